@@ -1,0 +1,35 @@
+# Each target installs what it needs first, so that a fresh machine needs nothing but git and make.
+.PHONY: run test build bench install format clean setup
+PREFIX ?= /usr/local
+# Extra words for ninja, for example NINJA_FLAGS='-l 9' when several builds share a machine.
+NINJA_FLAGS ?=
+
+run: build
+	build/release/examples/tour
+
+build: build/release/build.ninja
+	ninja -C build/release $(NINJA_FLAGS)
+
+test: build/release/build.ninja build/sanitized/build.ninja build/thread-sanitized/build.ninja
+	ninja -C build/release $(NINJA_FLAGS)
+	ninja -C build/sanitized $(NINJA_FLAGS) qxrt_tests
+	ninja -C build/thread-sanitized $(NINJA_FLAGS) qxrt_tests
+	python3 tools/run-tests.py
+
+bench: build
+	build/release/bench/qxrt_bench $(BENCH)
+
+install: build
+	cmake --install build/release --prefix $(PREFIX)
+
+format: setup
+	git ls-files '*.h' '*.cpp' '*.c' | xargs clang-format -i
+
+clean:
+	rm -rf build
+
+setup:
+	@tools/setup
+
+build/%/build.ninja: | setup
+	cmake --preset $*

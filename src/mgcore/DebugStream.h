@@ -1,0 +1,149 @@
+// Reports of internal conditions. A message is built where the condition is seen and sent when it goes out of scope:
+//
+//     DbgMsg(kDWarn) << "QXResFile::Open: map validation failure " << err;
+//
+// A severity-4 message ends the process after the sink has handled it.
+#pragma once
+#include "mgcore/MgTypes.h"
+
+enum DbgSeverity : int32_t {
+    kDPrintf = 0,        // diagnostic trace
+    kDDump = 1,          // diagnostic dump
+    kDWarnInternal = 2,  // internal warning
+    kDWarn = 3,          // warning
+    kDAbort = 4,         // fatal internal error
+};
+
+using DebugOutputProc = void (*)(const char* file, int32_t line, int32_t severity, uint32_t hash, const char* text,
+                                 void* reserved);
+
+class DebugStream;
+
+// A value that renders itself into a message.
+class DbgFmtToDebugStream {
+public:
+    virtual void Write(DebugStream& stream) const = 0;
+
+protected:
+    ~DbgFmtToDebugStream() = default;
+};
+
+// One message; lives on the stack. The text keeps its first 2047 bytes. Needs no handle memory, so that the memory
+// manager can report too.
+class DebugStream {
+public:
+    DebugStream(const char* file, int32_t line, int32_t severity);  // file is borrowed: a static text
+    ~DebugStream();
+    DebugStream(const DebugStream&) = delete;
+    DebugStream& operator=(const DebugStream&) = delete;
+
+    DebugStream& SetHash(uint32_t hash) {
+        m_hash = hash;
+        return *this;
+    }
+    void AppendBytes(const char* begin, const char* end);  // a null bound appends nothing
+
+    DebugStream& operator<<(const char* text);  // null appends nothing
+    DebugStream& operator<<(char c);
+    DebugStream& operator<<(bool value);
+    DebugStream& operator<<(int16_t value);
+    DebugStream& operator<<(int32_t value);
+    DebugStream& operator<<(uint8_t value);  // a number, not a character
+    DebugStream& operator<<(uint16_t value);
+    DebugStream& operator<<(uint32_t value);
+    DebugStream& operator<<(long value);
+    DebugStream& operator<<(long long value);
+    DebugStream& operator<<(unsigned long value);
+    DebugStream& operator<<(unsigned long long value);
+    DebugStream& operator<<(float value);
+    DebugStream& operator<<(double value);
+    DebugStream& operator<<(const void* value);
+    DebugStream& operator<<(const LStr* text);
+    DebugStream& operator<<(LStrHandle text);
+    DebugStream& operator<<(const DbgFmtToDebugStream& formatter);
+
+private:
+    const char* m_file;
+    int32_t m_line;
+    int32_t m_severity;
+    uint32_t m_hash;    // identifies the message's site
+    char* m_text;       // 2048 bytes, always terminated
+    char* m_position;   // where the next byte goes
+    char* m_end;        // the last byte of the buffer
+    void* m_slot;       // pool entry that owns the buffer; null when it came from malloc
+    void* m_reserved;
+};
+
+// The hash of a message's site, from its source name and line.
+constexpr uint32_t DbgSiteHash(const char* file, int32_t line) {
+    uint32_t hash = 2166136261u ^ static_cast<uint32_t>(line);
+    while (*file) hash = (hash ^ static_cast<uint8_t>(*file++)) * 16777619u;
+    return hash;
+}
+
+#define DbgMsg(severity) \
+    DebugStream(QX_SOURCE_NAME, __LINE__, severity).SetHash(DbgSiteHash(QX_SOURCE_NAME, __LINE__))
+
+// Formatters for values that have no operator of their own.
+class DbgFmtCStr final : public DbgFmtToDebugStream {
+public:
+    explicit DbgFmtCStr(const char* text) : m_text(text) {}
+    void Write(DebugStream& stream) const override;
+
+private:
+    const char* m_text;
+};
+
+class DbgFmtPStr final : public DbgFmtToDebugStream {
+public:
+    explicit DbgFmtPStr(ConstPStr text) : m_text(text) {}
+    void Write(DebugStream& stream) const override;
+
+private:
+    ConstPStr m_text;
+};
+
+// "0x" and 16 hexadecimal digits.
+class DbgFmtPtr final : public DbgFmtToDebugStream {
+public:
+    explicit DbgFmtPtr(const void* ptr) : m_ptr(ptr) {}
+    void Write(DebugStream& stream) const override;
+
+private:
+    const void* m_ptr;
+};
+
+// Always four characters; those that cannot be printed are blanks.
+class DbgFmtQuadChar final : public DbgFmtToDebugStream {
+public:
+    explicit DbgFmtQuadChar(uint32_t code) : m_code(code) {}
+    void Write(DebugStream& stream) const override;
+
+private:
+    uint32_t m_code;
+};
+
+// A number through a printf format that holds exactly one conversion, which must fit the number's type.
+class DbgFmtNum : public DbgFmtToDebugStream {
+public:
+    DbgFmtNum(const char* format, long long value);
+    DbgFmtNum(const char* format, double value);
+    void Write(DebugStream& stream) const final;
+
+private:
+    char m_text[32];
+};
+
+bool DbgFmtCheckFormat(const char* format);  // true when the format holds exactly one conversion
+
+// Installs the sink of all messages; null restores the default, which writes severities 3 and 4 to standard error.
+void SetDebugOutputProc(DebugOutputProc proc);
+void DebugOutputDispatch(const char* file, int32_t line, int32_t severity, uint32_t hash, const char* text,
+                         void* reserved);
+void DefaultDebugOutputProc(const char* file, int32_t line, int32_t severity, uint32_t hash, const char* text,
+                            void* reserved);
+
+int32_t StopHere(const char* text);  // a place for a debugger's breakpoint; always 0
+
+class IServiceObject;
+IServiceObject* GetDebugStreamService();

@@ -1,0 +1,39 @@
+// The one exception of the engine's class code: an error code with its context. C functions turn it into the code:
+//
+//     } catch (...) {
+//         QXExcept caught(kErrNone, "", QX_SOURCE_NAME, __LINE__);
+//         return GetExceptionInCatch(caught, QX_SOURCE_NAME, __LINE__).GetErrorCode();
+//     }
+#pragma once
+#include <exception>
+
+#include "mgcore/MgTypes.h"
+#include "mgcore/StackChain.h"
+
+class QXExcept : public std::exception {
+public:
+    QXExcept(MgErr code, const char* detail, const char* file, int32_t line);
+    ~QXExcept() override;
+    const char* what() const noexcept override;
+    virtual MgErr GetErrorCode() const;
+    virtual const char* GetFileName() const;
+    virtual int32_t GetLineNumber() const;
+    virtual const char* GetDetail() const;
+    virtual const StackChain& GetStackChain() const;  // where it was made
+
+private:
+    MgErr m_code;
+    char m_detail[128];
+    char m_file[32];  // the last 31 characters
+    int32_t m_line;
+    char m_description[256];
+    StackChainFS<16> m_stack;
+};
+
+// Only inside a catch block: stores the current exception, converted, in out and returns out. What is no
+// std::exception is reported and propagates.
+QXExcept& GetExceptionInCatch(QXExcept& out, const char* file, int32_t line);
+
+[[noreturn]] void ThrowQXExcept(MgErr code, const char* detail, const char* file, int32_t line);
+
+#define ThrowMgErr(code, detail) ThrowQXExcept(code, detail, QX_SOURCE_NAME, __LINE__)
