@@ -1,0 +1,42 @@
+// Ours against the alternative, in one run:
+//
+//     BENCH(HandleNew, "a million 64-byte handles against malloc") {
+//         bench.Ours([&] { ... });
+//         bench.Against("malloc", [&] { ... });
+//     }
+//
+// Both take turns, so that a busy or a warm machine treats them alike; the printed ratio is the median of ours over
+// the median of the other: below 1 ours is faster.
+#pragma once
+#include <functional>
+
+class Bench {
+public:
+    Bench(const char* name, const char* about) : m_name(name), m_about(about) {}
+    void Ours(std::function<void()> run) { m_ours = std::move(run); }
+    void Against(const char* what, const std::function<void()>& run);  // may be called for several alternatives
+
+private:
+    const char* m_name;
+    const char* m_about;
+    std::function<void()> m_ours;
+};
+
+// Keeps the compiler from dropping a result that nothing else uses.
+template <class T>
+inline void Keep(const T& value) {
+    asm volatile("" : : "r,m"(value) : "memory");
+}
+
+struct BenchEntry {
+    BenchEntry(const char* name, const char* about, void (*run)(Bench&));
+    const char* name;
+    const char* about;
+    void (*run)(Bench&);
+    BenchEntry* next;
+};
+
+#define BENCH(name, about)                                  \
+    static void Bench##name(Bench& bench);                  \
+    static BenchEntry entry##name(#name, about, Bench##name); \
+    static void Bench##name([[maybe_unused]] Bench& bench)

@@ -1,0 +1,59 @@
+// Runs the benchmarks whose name contains the first argument, or all.
+#include <algorithm>
+#include <chrono>
+#include <cstdio>
+#include <cstring>
+#include <vector>
+
+#include "Bench.h"
+
+namespace {
+
+BenchEntry* gFirst = nullptr;
+
+double Seconds(const std::function<void()>& run) {
+    const auto start = std::chrono::steady_clock::now();
+    run();
+    return std::chrono::duration<double>(std::chrono::steady_clock::now() - start).count();
+}
+
+double Median(std::vector<double> times) {
+    std::nth_element(times.begin(), times.begin() + times.size() / 2, times.end());
+    return times[times.size() / 2];
+}
+
+}  // namespace
+
+BenchEntry::BenchEntry(const char* n, const char* a, void (*r)(Bench&)) : name(n), about(a), run(r), next(gFirst) {
+    gFirst = this;
+}
+
+void Bench::Against(const char* what, const std::function<void()>& run) {
+    constexpr int kLeastTurns = 5, kMostTurns = 51;
+    constexpr double kSeconds = 1.5;  // more turns for what is short
+    m_ours();
+    run();
+    std::vector<double> ours, others;
+    for (double spent = 0; ours.size() < kLeastTurns || (spent < kSeconds && ours.size() < kMostTurns);) {
+        ours.push_back(Seconds(m_ours));
+        others.push_back(Seconds(run));
+        spent += ours.back() + others.back();
+    }
+    const double mine = Median(ours), other = Median(others);
+    std::printf("%-28s %9.3f ms   %-30s %9.3f ms   ratio %.2f   (%s)\n", m_name, mine * 1e3, what, other * 1e3,
+                mine / other, m_about);
+    std::fflush(stdout);
+}
+
+int main(int argc, char** argv) {
+    std::vector<BenchEntry*> entries;
+    for (BenchEntry* entry = gFirst; entry; entry = entry->next)
+        if (argc < 2 || std::strstr(entry->name, argv[1])) entries.push_back(entry);
+    std::sort(entries.begin(), entries.end(), [](auto* a, auto* b) { return std::strcmp(a->name, b->name) < 0; });
+    for (BenchEntry* entry : entries) {
+        Bench bench(entry->name, entry->about);
+        entry->run(bench);
+    }
+    if (entries.empty()) std::puts("no such benchmark");
+    return entries.empty();
+}

@@ -1,0 +1,73 @@
+#!/usr/bin/env python3
+"""Checks of the tree that no compiler makes: private-headers and exports."""
+import re
+import subprocess
+import sys
+from pathlib import Path
+
+ROOT = Path(__file__).resolve().parent.parent
+SOURCES = ROOT / "src"
+
+
+def component(path):
+    """The folders of a header's path below src/: "wuq_shared/zd/pemso" for "wuq_shared/zd/pemso/Url.h"."""
+    return str(Path(path).parent)
+
+
+def private_headers():
+    """A header that ends in Priv.h serves only the sources of its own component."""
+    for source in sorted(SOURCES.rglob("*.[ch]*")):
+        own = component(source.relative_to(SOURCES))
+        for number, line in enumerate(source.read_text(errors="replace").splitlines(), 1):
+            included = re.match(r'\s*#\s*include\s*"([^"]+Priv\.h)"', line)
+            if included and component(included[1]) != own:
+                yield f"{source.relative_to(ROOT)}:{number}: includes the private header {included[1]}"
+
+
+def declared_functions():
+    """The names that the headers for hosts declare with QX_EXPORT."""
+    for header in sorted((ROOT / "include/qxrt").glob("*.h")):
+        text = re.sub(r"/\*.*?\*/|//[^\n]*|^\s*#(?:\\\n|[^\n])*", " ", header.read_text(), flags=re.S | re.M)
+        for declaration in re.findall(r"\bQX_EXPORT\b([^;{]*)", text):
+            name = re.search(r"(\w+)\s*(?:\(|\[|$)", declaration.strip())
+            yield header.name, name[1]
+
+
+def exported_symbols():
+    listing = subprocess.run(["nm", "-D", "--defined-only", "--with-symbol-versions", ROOT / "build/release/libqxrt.so"],
+                             check=True, capture_output=True, text=True).stdout
+    return dict(re.findall(r"^\S+ \S (\w+)@@?(\S+)$", listing, re.M))
+
+
+def listed_versions():
+    """The functions that stand by name in the version script, with their version."""
+    script = re.sub(r"#.*", "", (ROOT / "cmake/exports.map").read_text())
+    for version, body in re.findall(r"(\S+)\s*\{(.*?)\}", script, re.S):
+        listed = re.search(r"global:(.*?)(?:local:|$)", body, re.S)[1]
+        for name in re.findall(r"\w+", listed):
+            yield name, version
+
+
+def exports():
+    symbols = exported_symbols()
+    if not symbols:
+        yield "the library exports nothing"
+    for header, name in declared_functions():
+        if name not in symbols:
+            yield f"include/qxrt/{header}: {name} is declared but not exported"
+    for name, version in listed_versions():
+        if symbols.get(name) != version:
+            yield f"cmake/exports.map: {name} should have version {version}, but has {symbols.get(name, 'none')}"
+    for name in symbols:
+        if name.startswith("_Z"):
+            yield f"{name} is exported without C linkage"
+
+
+def main():
+    found = list({"private-headers": private_headers, "exports": exports}[sys.argv[1]]())
+    print("\n".join(found))
+    return 1 if found else 0
+
+
+if __name__ == "__main__":
+    sys.exit(main())
