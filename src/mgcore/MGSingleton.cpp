@@ -1,0 +1,10 @@
+#include "mgcore/MGSingleton.h"
+
+#include <pthread.h>
+
+namespace {
+pthread_mutex_t gSingletonMutex = PTHREAD_RECURSIVE_MUTEX_INITIALIZER_NP;  // comes before every other lock
+}
+
+MGSingletonLock::MGSingletonLock() { pthread_mutex_lock(&gSingletonMutex); }
+MGSingletonLock::~MGSingletonLock() { pthread_mutex_unlock(&gSingletonMutex); }

@@ -1,0 +1,41 @@
+#include "tdcore/StaticTDR.h"
+
+#include "mgcore/ThMutex.h"
+
+namespace {
+ThMutex gRegisterMutex;        // guards registration; exists while the type manager runs
+StaticTDR* gFirstStatic;       // the holders that are filled
+}  // namespace
+
+void StaticTDR::Register(const TDImpPtr& type) {
+    if (!type) return;  // out of memory: the next use tries again
+    ThMutexScope lock(gRegisterMutex);
+    if (m_registered) return;
+    m_type = type;
+    m_next = gFirstStatic;
+    gFirstStatic = this;
+    __atomic_store_n(&m_registered, true, __ATOMIC_RELEASE);
+}
+
+void InitStaticTDRRegistry() {
+    if (!gRegisterMutex) ThMutexCreate(&gRegisterMutex, "RegisterMutex");
+}
+
+void ReleaseStaticTDRs() {
+    for (StaticTDR* holder = gFirstStatic; holder;) {
+        StaticTDR* next = holder->m_next;
+        __atomic_store_n(&holder->m_registered, false, __ATOMIC_RELEASE);
+        holder->m_type.Release();
+        holder->m_next = nullptr;
+        holder = next;
+    }
+    gFirstStatic = nullptr;
+}
+
+void UninitStaticTDRRegistry() {
+    ReleaseStaticTDRs();
+    ThMutexDestroy(gRegisterMutex);
+    gRegisterMutex = nullptr;
+}
+
+const TDImpPtr& GetEmptyTDR() { return GetNullTDR(); }

@@ -1,0 +1,172 @@
+// What a type descriptor may carry beside its kind: the value's label, the type definition that it is an instance of,
+// and for numbers the item names of an enumeration or a physical unit. Equal attributes are shared like types are: an
+// attribute is filled while it is private and never changes once it is interned.
+#pragma once
+#include <map>
+#include <string>
+#include <vector>
+
+#include "mgcore/Path.h"
+#include "tdcore/QualifiedName.h"
+#include "tdcore/TDAttributeRefs.h"
+
+class TDDataReader;
+class TDDataWriter;
+
+class TDAttributeImp : public TDRefCountedHashedObj {
+public:
+    virtual bool IsEqual(const TDAttributeImp& other) const = 0;
+    virtual MgErr FlatAttrSize(size_t* size, uint32_t version) const = 0;  // adds what WriteAttr writes
+    virtual MgErr WriteAttr(TDDataWriter& writer) const = 0;
+    virtual MgErr ReadAttr(TDDataReader& reader) = 0;
+    virtual void Dump(const char* prefix) const = 0;
+    virtual bool IsName() const { return false; }
+    virtual bool IsTypedef() const { return false; }
+    virtual bool IsEnum() const { return false; }
+    virtual bool IsUnits() const { return false; }
+};
+
+class TDNameImp final : public TDAttributeImp {
+public:
+    TDNameImp() = default;
+    TDNameImp(const void* bytes, size_t length);  // the first 255 bytes
+
+    uint32_t ComputeHash() const override;
+    bool IsEqual(const TDAttributeImp& other) const override;
+    MgErr FlatAttrSize(size_t* size, uint32_t version) const override;
+    MgErr WriteAttr(TDDataWriter& writer) const override;
+    MgErr ReadAttr(TDDataReader& reader) override;
+    void Dump(const char* prefix) const override;
+    bool IsName() const override { return true; }
+
+    MgErr SetText(const void* bytes, size_t length);  // nothing, or length 0, removes the text
+    MgErr SetText(const std::string& text) { return SetText(text.data(), text.size()); }
+    MgErr GetText(std::string* text) const;
+    ConstPStr Text() const { return m_hasText ? m_text : nullptr; }  // null without text
+    uint32_t CompareNames(const TDNameImp& other) const;             // 0 equal, 1 only one has text, 2 they differ
+    int32_t OrderNames(const TDNameImp& other) const;
+
+private:
+    bool m_hasText = false;
+    uint8_t m_text[256] = {};  // length byte and text
+};
+TDNameImpPtr MakeNameAttr(const char* text);  // null for null or empty text
+TDNameImpPtr CopyNameAttr(const TDNameImpPtr& source);
+TDNameImpPtr InternName(const TDNameImpPtr& name);
+
+class TDTypedefImp final : public TDAttributeImp {
+public:
+    explicit TDTypedefImp(uint32_t timeStamp = 0) : m_timeStamp(timeStamp) {}
+    ~TDTypedefImp() override;
+
+    uint32_t ComputeHash() const override;
+    bool IsEqual(const TDAttributeImp& other) const override;
+    MgErr FlatAttrSize(size_t* size, uint32_t version) const override;
+    MgErr WriteAttr(TDDataWriter& writer) const override;
+    MgErr ReadAttr(TDDataReader& reader) override;
+    void Dump(const char* prefix) const override;
+    bool IsTypedef() const override { return true; }
+
+    const QualifiedName& Name() const { return m_name; }
+    MgErr SetQualifiedName(const QualifiedName& name);
+    uint32_t TimeStamp() const { return m_timeStamp; }
+    void SetTimeStamp(uint32_t timeStamp);
+    Path GetPath() const { return m_path; }  // borrowed; null when there is none
+    MgErr SetPath(Path path);                // copies it
+    // 0x100 when the names differ, or the time stamps do and the options don't ignore them.
+    uint32_t CompareTypedefs(const TDTypedefImp& other, uint32_t options) const;
+    int32_t OrderTypedefs(const TDTypedefImp& other) const;
+
+private:
+    QualifiedName m_name;
+    uint32_t m_timeStamp;
+    Path m_path = nullptr;  // owned
+};
+TDTypedefImpPtr MakeTypedefAttr(const QualifiedName& name, uint32_t timeStamp);
+TDTypedefImpPtr CopyTypedefAttr(const TDTypedefImpPtr& source);
+TDTypedefImpPtr InternTypedef(const TDTypedefImpPtr& typedefAttr);
+
+class TDEnumImp final : public TDAttributeImp {
+public:
+    uint32_t ComputeHash() const override;
+    bool IsEqual(const TDAttributeImp& other) const override;
+    MgErr FlatAttrSize(size_t* size, uint32_t version) const override;
+    MgErr WriteAttr(TDDataWriter& writer) const override;
+    MgErr ReadAttr(TDDataReader& reader) override;
+    void Dump(const char* prefix) const override;
+    bool IsEnum() const override { return true; }
+
+    uint32_t NumItems() const { return static_cast<uint32_t>(m_items.size()); }
+    ConstPStr ItemName(uint32_t index) const;  // null when there is no such item
+    int32_t IndexOf(ConstPStr name) const;     // the first; -1 when there is none
+    MgErr AppendItem(const void* bytes, size_t length);  // the first 255 bytes; at most 65535 items
+    MgErr AppendCString(const char* text);
+    MgErr AppendPStr(ConstPStr text);
+    MgErr SetItem(const char* text, uint32_t index);
+    MgErr RemoveAllItems();
+    MgErr Reserve(uint32_t count);
+    // Whether the names at the positions that both have differ: then values convert by name.
+    bool ItemsDiffer(const TDEnumImp* other) const;
+    int32_t OrderEnums(const TDEnumImp& other) const;
+
+private:
+    std::vector<std::string> m_items;  // each with its length byte in front
+};
+TDEnumImpPtr CopyEnumAttr(const TDEnumImpPtr& source);
+TDEnumImpPtr InternEnum(const TDEnumImpPtr& attr);
+
+class TDUnitsImp final : public TDAttributeImp {
+public:
+    uint32_t ComputeHash() const override;
+    bool IsEqual(const TDAttributeImp& other) const override;
+    MgErr FlatAttrSize(size_t* size, uint32_t version) const override;
+    MgErr WriteAttr(TDDataWriter& writer) const override;
+    MgErr ReadAttr(TDDataReader& reader) override;
+    void Dump(const char* prefix) const override;
+    bool IsUnits() const override { return true; }
+
+    // Codes: 0 to 8 the base units from radians to candelas, 9 invalid, -1 to -9 polymorphic units.
+    MgErr SetUnit(int32_t code, int16_t exponent);  // exponent 0 removes it
+    MgErr AddUnit(int32_t code, int16_t delta);
+    int16_t GetExponent(int32_t code) const;
+    uint32_t NumUnits() const { return static_cast<uint32_t>(m_units.size()); }
+    const std::map<int32_t, int16_t>& Units() const { return m_units; }
+    bool HasPolymorphicUnit() const;
+    int32_t OrderUnits(const TDUnitsImp& other) const;
+
+private:
+    std::map<int32_t, int16_t> m_units;  // no exponent is 0
+};
+TDUnitsImpPtr CopyUnitsAttr(const TDUnitsImpPtr& source);
+TDUnitsImpPtr InternUnits(const TDUnitsImpPtr& attr);
+
+class ITDDictionary;
+// The dictionaries behind the interning functions, for garbage collection.
+ITDDictionary& GetNameDictionary();
+ITDDictionary& GetTypedefDictionary();
+ITDDictionary& GetEnumDictionary();
+ITDDictionary& GetUnitsDictionary();
+
+// Item by item, or unit by unit: TDWEnum(attr) << "off" << "on". A failure is reported, and the rest of the chain with it.
+class TDWEnum {
+public:
+    explicit TDWEnum(TDEnumImpPtr attr) : m_attr(std::move(attr)) {}
+    TDWEnum& operator<<(const char* item);
+    const TDEnumImpPtr& Get() const { return m_attr; }
+
+private:
+    TDEnumImpPtr m_attr;
+};
+struct TDUnit {
+    int32_t code;
+    int16_t exponent;
+};
+class TDWUnits {
+public:
+    explicit TDWUnits(TDUnitsImpPtr attr) : m_attr(std::move(attr)) {}
+    TDWUnits& operator<<(const TDUnit& unit);
+    const TDUnitsImpPtr& Get() const { return m_attr; }
+
+private:
+    TDUnitsImpPtr m_attr;
+};

@@ -1,0 +1,95 @@
+// Types made of other types: of exactly one (arrays, blocks, sets), or of an ordered list (clusters, functions, maps).
+// An element is either interned, and then shared, or a writable descriptor that this container alone holds.
+#pragma once
+#include <vector>
+
+#include "tdcore/TDImpPtr.h"
+
+class TDContainerImp : public TDImp {
+public:
+    using TDImp::TDImp;
+    void Accept(ITDVisitor& visitor) override;
+    bool IsContainer() const override { return true; }
+    static bool IsKind(const TDImp& type) { return type.IsContainer(); }
+};
+
+class TDSingleContainerImp : public TDContainerImp {
+public:
+    TDSingleContainerImp() = default;
+    explicit TDSingleContainerImp(const TDImpPtr& element) : m_element(element) {}  // shares it, interned or not
+    TDSingleContainerImp(const TDImpPtr& element, const TDNameImpPtr& name, const TDTypedefImpPtr& typedefAttr)
+        : TDContainerImp(name, typedefAttr), m_element(element) {}
+
+    uint32_t ComputeHash() const override;
+    MgErr FlatTDSize(size_t* size, TDDataWriter& writer, int32_t* index) const override;
+    bool IsEqual(const TDImp& other) const override;
+    void MemberCheckOut(TDImp& target) const override;
+    void MemberCheckIn(TDImp& target) const override;
+    MgErr FlattenTD(TDDataWriter& writer, int32_t* index) const override;
+    MgErr WriteTDBody(TDDataWriter& writer) const override;
+    MgErr ReadTDBody(TDDataReader& reader) override;
+    size_t ResolveEltIndices(TDBodyCursor& cursor) const override;
+    bool ConvertBooleanKind(TDImpPtr* result, bool toOld) override;
+    void Accept(ITDVisitor& visitor) override;
+    void Dump(const char* prefix) const override;
+    int32_t Compare(const TDImp& other) const override;
+    bool IsCoercibleTo(const TDImp& other) const override;
+    bool IsSingleContainer() const override { return true; }
+    int32_t VisitElts(TDVisitProc visit, void* argument, TDDescendProc descend, TDImpPtr* replacement) override;
+
+    MgErr SetEltTD(const TDImpPtr& element);  // shares an interned type, copies a writable one
+    const TDImpPtr& Elt() const { return m_element; }
+    static bool IsKind(const TDImp& type) { return type.IsSingleContainer(); }
+
+private:
+    TDImpPtr m_element;  // null only while the descriptor is being built
+};
+
+class TDMultiContainerImp : public TDContainerImp {
+public:
+    using TDContainerImp::TDContainerImp;
+
+    uint32_t ComputeHash() const override;
+    MgErr FlatTDSize(size_t* size, TDDataWriter& writer, int32_t* index) const override;
+    bool IsEqual(const TDImp& other) const override;
+    void MemberCheckOut(TDImp& target) const override;
+    void MemberCheckIn(TDImp& target) const override;
+    MgErr FlattenTD(TDDataWriter& writer, int32_t* index) const override;
+    MgErr WriteTDBody(TDDataWriter& writer) const override;
+    MgErr ReadTDBody(TDDataReader& reader) override;
+    size_t ResolveEltIndices(TDBodyCursor& cursor) const override;
+    bool ConvertBooleanKind(TDImpPtr* result, bool toOld) override;
+    void Accept(ITDVisitor& visitor) override;
+    void Dump(const char* prefix) const override;
+    int32_t Compare(const TDImp& other) const override;
+    bool IsCoercibleTo(const TDImp& other) const override;
+    bool IsMultiContainer() const override { return true; }
+    int32_t VisitElts(TDVisitProc visit, void* argument, TDDescendProc descend, TDImpPtr* replacement) override;
+
+    // 1 for a null element or an index out of range, 2 when a copy runs out of memory. On a failure nothing changes.
+    virtual MgErr AppendEltTD(const TDImpPtr& element);
+    virtual MgErr InsertEltTD(const TDImpPtr& element, uint32_t index);
+    virtual MgErr ReplaceEltTD(const TDImpPtr& element, uint32_t index);
+    virtual MgErr RemoveEltTD(uint32_t index);
+    virtual MgErr ClearEltTDs();
+
+    uint32_t NumElts() const { return static_cast<uint32_t>(m_elements.size()); }
+    const TDImpPtr& EltAt(uint32_t index) const;  // null out of range
+    int32_t FindEltByName(const char* name) const;
+    MgErr ReserveElts(uint32_t count);
+    static bool IsKind(const TDImp& type) { return type.IsMultiContainer(); }
+
+private:
+    std::vector<TDImpPtr> m_elements;  // none is null
+};
+
+// The element types as the container holds them; null when there is none.
+const TDImpPtr& GetEltTDRFromContainer(const TDImpPtr& container);
+const TDImpPtr& GetEltTDR(const TDImpPtr& container, uint32_t index);
+
+// Builds a container element by element: builder << a << b. A failure is reported, and the rest of the chain with it.
+class TDWMultiContainer : public TDWrite<TDMultiContainerImp> {
+public:
+    using TDWrite::TDWrite;
+    TDWMultiContainer& operator<<(const TDImpPtr& element);
+};

@@ -1,0 +1,23 @@
+#include "tdcore/TDDictionary.h"
+
+#include "mgcore/MGSingleton.h"
+
+void TDDictionary::Clear() {
+    Remove([](const TDImpPtr& reference) {
+        if (reference->RefCount() > 1) reference->m_flags &= ~kTDInterned;
+        return true;
+    });
+}
+
+TDImpPtr TDDictionary::Intern(const TDImp& type) {
+    if (TDImpPtr found = Find(type)) return found;
+    // The copy is made without the lock: its elements and attributes are interned meanwhile.
+    TDImpPtr copy = type.MakeNew();
+    if (!copy) return {};
+    type.MemberCheckIn(*copy);
+    if (!copy->IsInterned()) return {};  // the copy did not succeed as a whole
+    Insert(copy);
+    return copy;
+}
+
+TDDictionary& GetTDDictionary() { return MGSingleton<TDDictionary>(); }

@@ -1,0 +1,166 @@
+// Dictionaries hold one shared copy of each distinct object: types, their attributes, the ids of refnums. An entry
+// keeps one reference; Purge drops the entries that nobody else holds.
+#pragma once
+#include <new>
+#include <vector>
+
+#include "mgcore/ThMutex.h"
+#include "tdcore/TDImpPtr.h"
+
+class ITDDictionary {
+public:
+    virtual uint32_t Count() const = 0;  // without the lock
+    virtual void Purge() = 0;
+    virtual const char* Name() const = 0;
+    virtual void Clear() = 0;
+    virtual ~ITDDictionary() = default;
+};
+
+// A hash table of references without a lock. T::IsEqual tells entries of one hash apart.
+template <class P, class T>
+class TDHashTable {
+public:
+    // The held reference equal to the object, or null.
+    const P* Find(const T& object, uint32_t hash) const {
+        if (m_slots.empty()) return nullptr;
+        for (size_t i = hash & Mask();; i = (i + 1) & Mask()) {
+            const Slot& slot = m_slots[i];
+            if (!slot.reference) return nullptr;
+            if (slot.hash == hash && (slot.reference.Get() == &object || object.IsEqual(*slot.reference.Get())))
+                return &slot.reference;
+        }
+    }
+    // Of an object that has no equal here. Throws std::bad_alloc and is then unchanged.
+    void Add(const P& reference, uint32_t hash) {
+        if ((m_count + 1) * 4 > m_slots.size() * 3) Rebuild(m_slots.size() ? m_slots.size() * 2 : 16);
+        Place(m_slots, Slot{reference, hash});
+        m_count++;
+    }
+    uint32_t Count() const { return __atomic_load_n(&m_count, __ATOMIC_RELAXED); }
+
+    // Takes the entries out that drop(reference) chooses; they are released with the result.
+    template <class Drop>
+    std::vector<P> Remove(Drop drop) {
+        std::vector<P> dropped;
+        std::vector<Slot> kept(m_slots.size());
+        uint32_t count = 0;
+        for (Slot& slot : m_slots) {
+            if (!slot.reference) continue;
+            if (drop(slot.reference)) {
+                dropped.push_back(std::move(slot.reference));
+            } else {
+                Place(kept, std::move(slot));
+                count++;
+            }
+        }
+        m_slots.swap(kept);
+        m_count = count;
+        return dropped;
+    }
+
+private:
+    struct Slot {
+        P reference;
+        uint32_t hash = 0;
+    };
+    size_t Mask() const { return m_slots.size() - 1; }
+    static void Place(std::vector<Slot>& slots, Slot slot) {
+        size_t i = slot.hash & (slots.size() - 1);
+        while (slots[i].reference) i = (i + 1) & (slots.size() - 1);
+        slots[i] = std::move(slot);
+    }
+    void Rebuild(size_t size) {  // a power of two
+        std::vector<Slot> slots(size);
+        for (Slot& slot : m_slots)
+            if (slot.reference) Place(slots, std::move(slot));
+        m_slots.swap(slots);
+    }
+
+    std::vector<Slot> m_slots;  // never full
+    uint32_t m_count = 0;
+};
+
+// The shared dictionaries. Objects spread over parts by their hash, each with a table and a mutex of its own, so that
+// threads that intern at once seldom wait for each other. Objects are compared and released outside of other locks.
+template <class P, class T>
+class Dictionary : public ITDDictionary {
+public:
+    explicit Dictionary(const char* name = "Unnamed") : m_name(name) {
+        for (Part& part : m_parts) ThMutexCreate(&part.mutex, "DictionaryMutex");
+    }
+    ~Dictionary() override {
+        for (Part& part : m_parts) ThMutexDestroy(part.mutex);
+    }
+    uint32_t Count() const override {
+        uint32_t count = 0;
+        for (const Part& part : m_parts) count += part.table.Count();
+        return count;
+    }
+    void Purge() override {
+        Remove([](const P& reference) { return reference->RefCount() == 1; });
+    }
+    const char* Name() const override { return m_name; }
+    void Clear() override {
+        Remove([](const P&) { return true; });
+    }
+
+    P Find(const T& object) const {  // null when no equal one is held
+        const uint32_t hash = object.Hash();
+        const Part& part = PartOf(hash);
+        ThMutexScope lock(part.mutex);
+        const P* found = part.table.Find(object, hash);
+        return found ? *found : P();
+    }
+    // Adds the object, or points the reference to the equal one that is held already. 2 when memory runs out.
+    MgErr Insert(P& reference) {
+        const uint32_t hash = reference->Hash();
+        Part& part = PartOf(hash);
+        P held;
+        {
+            ThMutexScope lock(part.mutex);
+            if (const P* found = part.table.Find(*reference.Get(), hash)) {
+                held = *found;
+            } else {
+                try {
+                    part.table.Add(reference, hash);
+                } catch (const std::bad_alloc&) {
+                    return kErrNoMemory;
+                }
+            }
+        }
+        if (held) reference = std::move(held);  // the other one may go here, outside the lock
+        return kErrNone;
+    }
+
+protected:
+    template <class Drop>
+    void Remove(Drop drop) {
+        for (Part& part : m_parts) {
+            std::vector<P> dropped;
+            ThMutexScope lock(part.mutex);
+            dropped = part.table.Remove(drop);
+        }
+    }
+
+private:
+    static constexpr size_t kParts = 16;
+    struct alignas(64) Part {
+        ThMutex mutex = nullptr;
+        TDHashTable<P, T> table;
+    };
+    Part& PartOf(uint32_t hash) { return m_parts[(hash * 0x9E3779B1u) >> 28]; }
+    const Part& PartOf(uint32_t hash) const { return m_parts[(hash * 0x9E3779B1u) >> 28]; }
+
+    const char* m_name;
+    Part m_parts[kParts];
+};
+
+// Of all interned types.
+class TDDictionary final : public Dictionary<TDImpPtr, TDImp> {
+public:
+    TDDictionary() : Dictionary("TD") {}
+    // Types that are still held elsewhere stop being interned, so that interning them again is possible.
+    void Clear() override;
+    TDImpPtr Intern(const TDImp& type);  // the shared copy; null when memory runs out
+};
+TDDictionary& GetTDDictionary();

@@ -1,0 +1,199 @@
+// How the engine holds and asks types: TDImpPtr, a counted reference that answers for null as well.
+#pragma once
+#include <iosfwd>
+
+#include "tdcore/TDImp.h"
+
+class TDImpPtr : public TDCountedRef<TDImp> {
+public:
+    using TDCountedRef::TDCountedRef;
+    TDImpPtr() = default;
+    TDImpPtr(std::nullptr_t) {}
+
+    uint16_t TypeCode() const { return m_object ? m_object->TypeCode() : uint16_t{kTCNull}; }
+
+    // Predicates: false for null.
+#define TD_PREDICATE(name) \
+    bool name() const { return m_object && m_object->name(); }
+    TD_PREDICATES_1(TD_PREDICATE)
+    TD_PREDICATES_2(TD_PREDICATE)
+    TD_PREDICATE(IsFPGAInterfaceDynamicRefnum)
+    TD_PREDICATE(HasFlag13)
+    TD_PREDICATE(ContainsFlag13)
+    TD_PREDICATE(HasEnum)
+    TD_PREDICATE(HasUnits)
+    TD_PREDICATE(IsValid)
+    TD_PREDICATE(IsFixedSize)
+    TD_PREDICATE(IsInterned)
+#undef TD_PREDICATE
+    bool IsErrorCluster(bool lenient = false) const { return m_object && m_object->IsErrorCluster(lenient); }
+
+    // Attributes and flags. Setters answer 42 for null and for an interned type, which never changes.
+    bool HasName() const { return m_object && m_object->NameAttr(); }
+    bool HasTypedef() const { return m_object && m_object->TypedefAttr(); }
+    ConstPStr GetName() const;                // never null; valid while the descriptor lives
+    MgErr CopyName(std::string* name) const;  // leaves it alone when there is no name
+    MgErr SetName(const std::string& name) const;  // an empty text removes the name
+    MgErr SetName(const char* name) const;
+    MgErr SetName(ConstPStr name) const;
+    MgErr SetNameAttr(const TDNameImpPtr& name) const;
+    MgErr ClearName() const;
+    const TDTypedefImpPtr& GetTypedef() const;
+    MgErr SetTypedefAttr(const TDTypedefImpPtr& typedefAttr) const;
+    MgErr ClearTypedef() const;
+    TDNameImpPtr WritableName() const;  // copies to change and set again
+    TDTypedefImpPtr WritableTypedef() const;
+    bool IsEphemeral() const { return m_object && m_object->UnEphemeralizeTD(true); }
+    bool Ephemeralize() const;  // the previous state; nothing happens to an interned type
+    bool UnEphemeralize() const;
+    bool GetFlag3() const { return m_object && (m_object->Flags() & kTDFlag3); }
+    MgErr SetFlag3(bool on) const;
+    MgErr SetFlag13(bool on) const;
+    uint64_t TagTD() const { return m_object ? m_object->GetContext() : 0; }
+
+    // Values. The codes are 1 for a missing address and 42 for a null type unless a line says otherwise.
+    uint32_t VerifyData(const void* data) const { return m_object ? m_object->VerifyData(data) : 0x100000; }
+    uint32_t DataSize(const ITargetPlatformAlignment* layout = nullptr) const {
+        return m_object ? m_object->DataSize(layout) : 0;
+    }
+    uint32_t AlignOffset(uint32_t offset, const ITargetPlatformAlignment* layout = nullptr) const {
+        return m_object ? m_object->AlignOffset(offset, layout) : offset;
+    }
+    MgErr InflateDefData(void* data, bool initialised, bool clear, HandleAllocationInterface* allocator = nullptr) const {
+        return m_object ? m_object->InflateDefData(data, initialised, clear, allocator) : kErrBadArg;
+    }
+    uint32_t ShapeCode() const { return m_object ? m_object->ShapeCode(1) : 0; }
+    uint32_t ShapeCodeRaw() const { return m_object ? m_object->ShapeCode(0) : 0; }
+    int64_t ShrinkData(void* begin, void* end, bool keep, HandleAllocationInterface* allocator = nullptr) const {
+        return m_object && begin < end ? m_object->ShrinkData(begin, end, keep, allocator) : 0;
+    }
+    int64_t DeflateData(void* begin, void* end, bool dispose, HandleAllocationInterface* allocator = nullptr) const {
+        return m_object ? m_object->DeflateData(begin, end, dispose, allocator) : 0;
+    }
+    int64_t DeflateDataEx(void* data, bool dispose) const;  // one value
+    size_t FlatDataSize(QXDataWriter& writer, const void* data) const {
+        return m_object ? m_object->FlatDataSize(writer, data) : 0;
+    }
+    size_t ReadData(QXDataReader& reader, void* data, size_t count, MgErr* status) const {
+        return m_object && !*status ? m_object->ReadData(reader, data, count, status) : 0;
+    }
+    size_t WriteData(QXDataWriter& writer, const void* data, size_t count, MgErr* status) const {
+        return m_object && !*status ? m_object->WriteData(writer, data, count, status) : 0;
+    }
+    MgErr CopyData(const void* source, void* destination, uint32_t options = 0, uint64_t context = 0) const;
+    MgErr ResetToDefaultData(void* data) const;
+    // From a value of this type to one of the other.
+    MgErr CopyDataConvert(const TDImpPtr& destinationType, const void* source, void* destination,
+                          uint32_t options = 0) const;
+
+    // Comparison.
+    uint32_t CmpTD(const TDImpPtr& other, uint32_t options = 0) const;
+    uint32_t CmpTDUnwrapped(const TDImpPtr& other) const;  // looks through clusters of one element
+    int32_t Compare(const TDImpPtr& other) const;          // a total order; null comes first
+    // Answers 1 when context is null. *resolved: the type that the comparison resolved to.
+    uint32_t RefineCmpResult(uint32_t result, const void* context, const TDImpPtr& other, TDImpPtr* resolved) const;
+
+    bool Accept(ITDVisitor& visitor) const;  // false for null
+
+    // Walks. The functors get each node as a reference: int32_t visit(const TDImpPtr&), bool descend(const TDImpPtr&).
+    int32_t VisitElts(TDVisitProc visit, void* argument, TDDescendProc descend) const;
+    template <class Visit, class Descend>
+    int32_t Traverse(Visit visit, Descend descend) const {
+        struct Both {
+            Visit& visit;
+            Descend& descend;
+        } both{visit, descend};
+        return VisitElts([](TDImp& node, void* arg, TDImpPtr*) { return static_cast<Both*>(arg)->visit(TDImpPtr(&node)); },
+                         &both, [](TDImp& node, void* arg) { return static_cast<Both*>(arg)->descend(TDImpPtr(&node)); });
+    }
+    // Changes a writable tree: int32_t visit(TDImpPtr& node, bool* replace). With *replace the reference, which the
+    // visit may have pointed to another descriptor, takes the node's place.
+    template <class Visit, class Descend>
+    int32_t TraverseW(Visit visit, Descend descend) {
+        struct Both {
+            Visit& visit;
+            Descend& descend;
+        } both{visit, descend};
+        return VisitAndReplace(
+            [](TDImp& node, void* arg, TDImpPtr* replacement) {
+                TDImpPtr reference(&node);
+                bool replace = false;
+                const int32_t result = static_cast<Both*>(arg)->visit(reference, &replace);
+                if (replace) *replacement = reference;
+                return result;
+            },
+            &both, [](TDImp& node, void* arg) { return static_cast<Both*>(arg)->descend(TDImpPtr(&node)); });
+    }
+    bool ContainsVariantOrClass() const;  // not looking inside refnums
+    bool ContainsTypedef() const;
+    bool ContainsVariant() const;
+    bool ContainsContext() const;
+    uint64_t FirstContext() const;  // the first that is not 0
+    bool ContextsMatch(uint64_t context) const;
+    void SetContextAll(uint64_t context) const;  // in a writable tree
+
+    // Interning and copies.
+    TDImpPtr Canonical() const;     // the one shared copy of this type; null for null
+    TDImpPtr StrippedCopy() const;  // a writable copy, all the way down
+
+    // Saved records.
+    MgErr FlatTDSize(size_t* size, TDDataWriter& writer) const;
+    MgErr FlattenTD(TDDataWriter& writer, int32_t* index) const;
+
+    // Containers; TDContainer.h says more. Elements of a null type or of a type without elements: 0, null, 42 or -1.
+    uint32_t NumElts() const;
+    MgErr SetEltTD(const TDImpPtr& element) const;
+    MgErr AppendEltTD(const TDImpPtr& element) const;
+    MgErr ReplaceEltTD(const TDImpPtr& element, uint32_t index) const;
+    MgErr ClearEltTDs() const;
+    int32_t FindEltByName(const char* name) const;
+    MgErr ReserveElts(uint32_t count) const;
+    TDImpPtr GetEltTDW() const;  // writable copies of an element
+    TDImpPtr GetEltTDW(uint32_t index) const;
+
+private:
+    int32_t VisitAndReplace(TDVisitProc visit, void* argument, TDDescendProc descend);
+};
+
+using TDR = TDImpPtr;  // by convention a reference to an interned type
+
+const TDImpPtr& GetNullTDR();  // for functions that answer by reference and have nothing to return
+
+// A reference that knows the descriptor's class: null when the descriptor is of another kind. T::IsKind tells.
+template <class T>
+class TDRead : public TDImpPtr {
+public:
+    TDRead() = default;
+    explicit TDRead(const TDImpPtr& source) : TDImpPtr(source && T::IsKind(*source) ? source.Get() : nullptr) {}
+    const T* Get() const { return static_cast<const T*>(m_object); }
+    const T* operator->() const { return Get(); }
+    const T& operator*() const { return *Get(); }
+    static TDRead Unchecked(TDImp* object) {  // for callers that have just asked
+        TDRead reference;
+        reference.Assign(object);
+        return reference;
+    }
+};
+
+// The same for descriptors that may be changed: null for an interned one as well.
+template <class T>
+class TDWrite : public TDImpPtr {
+public:
+    TDWrite() = default;
+    explicit TDWrite(const TDImpPtr& source)
+        : TDImpPtr(source && !source->IsInterned() && T::IsKind(*source) ? source.Get() : nullptr) {}
+    T* Get() const { return static_cast<T*>(m_object); }
+    T* operator->() const { return Get(); }
+    T& operator*() const { return *Get(); }
+    operator TDRead<T>() const { return TDRead<T>::Unchecked(m_object); }
+    static TDWrite Unchecked(TDImp* object) {
+        TDWrite reference;
+        reference.Assign(object);
+        return reference;
+    }
+};
+
+using TDW = TDWrite<TDImp>;
+
+class DebugStream;
+DebugStream& operator<<(DebugStream& stream, const TDImpPtr& type);

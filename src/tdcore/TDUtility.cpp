@@ -1,0 +1,22 @@
+#include "tdcore/TDUtility.h"
+
+TDHooks gTDHooks;
+
+uint32_t ReportDataProblem(uint32_t error, uint32_t problem) {
+    if (gTDHooks.dataProblem) gTDHooks.dataProblem(nullptr, nullptr, &error, problem);
+    return error;
+}
+
+uint32_t CStrHash(const char* text) {
+    uint32_t hash = 0;
+    if (!text) return hash;
+    for (uint32_t i = 1; *text; i++) hash = RotateLeft32(hash + static_cast<uint8_t>(*text++), i);
+    return hash;
+}
+
+uint32_t HashPStr(ConstPStr text) {
+    uint32_t hash = 0;
+    if (!text) return hash;
+    for (uint32_t i = 1; i <= text[0] && text[i]; i++) hash = RotateLeft32(hash + text[i], i);
+    return hash;
+}
