@@ -1,7 +1,6 @@
 #include "mgcore/BinData.h"
 
 #include <algorithm>
-#include <bit>
 #include <cstring>
 #include <string>
 
@@ -11,19 +10,6 @@ namespace {
 
 constexpr int32_t kMostUncheckedCount = 2097152;  // long texts up to this size are made before their bytes are seen
 constexpr size_t kStepSize = 65536;               // of long reads from a buffer that must fetch its bytes
-
-uint8_t Reversed(uint8_t value) {
-    return value;
-}
-uint16_t Reversed(uint16_t value) {
-    return __builtin_bswap16(value);
-}
-uint32_t Reversed(uint32_t value) {
-    return __builtin_bswap32(value);
-}
-uint64_t Reversed(uint64_t value) {
-    return __builtin_bswap64(value);
-}
 
 // Bytes from a position to the next multiple; 0 counts as 1.
 uint32_t PaddingAfter(uint64_t position, uint32_t multiple) {
@@ -37,57 +23,13 @@ uint32_t PaddingAfter(uint64_t position, uint32_t multiple) {
 
 BinDataReader::~BinDataReader() = default;
 
-const uint8_t* BinDataReader::Take(size_t count) {
-    if (m_error) return nullptr;
-    if (const uint8_t* bytes = m_in->TakeFast(count)) return bytes;
-    return m_in->GetBytes(count, &m_error);
-}
-
-template <class T>
-T BinDataReader::Read() {
-    const uint8_t* bytes = Take(sizeof(T));
-    if (!bytes) return 0;
-    T value;
-    std::memcpy(&value, bytes, sizeof value);
-    return m_swaps ? Reversed(value) : value;
-}
-
 void BinDataReader::Align(uint32_t multiple) {
     if (!m_error) ReadBytes(nullptr, PaddingAfter(m_in->Position(), multiple));
-}
-
-InputBuf* BinDataReader::GetInputBuf() const {
-    return m_in;
 }
 
 MgErr BinDataReader::Status() {
     if (!m_error) m_in->GetBytes(0, &m_error);
     return m_error;
-}
-
-uint8_t BinDataReader::ReadUInt8() {
-    return Read<uint8_t>();
-}
-int8_t BinDataReader::ReadInt8() {
-    return static_cast<int8_t>(Read<uint8_t>());
-}
-int16_t BinDataReader::ReadInt16() {
-    return static_cast<int16_t>(Read<uint16_t>());
-}
-uint16_t BinDataReader::ReadUInt16() {
-    return Read<uint16_t>();
-}
-int32_t BinDataReader::ReadInt32() {
-    return static_cast<int32_t>(Read<uint32_t>());
-}
-uint32_t BinDataReader::ReadUInt32() {
-    return Read<uint32_t>();
-}
-int64_t BinDataReader::ReadInt64() {
-    return static_cast<int64_t>(Read<uint64_t>());
-}
-uint64_t BinDataReader::ReadUInt64() {
-    return Read<uint64_t>();
 }
 
 uint32_t BinDataReader::ReadFourCC() {
@@ -96,21 +38,10 @@ uint32_t BinDataReader::ReadFourCC() {
     return code;
 }
 
-float BinDataReader::ReadFloat32() {
-    return std::bit_cast<float>(Read<uint32_t>());
-}
-double BinDataReader::ReadFloat64() {
-    return std::bit_cast<double>(Read<uint64_t>());
-}
-
 long double BinDataReader::ReadFloatExt() {
     long double value = 0;
     if (const uint8_t* bytes = Take(m_order->ExtendedSize())) m_order->ExtendedIn(bytes, &value);
     return value;
-}
-
-uint8_t BinDataReader::ReadBool() {
-    return Read<uint8_t>();
 }
 
 void BinDataReader::ReadPath(Path* path) {
@@ -183,43 +114,21 @@ void BinDataReader::ReadBytes(void* destination, size_t count) {
     }
 }
 
-const uint8_t* BinDataReader::GetBytes(size_t count) {
-    return Take(count);
-}
-
 // ---- Writer ----
 
 BinDataWriter::~BinDataWriter() {
     ReportStreamEnd("BinDataWriter", m_error);
 }
 
-uint8_t* BinDataWriter::Reserve(size_t count) {
-    if (m_error) return nullptr;
-    if (!m_out) {
-        m_error = kErrBadArg;
-        return nullptr;
-    }
-    if (uint8_t* bytes = m_out->ReserveFast(count)) return bytes;
-    return m_out->Reserve(count, &m_error);
-}
-
-template <class T>
-size_t BinDataWriter::Write(T value) {
-    if (m_swaps) value = Reversed(value);
-    if (uint8_t* bytes = Reserve(sizeof value)) {
-        std::memcpy(bytes, &value, sizeof value);
-        return sizeof value;
-    }
-    return m_error ? 0 : sizeof value;
+uint8_t* BinDataWriter::ReserveSlow(size_t count) {
+    if (m_out) return m_out->Reserve(count, &m_error);
+    m_error = kErrBadArg;
+    return nullptr;
 }
 
 MgErr BinDataWriter::Status() {
     if (!m_error && m_out) m_out->Reserve(0, &m_error);
     return m_error;
-}
-
-OutputBuf* BinDataWriter::GetOutputBuf() const {
-    return m_out;
 }
 
 OutputBuf* BinDataWriter::SetOutputBuf(OutputBuf* out) {
@@ -234,51 +143,14 @@ size_t BinDataWriter::Align(uint32_t multiple) {
     return m_error ? 0 : padding;
 }
 
-size_t BinDataWriter::WriteUInt8(uint8_t value) {
-    return Write(value);
-}
-size_t BinDataWriter::WriteInt8(int8_t value) {
-    return Write(static_cast<uint8_t>(value));
-}
-size_t BinDataWriter::WriteInt16(int16_t value) {
-    return Write(static_cast<uint16_t>(value));
-}
-size_t BinDataWriter::WriteUInt16(uint16_t value) {
-    return Write(value);
-}
-size_t BinDataWriter::WriteInt32(int32_t value) {
-    return Write(static_cast<uint32_t>(value));
-}
-size_t BinDataWriter::WriteUInt32(uint32_t value) {
-    return Write(value);
-}
-size_t BinDataWriter::WriteInt64(int64_t value) {
-    return Write(static_cast<uint64_t>(value));
-}
-size_t BinDataWriter::WriteUInt64(uint64_t value) {
-    return Write(value);
-}
-size_t BinDataWriter::WriteFourCC(uint32_t code) {
-    return WriteBytes(&code, sizeof code);
-}
-size_t BinDataWriter::WriteFloat32(float value) {
-    return Write(std::bit_cast<uint32_t>(value));
-}
-size_t BinDataWriter::WriteFloat64(double value) {
-    return Write(std::bit_cast<uint64_t>(value));
-}
-
 size_t BinDataWriter::WriteFloatExt(long double value) {
     const size_t size = m_order->ExtendedSize();
     if (uint8_t* bytes = Reserve(size)) m_order->ExtendedOut(&value, bytes);
     return m_error ? 0 : size;
 }
 
-size_t BinDataWriter::WriteBool(uint8_t value) {
-    return Write(value);
-}
-
 size_t BinDataWriter::WritePath(Path path) {
+    if (!m_out) SetStatus(kErrBadArg);
     if (m_error) return 0;
     const size_t size = FlattenPathToBuffer(path, m_out, m_order, &m_error);
     return Status() ? 0 : size;

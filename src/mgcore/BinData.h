@@ -9,6 +9,7 @@
 // Neither class owns its buffer. The order of the virtual functions and of the fields is fixed; derived classes add
 // theirs behind them.
 #pragma once
+#include <cstring>
 #include <iosfwd>  // names std::string; whoever reads or writes one includes <string>
 
 #include "mgcore/DataBuffers.h"
@@ -22,22 +23,22 @@ public:
     BinDataReader& operator=(const BinDataReader&) = delete;
 
     virtual void Align(uint32_t multiple);  // skips up to a position that is a multiple
-    virtual InputBuf* GetInputBuf() const;
+    virtual InputBuf* GetInputBuf() const { return m_in; }
     virtual MgErr Status();  // the first error of the reader or else its buffer
-    virtual uint8_t ReadUInt8();
-    virtual int8_t ReadInt8();
-    virtual int16_t ReadInt16();
-    virtual uint16_t ReadUInt16();
-    virtual int32_t ReadInt32();
-    virtual uint32_t ReadUInt32();
-    virtual int64_t ReadInt64();
-    virtual uint64_t ReadUInt64();
+    virtual uint8_t ReadUInt8() { return Read<uint8_t>(); }
+    virtual int8_t ReadInt8() { return Read<int8_t>(); }
+    virtual int16_t ReadInt16() { return Read<int16_t>(); }
+    virtual uint16_t ReadUInt16() { return Read<uint16_t>(); }
+    virtual int32_t ReadInt32() { return Read<int32_t>(); }
+    virtual uint32_t ReadUInt32() { return Read<uint32_t>(); }
+    virtual int64_t ReadInt64() { return Read<int64_t>(); }
+    virtual uint64_t ReadUInt64() { return Read<uint64_t>(); }
     virtual uint32_t ReadFourCC();  // compares with FourCC("abcd") in every byte order
-    virtual float ReadFloat32();
-    virtual double ReadFloat64();
+    virtual float ReadFloat32() { return __builtin_bit_cast(float, Read<uint32_t>()); }
+    virtual double ReadFloat64() { return __builtin_bit_cast(double, Read<uint64_t>()); }
     virtual long double ReadFloatExt();
-    virtual uint8_t ReadBool();         // the byte as stored
-    virtual void ReadPath(Path* path);  // makes a new Path when *path is null
+    virtual uint8_t ReadBool() { return Read<uint8_t>(); }  // the byte as stored
+    virtual void ReadPath(Path* path);                      // makes a new Path when *path is null
     // Length byte, text, and padding up to a multiple of the alignment. The buffer has room for 256 bytes.
     virtual void ReadPStr(PStr text, uint32_t alignment);
     virtual void ReadPStrString(std::string& text, uint32_t alignment);
@@ -46,27 +47,36 @@ public:
     virtual void ReadLStrString(std::string& text);
     virtual LStrHandle ReadLStrHandle();                      // owned by the caller; null for the empty text
     virtual void ReadBytes(void* destination, size_t count);  // a null destination skips them
-    virtual const uint8_t* GetBytes(size_t count);            // consumed; valid until the next read; null on an error
+    // Consumes them; valid until the next read; null on an error.
+    virtual const uint8_t* GetBytes(size_t count) { return Take(count); }
     virtual ~BinDataReader();
 
+    // An integer as ReadInt32 and the others read it, without the virtual call: for many in a row.
+    template <class T>
+    T Read() {
+        const uint8_t* bytes = Take(sizeof(T));
+        if (!bytes) return 0;
+        T value;
+        std::memcpy(&value, bytes, sizeof value);
+        return m_swaps ? ReverseBytes(value) : value;
+    }
     void SetStatus(MgErr error) {  // the first error wins
         if (!m_error) m_error = error;
     }
     const Endianizer* GetEndianizer() const { return m_order; }
 
+private:
+    const uint8_t* Take(size_t count) {
+        if (m_error) return nullptr;
+        const uint8_t* bytes = m_in->TakeFast(count);
+        return bytes ? bytes : m_in->GetBytes(count, &m_error);
+    }
+    int32_t ReadLStrCount();
+
 protected:
     const Endianizer* m_order;
     MgErr m_error = kErrNone;
-
-private:
-    const uint8_t* Take(size_t count);
-    template <class T>
-    T Read();
-    int32_t ReadLStrCount();
-
-    const bool m_swaps;  // of m_order, for integers without a virtual call
-
-protected:
+    const bool m_swaps;  // what m_order says
     InputBuf* m_in;
 };
 
@@ -78,22 +88,22 @@ public:
     BinDataWriter& operator=(const BinDataWriter&) = delete;
 
     virtual MgErr Status();  // the first error of the writer or else its buffer
-    virtual OutputBuf* GetOutputBuf() const;
+    virtual OutputBuf* GetOutputBuf() const { return m_out; }
     virtual OutputBuf* SetOutputBuf(OutputBuf* out);  // returns the previous one
     virtual size_t Align(uint32_t multiple);          // writes zeros up to a count that is a multiple
-    virtual size_t WriteUInt8(uint8_t value);
-    virtual size_t WriteInt8(int8_t value);
-    virtual size_t WriteInt16(int16_t value);
-    virtual size_t WriteUInt16(uint16_t value);
-    virtual size_t WriteInt32(int32_t value);
-    virtual size_t WriteUInt32(uint32_t value);
-    virtual size_t WriteInt64(int64_t value);
-    virtual size_t WriteUInt64(uint64_t value);
-    virtual size_t WriteFourCC(uint32_t code);
-    virtual size_t WriteFloat32(float value);
-    virtual size_t WriteFloat64(double value);
+    virtual size_t WriteUInt8(uint8_t value) { return Write(value); }
+    virtual size_t WriteInt8(int8_t value) { return Write(value); }
+    virtual size_t WriteInt16(int16_t value) { return Write(value); }
+    virtual size_t WriteUInt16(uint16_t value) { return Write(value); }
+    virtual size_t WriteInt32(int32_t value) { return Write(value); }
+    virtual size_t WriteUInt32(uint32_t value) { return Write(value); }
+    virtual size_t WriteInt64(int64_t value) { return Write(value); }
+    virtual size_t WriteUInt64(uint64_t value) { return Write(value); }
+    virtual size_t WriteFourCC(uint32_t code) { return WriteBytes(&code, sizeof code); }
+    virtual size_t WriteFloat32(float value) { return Write(__builtin_bit_cast(uint32_t, value)); }
+    virtual size_t WriteFloat64(double value) { return Write(__builtin_bit_cast(uint64_t, value)); }
     virtual size_t WriteFloatExt(long double value);
-    virtual size_t WriteBool(uint8_t value);  // the byte as it is
+    virtual size_t WriteBool(uint8_t value) { return Write(value); }  // the byte as it is
     virtual size_t WritePath(Path path);
     // Length byte, text, and zeros up to a multiple of the alignment. Null writes nothing.
     virtual size_t WritePStr(ConstPStr text, uint32_t alignment);
@@ -103,24 +113,34 @@ public:
     virtual size_t WriteBytes(const void* source, size_t count);
     virtual ~BinDataWriter();
 
+    // An integer as WriteInt32 and the others write it, without the virtual call: for many in a row.
+    template <class T>
+    size_t Write(T value) {
+        if (m_swaps) value = ReverseBytes(value);
+        if (uint8_t* bytes = Reserve(sizeof value)) {
+            std::memcpy(bytes, &value, sizeof value);
+            return sizeof value;
+        }
+        return m_error ? 0 : sizeof value;
+    }
     void SetStatus(MgErr error) {  // the first error wins
         if (!m_error) m_error = error;
     }
     const Endianizer* GetEndianizer() const { return m_order; }
 
-protected:
-    const Endianizer* m_order;
-    MgErr m_error = kErrNone;
-
 private:
-    uint8_t* Reserve(size_t count);
-    template <class T>
-    size_t Write(T value);
+    uint8_t* Reserve(size_t count) {
+        if (m_error) return nullptr;
+        uint8_t* bytes = m_out ? m_out->ReserveFast(count) : nullptr;
+        return bytes ? bytes : ReserveSlow(count);
+    }
+    uint8_t* ReserveSlow(size_t count);
     size_t WriteShortText(const void* text, size_t length, uint32_t alignment);
     size_t WriteLongText(const void* text, int64_t length);
 
-    const bool m_swaps;  // of m_order, for integers without a virtual call
-
 protected:
+    const Endianizer* m_order;
+    MgErr m_error = kErrNone;
+    const bool m_swaps;  // what m_order says
     OutputBuf* m_out;
 };

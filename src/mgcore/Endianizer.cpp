@@ -7,24 +7,11 @@
 
 namespace {
 
-uint16_t Reversed(uint16_t value) {
-    return __builtin_bswap16(value);
-}
-uint32_t Reversed(uint32_t value) {
-    return __builtin_bswap32(value);
-}
-uint64_t Reversed(uint64_t value) {
-    return __builtin_bswap64(value);
-}
-unsigned __int128 Reversed(unsigned __int128 value) {
-    return __builtin_bswap128(value);
-}
-
 template <class T>
 void CopyReversed(const void* source, void* destination) {
     T value;
     std::memcpy(&value, source, sizeof value);
-    value = Reversed(value);
+    value = ReverseBytes(value);
     std::memcpy(destination, &value, sizeof value);
 }
 

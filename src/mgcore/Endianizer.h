@@ -2,6 +2,16 @@
 #pragma once
 #include "mgcore/MgTypes.h"
 
+template <class T>
+    requires requires(T value) { value & 1; }  // any integer, also of 16 bytes
+constexpr T ReverseBytes(T value) {
+    if constexpr (sizeof(T) == 2) return static_cast<T>(__builtin_bswap16(value));
+    if constexpr (sizeof(T) == 4) return static_cast<T>(__builtin_bswap32(value));
+    if constexpr (sizeof(T) == 8) return static_cast<T>(__builtin_bswap64(value));
+    if constexpr (sizeof(T) == 16) return static_cast<T>(__builtin_bswap128(value));
+    return value;
+}
+
 // "In" makes a native value of stored bytes, "out" stored bytes of a native value; the source comes first. Neither side
 // needs to be aligned. The order of the virtual functions is fixed.
 class Endianizer {
