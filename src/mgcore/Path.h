@@ -1,0 +1,15 @@
+// Paths of files and folders as the rest of the engine holds them.
+#pragma once
+#include "mgcore/MgTypes.h"
+
+class Endianizer;
+class InputBuf;
+class OutputBuf;
+class PathRef;
+using Path = PathRef*;
+
+// The flattened form of a path (null is a value too). Returns its size, also when out is null or only counts; 0 with
+// *error set when it fails.
+size_t FlattenPathToBuffer(Path path, OutputBuf* out, const Endianizer* order, MgErr* error);
+// Sets *path, making a new Path when it holds null; with a null pointer the bytes are only read and checked.
+MgErr UnflattenPathFromBuffer(InputBuf* in, Path* path, const Endianizer* order);
