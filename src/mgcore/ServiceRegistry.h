@@ -74,3 +74,38 @@ public:
     virtual void Add(IServiceObject* service) = 0;
     virtual ~IServiceDependencyList() = default;
 };
+
+class ServiceDependencyList final : public IServiceDependencyList {
+public:
+    static constexpr uint32_t kMaxServices = 1024;
+
+    ServiceDependencyList();
+    ~ServiceDependencyList() override;
+    ServiceDependencyList(const ServiceDependencyList&) = delete;
+    ServiceDependencyList& operator=(const ServiceDependencyList&) = delete;
+    void Add(IServiceObject* service) override;
+    void Clear() { m_count = 0; }
+    uint32_t Count() const { return m_count; }
+    IServiceObject* At(uint32_t index) const;
+
+private:
+    IServiceObject** m_services;
+    uint32_t m_count = 0;
+    uint32_t m_capacity;
+};
+
+// A set of services that start and stop together; each is acquired once by the registry. Used by the thread that starts
+// and stops the managers. The order of the virtual functions is fixed.
+class IServiceRegistry {
+public:
+    virtual MgErr InitializeAll() = 0;    // in the order of their dependencies; stops at the first that fails
+    virtual MgErr UninitializeAll() = 0;  // in reverse; what is released leaves the registry
+    virtual void Destroy() = 0;
+    virtual MgErr Register(IServiceObject* service) = 0;    // 1 when registered already; 42 after InitializeAll
+    virtual MgErr Unregister(IServiceObject* service) = 0;  // 1 when not registered; 42 after InitializeAll
+    virtual bool IsRegistered(IServiceObject* service) const = 0;
+    virtual ~IServiceRegistry() = default;
+};
+
+// services ends with a null; null when it is null itself or memory runs out.
+IServiceRegistry* CreateServiceRegistry(IServiceObject* const* services);
