@@ -67,3 +67,8 @@ public:
 private:
     T* m_ptr;
 };
+
+void ReadMemoryManagerConfig();  // once the configuration can be asked
+
+class IServiceObject;
+IServiceObject* GetMemoryManagerService();

@@ -13,3 +13,7 @@ using Path = PathRef*;
 size_t FlattenPathToBuffer(Path path, OutputBuf* out, const Endianizer* order, MgErr* error);
 // Sets *path, making a new Path when it holds null; with a null pointer the bytes are only read and checked.
 MgErr UnflattenPathFromBuffer(InputBuf* in, Path* path, const Endianizer* order);
+
+MgErr FPathToPath(Path* path);      // replaces the variable's path by a copy; the old one stays its owner's
+int32_t FPathCmp(Path a, Path b);   // 0 for equal paths
+MgErr FDestroyPath(Path* path);     // frees it and nulls the variable

@@ -1,3 +1,4 @@
+<<<<<<< HEAD
 // Answers for what this component does not have yet. Whoever builds the real thing removes its line here.
 #include "mgcore/Path.h"
 
@@ -9,3 +10,75 @@ size_t FlattenPathToBuffer(Path, OutputBuf*, const Endianizer*, MgErr* error) {
 MgErr UnflattenPathFromBuffer(InputBuf*, Path*, const Endianizer*) {
     return kErrNotSupported;
 }
+=======
+// Answers for what this component does not have yet. Whoever builds the real thing removes its lines here.
+#include "mgcore/ConfigCoreTypes.h"
+#include "mgcore/ConfigManager.h"
+#include "mgcore/DebugStream.h"
+#include "mgcore/FileManager.h"
+#include "mgcore/FloatingPointConstants.h"
+#include "mgcore/HardWaitBehavior.h"
+#include "mgcore/MGPlacementDeletor.h"
+#include "mgcore/MemoryManager.h"
+#include "mgcore/OccurrenceManager.h"
+#include "mgcore/PathManager.h"
+#include "mgcore/ResourceManager.h"
+#include "mgcore/ServiceRegistry.h"
+#include "mgcore/StringUtilsLocaleCache.h"
+#include "mgcore/ThEvent.h"
+#include "mgcore/ThMutex.h"
+#include "mgcore/ThThread.h"
+#include "mgcore/TrackedMallocFree.h"
+#include "mgcore/UnixUserUtil.h"
+#include "mgcore/X87.h"
+
+// Services that start and do nothing.
+#define PENDING_SERVICE(name)                                             \
+    static IServiceObject* Make##name() {                                 \
+        class Pending final : public RefcountedServiceObject_T<Pending> { \
+            const char* GetName() const override { return #name; }        \
+        };                                                                \
+        return Pending::Instance();                                       \
+    }                                                                     \
+    IServiceObject* Get##name##Service() {                                \
+        return Make##name();                                              \
+    }
+
+PENDING_SERVICE(ConfigCoreTypes)         // value types of the configuration
+PENDING_SERVICE(ConfigManager)           // configuration files
+PENDING_SERVICE(DebugStream)             // pool of message buffers
+PENDING_SERVICE(FileManager)             // open files and access rights
+PENDING_SERVICE(FloatingPointConstants)  // infinities and NaN
+PENDING_SERVICE(HardWaitBehavior)        // settings of short waits
+PENDING_SERVICE(OccurrenceManager)       // occurrences and their timer thread
+PENDING_SERVICE(PathManager)             // tree of path elements
+PENDING_SERVICE(ResourceManager)         // open resource files
+PENDING_SERVICE(StringUtilsLocaleCache)  // case tables of the locale
+PENDING_SERVICE(ThEvent)                 // events
+PENDING_SERVICE(ThMutex)                 // settings of mutexes
+PENDING_SERVICE(ThThread)                // engine threads
+PENDING_SERVICE(TrackedMallocFree)       // counted allocation
+PENDING_SERVICE(UnixUserUtil)            // users and groups
+
+// The memory manager's pools; the part that counts already is the last one of stopping.
+namespace {
+class MemoryManager_Service final : public RefcountedServiceObject_T<MemoryManager_Service> {
+    const char* GetName() const override { return "MemoryManager"; }
+    MgErr Uninitialize() override {
+        MGPlacementDeletor::DeleteAll();
+        return kErrNone;
+    }
+};
+}  // namespace
+IServiceObject* GetMemoryManagerService() {
+    return MemoryManager_Service::Instance();
+}
+
+void ReadMemoryManagerConfig() {}  // limits of the pools
+void ThRegisterStartUpThread() {}  // thread records
+void X87InitPowersOfTen() {}       // the table behind decimal text of extended numbers
+>>>>>>> main
+
+MgErr FPathToPath(Path*) { return kErrNotSupported; }
+int32_t FPathCmp(Path a, Path b) { return a == b ? 0 : -1; }
+MgErr FDestroyPath(Path*) { return kErrNotSupported; }

@@ -1,4 +1,12 @@
 // Process-wide services: created on first use, reference-counted, started after what they need.
+//
+//     class Clock_Service final : public RefcountedServiceObject_T<Clock_Service> {
+//         const char* GetName() const override { return "Clock"; }
+//         void GetDependencies(IServiceDependencyList& list) override { list.Add(GetThMutexService()); }
+//         MgErr Initialize() override;
+//         MgErr Uninitialize() override;
+//     };
+//     IServiceObject* GetClockService() { return Clock_Service::Instance(); }
 #pragma once
 #include "mgcore/MgTypes.h"
 
@@ -17,3 +25,87 @@ protected:
     virtual MgErr Initialize() = 0;
     virtual MgErr Uninitialize() = 0;
 };
+
+// The reference count of every service. A service without dependencies or work of its own keeps the defaults.
+class RefcountedServiceObject : public IServiceObject {
+public:
+    // Waits for an Initialize that runs on another thread. Called from within Initialize it answers 42.
+    MgErr Acquire() final;
+    void GetDependencies(IServiceDependencyList&) override {}
+
+protected:
+    MgErr Initialize() override { return kErrNone; }
+    MgErr Uninitialize() override { return kErrNone; }
+    bool ReleaseLast(MgErr* result);  // true when the caller must destroy the object
+
+private:
+    enum State : uint32_t { kNew, kRunning, kDone };
+
+    uint32_t m_count = 0;          // atomic
+    MgErr m_result = kErrGeneric;  // of Initialize; written before m_state turns kDone
+    uint32_t m_state = kNew;       // atomic; a state of its own, because any result is a legal one
+    const void* m_initThread = nullptr;
+};
+
+template <class T>
+class RefcountedServiceObject_T : public RefcountedServiceObject {
+public:
+    // The service's object, made when there is none. Takes no lock: first called while one thread starts the managers.
+    static T* Instance() {
+        if (!s_instance) s_instance = new T;
+        return s_instance;
+    }
+
+    MgErr Release() final {
+        MgErr result = kErrNone;
+        if (ReleaseLast(&result)) {
+            delete this;
+            s_instance = nullptr;
+        }
+        return result;
+    }
+
+private:
+    static inline T* s_instance = nullptr;
+};
+
+class IServiceDependencyList {
+public:
+    virtual void Add(IServiceObject* service) = 0;
+    virtual ~IServiceDependencyList() = default;
+};
+
+class ServiceDependencyList final : public IServiceDependencyList {
+public:
+    static constexpr uint32_t kMaxServices = 1024;
+
+    ServiceDependencyList();
+    ~ServiceDependencyList() override;
+    ServiceDependencyList(const ServiceDependencyList&) = delete;
+    ServiceDependencyList& operator=(const ServiceDependencyList&) = delete;
+    void Add(IServiceObject* service) override;
+    void Clear() { m_count = 0; }
+    uint32_t Count() const { return m_count; }
+    IServiceObject* At(uint32_t index) const;
+
+private:
+    IServiceObject** m_services;
+    uint32_t m_count = 0;
+    uint32_t m_capacity;
+};
+
+// A set of services that start and stop together; each is acquired once by the registry. Used by the thread that starts
+// and stops the managers. The order of the virtual functions is fixed.
+class IServiceRegistry {
+public:
+    virtual MgErr InitializeAll() = 0;    // in the order of their dependencies; stops at the first that fails
+    virtual MgErr UninitializeAll() = 0;  // in reverse; what is released leaves the registry
+    virtual void Destroy() = 0;
+    virtual MgErr Register(IServiceObject* service) = 0;    // 1 when registered already; 42 after InitializeAll
+    virtual MgErr Unregister(IServiceObject* service) = 0;  // 1 when not registered; 42 after InitializeAll
+    virtual bool IsRegistered(IServiceObject* service) const = 0;
+    virtual ~IServiceRegistry() = default;
+};
+
+// services ends with a null; null when it is null itself or memory runs out.
+IServiceRegistry* CreateServiceRegistry(IServiceObject* const* services);

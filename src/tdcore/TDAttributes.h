@@ -42,13 +42,14 @@ public:
     MgErr SetText(const void* bytes, size_t length);  // nothing, or length 0, removes the text
     MgErr SetText(const std::string& text) { return SetText(text.data(), text.size()); }
     MgErr GetText(std::string* text) const;
-    ConstPStr Text() const { return m_hasText ? m_text : nullptr; }  // null without text
+    ConstPStr Text() const {  // null without text
+        return m_text.empty() ? nullptr : reinterpret_cast<ConstPStr>(m_text.data());
+    }
     uint32_t CompareNames(const TDNameImp& other) const;             // 0 equal, 1 only one has text, 2 they differ
     int32_t OrderNames(const TDNameImp& other) const;
 
 private:
-    bool m_hasText = false;
-    uint8_t m_text[256] = {};  // length byte and text
+    std::string m_text;  // with its length byte in front; empty without text
 };
 TDNameImpPtr MakeNameAttr(const char* text);  // null for null or empty text
 TDNameImpPtr CopyNameAttr(const TDNameImpPtr& source);

@@ -1,0 +1,73 @@
+#include "appcore/EngineCore.h"
+
+#include <unistd.h>
+
+#include <iterator>
+#include <string>
+
+#include "appcore/QXMGAppInterface.h"
+#include "mgcore/CPUInformation.h"
+#include "mgcore/CommandLine.h"
+#include "mgcore/CoreServices.h"
+#include "mgcore/HardWaitBehavior.h"
+#include "mgcore/MGAppInterface.h"
+#include "mgcore/OccurrenceManager.h"
+#include "mgcore/ProcessLocations.h"
+#include "mgcore/ServiceRegistry.h"
+#include "mgcore/ThThread.h"
+#include "mgcore/X87.h"
+
+// The folder with the libraries that the engine loads lies beside its own: "qxrt" where it is installed, "standins" in
+// the build tree, whose programs partly lie one folder deeper.
+static void RecordLibraryFolder() {
+    char library[kProcessPathSize];
+    if (GetSharedLibPath(library, reinterpret_cast<const void*>(&StartEngineCore))) {
+        std::string own = library;
+        own.erase(own.rfind('/') + 1);
+        for (const char* folder : {"qxrt/", "standins/", "../standins/"}) {
+            if (access((own + folder).c_str(), X_OK) == 0) return MGSetAppPath((own + folder).c_str());
+        }
+    }
+    MGSetAppPath(nullptr);
+}
+
+// Started last, one after the other.
+static IServiceObject* (*const kServices[])() = {GetHardWaitBehaviorService, GetOccurrenceManagerService};
+static size_t gServicesStarted;
+static bool gRunning;
+
+static MgErr StartAll(const char* prefPath) {
+    if (MgErr err = SetPrefFilePath(prefPath)) return err;
+    MGSetApp(GetQXMGAppInterface());
+    RecordLibraryFolder();
+    LoadCPUInfoLibrary();
+    if (MgErr err = StartCoreServices()) return err;
+    if (MgErr err = StartSupportServices()) return err;
+    ThRegisterStartUpThread();
+    X87InitPowersOfTen();
+    for (; gServicesStarted < std::size(kServices); gServicesStarted++) {
+        if (MgErr err = kServices[gServicesStarted]()->Acquire()) return err;
+    }
+    return kErrNone;
+}
+
+MgErr StartEngineCore(int32_t argc, char** argv, const char* prefPath) {
+    if (gRunning) return kErrGeneric;
+    gRunning = true;
+    SetCommandLine(argc, argv);  // a host may have no words for the engine
+    const MgErr err = StartAll(prefPath);
+    if (err) StopEngineCore();
+    return err;
+}
+
+// Every step does nothing when its counterpart has not run, so this also clears up after a failed start.
+void StopEngineCore() {
+    while (gServicesStarted) kServices[--gServicesStarted]()->Release();
+    StopSupportServices();
+    StopCoreServices();
+    UnloadCPUInfoLibrary();
+    MGSetApp(nullptr);
+    SetPrefFilePath(nullptr);
+    ClearCommandLine();
+    gRunning = false;
+}

@@ -1,0 +1,70 @@
+#include "appcore/QXMGAppInterface.h"
+
+#include <cstring>
+#include <new>
+
+#include "mgcore/MGAppInterface.h"
+#include "mgcore/MGPlacementDeletor.h"
+
+namespace {
+
+class QXMGAppInterface final : public MGAppInterface {
+public:
+    ~QXMGAppInterface() override { MGSetApp(nullptr); }
+    const char* GetProductName() const override { return "Qarnix"; }
+    const char* GetProductPrefix() const override { return "QX"; }
+    uint32_t GetAppAPIVersion() const override { return 0x22308000; }
+    uint32_t GetAppEditorVersion() const override { return 0x22318008; }
+    const char* GetVersionString() const override { return "22.3.1f8"; }
+    const char* GetBaseVersionString() const override { return "22.0"; }
+    const char* GetVersionYear() const override { return "2022"; }
+    const char* GetReleaseYear() const override { return "2022"; }
+    bool IsRunTime() const override { return true; }
+    bool IsFullFeatureRunTime() const override { return false; }
+    bool IsRealTime() const override { return false; }
+    bool QueryFlagReserved() const override { return false; }
+    bool UsesConfiguredAppPath() const override { return false; }
+    char* GetLanguage() override { return m_language; }
+    const char* GetEmptyString() override { return ""; }
+    MgErr QueryStatusReserved() override { return kErrNotSupported; }
+
+    // The engine is always a library in a host so far.
+    const char* GetSecondAppName() const override { return ""; }
+    const char* GetAppName() const override { return "qxrt"; }
+    const char* GetAppModDate() const override { return ""; }
+    bool IsTopLevel() const override { return false; }
+    bool IsBoundApp() const override { return false; }
+
+    // The application's own resource file and settings do not exist yet.
+    MgErr GetAppString(int32_t, PStr buffer, ConstPStr defaultText) override {
+        buffer[0] = 0;
+        if (defaultText) memmove(buffer, defaultText, defaultText[0] + size_t{1});
+        return kErrNotSupported;
+    }
+    uint32_t GetAppResFile() override { return 0; }
+    void* GetAppSettingsWord() override { return nullptr; }
+
+    // Nothing queues work for the user interface or the network yet.
+    void SendPendingRTMessages() override {}
+    bool HasPendingRTWork() override { return false; }
+    void RunUIExecQueue(int32_t) override {}
+    int32_t GetUIExecIdleState() override { return 0; }
+    bool HasPendingNetworkWork() override { return HasPendingRTWork(); }
+    void DoPendingNetworkWork() override { SendPendingRTMessages(); }
+
+private:
+    char m_language[32] = "English";
+};
+
+QXMGAppInterface* gInterface;
+
+}  // namespace
+
+MGAppInterface* GetQXMGAppInterface() {
+    alignas(QXMGAppInterface) static char storage[sizeof(QXMGAppInterface)];
+    if (!gInterface) {
+        gInterface = new (storage) QXMGAppInterface;
+        MGPlacementDeletor::Register(new MGPlacementDelete<QXMGAppInterface>(gInterface));
+    }
+    return gInterface;
+}

@@ -1,0 +1,49 @@
+// What the engine and libzdCPULib.so, the library that knows the processors, expect of each other.
+#pragma once
+#include "mgcore/MgTypes.h"
+
+// Facts of one kind; the order of the virtual functions is fixed.
+class CPUFeatureLeaf {
+public:
+    virtual uint32_t Selector() const = 0;
+    virtual uint32_t Reserved2() const = 0;
+    virtual uint32_t Reserved3() const = 0;
+    virtual uint32_t Reserved4() const = 0;
+    virtual uint32_t Reserved5() const = 0;
+    virtual uint32_t Reserved6() const = 0;
+    virtual uint32_t CoresPerPackage() const = 0;  // in the low 8 bits
+
+protected:
+    ~CPUFeatureLeaf() = default;
+};
+
+constexpr uint32_t kCPUTopologyLeaf = 0x80000001;
+
+// The machine; the order of the virtual functions is fixed.
+class CPUMachineDescription {
+public:
+    virtual void Release() = 0;
+    virtual uint32_t NumLogicalProcessors() const = 0;
+    virtual uint64_t Query(uint32_t selector, void* argument) = 0;  // 0 for what it does not know
+    virtual uint32_t NumPackages() const = 0;
+    virtual uint64_t MemoryBytes() const = 0;
+    virtual uint32_t Reserved6() const = 0;
+    virtual uint32_t Reserved7() const = 0;
+    virtual const CPUFeatureLeaf* GetLeaf(uint32_t selector) const = 0;  // null for an unknown selector
+
+protected:
+    ~CPUMachineDescription() = default;
+};
+
+using CPUErrorReportProc = void (*)(int32_t level, const char* text);
+using CPUDetailedErrorReportProc = void (*)(int32_t level, const char* file, int32_t line, void* reserved,
+                                            const char* text);
+
+// The entry points, by their names in the library.
+struct CPULibraryEntries {
+    uint32_t (*CurrProcessorID)(uint8_t kind);
+    CPUMachineDescription* (*GetMachineDescription)();  // owned by the caller
+    uint32_t (*NumLogicalProcessors)();
+    void (*SetCPUInfoErrorReportCallback)(CPUErrorReportProc proc);
+    void (*SetCPUInfoDetailedErrorReportCallback)(CPUDetailedErrorReportProc proc);
+};

@@ -1,0 +1,68 @@
+#include "mgcore/CommandLine.h"
+
+#include <algorithm>
+#include <cstdlib>
+#include <cstring>
+
+namespace {
+
+struct Words {
+    int32_t count;
+    char** words;
+};
+Words gEngine;  // the array is the caller's
+Words gUser;    // the array is ours
+char* gPrefFilePath;
+
+}  // namespace
+
+MgErr SetCommandLine(int32_t count, char** words) {
+    if (count <= 0 || !words || gEngine.count) {
+        gEngine = {words ? std::max(count, 0) : 0, words};
+        return kErrBadArg;
+    }
+    char** const end = words + count;
+    char** const separator = std::find_if(words + 1, end, [](const char* word) { return !strcmp(word, "--"); });
+    gEngine = {static_cast<int32_t>(separator - words), words};
+    const int32_t userCount = separator == end ? 1 : static_cast<int32_t>(end - separator);
+    gUser.words = static_cast<char**>(malloc(userCount * sizeof(char*)));
+    if (!gUser.words) return kErrNoMemory;
+    gUser.count = userCount;
+    gUser.words[0] = words[0];
+    std::copy_n(separator + 1, userCount - 1, gUser.words + 1);
+    return kErrNone;
+}
+
+void GetAppArgs(int32_t* count, char*** words) {
+    *count = gEngine.count;
+    *words = gEngine.words;
+}
+
+void GetUserArgs(int32_t* count, char*** words) {
+    *count = gUser.count;
+    *words = gUser.words;
+}
+
+MgErr ClearCommandLine() {
+    free(gUser.words);
+    gEngine = {};
+    gUser = {};
+    return kErrNone;
+}
+
+MgErr SetPrefFilePath(const char* path) {
+    char* copy = path ? strdup(path) : nullptr;
+    if (path && !copy) return kErrNoMemory;
+    free(gPrefFilePath);
+    gPrefFilePath = copy;
+    return kErrNone;
+}
+
+const char* GetPrefFilePath() {
+    if (gPrefFilePath) return gPrefFilePath;
+    const char* found = nullptr;
+    for (int32_t i = 0; i + 1 < gEngine.count; i++) {
+        if (!strcmp(gEngine.words[i], "-pref")) found = gEngine.words[++i];
+    }
+    return found;
+}

@@ -1,0 +1,5 @@
+// The value types that every configuration file may hold.
+#pragma once
+
+class IServiceObject;
+IServiceObject* GetConfigCoreTypesService();

@@ -1,0 +1,5 @@
+// The settings of the engine and its programs.
+#pragma once
+
+class IServiceObject;
+IServiceObject* GetConfigManagerService();

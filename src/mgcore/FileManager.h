@@ -1,0 +1,5 @@
+// Open files and their access rights.
+#pragma once
+
+class IServiceObject;
+IServiceObject* GetFileManagerService();

@@ -1,0 +1,5 @@
+// Infinities, NaN and other constants that the whole engine shares.
+#pragma once
+
+class IServiceObject;
+IServiceObject* GetFloatingPointConstantsService();

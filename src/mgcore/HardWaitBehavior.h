@@ -1,0 +1,5 @@
+// How threads wait for short times.
+#pragma once
+
+class IServiceObject;
+IServiceObject* GetHardWaitBehaviorService();

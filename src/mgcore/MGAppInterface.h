@@ -1,0 +1,49 @@
+// What the managers ask of the application that they are part of. The application installs its one object before the
+// managers start; its operations may be called from any thread.
+#pragma once
+#include "mgcore/MgTypes.h"
+#include "qxrt/Application.h"
+
+// The order of the virtual functions is fixed.
+class MGAppInterface {
+public:
+    virtual ~MGAppInterface() = default;
+    virtual const char* GetProductName() const = 0;
+    virtual const char* GetProductPrefix() const = 0;
+    virtual uint32_t GetAppAPIVersion() const = 0;  // stamped on flattened data and protocol greetings
+    virtual uint32_t GetAppEditorVersion() const = 0;
+    virtual const char* GetVersionString() const = 0;
+    virtual const char* GetBaseVersionString() const = 0;
+    virtual const char* GetVersionYear() const = 0;  // part of the names of configuration folders
+    virtual const char* GetReleaseYear() const = 0;
+    virtual const char* GetSecondAppName() const = 0;
+    virtual const char* GetAppName() const = 0;  // also the stem of configuration and log names
+    virtual const char* GetAppModDate() const = 0;
+    virtual bool IsTopLevel() const = 0;
+    virtual bool IsBoundApp() const = 0;
+    virtual bool IsRunTime() const = 0;
+    virtual bool IsFullFeatureRunTime() const = 0;
+    virtual bool IsRealTime() const = 0;  // process memory is locked, and defaults are those of real-time targets
+    virtual bool QueryFlagReserved() const = 0;
+    virtual bool UsesConfiguredAppPath() const = 0;  // asked of real-time applications only
+    virtual MgErr GetAppString(int32_t index, PStr buffer, ConstPStr defaultText) = 0;  // buffer has 256 bytes
+    virtual char* GetLanguage() = 0;                                                    // may be written to
+    virtual const char* GetEmptyString() = 0;
+    virtual void SendPendingRTMessages() = 0;
+    virtual bool HasPendingRTWork() = 0;
+    virtual void RunUIExecQueue(int32_t mode) = 0;
+    virtual int32_t GetUIExecIdleState() = 0;  // 2 while elements wait to run, else 0
+    virtual bool HasPendingNetworkWork() = 0;
+    virtual void DoPendingNetworkWork() = 0;
+    virtual uint32_t GetAppResFile() = 0;  // reference number of the application's resource file; 0 without one
+    virtual MgErr QueryStatusReserved() = 0;
+    virtual void* GetAppSettingsWord() = 0;
+};
+
+MGAppInterface* MGApp();             // null when there is none
+void MGSetApp(MGAppInterface* app);  // borrowed
+
+// The application's file: a stand-alone program records its own path. Libraries that the engine loads lie in the same
+// folder. Keeps 1023 bytes; null records the engine's own library.
+void MGSetAppPath(const char* path);
+const char* MGGetAppPath();

@@ -1,0 +1,5 @@
+// The process-wide tree of path elements.
+#pragma once
+
+class IServiceObject;
+IServiceObject* GetPathManagerService();

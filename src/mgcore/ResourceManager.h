@@ -1,0 +1,5 @@
+// Resource files that are open in the process.
+#pragma once
+
+class IServiceObject;
+IServiceObject* GetResourceManagerService();

@@ -1,0 +1,5 @@
+// Events that threads wait for.
+#pragma once
+
+class IServiceObject;
+IServiceObject* GetThEventService();

@@ -1,0 +1,5 @@
+// Users and groups of the system.
+#pragma once
+
+class IServiceObject;
+IServiceObject* GetUnixUserUtilService();

@@ -1,0 +1,49 @@
+#include "qxrt/Client.h"
+
+#include "appcore/EngineCore.h"
+#include "mgcore/CPUInformation.h"
+#include "mgcore/MGAppInterface.h"
+
+TEST(EngineCoreTest, StartsOnceAndStartsAgainAfterItsEnd) {
+    for (int round = 0; round < 2; round++) {
+        ASSERT_EQ(0, StartEngineCore(0, nullptr, nullptr));
+        EXPECT_EQ(42, StartEngineCore(0, nullptr, nullptr));
+        ASSERT_NE(nullptr, MGApp());
+        EXPECT_EQ(0x22308000u, MGGetAppAPIVersion(nullptr));
+        EXPECT_EQ(1, MGGetIsRunTime(nullptr));
+        EXPECT_LT(GetCurrentProcessorID(0), 65536u);
+        StopEngineCore();
+        EXPECT_EQ(nullptr, MGApp());
+    }
+}
+
+TEST(ClientTest, TheLastClientEndsTheEngine) {
+    QXClientRef first = nullptr;
+    QXClientRef second = nullptr;
+    ASSERT_EQ(0, InitQXClient(&first, kGenericClient, nullptr));
+    ASSERT_EQ(0, InitQXClient(&second, kGenericClient | kCreateDefaultProjectWhichLoadsProviders, nullptr));
+    EXPECT_EQ(0, UninitQXClient(first));
+    EXPECT_NE(nullptr, MGApp());
+    EXPECT_EQ(0, UninitQXClientNoDelay(second));
+    EXPECT_EQ(nullptr, MGApp());
+
+    ASSERT_EQ(0, InitQXClient(nullptr, 0, nullptr)) << "without a client the engine just starts";
+    EXPECT_NE(nullptr, MGApp());
+    EXPECT_EQ(0, UninitQXClient(nullptr));
+    EXPECT_EQ(nullptr, MGApp());
+}
+
+TEST(ClientTest, RefusesWhatItDoesNotKnowAndLeavesNothingRunning) {
+    const struct {
+        uint32_t kindAndOptions;
+        MgErr expected;
+    } cases[] = {
+        {0, 2}, {6, 2}, {kLibraryClient, 53}, {kLibraryClient | 0x01000000, 1}, {kGenericClient | 0x02000000, 1},
+    };
+    for (const auto& c : cases) {
+        QXClientRef client = nullptr;
+        EXPECT_EQ(c.expected, InitQXClient(&client, c.kindAndOptions, nullptr)) << c.kindAndOptions;
+        EXPECT_EQ(nullptr, client);
+        EXPECT_EQ(nullptr, MGApp());
+    }
+}
