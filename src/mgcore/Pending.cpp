@@ -1,16 +1,3 @@
-<<<<<<< HEAD
-// Answers for what this component does not have yet. Whoever builds the real thing removes its line here.
-#include "mgcore/Path.h"
-
-size_t FlattenPathToBuffer(Path, OutputBuf*, const Endianizer*, MgErr* error) {
-    *error = kErrNotSupported;
-    return 0;
-}
-
-MgErr UnflattenPathFromBuffer(InputBuf*, Path*, const Endianizer*) {
-    return kErrNotSupported;
-}
-=======
 // Answers for what this component does not have yet. Whoever builds the real thing removes its lines here.
 #include "mgcore/ConfigCoreTypes.h"
 #include "mgcore/ConfigManager.h"
@@ -21,6 +8,7 @@ MgErr UnflattenPathFromBuffer(InputBuf*, Path*, const Endianizer*) {
 #include "mgcore/MGPlacementDeletor.h"
 #include "mgcore/MemoryManager.h"
 #include "mgcore/OccurrenceManager.h"
+#include "mgcore/Path.h"
 #include "mgcore/PathManager.h"
 #include "mgcore/ResourceManager.h"
 #include "mgcore/ServiceRegistry.h"
@@ -77,7 +65,15 @@ IServiceObject* GetMemoryManagerService() {
 void ReadMemoryManagerConfig() {}  // limits of the pools
 void ThRegisterStartUpThread() {}  // thread records
 void X87InitPowersOfTen() {}       // the table behind decimal text of extended numbers
->>>>>>> main
+
+size_t FlattenPathToBuffer(Path, OutputBuf*, const Endianizer*, MgErr* error) {
+    *error = kErrNotSupported;
+    return 0;
+}
+
+MgErr UnflattenPathFromBuffer(InputBuf*, Path*, const Endianizer*) {
+    return kErrNotSupported;
+}
 
 MgErr FPathToPath(Path*) { return kErrNotSupported; }
 int32_t FPathCmp(Path a, Path b) { return a == b ? 0 : -1; }
