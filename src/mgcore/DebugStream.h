@@ -126,11 +126,14 @@ private:
 // A number through a printf format that holds exactly one conversion, which must fit the number's type.
 class DbgFmtNum : public DbgFmtToDebugStream {
 public:
-    DbgFmtNum(const char* format, long long value);
-    DbgFmtNum(const char* format, double value);
+    template <class T>
+    DbgFmtNum(const char* format, T value) {
+        Render(format, value);
+    }
     void Write(DebugStream& stream) const final;
 
 private:
+    void Render(const char* format, ...);
     char m_text[32];
 };
 

@@ -1,7 +1,6 @@
 // Answers for what this component does not have yet. Whoever builds the real thing removes its lines here.
 #include "mgcore/ConfigCoreTypes.h"
 #include "mgcore/ConfigManager.h"
-#include "mgcore/DebugStream.h"
 #include "mgcore/FileManager.h"
 #include "mgcore/FloatingPointConstants.h"
 #include "mgcore/HardWaitBehavior.h"
@@ -34,7 +33,6 @@
 
 PENDING_SERVICE(ConfigCoreTypes)         // value types of the configuration
 PENDING_SERVICE(ConfigManager)           // configuration files
-PENDING_SERVICE(DebugStream)             // pool of message buffers
 PENDING_SERVICE(FileManager)             // open files and access rights
 PENDING_SERVICE(FloatingPointConstants)  // infinities and NaN
 PENDING_SERVICE(HardWaitBehavior)        // settings of short waits

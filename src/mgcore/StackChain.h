@@ -2,16 +2,15 @@
 #pragma once
 #include "mgcore/MgTypes.h"
 
-class StackDecoderImp;
-
 class StackChain {
 public:
     virtual ~StackChain() = default;
-    uint64_t Record(int32_t skip);                   // the caller's stack less skip frames; the number of addresses kept
-    virtual StackDecoderImp* MakeDecoder() const;    // owned by the caller
+    // The caller's stack less skip frames, innermost first; the number of addresses kept.
+    uint64_t Record(int32_t skip);
+    uint64_t Count() const { return m_count; }
     virtual void** Addresses() = 0;
     virtual uint64_t Capacity() const = 0;
-    uint64_t Count() const { return m_count; }
+    void* const* Addresses() const { return const_cast<StackChain*>(this)->Addresses(); }
 
 protected:
     uint64_t m_count = 0;
@@ -20,9 +19,37 @@ protected:
 template <int N>
 class StackChainFS final : public StackChain {
 public:
+    using StackChain::Addresses;
     void** Addresses() override { return m_addresses; }
     uint64_t Capacity() const override { return N; }
 
 private:
     void* m_addresses[N] = {};
 };
+
+struct StackFrame {
+    uint64_t address;
+    uint64_t offset;  // from the symbol's start
+    char name[256];   // "<unknown>" without a symbol
+};
+
+// The chain's frames in order, less those of the capture itself. Without symbols every frame is "<unknown>".
+class StackFrameList {
+public:
+    StackFrameList() = default;
+    StackFrameList(StackFrameList&& other) noexcept : m_frames(other.m_frames), m_count(other.m_count) {
+        other.m_frames = nullptr;
+        other.m_count = 0;
+    }
+    StackFrameList& operator=(StackFrameList&&) = delete;
+    ~StackFrameList();
+    const StackFrame* begin() const { return m_frames; }
+    const StackFrame* end() const { return m_frames + m_count; }
+    uint64_t Count() const { return m_count; }
+
+private:
+    friend StackFrameList DecodeStack(const StackChain& chain, bool withSymbols);
+    StackFrame* m_frames = nullptr;
+    uint64_t m_count = 0;
+};
+StackFrameList DecodeStack(const StackChain& chain, bool withSymbols);

@@ -179,7 +179,7 @@ void TDImp::Dump(const char* prefix) const {
 }
 
 uint32_t TDImp::CmpTD(const TDImp& other, uint32_t, uint32_t) const {
-    return TypeCode() == other.TypeCode() ? 0 : kTDDifferent;
+    return TypeCode() == other.TypeCode() ? 0 : uint32_t{kTDDifferent};
 }
 bool TDImp::CmpTDOverride(const TDImp&, uint32_t, uint32_t*) const { return false; }
 int32_t TDImp::Compare(const TDImp&) const { return 0; }
@@ -223,9 +223,9 @@ uint32_t CompareTD(const TDImp& a, const TDImp& b, uint32_t options) {
     } else if ((options & kCmpTypedefAloneIsFine) && !(options & kCmpTypedefIsDifferent)) {
         if (aTypedef != bTypedef) return bits | CompareTD(a, b, options | kCmpTypedefDone);
     } else if (aTypedef || bTypedef) {
-        const uint32_t difference = options & kCmpTypedefIsDifferent ? kTDDifferent
+        const uint32_t difference = options & kCmpTypedefIsDifferent ? uint32_t{kTDDifferent}
                                     : options & kCmpTypedefIs0x20    ? 0x20
-                                                                     : kTDTypedefsDiffer;
+                                                                     : uint32_t{kTDTypedefsDiffer};
         if (aTypedef != bTypedef || a.TypedefAttr()->CompareTypedefs(*b.TypedefAttr(), options)) bits |= difference;
         return bits | CompareTD(a, b, options | kCmpTypedefDone);
     }

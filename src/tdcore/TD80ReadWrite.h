@@ -39,8 +39,14 @@ public:
     MgErr AppendType(const TDImpPtr& type);
     TMTypeList& Types() { return m_read; }
 
+    // How deep the types nest that the body being read refers to.
+    void BeginBody() { m_bodyDepth = 0; }
+    uint32_t BodyDepth() const { return m_bodyDepth; }
+
 private:
     TMTypeList m_read;
+    std::vector<uint32_t> m_depths;  // of the types in m_read
+    uint32_t m_bodyDepth = 0;
 };
 
 // A cursor over the body of a record in memory, in which ResolveEltIndices replaces element indices by the identity of
@@ -58,8 +64,11 @@ struct TDBodyCursor {
     size_t ResolveIndex();  // 6, or 0 and failed
 };
 
-TDImpPtr ConstructEltTD(TDDataReader& reader);  // reads one record; null on failure
+TDImpPtr ConstructEltTD(TDDataReader& reader);  // reads one record into the reader's list; null on failure
 constexpr uint32_t kMostNestedTypes = 1000;
+
+// Asked of every type that is saved or read; answers false for one that cannot be right, which is then reported.
+void SetTypeSanityCheck(bool (*check)(const TDImpPtr& type));
 
 // Lists of types. Extra values, when given, are one for each entry. One: the list has exactly one entry.
 MgErr FlattenListOfTypes(PersistTDData& persist, const TMTypeList& list, const int32_t* extras, UHandle* out, bool one,

@@ -28,7 +28,7 @@ class TDOMIdWrite : public TDOMIdImpPtr {  // null for the shared copy of an id 
 public:
     TDOMIdWrite() = default;
     explicit TDOMIdWrite(const TDOMIdImpPtr& source)
-        : TDOMIdImpPtr(source && !source->IsCanonical() && T::IsKind(*source) ? source.Get() : nullptr) {}
+        : TDOMIdImpPtr(source && T::IsWritable(*source) && T::IsKind(*source) ? source.Get() : nullptr) {}
     T* Get() const { return static_cast<T*>(m_object); }
     T* operator->() const { return Get(); }
     T& operator*() const { return *Get(); }

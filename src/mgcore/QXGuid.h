@@ -1,0 +1,21 @@
+// The engine's 16-byte identifiers.
+#pragma once
+#include "mgcore/MgTypes.h"
+
+struct QXGuidType {
+    uint32_t data1;
+    uint16_t data2;
+    uint16_t data3;
+    uint8_t data4[8];
+};
+
+constexpr size_t kGuidTextSize = 37;  // 36 characters and the NUL
+
+void QXGuidGenerate(QXGuidType* guid);                          // from the system's random source
+MgErr StringToQXGuid(const char* text, QXGuidType* guid);       // 121 unless the text has 36 characters
+MgErr QXGuidToString(const QXGuidType& guid, char* text);       // lower-case, as 8-4-4-4-12 digits
+const QXGuidType* QXGuidNull();
+bool QXGuidEqual(const QXGuidType& a, const QXGuidType& b);
+
+class DebugStream;
+DebugStream& operator<<(DebugStream& stream, const QXGuidType& guid);

@@ -1,0 +1,128 @@
+#include "tdcore/TDOMIdImp.h"
+
+#include "mgcore/DebugStream.h"
+#include "mgcore/MGSingleton.h"
+#include "tdcore/TD80ReadWrite.h"
+
+namespace {
+
+struct OMIdDictionary final : Dictionary<TDOMIdImpPtr, TDOMIdImp> {
+    OMIdDictionary() : Dictionary("OMId") {}
+};
+
+TDOMIdFactory* gFactories[kRefnumKinds];
+
+// Kinds that versions up to the given one do not know.
+constexpr struct {
+    uint16_t kind;
+    uint32_t lastWithout;
+} kLaterKinds[] = {
+    {kRefnumPythonObject, 0x21008000},
+    {kRefnumMATLABSession, 0x20008000},
+    {kRefnumPythonSession, 0x17008000},
+    {kRefnumKVRFFile, 0x08008005},
+};
+constexpr uint32_t kLastWithoutDataValue = 0x08208002;  // there a data value reference is written as a queue
+
+}  // namespace
+
+uint32_t TDOMIdImp::ComputeHash() const { return uint32_t{m_kind} * m_kind; }
+
+MgErr TDOMIdImp::FlatOMIdSize(size_t* size, TDDataWriter&) const {
+    *size = 2;
+    return kErrNone;
+}
+
+bool TDOMIdImp::IsEqual(const TDOMIdImp& other) const { return m_kind == other.m_kind; }
+uint64_t TDOMIdImp::GetContext() const { return 0; }
+void TDOMIdImp::SetContext(uint64_t) { ClearHash(); }
+bool TDOMIdImp::HasContext() const { return false; }
+
+uint32_t TDOMIdImp::InvalidateHash(bool) {
+    ClearHash();
+    return 0;
+}
+
+MgErr TDOMIdImp::FlattenReferencedTypes(TDDataWriter&) const { return kErrNone; }
+
+MgErr TDOMIdImp::FlattenOMId(TDDataWriter& writer) const {
+    const uint32_t version = writer.GetVersion();
+    for (const auto& row : kLaterKinds) {
+        if (m_kind != row.kind || version > row.lastWithout) continue;
+        DbgMsg(kDWarnInternal) << "Writing type that did not exist in previous version";
+        return kErrGeneric;
+    }
+    const bool asQueue = m_kind == kRefnumDataValue && version <= kLastWithoutDataValue;
+    writer.WriteUInt16(asQueue ? uint16_t{kRefnumQueue} : m_kind);
+    return writer.Status();
+}
+
+MgErr TDOMIdImp::UnflattenOMId(TDDataReader&) { return kErrNone; }
+bool TDOMIdImp::IsValid() const { return true; }
+int32_t TDOMIdImp::CompareOrder(const TDOMIdImp&) const { return 0; }
+int32_t TDOMIdImp::ForEachHeldType(TDVisitProc, void*, TDDescendProc) { return 0; }
+void TDOMIdImp::Dump(const char*) const {}
+
+uint32_t TDOMIdImp::OMIdCmp(const TDOMIdImp&, uint32_t) const {
+    DbgMsg(kDWarnInternal) << "OMIdCmp: unrecognized OMIdKind " << DbgFmtNum("0x%04x", m_kind);
+    return 64;
+}
+
+uint32_t TDOMIdImp::Compare(const TDOMIdImp* other, uint32_t mode) const {
+    return other && other->m_kind == m_kind ? OMIdCmp(*other, mode) : 16384;
+}
+
+const TDOMIdImpPtr& GetEmptyOMId() {
+    static const TDOMIdImpPtr empty;
+    return empty;
+}
+
+uint32_t CompareOMIds(const TDOMIdImpPtr& id, const TDOMIdImpPtr& other, uint32_t mode) {
+    return id ? id->Compare(other.Get(), mode) : 256;
+}
+
+void SetOMIdContext(const TDOMIdImpPtr& id, uint64_t context) {
+    if (!id) return;
+    id->SetContext(context);
+    id->ForEachHeldType(
+        [](TDImp& type, void* argument, TDImpPtr*) {
+            if (!type.IsInterned()) type.SetContext(*static_cast<uint64_t*>(argument));
+            return int32_t{0};
+        },
+        &context, [](TDImp&, void*) { return true; });
+}
+
+void RegisterOMIdFactory(int16_t kind, TDOMIdFactory* factory) {
+    if (kind < 0 || kind >= kRefnumKinds) {
+        DbgMsg(kDWarn) << "Registering an invalid OMId factory";
+        return;
+    }
+    if (gFactories[kind]) DbgMsg(kDWarn) << "Reregistering a OMId factory";
+    gFactories[kind] = factory;
+}
+
+TDOMIdFactory* GetOMIdFactory(uint16_t kind) { return kind < kRefnumKinds ? gFactories[kind] : nullptr; }
+
+TDOMIdImpPtr ConstructEltOMId(TDDataReader& reader) {
+    const uint16_t kind = reader.ReadUInt16();
+    if (reader.Status()) return {};
+    TDOMIdFactory* factory = GetOMIdFactory(kind);
+    if (!factory) {
+        DbgMsg(kDWarnInternal) << "ConstructEltOMId(): omid kind " << static_cast<int16_t>(kind) << " is invalid.";
+        return {};
+    }
+    const TDOMIdImpPtr id = factory->NewOMId(kind, reader.GetContext());
+    return id && !id->UnflattenOMId(reader) && !reader.Status() ? id : TDOMIdImpPtr();
+}
+
+ITDDictionary& GetOMIdDictionary() { return MGSingleton<OMIdDictionary>(); }
+
+TDOMIdImpPtr InternOMId(const TDOMIdImp& id, TDOMIdImpPtr (*make)(const TDOMIdImp& id)) {
+    OMIdDictionary& dictionary = MGSingleton<OMIdDictionary>();
+    if (TDOMIdImpPtr found = dictionary.Find(id)) return found;
+    TDOMIdImpPtr copy = make(id);
+    if (!copy) return {};
+    copy->MarkCanonical();
+    dictionary.Insert(copy);
+    return copy;
+}

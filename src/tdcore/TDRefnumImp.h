@@ -1,0 +1,66 @@
+// The types of refnums: values that refer to objects outside the data space, such as files, connections and queues. The
+// refnum's object-manager id tells the kind of object.
+#pragma once
+#include "tdcore/TDOMIdImp.h"
+
+class TDRefnumImp : public TDImp {
+public:
+    explicit TDRefnumImp(const TDOMIdImpPtr& id) : m_id(id) {}
+    TDRefnumImp(const TDOMIdImpPtr& id, const TDNameImpPtr& name, const TDTypedefImpPtr& typedefAttr)
+        : TDImp(name, typedefAttr), m_id(id) {}
+
+    uint32_t ComputeHash() const override;
+    uint16_t TypeCode() const override { return kTCRefnum; }
+    MgErr FlatTDSize(size_t* size, TDDataWriter& writer, int32_t* index) const override;
+    bool IsEqual(const TDImp& other) const override;
+    void MemberCheckOut(TDImp& target) const override;
+    void MemberCheckIn(TDImp& target) const override;
+    bool UnEphemeralizeTD(bool queryOnly) override;
+    MgErr FlattenTD(TDDataWriter& writer, int32_t* index) const override;
+    MgErr WriteTDBody(TDDataWriter& writer) const override;
+    MgErr ReadTDBody(TDDataReader& reader) override;
+    uint32_t DataSize(const ITargetPlatformAlignment* layout) const override;
+    bool IsValid() const override;
+    size_t FlatDataSize(QXDataWriter& writer, const void* data) const override;
+    bool IsFixedSize() const override;
+    size_t ReadData(QXDataReader& reader, void* data, size_t count, MgErr* status) const override;
+    size_t WriteData(QXDataWriter& writer, const void* data, size_t count, MgErr* status) const override;
+    MgErr CopyData(const void* source, void* destination, uint32_t options, uint64_t context) const override;
+    MgErr CopyDataConvertCore(const TDImpPtr& destinationType, const void* source, void* destination,
+                              uint32_t options) const override;
+    void Accept(ITDVisitor& visitor) override;
+    void Dump(const char* prefix) const override;
+    uint32_t CmpTD(const TDImp& other, uint32_t options, uint32_t bits) const override;
+    int32_t Compare(const TDImp& other) const override;
+    bool IsRefnum() const override { return true; }
+    int32_t VisitElts(TDVisitProc visit, void* argument, TDDescendProc descend, TDImpPtr* replacement) override;
+    uint64_t GetContext() const override;
+    void SetContext(uint64_t context) override;
+    bool HasContext() const override;
+
+    virtual MgErr SetOMId(const TDOMIdImpPtr& id);  // 1 when the kinds differ
+    virtual uint32_t CmpOMId(const TDRefnumImp& other, uint32_t options) const;  // of a refnum type of the same kind
+
+    const TDOMIdImpPtr& OMId() const { return m_id; }
+    uint16_t RefnumKind() const { return m_id ? m_id->Kind() : uint16_t{kRefnumNone}; }
+    static bool IsKind(const TDImp& type) { return type.IsRefnum(); }
+
+private:
+    TDOMIdImpPtr m_id;  // null only while the descriptor is being built
+};
+
+// One for each refnum kind.
+class TDRefnumFactory {
+public:
+    virtual ~TDRefnumFactory() = default;
+    // A new writable descriptor with this id, or with a fresh one of the kind when it is null.
+    virtual TDImpPtr NewTD(const TDOMIdImpPtr& id, uint64_t context) = 0;
+};
+void RegisterRefnumFactory(uint16_t kind, TDRefnumFactory* factory);  // at load; it lives as long as the process
+TDRefnumFactory* GetRefnumFactory(uint16_t kind);                     // null when there is none
+
+uint16_t RefnumKindOf(const TDImpPtr& type);               // kRefnumNone for null
+const TDOMIdImpPtr& GetOMIdPtr(const TDImpPtr& type);      // null when there is none
+MgErr SetOMIdOf(const TDImpPtr& type, const TDOMIdImpPtr& id);
+TDImpPtr MakeEphemeralRefnumTD(const TDOMIdImpPtr& id);    // writable
+TDImpPtr MakeCanonicalRefnumTD(const TDOMIdImpPtr& id);    // interned

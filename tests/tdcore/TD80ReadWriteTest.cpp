@@ -1,0 +1,195 @@
+#include "tdcore/TD80ReadWrite.h"
+
+#include <string>
+
+#include "DebugCapture.h"
+#include "TestKinds.h"
+#include "mgcore/MemoryManager.h"
+#include "tdcore/TDAttributes.h"
+
+using namespace std::string_literals;
+
+namespace {
+
+class TypeRecords : public testing::Test {
+protected:
+    TestKinds m_kinds;
+    PersistTDData m_persist{kRunningVersion};
+
+    std::string Flat(const TMTypeList& list, const int32_t* extras = nullptr) {
+        AutoDSHandle<> flat;
+        EXPECT_EQ(0, FlattenListOfTypes(m_persist, list, extras, flat.Var(), false));
+        return flat ? std::string(reinterpret_cast<char*>(*flat), DSGetHandleSize(flat.Get())) : "";
+    }
+    MgErr Read(const std::string& bytes, TMTypeList& list, std::vector<int32_t>* extras = nullptr) {
+        return UnFlattenListOfTypesFromBuffer(m_persist, bytes.data(), bytes.size(), list, extras, false);
+    }
+};
+
+TEST_F(TypeRecords, AListNamesEachTypeOnce) {
+    const TDImpPtr number = TestKinds::Number();
+    TMTypeList list, read;
+    list.Append(TestKinds::List({number, number}, "ab"));
+    list.Append(number);
+    const int32_t extras[] = {5, 40000};
+    const std::string expected =
+        "\0\0\0\2"                            // two records
+        "\0\4\0\3"                            // the number
+        "\0\x0E\x40\x50\0\2\0\0\0\0\2ab\0"    // the list: two elements of index 0, its name
+        "\0\2\0\1\0\5\0\0\x80\0\x9C\x40"s;    // two entries with their extras
+    EXPECT_EQ(expected, Flat(list, extras));
+
+    std::vector<int32_t> extrasRead;
+    ASSERT_EQ(0, Read(expected, read, &extrasRead));
+    ASSERT_EQ(2, read.Count());
+    EXPECT_TRUE(read.GetTD(0).IsSame(list.GetTD(0).Canonical()));
+    EXPECT_TRUE(read.GetTD(1).IsSame(number.Canonical()));
+    EXPECT_EQ((std::vector<int32_t>{5, 40000}), extrasRead);
+}
+
+TEST_F(TypeRecords, TypedefsAndFlagsSurvive) {
+    QualifiedName name;
+    name.SetFromString("lib:T.ctl");
+    const TDImpPtr type = TestKinds::Number("n");
+    type.SetTypedefAttr(MakeTypedefAttr(name, 0x01020304));
+    type.SetFlag3(true);
+    type.SetFlag13(true);
+    type.Ephemeralize();
+    TMTypeList list, read;
+    list.Append(type);
+    const std::string flat = Flat(list);
+    EXPECT_EQ("\0\0\0\1" "\0\x1C\0\xF1\1\2\3\4\0\0\0\2\3lib\5T.ctl\0\x0A\xC6\3\1n" "\0\1\0\0"s, flat);
+    ASSERT_EQ(0, Read(flat, read));
+    EXPECT_TRUE(read.GetTD(0).IsSame(type.Canonical()));
+    EXPECT_TRUE(read.GetTD(0).IsEphemeral());
+}
+
+TEST_F(TypeRecords, SizeFieldsGrowTogether) {
+    // A record just above the short limit: both sizes take four bytes.
+    std::string owners;
+    for (int i = 0; i < 128; i++) owners += std::string(255, 'a') + ':';
+    QualifiedName name;
+    name.SetFromString(owners);
+    const TDImpPtr type = TestKinds::Number();
+    type.SetTypedefAttr(MakeTypedefAttr(name, 0));
+    TMTypeList list, read;
+    list.Append(type);
+    list.Append(TestKinds::Number());
+    DebugCapture capture;
+    ASSERT_EQ(0, Read(Flat(list), read));
+    EXPECT_TRUE(capture.Messages().empty()) << capture.Messages()[0].text;
+    EXPECT_TRUE(read.GetTD(0).IsSame(type.Canonical()));
+    EXPECT_EQ(2, read.Count());
+}
+
+TEST_F(TypeRecords, RefusesDamagedLists) {
+    const struct { const char* what; std::string bytes; } cases[] = {
+        {"nothing", ""},
+        {"more records than bytes", "\x40\0\0\0\0\4\0\3"s},
+        {"no factory", "\0\0\0\1\0\4\0\7\0\0"s},
+        {"element not read yet", "\0\0\0\1\0\x08\0\x50\0\1\0\0\0\0"s},
+        {"more elements than bytes", "\0\0\0\1\0\x08\0\x50\xFF\xFF\xFF\xFF\0\0"s},
+        {"entries missing", "\0\0\0\1\0\4\0\3\0\2\0\0"s},
+        {"cut in an entry", "\0\0\0\1\0\4\0\3\0\1\0"s},
+    };
+    DebugCapture capture;
+    for (const auto& c : cases) {
+        TMTypeList read;
+        EXPECT_NE(0, Read(c.bytes, read)) << c.what;
+    }
+}
+
+TEST_F(TypeRecords, RefusesEndlessNesting) {
+    // Each list holds the one before it.
+    std::string bytes = "\0\0\x10\0\0\4\0\3"s;
+    for (int i = 0; i < 4095; i++) {
+        bytes += "\0\x08\0\x50\0\1"s;
+        bytes += static_cast<char>(i >> 8);
+        bytes += static_cast<char>(i);
+    }
+    TMTypeList read;
+    EXPECT_NE(0, Read(bytes + "\0\0"s, read));
+}
+
+TEST_F(TypeRecords, OneTypeOrNone) {
+    AutoDSHandle<> flat;
+    TDImpPtr type;
+    ASSERT_EQ(0, FlattenOneType(m_persist, TestKinds::Number("x"), flat.Var()));
+    ASSERT_EQ(0, UnFlattenOneType(m_persist, flat.Get(), &type));
+    EXPECT_TRUE(type.IsSame(TestKinds::Number("x").Canonical()));
+    flat.Reset();
+    ASSERT_EQ(0, FlattenOneType(m_persist, TDImpPtr(), flat.Var()));
+    ASSERT_EQ(0, UnFlattenOneType(m_persist, flat.Get(), &type));
+    EXPECT_FALSE(type);
+    TMTypeList withNull;
+    withNull.Append(TDImpPtr());
+    flat.Reset();
+    DebugCapture capture;
+    EXPECT_EQ(42, FlattenListOfTypes(m_persist, withNull, nullptr, flat.Var(), false));
+}
+
+TEST_F(TypeRecords, SharedTablesHoldTheTypes) {
+    TMTypeList table, list, read;
+    PersistTDData persist(&table, 0, kRunningVersion);
+    for (const char* name : {"a", "b", "c"}) table.Append(TestKinds::Number(name).Canonical());
+    list.Append(table.GetTD(1));
+    list.Append(table.GetTD(2));
+    AutoDSHandle<> flat;
+    ASSERT_EQ(0, FlattenListOfTypes(persist, list, nullptr, flat.Var(), false));
+    EXPECT_EQ("\0\2\0\2"s, std::string(reinterpret_cast<char*>(*flat), DSGetHandleSize(flat.Get())));
+    ASSERT_EQ(0, UnFlattenListOfTypes(persist, flat.Get(), read, nullptr, false));
+    EXPECT_TRUE(read.GetTD(1).IsSame(table.GetTD(2)));
+    EXPECT_EQ(74, UnFlattenListOfTypesFromBuffer(persist, "\0\2\0\3", 4, read, nullptr, false));
+}
+
+// Types inside data: written and read in place, by number, or not at all.
+TEST_F(TypeRecords, TypesInsideData) {
+    TMTypeList table;
+    PersistTDData own(kRunningVersion), shared(&table, 0, kRunningVersion);
+    for (PersistTDData* persist : {&own, &shared}) {
+        HandleOutputBuf out(16);
+        QXDataWriter writer(persist, &out, GetSwappingEndianizer());
+        const TDImpPtr type = TestKinds::List({TestKinds::Number()}).Canonical();
+        writer.WriteTD(type);
+        writer.WriteTD(TDImpPtr());
+        writer.WriteUInt8(77);
+        ASSERT_EQ(0, writer.Status());
+        AutoDSHandle<> bytes(out.ReleaseHandle(true));
+        MemInputBuf in(*bytes, DSGetHandleSize(bytes.Get()));
+        QXDataReader reader(persist, &in, GetSwappingEndianizer());
+        EXPECT_TRUE(reader.ReadTD().IsSame(type));
+        EXPECT_FALSE(reader.ReadTD());
+        EXPECT_EQ(77, reader.ReadUInt8());
+        EXPECT_EQ(0, reader.Status());
+    }
+}
+
+TEST(QXDataTest, VariableSizeFieldsAndBooleans) {
+    HandleOutputBuf out(16);
+    QXDataWriter writer(&out, 0x04502003, GetSwappingEndianizer());
+    writer.WriteVariableSizeField(32767);
+    writer.WriteVariableSizeField(32768);
+    writer.WriteBool(1);
+    DebugCapture capture;
+    EXPECT_EQ(0u, writer.WriteVariableSizeField(-1));
+    EXPECT_EQ(116, writer.Status());
+
+    const std::string bytes = "\x7F\xFF\x80\0\x80\0\x80\0"s;
+    MemInputBuf in(bytes.data(), bytes.size());
+    QXDataReader reader(&in, 0x04502003, 0, GetSwappingEndianizer());
+    EXPECT_EQ(32767, reader.ReadVariableSizeField());
+    EXPECT_EQ(32768, reader.ReadVariableSizeField());
+    EXPECT_EQ(1, reader.ReadBool());
+}
+
+TEST(QXVersionTest, JudgesChangesAcrossBranches) {
+    const struct { uint32_t data, change; bool expected; } cases[] = {
+        {0x22308000, 0x22400000, false}, {0x22301000, 0x21007000, true},  {0x17002001, 0x16007000, false},
+        {0x16005000, 0x17004000, true},  {0x15008050, 0x15008010, false}, {0x16002005, 0x15006070, true},
+    };
+    for (const auto& c : cases) EXPECT_EQ(c.expected, VersionShouldMutate(c.data, c.change, 0x22308000)) << std::hex << c.data;
+    EXPECT_EQ(0x22302000u, GetBranchCompatibleVersion(0x21005000));
+    EXPECT_EQ(0x20005000u, GetBranchCompatibleVersion(0x20005000));
+}
+
+}  // namespace
