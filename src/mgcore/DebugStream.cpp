@@ -37,11 +37,12 @@ struct ClashList {
     StackChainFS<16> chains[kMost];
 };
 pthread_mutex_t gClashMutex = PTHREAD_MUTEX_INITIALIZER;  // guards gClashes; outlives the service, as messages do
-ClashList* gClashes;
+ClashList* gClashes;  // also looked at without the lock, to see whether there is a list at all
 
 DebugOutputProc gSink;
 
 void RecordClash() {
+    if (!__atomic_load_n(&gClashes, __ATOMIC_RELAXED)) return;
     StackChainFS<16> chain;
     chain.Record(2);
     pthread_mutex_lock(&gClashMutex);
@@ -51,8 +52,7 @@ void RecordClash() {
 
 ClashList* ExchangeClashes(ClashList* clashes) {
     pthread_mutex_lock(&gClashMutex);
-    ClashList* old = gClashes;
-    gClashes = clashes;
+    ClashList* old = __atomic_exchange_n(&gClashes, clashes, __ATOMIC_RELAXED);
     pthread_mutex_unlock(&gClashMutex);
     return old;
 }
@@ -229,8 +229,12 @@ static void Render(char (&text)[32], const char* format, T value) {
     else
         std::strcpy(text, "__DbgFmtType: Bad Format__");
 }
-void DbgFmtNum::RenderInteger(const char* format, long long value) { Render(m_text, format, value); }
-void DbgFmtNum::RenderReal(const char* format, double value) { Render(m_text, format, value); }
+void DbgFmtNum::RenderInteger(const char* format, long long value) {
+    Render(m_text, format, value);
+}
+void DbgFmtNum::RenderReal(const char* format, double value) {
+    Render(m_text, format, value);
+}
 void DbgFmtNum::Write(DebugStream& stream) const { stream << m_text; }
 
 void SetDebugOutputProc(DebugOutputProc proc) { gSink = proc; }

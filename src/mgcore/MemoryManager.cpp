@@ -36,8 +36,8 @@ struct Placement {
 // Master pointers come in blocks that lie on multiples of their size, so that a handle's address names its block.
 constexpr size_t kMasterBlockSize = 1 << 17;
 
-// The addresses of all blocks, hashed; at most half of the slots are taken. Read without a lock: a slot is written once,
-// and an index that has become too small stays as it is for those who still read it.
+// The addresses of all blocks, hashed; at most half of the slots are taken. Read without a lock: a slot is written
+// once, and an index that has become too small stays as it is for those who still read it.
 struct BlockIndex {
     BlockIndex* older;
     size_t count;
@@ -177,9 +177,11 @@ void ReturnMasterPointer(UHandle h) {
 
 bool IsLive(UHandle h) {
     const uintptr_t address = reinterpret_cast<uintptr_t>(h);
+    const uintptr_t block = address & ~(kMasterBlockSize - 1);
     BlockIndex* index = __atomic_load_n(&gIndex, __ATOMIC_ACQUIRE);
-    if (address % sizeof(uintptr_t) || !index) return false;
-    if (!__atomic_load_n(index->Find(address & ~(kMasterBlockSize - 1)), __ATOMIC_RELAXED)) return false;
+    if (!block || address % sizeof(uintptr_t) || !index) return false;
+    // Compared, not just tested: an empty slot may be taken by another block at this moment.
+    if (__atomic_load_n(index->Find(block), __ATOMIC_RELAXED) != block) return false;
     const uintptr_t data = __atomic_load_n(reinterpret_cast<const uintptr_t*>(h), __ATOMIC_RELAXED);
     return data && !(data & 1);
 }

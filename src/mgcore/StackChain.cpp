@@ -17,12 +17,13 @@ __attribute__((noinline)) uint64_t StackChain::Record(int32_t skip) {
     const int room = capacity + skip + kInner;
     void** scratch = static_cast<void**>(std::malloc(sizeof(void*) * room));
     void** taken = scratch ? scratch : Addresses();  // without memory fewer addresses remain
-    void** end = taken + backtrace(taken, scratch ? room : capacity);
+    const int count = backtrace(taken, scratch ? room : capacity);
     // The caller's frame is known by its address: a sanitizer puts frames of its own before it.
-    void** first = std::find(taken, end, __builtin_return_address(0)) + skip;
-    if (first < end) {
-        m_count = std::min<uint64_t>(end - first, capacity);
-        std::memmove(Addresses(), first, sizeof(void*) * m_count);
+    const int caller = static_cast<int>(std::find(taken, taken + count, __builtin_return_address(0)) - taken);
+    const int kept = std::min(count - caller - skip, capacity);
+    if (kept > 0) {
+        std::memmove(Addresses(), taken + caller + skip, sizeof(void*) * kept);
+        m_count = kept;
     }
     std::free(scratch);
     return m_count;

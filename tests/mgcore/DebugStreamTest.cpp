@@ -25,7 +25,10 @@ std::string Shown(void (*append)(DebugStream&)) {
 }
 
 TEST(DebugStreamTest, RendersEachKindOfValue) {
-    const struct { std::string expected; void (*append)(DebugStream&); } cases[] = {
+    const struct {
+        std::string expected;
+        void (*append)(DebugStream&);
+    } cases[] = {
         {"x", [](DebugStream& s) { s << static_cast<const char*>(nullptr) << "x"; }},
         {"65 -3 true", [](DebugStream& s) { s << uint8_t{65} << ' ' << int16_t{-3} << ' ' << true; }},
         {"-9223372036854775808", [](DebugStream& s) { s << INT64_MIN; }},
