@@ -48,11 +48,10 @@ public:
 // units; the type code tells.
 class TDBasicNumericImp : public TDNumericImp {
 public:
-    TDBasicNumericImp();
-    TDBasicNumericImp(const TDNameImpPtr& name, const TDTypedefImpPtr& typedefAttr, const TDEnumImpPtr& enumAttr,
-                      const TDUnitsImpPtr& units);
+    explicit TDBasicNumericImp(uint16_t code);  // the plain type code, 1 to 14
     ~TDBasicNumericImp() override;
 
+    uint16_t TypeCode() const override;
     uint32_t ComputeHash() const override;
     MgErr FlatTDSize(size_t* size, TDDataWriter& writer, int32_t* index) const override;
     bool IsEqual(const TDImp& other) const override;
@@ -61,7 +60,6 @@ public:
     bool HasEnum() const override { return static_cast<bool>(m_enum); }
     bool HasUnits() const override { return static_cast<bool>(m_units); }
     MgErr WriteTDBody(TDDataWriter& writer) const override;
-    MgErr ReadTDBody(TDDataReader& reader) override;
     uint32_t DataSize(const ITargetPlatformAlignment* layout) const override;
     uint32_t Alignment(const ITargetPlatformAlignment* layout) const override;
     size_t FlatDataSize(QXDataWriter& writer, const void* data) const override;
@@ -79,6 +77,21 @@ public:
     bool IsComplex() const override;
 
     bool SupportsUnits() const override { return true; }
+    bool IsReal() const override;
+    bool IsSigned() const override;
+    uint32_t NumBits() const override;
+    uint32_t ComponentBits() const override;
+    double MinAsDouble() const override;
+    double MaxAsDouble() const override;
+    FXP RangeMin() const override;
+    FXP RangeMax() const override;
+    FXP RangeDelta() const override;
+    int32_t LsbExponent() const override { return 0; }
+    int32_t MsbExponent() const override;
+    void SetZero(void* data) const override;
+    int32_t CompareValues(const void* a, const void* b) const override;
+    int32_t DecimalExponent(const void* data) const override;
+    uint32_t SignificantDigits() const override;
     MgErr SetUnits(const TDUnitsImpPtr& units) override;
     TDUnitsImpPtr GetUnits() const override;
     MgErr ClearUnits() override;
@@ -88,17 +101,24 @@ public:
     bool ConvertFrom(const TDImpPtr& sourceType, const void* source, void* destination,
                      uint32_t options) const override;
     virtual void CopyValue(const void* source, void* destination) const;
-    virtual bool GetNumFlag() const { return false; }  // I64 and U64 only
-    virtual void SetNumFlag() {}
-    virtual void ClearNumFlag() {}
+    virtual bool GetNumFlag() const;  // of I64 and U64 only
+    virtual void SetNumFlag();
+    virtual void ClearNumFlag();
 
     const TDEnumImpPtr& EnumAttr() const { return m_enum; }
     const TDUnitsImpPtr& UnitsAttr() const { return m_units; }
     void SetEnumAttr(const TDEnumImpPtr& enumAttr);
+    uint16_t PlainCode() const { return m_code; }             // the type code without what its attributes add
+    MgErr ReadBody(TDDataReader& reader, uint16_t typeCode);  // the code tells which attributes follow
     static bool IsKind(const TDImp& type) { return type.IsBasicNumeric(); }
 
-protected:
+private:
+    bool MayHaveEnum() const;  // what a record can hold
+    bool MayHaveUnits() const;
+    uint32_t ComponentSize() const;  // in saved data, and in memory but for extended numbers
+
+    const uint8_t m_code;
+    uint8_t m_numFlags = 0;  // part of the type
     TDEnumImpPtr m_enum;
     TDUnitsImpPtr m_units;
-    uint8_t m_numFlags = 0;  // part of the type
 };
