@@ -73,4 +73,5 @@ MgErr UnflattenPathFromBuffer(InputBuf*, Path*, const Endianizer*) {
 
 MgErr FPathToPath(Path*) { return kErrNotSupported; }
 int32_t FPathCmp(Path a, Path b) { return a == b ? 0 : -1; }
+int32_t FPathCmpForData(Path a, Path b) { return a == b ? 0 : a < b ? -1 : 1; }
 MgErr FDestroyPath(Path*) { return kErrNotSupported; }

@@ -82,7 +82,8 @@ uint32_t TDStringBaseImp::VerifyData(const void* data) const {
 
 // Bounded and fixed texts have room for their longest value from the start.
 MgErr TDStringBaseImp::InflateDefData(void* data, bool initialised, bool clear, HandleAllocationInterface*) const {
-    if (initialised ? Value(data) != nullptr : (clear && (Value(data) = nullptr, false))) return kErrNone;
+    if (initialised && Value(data)) return kErrNone;
+    if (!initialised && clear) Value(data) = nullptr;
     const uint32_t limit = IsVariableLength() ? 0 : LengthLimit();
     if (!initialised && !limit) return kErrNone;
     const auto text = reinterpret_cast<LStrHandle>(DSNewHClr(limit + kHeader));
@@ -160,9 +161,7 @@ size_t TDStringBaseImp::ReadData(QXDataReader& reader, void* data, size_t count,
     for (size_t i = 0; i < count && !reader.Status(); i++) {
         const uint32_t length = reader.ReadUInt32();
         if (reader.Status()) break;
-        if (length > kMostUncheckedText && length > reader.BytesLeft()) {
-            reader.SetStatus(kErrBadFlattened);
-        } else if (length > INT32_MAX) {
+        if (length > INT32_MAX || (length > kMostUncheckedText && length > reader.BytesLeft())) {
             reader.SetStatus(kErrBadFlattened);
         } else if (!values) {
             reader.ReadBytes(nullptr, length);
