@@ -24,8 +24,8 @@ QX_EXPORT MgErr DSSetHSzOrNewHClr(UHandle* var, size_t size);
 QX_EXPORT MgErr DSDisposeHandle(UHandle h);               /* null is no error */
 QX_EXPORT int64_t DSGetHandleSize(UHandle h);             /* 0 for an invalid handle */
 QX_EXPORT MgErr DSCheckHandle(UHandle h);                 /* 0, or 3 for what is not a live handle */
-QX_EXPORT MgErr DSCopyHandle(UHandle* var, UHandle src);  /* makes var a copy of src */
-QX_EXPORT MgErr DSHandToHand(UHandle* var);               /* replaces the handle in var by a new copy of it */
+QX_EXPORT MgErr DSCopyHandle(UHandle* var, UHandle src);  /* makes var a copy of src; null frees var's */
+QX_EXPORT MgErr DSHandToHand(UHandle* var);               /* puts a new copy of the handle into var */
 
 QX_EXPORT UPtr DSNewPtr(size_t size);
 QX_EXPORT UPtr DSNewPClr(size_t size);

@@ -1,10 +1,9 @@
 #include "appcore/QXMGAppInterface.h"
 
 #include <cstring>
-#include <new>
 
 #include "mgcore/MGAppInterface.h"
-#include "mgcore/MGPlacementDeletor.h"
+#include "mgcore/MGSingleton.h"
 
 namespace {
 
@@ -56,15 +55,8 @@ private:
     char m_language[32] = "English";
 };
 
-QXMGAppInterface* gInterface;
-
 }  // namespace
 
 MGAppInterface* GetQXMGAppInterface() {
-    alignas(QXMGAppInterface) static char storage[sizeof(QXMGAppInterface)];
-    if (!gInterface) {
-        gInterface = new (storage) QXMGAppInterface;
-        MGPlacementDeletor::Register(new MGPlacementDelete<QXMGAppInterface>(gInterface));
-    }
-    return gInterface;
+    return &MGSingleton<QXMGAppInterface>();
 }

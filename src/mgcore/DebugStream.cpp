@@ -2,17 +2,17 @@
 // memory manager, which reports through them itself.
 #include "mgcore/DebugStream.h"
 
-#include <cstdarg>
+#include <pthread.h>
+
 #include <cstdio>
 #include <cstdlib>
 #include <cstring>
+#include <new>
 #include <string>
-#include <vector>
 
 #include "mgcore/MGAppInterface.h"
 #include "mgcore/ServiceRegistry.h"
 #include "mgcore/StackChain.h"
-#include "mgcore/ThMutex.h"
 
 namespace {
 
@@ -24,29 +24,41 @@ struct PoolEntry {
     char text[kTextSize];
 };
 PoolEntry gPool[kPoolSize];
-bool gPoolEnabled;  // while the service runs
+uint32_t gPoolEnabled;  // atomic; 1 while the service runs
 uint32_t gFailedCheckOuts;
+char gNoText[1];  // the text of messages that get no buffer at all; never written
 
-// Where messages found no free buffer; kept in development versions only.
-constexpr size_t kMostClashes = 100;
+// Where messages found no free buffer; kept in development versions only. All room is made beforehand, because the
+// memory manager may be the one that reports.
 struct ClashList {
-    ThMutex mutex = nullptr;  // "DbgStreamVec": guards chains
-    std::vector<StackChainFS<16>> chains;
+    static constexpr size_t kMost = 100;
     std::string fileName;
+    size_t count = 0;
+    StackChainFS<16> chains[kMost];
 };
-ClashList* gClashes;
+pthread_mutex_t gClashMutex = PTHREAD_MUTEX_INITIALIZER;  // guards gClashes; outlives the service, as messages do
+ClashList* gClashes;  // also looked at without the lock, to see whether there is a list at all
 
 DebugOutputProc gSink;
 
 void RecordClash() {
+    if (!__atomic_load_n(&gClashes, __ATOMIC_RELAXED)) return;
     StackChainFS<16> chain;
     chain.Record(2);
-    ThMutexScope lock(gClashes->mutex);
-    if (gClashes->chains.size() < kMostClashes) gClashes->chains.push_back(chain);
+    pthread_mutex_lock(&gClashMutex);
+    if (gClashes && gClashes->count < ClashList::kMost) gClashes->chains[gClashes->count++] = chain;
+    pthread_mutex_unlock(&gClashMutex);
+}
+
+ClashList* ExchangeClashes(ClashList* clashes) {
+    pthread_mutex_lock(&gClashMutex);
+    ClashList* old = __atomic_exchange_n(&gClashes, clashes, __ATOMIC_RELAXED);
+    pthread_mutex_unlock(&gClashMutex);
+    return old;
 }
 
 PoolEntry* CheckOutDebugStreamBuffer() {
-    if (!gPoolEnabled) return nullptr;
+    if (!__atomic_load_n(&gPoolEnabled, __ATOMIC_RELAXED)) return nullptr;
     for (PoolEntry& entry : gPool) {
         uint32_t free = 0;
         if (!__atomic_load_n(&entry.inUse, __ATOMIC_RELAXED) &&
@@ -54,7 +66,7 @@ PoolEntry* CheckOutDebugStreamBuffer() {
             return &entry;
     }
     __atomic_add_fetch(&gFailedCheckOuts, 1, __ATOMIC_RELAXED);
-    if (gClashes) RecordClash();
+    RecordClash();
     return nullptr;
 }
 
@@ -66,18 +78,16 @@ DebugStream& AppendNumber(DebugStream& stream, const char* format, T value) {
     return stream;
 }
 
-void WriteClashReport() {
-    FILE* file = std::fopen(gClashes->fileName.c_str(), "w+");
+void WriteClashReport(const ClashList& clashes, uint32_t failed) {
+    FILE* file = std::fopen(clashes.fileName.c_str(), "w+");
     if (!file) return;
-    std::fprintf(file, "=== DebugStream CLASH nFailed=%d\n", gFailedCheckOuts);
-    for (const StackChain& chain : gClashes->chains) {
-        for (const StackFrame& frame : DecodeStack(chain, true))
+    std::fprintf(file, "=== DebugStream CLASH nFailed=%u\n", failed);
+    for (size_t i = 0; i < clashes.count; i++) {
+        for (const StackFrame& frame : DecodeStack(clashes.chains[i], true))
             std::fprintf(file, "0x%08lx - %s + 0x%lx\n", frame.address, frame.name, frame.offset);
         std::fputc('\n', file);
     }
-    if (gFailedCheckOuts > gClashes->chains.size())
-        std::fprintf(file, "... and %d more call chains\n",
-                     static_cast<int>(gFailedCheckOuts - gClashes->chains.size()));
+    if (failed > clashes.count) std::fprintf(file, "... and %zu more call chains\n", failed - clashes.count);
     std::fclose(file);
 }
 
@@ -85,30 +95,26 @@ class DebugStream_Service final : public RefcountedServiceObject_T<DebugStream_S
     const char* GetName() const override { return "DebugStream_Service"; }
 
     MgErr Initialize() override {
-        for (PoolEntry& entry : gPool) __atomic_store_n(&entry.inUse, 0, __ATOMIC_RELEASE);
-        gFailedCheckOuts = 0;
+        // The buffers' flags stay: a message may have outlived the service that ran before.
+        __atomic_store_n(&gFailedCheckOuts, 0, __ATOMIC_RELAXED);
         const MGAppInterface* app = MGApp();
         constexpr uint32_t kReleaseStage = 8;
         if (app && (MGGetAppEditorVersion(app) >> 12 & 15) != kReleaseStage) {
-            gClashes = new ClashList;
-            gClashes->fileName = std::string("DebugStreamClash.") + app->GetAppName() + ".txt";
-            if (ThMutexCreate(&gClashes->mutex, "DbgStreamVec")) {
-                delete gClashes;
-                gClashes = nullptr;
+            if (auto* clashes = new (std::nothrow) ClashList) {
+                clashes->fileName = std::string("DebugStreamClash.") + app->GetAppName() + ".txt";
+                ExchangeClashes(clashes);
             }
         }
-        gPoolEnabled = true;
+        __atomic_store_n(&gPoolEnabled, 1, __ATOMIC_RELAXED);
         return kErrNone;
     }
 
     MgErr Uninitialize() override {
-        gPoolEnabled = false;
-        const uint32_t failed = gFailedCheckOuts;
-        if (gClashes) {
-            if (failed && !gClashes->chains.empty()) WriteClashReport();
-            ThMutexDestroy(gClashes->mutex);
-            delete gClashes;
-            gClashes = nullptr;
+        __atomic_store_n(&gPoolEnabled, 0, __ATOMIC_RELAXED);
+        const uint32_t failed = __atomic_load_n(&gFailedCheckOuts, __ATOMIC_RELAXED);
+        if (ClashList* clashes = ExchangeClashes(nullptr)) {
+            if (clashes->count) WriteClashReport(*clashes, failed);
+            delete clashes;
         }
         if (failed)
             DbgMsg(kDWarnInternal) << failed
@@ -127,22 +133,25 @@ DebugStream::DebugStream(const char* file, int32_t line, int32_t severity)
     PoolEntry* entry = CheckOutDebugStreamBuffer();
     m_slot = entry;
     m_text = entry ? entry->text : static_cast<char*>(std::malloc(kTextSize));
-    if (!m_text) std::abort();  // nothing can be reported any more
+    if (m_text) {
+        *m_text = 0;
+        m_end = m_text + kTextSize - 1;
+    } else {  // out of memory: the sink still learns file, line and severity
+        m_text = m_end = gNoText;
+    }
     m_position = m_text;
-    m_end = m_text + kTextSize - 1;
-    *m_position = 0;
 }
 
 DebugStream::~DebugStream() {
     DebugOutputDispatch(m_file, m_line, m_severity, m_hash, m_text, m_reserved);
     if (m_slot)
         __atomic_store_n(&static_cast<PoolEntry*>(m_slot)->inUse, 0, __ATOMIC_RELEASE);
-    else
+    else if (m_text != gNoText)
         std::free(m_text);
 }
 
 void DebugStream::AppendBytes(const char* begin, const char* end) {
-    if (!begin || !end || end <= begin) return;
+    if (!begin || !end || end <= begin || m_position == m_end) return;
     const size_t room = static_cast<size_t>(m_end - m_position), size = static_cast<size_t>(end - begin);
     const size_t count = size < room ? size : room;
     std::memcpy(m_position, begin, count);
@@ -213,14 +222,18 @@ bool DbgFmtCheckFormat(const char* format) {
     return conversions == 1;
 }
 
-void DbgFmtNum::Render(const char* format, ...) {
-    va_list arguments;
-    va_start(arguments, format);
+template <class T>
+static void Render(char (&text)[32], const char* format, T value) {
     if (DbgFmtCheckFormat(format))
-        std::vsnprintf(m_text, sizeof m_text, format, arguments);
+        std::snprintf(text, sizeof text, format, value);
     else
-        std::strcpy(m_text, "__DbgFmtType: Bad Format__");
-    va_end(arguments);
+        std::strcpy(text, "__DbgFmtType: Bad Format__");
+}
+void DbgFmtNum::RenderInteger(const char* format, long long value) {
+    Render(m_text, format, value);
+}
+void DbgFmtNum::RenderReal(const char* format, double value) {
+    Render(m_text, format, value);
 }
 void DbgFmtNum::Write(DebugStream& stream) const { stream << m_text; }
 

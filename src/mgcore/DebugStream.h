@@ -123,19 +123,24 @@ private:
     uint32_t m_code;
 };
 
-// A number through a printf format that holds exactly one conversion, which must fit the number's type.
+// A number through a printf format that holds exactly one conversion: of an integer of any length, or of a real.
 class DbgFmtNum : public DbgFmtToDebugStream {
 public:
     template <class T>
     DbgFmtNum(const char* format, T value) {
-        Render(format, value);
+        if constexpr (static_cast<T>(0.5) != static_cast<T>(0))
+            RenderReal(format, value);
+        else
+            RenderInteger(format, static_cast<long long>(value));  // "%x" and "%llx" both find all they read
     }
     void Write(DebugStream& stream) const final;
 
 private:
-    void Render(const char* format, ...);
+    void RenderInteger(const char* format, long long value);
+    void RenderReal(const char* format, double value);
     char m_text[32];
 };
+using DbgFmtHex = DbgFmtNum;
 
 bool DbgFmtCheckFormat(const char* format);  // true when the format holds exactly one conversion
 

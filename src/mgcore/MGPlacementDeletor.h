@@ -1,15 +1,5 @@
 // Objects that must outlive every service: built by placement in static storage, and destroyed, newest first, when the
-// memory manager stops.
-//
-//     static Thing* gThing;
-//     Thing* GetThing() {
-//         alignas(Thing) static char storage[sizeof(Thing)];
-//         if (!gThing) {
-//             gThing = new (storage) Thing;
-//             MGPlacementDeletor::Register(new MGPlacementDelete<Thing>(gThing));
-//         }
-//         return gThing;
-//     }
+// memory manager stops. MGSingleton makes them.
 #pragma once
 
 class MGPlacementDeletor {

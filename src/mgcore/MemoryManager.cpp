@@ -9,12 +9,13 @@
 
 #include <cstdlib>
 #include <cstring>
-#include <set>
+
+#include "mgcore/DebugStream.h"
 
 namespace {
 
 struct AlignRecord {
-    uint16_t alignment;
+    uint16_t alignment;  // 0 when it does not fit; such data moves with every resize
     uint16_t offset;
 };
 
@@ -32,17 +33,30 @@ struct Placement {
     bool operator==(const Placement&) const = default;
 };
 
-constexpr size_t kBlockHandles = 10000;
-struct MasterBlock {
-    uintptr_t handles[kBlockHandles];
+// Master pointers come in blocks that lie on multiples of their size, so that a handle's address names its block.
+constexpr size_t kMasterBlockSize = 1 << 17;
+
+// The addresses of all blocks, hashed; at most half of the slots are taken. Read without a lock: a slot is written
+// once, and an index that has become too small stays as it is for those who still read it.
+struct BlockIndex {
+    BlockIndex* older;
+    size_t count;
+    size_t slotCount;  // a power of two
+    uintptr_t slots[];
+
+    uintptr_t* Find(uintptr_t block) {  // the block's slot, or the empty one where it belongs
+        size_t i = block / kMasterBlockSize;
+        for (;; i++) {
+            uintptr_t* slot = &slots[i & (slotCount - 1)];
+            const uintptr_t held = __atomic_load_n(slot, __ATOMIC_ACQUIRE);
+            if (!held || held == block) return slot;
+        }
+    }
 };
 
-pthread_mutex_t gZoneMutex = PTHREAD_MUTEX_INITIALIZER;  // guards what follows
+pthread_mutex_t gZoneMutex = PTHREAD_MUTEX_INITIALIZER;  // guards the free chain, and the growth of the index
 uintptr_t gFirstFree;                                    // a free master pointer, or 0
-std::set<MasterBlock*>& MasterBlocks() {
-    static auto* blocks = new std::set<MasterBlock*>;
-    return *blocks;
-}
+BlockIndex* gIndex;
 
 class ZoneLock {
 public:
@@ -68,8 +82,8 @@ Placement Normalised(size_t alignment, size_t offset) {
         alignment = 8;
         offset = (offset + 4) / 4 * 4;
     }
-    if (alignment <= 8) return {8, offset % 8 ? offset : 8};
-    return {alignment, offset};
+    if (alignment <= 8) return {8, offset % 8 ? size_t{4} : 8};
+    return {alignment, offset % alignment};
 }
 
 bool HasAlignRecord(const Placement& place) { return place.alignment > 8 || (place.offset & 4); }
@@ -92,6 +106,7 @@ Placement PlacementOf(uint8_t* data) {
 
 // The data address of a new block; null when memory runs out or the size cannot be.
 uint8_t* NewBlock(size_t size, const Placement& place) {
+    if (place.alignment > SIZE_MAX / 16) return nullptr;  // what follows would wrap
     const size_t extra = place.alignment > 8 ? sizeof(HandleBlockHeader) + 4 + place.offset + 2 * place.alignment + 4
                                              : sizeof(HandleBlockHeader) + 12;
     if (size > SIZE_MAX / 2 - extra) return nullptr;
@@ -113,17 +128,40 @@ uint8_t* NewBlock(size_t size, const Placement& place) {
 
 uint64_t SizeOf(const uint8_t* data) { return HeaderOf(data)->size; }
 
+bool MakeRoomInIndexLocked() {
+    BlockIndex* old = gIndex;
+    if (old && old->count < old->slotCount / 2) return true;
+    const size_t slotCount = old ? old->slotCount * 2 : 64;
+    auto* index = static_cast<BlockIndex*>(std::calloc(1, sizeof(BlockIndex) + slotCount * sizeof(uintptr_t)));
+    if (!index) return false;
+    index->older = old;
+    index->slotCount = slotCount;
+    for (size_t i = 0; old && i < old->slotCount; i++) {
+        if (!old->slots[i]) continue;
+        *index->Find(old->slots[i]) = old->slots[i];
+        index->count++;
+    }
+    __atomic_store_n(&gIndex, index, __ATOMIC_RELEASE);
+    return true;
+}
+
+bool GrowMasterPointersLocked() {
+    if (!MakeRoomInIndexLocked()) return false;
+    auto* block = static_cast<uintptr_t*>(std::aligned_alloc(kMasterBlockSize, kMasterBlockSize));
+    if (!block) return false;
+    for (size_t i = kMasterBlockSize / sizeof *block; i-- > 0;) {  // the lowest address comes out first
+        block[i] = gFirstFree | 1;
+        gFirstFree = reinterpret_cast<uintptr_t>(&block[i]);
+    }
+    const uintptr_t address = reinterpret_cast<uintptr_t>(block);
+    __atomic_store_n(gIndex->Find(address), address, __ATOMIC_RELEASE);
+    gIndex->count++;
+    return true;
+}
+
 UHandle TakeMasterPointer() {
     ZoneLock lock;
-    if (!gFirstFree) {
-        auto* block = static_cast<MasterBlock*>(std::malloc(sizeof(MasterBlock)));
-        if (!block) return nullptr;
-        for (uintptr_t& handle : block->handles) {
-            handle = gFirstFree | 1;
-            gFirstFree = reinterpret_cast<uintptr_t>(&handle);
-        }
-        MasterBlocks().insert(block);
-    }
+    if (!gFirstFree && !GrowMasterPointersLocked()) return nullptr;
     uintptr_t* taken = reinterpret_cast<uintptr_t*>(gFirstFree);
     gFirstFree = *taken & ~uintptr_t{1};
     *taken = 0;
@@ -138,13 +176,14 @@ void ReturnMasterPointer(UHandle h) {
 }
 
 bool IsLive(UHandle h) {
-    if (!h || reinterpret_cast<uintptr_t>(h) % sizeof(uintptr_t)) return false;
-    ZoneLock lock;
-    auto next = MasterBlocks().upper_bound(reinterpret_cast<MasterBlock*>(h));
-    if (next == MasterBlocks().begin()) return false;
-    const MasterBlock* block = *--next;
-    const auto* word = reinterpret_cast<const uintptr_t*>(h);
-    return word < block->handles + kBlockHandles && *word && !(*word & 1);
+    const uintptr_t address = reinterpret_cast<uintptr_t>(h);
+    const uintptr_t block = address & ~(kMasterBlockSize - 1);
+    BlockIndex* index = __atomic_load_n(&gIndex, __ATOMIC_ACQUIRE);
+    if (!block || address % sizeof(uintptr_t) || !index) return false;
+    // Compared, not just tested: an empty slot may be taken by another block at this moment.
+    if (__atomic_load_n(index->Find(block), __ATOMIC_RELAXED) != block) return false;
+    const uintptr_t data = __atomic_load_n(reinterpret_cast<const uintptr_t*>(h), __ATOMIC_RELAXED);
+    return data && !(data & 1);
 }
 
 UHandle NewHandle(size_t size, const Placement& place, bool clear) {
@@ -164,9 +203,10 @@ MgErr Resize(UHandle h, size_t size, const Placement& place, bool clear) {
     if (!IsLive(h)) return kErrBadZone;
     uint8_t* old = *h;
     const size_t oldSize = SizeOf(old);
-    if (size == oldSize) return kErrNone;
+    const bool samePlacement = PlacementOf(old) == place;
+    if (size == oldSize && samePlacement) return kErrNone;
     uint8_t* data;
-    if (!HasAlignRecord(place) && PlacementOf(old) == place && size < SIZE_MAX / 2) {
+    if (!HasAlignRecord(place) && samePlacement && size < SIZE_MAX / 2) {
         // Nothing depends on where the block lies: the C library may grow it in place.
         void* block = std::realloc(BlockOf(old), (size + sizeof(HandleBlockHeader) + 7) & ~size_t{7});
         if (!block) return kErrNoMemory;
@@ -226,15 +266,19 @@ int64_t DSGetHandleSize(UHandle h) { return IsLive(h) ? static_cast<int64_t>(Siz
 MgErr DSCheckHandle(UHandle h) { return IsLive(h) ? kErrNone : kErrBadZone; }
 
 MgErr DSCopyHandle(UHandle* var, UHandle src) {
+    if (!src) return DSDisposeHandleVar(var);
+    if (src == *var) {
+        DbgMsg(kDWarnInternal) << "Should call DSHandToHand. This is a no-op";
+        return kErrNone;
+    }
     if (!IsLive(src)) return kErrBadZone;
     return DSSetHandleFromBytes(var, *src, SizeOf(*src));
 }
 
 MgErr DSHandToHand(UHandle* var) {
-    UHandle copy = nullptr;
-    const MgErr err = DSCopyHandle(&copy, *var);
-    if (!err) *var = copy;
-    return err;
+    UHandle source = *var;
+    *var = nullptr;  // also after a failure: the caller may free what var holds without losing the source
+    return DSCopyHandle(var, source);
 }
 
 UPtr DSNewPtr(size_t size) { return static_cast<UPtr>(std::malloc(size ? size : 1)); }

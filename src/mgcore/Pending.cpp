@@ -11,7 +11,6 @@
 #include "mgcore/PathManager.h"
 #include "mgcore/ResourceManager.h"
 #include "mgcore/ServiceRegistry.h"
-#include "mgcore/StringUtilsLocaleCache.h"
 #include "mgcore/ThEvent.h"
 #include "mgcore/ThMutex.h"
 #include "mgcore/ThThread.h"
@@ -39,7 +38,6 @@ PENDING_SERVICE(HardWaitBehavior)        // settings of short waits
 PENDING_SERVICE(OccurrenceManager)       // occurrences and their timer thread
 PENDING_SERVICE(PathManager)             // tree of path elements
 PENDING_SERVICE(ResourceManager)         // open resource files
-PENDING_SERVICE(StringUtilsLocaleCache)  // case tables of the locale
 PENDING_SERVICE(ThEvent)                 // events
 PENDING_SERVICE(ThMutex)                 // settings of mutexes
 PENDING_SERVICE(ThThread)                // engine threads

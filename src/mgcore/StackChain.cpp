@@ -10,14 +10,19 @@
 
 __attribute__((noinline)) uint64_t StackChain::Record(int32_t skip) {
     const int capacity = static_cast<int>(Capacity());
-    const int dropped = std::max(skip, 0) + 1;  // this function's own frame too
     m_count = 0;
-    if (dropped >= capacity) return 0;
-    void** scratch = static_cast<void**>(std::malloc(sizeof(void*) * (capacity + dropped)));
+    if (skip >= capacity - 2) return 0;
+    skip = std::max(skip, 0);
+    constexpr int kInner = 4;  // more than the frames that the capture itself can have
+    const int room = capacity + skip + kInner;
+    void** scratch = static_cast<void**>(std::malloc(sizeof(void*) * room));
     void** taken = scratch ? scratch : Addresses();  // without memory fewer addresses remain
-    const int kept = backtrace(taken, scratch ? capacity + dropped : capacity) - dropped;
+    const int count = backtrace(taken, scratch ? room : capacity);
+    // The caller's frame is known by its address: a sanitizer puts frames of its own before it.
+    const int caller = static_cast<int>(std::find(taken, taken + count, __builtin_return_address(0)) - taken);
+    const int kept = std::min(count - caller - skip, capacity);
     if (kept > 0) {
-        std::memmove(Addresses(), taken + dropped, sizeof(void*) * kept);
+        std::memmove(Addresses(), taken + caller + skip, sizeof(void*) * kept);
         m_count = kept;
     }
     std::free(scratch);

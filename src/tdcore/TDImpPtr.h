@@ -4,6 +4,8 @@
 
 #include "tdcore/TDImp.h"
 
+class FXP;
+
 class TDImpPtr : public TDCountedRef<TDImp> {
 public:
     using TDCountedRef::TDCountedRef;
@@ -150,6 +152,31 @@ public:
     MgErr ReserveElts(uint32_t count) const;
     TDImpPtr GetEltTDW() const;  // writable copies of an element
     TDImpPtr GetEltTDW(uint32_t index) const;
+
+    // Numbers; TDNumericImp.h says more. Of another type: false, 0, zero, or 42 from setters.
+    bool IsReal() const;
+    bool IsSigned() const;
+    uint32_t NumBits() const;
+    int32_t IntegerWordLength() const;
+    FXP RangeMin() const;
+    FXP RangeMax() const;
+    FXP RangeDelta() const;
+    void GetRange(double* least, double* most) const;
+    int32_t LsbExponent() const;
+    int32_t MsbExponent() const;
+    void SetZero(void* data) const;
+    bool ConvertTo(const void* source, const TDImpPtr& destinationType, void* destination, uint32_t options = 0) const;
+    bool ConvertFrom(const TDImpPtr& sourceType, const void* source, void* destination, uint32_t options = 0) const;
+    int32_t CompareValues(const void* a, const void* b) const;
+    int32_t DecimalExponent(const void* data) const;
+    uint32_t SignificantDigits() const;
+    TDUnitsImpPtr GetUnits() const;  // a new empty attribute when there is none, here and below
+    MgErr SetUnits(const TDUnitsImpPtr& units) const;
+    MgErr ClearUnits() const;
+    TDEnumImpPtr GetEnum() const;
+    TDEnumImpPtr GetCanonicalEnum() const;
+    MgErr SetEnum(const TDEnumImpPtr& enumAttr) const;
+    MgErr ClearEnum() const;
 
 private:
     int32_t VisitAndReplace(TDVisitProc visit, void* argument, TDDescendProc descend);

@@ -1,0 +1,35 @@
+/* Magic cookies: 32-bit references to records that live in a jar. A cookie whose record is gone is refused, even when
+ * its place in the jar holds another one. 0 is never a cookie. All functions may be called from any thread. */
+#ifndef QXRT_COOKIEMANAGER_H
+#define QXRT_COOKIEMANAGER_H
+
+#include "qxrt/MgTypes.h"
+
+typedef uint32_t MagicCookie;
+typedef struct JarRecord** MagicCookieJar;
+
+typedef struct {
+    int32_t cnt;
+    MagicCookie cookies[1];
+} CountedCookies;
+typedef CountedCookies** CountedCookieHandle;
+
+/* A jar keeps a copy of a fixed number of bytes for each cookie: 8, or what a big jar is made with. Null when memory
+ * runs out. */
+QX_EXPORT MagicCookieJar MCNewJar(void);
+QX_EXPORT MagicCookieJar MCNewBigJar(uint32_t infoSize);
+QX_EXPORT MgErr MCDisposeJar(MagicCookieJar jar);  /* the cookies left in it go too */
+
+QX_EXPORT MagicCookie MCNewCookie(MagicCookieJar jar, const void* info); /* 0 when the jar is full or memory runs out */
+/* These answer 1 for what is not a cookie of the jar. infoOut receives the record and may be null for disposing. */
+QX_EXPORT MgErr MCDisposeCookie(MagicCookieJar jar, MagicCookie cookie, void* infoOut);
+QX_EXPORT MgErr MCSetCookieInfo(MagicCookieJar jar, MagicCookie cookie, const void* info);
+QX_EXPORT MgErr MCGetCookieInfo(MagicCookieJar jar, MagicCookie cookie, void* infoOut);
+QX_EXPORT MgErr MCGetCookieInfoPtr(MagicCookieJar jar, MagicCookie cookie, void** ptrOut); /* valid until disposed */
+
+QX_EXPORT int32_t MCIsACookie(MagicCookieJar jar, MagicCookie cookie);
+QX_EXPORT MgErr MCJarSize(MagicCookieJar jar, uint32_t* countOut);
+QX_EXPORT MgErr MCGetCookieList(MagicCookieJar jar, CountedCookieHandle* var); /* makes or resizes the handle in var */
+QX_EXPORT MagicCookie MCGetCookieForInfo(MagicCookieJar jar, const void* info); /* the first with equal bytes, or 0 */
+
+#endif

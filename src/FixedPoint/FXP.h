@@ -1,0 +1,92 @@
+// Binary fixed-point numbers of up to 64 bits: a value with its own format. All operations are exact unless a rounding
+// mode says otherwise, and none allocates.
+//
+// value = bits * 2^(integer word length - word length). Signed bits are sign-extended to 64, unsigned ones have zeros
+// above the word length. The integer word length may be negative or larger than the word length.
+#pragma once
+#include "mgcore/MgTypes.h"
+
+enum class QuantizationMode : int32_t {
+    ShouldntQuantize = 0,  // the caller is sure that nothing is rounded
+    Truncate = 1,          // drops the low bits: toward minus infinity
+    RoundHalfUp = 2,       // a tie goes toward plus infinity
+    RoundHalfEven = 3,
+    RoundTowardZero = 4,
+    RoundTowardNegInf = 5,
+    RoundTowardPosInf = 6,
+};
+
+enum OverflowMode : int32_t {
+    kShouldntOverflow = 0,  // the caller is sure; saturates if it happens all the same
+    kWrap = 1,
+    kSaturate = 2,
+};
+
+class FXP {
+public:
+    static constexpr int32_t kMaxWordLength = 64;
+    static constexpr int32_t kMaxIntegerWordLength = 32767;  // that of the infinities
+
+    constexpr FXP() = default;  // zero
+    FXP(uint64_t bits, int32_t wordLength, int32_t integerWordLength, bool isSigned) {
+        Init(bits, wordLength, integerWordLength, isSigned);
+    }
+    void Init(uint64_t bits, int32_t wordLength, int32_t integerWordLength, bool isSigned);
+    void Validate() const;  // reports through the assertion hook what cannot be
+
+    static const FXP& Zero();
+    static const FXP& One();
+    static FXP FromInt64(int64_t value) { return FXP(static_cast<uint64_t>(value), 64, 64, true); }
+    static FXP FromDouble(double value);  // exact; infinities become the ends of the largest format, NaN zero
+
+    int32_t WordLength() const { return m_wl; }
+    int32_t IntegerWordLength() const { return m_iwl; }
+    bool IsSigned() const { return m_signed; }
+    uint64_t Bits() const { return m_bits; }
+    int64_t SignedBits() const { return static_cast<int64_t>(m_bits); }
+    bool IsNegative() const { return m_signed && SignedBits() < 0; }
+    bool IsZero() const { return m_bits == 0; }
+
+    FXP Minimized() const;  // the same value with the fewest bits
+    FXP MinOfFormat() const;
+    FXP MaxOfFormat() const;
+    FXP DeltaOfFormat() const;
+    double DeltaAsDouble() const;
+    double ToDouble() const;
+    int32_t Compare(const FXP& other) const;  // -1, 0 or 1
+
+    // In exactly the target format. Saturates to the bounds where they are given. *overflow tells what did not fit.
+    FXP Convert(int32_t wordLength, int32_t integerWordLength, bool isSigned, OverflowMode overflowMode,
+                QuantizationMode quantization, const FXP* lower = nullptr, const FXP* upper = nullptr,
+                bool* overflow = nullptr) const;
+
+    // The format of these results follows from their value.
+    FXP Negate() const;
+    FXP Abs() const;
+    FXP FractionalPart() const;  // with the value's sign
+    FXP Add(const FXP& other, QuantizationMode quantization) const;  // at most 64 significant bits
+    FXP Subtract(const FXP& other, QuantizationMode quantization) const;
+
+    // The smallest format for a range at a resolution. The word length may pass 64: the caller checks it.
+    static void FormatForRange(const FXP& minimum, const FXP& maximum, const FXP& delta, bool* isSigned,
+                               int32_t* wordLength, int32_t* integerWordLength, FXP* outMinimum = nullptr,
+                               FXP* outMaximum = nullptr, FXP* outDelta = nullptr);
+    static int32_t DecimalDigitsNeeded(int32_t wordLength, int32_t integerWordLength);  // to show every value exactly
+    // For a positive value: the least e with value <= 2^e and the greatest f with 2^f <= value.
+    void Log2Bounds(int32_t* e, int32_t* f) const;
+
+    using AssertHook = void (*)(const char* file, int32_t line, const char* expression, const char* message);
+    static void SetAssertHook(AssertHook hook);  // null: checks are silent. They never change a result
+
+private:
+    int64_t LsbExponent() const { return int64_t{m_iwl} - m_wl; }
+    uint64_t Magnitude() const { return IsNegative() ? -m_bits : m_bits; }
+    static FXP FromMagnitude(bool negative, uint64_t magnitude, int64_t lsbExponent);
+    static FXP PowerOfTwo(int32_t exponent) { return FXP(1, 1, exponent + 1, false); }
+    FXP Sum(const FXP& other, bool subtract, QuantizationMode quantization) const;
+
+    int32_t m_wl = 1;
+    int32_t m_iwl = 1;
+    bool m_signed = false;
+    uint64_t m_bits = 0;
+};
