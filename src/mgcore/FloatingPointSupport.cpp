@@ -4,11 +4,52 @@
 // significand is stored as it is.
 #include "mgcore/FloatingPointSupport.h"
 
+#include <cmath>
 #include <cstring>
+#include <limits>
+
+#include "mgcore/Numerics.h"
 
 namespace {
+
 constexpr uint64_t kIntegerBit = uint64_t{1} << 63;
 constexpr uint16_t kExponentMask = 0x7FFF;
+
+template <class T>
+long double Load(const uint8_t* from) {
+    T value;
+    std::memcpy(&value, from, sizeof value);
+    return value;
+}
+template <>
+long double Load<long double>(const uint8_t* from) {
+    long double value = 0;
+    std::memcpy(&value, from, kExtendedSize);
+    return value;
+}
+
+template <class T>
+void Store(long double number, uint8_t* to) {
+    const T value = static_cast<T>(number);
+    std::memcpy(to, &value, sizeof value);
+}
+template <>
+void Store<long double>(long double number, uint8_t* to) {
+    std::memcpy(to, &number, kExtendedSize);
+}
+
+// An extended value holds every 64-bit integer, so the bounds are exact.
+template <class T>
+bool StoreInteger(long double number, uint8_t* to) {
+    using Limits = std::numeric_limits<T>;
+    const long double rounded = std::rint(number);
+    const bool below = rounded < static_cast<long double>(Limits::min());
+    const bool fits = !below && rounded <= static_cast<long double>(Limits::max());  // false for NaN
+    const T value = fits ? static_cast<T>(rounded) : below ? Limits::min() : Limits::max();
+    std::memcpy(to, &value, sizeof value);
+    return fits;
+}
+
 }  // namespace
 
 void FlattenExtended(const void* value, void* stored) {
@@ -39,4 +80,47 @@ void UnflattenExtended(const void* stored, void* value) {
     if (signExponent & kExponentMask) significand |= kIntegerBit;  // -0 and negative denormals have none
     std::memcpy(to, &significand, 8);
     std::memcpy(to + 8, &signExponent, 2);
+}
+
+ExtendedPair LoadNumeric(int32_t typeCode, const void* value) {
+    const auto* from = static_cast<const uint8_t*>(value);
+    switch (typeCode & 15) {
+        case kNumI8: return {Load<int8_t>(from), 0};
+        case kNumI16: return {Load<int16_t>(from), 0};
+        case kNumI32: return {Load<int32_t>(from), 0};
+        case kNumI64: return {Load<int64_t>(from), 0};
+        case kNumU8: return {Load<uint8_t>(from), 0};
+        case kNumU16: return {Load<uint16_t>(from), 0};
+        case kNumU32: return {Load<uint32_t>(from), 0};
+        case kNumU64: return {Load<uint64_t>(from), 0};
+        case kNumSingle: return {Load<float>(from), 0};
+        case kNumDouble: return {Load<double>(from), 0};
+        case kNumExtended: return {Load<long double>(from), 0};
+        case kNumComplexSingle: return {Load<float>(from), Load<float>(from + 4)};
+        case kNumComplexDouble: return {Load<double>(from), Load<double>(from + 8)};
+        case kNumComplexExtended: return {Load<long double>(from), Load<long double>(from + kExtendedSize)};
+    }
+    return {0, 0};
+}
+
+int32_t StoreNumeric(int32_t typeCode, const ExtendedPair& number, void* value) {
+    auto* to = static_cast<uint8_t*>(value);
+    const auto& [re, im] = number;
+    switch (typeCode & 15) {
+        case kNumI8: StoreInteger<int8_t>(re, to); return 1;
+        case kNumI16: StoreInteger<int16_t>(re, to); return 1;
+        case kNumI32: StoreInteger<int32_t>(re, to); return 1;
+        case kNumI64: StoreInteger<int64_t>(re, to); return 1;
+        case kNumU8: return StoreInteger<uint8_t>(re, to);
+        case kNumU16: return StoreInteger<uint16_t>(re, to);
+        case kNumU32: StoreInteger<uint32_t>(re, to); return 1;
+        case kNumU64: StoreInteger<uint64_t>(re, to); return 1;
+        case kNumSingle: Store<float>(re, to); return 1;
+        case kNumDouble: Store<double>(re, to); return 1;
+        case kNumExtended: Store<long double>(re, to); return 1;
+        case kNumComplexSingle: Store<float>(re, to), Store<float>(im, to + 4); return 1;
+        case kNumComplexDouble: Store<double>(re, to), Store<double>(im, to + 8); return 1;
+        case kNumComplexExtended: Store<long double>(re, to), Store<long double>(im, to + kExtendedSize); return 1;
+    }
+    return 0;
 }

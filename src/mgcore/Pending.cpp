@@ -10,7 +10,6 @@
 #include "mgcore/PathManager.h"
 #include "mgcore/ResourceManager.h"
 #include "mgcore/ServiceRegistry.h"
-#include "mgcore/StringUtilsLocaleCache.h"
 #include "mgcore/TrackedMallocFree.h"
 #include "mgcore/UnixUserUtil.h"
 #include "mgcore/X87.h"
@@ -34,7 +33,6 @@ PENDING_SERVICE(FloatingPointConstants)  // infinities and NaN
 PENDING_SERVICE(OccurrenceManager)       // occurrences and their timer thread
 PENDING_SERVICE(PathManager)             // tree of path elements
 PENDING_SERVICE(ResourceManager)         // open resource files
-PENDING_SERVICE(StringUtilsLocaleCache)  // case tables of the locale
 PENDING_SERVICE(TrackedMallocFree)       // counted allocation
 PENDING_SERVICE(UnixUserUtil)            // users and groups
 

@@ -1,8 +1,51 @@
 #include "mgcore/Time.h"
 
-TEST(TimeTest, ATickBehindTheWrapIsLater) {
+TEST(TimeTest, LaterTicksCompareGreaterAcrossTheWrap) {
     EXPECT_EQ(10, MillisecCmp(5, 4294967291u));
     EXPECT_EQ(-10, MillisecCmp(4294967291u, 5));
-    const uint32_t before = MilliSecs();
-    EXPECT_GE(MillisecCmp(MilliSecs(), before), 0);
+}
+
+TEST(TimeTest, TimeStampsCountFrom1904) {
+    int64_t seconds = 0;
+    TToStd(&seconds);
+    EXPECT_EQ(2082844800, seconds);
+    StdToT(&seconds);
+    EXPECT_EQ(0, seconds);
+
+    const struct { uint64_t ticks; int64_t seconds; uint64_t fraction; } cases[] = {
+        {95616288000000000, 0, 0},
+        {95616288000000000 + 25000000, 2, uint64_t{1} << 63},
+        {95616288000000000 - 2500000, -1, uint64_t{3} << 62},
+    };
+    for (const auto& c : cases) {
+        ATime128 t;
+        ATime128FromFileTime(&t, static_cast<uint32_t>(c.ticks >> 32), static_cast<uint32_t>(c.ticks));
+        EXPECT_EQ(c.seconds, t.seconds);
+        EXPECT_EQ(c.fraction, t.fraction);
+    }
+    ATime128 now;
+    GetCurrentATime128(&now);
+    EXPECT_GT(now.seconds, int64_t{2082844800} + 1700000000);
+    EXPECT_LT(ATime128FractionToDouble(&now), 1.0);
+}
+
+TEST(TimeTest, ElapsedTimesCarryAndBorrow) {
+    const ElapsedTimeSpec a{2, 100}, b{1, 200};
+    ElapsedTimeSpec sum{0, 600000000}, difference;
+    const ElapsedTimeSpec more{0, 400000000};
+    EXPECT_EQ(1u, ElapsedSum(&sum, &more, &sum));
+    EXPECT_EQ(0, sum.nanoseconds);
+    ElapsedDiff(&a, &b, &difference);
+    EXPECT_EQ(0u, difference.seconds);
+    EXPECT_EQ(999999900, difference.nanoseconds);
+    ElapsedDiff(&b, &a, &difference);
+    EXPECT_DOUBLE_EQ(-0.9999999, ElapsedToSeconds(&difference)) << "a difference and its opposite are equally long";
+    EXPECT_EQ(1, ElapsedCompare(&a, &b));
+
+    PackedElapsedTime start, end;
+    PackedElapsedNow(&start);
+    PackedElapsedInit(&end, 1);
+    PackedElapsedSub(&end, &start);
+    EXPECT_GE(PackedElapsedToSeconds(&end), 0);
+    EXPECT_LT(PackedElapsedToSeconds(&end), 60);
 }

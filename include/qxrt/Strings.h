@@ -1,0 +1,139 @@
+/* Text: C strings, short strings (PStr), long strings in handles (LStrHandle), lists of them, and the formatter.
+ *
+ * Text is bytes. Comparisons answer a negative number, zero or a positive one; bytes compare unsigned, and of two texts
+ * that agree as far as the shorter one goes, the shorter sorts first. The Case forms fold with ToLower, which follows
+ * the C library's current locale. */
+#ifndef QXRT_STRINGS_H
+#define QXRT_STRINGS_H
+
+#include <stdarg.h>
+
+#include "qxrt/MgTypes.h"
+
+/* Character classes; they look at the low byte of c. */
+QX_EXPORT int32_t IsDigit(int32_t c); /* '0' to '9' only */
+QX_EXPORT int32_t IsAlpha(int32_t c);
+QX_EXPORT int32_t IsPunct(int32_t c);
+QX_EXPORT int32_t IsLower(int32_t c);
+QX_EXPORT int32_t IsUpper(int32_t c);
+QX_EXPORT int32_t ToLower(int32_t c);
+QX_EXPORT int32_t ToUpper(int32_t c);
+QX_EXPORT int32_t HexChar(int32_t v); /* upper-case digit of the low four bits */
+
+/* C strings */
+QX_EXPORT uint32_t StrLen(const char* s);
+QX_EXPORT char* StrCpy(char* dst, const char* src);
+QX_EXPORT uint32_t StrCat(char* dst, const char* src);                /* returns the new length */
+QX_EXPORT char* StrNCpy(char* dst, const char* src, int32_t n);       /* fills up with zeros; no terminator when full */
+QX_EXPORT int32_t StrCmp(const char* a, const char* b);
+QX_EXPORT int32_t StrEqual(const char* a, const char* b);
+QX_EXPORT int32_t StrCaseCmp(const char* a, const char* b);
+QX_EXPORT int32_t StrNCmp(const char* a, const char* b, int32_t n);
+QX_EXPORT int32_t StrNEqual(const char* a, const char* b, int32_t n);
+QX_EXPORT int32_t StrNCaseCmp(const char* a, const char* b, int32_t n);
+QX_EXPORT int32_t StrNCaseEqual(const char* a, const char* b, int32_t n);
+QX_EXPORT char* StrFindChar(const char* s, int32_t c);                /* null when there is none */
+QX_EXPORT int32_t StrCaseFindSkipBlanks(const char* hay, const char* needle); /* whether; skips hay's blanks and tabs */
+QX_EXPORT void StrToUpper(char* s, int32_t n);                        /* the first n bytes, in place */
+QX_EXPORT void StrToLower(char* s, int32_t n);
+QX_EXPORT int32_t MBNextCharIndex(const char* s, int32_t i);          /* in the locale's encoding */
+/* Index after the character whose lead byte is s[i]; 1675 for a byte that leads none. */
+QX_EXPORT MgErr UTF8CharEnd(const char* s, int32_t i, int32_t* out);
+QX_EXPORT MgErr UTF8CountChars(const char* s, int32_t start, int32_t end, int32_t* count);
+
+/* Short strings. What would exceed 255 bytes is cut. */
+QX_EXPORT PStr PStrCpy(PStr dst, ConstPStr src);
+QX_EXPORT PStr PStrNCpy(PStr dst, ConstPStr src, int32_t n);          /* n: size of dst, length byte included */
+QX_EXPORT int32_t PStrCat(PStr dst, ConstPStr src);                   /* returns the new length */
+QX_EXPORT int32_t PStrCmp(ConstPStr a, ConstPStr b);
+QX_EXPORT int32_t PStrCaseCmp(ConstPStr a, ConstPStr b);
+QX_EXPORT int32_t PPStrCmp(const ConstPStr* a, const ConstPStr* b);   /* for sorting pointers */
+QX_EXPORT int32_t PPStrCaseCmp(const ConstPStr* a, const ConstPStr* b);
+QX_EXPORT int32_t PStrEqual(ConstPStr a, ConstPStr b);
+QX_EXPORT int32_t PStrCaseEqual(ConstPStr a, ConstPStr b);
+QX_EXPORT int32_t PToCStr(ConstPStr src, char* dst);                  /* returns the length */
+QX_EXPORT int32_t CToPStr(const char* src, PStr dst);                 /* returns the length */
+QX_EXPORT PStr PStrDup(ConstPStr src);                                /* a pointer block; null for null or no memory */
+QX_EXPORT void PStrNulTerminate(PStr p);                              /* p has 256 bytes; the 255th text byte gives way */
+QX_EXPORT void PStrNulTerminateIfRoom(PStr p);
+/* Splits at the first separator that no backslash escapes; 1 when there is one. */
+QX_EXPORT int32_t PStrSplitEscaped(ConstPStr src, int32_t separator, PStr first, PStr rest);
+QX_EXPORT int32_t PStrCaseFind(ConstPStr hay, int32_t start, ConstPStr needle); /* index after the match, or -1 */
+QX_EXPORT int32_t PStrCaseEndsWith(ConstPStr p, const char* suffix);  /* suffix in lower case */
+/* Whether something was replaced. A result above 255 bytes leaves out empty and answers 0. */
+QX_EXPORT int32_t PStrReplaceAll(PStr out, ConstPStr in, const char* find, const char* replacement);
+QX_EXPORT uint32_t PStrHash(ConstPStr p, int32_t upper);              /* the ELF hash, of the upper-case text if upper */
+
+/* Packed lists: a signed 32-bit count, then short strings back to back. Indices are clamped to the list. */
+typedef struct {
+    int32_t cnt;
+    uint8_t str[1];
+} CPStr;
+typedef CPStr** CPStrHandle;
+typedef int32_t (*PStrCompareProc)(ConstPStr a, ConstPStr b);
+
+QX_EXPORT int32_t CPStrSize(const CPStr* list);                       /* bytes */
+QX_EXPORT PStr CPStrIndex(CPStrHandle h, int32_t i);                  /* valid until the list changes */
+QX_EXPORT MgErr CPStrInsert(CPStrHandle h, ConstPStr p, int32_t i);
+QX_EXPORT MgErr CPStrInsertEfficient(CPStrHandle h, ConstPStr p, int32_t i, int32_t exact); /* not exact: only grows */
+QX_EXPORT void CPStrRemove(CPStrHandle h, int32_t i);
+QX_EXPORT MgErr CPStrReplace(CPStrHandle h, ConstPStr p, int32_t i);
+QX_EXPORT int32_t CPStrCmp(const CPStr* a, const CPStr* b);
+QX_EXPORT int32_t CPStrEqual(const CPStr* a, const CPStr* b);
+QX_EXPORT int32_t CPStrFind(CPStrHandle h, ConstPStr p, PStrCompareProc compare); /* index or -1 */
+QX_EXPORT MgErr CPStrClear(CPStrHandle h);
+QX_EXPORT MgErr CPStrSetEmptyCount(CPStrHandle* var, int32_t n);      /* n empty strings */
+
+/* The same for long strings: each element is a 32-bit length and the bytes, filled up to a multiple of four. */
+typedef struct {
+    int32_t cnt;
+    uint8_t str[4];
+} CLStr;
+QX_EXPORT LStrPtr CLStrIndex(CLStr* list, int32_t i);
+
+/* Long strings. A null record or handle is the empty string. */
+QX_EXPORT int32_t LStrCmp(const LStr* a, const LStr* b);
+QX_EXPORT int32_t LStrCaseCmp(const LStr* a, const LStr* b);
+QX_EXPORT int32_t LHStrCmp(LStrHandle a, LStrHandle b);
+QX_EXPORT int32_t LHStrCaseCmp(LStrHandle a, LStrHandle b);
+QX_EXPORT int32_t LHStrEqual(LStrHandle a, LStrHandle b);
+QX_EXPORT int32_t PtrLenStrCmp(const uint8_t* p, int32_t plen, const uint8_t* q, int32_t qlen);
+QX_EXPORT int32_t PtrLenStrCaseCmp(const uint8_t* p, int32_t plen, const uint8_t* q, int32_t qlen);
+QX_EXPORT int32_t PStrLStrCaseCmp(ConstPStr p, const LStr* l);
+
+QX_EXPORT int32_t LToCStr(const LStr* l, char* dst);                  /* no limit; returns the count */
+QX_EXPORT int32_t LToCStrN(const LStr* l, char* dst, int32_t size);   /* returns the number of bytes copied */
+QX_EXPORT MgErr LToCStrNoNul(const LStr* l, char* dst, int32_t size, int32_t* outLen); /* 124: the text has a NUL */
+QX_EXPORT int32_t CStrToLStr(const char* c, LStrPtr l);
+QX_EXPORT int32_t LToPStr(const LStr* l, PStr p);
+QX_EXPORT int32_t PToLStr(ConstPStr p, LStrPtr l);
+/* These make, resize or (for an empty text) dispose the variable's handle. */
+QX_EXPORT MgErr LStrFromPtr(LStrHandle* var, int32_t n, const void* ptr);
+QX_EXPORT MgErr PToLHStr(ConstPStr p, LStrHandle* var);
+QX_EXPORT MgErr CToLHStr(const char* c, LStrHandle* var);
+QX_EXPORT void LStrToLower(LStrHandle h);
+QX_EXPORT void LStrToUpper(LStrHandle h);
+
+/* Growing. Those that take a handle need one. 2 when the text would pass 2147483647 bytes; it is unchanged then. */
+QX_EXPORT MgErr LHStrAppendLStrEfficient(LStrHandle h, const LStr* l); /* leaves room in the handle alone */
+QX_EXPORT MgErr LHStrAppendLStr(LStrHandle h, const LStr* l);
+QX_EXPORT MgErr LHStrAppendPStr(LStrHandle* var, ConstPStr p);
+QX_EXPORT MgErr LHStrAppendCStr(LStrHandle* var, const char* c);
+QX_EXPORT MgErr LHStrAppendChar(LStrHandle h, int32_t c);
+QX_EXPORT MgErr LHStrPrependCStr(LStrHandle* var, const char* c);     /* does nothing to a null handle */
+QX_EXPORT MgErr LHStrAppendNul(LStrHandle h);                         /* the NUL counts as text */
+
+/* Arrays of long strings; the array owns its elements, which may be null. */
+typedef struct {
+    int32_t cnt;
+    int32_t padding;
+    LStrHandle elt[1];
+} LStrArray;
+typedef LStrArray** LStrArrayHandle;
+
+QX_EXPORT MgErr LStrArraySetSize(LStrArrayHandle* var, int32_t n);    /* 0 disposes the array */
+QX_EXPORT MgErr CPStrToLStrArray(CPStrHandle list, LStrArrayHandle* var);
+QX_EXPORT MgErr CPStrToLStrArrayN(CPStrHandle list, int32_t n, LStrArrayHandle* var);
+QX_EXPORT MgErr LStrArrayToCPStr(const LStrArrayHandle* var, int32_t n, CPStrHandle* list);
+
+#endif

@@ -1,0 +1,55 @@
+/* The engine's clocks: a millisecond tick, time stamps, and elapsed times for measuring. */
+#ifndef QXRT_TIME_H
+#define QXRT_TIME_H
+
+#include "qxrt/MgTypes.h"
+
+/* Monotonic, and it wraps every 49.7 days, so that only differences mean something. */
+QX_EXPORT uint32_t MilliSecs(void);
+QX_EXPORT int32_t MillisecCmp(uint32_t a, uint32_t b); /* above 0: a is later */
+
+/* Seconds since 1904-01-01 00:00:00 UTC as one signed 128-bit number in units of 2^-64 seconds. */
+typedef struct {
+    uint64_t fraction;
+    int64_t seconds;
+} ATime128;
+
+QX_EXPORT void GetCurrentATime128(ATime128* out);
+QX_EXPORT void TToStd(int64_t* seconds); /* since 1970 -> since 1904 */
+QX_EXPORT void StdToT(int64_t* seconds); /* since 1904 -> since 1970 */
+/* Any of the out-pointers may be null. */
+QX_EXPORT void ATime128GetWords(const ATime128* t, uint32_t* secondsHigh, uint32_t* secondsLow, uint32_t* fractionHigh,
+                                uint32_t* fractionLow);
+QX_EXPORT int64_t ATime128GetSeconds(const ATime128* t);
+QX_EXPORT uint64_t ATime128GetFraction(const ATime128* t);
+QX_EXPORT void ATime128SetSeconds(ATime128* t, int64_t seconds);
+QX_EXPORT void ATime128SetFraction(ATime128* t, uint64_t fraction);
+QX_EXPORT double ATime128SecondsToDouble(const ATime128* t);  /* the whole seconds alone */
+QX_EXPORT double ATime128FractionToDouble(const ATime128* t); /* the fraction alone, 0 to 1 */
+QX_EXPORT void ATime128FromFileTime(ATime128* out, uint32_t high, uint32_t low); /* 100 ns ticks since 1601-01-01 */
+
+/* Seconds since the library was loaded, from the monotonic clock. */
+typedef struct {
+    uint32_t seconds;
+    int32_t nanoseconds; /* 0 to 999999999 */
+} ElapsedTimeSpec;
+
+QX_EXPORT void ElapsedNow(ElapsedTimeSpec* out);
+QX_EXPORT void ElapsedDiff(const ElapsedTimeSpec* a, const ElapsedTimeSpec* b, ElapsedTimeSpec* out);    /* a - b */
+QX_EXPORT uint32_t ElapsedSum(const ElapsedTimeSpec* a, const ElapsedTimeSpec* b, ElapsedTimeSpec* out); /* its seconds */
+QX_EXPORT double ElapsedToSeconds(const ElapsedTimeSpec* t);
+QX_EXPORT void ElapsedClear(ElapsedTimeSpec* t);
+QX_EXPORT int32_t ElapsedCompare(const ElapsedTimeSpec* a, const ElapsedTimeSpec* b); /* -1, 0 or 1 */
+
+/* The same in one word: seconds in the high 32 bits, nanoseconds in the low ones. */
+typedef uint64_t PackedElapsedTime;
+
+QX_EXPORT void PackedElapsedNow(PackedElapsedTime* out);
+QX_EXPORT void PackedElapsedInit(PackedElapsedTime* out, int32_t mode); /* 1: now; else zero */
+QX_EXPORT void PackedElapsedClear(PackedElapsedTime* t);
+QX_EXPORT void PackedElapsedCopy(PackedElapsedTime* out, const PackedElapsedTime* in);
+QX_EXPORT void PackedElapsedAdd(PackedElapsedTime* a, const PackedElapsedTime* b);
+QX_EXPORT void PackedElapsedSub(PackedElapsedTime* a, const PackedElapsedTime* b);
+QX_EXPORT double PackedElapsedToSeconds(const PackedElapsedTime* t);
+
+#endif

@@ -1,0 +1,61 @@
+#include "mgcore/Numerics.h"
+
+#include <cstring>
+
+#include "mgcore/DebugStream.h"
+#include "mgcore/FloatingPointSupport.h"
+
+namespace {
+
+constexpr int32_t kLastNumericCode = 30;
+
+constexpr struct {
+    uint8_t size;
+    uint8_t numberClass;
+} kNumTypes[16] = {
+    {0, kNumClassNone},     {1, kNumClassSigned},    {2, kNumClassSigned},    {4, kNumClassSigned},
+    {8, kNumClassSigned},   {1, kNumClassUnsigned},  {2, kNumClassUnsigned},  {4, kNumClassUnsigned},
+    {8, kNumClassUnsigned}, {4, kNumClassReal},      {8, kNumClassReal},      {10, kNumClassReal},
+    {8, kNumClassComplex},  {16, kNumClassComplex},  {20, kNumClassComplex},  {0, kNumClassNone},
+};
+
+bool IsInteger(int32_t code) { return NumTypeClass(code) <= kNumClassUnsigned; }
+
+// Sign- or zero-extended to 64 bits.
+uint64_t LoadInteger(int32_t code, const void* from) {
+    uint64_t value = 0;
+    const int32_t size = NumTypeSize(code);
+    std::memcpy(&value, from, size);
+    const int32_t unused = 64 - 8 * size;
+    if (NumTypeClass(code) != kNumClassSigned) return value;
+    return static_cast<uint64_t>(static_cast<int64_t>(value << unused) >> unused);
+}
+
+}  // namespace
+
+int32_t NumTypeSize(int32_t code) { return kNumTypes[code & 15].size; }
+int32_t NumTypeClass(int32_t code) { return kNumTypes[code & 15].numberClass; }
+
+void ConvertNum(int32_t srcCode, const void* src, int32_t dstCode, void* dst) {
+    const auto isNumeric = [](int32_t code) { return code > 0 && code <= kLastNumericCode; };
+    if (!isNumeric(srcCode) || !isNumeric(dstCode)) DbgMsg(kDAbort) << "ConvertNum called with non-numeric";
+    if (!src || !dst) {
+        DbgMsg(kDAbort) << "ConvertNum called with Empty Data";
+        return;
+    }
+    if (IsInteger(srcCode) && IsInteger(dstCode)) {
+        const uint64_t value = LoadInteger(srcCode, src);
+        std::memcpy(dst, &value, NumTypeSize(dstCode));
+    } else {
+        StoreNumeric(dstCode, LoadNumeric(srcCode, src), dst);
+    }
+}
+
+int32_t Min(int32_t a, int32_t b) { return a < b ? a : b; }
+int32_t Max(int32_t a, int32_t b) { return a > b ? a : b; }
+int32_t Abs(int32_t a) { return a < 0 ? static_cast<int32_t>(0u - static_cast<uint32_t>(a)) : a; }
+
+int32_t NonNegativeMod(int32_t a, int32_t b) {
+    const int64_t rest = int64_t{a} % b;  // 32 bits would trap on the most negative number and -1
+    return static_cast<int32_t>(rest < 0 ? rest + (b < 0 ? -int64_t{b} : b) : rest);
+}

@@ -1,0 +1,72 @@
+// Standard strings beside the engine's own kinds of text, and the encodings: that of the process's locale ("system"),
+// UTF-8, and wide text (UTF-32).
+//
+// The Safe forms answer 1 for a null destination and 2 when memory runs out; the others throw std::bad_alloc.
+#pragma once
+#include <string>
+#include <vector>
+
+#include "mgcore/MgTypes.h"
+
+const std::string& GetEmptyStdString();
+
+std::string PStrToStdString(ConstPStr text);
+void PStrToStdStringAssign(ConstPStr text, std::string* out);
+MgErr PStrToStdStringSafe(ConstPStr text, std::string* out);
+PStr StdStringToPStr(const std::string& text, PStr out);  // the first 255 bytes; returns out
+MgErr StdStringToPStrChecked(const std::string& text, PStr out);  // 1 for a null buffer
+inline PStr PStrFromStdString(const std::string& text, PStr out) { return StdStringToPStr(text, out); }
+
+std::string LStrToStdString(const LStr* text);  // a null record or handle gives an empty string
+std::string LStrHandleToStdString(LStrHandle text);
+void LStrHandleToStdStringAssign(LStrHandle text, std::string* out);
+MgErr LStrHandleToStdStringSafe(LStrHandle text, std::string* out, bool dispose = false);  // dispose: the handle, too
+LStrHandle StdStringToLStrHandle(const std::string& text);  // new and the caller's; null when memory runs out
+void StdStringToLStrHandleAssign(const std::string& text, LStrHandle* var);
+MgErr StdStringToLStrHandleSafe(const std::string& text, LStrHandle* var);
+
+MgErr StdStringAssignCStrSafe(std::string* out, const char* text);  // 1 for a null text as well
+MgErr StdStringAppendCStrSafe(std::string* out, const char* text);
+
+// How narrow text is to be read.
+enum NarrowEncoding : int32_t { kSystemText = 0, kUTF8Text = 1, kUTF8TextIfValid = 2 };
+
+std::string WStringToStdString(const std::wstring& text);  // to the system's; empty when the locale cannot hold it
+MgErr WStringToPStr(const std::wstring& text, PStr out);
+MgErr WStringToLStrHandle(const std::wstring& text, LStrHandle* var);
+std::wstring StdStringToWString(const std::string& text, int32_t encoding);  // empty when it is not valid
+std::wstring LStrHandleToWString(LStrHandle text, int32_t encoding);
+std::wstring PStrToWString(ConstPStr text, int32_t encoding);
+std::wstring UTF8ToWString(const std::string& text);
+std::string WStringToUTF8(const std::wstring& text);
+std::string StdStringToSystem(const std::string& text, int32_t encoding);
+void SystemStdStringToUTF8(const std::string& text, std::string* out);
+
+// Converts with iconv. 1 when the text is not valid, 2 when there is no such conversion; out is empty then.
+MgErr ConvertEncoding(const char* from, const char* to, const void* text, size_t size, std::string* out);
+
+enum UTF8Validity : int32_t { kPlainASCII = 0, kValidUTF8 = 1, kInvalidUTF8 = 2 };
+int32_t ValidateUTF8(const void* bytes, size_t length);
+bool IsValidUTF8(const std::string& text);
+
+// Cases through the table of the locale's cache.
+int32_t StdStringCaseCmp(const std::string& a, const std::string& b);  // -1, 0 or 1
+int32_t StdStringCaseCmp(const std::wstring& a, const std::wstring& b);
+bool StdStringCaseEqual(const std::string& a, const std::string& b);
+bool BytesCaseEqual(const void* a, size_t aLength, const void* b, size_t bLength);
+void StdStringToLower(std::string* text);
+uint32_t TextHash(const char* text, bool upper);  // the ELF hash with signed bytes, up to the NUL
+uint32_t TextHash(const std::string& text, bool upper);
+
+bool StdStringStartsWith(const std::string& text, const std::string& start);
+bool StdStringEndsWith(const std::string& text, const std::string& end);
+bool IsQuotedString(const std::string& text);  // in double or in single quotes
+enum TrimFlags : int32_t { kTrimLeading = 1, kTrimTrailing = 2, kTrimBoth = 3 };
+void StdStringTrim(std::string* text, const char* characters, int32_t flags);
+void TrimBlanks(std::string* text, int32_t flags = kTrimBoth);  // blanks and tabs
+enum SplitMode : int32_t { kKeepEmptyPieces = 0, kDropEmptyPieces = 1 };
+void SplitString(const std::string& text, const char* delimiters, std::vector<std::string>* pieces, int32_t mode);
+void JoinStrings(const std::vector<std::string>& pieces, const std::string& separator, std::string* out);
+// Where the next occurrence begins after the replacement, or -1. An empty find replaces nothing, here and below.
+int64_t StdStringReplaceFirst(std::string* text, const std::string& find, const std::string& replacement);
+void StdStringReplaceAll(std::string* text, const std::string& find, const std::string& replacement);

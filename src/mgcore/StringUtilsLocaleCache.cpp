@@ -1,0 +1,30 @@
+#include "mgcore/StringUtilsLocaleCache.h"
+
+#include <cctype>
+
+#include "mgcore/ServiceRegistry.h"
+
+static constexpr CaseTables TablesOfCLocale() {
+    CaseTables tables{};
+    for (int i = 0; i < 256; i++) {
+        tables.lower[i] = static_cast<uint8_t>(i >= 'A' && i <= 'Z' ? i + 'a' - 'A' : i);
+        tables.upper[i] = static_cast<uint8_t>(i >= 'a' && i <= 'z' ? i + 'A' - 'a' : i);
+    }
+    return tables;
+}
+constinit CaseTables gCaseTables = TablesOfCLocale();
+
+namespace {
+class StringUtilsLocaleCache_Service final : public RefcountedServiceObject_T<StringUtilsLocaleCache_Service> {
+    const char* GetName() const override { return "StringUtilsLocaleCache"; }
+    MgErr Initialize() override {
+        for (int i = 0; i < 256; i++) {
+            gCaseTables.lower[i] = static_cast<uint8_t>(tolower(static_cast<int8_t>(i)));
+            gCaseTables.upper[i] = static_cast<uint8_t>(toupper(static_cast<int8_t>(i)));
+        }
+        return kErrNone;
+    }
+};
+}  // namespace
+
+IServiceObject* GetStringUtilsLocaleCacheService() { return StringUtilsLocaleCache_Service::Instance(); }

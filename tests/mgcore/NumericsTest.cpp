@@ -1,0 +1,68 @@
+#include "mgcore/Numerics.h"
+
+#include <cmath>
+#include <complex>
+#include <cstring>
+
+#include "DebugCapture.h"
+
+namespace {
+
+template <class To, class From>
+To Converted(int32_t from, From value, int32_t to) {
+    To result{};
+    ConvertNum(from, &value, to, &result);
+    return result;
+}
+
+TEST(NumericsTest, RealsAreRoundedAndPinned) {
+    const double nan = NAN;
+    const struct { double from; int32_t to; int64_t expected; } cases[] = {
+        {2.5, kNumI32, 2},          {3.5, kNumI32, 4},      {300.0, kNumI8, 127},           {-1.0, kNumU8, 0},
+        {nan, kNumU16, 65535},      {nan, kNumI8, 127},     {-1e300, kNumI64, INT64_MIN},   {1e300, kNumI64, INT64_MAX},
+        {-0.3, kNumU32, 0},         {0x1p63, kNumU64, INT64_MIN}, {nan, kNumU64, -1},       {65535.5, kNumU16, 65535},
+    };
+    for (const auto& c : cases) {
+        int64_t result = 0;
+        ConvertNum(kNumDouble, &c.from, c.to, &result);
+        if (NumTypeClass(c.to) == kNumClassSigned) {
+            const int unused = 64 - 8 * NumTypeSize(c.to);
+            result = static_cast<int64_t>(static_cast<uint64_t>(result) << unused) >> unused;
+        }
+        EXPECT_EQ(c.expected, result) << c.from << " to " << c.to;
+    }
+    EXPECT_EQ(INT64_MAX - 100, Converted<int64_t>(kNumExtended, static_cast<long double>(INT64_MAX - 100), kNumI64));
+}
+
+TEST(NumericsTest, IntegersKeepTheirLowBytes) {
+    EXPECT_EQ(-56, Converted<int8_t>(kNumU8, uint8_t{200}, kNumI8));
+    EXPECT_EQ(255, Converted<uint8_t>(kNumI32, -1, kNumU8));
+    EXPECT_EQ(-1, Converted<int64_t>(kNumI8, int8_t{-1}, kNumI64));
+    EXPECT_EQ(4294967295, Converted<int64_t>(kNumU32, 4294967295u, kNumI64));
+}
+
+TEST(NumericsTest, ComplexNumbersLoseOrGainTheirImaginaryPart) {
+    using std::complex;
+    EXPECT_EQ(1.5, Converted<double>(kNumComplexDouble, complex<double>(1.5, 2), kNumDouble));
+    EXPECT_EQ(complex<float>(1.5f, 0), Converted<complex<float>>(kNumDouble, 1.5, kNumComplexSingle));
+    EXPECT_EQ(complex<double>(1.5, 2), Converted<complex<double>>(kNumComplexSingle, complex<float>(1.5f, 2), 13 + 16));
+}
+
+TEST(NumericsTest, RefusesWhatIsNoNumber) {
+    DebugCapture capture;
+    int32_t from = 1, to = 7;
+    ConvertNum(kNumI32, nullptr, kNumI32, &to);
+    EXPECT_TRUE(capture.Has(4, "ConvertNum called with Empty Data"));
+    ConvertNum(31, &from, kNumI32, &to);
+    EXPECT_TRUE(capture.Has(4, "ConvertNum called with non-numeric"));
+}
+
+TEST(NumericsTest, IntegerArithmeticHasNoTraps) {
+    EXPECT_EQ(INT32_MIN, Abs(INT32_MIN));
+    EXPECT_EQ(2, NonNegativeMod(-7, 3));
+    EXPECT_EQ(2, NonNegativeMod(-7, -3));
+    EXPECT_EQ(0, NonNegativeMod(INT32_MIN, -1));
+    EXPECT_EQ(INT32_MAX, NonNegativeMod(-1, INT32_MIN));
+}
+
+}  // namespace
