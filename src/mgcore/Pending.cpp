@@ -2,7 +2,6 @@
 #include "mgcore/ConfigCoreTypes.h"
 #include "mgcore/ConfigManager.h"
 #include "mgcore/FileManager.h"
-#include "mgcore/FloatingPointConstants.h"
 #include "mgcore/HardWaitBehavior.h"
 #include "mgcore/MGPlacementDeletor.h"
 #include "mgcore/MemoryManager.h"
@@ -33,7 +32,6 @@
 PENDING_SERVICE(ConfigCoreTypes)         // value types of the configuration
 PENDING_SERVICE(ConfigManager)           // configuration files
 PENDING_SERVICE(FileManager)             // open files and access rights
-PENDING_SERVICE(FloatingPointConstants)  // infinities and NaN
 PENDING_SERVICE(HardWaitBehavior)        // settings of short waits
 PENDING_SERVICE(OccurrenceManager)       // occurrences and their timer thread
 PENDING_SERVICE(PathManager)             // tree of path elements
