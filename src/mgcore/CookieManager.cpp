@@ -222,8 +222,12 @@ MagicCookieJar MCCreateJar(uint32_t infoSize, int32_t refCounted) {
 
 }  // namespace
 
-MagicCookieJar MCNewJar() { return MCCreateJar(8, 0); }
-MagicCookieJar MCNewBigJar(uint32_t infoSize) { return MCCreateJar(infoSize, 0); }
+MagicCookieJar MCNewJar() {
+    return MCCreateJar(8, 0);
+}
+MagicCookieJar MCNewBigJar(uint32_t infoSize) {
+    return MCCreateJar(infoSize, 0);
+}
 
 MgErr MCDisposeJar(MagicCookieJar jar) {
     if (!jar) return kErrNone;
@@ -263,8 +267,8 @@ MgErr MCDisposeCookie(MagicCookieJar jar, MagicCookie cookie, void* infoOut) {
     uint32_t word = Load(entry->generationAndCount);
     do {
         if (!IsLive(record, word, cookie)) return kErrBadArg;
-    } while (!__atomic_compare_exchange_n(&entry->generationAndCount, &word, 0, false, __ATOMIC_ACQ_REL,
-                                          __ATOMIC_ACQUIRE));
+    } while (
+        !__atomic_compare_exchange_n(&entry->generationAndCount, &word, 0, false, __ATOMIC_ACQ_REL, __ATOMIC_ACQUIRE));
     if (infoOut) LoadInfo(entry, infoOut, record->infoSize);
     FreeEntryLocked(record, cookie & kSlotMask, entry);
     return kErrNone;
@@ -406,9 +410,15 @@ MgErr BaseCookieJar::GetCookieList(CookieList* list) const {
     return kErrNone;
 }
 
-void CookieListInit(CookieList* list) { *list = {}; }
-void CookieListDispose(CookieList* list) { CookieListResize(list, 0); }
-int32_t CookieListCount(const CookieList* list) { return list->count; }
+void CookieListInit(CookieList* list) {
+    *list = {};
+}
+void CookieListDispose(CookieList* list) {
+    CookieListResize(list, 0);
+}
+int32_t CookieListCount(const CookieList* list) {
+    return list->count;
+}
 
 MagicCookie CookieListGetAt(const CookieList* list, int32_t index) {
     return index >= 0 && index < list->count ? (*list->cookies)[index] : 0;
@@ -424,7 +434,8 @@ MgErr CookieListResize(CookieList* list, int32_t count) {
     if (count < 0) return kErrBadArg;
     const int32_t old = list->count;
     list->count = 0;
-    if (const MgErr err = DSResizeHandleVar(reinterpret_cast<UHandle*>(&list->cookies), size_t(count) * sizeof(MagicCookie)))
+    if (const MgErr err =
+            DSResizeHandleVar(reinterpret_cast<UHandle*>(&list->cookies), size_t(count) * sizeof(MagicCookie)))
         return err;
     list->count = count;
     if (count > old) std::memset(*list->cookies + old, 0, size_t(count - old) * sizeof(MagicCookie));

@@ -8,7 +8,7 @@
 #include "mgcore/MemoryManager.h"
 
 namespace {
-constexpr size_t kGrowStep = 4096;
+constexpr size_t kGrowStep = 4096;  // at least; large outputs grow by half, so that they are not moved all the time
 constexpr size_t kCountSize = sizeof(int32_t);  // in front of a long string's bytes
 }  // namespace
 
@@ -130,7 +130,7 @@ uint8_t* GrowingOutputBuf::Reserve(size_t count, MgErr* error) {
             Fail(kErrPastEnd);
         } else {
             const size_t end = used + count;
-            const size_t capacity = end + std::min(kGrowStep, m_mostBytes - end);
+            const size_t capacity = end + std::min(std::max(kGrowStep, end / 2), m_mostBytes - end);
             if (MgErr err = DSSetHandleSize(m_handle, m_headerSize + capacity)) {
                 Fail(err);
             } else {

@@ -9,6 +9,30 @@ MgErr DSResizeHandleVarClr(UHandle* var, size_t size);
 MgErr DSSetHandleFromBytes(UHandle* var, const void* bytes, size_t size);
 MgErr DSDisposeHandleVar(UHandle* var);
 
+// How a piece of code gets its handles; the order of the virtual functions is fixed.
+class HandleAllocationInterface {
+public:
+    virtual ~HandleAllocationInterface() = default;
+    virtual UHandle NewHandle(size_t size) = 0;
+    virtual UHandle NewHClr(size_t size) = 0;
+    virtual MgErr SetHandleSize(UHandle h, size_t size) = 0;
+    virtual MgErr SetHSzClr(UHandle h, size_t size) = 0;
+    virtual MgErr SetHandleSizeOrNewHandle(UHandle* var, size_t size) = 0;
+    virtual MgErr SetHSzOrNewHClr(UHandle* var, size_t size) = 0;
+    virtual MgErr DisposeHandle(UHandle h) = 0;
+};
+
+class NormalHandleAllocationInterface final : public HandleAllocationInterface {
+public:
+    UHandle NewHandle(size_t size) override { return DSNewHandle(size); }
+    UHandle NewHClr(size_t size) override { return DSNewHClr(size); }
+    MgErr SetHandleSize(UHandle h, size_t size) override { return DSSetHandleSize(h, size); }
+    MgErr SetHSzClr(UHandle h, size_t size) override { return DSSetHSzClr(h, size); }
+    MgErr SetHandleSizeOrNewHandle(UHandle* var, size_t size) override { return DSSetHandleSizeOrNewHandle(var, size); }
+    MgErr SetHSzOrNewHClr(UHandle* var, size_t size) override { return DSSetHSzOrNewHClr(var, size); }
+    MgErr DisposeHandle(UHandle h) override { return DSDisposeHandle(h); }
+};
+
 // Owns a handle of type H (any pointer to a pointer) until Release.
 template <class H = UHandle>
 class AutoDSHandle {

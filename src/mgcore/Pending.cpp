@@ -2,7 +2,6 @@
 #include "mgcore/ConfigCoreTypes.h"
 #include "mgcore/ConfigManager.h"
 #include "mgcore/FileManager.h"
-#include "mgcore/HardWaitBehavior.h"
 #include "mgcore/MGPlacementDeletor.h"
 #include "mgcore/MemoryManager.h"
 #include "mgcore/OccurrenceManager.h"
@@ -10,12 +9,8 @@
 #include "mgcore/PathManager.h"
 #include "mgcore/ResourceManager.h"
 #include "mgcore/ServiceRegistry.h"
-#include "mgcore/ThEvent.h"
-#include "mgcore/ThMutex.h"
-#include "mgcore/ThThread.h"
 #include "mgcore/TrackedMallocFree.h"
 #include "mgcore/UnixUserUtil.h"
-#include "mgcore/X87.h"
 
 // Services that start and do nothing.
 #define PENDING_SERVICE(name)                                             \
@@ -32,13 +27,9 @@
 PENDING_SERVICE(ConfigCoreTypes)         // value types of the configuration
 PENDING_SERVICE(ConfigManager)           // configuration files
 PENDING_SERVICE(FileManager)             // open files and access rights
-PENDING_SERVICE(HardWaitBehavior)        // settings of short waits
 PENDING_SERVICE(OccurrenceManager)       // occurrences and their timer thread
 PENDING_SERVICE(PathManager)             // tree of path elements
 PENDING_SERVICE(ResourceManager)         // open resource files
-PENDING_SERVICE(ThEvent)                 // events
-PENDING_SERVICE(ThMutex)                 // settings of mutexes
-PENDING_SERVICE(ThThread)                // engine threads
 PENDING_SERVICE(TrackedMallocFree)       // counted allocation
 PENDING_SERVICE(UnixUserUtil)            // users and groups
 
@@ -56,9 +47,9 @@ IServiceObject* GetMemoryManagerService() {
     return MemoryManager_Service::Instance();
 }
 
+MgErr CfgGetDefault(uint32_t, ConstPStr, void*) { return kErrGeneric; }  // there is no configuration manager
+
 void ReadMemoryManagerConfig() {}  // limits of the pools
-void ThRegisterStartUpThread() {}  // thread records
-void X87InitPowersOfTen() {}       // the table behind decimal text of extended numbers
 
 size_t FlattenPathToBuffer(Path, OutputBuf*, const Endianizer*, MgErr* error) {
     *error = kErrNotSupported;
@@ -71,4 +62,7 @@ MgErr UnflattenPathFromBuffer(InputBuf*, Path*, const Endianizer*) {
 
 MgErr FPathToPath(Path*) { return kErrNotSupported; }
 int32_t FPathCmp(Path a, Path b) { return a == b ? 0 : -1; }
+int32_t FPathCmpForData(Path a, Path b) { return a == b ? 0 : a < b ? -1 : 1; }
 MgErr FDestroyPath(Path*) { return kErrNotSupported; }
+MgErr FPathToText(Path, LStrPtr) { return kErrNotSupported; }
+ConstPStr GetPathTooLongText() { return reinterpret_cast<ConstPStr>("\x0F<path too long>"); }

@@ -1,14 +1,7 @@
-// Plain mutual exclusion; not recursive.
+// Locks; the functions stand in the public header.
 #pragma once
 #include "mgcore/MgTypes.h"
-
-struct ThMutexRec;
-using ThMutex = ThMutexRec*;
-
-MgErr ThMutexCreate(ThMutex* out, const char* name);  // 0, or 2 with *out null; the name is not kept
-void ThMutexDestroy(ThMutex mutex);                   // null does nothing, here and below
-void ThMutexAcquire(ThMutex mutex);
-void ThMutexRelease(ThMutex mutex);
+#include "qxrt/Threads.h"
 
 // Holds a mutex until the end of the scope.
 class ThMutexScope {
@@ -20,6 +13,28 @@ public:
 
 private:
     ThMutex m_mutex;
+};
+
+class ThReadScope {
+public:
+    explicit ThReadScope(ThReaderWriterMutex mutex) : m_mutex(mutex) { ThReaderWriterMutexAcquireReadLock(mutex); }
+    ~ThReadScope() { ThReaderWriterMutexReleaseReadLock(m_mutex); }
+    ThReadScope(const ThReadScope&) = delete;
+    ThReadScope& operator=(const ThReadScope&) = delete;
+
+private:
+    ThReaderWriterMutex m_mutex;
+};
+
+class ThWriteScope {
+public:
+    explicit ThWriteScope(ThReaderWriterMutex mutex) : m_mutex(mutex) { ThReaderWriterMutexAcquireWriteLock(mutex); }
+    ~ThWriteScope() { ThReaderWriterMutexReleaseWriteLock(m_mutex); }
+    ThWriteScope(const ThWriteScope&) = delete;
+    ThWriteScope& operator=(const ThWriteScope&) = delete;
+
+private:
+    ThReaderWriterMutex m_mutex;
 };
 
 class IServiceObject;

@@ -1,8 +1,9 @@
-// The threads of the engine.
+// The threads of the engine; the functions stand in the public header.
 #pragma once
+#include "mgcore/MgTypes.h"
+#include "qxrt/Threads.h"
+
+constexpr uint32_t kMaxThreads = 2048;  // thread indices lie below
 
 class IServiceObject;
 IServiceObject* GetThThreadService();
-
-// Makes the caller the start-up thread, which is the UI thread; once, before other threads exist.
-void ThRegisterStartUpThread();

@@ -80,3 +80,5 @@ private:
     int16_t m_flavor;
     TDImpPtr m_elt;  // each kind's constructor builds it
 };
+
+TDImpPtr MeasureElementTD(const TDImpPtr& type);  // the cluster that gives its layout; null for another type

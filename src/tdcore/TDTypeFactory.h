@@ -1,5 +1,7 @@
 // Who makes the descriptor when a saved record is read: one factory for each type code.
 #pragma once
+#include <new>
+
 #include "tdcore/TDImpPtr.h"
 
 class TDTypeFactory {
@@ -8,6 +10,18 @@ public:
     // A new writable descriptor, whose body is read afterwards. Null with *error, or when memory runs out.
     virtual TDImpPtr Create(TDDataReader& reader, uint16_t typeCode, MgErr* error) = 0;
     virtual TDImpPtr Prototype(uint16_t typeCode);  // a shared one of the kind, null when it has none
+};
+
+// For kinds whose new descriptors are all alike until their body is read.
+template <class T>
+class TDSimpleFactory final : public TDTypeFactory {
+public:
+    explicit constexpr TDSimpleFactory(const TDImpPtr& (*shared)() = nullptr) : m_shared(shared) {}
+    TDImpPtr Create(TDDataReader&, uint16_t, MgErr*) override { return TDImpPtr(new (std::nothrow) T); }
+    TDImpPtr Prototype(uint16_t) override { return m_shared ? m_shared() : TDImpPtr(); }
+
+private:
+    const TDImpPtr& (*m_shared)();
 };
 
 // The factory must live as long as the process. Not while other threads read types.

@@ -11,8 +11,12 @@ namespace {
 
 constexpr uint32_t kSlots = 1u << 20;
 
-uint32_t Slot(MagicCookie cookie) { return cookie % kSlots; }
-uint32_t Generation(MagicCookie cookie) { return cookie / kSlots; }
+uint32_t Slot(MagicCookie cookie) {
+    return cookie % kSlots;
+}
+uint32_t Generation(MagicCookie cookie) {
+    return cookie / kSlots;
+}
 
 TEST(CookieManagerTest, RefusesStaleCookiesOfReusedSlots) {
     MagicCookieJar jar = MCNewJar();
@@ -177,8 +181,10 @@ TEST(CookieManagerThreadTest, ReadersNeverSeeAnotherRecord) {
         const MagicCookie old = cookie;
         cookie = jar.NewCookie(Generation(old) % 4095 + 1);
         __atomic_store_n(&shared, cookie, __ATOMIC_RELEASE);
-        if (i % 2) jar.DisposeCookie(old);
-        else jar.ReleaseCookie(old);
+        if (i % 2)
+            jar.DisposeCookie(old);
+        else
+            jar.ReleaseCookie(old);
     }
     __atomic_store_n(&stop, true, __ATOMIC_RELAXED);
     for (std::thread& reader : readers) reader.join();

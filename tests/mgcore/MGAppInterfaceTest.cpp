@@ -3,7 +3,7 @@
 #include <string>
 
 TEST(MGAppInterfaceTest, QueriesAnswerZeroWithoutAnApplication) {
-    ASSERT_EQ(nullptr, MGApp());
+    MGSetApp(nullptr);
     EXPECT_EQ(0u, MGGetAppAPIVersion(nullptr));
     EXPECT_EQ(0, MGGetIsRunTime(nullptr));
     EXPECT_EQ(0, MGGetIsTopLevel(nullptr));

@@ -1,0 +1,35 @@
+/* Copies of strings, arrays and paths as data spaces hold them. A destination is the address of the handle variable that
+ * gets the copy; null handles are empty. Results are error codes unless a line says otherwise. */
+#ifndef QXRT_DATACOPY_H
+#define QXRT_DATACOPY_H
+
+#include "qxrt/MgTypes.h"
+
+/* A view of a string's bytes. The engine makes views with stride 1 only. */
+typedef struct {
+    const uint8_t* data;
+    int32_t length;
+    int64_t stride;
+} SubStringRec;
+
+/* A dimension of a view of an array; the stride is in bytes. */
+typedef struct {
+    int64_t size;
+    int64_t stride;
+} SubArrayDim;
+
+/* Elements of an array with these dimension sizes. The overflow flag may be null; it is set for sizes that cannot be. */
+QX_EXPORT int64_t NArrayElts(int32_t nDims, const int32_t* sizes, int32_t* overflow);
+QX_EXPORT int64_t NSubArrayElts(int32_t nDims, const SubArrayDim* dims, int32_t* overflow);
+
+/* An array of elements that own nothing: headerBytes lie in front of the first one. */
+QX_EXPORT MgErr CopyFlatArray(uint32_t headerBytes, UHandle source, UHandle* destination, int32_t nDims,
+                              int32_t elementSize);
+QX_EXPORT MgErr CopyLStr(LStrHandle source, LStrHandle* destination);
+QX_EXPORT MgErr CopySString(const SubStringRec* source, LStrHandle* destination);
+/* Into strings whose type fixes or bounds their length (sizeWord: the length, with the top bit for a fixed one). The
+ * destination already has room for it. */
+QX_EXPORT MgErr CopyBndFixString(LStrHandle source, LStrHandle* destination, int32_t sizeWord);
+QX_EXPORT MgErr CopySBndFixString(const SubStringRec* source, LStrHandle* destination, int32_t sizeWord);
+
+#endif

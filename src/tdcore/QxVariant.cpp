@@ -1,0 +1,660 @@
+#include "tdcore/QxVariant.h"
+
+#include <cstring>
+#include <new>
+
+#include "mgcore/DebugStream.h"
+#include "mgcore/MemoryManager.h"
+#include "mgcore/Numerics.h"
+#include "mgcore/QXExcept.h"
+#include "tdcore/FlexData.h"
+#include "tdcore/SharedTDs.h"
+#include "tdcore/TDArray.h"
+#include "tdcore/TDAttributes.h"
+#include "tdcore/TDDataManager.h"
+#include "tdcore/TDUtility.h"
+#include "tdcore/TDUtilityCompare.h"
+
+namespace {
+
+constexpr MgErr kErrNoAttribute = 90;
+constexpr MgErr kErrWrongType = 91;
+constexpr MgErr kErrWrongAccess = 8383;
+constexpr int64_t kObjectBytes = 48;  // what a variant counts for itself in all sizes that it reports
+
+// Of a type comparison: these say that no conversion exists.
+constexpr uint32_t kCannotConvert = 0x7FC0, kDependsOnValue = 0x40, kNeedsConversion = 0x10;
+constexpr uint32_t kTellLosses = 0x2000, kVariantsDecide = 0x4000;
+
+void (*gTextHook)(const char* prefix, const QxVariant* variant);
+
+// Runs what may run out of memory; its failure becomes the result.
+template <class Change>
+MgErr Try(Change change) {
+    try {
+        return change();
+    } catch (...) {
+        QXExcept caught(kErrNone, "", QX_SOURCE_NAME, __LINE__);
+        return GetExceptionInCatch(caught, QX_SOURCE_NAME, __LINE__).GetErrorCode();
+    }
+}
+
+void SwapBytes(void* a, void* b, size_t size) {
+    auto *first = static_cast<uint8_t*>(a), *second = static_cast<uint8_t*>(b);
+    for (size_t i = 0; i < size; i++) std::swap(first[i], second[i]);
+}
+
+// Destroys what a holder holds when it is empty.
+void DropIfEmpty(QxVariant** holder) {
+    if (*holder && (*holder)->IsEmpty()) {
+        delete *holder;
+        *holder = nullptr;
+    }
+}
+
+// What a stored value's type becomes: views become what they view.
+TDImpPtr StoredType(const TDImpPtr& type) {
+    if (type.TypeCode() == kTCSubString) {
+        if (!type.HasName()) return GetStringTDR();
+        const TDImpPtr text = MakeStringTD();
+        text.SetNameAttr(type.WritableName());
+        return text.Canonical();
+    }
+    return type.TypeCode() == kTCSubArray ? ArrayTypeOfSubArray(type) : type;
+}
+
+uint64_t ContextIn(const TDImpPtr& type) {
+    const uint64_t context = type.FirstContext();
+    return context == ~uint64_t{0} ? 0 : context;
+}
+
+}  // namespace
+
+QxVariant::QxVariant() : m_type(GetVoidTDR()) {}
+
+QxVariant::QxVariant(const QxVariant& other) : QxVariant() {
+    if (Copy(&other)) throw 1;
+}
+
+QxVariant::~QxVariant() {
+    ClearAttributes();
+    FreeData();
+}
+
+QxVariant* QxVariant::Create() {
+    try {
+        return new QxVariant;
+    } catch (const std::exception&) {
+        return nullptr;
+    }
+}
+
+void QxVariant::FreeData() {
+    if (!m_data) return;
+    m_type.DeflateDataEx(m_data, true);
+    DSDisposePtr(static_cast<UPtr>(m_data));
+    m_data = nullptr;
+}
+
+bool QxVariant::CheckSane(const QxVariant* variant, bool abortOnFailure) {
+    if (!variant || !variant->m_data || variant->m_type) return true;
+    DbgMsg(abortOnFailure ? kDAbort : kDWarn)
+        << (abortOnFailure ? "Insane QxVariant_ must abort" : "Insane QxVariant");
+    return false;
+}
+
+bool QxVariant::IsEmpty() const { return m_attributes.empty() && (!m_type || m_type.IsVoid()); }
+
+MgErr QxVariant::SetContents(void* data, const TDImpPtr& sourceType, const SetOptions& options) {
+    if (!options.skipCheck && !CheckSane(this, false)) return kErrBadArg;
+    if (!sourceType) {
+        DbgMsg(kDWarn) << "QxVariant::SetContents - no srcDataTDR";
+        return kErrBadArg;
+    }
+    if (!options.keepAttributes) ClearAttributes();
+    const TDImpPtr oldType = m_type;
+    TDImpPtr type = StoredType(sourceType);
+    if (!type) return kErrNotSupported;
+    const bool convert = !type.IsSame(sourceType);
+    const uint64_t context = options.copyFlags & 0x40 ? 0 : options.context;
+    if (context && !type.ContextsMatch(context)) {
+        const TDImpPtr inContext = type.StrippedCopy();
+        inContext.SetContextAll(context);
+        type = inContext.Canonical();
+    }
+    if (type.IsVoid()) {
+        FreeData();
+        m_type = type;
+        return kErrNone;
+    }
+
+    MgErr err = kErrNone;
+    uint32_t difference = m_data ? oldType.CmpTD(type, kTellLosses) & ~kTDTypedefsDiffer : uint32_t{kTDDifferent};
+    const bool onlyConverts = options.lenientCompare && difference == kNeedsConversion;
+    if (!difference || onlyConverts) {
+        // The block that is there serves again.
+        if (!data)
+            err = type.ResetToDefaultData(m_data);
+        else if (convert || onlyConverts)
+            err = sourceType.CopyDataConvert(type, data, m_data, options.copyFlags);
+        else if (options.swap)
+            SwapBytes(data, m_data, type.DataSize());
+        else
+            err = type.CopyData(data, m_data, options.copyFlags, context);
+        if (err) FreeData();
+    } else {
+        FreeData();
+        const size_t size = std::max(type.DataSize(), sourceType.DataSize());
+        if (size) {
+            m_data = DSNewPClr(size);
+            err = m_data ? type.InflateDefData(m_data, false, true) : MgErr{kErrNoMemory};
+            m_type = type;  // from here on the block is this type's
+            if (data && !err) {
+                const uint64_t sourceContext = ContextIn(sourceType);
+                const bool sameContext = sourceContext == context || !sourceContext || !context;
+                if (sameContext && convert)
+                    err = sourceType.CopyDataConvert(type, data, m_data, options.copyFlags);
+                else if (sameContext && options.swap)
+                    SwapBytes(data, m_data, type.DataSize());
+                else
+                    err = type.CopyData(data, m_data, options.copyFlags, context);
+            }
+            if (err) FreeData();
+        }
+    }
+    m_type = err ? GetVoidTDR() : type;
+    CheckSane(this, true);
+    return err;
+}
+
+MgErr QxVariant::SetToVoid() {
+    SetOptions options;
+    options.keepAttributes = true;
+    return SetContents(nullptr, GetVoidTDR(), options);
+}
+
+MgErr QxVariant::GetContents(void* data, const TDImpPtr& type, bool skipCheck, bool move, uint32_t copyFlags) const {
+    if (!skipCheck && !CheckSane(this, false)) return kErrBadArg;
+    if (!type) {
+        DbgMsg(kDWarn) << "QxVariant::GetContents - no td";
+        return kErrBadArg;
+    }
+    TDImpPtr copied = type;
+    uint32_t difference = type.CmpTD(m_type, kTellLosses | kVariantsDecide);
+    if (difference & kDependsOnValue) difference = m_type.RefineCmpResult(difference, m_data, type, &copied);
+    if (!(difference & ~kTDTypedefsDiffer)) {
+        if (!data || !m_data) return kErrNone;  // a type without data has nothing to copy
+        if (!move) return type.CopyData(m_data, data, copyFlags);
+        SwapBytes(m_data, data, type.DataSize());
+        return kErrNone;
+    }
+    if (difference & kCannotConvert) {
+        if (m_type.IsVariant() && m_data && *Nested()) return (*Nested())->GetContents(data, type, true, false, copyFlags);
+        return kErrWrongType;
+    }
+    return data ? m_type.CopyDataConvert(type, m_data, data, copyFlags) : MgErr{kErrNone};
+}
+
+MgErr QxVariant::Copy(const QxVariant* source, uint64_t context, uint32_t copyFlags) {
+    if (!CheckSane(this, false)) return kErrBadArg;
+    if (source == this) return kErrNone;
+    SetOptions options;
+    options.skipCheck = true;
+    options.copyFlags = copyFlags;
+    options.context = context;
+    MgErr err = source ? SetContents(source->m_data, source->m_type ? source->m_type : GetVoidTDR(), options)
+                       : SetContents(nullptr, GetVoidTDR(), options);
+    if (!err && source)
+        err = Try([&] {
+            for (const auto& [name, value] : source->m_attributes) {
+                QxVariant*& copy = m_attributes[name];
+                if (!value) continue;
+                copy = Create();
+                if (const MgErr failed = copy ? copy->Copy(value, context, copyFlags) : MgErr{kErrNoMemory}) return failed;
+            }
+            return MgErr{kErrNone};
+        });
+    if (err) {
+        SetToVoid();
+        ClearAttributes();
+    }
+    return err;
+}
+
+MgErr QxVariant::CopyInto(const QxVariant* source, QxVariant** holder, uint64_t context, uint32_t copyFlags) {
+    if (!holder) return kErrBadArg;
+    if (source == *holder) return kErrNone;
+    if (!source) return QxVariantSetToEmpty(holder);
+    if (const MgErr err = QxVariantAllocateIfNeeded(holder)) return err;
+    const MgErr err = (*holder)->Copy(source, context, copyFlags);
+    DropIfEmpty(holder);
+    return err;
+}
+
+QxVariant* QxVariant::MakeCopy(const QxVariant* source, MgErr* error) {
+    QxVariant* copy = nullptr;
+    const MgErr err = QxVariantCopy(source, &copy);
+    if (error) *error = err;
+    if (!err) return copy;
+    delete copy;
+    return nullptr;
+}
+
+MgErr QxVariant::SetTypedValueInHolder(const void* data, const TDImpPtr& type, QxVariant** holder, bool lenientCompare,
+                                       uint32_t copyFlags, uint64_t context) {
+    if (!holder) return kErrBadArg;
+    const bool isNew = !*holder;
+    if (const MgErr err = QxVariantAllocateIfNeeded(holder)) return err;
+    SetOptions options;
+    options.lenientCompare = lenientCompare;
+    options.copyFlags = copyFlags;
+    options.context = context;
+    const MgErr err = (*holder)->SetContents(const_cast<void*>(data), type, options);
+    if (isNew) DropIfEmpty(holder);
+    return err;
+}
+
+MgErr QxVariant::GetTypedValue(const QxVariant* variant, void* data, const TDImpPtr& type, uint32_t copyFlags) {
+    const MgErr err = variant ? variant->GetContents(data, type, true, false, copyFlags)
+                              : QxVariant().GetContents(data, type, true, false, copyFlags);
+    if (type.IsVariant() && data) DropIfEmpty(static_cast<QxVariant**>(data));
+    if (err && data) type.ResetToDefaultData(data);
+    return err;
+}
+
+// Attributes.
+
+void QxVariant::ClearAttributes() {
+    for (const auto& [name, value] : m_attributes) delete value;
+    m_attributes.clear();
+}
+
+MgErr QxVariant::SetAttribute(const std::string& name, const void* data, const TDImpPtr& type, bool* replaced) {
+    if (replaced) *replaced = false;
+    if (!data || !type) {
+        DbgMsg(kDWarn) << "QxVariant::SetAttribute - invalid data pointer";
+        return kErrBadArg;
+    }
+    if (!CheckSane(this, false) || name.empty()) return kErrBadArg;
+    QxVariant* value = Create();
+    if (!value) return kErrNoMemory;
+    // A variant becomes the value itself, not a variant that holds one.
+    MgErr err = type.IsVariant() ? value->Copy(*static_cast<QxVariant* const*>(data)) : value->SetContents(data, type);
+    if (!err)
+        err = Try([&] {
+            const auto [place, isNew] = m_attributes.try_emplace(name, nullptr);
+            if (replaced) *replaced = !isNew;
+            delete place->second;
+            place->second = value;
+            return MgErr{kErrNone};
+        });
+    if (err) delete value;
+    return err;
+}
+
+MgErr QxVariant::GetAttribute(const std::string& name, void* data, const TDImpPtr& type) const {
+    if (!type) {
+        DbgMsg(kDWarn) << "QxVariant::GetAttribute - no td";
+        return kErrBadArg;
+    }
+    if (!CheckSane(this, false)) return kErrBadArg;
+    const auto found = m_attributes.find(name);
+    if (found == m_attributes.end()) return kErrNoAttribute;
+    const QxVariant* value = found->second;
+    if (type.IsVariant() && data) {
+        auto* holder = static_cast<QxVariant**>(data);
+        return value ? CopyInto(value, holder) : QxVariantSetToEmpty(holder);
+    }
+    if (!value) return type.IsVariant() ? MgErr{kErrNone} : kErrWrongType;
+    if (data) return value->GetContents(data, type, true);
+    return type.CmpTD(value->m_type, kTellLosses) & ~kNeedsConversion ? kErrWrongType : MgErr{kErrNone};
+}
+
+MgErr QxVariant::SetAttributeInHolder(QxVariant** holder, const std::string& name, const void* data,
+                                      const TDImpPtr& type, bool* replaced) {
+    if (replaced) *replaced = false;
+    if (!holder || !data) return kErrBadArg;
+    if (const MgErr err = QxVariantAllocateIfNeeded(holder)) return err;
+    const MgErr err = (*holder)->SetAttribute(name, data, type, replaced);
+    if (err) DropIfEmpty(holder);
+    return err;
+}
+
+MgErr QxVariant::GetAttributeFromHolder(QxVariant* const* holder, const std::string& name, void* data,
+                                        const TDImpPtr& type) {
+    if (!holder || !*holder) return kErrNoAttribute;
+    if (type.IsVariant() && !data) return kErrBadArg;
+    return (*holder)->GetAttribute(name, data, type);
+}
+
+TDImpPtr QxVariant::GetAttributeType(const std::string& name) const {
+    const auto found = m_attributes.find(name);
+    if (found == m_attributes.end() || !found->second) return {};
+    return found->second->m_type ? found->second->m_type : GetVoidTDR();
+}
+
+MgErr QxVariant::DeleteAttribute(const std::string& name) {
+    if (!CheckSane(this, false) || name.empty()) return kErrBadArg;
+    const auto found = m_attributes.find(name);
+    if (found == m_attributes.end()) return kErrNoAttribute;
+    delete found->second;
+    m_attributes.erase(found);
+    return kErrNone;
+}
+
+// Comparison, hashing, accounting.
+
+int32_t QxVariant::Compare(const QxVariant* a, const QxVariant* b, bool exactTypes, int32_t ordering, int32_t flat) {
+    static const QxVariant empty;
+    if (!a) a = &empty;
+    if (!b) b = &empty;
+    if (!a->m_type != !b->m_type) return a->m_type ? -1 : 1;
+    if (a->m_type) {
+        if (a->m_type.CmpTD(b->m_type, exactTypes ? uint32_t{kCmpTypedefAloneIsFine} : 0)) {
+            if (const int32_t order = a->m_type.Compare(b->m_type)) return order < 0 ? -1 : 1;
+        } else if (!a->m_data != !b->m_data) {
+            return a->m_data ? -1 : 1;
+        } else if (a->m_data) {
+            if (const int32_t order = CompareDataTDR(a->m_type, a->m_data, b->m_data, ordering, flat))
+                return order < 0 ? -1 : 1;
+        }
+    }
+    const Attributes &mine = a->m_attributes, &theirs = b->m_attributes;
+    if (mine.size() != theirs.size()) return mine.size() < theirs.size() ? -1 : 1;
+    for (auto i = mine.begin(), j = theirs.begin(); i != mine.end(); ++i, ++j)
+        if (const int order = i->first.compare(j->first)) return order < 0 ? -1 : 1;
+    for (auto i = mine.begin(), j = theirs.begin(); i != mine.end(); ++i, ++j)
+        if (const int32_t order = QxVariantCompare(i->second, j->second)) return order;
+    return 0;
+}
+
+bool QxVariant::IsEqual(const QxVariant* a, const QxVariant* b) {
+    if (!a || !b) return (!a || a->IsEmpty()) && (!b || b->IsEmpty());
+    if (a->m_attributes.size() != b->m_attributes.size()) return false;
+    for (auto i = a->m_attributes.begin(), j = b->m_attributes.begin(); i != a->m_attributes.end(); ++i, ++j)
+        if (!IsEqual(i->second, j->second)) return false;
+    const TDImpPtr &mine = a->m_type ? a->m_type : GetVoidTDR(), &theirs = b->m_type ? b->m_type : GetVoidTDR();
+    if (!mine.IsSame(theirs) && !mine->IsEqual(*theirs)) return false;
+    if (!a->m_data || !b->m_data) return a->m_data == b->m_data;
+    return CompareDataTDR(mine, a->m_data, b->m_data, 0, 1) == 0;
+}
+
+uint32_t QxVariant::ComputeHash(const QxVariant* variant) {
+    if (!variant) return 0;
+    uint32_t hash = 0;
+    const TDImpPtr& type = variant->m_type;
+    const uint8_t* bytes = static_cast<const uint8_t*>(variant->m_data);
+    if (!bytes || type.IsVoid() || type.IsArray()) {
+        // Nothing of the value counts.
+    } else if (type.IsBoolean()) {
+        hash = *bytes;
+    } else if (type.IsStringOrSubString()) {
+        const LStrHandle text = *static_cast<const LStrHandle*>(variant->m_data);
+        for (int32_t i = 0; text && i < (*text)->cnt; i++) hash = hash << 1 ^ (*text)->str[i];
+    } else {
+        const uint16_t code = type.TypeCode();
+        uint32_t words[2];
+        switch (code >= 1 && code <= 30 ? code & ~0x10 : code) {
+            case kTCInt32:
+            case kTCUInt32: std::memcpy(&hash, bytes, sizeof hash); break;
+            case kTCFloat64:
+                std::memcpy(words, bytes, sizeof words);
+                hash = words[0] ^ words[1];
+                break;
+            default: DbgMsg(kDPrintf) << "Unknown data type - typecode = " << code;
+        }
+    }
+    for (const auto& [name, value] : variant->m_attributes)
+        if (value) hash = hash << 1 ^ ComputeHash(value);
+    return hash;
+}
+
+int32_t QxVariant::Visit(IQxVariantVisitor* visitor) const {
+    constexpr int32_t kStop = 2;
+    if (!visitor) {
+        DbgMsg(kDWarn) << "No visitor?";
+        return kStop;
+    }
+    int32_t result = m_data ? visitor->Visit(m_type, m_data) : 1;
+    for (auto i = m_attributes.begin(); i != m_attributes.end() && result != kStop; ++i)
+        if (i->second) result = i->second->Visit(visitor);
+    return result;
+}
+
+uint32_t QxVariant::VerifyData() const {
+    uint32_t problems = m_data ? m_type.VerifyData(m_data) : 0;
+    for (auto i = m_attributes.begin(); i != m_attributes.end() && !problems; ++i)
+        if (i->second) problems = i->second->VerifyData();
+    return problems;
+}
+
+int64_t QxVariant::ReleaseContents() {
+    CheckSane(this, true);
+    int64_t released = kObjectBytes;
+    if (m_data) released += m_type.DeflateDataEx(m_data, true);
+    DSDisposePtr(static_cast<UPtr>(m_data));
+    m_data = nullptr;
+    m_type.Release();
+    for (const auto& [name, value] : m_attributes)
+        if (value) released += value->ReleaseContents();
+    ClearAttributes();
+    return released;
+}
+
+void QxVariant::GetCompleteDataSize(uint64_t* blocks, uint64_t* bytes) const {
+    CheckSane(this, true);
+    uint64_t allBlocks = 0, allBytes = 0;
+    if (m_data && m_type) {
+        if (gTDHooks.dataSizeAccounting)
+            gTDHooks.dataSizeAccounting(m_data, m_type.DataSize(), m_type, &allBlocks, &allBytes);
+        else
+            allBytes = m_type.DataSize();
+    }
+    allBlocks++;
+    allBytes += kObjectBytes;
+    for (const auto& [name, value] : m_attributes) {
+        allBytes += name.capacity() + 8;
+        uint64_t valueBlocks = 0, valueBytes = 0;
+        if (value) value->GetCompleteDataSize(&valueBlocks, &valueBytes);
+        allBlocks += valueBlocks;
+        allBytes += valueBytes;
+    }
+    if (blocks) *blocks = allBlocks;
+    if (bytes) *bytes = allBytes;
+}
+
+void SetVariantTextHook(void (*hook)(const char* prefix, const QxVariant* variant)) { gTextHook = hook; }
+void CallVariantTextHook(const char* prefix, const QxVariant* variant) {
+    if (gTextHook) gTextHook(prefix, variant);
+}
+
+// The interface for modules that know no types.
+
+HResult QxVariant::QueryInterface(const InterfaceId&, void**) { return kHResultFail; }
+uint32_t QxVariant::AddRef() {
+    m_refCount++;
+    return 0;
+}
+uint32_t QxVariant::Release() {
+    if (--m_refCount == 0) delete this;
+    return 0;
+}
+
+int32_t QxVariant::BeginTransaction() {
+    m_transactionDepth++;
+    return 0;
+}
+int32_t QxVariant::EndTransaction() {
+    if (--m_transactionDepth < 0) {
+        DbgMsg(kDWarn) << "Too many calls to ZDQxVariantImp::EndTransaction()";
+        m_transactionDepth = 0;
+    }
+    return 0;
+}
+
+MgErr QxVariant::SetNumber(uint16_t code, const void* value) {
+    const TDImpPtr type = MakeNumericTD(code);
+    if (m_type.IsNumeric()) return type.CopyDataConvert(m_type, value, m_data);
+    return m_type.IsVariant() && m_data ? SetTypedValueInHolder(value, type.Canonical(), Nested()) : kErrWrongAccess;
+}
+MgErr QxVariant::GetNumber(uint16_t code, void* value) const {
+    const TDImpPtr type = MakeNumericTD(code);
+    if (m_type.IsNumeric()) return m_type.CopyDataConvert(type, m_data, value);
+    return m_type.IsVariant() && m_data ? GetTypedValue(*Nested(), value, type) : kErrWrongAccess;
+}
+
+MgErr QxVariant::SetI32(int32_t value) { return SetNumber(kTCInt32, &value); }
+MgErr QxVariant::GetI32(int32_t* value) { return GetNumber(kTCInt32, value); }
+MgErr QxVariant::SetU32(uint32_t value) { return SetNumber(kTCUInt32, &value); }
+MgErr QxVariant::GetU32(uint32_t* value) { return GetNumber(kTCUInt32, value); }
+MgErr QxVariant::SetI64(int64_t value) { return SetNumber(kTCInt64, &value); }
+MgErr QxVariant::GetI64(int64_t* value) { return GetNumber(kTCInt64, value); }
+MgErr QxVariant::SetU64(uint64_t value) { return SetNumber(kTCUInt64, &value); }
+MgErr QxVariant::GetU64(uint64_t* value) { return GetNumber(kTCUInt64, value); }
+MgErr QxVariant::SetDouble(double value) { return SetNumber(kTCFloat64, &value); }
+MgErr QxVariant::GetDouble(double* value) { return GetNumber(kTCFloat64, value); }
+MgErr QxVariant::SetComplexSingle(float real, float imaginary) {
+    const float value[2] = {real, imaginary};
+    return SetNumber(kTCComplex64, value);
+}
+MgErr QxVariant::GetComplexSingle(float* real, float* imaginary) {
+    float value[2] = {};
+    const MgErr err = GetNumber(kTCComplex64, value);
+    *real = value[0];
+    *imaginary = value[1];
+    return err;
+}
+MgErr QxVariant::SetComplexDouble(double real, double imaginary) {
+    const double value[2] = {real, imaginary};
+    return SetNumber(kTCComplex128, value);
+}
+MgErr QxVariant::GetComplexDouble(double* real, double* imaginary) {
+    double value[2] = {};
+    const MgErr err = GetNumber(kTCComplex128, value);
+    *real = value[0];
+    *imaginary = value[1];
+    return err;
+}
+
+MgErr QxVariant::SetBool(int32_t value) {
+    const uint8_t byte = value != 0;
+    if (m_type.IsBoolean()) {
+        *static_cast<uint8_t*>(m_data) = byte;
+        return kErrNone;
+    }
+    return m_type.IsVariant() && m_data ? SetTypedValueInHolder(&byte, GetBooleanTDR(), Nested()) : kErrWrongAccess;
+}
+MgErr QxVariant::GetBoolByte(uint8_t* value) {
+    if (m_type.IsBoolean()) {
+        *value = *static_cast<uint8_t*>(m_data);
+        return kErrNone;
+    }
+    return m_type.IsVariant() && m_data ? GetTypedValue(*Nested(), value, GetBooleanTDR()) : kErrWrongAccess;
+}
+MgErr QxVariant::GetBool(int32_t* value) {
+    uint8_t byte = 0;
+    const MgErr err = GetBoolByte(&byte);
+    *value = byte != 0;
+    return err;
+}
+
+MgErr QxVariant::StringAccess() const { return m_type.IsStringOrSubString() ? MgErr{kErrNone} : kErrWrongAccess; }
+
+MgErr QxVariant::SetStringFromBlob(IZDBlob* blob) {
+    if (!m_type.IsString()) return kErrWrongAccess;
+    auto* text = static_cast<LStrHandle*>(m_data);
+    const int32_t size = blob->GetLength();
+    if (size < 1) return DSDisposeHandleVar(reinterpret_cast<UHandle*>(text));
+    if (const MgErr err = DSSetHSzOrNewHClr(reinterpret_cast<UHandle*>(text), size + sizeof(int32_t))) return err;
+    (**text)->cnt = size;
+    std::memcpy((**text)->str, blob->GetData(), size);
+    return kErrNone;
+}
+MgErr QxVariant::GetStringIntoBlob(IZDBlob* blob) {
+    if (!m_type.IsString()) return kErrWrongAccess;
+    const LStrHandle text = *static_cast<LStrHandle*>(m_data);
+    const int32_t size = text ? (*text)->cnt : 0;
+    if (const HResult result = blob->SetLength(size)) return result;
+    if (size) std::memcpy(blob->GetWritableData(), (*text)->str, size);
+    return kErrNone;
+}
+
+// Another variant is copied; an object of another implementation does its half.
+MgErr QxVariant::AssignFrom(IFlexData* other) {
+    if (other == this) return kErrNone;
+    if (const auto* variant = dynamic_cast<const QxVariant*>(other)) return Copy(variant);
+    return other->AssignTo(this);
+}
+MgErr QxVariant::AssignTo(IFlexData* other) {
+    if (other == this) return kErrNone;
+    if (auto* variant = dynamic_cast<QxVariant*>(other)) return variant->Copy(this);
+    return other->AssignFrom(this);
+}
+
+static HResult ToHResult(MgErr err) {
+    if (gTDHooks.errorToHResult) return gTDHooks.errorToHResult(err);
+    return err ? kHResultFail : kHResultOK;
+}
+
+HResult QxVariant::ReadFlexData(IZDBlob* blob) {
+    const bool holdsVariant = m_type.IsVariant() && m_data && *Nested();
+    QxVariant* value = holdsVariant ? *Nested() : Create();
+    if (!value) return kHResultNoMemory;
+    value->ClearAttributes();
+    value->SetToVoid();
+    value->m_flexFlag = m_flexFlag;
+    const MgErr err = ReadFlexIntoVariant(blob->GetData(), blob->GetLength(), value, m_flexFlag);
+    if (!holdsVariant) {
+        SetOptions options;
+        options.keepAttributes = true;
+        options.swap = true;
+        SetContents(&value, GetVariantTDR(), options);
+        delete value;  // what the variant held before, or nothing
+    }
+    return ToHResult(err);
+}
+HResult QxVariant::WriteFlexData(IZDBlob* blob) { return ToHResult(WriteFlexFromVariant(*this, blob)); }
+
+uint32_t QxVariant::GetFlexTypeCode() {
+    static constexpr struct {
+        uint16_t typeCode, word;
+    } kWords[] = {
+        {kTCInt8, 0x0100},      {kTCInt16, 0x0200},      {kTCInt32, 0x0300},      {kTCInt64, 0x0400},
+        {kTCUInt8, 0x0101},     {kTCUInt16, 0x0201},     {kTCUInt32, 0x0301},     {kTCUInt64, 0x0401},
+        {kTCFloat32, 0x0302},   {kTCFloat64, 0x0402},    {kTCFloatExt, 0x0500},   {kTCComplex64, 0x0403},
+        {kTCComplex128, 0x0501}, {kTCComplexExt, 0x0600}, {kTCUnitFloat32, 0x0302}, {kTCUnitFloat64, 0x0402},
+        {kTCUnitFloatExt, 0x0500}, {kTCUnitComplex64, 0x0403}, {kTCUnitComplex128, 0x0501}, {kTCUnitComplexExt, 0x0600},
+        {kTCBooleanU16, 0x0102}, {kTCBoolean, 0x0102},   {kTCString, 0x0900},     {kTCPath, 0x0905},
+        {kTCSubString, 0x0900}, {kTCArray, 0x0800},      {kTCSubArray, 0x0800},   {kTCCluster, 0x0801},
+        {kTCVariant, 0x0902},   {kTCFixedPoint, 0x0802},
+    };
+    for (const auto& row : kWords)
+        if (row.typeCode == m_type.TypeCode()) return row.word;
+    return 0;
+}
+
+int32_t QxVariant::GetArrayRank() { return m_type.IsArrayOrSubArray() ? ArrayNumDims(m_type) : 0; }
+int64_t QxVariant::GetArrayElementCount() {
+    const UHandle array = m_type.IsArray() && m_data ? *static_cast<UHandle*>(m_data) : nullptr;
+    return array ? NArrayElts(ArrayNumDims(m_type), reinterpret_cast<int32_t*>(*array), nullptr) : 0;
+}
+int32_t QxVariant::GetArrayDimSize(int32_t dimension) {
+    if (!m_type.IsArray() || dimension < 0 || dimension >= ArrayNumDims(m_type)) return -1;
+    const UHandle array = m_data ? *static_cast<UHandle*>(m_data) : nullptr;
+    return array ? reinterpret_cast<int32_t*>(*array)[dimension] : 0;
+}
+
+HResult QxVariant::ReservedObjectC(void** object) {
+    *object = nullptr;
+    return kHResultFail;
+}
+HResult QxVariant::ReservedObjectA(void*, void** object) { return ReservedObjectC(object); }
+HResult QxVariant::ReservedObjectB(void*, void** object) { return ReservedObjectC(object); }
+
+MgErr QxVariant::GetPath(Path* path) {
+    if (m_type.IsPath()) {
+        *path = *static_cast<Path*>(m_data);
+        return FPathToPath(path);
+    }
+    return m_type.IsVariant() && m_data ? GetTypedValue(*Nested(), path, GetPathTDR()) : kErrWrongAccess;
+}

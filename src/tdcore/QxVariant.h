@@ -1,0 +1,172 @@
+// A variant: one value of any type, its type, and named attributes, which are variants themselves. Copies are deep. One
+// thread at a time uses a variant. Most operations have a null-safe form in the public header.
+#pragma once
+#include <map>
+#include <string>
+
+#include "qxrt/Variant.h"
+#include "tdcore/IFlexData.h"
+#include "tdcore/TDImpPtr.h"
+
+class IQxVariantVisitor {  // 2 stops the walk; the last answer is the result
+public:
+    virtual int32_t Visit(const TDImpPtr& type, const void* data) = 0;
+
+protected:
+    ~IQxVariantVisitor() = default;
+};
+
+class QxVariant final : public IFlexData {
+public:
+    using Attributes = std::map<std::string, QxVariant*>;  // names are bytes and never empty; the values are owned
+
+    QxVariant();
+    QxVariant(const QxVariant& other);  // throws 1 when the copy fails
+    QxVariant& operator=(const QxVariant&) = delete;
+    ~QxVariant() override;
+    static QxVariant* Create();  // null when memory runs out
+
+    static bool CheckSane(const QxVariant* variant, bool abortOnFailure);  // data without a type are reported
+    bool IsEmpty() const;  // void and without attributes
+
+    struct SetOptions {
+        bool keepAttributes = false;
+        bool skipCheck = false;
+        bool swap = false;           // exchange bytes with the source in place of copying
+        bool lenientCompare = false;  // types that differ only in what a conversion settles count as the same
+        uint32_t copyFlags = 0;
+        uint64_t context = 0;  // for types that carry one
+    };
+    // Null data stores the type's default value. On a failure the variant is void and keeps its attributes.
+    MgErr SetContents(void* data, const TDImpPtr& type, const SetOptions& options);
+    MgErr SetContents(const void* data, const TDImpPtr& type) { return SetContents(const_cast<void*>(data), type, {}); }
+    MgErr SetToVoid();
+    // Null data only asks whether the conversion is possible. Move: exchange bytes where the types match.
+    MgErr GetContents(void* data, const TDImpPtr& type, bool skipCheck = false, bool move = false,
+                      uint32_t copyFlags = 0) const;
+    const TDImpPtr& Type() const { return m_type; }
+    void* Data() const { return m_data; }
+
+    MgErr Copy(const QxVariant* source, uint64_t context = 0, uint32_t copyFlags = 0);
+    static MgErr CopyInto(const QxVariant* source, QxVariant** holder, uint64_t context = 0, uint32_t copyFlags = 0);
+    static QxVariant* MakeCopy(const QxVariant* source, MgErr* error);
+    static MgErr SetTypedValueInHolder(const void* data, const TDImpPtr& type, QxVariant** holder,
+                                       bool lenientCompare = false, uint32_t copyFlags = 0, uint64_t context = 0);
+    static MgErr GetTypedValue(const QxVariant* variant, void* data, const TDImpPtr& type, uint32_t copyFlags = 0);
+
+    // Attributes.
+    MgErr SetAttribute(const std::string& name, const void* data, const TDImpPtr& type, bool* replaced = nullptr);
+    MgErr GetAttribute(const std::string& name, void* data, const TDImpPtr& type) const;
+    static MgErr SetAttributeInHolder(QxVariant** holder, const std::string& name, const void* data, const TDImpPtr& type,
+                                      bool* replaced = nullptr);
+    static MgErr GetAttributeFromHolder(QxVariant* const* holder, const std::string& name, void* data,
+                                        const TDImpPtr& type);
+    bool HasAttribute(const std::string& name) const { return m_attributes.count(name) != 0; }
+    TDImpPtr GetAttributeType(const std::string& name) const;  // null when there is no such attribute
+    uint32_t GetAttributeCount() const { return static_cast<uint32_t>(m_attributes.size()); }
+    MgErr DeleteAttribute(const std::string& name);
+    void ClearAttributes();
+    const Attributes& GetAttributes() const { return m_attributes; }
+    void SwapAttributes(Attributes& attributes) { m_attributes.swap(attributes); }
+
+    // Comparison, hashing, accounting.
+    static int32_t Compare(const QxVariant* a, const QxVariant* b, bool exactTypes, int32_t ordering, int32_t flat);
+    static bool IsEqual(const QxVariant* a, const QxVariant* b);  // for types that carry a variant; names don't count
+    static uint32_t ComputeHash(const QxVariant* variant);
+    int32_t Visit(IQxVariantVisitor* visitor) const;
+    uint32_t VerifyData() const;
+    int64_t ReleaseContents();  // everything; the bytes released
+    void GetCompleteDataSize(uint64_t* blocks, uint64_t* bytes) const;
+
+    // IFlexData.
+    HResult QueryInterface(const InterfaceId& id, void** object) override;
+    uint32_t AddRef() override;
+    uint32_t Release() override;
+    int32_t BeginTransaction() override;
+    int32_t EndTransaction() override;
+    MgErr SetBool(int32_t value) override;
+    MgErr GetBool(int32_t* value) override;
+    MgErr SetI32(int32_t value) override;
+    MgErr GetI32(int32_t* value) override;
+    MgErr SetU32(uint32_t value) override;
+    MgErr GetU32(uint32_t* value) override;
+    MgErr SetI64(int64_t value) override;
+    MgErr GetI64(int64_t* value) override;
+    MgErr SetU64(uint64_t value) override;
+    MgErr GetU64(uint64_t* value) override;
+    MgErr SetDouble(double value) override;
+    MgErr GetDouble(double* value) override;
+    MgErr SetComplexSingle(float real, float imaginary) override;
+    MgErr GetComplexSingle(float* real, float* imaginary) override;
+    MgErr SetComplexDouble(double real, double imaginary) override;
+    MgErr GetComplexDouble(double* real, double* imaginary) override;
+    MgErr SetStringFromBlob(IZDBlob* blob) override;
+    MgErr GetStringIntoBlob(IZDBlob* blob) override;
+    MgErr ValidateStringAccess1(void*) override { return StringAccess(); }
+    MgErr ValidateStringAccess2(void*) override { return StringAccess(); }
+    MgErr ValidateStringAccess3(void*) override { return StringAccess(); }
+    MgErr ValidateStringAccess4(void*) override { return StringAccess(); }
+    MgErr AssignFrom(IFlexData* other) override;
+    MgErr AssignTo(IFlexData* other) override;
+    HResult ReadFlexData(IZDBlob* blob) override;
+    HResult WriteFlexData(IZDBlob* blob) override;
+    int32_t ReservedQueryA() override { return 1; }
+    int32_t ReservedQueryB() override { return 1; }
+    int32_t ReservedQueryC() override { return 1; }
+    uint32_t GetFlexTypeCode() override;
+    int32_t ReservedQueryD() override { return 1; }
+    int32_t ArrayQueryA() override { return 1; }
+    int32_t ArrayQueryB() override { return 1; }
+    int32_t ArrayQueryC() override { return 1; }
+    int32_t GetArrayRank() override;
+    int64_t GetArrayElementCount() override;
+    int32_t GetArrayDimSize(int32_t dimension) override;
+    int32_t ReservedQueryE() override { return 1; }
+    int32_t ReservedQueryF() override { return 1; }
+    HResult ReservedFailure() override { return kHResultFail; }
+    int32_t ReservedQueryG() override { return 1; }
+    int32_t ReservedZeroA() override { return 0; }
+    int32_t ReservedZeroB() override { return 0; }
+    HResult ReservedObjectA(void* argument, void** object) override;
+    HResult ReservedObjectB(void* argument, void** object) override;
+    HResult ReservedObjectC(void** object) override;
+    MgErr GetPath(Path* path) override;
+    MgErr GetBoolByte(uint8_t* value) override;
+    HResult NotImplementedA() override { return kHResultNotImplemented; }
+    HResult NotImplementedB() override { return kHResultNotImplemented; }
+    HResult NotImplementedC() override { return kHResultNotImplemented; }
+    HResult NotImplementedD() override { return kHResultNotImplemented; }
+
+private:
+    MgErr StringAccess() const;
+    MgErr SetNumber(uint16_t code, const void* value);
+    MgErr GetNumber(uint16_t code, void* value) const;
+    QxVariant** Nested() const { return static_cast<QxVariant**>(m_data); }  // of a variant that holds a variant
+    void FreeData();
+
+    uint8_t m_flexFlag = 1;  // handed to the flex reader
+    void* m_data = nullptr;  // a pointer block with one value; null when the type has no data
+    Attributes m_attributes;
+    uint32_t m_refCount = 1;  // of the interface; not atomic
+    int32_t m_transactionDepth = 0;
+    TDImpPtr m_type;
+};
+
+// For values of the variant type: null is an empty variant.
+inline int32_t CompareVariants(const QxVariant* a, const QxVariant* b, int32_t ordering, int32_t flat) {
+    return QxVariant::Compare(a, b, false, ordering, flat);
+}
+
+// Saved form: u32 header | type | data | i32 count of attributes, each a long string and a variant. The header is the
+// version of the data, or their size in those of old versions.
+size_t QxVariantFlattenInternal(const QxVariant* variant, QXDataWriter& writer);
+size_t QxVariantFlattenedSizeInWriter(const QxVariant* variant, QXDataWriter& writer);
+size_t QxVariantFlattenedSize(const QxVariant* variant, uint32_t version);
+int64_t QxVariantFootprintSize(const QxVariant* variant);  // what releasing and shrinking report
+MgErr QxVariantReadFlattened(QXDataReader& reader, QxVariant** slot);  // a null slot skips the variant
+// Asked before data are read whose type comes from outside, when the reader serves compiled code.
+void SetVariantTypeCheck(MgErr (*check)(const TDImpPtr& type));
+
+// Shows a variant that a type carries; installed by the type services.
+void SetVariantTextHook(void (*hook)(const char* prefix, const QxVariant* variant));
+void CallVariantTextHook(const char* prefix, const QxVariant* variant);

@@ -1,0 +1,22 @@
+// Copying and counting of values in data spaces; what external code may call stands in the public header.
+#pragma once
+#include "mgcore/Path.h"
+#include "qxrt/DataCopy.h"
+#include "tdcore/TDImpPtr.h"
+
+// Elements of an array whose sizes may come from anywhere. False: a negative size, or more bytes than a handle can hold
+// with this header and element size.
+bool CheckedArrayElts(int32_t nDims, const int32_t* sizes, size_t headerBytes, size_t elementSize, size_t* count);
+
+// 16-bit words of an array of packed Booleans: each row of the last dimension starts a new one.
+int64_t NPackedBoolWords(int32_t nDims, const int32_t* sizes, int32_t* overflow);
+bool IsContiguousSubArray(const SubArrayDim* dims, int32_t nDims, int64_t elementSize);
+MgErr CopyPath(Path source, Path* destination);  // an empty path for null
+
+bool IsNonComplexNumericCode(uint16_t typeCode);
+bool HasBoundedSize(const TDImpPtr& type);  // whether the type fixes or bounds the length of its strings or arrays
+const uint8_t* GetNumericSizeIndexTable();  // by type code, 32 entries: the rank by width among numbers of its class
+
+// Handles that values own are freed and resized through the allocator that the caller gives; null: the data space's.
+MgErr DisposeValueHandle(HandleAllocationInterface* allocator, UHandle handle);
+MgErr ResizeValueHandle(HandleAllocationInterface* allocator, UHandle handle, size_t size);

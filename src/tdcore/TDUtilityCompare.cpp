@@ -1,0 +1,192 @@
+#include "tdcore/TDUtilityCompare.h"
+
+#include <algorithm>
+#include <cstring>
+#include <map>
+
+#include "mgcore/DebugStream.h"
+#include "mgcore/MemoryManager.h"
+#include "mgcore/Path.h"
+#include "tdcore/GCollection.h"
+#include "tdcore/QxVariant.h"
+#include "tdcore/SharedTDs.h"
+#include "tdcore/TDArray.h"
+#include "tdcore/TDBlock.h"
+#include "tdcore/TDContainer.h"
+#include "tdcore/TDDataManager.h"
+#include "tdcore/TDMeasureDataImp.h"
+#include "tdcore/TDNumeric.h"
+
+namespace {
+
+struct Registered {
+    bool (*predicate)(const TDImpPtr& type);
+    CompareProc procedure;
+};
+std::map<int16_t, Registered>& Procedures() {
+    static std::map<int16_t, Registered> procedures;
+    return procedures;
+}
+
+struct Options {
+    uint8_t reserved;
+    int32_t ordering, flat, rawNumerics;
+    int32_t Compare(const TDImpPtr& type, const void* a, const void* b) const {
+        return CompareData(type, reserved, a, b, ordering, flat, rawNumerics);
+    }
+};
+
+template <class T>
+T Load(const void* data) {
+    T value;
+    std::memcpy(&value, data, sizeof value);
+    return value;
+}
+const uint8_t* At(const void* data, size_t offset) { return static_cast<const uint8_t*>(data) + offset; }
+
+int32_t Order(uint64_t a, uint64_t b) { return a < b ? -1 : int32_t{a > b}; }
+
+int32_t CompareTexts(LStrHandle a, LStrHandle b) {
+    const int32_t aCount = a ? (*a)->cnt : 0, bCount = b ? (*b)->cnt : 0;
+    if (!aCount || !bCount) return Order(aCount, bCount);
+    const int32_t order = std::memcmp((*a)->str, (*b)->str, std::min(aCount, bCount));
+    return order ? order : aCount - bCount;
+}
+
+int32_t CompareHandles(UHandle a, UHandle b) {
+    const int64_t aSize = a ? DSGetHandleSize(a) : 0, bSize = b ? DSGetHandleSize(b) : 0;
+    if (aSize != bSize) return aSize < bSize ? -1 : 1;
+    return aSize ? std::memcmp(*a, *b, aSize) : 0;
+}
+
+int32_t CompareArrays(const TDImpPtr& type, UHandle a, UHandle b, const Options& options) {
+    const int32_t dims = ArrayNumDims(type);
+    const TDImpPtr& element = GetEltTDRFromContainer(type);
+    const auto count = [dims](UHandle array) {
+        return array ? NArrayElts(dims, reinterpret_cast<const int32_t*>(*array), nullptr) : 0;
+    };
+    const int64_t elements = count(a);
+    if (elements != count(b)) return elements < count(b) ? -1 : 1;
+    if (!elements) return 0;
+    if (const int32_t order = std::memcmp(*a, *b, 4 * dims)) return order;
+    const uint32_t offset = element.AlignOffset(4 * dims), size = element.DataSize();
+    const uint8_t *first = *a + offset, *second = *b + offset;
+    if (options.flat && !element.ShapeCode()) return std::memcmp(first, second, elements * size);
+    for (int64_t i = 0; i < elements; i++, first += size, second += size)
+        if (const int32_t order = options.Compare(element, first, second)) return order;
+    return 0;
+}
+
+// True when the bytes of such a value hold nothing but its elements.
+bool HasNoGaps(const TDImpPtr& type) {
+    if (!type.IsCluster()) return true;
+    uint32_t sum = 0;
+    for (uint32_t i = 0; i < type.NumElts(); i++) {
+        if (!HasNoGaps(GetEltTDR(type, i))) return false;
+        sum += GetEltTDR(type, i).DataSize();
+    }
+    return sum == type.DataSize();
+}
+
+// Element by element. Bytes between elements are no part of the value.
+int32_t CompareElements(const TDImpPtr& type, uint64_t count, const void* a, const void* b, Options options) {
+    if (options.flat && !type.ShapeCode()) {
+        if (HasNoGaps(type)) return std::memcmp(a, b, type.DataSize());
+        options.rawNumerics = 1;
+    }
+    const bool repeats = !type.IsMultiContainer();
+    uint32_t offset = 0;
+    for (uint64_t i = 0; i < count; i++) {
+        const TDImpPtr& element = repeats ? GetEltTDRFromContainer(type) : GetEltTDR(type, static_cast<uint32_t>(i));
+        offset = element.AlignOffset(offset);
+        if (const int32_t order = options.Compare(element, At(a, offset), At(b, offset))) return order;
+        offset += element.DataSize();
+    }
+    return 0;
+}
+
+template <class Collection>
+int32_t CompareCollections(const void* a, const void* b, const Options& options) {
+    const auto *first = Load<const Collection*>(a), *second = Load<const Collection*>(b);
+    const uint64_t count = first ? first->Size() : 0, otherCount = second ? second->Size() : 0;
+    if (a == b || first == second) return 0;
+    if (count != otherCount) return count < otherCount ? -1 : 1;
+    return first && second ? first->Compare(*second, options.flat, options.ordering) : 0;
+}
+
+int32_t CompareRefnums(const TDImpPtr& type, const void* a, const void* b, int32_t flat) {
+    const uint32_t size = type.DataSize();
+    if (flat) return std::memcmp(a, b, size);
+    if (size == 8) return Order(Load<uint64_t>(a), Load<uint64_t>(b));
+    if (size == 4) return Order(Load<uint32_t>(a), Load<uint32_t>(b));
+    DbgMsg(kDWarn) << "Unsupported refnum size in CompareDataTDR.";
+    return 0;
+}
+
+}  // namespace
+
+MgErr RegisterCompareProc(int16_t typeCode, bool (*predicate)(const TDImpPtr& type), CompareProc procedure) {
+    if (!procedure) {
+        DbgMsg(kDWarn) << "Tried to register a NULL comparison proc for type code "
+                       << DbgFmtNum("0x%04x", static_cast<uint16_t>(typeCode));
+        return kErrBadArg;
+    }
+    try {
+        Procedures()[typeCode] = {predicate, procedure};
+    } catch (const std::bad_alloc&) {
+        return kErrNoMemory;
+    }
+    return kErrNone;
+}
+
+int32_t CompareData(const TDImpPtr& type, uint8_t reserved, const void* a, const void* b, int32_t ordering, int32_t flat,
+                    int32_t rawNumerics) {
+    const uint16_t code = PlainNumericCode(type.TypeCode());
+    const Options options{reserved, ordering, flat, rawNumerics};
+    if (!Procedures().empty()) {
+        const auto found = Procedures().find(static_cast<int16_t>(code));
+        if (found != Procedures().end() && (!found->second.predicate || found->second.predicate(type)))
+            return found->second.procedure(type, reserved, a, b, ordering, flat, rawNumerics);
+    }
+    switch (code) {
+        case kTCVoid:
+        case kTCVoidBlock: return 0;
+        case kTCBooleanU16: {
+            const uint16_t first = Load<uint16_t>(a);
+            return first == Load<uint16_t>(b) ? 0 : first ? 1 : -1;
+        }
+        case kTCBoolean: {
+            const uint8_t first = Load<uint8_t>(a);
+            return first == Load<uint8_t>(b) ? 0 : first ? 1 : -1;
+        }
+        case kTCString:
+        case kTCPict:
+        case kTCTag: return CompareTexts(Load<LStrHandle>(a), Load<LStrHandle>(b));
+        case 49: return CompareHandles(Load<UHandle>(a), Load<UHandle>(b));  // a handle of plain bytes
+        case kTCPath: return FPathCmpForData(Load<Path>(a), Load<Path>(b));
+        case kTCSubString:
+        case kTCSubArray:
+            DbgMsg(kDWarn) << "CompareData for subtypes should be implemented correctly.";
+            return std::memcmp(a, b, type.DataSize());
+        case kTCArray: return CompareArrays(type, Load<UHandle>(a), Load<UHandle>(b), options);
+        case kTCCluster: return CompareElements(type, type.NumElts(), a, b, options);
+        case kTCVariant: return CompareVariants(Load<const QxVariant*>(a), Load<const QxVariant*>(b), ordering, flat);
+        case kTCMeasureData:
+            return options.Compare(MeasureElementTD(type), a, b);
+        case kTCBlock:
+        case kTCTypeBlock:
+        case kTCAlignedBlock:
+        case kTCPtr: return std::memcmp(a, b, type.DataSize());
+        case kTCRepeatedBlock: return CompareElements(type, RepeatCount(type), a, b, options);
+        case kTCRefnum: return CompareRefnums(type, a, b, flat);
+        case kTCSet: return CompareCollections<GSet>(a, b, options);
+        case kTCMap: return CompareCollections<GMap>(a, b, options);
+        case kTCExtData:
+            DbgMsg(kDWarn) << "No registered compare proc for extDataCode. All data values will compare as equal to other.";
+            return 0;
+        default: break;
+    }
+    if (type.IsNumeric()) return rawNumerics ? std::memcmp(a, b, type.DataSize()) : type.CompareValues(a, b);
+    DbgMsg(kDWarn) << "CompareData: tc=" << DbgFmtNum("0x%08x", code) << "?";
+    return 0;
+}

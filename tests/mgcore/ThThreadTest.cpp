@@ -1,0 +1,131 @@
+#include "mgcore/ThThread.h"
+
+#include <pthread.h>
+
+#include <string>
+#include <thread>
+#include <vector>
+
+#include "DebugCapture.h"
+#include "TestApp.h"
+#include "mgcore/ServiceRegistry.h"
+#include "mgcore/ThEvent.h"
+#include "mgcore/Time.h"
+
+namespace {
+
+class ThThreadTest : public testing::Test {
+protected:
+    ThThreadTest() {
+        EXPECT_EQ(0, GetThThreadService()->Acquire());
+        ThRegisterStartUpThread();
+    }
+    ~ThThreadTest() override {
+        ThThreadDestroy(ThGetCurrentThreadRec());  // the start-up record, which is not freed
+        GetThThreadService()->Release();
+    }
+    TestApp m_app;
+};
+
+// The name that the system has for a thread made with the given one.
+std::string SystemName(const char* name) {
+    char own[16] = "";
+    ThThread thread;
+    const auto getName = [](void* out) -> void* {
+        pthread_getname_np(pthread_self(), static_cast<char*>(out), 16);
+        return nullptr;
+    };
+    EXPECT_EQ(0, ThThreadCreate(&thread, getName, own, name));
+    ThThreadDestroy(thread);
+    return own;
+}
+
+TEST_F(ThThreadTest, NamesFitTheSystem) {
+    DebugCapture capture;
+    EXPECT_EQ("abcdef...opqrst", SystemName("abcdefghijklmnopqrst"));
+    EXPECT_EQ("exec_worker_1", SystemName("exec worker 1"));
+    EXPECT_EQ("exactly15letter", SystemName("exactly15letter"));
+    EXPECT_EQ("qx0x", SystemName(nullptr).substr(0, 4));
+    EXPECT_TRUE(capture.Has(kDPrintf, "truncated thread name 'abcdefghijklmnopqrst' to 'abcdef...opqrst'"));
+}
+
+TEST_F(ThThreadTest, RecordsBelongToTheirThreads) {
+    EXPECT_TRUE(ThIsStartUpThread());
+    EXPECT_EQ(0u, ThThreadGetIndex(nullptr));
+    struct Seen {
+        ThThread self;
+        ThEvent go, done;
+    } seen = {};
+    ThEventCreate(&seen.go, nullptr, 0);
+    ThEventCreate(&seen.done, nullptr, 0);
+    ThThread thread;
+    const auto look = [](void* arg) -> void* {
+        auto* out = static_cast<Seen*>(arg);
+        ThEventWait(out->go);
+        out->self = ThGetCurrentThreadRec();
+        ThThreadSetTaggedData(out->self, out, 7);
+        EXPECT_FALSE(ThIsStartUpThread());
+        ThEventSignal(out->done);
+        return nullptr;
+    };
+    ASSERT_EQ(0, ThThreadCreate(&thread, look, &seen, "look"));
+    EXPECT_EQ(1u, ThThreadGetIndex(thread));
+    EXPECT_TRUE(ThThreadActive(thread));
+    ThEventSignal(seen.go);
+    ThEventWait(seen.done);
+    while (ThThreadActive(thread)) ThSleep(1);
+    void* value;
+    EXPECT_EQ(7u, ThThreadGetTaggedData(thread, &value));
+    EXPECT_EQ(&seen, value);
+    EXPECT_EQ(thread, seen.self);
+    ThThreadDestroy(thread);
+    ThEventDestroy(seen.go);
+    ThEventDestroy(seen.done);
+}
+
+TEST_F(ThThreadTest, AdoptsForeignThreads) {
+    ThThread adopted = nullptr;
+    std::thread([&] {
+        DebugCapture capture;
+        EXPECT_EQ(2048u, ThThreadGetIndex(nullptr));
+        EXPECT_TRUE(capture.Has(kDWarn, "bad ThThread in ThThreadGetIndex()"));
+        EXPECT_EQ(0, ThPseudoThreadCreate(&adopted));
+        EXPECT_EQ(adopted, ThGetCurrentThreadRec());
+        EXPECT_TRUE(ThThreadActive(adopted));
+    }).join();
+    DebugCapture capture;
+    EXPECT_FALSE(ThThreadActive(adopted));
+    ThThreadDestroy(adopted);
+    EXPECT_TRUE(capture.Has(kDPrintf, "WARNING: Destroying PseudoThread from another thread"));
+}
+
+TEST_F(ThThreadTest, RefusesWhenTheTableIsFull) {
+    std::vector<ThThread> all;
+    ThThread thread;
+    while (!ThPseudoThreadCreate(&thread)) all.push_back(thread);
+    EXPECT_EQ(2047u, all.size());
+    EXPECT_EQ(nullptr, thread);
+    EXPECT_EQ(2, ThThreadCreate(&thread, nullptr, nullptr, nullptr));
+    for (ThThread one : all) ThThreadDestroy(one);
+    ThRegisterStartUpThread();
+}
+
+TEST_F(ThThreadTest, DefaultPrioritiesAreAllTheSame) {
+    uint8_t distinct[kThPriorityClasses];
+    ThThreadGetDistinctPriorityClasses(distinct);
+    EXPECT_EQ((std::vector<uint8_t>{0, 1, 0, 0, 0}), std::vector<uint8_t>(distinct, distinct + 5));
+    uint32_t critical = 1;
+    ThThreadGetNativePriorityInfo(nullptr, nullptr, nullptr, nullptr, &critical);
+    EXPECT_EQ(0u, critical);
+    EXPECT_EQ(0, ThThreadSetPriority(ThGetCurrentThreadRec(), kThTimeCritical));
+    EXPECT_EQ(kThNormal, ThThreadGetPriority(ThGetCurrentThreadRec()));
+}
+
+TEST(ThSleepTest, SleepsUntilATickOnTheWrappingClock) {
+    const uint32_t start = MilliSecs();
+    EXPECT_EQ(start, ThSleepUntil(start - 5, start));
+    EXPECT_GE(MillisecCmp(ThSleepUntil(start + 20, start), start), 20);
+    EXPECT_LT(MillisecCmp(MilliSecs(), start), 20000);
+}
+
+}  // namespace
