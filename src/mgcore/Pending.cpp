@@ -3,14 +3,11 @@
 #include "mgcore/ConfigManager.h"
 #include "mgcore/FileManager.h"
 #include "mgcore/FloatingPointConstants.h"
-#include "mgcore/MGPlacementDeletor.h"
-#include "mgcore/MemoryManager.h"
 #include "mgcore/OccurrenceManager.h"
 #include "mgcore/Path.h"
 #include "mgcore/PathManager.h"
 #include "mgcore/ResourceManager.h"
 #include "mgcore/ServiceRegistry.h"
-#include "mgcore/TrackedMallocFree.h"
 #include "mgcore/UnixUserUtil.h"
 #include "mgcore/X87.h"
 
@@ -33,26 +30,10 @@ PENDING_SERVICE(FloatingPointConstants)  // infinities and NaN
 PENDING_SERVICE(OccurrenceManager)       // occurrences and their timer thread
 PENDING_SERVICE(PathManager)             // tree of path elements
 PENDING_SERVICE(ResourceManager)         // open resource files
-PENDING_SERVICE(TrackedMallocFree)       // counted allocation
 PENDING_SERVICE(UnixUserUtil)            // users and groups
-
-// The memory manager's pools; the part that counts already is the last one of stopping.
-namespace {
-class MemoryManager_Service final : public RefcountedServiceObject_T<MemoryManager_Service> {
-    const char* GetName() const override { return "MemoryManager"; }
-    MgErr Uninitialize() override {
-        MGPlacementDeletor::DeleteAll();
-        return kErrNone;
-    }
-};
-}  // namespace
-IServiceObject* GetMemoryManagerService() {
-    return MemoryManager_Service::Instance();
-}
 
 MgErr CfgGetDefault(uint32_t, ConstPStr, void*) { return kErrGeneric; }  // there is no configuration manager
 
-void ReadMemoryManagerConfig() {}  // limits of the pools
 void X87InitPowersOfTen() {}       // the table behind decimal text of extended numbers
 
 size_t FlattenPathToBuffer(Path, OutputBuf*, const Endianizer*, MgErr* error) {
