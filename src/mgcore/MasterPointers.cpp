@@ -15,6 +15,8 @@
 #endif
 
 MasterPointers gMasterPointers;
+__thread ThreadMemory* tMemory;
+uint32_t gMasterEpoch;
 
 namespace {
 
@@ -23,35 +25,10 @@ constexpr uint32_t kChainLength = 256;  // of the chains that are exchanged
 constexpr size_t kCommitBytes = 1 << 20;
 constexpr size_t kAtStart = 50000;
 
-struct Chain {
-    uintptr_t head = kChainEnd;
-    uint32_t count = 0;
-
-    void Push(UHandle h) {
-        StoreMaster(h, head);
-        head = reinterpret_cast<uintptr_t>(h) | 1;
-        count++;
-    }
-    UHandle Pop() {
-        UHandle h = reinterpret_cast<UHandle>(head & ~uintptr_t{1});
-        head = LoadMaster(h);
-        count--;
-        return h;
-    }
-};
-
-struct alignas(64) ThreadMemory {
-    Chain free;
-    uint32_t epoch;
-    uint32_t counters[kMemCounters] = {};  // atomic; written by the thread alone
-    ThreadMemory* next;
-    ThreadMemory** link;
-};
-
 struct Zone {
     pthread_mutex_t mutex = PTHREAD_MUTEX_INITIALIZER;  // guards what follows and the growth of gMasterPointers
-    std::vector<Chain> full;                            // chains of kChainLength
-    Chain loose;                                        // what threads left at their end
+    std::vector<MasterChain> full;                      // chains of kChainLength
+    MasterChain loose;                                  // what threads left at their end
     size_t reservedBytes = 0, committedBytes = 0;
     ThreadMemory* threads = nullptr;
     uint32_t counters[kMemCounters] = {};  // of threads that have ended
@@ -67,10 +44,6 @@ Zone& TheZone() {  // never destroyed: threads may outlive static objects
 // So many a thread keeps when the pool is on; else, or when it is less, two chains.
 int32_t gPoolThreshold = 100000;
 bool gUsePool;
-uint32_t gKeep = 2 * kChainLength;  // atomic; what follows from both
-
-uint32_t gEpoch;  // atomic; goes up when all master pointers are freed: chains of before are void
-[[gnu::tls_model("initial-exec")]] thread_local ThreadMemory* tMemory;
 
 class ZoneLock {
 public:
@@ -103,8 +76,8 @@ bool CommitLocked(Zone& zone) {
 }
 
 // A chain of master pointers that were never used; empty when memory runs out.
-Chain NewChainLocked(Zone& zone) {
-    Chain chain;
+MasterChain NewChainLocked(Zone& zone) {
+    MasterChain chain;
     const uintptr_t used = gMasterPointers.usedBytes;
     constexpr uintptr_t kBytes = kChainLength * sizeof(uintptr_t);
     static_assert(kCommitBytes % kBytes == 0);
@@ -121,28 +94,28 @@ Chain NewChainLocked(Zone& zone) {
     return chain;
 }
 
-void CheckFreeMasterChain(const Chain& chain) {
+void CheckFreeMasterChain(const MasterChain& chain) {
     uintptr_t at = chain.head;
     for (uint32_t i = 0; i < chain.count && at != kChainEnd; i++) at = LoadMaster(reinterpret_cast<UHandle>(at & ~1ul));
     if (at != kChainEnd) DbgMsg(kDAbort) << "freemaster chain isn't NULL terminated!";
 }
 
 void CheckZoneLocked(const Zone& zone) {
-    for (const Chain& chain : zone.full) CheckFreeMasterChain(chain);
+    for (const MasterChain& chain : zone.full) CheckFreeMasterChain(chain);
     CheckFreeMasterChain(zone.loose);
 }
 
-Chain Cut(Chain* from) {
-    Chain chain;
+MasterChain Cut(MasterChain* from) {
+    MasterChain chain;
     while (chain.count < kChainLength) chain.Push(from->Pop());
     return chain;
 }
 
-Chain TakeChain() {
+MasterChain TakeChain() {
     ZoneLock lock;
     Zone& zone = TheZone();
     if (IsMemoryChecking()) CheckZoneLocked(zone);
-    Chain chain;
+    MasterChain chain;
     if (!zone.full.empty()) {
         chain = zone.full.back();
         zone.full.pop_back();
@@ -151,7 +124,7 @@ Chain TakeChain() {
     return chain.count ? chain : NewChainLocked(zone);
 }
 
-void GiveBackLocked(Zone& zone, Chain* free) {
+void GiveBackLocked(Zone& zone, MasterChain* free) {
     while (free->count) {
         if (free->count < kChainLength) {
             zone.loose.Push(free->Pop());
@@ -166,7 +139,7 @@ void EndThread(void* memory) {
     {
         ZoneLock lock;
         Zone& zone = TheZone();
-        if (mine->epoch == gEpoch) GiveBackLocked(zone, &mine->free);
+        if (mine->epoch == gMasterEpoch) GiveBackLocked(zone, &mine->free);
         for (int i = 0; i < kMemCounters; i++) zone.counters[i] += mine->counters[i];
         *mine->link = mine->next;
         if (mine->next) mine->next->link = mine->link;
@@ -187,7 +160,7 @@ void EndThread(void* memory) {
     Zone& zone = TheZone();
     if (!gKeyMade) gKeyMade = !pthread_key_create(&gKey, EndThread);
     if (gKeyMade) pthread_setspecific(gKey, mine);
-    mine->epoch = gEpoch;
+    mine->epoch = gMasterEpoch;
     mine->next = zone.threads;
     mine->link = &zone.threads;
     if (mine->next) mine->next->link = &mine->next;
@@ -195,46 +168,34 @@ void EndThread(void* memory) {
     return tMemory = mine;
 }
 
-ThreadMemory* Mine() {
-    ThreadMemory* mine = tMemory;
-    if (!mine) {
-        mine = BeginThread();
-        if (!mine) return nullptr;
-    }
-    const uint32_t epoch = __atomic_load_n(&gEpoch, __ATOMIC_RELAXED);
-    if (mine->epoch != epoch) [[unlikely]] {
+}  // namespace
+
+uint32_t gKeptMasters = 2 * kChainLength;
+
+ThreadMemory* RenewThreadMemory() {
+    ThreadMemory* mine = tMemory ? tMemory : BeginThread();
+    const uint32_t epoch = __atomic_load_n(&gMasterEpoch, __ATOMIC_RELAXED);
+    if (mine && mine->epoch != epoch) {
         mine->free = {};
         mine->epoch = epoch;
     }
     return mine;
 }
 
-}  // namespace
-
-UHandle TakeMasterPointer() {
-    ThreadMemory* mine = Mine();
-    if (!mine) return nullptr;
-    if (!mine->free.count) {
-        mine->free = TakeChain();
-        if (!mine->free.count) return nullptr;
-    }
-    UHandle h = mine->free.Pop();
-    StoreMaster(h, 0);
-    return h;
+bool FillMasterChain(MasterChain* chain) {
+    *chain = TakeChain();
+    return chain->count != 0;
 }
 
-void ReturnMasterPointer(UHandle h) {
-    ThreadMemory* mine = Mine();
-    if (!mine) {  // no memory for a chain of its own
-        ZoneLock lock;
-        TheZone().loose.Push(h);
-        return;
-    }
-    mine->free.Push(h);
-    if (mine->free.count <= __atomic_load_n(&gKeep, __ATOMIC_RELAXED)) return;
-    const Chain chain = Cut(&mine->free);
+void ShortenMasterChain(MasterChain* free) {
+    const MasterChain chain = Cut(free);
     ZoneLock lock;
     TheZone().full.push_back(chain);
+}
+
+void ReturnMasterPointerToZone(UHandle h) {
+    ZoneLock lock;
+    TheZone().loose.Push(h);
 }
 
 MgErr ReserveMasterPointers() {
@@ -250,7 +211,7 @@ void FreeMasterPointers() {
     Zone& zone = TheZone();
     if (!zone.reservedBytes) return;
     __atomic_store_n(&gMasterPointers.usedBytes, 0, __ATOMIC_RELAXED);
-    __atomic_add_fetch(&gEpoch, 1, __ATOMIC_RELAXED);
+    __atomic_add_fetch(&gMasterEpoch, 1, __ATOMIC_RELAXED);
     zone.full = {};
     zone.loose = {};
     void* first = reinterpret_cast<void*>(gMasterPointers.first);
@@ -268,11 +229,6 @@ MgErr MemCheck() {
     if (IsMemoryChecking()) CheckZoneLocked(zone);
     if (gMasterPointers.usedBytes > zone.committedBytes) DbgMsg(kDAbort) << "MemCheck error, m.p. block chain error 1";
     return kErrNone;
-}
-
-void CountMemory(MemCounter counter) {
-    if (ThreadMemory* mine = Mine())
-        __atomic_store_n(&mine->counters[counter], mine->counters[counter] + 1, __ATOMIC_RELAXED);
 }
 
 void GetMemCounters(MemCounters* out) {
@@ -303,7 +259,7 @@ static void SetPool(bool use, int32_t threshold) {
     gPoolThreshold = threshold;
     const uint32_t least = 2 * kChainLength;
     const uint32_t keep = use && threshold > 0 ? static_cast<uint32_t>(threshold) : 0;
-    __atomic_store_n(&gKeep, keep > least ? keep : least, __ATOMIC_RELAXED);
+    __atomic_store_n(&gKeptMasters, keep > least ? keep : least, __ATOMIC_RELAXED);
 }
 void SetUseMasterPointerPool(bool use) {
     SetPool(use, gPoolThreshold);

@@ -113,7 +113,8 @@ uint8_t* NewBlock(size_t size, const Placement& place, bool clear) {
 enum ResizeFlags { kPlain = 0, kClear = 1, kUseCache = 2, kNoContents = 4 };
 
 UHandle NewHandle(size_t size, const Placement& place, int flags) {
-    UHandle h = TakeMasterPointer();
+    ThreadMemory* mine = GetThreadMemory();
+    UHandle h = TakeMasterPointer(mine);
     if (!h) {
         CallOutOfMemoryProc(size);
         Trace(kTraceNew, kErrNoMemory, nullptr, size, 0);
@@ -132,7 +133,7 @@ UHandle NewHandle(size_t size, const Placement& place, int flags) {
         return nullptr;
     }
     StoreMaster(h, reinterpret_cast<uintptr_t>(data));
-    CountMemory(kHandlesAllocated);
+    mine->Count(kHandlesAllocated);
     Trace(kTraceNew, kErrNone, h, size, 0);
     return h;
 }

@@ -79,10 +79,70 @@ inline bool HoldsData(uintptr_t master) {
     return master && !(master & 1);
 }
 
+// Free master pointers: each holds the address of the next one with bit 0 set, the last just bit 0.
+struct MasterChain {
+    uintptr_t head = 1;
+    uint32_t count = 0;
+
+    void Push(UHandle h) {
+        StoreMaster(h, head);
+        head = reinterpret_cast<uintptr_t>(h) | 1;
+        count++;
+    }
+    UHandle Pop() {
+        UHandle h = reinterpret_cast<UHandle>(head & ~uintptr_t{1});
+        head = LoadMaster(h);
+        count--;
+        return h;
+    }
+};
+
 enum MemCounter { kHandlesAllocated, kPtrsAllocated, kResizes, kMoves, kMemCounters };
-void CountMemory(MemCounter counter);
-UHandle TakeMasterPointer();  // holds 0; null when memory runs out
-void ReturnMasterPointer(UHandle h);
+
+// What each thread has to itself, so that handles are made and freed without a common lock.
+struct alignas(64) ThreadMemory {
+    MasterChain free;
+    uint32_t epoch;
+    uint32_t counters[kMemCounters] = {};  // atomic; written by the thread alone
+    ThreadMemory* next;
+    ThreadMemory** link;
+
+    void Count(MemCounter counter) { __atomic_store_n(&counters[counter], counters[counter] + 1, __ATOMIC_RELAXED); }
+};
+extern __thread ThreadMemory* tMemory __attribute__((tls_model("initial-exec")));
+extern uint32_t gMasterEpoch;  // atomic; goes up when all master pointers are freed: chains of before are void
+extern uint32_t gKeptMasters;  // atomic; so many free ones a thread keeps
+
+ThreadMemory* RenewThreadMemory();  // null when memory runs out
+inline ThreadMemory* GetThreadMemory() {
+    ThreadMemory* mine = tMemory;
+    if (mine && mine->epoch == __atomic_load_n(&gMasterEpoch, __ATOMIC_RELAXED)) [[likely]]
+        return mine;
+    return RenewThreadMemory();
+}
+inline void CountMemory(MemCounter counter) {
+    if (ThreadMemory* mine = GetThreadMemory()) mine->Count(counter);
+}
+
+bool FillMasterChain(MasterChain* chain);    // an empty one; false when memory runs out
+void ShortenMasterChain(MasterChain* free);  // gives a part back to the zone
+void ReturnMasterPointerToZone(UHandle h);
+
+inline UHandle TakeMasterPointer(ThreadMemory* mine) {  // holds 0; null when memory runs out
+    if (!mine || (!mine->free.count && !FillMasterChain(&mine->free))) [[unlikely]]
+        return nullptr;
+    UHandle h = mine->free.Pop();
+    StoreMaster(h, 0);
+    return h;
+}
+inline void ReturnMasterPointer(UHandle h) {
+    ThreadMemory* mine = GetThreadMemory();
+    if (!mine) [[unlikely]]
+        return ReturnMasterPointerToZone(h);
+    mine->free.Push(h);
+    if (mine->free.count > __atomic_load_n(&gKeptMasters, __ATOMIC_RELAXED)) [[unlikely]]
+        ShortenMasterChain(&mine->free);
+}
 MgErr ReserveMasterPointers();  // the first ones
 void FreeMasterPointers();      // all of them; no handle may live
 // Reports damaged chains, at severity 4; always 0.
