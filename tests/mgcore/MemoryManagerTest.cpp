@@ -171,11 +171,11 @@ TEST(MemoryManagerTest, TellsItsHooksAndCounts) {
     UHandle h = DSNewHandle(10);
     DSSetHandleSize(h, 3000);
     DSDisposeHandle(h);
-    DSNewHandle(size_t{1} << 60);
+    DSNewHandle(SIZE_MAX - 8);
     SetAllocationTraceHook(nullptr);
     SetOutOfMemoryProc(old);
-    EXPECT_EQ((std::vector<std::string>{"0 0 10 0", "1 0 3000 10", "2 0 3000 0", "2 0 0 0", "no 1152921504606846976",
-                                        "0 2 1152921504606846976 0"}),
+    EXPECT_EQ((std::vector<std::string>{"0 0 10 0", "1 0 3000 10", "2 0 3000 0", "2 0 0 0", "no 18446744073709551607",
+                                        "0 2 18446744073709551607 0"}),
               gTrace);
     GetMemCounters(&after);
     EXPECT_EQ(before.handles + 1, after.handles);
