@@ -2,7 +2,6 @@
 #include "tdcore/FlexData.h"
 #include "tdcore/GCollection.h"
 #include "tdcore/SharedTDs.h"
-#include "tdcore/TDArray.h"
 #include "tdcore/TDBlock.h"
 #include "tdcore/TDMeasureDataImp.h"
 
@@ -14,7 +13,7 @@ MgErr ReadFlexIntoVariant(const void*, int64_t, QxVariant*, uint8_t) { return kE
 MgErr WriteFlexFromVariant(const QxVariant&, IZDBlob*) { return kErrNotSupported; }
 
 const TDImpPtr& GetPathTDR() { return GetNullTDR(); }
-int32_t ArrayNumDims(const TDImpPtr&) { return 0; }
-TDImpPtr ArrayTypeOfSubArray(const TDImpPtr&) { return {}; }
+const TDImpPtr& GetTagTDR() { return GetNullTDR(); }
 uint32_t RepeatCount(const TDImpPtr&) { return 0; }
 TDImpPtr MeasureElementTD(const TDImpPtr&) { return {}; }
+const TDImpPtr& GetFixedPointTDR() { return GetNullTDR(); }

@@ -153,6 +153,14 @@ public:
     TDImpPtr GetEltTDW() const;  // writable copies of an element
     TDImpPtr GetEltTDW(uint32_t index) const;
 
+    // Arrays; TDArray.h says more.
+    uint32_t NumDims() const;
+    int32_t DimSize(uint32_t dimension) const;
+    MgErr SetDimSize(uint32_t dimension, int32_t code) const;
+    MgErr SetNumDims(uint32_t count) const;  // new ones are variable
+    bool IsColumnVector() const;
+    bool SetColumnVector(bool on) const;  // the previous state
+
     // Numbers; TDNumericImp.h says more. Of another type: false, 0, zero, or 42 from setters.
     bool IsReal() const;
     bool IsSigned() const;
