@@ -3,6 +3,7 @@
 #include "tdcore/GCollection.h"
 #include "tdcore/SharedTDs.h"
 #include "tdcore/TDBlock.h"
+#include "tdcore/TDCollection.h"
 #include "tdcore/TDMeasureDataImp.h"
 
 GSet* NewGSet(uint32_t, const TDImpPtr&, uint64_t, const void*) { return nullptr; }
@@ -17,3 +18,5 @@ const TDImpPtr& GetTagTDR() { return GetNullTDR(); }
 uint32_t RepeatCount(const TDImpPtr&) { return 0; }
 TDImpPtr MeasureElementTD(const TDImpPtr&) { return {}; }
 const TDImpPtr& GetFixedPointTDR() { return GetNullTDR(); }
+uint32_t CmpCollectionEltTD(const TDImpPtr&, const TDImpPtr&, uint32_t) { return kTDDifferent; }
+TDImpPtr MapEntryClusterTD(const TDImpPtr&) { return {}; }

@@ -7,6 +7,7 @@
 #include "mgcore/MemoryManager.h"
 #include "tdcore/QXData.h"
 #include "tdcore/TDArray.h"
+#include "tdcore/TDCluster.h"
 #include "tdcore/TDDataManager.h"
 #include "tdcore/TDDataType.h"
 #include "tdcore/TDUtility.h"

@@ -7,6 +7,7 @@
 #include "mgcore/MemoryManager.h"
 #include "tdcore/QXData.h"
 #include "tdcore/TDArray.h"
+#include "tdcore/TDCluster.h"
 #include "tdcore/TDDataManager.h"
 #include "tdcore/TDMeasureDataImp.h"
 #include "tdcore/TDNumeric.h"
@@ -104,23 +105,6 @@ bool NeedsInflateForArrayElts(const TDImpPtr& element) {
         if (element.Traverse(inner, [](const TDImpPtr&) { return true; })) return true;
     }
     return gTDHooks.needsInflate && gTDHooks.needsInflate(element);
-}
-
-bool IsPlainNumericTD(const TDImpPtr& type) {
-    if (type.IsCluster()) return FlatClusterSize(type) != 0;
-    const uint16_t code = PlainNumericCode(type.TypeCode());
-    return code >= kTCInt8 && code <= kTCComplex128 && code != kTCFloatExt;
-}
-
-uint32_t FlatClusterSize(const TDImpPtr& cluster) {
-    if (!cluster.IsCluster() || cluster.ShapeCode()) return 0;
-    const auto& elements = static_cast<const TDMultiContainerImp&>(*cluster);
-    uint32_t sum = 0;
-    for (uint32_t i = 0; i < elements.NumElts(); i++) {
-        if (!IsPlainNumericTD(elements.EltAt(i))) return 0;
-        sum += elements.EltAt(i).DataSize();
-    }
-    return sum == cluster.DataSize() ? sum : 0;
 }
 
 // Gives the new elements their default values; on a failure the array has its old ones again.

@@ -12,9 +12,6 @@ uint64_t FindFirstContext(const TDImpPtr& type);            // inside the type; 
 // Elements of an array type whose dimensions are all fixed; 0 when one is not.
 uint64_t FixedArrayEltCount(const TDImpPtr& array);
 bool NeedsInflateForArrayElts(const TDImpPtr& element);  // whether a new element is more than zeros
-// Values that are saved as they lie in memory, but for the byte order.
-bool IsPlainNumericTD(const TDImpPtr& type);
-uint32_t FlatClusterSize(const TDImpPtr& cluster);  // their size; 0 for other clusters
 
 // Values.
 // Makes room for count elements behind so many dimension sizes, which the caller stores. The element may not be an array;

@@ -10,6 +10,7 @@
 #include "tdcore/TDAlignmentMarker.h"
 #include "tdcore/TDArray.h"
 #include "tdcore/TDAttributes.h"
+#include "tdcore/TDCluster.h"
 #include "tdcore/TDDictionary.h"
 #include "tdcore/TDNumeric.h"
 #include "tdcore/TDOMIdImp.h"
@@ -51,6 +52,7 @@ protected:
         RegisterSubStringFactory();
         RegisterVariantFactory();
         RegisterArrayFactories();
+        RegisterClusterFactory();
         RegisterAlignmentMarkerFactory();
         InitStaticTDRRegistry();
         FXP::SetAssertHook(ReportFXPAssertion);
