@@ -136,4 +136,34 @@ QX_EXPORT MgErr CPStrToLStrArray(CPStrHandle list, LStrArrayHandle* var);
 QX_EXPORT MgErr CPStrToLStrArrayN(CPStrHandle list, int32_t n, LStrArrayHandle* var);
 QX_EXPORT MgErr LStrArrayToCPStr(const LStrArrayHandle* var, int32_t n, CPStrHandle* list);
 
+/* The formatter. A conversion is %[n$][-][0][width][.precision][type]c:
+ *
+ *   d i u x o b   decimal, unsigned, hexadecimal, octal and binary integers; 64 bits with I or ll
+ *   e f g         reals in exponent and fixed notation
+ *   c             a byte; with width 2 or 4 so many characters from a number's bytes
+ *   s p P H       C string, PStr (an LStr with I or ll), LStr, LStrHandle
+ *   h             a text as pointer and 32-bit length
+ *   z             a path
+ *   a             an address of 64 bits
+ *   q r           a point (two 16-bit halves of a number), and a pointer to a rectangle of four 16-bit numbers
+ *
+ * A number's type can be given in braces, as in %{uW}d; the argument is a pointer to it then. The codes are iB iW iL iQ
+ * uB uW uL uQ fS fD fX cS cD cX, and * takes the type code from an argument in front.
+ * %,; makes the comma the decimal separator of what follows, and %; restores the usual one. A backslash begins an escape:
+ * \n, \t, \s for a blank, \41 for a byte in hexadecimal.
+ *
+ * Positions (n$) go from 1 to 10; either all conversions have one or none. Length results don't count the terminator. */
+QX_EXPORT int32_t SPrintf(char* buffer, const char* format, ...);
+QX_EXPORT int32_t SPrintfp(char* buffer, ConstPStr format, ...);
+QX_EXPORT int32_t SPrintfN(char* buffer, int32_t size, const char* format, ...); /* cuts the text, always terminated */
+/* No terminator. Size -1 has no limit; a null buffer only counts. */
+QX_EXPORT int32_t SPrintfv(char* buffer, int32_t size, const char* format, int32_t formatLength, va_list args);
+QX_EXPORT int32_t PPrintf(PStr p, const char* format, ...);
+QX_EXPORT int32_t PPrintfp(PStr p, ConstPStr format, ...);
+QX_EXPORT MgErr LStrPrintf(LStrHandle h, const char* format, ...);
+
+/* The decimal separator of the whole process. */
+QX_EXPORT int32_t GetDecimalPointChar(void);
+QX_EXPORT void SetDecimalPointChar(int32_t c);
+
 #endif

@@ -82,7 +82,7 @@ void UnflattenExtended(const void* stored, void* value) {
     std::memcpy(to + 8, &signExponent, 2);
 }
 
-ExtendedPair LoadNumeric(int32_t typeCode, const void* value) {
+ExtendedPair X87LoadNumeric(int32_t typeCode, const void* value) {
     const auto* from = static_cast<const uint8_t*>(value);
     switch (typeCode & 15) {
         case kNumI8: return {Load<int8_t>(from), 0};
@@ -103,7 +103,7 @@ ExtendedPair LoadNumeric(int32_t typeCode, const void* value) {
     return {0, 0};
 }
 
-int32_t StoreNumeric(int32_t typeCode, const ExtendedPair& number, void* value) {
+int32_t X87StoreNumeric(int32_t typeCode, const ExtendedPair& number, void* value) {
     auto* to = static_cast<uint8_t*>(value);
     const auto& [re, im] = number;
     switch (typeCode & 15) {

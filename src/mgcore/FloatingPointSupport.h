@@ -14,7 +14,7 @@ struct ExtendedPair {
     long double re;
     long double im;
 };
-ExtendedPair LoadNumeric(int32_t typeCode, const void* value);  // (0, 0) for what is no number
+ExtendedPair X87LoadNumeric(int32_t typeCode, const void* value);  // (0, 0) for what is no number
 // Rounds to the nearest, ties to even; integers are pinned to their range, and NaN gives their maximum. 0 when nothing
 // was stored (the code is no number), and for an unsigned 8- or 16-bit integer that was pinned; else 1.
-int32_t StoreNumeric(int32_t typeCode, const ExtendedPair& number, void* value);
+int32_t X87StoreNumeric(int32_t typeCode, const ExtendedPair& number, void* value);

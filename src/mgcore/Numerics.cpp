@@ -19,22 +19,19 @@ constexpr struct {
     {8, kNumClassComplex},  {16, kNumClassComplex},  {20, kNumClassComplex},  {0, kNumClassNone},
 };
 
-bool IsInteger(int32_t code) { return NumTypeClass(code) <= kNumClassUnsigned; }
-
-// Sign- or zero-extended to 64 bits.
-uint64_t LoadInteger(int32_t code, const void* from) {
-    uint64_t value = 0;
-    const int32_t size = NumTypeSize(code);
-    std::memcpy(&value, from, size);
-    const int32_t unused = 64 - 8 * size;
-    if (NumTypeClass(code) != kNumClassSigned) return value;
-    return static_cast<uint64_t>(static_cast<int64_t>(value << unused) >> unused);
-}
-
 }  // namespace
 
 int32_t NumTypeSize(int32_t code) { return kNumTypes[code & 15].size; }
 int32_t NumTypeClass(int32_t code) { return kNumTypes[code & 15].numberClass; }
+
+uint64_t LoadInteger(int32_t code, const void* value) {
+    uint64_t result = 0;
+    const int32_t size = NumTypeSize(code);
+    std::memcpy(&result, value, static_cast<size_t>(size));
+    if (NumTypeClass(code) != kNumClassSigned) return result;
+    const int32_t unused = 64 - 8 * size;
+    return static_cast<uint64_t>(static_cast<int64_t>(result << unused) >> unused);
+}
 
 void ConvertNum(int32_t srcCode, const void* src, int32_t dstCode, void* dst) {
     const auto isNumeric = [](int32_t code) { return code > 0 && code <= kLastNumericCode; };
@@ -43,11 +40,11 @@ void ConvertNum(int32_t srcCode, const void* src, int32_t dstCode, void* dst) {
         DbgMsg(kDAbort) << "ConvertNum called with Empty Data";
         return;
     }
-    if (IsInteger(srcCode) && IsInteger(dstCode)) {
+    if (IsIntegerType(srcCode) && IsIntegerType(dstCode)) {
         const uint64_t value = LoadInteger(srcCode, src);
         std::memcpy(dst, &value, NumTypeSize(dstCode));
     } else {
-        StoreNumeric(dstCode, LoadNumeric(srcCode, src), dst);
+        X87StoreNumeric(dstCode, X87LoadNumeric(srcCode, src), dst);
     }
 }
 

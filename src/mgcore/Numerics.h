@@ -1,3 +1,6 @@
-// Numeric type codes and conversions; everything stands in the public header.
+// Numeric type codes and conversions; the functions for everybody stand in the public header.
 #pragma once
 #include "qxrt/Numerics.h"
+
+inline bool IsIntegerType(int32_t code) { return NumTypeClass(code) <= kNumClassUnsigned; }
+uint64_t LoadInteger(int32_t code, const void* value);  // sign- or zero-extended; code must be an integer type

@@ -18,3 +18,7 @@ MgErr FPathToPath(Path* path);      // replaces the variable's path by a copy; t
 int32_t FPathCmp(Path a, Path b);         // 0 for equal paths
 int32_t FPathCmpForData(Path a, Path b);  // an order; null comes first
 MgErr FDestroyPath(Path* path);     // frees it and nulls the variable
+
+// The path's text. A negative count in text asks for the length alone; otherwise text has room for it.
+MgErr FPathToText(Path path, LStrPtr text);
+ConstPStr GetPathTooLongText();  // stands for a path that has no room

@@ -2,14 +2,12 @@
 #include "mgcore/ConfigCoreTypes.h"
 #include "mgcore/ConfigManager.h"
 #include "mgcore/FileManager.h"
-#include "mgcore/FloatingPointConstants.h"
 #include "mgcore/OccurrenceManager.h"
 #include "mgcore/Path.h"
 #include "mgcore/PathManager.h"
 #include "mgcore/ResourceManager.h"
 #include "mgcore/ServiceRegistry.h"
 #include "mgcore/UnixUserUtil.h"
-#include "mgcore/X87.h"
 
 // Services that start and do nothing.
 #define PENDING_SERVICE(name)                                             \
@@ -26,7 +24,6 @@
 PENDING_SERVICE(ConfigCoreTypes)         // value types of the configuration
 PENDING_SERVICE(ConfigManager)           // configuration files
 PENDING_SERVICE(FileManager)             // open files and access rights
-PENDING_SERVICE(FloatingPointConstants)  // infinities and NaN
 PENDING_SERVICE(OccurrenceManager)       // occurrences and their timer thread
 PENDING_SERVICE(PathManager)             // tree of path elements
 PENDING_SERVICE(ResourceManager)         // open resource files
@@ -34,7 +31,6 @@ PENDING_SERVICE(UnixUserUtil)            // users and groups
 
 MgErr CfgGetDefault(uint32_t, ConstPStr, void*) { return kErrGeneric; }  // there is no configuration manager
 
-void X87InitPowersOfTen() {}       // the table behind decimal text of extended numbers
 
 size_t FlattenPathToBuffer(Path, OutputBuf*, const Endianizer*, MgErr* error) {
     *error = kErrNotSupported;
@@ -49,3 +45,5 @@ MgErr FPathToPath(Path*) { return kErrNotSupported; }
 int32_t FPathCmp(Path a, Path b) { return a == b ? 0 : -1; }
 int32_t FPathCmpForData(Path a, Path b) { return a == b ? 0 : a < b ? -1 : 1; }
 MgErr FDestroyPath(Path*) { return kErrNotSupported; }
+MgErr FPathToText(Path, LStrPtr) { return kErrNotSupported; }
+ConstPStr GetPathTooLongText() { return reinterpret_cast<ConstPStr>("\x0F<path too long>"); }

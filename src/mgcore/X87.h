@@ -1,4 +1,7 @@
-// Extended-precision arithmetic on the register stack of the floating-point unit.
+// Extended-precision mathematics.
 #pragma once
+#include "mgcore/FloatingPointSupport.h"
 
 void X87InitPowersOfTen();  // once at start-up, before any conversion between decimal text and extended numbers
+
+ExtendedPair X87ToPolar(const ExtendedPair& z);  // (modulus, angle)
