@@ -3,9 +3,10 @@
 #include <string>
 
 #include "DebugCapture.h"
-#include "TestKinds.h"
-#include "mgcore/MemoryManager.h"
+#include "Values.h"
+#include "tdcore/SharedTDs.h"
 #include "tdcore/TD80ReadWrite.h"
+#include "tdcore/TDContainer.h"
 #include "tdcore/TDContainerRefnum.h"
 #include "tdcore/TDOMIdKinds.h"
 #include "tdcore/TDSimpleRefnums.h"
@@ -25,7 +26,6 @@ public:
 class TDRefnumTest : public testing::Test {
 protected:
     TDRefnumTest() {
-        RegisterRefnumFactories();
         if (!GetRefnumFactory(kRefnumQueue)) RegisterRefnumKind<TestQueueImp>();
     }
     static TDImpPtr Refnum(uint16_t kind) { return MakeEphemeralRefnumTD(NewOMIdOfKind(kind)); }
@@ -45,7 +45,7 @@ protected:
         return list.Count() ? list.GetTD(0) : TDImpPtr();
     }
 
-    TestKinds m_kinds;
+    StartTypes m_types;
 };
 
 TEST_F(TDRefnumTest, SimpleKindsAreTheirKindWord) {
@@ -97,11 +97,11 @@ TEST_F(TDRefnumTest, OldVersionsRefuseOrReplaceLaterKinds) {
 }
 
 TEST_F(TDRefnumTest, ContainersWriteTheirElementFirst) {
-    const TDImpPtr element = TestKinds::List({TestKinds::Number("n")});
+    const TDImpPtr element = MakeClusterTD() << GetInt32TDR();
     const TDImpPtr queue = Queue(element);
     DebugCapture capture;
     const std::string flat = Flat(queue);
-    EXPECT_EQ("\0\0\0\3" "\0\6\x40\3\1n" "\0\x08\0\x50\0\1\0\0" "\0\x0A\0\x70\0\x12\0\1\0\1" "\0\1\0\2"s, flat);
+    EXPECT_EQ("\0\0\0\3" "\0\5\0\3\0" "\0\x08\0\x50\0\1\0\0" "\0\x0A\0\x70\0\x12\0\1\0\1" "\0\1\0\2"s, flat);
     EXPECT_TRUE(capture.Messages().empty());
     EXPECT_TRUE(Read(flat).IsSame(queue.Canonical()));
     EXPECT_TRUE(RefnumEltTD(Read(flat)).IsSame(element.Canonical()));
@@ -109,13 +109,13 @@ TEST_F(TDRefnumTest, ContainersWriteTheirElementFirst) {
 }
 
 TEST_F(TDRefnumTest, InternedIdsAreSharedAndNeverChange) {
-    const TDImpPtr queue = Queue(TestKinds::Number()).Canonical();
-    EXPECT_TRUE(queue.IsSame(Queue(TestKinds::Number()).Canonical()));
+    const TDImpPtr queue = Queue(GetInt32TDR()).Canonical();
+    EXPECT_TRUE(queue.IsSame(Queue(GetInt32TDR()).Canonical()));
     const TDImpPtr writable = MakeEphemeralRefnumTD(GetOMIdPtr(queue));
-    EXPECT_EQ(0, SetRefnumEltTD(writable, TestKinds::List({})));
+    EXPECT_EQ(0, SetRefnumEltTD(writable, GetVoidTDR()));
     EXPECT_TRUE(RefnumEltTD(queue).IsNumeric());
-    EXPECT_TRUE(RefnumEltTD(writable).IsCluster());
-    EXPECT_EQ(kErrGeneric, SetRefnumEltTD(queue, TestKinds::List({})));
+    EXPECT_TRUE(RefnumEltTD(writable).IsVoid());
+    EXPECT_EQ(kErrGeneric, SetRefnumEltTD(queue, GetVoidTDR()));
 
     DebugCapture capture;
     EXPECT_EQ(kErrBadArg, SetOMIdOf(writable, NewOMIdOfKind(kRefnumMenu)));
@@ -125,50 +125,43 @@ TEST_F(TDRefnumTest, InternedIdsAreSharedAndNeverChange) {
 }
 
 TEST_F(TDRefnumTest, TypesCompare) {
-    const TDImpPtr generic = Refnum(0), tcp = Refnum(5), udp = Refnum(16), number = TestKinds::Number();
+    const TDImpPtr generic = Refnum(0), tcp = Refnum(5), udp = Refnum(16), number = GetInt32TDR();
     const struct { TDImpPtr a, b; uint32_t expected; } cases[] = {
         {tcp, Refnum(5), 0},      {generic, tcp, 1},    {tcp, generic, 1},
-        {tcp, udp, 0x4000},       {tcp, number, 0x100}, {Queue(number), Queue(TestKinds::Number()), 0},
-        {Queue(number), Queue(TestKinds::List({})), 0x4000}, {Queue(number), Queue(TDImpPtr()), 0x4000},
+        {tcp, udp, 0x4000},       {tcp, number, 0x100}, {Queue(number), Queue(GetInt32TDR()), 0},
+        {Queue(number), Queue(GetVoidTDR()), 0x4000}, {Queue(number), Queue(TDImpPtr()), 0x4000},
     };
     for (const auto& c : cases) EXPECT_EQ(c.expected, c.a.CmpTD(c.b)) << &c - cases;
 }
 
 TEST_F(TDRefnumTest, ValuesConvertByKind) {
-    const TDImpPtr generic = Refnum(0), tcp = Refnum(5), queue = Queue(TestKinds::Number());
+    const TDImpPtr generic = Refnum(0), tcp = Refnum(5), queue = Queue(GetInt32TDR());
     const uint32_t from = 0x12345678;
     uint32_t to = 0;
     EXPECT_EQ(0, generic.CopyDataConvert(queue, &from, &to));
     EXPECT_EQ(from, to);
     to = 0;
-    EXPECT_EQ(0, tcp.CopyDataConvert(TestKinds::Number(), &from, &to));
+    EXPECT_EQ(0, tcp.CopyDataConvert(GetInt32TDR(), &from, &to));
     EXPECT_EQ(from, to);
     DebugCapture capture;
     to = 0;
     EXPECT_EQ(kErrBadArg, queue.CopyDataConvert(generic, &from, &to));
-    EXPECT_EQ(kErrBadArg, generic.CopyDataConvert(TestKinds::List({}), &from, &to));
+    EXPECT_EQ(kErrBadArg, generic.CopyDataConvert(GetVoidTDR(), &from, &to));
     EXPECT_TRUE(capture.Has(kDWarn, "CopyDataConvert refkind=0x00000000, refkindSrc=0x00000012"));
-    EXPECT_TRUE(capture.Has(kDWarn, "CopyDataConvert tcDst=0x00000050, tcSrc=0x00000070"));
+    EXPECT_TRUE(capture.Has(kDWarn, "CopyDataConvert tcDst=0x00000000, tcSrc=0x00000070"));
     EXPECT_EQ(0u, to);
 }
 
 TEST_F(TDRefnumTest, SavedValuesAreFourBytes) {
     const uint32_t values[2] = {1, 0xA0B0C0D0};
-    uint32_t read[2] = {7, 7};
-    HandleOutputBuf out(16);
-    QXDataWriter writer(&out, kRunningVersion, GetSwappingEndianizer());
-    MgErr err = 0;
-    EXPECT_EQ(8u, Refnum(5).WriteData(writer, values, 2, &err));
-    AutoDSHandle<> bytes(out.ReleaseHandle(true));
-    EXPECT_EQ("\0\0\0\1\xA0\xB0\xC0\xD0"s, std::string(reinterpret_cast<char*>(*bytes), 8));
+    const std::string saved = "\0\0\0\1\xA0\xB0\xC0\xD0"s;
+    EXPECT_EQ(saved, Saved(Refnum(5), values, 2));
+    EXPECT_EQ(4u, FlatSize(Refnum(5), values));
     for (const auto& [version, second] : {std::pair<uint32_t, uint32_t>{kRunningVersion, values[1]}, {0x06001FFF, 0}}) {
-        MemInputBuf in(*bytes, 8);
-        QXDataReader reader(&in, version, 0, GetSwappingEndianizer());
-        EXPECT_EQ(8u, Refnum(5).ReadData(reader, read, 2, &err));
+        uint32_t read[3] = {7, 7, 7};
+        EXPECT_EQ(0, Load(Refnum(5), saved, read, 2, version));
         EXPECT_EQ(second, read[1]);
-        EXPECT_EQ(0u, Refnum(5)->ReadData(reader, read, 1, &err));  // nothing is left
-        EXPECT_NE(0, err);
-        err = 0;
+        EXPECT_NE(0, Load(Refnum(5), saved, read, 3, version));
     }
 }
 
