@@ -11,7 +11,10 @@
 #include "tdcore/TDArray.h"
 #include "tdcore/TDAttributes.h"
 #include "tdcore/TDCluster.h"
+#include "tdcore/TDCollection.h"
 #include "tdcore/TDDictionary.h"
+#include "tdcore/TDFixedPoint.h"
+#include "tdcore/TDMeasureData.h"
 #include "tdcore/TDNumeric.h"
 #include "tdcore/TDOMIdImp.h"
 #include "tdcore/TDOther.h"
@@ -53,6 +56,9 @@ protected:
         RegisterVariantFactory();
         RegisterArrayFactories();
         RegisterClusterFactory();
+        RegisterCollectionFactories();
+        RegisterFixedPointFactories();
+        RegisterMeasureDataFactory();
         RegisterAlignmentMarkerFactory();
         InitStaticTDRRegistry();
         FXP::SetAssertHook(ReportFXPAssertion);
