@@ -65,3 +65,13 @@ int32_t NonNegativeMod(int32_t a, int32_t b) {
     const int64_t rest = int64_t{a} % b;  // 32 bits would trap on the most negative number and -1
     return static_cast<int32_t>(rest < 0 ? rest + (b < 0 ? -int64_t{b} : b) : rest);
 }
+
+int32_t Pin(int32_t value, int32_t low, int32_t high) {
+    if (high <= low || value < low) return low;
+    return value < high ? value : high;
+}
+
+void SwapWL(uint32_t* word) { *word = *word << 16 | *word >> 16; }
+void SwapBW(uint16_t* word) { *word = __builtin_bswap16(*word); }
+uint32_t RevBL(uint32_t* word) { return *word = __builtin_bswap32(*word); }
+void RevBQ(uint64_t* word) { *word = __builtin_bswap64(*word); }
