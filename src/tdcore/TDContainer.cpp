@@ -47,6 +47,13 @@ void DumpElement(const TDImpPtr& element, const char* prefix) {
 
 }  // namespace
 
+uint32_t ReportEltProblem(const TDImp& container, uint32_t problem, const void* data, uint64_t offset) {
+    DbgMsg(kDPrintf) << "##VerifyData err " << DbgFmtNum("0x%08x", problem) << " at type="
+                     << DbgFmtNum("0x%04x", container.TypeCode()) << ", data=" << DbgFmtPtr(data)
+                     << ", eltOffset=" << DbgFmtPtr(reinterpret_cast<const void*>(offset));
+    return problem;
+}
+
 TD_ACCEPT(TDContainerImp, Container)
 TD_ACCEPT(TDSingleContainerImp, SingleContainer)
 TD_ACCEPT(TDMultiContainerImp, MultiContainer)
@@ -340,6 +347,8 @@ const TDImpPtr& GetEltTDR(const TDImpPtr& container, uint32_t index) {
     return container.IsMultiContainer() ? static_cast<const TDMultiContainerImp*>(container.Get())->EltAt(index)
                                         : GetNullTDR();
 }
+
+TDRead<TDMultiContainerImp> TDImpPtr::AsMultiContainer() const { return TDRMultiContainer(*this); }
 
 TDWMultiContainer& TDWMultiContainer::operator<<(const TDImpPtr& element) {
     static TDWMultiContainer nowhere;
