@@ -13,8 +13,8 @@
 #include "tdcore/TDCluster.h"
 #include "tdcore/TDDictionary.h"
 #include "tdcore/TDNumeric.h"
-#include "tdcore/TDOMIdImp.h"
 #include "tdcore/TDOther.h"
+#include "tdcore/TDRefnumImp.h"
 #include "tdcore/TDString.h"
 #include "tdcore/TDSubString.h"
 #include "tdcore/TDTypeFactory.h"
@@ -54,6 +54,7 @@ protected:
         RegisterArrayFactories();
         RegisterClusterFactory();
         RegisterAlignmentMarkerFactory();
+        RegisterRefnumFactories();
         InitStaticTDRRegistry();
         FXP::SetAssertHook(ReportFXPAssertion);
         return kErrNone;
