@@ -106,6 +106,13 @@ using TDWSingleContainer = TDWrite<TDSingleContainerImp>;
 const TDImpPtr& GetEltTDRFromContainer(const TDImpPtr& container);
 const TDImpPtr& GetEltTDR(const TDImpPtr& container, uint32_t index);
 
+// For all that holds a type, refnum ids included. What the holder keeps: an interned type is shared, a writable one copied
+// (null when memory runs out).
+TDImpPtr ShareOrCopyTD(const TDImpPtr& type);
+// Adds the type's record, when the writer does not hold it yet, and the field for its index.
+MgErr SizeHeldTD(const TDImpPtr& type, TDDataWriter& writer, size_t* size);
+void DumpHeldTD(const TDImpPtr& type, const char* prefix);  // null as well
+
 // Builds a container element by element: builder << a << b. A failure is reported, and the rest of the chain with it.
 class TDWMultiContainer : public TDWrite<TDMultiContainerImp> {
 public:

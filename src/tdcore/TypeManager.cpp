@@ -16,8 +16,8 @@
 #include "tdcore/TDFixedPoint.h"
 #include "tdcore/TDMeasureData.h"
 #include "tdcore/TDNumeric.h"
-#include "tdcore/TDOMIdImp.h"
 #include "tdcore/TDOther.h"
+#include "tdcore/TDRefnumImp.h"
 #include "tdcore/TDString.h"
 #include "tdcore/TDSubString.h"
 #include "tdcore/TDTypeFactory.h"
@@ -60,6 +60,7 @@ protected:
         RegisterFixedPointFactories();
         RegisterMeasureDataFactory();
         RegisterAlignmentMarkerFactory();
+        RegisterRefnumFactories();
         InitStaticTDRRegistry();
         FXP::SetAssertHook(ReportFXPAssertion);
         return kErrNone;
