@@ -14,6 +14,7 @@
 #include "tdcore/TDCollection.h"
 #include "tdcore/TDDictionary.h"
 #include "tdcore/TDFixedPoint.h"
+#include "tdcore/TDFunction.h"
 #include "tdcore/TDMeasureData.h"
 #include "tdcore/TDNumeric.h"
 #include "tdcore/TDOther.h"
@@ -59,6 +60,7 @@ protected:
         RegisterCollectionFactories();
         RegisterFixedPointFactories();
         RegisterMeasureDataFactory();
+        RegisterFunctionFactory();
         RegisterAlignmentMarkerFactory();
         RegisterRefnumFactories();
         InitStaticTDRRegistry();
