@@ -3,7 +3,6 @@
 #include "tdcore/GCollection.h"
 #include "tdcore/SharedTDs.h"
 #include "tdcore/TDArray.h"
-#include "tdcore/TDBlock.h"
 #include "tdcore/TDCollection.h"
 #include "tdcore/TDMeasureDataImp.h"
 
@@ -19,7 +18,6 @@ int32_t ArrayNumDims(const TDImpPtr&) { return 0; }
 int32_t ArrayDimSize(const TDImpPtr&, int32_t) { return 0; }
 MgErr SetArraySizeFromTDPtr(const TDImpPtr&, UHandle*, int32_t) { return kErrNotSupported; }
 TDImpPtr ArrayTypeOfSubArray(const TDImpPtr&) { return {}; }
-uint32_t RepeatCount(const TDImpPtr&) { return 0; }
 TDImpPtr MeasureElementTD(const TDImpPtr&) { return {}; }
 uint32_t CmpCollectionEltTD(const TDImpPtr&, const TDImpPtr&, uint32_t) { return kTDDifferent; }
 TDImpPtr MapEntryClusterTD(const TDImpPtr&) { return {}; }
