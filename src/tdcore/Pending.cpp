@@ -2,7 +2,6 @@
 #include "tdcore/FlexData.h"
 #include "tdcore/GCollection.h"
 #include "tdcore/SharedTDs.h"
-#include "tdcore/TDArray.h"
 #include "tdcore/TDCollection.h"
 #include "tdcore/TDMeasureDataImp.h"
 
@@ -14,10 +13,8 @@ MgErr ReadFlexIntoVariant(const void*, int64_t, QxVariant*, uint8_t) { return kE
 MgErr WriteFlexFromVariant(const QxVariant&, IZDBlob*) { return kErrNotSupported; }
 
 const TDImpPtr& GetPathTDR() { return GetNullTDR(); }
-int32_t ArrayNumDims(const TDImpPtr&) { return 0; }
-int32_t ArrayDimSize(const TDImpPtr&, int32_t) { return 0; }
-MgErr SetArraySizeFromTDPtr(const TDImpPtr&, UHandle*, int32_t) { return kErrNotSupported; }
-TDImpPtr ArrayTypeOfSubArray(const TDImpPtr&) { return {}; }
+const TDImpPtr& GetTagTDR() { return GetNullTDR(); }
 TDImpPtr MeasureElementTD(const TDImpPtr&) { return {}; }
+const TDImpPtr& GetFixedPointTDR() { return GetNullTDR(); }
 uint32_t CmpCollectionEltTD(const TDImpPtr&, const TDImpPtr&, uint32_t) { return kTDDifferent; }
 TDImpPtr MapEntryClusterTD(const TDImpPtr&) { return {}; }

@@ -21,6 +21,8 @@ const TDImpPtr& GetComplex128TDR();
 const TDImpPtr& GetComplexExtTDR();
 const TDImpPtr& GetStringTDR();   // of variable length
 const TDImpPtr& GetPathTDR();
+const TDImpPtr& GetTagTDR();
+const TDImpPtr& GetFixedPointTDR();  // of the application's default format
 const TDImpPtr& GetVariantTDR();
 const TDImpPtr& GetTimestampTDR();
 const TDImpPtr& GetEmptyClusterTDR();

@@ -156,6 +156,14 @@ public:
     TDImpPtr GetEltTDW() const;  // writable copies of an element
     TDImpPtr GetEltTDW(uint32_t index) const;
 
+    // Arrays; TDArray.h says more.
+    uint32_t NumDims() const;
+    int32_t DimSize(uint32_t dimension) const;
+    MgErr SetDimSize(uint32_t dimension, int32_t code) const;
+    MgErr SetNumDims(uint32_t count) const;  // new ones are variable
+    bool IsColumnVector() const;
+    bool SetColumnVector(bool on) const;  // the previous state
+
     // References to one kind are null for another. TDCluster.h says more of clusters, whose offsets are 0 for others.
     TDRead<TDMultiContainerImp> AsMultiContainer() const;
     TDRead<TDClusterImp> AsCluster() const;
