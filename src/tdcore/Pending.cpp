@@ -4,6 +4,7 @@
 #include "tdcore/SharedTDs.h"
 #include "tdcore/TDCollection.h"
 #include "tdcore/TDMeasureDataImp.h"
+#include "tdcore/TypeManager.h"
 
 GSet* NewGSet(uint32_t, const TDImpPtr&, uint64_t, const void*) { return nullptr; }
 GMap* NewGMap(uint32_t, const TDImpPtr&, const TDImpPtr&, uint64_t, const void*, const void*) { return nullptr; }
@@ -18,3 +19,4 @@ TDImpPtr MeasureElementTD(const TDImpPtr&) { return {}; }
 const TDImpPtr& GetFixedPointTDR() { return GetNullTDR(); }
 uint32_t CmpCollectionEltTD(const TDImpPtr&, const TDImpPtr&, uint32_t) { return kTDDifferent; }
 TDImpPtr MapEntryClusterTD(const TDImpPtr&) { return {}; }
+MgErr RegisterRecursiveType(const TDImpPtr&) { return kErrNotSupported; }

@@ -38,6 +38,11 @@ bool ConvertElement(const TDImpPtr& element, bool toOld, TDImpPtr* result) {
     return element->ConvertBooleanKind(result, toOld);
 }
 
+// Interned types are equal only when they are the same, which spares the look inside.
+bool IsSameElement(const TDImpPtr& a, const TDImpPtr& b) {
+    return a.IsSame(b) || (a && b && !(a->IsInterned() && b->IsInterned()) && a->IsEqual(*b));
+}
+
 void DumpElement(const TDImpPtr& element, const char* prefix) {
     if (element)
         element->Dump(prefix);
@@ -69,8 +74,7 @@ MgErr TDSingleContainerImp::FlatTDSize(size_t* size, TDDataWriter& writer, int32
 bool TDSingleContainerImp::IsEqual(const TDImp& other) const {
     if (this == &other) return true;
     if (!TDImp::IsEqual(other)) return false;
-    const TDImpPtr& theirs = static_cast<const TDSingleContainerImp&>(other).m_element;
-    return m_element.IsSame(theirs) || (m_element && theirs && m_element->IsEqual(*theirs));
+    return IsSameElement(m_element, static_cast<const TDSingleContainerImp&>(other).m_element);
 }
 
 void TDSingleContainerImp::MemberCheckOut(TDImp& target) const {
@@ -168,10 +172,7 @@ bool TDMultiContainerImp::IsEqual(const TDImp& other) const {
     if (this == &other) return true;
     if (!TDImp::IsEqual(other)) return false;
     const auto& theirs = static_cast<const TDMultiContainerImp&>(other).m_elements;
-    if (m_elements.size() != theirs.size()) return false;
-    for (size_t i = 0; i < theirs.size(); i++)
-        if (!m_elements[i].IsSame(theirs[i]) && !m_elements[i]->IsEqual(*theirs[i])) return false;
-    return true;
+    return std::equal(m_elements.begin(), m_elements.end(), theirs.begin(), theirs.end(), IsSameElement);
 }
 
 void TDMultiContainerImp::MemberCheckOut(TDImp& target) const {

@@ -6,6 +6,7 @@
 #include "mgcore/PathManager.h"
 #include "mgcore/ProtectedAtomicOperations.h"
 #include "mgcore/ServiceRegistry.h"
+#include "tdcore/FlattenedTypeCache.h"
 #include "tdcore/StaticTDR.h"
 #include "tdcore/TDAlignmentMarker.h"
 #include "tdcore/TDArray.h"
@@ -82,6 +83,7 @@ void RegisterDictionaryForGC(ITDDictionary* dictionary) {
 }
 
 void ClearRegisteredDictionaries() {
+    GetFlattenedTypeCache().Clear();
     for (ITDDictionary* dictionary : gDictionaries) dictionary->Clear();
     gDictionaries.clear();
 }
@@ -89,6 +91,7 @@ void ClearRegisteredDictionaries() {
 const std::vector<ITDDictionary*>& GetRegisteredDictionaries() { return gDictionaries; }
 
 void GarbageCollectTypes() {
+    GetFlattenedTypeCache().GarbageCollect();
     if (gTDHooks.typeGCNotify) gTDHooks.typeGCNotify(1);
     for (bool dropped = true; dropped;) {
         dropped = false;
