@@ -2,8 +2,6 @@
 #include "tdcore/FlexData.h"
 #include "tdcore/GCollection.h"
 #include "tdcore/SharedTDs.h"
-#include "tdcore/TDCollection.h"
-#include "tdcore/TDMeasureDataImp.h"
 #include "tdcore/TypeManager.h"
 
 GSet* NewGSet(uint32_t, const TDImpPtr&, uint64_t, const void*) { return nullptr; }
@@ -15,8 +13,4 @@ MgErr WriteFlexFromVariant(const QxVariant&, IZDBlob*) { return kErrNotSupported
 
 const TDImpPtr& GetPathTDR() { return GetNullTDR(); }
 const TDImpPtr& GetTagTDR() { return GetNullTDR(); }
-TDImpPtr MeasureElementTD(const TDImpPtr&) { return {}; }
-const TDImpPtr& GetFixedPointTDR() { return GetNullTDR(); }
-uint32_t CmpCollectionEltTD(const TDImpPtr&, const TDImpPtr&, uint32_t) { return kTDDifferent; }
-TDImpPtr MapEntryClusterTD(const TDImpPtr&) { return {}; }
 MgErr RegisterRecursiveType(const TDImpPtr&) { return kErrNotSupported; }

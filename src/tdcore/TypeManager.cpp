@@ -11,12 +11,16 @@
 #include "tdcore/TDAlignmentMarker.h"
 #include "tdcore/TDArray.h"
 #include "tdcore/TDAttributes.h"
+#include "tdcore/TDAutoOMId.h"
 #include "tdcore/TDBlock.h"
 #include "tdcore/TDCluster.h"
+#include "tdcore/TDCollection.h"
 #include "tdcore/TDDictionary.h"
+#include "tdcore/TDFixedPoint.h"
+#include "tdcore/TDMeasureData.h"
 #include "tdcore/TDNumeric.h"
-#include "tdcore/TDOMIdImp.h"
 #include "tdcore/TDOther.h"
+#include "tdcore/TDRefnumImp.h"
 #include "tdcore/TDString.h"
 #include "tdcore/TDSubString.h"
 #include "tdcore/TDTypeFactory.h"
@@ -56,7 +60,12 @@ protected:
         RegisterArrayFactories();
         RegisterClusterFactory();
         RegisterBlockFactories();
+        RegisterCollectionFactories();
+        RegisterFixedPointFactories();
+        RegisterMeasureDataFactory();
         RegisterAlignmentMarkerFactory();
+        RegisterRefnumFactories();
+        RegisterAutoOMIdFactory();
         InitStaticTDRRegistry();
         FXP::SetAssertHook(ReportFXPAssertion);
         return kErrNone;
