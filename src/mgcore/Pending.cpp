@@ -5,12 +5,9 @@
 #include "mgcore/MGPlacementDeletor.h"
 #include "mgcore/MemoryManager.h"
 #include "mgcore/OccurrenceManager.h"
-#include "mgcore/Path.h"
-#include "mgcore/PathManager.h"
 #include "mgcore/ResourceManager.h"
 #include "mgcore/ServiceRegistry.h"
 #include "mgcore/TrackedMallocFree.h"
-#include "mgcore/UnixUserUtil.h"
 
 // Services that start and do nothing.
 #define PENDING_SERVICE(name)                                             \
@@ -28,10 +25,8 @@ PENDING_SERVICE(ConfigCoreTypes)         // value types of the configuration
 PENDING_SERVICE(ConfigManager)           // configuration files
 PENDING_SERVICE(FileManager)             // open files and access rights
 PENDING_SERVICE(OccurrenceManager)       // occurrences and their timer thread
-PENDING_SERVICE(PathManager)             // tree of path elements
 PENDING_SERVICE(ResourceManager)         // open resource files
 PENDING_SERVICE(TrackedMallocFree)       // counted allocation
-PENDING_SERVICE(UnixUserUtil)            // users and groups
 
 // The memory manager's pools; the part that counts already is the last one of stopping.
 namespace {
@@ -50,19 +45,3 @@ IServiceObject* GetMemoryManagerService() {
 MgErr CfgGetDefault(uint32_t, ConstPStr, void*) { return kErrGeneric; }  // there is no configuration manager
 
 void ReadMemoryManagerConfig() {}  // limits of the pools
-
-size_t FlattenPathToBuffer(Path, OutputBuf*, const Endianizer*, MgErr* error) {
-    *error = kErrNotSupported;
-    return 0;
-}
-
-MgErr UnflattenPathFromBuffer(InputBuf*, Path*, const Endianizer*) {
-    return kErrNotSupported;
-}
-
-MgErr FPathToPath(Path*) { return kErrNotSupported; }
-int32_t FPathCmp(Path a, Path b) { return a == b ? 0 : -1; }
-int32_t FPathCmpForData(Path a, Path b) { return a == b ? 0 : a < b ? -1 : 1; }
-MgErr FDestroyPath(Path*) { return kErrNotSupported; }
-MgErr FPathToText(Path, LStrPtr) { return kErrNotSupported; }
-ConstPStr GetPathTooLongText() { return reinterpret_cast<ConstPStr>("\x0F<path too long>"); }
