@@ -2,6 +2,8 @@
 // application.
 #include "TestApp.h"
 
+#include <cstdlib>
+
 #include "mgcore/PathManager.h"
 #include "mgcore/ServiceRegistry.h"
 
@@ -11,6 +13,7 @@ class AppForEveryTest : public testing::EmptyTestEventListener {
     void OnTestStart(const testing::TestInfo&) override {
         static TestApp app;
         MGSetApp(&app);
+        setenv("LC_ALL", "C", 1);  // the paths' service adopts the environment's locale
         static const MgErr pathsStarted = GetPathManagerService()->Acquire();
         ASSERT_EQ(kErrNone, pathsStarted);
     }

@@ -1,68 +1,39 @@
-// Handles are master pointers: words in blocks of our own that hold the address of the data. A free one holds the
-// address of the next free one with bit 0 set, so that a live handle can be told from anything else.
-//
-// The data's block: [AlignRecord] | HandleBlockHeader | data. The AlignRecord stands at the very start when the
-// alignment is above 8, and when it is 8 but the data lie four bytes past a multiple of 8.
+// Handles and pointer blocks: making, resizing, freeing and checking them. Where the master pointers come from stands
+// in MasterPointers.cpp, the layout of the blocks in the private header.
 #include "mgcore/MemoryManager.h"
 
-#include <pthread.h>
+#include <dlfcn.h>
+#include <sys/mman.h>
 
+#include <cerrno>
 #include <cstdlib>
 #include <cstring>
 
+#include "mgcore/ConfigManager.h"
 #include "mgcore/DebugStream.h"
+#include "mgcore/MGAppInterface.h"
+#include "mgcore/MGPlacementDeletor.h"
+#include "mgcore/MemoryManagerPriv.h"
+#include "mgcore/ProtectedAtomicOperations.h"
+#include "mgcore/ServiceRegistry.h"
+#include "mgcore/ThMutex.h"
 
 namespace {
 
-struct AlignRecord {
-    uint16_t alignment;  // 0 when it does not fit; such data moves with every resize
-    uint16_t offset;
-};
+constexpr size_t kLargeClear = 65536;  // from here on the system's fresh pages are worth asking for
 
-struct [[gnu::packed, gnu::aligned(4)]] HandleBlockHeader {  // may lie four bytes past a multiple of 8
-    uint64_t size;
-    uint64_t capacity;
-    uint64_t reserved;
-    uint64_t base;  // start of the allocation when there is an AlignRecord, else 0
-};
-static_assert(sizeof(HandleBlockHeader) == 32);
+OutOfMemoryProc gOutOfMemoryProc;
+AllocationTraceHook gTraceHook;
+bool gReady;
+bool gNeverShrinkBuffers;
+int32_t gWarnOnUncleanShutdown;
 
-struct Placement {
-    size_t alignment;
-    size_t offset;  // data + offset lies on a multiple of the alignment
-    bool operator==(const Placement&) const = default;
-};
+enum TraceOperation { kTraceNew, kTraceResize, kTraceDispose };
 
-// Master pointers come in blocks that lie on multiples of their size, so that a handle's address names its block.
-constexpr size_t kMasterBlockSize = 1 << 17;
-
-// The addresses of all blocks, hashed; at most half of the slots are taken. Read without a lock: a slot is written
-// once, and an index that has become too small stays as it is for those who still read it.
-struct BlockIndex {
-    BlockIndex* older;
-    size_t count;
-    size_t slotCount;  // a power of two
-    uintptr_t slots[];
-
-    uintptr_t* Find(uintptr_t block) {  // the block's slot, or the empty one where it belongs
-        size_t i = block / kMasterBlockSize;
-        for (;; i++) {
-            uintptr_t* slot = &slots[i & (slotCount - 1)];
-            const uintptr_t held = __atomic_load_n(slot, __ATOMIC_ACQUIRE);
-            if (!held || held == block) return slot;
-        }
-    }
-};
-
-pthread_mutex_t gZoneMutex = PTHREAD_MUTEX_INITIALIZER;  // guards the free chain, and the growth of the index
-uintptr_t gFirstFree;                                    // a free master pointer, or 0
-BlockIndex* gIndex;
-
-class ZoneLock {
-public:
-    ZoneLock() { pthread_mutex_lock(&gZoneMutex); }
-    ~ZoneLock() { pthread_mutex_unlock(&gZoneMutex); }
-};
+void Trace(TraceOperation operation, MgErr err, UHandle h, size_t size, size_t oldCapacity) {
+    if (AllocationTraceHook hook = __atomic_load_n(&gTraceHook, __ATOMIC_RELAXED)) [[unlikely]]
+        hook(operation, err, h, size, oldCapacity);
+}
 
 Placement ForSize(size_t size) {
     if (size < 1024) return {8, size % 8 == 4 ? size_t{4} : 8};
@@ -86,184 +57,341 @@ Placement Normalised(size_t alignment, size_t offset) {
     return {alignment, offset % alignment};
 }
 
-bool HasAlignRecord(const Placement& place) { return place.alignment > 8 || (place.offset & 4); }
-
-HandleBlockHeader* HeaderOf(const uint8_t* data) {
-    return reinterpret_cast<HandleBlockHeader*>(const_cast<uint8_t*>(data) - sizeof(HandleBlockHeader));
+bool HasAlignRecord(const Placement& place) {
+    return place.alignment > 8 || (place.offset & 4);
 }
 
-uint8_t* BlockOf(uint8_t* data) {
-    const uint64_t base = HeaderOf(data)->base;
-    return base ? reinterpret_cast<uint8_t*>(base) : data - sizeof(HandleBlockHeader);
+// The bytes of a block for that many data bytes; 0 when the size cannot be.
+size_t BlockSize(size_t size, const Placement& place) {
+    if (place.alignment > SIZE_MAX / 16) return 0;  // what follows would wrap
+    const size_t around = sizeof(HandleBlockHeader) + 2 * gMemorySettings.handleGuard;
+    const size_t extra = place.alignment > 8 ? around + 4 + place.offset + 2 * place.alignment + 4 : around + 4 + 8;
+    if (size > SIZE_MAX / 2 - extra) return 0;
+    if (place.alignment == 8) return (size + around + (place.offset & 4) + 7) & ~size_t{7};
+    const size_t most = size + around + 4 + place.offset + 2 * place.alignment - 1 + (~place.offset & 4);
+    return most & ~(place.alignment - 1);
 }
 
-Placement PlacementOf(uint8_t* data) {
-    const uint64_t base = HeaderOf(data)->base;
-    if (!base) return {8, 8};
-    const auto* record = reinterpret_cast<const AlignRecord*>(base);
-    return {record->alignment, static_cast<size_t>(record->offset & ~3u)};
+// Where the data lie in a block.
+uint8_t* DataIn(void* block, const Placement& place) {
+    const uintptr_t start = reinterpret_cast<uintptr_t>(block);
+    const size_t front = sizeof(HandleBlockHeader) + gMemorySettings.handleGuard;
+    if (place.alignment == 8) return reinterpret_cast<uint8_t*>(start + front + (place.offset & 4));
+    return reinterpret_cast<uint8_t*>(((start + place.offset + front + 4 + place.alignment) & ~(place.alignment - 1)) -
+                                      place.offset);
+}
+
+// Writes all of a block but its data. What it leaves unused is closed to AddressSanitizer.
+void Label(void* block, size_t blockSize, uint8_t* data, size_t size, const Placement& place) {
+    const bool aligned = HasAlignRecord(place);
+    if (aligned) {
+        *static_cast<AlignRecord*>(block) = {static_cast<uint16_t>(place.alignment),
+                                             static_cast<uint16_t>(place.offset)};
+    }
+    *HeaderOf(data) = {size, size, 0, aligned ? reinterpret_cast<uintptr_t>(block) : 0};
+    if (gMemorySettings.handleMode & kGuardWrite) {
+        WriteGuards(data, size);
+    } else if (kAddressSanitizer) {
+        ASAN_POISON_MEMORY_REGION(data - gMemorySettings.handleGuard, gMemorySettings.handleGuard);
+        ASAN_POISON_MEMORY_REGION(data + size, static_cast<uint8_t*>(block) + blockSize - (data + size));
+    }
 }
 
 // The data address of a new block; null when memory runs out or the size cannot be.
-uint8_t* NewBlock(size_t size, const Placement& place) {
-    if (place.alignment > SIZE_MAX / 16) return nullptr;  // what follows would wrap
-    const size_t extra = place.alignment > 8 ? sizeof(HandleBlockHeader) + 4 + place.offset + 2 * place.alignment + 4
-                                             : sizeof(HandleBlockHeader) + 12;
-    if (size > SIZE_MAX / 2 - extra) return nullptr;
-    uint8_t* block = static_cast<uint8_t*>(std::malloc((size + extra) & ~size_t{7}));
+uint8_t* NewBlock(size_t size, const Placement& place, bool clear) {
+    const size_t blockSize = BlockSize(size, place);
+    if (!blockSize) return nullptr;
+    const bool fresh = clear && size >= kLargeClear;
+    void* block = fresh ? std::calloc(1, blockSize) : std::malloc(blockSize);
     if (!block) return nullptr;
-    const uintptr_t start = reinterpret_cast<uintptr_t>(block);
-    uintptr_t data = start + sizeof(HandleBlockHeader);
-    if (place.alignment > 8)
-        data = ((start + place.offset + 36 + place.alignment) & ~(place.alignment - 1)) - place.offset;
-    else if (place.offset & 4)
-        data += sizeof(AlignRecord);
-    *reinterpret_cast<HandleBlockHeader*>(data - sizeof(HandleBlockHeader)) = {size, size, 0,
-                                                                               HasAlignRecord(place) ? start : 0};
-    if (HasAlignRecord(place))
-        *reinterpret_cast<AlignRecord*>(block) = {static_cast<uint16_t>(place.alignment),
-                                                  static_cast<uint16_t>(place.offset)};
-    return reinterpret_cast<uint8_t*>(data);
+    uint8_t* data = DataIn(block, place);
+    Label(block, blockSize, data, size, place);
+    if (clear && !fresh) std::memset(data, 0, size);
+    return data;
 }
 
-uint64_t SizeOf(const uint8_t* data) { return HeaderOf(data)->size; }
+enum ResizeFlags { kPlain = 0, kClear = 1, kUseCache = 2, kNoContents = 4 };
 
-bool MakeRoomInIndexLocked() {
-    BlockIndex* old = gIndex;
-    if (old && old->count < old->slotCount / 2) return true;
-    const size_t slotCount = old ? old->slotCount * 2 : 64;
-    auto* index = static_cast<BlockIndex*>(std::calloc(1, sizeof(BlockIndex) + slotCount * sizeof(uintptr_t)));
-    if (!index) return false;
-    index->older = old;
-    index->slotCount = slotCount;
-    for (size_t i = 0; old && i < old->slotCount; i++) {
-        if (!old->slots[i]) continue;
-        *index->Find(old->slots[i]) = old->slots[i];
-        index->count++;
-    }
-    __atomic_store_n(&gIndex, index, __ATOMIC_RELEASE);
-    return true;
-}
-
-bool GrowMasterPointersLocked() {
-    if (!MakeRoomInIndexLocked()) return false;
-    auto* block = static_cast<uintptr_t*>(std::aligned_alloc(kMasterBlockSize, kMasterBlockSize));
-    if (!block) return false;
-    for (size_t i = kMasterBlockSize / sizeof *block; i-- > 0;) {  // the lowest address comes out first
-        block[i] = gFirstFree | 1;
-        gFirstFree = reinterpret_cast<uintptr_t>(&block[i]);
-    }
-    const uintptr_t address = reinterpret_cast<uintptr_t>(block);
-    __atomic_store_n(gIndex->Find(address), address, __ATOMIC_RELEASE);
-    gIndex->count++;
-    return true;
-}
-
-UHandle TakeMasterPointer() {
-    ZoneLock lock;
-    if (!gFirstFree && !GrowMasterPointersLocked()) return nullptr;
-    uintptr_t* taken = reinterpret_cast<uintptr_t*>(gFirstFree);
-    gFirstFree = *taken & ~uintptr_t{1};
-    *taken = 0;
-    return reinterpret_cast<UHandle>(taken);
-}
-
-void ReturnMasterPointer(UHandle h) {
-    ZoneLock lock;
-    uintptr_t* word = reinterpret_cast<uintptr_t*>(h);
-    *word = gFirstFree | 1;
-    gFirstFree = reinterpret_cast<uintptr_t>(word);
-}
-
-bool IsLive(UHandle h) {
-    const uintptr_t address = reinterpret_cast<uintptr_t>(h);
-    const uintptr_t block = address & ~(kMasterBlockSize - 1);
-    BlockIndex* index = __atomic_load_n(&gIndex, __ATOMIC_ACQUIRE);
-    if (!block || address % sizeof(uintptr_t) || !index) return false;
-    // Compared, not just tested: an empty slot may be taken by another block at this moment.
-    if (__atomic_load_n(index->Find(block), __ATOMIC_RELAXED) != block) return false;
-    const uintptr_t data = __atomic_load_n(reinterpret_cast<const uintptr_t*>(h), __ATOMIC_RELAXED);
-    return data && !(data & 1);
-}
-
-UHandle NewHandle(size_t size, const Placement& place, bool clear) {
-    UHandle h = TakeMasterPointer();
-    if (!h) return nullptr;
-    uint8_t* data = NewBlock(size, place);
-    if (!data) {
-        ReturnMasterPointer(h);
+UHandle NewHandle(size_t size, const Placement& place, int flags) {
+    ThreadMemory* mine = GetThreadMemory();
+    UHandle h = TakeMasterPointer(mine);
+    if (!h) {
+        CallOutOfMemoryProc(size);
+        Trace(kTraceNew, kErrNoMemory, nullptr, size, 0);
         return nullptr;
     }
-    if (clear) std::memset(data, 0, size);
-    *h = data;
+    uint8_t* data = flags & kUseCache ? BufferCacheTake(size, place) : nullptr;
+    if (!data)
+        data = NewBlock(size, place, flags & kClear);
+    else if (flags & kClear)
+        std::memset(data, 0, size);
+    if (!data) {
+        ReturnMasterPointer(h);
+        Trace(kTraceDispose, kErrNone, h, 0, 0);
+        CallOutOfMemoryProc(size);
+        Trace(kTraceNew, kErrNoMemory, h, size, 0);
+        return nullptr;
+    }
+    StoreMaster(h, reinterpret_cast<uintptr_t>(data));
+    mine->Count(kHandlesAllocated);
+    Trace(kTraceNew, kErrNone, h, size, 0);
     return h;
 }
 
-MgErr Resize(UHandle h, size_t size, const Placement& place, bool clear) {
-    if (!IsLive(h)) return kErrBadZone;
-    uint8_t* old = *h;
-    const size_t oldSize = SizeOf(old);
-    const bool samePlacement = PlacementOf(old) == place;
-    if (size == oldSize && samePlacement) return kErrNone;
-    uint8_t* data;
-    if (!HasAlignRecord(place) && samePlacement && size < SIZE_MAX / 2) {
-        // Nothing depends on where the block lies: the C library may grow it in place.
-        void* block = std::realloc(BlockOf(old), (size + sizeof(HandleBlockHeader) + 7) & ~size_t{7});
-        if (!block) return kErrNoMemory;
-        data = static_cast<uint8_t*>(block) + sizeof(HandleBlockHeader);
-        *HeaderOf(data) = {size, size, 0, 0};
-    } else {
-        data = NewBlock(size, place);
-        if (!data) return kErrNoMemory;
-        std::memcpy(data, old, size < oldSize ? size : oldSize);
-        std::free(BlockOf(old));
+// Whether the operations that ask at this check level may use the handle.
+[[gnu::always_inline]] inline bool IsValid(UHandle h, uint8_t levelThatTestsMembership) {
+    if (!IsMasterPointer(h) && (!h || gMemorySettings.checkLevel >= levelThatTestsMembership)) return false;
+    if (!HoldsData(LoadMaster(h))) return false;
+    return !(gMemorySettings.handleMode & kGuardCheck) || DSCheckHandleGuardBytes(h);
+}
+
+// The same, with a report of a handle that was one.
+bool FastCheckHandleInZone(UHandle h, uint8_t levelThatTestsMembership) {
+    if (IsValid(h, levelThatTestsMembership)) return true;
+    if (h && (IsMasterPointer(h) || gMemorySettings.checkLevel < levelThatTestsMembership) &&
+        !HoldsData(LoadMaster(h))) {
+        DbgMsg(kDPrintf) << "Deallocated or possibly invalid pointer passed to CheckHandleInZone: "
+                         << reinterpret_cast<const void*>(LoadMaster(h));
     }
-    if (clear && size > oldSize) std::memset(data + oldSize, 0, size - oldSize);
-    *h = data;
+    return false;
+}
+
+// A resize that needs no other memory: by its slack the block is large enough, and not too large.
+bool FitsInPlace(HandleBlockHeader* header, size_t size, size_t blockSize, const Placement& place) {
+    if (kAddressSanitizer) return false;  // which sees more when the data move
+    const size_t oldBlockSize = BlockSize(header->capacity, place);
+    if (blockSize != oldBlockSize) {
+        if (!header->base) return false;
+        auto* record = reinterpret_cast<AlignRecord*>(header->base);
+        const size_t slack = record->offsetAndSlack & 3;
+        size_t left;
+        if (header->capacity <= size) {
+            const size_t needed = (blockSize - oldBlockSize) / place.alignment;
+            if (needed > slack) return false;
+            left = slack - needed;
+        } else {
+            left = slack + (oldBlockSize - blockSize) / place.alignment;
+            if (left > 3) return false;
+        }
+        record->offsetAndSlack = static_cast<uint16_t>((record->offsetAndSlack & ~3u) | left);
+    }
+    header->size = header->capacity = size;
+    return true;
+}
+
+// Another block for the data; null when memory runs out. The old one is gone then only after a success.
+uint8_t* MoveToNewBlock(uint8_t* old, size_t size, size_t blockSize, const Placement& place, int flags) {
+    const size_t capacity = HeaderOf(old)->capacity, kept = capacity < size ? capacity : size;
+    uint8_t* oldBlock = BlockOf(old);
+    const size_t distance = static_cast<size_t>(old - oldBlock);
+    uint8_t* data = flags & kUseCache ? BufferCacheTake(size, place) : nullptr;
+    if (!data && !(flags & kNoContents) && PlacementOf(old).alignment == place.alignment &&
+        distance + kept <= blockSize) {
+        // The C library may grow the block where it is, or move its pages instead of their contents.
+        void* block = std::realloc(oldBlock, blockSize);
+        if (!block) return nullptr;
+        data = DataIn(block, place);
+        if (data != static_cast<uint8_t*>(block) + distance)
+            std::memmove(data, static_cast<uint8_t*>(block) + distance, kept);
+        Label(block, blockSize, data, size, place);
+        return data;
+    }
+    if (!data) data = NewBlock(size, place, false);
+    if (!data) return nullptr;
+    if (!(flags & kNoContents)) std::memcpy(data, old, kept);
+    std::free(oldBlock);
+    return data;
+}
+
+MgErr ResizeData(UHandle h, size_t size, const Placement& place, int flags) {
+    uint8_t* data = *h;
+    HandleBlockHeader* header = HeaderOf(data);
+    const size_t oldSize = header->size;
+    const Placement oldPlace = PlacementOf(data);
+    if (size == oldSize && place == oldPlace) return kErrNone;
+    if (GetNeverShrinkBuffers() && gMemorySettings.plain && header->capacity >= size && oldPlace.alignment &&
+        oldPlace.alignment % place.alignment == 0 && oldPlace.offset == place.offset) {
+        header->size = size;
+    } else {
+        const size_t blockSize = BlockSize(size, place);
+        if (!blockSize) return kErrNoMemory;
+        if (place == oldPlace && FitsInPlace(header, size, blockSize, place)) {
+            if (gMemorySettings.handleMode & kGuardWrite) WriteGuards(data, size);
+        } else {
+            data = MoveToNewBlock(data, size, blockSize, place, flags);
+            if (!data) {
+                CallOutOfMemoryProc(blockSize);
+                return kErrNoMemory;
+            }
+            if (data != *h) CountMemory(kMoves);
+        }
+    }
+    if (flags & kClear && size > oldSize) std::memset(data + oldSize, 0, size - oldSize);
+    StoreMaster(h, reinterpret_cast<uintptr_t>(data));
     return kErrNone;
+}
+
+// What the exported functions say about an error before they return it.
+[[gnu::noinline, gnu::cold]] MgErr Report(MgErr err, const char* function) {
+    DbgMsg(kDPrintf) << "MemoryManager: Memory error " << err << " in " << function;
+    return err;
+}
+
+MgErr Resize(UHandle h, size_t size, const Placement& place, int flags, const char* function) {
+    if (!FastCheckHandleInZone(h, 1)) {
+        DbgMsg(kDAbort) << "invalid handle " << static_cast<const void*>(h) << " passed to " << function;
+        return Report(kErrBadZone, function);
+    }
+    const size_t oldCapacity = HeaderOf(*h)->capacity;
+    const MgErr err = ResizeData(h, size, place, flags);
+    CountMemory(kResizes);
+    Trace(kTraceResize, err, h, size, oldCapacity);
+    return err ? Report(err, function) : kErrNone;
+}
+
+void FreeData(uint8_t* data, bool useCache) {
+    const uint64_t capacity = HeaderOf(data)->capacity;
+    if (useCache && BufferCacheAccepts(capacity))
+        BufferCacheAdd(data, capacity);
+    else
+        std::free(BlockOf(data));
+}
+
+MgErr Dispose(UHandle h, bool useCache, const char* function) {
+    if (!h) return kErrNone;
+    if (!IsValid(h, 2)) [[unlikely]] {
+        FastCheckHandleInZone(h, 2);
+        return Report(kErrBadZone, function);
+    }
+    uint8_t* data = *h;
+    const size_t capacity = HeaderOf(data)->capacity;
+    ReturnMasterPointer(h);
+    FreeData(data, useCache);
+    Trace(kTraceDispose, kErrNone, h, capacity, 0);
+    return kErrNone;
+}
+
+UHandle New(size_t size, int flags) {
+    return NewHandle(size, ForSize(size), flags);
+}
+
+MgErr SetVar(UHandle* var, size_t size, int flags, const char* function) {
+    if (*var) return Resize(*var, size, ForSize(size), flags, function);
+    *var = New(size, flags);
+    return *var ? kErrNone : kErrNoMemory;
+}
+
+MgErr ResizeVar(UHandle* var, size_t size, int flags, const char* function) {
+    return size ? SetVar(var, size, flags, function) : DSDisposeHandleVar(var);
 }
 
 }  // namespace
 
-UHandle DSNewHandle(size_t size) { return NewHandle(size, ForSize(size), false); }
-UHandle DSNewHClr(size_t size) { return NewHandle(size, ForSize(size), true); }
-UHandle DSNewAlignedHandle(size_t size, size_t alignment, size_t offset) {
-    return NewHandle(size, Normalised(alignment, offset), false);
-}
-UHandle DSNewAlignedHClr(size_t size, size_t alignment, size_t offset) {
-    return NewHandle(size, Normalised(alignment, offset), true);
+uint8_t* BlockOf(const uint8_t* data) {
+    HandleBlockHeader* header = HeaderOf(data);
+    return header->base ? reinterpret_cast<uint8_t*>(header->base) : reinterpret_cast<uint8_t*>(header);
 }
 
-MgErr DSSetHandleSize(UHandle h, size_t size) { return Resize(h, size, ForSize(size), false); }
-MgErr DSSetHSzClr(UHandle h, size_t size) { return Resize(h, size, ForSize(size), true); }
+Placement PlacementOf(const uint8_t* data) {
+    const uint64_t base = HeaderOf(data)->base;
+    if (!base) return {8, 8};
+    const auto* record = reinterpret_cast<const AlignRecord*>(base);
+    return {record->alignment, static_cast<size_t>(record->offsetAndSlack & ~3u)};
+}
+
+void CallOutOfMemoryProc(size_t size) {
+    if (OutOfMemoryProc proc = __atomic_load_n(&gOutOfMemoryProc, __ATOMIC_RELAXED)) proc(size);
+}
+
+UHandle DSNewHandle(size_t size) {
+    return New(size, kPlain);
+}
+UHandle DSNewHClr(size_t size) {
+    return New(size, kClear);
+}
+UHandle DSNewHandleCache(size_t size) {
+    return New(size, kUseCache);
+}
+UHandle DSNewHClrCache(size_t size) {
+    return New(size, kUseCache | kClear);
+}
+UHandle DSNewAlignedHandle(size_t size, size_t alignment, size_t offset) {
+    return NewHandle(size, Normalised(alignment, offset), kPlain);
+}
+UHandle DSNewAlignedHClr(size_t size, size_t alignment, size_t offset) {
+    return NewHandle(size, Normalised(alignment, offset), kClear);
+}
+
+MgErr DSSetHandleSize(UHandle h, size_t size) {
+    return Resize(h, size, ForSize(size), kPlain, __func__);
+}
+MgErr DSSetHSzClr(UHandle h, size_t size) {
+    return Resize(h, size, ForSize(size), kClear, __func__);
+}
+MgErr DSSetHandleSizeCache(UHandle h, size_t size) {
+    return Resize(h, size, ForSize(size), kUseCache, __func__);
+}
+MgErr DSSetHSzClrCache(UHandle h, size_t size) {
+    return Resize(h, size, ForSize(size), kUseCache | kClear, __func__);
+}
 MgErr DSSetAlignedHandleSize(UHandle h, size_t size, size_t alignment, size_t offset) {
-    return Resize(h, size, Normalised(alignment, offset), false);
+    return Resize(h, size, Normalised(alignment, offset), kPlain, __func__);
 }
 MgErr DSSetAlignedHSzClr(UHandle h, size_t size, size_t alignment, size_t offset) {
-    return Resize(h, size, Normalised(alignment, offset), true);
+    return Resize(h, size, Normalised(alignment, offset), kClear, __func__);
+}
+MgErr DSSetAlignedHandleSizeNoInit(UHandle h, size_t size, size_t alignment, size_t offset) {
+    return Resize(h, size, Normalised(alignment, offset), kNoContents, __func__);
 }
 
 MgErr DSSetHandleSizeOrNewHandle(UHandle* var, size_t size) {
-    if (*var) return DSSetHandleSize(*var, size);
-    *var = DSNewHandle(size);
-    return *var ? kErrNone : kErrNoMemory;
+    return SetVar(var, size, kPlain, __func__);
 }
 MgErr DSSetHSzOrNewHClr(UHandle* var, size_t size) {
-    if (*var) return DSSetHSzClr(*var, size);
-    *var = DSNewHClr(size);
-    return *var ? kErrNone : kErrNoMemory;
+    return SetVar(var, size, kClear, __func__);
+}
+MgErr DSSetHandleSizeOrNewHandleCache(UHandle* var, size_t size) {
+    return SetVar(var, size, kUseCache, __func__);
+}
+MgErr DSSetHSzOrNewHClrCache(UHandle* var, size_t size) {
+    return SetVar(var, size, kUseCache | kClear, __func__);
+}
+MgErr DSResizeHandleVar(UHandle* var, size_t size) {
+    return ResizeVar(var, size, kPlain, __func__);
+}
+MgErr DSResizeHandleVarClr(UHandle* var, size_t size) {
+    return ResizeVar(var, size, kClear, __func__);
 }
 
 MgErr DSDisposeHandle(UHandle h) {
-    if (!h) return kErrNone;
-    if (!IsLive(h)) return kErrBadZone;
-    std::free(BlockOf(*h));
-    ReturnMasterPointer(h);
-    return kErrNone;
+    return Dispose(h, false, __func__);
+}
+MgErr DSDisposeHandleCache(UHandle h) {
+    return Dispose(h, true, __func__);
+}
+MgErr DSDisposeHandleVar(UHandle* var) {
+    if (!var || !*var) return kErrNone;
+    UHandle h = *var;
+    *var = nullptr;
+    return DSDisposeHandle(h);
 }
 
-int64_t DSGetHandleSize(UHandle h) { return IsLive(h) ? static_cast<int64_t>(SizeOf(*h)) : 0; }
-MgErr DSCheckHandle(UHandle h) { return IsLive(h) ? kErrNone : kErrBadZone; }
+int64_t DSGetHandleSize(UHandle h) {
+    if (IsValid(h, 2)) [[likely]]
+        return static_cast<int64_t>(HeaderOf(*h)->size);
+    if (h) {
+        FastCheckHandleInZone(h, 2);
+        DbgMsg(kDAbort) << "invalid handle " << static_cast<const void*>(h) << " passed to DSGetHandleSize";
+    }
+    return 0;
+}
+
+MgErr DSCheckHandle(UHandle h) {
+    return FastCheckHandleInZone(h, 0) ? kErrNone : kErrBadZone;
+}
+bool IsDSHandle(UHandle h) {
+    return IsMasterPointer(h) && HoldsData(LoadMaster(h));
+}
 
 MgErr DSCopyHandle(UHandle* var, UHandle src) {
     if (!src) return DSDisposeHandleVar(var);
@@ -271,8 +399,8 @@ MgErr DSCopyHandle(UHandle* var, UHandle src) {
         DbgMsg(kDWarnInternal) << "Should call DSHandToHand. This is a no-op";
         return kErrNone;
     }
-    if (!IsLive(src)) return kErrBadZone;
-    return DSSetHandleFromBytes(var, *src, SizeOf(*src));
+    if (!FastCheckHandleInZone(src, 2)) return kErrBadZone;
+    return DSSetHandleFromBytes(var, *src, HeaderOf(*src)->size);
 }
 
 MgErr DSHandToHand(UHandle* var) {
@@ -281,34 +409,264 @@ MgErr DSHandToHand(UHandle* var) {
     return DSCopyHandle(var, source);
 }
 
-UPtr DSNewPtr(size_t size) { return static_cast<UPtr>(std::malloc(size ? size : 1)); }
-UPtr DSNewPClr(size_t size) { return static_cast<UPtr>(std::calloc(size ? size : 1, 1)); }
-MgErr DSDisposePtr(UPtr p) {
-    if (!p) return kErrBadArg;
-    std::free(p);
-    return kErrNone;
-}
-
-void MoveBlock(const void* src, void* dst, size_t size) { std::memmove(dst, src, size); }
-
-MgErr DSResizeHandleVar(UHandle* var, size_t size) {
-    if (size) return DSSetHandleSizeOrNewHandle(var, size);
-    return DSDisposeHandleVar(var);
-}
-MgErr DSResizeHandleVarClr(UHandle* var, size_t size) {
-    if (size) return DSSetHSzOrNewHClr(var, size);
-    return DSDisposeHandleVar(var);
-}
-
 MgErr DSSetHandleFromBytes(UHandle* var, const void* bytes, size_t size) {
     if (const MgErr err = DSSetHandleSizeOrNewHandle(var, size)) return err;
     if (size) std::memcpy(**var, bytes, size);
     return kErrNone;
 }
 
-MgErr DSDisposeHandleVar(UHandle* var) {
-    if (!var || !*var) return kErrNone;
-    UHandle h = *var;
-    *var = nullptr;
+MgErr HandleResizeSpan(UHandle* var, uint8_t** cursor, size_t oldLength, size_t newLength) {
+    if (oldLength == newLength) return kErrNone;
+    const size_t size = *var ? static_cast<size_t>(DSGetHandleSize(*var)) : 0;
+    const size_t start = *var ? static_cast<size_t>(*cursor - **var) : 0;
+    if (start > size || oldLength > size - start) return kErrBadArg;
+    const size_t behind = size - start - oldLength;
+    if (newLength > oldLength) {
+        if (newLength - oldLength > SIZE_MAX - size) return kErrNoMemory;
+        if (const MgErr err = DSResizeHandleVar(var, size + newLength - oldLength)) return err;
+    }
+    uint8_t* span = **var + start;
+    std::memmove(span + newLength, span + oldLength, behind);
+    MgErr err = kErrNone;
+    if (newLength < oldLength) err = DSResizeHandleVar(var, size - (oldLength - newLength));
+    *cursor = *var ? **var + start : nullptr;
+    return err;
+}
+
+MgErr DSSwapHandles(UHandle a, UHandle b) {
+    if (a == b) DbgMsg(kDAbort) << "DSSwapHandles: both are the same handle";
+    if (!FastCheckHandleInZone(a, 1) || !FastCheckHandleInZone(b, 1)) {
+        DbgMsg(kDAbort) << "invalid handle passed to DSSwapHandles";
+        return kErrBadZone;
+    }
+    const uintptr_t data = LoadMaster(a);
+    StoreMaster(a, LoadMaster(b));
+    StoreMaster(b, data);
+    return kErrNone;
+}
+
+// Calls visit for every live handle until it answers false.
+template <class Visit>
+static void ForEachHandle(Visit visit) {
+    const auto* first = reinterpret_cast<const uintptr_t*>(gMasterPointers.first);
+    const size_t count = __atomic_load_n(&gMasterPointers.usedBytes, __ATOMIC_RELAXED) / sizeof *first;
+    for (size_t i = 0; i < count; i++) {
+        UHandle h = reinterpret_cast<UHandle>(const_cast<uintptr_t*>(first + i));
+        if (HoldsData(LoadMaster(h)) && !visit(h)) return;
+    }
+}
+
+UHandle DSRecoverHandle(UPtr p) {
+    UHandle found = nullptr;
+    if (!DSCheckPtr(p)) {
+        ForEachHandle([&](UHandle h) {
+            if (LoadMaster(h) == reinterpret_cast<uintptr_t>(p)) found = h;
+            return !found;
+        });
+    }
+    if (!found) DbgMsg(kDAbort) << "Pointer passed to BRecoverHandle not linked to master pointer!";
+    return found;
+}
+
+static size_t PtrHeader() {
+    return gMemorySettings.ptrMode & kGuardReserve ? 2 * kGuardSize : 0;
+}
+
+static UPtr NewPtr(size_t size, bool clear) {
+    const size_t extra = PtrHeader() ? kPtrExtra : 0;
+    const size_t blockSize = size + extra ? size + extra : 1;
+    void* block = size > SIZE_MAX - extra ? nullptr : clear ? std::calloc(1, blockSize) : std::malloc(blockSize);
+    if (!block) {
+        CallOutOfMemoryProc(size);
+        return nullptr;
+    }
+    UPtr p = static_cast<UPtr>(block) + PtrHeader();
+    if (extra) {
+        *static_cast<uint64_t*>(block) = size;
+        if (gMemorySettings.ptrMode & kGuardWrite) WriteGuards(p, size);
+    }
+    CountMemory(kPtrsAllocated);
+    if (IsMemoryChecking()) [[unlikely]] {
+        if (reinterpret_cast<uintptr_t>(p) % 8) DbgMsg(kDAbort) << "Ptr block not ptr-aligned";
+        DSHeapCheck(0);
+    }
+    return p;
+}
+UPtr DSNewPtr(size_t size) {
+    return NewPtr(size, false);
+}
+UPtr DSNewPClr(size_t size) {
+    return NewPtr(size, true);
+}
+
+MgErr DSCheckPtr(UPtr p) {
+    if (!p) return kErrBadZone;
+    return !(gMemorySettings.ptrMode & kGuardCheck) || gMemorySettings.plain || CheckGuards(p, false) ? kErrNone
+                                                                                                      : kErrBadZone;
+}
+
+MgErr DSDisposePtr(UPtr p) {
+    if (!p) return Report(kErrBadArg, __func__);
+    if (DSCheckPtr(p)) return Report(kErrBadZone, __func__);
+    std::free(p - PtrHeader());
+    return kErrNone;
+}
+
+UHandle AZNewHandle(size_t size) {
+    return DSNewHandle(size);
+}
+UHandle AZNewHClr(size_t size) {
+    return DSNewHClr(size);
+}
+MgErr AZSetHandleSize(UHandle h, size_t size) {
+    return DSSetHandleSize(h, size);
+}
+MgErr AZSetHSzClr(UHandle h, size_t size) {
+    return DSSetHSzClr(h, size);
+}
+MgErr AZDisposeHandle(UHandle h) {
     return DSDisposeHandle(h);
+}
+int64_t AZGetHandleSize(UHandle h) {
+    return DSGetHandleSize(h);
+}
+MgErr AZHandToHand(UHandle* var) {
+    return DSHandToHand(var);
+}
+UHandle AZRecoverHandle(UPtr p) {
+    return DSRecoverHandle(p);
+}
+UPtr AZNewPtr(size_t size) {
+    return DSNewPtr(size);
+}
+UPtr AZNewPClr(size_t size) {
+    return DSNewPClr(size);
+}
+MgErr AZDisposePtr(UPtr p) {
+    return DSDisposePtr(p);
+}
+MgErr AZCheckPtr(UPtr p) {
+    return DSCheckPtr(p);
+}
+MgErr AZCheckHandle(UHandle h) {
+    return FastCheckHandleInZone(h, 1) ? kErrNone : kErrBadZone;
+}
+
+// Handles move only when they are resized, and nothing is purged.
+static MgErr OnlyCheck(UHandle h, const char* function) {
+    return AZCheckHandle(h) ? Report(kErrBadZone, function) : kErrNone;
+}
+MgErr AZHLock(UHandle h) {
+    return OnlyCheck(h, __func__);
+}
+MgErr AZHUnlock(UHandle h) {
+    return OnlyCheck(h, __func__);
+}
+void AZHPurge(UHandle h) {
+    OnlyCheck(h, __func__);
+}
+void AZHNoPurge(UHandle h) {
+    OnlyCheck(h, __func__);
+}
+
+bool IsMemoryManagerReady() {
+    return gReady;
+}
+OutOfMemoryProc SetOutOfMemoryProc(OutOfMemoryProc proc) {
+    return __atomic_exchange_n(&gOutOfMemoryProc, proc, __ATOMIC_ACQ_REL);
+}
+void SetAllocationTraceHook(AllocationTraceHook hook) {
+    __atomic_store_n(&gTraceHook, hook, __ATOMIC_RELEASE);
+}
+void SetNeverShrinkBuffers(bool on) {
+    __atomic_store_n(&gNeverShrinkBuffers, on, __ATOMIC_RELAXED);
+}
+bool GetNeverShrinkBuffers() {
+    return __atomic_load_n(&gNeverShrinkBuffers, __ATOMIC_RELAXED);
+}
+
+void ReadMemoryManagerConfig() {
+    int32_t neverShrink = GetNeverShrinkBuffers(), usePool = GetUseMasterPointerPool();
+    int32_t threshold = GetMasterPointerPoolBucketThreshold();
+    CfgGetDefault(FourCC("Bool"), "NeverShrinkBuffers", &neverShrink);
+    CfgGetDefault(FourCC("Bool"), "MemoryManager.UseMasterPointerPool", &usePool);
+    CfgGetDefault(FourCC("I32 "), "MemoryManager.MasterPointerPoolBucketThreshold", &threshold);
+    CfgGetDefault(FourCC("Bool"), "MemoryManager.WarnOnUncleanShutdown", &gWarnOnUncleanShutdown);
+    SetNeverShrinkBuffers(neverShrink);
+    SetUseMasterPointerPool(usePool);
+    SetMasterPointerPoolBucketThreshold(threshold);
+    ReadBufferCacheConfig();
+}
+
+namespace {
+
+class MemoryManager_Service final : public RefcountedServiceObject_T<MemoryManager_Service> {
+    const char* GetName() const override { return "MemoryManager"; }
+    void GetDependencies(IServiceDependencyList& list) override {
+        list.Add(GetThMutexService());
+        list.Add(GetProtectedAtomicOperationsService());
+    }
+
+    MgErr Initialize() override {
+        BufferCacheCreate();
+        if (const MgErr err = ReserveMasterPointers()) return err;
+        gReady = true;
+        if (MGApp() && MGApp()->IsRealTime()) LockAllMemory();
+        return kErrNone;
+    }
+
+    // The very last step of stopping.
+    MgErr Uninitialize() override {
+        if (!MGGetIsRunTime(nullptr) && IsAnotherEngineLoaded()) {
+            if (!gWarnOnUncleanShutdown) DbgMsg(kDPrintf) << "Warning: RTE still loaded at IDE shutdown";
+            MGPlacementDeletor::DeleteAll();
+            return kErrNone;
+        }
+        gReady = false;
+        BufferCacheDestroy();
+        MGPlacementDeletor::DeleteAll();  // before the handles: what process-wide objects still hold is no leak
+        RecoverHandles();
+        SetOutOfMemoryProc(nullptr);
+        if (MGApp() && MGApp()->IsRealTime() && munlockall()) DbgMsg(kDWarn) << "munlockall returned " << errno;
+        MGPlacementDeletor::DeleteAll();  // what the reports have made again
+        return kErrNone;
+    }
+
+    static void LockAllMemory() {
+        const char* never = std::getenv("QXRT_NEVER_MLOCK");
+        if (never && *never != '0') {
+            DbgMsg(kDPrintf) << "Locking all process memory: inhibited by INI token.";
+            return;
+        }
+        DbgMsg(kDPrintf) << "Locking all process memory.";
+        if (mlockall(MCL_CURRENT | MCL_FUTURE)) DbgMsg(kDWarn) << "mlockall returned " << errno;
+    }
+
+    // A development environment may have a run-time engine in its process.
+    static bool IsAnotherEngineLoaded() {
+        using CheckLoaded = int32_t (*)(int32_t warn);
+        auto* check = reinterpret_cast<CheckLoaded>(dlsym(RTLD_DEFAULT, "CheckLoadedQXRTCount"));
+        return check && check(gWarnOnUncleanShutdown);
+    }
+
+    static void RecoverHandles() {
+        uint64_t count = 0, bytes = 0;
+        ForEachHandle([&](UHandle h) {
+            const uint64_t size = HeaderOf(*h)->size;
+            DbgMsg(kDPrintf) << "handle " << static_cast<const void*>(h) << ", size " << size << " still allocated.";
+            std::free(BlockOf(*h));
+            StoreMaster(h, 0);
+            count++;
+            bytes += size;
+            return true;
+        });
+        FreeMasterPointers();
+        DbgMsg(kDPrintf) << "Recovered " << count << " Handles for " << bytes << " bytes.";
+    }
+};
+
+}  // namespace
+
+IServiceObject* GetMemoryManagerService() {
+    return MemoryManager_Service::Instance();
 }

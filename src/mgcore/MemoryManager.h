@@ -6,8 +6,16 @@
 // Null variable and size 0: nothing; null variable: new handle; size 0: dispose and null the variable; else resize.
 MgErr DSResizeHandleVar(UHandle* var, size_t size);
 MgErr DSResizeHandleVarClr(UHandle* var, size_t size);
+inline MgErr HandleVarResize(UHandle* var, size_t size) {
+    return DSResizeHandleVar(var, size);
+}
 MgErr DSSetHandleFromBytes(UHandle* var, const void* bytes, size_t size);
 MgErr DSDisposeHandleVar(UHandle* var);
+MgErr DSSetAlignedHandleSizeNoInit(UHandle h, size_t size, size_t alignment, size_t offset);  // loses the contents
+MgErr DSSwapHandles(UHandle a, UHandle b);                                                    // exchanges the data
+bool IsDSHandle(UHandle h);                                                                   // quietly; null is none
+// Changes the length of the bytes at *cursor, which lies in the handle's data and goes with them when they move.
+MgErr HandleResizeSpan(UHandle* var, uint8_t** cursor, size_t oldLength, size_t newLength);
 
 // How a piece of code gets its handles; the order of the virtual functions is fixed.
 class HandleAllocationInterface {
@@ -31,6 +39,20 @@ public:
     MgErr SetHandleSizeOrNewHandle(UHandle* var, size_t size) override { return DSSetHandleSizeOrNewHandle(var, size); }
     MgErr SetHSzOrNewHClr(UHandle* var, size_t size) override { return DSSetHSzOrNewHClr(var, size); }
     MgErr DisposeHandle(UHandle h) override { return DSDisposeHandle(h); }
+};
+
+// Over the cache of large blocks.
+class CachedHandleAllocationInterface final : public HandleAllocationInterface {
+public:
+    UHandle NewHandle(size_t size) override { return DSNewHandleCache(size); }
+    UHandle NewHClr(size_t size) override { return DSNewHClrCache(size); }
+    MgErr SetHandleSize(UHandle h, size_t size) override { return DSSetHandleSizeCache(h, size); }
+    MgErr SetHSzClr(UHandle h, size_t size) override { return DSSetHSzClrCache(h, size); }
+    MgErr SetHandleSizeOrNewHandle(UHandle* var, size_t size) override {
+        return DSSetHandleSizeOrNewHandleCache(var, size);
+    }
+    MgErr SetHSzOrNewHClr(UHandle* var, size_t size) override { return DSSetHSzOrNewHClrCache(var, size); }
+    MgErr DisposeHandle(UHandle h) override { return DSDisposeHandleCache(h); }
 };
 
 // Owns a handle of type H (any pointer to a pointer) until Release.
@@ -92,7 +114,38 @@ private:
     T* m_ptr;
 };
 
+// Controls. The hooks may be called on any thread; null takes them away.
+bool IsMemoryManagerReady();
+using OutOfMemoryProc = void (*)(size_t size);
+OutOfMemoryProc SetOutOfMemoryProc(OutOfMemoryProc proc);  // returns the one before
+// operation: 0 new, 1 resize, 2 dispose
+using AllocationTraceHook = void (*)(int32_t operation, MgErr err, UHandle h, size_t size, size_t oldCapacity);
+void SetAllocationTraceHook(AllocationTraceHook hook);
+
+void SetNeverShrinkBuffers(bool on);  // a handle that shrinks keeps its block
+bool GetNeverShrinkBuffers();
+void SetUseMasterPointerPool(bool use);  // threads may keep so many freed handles to themselves as the threshold says
+bool GetUseMasterPointerPool();
+void SetMasterPointerPoolBucketThreshold(int32_t threshold);
+int32_t GetMasterPointerPoolBucketThreshold();
 void ReadMemoryManagerConfig();  // once the configuration can be asked
+
+struct MemCounters {
+    uint32_t handles, pointers, resizes, moves;  // since the start
+};
+void GetMemCounters(MemCounters* out);
+void SetMemCounters(const MemCounters& counters);
+
+// Extra checks of the heap, which are slow.
+void SetMemoryChecking(bool on);
+bool ToggleMemoryChecking();  // returns the new state
+void HeapCheckNow();
+void HeapCheckIfEnabled();
+bool HandleGuardChecksEnabled();
+
+MgErr GetLinuxMemoryInfo(uint64_t* total, uint64_t* available);  // physical memory in bytes
+// In kilobytes; the last two may be null.
+MgErr ReadProcMemInfo(double* total, double* available, double* commitLimit, double* commitHeadroom);
 
 class IServiceObject;
 IServiceObject* GetMemoryManagerService();

@@ -2,8 +2,8 @@
 #include "tdcore/FlexData.h"
 #include "tdcore/GCollection.h"
 #include "tdcore/SharedTDs.h"
-#include "tdcore/TDArray.h"
 #include "tdcore/TDBlock.h"
+#include "tdcore/TDCollection.h"
 #include "tdcore/TDMeasureDataImp.h"
 
 GSet* NewGSet(uint32_t, const TDImpPtr&, uint64_t, const void*) { return nullptr; }
@@ -14,7 +14,9 @@ MgErr ReadFlexIntoVariant(const void*, int64_t, QxVariant*, uint8_t) { return kE
 MgErr WriteFlexFromVariant(const QxVariant&, IZDBlob*) { return kErrNotSupported; }
 
 const TDImpPtr& GetPathTDR() { return GetNullTDR(); }
-int32_t ArrayNumDims(const TDImpPtr&) { return 0; }
-TDImpPtr ArrayTypeOfSubArray(const TDImpPtr&) { return {}; }
+const TDImpPtr& GetTagTDR() { return GetNullTDR(); }
 uint32_t RepeatCount(const TDImpPtr&) { return 0; }
 TDImpPtr MeasureElementTD(const TDImpPtr&) { return {}; }
+const TDImpPtr& GetFixedPointTDR() { return GetNullTDR(); }
+uint32_t CmpCollectionEltTD(const TDImpPtr&, const TDImpPtr&, uint32_t) { return kTDDifferent; }
+TDImpPtr MapEntryClusterTD(const TDImpPtr&) { return {}; }

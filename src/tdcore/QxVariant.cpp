@@ -60,7 +60,7 @@ TDImpPtr StoredType(const TDImpPtr& type) {
         text.SetNameAttr(type.WritableName());
         return text.Canonical();
     }
-    return type.TypeCode() == kTCSubArray ? ArrayTypeOfSubArray(type) : type;
+    return type.TypeCode() == kTCSubArray ? MakeArrayTDFromArrayBase(type) : type;
 }
 
 uint64_t ContextIn(const TDImpPtr& type) {
@@ -111,7 +111,6 @@ MgErr QxVariant::SetContents(void* data, const TDImpPtr& sourceType, const SetOp
         DbgMsg(kDWarn) << "QxVariant::SetContents - no srcDataTDR";
         return kErrBadArg;
     }
-    if (!options.keepAttributes) ClearAttributes();
     const TDImpPtr oldType = m_type;
     TDImpPtr type = StoredType(sourceType);
     if (!type) return kErrNotSupported;
@@ -125,9 +124,11 @@ MgErr QxVariant::SetContents(void* data, const TDImpPtr& sourceType, const SetOp
     if (type.IsVoid()) {
         FreeData();
         m_type = type;
+        if (!options.keepAttributes) ClearAttributes();
         return kErrNone;
     }
 
+    // The source may lie in this variant, or be it: what is there goes last.
     MgErr err = kErrNone;
     uint32_t difference = m_data ? oldType.CmpTD(type, kTellLosses) & ~kTDTypedefsDiffer : uint32_t{kTDDifferent};
     const bool onlyConverts = options.lenientCompare && difference == kNeedsConversion;
@@ -143,26 +144,26 @@ MgErr QxVariant::SetContents(void* data, const TDImpPtr& sourceType, const SetOp
             err = type.CopyData(data, m_data, options.copyFlags, context);
         if (err) FreeData();
     } else {
-        FreeData();
         const size_t size = std::max(type.DataSize(), sourceType.DataSize());
-        if (size) {
-            m_data = DSNewPClr(size);
-            err = m_data ? type.InflateDefData(m_data, false, true) : MgErr{kErrNoMemory};
-            m_type = type;  // from here on the block is this type's
-            if (data && !err) {
-                const uint64_t sourceContext = ContextIn(sourceType);
-                const bool sameContext = sourceContext == context || !sourceContext || !context;
-                if (sameContext && convert)
-                    err = sourceType.CopyDataConvert(type, data, m_data, options.copyFlags);
-                else if (sameContext && options.swap)
-                    SwapBytes(data, m_data, type.DataSize());
-                else
-                    err = type.CopyData(data, m_data, options.copyFlags, context);
-            }
-            if (err) FreeData();
+        void* block = size ? DSNewPClr(size) : nullptr;
+        if (size) err = block ? type.InflateDefData(block, false, true) : MgErr{kErrNoMemory};
+        if (data && block && !err) {
+            const uint64_t sourceContext = ContextIn(sourceType);
+            const bool sameContext = sourceContext == context || !sourceContext || !context;
+            if (sameContext && convert)
+                err = sourceType.CopyDataConvert(type, data, block, options.copyFlags);
+            else if (sameContext && options.swap)
+                SwapBytes(data, block, type.DataSize());
+            else
+                err = type.CopyData(data, block, options.copyFlags, context);
         }
+        FreeData();
+        m_data = block;
+        m_type = type;  // from here on the block is this type's
+        if (err) FreeData();
     }
     m_type = err ? GetVoidTDR() : type;
+    if (!err && !options.keepAttributes) ClearAttributes();
     CheckSane(this, true);
     return err;
 }

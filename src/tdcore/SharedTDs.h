@@ -21,10 +21,14 @@ const TDImpPtr& GetComplex128TDR();
 const TDImpPtr& GetComplexExtTDR();
 const TDImpPtr& GetStringTDR();   // of variable length
 const TDImpPtr& GetPathTDR();
+const TDImpPtr& GetTagTDR();
+const TDImpPtr& GetFixedPointTDR();  // of the application's default format
 const TDImpPtr& GetVariantTDR();
 const TDImpPtr& GetTimestampTDR();
+const TDImpPtr& GetEmptyClusterTDR();
 const TDImpPtr& GetErrorIOTDR();  // the cluster "error IO": status, code, source
 
 TDImpPtr MakeNumericTD(uint16_t typeCode, const char* name = nullptr);  // a plain number, codes 1 to 14
 TDImpPtr MakeBooleanTD(const char* name = nullptr);
 TDImpPtr MakeStringTD(const char* name = nullptr, int32_t strlen = -1);  // TDStringBaseImp.h tells of the length
+TDWMultiContainer MakeClusterTD(const char* name = nullptr);  // TDContainer.h: (MakeClusterTD("point") << x << y).Canonical()

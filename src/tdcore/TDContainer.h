@@ -5,6 +5,15 @@
 
 #include "tdcore/TDImpPtr.h"
 
+// No value is larger. Counts from a file may ask for more: such sizes are one more than this.
+constexpr uint32_t kMostValueSize = 0x7FFFFFFF;
+constexpr uint32_t ClampValueSize(uint64_t size) {
+    return size > kMostValueSize ? kMostValueSize + 1 : static_cast<uint32_t>(size);
+}
+
+// For VerifyData: reports the problem of the value that lies at the offset, and answers it.
+uint32_t ReportEltProblem(const TDImp& container, uint32_t problem, const void* data, uint64_t offset);
+
 class TDContainerImp : public TDImp {
 public:
     using TDImp::TDImp;
@@ -74,6 +83,7 @@ public:
     virtual MgErr ClearEltTDs();
 
     uint32_t NumElts() const { return static_cast<uint32_t>(m_elements.size()); }
+    const std::vector<TDImpPtr>& Elts() const { return m_elements; }
     const TDImpPtr& EltAt(uint32_t index) const;  // null out of range
     int32_t FindEltByName(const char* name) const;
     MgErr ReserveElts(uint32_t count);
@@ -83,9 +93,22 @@ private:
     std::vector<TDImpPtr> m_elements;  // none is null
 };
 
+using TDRContainer = TDRead<TDContainerImp>;
+using TDRSingleContainer = TDRead<TDSingleContainerImp>;
+using TDRMultiContainer = TDRead<TDMultiContainerImp>;
+using TDWContainer = TDWrite<TDContainerImp>;
+using TDWSingleContainer = TDWrite<TDSingleContainerImp>;
+
 // The element types as the container holds them; null when there is none.
 const TDImpPtr& GetEltTDRFromContainer(const TDImpPtr& container);
 const TDImpPtr& GetEltTDR(const TDImpPtr& container, uint32_t index);
+
+// For all that holds a type, refnum ids included. What the holder keeps: an interned type is shared, a writable one copied
+// (null when memory runs out).
+TDImpPtr ShareOrCopyTD(const TDImpPtr& type);
+// Adds the type's record, when the writer does not hold it yet, and the field for its index.
+MgErr SizeHeldTD(const TDImpPtr& type, TDDataWriter& writer, size_t* size);
+void DumpHeldTD(const TDImpPtr& type, const char* prefix);  // null as well
 
 // Builds a container element by element: builder << a << b. A failure is reported, and the rest of the chain with it.
 class TDWMultiContainer : public TDWrite<TDMultiContainerImp> {

@@ -36,6 +36,7 @@ enum TDCmpOptions : uint32_t {
     kCmpTypedefIsDifferent = 0x4,   // a typedef difference counts as kTDDifferent
     kCmpTypedefAloneIsFine = 0x8,
     kCmpFlags = 0x40,
+    kCmpCollectionAsSaved = 0x100,  // a cluster may equal the saved form of a set or map
     kCmpTypedefIs0x20 = 0x400,      // a typedef difference counts as 0x20
     kCmpIgnoreTypedefTimes = 0x8000,
     kCmpIgnoreTypedefs = 0x40000,
@@ -49,6 +50,8 @@ enum TDCmpOptions : uint32_t {
 enum TDCmpResult : uint32_t {
     kTDTypedefsDiffer = 0x1,
     kTDDifferent = 0x100,
+    kTDDimsDiffer = 0x200,
+    kTDEltCountsDiffer = 0x1000,
     kTDNamesDiffer = 0x8000,
 };
 

@@ -5,6 +5,9 @@
 #include "tdcore/TDImp.h"
 
 class FXP;
+class TDWMultiContainer;
+template <class T>
+class TDRead;
 
 class TDImpPtr : public TDCountedRef<TDImp> {
 public:
@@ -152,6 +155,24 @@ public:
     MgErr ReserveElts(uint32_t count) const;
     TDImpPtr GetEltTDW() const;  // writable copies of an element
     TDImpPtr GetEltTDW(uint32_t index) const;
+
+    // Arrays; TDArray.h says more.
+    uint32_t NumDims() const;
+    int32_t DimSize(uint32_t dimension) const;
+    MgErr SetDimSize(uint32_t dimension, int32_t code) const;
+    MgErr SetNumDims(uint32_t count) const;  // new ones are variable
+    bool IsColumnVector() const;
+    bool SetColumnVector(bool on) const;  // the previous state
+
+    // References to one kind are null for another. TDCluster.h says more of clusters, whose offsets are 0 for others.
+    TDRead<TDMultiContainerImp> AsMultiContainer() const;
+    TDRead<TDClusterImp> AsCluster() const;
+    TDRead<TDClusterImp> CanonicalCluster() const;
+    TDWMultiContainer WritableCluster() const;  // a copy to change; null for null
+    uint32_t EltOffset(uint32_t index, uint32_t base = 0) const;
+    uint32_t EltOffsetEx(uint32_t index, const ITargetPlatformAlignment* layout) const;
+    uint32_t EltOffsetByName(const char* name, const ITargetPlatformAlignment* layout = nullptr) const;
+    uint32_t CountClusterEltsDeep() const;  // with those of clusters inside
 
     // Numbers; TDNumericImp.h says more. Of another type: false, 0, zero, or 42 from setters.
     bool IsReal() const;

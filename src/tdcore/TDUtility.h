@@ -6,7 +6,7 @@
 
 struct TDHooks {
     void (*typeGCNotify)(uint32_t running) = nullptr;  // 1 before a collection, 0 after it
-    uint32_t defaultMaxAlignment = 0;                  // of layouts for this process; 8 once the engine has started
+    uint32_t defaultMaxAlignment = 8;                  // of layouts for this process
     // Finds the refnum object of that name and stores it in the value, which is of the given refnum type.
     MgErr (*findRefObj)(const LStr* name, void* value, const TDImpPtr& type, LStrHandle source) = nullptr;
     uint32_t (*eventTypeEnum)(uint32_t event) = nullptr;

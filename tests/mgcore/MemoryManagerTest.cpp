@@ -1,18 +1,30 @@
 #include "mgcore/MemoryManager.h"
 
+#include <unistd.h>
+
+#include <cstdlib>
 #include <cstring>
+#include <string>
 #include <thread>
 #include <vector>
 
 #include "DebugCapture.h"
+#include "mgcore/MemoryManagerPriv.h"
+#include "mgcore/ServiceRegistry.h"
+#include "mgcore/TrackedMallocFree.h"
 
 namespace {
 
-uintptr_t Address(UHandle h) { return reinterpret_cast<uintptr_t>(*h); }
+uintptr_t Address(UHandle h) {
+    return reinterpret_cast<uintptr_t>(*h);
+}
 
 TEST(MemoryManagerTest, AlignsByTheSizeRule) {
-    const struct { size_t size, alignment, offset; } cases[] = {
-        {0, 8, 0}, {16, 8, 0}, {12, 8, 4}, {1020, 8, 4}, {1024, 64, 8}, {2052, 64, 4}, {2053, 64, 0}, {1 << 20, 4096, 8},
+    const struct {
+        size_t size, alignment, offset;
+    } cases[] = {
+        {0, 8, 0},     {16, 8, 0},    {12, 8, 4},    {1020, 8, 4},
+        {1024, 64, 8}, {2052, 64, 4}, {2053, 64, 0}, {1 << 20, 4096, 8},
     };
     for (const auto& c : cases) {
         const AutoDSHandle<> h(DSNewHandle(c.size));
@@ -51,12 +63,18 @@ TEST(MemoryManagerTest, KnowsLiveHandles) {
     UHandle fake = reinterpret_cast<UHandle>(&h);
     EXPECT_EQ(0, DSCheckHandle(h));
     EXPECT_EQ(0, DSDisposeHandle(h));
-    for (UHandle bad : {h, fake, reinterpret_cast<UHandle>(8), reinterpret_cast<UHandle>(reinterpret_cast<char*>(h) + 1)}) {
+    DebugCapture capture;
+    for (UHandle bad :
+         {h, fake, reinterpret_cast<UHandle>(8), reinterpret_cast<UHandle>(reinterpret_cast<char*>(h) + 1)}) {
         EXPECT_EQ(3, DSCheckHandle(bad));
         EXPECT_EQ(3, DSDisposeHandle(bad));
         EXPECT_EQ(0, DSGetHandleSize(bad));
+        EXPECT_EQ(3, DSSetHandleSize(bad, 9));
+        EXPECT_FALSE(IsDSHandle(bad));
     }
+    EXPECT_TRUE(capture.Has(kDPrintf, "MemoryManager: Memory error 3 in DSDisposeHandle"));
     EXPECT_EQ(0, DSDisposeHandle(nullptr));
+    EXPECT_EQ(0, DSGetHandleSize(nullptr));
 }
 
 TEST(MemoryManagerTest, RefusesSizesThatCannotBe) {
@@ -92,6 +110,215 @@ TEST(MemoryManagerTest, CopiesAndVariables) {
     EXPECT_EQ(nullptr, copy);
 }
 
+TEST(MemoryManagerTest, RecoversAndSwapsHandles) {
+    const AutoDSHandle<> a(DSNewHandle(100)), b(DSNewHandle(2000));
+    UPtr data = *a;
+    EXPECT_EQ(a.Get(), DSRecoverHandle(data));
+    EXPECT_EQ(0, DSSwapHandles(a.Get(), b.Get()));
+    EXPECT_EQ(b.Get(), DSRecoverHandle(data));
+    EXPECT_EQ(2000, DSGetHandleSize(a.Get()));
+    DebugCapture capture;
+    EXPECT_EQ(nullptr, DSRecoverHandle(data + 8));
+    EXPECT_TRUE(capture.Has(kDAbort, "Pointer passed to BRecoverHandle not linked to master pointer!"));
+}
+
+TEST(MemoryManagerTest, ResizesASpanWithinAHandle) {
+    UHandle h = nullptr;
+    ASSERT_EQ(0, DSSetHandleFromBytes(&h, "a longer text", 13));
+    uint8_t* cursor = *h + 2;
+    ASSERT_EQ(0, HandleResizeSpan(&h, &cursor, 6, 2000));
+    EXPECT_EQ(*h + 2, cursor);
+    EXPECT_EQ(2007, DSGetHandleSize(h));
+    std::memcpy(cursor, "new", 3);
+    ASSERT_EQ(0, HandleResizeSpan(&h, &cursor, 2000, 3));
+    EXPECT_EQ("a new text", std::string(reinterpret_cast<char*>(*h), DSGetHandleSize(h)));
+    EXPECT_EQ(1, HandleResizeSpan(&h, &cursor, 100, 0));
+    DSDisposeHandle(h);
+}
+
+// Lengthening and shortening by all amounts, over all borders of the size rule.
+TEST(MemoryManagerTest, KeepsContentsThroughManySizes) {
+    const AutoDSHandle<> h(DSNewHandle(0));
+    size_t size = 0;
+    uint32_t random = 1;
+    for (int i = 0; i < 3000; i++) {
+        random = random * 1664525 + 1013904223;
+        const size_t next = (random >> 8) % (i % 10 ? 3000 : 2500000);
+        ASSERT_EQ(0, DSSetHandleSize(h.Get(), next));
+        const size_t kept = size < next ? size : next;
+        for (size_t at = 0; at < kept; at += 1 + kept / 7) ASSERT_EQ(uint8_t(at * 31), (*h)[at]) << size << " " << next;
+        for (size_t at = 0; at < next; at++) (*h)[at] = uint8_t(at * 31);
+        size = next;
+        const size_t alignment = size < 1024 ? 8 : size < 1048576 ? 64 : 4096;
+        ASSERT_EQ(0u, (Address(h.Get()) + (size % 8 == 4 ? 4
+                                           : size % 8    ? 0
+                                                         : 8)) %
+                          (size < 1024 && size % 4 ? 1 : alignment));
+    }
+}
+
+std::vector<std::string> gTrace;
+
+TEST(MemoryManagerTest, TellsItsHooksAndCounts) {
+    MemCounters before, after;
+    GetMemCounters(&before);
+    gTrace.clear();
+    SetAllocationTraceHook([](int32_t operation, MgErr err, UHandle, size_t size, size_t oldCapacity) {
+        gTrace.push_back(std::to_string(operation) + " " + std::to_string(err) + " " + std::to_string(size) + " " +
+                         std::to_string(oldCapacity));
+    });
+    const OutOfMemoryProc old = SetOutOfMemoryProc([](size_t size) { gTrace.push_back("no " + std::to_string(size)); });
+    UHandle h = DSNewHandle(10);
+    DSSetHandleSize(h, 3000);
+    DSDisposeHandle(h);
+    DSNewHandle(SIZE_MAX - 8);
+    SetAllocationTraceHook(nullptr);
+    SetOutOfMemoryProc(old);
+    EXPECT_EQ((std::vector<std::string>{"0 0 10 0", "1 0 3000 10", "2 0 3000 0", "2 0 0 0", "no 18446744073709551607",
+                                        "0 2 18446744073709551607 0"}),
+              gTrace);
+    GetMemCounters(&after);
+    EXPECT_EQ(before.handles + 1, after.handles);
+    EXPECT_EQ(before.resizes + 1, after.resizes);
+    EXPECT_EQ(before.moves + 1, after.moves);
+    SetMemCounters({7, 0, 0, 0});
+    GetMemCounters(&after);
+    EXPECT_EQ(7u, after.handles);
+}
+
+class BufferCacheTest : public testing::Test {
+protected:
+    BufferCacheTest() { EXPECT_EQ(0, GetMemoryManagerService()->Acquire()); }
+    ~BufferCacheTest() override { GetMemoryManagerService()->Release(); }
+};
+
+TEST_F(BufferCacheTest, GivesBackABlockOfTheSameSize) {
+    UHandle h = DSNewHandleCache(20000);
+    const UPtr data = *h;
+    EXPECT_EQ(0, DSDisposeHandleCache(h));
+    const AutoDSHandle<> other(DSNewHandleCache(20008)), same(DSNewHClrCache(20000));
+    EXPECT_NE(data, *other);
+    EXPECT_EQ(data, *same);
+    EXPECT_EQ(0, (*same)[19999]);
+
+    // Of six blocks the oldest goes.
+    UHandle all[6];
+    for (int i = 0; i < 6; i++) all[i] = DSNewHandle(30000 + 8 * i);
+    const UPtr second = *all[1];
+    for (UHandle one : all) DSDisposeHandleCache(one);
+    const AutoDSHandle<> again(DSNewHandleCache(30008));
+    EXPECT_EQ(second, *again);
+}
+
+TEST_F(BufferCacheTest, ABlockTakenAgainHasItsWholeSize) {
+    SetNeverShrinkBuffers(true);
+    UHandle h = DSNewHandle(20000);
+    DSSetHandleSize(h, 18000);  // in the same block
+    DSDisposeHandleCache(h);
+    const AutoDSHandle<> again(DSNewHandleCache(20000));
+    EXPECT_EQ(20000, DSGetHandleSize(again.Get()));
+    SetNeverShrinkBuffers(false);
+}
+
+// What runs with other settings has a process of its own, because the settings are fixed for all blocks.
+void InOtherSettings(const char* variable, const char* value, void (*run)()) {
+    EXPECT_EXIT(
+        {
+            setenv(variable, value, 1);
+            ReadMemorySettings();
+            run();
+            _exit(testing::Test::HasFailure());
+        },
+        testing::ExitedWithCode(0), "");
+}
+
+TEST(MemoryGuardsTest, FindDamageWhenABlockIsUsed) {
+    InOtherSettings("QXGuardBytes", "check", [] {
+        DebugCapture capture;
+        const auto said = [&](const char* text) {
+            bool found = false;
+            for (const auto& message : capture.Messages()) found |= message.text.find(text) != std::string::npos;
+            capture.Messages().clear();
+            return found;
+        };
+        UHandle h = DSNewHandle(100);
+        EXPECT_EQ(0, DSCheckHandle(h));
+        (*h)[100] ^= 1;
+        EXPECT_EQ(3, DSCheckHandle(h));
+        EXPECT_TRUE(said("Memory corruption detected:  buffer overrun at pointer "));
+        (*h)[100] ^= 1;
+        ASSERT_EQ(0, DSSetHandleSize(h, 5000));
+        EXPECT_EQ(0, DSCheckHandle(h));
+        (*h)[-1] ^= 1;
+        EXPECT_EQ(3, DSDisposeHandle(h));
+        EXPECT_TRUE(said("buffer underrun at pointer "));
+        (*h)[-1] ^= 1;
+        std::memcpy(*h - 5, "13", 2);
+        std::memcpy(*h + 5003, "13", 2);
+        EXPECT_EQ(3, DSCheckHandle(h));
+        EXPECT_TRUE(said("was passed from Qarnix version 13"));
+
+        UPtr p = DSNewPtr(7);
+        p[7] = 0;
+        EXPECT_EQ(3, DSCheckPtr(p));
+        EXPECT_EQ(3, DSDisposePtr(p));
+        EXPECT_TRUE(said("(pointer block of 7 bytes)"));
+        auto* tracked = static_cast<uint8_t*>(TrackedMalloc(9));
+        tracked[9] = 0;
+        TrackedFree(tracked);
+        EXPECT_TRUE(said("(pointer block of 9 bytes)"));
+    });
+}
+
+TEST(MemoryGuardsTest, AreChosenByKind) {
+    InOtherSettings("QXGuardBytes", "Check", [] { EXPECT_TRUE(gMemorySettings.plain); });
+    InOtherSettings("QXGuardBytes_Ptr", "alloc", [] {
+        UPtr p = DSNewPtr(7);
+        EXPECT_EQ(0, std::memcmp(p + 7, "ZEK14MEM", 8));
+        p[7] = 0;
+        EXPECT_EQ(0, DSDisposePtr(p));  // written, but not looked at
+        EXPECT_EQ(0, gMemorySettings.handleMode);
+    });
+    InOtherSettings("QXHandleCheck", "resize", [] { EXPECT_EQ(1, gMemorySettings.checkLevel); });
+}
+
+TEST(MemoryManagerServiceTest, ReportsAndFreesWhatIsLeft) {
+    InOtherSettings("QXHandleCheck", "all", [] {  // all handles go with the service, also those of other tests
+        ASSERT_EQ(0, GetMemoryManagerService()->Acquire());
+        UHandle h = DSNewHandle(100);
+        DebugCapture capture;
+        GetMemoryManagerService()->Release();
+        EXPECT_TRUE(capture.Has(kDPrintf, "Recovered 1 Handles for 100 bytes."));
+        EXPECT_EQ(3, DSDisposeHandle(h));
+        UHandle next = DSNewHandle(5);  // a host may start the engine again
+        EXPECT_EQ(0, DSCheckHandle(next));
+        EXPECT_EQ(0, DSDisposeHandle(next));
+    });
+}
+
+TEST(MemoryStatsTest, KnowsTheMachine) {
+    MemStatsRecord stats;
+    EXPECT_EQ(0, DSMemStats(&stats));
+    EXPECT_GT(stats.totPhysSize, stats.totFreeSize);
+    EXPECT_GT(stats.totFreeSize, 0u);
+    EXPECT_GT(stats.totAllocSize, 1000000u);
+    uint32_t high, low;
+    EXPECT_EQ(0, DSMemStats2(nullptr, nullptr, nullptr, nullptr, nullptr, nullptr, nullptr, nullptr, &high, &low,
+                             nullptr, nullptr));
+    EXPECT_EQ(stats.totPhysSize, uint64_t{high} << 32 | low);
+    SetMemoryChecking(true);
+    EXPECT_EQ(0, DSHeapCheck(1));
+    const AutoDSHandle<> h(DSNewHandle(8));
+    SetMemoryChecking(false);
+}
+
+TEST(MemoryStatsTest, SwapsBlocks) {
+    std::string a(700, 'a'), b(700, 'b');
+    SwapBlock(&a[1], &b[5], 650);
+    EXPECT_EQ("a" + std::string(650, 'b') + std::string(49, 'a'), a);
+    EXPECT_EQ("bbbbb" + std::string(650, 'a') + std::string(45, 'b'), b);
+}
+
 // More handles than several blocks of master pointers hold, so that blocks are added while others check.
 TEST(MemoryManagerThreadTest, HandlesStayTrueWhileOthersAreMade) {
     std::vector<std::thread> threads;
@@ -101,6 +328,11 @@ TEST(MemoryManagerThreadTest, HandlesStayTrueWhileOthersAreMade) {
             for (UHandle& h : all) {
                 h = DSNewHandle(8);
                 std::memset(*h, t, 8);
+            }
+            for (int i = 0; i < 10000; i += 3) {  // freed ones are made again, here or on another thread
+                DSDisposeHandle(all[i]);
+                all[i] = DSNewHandle(8);
+                std::memset(*all[i], t, 8);
             }
             int wrong = 0;
             for (UHandle h : all) wrong += DSCheckHandle(h) != 0 || DSGetHandleSize(h) != 8 || (*h)[7] != t;

@@ -34,7 +34,7 @@ TEST_F(TypeRecords, AListNamesEachTypeOnce) {
     const int32_t extras[] = {5, 40000};
     const std::string expected =
         "\0\0\0\2"                            // two records
-        "\0\4\0\3"                            // the number
+        "\0\5\0\3\0"                          // the number
         "\0\x0E\x40\x50\0\2\0\0\0\0\2ab\0"    // the list: two elements of index 0, its name
         "\0\2\0\1\0\5\0\0\x80\0\x9C\x40"s;    // two entries with their extras
     EXPECT_EQ(expected, Flat(list, extras));
@@ -58,7 +58,7 @@ TEST_F(TypeRecords, TypedefsAndFlagsSurvive) {
     TMTypeList list, read;
     list.Append(type);
     const std::string flat = Flat(list);
-    EXPECT_EQ("\0\0\0\1" "\0\x1C\0\xF1\1\2\3\4\0\0\0\2\3lib\5T.ctl\0\x0A\xC6\3\1n" "\0\1\0\0"s, flat);
+    EXPECT_EQ("\0\0\0\1" "\0\x1D\0\xF1\1\2\3\4\0\0\0\2\3lib\5T.ctl\0\x0B\xC6\3\0\1n" "\0\1\0\0"s, flat);
     ASSERT_EQ(0, Read(flat, read));
     EXPECT_TRUE(read.GetTD(0).IsSame(type.Canonical()));
     EXPECT_TRUE(read.GetTD(0).IsEphemeral());

@@ -1,19 +1,11 @@
-// Two small kinds of types for tests of what all kinds share: a 32-bit number and a list of elements. Their factories
-// are registered while a TestKinds object lives.
+// Types for tests of what all kinds share: a 32-bit number and a plain list of elements. Their factories are registered
+// while a TestKinds object lives.
 #pragma once
 #include "tdcore/ITDVisitor.h"
 #include "tdcore/TDContainer.h"
+#include "tdcore/TDNumeric.h"
 #include "tdcore/TDTypeFactory.h"
 #include "tdcore/TDUtility.h"
-
-class TestNumberImp : public TDImp {
-public:
-    uint16_t TypeCode() const override { return kTCInt32; }
-    TDImpPtr MakeNew() const override { return TDImpPtr(new TestNumberImp); }
-    uint32_t DataSize(const ITargetPlatformAlignment*) const override { return 4; }
-    bool IsNumeric() const override { return true; }
-    static bool IsKind(const TDImp& type) { return type.IsNumeric(); }
-};
 
 class TestListImp : public TDMultiContainerImp {
 public:
@@ -27,12 +19,12 @@ class TestKinds {
 public:
     TestKinds() {
         ClearTypeFactories();
-        RegisterTypeFactory(kTCInt32, &m_number);
+        RegisterNumericFactories();
         RegisterTypeFactory(kTCCluster, &m_list);
     }
     ~TestKinds() { ClearTypeFactories(); }
 
-    static TDImpPtr Number(const char* name = "") { return Named(new TestNumberImp, name); }
+    static TDImpPtr Number(const char* name = "") { return MakeNumericTD(kTCInt32, name); }
     static TDImpPtr List(const std::vector<TDImpPtr>& elements, const char* name = "") {
         TDImpPtr list = Named(new TestListImp, name);
         for (const TDImpPtr& element : elements) list.AppendEltTD(element);
@@ -49,6 +41,5 @@ private:
     struct Factory final : TDTypeFactory {
         TDImpPtr Create(TDDataReader&, uint16_t, MgErr*) override { return TDImpPtr(new T); }
     };
-    Factory<TestNumberImp> m_number;
     Factory<TestListImp> m_list;
 };

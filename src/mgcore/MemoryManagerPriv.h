@@ -1,0 +1,173 @@
+// What the sources of the memory manager share.
+//
+// A handle is a master pointer: a word that holds the address of the data. All master pointers lie in one range of
+// addresses, so that a comparison tells a handle from anything else. A free one is odd, or 0 while it was never used.
+//
+//     handle's block:   [AlignRecord] | HandleBlockHeader | [front guard] | data (capacity bytes) | [back guard]
+//     pointer block:    [PtrBlockHeader, whose end is the front guard] | data | [back guard]
+#pragma once
+#include "mgcore/MemoryManager.h"
+
+#if defined(__SANITIZE_ADDRESS__)
+#include <sanitizer/asan_interface.h>
+constexpr bool kAddressSanitizer = true;
+#else
+constexpr bool kAddressSanitizer = false;
+#define ASAN_POISON_MEMORY_REGION(address, size) ((void)(address), (void)(size))
+#define ASAN_UNPOISON_MEMORY_REGION(address, size) ((void)(address), (void)(size))
+#endif
+
+constexpr size_t kGuardSize = 8;
+constexpr size_t kPtrExtra = 3 * kGuardSize;  // size word and both guards
+
+// Bits of a guard mode.
+enum : uint8_t { kGuardReserve = 1, kGuardWrite = 2, kGuardCheck = 4 };
+
+// Read once, before threads start: the layout of all blocks depends on them.
+struct MemorySettings {
+    uint8_t handleMode = 0, ptrMode = 0, newMode = 0;
+    uint8_t checkLevel = 2;   // how many operations test whether a handle is one: 2 all, 1 resizing, 0 none
+    bool plain = true;        // no block has guards
+    uint8_t handleGuard = 0;  // bytes in front of a handle's data, and behind it
+};
+extern MemorySettings gMemorySettings;
+void ReadMemorySettings();  // from the environment
+
+struct AlignRecord {
+    uint16_t alignment;       // 0 when it does not fit; such data moves with every resize
+    uint16_t offsetAndSlack;  // slack, in the low 2 bits: by so many alignments the block is larger than it must be
+};
+
+struct [[gnu::packed, gnu::aligned(4)]] HandleBlockHeader {  // may lie four bytes past a multiple of 8
+    uint64_t size;
+    uint64_t capacity;
+    uint64_t reserved;
+    uint64_t base;  // start of the allocation when there is an AlignRecord, else 0
+};
+static_assert(sizeof(HandleBlockHeader) == 32);
+
+struct Placement {
+    size_t alignment;
+    size_t offset;  // data + offset lies on a multiple of the alignment
+    bool operator==(const Placement&) const = default;
+};
+
+inline HandleBlockHeader* HeaderOf(const uint8_t* data) {
+    return reinterpret_cast<HandleBlockHeader*>(const_cast<uint8_t*>(data) - gMemorySettings.handleGuard) - 1;
+}
+uint8_t* BlockOf(const uint8_t* data);  // the allocation that holds a handle's data
+Placement PlacementOf(const uint8_t* data);
+
+// The range of the master pointers.
+struct MasterPointers {  // atomic; written under the zone's lock
+    uintptr_t first;
+    uintptr_t usedBytes;
+};
+extern MasterPointers gMasterPointers;
+
+inline bool IsMasterPointer(UHandle h) {
+    const uintptr_t offset = reinterpret_cast<uintptr_t>(h) - __atomic_load_n(&gMasterPointers.first, __ATOMIC_RELAXED);
+    return offset < __atomic_load_n(&gMasterPointers.usedBytes, __ATOMIC_RELAXED) && offset % sizeof(uintptr_t) == 0;
+}
+inline uintptr_t LoadMaster(UHandle h) {
+    return __atomic_load_n(reinterpret_cast<const uintptr_t*>(h), __ATOMIC_RELAXED);
+}
+inline void StoreMaster(UHandle h, uintptr_t value) {
+    __atomic_store_n(reinterpret_cast<uintptr_t*>(h), value, __ATOMIC_RELAXED);
+}
+inline bool HoldsData(uintptr_t master) {
+    return master && !(master & 1);
+}
+
+// Free master pointers: each holds the address of the next one with bit 0 set, the last just bit 0.
+struct MasterChain {
+    uintptr_t head = 1;
+    uint32_t count = 0;
+
+    void Push(UHandle h) {
+        StoreMaster(h, head);
+        head = reinterpret_cast<uintptr_t>(h) | 1;
+        count++;
+    }
+    UHandle Pop() {
+        UHandle h = reinterpret_cast<UHandle>(head & ~uintptr_t{1});
+        head = LoadMaster(h);
+        count--;
+        return h;
+    }
+};
+
+enum MemCounter { kHandlesAllocated, kPtrsAllocated, kResizes, kMoves, kMemCounters };
+
+// What each thread has to itself, so that handles are made and freed without a common lock.
+struct alignas(64) ThreadMemory {
+    MasterChain free;
+    uint32_t epoch;
+    uint32_t counters[kMemCounters] = {};  // atomic; written by the thread alone
+    ThreadMemory* next;
+    ThreadMemory** link;
+
+    void Count(MemCounter counter) { __atomic_store_n(&counters[counter], counters[counter] + 1, __ATOMIC_RELAXED); }
+};
+extern __thread ThreadMemory* tMemory __attribute__((tls_model("initial-exec")));
+extern uint32_t gMasterEpoch;  // atomic; goes up when all master pointers are freed: chains of before are void
+extern uint32_t gKeptMasters;  // atomic; so many free ones a thread keeps
+
+ThreadMemory* RenewThreadMemory();  // null when memory runs out
+inline ThreadMemory* GetThreadMemory() {
+    ThreadMemory* mine = tMemory;
+    if (mine && mine->epoch == __atomic_load_n(&gMasterEpoch, __ATOMIC_RELAXED)) [[likely]]
+        return mine;
+    return RenewThreadMemory();
+}
+inline void CountMemory(MemCounter counter) {
+    if (ThreadMemory* mine = GetThreadMemory()) mine->Count(counter);
+}
+
+bool FillMasterChain(MasterChain* chain);    // an empty one; false when memory runs out
+void ShortenMasterChain(MasterChain* free);  // gives a part back to the zone
+void ReturnMasterPointerToZone(UHandle h);
+
+inline UHandle TakeMasterPointer(ThreadMemory* mine) {  // holds 0; null when memory runs out
+    if (!mine || (!mine->free.count && !FillMasterChain(&mine->free))) [[unlikely]]
+        return nullptr;
+    UHandle h = mine->free.Pop();
+    StoreMaster(h, 0);
+    return h;
+}
+inline void ReturnMasterPointer(UHandle h) {
+    ThreadMemory* mine = GetThreadMemory();
+    if (!mine) [[unlikely]]
+        return ReturnMasterPointerToZone(h);
+    mine->free.Push(h);
+    if (mine->free.count > __atomic_load_n(&gKeptMasters, __ATOMIC_RELAXED)) [[unlikely]]
+        ShortenMasterChain(&mine->free);
+}
+MgErr ReserveMasterPointers();  // the first ones
+void FreeMasterPointers();      // all of them; no handle may live
+// Reports damaged chains, at severity 4; always 0.
+MgErr MemCheck();
+
+void CallOutOfMemoryProc(size_t size);
+
+// The cache of large freed blocks of handles.
+void BufferCacheCreate();
+void BufferCacheDestroy();
+void BufferCacheTrim();
+void BufferCacheFlush();
+void ReadBufferCacheConfig();
+bool BufferCacheAccepts(uint64_t capacity);
+void BufferCacheAdd(uint8_t* data, uint64_t capacity);
+uint8_t* BufferCacheTake(size_t size, const Placement& place);  // null when none fits
+
+// Guards. Those of a handle stand around its capacity, those of a pointer block around its size.
+void WriteGuards(uint8_t* data, size_t size);
+bool CheckGuards(const uint8_t* data, bool isHandle);
+void ReportGuardViolation(const uint8_t* data, int32_t kind, const char* versionDigits, size_t size, bool isHandle);
+
+extern uint32_t gMemoryChecking;  // atomic
+inline bool IsMemoryChecking() {
+    return __atomic_load_n(&gMemoryChecking, __ATOMIC_RELAXED);
+}
+
+void FillMemStats(MemStatsRecord* record);

@@ -1,0 +1,224 @@
+#include "tdcore/TDDataType.h"
+
+#include <algorithm>
+#include <cstring>
+
+#include "mgcore/DebugStream.h"
+#include "mgcore/MemoryManager.h"
+#include "tdcore/QXData.h"
+#include "tdcore/TDArray.h"
+#include "tdcore/TDCluster.h"
+#include "tdcore/TDDataManager.h"
+#include "tdcore/TDMeasureDataImp.h"
+#include "tdcore/TDNumeric.h"
+#include "tdcore/TDString.h"
+#include "tdcore/TDSubString.h"
+#include "tdcore/TDUtility.h"
+
+namespace {
+
+// Large blocks start on boundaries that suit vector instructions and pages.
+size_t BlockAlignment(size_t bytes) {
+    return bytes < 1 << 10 ? 8 : bytes < 1 << 14 ? 32 : bytes < 1 << 16 ? 64 : bytes < 1 << 18 ? 256 : bytes < 1 << 20 ? 1024 : 4096;
+}
+
+bool HasDefaultOfItsOwn(const TDImp& type) {
+    if (type.IsStringBase() && !type.IsPath()) return !static_cast<const TDStringBaseImp&>(type).IsVariableLength();
+    if (!type.IsArrayBase()) return false;
+    const auto& dims = static_cast<const TDArrayBaseImp&>(type).Dims();
+    return !dims.empty() && dims[0] != TDArrayBaseImp::kVariable;
+}
+
+}  // namespace
+
+const TDImpPtr& GetScalarTDRByTypeCode(uint16_t typeCode) {
+    switch (PlainNumericCode(typeCode)) {
+        case kTCVoid: return GetVoidTDR();
+        case kTCInt8: return GetInt8TDR();
+        case kTCInt16: return GetInt16TDR();
+        case kTCInt32: return GetInt32TDR();
+        case kTCInt64: return GetInt64TDR();
+        case kTCUInt8: return GetUInt8TDR();
+        case kTCUInt16: return GetUInt16TDR();
+        case kTCUInt32: return GetUInt32TDR();
+        case kTCUInt64: return GetUInt64TDR();
+        case kTCFloat32: return GetFloat32TDR();
+        case kTCFloat64: return GetFloat64TDR();
+        case kTCFloatExt: return GetFloatExtTDR();
+        case kTCComplex64: return GetComplex64TDR();
+        case kTCComplex128: return GetComplex128TDR();
+        case kTCComplexExt: return GetComplexExtTDR();
+        case kTCBoolean: return GetBooleanTDR();
+        case kTCString: return GetStringTDR();
+        case kTCPath: return GetPathTDR();
+        case kTCPict: return GetPictTDR();
+        case kTCTag: return GetTagTDR();
+        case kTCSubString: return GetSubStringTDR();
+        case kTCVariant: return GetVariantTDR();
+        case kTCFixedPoint: return GetFixedPointTDR();
+        default: break;
+    }
+    DbgMsg(kDWarn) << "MakeDefault for type " << DbgFmtNum("0x%08x", typeCode) << " not supported yet";
+    return GetNullTDR();
+}
+
+TDImpPtr MakeDefaultTDForTypeCode(uint16_t typeCode) { return GetScalarTDRByTypeCode(typeCode).StrippedCopy(); }
+
+TDImpPtr NonSubTD(const TDImpPtr& type) {
+    if (type.IsSubArray()) return MakeArrayTDFromArrayBase(type);
+    return type.IsSubString() ? MakeStringLike(type) : type;
+}
+
+bool IsAnalogWaveformFlavor(int16_t flavor) {
+    return (flavor >= kMDTOldFloat64Waveform && flavor <= kMDTFloat32Waveform && flavor != 4) ||
+           (flavor >= kMDTFloatExtWaveform && flavor <= kMDTUInt64Waveform);
+}
+
+uint64_t FindFirstContext(const TDImpPtr& type) {
+    uint64_t found = 0;
+    type.Traverse(
+        [&found](const TDImpPtr& node) {
+            const uint64_t context = node->GetContext();
+            if (context && ~context) found = context;
+            return int32_t{found != 0};
+        },
+        [](const TDImpPtr&) { return true; });
+    return found;
+}
+
+uint64_t FixedArrayEltCount(const TDImpPtr& array) {
+    if (!array.IsArrayBase()) {
+        DbgMsg(kDWarn) << "This is not an array type!";
+        return 0;
+    }
+    uint64_t count = 1;
+    for (const int32_t code : static_cast<const TDArrayBaseImp*>(array.Get())->Dims())
+        if (!TDArrayBaseImp::IsFixed(code) || __builtin_mul_overflow(count, uint64_t(TDArrayBaseImp::Limit(code)), &count)) return 0;
+    return count;
+}
+
+bool NeedsInflateForArrayElts(const TDImpPtr& element) {
+    if (!element || !element->ShapeCode(1)) return false;  // plain data are zeros
+    if (HasDefaultOfItsOwn(*element)) return true;
+    if (element.IsCluster() || element.IsRepeatedBlock()) {
+        const auto inner = [](const TDImpPtr& node) { return int32_t{HasDefaultOfItsOwn(*node)}; };
+        if (element.Traverse(inner, [](const TDImpPtr&) { return true; })) return true;
+    }
+    return gTDHooks.needsInflate && gTDHooks.needsInflate(element);
+}
+
+// Gives the new elements their default values; on a failure the array has its old ones again.
+static MgErr InflateElts(const TDImpPtr& element, UHandle* array, size_t header, size_t before, size_t after, bool made) {
+    const size_t size = element.DataSize();
+    for (size_t i = before; i < after; i++) {
+        const MgErr err = element.InflateDefData(**array + header + i * size, false, true);
+        if (!err) continue;
+        while (i-- > before) element.DeflateDataEx(**array + header + i * size, true);
+        if (made)
+            DSDisposeHandleVar(array);
+        else
+            DSSetHandleSize(*array, header + before * size);
+        return err;
+    }
+    return kErrNone;
+}
+
+MgErr ResizeArrayElts(const TDImpPtr& element, size_t header, UHandle* array, size_t before, size_t after, bool keep,
+                      bool aligned) {
+    const size_t size = element.DataSize();
+    size_t total;
+    if (__builtin_mul_overflow(after, size, &total) || __builtin_add_overflow(total, header, &total)) return kErrNoMemory;
+    const size_t alignment = aligned ? BlockAlignment(total) : 8;
+
+    if (*array && after <= before) {
+        if (after == before) return kErrNone;
+        if (element.ShapeCode())
+            for (size_t i = after; i < before; i++) element.DeflateDataEx(**array + header + i * size, true);
+        if (!after && !keep) std::memset(**array, 0, header);
+        return DSSetHandleSize(*array, total);
+    }
+    const bool made = !*array;
+    if (made) {
+        if (!after && !keep) return kErrNone;
+        *array = DSNewAlignedHClr(total, alignment, header);
+        if (!*array) return kErrNoMemory;
+    } else {
+        const MgErr err = aligned ? DSSetAlignedHandleSize(*array, total, alignment, header) : DSSetHandleSize(*array, total);
+        if (err) return err;
+        std::memset(**array + header + before * size, 0, (after - before) * size);
+    }
+    return NeedsInflateForArrayElts(element) ? InflateElts(element, array, header, before, after, made) : MgErr{kErrNone};
+}
+
+MgErr SetArraySizeFromTDR(const TDImpPtr& element, int32_t nDims, UHandle* array, int64_t count, bool keep) {
+    if (element.IsArrayOrSubArray()) {
+        DbgMsg(kDWarn) << "SetArraySizeFromTDR: array element cannot be an array";
+        return kErrBadArg;
+    }
+    if (!element || !array || count < 0 || nDims < 1) return kErrBadArg;
+    const size_t header = element.AlignOffset(4 * nDims);
+    size_t before = 0;
+    if (*array && !CheckedArrayElts(nDims, reinterpret_cast<const int32_t*>(**array), header, element.DataSize(), &before)) {
+        DbgMsg(kDWarn) << "SetArraySizeFromTDR: array too large? nstrt=" << before;
+        return kErrBadArg;
+    }
+    return ResizeArrayElts(element, header, array, before, static_cast<size_t>(count), keep, true);
+}
+
+MgErr SetArraySize(const TDImpPtr& element, UHandle* array, int32_t count) {
+    const MgErr err = SetArraySizeFromTDR(element, 1, array, count, false);
+    if (!err && *array) std::memcpy(**array, &count, sizeof count);
+    return err;
+}
+
+MgErr SetArraySizeLike(const TDImpPtr& element, UHandle* array, UHandle other) {
+    int32_t count = 0;
+    if (other) std::memcpy(&count, *other, sizeof count);
+    return SetArraySize(element, array, count);
+}
+
+void ConvertNumericByTDR(const TDImpPtr& sourceType, const void* source, const TDImpPtr& destinationType, void* destination,
+                         uint32_t options) {
+    if (!sourceType.IsNumeric() || !destinationType.IsNumeric()) return;
+    if (!sourceType.ConvertTo(source, destinationType, destination, options))
+        destinationType.ConvertFrom(sourceType, source, destination, options);
+}
+
+size_t FlatDataSizeFor(const TDImpPtr& type, const void* data, uint32_t version, uint32_t flags) {
+    QXDataWriter writer(static_cast<OutputBuf*>(nullptr), version, GetSwappingEndianizer(), flags);
+    return type.FlatDataSize(writer, data);
+}
+
+MgErr ConvertBoolArrayElts(uint16_t* words, uint8_t* bytes, int64_t count, int64_t rowLength, uint16_t target) {
+    if (target != kTCBoolean && target != kTCBooleanU16) {
+        DbgMsg(kDWarn) << "ConvertBoolArrayElts bad type=" << DbgFmtNum("0x%08x", target);
+        return kErrBadArg;
+    }
+    for (int64_t row = 0; row < count; row += rowLength, bytes += rowLength) {
+        const int64_t length = std::min(rowLength, count - row);
+        if (length < 1) return kErrBadArg;
+        for (int64_t i = 0; i < length; i++) {
+            const int shift = 15 - static_cast<int>(i & 15);
+            if (target == kTCBoolean) {
+                bytes[i] = words[i >> 4] >> shift & 1;
+            } else {
+                if (shift == 15) words[i >> 4] = 0;
+                words[i >> 4] |= static_cast<uint16_t>((bytes[i] != 0) << shift);
+            }
+        }
+        words += (length + 15) >> 4;
+    }
+    return kErrNone;
+}
+
+bool ConvertBooleanStyleInPlace(TDImpPtr& type, bool toOld) {
+    if (!type) return false;
+    if (type->IsInterned()) {
+        DbgMsg(kDWarn) << "What are you doing?  This TDImpPtr is readonly!";
+        return false;
+    }
+    TDImpPtr converted = type;
+    if (!type->ConvertBooleanKind(&converted, toOld)) return false;
+    type = converted && !converted->IsInterned() ? converted : TDImpPtr();
+    return true;
+}
