@@ -2,7 +2,6 @@
 #include "mgcore/ConfigCoreTypes.h"
 #include "mgcore/ConfigManager.h"
 #include "mgcore/FileManager.h"
-#include "mgcore/OccurrenceManager.h"
 #include "mgcore/Path.h"
 #include "mgcore/PathManager.h"
 #include "mgcore/ResourceManager.h"
@@ -24,7 +23,6 @@
 PENDING_SERVICE(ConfigCoreTypes)         // value types of the configuration
 PENDING_SERVICE(ConfigManager)           // configuration files
 PENDING_SERVICE(FileManager)             // open files and access rights
-PENDING_SERVICE(OccurrenceManager)       // occurrences and their timer thread
 PENDING_SERVICE(PathManager)             // tree of path elements
 PENDING_SERVICE(ResourceManager)         // open resource files
 PENDING_SERVICE(UnixUserUtil)            // users and groups
