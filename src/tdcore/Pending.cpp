@@ -14,7 +14,6 @@ MgErr ReadFlexIntoVariant(const void*, int64_t, QxVariant*, uint8_t) { return kE
 MgErr WriteFlexFromVariant(const QxVariant&, IZDBlob*) { return kErrNotSupported; }
 
 const TDImpPtr& GetPathTDR() { return GetNullTDR(); }
-const TDImpPtr& GetTagTDR() { return GetNullTDR(); }
 uint32_t RepeatCount(const TDImpPtr&) { return 0; }
 TDImpPtr MeasureElementTD(const TDImpPtr&) { return {}; }
 const TDImpPtr& GetFixedPointTDR() { return GetNullTDR(); }

@@ -17,6 +17,7 @@
 #include "tdcore/TDRefnumImp.h"
 #include "tdcore/TDString.h"
 #include "tdcore/TDSubString.h"
+#include "tdcore/TDTag.h"
 #include "tdcore/TDTypeFactory.h"
 #include "tdcore/TDUtility.h"
 #include "tdcore/TDVariant.h"
@@ -55,6 +56,7 @@ protected:
         RegisterClusterFactory();
         RegisterAlignmentMarkerFactory();
         RegisterRefnumFactories();
+        RegisterTagFactory();
         InitStaticTDRRegistry();
         FXP::SetAssertHook(ReportFXPAssertion);
         return kErrNone;
