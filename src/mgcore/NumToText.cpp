@@ -315,7 +315,11 @@ int32_t NumToTextEx(const void* value, int32_t type, int32_t code, char* buffer,
         DbgMsg(kDWarnInternal) << "Bad k_code: " << code;
 
     int32_t length;
-    if (code >= kDecimalCode && code <= kBinaryCode) {
+    if (type == kNumDouble && IsRealCode(code)) {  // the most frequent case
+        double number;
+        std::memcpy(&number, value, sizeof number);
+        length = RealToText(number, std::min(code, kMaxSignificant), std::max(code, -63), buffer, size, separator);
+    } else if (code >= kDecimalCode && code <= kBinaryCode) {
         length = WriteInteger(value, type, code, buffer, size);
     } else if (numberClass == kNumClassComplex) {
         length = WriteComplex(X87LoadNumeric(type, value), code, buffer, size, separator);

@@ -1,6 +1,4 @@
 // Answers for what this component does not have yet. Whoever builds the real thing removes its lines here.
-#include "mgcore/ConfigCoreTypes.h"
-#include "mgcore/ConfigManager.h"
 #include "mgcore/FileManager.h"
 #include "mgcore/OccurrenceManager.h"
 #include "mgcore/Path.h"
@@ -21,15 +19,11 @@
         return Make##name();                                              \
     }
 
-PENDING_SERVICE(ConfigCoreTypes)         // value types of the configuration
-PENDING_SERVICE(ConfigManager)           // configuration files
 PENDING_SERVICE(FileManager)             // open files and access rights
 PENDING_SERVICE(OccurrenceManager)       // occurrences and their timer thread
 PENDING_SERVICE(PathManager)             // tree of path elements
 PENDING_SERVICE(ResourceManager)         // open resource files
 PENDING_SERVICE(UnixUserUtil)            // users and groups
-
-MgErr CfgGetDefault(uint32_t, ConstPStr, void*) { return kErrGeneric; }  // there is no configuration manager
 
 
 size_t FlattenPathToBuffer(Path, OutputBuf*, const Endianizer*, MgErr* error) {

@@ -11,7 +11,10 @@
 #include "tdcore/TDArray.h"
 #include "tdcore/TDAttributes.h"
 #include "tdcore/TDCluster.h"
+#include "tdcore/TDCollection.h"
 #include "tdcore/TDDictionary.h"
+#include "tdcore/TDFixedPoint.h"
+#include "tdcore/TDMeasureData.h"
 #include "tdcore/TDNumeric.h"
 #include "tdcore/TDOther.h"
 #include "tdcore/TDRefnumImp.h"
@@ -54,6 +57,9 @@ protected:
         RegisterVariantFactory();
         RegisterArrayFactories();
         RegisterClusterFactory();
+        RegisterCollectionFactories();
+        RegisterFixedPointFactories();
+        RegisterMeasureDataFactory();
         RegisterAlignmentMarkerFactory();
         RegisterRefnumFactories();
         RegisterTagFactory();
