@@ -20,6 +20,7 @@
 #include "tdcore/TDRefnumImp.h"
 #include "tdcore/TDString.h"
 #include "tdcore/TDSubString.h"
+#include "tdcore/TDTag.h"
 #include "tdcore/TDTypeFactory.h"
 #include "tdcore/TDUtility.h"
 #include "tdcore/TDVariant.h"
@@ -61,6 +62,7 @@ protected:
         RegisterMeasureDataFactory();
         RegisterAlignmentMarkerFactory();
         RegisterRefnumFactories();
+        RegisterTagFactory();
         InitStaticTDRRegistry();
         FXP::SetAssertHook(ReportFXPAssertion);
         return kErrNone;
