@@ -1,6 +1,5 @@
 // Answers for what this component does not have yet. Whoever builds the real thing removes its lines here.
 #include "mgcore/FileManager.h"
-#include "mgcore/OccurrenceManager.h"
 #include "mgcore/ResourceManager.h"
 #include "mgcore/ServiceRegistry.h"
 
@@ -17,5 +16,4 @@
     }
 
 PENDING_SERVICE(FileManager)             // open files and access rights
-PENDING_SERVICE(OccurrenceManager)       // occurrences and their timer thread
 PENDING_SERVICE(ResourceManager)         // open resource files
