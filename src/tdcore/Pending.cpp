@@ -12,5 +12,4 @@ MgErr ReadFlexIntoVariant(const void*, int64_t, QxVariant*, uint8_t) { return kE
 MgErr WriteFlexFromVariant(const QxVariant&, IZDBlob*) { return kErrNotSupported; }
 
 const TDImpPtr& GetPathTDR() { return GetNullTDR(); }
-const TDImpPtr& GetTagTDR() { return GetNullTDR(); }
 MgErr RegisterRecursiveType(const TDImpPtr&) { return kErrNotSupported; }

@@ -23,6 +23,7 @@
 #include "tdcore/TDRefnumImp.h"
 #include "tdcore/TDString.h"
 #include "tdcore/TDSubString.h"
+#include "tdcore/TDTag.h"
 #include "tdcore/TDTypeFactory.h"
 #include "tdcore/TDUtility.h"
 #include "tdcore/TDVariant.h"
@@ -66,6 +67,7 @@ protected:
         RegisterAlignmentMarkerFactory();
         RegisterRefnumFactories();
         RegisterAutoOMIdFactory();
+        RegisterTagFactory();
         InitStaticTDRRegistry();
         FXP::SetAssertHook(ReportFXPAssertion);
         return kErrNone;
