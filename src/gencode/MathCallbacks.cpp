@@ -38,10 +38,11 @@ static const Routine kMathRoutines[] = {
 };
 
 static const Routine kX87Routines[] = {
-    /*  0 */ X87StackSinh,  X87StackCosh,   X87StackTanh,  X87StackAsinh, X87StackAcosh,  X87StackAtanh,  X87StackLnp1,
-    /*  7 */ X87StackPow,   X87StackCAcos,  X87StackCAcosh, X87StackCAsin, X87StackCAsinh, X87StackCAtan, X87StackCAtanh,
-    /* 14 */ X87StackCRecip, X87StackCSinc, X87StackCCot,  X87StackCTan,  X87StackCTanh,  X87StackCCos,   X87StackCCosh,
-    /* 21 */ X87StackCDiv,  X87StackCSin,   X87StackCSinCos, X87StackCSinh,
+    /*  0 */ X87StackSinh,   X87StackCosh,   X87StackTanh,    X87StackAsinh, X87StackAcosh,  X87StackAtanh,
+    /*  6 */ X87StackLnp1,   X87StackPow,    X87StackCAcos,   X87StackCAcosh, X87StackCAsin, X87StackCAsinh,
+    /* 12 */ X87StackCAtan,  X87StackCAtanh, X87StackCRecip,  X87StackCSinc, X87StackCCot,   X87StackCTan,
+    /* 18 */ X87StackCTanh,  X87StackCCos,   X87StackCCosh,   X87StackCDiv,  X87StackCSin,   X87StackCSinCos,
+    /* 24 */ X87StackCSinh,
     /* 25 */ ROUTINE(X87SumFloat64), ROUTINE(X87SumFloat32), ROUTINE(X87SumFloat80),
 };
 

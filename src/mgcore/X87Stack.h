@@ -1,6 +1,6 @@
-// Extended-precision routines for compiled code that keeps its numbers on the floating-point unit's register stack: they
-// replace their operands there by their results, and change nothing else but the flags, rax and r11. A complex number has
-// its real part on top.
+// Extended-precision routines for compiled code that keeps its numbers on the floating-point unit's register stack:
+// they replace their operands there by their results, and change nothing else but the flags, rax and r11. A complex
+// number has its real part on top.
 #pragma once
 
 extern "C" {

@@ -27,17 +27,20 @@ protected:
 // One routine of each stretch of the tables, so that a missing or doubled entry shows.
 TEST_F(GencodeCallbacksTest, EveryRoutineHasItsIndex) {
     const struct { uint32_t module, index; Routine routine; } cases[] = {
-        {4, 7, Resolved(4, 7)}, {4, 27, ROUTINE(X87SumFloat80)}, {5, 10, CallToNonexistentRoutine}, {5, 11, ROUTINE(RTfAbsS)},
-        {5, 20, ROUTINE(RTfSqrtS)}, {5, 113, ROUTINE(RTfGetMantExpS)}, {5, 124, ROUTINE(RTfRemX)}, {5, 125, ROUTINE(RTcRecipS)},
-        {5, 172, ROUTINE(RTcSinCosX)}, {5, 173, ROUTINE(RTfIsNanS)}, {5, 217, ROUTINE(RTfiScaleX)}, {5, 219, ROUTINE(RTQRemuQ)},
-        {5, 225, ROUTINE(RTcMulX)}, {5, 246, ROUTINE(RTfMaxMinX)}, {24, 1, ROUTINE(LHStrCmp)}, {24, 34, ROUTINE(LHStrEqual)},
-        {48, 32, ROUTINE(Float64ToUInt64)}, {48, 45, ROUTINE(ToPolarFloat32)}, {48, 80, ROUTINE(Atan2Float80)},
-        {48, 82, ROUTINE(Float80ToUInt64)}, {48, 100, CallToNonexistentRoutine}, {48, 141, CallToNonexistentRoutine},
+        {4, 7, Resolved(4, 7)}, {4, 27, ROUTINE(X87SumFloat80)}, {5, 10, CallToNonexistentRoutine},
+        {5, 11, ROUTINE(RTfAbsS)}, {5, 20, ROUTINE(RTfSqrtS)}, {5, 113, ROUTINE(RTfGetMantExpS)},
+        {5, 124, ROUTINE(RTfRemX)}, {5, 125, ROUTINE(RTcRecipS)}, {5, 172, ROUTINE(RTcSinCosX)},
+        {5, 173, ROUTINE(RTfIsNanS)}, {5, 217, ROUTINE(RTfiScaleX)}, {5, 219, ROUTINE(RTQRemuQ)},
+        {5, 225, ROUTINE(RTcMulX)}, {5, 246, ROUTINE(RTfMaxMinX)}, {24, 1, ROUTINE(LHStrCmp)},
+        {24, 34, ROUTINE(LHStrEqual)}, {48, 32, ROUTINE(Float64ToUInt64)}, {48, 45, ROUTINE(ToPolarFloat32)},
+        {48, 80, ROUTINE(Atan2Float80)}, {48, 82, ROUTINE(Float80ToUInt64)}, {48, 100, CallToNonexistentRoutine},
+        {48, 141, CallToNonexistentRoutine},
     };
     for (const auto& c : cases) EXPECT_EQ(c.routine, Resolved(c.module, c.index)) << c.module << ' ' << c.index;
     EXPECT_EQ(23, GetLLVMCallbacks()->FindRoutine(CallToNonexistentRoutine));
     EXPECT_EQ(-1, GetLLVMCallbacks()->FindRoutine(ROUTINE(LHStrCmp)));
-    for (const ICallbackModule* module : {GetMathCallbacks(), GetX86FPUCallbacks(), GetStringCallbacks(), GetLLVMCallbacks()})
+    for (const ICallbackModule* module :
+         {GetMathCallbacks(), GetX86FPUCallbacks(), GetStringCallbacks(), GetLLVMCallbacks()})
         EXPECT_EQ(-1, module->FindRoutine(nullptr)) << module->GetModuleName();
 }
 

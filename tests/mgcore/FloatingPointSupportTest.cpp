@@ -11,7 +11,8 @@ namespace {
 TEST(FloatingPointSupportTest, StoredExtendedNumbersComeBack) {
     const uint8_t one[16] = {0x3F, 0xFF};
     uint8_t stored[16];
-    const long double numbers[] = {1, -0.0L, 0, -1.5L, 0x1p-16445L, -0x1p-16445L, 0x1p-16382L, 1e4932L, FPConstExtNegInf()};
+    const long double numbers[] = {1, -0.0L, 0, -1.5L, 0x1p-16445L, -0x1p-16445L, 0x1p-16382L, 1e4932L,
+                                   FPConstExtNegInf()};
     for (long double number : numbers) {
         long double back = 0;
         FlattenExtended(&number, stored);

@@ -29,13 +29,15 @@ long double Value(const QXExtended& x) {
 
 TEST(MathTest, OneOperand) {
     const struct { const char* what; void (*kernel)(const double*, double*); double x, expected; } cases[] = {
-        {"round", RTfRoundD, 2.5, 2}, {"round", RTfRoundD, 3.5, 4}, {"round", RTfRoundD, -2.5, -2}, {"round", RTfRoundD, -0.3, 0},
-        {"round", RTfRoundD, 0x1p52 + 1, 0x1p52 + 1}, {"round", RTfRoundD, kNaN, kNaN}, {"ln", RTfLognD, -0.0, -kInf},
-        {"sign", RTfSignD, -0.0, 0}, {"sign", RTfSignD, -5, -1}, {"asinh", RTfAsinhD, 1e200, std::asinh(1e200)},
-        {"asinh", RTfAsinhD, 1e-20, 1e-20}, {"atanh", RTfAtanhD, 1e-17, 1e-17}, {"atanh", RTfAtanhD, 1, kInf}, {"atanh", RTfAtanhD, 2, kNaN},
+        {"round", RTfRoundD, 2.5, 2}, {"round", RTfRoundD, 3.5, 4}, {"round", RTfRoundD, -2.5, -2},
+        {"round", RTfRoundD, -0.3, 0}, {"round", RTfRoundD, 0x1p52 + 1, 0x1p52 + 1}, {"round", RTfRoundD, kNaN, kNaN},
+        {"ln", RTfLognD, -0.0, -kInf}, {"sign", RTfSignD, -0.0, 0}, {"sign", RTfSignD, -5, -1},
+        {"asinh", RTfAsinhD, 1e200, std::asinh(1e200)}, {"asinh", RTfAsinhD, 1e-20, 1e-20},
+        {"atanh", RTfAtanhD, 1e-17, 1e-17}, {"atanh", RTfAtanhD, 1, kInf}, {"atanh", RTfAtanhD, 2, kNaN},
         {"acosh", RTfAcoshD, 1e200, std::acosh(1e200)}, {"acosh", RTfAcoshD, 0.5, kNaN}, {"sinc", RTfSincD, -0.0, 1},
-        {"log2", RTfLog2D, 8, 3}, {"10^x", RTfPow10D, 2, 100}, {"2^x", RTfPow2D, -kInf, 0}, {"sec", RTfSecD, 0, 1}, {"abs", RTfAbsD, -3, 3},
-        {"sqrt", RTfSqrtD, -1, kNaN}, {"expm1", RTfExpm1D, 1e-18, 1e-18}, {"lnp1", RTfLognp1D, -1, -kInf},
+        {"log2", RTfLog2D, 8, 3}, {"10^x", RTfPow10D, 2, 100}, {"2^x", RTfPow2D, -kInf, 0}, {"sec", RTfSecD, 0, 1},
+        {"abs", RTfAbsD, -3, 3}, {"sqrt", RTfSqrtD, -1, kNaN}, {"expm1", RTfExpm1D, 1e-18, 1e-18},
+        {"lnp1", RTfLognp1D, -1, -kInf},
     };
     for (const auto& c : cases) {
         double result;
@@ -53,17 +55,23 @@ TEST(MathTest, OneOperand) {
 }
 
 TEST(MathTest, TwoOperands) {
-    const struct { const char* what; void (*kernel)(const double*, const double*, double*); double a, b, expected; } cases[] = {
-        {"mod", RTfModD, -7, 3, -1}, {"rem", RTfRemD, 7, 4, -1}, {"log", RTfLogxD, 2, 8, 3}, {"log", RTfLogxD, 5, 125, 3},
-        {"angle", RTfAtan2D, 0, 1, std::acos(0.0)}, {"scale", RTfiScaleD, 3, 2.9, 12}, {"pow", RTfPowxD, -2, 3, -8}, {"sub", RTfSubD, 1, 3, -2},
+    const struct {
+        const char* what; void (*kernel)(const double*, const double*, double*); double a, b, expected;
+    } cases[] = {
+        {"mod", RTfModD, -7, 3, -1}, {"rem", RTfRemD, 7, 4, -1}, {"log", RTfLogxD, 2, 8, 3},
+        {"log", RTfLogxD, 5, 125, 3}, {"angle", RTfAtan2D, 0, 1, std::acos(0.0)}, {"scale", RTfiScaleD, 3, 2.9, 12},
+        {"pow", RTfPowxD, -2, 3, -8}, {"sub", RTfSubD, 1, 3, -2},
     };
     for (const auto& c : cases) {
         double result;
         c.kernel(&c.a, &c.b, &result);
         EXPECT_TRUE(Same(c.expected, result)) << c.what << ' ' << result;
     }
-    const struct { const char* what; void (*kernel)(const QXExtended*, const QXExtended*, QXExtended*); long double a, b, expected; } extended[] = {
-        {"mod", RTfModX, -7, 3, 2}, {"add", RTfAddX, 1, 0x1p-63L, 1 + 0x1p-63L}, {"sub", RTfSubX, 1, 3, -2}, {"mul", RTfMulX, 3, 5, 15}, {"div", RTfDivX, 1, 4, 0.25L},
+    const struct {
+        const char* what; void (*kernel)(const QXExtended*, const QXExtended*, QXExtended*); long double a, b, expected;
+    } extended[] = {
+        {"mod", RTfModX, -7, 3, 2}, {"add", RTfAddX, 1, 0x1p-63L, 1 + 0x1p-63L}, {"sub", RTfSubX, 1, 3, -2},
+        {"mul", RTfMulX, 3, 5, 15}, {"div", RTfDivX, 1, 4, 0.25L},
     };
     for (const auto& c : extended) {
         const QXExtended a = Ext(c.a), b = Ext(c.b);
@@ -118,12 +126,16 @@ TEST(MathTest, ComplexNumbers) {
     using Kernel = void (*)(const QXComplexD*, QXComplexD*);
     const double pi = FPConstPi();
     const struct { const char* what; Kernel kernel; QXComplexD z, expected; } cases[] = {
-        {"sin", RTcSinD, {pi / 2, 0}, {1, 0}}, {"cos", RTcCosD, {0, 1}, {std::cosh(1), 0}}, {"tan", RTcTanD, {1, 400}, {0, 1}},
-        {"cot", RTcCotD, {1, 400}, {0, -1}}, {"asin", RTcAsinD, {2, 0}, {pi / 2, std::acosh(2)}}, {"acos", RTcAcosD, {2, 0}, {0, -std::acosh(2)}},
-        {"asin", RTcAsinD, {1e10, 0}, {pi / 2, std::acosh(1e10)}}, {"atan", RTcAtanD, {-0.0, 2}, {pi / 2, std::atanh(0.5)}},
-        {"asinh", RTcAsinhD, {0, 2}, {std::acosh(2), pi / 2}}, {"acosh", RTcAcoshD, {2, 0}, {std::acosh(2), 0}}, {"atanh", RTcAtanhD, {2, 0}, {std::atanh(0.5), pi / 2}},
-        {"sinh", RTcSinhD, {0, pi / 2}, {0, 1}}, {"tanh", RTcTanhD, {400, 1}, {1, 0}}, {"1/z", RTcRecipD, {1e200, 0}, {1e-200, 0}}, {"1/z", RTcRecipD, {3, 4}, {0.12, -0.16}},
-        {"sinc", RTcSincD, {0, 0}, {1, 0}}, {"sinc", RTcSincD, {1e-200, 0}, {1, 0}},
+        {"sin", RTcSinD, {pi / 2, 0}, {1, 0}}, {"cos", RTcCosD, {0, 1}, {std::cosh(1), 0}},
+        {"tan", RTcTanD, {1, 400}, {0, 1}}, {"cot", RTcCotD, {1, 400}, {0, -1}},
+        {"asin", RTcAsinD, {2, 0}, {pi / 2, std::acosh(2)}}, {"acos", RTcAcosD, {2, 0}, {0, -std::acosh(2)}},
+        {"asin", RTcAsinD, {1e10, 0}, {pi / 2, std::acosh(1e10)}},
+        {"atan", RTcAtanD, {-0.0, 2}, {pi / 2, std::atanh(0.5)}},
+        {"asinh", RTcAsinhD, {0, 2}, {std::acosh(2), pi / 2}}, {"acosh", RTcAcoshD, {2, 0}, {std::acosh(2), 0}},
+        {"atanh", RTcAtanhD, {2, 0}, {std::atanh(0.5), pi / 2}}, {"sinh", RTcSinhD, {0, pi / 2}, {0, 1}},
+        {"tanh", RTcTanhD, {400, 1}, {1, 0}}, {"1/z", RTcRecipD, {1e200, 0}, {1e-200, 0}},
+        {"1/z", RTcRecipD, {3, 4}, {0.12, -0.16}}, {"sinc", RTcSincD, {0, 0}, {1, 0}},
+        {"sinc", RTcSincD, {1e-200, 0}, {1, 0}},
     };
     for (const auto& c : cases) {
         QXComplexD result;

@@ -14,12 +14,13 @@ const long double kInf = FPConstExtPosInf(), kNaN = FPConstExtNaN();
 
 TEST(X87Test, HasItsOwnRulesForSpecialValues) {
     const struct { const char* what; long double result, expected; } cases[] = {
-        {"(-8)^(1/3)", X87Pow(-8, 1 / 3.0L), kNaN}, {"(-2)^3", X87Pow(-2, 3), -8}, {"(-2)^(2^40)", X87Pow(-2, 0x1p40L), kNaN},
-        {"0^-1", X87Pow(0, -1), kInf}, {"(-0)^3", X87Pow(-0.0L, 3), 0}, {"0^NaN", X87Pow(0, kNaN), kNaN},
-        {"1^inf", X87Pow(1, kInf), kNaN}, {"inf^0", X87Pow(kInf, 0), kNaN}, {"5^0", X87Pow(5, 0), 1}, {"2^0.5", X87Pow(2, 0.5L), std::sqrt(2.0L)},
-        {"acosh 0.5", X87Acosh(0.5L), kNaN}, {"atanh 1", X87Atanh(1), kInf}, {"atanh -1", X87Atanh(-1), -kInf},
-        {"atanh 2", X87Atanh(2), kNaN}, {"asinh -0", X87Asinh(-0.0L), 0}, {"3 * 2^2.9", X87Scale(3, 2.9L), 12},
-        {"3 * 2^-inf", X87Scale(3, -kInf), 0}, {"1 * 2^1e30", X87Scale(1, 1e30L), kInf}, {"-7 mod 3", X87FloorMod(-7, 3), 2},
+        {"(-8)^(1/3)", X87Pow(-8, 1 / 3.0L), kNaN}, {"(-2)^3", X87Pow(-2, 3), -8},
+        {"(-2)^(2^40)", X87Pow(-2, 0x1p40L), kNaN}, {"0^-1", X87Pow(0, -1), kInf}, {"(-0)^3", X87Pow(-0.0L, 3), 0},
+        {"0^NaN", X87Pow(0, kNaN), kNaN}, {"1^inf", X87Pow(1, kInf), kNaN}, {"inf^0", X87Pow(kInf, 0), kNaN},
+        {"5^0", X87Pow(5, 0), 1}, {"2^0.5", X87Pow(2, 0.5L), std::sqrt(2.0L)}, {"acosh 0.5", X87Acosh(0.5L), kNaN},
+        {"atanh 1", X87Atanh(1), kInf}, {"atanh -1", X87Atanh(-1), -kInf}, {"atanh 2", X87Atanh(2), kNaN},
+        {"asinh -0", X87Asinh(-0.0L), 0}, {"3 * 2^2.9", X87Scale(3, 2.9L), 12}, {"3 * 2^-inf", X87Scale(3, -kInf), 0},
+        {"1 * 2^1e30", X87Scale(1, 1e30L), kInf}, {"-7 mod 3", X87FloorMod(-7, 3), 2},
         {"7 mod -3", X87FloorMod(7, -3), -2}, {"1e30 mod 3", X87FloorMod(1e30L, 3), std::fmod(1e30L, 3.0L)},
     };
     for (const auto& c : cases) EXPECT_TRUE(Same(c.expected, c.result)) << c.what << " is " << c.result;
@@ -28,7 +29,8 @@ TEST(X87Test, HasItsOwnRulesForSpecialValues) {
 TEST(X87Test, ConvertsPolarCoordinates) {
     const long double quarter = std::acos(0.0L);
     const struct { ExtendedPair z, polar; } cases[] = {
-        {{0, -0.0L}, {-0.0L, -0.0L}}, {{0, -3}, {3, -quarter}}, {{-1, 0}, {1, 2 * quarter}}, {{1e3000L, 0}, {1e3000L, 0}}, {{kNaN, 1}, {kNaN, kNaN}},
+        {{0, -0.0L}, {-0.0L, -0.0L}}, {{0, -3}, {3, -quarter}}, {{-1, 0}, {1, 2 * quarter}}, {{1e3000L, 0},
+        {1e3000L, 0}}, {{kNaN, 1}, {kNaN, kNaN}},
     };
     for (const auto& c : cases) {
         const ExtendedPair polar = X87ToPolar(c.z);
@@ -117,7 +119,9 @@ CallWithStack:
 )");
 
 TEST(X87StackTest, RoutinesReplaceTheirOperandsAlone) {
-    const struct { const char* what; void (*routine)(); int64_t pushed, popped; long double before[6], after[6]; } cases[] = {
+    const struct {
+        const char* what; void (*routine)(); int64_t pushed, popped; long double before[6], after[6];
+    } cases[] = {
         {"sinh", X87StackSinh, 2, 2, {0, 5}, {0, 5}},
         {"lnp1", X87StackLnp1, 3, 3, {0, 5, 6}, {0, 5, 6}},
         {"pow", X87StackPow, 3, 2, {2, 10, 5}, {1024, 5}},
@@ -131,7 +135,8 @@ TEST(X87StackTest, RoutinesReplaceTheirOperandsAlone) {
         alignas(16) long double registers[6];
         std::copy(c.before, c.before + 6, registers);
         EXPECT_EQ(0u, CallWithStack(c.routine, registers, c.pushed, c.popped)) << c.what;
-        for (int64_t i = 0; i < c.popped; i++) EXPECT_TRUE(Same(c.after[i], registers[i])) << c.what << ' ' << i << ": " << registers[i];
+        for (int64_t i = 0; i < c.popped; i++)
+            EXPECT_TRUE(Same(c.after[i], registers[i])) << c.what << ' ' << i << ": " << registers[i];
     }
 }
 
