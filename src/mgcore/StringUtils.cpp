@@ -229,17 +229,17 @@ void StdStringToLower(std::string* text) {
     for (char& c : *text) c = static_cast<char>(ToLower(c));
 }
 
-uint32_t TextHash(const char* text, bool upper) {
+uint32_t TextHash(std::string_view text, bool upper) {
     uint32_t hash = 0;
-    for (; *text; text++) {
-        const uint8_t byte = static_cast<uint8_t>(*text);
+    for (const char c : text) {
+        if (!c) break;
+        const uint8_t byte = static_cast<uint8_t>(c);
         hash = (hash << 4) + static_cast<uint32_t>(static_cast<int8_t>(upper ? gCaseTables.upper[byte] : byte));
         const uint32_t top = hash & 0xF0000000;
         hash = (hash ^ top >> 24) & ~top;
     }
     return hash;
 }
-uint32_t TextHash(const std::string& text, bool upper) { return TextHash(text.c_str(), upper); }
 
 // ---- pieces of text
 

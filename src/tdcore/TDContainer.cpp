@@ -136,6 +136,12 @@ int32_t TDSingleContainerImp::VisitElts(TDVisitProc visit, void* argument, TDDes
     return result == -1 ? 0 : result;
 }
 
+bool TDSingleContainerImp::UnEphemeralizeWithElt(bool queryOnly) {
+    const bool before = TDImp::UnEphemeralizeTD(queryOnly);
+    if (!queryOnly) ClearHash();
+    return (m_element && m_element->UnEphemeralizeTD(queryOnly)) || before;
+}
+
 MgErr TDSingleContainerImp::SetEltTD(const TDImpPtr& element) {
     ClearHash();
     if (!element) {

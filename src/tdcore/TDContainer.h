@@ -50,6 +50,9 @@ public:
     const TDImpPtr& Elt() const { return m_element; }
     static bool IsKind(const TDImp& type) { return type.IsSingleContainer(); }
 
+protected:
+    bool UnEphemeralizeWithElt(bool queryOnly);  // for kinds whose UnEphemeralizeTD includes the element
+
 private:
     TDImpPtr m_element;  // null only while the descriptor is being built
 };

@@ -163,7 +163,7 @@ int32_t CompareData(const TDImpPtr& type, uint8_t reserved, const void* a, const
         case kTCPict:
         case kTCTag: return CompareTexts(Load<LStrHandle>(a), Load<LStrHandle>(b));
         case 49: return CompareHandles(Load<UHandle>(a), Load<UHandle>(b));  // a handle of plain bytes
-        case kTCPath: return FPathCmpForData(Load<Path>(a), Load<Path>(b));
+        case kTCPath: return FPathCmpOrdered(Load<Path>(a), Load<Path>(b));
         case kTCSubString:
         case kTCSubArray:
             DbgMsg(kDWarn) << "CompareData for subtypes should be implemented correctly.";

@@ -11,12 +11,16 @@
 #include "tdcore/TDArray.h"
 #include "tdcore/TDAttributes.h"
 #include "tdcore/TDCluster.h"
+#include "tdcore/TDCollection.h"
 #include "tdcore/TDDictionary.h"
+#include "tdcore/TDFixedPoint.h"
+#include "tdcore/TDMeasureData.h"
 #include "tdcore/TDNumeric.h"
 #include "tdcore/TDOther.h"
 #include "tdcore/TDRefnumImp.h"
 #include "tdcore/TDString.h"
 #include "tdcore/TDSubString.h"
+#include "tdcore/TDTag.h"
 #include "tdcore/TDTypeFactory.h"
 #include "tdcore/TDUtility.h"
 #include "tdcore/TDVariant.h"
@@ -53,8 +57,12 @@ protected:
         RegisterVariantFactory();
         RegisterArrayFactories();
         RegisterClusterFactory();
+        RegisterCollectionFactories();
+        RegisterFixedPointFactories();
+        RegisterMeasureDataFactory();
         RegisterAlignmentMarkerFactory();
         RegisterRefnumFactories();
+        RegisterTagFactory();
         InitStaticTDRRegistry();
         FXP::SetAssertHook(ReportFXPAssertion);
         return kErrNone;
