@@ -22,6 +22,7 @@
 #include "tdcore/TDNumeric.h"
 #include "tdcore/TDOther.h"
 #include "tdcore/TDRefnumImp.h"
+#include "tdcore/TDPath.h"
 #include "tdcore/TDString.h"
 #include "tdcore/TDSubString.h"
 #include "tdcore/TDTag.h"
@@ -66,6 +67,7 @@ protected:
         RegisterFixedPointFactories();
         RegisterMeasureDataFactory();
         RegisterFunctionFactory();
+        RegisterPathFactory();
         RegisterAlignmentMarkerFactory();
         RegisterRefnumFactories();
         RegisterAutoOMIdFactory();
