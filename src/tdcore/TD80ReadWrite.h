@@ -43,10 +43,23 @@ public:
     void BeginBody() { m_bodyDepth = 0; }
     uint32_t BodyDepth() const { return m_bodyDepth; }
 
+    class OMIdScope {  // around the reading of a refnum id, which may hold others
+    public:
+        explicit OMIdScope(TDDataReader& reader) : m_depth(reader.m_idDepth) { m_depth++; }
+        ~OMIdScope() { m_depth--; }
+        OMIdScope(const OMIdScope&) = delete;
+        OMIdScope& operator=(const OMIdScope&) = delete;
+        uint32_t Depth() const { return m_depth; }
+
+    private:
+        uint32_t& m_depth;
+    };
+
 private:
     TMTypeList m_read;
     std::vector<uint32_t> m_depths;  // of the types in m_read
     uint32_t m_bodyDepth = 0;
+    uint32_t m_idDepth = 0;
 };
 
 // A cursor over the body of a record in memory, in which ResolveEltIndices replaces element indices by the identity of

@@ -15,6 +15,8 @@
 #include "tdcore/TDDictionary.h"
 #include "tdcore/TDFixedPoint.h"
 #include "tdcore/TDMeasureData.h"
+#include "tdcore/TDEventRegOMId.h"
+#include "tdcore/TDIVIOMId.h"
 #include "tdcore/TDNumeric.h"
 #include "tdcore/TDOther.h"
 #include "tdcore/TDRefnumImp.h"
@@ -48,7 +50,8 @@ public:
 protected:
     MgErr Initialize() override {
         for (ITDDictionary* dictionary : {static_cast<ITDDictionary*>(&GetTDDictionary()), &GetNameDictionary(),
-                                          &GetTypedefDictionary(), &GetEnumDictionary(), &GetUnitsDictionary(), &GetOMIdDictionary()})
+                                          &GetTypedefDictionary(), &GetEnumDictionary(), &GetUnitsDictionary(), &GetOMIdDictionary(),
+                                          &GetEventRegOMIdInfoDictionary(), &GetIVISubTypeDictionary()})
             RegisterDictionaryForGC(dictionary);
         RegisterNumericFactories();
         RegisterOtherFactories();
