@@ -70,127 +70,66 @@ public:
 };
 
 class TDTevrinRefnumImp final : public TDRefnumOfKind<TDTevrinRefnumImp, TDIORefnumImp> {
-public:
-    static constexpr uint16_t kKind = kRefnumTevrin;
-    static constexpr const char* kText = "TEVRIN refnum";
-    using TDRefnumOfKind::TDRefnumOfKind;
+    TD_REFNUM_KIND(Tevrin, "TEVRIN refnum", IsTevrinRefnum)
     static TDOMIdImpPtr DefaultOMId();
-    void Accept(ITDVisitor& visitor) override;
-    bool IsTevrinRefnum() const override { return true; }
-    static bool IsKind(const TDImp& type) { return type.IsTevrinRefnum(); }
 };
 
 class TDVisaRefnumImp final : public TDRefnumOfKind<TDVisaRefnumImp, TDIORefnumImp> {
-public:
-    static constexpr uint16_t kKind = kRefnumVisa;
-    static constexpr const char* kText = "Visa refnum";
-    using TDRefnumOfKind::TDRefnumOfKind;
+    TD_REFNUM_KIND(Visa, "Visa refnum", IsVisaRefnum)
     static TDOMIdImpPtr DefaultOMId();
-    void Accept(ITDVisitor& visitor) override;
     bool IsTagRefnum() const override { return true; }
-    bool IsVisaRefnum() const override { return true; }
-    static bool IsKind(const TDImp& type) { return type.IsVisaRefnum(); }
 };
 
 class TDIVIRefnumImp final : public TDRefnumOfKind<TDIVIRefnumImp, TDIORefnumImp> {
-public:
-    static constexpr uint16_t kKind = kRefnumIVI;
-    static constexpr const char* kText = "IVI refnum";
-    using TDRefnumOfKind::TDRefnumOfKind;
-    void Accept(ITDVisitor& visitor) override;
+    TD_REFNUM_KIND(IVI, "IVI refnum", IsIVIRefnum)
     bool IsTagRefnum() const override { return true; }
-    bool IsIVIRefnum() const override { return true; }
     uint32_t CmpOMId(const TDRefnumImp& other, uint32_t options) const override;
-    static bool IsKind(const TDImp& type) { return type.IsIVIRefnum(); }
 };
 
 class TDUserDefinedRefnumImp final : public TDRefnumOfKind<TDUserDefinedRefnumImp, TDUDRefnumImp> {
-public:
-    static constexpr uint16_t kKind = kRefnumUserDefined;
-    static constexpr const char* kText = "user defined refnum";
-    using TDRefnumOfKind::TDRefnumOfKind;
+    TD_REFNUM_KIND(UserDefined, "user defined refnum", IsUserDefinedRefnum)
     static TDOMIdImpPtr DefaultOMId();
+    bool IsFPGAInterfaceDynamicRefnum() const override;
     bool CopyDataConvertAsDestination(const TDImpPtr& sourceType, const void* source, void* destination,
                                       uint32_t options, MgErr* result) const override;
-    void Accept(ITDVisitor& visitor) override;
-    bool IsUserDefinedRefnum() const override { return true; }
-    bool IsFPGAInterfaceDynamicRefnum() const override;
-    static bool IsKind(const TDImp& type) { return type.IsUserDefinedRefnum(); }
 };
 
-class TDUserDefinedTagRefnumImp final : public TDRefnumOfKind<TDUserDefinedTagRefnumImp, TDUDRefnumImp> {
-public:
-    static constexpr uint16_t kKind = kRefnumUserDefinedTag;
-    static constexpr const char* kText = "user defined tag refnum";
-    using TDRefnumOfKind::TDRefnumOfKind;
+class TDUserDefinedTagRefnumImp : public TDRefnumOfKind<TDUserDefinedTagRefnumImp, TDUDRefnumImp> {
+    TD_REFNUM_KIND(UserDefinedTag, "user defined tag refnum", IsUDTagRefnum)
     static TDOMIdImpPtr DefaultOMId();
-    void Accept(ITDVisitor& visitor) override;
     bool IsTagRefnum() const override { return true; }
-    bool IsUDTagRefnum() const override { return true; }
-    static bool IsKind(const TDImp& type) { return type.IsUDTagRefnum() && !type.IsPlivexRefnum(); }
 };
 
 // Its saved data hold what the class's library needs to make the session again, too.
 class TDUserDefinedTagFlattenRefnumImp final : public TDRefnumOfKind<TDUserDefinedTagFlattenRefnumImp, TDUDRefnumImp> {
-public:
-    static constexpr uint16_t kKind = kRefnumUserDefinedTagFlatten;
-    static constexpr const char* kText = "user defined tag flatten refnum";
-    using TDRefnumOfKind::TDRefnumOfKind;
+    TD_REFNUM_KIND(UserDefinedTagFlatten, "user defined tag flatten refnum",
+                   IsUserDefinedTagFlattenRefnum)
     static TDOMIdImpPtr DefaultOMId();
-    void Accept(ITDVisitor& visitor) override;
     bool IsTagRefnum() const override { return true; }
-    bool IsUserDefinedTagFlattenRefnum() const override { return true; }
-    static bool IsKind(const TDImp& type) { return type.IsUserDefinedTagFlattenRefnum(); }
 };
 
 // Tasks: user-defined tag refnums whose id has the name "QUARV".
-class TDPlivexRefnumImp final : public TDRefnumOfKind<TDPlivexRefnumImp, TDUDRefnumImp> {
-public:
-    static constexpr uint16_t kKind = kRefnumUserDefinedTag;
-    static constexpr const char* kText = "Plivex refnum";
-    using TDRefnumOfKind::TDRefnumOfKind;
+class TDPlivexRefnumImp final : public TDRefnumOfKind<TDPlivexRefnumImp, TDUserDefinedTagRefnumImp> {
+    TD_REFNUM_KIND(UserDefinedTag, "Plivex refnum", IsPlivexRefnum)
     static TDOMIdImpPtr DefaultOMId();
-    void Accept(ITDVisitor& visitor) override;
-    bool IsTagRefnum() const override { return true; }
-    bool IsUDTagRefnum() const override { return true; }
-    bool IsPlivexRefnum() const override { return true; }
-    static bool IsKind(const TDImp& type) { return type.IsPlivexRefnum(); }
 };
 
 // Refnums with ids of their own, but 4-byte values without context or user data.
 
 class TDCallbackRefnumImp final : public TDRefnumOfKind<TDCallbackRefnumImp, TDRefnumImp> {
-public:
-    static constexpr uint16_t kKind = kRefnumCallback;
-    static constexpr const char* kText = "callback refnum";
-    using TDRefnumOfKind::TDRefnumOfKind;
+    TD_REFNUM_KIND(Callback, "callback refnum", IsCallbackRefnum)
     static TDOMIdImpPtr DefaultOMId();
-    void Accept(ITDVisitor& visitor) override;
-    bool IsCallbackRefnum() const override { return true; }
     uint32_t CmpOMId(const TDRefnumImp& other, uint32_t options) const override;
-    static bool IsKind(const TDImp& type) { return type.IsCallbackRefnum(); }
 };
 
 class TDEventRegRefnumImp final : public TDRefnumOfKind<TDEventRegRefnumImp, TDRefnumImp> {
-public:
-    static constexpr uint16_t kKind = kRefnumEventReg;
-    static constexpr const char* kText = "event registration refnum";
-    using TDRefnumOfKind::TDRefnumOfKind;
-    void Accept(ITDVisitor& visitor) override;
-    bool IsEventRegRefnum() const override { return true; }
+    TD_REFNUM_KIND(EventReg, "event registration refnum", IsEventRegRefnum)
     uint32_t CmpOMId(const TDRefnumImp& other, uint32_t options) const override;
-    static bool IsKind(const TDImp& type) { return type.IsEventRegRefnum(); }
 };
 
 class TDAutoRefnumImp final : public TDRefnumOfKind<TDAutoRefnumImp, TDRefnumImp> {
-public:
-    static constexpr uint16_t kKind = kRefnumAuto;
-    static constexpr const char* kText = "automation refnum";
-    using TDRefnumOfKind::TDRefnumOfKind;
-    void Accept(ITDVisitor& visitor) override;
-    bool IsAutoRefnum() const override { return true; }
+    TD_REFNUM_KIND(Auto, "automation refnum", IsAutoRefnum)
     uint32_t CmpOMId(const TDRefnumImp& other, uint32_t options) const override;
-    static bool IsKind(const TDImp& type) { return type.IsAutoRefnum(); }
 };
 
 void RegisterOMIdRefnumFactories();                // those of this file; RegisterRefnumFactories calls it
