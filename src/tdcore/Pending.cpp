@@ -11,5 +11,4 @@ MgErr CopyDataByFlattening(const TDImpPtr&, const void*, const TDImpPtr&, void*)
 MgErr ReadFlexIntoVariant(const void*, int64_t, QxVariant*, uint8_t) { return kErrNotSupported; }
 MgErr WriteFlexFromVariant(const QxVariant&, IZDBlob*) { return kErrNotSupported; }
 
-const TDImpPtr& GetPathTDR() { return GetNullTDR(); }
 MgErr RegisterRecursiveType(const TDImpPtr&) { return kErrNotSupported; }

@@ -17,12 +17,14 @@
 #include "tdcore/TDCollection.h"
 #include "tdcore/TDDictionary.h"
 #include "tdcore/TDFixedPoint.h"
+#include "tdcore/TDFunction.h"
 #include "tdcore/TDMeasureData.h"
 #include "tdcore/TDEventRegOMId.h"
 #include "tdcore/TDIVIOMId.h"
 #include "tdcore/TDNumeric.h"
 #include "tdcore/TDOther.h"
 #include "tdcore/TDRefnumImp.h"
+#include "tdcore/TDPath.h"
 #include "tdcore/TDString.h"
 #include "tdcore/TDSubString.h"
 #include "tdcore/TDTag.h"
@@ -67,6 +69,8 @@ protected:
         RegisterCollectionFactories();
         RegisterFixedPointFactories();
         RegisterMeasureDataFactory();
+        RegisterFunctionFactory();
+        RegisterPathFactory();
         RegisterAlignmentMarkerFactory();
         RegisterRefnumFactories();
         RegisterAutoOMIdFactory();
