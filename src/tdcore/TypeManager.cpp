@@ -27,6 +27,8 @@
 #include "tdcore/TDFixedPoint.h"
 #include "tdcore/TDFunction.h"
 #include "tdcore/TDMeasureData.h"
+#include "tdcore/TDEventRegOMId.h"
+#include "tdcore/TDIVIOMId.h"
 #include "tdcore/TDNumeric.h"
 #include "tdcore/TDOther.h"
 #include "tdcore/TDRefnumImp.h"
@@ -61,7 +63,8 @@ public:
 protected:
     MgErr Initialize() override {
         for (ITDDictionary* dictionary : {static_cast<ITDDictionary*>(&GetTDDictionary()), &GetNameDictionary(),
-                                          &GetTypedefDictionary(), &GetEnumDictionary(), &GetUnitsDictionary(), &GetOMIdDictionary()})
+                                          &GetTypedefDictionary(), &GetEnumDictionary(), &GetUnitsDictionary(), &GetOMIdDictionary(),
+                                          &GetEventRegOMIdInfoDictionary(), &GetIVISubTypeDictionary()})
             RegisterDictionaryForGC(dictionary);
         RegisterNumericFactories();
         RegisterOtherFactories();
