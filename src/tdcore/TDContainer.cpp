@@ -10,21 +10,10 @@
 
 namespace {
 
-// What a container keeps of a type that it is given: an interned one is shared, a writable one copied.
-TDImpPtr ShareOrCopy(const TDImpPtr& element) { return element->IsInterned() ? element : element.StrippedCopy(); }
-
 // Adds the records that the writer does not hold yet.
 MgErr FlattenElement(const TDImpPtr& element, TDDataWriter& writer) {
     int32_t index;
     return element ? element.FlattenTD(writer, &index) : MgErr{kErrGeneric};
-}
-
-// Adds the element's record, when the writer does not hold it yet, and the field for its index.
-MgErr SizeElement(const TDImpPtr& element, TDDataWriter& writer, size_t* size) {
-    size_t own = 0;
-    if (const MgErr err = element.FlatTDSize(&own, writer)) return err;
-    *size += own + VariableSizeFieldSize(writer.IndexOf(*element));
-    return kErrNone;
 }
 
 // The converted element in *result, when it changed.
@@ -38,14 +27,27 @@ bool ConvertElement(const TDImpPtr& element, bool toOld, TDImpPtr* result) {
     return element->ConvertBooleanKind(result, toOld);
 }
 
-void DumpElement(const TDImpPtr& element, const char* prefix) {
-    if (element)
-        element->Dump(prefix);
+}  // namespace
+
+bool IsSameTD(const TDImpPtr& a, const TDImpPtr& b) {
+    return a.IsSame(b) || (a && b && !(a->IsInterned() && b->IsInterned()) && a->IsEqual(*b));
+}
+
+TDImpPtr ShareOrCopyTD(const TDImpPtr& type) { return type->IsInterned() ? type : type.StrippedCopy(); }
+
+MgErr SizeHeldTD(const TDImpPtr& type, TDDataWriter& writer, size_t* size) {
+    size_t own = 0;
+    if (const MgErr err = type.FlatTDSize(&own, writer)) return err;
+    *size += own + VariableSizeFieldSize(writer.IndexOf(*type));
+    return kErrNone;
+}
+
+void DumpHeldTD(const TDImpPtr& type, const char* prefix) {
+    if (type)
+        type->Dump(prefix);
     else
         DbgMsg(kDPrintf) << prefix << "\tNULL";
 }
-
-}  // namespace
 
 uint32_t ReportEltProblem(const TDImp& container, uint32_t problem, const void* data, uint64_t offset) {
     DbgMsg(kDPrintf) << "##VerifyData err " << DbgFmtNum("0x%08x", problem) << " at type="
@@ -62,15 +64,14 @@ uint32_t TDSingleContainerImp::ComputeHash() const { return TDImp::ComputeHash()
 
 MgErr TDSingleContainerImp::FlatTDSize(size_t* size, TDDataWriter& writer, int32_t* index) const {
     if (m_element)
-        if (const MgErr err = SizeElement(m_element, writer, size)) return err;
+        if (const MgErr err = SizeHeldTD(m_element, writer, size)) return err;
     return TDImp::FlatTDSize(size, writer, index);
 }
 
 bool TDSingleContainerImp::IsEqual(const TDImp& other) const {
     if (this == &other) return true;
     if (!TDImp::IsEqual(other)) return false;
-    const TDImpPtr& theirs = static_cast<const TDSingleContainerImp&>(other).m_element;
-    return m_element.IsSame(theirs) || (m_element && theirs && m_element->IsEqual(*theirs));
+    return IsSameTD(m_element, static_cast<const TDSingleContainerImp&>(other).m_element);
 }
 
 void TDSingleContainerImp::MemberCheckOut(TDImp& target) const {
@@ -112,7 +113,7 @@ bool TDSingleContainerImp::ConvertBooleanKind(TDImpPtr*, bool toOld) {
 
 void TDSingleContainerImp::Dump(const char* prefix) const {
     DbgMsg(kDPrintf) << prefix << "element = {";
-    DumpElement(m_element, prefix);
+    DumpHeldTD(m_element, prefix);
     DbgMsg(kDPrintf) << prefix << "\t}";
     TDImp::Dump(prefix);
 }
@@ -138,13 +139,19 @@ int32_t TDSingleContainerImp::VisitElts(TDVisitProc visit, void* argument, TDDes
     return result == -1 ? 0 : result;
 }
 
+bool TDSingleContainerImp::UnEphemeralizeWithElt(bool queryOnly) {
+    const bool before = TDImp::UnEphemeralizeTD(queryOnly);
+    if (!queryOnly) ClearHash();
+    return (m_element && m_element->UnEphemeralizeTD(queryOnly)) || before;
+}
+
 MgErr TDSingleContainerImp::SetEltTD(const TDImpPtr& element) {
     ClearHash();
     if (!element) {
         DbgMsg(kDWarnInternal) << "Trying to set an invalid TD to a TDSingleContainer";
         return kErrBadArg;
     }
-    TDImpPtr kept = ShareOrCopy(element);
+    TDImpPtr kept = ShareOrCopyTD(element);
     if (!kept) return kErrNoMemory;
     m_element = kept;
     return kErrNone;
@@ -160,7 +167,7 @@ uint32_t TDMultiContainerImp::ComputeHash() const {
 MgErr TDMultiContainerImp::FlatTDSize(size_t* size, TDDataWriter& writer, int32_t* index) const {
     *size += VariableSizeFieldSize(NumElts());
     for (const TDImpPtr& element : m_elements)
-        if (const MgErr err = SizeElement(element, writer, size)) return err;
+        if (const MgErr err = SizeHeldTD(element, writer, size)) return err;
     return TDImp::FlatTDSize(size, writer, index);
 }
 
@@ -168,10 +175,7 @@ bool TDMultiContainerImp::IsEqual(const TDImp& other) const {
     if (this == &other) return true;
     if (!TDImp::IsEqual(other)) return false;
     const auto& theirs = static_cast<const TDMultiContainerImp&>(other).m_elements;
-    if (m_elements.size() != theirs.size()) return false;
-    for (size_t i = 0; i < theirs.size(); i++)
-        if (!m_elements[i].IsSame(theirs[i]) && !m_elements[i]->IsEqual(*theirs[i])) return false;
-    return true;
+    return std::equal(m_elements.begin(), m_elements.end(), theirs.begin(), theirs.end(), IsSameTD);
 }
 
 void TDMultiContainerImp::MemberCheckOut(TDImp& target) const {
@@ -235,7 +239,7 @@ void TDMultiContainerImp::Dump(const char* prefix) const {
     DbgMsg(kDPrintf) << inner.c_str() << "number of elements = " << NumElts();
     for (uint32_t i = 0; i < NumElts(); i++) {
         DbgMsg(kDPrintf) << inner.c_str() << "\telement " << i << " = {";
-        DumpElement(m_elements[i], inner.c_str());
+        DumpHeldTD(m_elements[i], inner.c_str());
         DbgMsg(kDPrintf) << inner.c_str() << "\t\t}";
     }
     TDImp::Dump(prefix);
@@ -283,7 +287,7 @@ MgErr TDMultiContainerImp::AppendEltTD(const TDImpPtr& element) {
 MgErr TDMultiContainerImp::InsertEltTD(const TDImpPtr& element, uint32_t index) {
     ClearHash();
     if (!element || index > NumElts()) return kErrBadArg;
-    TDImpPtr kept = ShareOrCopy(element);
+    TDImpPtr kept = ShareOrCopyTD(element);
     if (!kept) return kErrNoMemory;
     try {
         m_elements.insert(m_elements.begin() + index, std::move(kept));
@@ -296,7 +300,7 @@ MgErr TDMultiContainerImp::InsertEltTD(const TDImpPtr& element, uint32_t index) 
 MgErr TDMultiContainerImp::ReplaceEltTD(const TDImpPtr& element, uint32_t index) {
     ClearHash();
     if (!element || index >= NumElts()) return kErrBadArg;
-    TDImpPtr kept = ShareOrCopy(element);
+    TDImpPtr kept = ShareOrCopyTD(element);
     if (!kept) return kErrNoMemory;
     m_elements[index] = std::move(kept);
     return kErrNone;

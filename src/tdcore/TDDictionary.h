@@ -37,12 +37,18 @@ public:
         m_count++;
     }
     uint32_t Count() const { return __atomic_load_n(&m_count, __ATOMIC_RELAXED); }
-
-    // Takes the entries out that drop(reference) chooses; they are released with the result.
+    template <class Visit>
+    void ForEach(Visit visit) const {
+        for (const Slot& slot : m_slots)
+            if (slot.reference) visit(slot.reference);
+    }
+    // Takes the entries out that drop(reference) chooses; they are released with the result. Throws std::bad_alloc and is
+    // then unchanged.
     template <class Drop>
     std::vector<P> Remove(Drop drop) {
         std::vector<P> dropped;
         std::vector<Slot> kept(m_slots.size());
+        dropped.reserve(m_count);
         uint32_t count = 0;
         for (Slot& slot : m_slots) {
             if (!slot.reference) continue;
@@ -85,8 +91,8 @@ private:
 template <class P, class T>
 class Dictionary : public ITDDictionary {
 public:
-    explicit Dictionary(const char* name = "Unnamed") : m_name(name) {
-        for (Part& part : m_parts) ThMutexCreate(&part.mutex, "DictionaryMutex");
+    explicit Dictionary(const char* name = "Unnamed", const char* mutexName = "DictionaryMutex") : m_name(name) {
+        for (Part& part : m_parts) ThMutexCreate(&part.mutex, mutexName);
     }
     ~Dictionary() override {
         for (Part& part : m_parts) ThMutexDestroy(part.mutex);
@@ -132,11 +138,28 @@ public:
         return kErrNone;
     }
 
+    template <class Visit>
+    void ForEach(Visit visit) const {  // locks what it walks: the visit must not use the dictionary
+        for (const Part& part : m_parts) {
+            ThMutexScope lock(part.mutex);
+            part.table.ForEach(visit);
+        }
+    }
+
+    std::vector<P> All() const {  // each with a reference of its own
+        std::vector<P> all;
+        for (const Part& part : m_parts) {
+            ThMutexScope lock(part.mutex);
+            part.table.ForEach([&all](const P& reference) { all.push_back(reference); });
+        }
+        return all;
+    }
+
 protected:
     template <class Drop>
     void Remove(Drop drop) {
         for (Part& part : m_parts) {
-            std::vector<P> dropped;
+            std::vector<P> dropped;  // released after the lock
             ThMutexScope lock(part.mutex);
             dropped = part.table.Remove(drop);
         }

@@ -1,5 +1,7 @@
 #include "tdcore/TDOMIdImp.h"
 
+#include <typeinfo>
+
 #include "mgcore/DebugStream.h"
 #include "mgcore/MGSingleton.h"
 #include "tdcore/TD80ReadWrite.h"
@@ -26,6 +28,10 @@ constexpr uint32_t kLastWithoutDataValue = 0x08208002;  // there a data value re
 
 }  // namespace
 
+uint32_t TDOMIdImp::Hash() const {
+    uint32_t hash;
+    return IsCanonical() && HasValidHash(&hash) ? hash : CacheHash(ComputeHash());
+}
 uint32_t TDOMIdImp::ComputeHash() const { return uint32_t{m_kind} * m_kind; }
 
 MgErr TDOMIdImp::FlatOMIdSize(size_t* size, TDDataWriter&) const {
@@ -33,7 +39,11 @@ MgErr TDOMIdImp::FlatOMIdSize(size_t* size, TDDataWriter&) const {
     return kErrNone;
 }
 
-bool TDOMIdImp::IsEqual(const TDOMIdImp& other) const { return m_kind == other.m_kind; }
+
+// Ids of one kind are nearly always of one class, but a caller may make an id with any kind word.
+static bool SameClass(const TDOMIdImp& a, const TDOMIdImp& b) { return a.Kind() == b.Kind() && typeid(a) == typeid(b); }
+
+bool TDOMIdImp::IsEqual(const TDOMIdImp& other) const { return SameClass(*this, other); }
 uint64_t TDOMIdImp::GetContext() const { return 0; }
 void TDOMIdImp::SetContext(uint64_t) { ClearHash(); }
 bool TDOMIdImp::HasContext() const { return false; }
@@ -69,7 +79,15 @@ uint32_t TDOMIdImp::OMIdCmp(const TDOMIdImp&, uint32_t) const {
 }
 
 uint32_t TDOMIdImp::Compare(const TDOMIdImp* other, uint32_t mode) const {
-    return other && other->m_kind == m_kind ? OMIdCmp(*other, mode) : 16384;
+    return other && SameClass(*this, *other) ? OMIdCmp(*other, mode) : 16384;
+}
+
+int32_t CompareOMIdOrder(const TDOMIdImpPtr& a, const TDOMIdImpPtr& b) {
+    if (a.IsSame(b)) return 0;
+    if (!a || !b) return a ? 1 : -1;
+    if (a->Kind() != b->Kind()) return int32_t{a->Kind()} - int32_t{b->Kind()};
+    if (SameClass(*a, *b)) return a->CompareOrder(*b);
+    return typeid(*a).before(typeid(*b)) ? -1 : 1;
 }
 
 const TDOMIdImpPtr& GetEmptyOMId() {
@@ -97,13 +115,20 @@ void RegisterOMIdFactory(int16_t kind, TDOMIdFactory* factory) {
         DbgMsg(kDWarn) << "Registering an invalid OMId factory";
         return;
     }
-    if (gFactories[kind]) DbgMsg(kDWarn) << "Reregistering a OMId factory";
+    if (gFactories[kind] && gFactories[kind] != factory) DbgMsg(kDWarn) << "Reregistering a OMId factory";
     gFactories[kind] = factory;
 }
 
 TDOMIdFactory* GetOMIdFactory(uint16_t kind) { return kind < kRefnumKinds ? gFactories[kind] : nullptr; }
 
+TDOMIdImpPtr NewOMIdOfKind(uint16_t kind) {
+    TDOMIdFactory* factory = GetOMIdFactory(kind);
+    return factory ? factory->NewOMId(kind, 0) : TDOMIdImpPtr();
+}
+
 TDOMIdImpPtr ConstructEltOMId(TDDataReader& reader) {
+    const TDDataReader::OMIdScope scope(reader);
+    if (scope.Depth() > kMostNestedOMIds) return {};
     const uint16_t kind = reader.ReadUInt16();
     if (reader.Status()) return {};
     TDOMIdFactory* factory = GetOMIdFactory(kind);

@@ -1,6 +1,8 @@
 // An object-manager id: which class of object a refnum's values refer to. Its kind is a refnum kind; what else it holds
 // depends on the kind. Ids are filled while they are private, and then interned like types.
 #pragma once
+#include <new>
+
 #include "tdcore/TDImpPtr.h"
 #include "tdcore/TDOMIdPtr.h"
 
@@ -50,9 +52,10 @@ public:
     explicit TDOMIdImp(uint16_t kind) : m_kind(kind) {}
 
     // The virtual operations keep their order.
+    uint32_t Hash() const override;  // cached only in shared ids: the types inside a private one may change
     uint32_t ComputeHash() const override;
     virtual MgErr FlatOMIdSize(size_t* size, TDDataWriter& writer) const;  // what FlattenOMId writes
-    virtual bool IsEqual(const TDOMIdImp& other) const;
+    virtual bool IsEqual(const TDOMIdImp& other) const;  // true only for an id of the same class
     virtual TDOMIdImpPtr MakeEphemeral() const = 0;  // a private copy with private types
     virtual TDOMIdImpPtr MakeCanonical() const = 0;  // the shared copy; InternOMId helps
     virtual uint64_t GetContext() const;
@@ -99,6 +102,7 @@ const TDOMIdImpPtr& GetEmptyOMId();  // null
 inline uint16_t OMIdKind(const TDOMIdImpPtr& id) { return id ? id->Kind() : uint16_t{0}; }
 // The id's comparison; 256 when it is null.
 uint32_t CompareOMIds(const TDOMIdImpPtr& id, const TDOMIdImpPtr& other, uint32_t mode);
+int32_t CompareOMIdOrder(const TDOMIdImpPtr& a, const TDOMIdImpPtr& b);  // a total order; null comes first
 void SetOMIdContext(const TDOMIdImpPtr& id, uint64_t context);  // of the id and of the types it holds
 
 class TDOMIdFactory {
@@ -106,11 +110,30 @@ public:
     virtual ~TDOMIdFactory() = default;
     virtual TDOMIdImpPtr NewOMId(uint16_t kind, uint64_t context) = 0;  // null when memory runs out
 };
-void RegisterOMIdFactory(int16_t kind, TDOMIdFactory* factory);  // at load; the factory lives as long as the process
+template <class T>
+class TDOMIdFactoryOf final : public TDOMIdFactory {
+public:
+    TDOMIdImpPtr NewOMId(uint16_t kind, uint64_t) override { return TDOMIdImpPtr(new (std::nothrow) T(kind)); }
+};
+void RegisterOMIdFactory(int16_t kind, TDOMIdFactory* factory);  // the factory lives as long as the process
 TDOMIdFactory* GetOMIdFactory(uint16_t kind);                    // null when there is none
+TDOMIdImpPtr NewOMIdOfKind(uint16_t kind);                       // a new one without content; null for an unknown kind
 
 TDOMIdImpPtr ConstructEltOMId(TDDataReader& reader);  // reads kind and body; null on failure
+constexpr uint32_t kMostNestedOMIds = 16;             // ids in ids
 
 ITDDictionary& GetOMIdDictionary();
 // For MakeCanonical: the held id equal to this one, or the copy that make() builds, which joins the dictionary.
 TDOMIdImpPtr InternOMId(const TDOMIdImp& id, TDOMIdImpPtr (*make)(const TDOMIdImp& id));
+
+// The two copies of an id, for a class that has TDOMIdImpPtr Copy(bool canonical): a new id with private, or interned,
+// copies of its types; null when memory runs out.
+template <class T, class Base>
+class TDOMIdCopies : public Base {
+public:
+    using Base::Base;
+    TDOMIdImpPtr MakeEphemeral() const override { return static_cast<const T*>(this)->Copy(false); }
+    TDOMIdImpPtr MakeCanonical() const override {
+        return InternOMId(*this, [](const TDOMIdImp& id) { return static_cast<const T&>(id).Copy(true); });
+    }
+};

@@ -1,6 +1,8 @@
 // The types of refnums: values that refer to objects outside the data space, such as files, connections and queues. The
 // refnum's object-manager id tells the kind of object.
 #pragma once
+#include <new>
+
 #include "tdcore/TDOMIdImp.h"
 
 class TDRefnumImp : public TDImp {
@@ -38,12 +40,18 @@ public:
     void SetContext(uint64_t context) override;
     bool HasContext() const override;
 
-    virtual MgErr SetOMId(const TDOMIdImpPtr& id);  // 1 when the kinds differ
+    virtual MgErr SetOMId(const TDOMIdImpPtr& id);  // 1 when the kinds differ; the id stays then
     virtual uint32_t CmpOMId(const TDRefnumImp& other, uint32_t options) const;  // of a refnum type of the same kind
 
     const TDOMIdImpPtr& OMId() const { return m_id; }
     uint16_t RefnumKind() const { return m_id ? m_id->Kind() : uint16_t{kRefnumNone}; }
     static bool IsKind(const TDImp& type) { return type.IsRefnum(); }
+
+protected:
+    virtual void DumpFields(const char* prefix) const;        // all but the kind
+    void DumpKind(const char* prefix, const char* text) const;  // the kind, and the fields below it
+    // To change the id of a writable type: a private copy takes the place of a shared one. Null when there is none.
+    TDOMIdImp* PrivateOMId();
 
 private:
     TDOMIdImpPtr m_id;  // null only while the descriptor is being built
@@ -56,11 +64,49 @@ public:
     // A new writable descriptor with this id, or with a fresh one of the kind when it is null.
     virtual TDImpPtr NewTD(const TDOMIdImpPtr& id, uint64_t context) = 0;
 };
-void RegisterRefnumFactory(uint16_t kind, TDRefnumFactory* factory);  // at load; it lives as long as the process
+void RegisterRefnumFactory(uint16_t kind, TDRefnumFactory* factory);  // it lives as long as the process
 TDRefnumFactory* GetRefnumFactory(uint16_t kind);                     // null when there is none
 
-uint16_t RefnumKindOf(const TDImpPtr& type);               // kRefnumNone for null
-const TDOMIdImpPtr& GetOMIdPtr(const TDImpPtr& type);      // null when there is none
+// The class T of one kind, on the base that it shares with others:
+//
+//     class TDQueueRefnumImp final : public TDRefnumOfKind<TDQueueRefnumImp, TDContainerRefnumImp> {
+//         TD_REFNUM_KIND(Queue, "queue refnum", IsQueueRefnum)
+//     };
+//
+// with TD_ACCEPT(TDQueueRefnumImp, QueueRefnum) in the source. T may have a DefaultOMId of its own.
+template <class T, class Base>
+class TDRefnumOfKind : public Base {
+public:
+    using Base::Base;
+    TDImpPtr MakeNew() const override { return TDImpPtr(new (std::nothrow) T(T::DefaultOMId())); }
+    void Dump(const char* prefix) const override { this->DumpKind(prefix, T::kText); }
+    static TDOMIdImpPtr DefaultOMId() { return NewOMIdOfKind(T::kKind); }
+};
+
+#define TD_REFNUM_KIND(kind, text, predicate)                   \
+public:                                                         \
+    static constexpr uint16_t kKind = kRefnum##kind;            \
+    static constexpr const char* kText = text;                  \
+    using TDRefnumOfKind::TDRefnumOfKind;                       \
+    void Accept(ITDVisitor& visitor) override;                  \
+    bool predicate() const override { return true; }            \
+    static bool IsKind(const TDImp& td) { return td.predicate(); }
+
+template <class T>
+void RegisterRefnumKind() {
+    class Factory final : public TDRefnumFactory {
+        TDImpPtr NewTD(const TDOMIdImpPtr& id, uint64_t) override {
+            return TDImpPtr(new (std::nothrow) T(id ? id : T::DefaultOMId()));
+        }
+    };
+    static Factory factory;
+    RegisterRefnumFactory(T::kKind, &factory);
+}
+
+void RegisterRefnumFactories();  // of all kinds in this component and their ids, when the type manager starts
+
+uint16_t RefnumKindOf(const TDImpPtr& type);             // kRefnumNone for null
+const TDOMIdImpPtr& GetOMIdPtr(const TDImpPtr& type);    // null when there is none
 MgErr SetOMIdOf(const TDImpPtr& type, const TDOMIdImpPtr& id);
-TDImpPtr MakeEphemeralRefnumTD(const TDOMIdImpPtr& id);    // writable
-TDImpPtr MakeCanonicalRefnumTD(const TDOMIdImpPtr& id);    // interned
+TDImpPtr MakeEphemeralRefnumTD(const TDOMIdImpPtr& id);  // writable; null for an id of a kind without refnums
+TDImpPtr MakeCanonicalRefnumTD(const TDOMIdImpPtr& id);  // interned
