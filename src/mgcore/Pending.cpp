@@ -1,6 +1,5 @@
 // Answers for what this component does not have yet. Whoever builds the real thing removes its lines here.
 #include "mgcore/FileManager.h"
-#include "mgcore/ResourceManager.h"
 #include "mgcore/ServiceRegistry.h"
 
 // Services that start and do nothing.
@@ -16,4 +15,3 @@
     }
 
 PENDING_SERVICE(FileManager)             // open files and access rights
-PENDING_SERVICE(ResourceManager)         // open resource files
