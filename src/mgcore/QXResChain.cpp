@@ -37,8 +37,7 @@ MgErr QXResChain::IsLoaded(uint32_t type, int32_t id, uint8_t* loaded) {
     return AskEach(m_files, loaded, [&](ResChain* file) { return file->IsLoaded(type, id, loaded); });
 }
 MgErr QXResChain::GetIndPStrPtr(PStr* string, int32_t id, int32_t index, uint32_t listType) {
-    return AskEach(m_files, string,
-                   [&](ResChain* file) { return file->GetIndPStrPtr(string, id, index, listType); });
+    return AskEach(m_files, string, [&](ResChain* file) { return file->GetIndPStrPtr(string, id, index, listType); });
 }
 MgErr QXResChain::FindByHandle(UHandle, Resource** resource) {
     *resource = nullptr;

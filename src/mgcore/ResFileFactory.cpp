@@ -23,7 +23,7 @@ struct SharedFile {
 };
 using ShareTable = std::map<PathRef, SharedFile, LexicalOrder>;
 
-ThMutex gShareMutex;       // guards the table; comes before the mutex of the files
+ThMutex gShareMutex;      // guards the table; comes before the mutex of the files
 ShareTable* gShareTable;  // null when nothing is shared
 
 template <class Work>
@@ -88,6 +88,7 @@ MgErr ResFileFactory::ROpenFile(Path path, uint32_t permission, ResFile** file, 
     ClearOut(file, type, creator);
     if (!path || !file || permission > kOpenReadOnly) return kErrBadArg;
     return Catching([&]() -> MgErr {
+        std::unique_ptr<QXResFile> made;  // ends after the lock, which closing a file takes too
         ThMutexScope lock(gShareMutex);
         const bool mayShare = gShareTable && permission == kOpenReadOnly;
         if (mayShare) {
@@ -99,7 +100,6 @@ MgErr ResFileFactory::ROpenFile(Path path, uint32_t permission, ResFile** file, 
             }
         }
         std::unique_ptr<ResFileIO> io;
-        std::unique_ptr<QXResFile> made;
         if (const MgErr err = OpenBytes(path, permission, &io)) return err;
         if (const MgErr err = OpenFile(std::move(io), &made, type, creator)) return err;
         if (mayShare && path->CopyExtension() == "rsc") gShareTable->emplace(*path, SharedFile{made.get(), 1});

@@ -31,8 +31,7 @@ class ResourceManager_Service final : public RefcountedServiceObject_T<ResourceM
         return err ? err : ResFileFactory::Start();
     }
     MgErr Uninitialize() override {
-        if (gResFileMap.JarSize())
-            DbgMsg(kDWarnInternal) << "The Resource Manager is being shut down with open files!";
+        if (gResFileMap.JarSize()) DbgMsg(kDWarnInternal) << "The Resource Manager is being shut down with open files!";
         gResFileMap.Dispose();
         ResFileFactory::Stop();
         return kErrNone;

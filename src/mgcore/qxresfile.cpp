@@ -131,7 +131,13 @@ ResHeader QXResFile::GetHeader() const {
 }
 
 MgErr QXResFile::Close() {
-    if (const MgErr err = ResFileFactory::EndSharing(this)) return err;
+    bool maybeShared = false;
+    const MgErr notOpen = WhenOpen([&]() -> MgErr {
+        maybeShared = m_io->IsReadOnly() && m_io->GetFile();
+        return kErrNone;
+    });
+    if (notOpen) return notOpen;
+    if (const MgErr err = maybeShared ? ResFileFactory::EndSharing(this) : MgErr{kErrNone}) return err;
     return WhenOpen([&]() -> MgErr {
         if (const MgErr err = UpdateLocked()) return err;
         DisposeLocked();
