@@ -13,7 +13,7 @@ ThMutex gPathTreeMutex;
 static constexpr uint32_t kDeepestCheckedLevel = 511;
 static constexpr size_t kCacheEntryOverhead = 16;
 static constexpr size_t kMostKeptCapacity = 64;  // of the name of a free slot
-static constexpr uint32_t kLongestList = 4;  // children in each list, on average
+static constexpr uint32_t kLongestList = 4;      // children in each list, on average
 
 static uint32_t HashName(std::string_view name) {
     constexpr uint64_t kFactor = 0x9E3779B97F4A7C15;
@@ -42,7 +42,9 @@ static uint32_t HashName(std::string_view name) {
 bool PathRef::CachedItem::IsKindOf(const char* className) const {
     return std::string_view("CachedItem") == className;
 }
-bool PathRef::CachedItem::IsExpired() const { return !m_forever && MillisecCmp(MilliSecs(), m_expiry) >= 0; }
+bool PathRef::CachedItem::IsExpired() const {
+    return !m_forever && MillisecCmp(MilliSecs(), m_expiry) >= 0;
+}
 void PathRef::CachedItem::SetLifetime(uint32_t ms) {
     m_forever = ms == kForever;
     m_expiry = MilliSecs() + ms;
@@ -81,8 +83,7 @@ MgErr PathItemElement::SetCachedLocked(const char* key, std::unique_ptr<PathRef:
 
 size_t PathItemElement::FlushCacheLocked(PathCacheFlush mode) {
     size_t freed = 0;
-    if (mode == kFlushTree)
-        ForEachChildLocked([&](PathItemElement* child) { freed += child->FlushCacheLocked(mode); });
+    if (mode == kFlushTree) ForEachChildLocked([&](PathItemElement* child) { freed += child->FlushCacheLocked(mode); });
     if (!m_cache) return freed;
     const bool all = mode == kFlushAll || mode == kFlushTree || mode == kFlushForced || Count() == 0;
     std::erase_if(*m_cache, [&](const auto& entry) {
