@@ -2,7 +2,7 @@
 #include "tdcore/FlexData.h"
 #include "tdcore/GCollection.h"
 #include "tdcore/SharedTDs.h"
-#include "tdcore/TDBlock.h"
+#include "tdcore/TypeManager.h"
 
 GSet* NewGSet(uint32_t, const TDImpPtr&, uint64_t, const void*) { return nullptr; }
 GMap* NewGMap(uint32_t, const TDImpPtr&, const TDImpPtr&, uint64_t, const void*, const void*) { return nullptr; }
@@ -12,4 +12,4 @@ MgErr ReadFlexIntoVariant(const void*, int64_t, QxVariant*, uint8_t) { return kE
 MgErr WriteFlexFromVariant(const QxVariant&, IZDBlob*) { return kErrNotSupported; }
 
 const TDImpPtr& GetPathTDR() { return GetNullTDR(); }
-uint32_t RepeatCount(const TDImpPtr&) { return 0; }
+MgErr RegisterRecursiveType(const TDImpPtr&) { return kErrNotSupported; }

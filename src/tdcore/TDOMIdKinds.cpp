@@ -71,8 +71,7 @@ uint32_t TDTypedOMIdImp::ComputeHash() const { return TDOMIdImp::ComputeHash() +
 bool TDTypedOMIdImp::IsEqual(const TDOMIdImp& other) const {
     if (this == &other) return true;
     if (!TDOMIdImp::IsEqual(other)) return false;
-    const TDImpPtr& theirs = static_cast<const TDTypedOMIdImp&>(other).m_type;
-    return m_type.IsSame(theirs) || (m_type && theirs && m_type->IsEqual(*theirs));
+    return IsSameTD(m_type, static_cast<const TDTypedOMIdImp&>(other).m_type);
 }
 
 uint32_t TDTypedOMIdImp::InvalidateHash(bool deep) {

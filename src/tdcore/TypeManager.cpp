@@ -6,10 +6,13 @@
 #include "mgcore/PathManager.h"
 #include "mgcore/ProtectedAtomicOperations.h"
 #include "mgcore/ServiceRegistry.h"
+#include "tdcore/FlattenedTypeCache.h"
 #include "tdcore/StaticTDR.h"
 #include "tdcore/TDAlignmentMarker.h"
 #include "tdcore/TDArray.h"
 #include "tdcore/TDAttributes.h"
+#include "tdcore/TDAutoOMId.h"
+#include "tdcore/TDBlock.h"
 #include "tdcore/TDCluster.h"
 #include "tdcore/TDCollection.h"
 #include "tdcore/TDDictionary.h"
@@ -57,11 +60,13 @@ protected:
         RegisterVariantFactory();
         RegisterArrayFactories();
         RegisterClusterFactory();
+        RegisterBlockFactories();
         RegisterCollectionFactories();
         RegisterFixedPointFactories();
         RegisterMeasureDataFactory();
         RegisterAlignmentMarkerFactory();
         RegisterRefnumFactories();
+        RegisterAutoOMIdFactory();
         RegisterTagFactory();
         InitStaticTDRRegistry();
         FXP::SetAssertHook(ReportFXPAssertion);
@@ -89,6 +94,7 @@ void RegisterDictionaryForGC(ITDDictionary* dictionary) {
 }
 
 void ClearRegisteredDictionaries() {
+    GetFlattenedTypeCache().Clear();
     for (ITDDictionary* dictionary : gDictionaries) dictionary->Clear();
     gDictionaries.clear();
 }
@@ -96,6 +102,7 @@ void ClearRegisteredDictionaries() {
 const std::vector<ITDDictionary*>& GetRegisteredDictionaries() { return gDictionaries; }
 
 void GarbageCollectTypes() {
+    GetFlattenedTypeCache().GarbageCollect();
     if (gTDHooks.typeGCNotify) gTDHooks.typeGCNotify(1);
     for (bool dropped = true; dropped;) {
         dropped = false;
