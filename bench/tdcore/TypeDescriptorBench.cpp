@@ -5,6 +5,7 @@
 #include <unordered_set>
 #include <vector>
 
+#include "../../tests/TestApp.h"
 #include "Bench.h"
 #include "mgcore/MemoryManager.h"
 #include "mgcore/ServiceRegistry.h"
@@ -15,8 +16,11 @@
 
 namespace {
 
+// The type manager within an application.
 struct Types {
     Types() {
+        static TestApp app;
+        MGSetApp(&app);
         GetTypeManagerService()->Acquire();
         gTDHooks.flatTypeCacheEnabled = true;
     }
@@ -81,6 +85,7 @@ BENCH(TypeInterning1, "a million look-ups among 10000 types") { Interning(bench,
 BENCH(TypeInterning8, "the same from 8 threads") { Interning(bench, 8); }
 
 BENCH(TypeReference, "a million copies of a reference, and their release") {
+    const Types running;
     const TDImpPtr type = GetInt32TDR();
     const std::shared_ptr<int> other = std::make_shared<int>(1);
     bench.Ours([&] {
@@ -92,6 +97,7 @@ BENCH(TypeReference, "a million copies of a reference, and their release") {
 }
 
 BENCH(TypeDataSize, "a million times the size of a cluster of 50 elements") {
+    const Types running;
     TDWMultiContainer cluster = MakeClusterTD();
     for (int i = 0; i < 50; i++) cluster << (i % 2 ? GetFloat64TDR() : GetUInt8TDR());
     const TDImpPtr type = cluster.Canonical();
@@ -105,6 +111,7 @@ BENCH(TypeDataSize, "a million times the size of a cluster of 50 elements") {
 }
 
 BENCH(TypeOffset, "a million offsets in a cluster of 50 elements") {
+    const Types running;
     TDWMultiContainer cluster = MakeClusterTD();
     for (int i = 0; i < 50; i++) cluster << (i % 2 ? GetFloat64TDR() : GetUInt8TDR());
     const TDImpPtr type = cluster.Canonical();
