@@ -2,7 +2,6 @@
 #include "tdcore/FlexData.h"
 #include "tdcore/GCollection.h"
 #include "tdcore/SharedTDs.h"
-#include "tdcore/TypeManager.h"
 
 GSet* NewGSet(uint32_t, const TDImpPtr&, uint64_t, const void*) { return nullptr; }
 GMap* NewGMap(uint32_t, const TDImpPtr&, const TDImpPtr&, uint64_t, const void*, const void*) { return nullptr; }
@@ -11,5 +10,3 @@ MgErr CopyDataByFlattening(const TDImpPtr&, const void*, const TDImpPtr&, void*)
 MgErr ReadFlexIntoVariant(const void*, int64_t, QxVariant*, uint8_t) { return kErrNotSupported; }
 MgErr WriteFlexFromVariant(const QxVariant&, IZDBlob*) { return kErrNotSupported; }
 
-const TDImpPtr& GetPathTDR() { return GetNullTDR(); }
-MgErr RegisterRecursiveType(const TDImpPtr&) { return kErrNotSupported; }

@@ -43,6 +43,18 @@ public:
     void BeginBody() { m_extent = {}; }
     const TDExtent& Extent() const { return m_extent; }
 
+    class OMIdScope {  // around the reading of a refnum id, which may hold others
+    public:
+        explicit OMIdScope(TDDataReader& reader) : m_depth(reader.m_idDepth) { m_depth++; }
+        ~OMIdScope() { m_depth--; }
+        OMIdScope(const OMIdScope&) = delete;
+        OMIdScope& operator=(const OMIdScope&) = delete;
+        uint32_t Depth() const { return m_depth; }
+
+    private:
+        uint32_t& m_depth;
+    };
+
 private:
     bool MayUseCache() const;
     // Of the record that follows behind its size field, which says size: the length of its key in m_key; 0 when it has none.
@@ -54,6 +66,7 @@ private:
     TDExtent m_extent;
     std::vector<uint8_t> m_key;  // scratch
     bool m_useCache;             // whether records may stand in the cache of those read before
+    uint32_t m_idDepth = 0;
 };
 
 // A cursor over the body of a record in memory, in which ResolveEltIndices replaces element indices by the identity of

@@ -9,6 +9,7 @@
 #include "tdcore/TD80ReadWrite.h"
 #include "tdcore/TDContainer.h"
 #include "tdcore/TDManagers.h"
+#include "tdcore/TDTag.h"
 #include "tdcore/TDUtility.h"
 
 namespace {
@@ -180,6 +181,19 @@ MgErr TDIOBaseOMIdImp::SetClassName(const char* name) {
     return m_className.Set(name);
 }
 
+const QxVariant* TDIOBaseOMIdImp::GetTagTDUserData() const { return TagUserData(GetTagTD()); }
+
+MgErr TDIOBaseOMIdImp::SetTagTDUserData(const QxVariant* data) {
+    if (!GetTagTD().IsTag()) {
+        DbgMsg(kDWarnInternal) << "Setting TagTD UserData when there is no TagTD!";
+        return kErrBadArg;
+    }
+    const TDImpPtr tag = GetTagTD().StrippedCopy();  // the type may be shared
+    if (!tag) return kErrNoMemory;
+    if (const MgErr err = SetTagUserData(tag, data)) return err;
+    return SetTagTD(tag);
+}
+
 bool TDIOBaseOMIdImp::SameClassName(const TDIOBaseOMIdImp& other) const {
     return !StrCaseCmp(m_className.OrEmpty(), other.m_className.OrEmpty());
 }
@@ -333,15 +347,10 @@ bool PeekOMIdNames(TDDataReader& reader, uint8_t className[256], uint8_t typeNam
 
 namespace {
 
-template <class T>
-class KindFactory final : public TDOMIdFactory {
-public:
-    TDOMIdImpPtr NewOMId(uint16_t kind, uint64_t) override { return TDOMIdImpPtr(new (std::nothrow) T(kind)); }
-};
-KindFactory<TDBasicOMIdImp> gBasic;
-KindFactory<TDIOOMIdImp> gSessions;
-KindFactory<TDUserDefinedOMIdImp> gUserDefined;
-KindFactory<TDContainerOMIdImp> gContainers;
+TDOMIdFactoryOf<TDBasicOMIdImp> gBasic;
+TDOMIdFactoryOf<TDIOOMIdImp> gSessions;
+TDOMIdFactoryOf<TDUserDefinedOMIdImp> gUserDefined;
+TDOMIdFactoryOf<TDContainerOMIdImp> gContainers;
 
 constexpr struct {
     TDRefnumKind kind;

@@ -15,12 +15,9 @@ using namespace std::string_literals;
 namespace {
 
 class TestQueueImp final : public TDRefnumOfKind<TestQueueImp, TDContainerRefnumImp> {
-public:
-    static constexpr uint16_t kKind = kRefnumQueue;
-    static constexpr const char* kText = "test queue";
-    using TDRefnumOfKind::TDRefnumOfKind;
-    bool IsQueueRefnum() const override { return true; }
+    TD_REFNUM_KIND(Queue, "test queue", IsQueueRefnum)
 };
+void TestQueueImp::Accept(ITDVisitor&) {}
 
 class TDRefnumTest : public testing::Test {
 protected:
