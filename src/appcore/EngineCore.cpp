@@ -5,6 +5,7 @@
 #include <iterator>
 #include <string>
 
+#include "QXManager/support.h"
 #include "appcore/QXMGAppInterface.h"
 #include "mgcore/CPUInformation.h"
 #include "mgcore/CommandLine.h"
@@ -15,7 +16,6 @@
 #include "mgcore/ProcessLocations.h"
 #include "mgcore/ServiceRegistry.h"
 #include "mgcore/ThThread.h"
-#include "mgcore/X87.h"
 
 // The folder with the libraries that the engine loads lies beside its own: "qxrt" where it is installed, "standins" in
 // the build tree, whose programs partly lie one folder deeper.
@@ -32,7 +32,8 @@ static void RecordLibraryFolder() {
 }
 
 // Started last, one after the other.
-static IServiceObject* (*const kServices[])() = {GetHardWaitBehaviorService, GetOccurrenceManagerService};
+static IServiceObject* (*const kServices[])() = {GetSupportManagerService, GetHardWaitBehaviorService,
+                                               GetOccurrenceManagerService};
 static size_t gServicesStarted;
 static bool gRunning;
 
@@ -44,7 +45,6 @@ static MgErr StartAll(const char* prefPath) {
     if (MgErr err = StartCoreServices()) return err;
     if (MgErr err = StartSupportServices()) return err;
     ThRegisterStartUpThread();
-    X87InitPowersOfTen();
     for (; gServicesStarted < std::size(kServices); gServicesStarted++) {
         if (MgErr err = kServices[gServicesStarted]()->Acquire()) return err;
     }

@@ -47,7 +47,8 @@ void* HObjListDelete(HObjListHandle list, int32_t position) {
     end[-1] = nullptr;
     (*list)->cnt = count - 1;
     const size_t size = SizeOf(list);
-    if (size > SizeFor(count) + 4) DSSetHandleSize(AsHandle(list), size % kGranule ? RoundedDown(size) : size - kGranule);
+    if (size > SizeFor(count) + 4)
+        DSSetHandleSize(AsHandle(list), size % kGranule ? RoundedDown(size) : size - kGranule);
     return removed;
 }
 

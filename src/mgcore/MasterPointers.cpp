@@ -24,14 +24,17 @@ constexpr uintptr_t kChainEnd = 1;
 constexpr uint32_t kChainLength = 256;  // of the chains that are exchanged
 constexpr size_t kCommitBytes = 1 << 20;
 constexpr size_t kAtStart = 50000;
+constexpr uint32_t kMostIdle = 32;  // threads whose free blocks are kept for others
 
 struct Zone {
     pthread_mutex_t mutex = PTHREAD_MUTEX_INITIALIZER;  // guards what follows and the growth of gMasterPointers
     std::vector<MasterChain> full;                      // chains of kChainLength
     MasterChain loose;                                  // what threads left at their end
     size_t reservedBytes = 0, committedBytes = 0;
-    ThreadMemory* threads = nullptr;
-    uint32_t counters[kMemCounters] = {};  // of threads that have ended
+    ThreadMemory* threads = nullptr;  // all there ever were
+    ThreadMemory* idle = nullptr;     // of threads that have ended
+    uint32_t idleCount = 0;
+    uint32_t counters[kMemCounters] = {};  // to be added to those of the threads
 };
 pthread_key_t gKey;  // its destructor takes back what a thread had
 bool gKeyMade;       // under the zone's mutex
@@ -134,18 +137,24 @@ void GiveBackLocked(Zone& zone, MasterChain* free) {
     }
 }
 
+void ReleaseSmallBlocks(ThreadMemory* memory) {
+    for (SmallChain& chain : memory->small) ReleaseSmallBlocks(&chain);
+}
+
+// The next new thread goes on with what this one had: its memory stays with one thread at a time, and so do the cache
+// lines that it lies in.
 void EndThread(void* memory) {
     auto* mine = static_cast<ThreadMemory*>(memory);
-    {
-        ZoneLock lock;
-        Zone& zone = TheZone();
-        if (mine->epoch == gMasterEpoch) GiveBackLocked(zone, &mine->free);
-        for (int i = 0; i < kMemCounters; i++) zone.counters[i] += mine->counters[i];
-        *mine->link = mine->next;
-        if (mine->next) mine->next->link = mine->link;
-    }
     tMemory = nullptr;
-    delete mine;
+    ZoneLock lock;
+    Zone& zone = TheZone();
+    if (zone.idleCount >= kMostIdle) {
+        if (mine->epoch == gMasterEpoch) GiveBackLocked(zone, &mine->free);
+        ReleaseSmallBlocks(mine);
+    }
+    mine->nextIdle = zone.idle;
+    zone.idle = mine;
+    zone.idleCount++;
 }
 
 // Keeps the key's destructor from being called when the library is no longer there.
@@ -154,17 +163,20 @@ void EndThread(void* memory) {
 }
 
 [[gnu::noinline]] ThreadMemory* BeginThread() {
-    auto* mine = new (std::nothrow) ThreadMemory;
-    if (!mine) return nullptr;
     ZoneLock lock;
     Zone& zone = TheZone();
+    ThreadMemory* mine = zone.idle;
+    if (mine) {
+        zone.idle = mine->nextIdle;
+        zone.idleCount--;
+    } else {
+        mine = new (std::nothrow) ThreadMemory;
+        if (!mine) return nullptr;
+        mine->next = zone.threads;
+        zone.threads = mine;
+    }
     if (!gKeyMade) gKeyMade = !pthread_key_create(&gKey, EndThread);
     if (gKeyMade) pthread_setspecific(gKey, mine);
-    mine->epoch = gMasterEpoch;
-    mine->next = zone.threads;
-    mine->link = &zone.threads;
-    if (mine->next) mine->next->link = &mine->next;
-    zone.threads = mine;
     return tMemory = mine;
 }
 
@@ -214,6 +226,7 @@ void FreeMasterPointers() {
     __atomic_add_fetch(&gMasterEpoch, 1, __ATOMIC_RELAXED);
     zone.full = {};
     zone.loose = {};
+    for (ThreadMemory* idle = zone.idle; idle; idle = idle->nextIdle) ReleaseSmallBlocks(idle);
     void* first = reinterpret_cast<void*>(gMasterPointers.first);
 #if defined(__SANITIZE_ADDRESS__)
     for (size_t at = 0; at < zone.committedBytes; at += kCommitBytes)

@@ -252,7 +252,9 @@ int32_t WriteScalar(const Scalar& number, int32_t code, char* buffer, int32_t si
 
 // ---- complex numbers
 
-bool IsComplexOnlyCode(int32_t code) { return (code >= kRectangularCode && code <= 299) || (code >= 512 && code <= 16895); }
+bool IsComplexOnlyCode(int32_t code) {
+    return (code >= kRectangularCode && code <= 299) || (code >= 512 && code <= 16895);
+}
 
 // "1.5 +2 i", or "2 arg 1.57" for polar codes.
 int32_t WriteComplex(const ExtendedPair& number, int32_t code, char* buffer, int32_t size, char separator) {
@@ -270,7 +272,8 @@ int32_t WriteComplex(const ExtendedPair& number, int32_t code, char* buffer, int
     };
     put(polar ? " arg " : " ");
     char second[kNumTextSize];
-    const int32_t secondLength = WriteScalar(Scalar(parts.im), code, second, std::min(size, kNumTextSize), separator, nullptr);
+    const int32_t secondLength =
+        WriteScalar(Scalar(parts.im), code, second, std::min(size, kNumTextSize), separator, nullptr);
     if (!polar && second[0] != '-') put("+");
     const int32_t fitting = std::min(secondLength, size - length);
     std::memcpy(buffer + length, second, static_cast<size_t>(fitting));

@@ -186,7 +186,8 @@ uint64_t RoundedByLibrary(long double value, int32_t count) {
     uint64_t result = 0;
     for (int32_t i = 0; i < count; i++) result = result * 10 + static_cast<uint64_t>(digits[i] - '0');
     const char* rest = digits + count;
-    const bool tie = rest[0] == '5' && std::all_of(rest + 1, static_cast<const char*>(digits) + 61, [](char c) { return c == '0'; });
+    const bool tie =
+        rest[0] == '5' && std::all_of(rest + 1, static_cast<const char*>(digits) + 61, [](char c) { return c == '0'; });
     return result + (tie ? result & 1 : rest[0] >= '5');
 }
 
@@ -480,8 +481,9 @@ static long double DigitsToNumber(uint64_t digits, int32_t exponent) {
 
 long double PackedDecimalToX87(const PackedDecimal& number) {
     if (number.exponent == kNaNExponent) return FPConstExtNaN();
-    const long double magnitude =
-        number.exponent == kInfinityExponent ? FPConstExtPosInf() : DigitsToNumber(UnpackDigits(number), number.exponent);
+    const long double magnitude = number.exponent == kInfinityExponent
+                                      ? FPConstExtPosInf()
+                                      : DigitsToNumber(UnpackDigits(number), number.exponent);
     return number.sign == 0x80 ? -magnitude : magnitude;
 }
 
@@ -498,7 +500,8 @@ public:
         const bool valid = ScanAll() && m_at == m_end;
         PackDigits(m_digits, out);
         out->sign = m_negative ? 0x80 : 0;
-        out->exponent = static_cast<int16_t>(m_special ? m_special : std::clamp<int64_t>(m_power + m_exponent, -8191, 8191));
+        out->exponent =
+            static_cast<int16_t>(m_special ? m_special : std::clamp<int64_t>(m_power + m_exponent, -8191, 8191));
         out->digitField = static_cast<int16_t>(m_beyondZeros ? m_stored : 1);
         return valid;
     }

@@ -1,6 +1,6 @@
 // The formatter. It allocates nothing: a number's text is built on the stack, and text goes straight to the caller's
-// buffer. With positions ("%2$s") the format is read twice: first to learn the types of all arguments, which can only be
-// fetched in their order, and then to write them.
+// buffer. With positions ("%2$s") the format is read twice: first to learn the types of all arguments, which can only
+// be fetched in their order, and then to write them.
 #include <algorithm>
 #include <cmath>
 #include <cstdarg>
@@ -326,7 +326,9 @@ private:
     void PutCString(const Spec& spec, const char* text) {
         if (!spec.precision) return;
         if (!text) text = "";
-        PutPadded(spec, text, static_cast<int64_t>(strnlen(text, spec.precision > 0 ? static_cast<size_t>(spec.precision) : SIZE_MAX)));
+        PutPadded(
+            spec, text,
+            static_cast<int64_t>(strnlen(text, spec.precision > 0 ? static_cast<size_t>(spec.precision) : SIZE_MAX)));
     }
 
     void PutCharacters(const Spec& spec, uint32_t value) {
@@ -376,7 +378,8 @@ private:
         const int32_t type = spec.type ? spec.type : kind == kReal ? kNumDouble : kind == kInt64 ? kNumI64 : kNumI32;
         const void* number = spec.type ? value.pointer : &value;
         char text[kNumTextSize];
-        const int32_t length = NumToTextEx(number, type, CodeFor(spec, type, number), text, sizeof text, m_separator, nullptr);
+        const int32_t length =
+            NumToTextEx(number, type, CodeFor(spec, type, number), text, sizeof text, m_separator, nullptr);
         if (!spec.left && spec.pad == '0' && text[0] == '-' && length) {
             Put('-');
             Pad('0', spec.width - length);
@@ -394,7 +397,8 @@ private:
             case 'o': return kOctalCode;
             case 'b': return kBinaryCode;
             case 'f': case 'F':
-                if (FitsFixed(spec, type, number)) return FixedForm(spec.precision < 0 ? 6 : std::min(spec.precision, 63));
+                if (FitsFixed(spec, type, number))
+                    return FixedForm(spec.precision < 0 ? 6 : std::min(spec.precision, 63));
         }
         const int32_t digits = spec.precision >= 0 ? spec.precision + 1 : spec.width < 7 ? 7 : spec.width - 5;
         return ExponentForm(std::min(digits, 17));
@@ -419,7 +423,8 @@ private:
         const auto [re, im] = X87LoadNumeric(type, number);
         if (!std::isfinite(re)) return limit > 2;
         int32_t need = Magnitude(re) + 1 + (re < 0);
-        if (NumTypeClass(type) == kNumClassComplex && std::isfinite(im)) need += im == 0 ? 5 : Magnitude(im) + 4 + (im < 0);
+        if (NumTypeClass(type) == kNumClassComplex && std::isfinite(im))
+            need += im == 0 ? 5 : Magnitude(im) + 4 + (im < 0);
         return need <= limit;
     }
 

@@ -90,7 +90,8 @@ MgErr QXSubString::Resize(int32_t length) {
         }
         case kPStrInHandle:
             if (length > kMaxPStrLength) return kErrBadArg;
-            if (MgErr err = HandleResizeSpan(m_blockVar, &m_data, static_cast<size_t>(m_length), static_cast<size_t>(length)))
+            if (MgErr err =
+                    HandleResizeSpan(m_blockVar, &m_data, static_cast<size_t>(m_length), static_cast<size_t>(length)))
                 return err;
             m_data[-1] = static_cast<uint8_t>(length);
             break;
@@ -160,7 +161,9 @@ MgErr QXSubString::Replace(const void* text, int32_t length, int32_t at, int32_t
 MgErr QXSubString::Replace(const QXSubString& text, int32_t at, int32_t count) {
     return Replace(text.m_data, text.m_length, at, count);
 }
-MgErr QXSubString::Replace(const char* text, int32_t at, int32_t count) { return Replace(QXSubString(text), at, count); }
+MgErr QXSubString::Replace(const char* text, int32_t at, int32_t count) {
+    return Replace(QXSubString(text), at, count);
+}
 
 // One pass, so that many replacements in a long text don't move its end each time.
 MgErr QXSubString::ReplaceAll(const QXSubString& find, const QXSubString& replacement, int32_t* counter) {
@@ -227,7 +230,8 @@ int32_t QXSubString::CaseCompare(const void* text, int32_t length) const {
 int32_t QXSubString::Find(const void* text, int32_t length, int32_t start) const {
     start = std::max(start, 0);
     if (start >= m_length) return -1;
-    const void* found = memmem(m_data + start, static_cast<size_t>(m_length - start), text, static_cast<size_t>(length));
+    const void* found =
+        memmem(m_data + start, static_cast<size_t>(m_length - start), text, static_cast<size_t>(length));
     return found ? static_cast<int32_t>(static_cast<const uint8_t*>(found) - m_data) : -1;
 }
 

@@ -2,9 +2,7 @@
 #include "tdcore/FlexData.h"
 #include "tdcore/GCollection.h"
 #include "tdcore/SharedTDs.h"
-#include "tdcore/TDBlock.h"
-#include "tdcore/TDCollection.h"
-#include "tdcore/TDMeasureDataImp.h"
+#include "tdcore/TypeManager.h"
 
 GSet* NewGSet(uint32_t, const TDImpPtr&, uint64_t, const void*) { return nullptr; }
 GMap* NewGMap(uint32_t, const TDImpPtr&, const TDImpPtr&, uint64_t, const void*, const void*) { return nullptr; }
@@ -13,10 +11,4 @@ MgErr CopyDataByFlattening(const TDImpPtr&, const void*, const TDImpPtr&, void*)
 MgErr ReadFlexIntoVariant(const void*, int64_t, QxVariant*, uint8_t) { return kErrNotSupported; }
 MgErr WriteFlexFromVariant(const QxVariant&, IZDBlob*) { return kErrNotSupported; }
 
-const TDImpPtr& GetPathTDR() { return GetNullTDR(); }
-const TDImpPtr& GetTagTDR() { return GetNullTDR(); }
-uint32_t RepeatCount(const TDImpPtr&) { return 0; }
-TDImpPtr MeasureElementTD(const TDImpPtr&) { return {}; }
-const TDImpPtr& GetFixedPointTDR() { return GetNullTDR(); }
-uint32_t CmpCollectionEltTD(const TDImpPtr&, const TDImpPtr&, uint32_t) { return kTDDifferent; }
-TDImpPtr MapEntryClusterTD(const TDImpPtr&) { return {}; }
+MgErr RegisterRecursiveType(const TDImpPtr&) { return kErrNotSupported; }

@@ -81,6 +81,7 @@ TDImpPtr QXDataReader::ReadTD() {
         return m_types->SharedTable()->GetTD(number - 1);
     }
     TDDataReader records(m_types, m_in, m_order, m_flags);
+    records.m_depth = m_depth;  // types may carry variants
     MgErr err = kErrNone;
     for (uint32_t left = records.ReadUInt32(); left && !err; left--)
         if (!ConstructEltTD(records)) err = records.Status() ? records.Status() : MgErr{kErrNoMemory};

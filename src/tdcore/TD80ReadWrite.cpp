@@ -6,7 +6,10 @@
 #include "mgcore/DebugStream.h"
 #include "mgcore/MemoryManager.h"
 #include "tdcore/TDAttributes.h"
+#include "tdcore/TDContainer.h"
 #include "tdcore/TDTypeFactory.h"
+#include "tdcore/TDUtility.h"
+#include "tdcore/TypeManager.h"
 
 namespace {
 
@@ -160,30 +163,73 @@ MgErr TDDataWriter::AddType(const TDImpPtr& type, int32_t* index) {
     return kErrNone;
 }
 
+bool TDDataReader::MayUseCache() const {
+    return gTDHooks.flatTypeCacheEnabled && m_swaps && GetVersion() == GetRunningVersion();
+}
+
 TDImpPtr TDDataReader::ReadEltTD() {
     const int32_t index = ReadVariableSizeField();
     if (Status()) return {};
-    if (index < static_cast<int32_t>(m_depths.size())) m_bodyDepth = std::max(m_bodyDepth, m_depths[index] + 1u);
+    if (index < static_cast<int32_t>(m_extents.size())) {
+        const TDExtent& inside = m_extents[index];
+        m_extent.depth = std::max(m_extent.depth, inside.depth + 1);
+        m_extent.types = std::min(m_extent.types + inside.types, kMostTypesInside + 1);
+        m_extent.hasContext |= inside.hasContext;
+    }
     return m_read.GetTD(index);
 }
 
 MgErr TDDataReader::AppendType(const TDImpPtr& type) {
     try {
-        m_depths.push_back(m_bodyDepth);
+        m_extents.push_back(m_extent);
     } catch (const std::bad_alloc&) {
         return kErrNoMemory;
     }
     return m_read.Append(type);
 }
 
-uint32_t TDBodyCursor::ReadVariableSizeField() {
+size_t TDDataReader::MakeKey(size_t size) {
+    if (!m_useCache || size > BytesLeft()) return 0;
+    MgErr err = kErrNone;
+    const uint8_t* record = m_in->GetBytes(size, &err, nullptr, true);
+    if (!record) return 0;
+    // An index takes 2 bytes in the record and 6 behind it.
+    if (m_key.size() < 4 * size) {
+        try {
+            m_key.resize(std::max(4 * size, size_t{1024}));
+        } catch (const std::exception&) {
+            return 0;
+        }
+    }
+    std::memcpy(m_key.data(), record, size);
+    uint8_t* end = m_key.data() + size;
+    TDBodyCursor cursor{m_key.data(), end, end, end + 3 * size, &m_read};
+    uint32_t code = cursor.ReadNumber(2) & 255;
+    if (code == kTCTypedefPrefix) {
+        TDTypedefImp::SkipFlattened(cursor);
+        uint8_t* inner = cursor.position;
+        cursor.ReadVariableSizeField();
+        std::memset(inner, 0, cursor.position - inner);
+        code = cursor.ReadNumber(2) & 255;
+    }
+    TDTypeFactory* factory = cursor.failed ? nullptr : GetTypeFactory(static_cast<uint16_t>(code));
+    const TDImpPtr prototype = factory ? factory->Prototype(static_cast<uint16_t>(code)) : TDImpPtr();
+    if (!prototype) return 0;  // nobody can tell where its indices are
+    size += prototype->ResolveEltIndices(cursor);
+    return cursor.failed ? 0 : size;
+}
+
+uint32_t TDBodyCursor::ReadNumber(uint32_t bytes) {
     const uint8_t* field = position;
-    Skip(2);
-    if (failed) return 0;
-    const uint32_t first = field[0] << 8 | field[1];
-    if (!(first & 0x8000)) return first;
-    Skip(2);
-    return failed ? 0 : (first & 0x7FFF) << 16 | field[2] << 8 | field[3];
+    Skip(bytes);
+    uint32_t number = 0;
+    for (uint32_t i = 0; i < bytes && !failed; i++) number = number << 8 | field[i];
+    return number;
+}
+
+uint32_t TDBodyCursor::ReadVariableSizeField() {
+    const uint32_t first = ReadNumber(2);
+    return first & 0x8000 ? (first & 0x7FFF) << 16 | ReadNumber(2) : first;
 }
 
 void TDBodyCursor::Skip(size_t bytes) {
@@ -200,7 +246,7 @@ size_t TDBodyCursor::ResolveIndex() {
         failed = true;
         return 0;
     }
-    const uint64_t identity = reinterpret_cast<uint64_t>(types->GetTD(static_cast<int32_t>(index)).Get());
+    const uint64_t identity = reinterpret_cast<uint64_t>(types->GetTD(static_cast<int32_t>(index)).Get());  // which the container holds
     std::memset(field, 0, position - field);
     std::memcpy(field, &identity, 2);
     std::memcpy(spare, reinterpret_cast<const uint8_t*>(&identity) + 2, 6);
@@ -208,9 +254,8 @@ size_t TDBodyCursor::ResolveIndex() {
     return 6;
 }
 
-TDImpPtr ConstructEltTD(TDDataReader& reader) {
-    const int32_t size = reader.ReadVariableSizeField();
-    if (reader.Status() || size < 4) return {};
+// From the type word on: a writable descriptor.
+static TDImpPtr ReadRecord(TDDataReader& reader) {
     uint16_t word = reader.ReadUInt16();
     TDTypedefImpPtr typedefAttr;
     if ((word & 255) == kTCTypedefPrefix) {
@@ -233,7 +278,8 @@ TDImpPtr ConstructEltTD(TDDataReader& reader) {
     const TDImpPtr type = factory->Create(reader, code, &err);
     if (err) reader.SetStatus(err);
     if (!type || err || type->ReadTDBody(reader) || reader.Status()) return {};
-    if (reader.BodyDepth() > kMostNestedTypes) {
+    const TDExtent& extent = reader.Extent();
+    if (extent.depth > kMostNestedTypes || extent.types > kMostTypesInside || type.DataSize() > kMostValueSize) {
         reader.SetStatus(kErrGeneric);
         return {};
     }
@@ -244,8 +290,34 @@ TDImpPtr ConstructEltTD(TDDataReader& reader) {
         if (!name || name->ReadAttr(reader)) return {};
         if (name->Text()) type->SetNameAttr(name);  // an attribute without text could not be saved again
     }
+    return type;
+}
+
+TDImpPtr ConstructEltTD(TDDataReader& reader) {
+    const uint64_t start = reader.m_in->Position();
+    const int32_t size = reader.ReadVariableSizeField();
+    if (reader.Status() || size < 4) return {};
+    const uint64_t body = reader.m_in->Position(), end = start + size;
+    const size_t keySize = reader.MakeKey(end - body);
+    const FlatTypeRecord record(reader.m_key.data(), keySize, reader.GetContext());
+    if (keySize) {
+        if (const FlatTypeRecordPtr known = GetFlattenedTypeCache().Find(record)) {
+            reader.ReadBytes(nullptr, end - body);
+            reader.m_extent = known->Extent();
+            return reader.AppendType(known->Type()) ? TDImpPtr() : known->Type();
+        }
+    }
+    const TDImpPtr type = ReadRecord(reader);
     const TDImpPtr shared = type.Canonical();
+    reader.m_extent.hasContext |= shared && shared->HasContext();
     if (!shared || reader.AppendType(shared)) return {};
+    // Some writers state the size a little wrong, so it never decides what is read. Where it is far off, making keys of so
+    // many bytes for short records would take forever.
+    const uint64_t read = reader.m_in->Position();
+    if (keySize && read == end)
+        GetFlattenedTypeCache().Add(record, shared, reader.m_extent);
+    else if (end > read + 64)
+        reader.m_useCache = false;
     if (IsInsane(shared)) DbgMsg(kDWarn) << "UnFlattenListOfTypes : Loading an insane type descriptor.";
     return shared;
 }
@@ -360,8 +432,12 @@ MgErr UnFlattenListOfTypesFromBuffer(PersistTDData& persist, const void* bytes, 
         if (!reader.Status() && records > reader.BytesLeft() / 4) reader.SetStatus(kErrPastEnd);
         if (const MgErr err = reader.Status()) return err;
         if (const MgErr err = reader.Types().Reserve(static_cast<int32_t>(records))) return err;
-        for (uint32_t i = 0; i < records; i++)
-            if (!ConstructEltTD(reader)) return kErrNoMemory;
+        for (uint32_t i = 0; i < records; i++) {
+            const TDImpPtr type = ConstructEltTD(reader);
+            if (!type) return kErrNoMemory;
+            if (type.HasFunctionExtra() && type.IsQXObjRefnum())
+                if (const MgErr err = RegisterRecursiveType(type)) return err;
+        }
     }
     const int32_t entries = shared && one ? 1 : reader.ReadVariableSizeField();
     if (const MgErr err = reader.Status()) return err;

@@ -29,6 +29,10 @@ bool ConvertElement(const TDImpPtr& element, bool toOld, TDImpPtr* result) {
 
 }  // namespace
 
+bool IsSameTD(const TDImpPtr& a, const TDImpPtr& b) {
+    return a.IsSame(b) || (a && b && !(a->IsInterned() && b->IsInterned()) && a->IsEqual(*b));
+}
+
 TDImpPtr ShareOrCopyTD(const TDImpPtr& type) { return type->IsInterned() ? type : type.StrippedCopy(); }
 
 MgErr SizeHeldTD(const TDImpPtr& type, TDDataWriter& writer, size_t* size) {
@@ -67,8 +71,7 @@ MgErr TDSingleContainerImp::FlatTDSize(size_t* size, TDDataWriter& writer, int32
 bool TDSingleContainerImp::IsEqual(const TDImp& other) const {
     if (this == &other) return true;
     if (!TDImp::IsEqual(other)) return false;
-    const TDImpPtr& theirs = static_cast<const TDSingleContainerImp&>(other).m_element;
-    return m_element.IsSame(theirs) || (m_element && theirs && m_element->IsEqual(*theirs));
+    return IsSameTD(m_element, static_cast<const TDSingleContainerImp&>(other).m_element);
 }
 
 void TDSingleContainerImp::MemberCheckOut(TDImp& target) const {
@@ -136,6 +139,12 @@ int32_t TDSingleContainerImp::VisitElts(TDVisitProc visit, void* argument, TDDes
     return result == -1 ? 0 : result;
 }
 
+bool TDSingleContainerImp::UnEphemeralizeWithElt(bool queryOnly) {
+    const bool before = TDImp::UnEphemeralizeTD(queryOnly);
+    if (!queryOnly) ClearHash();
+    return (m_element && m_element->UnEphemeralizeTD(queryOnly)) || before;
+}
+
 MgErr TDSingleContainerImp::SetEltTD(const TDImpPtr& element) {
     ClearHash();
     if (!element) {
@@ -166,10 +175,7 @@ bool TDMultiContainerImp::IsEqual(const TDImp& other) const {
     if (this == &other) return true;
     if (!TDImp::IsEqual(other)) return false;
     const auto& theirs = static_cast<const TDMultiContainerImp&>(other).m_elements;
-    if (m_elements.size() != theirs.size()) return false;
-    for (size_t i = 0; i < theirs.size(); i++)
-        if (!m_elements[i].IsSame(theirs[i]) && !m_elements[i]->IsEqual(*theirs[i])) return false;
-    return true;
+    return std::equal(m_elements.begin(), m_elements.end(), theirs.begin(), theirs.end(), IsSameTD);
 }
 
 void TDMultiContainerImp::MemberCheckOut(TDImp& target) const {

@@ -50,6 +50,9 @@ public:
     const TDImpPtr& Elt() const { return m_element; }
     static bool IsKind(const TDImp& type) { return type.IsSingleContainer(); }
 
+protected:
+    bool UnEphemeralizeWithElt(bool queryOnly);  // for kinds whose UnEphemeralizeTD includes the element
+
 private:
     TDImpPtr m_element;  // null only while the descriptor is being built
 };
@@ -103,7 +106,10 @@ using TDWSingleContainer = TDWrite<TDSingleContainerImp>;
 const TDImpPtr& GetEltTDRFromContainer(const TDImpPtr& container);
 const TDImpPtr& GetEltTDR(const TDImpPtr& container, uint32_t index);
 
-// For all that holds a type, refnum ids included. What the holder keeps: an interned type is shared, a writable one copied
+// For all that holds a type, refnum ids included. Equality of held types: interned ones are equal only when they are the
+// same, which spares the look inside.
+bool IsSameTD(const TDImpPtr& a, const TDImpPtr& b);
+// What the holder keeps: an interned type is shared, a writable one copied
 // (null when memory runs out).
 TDImpPtr ShareOrCopyTD(const TDImpPtr& type);
 // Adds the type's record, when the writer does not hold it yet, and the field for its index.

@@ -38,11 +38,18 @@ public:
     }
     uint32_t Count() const { return __atomic_load_n(&m_count, __ATOMIC_RELAXED); }
 
-    // Takes the entries out that drop(reference) chooses; they are released with the result.
+    template <class Visit>
+    void ForEach(Visit visit) const {
+        for (const Slot& slot : m_slots)
+            if (slot.reference) visit(slot.reference);
+    }
+    // Takes the entries out that drop(reference) chooses; they are released with the result. Throws std::bad_alloc and is
+    // then unchanged.
     template <class Drop>
     std::vector<P> Remove(Drop drop) {
         std::vector<P> dropped;
         std::vector<Slot> kept(m_slots.size());
+        dropped.reserve(m_count);
         uint32_t count = 0;
         for (Slot& slot : m_slots) {
             if (!slot.reference) continue;
@@ -85,8 +92,8 @@ private:
 template <class P, class T>
 class Dictionary : public ITDDictionary {
 public:
-    explicit Dictionary(const char* name = "Unnamed") : m_name(name) {
-        for (Part& part : m_parts) ThMutexCreate(&part.mutex, "DictionaryMutex");
+    explicit Dictionary(const char* name = "Unnamed", const char* mutexName = "DictionaryMutex") : m_name(name) {
+        for (Part& part : m_parts) ThMutexCreate(&part.mutex, mutexName);
     }
     ~Dictionary() override {
         for (Part& part : m_parts) ThMutexDestroy(part.mutex);
@@ -132,11 +139,19 @@ public:
         return kErrNone;
     }
 
+    template <class Visit>
+    void ForEach(Visit visit) const {  // locks what it walks: the visit must not use the dictionary
+        for (const Part& part : m_parts) {
+            ThMutexScope lock(part.mutex);
+            part.table.ForEach(visit);
+        }
+    }
+
 protected:
     template <class Drop>
     void Remove(Drop drop) {
         for (Part& part : m_parts) {
-            std::vector<P> dropped;
+            std::vector<P> dropped;  // released after the lock
             ThMutexScope lock(part.mutex);
             dropped = part.table.Remove(drop);
         }

@@ -144,7 +144,7 @@ bool TDNumericImp::CopyAttributesFrom(const TDImpPtr& source, uint32_t mask) {
     return mask & 3;
 }
 
-bool TDNumericImp::AdaptToValue(const TDImpPtr&, const void*, uint32_t) { return false; }
+bool TDNumericImp::AdaptToValue(const IFixedPointLimits*, const TDImpPtr&, const void*) { return false; }
 bool TDNumericImp::ConvertTo(const void*, const TDImpPtr&, void*, uint32_t) const { return false; }
 bool TDNumericImp::ConvertFrom(const TDImpPtr&, const void*, void*, uint32_t) const { return false; }
 

@@ -8,8 +8,12 @@
 #include "tdcore/TD80ReadWrite.h"
 #include "tdcore/TDContainer.h"
 #include "tdcore/TDContainerRefnum.h"
+#include "tdcore/TDEventRegOMId.h"
+#include "tdcore/TDIVIOMId.h"
 #include "tdcore/TDManagers.h"
 #include "tdcore/TDOMIdKinds.h"
+#include "tdcore/TDOMIdRefnum.h"
+#include "tdcore/TDQXObjOMId.h"
 #include "tdcore/TDSimpleRefnums.h"
 #include "tdcore/TDString.h"
 #include "tdcore/TDTypeFactory.h"
@@ -298,6 +302,7 @@ public:
     TDImpPtr Create(TDDataReader& reader, uint16_t, MgErr* error) override {
         const uint16_t kind = reader.ReadUInt16();
         if ((*error = reader.Status())) return {};
+        if (kind == kRefnumUserDefinedTag) return NewUserDefinedTagRefnum(reader);
         TDRefnumFactory* factory = GetRefnumFactory(kind);
         if (factory) return factory->NewTD(TDOMIdImpPtr(), reader.GetContext());
         DbgMsg(kDWarnInternal) << "ConstructEltTD(): refnum kind " << static_cast<int16_t>(kind) << " is invalid.";
@@ -312,6 +317,10 @@ void RegisterRefnumFactories() {
     static TDRefnumsFactory refnums;
     RegisterTypeFactory(kTCRefnum, &refnums);
     RegisterBasicOMIdFactories();
+    RegisterIVIOMIdFactory();
+    RegisterEventRegOMIdFactory();
+    RegisterQXObjOMIdFactory();
+    RegisterOMIdRefnumFactories();
 #define TD_SIMPLE_REFNUM(name, text) RegisterRefnumKind<TD##name##RefnumImp>();
     TD_SIMPLE_REFNUMS(TD_SIMPLE_REFNUM)
 #undef TD_SIMPLE_REFNUM

@@ -11,7 +11,6 @@
 #include "tdcore/QxVariant.h"
 #include "tdcore/SharedTDs.h"
 #include "tdcore/TDArray.h"
-#include "tdcore/TDBlock.h"
 #include "tdcore/TDContainer.h"
 #include "tdcore/TDDataManager.h"
 #include "tdcore/TDMeasureDataImp.h"
@@ -163,7 +162,7 @@ int32_t CompareData(const TDImpPtr& type, uint8_t reserved, const void* a, const
         case kTCPict:
         case kTCTag: return CompareTexts(Load<LStrHandle>(a), Load<LStrHandle>(b));
         case 49: return CompareHandles(Load<UHandle>(a), Load<UHandle>(b));  // a handle of plain bytes
-        case kTCPath: return FPathCmpForData(Load<Path>(a), Load<Path>(b));
+        case kTCPath: return FPathCmpOrdered(Load<Path>(a), Load<Path>(b));
         case kTCSubString:
         case kTCSubArray:
             DbgMsg(kDWarn) << "CompareData for subtypes should be implemented correctly.";
@@ -177,7 +176,7 @@ int32_t CompareData(const TDImpPtr& type, uint8_t reserved, const void* a, const
         case kTCTypeBlock:
         case kTCAlignedBlock:
         case kTCPtr: return std::memcmp(a, b, type.DataSize());
-        case kTCRepeatedBlock: return CompareElements(type, RepeatCount(type), a, b, options);
+        case kTCRepeatedBlock: return CompareElements(type, type.RepeatCount(), a, b, options);
         case kTCRefnum: return CompareRefnums(type, a, b, flat);
         case kTCSet: return CompareCollections<GSet>(a, b, options);
         case kTCMap: return CompareCollections<GMap>(a, b, options);

@@ -6,17 +6,28 @@
 #include "mgcore/PathManager.h"
 #include "mgcore/ProtectedAtomicOperations.h"
 #include "mgcore/ServiceRegistry.h"
+#include "tdcore/FlattenedTypeCache.h"
 #include "tdcore/StaticTDR.h"
 #include "tdcore/TDAlignmentMarker.h"
 #include "tdcore/TDArray.h"
 #include "tdcore/TDAttributes.h"
+#include "tdcore/TDAutoOMId.h"
+#include "tdcore/TDBlock.h"
 #include "tdcore/TDCluster.h"
+#include "tdcore/TDCollection.h"
 #include "tdcore/TDDictionary.h"
+#include "tdcore/TDFixedPoint.h"
+#include "tdcore/TDFunction.h"
+#include "tdcore/TDMeasureData.h"
+#include "tdcore/TDEventRegOMId.h"
+#include "tdcore/TDIVIOMId.h"
 #include "tdcore/TDNumeric.h"
 #include "tdcore/TDOther.h"
 #include "tdcore/TDRefnumImp.h"
+#include "tdcore/TDPath.h"
 #include "tdcore/TDString.h"
 #include "tdcore/TDSubString.h"
+#include "tdcore/TDTag.h"
 #include "tdcore/TDTypeFactory.h"
 #include "tdcore/TDUtility.h"
 #include "tdcore/TDVariant.h"
@@ -44,7 +55,8 @@ public:
 protected:
     MgErr Initialize() override {
         for (ITDDictionary* dictionary : {static_cast<ITDDictionary*>(&GetTDDictionary()), &GetNameDictionary(),
-                                          &GetTypedefDictionary(), &GetEnumDictionary(), &GetUnitsDictionary(), &GetOMIdDictionary()})
+                                          &GetTypedefDictionary(), &GetEnumDictionary(), &GetUnitsDictionary(), &GetOMIdDictionary(),
+                                          &GetEventRegOMIdInfoDictionary(), &GetIVISubTypeDictionary()})
             RegisterDictionaryForGC(dictionary);
         RegisterNumericFactories();
         RegisterOtherFactories();
@@ -53,8 +65,16 @@ protected:
         RegisterVariantFactory();
         RegisterArrayFactories();
         RegisterClusterFactory();
+        RegisterBlockFactories();
+        RegisterCollectionFactories();
+        RegisterFixedPointFactories();
+        RegisterMeasureDataFactory();
+        RegisterFunctionFactory();
+        RegisterPathFactory();
         RegisterAlignmentMarkerFactory();
         RegisterRefnumFactories();
+        RegisterAutoOMIdFactory();
+        RegisterTagFactory();
         InitStaticTDRRegistry();
         FXP::SetAssertHook(ReportFXPAssertion);
         return kErrNone;
@@ -81,6 +101,7 @@ void RegisterDictionaryForGC(ITDDictionary* dictionary) {
 }
 
 void ClearRegisteredDictionaries() {
+    GetFlattenedTypeCache().Clear();
     for (ITDDictionary* dictionary : gDictionaries) dictionary->Clear();
     gDictionaries.clear();
 }
@@ -88,6 +109,7 @@ void ClearRegisteredDictionaries() {
 const std::vector<ITDDictionary*>& GetRegisteredDictionaries() { return gDictionaries; }
 
 void GarbageCollectTypes() {
+    GetFlattenedTypeCache().GarbageCollect();
     if (gTDHooks.typeGCNotify) gTDHooks.typeGCNotify(1);
     for (bool dropped = true; dropped;) {
         dropped = false;

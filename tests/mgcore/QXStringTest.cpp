@@ -84,7 +84,8 @@ TEST(QXSubStringTest, EditsAShortStringWithinABlock) {
 
 TEST(QXSubStringTest, ReplacesAll) {
     const struct { const char *text, *find, *replacement, *result; int32_t count; } cases[] = {
-        {"aaa", "a", "aa", "aaaaaa", 3}, {"a.b.c", ".", "", "abc", 2}, {"abc", "", "x", "abc", 0}, {"abc", "d", "x", "abc", 0},
+        {"aaa", "a", "aa", "aaaaaa", 3}, {"a.b.c", ".", "", "abc", 2}, {"abc", "", "x", "abc", 0},
+        {"abc", "d", "x", "abc", 0},
     };
     for (const auto& c : cases) {
         QXSubString text;

@@ -25,7 +25,7 @@ TEST(QSortTest, SortsElementsOfAnySize) {
     for (int32_t size : {1, 2, 4, 5, 6, 8, 16, 20}) {
         for (int32_t count : {0, 1, 2, 3, 4, 5, 200}) {
             std::vector<uint8_t> bytes(static_cast<size_t>(size * count) + 1, 0xEE);
-            for (int32_t i = 0; i < count; i++) memset(&bytes[static_cast<size_t>(i * size)], i * 77 % 200, static_cast<size_t>(size));
+            for (size_t i = 0; i < bytes.size() - 1; i++) bytes[i] = i / static_cast<size_t>(size) * 77 % 200;
             std::vector<uint8_t> expected = bytes;
             std::sort(expected.begin(), expected.end() - 1);
             QSort(bytes.data(), count, size, CompareFirstByte);
@@ -36,8 +36,8 @@ TEST(QSortTest, SortsElementsOfAnySize) {
 
 TEST(QSortTest, StaysFastForOrderedAndEqualKeys) {
     const struct { const char* what; int32_t (*key)(int32_t); } cases[] = {
-        {"ordered", [](int32_t i) { return i; }}, {"backwards", [](int32_t i) { return -i; }}, {"equal", [](int32_t) { return 7; }},
-        {"up and down", [](int32_t i) { return i < 2000 ? i : 4000 - i; }},
+        {"ordered", [](int32_t i) { return i; }}, {"backwards", [](int32_t i) { return -i; }},
+        {"equal", [](int32_t) { return 7; }}, {"up and down", [](int32_t i) { return i < 2000 ? i : 4000 - i; }},
     };
     for (const auto& c : cases) {
         std::vector<int32_t> keys(4000);
@@ -55,13 +55,17 @@ TEST(QSortTest, SortsAColumnAndPassesAnArgument) {
     EXPECT_EQ(1, rows[0][0]);
     EXPECT_EQ(1, rows[0][1]) << "the second column stays";
     int32_t direction = -1;
-    QSortWithArg(rows, 3, 8, [](const void* a, const void* b, void* arg) { return CompareI32(a, b) * *static_cast<int32_t*>(arg); }, &direction);
+    const CompareWithArgProc compare = [](const void* a, const void* b, void* arg) {
+        return CompareI32(a, b) * *static_cast<int32_t*>(arg);
+    };
+    QSortWithArg(rows, 3, 8, compare, &direction);
     EXPECT_EQ(3, rows[0][0]);
 }
 
 TEST(BinSearchTest, TellsWhereAMissingKeyGoes) {
     const int32_t keys[] = {1, 3, 7};
-    const struct { int32_t key, count, result; } cases[] = {{7, 3, 2}, {1, 3, 0}, {5, 3, -3}, {0, 3, -1}, {9, 3, -4}, {5, 0, -1}};
+    const struct { int32_t key, count, result; } cases[] = {{7, 3, 2}, {1, 3, 0}, {5, 3, -3}, {0, 3, -1}, {9, 3, -4},
+    {5, 0, -1}};
     for (const auto& c : cases) EXPECT_EQ(c.result, BinSearch(keys, c.count, 4, &c.key, CompareI32)) << c.key;
 }
 
@@ -105,7 +109,8 @@ TEST_F(HObjListTest, KeepsItsOrder) {
 }
 
 TEST_F(HObjListTest, DropsNullEntries) {
-    for (char c : {'a', '\0', 'b', '\0', '\0', '\0', 'c'}) HObjListInsert(m_list.Get(), c ? Object(c) : nullptr, kHObjListEnd);
+    for (char c : {'a', '-', 'b', '-', '-', '-', 'c'})
+        HObjListInsert(m_list.Get(), c == '-' ? nullptr : Object(c), kHObjListEnd);
     EXPECT_EQ("a-b---c", All());
     EXPECT_EQ(0, HCompactObjList(m_list.Get()));
     EXPECT_EQ("abc", All());

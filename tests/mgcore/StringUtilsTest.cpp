@@ -75,7 +75,8 @@ TEST(StringUtilsTest, SplitsAndJoins) {
 
 TEST(StringUtilsTest, ReplacesAndTrims) {
     const struct { const char *text, *find, *replacement, *all; int64_t next; } cases[] = {
-        {"\\a\\", "\\", "\\\\", "\\\\a\\\\", 3}, {"aaa", "a", "", "", 0}, {"abc", "", "x", "abc", -1}, {"abc", "b", "x", "axc", -1},
+        {"\\a\\", "\\", "\\\\", "\\\\a\\\\", 3}, {"aaa", "a", "", "", 0}, {"abc", "", "x", "abc", -1},
+        {"abc", "b", "x", "axc", -1},
     };
     for (const auto& c : cases) {
         string text = c.text;
