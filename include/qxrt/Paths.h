@@ -16,11 +16,19 @@ typedef struct PathRef* Path;
 #endif
 
 enum { /* kinds of paths */
-    kAbsPathType = 0,
-    kRelPathType = 1,
-    kNotAPathType = 2,
-    kUNCPathType = 3
+       kAbsPathType = 0,
+       kRelPathType = 1,
+       kNotAPathType = 2,
+       kUNCPathType = 3
 };
+
+/* A list of paths in a handle; it owns them. */
+typedef struct {
+    int32_t cnt;
+    int32_t padding;
+    Path elt[1];
+} PathList;
+typedef PathList** PathListHandle;
 
 /* Making. The first two change the given Path, or make one for null, and return it; null when that fails. */
 QX_EXPORT Path FEmptyPath(Path path); /* absolute, without names */
@@ -53,7 +61,7 @@ QX_EXPORT MgErr FNamePtr(Path path, PStr name);
 QX_EXPORT PStr FNameToPStr(Path path, PStr name); /* the buffer, or null */
 QX_EXPORT MgErr FNameAtIndex(Path path, int32_t index, PStr name);
 QX_EXPORT MgErr FReplaceNameAtIndex(Path path, ConstPStr name, int32_t index);
-QX_EXPORT MgErr FVolName(Path path, Path destination); /* the mount point */
+QX_EXPORT MgErr FVolName(Path path, Path destination);                /* the mount point */
 QX_EXPORT char* FGetFileExtension(const char* name, char* extension); /* with its dot; returns the buffer */
 /* Whether a name matches: "?" is one character and "*" any run of them, but for "/"; "**" any run at all. */
 QX_EXPORT int32_t FStrFitsPat(const char* pattern, const char* name, int32_t patternLength, int32_t nameLength);
@@ -86,7 +94,7 @@ QX_EXPORT MgErr ConvertPathToPlatformIndependentText(Path path, LStrHandle* text
 QX_EXPORT MgErr FPathToURL(Path path, LStrHandle* url); /* always 7 */
 
 /* The form in which paths are stored and sent. */
-QX_EXPORT int32_t FFlattenPath(Path path, uint8_t* buffer); /* the size; a null buffer only asks for it */
+QX_EXPORT int32_t FFlattenPath(Path path, uint8_t* buffer);          /* the size; a null buffer only asks for it */
 QX_EXPORT int32_t FUnFlattenPath(const uint8_t* buffer, Path* path); /* trusts the sizes in the data; 0 on an error */
 QX_EXPORT int32_t FUnFlattenPathLen(const uint8_t* buffer, Path* path, int32_t length); /* length + 1 on an error */
 

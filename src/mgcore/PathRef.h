@@ -135,6 +135,22 @@ private:
     mutable StringType* m_text = nullptr;  // owned; what ToString and Extension return
 };
 
+// Owns a Path.
+class AutoPath {
+public:
+    explicit AutoPath(Path path = nullptr) : m_path(path) {}
+    explicit AutoPath(const PathRef& path) { path.CopyToPath(&m_path); }
+    ~AutoPath() { FDestroyPath(&m_path); }
+    AutoPath(const AutoPath&) = delete;
+    AutoPath& operator=(const AutoPath&) = delete;
+    Path Get() const { return m_path; }
+    Path* Var() { return &m_path; }  // for functions that make the path
+    operator Path() const { return m_path; }
+
+private:
+    Path m_path = nullptr;
+};
+
 const PathRef* GetNotAPath();  // null before Init and after Uninit
 
 bool PathNameEqual(const std::string& a, const std::string& b, PathRef::ComparePolicy policy);

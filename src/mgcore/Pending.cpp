@@ -1,5 +1,4 @@
 // Answers for what this component does not have yet. Whoever builds the real thing removes its lines here.
-#include "mgcore/FileManager.h"
 #include "mgcore/ResourceManager.h"
 #include "mgcore/ServiceRegistry.h"
 
@@ -15,5 +14,4 @@
         return Make##name();                                              \
     }
 
-PENDING_SERVICE(FileManager)             // open files and access rights
 PENDING_SERVICE(ResourceManager)         // open resource files

@@ -37,7 +37,6 @@ public:
         m_count++;
     }
     uint32_t Count() const { return __atomic_load_n(&m_count, __ATOMIC_RELAXED); }
-
     template <class Visit>
     void ForEach(Visit visit) const {
         for (const Slot& slot : m_slots)
@@ -145,6 +144,15 @@ public:
             ThMutexScope lock(part.mutex);
             part.table.ForEach(visit);
         }
+    }
+
+    std::vector<P> All() const {  // each with a reference of its own
+        std::vector<P> all;
+        for (const Part& part : m_parts) {
+            ThMutexScope lock(part.mutex);
+            part.table.ForEach([&all](const P& reference) { all.push_back(reference); });
+        }
+        return all;
     }
 
 protected:

@@ -1,12 +1,21 @@
 #include "tdcore/TypeManager.h"
 
+#include <sys/time.h>
+
+#include <cstdio>
+#include <ctime>
+#include <string>
+
 #include "FixedPoint/FXP.h"
+#include "mgcore/ConfigManager.h"
 #include "mgcore/DebugStream.h"
 #include "mgcore/MemoryManager.h"
 #include "mgcore/PathManager.h"
 #include "mgcore/ProtectedAtomicOperations.h"
+#include "qxrt/Time.h"
 #include "mgcore/ServiceRegistry.h"
 #include "tdcore/FlattenedTypeCache.h"
+#include "tdcore/GDataDispatchTable.h"
 #include "tdcore/StaticTDR.h"
 #include "tdcore/TDAlignmentMarker.h"
 #include "tdcore/TDArray.h"
@@ -75,6 +84,8 @@ protected:
         RegisterRefnumFactories();
         RegisterAutoOMIdFactory();
         RegisterTagFactory();
+        InitGDataDispatchTableRegistry();
+        InitRecursiveTypes();
         InitStaticTDRRegistry();
         FXP::SetAssertHook(ReportFXPAssertion);
         return kErrNone;
@@ -83,8 +94,10 @@ protected:
         FXP::SetAssertHook(nullptr);
         UninitStaticTDRRegistry();
         GarbageCollectTypes();
+        UninitRecursiveTypes();
         ClearRegisteredDictionaries();
         ClearTypeFactories();
+        UninitGDataDispatchTableRegistry();
         return kErrNone;
     }
 };
@@ -108,16 +121,73 @@ void ClearRegisteredDictionaries() {
 
 const std::vector<ITDDictionary*>& GetRegisteredDictionaries() { return gDictionaries; }
 
+namespace {
+
+// The log of collections: switched on by a setting, which the first collection reads.
+bool LogsCollections() {
+    static const bool logs = [] {
+        int32_t on = 0;
+        CfgGetDefault(FourCC("Bool"), "tdcore.garbageCollection.logging", &on);
+        return on != 0;
+    }();
+    return logs;
+}
+
+double PercentOf(double part, double whole) { return whole ? part * 100 / whole : 0; }
+
+struct Pass {
+    uint32_t dropped, before;
+};
+
+void LogCollection(uint32_t generation, const FlattenedTypeCache::Collected& cache, double cacheMs, const std::vector<Pass>& passes,
+                   double ms) {
+    timeval now;
+    gettimeofday(&now, nullptr);
+    tm local;
+    localtime_r(&now.tv_sec, &local);
+    char time[32];
+    const size_t length = strftime(time, sizeof time, "%Y.%m.%d %H:%M:%S", &local);
+    snprintf(time + length, sizeof time - length, ".%03d", static_cast<int>(now.tv_usec / 1000));
+    const uint32_t before = passes.front().before, after = passes.back().before;
+    std::string dropped;
+    for (const Pass& pass : passes) dropped += (dropped.empty() ? "" : ",") + std::to_string(pass.dropped);
+    DbgMsg(kDDump) << "TypeGC[" << generation << "] " << time << " {Flat:" << DbgFmtNum("%.3g", cacheMs) << "ms, "
+                     << DbgFmtNum("%.3g", PercentOf(cache.removed, cache.visited)) << "%(" << cache.removed << "/" << cache.visited
+                     << ")} {Dicts:" << DbgFmtNum("%.3g", ms) << "ms, " << before << "[" << dropped.c_str() << "]" << after << ", "
+                     << DbgFmtNum("%.3g", PercentOf(before - after, before)) << "%(" << before - after << "/" << before << ")}";
+}
+
+}  // namespace
+
 void GarbageCollectTypes() {
-    GetFlattenedTypeCache().GarbageCollect();
+    static uint32_t generations;
+    const uint32_t generation = __atomic_add_fetch(&generations, 1, __ATOMIC_RELAXED);
+    PackedElapsedTime start;
+    PackedElapsedNow(&start);
+    const auto elapsed = [&start] {  // milliseconds since the last call
+        PackedElapsedTime now, since;
+        PackedElapsedNow(&now);
+        since = now;
+        PackedElapsedSub(&since, &start);
+        start = now;
+        return PackedElapsedToSeconds(&since) * 1000;
+    };
+    const FlattenedTypeCache::Collected cache = GetFlattenedTypeCache().GarbageCollect();
+    const double cacheMs = elapsed();
     if (gTDHooks.typeGCNotify) gTDHooks.typeGCNotify(1);
-    for (bool dropped = true; dropped;) {
-        dropped = false;
+    std::vector<Pass> passes;
+    do {  // dropping a type can leave others to nobody
+        Pass pass{0, 0};
         for (ITDDictionary* dictionary : gDictionaries) {
             const uint32_t before = dictionary->Count();
             dictionary->Purge();
-            dropped |= dictionary->Count() < before;
+            const uint32_t after = dictionary->Count();
+            pass.before += before;
+            pass.dropped += before > after ? before - after : 0;
         }
-    }
+        passes.push_back(pass);
+    } while (passes.back().dropped || PurgeRecursiveTypes());
+    const double ms = elapsed();
+    if (LogsCollections()) LogCollection(generation, cache, cacheMs, passes, ms);
     if (gTDHooks.typeGCNotify) gTDHooks.typeGCNotify(0);
 }

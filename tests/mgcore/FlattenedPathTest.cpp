@@ -36,7 +36,7 @@ TEST(FlattenedPathTest, BothFormsKeepEveryPath) {
         const AutoPath path(c.path);
         EXPECT_EQ(c.bytes, Flatten(path));
         AutoPath read;
-        EXPECT_EQ(static_cast<int32_t>(c.bytes.size()), Unflatten(c.bytes + "rest", &read));
+        EXPECT_EQ(static_cast<int32_t>(c.bytes.size()), Unflatten(c.bytes + "rest", read.Var()));
         EXPECT_EQ(c.path.Element(), static_cast<Path>(read)->Element());
     }
 }
@@ -76,12 +76,12 @@ TEST(FlattenedPathTest, DamagedDataLeaveThePathAlone) {
         AutoPath path(P("/kept"));
         const std::vector<uint8_t> exact(c.bytes.begin(), c.bytes.end());
         MemInputBuf in(exact.data(), exact.size());
-        EXPECT_EQ(c.expected, UnflattenPathFromBuffer(&in, &path, GetSwappingEndianizer())) << c.what;
+        EXPECT_EQ(c.expected, UnflattenPathFromBuffer(&in, path.Var(), GetSwappingEndianizer())) << c.what;
         EXPECT_EQ("/kept", TextOf(*path));
-        EXPECT_EQ(static_cast<int32_t>(c.bytes.size()) + 1, Unflatten(c.bytes, &path)) << c.what;
+        EXPECT_EQ(static_cast<int32_t>(c.bytes.size()) + 1, Unflatten(c.bytes, path.Var())) << c.what;
     }
     AutoPath unknownType;
-    EXPECT_EQ(14, Unflatten("PTH0\0\0\0\6\0\7\0\1\1a"s, &unknownType));
+    EXPECT_EQ(14, Unflatten("PTH0\0\0\0\6\0\7\0\1\1a"s, unknownType.Var()));
     EXPECT_EQ(0, FIsAPath(unknownType));
 }
 

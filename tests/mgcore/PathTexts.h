@@ -14,18 +14,3 @@ inline std::string TextOf(const PathRef& path) {
 inline void PrintTo(const PathRef& path, std::ostream* out) {
     *out << TextOf(path);
 }
-
-// A Path that frees itself.
-class AutoPath {
-public:
-    explicit AutoPath(const PathRef& path) { path.CopyToPath(&m_path); }
-    AutoPath() = default;
-    AutoPath(const AutoPath&) = delete;
-    AutoPath& operator=(const AutoPath&) = delete;
-    ~AutoPath() { FDestroyPath(&m_path); }
-    operator Path() const { return m_path; }
-    Path* operator&() { return &m_path; }
-
-private:
-    Path m_path = nullptr;
-};

@@ -118,7 +118,11 @@ protected:
 
 TEST_F(KnownTypeRecords, AreFoundByTheirElementsNotTheirBytes) {
     // A cluster of the first record, which is another type each time.
-    const auto bytes = [](char code) { return "\0\0\0\2\0\5\0"s + code + "\0\0\x08\0\x50\0\1\0\0" "\0\1\0\1"s; };
+    const auto bytes = [](char code) {
+        std::string record = "\0\0\0\2\0\5\0#\0\0\x08\0\x50\0\1\0\0" "\0\1\0\1"s;
+        record[7] = code;
+        return record;
+    };
     const TDImpPtr first = ReadLast(bytes(2)), second = ReadLast(bytes(3));
     EXPECT_EQ(4u, Known());
     EXPECT_EQ(kTCInt16, GetEltTDR(first, 0).TypeCode());

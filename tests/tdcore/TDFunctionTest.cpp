@@ -4,6 +4,9 @@
 #include "Values.h"
 #include "tdcore/SharedTDs.h"
 #include "tdcore/TD80ReadWrite.h"
+#include "tdcore/TDArray.h"
+#include "tdcore/TDAttributes.h"
+#include "tdcore/TDNumeric.h"
 #include "tdcore/TDUtility.h"
 
 using namespace std::string_literals;
@@ -64,6 +67,32 @@ TEST(TDFunctionTest, RecursiveElementsNeedTheSwitch) {
     EXPECT_TRUE(FunctionRecursiveElement(Reread(function, kRunningVersion)).IsSame(GetFloat64TDR()));
     gTDHooks.recursiveTypesEnabled = false;
     EXPECT_FALSE(FunctionRecursiveElement(function));
+}
+
+TEST(TDFunctionTest, RecursiveTypesStayWhileSomethingReachesThem) {
+    StartTypes types;
+    gTDHooks.recursiveTypesEnabled = true;
+    QualifiedName name;
+    name.SetFromString("Self.vi");
+    const TDImpPtr inner = MakeNumericTD(kTCInt32);
+    inner.SetTypedefAttr(MakeTypedefAttr(name, 1));
+    TDImpPtr self = inner.Canonical();
+    {
+        const TDImpPtr function = Pane({{GetInt32TDR(), 0}});
+        static_cast<TDFunctionImp&>(*function).SetRecursiveElement(self);
+        EXPECT_EQ(1, RegisterRecursiveType(self));
+        EXPECT_EQ(0, RegisterRecursiveType(function));
+        EXPECT_EQ(0, RegisterRecursiveType(function));
+    }
+    const TDTypedefImpPtr key = self.GetTypedef();
+    TDImpPtr holder = MakeArrayTD(1, self);
+    self.Release();
+    GarbageCollectTypes();
+    EXPECT_TRUE(LookupRecursiveType(key));
+    holder.Release();
+    GarbageCollectTypes();
+    EXPECT_FALSE(LookupRecursiveType(key));
+    gTDHooks.recursiveTypesEnabled = false;
 }
 
 TEST(TDFunctionTest, PanesCompareTerminalByTerminal) {

@@ -88,7 +88,7 @@ public:
 
 class TDOMIdRefnumTest : public testing::Test {
 protected:
-    static TDImpPtr Refnum(uint16_t kind) { return GetRefnumFactory(kind)->NewTD(TDOMIdImpPtr(), 0); }
+    static TDImpPtr Refnum(uint16_t kind) { return NewRefnumTDOfKind(kind); }
     static TDImpPtr Task(const char* typeName, const char* className) {
         return MakeEphemeralRefnumTD(MakeEphemeralUserDefinedOMId(kRefnumUserDefinedTag, typeName, className));
     }
@@ -104,13 +104,13 @@ protected:
 
 TEST_F(TDOMIdRefnumTest, EveryKindSurvivesItsRecord) {
     const struct { uint16_t kind; const char* className; bool tag; } kinds[] = {
-        {11, "TEVRIN", false}, {14, "Instr", true}, {15, "IVI", true}, {20, "Generic Thing", false},
+        {7, nullptr, false}, {11, "TEVRIN", false}, {14, "Instr", true}, {15, "IVI", true}, {20, "Generic Thing", false},
         {21, "Generic Tag Thing", true}, {23, nullptr, false}, {27, "Event Callback", false}, {29, "Generic Tag Thing", true},
     };
     for (const auto& c : kinds) {
         const TDImpPtr type = Refnum(c.kind);
         EXPECT_EQ(c.tag, type.IsTagRefnum());
-        EXPECT_EQ(std::string(c.className ? c.className : ""), IOClassName(GetOMIdPtr(type)) ? IOClassName(GetOMIdPtr(type)) : "");
+        EXPECT_STREQ(c.className, IOClassName(GetOMIdPtr(type)));
         EXPECT_TRUE(LoadType(SavedType(type)).IsSame(type.Canonical())) << c.kind;
         EXPECT_EQ(0u, type.CmpTD(Refnum(c.kind))) << c.kind;
     }
