@@ -10,6 +10,7 @@
 #include "tdcore/ITDVisitor.h"
 #include "tdcore/QxVariant.h"
 #include "tdcore/TD80ReadWrite.h"
+#include "tdcore/TDAutoOMId.h"
 #include "tdcore/TDManagers.h"
 #include "tdcore/TDOMIdKinds.h"
 
@@ -438,6 +439,9 @@ void RegisterOMIdRefnumFactories() {
     RegisterRefnumFactory(kRefnumUserDefinedTag, &userDefinedTags);
 }
 
+bool IsStaticAutoRefnum(const TDImpPtr& type) {
+    return type.IsAutoRefnum() && TDAutoOMIdImpPtr(GetOMIdPtr(type)).IsStatic();
+}
 const TDImpPtr& GetRefnumDataTD(const TDImpPtr& type) {
     return type.IsTagRefnum() ? TagTDOf(GetOMIdPtr(type)) : GetNullTDR();
 }
