@@ -22,7 +22,7 @@ namespace {
 
 constexpr size_t kLargeClear = 65536;  // from here on the system's fresh pages are worth asking for
 
-OutOfMemoryProc gOutOfMemoryProc;
+OutOfMemoryProc gOutOfMemoryProc;  // atomic, like the other hooks
 AllocationTraceHook gTraceHook;
 bool gReady;
 bool gNeverShrinkBuffers;
@@ -102,7 +102,7 @@ uint8_t* NewBlock(size_t size, const Placement& place, bool clear) {
     const size_t blockSize = BlockSize(size, place);
     if (!blockSize) return nullptr;
     const bool fresh = clear && size >= kLargeClear;
-    void* block = fresh ? std::calloc(1, blockSize) : std::malloc(blockSize);
+    void* block = CMalloc(blockSize, fresh);
     if (!block) return nullptr;
     uint8_t* data = DataIn(block, place);
     Label(block, blockSize, data, size, place);
@@ -337,6 +337,11 @@ Placement PlacementOf(const uint8_t* data) {
     return {record->alignment, static_cast<size_t>(record->offsetAndSlack & ~3u)};
 }
 
+MallocHook gMallocHook;
+void SetMallocHook(MallocHook hook) {
+    __atomic_store_n(&gMallocHook, hook, __ATOMIC_RELEASE);
+}
+
 void CallOutOfMemoryProc(size_t size) {
     if (OutOfMemoryProc proc = __atomic_load_n(&gOutOfMemoryProc, __ATOMIC_RELAXED)) proc(size);
 }
@@ -517,7 +522,7 @@ static size_t PtrHeader() {
 static UPtr NewPtr(size_t size, bool clear) {
     const size_t extra = PtrHeader() ? kPtrExtra : 0;
     const size_t blockSize = size + extra ? size + extra : 1;
-    void* block = size > SIZE_MAX - extra ? nullptr : clear ? std::calloc(1, blockSize) : std::malloc(blockSize);
+    void* block = size > SIZE_MAX - extra ? nullptr : CMalloc(blockSize, clear);
     if (!block) {
         CallOutOfMemoryProc(size);
         return nullptr;

@@ -201,6 +201,18 @@ MgErr MemCheck();
 
 void CallOutOfMemoryProc(size_t size);
 
+// All blocks that are not kept here come through this one, so that an event log can hear of them.
+extern MallocHook gMallocHook;  // atomic
+inline void* CMalloc(size_t size, bool clear = false) {
+    const MallocHook hook = __atomic_load_n(&gMallocHook, __ATOMIC_RELAXED);
+    if (hook) [[unlikely]]
+        hook(true);
+    void* block = clear ? __builtin_calloc(1, size) : __builtin_malloc(size);
+    if (hook) [[unlikely]]
+        hook(false);
+    return block;
+}
+
 // The cache of large freed blocks of handles.
 void BufferCacheCreate();
 void BufferCacheDestroy();
