@@ -9,9 +9,11 @@
 #include "appcore/QXMGAppInterface.h"
 #include "mgcore/CPUInformation.h"
 #include "mgcore/CommandLine.h"
+#include "mgcore/ConfigManager.h"
 #include "mgcore/CoreServices.h"
 #include "mgcore/HardWaitBehavior.h"
 #include "mgcore/MGAppInterface.h"
+#include "mgcore/MemoryManager.h"
 #include "mgcore/OccurrenceManager.h"
 #include "mgcore/ProcessLocations.h"
 #include "mgcore/ServiceRegistry.h"
@@ -33,7 +35,7 @@ static void RecordLibraryFolder() {
 
 // Started last, one after the other.
 static IServiceObject* (*const kServices[])() = {GetSupportManagerService, GetHardWaitBehaviorService,
-                                               GetOccurrenceManagerService};
+                                                 GetOccurrenceManagerService};
 static size_t gServicesStarted;
 static bool gRunning;
 
@@ -44,6 +46,8 @@ static MgErr StartAll(const char* prefPath) {
     LoadCPUInfoLibrary();
     if (MgErr err = StartCoreServices()) return err;
     if (MgErr err = StartSupportServices()) return err;
+    int32_t memoryChecking = 0;
+    if (!CfgGetDefault(FourCC("Bool"), "memoryChecking", &memoryChecking)) SetMemoryChecking(memoryChecking);
     ThRegisterStartUpThread();
     for (; gServicesStarted < std::size(kServices); gServicesStarted++) {
         if (MgErr err = kServices[gServicesStarted]()->Acquire()) return err;
