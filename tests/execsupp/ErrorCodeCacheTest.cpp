@@ -2,15 +2,16 @@
 
 #include "TempFolder.h"
 #include "Texts.h"
+#include "mgcore/CoreServices.h"
 
 namespace {
 
 class ErrorCodeCacheTest : public testing::Test {
 protected:
-    ErrorCodeCacheTest() { PathRef::Init(); }
+    ErrorCodeCacheTest() { EXPECT_EQ(0, StartCoreServices()); }
     ~ErrorCodeCacheTest() override {
         cache.Clear();
-        PathRef::Uninit();
+        StopCoreServices();
     }
     int32_t Load(std::initializer_list<std::string> documents) {
         ErrorCodeCache::PathVec paths;
