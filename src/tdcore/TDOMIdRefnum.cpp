@@ -114,14 +114,14 @@ MgErr TDRCRefnumImp::CopyFields(TDRCRefnumImp& copy) const {
 
 void TDRCRefnumImp::MemberCheckOut(TDImp& target) const {
     TDRefnumImp::MemberCheckOut(target);
-    CopyFields(static_cast<TDRCRefnumImp&>(target));
+    if (CopyFields(static_cast<TDRCRefnumImp&>(target))) AbandonCopy();
 }
 
 void TDRCRefnumImp::MemberCheckIn(TDImp& target) const {
     TDRefnumImp::MemberCheckIn(target);
     if (!CopyFields(static_cast<TDRCRefnumImp&>(target))) return;
     DbgMsg(kDWarn) << "TDRCRefnumImp::MemberCheckIn Error";
-    AbandonCheckIn(target);
+    AbandonCopy();
 }
 
 MgErr TDRCRefnumImp::WriteTDBody(TDDataWriter& writer) const {

@@ -52,14 +52,16 @@ bool TDRefnumImp::IsEqual(const TDImp& other) const {
 
 void TDRefnumImp::MemberCheckOut(TDImp& target) const {
     TDImp::MemberCheckOut(target);
-    if (m_id) static_cast<TDRefnumImp&>(target).SetOMId(m_id->MakeEphemeral());
+    if (!m_id) return;
+    const TDOMIdImpPtr own = m_id->MakeEphemeral();
+    if (!own || static_cast<TDRefnumImp&>(target).SetOMId(own)) AbandonCopy();
 }
 
 void TDRefnumImp::MemberCheckIn(TDImp& target) const {
     TDImp::MemberCheckIn(target);
     if (!m_id) return;
     const TDOMIdImpPtr shared = m_id->MakeCanonical();
-    if (!shared || static_cast<TDRefnumImp&>(target).SetOMId(shared)) AbandonCheckIn(target);
+    if (!shared || static_cast<TDRefnumImp&>(target).SetOMId(shared)) AbandonCopy();
 }
 
 bool TDRefnumImp::UnEphemeralizeTD(bool queryOnly) {
