@@ -1,17 +1,41 @@
 #include "mgcore/PathItemElementPriv.h"
 
 #include <algorithm>
+#include <cstring>
 #include <new>
 
 #include "mgcore/DebugStream.h"
 #include "mgcore/MGAppInterface.h"
-#include "mgcore/StringUtils.h"
 #include "mgcore/Time.h"
 
 ThMutex gPathTreeMutex;
 
 static constexpr uint32_t kDeepestCheckedLevel = 511;
 static constexpr size_t kCacheEntryOverhead = 16;
+static constexpr size_t kMostKeptCapacity = 64;  // of the name of a free slot
+static constexpr uint32_t kLongestList = 4;      // children in each list, on average
+
+static uint32_t HashName(std::string_view name) {
+    constexpr uint64_t kFactor = 0x9E3779B97F4A7C15;
+    uint64_t hash = name.size();
+    const auto mix = [&](const char* bytes, size_t size) {
+        uint64_t word = 0;
+        memcpy(&word, bytes, size);
+        hash = (hash ^ word) * kFactor;
+        hash ^= hash >> 32;
+    };
+    const char* at = name.data();
+    size_t left = name.size();
+    for (; left >= 8; at += 8, left -= 8) mix(at, 8);
+    if (left >= 4) {
+        mix(at, 4);
+        mix(at + left - 4, 4);
+    } else if (left) {
+        const char few[4] = {at[0], at[left / 2], at[left - 1], 0};
+        mix(few, 4);
+    }
+    return static_cast<uint32_t>(hash);
+}
 
 // ---- Cached items
 
@@ -19,14 +43,14 @@ bool PathRef::CachedItem::IsKindOf(const char* className) const {
     return std::string_view("CachedItem") == className;
 }
 bool PathRef::CachedItem::IsExpired() const {
-    return MillisecCmp(MilliSecs(), m_expiry) >= 0;
+    return !m_forever && MillisecCmp(MilliSecs(), m_expiry) >= 0;
 }
 void PathRef::CachedItem::SetLifetime(uint32_t ms) {
+    m_forever = ms == kForever;
     m_expiry = MilliSecs() + ms;
 }
 uint32_t PathRef::CachedItem::RemainingTime() const {
-    const uint32_t now = MilliSecs();
-    return MillisecCmp(now, m_expiry) >= 0 ? 0 : m_expiry - now;
+    return m_forever ? kForever : IsExpired() ? 0 : m_expiry - MilliSecs();
 }
 bool CachedBool::IsKindOf(const char* className) const {
     return std::string_view("CachedBool") == className || CachedItem::IsKindOf(className);
@@ -59,8 +83,7 @@ MgErr PathItemElement::SetCachedLocked(const char* key, std::unique_ptr<PathRef:
 
 size_t PathItemElement::FlushCacheLocked(PathCacheFlush mode) {
     size_t freed = 0;
-    if (mode == kFlushTree)
-        for (const auto& [hash, child] : m_children) freed += child->FlushCacheLocked(mode);
+    if (mode == kFlushTree) ForEachChildLocked([&](PathItemElement* child) { freed += child->FlushCacheLocked(mode); });
     if (!m_cache) return freed;
     const bool all = mode == kFlushAll || mode == kFlushTree || mode == kFlushForced || Count() == 0;
     std::erase_if(*m_cache, [&](const auto& entry) {
@@ -81,20 +104,54 @@ const PathItemElement* PathItemElement::Ancestor(uint32_t depth) const {
     return element;
 }
 
+PathItemElement::~PathItemElement() {
+    if (m_lists != &m_onlyList) delete[] m_lists;
+}
+
+template <class Visit>
+void PathItemElement::ForEachChildLocked(Visit visit) const {
+    for (uint32_t i = 0; i <= m_listMask; i++)
+        for (PathItemElement* child = m_lists[i]; child; child = child->m_sibling) visit(child);
+}
+
 PathItemElement* PathItemElement::FindChildLocked(std::string_view name, uint32_t hash) const {
-    for (auto [at, end] = m_children.equal_range(hash); at != end; ++at)
-        if (at->second->m_name == name) return at->second;
-    return nullptr;
+    PathItemElement* child = m_lists[hash & m_listMask];
+    while (child && !(child->m_hash == hash && child->m_name == name)) child = child->m_sibling;
+    return child;
+}
+
+void PathItemElement::AddChildLocked(PathItemElement* child) {
+    m_childrenChecked = false;
+    const uint32_t mask = m_listMask * 4 + 3;
+    if (m_childCount++ >= kLongestList * (m_listMask + 1)) {
+        if (PathItemElement** lists = new (std::nothrow) PathItemElement*[mask + 1]()) {  // without it lists just grow
+            for (uint32_t i = 0; i <= m_listMask; i++) {
+                while (PathItemElement* moved = m_lists[i]) {
+                    m_lists[i] = moved->m_sibling;
+                    moved->m_sibling = lists[moved->m_hash & mask];
+                    lists[moved->m_hash & mask] = moved;
+                }
+            }
+            if (m_lists != &m_onlyList) delete[] m_lists;
+            m_lists = lists;
+            m_listMask = mask;
+        }
+    }
+    PathItemElement*& list = m_lists[child->m_hash & m_listMask];
+    child->m_sibling = list;
+    list = child;
 }
 
 void PathItemElement::RemoveChildLocked(PathItemElement* child) {
     m_childrenChecked = false;
-    for (auto [at, end] = m_children.equal_range(child->m_hash); at != end; ++at) {
-        if (at->second != child) continue;
-        m_children.erase(at);
+    PathItemElement** at = &m_lists[child->m_hash & m_listMask];
+    while (*at && *at != child) at = &(*at)->m_sibling;
+    if (!*at) {
+        DbgMsg(kDWarnInternal) << "Trying to remove a child, but it didn't exist";
         return;
     }
-    DbgMsg(kDWarnInternal) << "Trying to remove a child, but it didn't exist";
+    *at = child->m_sibling;
+    m_childCount--;
 }
 
 void PathItemElement::Release() {
@@ -135,18 +192,15 @@ bool PathItemElement::IsSaneAloneLocked() {
         DbgMsg(kDWarn) << "PathItemElement insane because it is a base and has a non-zero count";
         return false;
     }
-    if (Count() < m_children.size()) {
+    if (Count() < m_childCount) {
         DbgMsg(kDWarn) << "PathItemElement insane because not enough refs for children";
         return false;
     }
     if (m_childrenChecked) return true;
-    for (const auto& [hash, child] : m_children) {
-        if (child->m_parent == this && child->m_hash == hash) continue;
-        DbgMsg(kDWarn) << "PathItemElement insane because of child";
-        return false;
-    }
     m_childrenChecked = true;
-    return true;
+    ForEachChildLocked([this](PathItemElement* child) { m_childrenChecked &= child->m_parent == this; });
+    if (!m_childrenChecked) DbgMsg(kDWarn) << "PathItemElement insane because of child";
+    return m_childrenChecked;
 }
 
 bool PathItemElement::IsSaneLocked() {
@@ -199,7 +253,7 @@ MgErr PathItemWalk::Append(std::string_view name) {
         MoveTo(parent, m_owned);
         return kErrNone;
     }
-    const uint32_t hash = TextHash(name, false);
+    const uint32_t hash = HashName(name);
     PathItemElement* child = m_element->FindChildLocked(name, hash);
     const bool found = child;
     if (found) {
@@ -248,7 +302,6 @@ PathItemElement* PathItemStorage::NewElementLocked(std::string_view name, uint32
     PathItemElement* element = s_free;
     try {
         element->m_name = name;
-        if (parent) parent->m_children.emplace(hash, element);
     } catch (const std::bad_alloc&) {
         return nullptr;
     }
@@ -261,7 +314,7 @@ PathItemElement* PathItemStorage::NewElementLocked(std::string_view name, uint32
     __atomic_store_n(&element->m_inUse, 1, __ATOMIC_RELAXED);
     if (parent) {
         parent->Retain();
-        parent->m_childrenChecked = false;
+        parent->AddChildLocked(element);
     }
     return element;
 }
@@ -270,7 +323,14 @@ PathItemElement* PathItemStorage::NewElementLocked(std::string_view name, uint32
 void PathItemStorage::FreeElementLocked(PathItemElement* element) {
     if (element->m_parent) element->m_parent->RemoveChildLocked(element);
     element->m_cache.reset();
-    element->m_name = {};
+    if (element->m_name.capacity() > kMostKeptCapacity) element->m_name = {};
+    element->m_name.clear();
+    if (element->m_lists != &element->m_onlyList) {
+        delete[] element->m_lists;
+        element->m_lists = &element->m_onlyList;
+        element->m_onlyList = nullptr;
+        element->m_listMask = 0;
+    }
     __atomic_store_n(&element->m_inUse, 0, __ATOMIC_RELAXED);
     element->m_parent = s_free;
     s_free = element;
@@ -285,7 +345,7 @@ MgErr PathItemStorage::Init() {
     ThMutexScope lock(gPathTreeMutex);
     for (uint32_t kind = 0; kind < 5; kind++) {
         if (!kRootNames[kind]) continue;
-        s_roots[kind] = NewElementLocked(kRootNames[kind], TextHash(kRootNames[kind], false), nullptr);
+        s_roots[kind] = NewElementLocked(kRootNames[kind], HashName(kRootNames[kind]), nullptr);
         if (!s_roots[kind]) return kErrNoMemory;
     }
     return kErrNone;
@@ -295,7 +355,7 @@ MgErr PathItemStorage::Init() {
 void PathItemStorage::ReportLeaksLocked() {
     for (Block* block : *s_blocks) {
         for (const PathItemElement& element : block->slots) {
-            const uint32_t own = static_cast<uint32_t>(element.m_children.size()) + (element.m_parent ? 0 : 1);
+            const uint32_t own = element.m_childCount + (element.m_parent ? 0 : 1);
             if (!element.IsInUse() || element.Count() <= own) continue;
             DbgMsg(kDPrintf) << "Leaked Path Element: " << element.Count() - own << " refs to "
                              << element.m_name.c_str();

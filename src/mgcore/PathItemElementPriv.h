@@ -20,7 +20,7 @@ extern ThMutex gPathTreeMutex;  // null while there is no tree
 // A value that is remembered for a path until it expires. The order of the virtual functions is fixed.
 class PathRef::CachedItem {
 public:
-    static constexpr uint32_t kForever = 0x7FFFFFFF;  // milliseconds
+    static constexpr uint32_t kForever = 0x7FFFFFFF;  // a lifetime without an end; others are in milliseconds
 
     virtual bool IsKindOf(const char* className) const;
     virtual ~CachedItem() = default;
@@ -35,6 +35,7 @@ protected:
 
 private:
     uint32_t m_expiry = 0;  // a MilliSecs() time
+    bool m_forever = false;
     bool m_flushOnInvalidate;
 };
 
@@ -78,6 +79,7 @@ enum PathCacheFlush : uint32_t {
 class PathItemElement {
 public:
     PathItemElement() = default;
+    ~PathItemElement();
     PathItemElement(const PathItemElement&) = delete;
     PathItemElement& operator=(const PathItemElement&) = delete;
 
@@ -106,16 +108,24 @@ private:
     using Cache = std::map<std::string, std::unique_ptr<PathRef::CachedItem>, std::less<>>;
 
     PathItemElement* FindChildLocked(std::string_view name, uint32_t hash) const;  // borrowed
+    void AddChildLocked(PathItemElement* child);
     void RemoveChildLocked(PathItemElement* child);
+    template <class Visit>
+    void ForEachChildLocked(Visit visit) const;
     bool IsSaneAloneLocked();
 
     std::string m_name;
     PathItemElement* m_parent = nullptr;  // of a free slot: the next free one
     uint32_t m_count = 0;                 // atomic; reaches 0 only under the lock
     uint32_t m_inUse = 0;
-    std::multimap<uint32_t, PathItemElement*> m_children;  // by the hash of their names
     bool m_childrenChecked = false;
     uint32_t m_hash = 0;  // of the name
+    // Children lie in lists by the hash of their names: a power of two of them, in an array once one is not enough.
+    PathItemElement* m_onlyList = nullptr;
+    PathItemElement** m_lists = &m_onlyList;
+    uint32_t m_listMask = 0;
+    uint32_t m_childCount = 0;
+    PathItemElement* m_sibling = nullptr;  // next in the parent's list
     std::unique_ptr<Cache> m_cache;
     PathItemElement* m_root = nullptr;
     uint32_t m_depth = 0;
