@@ -121,9 +121,8 @@ QX_EXPORT MgErr FTempDirPath(Path* path);
 QX_EXPORT MgErr FGetOSFolderPath(int32_t kind, Path* path); /* there are none: 7 */
 QX_EXPORT MgErr FAppCStr(char* buffer, int32_t size);       /* the program's file */
 QX_EXPORT MgErr FAppExePath(Path path);
-QX_EXPORT MgErr FAppPath(Path path);                     /* its folder */
-QX_EXPORT MgErr FResDir(Path path);                      /* the folder of the engine's own files */
-QX_EXPORT MgErr FGetSpecialDir(int32_t kind, Path path); /* a folder of the installation */
+QX_EXPORT MgErr FAppPath(Path path); /* its folder */
+QX_EXPORT MgErr FResDir(Path path);  /* the folder of the engine's own files */
 
 /* Names and listings. */
 QX_EXPORT int32_t FileNameChk(ConstPStr name, uint32_t, uint32_t, uint8_t* exists); /* 2 for an empty name */

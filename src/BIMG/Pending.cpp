@@ -1,4 +1,4 @@
 // Answers for what this component does not have yet. Whoever builds the real thing removes its lines here.
-#include "qxrt/Files.h"
+#include "BIMG/PseudoPaths.h"
 
-MgErr FGetSpecialDir(int32_t, Path path) { return path ? kErrNotFound : kErrBadArg; }
+MgErr FGetSpecialDir(int32_t, Path) { return kErrNotFound; }  // start-up records no folders

@@ -7,25 +7,29 @@
 
 #include "QXManager/support.h"
 #include "appcore/QXMGAppInterface.h"
+#include "editor/qxerrors.h"
 #include "mgcore/CPUInformation.h"
 #include "mgcore/CommandLine.h"
+#include "mgcore/ConfigManager.h"
 #include "mgcore/CoreServices.h"
 #include "mgcore/HardWaitBehavior.h"
 #include "mgcore/MGAppInterface.h"
+#include "mgcore/MemoryManager.h"
 #include "mgcore/OccurrenceManager.h"
 #include "mgcore/ProcessLocations.h"
 #include "mgcore/ServiceRegistry.h"
 #include "mgcore/ThThread.h"
 
-// The folder with the libraries that the engine loads lies beside its own: "qxrt" where it is installed, "standins" in
-// the build tree, whose programs partly lie one folder deeper.
+// The folder with the engine's own files and the libraries that it loads lies beside its own: "qxrt" where it is
+// installed, "standins" in the build tree, whose programs partly lie one folder deeper. The path is that of an
+// application in it.
 static void RecordLibraryFolder() {
     char library[kProcessPathSize];
     if (GetSharedLibPath(library, reinterpret_cast<const void*>(&StartEngineCore))) {
         std::string own = library;
         own.erase(own.rfind('/') + 1);
         for (const char* folder : {"qxrt/", "standins/", "../standins/"}) {
-            if (access((own + folder).c_str(), X_OK) == 0) return MGSetAppPath((own + folder).c_str());
+            if (access((own + folder).c_str(), X_OK) == 0) return MGSetAppPath((own + folder + "qxrt").c_str());
         }
     }
     MGSetAppPath(nullptr);
@@ -33,7 +37,7 @@ static void RecordLibraryFolder() {
 
 // Started last, one after the other.
 static IServiceObject* (*const kServices[])() = {GetSupportManagerService, GetHardWaitBehaviorService,
-                                               GetOccurrenceManagerService};
+                                                 GetOccurrenceManagerService, GetQXErrorsService};
 static size_t gServicesStarted;
 static bool gRunning;
 
@@ -44,6 +48,8 @@ static MgErr StartAll(const char* prefPath) {
     LoadCPUInfoLibrary();
     if (MgErr err = StartCoreServices()) return err;
     if (MgErr err = StartSupportServices()) return err;
+    int32_t memoryChecking = 0;
+    if (!CfgGetDefault(FourCC("Bool"), "memoryChecking", &memoryChecking)) SetMemoryChecking(memoryChecking);
     ThRegisterStartUpThread();
     for (; gServicesStarted < std::size(kServices); gServicesStarted++) {
         if (MgErr err = kServices[gServicesStarted]()->Acquire()) return err;
