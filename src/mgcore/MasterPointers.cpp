@@ -22,6 +22,7 @@ namespace {
 
 constexpr uintptr_t kChainEnd = 1;
 constexpr uint32_t kChainLength = 256;  // of the chains that are exchanged
+constexpr uint32_t kLeastKept = 4096;   // by each thread: neighbours stay together, and so do their cache lines
 constexpr size_t kCommitBytes = 1 << 20;
 constexpr size_t kAtStart = 50000;
 constexpr uint32_t kMostIdle = 32;  // threads whose free blocks are kept for others
@@ -44,7 +45,7 @@ Zone& TheZone() {  // never destroyed: threads may outlive static objects
     return *zone;
 }
 
-// So many a thread keeps when the pool is on; else, or when it is less, two chains.
+// So many a thread keeps when the pool is on; else, or when it is less, kLeastKept.
 int32_t gPoolThreshold = 100000;
 bool gUsePool;
 
@@ -182,7 +183,7 @@ void EndThread(void* memory) {
 
 }  // namespace
 
-uint32_t gKeptMasters = 2 * kChainLength;
+uint32_t gKeptMasters = kLeastKept;
 
 ThreadMemory* RenewThreadMemory() {
     ThreadMemory* mine = tMemory ? tMemory : BeginThread();
@@ -270,7 +271,7 @@ static void SetPool(bool use, int32_t threshold) {
     ZoneLock lock;
     gUsePool = use;
     gPoolThreshold = threshold;
-    const uint32_t least = 2 * kChainLength;
+    const uint32_t least = kLeastKept;
     const uint32_t keep = use && threshold > 0 ? static_cast<uint32_t>(threshold) : 0;
     __atomic_store_n(&gKeptMasters, keep > least ? keep : least, __ATOMIC_RELAXED);
 }

@@ -105,7 +105,7 @@ constexpr size_t SmallBlockSize(size_t blockClass) {
     return 16 * blockClass + 8;
 }
 constexpr uint32_t SmallChainLength(size_t blockClass) {  // of the chains that threads exchange
-    const size_t fit = 8192 / SmallBlockSize(blockClass);
+    const size_t fit = 16384 / SmallBlockSize(blockClass);
     return fit > 32 ? 32 : static_cast<uint32_t>(fit);
 }
 struct SmallBlock {
