@@ -95,3 +95,24 @@ BENCH(PathToText, "the text of a path of ten names") {
         for (int i = 0; i < kRounds; i++) Keep(text = other.native());
     });
 }
+
+BENCH(PathLife, "a path of ten names from its text, copied, and compared with its copy; nobody else holds a name") {
+    StartPaths();
+    bench.Ours([] {
+        for (int i = 0; i < kRounds; i++) {
+            Path path = nullptr;
+            FTextToPath(kText, sizeof kText - 1, &path);
+            Path copy = path;
+            FPathToPath(&copy);
+            Keep(FPathCmp(path, copy));
+            FDestroyPath(&copy);
+            FDestroyPath(&path);
+        }
+    });
+    bench.Against("std::filesystem::path", [] {
+        for (int i = 0; i < kRounds; i++) {
+            const std::filesystem::path path(kText), copy = path;
+            Keep(path.compare(copy));
+        }
+    });
+}

@@ -39,6 +39,12 @@ static uint32_t HashName(std::string_view name) {
 
 // ---- Cached items
 
+template <class Visit>
+void PathItemElement::ForEachChildLocked(Visit visit) const {
+    for (uint32_t i = 0; i <= m_listMask; i++)
+        for (PathItemElement* child = m_lists[i]; child; child = child->m_sibling) visit(child);
+}
+
 bool PathRef::CachedItem::IsKindOf(const char* className) const {
     return std::string_view("CachedItem") == className;
 }
@@ -59,11 +65,25 @@ bool CachedPathString::IsKindOf(const char* className) const {
     return std::string_view("CachedPathString") == className || CachedItem::IsKindOf(className);
 }
 
-PathRef::CachedItem* PathItemElement::FindCachedLocked(const char* key, const char* className) const {
-    if (!m_cache) return nullptr;
-    const auto found = m_cache->find(std::string_view(key));
-    if (found == m_cache->end() || found->second->IsExpired() || !found->second->IsKindOf(className)) return nullptr;
-    return found->second.get();
+const PathItemElement* PathItemElement::FindHolderLocked(std::string_view key, CacheDirection direction) const {
+    const PathItemElement* holder = this;
+    while (holder && !(holder->m_cache && holder->m_cache->contains(key)))
+        holder = direction == kUpwards ? holder->m_parent : nullptr;
+    if (direction == kDownwards) {
+        ForEachChildLocked([&](const PathItemElement* child) {
+            if (!holder) holder = child->FindHolderLocked(key, direction);
+        });
+    }
+    return holder;
+}
+
+PathRef::CachedItem* PathItemElement::FindCachedLocked(const char* key, const char* className, CacheDirection direction,
+                                                       const PathItemElement** holder) const {
+    const PathItemElement* found = FindHolderLocked(key, direction);
+    if (holder) *holder = found;
+    if (!found) return nullptr;
+    PathRef::CachedItem* item = found->m_cache->find(std::string_view(key))->second.get();
+    return item->IsExpired() || !item->IsKindOf(className) ? nullptr : item;
 }
 
 MgErr PathItemElement::SetCachedLocked(const char* key, std::unique_ptr<PathRef::CachedItem> item) {
@@ -106,12 +126,6 @@ const PathItemElement* PathItemElement::Ancestor(uint32_t depth) const {
 
 PathItemElement::~PathItemElement() {
     if (m_lists != &m_onlyList) delete[] m_lists;
-}
-
-template <class Visit>
-void PathItemElement::ForEachChildLocked(Visit visit) const {
-    for (uint32_t i = 0; i <= m_listMask; i++)
-        for (PathItemElement* child = m_lists[i]; child; child = child->m_sibling) visit(child);
 }
 
 PathItemElement* PathItemElement::FindChildLocked(std::string_view name, uint32_t hash) const {
@@ -171,7 +185,9 @@ void PathItemElement::ReleaseLocked() {
             DbgMsg(kDWarnInternal) << "Release of PathItemElement, but we did not have enough retains";
             return;
         }
-        if (__atomic_fetch_sub(&element->m_count, 1, __ATOMIC_ACQ_REL) != 1) return;
+        // Only who holds a reference or the lock could add one, so a last one needs no atomic step.
+        if (element->Count() > 1 && __atomic_fetch_sub(&element->m_count, 1, __ATOMIC_ACQ_REL) != 1) return;
+        element->m_count = 0;
         PathItemElement* parent = element->m_parent;
         PathItemStorage::FreeElementLocked(element);
         element = parent;  // which loses the reference that its child held
@@ -236,33 +252,32 @@ PathComponents::PathComponents(const PathItemElement* last) : m_size(last ? last
 
 // ---- Walking
 
-void PathItemWalk::MoveTo(PathItemElement* element, bool owned) {
-    PathItemElement* left = m_owned ? m_element : nullptr;
-    m_element = element;
-    m_owned = owned;
-    if (left) left->ReleaseLocked();
+void PathItemWalk::MoveTo(PathItemElement* found) {
+    PathItemElement* left = m_element;
+    m_element = found;
+    if (!m_owned) return;
+    found->Retain();
+    left->ReleaseLocked();
 }
 
 MgErr PathItemWalk::Append(std::string_view name) {
     if (name == ".") return kErrNone;
     if (!m_element || m_element->m_root == PathItemStorage::s_roots[PathRef::kNull]) return kErrBadArg;
     if (name == "..") name = {};
-    PathItemElement* const parent = m_element->m_parent;
-    if (name.empty() && parent && !m_element->m_name.empty()) {
-        if (m_owned) parent->Retain();
-        MoveTo(parent, m_owned);
+    if (name.empty() && m_element->m_parent && !m_element->m_name.empty()) {
+        MoveTo(m_element->m_parent);
         return kErrNone;
     }
     const uint32_t hash = HashName(name);
-    PathItemElement* child = m_element->FindChildLocked(name, hash);
-    const bool found = child;
-    if (found) {
-        if (m_owned) child->Retain();
-    } else {
-        child = PathItemStorage::NewElementLocked(name, hash, m_element);
-        if (!child) return kErrNoMemory;
+    if (PathItemElement* child = m_element->FindChildLocked(name, hash)) {
+        MoveTo(child);
+        return kErrNone;
     }
-    MoveTo(child, m_owned || !found);
+    PathItemElement* child = PathItemStorage::NewElementLocked(name, hash, m_element);
+    if (!child) return kErrNoMemory;
+    if (!m_owned) m_element->Retain();  // else the child takes over the walk's reference
+    m_element = child;
+    m_owned = true;
     return kErrNone;
 }
 
@@ -312,10 +327,7 @@ PathItemElement* PathItemStorage::NewElementLocked(std::string_view name, uint32
     element->m_depth = parent ? parent->m_depth + 1 : 0;
     element->m_count = 1;
     __atomic_store_n(&element->m_inUse, 1, __ATOMIC_RELAXED);
-    if (parent) {
-        parent->Retain();
-        parent->AddChildLocked(element);
-    }
+    if (parent) parent->AddChildLocked(element);
     return element;
 }
 
@@ -371,6 +383,7 @@ MgErr PathItemStorage::Uninit() {
         for (const auto& [name, element] : *s_locations) element->ReleaseLocked();
         s_locations->clear();
         ReportLeaksLocked();
+        size_t reclaimed = 0;
         for (uint32_t kind = 0; kind < 5; kind++) {
             PathItemElement* root = s_roots[kind];
             s_roots[kind] = nullptr;
@@ -381,9 +394,13 @@ MgErr PathItemStorage::Uninit() {
         for (Block* block : *s_blocks) {
             const auto live = std::count_if(std::begin(block->slots), std::end(block->slots),
                                             [](const PathItemElement& element) { return element.IsInUse(); });
-            if (live) DbgMsg(kDDump) << "Killing a storage buffer with " << live << " live object(s)";
+            if (live)
+                DbgMsg(kDDump) << "Killing a storage buffer with " << live << " live object(s)";
+            else
+                reclaimed += sizeof *block;
             delete block;
         }
+        DbgMsg(kDPrintf) << "Path Garbage Collect: " << reclaimed << " bytes reclaimed";
         s_free = nullptr;
     }
     ThMutexDestroy(gPathTreeMutex);

@@ -88,7 +88,7 @@ public:
     PathItemElement* Root() const { return m_root; }
     uint32_t Depth() const { return m_depth; }
     bool IsInUse() const { return __atomic_load_n(&m_inUse, __ATOMIC_RELAXED); }
-    uint32_t Count() const { return __atomic_load_n(&m_count, __ATOMIC_RELAXED); }
+    uint32_t Count() const { return __atomic_load_n(&m_count, __ATOMIC_ACQUIRE); }
     const PathItemElement* Ancestor(uint32_t depth) const;  // the element at that depth; this one's is at least that
 
     void Retain() { __atomic_fetch_add(&m_count, 1, __ATOMIC_RELAXED); }
@@ -96,7 +96,10 @@ public:
 
     // The rest expects the lock held.
     void ReleaseLocked();
-    PathRef::CachedItem* FindCachedLocked(const char* key, const char* className) const;
+    enum CacheDirection { kUpwards = 0, kThisOnly = 1, kDownwards = 2 };
+    // Of the first element that has something under the key; null when that has expired or is of another class.
+    PathRef::CachedItem* FindCachedLocked(const char* key, const char* className, CacheDirection direction = kThisOnly,
+                                          const PathItemElement** holder = nullptr) const;
     MgErr SetCachedLocked(const char* key, std::unique_ptr<PathRef::CachedItem> item);
     size_t FlushCacheLocked(PathCacheFlush mode);  // the bytes freed
     bool IsSaneLocked();
@@ -108,6 +111,7 @@ private:
     using Cache = std::map<std::string, std::unique_ptr<PathRef::CachedItem>, std::less<>>;
 
     PathItemElement* FindChildLocked(std::string_view name, uint32_t hash) const;  // borrowed
+    const PathItemElement* FindHolderLocked(std::string_view key, CacheDirection direction) const;
     void AddChildLocked(PathItemElement* child);
     void RemoveChildLocked(PathItemElement* child);
     template <class Visit>
@@ -160,7 +164,7 @@ public:
     PathItemElement* Take();  // where it is; the reference is the caller's
 
 private:
-    void MoveTo(PathItemElement* element, bool owned);
+    void MoveTo(PathItemElement* found);
 
     ThMutexScope m_lock;
     PathItemElement* m_element;
@@ -205,6 +209,7 @@ private:
     friend class PathItemWalk;
     struct Block;
 
+    // The new element takes over a reference to its parent.
     static PathItemElement* NewElementLocked(std::string_view name, uint32_t hash, PathItemElement* parent);
     static void FreeElementLocked(PathItemElement* element);
     static bool AddBlockLocked();
