@@ -3,6 +3,7 @@
 // next one with bit 0 set; the last one holds just bit 0.
 #include <pthread.h>
 #include <sys/mman.h>
+#include <sys/resource.h>
 
 #include <cstdlib>
 #include <vector>
@@ -57,8 +58,12 @@ public:
 
 bool ReserveLocked(Zone& zone) {
     if (zone.reservedBytes) return true;
-    // Addresses only, no memory: room for 8000 million handles, or for what the process may have.
-    for (size_t bytes = size_t{1} << (kAddressSanitizer ? 32 : 36); bytes >= kCommitBytes; bytes /= 4) {
+    // Addresses only, no memory: room for 8000 million handles, or for as many as the process may have with their data.
+    size_t bytes = size_t{1} << (kAddressSanitizer ? 32 : 36);
+    rlimit limit;
+    if (!getrlimit(RLIMIT_AS, &limit) && limit.rlim_cur / 8 < bytes)
+        bytes = limit.rlim_cur / 8 / kCommitBytes * kCommitBytes;
+    for (; bytes >= kCommitBytes; bytes = bytes / 4 / kCommitBytes * kCommitBytes) {
         void* range = mmap(nullptr, bytes, PROT_NONE, MAP_PRIVATE | MAP_ANONYMOUS | MAP_NORESERVE, -1, 0);
         if (range == MAP_FAILED) continue;
         __atomic_store_n(&gMasterPointers.first, reinterpret_cast<uintptr_t>(range), __ATOMIC_RELAXED);
