@@ -4,6 +4,7 @@
 #define QXRT_CONFIGURATION_H
 
 #include "qxrt/MgTypes.h"
+#include "qxrt/Paths.h"
 
 enum {
     kCfgUnknownType = 19,
@@ -20,8 +21,12 @@ enum {
  *   P255        a pointer to a buffer of 256 bytes for a short string
  *   LStr        an LStrHandle; to write, the LStrHandle itself
  *   CPSt ECPS   (itself) the handle of a CPStr; only ECPS can hold strings with ":"
- *   I32L        (itself) a handle of a 32-bit count and so many 32-bit integers */
+ *   I32L        (itself) a handle of a 32-bit count and so many 32-bit integers
+ *   Path        (itself) a Path
+ *   Pthp        a Path, which is made when it is null
+ *   PLst        (itself) a PathListHandle */
 QX_EXPORT MgErr CfgGetDefault(uint32_t type, ConstPStr name, void* value);
+QX_EXPORT MgErr CfgGetDefaultFrom(Path file, uint32_t type, ConstPStr name, void* value); /* of another file */
 
 /* These change the file at once. 42 before the engine has started. */
 QX_EXPORT MgErr CfgWrite(uint32_t type, ConstPStr name, const void* value);

@@ -22,6 +22,14 @@ enum { /* kinds of paths */
        kUNCPathType = 3
 };
 
+/* A list of paths in a handle; it owns them. */
+typedef struct {
+    int32_t cnt;
+    int32_t padding;
+    Path elt[1];
+} PathList;
+typedef PathList** PathListHandle;
+
 /* Making. The first two change the given Path, or make one for null, and return it; null when that fails. */
 QX_EXPORT Path FEmptyPath(Path path); /* absolute, without names */
 QX_EXPORT Path FNotAPath(Path path);

@@ -22,6 +22,7 @@ MgErr InitGencodeCallbacks() {
         gencode::GetX86FPUCallbacks,
         gencode::GetStringCallbacks,
         gencode::GetLLVMCallbacks,
+        gencode::GetCollectionsCallbacks,
     };
     for (const auto module : kModules)
         if (MgErr err = RegisterGencodeCallbacks(module())) return err;

@@ -13,4 +13,5 @@ ICallbackModule* GetX86FPUCallbacks();
 ICallbackModule* GetMathCallbacks();
 ICallbackModule* GetStringCallbacks();
 ICallbackModule* GetLLVMCallbacks();
+ICallbackModule* GetCollectionsCallbacks();
 }  // namespace gencode

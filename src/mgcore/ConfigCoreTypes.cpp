@@ -4,6 +4,8 @@
 //     NStr "text"        PStr, P255, LStr likewise
 //     CPSt "one:two"     NStV likewise: the items cannot hold colons
 //     ECPS "a\:b:c\\d"   ENSV likewise: a backslash takes the next character as it is
+//     Path /a/b          Pthp likewise
+//     PLst "/a:/b"       PRfL likewise
 #include "mgcore/ConfigCoreTypes.h"
 
 #include <algorithm>
@@ -11,6 +13,7 @@
 #include <cstdlib>
 #include <cstring>
 #include <iterator>
+#include <list>
 #include <string>
 #include <vector>
 
@@ -18,6 +21,8 @@
 #include "mgcore/ConfigTypeRegistry.h"
 #include "mgcore/MemoryManager.h"
 #include "mgcore/PathManager.h"
+#include "mgcore/PathRef.h"
+#include "mgcore/QXExcept.h"
 #include "mgcore/ServiceRegistry.h"
 #include "mgcore/StringUtils.h"
 
@@ -239,6 +244,82 @@ static MgErr FormatENSV(const void* value, std::string* text) {
     return kErrNone;
 }
 
+// --- Paths
+
+// Takes what the text gives; a text that is no path is a bad one.
+template <class Take>
+static MgErr ParsePathText(const std::string& text, Take take) {
+    const MgErr err = TryMgErr([&] { return take(PathRef(text, PathRefFormatDisplay())); });
+    return err && err != kErrNoMemory ? MgErr{kCfgBadText} : err;
+}
+
+static MgErr ParsePath(const std::string& text, void* value) {
+    auto path = static_cast<Path>(value);
+    return ParsePathText(text, [&](const PathRef& read) { return read.CopyToPath(&path); });
+}
+
+static MgErr FormatPath(const void* value, std::string* text) {
+    *text = static_cast<const PathRef*>(value)->ToString();
+    // Reading takes off blanks and then quotes around the text: a path that has such gets some more.
+    std::string trimmed = *text;
+    TrimBlanks(&trimmed);
+    if (trimmed != *text || IsQuotedString(*text)) *text = Quoted(*text);
+    return kErrNone;
+}
+
+static MgErr ParsePthp(const std::string& text, void* value) {
+    return ParsePathText(text, [&](const PathRef& read) { return read.CopyToPath(static_cast<Path*>(value)); });
+}
+
+static MgErr FormatPthp(const void* value, std::string* text) {
+    const Path path = *static_cast<const Path*>(value);
+    return path ? FormatPath(path, text) : MgErr{kErrBadArg};
+}
+
+static MgErr ParsePRfL(const std::string& text, void* value) {  // adds to the list
+    std::list<PathRef> paths;
+    for (const std::string& item : Split(text)) {
+        if (MgErr err = ParsePathText(item, [&](PathRef&& read) { paths.push_back(std::move(read)); })) return err;
+    }
+    const auto list = static_cast<std::list<PathRef>*>(value);
+    list->splice(list->end(), paths);
+    return kErrNone;
+}
+
+static MgErr FormatPRfL(const void* value, std::string* text) {
+    Texts items;
+    for (const PathRef& path : *static_cast<const std::list<PathRef>*>(value)) items.push_back(path.ToString());
+    *text = Join(items);
+    return kErrNone;
+}
+
+static MgErr ParsePLst(const std::string& text, void* value) {
+    std::vector<PathRef> paths;
+    for (size_t at = 0; (at = text.find_first_not_of(": ", at)) != text.npos;) {
+        const size_t end = std::min(text.find(':', at), text.size());
+        const std::string item = text.substr(at, end - at);
+        if (MgErr err = ParsePathText(item, [&](PathRef&& read) { paths.push_back(std::move(read)); })) return err;
+        at = end;
+    }
+    const auto list = static_cast<PathListHandle>(value);
+    while ((*list)->cnt > 0) FDestroyPath(&(*list)->elt[--(*list)->cnt]);
+    if (MgErr err = DSSetHSzClr(reinterpret_cast<UHandle>(list), offsetof(PathList, elt) + paths.size() * sizeof(Path)))
+        return err;
+    for (const PathRef& path : paths) {
+        if (MgErr err = path.CopyToPath(&(*list)->elt[(*list)->cnt])) return err;
+        (*list)->cnt++;
+    }
+    return kErrNone;
+}
+
+static MgErr FormatPLst(const void* value, std::string* text) {
+    const PathList* list = *static_cast<const PathList* const*>(value);
+    Texts items;
+    for (int32_t i = 0; i < list->cnt; i++) items.push_back(PathRef(list->elt[i]).ToString());
+    *text = Join(items);
+    return kErrNone;
+}
+
 // --- The service
 
 static constexpr uint32_t kNoAlias = UINT32_MAX;
@@ -255,12 +336,16 @@ static constexpr struct {
     {FourCC("PStr"), 2, ParsePStr, FormatPStr},
     {FourCC("Bool"), 3, ParseBool, FormatBool},
     {FourCC("I32 "), 4, ParseI32, FormatI32},
+    {FourCC("Path"), 5, ParsePath, FormatPath},
+    {FourCC("PLst"), 6, ParsePLst, FormatPLst},
     {FourCC("CPSt"), 8, ParseCPSt, FormatCPSt},
     {FourCC("F32 "), 9, ParseF32, FormatF32},
     {FourCC("I32L"), 10, ParseI32L, FormatI32L},
     {FourCC("LStr"), 11, ParseLStr, FormatLStr},
     {FourCC("P255"), 12, ParseP255, FormatPStr},
+    {FourCC("Pthp"), 13, ParsePthp, FormatPthp},
     {FourCC("ECPS"), 14, ParseECPS, FormatECPS},
+    {FourCC("PRfL"), kNoAlias, ParsePRfL, FormatPRfL},
 };
 
 namespace {

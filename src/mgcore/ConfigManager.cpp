@@ -1,10 +1,7 @@
 #include "mgcore/ConfigManager.h"
 
-#include <unistd.h>
-
 #include <algorithm>
 #include <cstring>
-#include <iterator>
 #include <memory>
 
 #include "mgcore/CommandLine.h"
@@ -15,19 +12,33 @@
 #include "mgcore/MGAppInterface.h"
 #include "mgcore/MemoryManager.h"
 #include "mgcore/PathManager.h"
+#include "mgcore/PathRef.h"
 #include "mgcore/QXExcept.h"
 #include "mgcore/ServiceRegistry.h"
 #include "mgcore/StringUtils.h"
+#include "mgcore/UnixUserUtil.h"
+#include "qxrt/Files.h"
 
 static ConfigManager* gConfigManager;  // set and cleared while one thread starts and stops the engine
 
 // --- Where the settings stand
 
-static std::string GetDefaultConfigFilePath() {
-    char executable[4096];
-    const ssize_t length = readlink("/proc/self/exe", executable, sizeof executable);
-    const std::string path(executable, length > 0 ? static_cast<size_t>(length) : 0);
-    return path.substr(0, path.rfind('/') + 1) + MGApp()->GetAppName() + ".conf";
+static PathRef GetDefaultConfigFilePath() {
+    const MGAppInterface* app = MGApp();
+    PathRef path;
+    if (app->IsRealTime()) {
+        path = PathRef("/etc/zuldix/share", PathRefFormatCommandLine());
+    } else if (app->IsRunTime()) {
+        if (MgErr err = FAppPath(&path)) ThrowMgErr(err, "GetDefaultConfigFilePath");
+    } else {
+        std::string folder = std::string(app->GetProductName()) + "-" + app->GetReleaseYear();
+        std::replace(folder.begin(), folder.end(), ' ', '-');
+        std::string home;
+        GetUserHomeDir(&home, "");
+        path = PathRef(home, PathRefFormatCommandLine());
+        path.Append("zuldix").Append(".config").Append(folder);
+    }
+    return path.Append(std::string(app->GetAppName()) + ".conf");
 }
 
 static std::string GetConfigSectionName() {
@@ -41,11 +52,12 @@ static std::string GetConfigSectionName() {
 
 // --- The manager
 
-ConfigManager::ConfigManager(const std::string& filePath) {
-    auto file = std::make_unique<ZDINIConfigOperations>(filePath.empty() ? GetDefaultConfigFilePath() : filePath,
-                                                        GetConfigSectionName());
+ConfigManager::ConfigManager(const PathRef& file) {
+    const PathRef path = file.IsAPath() ? file : GetDefaultConfigFilePath();
+    auto operations =
+        std::make_unique<ZDINIConfigOperations>(path.ToString(PathRefFormatCommandLine()), GetConfigSectionName());
     m_memory = new MemoryMapConfigOperations;
-    m_file = file.release();
+    m_file = operations.release();
 }
 
 ConfigManager::~ConfigManager() {
@@ -128,6 +140,11 @@ MgErr ConfigManager::Remove(uint32_t, const std::string& name, bool memoryOnly) 
     });
 }
 
+MgErr ConfigManager::GetFilePath(Path* path) {
+    if (!path) return kErrBadArg;
+    return TryMgErr([&] { return PathRef(m_file->FilePath(), PathRefFormatCommandLine()).CopyToPath(path); });
+}
+
 MgErr ConfigManager::GetSectionName(LStrHandle* name) {
     if (!name) return kErrBadArg;
     return TryMgErr([&] { return StdStringToLStrHandleSafe(m_file->GetSection(), name); });
@@ -186,6 +203,29 @@ MgErr CfgGetDefault(uint32_t type, ConstPStr name, void* value) {
     return gConfigManager ? gConfigManager->Read(type, name, value) : MgErr{kErrGeneric};
 }
 
+MgErr CfgGetConfigFilePath(Path* path) {
+    return gConfigManager ? gConfigManager->GetFilePath(path) : MgErr{kErrGeneric};
+}
+
+MgErr CfgOpenConfigFile(Path file, ConfigManager** manager) {
+    if (!manager) return kErrNone;
+    *manager = nullptr;
+    if (!FIsAPath(file)) return kErrNone;
+    return TryMgErr([&] {
+        *manager = new ConfigManager(*file);
+        (*manager)->AddRef();
+    });
+}
+
+MgErr CfgGetDefaultFrom(Path file, uint32_t type, ConstPStr name, void* value) {
+    ConfigManager* manager = nullptr;
+    MgErr err = CfgOpenConfigFile(file, &manager);
+    if (!manager) return err;
+    err = manager->Read(type, name, value);
+    manager->Release();
+    return err;
+}
+
 MgErr CfgWrite(uint32_t type, ConstPStr name, const void* value) {
     const MgErr err = gConfigManager ? gConfigManager->Write(type, name, value, false) : MgErr{kErrGeneric};
     if (err && !MGGetIsRunTime(nullptr)) {
@@ -219,11 +259,9 @@ class ConfigManager_Service final : public RefcountedServiceObject_T<ConfigManag
         if (gConfigManager) return kErrGeneric;
         if (MgErr err = CfgTypeRegistryInit()) return err;
         const MgErr err = TryMgErr([] {
-            const char* preference = GetPrefFilePath();
-            if (preference && !*preference) return kErrBadArg;
-            gConfigManager = new ConfigManager(preference ? preference : "");
+            const char* preference = GetPrefFilePath();  // what is no path stands for the default file
+            gConfigManager = new ConfigManager(preference ? PathRef(preference, PathRefFormatCommandLine()) : PathRef());
             gConfigManager->AddRef();
-            return kErrNone;
         });
         if (err) CfgTypeRegistryDispose();
         return err;

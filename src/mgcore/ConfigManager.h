@@ -15,7 +15,8 @@ inline MgErr CfgGetDefault(uint32_t type, const char* name, void* value) {
     return __builtin_strlen(name) > 255 ? MgErr{kCfgNotFound} : (CToPStr(name, text), CfgGetDefault(type, text, value));
 }
 
-class ConfigOperationsInterface;
+class MemoryMapConfigOperations;
+class ZDINIConfigOperations;
 
 // Settings as typed values, kept in a file and, for those that must not reach it, in memory. Memory comes first. Any
 // thread may use one; the reference count belongs to one thread. The order of the virtual functions is fixed.
@@ -24,7 +25,7 @@ class ConfigOperationsInterface;
 // ends; letter case counts in memory only.
 class ConfigManager {
 public:
-    explicit ConfigManager(const std::string& filePath);  // the default file for an empty path
+    explicit ConfigManager(const PathRef& file);  // the default file for what is not a path
     virtual ~ConfigManager();
     ConfigManager(const ConfigManager&) = delete;
     ConfigManager& operator=(const ConfigManager&) = delete;
@@ -37,6 +38,7 @@ public:
     virtual MgErr Write(uint32_t type, const std::string& name, const void* value, bool memoryOnly);
     virtual MgErr Remove(uint32_t type, ConstPStr name, bool memoryOnly);
     virtual MgErr Remove(uint32_t type, const std::string& name, bool memoryOnly);  // of nothing is no error
+    virtual MgErr GetFilePath(Path* path);
     virtual MgErr GetSectionName(LStrHandle* name);
     virtual void SetSectionName(const std::string& name);  // of the file
     virtual MgErr GetMemoryTokens(LStrArrayHandle* names, LStrArrayHandle* texts, int32_t* count);
@@ -45,8 +47,8 @@ public:
     virtual void CheckKnownToken(const std::string& name);  // reports a name that the known ones lack
 
 protected:
-    ConfigOperationsInterface* m_file = nullptr;  // owned
-    ConfigOperationsInterface* m_memory = nullptr;
+    ZDINIConfigOperations* m_file = nullptr;  // owned
+    MemoryMapConfigOperations* m_memory = nullptr;
     const char* const* m_knownTokens = nullptr;  // borrowed; none: every name is known
     uint32_t m_knownTokenCount = 0;
 
@@ -55,6 +57,9 @@ private:
 };
 
 ConfigManager* CfgGetConfigManager();  // borrowed; null while the service does not run
+MgErr CfgGetConfigFilePath(Path* path);
+// A manager of another file, with one reference, which is the caller's; none, and 0, when file is not a path.
+MgErr CfgOpenConfigFile(Path file, ConfigManager** manager);
 // The settings file that belongs to a library: "libx.so.1" gives "libx.conf". out has room for the name and 6 bytes.
 void CfgFileNameFromLibName(const char* libraryName, char* out);
 

@@ -4,8 +4,10 @@
 
 #include "inifile/IniFile.h"
 #include "mgcore/DebugStream.h"
+#include "mgcore/PathRef.h"
 #include "mgcore/QXExcept.h"
 #include "qxrt/Configuration.h"
+#include "qxrt/Files.h"
 #include "qxrt/Time.h"
 
 constexpr uint32_t kFreshForMs = 1000;
@@ -131,6 +133,8 @@ MgErr ZDINIConfigOperations::Read(const std::string& section, const std::string&
 MgErr ZDINIConfigOperations::Write(const std::string& section, const std::string& name, const std::string& text) {
     if (section.empty() || name.empty()) return kErrBadArg;
     if (MgErr err = CheckFileText(name, text)) return err;
+    PathRef folder = PathRef(m_filePath, PathRefFormatCommandLine()).Parent();
+    if (MgErr err = FCreateFolderChain(&folder)) return err;
     ThMutexScope hold(m_mutex);
     if (MgErr err = RefreshLocked(kOfNow); err && err != kErrNotFound) return err;
     if (MgErr err = IniResultToMgErr(IniSetRaw(m_ini, section.c_str(), name.c_str(), text.c_str(), 0))) return err;

@@ -20,9 +20,9 @@
 
 namespace {
 
-constexpr size_t kLargeClear = 65536;  // from here on the system's fresh pages are worth asking for
+constexpr size_t kLargeData = 65536;  // from here on the system's fresh pages cost more than bytes that are moved
 
-OutOfMemoryProc gOutOfMemoryProc;
+OutOfMemoryProc gOutOfMemoryProc;  // atomic, like the other hooks
 AllocationTraceHook gTraceHook;
 bool gReady;
 bool gNeverShrinkBuffers;
@@ -101,8 +101,8 @@ void Label(void* block, size_t blockSize, uint8_t* data, size_t size, const Plac
 uint8_t* NewBlock(size_t size, const Placement& place, bool clear) {
     const size_t blockSize = BlockSize(size, place);
     if (!blockSize) return nullptr;
-    const bool fresh = clear && size >= kLargeClear;
-    void* block = fresh ? std::calloc(1, blockSize) : std::malloc(blockSize);
+    const bool fresh = clear && size >= kLargeData;
+    void* block = CMalloc(blockSize, fresh);
     if (!block) return nullptr;
     uint8_t* data = DataIn(block, place);
     Label(block, blockSize, data, size, place);
@@ -185,8 +185,8 @@ uint8_t* MoveToNewBlock(uint8_t* old, size_t size, size_t blockSize, const Place
     uint8_t* oldBlock = BlockOf(old);
     const size_t distance = static_cast<size_t>(old - oldBlock);
     uint8_t* data = flags & kUseCache ? BufferCacheTake(size, place) : nullptr;
-    if (!data && !(flags & kNoContents) && PlacementOf(old).alignment == place.alignment &&
-        distance + kept <= blockSize) {
+    const bool mayStay = PlacementOf(old).alignment == place.alignment || kept >= kLargeData;
+    if (!data && !(flags & kNoContents) && mayStay && distance + kept <= blockSize) {
         // The C library may grow the block where it is, or move its pages instead of their contents.
         void* block = std::realloc(oldBlock, blockSize);
         if (!block) return nullptr;
@@ -335,6 +335,11 @@ Placement PlacementOf(const uint8_t* data) {
     if (!base) return {8, 8};
     const auto* record = reinterpret_cast<const AlignRecord*>(base);
     return {record->alignment, static_cast<size_t>(record->offsetAndSlack & ~3u)};
+}
+
+MallocHook gMallocHook;
+void SetMallocHook(MallocHook hook) {
+    __atomic_store_n(&gMallocHook, hook, __ATOMIC_RELEASE);
 }
 
 void CallOutOfMemoryProc(size_t size) {
@@ -517,7 +522,7 @@ static size_t PtrHeader() {
 static UPtr NewPtr(size_t size, bool clear) {
     const size_t extra = PtrHeader() ? kPtrExtra : 0;
     const size_t blockSize = size + extra ? size + extra : 1;
-    void* block = size > SIZE_MAX - extra ? nullptr : clear ? std::calloc(1, blockSize) : std::malloc(blockSize);
+    void* block = size > SIZE_MAX - extra ? nullptr : CMalloc(blockSize, clear);
     if (!block) {
         CallOutOfMemoryProc(size);
         return nullptr;

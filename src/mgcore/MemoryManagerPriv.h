@@ -104,9 +104,8 @@ constexpr size_t kSmallClasses = (kSmallHandle + sizeof(HandleBlockHeader) + 4) 
 constexpr size_t SmallBlockSize(size_t blockClass) {
     return 16 * blockClass + 8;
 }
-constexpr uint32_t SmallChainLength(size_t blockClass) {  // of the chains that threads exchange
-    const size_t fit = 8192 / SmallBlockSize(blockClass);
-    return fit > 32 ? 32 : static_cast<uint32_t>(fit);
+constexpr uint32_t SmallChainLength(size_t blockClass) {  // of the chains that threads exchange: 16 KB
+    return static_cast<uint32_t>(16384 / SmallBlockSize(blockClass));
 }
 struct SmallBlock {
     SmallBlock* next;
@@ -200,6 +199,18 @@ void FreeMasterPointers();      // all of them; no handle may live
 MgErr MemCheck();
 
 void CallOutOfMemoryProc(size_t size);
+
+// All blocks that are not kept here come through this one, so that an event log can hear of them.
+extern MallocHook gMallocHook;  // atomic
+inline void* CMalloc(size_t size, bool clear = false) {
+    const MallocHook hook = __atomic_load_n(&gMallocHook, __ATOMIC_RELAXED);
+    if (hook) [[unlikely]]
+        hook(true);
+    void* block = clear ? __builtin_calloc(1, size) : __builtin_malloc(size);
+    if (hook) [[unlikely]]
+        hook(false);
+    return block;
+}
 
 // The cache of large freed blocks of handles.
 void BufferCacheCreate();

@@ -310,7 +310,7 @@ int32_t NumToTextEx(const void* value, int32_t type, int32_t code, char* buffer,
     };
     if (!value) return constant(numberClass == kNumClassComplex ? "0 + 0i" : "0");
     if (numberClass == kNumClassNone || type > 30) {
-        DbgMsg(kDWarn) << "not a number's type: " << type;
+        DbgMsg(kDWarn) << "NumToText: no number has the type " << type;
         return 0;
     }
     if (!IsRealCode(code) && !(code >= kDecimalCode && code <= kBinaryCode) && !(code >= kSICode && code <= 162) &&

@@ -270,11 +270,13 @@ public:
     }
     void Put(const char* text, int32_t n) {
         n = Fitting(n);
+        if (!n) return;
         std::memcpy(m_at, text, static_cast<size_t>(n));
         m_at += n;
     }
     void Zeros(int32_t n) {
         n = Fitting(n);
+        if (!n) return;
         std::memset(m_at, '0', static_cast<size_t>(n));
         m_at += n;
     }

@@ -54,7 +54,7 @@ void FreeAll(SmallBlock* block) {
 
 void* RefillSmallBlocks(SmallChain* chain, size_t blockClass) {
     chain->head = TakeChain(blockClass);
-    if (!chain->head) return std::malloc(SmallBlockSize(blockClass));
+    if (!chain->head) return CMalloc(SmallBlockSize(blockClass));
     chain->count = SmallChainLength(blockClass);
     return chain->Pop();
 }

@@ -79,7 +79,7 @@ struct Spec {
 };
 
 // How an argument is fetched; the numbers show in reports.
-enum ArgumentKind : int32_t { kUnused = 0, kInt = -1, kInt32 = 3, kHalves = -3, kPointer = -2, kInt64 = 4, kReal = 10 };
+enum ArgumentKind : int8_t { kUnused = 0, kInt = -1, kInt32 = 3, kHalves = -3, kPointer = -2, kInt64 = 4, kReal = 10 };
 
 union Argument {
     int64_t integer;

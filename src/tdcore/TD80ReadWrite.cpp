@@ -60,10 +60,13 @@ size_t OldTypedefSize(const TDTypedefImp& typedefAttr) {
     return ((typedefAttr.Name().Last().size() + 2) & ~size_t{1}) + 8;
 }
 
-template <class Fields>
-MgErr SetExtras(std::vector<int32_t>* extras, size_t index, Fields& in) {
-    if (extras) (*extras)[index] = in.ReadVariableSizeField();
-    return in.Status();
+MgErr Resize(std::vector<int32_t>& numbers, size_t count) {
+    try {
+        numbers.resize(count);
+    } catch (const std::exception&) {
+        return kErrNoMemory;
+    }
+    return kErrNone;
 }
 
 }  // namespace
@@ -371,13 +374,11 @@ MgErr WriteSharedList(PersistTDData& persist, const TMTypeList& list, const int3
 // u32 record count, filled in at the end | the records | entry count | for each entry its record's index [and extra]
 MgErr WriteOwnList(const TMTypeList& list, const int32_t* extras, TDDataWriter& writer) {
     std::vector<int32_t> indices;
-    indices.reserve(list.Count());
+    if (const MgErr err = Resize(indices, list.Count())) return err;
     writer.WriteUInt32(0);
-    for (const TDImpPtr& type : list) {
-        CheckBeforeSaving(type);
-        int32_t index;
-        if (const MgErr err = type.FlattenTD(writer, &index)) return err;
-        indices.push_back(index);
+    for (int32_t i = 0; i < list.Count(); i++) {
+        CheckBeforeSaving(list.GetTD(i));
+        if (const MgErr err = list.GetTD(i).FlattenTD(writer, &indices[i])) return err;
     }
     writer.WriteVariableSizeField(list.Count());
     for (int32_t i = 0; i < list.Count(); i++) {
@@ -439,6 +440,7 @@ MgErr UnFlattenListOfTypesFromBuffer(PersistTDData& persist, const void* bytes, 
                 if (const MgErr err = RegisterRecursiveType(type)) return err;
         }
     }
+    if (shared && one && !length) return kErrNone;  // no type at all
     const int32_t entries = shared && one ? 1 : reader.ReadVariableSizeField();
     if (const MgErr err = reader.Status()) return err;
     if (entries < 1) return kErrNone;
@@ -454,14 +456,15 @@ MgErr UnFlattenListOfTypesFromBuffer(PersistTDData& persist, const void* bytes, 
         return kErrPastEnd;
     }
     if (const MgErr err = list.Reserve(list.Count() + entries)) return err;
-    if (extras) extras->resize(entries);
+    if (extras)
+        if (const MgErr err = Resize(*extras, entries)) return err;
     for (int32_t i = 0; i < entries; i++) {
         const int32_t index = shared ? start + i : reader.ReadVariableSizeField();
         if (const MgErr err = reader.Status()) return err;
         if (index >= table->Count())
             DbgMsg(kDWarnInternal) << "Invalid type index: " << index << ", " << table->Count();
         if (const MgErr err = list.Append(table->GetTD(index))) return err;
-        if (const MgErr err = SetExtras(extras, i, reader)) return err;
+        if (extras) (*extras)[i] = reader.ReadVariableSizeField();
     }
     return reader.Status();
 }

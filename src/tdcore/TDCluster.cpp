@@ -456,20 +456,23 @@ uint32_t FlatClusterSize(const TDImpPtr& cluster) {
 TDRead<TDClusterImp> TDImpPtr::AsCluster() const { return TDRCluster(*this); }
 TDRead<TDClusterImp> TDImpPtr::CanonicalCluster() const { return TDRCluster(Canonical()); }
 TDWMultiContainer TDImpPtr::WritableCluster() const { return TDWMultiContainer(StrippedCopy()); }
+static const TDClusterImp* ClusterOf(const TDImpPtr& type) {
+    return type.IsCluster() ? static_cast<const TDClusterImp*>(type.Get()) : nullptr;
+}
 uint32_t TDImpPtr::EltOffset(uint32_t index, uint32_t base) const {
-    const TDRCluster cluster(*this);
+    const TDClusterImp* cluster = ClusterOf(*this);
     return cluster ? cluster->EltOffset(index, nullptr) + base : 0;
 }
 uint32_t TDImpPtr::EltOffsetEx(uint32_t index, const ITargetPlatformAlignment* layout) const {
-    const TDRCluster cluster(*this);
+    const TDClusterImp* cluster = ClusterOf(*this);
     return cluster ? cluster->EltOffset(index, layout) : 0;
 }
 uint32_t TDImpPtr::EltOffsetByName(const char* name, const ITargetPlatformAlignment* layout) const {
-    const TDRCluster cluster(*this);
+    const TDClusterImp* cluster = ClusterOf(*this);
     return cluster ? cluster->EltOffsetByName(name, layout) : 0;
 }
 uint32_t TDImpPtr::CountClusterEltsDeep() const {
-    const TDRCluster cluster(*this);
+    const TDClusterImp* cluster = ClusterOf(*this);
     return cluster ? cluster->CountEltsDeep() : 0;
 }
 

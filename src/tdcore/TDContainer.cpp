@@ -76,14 +76,16 @@ bool TDSingleContainerImp::IsEqual(const TDImp& other) const {
 
 void TDSingleContainerImp::MemberCheckOut(TDImp& target) const {
     TDImp::MemberCheckOut(target);
-    static_cast<TDSingleContainerImp&>(target).m_element = m_element.StrippedCopy();
+    TDImpPtr& copy = static_cast<TDSingleContainerImp&>(target).m_element;
+    copy = m_element.StrippedCopy();
+    if (m_element && !copy) AbandonCopy();
 }
 
 void TDSingleContainerImp::MemberCheckIn(TDImp& target) const {
     TDImp::MemberCheckIn(target);
     TDImpPtr& copy = static_cast<TDSingleContainerImp&>(target).m_element;
     copy = m_element.Canonical();
-    if (m_element && !copy) AbandonCheckIn(target);
+    if (m_element && !copy) AbandonCopy();
 }
 
 MgErr TDSingleContainerImp::FlattenTD(TDDataWriter& writer, int32_t* index) const {
@@ -182,7 +184,10 @@ void TDMultiContainerImp::MemberCheckOut(TDImp& target) const {
     TDImp::MemberCheckOut(target);
     auto& copies = static_cast<TDMultiContainerImp&>(target).m_elements;
     copies.reserve(m_elements.size());
-    for (const TDImpPtr& element : m_elements) copies.push_back(element.StrippedCopy());
+    for (const TDImpPtr& element : m_elements) {
+        copies.push_back(element.StrippedCopy());
+        if (!copies.back()) AbandonCopy();
+    }
 }
 
 void TDMultiContainerImp::MemberCheckIn(TDImp& target) const {
@@ -191,7 +196,7 @@ void TDMultiContainerImp::MemberCheckIn(TDImp& target) const {
     copies.reserve(m_elements.size());
     for (const TDImpPtr& element : m_elements) {
         copies.push_back(element.Canonical());
-        if (!copies.back()) return AbandonCheckIn(target);
+        if (!copies.back()) AbandonCopy();
     }
 }
 

@@ -23,7 +23,7 @@ public:
     // The held reference equal to the object, or null.
     const P* Find(const T& object, uint32_t hash) const {
         if (m_slots.empty()) return nullptr;
-        for (size_t i = hash & Mask();; i = (i + 1) & Mask()) {
+        for (size_t i = Mix(hash) & Mask();; i = (i + 1) & Mask()) {
             const Slot& slot = m_slots[i];
             if (!slot.reference) return nullptr;
             if (slot.hash == hash && (slot.reference.Get() == &object || object.IsEqual(*slot.reference.Get())))
@@ -70,8 +70,13 @@ private:
         uint32_t hash = 0;
     };
     size_t Mask() const { return m_slots.size() - 1; }
+    // Hashes of similar types lie side by side.
+    static uint32_t Mix(uint32_t hash) {
+        hash *= 0x9E3779B1u;
+        return hash ^ hash >> 15;
+    }
     static void Place(std::vector<Slot>& slots, Slot slot) {
-        size_t i = slot.hash & (slots.size() - 1);
+        size_t i = Mix(slot.hash) & (slots.size() - 1);
         while (slots[i].reference) i = (i + 1) & (slots.size() - 1);
         slots[i] = std::move(slot);
     }

@@ -126,13 +126,14 @@ void TDFunctionImp::MemberCheckOut(TDImp& target) const {
     auto& copy = static_cast<TDFunctionImp&>(target);
     CopyFunction(copy);
     copy.m_recursiveElement = RecursiveElement().StrippedCopy();
+    if (RecursiveElement() && !copy.m_recursiveElement) AbandonCopy();
 }
 void TDFunctionImp::MemberCheckIn(TDImp& target) const {
     TDMultiContainerImp::MemberCheckIn(target);
     auto& copy = static_cast<TDFunctionImp&>(target);
     CopyFunction(copy);
     copy.m_recursiveElement = RecursiveElement().Canonical();
-    if (RecursiveElement() && !copy.m_recursiveElement) AbandonCheckIn(target);
+    if (RecursiveElement() && !copy.m_recursiveElement) AbandonCopy();
 }
 
 // Saved body: elements | u16 flags | u16 pattern | an entry for each terminal | u16 size of the thralls and their lists |

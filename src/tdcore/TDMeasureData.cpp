@@ -184,13 +184,16 @@ bool TDMeasureDataImp::IsEqual(const TDImp& other) const {
 
 void TDMeasureDataImp::MemberCheckOut(TDImp& target) const {
     TDImp::MemberCheckOut(target);
-    if (m_elt) static_cast<TDMeasureDataImp&>(target).SetEltTD(m_elt.StrippedCopy());
+    if (!m_elt) return;
+    const TDImpPtr element = m_elt.StrippedCopy();
+    if (!element) AbandonCopy();
+    static_cast<TDMeasureDataImp&>(target).SetEltTD(element);
 }
 void TDMeasureDataImp::MemberCheckIn(TDImp& target) const {
     TDImp::MemberCheckIn(target);
     if (!m_elt) return;
     const TDImpPtr element = m_elt.Canonical();
-    if (!element) AbandonCheckIn(target);
+    if (!element) AbandonCopy();
     static_cast<TDMeasureDataImp&>(target).SetEltTD(element);
 }
 

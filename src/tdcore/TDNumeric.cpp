@@ -176,6 +176,7 @@ void TDBasicNumericImp::MemberCheckOut(TDImp& target) const {
     copy.m_enum = CopyEnumAttr(m_enum);
     copy.m_units = CopyUnitsAttr(m_units);
     copy.m_numFlags = m_numFlags;
+    if ((m_enum && !copy.m_enum) || (m_units && !copy.m_units)) AbandonCopy();
 }
 
 void TDBasicNumericImp::MemberCheckIn(TDImp& target) const {
@@ -184,7 +185,7 @@ void TDBasicNumericImp::MemberCheckIn(TDImp& target) const {
     copy.m_enum = InternEnum(m_enum);
     copy.m_units = InternUnits(m_units);
     copy.m_numFlags = m_numFlags;
-    if ((m_enum && !copy.m_enum) || (m_units && !copy.m_units)) AbandonCheckIn(target);
+    if ((m_enum && !copy.m_enum) || (m_units && !copy.m_units)) AbandonCopy();
 }
 
 // Saved body: [items of an enumeration] | [units] | u8 flags, from kWithoutNumFlags on. The type code tells which.

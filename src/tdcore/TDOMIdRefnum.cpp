@@ -10,6 +10,7 @@
 #include "tdcore/ITDVisitor.h"
 #include "tdcore/QxVariant.h"
 #include "tdcore/TD80ReadWrite.h"
+#include "tdcore/TDAutoOMId.h"
 #include "tdcore/TDManagers.h"
 #include "tdcore/TDOMIdKinds.h"
 
@@ -113,14 +114,14 @@ MgErr TDRCRefnumImp::CopyFields(TDRCRefnumImp& copy) const {
 
 void TDRCRefnumImp::MemberCheckOut(TDImp& target) const {
     TDRefnumImp::MemberCheckOut(target);
-    CopyFields(static_cast<TDRCRefnumImp&>(target));
+    if (CopyFields(static_cast<TDRCRefnumImp&>(target))) AbandonCopy();
 }
 
 void TDRCRefnumImp::MemberCheckIn(TDImp& target) const {
     TDRefnumImp::MemberCheckIn(target);
     if (!CopyFields(static_cast<TDRCRefnumImp&>(target))) return;
     DbgMsg(kDWarn) << "TDRCRefnumImp::MemberCheckIn Error";
-    AbandonCheckIn(target);
+    AbandonCopy();
 }
 
 MgErr TDRCRefnumImp::WriteTDBody(TDDataWriter& writer) const {
@@ -438,6 +439,9 @@ void RegisterOMIdRefnumFactories() {
     RegisterRefnumFactory(kRefnumUserDefinedTag, &userDefinedTags);
 }
 
+bool IsStaticAutoRefnum(const TDImpPtr& type) {
+    return type.IsAutoRefnum() && TDAutoOMIdImpPtr(GetOMIdPtr(type)).IsStatic();
+}
 const TDImpPtr& GetRefnumDataTD(const TDImpPtr& type) {
     return type.IsTagRefnum() ? TagTDOf(GetOMIdPtr(type)) : GetNullTDR();
 }

@@ -135,6 +135,7 @@ class TDAutoRefnumImp final : public TDRefnumOfKind<TDAutoRefnumImp, TDRefnumImp
 void RegisterOMIdRefnumFactories();                // those of this file; RegisterRefnumFactories calls it
 TDImpPtr NewUserDefinedTagRefnum(TDDataReader& reader);  // for a record whose kind has been read
 
+bool IsStaticAutoRefnum(const TDImpPtr& type);          // an automation refnum whose class is fixed
 const TDImpPtr& GetRefnumDataTD(const TDImpPtr& type);  // the tag type of a tag refnum's id; null when there is none
 
 // What the object manager installs at start-up. Its own procedures, which only it calls, are kept here untyped.

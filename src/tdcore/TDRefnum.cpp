@@ -5,6 +5,7 @@
 
 #include "mgcore/DebugStream.h"
 #include "tdcore/ITDVisitor.h"
+#include "tdcore/SharedTDs.h"
 #include "tdcore/TD80ReadWrite.h"
 #include "tdcore/TDContainer.h"
 #include "tdcore/TDContainerRefnum.h"
@@ -51,14 +52,16 @@ bool TDRefnumImp::IsEqual(const TDImp& other) const {
 
 void TDRefnumImp::MemberCheckOut(TDImp& target) const {
     TDImp::MemberCheckOut(target);
-    if (m_id) static_cast<TDRefnumImp&>(target).SetOMId(m_id->MakeEphemeral());
+    if (!m_id) return;
+    const TDOMIdImpPtr own = m_id->MakeEphemeral();
+    if (!own || static_cast<TDRefnumImp&>(target).SetOMId(own)) AbandonCopy();
 }
 
 void TDRefnumImp::MemberCheckIn(TDImp& target) const {
     TDImp::MemberCheckIn(target);
     if (!m_id) return;
     const TDOMIdImpPtr shared = m_id->MakeCanonical();
-    if (!shared || static_cast<TDRefnumImp&>(target).SetOMId(shared)) AbandonCheckIn(target);
+    if (!shared || static_cast<TDRefnumImp&>(target).SetOMId(shared)) AbandonCopy();
 }
 
 bool TDRefnumImp::UnEphemeralizeTD(bool queryOnly) {
@@ -86,23 +89,14 @@ bool TDRefnumImp::IsValid() const { return RefnumKind() < kRefnumNone; }
 bool TDRefnumImp::IsFixedSize() const { return !IsTagRefnum() && !IsUDClassInst(); }
 size_t TDRefnumImp::FlatDataSize(QXDataWriter&, const void*) const { return kValueSize; }
 
+// Values are saved as plain 32-bit numbers.
 size_t TDRefnumImp::ReadData(QXDataReader& reader, void* data, size_t count, MgErr* status) const {
-    const size_t left = reader.BytesLeft();
-    if (count > left / kValueSize) reader.SetStatus(kErrPastEnd);
-    auto* values = static_cast<uint32_t*>(data);
-    const bool skip = !values || reader.GetVersion() <= kLastWithoutValues;
-    if (skip) reader.ReadBytes(nullptr, reader.Status() ? 0 : count * kValueSize);
-    for (size_t i = 0; values && i < count; i++) values[i] = skip ? 0 : reader.Read<uint32_t>();  // 0 after an error
-    *status = reader.Status();
-    return *status ? 0 : count * kValueSize;
+    const size_t consumed = GetUInt32TDR()->ReadData(reader, data, count, status);
+    if (data && reader.GetVersion() <= kLastWithoutValues) std::memset(data, 0, count * kValueSize);
+    return consumed;
 }
-
 size_t TDRefnumImp::WriteData(QXDataWriter& writer, const void* data, size_t count, MgErr* status) const {
-    const auto* values = static_cast<const uint32_t*>(data);
-    size_t written = 0;
-    for (size_t i = 0; i < count && !writer.Status(); i++) written += writer.Write<uint32_t>(values ? values[i] : 0);
-    *status = writer.Status();
-    return written;
+    return GetUInt32TDR()->WriteData(writer, data, count, status);
 }
 
 MgErr TDRefnumImp::CopyData(const void* source, void* destination, uint32_t, uint64_t) const {
@@ -234,7 +228,7 @@ TD_ACCEPT(TDSimpleRefnumImp, SimpleRefnum)
 TD_SIMPLE_REFNUMS(TD_SIMPLE_REFNUM)
 #undef TD_SIMPLE_REFNUM
 
-TDImpPtr MakeNewMenuRefnumTD() { return TDImpPtr(new (std::nothrow) TDMenuRefnumImp(TDMenuRefnumImp::DefaultOMId())); }
+TDImpPtr MakeNewMenuRefnumTD() { return NewRefnumTDOfKind(kRefnumMenu); }
 
 TD_ACCEPT(TDContainerRefnumImp, ContainerRefnum)
 bool TDContainerRefnumImp::IsValid() const { return OMId() && OMId()->IsValid(); }
@@ -326,6 +320,10 @@ void RegisterRefnumFactories() {
 #undef TD_SIMPLE_REFNUM
 }
 
+TDImpPtr NewRefnumTDOfKind(uint16_t kind) {
+    TDRefnumFactory* factory = GetRefnumFactory(kind);
+    return factory ? factory->NewTD(TDOMIdImpPtr(), 0) : TDImpPtr();
+}
 uint16_t RefnumKindOf(const TDImpPtr& type) {
     const TDRefnumImp* refnum = AsRefnum(type);
     return refnum ? refnum->RefnumKind() : uint16_t{kRefnumNone};

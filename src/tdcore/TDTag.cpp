@@ -73,11 +73,11 @@ MgErr TDTagBaseImp::CopyFields(TDImp& target) const {
 }
 void TDTagBaseImp::MemberCheckOut(TDImp& target) const {
     TDStringBaseImp::MemberCheckOut(target);
-    CopyFields(target);
+    if (CopyFields(target)) AbandonCopy();
 }
 void TDTagBaseImp::MemberCheckIn(TDImp& target) const {
     TDStringBaseImp::MemberCheckIn(target);
-    if (CopyFields(target)) AbandonCheckIn(target);
+    if (CopyFields(target)) AbandonCopy();
 }
 
 MgErr TDTagBaseImp::WriteTDBody(TDDataWriter& writer) const {

@@ -15,6 +15,7 @@
 #include "qxrt/Time.h"
 #include "mgcore/ServiceRegistry.h"
 #include "tdcore/FlattenedTypeCache.h"
+#include "tdcore/GDataDispatchTable.h"
 #include "tdcore/StaticTDR.h"
 #include "tdcore/TDAlignmentMarker.h"
 #include "tdcore/TDArray.h"
@@ -83,6 +84,7 @@ protected:
         RegisterRefnumFactories();
         RegisterAutoOMIdFactory();
         RegisterTagFactory();
+        InitGDataDispatchTableRegistry();
         InitRecursiveTypes();
         InitStaticTDRRegistry();
         FXP::SetAssertHook(ReportFXPAssertion);
@@ -95,6 +97,7 @@ protected:
         UninitRecursiveTypes();
         ClearRegisteredDictionaries();
         ClearTypeFactories();
+        UninitGDataDispatchTableRegistry();
         return kErrNone;
     }
 };

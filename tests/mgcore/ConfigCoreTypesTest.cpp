@@ -2,10 +2,12 @@
 
 #include <clocale>
 #include <cstring>
+#include <list>
 
 #include "ConfigFixture.h"
 #include "Texts.h"
 #include "mgcore/ConfigTypeRegistry.h"
+#include "mgcore/PathRef.h"
 
 namespace {
 
@@ -93,6 +95,22 @@ TEST_F(ConfigCoreTypesTest, ListsKeepTheirItems) {
     Again("I32L", "5", numbers.Get());
     EXPECT_EQ("21", Again("I32L", "1:x", numbers.Get()));
     EXPECT_EQ(0, (*numbers)[0]);
+}
+
+TEST_F(ConfigCoreTypesTest, PathsAndTheirLists) {
+    PathRef path;
+    for (const char* text : {"/a/b", "\"/a/b \"", "a b"}) EXPECT_EQ(text, Again("Path", text, &path));
+    Path made = nullptr;
+    EXPECT_EQ("/a/b", Again("Pthp", "/a/b", &made));
+    FDestroyPath(&made);
+
+    AutoDSHandle<PathListHandle> list(reinterpret_cast<PathListHandle>(DSNewHClr(8)));
+    EXPECT_EQ("\"/a b:/c\"", Again("PLst", "\": /a b:: /c:\"", list.Get()));
+    EXPECT_EQ(2, (*list)->cnt);
+    EXPECT_EQ("\"\"", Again("PLst", "\"\"", list.Get()));
+
+    std::list<PathRef> paths(1, PathRef("/x", PathRefFormatUnix()));
+    EXPECT_EQ("\"/x:/a:/b\"", Again("PRfL", "/a:/b", &paths));
 }
 
 TEST_F(ConfigCoreTypesTest, TheFirstRegistrationOfATypeStays) {

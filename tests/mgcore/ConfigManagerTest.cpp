@@ -6,6 +6,7 @@
 #include "DebugCapture.h"
 #include "Texts.h"
 #include "mgcore/ConfigOperations.h"
+#include "mgcore/PathRef.h"
 
 using namespace std::string_literals;
 
@@ -135,7 +136,9 @@ TEST_F(ConfigManagerTest, AFileThatCannotBeReadIsNeverReplaced) {
     EXPECT_EQ(wide, Text());
 }
 
-TEST_F(ConfigManagerTest, ThreadsSeeWholeValues) {
+using ConfigManagerThreadTest = ConfigManagerTest;
+
+TEST_F(ConfigManagerThreadTest, ReadersSeeWholeValues) {
     std::thread writer([&] {
         for (int i = 0; i < 50; i++) WriteText("t", std::string(100, static_cast<char>('a' + i % 20)));
     });
@@ -146,6 +149,37 @@ TEST_F(ConfigManagerTest, ThreadsSeeWholeValues) {
     }
     writer.join();
     EXPECT_EQ(1, folder.Count());
+}
+
+TEST_F(ConfigManagerTest, OtherFilesHaveManagersOfTheirOwn) {
+    PathRef other(folder / "new/folder/other.conf", PathRefFormatUnix());
+    ConfigManager* manager = nullptr;
+    ASSERT_EQ(0, CfgOpenConfigFile(&other, &manager));
+    int32_t value = 5;
+    EXPECT_EQ(0, manager->Write(kI32, "a"s, &value, false));
+    EXPECT_EQ(0, manager->Release());
+    EXPECT_EQ(-1, Number("a"));
+    value = 0;
+    EXPECT_EQ(0, CfgGetDefaultFrom(&other, kI32, ShortText("a"), &value));
+    EXPECT_EQ(5, value);
+
+    PathRef none;
+    EXPECT_EQ(0, CfgGetDefaultFrom(&none, kI32, ShortText("a"), &value));
+    EXPECT_EQ(0, CfgOpenConfigFile(&none, &manager));
+    EXPECT_EQ(nullptr, manager);
+    Path own = nullptr;
+    EXPECT_EQ(0, CfgGetConfigFilePath(&own));
+    EXPECT_EQ(folder / "test.conf", own->ToString());
+    FDestroyPath(&own);
+}
+
+TEST_F(ConfigManagerTest, TheDefaultFileLiesBesideTheProgram) {
+    const PathRef program(std::filesystem::read_symlink("/proc/self/exe"), PathRefFormatUnix());
+    ConfigManager manager{PathRef()};
+    Path path = nullptr;
+    EXPECT_EQ(0, manager.GetFilePath(&path));
+    EXPECT_EQ(program.Parent().Append("test.conf").ToString(), path->ToString());
+    FDestroyPath(&path);
 }
 
 TEST(ConfigManagerServiceTest, ThereAreNoSettingsBeforeTheStart) {

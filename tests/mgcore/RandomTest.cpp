@@ -1,6 +1,9 @@
 #include "mgcore/Random.h"
 
+#include <algorithm>
 #include <cmath>
+#include <thread>
+#include <vector>
 
 namespace {
 
@@ -21,6 +24,21 @@ TEST(RandomTest, TheSameStateGivesTheSameNumbers) {
         sum += value;
     }
     EXPECT_NEAR(5000, sum, 200);
+}
+
+// A state that two threads advanced at once would give both the same number.
+TEST(RandomThreadTest, ThreadsShareOneSequence) {
+    ASSERT_EQ(0, RandomGenSeed());
+    std::vector<double> values(8000);
+    std::vector<std::thread> threads;
+    for (size_t t = 0; t < 4; t++)
+        threads.emplace_back([&, t] {
+            for (size_t i = t; i < values.size(); i += 4) RandomGen(&values[i]);
+        });
+    for (std::thread& thread : threads) thread.join();
+    EXPECT_EQ(0, RandomGenShutdown());
+    std::sort(values.begin(), values.end());
+    EXPECT_EQ(values.end(), std::adjacent_find(values.begin(), values.end()));
 }
 
 TEST(RandomTest, RoundsToIntegers) {

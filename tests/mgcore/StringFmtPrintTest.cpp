@@ -4,6 +4,7 @@
 #include "Texts.h"
 #include "mgcore/Formatter.h"
 #include "mgcore/NumToText.h"
+#include "mgcore/Path.h"
 #include "mgcore/Strings.h"
 
 namespace {
@@ -59,6 +60,18 @@ TEST(FormatterTest, WritesText) {
     EXPECT_EQ("(5,3) hv(-1,3) (1, 2, -3, 4) tlbr(1, 2, -3, 4)",
               Format("%q %Q %r %R", 0x50003, -0x10000 + 3, sides, sides));
     EXPECT_EQ("0x00000000DEADBEEF", Format("%a", int64_t{0xDEADBEEF}));
+}
+
+TEST(FormatterTest, WritesPathsThatAreNotTooLong) {
+    const std::string before = StrOf(GetPathTooLongText());
+    SetPathTooLongText(ShortText("<path too long>"));
+    for (const auto& [length, text] : {std::pair<size_t, string>{252, "/" + string(251, 'x')}, {253, "<path too long>"}}) {
+        Path path = nullptr;
+        ASSERT_EQ(0, FTextToPath(("/" + string(length - 1, 'x')).c_str(), static_cast<int32_t>(length), &path));
+        EXPECT_EQ(text, Format("%z", path));
+        FDestroyPath(&path);
+    }
+    SetPathTooLongText(ShortText(before));
 }
 
 TEST(FormatterTest, ReadsEscapes) {

@@ -4,6 +4,7 @@
 
 #include "DebugCapture.h"
 #include "Texts.h"
+#include "mgcore/Strings.h"
 
 namespace {
 
@@ -39,6 +40,14 @@ TEST(StringUtilsTest, ConvertsBetweenEncodings) {
     EXPECT_TRUE(capture.Has(2, "Unable to convert from UTF-8 to UTF-32LE"));
     EXPECT_EQ(latin, StdStringToSystem(latin, kUTF8TextIfValid));
     EXPECT_EQ(2, ConvertEncoding("no such thing", "UTF-8", "a", 1, const_cast<string*>(&latin)));
+}
+
+TEST(StringUtilsTest, StepsOverCharactersOfTheLocale) {
+    EXPECT_EQ(1, MBNextCharIndex("\xC3\xA9x", 0));
+    UTF8Locale locale;
+    EXPECT_EQ(2, MBNextCharIndex("\xC3\xA9x", 0));
+    EXPECT_EQ(2, MBNextCharIndex("\xC3\xA9x", 1)) << "the middle of one";
+    EXPECT_EQ(1, MBNextCharIndex("\xC3", 0)) << "cut off";
 }
 
 TEST(StringUtilsTest, TheCLocaleHoldsNoWideText) {

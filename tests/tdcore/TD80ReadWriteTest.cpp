@@ -1,6 +1,7 @@
 #include "tdcore/TD80ReadWrite.h"
 
 #include <string>
+#include <thread>
 
 #include "DebugCapture.h"
 #include "TestKinds.h"
@@ -118,7 +119,11 @@ protected:
 
 TEST_F(KnownTypeRecords, AreFoundByTheirElementsNotTheirBytes) {
     // A cluster of the first record, which is another type each time.
-    const auto bytes = [](char code) { return "\0\0\0\2\0\5\0"s + code + "\0\0\x08\0\x50\0\1\0\0" "\0\1\0\1"s; };
+    const auto bytes = [](char code) {
+        std::string record = "\0\0\0\2\0\5\0#\0\0\x08\0\x50\0\1\0\0" "\0\1\0\1"s;
+        record[7] = code;
+        return record;
+    };
     const TDImpPtr first = ReadLast(bytes(2)), second = ReadLast(bytes(3));
     EXPECT_EQ(4u, Known());
     EXPECT_EQ(kTCInt16, GetEltTDR(first, 0).TypeCode());
@@ -160,6 +165,29 @@ TEST_F(KnownTypeRecords, GoWithTheirTypes) {
     EXPECT_EQ(2u, collected.visited);
     EXPECT_EQ(2u, collected.removed);
     EXPECT_EQ(0u, Known());
+}
+
+class KnownTypeRecordsThreadTest : public KnownTypeRecords {};
+
+TEST_F(KnownTypeRecordsThreadTest, ThreadsThatReadTheSameRecordsShareTheTypes) {
+    TMTypeList list;
+    for (int i = 0; i < 100; i++)
+        list.Append(TestKinds::List({TestKinds::Number(std::to_string(i).c_str()), TestKinds::Number()}, "shared"));
+    const std::string bytes = Flat(list);
+    TMTypeList read[8];
+    std::vector<std::thread> threads;
+    for (TMTypeList& mine : read)
+        threads.emplace_back([&mine, &bytes] {
+            PersistTDData persist(kRunningVersion);
+            for (int again = 0; again < 3; again++) {
+                mine.Clear();
+                EXPECT_EQ(0, UnFlattenListOfTypesFromBuffer(persist, bytes.data(), bytes.size(), mine, nullptr, false));
+                GetFlattenedTypeCache().GarbageCollect();
+            }
+        });
+    for (std::thread& thread : threads) thread.join();
+    for (const TMTypeList& mine : read)
+        for (int i = 0; i < 100; i++) ASSERT_TRUE(mine.GetTD(i).IsSame(list.GetTD(i).Canonical())) << i;
 }
 
 TEST_F(TypeRecords, RefusesTypesThatGrowWithoutEnd) {

@@ -1,6 +1,7 @@
 #include "tdcore/TDOMIdRefnum.h"
 
 #include <map>
+#include <random>
 
 #include "DebugCapture.h"
 #include "Texts.h"
@@ -88,7 +89,7 @@ public:
 
 class TDOMIdRefnumTest : public testing::Test {
 protected:
-    static TDImpPtr Refnum(uint16_t kind) { return GetRefnumFactory(kind)->NewTD(TDOMIdImpPtr(), 0); }
+    static TDImpPtr Refnum(uint16_t kind) { return NewRefnumTDOfKind(kind); }
     static TDImpPtr Task(const char* typeName, const char* className) {
         return MakeEphemeralRefnumTD(MakeEphemeralUserDefinedOMId(kRefnumUserDefinedTag, typeName, className));
     }
@@ -104,13 +105,13 @@ protected:
 
 TEST_F(TDOMIdRefnumTest, EveryKindSurvivesItsRecord) {
     const struct { uint16_t kind; const char* className; bool tag; } kinds[] = {
-        {11, "TEVRIN", false}, {14, "Instr", true}, {15, "IVI", true}, {20, "Generic Thing", false},
+        {7, nullptr, false}, {11, "TEVRIN", false}, {14, "Instr", true}, {15, "IVI", true}, {20, "Generic Thing", false},
         {21, "Generic Tag Thing", true}, {23, nullptr, false}, {27, "Event Callback", false}, {29, "Generic Tag Thing", true},
     };
     for (const auto& c : kinds) {
         const TDImpPtr type = Refnum(c.kind);
         EXPECT_EQ(c.tag, type.IsTagRefnum());
-        EXPECT_EQ(std::string(c.className ? c.className : ""), IOClassName(GetOMIdPtr(type)) ? IOClassName(GetOMIdPtr(type)) : "");
+        EXPECT_STREQ(c.className, IOClassName(GetOMIdPtr(type)));
         EXPECT_TRUE(LoadType(SavedType(type)).IsSame(type.Canonical())) << c.kind;
         EXPECT_EQ(0u, type.CmpTD(Refnum(c.kind))) << c.kind;
     }
@@ -228,6 +229,42 @@ TEST_F(TDOMIdRefnumTest, ClassesCompare) {
     EXPECT_TRUE(refnum("FPGA Interface Dynamic", "").IsFPGAInterfaceDynamicRefnum());
     EXPECT_EQ(0x10u, Refnum(kRefnumVisa).CmpTD(GetStringTDR()));
     EXPECT_EQ(0x4000u, Refnum(kRefnumVisa).CmpTD(Refnum(kRefnumIVI)));
+}
+
+// A type read from a damaged record is as sound as any other: it can be saved, and reads back the same.
+TEST_F(TDOMIdRefnumTest, DamagedRecordsAreRefusedOrMakeSense) {
+    std::vector<std::string> records;
+    for (uint16_t kind = 0; kind < kRefnumKinds; kind++)
+        if (const TDImpPtr type = NewRefnumTDOfKind(kind)) {
+            EXPECT_TRUE(!type.IsRCRefnum() || !RC(type).SetUserData(&Number(kind)));
+            EXPECT_TRUE(!type.IsTagRefnum() || !RC(type).SetTagTD(NewUserDefinedTagTD(ShortText("tag"))));
+            records.push_back(SavedType(type));
+        }
+    SetOldTDReadCallback([](QXDataReader& reader) {
+        reader.SetStatus(kErrBadFlattened);
+        return TDImpPtr();
+    });
+    std::mt19937 random(1);
+    int sound = 0;
+    DebugCapture capture;
+    for (int i = 0; i < 20000; i++) {
+        std::string record = records[random() % records.size()];
+        for (uint32_t changes = random() % 4 + 1; changes; changes--) {
+            const size_t at = random() % record.size();
+            if (random() % 2)
+                record[at] = static_cast<char>(random());
+            else
+                record.erase(at, 1).insert(random() % record.size(), 1, static_cast<char>(random() % 3));
+        }
+        const TDImpPtr type = LoadType(record);
+        if (!type) continue;
+        EXPECT_TRUE(LoadType(SavedType(type)).IsSame(type)) << i;
+        EXPECT_EQ(0, type.Compare(type.StrippedCopy())) << i;
+        sound++;
+    }
+    SetOldTDReadCallback(nullptr);
+    EXPECT_GT(sound, 500);
+    EXPECT_FALSE(capture.Has(kDWarn, "We calculated the wrong size."));
 }
 
 }  // namespace

@@ -1,5 +1,5 @@
 // Object-manager ids: their bodies in every version, and how they compare.
-#include <set>
+#include <thread>
 
 #include "DebugCapture.h"
 #include "Values.h"
@@ -172,6 +172,25 @@ TEST_F(TDOMIdTest, SharedIdsGoWithTheirLastUser) {
     id.Release();
     GarbageCollectTypes();
     EXPECT_EQ(before, GetOMIdDictionary().Count());
+}
+
+TEST(TDOMIdThreadTest, ThreadsShareOneIdForEachClass) {
+    const StartTypes types;
+    constexpr int kThreads = 4, kClasses = 200;
+    std::vector<TDOMIdImpPtr> ids[kThreads];
+    std::vector<std::thread> threads;
+    for (auto& mine : ids)
+        threads.emplace_back([&mine] {
+            for (int i = 0; i < kClasses; i++) {
+                const TDOMIdImpPtr inner = MakeCanonicalContainerOMId(kRefnumQueue, i % 2 ? GetInt32TDR() : GetVoidTDR());
+                const TDOMIdImpPtr id(new TDIVIOMIdImp(kRefnumIVI, std::to_string(i).c_str()));
+                static_cast<TDIVIOMIdImp&>(*id).AddSubType(1, inner);
+                mine.push_back(id->MakeCanonical());
+            }
+        });
+    for (std::thread& thread : threads) thread.join();
+    for (const auto& theirs : ids)
+        for (int i = 0; i < kClasses; i++) EXPECT_TRUE(theirs[i].IsSame(ids[0][i])) << i;
 }
 
 }  // namespace

@@ -63,6 +63,24 @@ TEST_F(TDRefnumTest, RecordsOfUnknownKindsAreRefused) {
     EXPECT_TRUE(capture.Has(kDWarnInternal, "ConstructEltTD(): refnum kind -2 is invalid."));
 }
 
+TEST_F(TDRefnumTest, OneFactoryForEachKind) {
+    class Nothing final : public TDRefnumFactory {
+        TDImpPtr NewTD(const TDOMIdImpPtr&, uint64_t) override { return {}; }
+    } nothing;
+    TDRefnumFactory* menus = GetRefnumFactory(kRefnumMenu);
+    DebugCapture capture;
+    RegisterRefnumFactory(40, &nothing);
+    RegisterRefnumFactory(kRefnumMenu, menus);  // the same one again
+    EXPECT_EQ(1u, capture.Messages().size());
+    EXPECT_TRUE(capture.Has(kDWarn, "Registering an invalid refnum factory"));
+    RegisterRefnumFactory(kRefnumMenu, &nothing);
+    EXPECT_FALSE(NewRefnumTDOfKind(kRefnumMenu));
+    EXPECT_TRUE(capture.Has(kDWarn, "Reregistering a refnum factory"));
+    RegisterRefnumFactory(kRefnumMenu, menus);
+    RegisterOMIdFactory(-1, nullptr);
+    EXPECT_TRUE(capture.Has(kDWarn, "Registering an invalid OMId factory"));
+}
+
 TEST_F(TDRefnumTest, OldVersionsRefuseOrReplaceLaterKinds) {
     DebugCapture capture;
     const struct { uint16_t kind; uint32_t last; } kinds[] = {{38, 0x21008000}, {37, 0x20008000}, {35, 0x17008000}, {34, 0x08008005}};

@@ -103,15 +103,16 @@ TEST_F(TDTagTest, OrderFollowsContentsNotAddresses) {
 }
 
 TEST_F(TDTagTest, TypesInsideUserDataNestOnlySoDeep) {
-    // A tag whose user data are of the type of a tag with user data, and so on. Saving doubles the work for each.
+    // A tag whose user data are of the type of a tag with user data, and so on.
     std::string type = "\0\0\0\1\0\4\0\0\0\1\0\0"s;  // void
     const std::string variant = "\x22\x30\x80\0"s;
-    for (int i = 0; i < 3000; i++) {
+    for (int i = 0; i < 12; i++) {
         const std::string value(i ? 4 : 0, '\0'), noAttributes(4, '\0');
         type = "\0\0\0\1\0\x10\0\x37\xFF\xFF\xFF\xFF\0\3"s + variant + type + value + noAttributes + "\0\1\0\0"s;
-        EXPECT_TRUE(i >= 5 || LoadType(type)) << i;
+        const TDImpPtr read = LoadType(type);
+        EXPECT_EQ(i < 8, static_cast<bool>(read)) << i;
+        EXPECT_TRUE(!read || LoadType(SavedType(read)).IsSame(read)) << i;
     }
-    EXPECT_FALSE(LoadType(type));
 }
 
 }  // namespace
