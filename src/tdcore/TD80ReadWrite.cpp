@@ -22,6 +22,7 @@ constexpr uint32_t kLastOldTypedefSize = 0x08608001;
 constexpr uint32_t kLastWithoutGeneric = 0x09001FFF;
 
 constexpr size_t kMostInShortField = 32767;
+constexpr size_t kMostKeyedBytes = 65536;  // larger records are read each time
 
 bool (*gSanityCheck)(const TDImpPtr& type);
 bool IsInsane(const TDImpPtr& type) { return gSanityCheck && type && !gSanityCheck(type); }
@@ -192,7 +193,7 @@ MgErr TDDataReader::AppendType(const TDImpPtr& type) {
 }
 
 size_t TDDataReader::MakeKey(size_t size) {
-    if (!m_useCache || size > BytesLeft()) return 0;
+    if (!m_useCache || size > kMostKeyedBytes || size > BytesLeft()) return 0;
     MgErr err = kErrNone;
     const uint8_t* record = m_in->GetBytes(size, &err, nullptr, true);
     if (!record) return 0;
