@@ -7,6 +7,7 @@
 #include "mgcore/MemoryManager.h"
 #include "tdcore/TDAttributes.h"
 #include "tdcore/TDContainer.h"
+#include "tdcore/TDNumeric.h"
 #include "tdcore/TDTypeFactory.h"
 #include "tdcore/TDUtility.h"
 #include "tdcore/TypeManager.h"
@@ -218,7 +219,8 @@ size_t TDDataReader::MakeKey(size_t size) {
     }
     TDTypeFactory* factory = cursor.failed ? nullptr : GetTypeFactory(static_cast<uint16_t>(code));
     const TDImpPtr prototype = factory ? factory->Prototype(static_cast<uint16_t>(code)) : TDImpPtr();
-    if (!prototype) return 0;  // nobody can tell where its indices are
+    // Only a type of the same kind can tell where the indices are.
+    if (!prototype || PlainNumericCode(prototype.TypeCode()) != PlainNumericCode(static_cast<uint16_t>(code))) return 0;
     size += prototype->ResolveEltIndices(cursor);
     return cursor.failed ? 0 : size;
 }
