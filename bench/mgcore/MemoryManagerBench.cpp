@@ -8,7 +8,7 @@
 // A thousand blocks of 16 bytes to 1 KB live at a time, and are made anew one after the other.
 template <class New, class Free>
 static void Work(New makeNew, Free release) {
-    constexpr size_t kLive = 1000, kRounds = 100;
+    constexpr size_t kLive = 1000, kRounds = 1000;
     std::vector<decltype(makeNew(size_t{}))> all(kLive);
     for (size_t round = 0; round < kRounds; round++) {
         for (size_t i = 0; i < kLive; i++) {
@@ -31,7 +31,7 @@ static void WorkWithMalloc() {
     Work([](size_t size) { return std::malloc(size); }, [](void* p) { std::free(p); });
 }
 
-BENCH(HandleNewDispose, "100000 handles of 16 bytes to 1 KB, a thousand at a time") {
+BENCH(HandleNewDispose, "a million handles of 16 bytes to 1 KB, a thousand at a time") {
     bench.Ours(WorkWithHandles);
     bench.Against("malloc and free", WorkWithMalloc);
 }
@@ -76,20 +76,38 @@ BENCH(HandleGrow, "a handle grown to 8 MB in steps of 64 KB") {
     });
 }
 
-BENCH(HandleGetSize, "sizes of a million handles against reading them unchecked") {
-    constexpr size_t kCount = 1000000;
-    static std::vector<UHandle> all;
-    for (size_t i = 0; i < kCount; i++) all.push_back(DSNewHandle(16));
-    bench.Ours([] {
-        int64_t sum = 0;
-        for (UHandle h : all) sum += DSGetHandleSize(h);
-        Keep(sum);
-    });
-    bench.Against("the size word", [] {
+// A million live handles, and what their size words say when nobody checks them.
+struct ManyHandles {
+    std::vector<UHandle> all;
+    ManyHandles() : all(1000000) {
+        for (UHandle& h : all) h = DSNewHandle(16);
+    }
+    ~ManyHandles() {
+        for (UHandle h : all) DSDisposeHandle(h);
+    }
+    void ReadUnchecked() const {
         int64_t sum = 0;
         for (UHandle h : all) sum += *reinterpret_cast<const int64_t*>(*h - 32);
         Keep(sum);
+    }
+};
+
+BENCH(HandleGetSize, "sizes of a million handles against reading them unchecked") {
+    const ManyHandles handles;
+    bench.Ours([&] {
+        int64_t sum = 0;
+        for (UHandle h : handles.all) sum += DSGetHandleSize(h);
+        Keep(sum);
     });
-    for (UHandle h : all) DSDisposeHandle(h);
-    all.clear();
+    bench.Against("the size word", [&] { handles.ReadUnchecked(); });
+}
+
+BENCH(HandleCheck, "a million handles checked") {
+    const ManyHandles handles;
+    bench.Ours([&] {
+        int32_t sum = 0;
+        for (UHandle h : handles.all) sum += DSCheckHandle(h);
+        Keep(sum);
+    });
+    bench.Against("reading the size word", [&] { handles.ReadUnchecked(); });
 }

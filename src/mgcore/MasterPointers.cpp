@@ -3,6 +3,7 @@
 // next one with bit 0 set; the last one holds just bit 0.
 #include <pthread.h>
 #include <sys/mman.h>
+#include <sys/resource.h>
 
 #include <cstdlib>
 #include <vector>
@@ -22,6 +23,7 @@ namespace {
 
 constexpr uintptr_t kChainEnd = 1;
 constexpr uint32_t kChainLength = 256;  // of the chains that are exchanged
+constexpr uint32_t kLeastKept = 4096;   // by each thread: neighbours stay together, and so do their cache lines
 constexpr size_t kCommitBytes = 1 << 20;
 constexpr size_t kAtStart = 50000;
 constexpr uint32_t kMostIdle = 32;  // threads whose free blocks are kept for others
@@ -44,7 +46,7 @@ Zone& TheZone() {  // never destroyed: threads may outlive static objects
     return *zone;
 }
 
-// So many a thread keeps when the pool is on; else, or when it is less, two chains.
+// So many a thread keeps when the pool is on; else, or when it is less, kLeastKept.
 int32_t gPoolThreshold = 100000;
 bool gUsePool;
 
@@ -56,8 +58,12 @@ public:
 
 bool ReserveLocked(Zone& zone) {
     if (zone.reservedBytes) return true;
-    // Addresses only, no memory: room for 8000 million handles, or for what the process may have.
-    for (size_t bytes = size_t{1} << (kAddressSanitizer ? 32 : 36); bytes >= kCommitBytes; bytes /= 4) {
+    // Addresses only, no memory: room for 8000 million handles, or for as many as the process may have with their data.
+    size_t bytes = size_t{1} << (kAddressSanitizer ? 32 : 36);
+    rlimit limit;
+    if (!getrlimit(RLIMIT_AS, &limit) && limit.rlim_cur / 8 < bytes)
+        bytes = limit.rlim_cur / 8 / kCommitBytes * kCommitBytes;
+    for (; bytes >= kCommitBytes; bytes = bytes / 4 / kCommitBytes * kCommitBytes) {
         void* range = mmap(nullptr, bytes, PROT_NONE, MAP_PRIVATE | MAP_ANONYMOUS | MAP_NORESERVE, -1, 0);
         if (range == MAP_FAILED) continue;
         __atomic_store_n(&gMasterPointers.first, reinterpret_cast<uintptr_t>(range), __ATOMIC_RELAXED);
@@ -182,7 +188,7 @@ void EndThread(void* memory) {
 
 }  // namespace
 
-uint32_t gKeptMasters = 2 * kChainLength;
+uint32_t gKeptMasters = kLeastKept;
 
 ThreadMemory* RenewThreadMemory() {
     ThreadMemory* mine = tMemory ? tMemory : BeginThread();
@@ -270,7 +276,7 @@ static void SetPool(bool use, int32_t threshold) {
     ZoneLock lock;
     gUsePool = use;
     gPoolThreshold = threshold;
-    const uint32_t least = 2 * kChainLength;
+    const uint32_t least = kLeastKept;
     const uint32_t keep = use && threshold > 0 ? static_cast<uint32_t>(threshold) : 0;
     __atomic_store_n(&gKeptMasters, keep > least ? keep : least, __ATOMIC_RELAXED);
 }

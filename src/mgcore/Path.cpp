@@ -166,7 +166,7 @@ uint64_t FFlushPathCache(Path path) {
 // ---- Names
 
 MgErr FAppendName(Path path, ConstPStr name) {
-    if (!path || !path->IsAPath() || !name) return kErrBadArg;
+    if (!FIsAPath(path) || !name) return kErrBadArg;
     if (!name[0] && !path->IsOfRootKind(PathRef::kRelative)) return kErrBadArg;
     return path->AppendName({reinterpret_cast<const char*>(name + 1), name[0]});
 }
@@ -328,7 +328,9 @@ MgErr FTextToPath(const char* text, int32_t length, Path* path) {
         PathRef read;
         const std::string_view whole(text ? text : "", text ? static_cast<size_t>(length) : 0);
         if (MgErr err = ReadPathText(whole, PathRefFormatDisplay(), &read)) return err;
-        return std::move(read).CopyToPath(path);
+        if (!*path) *path = new PathRef;
+        **path = std::move(read);
+        return kErrNone;
     });
 }
 

@@ -1,32 +1,40 @@
 #include "mgcore/PathItemElementPriv.h"
 
 #include <algorithm>
+#include <cstring>
 #include <new>
 
 #include "mgcore/DebugStream.h"
 #include "mgcore/MGAppInterface.h"
-#include "mgcore/StringUtils.h"
 #include "mgcore/Time.h"
 
 ThMutex gPathTreeMutex;
 
 static constexpr uint32_t kDeepestCheckedLevel = 511;
 static constexpr size_t kCacheEntryOverhead = 16;
+static constexpr size_t kMostKeptCapacity = 64;  // of the name of a free slot
+static constexpr uint32_t kLongestList = 4;      // children in each list, on average
 
 // ---- Cached items
+
+template <class Visit>
+void PathItemElement::ForEachChildLocked(Visit visit) const {
+    for (uint32_t i = 0; i <= m_listMask; i++)
+        for (PathItemElement* child = m_lists[i]; child; child = child->m_sibling) visit(child);
+}
 
 bool PathRef::CachedItem::IsKindOf(const char* className) const {
     return std::string_view("CachedItem") == className;
 }
 bool PathRef::CachedItem::IsExpired() const {
-    return MillisecCmp(MilliSecs(), m_expiry) >= 0;
+    return !m_forever && MillisecCmp(MilliSecs(), m_expiry) >= 0;
 }
 void PathRef::CachedItem::SetLifetime(uint32_t ms) {
+    m_forever = ms == kForever;
     m_expiry = MilliSecs() + ms;
 }
 uint32_t PathRef::CachedItem::RemainingTime() const {
-    const uint32_t now = MilliSecs();
-    return MillisecCmp(now, m_expiry) >= 0 ? 0 : m_expiry - now;
+    return m_forever ? kForever : IsExpired() ? 0 : m_expiry - MilliSecs();
 }
 bool CachedBool::IsKindOf(const char* className) const {
     return std::string_view("CachedBool") == className || CachedItem::IsKindOf(className);
@@ -35,11 +43,25 @@ bool CachedPathString::IsKindOf(const char* className) const {
     return std::string_view("CachedPathString") == className || CachedItem::IsKindOf(className);
 }
 
-PathRef::CachedItem* PathItemElement::FindCachedLocked(const char* key, const char* className) const {
-    if (!m_cache) return nullptr;
-    const auto found = m_cache->find(std::string_view(key));
-    if (found == m_cache->end() || found->second->IsExpired() || !found->second->IsKindOf(className)) return nullptr;
-    return found->second.get();
+const PathItemElement* PathItemElement::FindHolderLocked(std::string_view key, CacheDirection direction) const {
+    const PathItemElement* holder = this;
+    while (holder && !(holder->m_cache && holder->m_cache->contains(key)))
+        holder = direction == kUpwards ? holder->m_parent : nullptr;
+    if (direction == kDownwards) {
+        ForEachChildLocked([&](const PathItemElement* child) {
+            if (!holder) holder = child->FindHolderLocked(key, direction);
+        });
+    }
+    return holder;
+}
+
+PathRef::CachedItem* PathItemElement::FindCachedLocked(const char* key, const char* className, CacheDirection direction,
+                                                       const PathItemElement** holder) const {
+    const PathItemElement* found = FindHolderLocked(key, direction);
+    if (holder) *holder = found;
+    if (!found) return nullptr;
+    PathRef::CachedItem* item = found->m_cache->find(std::string_view(key))->second.get();
+    return item->IsExpired() || !item->IsKindOf(className) ? nullptr : item;
 }
 
 MgErr PathItemElement::SetCachedLocked(const char* key, std::unique_ptr<PathRef::CachedItem> item) {
@@ -59,8 +81,7 @@ MgErr PathItemElement::SetCachedLocked(const char* key, std::unique_ptr<PathRef:
 
 size_t PathItemElement::FlushCacheLocked(PathCacheFlush mode) {
     size_t freed = 0;
-    if (mode == kFlushTree)
-        for (const auto& [hash, child] : m_children) freed += child->FlushCacheLocked(mode);
+    if (mode == kFlushTree) ForEachChildLocked([&](PathItemElement* child) { freed += child->FlushCacheLocked(mode); });
     if (!m_cache) return freed;
     const bool all = mode == kFlushAll || mode == kFlushTree || mode == kFlushForced || Count() == 0;
     std::erase_if(*m_cache, [&](const auto& entry) {
@@ -81,20 +102,42 @@ const PathItemElement* PathItemElement::Ancestor(uint32_t depth) const {
     return element;
 }
 
-PathItemElement* PathItemElement::FindChildLocked(std::string_view name, uint32_t hash) const {
-    for (auto [at, end] = m_children.equal_range(hash); at != end; ++at)
-        if (at->second->m_name == name) return at->second;
-    return nullptr;
+PathItemElement::~PathItemElement() {
+    if (m_lists != &m_onlyList) delete[] m_lists;
+}
+
+void PathItemElement::AddChildLocked(PathItemElement* child) {
+    m_childrenChecked = false;
+    const uint32_t mask = m_listMask * 4 + 3;
+    if (m_childCount++ >= kLongestList * (m_listMask + 1)) {
+        if (PathItemElement** lists = new (std::nothrow) PathItemElement*[mask + 1]()) {  // without it lists just grow
+            for (uint32_t i = 0; i <= m_listMask; i++) {
+                while (PathItemElement* moved = m_lists[i]) {
+                    m_lists[i] = moved->m_sibling;
+                    moved->m_sibling = lists[moved->m_hash & mask];
+                    lists[moved->m_hash & mask] = moved;
+                }
+            }
+            if (m_lists != &m_onlyList) delete[] m_lists;
+            m_lists = lists;
+            m_listMask = mask;
+        }
+    }
+    PathItemElement*& list = m_lists[child->m_hash & m_listMask];
+    child->m_sibling = list;
+    list = child;
 }
 
 void PathItemElement::RemoveChildLocked(PathItemElement* child) {
     m_childrenChecked = false;
-    for (auto [at, end] = m_children.equal_range(child->m_hash); at != end; ++at) {
-        if (at->second != child) continue;
-        m_children.erase(at);
+    PathItemElement** at = &m_lists[child->m_hash & m_listMask];
+    while (*at && *at != child) at = &(*at)->m_sibling;
+    if (!*at) {
+        DbgMsg(kDWarnInternal) << "Trying to remove a child, but it didn't exist";
         return;
     }
-    DbgMsg(kDWarnInternal) << "Trying to remove a child, but it didn't exist";
+    *at = child->m_sibling;
+    m_childCount--;
 }
 
 void PathItemElement::Release() {
@@ -114,7 +157,9 @@ void PathItemElement::ReleaseLocked() {
             DbgMsg(kDWarnInternal) << "Release of PathItemElement, but we did not have enough retains";
             return;
         }
-        if (__atomic_fetch_sub(&element->m_count, 1, __ATOMIC_ACQ_REL) != 1) return;
+        // Only who holds a reference or the lock could add one, so a last one needs no atomic step.
+        if (element->Count() > 1 && __atomic_fetch_sub(&element->m_count, 1, __ATOMIC_ACQ_REL) != 1) return;
+        element->m_count = 0;
         PathItemElement* parent = element->m_parent;
         PathItemStorage::FreeElementLocked(element);
         element = parent;  // which loses the reference that its child held
@@ -135,18 +180,15 @@ bool PathItemElement::IsSaneAloneLocked() {
         DbgMsg(kDWarn) << "PathItemElement insane because it is a base and has a non-zero count";
         return false;
     }
-    if (Count() < m_children.size()) {
+    if (Count() < m_childCount) {
         DbgMsg(kDWarn) << "PathItemElement insane because not enough refs for children";
         return false;
     }
     if (m_childrenChecked) return true;
-    for (const auto& [hash, child] : m_children) {
-        if (child->m_parent == this && child->m_hash == hash) continue;
-        DbgMsg(kDWarn) << "PathItemElement insane because of child";
-        return false;
-    }
     m_childrenChecked = true;
-    return true;
+    ForEachChildLocked([this](PathItemElement* child) { m_childrenChecked &= child->m_parent == this; });
+    if (!m_childrenChecked) DbgMsg(kDWarn) << "PathItemElement insane because of child";
+    return m_childrenChecked;
 }
 
 bool PathItemElement::IsSaneLocked() {
@@ -180,44 +222,6 @@ PathComponents::PathComponents(const PathItemElement* last) : m_size(last ? last
     for (uint32_t i = m_size; i-- > 0; last = last->Parent()) m_first[i] = last;
 }
 
-// ---- Walking
-
-void PathItemWalk::MoveTo(PathItemElement* element, bool owned) {
-    PathItemElement* left = m_owned ? m_element : nullptr;
-    m_element = element;
-    m_owned = owned;
-    if (left) left->ReleaseLocked();
-}
-
-MgErr PathItemWalk::Append(std::string_view name) {
-    if (name == ".") return kErrNone;
-    if (!m_element || m_element->m_root == PathItemStorage::s_roots[PathRef::kNull]) return kErrBadArg;
-    if (name == "..") name = {};
-    PathItemElement* const parent = m_element->m_parent;
-    if (name.empty() && parent && !m_element->m_name.empty()) {
-        if (m_owned) parent->Retain();
-        MoveTo(parent, m_owned);
-        return kErrNone;
-    }
-    const uint32_t hash = TextHash(name, false);
-    PathItemElement* child = m_element->FindChildLocked(name, hash);
-    const bool found = child;
-    if (found) {
-        if (m_owned) child->Retain();
-    } else {
-        child = PathItemStorage::NewElementLocked(name, hash, m_element);
-        if (!child) return kErrNoMemory;
-    }
-    MoveTo(child, m_owned || !found);
-    return kErrNone;
-}
-
-PathItemElement* PathItemWalk::Take() {
-    if (!m_owned && m_element) m_element->Retain();
-    m_owned = false;
-    return m_element;
-}
-
 // ---- Storage
 
 struct PathItemStorage::Block {
@@ -248,7 +252,6 @@ PathItemElement* PathItemStorage::NewElementLocked(std::string_view name, uint32
     PathItemElement* element = s_free;
     try {
         element->m_name = name;
-        if (parent) parent->m_children.emplace(hash, element);
     } catch (const std::bad_alloc&) {
         return nullptr;
     }
@@ -259,10 +262,7 @@ PathItemElement* PathItemStorage::NewElementLocked(std::string_view name, uint32
     element->m_depth = parent ? parent->m_depth + 1 : 0;
     element->m_count = 1;
     __atomic_store_n(&element->m_inUse, 1, __ATOMIC_RELAXED);
-    if (parent) {
-        parent->Retain();
-        parent->m_childrenChecked = false;
-    }
+    if (parent) parent->AddChildLocked(element);
     return element;
 }
 
@@ -270,7 +270,14 @@ PathItemElement* PathItemStorage::NewElementLocked(std::string_view name, uint32
 void PathItemStorage::FreeElementLocked(PathItemElement* element) {
     if (element->m_parent) element->m_parent->RemoveChildLocked(element);
     element->m_cache.reset();
-    element->m_name = {};
+    if (element->m_name.capacity() > kMostKeptCapacity) element->m_name = {};
+    element->m_name.clear();
+    if (element->m_lists != &element->m_onlyList) {
+        delete[] element->m_lists;
+        element->m_lists = &element->m_onlyList;
+        element->m_onlyList = nullptr;
+        element->m_listMask = 0;
+    }
     __atomic_store_n(&element->m_inUse, 0, __ATOMIC_RELAXED);
     element->m_parent = s_free;
     s_free = element;
@@ -285,7 +292,7 @@ MgErr PathItemStorage::Init() {
     ThMutexScope lock(gPathTreeMutex);
     for (uint32_t kind = 0; kind < 5; kind++) {
         if (!kRootNames[kind]) continue;
-        s_roots[kind] = NewElementLocked(kRootNames[kind], TextHash(kRootNames[kind], false), nullptr);
+        s_roots[kind] = NewElementLocked(kRootNames[kind], HashPathName(kRootNames[kind]), nullptr);
         if (!s_roots[kind]) return kErrNoMemory;
     }
     return kErrNone;
@@ -295,7 +302,7 @@ MgErr PathItemStorage::Init() {
 void PathItemStorage::ReportLeaksLocked() {
     for (Block* block : *s_blocks) {
         for (const PathItemElement& element : block->slots) {
-            const uint32_t own = static_cast<uint32_t>(element.m_children.size()) + (element.m_parent ? 0 : 1);
+            const uint32_t own = element.m_childCount + (element.m_parent ? 0 : 1);
             if (!element.IsInUse() || element.Count() <= own) continue;
             DbgMsg(kDPrintf) << "Leaked Path Element: " << element.Count() - own << " refs to "
                              << element.m_name.c_str();
@@ -311,6 +318,7 @@ MgErr PathItemStorage::Uninit() {
         for (const auto& [name, element] : *s_locations) element->ReleaseLocked();
         s_locations->clear();
         ReportLeaksLocked();
+        size_t reclaimed = 0;
         for (uint32_t kind = 0; kind < 5; kind++) {
             PathItemElement* root = s_roots[kind];
             s_roots[kind] = nullptr;
@@ -321,9 +329,13 @@ MgErr PathItemStorage::Uninit() {
         for (Block* block : *s_blocks) {
             const auto live = std::count_if(std::begin(block->slots), std::end(block->slots),
                                             [](const PathItemElement& element) { return element.IsInUse(); });
-            if (live) DbgMsg(kDDump) << "Killing a storage buffer with " << live << " live object(s)";
+            if (live)
+                DbgMsg(kDDump) << "Killing a storage buffer with " << live << " live object(s)";
+            else
+                reclaimed += sizeof *block;
             delete block;
         }
+        DbgMsg(kDPrintf) << "Path Garbage Collect: " << reclaimed << " bytes reclaimed";
         s_free = nullptr;
     }
     ThMutexDestroy(gPathTreeMutex);

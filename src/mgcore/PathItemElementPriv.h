@@ -7,6 +7,7 @@
 // Its name, parent and depth never change, so whoever holds a reference reads them without a lock. Children, cached
 // items, slots and locations belong to the one lock of the tree.
 #pragma once
+#include <cstring>
 #include <map>
 #include <memory>
 #include <string>
@@ -20,7 +21,7 @@ extern ThMutex gPathTreeMutex;  // null while there is no tree
 // A value that is remembered for a path until it expires. The order of the virtual functions is fixed.
 class PathRef::CachedItem {
 public:
-    static constexpr uint32_t kForever = 0x7FFFFFFF;  // milliseconds
+    static constexpr uint32_t kForever = 0x7FFFFFFF;  // a lifetime without an end; others are in milliseconds
 
     virtual bool IsKindOf(const char* className) const;
     virtual ~CachedItem() = default;
@@ -35,6 +36,7 @@ protected:
 
 private:
     uint32_t m_expiry = 0;  // a MilliSecs() time
+    bool m_forever = false;
     bool m_flushOnInvalidate;
 };
 
@@ -78,6 +80,7 @@ enum PathCacheFlush : uint32_t {
 class PathItemElement {
 public:
     PathItemElement() = default;
+    ~PathItemElement();
     PathItemElement(const PathItemElement&) = delete;
     PathItemElement& operator=(const PathItemElement&) = delete;
 
@@ -86,7 +89,7 @@ public:
     PathItemElement* Root() const { return m_root; }
     uint32_t Depth() const { return m_depth; }
     bool IsInUse() const { return __atomic_load_n(&m_inUse, __ATOMIC_RELAXED); }
-    uint32_t Count() const { return __atomic_load_n(&m_count, __ATOMIC_RELAXED); }
+    uint32_t Count() const { return __atomic_load_n(&m_count, __ATOMIC_ACQUIRE); }
     const PathItemElement* Ancestor(uint32_t depth) const;  // the element at that depth; this one's is at least that
 
     void Retain() { __atomic_fetch_add(&m_count, 1, __ATOMIC_RELAXED); }
@@ -94,7 +97,10 @@ public:
 
     // The rest expects the lock held.
     void ReleaseLocked();
-    PathRef::CachedItem* FindCachedLocked(const char* key, const char* className) const;
+    enum CacheDirection { kUpwards = 0, kThisOnly = 1, kDownwards = 2 };
+    // Of the first element that has something under the key; null when that has expired or is of another class.
+    PathRef::CachedItem* FindCachedLocked(const char* key, const char* className, CacheDirection direction = kThisOnly,
+                                          const PathItemElement** holder = nullptr) const;
     MgErr SetCachedLocked(const char* key, std::unique_ptr<PathRef::CachedItem> item);
     size_t FlushCacheLocked(PathCacheFlush mode);  // the bytes freed
     bool IsSaneLocked();
@@ -106,16 +112,25 @@ private:
     using Cache = std::map<std::string, std::unique_ptr<PathRef::CachedItem>, std::less<>>;
 
     PathItemElement* FindChildLocked(std::string_view name, uint32_t hash) const;  // borrowed
+    const PathItemElement* FindHolderLocked(std::string_view key, CacheDirection direction) const;
+    void AddChildLocked(PathItemElement* child);
     void RemoveChildLocked(PathItemElement* child);
+    template <class Visit>
+    void ForEachChildLocked(Visit visit) const;
     bool IsSaneAloneLocked();
 
     std::string m_name;
     PathItemElement* m_parent = nullptr;  // of a free slot: the next free one
     uint32_t m_count = 0;                 // atomic; reaches 0 only under the lock
     uint32_t m_inUse = 0;
-    std::multimap<uint32_t, PathItemElement*> m_children;  // by the hash of their names
     bool m_childrenChecked = false;
     uint32_t m_hash = 0;  // of the name
+    // Children lie in lists by the hash of their names: a power of two of them, in an array once one is not enough.
+    PathItemElement* m_onlyList = nullptr;
+    PathItemElement** m_lists = &m_onlyList;
+    uint32_t m_listMask = 0;
+    uint32_t m_childCount = 0;
+    PathItemElement* m_sibling = nullptr;  // next in the parent's list
     std::unique_ptr<Cache> m_cache;
     PathItemElement* m_root = nullptr;
     uint32_t m_depth = 0;
@@ -150,7 +165,7 @@ public:
     PathItemElement* Take();  // where it is; the reference is the caller's
 
 private:
-    void MoveTo(PathItemElement* element, bool owned);
+    void MoveTo(PathItemElement* found);
 
     ThMutexScope m_lock;
     PathItemElement* m_element;
@@ -195,6 +210,7 @@ private:
     friend class PathItemWalk;
     struct Block;
 
+    // The new element takes over a reference to its parent.
     static PathItemElement* NewElementLocked(std::string_view name, uint32_t hash, PathItemElement* parent);
     static void FreeElementLocked(PathItemElement* element);
     static bool AddBlockLocked();
@@ -205,3 +221,68 @@ private:
     static std::vector<Block*>* s_blocks;  // by their addresses
     static std::map<std::string, PathItemElement*, std::less<>>* s_locations;
 };
+
+// Reading a text goes through these for every name, so the compiler may put them there.
+
+inline uint32_t HashPathName(std::string_view name) {
+    constexpr uint64_t kFactor = 0x9E3779B97F4A7C15;
+    uint64_t hash = name.size();
+    const auto mix = [&](const char* bytes, size_t size) {
+        uint64_t word = 0;
+        memcpy(&word, bytes, size);
+        hash = (hash ^ word) * kFactor;
+        hash ^= hash >> 32;
+    };
+    const char* at = name.data();
+    size_t left = name.size();
+    for (; left >= 8; at += 8, left -= 8) mix(at, 8);
+    if (left >= 4) {
+        mix(at, 4);
+        mix(at + left - 4, 4);
+    } else if (left) {
+        const char few[4] = {at[0], at[left / 2], at[left - 1], 0};
+        mix(few, 4);
+    }
+    return static_cast<uint32_t>(hash);
+}
+
+inline PathItemElement* PathItemElement::FindChildLocked(std::string_view name, uint32_t hash) const {
+    PathItemElement* child = m_lists[hash & m_listMask];
+    while (child && !(child->m_hash == hash && child->m_name == name)) child = child->m_sibling;
+    return child;
+}
+
+inline void PathItemWalk::MoveTo(PathItemElement* found) {
+    PathItemElement* left = m_element;
+    m_element = found;
+    if (!m_owned) return;
+    found->Retain();
+    left->ReleaseLocked();
+}
+
+inline MgErr PathItemWalk::Append(std::string_view name) {
+    if (name == ".") return kErrNone;
+    if (!m_element || m_element->m_root == PathItemStorage::s_roots[PathRef::kNull]) return kErrBadArg;
+    if (name == "..") name = {};
+    if (name.empty() && m_element->m_parent && !m_element->m_name.empty()) {
+        MoveTo(m_element->m_parent);
+        return kErrNone;
+    }
+    const uint32_t hash = HashPathName(name);
+    if (PathItemElement* child = m_element->FindChildLocked(name, hash)) {
+        MoveTo(child);
+        return kErrNone;
+    }
+    PathItemElement* child = PathItemStorage::NewElementLocked(name, hash, m_element);
+    if (!child) return kErrNoMemory;
+    if (!m_owned) m_element->Retain();  // else the child takes over the walk's reference
+    m_element = child;
+    m_owned = true;
+    return kErrNone;
+}
+
+inline PathItemElement* PathItemWalk::Take() {
+    if (!m_owned && m_element) m_element->Retain();
+    m_owned = false;
+    return m_element;
+}

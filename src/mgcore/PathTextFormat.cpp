@@ -169,7 +169,10 @@ DebugStream& operator<<(DebugStream& stream, const PathRef& path) {
 // ---- Readers
 
 size_t PathFormatReader::Find(char c, size_t from) const {
-    while (from < m_text.size() && m_text[from] != c) from += PathCharLength(m_text, from);
+    if (m_bytewise)  // names are short: a loop is faster than a call
+        while (from < m_text.size() && m_text[from] != c) from++;
+    else
+        while (from < m_text.size() && m_text[from] != c) from += PathCharLength(m_text, from);
     return std::min(from, m_text.size());
 }
 
@@ -192,6 +195,7 @@ bool PathFormatReader::Next(std::string_view* name) {
 
 // "~" and "~user" at the start stand for a home folder, where there is one.
 void PathFormatReader::BeginUnix() {
+    m_bytewise = true;  // as the system reads it
     if (m_text.starts_with('~')) {
         const size_t end = std::min(m_text.find('/'), m_text.size());
         GetUserHomeDir(&m_expanded, std::string(m_text.substr(1, end - 1)));
@@ -252,7 +256,7 @@ void PathFormatReader::BeginMac() {
     m_next = leading;
 }
 
-static MgErr ReadPath(BeginReading begin, std::string_view text, PathRef* path) {
+[[gnu::flatten]] static MgErr ReadPath(BeginReading begin, std::string_view text, PathRef* path) {
     PathFormatReader reader(text);
     (reader.*begin)();
     PathRef result;

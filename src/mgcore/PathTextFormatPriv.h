@@ -5,6 +5,7 @@
 #include <vector>
 
 #include "mgcore/PathRef.h"
+#include "mgcore/PathRefPriv.h"
 
 // The Unix syntax, from which the others differ.
 class PathTextFormat {
@@ -48,6 +49,7 @@ private:
 
     std::string_view m_text;
     char m_separator = '/';
+    bool m_bytewise = !gMultibytePaths;  // a separator may not be the second half of a character
     PathRef::RootKind m_kind = PathRef::kAbsolute;
     bool m_dotted = true;        // "." and empty names are left out
     bool m_firstCounts = false;  // but for an empty first name

@@ -33,15 +33,12 @@ MgErr GetSystemDir(int32_t kind, bool create, Path* out) {
     const auto& dir = kDirs[kind];
     const char* variable = dir.inHome ? getenv("HOME") : kind == kTempDir ? getenv("TMP") : nullptr;
     if (dir.inHome && !variable) return kErrNone;
-    try {
+    return TryMgErr([&]() -> MgErr {
         const std::string text = dir.inHome ? std::string(variable) + dir.folder : variable ? variable : dir.folder;
         if (MgErr err = FTextToPath(text.data(), static_cast<int32_t>(text.size()), out)) return err;
         if (create) FCreateFolderChain(*out);  // who uses the folder will notice when that failed
         return kErrNone;
-    } catch (...) {
-        QXExcept caught(kErrNone, "", QX_SOURCE_NAME, __LINE__);
-        return GetExceptionInCatch(caught, QX_SOURCE_NAME, __LINE__).GetErrorCode();
-    }
+    });
 }
 
 PathRef GetSystemDirRef(int32_t kind, bool create) {

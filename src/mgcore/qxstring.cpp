@@ -269,14 +269,10 @@ void QXSubString::ToPStr(PStr p) const {
     p[0] = static_cast<uint8_t>(length);
 }
 MgErr QXSubString::ToStdString(std::string* out) const {
-    try {
+    return TryMgErr([&] {
         if (m_length) out->assign(reinterpret_cast<const char*>(m_data), static_cast<size_t>(m_length));
         else out->clear();
-        return kErrNone;
-    } catch (...) {
-        QXExcept caught(kErrNone, "", QX_SOURCE_NAME, __LINE__);
-        return GetExceptionInCatch(caught, QX_SOURCE_NAME, __LINE__).GetErrorCode();
-    }
+    });
 }
 
 // ---- long strings in variables

@@ -45,6 +45,17 @@ TEST_F(FileManagerTest, OpensOnlyWhatIsThereAndLegal) {
     EXPECT_TRUE(messages.Has(kDWarn, "path name exceeds maximum length of 4096 characters"));
 }
 
+TEST_F(FileManagerTest, NamesMayHoldAnyOtherByte) {
+    std::string name;
+    for (int c = 1; c < 256; c++)
+        if (c != '/') name += static_cast<char>(c);
+    EXPECT_EQ(0, FCreate(&m_file, At(name), 0600, kOpenReadWrite, kDenyReadWrite, nullptr));
+    EXPECT_EQ(0, FMClose(m_file));
+    EXPECT_EQ(name, std::filesystem::directory_iterator(m_folder.Path())->path().filename().native());
+    EXPECT_EQ(0, FMove(At(name), At("plain")));
+    EXPECT_EQ(1, FExists(At("plain")));
+}
+
 TEST_F(FileManagerTest, ALockedFileStaysWhole) {
     m_folder.Write("f", "precious");
     const ForeignLock lock(m_folder / "f");

@@ -1,7 +1,7 @@
 #include <cstring>
 
-#include "mgcore/DataBuffers.h"
-#include "mgcore/Endianizer.h"
+#include "mgcore/BinData.h"
+#include "mgcore/MemoryManager.h"
 #include "mgcore/PathTexts.h"
 
 using namespace std::string_literals;
@@ -46,6 +46,25 @@ TEST(FlattenedPathTest, ANullPathStaysNull) {
     Path read = nullptr;
     EXPECT_EQ(12, FUnFlattenPath(reinterpret_cast<const uint8_t*>("PTH0\0\0\0\0\0\0\0\0"), &read));
     EXPECT_EQ(nullptr, read);
+}
+
+TEST(FlattenedPathTest, StreamsHoldPathsInTheirByteOrder) {
+    const AutoPath path(P("/usr/\xC3\xA4"));
+    for (const Endianizer* order : {GetSwappingEndianizer(), GetNonSwappingEndianizer()}) {
+        PreflightOutputBuf counting;
+        BinDataWriter counter(&counting, order);
+        HandleOutputBuf bytes(0);
+        BinDataWriter out(&bytes, order);
+        EXPECT_EQ(counter.WritePath(path), out.WritePath(path));
+        EXPECT_EQ(counting.Count(), bytes.Count());
+        AutoDSHandle<> handle(bytes.ReleaseHandle(true));
+        MemInputBuf buffer(*handle, bytes.Count());
+        BinDataReader in(&buffer, order);
+        AutoPath read;
+        in.ReadPath(read.Var());
+        EXPECT_EQ(0, in.Status());
+        EXPECT_EQ(path.Get()->Element(), read.Get()->Element());
+    }
 }
 
 TEST(FlattenedPathTest, TheOptionMakesAllPathsUTF8) {

@@ -57,4 +57,25 @@ TEST(PathItemElementTest, AnswersOfTheFileSystemAreFlushedButNotTexts) {
     EXPECT_NE(nullptr, path.Element()->FindCachedLocked("internal_display", "CachedPathString"));
 }
 
+TEST(PathItemElementTest, CachesAreSearchedAlongTheTree) {
+    const PathRef top = P("/search"), middle = P("/search/a"), deep = P("/search/a/b");
+    ThMutexScope lock(gPathTreeMutex);
+    EXPECT_EQ(0, middle.Element()->SetCachedLocked("Key", std::make_unique<CachedBool>(60000, true)));
+    const struct {
+        const PathRef& from;
+        PathItemElement::CacheDirection direction;
+        bool found;
+    } cases[] = {
+        {deep, PathItemElement::kUpwards, true},  {deep, PathItemElement::kThisOnly, false},
+        {top, PathItemElement::kDownwards, true}, {deep, PathItemElement::kDownwards, false},
+        {top, PathItemElement::kUpwards, false},  {middle, PathItemElement::kThisOnly, true},
+    };
+    for (const auto& c : cases) {
+        const PathItemElement* holder;
+        const bool found = c.from.Element()->FindCachedLocked("Key", "CachedBool", c.direction, &holder);
+        EXPECT_EQ(c.found, found);
+        EXPECT_EQ(c.found ? middle.Element() : nullptr, holder);
+    }
+}
+
 }  // namespace
