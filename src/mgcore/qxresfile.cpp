@@ -300,6 +300,8 @@ MgErr QXResFile::FindByHandle(UHandle handle, Resource** resource) {
 }
 
 Resource* QXResFile::FindInAnyFile(UHandle handle) {
+    QXResource* found = nullptr;
+    if (gResHandles.TryFind(handle, &found)) return found;
     ThMutexScope lock(gResFileMutex);
     return gResHandles.Find(handle);
 }
