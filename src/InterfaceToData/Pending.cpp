@@ -2,4 +2,6 @@
 #include "InterfaceToData/ArrayInterface.h"
 #include "tdcore/StaticTDR.h"
 
-const TDImpPtr& GetArrayInterfaceTDR() { return GetEmptyTDR(); }
+const TDImpPtr& GetArrayInterfaceTDR() {
+    return GetEmptyTDR();
+}

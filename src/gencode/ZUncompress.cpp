@@ -47,8 +47,10 @@ MgErr Unfold(const Block& block, uint8_t* out, SizeCheck check, const char* who)
             if (check == kNoSizeCheck || length == block.size) return kErrNone;
             DbgMsg(kDWarn) << who << ": Corrupt data - wrong size";
             return kErrPastEnd;
-        case Z_MEM_ERROR: return kErrNoMemory;
-        case Z_DATA_ERROR: return kErrPastEnd;
+        case Z_MEM_ERROR:
+            return kErrNoMemory;
+        case Z_DATA_ERROR:
+            return kErrPastEnd;
         case Z_BUF_ERROR:
             if (check == kNoSizeCheck) return kErrBadArg;
             DbgMsg(kDWarnInternal) << who << ": uncompress returned a Z_BUF_ERROR";
@@ -94,8 +96,10 @@ MgErr ZUncompressData(const void* bytes, size_t size, uint8_t** out, uint32_t* o
     auto* unfolded = static_cast<uint8_t*>(malloc(std::max<size_t>(block.size, 1)));
     if (!unfolded) return kErrNoMemory;
     const MgErr err = Unfold(block, unfolded, kCheckSize, "ZUncompressData");
-    if (err) free(unfolded);
-    else *out = unfolded;
+    if (err)
+        free(unfolded);
+    else
+        *out = unfolded;
     return err;
 }
 
@@ -110,7 +114,9 @@ MgErr ZDecompressToOutputBuf(UHandle handle, OutputBuf& out) {
     return Unfold(block, room, kCheckSize, "ZDecompressToOutputBuf");
 }
 
-MgErr ZUncompressLStr(LStrHandle compressed, LStrHandle* text) { return UnfoldLStr(compressed, text, kCheckSize); }
+MgErr ZUncompressLStr(LStrHandle compressed, LStrHandle* text) {
+    return UnfoldLStr(compressed, text, kCheckSize);
+}
 
 MgErr ZUncompressLStrNoSizeCheck(LStrHandle compressed, LStrHandle* text) {
     return UnfoldLStr(compressed, text, kNoSizeCheck);
@@ -122,4 +128,6 @@ void InitZCompressLevel() {
     gLevel = std::clamp(level, 0, 9);
 }
 
-int32_t GetZCompressLevel() { return gLevel; }
+int32_t GetZCompressLevel() {
+    return gLevel;
+}

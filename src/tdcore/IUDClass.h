@@ -1,5 +1,5 @@
-// Classes that programs define, as the type core sees them. A value of such a class is the address of an instance, which
-// the class manager owns. The value of each class's default is one instance that all values share.
+// Classes that programs define, as the type core sees them. A value of such a class is the address of an instance,
+// which the class manager owns. The value of each class's default is one instance that all values share.
 #pragma once
 #include "tdcore/QualifiedName.h"
 #include "tdcore/TDImpPtr.h"
@@ -13,10 +13,10 @@ struct UDClassInst {
 
 class IUDClass : public TDRefCountedObj {
 public:
-    virtual const QualifiedName& Name() const = 0;    // the present one: types may still have an earlier one
+    virtual const QualifiedName& Name() const = 0;  // the present one: types may still have an earlier one
     virtual const TDImpPtr& InstanceTD() const = 0;
     virtual bool IsValid() const = 0;
-    virtual bool IsPlaceholder() const = 0;  // stands for a class that could not be loaded
+    virtual bool IsPlaceholder() const = 0;                      // stands for a class that could not be loaded
     virtual bool IsAncestorOf(const IUDClass& other) const = 0;  // not of itself
     virtual UDClassInst* DefaultInst() = 0;
     virtual void CountDefaultInst() = 0;  // one more value holds it

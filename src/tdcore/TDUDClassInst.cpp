@@ -16,8 +16,12 @@ constexpr MgErr kErrClassNotLoaded = 1373;
 constexpr uint8_t kRootClass[] = "\x0DQarnix Object";
 constexpr uint32_t kFindOnly = 0x20;  // an option of conversions
 
-UDClassInst*& InstOf(void* value) { return *static_cast<UDClassInst**>(value); }
-const UDClassInst* InstOf(const void* value) { return *static_cast<UDClassInst* const*>(value); }
+UDClassInst*& InstOf(void* value) {
+    return *static_cast<UDClassInst**>(value);
+}
+const UDClassInst* InstOf(const void* value) {
+    return *static_cast<UDClassInst* const*>(value);
+}
 
 int64_t Release(UDClassInst* inst, bool notify) {
     IUDClassMgr* manager = GetUDClassMgr();
@@ -54,7 +58,9 @@ MgErr TDUDClassInstImp::Find(IUDClassMgr::Find how, UDClassPtr* found) const {
     return Id() ? Id()->Find(how, found) : MgErr{kErrNotFound};
 }
 
-TDImpPtr TDUDClassInstImp::MakeNew() const { return TDImpPtr(new (std::nothrow) TDUDClassInstImp(OMId())); }
+TDImpPtr TDUDClassInstImp::MakeNew() const {
+    return TDImpPtr(new (std::nothrow) TDUDClassInstImp(OMId()));
+}
 
 uint32_t TDUDClassInstImp::DataSize(const ITargetPlatformAlignment* layout) const {
     return layout ? layout->GetPointerSize() : 8;
@@ -101,7 +107,8 @@ MgErr TDUDClassInstImp::ResetToDefaultData(void* data) const {
 
 size_t TDUDClassInstImp::FlatDataSize(QXDataWriter& writer, const void* data) const {
     IUDClassMgr* manager = GetUDClassMgr();
-    return data && manager ? manager->FlatInstSize(writer, InstOf(data), TDImpPtr(const_cast<TDUDClassInstImp*>(this))) : 0;
+    return data && manager ? manager->FlatInstSize(writer, InstOf(data), TDImpPtr(const_cast<TDUDClassInstImp*>(this)))
+                           : 0;
 }
 
 size_t TDUDClassInstImp::ReadData(QXDataReader& reader, void* data, size_t count, MgErr* status) const {
@@ -120,7 +127,8 @@ size_t TDUDClassInstImp::WriteData(QXDataWriter& writer, const void* data, size_
     const TDImpPtr type(const_cast<TDUDClassInstImp*>(this));
     const auto* values = static_cast<UDClassInst* const*>(data);
     for (size_t i = 0; i < count && !writer.Status(); i++) {
-        const MgErr err = manager ? manager->WriteInst(writer, values ? values[i] : nullptr, type) : MgErr{kErrNotFound};
+        const MgErr err =
+            manager ? manager->WriteInst(writer, values ? values[i] : nullptr, type) : MgErr{kErrNotFound};
         if (err) writer.SetStatus(err);
     }
     if (status) *status = writer.Status();

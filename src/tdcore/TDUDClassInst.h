@@ -3,9 +3,9 @@
 #include "tdcore/IUDClass.h"
 #include "tdcore/TDRefnumImp.h"
 
-// Class names also come packed in a short string: each name with its length byte, a zero byte at the end; the root class
-// and a name alone are plain text.
-MgErr PackedPStrToQualifiedName(ConstPStr packed, QualifiedName* name);  // 74 for an empty or damaged one
+// Class names also come packed in a short string: each name with its length byte, a zero byte at the end; the root
+// class and a name alone are plain text.
+MgErr PackedPStrToQualifiedName(ConstPStr packed, QualifiedName* name);   // 74 for an empty or damaged one
 MgErr QualifiedNameToPackedPStr(const QualifiedName& name, PStr packed);  // 74 when 255 bytes do not hold it
 
 class TDUDClassInstOMIdImp final : public TDOMIdCopies<TDUDClassInstOMIdImp, TDOMIdImp> {
@@ -69,7 +69,8 @@ class TDUDClassInstImp final : public TDRefnumOfKind<TDUDClassInstImp, TDRefnumI
     MgErr CopyDataConvertCore(const TDImpPtr& destinationType, const void* source, void* destination,
                               uint32_t options) const override;
     MgErr ResetToDefaultData(void* data) const override;
-    uint32_t RefineCmpResult(uint32_t result, const void* value, const TDImpPtr& other, TDImpPtr* resolved) const override;
+    uint32_t RefineCmpResult(uint32_t result, const void* value, const TDImpPtr& other,
+                             TDImpPtr* resolved) const override;
     uint32_t CmpOMId(const TDRefnumImp& other, uint32_t options) const override;
 
 private:

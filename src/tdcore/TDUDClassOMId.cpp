@@ -18,13 +18,19 @@ bool IsRootName(ConstPStr name) {
     return name[0] == sizeof kRootClass - 1 && !std::memcmp(name + 1, kRootClass, sizeof kRootClass - 1);
 }
 
-size_t PaddedSize(ConstPStr name) { return (size_t{name[0]} + 2) & ~size_t{1}; }
+size_t PaddedSize(ConstPStr name) {
+    return (size_t{name[0]} + 2) & ~size_t{1};
+}
 
 }  // namespace
 
 static IUDClassMgr* gClassMgr;
-void SetUDClassMgr(IUDClassMgr* manager) { gClassMgr = manager; }
-IUDClassMgr* GetUDClassMgr() { return gClassMgr; }
+void SetUDClassMgr(IUDClassMgr* manager) {
+    gClassMgr = manager;
+}
+IUDClassMgr* GetUDClassMgr() {
+    return gClassMgr;
+}
 MgErr FindUDClass(const QualifiedName& name, uint64_t context, IUDClassMgr::Find how, UDClassPtr* found) {
     return gClassMgr ? gClassMgr->FindClass(name, context, how, found) : MgErr{kErrNotFound};
 }
@@ -132,7 +138,8 @@ uint32_t TDUDClassInstOMIdImp::OMIdCmp(const TDOMIdImp& other, uint32_t mode) co
     constexpr uint32_t kSame = 0, kAncestor = 2, kElsewhere = 16, kUnrelated = 64;
     const auto& theirs = static_cast<const TDUDClassInstOMIdImp&>(other);
     const bool ancestors = (mode & 3) == 3, sameName = m_name == theirs.m_name;
-    const bool sameContext = m_context == theirs.m_context || m_context == kAnyContext || theirs.m_context == kAnyContext;
+    const bool sameContext =
+        m_context == theirs.m_context || m_context == kAnyContext || theirs.m_context == kAnyContext;
     if (sameContext && sameName) return kSame;
     if (sameContext && !ancestors) return kUnrelated;
     UDClassPtr mine, found;

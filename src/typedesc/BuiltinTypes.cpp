@@ -17,8 +17,8 @@ namespace {
 // What an event's record holds behind that of the base. These come again and again:
 #define POINT "cluster { i32, i32 }"
 #define RECT "cluster { i16, i16, i16, i16 }"
-#define MODIFIERS "cluster { bool, bool }"                       // of the platform
-#define KEYS "cluster { bool, bool, bool, bool, bool }"          // that are held down
+#define MODIFIERS "cluster { bool, bool }"               // of the platform
+#define KEYS "cluster { bool, bool, bool, bool, bool }"  // that are held down
 #define RANGE "cluster { dbl, dbl, dbl, dbl, dbl }"
 #define LEGEND "cluster { u32, u8, u8, u8, u8, u8, i16, u32, u32, bool, u8, u8, u8, u8 }"
 
@@ -44,8 +44,7 @@ constexpr struct {
     {0, "i16, i32, i32, " RANGE},
     {0, "i32, i32, " LEGEND ", " LEGEND},
     {0, "i32, i32, i32, i32, cluster { dbl, dbl }"},
-    {0, POINT ", u16, " MODIFIERS ", " KEYS
-        R"(, array cluster { string "data name", variant "drag data" }, u32)"},
+    {0, POINT ", u16, " MODIFIERS ", " KEYS R"(, array cluster { string "data name", variant "drag data" }, u32)"},
     {0, "i16, datalog i32"},
     {0, "i16"},
     {0, POINT ", u16, " MODIFIERS ", " KEYS ", array string, bool"},
@@ -70,7 +69,8 @@ QualifiedName gRealMatrix, gComplexMatrix, gRealMatrixSilver, gComplexMatrixSilv
 QualifiedName NameOf(std::initializer_list<const char*> names) {
     QualifiedName result;
     for (const char* name : names)
-        if (const MgErr err = result.Insert(std::string(name), result.Size())) ThrowMgErr(err, "naming a type definition");
+        if (const MgErr err = result.Insert(std::string(name), result.Size()))
+            ThrowMgErr(err, "naming a type definition");
     return result;
 }
 
@@ -117,10 +117,18 @@ void ReleaseEventDataTDs() {
         *name = QualifiedName();
 }
 
-const QualifiedName& RealMatrixTypedefName() { return gRealMatrix; }
-const QualifiedName& ComplexMatrixTypedefName() { return gComplexMatrix; }
-const QualifiedName& RealMatrixSilverTypedefName() { return gRealMatrixSilver; }
-const QualifiedName& ComplexMatrixSilverTypedefName() { return gComplexMatrixSilver; }
+const QualifiedName& RealMatrixTypedefName() {
+    return gRealMatrix;
+}
+const QualifiedName& ComplexMatrixTypedefName() {
+    return gComplexMatrix;
+}
+const QualifiedName& RealMatrixSilverTypedefName() {
+    return gRealMatrixSilver;
+}
+const QualifiedName& ComplexMatrixSilverTypedefName() {
+    return gComplexMatrixSilver;
+}
 
 const TDImpPtr& GetStringUserEventRefnumTDR() {
     static StaticTDR holder;

@@ -6,7 +6,7 @@
 
 class IVITypes {
 public:
-    virtual IVITypes* Master() = 0;  // itself, but for a clone
+    virtual IVITypes* Master() = 0;             // itself, but for a clone
     virtual uint32_t TypeRecIndex() const = 0;  // where the type manager keeps its record; this word is the manager's
     virtual void SetTypeRecIndex(uint32_t index) = 0;
     virtual uint32_t SavedVersion() const = 0;

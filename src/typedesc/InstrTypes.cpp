@@ -115,7 +115,9 @@ MgErr TypeManager::SetType(const TypedHeap& heap, uint32_t index, const TDImpPtr
 MgErr TypeManager::SetCanonicalType(const TypedHeap& heap, uint32_t index, const TDImpPtr& type) {
     return SetType(heap, index, type.Canonical());
 }
-MgErr TypeManager::ClearType(const TypedHeap& heap, uint32_t index) { return SetTypeIn(heap, index, TDImpPtr()); }
+MgErr TypeManager::ClearType(const TypedHeap& heap, uint32_t index) {
+    return SetTypeIn(heap, index, TDImpPtr());
+}
 
 uint32_t TypeManager::CopyTypeToHeap(const TypedHeap& to, const TypedHeap& from, uint32_t index) {
     const TDImpPtr type = index ? GetTDRFromTypeIndex(from, index) : GetVoidTDR();
@@ -136,10 +138,11 @@ MgErr TypeManager::LoadVIDataTypes(IVITypes& vi, int32_t resourceId, ResChain& f
     const uint32_t version = vi.SavedVersion();
     if (version < kFirstWithTypeTable) return kErrTooOld;
     if (version < kFirstWithPresentTable) {
-        DbgMsg(kDWarn) << "You are trying to load a VI (" << vi.PathText().c_str()
-                       << ") that was last saved between versions 8.0d82 and 8.0d123, inclusive.  This VI contains "
-                          "TDIter32s, which are no longer supported.  Please save your VI in Qarnix 8.0 and then reload "
-                          "it in this post-8.0 version.";
+        DbgMsg(kDWarn)
+            << "You are trying to load a VI (" << vi.PathText().c_str()
+            << ") that was last saved between versions 8.0d82 and 8.0d123, inclusive.  This VI contains "
+               "TDIter32s, which are no longer supported.  Please save your VI in Qarnix 8.0 and then reload "
+               "it in this post-8.0 version.";
         return kErrGeneric;
     }
     const UHandle saved = resource->GetHandle();

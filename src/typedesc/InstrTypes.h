@@ -17,7 +17,8 @@ public:
     // Of an object; null for an index out of range. Valid until the VI's table changes.
     const TDImpPtr& GetTDRFromTypeIndex(const TypedHeap& heap, uint32_t index) const {
         const Record* record = __atomic_load_n(&m_last, __ATOMIC_ACQUIRE);
-        if (record && record->vi == heap.vi && heap.kind == FourCC("FPHP")) return record->types->GetTD(Position(index));
+        if (record && record->vi == heap.vi && heap.kind == FourCC("FPHP"))
+            return record->types->GetTD(Position(index));
         return LookUp(heap, index);
     }
 

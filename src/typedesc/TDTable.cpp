@@ -52,8 +52,7 @@ void Open(TDRTableLoader& loader) {
     Check(FResDir(&folder), "getting resource directory");
     folder.Append("tdtable.tdr");
     const MgErr err = FMOpen(&loader.file, &folder, kOpenReadOnly, kDenyNeither);
-    if (err)
-        DbgMsg(kDWarn) << "InitTDRTableLoader: error(" << err << ") opening \"" << folder << "\"";
+    if (err) DbgMsg(kDWarn) << "InitTDRTableLoader: error(" << err << ") opening \"" << folder << "\"";
     Check(err, "opening tdtable file");
 
     const Endianizer& order = *GetSwappingEndianizer();

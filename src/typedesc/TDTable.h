@@ -1,5 +1,5 @@
-// The fixed types of the engine, by their index. They lie in a file, "tdtable.tdr" in the resource folder, which the build
-// makes of resource/tdtable.txt; each is read when it is first asked for.
+// The fixed types of the engine, by their index. They lie in a file, "tdtable.tdr" in the resource folder, which the
+// build makes of resource/tdtable.txt; each is read when it is first asked for.
 //
 // The file, all big-endian: "TDRG" | u32 version of the table | u32 version of the types' records | i32 number of
 // offsets | the offsets, each greater than the one before | the records. An entry reaches from its offset to the next.

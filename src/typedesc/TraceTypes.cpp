@@ -13,7 +13,9 @@ static TDImpPtr AsTypedef(const TDImpPtr& type, const char* file) {
     return copy.SetTypedefAttr(MakeTypedefAttr(name, 0)) ? TDImpPtr() : copy.Canonical();
 }
 
-static TDImpPtr ArrayOf(const TDImpPtr& element) { return MakeArrayTD(1, element).Canonical(); }
+static TDImpPtr ArrayOf(const TDImpPtr& element) {
+    return MakeArrayTD(1, element).Canonical();
+}
 
 const TDImpPtr& GetTraceEventTDR() {
     static StaticTDR holder;
@@ -45,11 +47,10 @@ const TDImpPtr& GetCallChainMapTDR() {
 const TDImpPtr& GetTraceDataTDR() {
     static StaticTDR holder;
     return holder.Get([] {
-        return (MakeClusterTD("trace data") << MakeStringTD("AppInstanceName")
-                                            << MakeArrayTD(1, GetTraceEventTDR(), "Event Data")
-                                            << MakeArrayTD(1, GetDataSpaceMapTDR(), "dsLegend")
-                                            << MakeArrayTD(1, GetCallChainMapTDR(), "callChainTable")
-                                            << MakeBooleanTD("Overflowed?"))
+        return (MakeClusterTD("trace data")
+                << MakeStringTD("AppInstanceName") << MakeArrayTD(1, GetTraceEventTDR(), "Event Data")
+                << MakeArrayTD(1, GetDataSpaceMapTDR(), "dsLegend")
+                << MakeArrayTD(1, GetCallChainMapTDR(), "callChainTable") << MakeBooleanTD("Overflowed?"))
             .Canonical();
     });
 }

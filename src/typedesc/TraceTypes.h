@@ -3,9 +3,9 @@
 #include "tdcore/TDImpPtr.h"
 
 const TDImpPtr& GetTraceEventTDR();
-const TDImpPtr& GetDataSpaceMapTDR();   // which VI a data space belongs to
-const TDImpPtr& GetCallChainMapTDR();   // who called whom
-const TDImpPtr& GetTraceDataTDR();      // all that is traced of one application
+const TDImpPtr& GetDataSpaceMapTDR();  // which VI a data space belongs to
+const TDImpPtr& GetCallChainMapTDR();  // who called whom
+const TDImpPtr& GetTraceDataTDR();     // all that is traced of one application
 const TDImpPtr& GetTraceOptionsTDR();
 
 const TDImpPtr& GetTraceMasterClusterArrayTDR();  // arrays of them

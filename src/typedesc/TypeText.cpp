@@ -74,7 +74,9 @@ uint16_t RefnumKindOf(const std::string& word) {  // of references to something 
     return kRefnumNone;
 }
 
-[[noreturn]] void Fail(const std::string& what) { ThrowMgErr(kErrBadArg, what.c_str()); }
+[[noreturn]] void Fail(const std::string& what) {
+    ThrowMgErr(kErrBadArg, what.c_str());
+}
 
 }  // namespace
 
@@ -98,7 +100,9 @@ char TypeTextReader::Peek() {  // 0 at the end
     return m_at < m_text.size() ? m_text[m_at] : '\0';
 }
 
-bool TypeTextReader::AtEnd() { return !Peek(); }
+bool TypeTextReader::AtEnd() {
+    return !Peek();
+}
 
 bool TypeTextReader::Next(char c) {
     if (Peek() != c) return false;
@@ -177,7 +181,10 @@ TDImpPtr TypeTextReader::ReadUnnamed() {
         const auto classId = static_cast<uint16_t>(ReadNumber());
         return MakeCanonicalRefnumTD(MakeCanonicalQXObjOMId(classId, TDImpPtr()));
     }
-    if (word == "tag") return MakeTagTDWithName(static_cast<uint32_t>(ReadNumber()), "");
+    if (word == "tag") {
+        const auto kind = static_cast<uint32_t>(ReadNumber());
+        return kind == kTagUserDefined ? MakeUserDefinedTagTD(nullptr) : MakeTagTDWithName(kind, "");
+    }
     if (const uint16_t kind = RefnumKindOf(word); kind != kRefnumNone)
         return MakeCanonicalRefnumTD(MakeCanonicalContainerOMId(kind, ReadType().Canonical()));
     Fail("unknown type \"" + word + "\"");

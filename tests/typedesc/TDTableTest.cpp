@@ -28,8 +28,8 @@ TEST(TDTable, ReportsWhatIsNotThere) {
     OpenTable open;
     for (int32_t index : {-1, 9999}) {
         EXPECT_FALSE(LazyInitTDRTableEntry(index));
-        EXPECT_TRUE(capture.Has(
-            kDWarn, "LazyInitTDRTableEntry : Unable to load TDR. err=42 index=" + std::to_string(index)));
+        EXPECT_TRUE(
+            capture.Has(kDWarn, "LazyInitTDRTableEntry : Unable to load TDR. err=42 index=" + std::to_string(index)));
     }
 }
 

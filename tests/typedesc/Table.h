@@ -7,7 +7,9 @@
 #include "typedesc/BuiltinTypes.h"
 #include "typedesc/TDTable.h"
 
-inline std::string BuiltFolder() { return std::filesystem::read_symlink("/proc/self/exe").parent_path() / "standins/"; }
+inline std::string BuiltFolder() {
+    return std::filesystem::read_symlink("/proc/self/exe").parent_path() / "standins/";
+}
 
 class OpenTable {
 public:
