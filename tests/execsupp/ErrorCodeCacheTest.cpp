@@ -26,7 +26,8 @@ protected:
         return "<?xml version=\"1.0\" encoding=\"x\"?>\r\n<zddocument>\r" + body + "</zddocument>\nrest\n";
     }
     static std::string Family(const std::string& name, const std::string& displayName) {
-        return "<zdcomment>\nabout\n<zdfamily familyname=\"" + name + "\" displayname = \"" + displayName + "\"/>\n</zdcomment>\n";
+        return "<zdcomment>\nabout\n<zdfamily familyname=\"" + name + "\" displayname = \"" + displayName +
+               "\"/>\n</zdcomment>\n";
     }
     static std::string Entry(const std::string& code, const std::string& text) {
         return "<zderror code=\"" + code + "\">\n" + text + "\n</zderror>\n";
@@ -43,7 +44,8 @@ private:
 
 TEST_F(ErrorCodeCacheTest, DocumentsAddToEachOther) {
     EXPECT_EQ(0, Load({Document(Entry("7", "no family") + Family("M", "Motors") + Entry(" -5", "\na\n\nb  ")),
-                       Document(Family("M", "Engines") + Entry("-5", "c")), Document(Family("A", "All") + Entry("-5", "d"))}));
+                       Document(Family("M", "Engines") + Entry("-5", "c")),
+                       Document(Family("A", "All") + Entry("-5", "d"))}));
     EXPECT_EQ("d\n==\na\n\nb\n==\nc", cache.GetErrorText(-5));
     EXPECT_EQ("no family", cache.GetErrorText(7));
     EXPECT_EQ("???", cache.GetErrorText(8));
