@@ -9,6 +9,7 @@
 
 #include <algorithm>
 #include <cctype>
+#include <cerrno>
 #include <charconv>
 #include <cstdlib>
 #include <memory>
@@ -308,7 +309,7 @@ int32_t IniLoadFile(IniObject* ini, const char* fileName) try {
     if (!fileName) return kIniNotFound;
     std::string name = fileName;
     FILE* stream = fopen(fileName, "rbe");
-    if (!stream) return access(fileName, F_OK) == 0 ? kIniCannotRead : kIniNotFound;
+    if (!stream) return errno == ENOENT || errno == ENOTDIR ? kIniNotFound : kIniCannotRead;
     struct stat info {};
     int32_t result = fstat(fileno(stream), &info) ? int32_t{kIniReadFailed} : IniReadStream(ini, stream);
     fclose(stream);

@@ -50,9 +50,9 @@ static MgErr IniResultToMgErr(int32_t result) {
         case kIniNoMemory:
             return kCfgNoMemory;
         case kIniNotWritable:
+        case kIniCannotRead:  // not as if there were no file: a change would replace it
             return kErrNoPermission;
         case kIniNotFound:
-        case kIniCannotRead:
             return kErrNotFound;
         case kIniWriteFailed:
             return kErrDiskFull;
