@@ -55,6 +55,7 @@ public:
 
 private:
     class Reader;
+    std::string GetDefaultDisplayName() const;
     void Store(const std::string& family, int32_t code, const std::string& text);
     void StoreFamily(const std::string& name, const std::string& displayName);
 

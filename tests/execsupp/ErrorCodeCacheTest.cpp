@@ -1,8 +1,12 @@
 #include "execsupp/ErrorCodeCache.h"
 
 #include "TempFolder.h"
+#include "TestApp.h"
 #include "Texts.h"
 #include "mgcore/CoreServices.h"
+#include "mgcore/ResFiles.h"
+#include "mgcore/ResourceManager.h"
+#include "mgcore/ServiceRegistry.h"
 
 namespace {
 
@@ -86,6 +90,17 @@ TEST_F(ErrorCodeCacheTest, BadPiecesAreLeftOut) {
         EXPECT_EQ(c.status, Load({c.document})) << c.what;
         EXPECT_EQ(c.entries, cache.GetNumEntries()) << c.what;
     }
+}
+
+TEST_F(ErrorCodeCacheTest, TheApplicationNamesTheFamilyOfTheRest) {
+    TestApp app;
+    ASSERT_EQ(0, GetResourceManagerService()->Acquire());
+    ASSERT_EQ(0, RCreateMemFile(&app.resFile, 0, 0));
+    EXPECT_EQ(0, RAdd(HandleOf("\6Andere"), app.resFile, FourCC("STR "), 1500, nullptr));
+    Load({Document(Entry("1", "one"))});
+    EXPECT_EQ("Other", cache.GetFamilyName("Andere"));
+    RCloseFile(app.resFile);
+    GetResourceManagerService()->Release();
 }
 
 TEST_F(ErrorCodeCacheTest, TextsThatAreSetAreFound) {
