@@ -22,11 +22,7 @@ void StartPaths() {
     Keep(started);
 }
 
-}  // namespace
-
-BENCH(PathFromText, "a path of ten names from its text, while others of its folder are held") {
-    StartPaths();
-    const AutoPath sibling(PathRef(kText, PathRefFormatDisplay()).Parent().Append("second.vi"));
+void ReadTexts(Bench& bench) {
     bench.Ours([] {
         for (int i = 0; i < kRounds; i++) {
             Path path = nullptr;
@@ -40,19 +36,17 @@ BENCH(PathFromText, "a path of ten names from its text, while others of its fold
     });
 }
 
+}  // namespace
+
+BENCH(PathFromText, "a path of ten names from its text, while others of its folder are held") {
+    StartPaths();
+    const AutoPath sibling(PathRef(kText, PathRefFormatDisplay()).Parent().Append("second.vi"));
+    ReadTexts(bench);
+}
+
 BENCH(PathFromTextAlone, "the same when nobody holds any of the names") {
     StartPaths();
-    bench.Ours([] {
-        for (int i = 0; i < kRounds; i++) {
-            Path path = nullptr;
-            FTextToPath(kText, sizeof kText - 1, &path);
-            Keep(path);
-            FDestroyPath(&path);
-        }
-    });
-    bench.Against("std::filesystem::path", [] {
-        for (int i = 0; i < kRounds; i++) Keep(std::filesystem::path(kText));
-    });
+    ReadTexts(bench);
 }
 
 BENCH(PathCopy, "a copy of a path of ten names") {

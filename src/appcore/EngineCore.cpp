@@ -7,11 +7,13 @@
 
 #include "QXManager/support.h"
 #include "appcore/QXMGAppInterface.h"
+#include "debugger/ErrorTools.h"
 #include "editor/qxerrors.h"
 #include "mgcore/CPUInformation.h"
 #include "mgcore/CommandLine.h"
 #include "mgcore/ConfigManager.h"
 #include "mgcore/CoreServices.h"
+#include "mgcore/DebugStream.h"
 #include "mgcore/HardWaitBehavior.h"
 #include "mgcore/MGAppInterface.h"
 #include "mgcore/MemoryManager.h"
@@ -36,20 +38,24 @@ static void RecordLibraryFolder() {
 }
 
 // Started last, one after the other.
-static IServiceObject* (*const kServices[])() = {GetSupportManagerService, GetHardWaitBehaviorService,
-                                                 GetOccurrenceManagerService, GetQXErrorsService};
+static IServiceObject* (*const kServices[])() = {
+    GetDBGService,           GetDebugStringsService, GetSupportManagerService, GetHardWaitBehaviorService,
+    GetOccurrenceManagerService, GetQXErrorsService,
+};
 static size_t gServicesStarted;
 static bool gRunning;
 
 static MgErr StartAll(const char* prefPath) {
     if (MgErr err = SetPrefFilePath(prefPath)) return err;
     MGSetApp(GetQXMGAppInterface());
+    if (!GetDebugOutputProc()) SetDebugOutputProc(DBDebugSink);  // a host may have a sink of its own
     RecordLibraryFolder();
     LoadCPUInfoLibrary();
     if (MgErr err = StartCoreServices()) return err;
     if (MgErr err = StartSupportServices()) return err;
     int32_t memoryChecking = 0;
     if (!CfgGetDefault(FourCC("Bool"), "memoryChecking", &memoryChecking)) SetMemoryChecking(memoryChecking);
+    ReadDebugSwitches();
     ThRegisterStartUpThread();
     for (; gServicesStarted < std::size(kServices); gServicesStarted++) {
         if (MgErr err = kServices[gServicesStarted]()->Acquire()) return err;
@@ -72,6 +78,7 @@ void StopEngineCore() {
     StopSupportServices();
     StopCoreServices();
     UnloadCPUInfoLibrary();
+    if (GetDebugOutputProc() == DBDebugSink) SetDebugOutputProc(nullptr);
     MGSetApp(nullptr);
     SetPrefFilePath(nullptr);
     ClearCommandLine();

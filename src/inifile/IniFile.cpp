@@ -23,15 +23,32 @@ using Lines = std::vector<std::string>;
 template <class T>
 using Records = std::vector<std::unique_ptr<T>>;  // pointers: a value's text stays where it is when others change
 
-struct Key {
+// Whatever the letter case: what is the same name has the same hash. Bytes beyond ASCII, whose case is the locale's, do
+// not count.
+uint32_t HashOf(std::string_view name) {
+    uint32_t hash = 2166136261u;
+    for (const char c : name)
+        if (c > 0) hash = (hash ^ static_cast<uint32_t>(c | 0x20)) * 16777619u;
+    return hash;
+}
+
+struct Named {
+    uint32_t hash = 0;
     std::string name;
+
+    void SetName(std::string_view text) {
+        name = std::string(text);  // the text may be part of the name
+        hash = HashOf(name);
+    }
+};
+
+struct Key : Named {
     std::string value;
     Lines comments;
     char quote = 0;  // around the value in the file
 };
 
-struct Section {
-    std::string name;
+struct Section : Named {
     Lines comments;
     Records<Key> keys;
     bool isNew = true;  // made by a change, not read from a file
@@ -106,7 +123,9 @@ static size_t IndexOf(const Records<T>& list, std::string_view name, bool sorted
         found = Place(list, name);
         if (found != list.end() && !SameName((*found)->name, name)) found = list.end();
     } else {
-        found = std::find_if(list.begin(), list.end(), [&](const auto& record) { return SameName(record->name, name); });
+        found = std::find_if(list.begin(), list.end(), [&, hash = HashOf(name)](const auto& record) {
+            return record->hash == hash && SameName(record->name, name);
+        });
     }
     return static_cast<size_t>(found - list.begin());
 }
@@ -121,7 +140,7 @@ template <class T>
 static T& FindOrAdd(Records<T>* list, std::string_view name, bool sorted) {
     if (T* found = Find(*list, name, sorted)) return *found;
     auto record = std::make_unique<T>();
-    record->name = name;
+    record->SetName(name);
     return **list->insert(sorted ? Place(*list, name) : list->end(), std::move(record));
 }
 
@@ -219,7 +238,7 @@ static void JoinPieces(Records<Key>* keys) {
             continue;
         }
         stem = piece == Piece::kFirst ? keyStem : std::string_view();
-        if (!stem.empty()) key->name = stem;
+        if (!stem.empty()) key->SetName(stem);
         joined.push_back(std::move(key));
     }
     *keys = std::move(joined);
@@ -665,7 +684,7 @@ int32_t IniRenameSection(IniObject* ini, const char* from, const char* to) try {
     if (name.empty()) return kIniEmptyName;
     Section* section = FindSection(ini, from);
     if (!section) return 0;
-    section->name = std::string(name);
+    section->SetName(name);
     if (ini->sorted) SortByName(&ini->sections);
     return 1;
 } catch (const std::bad_alloc&) {

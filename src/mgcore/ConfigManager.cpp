@@ -4,6 +4,7 @@
 #include <cstring>
 #include <memory>
 
+#include "mgcore/CfgSettings.h"
 #include "mgcore/CommandLine.h"
 #include "mgcore/ConfigOperations.h"
 #include "mgcore/ConfigTypeRegistry.h"
@@ -258,6 +259,7 @@ class ConfigManager_Service final : public RefcountedServiceObject_T<ConfigManag
     MgErr Initialize() override {
         if (gConfigManager) return kErrGeneric;
         if (MgErr err = CfgTypeRegistryInit()) return err;
+        CfgSettingsRegistry::Instance().Clear();
         const MgErr err = TryMgErr([] {
             const char* preference = GetPrefFilePath();  // what is no path stands for the default file
             gConfigManager = new ConfigManager(preference ? PathRef(preference, PathRefFormatCommandLine()) : PathRef());
@@ -271,6 +273,7 @@ class ConfigManager_Service final : public RefcountedServiceObject_T<ConfigManag
         gConfigManager->Release();
         gConfigManager = nullptr;
         CfgTypeRegistryDispose();
+        CfgSettingsRegistry::Instance().Clear();
         return kErrNone;
     }
 };

@@ -142,6 +142,7 @@ using DbgFmtHex = DbgFmtNum;
 
 bool DbgFmtCheckFormat(const char* format);  // true when the format holds exactly one conversion
 
+DebugOutputProc GetDebugOutputProc();  // null: the default one
 void DebugOutputDispatch(const char* file, int32_t line, int32_t severity, uint32_t hash, const char* text,
                          void* reserved);
 void DefaultDebugOutputProc(const char* file, int32_t line, int32_t severity, uint32_t hash, const char* text,

@@ -73,6 +73,9 @@ int RenameToFreeName(const char* from, const char* to) {
     return rename(from, to) ? errno : 0;
 }
 
+// Some file systems, as those of memory sticks, keep no permissions: that is no reason to fail.
+void Allow(int /* result */) {}
+
 // To a free name. synced: the data are on the disk before it returns, because the source goes next.
 MgErr Copy(const char* from, const char* to, bool synced) {
     if (IsThere(to)) return kErrDuplicatePath;
@@ -85,8 +88,9 @@ MgErr Copy(const char* from, const char* to, bool synced) {
     MgErr err = CopyData(in, out, to, &copied);
     if (!err) {
         const timespec times[2] = {status.st_atim, status.st_mtim};
-        const bool kept = !fchmod(out, status.st_mode & kPermissionBits) && !futimens(out, times);
-        if (!kept || (synced && fsync(out)) || !out.Close()) err = WriteErrorOf(errno, kErrIO);
+        Allow(fchmod(out, status.st_mode & kPermissionBits));
+        Allow(futimens(out, times));
+        if ((synced && fsync(out)) || !out.Close()) err = WriteErrorOf(errno, kErrIO);
     }
     if (err) unlink(to);
     return err;
@@ -163,7 +167,8 @@ MgErr FNewDir(Path path, uint32_t permissions) {
     const FileName name(path, true);
     if (name.Error()) return name.Error();
     permissions &= kPermissionBits;
-    if (mkdir(name, permissions) || chmod(name, permissions)) return ErrnoToMgErr(-1);
+    if (mkdir(name, permissions)) return ErrnoToMgErr(-1);
+    Allow(chmod(name, permissions));  // the process's mask does not count
     const AutoDescriptor folder(open(name, O_RDONLY | O_DIRECTORY | O_CLOEXEC));
     if (folder) fsync(folder);
     return kErrNone;

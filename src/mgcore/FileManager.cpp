@@ -98,6 +98,7 @@ FileName::FileName(Path path, bool changes) {
     if (changes) path->FlushCache();
     m_error = TryMgErr([&] { return WritePathText(*path, GetDisplayTextFormat(), {}, &m_text); });
     if (m_text.find('\0') != m_text.npos) m_error = kErrBadArg;
+    if (path->IsOfRootKind(PathRef::kUNC)) m_text.clear();  // would mean a file in the current folder
     if (m_text.size() <= kMostPathText) return;
     DbgMsg(kDWarn) << "path name exceeds maximum length of 4096 characters";
     m_text.clear();

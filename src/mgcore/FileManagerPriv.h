@@ -14,7 +14,7 @@ class FileName {
 public:
     explicit FileName(Path path, bool changes = false);  // changes: forgets what was remembered of the file
     // 1 for a path that is not absolute and for a name with a zero byte, which would mean another file. A path that is
-    // too long has an empty text, so that the system finds nothing.
+    // too long or lies on the network has an empty text, so that the system finds nothing.
     MgErr Error() const { return m_error; }
     operator const char*() const { return m_text.c_str(); }
     const std::string& Text() const { return m_text; }

@@ -20,7 +20,7 @@
 
 namespace {
 
-constexpr size_t kLargeClear = 65536;  // from here on the system's fresh pages are worth asking for
+constexpr size_t kLargeData = 65536;  // from here on the system's fresh pages cost more than bytes that are moved
 
 OutOfMemoryProc gOutOfMemoryProc;  // atomic, like the other hooks
 AllocationTraceHook gTraceHook;
@@ -101,7 +101,7 @@ void Label(void* block, size_t blockSize, uint8_t* data, size_t size, const Plac
 uint8_t* NewBlock(size_t size, const Placement& place, bool clear) {
     const size_t blockSize = BlockSize(size, place);
     if (!blockSize) return nullptr;
-    const bool fresh = clear && size >= kLargeClear;
+    const bool fresh = clear && size >= kLargeData;
     void* block = CMalloc(blockSize, fresh);
     if (!block) return nullptr;
     uint8_t* data = DataIn(block, place);
@@ -185,8 +185,8 @@ uint8_t* MoveToNewBlock(uint8_t* old, size_t size, size_t blockSize, const Place
     uint8_t* oldBlock = BlockOf(old);
     const size_t distance = static_cast<size_t>(old - oldBlock);
     uint8_t* data = flags & kUseCache ? BufferCacheTake(size, place) : nullptr;
-    if (!data && !(flags & kNoContents) && PlacementOf(old).alignment == place.alignment &&
-        distance + kept <= blockSize) {
+    const bool mayStay = PlacementOf(old).alignment == place.alignment || kept >= kLargeData;
+    if (!data && !(flags & kNoContents) && mayStay && distance + kept <= blockSize) {
         // The C library may grow the block where it is, or move its pages instead of their contents.
         void* block = std::realloc(oldBlock, blockSize);
         if (!block) return nullptr;

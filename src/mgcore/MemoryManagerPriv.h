@@ -104,9 +104,8 @@ constexpr size_t kSmallClasses = (kSmallHandle + sizeof(HandleBlockHeader) + 4) 
 constexpr size_t SmallBlockSize(size_t blockClass) {
     return 16 * blockClass + 8;
 }
-constexpr uint32_t SmallChainLength(size_t blockClass) {  // of the chains that threads exchange
-    const size_t fit = 16384 / SmallBlockSize(blockClass);
-    return fit > 32 ? 32 : static_cast<uint32_t>(fit);
+constexpr uint32_t SmallChainLength(size_t blockClass) {  // of the chains that threads exchange: 16 KB
+    return static_cast<uint32_t>(16384 / SmallBlockSize(blockClass));
 }
 struct SmallBlock {
     SmallBlock* next;

@@ -15,28 +15,6 @@ static constexpr size_t kCacheEntryOverhead = 16;
 static constexpr size_t kMostKeptCapacity = 64;  // of the name of a free slot
 static constexpr uint32_t kLongestList = 4;      // children in each list, on average
 
-static uint32_t HashName(std::string_view name) {
-    constexpr uint64_t kFactor = 0x9E3779B97F4A7C15;
-    uint64_t hash = name.size();
-    const auto mix = [&](const char* bytes, size_t size) {
-        uint64_t word = 0;
-        memcpy(&word, bytes, size);
-        hash = (hash ^ word) * kFactor;
-        hash ^= hash >> 32;
-    };
-    const char* at = name.data();
-    size_t left = name.size();
-    for (; left >= 8; at += 8, left -= 8) mix(at, 8);
-    if (left >= 4) {
-        mix(at, 4);
-        mix(at + left - 4, 4);
-    } else if (left) {
-        const char few[4] = {at[0], at[left / 2], at[left - 1], 0};
-        mix(few, 4);
-    }
-    return static_cast<uint32_t>(hash);
-}
-
 // ---- Cached items
 
 template <class Visit>
@@ -126,12 +104,6 @@ const PathItemElement* PathItemElement::Ancestor(uint32_t depth) const {
 
 PathItemElement::~PathItemElement() {
     if (m_lists != &m_onlyList) delete[] m_lists;
-}
-
-PathItemElement* PathItemElement::FindChildLocked(std::string_view name, uint32_t hash) const {
-    PathItemElement* child = m_lists[hash & m_listMask];
-    while (child && !(child->m_hash == hash && child->m_name == name)) child = child->m_sibling;
-    return child;
 }
 
 void PathItemElement::AddChildLocked(PathItemElement* child) {
@@ -250,43 +222,6 @@ PathComponents::PathComponents(const PathItemElement* last) : m_size(last ? last
     for (uint32_t i = m_size; i-- > 0; last = last->Parent()) m_first[i] = last;
 }
 
-// ---- Walking
-
-void PathItemWalk::MoveTo(PathItemElement* found) {
-    PathItemElement* left = m_element;
-    m_element = found;
-    if (!m_owned) return;
-    found->Retain();
-    left->ReleaseLocked();
-}
-
-MgErr PathItemWalk::Append(std::string_view name) {
-    if (name == ".") return kErrNone;
-    if (!m_element || m_element->m_root == PathItemStorage::s_roots[PathRef::kNull]) return kErrBadArg;
-    if (name == "..") name = {};
-    if (name.empty() && m_element->m_parent && !m_element->m_name.empty()) {
-        MoveTo(m_element->m_parent);
-        return kErrNone;
-    }
-    const uint32_t hash = HashName(name);
-    if (PathItemElement* child = m_element->FindChildLocked(name, hash)) {
-        MoveTo(child);
-        return kErrNone;
-    }
-    PathItemElement* child = PathItemStorage::NewElementLocked(name, hash, m_element);
-    if (!child) return kErrNoMemory;
-    if (!m_owned) m_element->Retain();  // else the child takes over the walk's reference
-    m_element = child;
-    m_owned = true;
-    return kErrNone;
-}
-
-PathItemElement* PathItemWalk::Take() {
-    if (!m_owned && m_element) m_element->Retain();
-    m_owned = false;
-    return m_element;
-}
-
 // ---- Storage
 
 struct PathItemStorage::Block {
@@ -357,7 +292,7 @@ MgErr PathItemStorage::Init() {
     ThMutexScope lock(gPathTreeMutex);
     for (uint32_t kind = 0; kind < 5; kind++) {
         if (!kRootNames[kind]) continue;
-        s_roots[kind] = NewElementLocked(kRootNames[kind], HashName(kRootNames[kind]), nullptr);
+        s_roots[kind] = NewElementLocked(kRootNames[kind], HashPathName(kRootNames[kind]), nullptr);
         if (!s_roots[kind]) return kErrNoMemory;
     }
     return kErrNone;

@@ -7,6 +7,7 @@
 // Its name, parent and depth never change, so whoever holds a reference reads them without a lock. Children, cached
 // items, slots and locations belong to the one lock of the tree.
 #pragma once
+#include <cstring>
 #include <map>
 #include <memory>
 #include <string>
@@ -220,3 +221,68 @@ private:
     static std::vector<Block*>* s_blocks;  // by their addresses
     static std::map<std::string, PathItemElement*, std::less<>>* s_locations;
 };
+
+// Reading a text goes through these for every name, so the compiler may put them there.
+
+inline uint32_t HashPathName(std::string_view name) {
+    constexpr uint64_t kFactor = 0x9E3779B97F4A7C15;
+    uint64_t hash = name.size();
+    const auto mix = [&](const char* bytes, size_t size) {
+        uint64_t word = 0;
+        memcpy(&word, bytes, size);
+        hash = (hash ^ word) * kFactor;
+        hash ^= hash >> 32;
+    };
+    const char* at = name.data();
+    size_t left = name.size();
+    for (; left >= 8; at += 8, left -= 8) mix(at, 8);
+    if (left >= 4) {
+        mix(at, 4);
+        mix(at + left - 4, 4);
+    } else if (left) {
+        const char few[4] = {at[0], at[left / 2], at[left - 1], 0};
+        mix(few, 4);
+    }
+    return static_cast<uint32_t>(hash);
+}
+
+inline PathItemElement* PathItemElement::FindChildLocked(std::string_view name, uint32_t hash) const {
+    PathItemElement* child = m_lists[hash & m_listMask];
+    while (child && !(child->m_hash == hash && child->m_name == name)) child = child->m_sibling;
+    return child;
+}
+
+inline void PathItemWalk::MoveTo(PathItemElement* found) {
+    PathItemElement* left = m_element;
+    m_element = found;
+    if (!m_owned) return;
+    found->Retain();
+    left->ReleaseLocked();
+}
+
+inline MgErr PathItemWalk::Append(std::string_view name) {
+    if (name == ".") return kErrNone;
+    if (!m_element || m_element->m_root == PathItemStorage::s_roots[PathRef::kNull]) return kErrBadArg;
+    if (name == "..") name = {};
+    if (name.empty() && m_element->m_parent && !m_element->m_name.empty()) {
+        MoveTo(m_element->m_parent);
+        return kErrNone;
+    }
+    const uint32_t hash = HashPathName(name);
+    if (PathItemElement* child = m_element->FindChildLocked(name, hash)) {
+        MoveTo(child);
+        return kErrNone;
+    }
+    PathItemElement* child = PathItemStorage::NewElementLocked(name, hash, m_element);
+    if (!child) return kErrNoMemory;
+    if (!m_owned) m_element->Retain();  // else the child takes over the walk's reference
+    m_element = child;
+    m_owned = true;
+    return kErrNone;
+}
+
+inline PathItemElement* PathItemWalk::Take() {
+    if (!m_owned && m_element) m_element->Retain();
+    m_owned = false;
+    return m_element;
+}

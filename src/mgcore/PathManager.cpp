@@ -19,7 +19,7 @@ class PathManager_Service final : public RefcountedServiceObject_T<PathManager_S
         list.Add(GetUnixUserUtilService());
     }
     MgErr Initialize() override {
-        setlocale(LC_ALL, "");
+        setlocale(LC_CTYPE, "");  // the rest, such as the decimal point, is the host's
         const char* locale = setlocale(LC_CTYPE, nullptr);
         gMultibytePaths = locale && strcmp(locale, "C") && strcmp(locale, "POSIX");
         return PathRef::Init();

@@ -256,7 +256,7 @@ void PathFormatReader::BeginMac() {
     m_next = leading;
 }
 
-static MgErr ReadPath(BeginReading begin, std::string_view text, PathRef* path) {
+[[gnu::flatten]] static MgErr ReadPath(BeginReading begin, std::string_view text, PathRef* path) {
     PathFormatReader reader(text);
     (reader.*begin)();
     PathRef result;

@@ -2,7 +2,7 @@
 // their own. The order of the virtual functions is fixed.
 #pragma once
 #include "mgcore/MgTypes.h"
-#include "mgcore/Path.h"
+#include "qxrt/Paths.h"
 
 class Resource {
 public:
@@ -20,6 +20,8 @@ public:
     virtual uint8_t* DataPtr() = 0;  // where no handle is needed; not to be written to
     virtual bool OwnsHandle(UHandle handle) = 0;
 };
+
+constexpr MgErr kResFileStaysOpen = 10;  // what closing a shared file answers while others use it
 
 // What answers look-ups: a file, or several one after the other. Resources are borrowed; 15 when there is none.
 class ResChain {
@@ -47,7 +49,7 @@ public:
     virtual MgErr GetInd(uint32_t type, int32_t index, Resource** resource) = 0;  // by ids; index from 1
     virtual MgErr GetIndType(uint32_t* type, int32_t index) = 0;                  // index from 1
     virtual int32_t UniqueID(uint32_t type) = 0;                                  // the id, no error
-    virtual MgErr RGetModDate(Path path, uint32_t* date, uint32_t* readOnly) = 0;
+    virtual MgErr RGetModDate(Path path, uint32_t* date, int32_t* readOnly) = 0;
     virtual MgErr GetFileAttrs(uint32_t* attributes) = 0;
     virtual MgErr RSetFileAttrs(uint32_t attributes) = 0;
     virtual MgErr RPreAllocFile(uint32_t size) = 0;

@@ -9,18 +9,15 @@
 #include <cstring>
 
 #include "mgcore/DebugStream.h"
+#include "mgcore/FileManager.h"
 #include "mgcore/MemoryManager.h"
 
-static MgErr SystemErr(int code) {
-    return code == ENOSPC ? kErrDiskFull : code == ENOMEM ? kErrNoMemory : kErrIO;
-}
-
-ResFileIO::ResFileIO(std::FILE* file, bool readOnly) : m_file(file), m_readOnly(readOnly) {}
+ResFileIO::ResFileIO(File file, bool readOnly) : m_file(file), m_readOnly(readOnly) {}
 ResFileIO::ResFileIO(UHandle image, bool readOnly) : m_image(image), m_readOnly(readOnly) {}
 
 ResFileIO::~ResFileIO() {
     Unmap();
-    if (m_file) std::fclose(m_file);
+    if (m_file) FMClose(m_file);
     if (m_ownsImage) DSDisposeHandle(m_image);
 }
 
@@ -29,7 +26,7 @@ MgErr ResFileIO::GetSize(uint64_t* size) const {
     if (m_image) *size = static_cast<uint64_t>(DSGetHandleSize(m_image));
     if (!m_file) return kErrNone;
     struct stat info;
-    if (fstat(fileno(m_file), &info)) return SystemErr(errno);
+    if (fstat(fileno(m_file), &info)) return ErrnoToMgErr(-1);
     *size = static_cast<uint64_t>(info.st_size);
     return kErrNone;
 }
@@ -43,7 +40,7 @@ MgErr ResFileIO::Read(uint64_t offset, void* bytes, size_t size) const {
     for (auto* to = static_cast<uint8_t*>(bytes); size;) {
         const ssize_t got = pread(fileno(m_file), to, size, static_cast<off_t>(offset));
         if (got < 0 && errno == EINTR) continue;
-        if (got <= 0) return got ? SystemErr(errno) : kErrEOF;
+        if (got <= 0) return got ? ErrnoToMgErr(-1) : kErrEOF;
         to += got;
         offset += static_cast<uint64_t>(got);
         size -= static_cast<size_t>(got);
@@ -62,7 +59,7 @@ MgErr ResFileIO::Write(uint64_t offset, const void* bytes, size_t size) {
     for (auto* from = static_cast<const uint8_t*>(bytes); size;) {
         const ssize_t put = pwrite(fileno(m_file), from, size, static_cast<off_t>(offset));
         if (put < 0 && errno == EINTR) continue;
-        if (put < 0) return SystemErr(errno);
+        if (put < 0) return ErrnoToMgErr(-1);
         from += put;
         offset += static_cast<uint64_t>(put);
         size -= static_cast<size_t>(put);
@@ -73,11 +70,11 @@ MgErr ResFileIO::Write(uint64_t offset, const void* bytes, size_t size) {
 MgErr ResFileIO::SetSize(uint64_t size) {
     if (m_readOnly || !HasBytes()) return kErrNoPermission;
     if (m_image) return DSSetHandleSize(m_image, size);
-    return ftruncate(fileno(m_file), static_cast<off_t>(size)) ? SystemErr(errno) : kErrNone;
+    return ftruncate(fileno(m_file), static_cast<off_t>(size)) ? ErrnoToMgErr(-1) : kErrNone;
 }
 
 MgErr ResFileIO::Flush() {
-    return m_file && fsync(fileno(m_file)) ? SystemErr(errno) : kErrNone;
+    return m_file ? FFlush(m_file) : kErrNone;
 }
 
 MgErr ResFileIO::Reserve(uint64_t size) {
@@ -87,7 +84,7 @@ MgErr ResFileIO::Reserve(uint64_t size) {
     if (m_image) return size > old ? DSSetHSzClr(m_image, size) : kErrNone;
     const int failed = posix_fallocate(fileno(m_file), 0, static_cast<off_t>(size));
     if (failed && size > old) SetSize(old);
-    return failed ? SystemErr(failed) : kErrNone;
+    return failed ? ErrnoToMgErr(failed) : kErrNone;
 }
 
 void ResFileIO::Map(uint64_t offset, uint64_t size) {

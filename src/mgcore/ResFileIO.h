@@ -1,20 +1,18 @@
 // Where the bytes of a resource file lie: on disk, in an image in memory, or nowhere yet. Offsets count from the start.
 #pragma once
-#include <cstdio>
-
-#include "mgcore/MgTypes.h"
+#include "qxrt/Files.h"
 
 class ResFileIO {
 public:
-    ResFileIO() = default;                      // nowhere
-    ResFileIO(std::FILE* file, bool readOnly);  // takes the file over
-    ResFileIO(UHandle image, bool readOnly);    // borrowed until SetOwnsImage
+    ResFileIO() = default;                    // nowhere
+    ResFileIO(File file, bool readOnly);      // takes the file over
+    ResFileIO(UHandle image, bool readOnly);  // borrowed until SetOwnsImage
     ~ResFileIO();
     ResFileIO(const ResFileIO&) = delete;
     ResFileIO& operator=(const ResFileIO&) = delete;
 
     bool IsReadOnly() const { return m_readOnly; }
-    std::FILE* GetFile() const { return m_file; }  // null when the bytes lie elsewhere
+    File GetFile() const { return m_file; }  // null when the bytes lie elsewhere
     UHandle GetImage() const { return m_image; }
     bool HasBytes() const { return m_file || m_image; }
     bool OwnsImage() const { return m_ownsImage; }
@@ -35,7 +33,7 @@ public:
     void Unmap();
 
 private:
-    std::FILE* m_file = nullptr;
+    File m_file = nullptr;
     UHandle m_image = nullptr;
     bool m_readOnly = false;
     bool m_ownsImage = false;

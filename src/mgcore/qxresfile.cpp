@@ -9,8 +9,10 @@
 #include "mgcore/DebugStream.h"
 #include "mgcore/Endianizer.h"
 #include "mgcore/QXExcept.h"
+#include "mgcore/ResFileFactory.h"
 #include "mgcore/ResFileIO.h"
 #include "mgcore/ResList.h"
+#include "qxrt/Files.h"
 #include "qxrt/Strings.h"
 
 ThMutex gResFileMutex;
@@ -129,6 +131,13 @@ ResHeader QXResFile::GetHeader() const {
 }
 
 MgErr QXResFile::Close() {
+    bool maybeShared = false;
+    const MgErr notOpen = WhenOpen([&]() -> MgErr {
+        maybeShared = m_io->IsReadOnly() && m_io->GetFile();
+        return kErrNone;
+    });
+    if (notOpen) return notOpen;
+    if (const MgErr err = maybeShared ? ResFileFactory::EndSharing(this) : MgErr{kErrNone}) return err;
     return WhenOpen([&]() -> MgErr {
         if (const MgErr err = UpdateLocked()) return err;
         DisposeLocked();
@@ -485,15 +494,15 @@ MgErr QXResFile::TakeMemImage(UHandle* image) {
     });
 }
 
-MgErr QXResFile::RGetModDate(Path, uint32_t* date, uint32_t* readOnly) {
+MgErr QXResFile::RGetModDate(Path path, uint32_t* date, int32_t* readOnly) {
     if (!date) {
         DbgMsg(kDWarn) << "QXResFile::RGetModDate modDate is NULL";
         return kErrBadArg;
     }
     return WhenOpen([&]() -> MgErr {
+        if (m_io->GetFile()) return FGetFileModDate(path, m_io->GetFile(), date, readOnly);
         *date = 0;
         if (readOnly) *readOnly = m_io->IsReadOnly();
-        if (m_io->GetFile()) return kErrNotSupported;
         return kErrNone;
     });
 }

@@ -41,7 +41,7 @@ public:
     MgErr GetInd(uint32_t type, int32_t index, Resource** resource) override;
     MgErr GetIndType(uint32_t* type, int32_t index) override;
     int32_t UniqueID(uint32_t type) override;
-    MgErr RGetModDate(Path path, uint32_t* date, uint32_t* readOnly) override;
+    MgErr RGetModDate(Path path, uint32_t* date, int32_t* readOnly) override;
     MgErr GetFileAttrs(uint32_t* attributes) override;
     MgErr RSetFileAttrs(uint32_t attributes) override;
     MgErr RPreAllocFile(uint32_t size) override;

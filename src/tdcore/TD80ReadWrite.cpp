@@ -7,6 +7,7 @@
 #include "mgcore/MemoryManager.h"
 #include "tdcore/TDAttributes.h"
 #include "tdcore/TDContainer.h"
+#include "tdcore/TDNumeric.h"
 #include "tdcore/TDTypeFactory.h"
 #include "tdcore/TDUtility.h"
 #include "tdcore/TypeManager.h"
@@ -22,6 +23,7 @@ constexpr uint32_t kLastOldTypedefSize = 0x08608001;
 constexpr uint32_t kLastWithoutGeneric = 0x09001FFF;
 
 constexpr size_t kMostInShortField = 32767;
+constexpr size_t kMostKeyedBytes = 65536;  // larger records are read each time
 
 bool (*gSanityCheck)(const TDImpPtr& type);
 bool IsInsane(const TDImpPtr& type) { return gSanityCheck && type && !gSanityCheck(type); }
@@ -192,7 +194,7 @@ MgErr TDDataReader::AppendType(const TDImpPtr& type) {
 }
 
 size_t TDDataReader::MakeKey(size_t size) {
-    if (!m_useCache || size > BytesLeft()) return 0;
+    if (!m_useCache || size > kMostKeyedBytes || size > BytesLeft()) return 0;
     MgErr err = kErrNone;
     const uint8_t* record = m_in->GetBytes(size, &err, nullptr, true);
     if (!record) return 0;
@@ -217,7 +219,8 @@ size_t TDDataReader::MakeKey(size_t size) {
     }
     TDTypeFactory* factory = cursor.failed ? nullptr : GetTypeFactory(static_cast<uint16_t>(code));
     const TDImpPtr prototype = factory ? factory->Prototype(static_cast<uint16_t>(code)) : TDImpPtr();
-    if (!prototype) return 0;  // nobody can tell where its indices are
+    // Only a type of the same kind can tell where the indices are.
+    if (!prototype || PlainNumericCode(prototype.TypeCode()) != PlainNumericCode(static_cast<uint16_t>(code))) return 0;
     size += prototype->ResolveEltIndices(cursor);
     return cursor.failed ? 0 : size;
 }

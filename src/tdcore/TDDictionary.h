@@ -153,10 +153,7 @@ public:
 
     std::vector<P> All() const {  // each with a reference of its own
         std::vector<P> all;
-        for (const Part& part : m_parts) {
-            ThMutexScope lock(part.mutex);
-            part.table.ForEach([&all](const P& reference) { all.push_back(reference); });
-        }
+        ForEach([&all](const P& reference) { all.push_back(reference); });
         return all;
     }
 

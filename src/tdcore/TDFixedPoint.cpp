@@ -62,8 +62,8 @@ FXP ReadFXP(TDDataReader& reader) {
     const bool isSigned = reader.ReadUInt16() != 0;
     const int32_t wordLength = reader.ReadUInt16(), integerWordLength = reader.ReadInt32();
     const uint64_t bits = reader.ReadUInt64();
-    return IsFormat(wordLength, integerWordLength, FXP::kMaxIntegerWordLength) ? FXP(bits, wordLength, integerWordLength, isSigned)
-                                                                               : FXP();
+    if (!IsFormat(wordLength, integerWordLength, FXP::kMaxIntegerWordLength)) return FXP();
+    return FXP(bits, wordLength, integerWordLength, isSigned).Minimized();  // equal numbers make equal hashes
 }
 
 // A value of any number type. False for types that have no single value.
@@ -201,7 +201,7 @@ MgErr TDFixedPointImp::WriteTDBody(TDDataWriter& writer) const {
 MgErr TDFixedPointImp::ReadTDBody(TDDataReader& reader) {
     constexpr uint16_t kKept = 0xF8F0, kRangeAsNumbers = 0x10;
     const uint16_t flags = reader.ReadUInt16();
-    m_flags = (flags & kKept) | 0x0301;
+    m_flags = (flags & kKept & ~kRangeMask) | kRangeAsNumbers | 0x0301;  // how the range is saved again, whatever it was
     m_wordLength = reader.ReadUInt16();
     m_integerWordLength = reader.ReadInt32();
     m_min = m_max = m_delta = FXP();
@@ -210,7 +210,6 @@ MgErr TDFixedPointImp::ReadTDBody(TDDataReader& reader) {
         m_max = FXP::FromDouble(reader.ReadFloat64());
         m_delta = FXP::FromDouble(reader.ReadFloat64());
         if (m_max.Compare(EncodingMax()) > 0) m_max = EncodingMax();
-        m_flags |= kRangeAsNumbers;
     } else if ((flags & kRangeMask) == kRangeAsNumbers) {
         if (!(flags & kBodyVersionMask) && m_wordLength <= FXP::kMaxWordLength) {
             m_min = ValueOf(reader.ReadUInt64()).Minimized();

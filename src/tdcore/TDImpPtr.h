@@ -174,6 +174,10 @@ public:
     uint32_t EltOffsetByName(const char* name, const ITargetPlatformAlignment* layout = nullptr) const;
     uint32_t CountClusterEltsDeep() const;  // with those of clusters inside
 
+    // Refnums; TDContainerRefnum.h says more. Of another type: false or 0.
+    bool IsExternalDataValueRefnum() const;
+    uint16_t OMIdKind() const;  // the class of an object refnum
+
     // Blocks; TDBlock.h says more. Of another type: all bits set, 0, or 42 from setters.
     uint32_t BlockSize() const;
     uint32_t BlockAlignment() const;

@@ -353,10 +353,13 @@ uint32_t TDUDRefnumImp::CmpOMId(const TDRefnumImp& other, uint32_t options) cons
     return manager && manager->QueryClassFlag(OMId()) ? 0x4000 : 0;
 }
 
-uint32_t TDCallbackRefnumImp::CmpOMId(const TDRefnumImp& other, uint32_t options) const {
+uint32_t CmpClassOMId(const TDRefnumImp& refnum, const TDRefnumImp& other, uint32_t options) {
     uint32_t result;
-    if (IsSettled(*this, other, options, &result)) return result;
-    return CompareFlexible(*this, other, options, kAcceptParents | kCmpIgnoreTypedefs, 0);
+    if (IsSettled(refnum, other, options, &result)) return result;
+    return CompareFlexible(refnum, other, options, kAcceptParents | kCmpIgnoreTypedefs, 0);
+}
+uint32_t TDCallbackRefnumImp::CmpOMId(const TDRefnumImp& other, uint32_t options) const {
+    return CmpClassOMId(*this, other, options);
 }
 uint32_t TDEventRegRefnumImp::CmpOMId(const TDRefnumImp& other, uint32_t options) const {
     uint32_t result;

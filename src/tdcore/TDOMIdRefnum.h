@@ -132,6 +132,9 @@ class TDAutoRefnumImp final : public TDRefnumOfKind<TDAutoRefnumImp, TDRefnumImp
     uint32_t CmpOMId(const TDRefnumImp& other, uint32_t options) const override;
 };
 
+// The CmpOMId of refnums whose classes have parents, which the options may accept.
+uint32_t CmpClassOMId(const TDRefnumImp& refnum, const TDRefnumImp& other, uint32_t options);
+
 void RegisterOMIdRefnumFactories();                // those of this file; RegisterRefnumFactories calls it
 TDImpPtr NewUserDefinedTagRefnum(TDDataReader& reader);  // for a record whose kind has been read
 

@@ -1,4 +1,4 @@
-// What all refnums have in common, how their types compare and their values convert, and the simple and container kinds.
+// What all refnums have in common, how their types compare and their values convert, and the simple kinds.
 #include <cstring>
 #include <string>
 #include <typeinfo>
@@ -230,52 +230,6 @@ TD_SIMPLE_REFNUMS(TD_SIMPLE_REFNUM)
 
 TDImpPtr MakeNewMenuRefnumTD() { return NewRefnumTDOfKind(kRefnumMenu); }
 
-TD_ACCEPT(TDContainerRefnumImp, ContainerRefnum)
-bool TDContainerRefnumImp::IsValid() const { return OMId() && OMId()->IsValid(); }
-const TDImpPtr& TDContainerRefnumImp::ElementTD() const { return ElementTDOf(OMId()); }
-
-MgErr TDContainerRefnumImp::SetElementTD(const TDImpPtr& element) {
-    ClearHash();
-    TDOMIdImp* id = PrivateOMId();
-    if (!id || !TDContainerOMIdBaseImp::IsKind(*id)) return kErrGeneric;
-    return static_cast<TDContainerOMIdBaseImp*>(id)->SetElementTD(element);
-}
-
-// How the element compares when both belong to one context: classes are told apart by theirs.
-static uint32_t CompareInContext(const TDImpPtr& element, const TDImpPtr& other, uint32_t options) {
-    if (element->GetContext() == other->GetContext()) return 0x4000;
-    const TDImpPtr copy = other.StrippedCopy();
-    copy.SetContextAll(element->GetContext());
-    return element.CmpTD(copy.Canonical(), options);
-}
-
-uint32_t TDContainerRefnumImp::CmpOMId(const TDRefnumImp& other, uint32_t options) const {
-    if (!OMId() || OMId().IsSame(other.OMId())) return 0;
-    const TDImpPtr &mine = ElementTD(), &theirs = ElementTDOf(other.OMId());
-    if (!mine || !theirs) return 0x4000;
-    options = (options & ~uint32_t{kCmpTypedefIsDifferent}) | kCmpTypedefAloneIsFine;
-    uint32_t result = mine.CmpTD(theirs, options);
-    if (mine.IsUDClassInst() && theirs.IsUDClassInst()) {
-        if (IsDataValueRefnum()) return result;
-        if (result & 0x10) result = CompareInContext(mine, theirs, options);
-    }
-    return result ? 0x4000 : 0;
-}
-
-const TDImpPtr& RefnumEltTD(const TDImpPtr& type) {
-    return type.IsContainerRefnum() ? ElementTDOf(GetOMIdPtr(type)) : GetNullTDR();
-}
-MgErr SetRefnumEltTD(const TDImpPtr& type, const TDImpPtr& element) {
-    const TDWrite<TDContainerRefnumImp> refnum(type);
-    return refnum ? refnum->SetElementTD(element) : MgErr{kErrGeneric};
-}
-
-static ContainerRefnumNameProc gNameHook;
-void SetContainerRefnumNameHook(ContainerRefnumNameProc hook) { gNameHook = hook; }
-MgErr ContainerRefnumToName(const TDImpPtr& type, uint64_t tag, const void* source, void* destination) {
-    return gNameHook ? gNameHook(type, tag, source, destination) : MgErr{kErrNotSupported};
-}
-
 // The kinds.
 
 void RegisterRefnumFactory(uint16_t kind, TDRefnumFactory* factory) {
@@ -315,6 +269,7 @@ void RegisterRefnumFactories() {
     RegisterEventRegOMIdFactory();
     RegisterQXObjOMIdFactory();
     RegisterOMIdRefnumFactories();
+    RegisterContainerRefnumFactories();
 #define TD_SIMPLE_REFNUM(name, text) RegisterRefnumKind<TD##name##RefnumImp>();
     TD_SIMPLE_REFNUMS(TD_SIMPLE_REFNUM)
 #undef TD_SIMPLE_REFNUM

@@ -1,14 +1,6 @@
 // Damages resource files at random: whatever their bytes say, they are refused, or can be read, changed and saved to a
-// file that opens. Some thousand files in every run; by hand for as long as wanted, starting anywhere:
-//
-//     QXRT_FUZZ_SECONDS=600 QXRT_FUZZ_SEED=1000000 build/sanitized/qxrt_tests --gtest_filter='ResFileFuzz*'
-#include <sanitizer/common_interface_defs.h>
-
-#include <chrono>
-#include <cstdlib>
-#include <random>
-
-#include "DebugCapture.h"
+// file that opens.
+#include "Fuzz.h"
 #include "ResFiles.h"
 #include "mgcore/Endianizer.h"
 #include "mgcore/ResList.h"
@@ -16,8 +8,6 @@
 using namespace std::string_literals;
 
 namespace {
-
-uint32_t gSeed;  // of the file at work: the same seed makes the same file
 
 std::string SoundFile() {
     OpenResFile res;
@@ -112,21 +102,10 @@ void ChangeAndSave(OpenResFile& res, std::mt19937& random) {
     ReadAll(saved);
 }
 
-uint32_t Setting(const char* name) {
-    const char* text = std::getenv(name);
-    return text ? static_cast<uint32_t>(std::strtoul(text, nullptr, 10)) : 0;
-}
-
 TEST(ResFileFuzzTest, NoFileDoesHarm) {
-    __sanitizer_set_death_callback([] { std::fprintf(stderr, "QXRT_FUZZ_SEED=%u\n", gSeed); });
-    DebugCapture messages;
     const std::string sound = SoundFile();
-    const uint32_t first = Setting("QXRT_FUZZ_SEED"), seconds = Setting("QXRT_FUZZ_SECONDS");
-    const auto end = std::chrono::steady_clock::now() + std::chrono::seconds(seconds);
     uint32_t opened = 0;
-    for (gSeed = first; seconds ? std::chrono::steady_clock::now() < end : gSeed - first < 3000; ++gSeed) {
-        SCOPED_TRACE("QXRT_FUZZ_SEED=" + std::to_string(gSeed));
-        std::mt19937 random(gSeed);
+    const uint32_t files = Fuzz(3000, [&](std::mt19937& random) {
         const std::string bytes = Damage(sound, random);
         gUseWeakRsrcFileValidation = random() % 2;
         OpenResFile read(bytes, OpenResFile::kReadOnly), changed(bytes, OpenResFile::kReadWrite);
@@ -134,11 +113,8 @@ TEST(ResFileFuzzTest, NoFileDoesHarm) {
         if (!read.result) ReadAll(read);
         if (!changed.result) ChangeAndSave(changed, random);
         gUseWeakRsrcFileValidation = false;
-        DebugCapture::Messages().clear();
-        if (HasFatalFailure()) break;
-    }
-    EXPECT_GT(opened, (gSeed - first) / 10) << "most files are refused at once: nothing is tested";
-    __sanitizer_set_death_callback(nullptr);
+    });
+    EXPECT_GT(opened, files / 10) << "most files are refused at once: nothing is tested";
 }
 
 }  // namespace

@@ -15,9 +15,9 @@ using namespace std::string_literals;
 
 namespace {
 
-using File = std::unique_ptr<std::FILE, int (*)(std::FILE*)>;
-File TempFile(const std::string& bytes) {
-    File file(std::tmpfile(), std::fclose);
+using AutoFile = std::unique_ptr<std::FILE, int (*)(std::FILE*)>;
+AutoFile TempFile(const std::string& bytes) {
+    AutoFile file(std::tmpfile(), std::fclose);
     EXPECT_EQ(static_cast<ssize_t>(bytes.size()), pwrite(fileno(file.get()), bytes.data(), bytes.size(), 0));
     return file;
 }
@@ -59,7 +59,7 @@ TEST(qxresfileTest, WritesTheBytesOfItsFormat) {
         EXPECT_EQ(kErrResCannotAdd, res.Add("Data", 7, "again"));
         EXPECT_EQ(kErrBadArg, res.Find("Data", 7)->SetAttrs(1)) << "could not be opened again";
     };
-    File file = TempFile(kEmptyFile);
+    AutoFile file = TempFile(kEmptyFile);
     {
         OpenResFile res(file.get(), OpenResFile::kReadWrite);
         ASSERT_EQ(kErrNone, res.result);
@@ -101,7 +101,7 @@ TEST(qxresfileTest, ReadsFilesAndImages) {
         {"header cut short", kSample.substr(0, 31), kErrEOF, kErrEOF},
     };
     for (const auto& c : cases) {
-        File file = TempFile(c.bytes);
+        AutoFile file = TempFile(c.bytes);
         for (int i = 0; i < 4; ++i) {
             const OpenResFile::Mode mode = i & 1 ? OpenResFile::kReadOnly : OpenResFile::kReadWrite;
             OpenResFile res = i & 2 ? OpenResFile(c.bytes, mode) : OpenResFile(file.get(), mode);
@@ -196,7 +196,7 @@ TEST(qxresfileTest, WeakValidationAcceptsOddFilesAndRewritesThemSoundly) {
     std::string odd = Patched(kSample, kMap + 40, Big32(1));  // attributes that nobody knows
     odd = Patched(odd, kMap + 88, Big32(64));
     odd = Patched(odd, kMap + 60, Big32(0));  // an entry that belongs to no type
-    File file = TempFile(odd);
+    AutoFile file = TempFile(odd);
     {
         WeakValidation weak;
         OpenResFile res(file.get(), OpenResFile::kReadWrite);
@@ -227,7 +227,7 @@ TEST(qxresfileTest, KeepsWhatItWasGiven) {
     std::mt19937 random(7);
     for (int round = 0; round < 20; ++round) {
         std::map<std::pair<uint32_t, int32_t>, Stored> expected;
-        File file = TempFile(kEmptyFile);
+        AutoFile file = TempFile(kEmptyFile);
         std::optional<OpenResFile> res(std::in_place, file.get(), OpenResFile::kReadWrite);
         for (int step = 0; step < 300; ++step) {
             const uint32_t type = kTypes[random() % 3];
@@ -271,7 +271,7 @@ TEST(qxresfileTest, KeepsWhatItWasGiven) {
 }
 
 TEST(qxresfileTest, AFullDiskLeavesTheOldFile) {
-    File file = TempFile(kSample);
+    AutoFile file = TempFile(kSample);
     {
         OpenResFile res(file.get(), OpenResFile::kReadWrite);
         EXPECT_EQ(kErrNone, res->Remove(res.Find("Data", -1)));
@@ -295,7 +295,7 @@ TEST(qxresfileTest, AFullDiskLeavesTheOldFile) {
 }
 
 TEST(qxresfileTest, ResourcesThatShareTheirBytesPartWithoutHarm) {
-    File file = TempFile(Patched(kSample, kMap + 112, Big32(0)));  // "Data 7" lies where "Data -1" does
+    AutoFile file = TempFile(Patched(kSample, kMap + 112, Big32(0)));  // "Data 7" lies where "Data -1" does
     {
         OpenResFile res(file.get(), OpenResFile::kReadWrite);
         EXPECT_EQ(kErrNone, res.Add("More", 1, "more"));
@@ -308,7 +308,7 @@ TEST(qxresfileTest, ResourcesThatShareTheirBytesPartWithoutHarm) {
 }
 
 TEST(qxresfileTest, AnUnmarkedResourceThatGrewHarmsNoOther) {
-    File file = TempFile(kSample);
+    AutoFile file = TempFile(kSample);
     {
         OpenResFile res(file.get(), OpenResFile::kReadWrite);
         DSSetHSzClr(res.Find("Data", 7)->GetHandle(), 5000);

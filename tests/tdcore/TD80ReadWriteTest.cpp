@@ -7,6 +7,7 @@
 #include "TestKinds.h"
 #include "mgcore/MemoryManager.h"
 #include "tdcore/TDAttributes.h"
+#include "tdcore/TDDataType.h"
 #include "tdcore/TDUtility.h"
 
 using namespace std::string_literals;
@@ -130,7 +131,7 @@ TEST_F(KnownTypeRecords, AreFoundByTheirElementsNotTheirBytes) {
     EXPECT_EQ(kTCInt32, GetEltTDR(second, 0).TypeCode());
     struct : TDTypeFactory {  // tells where the indices are, but makes nothing
         TDImpPtr Create(TDDataReader&, uint16_t, MgErr*) override { return {}; }
-        TDImpPtr Prototype(uint16_t code) override { return code == kTCCluster ? GetEmptyClusterTDR() : GetInt32TDR(); }
+        TDImpPtr Prototype(uint16_t code) override { return code == kTCCluster ? GetEmptyClusterTDR() : GetScalarTDRByTypeCode(code); }
     } known;
     ClearTypeFactories();
     for (uint16_t code : {kTCInt16, kTCInt32, kTCCluster}) RegisterTypeFactory(code, &known);

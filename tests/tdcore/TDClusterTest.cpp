@@ -6,7 +6,9 @@
 #include "Texts.h"
 #include "Values.h"
 #include "data/ITargetPlatformAlignment.h"
+#include "tdcore/TDArray.h"
 #include "tdcore/TDAttributes.h"
+#include "tdcore/TDCollection.h"
 #include "tdcore/TDOther.h"
 #include "tdcore/TDUtility.h"
 
@@ -140,6 +142,10 @@ TEST_F(TDClusterTest, ConvertsElementByElement) {
     EXPECT_EQ(200.0, converted.a);
     EXPECT_EQ(-5, converted.b);
 
+    Value array(GetInt32ArrayTDR());
+    ASSERT_EQ(0, small.CopyDataConvert(array.Type(), &source, array.Data()));
+    EXPECT_EQ("\0\0\0\2\0\0\0\xC8\xFF\xFF\xFF\xFB"s, Saved(array.Type(), array.Data()));
+
     DebugCapture capture;
     EXPECT_EQ(1, Of({GetInt32TDR(), GetInt32TDR(), GetInt32TDR()}).CopyDataConvert(small, &source, &converted));
     EXPECT_TRUE(capture.Has(kDWarn, "CopyDataConvert elts=2, eltsSrc=3"));
@@ -153,6 +159,22 @@ TEST_F(TDClusterTest, ComparesElements) {
     EXPECT_EQ(0x100u, two.CmpTD(GetInt32TDR()));
     EXPECT_EQ(0u, GetEmptyClusterTDR().CmpTD(Of({}, "other")));
     EXPECT_EQ(0x8000u, two.CmpTD(Of({GetInt32TDR(), MakeNumericTD(kTCInt32, "n")}), kCmpNamesBelow));
+}
+
+TEST_F(TDClusterTest, MayBeTheSavedFormOfACollection) {
+    const auto saved = [](const TDImpPtr& item) { return Of({GetUInt32TDR(), MakeArrayTD(1, item)}); };
+    const TDImpPtr numbers = GetInt32ArrayTDR(), pair = Of({GetInt32TDR(), GetStringTDR()});
+    const struct { const char* what; TDImpPtr cluster, collection; bool same; } cases[] = {
+        {"set", saved(GetInt32TDR()), MakeSetTD(GetInt32TDR()), true},
+        {"other element", saved(GetStringTDR()), MakeSetTD(GetInt32TDR()), false},
+        {"set of arrays", saved(Of({numbers})), MakeSetTD(numbers), true},
+        {"map", saved(pair), MakeMapTD(GetInt32TDR(), GetStringTDR()), true},
+        {"no count", Of({MakeArrayTD(1, GetInt32TDR())}), MakeSetTD(GetInt32TDR()), false},
+    };
+    for (const auto& c : cases) {
+        EXPECT_EQ(c.same, !c.cluster.CmpTD(c.collection, kCmpCollectionAsSaved)) << c.what;
+        EXPECT_NE(0u, c.cluster.CmpTD(c.collection)) << c.what;
+    }
 }
 
 TEST_F(TDClusterTest, KnowsSpecialShapes) {

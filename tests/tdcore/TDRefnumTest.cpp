@@ -14,20 +14,10 @@ using namespace std::string_literals;
 
 namespace {
 
-class TestQueueImp final : public TDRefnumOfKind<TestQueueImp, TDContainerRefnumImp> {
-    TD_REFNUM_KIND(Queue, "test queue", IsQueueRefnum)
-};
-void TestQueueImp::Accept(ITDVisitor&) {}
-
 class TDRefnumTest : public testing::Test {
 protected:
-    TDRefnumTest() {
-        if (!GetRefnumFactory(kRefnumQueue)) RegisterRefnumKind<TestQueueImp>();
-    }
     static TDImpPtr Refnum(uint16_t kind) { return MakeEphemeralRefnumTD(NewOMIdOfKind(kind)); }
-    static TDImpPtr Queue(const TDImpPtr& element) {
-        return MakeEphemeralRefnumTD(TDOMIdImpPtr(new TDContainerOMIdImp(kRefnumQueue, element)));
-    }
+    static TDImpPtr Queue(const TDImpPtr& element) { return MakeContainerRefnumTDW(kRefnumQueue, element); }
 
     StartTypes m_types;
 };
