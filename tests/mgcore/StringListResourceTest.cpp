@@ -1,5 +1,6 @@
 #include "mgcore/StringListResource.h"
 
+#include "FilesForTests.h"
 #include "ResFiles.h"
 #include "Texts.h"
 #include "mgcore/ResourceManager.h"
@@ -7,8 +8,9 @@
 
 TEST(StringListResourceTest, HoldsTheStringsOfAWholeResource) {
     ASSERT_EQ(0, GetResourceManagerService()->Acquire());
+    constexpr uint32_t kType = FourCC("STR#");
+    TempFolder folder;
     uint32_t file = 0;
-    ASSERT_EQ(0, RCreateMemFile(&file, 0, 0));
     const struct {
         const char* what;
         std::string bytes;
@@ -21,10 +23,17 @@ TEST(StringListResourceTest, HoldsTheStringsOfAWholeResource) {
         {"no count", std::string(3, '\0'), nullptr},
         {"a negative count", std::string("\xFF\0\0\1\3one", 8), nullptr},
     };
+    const AutoPath path(P(folder / "lists"));
+    ASSERT_EQ(0, RCreateFile(path, 0, 0, 0, 0600));
+    ASSERT_EQ(0, ROpenFile(path, 0, &file, nullptr, nullptr));
+    for (size_t i = 0; i < std::size(cases); i++)
+        EXPECT_EQ(0, RAdd(HandleOf(cases[i].bytes), file, kType, static_cast<int32_t>(i), nullptr));
+    ASSERT_EQ(0, RCloseFile(file));
+    ASSERT_EQ(0, ROpenFile(path, 1, &file, nullptr, nullptr));
     int32_t id = 0;
     for (const auto& c : cases) {
-        UHandle data = HandleOf(c.bytes);
-        ASSERT_EQ(0, RAdd(data, file, FourCC("STR#"), ++id, nullptr));
+        UHandle data = nullptr;
+        ASSERT_EQ(0, RGet(file, kType, id++, &data));
         StringListResource list(data);
         EXPECT_EQ(c.first != nullptr, list.Item(0) != nullptr) << c.what;
         if (!c.first) continue;
