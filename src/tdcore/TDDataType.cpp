@@ -107,13 +107,12 @@ bool NeedsInflateForArrayElts(const TDImpPtr& element) {
     return gTDHooks.needsInflate && gTDHooks.needsInflate(element);
 }
 
-// Gives the new elements their default values; on a failure the array has its old ones again.
-static MgErr InflateElts(const TDImpPtr& element, UHandle* array, size_t header, size_t before, size_t after, bool made) {
+MgErr InflateArrayElts(const TDImpPtr& element, UHandle* array, size_t header, size_t before, size_t after, bool made) {
     const size_t size = element.DataSize();
     for (size_t i = before; i < after; i++) {
         const MgErr err = element.InflateDefData(**array + header + i * size, false, true);
         if (!err) continue;
-        while (i-- > before) element.DeflateDataEx(**array + header + i * size, true);
+        for (size_t last = i + 1; last-- > before;) element.DeflateDataEx(**array + header + last * size, true);
         if (made)
             DSDisposeHandleVar(array);
         else
@@ -147,7 +146,7 @@ MgErr ResizeArrayElts(const TDImpPtr& element, size_t header, UHandle* array, si
         if (err) return err;
         std::memset(**array + header + before * size, 0, (after - before) * size);
     }
-    return NeedsInflateForArrayElts(element) ? InflateElts(element, array, header, before, after, made) : MgErr{kErrNone};
+    return NeedsInflateForArrayElts(element) ? InflateArrayElts(element, array, header, before, after, made) : MgErr{kErrNone};
 }
 
 MgErr SetArraySizeFromTDR(const TDImpPtr& element, int32_t nDims, UHandle* array, int64_t count, bool keep) {
