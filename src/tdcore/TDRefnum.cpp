@@ -18,6 +18,7 @@
 #include "tdcore/TDSimpleRefnums.h"
 #include "tdcore/TDString.h"
 #include "tdcore/TDTypeFactory.h"
+#include "tdcore/TDUDClassInst.h"
 
 namespace {
 
@@ -269,6 +270,7 @@ void RegisterRefnumFactories() {
     RegisterEventRegOMIdFactory();
     RegisterQXObjOMIdFactory();
     RegisterOMIdRefnumFactories();
+    RegisterUDClassInstFactory();
     RegisterContainerRefnumFactories();
 #define TD_SIMPLE_REFNUM(name, text) RegisterRefnumKind<TD##name##RefnumImp>();
     TD_SIMPLE_REFNUMS(TD_SIMPLE_REFNUM)

@@ -14,7 +14,8 @@ MgErr DSTM::Reserve(uint32_t count, bool second) {
     return kErrNone;
 }
 
-MgErr DSTM::Append(uint32_t table, const TDImpPtr& type, uint32_t flags, uint32_t* index, const ITargetPlatformAlignment* layout) {
+MgErr DSTM::Append(uint32_t table, const TDImpPtr& type, uint32_t flags, uint32_t* index,
+                   const ITargetPlatformAlignment* layout) {
     std::vector<DSTMEntry>& entries = m_tables[table].entries;
     if (index) *index = 0;
     try {
@@ -97,7 +98,12 @@ uint32_t DSTM::EndOf(uint32_t table, const ITargetPlatformAlignment* layout) {
     Adapt(layout);
     if (m_tables[table].entries.empty()) return 0;
     const DSTMEntry& last = m_tables[table].entries.back();
-    return (layout ? last.targetOffset : last.offset) + (last.flags & DSTMEntry::kTakesNoSpace ? 0 : last.type.DataSize(layout));
+    return (layout ? last.targetOffset : last.offset) +
+           (last.flags & DSTMEntry::kTakesNoSpace ? 0 : last.type.DataSize(layout));
 }
-uint32_t DSTM::DataSize(const ITargetPlatformAlignment* layout) { return EndOf(0, layout); }
-uint32_t DSTM::SecondDataSize(const ITargetPlatformAlignment* layout) { return EndOf(1, layout); }
+uint32_t DSTM::DataSize(const ITargetPlatformAlignment* layout) {
+    return EndOf(0, layout);
+}
+uint32_t DSTM::SecondDataSize(const ITargetPlatformAlignment* layout) {
+    return EndOf(1, layout);
+}

@@ -1,5 +1,5 @@
-// The map of a data space: which type each value has, and where it lies. Values are addressed by a type index: a position
-// in the first table, or in the second, which describes another area, with bit 30 set. All ones: no value.
+// The map of a data space: which type each value has, and where it lies. Values are addressed by a type index: a
+// position in the first table, or in the second, which describes another area, with bit 30 set. All ones: no value.
 //
 // Who owns a map fills it in order of the indices and serialises its use: a question about another target platform than
 // the last one lays the map out anew.
@@ -24,8 +24,10 @@ public:
 
     MgErr Reserve(uint32_t count, bool second = false);
     // Appends an entry and lays it out; 2 when memory runs out.
-    MgErr AddTD(const TDImpPtr& type, uint32_t flags, uint32_t* index, const ITargetPlatformAlignment* layout = nullptr);
-    MgErr AddSecondTD(const TDImpPtr& type, uint32_t flags, uint32_t* index, const ITargetPlatformAlignment* layout = nullptr);
+    MgErr AddTD(const TDImpPtr& type, uint32_t flags, uint32_t* index,
+                const ITargetPlatformAlignment* layout = nullptr);
+    MgErr AddSecondTD(const TDImpPtr& type, uint32_t flags, uint32_t* index,
+                      const ITargetPlatformAlignment* layout = nullptr);
     void Compact();  // gives back the room for more entries
 
     uint32_t Count() const { return static_cast<uint32_t>(m_tables[0].entries.size()); }
@@ -48,7 +50,8 @@ private:
         uint32_t summary = 0;  // kept for the owner
         std::vector<DSTMEntry> entries;
     };
-    MgErr Append(uint32_t table, const TDImpPtr& type, uint32_t flags, uint32_t* index, const ITargetPlatformAlignment* layout);
+    MgErr Append(uint32_t table, const TDImpPtr& type, uint32_t flags, uint32_t* index,
+                 const ITargetPlatformAlignment* layout);
     void LayoutEntry(uint32_t table, uint32_t position, const ITargetPlatformAlignment* layout);
     void Adapt(const ITargetPlatformAlignment* layout);  // to the platform, when it is another one
     uint32_t EndOf(uint32_t table, const ITargetPlatformAlignment* layout);
@@ -59,4 +62,6 @@ private:
 };
 
 // The entry of an index, never null; for code that uses it as the address of a type reference.
-inline const DSTMEntry* DSTMGetTD(const DSTM& map, uint32_t index) { return &map.Get(index); }
+inline const DSTMEntry* DSTMGetTD(const DSTM& map, uint32_t index) {
+    return &map.Get(index);
+}

@@ -55,7 +55,7 @@ void Use(const TDImpPtr& type) {
     type.IsValid();
     type.ContainsContext();
     EXPECT_EQ(0u, type.CmpTD(type.StrippedCopy(), kCmpNames) & kTDNamesDiffer);
-    const bool takesRoom = type.Traverse([](const TDImpPtr& node) { return int32_t{NeedsInflateForArrayElts(node)}; },
+    const bool takesRoom = type.Traverse([](const TDImpPtr& node) { return int32_t{HasBoundedSize(node)}; },
                                          [](const TDImpPtr&) { return true; });
     if (takesRoom || type.DataSize() > 100000 || type.IsFunction()) return;  // values may be as large as the type says
     Value value(type);
