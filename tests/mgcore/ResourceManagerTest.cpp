@@ -325,4 +325,23 @@ TEST_F(ResourceManagerThreadTest, ThreadsShareAFile) {
     for (std::thread& thread : threads) thread.join();
 }
 
+TEST_F(ResourceManagerThreadTest, ThreadsTakeTheSameResource) {
+    Make("f", "data");
+    const uint32_t file = Open("f");
+    std::vector<std::thread> threads;
+    for (int32_t t = 0; t < 4; ++t)
+        threads.emplace_back([&] {
+            for (int32_t i = 0; i < 300; ++i) {
+                UHandle data = nullptr;
+                EXPECT_EQ(kErrNone, RFReader(file).GetHandle(kData, 1, &data));
+                EXPECT_EQ("data", BytesOf(data));
+                DSDisposeHandle(data);
+                ShortText text;
+                EXPECT_EQ(kErrResNotFound, RGetStrResource(file, 1, text));
+            }
+        });
+    for (std::thread& thread : threads) thread.join();
+    EXPECT_EQ(kErrNone, RCloseFile(file));
+}
+
 }  // namespace
