@@ -2,6 +2,7 @@
 #include <sys/mman.h>
 #include <unistd.h>
 
+#include <cstdlib>
 #include <cstring>
 #include <mutex>
 #include <thread>
@@ -40,6 +41,7 @@ Path BigFile() {
     ROpenFile(&path, 0, &file, nullptr, nullptr);
     for (int32_t id = 0; id < kResources; ++id) RAdd(DSNewHClr(kSize), file, kType, id, nullptr);
     RCloseFile(file);
+    std::atexit([] { unlink(kName); });
     made = true;
     return &path;
 }
