@@ -5,6 +5,7 @@
 
 #include "mgcore/BinData.h"
 #include "mgcore/DebugStream.h"
+#include "mgcore/MGAppInterface.h"
 #include "mgcore/MemoryManager.h"
 #include "mgcore/ResFile.h"
 #include "mgcore/ResFileFactory.h"
@@ -103,6 +104,7 @@ MgErr RFReadWrite::AddFromHandle(UHandle data, bool takeOver, uint32_t type, int
         return kErrGeneric;
     }
     if (takeOver) return GetFile()->Add(data, type, id, name);
+    if (DSGetHandleSize(data) > UINT32_MAX) return kErrResCannotAdd;
     return AddFromPtr(*data, static_cast<uint32_t>(DSGetHandleSize(data)), type, id, name);
 }
 
@@ -181,6 +183,13 @@ MgErr RGetIndStringHandle(uint32_t file, std::string& text, int32_t id, int32_t 
     const MgErr err = FindIndStr(file, id, index, &found);
     Store(found, text);
     return err;
+}
+
+std::string GetAppIndString(int32_t id, int32_t index) {
+    std::string text;
+    const uint32_t file = MGApp() ? MGApp()->GetAppResFile() : 0;
+    if (!file || RGetIndStringHandle(file, text, id, index)) text.clear();
+    return text;
 }
 
 MgErr RGetIndPStrPtr(uint32_t file, PStr* text, int32_t id, int32_t index, uint32_t listType) {
