@@ -104,6 +104,7 @@ MgErr RFReadWrite::AddFromHandle(UHandle data, bool takeOver, uint32_t type, int
         return kErrGeneric;
     }
     if (takeOver) return GetFile()->Add(data, type, id, name);
+    if (DSGetHandleSize(data) > UINT32_MAX) return kErrResCannotAdd;
     return AddFromPtr(*data, static_cast<uint32_t>(DSGetHandleSize(data)), type, id, name);
 }
 

@@ -122,7 +122,7 @@ MgErr RCreateFile(Path path, int32_t replace, uint32_t creator, uint32_t type, u
 }
 
 MgErr RChain(uint32_t* chain, int32_t count, const uint32_t* files) {
-    if (!chain) return kErrBadArg;
+    if (!chain || (count > 0 && !files)) return kErrBadArg;
     *chain = 0;
     try {
         std::vector<ResChain*> members;

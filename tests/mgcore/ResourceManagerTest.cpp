@@ -314,6 +314,10 @@ TEST_F(ResourceManagerThreadTest, ThreadsShareAFile) {
                 EXPECT_EQ(4u, size);
                 EXPECT_EQ(kErrNone, RAdd(HandleOf("own"), own, kData, i, nullptr));
                 EXPECT_EQ("own", Get(own, i));
+                UHandle data = nullptr;
+                EXPECT_EQ(kErrNone, RGet(own, kData, i / 2, &data));
+                EXPECT_EQ(kErrNone, RRemove(data, own));
+                EXPECT_EQ(kErrNone, RAdd(data, own, kData, i / 2, nullptr));
                 EXPECT_EQ(kErrNone, RCloseFile(shared));
             }
             EXPECT_EQ(kErrNone, RCloseFile(own)) << t;
