@@ -44,6 +44,7 @@ TEST(DataTypes, BoundsAreTakenOffEverywhere) {
 }
 
 TEST(DataTypes, TypeDefinitionsGoAlsoInsideRefnums) {
+    const StartTypes types;
     const TDImpPtr number = MakeNumericTD(kTCInt32, "n"), defined = OfDefinition(number);
     const auto in = [](const TDImpPtr& element) { return std::vector<TDImpPtr>{
         MakeClusterTD("c") << element << element,
