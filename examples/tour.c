@@ -1,20 +1,10 @@
-/* A first host: starts the engine, works with its memory, and ends it again. */
+/* A first host: starts the engine, works with its text, numbers and memory, and ends it again. */
 #include <stdio.h>
-#include <string.h>
 
 #include "qxrt/Client.h"
+#include "qxrt/Kernels.h"
 #include "qxrt/MemoryManager.h"
-
-/* Appends text to a counted string, growing its handle. */
-static MgErr Append(LStrHandle string, const char* text) {
-    const size_t length = strlen(text);
-    const int32_t old = (*string)->cnt;
-    const MgErr err = DSSetHandleSize((UHandle)string, sizeof(int32_t) + old + length);
-    if (err) return err;
-    memcpy((*string)->str + old, text, length);
-    (*string)->cnt = old + (int32_t)length;
-    return kErrNone;
-}
+#include "qxrt/Strings.h"
 
 int main(void) {
     QXClientRef client = NULL;
@@ -24,12 +14,18 @@ int main(void) {
         return 1;
     }
 
-    LStrHandle string = (LStrHandle)DSNewHClr(sizeof(int32_t));
-    if (!string) return 1;
+    LStrHandle string = NULL; /* the first text makes the handle */
     const char* words[] = {"Relocatable ", "memory ", "is ", "up."};
-    for (size_t i = 0; i < sizeof words / sizeof *words && !err; i++) err = Append(string, words[i]);
+    for (size_t i = 0; i < sizeof words / sizeof *words && !err; i++) err = LHStrAppendCStr(&string, words[i]);
+    if (err) return 1;
     printf("%.*s\n", (int)(*string)->cnt, (const char*)(*string)->str);
-    printf("The string's handle takes %lld bytes.\n", (long long)DSGetHandleSize((UHandle)string));
+
+    const double x = 2;
+    double root;
+    RTfSqrtD(&x, &root);
+    err = LStrPrintf(string, "The root of %g is %.16e, and the string's handle takes %Id bytes.", x, root,
+                     DSGetHandleSize((UHandle)string));
+    if (!err) printf("%.*s\n", (int)(*string)->cnt, (const char*)(*string)->str);
     DSDisposeHandle((UHandle)string);
 
     const MgErr stopped = UninitQXClient(client);

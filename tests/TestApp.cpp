@@ -1,5 +1,11 @@
-// Every test starts with an application, as all code of the engine does; a test may bring its own.
+// Every test starts with an application and with paths, as all code of the engine does; a test may bring its own
+// application.
 #include "TestApp.h"
+
+#include <cstdlib>
+
+#include "mgcore/PathManager.h"
+#include "mgcore/ServiceRegistry.h"
 
 namespace {
 
@@ -7,6 +13,9 @@ class AppForEveryTest : public testing::EmptyTestEventListener {
     void OnTestStart(const testing::TestInfo&) override {
         static TestApp app;
         MGSetApp(&app);
+        setenv("LC_ALL", "C", 1);  // the paths' service adopts the environment's locale
+        static const MgErr pathsStarted = GetPathManagerService()->Acquire();
+        ASSERT_EQ(kErrNone, pathsStarted);
     }
 };
 

@@ -23,58 +23,57 @@ void OnEveryThread(Look look) {
     for (std::thread& thread : threads) thread.join();
 }
 
-struct LockedMap {
+// The same records in a jar, and in the map that one would take otherwise.
+template <class Jar>
+struct Both {
+    Jar jar;
+    std::vector<MagicCookie> cookies;
     std::shared_mutex mutex;
     std::unordered_map<uint32_t, uint64_t> map;
-    uint64_t Get(uint32_t key) {
+
+    Both() {
+        jar.Create();
+        for (uint64_t i = 0; i < kCookies; ++i) {
+            cookies.push_back(jar.NewCookie(i));
+            map[cookies.back()] = i;
+        }
+    }
+    ~Both() { jar.Dispose(); }
+    uint64_t FromMap(uint64_t i) {
         std::shared_lock lock(mutex);
-        return map.find(key)->second;
+        return map.find(cookies[i])->second;
     }
 };
 
 }  // namespace
 
 BENCH(CookieInfo, "8 threads look up 200000 cookies each among 10000") {
-    auto* jar = new CookieJar<uint64_t>;
-    auto* cookies = new std::vector<MagicCookie>;
-    auto* locked = new LockedMap;
-    jar->Create();
-    for (uint64_t i = 0; i < kCookies; ++i) {
-        cookies->push_back(jar->NewCookie(i));
-        locked->map[cookies->back()] = i;
-    }
-    bench.Ours([=] {
-        OnEveryThread([=](uint64_t i) {
+    Both<CookieJar<uint64_t>> both;
+    bench.Ours([&] {
+        OnEveryThread([&](uint64_t i) {
             uint64_t info;
-            jar->GetCookieInfo((*cookies)[i], &info);
+            both.jar.GetCookieInfo(both.cookies[i], &info);
             Keep(info);
         });
     });
     bench.Against("unordered_map under shared_mutex",
-                  [=] { OnEveryThread([=](uint64_t i) { Keep(locked->Get((*cookies)[i])); }); });
+                  [&] { OnEveryThread([&](uint64_t i) { Keep(both.FromMap(i)); }); });
 }
 
 BENCH(CookieAcquire, "8 threads acquire and release 200000 cookies each among 10000") {
-    auto* jar = new RefCountedCookieJar<uint64_t>;
-    auto* cookies = new std::vector<MagicCookie>;
-    auto* locked = new LockedMap;
-    jar->Create();
-    for (uint64_t i = 0; i < kCookies; ++i) {
-        cookies->push_back(jar->NewCookie(i));
-        locked->map[cookies->back()] = i;
-    }
-    bench.Ours([=] {
-        OnEveryThread([=](uint64_t i) {
+    Both<RefCountedCookieJar<uint64_t>> both;
+    bench.Ours([&] {
+        OnEveryThread([&](uint64_t i) {
             uint64_t info;
-            jar->AcquireCookie((*cookies)[i], &info);
-            jar->ReleaseCookie((*cookies)[i]);
+            both.jar.AcquireCookie(both.cookies[i], &info);
+            both.jar.ReleaseCookie(both.cookies[i]);
             Keep(info);
         });
     });
-    bench.Against("unordered_map under shared_mutex", [=] {
-        OnEveryThread([=](uint64_t i) {
-            Keep(locked->Get((*cookies)[i]));
-            Keep(locked->Get((*cookies)[i]));
+    bench.Against("unordered_map under shared_mutex", [&] {
+        OnEveryThread([&](uint64_t i) {
+            Keep(both.FromMap(i));
+            Keep(both.FromMap(i));
         });
     });
 }

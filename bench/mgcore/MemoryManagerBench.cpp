@@ -1,10 +1,47 @@
 #include <cstdlib>
+#include <thread>
 #include <vector>
 
 #include "Bench.h"
 #include "mgcore/MemoryManager.h"
 
-BENCH(HandleNewDispose, "100000 handles of 64 bytes made, then freed") {
+// A thousand blocks of 16 bytes to 1 KB live at a time, and are made anew one after the other.
+template <class New, class Free>
+static void Work(New makeNew, Free release) {
+    constexpr size_t kLive = 1000, kRounds = 1000;
+    std::vector<decltype(makeNew(size_t{}))> all(kLive);
+    for (size_t round = 0; round < kRounds; round++) {
+        for (size_t i = 0; i < kLive; i++) {
+            if (round) release(all[i]);
+            Keep(all[i] = makeNew(16 + (i * 37 + round * 101) % 1009));
+        }
+    }
+    for (auto one : all) release(one);
+}
+template <class Run>
+static void OnThreads(int count, Run run) {
+    std::vector<std::thread> threads;
+    for (int i = 0; i < count; i++) threads.emplace_back(run);
+    for (std::thread& thread : threads) thread.join();
+}
+static void WorkWithHandles() {
+    Work([](size_t size) { return DSNewHandle(size); }, [](UHandle h) { DSDisposeHandle(h); });
+}
+static void WorkWithMalloc() {
+    Work([](size_t size) { return std::malloc(size); }, [](void* p) { std::free(p); });
+}
+
+BENCH(HandleNewDispose, "a million handles of 16 bytes to 1 KB, a thousand at a time") {
+    bench.Ours(WorkWithHandles);
+    bench.Against("malloc and free", WorkWithMalloc);
+}
+
+BENCH(HandleNewDisposeThreads, "the same on each of 8 threads") {
+    bench.Ours([] { OnThreads(8, WorkWithHandles); });
+    bench.Against("malloc and free", [] { OnThreads(8, WorkWithMalloc); });
+}
+
+BENCH(HandleBulk, "100000 handles of 64 bytes made, then freed") {
     constexpr size_t kCount = 100000, kSize = 64;
     bench.Ours([] {
         std::vector<UHandle> all(kCount);
@@ -18,20 +55,59 @@ BENCH(HandleNewDispose, "100000 handles of 64 bytes made, then freed") {
     });
 }
 
-BENCH(HandleGetSize, "sizes of a million handles against reading them unchecked") {
-    constexpr size_t kCount = 1000000;
-    static std::vector<UHandle> all;
-    for (size_t i = 0; i < kCount; i++) all.push_back(DSNewHandle(16));
+BENCH(HandleGrow, "a handle grown to 8 MB in steps of 64 KB") {
+    constexpr size_t kStep = 65536, kSteps = 128;
     bench.Ours([] {
-        int64_t sum = 0;
-        for (UHandle h : all) sum += DSGetHandleSize(h);
-        Keep(sum);
+        UHandle h = DSNewHandle(8);
+        for (size_t i = 1; i <= kSteps; i++) {
+            DSSetHandleSize(h, i * kStep);
+            (*h)[i * kStep - 1] = 1;
+        }
+        DSDisposeHandle(h);
     });
-    bench.Against("the size word", [] {
+    bench.Against("realloc", [] {
+        auto* p = static_cast<char*>(std::malloc(8));
+        for (size_t i = 1; i <= kSteps; i++) {
+            p = static_cast<char*>(std::realloc(p, i * kStep));
+            p[i * kStep - 1] = 1;
+            Keep(p);
+        }
+        std::free(p);
+    });
+}
+
+// A million live handles, and what their size words say when nobody checks them.
+struct ManyHandles {
+    std::vector<UHandle> all;
+    ManyHandles() : all(1000000) {
+        for (UHandle& h : all) h = DSNewHandle(16);
+    }
+    ~ManyHandles() {
+        for (UHandle h : all) DSDisposeHandle(h);
+    }
+    void ReadUnchecked() const {
         int64_t sum = 0;
         for (UHandle h : all) sum += *reinterpret_cast<const int64_t*>(*h - 32);
         Keep(sum);
+    }
+};
+
+BENCH(HandleGetSize, "sizes of a million handles against reading them unchecked") {
+    const ManyHandles handles;
+    bench.Ours([&] {
+        int64_t sum = 0;
+        for (UHandle h : handles.all) sum += DSGetHandleSize(h);
+        Keep(sum);
     });
-    for (UHandle h : all) DSDisposeHandle(h);
-    all.clear();
+    bench.Against("the size word", [&] { handles.ReadUnchecked(); });
+}
+
+BENCH(HandleCheck, "a million handles checked") {
+    const ManyHandles handles;
+    bench.Ours([&] {
+        int32_t sum = 0;
+        for (UHandle h : handles.all) sum += DSCheckHandle(h);
+        Keep(sum);
+    });
+    bench.Against("reading the size word", [&] { handles.ReadUnchecked(); });
 }

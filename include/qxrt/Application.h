@@ -20,4 +20,13 @@ QX_EXPORT int32_t MGGetIsBoundApp(const MGAppInterface* app); /* its programs li
 QX_EXPORT int32_t MGGetIsRunTime(const MGAppInterface* app);
 QX_EXPORT int32_t MGGetIsFullFeatureRunTime(const MGAppInterface* app);
 
+/* The text of a packed version. Returns its length; a buffer that is too small for it and its terminator is zeroed. */
+enum { /* styles */
+    kVersionShort = 0,   /* 22.3, 22.3.1, 22.3b12 */
+    kVersionMinor = 1,   /* 22.3 */
+    kVersionFix = 2,     /* 22.3.0 */
+    kVersionComplete = 3 /* 22.3.0r8 */
+};
+QX_EXPORT int32_t BuildVersionString(uint32_t version, int32_t style, char* buffer, int32_t size);
+
 #endif

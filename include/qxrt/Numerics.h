@@ -37,4 +37,12 @@ QX_EXPORT int32_t Max(int32_t a, int32_t b);
 QX_EXPORT int32_t Abs(int32_t a);                       /* the most negative number stays as it is */
 QX_EXPORT int32_t NonNegativeMod(int32_t a, int32_t b); /* a mod b in [0, |b|); b is not 0 */
 
+QX_EXPORT int32_t Pin(int32_t value, int32_t low, int32_t high); /* low when the bounds cross */
+
+/* Byte order, in place. */
+QX_EXPORT void SwapWL(uint32_t* word);     /* exchanges the two halves */
+QX_EXPORT void SwapBW(uint16_t* word);     /* exchanges the two bytes */
+QX_EXPORT uint32_t RevBL(uint32_t* word);  /* reverses the four bytes; returns the new value */
+QX_EXPORT void RevBQ(uint64_t* word);      /* reverses the eight bytes */
+
 #endif

@@ -54,7 +54,7 @@ QX_EXPORT int32_t PStrCaseEqual(ConstPStr a, ConstPStr b);
 QX_EXPORT int32_t PToCStr(ConstPStr src, char* dst);                  /* returns the length */
 QX_EXPORT int32_t CToPStr(const char* src, PStr dst);                 /* returns the length */
 QX_EXPORT PStr PStrDup(ConstPStr src);                                /* a pointer block; null for null or no memory */
-QX_EXPORT void PStrNulTerminate(PStr p);                              /* p has 256 bytes; the 255th text byte gives way */
+QX_EXPORT void PStrNulTerminate(PStr p);                              /* p has 256 bytes; a 255th text byte gives way */
 QX_EXPORT void PStrNulTerminateIfRoom(PStr p);
 /* Splits at the first separator that no backslash escapes; 1 when there is one. */
 QX_EXPORT int32_t PStrSplitEscaped(ConstPStr src, int32_t separator, PStr first, PStr rest);
@@ -62,7 +62,7 @@ QX_EXPORT int32_t PStrCaseFind(ConstPStr hay, int32_t start, ConstPStr needle); 
 QX_EXPORT int32_t PStrCaseEndsWith(ConstPStr p, const char* suffix);  /* suffix in lower case */
 /* Whether something was replaced. A result above 255 bytes leaves out empty and answers 0. */
 QX_EXPORT int32_t PStrReplaceAll(PStr out, ConstPStr in, const char* find, const char* replacement);
-QX_EXPORT uint32_t PStrHash(ConstPStr p, int32_t upper);              /* the ELF hash, of the upper-case text if upper */
+QX_EXPORT uint32_t PStrHash(ConstPStr p, int32_t upper);              /* the ELF hash; upper: of the upper-case text */
 
 /* Packed lists: a signed 32-bit count, then short strings back to back. Indices are clamped to the list. */
 typedef struct {
@@ -149,10 +149,10 @@ QX_EXPORT MgErr LStrArrayToCPStr(const LStrArrayHandle* var, int32_t n, CPStrHan
  *
  * A number's type can be given in braces, as in %{uW}d; the argument is a pointer to it then. The codes are iB iW iL iQ
  * uB uW uL uQ fS fD fX cS cD cX, and * takes the type code from an argument in front.
- * %,; makes the comma the decimal separator of what follows, and %; restores the usual one. A backslash begins an escape:
- * \n, \t, \s for a blank, \41 for a byte in hexadecimal.
+ * %,; makes the comma the decimal separator of what follows, and %; restores the usual one. A backslash begins an
+ * escape: \n, \t, \s for a blank, \41 for a byte in hexadecimal.
  *
- * Positions (n$) go from 1 to 10; either all conversions have one or none. Length results don't count the terminator. */
+ * Positions (n$) go from 1 to 10; either all conversions have one or none. Lengths don't count the terminator. */
 QX_EXPORT int32_t SPrintf(char* buffer, const char* format, ...);
 QX_EXPORT int32_t SPrintfp(char* buffer, ConstPStr format, ...);
 QX_EXPORT int32_t SPrintfN(char* buffer, int32_t size, const char* format, ...); /* cuts the text, always terminated */

@@ -36,7 +36,8 @@ typedef struct {
 
 QX_EXPORT void ElapsedNow(ElapsedTimeSpec* out);
 QX_EXPORT void ElapsedDiff(const ElapsedTimeSpec* a, const ElapsedTimeSpec* b, ElapsedTimeSpec* out);    /* a - b */
-QX_EXPORT uint32_t ElapsedSum(const ElapsedTimeSpec* a, const ElapsedTimeSpec* b, ElapsedTimeSpec* out); /* its seconds */
+QX_EXPORT uint32_t ElapsedSum(const ElapsedTimeSpec* a, const ElapsedTimeSpec* b,
+                              ElapsedTimeSpec* out); /* its seconds */
 QX_EXPORT double ElapsedToSeconds(const ElapsedTimeSpec* t);
 QX_EXPORT void ElapsedClear(ElapsedTimeSpec* t);
 QX_EXPORT int32_t ElapsedCompare(const ElapsedTimeSpec* a, const ElapsedTimeSpec* b); /* -1, 0 or 1 */

@@ -82,4 +82,10 @@ QX_EXPORT MgErr QxVariantGetAllAttributes(ConstQxVariantRef variant, UHandle* na
 /* All attributes for a null or empty name. */
 QX_EXPORT MgErr QxVariantAttributeDestroy(QxVariant** holder, LStrHandle name, uint8_t* found);
 
+/* Flex data, in which other modules take values: the variant's contents into a string handle; into a new pointer block,
+ * for DSDisposePtr; and back, as a variant that the variant then holds. */
+QX_EXPORT void FlattenToVIFlexDataDLL(QxVariant** variant, LStrHandle* text);
+QX_EXPORT MgErr QxVarToPEMSOFlex(QxVariant* variant, void** bytes, int32_t* length);
+QX_EXPORT MgErr PEMSOFlexToQxVar(const void* bytes, int32_t length, QxVariant** variant);
+
 #endif

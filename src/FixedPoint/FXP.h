@@ -4,6 +4,8 @@
 // value = bits * 2^(integer word length - word length). Signed bits are sign-extended to 64, unsigned ones have zeros
 // above the word length. The integer word length may be negative or larger than the word length.
 #pragma once
+#include <string>
+
 #include "mgcore/MgTypes.h"
 
 enum class QuantizationMode : int32_t {
@@ -74,6 +76,19 @@ public:
     static int32_t DecimalDigitsNeeded(int32_t wordLength, int32_t integerWordLength);  // to show every value exactly
     // For a positive value: the least e with value <= 2^e and the greatest f with 2^f <= value.
     void Log2Bounds(int32_t* e, int32_t* f) const;
+
+    // Text. Output is exact; it is cut to fit the buffer, always terminated, and the length of the whole text returned.
+    enum Notation : int32_t { kPlain = 0, kScientific = 1, kEngineering = 2, kSI = 3 };
+    size_t ToDecimalText(size_t size, char* buffer, int32_t digits, int32_t notation, char separator) const;  // -1: all digits
+    std::string ToDecimalString(int32_t digits, int32_t notation, char separator) const;
+    size_t ToHexText(size_t size, char* buffer) const;  // the bits and their weight: "5Ax2^-4"
+    size_t ToOctalText(size_t size, char* buffer) const;
+    size_t ToBinaryText(size_t size, char* buffer, char separator, bool writeSeparator) const;  // with its terminator
+    // Reads as much as is a number; *end is where it stops. Rounds to fractionBits, or as the digits demand for -1.
+    static FXP FromDecimalText(size_t length, const char* text, const char** end, int32_t fractionBits);
+    static FXP FromHexText(size_t length, const char* text, const char** end, bool isSigned);
+    static FXP FromOctalText(size_t length, const char* text, const char** end, bool isSigned);
+    static FXP FromBinaryText(size_t length, const char* text, const char** end, bool isSigned);
 
     using AssertHook = void (*)(const char* file, int32_t line, const char* expression, const char* message);
     static void SetAssertHook(AssertHook hook);  // null: checks are silent. They never change a result

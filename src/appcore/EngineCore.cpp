@@ -5,46 +5,65 @@
 #include <iterator>
 #include <string>
 
+#include "QXManager/support.h"
 #include "appcore/QXMGAppInterface.h"
+#include "debugger/ErrorTools.h"
+#include "editor/qxerrors.h"
 #include "mgcore/CPUInformation.h"
 #include "mgcore/CommandLine.h"
+#include "mgcore/ConfigManager.h"
 #include "mgcore/CoreServices.h"
+#include "mgcore/DebugStream.h"
 #include "mgcore/HardWaitBehavior.h"
 #include "mgcore/MGAppInterface.h"
+#include "mgcore/MemoryManager.h"
 #include "mgcore/OccurrenceManager.h"
 #include "mgcore/ProcessLocations.h"
 #include "mgcore/ServiceRegistry.h"
 #include "mgcore/ThThread.h"
-#include "mgcore/X87.h"
+#include "typedesc/TDComponentService.h"
 
-// The folder with the libraries that the engine loads lies beside its own: "qxrt" where it is installed, "standins" in
-// the build tree, whose programs partly lie one folder deeper.
+// The folder with the engine's own files and the libraries that it loads lies beside its own: "qxrt" where it is
+// installed, "standins" in the build tree, whose programs partly lie one folder deeper. The path is that of an
+// application in it.
 static void RecordLibraryFolder() {
     char library[kProcessPathSize];
     if (GetSharedLibPath(library, reinterpret_cast<const void*>(&StartEngineCore))) {
         std::string own = library;
         own.erase(own.rfind('/') + 1);
         for (const char* folder : {"qxrt/", "standins/", "../standins/"}) {
-            if (access((own + folder).c_str(), X_OK) == 0) return MGSetAppPath((own + folder).c_str());
+            if (access((own + folder).c_str(), X_OK) == 0) return MGSetAppPath((own + folder + "qxrt").c_str());
         }
     }
     MGSetAppPath(nullptr);
 }
 
 // Started last, one after the other.
-static IServiceObject* (*const kServices[])() = {GetHardWaitBehaviorService, GetOccurrenceManagerService};
+static IServiceObject* (*const kServices[])() = {
+    GetDBGService,
+    GetDebugStringsService,
+    GetSupportManagerService,
+    GetHardWaitBehaviorService,
+    GetOccurrenceManagerService,
+    GetQXErrorsService,
+    GetTDComponentService,
+};
 static size_t gServicesStarted;
 static bool gRunning;
 
 static MgErr StartAll(const char* prefPath) {
     if (MgErr err = SetPrefFilePath(prefPath)) return err;
     MGSetApp(GetQXMGAppInterface());
+    if (!GetDebugOutputProc()) SetDebugOutputProc(DBDebugSink);  // a host may have a sink of its own
     RecordLibraryFolder();
     LoadCPUInfoLibrary();
     if (MgErr err = StartCoreServices()) return err;
     if (MgErr err = StartSupportServices()) return err;
+    OpenAppResFile();
+    int32_t memoryChecking = 0;
+    if (!CfgGetDefault(FourCC("Bool"), "memoryChecking", &memoryChecking)) SetMemoryChecking(memoryChecking);
+    ReadDebugSwitches();
     ThRegisterStartUpThread();
-    X87InitPowersOfTen();
     for (; gServicesStarted < std::size(kServices); gServicesStarted++) {
         if (MgErr err = kServices[gServicesStarted]()->Acquire()) return err;
     }
@@ -63,9 +82,11 @@ MgErr StartEngineCore(int32_t argc, char** argv, const char* prefPath) {
 // Every step does nothing when its counterpart has not run, so this also clears up after a failed start.
 void StopEngineCore() {
     while (gServicesStarted) kServices[--gServicesStarted]()->Release();
+    CloseAppResFile();
     StopSupportServices();
     StopCoreServices();
     UnloadCPUInfoLibrary();
+    if (GetDebugOutputProc() == DBDebugSink) SetDebugOutputProc(nullptr);
     MGSetApp(nullptr);
     SetPrefFilePath(nullptr);
     ClearCommandLine();

@@ -2,11 +2,13 @@
 
 #include <dlfcn.h>
 
+#include <iterator>
 #include <string>
 
 #include "mgcore/CPULibrary.h"
 #include "mgcore/DebugStream.h"
 #include "mgcore/MGAppInterface.h"
+#include "mgcore/MGSingleton.h"
 
 static void* gLibrary;
 static CPULibraryEntries gEntries;
@@ -22,6 +24,8 @@ static void Require(Entry& entry, const char* name) {
     if (!Find(entry, name)) DbgMsg(kDAbort) << "Unable to locate function " << name << "() in libzdCPULib.so.";
 }
 
+static void ForgetCPUInfo();
+
 void LoadCPUInfoLibrary() {
     if (gLibrary) return;
     std::string path = MGGetAppPath();
@@ -32,6 +36,7 @@ void LoadCPUInfoLibrary() {
         DbgMsg(kDAbort) << "Unable to load libzdCPULib.so from " << path.c_str();
         return;
     }
+    ForgetCPUInfo();  // one made before the library was there knows nothing
     Require(gEntries.CurrProcessorID, "CurrProcessorID");
     Require(gEntries.GetMachineDescription, "GetMachineDescription");
     Require(gEntries.NumLogicalProcessors, "NumLogicalProcessors");
@@ -41,7 +46,84 @@ void LoadCPUInfoLibrary() {
     }
 }
 
+const char* GetCPUArchName(uint32_t code) {
+    static constexpr const char* kNames[] = {"InvalidCPU", "68K",   "PowerPC", "X86", "Sparc", "PARisc",
+                                             "MIPS",       "Alpha", "ARM",     "x64", "PIC"};
+    return code < std::size(kNames) ? kNames[code] : "<unknown value>";
+}
+
+namespace {
+
+int32_t SeverityOf(int32_t level) {
+    return level >= 1 && level <= 4 ? level : 0;
+}
+
+// What the library has to say becomes a message of ours.
+void ReportError(int32_t level, const char* text) {
+    DebugStream("CPUInformation", 97, SeverityOf(level)) << text;
+}
+void ReportDetailedError(int32_t level, const char* file, int32_t line, void*, const char* text) {
+    DebugStream(file, line, SeverityOf(level)) << text;
+}
+
+class DefCPUInfo final : public CPUInformation {
+public:
+    DefCPUInfo() {
+        if (!gLibrary) return;
+        if (Find(gEntries.SetCPUInfoDetailedErrorReportCallback, "SetCPUInfoDetailedErrorReportCallback"))
+            gEntries.SetCPUInfoDetailedErrorReportCallback(ReportDetailedError);
+        else if (gEntries.SetCPUInfoErrorReportCallback)
+            gEntries.SetCPUInfoErrorReportCallback(ReportError);
+        m_machine = gEntries.GetMachineDescription ? gEntries.GetMachineDescription() : nullptr;
+        if (!m_machine) return;
+        m_logicalCPUs = m_machine->NumLogicalProcessors();
+        m_memoryBytes = m_machine->MemoryBytes();
+        m_packages = m_machine->NumPackages();
+        if (const CPUFeatureLeaf* topology = m_machine->GetLeaf(kCPUTopologyLeaf))
+            m_cores = (topology->CoresPerPackage() & 0xFF) * m_packages;
+    }
+    ~DefCPUInfo() override {
+        if (m_machine) m_machine->Release();
+    }
+    uint32_t GetCPUType() const override { return kCPUTypeX64; }
+    const char* GetCPUArchName() const override { return ::GetCPUArchName(kCPUTypeX64); }
+    uint32_t GetNumLogicalCPUs() const override { return m_logicalCPUs; }
+    uint32_t GetNumCores() const override { return m_cores; }
+    uint32_t GetNumPackages() const override { return m_packages; }
+    uint64_t GetMemoryBytes() const override { return m_memoryBytes; }
+    uint64_t Query(uint32_t selector, void* argument) const override {
+        return m_machine ? m_machine->Query(selector, argument) : 0;
+    }
+    const CPUMachineDescription* GetMachineDescription() const override { return m_machine; }
+    void PrintCPUInfo(DebugStream& stream) const override {
+        stream << "CPUArch: " << GetCPUArchName() << ", NumLogicalCPUs: " << m_logicalCPUs;
+    }
+
+private:
+    CPUMachineDescription* m_machine = nullptr;
+    uint32_t m_logicalCPUs = 1, m_cores = 1, m_packages = 1;
+    uint64_t m_memoryBytes = 1;
+};
+
+DefCPUInfo* gCPUInfo;  // made and destroyed under the singletons' lock
+
+}  // namespace
+
+static void ForgetCPUInfo() {
+    MGSingletonLock lock;
+    delete gCPUInfo;
+    __atomic_store_n(&gCPUInfo, nullptr, __ATOMIC_RELEASE);
+}
+
+const CPUInformation* GetCPUInfo() {
+    if (const DefCPUInfo* info = __atomic_load_n(&gCPUInfo, __ATOMIC_ACQUIRE)) return info;
+    MGSingletonLock lock;
+    if (!gCPUInfo) __atomic_store_n(&gCPUInfo, new DefCPUInfo, __ATOMIC_RELEASE);
+    return gCPUInfo;
+}
+
 void UnloadCPUInfoLibrary() {
+    ForgetCPUInfo();
     if (!gLibrary) return;
     gEntries = {};
     dlclose(gLibrary);

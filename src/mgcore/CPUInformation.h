@@ -2,6 +2,29 @@
 #pragma once
 #include "mgcore/MgTypes.h"
 
+class CPUMachineDescription;
+class DebugStream;
+
+// The order of the virtual functions is fixed.
+class CPUInformation {
+public:
+    virtual uint32_t GetCPUType() const = 0;  // an index of GetCPUArchName
+    virtual const char* GetCPUArchName() const = 0;
+    virtual uint32_t GetNumLogicalCPUs() const = 0;
+    virtual uint32_t GetNumCores() const = 0;
+    virtual uint32_t GetNumPackages() const = 0;
+    virtual uint64_t GetMemoryBytes() const = 0;
+    virtual uint64_t Query(uint32_t selector, void* argument) const = 0;     // 0 for what nobody knows
+    virtual const CPUMachineDescription* GetMachineDescription() const = 0;  // borrowed; null without the library
+    virtual void PrintCPUInfo(DebugStream& stream) const = 0;
+    virtual ~CPUInformation() = default;
+};
+
+constexpr uint32_t kCPUTypeX64 = 9;
+
+const CPUInformation* GetCPUInfo();         // made on first use; valid until the library is unloaded
+const char* GetCPUArchName(uint32_t code);  // "<unknown value>" for codes nobody has
+
 // Loads libzdCPULib.so from the folder of the application path. The engine does not run without it: a failure ends the
 // process.
 void LoadCPUInfoLibrary();

@@ -3,6 +3,9 @@
 #include <algorithm>
 #include <cstdlib>
 #include <cstring>
+#include <string_view>
+
+#include "mgcore/MGAppInterface.h"
 
 namespace {
 
@@ -12,17 +15,24 @@ struct Words {
 };
 Words gEngine;  // the array is the caller's
 Words gUser;    // the array is ours
+bool gAllToUser;
 char* gPrefFilePath;
+
+bool IsRealTime() {
+    return MGApp() && MGApp()->IsRealTime();
+}
 
 }  // namespace
 
 MgErr SetCommandLine(int32_t count, char** words) {
+    if (IsRealTime()) return kErrNotSupported;
     if (count <= 0 || !words || gEngine.count) {
         gEngine = {words ? std::max(count, 0) : 0, words};
         return kErrBadArg;
     }
     char** const end = words + count;
-    char** const separator = std::find_if(words + 1, end, [](const char* word) { return !strcmp(word, "--"); });
+    char** const separator =
+        gAllToUser ? words : std::find_if(words + 1, end, [](const char* word) { return !strcmp(word, "--"); });
     gEngine = {static_cast<int32_t>(separator - words), words};
     const int32_t userCount = separator == end ? 1 : static_cast<int32_t>(end - separator);
     gUser.words = static_cast<char**>(malloc(userCount * sizeof(char*)));
@@ -43,10 +53,16 @@ void GetUserArgs(int32_t* count, char*** words) {
     *words = gUser.words;
 }
 
+void SetAllArgsToUser(bool on) {
+    if (!IsRealTime()) gAllToUser = on;
+}
+
 MgErr ClearCommandLine() {
+    if (IsRealTime()) return kErrNone;
     free(gUser.words);
     gEngine = {};
     gUser = {};
+    gAllToUser = false;
     return kErrNone;
 }
 
@@ -65,4 +81,11 @@ const char* GetPrefFilePath() {
         if (!strcmp(gEngine.words[i], "-pref")) found = gEngine.words[++i];
     }
     return found;
+}
+
+bool IsManagerOption(const char* word, int32_t* index) {
+    const std::string_view text = word;
+    if (text == "-pref") ++*index;
+    return text == "-pref" || text.starts_with("QX_ALLOC_TRACKER=") || text.starts_with("QX_USE_MALLOC=") ||
+           text.starts_with("mgcore=");
 }

@@ -1,19 +1,67 @@
-// The settings of the engine and its programs.
+// The settings of the engine and its programs. Code that only reads some calls CfgGetDefault:
+//
+//     int32_t limit = 100;
+//     CfgGetDefault(FourCC("I32 "), "MaxWarningsLogged", &limit);
 #pragma once
+#include <iosfwd>
+
 #include "mgcore/MgTypes.h"
+#include "mgcore/Strings.h"
+#include "qxrt/Configuration.h"
 
-// Reads a setting into value, which holds the default and keeps it when the setting is missing. What value points to
-// depends on the type: FourCC("Bool") and "I32 " an int32_t, "F32 " a float, "NStr" a std::string.
-extern "C" MgErr CfgGetDefault(uint32_t typeCode, ConstPStr name, void* value);
-
-inline MgErr CfgGetDefault(uint32_t typeCode, const char* name, void* value) {
+// The same with a C string for the name; longer than 255 bytes it is no setting's.
+inline MgErr CfgGetDefault(uint32_t type, const char* name, void* value) {
     uint8_t text[256];
-    const size_t length = __builtin_strlen(name);
-    if (length > 255) return kErrBadArg;
-    text[0] = static_cast<uint8_t>(length);
-    __builtin_memcpy(text + 1, name, length);
-    return CfgGetDefault(typeCode, static_cast<ConstPStr>(text), value);
+    return __builtin_strlen(name) > 255 ? MgErr{kCfgNotFound} : (CToPStr(name, text), CfgGetDefault(type, text, value));
 }
+
+class MemoryMapConfigOperations;
+class ZDINIConfigOperations;
+
+// Settings as typed values, kept in a file and, for those that must not reach it, in memory. Memory comes first. Any
+// thread may use one; the reference count belongs to one thread. The order of the virtual functions is fixed.
+//
+// type selects what value points to: see qxrt/Configuration.h and ConfigCoreTypes.h. Names lose blanks and tabs at
+// their ends; letter case counts in memory only.
+class ConfigManager {
+public:
+    explicit ConfigManager(const PathRef& file);  // the default file for what is not a path
+    virtual ~ConfigManager();
+    ConfigManager(const ConfigManager&) = delete;
+    ConfigManager& operator=(const ConfigManager&) = delete;
+
+    virtual void AddRef();       // a new one has no reference
+    virtual uint32_t Release();  // the last one deletes it
+    virtual MgErr Read(uint32_t type, ConstPStr name, void* value);
+    virtual MgErr Read(uint32_t type, const std::string& name, void* value);
+    virtual MgErr Write(uint32_t type, ConstPStr name, const void* value, bool memoryOnly);
+    virtual MgErr Write(uint32_t type, const std::string& name, const void* value, bool memoryOnly);
+    virtual MgErr Remove(uint32_t type, ConstPStr name, bool memoryOnly);
+    virtual MgErr Remove(uint32_t type, const std::string& name, bool memoryOnly);  // of nothing is no error
+    virtual MgErr GetFilePath(Path* path);
+    virtual MgErr GetSectionName(LStrHandle* name);
+    virtual void SetSectionName(const std::string& name);  // of the file
+    virtual MgErr GetMemoryTokens(LStrArrayHandle* names, LStrArrayHandle* texts, int32_t* count);
+    virtual MgErr ParseValue(uint32_t type, const std::string& text, void* value);
+    virtual MgErr FormatValue(uint32_t type, const void* value, std::string* text);
+    virtual void CheckKnownToken(const std::string& name);  // reports a name that the known ones lack
+
+protected:
+    ZDINIConfigOperations* m_file = nullptr;  // owned
+    MemoryMapConfigOperations* m_memory = nullptr;
+    const char* const* m_knownTokens = nullptr;  // borrowed; none: every name is known
+    uint32_t m_knownTokenCount = 0;
+
+private:
+    uint32_t m_references = 0;
+};
+
+ConfigManager* CfgGetConfigManager();  // borrowed; null while the service does not run
+MgErr CfgGetConfigFilePath(Path* path);
+// A manager of another file, with one reference, which is the caller's; none, and 0, when file is not a path.
+MgErr CfgOpenConfigFile(Path file, ConfigManager** manager);
+// The settings file that belongs to a library: "libx.so.1" gives "libx.conf". out has room for the name and 6 bytes.
+void CfgFileNameFromLibName(const char* libraryName, char* out);
 
 class IServiceObject;
 IServiceObject* GetConfigManagerService();

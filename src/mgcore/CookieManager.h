@@ -52,45 +52,39 @@ private:
     MagicCookieJar m_jar = nullptr;
 };
 
-// A jar that keeps one T (mostly a pointer) for each cookie.
-template <class T>
-class CookieJar : private BaseCookieJar {
+// The typed form that both kinds of jars share: it keeps one T (mostly a pointer) for each cookie.
+template <class T, int32_t refCounted>
+class TypedCookieJar : private BaseCookieJar {
     static_assert(__is_trivially_copyable(T));
 
 public:
-    constexpr CookieJar() = default;
+    constexpr TypedCookieJar() = default;
     using BaseCookieJar::Dispose;
     using BaseCookieJar::GetCookieList;
     using BaseCookieJar::GetJar;
     using BaseCookieJar::IsValid;
     using BaseCookieJar::JarSize;
-    MgErr Create() { return BaseCookieJar::Create(sizeof(T), 0); }
+    MgErr Create() { return BaseCookieJar::Create(sizeof(T), refCounted); }
     MagicCookie NewCookie(const T& info) { return BaseCookieJar::NewCookie(&info); }
     MgErr DisposeCookie(MagicCookie cookie, T* out = nullptr) { return BaseCookieJar::DisposeCookie(&cookie, out); }
     MgErr SetCookieInfo(MagicCookie cookie, const T& info) { return BaseCookieJar::SetCookieInfo(&cookie, &info); }
     MgErr GetCookieInfo(MagicCookie cookie, T* out) const { return BaseCookieJar::GetCookieInfo(&cookie, out); }
     bool IsACookie(MagicCookie cookie) const { return BaseCookieJar::IsACookie(&cookie); }
     MagicCookie GetCookieForInfo(const T& info) const { return BaseCookieJar::GetCookieForInfo(&info); }
+
+protected:
+    using BaseCookieJar::AcquireCookie;
+    using BaseCookieJar::ReleaseCookie;
 };
 
 template <class T>
-class RefCountedCookieJar : private BaseCookieJar {
-    static_assert(__is_trivially_copyable(T));
+class CookieJar : public TypedCookieJar<T, 0> {};
+
+template <class T>
+class RefCountedCookieJar : public TypedCookieJar<T, 1> {
+    using Base = TypedCookieJar<T, 1>;
 
 public:
-    constexpr RefCountedCookieJar() = default;
-    using BaseCookieJar::Dispose;
-    using BaseCookieJar::GetCookieList;
-    using BaseCookieJar::GetJar;
-    using BaseCookieJar::IsValid;
-    using BaseCookieJar::JarSize;
-    MgErr Create() { return BaseCookieJar::Create(sizeof(T), 1); }
-    MagicCookie NewCookie(const T& info) { return BaseCookieJar::NewCookie(&info); }
-    bool AcquireCookie(MagicCookie cookie, T* out) { return BaseCookieJar::AcquireCookie(&cookie, out); }
-    uint32_t ReleaseCookie(MagicCookie cookie) { return BaseCookieJar::ReleaseCookie(&cookie); }
-    MgErr DisposeCookie(MagicCookie cookie, T* out = nullptr) { return BaseCookieJar::DisposeCookie(&cookie, out); }
-    MgErr SetCookieInfo(MagicCookie cookie, const T& info) { return BaseCookieJar::SetCookieInfo(&cookie, &info); }
-    MgErr GetCookieInfo(MagicCookie cookie, T* out) const { return BaseCookieJar::GetCookieInfo(&cookie, out); }
-    bool IsACookie(MagicCookie cookie) const { return BaseCookieJar::IsACookie(&cookie); }
-    MagicCookie GetCookieForInfo(const T& info) const { return BaseCookieJar::GetCookieForInfo(&info); }
+    bool AcquireCookie(MagicCookie cookie, T* out) { return Base::AcquireCookie(&cookie, out); }
+    uint32_t ReleaseCookie(MagicCookie cookie) { return Base::ReleaseCookie(&cookie); }
 };

@@ -238,6 +238,7 @@ void DbgFmtNum::RenderReal(const char* format, double value) {
 void DbgFmtNum::Write(DebugStream& stream) const { stream << m_text; }
 
 void SetDebugOutputProc(DebugOutputProc proc) { gSink = proc; }
+DebugOutputProc GetDebugOutputProc() { return gSink; }
 
 void DebugOutputDispatch(const char* file, int32_t line, int32_t severity, uint32_t hash, const char* text,
                          void* reserved) {

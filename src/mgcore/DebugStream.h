@@ -5,6 +5,7 @@
 // A severity-4 message ends the process after the sink has handled it.
 #pragma once
 #include "mgcore/MgTypes.h"
+#include "qxrt/DebugOutput.h"
 
 enum DbgSeverity : int32_t {
     kDPrintf = 0,        // diagnostic trace
@@ -13,9 +14,6 @@ enum DbgSeverity : int32_t {
     kDWarn = 3,          // warning
     kDAbort = 4,         // fatal internal error
 };
-
-using DebugOutputProc = void (*)(const char* file, int32_t line, int32_t severity, uint32_t hash, const char* text,
-                                 void* reserved);
 
 class DebugStream;
 
@@ -144,8 +142,7 @@ using DbgFmtHex = DbgFmtNum;
 
 bool DbgFmtCheckFormat(const char* format);  // true when the format holds exactly one conversion
 
-// Installs the sink of all messages; null restores the default, which writes severities 3 and 4 to standard error.
-void SetDebugOutputProc(DebugOutputProc proc);
+DebugOutputProc GetDebugOutputProc();  // null: the default one
 void DebugOutputDispatch(const char* file, int32_t line, int32_t severity, uint32_t hash, const char* text,
                          void* reserved);
 void DefaultDebugOutputProc(const char* file, int32_t line, int32_t severity, uint32_t hash, const char* text,

@@ -18,3 +18,21 @@ ExtendedPair X87LoadNumeric(int32_t typeCode, const void* value);  // (0, 0) for
 // Rounds to the nearest, ties to even; integers are pinned to their range, and NaN gives their maximum. 0 when nothing
 // was stored (the code is no number), and for an unsigned 8- or 16-bit integer that was pinned; else 1.
 int32_t X87StoreNumeric(int32_t typeCode, const ExtendedPair& number, void* value);
+
+enum FloatClass : int32_t { kFloatFinite = 0, kFloatNegInf = 1, kFloatPosInf = 2, kFloatNaN = 3 };
+int32_t ClassifyFloatNumber(const void* value, int32_t typeCode);  // kFloatFinite for what is no real number
+
+// For compiled code: rounded like X87StoreNumeric.
+extern "C" {
+int8_t Float64ToInt8(double value);
+int16_t Float64ToInt16(double value);
+int32_t Float64ToInt32(double value);
+int64_t Float64ToInt64(double value);
+uint8_t Float64ToUInt8(double value);
+uint16_t Float64ToUInt16(double value);
+uint32_t Float64ToUInt32(double value);
+uint64_t Float64ToUInt64(double value);
+int64_t Float80ToInt64(long double value);
+uint64_t Float80ToUInt64(long double value);
+double UInt64ToFloat64(uint64_t value);
+}

@@ -1,18 +1,30 @@
 #include "mgcore/HardWaitBehavior.h"
 
+#include "mgcore/CfgSettings.h"
 #include "mgcore/ConfigCoreTypes.h"
 #include "mgcore/ConfigManager.h"
+#include "mgcore/DebugStream.h"
 #include "mgcore/MGAppInterface.h"
 #include "mgcore/ServiceRegistry.h"
 
 namespace {
 
-enum : int32_t { kNotSet = -1 };
-int32_t gHardWaitTimeCritical = kNotSet;  // set while the service runs
-
 int32_t Default() {
     return MGApp() && MGApp()->IsRealTime();
 }
+
+class HardWaitBehaviorCfgData final : public CfgSettingsData {
+public:
+    int32_t Count() const override { return 1; }
+    CfgData* GetCfgData(int32_t id) override {
+        if (id == 0) return &timeCritical;
+        DbgMsg(kDWarn) << "HardWaitBehaviorCfgData::GetCfgData(): Invalid access of preference data ID: " << id;
+        return nullptr;
+    }
+    CfgData_T<int32_t, FourCC("Bool")> timeCritical{"HardWaitTimeCritical", Default()};
+};
+
+CfgSettings_T<HardWaitBehaviorCfgData>* gSettings;  // while the service runs
 
 class HardWaitBehavior_Service final : public RefcountedServiceObject_T<HardWaitBehavior_Service> {
     const char* GetName() const override { return "HardWaitBehavior"; }
@@ -21,13 +33,13 @@ class HardWaitBehavior_Service final : public RefcountedServiceObject_T<HardWait
         list.Add(GetConfigCoreTypesService());
     }
     MgErr Initialize() override {
-        int32_t value = Default();
-        CfgGetDefault(FourCC("Bool"), "HardWaitTimeCritical", &value);
-        gHardWaitTimeCritical = value != 0;
+        gSettings = new CfgSettings_T<HardWaitBehaviorCfgData>("HardWaitBehaviorSettings");
+        gSettings->Load(nullptr, nullptr, 0);  // a missing setting is no failure
         return kErrNone;
     }
     MgErr Uninitialize() override {
-        gHardWaitTimeCritical = kNotSet;
+        delete gSettings;
+        gSettings = nullptr;
         return kErrNone;
     }
 };
@@ -39,5 +51,5 @@ IServiceObject* GetHardWaitBehaviorService() {
 }
 
 bool GetHardWaitTimeCritical() {
-    return gHardWaitTimeCritical == kNotSet ? Default() : gHardWaitTimeCritical;
+    return gSettings ? gSettings->Data()->timeCritical.Value() : Default();
 }

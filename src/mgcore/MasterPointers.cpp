@@ -3,6 +3,7 @@
 // next one with bit 0 set; the last one holds just bit 0.
 #include <pthread.h>
 #include <sys/mman.h>
+#include <sys/resource.h>
 
 #include <cstdlib>
 #include <vector>
@@ -22,16 +23,20 @@ namespace {
 
 constexpr uintptr_t kChainEnd = 1;
 constexpr uint32_t kChainLength = 256;  // of the chains that are exchanged
+constexpr uint32_t kLeastKept = 4096;   // by each thread: neighbours stay together, and so do their cache lines
 constexpr size_t kCommitBytes = 1 << 20;
 constexpr size_t kAtStart = 50000;
+constexpr uint32_t kMostIdle = 32;  // threads whose free blocks are kept for others
 
 struct Zone {
     pthread_mutex_t mutex = PTHREAD_MUTEX_INITIALIZER;  // guards what follows and the growth of gMasterPointers
     std::vector<MasterChain> full;                      // chains of kChainLength
     MasterChain loose;                                  // what threads left at their end
     size_t reservedBytes = 0, committedBytes = 0;
-    ThreadMemory* threads = nullptr;
-    uint32_t counters[kMemCounters] = {};  // of threads that have ended
+    ThreadMemory* threads = nullptr;  // all there ever were
+    ThreadMemory* idle = nullptr;     // of threads that have ended
+    uint32_t idleCount = 0;
+    uint32_t counters[kMemCounters] = {};  // to be added to those of the threads
 };
 pthread_key_t gKey;  // its destructor takes back what a thread had
 bool gKeyMade;       // under the zone's mutex
@@ -41,7 +46,7 @@ Zone& TheZone() {  // never destroyed: threads may outlive static objects
     return *zone;
 }
 
-// So many a thread keeps when the pool is on; else, or when it is less, two chains.
+// So many a thread keeps when the pool is on; else, or when it is less, kLeastKept.
 int32_t gPoolThreshold = 100000;
 bool gUsePool;
 
@@ -53,8 +58,12 @@ public:
 
 bool ReserveLocked(Zone& zone) {
     if (zone.reservedBytes) return true;
-    // Addresses only, no memory: room for 8000 million handles, or for what the process may have.
-    for (size_t bytes = size_t{1} << (kAddressSanitizer ? 32 : 36); bytes >= kCommitBytes; bytes /= 4) {
+    // Addresses only, no memory: room for 8000 million handles, or for as many as the process may have with their data.
+    size_t bytes = size_t{1} << (kAddressSanitizer ? 32 : 36);
+    rlimit limit;
+    if (!getrlimit(RLIMIT_AS, &limit) && limit.rlim_cur / 8 < bytes)
+        bytes = limit.rlim_cur / 8 / kCommitBytes * kCommitBytes;
+    for (; bytes >= kCommitBytes; bytes = bytes / 4 / kCommitBytes * kCommitBytes) {
         void* range = mmap(nullptr, bytes, PROT_NONE, MAP_PRIVATE | MAP_ANONYMOUS | MAP_NORESERVE, -1, 0);
         if (range == MAP_FAILED) continue;
         __atomic_store_n(&gMasterPointers.first, reinterpret_cast<uintptr_t>(range), __ATOMIC_RELAXED);
@@ -134,18 +143,24 @@ void GiveBackLocked(Zone& zone, MasterChain* free) {
     }
 }
 
+void ReleaseSmallBlocks(ThreadMemory* memory) {
+    for (SmallChain& chain : memory->small) ReleaseSmallBlocks(&chain);
+}
+
+// The next new thread goes on with what this one had: its memory stays with one thread at a time, and so do the cache
+// lines that it lies in.
 void EndThread(void* memory) {
     auto* mine = static_cast<ThreadMemory*>(memory);
-    {
-        ZoneLock lock;
-        Zone& zone = TheZone();
-        if (mine->epoch == gMasterEpoch) GiveBackLocked(zone, &mine->free);
-        for (int i = 0; i < kMemCounters; i++) zone.counters[i] += mine->counters[i];
-        *mine->link = mine->next;
-        if (mine->next) mine->next->link = mine->link;
-    }
     tMemory = nullptr;
-    delete mine;
+    ZoneLock lock;
+    Zone& zone = TheZone();
+    if (zone.idleCount >= kMostIdle) {
+        if (mine->epoch == gMasterEpoch) GiveBackLocked(zone, &mine->free);
+        ReleaseSmallBlocks(mine);
+    }
+    mine->nextIdle = zone.idle;
+    zone.idle = mine;
+    zone.idleCount++;
 }
 
 // Keeps the key's destructor from being called when the library is no longer there.
@@ -154,23 +169,26 @@ void EndThread(void* memory) {
 }
 
 [[gnu::noinline]] ThreadMemory* BeginThread() {
-    auto* mine = new (std::nothrow) ThreadMemory;
-    if (!mine) return nullptr;
     ZoneLock lock;
     Zone& zone = TheZone();
+    ThreadMemory* mine = zone.idle;
+    if (mine) {
+        zone.idle = mine->nextIdle;
+        zone.idleCount--;
+    } else {
+        mine = new (std::nothrow) ThreadMemory;
+        if (!mine) return nullptr;
+        mine->next = zone.threads;
+        zone.threads = mine;
+    }
     if (!gKeyMade) gKeyMade = !pthread_key_create(&gKey, EndThread);
     if (gKeyMade) pthread_setspecific(gKey, mine);
-    mine->epoch = gMasterEpoch;
-    mine->next = zone.threads;
-    mine->link = &zone.threads;
-    if (mine->next) mine->next->link = &mine->next;
-    zone.threads = mine;
     return tMemory = mine;
 }
 
 }  // namespace
 
-uint32_t gKeptMasters = 2 * kChainLength;
+uint32_t gKeptMasters = kLeastKept;
 
 ThreadMemory* RenewThreadMemory() {
     ThreadMemory* mine = tMemory ? tMemory : BeginThread();
@@ -214,6 +232,7 @@ void FreeMasterPointers() {
     __atomic_add_fetch(&gMasterEpoch, 1, __ATOMIC_RELAXED);
     zone.full = {};
     zone.loose = {};
+    for (ThreadMemory* idle = zone.idle; idle; idle = idle->nextIdle) ReleaseSmallBlocks(idle);
     void* first = reinterpret_cast<void*>(gMasterPointers.first);
 #if defined(__SANITIZE_ADDRESS__)
     for (size_t at = 0; at < zone.committedBytes; at += kCommitBytes)
@@ -257,7 +276,7 @@ static void SetPool(bool use, int32_t threshold) {
     ZoneLock lock;
     gUsePool = use;
     gPoolThreshold = threshold;
-    const uint32_t least = 2 * kChainLength;
+    const uint32_t least = kLeastKept;
     const uint32_t keep = use && threshold > 0 ? static_cast<uint32_t>(threshold) : 0;
     __atomic_store_n(&gKeptMasters, keep > least ? keep : least, __ATOMIC_RELAXED);
 }

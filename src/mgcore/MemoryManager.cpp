@@ -20,9 +20,9 @@
 
 namespace {
 
-constexpr size_t kLargeClear = 65536;  // from here on the system's fresh pages are worth asking for
+constexpr size_t kLargeData = 65536;  // from here on the system's fresh pages cost more than bytes that are moved
 
-OutOfMemoryProc gOutOfMemoryProc;
+OutOfMemoryProc gOutOfMemoryProc;  // atomic, like the other hooks
 AllocationTraceHook gTraceHook;
 bool gReady;
 bool gNeverShrinkBuffers;
@@ -67,7 +67,7 @@ size_t BlockSize(size_t size, const Placement& place) {
     const size_t around = sizeof(HandleBlockHeader) + 2 * gMemorySettings.handleGuard;
     const size_t extra = place.alignment > 8 ? around + 4 + place.offset + 2 * place.alignment + 4 : around + 4 + 8;
     if (size > SIZE_MAX / 2 - extra) return 0;
-    if (place.alignment == 8) return (size + around + (place.offset & 4) + 7) & ~size_t{7};
+    if (place.alignment == 8) return SmallBlockSize((size + around + (place.offset & 4) + 7) / 16);  // large ones too
     const size_t most = size + around + 4 + place.offset + 2 * place.alignment - 1 + (~place.offset & 4);
     return most & ~(place.alignment - 1);
 }
@@ -101,8 +101,8 @@ void Label(void* block, size_t blockSize, uint8_t* data, size_t size, const Plac
 uint8_t* NewBlock(size_t size, const Placement& place, bool clear) {
     const size_t blockSize = BlockSize(size, place);
     if (!blockSize) return nullptr;
-    const bool fresh = clear && size >= kLargeClear;
-    void* block = fresh ? std::calloc(1, blockSize) : std::malloc(blockSize);
+    const bool fresh = clear && size >= kLargeData;
+    void* block = CMalloc(blockSize, fresh);
     if (!block) return nullptr;
     uint8_t* data = DataIn(block, place);
     Label(block, blockSize, data, size, place);
@@ -126,7 +126,7 @@ UHandle NewHandle(size_t size, const Placement& place, int flags) {
     else if (flags & kClear)
         std::memset(data, 0, size);
     if (!data) {
-        ReturnMasterPointer(h);
+        ReturnMasterPointer(mine, h);
         Trace(kTraceDispose, kErrNone, h, 0, 0);
         CallOutOfMemoryProc(size);
         Trace(kTraceNew, kErrNoMemory, h, size, 0);
@@ -185,8 +185,8 @@ uint8_t* MoveToNewBlock(uint8_t* old, size_t size, size_t blockSize, const Place
     uint8_t* oldBlock = BlockOf(old);
     const size_t distance = static_cast<size_t>(old - oldBlock);
     uint8_t* data = flags & kUseCache ? BufferCacheTake(size, place) : nullptr;
-    if (!data && !(flags & kNoContents) && PlacementOf(old).alignment == place.alignment &&
-        distance + kept <= blockSize) {
+    const bool mayStay = PlacementOf(old).alignment == place.alignment || kept >= kLargeData;
+    if (!data && !(flags & kNoContents) && mayStay && distance + kept <= blockSize) {
         // The C library may grow the block where it is, or move its pages instead of their contents.
         void* block = std::realloc(oldBlock, blockSize);
         if (!block) return nullptr;
@@ -265,10 +265,48 @@ MgErr Dispose(UHandle h, bool useCache, const char* function) {
     }
     uint8_t* data = *h;
     const size_t capacity = HeaderOf(data)->capacity;
-    ReturnMasterPointer(h);
+    ReturnMasterPointer(GetThreadMemory(), h);
     FreeData(data, useCache);
     Trace(kTraceDispose, kErrNone, h, capacity, 0);
     return kErrNone;
+}
+
+// Most handles are small, have no guards, and nobody traces them.
+[[gnu::always_inline]] inline bool IsSimple() {
+    return !kAddressSanitizer && !gMemorySettings.handleGuard && !__atomic_load_n(&gTraceHook, __ATOMIC_RELAXED);
+}
+
+// As NewHandle; null also when something is out of the ordinary.
+[[gnu::always_inline]] inline UHandle NewSmallHandle(size_t size) {
+    if (size >= kSmallHandle || !IsSimple()) return nullptr;
+    ThreadMemory* mine = tMemory;
+    if (!mine || !mine->free.count || mine->epoch != __atomic_load_n(&gMasterEpoch, __ATOMIC_RELAXED)) return nullptr;
+    const size_t shift = size % 8 == 4 ? 4 : 0;
+    auto* block = static_cast<uint8_t*>(TakeSmallBlock(mine, (size + shift + sizeof(HandleBlockHeader) + 7) / 16));
+    if (!block) return nullptr;
+    auto* header = reinterpret_cast<HandleBlockHeader*>(block + shift);
+    if (shift) *reinterpret_cast<AlignRecord*>(block) = {8, 4};
+    *header = {size, size, 0, shift ? reinterpret_cast<uintptr_t>(block) : 0};
+    UHandle h = mine->free.Pop();
+    StoreMaster(h, reinterpret_cast<uintptr_t>(header + 1));
+    mine->Count(kHandlesAllocated);
+    return h;
+}
+
+// As Dispose; false when something is out of the ordinary, and nothing has happened.
+[[gnu::always_inline]] inline bool DisposeSmallHandle(UHandle h) {
+    if (!IsMasterPointer(h) || !IsSimple()) return false;
+    const uintptr_t data = LoadMaster(h);
+    if (!HoldsData(data)) return false;
+    HandleBlockHeader* header = reinterpret_cast<HandleBlockHeader*>(data) - 1;
+    const size_t capacity = header->capacity, shift = header->base ? 4 : 0;
+    void* block = shift ? reinterpret_cast<void*>(header->base) : header;
+    if (capacity >= kSmallHandle || (shift && static_cast<AlignRecord*>(block)->alignment != 8)) return false;
+    ThreadMemory* mine = GetThreadMemory();
+    if (!mine) return false;
+    ReturnMasterPointer(mine, h);
+    ReturnSmallBlock(mine, (capacity + shift + sizeof(HandleBlockHeader) + 7) / 16, block);
+    return true;
 }
 
 UHandle New(size_t size, int flags) {
@@ -299,15 +337,24 @@ Placement PlacementOf(const uint8_t* data) {
     return {record->alignment, static_cast<size_t>(record->offsetAndSlack & ~3u)};
 }
 
+MallocHook gMallocHook;
+void SetMallocHook(MallocHook hook) {
+    __atomic_store_n(&gMallocHook, hook, __ATOMIC_RELEASE);
+}
+
 void CallOutOfMemoryProc(size_t size) {
     if (OutOfMemoryProc proc = __atomic_load_n(&gOutOfMemoryProc, __ATOMIC_RELAXED)) proc(size);
 }
 
 UHandle DSNewHandle(size_t size) {
-    return New(size, kPlain);
+    UHandle h = NewSmallHandle(size);
+    return h ? h : New(size, kPlain);
 }
 UHandle DSNewHClr(size_t size) {
-    return New(size, kClear);
+    UHandle h = NewSmallHandle(size);
+    if (!h) return New(size, kClear);
+    std::memset(*h, 0, size);
+    return h;
 }
 UHandle DSNewHandleCache(size_t size) {
     return New(size, kUseCache);
@@ -364,7 +411,7 @@ MgErr DSResizeHandleVarClr(UHandle* var, size_t size) {
 }
 
 MgErr DSDisposeHandle(UHandle h) {
-    return Dispose(h, false, __func__);
+    return DisposeSmallHandle(h) ? kErrNone : Dispose(h, false, __func__);
 }
 MgErr DSDisposeHandleCache(UHandle h) {
     return Dispose(h, true, __func__);
@@ -475,7 +522,7 @@ static size_t PtrHeader() {
 static UPtr NewPtr(size_t size, bool clear) {
     const size_t extra = PtrHeader() ? kPtrExtra : 0;
     const size_t blockSize = size + extra ? size + extra : 1;
-    void* block = size > SIZE_MAX - extra ? nullptr : clear ? std::calloc(1, blockSize) : std::malloc(blockSize);
+    void* block = size > SIZE_MAX - extra ? nullptr : CMalloc(blockSize, clear);
     if (!block) {
         CallOutOfMemoryProc(size);
         return nullptr;
@@ -661,6 +708,7 @@ class MemoryManager_Service final : public RefcountedServiceObject_T<MemoryManag
             return true;
         });
         FreeMasterPointers();
+        FreeSharedSmallBlocks();
         DbgMsg(kDPrintf) << "Recovered " << count << " Handles for " << bytes << " bytes.";
     }
 };

@@ -121,6 +121,8 @@ OutOfMemoryProc SetOutOfMemoryProc(OutOfMemoryProc proc);  // returns the one be
 // operation: 0 new, 1 resize, 2 dispose
 using AllocationTraceHook = void (*)(int32_t operation, MgErr err, UHandle h, size_t size, size_t oldCapacity);
 void SetAllocationTraceHook(AllocationTraceHook hook);
+using MallocHook = void (*)(bool before);  // before and after each allocation by the C library
+void SetMallocHook(MallocHook hook);
 
 void SetNeverShrinkBuffers(bool on);  // a handle that shrinks keeps its block
 bool GetNeverShrinkBuffers();

@@ -97,15 +97,49 @@ struct MasterChain {
     }
 };
 
+// Blocks of small handles, by size class. They come from the C library, which wastes nothing of these sizes: class c
+// has 16 * c + 8 bytes. Each free block begins with the address of the next one.
+constexpr size_t kSmallHandle = 1024;  // data sizes below
+constexpr size_t kSmallClasses = (kSmallHandle + sizeof(HandleBlockHeader) + 4) / 16 + 1;
+constexpr size_t SmallBlockSize(size_t blockClass) {
+    return 16 * blockClass + 8;
+}
+constexpr uint32_t SmallChainLength(size_t blockClass) {  // of the chains that threads exchange: 16 KB
+    return static_cast<uint32_t>(16384 / SmallBlockSize(blockClass));
+}
+struct SmallBlock {
+    SmallBlock* next;
+    SmallBlock* nextChain;  // of the first block of a chain that no thread has
+};
+struct SmallChain {
+    SmallBlock* head = nullptr;
+    uint32_t count = 0;
+    uint32_t most = 0;  // two chains; 0 until the first use
+
+    void Push(void* block) {
+        auto* first = static_cast<SmallBlock*>(block);
+        first->next = head;
+        head = first;
+        count++;
+    }
+    SmallBlock* Pop() {
+        SmallBlock* first = head;
+        head = first->next;
+        count--;
+        return first;
+    }
+};
+
 enum MemCounter { kHandlesAllocated, kPtrsAllocated, kResizes, kMoves, kMemCounters };
 
 // What each thread has to itself, so that handles are made and freed without a common lock.
 struct alignas(64) ThreadMemory {
     MasterChain free;
-    uint32_t epoch;
+    uint32_t epoch = 0;
     uint32_t counters[kMemCounters] = {};  // atomic; written by the thread alone
     ThreadMemory* next;
-    ThreadMemory** link;
+    ThreadMemory* nextIdle;
+    SmallChain small[kSmallClasses];
 
     void Count(MemCounter counter) { __atomic_store_n(&counters[counter], counters[counter] + 1, __ATOMIC_RELAXED); }
 };
@@ -135,20 +169,48 @@ inline UHandle TakeMasterPointer(ThreadMemory* mine) {  // holds 0; null when me
     StoreMaster(h, 0);
     return h;
 }
-inline void ReturnMasterPointer(UHandle h) {
-    ThreadMemory* mine = GetThreadMemory();
+inline void ReturnMasterPointer(ThreadMemory* mine, UHandle h) {
     if (!mine) [[unlikely]]
         return ReturnMasterPointerToZone(h);
     mine->free.Push(h);
     if (mine->free.count > __atomic_load_n(&gKeptMasters, __ATOMIC_RELAXED)) [[unlikely]]
         ShortenMasterChain(&mine->free);
 }
+
+void* RefillSmallBlocks(SmallChain* chain, size_t blockClass);  // a block; null when memory runs out
+void ShortenSmallChain(SmallChain* chain, size_t blockClass);   // when it has grown too long
+void ReleaseSmallBlocks(SmallChain* chain);                     // to the C library
+void FreeSharedSmallBlocks();
+
+inline void* TakeSmallBlock(ThreadMemory* mine, size_t blockClass) {
+    SmallChain& chain = mine->small[blockClass];
+    return chain.head ? chain.Pop() : RefillSmallBlocks(&chain, blockClass);
+}
+inline void ReturnSmallBlock(ThreadMemory* mine, size_t blockClass, void* block) {
+    SmallChain& chain = mine->small[blockClass];
+    chain.Push(block);
+    if (chain.count > chain.most) [[unlikely]]
+        ShortenSmallChain(&chain, blockClass);
+}
+
 MgErr ReserveMasterPointers();  // the first ones
 void FreeMasterPointers();      // all of them; no handle may live
 // Reports damaged chains, at severity 4; always 0.
 MgErr MemCheck();
 
 void CallOutOfMemoryProc(size_t size);
+
+// All blocks that are not kept here come through this one, so that an event log can hear of them.
+extern MallocHook gMallocHook;  // atomic
+inline void* CMalloc(size_t size, bool clear = false) {
+    const MallocHook hook = __atomic_load_n(&gMallocHook, __ATOMIC_RELAXED);
+    if (hook) [[unlikely]]
+        hook(true);
+    void* block = clear ? __builtin_calloc(1, size) : __builtin_malloc(size);
+    if (hook) [[unlikely]]
+        hook(false);
+    return block;
+}
 
 // The cache of large freed blocks of handles.
 void BufferCacheCreate();

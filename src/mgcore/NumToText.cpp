@@ -252,7 +252,9 @@ int32_t WriteScalar(const Scalar& number, int32_t code, char* buffer, int32_t si
 
 // ---- complex numbers
 
-bool IsComplexOnlyCode(int32_t code) { return (code >= kRectangularCode && code <= 299) || (code >= 512 && code <= 16895); }
+bool IsComplexOnlyCode(int32_t code) {
+    return (code >= kRectangularCode && code <= 299) || (code >= 512 && code <= 16895);
+}
 
 // "1.5 +2 i", or "2 arg 1.57" for polar codes.
 int32_t WriteComplex(const ExtendedPair& number, int32_t code, char* buffer, int32_t size, char separator) {
@@ -270,7 +272,8 @@ int32_t WriteComplex(const ExtendedPair& number, int32_t code, char* buffer, int
     };
     put(polar ? " arg " : " ");
     char second[kNumTextSize];
-    const int32_t secondLength = WriteScalar(Scalar(parts.im), code, second, std::min(size, kNumTextSize), separator, nullptr);
+    const int32_t secondLength =
+        WriteScalar(Scalar(parts.im), code, second, std::min(size, kNumTextSize), separator, nullptr);
     if (!polar && second[0] != '-') put("+");
     const int32_t fitting = std::min(secondLength, size - length);
     std::memcpy(buffer + length, second, static_cast<size_t>(fitting));
@@ -307,7 +310,7 @@ int32_t NumToTextEx(const void* value, int32_t type, int32_t code, char* buffer,
     };
     if (!value) return constant(numberClass == kNumClassComplex ? "0 + 0i" : "0");
     if (numberClass == kNumClassNone || type > 30) {
-        DbgMsg(kDWarn) << "not a number's type: " << type;
+        DbgMsg(kDWarn) << "NumToText: no number has the type " << type;
         return 0;
     }
     if (!IsRealCode(code) && !(code >= kDecimalCode && code <= kBinaryCode) && !(code >= kSICode && code <= 162) &&
@@ -315,7 +318,11 @@ int32_t NumToTextEx(const void* value, int32_t type, int32_t code, char* buffer,
         DbgMsg(kDWarnInternal) << "Bad k_code: " << code;
 
     int32_t length;
-    if (code >= kDecimalCode && code <= kBinaryCode) {
+    if (type == kNumDouble && IsRealCode(code)) {  // the most frequent case
+        double number;
+        std::memcpy(&number, value, sizeof number);
+        length = RealToText(number, std::min(code, kMaxSignificant), std::max(code, -63), buffer, size, separator);
+    } else if (code >= kDecimalCode && code <= kBinaryCode) {
         length = WriteInteger(value, type, code, buffer, size);
     } else if (numberClass == kNumClassComplex) {
         length = WriteComplex(X87LoadNumeric(type, value), code, buffer, size, separator);

@@ -24,13 +24,22 @@ constexpr struct {
 int32_t NumTypeSize(int32_t code) { return kNumTypes[code & 15].size; }
 int32_t NumTypeClass(int32_t code) { return kNumTypes[code & 15].numberClass; }
 
+template <class T>
+static uint64_t Load(const void* value) {
+    T result;
+    std::memcpy(&result, value, sizeof result);
+    return static_cast<uint64_t>(result);
+}
 uint64_t LoadInteger(int32_t code, const void* value) {
-    uint64_t result = 0;
-    const int32_t size = NumTypeSize(code);
-    std::memcpy(&result, value, static_cast<size_t>(size));
-    if (NumTypeClass(code) != kNumClassSigned) return result;
-    const int32_t unused = 64 - 8 * size;
-    return static_cast<uint64_t>(static_cast<int64_t>(result << unused) >> unused);
+    switch (code & 15) {
+        case kNumI8: return Load<int8_t>(value);
+        case kNumI16: return Load<int16_t>(value);
+        case kNumI32: return Load<int32_t>(value);
+        case kNumU8: return Load<uint8_t>(value);
+        case kNumU16: return Load<uint16_t>(value);
+        case kNumU32: return Load<uint32_t>(value);
+    }
+    return Load<uint64_t>(value);
 }
 
 void ConvertNum(int32_t srcCode, const void* src, int32_t dstCode, void* dst) {
@@ -56,3 +65,13 @@ int32_t NonNegativeMod(int32_t a, int32_t b) {
     const int64_t rest = int64_t{a} % b;  // 32 bits would trap on the most negative number and -1
     return static_cast<int32_t>(rest < 0 ? rest + (b < 0 ? -int64_t{b} : b) : rest);
 }
+
+int32_t Pin(int32_t value, int32_t low, int32_t high) {
+    if (high <= low || value < low) return low;
+    return value < high ? value : high;
+}
+
+void SwapWL(uint32_t* word) { *word = *word << 16 | *word >> 16; }
+void SwapBW(uint16_t* word) { *word = __builtin_bswap16(*word); }
+uint32_t RevBL(uint32_t* word) { return *word = __builtin_bswap32(*word); }
+void RevBQ(uint64_t* word) { *word = __builtin_bswap64(*word); }

@@ -1,5 +1,13 @@
-// Signals named by cookies, and the handlers that wait for them.
+// Signals named by cookies, and the handlers that wait for them; most stands in the public header.
 #pragma once
+#include "mgcore/MgTypes.h"
+#include "qxrt/Occurrences.h"
+
+// Called when the table of interrupt-safe raises is nearly full, possibly from a signal handler; null for none.
+void OccSetNearlyFullHook(void (*proc)());
+
+// Four words that others may use while the service runs; null when it does not.
+void** OccGetInterruptSafeBlock();
 
 class IServiceObject;
 IServiceObject* GetOccurrenceManagerService();

@@ -4,7 +4,7 @@
 #include "mgcore/PackedDecimal.h"
 
 #include <algorithm>
-#include <cmath>
+#include <bit>
 #include <cstdio>
 #include <cstdlib>
 #include <cstring>
@@ -148,16 +148,33 @@ struct Decimal {
     bool IsSpecial() const { return exponent == kInfinityExponent || exponent == kNaNExponent; }
 };
 
+// An extended number taken apart. A double gets there without the slow loads and stores of the old unit.
 struct Extended {
     uint64_t significand;
     uint16_t signExponent;
+
+    explicit Extended(long double value) {
+        std::memcpy(&significand, &value, 8);
+        std::memcpy(&signExponent, reinterpret_cast<const char*>(&value) + 8, 2);
+    }
+    explicit Extended(double value) {
+        const auto bits = std::bit_cast<uint64_t>(value);
+        const int32_t exponent = static_cast<int32_t>(bits >> 52 & 0x7FF);
+        if (exponent == 0 || exponent == 0x7FF) {
+            *this = Extended(static_cast<long double>(value));
+            return;
+        }
+        significand = uint64_t{1} << 63 | bits << 11;
+        signExponent = static_cast<uint16_t>((bits >> 63 << 15) | static_cast<uint64_t>(exponent + 16383 - 1023));
+    }
+    long double Magnitude() const {
+        long double value = 0;
+        const uint16_t exponent = signExponent & 0x7FFF;
+        std::memcpy(&value, &significand, 8);
+        std::memcpy(reinterpret_cast<char*>(&value) + 8, &exponent, 2);
+        return value;
+    }
 };
-Extended Split(long double value) {
-    Extended parts;
-    std::memcpy(&parts.significand, &value, 8);
-    std::memcpy(&parts.signExponent, reinterpret_cast<const char*>(&value) + 8, 2);
-    return parts;
-}
 
 // The first count digits of a positive number (0 to 18 of them), rounded to the nearest, ties to even.
 uint64_t RoundedByLibrary(long double value, int32_t count) {
@@ -169,12 +186,13 @@ uint64_t RoundedByLibrary(long double value, int32_t count) {
     uint64_t result = 0;
     for (int32_t i = 0; i < count; i++) result = result * 10 + static_cast<uint64_t>(digits[i] - '0');
     const char* rest = digits + count;
-    const bool tie = rest[0] == '5' && std::all_of(rest + 1, static_cast<const char*>(digits) + 61, [](char c) { return c == '0'; });
+    const bool tie =
+        rest[0] == '5' && std::all_of(rest + 1, static_cast<const char*>(digits) + 61, [](char c) { return c == '0'; });
     return result + (tie ? result & 1 : rest[0] >= '5');
 }
 
-Decimal ToDecimal(long double value, int32_t n) {
-    const auto [significand, signExponent] = Split(value);
+Decimal ToDecimal(const Extended& value, int32_t n) {
+    const auto [significand, signExponent] = value;
     const int32_t biased = signExponent & 0x7FFF;
     const bool negative = signExponent >> 15;
     if (biased == 0x7FFF) {
@@ -216,7 +234,7 @@ Decimal ToDecimal(long double value, int32_t n) {
     if (rest != half) {
         digits += rest > half;
     } else if (!exact && fraction - middle + kUncertain <= 2 * kUncertain) {
-        digits = RoundedByLibrary(std::fabs(value), wanted);
+        digits = RoundedByLibrary(value.Magnitude(), wanted);
     } else {
         digits += fraction == middle ? digits & 1 : fraction > middle;
     }
@@ -252,11 +270,13 @@ public:
     }
     void Put(const char* text, int32_t n) {
         n = Fitting(n);
+        if (!n) return;
         std::memcpy(m_at, text, static_cast<size_t>(n));
         m_at += n;
     }
     void Zeros(int32_t n) {
         n = Fitting(n);
+        if (!n) return;
         std::memset(m_at, '0', static_cast<size_t>(n));
         m_at += n;
     }
@@ -361,20 +381,34 @@ int32_t CountDigits(uint64_t value) {
     return estimate + (value >= kTens[estimate]);
 }
 
+// Blocks of eight digits, whose halves and quarters can be computed side by side.
 void WriteDigits(char* out, uint64_t value, int32_t count) {
-    for (; count >= 2; count -= 2, value /= 100) std::memcpy(out + count - 2, kPairs.text + 2 * (value % 100), 2);
-    if (count) *out = static_cast<char>('0' + value % 10);
+    const auto pair = [](char* at, uint32_t two) { std::memcpy(at, kPairs.text + 2 * two, 2); };
+    for (; count >= 8; count -= 8) {
+        const uint64_t rest = value / 100000000;
+        const auto eight = static_cast<uint32_t>(value - rest * 100000000);
+        const uint32_t high = eight / 10000, low = eight % 10000;
+        char* const at = out + count - 8;
+        pair(at, high / 100);
+        pair(at + 2, high % 100);
+        pair(at + 4, low / 100);
+        pair(at + 6, low % 100);
+        value = rest;
+    }
+    auto last = static_cast<uint32_t>(value % 100000000);
+    for (; count >= 2; count -= 2, last /= 100) pair(out + count - 2, last % 100);
+    if (count) *out = static_cast<char>('0' + last % 10);
 }
 
 void X87ToPackedDecimal(long double value, int32_t n, PackedDecimal* out) {
-    const Decimal number = ToDecimal(value, n);
+    const Decimal number = ToDecimal(Extended(value), n);
     PackDigits(number.digits, out);
     out->sign = number.negative ? 0x80 : 0;
     out->exponent = static_cast<int16_t>(number.exponent);
     out->digitField = static_cast<int16_t>(number.leading);
 }
 
-int32_t RealToText(long double value, int32_t n, int32_t code, char* buffer, int32_t size, char separator) {
+static int32_t WriteReal(const Extended& value, int32_t n, int32_t code, char* buffer, int32_t size, char separator) {
     const Decimal number = ToDecimal(value, n);
     if (number.IsSpecial()) return SpecialToText(number.exponent, number.negative, buffer, size);
     DigitText digits;
@@ -382,6 +416,13 @@ int32_t RealToText(long double value, int32_t n, int32_t code, char* buffer, int
     digits.top = number.exponent + number.leading;
     WriteDigits(digits.text, number.digits, digits.count);
     return LayOut(digits, number.negative, code, buffer, size, separator);
+}
+
+int32_t RealToText(long double value, int32_t n, int32_t code, char* buffer, int32_t size, char separator) {
+    return WriteReal(Extended(value), n, code, buffer, size, separator);
+}
+int32_t RealToText(double value, int32_t n, int32_t code, char* buffer, int32_t size, char separator) {
+    return WriteReal(Extended(value), n, code, buffer, size, separator);
 }
 
 int32_t PackedDecimalToText(const PackedDecimal& number, int32_t code, char* buffer, int32_t size, char separator) {
@@ -442,8 +483,9 @@ static long double DigitsToNumber(uint64_t digits, int32_t exponent) {
 
 long double PackedDecimalToX87(const PackedDecimal& number) {
     if (number.exponent == kNaNExponent) return FPConstExtNaN();
-    const long double magnitude =
-        number.exponent == kInfinityExponent ? FPConstExtPosInf() : DigitsToNumber(UnpackDigits(number), number.exponent);
+    const long double magnitude = number.exponent == kInfinityExponent
+                                      ? FPConstExtPosInf()
+                                      : DigitsToNumber(UnpackDigits(number), number.exponent);
     return number.sign == 0x80 ? -magnitude : magnitude;
 }
 
@@ -460,7 +502,8 @@ public:
         const bool valid = ScanAll() && m_at == m_end;
         PackDigits(m_digits, out);
         out->sign = m_negative ? 0x80 : 0;
-        out->exponent = static_cast<int16_t>(m_special ? m_special : std::clamp<int64_t>(m_power + m_exponent, -8191, 8191));
+        out->exponent =
+            static_cast<int16_t>(m_special ? m_special : std::clamp<int64_t>(m_power + m_exponent, -8191, 8191));
         out->digitField = static_cast<int16_t>(m_beyondZeros ? m_stored : 1);
         return valid;
     }

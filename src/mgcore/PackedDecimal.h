@@ -25,6 +25,7 @@ long double PackedDecimalToX87(const PackedDecimal& number);
 int32_t PackedDecimalToText(const PackedDecimal& number, int32_t code, char* buffer, int32_t size, char separator);
 // The two in one step.
 int32_t RealToText(long double value, int32_t n, int32_t code, char* buffer, int32_t size, char separator);
+int32_t RealToText(double value, int32_t n, int32_t code, char* buffer, int32_t size, char separator);
 
 // 1 when the whole text is a number; else the number holds what was read. A full stop counts as separator, too.
 int32_t TextToPackedDecimal(const char* text, int32_t length, PackedDecimal* out, char separator);

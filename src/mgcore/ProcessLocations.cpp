@@ -1,10 +1,18 @@
 #include "mgcore/ProcessLocations.h"
 
 #include <dlfcn.h>
+#include <unistd.h>
 
+#include <cerrno>
 #include <climits>
 #include <cstdlib>
 #include <cstring>
+#include <string>
+
+#include "mgcore/ConfigManager.h"
+#include "mgcore/FileManager.h"
+#include "mgcore/MGAppInterface.h"
+#include "mgcore/PathRef.h"
 
 static_assert(kProcessPathSize >= PATH_MAX);
 
@@ -16,4 +24,55 @@ int32_t GetSharedLibPath(char* out, const void* address) {
     memcpy(out, info.dli_fname, length);
     out[length] = 0;
     return 1;
+}
+
+MgErr FAppCStr(char* buffer, int32_t size) {
+    if (!buffer || size <= 0) return kErrBadArg;
+    const MGAppInterface* app = MGApp();
+    if (app && app->IsRealTime() && app->UsesConfiguredAppPath()) {
+        std::string configured;
+        AutoPath path;
+        if (!CfgGetDefault(FourCC("NStr"), "RTTarget.ApplicationPath", &configured) &&
+            !FFileSystemCStrToPath(configured.c_str(), path.Var()) && FExists(path.Get()) == 1) {
+            const std::string& text = path.Get()->ToString();
+            if (text.size() >= static_cast<size_t>(size)) return kErrBadArg;
+            memcpy(buffer, text.c_str(), text.size() + 1);
+            return kErrNone;
+        }
+    }
+    const ssize_t length = readlink("/proc/self/exe", buffer, static_cast<size_t>(size) - 1);
+    if (length >= 0) {
+        buffer[length] = 0;
+        return kErrNone;
+    }
+    const size_t nameLength = strlen(program_invocation_name);
+    if (nameLength >= static_cast<size_t>(size)) return kErrBadArg;
+    memcpy(buffer, program_invocation_name, nameLength + 1);
+    return kErrNone;
+}
+
+MgErr FAppExePath(Path path) {
+    struct Program {
+        char text[kProcessPathSize] = "";
+        const MgErr err = FAppCStr(text, sizeof text);
+    };
+    static const Program program;  // asked once: the file may be replaced while it runs
+    if (!path) return kErrBadArg;
+    return program.err ? program.err : FFileSystemCStrToPath(program.text, &path);
+}
+
+MgErr FAppPath(Path path) {
+    const MgErr err = FAppExePath(path);
+    return err ? err : FDirName(path, path);
+}
+
+MgErr FResDir(Path path) {
+    if (!path) return kErrBadArg;
+    if (MGGetIsRunTime(nullptr) || MGGetIsFullFeatureRunTime(nullptr)) {
+        if (!*MGGetAppPath()) return FEmptyPath(path) ? kErrNone : kErrNoMemory;
+        const MgErr err = FFileSystemCStrToPath(MGGetAppPath(), &path);
+        return err ? err : FDirName(path, path);
+    }
+    const MgErr err = FAppPath(path);
+    return err ? err : path->AppendName("resource");
 }

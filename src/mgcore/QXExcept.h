@@ -1,9 +1,6 @@
 // The one exception of the engine's class code: an error code with its context. C functions turn it into the code:
 //
-//     } catch (...) {
-//         QXExcept caught(kErrNone, "", QX_SOURCE_NAME, __LINE__);
-//         return GetExceptionInCatch(caught, QX_SOURCE_NAME, __LINE__).GetErrorCode();
-//     }
+//     return TryMgErr([&] { *out = LoadStrip(path); });
 #pragma once
 #include <exception>
 
@@ -37,3 +34,16 @@ QXExcept& GetExceptionInCatch(QXExcept& out, const char* file, int32_t line);
 [[noreturn]] void ThrowQXExcept(MgErr code, const char* detail, const char* file, int32_t line);
 
 #define ThrowMgErr(code, detail) ThrowQXExcept(code, detail, QX_SOURCE_NAME, __LINE__)
+
+// Runs work, which returns an MgErr or nothing; what it throws becomes the result.
+template <class Work>
+MgErr TryMgErr(Work work) {
+    try {
+        if constexpr (requires { MgErr{work()}; }) return work();
+        else work();
+        return kErrNone;
+    } catch (...) {
+        QXExcept caught(kErrNone, "", __FILE__, __LINE__);
+        return GetExceptionInCatch(caught, __FILE__, __LINE__).GetErrorCode();
+    }
+}

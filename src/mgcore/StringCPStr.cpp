@@ -15,9 +15,12 @@ size_t OffsetOf(const CPStr* list, int32_t index) {
     return static_cast<size_t>(element - reinterpret_cast<const uint8_t*>(list));
 }
 
-int32_t Clamped(const CPStr* list, int32_t i) { return i >= list->cnt ? (list->cnt > 0 ? list->cnt - 1 : 0) : i < 0 ? 0 : i; }
+int32_t Clamped(const CPStr* list, int32_t i) {
+    return i >= list->cnt ? (list->cnt > 0 ? list->cnt - 1 : 0) : i < 0 ? 0 : i;
+}
 
-// Replaces the oldSize bytes at offset by the element p, or by nothing when p is null. The handle ends up newSize large.
+// Replaces the oldSize bytes at offset by the element p, or by nothing when p is null. The handle ends up newSize
+// large.
 MgErr Splice(CPStrHandle h, size_t offset, size_t oldSize, ConstPStr p, size_t newSize) {
     uint8_t copy[kMaxPStrLength + 1];  // p may lie in the list itself
     const size_t size = p ? PStrCpy(copy, p)[0] + 1 : 0;

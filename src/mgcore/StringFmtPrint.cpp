@@ -1,6 +1,6 @@
 // The formatter. It allocates nothing: a number's text is built on the stack, and text goes straight to the caller's
-// buffer. With positions ("%2$s") the format is read twice: first to learn the types of all arguments, which can only be
-// fetched in their order, and then to write them.
+// buffer. With positions ("%2$s") the format is read twice: first to learn the types of all arguments, which can only
+// be fetched in their order, and then to write them.
 #include <algorithm>
 #include <cmath>
 #include <cstdarg>
@@ -79,17 +79,12 @@ struct Spec {
 };
 
 // How an argument is fetched; the numbers show in reports.
-enum ArgumentKind : int32_t { kUnused = 0, kInt = -1, kInt32 = 3, kHalves = -3, kPointer = -2, kInt64 = 4, kReal = 10 };
+enum ArgumentKind : int8_t { kUnused = 0, kInt = -1, kInt32 = 3, kHalves = -3, kPointer = -2, kInt64 = 4, kReal = 10 };
 
 union Argument {
     int64_t integer;
     double real;
     const void* pointer;
-};
-
-struct Slot {
-    ArgumentKind kind = kUnused;
-    Argument value{};
 };
 
 class Formatter {
@@ -123,7 +118,11 @@ private:
         if (m_buffer && n) std::memcpy(m_buffer + m_length, text, n);
         m_length += n;
     }
-    void Put(char c) { Put(&c, 1); }
+    void Put(char c) {
+        if (m_length >= m_limit) return;
+        if (m_buffer) m_buffer[m_length] = c;
+        m_length++;
+    }
     void Pad(char c, int64_t n) {
         if (n <= 0) return;
         const size_t count = std::min(static_cast<size_t>(n), m_limit - m_length);
@@ -257,7 +256,7 @@ private:
     }
 
     bool Collect(const Spec& spec, ArgumentKind kind) {
-        ArgumentKind& known = m_slots[spec.position - 1].kind;
+        ArgumentKind& known = m_kinds[spec.position - 1];
         if (known != kUnused && known != kind) {
             DbgMsg(kDPrintf) << "Parameter " << spec.position - 1 << " type info [" << int32_t{kind}
                              << "] redefined (was [" << int32_t{known} << "])";
@@ -269,23 +268,23 @@ private:
 
     bool FetchSlots() {
         int32_t last = kMaxPositions;
-        while (last && m_slots[last - 1].kind == kUnused) last--;
+        while (last && m_kinds[last - 1] == kUnused) last--;
         for (int32_t i = 0; i < last; i++) {
-            if (m_slots[i].kind == kUnused) {
+            if (m_kinds[i] == kUnused) {
                 DbgMsg(kDPrintf) << "Not all parameters between 1 and " << i + 1 << " specified";
                 return false;
             }
-            m_slots[i].value = Fetch(m_slots[i].kind);
+            m_values[i] = Fetch(m_kinds[i]);
         }
         return true;
     }
 
-    bool Convert(Spec spec) {
+    bool Convert(Spec& spec) {
         const ArgumentKind kind = KindOf(spec);
         if (kind == kUnused) return false;
         if (m_mode == kPositional && m_collecting) return Collect(spec, kind);
         if (spec.typeFromArgument) spec.type = va_arg(m_args, int32_t) & 0xFFFF;
-        const Argument value = m_mode == kPositional ? m_slots[spec.position - 1].value : Fetch(kind);
+        const Argument value = m_mode == kPositional ? m_values[spec.position - 1] : Fetch(kind);
 
         const void* pointer = value.pointer;
         switch (spec.conversion) {
@@ -327,7 +326,9 @@ private:
     void PutCString(const Spec& spec, const char* text) {
         if (!spec.precision) return;
         if (!text) text = "";
-        PutPadded(spec, text, static_cast<int64_t>(strnlen(text, spec.precision > 0 ? static_cast<size_t>(spec.precision) : SIZE_MAX)));
+        PutPadded(
+            spec, text,
+            static_cast<int64_t>(strnlen(text, spec.precision > 0 ? static_cast<size_t>(spec.precision) : SIZE_MAX)));
     }
 
     void PutCharacters(const Spec& spec, uint32_t value) {
@@ -377,7 +378,8 @@ private:
         const int32_t type = spec.type ? spec.type : kind == kReal ? kNumDouble : kind == kInt64 ? kNumI64 : kNumI32;
         const void* number = spec.type ? value.pointer : &value;
         char text[kNumTextSize];
-        const int32_t length = NumToTextEx(number, type, CodeFor(spec, type, number), text, sizeof text, m_separator, nullptr);
+        const int32_t length =
+            NumToTextEx(number, type, CodeFor(spec, type, number), text, sizeof text, m_separator, nullptr);
         if (!spec.left && spec.pad == '0' && text[0] == '-' && length) {
             Put('-');
             Pad('0', spec.width - length);
@@ -395,7 +397,8 @@ private:
             case 'o': return kOctalCode;
             case 'b': return kBinaryCode;
             case 'f': case 'F':
-                if (FitsFixed(spec, type, number)) return FixedForm(spec.precision < 0 ? 6 : std::min(spec.precision, 63));
+                if (FitsFixed(spec, type, number))
+                    return FixedForm(spec.precision < 0 ? 6 : std::min(spec.precision, 63));
         }
         const int32_t digits = spec.precision >= 0 ? spec.precision + 1 : spec.width < 7 ? 7 : spec.width - 5;
         return ExponentForm(std::min(digits, 17));
@@ -410,12 +413,18 @@ private:
     }
 
     static bool FitsFixed(const Spec& spec, int32_t type, const void* number) {
-        const int32_t limit = spec.width ? spec.width - 1 : 18;
         if (!number) return true;
+        const int32_t limit = spec.width ? spec.width - 1 : 18;
+        if (limit == 18 && type == kNumDouble) {  // mostly it does
+            double value;
+            std::memcpy(&value, number, sizeof value);
+            if (std::fabs(value) >= 1e-15 && std::fabs(value) < 1e15) return true;
+        }
         const auto [re, im] = X87LoadNumeric(type, number);
         if (!std::isfinite(re)) return limit > 2;
         int32_t need = Magnitude(re) + 1 + (re < 0);
-        if (NumTypeClass(type) == kNumClassComplex && std::isfinite(im)) need += im == 0 ? 5 : Magnitude(im) + 4 + (im < 0);
+        if (NumTypeClass(type) == kNumClassComplex && std::isfinite(im))
+            need += im == 0 ? 5 : Magnitude(im) + 4 + (im < 0);
         return need <= limit;
     }
 
@@ -428,7 +437,8 @@ private:
     Mode m_mode = kUndecided;
     bool m_collecting = true;  // the first of two passes, when there are positions
     va_list m_args;
-    Slot m_slots[kMaxPositions];
+    ArgumentKind m_kinds[kMaxPositions] = {};  // by position
+    Argument m_values[kMaxPositions];          // fetched between the passes
 };
 
 size_t FormatText(char* buffer, size_t limit, const char* format, int32_t length, va_list args) {

@@ -10,7 +10,8 @@ int32_t LStrCmp(const LStr* a, const LStr* b) {
     if (a == b) return 0;
     const TextView x = ViewOf(a), y = ViewOf(b);
     if (!a || !b) return (x.length != 0) - (y.length != 0);
-    const int32_t difference = CompareBytes(x.bytes, y.bytes, static_cast<size_t>(x.length < y.length ? x.length : y.length));
+    const int32_t difference =
+        CompareBytes(x.bytes, y.bytes, static_cast<size_t>(x.length < y.length ? x.length : y.length));
     return difference ? (difference > 0) - (difference < 0) : x.length - y.length;
 }
 

@@ -99,7 +99,8 @@ int32_t PStrReplaceAll(PStr out, ConstPStr in, const char* find, const char* rep
     const uint8_t* end = in + 1 + in[0];
     out[0] = 0;
     for (const uint8_t* from = in + 1; from < end;) {
-        const bool match = findLength && findLength <= static_cast<size_t>(end - from) && !memcmp(from, find, findLength);
+        const bool match =
+            findLength && findLength <= static_cast<size_t>(end - from) && !memcmp(from, find, findLength);
         const size_t added = match ? newLength : 1;
         if (length + added > kMaxPStrLength) return 0;
         memcpy(out + 1 + length, match ? AsBytes(replacement) : from, added);

@@ -121,7 +121,9 @@ std::string WStringToStdString(const std::wstring& text) {
     wcstombs(out.data(), text.c_str(), size);
     return out;
 }
-MgErr WStringToPStr(const std::wstring& text, PStr out) { return StdStringToPStrChecked(WStringToStdString(text), out); }
+MgErr WStringToPStr(const std::wstring& text, PStr out) {
+    return StdStringToPStrChecked(WStringToStdString(text), out);
+}
 MgErr WStringToLStrHandle(const std::wstring& text, LStrHandle* var) {
     return StdStringToLStrHandleSafe(WStringToStdString(text), var);
 }
@@ -156,7 +158,9 @@ std::wstring StdStringToWString(const std::string& text, int32_t encoding) {
 std::wstring LStrHandleToWString(LStrHandle text, int32_t encoding) {
     return StdStringToWString(LStrHandleToStdString(text), encoding);
 }
-std::wstring PStrToWString(ConstPStr text, int32_t encoding) { return StdStringToWString(PStrToStdString(text), encoding); }
+std::wstring PStrToWString(ConstPStr text, int32_t encoding) {
+    return StdStringToWString(PStrToStdString(text), encoding);
+}
 std::string StdStringToSystem(const std::string& text, int32_t encoding) {
     return ReadAsUTF8(text, encoding) ? WStringToStdString(UTF8ToWString(text)) : text;
 }
@@ -178,7 +182,8 @@ int32_t ValidateUTF8(const void* bytes, size_t length) {
         if (offset > end - at) return kInvalidUTF8;
         if (offset > 1) {
             // The lead has no payload and the second byte would fit a shorter form, as in E0 80..9F.
-            const uint8_t payload = static_cast<uint8_t>(0x7F >> offset), shorter = static_cast<uint8_t>(0xFF << (8 - offset));
+            const uint8_t payload = static_cast<uint8_t>(0x7F >> offset),
+                          shorter = static_cast<uint8_t>(0xFF << (8 - offset));
             if (offset > 2 && !(at[0] & payload) && (at[1] & shorter) == 0x80) return kInvalidUTF8;
             if (at[0] == 0xED && at[1] >= 0xA0 && at[1] <= 0xBF) return kInvalidUTF8;  // half of a surrogate pair
             for (int32_t i = 1; i < offset; i++)
@@ -224,17 +229,17 @@ void StdStringToLower(std::string* text) {
     for (char& c : *text) c = static_cast<char>(ToLower(c));
 }
 
-uint32_t TextHash(const char* text, bool upper) {
+uint32_t TextHash(std::string_view text, bool upper) {
     uint32_t hash = 0;
-    for (; *text; text++) {
-        const uint8_t byte = static_cast<uint8_t>(*text);
+    for (const char c : text) {
+        if (!c) break;
+        const uint8_t byte = static_cast<uint8_t>(c);
         hash = (hash << 4) + static_cast<uint32_t>(static_cast<int8_t>(upper ? gCaseTables.upper[byte] : byte));
         const uint32_t top = hash & 0xF0000000;
         hash = (hash ^ top >> 24) & ~top;
     }
     return hash;
 }
-uint32_t TextHash(const std::string& text, bool upper) { return TextHash(text.c_str(), upper); }
 
 // ---- pieces of text
 

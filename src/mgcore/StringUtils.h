@@ -55,8 +55,7 @@ int32_t StdStringCaseCmp(const std::wstring& a, const std::wstring& b);
 bool StdStringCaseEqual(const std::string& a, const std::string& b);
 bool BytesCaseEqual(const void* a, size_t aLength, const void* b, size_t bLength);
 void StdStringToLower(std::string* text);
-uint32_t TextHash(const char* text, bool upper);  // the ELF hash with signed bytes, up to the NUL
-uint32_t TextHash(const std::string& text, bool upper);
+uint32_t TextHash(std::string_view text, bool upper);  // the ELF hash with signed bytes, up to a NUL
 
 bool StdStringStartsWith(const std::string& text, const std::string& start);
 bool StdStringEndsWith(const std::string& text, const std::string& end);

@@ -47,7 +47,8 @@ inline TextView ViewOf(ConstPStr p) { return {p + 1, p[0]}; }
 
 using CompareBytesProc = int32_t (*)(const uint8_t* a, const uint8_t* b, size_t n);
 inline int32_t CompareText(const TextView& a, const TextView& b, CompareBytesProc compare) {
-    const int32_t difference = compare(a.bytes, b.bytes, static_cast<size_t>(a.length < b.length ? a.length : b.length));
+    const int32_t difference =
+        compare(a.bytes, b.bytes, static_cast<size_t>(a.length < b.length ? a.length : b.length));
     return difference ? difference : a.length - b.length;
 }
 

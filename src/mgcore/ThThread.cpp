@@ -450,12 +450,8 @@ void ThSleep(uint32_t ms) {
 
 uint32_t ThSleepUntil(uint32_t dueMs, uint32_t nowMs) {
     if (MillisecCmp(dueMs, nowMs) <= 0) return nowMs;
-    // MilliSecs() is the low half of this clock; the whole one does not wrap.
-    timespec time;
-    clock_gettime(CLOCK_MONOTONIC, &time);
-    const int64_t clockMs = int64_t{time.tv_sec} * 1000 + time.tv_nsec / 1000000;
-    const int64_t due = clockMs + MillisecCmp(dueMs, static_cast<uint32_t>(clockMs));
-    time = {due / 1000, due % 1000 * 1000000};
+    const int64_t due = UnwrapMs(dueMs);
+    const timespec time = {due / 1000, due % 1000 * 1000000};
     while (clock_nanosleep(CLOCK_MONOTONIC, TIMER_ABSTIME, &time, nullptr) == EINTR) {
     }
     return MilliSecs();

@@ -33,11 +33,22 @@ PackedElapsedTime Pack(const ElapsedTimeSpec& t) {
 
 }  // namespace
 
-uint32_t MilliSecs() {
+int64_t MonotonicMs() {
     const timespec now = Monotonic();
-    return static_cast<uint32_t>(now.tv_sec) * 1000u + static_cast<uint32_t>(now.tv_nsec / 1000000);
+    return int64_t{now.tv_sec} * 1000 + now.tv_nsec / 1000000;
 }
-int32_t MillisecCmp(uint32_t a, uint32_t b) { return static_cast<int32_t>(a - b); }
+int64_t UnwrapMs(uint32_t tick) {
+    timespec roughly;  // cheaper, and late by some milliseconds at most
+    clock_gettime(CLOCK_MONOTONIC_COARSE, &roughly);
+    const int64_t now = int64_t{roughly.tv_sec} * 1000 + roughly.tv_nsec / 1000000;
+    return now + MillisecCmp(tick, static_cast<uint32_t>(now));
+}
+uint32_t MilliSecs() {
+    return static_cast<uint32_t>(MonotonicMs());
+}
+int32_t MillisecCmp(uint32_t a, uint32_t b) {
+    return static_cast<int32_t>(a - b);
+}
 
 void GetCurrentATime128(ATime128* out) {
     *out = {0, 0};
@@ -48,8 +59,12 @@ void GetCurrentATime128(ATime128* out) {
     out->fraction = BinaryFraction(static_cast<uint64_t>(now.tv_usec), 1000000);
 }
 
-void TToStd(int64_t* seconds) { __builtin_add_overflow(*seconds, kSecondsFrom1904To1970, seconds); }
-void StdToT(int64_t* seconds) { __builtin_sub_overflow(*seconds, kSecondsFrom1904To1970, seconds); }
+void TToStd(int64_t* seconds) {
+    __builtin_add_overflow(*seconds, kSecondsFrom1904To1970, seconds);
+}
+void StdToT(int64_t* seconds) {
+    __builtin_sub_overflow(*seconds, kSecondsFrom1904To1970, seconds);
+}
 
 void ATime128GetWords(const ATime128* t, uint32_t* secondsHigh, uint32_t* secondsLow, uint32_t* fractionHigh,
                       uint32_t* fractionLow) {
@@ -58,11 +73,21 @@ void ATime128GetWords(const ATime128* t, uint32_t* secondsHigh, uint32_t* second
     if (fractionHigh) *fractionHigh = static_cast<uint32_t>(t->fraction >> 32);
     if (fractionLow) *fractionLow = static_cast<uint32_t>(t->fraction);
 }
-int64_t ATime128GetSeconds(const ATime128* t) { return t->seconds; }
-uint64_t ATime128GetFraction(const ATime128* t) { return t->fraction; }
-void ATime128SetSeconds(ATime128* t, int64_t seconds) { t->seconds = seconds; }
-void ATime128SetFraction(ATime128* t, uint64_t fraction) { t->fraction = fraction; }
-double ATime128SecondsToDouble(const ATime128* t) { return static_cast<double>(t->seconds); }
+int64_t ATime128GetSeconds(const ATime128* t) {
+    return t->seconds;
+}
+uint64_t ATime128GetFraction(const ATime128* t) {
+    return t->fraction;
+}
+void ATime128SetSeconds(ATime128* t, int64_t seconds) {
+    t->seconds = seconds;
+}
+void ATime128SetFraction(ATime128* t, uint64_t fraction) {
+    t->fraction = fraction;
+}
+double ATime128SecondsToDouble(const ATime128* t) {
+    return static_cast<double>(t->seconds);
+}
 double ATime128FractionToDouble(const ATime128* t) {
     return static_cast<double>(t->fraction >> 11) * 0x1p-53;  // the bits that a double holds: never rounds up to 1
 }
@@ -103,9 +128,13 @@ uint32_t ElapsedSum(const ElapsedTimeSpec* a, const ElapsedTimeSpec* b, ElapsedT
 }
 
 // The seconds of a negative difference are rounded down, so that the nanoseconds always count upwards.
-double ElapsedToSeconds(const ElapsedTimeSpec* t) { return static_cast<int32_t>(t->seconds) + t->nanoseconds / 1e9; }
+double ElapsedToSeconds(const ElapsedTimeSpec* t) {
+    return static_cast<int32_t>(t->seconds) + t->nanoseconds / 1e9;
+}
 
-void ElapsedClear(ElapsedTimeSpec* t) { *t = {0, 0}; }
+void ElapsedClear(ElapsedTimeSpec* t) {
+    *t = {0, 0};
+}
 
 int32_t ElapsedCompare(const ElapsedTimeSpec* a, const ElapsedTimeSpec* b) {
     const PackedElapsedTime x = Pack(*a), y = Pack(*b);
@@ -118,11 +147,17 @@ void PackedElapsedNow(PackedElapsedTime* out) {
     *out = Pack(now);
 }
 void PackedElapsedInit(PackedElapsedTime* out, int32_t mode) {
-    if (mode == 1) PackedElapsedNow(out);
-    else PackedElapsedClear(out);
+    if (mode == 1)
+        PackedElapsedNow(out);
+    else
+        PackedElapsedClear(out);
 }
-void PackedElapsedClear(PackedElapsedTime* t) { *t = 0; }
-void PackedElapsedCopy(PackedElapsedTime* out, const PackedElapsedTime* in) { *out = *in; }
+void PackedElapsedClear(PackedElapsedTime* t) {
+    *t = 0;
+}
+void PackedElapsedCopy(PackedElapsedTime* out, const PackedElapsedTime* in) {
+    *out = *in;
+}
 void PackedElapsedAdd(PackedElapsedTime* a, const PackedElapsedTime* b) {
     ElapsedTimeSpec x = Unpack(*a), y = Unpack(*b);
     ElapsedSum(&x, &y, &x);

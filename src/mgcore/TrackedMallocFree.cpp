@@ -7,9 +7,9 @@
 
 void* TrackedMalloc(size_t size) {
     const MemorySettings& settings = gMemorySettings;
-    if (settings.plain || !(settings.newMode & kGuardReserve)) return std::malloc(size);
+    if (settings.plain || !(settings.newMode & kGuardReserve)) return CMalloc(size);
     if (size > SIZE_MAX - kPtrExtra) return nullptr;
-    auto* block = static_cast<uint8_t*>(std::malloc(size + kPtrExtra));
+    auto* block = static_cast<uint8_t*>(CMalloc(size + kPtrExtra));
     if (!block) return nullptr;
     uint8_t* data = block + 2 * kGuardSize;
     if (settings.newMode & kGuardWrite) {

@@ -75,7 +75,7 @@ public:
     virtual MgErr Insert(void* key, uint32_t keyMode, void* value, uint32_t valueMode, bool* alreadyPresent,
                          bool* sameValue) = 0;
     virtual void Remove(const void* key, void* value, bool* notFound) = 0;
-    virtual MgErr Transform(GDataConverter& keys, GDataConverter& values, bool* collided) = 0;
+    virtual MgErr Transform(GDataConverter* keys, GDataConverter* values, bool* collided) = 0;  // either may be null
     virtual void Clear() = 0;
     virtual uint32_t ClearMeasured(bool includeSelf) = 0;
     virtual void MemoryUsage(uint64_t* blocks, uint64_t* bytes) const = 0;
@@ -109,6 +109,9 @@ protected:
 GSet* NewGSet(uint32_t kind, const TDImpPtr& element, uint64_t context, const void* operations = nullptr);
 GMap* NewGMap(uint32_t kind, const TDImpPtr& key, const TDImpPtr& value, uint64_t context,
               const void* keyOperations = nullptr, const void* valueOperations = nullptr);
+// A set's iterator that stands nowhere until IterBegin.
+GIterator NewGSetIterator(uint32_t kind, const TDImpPtr& element);
+void DisposeGSetIterator(uint32_t kind, const TDImpPtr& element, GIterator* iterator);
 uint32_t ClassifyGSetKind(const TDImpPtr& element);
 uint32_t ClassifyGMapKind(const TDImpPtr& key, const TDImpPtr& value);
 // One value from one type to another through its saved form.

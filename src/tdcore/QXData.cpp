@@ -80,7 +80,13 @@ TDImpPtr QXDataReader::ReadTD() {
         if (m_types->LeavesUnresolved() || !number || !m_types->SharedTable()) return {};
         return m_types->SharedTable()->GetTD(number - 1);
     }
+    if (m_typeDepth == kMostNestedTypeData) {
+        SetStatus(kErrBadFlattened);
+        return {};
+    }
     TDDataReader records(m_types, m_in, m_order, m_flags);
+    records.m_depth = m_depth;
+    records.m_typeDepth = m_typeDepth + 1;
     MgErr err = kErrNone;
     for (uint32_t left = records.ReadUInt32(); left && !err; left--)
         if (!ConstructEltTD(records)) err = records.Status() ? records.Status() : MgErr{kErrNoMemory};

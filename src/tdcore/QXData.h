@@ -63,6 +63,8 @@ constexpr size_t VariableSizeFieldSize(uint32_t value) { return value <= 32767 ?
 
 // How deep values and types in data may nest; real ones stay far below.
 constexpr uint32_t kMostNestedValues = 256;
+// The same for types that carry variants, whose types carry variants. Each level doubles the work of saving them.
+constexpr uint32_t kMostNestedTypeData = 8;
 
 class QXDataReader : public BinDataReader {
 public:
@@ -94,6 +96,7 @@ private:
     PersistTDData* m_types;  // m_ownTypes or the caller's
     PersistTDData m_ownTypes;
     uint32_t m_depth = 0;
+    uint32_t m_typeDepth = 0;
 };
 
 // Around the reading of a value that may hold values of any type: sets 116 where they nest too deep.

@@ -12,18 +12,6 @@ namespace {
 
 const std::string kNoName;
 
-// Runs what may run out of memory; its failure becomes the result.
-template <class Change>
-MgErr Try(Change change) {
-    try {
-        change();
-        return kErrNone;
-    } catch (...) {
-        QXExcept caught(kErrNone, "", QX_SOURCE_NAME, __LINE__);
-        return GetExceptionInCatch(caught, QX_SOURCE_NAME, __LINE__).GetErrorCode();
-    }
-}
-
 template <class Compare>
 int32_t CompareLists(const std::vector<std::string>& a, const std::vector<std::string>& b, Compare compare) {
     for (size_t i = 0; i < a.size() && i < b.size(); i++)
@@ -57,14 +45,14 @@ const QualifiedName& QualifiedName::Empty() {
 const std::string& QualifiedName::Last() const { return m_names.empty() ? kNoName : m_names.back(); }
 
 MgErr QualifiedName::Assign(const QualifiedName& other) {
-    return Try([&] {
+    return TryMgErr([&] {
         auto names = other.m_names;
         m_names.swap(names);
     });
 }
 
 MgErr QualifiedName::InsertBytes(const void* bytes, size_t length, int32_t index) {
-    return Try([&] {
+    return TryMgErr([&] {
         std::string name(static_cast<const char*>(bytes), length);
         m_names.insert(m_names.begin() + std::clamp(index, 0, Size()), std::move(name));
     });
@@ -77,7 +65,7 @@ void QualifiedName::Remove(int32_t index) {
 }
 
 MgErr QualifiedName::PrependNames(const QualifiedName& other, int32_t butLast) {
-    return Try([&] {
+    return TryMgErr([&] {
         const int32_t count = std::clamp(other.Size() - butLast, 0, other.Size());
         std::vector<std::string> names(other.m_names.begin(), other.m_names.begin() + count);
         names.insert(names.end(), m_names.begin(), m_names.end());
@@ -87,15 +75,15 @@ MgErr QualifiedName::PrependNames(const QualifiedName& other, int32_t butLast) {
 
 MgErr QualifiedName::SetFromLStr(const LStr* text) {
     const size_t length = text && text->cnt > 0 ? text->cnt : 0;
-    return Try([&] { m_names = Parse({length ? reinterpret_cast<const char*>(text->str) : "", length}); });
+    return TryMgErr([&] { m_names = Parse({length ? reinterpret_cast<const char*>(text->str) : "", length}); });
 }
 MgErr QualifiedName::SetFromString(const std::string& text) {
-    return Try([&] { m_names = Parse(text); });
+    return TryMgErr([&] { m_names = Parse(text); });
 }
 
 MgErr QualifiedName::ToString(std::string* text) const {
     text->clear();
-    const MgErr err = Try([&] {
+    const MgErr err = TryMgErr([&] {
         size_t length = m_names.size();
         for (const std::string& name : m_names) length += name.size();
         text->reserve(length);
@@ -133,7 +121,7 @@ MgErr QualifiedName::Unflatten(QXDataReader& reader) {
     const int32_t count = reader.ReadInt32();
     if (const MgErr err = reader.Status()) return err;
     if (count > 0 && static_cast<size_t>(count) > reader.BytesLeft()) return kErrPastEnd;  // a name takes a byte at least
-    return Try([&] {
+    return TryMgErr([&] {
         for (int32_t i = 0; i < count; i++) {
             std::string name;
             reader.ReadPStrString(name, 1);

@@ -28,22 +28,6 @@ constexpr uint32_t kTellLosses = 0x2000, kVariantsDecide = 0x4000;
 
 void (*gTextHook)(const char* prefix, const QxVariant* variant);
 
-// Runs what may run out of memory; its failure becomes the result.
-template <class Change>
-MgErr Try(Change change) {
-    try {
-        return change();
-    } catch (...) {
-        QXExcept caught(kErrNone, "", QX_SOURCE_NAME, __LINE__);
-        return GetExceptionInCatch(caught, QX_SOURCE_NAME, __LINE__).GetErrorCode();
-    }
-}
-
-void SwapBytes(void* a, void* b, size_t size) {
-    auto *first = static_cast<uint8_t*>(a), *second = static_cast<uint8_t*>(b);
-    for (size_t i = 0; i < size; i++) std::swap(first[i], second[i]);
-}
-
 // Destroys what a holder holds when it is empty.
 void DropIfEmpty(QxVariant** holder) {
     if (*holder && (*holder)->IsEmpty()) {
@@ -139,7 +123,7 @@ MgErr QxVariant::SetContents(void* data, const TDImpPtr& sourceType, const SetOp
         else if (convert || onlyConverts)
             err = sourceType.CopyDataConvert(type, data, m_data, options.copyFlags);
         else if (options.swap)
-            SwapBytes(data, m_data, type.DataSize());
+            SwapBlock(data, m_data, type.DataSize());
         else
             err = type.CopyData(data, m_data, options.copyFlags, context);
         if (err) FreeData();
@@ -153,7 +137,7 @@ MgErr QxVariant::SetContents(void* data, const TDImpPtr& sourceType, const SetOp
             if (sameContext && convert)
                 err = sourceType.CopyDataConvert(type, data, block, options.copyFlags);
             else if (sameContext && options.swap)
-                SwapBytes(data, block, type.DataSize());
+                SwapBlock(data, block, type.DataSize());
             else
                 err = type.CopyData(data, block, options.copyFlags, context);
         }
@@ -186,7 +170,7 @@ MgErr QxVariant::GetContents(void* data, const TDImpPtr& type, bool skipCheck, b
     if (!(difference & ~kTDTypedefsDiffer)) {
         if (!data || !m_data) return kErrNone;  // a type without data has nothing to copy
         if (!move) return type.CopyData(m_data, data, copyFlags);
-        SwapBytes(m_data, data, type.DataSize());
+        SwapBlock(m_data, data, type.DataSize());
         return kErrNone;
     }
     if (difference & kCannotConvert) {
@@ -206,7 +190,7 @@ MgErr QxVariant::Copy(const QxVariant* source, uint64_t context, uint32_t copyFl
     MgErr err = source ? SetContents(source->m_data, source->m_type ? source->m_type : GetVoidTDR(), options)
                        : SetContents(nullptr, GetVoidTDR(), options);
     if (!err && source)
-        err = Try([&] {
+        err = TryMgErr([&] {
             for (const auto& [name, value] : source->m_attributes) {
                 QxVariant*& copy = m_attributes[name];
                 if (!value) continue;
@@ -282,7 +266,7 @@ MgErr QxVariant::SetAttribute(const std::string& name, const void* data, const T
     // A variant becomes the value itself, not a variant that holds one.
     MgErr err = type.IsVariant() ? value->Copy(*static_cast<QxVariant* const*>(data)) : value->SetContents(data, type);
     if (!err)
-        err = Try([&] {
+        err = TryMgErr([&] {
             const auto [place, isNew] = m_attributes.try_emplace(name, nullptr);
             if (replaced) *replaced = !isNew;
             delete place->second;

@@ -53,6 +53,7 @@ void TDImp::MemberCheckOut(TDImp& target) const {
     target.m_flags = m_flags & ~kTDInterned;
     target.m_name = CopyNameAttr(m_name);
     target.m_typedef = CopyTypedefAttr(m_typedef);
+    if (!m_name != !target.m_name || !m_typedef != !target.m_typedef) AbandonCopy();
 }
 
 void TDImp::MemberCheckIn(TDImp& target) const {
@@ -60,7 +61,10 @@ void TDImp::MemberCheckIn(TDImp& target) const {
     target.m_flags = m_flags | kTDInterned;
     target.m_name = InternName(m_name);
     target.m_typedef = InternTypedef(m_typedef);
+    if (!m_name != !target.m_name || !m_typedef != !target.m_typedef) AbandonCopy();
 }
+
+void TDImp::AbandonCopy() { throw std::bad_alloc(); }
 
 void TDImp::SetFlags(uint32_t flags) {
     ClearHash();

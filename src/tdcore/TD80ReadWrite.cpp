@@ -5,8 +5,13 @@
 
 #include "mgcore/DebugStream.h"
 #include "mgcore/MemoryManager.h"
+#include "qxrt/Resources.h"
 #include "tdcore/TDAttributes.h"
+#include "tdcore/TDContainer.h"
+#include "tdcore/TDNumeric.h"
 #include "tdcore/TDTypeFactory.h"
+#include "tdcore/TDUtility.h"
+#include "tdcore/TypeManager.h"
 
 namespace {
 
@@ -19,6 +24,7 @@ constexpr uint32_t kLastOldTypedefSize = 0x08608001;
 constexpr uint32_t kLastWithoutGeneric = 0x09001FFF;
 
 constexpr size_t kMostInShortField = 32767;
+constexpr size_t kMostKeyedBytes = 65536;  // larger records are read each time
 
 bool (*gSanityCheck)(const TDImpPtr& type);
 bool IsInsane(const TDImpPtr& type) { return gSanityCheck && type && !gSanityCheck(type); }
@@ -57,10 +63,13 @@ size_t OldTypedefSize(const TDTypedefImp& typedefAttr) {
     return ((typedefAttr.Name().Last().size() + 2) & ~size_t{1}) + 8;
 }
 
-template <class Fields>
-MgErr SetExtras(std::vector<int32_t>* extras, size_t index, Fields& in) {
-    if (extras) (*extras)[index] = in.ReadVariableSizeField();
-    return in.Status();
+MgErr Resize(std::vector<int32_t>& numbers, size_t count) {
+    try {
+        numbers.resize(count);
+    } catch (const std::exception&) {
+        return kErrNoMemory;
+    }
+    return kErrNone;
 }
 
 }  // namespace
@@ -160,30 +169,74 @@ MgErr TDDataWriter::AddType(const TDImpPtr& type, int32_t* index) {
     return kErrNone;
 }
 
+bool TDDataReader::MayUseCache() const {
+    return gTDHooks.flatTypeCacheEnabled && m_swaps && GetVersion() == GetRunningVersion();
+}
+
 TDImpPtr TDDataReader::ReadEltTD() {
     const int32_t index = ReadVariableSizeField();
     if (Status()) return {};
-    if (index < static_cast<int32_t>(m_depths.size())) m_bodyDepth = std::max(m_bodyDepth, m_depths[index] + 1u);
+    if (index < static_cast<int32_t>(m_extents.size())) {
+        const TDExtent& inside = m_extents[index];
+        m_extent.depth = std::max(m_extent.depth, inside.depth + 1);
+        m_extent.types = std::min(m_extent.types + inside.types, kMostTypesInside + 1);
+        m_extent.hasContext |= inside.hasContext;
+    }
     return m_read.GetTD(index);
 }
 
 MgErr TDDataReader::AppendType(const TDImpPtr& type) {
     try {
-        m_depths.push_back(m_bodyDepth);
+        m_extents.push_back(m_extent);
     } catch (const std::bad_alloc&) {
         return kErrNoMemory;
     }
     return m_read.Append(type);
 }
 
-uint32_t TDBodyCursor::ReadVariableSizeField() {
+size_t TDDataReader::MakeKey(size_t size) {
+    if (!m_useCache || size > kMostKeyedBytes || size > BytesLeft()) return 0;
+    MgErr err = kErrNone;
+    const uint8_t* record = m_in->GetBytes(size, &err, nullptr, true);
+    if (!record) return 0;
+    // An index takes 2 bytes in the record and 6 behind it.
+    if (m_key.size() < 4 * size) {
+        try {
+            m_key.resize(std::max(4 * size, size_t{1024}));
+        } catch (const std::exception&) {
+            return 0;
+        }
+    }
+    std::memcpy(m_key.data(), record, size);
+    uint8_t* end = m_key.data() + size;
+    TDBodyCursor cursor{m_key.data(), end, end, end + 3 * size, &m_read};
+    uint32_t code = cursor.ReadNumber(2) & 255;
+    if (code == kTCTypedefPrefix) {
+        TDTypedefImp::SkipFlattened(cursor);
+        uint8_t* inner = cursor.position;
+        cursor.ReadVariableSizeField();
+        std::memset(inner, 0, cursor.position - inner);
+        code = cursor.ReadNumber(2) & 255;
+    }
+    TDTypeFactory* factory = cursor.failed ? nullptr : GetTypeFactory(static_cast<uint16_t>(code));
+    const TDImpPtr prototype = factory ? factory->Prototype(static_cast<uint16_t>(code)) : TDImpPtr();
+    // Only a type of the same kind can tell where the indices are.
+    if (!prototype || PlainNumericCode(prototype.TypeCode()) != PlainNumericCode(static_cast<uint16_t>(code))) return 0;
+    size += prototype->ResolveEltIndices(cursor);
+    return cursor.failed ? 0 : size;
+}
+
+uint32_t TDBodyCursor::ReadNumber(uint32_t bytes) {
     const uint8_t* field = position;
-    Skip(2);
-    if (failed) return 0;
-    const uint32_t first = field[0] << 8 | field[1];
-    if (!(first & 0x8000)) return first;
-    Skip(2);
-    return failed ? 0 : (first & 0x7FFF) << 16 | field[2] << 8 | field[3];
+    Skip(bytes);
+    uint32_t number = 0;
+    for (uint32_t i = 0; i < bytes && !failed; i++) number = number << 8 | field[i];
+    return number;
+}
+
+uint32_t TDBodyCursor::ReadVariableSizeField() {
+    const uint32_t first = ReadNumber(2);
+    return first & 0x8000 ? (first & 0x7FFF) << 16 | ReadNumber(2) : first;
 }
 
 void TDBodyCursor::Skip(size_t bytes) {
@@ -200,6 +253,7 @@ size_t TDBodyCursor::ResolveIndex() {
         failed = true;
         return 0;
     }
+    // Its address: the container holds it, so that no other type can come to lie there.
     const uint64_t identity = reinterpret_cast<uint64_t>(types->GetTD(static_cast<int32_t>(index)).Get());
     std::memset(field, 0, position - field);
     std::memcpy(field, &identity, 2);
@@ -208,9 +262,8 @@ size_t TDBodyCursor::ResolveIndex() {
     return 6;
 }
 
-TDImpPtr ConstructEltTD(TDDataReader& reader) {
-    const int32_t size = reader.ReadVariableSizeField();
-    if (reader.Status() || size < 4) return {};
+// From the type word on: a writable descriptor.
+static TDImpPtr ReadRecord(TDDataReader& reader) {
     uint16_t word = reader.ReadUInt16();
     TDTypedefImpPtr typedefAttr;
     if ((word & 255) == kTCTypedefPrefix) {
@@ -233,7 +286,8 @@ TDImpPtr ConstructEltTD(TDDataReader& reader) {
     const TDImpPtr type = factory->Create(reader, code, &err);
     if (err) reader.SetStatus(err);
     if (!type || err || type->ReadTDBody(reader) || reader.Status()) return {};
-    if (reader.BodyDepth() > kMostNestedTypes) {
+    const TDExtent& extent = reader.Extent();
+    if (extent.depth > kMostNestedTypes || extent.types > kMostTypesInside || type.DataSize() > kMostValueSize) {
         reader.SetStatus(kErrGeneric);
         return {};
     }
@@ -244,8 +298,34 @@ TDImpPtr ConstructEltTD(TDDataReader& reader) {
         if (!name || name->ReadAttr(reader)) return {};
         if (name->Text()) type->SetNameAttr(name);  // an attribute without text could not be saved again
     }
+    return type;
+}
+
+TDImpPtr ConstructEltTD(TDDataReader& reader) {
+    const uint64_t start = reader.m_in->Position();
+    const int32_t size = reader.ReadVariableSizeField();
+    if (reader.Status() || size < 4) return {};
+    const uint64_t body = reader.m_in->Position(), end = start + size;
+    const size_t keySize = reader.MakeKey(end - body);
+    const FlatTypeRecord record(reader.m_key.data(), keySize, reader.GetContext());
+    if (keySize) {
+        if (const FlatTypeRecordPtr known = GetFlattenedTypeCache().Find(record)) {
+            reader.ReadBytes(nullptr, end - body);
+            reader.m_extent = known->Extent();
+            return reader.AppendType(known->Type()) ? TDImpPtr() : known->Type();
+        }
+    }
+    const TDImpPtr type = ReadRecord(reader);
     const TDImpPtr shared = type.Canonical();
+    reader.m_extent.hasContext |= shared && shared->HasContext();
     if (!shared || reader.AppendType(shared)) return {};
+    // Some writers state the size a little wrong, so it never decides what is read. Where it is far off, making keys of so
+    // many bytes for short records would take forever.
+    const uint64_t read = reader.m_in->Position();
+    if (keySize && read == end)
+        GetFlattenedTypeCache().Add(record, shared, reader.m_extent);
+    else if (end > read + 64)
+        reader.m_useCache = false;
     if (IsInsane(shared)) DbgMsg(kDWarn) << "UnFlattenListOfTypes : Loading an insane type descriptor.";
     return shared;
 }
@@ -299,13 +379,11 @@ MgErr WriteSharedList(PersistTDData& persist, const TMTypeList& list, const int3
 // u32 record count, filled in at the end | the records | entry count | for each entry its record's index [and extra]
 MgErr WriteOwnList(const TMTypeList& list, const int32_t* extras, TDDataWriter& writer) {
     std::vector<int32_t> indices;
-    indices.reserve(list.Count());
+    if (const MgErr err = Resize(indices, list.Count())) return err;
     writer.WriteUInt32(0);
-    for (const TDImpPtr& type : list) {
-        CheckBeforeSaving(type);
-        int32_t index;
-        if (const MgErr err = type.FlattenTD(writer, &index)) return err;
-        indices.push_back(index);
+    for (int32_t i = 0; i < list.Count(); i++) {
+        CheckBeforeSaving(list.GetTD(i));
+        if (const MgErr err = list.GetTD(i).FlattenTD(writer, &indices[i])) return err;
     }
     writer.WriteVariableSizeField(list.Count());
     for (int32_t i = 0; i < list.Count(); i++) {
@@ -360,9 +438,14 @@ MgErr UnFlattenListOfTypesFromBuffer(PersistTDData& persist, const void* bytes, 
         if (!reader.Status() && records > reader.BytesLeft() / 4) reader.SetStatus(kErrPastEnd);
         if (const MgErr err = reader.Status()) return err;
         if (const MgErr err = reader.Types().Reserve(static_cast<int32_t>(records))) return err;
-        for (uint32_t i = 0; i < records; i++)
-            if (!ConstructEltTD(reader)) return kErrNoMemory;
+        for (uint32_t i = 0; i < records; i++) {
+            const TDImpPtr type = ConstructEltTD(reader);
+            if (!type) return kErrNoMemory;
+            if (type.HasFunctionExtra() && type.IsQXObjRefnum())
+                if (const MgErr err = RegisterRecursiveType(type)) return err;
+        }
     }
+    if (shared && one && !length) return kErrNone;  // no type at all
     const int32_t entries = shared && one ? 1 : reader.ReadVariableSizeField();
     if (const MgErr err = reader.Status()) return err;
     if (entries < 1) return kErrNone;
@@ -378,14 +461,15 @@ MgErr UnFlattenListOfTypesFromBuffer(PersistTDData& persist, const void* bytes, 
         return kErrPastEnd;
     }
     if (const MgErr err = list.Reserve(list.Count() + entries)) return err;
-    if (extras) extras->resize(entries);
+    if (extras)
+        if (const MgErr err = Resize(*extras, entries)) return err;
     for (int32_t i = 0; i < entries; i++) {
         const int32_t index = shared ? start + i : reader.ReadVariableSizeField();
         if (const MgErr err = reader.Status()) return err;
         if (index >= table->Count())
             DbgMsg(kDWarnInternal) << "Invalid type index: " << index << ", " << table->Count();
         if (const MgErr err = list.Append(table->GetTD(index))) return err;
-        if (const MgErr err = SetExtras(extras, i, reader)) return err;
+        if (extras) (*extras)[i] = reader.ReadVariableSizeField();
     }
     return reader.Status();
 }
@@ -406,4 +490,28 @@ MgErr UnFlattenOneType(PersistTDData& persist, UHandle handle, TDImpPtr* type, c
     }
     *type = list.GetTD(0);
     return kErrNone;
+}
+
+MgErr FlattenListOfTypesToResource(PersistTDData& persist, int32_t id, uint32_t file, uint32_t resourceType,
+                                   const TMTypeList& list, const int32_t* extras, bool one) {
+    AutoDSHandle<> flat;
+    if (const MgErr err = FlattenListOfTypes(persist, list, extras, flat.Var(), one)) return err;
+    const MgErr err = RAdd(flat.Get(), file, resourceType, id, nullptr);
+    if (!err || err == kErrNoPermission) flat.Release();  // the file took it
+    return err;
+}
+
+MgErr FlattenOneTypeToResource(PersistTDData& persist, int32_t id, uint32_t file, uint32_t resourceType,
+                               const TDImpPtr& type) {
+    TMTypeList list;
+    if (type)
+        if (const MgErr err = list.Append(type)) return err;
+    return FlattenListOfTypesToResource(persist, id, file, resourceType, list, nullptr, true);
+}
+
+MgErr UnFlattenOneTypeFromResource(PersistTDData& persist, int32_t id, uint32_t file, uint32_t resourceType,
+                                   TDImpPtr* type) {
+    UHandle flat = nullptr;  // the file's
+    if (const MgErr err = RGet(file, resourceType, id, &flat)) return err;
+    return UnFlattenOneType(persist, flat, type);
 }

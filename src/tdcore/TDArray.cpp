@@ -103,12 +103,6 @@ void TDArrayBaseImp::MemberCheckIn(TDImp& target) const {
     static_cast<TDArrayBaseImp&>(target).m_dims = m_dims;
 }
 
-bool TDArrayBaseImp::UnEphemeralizeTD(bool queryOnly) {
-    const bool before = TDImp::UnEphemeralizeTD(queryOnly);
-    if (!queryOnly) ClearHash();
-    return (Elt() && Elt()->UnEphemeralizeTD(queryOnly)) || before;
-}
-
 // Saved body: i16 number of dimensions | i32 code for each | the element's index.
 
 MgErr TDArrayBaseImp::FlatTDSize(size_t* size, TDDataWriter& writer, int32_t* index) const {

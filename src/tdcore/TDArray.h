@@ -30,7 +30,7 @@ public:
     bool IsEqual(const TDImp& other) const override;
     void MemberCheckOut(TDImp& target) const override;
     void MemberCheckIn(TDImp& target) const override;
-    bool UnEphemeralizeTD(bool queryOnly) override;
+    bool UnEphemeralizeTD(bool queryOnly) override { return UnEphemeralizeWithElt(queryOnly); }
     MgErr WriteTDBody(TDDataWriter& writer) const override;
     MgErr ReadTDBody(TDDataReader& reader) override;
     size_t ResolveEltIndices(TDBodyCursor& cursor) const override;

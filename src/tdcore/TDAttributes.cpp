@@ -179,6 +179,10 @@ MgErr TDTypedefImp::ReadAttr(TDDataReader& reader) {
     }
     return err ? err : SetQualifiedName(name);
 }
+void TDTypedefImp::SkipFlattened(TDBodyCursor& cursor) {
+    cursor.Skip(4);
+    for (uint32_t names = cursor.ReadNumber(4); names && !cursor.failed; names--) cursor.Skip(cursor.ReadNumber(1));
+}
 void TDTypedefImp::Dump(const char* prefix) const {
     std::string name;
     m_name.ToString(&name);

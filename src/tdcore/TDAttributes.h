@@ -12,6 +12,7 @@
 
 class TDDataReader;
 class TDDataWriter;
+struct TDBodyCursor;
 
 class TDAttributeImp : public TDRefCountedHashedObj {
 public:
@@ -67,6 +68,7 @@ public:
     MgErr ReadAttr(TDDataReader& reader) override;
     void Dump(const char* prefix) const override;
     bool IsTypedef() const override { return true; }
+    static void SkipFlattened(TDBodyCursor& cursor);  // of the current form
 
     const QualifiedName& Name() const { return m_name; }
     MgErr SetQualifiedName(const QualifiedName& name);

@@ -29,6 +29,10 @@ bool ConvertElement(const TDImpPtr& element, bool toOld, TDImpPtr* result) {
 
 }  // namespace
 
+bool IsSameTD(const TDImpPtr& a, const TDImpPtr& b) {
+    return a.IsSame(b) || (a && b && !(a->IsInterned() && b->IsInterned()) && a->IsEqual(*b));
+}
+
 TDImpPtr ShareOrCopyTD(const TDImpPtr& type) { return type->IsInterned() ? type : type.StrippedCopy(); }
 
 MgErr SizeHeldTD(const TDImpPtr& type, TDDataWriter& writer, size_t* size) {
@@ -67,20 +71,21 @@ MgErr TDSingleContainerImp::FlatTDSize(size_t* size, TDDataWriter& writer, int32
 bool TDSingleContainerImp::IsEqual(const TDImp& other) const {
     if (this == &other) return true;
     if (!TDImp::IsEqual(other)) return false;
-    const TDImpPtr& theirs = static_cast<const TDSingleContainerImp&>(other).m_element;
-    return m_element.IsSame(theirs) || (m_element && theirs && m_element->IsEqual(*theirs));
+    return IsSameTD(m_element, static_cast<const TDSingleContainerImp&>(other).m_element);
 }
 
 void TDSingleContainerImp::MemberCheckOut(TDImp& target) const {
     TDImp::MemberCheckOut(target);
-    static_cast<TDSingleContainerImp&>(target).m_element = m_element.StrippedCopy();
+    TDImpPtr& copy = static_cast<TDSingleContainerImp&>(target).m_element;
+    copy = m_element.StrippedCopy();
+    if (m_element && !copy) AbandonCopy();
 }
 
 void TDSingleContainerImp::MemberCheckIn(TDImp& target) const {
     TDImp::MemberCheckIn(target);
     TDImpPtr& copy = static_cast<TDSingleContainerImp&>(target).m_element;
     copy = m_element.Canonical();
-    if (m_element && !copy) AbandonCheckIn(target);
+    if (m_element && !copy) AbandonCopy();
 }
 
 MgErr TDSingleContainerImp::FlattenTD(TDDataWriter& writer, int32_t* index) const {
@@ -136,6 +141,12 @@ int32_t TDSingleContainerImp::VisitElts(TDVisitProc visit, void* argument, TDDes
     return result == -1 ? 0 : result;
 }
 
+bool TDSingleContainerImp::UnEphemeralizeWithElt(bool queryOnly) {
+    const bool before = TDImp::UnEphemeralizeTD(queryOnly);
+    if (!queryOnly) ClearHash();
+    return (m_element && m_element->UnEphemeralizeTD(queryOnly)) || before;
+}
+
 MgErr TDSingleContainerImp::SetEltTD(const TDImpPtr& element) {
     ClearHash();
     if (!element) {
@@ -166,17 +177,17 @@ bool TDMultiContainerImp::IsEqual(const TDImp& other) const {
     if (this == &other) return true;
     if (!TDImp::IsEqual(other)) return false;
     const auto& theirs = static_cast<const TDMultiContainerImp&>(other).m_elements;
-    if (m_elements.size() != theirs.size()) return false;
-    for (size_t i = 0; i < theirs.size(); i++)
-        if (!m_elements[i].IsSame(theirs[i]) && !m_elements[i]->IsEqual(*theirs[i])) return false;
-    return true;
+    return std::equal(m_elements.begin(), m_elements.end(), theirs.begin(), theirs.end(), IsSameTD);
 }
 
 void TDMultiContainerImp::MemberCheckOut(TDImp& target) const {
     TDImp::MemberCheckOut(target);
     auto& copies = static_cast<TDMultiContainerImp&>(target).m_elements;
     copies.reserve(m_elements.size());
-    for (const TDImpPtr& element : m_elements) copies.push_back(element.StrippedCopy());
+    for (const TDImpPtr& element : m_elements) {
+        copies.push_back(element.StrippedCopy());
+        if (!copies.back()) AbandonCopy();
+    }
 }
 
 void TDMultiContainerImp::MemberCheckIn(TDImp& target) const {
@@ -185,7 +196,7 @@ void TDMultiContainerImp::MemberCheckIn(TDImp& target) const {
     copies.reserve(m_elements.size());
     for (const TDImpPtr& element : m_elements) {
         copies.push_back(element.Canonical());
-        if (!copies.back()) return AbandonCheckIn(target);
+        if (!copies.back()) AbandonCopy();
     }
 }
 

@@ -11,6 +11,10 @@ constexpr uint32_t ClampValueSize(uint64_t size) {
     return size > kMostValueSize ? kMostValueSize + 1 : static_cast<uint32_t>(size);
 }
 
+// What lies at an offset in a value.
+inline const uint8_t* ValueAt(const void* data, size_t offset) { return static_cast<const uint8_t*>(data) + offset; }
+inline uint8_t* ValueAt(void* data, size_t offset) { return static_cast<uint8_t*>(data) + offset; }
+
 // For VerifyData: reports the problem of the value that lies at the offset, and answers it.
 uint32_t ReportEltProblem(const TDImp& container, uint32_t problem, const void* data, uint64_t offset);
 
@@ -49,6 +53,9 @@ public:
     MgErr SetEltTD(const TDImpPtr& element);  // shares an interned type, copies a writable one
     const TDImpPtr& Elt() const { return m_element; }
     static bool IsKind(const TDImp& type) { return type.IsSingleContainer(); }
+
+protected:
+    bool UnEphemeralizeWithElt(bool queryOnly);  // for kinds whose UnEphemeralizeTD includes the element
 
 private:
     TDImpPtr m_element;  // null only while the descriptor is being built
@@ -103,7 +110,10 @@ using TDWSingleContainer = TDWrite<TDSingleContainerImp>;
 const TDImpPtr& GetEltTDRFromContainer(const TDImpPtr& container);
 const TDImpPtr& GetEltTDR(const TDImpPtr& container, uint32_t index);
 
-// For all that holds a type, refnum ids included. What the holder keeps: an interned type is shared, a writable one copied
+// For all that holds a type, refnum ids included. Equality of held types: interned ones are equal only when they are the
+// same, which spares the look inside.
+bool IsSameTD(const TDImpPtr& a, const TDImpPtr& b);
+// What the holder keeps: an interned type is shared, a writable one copied
 // (null when memory runs out).
 TDImpPtr ShareOrCopyTD(const TDImpPtr& type);
 // Adds the type's record, when the writer does not hold it yet, and the field for its index.

@@ -18,7 +18,100 @@ public:
 const TDImpPtr& RefnumEltTD(const TDImpPtr& type);                  // null for any other type
 MgErr SetRefnumEltTD(const TDImpPtr& type, const TDImpPtr& element);  // 42 for a type that is not a writable one of these
 
-// Writes the name of the queue or notifier that a value refers to into a string variable. The tag is the caller's.
-using ContainerRefnumNameProc = MgErr (*)(const TDImpPtr& type, uint64_t tag, const void* source, void* destination);
+// Files of records of one type.
+class TDDataLogRefnumImp final : public TDRefnumOfKind<TDDataLogRefnumImp, TDContainerRefnumImp> {
+    TD_REFNUM_KIND(DataLog, "datalog refnum", IsDataLogRefnum)
+    bool ConvertBooleanKind(TDImpPtr* result, bool toOld) override;  // in the record type
+    bool DataLogRefnumQuery() const override { return ElementTD().IsValid(); }
+};
+
+// Refnums of objects that are known by a name, which is what their values become as strings.
+class TDNamedSyncRefnumImp : public TDContainerRefnumImp {
+public:
+    using TDContainerRefnumImp::TDContainerRefnumImp;
+    MgErr CopyDataConvertCore(const TDImpPtr& destinationType, const void* source, void* destination,
+                              uint32_t options) const override;
+    bool IsSyncRefnum() const override { return true; }
+};
+class TDNotifierRefnumImp final : public TDRefnumOfKind<TDNotifierRefnumImp, TDNamedSyncRefnumImp> {
+    TD_REFNUM_KIND(Notifier, "notifier refnum", IsNotifierRefnum)
+};
+class TDQueueRefnumImp final : public TDRefnumOfKind<TDQueueRefnumImp, TDNamedSyncRefnumImp> {
+    TD_REFNUM_KIND(Queue, "queue refnum", IsQueueRefnum)
+};
+
+class TDUserEventRefnumImp final : public TDRefnumOfKind<TDUserEventRefnumImp, TDContainerRefnumImp> {
+    TD_REFNUM_KIND(UserEvent, "user event refnum", IsUserEventRefnum)
+    bool IsSyncRefnum() const override { return true; }
+};
+
+class TDFIFORefnumImp final : public TDRefnumOfKind<TDFIFORefnumImp, TDContainerRefnumImp> {
+    TD_REFNUM_KIND(FIFO, nullptr, IsFIFORefnum)
+    void Dump(const char* prefix) const override { TDContainerRefnumImp::Dump(prefix); }
+    bool IsSyncRefnum() const override { return true; }
+};
+
+// References to values. External ones refer to data that the engine does not own. Body: that of refnums | u8 external.
+class TDDataValueRefnumImp final : public TDRefnumOfKind<TDDataValueRefnumImp, TDContainerRefnumImp> {
+    TD_REFNUM_KIND(DataValue, "Data Value refnum", IsDataValueRefnum)
+    uint32_t ComputeHash() const override;
+    MgErr FlatTDSize(size_t* size, TDDataWriter& writer, int32_t* index) const override;
+    bool IsEqual(const TDImp& other) const override;
+    void MemberCheckOut(TDImp& target) const override;
+    void MemberCheckIn(TDImp& target) const override;
+    MgErr WriteTDBody(TDDataWriter& writer) const override;
+    MgErr ReadTDBody(TDDataReader& reader) override;
+    void Dump(const char* prefix) const override;
+    uint32_t CmpTD(const TDImp& other, uint32_t options, uint32_t bits) const override;
+    int32_t Compare(const TDImp& other) const override;
+    bool IsSyncRefnum() const override { return true; }
+
+    bool IsExternal() const { return m_external; }  // only a saved record says so
+
+private:
+    bool m_external = false;
+};
+
+// Objects of a program: applications, VIs, controls and others. TDQXObjOMIdImp says more of their classes.
+class TDQXObjRefnumImp final : public TDRefnumOfKind<TDQXObjRefnumImp, TDContainerRefnumImp> {
+    TD_REFNUM_KIND(QXObj, "QX object refnum", IsQXObjRefnum)
+    static TDOMIdImpPtr DefaultOMId();
+#define TD_ASK_ID(name, question) \
+    bool name() const override { return OMId() && OMId()->question(); }
+    TD_ASK_ID(QXObjRefnumQuery1, IsClass1)
+    TD_ASK_ID(QXObjRefnumQuery2, IsClass138)
+    TD_ASK_ID(QXObjRefnumQuery3, IsKindOfClass2)
+    TD_ASK_ID(QXObjRefnumOMIdQuery, IsStrictFunctionType)
+    TD_ASK_ID(QXObjRefnumQuery5, ClassAllowsStrictType)
+    TD_ASK_ID(QXObjRefnumQuery6, IsStrictType)
+    TD_ASK_ID(QXObjRefnumQuery7, IsKindOfClassGroup1)
+    TD_ASK_ID(QXObjRefnumQuery8, IsKindOfClassGroup2)
+#undef TD_ASK_ID
+    bool HasFunctionExtra() const override { return ElementTD().HasFunctionExtra(); }
+    uint32_t CmpOMId(const TDRefnumImp& other, uint32_t options) const override;
+    bool QXObjRefnumTailQuery() const { return OMId() && OMId()->IsKindOfClass91(); }
+};
+
+void RegisterContainerRefnumFactories();  // RegisterRefnumFactories calls it
+
+// The TDW forms, and WithType, answer a new writable type, the others an interned one. Null when memory runs out.
+TDImpPtr MakeContainerRefnumTDW(uint16_t kind, const TDImpPtr& element);  // of any kind but objects; element may be null
+TDImpPtr MakeDataLogRefnumTD(const TDImpPtr& record);
+TDImpPtr MakeDataLogRefnumTDW(const TDImpPtr& record);
+TDImpPtr MakeUserEventRefnumTD(const TDImpPtr& eventData);
+TDImpPtr MakeQXObjRefnumTD();  // of the class of all objects
+TDImpPtr MakeQXObjRefnumTDW(uint16_t classId);
+TDImpPtr MakeQXObjRefnumTDWithType(uint16_t classId, const TDImpPtr& type, const char* name);  // void: no type
+
+TDRead<TDQXObjRefnumImp> CanonicalQXObjRefnumTDR(const TDImpPtr& type);      // null for any other type
+TDWrite<TDDataLogRefnumImp> WritableDataLogRefnumCopy(const TDImpPtr& type);  // a new one; null for any other type
+TDOMIdRead<TDOMIdImp> GetOMIdTDR(const TDImpPtr& type);                      // null when there is none
+TDOMIdWrite<TDOMIdImp> GetOMIdTDW(const TDImpPtr& type);                     // null for a shared one as well
+
+// Writes the name of the queue or notifier that a value refers to into a string variable.
+using ContainerRefnumNameProc = MgErr (*)(const TDImpPtr& type, uint64_t context, const void* source, void* destination);
 void SetContainerRefnumNameHook(ContainerRefnumNameProc hook);  // at start-up
-MgErr ContainerRefnumToName(const TDImpPtr& type, uint64_t tag, const void* source, void* destination);
+MgErr ContainerRefnumToName(const TDImpPtr& type, uint64_t context, const void* source, void* destination);
+// The application context in which values become names on this thread; 0 when none is set. Who sets it restores it.
+uint64_t GetRefnumConversionContext();
+void SetRefnumConversionContext(uint64_t context);

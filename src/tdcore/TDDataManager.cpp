@@ -5,6 +5,7 @@
 
 #include "mgcore/DebugStream.h"
 #include "mgcore/MemoryManager.h"
+#include "qxrt/Paths.h"
 
 namespace {
 
@@ -177,6 +178,16 @@ MgErr CopySBndFixString(const SubStringRec* source, LStrHandle* destination, int
         return kErrBadArg;
     }
     return FillBounded(***destination, source->data, source->data ? source->length : 0, sizeWord);
+}
+
+MgErr CopyPath(Path source, Path* destination) {
+    if (!destination) return kErrBadArg;
+    if (!source) return (*destination = FEmptyPath(*destination)) ? kErrNone : kErrNoMemory;
+    if (*destination) return FPathCpy(*destination, source);
+    Path copy = source;
+    const MgErr err = FPathToPath(&copy);
+    if (!err) *destination = copy;
+    return err;
 }
 
 bool IsNonComplexNumericCode(uint16_t typeCode) {

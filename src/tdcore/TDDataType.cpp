@@ -22,13 +22,6 @@ size_t BlockAlignment(size_t bytes) {
     return bytes < 1 << 10 ? 8 : bytes < 1 << 14 ? 32 : bytes < 1 << 16 ? 64 : bytes < 1 << 18 ? 256 : bytes < 1 << 20 ? 1024 : 4096;
 }
 
-bool HasDefaultOfItsOwn(const TDImp& type) {
-    if (type.IsStringBase() && !type.IsPath()) return !static_cast<const TDStringBaseImp&>(type).IsVariableLength();
-    if (!type.IsArrayBase()) return false;
-    const auto& dims = static_cast<const TDArrayBaseImp&>(type).Dims();
-    return !dims.empty() && dims[0] != TDArrayBaseImp::kVariable;
-}
-
 }  // namespace
 
 const TDImpPtr& GetScalarTDRByTypeCode(uint16_t typeCode) {
@@ -97,23 +90,29 @@ uint64_t FixedArrayEltCount(const TDImpPtr& array) {
     return count;
 }
 
+bool HasBoundedSize(const TDImpPtr& type) {
+    if (type.IsStringBase() && !type.IsPath()) return !static_cast<const TDStringBaseImp&>(*type).IsVariableLength();
+    if (!type.IsArrayBase()) return false;
+    const auto& dims = static_cast<const TDArrayBaseImp&>(*type).Dims();
+    return !dims.empty() && dims[0] != TDArrayBaseImp::kVariable;
+}
+
 bool NeedsInflateForArrayElts(const TDImpPtr& element) {
     if (!element || !element->ShapeCode(1)) return false;  // plain data are zeros
-    if (HasDefaultOfItsOwn(*element)) return true;
+    if (HasBoundedSize(element)) return true;  // it has a block from the start
     if (element.IsCluster() || element.IsRepeatedBlock()) {
-        const auto inner = [](const TDImpPtr& node) { return int32_t{HasDefaultOfItsOwn(*node)}; };
+        const auto inner = [](const TDImpPtr& node) { return int32_t{HasBoundedSize(node)}; };
         if (element.Traverse(inner, [](const TDImpPtr&) { return true; })) return true;
     }
     return gTDHooks.needsInflate && gTDHooks.needsInflate(element);
 }
 
-// Gives the new elements their default values; on a failure the array has its old ones again.
-static MgErr InflateElts(const TDImpPtr& element, UHandle* array, size_t header, size_t before, size_t after, bool made) {
+MgErr InflateArrayElts(const TDImpPtr& element, UHandle* array, size_t header, size_t before, size_t after, bool made) {
     const size_t size = element.DataSize();
     for (size_t i = before; i < after; i++) {
         const MgErr err = element.InflateDefData(**array + header + i * size, false, true);
         if (!err) continue;
-        while (i-- > before) element.DeflateDataEx(**array + header + i * size, true);
+        for (size_t last = i + 1; last-- > before;) element.DeflateDataEx(**array + header + last * size, true);
         if (made)
             DSDisposeHandleVar(array);
         else
@@ -147,7 +146,7 @@ MgErr ResizeArrayElts(const TDImpPtr& element, size_t header, UHandle* array, si
         if (err) return err;
         std::memset(**array + header + before * size, 0, (after - before) * size);
     }
-    return NeedsInflateForArrayElts(element) ? InflateElts(element, array, header, before, after, made) : MgErr{kErrNone};
+    return NeedsInflateForArrayElts(element) ? InflateArrayElts(element, array, header, before, after, made) : MgErr{kErrNone};
 }
 
 MgErr SetArraySizeFromTDR(const TDImpPtr& element, int32_t nDims, UHandle* array, int64_t count, bool keep) {

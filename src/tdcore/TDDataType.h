@@ -11,6 +11,7 @@ uint64_t FindFirstContext(const TDImpPtr& type);            // inside the type; 
 
 // Elements of an array type whose dimensions are all fixed; 0 when one is not.
 uint64_t FixedArrayEltCount(const TDImpPtr& array);
+bool HasBoundedSize(const TDImpPtr& type);  // whether the type fixes or bounds the length of its strings or arrays
 bool NeedsInflateForArrayElts(const TDImpPtr& element);  // whether a new element is more than zeros
 
 // Values.
@@ -20,6 +21,8 @@ MgErr SetArraySizeFromTDR(const TDImpPtr& element, int32_t nDims, UHandle* array
 // What all array sizes are changed with: the elements start at header. On an error nothing has changed.
 MgErr ResizeArrayElts(const TDImpPtr& element, size_t header, UHandle* array, size_t before, size_t after, bool keep,
                       bool aligned);
+// Gives elements their default values. On a failure those from before on are gone again, or the array when it was made.
+MgErr InflateArrayElts(const TDImpPtr& element, UHandle* array, size_t header, size_t before, size_t after, bool made);
 MgErr SetArraySize(const TDImpPtr& element, UHandle* array, int32_t count);  // one dimension, whose size it stores
 MgErr SetArraySizeLike(const TDImpPtr& element, UHandle* array, UHandle other);
 void ConvertNumericByTDR(const TDImpPtr& sourceType, const void* source, const TDImpPtr& destinationType, void* destination,

@@ -1,6 +1,12 @@
 #include "tdcore/TDDictionary.h"
 
 #include "mgcore/MGSingleton.h"
+#include "tdcore/StaticTDR.h"
+
+TDDictionary::~TDDictionary() {
+    ReleaseStaticTDRs();
+    TDDictionary::Clear();
+}
 
 void TDDictionary::Clear() {
     Remove([](const TDImpPtr& reference) {
@@ -14,10 +20,12 @@ TDImpPtr TDDictionary::Intern(const TDImp& type) {
     // The copy is made without the lock: its elements and attributes are interned meanwhile.
     TDImpPtr copy = type.MakeNew();
     if (!copy) return {};
-    type.MemberCheckIn(*copy);
-    if (!copy->IsInterned()) return {};  // the copy did not succeed as a whole
-    Insert(copy);
-    return copy;
+    try {
+        type.MemberCheckIn(*copy);
+    } catch (const std::bad_alloc&) {
+        return {};
+    }
+    return Insert(copy) ? TDImpPtr() : copy;
 }
 
 TDDictionary& GetTDDictionary() { return MGSingleton<TDDictionary>(); }

@@ -23,7 +23,7 @@ public:
     // The held reference equal to the object, or null.
     const P* Find(const T& object, uint32_t hash) const {
         if (m_slots.empty()) return nullptr;
-        for (size_t i = hash & Mask();; i = (i + 1) & Mask()) {
+        for (size_t i = Mix(hash) & Mask();; i = (i + 1) & Mask()) {
             const Slot& slot = m_slots[i];
             if (!slot.reference) return nullptr;
             if (slot.hash == hash && (slot.reference.Get() == &object || object.IsEqual(*slot.reference.Get())))
@@ -37,12 +37,18 @@ public:
         m_count++;
     }
     uint32_t Count() const { return __atomic_load_n(&m_count, __ATOMIC_RELAXED); }
-
-    // Takes the entries out that drop(reference) chooses; they are released with the result.
+    template <class Visit>
+    void ForEach(Visit visit) const {
+        for (const Slot& slot : m_slots)
+            if (slot.reference) visit(slot.reference);
+    }
+    // Takes the entries out that drop(reference) chooses; they are released with the result. Throws std::bad_alloc and is
+    // then unchanged.
     template <class Drop>
     std::vector<P> Remove(Drop drop) {
         std::vector<P> dropped;
         std::vector<Slot> kept(m_slots.size());
+        dropped.reserve(m_count);
         uint32_t count = 0;
         for (Slot& slot : m_slots) {
             if (!slot.reference) continue;
@@ -64,8 +70,13 @@ private:
         uint32_t hash = 0;
     };
     size_t Mask() const { return m_slots.size() - 1; }
+    // Hashes of similar types lie side by side.
+    static uint32_t Mix(uint32_t hash) {
+        hash *= 0x9E3779B1u;
+        return hash ^ hash >> 15;
+    }
     static void Place(std::vector<Slot>& slots, Slot slot) {
-        size_t i = slot.hash & (slots.size() - 1);
+        size_t i = Mix(slot.hash) & (slots.size() - 1);
         while (slots[i].reference) i = (i + 1) & (slots.size() - 1);
         slots[i] = std::move(slot);
     }
@@ -85,8 +96,8 @@ private:
 template <class P, class T>
 class Dictionary : public ITDDictionary {
 public:
-    explicit Dictionary(const char* name = "Unnamed") : m_name(name) {
-        for (Part& part : m_parts) ThMutexCreate(&part.mutex, "DictionaryMutex");
+    explicit Dictionary(const char* name = "Unnamed", const char* mutexName = "DictionaryMutex") : m_name(name) {
+        for (Part& part : m_parts) ThMutexCreate(&part.mutex, mutexName);
     }
     ~Dictionary() override {
         for (Part& part : m_parts) ThMutexDestroy(part.mutex);
@@ -132,11 +143,25 @@ public:
         return kErrNone;
     }
 
+    template <class Visit>
+    void ForEach(Visit visit) const {  // locks what it walks: the visit must not use the dictionary
+        for (const Part& part : m_parts) {
+            ThMutexScope lock(part.mutex);
+            part.table.ForEach(visit);
+        }
+    }
+
+    std::vector<P> All() const {  // each with a reference of its own
+        std::vector<P> all;
+        ForEach([&all](const P& reference) { all.push_back(reference); });
+        return all;
+    }
+
 protected:
     template <class Drop>
     void Remove(Drop drop) {
         for (Part& part : m_parts) {
-            std::vector<P> dropped;
+            std::vector<P> dropped;  // released after the lock
             ThMutexScope lock(part.mutex);
             dropped = part.table.Remove(drop);
         }
@@ -159,6 +184,7 @@ private:
 class TDDictionary final : public Dictionary<TDImpPtr, TDImp> {
 public:
     TDDictionary() : Dictionary("TD") {}
+    ~TDDictionary() override;  // with the memory manager; the shared types that the engine keeps go with it
     // Types that are still held elsewhere stop being interned, so that interning them again is possible.
     void Clear() override;
     TDImpPtr Intern(const TDImp& type);  // the shared copy; null when memory runs out

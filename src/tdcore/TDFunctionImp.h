@@ -8,8 +8,6 @@
 
 class TDFunctionImp : public TDMultiContainerImp {
 public:
-    TDFunctionImp() = default;
-
     uint32_t ComputeHash() const override;
     uint16_t TypeCode() const override { return kTCFunction; }
     MgErr FlatTDSize(size_t* size, TDDataWriter& writer, int32_t* index) const override;
@@ -40,11 +38,27 @@ public:
     bool IsFunction() const override { return true; }
     bool ContainsFlag13() const override;
     bool HasFunctionExtra() const override;
-    int32_t VisitElts(TDVisitProc visit, void* argument, TDDescendProc descend, TDImpPtr* replacement) override;
     static bool IsKind(const TDImp& type) { return type.IsFunction(); }
 
+    uint16_t Pattern() const { return m_pattern; }
+    void SetPattern(uint16_t pattern);
+    uint16_t FunctionFlags() const { return m_functionFlags; }
+    void SetFunctionFlags(uint16_t flags);
+    const std::vector<uint32_t>& Ptab() const { return m_ptab; }
+    MgErr AppendPtabEntry(uint32_t entry);
+    MgErr SetPtabEntry(uint32_t entry, uint32_t index);
+    const std::map<uint16_t, std::vector<uint16_t>>& Thralls() const { return m_thralls; }
+    void GetTimestamp(uint32_t* seconds, uint32_t* milliseconds) const;
+    void SetTimestamp(uint32_t seconds, uint32_t milliseconds);
+    TDImpPtr RecursiveElement() const;  // null when there is none or recursive types are off
+    MgErr SetRecursiveElement(const TDImpPtr& element);  // 53 when recursive types are off
+    uint16_t FirstDynamicInput() const;                  // 0xFFFF when there is none
+
 private:
-    friend class TDFunctionAccess;  // the accessors of connector panes
+    MgErr ReadThralls(TDDataReader& reader);
+    void WriteThralls(TDDataWriter& writer) const;
+    size_t ThrallSize() const;  // of the saved map, without its size field
+    void CopyFunction(TDFunctionImp& target) const;
 
     std::map<uint16_t, std::vector<uint16_t>> m_thralls;  // terminal -> terminals that follow it, without duplicates
     std::vector<uint32_t> m_ptab;                         // how each terminal is used, in the order of the elements
@@ -52,6 +66,7 @@ private:
     uint16_t m_functionFlags = 0;
     uint32_t m_timeSeconds = 0;  // with m_timeMilliseconds only when the flags say so
     uint32_t m_timeMilliseconds = 0;
-    mutable uint16_t m_firstDynamicInput = 65534;  // cache: 65534 not computed, 65535 none
+    mutable uint32_t m_firstDynamicInput = kUnknownInput;  // cache
+    static constexpr uint32_t kUnknownInput = 65534;
     TDImpPtr m_recursiveElement;
 };

@@ -74,7 +74,8 @@ public:
     virtual MgErr FlatTDSize(size_t* size, TDDataWriter& writer, int32_t* index) const;
     virtual bool IsEqual(const TDImp& other) const;
     virtual TDImpPtr MakeNew() const = 0;  // empty, writable, of the same class; null when memory runs out
-    // Fill a new descriptor of the same class with writable, or interned, copies of everything that this one has.
+    // Fill a new descriptor of the same class with writable, or interned, copies of everything that this one has. They
+    // throw std::bad_alloc when memory runs out: half a copy would be another type.
     virtual void MemberCheckOut(TDImp& target) const;
     virtual void MemberCheckIn(TDImp& target) const;
     virtual bool HasEnum() const { return false; }
@@ -152,8 +153,7 @@ public:
     static bool IsKind(const TDImp&) { return true; }  // each class has its own; TDRead and TDWrite ask it
 
 protected:
-    // For MemberCheckIn when memory runs out: the target does not become an interned type.
-    static void AbandonCheckIn(TDImp& target) { target.m_flags &= ~kTDInterned; }
+    [[noreturn]] static void AbandonCopy();  // for these two, when a part answers that it has no memory
     // The walk's common part. True: go on with the elements; false: *result is the answer.
     bool VisitSelf(TDVisitProc visit, void* argument, TDDescendProc descend, TDImpPtr* replacement, int32_t* result);
 

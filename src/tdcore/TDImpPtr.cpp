@@ -206,7 +206,13 @@ bool TDImpPtr::ContextsMatch(uint64_t context) const {
     return !Contains(*this, [context](TDImp& node) { return node.HasContext() && node.GetContext() != context; }, true);
 }
 void TDImpPtr::SetContextAll(uint64_t context) const {
-    Contains(*this, [context](TDImp& node) { return node.IsInterned() || (node.SetContext(context), false); }, true);
+    VisitElts(
+        [](TDImp& node, void* arg, TDImpPtr*) {
+            if (node.IsInterned()) return -1;  // others share it
+            node.SetContext(*static_cast<const uint64_t*>(arg));
+            return 0;
+        },
+        const_cast<uint64_t*>(&context), [](TDImp&, void*) { return true; });
 }
 
 TDImpPtr TDImpPtr::Canonical() const {
@@ -217,7 +223,11 @@ TDImpPtr TDImpPtr::Canonical() const {
 TDImpPtr TDImpPtr::StrippedCopy() const {
     if (!m_object) return {};
     TDImpPtr copy = m_object->MakeNew();
-    if (copy) m_object->MemberCheckOut(*copy);
+    try {
+        if (copy) m_object->MemberCheckOut(*copy);
+    } catch (const std::bad_alloc&) {
+        copy.Release();
+    }
     return copy;
 }
 

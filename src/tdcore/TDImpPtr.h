@@ -174,6 +174,18 @@ public:
     uint32_t EltOffsetByName(const char* name, const ITargetPlatformAlignment* layout = nullptr) const;
     uint32_t CountClusterEltsDeep() const;  // with those of clusters inside
 
+    // Refnums; TDContainerRefnum.h says more. Of another type: false or 0.
+    bool IsExternalDataValueRefnum() const;
+    uint16_t OMIdKind() const;  // the class of an object refnum
+
+    // Blocks; TDBlock.h says more. Of another type: all bits set, 0, or 42 from setters.
+    uint32_t BlockSize() const;
+    uint32_t BlockAlignment() const;
+    uint32_t RepeatCount() const;
+    MgErr SetBlockSize(uint32_t size) const;
+    MgErr SetBlockAlignment(uint16_t alignment) const;
+    MgErr SetRepeatCount(uint32_t count) const;
+
     // Numbers; TDNumericImp.h says more. Of another type: false, 0, zero, or 42 from setters.
     bool IsReal() const;
     bool IsSigned() const;

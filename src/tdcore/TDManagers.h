@@ -64,14 +64,31 @@ protected:
 void SetQXObjectManagerForTDCore(IQXObjectManagerForTDCore* manager);
 IQXObjectManagerForTDCore* GetQXObjectManagerForTDCore();
 
+// The classes of automation components.
+class IAutomationManagerForTDCore {
+public:
+    virtual int32_t CompareOMIds(const TDOMIdImpPtr& a, const TDOMIdImpPtr& b) = 0;  // 0 when they match
+
+protected:
+    ~IAutomationManagerForTDCore() = default;
+};
+void SetAutomationManager(IAutomationManagerForTDCore* manager);  // without one, ids match that are equal
+
 // Measurement data: what differs between flavors and no cluster type can say.
 class IMDTBase {
 public:
+    virtual int16_t GetFlavor() const = 0;
     virtual MgErr InflateDefData(void* data, bool initialised) = 0;
+    virtual bool IsDefaultData(const void* data) = 0;
+    virtual const TDImpPtr& GetArrayTDR() const = 0;  // a one-dimensional array of the flavor
+    virtual const TDImpPtr& GetTDR() const = 0;
     virtual uint32_t DataShape(uint32_t selector) = 0;
-
-protected:
-    ~IMDTBase() = default;
+    virtual TDImpPtr GetElementTDR() const = 0;  // of its samples; null for flavors without
+    // Called on the destination's flavor.
+    virtual MgErr CopyConvert(const IMDTBase& sourceClass, const void* source, void* destination, uint32_t flags) = 0;
+    virtual const char* GetName() const = 0;
+    virtual ~IMDTBase() = default;
+    virtual const TDImpPtr& GetClusterTDR() const = 0;  // the layout of its values
 };
 class IMDTManagerForTDCore {
 public:

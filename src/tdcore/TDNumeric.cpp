@@ -144,7 +144,7 @@ bool TDNumericImp::CopyAttributesFrom(const TDImpPtr& source, uint32_t mask) {
     return mask & 3;
 }
 
-bool TDNumericImp::AdaptToValue(const TDImpPtr&, const void*, uint32_t) { return false; }
+bool TDNumericImp::AdaptToValue(const IFixedPointLimits*, const TDImpPtr&, const void*) { return false; }
 bool TDNumericImp::ConvertTo(const void*, const TDImpPtr&, void*, uint32_t) const { return false; }
 bool TDNumericImp::ConvertFrom(const TDImpPtr&, const void*, void*, uint32_t) const { return false; }
 
@@ -176,6 +176,7 @@ void TDBasicNumericImp::MemberCheckOut(TDImp& target) const {
     copy.m_enum = CopyEnumAttr(m_enum);
     copy.m_units = CopyUnitsAttr(m_units);
     copy.m_numFlags = m_numFlags;
+    if ((m_enum && !copy.m_enum) || (m_units && !copy.m_units)) AbandonCopy();
 }
 
 void TDBasicNumericImp::MemberCheckIn(TDImp& target) const {
@@ -184,7 +185,7 @@ void TDBasicNumericImp::MemberCheckIn(TDImp& target) const {
     copy.m_enum = InternEnum(m_enum);
     copy.m_units = InternUnits(m_units);
     copy.m_numFlags = m_numFlags;
-    if ((m_enum && !copy.m_enum) || (m_units && !copy.m_units)) AbandonCheckIn(target);
+    if ((m_enum && !copy.m_enum) || (m_units && !copy.m_units)) AbandonCopy();
 }
 
 // Saved body: [items of an enumeration] | [units] | u8 flags, from kWithoutNumFlags on. The type code tells which.

@@ -2,6 +2,7 @@
 #pragma once
 #include "tdcore/TDImpPtr.h"
 
+class IFixedPointLimits;  // TDFixedPoint.h
 class FXP;  // a fixed-point number of up to 64 bits with its own sizes: FixedPoint/FXP.h
 
 class TDNumericImp : public TDImp {
@@ -32,7 +33,8 @@ public:
     virtual void SetZero(void* data) const = 0;
     // Mask 1: name, enum and units; 2: typedef. True when something applied.
     virtual bool CopyAttributesFrom(const TDImpPtr& source, uint32_t mask);
-    virtual bool AdaptToValue(const TDImpPtr& sourceType, const void* data, uint32_t options);
+    // Fixed point: takes the tightest format that holds just this value.
+    virtual bool AdaptToValue(const IFixedPointLimits* limits, const TDImpPtr& sourceType, const void* data);
     // False: not handled; the caller tries the other type.
     virtual bool ConvertTo(const void* source, const TDImpPtr& destinationType, void* destination,
                            uint32_t options) const;

@@ -127,6 +127,8 @@ TDOMIdImpPtr NewOMIdOfKind(uint16_t kind) {
 }
 
 TDOMIdImpPtr ConstructEltOMId(TDDataReader& reader) {
+    const TDDataReader::OMIdScope scope(reader);
+    if (scope.Depth() > kMostNestedOMIds) return {};
     const uint16_t kind = reader.ReadUInt16();
     if (reader.Status()) return {};
     TDOMIdFactory* factory = GetOMIdFactory(kind);

@@ -1,6 +1,8 @@
 // An object-manager id: which class of object a refnum's values refer to. Its kind is a refnum kind; what else it holds
 // depends on the kind. Ids are filled while they are private, and then interned like types.
 #pragma once
+#include <new>
+
 #include "tdcore/TDImpPtr.h"
 #include "tdcore/TDOMIdPtr.h"
 
@@ -108,11 +110,17 @@ public:
     virtual ~TDOMIdFactory() = default;
     virtual TDOMIdImpPtr NewOMId(uint16_t kind, uint64_t context) = 0;  // null when memory runs out
 };
-void RegisterOMIdFactory(int16_t kind, TDOMIdFactory* factory);  // at load; the factory lives as long as the process
+template <class T>
+class TDOMIdFactoryOf final : public TDOMIdFactory {
+public:
+    TDOMIdImpPtr NewOMId(uint16_t kind, uint64_t) override { return TDOMIdImpPtr(new (std::nothrow) T(kind)); }
+};
+void RegisterOMIdFactory(int16_t kind, TDOMIdFactory* factory);  // the factory lives as long as the process
 TDOMIdFactory* GetOMIdFactory(uint16_t kind);                    // null when there is none
 TDOMIdImpPtr NewOMIdOfKind(uint16_t kind);                       // a new one without content; null for an unknown kind
 
 TDOMIdImpPtr ConstructEltOMId(TDDataReader& reader);  // reads kind and body; null on failure
+constexpr uint32_t kMostNestedOMIds = 16;             // ids in ids
 
 ITDDictionary& GetOMIdDictionary();
 // For MakeCanonical: the held id equal to this one, or the copy that make() builds, which joins the dictionary.

@@ -9,6 +9,7 @@
 #include "tdcore/TD80ReadWrite.h"
 #include "tdcore/TDContainer.h"
 #include "tdcore/TDManagers.h"
+#include "tdcore/TDTag.h"
 #include "tdcore/TDUtility.h"
 
 namespace {
@@ -71,8 +72,7 @@ uint32_t TDTypedOMIdImp::ComputeHash() const { return TDOMIdImp::ComputeHash() +
 bool TDTypedOMIdImp::IsEqual(const TDOMIdImp& other) const {
     if (this == &other) return true;
     if (!TDOMIdImp::IsEqual(other)) return false;
-    const TDImpPtr& theirs = static_cast<const TDTypedOMIdImp&>(other).m_type;
-    return m_type.IsSame(theirs) || (m_type && theirs && m_type->IsEqual(*theirs));
+    return IsSameTD(m_type, static_cast<const TDTypedOMIdImp&>(other).m_type);
 }
 
 uint32_t TDTypedOMIdImp::InvalidateHash(bool deep) {
@@ -179,6 +179,19 @@ void TDIOBaseOMIdImp::Dump(const char* prefix) const {
 MgErr TDIOBaseOMIdImp::SetClassName(const char* name) {
     ClearHash();
     return m_className.Set(name);
+}
+
+const QxVariant* TDIOBaseOMIdImp::GetTagTDUserData() const { return TagUserData(GetTagTD()); }
+
+MgErr TDIOBaseOMIdImp::SetTagTDUserData(const QxVariant* data) {
+    if (!GetTagTD().IsTag()) {
+        DbgMsg(kDWarnInternal) << "Setting TagTD UserData when there is no TagTD!";
+        return kErrBadArg;
+    }
+    const TDImpPtr tag = GetTagTD().StrippedCopy();  // the type may be shared
+    if (!tag) return kErrNoMemory;
+    if (const MgErr err = SetTagUserData(tag, data)) return err;
+    return SetTagTD(tag);
 }
 
 bool TDIOBaseOMIdImp::SameClassName(const TDIOBaseOMIdImp& other) const {
@@ -334,15 +347,10 @@ bool PeekOMIdNames(TDDataReader& reader, uint8_t className[256], uint8_t typeNam
 
 namespace {
 
-template <class T>
-class KindFactory final : public TDOMIdFactory {
-public:
-    TDOMIdImpPtr NewOMId(uint16_t kind, uint64_t) override { return TDOMIdImpPtr(new (std::nothrow) T(kind)); }
-};
-KindFactory<TDBasicOMIdImp> gBasic;
-KindFactory<TDIOOMIdImp> gSessions;
-KindFactory<TDUserDefinedOMIdImp> gUserDefined;
-KindFactory<TDContainerOMIdImp> gContainers;
+TDOMIdFactoryOf<TDBasicOMIdImp> gBasic;
+TDOMIdFactoryOf<TDIOOMIdImp> gSessions;
+TDOMIdFactoryOf<TDUserDefinedOMIdImp> gUserDefined;
+TDOMIdFactoryOf<TDContainerOMIdImp> gContainers;
 
 constexpr struct {
     TDRefnumKind kind;

@@ -78,6 +78,8 @@ public:
     MgErr SetClassName(const char* name);
     const TDImpPtr& GetTagTD() const { return HeldTD(); }  // the type of the session's name; null when there is none
     MgErr SetTagTD(const TDImpPtr& type) { return SetHeldTD(type); }
+    const QxVariant* GetTagTDUserData() const;  // null when there is no tag type
+    MgErr SetTagTDUserData(const QxVariant* data);
     static bool IsKind(const TDOMIdImp& id) { return id.IsIOBaseOMId(); }
 
 protected:

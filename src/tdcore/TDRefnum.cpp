@@ -1,18 +1,24 @@
-// What all refnums have in common, how their types compare and their values convert, and the simple and container kinds.
+// What all refnums have in common, how their types compare and their values convert, and the simple kinds.
 #include <cstring>
 #include <string>
 #include <typeinfo>
 
 #include "mgcore/DebugStream.h"
 #include "tdcore/ITDVisitor.h"
+#include "tdcore/SharedTDs.h"
 #include "tdcore/TD80ReadWrite.h"
 #include "tdcore/TDContainer.h"
 #include "tdcore/TDContainerRefnum.h"
+#include "tdcore/TDEventRegOMId.h"
+#include "tdcore/TDIVIOMId.h"
 #include "tdcore/TDManagers.h"
 #include "tdcore/TDOMIdKinds.h"
+#include "tdcore/TDOMIdRefnum.h"
+#include "tdcore/TDQXObjOMId.h"
 #include "tdcore/TDSimpleRefnums.h"
 #include "tdcore/TDString.h"
 #include "tdcore/TDTypeFactory.h"
+#include "tdcore/TDUDClassInst.h"
 
 namespace {
 
@@ -47,14 +53,16 @@ bool TDRefnumImp::IsEqual(const TDImp& other) const {
 
 void TDRefnumImp::MemberCheckOut(TDImp& target) const {
     TDImp::MemberCheckOut(target);
-    if (m_id) static_cast<TDRefnumImp&>(target).SetOMId(m_id->MakeEphemeral());
+    if (!m_id) return;
+    const TDOMIdImpPtr own = m_id->MakeEphemeral();
+    if (!own || static_cast<TDRefnumImp&>(target).SetOMId(own)) AbandonCopy();
 }
 
 void TDRefnumImp::MemberCheckIn(TDImp& target) const {
     TDImp::MemberCheckIn(target);
     if (!m_id) return;
     const TDOMIdImpPtr shared = m_id->MakeCanonical();
-    if (!shared || static_cast<TDRefnumImp&>(target).SetOMId(shared)) AbandonCheckIn(target);
+    if (!shared || static_cast<TDRefnumImp&>(target).SetOMId(shared)) AbandonCopy();
 }
 
 bool TDRefnumImp::UnEphemeralizeTD(bool queryOnly) {
@@ -82,23 +90,14 @@ bool TDRefnumImp::IsValid() const { return RefnumKind() < kRefnumNone; }
 bool TDRefnumImp::IsFixedSize() const { return !IsTagRefnum() && !IsUDClassInst(); }
 size_t TDRefnumImp::FlatDataSize(QXDataWriter&, const void*) const { return kValueSize; }
 
+// Values are saved as plain 32-bit numbers.
 size_t TDRefnumImp::ReadData(QXDataReader& reader, void* data, size_t count, MgErr* status) const {
-    const size_t left = reader.BytesLeft();
-    if (count > left / kValueSize) reader.SetStatus(kErrPastEnd);
-    auto* values = static_cast<uint32_t*>(data);
-    const bool skip = !values || reader.GetVersion() <= kLastWithoutValues;
-    if (skip) reader.ReadBytes(nullptr, reader.Status() ? 0 : count * kValueSize);
-    for (size_t i = 0; values && i < count; i++) values[i] = skip ? 0 : reader.Read<uint32_t>();  // 0 after an error
-    *status = reader.Status();
-    return *status ? 0 : count * kValueSize;
+    const size_t consumed = GetUInt32TDR()->ReadData(reader, data, count, status);
+    if (data && reader.GetVersion() <= kLastWithoutValues) std::memset(data, 0, count * kValueSize);
+    return consumed;
 }
-
 size_t TDRefnumImp::WriteData(QXDataWriter& writer, const void* data, size_t count, MgErr* status) const {
-    const auto* values = static_cast<const uint32_t*>(data);
-    size_t written = 0;
-    for (size_t i = 0; i < count && !writer.Status(); i++) written += writer.Write<uint32_t>(values ? values[i] : 0);
-    *status = writer.Status();
-    return written;
+    return GetUInt32TDR()->WriteData(writer, data, count, status);
 }
 
 MgErr TDRefnumImp::CopyData(const void* source, void* destination, uint32_t, uint64_t) const {
@@ -230,53 +229,7 @@ TD_ACCEPT(TDSimpleRefnumImp, SimpleRefnum)
 TD_SIMPLE_REFNUMS(TD_SIMPLE_REFNUM)
 #undef TD_SIMPLE_REFNUM
 
-TDImpPtr MakeNewMenuRefnumTD() { return TDImpPtr(new (std::nothrow) TDMenuRefnumImp(TDMenuRefnumImp::DefaultOMId())); }
-
-TD_ACCEPT(TDContainerRefnumImp, ContainerRefnum)
-bool TDContainerRefnumImp::IsValid() const { return OMId() && OMId()->IsValid(); }
-const TDImpPtr& TDContainerRefnumImp::ElementTD() const { return ElementTDOf(OMId()); }
-
-MgErr TDContainerRefnumImp::SetElementTD(const TDImpPtr& element) {
-    ClearHash();
-    TDOMIdImp* id = PrivateOMId();
-    if (!id || !TDContainerOMIdBaseImp::IsKind(*id)) return kErrGeneric;
-    return static_cast<TDContainerOMIdBaseImp*>(id)->SetElementTD(element);
-}
-
-// How the element compares when both belong to one context: classes are told apart by theirs.
-static uint32_t CompareInContext(const TDImpPtr& element, const TDImpPtr& other, uint32_t options) {
-    if (element->GetContext() == other->GetContext()) return 0x4000;
-    const TDImpPtr copy = other.StrippedCopy();
-    copy.SetContextAll(element->GetContext());
-    return element.CmpTD(copy.Canonical(), options);
-}
-
-uint32_t TDContainerRefnumImp::CmpOMId(const TDRefnumImp& other, uint32_t options) const {
-    if (!OMId() || OMId().IsSame(other.OMId())) return 0;
-    const TDImpPtr &mine = ElementTD(), &theirs = ElementTDOf(other.OMId());
-    if (!mine || !theirs) return 0x4000;
-    options = (options & ~uint32_t{kCmpTypedefIsDifferent}) | kCmpTypedefAloneIsFine;
-    uint32_t result = mine.CmpTD(theirs, options);
-    if (mine.IsUDClassInst() && theirs.IsUDClassInst()) {
-        if (IsDataValueRefnum()) return result;
-        if (result & 0x10) result = CompareInContext(mine, theirs, options);
-    }
-    return result ? 0x4000 : 0;
-}
-
-const TDImpPtr& RefnumEltTD(const TDImpPtr& type) {
-    return type.IsContainerRefnum() ? ElementTDOf(GetOMIdPtr(type)) : GetNullTDR();
-}
-MgErr SetRefnumEltTD(const TDImpPtr& type, const TDImpPtr& element) {
-    const TDWrite<TDContainerRefnumImp> refnum(type);
-    return refnum ? refnum->SetElementTD(element) : MgErr{kErrGeneric};
-}
-
-static ContainerRefnumNameProc gNameHook;
-void SetContainerRefnumNameHook(ContainerRefnumNameProc hook) { gNameHook = hook; }
-MgErr ContainerRefnumToName(const TDImpPtr& type, uint64_t tag, const void* source, void* destination) {
-    return gNameHook ? gNameHook(type, tag, source, destination) : MgErr{kErrNotSupported};
-}
+TDImpPtr MakeNewMenuRefnumTD() { return NewRefnumTDOfKind(kRefnumMenu); }
 
 // The kinds.
 
@@ -298,6 +251,7 @@ public:
     TDImpPtr Create(TDDataReader& reader, uint16_t, MgErr* error) override {
         const uint16_t kind = reader.ReadUInt16();
         if ((*error = reader.Status())) return {};
+        if (kind == kRefnumUserDefinedTag) return NewUserDefinedTagRefnum(reader);
         TDRefnumFactory* factory = GetRefnumFactory(kind);
         if (factory) return factory->NewTD(TDOMIdImpPtr(), reader.GetContext());
         DbgMsg(kDWarnInternal) << "ConstructEltTD(): refnum kind " << static_cast<int16_t>(kind) << " is invalid.";
@@ -312,11 +266,21 @@ void RegisterRefnumFactories() {
     static TDRefnumsFactory refnums;
     RegisterTypeFactory(kTCRefnum, &refnums);
     RegisterBasicOMIdFactories();
+    RegisterIVIOMIdFactory();
+    RegisterEventRegOMIdFactory();
+    RegisterQXObjOMIdFactory();
+    RegisterOMIdRefnumFactories();
+    RegisterUDClassInstFactory();
+    RegisterContainerRefnumFactories();
 #define TD_SIMPLE_REFNUM(name, text) RegisterRefnumKind<TD##name##RefnumImp>();
     TD_SIMPLE_REFNUMS(TD_SIMPLE_REFNUM)
 #undef TD_SIMPLE_REFNUM
 }
 
+TDImpPtr NewRefnumTDOfKind(uint16_t kind) {
+    TDRefnumFactory* factory = GetRefnumFactory(kind);
+    return factory ? factory->NewTD(TDOMIdImpPtr(), 0) : TDImpPtr();
+}
 uint16_t RefnumKindOf(const TDImpPtr& type) {
     const TDRefnumImp* refnum = AsRefnum(type);
     return refnum ? refnum->RefnumKind() : uint16_t{kRefnumNone};

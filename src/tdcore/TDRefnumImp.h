@@ -67,8 +67,13 @@ public:
 void RegisterRefnumFactory(uint16_t kind, TDRefnumFactory* factory);  // it lives as long as the process
 TDRefnumFactory* GetRefnumFactory(uint16_t kind);                     // null when there is none
 
-// The class T of one kind, on the base that it shares with others: T has the number kKind and the text kText, and may
-// have a DefaultOMId of its own.
+// The class T of one kind, on the base that it shares with others:
+//
+//     class TDQueueRefnumImp final : public TDRefnumOfKind<TDQueueRefnumImp, TDContainerRefnumImp> {
+//         TD_REFNUM_KIND(Queue, "queue refnum", IsQueueRefnum)
+//     };
+//
+// with TD_ACCEPT(TDQueueRefnumImp, QueueRefnum) in the source. T may have a DefaultOMId of its own.
 template <class T, class Base>
 class TDRefnumOfKind : public Base {
 public:
@@ -77,6 +82,15 @@ public:
     void Dump(const char* prefix) const override { this->DumpKind(prefix, T::kText); }
     static TDOMIdImpPtr DefaultOMId() { return NewOMIdOfKind(T::kKind); }
 };
+
+#define TD_REFNUM_KIND(kind, text, predicate)                   \
+public:                                                         \
+    static constexpr uint16_t kKind = kRefnum##kind;            \
+    static constexpr const char* kText = text;                  \
+    using TDRefnumOfKind::TDRefnumOfKind;                       \
+    void Accept(ITDVisitor& visitor) override;                  \
+    bool predicate() const override { return true; }            \
+    static bool IsKind(const TDImp& td) { return td.predicate(); }
 
 template <class T>
 void RegisterRefnumKind() {
@@ -91,6 +105,7 @@ void RegisterRefnumKind() {
 
 void RegisterRefnumFactories();  // of all kinds in this component and their ids, when the type manager starts
 
+TDImpPtr NewRefnumTDOfKind(uint16_t kind);               // writable, with the kind's default id; null for an unknown kind
 uint16_t RefnumKindOf(const TDImpPtr& type);             // kRefnumNone for null
 const TDOMIdImpPtr& GetOMIdPtr(const TDImpPtr& type);    // null when there is none
 MgErr SetOMIdOf(const TDImpPtr& type, const TDOMIdImpPtr& id);

@@ -25,15 +25,9 @@ public:
     X(MATLABSession, "MATLAB session refnum")           \
     X(PythonObject, "python class refnum")
 
-#define TD_SIMPLE_REFNUM(name, text)                                                                         \
-    class TD##name##RefnumImp final : public TDRefnumOfKind<TD##name##RefnumImp, TDSimpleRefnumImp> {        \
-    public:                                                                                                  \
-        static constexpr uint16_t kKind = kRefnum##name;                                                     \
-        static constexpr const char* kText = text;                                                           \
-        using TDRefnumOfKind::TDRefnumOfKind;                                                                \
-        void Accept(ITDVisitor& visitor) override;                                                           \
-        bool Is##name##Refnum() const override { return true; }                                              \
-        static bool IsKind(const TDImp& type) { return type.Is##name##Refnum(); }                            \
+#define TD_SIMPLE_REFNUM(name, text)                                                                  \
+    class TD##name##RefnumImp final : public TDRefnumOfKind<TD##name##RefnumImp, TDSimpleRefnumImp> { \
+        TD_REFNUM_KIND(name, text, Is##name##Refnum)                                                  \
     };
 TD_SIMPLE_REFNUMS(TD_SIMPLE_REFNUM)
 #undef TD_SIMPLE_REFNUM

@@ -226,9 +226,13 @@ static uint32_t CompareLengths(const TDStringBaseImp& type, const TDStringBaseIm
     return result;
 }
 
+uint32_t CompareTextLengths(const TDStringBaseImp& type, const TDStringBaseImp& other, uint32_t options) {
+    return CompareLengths(type, other, options, true);
+}
+
 uint32_t CompareTextTypes(const TDStringBaseImp& type, const TDImp& other, uint32_t options) {
     if (type.TypeCode() != other.TypeCode()) return kTDDifferent;
-    return CompareLengths(type, static_cast<const TDStringBaseImp&>(other), options, true);
+    return CompareTextLengths(type, static_cast<const TDStringBaseImp&>(other), options);
 }
 
 uint32_t CompareStringTypes(const TDStringBaseImp& type, const TDImp& other, uint32_t options) {

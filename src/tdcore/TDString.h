@@ -34,6 +34,8 @@ public:
 uint32_t CompareStringTypes(const TDStringBaseImp& type, const TDImp& other, uint32_t options);
 // The same for kinds that match only themselves: paths and pictures.
 uint32_t CompareTextTypes(const TDStringBaseImp& type, const TDImp& other, uint32_t options);
+// What their lengths add to the comparison of two different texts: 8 they differ, 0x80000 text may be cut.
+uint32_t CompareTextLengths(const TDStringBaseImp& type, const TDStringBaseImp& other, uint32_t options);
 void DumpStringKind(const TDStringBaseImp& type, const char* prefix, const char* kind);
 
 void RegisterStringFactories();  // when the type manager starts

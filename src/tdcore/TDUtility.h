@@ -18,8 +18,6 @@ struct TDHooks {
                                uint64_t* bytes) = nullptr;
     // Told of inconsistent values; what it leaves in *error becomes the answer of VerifyData.
     void (*dataProblem)(void*, void*, uint32_t* error, uint32_t problem) = nullptr;
-    void* genDispatchTable = nullptr;  // their types stand with the element dispatch table
-    void* dispatchTypeKey = nullptr;
     uint8_t (*needsInflate)(const TDImpPtr& type) = nullptr;
     bool flatTypeCacheEnabled = false;
     bool arrayDimCheckEnabled = false;

@@ -11,7 +11,6 @@
 #include "tdcore/QxVariant.h"
 #include "tdcore/SharedTDs.h"
 #include "tdcore/TDArray.h"
-#include "tdcore/TDBlock.h"
 #include "tdcore/TDContainer.h"
 #include "tdcore/TDDataManager.h"
 #include "tdcore/TDMeasureDataImp.h"
@@ -42,7 +41,6 @@ T Load(const void* data) {
     std::memcpy(&value, data, sizeof value);
     return value;
 }
-const uint8_t* At(const void* data, size_t offset) { return static_cast<const uint8_t*>(data) + offset; }
 
 int32_t Order(uint64_t a, uint64_t b) { return a < b ? -1 : int32_t{a > b}; }
 
@@ -99,7 +97,7 @@ int32_t CompareElements(const TDImpPtr& type, uint64_t count, const void* a, con
     for (uint64_t i = 0; i < count; i++) {
         const TDImpPtr& element = repeats ? GetEltTDRFromContainer(type) : GetEltTDR(type, static_cast<uint32_t>(i));
         offset = element.AlignOffset(offset);
-        if (const int32_t order = options.Compare(element, At(a, offset), At(b, offset))) return order;
+        if (const int32_t order = options.Compare(element, ValueAt(a, offset), ValueAt(b, offset))) return order;
         offset += element.DataSize();
     }
     return 0;
@@ -163,7 +161,7 @@ int32_t CompareData(const TDImpPtr& type, uint8_t reserved, const void* a, const
         case kTCPict:
         case kTCTag: return CompareTexts(Load<LStrHandle>(a), Load<LStrHandle>(b));
         case 49: return CompareHandles(Load<UHandle>(a), Load<UHandle>(b));  // a handle of plain bytes
-        case kTCPath: return FPathCmpForData(Load<Path>(a), Load<Path>(b));
+        case kTCPath: return FPathCmpOrdered(Load<Path>(a), Load<Path>(b));
         case kTCSubString:
         case kTCSubArray:
             DbgMsg(kDWarn) << "CompareData for subtypes should be implemented correctly.";
@@ -177,7 +175,7 @@ int32_t CompareData(const TDImpPtr& type, uint8_t reserved, const void* a, const
         case kTCTypeBlock:
         case kTCAlignedBlock:
         case kTCPtr: return std::memcmp(a, b, type.DataSize());
-        case kTCRepeatedBlock: return CompareElements(type, RepeatCount(type), a, b, options);
+        case kTCRepeatedBlock: return CompareElements(type, type.RepeatCount(), a, b, options);
         case kTCRefnum: return CompareRefnums(type, a, b, flat);
         case kTCSet: return CompareCollections<GSet>(a, b, options);
         case kTCMap: return CompareCollections<GMap>(a, b, options);

@@ -3,6 +3,8 @@
 #include <string>
 #include <vector>
 
+#include "TestApp.h"
+
 namespace {
 
 std::string Joined(void (*get)(int32_t*, char***)) {
@@ -43,6 +45,36 @@ TEST(CommandLineTest, TheHostsPreferenceFileCountsFirst) {
     SetPrefFilePath(nullptr);
     EXPECT_STREQ("a.conf", GetPrefFilePath());
     ClearCommandLine();
+}
+
+TEST(CommandLineTest, AllWordsCanGoToTheUser) {
+    const char* words[] = {"prog", "a", "--", "b"};
+    SetAllArgsToUser(true);
+    EXPECT_EQ(0, SetCommandLine(4, const_cast<char**>(words)));
+    EXPECT_EQ("prog a -- b ", Joined(GetUserArgs));
+    EXPECT_EQ("", Joined(GetAppArgs));
+    ClearCommandLine();
+    EXPECT_EQ(0, SetCommandLine(4, const_cast<char**>(words)));
+    EXPECT_EQ("prog b ", Joined(GetUserArgs)) << "the switch is forgotten";
+    ClearCommandLine();
+}
+
+TEST(CommandLineTest, ARealTimeApplicationHasNone) {
+    TestApp app;
+    app.realTime = true;
+    const char* words[] = {"prog"};
+    EXPECT_EQ(53, SetCommandLine(1, const_cast<char**>(words)));
+    EXPECT_EQ("", Joined(GetAppArgs));
+}
+
+TEST(CommandLineTest, KnowsTheManagersOptions) {
+    int32_t index = 3;
+    EXPECT_TRUE(IsManagerOption("QX_USE_MALLOC=1", &index));
+    EXPECT_FALSE(IsManagerOption("xQX_USE_MALLOC=1", &index));
+    EXPECT_FALSE(IsManagerOption("file.vi", &index));
+    EXPECT_EQ(3, index);
+    EXPECT_TRUE(IsManagerOption("-pref", &index));
+    EXPECT_EQ(4, index);
 }
 
 }  // namespace

@@ -9,6 +9,7 @@
 #include <vector>
 
 #include "DebugCapture.h"
+#include "TestApp.h"
 #include "mgcore/MemoryManagerPriv.h"
 #include "mgcore/ServiceRegistry.h"
 #include "mgcore/TrackedMallocFree.h"
@@ -294,6 +295,24 @@ TEST(MemoryManagerServiceTest, ReportsAndFreesWhatIsLeft) {
         EXPECT_EQ(0, DSCheckHandle(next));
         EXPECT_EQ(0, DSDisposeHandle(next));
     });
+}
+
+TEST(MemoryManagerServiceTest, LocksTheMemoryOfRealTimeTargets) {
+    const struct {
+        const char *never, *message;
+    } cases[] = {{"0", "Locking all process memory."}, {"1", "Locking all process memory: inhibited by INI token."}};
+    for (const auto& c : cases) {
+        static const char* message;
+        message = c.message;
+        InOtherSettings("QXRT_NEVER_MLOCK", c.never, [] {
+            TestApp app;
+            app.realTime = true;
+            DebugCapture capture;
+            EXPECT_EQ(0, GetMemoryManagerService()->Acquire());
+            EXPECT_TRUE(capture.Has(kDPrintf, message));
+            GetMemoryManagerService()->Release();
+        });
+    }
 }
 
 TEST(MemoryStatsTest, KnowsTheMachine) {

@@ -65,4 +65,10 @@ TEST(NumericsTest, IntegerArithmeticHasNoTraps) {
     EXPECT_EQ(INT32_MAX, NonNegativeMod(-1, INT32_MIN));
 }
 
+TEST(NumericsTest, PinsBetweenBounds) {
+    const struct { int32_t value, low, high, expected; } cases[] = {{5, 10, 20, 10}, {25, 10, 20, 20},
+    {15, 20, 10, 20}, {15, 10, 10, 10}};
+    for (const auto& c : cases) EXPECT_EQ(c.expected, Pin(c.value, c.low, c.high));
+}
+
 }  // namespace

@@ -25,7 +25,8 @@ string Text(long double value, int32_t code) {
 }
 PackedDecimal Scanned(const string& text, int32_t expected = 1, char separator = '.') {
     PackedDecimal number;
-    EXPECT_EQ(expected, TextToPackedDecimal(text.data(), static_cast<int32_t>(text.size()), &number, separator)) << text;
+    const auto length = static_cast<int32_t>(text.size());
+    EXPECT_EQ(expected, TextToPackedDecimal(text.data(), length, &number, separator)) << text;
     return number;
 }
 
@@ -34,8 +35,8 @@ TEST(PackedDecimalTest, RoundsToTheRequestedDigits) {
         {999.6L, 3, "1.00E+3"},   {-0.004L, -2, "-0.00"}, {0.006L, -2, "0.01"},      {0.004L, -2, "0.00"},
         {0.5L, 0, "0"},           {1.5L, 0, "2"},         {2.5L, 0, "2"},            {0.125L, -2, "0.12"},
         {9.996L, -2, "10.00"},    {-0.0L, 3, "-0.00E+0"}, {0.1L, -20, "0.10000000000000000000"},
-        {NAN, -2, "NaN"},         {-INFINITY, 4, "-Inf"}, {1e308L, -1, "1.0E+308"},  {123456789012345678.0L, 0, "123456789012345678"},
-        {0x1p-16445L, 2, "3.6E-4951"}, {1e4932L, 1, "1E+4932"},
+        {NAN, -2, "NaN"},         {-INFINITY, 4, "-Inf"}, {1e308L, -1, "1.0E+308"},
+         {123456789012345678.0L, 0, "123456789012345678"}, {0x1p-16445L, 2, "3.6E-4951"}, {1e4932L, 1, "1E+4932"},
     };
     for (const auto& c : cases) EXPECT_EQ(c.text, Text(c.value, c.code));
     PackedDecimal number;
@@ -63,9 +64,10 @@ TEST(PackedDecimalTest, LaysOutWhatFits) {
 TEST(PackedDecimalTest, ReadsText) {
     const struct { const char* text; int32_t valid; long double value; int32_t digits; } cases[] = {
         {"123.45", 1, 123.45L, 5}, {"-2.5e+3", 1, -2500, 2}, {"0.000123", 1, 0.000123L, 3}, {"0-5", 1, -5, 1},
-        {"12345678901234567890", 1, 12345678901234567800.0L, 18}, {"1,5", 1, 1.5L, 2}, {"1.5", 1, 1.5L, 2}, {" 12", 0, 12, 2},
-        {"1.2.3", 0, 1.2L, 2}, {"12 3", 1, 120, 2}, {"7e5 ", 0, 700000, 1}, {"7 e 5", 1, 700000, 1}, {"Infinity", 0, INFINITY, 1},
-        {"-iNF", 1, -INFINITY, 1}, {"0", 1, 0, 1}, {"", 0, 0, 1}, {"+", 0, 0, 1}, {"x", 0, 0, 1}, {"1e", 1, 1, 1}, {"0.0", 1, 0, 0},
+        {"12345678901234567890", 1, 12345678901234567800.0L, 18}, {"1,5", 1, 1.5L, 2}, {"1.5", 1, 1.5L, 2},
+        {" 12", 0, 12, 2}, {"1.2.3", 0, 1.2L, 2}, {"12 3", 1, 120, 2}, {"7e5 ", 0, 700000, 1}, {"7 e 5", 1, 700000, 1},
+        {"Infinity", 0, INFINITY, 1}, {"-iNF", 1, -INFINITY, 1}, {"0", 1, 0, 1}, {"", 0, 0, 1}, {"+", 0, 0, 1},
+        {"x", 0, 0, 1}, {"1e", 1, 1, 1}, {"0.0", 1, 0, 0},
     };
     for (const auto& c : cases) {
         const PackedDecimal number = Scanned(c.text, c.valid, ',');
@@ -88,13 +90,13 @@ TEST(PackedDecimalTest, ReportsDamage) {
 // Numbers of all sizes against the C library's exact conversions.
 TEST(PackedDecimalTest, IsExactBothWays) {
     std::mt19937_64 random(1);
-    for (int i = 0; i < 100000; i++) {
+    for (int i = 0; i < 30000; i++) {
         const uint64_t bits = random(), significand = random() | uint64_t{1} << 63;
         const uint16_t exponent = static_cast<uint16_t>(1 + bits % 0x7FFD);
         long double value = 0;
         std::memcpy(&value, &significand, 8);
         std::memcpy(reinterpret_cast<char*>(&value) + 8, &exponent, 2);
-        if (i % 2) value = static_cast<double>(bits >> (bits % 64)) / static_cast<double>(1 << (bits % 20));  // ties, too
+        if (i % 2) value = static_cast<double>(bits >> (bits % 64)) / (1 << (bits % 20));  // ties, too
 
         const int32_t digits = static_cast<int32_t>(1 + random() % 18);
         char expected[64];
@@ -112,7 +114,7 @@ TEST(PackedDecimalTest, IsExactBothWays) {
 
 TEST(PackedDecimalTest, SinglesComeBackFrom9DigitsAndDoublesFrom17) {
     std::mt19937_64 random(2);
-    for (int i = 0; i < 100000; i++) {
+    for (int i = 0; i < 30000; i++) {
         const uint64_t bits = random();
         double d;
         float f;

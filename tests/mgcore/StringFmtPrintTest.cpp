@@ -4,6 +4,7 @@
 #include "Texts.h"
 #include "mgcore/Formatter.h"
 #include "mgcore/NumToText.h"
+#include "mgcore/Path.h"
 #include "mgcore/Strings.h"
 
 namespace {
@@ -31,11 +32,13 @@ TEST(FormatterTest, WritesIntegers) {
 
 TEST(FormatterTest, WritesReals) {
     const struct { const char* format; double value; const char* text; } cases[] = {
-        {"%.6f", 3.14159265, "3.141593"}, {"%f", 1e20, "1.000000E+20"}, {"%8.2f", 123456789.0, " 1.23E+8"}, {"%f", 0, "0.000000"},
-        {"%e", 1234.5, "1.234500E+3"}, {"%10e", 1234.5, " 1.2345E+3"}, {"%7e", 1234.5, " 1.2E+3"}, {"%.2G", 1234.5, "1.23E+3"},
-        {"%08.1f", -2.5, "-00002.5"}, {"%-8.1f|", 2.25, "2.2     |"}, {"%,;%.2f", 1.5, "1,50"}, {"%,;%;%.2f", 1.5, "1.50"},
-        {"%.3f", INFINITY, "Inf"}, {"%6f", -INFINITY, "  -Inf"}, {"%e", NAN, "NaN"}, {"%.17e", 0.1, "1.0000000000000001E-1"},
-        {"%f", 1e-17, "0.000000"}, {"%f", 1e-19, "1.000000E-19"}, {"%f", 1e17, "100000000000000000.000000"},
+        {"%.6f", 3.14159265, "3.141593"}, {"%f", 1e20, "1.000000E+20"}, {"%8.2f", 123456789.0, " 1.23E+8"},
+        {"%f", 0, "0.000000"}, {"%e", 1234.5, "1.234500E+3"}, {"%10e", 1234.5, " 1.2345E+3"},
+        {"%7e", 1234.5, " 1.2E+3"}, {"%.2G", 1234.5, "1.23E+3"}, {"%08.1f", -2.5, "-00002.5"},
+        {"%-8.1f|", 2.25, "2.2     |"}, {"%,;%.2f", 1.5, "1,50"}, {"%,;%;%.2f", 1.5, "1.50"},
+        {"%.3f", INFINITY, "Inf"}, {"%6f", -INFINITY, "  -Inf"}, {"%e", NAN, "NaN"},
+        {"%.17e", 0.1, "1.0000000000000001E-1"}, {"%f", 1e-17, "0.000000"}, {"%f", 1e-19, "1.000000E-19"},
+        {"%f", 1e17, "100000000000000000.000000"},
     };
     for (const auto& c : cases) EXPECT_EQ(c.text, Format(c.format, c.value)) << c.format;
     const double complex[] = {1.5, -2};
@@ -49,18 +52,32 @@ TEST(FormatterTest, WritesText) {
     const struct { const char* text; int32_t length; } reference{"reference", 3};
     EXPECT_EQ("abc|  abc||abcdef  |", Format("%.3s|%5.3s|%.0s|%-8s|", "abcdef", "abcdef", "abcdef", "abcdef"));
     EXPECT_EQ("short long long long ref",
-              Format("%p %Ip %P %H %h", ConstPStr(ShortText("short")), *longText, *longText, longText.Get(), &reference));
+              Format("%p %Ip %P %H %h", ConstPStr(ShortText("short")), *longText, *longText, longText.Get(),
+                     &reference));
     EXPECT_EQ("||NULL", Format("%H|%s|%z", null, static_cast<const char*>(nullptr), nullptr));
     EXPECT_EQ("A A BA QRNX", Format("%c %6c %2c %4c", 65, 65, 0x4142, 0x584E5251));
     const int16_t sides[] = {1, 2, -3, 4};
-    EXPECT_EQ("(5,3) hv(-1,3) (1, 2, -3, 4) tlbr(1, 2, -3, 4)", Format("%q %Q %r %R", 0x50003, -0x10000 + 3, sides, sides));
+    EXPECT_EQ("(5,3) hv(-1,3) (1, 2, -3, 4) tlbr(1, 2, -3, 4)",
+              Format("%q %Q %r %R", 0x50003, -0x10000 + 3, sides, sides));
     EXPECT_EQ("0x00000000DEADBEEF", Format("%a", int64_t{0xDEADBEEF}));
+}
+
+TEST(FormatterTest, WritesPathsThatAreNotTooLong) {
+    const std::string before = StrOf(GetPathTooLongText());
+    SetPathTooLongText(ShortText("<path too long>"));
+    for (const auto& [length, text] : {std::pair<size_t, string>{252, "/" + string(251, 'x')}, {253, "<path too long>"}}) {
+        Path path = nullptr;
+        ASSERT_EQ(0, FTextToPath(("/" + string(length - 1, 'x')).c_str(), static_cast<int32_t>(length), &path));
+        EXPECT_EQ(text, Format("%z", path));
+        FDestroyPath(&path);
+    }
+    SetPathTooLongText(ShortText(before));
 }
 
 TEST(FormatterTest, ReadsEscapes) {
     const struct { const char *format, *text; } cases[] = {
-        {"a\\tb", "a\tb"}, {"\\41\\9x", "A\tx"}, {"\\s\\\\\\%", " \\%"}, {"100%", "100%"}, {"%%", "%"}, {"\\", "\\"}, {"\\4", "\4"},
-        {"\\4a", "\4a"},
+        {"a\\tb", "a\tb"}, {"\\41\\9x", "A\tx"}, {"\\s\\\\\\%", " \\%"}, {"100%", "100%"}, {"%%", "%"}, {"\\", "\\"},
+        {"\\4", "\4"}, {"\\4a", "\4a"},
     };
     for (const auto& c : cases) EXPECT_EQ(c.text, Format(c.format)) << c.format;
     char separator = '.';
@@ -135,12 +152,14 @@ TEST(NumToTextTest, WritesEngineeringAndSINotation) {
 TEST(NumToTextTest, WritesWideIntegersAndComplexNumbers) {
     const auto text = [](auto value, int32_t type, int32_t code) {
         char buffer[kNumTextSize];
-        return string(buffer, static_cast<size_t>(NumToTextEx(&value, type, code, buffer, sizeof buffer, '.', nullptr)));
+        const int32_t length = NumToTextEx(&value, type, code, buffer, sizeof buffer, '.', nullptr);
+        return string(buffer, static_cast<size_t>(length));
     };
     const struct { uint64_t value; int32_t type, code; const char* text; } cases[] = {
-        {uint64_t(-12345), kNumI64, 4, "-1.235E+4"}, {~uint64_t{0}, kNumU64, 3, "1.84E+19"}, {999999, kNumI64, 3, "1.00E+6"},
-        {42, kNumI64, -2, "42.00"}, {42, kNumU64, 5, "4.2000E+1"}, {7, kNumI64, 1, "7E+0"}, {0, kNumI64, 2, "0.0E+0"},
-        {1234567, kNumU64, kSICode + 2, "1.23M"}, {uint64_t(-1), kNumI8, kUnsignedCode, "255"}, {uint64_t(-1), kNumI8, 3, "-1.00E+0"},
+        {uint64_t(-12345), kNumI64, 4, "-1.235E+4"}, {~uint64_t{0}, kNumU64, 3, "1.84E+19"},
+        {999999, kNumI64, 3, "1.00E+6"}, {42, kNumI64, -2, "42.00"}, {42, kNumU64, 5, "4.2000E+1"},
+        {7, kNumI64, 1, "7E+0"}, {0, kNumI64, 2, "0.0E+0"}, {1234567, kNumU64, kSICode + 2, "1.23M"},
+        {uint64_t(-1), kNumI8, kUnsignedCode, "255"}, {uint64_t(-1), kNumI8, 3, "-1.00E+0"},
     };
     for (const auto& c : cases) EXPECT_EQ(c.text, text(c.value, c.type, c.code));
 
@@ -167,7 +186,8 @@ TEST(NumToStrTest, KeepsTheLowDigits) {
     DebugCapture capture;
     EXPECT_EQ(2, NumToStr(1000, buffer, 3, 10));
     EXPECT_STREQ("00", buffer);
-    EXPECT_TRUE(capture.Has(2, "Incomplete conversion in NumToStr: buffer provided was not large enough to represent the number in base 10."));
+    EXPECT_TRUE(capture.Has(2, "Incomplete conversion in NumToStr: buffer provided was not large enough to "
+                               "represent the number in base 10."));
     NumToStr(-12, buffer, 3, 10);
     EXPECT_STREQ("12", buffer);
     EXPECT_TRUE(capture.Has(2, "Unable to include sign in NumToStr: buffer too small."));

@@ -137,7 +137,8 @@ TEST_F(CPStrTest, RefusesNullLists) {
 }
 
 TEST(CLStrTest, ElementsAreFilledUpToFourBytes) {
-    alignas(4) uint8_t bytes[] = {3, 0, 0, 0, 5, 0, 0, 0, 'h', 'e', 'l', 'l', 'o', 0, 0, 0, 0, 0, 0, 0, 1, 0, 0, 0, 'x', 0, 0, 0};
+    alignas(4) uint8_t bytes[] = {3, 0, 0, 0, 5, 0, 0, 0, 'h', 'e', 'l', 'l', 'o', 0, 0, 0,
+                                  0, 0, 0, 0, 1, 0, 0, 0, 'x', 0, 0, 0};
     auto* list = reinterpret_cast<CLStr*>(bytes);
     EXPECT_EQ('x', CLStrIndex(list, 2)->str[0]);
     EXPECT_EQ(CLStrIndex(list, 2), CLStrIndex(list, 9));

@@ -4,6 +4,7 @@
 
 #include "DebugCapture.h"
 #include "Texts.h"
+#include "mgcore/Strings.h"
 
 namespace {
 
@@ -41,6 +42,14 @@ TEST(StringUtilsTest, ConvertsBetweenEncodings) {
     EXPECT_EQ(2, ConvertEncoding("no such thing", "UTF-8", "a", 1, const_cast<string*>(&latin)));
 }
 
+TEST(StringUtilsTest, StepsOverCharactersOfTheLocale) {
+    EXPECT_EQ(1, MBNextCharIndex("\xC3\xA9x", 0));
+    UTF8Locale locale;
+    EXPECT_EQ(2, MBNextCharIndex("\xC3\xA9x", 0));
+    EXPECT_EQ(2, MBNextCharIndex("\xC3\xA9x", 1)) << "the middle of one";
+    EXPECT_EQ(1, MBNextCharIndex("\xC3", 0)) << "cut off";
+}
+
 TEST(StringUtilsTest, TheCLocaleHoldsNoWideText) {
     DebugCapture capture;
     EXPECT_EQ("", WStringToStdString(L"\u20AC"));
@@ -75,7 +84,8 @@ TEST(StringUtilsTest, SplitsAndJoins) {
 
 TEST(StringUtilsTest, ReplacesAndTrims) {
     const struct { const char *text, *find, *replacement, *all; int64_t next; } cases[] = {
-        {"\\a\\", "\\", "\\\\", "\\\\a\\\\", 3}, {"aaa", "a", "", "", 0}, {"abc", "", "x", "abc", -1}, {"abc", "b", "x", "axc", -1},
+        {"\\a\\", "\\", "\\\\", "\\\\a\\\\", 3}, {"aaa", "a", "", "", 0}, {"abc", "", "x", "abc", -1},
+        {"abc", "b", "x", "axc", -1},
     };
     for (const auto& c : cases) {
         string text = c.text;

@@ -61,11 +61,11 @@ TEST_F(ThEventThreadTest, ServicesWhileItWaits) {
 TEST_F(ThEventThreadTest, TimedEventFollowsItsDueTime) {
     ThTmoEvent event;
     ASSERT_EQ(0, ThTmoEventCreate(&event, nullptr));
+    const uint32_t start = MilliSecs();
     std::thread mover([event] {
         ThTmoEventChangeTmo(event, MilliSecs() + 3600000);
         ThTmoEventChangeTmo(event, (MilliSecs() + 30) | 1);  // 0 would be no time
     });
-    const uint32_t start = MilliSecs();
     ThTmoEventWait(event);
     EXPECT_GE(MillisecCmp(MilliSecs(), start), 30);
     EXPECT_LT(MillisecCmp(MilliSecs(), start), 3600000);

@@ -1,11 +1,16 @@
 #include "tdcore/TD80ReadWrite.h"
 
 #include <string>
+#include <thread>
 
 #include "DebugCapture.h"
 #include "TestKinds.h"
 #include "mgcore/MemoryManager.h"
+#include "mgcore/ResourceManager.h"
+#include "mgcore/ServiceRegistry.h"
 #include "tdcore/TDAttributes.h"
+#include "tdcore/TDDataType.h"
+#include "tdcore/TDUtility.h"
 
 using namespace std::string_literals;
 
@@ -85,12 +90,12 @@ TEST_F(TypeRecords, SizeFieldsGrowTogether) {
 TEST_F(TypeRecords, RefusesDamagedLists) {
     const struct { const char* what; std::string bytes; } cases[] = {
         {"nothing", ""},
-        {"more records than bytes", "\x40\0\0\0\0\4\0\3"s},
+        {"more records than bytes", "\x40\0\0\0\0\5\0\3\0"s},
         {"no factory", "\0\0\0\1\0\4\0\7\0\0"s},
         {"element not read yet", "\0\0\0\1\0\x08\0\x50\0\1\0\0\0\0"s},
         {"more elements than bytes", "\0\0\0\1\0\x08\0\x50\xFF\xFF\xFF\xFF\0\0"s},
-        {"entries missing", "\0\0\0\1\0\4\0\3\0\2\0\0"s},
-        {"cut in an entry", "\0\0\0\1\0\4\0\3\0\1\0"s},
+        {"entries missing", "\0\0\0\1\0\5\0\3\0\0\2\0\0"s},
+        {"cut in an entry", "\0\0\0\1\0\5\0\3\0\0\1\0"s},
     };
     DebugCapture capture;
     for (const auto& c : cases) {
@@ -99,9 +104,112 @@ TEST_F(TypeRecords, RefusesDamagedLists) {
     }
 }
 
+// Reading a record again finds the type without parsing it.
+class KnownTypeRecords : public TypeRecords {
+protected:
+    KnownTypeRecords() {
+        GetFlattenedTypeCache().Clear();  // of an engine that ran before
+        gTDHooks.flatTypeCacheEnabled = true;
+    }
+    ~KnownTypeRecords() override {
+        gTDHooks.flatTypeCacheEnabled = false;
+        GetFlattenedTypeCache().Clear();
+    }
+    static uint32_t Known() { return GetFlattenedTypeCache().Count(); }
+    TDImpPtr ReadLast(const std::string& bytes) {
+        TMTypeList read;
+        EXPECT_EQ(0, Read(bytes, read));
+        return read.GetTD(read.Count() - 1);
+    }
+};
+
+TEST_F(KnownTypeRecords, AreFoundByTheirElementsNotTheirBytes) {
+    // A cluster of the first record, which is another type each time.
+    const auto bytes = [](char code) {
+        std::string record = "\0\0\0\2\0\5\0#\0\0\x08\0\x50\0\1\0\0" "\0\1\0\1"s;
+        record[7] = code;
+        return record;
+    };
+    const TDImpPtr first = ReadLast(bytes(2)), second = ReadLast(bytes(3));
+    EXPECT_EQ(4u, Known());
+    EXPECT_EQ(kTCInt16, GetEltTDR(first, 0).TypeCode());
+    EXPECT_EQ(kTCInt32, GetEltTDR(second, 0).TypeCode());
+    struct : TDTypeFactory {  // tells where the indices are, but makes nothing
+        TDImpPtr Create(TDDataReader&, uint16_t, MgErr*) override { return {}; }
+        TDImpPtr Prototype(uint16_t code) override { return code == kTCCluster ? GetEmptyClusterTDR() : GetScalarTDRByTypeCode(code); }
+    } known;
+    ClearTypeFactories();
+    for (uint16_t code : {kTCInt16, kTCInt32, kTCCluster}) RegisterTypeFactory(code, &known);
+    EXPECT_TRUE(ReadLast(bytes(2)).IsSame(first));
+    EXPECT_TRUE(ReadLast(bytes(3)).IsSame(second));
+    EXPECT_EQ(4u, Known());
+}
+
+TEST_F(KnownTypeRecords, WithAWrongSizeAreParsed) {
+    const struct { const char* what; std::string bytes; uint32_t known; } cases[] = {
+        {"too long by the next record", "\0\0\0\2\0\x0A\0\3\0\0\5\0\2\0\0\1\0\1"s, 1},
+        {"beyond the end", "\0\0\0\1\x7F\xFF\0\3\0\0\1\0\0"s, 0},
+        {"ends among the indices", "\0\0\0\2\0\5\0\3\0\0\6\0\x50\0\2\0\0\0\0\0\1\0\1"s, 1},
+    };
+    for (const auto& c : cases) {
+        GetFlattenedTypeCache().Clear();
+        const TDImpPtr type = ReadLast(c.bytes);
+        EXPECT_TRUE(type) << c.what;
+        EXPECT_EQ(c.known, Known()) << c.what;
+        EXPECT_TRUE(ReadLast(c.bytes).IsSame(type)) << c.what;
+    }
+}
+
+TEST_F(KnownTypeRecords, GoWithTheirTypes) {
+    const std::string named = "\0\0\0\1\0\x09\x40\3\0\2zz"s;
+    TDImpPtr type = ReadLast(named + "\0\0\1\0\0"s);
+    EXPECT_TRUE(ReadLast(named + "\1\0\1\0\0"s).IsSame(type));  // the padding is no part of the type
+    EXPECT_EQ(2u, Known());
+    EXPECT_EQ(0u, GetFlattenedTypeCache().GarbageCollect().removed);
+    type.Release();
+    const auto collected = GetFlattenedTypeCache().GarbageCollect();
+    EXPECT_EQ(2u, collected.visited);
+    EXPECT_EQ(2u, collected.removed);
+    EXPECT_EQ(0u, Known());
+}
+
+class KnownTypeRecordsThreadTest : public KnownTypeRecords {};
+
+TEST_F(KnownTypeRecordsThreadTest, ThreadsThatReadTheSameRecordsShareTheTypes) {
+    TMTypeList list;
+    for (int i = 0; i < 100; i++)
+        list.Append(TestKinds::List({TestKinds::Number(std::to_string(i).c_str()), TestKinds::Number()}, "shared"));
+    const std::string bytes = Flat(list);
+    TMTypeList read[8];
+    std::vector<std::thread> threads;
+    for (TMTypeList& mine : read)
+        threads.emplace_back([&mine, &bytes] {
+            PersistTDData persist(kRunningVersion);
+            for (int again = 0; again < 3; again++) {
+                mine.Clear();
+                EXPECT_EQ(0, UnFlattenListOfTypesFromBuffer(persist, bytes.data(), bytes.size(), mine, nullptr, false));
+                GetFlattenedTypeCache().GarbageCollect();
+            }
+        });
+    for (std::thread& thread : threads) thread.join();
+    for (const TMTypeList& mine : read)
+        for (int i = 0; i < 100; i++) ASSERT_TRUE(mine.GetTD(i).IsSame(list.GetTD(i).Canonical())) << i;
+}
+
+TEST_F(TypeRecords, RefusesTypesThatGrowWithoutEnd) {
+    // Each cluster holds the one before it twice: walks over it would take forever.
+    std::string bytes = "\0\0\0\x1D\0\5\0\3\0"s;
+    for (char i = 0; i < 28; i++) bytes += "\0\x0A\0\x50\0\2\0"s + i + '\0' + i;
+    TMTypeList read;
+    EXPECT_NE(0, Read(bytes + "\0\0"s, read));
+    // 2^30 doubles are more bytes than a value can have.
+    bytes = "\0\0\0\x02\0\5\0\x0A\0\0\x0A\0\x64\x40\0\0\0\0\0\0\0"s;
+    EXPECT_NE(0, Read(bytes, read));
+}
+
 TEST_F(TypeRecords, RefusesEndlessNesting) {
     // Each list holds the one before it.
-    std::string bytes = "\0\0\x10\0\0\4\0\3"s;
+    std::string bytes = "\0\0\x10\0\0\5\0\3\0"s;
     for (int i = 0; i < 4095; i++) {
         bytes += "\0\x08\0\x50\0\1"s;
         bytes += static_cast<char>(i >> 8);
@@ -126,6 +234,22 @@ TEST_F(TypeRecords, OneTypeOrNone) {
     flat.Reset();
     DebugCapture capture;
     EXPECT_EQ(42, FlattenListOfTypes(m_persist, withNull, nullptr, flat.Var(), false));
+}
+
+TEST_F(TypeRecords, StandInResourceFiles) {
+    ASSERT_EQ(0, GetResourceManagerService()->Acquire());
+    constexpr uint32_t kTypes = FourCC("Type");
+    const TDImpPtr type = TestKinds::List({TestKinds::Number("x")}, "point");
+    uint32_t file = 0;
+    ASSERT_EQ(0, RCreateMemFile(&file, FourCC("test"), kTypes));
+    EXPECT_EQ(0, FlattenOneTypeToResource(m_persist, 7, file, kTypes, type));
+    TDImpPtr read;
+    EXPECT_EQ(0, UnFlattenOneTypeFromResource(m_persist, 7, file, kTypes, &read));
+    EXPECT_TRUE(read.IsSame(type.Canonical()));
+    EXPECT_EQ(kErrResNotFound, UnFlattenOneTypeFromResource(m_persist, 8, file, kTypes, &read));
+    EXPECT_EQ(0, RCloseFile(file));
+    EXPECT_EQ(kErrNotResFile, FlattenOneTypeToResource(m_persist, 7, file, kTypes, type));
+    ASSERT_EQ(0, GetResourceManagerService()->Release());
 }
 
 TEST_F(TypeRecords, SharedTablesHoldTheTypes) {

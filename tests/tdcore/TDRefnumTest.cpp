@@ -5,7 +5,6 @@
 #include "DebugCapture.h"
 #include "Values.h"
 #include "tdcore/SharedTDs.h"
-#include "tdcore/TD80ReadWrite.h"
 #include "tdcore/TDContainer.h"
 #include "tdcore/TDContainerRefnum.h"
 #include "tdcore/TDOMIdKinds.h"
@@ -15,35 +14,10 @@ using namespace std::string_literals;
 
 namespace {
 
-class TestQueueImp final : public TDRefnumOfKind<TestQueueImp, TDContainerRefnumImp> {
-public:
-    static constexpr uint16_t kKind = kRefnumQueue;
-    static constexpr const char* kText = "test queue";
-    using TDRefnumOfKind::TDRefnumOfKind;
-    bool IsQueueRefnum() const override { return true; }
-};
-
 class TDRefnumTest : public testing::Test {
 protected:
-    TDRefnumTest() {
-        if (!GetRefnumFactory(kRefnumQueue)) RegisterRefnumKind<TestQueueImp>();
-    }
     static TDImpPtr Refnum(uint16_t kind) { return MakeEphemeralRefnumTD(NewOMIdOfKind(kind)); }
-    static TDImpPtr Queue(const TDImpPtr& element) {
-        return MakeEphemeralRefnumTD(TDOMIdImpPtr(new TDContainerOMIdImp(kRefnumQueue, element)));
-    }
-    static std::string Flat(const TDImpPtr& type, uint32_t version = kRunningVersion, MgErr expected = 0) {
-        PersistTDData persist(version);
-        AutoDSHandle<> flat;
-        EXPECT_EQ(expected, FlattenOneType(persist, type, flat.Var()));
-        return flat ? std::string(reinterpret_cast<char*>(*flat), DSGetHandleSize(flat.Get())) : "";
-    }
-    static TDImpPtr Read(const std::string& bytes, uint32_t version = kRunningVersion) {
-        PersistTDData persist(version);
-        TMTypeList list;
-        UnFlattenListOfTypesFromBuffer(persist, bytes.data(), bytes.size(), list, nullptr, true);
-        return list.Count() ? list.GetTD(0) : TDImpPtr();
-    }
+    static TDImpPtr Queue(const TDImpPtr& element) { return MakeContainerRefnumTDW(kRefnumQueue, element); }
 
     StartTypes m_types;
 };
@@ -60,8 +34,8 @@ TEST_F(TDRefnumTest, SimpleKindsAreTheirKindWord) {
     for (const auto& c : kinds) {
         const TDImpPtr type = Refnum(c.kind);
         const std::string record = "\0\0\0\1\0\6\0\x70\0"s + static_cast<char>(c.kind) + "\0\1\0\0"s;
-        EXPECT_EQ(record, Flat(type)) << c.kind;
-        EXPECT_TRUE(Read(record).IsSame(type.Canonical())) << c.kind;
+        EXPECT_EQ(record, SavedType(type)) << c.kind;
+        EXPECT_TRUE(LoadType(record).IsSame(type.Canonical())) << c.kind;
         EXPECT_TRUE(type.IsValid());
         int answers = 0;
         for (const auto& other : kinds) answers += (type.*other.predicate)();
@@ -74,17 +48,35 @@ TEST_F(TDRefnumTest, SimpleKindsAreTheirKindWord) {
 TEST_F(TDRefnumTest, RecordsOfUnknownKindsAreRefused) {
     DebugCapture capture;
     for (const char* kind : {"\0\6", "\0\x27", "\0\x28", "\xFF\xFE"})
-        EXPECT_FALSE(Read("\0\0\0\1\0\6\0\x70"s + std::string(kind, 2) + "\0\1\0\0"s));
+        EXPECT_FALSE(LoadType("\0\0\0\1\0\6\0\x70"s + std::string(kind, 2) + "\0\1\0\0"s));
     EXPECT_TRUE(capture.Has(kDWarnInternal, "ConstructEltTD(): refnum kind 6 is invalid."));
     EXPECT_TRUE(capture.Has(kDWarnInternal, "ConstructEltTD(): refnum kind -2 is invalid."));
+}
+
+TEST_F(TDRefnumTest, OneFactoryForEachKind) {
+    class Nothing final : public TDRefnumFactory {
+        TDImpPtr NewTD(const TDOMIdImpPtr&, uint64_t) override { return {}; }
+    } nothing;
+    TDRefnumFactory* menus = GetRefnumFactory(kRefnumMenu);
+    DebugCapture capture;
+    RegisterRefnumFactory(40, &nothing);
+    RegisterRefnumFactory(kRefnumMenu, menus);  // the same one again
+    EXPECT_EQ(1u, capture.Messages().size());
+    EXPECT_TRUE(capture.Has(kDWarn, "Registering an invalid refnum factory"));
+    RegisterRefnumFactory(kRefnumMenu, &nothing);
+    EXPECT_FALSE(NewRefnumTDOfKind(kRefnumMenu));
+    EXPECT_TRUE(capture.Has(kDWarn, "Reregistering a refnum factory"));
+    RegisterRefnumFactory(kRefnumMenu, menus);
+    RegisterOMIdFactory(-1, nullptr);
+    EXPECT_TRUE(capture.Has(kDWarn, "Registering an invalid OMId factory"));
 }
 
 TEST_F(TDRefnumTest, OldVersionsRefuseOrReplaceLaterKinds) {
     DebugCapture capture;
     const struct { uint16_t kind; uint32_t last; } kinds[] = {{38, 0x21008000}, {37, 0x20008000}, {35, 0x17008000}, {34, 0x08008005}};
     for (const auto& c : kinds) {
-        Flat(Refnum(c.kind), c.last, kErrGeneric);
-        Flat(Refnum(c.kind), c.last + 1);
+        SavedType(Refnum(c.kind), c.last, kErrGeneric);
+        SavedType(Refnum(c.kind), c.last + 1);
     }
     for (const auto& [version, expected] : {std::pair<uint32_t, char>{0x08208002, 18}, {0x08208003, 32}}) {
         HandleOutputBuf out(16);
@@ -100,12 +92,12 @@ TEST_F(TDRefnumTest, ContainersWriteTheirElementFirst) {
     const TDImpPtr element = MakeClusterTD() << GetInt32TDR();
     const TDImpPtr queue = Queue(element);
     DebugCapture capture;
-    const std::string flat = Flat(queue);
+    const std::string flat = SavedType(queue);
     EXPECT_EQ("\0\0\0\3" "\0\5\0\3\0" "\0\x08\0\x50\0\1\0\0" "\0\x0A\0\x70\0\x12\0\1\0\1" "\0\1\0\2"s, flat);
     EXPECT_TRUE(capture.Messages().empty());
-    EXPECT_TRUE(Read(flat).IsSame(queue.Canonical()));
-    EXPECT_TRUE(RefnumEltTD(Read(flat)).IsSame(element.Canonical()));
-    EXPECT_FALSE(Read("\0\0\0\1\0\x0A\0\x70\0\x12\0\1\0\5\0\1\0\0"s));  // an element that the list does not have
+    EXPECT_TRUE(LoadType(flat).IsSame(queue.Canonical()));
+    EXPECT_TRUE(RefnumEltTD(LoadType(flat)).IsSame(element.Canonical()));
+    EXPECT_FALSE(LoadType("\0\0\0\1\0\x0A\0\x70\0\x12\0\1\0\5\0\1\0\0"s));  // an element that the list does not have
 }
 
 TEST_F(TDRefnumTest, InternedIdsAreSharedAndNeverChange) {

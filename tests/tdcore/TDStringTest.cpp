@@ -2,6 +2,7 @@
 
 #include "Texts.h"
 #include "Values.h"
+#include "qxrt/Paths.h"
 #include "tdcore/TDVariant.h"
 #include "tdcore/TDDataManager.h"
 #include "tdcore/TDOther.h"
@@ -50,6 +51,22 @@ TEST(TDStringTest, CopiesReplaceWhatWasThere) {
     EXPECT_EQ(0, GetStringTDR().CopyData(&from, &to));
     EXPECT_EQ(0, GetStringTDR().CopyData(&from, &to));
     EXPECT_EQ("new text", Take(to));
+}
+
+TEST(TDPathTest, PathsAreSavedCopiedAndConverted) {
+    Path path = nullptr;
+    ASSERT_EQ(0, FTextToPath("/tmp/a", 6, &path));
+    const std::string saved = Saved(GetPathTDR(), &path);
+    EXPECT_EQ(saved.size(), FlatSize(GetPathTDR(), &path));
+    Value read(GetPathTDR()), copy(GetPathTDR());
+    EXPECT_TRUE(FIsEmptyPath(read.As<Path>()));
+    EXPECT_EQ(0, Load(GetPathTDR(), saved, read.Data()));
+    EXPECT_EQ(0, GetPathTDR().CopyData(read.Data(), copy.Data()));
+    EXPECT_TRUE(FPathsEqual(path, copy.As<Path>()));
+    EXPECT_NE(0, Load(GetPathTDR(), saved.substr(0, saved.size() - 1), read.Data()));
+    EXPECT_EQ(1, GetPathTDR().CopyDataConvert(GetStringTDR(), &path, copy.Data()));
+    FDestroyPath(&path);
+    EXPECT_EQ(12u, Saved(GetPathTDR(), &path).size());
 }
 
 TEST(TDOtherTest, BooleansAndPointers) {

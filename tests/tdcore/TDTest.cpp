@@ -5,9 +5,11 @@
 
 #include "DebugCapture.h"
 #include "TestKinds.h"
+#include "tdcore/ITDVisitor.h"
 #include "tdcore/StaticTDR.h"
 #include "tdcore/TDAttributes.h"
 #include "tdcore/TDDictionary.h"
+#include "tdcore/TDUtility.h"
 #include "tdcore/TMTypeList.h"
 
 namespace {
@@ -172,9 +174,9 @@ struct Recorder final : TDVisitor {
         seen += "Container ";
         TDVisitor::VisitContainer(td);
     }
-    void VisitWritableMultiContainer(const TDWrite<TDMultiContainerImp>& td) override {
-        seen += "WritableMulti " + std::to_string(td->NumElts()) + ' ';
-        TDVisitor::VisitWritableMultiContainer(td);
+    void VisitWritableCluster(const TDWrite<TDClusterImp>& td) override {
+        seen += "WritableCluster " + std::to_string(td->NumElts()) + ' ';
+        TDVisitor::VisitWritableCluster(td);
     }
 };
 
@@ -183,7 +185,7 @@ TEST(TDVisitorTest, OperationsClimbTheClassTree) {
     const TDImpPtr list = TestKinds::List({Number()});
     EXPECT_FALSE(TDImpPtr().Accept(recorder));
     EXPECT_TRUE(list.Accept(recorder));
-    EXPECT_EQ("WritableMulti 1 Container TD ", recorder.seen);
+    EXPECT_EQ("WritableCluster 1 Container TD ", recorder.seen);
     recorder.seen.clear();
     list.Canonical().Accept(recorder);
     EXPECT_EQ("Container TD ", recorder.seen);

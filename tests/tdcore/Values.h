@@ -6,6 +6,8 @@
 #include "mgcore/MemoryManager.h"
 #include "mgcore/ServiceRegistry.h"
 #include "tdcore/QXData.h"
+#include "tdcore/SharedTDs.h"
+#include "tdcore/TD80ReadWrite.h"
 #include "tdcore/TypeManager.h"
 
 // The type manager runs as long as it lives: types can be read from saved data.
@@ -71,4 +73,18 @@ inline size_t FlatSize(const TDImpPtr& type, const void* data, uint32_t version 
     HandleOutputBuf out(64);
     QXDataWriter writer(&out, version, GetSwappingEndianizer());
     return type.FlatDataSize(writer, data);
+}
+
+// A type's saved records and back; null when they cannot be read.
+inline std::string SavedType(const TDImpPtr& type, uint32_t version = kRunningVersion, MgErr expected = kErrNone) {
+    PersistTDData persist(version);
+    AutoDSHandle<> flat;
+    EXPECT_EQ(expected, FlattenOneType(persist, type, flat.Var()));
+    return flat ? std::string(reinterpret_cast<char*>(*flat), DSGetHandleSize(flat.Get())) : "";
+}
+inline TDImpPtr LoadType(const std::string& bytes, uint32_t version = kRunningVersion, uint64_t context = 0) {
+    PersistTDData persist(nullptr, context, version);
+    TMTypeList list;
+    const MgErr err = UnFlattenListOfTypesFromBuffer(persist, bytes.data(), bytes.size(), list, nullptr, true);
+    return !err && list.Count() ? list.GetTD(0) : TDImpPtr();
 }

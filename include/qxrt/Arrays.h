@@ -1,0 +1,72 @@
+/* Arrays of running programs. An array is a handle; null is an empty one. Its block: the size of each dimension, the
+ * outermost first; a gap up to the alignment of the elements, at most 8; the elements, the last dimension varying fastest.
+ *
+ * "array" is the address of the handle variable, which may hold null. headerSize is where the elements start. Types are
+ * given by a map of types and an index in it, which names the element type unless a line says otherwise. What tells sizes
+ * ("like") is a handle whose block begins with them, or for one dimension the address of a pointer to the number; null
+ * stands for an empty array. Results are error codes: 1 for arguments that cannot be, 2 when memory runs out. A failed
+ * resize changes nothing. */
+#ifndef QXRT_ARRAYS_H
+#define QXRT_ARRAYS_H
+
+#include "qxrt/DataCopy.h"
+
+#ifdef __cplusplus
+class DSTM;
+class TDImpPtr;
+#else
+typedef struct DSTM DSTM;
+typedef struct TDImpPtr TDImpPtr;
+#endif
+
+/* Makes room for count numbers of a type by its code; the caller stores the sizes. New numbers are 0, but not in the
+ * NoInit form. */
+QX_EXPORT MgErr NumericArrayResize(int32_t typeCode, int32_t nDims, UHandle* array, size_t count);
+QX_EXPORT MgErr NumericArrayResizeNoInit(int32_t typeCode, int32_t nDims, UHandle* array, size_t count);
+/* One dimension, whose size it stores; the first number lies on a multiple of alignment. Sizes of numbers: 1, 2, 4 and 8,
+ * or 8 and 16 for complex ones. New numbers hold anything. */
+QX_EXPORT MgErr AllocateUninitializedNumberic1DArray(UHandle* array, int32_t count, uint32_t alignment, uint32_t elementSize,
+                                                     int32_t isComplex);
+
+/* Arrays of elements that own nothing. Blocks have room for a few more elements than there are, so that most calls that
+ * append one need no other block; what lies behind the last element is 0. The sizes are stored. */
+QX_EXPORT MgErr FlatArrayResize(int32_t elementSize, int32_t headerSize, int32_t nDims, UHandle* array, int32_t** like);
+QX_EXPORT MgErr FlatVectorResize(int32_t elementSize, int32_t headerSize, UHandle* array, int32_t** like);
+/* The smaller of two sizes. For one of two vectors null counts as 0; of two arrays the other one decides. */
+QX_EXPORT MgErr FlatArrayResize2(int32_t elementSize, int32_t headerSize, int32_t nDims, UHandle* array, int32_t** like1,
+                                 int32_t** like2);
+QX_EXPORT MgErr FlatVectorResize2(int32_t elementSize, int32_t headerSize, UHandle* array, int32_t** like1, int32_t** like2);
+QX_EXPORT MgErr FlatStringResize(LStrHandle* string, int32_t count);
+/* The caller stores the count. keepEmpty: without elements there is still a block. */
+QX_EXPORT MgErr FlatHandleResize(int32_t elementSize, int32_t headerSize, UHandle* array, int64_t count, int32_t keepEmpty);
+
+/* Arrays of elements of any type: new ones get their default value, those beyond are released. Set...: the caller stores
+ * the sizes. */
+QX_EXPORT MgErr SetArraySizeDSTM(const DSTM* types, uint32_t index, int32_t nDims, UHandle* array, int64_t count,
+                                 int32_t keepEmpty);
+QX_EXPORT MgErr SetArraySzAndInflateNewEltDSTM(const DSTM* types, uint32_t index, int32_t nDims, UHandle* array, int64_t count);
+QX_EXPORT MgErr ArrayResizeDSTM(const DSTM* types, uint32_t index, int32_t nDims, UHandle* array, int32_t** like);
+QX_EXPORT MgErr ArrayResizeTD(const TDImpPtr* element, int32_t nDims, UHandle* array, int32_t** like);
+QX_EXPORT MgErr VectorResizeRT(const DSTM* types, uint32_t index, UHandle* array, int32_t** like);
+
+/* An array of copies of one value. Negative sizes become 0. A negative nDims leaves new elements as they are. */
+QX_EXPORT MgErr InitArray(const DSTM* types, uint32_t index, const void* value, UHandle* array, int32_t nDims, int32_t* sizes);
+QX_EXPORT void FillArrayElts(const void* element, int32_t elementSize, void* destination, int64_t count);
+/* Inserts count default elements at a position of one dimension. arrayIndex is that of the array's type; below 0 there is
+ * none, and new elements are zeros. */
+QX_EXPORT MgErr InsertDefDataIntoArray(UHandle* array, const DSTM* types, int32_t arrayIndex, int32_t nDims,
+                                       int32_t elementSize, int32_t headerSize, int32_t dimension, int32_t position, int32_t count);
+/* Removes a range of one dimension. packedDims: the number of dimensions of the source, shifted left by 16, and that of
+ * the deleted part, which is handed out when deleted is not null: as an array with deletedHeader, of as many dimensions
+ * or one less, or, when its number of dimensions is 0, as a single element at that address. Source and result may be the
+ * same variable; else the source keeps its elements, and the result must have room for the rest of them. sourceIndex and
+ * outputIndex are those of array types, below 0 for elements that own nothing. 1 also for an empty source, and when there
+ * is nothing to remove and a single element was asked for; that element then has its default value. */
+QX_EXPORT MgErr DeleteFromArray(UHandle* source, int32_t sourceIndex, UHandle* result, uint32_t packedDims, int32_t elementSize,
+                                int32_t headerSize, int32_t dimension, int32_t start, int32_t length, int32_t deletedHeader,
+                                UHandle* deleted, const DSTM* types, int32_t outputIndex);
+/* Between arrays, or views of arrays, with as many dimensions; the destination keeps its size. Indices of array types. */
+QX_EXPORT MgErr CopyArrayFixedSizeDSTM(const DSTM* types, uint32_t destinationIndex, const void* source, uint32_t sourceIndex,
+                                       void* destination);
+
+#endif

@@ -1,0 +1,12 @@
+/* Compressed strings: the size of the text in 4 bytes, the highest first, then a zlib stream. */
+#ifndef QXRT_COMPRESSION_H
+#define QXRT_COMPRESSION_H
+
+#include "qxrt/MgTypes.h"
+
+/* Into the string at text, which is made when it is null. 74 when the data are damaged, also when the size in front is
+ * not that of the text; the second function takes a text that is shorter, and fills it up with zeros. */
+QX_EXPORT MgErr ZUncompressLStr(LStrHandle compressed, LStrHandle* text);
+QX_EXPORT MgErr ZUncompressLStrNoSizeCheck(LStrHandle compressed, LStrHandle* text);
+
+#endif

@@ -1,0 +1,40 @@
+/* Sorting and searching arrays of any elements, and ordered lists of objects. */
+#ifndef QXRT_SORTING_H
+#define QXRT_SORTING_H
+
+#include "qxrt/MgTypes.h"
+
+/* Each gets the addresses of two elements and answers a negative number, zero or a positive one. */
+typedef int32_t (*CompareProc)(const void* a, const void* b);
+typedef int32_t (*CompareWithArgProc)(const void* a, const void* b, void* arg);
+
+/* In place, without memory of its own; equal elements may change their order. */
+QX_EXPORT void QSort(void* base, int32_t count, int32_t size, CompareProc compare);
+QX_EXPORT void QSort2(void* base, int32_t count, int32_t swapSize, int32_t stride, CompareProc compare);
+QX_EXPORT void QSortWithArg(void* base, int32_t count, int32_t size, CompareWithArgProc compare, void* arg);
+
+/* Index of an element that equals the key, else -(index at which to insert it) - 1. Calls compare(key, element). */
+QX_EXPORT int32_t BinSearch(const void* base, int32_t count, int32_t size, const void* key, CompareProc compare);
+
+QX_EXPORT int32_t CompareU64(const void* a, const void* b);
+QX_EXPORT int32_t CompareU32Diff(const void* a, const void* b); /* the 32-bit difference: an order for near numbers */
+
+/* A list of object pointers in a handle; the objects belong to somebody else. The handle may have room for more. */
+typedef struct {
+    int32_t cnt;
+    int32_t padding;
+    void* obj[1];
+} HObjList;
+typedef HObjList** HObjListHandle;
+
+enum { kHObjListEnd = 0x7FFFFFFF }; /* as a position: behind the last object, or the last one for deletion */
+
+QX_EXPORT MgErr HObjListInsert(HObjListHandle list, void* object, int32_t position);
+QX_EXPORT void* HObjListDelete(HObjListHandle list, int32_t position); /* the removed object; null for an empty list */
+QX_EXPORT int32_t HObjListSearch(HObjListHandle list, const void* object); /* the last index, or -1 */
+QX_EXPORT int32_t HObjListSearchDelete(HObjListHandle list, const void* object); /* whether it was there */
+QX_EXPORT int32_t HObjListBringToFront(HObjListHandle list, const void* object); /* whether it moved */
+QX_EXPORT void HObjListSwap(HObjListHandle list, int32_t i, int32_t j);
+QX_EXPORT MgErr HCompactObjList(HObjListHandle list); /* removes null entries */
+
+#endif

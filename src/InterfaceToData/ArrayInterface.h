@@ -1,0 +1,5 @@
+// Arrays as objects.
+#pragma once
+#include "tdcore/TDImpPtr.h"
+
+const TDImpPtr& GetArrayInterfaceTDR();  // the type of new ones

@@ -1,0 +1,28 @@
+// Routines on arrays for the engine itself, and what their sources share. qxrt/Arrays.h has those for compiled code.
+#pragma once
+#include "qxrt/Arrays.h"
+#include "tdcore/TDImpPtr.h"
+
+class HandleAllocationInterface;
+
+MgErr SetFlatVectorSize(int32_t elementSize, int32_t headerSize, UHandle* array, int32_t count);  // FlatVectorResize
+// Every new element gets its default value, also where SetArraySizeFromTDR leaves zeros. The caller stores the sizes.
+MgErr SetArraySzAndInflateNewEltTD(const TDImpPtr& element, int32_t nDims, UHandle* array, int64_t count);
+
+// -1, 0 or 1; with a NaN the difference of the classes of the floating-point values. 0 for what is not a number.
+int32_t CompareNumeric(const TDImpPtr& type, const void* a, const void* b);
+// False when something has written past the data of a handle in the value. Always true while nobody checks memory.
+bool CheckMMGuardBytes(const void* data, const TDImpPtr& type);
+bool IsUDClassInstType(const TDImpPtr& type);
+
+// Left from a node that is gone; compiled code may still call them.
+void LockFlat(const void*, const void*, const DSTM* types, uint32_t index);
+void UnlockUnflat(const void*, const void*, const DSTM* types, uint32_t index);
+
+// For the sources of these routines.
+HandleAllocationInterface& ArrayAllocator();  // of blocks that hold flat elements; a setting gives the one with a cache
+// The capacity of flat arrays: enough for so many elements, and for some more when they are small.
+size_t RoundUpArrayEltNum(size_t count, size_t elementSize);
+// Elements of an array with these sizes, which may be null: none. 1 for a negative size, 2 when no block can hold them.
+MgErr CountArrayElts(int32_t nDims, const int32_t* sizes, size_t headerSize, size_t elementSize, size_t* count);
+inline int32_t* ArraySizes(UHandle array) { return reinterpret_cast<int32_t*>(*array); }

@@ -1,0 +1,313 @@
+// Making arrays and changing their sizes.
+#include <algorithm>
+#include <cstdlib>
+#include <cstring>
+#include <memory>
+#include <new>
+
+#include "data/ArrayRoutines.h"
+#include "mgcore/LazyConfigValue.h"
+#include "mgcore/MemoryManager.h"
+#include "tdcore/SharedTDs.h"
+#include "tdcore/TDDataManager.h"
+#include "tdcore/TDDataType.h"
+#include "typedesc/DSTM.h"
+
+namespace {
+
+LazyConfigValue_Bool32 gSelectiveDeallocation("SelectiveDeallocation", 0, 1);
+LazyConfigValue_Bool32 gUseBufferCache("$SelectiveDeallocation.UseBufferCache", 1, 1);
+
+const TDImpPtr& EltType(const DSTM* types, uint32_t index) { return types ? DSTMGetTD(*types, index)->type : GetNullTDR(); }
+
+bool AnySize(int32_t nDims, const int32_t* sizes) {
+    return std::any_of(sizes, sizes + nDims, [](int32_t size) { return size != 0; });
+}
+
+void StoreSizes(int32_t nDims, UHandle array, const int32_t* sizes) {
+    if (sizes)
+        std::memmove(*array, sizes, 4 * nDims);
+    else
+        std::memset(*array, 0, 4 * nDims);
+}
+
+bool IsFlatLayout(int32_t elementSize, int32_t headerSize, int32_t nDims) {
+    return elementSize >= 0 && nDims > 0 && headerSize / 4 >= nDims;
+}
+
+// Gives a block a new size and zeros all behind its first kept elements.
+MgErr SetFlatBlock(UHandle array, size_t size, size_t keptBytes) {
+    const auto before = static_cast<size_t>(DSGetHandleSize(array));
+    if (before != size)
+        if (const MgErr err = ArrayAllocator().SetHandleSize(array, size)) return err;
+    keptBytes = std::min(keptBytes, before);
+    if (keptBytes < size) std::memset(*array + keptBytes, 0, size - keptBytes);
+    return kErrNone;
+}
+
+MgErr DisposeArray(UHandle* array) {
+    const UHandle old = *array;
+    *array = nullptr;
+    return ArrayAllocator().DisposeHandle(old);
+}
+
+struct NumberLayout {
+    uint8_t size, alignment;
+};
+// By type code; nothing for codes that are not numbers. Codes above 16 are those of numbers with names or units.
+NumberLayout LayoutOfNumber(int32_t typeCode) {
+    static const auto layouts = [] {
+        struct {
+            NumberLayout of[kTCComplexExt + 1] = {};
+        } all;
+        for (uint16_t code = kTCInt8; code <= kTCComplexExt; code++) {
+            const TDImpPtr& type = GetScalarTDRByTypeCode(code);
+            all.of[code] = {static_cast<uint8_t>(type.DataSize()), static_cast<uint8_t>(type.AlignOffset(1))};
+        }
+        return all;
+    }();
+    typeCode &= 0xFF;
+    const int32_t plain = typeCode & ~0x10;
+    return typeCode < 0x1F && plain <= kTCComplexExt ? layouts.of[plain] : NumberLayout{};
+}
+
+MgErr ResizeNumbers(int32_t typeCode, int32_t nDims, UHandle* array, size_t count, bool clear) {
+    const NumberLayout number = LayoutOfNumber(typeCode);
+    if (!number.size || nDims < 1 || nDims > INT32_MAX / 8 || !array) return kErrBadArg;
+    const size_t header = (4 * size_t(nDims) + number.alignment - 1) / number.alignment * number.alignment;
+    size_t size;
+    if (__builtin_mul_overflow(count, number.size, &size) || __builtin_add_overflow(size, header, &size)) return kErrNoMemory;
+    if (!*array) {
+        *array = ArrayAllocator().NewHClr(size);
+        return *array ? kErrNone : kErrNoMemory;
+    }
+    if (!clear) return static_cast<size_t>(DSGetHandleSize(*array)) == size ? kErrNone : ArrayAllocator().SetHandleSize(*array, size);
+    size_t before;
+    if (const MgErr err = CountArrayElts(nDims, ArraySizes(*array), header, number.size, &before)) return err;
+    return SetFlatBlock(*array, size, header + before * number.size);
+}
+
+// Copies sizes from one array to another, whose elements have a type.
+MgErr ResizeLike(const TDImpPtr& element, int32_t nDims, UHandle* array, int32_t** like) {
+    if (!element || !array || nDims < 1) return kErrBadArg;
+    const int32_t* sizes = like ? *like : nullptr;
+    size_t count;
+    if (const MgErr err = CountArrayElts(nDims, sizes, element.AlignOffset(4 * nDims), element.DataSize(), &count)) return err;
+    const bool keep = nDims > 1 && sizes && AnySize(nDims, sizes);
+    if (const MgErr err = SetArraySizeFromTDR(element, nDims, array, static_cast<int64_t>(count), keep)) return err;
+    if (*array) StoreSizes(nDims, *array, sizes);
+    return kErrNone;
+}
+
+}  // namespace
+
+HandleAllocationInterface& ArrayAllocator() {
+    static NormalHandleAllocationInterface normal;
+    static CachedHandleAllocationInterface cached;
+    if (gSelectiveDeallocation.Get() && gUseBufferCache.Get()) return cached;
+    return normal;
+}
+
+size_t RoundUpArrayEltNum(size_t count, size_t elementSize) {
+    const size_t step = elementSize <= 8 ? 32 : elementSize <= 128 ? 8 : elementSize <= 4096 ? 4 : 1;
+    return (count + step - 1) & ~(step - 1);
+}
+
+MgErr CountArrayElts(int32_t nDims, const int32_t* sizes, size_t headerSize, size_t elementSize, size_t* count) {
+    *count = 0;
+    if (!sizes || CheckedArrayElts(nDims, sizes, headerSize, elementSize, count)) return kErrNone;
+    return std::any_of(sizes, sizes + nDims, [](int32_t size) { return size < 0; }) ? kErrBadArg : kErrNoMemory;
+}
+
+// Numbers.
+
+MgErr NumericArrayResize(int32_t typeCode, int32_t nDims, UHandle* array, size_t count) {
+    return ResizeNumbers(typeCode, nDims, array, count, true);
+}
+MgErr NumericArrayResizeNoInit(int32_t typeCode, int32_t nDims, UHandle* array, size_t count) {
+    return ResizeNumbers(typeCode, nDims, array, count, false);
+}
+
+MgErr AllocateUninitializedNumberic1DArray(UHandle* array, int32_t count, uint32_t alignment, uint32_t elementSize,
+                                           int32_t isComplex) {
+    if (!array || count < 0) return kErrBadArg;
+    const uint32_t number = isComplex ? elementSize / 2 : elementSize;
+    if (number * (isComplex ? 2 : 1) != elementSize) return kErrBadArg;
+    if (number != 4 && number != 8 && (isComplex || (number != 1 && number != 2))) return kErrBadArg;
+    const size_t header = number == 8 ? 8 : 4, size = header + static_cast<size_t>(count) * elementSize;
+    if (!*array) {
+        *array = DSNewAlignedHandle(size, alignment, header);
+        if (!*array) return kErrNoMemory;
+    } else if (const MgErr err = DSSetAlignedHandleSize(*array, size, alignment, header)) {
+        return err;
+    }
+    *ArraySizes(*array) = count;
+    return kErrNone;
+}
+
+// Flat elements.
+
+MgErr FlatArrayResize(int32_t elementSize, int32_t headerSize, int32_t nDims, UHandle* array, int32_t** like) {
+    if (!array || !IsFlatLayout(elementSize, headerSize, nDims)) return kErrBadArg;
+    const int32_t* sizes = like ? *like : nullptr;
+    const size_t header = headerSize, each = elementSize;
+    size_t count, before;
+    if (const MgErr err = CountArrayElts(nDims, sizes, header, each, &count)) return err;
+    const size_t size = header + RoundUpArrayEltNum(count, each) * each;
+    const bool keep = nDims > 1 && sizes && AnySize(nDims, sizes);
+    if (!*array) {
+        if (!count && !keep) return kErrNone;
+        *array = ArrayAllocator().NewHClr(size);
+        if (!*array) return kErrNoMemory;
+    } else {
+        if (const MgErr err = CountArrayElts(nDims, ArraySizes(*array), header, each, &before)) return err;
+        if (before != count) {
+            if (!count && !keep) return DisposeArray(array);
+            if (const MgErr err = SetFlatBlock(*array, size, header + std::min(before, count) * each)) return err;
+        }
+    }
+    StoreSizes(nDims, *array, sizes);
+    return kErrNone;
+}
+
+MgErr FlatArrayResize2(int32_t elementSize, int32_t headerSize, int32_t nDims, UHandle* array, int32_t** like1, int32_t** like2) {
+    if (!like1 || !*like1) return FlatArrayResize(elementSize, headerSize, nDims, array, like2);
+    if (!like2 || !*like2) return FlatArrayResize(elementSize, headerSize, nDims, array, like1);
+    if (nDims < 1) return kErrBadArg;
+    const std::unique_ptr<int32_t[]> smaller(new (std::nothrow) int32_t[nDims]);
+    int32_t* sizes = smaller.get();
+    if (!sizes) return kErrNoMemory;
+    std::transform(*like1, *like1 + nDims, *like2, sizes, [](int32_t a, int32_t b) { return std::min(a, b); });
+    return FlatArrayResize(elementSize, headerSize, nDims, array, &sizes);
+}
+
+MgErr SetFlatVectorSize(int32_t elementSize, int32_t headerSize, UHandle* array, int32_t count) {
+    if (!array || count < 0 || !IsFlatLayout(elementSize, headerSize, 1)) return kErrBadArg;
+    const int32_t before = *array ? *ArraySizes(*array) : 0;
+    if (before == count) return kErrNone;
+    if (!count) return DisposeArray(array);
+    const size_t header = headerSize, each = elementSize, size = header + RoundUpArrayEltNum(count, each) * each;
+    if (!*array) {
+        *array = ArrayAllocator().NewHClr(size);
+        if (!*array) return kErrNoMemory;
+    } else if (const MgErr err = SetFlatBlock(*array, size, header + static_cast<size_t>(std::clamp(before, 0, count)) * each)) {
+        return err;
+    }
+    *ArraySizes(*array) = count;
+    return kErrNone;
+}
+
+MgErr FlatVectorResize(int32_t elementSize, int32_t headerSize, UHandle* array, int32_t** like) {
+    return SetFlatVectorSize(elementSize, headerSize, array, like && *like ? **like : 0);
+}
+MgErr FlatVectorResize2(int32_t elementSize, int32_t headerSize, UHandle* array, int32_t** like1, int32_t** like2) {
+    const bool both = like1 && *like1 && like2 && *like2;
+    return SetFlatVectorSize(elementSize, headerSize, array, both ? std::min(**like1, **like2) : 0);
+}
+MgErr FlatStringResize(LStrHandle* string, int32_t count) {
+    return SetFlatVectorSize(1, sizeof(int32_t), reinterpret_cast<UHandle*>(string), count);
+}
+
+MgErr FlatHandleResize(int32_t elementSize, int32_t headerSize, UHandle* array, int64_t count, int32_t keepEmpty) {
+    if (!array || count < 0 || elementSize < 0 || headerSize < 0) return kErrBadArg;
+    if (!count && !keepEmpty) return *array ? DisposeArray(array) : MgErr{kErrNone};
+    const size_t header = headerSize, each = elementSize;
+    size_t size;
+    if (__builtin_mul_overflow(header ? RoundUpArrayEltNum(count, each) : count, each, &size) ||
+        __builtin_add_overflow(size, header, &size))
+        return kErrNoMemory;
+    if (!*array) {
+        *array = ArrayAllocator().NewHClr(size);
+        return *array ? kErrNone : kErrNoMemory;
+    }
+    if (!header) return ArrayAllocator().SetHSzClr(*array, size);
+    const int64_t before = std::max(0, *ArraySizes(*array));
+    return SetFlatBlock(*array, size, header + static_cast<size_t>(std::min(before, count)) * each);
+}
+
+// Elements of any type.
+
+MgErr SetArraySzAndInflateNewEltTD(const TDImpPtr& element, int32_t nDims, UHandle* array, int64_t count) {
+    if (!element || !array || nDims < 1) return kErrBadArg;
+    const size_t header = element.AlignOffset(4 * nDims);
+    const bool made = !*array;
+    size_t before;
+    if (const MgErr err = CountArrayElts(nDims, made ? nullptr : ArraySizes(*array), header, element.DataSize(), &before)) return err;
+    if (const MgErr err = SetArraySizeFromTDR(element, nDims, array, count, false)) return err;
+    const auto after = static_cast<size_t>(count);
+    if (after <= before || !element.ShapeCode() || NeedsInflateForArrayElts(element)) return kErrNone;  // has its defaults
+    return InflateArrayElts(element, array, header, before, after, made);
+}
+
+MgErr SetArraySizeDSTM(const DSTM* types, uint32_t index, int32_t nDims, UHandle* array, int64_t count, int32_t keepEmpty) {
+    return SetArraySizeFromTDR(EltType(types, index), nDims, array, count, keepEmpty);
+}
+MgErr SetArraySzAndInflateNewEltDSTM(const DSTM* types, uint32_t index, int32_t nDims, UHandle* array, int64_t count) {
+    return SetArraySzAndInflateNewEltTD(EltType(types, index), nDims, array, count);
+}
+MgErr ArrayResizeDSTM(const DSTM* types, uint32_t index, int32_t nDims, UHandle* array, int32_t** like) {
+    return ResizeLike(EltType(types, index), nDims, array, like);
+}
+MgErr ArrayResizeTD(const TDImpPtr* element, int32_t nDims, UHandle* array, int32_t** like) {
+    return element ? ResizeLike(*element, nDims, array, like) : MgErr{kErrBadArg};
+}
+MgErr VectorResizeRT(const DSTM* types, uint32_t index, UHandle* array, int32_t** like) {
+    return ResizeLike(EltType(types, index), 1, array, like);
+}
+
+// Filling.
+
+void FillArrayElts(const void* element, int32_t elementSize, void* destination, int64_t count) {
+    if (elementSize < 1 || count < 1) return;
+    if (elementSize == 1) {
+        std::memset(destination, *static_cast<const uint8_t*>(element), static_cast<size_t>(count));
+        return;
+    }
+    // The filled part doubles as long as it stays in the fastest cache, and is then copied again and again.
+    constexpr size_t kMostCopied = 16384;
+    auto* first = static_cast<uint8_t*>(destination);
+    const size_t each = elementSize, total = static_cast<size_t>(count) * each;
+    std::memmove(first, element, each);
+    size_t filled = each, copied = each;
+    while (filled < total) {
+        const size_t bytes = std::min(copied, total - filled);
+        std::memcpy(first + filled, first, bytes);
+        filled += bytes;
+        if (copied < kMostCopied) copied = filled;
+    }
+}
+
+MgErr InitArray(const DSTM* types, uint32_t index, const void* value, UHandle* array, int32_t nDims, int32_t* sizes) {
+    const TDImpPtr& given = EltType(types, index);
+    const bool fill = nDims > 0;
+    if (!given || !array || !sizes || !nDims || nDims == INT32_MIN || (fill && !value)) return kErrBadArg;
+    nDims = std::abs(nDims);
+    for (int32_t i = 0; i < nDims; i++) sizes[i] = std::max(sizes[i], 0);
+
+    const TDImpPtr& element = given.IsSubString() ? GetStringTDR() : given;  // arrays hold strings, not views of them
+    const size_t header = element.AlignOffset(4 * nDims), each = element.DataSize();
+    const bool keep = AnySize(nDims, sizes);
+    size_t count;
+    if (const MgErr err = CountArrayElts(nDims, sizes, header, each, &count)) return err;
+    if (element.ShapeCode()) {
+        if (const MgErr err = SetArraySizeFromTDR(element, nDims, array, static_cast<int64_t>(count), keep)) return err;
+    } else if (!keep) {
+        return *array ? DisposeArray(array) : MgErr{kErrNone};
+    } else if (const MgErr err = ArrayAllocator().SetHandleSizeOrNewHandle(array, header + count * each)) {
+        return err;
+    }
+    if (!*array) return kErrNone;
+    StoreSizes(nDims, *array, sizes);
+    if (!fill) return kErrNone;
+
+    uint8_t* elements = **array + header;
+    if (!element.ShapeCode()) {
+        FillArrayElts(value, static_cast<int32_t>(each), elements, static_cast<int64_t>(count));
+        return kErrNone;
+    }
+    for (size_t i = 0; i < count; i++) {
+        uint8_t* to = elements + i * each;
+        if (const MgErr err = given.IsSubString() ? given.CopyDataConvert(element, value, to) : element.CopyData(value, to)) return err;
+    }
+    return kErrNone;
+}

@@ -1,0 +1,138 @@
+#include "debugger/LogText.h"
+
+#include <dlfcn.h>
+#include <fcntl.h>
+#include <sys/stat.h>
+#include <unistd.h>
+
+#include <cerrno>
+#include <cstring>
+#include <ctime>
+
+#include "mgcore/MGAppInterface.h"
+#include "mgcore/OpSystemInfo.h"
+
+static char gConstantHeader[1024];  // the lines that are the same in every header
+static int64_t gUTCOffsetSeconds;
+
+// --- Text
+
+LogText& LogText::operator<<(const char* text) {
+    while (*text && m_next < m_last) *m_next++ = *text++;
+    *m_next = 0;
+    return *this;
+}
+
+static const char* Digits(char (&buffer)[24], uint64_t number, uint64_t base, int leastDigits, const char* digits) {
+    char* next = buffer + sizeof buffer - 1;
+    *next = 0;
+    for (int i = 0; i < leastDigits || number; i++, number /= base) *--next = digits[number % base];
+    return next;
+}
+
+LogText& LogText::operator<<(int64_t number) {
+    char buffer[24];
+    if (number < 0) *this << "-";
+    const uint64_t magnitude = number < 0 ? -static_cast<uint64_t>(number) : static_cast<uint64_t>(number);
+    return *this << Digits(buffer, magnitude, 10, 1, "0123456789");
+}
+
+LogText& LogText::Hex(uint64_t number, int digits, bool upperCase) {
+    char buffer[24];
+    return *this << Digits(buffer, number, 16, digits, upperCase ? "0123456789ABCDEF" : "0123456789abcdef");
+}
+
+LogText& LogText::Pointer(const void* address) {
+    return address ? (*this << "0x").Hex(reinterpret_cast<uintptr_t>(address)) : *this << "(nil)";
+}
+
+// --- Times and headers
+
+void PrepareLogText() {
+    const time_t now = time(nullptr);
+    tm local;
+    localtime_r(&now, &local);
+    gUTCOffsetSeconds = local.tm_gmtoff;
+
+    const MGAppInterface* app = MGApp();
+    const OpSystemInfo* system = GetOpSystemInfo();
+    LogText text(gConstantHeader, sizeof gConstantHeader);
+    text << "#OSName: " << system->GetSystemName() << "\n#OSVers: " << system->GetOSVersion()
+         << "\n#OSBuild: " << system->GetVersionNumber();
+    text << "\n#AppName: " << (app ? app->GetAppName() : "<NULL_MGApp_unk_fname>")
+         << "\n#Version: " << (app ? app->GetVersionString() : "<NULL_MGApp_unk_vers>")
+         << "\n#AppKind: " << (app && app->IsRunTime() ? "AppLib" : "Horvel")
+         << "\n#AppModDate: " << (app ? app->GetAppModDate() : "<NULL_MGApp_unk_date>") << "\n";
+}
+
+static void AppendNumber(LogText& text, int64_t number, int digits) {
+    for (int64_t limit = 10; digits > 1; digits--, limit *= 10)
+        if (number < limit) text << "0";
+    text << number;
+}
+
+void AppendLogTime(LogText& text, bool withMillis) {
+    timespec now;
+    clock_gettime(CLOCK_REALTIME, &now);
+    const int64_t seconds = now.tv_sec + gUTCOffsetSeconds;
+    // Years that begin in March have their leap day at the end, and 400 of them are one era.
+    const int64_t days = seconds / 86400 + 719468;
+    const int64_t era = days / 146097;
+    const int64_t dayOfEra = days % 146097;
+    const int64_t yearOfEra = (dayOfEra - dayOfEra / 1460 + dayOfEra / 36524 - dayOfEra / 146096) / 365;
+    const int64_t dayOfYear = dayOfEra - (365 * yearOfEra + yearOfEra / 4 - yearOfEra / 100);
+    const int64_t month = (5 * dayOfYear + 2) / 153;  // from March
+    const int64_t parts[] = {month < 10 ? month + 3 : month - 9, dayOfYear - (153 * month + 2) / 5 + 1,
+                             seconds / 3600 % 24, seconds / 60 % 60, seconds % 60};
+    const char* const before[] = {"-", "-", " ", ":", ":"};
+    text << yearOfEra + era * 400 + (month >= 10);
+    for (int i = 0; i < 5; i++) AppendNumber(text << before[i], parts[i], 2);
+    if (withMillis) AppendNumber(text << ".", now.tv_nsec / 1000000, 3);
+}
+
+void AppendLogHeaderStart(LogText& text, const char* description) {
+    AppendLogTime(text << "####\n#Date: ", false);
+    text << "\n";
+    if (description) text << "#Desc: " << description;
+}
+
+void AppendLogHeaderEnd(LogText& text, const char* revision) {
+    if (revision) text << "#RCS: " << revision << "\n";
+    text << gConstantHeader;
+}
+
+void AppendLogHeader(LogText& text, const char* description, const char* revision) {
+    AppendLogHeaderStart(text, description);
+    if (description) text << "\n";
+    AppendLogHeaderEnd(text, revision);
+}
+
+void AppendLogFrame(LogText& text, void* address) {
+    Dl_info info{};
+    const bool known = dladdr(address, &info) && info.dli_sname;
+    const auto value = reinterpret_cast<uintptr_t>(address);
+    text << "0x";
+    text.Hex(value, 16, true) << " - " << (known ? info.dli_sname : "<unknown>") << " + ";
+    text.Hex(known ? value - reinterpret_cast<uintptr_t>(info.dli_saddr) : 0, 1, true) << "\n";
+}
+
+// --- Files
+
+int OpenOwnLog(const char* path, bool append) {
+    // A pipe that somebody left there must not block.
+    const int file = open(path, O_WRONLY | O_CREAT | O_APPEND | O_NOFOLLOW | O_CLOEXEC | O_NONBLOCK, 0644);
+    if (file < 0) return -1;
+    struct stat info;
+    const bool isOwn = !fstat(file, &info) && S_ISREG(info.st_mode) && info.st_uid == geteuid() && info.st_nlink == 1;
+    if (isOwn && (append || !ftruncate(file, 0))) return file;
+    close(file);
+    return -1;
+}
+
+void WriteLogText(int file, const LogText& text) {
+    for (size_t done = 0; done < text.Size();) {
+        const ssize_t count = write(file, text.Begin() + done, text.Size() - done);
+        if (count < 0 && errno != EINTR) return;
+        if (count > 0) done += static_cast<size_t>(count);
+    }
+}

@@ -1,0 +1,21 @@
+// The texts of error codes; what external code may call stands in the public header.
+#pragma once
+#include "mgcore/Strings.h"
+#include "qxrt/ErrorTexts.h"
+
+constexpr int32_t kQXE_Unspecified = 1018;
+
+// From the engine's own error file alone, which is much sooner read than all of them. Either output may be null. The
+// short string gets 255 bytes at most, and is empty when there is no text; the handle is the caller's.
+bool GetErrorText(int32_t code, PStr shortText, LStrHandle* text);
+// With a text for codes that have none. An empty one for code 0.
+void GetErrorTextOrUnspecified(int32_t code, PStr text);
+MgErr GetErrorHandleOrUnspecified(int32_t code, LStrHandle* text);
+
+// The texts as they are sent to other machines. Big-endian: the number of codes, and for each a 32-bit code, a 32-bit
+// length and the bytes.
+MgErr ImportErrorTexts(UHandle flattened);                          // they replace and add to the texts here
+MgErr ExportErrorTexts(CPStrHandle fileNames, UHandle* flattened);  // those of the error files with these names
+
+class IServiceObject;
+IServiceObject* GetQXErrorsService();

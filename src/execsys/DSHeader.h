@@ -1,0 +1,5 @@
+// What a data space tells of itself. So far only what others ask of it.
+#pragma once
+#include <cstdint>
+
+uint64_t DataSpaceContext(const void* header);  // the application context of its VI; 0 for none

@@ -1,0 +1,4 @@
+// Answers for what this component does not have yet. Whoever builds the real thing removes its lines here.
+#include "execsys/DSHeader.h"
+
+uint64_t DataSpaceContext(const void*) { return 0; }

@@ -1,0 +1,21 @@
+// Compressed blocks: the size of what is inside (32 bits, big-endian), then a zlib stream. Strings of them stand in the
+// public header.
+//
+// Results: 0; 1 for missing arguments; 2 when memory runs out; 74 for damaged data. Outputs are null after a failure.
+#pragma once
+#include "qxrt/Compression.h"
+
+class OutputBuf;
+
+// A new handle of exactly the size that the block says. Without the check less than that is taken, with zeros behind
+// it.
+MgErr ZUncompressDataToHandle(UHandle block, UHandle* out, bool checkSize);
+inline MgErr ZUncompressHandle(UHandle block, UHandle* out) {
+    return ZUncompressDataToHandle(block, out, true);
+}
+// Into a new block of memory, which free() releases.
+MgErr ZUncompressData(const void* block, size_t size, uint8_t** out, uint32_t* outSize);
+MgErr ZDecompressToOutputBuf(UHandle block, OutputBuf& out);  // 1 also for a block that holds nothing
+
+void InitZCompressLevel();    // reads the setting "ZCompressLevel"
+int32_t GetZCompressLevel();  // 0 to 9

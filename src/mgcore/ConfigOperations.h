@@ -1,0 +1,96 @@
+// Where a configuration manager keeps its settings: as texts with names, in sections.
+#pragma once
+#include <map>
+#include <string>
+#include <vector>
+
+#include "mgcore/ThMutex.h"
+
+// The forms without a section use the store's own one. Any thread may call. The order of the virtual functions is
+// fixed.
+class ConfigOperationsInterface {
+public:
+    ConfigOperationsInterface() = default;
+    virtual ~ConfigOperationsInterface() = default;
+    ConfigOperationsInterface(const ConfigOperationsInterface&) = delete;
+    ConfigOperationsInterface& operator=(const ConfigOperationsInterface&) = delete;
+
+    virtual std::string GetSection() const = 0;
+    virtual void SetSection(const std::string& name) = 0;
+    virtual MgErr Read(const std::string& name, std::string* text);
+    virtual MgErr Read(const std::string& section, const std::string& name, std::string* text) = 0;
+    virtual MgErr Write(const std::string& name, const std::string& text);
+    virtual MgErr Write(const std::string& section, const std::string& name, const std::string& text) = 0;
+    virtual MgErr Remove(const std::string& name);
+    virtual MgErr Remove(const std::string& section, const std::string& name) = 0;
+    virtual bool Contains(const std::string& name);
+    virtual bool Contains(const std::string& section, const std::string& name) = 0;
+    virtual MgErr GetSectionNames(std::vector<std::string>* names) = 0;
+    virtual MgErr GetKeyNames(std::vector<std::string>* names);
+    virtual MgErr GetKeyNames(const std::string& section, std::vector<std::string>* names) = 0;
+};
+
+struct IniObject;
+
+// An INI file. It is read again when it has changed: reading looks for that at most once a second, a change always, so
+// that what others wrote meanwhile stays. Every change rewrites the file.
+class ZDINIConfigOperations final : public ConfigOperationsInterface {
+public:
+    ZDINIConfigOperations(const std::string& filePath, const std::string& section);
+    ~ZDINIConfigOperations() override;
+    const std::string& FilePath() const { return m_filePath; }
+
+    using ConfigOperationsInterface::Contains;
+    using ConfigOperationsInterface::GetKeyNames;
+    using ConfigOperationsInterface::Read;
+    using ConfigOperationsInterface::Remove;
+    using ConfigOperationsInterface::Write;
+    std::string GetSection() const override;
+    void SetSection(const std::string& name) override;
+    MgErr Read(const std::string& section, const std::string& name, std::string* text) override;
+    MgErr Write(const std::string& section, const std::string& name, const std::string& text) override;
+    MgErr Remove(const std::string& section, const std::string& name) override;
+    bool Contains(const std::string& section, const std::string& name) override;
+    MgErr GetSectionNames(std::vector<std::string>* names) override;
+    MgErr GetKeyNames(const std::string& section, std::vector<std::string>* names) override;
+
+private:
+    enum Freshness { kOfTheLastSecond, kOfNow };
+    MgErr RefreshLocked(Freshness wanted);  // 7: there is no file
+    MgErr LoadLocked();
+    MgErr SaveLocked();
+
+    ThMutex m_mutex = nullptr;  // guards what follows
+    std::string m_filePath;     // never changes
+    std::string m_section;
+    IniObject* m_ini;
+    bool m_checked = false;    // whether the file was ever looked at and was fine
+    uint32_t m_checkedMs = 0;  // when it was last
+};
+
+// A map. A setting's key is its section, a full stop and its name, or the name alone without a section.
+class MemoryMapConfigOperations final : public ConfigOperationsInterface {
+public:
+    MemoryMapConfigOperations();
+    ~MemoryMapConfigOperations() override;
+
+    using ConfigOperationsInterface::Contains;
+    using ConfigOperationsInterface::GetKeyNames;
+    using ConfigOperationsInterface::Read;
+    using ConfigOperationsInterface::Remove;
+    using ConfigOperationsInterface::Write;
+    std::string GetSection() const override;
+    void SetSection(const std::string& name) override;
+    MgErr Read(const std::string& section, const std::string& name, std::string* text) override;
+    MgErr Write(const std::string& section, const std::string& name, const std::string& text) override;
+    MgErr Remove(const std::string& section, const std::string& name) override;
+    bool Contains(const std::string& section, const std::string& name) override;
+    // These append. A section is listed once for each of its settings.
+    MgErr GetSectionNames(std::vector<std::string>* names) override;
+    MgErr GetKeyNames(const std::string& section, std::vector<std::string>* names) override;
+
+private:
+    ThMutex m_mutex = nullptr;  // guards what follows
+    std::string m_section;
+    std::map<std::string, std::string> m_texts;
+};

@@ -1,0 +1,192 @@
+// Changes of whole files and folders. Whatever fails leaves what was there: a new file comes to its name by a step that
+// replaces nothing, only a file that the call has made itself is deleted, and a source goes last.
+#include <fcntl.h>
+#include <unistd.h>
+
+#include <cerrno>
+#include <climits>
+#include <cstdio>
+#include <cstdlib>
+#include <string_view>
+#include <vector>
+
+#include "mgcore/DebugStream.h"
+#include "mgcore/FileManagerPriv.h"
+#include "mgcore/PathRef.h"
+#include "mgcore/QXExcept.h"
+
+namespace {
+
+constexpr size_t kBlockSize = 65536;
+constexpr size_t kMostAtOnce = size_t{1} << 30;  // that the system copies itself
+
+// 6 for what holds no data to copy, such as a folder or a pipe, which would wait for ever.
+MgErr OpenSource(const char* name, AutoDescriptor* source, struct stat* status) {
+    source->Reset(open(name, O_RDONLY | O_NONBLOCK | O_CLOEXEC));
+    if (!*source || fstat(*source, status)) return ErrnoToMgErr(-1);
+    return S_ISREG(status->st_mode) ? kErrNone : kErrIO;
+}
+
+MgErr WriteBlock(int fd, const char* bytes, size_t count, const char* name) {
+    while (count) {
+        const ssize_t done = write(fd, bytes, count);
+        if (done < 0 && errno == EINTR) continue;
+        if (done <= 0) {
+            const int error = errno;
+            DbgMsg(kDWarn) << "The number of bytes actually written to file \"" << name
+                           << "\" does not match what was requested.  Error is:" << error;
+            return WriteErrorOf(error, kErrIO);
+        }
+        bytes += done;
+        count -= static_cast<size_t>(done);
+    }
+    return kErrNone;
+}
+
+// The system copies by itself where it can, which shares the disk blocks on some file systems; files whose size it does
+// not know, as below /proc, give nothing that way.
+MgErr CopyData(int source, int destination, const char* name, int64_t* copied) {
+    *copied = 0;
+    for (ssize_t done; (done = copy_file_range(source, nullptr, destination, nullptr, kMostAtOnce, 0)) > 0;)
+        *copied += done;
+    char block[kBlockSize];
+    for (;;) {
+        const ssize_t got = read(source, block, sizeof block);
+        if (got == 0) return kErrNone;
+        if (got < 0 && errno != EINTR) return kErrIO;
+        if (got < 0) continue;
+        if (MgErr err = WriteBlock(destination, block, static_cast<size_t>(got), name)) return err;
+        *copied += got;
+    }
+}
+
+bool IsThere(const char* name) {
+    struct stat status;
+    return !GetStatus(name, false, &status);
+}
+
+// The system's error, or 0.
+int RenameToFreeName(const char* from, const char* to) {
+    if (!renameat2(AT_FDCWD, from, AT_FDCWD, to, RENAME_NOREPLACE)) return 0;
+    if (errno != EINVAL && errno != ENOSYS) return errno;
+    if (IsThere(to)) return EEXIST;  // the file system cannot check and rename in one step
+    return rename(from, to) ? errno : 0;
+}
+
+// Some file systems, as those of memory sticks, keep no permissions: that is no reason to fail.
+void Allow(int /* result */) {}
+
+// To a free name. synced: the data are on the disk before it returns, because the source goes next.
+MgErr Copy(const char* from, const char* to, bool synced) {
+    if (IsThere(to)) return kErrDuplicatePath;
+    AutoDescriptor in(-1);
+    struct stat status;
+    if (MgErr err = OpenSource(from, &in, &status)) return err;
+    AutoDescriptor out(open(to, O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, status.st_mode & kPermissionBits));
+    if (!out) return ErrnoToMgErr(-1);
+    int64_t copied;
+    MgErr err = CopyData(in, out, to, &copied);
+    if (!err) {
+        const timespec times[2] = {status.st_atim, status.st_mtim};
+        Allow(fchmod(out, status.st_mode & kPermissionBits));
+        Allow(futimens(out, times));
+        if ((synced && fsync(out)) || !out.Close()) err = WriteErrorOf(errno, kErrIO);
+    }
+    if (err) unlink(to);
+    return err;
+}
+
+MgErr Remove(const char* name) {
+    struct stat status;
+    if (MgErr err = GetStatus(name, false, &status)) return err;
+    if (S_ISDIR(status.st_mode)) return rmdir(name) ? ErrnoToMgErr(-1) : kErrNone;
+    // Asked without opening it: that would wait for the other end of a pipe, and end the process's locks on the file.
+    if (!S_ISLNK(status.st_mode) && faccessat(AT_FDCWD, name, W_OK, AT_EACCESS)) return kErrNoPermission;
+    return unlink(name) ? ErrnoToMgErr(-1) : kErrNone;
+}
+
+}  // namespace
+
+MgErr FCopy(Path source, Path destination) {
+    const FileName from(source), to(destination, true);
+    return from.Error() || to.Error() ? MgErr{kErrBadArg} : Copy(from, to, false);
+}
+
+MgErr FCopyThenRemove(Path source, Path destination) {
+    const FileName from(source, true), to(destination, true);
+    if (from.Error() || to.Error()) return kErrBadArg;
+    AutoDescriptor in(-1);
+    struct stat status, old;
+    if (MgErr err = OpenSource(from, &in, &status)) return err;
+    AutoDescriptor out(open(to, O_WRONLY | O_NONBLOCK | O_CLOEXEC));
+    const bool made = !out && errno == ENOENT;
+    if (made) out.Reset(open(to, O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, kPermissionBits));
+    if (!out || fstat(out, &old)) return ErrnoToMgErr(-1);
+    if (old.st_dev == status.st_dev && old.st_ino == status.st_ino) return kErrDuplicatePath;
+    if (!S_ISREG(old.st_mode)) return kErrIO;
+
+    // Takes the room first, so that a full disk is found before anything is written over.
+    MgErr err = kErrNone;
+    if (status.st_size && fallocate(out, FALLOC_FL_KEEP_SIZE, 0, status.st_size)) err = WriteErrorOf(errno, kErrNone);
+    int64_t size = old.st_size;
+    if (!err) err = CopyData(in, out, to, &size);
+    if (ftruncate(out, size) && !err) err = ErrnoToMgErr(-1);
+    if (!err && (fsync(out) || !out.Close())) err = WriteErrorOf(errno, kErrIO);
+    if (err && made) unlink(to);
+    return err ? err : Remove(from);
+}
+
+MgErr FMove(Path source, Path destination) {
+    const FileName from(source, true), to(destination, true);
+    if (from.Error() || to.Error()) return kErrBadArg;
+    return TryMgErr([&]() -> MgErr {
+        std::string target = to.Text();
+        char link[PATH_MAX];
+        const ssize_t length = readlink(to, link, sizeof link);  // a link stays, and the file goes where it leads
+        if (length > 0) {
+            const std::string_view text(link, static_cast<size_t>(length));
+            target = text.starts_with('/') ? "" : target.substr(0, target.rfind('/') + 1);
+            target += text;
+        }
+        if (target.size() >= PATH_MAX) return kErrBadArg;
+        const int error = RenameToFreeName(from, target.c_str());
+        if (error != EXDEV) return ErrnoToMgErr(error);
+        if (MgErr failed = Copy(from, target.c_str(), true)) return failed;
+        const MgErr failed = Remove(from);
+        if (failed) unlink(target.c_str());
+        return failed;
+    });
+}
+
+MgErr FRemove(Path path) {
+    const FileName name(path, true);
+    return name.Error() ? name.Error() : Remove(name);
+}
+
+MgErr FNewDir(Path path, uint32_t permissions) {
+    const FileName name(path, true);
+    if (name.Error()) return name.Error();
+    permissions &= kPermissionBits;
+    if (mkdir(name, permissions)) return ErrnoToMgErr(-1);
+    Allow(chmod(name, permissions));  // the process's mask does not count
+    const AutoDescriptor folder(open(name, O_RDONLY | O_DIRECTORY | O_CLOEXEC));
+    if (folder) fsync(folder);
+    return kErrNone;
+}
+
+MgErr FCreateFolderChain(Path path) {
+    if (!FIsAbsPath(path)) return kErrBadArg;
+    return TryMgErr([&]() -> MgErr {
+        std::vector<PathRef> missing;
+        int32_t found;
+        for (PathRef folder = *path; (found = FExists(&folder)) == 0 && folder.Depth(); folder = folder.Parent())
+            missing.push_back(folder);
+        if (found == 1) return kErrGeneric;  // a file has the name
+        const uint32_t permissions = FGetDefPerm(kPermissionBits);
+        for (; !missing.empty(); missing.pop_back()) {
+            const MgErr err = FNewDir(&missing.back(), permissions);
+            if (err && FExists(&missing.back()) != 2) return err;  // somebody else may have made it just now
+        }
+        return kErrNone;
+    });
+}

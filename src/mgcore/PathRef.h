@@ -1,0 +1,170 @@
+// Paths of files and folders as class code uses them. A PathRef refers to a shared element for each distinct path, so
+// copies cost one count, and equal paths are the same element. It belongs to one thread at a time; any number of them
+// share elements. What fails throws QXExcept and leaves not-a-path; C functions with results are in qxrt/Paths.h.
+//
+// A path is a root and a list of names. An empty name is an up-level step, "..", and stands at the start alone.
+#pragma once
+#include <list>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "mgcore/Path.h"
+
+class DebugStream;
+class PathItemElement;
+
+// Names of the text formats.
+constexpr const char* PathRefFormatDisplay() {
+    return "pathref_display";
+}  // as the platform's users know it
+constexpr const char* PathRefFormatCommandLine() {
+    return "pathref_commandline";
+}  // no text for an empty path
+constexpr const char* PathRefFormatUnix() {
+    return "pathref_unix";
+}
+constexpr const char* PathRefFormatDos() {
+    return "pathref_dos";
+}
+constexpr const char* PathRefFormatPlatformIndependent() {
+    return "pathref_platformindependent";
+}  // of documents
+constexpr const char* PathRefFormatPlatformAgnostic() {
+    return "pathref_platformagnostic";
+}  // reads any of them
+
+class PathRef {
+public:
+    using StringType = std::string;  // in the encoding of the file system
+    enum RootKind : uint32_t {
+        kAbsolute = 0,
+        kRelative = 1,
+        kUNC = 2,  // a network share; its first name holds server and share
+        kNotAPath = 3,
+        kNull = 4,  // what a flattened null Path reads back as
+    };
+    enum ComparePolicy : uint32_t { kExact = 0, kExactOrdered = 1, kIgnoreCase = 2, kExactLexical = 3 };
+    enum SizeKind : uint32_t { kLogicalSize = 1 };
+    class CachedItem;
+    class AbbreviationStyle;  // these three stand in PathAbbreviation.h
+    class MeasurementStyle;
+    class TrimFromFrontAbbreviationStyle;
+    class CharCountMeasurementStyle;
+
+    static MgErr Init();  // before any path is made
+    static MgErr Uninit();
+
+    PathRef() = default;              // not-a-path
+    explicit PathRef(RootKind kind);  // without names
+    explicit PathRef(Path path);      // the same path; not-a-path for null
+    PathRef(const StringType& text, const char* format);
+    PathRef(InputBuf* in, const Endianizer* order);  // reads the flattened form
+    PathRef(const PathRef& other);
+    PathRef(PathRef&& other) noexcept;
+    PathRef& operator=(const PathRef& other);
+    PathRef& operator=(PathRef&& other) noexcept;
+    ~PathRef();
+
+    // Named places that are registered while the engine starts, such as "os_temp". 1 when the name has one already.
+    static MgErr SetStandardLocation(const char* name, const PathRef& path);
+    static PathRef FromStandardLocation(const char* name);
+
+    MgErr CopyToPath(Path* path) const;                             // makes the Path when the variable holds null
+    void SetElement(PathItemElement* element, bool adopt = false);  // adopt: takes over the caller's reference
+    PathItemElement* Element() const { return m_element; }          // borrowed; null for not-a-path
+
+    // ".." and the empty name climb, or add an up-level step where there is no name to leave; "." changes nothing.
+    PathRef& Append(const StringType& name);
+    PathRef& Append(const char* name);
+    PathRef& Append(const PathRef& relativePath);
+    PathRef& AppendUpDir();
+    MgErr AppendName(std::string_view name);  // without an exception; the path stays as it is when that fails
+    PathRef& Replace(int32_t index, const StringType& name);  // index as ItemAt
+    PathRef Parent() const;                                   // not-a-path for a path without names
+    const StringType& Extension() const;                      // without the dot; valid until the next text or change
+    StringType CopyExtension() const;
+    PathRef& RemoveExtension();
+    PathRef& AppendExtension(const StringType& extension);
+    bool Rebase(const PathRef& from, const PathRef& to, ComparePolicy policy);  // false: it does not lie below from
+    // From a folder to a path within it that does not exist: prefix, a number, suffix and extension.
+    PathRef& MakeUniquePath(const StringType& extension, const StringType& prefix, const StringType& suffix);
+
+    uint32_t Depth() const;  // the number of names
+    bool IsAPath() const;    // absolute, relative, or a network share with a name
+    bool IsOfRootKind(RootKind kind) const;
+    RootKind GetRootKind() const;
+    const StringType& ItemAt(int32_t index) const;  // -1 is the last name; valid as long as the path
+    MgErr ComponentAt(int32_t index, StringType* name) const;
+    const StringType* FindItem(int32_t index) const;  // null in place of an exception
+    const StringType& ElementName() const;            // the last name; empty when there is none
+    uint32_t UpDirCount() const;                      // leading up-level steps
+    bool HasUpDirs() const { return UpDirCount() != 0; }
+
+    bool Compare(const PathRef& other, ComparePolicy policy) const;  // whether they are equal
+    // 0 for equal paths, else one more than the number of names they share; negative when this comes first.
+    int32_t Ordering(const PathRef& other, ComparePolicy policy) const;
+    bool IsWithin(const PathRef& folder) const;  // or is the folder itself
+    PathRef CommonAncestor(const PathRef& other, ComparePolicy policy) const;
+    PathRef GetRelativePathFromThisToThat(const PathRef& that, ComparePolicy policy) const;
+    int32_t Validate(bool quiet) const;  // 1 when the path is sound
+
+    // Asked of the file system.
+    bool Exists() const;
+    bool IsFile() const;
+    bool IsFolder() const;
+    bool IsSpecial() const;  // exists and is no regular file; an answer may be 4 ms old
+    uint64_t Size(SizeKind kind) const;
+    PathRef Volume() const;
+
+    const StringType& ToString(
+        const char* format = PathRefFormatDisplay()) const;              // valid until the next text or change
+    MgErr ToStringInFormat(StringType* text, const char* format) const;  // 53 for an unknown format
+    static MgErr Abbreviate(const std::list<PathRef>& paths, std::vector<StringType>* texts, AbbreviationStyle& style,
+                            const MeasurementStyle& measure);
+
+    uint64_t MemorySize() const;  // an estimate
+    size_t FlushCache() const;    // forgets answers of the file system; the bytes freed
+
+private:
+    [[noreturn]] void Fail(MgErr err, const char* detail);                          // after making it not-a-path
+    uint32_t CommonWith(const PathItemElement* other, ComparePolicy policy) const;  // leading names; same root
+    StringType& TextCache(const char* detail) const;
+
+    PathItemElement* m_element = nullptr;
+    mutable StringType* m_text = nullptr;  // owned; what ToString and Extension return
+};
+
+// Owns a Path.
+class AutoPath {
+public:
+    explicit AutoPath(Path path = nullptr) : m_path(path) {}
+    explicit AutoPath(const PathRef& path) { path.CopyToPath(&m_path); }
+    ~AutoPath() { FDestroyPath(&m_path); }
+    AutoPath(const AutoPath&) = delete;
+    AutoPath& operator=(const AutoPath&) = delete;
+    Path Get() const { return m_path; }
+    Path* Var() { return &m_path; }  // for functions that make the path
+    operator Path() const { return m_path; }
+
+private:
+    Path m_path = nullptr;
+};
+
+const PathRef* GetNotAPath();  // null before Init and after Uninit
+
+bool PathNameEqual(const std::string& a, const std::string& b, PathRef::ComparePolicy policy);
+int32_t PathNameCompare(const std::string& a, const std::string& b, PathRef::ComparePolicy policy);
+
+// The display text, or what is wrong with it.
+DebugStream& operator<<(DebugStream& stream, const PathRef& path);
+
+// The texts for a path that is none and for one that is too long to show; empty until start-up sets them.
+void SetNotAPathString(const std::string& text);
+const std::string& GetNotAPathString();
+void SetPathTooLongString(const std::string& text);
+const std::string& GetPathTooLongString();
+
+// "debug" and "nodebug": whether each path keeps its text where a debugger finds it. "utf8" and "sysenc": whether all
+// flattened paths take the form that holds UTF-8.
+void SetPathRefOption(const char* option);

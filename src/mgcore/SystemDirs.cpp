@@ -1,0 +1,50 @@
+#include "mgcore/SystemDirs.h"
+
+#include <cstdlib>
+#include <iterator>
+#include <string>
+
+#include "mgcore/PathRef.h"
+#include "mgcore/QXExcept.h"
+#include "qxrt/Files.h"
+
+static constexpr struct {
+    const char* folder;
+    bool inHome;
+} kDirs[] = {
+    {"", true},
+    {"/Desktop", true},
+    {"/Documents", true},
+    {"", true},
+    {"", true},
+    {"/tmp", false},  // unless TMP names another
+    {"/usr/local", false},
+    {"/usr/local", false},
+    {"/etc", false},
+    {"/usr/lib", false},
+    {"/usr/local/lib", false},
+    {"/usr/local", false},
+    {"/", false},
+    {"/var/cache", false},
+};
+
+MgErr GetSystemDir(int32_t kind, bool create, Path* out) {
+    if (!out || kind < 0 || kind >= std::ssize(kDirs)) return kErrBadArg;
+    const auto& dir = kDirs[kind];
+    const char* variable = dir.inHome ? getenv("HOME") : kind == kTempDir ? getenv("TMP") : nullptr;
+    if (dir.inHome && !variable) return kErrNone;
+    return TryMgErr([&]() -> MgErr {
+        const std::string text = dir.inHome ? std::string(variable) + dir.folder : variable ? variable : dir.folder;
+        if (MgErr err = FTextToPath(text.data(), static_cast<int32_t>(text.size()), out)) return err;
+        if (create) FCreateFolderChain(*out);  // who uses the folder will notice when that failed
+        return kErrNone;
+    });
+}
+
+PathRef GetSystemDirRef(int32_t kind, bool create) {
+    Path path = nullptr;
+    GetSystemDir(kind, create, &path);
+    PathRef result(path);
+    FDestroyPath(&path);
+    return result;
+}

@@ -1,0 +1,515 @@
+// Reads flex data, which may come from any peer: every read is checked against the end of the buffer, and nesting is
+// limited.
+#include <algorithm>
+#include <cstring>
+#include <memory>
+#include <utility>
+#include <vector>
+
+#include "mgcore/DebugStream.h"
+#include "mgcore/FloatingPointSupport.h"
+#include "mgcore/MemoryManager.h"
+#include "mgcore/Path.h"
+#include "mgcore/QXExcept.h"
+#include "qxrt/Paths.h"
+#include "tdcore/FlexCodes.h"
+#include "tdcore/FlexData.h"
+#include "tdcore/QXDataPtr.h"
+#include "tdcore/QxVariant.h"
+#include "tdcore/TDArray.h"
+#include "tdcore/TDCluster.h"
+#include "tdcore/TDDataType.h"
+#include "tdcore/TDFixedPoint.h"
+#include "tdcore/TDMeasureData.h"
+#include "tdcore/TDNumeric.h"
+#include "tdcore/TDString.h"
+#include "wuq_shared/zd/pemso/CharsetConversion.h"
+#include "wuq_shared/zd/pemso/FlexElements.h"
+
+IFlexImageFlattener* GetFlexImageFlattener();
+
+namespace {
+
+constexpr MgErr kErrBadFlexData = kErrGeneric;
+
+// A position in a buffer. Reading past the end gives zeros and fails for good.
+struct Cursor {
+    const uint8_t* at;
+    const uint8_t* start;
+    const uint8_t* end;
+    bool failed = false;
+
+    Cursor(const uint8_t* first, const uint8_t* last) : at(first), start(first), end(last) {}
+    int64_t Left() const { return end - at; }
+    const uint8_t* Take(int64_t size) {
+        if (failed || size < 0 || size > Left()) {
+            failed = true;
+            return nullptr;
+        }
+        at += size;
+        return at - size;
+    }
+    template <class T>
+    T Get() {
+        T value{};
+        if (const uint8_t* bytes = Take(sizeof value)) std::memcpy(&value, bytes, sizeof value);
+        return value;
+    }
+    void ToEven() {
+        if ((at - start) & 1) Take(at < end);
+    }
+    // What follows behind a 32-bit length that counts itself; this cursor moves behind it.
+    Cursor Sub() {
+        const uint8_t* from = at;
+        const auto length = Get<int32_t>();
+        Take(int64_t{length} - 4);
+        Cursor inner(failed || length < 4 ? end : from + 4, failed ? end : at);
+        inner.failed = failed || length < 4;
+        failed = inner.failed;
+        return inner;
+    }
+};
+
+struct Mode {
+    bool even = true;  // one-byte values take two bytes
+    bool lossless = false;
+    int depth = 0;
+    Mode In(bool evenElement) const { return {evenElement, lossless, depth + 1}; }
+};
+
+int16_t ReadMarker(Cursor value);
+MgErr ReadIntoVariant(Cursor& content, QxVariant* variant, Mode mode);
+
+// The attributes in front of a value. Their values go to the owner, when there is one. Answers the flavor of measurement
+// data, or 0.
+int16_t ReadAttributes(Cursor& cursor, QxVariant* owner, int depth) {
+    int16_t flavor = 0;
+    for (;;) {
+        Cursor peek = cursor;
+        const auto tag = peek.Get<uint16_t>();
+        if (peek.failed || !(tag & 0xE000)) return flavor;
+        if ((tag & 0xE000) == 0x8000) {
+            cursor = peek;
+            continue;
+        }
+        if ((tag & 0xE000) != 0x4000 || depth > kMostFlexNesting) {
+            cursor.failed = true;
+            return 0;
+        }
+        Cursor entry = peek.Sub();
+        cursor.at = peek.at;
+        cursor.failed = peek.failed;
+        if (peek.failed) return 0;
+        if (tag != kFlexAttribute || entry.Get<uint16_t>() != kFlexAttributeName) continue;
+        Cursor name = entry.Sub();
+        if (name.Get<uint16_t>() != kFlexString) continue;
+        const auto count = name.Get<int32_t>();
+        const uint8_t* text = name.Take(count);
+        if (!text) continue;
+        const std::string key(reinterpret_cast<const char*>(text), static_cast<size_t>(count));
+        if (key == kMeasureMarkerName) flavor = ReadMarker(entry);
+        if (!owner || key.empty()) continue;
+        QxVariant value;
+        const QxVariant* held = &value;
+        if (ReadIntoVariant(entry, &value, {true, false, depth + 1}) || owner->SetAttribute(key, &held, GetVariantTDR())) {
+            cursor.failed = true;
+            return 0;
+        }
+    }
+}
+
+// The type of a value whose code needs no more fields; null for others.
+TDImpPtr ScalarType(uint16_t code) {
+    switch (code) {
+        case kFlexVoid:
+        case kFlexEmpty: return GetVoidTDR();
+        case kFlexI8: return GetInt8TDR();
+        case kFlexU8: return GetUInt8TDR();
+        case kFlexBool: return GetBooleanTDR();
+        case kFlexI16: return GetInt16TDR();
+        case kFlexU16: return GetUInt16TDR();
+        case kFlexBoolU16: return GetBooleanTDR();
+        case kFlexI32:
+        case 0x0303:
+        case 0x0304:
+        case 0x0306:
+        case 0x0307: return GetInt32TDR();
+        case kFlexU32: return GetUInt32TDR();
+        case kFlexSGL: return GetFloat32TDR();
+        case kFlexI64: return GetInt64TDR();
+        case kFlexU64: return GetUInt64TDR();
+        case kFlexDBL:
+        case 0x0404:
+        case 0x0405:
+        case 0x0406: return GetFloat64TDR();
+        case kFlexCSG: return GetComplex64TDR();
+        case kFlexEXT: return GetFloatExtTDR();
+        case kFlexCDB: return GetComplex128TDR();
+        case kFlexCXT: return GetComplexExtTDR();
+        case kFlexTimestamp: return GetTimestampTDR();
+        case kFlexBytes16:
+        case kFlexString:
+        case kFlexText:
+        case kFlexWideText: return GetStringTDR();
+        case kFlexPict: return GetPictTDR();
+        case kFlexPath: return GetPathTDR();
+        case kFlexVariant: return GetVariantTDR();
+        case kFlexImage: return GetFlexImageFlattener() ? GetFlexImageFlattener()->GetVisionImageType() : TDImpPtr();
+        default: return {};
+    }
+}
+
+bool ReadFXP(Cursor& cursor, FXP* number) {
+    const bool isSigned = cursor.Get<uint8_t>() != 0;
+    cursor.Take(1);
+    const auto wordLength = cursor.Get<uint16_t>();
+    const auto integerWordLength = cursor.Get<int32_t>();
+    if (!wordLength || wordLength > FXP::kMaxWordLength || std::abs(int64_t{integerWordLength}) > FXP::kMaxIntegerWordLength) return false;
+    const int32_t width = FlexWordLengthToBytes(wordLength);
+    uint64_t bits = 0;
+    if (const uint8_t* bytes = cursor.Take(width)) std::memcpy(&bits, bytes, static_cast<size_t>(width));
+    cursor.ToEven();
+    const int unused = 64 - wordLength;
+    bits = isSigned ? static_cast<uint64_t>(static_cast<int64_t>(bits << unused) >> unused) : bits << unused >> unused;
+    *number = FXP(bits, wordLength, integerWordLength, isSigned);
+    return !cursor.failed;
+}
+
+TDImpPtr ReadFixedPointType(Cursor& cursor, bool withRange) {
+    const bool isSigned = cursor.Get<uint8_t>() != 0, hasStatus = cursor.Get<uint8_t>() != 0;
+    const auto wordLength = cursor.Get<uint16_t>();
+    const auto integerWordLength = cursor.Get<int32_t>();
+    const TDWFixedPoint type = MakeFixedPointTD();
+    if (cursor.failed || !type) return {};
+    if (integerWordLength >= 32768) {
+        DbgMsg(kDWarnInternal) << "Received fixed point flex data packet with integer word length which doesn't fit in 16 bits.  Value: "
+                               << integerWordLength;
+        return {};
+    }
+    type->SetEncoding(isSigned, wordLength, integerWordLength);
+    if (!wordLength || wordLength > FXP::kMaxWordLength || integerWordLength < TDFixedPointImp::kMinIntegerWordLength ||
+        integerWordLength > TDFixedPointImp::kMaxIntegerWordLength) {
+        DbgMsg(kDWarnInternal) << "Received fixed point flex data packet with invalid word length (" << static_cast<int32_t>(wordLength)
+                               << ") or integer word length (" << integerWordLength << ").";
+        return {};
+    }
+    if (hasStatus) type->SetEncodingFlags(type->EncodingFlags() | TDFixedPointImp::kIncludeOverflow);
+    if (withRange) {
+        FXP least, most, delta;
+        if (!ReadFXP(cursor, &least) || !ReadFXP(cursor, &most) || !ReadFXP(cursor, &delta)) return {};
+        type->SetRange(wordLength, integerWordLength, least, most, delta);
+    }
+    return type.Canonical();
+}
+
+// Reads a type description. The expected type, when given, takes the place of the elements' types.
+TDImpPtr ReadType(Cursor& cursor, const TDImpPtr& expected, int depth) {
+    if (depth > kMostFlexNesting) cursor.failed = true;
+    const int16_t flavor = ReadAttributes(cursor, nullptr, depth);
+    const auto code = cursor.Get<uint16_t>();
+    if (cursor.failed) return {};
+    if (code == kFlexCluster) {
+        const auto count = cursor.Get<int16_t>();
+        TDWMultiContainer cluster = MakeClusterTD();
+        for (int i = 0; i < count; i++) {
+            Cursor element = cursor.Sub();
+            const TDImpPtr type = ReadType(element, {}, depth + 1);
+            if (!type || cursor.failed || cluster.AppendEltTD(type)) return {};
+        }
+        if (expected.IsCluster() || expected.IsMeasureData()) return expected;
+        const TDImpPtr measure = flavor ? MakeMeasureDataTD(flavor).Canonical() : TDImpPtr();
+        return measure ? measure : cluster.Canonical();
+    }
+    if (code == kFlexArray) {
+        const auto nDims = cursor.Get<int16_t>();
+        Cursor element = cursor.Sub();
+        if (nDims < 0 || static_cast<uint32_t>(nDims) > kMostFlexDims) return {};
+        const TDImpPtr type = ReadType(element, {}, depth + 1);
+        if (!type || cursor.failed) return {};
+        return expected.IsArray() ? expected : MakeArrayTD(static_cast<uint32_t>(nDims), type);
+    }
+    if (code == kFlexFixedPoint || code == kFlexFixedPointWithRange) return ReadFixedPointType(cursor, code == kFlexFixedPointWithRange);
+    return ScalarType(code);
+}
+
+// The flavor in a marker's value: a cluster of a text and a 16-bit number.
+int16_t ReadMarker(Cursor value) {
+    if (value.Get<uint16_t>() != kFlexCluster || value.Get<int16_t>() != 2) return 0;
+    Cursor text = value.Sub(), number = value.Sub();
+    if (text.Get<uint16_t>() != kFlexString || number.Get<uint16_t>() != kFlexI16) return 0;
+    value.Take(value.Get<int32_t>());
+    value.ToEven();
+    const auto flavor = value.Get<int16_t>();
+    return value.failed ? int16_t{0} : flavor;
+}
+
+MgErr SetText(void* place, const void* bytes, int64_t count) {
+    const SubStringRec view{static_cast<const uint8_t*>(bytes), static_cast<int32_t>(count), 1};
+    return CopySString(&view, static_cast<LStrHandle*>(place));
+}
+
+MgErr ReadPath(Cursor& data, Path* path) {
+    constexpr uint16_t kNotAPath = 2;
+    const auto kind = data.Get<uint16_t>();
+    const auto count = data.Get<int16_t>();
+    *path = kind == kNotAPath ? FNotAPath(*path) : FEmptyPath(*path);
+    if (!*path) return kErrNoMemory;
+    if (kind != kNotAPath) FSetPathType(*path, kind);
+    for (int i = 0; i < count && !data.failed; i++) {
+        Cursor name = data;
+        const uint8_t* text = data.Take(1 + name.Get<uint8_t>());
+        if (text && kind != kNotAPath)
+            if (const MgErr err = FAppendName(*path, text)) return err;
+    }
+    data.ToEven();
+    return kErrNone;
+}
+
+MgErr ReadData(Cursor description, Cursor& data, const TDImpPtr& type, uint8_t* place, Mode mode);
+
+// A variant with a length of its own.
+MgErr ReadVariant(Cursor& data, QxVariant** slot, Mode mode) {
+    Cursor content = data.Sub();
+    if (data.failed) return kErrBadFlexData;
+    QxVariant* fresh = QxVariant::Create();
+    if (!fresh) return kErrNoMemory;
+    std::unique_ptr<QxVariant> owner(fresh);
+    Cursor peek = content;
+    ReadAttributes(peek, nullptr, mode.depth);
+    if (peek.Get<uint16_t>() == kFlexEmpty) {
+        ReadAttributes(content, fresh, mode.depth);
+    } else {
+        if (const MgErr err = ReadIntoVariant(content, fresh, mode.In(true))) return err;
+        if (fresh->Type().IsVariant() && !mode.lossless)  // what holds only a variant stands for it
+            owner.reset(std::exchange(*static_cast<QxVariant**>(fresh->Data()), nullptr));
+    }
+    delete *slot;
+    *slot = owner && !owner->IsEmpty() ? owner.release() : nullptr;
+    return kErrNone;
+}
+
+// A scalar as its code says; the place has room for the code's type.
+MgErr ReadScalar(uint16_t code, Cursor& data, uint8_t* place, Mode mode) {
+    switch (code) {
+        case kFlexVoid: return kErrNone;
+        case kFlexEmpty: data.Take(4); return kErrNone;
+        case kFlexBool: *place = data.Get<uint8_t>() != 0; break;
+        case kFlexBoolU16: *place = data.Get<int16_t>() != 0; return kErrNone;
+        case kFlexEXT:
+        case kFlexCXT:
+            for (int part = 0; part < (code == kFlexCXT ? 2 : 1); part++)
+                if (const uint8_t* stored = data.Take(16)) UnflattenExtended(stored, place + 10 * part);
+            return kErrNone;
+        case kFlexBytes16: {
+            const uint8_t* bytes = data.Take(16);
+            return bytes ? SetText(place, bytes, 16) : kErrBadFlexData;
+        }
+        case kFlexString:
+        case kFlexText:
+        case kFlexPict: {
+            const auto count = data.Get<int32_t>();
+            const uint8_t* bytes = data.Take(count);
+            if (!bytes) return kErrBadFlexData;
+            data.ToEven();
+            return SetText(place, bytes, count);
+        }
+        case kFlexWideText: {
+            const int64_t size = int64_t{data.Get<int32_t>()} * 2;
+            const uint8_t* bytes = data.Take(size);
+            if (!bytes) return kErrBadFlexData;
+            if (!size) return SetText(place, nullptr, 0);
+            std::vector<wchar_t> wide(static_cast<size_t>(size / 2));
+            const wchar_t* end = zd::pemso::Utf16LeToWide(bytes, bytes + size, wide.data(), wide.data() + wide.size());
+            if (!end) return kErrBadFlexData;
+            std::string text(static_cast<size_t>(end - wide.data()) * 4, 0);
+            char* textEnd = text.data() + text.size();
+            const size_t length = zd::pemso::ConvertToNarrow(wide.data(), end, "UTF-8", text.data(), &textEnd);
+            return SetText(place, text.data(), static_cast<int64_t>(length));
+        }
+        case kFlexPath: return ReadPath(data, reinterpret_cast<Path*>(place));
+        case kFlexVariant: return ReadVariant(data, reinterpret_cast<QxVariant**>(place), mode);
+        case kFlexImage: {
+            const auto count = data.Get<int32_t>();
+            const uint8_t* bytes = data.Take(count);
+            data.ToEven();
+            if (!bytes || !GetFlexImageFlattener()) return kErrBadFlexData;
+            return GetFlexImageFlattener()->UnflattenVisionImage(place, bytes, static_cast<uint32_t>(count));
+        }
+        default: {
+            const auto size = static_cast<int64_t>(ScalarType(code).DataSize());
+            if (const uint8_t* bytes = data.Take(size)) std::memcpy(place, bytes, static_cast<size_t>(size));
+            break;
+        }
+    }
+    if (mode.even && (code >> 8) == 1) data.ToEven();
+    return kErrNone;
+}
+
+MgErr ReadFixedPoint(Cursor& data, const TDImpPtr& type, uint8_t* place, Mode mode) {
+    const auto bits = static_cast<uint16_t>(type.NumBits());
+    const int32_t width = FlexWordLengthToBytes(bits);
+    uint64_t word = 0;
+    if (const uint8_t* bytes = data.Take(width)) std::memcpy(&word, bytes, static_cast<size_t>(width));
+    const int unused = 64 - bits;
+    word = type.IsSigned() ? static_cast<uint64_t>(static_cast<int64_t>(word << unused) >> unused) : word << unused >> unused;
+    std::memcpy(place, &word, sizeof word);
+    if (static_cast<const TDFixedPointImp&>(*type).IncludesOverflow()) place[8] = data.Get<uint8_t>() != 0;
+    if (mode.even) data.ToEven();
+    return kErrNone;
+}
+
+MgErr ReadArray(Cursor description, Cursor& data, const TDImpPtr& type, UHandle* array, Mode mode) {
+    const auto nDims = description.Get<int16_t>();
+    const Cursor element = description.Sub();
+    if (description.failed || nDims != ArrayNumDims(type) || static_cast<uint32_t>(nDims) > kMostFlexDims) return kErrBadFlexData;
+    int32_t sizes[kMostFlexDims];
+    for (int i = 0; i < nDims; i++) sizes[i] = data.Get<int32_t>();
+    const TDImpPtr& elementType = GetEltTDRFromContainer(type);
+    size_t count = 0;
+    if (data.failed || !static_cast<const TDArrayBaseImp&>(*type).CountElts(sizes, &count)) return kErrBadFlexData;
+    if (count > static_cast<size_t>(data.Left())) return kErrBadFlexData;  // every element has a byte
+    const bool anySize = std::any_of(sizes, sizes + nDims, [](int32_t size) { return size != 0; });
+    if (const MgErr err = SetArraySizeFromTDPtr(type, array, count, !count && nDims > 1 && anySize)) return err;
+    if (*array) std::memcpy(**array, sizes, static_cast<size_t>(nDims) * sizeof *sizes);
+
+    Cursor peek = element;
+    const auto code = peek.Get<uint16_t>();
+    const size_t size = elementType.DataSize();
+    const bool plain = (code >> 8) >= 1 && (code >> 8) <= 5 && code != kFlexBool && code != kFlexBoolU16 && code != kFlexEXT &&
+                       code != kFlexBytes16 && ScalarType(code).DataSize() == size && elementType.IsNumeric();
+    uint8_t* place = ArrayElts(type, *array);
+    if (plain && count) {
+        const uint8_t* bytes = data.Take(static_cast<int64_t>(count * size));
+        if (!bytes) return kErrBadFlexData;
+        std::memcpy(place, bytes, count * size);
+    } else {
+        for (size_t i = 0; i < count; i++, place += size) {
+            const MgErr err = ReadData(element, data, elementType, place, mode.In(false));
+            if (err) return err;
+        }
+    }
+    data.ToEven();
+    return data.failed ? kErrBadFlexData : kErrNone;
+}
+
+// Reads the data of a described value into a default value of the type.
+MgErr ReadData(Cursor description, Cursor& data, const TDImpPtr& type, uint8_t* place, Mode mode) {
+    if (mode.depth > kMostFlexNesting) return kErrBadFlexData;
+    ReadAttributes(description, nullptr, mode.depth);
+    const auto code = description.Get<uint16_t>();
+    if (description.failed) return kErrBadFlexData;
+    MgErr err;
+    if (code == kFlexCluster) {
+        const TDImpPtr cluster = type.IsMeasureData() ? MeasureElementTD(type) : type;
+        const auto count = description.Get<int16_t>();
+        if (!cluster.IsCluster() || static_cast<uint32_t>(count) != cluster.NumElts()) return kErrBadFlexData;
+        for (uint32_t i = 0; i < cluster.NumElts(); i++) {
+            const Cursor element = description.Sub();
+            if (description.failed) return kErrBadFlexData;
+            if ((err = ReadData(element, data, GetEltTDR(cluster, i), place + cluster.EltOffset(i), mode.In(true)))) return err;
+        }
+        return kErrNone;
+    }
+    if (code == kFlexArray) {
+        if (!type.IsArray()) return kErrBadFlexData;
+        return ReadArray(description, data, type, reinterpret_cast<UHandle*>(place), mode);
+    }
+    const bool fixedPoint = code == kFlexFixedPoint || code == kFlexFixedPointWithRange;
+    const TDImpPtr stored = fixedPoint ? ReadFixedPointType(description, code == kFlexFixedPointWithRange) : ScalarType(code);
+    if (!stored) return kErrBadFlexData;
+    const auto read = [&](uint8_t* to) { return fixedPoint ? ReadFixedPoint(data, stored, to, mode) : ReadScalar(code, data, to, mode); };
+    if (stored.IsSame(type) || PlainNumericCode(type.TypeCode()) == stored.TypeCode()) {
+        if (fixedPoint && !stored.IsSame(type)) return kErrBadFlexData;
+        err = read(place);
+    } else {  // another type was expected
+        const QXLocalValue value(stored, &err);
+        if (!err) err = stored.InflateDefData(value.data, false, true);
+        if (!err) err = read(static_cast<uint8_t*>(value.data));
+        if (!err && !data.failed) err = stored.CopyDataConvert(type, value.data, place);
+    }
+    return err ? err : data.failed ? MgErr{kErrBadFlexData} : MgErr{kErrNone};
+}
+
+// Reads a value into a new block; the cursor ends behind it. The caller releases the block, also after an error.
+MgErr ReadValue(Cursor& cursor, Cursor* values, const TDImpPtr& expected, QxVariant* owner, Mode mode, TDImpPtr* type, void** data) {
+    const Cursor start = cursor;
+    if (owner) {
+        Cursor attributes = start;
+        ReadAttributes(attributes, owner, mode.depth);
+        if (attributes.failed) return kErrBadFlexData;
+    }
+    *type = ReadType(cursor, expected, mode.depth);
+    if (!*type || cursor.failed) return kErrBadFlexData;
+    if (!data || !type->DataSize()) return kErrNone;
+    *data = DSNewPClr(type->DataSize());
+    if (!*data) return kErrNoMemory;
+    if (const MgErr err = type->InflateDefData(*data, false, true)) return err;
+    return ReadData(start, values ? *values : cursor, *type, static_cast<uint8_t*>(*data), mode);
+}
+
+void Dispose(const TDImpPtr& type, void* data) {
+    if (!data) return;
+    type.DeflateDataEx(data, true);
+    DSDisposePtr(static_cast<UPtr>(data));
+}
+
+// The variant gets the attributes and the value.
+MgErr ReadIntoVariant(Cursor& content, QxVariant* variant, Mode mode) {
+    TDImpPtr type;
+    void* data = nullptr;
+    MgErr err = ReadValue(content, nullptr, {}, variant, mode, &type, &data);
+    if (!err) {
+        QxVariant::SetOptions options;
+        options.keepAttributes = true;
+        options.swap = true;
+        err = variant->SetContents(data, type, options);
+    }
+    Dispose(type, data);
+    return err;
+}
+
+// The value behind a buffer's length, which may be shorter than what the caller has.
+Cursor Framed(const void* buffer, int64_t length) {
+    const auto* bytes = static_cast<const uint8_t*>(buffer);
+    Cursor cursor(bytes, bytes + length);
+    const auto framed = cursor.Get<int32_t>();
+    if (framed < 4)
+        cursor.failed = true;
+    else
+        cursor.end = bytes + std::min<int64_t>(framed, length);
+    return cursor;
+}
+
+}  // namespace
+
+MgErr UnFlattenFromVIFlexData(TDImpPtr* type, void** data, const void* buffer, int64_t length, const FlexReadOptions& options) {
+    if (!type || !buffer) return kErrBadArg;
+    return TryMgErr([&] {
+        Cursor cursor = Framed(buffer, length);
+        if (cursor.failed) return kErrBadFlexData;
+        Cursor values = cursor;
+        if (options.values) {  // with a length of their own in front
+            const auto* first = static_cast<const uint8_t*>(options.values);
+            int32_t size;
+            std::memcpy(&size, first - 4, sizeof size);
+            values = Cursor(first, first + std::max(size - 4, 0));
+        }
+        void* block = nullptr;
+        const MgErr err = ReadValue(cursor, options.values ? &values : nullptr, options.expected, options.owner, {true, options.lossless, 0},
+                                    type, data ? &block : nullptr);
+        if (err)
+            Dispose(*type, block);
+        else if (data)
+            *data = block;
+        return err;
+    });
+}
+
+MgErr ReadFlexIntoVariant(const void* bytes, int64_t length, QxVariant* variant, uint8_t) {
+    if (!bytes) return kErrBadArg;
+    if (const MgErr err = variant->SetToVoid()) return err;
+    return TryMgErr([&] {
+        Cursor cursor = Framed(bytes, length);
+        return cursor.failed ? MgErr{kErrBadFlexData} : ReadIntoVariant(cursor, variant, {true, false, 0});
+    });
+}

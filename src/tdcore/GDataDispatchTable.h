@@ -1,0 +1,59 @@
+// What collections do with single elements of a type that has no collection of its own. A collection gets the table of
+// its element type once; collections of the same type share it.
+#pragma once
+#include <string>
+
+#include "tdcore/GCollection.h"
+
+using GData = void*;  // a pointer block of DSNewPClr with one value, or null
+
+class GDataDispatchTable {
+public:
+    explicit GDataDispatchTable(const TDImpPtr& type) : m_functor(this), m_type(type) {}
+    GDataDispatchTable(const GDataDispatchTable&) = delete;
+    GDataDispatchTable& operator=(const GDataDispatchTable&) = delete;
+
+    // The order of the virtual functions is fixed: generated code replaces some.
+    virtual ~GDataDispatchTable();
+    virtual MgErr NewData(GData* data);  // a default value; an existing one stays
+    virtual MgErr ResetData(void* data);
+    virtual void DisposeDataInPlace(void* data);  // what the value owns, not its bytes
+    virtual void DisposeData(GData* data);
+    virtual MgErr CopyData(const void* source, void* destination);
+    virtual bool IsEqual(const void* a, const void* b);
+    virtual int32_t Compare(const void* a, const void* b);
+    virtual bool LessThan(const void* a, const void* b);
+    virtual const TriStateCompareFunctor& GetCompareFunctor();
+
+    const TDImpPtr& Type() const { return m_type; }
+    void AddRef() { __atomic_add_fetch(&m_references, 1, __ATOMIC_RELAXED); }  // for who has a reference already
+    void Release();
+
+private:
+    friend GDataDispatchTable* GetGDataDispatchTable(const TDImpPtr& type, const void* operations);
+    struct Functor final : TriStateCompareFunctor {
+        explicit Functor(GDataDispatchTable* owner) : table(owner) {}
+        int32_t Compare(const void* a, const void* b) const override { return table->Compare(a, b); }
+        GDataDispatchTable* table;
+    } m_functor;
+    const TDImpPtr m_type;
+    uint32_t m_references = 1;
+    std::string m_key;  // in the registry
+};
+
+// The table of a type, with a reference for the caller; null when memory runs out. Operations are those that generated
+// code has for the type, or null.
+GDataDispatchTable* GetGDataDispatchTable(const TDImpPtr& type, const void* operations);
+void InitGDataDispatchTableRegistry();  // while the type manager runs
+void UninitGDataDispatchTableRegistry();
+
+// Installed once at start-up by what makes tables for generated code.
+struct GDataHooks {
+    std::string (*key)(const TDImpPtr& type) = nullptr;
+    GDataDispatchTable* (*makeTable)(const std::string& key, const TDImpPtr& type, const void* operations) = nullptr;
+};
+extern GDataHooks gGDataHooks;
+
+// The order of strings in collections: bytes, a prefix first, null like the empty string.
+int32_t CompareLStrHandles(LStrHandle a, LStrHandle b);
+const TriStateCompareFunctor& GetLStrHandleCompareFunctor();

@@ -1,0 +1,275 @@
+// Sets: unique elements in ascending order.
+#include <set>
+
+#include "mgcore/DebugStream.h"
+#include "mgcore/QXExcept.h"
+#include "tdcore/GElements.h"
+
+namespace {
+
+constexpr MgErr kErrDuplicate = 130;
+
+enum GSetKind : uint32_t {  // compiled code passes them
+    kSetChosenByType, kSetGeneric, kSetStrings, kSetInt64, kSetUInt64, kSetInt32, kSetUInt32, kSetInt16, kSetUInt16, kSetInt8, kSetUInt8,
+};
+
+template <class E>
+class GSetOf final : public GSet {
+    using Stored = typename E::Stored;
+    using Store = std::set<Stored, E>;
+    using Cell = GIteratorCell<typename Store::const_iterator>;
+    // Reported sizes, which programs show: those of the objects that the figures were defined for.
+    static constexpr uint64_t kOwnSize = std::is_same_v<E, GValues> ? 72 : 64, kNodeSize = 16;
+
+public:
+    GSetOf(uint64_t context, const E& elements) : GSet(context), m_store(elements) {}
+    ~GSetOf() override {
+        GSetOf::Clear();
+        if constexpr (std::is_same_v<E, GValues>) Elements().Table()->Release();
+    }
+
+    uint64_t Size() const override { return m_store.size(); }
+    bool IsEmpty() const override { return m_store.empty(); }
+
+    GSet* Clone() const override {
+        auto* copy = new (std::nothrow) GSetOf(m_context, Elements());
+        if (!copy) return nullptr;
+        if constexpr (std::is_same_v<E, GValues>) Elements().Table()->AddRef();
+        if (!copy->Assign(*this)) return copy;
+        delete copy;
+        return nullptr;
+    }
+
+    // On a failure the set is what it was.
+    MgErr Assign(const GSet& source) override {
+        if (&source == this) return kErrNone;
+        const Store& from = static_cast<const GSetOf&>(source).m_store;
+        Store copies{Elements()};
+        const MgErr err = TryMgErr([&] {
+            for (const Stored& element : from) {
+                Stored copy;
+                if (const MgErr failed = Elements().Copy(element, &copy)) return failed;
+                Place(copies, copies.end(), copy);
+            }
+            return MgErr{kErrNone};
+        });
+        if (!err) m_store.swap(copies);
+        ReleaseAll(copies);
+        return err;
+    }
+
+    int32_t Compare(const GSet& other, bool equalityOnly, bool ignoreContext) const override {
+        if (!ignoreContext && m_context != other.Context()) return m_context < other.Context() ? -1 : 1;
+        const Store& theirs = static_cast<const GSetOf&>(other).m_store;
+        if (m_store.size() != theirs.size()) return !equalityOnly && m_store.size() < theirs.size() ? -1 : 1;
+        for (auto a = m_store.begin(), b = theirs.begin(); a != m_store.end(); ++a, ++b) {
+            const bool less = Elements()(*a, *b);
+            if (less || Elements()(*b, *a)) return less && !equalityOnly ? -1 : 1;
+        }
+        return 0;
+    }
+
+    MgErr Insert(void* element, uint32_t mode, bool* alreadyPresent) override {
+        if (E::kOwns && mode > kGAdopt) return kErrNone;
+        return TryMgErr([&] {
+            const auto at = m_store.lower_bound(E::View(element));
+            const bool present = at != m_store.end() && !Elements()(E::View(element), *at);
+            if (alreadyPresent) *alreadyPresent = present;
+            if (present) {
+                if (mode == kGAdopt) Elements().Drop(element);
+                return MgErr{kErrNone};
+            }
+            Stored stored;
+            if (const MgErr err = Elements().Take(element, mode, &stored)) return err;
+            Place(m_store, at, stored);
+            return MgErr{kErrNone};
+        });
+    }
+
+    void Remove(const void* element, bool* notFound) override {
+        const auto at = m_store.find(E::View(element));
+        if (notFound) *notFound = at == m_store.end();
+        if (at == m_store.end()) return;
+        const Stored stored = *at;
+        m_store.erase(at);
+        Elements().Release(stored);
+    }
+
+    // On an error the elements that had their turn stay converted and the others stay as they were.
+    MgErr Transform(GDataConverter& converter, bool* collided) override {
+        *collided = false;
+        Store old{Elements()};
+        old.swap(m_store);
+        MgErr err = kErrNone;
+        if constexpr (!E::kOwns) {
+            err = TryMgErr([&] {
+                for (Stored element : old) {
+                    if (const MgErr failed = converter.Convert(&element)) return failed;
+                    if (!m_store.insert(element).second) *collided = true;
+                }
+                return MgErr{kErrNone};
+            });
+            if (err) m_store.swap(old);  // numbers: nothing has changed
+            return err;
+        }
+        while (!old.empty()) {
+            auto node = old.extract(old.begin());
+            if (!err) err = TryMgErr([&] { return converter.Convert(const_cast<void*>(E::AddressOf(node.value()))); });
+            const auto result = m_store.insert(std::move(node));
+            if (result.inserted) continue;
+            *collided = true;
+            Elements().Release(result.node.value());
+        }
+        return err;
+    }
+
+    void Clear() override {
+        ReleaseAll(m_store);
+        m_store.clear();
+    }
+    uint32_t ClearMeasured(bool includeSelf) override {
+        uint64_t bytes = 0;
+        MemoryUsage(nullptr, &bytes);
+        Clear();
+        return static_cast<uint32_t>(includeSelf ? bytes : bytes - kOwnSize);
+    }
+    void MemoryUsage(uint64_t* blocks, uint64_t* bytes) const override {
+        uint64_t moreBlocks = m_store.size() + 1, moreBytes = m_store.size() * kNodeSize + kOwnSize;
+        if constexpr (E::kOwns) {
+            for (const Stored& element : m_store) AccountElement(E::AddressOf(element), Elements().Type(), &moreBlocks, &moreBytes);
+            if (blocks) *blocks += moreBlocks;
+            if (bytes) *bytes += moreBytes;
+        } else {
+            if (blocks) *blocks = moreBlocks;
+            if (bytes) *bytes = moreBytes + m_store.size() * sizeof(Stored);
+        }
+    }
+    bool Contains(const void* element) const override { return m_store.count(E::View(element)) != 0; }
+    void GetFirstLast(const void** first, const void** last) const override {
+        if (first) *first = m_store.empty() ? nullptr : E::AddressOf(*m_store.begin());
+        if (last) *last = m_store.empty() ? nullptr : E::AddressOf(*m_store.rbegin());
+    }
+
+    MgErr NewIterator(GIterator* iterator) const override { return Cell::New(m_store.begin(), iterator); }
+    void DisposeIterator(GIterator* iterator) const override { DisposeGIterator(iterator); }
+    void IterBegin(GIterator iterator) const override { Cell::At(iterator) = m_store.begin(); }
+    void IterNext(GIterator iterator) const override { ++Cell::At(iterator); }
+    bool IterAtEnd(GIterator iterator) const override { return Cell::At(iterator) == m_store.end(); }
+    const void* IterElement(GIterator iterator) const override { return E::AddressOf(*Cell::At(iterator)); }
+    const void* IterTake(GIterator iterator, const void* endResult) const override {
+        return IterAtEnd(iterator) ? endResult : E::AddressOf(*Cell::At(iterator)++);
+    }
+
+    size_t FlatElementsSize(QXDataWriter& writer) const override {
+        if constexpr (!E::kOwns) return m_store.size() * sizeof(Stored);
+        size_t size = 0;
+        for (const Stored& element : m_store) size += Elements().FlatSize(writer, element);
+        return size;
+    }
+    void WriteElements(QXDataWriter& writer) const override {
+        for (const Stored& element : m_store) {
+            if (writer.Status()) return;
+            Elements().Write(writer, element);
+        }
+    }
+    MgErr ReadElements(QXDataReader& reader, int32_t count) override {
+        return TryMgErr([&] {
+            for (int32_t i = 0; i < count; i++) {
+                Stored element;
+                if (const MgErr err = Elements().Read(reader, &element)) return err;
+                const size_t before = m_store.size();
+                const auto at = m_store.lower_bound(element);  // written in order: mostly the end
+                if (at == m_store.end() || Elements()(element, *at)) Place(m_store, at, element);
+                if (m_store.size() > before) continue;
+                Elements().Release(element);
+                return kErrDuplicate;
+            }
+            return reader.Status();
+        });
+    }
+    uint32_t VerifyElements(uint32_t) const override {
+        uint32_t problems = 0;
+        if constexpr (E::kOwns)
+            for (const Stored& element : m_store) problems |= Elements().Verify(element);
+        return problems;
+    }
+    const TriStateCompareFunctor& GetCompareFunctor() const override { return Elements().Functor(); }
+
+private:
+    E Elements() const { return m_store.key_comp(); }
+    // Adds an element that the store then owns; releases it when there is no memory for it.
+    void Place(Store& store, typename Store::const_iterator at, const Stored& element) const {
+        try {
+            store.emplace_hint(at, element);
+        } catch (...) {
+            Elements().Release(element);
+            throw;
+        }
+    }
+    void ReleaseAll(const Store& store) const {
+        if constexpr (E::kOwns)
+            for (const Stored& element : store) Elements().Release(element);
+    }
+
+    Store m_store;
+};
+
+}  // namespace
+
+void AccountElement(const void* data, const TDImpPtr& type, uint64_t* blocks, uint64_t* bytes) {
+    if (gTDHooks.dataSizeAccounting) gTDHooks.dataSizeAccounting(data, type.DataSize(), type, blocks, bytes);
+}
+uint32_t ClassifyGSetKind(const TDImpPtr& element) {
+    if (element.IsStringOrSubString()) return kSetStrings;
+    if (element.IsRefnum()) return !element.ShapeCode() && element.DataSize() == 4 ? kSetUInt32 : kSetGeneric;
+    switch (element.TypeCode()) {
+        case kTCInt8: return kSetInt8;
+        case kTCInt16: return kSetInt16;
+        case kTCInt32: return kSetInt32;
+        case kTCInt64: return kSetInt64;
+        case kTCUInt8: return kSetUInt8;
+        case kTCUInt16: return kSetUInt16;
+        case kTCUInt32: return kSetUInt32;
+        case kTCUInt64: return kSetUInt64;
+        default: return kSetGeneric;
+    }
+}
+
+template <class E>
+static GSet* New(uint64_t context, const E& elements = E()) {
+    return new (std::nothrow) GSetOf<E>(context, elements);
+}
+
+GSet* NewGSet(uint32_t kind, const TDImpPtr& element, uint64_t context, const void* operations) {
+    switch (kind ? kind : ClassifyGSetKind(element)) {
+        case kSetGeneric: {
+            GDataDispatchTable* table = GetGDataDispatchTable(element, operations);
+            if (!table) return nullptr;
+            GSet* set = New(context, GValues(table));
+            if (!set) table->Release();
+            return set;
+        }
+        case kSetStrings: return New<GStrings>(context);
+        case kSetInt64: return New<GNumbers<int64_t>>(context);
+        case kSetUInt64: return New<GNumbers<uint64_t>>(context);
+        case kSetInt32: return New<GNumbers<int32_t>>(context);
+        case kSetUInt32: return New<GNumbers<uint32_t>>(context);
+        case kSetInt16: return New<GNumbers<int16_t>>(context);
+        case kSetUInt16: return New<GNumbers<uint16_t>>(context);
+        case kSetInt8: return New<GNumbers<int8_t>>(context);
+        case kSetUInt8: return New<GNumbers<uint8_t>>(context);
+        default: DbgMsg(kDAbort) << "Set specialization not implemented in Factory " << kind; return nullptr;
+    }
+}
+
+GIterator NewGSetIterator(uint32_t kind, const TDImpPtr&) {
+    if (kind <= kSetUInt8) return new (std::nothrow) std::set<int>::const_iterator();
+    DbgMsg(kDAbort) << "Set specialization not implemented in IteratorFactory " << kind;
+    return nullptr;
+}
+void DisposeGSetIterator(uint32_t kind, const TDImpPtr&, GIterator* iterator) {
+    if (kind <= kSetUInt8)
+        DisposeGIterator(iterator);
+    else if (iterator)
+        DbgMsg(kDAbort) << "Set specialization not implemented in IteratorUnfactory " << kind;
+}

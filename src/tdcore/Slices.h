@@ -1,0 +1,29 @@
+// Slices: views of arrays and strings that compiled code passes on in place of copies. The data are the value of a
+// sub-array or sub-string type: an address, then a SubArrayDim for each dimension.
+#pragma once
+#include "qxrt/DataCopy.h"
+#include "tdcore/TDImpPtr.h"
+
+struct SliceRec {
+    uint8_t* data;
+    SubArrayDim dims[1];  // as many as there are
+};
+
+bool IsSliceableTDR(const TDImpPtr& type);
+bool IsSliceTDR(const TDImpPtr& type);
+TDImpPtr GetSliceTDR(const TDImpPtr& type);     // the type of slices of values of this type
+TDImpPtr GetNonSliceTDR(const TDImpPtr& type);  // and back
+
+// Lays a slice over the whole array or string in a handle, which may be null.
+void MakeSliceFromHandle(const TDImpPtr& type, SliceRec* slice, UHandle value);
+// Row-major steps over a slice's elements; false when the walk is over and stands at the start again.
+bool AdvanceSliceIndex(int64_t* counters, const SliceRec& slice, int32_t nDims, int64_t* offset);
+// Copies elements into the memory that the slice views; 1 when the sizes differ.
+MgErr CopyArrayToSlice(const TDImpPtr& type, const SliceRec& slice, UHandle value);
+
+class SliceIterationFunctor {
+public:
+    virtual int32_t operator()(void* element) = 0;
+    virtual ~SliceIterationFunctor() = default;
+};
+MgErr ForEachSliceElement(const TDImpPtr& type, const SliceRec& slice, SliceIterationFunctor& functor);

@@ -1,0 +1,160 @@
+// Refnums that refer to sessions: of instruments, and of the classes that the object manager loads. Values are a pointer
+// or a cookie of 8 bytes. Sessions of tag refnums have names, which are what saved data hold of them.
+#pragma once
+#include "tdcore/TDRefnumImp.h"
+#include "tdcore/TDUserData.h"
+
+class TDRCRefnumImp : public TDRefnumImp {
+public:
+    using TDRefnumImp::TDRefnumImp;
+
+    uint32_t ComputeHash() const override;
+    MgErr FlatTDSize(size_t* size, TDDataWriter& writer, int32_t* index) const override;
+    bool IsEqual(const TDImp& other) const override;
+    void MemberCheckOut(TDImp& target) const override;
+    void MemberCheckIn(TDImp& target) const override;
+    MgErr WriteTDBody(TDDataWriter& writer) const override;
+    MgErr ReadTDBody(TDDataReader& reader) override;
+    uint32_t DataSize(const ITargetPlatformAlignment* layout) const override;
+    uint32_t ShapeCode(uint32_t selector) const override;
+    size_t FlatDataSize(QXDataWriter& writer, const void* data) const override;
+    size_t ReadData(QXDataReader& reader, void* data, size_t count, MgErr* status) const override;
+    size_t WriteData(QXDataWriter& writer, const void* data, size_t count, MgErr* status) const override;
+    MgErr CopyData(const void* source, void* destination, uint32_t options, uint64_t context) const override;
+    void Accept(ITDVisitor& visitor) override;
+    uint32_t CmpTD(const TDImp& other, uint32_t options, uint32_t bits) const override;
+    int32_t Compare(const TDImp& other) const override;
+    bool IsRCRefnum() const override { return true; }
+    uint64_t GetContext() const override { return m_context; }
+    void SetContext(uint64_t context) override;
+    bool HasContext() const override { return true; }
+    MgErr SetOMId(const TDOMIdImpPtr& id) override;
+
+    // When the id has a tag type, the user data are that type's.
+    const QxVariant* GetUserData() const;
+    MgErr SetUserData(const QxVariant* data);  // copies them
+    MgErr SetTagTD(const TDImpPtr& tag);       // of a tag refnum
+    static bool IsKind(const TDImp& type) { return type.IsRCRefnum(); }
+
+protected:
+    void DumpFields(const char* prefix) const override;
+
+private:
+    MgErr CopyFields(TDRCRefnumImp& copy) const;
+    bool SavesNames(uint32_t version) const;
+    bool HasSameUserData(const TDRCRefnumImp& other) const;
+    uint32_t CompareUserData(const TDRCRefnumImp& other, uint32_t options, uint32_t result) const;
+    void MoveUserDataToTag();
+
+    uint64_t m_context = 0;  // the application context that the type belongs to; never saved
+    TDUserData m_userData;
+};
+
+class TDIORefnumImp : public TDRCRefnumImp {
+public:
+    using TDRCRefnumImp::TDRCRefnumImp;
+    void Accept(ITDVisitor& visitor) override;
+    bool IsIORefnum() const override { return true; }
+    uint32_t CmpOMId(const TDRefnumImp& other, uint32_t options) const override;
+    static bool IsKind(const TDImp& type) { return type.IsIORefnum(); }
+};
+
+class TDUDRefnumImp : public TDRCRefnumImp {
+public:
+    using TDRCRefnumImp::TDRCRefnumImp;
+    uint32_t DataSize(const ITargetPlatformAlignment* layout) const override;
+    void Accept(ITDVisitor& visitor) override;
+    bool IsUDRefnum() const override { return true; }
+    uint32_t CmpOMId(const TDRefnumImp& other, uint32_t options) const override;
+    static bool IsKind(const TDImp& type) { return type.IsUDRefnum(); }
+};
+
+class TDTevrinRefnumImp final : public TDRefnumOfKind<TDTevrinRefnumImp, TDIORefnumImp> {
+    TD_REFNUM_KIND(Tevrin, "TEVRIN refnum", IsTevrinRefnum)
+    static TDOMIdImpPtr DefaultOMId();
+};
+
+class TDVisaRefnumImp final : public TDRefnumOfKind<TDVisaRefnumImp, TDIORefnumImp> {
+    TD_REFNUM_KIND(Visa, "Visa refnum", IsVisaRefnum)
+    static TDOMIdImpPtr DefaultOMId();
+    bool IsTagRefnum() const override { return true; }
+};
+
+class TDIVIRefnumImp final : public TDRefnumOfKind<TDIVIRefnumImp, TDIORefnumImp> {
+    TD_REFNUM_KIND(IVI, "IVI refnum", IsIVIRefnum)
+    bool IsTagRefnum() const override { return true; }
+    uint32_t CmpOMId(const TDRefnumImp& other, uint32_t options) const override;
+};
+
+class TDUserDefinedRefnumImp final : public TDRefnumOfKind<TDUserDefinedRefnumImp, TDUDRefnumImp> {
+    TD_REFNUM_KIND(UserDefined, "user defined refnum", IsUserDefinedRefnum)
+    static TDOMIdImpPtr DefaultOMId();
+    bool IsFPGAInterfaceDynamicRefnum() const override;
+    bool CopyDataConvertAsDestination(const TDImpPtr& sourceType, const void* source, void* destination,
+                                      uint32_t options, MgErr* result) const override;
+};
+
+class TDUserDefinedTagRefnumImp : public TDRefnumOfKind<TDUserDefinedTagRefnumImp, TDUDRefnumImp> {
+    TD_REFNUM_KIND(UserDefinedTag, "user defined tag refnum", IsUDTagRefnum)
+    static TDOMIdImpPtr DefaultOMId();
+    bool IsTagRefnum() const override { return true; }
+};
+
+// Its saved data hold what the class's library needs to make the session again, too.
+class TDUserDefinedTagFlattenRefnumImp final : public TDRefnumOfKind<TDUserDefinedTagFlattenRefnumImp, TDUDRefnumImp> {
+    TD_REFNUM_KIND(UserDefinedTagFlatten, "user defined tag flatten refnum",
+                   IsUserDefinedTagFlattenRefnum)
+    static TDOMIdImpPtr DefaultOMId();
+    bool IsTagRefnum() const override { return true; }
+};
+
+// Tasks: user-defined tag refnums whose id has the name "QUARV".
+class TDPlivexRefnumImp final : public TDRefnumOfKind<TDPlivexRefnumImp, TDUserDefinedTagRefnumImp> {
+    TD_REFNUM_KIND(UserDefinedTag, "Plivex refnum", IsPlivexRefnum)
+    static TDOMIdImpPtr DefaultOMId();
+};
+
+// Refnums with ids of their own, but 4-byte values without context or user data.
+
+class TDCallbackRefnumImp final : public TDRefnumOfKind<TDCallbackRefnumImp, TDRefnumImp> {
+    TD_REFNUM_KIND(Callback, "callback refnum", IsCallbackRefnum)
+    static TDOMIdImpPtr DefaultOMId();
+    uint32_t CmpOMId(const TDRefnumImp& other, uint32_t options) const override;
+};
+
+class TDEventRegRefnumImp final : public TDRefnumOfKind<TDEventRegRefnumImp, TDRefnumImp> {
+    TD_REFNUM_KIND(EventReg, "event registration refnum", IsEventRegRefnum)
+    uint32_t CmpOMId(const TDRefnumImp& other, uint32_t options) const override;
+};
+
+class TDAutoRefnumImp final : public TDRefnumOfKind<TDAutoRefnumImp, TDRefnumImp> {
+    TD_REFNUM_KIND(Auto, "automation refnum", IsAutoRefnum)
+    uint32_t CmpOMId(const TDRefnumImp& other, uint32_t options) const override;
+};
+
+// The CmpOMId of refnums whose classes have parents, which the options may accept.
+uint32_t CmpClassOMId(const TDRefnumImp& refnum, const TDRefnumImp& other, uint32_t options);
+
+void RegisterOMIdRefnumFactories();                // those of this file; RegisterRefnumFactories calls it
+TDImpPtr NewUserDefinedTagRefnum(TDDataReader& reader);  // for a record whose kind has been read
+
+bool IsStaticAutoRefnum(const TDImpPtr& type);          // an automation refnum whose class is fixed
+const TDImpPtr& GetRefnumDataTD(const TDImpPtr& type);  // the tag type of a tag refnum's id; null when there is none
+
+// What the object manager installs at start-up. Its own procedures, which only it calls, are kept here untyped.
+class TDRRCRefnum : public TDRead<TDRCRefnumImp> {
+public:
+    using TDRead::TDRead;
+    using Proc = void (*)();
+    static void SetComparisonFunc(TDUserDataComparisonFunc<TDOMIdImpPtr> function);
+    static void SetWidenFunc(Proc function);
+    static void SetGetUserDataErrorFunc(Proc function);
+    static Proc GetWidenFunc();
+    static Proc GetGetUserDataErrorFunc();
+};
+// The registered function's answer; without one 1 and a status of 0.
+int32_t TDCallRCRefnumComparisonFunc(const TDOMIdImpPtr& id, const QxVariant* a, const QxVariant* b, uint64_t contextA,
+                                     uint64_t contextB, uint32_t* status);
+enum class EmbeddedDataTypeProc { kHas, kGet, kSet };
+void SetEmbeddedDataTypeProc(EmbeddedDataTypeProc which, TDRRCRefnum::Proc procedure);
+TDRRCRefnum::Proc GetEmbeddedDataTypeProc(EmbeddedDataTypeProc which);

@@ -1,0 +1,195 @@
+#include "tdcore/TDQXObjOMId.h"
+
+#include "mgcore/DebugStream.h"
+#include "tdcore/ITDVisitor.h"
+#include "tdcore/TD80ReadWrite.h"
+#include "tdcore/TDManagers.h"
+
+// The body, after that of containers: u16 class id | u16 whether a library defines the class | its code, four characters |
+// its qualified name
+
+namespace {
+
+constexpr uint16_t kClassObject = 3;  // stands for classes that an old version does not know
+constexpr uint32_t kLastWithoutClass122 = 0x08206013;
+constexpr uint16_t kClass122Then = 16469;
+constexpr uint32_t kFirstWithNames = 0x08002127;
+constexpr uint32_t kFirstWithCodesInOrder = 0x08006117;
+
+bool IsA(uint16_t classId, int32_t ancestor) {
+    IQXObjectManagerForTDCore* manager = GetQXObjectManagerForTDCore();
+    return manager && manager->IsA(classId, ancestor);
+}
+template <size_t N>
+bool IsAnyOf(uint16_t classId, const int32_t (&ancestors)[N]) {
+    for (const int32_t ancestor : ancestors)
+        if (IsA(classId, ancestor)) return true;
+    return false;
+}
+
+uint16_t ClassIdForVersion(uint16_t classId, uint32_t version) {
+    if (classId == 122 && version <= kLastWithoutClass122) return kClass122Then;
+    IQXObjectManagerForTDCore* manager = GetQXObjectManagerForTDCore();
+    return manager && !manager->ClassExistsInVersion(version, classId) ? kClassObject : classId;
+}
+
+uint16_t ClassIdFromVersion(uint16_t classId, uint32_t version) {
+    constexpr struct { uint16_t stored, classId; } kRenumbered[] = {{16493, 2}, {16494, 16492}, {16492, 101}};
+    if (version > 0x08006008 && version < 0x08006027)
+        for (const auto& row : kRenumbered)
+            if (row.stored == classId) return row.classId;
+    return classId == kClass122Then && version <= kLastWithoutClass122 ? 122 : classId;
+}
+
+}  // namespace
+
+TDQXObjOMIdImp::TDQXObjOMIdImp(uint16_t classId, const TDImpPtr& element, uint32_t libraryCode, const QualifiedName& name)
+    : TDOMIdCopies(kRefnumQXObj, element), m_classId(classId), m_libraryCode(libraryCode), m_name(name) {}
+
+TDOMIdImpPtr TDQXObjOMIdImp::Copy(bool canonical) const {
+    return WithHeldTD(new (std::nothrow) TDQXObjOMIdImp(m_classId, TDImpPtr(), m_libraryCode, m_name), canonical);
+}
+
+uint32_t TDQXObjOMIdImp::ComputeHash() const {
+    return TDContainerOMIdBaseImp::ComputeHash() + m_classId + m_libraryCode + static_cast<uint32_t>(m_name.Size());
+}
+
+bool TDQXObjOMIdImp::IsEqual(const TDOMIdImp& other) const {
+    if (this == &other) return true;
+    if (!TDContainerOMIdBaseImp::IsEqual(other)) return false;
+    const auto& theirs = static_cast<const TDQXObjOMIdImp&>(other);
+    return m_classId == theirs.m_classId && m_libraryCode == theirs.m_libraryCode && m_name == theirs.m_name;
+}
+
+TD_ACCEPT_ID(TDQXObjOMIdImp, QXObjOMId)
+
+MgErr TDQXObjOMIdImp::FlatOMIdSize(size_t* size, TDDataWriter& writer) const {
+    if (const MgErr err = TDContainerOMIdBaseImp::FlatOMIdSize(size, writer)) return err;
+    *size += 4;
+    if (m_name.Size()) *size += 4 + m_name.FlatSize(writer.GetVersion());
+    return kErrNone;
+}
+
+MgErr TDQXObjOMIdImp::FlattenOMId(TDDataWriter& writer) const {
+    if (const MgErr err = TDContainerOMIdBaseImp::FlattenOMId(writer)) return err;
+    writer.WriteUInt16(ClassIdForVersion(m_classId, writer.GetVersion()));
+    writer.WriteUInt16(m_name.Size() ? 1 : 0);
+    if (!m_name.Size()) return writer.Status();
+    writer.WriteFourCC(m_libraryCode);
+    return m_name.Flatten(writer);
+}
+
+MgErr TDQXObjOMIdImp::UnflattenOMId(TDDataReader& reader) {
+    if (const MgErr err = TDContainerOMIdBaseImp::UnflattenOMId(reader)) return err;
+    const uint32_t version = reader.GetVersion();
+    m_classId = ClassIdFromVersion(reader.ReadUInt16(), version);
+    m_libraryCode = 0;
+    m_name.Clear();
+    if (version < kFirstWithNames || !reader.ReadUInt16()) return reader.Status();
+    m_libraryCode = reader.ReadFourCC();
+    const bool reversed = m_libraryCode == FourCC("CXXQ") || m_libraryCode == FourCC("IDNX");
+    if (reversed && version < kFirstWithCodesInOrder) m_libraryCode = __builtin_bswap32(m_libraryCode);
+    return m_name.Unflatten(reader);
+}
+
+int32_t TDQXObjOMIdImp::CompareOrder(const TDOMIdImp& other) const {
+    const auto& theirs = static_cast<const TDQXObjOMIdImp&>(other);
+    if (m_classId != theirs.m_classId) return int32_t{m_classId} - int32_t{theirs.m_classId};
+    if (const int32_t order = TDContainerOMIdBaseImp::CompareOrder(other)) return order;
+    if (const int32_t order = m_name.Compare(theirs.m_name)) return order;
+    return m_libraryCode < theirs.m_libraryCode ? -1 : m_libraryCode > theirs.m_libraryCode;
+}
+
+bool TDQXObjOMIdImp::IsKindOfClass2() const { return IsA(m_classId, 2); }
+bool TDQXObjOMIdImp::IsKindOfClass91() const { return IsA(m_classId, 91); }
+bool TDQXObjOMIdImp::IsStrictFunctionType() const { return GetElementTD().IsFunction() && IsKindOfClass2(); }
+bool TDQXObjOMIdImp::IsStrictType() const { return GetElementTD() && !GetElementTD().IsVoid() && ClassAllowsStrictType(); }
+bool TDQXObjOMIdImp::ClassAllowsStrictType() const {
+    IQXObjectManagerForTDCore* manager = GetQXObjectManagerForTDCore();
+    return manager && manager->AllowsStrictType(m_classId);
+}
+bool TDQXObjOMIdImp::IsKindOfClassGroup1() const {
+    return IsAnyOf(m_classId, {73, 74, 93, 96, 94, 99, 98, 97, 82, 133, 81});
+}
+bool TDQXObjOMIdImp::IsKindOfClassGroup2() const { return IsAnyOf(m_classId, {104, 112, 84, 111}); }
+
+void TDQXObjOMIdImp::Dump(const char* prefix) const {
+    DbgMsg(kDPrintf) << prefix << "class ID = " << m_classId;
+    TDContainerOMIdBaseImp::Dump(prefix);
+}
+
+// Comparison: 16 a reference of this class serves where the other is expected, 64 it does not, 8192 the strict types differ.
+
+uint32_t TDQXObjOMIdImp::OMIdCmp(const TDOMIdImp& other, uint32_t mode) const {
+    const auto& theirs = static_cast<const TDQXObjOMIdImp&>(other);
+    return m_classId == theirs.m_classId ? CompareSameClass(theirs, mode) : CompareOtherClass(theirs, mode);
+}
+
+uint32_t TDQXObjOMIdImp::CompareSameClass(const TDQXObjOMIdImp& other, uint32_t mode) const {
+    constexpr uint32_t kFunctionOptions = 0xA0000028, kModeNamesBelow = 32;
+    IQXObjectManagerForTDCore* manager = GetQXObjectManagerForTDCore();
+    if (!manager || !manager->ComparesClassStructure(m_classId)) return 0;
+    const TDImpPtr &mine = GetElementTD(), &theirs = other.GetElementTD();
+    if (IsKindOfClass2()) {
+        const bool strict = IsStrictFunctionType(), otherStrict = other.IsStrictFunctionType();
+        if (strict && otherStrict) return mine.CmpTD(theirs, kFunctionOptions) ? 8192 : 0;
+        return strict ? 64 : otherStrict ? 16 : 0;
+    }
+    if (!manager->FindClassRecord(m_classId)) {
+        DbgMsg(kDWarnInternal) << "OMIdCmp: unreconginzed OMIdQXClass " << DbgFmtNum("0x%04x", m_classId);
+        return 64;
+    }
+    if (m_name.Size() && !(m_name == other.m_name)) return 64;
+    const uint32_t result = m_name.Size() == other.m_name.Size() ? 0 : 16;
+    const bool strict = IsStrictType(), otherStrict = other.IsStrictType();
+    if (!strict || !otherStrict) return strict ? 64 : otherStrict ? 16 : result;
+    if (mine.CmpTD(theirs, kCmpTypedefAloneIsFine)) return 64;
+    const uint32_t options = mode & kModeNamesBelow ? uint32_t{kCmpNamesBelow} : kCmpNamesBelow | kCmpTypedefAloneIsFine;
+    return mine.CmpTD(theirs, options) ? 16 : result;
+}
+
+uint32_t TDQXObjOMIdImp::CompareOtherClass(const TDQXObjOMIdImp& other, uint32_t mode) const {
+    constexpr uint32_t kModeClasses = 1, kModeParents = 2;
+    IObjectManagerForTDCore* manager = GetObjectManagerForTDCore();
+    if (!manager || (mode & (kModeClasses | kModeParents)) != (kModeClasses | kModeParents)) return 64;
+    const TDOMIdImpPtr mine(const_cast<TDQXObjOMIdImp*>(this)), theirs(const_cast<TDQXObjOMIdImp*>(&other));
+    if (manager->IsAncestor(mine, theirs)) return 16;
+    if (!IsStrictType() || !other.IsStrictType() || GetElementTD().CmpTD(other.GetElementTD())) return 64;
+    TDOMIdImpPtr parent, otherParent;
+    if (manager->GetParentClassOMId(mine, &parent) || manager->GetParentClassOMId(theirs, &otherParent)) return 64;
+    return manager->IsAncestor(parent, otherParent) ? 16 : 64;
+}
+
+void TDQXObjOMIdImp::SetClassID(uint16_t classId) {
+    ClearHash();
+    m_classId = classId;
+}
+void TDQXObjOMIdImp::SetLibraryCode(uint32_t code) {
+    ClearHash();
+    m_libraryCode = code;
+}
+MgErr TDQXObjOMIdImp::SetClassName(const QualifiedName& name) {
+    ClearHash();
+    return m_name.Assign(name);
+}
+
+void RegisterQXObjOMIdFactory() {
+    static TDOMIdFactoryOf<TDQXObjOMIdImp> factory;  // the kind word stands in for the class id until that is read
+    RegisterOMIdFactory(kRefnumQXObj, &factory);
+}
+
+TDOMIdImpPtr MakeEphemeralQXObjOMId(uint16_t classId, const TDImpPtr& element) {
+    return TDOMIdImpPtr(new (std::nothrow) TDQXObjOMIdImp(classId, element));
+}
+TDOMIdImpPtr MakeCanonicalQXObjOMId(uint16_t classId, const TDImpPtr& element) {
+    return MakeCanonicalQXObjOMIdFull(classId, element, 0, QualifiedName::Empty());
+}
+TDOMIdImpPtr MakeCanonicalQXObjOMIdFull(uint16_t classId, const TDImpPtr& element, uint32_t libraryCode,
+                                        const QualifiedName& name) {
+    const TDOMIdImpPtr id(new (std::nothrow) TDQXObjOMIdImp(classId, element, libraryCode, name));
+    return id ? id->MakeCanonical() : id;
+}
+uint16_t QXObjClassIDOf(const TDOMIdImpPtr& id) {
+    const TDOMIdRead<TDQXObjOMIdImp> object(id);
+    return object ? object->ClassID() : uint16_t{0};
+}

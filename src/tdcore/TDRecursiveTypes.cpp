@@ -1,0 +1,99 @@
+// The table of types that refer to themselves. Such types hold each other through it, which counting never frees: a
+// collection keeps those that an interned type still reaches.
+#include <algorithm>
+#include <map>
+#include <unordered_set>
+
+#include "mgcore/ThMutex.h"
+#include "tdcore/TDAttributes.h"
+#include "tdcore/TDContainerRefnum.h"
+#include "tdcore/TDDictionary.h"
+#include "tdcore/TDFunction.h"
+#include "tdcore/TDUtility.h"
+#include "tdcore/TypeManager.h"
+
+namespace {
+
+struct RecursiveTypesTable {
+    RecursiveTypesTable() { ThMutexCreate(&mutex, "RecursiveTypesTableMutex"); }
+    ~RecursiveTypesTable() { ThMutexDestroy(mutex); }
+
+    TDImpPtr Find(const TDTypedefImp& typedefAttr) const {  // with the mutex
+        for (auto [at, end] = types.equal_range(typedefAttr.Hash()); at != end; ++at)
+            if (at->second.GetTypedef()->IsEqual(typedefAttr)) return at->second;
+        return {};
+    }
+
+    ThMutex mutex = nullptr;
+    std::multimap<uint32_t, TDImpPtr> types;  // by the hash of their typedef
+};
+
+RecursiveTypesTable* gTable;  // while the type manager runs
+
+}  // namespace
+
+void InitRecursiveTypes() { gTable = new RecursiveTypesTable; }
+void UninitRecursiveTypes() {
+    delete gTable;
+    gTable = nullptr;
+}
+
+bool PurgeRecursiveTypes() {
+    if (!gTable) return false;
+    std::vector<TDImpPtr> dropped;  // released outside the lock
+    ThMutexScope lock(gTable->mutex);
+    if (gTable->types.empty()) return false;
+    std::unordered_set<const TDImp*> registered, reached;
+    for (const auto& [hash, type] : gTable->types) registered.insert(type.Get());
+    const auto mark = [&](const TDImpPtr& node) {
+        if (registered.count(node.Get())) reached.insert(node.Get());
+        return 0;
+    };
+    for (const TDImpPtr& type : GetTDDictionary().All())
+        if (type.IsContainer() && (!type.HasTypedef() || type->RefCount() > 3))  // the dictionary, the table, this list
+            type.Traverse(mark, [](const TDImpPtr&) { return true; });
+    for (auto at = gTable->types.begin(); at != gTable->types.end();) {
+        if (reached.count(at->second.Get())) {
+            ++at;
+        } else {
+            dropped.push_back(at->second);
+            at = gTable->types.erase(at);
+        }
+    }
+    return !dropped.empty();
+}
+
+MgErr RegisterRecursiveType(const TDImpPtr& type) {
+    if (!type || !type.HasFunctionExtra()) return kErrBadArg;
+    const TDImpPtr element = FunctionRecursiveElement(type.IsFunction() ? type : RefnumEltTD(type));
+    if (!element || !element.HasTypedef()) return kErrBadArg;
+    if (!gTable) return kErrGeneric;
+    ThMutexScope lock(gTable->mutex);
+    const TDImpPtr held = gTable->Find(*element.GetTypedef());
+    if (held && held->IsEqual(*element)) return kErrNone;
+    try {
+        gTable->types.emplace(element.GetTypedef()->Hash(), element);
+    } catch (const std::bad_alloc&) {
+        return kErrNoMemory;
+    }
+    return kErrNone;
+}
+
+TDImpPtr LookupRecursiveType(const TDTypedefImpPtr& typedefAttr) {
+    if (!typedefAttr || !gTable) return {};
+    ThMutexScope lock(gTable->mutex);
+    return gTable->Find(*typedefAttr);
+}
+
+bool IsRecursiveTypeReference(const TDImpPtr& type) {
+    if (!gTDHooks.recursiveTypesEnabled) return false;
+    if (type.HasFunctionExtra()) return true;
+    const TDImpPtr& element = type.QXObjRefnumOMIdQuery() ? RefnumEltTD(type) : GetNullTDR();
+    return element.HasTypedef() && element.IsFunction();
+}
+
+TDImpPtr ResolveRecursiveType(const TDImpPtr& type) {
+    if (!gTDHooks.recursiveTypesEnabled) return type;
+    if (type.HasFunctionExtra()) return FunctionRecursiveElement(type.IsFunction() ? type : RefnumEltTD(type));
+    return IsRecursiveTypeReference(type) ? LookupRecursiveType(RefnumEltTD(type).GetTypedef()) : type;
+}

@@ -1,0 +1,36 @@
+// Data that the class of a tag or refnum attaches to its type: a variant, or none. An empty variant is none.
+#pragma once
+#include "tdcore/TDImpPtr.h"
+
+class QxVariant;
+
+class TDUserData {
+public:
+    TDUserData() = default;
+    TDUserData(const TDUserData&) = delete;
+    TDUserData& operator=(const TDUserData&) = delete;
+    ~TDUserData() { Clear(); }
+
+    const QxVariant* Get() const { return m_variant; }
+    explicit operator bool() const { return m_variant != nullptr; }
+    MgErr Set(const QxVariant* source);  // copies it; on a failure the old data stay
+    void Clear();
+
+    uint32_t Hash() const;
+    bool IsEqual(const TDUserData& other) const;
+    int32_t Compare(const TDUserData& other) const;  // by content; none comes first
+
+    size_t FlatSize(QXDataWriter& writer) const;
+    MgErr Write(QXDataWriter& writer) const;
+    MgErr Read(QXDataReader& reader);
+    void Dump(const char* prefix) const;
+
+private:
+    QxVariant* m_variant = nullptr;
+};
+
+// Decides whether types with different user data match: 0 when the status it leaves, a comparison result, is the answer.
+// The subject is the tag's type, or the refnum's id.
+template <class Subject>
+using TDUserDataComparisonFunc = int32_t (*)(const Subject& subject, const QxVariant* a, const QxVariant* b, uint64_t contextA,
+                                             uint64_t contextB, uint32_t* status);

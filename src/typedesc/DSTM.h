@@ -1,0 +1,67 @@
+// The map of a data space: which type each value has, and where it lies. Values are addressed by a type index: a
+// position in the first table, or in the second, which describes another area, with bit 30 set. All ones: no value.
+//
+// Who owns a map fills it in order of the indices and serialises its use: a question about another target platform than
+// the last one lays the map out anew.
+#pragma once
+#include <vector>
+
+#include "tdcore/TDImpPtr.h"
+
+struct DSTMEntry {
+    static constexpr uint32_t kTakesNoSpace = 8;  // the one flag that the map itself reads
+
+    TDImpPtr type;  // the first member: an entry's address serves as that of a reference
+    uint32_t offset = 0;
+    uint32_t flags = 0;
+    uint32_t targetOffset = 0;
+};
+
+class DSTM {
+public:
+    static constexpr uint32_t kNoValue = 0xFFFFFFFF, kSecondTable = 0x40000000;
+    static constexpr uint32_t kHeaderSize = 792;  // of the data space; its first value whatever the type says
+
+    MgErr Reserve(uint32_t count, bool second = false);
+    // Appends an entry and lays it out; 2 when memory runs out.
+    MgErr AddTD(const TDImpPtr& type, uint32_t flags, uint32_t* index,
+                const ITargetPlatformAlignment* layout = nullptr);
+    MgErr AddSecondTD(const TDImpPtr& type, uint32_t flags, uint32_t* index,
+                      const ITargetPlatformAlignment* layout = nullptr);
+    void Compact();  // gives back the room for more entries
+
+    uint32_t Count() const { return static_cast<uint32_t>(m_tables[0].entries.size()); }
+    uint32_t SecondCount() const { return static_cast<uint32_t>(m_tables[1].entries.size()); }
+    uint32_t SummaryFlags() const { return m_tables[0].summary; }
+    uint32_t SecondSummaryFlags() const { return m_tables[1].summary; }
+    void SetSummaryFlags(uint32_t flags) { m_tables[0].summary = flags; }
+    void AddSecondSummaryFlags(uint32_t flags) { m_tables[1].summary |= flags; }
+
+    const DSTMEntry& Get(uint32_t index) const;  // that without a type for an index out of range, which is reported
+    DSTMEntry* GetForChange(uint32_t index);     // null for such an index
+    // Where a value lies; all ones when there is none. Without a layout in this process.
+    uint32_t Offset(uint32_t index, const ITargetPlatformAlignment* layout = nullptr);
+    uint32_t DataSize(const ITargetPlatformAlignment* layout = nullptr);  // the end of the last value
+    uint32_t SecondDataSize(const ITargetPlatformAlignment* layout = nullptr);
+    void Relayout(const ITargetPlatformAlignment* layout);
+
+private:
+    struct Table {
+        uint32_t summary = 0;  // kept for the owner
+        std::vector<DSTMEntry> entries;
+    };
+    MgErr Append(uint32_t table, const TDImpPtr& type, uint32_t flags, uint32_t* index,
+                 const ITargetPlatformAlignment* layout);
+    void LayoutEntry(uint32_t table, uint32_t position, const ITargetPlatformAlignment* layout);
+    void Adapt(const ITargetPlatformAlignment* layout);  // to the platform, when it is another one
+    uint32_t EndOf(uint32_t table, const ITargetPlatformAlignment* layout);
+
+    Table m_tables[2];
+    uint32_t m_platform = kNativePlatform;
+    static constexpr uint32_t kNativePlatform = 'u' | 'x' << 8 | '6' << 16 | '4' << 24;
+};
+
+// The entry of an index, never null; for code that uses it as the address of a type reference.
+inline const DSTMEntry* DSTMGetTD(const DSTM& map, uint32_t index) {
+    return &map.Get(index);
+}

@@ -1,0 +1,64 @@
+// The types of the objects on front panels. An object holds a small number, its type index, and each VI has a table of
+// types. Index 0 is no type.
+//
+// Who loads, edits or disposes of a VI serialises that; looking up is free for all threads meanwhile.
+#pragma once
+#include <memory>
+#include <vector>
+
+#include "typedesc/IVITypes.h"
+
+class ResChain;
+
+class TypeManager {
+public:
+    static constexpr uint32_t kNoRecord = 0xFFFFFFFF;  // the index of a VI that has none
+
+    // Of an object; null for an index out of range. Valid until the VI's table changes.
+    const TDImpPtr& GetTDRFromTypeIndex(const TypedHeap& heap, uint32_t index) const {
+        const Record* record = __atomic_load_n(&m_last, __ATOMIC_ACQUIRE);
+        if (record && record->vi == heap.vi && heap.kind == FourCC("FPHP"))
+            return record->types->GetTD(Position(index));
+        return LookUp(heap, index);
+    }
+
+    MgErr NewInstrTypeRec(IVITypes& vi);
+    MgErr RemoveInstrTypeRec(IVITypes& vi);  // 42 when there is none
+    bool HasInstrTypeRec(IVITypes& vi) const { return Find(vi) != nullptr; }
+
+    MgErr AddType(IVITypes& vi, const TDImpPtr& type, uint32_t* index);
+    // Types that belong to another application context are bound to the VI's.
+    MgErr SetType(const TypedHeap& heap, uint32_t index, const TDImpPtr& type);
+    MgErr SetCanonicalType(const TypedHeap& heap, uint32_t index, const TDImpPtr& type);
+    MgErr ClearType(const TypedHeap& heap, uint32_t index);
+    uint32_t CopyTypeToHeap(const TypedHeap& to, const TypedHeap& from, uint32_t index);  // the new index; 0 on failure
+
+    // Reads the table that the VI was saved with. 1126 for a VI of old versions, whose types stand elsewhere.
+    MgErr LoadVIDataTypes(IVITypes& vi, int32_t resourceId, ResChain& file);
+
+private:
+    struct Record {
+        IVITypes* vi;  // the master
+        std::unique_ptr<TMTypeList> types;
+    };
+    static int32_t Position(uint32_t index) { return static_cast<int32_t>(index - 1); }
+    const TDImpPtr& LookUp(const TypedHeap& heap, uint32_t index) const;
+    Record* Find(IVITypes& vi) const;
+    Record* FindOrReport(const TypedHeap& heap) const;
+    void Reindex(size_t from);
+    MgErr SetTypeIn(const TypedHeap& heap, uint32_t index, const TDImpPtr& type);
+
+    std::vector<std::unique_ptr<Record>> m_records;
+    mutable const Record* m_last = nullptr;  // found last; cleared when any record goes
+};
+extern TypeManager* gTypeManager;
+
+MgErr NewTypeManager();
+void DisposeTypeManager();
+
+inline const TDImpPtr& GetTDRFromTypeIndex(const TypedHeap& heap, uint32_t index) {
+    return gTypeManager->GetTDRFromTypeIndex(heap, index);
+}
+
+class DebugStream;
+void DumpTDDictionaryStats(DebugStream& stream);

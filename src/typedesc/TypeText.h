@@ -1,0 +1,43 @@
+// Types as text, for those that the engine is built with:
+//
+//     TypeFromText("cluster { i32 \"size\", array string \"names\" } \"list\"")
+//
+// The head of resource/tdtable.txt lists the words.
+#pragma once
+#include <functional>
+#include <string>
+#include <string_view>
+
+#include "tdcore/TDImpPtr.h"
+
+// The type, interned. For texts in the code: a wrong one ends the process.
+TDImpPtr TypeFromText(const char* text);
+
+// Reads a list of types. Throws QXExcept for text that is none.
+class TypeTextReader {
+public:
+    using FindEntry = std::function<TDImpPtr(int32_t index)>;  // for the word "entry"
+    TypeTextReader(std::string_view text, FindEntry entry) : m_text(text), m_entry(std::move(entry)) {}
+
+    bool AtEnd();
+    int32_t ReadNumber();
+    TDImpPtr ReadType();
+    size_t Line() const;  // where it is, from 1
+
+private:
+    void SkipBlanks();
+    char Peek();
+    bool Next(char c);
+    void Expect(char c);
+    std::string ReadWord();
+    std::string ReadQuoted();
+    template <class Read>
+    void ReadItems(Read read);
+    TDImpPtr ReadUnnamed();
+    TDImpPtr ReadEnum();
+
+    std::string_view m_text;
+    size_t m_at = 0;
+    uint32_t m_depth = 0;
+    FindEntry m_entry;
+};

@@ -1,0 +1,103 @@
+#include <gtest/gtest.h>
+
+#include <cmath>
+#include <cstring>
+#include <random>
+
+#include "FixedPoint/FXP.h"
+
+namespace {
+
+std::string Radix(size_t (FXP::*write)(size_t, char*) const, const FXP& x) {
+    char text[128];
+    (x.*write)(sizeof text, text);
+    return text;
+}
+std::string Binary(const FXP& x) {
+    char text[4096];
+    const size_t needed = x.ToBinaryText(sizeof text, text, '.', true);
+    EXPECT_EQ(std::strlen(text) + 1, needed);
+    return text;
+}
+
+TEST(FXPTextTest, DecimalNotations) {
+    const FXP x = FXP::FromDouble(5.625), small = FXP::FromDouble(0.0625);
+    const struct {
+        FXP value;
+        int32_t digits, notation;
+        const char* text;
+    } cases[] = {
+        {x, 2, 0, "5.62"},          {x, 0, 0, "6"},           {x, -1, 0, "5.625"},        {FXP::FromDouble(2.5), 0, 0, "2"},
+        {FXP::FromDouble(3.5), 0, 0, "4"}, {x, -1, 1, "5.625E+0"}, {small, -1, 1, "6.25E-2"}, {FXP::FromDouble(9.96875), 0, 1, "1E+1"},
+        {small, -1, 2, "62.5E-3"},  {FXP::FromDouble(999.96875), 0, 2, "1E+3"}, {FXP::FromDouble(99.96875), 0, 2, "100E+0"},
+        {FXP::FromDouble(9.96875), 0, 2, "10E+0"}, {small, -1, 3, "62.5m"}, {FXP::FromDouble(1234.5), -1, 3, "1.2345k"},
+        {x, -1, 3, "5.625E+0"},     {FXP(~0ull, 64, 64, false), 2, 3, "18.45E"}, {FXP(~0ull, 64, 64, false), -1, 0, "18446744073709551615"},
+        {FXP::FromDouble(-0.001953125), 2, 0, "-0.00"}, {FXP::FromDouble(-0.001953125), 0, 0, "-0"}, {FXP(), 2, 0, "0.00"}, {FXP(), -1, 2, "0E+0"},
+        {FXP(255, 8, -20, false), -1, 0, "0.0000009499490261077880859375"},
+    };
+    for (const auto& c : cases) EXPECT_EQ(c.text, c.value.ToDecimalString(c.digits, c.notation, '.')) << c.digits << " " << c.notation;
+    char buffer[4];
+    EXPECT_EQ(5u, x.ToDecimalText(sizeof buffer, buffer, -1, 0, '.'));
+    EXPECT_STREQ("5.6", buffer);
+}
+
+TEST(FXPTextTest, RadixNotationsShowTheBits) {
+    const FXP x(0x5A, 8, 4, false), negative(static_cast<uint64_t>(-3), 8, 4, true);
+    EXPECT_EQ("5Ax2^-4", Radix(&FXP::ToHexText, x));
+    EXPECT_EQ("132x2^-4", Radix(&FXP::ToOctalText, x));
+    EXPECT_EQ("FDx2^-4", Radix(&FXP::ToHexText, negative));
+    EXPECT_EQ("0101.1010", Binary(x));
+    EXPECT_EQ("1111.1101", Binary(negative));
+    EXPECT_EQ("0.000101", Binary(FXP(5, 4, -2, false)));
+    EXPECT_EQ("010100", Binary(FXP(5, 4, 6, false)));
+    EXPECT_EQ("1.1111", Binary(FXP(~0ull, 4, 0, true)));
+}
+
+TEST(FXPTextTest, ReadsNumbersWithPrefixesAndExponents) {
+    const struct {
+        const char* text;
+        int32_t bits;
+        double value;
+        size_t left;
+    } cases[] = {
+        {"12", 4, 12, 0},      {"1e3", 4, 1000, 0},   {"2.75", 1, 3, 0},   {"2.25", 1, 2, 0},    {"0.001", 4, 0, 0},
+        {"5k", 4, 5000, 0},    {"5m", 30, 0.005, 0},  {"5kV", 4, 5, 2},    {"5Ex", 4, 5, 1},     {"5E", 4, 5e18, 0},
+        {"5e", 4, 5, 0},       {"-0.5", 4, -0.5, 0},  {"2.9", 0, 2, 0},    {"-128", 4, -128, 0}, {"x", 4, 0, 1},
+        {"1E-999999999", 9, 0, 0}, {"0.00390625", 8, 0.00390625, 0}, {"nan", 4, 0, 0}, {"18446744073709551617", 4, 18446744073709551616.0, 0},
+    };
+    for (const auto& c : cases) {
+        const char* end;
+        const size_t length = std::strlen(c.text);
+        const FXP value = FXP::FromDecimalText(length, c.text, &end, c.bits);
+        EXPECT_NEAR(c.value, value.ToDouble(), std::fabs(c.value) * 1e-6) << c.text;
+        EXPECT_EQ(c.left, static_cast<size_t>(c.text + length - end)) << c.text;
+    }
+    const char* end;
+    EXPECT_EQ(FXP::FromDouble(INFINITY).ToDouble(), FXP::FromDecimalText(12, "1E999999999x", &end, 0).ToDouble());
+}
+
+TEST(FXPTextTest, EveryNotationReadsBack) {
+    std::mt19937_64 random(1);
+    for (int i = 0; i < 2000; i++) {
+        const auto length = static_cast<int32_t>(random() % 64 + 1);
+        const auto integer = static_cast<int32_t>(random() % 140) - 70;
+        const bool isSigned = random() & 1;
+        const uint64_t bits = random() >> (64 - length);
+        const FXP x(isSigned ? static_cast<uint64_t>(static_cast<int64_t>(bits << (64 - length)) >> (64 - length)) : bits, length, integer, isSigned);
+        const char* end;
+        const std::string decimal = x.ToDecimalString(-1, 0, '.');
+        EXPECT_EQ(0, x.Compare(FXP::FromDecimalText(decimal.size(), decimal.data(), &end, 200))) << decimal;
+        const std::string hex = Radix(&FXP::ToHexText, x), octal = Radix(&FXP::ToOctalText, x), binary = Binary(x);
+        EXPECT_EQ(0, x.Compare(FXP::FromHexText(hex.size(), hex.data(), &end, isSigned))) << hex;
+        EXPECT_EQ(0, x.Compare(FXP::FromOctalText(octal.size(), octal.data(), &end, isSigned))) << octal;
+        if (binary.size() > 65) continue;
+        EXPECT_EQ(0, x.Compare(FXP::FromBinaryText(binary.size(), binary.data(), &end, isSigned))) << binary;
+    }
+    const char* end;
+    EXPECT_EQ(-3, FXP::FromHexText(2, "FD", &end, true).ToDouble());
+    EXPECT_EQ(253, FXP::FromHexText(3, "FDG", &end, false).ToDouble());
+    EXPECT_EQ('G', *end);
+    EXPECT_EQ(-90, FXP::FromHexText(3, "-5A", &end, false).ToDouble());
+}
+
+}  // namespace

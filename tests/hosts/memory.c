@@ -1,0 +1,84 @@
+/* Eight threads make, resize and free a million handles, of which the engine finds none left at its end. With guards on,
+ * it reports who writes past a block. */
+#include <pthread.h>
+#include <stdio.h>
+#include <stdlib.h>
+#include <string.h>
+#include <unistd.h>
+
+#include "qxrt/Client.h"
+#include "qxrt/DebugOutput.h"
+#include "qxrt/MemoryManager.h"
+
+enum { kThreads = 8, kHandlesEach = 125000 };
+
+static int gLeftOver = -1;
+static char gDamage[256];
+
+static void Listen(const char* file, int32_t line, int32_t severity, uint32_t hash, const char* text, void* reserved) {
+    (void)file, (void)line, (void)hash, (void)reserved;
+    sscanf(text, "Recovered %d Handles", &gLeftOver);
+    if (strncmp(text, "Memory corruption", 17) == 0) snprintf(gDamage, sizeof gDamage, "%s", text);
+    if (severity == 4) fprintf(stderr, "%s\n", text);
+}
+
+static void* MakeAndFree(void* arg) {
+    const uint8_t mark = *(const uint8_t*)arg;
+    UHandle* all = malloc(kHandlesEach * sizeof *all);
+    size_t wrong = 0;
+    for (int i = 0; i < kHandlesEach; i++) {
+        all[i] = DSNewHandle(1 + i % 100);
+        memset(*all[i], mark, 1 + i % 100);
+    }
+    for (int i = 0; i < kHandlesEach; i++) {
+        wrong += DSSetHandleSize(all[i], 1 + i % 1500) != 0;
+        wrong += DSGetHandleSize(all[i]) != 1 + i % 1500 || **all[i] != mark;
+    }
+    for (int i = 0; i < kHandlesEach; i++) wrong += DSDisposeHandle(all[i]) != 0;
+    free(all);
+    return (void*)wrong;
+}
+
+static size_t RunThreads(void) {
+    pthread_t threads[kThreads];
+    uint8_t marks[kThreads];
+    size_t wrong = 0;
+    for (int i = 0; i < kThreads; i++) {
+        marks[i] = (uint8_t)(i + 1);
+        pthread_create(&threads[i], NULL, MakeAndFree, &marks[i]);
+    }
+    for (int i = 0; i < kThreads; i++) {
+        void* result;
+        pthread_join(threads[i], &result);
+        wrong += (size_t)result;
+    }
+    return wrong;
+}
+
+/* The engine reads the variable when it is loaded: a process of its own for the guards. */
+static int RunWithGuards(const char* self) {
+    setenv("QXGuardBytes", "check", 1);
+    execl(self, self, "guards", (char*)NULL);
+    return 1;
+}
+
+int main(int argc, char** argv) {
+    QXClientRef client;
+    if (InitQXClient(&client, kGenericClient, NULL)) return 1;
+    SetDebugOutputProc(Listen);
+    const int guards = argc > 1;
+    if (guards) {
+        UHandle h = DSNewHandle(100);
+        (*h)[100] = 0;
+        if (DSDisposeHandle(h) != kErrBadZone) return 2;
+        if (!strstr(gDamage, "overrun") || !strstr(gDamage, "handle of 100 bytes")) return 3;
+    } else if (RunThreads()) {
+        return 4;
+    }
+    if (UninitQXClientNoDelay(client)) return 5;
+    if (gLeftOver != guards) { /* the damaged one stays */
+        fprintf(stderr, "%d handles left\n", gLeftOver);
+        return 6;
+    }
+    return guards ? 0 : RunWithGuards(argv[0]);
+}

@@ -1,0 +1,125 @@
+#include "mgcore/ConfigCoreTypes.h"
+
+#include <clocale>
+#include <cstring>
+#include <list>
+
+#include "ConfigFixture.h"
+#include "Texts.h"
+#include "mgcore/ConfigTypeRegistry.h"
+#include "mgcore/PathRef.h"
+
+namespace {
+
+using Texts = std::vector<std::string>;
+
+class ConfigCoreTypesTest : public ConfigTest {
+protected:
+    // The text of the value that another text gives, or the error.
+    template <class T>
+    std::string Again(const char* type, const std::string& text, T* value, const void* written = nullptr) {
+        uint32_t code;
+        std::memcpy(&code, type, 4);
+        if (MgErr err = Config().ParseValue(code, text, value)) return std::to_string(err);
+        std::string result;
+        EXPECT_EQ(0, Config().FormatValue(code, written ? written : value, &result));
+        return result;
+    }
+};
+
+}  // namespace
+
+TEST_F(ConfigCoreTypesTest, PlainValuesReadAndWriteTheirTexts) {
+    const struct {
+        const char* type;
+        const char* text;
+        const char* written;
+    } cases[] = {
+        {"Bool", "YES", "True"},      {"Bool", "On", "True"},           {"Bool", "false", "False"},
+        {"Bool", "1", "21"},          {"I32 ", "12abc", "12"},          {"I32 ", " -7", "-7"},
+        {"I32 ", "abc", "21"},        {"I32 ", "4294967296", "21"},     {"F32 ", " +1.5x", "1.500000"},
+        {"F32 ", "2,25", "2.250000"}, {"F32 ", "-1e3", "-1000.000000"}, {"F32 ", "x", "21"},
+    };
+    for (const char* locale : {"C", "de_DE.UTF-8"}) {
+        setlocale(LC_ALL, locale);
+        for (const auto& c : cases) {
+            int32_t value = 0;
+            EXPECT_EQ(c.written, Again(c.type, c.text, &value)) << c.type << " " << c.text;
+        }
+    }
+    setlocale(LC_ALL, "C");
+}
+
+TEST_F(ConfigCoreTypesTest, StringsOfEveryKindGetQuotes) {
+    const std::string tooLong(256, 'x');
+    std::string text;
+    EXPECT_EQ("\"a b\"", Again("NStr", "\"a b\"", &text));
+
+    AutoDSHandle<PStr*> shortText(reinterpret_cast<PStr*>(DSNewHClr(1)));
+    EXPECT_EQ("\"a b\"", Again("PStr", "'a b'", shortText.Get()));
+    EXPECT_EQ(4, DSGetHandleSize(*shortText.UVar()));
+    EXPECT_EQ("21", Again("PStr", tooLong, shortText.Get()));
+    EXPECT_EQ("a b", StrOf(*shortText));
+
+    ShortText buffer;
+    PStr pointer = buffer;
+    EXPECT_EQ("\"\"", Again("P255", "\"", &pointer));
+    EXPECT_EQ("21", Again("P255", tooLong, &pointer));
+
+    LongText longText;
+    EXPECT_EQ(0, Config().ParseValue(FourCC("LStr"), tooLong, longText.Var()));
+    EXPECT_EQ(tooLong, longText.Str());
+    EXPECT_EQ(0, Config().FormatValue(FourCC("LStr"), longText.Get(), &text));
+    EXPECT_EQ("\"" + tooLong + "\"", text);
+}
+
+TEST_F(ConfigCoreTypesTest, ListsKeepTheirItems) {
+    AutoDSHandle<CPStrHandle> list;
+    CPStrSetEmptyCount(list.Var(), 0);
+    EXPECT_EQ(R"("a::b")", Again("CPSt", R"("a::b")", list.Get()));
+    EXPECT_EQ(3, (*list)->cnt);
+    EXPECT_EQ(R"("a\:b\\:")", Again("ECPS", R"("\a\:b\\:")", list.Get()));
+    EXPECT_EQ(2, (*list)->cnt);
+    EXPECT_EQ("a:b\\", StrOf(CPStrIndex(list.Get(), 0)));
+    EXPECT_EQ("21", Again("CPSt", "a:" + std::string(256, 'x'), list.Get()));
+    EXPECT_EQ(2, (*list)->cnt);
+
+    Texts texts = {"old"};
+    EXPECT_EQ("\"\"", Again("NStV", "\"\"", &texts));
+    EXPECT_EQ(Texts{""}, texts);
+    EXPECT_EQ(R"(":a\:")", Again("ENSV", R"(a\:)", &texts));  // adds
+
+    AutoDSHandle<int32_t**> numbers(reinterpret_cast<int32_t**>(DSNewHClr(4)));
+    EXPECT_EQ("1:-2:3", Again("I32L", " 1: :-2 3:", numbers.Get()));
+    EXPECT_EQ("", Again("I32L", "", numbers.Get()));
+    Again("I32L", "5", numbers.Get());
+    EXPECT_EQ("21", Again("I32L", "1:x", numbers.Get()));
+    EXPECT_EQ(0, (*numbers)[0]);
+}
+
+TEST_F(ConfigCoreTypesTest, PathsAndTheirLists) {
+    PathRef path;
+    for (const char* text : {"/a/b", "\"/a/b \"", "a b"}) EXPECT_EQ(text, Again("Path", text, &path));
+    Path made = nullptr;
+    EXPECT_EQ("/a/b", Again("Pthp", "/a/b", &made));
+    FDestroyPath(&made);
+
+    AutoDSHandle<PathListHandle> list(reinterpret_cast<PathListHandle>(DSNewHClr(8)));
+    EXPECT_EQ("\"/a b:/c\"", Again("PLst", "\": /a b:: /c:\"", list.Get()));
+    EXPECT_EQ(2, (*list)->cnt);
+    EXPECT_EQ("\"\"", Again("PLst", "\"\"", list.Get()));
+
+    std::list<PathRef> paths(1, PathRef("/x", PathRefFormatUnix()));
+    EXPECT_EQ("\"/x:/a:/b\"", Again("PRfL", "/a:/b", &paths));
+}
+
+TEST_F(ConfigCoreTypesTest, TheFirstRegistrationOfATypeStays) {
+    const auto refuse = [](const std::string&, void*) -> MgErr { return 99; };
+    EXPECT_EQ(kErrGeneric, CfgRegisterType(FourCC("Bool"), refuse, nullptr));
+    int32_t value = 0;
+    EXPECT_EQ(0, CfgParseValue(3, "on", &value));  // another code of the same type
+    EXPECT_EQ(0, CfgRegisterType(FourCC("Mine"), refuse, nullptr));
+    EXPECT_EQ(99, CfgParseValue(FourCC("Mine"), "", &value));
+    EXPECT_EQ(0, CfgUnregisterType(FourCC("Mine")));
+    EXPECT_EQ(kCfgUnknownType, CfgParseValue(FourCC("Mine"), "", &value));
+}

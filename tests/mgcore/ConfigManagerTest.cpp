@@ -1,0 +1,201 @@
+#include "mgcore/ConfigManager.h"
+
+#include <thread>
+
+#include "ConfigFixture.h"
+#include "DebugCapture.h"
+#include "Texts.h"
+#include "mgcore/ConfigOperations.h"
+#include "mgcore/PathRef.h"
+
+using namespace std::string_literals;
+
+namespace {
+
+constexpr uint32_t kNStr = FourCC("NStr");
+constexpr uint32_t kI32 = FourCC("I32 ");
+
+class ConfigManagerTest : public ConfigTest {
+protected:
+    int32_t Number(const char* name) {
+        int32_t value = -1;
+        CfgGetDefault(kI32, name, &value);
+        return value;
+    }
+    MgErr WriteNumber(const std::string& name, int32_t value, bool memoryOnly = false) {
+        return Config().Write(kI32, name, &value, memoryOnly);
+    }
+    MgErr WriteText(const std::string& name, const std::string& text) {
+        return Config().Write(kNStr, name, &text, false);
+    }
+};
+
+}  // namespace
+
+TEST_F(ConfigManagerTest, ASettingThatIsMissingKeepsItsDefault) {
+    int32_t value = 7;
+    EXPECT_EQ(kCfgNotFound, CfgGetDefault(kI32, "Limit", &value));
+    EXPECT_EQ(7, value);
+    EXPECT_EQ(0, CfgRemove(kI32, ShortText("Limit")));  // there is no file yet
+    EXPECT_EQ(0, folder.Count());
+
+    Put("[testRT]\nLimit=12\nText=abc\nEmpty=\n");
+    EXPECT_EQ(0, CfgGetDefault(kI32, " limit\t", &value));
+    EXPECT_EQ(12, value);
+    EXPECT_EQ(kCfgBadText, CfgGetDefault(kI32, "Text", &value));
+    EXPECT_EQ(kCfgNotFound, CfgGetDefault(kI32, "Empty", &value));
+    EXPECT_EQ(kErrBadArg, CfgGetDefault(kI32, " \t", &value));
+    EXPECT_EQ(12, value);
+    DebugCapture capture;
+    EXPECT_EQ(kCfgUnknownType, CfgGetDefault(FourCC("What"), "Text", &value));
+    EXPECT_TRUE(capture.Has(kDWarnInternal, "Unknown config type 'What'."));
+}
+
+TEST_F(ConfigManagerTest, AWriteChangesOneLineOfTheFile) {
+    Put("; mine\n[other]\nLimit=1\n[testRT]\n# odd\nLimit = 2\nText: \"x\"\n\n; end\n");
+    EXPECT_EQ(0, WriteNumber("Limit", 3));
+    EXPECT_EQ("; mine\n[other]\nLimit=1\n[testRT]\n# odd\nLimit=3\nText=\"x\"\n\n; end\n", Text());
+    EXPECT_EQ(0, Config().Remove(kI32, "Limit"s, false));
+    EXPECT_EQ("; mine\n[other]\nLimit=1\n[testRT]\n# odd\nText=\"x\"\n\n; end\n", Text());
+    EXPECT_EQ(0, Config().Remove(kI32, "Limit"s, false));
+}
+
+TEST_F(ConfigManagerTest, AWriteKeepsWhatOthersWroteMeanwhile) {
+    Put("[testRT]\na=1\n");
+    EXPECT_EQ(1, Number("a"));  // it is fresh from now on
+    Put("[testRT]\na=2\n");
+    EXPECT_EQ(1, Number("a"));
+    EXPECT_EQ(0, WriteNumber("b", 3));
+    EXPECT_EQ("[testRT]\na=2\nb=3\n", Text());
+    EXPECT_EQ(2, Number("a"));
+    Put("[testRT]\na=4\nb=3\n");
+    Config().Remove(kI32, "b"s, false);
+    EXPECT_EQ("[testRT]\na=4\n", Text());
+}
+
+TEST_F(ConfigManagerTest, SettingsBeforeAnyHeaderGetTheSection) {
+    Put("a=1\n; last\n");
+    EXPECT_EQ(1, Number("a"));
+    EXPECT_EQ("[testRT]\na=1\n; last\n", Text());
+}
+
+TEST_F(ConfigManagerTest, TextsComeBackWithTheirQuotesAndBlanks) {
+    for (const char* text : {"", " a ", "\"a\"", "'a'", "\"", "a=b;c", "\\n", "[x]"}) {
+        EXPECT_EQ(0, WriteText("t", text));
+        ZDINIConfigOperations reloaded(folder / "test.conf", "testRT");
+        std::string stored;
+        std::string value = "?";
+        EXPECT_EQ(0, reloaded.Read("t", &stored));
+        EXPECT_EQ(0, Config().ParseValue(kNStr, stored, &value));
+        EXPECT_EQ(text, value);
+    }
+}
+
+TEST_F(ConfigManagerTest, WhatWouldReadBackAsSomethingElseIsRefused) {
+    Put("[testRT]\na=1\n");
+    for (const std::string& text : {"1\nb=2"s, "1\r[x]"s, "1\0"s}) EXPECT_EQ(kCfgBadText, WriteText("a", text));
+    for (const std::string& name : {"a=b"s, "a:b"s, "[a"s, ";a"s, "a\nb"s}) EXPECT_EQ(kErrBadArg, WriteNumber(name, 2));
+    EXPECT_EQ("[testRT]\na=1\n", Text());
+    const std::string lines = "1\n2";
+    std::string value;
+    EXPECT_EQ(0, Config().Write(kNStr, "a=b"s, &lines, true));  // memory takes any
+    EXPECT_EQ(0, Config().Read(kNStr, "a=b"s, &value));
+    EXPECT_EQ(lines, value);
+}
+
+TEST_F(ConfigManagerTest, MemoryComesFirst) {
+    Put("[testRT]\na=1\n");
+    EXPECT_EQ(0, WriteNumber("a", 2, true));
+    EXPECT_EQ(2, Number("a"));
+    EXPECT_EQ("[testRT]\na=1\n", Text());
+
+    DebugCapture capture;
+    EXPECT_EQ(0, WriteNumber("a", 3));
+    EXPECT_TRUE(capture.Has(kDPrintf, "In Memory Config Token (a) is now asked to persist in file! Not recommended."));
+    EXPECT_EQ("[testRT]\na=3\n", Text());
+
+    WriteNumber("sec.b", 4, true);
+    AutoDSHandle<LStrArrayHandle> names;
+    AutoDSHandle<LStrArrayHandle> texts;
+    int32_t count = 0;
+    EXPECT_EQ(0, Config().GetMemoryTokens(names.Var(), texts.Var(), &count));
+    ASSERT_EQ(2, count);
+    EXPECT_EQ("sec.b", StrOf((*names)->elt[1]));
+    EXPECT_EQ("4", StrOf((*texts)->elt[1]));
+    LStrArraySetSize(names.Var(), 0);
+    LStrArraySetSize(texts.Var(), 0);
+
+    EXPECT_EQ(0, Config().Remove(kI32, "a"s, true));
+    EXPECT_EQ(3, Number("a"));
+}
+
+TEST_F(ConfigManagerTest, AFileThatCannotBeReadIsNeverReplaced) {
+    const std::string wide = "\xFF\xFE[\0a\0]\0"s;
+    Put(wide);
+    EXPECT_EQ(-1, Number("a"));
+    EXPECT_EQ(kErrNotSupported, WriteNumber("a", 1));
+    EXPECT_EQ(kErrNotSupported, Config().Remove(kI32, "a"s, false));
+    EXPECT_EQ(wide, Text());
+}
+
+using ConfigManagerThreadTest = ConfigManagerTest;
+
+TEST_F(ConfigManagerThreadTest, ReadersSeeWholeValues) {
+    std::thread writer([&] {
+        for (int i = 0; i < 50; i++) WriteText("t", std::string(100, static_cast<char>('a' + i % 20)));
+    });
+    for (int i = 0; i < 2000; i++) {
+        std::string text;
+        if (CfgGetDefault(kNStr, "t", &text)) continue;
+        ASSERT_EQ(std::string(100, text[0]), text);
+    }
+    writer.join();
+    EXPECT_EQ(1, folder.Count());
+}
+
+TEST_F(ConfigManagerTest, OtherFilesHaveManagersOfTheirOwn) {
+    PathRef other(folder / "new/folder/other.conf", PathRefFormatUnix());
+    ConfigManager* manager = nullptr;
+    ASSERT_EQ(0, CfgOpenConfigFile(&other, &manager));
+    int32_t value = 5;
+    EXPECT_EQ(0, manager->Write(kI32, "a"s, &value, false));
+    EXPECT_EQ(0, manager->Release());
+    EXPECT_EQ(-1, Number("a"));
+    value = 0;
+    EXPECT_EQ(0, CfgGetDefaultFrom(&other, kI32, ShortText("a"), &value));
+    EXPECT_EQ(5, value);
+
+    PathRef none;
+    EXPECT_EQ(0, CfgGetDefaultFrom(&none, kI32, ShortText("a"), &value));
+    EXPECT_EQ(0, CfgOpenConfigFile(&none, &manager));
+    EXPECT_EQ(nullptr, manager);
+    Path own = nullptr;
+    EXPECT_EQ(0, CfgGetConfigFilePath(&own));
+    EXPECT_EQ(folder / "test.conf", own->ToString());
+    FDestroyPath(&own);
+}
+
+TEST_F(ConfigManagerTest, TheDefaultFileLiesBesideTheProgram) {
+    const PathRef program(std::filesystem::read_symlink("/proc/self/exe"), PathRefFormatUnix());
+    ConfigManager manager{PathRef()};
+    Path path = nullptr;
+    EXPECT_EQ(0, manager.GetFilePath(&path));
+    EXPECT_EQ(program.Parent().Append("test.conf").ToString(), path->ToString());
+    FDestroyPath(&path);
+}
+
+TEST(ConfigManagerServiceTest, ThereAreNoSettingsBeforeTheStart) {
+    int32_t value = 0;
+    EXPECT_EQ(kErrGeneric, CfgGetDefault(kI32, "a", &value));
+    EXPECT_EQ(kErrGeneric, CfgWrite(kI32, ShortText("a"), &value));
+    EXPECT_EQ(kErrGeneric, CfgRemove(kI32, ShortText("a")));
+    SetPrefFilePath("");
+    EXPECT_EQ(kErrBadArg, GetConfigManagerService()->Acquire());
+    GetConfigManagerService()->Release();
+    SetPrefFilePath(nullptr);
+    char name[32];
+    CfgFileNameFromLibName("libfoo.so.1", name);
+    EXPECT_STREQ("libfoo.conf", name);
+    CfgFileNameFromLibName("foo", name);
+    EXPECT_STREQ("foo.conf", name);
+}

@@ -1,0 +1,117 @@
+#include <sys/stat.h>
+
+#include "DebugCapture.h"
+#include "FilesForTests.h"
+
+namespace {
+
+class FileCopyTest : public testing::Test {
+protected:
+    AutoPath At(const std::string& name) const { return AutoPath(P(m_folder / name)); }
+    TempFolder m_folder;
+};
+
+TEST_F(FileCopyTest, CopiesToAFreeNameOnly) {
+    const std::string text(300000, 'x');
+    m_folder.Write("a", text);
+    chmod((m_folder / "a").c_str(), 0640);
+    const timespec times[2] = {{1000, 0}, {2000, 5}};
+    utimensat(AT_FDCWD, (m_folder / "a").c_str(), times, 0);
+    EXPECT_EQ(0, FCopy(At("a"), At("b")));
+    EXPECT_EQ(text, m_folder.Read("b"));
+    struct stat status;
+    ASSERT_EQ(0, stat((m_folder / "b").c_str(), &status));
+    EXPECT_EQ(0640u, status.st_mode & 07777);
+    EXPECT_EQ(2000, status.st_mtim.tv_sec);
+    m_folder.Write("c", "kept");
+    chmod((m_folder / "c").c_str(), 0200);
+    symlink("nowhere", (m_folder / "link").c_str());
+    mkfifo((m_folder / "pipe").c_str(), 0600);
+    for (const char* taken : {"a", "c", "link", "pipe"}) EXPECT_EQ(10, FCopy(At("a"), At(taken))) << taken;
+    EXPECT_EQ("kept", m_folder.Read("c"));
+    for (const char* noData : {"pipe", "."}) EXPECT_EQ(6, FCopy(At(noData), At("new"))) << noData;
+    EXPECT_EQ(7, FCopy(At("missing"), At("new")));
+    EXPECT_EQ(0, FExists(At("new")));
+    EXPECT_EQ(0, FCopy(AutoPath(P("/proc/self/status")), At("status"))) << "its size is 0";
+    EXPECT_NE("", m_folder.Read("status"));
+}
+
+TEST_F(FileCopyTest, MovesWithoutReplacing) {
+    m_folder.Write("a", "text");
+    m_folder.Write("taken", "kept");
+    EXPECT_EQ(10, FMove(At("a"), At("taken")));
+    EXPECT_EQ(10, FMove(At("a"), At("a")));
+    EXPECT_EQ("kept", m_folder.Read("taken"));
+    EXPECT_EQ(0, FMove(At("a"), At("b")));
+    EXPECT_EQ(7, FMove(At("a"), At("c")));
+    symlink("target", (m_folder / "link").c_str());
+    EXPECT_EQ(0, FMove(At("b"), At("link")));
+    EXPECT_EQ("text", m_folder.Read("target")) << "the file lies where the link leads";
+    symlink("taken", (m_folder / "other").c_str());
+    EXPECT_EQ(10, FMove(At("target"), At("other")));
+    EXPECT_EQ("kept", m_folder.Read("taken"));
+}
+
+TEST_F(FileCopyTest, CopyThenRemoveKeepsOneOfTheFiles) {
+    m_folder.Write("a", "new");
+    m_folder.Write("b", "old and longer");
+    EXPECT_EQ(0, FCopyThenRemove(At("a"), At("b")));
+    EXPECT_EQ("new", m_folder.Read("b"));
+    EXPECT_EQ(0, FExists(At("a")));
+    link((m_folder / "b").c_str(), (m_folder / "same").c_str());
+    EXPECT_EQ(10, FCopyThenRemove(At("b"), At("same")));
+    EXPECT_EQ("new", m_folder.Read("b"));
+    EXPECT_EQ(0, FCopyThenRemove(At("b"), At("made")));
+    EXPECT_EQ("new", m_folder.Read("made"));
+}
+
+TEST_F(FileCopyTest, AFullDiskLosesNothing) {
+    const SmallDisk disk(m_folder / "disk");
+    if (!disk.IsMounted()) GTEST_SKIP() << "needs the right to mount";
+    m_folder.Write("large", std::string(100000, 'x'));
+    m_folder.Write("disk/there", "kept");
+    EXPECT_EQ(9, FCopyThenRemove(At("large"), At("disk/there")));
+    EXPECT_EQ("kept", m_folder.Read("disk/there"));
+    DebugCapture messages;
+    for (MgErr (*change)(Path, Path) : {FCopy, FMove, FCopyThenRemove}) {
+        EXPECT_EQ(9, change(At("large"), At("disk/new")));
+        EXPECT_EQ(0, FExists(At("disk/new")));
+        EXPECT_EQ(1, FExists(At("large")));
+    }
+    EXPECT_EQ(0, FMove(At("disk/there"), At("moved"))) << "across file systems";
+    EXPECT_EQ("kept", m_folder.Read("moved"));
+    EXPECT_EQ(0, FExists(At("disk/there")));
+}
+
+TEST_F(FileCopyTest, RemovesFilesLinksPipesAndEmptyFolders) {
+    m_folder.Write("f", "text");
+    symlink("f", (m_folder / "link").c_str());
+    mkfifo((m_folder / "pipe").c_str(), 0600);
+    EXPECT_EQ(0, FNewDir(At("folder"), 0777));
+    m_folder.Write("folder/inside", "");
+    EXPECT_EQ(6, FRemove(At("folder")));
+    EXPECT_EQ(0, FRemove(At("folder/inside")));
+    for (const char* name : {"link", "pipe", "folder"}) {
+        EXPECT_EQ(0, FRemove(At(name))) << name;
+        EXPECT_EQ(7, FRemove(At(name))) << name;
+    }
+    EXPECT_EQ("text", m_folder.Read("f"));
+    EXPECT_EQ(1, FRemove(AutoPath(P(m_folder / std::string("f\0x", 3)))));
+    EXPECT_EQ(1, FExists(At("f")));
+}
+
+TEST_F(FileCopyTest, MakesFoldersWithTheirParents) {
+    struct stat status;
+    EXPECT_EQ(0, FNewDir(At("open"), 0777));
+    ASSERT_EQ(0, stat((m_folder / "open").c_str(), &status));
+    EXPECT_EQ(0777u, status.st_mode & 07777) << "whatever the process's mask";
+    EXPECT_EQ(10, FNewDir(At("open"), 0777));
+    EXPECT_EQ(0, FCreateFolderChain(At("a/b/c")));
+    EXPECT_EQ(0, FCreateFolderChain(At("a/b/c")));
+    EXPECT_EQ(2, FExists(At("a/b/c")));
+    m_folder.Write("file", "");
+    EXPECT_EQ(42, FCreateFolderChain(At("file")));
+    EXPECT_EQ(42, FCreateFolderChain(At("file/x/y")));
+}
+
+}  // namespace

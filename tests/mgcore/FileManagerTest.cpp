@@ -1,0 +1,194 @@
+#include "mgcore/FileManager.h"
+
+#include <sys/stat.h>
+
+#include <cerrno>
+
+#include "DebugCapture.h"
+#include "FilesForTests.h"
+
+namespace {
+
+class FileManagerTest : public testing::Test {
+protected:
+    AutoPath At(const std::string& name) const { return AutoPath(P(m_folder / name)); }
+    uint32_t ModeOf(const std::string& name) const {
+        struct stat status {};
+        stat((m_folder / name).c_str(), &status);
+        return status.st_mode & 07777;
+    }
+    TempFolder m_folder;
+    File m_file = nullptr;
+    uint32_t m_count = 99;
+    char m_buffer[200] = {};
+};
+
+TEST_F(FileManagerTest, OpensOnlyWhatIsThereAndLegal) {
+    m_folder.Write("f", "text");
+    const struct {
+        const char* name;
+        uint32_t openMode, denyMode;
+        MgErr expected;
+    } cases[] = {
+        {"missing", 0, 2, 7}, {"f/x", 0, 2, 6}, {"f", 8, 2, 1}, {"f", 0, 3, 1}, {"f", 1, 0, 0}, {"f", 6, 1, 0},
+    };
+    for (const auto& c : cases) {
+        m_file = stdin;
+        EXPECT_EQ(c.expected, FMOpen(&m_file, At(c.name), c.openMode, c.denyMode)) << c.name;
+        EXPECT_EQ(c.expected != 0, m_file == nullptr);
+        EXPECT_EQ(c.expected ? 1 : 0, FMClose(m_file));
+    }
+    EXPECT_EQ(1, FMOpen(&m_file, AutoPath(P("relative")), 1, 2));
+    EXPECT_EQ(1, FMOpen(&m_file, AutoPath(P(std::string("/tmp/a\0b", 8))), 1, 2)) << "not the file /tmp/a";
+    DebugCapture messages;
+    EXPECT_EQ(7, FMOpen(&m_file, AutoPath(P("/" + std::string(4094, 'x'))), 1, 2));
+    EXPECT_TRUE(messages.Has(kDWarn, "path name exceeds maximum length of 4096 characters"));
+}
+
+TEST_F(FileManagerTest, NamesMayHoldAnyOtherByte) {
+    std::string name;
+    for (int c = 1; c < 256; c++)
+        if (c != '/') name += static_cast<char>(c);
+    EXPECT_EQ(0, FCreate(&m_file, At(name), 0600, kOpenReadWrite, kDenyReadWrite, nullptr));
+    EXPECT_EQ(0, FMClose(m_file));
+    EXPECT_EQ(name, std::filesystem::directory_iterator(m_folder.Path())->path().filename().native());
+    EXPECT_EQ(0, FMove(At(name), At("plain")));
+    EXPECT_EQ(1, FExists(At("plain")));
+}
+
+TEST_F(FileManagerTest, ALockedFileStaysWhole) {
+    m_folder.Write("f", "precious");
+    const ForeignLock lock(m_folder / "f");
+    const AutoPath path = At("f");
+    for (uint32_t mode = 0; mode < 8; mode++) EXPECT_EQ(8, FMOpen(&m_file, path, mode, kDenyReadWrite));
+    EXPECT_EQ(8, FCreateAlways(&m_file, path, 0666, 0, kDenyReadWrite, nullptr));
+    EXPECT_EQ(10, FCreate(&m_file, path, 0666, 0, kDenyReadWrite, nullptr));
+    EXPECT_EQ("precious", m_folder.Read("f"));
+    EXPECT_EQ(0, FMOpen(&m_file, path, kOpenReadOnly, kDenyNeither));
+    EXPECT_EQ(0, FMClose(m_file));
+}
+
+TEST_F(FileManagerTest, CreatesWithExactlyTheseRights) {
+    EXPECT_EQ(0, FCreate(&m_file, At("f"), 0666, kOpenReadWrite, kDenyReadWrite, nullptr));
+    EXPECT_EQ(0, FMWrite(m_file, 4, &m_count, "text"));
+    EXPECT_EQ(0, FMClose(m_file));
+    EXPECT_EQ(0666u, ModeOf("f"));
+    EXPECT_EQ(10, FCreate(&m_file, At("f"), 0600, kOpenReadWrite, kDenyReadWrite, nullptr));
+    EXPECT_EQ("text", m_folder.Read("f"));
+    EXPECT_EQ(0, FCreateAlways(&m_file, At("f"), 0600, kOpenReadWrite, kDenyReadWrite, nullptr));
+    EXPECT_EQ(0, FMClose(m_file));
+    EXPECT_EQ("", m_folder.Read("f"));
+    EXPECT_EQ(0600u, ModeOf("f"));
+}
+
+TEST_F(FileManagerTest, ReadsAndWritesInTurn) {
+    m_folder.Write("f", "0123456789");
+    ASSERT_EQ(0, FMOpen(&m_file, At("f"), kOpenReadWrite, kDenyReadWrite));
+    EXPECT_EQ(0, FMRead(m_file, 3, &m_count, m_buffer));
+    EXPECT_EQ(0, FMWrite(m_file, 2, &m_count, "ab"));
+    EXPECT_EQ(0, FMRead(m_file, 2, &m_count, m_buffer));
+    EXPECT_STREQ("562", m_buffer);
+    EXPECT_EQ(0, FMWrite(m_file, 0, &m_count, nullptr));
+    EXPECT_EQ(0u, m_count);
+    EXPECT_EQ(4, FMRead(m_file, 100, &m_count, m_buffer));
+    EXPECT_EQ(3u, m_count);
+    EXPECT_EQ(4, FMRead(m_file, 100, &m_count, m_buffer));
+    EXPECT_EQ(0u, m_count);
+    EXPECT_EQ(5, FPrintf(m_file, "-%d-%s", 12, "x"));
+    EXPECT_EQ(0, FMWriteEOL(m_file));
+    EXPECT_EQ(0, FFlush(m_file));
+    EXPECT_EQ("012ab56789-12-x\n", m_folder.Read("f"));
+    EXPECT_EQ(0, FMClose(m_file));
+    EXPECT_EQ(1, FMWrite(nullptr, 0, &m_count, ""));
+}
+
+TEST_F(FileManagerTest, PositionsStayWithinTheFile) {
+    m_folder.Write("f", "0123456789");
+    ASSERT_EQ(0, FMOpen(&m_file, At("f"), kOpenReadWrite, kDenyReadWrite));
+    const struct {
+        int64_t offset;
+        int32_t from;
+        MgErr expected;
+        uint64_t position;
+    } cases[] = {
+        {4, kFromStart, 0, 4},  {3, kFromCurrent, 0, 7},         {0, kFromCurrent, 0, 7}, {1, kFromEnd, 4, 7},
+        {11, kFromStart, 4, 7}, {INT64_MAX, kFromCurrent, 4, 7}, {-2, kFromEnd, 0, 8},    {-1, kFromStart, 4, 0},
+        {-11, kFromEnd, 4, 0},  {10, kFromStart, 0, 10},
+    };
+    for (const auto& c : cases) {
+        uint64_t position;
+        EXPECT_EQ(c.expected, FMSeek64(m_file, c.offset, c.from)) << c.offset << " from " << c.from;
+        EXPECT_EQ(0, FMTell64(m_file, &position));
+        EXPECT_EQ(c.position, position);
+    }
+    EXPECT_EQ(0, FSetEOF(m_file, 6));
+    EXPECT_EQ(0, FMTell(m_file, &m_count));
+    EXPECT_EQ(6u, m_count);
+    EXPECT_EQ(1, FSetEOF(m_file, -1));
+    EXPECT_EQ(0, FMClose(m_file));
+    EXPECT_EQ("012345", m_folder.Read("f"));
+}
+
+TEST_F(FileManagerTest, FilesMayPassFourGigabytes) {
+    constexpr int64_t kFar = 5'000'000'000;
+    uint64_t size;
+    ASSERT_EQ(0, FCreate(&m_file, At("f"), 0600, kOpenReadWrite, kDenyReadWrite, nullptr));
+    EXPECT_EQ(0, FSetEOF64(m_file, kFar));
+    EXPECT_EQ(0, FMSeek64(m_file, kFar, kFromStart));
+    EXPECT_EQ(0, FMWrite(m_file, 3, nullptr, "end"));
+    EXPECT_EQ(0, FGetEOF64(m_file, &size));
+    EXPECT_EQ(uint64_t{kFar + 3}, size);
+    EXPECT_EQ(0, FGetEOF(m_file, &m_count));
+    EXPECT_EQ(static_cast<uint32_t>(kFar + 3), m_count);
+    EXPECT_EQ(0, FMClose(m_file));
+}
+
+TEST_F(FileManagerTest, ARangeIsLockedWhereTheFileIsRead) {
+    m_folder.Write("f", "0123456789");
+    ASSERT_EQ(0, FMOpen(&m_file, At("f"), kOpenReadWrite, kDenyNeither));
+    EXPECT_EQ(0, FMRead(m_file, 4, nullptr, m_buffer));
+    EXPECT_EQ(0, FLockOrUnlockRange(m_file, kFromCurrent, 1, 2, 1));
+    EXPECT_EQ(1, FLockOrUnlockRange(m_file, 0, 0, 0, 1));
+    const pid_t child = fork();  // sees the locks as another process does
+    if (!child) {
+        struct flock range {};
+        range.l_type = F_WRLCK;
+        fcntl(open((m_folder / "f").c_str(), O_RDWR), F_GETLK, &range);
+        _exit(range.l_type == F_WRLCK && range.l_start == 5 && range.l_len == 2 ? 0 : 1);
+    }
+    int status;
+    waitpid(child, &status, 0);
+    EXPECT_EQ(0, status);
+    EXPECT_EQ(0, FMClose(m_file));
+}
+
+TEST_F(FileManagerTest, AFullDiskIsTold) {
+    const AutoPath full(P("/dev/full"));
+    ASSERT_EQ(0, FMOpen(&m_file, full, kOpenWriteOnlyTruncate, kDenyNeither));
+    const std::string text(100000, 'x');
+    EXPECT_EQ(9, FMWrite(m_file, 100000, &m_count, text.data()));
+    FMClose(m_file);
+    ASSERT_EQ(0, FMOpen(&m_file, full, kOpenWriteOnly, kDenyNeither));
+    EXPECT_EQ(0, FMWrite(m_file, 1, &m_count, "x"));
+    EXPECT_EQ(9, FMClose(m_file)) << "the text was still on its way";
+}
+
+TEST_F(FileManagerTest, SetsTheRightsThatAreGiven) {
+    m_folder.Write("f", "");
+    chmod((m_folder / "f").c_str(), 04755);
+    const uint32_t bits = 0640;
+    EXPECT_EQ(0, FSetAccessRights(At("f"), nullptr, nullptr, &bits));
+    EXPECT_EQ(04640u, ModeOf("f"));
+    EXPECT_EQ(6, FSetAccessRights(At("f"), nullptr, reinterpret_cast<ConstPStr>("\6nobody?"), &bits));
+    uint8_t owner[256], group[256];
+    uint32_t permissions;
+    EXPECT_EQ(0, FGetAccessRights(At("f"), owner, group, &permissions));
+    EXPECT_EQ(bits, permissions);
+    EXPECT_EQ(7, FGetAccessRights(At("missing"), owner, group, &permissions));
+    EXPECT_EQ(0, FSetAccessRights(At("f"), owner, group, nullptr));
+    const mode_t mask = umask(027);
+    EXPECT_EQ(0750u, FGetDefPerm(0777));
+    umask(mask);
+}
+
+}  // namespace

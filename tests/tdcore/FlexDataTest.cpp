@@ -1,0 +1,139 @@
+#include "tdcore/FlexData.h"
+
+#include <random>
+
+#include "Texts.h"
+#include "Values.h"
+#include "mdt/MeasurementData.h"
+#include "tdcore/QXDataPtr.h"
+#include "tdcore/QxVariant.h"
+#include "tdcore/TDArray.h"
+#include "tdcore/TDCluster.h"
+#include "tdcore/TDFixedPoint.h"
+#include "tdcore/TDManagers.h"
+#include "tdcore/TDMeasureData.h"
+#include "tdcore/TDVariant.h"
+
+using namespace std::string_literals;
+
+namespace {
+
+class FlexDataTest : public testing::Test {
+protected:
+    FlexDataTest() {
+        EXPECT_EQ(0, InitMDTClasses());
+        SetMDTManagerForTDCore(GetMDTManager());
+    }
+    ~FlexDataTest() override {
+        SetMDTManagerForTDCore(nullptr);
+        UninitMDTClasses();
+    }
+    static std::string Flat(const TDImpPtr& type, const void* data, bool lossless = false) {
+        CZDLBlob blob;
+        EXPECT_EQ(0, FlattenToVIFlexData(&blob, type, data, true, true, lossless));
+        return {blob.GetData(), static_cast<size_t>(blob.GetLength())};
+    }
+    // The same bytes again after reading; 42 for bytes that cannot be read.
+    static MgErr Reread(const std::string& bytes, std::string* again, bool lossless = false) {
+        TDImpPtr type;
+        void* data = nullptr;
+        FlexReadOptions options;
+        options.lossless = lossless;
+        const MgErr err = UnFlattenFromVIFlexData(&type, &data, bytes.data(), static_cast<int64_t>(bytes.size()), options);
+        if (err) return err;
+        if (again) *again = Flat(type, data, lossless);
+        if (data) QXDataPtr{type, data}.Dispose();
+        return kErrNone;
+    }
+    StartTypes m_types;
+};
+
+TEST_F(FlexDataTest, ValuesHaveTheirForm) {
+    const int8_t five = 5;
+    EXPECT_EQ("\x08\0\0\0\0\1\5\0"s, Flat(GetInt8TDR(), &five));
+    LongText text("abc");
+    EXPECT_EQ("\x0E\0\0\0\0\x09\3\0\0\0abc\0"s, Flat(GetStringTDR(), text.Var()));
+    QXLocalArray bytes(kTCUInt8);
+    const uint8_t numbers[] = {1, 2, 3};
+    bytes.SetNumericArray(kTCUInt8, numbers, 3);
+    EXPECT_EQ("\x16\0\0\0\0\x08\1\0\6\0\0\0\1\1\3\0\0\0\1\2\3\0"s, Flat(bytes.type, bytes.data));
+
+    QXDataPtr cluster{(MakeClusterTD() << MakeBooleanTD("b") << MakeNumericTD(kTCInt32, "n") << MakeVariantTD("v")).Canonical()};
+    cluster.Allocate();
+    cluster.Element(1).SetInt32(7);
+    EXPECT_EQ("\x30\0\0\0\1\x08\3\0\6\0\0\0\2\1\6\0\0\0\0\3\6\0\0\0\2\x09\0\0\7\0\0\0\x0A\0\0\0\5\3\0\0\0\0"s.substr(4),
+              Flat(cluster.type, cluster.data).substr(4));
+    cluster.Dispose();
+}
+
+TEST_F(FlexDataTest, WhatIsReadIsWrittenTheSame) {
+    QxVariant* variant = nullptr;
+    const double number = 2.5;
+    QxVariantSetContents(&variant, &number, &GetFloat64TDR());
+    QxVariantCStrSetI32Attr(&variant, "a", 7);
+    const TDWFixedPoint fixed = MakeFixedPointTD();
+    fixed->SetEncoding(true, 12, 4);
+    fixed->FitRange(FXP::FromDouble(-1), FXP::FromDouble(1), FXP::FromDouble(0.25), nullptr, 0);
+    const TDImpPtr types[] = {GetBooleanTDR(), GetComplexExtTDR(), GetTimestampTDR(), GetPathTDR(), GetStringTDR(), fixed.Canonical(),
+                              MakeInt16WaveformTD(), MakeDigitalWaveformTD(), MakeExpressDynamicTD(),
+                              MakeArrayTD(2, (MakeClusterTD() << GetInt8TDR() << GetFloat64TDR()).Canonical())};
+    TDWMultiContainer all = MakeClusterTD();
+    for (const TDImpPtr& type : types) {
+        all << type;
+        Value value(type);
+        const std::string flat = Flat(type, value.Data());
+        std::string again;
+        EXPECT_EQ(0, Reread(flat, &again)) << type.TypeCode();
+        EXPECT_EQ(flat, again) << type.TypeCode();
+    }
+    Value everything((all << GetVariantTDR()).Canonical());
+    auto** inside = reinterpret_cast<QxVariant**>(static_cast<uint8_t*>(everything.Data()) + everything.Type().EltOffset(10));
+    std::swap(*inside, variant);
+    for (const bool lossless : {false, true}) {
+        const std::string flat = Flat(everything.Type(), everything.Data(), lossless);
+        std::string again;
+        EXPECT_EQ(0, Reread(flat, &again, lossless));
+        EXPECT_EQ(flat, again);
+    }
+    const std::string top = Flat(GetVariantTDR(), inside);
+    EXPECT_EQ("\x02\x40\x18\0\0\0\3\x40\x0C\0\0\0\0\x09\1\0\0\0a\0\0\3\7\0\0\0\2\4"s, top.substr(4, 28));
+}
+
+TEST_F(FlexDataTest, VariantsTravelToOtherModules) {
+    QxVariant *variant = nullptr, *back = nullptr;
+    const int32_t five = 5;
+    QxVariantSetContents(&variant, &five, &GetInt32TDR());
+    void* bytes = nullptr;
+    int32_t length = 0;
+    ASSERT_EQ(0, QxVarToPEMSOFlex(variant, &bytes, &length));
+    EXPECT_EQ("\x0A\0\0\0\0\3\5\0\0\0"s, std::string(static_cast<char*>(bytes), static_cast<size_t>(length)));
+    EXPECT_EQ(1, PEMSOFlexToQxVar(bytes, 0, &back));
+    ASSERT_EQ(0, PEMSOFlexToQxVar(bytes, length, &back));
+    EXPECT_TRUE(QxVariantGetType(back)->IsVariant());
+    int32_t number = 0;
+    EXPECT_EQ(0, QxVariantGetContents(back, &number, &GetInt32TDR()));
+    EXPECT_EQ(5, number);
+    DSDisposePtr(static_cast<UPtr>(bytes));
+    QxVariantSetToEmpty(&variant);
+    QxVariantAllocateIfNeeded(&variant);
+    EXPECT_EQ(static_cast<MgErr>(0x80004005), QxVarToPEMSOFlex(variant, &bytes, &length));
+    QxVariantDestroy(variant);
+    QxVariantDestroy(back);
+}
+
+TEST_F(FlexDataTest, DamagedBuffersAreRefused) {
+    Value value((MakeClusterTD() << GetStringTDR() << MakeArrayTD(1, GetVariantTDR()) << MakeFloat64WaveformTD() << GetPathTDR()).Canonical());
+    const std::string good = Flat(value.Type(), value.Data());
+    for (size_t size = 0; size < good.size(); size++) EXPECT_EQ(42, Reread(good.substr(0, size), nullptr)) << size;
+    std::mt19937 random(1);
+    for (int i = 0; i < 3000; i++) {
+        std::string bad = good;
+        for (int change = 0; change < 3; change++) bad[random() % bad.size()] = static_cast<char>(random());
+        Reread(bad, nullptr);  // must not reach outside, whatever it answers
+    }
+    std::string deep = "\xFF\xFF\xFF\x7F"s;
+    for (int i = 0; i < 2000; i++) deep += "\1\x08\1\0\xFF\xFF\xFF\0"s;
+    EXPECT_EQ(42, Reread(deep, nullptr));
+}
+
+}  // namespace

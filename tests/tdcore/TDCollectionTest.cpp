@@ -1,0 +1,132 @@
+#include "tdcore/TDCollection.h"
+
+#include "Texts.h"
+#include "Values.h"
+#include "tdcore/GDataDispatchTable.h"
+#include "tdcore/TDArray.h"
+#include "tdcore/TDUtilityCompare.h"
+
+using namespace std::string_literals;
+
+namespace {
+
+class TDCollectionTest : public testing::Test {
+protected:
+    // The collection in a value; made when it is null.
+    template <class T>
+    static void Add(Value& set, T element, bool expectPresent = false) {
+        auto** value = static_cast<GSet**>(set.Data());
+        if (!*value) *value = NewGSet(0, GetEltTDRFromContainer(set.Type()), 0);
+        bool present = false;
+        EXPECT_EQ(0, (*value)->Insert(&element, kGCopy, &present));
+        EXPECT_EQ(expectPresent, present);
+    }
+    static void Put(Value& map, const std::string& key, double value) {
+        auto** slot = static_cast<GMap**>(map.Data());
+        if (!*slot) *slot = NewGMap(0, GetStringTDR(), GetFloat64TDR(), 0);
+        LongText text(key);
+        EXPECT_EQ(0, (*slot)->Insert(text.Var(), kGCopy, &value, kGCopy, nullptr, nullptr));
+    }
+    StartTypes m_types;
+};
+
+TEST_F(TDCollectionTest, SetsKeepUniqueElementsInOrder) {
+    Value numbers(MakeSetTD(GetInt32TDR())), reals(MakeSetTD(GetFloat64TDR())), texts(MakeSetTD(GetStringTDR()));
+    for (const int32_t n : {5, -3, 7}) Add(numbers, n);
+    Add(numbers, 5, true);
+    EXPECT_EQ("\0\0\0\3\xFF\xFF\xFF\xFD\0\0\0\5\0\0\0\7"s, Saved(numbers.Type(), numbers.Data()));
+    for (const double n : {2.5, -1.0}) Add(reals, n);
+    Add(reals, -1.0, true);
+    LongText b("B"), a("a"), ab("ab");
+    for (LongText* text : {&ab, &a, &b}) Add(texts, text->Get());
+    Add(texts, LStrHandle{});
+    EXPECT_EQ("\0\0\0\4\0\0\0\0\0\0\0\1B\0\0\0\1a\0\0\0\2ab"s, Saved(texts.Type(), texts.Data()));
+
+    for (Value* value : {&numbers, &reals, &texts}) {
+        Value read(value->Type()), copy(value->Type());
+        const std::string saved = Saved(value->Type(), value->Data());
+        EXPECT_EQ(saved.size(), FlatSize(value->Type(), value->Data()));
+        EXPECT_EQ(0, Load(value->Type(), saved, read.Data()));
+        EXPECT_EQ(0, value->Type().CopyData(read.Data(), copy.Data()));
+        EXPECT_EQ(0, CompareDataTDR(value->Type(), value->Data(), copy.Data(), 1, 0));
+        for (size_t size = 0; size < saved.size(); size++)
+            EXPECT_NE(0, Load(value->Type(), saved.substr(0, size), read.Data())) << size;
+        EXPECT_EQ(0, Load(value->Type(), saved, nullptr));
+    }
+}
+
+TEST_F(TDCollectionTest, DuplicatesAndFalseCountsInSavedDataAreErrors) {
+    Value set(MakeSetTD(GetInt16TDR())), voids(MakeSetTD(GetVoidTDR())), map(MakeMapTD(GetInt8TDR(), GetInt8TDR()));
+    EXPECT_EQ(130, Load(set.Type(), "\0\0\0\3\0\1\0\2\0\1"s, set.Data()));
+    EXPECT_EQ(2u, set.As<GSet*>()->Size());
+    EXPECT_EQ(116, Load(set.Type(), "\x7F\0\0\0\0\1"s, set.Data()));
+    EXPECT_EQ(130, Load(voids.Type(), "\x7F\xFF\xFF\xFF"s, voids.Data()));
+    EXPECT_EQ(131, Load(map.Type(), "\0\0\0\2\1\5\1\6"s, map.Data()));
+}
+
+TEST_F(TDCollectionTest, MapsFindAndReplaceValues) {
+    Value map(MakeMapTD(GetStringTDR(), GetFloat64TDR())), copy(map.Type());
+    Put(map, "b", 2);
+    Put(map, "a", 1);
+    Put(map, "b", 3);
+    GMap& values = *map.As<GMap*>();
+    EXPECT_EQ(2u, values.Size());
+    LongText b("b"), c("c");
+    EXPECT_EQ(3, *static_cast<double*>(values.Lookup(b.Var())));
+    EXPECT_EQ(nullptr, values.Lookup(c.Var()));
+    const std::string saved = Saved(map.Type(), map.Data());
+    ASSERT_EQ(0, Load(map.Type(), saved, copy.Data()));
+    EXPECT_EQ(0, CompareDataTDR(map.Type(), map.Data(), copy.Data(), 1, 0));
+
+    double old = 9;
+    bool missing = false;
+    values.Remove(b.Var(), &old, &missing);
+    EXPECT_EQ(3, old);
+    values.Remove(b.Var(), &old, &missing);
+    EXPECT_TRUE(missing);
+    EXPECT_EQ(0, old);
+    EXPECT_LT(CompareDataTDR(map.Type(), map.Data(), copy.Data(), 1, 0), 0);
+}
+
+TEST_F(TDCollectionTest, ConvertedElementsFindTheirNewPlace) {
+    struct Change final : GDataConverter {
+        MgErr Convert(void* data) override {
+            auto& value = *static_cast<uint8_t*>(data);
+            if (value == failsAt) return 5;
+            value = value % divisor;
+            return 0;
+        }
+        uint8_t divisor = 4, failsAt = 255;
+    } change;
+    Value set(MakeSetTD(GetUInt8TDR()));
+    for (const uint8_t n : {1, 5, 6, 7}) Add(set, n);
+    bool collided = false;
+    change.failsAt = 6;
+    EXPECT_EQ(5, set.As<GSet*>()->Transform(change, &collided));
+    EXPECT_EQ("\0\0\0\4\1\5\6\7"s, Saved(set.Type(), set.Data()));
+    change.failsAt = 255;
+    EXPECT_EQ(0, set.As<GSet*>()->Transform(change, &collided));
+    EXPECT_TRUE(collided);
+    EXPECT_EQ("\0\0\0\3\1\2\3"s, Saved(set.Type(), set.Data()));
+}
+
+TEST_F(TDCollectionTest, TypesCompareByTheirElements) {
+    const TDImpPtr integers = MakeSetTD(GetInt32TDR()), reals = MakeSetTD(GetFloat64TDR());
+    EXPECT_EQ(0x100u, integers.CmpTD(reals));
+    EXPECT_EQ(0u, integers.CmpTD(MakeSetTD(GetInt32TDR(), "named")));
+    EXPECT_EQ(0x100u, MakeMapTD(GetInt32TDR(), GetInt32TDR()).CmpTD(MakeMapTD(GetInt32TDR(), GetFloat64TDR())));
+    const TDImpPtr map = NewMapTD({}, {});
+    EXPECT_FALSE(map.IsValid());
+    EXPECT_EQ(0, SetMapValueTD(map, GetInt32TDR()));
+    EXPECT_TRUE(GetEltTDR(map, 0).IsVoid());
+    EXPECT_FALSE(MakeSetTD(MakeSubArrayTD(1, GetInt32TDR())));
+}
+
+TEST_F(TDCollectionTest, CollectionsOfOneTypeShareATable) {
+    GDataDispatchTable* first = GetGDataDispatchTable(GetFloat64TDR(), nullptr);
+    EXPECT_EQ(first, GetGDataDispatchTable(GetFloat64TDR(), nullptr));
+    first->Release();
+    first->Release();
+}
+
+}  // namespace

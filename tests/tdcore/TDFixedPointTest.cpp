@@ -1,0 +1,93 @@
+#include "tdcore/TDFixedPoint.h"
+
+#include <cmath>
+
+#include "Values.h"
+#include "tdcore/TD80ReadWrite.h"
+#include "tdcore/TDNumeric.h"
+
+using namespace std::string_literals;
+
+namespace {
+
+TDImpPtr Format(bool isSigned, int32_t wordLength, int32_t integerWordLength, bool overflow = false) {
+    const TDWFixedPoint type = MakeFixedPointTD();
+    type->SetEncoding(isSigned, wordLength, integerWordLength);
+    if (overflow) type->SetEncodingFlags(type->EncodingFlags() | TDFixedPointImp::kIncludeOverflow);
+    return type.Canonical();
+}
+
+TEST(TDFixedPointTest, ConvertsRoundsAndSaturates) {
+    const struct {
+        TDImpPtr type;
+        double value, result;
+    } cases[] = {
+        {Format(true, 16, 8), 1.5, 1.5},          {Format(true, 16, 8), 1e9, 127.99609375}, {Format(true, 16, 8), -1e9, -128},
+        {Format(false, 8, 7), 0.25, 0},           {Format(false, 8, 7), 0.75, 1},           {Format(false, 8, 7), 0.375, 0.5},
+        {Format(false, 8, 8), -3, 0},             {Format(true, 64, 32), -0.5, -0.5},       {Format(true, 8, 12), 100, 96},
+        {Format(true, 16, 8), std::nan(""), 0},   {Format(true, 16, 8), INFINITY, 127.99609375},
+        {Format(true, 16, 8, true), 1e9, 127.99609375},
+    };
+    for (const auto& c : cases) {
+        Value value(c.type);
+        double back = 7;
+        EXPECT_EQ(0, GetFloat64TDR().CopyDataConvert(c.type, &c.value, value.Data()));
+        EXPECT_EQ(0, c.type.CopyDataConvert(GetFloat64TDR(), value.Data(), &back));
+        EXPECT_EQ(c.result, back) << c.value;
+        EXPECT_EQ(c.type.DataSize() == 16, GetFixedPointOverflow(c.type, value.Data()));
+    }
+}
+
+TEST(TDFixedPointTest, ValuesAndTypesComeBack) {
+    StartTypes types;
+    const TDImpPtr type = Format(true, 12, 4, true);
+    Value value(type), read(type);
+    const double number = -1.25;
+    type.ConvertFrom(GetFloat64TDR(), &number, value.Data());
+    const std::string saved = Saved(type, value.Data());
+    EXPECT_EQ("\xFF\xFF\xFF\xFF\xFF\xFF\xFE\xC0\0"s, saved);
+    EXPECT_EQ(9u, FlatSize(type, value.Data()));
+    EXPECT_EQ(0, Load(type, saved, read.Data()));
+    EXPECT_EQ(0, type.CompareValues(value.Data(), read.Data()));
+    EXPECT_EQ(0, Load(type, "\0\0\0\0\0\0\x0F\xFF\1"s, read.Data()));  // only the low bits count
+    EXPECT_EQ(-1, read.As<int64_t>());
+    EXPECT_TRUE(GetFixedPointOverflow(type, read.Data()));
+    EXPECT_EQ("\xBF\xF4\0\0\0\0\0\0"s, Saved(type, value.Data(), 1, 0x08208002));
+
+    for (const uint32_t version : {kRunningVersion, 0x08508002u, 0x08208002u}) {
+        PersistTDData persist(version);
+        UHandle flat = nullptr;
+        TDImpPtr back;
+        ASSERT_EQ(0, FlattenOneType(persist, type, &flat));
+        ASSERT_EQ(0, UnFlattenOneType(persist, flat, &back));
+        DSDisposeHandle(flat);
+        EXPECT_EQ(version == kRunningVersion, back.IsSame(type));
+        EXPECT_EQ(version == 0x08208002u, back.IsSame(GetFloat64TDR()));
+    }
+}
+
+TEST(TDFixedPointTest, FormatsThatCannotBeHoldNoValue) {
+    const TDWFixedPoint type = MakeFixedPointTD();
+    for (const auto& [wordLength, integerWordLength] : {std::pair{0, 3}, {65, 3}, {8, 5000}, {8, INT32_MIN}}) {
+        type->SetRange(wordLength, integerWordLength, FXP(), FXP(), FXP());
+        EXPECT_FALSE(type.IsValid());
+        int64_t word = 5;
+        EXPECT_EQ(0, Load(type, "\xFF\xFF\xFF\xFF\xFF\xFF\xFF\xFF"s, &word));
+        EXPECT_EQ(0, word);
+    }
+}
+
+TEST(TDFixedPointTest, FindsTheFormatForARange) {
+    const TDWFixedPoint type = MakeFixedPointTD();
+    EXPECT_FALSE(type->FitRange(FXP::FromDouble(0), FXP::FromDouble(1), FXP::Zero(), nullptr, 0));
+    EXPECT_TRUE(type->FitRange(FXP::FromDouble(-3), FXP::FromDouble(10), FXP::FromDouble(0.25), nullptr, 0));
+    EXPECT_TRUE(type.IsSigned());
+    EXPECT_EQ(7u, type.NumBits());
+    EXPECT_EQ(5, type.IntegerWordLength());
+    const uint16_t value = 300;
+    EXPECT_TRUE(type->AdaptToValue(nullptr, GetUInt16TDR(), &value));
+    EXPECT_EQ(300, type.RangeMin().ToDouble());
+    EXPECT_EQ(300, type.RangeMax().ToDouble());
+}
+
+}  // namespace

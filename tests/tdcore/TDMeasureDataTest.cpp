@@ -1,0 +1,153 @@
+#include "tdcore/TDMeasureData.h"
+
+#include "Texts.h"
+#include "Values.h"
+#include "mdt/MeasurementData.h"
+#include "qxrt/Time.h"
+#include "tdcore/TD80ReadWrite.h"
+#include "tdcore/TDArray.h"
+
+using namespace std::string_literals;
+
+namespace {
+
+class TDMeasureDataTest : public testing::Test {
+protected:
+    TDMeasureDataTest() {
+        EXPECT_EQ(0, InitMDTClasses());
+        SetMDTManagerForTDCore(GetMDTManager());
+    }
+    ~TDMeasureDataTest() override {
+        SetMDTManagerForTDCore(nullptr);
+        UninitMDTClasses();
+    }
+
+    // A waveform with these samples, from its saved form.
+    static void SetSamples(Value& waveform, const std::vector<double>& samples) {
+        std::string saved(24, '\0');
+        saved[7] = 1;     // one second and a half
+        saved[8] = '\x80';
+        saved += std::string{0, 0, 0, static_cast<char>(samples.size())};
+        for (const double sample : samples) saved += Saved(GetFloat64TDR(), &sample);
+        saved += "\0\0\0\0\0\0\0\0\0"s + Saved(GetVariantTDR(), &m_noVariant);
+        ASSERT_EQ(0, Load(waveform.Type(), saved, waveform.Data()));
+    }
+
+    StartTypes m_types;
+    static inline void* const m_noVariant = nullptr;
+};
+
+TEST_F(TDMeasureDataTest, EveryFlavorIsSavedAndFoundAgain) {
+    for (int16_t flavor = -1; flavor <= 21; flavor++) {
+        const TDImpPtr type = MakeMeasureDataTD(flavor).Canonical();
+        if (flavor < 1 || flavor == 4 || flavor > 20) {
+            EXPECT_FALSE(type);
+            continue;
+        }
+        for (const uint32_t version : {kRunningVersion, 0x08006127u, 0x07004033u}) {
+            PersistTDData persist(version);
+            UHandle flat = nullptr;
+            TDImpPtr back;
+            ASSERT_EQ(0, FlattenOneType(persist, type, &flat)) << flavor;
+            ASSERT_EQ(0, UnFlattenOneType(persist, flat, &back)) << flavor << " " << version << " " << type.IsWaveform();
+            DSDisposeHandle(flat);
+            EXPECT_EQ(flavor, MeasureDataKind(back));
+        }
+    }
+}
+
+TEST_F(TDMeasureDataTest, WaveformsLieAsTheirClusterSays) {
+    Value waveform(MakeFloat64WaveformTD()), copy(waveform.Type());
+    EXPECT_EQ(56u, waveform.Type().DataSize());
+    double interval;
+    std::memcpy(&interval, static_cast<uint8_t*>(waveform.Data()) + 16, 8);
+    EXPECT_EQ(1, interval);
+
+    SetSamples(waveform, {3, 5, 7});
+    EXPECT_EQ((ATime128{uint64_t{1} << 63, 1}).seconds, waveform.As<ATime128>().seconds);
+    ASSERT_EQ(0, waveform.Type().CopyData(waveform.Data(), copy.Data()));
+    EXPECT_EQ(Saved(waveform.Type(), waveform.Data()), Saved(copy.Type(), copy.Data()));
+
+    int32_t last = 0;
+    EXPECT_EQ(0, waveform.Type().CopyDataConvert(GetInt32TDR(), waveform.Data(), &last));
+    EXPECT_EQ(7, last);
+    Value samples(GetFloat64ArrayTDR()), integers(MakeInt16WaveformTD());
+    EXPECT_EQ(0, waveform.Type().CopyDataConvert(samples.Type(), waveform.Data(), samples.Data()));
+    EXPECT_EQ(4 + 8 * 3u, Saved(samples.Type(), samples.Data()).size());
+    EXPECT_EQ(0, waveform.Type().CopyDataConvert(integers.Type(), waveform.Data(), integers.Data()));
+    EXPECT_EQ("\0\0\0\3\0\3\0\5\0\7"s, Saved(integers.Type(), integers.Data()).substr(24, 10));
+}
+
+TEST_F(TDMeasureDataTest, OldDataHoldTheStartAsANumber) {
+    constexpr uint32_t kOld = 0x06002054;
+    const double start = -0.5, interval = 2;
+    std::string saved = Saved(GetFloat64TDR(), &start) + Saved(GetFloat64TDR(), &interval) + "\0\0\0\1\0\7"s + "\0\0\0\0\0\0\0\0\0"s +
+                        std::string(16, '\x55') + Saved(GetVariantTDR(), &m_noVariant, 1, kOld);
+    saved += saved;
+    const TDImpPtr type = MakeInt16WaveformTD();
+    Value pair(MakeArrayTD(1, type));
+    ASSERT_EQ(0, Load(pair.Type(), "\0\0\0\2"s + saved, pair.Data(), 1, kOld));
+    const auto* waves = ArrayElts(pair.Type(), pair.As<UHandle>());
+    for (const uint8_t* wave : {waves, waves + 56}) {
+        ATime128 time;
+        std::memcpy(&time, wave, sizeof time);
+        EXPECT_EQ(-1, time.seconds);
+        EXPECT_EQ(uint64_t{1} << 63, time.fraction);
+    }
+    MgErr err = 0;
+    Saved(type, waves, 1, kOld, &err);
+    EXPECT_EQ(116, err);
+    Value broken(pair.Type());
+    EXPECT_NE(0, Load(pair.Type(), ("\0\0\0\2"s + saved).substr(0, 40), broken.Data(), 1, kOld));
+}
+
+TEST_F(TDMeasureDataTest, TimeStampsAreOneNumber) {
+    const ATime128 time{uint64_t{1} << 63, 1};
+    EXPECT_EQ("\0\0\0\0\0\0\0\1\x80\0\0\0\0\0\0\0"s, Saved(GetTimestampTDR(), &time));
+    ATime128 read[2] = {{7, 7}, {7, 7}};
+    EXPECT_EQ(0, Load(GetTimestampTDR(), Saved(GetTimestampTDR(), &time), read, 2, 0x07004034));
+    EXPECT_EQ(1, read[0].seconds);
+    EXPECT_EQ(0, read[1].seconds);
+}
+
+TEST_F(TDMeasureDataTest, DynamicDataHoldSignals) {
+    const TDImpPtr dynamic = MakeExpressDynamicTD();
+    Value value(dynamic), waveform(MakeFloat64WaveformTD()), back(waveform.Type());
+    const double number = 3.5;
+    ASSERT_EQ(0, GetFloat64TDR().CopyDataConvert(dynamic, &number, value.Data()));
+    int32_t integer = 0;
+    ASSERT_EQ(0, dynamic.CopyDataConvert(GetInt32TDR(), value.Data(), &integer));
+    EXPECT_EQ(4, integer);
+    SetSamples(waveform, {0.2, 0.7});
+    ASSERT_EQ(0, waveform.Type().CopyDataConvert(dynamic, waveform.Data(), value.Data()));
+    uint8_t high = 0;
+    ASSERT_EQ(0, dynamic.CopyDataConvert(GetBooleanTDR(), value.Data(), &high));
+    EXPECT_EQ(1, high);
+    ASSERT_EQ(0, dynamic.CopyDataConvert(back.Type(), value.Data(), back.Data()));
+    EXPECT_EQ(Saved(waveform.Type(), waveform.Data()), Saved(back.Type(), back.Data()));
+}
+
+TEST_F(TDMeasureDataTest, TypesCompareByWhatConverts) {
+    const TDImpPtr wave = MakeFloat64WaveformTD(), table = MakeDigitalTableTD(), digital = MakeDigitalWaveformTD(),
+                   dynamic = MakeExpressDynamicTD();
+    const struct {
+        TDImpPtr to, from;
+        uint32_t options, result;
+    } cases[] = {
+        {digital, table, 0, 0x10},
+        {digital, table, 0x10000, 0x100},
+        {table, digital, 0, 0x10},
+        {table, digital, 0x2000, 0x80010},
+        {wave, GetInt32TDR(), 0x2000, 0x100},
+        {GetVariantTDR(), wave, 0x2000, 0x10},
+        {dynamic, GetInt16TDR(), 0x2000, 0x10},
+        {GetInt16TDR(), dynamic, 0x2000, 0x80010},
+        {GetFixedPointTDR(), wave, 0, 0x100},
+        {GetTimestampTDR(), GetFloat64TDR(), 0, 0x100},
+        {MakeArrayTD(1, wave), dynamic, 0x2000, 1},
+    };
+    for (const auto& c : cases)
+        EXPECT_EQ(c.result, c.to.CmpTD(c.from, c.options)) << c.to.TypeCode() << " " << c.from.TypeCode() << " " << c.options;
+}
+
+}  // namespace

@@ -1,0 +1,92 @@
+#include "tdutils/TDNumericText.h"
+
+#include <cmath>
+
+#include "tdcore/TDCluster.h"
+#include "tdcore/TDFixedPoint.h"
+#include "tdcore/TDMeasureData.h"
+#include "tdcore/TDNumeric.h"
+#include "tdcore/Values.h"
+
+namespace {
+
+TDImpPtr Format(bool isSigned, int32_t wordLength, int32_t integerWordLength) {
+    const TDWFixedPoint type = MakeFixedPointTD();
+    type->SetEncoding(isSigned, wordLength, integerWordLength);
+    return type;
+}
+
+TEST(TDNumericTextTest, WhichFormatsSuitAType) {
+    const struct {
+        TDImpPtr type;
+        char conversion;
+        int32_t precision, answer;
+    } cases[] = {
+        {Format(true, 16, 8), 'f', 11, 2}, {Format(true, 16, 8), 'f', 10, 1}, {Format(true, 16, 8), 'd', -1, 1}, {Format(true, 16, 8), 'x', -1, 2},
+        {Format(true, 16, 16), 'd', -1, 2}, {GetFloat64TDR(), 'x', -1, 0},    {GetFloat64TDR(), 'd', -1, 1},     {GetFloat64TDR(), 'f', 0, 1},
+        {GetFloat64TDR(), 'f', -1, 2},     {GetComplex128TDR(), 'd', -1, 0}, {GetInt32TDR(), 'x', -1, 2},       {GetInt32TDR(), 'f', 2, 1},
+        {GetInt32TDR(), 'T', -1, 1},       {GetTimestampTDR(), 'T', -1, 2},  {GetStringTDR(), 'd', -1, 0},
+    };
+    for (const auto& c : cases) EXPECT_EQ(c.answer, TDSupportsFormat(c.type, c.conversion, c.precision)) << c.type.TypeCode() << c.conversion;
+}
+
+TEST(TDNumericTextTest, WritesAndReadsValues) {
+    const TDImpPtr small = Format(false, 8, 4), negative = Format(true, 8, 4);
+    const struct {
+        TDImpPtr type;
+        double value;
+        int16_t code;
+        const char* text;
+    } cases[] = {
+        {small, 5.625, 0, "6"}, {small, 5.625, -2, "5.62"}, {small, 5.625, 3, "5.62E+0"}, {small, 5.625, 66, "5Ax2^-4"}, {small, 5.625, 68, "0101.1010"},
+        {small, 5.625, 65, "6"}, {negative, -3.5, 64, "-4"}, {negative, -3.5, 65, "0"}, {Format(true, 32, 16), 1234.5, 102, "1.23k"},
+        {Format(true, 32, 16), 1234.5, 133, "1.23E+3"}, {small, 1, 200, ""}, {GetInt32TDR(), -12, 64, "-12"}, {GetFloat64TDR(), 2.5, -2, "2.50"},
+    };
+    for (const auto& c : cases) {
+        Value value(c.type);
+        ASSERT_EQ(0, GetFloat64TDR().CopyDataConvert(c.type, &c.value, value.Data()));
+        char text[64] = "";
+        EXPECT_EQ(std::strlen(c.text), static_cast<size_t>(TDNumericToText(c.type, value.Data(), c.code, text, sizeof text, '.')));
+        EXPECT_STREQ(c.text, text);
+    }
+    Value value(small);
+    EXPECT_TRUE(TDNumericFromText(small, "99", 2, value.Data(), 64, '.'));
+    EXPECT_EQ(0xFFu, value.As<uint64_t>());
+    EXPECT_FALSE(TDNumericFromText(small, "1x", 2, value.Data(), 64, '.'));
+    double real = 0;
+    EXPECT_TRUE(TDNumericFromText(GetFloat64TDR(), "1,5", 3, &real, -2, ','));
+    EXPECT_EQ(1.5, real);
+    EXPECT_FALSE(TDNumericFromText(GetFloat64TDR(), "", 0, &real, -2, ','));
+}
+
+TEST(TDNumericTextTest, PropertiesOfFixedPointTypes) {
+    struct Limits final : IFixedPointLimits {
+        int32_t MaxWordLength(int32_t, int32_t) const override { return 64; }
+    } limits;
+    const TDImpPtr type = Format(false, 8, 4);
+    const auto set = [&](uint32_t property, double value) {
+        return SetFixedPointProperties(type, property, false, GetFloat64TDR(), &value, &limits);
+    };
+    const auto get = [&](uint32_t property) {
+        double value = NAN;
+        EXPECT_EQ(0u, SetFixedPointProperties(type, property, true, GetFloat64TDR(), &value, nullptr));
+        return value;
+    };
+    EXPECT_EQ(15.9375, get(kFixedPointActualMax));
+    EXPECT_EQ(0.0625, get(kFixedPointActualDelta));
+    EXPECT_EQ(1u, set(kFixedPointWordLength, 0));
+    EXPECT_EQ(1u, set(kFixedPointWordLength, 65600));
+    EXPECT_EQ(1u, set(kFixedPointIntegerWordLength, 2048));
+    EXPECT_EQ(8, get(kFixedPointWordLength));
+    EXPECT_EQ(1u, set(kFixedPointDesiredDelta, 0));
+    EXPECT_EQ(0u, set(kFixedPointDesiredMin, 20));
+    EXPECT_EQ(20, get(kFixedPointDesiredMax));
+    double value = 1;
+    EXPECT_EQ(1u, SetFixedPointProperties(type, kFixedPointDesiredMin, false, GetFloat64TDR(), &value, nullptr));
+
+    Value range((MakeClusterTD() << GetFloat64TDR() << GetFloat64TDR() << GetFloat64TDR()).Canonical());
+    TDGetProperties(GetInt32TDR(), kFixedPointDesiredRange, range.Type(), range.Data());
+    EXPECT_EQ(-2147483648.0, range.As<double>());
+}
+
+}  // namespace

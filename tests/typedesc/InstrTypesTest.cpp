@@ -1,0 +1,102 @@
+#include "typedesc/InstrTypes.h"
+
+#include "DebugCapture.h"
+#include "mgcore/ResFileIO.h"
+#include "mgcore/qxresfile.h"
+#include "tdcore/SharedTDs.h"
+#include "tdcore/TDVariant.h"
+#include "tdcore/Values.h"
+
+class TestVI final : public IVITypes {
+public:
+    explicit TestVI(uint64_t context = 1, TestVI* master = nullptr) : m_context(context), m_master(master) {}
+    IVITypes* Master() override { return m_master ? m_master : this; }
+    uint32_t TypeRecIndex() const override { return m_master ? m_master->m_index : m_index; }
+    void SetTypeRecIndex(uint32_t index) override { m_index = index; }
+    uint32_t SavedVersion() const override { return version; }
+    uint64_t Context() const override { return m_context; }
+    TMTypeList* OwnTypes() override { return &types; }
+    TMTypeList* LibraryTypes() override { return nullptr; }
+    std::string PathText() const override { return "/a.vi"; }
+    TypedHeap Panel() { return {this, FourCC("FPHP")}; }
+
+    uint32_t version = kRunningVersion;
+    TMTypeList types;
+
+private:
+    uint64_t m_context;
+    TestVI* m_master;
+    uint32_t m_index = TypeManager::kNoRecord;
+};
+
+class InstrTypes : public testing::Test {
+protected:
+    InstrTypes() {
+        EXPECT_EQ(0, NewTypeManager());
+        for (TestVI* vi : {&m_a, &m_b, &m_c}) EXPECT_EQ(0, gTypeManager->NewInstrTypeRec(*vi));
+    }
+    ~InstrTypes() override { DisposeTypeManager(); }
+
+    StartTypes m_started;
+    DebugCapture m_capture;
+    TestVI m_a, m_b, m_c{2};
+};
+
+TEST_F(InstrTypes, AnIndexIsAPlaceInTheTableOfItsVI) {
+    uint32_t index = 0;
+    EXPECT_EQ(0, gTypeManager->AddType(m_b, GetInt32TDR(), &index));
+    EXPECT_EQ(1u, index);
+    EXPECT_TRUE(GetTDRFromTypeIndex(m_b.Panel(), 1).IsSame(GetInt32TDR()));
+    EXPECT_FALSE(GetTDRFromTypeIndex(m_b.Panel(), 0));
+    EXPECT_FALSE(GetTDRFromTypeIndex(m_b.Panel(), 2));
+    EXPECT_FALSE(GetTDRFromTypeIndex(m_a.Panel(), 1));
+    TestVI clone(1, &m_b);
+    EXPECT_TRUE(GetTDRFromTypeIndex(clone.Panel(), 1).IsSame(GetInt32TDR()));
+    EXPECT_FALSE(GetTDRFromTypeIndex({&m_b, FourCC("BDHP")}, 1));
+    EXPECT_TRUE(m_capture.Has(kDWarn, "The heap is bogus."));
+
+    EXPECT_EQ(kErrBadArg, gTypeManager->SetType(m_b.Panel(), 1, TDImpPtr()));
+    EXPECT_EQ(kErrBadArg, gTypeManager->SetType(m_b.Panel(), 2, GetStringTDR()));
+    EXPECT_EQ(0, gTypeManager->ClearType(m_b.Panel(), 1));
+    EXPECT_FALSE(GetTDRFromTypeIndex(m_b.Panel(), 1));
+}
+
+TEST_F(InstrTypes, OthersKeepTheirTypesWhenAVIGoes) {
+    EXPECT_EQ(0, gTypeManager->AddType(m_a, GetInt32TDR(), nullptr));
+    EXPECT_EQ(0, gTypeManager->AddType(m_c, GetStringTDR(), nullptr));
+    EXPECT_TRUE(GetTDRFromTypeIndex(m_a.Panel(), 1));
+    EXPECT_EQ(0, gTypeManager->RemoveInstrTypeRec(m_a));
+    EXPECT_EQ(kErrGeneric, gTypeManager->RemoveInstrTypeRec(m_a));
+    EXPECT_FALSE(GetTDRFromTypeIndex(m_a.Panel(), 1));
+    EXPECT_TRUE(gTypeManager->HasInstrTypeRec(m_b));
+    EXPECT_TRUE(GetTDRFromTypeIndex(m_c.Panel(), 1).IsSame(GetStringTDR()));
+}
+
+TEST_F(InstrTypes, ACopiedTypeBelongsToTheOtherContext) {
+    EXPECT_EQ(0, gTypeManager->AddType(m_a, MakeVariantTD("v", 1).Canonical(), nullptr));
+    EXPECT_EQ(1u, gTypeManager->CopyTypeToHeap(m_c.Panel(), m_a.Panel(), 1));
+    EXPECT_EQ(2u, GetTDRFromTypeIndex(m_c.Panel(), 1).FirstContext());
+    EXPECT_EQ(2u, gTypeManager->CopyTypeToHeap(m_c.Panel(), m_a.Panel(), 0));
+    EXPECT_TRUE(GetTDRFromTypeIndex(m_c.Panel(), 2).IsVoid());
+    EXPECT_EQ(0u, gTypeManager->CopyTypeToHeap(m_c.Panel(), m_a.Panel(), 7));
+}
+
+TEST_F(InstrTypes, AVIBringsItsTable) {
+    TMTypeList saved;
+    saved.Append(GetPathTDR());
+    saved.Append(GetStringTDR());
+    PersistTDData persist(&m_a.types, 0, kRunningVersion);  // the saved table refers to all types of the VI
+    UHandle flat;
+    ASSERT_EQ(0, FlattenListOfTypes(persist, saved, nullptr, &flat, false));
+    QXResFile file;
+    ASSERT_EQ(0, file.OpenNew(0, 0));
+    ASSERT_EQ(0, file.Add(flat, FourCC("DTHP"), 0, nullptr));
+    EXPECT_EQ(0, gTypeManager->LoadVIDataTypes(m_a, 0, file));
+    EXPECT_TRUE(GetTDRFromTypeIndex(m_a.Panel(), 2).IsSame(GetStringTDR()));
+    EXPECT_EQ(15, gTypeManager->LoadVIDataTypes(m_a, 1, file));
+    m_a.version = 0x08002100;
+    EXPECT_EQ(kErrGeneric, gTypeManager->LoadVIDataTypes(m_a, 0, file));
+    m_a.version = 0x08002081;
+    EXPECT_EQ(1126, gTypeManager->LoadVIDataTypes(m_a, 0, file));
+    file.Close();
+}
