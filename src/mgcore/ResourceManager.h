@@ -33,8 +33,7 @@ public:
     virtual ~RFReader();
     RFReader(const RFReader&) = delete;
     RFReader& operator=(const RFReader&) = delete;
-    virtual uint32_t
-    GetRefNum();  // a number for the file, made on first use and valid as long as this object; 0 or more
+    virtual uint32_t GetRefNum();  // a number for the file, made on first use and valid as long as this object
 
     MgErr Open(Path path, uint32_t permission, uint32_t* type, uint32_t* creator);  // and owns it
     MgErr Close();

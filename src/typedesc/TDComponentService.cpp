@@ -1,5 +1,7 @@
 #include "typedesc/TDComponentService.h"
 
+#include "data/ArrayRoutines.h"
+#include "data/DataComponent.h"
 #include "mdt/MeasurementData.h"
 #include "mgcore/ConfigManager.h"
 #include "mgcore/DebugStream.h"
@@ -10,6 +12,7 @@
 #include "tdcore/TDFixedPoint.h"
 #include "tdcore/TDManagers.h"
 #include "tdcore/TDUtility.h"
+#include "tdcore/TDUtilityCompare.h"
 #include "tdcore/TypeManager.h"
 #include "typedesc/BuiltinTypes.h"
 #include "typedesc/SanityCheck.h"
@@ -50,6 +53,8 @@ protected:
     MgErr Initialize() override {
         ReadSettings();
         SetMDTManagerForTDCore(GetMDTManager());
+        RegisterCompareProc(kTCRefnum, IsUDClassInstType, CompareClassInstValues);
+        RegisterCompareProc(kTCExtData, nullptr, CompareExtDataValues);
         if (const MgErr err = GetTypeManagerService()->Acquire()) return err;
         MgErr err = InitMDTClasses();
         if (!err) err = InitTDRTableLoader();
