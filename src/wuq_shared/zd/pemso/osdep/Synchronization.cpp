@@ -16,14 +16,26 @@ Mutex::Mutex() {
 Mutex::~Mutex() {
     pthread_mutex_destroy(&m_mutex);
 }
+void Mutex::Entered() {
+    __atomic_store_n(&m_owner, pthread_self(), __ATOMIC_RELAXED);
+    m_depth++;
+}
+
 void Mutex::Lock() {
     pthread_mutex_lock(&m_mutex);
+    Entered();
 }
-void Mutex::Unlock() {
-    pthread_mutex_unlock(&m_mutex);
-}  // refuses threads that do not own it
+
 bool Mutex::TryLock() {
-    return !pthread_mutex_trylock(&m_mutex);
+    if (pthread_mutex_trylock(&m_mutex)) return false;
+    Entered();
+    return true;
+}
+
+void Mutex::Unlock() {
+    if (__atomic_load_n(&m_owner, __ATOMIC_RELAXED) != pthread_self()) return;
+    if (!--m_depth) __atomic_store_n(&m_owner, pthread_t{}, __ATOMIC_RELAXED);
+    pthread_mutex_unlock(&m_mutex);
 }
 
 Event::Event(bool manualReset, bool signaled) : m_manualReset(manualReset), m_signaled(signaled) {}

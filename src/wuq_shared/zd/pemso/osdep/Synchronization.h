@@ -40,7 +40,10 @@ public:
     bool TryLock();
 
 private:
+    void Entered();
     pthread_mutex_t m_mutex;
+    pthread_t m_owner{};  // any thread may compare itself with it
+    int32_t m_depth = 0;  // how often the owner holds it
 };
 
 class MutexScope {
