@@ -182,6 +182,19 @@ TEST(ArraySizingTest, EveryNewElementHasItsDefault) {
     DSDisposeHandleVar(&array);
 }
 
+TEST(ArraySizingTest, FillsWithElementsOfAnySize) {
+    for (const int32_t size : {1, 2, 3, 8, 10, 24, 96, 191, 192, 193, 2047, 5000}) {
+        for (const int32_t count : {1, 2, 7, 100, 999}) {
+            std::vector<uint8_t> element(size), filled(size * count + 1), expected;
+            for (int32_t i = 0; i < size; i++) element[i] = static_cast<uint8_t>(i * 7 + 1);
+            for (int32_t i = 0; i < count; i++) expected.insert(expected.end(), element.begin(), element.end());
+            expected.push_back(0);
+            FillArrayElts(element.data(), size, filled.data(), count);
+            EXPECT_TRUE(expected == filled) << count << " of " << size;
+        }
+    }
+}
+
 TEST(ArraySizingTest, InitArrayCopiesOneValue) {
     DSTM types;
     const uint32_t small = AddType(types, GetInt16TDR()), wide = AddType(types, GetComplex128TDR());
