@@ -18,10 +18,8 @@ namespace {
 LazyConfigValue_Bool32 gSelectiveDeallocation("SelectiveDeallocation", 0, 1);
 LazyConfigValue_Bool32 gUseBufferCache("$SelectiveDeallocation.UseBufferCache", 1, 1);
 
-const TDImpPtr& EltType(const DSTM* types, uint32_t index) { return types ? DSTMGetTD(*types, index)->type : GetNullTDR(); }
-
-bool AnySize(int32_t nDims, const int32_t* sizes) {
-    return std::any_of(sizes, sizes + nDims, [](int32_t size) { return size != 0; });
+const TDImpPtr& EltType(const DSTM* types, uint32_t index) {
+    return types ? DSTMGetTD(*types, index)->type : GetNullTDR();
 }
 
 void StoreSizes(int32_t nDims, UHandle array, const int32_t* sizes) {
@@ -35,8 +33,8 @@ bool IsFlatLayout(int32_t elementSize, int32_t headerSize, int32_t nDims) {
     return elementSize >= 0 && nDims > 0 && headerSize / 4 >= nDims;
 }
 
-// Gives a block a new size. Elements that come or go, and what a new block has behind them, become zeros. Old and new end:
-// those of the last element.
+// Gives a block a new size. Elements that come or go, and what a new block has behind them, become zeros. Old and new
+// end: those of the last element.
 MgErr SetFlatBlock(UHandle array, size_t size, size_t oldEnd, size_t newEnd) {
     const auto before = static_cast<size_t>(DSGetHandleSize(array));
     size_t from = std::min({oldEnd, newEnd, before}), to = std::min(std::max(oldEnd, newEnd), size);
@@ -79,12 +77,15 @@ MgErr ResizeNumbers(int32_t typeCode, int32_t nDims, UHandle* array, size_t coun
     if (!number.size || nDims < 1 || nDims > INT32_MAX / 8 || !array) return kErrBadArg;
     const size_t header = (4 * size_t(nDims) + number.alignment - 1) / number.alignment * number.alignment;
     size_t size;
-    if (__builtin_mul_overflow(count, number.size, &size) || __builtin_add_overflow(size, header, &size)) return kErrNoMemory;
+    if (__builtin_mul_overflow(count, number.size, &size) || __builtin_add_overflow(size, header, &size))
+        return kErrNoMemory;
     if (!*array) {
         *array = ArrayAllocator().NewHClr(size);
         return *array ? kErrNone : kErrNoMemory;
     }
-    if (!clear) return static_cast<size_t>(DSGetHandleSize(*array)) == size ? kErrNone : ArrayAllocator().SetHandleSize(*array, size);
+    if (!clear)
+        return static_cast<size_t>(DSGetHandleSize(*array)) == size ? kErrNone
+                                                                    : ArrayAllocator().SetHandleSize(*array, size);
     size_t before;
     if (const MgErr err = CountArrayElts(nDims, ArraySizes(*array), header, number.size, &before)) return err;
     return SetFlatBlock(*array, size, header + before * number.size, size);
@@ -95,7 +96,8 @@ MgErr ResizeLike(const TDImpPtr& element, int32_t nDims, UHandle* array, int32_t
     if (!element || !array || nDims < 1) return kErrBadArg;
     const int32_t* sizes = like ? *like : nullptr;
     size_t count;
-    if (const MgErr err = CountArrayElts(nDims, sizes, element.AlignOffset(4 * nDims), element.DataSize(), &count)) return err;
+    if (const MgErr err = CountArrayElts(nDims, sizes, element.AlignOffset(4 * nDims), element.DataSize(), &count))
+        return err;
     const bool keep = nDims > 1 && sizes && AnySize(nDims, sizes);
     if (const MgErr err = SetArraySizeFromTDR(element, nDims, array, static_cast<int64_t>(count), keep)) return err;
     if (*array) StoreSizes(nDims, *array, sizes);
@@ -109,6 +111,10 @@ HandleAllocationInterface& ArrayAllocator() {
     static CachedHandleAllocationInterface cached;
     if (gSelectiveDeallocation.Get() && gUseBufferCache.Get()) return cached;
     return normal;
+}
+
+bool AnySize(int32_t nDims, const int32_t* sizes) {
+    return std::any_of(sizes, sizes + nDims, [](int32_t size) { return size != 0; });
 }
 
 size_t RoundUpArrayEltNum(size_t count, size_t elementSize) {
@@ -173,7 +179,8 @@ MgErr FlatArrayResize(int32_t elementSize, int32_t headerSize, int32_t nDims, UH
     return kErrNone;
 }
 
-MgErr FlatArrayResize2(int32_t elementSize, int32_t headerSize, int32_t nDims, UHandle* array, int32_t** like1, int32_t** like2) {
+MgErr FlatArrayResize2(int32_t elementSize, int32_t headerSize, int32_t nDims, UHandle* array, int32_t** like1,
+                       int32_t** like2) {
     if (!like1 || !*like1) return FlatArrayResize(elementSize, headerSize, nDims, array, like2);
     if (!like2 || !*like2) return FlatArrayResize(elementSize, headerSize, nDims, array, like1);
     if (nDims < 1) return kErrBadArg;
@@ -241,14 +248,18 @@ MgErr SetArraySzAndInflateNewEltTD(const TDImpPtr& element, int32_t nDims, UHand
     const size_t header = element.AlignOffset(4 * nDims);
     const bool made = !*array;
     size_t before;
-    if (const MgErr err = CountArrayElts(nDims, made ? nullptr : ArraySizes(*array), header, element.DataSize(), &before)) return err;
+    if (const MgErr err =
+            CountArrayElts(nDims, made ? nullptr : ArraySizes(*array), header, element.DataSize(), &before))
+        return err;
     if (const MgErr err = SetArraySizeFromTDR(element, nDims, array, count, false)) return err;
     const auto after = static_cast<size_t>(count);
-    if (after <= before || !element.ShapeCode() || NeedsInflateForArrayElts(element)) return kErrNone;  // has its defaults
+    if (after <= before || !element.ShapeCode() || NeedsInflateForArrayElts(element))
+        return kErrNone;  // has its defaults
     return InflateArrayElts(element, array, header, before, after, made);
 }
 
-MgErr SetArraySizeDSTM(const DSTM* types, uint32_t index, int32_t nDims, UHandle* array, int64_t count, int32_t keepEmpty) {
+MgErr SetArraySizeDSTM(const DSTM* types, uint32_t index, int32_t nDims, UHandle* array, int64_t count,
+                       int32_t keepEmpty) {
     return SetArraySizeFromTDR(EltType(types, index), nDims, array, count, keepEmpty);
 }
 MgErr SetArraySzAndInflateNewEltDSTM(const DSTM* types, uint32_t index, int32_t nDims, UHandle* array, int64_t count) {
@@ -321,7 +332,9 @@ MgErr InitArray(const DSTM* types, uint32_t index, const void* value, UHandle* a
     }
     for (size_t i = 0; i < count; i++) {
         uint8_t* to = elements + i * each;
-        if (const MgErr err = given.IsSubString() ? given.CopyDataConvert(element, value, to) : element.CopyData(value, to)) return err;
+        if (const MgErr err =
+                given.IsSubString() ? given.CopyDataConvert(element, value, to) : element.CopyData(value, to))
+            return err;
     }
     return kErrNone;
 }
