@@ -10,6 +10,7 @@ public:
     const char* appName = "test";
     uint32_t editorVersion = 0x22308000;  // a release
     bool realTime = false;
+    uint32_t resFile = 0;
 
     const char* GetProductName() const override { return "test"; }
     const char* GetProductPrefix() const override { return "test"; }
@@ -38,7 +39,7 @@ public:
     int32_t GetUIExecIdleState() override { return 0; }
     bool HasPendingNetworkWork() override { return false; }
     void DoPendingNetworkWork() override {}
-    uint32_t GetAppResFile() override { return 0; }
+    uint32_t GetAppResFile() override { return resFile; }
     MgErr QueryStatusReserved() override { return kErrNone; }
     void* GetAppSettingsWord() override { return nullptr; }
 

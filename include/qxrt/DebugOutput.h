@@ -12,8 +12,8 @@ typedef void (*DebugOutputProc)(const char* file, int32_t line, int32_t severity
 /* Installs the sink of all messages; null restores the default, which writes severities 3 and 4 to standard error. */
 QX_EXPORT void SetDebugOutputProc(DebugOutputProc proc);
 
-/* Prints a line, formatted as by SPrintf and at most 4096 bytes long, to standard error while the setting "debugging" is
- * on. Returns the number of lines so far, or 0 when it printed none. */
+/* Prints a line, formatted as by SPrintf and at most 4096 bytes long, to standard error while the setting "debugging"
+ * is on. Returns the number of lines so far, or 0 when it printed none. */
 QX_EXPORT uint32_t DBPrintf(const char* format, ...);
 
 /* The warnings since the last call, valid until the next; the first call starts collecting them, and one with stop ends

@@ -149,7 +149,7 @@ static void EndWithSignal(int signal) {
 }
 
 static void LimitTimeForSymbols() {
-    struct sigaction action{};
+    struct sigaction action {};
     action.sa_handler = [](int) { EndWithSignal(gFatalSignal); };
     sigaction(SIGALRM, &action, nullptr);
     sigset_t alarms;
@@ -213,11 +213,11 @@ static void HandleSignal(int signal, siginfo_t* info, void*) {
 void InstallCrashHandler() {
     if (gInstalled) return;
     PrepareFailureLog();
-    struct sigaction action{};
+    struct sigaction action {};
     action.sa_sigaction = HandleSignal;
     action.sa_flags = SA_SIGINFO | SA_ONSTACK;
     sigfillset(&action.sa_mask);
-    struct sigaction ignore{};
+    struct sigaction ignore {};
     ignore.sa_handler = SIG_IGN;
     for (size_t i = 0; i < std::size(kSignals); i++) {
         if (kSignals[i].handled) sigaction(kSignals[i].signal, &action, &gFormerActions[i]);
@@ -230,7 +230,7 @@ void InstallCrashHandler() {
 void RemoveCrashHandler() {
     if (!gInstalled) return;
     for (size_t i = 0; i < std::size(kSignals); i++) {
-        struct sigaction current{};
+        struct sigaction current {};
         sigaction(kSignals[i].signal, nullptr, &current);
         const bool ours = kSignals[i].handled ? current.sa_flags & SA_SIGINFO && current.sa_sigaction == HandleSignal
                                               : kSignals[i].signal == SIGFPE && current.sa_handler == SIG_IGN;

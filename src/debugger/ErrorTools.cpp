@@ -53,13 +53,14 @@ struct DebugSettings {
     int32_t maxDumps = 100000;
     std::vector<std::string> dialogSkipList;
     std::vector<std::string> logSkipList;
-    std::vector<std::string> alerted;  // locations
+    std::vector<std::string> alerted;   // locations
     std::unique_ptr<StringOutput> log;  // null when there is none
 };
 
 // None of these is ever destroyed: messages come until the process has ended.
 ThMutex gDebugMutex;  // there while the service runs; guards what follows, but for what says otherwise
-DebugSettings& gSettings = *new DebugSettings;  // written only while the service starts and stops, but for the locations
+DebugSettings& gSettings =
+    *new DebugSettings;  // written only while the service starts and stops, but for the locations
 LStrOutput* gMirror;
 std::string* gCache;  // null while nobody collects
 char gPrintBuffer[kLongestPrint + 2];
@@ -209,8 +210,8 @@ void Alert(const Message& message) {
     uint8_t text[256];
     PPrintf(text,
             !*format ? "Internal Warning 0x%08lx : %s \"%s\", line %ld\nQarnix version %s\n"
-                             "For assistance in resolving this problem, please contact Zuldan Support."
-                           : format,
+                       "For assistance in resolving this problem, please contact Zuldan Support."
+                     : format,
             message.hash, message.text, NameOfFile(message.file), message.line, VersionText());
     WAlert(text, 1);
     if (!IsWarning(message.severity)) return;
@@ -289,8 +290,8 @@ int32_t DBMgErr(const char* file, int32_t line, MgErr err, const char* text, con
     ShowPendingNotice();
     const char* format = gDebugStrings[0];
     char report[256];
-    SPrintfN(report, sizeof report, !*format ? "Error #%ld: %s \"%s\" line %ld" CONTACT : format, err,
-             text ? text : "", NameOfFile(file), line, VersionText());
+    SPrintfN(report, sizeof report, !*format ? "Error #%ld: %s \"%s\" line %ld" CONTACT : format, err, text ? text : "",
+             NameOfFile(file), line, VersionText());
     Die(report, rcs);
 }
 
@@ -363,7 +364,8 @@ std::unique_ptr<StringOutput> OpenLog() {
     rename(current.c_str(), LogPath("log").c_str());
     PathRef chosen;
     const bool isChosen = !CfgGetDefault(FourCC("Path"), "DWarnLogPath", &chosen);
-    std::unique_ptr<StringOutput> log = DebugLog::Open(isChosen ? chosen.ToString().c_str() : current.c_str(), !isChosen);
+    std::unique_ptr<StringOutput> log =
+        DebugLog::Open(isChosen ? chosen.ToString().c_str() : current.c_str(), !isChosen);
     if (!log) return nullptr;
 
     int32_t toFile = 0;

@@ -1,5 +1,5 @@
-// The engine's own sink of messages: a log of the run, an echo for developers, alerts, and the end of the process after a
-// fatal message. What external code may call stands in the public header.
+// The engine's own sink of messages: a log of the run, an echo for developers, alerts, and the end of the process after
+// a fatal message. What external code may call stands in the public header.
 #pragma once
 #include <cstdio>
 
@@ -34,7 +34,8 @@ void DBDebugSink(const char* file, int32_t line, int32_t severity, uint32_t hash
 [[noreturn]] void DBAssert(const char* file, int32_t line, const char* condition, const char* rcs);
 int32_t DBMgErr(const char* file, int32_t line, MgErr err, const char* text, const char* rcs);
 
-LStrOutput* GetDebugPrintMirror();  // gets what is echoed and printed, when it is on; null while the service doesn't run
+LStrOutput*
+GetDebugPrintMirror();  // gets what is echoed and printed, when it is on; null while the service doesn't run
 
 MgErr CreateLogFileInWorkingFolder(const char* name, FILE** file);  // empties one that exists
 

@@ -35,8 +35,8 @@ private:
 void PrepareLogText();  // learns what never changes: not in a signal handler
 
 void AppendLogTime(LogText& text, bool withMillis);  // the local date and time
-// How each log and each entry of the failure log begins. Both texts may be null. The two halves are for who still has to
-// find out the end of the description.
+// How each log and each entry of the failure log begins. Both texts may be null. The two halves are for who still has
+// to find out the end of the description.
 void AppendLogHeader(LogText& text, const char* description, const char* revision);
 void AppendLogHeaderStart(LogText& text, const char* description);
 void AppendLogHeaderEnd(LogText& text, const char* revision);

@@ -40,9 +40,9 @@ struct Cache : ErrorCodeCache {
 };
 
 struct ErrorTexts {
-    Cache all;  // the main cache
+    Cache all;                   // the main cache
     LoadState state = kNothing;  // of the main cache
-    Cache own;  // the extra cache
+    Cache own;                   // the extra cache
     bool ownIsLoaded = false;
 
     void Clear() {
@@ -70,12 +70,18 @@ struct LanguageFolders {
 
 static LanguageFolders GetLanguageFolders() {
     switch (ApplicationLanguageCode) {
-        case kLanguageEnglish: return {"English", nullptr};
-        case kLanguageFrench: return {"French", "English"};
-        case kLanguageGerman: return {"German", "English"};
-        case kLanguageJapanese: return {"Japanese", "English"};
-        case kLanguageKorean: return {"Korean", "English"};
-        case kLanguageSimplifiedChinese: return {"ChineseS", "English"};
+        case kLanguageEnglish:
+            return {"English", nullptr};
+        case kLanguageFrench:
+            return {"French", "English"};
+        case kLanguageGerman:
+            return {"German", "English"};
+        case kLanguageJapanese:
+            return {"Japanese", "English"};
+        case kLanguageKorean:
+            return {"Korean", "English"};
+        case kLanguageSimplifiedChinese:
+            return {"ChineseS", "English"};
     }
     DbgMsg(kDWarnInternal)
         << "We must have added a language and not fixed this function. See function description for more info.";
@@ -202,9 +208,8 @@ static bool LoadOwnFile(ErrorCodeCache* cache) {  // false when memory ran out
 static bool LoadAllLocked() {
     ErrorTexts& texts = Texts();
     if (texts.state != kAllTexts) {
-        const MgErr err = TryMgErr([&]() -> MgErr {
-            return texts.all.LoadFiles(CollectErrorDocuments(nullptr, texts.state == kNothing));
-        });
+        const MgErr err = TryMgErr(
+            [&]() -> MgErr { return texts.all.LoadFiles(CollectErrorDocuments(nullptr, texts.state == kNothing)); });
         texts.state = kAllTexts;
         if (err == kErrNoMemory) texts.all.Clear();
     }
@@ -290,9 +295,7 @@ int32_t ZDGetOneErrorCode(int32_t code, LStrHandle* text) {
 }
 
 int32_t GValidateErrorCodes(int32_t start) {
-    static constexpr struct {
-        int32_t first, last;
-    } kRanges[] = {{1, 131}, {1000, 1768}};  // the engine's own codes
+    static constexpr struct { int32_t first, last; } kRanges[] = {{1, 131}, {1000, 1768}};  // the engine's own codes
     AutoDSHandle<LStrHandle> text;
     for (const auto& range : kRanges) {
         for (int32_t code = std::max(start, range.first); code <= range.last; code++)
@@ -355,7 +358,8 @@ int32_t GGetAllErrorFamilies(LStrArrayHandle families, LStrArrayHandle displayNa
 }
 
 int32_t GGetNumErrorCodesInFamily(const LStrHandle* family, int32_t* count) {
-    if (!AreGiven({{family, "inputFamilyName"}, {count, "numCodes"}}) || !AreGiven({{*family, "*inputFamilyName"}})) return 0;
+    if (!AreGiven({{family, "inputFamilyName"}, {count, "numCodes"}}) || !AreGiven({{*family, "*inputFamilyName"}}))
+        return 0;
     ThMutexScope hold(gErrorParseGuard);
     const bool loaded = LoadAllLocked();
     *count = loaded ? Texts().all.GetNumCodesInFamily(LStrHandleToStdString(*family)) : 0;

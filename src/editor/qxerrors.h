@@ -14,7 +14,7 @@ MgErr GetErrorHandleOrUnspecified(int32_t code, LStrHandle* text);
 
 // The texts as they are sent to other machines. Big-endian: the number of codes, and for each a 32-bit code, a 32-bit
 // length and the bytes.
-MgErr ImportErrorTexts(UHandle flattened);  // they replace and add to the texts here
+MgErr ImportErrorTexts(UHandle flattened);                          // they replace and add to the texts here
 MgErr ExportErrorTexts(CPStrHandle fileNames, UHandle* flattened);  // those of the error files with these names
 
 class IServiceObject;

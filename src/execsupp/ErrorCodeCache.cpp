@@ -5,8 +5,10 @@
 #include <new>
 
 #include "mgcore/DebugStream.h"
+#include "mgcore/MGAppInterface.h"
 #include "mgcore/StringUtils.h"
 #include "qxrt/Files.h"
+#include "qxrt/Resources.h"
 
 static constexpr std::string_view kNoText = "???";
 
@@ -152,6 +154,14 @@ int32_t ErrorCodeCache::ParseFamilyAttributes(std::string_view text, Attributes*
 
 // --- Storing
 
+// In the user's language when the application has it.
+std::string ErrorCodeCache::GetDefaultDisplayName() const {
+    constexpr int32_t kOtherFamilies = 1500;
+    uint8_t text[256] = {0};
+    if (MGApp()) RGetStrResource(MGApp()->GetAppResFile(), kOtherFamilies, text);
+    return text[0] ? PStrToStdString(text) : m_defaultFamily;
+}
+
 void ErrorCodeCache::Clear() {
     m_entries.clear();
     m_families.clear();
@@ -160,8 +170,7 @@ void ErrorCodeCache::Clear() {
 }
 
 void ErrorCodeCache::Store(const std::string& family, int32_t code, const std::string& text) {
-    // Its name in the user's language is string 1500 of the application's resource file, which cannot be read yet.
-    if (family.empty()) m_families[m_defaultFamily] = m_defaultFamily;
+    if (family.empty()) m_families[m_defaultFamily] = GetDefaultDisplayName();
     const std::string& key = family.empty() ? m_defaultFamily : family;
     const auto [entry, isNew] = m_entries.try_emplace({key, code}, text);
     if (!isNew) entry->second += m_separator + text;

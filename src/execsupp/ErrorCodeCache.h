@@ -47,14 +47,15 @@ public:
     const std::set<int32_t>& GetAllCodes() const { return m_allCodes; }
     const std::string* FindEntry(const std::string& family, int32_t code) const;
     int32_t CountFamiliesWithCode(int32_t code) const;
-    std::string GetErrorText(int32_t code) const;       // of all families; "???" when there is none
-    LStrHandle GetErrorTextHandle(int32_t code) const;  // the caller's; null when there is none
+    std::string GetErrorText(int32_t code) const;                 // of all families; "???" when there is none
+    LStrHandle GetErrorTextHandle(int32_t code) const;            // the caller's; null when there is none
     int32_t SetErrorText(int32_t code, const std::string& text);  // 1 when it replaces one, 0 when the code is new
     int32_t GetCodesInFamily(const std::string& family, CodeTexts* codes) const;  // appends, unless codes is null
     int32_t GetNumCodesInFamily(const std::string& family) const { return GetCodesInFamily(family, nullptr); }
 
 private:
     class Reader;
+    std::string GetDefaultDisplayName() const;
     void Store(const std::string& family, int32_t code, const std::string& text);
     void StoreFamily(const std::string& name, const std::string& displayName);
 

@@ -9,6 +9,7 @@
 
 #include <algorithm>
 #include <cctype>
+#include <cerrno>
 #include <charconv>
 #include <cstdlib>
 #include <memory>
@@ -105,9 +106,8 @@ static bool SameName(std::string_view a, std::string_view b) {
 }
 
 static bool SortsBefore(std::string_view a, std::string_view b) {
-    return std::lexicographical_compare(a.begin(), a.end(), b.begin(), b.end(), [](uint8_t x, uint8_t y) {
-        return toupper(x) < toupper(y);
-    });
+    return std::lexicographical_compare(a.begin(), a.end(), b.begin(), b.end(),
+                                        [](uint8_t x, uint8_t y) { return toupper(x) < toupper(y); });
 }
 
 template <class T>
@@ -117,7 +117,8 @@ static auto Place(const Records<T>& list, std::string_view name) {  // of a name
 }
 
 template <class T>
-static size_t IndexOf(const Records<T>& list, std::string_view name, bool sorted) {  // the list's size when it is absent
+static size_t IndexOf(const Records<T>& list, std::string_view name,
+                      bool sorted) {  // the list's size when it is absent
     auto found = list.end();
     if (sorted) {
         found = Place(list, name);
@@ -308,8 +309,8 @@ int32_t IniLoadFile(IniObject* ini, const char* fileName) try {
     if (!fileName) return kIniNotFound;
     std::string name = fileName;
     FILE* stream = fopen(fileName, "rbe");
-    if (!stream) return access(fileName, F_OK) == 0 ? kIniCannotRead : kIniNotFound;
-    struct stat info{};
+    if (!stream) return errno == ENOENT || errno == ENOTDIR ? kIniNotFound : kIniCannotRead;
+    struct stat info {};
     int32_t result = fstat(fileno(stream), &info) ? int32_t{kIniReadFailed} : IniReadStream(ini, stream);
     fclose(stream);
     if (result < 0) return result;
@@ -346,7 +347,7 @@ static int32_t WriteAndClose(IniObject* ini, FILE* stream, const struct stat* fo
 }
 
 static int32_t Replace(IniObject* ini, const std::string& target) {
-    struct stat former{};
+    struct stat former {};
     const bool exists = stat(target.c_str(), &former) == 0;
     if (exists) {
         const int file = open(target.c_str(), O_RDWR | O_CLOEXEC | O_NONBLOCK);

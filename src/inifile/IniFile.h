@@ -2,8 +2,8 @@
 // nobody understands in their places.
 //
 // Names are compared without regard to letter case and surrounding white space; a second section or key of the same
-// name adds to the first or replaces it. Texts are bytes. An object has no lock. Results are 1 for success, 0 for "there
-// is none", and the negative codes below.
+// name adds to the first or replaces it. Texts are bytes. An object has no lock. Results are 1 for success, 0 for
+// "there is none", and the negative codes below.
 #pragma once
 #include <cstdint>
 #include <cstdio>
@@ -12,45 +12,45 @@
 struct IniObject;
 
 enum IniError : int32_t {
-    kIniNoRoom = -2,            // a value cannot be split: the name leaves no room in a line
-    kIniWideText = -3,          // a UTF-16 or UTF-32 file
+    kIniNoRoom = -2,    // a value cannot be split: the name leaves no room in a line
+    kIniWideText = -3,  // a UTF-16 or UTF-32 file
     kIniNoFileName = -4,
     kIniEmptyName = -6,
     kIniNoMemory = -12,
-    kIniNotWritable = -13,      // the target cannot be written or replaced
+    kIniNotWritable = -13,  // the target cannot be written or replaced
     kIniNotFound = -22,
     kIniWriteFailed = -28,
-    kIniCannotRead = -5001,     // the file exists, but cannot be opened
+    kIniCannotRead = -5001,  // the file exists, but cannot be opened
     kIniReadFailed = -5002,
-    kIniNoTemporary = -5003,    // the temporary file cannot be made
-    kIniCannotWrite = -5004,    // the output file cannot be opened
-    kIniNotInt = -5021,         // also a split character above 127
+    kIniNoTemporary = -5003,  // the temporary file cannot be made
+    kIniCannotWrite = -5004,  // the output file cannot be opened
+    kIniNotInt = -5021,       // also a split character above 127
     kIniNotUInt = -5022,
     kIniNotBool = -5024,
 };
 
 enum IniReadFlags : int32_t {
-    kIniReadEmptyValues = 1,    // a name and "=" alone are a key; else a line that is not understood
-    kIniReadDoubleQuotes = 2,   // quotes around a value are taken off, remembered, and written again
+    kIniReadEmptyValues = 1,   // a name and "=" alone are a key; else a line that is not understood
+    kIniReadDoubleQuotes = 2,  // quotes around a value are taken off, remembered, and written again
     kIniReadSingleQuotes = 4,
-    kIniReadColons = 8,         // ":" separates as well, and keys may stand before the first section: in "(null)"
-    kIniReadComments = 16,      // comments, blank lines and lines that are not understood are kept; not when sorted
+    kIniReadColons = 8,     // ":" separates as well, and keys may stand before the first section: in "(null)"
+    kIniReadComments = 16,  // comments, blank lines and lines that are not understood are kept; not when sorted
 };
 
 enum IniWriteFlags : int32_t {
     kIniWriteUTF8Mark = 1,
-    kIniWriteSafely = 2,        // the file is always the old or the new one, and keeps its owner and permissions
-    kIniWriteUniqueTemp = 4,    // the temporary file gets a name of its own; it always does
-    kIniWriteBlanks = 8,        // " = " instead of "="
+    kIniWriteSafely = 2,      // the file is always the old or the new one, and keeps its owner and permissions
+    kIniWriteUniqueTemp = 4,  // the temporary file gets a name of its own; it always does
+    kIniWriteBlanks = 8,      // " = " instead of "="
     kIniWriteComments = 16,
-    kIniWriteSync = 32,         // waits until the text is on the disk
+    kIniWriteSync = 32,  // waits until the text is on the disk
 };
 
 IniObject* IniNew(int32_t sorted);  // sorted: by name, else in the file's order; null when memory runs out
 void IniFree(IniObject* ini);
 int32_t IniSetReadOptions(IniObject* ini, int32_t readFlags);  // at first kIniReadDoubleQuotes
-// Key lines above maxWidth bytes (-1: no limit) are written as several, named "<name> Line0001" and so on, which reading
-// joins again; each ends behind a split character if there is one (0: anywhere). At first 80, 0 and 46.
+// Key lines above maxWidth bytes (-1: no limit) are written as several, named "<name> Line0001" and so on, which
+// reading joins again; each ends behind a split character if there is one (0: anywhere). At first 80, 0 and 46.
 int32_t IniSetWriteOptions(IniObject* ini, int32_t maxWidth, int32_t splitCharacter, int32_t writeFlags);
 void IniSort(IniObject* ini);  // from now on new sections and keys are put in their places
 
@@ -70,8 +70,8 @@ int32_t IniKeyCount(IniObject* ini, const char* section);
 int32_t IniKeyNameAt(IniObject* ini, const char* section, int32_t position, const char** name);
 int32_t IniKeyValueAt(IniObject* ini, const char* section, int32_t position, const char** value);
 
-// The text as it stands in the file, valid until the key changes, and the text without its escapes, valid until the next
-// call. The numbers are decimal, Booleans "True" and "False"; a blank value counts as none.
+// The text as it stands in the file, valid until the key changes, and the text without its escapes, valid until the
+// next call. The numbers are decimal, Booleans "True" and "False"; a blank value counts as none.
 int32_t IniGetRaw(IniObject* ini, const char* section, const char* key, const char** value);
 int32_t IniGetString(IniObject* ini, const char* section, const char* key, const char** value);
 int32_t IniGetInt(IniObject* ini, const char* section, const char* key, int32_t* value);

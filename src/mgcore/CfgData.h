@@ -20,10 +20,10 @@ enum CfgLoadPolicy : int32_t {
 
 enum CfgSavePolicy : int32_t {
     kCfgDontSave = 0,
-    kCfgSaveUnlessDefault = 1,      // a value that is the default is removed
-    kCfgSaveUnlessNoDefault = 2,    // the same, but data without a default are left alone
+    kCfgSaveUnlessDefault = 1,    // a value that is the default is removed
+    kCfgSaveUnlessNoDefault = 2,  // the same, but data without a default are left alone
     kCfgSaveAlways = 3,
-    kCfgSaveNothing = 4,            // removes the setting
+    kCfgSaveNothing = 4,  // removes the setting
 };
 
 // What becomes of values that were read. The order of the virtual functions is fixed, here and below.

@@ -57,7 +57,9 @@ CfgSettingsRegistry& CfgSettingsRegistry::Instance() {
 }
 
 CfgSettingsRegistry::CfgSettingsRegistry() : m_state(new State) {}
-CfgSettingsRegistry::~CfgSettingsRegistry() { delete m_state; }
+CfgSettingsRegistry::~CfgSettingsRegistry() {
+    delete m_state;
+}
 
 void CfgSettingsRegistry::Clear() {
     std::lock_guard hold(m_state->mutex);

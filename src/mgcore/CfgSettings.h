@@ -1,4 +1,5 @@
-// Settings that belong together and are loaded and saved as a group. What is loaded is listed in a process-wide registry.
+// Settings that belong together and are loaded and saved as a group. What is loaded is listed in a process-wide
+// registry.
 //
 //     class PrintData final : public CfgSettingsData { ... the data, and which id each has ... };
 //     CfgSettings_T<PrintData> settings("Print");
@@ -69,7 +70,7 @@ public:
     CfgSettingsRegistry& operator=(const CfgSettingsRegistry&) = delete;
 
     virtual void Clear();
-    virtual bool Add(CfgSettings* settings);  // false when it is listed already
+    virtual bool Add(CfgSettings* settings);         // false when it is listed already
     virtual uint32_t Remove(CfgSettings* settings);  // the number removed
     virtual uint32_t Count() const;
 

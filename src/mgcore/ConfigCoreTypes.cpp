@@ -82,7 +82,8 @@ static MgErr ParseF32(const std::string& text, void* value) {
 
 static MgErr FormatF32(const void* value, std::string* text) {
     char digits[64];
-    const auto end = std::to_chars(digits, std::end(digits), *static_cast<const float*>(value), std::chars_format::fixed, 6);
+    const auto end =
+        std::to_chars(digits, std::end(digits), *static_cast<const float*>(value), std::chars_format::fixed, 6);
     text->assign(digits, end.ptr);
     return kErrNone;
 }
@@ -210,8 +211,12 @@ static Texts LoadCPStr(const void* value) {
     return items;
 }
 
-static MgErr ParseCPSt(const std::string& text, void* value) { return StoreCPStr(Split(text), value); }
-static MgErr ParseECPS(const std::string& text, void* value) { return StoreCPStr(SplitEscaped(text), value); }
+static MgErr ParseCPSt(const std::string& text, void* value) {
+    return StoreCPStr(Split(text), value);
+}
+static MgErr ParseECPS(const std::string& text, void* value) {
+    return StoreCPStr(SplitEscaped(text), value);
+}
 
 static MgErr FormatCPSt(const void* value, std::string* text) {
     *text = Join(LoadCPStr(value));
@@ -330,22 +335,14 @@ static constexpr struct {
     ConfigParseProc parse;
     ConfigFormatProc format;
 } kCoreTypes[] = {
-    {FourCC("NStr"), kNoAlias, ParseNStr, FormatNStr},
-    {FourCC("NStV"), kNoAlias, ParseNStV, FormatNStV},
-    {FourCC("ENSV"), kNoAlias, ParseENSV, FormatENSV},
-    {FourCC("PStr"), 2, ParsePStr, FormatPStr},
-    {FourCC("Bool"), 3, ParseBool, FormatBool},
-    {FourCC("I32 "), 4, ParseI32, FormatI32},
-    {FourCC("Path"), 5, ParsePath, FormatPath},
-    {FourCC("PLst"), 6, ParsePLst, FormatPLst},
-    {FourCC("CPSt"), 8, ParseCPSt, FormatCPSt},
-    {FourCC("F32 "), 9, ParseF32, FormatF32},
-    {FourCC("I32L"), 10, ParseI32L, FormatI32L},
-    {FourCC("LStr"), 11, ParseLStr, FormatLStr},
-    {FourCC("P255"), 12, ParseP255, FormatPStr},
-    {FourCC("Pthp"), 13, ParsePthp, FormatPthp},
-    {FourCC("ECPS"), 14, ParseECPS, FormatECPS},
-    {FourCC("PRfL"), kNoAlias, ParsePRfL, FormatPRfL},
+    {FourCC("NStr"), kNoAlias, ParseNStr, FormatNStr}, {FourCC("NStV"), kNoAlias, ParseNStV, FormatNStV},
+    {FourCC("ENSV"), kNoAlias, ParseENSV, FormatENSV}, {FourCC("PStr"), 2, ParsePStr, FormatPStr},
+    {FourCC("Bool"), 3, ParseBool, FormatBool},        {FourCC("I32 "), 4, ParseI32, FormatI32},
+    {FourCC("Path"), 5, ParsePath, FormatPath},        {FourCC("PLst"), 6, ParsePLst, FormatPLst},
+    {FourCC("CPSt"), 8, ParseCPSt, FormatCPSt},        {FourCC("F32 "), 9, ParseF32, FormatF32},
+    {FourCC("I32L"), 10, ParseI32L, FormatI32L},       {FourCC("LStr"), 11, ParseLStr, FormatLStr},
+    {FourCC("P255"), 12, ParseP255, FormatPStr},       {FourCC("Pthp"), 13, ParsePthp, FormatPthp},
+    {FourCC("ECPS"), 14, ParseECPS, FormatECPS},       {FourCC("PRfL"), kNoAlias, ParsePRfL, FormatPRfL},
 };
 
 namespace {

@@ -188,7 +188,9 @@ MgErr ConfigManager::FormatValue(uint32_t type, const void* value, std::string* 
 }
 
 void ConfigManager::CheckKnownToken(const std::string& name) {
-    const auto isName = [&](const char* known) { return BytesCaseEqual(known, strlen(known), name.data(), name.size()); };
+    const auto isName = [&](const char* known) {
+        return BytesCaseEqual(known, strlen(known), name.data(), name.size());
+    };
     const char* const* end = m_knownTokens + m_knownTokenCount;
     if (m_knownTokenCount && std::none_of(m_knownTokens, end, isName))
         DbgMsg(kDWarnInternal) << "Unknown INI token: " << name.c_str();
@@ -262,7 +264,8 @@ class ConfigManager_Service final : public RefcountedServiceObject_T<ConfigManag
         CfgSettingsRegistry::Instance().Clear();
         const MgErr err = TryMgErr([] {
             const char* preference = GetPrefFilePath();  // what is no path stands for the default file
-            gConfigManager = new ConfigManager(preference ? PathRef(preference, PathRefFormatCommandLine()) : PathRef());
+            gConfigManager =
+                new ConfigManager(preference ? PathRef(preference, PathRefFormatCommandLine()) : PathRef());
             gConfigManager->AddRef();
         });
         if (err) CfgTypeRegistryDispose();

@@ -21,8 +21,8 @@ class ZDINIConfigOperations;
 // Settings as typed values, kept in a file and, for those that must not reach it, in memory. Memory comes first. Any
 // thread may use one; the reference count belongs to one thread. The order of the virtual functions is fixed.
 //
-// type selects what value points to: see qxrt/Configuration.h and ConfigCoreTypes.h. Names lose blanks and tabs at their
-// ends; letter case counts in memory only.
+// type selects what value points to: see qxrt/Configuration.h and ConfigCoreTypes.h. Names lose blanks and tabs at
+// their ends; letter case counts in memory only.
 class ConfigManager {
 public:
     explicit ConfigManager(const PathRef& file);  // the default file for what is not a path

@@ -39,21 +39,31 @@ MgErr ConfigOperationsInterface::GetKeyNames(std::vector<std::string>* names) {
 static MgErr IniResultToMgErr(int32_t result) {
     switch (result) {
         case 0:
-        case 1: return kErrNone;
-        case kIniNoRoom: return kErrGeneric;
-        case kIniWideText: return kErrNotSupported;
-        case kIniEmptyName: return kCfgUnknownType;
-        case kIniNoMemory: return kCfgNoMemory;
-        case kIniNotWritable: return kErrNoPermission;
+        case 1:
+            return kErrNone;
+        case kIniNoRoom:
+            return kErrGeneric;
+        case kIniWideText:
+            return kErrNotSupported;
+        case kIniEmptyName:
+            return kCfgUnknownType;
+        case kIniNoMemory:
+            return kCfgNoMemory;
+        case kIniNotWritable:
+        case kIniCannotRead:  // not as if there were no file: a change would replace it
+            return kErrNoPermission;
         case kIniNotFound:
-        case kIniCannotRead: return kErrNotFound;
-        case kIniWriteFailed: return kErrDiskFull;
+            return kErrNotFound;
+        case kIniWriteFailed:
+            return kErrDiskFull;
         case kIniReadFailed:
         case kIniNoTemporary:
-        case kIniCannotWrite: return kErrIO;
+        case kIniCannotWrite:
+            return kErrIO;
         case kIniNotInt:
         case kIniNotUInt:
-        case kIniNotBool: return kErrBadArg;
+        case kIniNotBool:
+            return kErrBadArg;
     }
     DbgMsg(kDWarnInternal) << "Warning, unexpected result.";
     return kErrGeneric;

@@ -6,7 +6,8 @@
 
 #include "mgcore/ThMutex.h"
 
-// The forms without a section use the store's own one. Any thread may call. The order of the virtual functions is fixed.
+// The forms without a section use the store's own one. Any thread may call. The order of the virtual functions is
+// fixed.
 class ConfigOperationsInterface {
 public:
     ConfigOperationsInterface() = default;
@@ -63,8 +64,8 @@ private:
     std::string m_filePath;     // never changes
     std::string m_section;
     IniObject* m_ini;
-    bool m_checked = false;     // whether the file was ever looked at and was fine
-    uint32_t m_checkedMs = 0;   // when it was last
+    bool m_checked = false;    // whether the file was ever looked at and was fine
+    uint32_t m_checkedMs = 0;  // when it was last
 };
 
 // A map. A setting's key is its section, a full stop and its name, or the name alone without a section.

@@ -50,9 +50,7 @@ MgErr CfgTypeRegistryDispose() {
 MgErr CfgRegisterType(uint32_t type, ConfigParseProc parse, ConfigFormatProc format) {
     if (!gRegistry) return kErrGeneric;
     ThMutexScope hold(gRegistry->mutex);
-    return TryMgErr([&] {
-        return gRegistry->types.insert({type, {parse, format}}).second ? kErrNone : kErrGeneric;
-    });
+    return TryMgErr([&] { return gRegistry->types.insert({type, {parse, format}}).second ? kErrNone : kErrGeneric; });
 }
 
 MgErr CfgUnregisterType(uint32_t type) {

@@ -22,7 +22,7 @@ protected:
 
     const char* m_name;  // borrowed
     uint32_t m_type;
-    T m_value;             // the default until the setting is read
+    T m_value;  // the default until the setting is read
     bool m_loaded = false;
 };
 

@@ -5,6 +5,7 @@
 
 #include "mgcore/DebugStream.h"
 #include "mgcore/MemoryManager.h"
+#include "qxrt/Resources.h"
 #include "tdcore/TDAttributes.h"
 #include "tdcore/TDContainer.h"
 #include "tdcore/TDNumeric.h"
@@ -252,7 +253,8 @@ size_t TDBodyCursor::ResolveIndex() {
         failed = true;
         return 0;
     }
-    const uint64_t identity = reinterpret_cast<uint64_t>(types->GetTD(static_cast<int32_t>(index)).Get());  // which the container holds
+    // Its address: the container holds it, so that no other type can come to lie there.
+    const uint64_t identity = reinterpret_cast<uint64_t>(types->GetTD(static_cast<int32_t>(index)).Get());
     std::memset(field, 0, position - field);
     std::memcpy(field, &identity, 2);
     std::memcpy(spare, reinterpret_cast<const uint8_t*>(&identity) + 2, 6);
@@ -488,4 +490,28 @@ MgErr UnFlattenOneType(PersistTDData& persist, UHandle handle, TDImpPtr* type, c
     }
     *type = list.GetTD(0);
     return kErrNone;
+}
+
+MgErr FlattenListOfTypesToResource(PersistTDData& persist, int32_t id, uint32_t file, uint32_t resourceType,
+                                   const TMTypeList& list, const int32_t* extras, bool one) {
+    AutoDSHandle<> flat;
+    if (const MgErr err = FlattenListOfTypes(persist, list, extras, flat.Var(), one)) return err;
+    const MgErr err = RAdd(flat.Get(), file, resourceType, id, nullptr);
+    if (!err || err == kErrNoPermission) flat.Release();  // the file took it
+    return err;
+}
+
+MgErr FlattenOneTypeToResource(PersistTDData& persist, int32_t id, uint32_t file, uint32_t resourceType,
+                               const TDImpPtr& type) {
+    TMTypeList list;
+    if (type)
+        if (const MgErr err = list.Append(type)) return err;
+    return FlattenListOfTypesToResource(persist, id, file, resourceType, list, nullptr, true);
+}
+
+MgErr UnFlattenOneTypeFromResource(PersistTDData& persist, int32_t id, uint32_t file, uint32_t resourceType,
+                                   TDImpPtr* type) {
+    UHandle flat = nullptr;  // the file's
+    if (const MgErr err = RGet(file, resourceType, id, &flat)) return err;
+    return UnFlattenOneType(persist, flat, type);
 }

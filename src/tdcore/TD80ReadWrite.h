@@ -101,3 +101,11 @@ MgErr UnFlattenListOfTypesFromBuffer(PersistTDData& persist, const void* bytes, 
 MgErr UnFlattenListOfTypes(PersistTDData& persist, UHandle handle, TMTypeList& list, std::vector<int32_t>* extras,
                            bool one, const Endianizer* order = nullptr);
 MgErr UnFlattenOneType(PersistTDData& persist, UHandle handle, TDImpPtr* type, const Endianizer* order = nullptr);
+
+// The same as resources of a resource file, given by its reference number.
+MgErr FlattenListOfTypesToResource(PersistTDData& persist, int32_t id, uint32_t file, uint32_t resourceType,
+                                   const TMTypeList& list, const int32_t* extras, bool one);
+MgErr FlattenOneTypeToResource(PersistTDData& persist, int32_t id, uint32_t file, uint32_t resourceType,
+                               const TDImpPtr& type);
+MgErr UnFlattenOneTypeFromResource(PersistTDData& persist, int32_t id, uint32_t file, uint32_t resourceType,
+                                   TDImpPtr* type);

@@ -14,7 +14,6 @@ bool IsContiguousSubArray(const SubArrayDim* dims, int32_t nDims, int64_t elemen
 MgErr CopyPath(Path source, Path* destination);  // an empty path for null
 
 bool IsNonComplexNumericCode(uint16_t typeCode);
-bool HasBoundedSize(const TDImpPtr& type);  // whether the type fixes or bounds the length of its strings or arrays
 const uint8_t* GetNumericSizeIndexTable();  // by type code, 32 entries: the rank by width among numbers of its class
 
 // Handles that values own are freed and resized through the allocator that the caller gives; null: the data space's.

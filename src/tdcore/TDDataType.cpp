@@ -22,13 +22,6 @@ size_t BlockAlignment(size_t bytes) {
     return bytes < 1 << 10 ? 8 : bytes < 1 << 14 ? 32 : bytes < 1 << 16 ? 64 : bytes < 1 << 18 ? 256 : bytes < 1 << 20 ? 1024 : 4096;
 }
 
-bool HasDefaultOfItsOwn(const TDImp& type) {
-    if (type.IsStringBase() && !type.IsPath()) return !static_cast<const TDStringBaseImp&>(type).IsVariableLength();
-    if (!type.IsArrayBase()) return false;
-    const auto& dims = static_cast<const TDArrayBaseImp&>(type).Dims();
-    return !dims.empty() && dims[0] != TDArrayBaseImp::kVariable;
-}
-
 }  // namespace
 
 const TDImpPtr& GetScalarTDRByTypeCode(uint16_t typeCode) {
@@ -97,11 +90,18 @@ uint64_t FixedArrayEltCount(const TDImpPtr& array) {
     return count;
 }
 
+bool HasBoundedSize(const TDImpPtr& type) {
+    if (type.IsStringBase() && !type.IsPath()) return !static_cast<const TDStringBaseImp&>(*type).IsVariableLength();
+    if (!type.IsArrayBase()) return false;
+    const auto& dims = static_cast<const TDArrayBaseImp&>(*type).Dims();
+    return !dims.empty() && dims[0] != TDArrayBaseImp::kVariable;
+}
+
 bool NeedsInflateForArrayElts(const TDImpPtr& element) {
     if (!element || !element->ShapeCode(1)) return false;  // plain data are zeros
-    if (HasDefaultOfItsOwn(*element)) return true;
+    if (HasBoundedSize(element)) return true;  // it has a block from the start
     if (element.IsCluster() || element.IsRepeatedBlock()) {
-        const auto inner = [](const TDImpPtr& node) { return int32_t{HasDefaultOfItsOwn(*node)}; };
+        const auto inner = [](const TDImpPtr& node) { return int32_t{HasBoundedSize(node)}; };
         if (element.Traverse(inner, [](const TDImpPtr&) { return true; })) return true;
     }
     return gTDHooks.needsInflate && gTDHooks.needsInflate(element);

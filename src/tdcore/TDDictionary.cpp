@@ -1,6 +1,12 @@
 #include "tdcore/TDDictionary.h"
 
 #include "mgcore/MGSingleton.h"
+#include "tdcore/StaticTDR.h"
+
+TDDictionary::~TDDictionary() {
+    ReleaseStaticTDRs();
+    TDDictionary::Clear();
+}
 
 void TDDictionary::Clear() {
     Remove([](const TDImpPtr& reference) {

@@ -184,6 +184,7 @@ private:
 class TDDictionary final : public Dictionary<TDImpPtr, TDImp> {
 public:
     TDDictionary() : Dictionary("TD") {}
+    ~TDDictionary() override;  // with the memory manager; the shared types that the engine keeps go with it
     // Types that are still held elsewhere stop being interned, so that interning them again is possible.
     void Clear() override;
     TDImpPtr Intern(const TDImp& type);  // the shared copy; null when memory runs out

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cstring>
 #include <string>
+#include <utility>
 #include <vector>
 
 #include "Texts.h"
@@ -28,6 +29,7 @@ public:
 
     UHandle* Var() { return &m_array; }
     UHandle Get() const { return m_array; }
+    UHandle Take() { return std::exchange(m_array, nullptr); }
     int32_t** Like() { return reinterpret_cast<int32_t**>(m_array); }
     int32_t Header() const {
         const int32_t alignment = sizeof(T) < 8 ? sizeof(T) : 8;

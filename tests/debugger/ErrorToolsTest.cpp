@@ -59,7 +59,8 @@ protected:
         std::vector<fs::path> logs;
         for (const auto& entry : fs::directory_iterator("/tmp")) {
             const std::string name = entry.path().filename();
-            if (name.find(folder.Path().filename()) != name.npos && entry.path() != folder.Path()) logs.push_back(entry);
+            if (name.find(folder.Path().filename()) != name.npos && entry.path() != folder.Path())
+                logs.push_back(entry);
         }
         return logs;
     }
@@ -79,8 +80,9 @@ TEST_F(ErrorToolsTest, AWarningIsABlockWithItsStack) {
     const std::string log = LogText();
     EXPECT_EQ(0u, log.find("####\n#Date: 20")) << log;
     EXPECT_NE(log.npos, log.find("\n#AppName: test\n#Version: 22.3\n#AppKind: AppLib\n")) << log;
-    EXPECT_NE(log.npos, log.find("\nDWarn 0x000000AB: it broke\nmgcore/File(7) : DWarn 0x000000AB: it broke\n[ExecSys:1]\n"
-                                 "</DEBUG_OUTPUT>\n\n0x0000"))
+    EXPECT_NE(log.npos,
+              log.find("\nDWarn 0x000000AB: it broke\nmgcore/File(7) : DWarn 0x000000AB: it broke\n[ExecSys:1]\n"
+                       "</DEBUG_OUTPUT>\n\n0x0000"))
         << log;
     EXPECT_EQ(log.npos, log.find("not logged"));
 }
@@ -116,7 +118,8 @@ TEST_F(ErrorToolsTest, AlertsComeOncePerLocationAndNeverUnattended) {
     gDebugSwitches.unattended = 1;
     DebugStream("a/File", 9, kDWarn) << "it broke";
     const std::string alerts = GetCapturedStderr();
-    EXPECT_EQ(0u, alerts.find("Internal Warning 0x000000AB : it broke \"File\", line 7\nQarnix version 22.3\n")) << alerts;
+    EXPECT_EQ(0u, alerts.find("Internal Warning 0x000000AB : it broke \"File\", line 7\nQarnix version 22.3\n"))
+        << alerts;
     EXPECT_NE(alerts.npos, alerts.find("line 8\n"));
     EXPECT_EQ(alerts.npos, alerts.find("line 7\n", 80));
     EXPECT_EQ(alerts.npos, alerts.find("line 9\n"));
@@ -222,7 +225,8 @@ TEST_F(ErrorToolsTest, ACrashLeavesAReportAndEndsWithItsSignal) {
     EXPECT_EXIT(crash(SIGSEGV), testing::KilledBySignal(SIGSEGV),
                 "\nQarnix caught fatal signal\n22.3 - Received SIGSEGV\nReason: address not mapped to object\n"
                 "Attempt to reference address: 0x1000\n");
-    EXPECT_EXIT(crash(SIGBUS), testing::KilledBySignal(SIGBUS), "Received SIGBUS\nSent by pid [0-9]+, user [0-9]+\nType: unknown\n");
+    EXPECT_EXIT(crash(SIGBUS), testing::KilledBySignal(SIGBUS),
+                "Received SIGBUS\nSent by pid [0-9]+, user [0-9]+\nType: unknown\n");
     std::ifstream stream(OwnLogs().at(0));
     const std::string log(std::istreambuf_iterator<char>(stream), {});
     EXPECT_NE(log.npos, log.find("#Desc: Qarnix caught fatal signal\n22.3 - Received SIGSEGV\n")) << log;
@@ -262,7 +266,7 @@ TEST_F(ErrorToolsThreadTest, EachMessageIsWrittenWhole) {
 TEST(LogTextTest, TellsTheTimeAsTheCLibraryDoes) {
     PrepareLogText();
     char before[32], after[32];
-    const auto format = [](char (&text)[32]) {
+    const auto format = [](char(&text)[32]) {
         const time_t now = time(nullptr);
         tm local;
         strftime(text, sizeof text, "%Y-%m-%d %H:%M:%S", localtime_r(&now, &local));

@@ -30,9 +30,10 @@ protected:
         MGSetAppPath(nullptr);
     }
     void Put(const std::string& name, const std::string& family, int32_t code, const std::string& text) {
-        folder.Write("errors/" + name, "<?XML Version=\"1.0\">\n<zddocument>\n<zdcomment>\n<zdfamily familyname=\"" + family +
-                                           "\" displayname=\"" + family + "s\">\n</zdcomment>\n<zderror code=\"" +
-                                           std::to_string(code) + "\">\n" + text + "\n</zderror>\n</zddocument>\n");
+        folder.Write("errors/" + name, "<?XML Version=\"1.0\">\n<zddocument>\n<zdcomment>\n<zdfamily familyname=\"" +
+                                           family + "\" displayname=\"" + family +
+                                           "s\">\n</zdcomment>\n<zderror code=\"" + std::to_string(code) + "\">\n" +
+                                           text + "\n</zderror>\n</zddocument>\n");
     }
     std::string Own(int32_t code) {
         AutoDSHandle<LStrHandle> text;

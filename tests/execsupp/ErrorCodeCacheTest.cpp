@@ -1,8 +1,12 @@
 #include "execsupp/ErrorCodeCache.h"
 
 #include "TempFolder.h"
+#include "TestApp.h"
 #include "Texts.h"
 #include "mgcore/CoreServices.h"
+#include "mgcore/ResFiles.h"
+#include "mgcore/ResourceManager.h"
+#include "mgcore/ServiceRegistry.h"
 
 namespace {
 
@@ -26,7 +30,8 @@ protected:
         return "<?xml version=\"1.0\" encoding=\"x\"?>\r\n<zddocument>\r" + body + "</zddocument>\nrest\n";
     }
     static std::string Family(const std::string& name, const std::string& displayName) {
-        return "<zdcomment>\nabout\n<zdfamily familyname=\"" + name + "\" displayname = \"" + displayName + "\"/>\n</zdcomment>\n";
+        return "<zdcomment>\nabout\n<zdfamily familyname=\"" + name + "\" displayname = \"" + displayName +
+               "\"/>\n</zdcomment>\n";
     }
     static std::string Entry(const std::string& code, const std::string& text) {
         return "<zderror code=\"" + code + "\">\n" + text + "\n</zderror>\n";
@@ -43,7 +48,8 @@ private:
 
 TEST_F(ErrorCodeCacheTest, DocumentsAddToEachOther) {
     EXPECT_EQ(0, Load({Document(Entry("7", "no family") + Family("M", "Motors") + Entry(" -5", "\na\n\nb  ")),
-                       Document(Family("M", "Engines") + Entry("-5", "c")), Document(Family("A", "All") + Entry("-5", "d"))}));
+                       Document(Family("M", "Engines") + Entry("-5", "c")),
+                       Document(Family("A", "All") + Entry("-5", "d"))}));
     EXPECT_EQ("d\n==\na\n\nb\n==\nc", cache.GetErrorText(-5));
     EXPECT_EQ("no family", cache.GetErrorText(7));
     EXPECT_EQ("???", cache.GetErrorText(8));
@@ -84,6 +90,17 @@ TEST_F(ErrorCodeCacheTest, BadPiecesAreLeftOut) {
         EXPECT_EQ(c.status, Load({c.document})) << c.what;
         EXPECT_EQ(c.entries, cache.GetNumEntries()) << c.what;
     }
+}
+
+TEST_F(ErrorCodeCacheTest, TheApplicationNamesTheFamilyOfTheRest) {
+    TestApp app;
+    ASSERT_EQ(0, GetResourceManagerService()->Acquire());
+    ASSERT_EQ(0, RCreateMemFile(&app.resFile, 0, 0));
+    EXPECT_EQ(0, RAdd(HandleOf("\6Andere"), app.resFile, FourCC("STR "), 1500, nullptr));
+    Load({Document(Entry("1", "one"))});
+    EXPECT_EQ("Other", cache.GetFamilyName("Andere"));
+    RCloseFile(app.resFile);
+    GetResourceManagerService()->Release();
 }
 
 TEST_F(ErrorCodeCacheTest, TextsThatAreSetAreFound) {

@@ -103,13 +103,16 @@ TEST_F(IniFileTest, RefusesWideTextAndKeepsItsContents) {
 }
 
 TEST_F(IniFileTest, AFileEditedByHandSurvivesARewrite) {
-    Read("\n\n; about the file\nloose=1\n\n[First]\n# not understood\na = 1 ; kept\nempty=\nb=\" x \"\n\n"
-         "; second\n[Second]\nc=3\n[first]\nA=2\n\n; the end\n");
+    Read(
+        "\n\n; about the file\nloose=1\n\n[First]\n# not understood\na = 1 ; kept\nempty=\nb=\" x \"\n\n"
+        "; second\n[Second]\nc=3\n[first]\nA=2\n\n; the end\n");
     IniSetRaw(ini, "First", "d", "4", 0);
     IniSetRaw(ini, "New", "e", "5", 0);
-    EXPECT_EQ("; about the file\nloose=1\n\n[First]\n# not understood\na=2\nempty=\nb=\" x \"\nd=4\n\n; second\n[Second]\nc=3\n"
-              "\n[New]\ne=5\n\n; the end\n",
-              Written());
+    EXPECT_EQ(
+        "; about the file\nloose=1\n\n[First]\n# not understood\na=2\nempty=\nb=\" x \"\nd=4\n\n; "
+        "second\n[Second]\nc=3\n"
+        "\n[New]\ne=5\n\n; the end\n",
+        Written());
 }
 
 TEST_F(IniFileTest, CommentsOfWhatIsRemovedMoveOn) {
@@ -160,9 +163,15 @@ TEST_F(IniFileTest, ASortedObjectFindsAndKeepsTheOrder) {
 }
 
 TEST_F(IniFileTest, NumbersAndBooleansAreExact) {
-    const struct { const char* text; int32_t found; int32_t value; } ints[] = {
-        {" -2147483648 ", 1, INT32_MIN}, {"+7", 1, 7},  {"2147483648", kIniNotInt, 0}, {"4294967296", kIniNotInt, 0},
-        {"12 3", kIniNotInt, 0},         {"-", kIniNotInt, 0}, {"+-1", kIniNotInt, 0}, {"- 1", kIniNotInt, 0},
+    const struct {
+        const char* text;
+        int32_t found;
+        int32_t value;
+    } ints[] = {
+        {" -2147483648 ", 1, INT32_MIN}, {"+7", 1, 7},
+        {"2147483648", kIniNotInt, 0},   {"4294967296", kIniNotInt, 0},
+        {"12 3", kIniNotInt, 0},         {"-", kIniNotInt, 0},
+        {"+-1", kIniNotInt, 0},          {"- 1", kIniNotInt, 0},
     };
     for (const auto& c : ints) {
         int32_t value = 0;

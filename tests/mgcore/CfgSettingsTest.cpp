@@ -69,8 +69,9 @@ TEST_F(CfgSettingsTest, ThePolicySaysWhatIsReadAndValidated) {
         int32_t value;
         MgErr status;
     } cases[] = {
-        {"-1", kCfgValidateAfterFailure, -1, -2}, {"x", kCfgValidateAfterFailure, 4, 21}, {"-1", kCfgValidateAlways, 4, 0},
-        {"x", kCfgValidateAlways, 4, 21},         {"-1", kCfgValidateWhatWasRead, 4, 0},  {"x", kCfgValidateWhatWasRead, 4, -2},
+        {"-1", kCfgValidateAfterFailure, -1, -2}, {"x", kCfgValidateAfterFailure, 4, 21},
+        {"-1", kCfgValidateAlways, 4, 0},         {"x", kCfgValidateAlways, 4, 21},
+        {"-1", kCfgValidateWhatWasRead, 4, 0},    {"x", kCfgValidateWhatWasRead, 4, -2},
         {"7", kCfgAlwaysUseDefault, 4, 20},       {"-1", kCfgNeverValidate, -1, -2},
     };
     for (const auto& c : cases) {

@@ -35,9 +35,9 @@ TEST_F(ConfigCoreTypesTest, PlainValuesReadAndWriteTheirTexts) {
         const char* text;
         const char* written;
     } cases[] = {
-        {"Bool", "YES", "True"},    {"Bool", "On", "True"},           {"Bool", "false", "False"},
-        {"Bool", "1", "21"},        {"I32 ", "12abc", "12"},          {"I32 ", " -7", "-7"},
-        {"I32 ", "abc", "21"},      {"I32 ", "4294967296", "21"},     {"F32 ", " +1.5x", "1.500000"},
+        {"Bool", "YES", "True"},      {"Bool", "On", "True"},           {"Bool", "false", "False"},
+        {"Bool", "1", "21"},          {"I32 ", "12abc", "12"},          {"I32 ", " -7", "-7"},
+        {"I32 ", "abc", "21"},        {"I32 ", "4294967296", "21"},     {"F32 ", " +1.5x", "1.500000"},
         {"F32 ", "2,25", "2.250000"}, {"F32 ", "-1e3", "-1000.000000"}, {"F32 ", "x", "21"},
     };
     for (const char* locale : {"C", "de_DE.UTF-8"}) {

@@ -25,7 +25,9 @@ protected:
     MgErr WriteNumber(const std::string& name, int32_t value, bool memoryOnly = false) {
         return Config().Write(kI32, name, &value, memoryOnly);
     }
-    MgErr WriteText(const std::string& name, const std::string& text) { return Config().Write(kNStr, name, &text, false); }
+    MgErr WriteText(const std::string& name, const std::string& text) {
+        return Config().Write(kNStr, name, &text, false);
+    }
 };
 
 }  // namespace

@@ -6,6 +6,8 @@
 #include "DebugCapture.h"
 #include "TestKinds.h"
 #include "mgcore/MemoryManager.h"
+#include "mgcore/ResourceManager.h"
+#include "mgcore/ServiceRegistry.h"
 #include "tdcore/TDAttributes.h"
 #include "tdcore/TDDataType.h"
 #include "tdcore/TDUtility.h"
@@ -105,7 +107,10 @@ TEST_F(TypeRecords, RefusesDamagedLists) {
 // Reading a record again finds the type without parsing it.
 class KnownTypeRecords : public TypeRecords {
 protected:
-    KnownTypeRecords() { gTDHooks.flatTypeCacheEnabled = true; }
+    KnownTypeRecords() {
+        GetFlattenedTypeCache().Clear();  // of an engine that ran before
+        gTDHooks.flatTypeCacheEnabled = true;
+    }
     ~KnownTypeRecords() override {
         gTDHooks.flatTypeCacheEnabled = false;
         GetFlattenedTypeCache().Clear();
@@ -229,6 +234,22 @@ TEST_F(TypeRecords, OneTypeOrNone) {
     flat.Reset();
     DebugCapture capture;
     EXPECT_EQ(42, FlattenListOfTypes(m_persist, withNull, nullptr, flat.Var(), false));
+}
+
+TEST_F(TypeRecords, StandInResourceFiles) {
+    ASSERT_EQ(0, GetResourceManagerService()->Acquire());
+    constexpr uint32_t kTypes = FourCC("Type");
+    const TDImpPtr type = TestKinds::List({TestKinds::Number("x")}, "point");
+    uint32_t file = 0;
+    ASSERT_EQ(0, RCreateMemFile(&file, FourCC("test"), kTypes));
+    EXPECT_EQ(0, FlattenOneTypeToResource(m_persist, 7, file, kTypes, type));
+    TDImpPtr read;
+    EXPECT_EQ(0, UnFlattenOneTypeFromResource(m_persist, 7, file, kTypes, &read));
+    EXPECT_TRUE(read.IsSame(type.Canonical()));
+    EXPECT_EQ(kErrResNotFound, UnFlattenOneTypeFromResource(m_persist, 8, file, kTypes, &read));
+    EXPECT_EQ(0, RCloseFile(file));
+    EXPECT_EQ(kErrNotResFile, FlattenOneTypeToResource(m_persist, 7, file, kTypes, type));
+    ASSERT_EQ(0, GetResourceManagerService()->Release());
 }
 
 TEST_F(TypeRecords, SharedTablesHoldTheTypes) {

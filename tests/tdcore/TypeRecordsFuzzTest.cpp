@@ -1,5 +1,5 @@
-// Damages saved types at random: whatever the bytes say, they are refused, or make types that can be asked, hold values,
-// and be saved and read again.
+// Damages saved types at random: whatever the bytes say, they are refused, or make types that can be asked, hold
+// values, and be saved and read again.
 #include "Fuzz.h"
 #include "Values.h"
 #include "tdcore/TD80ReadWrite.h"
@@ -32,7 +32,8 @@ TMTypeList OneOfEachKind() {
     const TDImpPtr defined = MakeNumericTD(kTCInt16, "defined");
     defined.SetTypedefAttr(MakeTypedefAttr(name, 5));
     const TDEnumImpPtr items(new TDEnumImp);
-    TDWEnum(items) << "on" << "off";
+    TDWEnum(items) << "on"
+                   << "off";
     const TDImpPtr record = MakeClusterTD("record") << defined << GetStringTDR() << MakeEnumTD(kTCUInt16, items);
     const auto repeated = MakeRepeatedBlockTD();
     repeated.SetEltTD(record);
@@ -40,10 +41,10 @@ TMTypeList OneOfEachKind() {
     const TDImpPtr pane = MakeEmptyFunctionTD();
     pane.AppendEltTD(record);
     AppendFunctionPtabEntry(pane, kPtabRequired);
-    for (const TDImpPtr& type : {record, MakeArrayTDWithDims(2, record), TDImpPtr(repeated), MakeAlignedBlockTD(8, 4),
-                                 MakeVoidBlockTD(record), MakeSetTD(GetInt32TDR()), MakeMapTD(GetInt32TDR(), record), pane,
-                                 MakeFloat64WaveformTD(), MakeTimestampTD(), GetVariantTDR(), GetPathTDR(), GetTagTDR(),
-                                 GetFixedPointTDR(), MakePtrToTD(record), MakePolyVITD(7)})
+    for (const TDImpPtr& type :
+         {record, MakeArrayTDWithDims(2, record), TDImpPtr(repeated), MakeAlignedBlockTD(8, 4), MakeVoidBlockTD(record),
+          MakeSetTD(GetInt32TDR()), MakeMapTD(GetInt32TDR(), record), pane, MakeFloat64WaveformTD(), MakeTimestampTD(),
+          GetVariantTDR(), GetPathTDR(), GetTagTDR(), GetFixedPointTDR(), MakePtrToTD(record), MakePolyVITD(7)})
         if (type) list.Append(type);
     for (uint16_t kind = 0; kind < kRefnumKinds; kind++)
         if (const TDImpPtr refnum = MakeEphemeralRefnumTD(NewOMIdOfKind(kind))) list.Append(refnum);
@@ -55,7 +56,7 @@ void Use(const TDImpPtr& type) {
     type.IsValid();
     type.ContainsContext();
     EXPECT_EQ(0u, type.CmpTD(type.StrippedCopy(), kCmpNames) & kTDNamesDiffer);
-    const bool takesRoom = type.Traverse([](const TDImpPtr& node) { return int32_t{NeedsInflateForArrayElts(node)}; },
+    const bool takesRoom = type.Traverse([](const TDImpPtr& node) { return int32_t{HasBoundedSize(node)}; },
                                          [](const TDImpPtr&) { return true; });
     if (takesRoom || type.DataSize() > 100000 || type.IsFunction()) return;  // values may be as large as the type says
     Value value(type);
