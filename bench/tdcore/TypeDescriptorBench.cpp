@@ -5,8 +5,8 @@
 #include <unordered_set>
 #include <vector>
 
-#include "../../tests/TestApp.h"
 #include "Bench.h"
+#include "Types.h"
 #include "mgcore/MemoryManager.h"
 #include "mgcore/ServiceRegistry.h"
 #include "tdcore/TD80ReadWrite.h"
@@ -16,17 +16,6 @@
 #include "typedesc/DSTM.h"
 
 namespace {
-
-// The type manager within an application.
-struct Types {
-    Types() {
-        static TestApp app;
-        MGSetApp(&app);
-        GetTypeManagerService()->Acquire();
-        gTDHooks.flatTypeCacheEnabled = true;
-    }
-    ~Types() { GetTypeManagerService()->Release(); }
-};
 
 std::string Name(const char* what, int number) {
     return what + std::to_string(1000000 + number);
