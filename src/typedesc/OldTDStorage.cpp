@@ -74,23 +74,31 @@ Form ClassifyOldTDForm(const uint8_t* words, size_t available, uint32_t depth = 
     const size_t size = available < 4 ? 0 : OldTDWord(words);
     if (size < 4 || size > available || depth == kMostNestedOldTDs) return kInvalid;
     const size_t count = size < 6 ? 0 : OldTDWord(words + 4);
-    const auto element = [&](size_t at) { return at < size ? ClassifyOldTDForm(words + at, size - at, depth + 1) : kInvalid; };
+    const auto element = [&](size_t at) {
+        return at < size ? ClassifyOldTDForm(words + at, size - at, depth + 1) : kInvalid;
+    };
     switch (words[2]) {
-        case kTCBooleanU16: return kForm4;
+        case kTCBooleanU16:
+            return kForm4;
         case kTCBoolean:
         case kTCSet:
         case kTCMap:
-        case kTCTypedefPrefix: return kForm7;
+        case kTCTypedefPrefix:
+            return kForm7;
         case kTCString:
         case kTCPath:
         case kTCPict:
-        case kTCTag: return ClassifyText(words, static_cast<uint16_t>(size));
-        case kTCArray: return element(6 + 4 * count);
+        case kTCTag:
+            return ClassifyText(words, static_cast<uint16_t>(size));
+        case kTCArray:
+            return element(6 + 4 * count);
         case kTCTypeBlock:
-        case kTCVoidBlock: return element(4);
+        case kTCVoidBlock:
+            return element(4);
         case kTCRefnum:
             if (count == 1) return element(6);
-            return count == 7 || count == 8 || count == 9 || count == 13 || count == 15 || count == 24 ? kForm7 : kUnknown;
+            return count == 7 || count == 8 || count == 9 || count == 13 || count == 15 || count == 24 ? kForm7
+                                                                                                       : kUnknown;
         case kTCCluster:
         case 0x52:
         case kTCFunction: {
@@ -104,7 +112,8 @@ Form ClassifyOldTDForm(const uint8_t* words, size_t available, uint32_t depth = 
             }
             return neither ? kNeither : last;
         }
-        default: return kUnknown;
+        default:
+            return kUnknown;
     }
 }
 
@@ -155,7 +164,8 @@ MgErr OldTDHandleToTDR(UHandle handle, TDImpPtr* type, uint64_t context) {
 }
 
 MgErr TDRToOldTDHandle(const TDImpPtr& type, UHandle* handle, bool disconnectTypedefs) {
-    return handle ? TypeToHandle(type, kOldTD7, disconnectTypedefs ? uint32_t{kOldTDNoTypedefs} : 0, handle) : MgErr{kErrBadArg};
+    return handle ? TypeToHandle(type, kOldTD7, disconnectTypedefs ? uint32_t{kOldTDNoTypedefs} : 0, handle)
+                  : MgErr{kErrBadArg};
 }
 
 MgErr ConvertOldFlatData(UHandle typeString, UHandle* newType, LStrHandle input, LStrHandle* output, bool to4) {
