@@ -40,6 +40,7 @@
 #include "tdcore/TDTypeFactory.h"
 #include "tdcore/TDUtility.h"
 #include "tdcore/TDVariant.h"
+#include "typedesc/TDArrayInterface.h"
 
 namespace {
 
@@ -73,6 +74,7 @@ protected:
         RegisterSubStringFactory();
         RegisterVariantFactory();
         RegisterArrayFactories();
+        RegisterArrayInterfaceFactory();
         RegisterClusterFactory();
         RegisterBlockFactories();
         RegisterCollectionFactories();
