@@ -1,4 +1,5 @@
-// Attacks with damaged bytes, seed after seed: some thousand in every run; by hand for as long as wanted, starting anywhere:
+// Attacks with damaged bytes, seed after seed: some thousand in every run; by hand for as long as wanted, starting
+// anywhere:
 //
 //     QXRT_FUZZ_SECONDS=600 QXRT_FUZZ_SEED=1000000 build/sanitized/qxrt_tests --gtest_filter='*Fuzz*'
 #pragma once

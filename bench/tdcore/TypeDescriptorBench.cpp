@@ -5,33 +5,25 @@
 #include <unordered_set>
 #include <vector>
 
-#include "../../tests/TestApp.h"
 #include "Bench.h"
+#include "Types.h"
 #include "mgcore/MemoryManager.h"
 #include "mgcore/ServiceRegistry.h"
 #include "tdcore/TD80ReadWrite.h"
 #include "tdcore/TDCluster.h"
 #include "tdcore/TDUtility.h"
 #include "tdcore/TypeManager.h"
+#include "typedesc/DSTM.h"
 
 namespace {
 
-// The type manager within an application.
-struct Types {
-    Types() {
-        static TestApp app;
-        MGSetApp(&app);
-        GetTypeManagerService()->Acquire();
-        gTDHooks.flatTypeCacheEnabled = true;
-    }
-    ~Types() { GetTypeManagerService()->Release(); }
-};
-
-std::string Name(const char* what, int number) { return what + std::to_string(1000000 + number); }
+std::string Name(const char* what, int number) {
+    return what + std::to_string(1000000 + number);
+}
 
 TDImpPtr Point(int number) {
-    return MakeClusterTD(Name("point", number).c_str()) << GetFloat64TDR() << MakeNumericTD(kTCInt32, "x")
-                                                         << MakeStringTD("label");
+    return MakeClusterTD(Name("point", number).c_str())
+           << GetFloat64TDR() << MakeNumericTD(kTCInt32, "x") << MakeStringTD("label");
 }
 
 // In so many threads, each with its share of the work.
@@ -81,8 +73,12 @@ void Interning(Bench& bench, int threads) {
 
 }  // namespace
 
-BENCH(TypeInterning1, "a million look-ups among 10000 types") { Interning(bench, 1); }
-BENCH(TypeInterning8, "the same from 8 threads") { Interning(bench, 8); }
+BENCH(TypeInterning1, "a million look-ups among 10000 types") {
+    Interning(bench, 1);
+}
+BENCH(TypeInterning8, "the same from 8 threads") {
+    Interning(bench, 8);
+}
 
 BENCH(TypeReference, "a million copies of a reference, and their release") {
     const Types running;
@@ -130,8 +126,8 @@ BENCH(TypeListRead, "5000 types that were read before") {
     PersistTDData persist(GetRunningVersion());
     TMTypeList list;
     for (int i = 0; i < 2500; i++)
-        list.Append(MakeClusterTD(Name("cluster", i).c_str()) << MakeNumericTD(kTCInt32, Name("field", i).c_str())
-                                                              << GetStringTDR() << GetFloat64TDR());
+        list.Append(MakeClusterTD(Name("cluster", i).c_str())
+                    << MakeNumericTD(kTCInt32, Name("field", i).c_str()) << GetStringTDR() << GetFloat64TDR());
     AutoDSHandle<> flat;
     FlattenListOfTypes(persist, list, nullptr, flat.Var(), false);
     const std::string known(reinterpret_cast<char*>(*flat), DSGetHandleSize(flat.Get()));
@@ -150,5 +146,19 @@ BENCH(TypeListRead, "5000 types that were read before") {
         const std::string names = std::to_string(++turn + 100);  // in place of "100"
         for (size_t at = 0; (at = fresh.find("100", at)) != std::string::npos; at += 3) fresh.replace(at, 3, names);
         read(fresh);
+    });
+}
+
+BENCH(TypeMapLookup, "a million entries of a data space map") {
+    const Types running;
+    DSTM map;
+    uint32_t index;
+    for (int i = 0; i < 1000; i++) map.AddTD(GetInt32TDR(), 0, &index);
+    const std::vector<DSTMEntry> entries(1000);
+    bench.Ours([&] {
+        for (uint32_t i = 0; i < 1000000; i++) Keep(DSTMGetTD(map, i % 1000)->offset);
+    });
+    bench.Against("a vector's element", [&] {
+        for (uint32_t i = 0; i < 1000000; i++) Keep(entries[i % 1000].offset);
     });
 }

@@ -21,6 +21,7 @@
 #include "mgcore/ProcessLocations.h"
 #include "mgcore/ServiceRegistry.h"
 #include "mgcore/ThThread.h"
+#include "typedesc/TDComponentService.h"
 
 // The folder with the engine's own files and the libraries that it loads lies beside its own: "qxrt" where it is
 // installed, "standins" in the build tree, whose programs partly lie one folder deeper. The path is that of an
@@ -39,8 +40,13 @@ static void RecordLibraryFolder() {
 
 // Started last, one after the other.
 static IServiceObject* (*const kServices[])() = {
-    GetDBGService,           GetDebugStringsService, GetSupportManagerService, GetHardWaitBehaviorService,
-    GetOccurrenceManagerService, GetQXErrorsService,
+    GetDBGService,
+    GetDebugStringsService,
+    GetSupportManagerService,
+    GetHardWaitBehaviorService,
+    GetOccurrenceManagerService,
+    GetQXErrorsService,
+    GetTDComponentService,
 };
 static size_t gServicesStarted;
 static bool gRunning;
@@ -53,6 +59,7 @@ static MgErr StartAll(const char* prefPath) {
     LoadCPUInfoLibrary();
     if (MgErr err = StartCoreServices()) return err;
     if (MgErr err = StartSupportServices()) return err;
+    OpenAppResFile();
     int32_t memoryChecking = 0;
     if (!CfgGetDefault(FourCC("Bool"), "memoryChecking", &memoryChecking)) SetMemoryChecking(memoryChecking);
     ReadDebugSwitches();
@@ -75,6 +82,7 @@ MgErr StartEngineCore(int32_t argc, char** argv, const char* prefPath) {
 // Every step does nothing when its counterpart has not run, so this also clears up after a failed start.
 void StopEngineCore() {
     while (gServicesStarted) kServices[--gServicesStarted]()->Release();
+    CloseAppResFile();
     StopSupportServices();
     StopCoreServices();
     UnloadCPUInfoLibrary();

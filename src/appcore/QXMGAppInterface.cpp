@@ -2,8 +2,14 @@
 
 #include <cstring>
 
+#include "mgcore/DebugStream.h"
+#include "mgcore/FileManager.h"
 #include "mgcore/MGAppInterface.h"
 #include "mgcore/MGSingleton.h"
+#include "mgcore/PathRef.h"
+#include "mgcore/ResourceManager.h"
+
+static uint32_t gAppResFile;
 
 namespace {
 
@@ -34,13 +40,13 @@ public:
     bool IsTopLevel() const override { return false; }
     bool IsBoundApp() const override { return false; }
 
-    // The application's own resource file and settings do not exist yet.
+    // The application's own settings do not exist yet.
     MgErr GetAppString(int32_t, PStr buffer, ConstPStr defaultText) override {
         buffer[0] = 0;
         if (defaultText) memmove(buffer, defaultText, defaultText[0] + size_t{1});
         return kErrNotSupported;
     }
-    uint32_t GetAppResFile() override { return 0; }
+    uint32_t GetAppResFile() override { return gAppResFile; }
     void* GetAppSettingsWord() override { return nullptr; }
 
     // Nothing queues work for the user interface or the network yet.
@@ -59,4 +65,18 @@ private:
 
 MGAppInterface* GetQXMGAppInterface() {
     return &MGSingleton<QXMGAppInterface>();
+}
+
+MgErr OpenAppResFile() {
+    PathRef path;
+    MgErr err = FResDir(&path);
+    if (!err) err = path.AppendName("qxrt.rsc");
+    if (!err) err = ROpenFile(&path, 1, &gAppResFile, nullptr, nullptr);
+    if (err) DbgMsg(kDWarn) << "The engine's texts cannot be read: " << err;
+    return err;
+}
+
+void CloseAppResFile() {
+    if (gAppResFile) RCloseFile(gAppResFile);
+    gAppResFile = 0;
 }

@@ -1,5 +1,10 @@
 // The answers of this engine to the questions of the managers.
 #pragma once
+#include "qxrt/MgTypes.h"
 
 class MGAppInterface;
 MGAppInterface* GetQXMGAppInterface();  // made on first use; lives until the memory manager stops
+
+// The file with the texts of the engine, qxrt.rsc beside its libraries. Without it texts are empty.
+MgErr OpenAppResFile();
+void CloseAppResFile();

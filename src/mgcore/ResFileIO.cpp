@@ -88,7 +88,9 @@ MgErr ResFileIO::Reserve(uint64_t size) {
 }
 
 void ResFileIO::Map(uint64_t offset, uint64_t size) {
-    if (!m_file || !size) return;
+    uint64_t fileSize = 0;
+    if (!m_file || !size || GetSize(&fileSize)) return;
+    if (offset > fileSize || size > fileSize - offset) return;  // reading a mapping behind the end ends the process
     const uint64_t start = offset - offset % static_cast<uint64_t>(sysconf(_SC_PAGESIZE));
     const uint64_t length = offset + size - start;
     void* mapping = mmap(nullptr, length, PROT_READ, MAP_SHARED, fileno(m_file), static_cast<off_t>(start));

@@ -11,8 +11,6 @@
 #include "mgcore/ResFileIO.h"
 #include "mgcore/qxresfile.h"
 
-static constexpr uint32_t kLimit = 0x80000000;  // a file of this size cannot be opened
-
 struct QXResFile::Placed {
     ResEntry* entry;
     uint32_t size;
@@ -55,7 +53,7 @@ MgErr QXResFile::PlaceLocked(std::vector<Placed>* places, uint32_t* dataSize) {
         place.stays = stays;
         place.offset = static_cast<uint32_t>(offset);
         offset += StoredSpace(place.size);
-        if (offset + m_map.Size() + ResHeader::kSize >= kLimit) return kErrIO;  // as the system says of its own limits
+        if (offset + m_map.Size() + ResHeader::kSize >= ResHeader::kLimit) return kErrIO;  // as the system says of its own limits
     }
     *dataSize = static_cast<uint32_t>(offset);
     return kErrNone;
@@ -145,7 +143,7 @@ MgErr QXResFile::BuildImageLocked(UHandle* image) {
         map.Entries()[i].dataOffset = static_cast<uint32_t>(dataSize);
         map.Entries()[i].attributes &= ~kResChanged;
         dataSize += StoredSpace(sizes[i]);
-        if (dataSize + map.Size() + ResHeader::kSize >= kLimit) return kErrNoMemory;
+        if (dataSize + map.Size() + ResHeader::kSize >= ResHeader::kLimit) return kErrNoMemory;
     }
     map.Header().dataOffset = ResHeader::kSize;
     map.Header().dataSize = static_cast<uint32_t>(dataSize);

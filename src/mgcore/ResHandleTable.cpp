@@ -2,44 +2,52 @@
 
 #include <cstdlib>
 
+void ResHandleTable::Store(Slot* slot, UHandle handle, QXResource* resource) {
+    __atomic_store_n(&slot->resource, resource, __ATOMIC_RELEASE);
+    __atomic_store_n(&slot->handle, handle, __ATOMIC_RELEASE);
+}
+
+uint32_t ResHandleTable::Slots::FirstFrom(uint32_t i, UHandle handle) const {
+    while (slots[i].handle && slots[i].handle != handle) i = Next(i);
+    return i;
+}
+
 bool ResHandleTable::Add(UHandle handle, QXResource* resource) {
-    if ((!m_slots || m_count >= Capacity() / 2) && !Grow()) return false;
-    Put(handle, resource);
+    if ((!m_slots || m_count >= m_slots->Count() / 2) && !Grow()) return false;
+    // One slot that was free: whoever looks meanwhile finds the resource or not.
+    Store(&m_slots->slots[m_slots->FirstFrom(m_slots->HomeOf(handle), handle)], handle, resource);
     m_count++;
     return true;
 }
 
-void ResHandleTable::Put(UHandle handle, QXResource* resource) {
-    uint32_t i = HomeOf(handle);
-    while (m_slots[i].handle) i = Next(i);
-    m_slots[i] = {handle, resource};
-}
-
 bool ResHandleTable::Grow() {
-    ResHandleTable larger;
-    larger.m_shift = m_slots ? m_shift - 1 : 64 - 8;
-    larger.m_slots = static_cast<Slot*>(std::calloc(larger.Capacity(), sizeof(Slot)));
-    if (!larger.m_slots) return false;
-    for (uint32_t i = 0, end = m_slots ? Capacity() : 0; i < end; ++i)
-        if (m_slots[i].handle) larger.Put(m_slots[i].handle, m_slots[i].resource);
-    std::free(m_slots);
-    m_slots = larger.m_slots;
-    m_shift = larger.m_shift;
+    const uint32_t shift = m_slots ? m_slots->shift - 1 : 64 - 8;
+    auto* larger = static_cast<Slots*>(std::calloc(1, sizeof(Slots) + (size_t{1} << (64 - shift)) * sizeof(Slot)));
+    if (!larger) return false;
+    larger->smaller = m_slots;
+    larger->shift = shift;
+    for (uint32_t i = 0, end = m_slots ? m_slots->Count() : 0; i < end; ++i) {
+        const Slot& slot = m_slots->slots[i];
+        if (slot.handle) larger->slots[larger->FirstFrom(larger->HomeOf(slot.handle), slot.handle)] = slot;
+    }
+    __atomic_store_n(&m_slots, larger, __ATOMIC_RELEASE);
     return true;
 }
 
 void ResHandleTable::Remove(UHandle handle) {
     if (!m_slots) return;
-    uint32_t hole = HomeOf(handle);
-    while (m_slots[hole].handle && m_slots[hole].handle != handle) hole = Next(hole);
-    if (!m_slots[hole].handle) return;
-    m_count--;
+    uint32_t hole = m_slots->FirstFrom(m_slots->HomeOf(handle), handle);
+    Slot* slots = m_slots->slots;
+    if (!slots[hole].handle) return;
+    __atomic_store_n(&m_changes, m_changes + 1, __ATOMIC_RELAXED);
     // What follows moves up, unless it would stand before its own slot.
-    for (uint32_t i = Next(hole); m_slots[i].handle; i = Next(i)) {
-        const uint32_t mask = Capacity() - 1;
-        if (((i - HomeOf(m_slots[i].handle)) & mask) < ((i - hole) & mask)) continue;
-        m_slots[hole] = m_slots[i];
+    for (uint32_t i = m_slots->Next(hole); slots[i].handle; i = m_slots->Next(i)) {
+        const uint32_t mask = m_slots->Count() - 1;
+        if (((i - m_slots->HomeOf(slots[i].handle)) & mask) < ((i - hole) & mask)) continue;
+        Store(&slots[hole], slots[i].handle, slots[i].resource);
         hole = i;
     }
-    m_slots[hole] = {nullptr, nullptr};
+    Store(&slots[hole], nullptr, nullptr);
+    m_count--;
+    __atomic_store_n(&m_changes, m_changes + 1, __ATOMIC_RELEASE);
 }

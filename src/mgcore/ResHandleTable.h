@@ -1,5 +1,6 @@
 // Finds the resource of a handle, over all open files. Open addressing: a resource stands in the first free slot from
-// its handle's own one on.
+// its handle's own one on. Changes are made under the mutex of the files; m_changes is odd meanwhile, so that whoever
+// looks without the mutex knows what a look is worth.
 #pragma once
 #include "mgcore/MgTypes.h"
 
@@ -7,11 +8,20 @@ class QXResource;
 
 class ResHandleTable {
 public:
-    QXResource* Find(UHandle handle) const {
-        if (!m_slots) return nullptr;
-        uint32_t i = HomeOf(handle);
-        while (m_slots[i].handle && m_slots[i].handle != handle) i = Next(i);
-        return m_slots[i].resource;
+    // Takes no lock. False when the table changed meanwhile: then ask Find under the mutex.
+    bool TryFind(UHandle handle, QXResource** resource) const {
+        const uint32_t before = __atomic_load_n(&m_changes, __ATOMIC_ACQUIRE);
+        *resource = Find(handle);
+        return !(before & 1) && __atomic_load_n(&m_changes, __ATOMIC_RELAXED) == before;
+    }
+    QXResource* Find(UHandle handle) const {  // null when it belongs to none
+        const Slots* slots = Load(m_slots);
+        if (!slots) return nullptr;
+        for (uint32_t i = slots->HomeOf(handle);; i = slots->Next(i)) {
+            UHandle found = Load(slots->slots[i].handle);
+            if (!found) return nullptr;
+            if (found == handle) return Load(slots->slots[i].resource);
+        }
     }
     bool Add(UHandle handle, QXResource* resource);  // false when memory runs out
     void Remove(UHandle handle);
@@ -21,16 +31,28 @@ private:
         UHandle handle;  // null in a free slot
         QXResource* resource;
     };
+    struct Slots {
+        Slots* smaller;  // the ones before; they stay, because somebody may still look there
+        uint32_t shift;  // 64 less the bits of a slot's number
+        Slot slots[1];
 
-    uint32_t HomeOf(UHandle handle) const {
-        return static_cast<uint32_t>(reinterpret_cast<uintptr_t>(handle) * 0x9E3779B97F4A7C15 >> m_shift);
+        uint32_t HomeOf(UHandle handle) const {
+            return static_cast<uint32_t>(reinterpret_cast<uintptr_t>(handle) * 0x9E3779B97F4A7C15 >> shift);
+        }
+        uint32_t Count() const { return uint32_t{1} << (64 - shift); }
+        uint32_t Next(uint32_t i) const { return (i + 1) & (Count() - 1); }
+        uint32_t FirstFrom(uint32_t i,
+                           UHandle handle) const;  // the slot of the handle, or the free one where it belongs
+    };
+
+    template <class T>
+    static T Load(T const& place) {
+        return __atomic_load_n(&place, __ATOMIC_ACQUIRE);
     }
-    uint32_t Next(uint32_t i) const { return (i + 1) & (Capacity() - 1); }
-    uint32_t Capacity() const { return uint32_t{1} << (64 - m_shift); }
-    void Put(UHandle handle, QXResource* resource);
+    static void Store(Slot* slot, UHandle handle, QXResource* resource);
     bool Grow();
 
-    Slot* m_slots = nullptr;
-    uint32_t m_shift = 64;  // 64 less the bits of a slot's number
+    Slots* m_slots = nullptr;
     uint32_t m_count = 0;
+    uint32_t m_changes = 0;
 };

@@ -9,7 +9,7 @@
 namespace {
 
 constexpr uint32_t kMagic = FourCC("RSRC");
-constexpr uint32_t kLimit = 0x80000000;  // sizes and offsets stay below
+constexpr uint32_t kLimit = ResHeader::kLimit;
 constexpr uint32_t kTypesStart = 4;      // of the type list: the types begin behind their count
 
 }  // namespace

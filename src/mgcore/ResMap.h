@@ -27,6 +27,7 @@ struct ResHeader {
     uint32_t dataSize;
 
     static constexpr uint32_t kSize = 32;
+    static constexpr uint32_t kLimit = 0x80000000;  // all sizes and offsets of a file, and the file itself, stay below
     static ResHeader New(uint32_t fileType, uint32_t creator);  // of a file without resources
     void Read(const uint8_t* bytes);
     void Write(uint8_t* bytes) const;

@@ -14,6 +14,7 @@
 #include "mgcore/qxresfile.h"
 
 CookieJar<ResClassStorage> gResFileMap;
+ThMutex gResourceUseMutex;
 
 namespace {
 
@@ -27,13 +28,16 @@ class ResourceManager_Service final : public RefcountedServiceObject_T<ResourceM
             list.Add(service);
     }
     MgErr Initialize() override {
-        const MgErr err = gResFileMap.Create();
-        return err ? err : ResFileFactory::Start();
+        if (const MgErr err = gResFileMap.Create()) return err;
+        if (const MgErr err = ThMutexCreate(&gResourceUseMutex, "ResourceUse")) return err;
+        return ResFileFactory::Start();
     }
     MgErr Uninitialize() override {
         if (gResFileMap.JarSize()) DbgMsg(kDWarnInternal) << "The Resource Manager is being shut down with open files!";
         gResFileMap.Dispose();
         ResFileFactory::Stop();
+        ThMutexDestroy(gResourceUseMutex);
+        gResourceUseMutex = nullptr;
         return kErrNone;
     }
 };
@@ -122,7 +126,7 @@ MgErr RCreateFile(Path path, int32_t replace, uint32_t creator, uint32_t type, u
 }
 
 MgErr RChain(uint32_t* chain, int32_t count, const uint32_t* files) {
-    if (!chain) return kErrBadArg;
+    if (!chain || (count > 0 && !files)) return kErrBadArg;
     *chain = 0;
     try {
         std::vector<ResChain*> members;
@@ -197,6 +201,7 @@ MgErr RGetMemFileHandle(uint32_t file, UHandle* image) {
 MgErr RGet(uint32_t file, uint32_t type, int32_t id, UHandle* data) {
     if (!data) return kErrBadArg;
     Resource* resource = nullptr;
+    ThMutexScope lock(gResourceUseMutex);
     const MgErr err = FindResChain(file)->Get(type, id, &resource);
     return HandleOf(err, resource, data);
 }
@@ -208,6 +213,7 @@ MgErr RGetString(uint32_t file, int32_t id, UHandle* data) {
 MgErr RGetNamed(uint32_t file, uint32_t type, ConstPStr name, UHandle* data) {
     if (!data || !name) return kErrBadArg;
     Resource* resource = nullptr;
+    ThMutexScope lock(gResourceUseMutex);
     const MgErr err = FindResChain(file)->GetNamed(type, name, &resource);
     return HandleOf(err, resource, data);
 }
@@ -215,6 +221,7 @@ MgErr RGetNamed(uint32_t file, uint32_t type, ConstPStr name, UHandle* data) {
 MgErr RGetInd(uint32_t file, uint32_t type, int32_t index, UHandle* data) {
     if (!data) return kErrBadArg;
     Resource* resource = nullptr;
+    ThMutexScope lock(gResourceUseMutex);
     const MgErr err = FindResFile(file)->GetInd(type, index, &resource);
     return HandleOf(err, resource, data);
 }
@@ -247,6 +254,7 @@ MgErr RAdd(UHandle data, uint32_t file, uint32_t type, int32_t id, ConstPStr nam
 
 // All reasons to refuse come before the resource lets go of its data.
 MgErr RRemove(UHandle data, uint32_t file) {
+    ThMutexScope lock(gResourceUseMutex);
     Resource *resource = FindResource(data), *held = nullptr;
     ResFile* from = FindResFile(file);
     uint32_t attributes = 0, fileAttributes = 0;
@@ -274,9 +282,11 @@ MgErr RChanged(UHandle data) {
     return FindResource(data)->Changed();
 }
 MgErr RRelease(UHandle data) {
+    ThMutexScope lock(gResourceUseMutex);
     return FindResource(data)->Release();
 }
 MgErr RDetach(UHandle data) {
+    ThMutexScope lock(gResourceUseMutex);
     Resource* resource = FindResource(data);
     const MgErr err = resource->Detach();
     if (!err) delete resource;

@@ -21,6 +21,9 @@ MgErr RGetStrResourceString(uint32_t file, std::string& text, int32_t id);
 MgErr RGetIndStringHandle(uint32_t file, std::string& text, int32_t id, int32_t index);
 MgErr RGetIndLStringString(uint32_t file, std::string& text, int32_t id, int32_t index, uint32_t listType);
 
+// A text of the application's own resource file, from its lists in resource/strings.txt; empty when there is none.
+std::string GetAppIndString(int32_t id, int32_t index);
+
 // The order of the virtual functions and of the fields is fixed.
 class RFReader {
 public:
@@ -30,8 +33,7 @@ public:
     virtual ~RFReader();
     RFReader(const RFReader&) = delete;
     RFReader& operator=(const RFReader&) = delete;
-    virtual uint32_t
-    GetRefNum();  // a number for the file, made on first use and valid as long as this object; 0 or more
+    virtual uint32_t GetRefNum();  // a number for the file, made on first use and valid as long as this object
 
     MgErr Open(Path path, uint32_t permission, uint32_t* type, uint32_t* creator);  // and owns it
     MgErr Close();

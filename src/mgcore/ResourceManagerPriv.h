@@ -1,6 +1,7 @@
 // The numbers of open resource files, chains and readers.
 #pragma once
 #include "mgcore/CookieManager.h"
+#include "mgcore/ThMutex.h"
 
 class ResChain;
 
@@ -10,3 +11,7 @@ struct ResClassStorage {
     ResChain* object;
 };
 extern CookieJar<ResClassStorage> gResFileMap;  // one file may have several numbers
+
+// Held from finding a resource until its handle or bytes are taken, and while one is released, detached or removed, so
+// that threads may use the same file. Comes before all mutexes of files.
+extern ThMutex gResourceUseMutex;

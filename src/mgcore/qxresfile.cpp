@@ -300,6 +300,8 @@ MgErr QXResFile::FindByHandle(UHandle handle, Resource** resource) {
 }
 
 Resource* QXResFile::FindInAnyFile(UHandle handle) {
+    QXResource* found = nullptr;
+    if (gResHandles.TryFind(handle, &found)) return found;
     ThMutexScope lock(gResFileMutex);
     return gResHandles.Find(handle);
 }
@@ -325,7 +327,7 @@ MgErr QXResFile::AddCopy(const void* bytes, uint32_t size, uint32_t type, int32_
 
 MgErr QXResFile::Add(UHandle handle, uint32_t type, int32_t id, ConstPStr name) {
     return WhenOpen([&]() -> MgErr {
-        if (!handle) return kErrResCannotAdd;
+        if (!handle || DSGetHandleSize(handle) >= ResHeader::kLimit) return kErrResCannotAdd;
         if (const MgErr err = DSCheckHandle(handle)) {
             DbgMsg(kDWarn) << "RAdd of non-DS Handle";
             return err;
@@ -365,7 +367,7 @@ MgErr QXResFile::ReplaceFromPtr(const void* bytes, uint32_t size, uint32_t type,
 }
 
 MgErr QXResFile::ReplaceFromHandle(UHandle handle, uint32_t type, int32_t id) {
-    if (DSCheckHandle(handle)) return kErrResCannotAdd;
+    if (DSCheckHandle(handle) || DSGetHandleSize(handle) >= ResHeader::kLimit) return kErrResCannotAdd;
     return ReplaceFromPtr(*handle, static_cast<uint32_t>(DSGetHandleSize(handle)), type, id);
 }
 
@@ -524,6 +526,10 @@ MgErr QXResFile::RGetMemFileHandle(UHandle* image) {
         *image = m_io->GetImage();
         return kErrNone;
     });
+}
+
+uint32_t DSHandleResource::Size() const {
+    return static_cast<uint32_t>(std::min<int64_t>(m_handle ? DSGetHandleSize(m_handle.Get()) : 0, UINT32_MAX));
 }
 
 void MappedResource::Forget() {

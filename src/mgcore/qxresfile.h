@@ -103,7 +103,7 @@ class DSHandleResource final : public ResourceData {
 public:
     explicit DSHandleResource(UHandle handle) : m_handle(handle) {}  // takes it
     void Forget() override { m_handle.Release(); }
-    uint32_t Size() const override { return static_cast<uint32_t>(m_handle ? DSGetHandleSize(m_handle.Get()) : 0); }
+    uint32_t Size() const override;  // no file can hold what is larger
     uint8_t* DataPtr() const override { return m_handle ? *m_handle : nullptr; }
     UHandle Handle() override { return m_handle.Get(); }
     bool OwnsHandle(UHandle handle) const override { return handle && handle == m_handle.Get(); }

@@ -74,4 +74,6 @@ FlattenedTypeCache::Collected FlattenedTypeCache::GarbageCollect() {
     return result;
 }
 
-FlattenedTypeCache& GetFlattenedTypeCache() { return MGSingleton<FlattenedTypeCache>(); }
+FlattenedTypeCache& GetFlattenedTypeCache() {
+    return MGSingleton<FlattenedTypeCache>();
+}

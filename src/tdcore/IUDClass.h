@@ -18,6 +18,7 @@ public:
     virtual bool IsValid() const = 0;
     virtual bool IsPlaceholder() const = 0;                      // stands for a class that could not be loaded
     virtual bool IsAncestorOf(const IUDClass& other) const = 0;  // not of itself
+    virtual uint32_t WireColor() const = 0;
     virtual UDClassInst* DefaultInst() = 0;
     virtual void CountDefaultInst() = 0;  // one more value holds it
 };

@@ -253,7 +253,8 @@ size_t TDBodyCursor::ResolveIndex() {
         failed = true;
         return 0;
     }
-    const uint64_t identity = reinterpret_cast<uint64_t>(types->GetTD(static_cast<int32_t>(index)).Get());  // which the container holds
+    // Its address: the container holds it, so that no other type can come to lie there.
+    const uint64_t identity = reinterpret_cast<uint64_t>(types->GetTD(static_cast<int32_t>(index)).Get());
     std::memset(field, 0, position - field);
     std::memcpy(field, &identity, 2);
     std::memcpy(spare, reinterpret_cast<const uint8_t*>(&identity) + 2, 6);

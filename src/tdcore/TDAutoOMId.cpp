@@ -35,7 +35,9 @@ IAutomationManagerForTDCore* gAutomationManager;
 
 }  // namespace
 
-void SetAutomationManager(IAutomationManagerForTDCore* manager) { gAutomationManager = manager; }
+void SetAutomationManager(IAutomationManagerForTDCore* manager) {
+    gAutomationManager = manager;
+}
 
 int32_t CompareGuids(const QXGuidType& a, const QXGuidType& b) {
     const auto order = [](uint32_t x, uint32_t y) { return x < y ? -1 : int32_t{x > y}; };
@@ -120,8 +122,8 @@ TDOMIdImpPtr TDAutoOMIdImp::Copy(bool) const {
     return id;
 }
 
-// Behind the kind: u8 static | u8 identifiers | for each i32 role and the identifier, its numbers and then 8 bytes | of a
-// static one i32 major and i32 minor version
+// Behind the kind: u8 static | u8 identifiers | for each i32 role and the identifier, its numbers and then 8 bytes | of
+// a static one i32 major and i32 minor version
 
 MgErr TDAutoOMIdImp::FlatOMIdSize(size_t* size, TDDataWriter& writer) const {
     if (const MgErr err = TDOMIdImp::FlatOMIdSize(size, writer)) return err;

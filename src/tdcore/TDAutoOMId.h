@@ -31,7 +31,7 @@ public:
     void SetMinorVersion(int32_t version);
     uint32_t GuidCount() const { return static_cast<uint32_t>(__builtin_popcount(m_roles)); }
     bool HasGuid(int32_t role) const { return (m_roles & role) != 0; }
-    const QXGuidType& GetGuid(int32_t role) const;  // all zero when there is none
+    const QXGuidType& GetGuid(int32_t role) const;        // all zero when there is none
     MgErr SetGuid(int32_t role, const QXGuidType& guid);  // 1 for a role that does not exist
 
 private:
@@ -62,4 +62,4 @@ public:
 };
 
 int32_t CompareGuids(const QXGuidType& a, const QXGuidType& b);  // -1, 0 or 1
-void RegisterAutoOMIdFactory();  // when the type manager starts
+void RegisterAutoOMIdFactory();                                  // when the type manager starts

@@ -17,9 +17,6 @@ namespace {
 // Results of a type comparison after which the bytes of one block cannot serve as the other's.
 constexpr uint32_t kNeedsOtherBytes = kTDEltCountsDiffer | kTDDimsDiffer | kTDDifferent | 0x18;
 
-const uint8_t* At(const void* data, size_t offset) { return static_cast<const uint8_t*>(data) + offset; }
-uint8_t* At(void* data, size_t offset) { return static_cast<uint8_t*>(data) + offset; }
-
 void DumpLine(const char* prefix, const char* label, uint32_t number) {
     DbgMsg(kDPrintf) << prefix << label << number;
 }
@@ -48,8 +45,10 @@ const T& As(const TDImp& other) {
 
 }  // namespace
 
-#define TD_BLOCK(name, ...)                                                                                        \
-    TDImpPtr TD##name##Imp::MakeNew() const { return TDImpPtr(new (std::nothrow) TD##name##Imp(__VA_ARGS__)); } \
+#define TD_BLOCK(name, ...)                                             \
+    TDImpPtr TD##name##Imp::MakeNew() const {                           \
+        return TDImpPtr(new (std::nothrow) TD##name##Imp(__VA_ARGS__)); \
+    }                                                                   \
     TD_ACCEPT(TD##name##Imp, name)
 TD_BLOCK(Block, m_size)
 TD_BLOCK(AlignedBlock, m_size, m_alignment)
@@ -62,8 +61,12 @@ TD_ACCEPT(TDBlockContainerImp, BlockContainer)
 
 // Plain bytes. Body: u32 size, and u16 alignment for the aligned kind.
 
-uint32_t TDSizedBlockImp::ComputeHash() const { return TDImp::ComputeHash() + m_size; }
-uint32_t TDAlignedBlockImp::ComputeHash() const { return TDSizedBlockImp::ComputeHash() + m_alignment; }
+uint32_t TDSizedBlockImp::ComputeHash() const {
+    return TDImp::ComputeHash() + m_size;
+}
+uint32_t TDAlignedBlockImp::ComputeHash() const {
+    return TDSizedBlockImp::ComputeHash() + m_alignment;
+}
 
 bool TDSizedBlockImp::IsEqual(const TDImp& other) const {
     return TDImp::IsEqual(other) && m_size == As<TDSizedBlockImp>(other).m_size;
@@ -125,7 +128,9 @@ void TDSizedBlockImp::Dump(const char* prefix) const {
     DbgMsg(kDPrintf) << prefix << "block size = " << static_cast<int32_t>(m_size);
     TDImp::Dump(prefix);
 }
-void TDBlockImp::Dump(const char* prefix) const { TDSizedBlockImp::Dump(DumpKind(prefix, "block").c_str()); }
+void TDBlockImp::Dump(const char* prefix) const {
+    TDSizedBlockImp::Dump(DumpKind(prefix, "block").c_str());
+}
 void TDAlignedBlockImp::Dump(const char* prefix) const {
     const std::string inner = DumpKind(prefix, "aligned block");
     DumpLine(inner.c_str(), "alignment = ", m_alignment);
@@ -163,7 +168,9 @@ MgErr TDBlockContainerImp::CopyDataConvertCore(const TDImpPtr& destinationType, 
     return kErrNone;
 }
 
-uint32_t TDTypeBlockImp::Alignment(const ITargetPlatformAlignment* layout) const { return EltAlignment(Elt(), layout); }
+uint32_t TDTypeBlockImp::Alignment(const ITargetPlatformAlignment* layout) const {
+    return EltAlignment(Elt(), layout);
+}
 
 MgErr TDTypeBlockImp::CopyData(const void* source, void* destination, uint32_t, uint64_t) const {
     std::memmove(destination, source, DataSize(nullptr));
@@ -185,7 +192,9 @@ int32_t TDTypeBlockImp::Compare(const TDImp& other) const {
     return order ? order : static_cast<int32_t>(Alignment(nullptr) - other.Alignment(nullptr));
 }
 
-uint32_t TDVoidBlockImp::ComputeHash() const { return TDBlockContainerImp::ComputeHash() + m_alignment; }
+uint32_t TDVoidBlockImp::ComputeHash() const {
+    return TDBlockContainerImp::ComputeHash() + m_alignment;
+}
 
 bool TDVoidBlockImp::IsEqual(const TDImp& other) const {
     return TDBlockContainerImp::IsEqual(other) && m_alignment == As<TDVoidBlockImp>(other).m_alignment;
@@ -217,7 +226,9 @@ int32_t TDVoidBlockImp::Compare(const TDImp& other) const {
 
 // Values of one type in a row. Body: u32 count, then the element's index.
 
-uint32_t TDRepeatedBlockImp::ComputeHash() const { return TDBlockContainerImp::ComputeHash() + m_count; }
+uint32_t TDRepeatedBlockImp::ComputeHash() const {
+    return TDBlockContainerImp::ComputeHash() + m_count;
+}
 
 MgErr TDRepeatedBlockImp::FlatTDSize(size_t* size, TDDataWriter& writer, int32_t* index) const {
     *size += 4;
@@ -263,8 +274,12 @@ uint32_t TDRepeatedBlockImp::Alignment(const ITargetPlatformAlignment* layout) c
     return layout && layout->GetPlatformAlignmentMode() ? most : EltAlignment(Elt(), layout);
 }
 
-bool TDRepeatedBlockImp::IsValid() const { return m_count && Elt().IsValid(); }
-bool TDRepeatedBlockImp::IsFixedSize() const { return !m_count || Elt().IsFixedSize(); }
+bool TDRepeatedBlockImp::IsValid() const {
+    return m_count && Elt().IsValid();
+}
+bool TDRepeatedBlockImp::IsFixedSize() const {
+    return !m_count || Elt().IsFixedSize();
+}
 uint32_t TDRepeatedBlockImp::ShapeCode(uint32_t selector) const {
     return m_count && Elt() && Elt()->ShapeCode(selector) ? 1 : 0;
 }
@@ -272,7 +287,7 @@ uint32_t TDRepeatedBlockImp::ShapeCode(uint32_t selector) const {
 uint32_t TDRepeatedBlockImp::VerifyData(const void* data) const {
     if (!ShapeCode(1)) return 0;
     return VisitData([&](size_t offset) {
-        const uint32_t problem = Elt()->VerifyData(At(data, offset));
+        const uint32_t problem = Elt()->VerifyData(ValueAt(data, offset));
         return problem ? ReportEltProblem(*this, problem, data, offset) : 0;
     });
 }
@@ -281,11 +296,12 @@ MgErr TDRepeatedBlockImp::InflateDefData(void* data, bool initialised, bool clea
                                          HandleAllocationInterface* allocator) const {
     if (DataSize(nullptr) > kMostValueSize) return kErrNoMemory;
     TDBlockContainerImp::InflateDefData(data, initialised, clear, allocator);
-    return VisitData([&](size_t offset) { return Elt()->InflateDefData(At(data, offset), initialised, clear, allocator); });
+    return VisitData(
+        [&](size_t offset) { return Elt()->InflateDefData(ValueAt(data, offset), initialised, clear, allocator); });
 }
 
 MgErr TDRepeatedBlockImp::ResetToDefaultData(void* data) const {
-    return VisitData([&](size_t offset) { return Elt()->ResetToDefaultData(At(data, offset)); });
+    return VisitData([&](size_t offset) { return Elt()->ResetToDefaultData(ValueAt(data, offset)); });
 }
 
 int64_t TDRepeatedBlockImp::DeflateData(void* begin, void* end, bool dispose,
@@ -294,7 +310,7 @@ int64_t TDRepeatedBlockImp::DeflateData(void* begin, void* end, bool dispose,
     const size_t size = Elt().DataSize();
     int64_t released = 0;
     VisitData([&](size_t offset) {
-        uint8_t* first = At(begin, offset);
+        uint8_t* first = ValueAt(begin, offset);
         if (first >= end) return true;
         released += Elt()->DeflateData(first, std::min(first + size, static_cast<uint8_t*>(end)), dispose, allocator);
         return false;
@@ -305,8 +321,8 @@ int64_t TDRepeatedBlockImp::DeflateData(void* begin, void* end, bool dispose,
 int64_t TDRepeatedBlockImp::ShrinkData(void* begin, void* end, bool keep, HandleAllocationInterface* allocator) const {
     int64_t released = 0;
     VisitData([&](size_t offset) {
-        if (At(begin, offset) >= end) return true;
-        released += Elt()->ShrinkData(At(begin, offset), end, keep, allocator);
+        if (ValueAt(begin, offset) >= end) return true;
+        released += Elt()->ShrinkData(ValueAt(begin, offset), end, keep, allocator);
         return false;
     });
     return released;
@@ -316,7 +332,7 @@ size_t TDRepeatedBlockImp::FlatDataSize(QXDataWriter& writer, const void* data) 
     if (!data) return m_count * Elt().FlatDataSize(writer, nullptr);
     size_t size = 0;
     VisitData([&](size_t offset) {
-        size += Elt()->FlatDataSize(writer, At(data, offset));
+        size += Elt()->FlatDataSize(writer, ValueAt(data, offset));
         return false;
     });
     return size;
@@ -339,7 +355,7 @@ MgErr TDRepeatedBlockImp::CopyData(const void* source, void* destination, uint32
         return kErrNone;
     }
     return VisitData([&](size_t offset) {
-        return Elt()->CopyData(At(source, offset), At(destination, offset), options, context);
+        return Elt()->CopyData(ValueAt(source, offset), ValueAt(destination, offset), options, context);
     });
 }
 
@@ -356,7 +372,8 @@ MgErr TDRepeatedBlockImp::CopyDataConvertCore(const TDImpPtr& destinationType, c
     }
     size_t there = 0;
     return VisitData([&](size_t offset) {
-        const MgErr err = Elt().CopyDataConvert(other->Elt(), At(source, offset), At(destination, there), options);
+        const MgErr err =
+            Elt().CopyDataConvert(other->Elt(), ValueAt(source, offset), ValueAt(destination, there), options);
         there += other->Elt().DataSize();
         return err;
     });
@@ -382,8 +399,12 @@ int32_t TDRepeatedBlockImp::Compare(const TDImp& other) const {
 
 // References to blocks.
 
-uint32_t TDImpPtr::BlockSize() const { return IsSizedBlock() ? DataSize() : UINT32_MAX; }
-uint32_t TDImpPtr::BlockAlignment() const { return IsAlignedBlock() ? m_object->Alignment(nullptr) : 0; }
+uint32_t TDImpPtr::BlockSize() const {
+    return IsSizedBlock() ? DataSize() : UINT32_MAX;
+}
+uint32_t TDImpPtr::BlockAlignment() const {
+    return IsAlignedBlock() ? m_object->Alignment(nullptr) : 0;
+}
 uint32_t TDImpPtr::RepeatCount() const {
     return IsRepeatedBlock() ? static_cast<TDRepeatedBlockImp*>(m_object)->RepeatCount() : 0;
 }
@@ -442,8 +463,12 @@ void RegisterBlockFactories() {
     RegisterTypeFactory(kTCRepeatedBlock, &repeatedBlock);
 }
 
-TDImpPtr MakeAlignedBlockTD(uint32_t size, uint16_t alignment) { return Interned<TDAlignedBlockImp>(size, alignment); }
-TDImpPtr MakeVoidBlockTD(const TDImpPtr& element) { return Interned<TDVoidBlockImp>(element); }
+TDImpPtr MakeAlignedBlockTD(uint32_t size, uint16_t alignment) {
+    return Interned<TDAlignedBlockImp>(size, alignment);
+}
+TDImpPtr MakeVoidBlockTD(const TDImpPtr& element) {
+    return Interned<TDVoidBlockImp>(element);
+}
 TDWrite<TDRepeatedBlockImp> MakeRepeatedBlockTD() {
     return TDWrite<TDRepeatedBlockImp>(TDImpPtr(new (std::nothrow) TDRepeatedBlockImp));
 }

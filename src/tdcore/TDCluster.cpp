@@ -20,9 +20,6 @@ namespace {
 constexpr uint32_t kCopyOldBooleans = 0x1;    // CopyData: the destination holds Booleans of the other style
 constexpr uint32_t kConvertSkipArrays = 0x2;  // CopyDataConvert: arrays stay as they are
 
-const uint8_t* At(const void* data, uint32_t offset) { return static_cast<const uint8_t*>(data) + offset; }
-uint8_t* At(void* data, uint32_t offset) { return static_cast<uint8_t*>(data) + offset; }
-
 // Finds the place of each element in turn.
 class Placer {
 public:
@@ -65,7 +62,8 @@ bool TDClusterImp::Answer(Question question, Compute compute) const {
     if (known & 1) return (known & 2) != 0;
     const bool answer = compute();
     // What an element refers to may become valid later, so there only a good answer stays.
-    if (answer || question != kValid) __atomic_fetch_or(&m_answers, (answer ? 3u : 1u) << 2 * question, __ATOMIC_RELAXED);
+    if (answer || question != kValid)
+        __atomic_fetch_or(&m_answers, (answer ? 3u : 1u) << 2 * question, __ATOMIC_RELAXED);
     return answer;
 }
 
@@ -86,9 +84,13 @@ uint32_t CachedNumber(uint64_t* cache, Compute compute) {
 
 }  // namespace
 
-TDClusterImp::~TDClusterImp() { delete[] m_offsets; }
+TDClusterImp::~TDClusterImp() {
+    delete[] m_offsets;
+}
 
-TDImpPtr TDClusterImp::MakeNew() const { return TDImpPtr(new (std::nothrow) TDClusterImp); }
+TDImpPtr TDClusterImp::MakeNew() const {
+    return TDImpPtr(new (std::nothrow) TDClusterImp);
+}
 TD_ACCEPT(TDClusterImp, Cluster)
 
 bool TDClusterImp::UnEphemeralizeTD(bool queryOnly) {
@@ -115,7 +117,8 @@ const uint32_t* TDClusterImp::CachedOffsets() const {
     Placer placer;
     for (uint32_t i = 0; i < NumElts(); i++) offsets[i] = placer.Next(*Elts()[i]);
     uint32_t* others = nullptr;
-    if (__atomic_compare_exchange_n(&m_offsets, &others, offsets, false, __ATOMIC_ACQ_REL, __ATOMIC_ACQUIRE)) return offsets;
+    if (__atomic_compare_exchange_n(&m_offsets, &others, offsets, false, __ATOMIC_ACQ_REL, __ATOMIC_ACQUIRE))
+        return offsets;
     delete[] offsets;
     return others;
 }
@@ -177,21 +180,23 @@ uint32_t TDClusterImp::EltOffsetByName(const char* name, const ITargetPlatformAl
 uint32_t TDClusterImp::VerifyData(const void* data) const {
     if (!ShapeCode(1)) return 0;
     return VisitData([&](const TDImp& element, uint32_t offset) {
-        const uint32_t error = element.VerifyData(At(data, offset));
+        const uint32_t error = element.VerifyData(ValueAt(data, offset));
         return error ? ReportEltProblem(*this, error, data, offset) : 0;
     });
 }
 
-MgErr TDClusterImp::InflateDefData(void* data, bool initialised, bool clear, HandleAllocationInterface* allocator) const {
+MgErr TDClusterImp::InflateDefData(void* data, bool initialised, bool clear,
+                                   HandleAllocationInterface* allocator) const {
     if (DataSize(nullptr) > kMostValueSize) return kErrNoMemory;
     TDImp::InflateDefData(data, initialised, clear, allocator);
     return VisitData([&](const TDImp& element, uint32_t offset) {
-        return element.InflateDefData(At(data, offset), initialised, clear, allocator);
+        return element.InflateDefData(ValueAt(data, offset), initialised, clear, allocator);
     });
 }
 
 MgErr TDClusterImp::ResetToDefaultData(void* data) const {
-    return VisitData([&](const TDImp& element, uint32_t offset) { return element.ResetToDefaultData(At(data, offset)); });
+    return VisitData(
+        [&](const TDImp& element, uint32_t offset) { return element.ResetToDefaultData(ValueAt(data, offset)); });
 }
 
 // The sum of visit(element, its first byte, the end of its bytes).
@@ -199,7 +204,7 @@ template <class Visit>
 int64_t TDClusterImp::SumOverRanges(void* begin, void* end, Visit visit) const {
     int64_t sum = 0;
     VisitData([&](const TDImp& element, uint32_t offset) {
-        uint8_t* first = At(begin, offset);
+        uint8_t* first = ValueAt(begin, offset);
         if (first >= end) return true;
         sum += visit(element, first, std::min(first + element.DataSize(nullptr), static_cast<uint8_t*>(end)));
         return false;
@@ -223,7 +228,7 @@ int64_t TDClusterImp::ShrinkData(void* begin, void* end, bool keep, HandleAlloca
 size_t TDClusterImp::FlatDataSize(QXDataWriter& writer, const void* data) const {
     size_t size = 0;
     VisitData([&](const TDImp& element, uint32_t offset) {
-        size += element.FlatDataSize(writer, data ? At(data, offset) : nullptr);
+        size += element.FlatDataSize(writer, data ? ValueAt(data, offset) : nullptr);
         return false;
     });
     return size;
@@ -247,44 +252,52 @@ size_t TDClusterImp::ReadData(QXDataReader& reader, void* data, size_t count, Mg
     if (NumElts() == 1 && Elts()[0]->DataSize(nullptr) == size) return Elts()[0]->ReadData(reader, data, count, status);
     if (!reader.GetEndianizer()->IsSwapping() && IsSavedAsBytes()) return TDImp::ReadData(reader, data, count, status);
     const uint64_t start = reader.GetInputBuf()->Position();
-    for (size_t left = NumElts() ? count : 0; left && !*status; left--) {
+    for (size_t left = size ? count : 0; left && !*status; left--) {
         VisitData([&](const TDImp& element, uint32_t offset) {
-            element.ReadData(reader, data ? At(data, offset) : nullptr, 1, status);
+            element.ReadData(reader, data ? ValueAt(data, offset) : nullptr, 1, status);
             return *status != kErrNone;
         });
-        if (data) data = At(data, size);
+        if (data) data = ValueAt(data, size);
     }
     return reader.GetInputBuf()->Position() - start;
 }
 
 size_t TDClusterImp::WriteData(QXDataWriter& writer, const void* data, size_t count, MgErr* status) const {
     const uint32_t size = DataSize(nullptr);
-    if (NumElts() == 1 && Elts()[0]->DataSize(nullptr) == size) return Elts()[0]->WriteData(writer, data, count, status);
+    if (NumElts() == 1 && Elts()[0]->DataSize(nullptr) == size)
+        return Elts()[0]->WriteData(writer, data, count, status);
     if (!writer.GetEndianizer()->IsSwapping() && IsSavedAsBytes()) return TDImp::WriteData(writer, data, count, status);
     const size_t start = writer.BytesWritten();
-    for (size_t left = NumElts() ? count : 0; left && !*status; left--) {
+    for (size_t left = size ? count : 0; left && !*status; left--) {
         VisitData([&](const TDImp& element, uint32_t offset) {
-            element.WriteData(writer, data ? At(data, offset) : nullptr, 1, status);
+            element.WriteData(writer, data ? ValueAt(data, offset) : nullptr, 1, status);
             return *status != kErrNone;
         });
-        if (data) data = At(data, size);
+        if (data) data = ValueAt(data, size);
     }
     return writer.BytesWritten() - start;
 }
 
 MgErr TDClusterImp::CopyData(const void* source, void* destination, uint32_t options, uint64_t context) const {
-    if (options & kCopyOldBooleans) {
-        // Booleans of the other style take other room, so the elements lie elsewhere in the destination.
-        const TDImpPtr own(const_cast<TDClusterImp*>(this));
-        const bool toOld = own.VisitElts([](TDImp& node, void*, TDImpPtr*) { return int32_t{node.IsBoolean()}; }, nullptr,
-                                         [](TDImp&, void*) { return true; }) != 0;
+    const TDImpPtr own(options & kCopyOldBooleans ? const_cast<TDClusterImp*>(this) : nullptr);
+    bool hasNew = false, hasOld = false;
+    own.Traverse(
+        [&](const TDImpPtr& node) {
+            hasNew |= node.IsBoolean();
+            hasOld |= node.IsBooleanU16();
+            return 0;
+        },
+        [](const TDImpPtr&) { return true; });
+    if (hasNew || hasOld) {
+        // Those of the other style take other room, so the elements lie elsewhere in the destination.
         TDImpPtr converted = own.StrippedCopy();
         if (!converted) return kErrNoMemory;
-        converted->ConvertBooleanKind(&converted, toOld);
+        converted->ConvertBooleanKind(&converted, hasNew);
+        converted = converted.Canonical();
         uint32_t index = 0;
         return VisitData([&](const TDImp& element, uint32_t offset) {
             const uint32_t there = converted.EltOffset(index++);
-            return element.CopyData(At(source, offset), At(destination, there), options, context);
+            return element.CopyData(ValueAt(source, offset), ValueAt(destination, there), options, context);
         });
     }
     if (!ShapeCode(1)) {
@@ -292,7 +305,7 @@ MgErr TDClusterImp::CopyData(const void* source, void* destination, uint32_t opt
         return kErrNone;
     }
     return VisitData([&](const TDImp& element, uint32_t offset) {
-        return element.CopyData(At(source, offset), At(destination, offset), options, context);
+        return element.CopyData(ValueAt(source, offset), ValueAt(destination, offset), options, context);
     });
 }
 
@@ -307,7 +320,7 @@ MgErr TDClusterImp::ConvertToArray(const TDImpPtr& arrayType, const void* source
     uint32_t there = element.AlignOffset(sizeof count);
     return VisitData([&](const TDImp& from, uint32_t offset) {
         const TDImpPtr type(const_cast<TDImp*>(&from));
-        const MgErr err = type.CopyDataConvert(element, At(source, offset), **array + there, options);
+        const MgErr err = type.CopyDataConvert(element, ValueAt(source, offset), **array + there, options);
         there += element.DataSize();
         return err;
     });
@@ -334,7 +347,7 @@ MgErr TDClusterImp::CopyDataConvertCore(const TDImpPtr& destinationType, const v
         const uint32_t there = places.Next(*to);
         if ((options & kConvertSkipArrays) && element.IsArrayOrSubArray()) return kErrNone;
         return TDImpPtr(const_cast<TDImp*>(&element))
-            .CopyDataConvert(to, At(source, offset), At(destination, there), options & ~kConvertSkipArrays);
+            .CopyDataConvert(to, ValueAt(source, offset), ValueAt(destination, there), options & ~kConvertSkipArrays);
     });
 }
 
@@ -406,7 +419,9 @@ bool TDClusterImp::IsErrorCluster(bool lenient) const {
 
 bool TDClusterImp::MatchesClusterShapeB() const {
     return Answer(kShapeB, [this] {
-        const auto isUnnamed = [](const TDImpPtr& type, uint16_t code) { return type.TypeCode() == code && !type.HasName(); };
+        const auto isUnnamed = [](const TDImpPtr& type, uint16_t code) {
+            return type.TypeCode() == code && !type.HasName();
+        };
         const auto isEnd = [&](const TDImpPtr& type) {
             if (!type.IsCluster() || type.NumElts() != 4) return false;
             for (uint32_t i = 0; i < 3; i++)
@@ -425,13 +440,15 @@ bool TDClusterImp::MatchesClusterShapeA() const {
         if (!head.IsCluster() || !IsNamed(head, "udf") || head.NumElts() != 3) return false;
         for (uint32_t i = 0; i < 3; i++) {
             const TDImpPtr& field = GetEltTDR(head, i);
-            if (!field.HasName() || !(field.TypeCode() == kTCUInt32 || (i == 1 && field.TypeCode() == kTCPtr))) return false;
+            if (!field.HasName() || !(field.TypeCode() == kTCUInt32 || (i == 1 && field.TypeCode() == kTCPtr)))
+                return false;
         }
         const uint16_t code = EltAt(1).TypeCode();
         for (uint32_t i = 2; i < 6; i++)
             if (EltAt(i).TypeCode() != code && EltAt(i).TypeCode() != PlainNumericCode(code)) return false;
         return IsNamed(EltAt(2), "dfd") && (IsNamed(EltAt(3), "txd") || IsNamed(EltAt(3), "exd")) &&
-               (IsNamed(EltAt(4), "old") || IsNamed(EltAt(4), "txd")) && (IsNamed(EltAt(5), "ext") || IsNamed(EltAt(5), "old"));
+               (IsNamed(EltAt(4), "old") || IsNamed(EltAt(4), "txd")) &&
+               (IsNamed(EltAt(5), "ext") || IsNamed(EltAt(5), "old"));
     });
 }
 
@@ -453,9 +470,15 @@ uint32_t FlatClusterSize(const TDImpPtr& cluster) {
 
 // References to clusters.
 
-TDRead<TDClusterImp> TDImpPtr::AsCluster() const { return TDRCluster(*this); }
-TDRead<TDClusterImp> TDImpPtr::CanonicalCluster() const { return TDRCluster(Canonical()); }
-TDWMultiContainer TDImpPtr::WritableCluster() const { return TDWMultiContainer(StrippedCopy()); }
+TDRead<TDClusterImp> TDImpPtr::AsCluster() const {
+    return TDRCluster(*this);
+}
+TDRead<TDClusterImp> TDImpPtr::CanonicalCluster() const {
+    return TDRCluster(Canonical());
+}
+TDWMultiContainer TDImpPtr::WritableCluster() const {
+    return TDWMultiContainer(StrippedCopy());
+}
 static const TDClusterImp* ClusterOf(const TDImpPtr& type) {
     return type.IsCluster() ? static_cast<const TDClusterImp*>(type.Get()) : nullptr;
 }
@@ -491,8 +514,9 @@ const TDImpPtr& GetEmptyClusterTDR() {
 const TDImpPtr& GetErrorIOTDR() {
     static StaticTDR holder;
     return holder.Get([] {
-        return (MakeClusterTD("error IO") << MakeBooleanTD("status") << MakeNumericTD(kTCInt32, "code")
-                                          << MakeStringTD("source")).Canonical();
+        return (MakeClusterTD("error IO")
+                << MakeBooleanTD("status") << MakeNumericTD(kTCInt32, "code") << MakeStringTD("source"))
+            .Canonical();
     });
 }
 
@@ -502,5 +526,9 @@ TDWMultiContainer MakeClusterTD(const char* name) {
     return cluster;
 }
 
-TDRCluster MakeClusterTDFromTD(const char* name) { return MakeClusterTD(name).CanonicalCluster(); }
-TDWMultiContainer MakeClusterTDFromTD(const TDImpPtr& cluster) { return cluster ? cluster.WritableCluster() : MakeClusterTD(); }
+TDRCluster MakeClusterTDFromTD(const char* name) {
+    return MakeClusterTD(name).CanonicalCluster();
+}
+TDWMultiContainer MakeClusterTDFromTD(const TDImpPtr& cluster) {
+    return cluster ? cluster.WritableCluster() : MakeClusterTD();
+}

@@ -56,7 +56,7 @@ private:
     MgErr ConvertToArray(const TDImpPtr& arrayType, const void* source, void* destination, uint32_t options) const;
 
     // What an interned cluster, which never changes, has worked out once. Several threads may do so at the same time.
-    mutable uint64_t m_size = 0;            // both with kKnown
+    mutable uint64_t m_size = 0;  // both with kKnown
     mutable uint64_t m_alignment = 0;
     mutable uint32_t m_answers = 0;         // two bits for each question: asked before, yes
     mutable uint32_t* m_offsets = nullptr;  // of the elements
@@ -66,9 +66,11 @@ using TDRCluster = TDRead<TDClusterImp>;
 
 void RegisterClusterFactory();  // when the type manager starts
 
-TDRCluster MakeClusterTDFromTD(const char* name = nullptr);   // interned, without elements
+TDRCluster MakeClusterTDFromTD(const char* name = nullptr);      // interned, without elements
 TDWMultiContainer MakeClusterTDFromTD(const TDImpPtr& cluster);  // a copy to go on with; empty for null
 
-inline uint32_t CountClusterEltsDeep(const TDClusterImp& cluster) { return cluster.CountEltsDeep(); }
+inline uint32_t CountClusterEltsDeep(const TDClusterImp& cluster) {
+    return cluster.CountEltsDeep();
+}
 uint32_t FlatClusterSize(const TDImpPtr& cluster);  // of a cluster whose values are saved as their bytes; 0 for others
 bool IsPlainNumericTD(const TDImpPtr& type);        // a number but an extended one, or such a cluster

@@ -11,6 +11,10 @@ constexpr uint32_t ClampValueSize(uint64_t size) {
     return size > kMostValueSize ? kMostValueSize + 1 : static_cast<uint32_t>(size);
 }
 
+// What lies at an offset in a value.
+inline const uint8_t* ValueAt(const void* data, size_t offset) { return static_cast<const uint8_t*>(data) + offset; }
+inline uint8_t* ValueAt(void* data, size_t offset) { return static_cast<uint8_t*>(data) + offset; }
+
 // For VerifyData: reports the problem of the value that lies at the offset, and answers it.
 uint32_t ReportEltProblem(const TDImp& container, uint32_t problem, const void* data, uint64_t offset);
 

@@ -38,8 +38,9 @@ public:
     const QualifiedName& ClassName() const { return m_name; }
     MgErr Find(IUDClassMgr::Find how, UDClassPtr* found) const { return FindUDClass(m_name, m_context, how, found); }
 
-private:
     void SavedName(PStr packed) const;  // the class's present name, when it is loaded
+
+private:
     uint16_t m_classFlags = 0;
     uint64_t m_context;
     std::string m_packed;  // with its length byte; empty when there is none

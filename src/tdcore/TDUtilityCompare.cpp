@@ -41,7 +41,6 @@ T Load(const void* data) {
     std::memcpy(&value, data, sizeof value);
     return value;
 }
-const uint8_t* At(const void* data, size_t offset) { return static_cast<const uint8_t*>(data) + offset; }
 
 int32_t Order(uint64_t a, uint64_t b) { return a < b ? -1 : int32_t{a > b}; }
 
@@ -98,7 +97,7 @@ int32_t CompareElements(const TDImpPtr& type, uint64_t count, const void* a, con
     for (uint64_t i = 0; i < count; i++) {
         const TDImpPtr& element = repeats ? GetEltTDRFromContainer(type) : GetEltTDR(type, static_cast<uint32_t>(i));
         offset = element.AlignOffset(offset);
-        if (const int32_t order = options.Compare(element, At(a, offset), At(b, offset))) return order;
+        if (const int32_t order = options.Compare(element, ValueAt(a, offset), ValueAt(b, offset))) return order;
         offset += element.DataSize();
     }
     return 0;

@@ -12,8 +12,8 @@
 #include "mgcore/MemoryManager.h"
 #include "mgcore/PathManager.h"
 #include "mgcore/ProtectedAtomicOperations.h"
-#include "qxrt/Time.h"
 #include "mgcore/ServiceRegistry.h"
+#include "qxrt/Time.h"
 #include "tdcore/FlattenedTypeCache.h"
 #include "tdcore/GDataDispatchTable.h"
 #include "tdcore/StaticTDR.h"
@@ -25,15 +25,17 @@
 #include "tdcore/TDCluster.h"
 #include "tdcore/TDCollection.h"
 #include "tdcore/TDDictionary.h"
+#include "tdcore/TDEventRegOMId.h"
+#include "tdcore/TDExtData.h"
 #include "tdcore/TDFixedPoint.h"
 #include "tdcore/TDFunction.h"
-#include "tdcore/TDMeasureData.h"
-#include "tdcore/TDEventRegOMId.h"
 #include "tdcore/TDIVIOMId.h"
+#include "tdcore/TDInterfaceToData.h"
+#include "tdcore/TDMeasureData.h"
 #include "tdcore/TDNumeric.h"
 #include "tdcore/TDOther.h"
-#include "tdcore/TDRefnumImp.h"
 #include "tdcore/TDPath.h"
+#include "tdcore/TDRefnumImp.h"
 #include "tdcore/TDString.h"
 #include "tdcore/TDSubString.h"
 #include "tdcore/TDTag.h"
@@ -49,8 +51,8 @@ constexpr size_t kMostDictionaries = 10;
 std::vector<ITDDictionary*> gDictionaries;
 
 void ReportFXPAssertion(const char* file, int32_t line, const char* expression, const char* message) {
-    DbgMsg(kDWarnInternal) << "FXP assertion failed in: " << file << ":" << line << ".  Failed assertion was " << expression
-                           << " with message \"" << message << "\"";
+    DbgMsg(kDWarnInternal) << "FXP assertion failed in: " << file << ":" << line << ".  Failed assertion was "
+                           << expression << " with message \"" << message << "\"";
 }
 
 class TypeManager_Service final : public RefcountedServiceObject_T<TypeManager_Service> {
@@ -64,9 +66,10 @@ public:
 
 protected:
     MgErr Initialize() override {
-        for (ITDDictionary* dictionary : {static_cast<ITDDictionary*>(&GetTDDictionary()), &GetNameDictionary(),
-                                          &GetTypedefDictionary(), &GetEnumDictionary(), &GetUnitsDictionary(), &GetOMIdDictionary(),
-                                          &GetEventRegOMIdInfoDictionary(), &GetIVISubTypeDictionary()})
+        for (ITDDictionary* dictionary :
+             {static_cast<ITDDictionary*>(&GetTDDictionary()), &GetNameDictionary(), &GetTypedefDictionary(),
+              &GetEnumDictionary(), &GetUnitsDictionary(), &GetOMIdDictionary(), &GetEventRegOMIdInfoDictionary(),
+              &GetIVISubTypeDictionary()})
             RegisterDictionaryForGC(dictionary);
         RegisterNumericFactories();
         RegisterOtherFactories();
@@ -86,6 +89,8 @@ protected:
         RegisterRefnumFactories();
         RegisterAutoOMIdFactory();
         RegisterTagFactory();
+        RegisterExtDataFactory();
+        RegisterInterfaceToDataFactory();
         InitGDataDispatchTableRegistry();
         InitRecursiveTypes();
         InitStaticTDRRegistry();
@@ -106,7 +111,9 @@ protected:
 
 }  // namespace
 
-IServiceObject* GetTypeManagerService() { return TypeManager_Service::Instance(); }
+IServiceObject* GetTypeManagerService() {
+    return TypeManager_Service::Instance();
+}
 
 void RegisterDictionaryForGC(ITDDictionary* dictionary) {
     if (gDictionaries.size() == kMostDictionaries)
@@ -121,7 +128,9 @@ void ClearRegisteredDictionaries() {
     gDictionaries.clear();
 }
 
-const std::vector<ITDDictionary*>& GetRegisteredDictionaries() { return gDictionaries; }
+const std::vector<ITDDictionary*>& GetRegisteredDictionaries() {
+    return gDictionaries;
+}
 
 namespace {
 
@@ -135,14 +144,16 @@ bool LogsCollections() {
     return logs;
 }
 
-double PercentOf(double part, double whole) { return whole ? part * 100 / whole : 0; }
+double PercentOf(double part, double whole) {
+    return whole ? part * 100 / whole : 0;
+}
 
 struct Pass {
     uint32_t dropped, before;
 };
 
-void LogCollection(uint32_t generation, const FlattenedTypeCache::Collected& cache, double cacheMs, const std::vector<Pass>& passes,
-                   double ms) {
+void LogCollection(uint32_t generation, const FlattenedTypeCache::Collected& cache, double cacheMs,
+                   const std::vector<Pass>& passes, double ms) {
     timeval now;
     gettimeofday(&now, nullptr);
     tm local;
@@ -154,9 +165,10 @@ void LogCollection(uint32_t generation, const FlattenedTypeCache::Collected& cac
     std::string dropped;
     for (const Pass& pass : passes) dropped += (dropped.empty() ? "" : ",") + std::to_string(pass.dropped);
     DbgMsg(kDDump) << "TypeGC[" << generation << "] " << time << " {Flat:" << DbgFmtNum("%.3g", cacheMs) << "ms, "
-                     << DbgFmtNum("%.3g", PercentOf(cache.removed, cache.visited)) << "%(" << cache.removed << "/" << cache.visited
-                     << ")} {Dicts:" << DbgFmtNum("%.3g", ms) << "ms, " << before << "[" << dropped.c_str() << "]" << after << ", "
-                     << DbgFmtNum("%.3g", PercentOf(before - after, before)) << "%(" << before - after << "/" << before << ")}";
+                   << DbgFmtNum("%.3g", PercentOf(cache.removed, cache.visited)) << "%(" << cache.removed << "/"
+                   << cache.visited << ")} {Dicts:" << DbgFmtNum("%.3g", ms) << "ms, " << before << "["
+                   << dropped.c_str() << "]" << after << ", " << DbgFmtNum("%.3g", PercentOf(before - after, before))
+                   << "%(" << before - after << "/" << before << ")}";
 }
 
 }  // namespace

@@ -108,7 +108,10 @@ TEST(ResFileFuzzTest, NoFileDoesHarm) {
     const uint32_t files = Fuzz(3000, [&](std::mt19937& random) {
         const std::string bytes = Damage(sound, random);
         gUseWeakRsrcFileValidation = random() % 2;
-        OpenResFile read(bytes, OpenResFile::kReadOnly), changed(bytes, OpenResFile::kReadWrite);
+        const AutoFile file = random() % 4 ? nullptr : TempFile(bytes);  // a file is mapped
+        OpenResFile read =
+            file ? OpenResFile(file.get(), OpenResFile::kReadOnly) : OpenResFile(bytes, OpenResFile::kReadOnly);
+        OpenResFile changed(bytes, OpenResFile::kReadWrite);
         opened += !read.result;
         if (!read.result) ReadAll(read);
         if (!changed.result) ChangeAndSave(changed, random);

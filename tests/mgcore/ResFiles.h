@@ -1,5 +1,8 @@
 // Resource files for tests: in memory, opened over their bytes or over a temporary file.
 #pragma once
+#include <sys/mman.h>
+#include <unistd.h>
+
 #include <cstdio>
 #include <cstring>
 #include <memory>
@@ -19,6 +22,16 @@ inline std::string BytesOf(UHandle handle) {
 }
 inline std::string BytesOf(Resource* resource) {
     return {reinterpret_cast<const char*>(resource->DataPtr()), resource->DataSize()};
+}
+// A file without a name, which goes when it is closed.
+struct CloseFile {
+    void operator()(std::FILE* file) const { std::fclose(file); }
+};
+using AutoFile = std::unique_ptr<std::FILE, CloseFile>;
+inline AutoFile TempFile(const std::string& bytes) {
+    AutoFile file(fdopen(memfd_create("test", 0), "r+"));
+    EXPECT_EQ(static_cast<ssize_t>(bytes.size()), pwrite(fileno(file.get()), bytes.data(), bytes.size(), 0));
+    return file;
 }
 inline std::string BytesOf(std::FILE* file) {
     std::string bytes(1 << 16, '\0');

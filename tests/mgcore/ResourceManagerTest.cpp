@@ -314,11 +314,34 @@ TEST_F(ResourceManagerThreadTest, ThreadsShareAFile) {
                 EXPECT_EQ(4u, size);
                 EXPECT_EQ(kErrNone, RAdd(HandleOf("own"), own, kData, i, nullptr));
                 EXPECT_EQ("own", Get(own, i));
+                UHandle data = nullptr;
+                EXPECT_EQ(kErrNone, RGet(own, kData, i / 2, &data));
+                EXPECT_EQ(kErrNone, RRemove(data, own));
+                EXPECT_EQ(kErrNone, RAdd(data, own, kData, i / 2, nullptr));
                 EXPECT_EQ(kErrNone, RCloseFile(shared));
             }
             EXPECT_EQ(kErrNone, RCloseFile(own)) << t;
         });
     for (std::thread& thread : threads) thread.join();
+}
+
+TEST_F(ResourceManagerThreadTest, ThreadsTakeTheSameResource) {
+    Make("f", "data");
+    const uint32_t file = Open("f");
+    std::vector<std::thread> threads;
+    for (int32_t t = 0; t < 4; ++t)
+        threads.emplace_back([&] {
+            for (int32_t i = 0; i < 300; ++i) {
+                UHandle data = nullptr;
+                EXPECT_EQ(kErrNone, RFReader(file).GetHandle(kData, 1, &data));
+                EXPECT_EQ("data", BytesOf(data));
+                DSDisposeHandle(data);
+                ShortText text;
+                EXPECT_EQ(kErrResNotFound, RGetStrResource(file, 1, text));
+            }
+        });
+    for (std::thread& thread : threads) thread.join();
+    EXPECT_EQ(kErrNone, RCloseFile(file));
 }
 
 }  // namespace

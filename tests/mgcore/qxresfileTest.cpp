@@ -15,13 +15,6 @@ using namespace std::string_literals;
 
 namespace {
 
-using AutoFile = std::unique_ptr<std::FILE, int (*)(std::FILE*)>;
-AutoFile TempFile(const std::string& bytes) {
-    AutoFile file(std::tmpfile(), std::fclose);
-    EXPECT_EQ(static_cast<ssize_t>(bytes.size()), pwrite(fileno(file.get()), bytes.data(), bytes.size(), 0));
-    return file;
-}
-
 const std::string kEmptyFile = "RSRC\r\n\0\3testQRNX\0\0\0\x20\0\0\0\0\0\0\0\x20\0\0\0\0"s;
 
 // Data -1 "abcde"; Data 7 "xy", named "Two", with the attribute 16; Last 2 "lasts", named "One".
@@ -209,6 +202,13 @@ TEST(qxresfileTest, WeakValidationAcceptsOddFilesAndRewritesThemSoundly) {
         EXPECT_EQ(kErrGeneric, OpenResFile(Patched(kSample, kMap + 64, Big32(0x94)), OpenResFile::kReadOnly).result);
         EXPECT_EQ(kErrGeneric, OpenResFile(Patched(kSample, kMap, "X"), OpenResFile::kReadOnly).result);
         EXPECT_EQ(kErrEOF, OpenResFile(kSample.substr(0, kSample.size() - 1), OpenResFile::kReadOnly).result);
+
+        std::string farData = Patched(kSample, kMap + 112, Big32(0x10000000));  // where "Data 7" lies
+        for (size_t header : {size_t{0}, kMap}) farData = Patched(farData, header + 28, Big32(0x20000000));
+        const AutoFile farFile = TempFile(farData);
+        OpenResFile read(farFile.get(), OpenResFile::kReadOnly);
+        EXPECT_EQ("error 4", read.Get("Data", 7));
+        EXPECT_EQ("lasts", read.Get("Last", 2));
     }
     OpenResFile res(file.get(), OpenResFile::kReadOnly);
     ASSERT_EQ(kErrNone, res.result);

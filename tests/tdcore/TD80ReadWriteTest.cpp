@@ -107,7 +107,10 @@ TEST_F(TypeRecords, RefusesDamagedLists) {
 // Reading a record again finds the type without parsing it.
 class KnownTypeRecords : public TypeRecords {
 protected:
-    KnownTypeRecords() { gTDHooks.flatTypeCacheEnabled = true; }
+    KnownTypeRecords() {
+        GetFlattenedTypeCache().Clear();  // of an engine that ran before
+        gTDHooks.flatTypeCacheEnabled = true;
+    }
     ~KnownTypeRecords() override {
         gTDHooks.flatTypeCacheEnabled = false;
         GetFlattenedTypeCache().Clear();

@@ -47,7 +47,12 @@ TEST_F(TDClusterTest, PlacesElementsByTheirAlignment) {
     const Platform four(4), packed(1), whole(8, true);
     const TDImpPtr bytes = Of({GetUInt8TDR(), GetFloat64TDR()}), ends = Of({GetFloat64TDR(), GetUInt8TDR()}),
                    nested = Of({GetUInt8TDR(), Of({GetUInt8TDR(), GetInt16TDR()}), GetUInt8TDR()});
-    const struct { const char* what; TDImpPtr type; const Platform* layout; uint32_t offset1, size, alignment; } cases[] = {
+    const struct {
+        const char* what;
+        TDImpPtr type;
+        const Platform* layout;
+        uint32_t offset1, size, alignment;
+    } cases[] = {
         {"native", bytes, nullptr, 8, 16, 8},   {"at most 4", bytes, &four, 4, 12, 8},    {"packed", bytes, &packed, 1, 9, 1},
         {"gap at the end", ends, nullptr, 8, 16, 8}, {"cluster inside", nested, nullptr, 2, 8, 2},
         {"whole maximum", nested, &whole, 8, 24, 8}, {"empty", GetEmptyClusterTDR(), nullptr, 0, 0, 1},

@@ -30,6 +30,7 @@ public:
     bool IsAncestorOf(const IUDClass& other) const override {
         return static_cast<const TestClass&>(other).m_parent == this;
     }
+    uint32_t WireColor() const override { return 0; }
     UDClassInst* DefaultInst() override { return &m_default; }
     void CountDefaultInst() override { m_default.data = static_cast<char*>(m_default.data) + 1; }
     intptr_t Holders() const { return reinterpret_cast<intptr_t>(m_default.data); }

@@ -1,5 +1,5 @@
-// Damages saved types at random: whatever the bytes say, they are refused, or make types that can be asked, hold values,
-// and be saved and read again.
+// Damages saved types at random: whatever the bytes say, they are refused, or make types that can be asked, hold
+// values, and be saved and read again.
 #include "Fuzz.h"
 #include "Values.h"
 #include "tdcore/TD80ReadWrite.h"
@@ -32,7 +32,8 @@ TMTypeList OneOfEachKind() {
     const TDImpPtr defined = MakeNumericTD(kTCInt16, "defined");
     defined.SetTypedefAttr(MakeTypedefAttr(name, 5));
     const TDEnumImpPtr items(new TDEnumImp);
-    TDWEnum(items) << "on" << "off";
+    TDWEnum(items) << "on"
+                   << "off";
     const TDImpPtr record = MakeClusterTD("record") << defined << GetStringTDR() << MakeEnumTD(kTCUInt16, items);
     const auto repeated = MakeRepeatedBlockTD();
     repeated.SetEltTD(record);
@@ -40,10 +41,10 @@ TMTypeList OneOfEachKind() {
     const TDImpPtr pane = MakeEmptyFunctionTD();
     pane.AppendEltTD(record);
     AppendFunctionPtabEntry(pane, kPtabRequired);
-    for (const TDImpPtr& type : {record, MakeArrayTDWithDims(2, record), TDImpPtr(repeated), MakeAlignedBlockTD(8, 4),
-                                 MakeVoidBlockTD(record), MakeSetTD(GetInt32TDR()), MakeMapTD(GetInt32TDR(), record), pane,
-                                 MakeFloat64WaveformTD(), MakeTimestampTD(), GetVariantTDR(), GetPathTDR(), GetTagTDR(),
-                                 GetFixedPointTDR(), MakePtrToTD(record), MakePolyVITD(7)})
+    for (const TDImpPtr& type :
+         {record, MakeArrayTDWithDims(2, record), TDImpPtr(repeated), MakeAlignedBlockTD(8, 4), MakeVoidBlockTD(record),
+          MakeSetTD(GetInt32TDR()), MakeMapTD(GetInt32TDR(), record), pane, MakeFloat64WaveformTD(), MakeTimestampTD(),
+          GetVariantTDR(), GetPathTDR(), GetTagTDR(), GetFixedPointTDR(), MakePtrToTD(record), MakePolyVITD(7)})
         if (type) list.Append(type);
     for (uint16_t kind = 0; kind < kRefnumKinds; kind++)
         if (const TDImpPtr refnum = MakeEphemeralRefnumTD(NewOMIdOfKind(kind))) list.Append(refnum);
@@ -67,10 +68,6 @@ void Use(const TDImpPtr& type) {
 
 TEST(TypeRecordsFuzzTest, NoRecordDoesHarm) {
     const StartTypes types;
-    SetOldTDReadCallback([](QXDataReader& reader) {  // variants inside may claim to be old
-        reader.SetStatus(kErrNotSupported);
-        return TDImpPtr();
-    });
     PersistTDData persist(kRunningVersion);
     const std::string sound = Flat(persist, OneOfEachKind());
     ASSERT_FALSE(sound.empty());
@@ -93,7 +90,6 @@ TEST(TypeRecordsFuzzTest, NoRecordDoesHarm) {
         ASSERT_EQ(copy, Flat(persist, again));
     });
     gTDHooks.flatTypeCacheEnabled = false;
-    SetOldTDReadCallback(nullptr);
     EXPECT_GT(read, lists / 10) << "most lists are refused at once: nothing is tested";
 }
 

@@ -6,6 +6,7 @@
 #include "mgcore/MemoryManager.h"
 #include "mgcore/ServiceRegistry.h"
 #include "tdcore/QXData.h"
+#include "tdcore/SharedTDs.h"
 #include "tdcore/TD80ReadWrite.h"
 #include "tdcore/TypeManager.h"
 

@@ -1,8 +1,9 @@
-// The engine's table of fixed types, open as long as this lives, as are the types of events.
+// The engine's table of fixed types, open as long as this lives, as are the types of events and measurement data.
 #pragma once
 #include <filesystem>
 
 #include "TestApp.h"
+#include "mdt/MeasurementData.h"
 #include "tdcore/Values.h"
 #include "typedesc/BuiltinTypes.h"
 #include "typedesc/TDTable.h"
@@ -17,8 +18,12 @@ public:
         MGSetAppPath((folder + "qxrt").c_str());
         m_error = InitTDRTableLoader();
         if (!m_error) m_error = InitEventDataTDs();
+        SetMDTManagerForTDCore(GetMDTManager());
+        if (!m_error) m_error = InitMDTClasses();
     }
     ~OpenTable() {
+        UninitMDTClasses();
+        SetMDTManagerForTDCore(nullptr);
         ReleaseEventDataTDs();
         UninitTDRTableLoader();
         MGSetAppPath(nullptr);
