@@ -264,7 +264,7 @@ TDImpPtr OldTDReader::Array(const uint8_t* record, const Body& body) const {
         const uint32_t size = OldTDLong(record + 6 + 4 * i);
         dims[i] = static_cast<int32_t>(m_version < kFirstWithFixedBits ? size | 0x80000000 : size);
     }
-    array->SetDims(std::move(dims));
+    if (!dims.empty()) array->SetDims(std::move(dims));  // else it has one, as in saved records
     return type;
 }
 
@@ -357,6 +357,7 @@ std::string OldTDReader::SessionClass(const uint8_t* id, const uint8_t* end) con
 
 void OldTDReader::ReadAutomation(const uint8_t* id, TDAutoOMIdImp& automation) const {
     const uint8_t *at = id + 4, *end = id + 3 + id[2];
+    if (id[2] >= 16 && HasLostAutomationClass(m_version)) return;
     automation.SetStatic(id[3] == 0x10);
     for (; automation.IsStatic() && end - at >= 20; at += 20) {
         QXGuidType guid;

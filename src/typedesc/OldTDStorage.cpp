@@ -74,31 +74,23 @@ Form ClassifyOldTDForm(const uint8_t* words, size_t available, uint32_t depth = 
     const size_t size = available < 4 ? 0 : OldTDWord(words);
     if (size < 4 || size > available || depth == kMostNestedOldTDs) return kInvalid;
     const size_t count = size < 6 ? 0 : OldTDWord(words + 4);
-    const auto element = [&](size_t at) {
-        return at < size ? ClassifyOldTDForm(words + at, size - at, depth + 1) : kInvalid;
-    };
+    const auto element = [&](size_t at) { return at < size ? ClassifyOldTDForm(words + at, size - at, depth + 1) : kInvalid; };
     switch (words[2]) {
-        case kTCBooleanU16:
-            return kForm4;
+        case kTCBooleanU16: return kForm4;
         case kTCBoolean:
         case kTCSet:
         case kTCMap:
-        case kTCTypedefPrefix:
-            return kForm7;
+        case kTCTypedefPrefix: return kForm7;
         case kTCString:
         case kTCPath:
         case kTCPict:
-        case kTCTag:
-            return ClassifyText(words, static_cast<uint16_t>(size));
-        case kTCArray:
-            return element(6 + 4 * count);
+        case kTCTag: return ClassifyText(words, static_cast<uint16_t>(size));
+        case kTCArray: return element(6 + 4 * count);
         case kTCTypeBlock:
-        case kTCVoidBlock:
-            return element(4);
+        case kTCVoidBlock: return element(4);
         case kTCRefnum:
             if (count == 1) return element(6);
-            return count == 7 || count == 8 || count == 9 || count == 13 || count == 15 || count == 24 ? kForm7
-                                                                                                       : kUnknown;
+            return count == 7 || count == 8 || count == 9 || count == 13 || count == 15 || count == 24 ? kForm7 : kUnknown;
         case kTCCluster:
         case 0x52:
         case kTCFunction: {
@@ -112,8 +104,7 @@ Form ClassifyOldTDForm(const uint8_t* words, size_t available, uint32_t depth = 
             }
             return neither ? kNeither : last;
         }
-        default:
-            return kUnknown;
+        default: return kUnknown;
     }
 }
 
@@ -148,6 +139,7 @@ MgErr ConvertFlat(const TDImpPtr& type, LStrHandle input, uint32_t from, uint32_
 
 MgErr OldTDHandleToTDR(UHandle handle, TDImpPtr* type, uint64_t context) {
     if (!handle || !type) return kErrBadArg;
+    type->Release();
     const uint8_t* words;
     size_t size;
     if (const MgErr err = WordsOf(handle, &words, &size)) return err;
@@ -164,8 +156,11 @@ MgErr OldTDHandleToTDR(UHandle handle, TDImpPtr* type, uint64_t context) {
 }
 
 MgErr TDRToOldTDHandle(const TDImpPtr& type, UHandle* handle, bool disconnectTypedefs) {
-    return handle ? TypeToHandle(type, kOldTD7, disconnectTypedefs ? uint32_t{kOldTDNoTypedefs} : 0, handle)
-                  : MgErr{kErrBadArg};
+    if (!handle) return kErrBadArg;
+    if (type) return TypeToHandle(type, kOldTD7, disconnectTypedefs ? uint32_t{kOldTDNoTypedefs} : 0, handle);
+    if (const MgErr err = DSSetHandleSizeOrNewHandle(handle, sizeof(int32_t))) return err;
+    std::memset(**handle, 0, sizeof(int32_t));
+    return kErrNone;
 }
 
 MgErr ConvertOldFlatData(UHandle typeString, UHandle* newType, LStrHandle input, LStrHandle* output, bool to4) {
@@ -208,8 +203,11 @@ TDImpPtr ReadOldTD(QXDataReader& reader) {
         reader.ReadBytes(record.data() + 2, size - 2);
         if (reader.Status()) return {};
         const uint32_t version = reader.GetVersion();
-        const MgErr err = StandardizeOldTD(record.data(), kOldTDToNative, version, size);
-        return err ? TDImpPtr() : ConvertOldTDToTDR(record.data(), reader.GetContext(), version, size);
+        TDImpPtr type;
+        if (!StandardizeOldTD(record.data(), kOldTDToNative, version, size))
+            type = ConvertOldTDToTDR(record.data(), reader.GetContext(), version, size);
+        if (!type) reader.SetStatus(kErrBadFlattened);  // nobody knows where its value ends
+        return type;
     } catch (const std::bad_alloc&) {
         reader.SetStatus(kErrNoMemory);
         return {};
@@ -228,8 +226,8 @@ size_t WriteOldTD(QXDataWriter& writer, const TDImpPtr& type) {
     return writer.WriteBytes(record.data(), record.size());
 }
 
-// From the first stream on that has them.
-static const bool gInstalled = [] {
+// When the library loads: there may be streams before any service runs.
+[[maybe_unused]] static const bool gInstalled = [] {
     SetOldTDReadCallback(ReadOldTD);
     SetOldTDWriteCallback(WriteOldTD);
     return true;

@@ -1,6 +1,5 @@
 #include "typedesc/OldTDWalker.h"
 
-#include <algorithm>
 #include <cstring>
 
 #include "mgcore/DebugStream.h"
@@ -10,11 +9,11 @@
 
 namespace {
 
-// w u16 | l u32 | c u16, how often fields behind a * occur | x text | t text without padding | u unit: u16 base, i16
-// exponent e record | n record, which conversion leaves alone when the count is 0 | s u32 length class of a text | g
-// tag | v variant b 32 bytes | r refnum id | p the times of a function: records of polymorphic VIs
+// w u16 | l u32 | c u16, how often fields behind a * occur | x text | t text without padding | u unit: u16 base, i16 exponent
+// e record | n record, which conversion leaves alone when the count is 0 | s u32 length class of a text | g tag | v variant
+// b 32 bytes | r refnum id | p the times of a function: records of polymorphic VIs
 constexpr struct {
-    uint8_t first, last;
+    uint8_t first, last;  // type codes
     const char* fields;
 } kBodies[] = {
     {kTCVoid, kTCComplexExt, ""},
@@ -51,17 +50,18 @@ constexpr struct {
     {kTCPolyVI, kTCPolyVI, "l"},
 };
 
+constexpr struct Fields {  // the same by type code; null for a code that is none
+    const char* of[256] = {};
+    constexpr Fields() {
+        for (const auto& body : kBodies)
+            for (uint32_t code = body.first; code <= body.last; code++) of[code] = body.fields;
+    }
+} kFields;
+
 constexpr uint16_t kClassApplication = 1, kClass122 = 122, kClass122Then = 0x4055;
 constexpr uint32_t kFirstWithClass122 = 0x08206014;
 
-// Automation refnums whose identifiers have another layout, which nothing reads.
-bool HasOldAutomationIds(uint32_t version) {
-    return version < 0x05106016 || (version >= 0x06002001 && version < 0x06002022);
-}
-
-uint8_t* Writable(const uint8_t* at) {
-    return const_cast<uint8_t*>(at);
-}  // callers that convert own the record
+uint8_t* Writable(const uint8_t* at) { return const_cast<uint8_t*>(at); }  // callers that convert own the record
 
 }  // namespace
 
@@ -159,9 +159,8 @@ void OldTDWalker::Record(const uint8_t* record, const uint8_t* limit) {
     const uint8_t* end = m_end;
     // A code that is none leaves the record as it was.
     const uint8_t code = record[IsStandard() ? 3 : 2];
-    const auto* row = std::find_if(std::begin(kBodies), std::end(kBodies),
-                                   [code](const auto& body) { return code >= body.first && code <= body.last; });
-    if (row == std::end(kBodies)) {
+    const char* field = kFields.of[code];
+    if (!field) {
         ReportOldTDCode(code);
         return Fail();
     }
@@ -169,7 +168,7 @@ void OldTDWalker::Record(const uint8_t* record, const uint8_t* limit) {
     const uint16_t typeWord = Word();
     if (m_converts && code == kTCArrayInterface) DbgMsg(kDWarnInternal) << "TDStandardize : ???";
     uint16_t count = 0;
-    for (const char* field = row->fields; *field && !m_failed; field++) {
+    for (; *field && !m_failed; field++) {
         uint32_t times = 1;
         if (*field == '*') {
             times = count;
@@ -177,45 +176,23 @@ void OldTDWalker::Record(const uint8_t* record, const uint8_t* limit) {
         }
         for (; times && !m_failed; times--) {
             switch (*field) {
-                case 'c':
-                    count = Word();
-                    break;
-                case 'w':
-                    Word();
-                    break;
-                case 'l':
-                    Long();
-                    break;
-                case 't':
-                    Text();
-                    break;
-                case 'x':
-                    PaddedText();
-                    break;
-                case 'u':
-                    Word(), Word();
-                    break;
-                case 'b':
-                    Skip(32);
-                    break;
-                case 'e':
-                    Elt();
-                    break;
-                case 'n':
-                    OptionalElt(!count);
-                    break;
+                case 'c': count = Word(); break;
+                case 'w': Word(); break;
+                case 'l': Long(); break;
+                case 't': Text(); break;
+                case 'x': PaddedText(); break;
+                case 'u': Word(), Word(); break;
+                case 'b': Skip(32); break;
+                case 'e': Elt(); break;
+                case 'n': OptionalElt(!count); break;
                 case 's':
                     if (m_version >= kOldTDStringKinds) Long();
                     break;
                 case 'v':
                     if (m_version < kOldTDPlainVariants) Skip(2);
                     break;
-                case 'g':
-                    Tag();
-                    break;
-                case 'r':
-                    Refnum(typeWord, false);
-                    break;
+                case 'g': Tag(); break;
+                case 'r': Refnum(typeWord, false); break;
                 case 'p':
                     if (m_list) m_list->tail = m_at;
                     for (int i = 0; i < 2 && (typeWord & 0x0800) && Left() >= 8 && m_at[2] == kTCPolyVI; i++) Skip(8);
@@ -264,13 +241,9 @@ void OldTDWalker::Refnum(uint16_t typeWord, bool alone) {
         case kRefnumDataLog:
         case kRefnumNotifier:
         case kRefnumQueue:
-        case kRefnumUserEvent:
-            OptionalElt(alone);
-            break;
+        case kRefnumUserEvent: OptionalElt(alone); break;
         case kRefnumDataValue:
-        case kRefnumFIFO:
-            OptionalElt(true);
-            break;
+        case kRefnumFIFO: OptionalElt(true); break;
         case 6:
         case 10:
         case kRefnumTevrin:
@@ -285,15 +258,9 @@ void OldTDWalker::Refnum(uint16_t typeWord, bool alone) {
             if (m_version >= kOldTDTwoClassNames || !(typeWord & 0x0100)) PaddedText();
             PaddedText();
             break;
-        case kRefnumAuto:
-            Automation();
-            break;
-        case kRefnumQXObj:
-            ObjectRefnum();
-            break;
-        case kRefnumEventReg:
-            EventRegistration();
-            break;
+        case kRefnumAuto: Automation(); break;
+        case kRefnumQXObj: ObjectRefnum(); break;
+        case kRefnumEventReg: EventRegistration(); break;
         case kRefnumDotNet:
             for (uint32_t texts = Word() >> 8 & 3; texts; texts >>= 1)
                 if (texts & 1) PaddedText();
@@ -311,13 +278,12 @@ void OldTDWalker::Refnum(uint16_t typeWord, bool alone) {
     }
 }
 
-// u8 bytes that follow | u8 0x10 when the class is fixed, else 1 | identifiers: u16 role, u16 0, GUID | versions, i32
-// each
+// u8 bytes that follow | u8 0x10 when the class is fixed, else 1 | identifiers: u16 role, u16 0, GUID | versions, i32 each
 void OldTDWalker::Automation() {
     const size_t length = Left() ? *m_at : 0;
     if (!length || Left() < 1 + length) return Fail();
     const uint8_t* end = m_at + 1 + length;
-    if (m_order != kNative && length >= 16 && !HasOldAutomationIds(m_version)) {
+    if (m_order != kNative && length >= 16 && !HasLostAutomationClass(m_version)) {
         const size_t versions = (length - 1) % 20;
         if (versions % 4 || versions > 8) {
             DbgMsg(kDWarn) << "Bad OMID Len in OleStandardize";
@@ -331,9 +297,8 @@ void OldTDWalker::Automation() {
     Pad();
 }
 
-// u16 class | u16 flags | the type of the object's data, with flag 1 | with flag 2 i32 count and texts without padding:
-// the code of the library that defines the class, and its qualified name. Older: u16 class | the type, or u16 0 without
-// one
+// u16 class | u16 flags | the type of the object's data, with flag 1 | with flag 2 i32 count and texts without padding: the
+// code of the library that defines the class, and its qualified name. Older: u16 class | the type, or u16 0 without one
 void OldTDWalker::ObjectRefnum() {
     const uint8_t* classAt = m_at;
     const uint16_t classId = Word();

@@ -1,11 +1,11 @@
-// Old type records: the form in which older versions, external code and protocols describe a type. Numbers are native
-// in memory; saved ones are in standard order, big-endian.
+// Old type records: the form in which older versions, external code and protocols describe a type. Numbers are native in
+// memory; saved ones are in standard order, big-endian.
 //
 //   u16 size | u8 type code | u8 flags | body by type code | label, when the type word has 0x4000
 //
-// The types that a type is made of stand in its body as whole records. Texts have a length byte and are padded to an
-// even size unless the table of bodies says otherwise. A type definition wraps the record of the type itself; their
-// label stands behind that, or in it.
+// The types that a type is made of stand in its body as whole records. Texts have a length byte and are padded to an even
+// size unless the table of bodies says otherwise. A type definition wraps the record of the type itself; their label stands
+// behind that, or in it.
 //
 // Records come from files, peers and external code: whoever reads one lets an OldTDWalker go through it first.
 #pragma once
@@ -18,13 +18,13 @@ constexpr size_t kLargestOldTD = 65535;
 constexpr uint32_t kMostNestedOldTDs = 256;
 
 // The first versions whose records have...
-constexpr uint32_t kOldTDStringKinds = 0x04502005;    // the length class of texts
-constexpr uint32_t kOldTDPlainVariants = 0x06002055;  // no word behind a variant
-constexpr uint32_t kOldTDTagTypes = 0x06006012;       // the type of a tag
-constexpr uint32_t kOldTDIVINames = 0x06102025;       // the class name of an IVI session inside a text
-constexpr uint32_t kOldTDTwoClassNames = 0x08002035;  // always both names of a user-defined class
-constexpr uint32_t kOldTDObjectFlags = 0x08002127;    // what follows the class of an object refnum, in bits
-constexpr uint32_t kOldTDTagTexts = 0x08102000;       // the class name of a user-defined tag
+constexpr uint32_t kOldTDStringKinds = 0x04502005;      // the length class of texts
+constexpr uint32_t kOldTDPlainVariants = 0x06002055;    // no word behind a variant
+constexpr uint32_t kOldTDTagTypes = 0x06006012;         // the type of a tag
+constexpr uint32_t kOldTDIVINames = 0x06102025;         // the class name of an IVI session inside a text
+constexpr uint32_t kOldTDTwoClassNames = 0x08002035;    // always both names of a user-defined class
+constexpr uint32_t kOldTDObjectFlags = 0x08002127;      // what follows the class of an object refnum, in bits
+constexpr uint32_t kOldTDTagTexts = 0x08102000;         // the class name of a user-defined tag
 
 inline uint16_t OldTDWord(const uint8_t* at) {
     uint16_t value;
@@ -36,9 +36,11 @@ inline uint32_t OldTDLong(const uint8_t* at) {
     __builtin_memcpy(&value, at, sizeof value);
     return value;
 }
-constexpr size_t PaddedTextSize(size_t length) {
-    return (length + 2) & ~size_t{1};
+// Whether the class of an automation refnum stands there in a layout that nothing reads any more.
+constexpr bool HasLostAutomationClass(uint32_t version) {
+    return version < 0x05106016 || (version >= 0x06002001 && version < 0x06002022);
 }
+constexpr size_t PaddedTextSize(size_t length) { return (length + 2) & ~size_t{1}; }
 
 // Steps over the fields of records in the order in which they stand, and never past the end of one.
 class OldTDWalker {

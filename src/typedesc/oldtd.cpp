@@ -123,15 +123,13 @@ const void* NthTDPtr(const void* td, int32_t n) {
         DbgMsg(kDWarn) << "bad type code";
         return nullptr;
     }
-    OldTDWalker::Body body;
-    OldTDWalker(kRunningVersion).List(record, record + OldTDWord(record), &body);
-    const auto count = static_cast<int32_t>(body.elts.size());
+    const int32_t count = code == kTCRepeatedBlock ? 1 : OldTDWord(record + 4);
     if (n < 0 || n > count) {
         DbgMsg(kDWarn) << "index out of range";
         return nullptr;
     }
-    if (n < count) return body.elts[n];
-    if (count) return body.elts.back() + OldTDWord(body.elts.back());
-    return record + (code == kTCFunction ? 8 : 6);
+    const uint8_t* element = record + (code == kTCFunction ? 8 + 2 * count : 6);
+    for (; n; n--) element += OldTDWord(element);
+    return element;
 }
 }

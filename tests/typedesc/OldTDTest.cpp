@@ -444,6 +444,11 @@ TEST_F(OldTDTest, DamagedRecordsAreRefusedOrMakeSense) {
         } else {
             StandardizeOldTD(record.data(), !direction, version, record.size());
         }
+        AutoDSHandle<> handle(DSNewHandle(4 + record.size()));
+        const auto words = static_cast<int32_t>(record.size() / 2);
+        std::memcpy(*handle, &words, sizeof words);
+        std::memcpy(*handle + sizeof words, before.data(), record.size());
+        ConvertOldFlatData(handle.Get(), AutoDSHandle<>().Var(), nullptr, nullptr, random() % 2);
         if (i % 1000 == 0) capture.Messages().clear();
     }
     EXPECT_GT(sound, 2000);
