@@ -66,6 +66,10 @@ public:
     MgErr Run(const uint8_t* source, const SubArrayDim* sourceDims, uint8_t* destination, const SubArrayDim* dims,
               int32_t nDims) const {
         while (nDims && dims->size == 1 && (!source || sourceDims->size > 0)) dims++, sourceDims++, nDims--;
+        if (!nDims && m_plain && source) {
+            std::memmove(destination, source, static_cast<size_t>(m_size));
+            return kErrNone;
+        }
         if (!nDims) return source ? m_from.CopyDataConvert(m_to, source, destination, m_options) : m_to.ResetToDefaultData(destination);
         if (m_plain && source && SameSizes(sourceDims, dims, nDims) && IsContiguousSubArray(sourceDims, nDims, m_size) &&
             IsContiguousSubArray(dims, nDims, m_size)) {
@@ -445,6 +449,10 @@ MgErr CopyArrayFixedSize(const TDImpPtr& sourceType, const TDImpPtr& destination
     const View to = ViewOf(Array(destinationType), destination);
     if (!to.data) return kErrNone;
     return ShapedCopy(Array(sourceType).Elt(), Array(destinationType).Elt(), 0).Run(ViewOf(Array(sourceType), source), to);
+}
+
+MgErr CopySliceElts(const TDImpPtr& element, int32_t nDims, const SliceRec& source, const SliceRec& destination) {
+    return ShapedCopy(element, element, 0).Run(source.data, source.dims, destination.data, destination.dims, nDims);
 }
 
 // Arrays.
