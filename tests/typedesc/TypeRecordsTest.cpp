@@ -14,7 +14,7 @@ protected:
                       m_boolean = "\4\0\x21\0"s;
     const std::string m_numbers = "\x0E\0\x40\0\1\0\xFF\xFF\xFF\xFF\4\0\3\0"s;
     // numbers, a string, a Boolean
-    const std::string m_cluster = "\x20\0\x50\0\3\0"s + m_numbers + m_string + m_boolean;
+    const std::string m_cluster = "\x20\0\x50\0\3\0"s.append(m_numbers).append(m_string).append(m_boolean);
     StartTypes m_types;
 };
 

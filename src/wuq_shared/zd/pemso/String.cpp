@@ -409,6 +409,11 @@ WideString operator+(const WideString& a, const WideString& b) {
     return Joined(a, b);
 }
 
+void ToLowerInPlace(WideString* text) {
+    for (uint32_t i = 0; i < text->Length(); i++)
+        (*text)[i] = static_cast<wchar_t>(std::towlower(static_cast<wint_t>((*text)[i])));
+}
+
 Utf8String::Utf8String(const WideString& text) {
     Reserve(NumericCast<uint32_t>(CountUtf8Bytes(text.begin(), text.end())));
     const wchar_t* from = text.begin();

@@ -40,6 +40,13 @@ public:
         }
     }
 
+    // Makes it longer by elements that the caller fills, and returns the first of them.
+    CharT* Extend(uint32_t count) {
+        CharT* first = GrowFor(count);
+        SetEnd(first + count);
+        return first;
+    }
+
     void Erase(uint32_t position, uint32_t count = kNpos, bool shrink = false);
     const CharT* Erase(const CharT* first, const CharT* last, bool shrink = false);  // where the rest begins now
     void Resize(uint32_t length, CharT fill = 0, bool shrink = false);
@@ -129,6 +136,8 @@ using WideString = StringBase<wchar_t, char, wchar_t>;
 
 NarrowString operator+(const NarrowString& a, const NarrowString& b);
 WideString operator+(const WideString& a, const WideString& b);
+
+void ToLowerInPlace(WideString* text);  // by the process's locale
 
 // Malformed text throws InvalidSequence when it is converted or compared.
 class Utf8String : public StringBuffer<char> {

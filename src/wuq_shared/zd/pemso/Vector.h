@@ -57,8 +57,8 @@ public:
         m_capacityEnd = moved + capacity;
     }
     void Erase(T* first, T* last) {
-        T* end = std::move(last, m_end, first);
-        while (m_end != end) (--m_end)->~T();
+        while (last != m_end) *first++ = std::move(*last++);
+        while (m_end != first) (--m_end)->~T();
     }
     void Clear() {
         while (m_end != m_begin) (--m_end)->~T();

@@ -1,0 +1,38 @@
+// Which addresses and host names denote this machine, and the MAC addresses of its adapters.
+#pragma once
+#include "wuq_shared/zd/pemso/Vector.h"
+#include "wuq_shared/zd/pemso/osdep/IPAddress.h"
+
+namespace zd::pemso::osdep {
+
+bool IsLocalIPAddress(const IPAddress& address);
+bool IsLocalHost(const WideString& host);  // a name or an address, of up to 512 characters
+
+// What the system tells of its network interfaces, one entry for each address and one for each MAC address.
+struct InterfaceEntry {
+    NarrowString name;
+    IPAddress address;  // empty in an entry for a MAC address
+    WideString mac;     // "00:1a:2b:3c:4d:5e"
+};
+using InterfaceLister = bool (*)(Vector<InterfaceEntry>* found);  // false when the system gives no answer
+
+// Any thread may ask. Interfaces are listed again only after the cache period, 10 seconds unless the settings file says
+// otherwise; interfaces without a MAC address do not count, except for the loopback addresses.
+class HostInfo {
+public:
+    static HostInfo& Get();
+    HostInfo(InterfaceLister lister, const char* settingsFile);
+    ~HostInfo();
+    HostInfo(const HostInfo&) = delete;
+    HostInfo& operator=(const HostInfo&) = delete;
+
+    bool IsLocalAddress(const IPAddress& address);
+    bool IsLocalHostName(const WideString& name);  // asks the resolver for names that it does not know
+    Vector<WideString> GetMACAddresses();
+
+private:
+    struct State;
+    State* m_state;
+};
+
+}  // namespace zd::pemso::osdep
