@@ -3,6 +3,8 @@
 #include "qxrt/TypedData.h"
 #include "tdcore/QXData.h"
 
+class QxVariant;
+
 // True for what a value is before anything is stored into it. A relative path is not, and neither is an array with a size
 // in some dimension.
 bool IsDefaultDefaultValue(const TDImpPtr& type, const void* data);

@@ -11,18 +11,12 @@
 #include "mgcore/Path.h"
 #include "qxrt/Variant.h"
 #include "tdcore/GCollection.h"
+#include "tdcore/LoadValue.h"
 #include "tdcore/SharedTDs.h"
 #include "tdcore/TDContainer.h"
 #include "tdcore/TDMeasureDataImp.h"
 
 namespace {
-
-template <class T>
-T Load(const void* data) {
-    T value;
-    std::memcpy(&value, data, sizeof value);
-    return value;
-}
 
 class StatsVisitor {
 public:

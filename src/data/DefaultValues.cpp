@@ -9,19 +9,12 @@
 #include "mgcore/Path.h"
 #include "qxrt/Variant.h"
 #include "tdcore/GCollection.h"
+#include "tdcore/LoadValue.h"
 #include "tdcore/TDContainer.h"
 #include "tdcore/TDMeasureDataImp.h"
 #include "tdcore/TDManagers.h"
 
 namespace {
-
-template <class T>
-T Load(const void* data) {
-    T value;
-    std::memcpy(&value, data, sizeof value);
-    return value;
-}
-const uint8_t* At(const void* data, uint64_t offset) { return static_cast<const uint8_t*>(data) + offset; }
 
 bool IsEmptyArray(UHandle array, uint32_t nDims) {
     return !array || std::all_of(ArraySizes(array), ArraySizes(array) + nDims, [](int32_t size) { return size == 0; });

@@ -8,7 +8,7 @@
 #include "execsys/DSHeader.h"
 #include "mgcore/MemoryManager.h"
 #include "qxrt/Strings.h"
-#include "tdcore/SharedTDs.h"
+#include "tdcore/TDContainer.h"
 #include "typedesc/DSTM.h"
 #include "typedesc/OldTD.h"
 

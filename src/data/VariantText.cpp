@@ -16,6 +16,7 @@
 #include "qxrt/Strings.h"
 #include "qxrt/Time.h"
 #include "tdcore/GCollection.h"
+#include "tdcore/LoadValue.h"
 #include "tdcore/QxVariant.h"
 #include "tdcore/SharedTDs.h"
 #include "tdcore/Slices.h"
@@ -29,14 +30,6 @@ namespace {
 constexpr int64_t kMostShown = 200;  // elements and attributes
 constexpr int32_t kWordTexts = 14105, kSetWord = 397, kMapWord = 398;
 constexpr int32_t kVariantTexts = 19020, kAttributesText = 1, kElementText = 3;
-
-template <class T>
-T Load(const void* data) {
-    T value;
-    std::memcpy(&value, data, sizeof value);
-    return value;
-}
-const uint8_t* At(const void* data, int64_t offset) { return static_cast<const uint8_t*>(data) + offset; }
 
 std::string WithNumber(std::string text, uint64_t number) {
     StdStringReplaceFirst(&text, "%d", std::to_string(number));
@@ -113,7 +106,7 @@ void ValueText::Append(const TDImpPtr& type, const void* data) {
         case kTCVariant: return AppendVariant(Load<const QxVariant*>(data));
         case kTCMeasureData:
             if (type.IsTimestamp()) return AppendTimestamp(Load<ATime128>(data));
-            m_text += "<???>";
+            m_text += "<?\?\?>";
             return;
         case kTCFixedPoint: return AppendFixedPoint(type, data);
         case kTCRefnum: return AppendRefnum(type, data);
@@ -121,7 +114,7 @@ void ValueText::Append(const TDImpPtr& type, const void* data) {
         case kTCMap: return AppendMap(type, Load<const GMap*>(data));
         case kTCExtData: return;  // nobody can look inside
         case kTCArrayInterface: DbgMsg(kDWarn) << "AppendDataAsText : array interfaces not handled"; return;
-        default: m_text += "<???>";
+        default: m_text += "<?\?\?>";
     }
 }
 

@@ -75,9 +75,10 @@ int64_t DeflateArrayElements(const TDImpPtr& element, int32_t nDims, UHandle* ar
     if (!array || !*array || !element) return 0;
     const size_t header = element.AlignOffset(4 * nDims), size = element.DataSize();
     size_t count;
-    if (!size || CountArrayElts(nDims, ArraySizes(*array), header, size, &count)) return 0;
-    uint8_t* elements = **array + header;
-    return element.DeflateData(elements, elements + count * size, true);
+    if (CountArrayElts(nDims, ArraySizes(*array), header, size, &count)) return 0;
+    int64_t released = 0;
+    for (size_t i = 0; i < count; i++) released += element.DeflateDataEx(**array + header + i * size, true);
+    return released;
 }
 
 // Copies.
