@@ -32,4 +32,10 @@ typedef ArchiveListRecord** ArchiveListHandle;
 QX_EXPORT MgErr Libraryn(uint16_t operation, Path path, Path destination, void* info, ArchiveListHandle list,
                          uint8_t* failed, int32_t* errorCode, LStrHandle* errorText);
 
+/* 0 when the archive holds a file of that name, whose type is stored unless type is null; else 7, or the error of opening
+ * the archive. */
+QX_EXPORT MgErr FileInArchive(Path archive, ConstPStr name, uint32_t* type);
+/* 0 when the path names a file inside a packed library. */
+QX_EXPORT MgErr FileInQXLibp(Path path);
+
 #endif

@@ -69,4 +69,19 @@ QX_EXPORT MgErr DeleteFromArray(UHandle* source, int32_t sourceIndex, UHandle* r
 QX_EXPORT MgErr CopyArrayFixedSizeDSTM(const DSTM* types, uint32_t destinationIndex, const void* source, uint32_t sourceIndex,
                                        void* destination);
 
+/* Other orders. Of a matrix, rows become columns. Rotating moves element i to place i + shift, counted around the end.
+ * The others take a run of elements, or a view with one dimension. */
+QX_EXPORT MgErr TransposeArray(UHandle* array, int32_t elementSize);
+QX_EXPORT void RotateArray(int32_t shift, int32_t count, void* elements, int32_t elementSize);
+QX_EXPORT void RotateSubArray(int32_t shift, const SliceRec* view, int32_t elementSize);
+QX_EXPORT void ReverseArray(int32_t count, void* elements, int32_t elementSize);
+
+/* Copies elements in their order into an array of new sizes; what is missing gets its default value. Negative sizes become
+ * 0. Source and destination may be the same array if their elements start at the same place. A result without elements is
+ * null; that of a view keeps sizes that are not all 0. */
+QX_EXPORT MgErr ReshapeArray(const DSTM* types, uint32_t index, UHandle* source, UHandle* destination, int32_t sourceDims,
+                             int32_t destinationDims, int32_t* sizes);
+QX_EXPORT MgErr ReshapeSubArray(const DSTM* types, uint32_t index, const SliceRec* view, UHandle* destination, int32_t sourceDims,
+                                int32_t destinationDims, int32_t* sizes);
+
 #endif

@@ -18,6 +18,12 @@ typedef struct {
     int64_t stride;
 } SubArrayDim;
 
+/* A view of an array: the first element, then the dimensions, the outermost first; as many as there are. */
+typedef struct {
+    uint8_t* data;
+    SubArrayDim dims[1];
+} SliceRec;
+
 /* Elements of an array with these dimension sizes. The overflow flag may be null; it is set for sizes that cannot be. */
 QX_EXPORT int64_t NArrayElts(int32_t nDims, const int32_t* sizes, int32_t* overflow);
 QX_EXPORT int64_t NSubArrayElts(int32_t nDims, const SubArrayDim* dims, int32_t* overflow);

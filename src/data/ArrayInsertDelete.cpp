@@ -1,7 +1,7 @@
 // Elements that come into arrays and leave them, in any dimension.
 //
-// A dimension cuts an array into blocks, one for each combination of the indices before it. In a block lie, for each index
-// of the dimension, "inner" elements.
+// A dimension cuts an array into blocks, one for each combination of the indices before it. In a block lie, for each
+// index of the dimension, "inner" elements.
 #include <algorithm>
 #include <cstring>
 
@@ -22,7 +22,9 @@ const TDImpPtr& ArrayType(const DSTM* types, int32_t index) {
     return types && index >= 0 ? DSTMGetTD(*types, static_cast<uint32_t>(index))->type : GetNullTDR();
 }
 // Arrays of fixed or bounded size: their blocks never change, and places without an element hold default values.
-bool KeepsRoom(const TDImpPtr& array) { return array.IsArrayBase() && DimSizeCode(array) != TDArrayBaseImp::kVariable; }
+bool KeepsRoom(const TDImpPtr& array) {
+    return array.IsArrayBase() && DimSizeCode(array) != TDArrayBaseImp::kVariable;
+}
 
 struct Blocks {
     size_t outer, inner;
@@ -37,18 +39,19 @@ MgErr CutIntoBlocks(UHandle array, int32_t nDims, int32_t dimension, size_t head
     return CountArrayElts(nDims - dimension - 1, sizes + dimension + 1, header, each, &blocks->inner);
 }
 
+}  // namespace
+
 void ReleaseElts(const TDImpPtr& element, uint8_t* first, size_t count) {
     if (!element.ShapeCode()) return;
     const size_t each = element.DataSize();
     for (size_t i = 0; i < count; i++) element.DeflateDataEx(first + i * each, true);
 }
 
-// Default values in places behind the elements of an array; the first usable ones may hold some old value.
-MgErr MakeDefaults(const TDImpPtr& element, uint8_t* first, size_t count, size_t usable) {
+MgErr MakeDefaultElts(const TDImpPtr& element, uint8_t* first, size_t count, size_t used) {
     const size_t each = element.DataSize();
     for (size_t i = 0; i < count; i++) {
         uint8_t* place = first + i * each;
-        if (i < usable) element.DeflateDataEx(place, true);
+        if (i < used) element.DeflateDataEx(place, true);
         if (const MgErr err = element.InflateDefData(place, false, true)) {
             ReleaseElts(element, first, i + 1);
             return err;
@@ -57,11 +60,10 @@ MgErr MakeDefaults(const TDImpPtr& element, uint8_t* first, size_t count, size_t
     return kErrNone;
 }
 
-}  // namespace
-
 MgErr InsertDefDataIntoArray(UHandle* array, const DSTM* types, int32_t arrayIndex, int32_t nDims, int32_t elementSize,
                              int32_t headerSize, int32_t dimension, int32_t position, int32_t count) {
-    if (!array || count < 1 || position < 0 || elementSize < 0 || nDims < 1 || headerSize / 4 < nDims) return kErrBadArg;
+    if (!array || count < 1 || position < 0 || elementSize < 0 || nDims < 1 || headerSize / 4 < nDims)
+        return kErrBadArg;
     if (dimension < 0 || dimension >= nDims) return kErrBadArg;
     const TDImpPtr& type = ArrayType(types, arrayIndex);
     const TDImpPtr& element = GetEltTDRFromContainer(type);
@@ -75,7 +77,8 @@ MgErr InsertDefDataIntoArray(UHandle* array, const DSTM* types, int32_t arrayInd
     if (blocks.size > INT32_MAX - count) return kErrNoMemory;
     const size_t before = blocks.outer * blocks.size * blocks.inner;
     size_t added, room, bytes;
-    if (__builtin_mul_overflow(blocks.outer * blocks.inner, size_t(count), &added) || __builtin_add_overflow(before, added, &room))
+    if (__builtin_mul_overflow(blocks.outer * blocks.inner, size_t(count), &added) ||
+        __builtin_add_overflow(before, added, &room))
         return kErrNoMemory;
     if (!*array) room = count;
     const bool keepsRoom = KeepsRoom(type);
@@ -94,7 +97,7 @@ MgErr InsertDefDataIntoArray(UHandle* array, const DSTM* types, int32_t arrayInd
     if (defaults) {
         uint8_t* behind = elements + before * each;
         const size_t slots = keepsRoom && oldBytes > header ? (oldBytes - header) / each : 0;
-        if (const MgErr err = MakeDefaults(element, behind, added, slots - std::min(slots, before))) return err;
+        if (const MgErr err = MakeDefaultElts(element, behind, added, slots - std::min(slots, before))) return err;
         std::memcpy(defaults.Get(), behind, added * each);
     }
 
@@ -137,7 +140,8 @@ public:
             if (static_cast<size_t>(DSGetHandleSize(*array)) < bytes) return kErrNoMemory;
             if (!m_deep) Release(**array + header, count);
         } else if (m_deep) {
-            if (const MgErr err = SetArraySzAndInflateNewEltTD(m_element, nDims, array, static_cast<int64_t>(count))) return err;
+            if (const MgErr err = SetArraySzAndInflateNewEltTD(m_element, nDims, array, static_cast<int64_t>(count)))
+                return err;
         } else {
             if (*array) Release(**array + header, before);
             if (const MgErr err = ArrayAllocator().SetHSzOrNewHClr(array, bytes)) return err;
@@ -192,15 +196,14 @@ void ReleaseDeleted(const TDImpPtr& element, UHandle* array, size_t header, int3
 }
 
 // The end of a deletion in place: the block behind the kept elements.
-MgErr CloseGap(const TDImpPtr& element, UHandle* array, int32_t nDims, size_t header, size_t each, size_t kept, size_t before,
-               bool keepsRoom) {
+MgErr CloseGap(const TDImpPtr& element, UHandle* array, int32_t nDims, size_t header, size_t each, size_t kept,
+               size_t before, bool keepsRoom) {
     if (keepsRoom) {
         uint8_t* behind = **array + header + kept * each;
         std::memset(behind, 0, (before - kept) * each);  // what lay there has moved
-        return element.ShapeCode() ? MakeDefaults(element, behind, before - kept, 0) : MgErr{kErrNone};
+        return element.ShapeCode() ? MakeDefaultElts(element, behind, before - kept, 0) : MgErr{kErrNone};
     }
-    if (std::any_of(ArraySizes(*array), ArraySizes(*array) + nDims, [](int32_t size) { return size != 0; }))
-        return ArrayAllocator().SetHandleSize(*array, header + kept * each);
+    if (AnySize(nDims, ArraySizes(*array))) return ArrayAllocator().SetHandleSize(*array, header + kept * each);
     const UHandle old = *array;
     *array = nullptr;
     return ArrayAllocator().DisposeHandle(old);
@@ -209,17 +212,19 @@ MgErr CloseGap(const TDImpPtr& element, UHandle* array, int32_t nDims, size_t he
 }  // namespace
 
 MgErr DeleteFromArray(UHandle* source, int32_t sourceIndex, UHandle* result, uint32_t packedDims, int32_t elementSize,
-                      int32_t headerSize, int32_t dimension, int32_t start, int32_t length, int32_t deletedHeader, UHandle* deleted,
-                      const DSTM* types, int32_t outputIndex) {
+                      int32_t headerSize, int32_t dimension, int32_t start, int32_t length, int32_t deletedHeader,
+                      UHandle* deleted, const DSTM* types, int32_t outputIndex) {
     const auto nDims = static_cast<int32_t>(packedDims >> 16), deletedDims = static_cast<int32_t>(packedDims & 0xFFFF);
-    if (!result || elementSize < 0 || nDims < 1 || headerSize / 4 < nDims || dimension < 0 || dimension >= nDims) return kErrBadArg;
+    if (!result || elementSize < 0 || nDims < 1 || headerSize / 4 < nDims || dimension < 0 || dimension >= nDims)
+        return kErrBadArg;
     const TDImpPtr& element = GetEltTDRFromContainer(ArrayType(types, sourceIndex));
     const size_t header = headerSize, each = elementSize;
     if (element && element.DataSize() != each) return kErrBadArg;
     const bool takesOne = deleted && !deletedDims, takesArray = deleted && deletedDims && deletedHeader;
-    if (takesArray && ((deletedDims != nDims && deletedDims != nDims - 1) || deletedHeader / 4 < deletedDims)) return kErrBadArg;
+    if (takesArray && ((deletedDims != nDims && deletedDims != nDims - 1) || deletedHeader / 4 < deletedDims))
+        return kErrBadArg;
     const auto nothingToTake = [&] {
-        if (takesOne && element.ShapeCode()) MakeDefaults(element, reinterpret_cast<uint8_t*>(deleted), 1, 1);
+        if (takesOne && element.ShapeCode()) MakeDefaultElts(element, reinterpret_cast<uint8_t*>(deleted), 1, 1);
         return MgErr{kErrBadArg};
     };
     if (!source || !*source || !**source || !*ArraySizes(*source)) return nothingToTake();
@@ -232,7 +237,8 @@ MgErr DeleteFromArray(UHandle* source, int32_t sourceIndex, UHandle* result, uin
     if (!removed && takesOne) return nothingToTake();
 
     const bool inPlace = result == source || *result == *source, keepsRoom = KeepsRoom(ArrayType(types, outputIndex));
-    const size_t before = blocks.outer * blocks.size * blocks.inner, kept = blocks.outer * (blocks.size - removed) * blocks.inner;
+    const size_t before = blocks.outer * blocks.size * blocks.inner,
+                 kept = blocks.outer * (blocks.size - removed) * blocks.inner;
     if (!inPlace && (kept || *result)) {
         const size_t room = *result ? static_cast<size_t>(DSGetHandleSize(*result)) : 0;
         if (room < header + kept * each) {
@@ -257,7 +263,8 @@ MgErr DeleteFromArray(UHandle* source, int32_t sourceIndex, UHandle* result, uin
             taken = 1;
             std::memmove(sizes.Get() + dimension, sizes.Get() + dimension + 1, 4 * (nDims - dimension - 1));
         }
-        if (const MgErr err = deletion.TakeArray(deleted, deletedHeader, deletedDims, sizes.Get(), keepsRoom)) return err;
+        if (const MgErr err = deletion.TakeArray(deleted, deletedHeader, deletedDims, sizes.Get(), keepsRoom))
+            return err;
     } else if (takesArray) {
         ReleaseDeleted(element, deleted, deletedHeader, deletedDims, keepsRoom);
     }

@@ -18,10 +18,8 @@ namespace {
 LazyConfigValue_Bool32 gSelectiveDeallocation("SelectiveDeallocation", 0, 1);
 LazyConfigValue_Bool32 gUseBufferCache("$SelectiveDeallocation.UseBufferCache", 1, 1);
 
-const TDImpPtr& EltType(const DSTM* types, uint32_t index) { return types ? DSTMGetTD(*types, index)->type : GetNullTDR(); }
-
-bool AnySize(int32_t nDims, const int32_t* sizes) {
-    return std::any_of(sizes, sizes + nDims, [](int32_t size) { return size != 0; });
+const TDImpPtr& EltType(const DSTM* types, uint32_t index) {
+    return types ? DSTMGetTD(*types, index)->type : GetNullTDR();
 }
 
 void StoreSizes(int32_t nDims, UHandle array, const int32_t* sizes) {
@@ -35,13 +33,16 @@ bool IsFlatLayout(int32_t elementSize, int32_t headerSize, int32_t nDims) {
     return elementSize >= 0 && nDims > 0 && headerSize / 4 >= nDims;
 }
 
-// Gives a block a new size and zeros all behind its first kept elements.
-MgErr SetFlatBlock(UHandle array, size_t size, size_t keptBytes) {
+// Gives a block a new size. Elements that come or go, and what a new block has behind them, become zeros. Old and new
+// end: those of the last element.
+MgErr SetFlatBlock(UHandle array, size_t size, size_t oldEnd, size_t newEnd) {
     const auto before = static_cast<size_t>(DSGetHandleSize(array));
-    if (before != size)
+    size_t from = std::min({oldEnd, newEnd, before}), to = std::min(std::max(oldEnd, newEnd), size);
+    if (before != size) {
         if (const MgErr err = ArrayAllocator().SetHandleSize(array, size)) return err;
-    keptBytes = std::min(keptBytes, before);
-    if (keptBytes < size) std::memset(*array + keptBytes, 0, size - keptBytes);
+        to = size;
+    }
+    if (from < to) std::memset(*array + from, 0, to - from);
     return kErrNone;
 }
 
@@ -76,15 +77,18 @@ MgErr ResizeNumbers(int32_t typeCode, int32_t nDims, UHandle* array, size_t coun
     if (!number.size || nDims < 1 || nDims > INT32_MAX / 8 || !array) return kErrBadArg;
     const size_t header = (4 * size_t(nDims) + number.alignment - 1) / number.alignment * number.alignment;
     size_t size;
-    if (__builtin_mul_overflow(count, number.size, &size) || __builtin_add_overflow(size, header, &size)) return kErrNoMemory;
+    if (__builtin_mul_overflow(count, number.size, &size) || __builtin_add_overflow(size, header, &size))
+        return kErrNoMemory;
     if (!*array) {
         *array = ArrayAllocator().NewHClr(size);
         return *array ? kErrNone : kErrNoMemory;
     }
-    if (!clear) return static_cast<size_t>(DSGetHandleSize(*array)) == size ? kErrNone : ArrayAllocator().SetHandleSize(*array, size);
+    if (!clear)
+        return static_cast<size_t>(DSGetHandleSize(*array)) == size ? kErrNone
+                                                                    : ArrayAllocator().SetHandleSize(*array, size);
     size_t before;
     if (const MgErr err = CountArrayElts(nDims, ArraySizes(*array), header, number.size, &before)) return err;
-    return SetFlatBlock(*array, size, header + before * number.size);
+    return SetFlatBlock(*array, size, header + before * number.size, size);
 }
 
 // Copies sizes from one array to another, whose elements have a type.
@@ -92,7 +96,8 @@ MgErr ResizeLike(const TDImpPtr& element, int32_t nDims, UHandle* array, int32_t
     if (!element || !array || nDims < 1) return kErrBadArg;
     const int32_t* sizes = like ? *like : nullptr;
     size_t count;
-    if (const MgErr err = CountArrayElts(nDims, sizes, element.AlignOffset(4 * nDims), element.DataSize(), &count)) return err;
+    if (const MgErr err = CountArrayElts(nDims, sizes, element.AlignOffset(4 * nDims), element.DataSize(), &count))
+        return err;
     const bool keep = nDims > 1 && sizes && AnySize(nDims, sizes);
     if (const MgErr err = SetArraySizeFromTDR(element, nDims, array, static_cast<int64_t>(count), keep)) return err;
     if (*array) StoreSizes(nDims, *array, sizes);
@@ -106,6 +111,10 @@ HandleAllocationInterface& ArrayAllocator() {
     static CachedHandleAllocationInterface cached;
     if (gSelectiveDeallocation.Get() && gUseBufferCache.Get()) return cached;
     return normal;
+}
+
+bool AnySize(int32_t nDims, const int32_t* sizes) {
+    return std::any_of(sizes, sizes + nDims, [](int32_t size) { return size != 0; });
 }
 
 size_t RoundUpArrayEltNum(size_t count, size_t elementSize) {
@@ -163,14 +172,15 @@ MgErr FlatArrayResize(int32_t elementSize, int32_t headerSize, int32_t nDims, UH
         if (const MgErr err = CountArrayElts(nDims, ArraySizes(*array), header, each, &before)) return err;
         if (before != count) {
             if (!count && !keep) return DisposeArray(array);
-            if (const MgErr err = SetFlatBlock(*array, size, header + std::min(before, count) * each)) return err;
+            if (const MgErr err = SetFlatBlock(*array, size, header + before * each, header + count * each)) return err;
         }
     }
     StoreSizes(nDims, *array, sizes);
     return kErrNone;
 }
 
-MgErr FlatArrayResize2(int32_t elementSize, int32_t headerSize, int32_t nDims, UHandle* array, int32_t** like1, int32_t** like2) {
+MgErr FlatArrayResize2(int32_t elementSize, int32_t headerSize, int32_t nDims, UHandle* array, int32_t** like1,
+                       int32_t** like2) {
     if (!like1 || !*like1) return FlatArrayResize(elementSize, headerSize, nDims, array, like2);
     if (!like2 || !*like2) return FlatArrayResize(elementSize, headerSize, nDims, array, like1);
     if (nDims < 1) return kErrBadArg;
@@ -182,15 +192,22 @@ MgErr FlatArrayResize2(int32_t elementSize, int32_t headerSize, int32_t nDims, U
 }
 
 MgErr SetFlatVectorSize(int32_t elementSize, int32_t headerSize, UHandle* array, int32_t count) {
-    if (!array || count < 0 || !IsFlatLayout(elementSize, headerSize, 1)) return kErrBadArg;
-    const int32_t before = *array ? *ArraySizes(*array) : 0;
-    if (before == count) return kErrNone;
-    if (!count) return DisposeArray(array);
+    if (!array || (elementSize | count) < 0 || headerSize < 4) return kErrBadArg;
     const size_t header = headerSize, each = elementSize, size = header + RoundUpArrayEltNum(count, each) * each;
     if (!*array) {
+        if (!count) return kErrNone;
         *array = ArrayAllocator().NewHClr(size);
         if (!*array) return kErrNoMemory;
-    } else if (const MgErr err = SetFlatBlock(*array, size, header + static_cast<size_t>(std::clamp(before, 0, count)) * each)) {
+        *ArraySizes(*array) = count;
+        return kErrNone;
+    }
+    const int32_t before = std::max(*ArraySizes(*array), 0);
+    if (before == count) return kErrNone;
+    if (!count) return DisposeArray(array);
+    const size_t oldEnd = header + before * each, newEnd = header + count * each;
+    if (newEnd == oldEnd + 8 && static_cast<size_t>(DSGetHandleSize(*array)) == size) {
+        std::memset(**array + oldEnd, 0, 8);  // one more number, and room for it: what loops do most
+    } else if (const MgErr err = SetFlatBlock(*array, size, oldEnd, newEnd)) {
         return err;
     }
     *ArraySizes(*array) = count;
@@ -221,8 +238,7 @@ MgErr FlatHandleResize(int32_t elementSize, int32_t headerSize, UHandle* array, 
         return *array ? kErrNone : kErrNoMemory;
     }
     if (!header) return ArrayAllocator().SetHSzClr(*array, size);
-    const int64_t before = std::max(0, *ArraySizes(*array));
-    return SetFlatBlock(*array, size, header + static_cast<size_t>(std::min(before, count)) * each);
+    return SetFlatBlock(*array, size, header + std::max(*ArraySizes(*array), 0) * each, size);
 }
 
 // Elements of any type.
@@ -232,14 +248,18 @@ MgErr SetArraySzAndInflateNewEltTD(const TDImpPtr& element, int32_t nDims, UHand
     const size_t header = element.AlignOffset(4 * nDims);
     const bool made = !*array;
     size_t before;
-    if (const MgErr err = CountArrayElts(nDims, made ? nullptr : ArraySizes(*array), header, element.DataSize(), &before)) return err;
+    if (const MgErr err =
+            CountArrayElts(nDims, made ? nullptr : ArraySizes(*array), header, element.DataSize(), &before))
+        return err;
     if (const MgErr err = SetArraySizeFromTDR(element, nDims, array, count, false)) return err;
     const auto after = static_cast<size_t>(count);
-    if (after <= before || !element.ShapeCode() || NeedsInflateForArrayElts(element)) return kErrNone;  // has its defaults
+    if (after <= before || !element.ShapeCode() || NeedsInflateForArrayElts(element))
+        return kErrNone;  // has its defaults
     return InflateArrayElts(element, array, header, before, after, made);
 }
 
-MgErr SetArraySizeDSTM(const DSTM* types, uint32_t index, int32_t nDims, UHandle* array, int64_t count, int32_t keepEmpty) {
+MgErr SetArraySizeDSTM(const DSTM* types, uint32_t index, int32_t nDims, UHandle* array, int64_t count,
+                       int32_t keepEmpty) {
     return SetArraySizeFromTDR(EltType(types, index), nDims, array, count, keepEmpty);
 }
 MgErr SetArraySzAndInflateNewEltDSTM(const DSTM* types, uint32_t index, int32_t nDims, UHandle* array, int64_t count) {
@@ -263,18 +283,23 @@ void FillArrayElts(const void* element, int32_t elementSize, void* destination, 
         std::memset(destination, *static_cast<const uint8_t*>(element), static_cast<size_t>(count));
         return;
     }
-    // The filled part doubles as long as it stays in the fastest cache, and is then copied again and again.
-    constexpr size_t kMostCopied = 16384;
+    // The filled part doubles until it is long enough to be copied again and again; most sizes of elements divide 192
+    // bytes, which fit into registers.
+    constexpr size_t kPattern = 192, kMostCopied = 2048;
     auto* first = static_cast<uint8_t*>(destination);
     const size_t each = elementSize, total = static_cast<size_t>(count) * each;
     std::memmove(first, element, each);
-    size_t filled = each, copied = each;
-    while (filled < total) {
-        const size_t bytes = std::min(copied, total - filled);
-        std::memcpy(first + filled, first, bytes);
-        filled += bytes;
-        if (copied < kMostCopied) copied = filled;
+    const size_t most = std::max(each, kMostCopied / each * each);
+    size_t filled = each;
+    while (filled < total && (filled < kPattern || kPattern % each)) {
+        const size_t copied = std::min({filled, most, total - filled});
+        std::memcpy(first + filled, first, copied);
+        filled += copied;
     }
+    uint8_t pattern[kPattern];
+    if (filled < total) std::memcpy(pattern, first, kPattern);
+    for (; total - filled >= kPattern; filled += kPattern) std::memcpy(first + filled, pattern, kPattern);
+    std::memcpy(first + filled, first, total - filled);
 }
 
 MgErr InitArray(const DSTM* types, uint32_t index, const void* value, UHandle* array, int32_t nDims, int32_t* sizes) {
@@ -307,7 +332,9 @@ MgErr InitArray(const DSTM* types, uint32_t index, const void* value, UHandle* a
     }
     for (size_t i = 0; i < count; i++) {
         uint8_t* to = elements + i * each;
-        if (const MgErr err = given.IsSubString() ? given.CopyDataConvert(element, value, to) : element.CopyData(value, to)) return err;
+        if (const MgErr err =
+                given.IsSubString() ? given.CopyDataConvert(element, value, to) : element.CopyData(value, to))
+            return err;
     }
     return kErrNone;
 }

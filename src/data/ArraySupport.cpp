@@ -13,7 +13,8 @@
 #undef QX_SOURCE_NAME
 #define QX_SOURCE_NAME "data/datasupp"
 
-MgErr CopyArrayFixedSizeDSTM(const DSTM* types, uint32_t destinationIndex, const void* source, uint32_t sourceIndex, void* destination) {
+MgErr CopyArrayFixedSizeDSTM(const DSTM* types, uint32_t destinationIndex, const void* source, uint32_t sourceIndex,
+                             void* destination) {
     if (!types) return kErrBadArg;
     const TDImpPtr &to = DSTMGetTD(*types, destinationIndex)->type, &from = DSTMGetTD(*types, sourceIndex)->type;
     const bool wrongTo = !to.IsArrayOrSubArray();
@@ -38,13 +39,17 @@ int32_t CompareNumeric(const TDImpPtr& type, const void* a, const void* b) {
     return type.IsInteger() ? (order > 0) - (order < 0) : order;  // small integers answer their difference
 }
 
-bool IsUDClassInstType(const TDImpPtr& type) { return type.IsUDClassInst(); }
+bool IsUDClassInstType(const TDImpPtr& type) {
+    return type.IsUDClassInst();
+}
 
 void LockFlat(const void*, const void*, const DSTM*, uint32_t) {
-    DbgMsg(kDAbort) << "LockFlat: Support for Device Control/Status primitive was dropped in QX 7.0. Why are you still using this?";
+    DbgMsg(kDAbort)
+        << "LockFlat: Support for Device Control/Status primitive was dropped in QX 7.0. Why are you still using this?";
 }
 void UnlockUnflat(const void*, const void*, const DSTM*, uint32_t) {
-    DbgMsg(kDAbort) << "UnLockFlat: Support for Device Control/Status primitive was dropped in QX 7.0. Why are you still using this?";
+    DbgMsg(kDAbort) << "UnLockFlat: Support for Device Control/Status primitive was dropped in QX 7.0. Why are you "
+                       "still using this?";
 }
 
 namespace {
@@ -59,8 +64,7 @@ bool IsArrayIntact(const UHandle array, const TDImpPtr& type) {
     const size_t each = element.DataSize();
     const int32_t code = DimSizeCode(type);
     size_t count = TDArrayBaseImp::Limit(code);
-    if (code == TDArrayBaseImp::kVariable &&
-        CountArrayElts(ArrayNumDims(type), ArraySizes(array), 0, each, &count))
+    if (code == TDArrayBaseImp::kVariable && CountArrayElts(ArrayNumDims(type), ArraySizes(array), 0, each, &count))
         return false;
     const uint8_t* elements = ArrayElts(type, array);
     for (size_t i = 0; i < count; i++)
@@ -92,14 +96,18 @@ bool IsIntact(const void* data, const TDImpPtr& type) {
     switch (type.TypeCode()) {
         case kTCString:
         case kTCPict:
-        case kTCTag: return !handle || DSCheckHandleGuardBytes(handle);
-        case kTCArray: return IsArrayIntact(handle, type);
+        case kTCTag:
+            return !handle || DSCheckHandleGuardBytes(handle);
+        case kTCArray:
+            return IsArrayIntact(handle, type);
         case kTCCluster:
             for (uint32_t i = 0; i < type.NumElts(); i++)
                 if (!IsIntact(static_cast<const uint8_t*>(data) + type.EltOffset(i), GetEltTDR(type, i))) return false;
             return true;
-        case kTCVariant: return IsVariantIntact(*static_cast<QxVariant* const*>(data));
-        case kTCMeasureData: return IsIntact(data, static_cast<const TDMeasureDataImp*>(type.Get())->EltTD());
+        case kTCVariant:
+            return IsVariantIntact(*static_cast<QxVariant* const*>(data));
+        case kTCMeasureData:
+            return IsIntact(data, static_cast<const TDMeasureDataImp*>(type.Get())->EltTD());
         case kTCSet: {
             const auto* set = *static_cast<const GSet* const*>(data);
             const TDImpPtr& element = GetEltTDRFromContainer(type);
@@ -108,9 +116,12 @@ bool IsIntact(const void* data, const TDImpPtr& type) {
         case kTCMap: {
             const auto* map = *static_cast<const GMap* const*>(data);
             const TDImpPtr &key = GetEltTDR(type, 0), &value = GetEltTDR(type, 1);
-            return AllIntact(map, [&](GIterator at) { return IsIntact(map->IterKey(at), key) && IsIntact(map->IterValue(at), value); });
+            return AllIntact(map, [&](GIterator at) {
+                return IsIntact(map->IterKey(at), key) && IsIntact(map->IterValue(at), value);
+            });
         }
-        default: return true;  // what instances of classes hold is looked at with the classes
+        default:
+            return true;  // what instances of classes hold is looked at with the classes
     }
 }
 

@@ -132,16 +132,17 @@ int32_t BlockCmp(const void* a, const void* b, size_t size) {
     return size ? std::memcmp(a, b, size) : 0;
 }
 
+// Parts of 64 bytes fit into registers.
 void SwapBlock(void* a, void* b, size_t size) {
     auto *first = static_cast<uint8_t*>(a), *second = static_cast<uint8_t*>(b);
-    uint8_t part[256];
-    while (size) {
-        const size_t n = size < sizeof part ? size : sizeof part;
-        std::memcpy(part, first, n);
-        std::memcpy(first, second, n);
-        std::memcpy(second, part, n);
-        first += n;
-        second += n;
-        size -= n;
+    uint8_t part[64], other[64];
+    for (; size >= sizeof part; size -= sizeof part, first += sizeof part, second += sizeof part) {
+        std::memcpy(part, first, sizeof part);
+        std::memcpy(other, second, sizeof part);
+        std::memcpy(first, other, sizeof part);
+        std::memcpy(second, part, sizeof part);
     }
+    std::memcpy(part, first, size);
+    std::memcpy(first, second, size);
+    std::memcpy(second, part, size);
 }

@@ -4,11 +4,6 @@
 #include "qxrt/DataCopy.h"
 #include "tdcore/TDImpPtr.h"
 
-struct SliceRec {
-    uint8_t* data;
-    SubArrayDim dims[1];  // as many as there are
-};
-
 bool IsSliceableTDR(const TDImpPtr& type);
 bool IsSliceTDR(const TDImpPtr& type);
 TDImpPtr GetSliceTDR(const TDImpPtr& type);     // the type of slices of values of this type

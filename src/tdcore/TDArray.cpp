@@ -50,17 +50,6 @@ struct DimLayout {
 };
 
 template <class T>
-TDImpPtr MakeArray(const TDImpPtr& element, uint32_t nDims, const char* name) {
-    T* array = new (std::nothrow) T;
-    const TDImpPtr type(array);
-    if (!array) return type;
-    if (element) array->SetEltTD(element);
-    if (nDims != 1) array->SetDims(std::vector<int32_t>(nDims, TDArrayBaseImp::kVariable));
-    if (name && *name) type.SetName(name);
-    return type;
-}
-
-template <class T>
 TDImpPtr MakeArrayLike(const TDImpPtr& source) {
     if (!source.IsArrayBase()) return {};
     T* array = new (std::nothrow) T(Array(*source).Elt(), Array(*source).Dims(), source->NameAttr(), source->TypedefAttr());
@@ -257,13 +246,13 @@ void RegisterArrayFactories() {
 }
 
 TDImpPtr MakeArrayTD(uint32_t nDims, const TDImpPtr& element, const char* name) {
-    return MakeArray<TDArrayImp>(element, nDims, name).Canonical();
+    return MakeArrayBaseTD<TDArrayImp>(nDims, element, name).Canonical();
 }
 TDImpPtr MakeArrayTDWithDims(uint32_t nDims, const TDImpPtr& element, const char* name) {
-    return MakeArray<TDArrayImp>(element, nDims, name);
+    return MakeArrayBaseTD<TDArrayImp>(nDims, element, name);
 }
 TDImpPtr MakeSubArrayTD(uint32_t nDims, const TDImpPtr& element, const char* name) {
-    return MakeArray<TDSubArrayImp>(element, nDims, name).Canonical();
+    return MakeArrayBaseTD<TDSubArrayImp>(nDims, element, name).Canonical();
 }
 TDImpPtr MakeArrayTDFromArrayBase(const TDImpPtr& source) { return MakeArrayLike<TDArrayImp>(source); }
 TDImpPtr MakeSubArrayTDFromArrayBase(const TDImpPtr& source) { return MakeArrayLike<TDSubArrayImp>(source); }

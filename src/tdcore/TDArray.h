@@ -4,6 +4,7 @@
 // number, outermost first; a gap up to the alignment of the elements; the elements, the last dimension varying fastest.
 // Arrays of fixed or bounded size keep a block with room for all elements that they may have.
 #pragma once
+#include <new>
 #include <vector>
 
 #include "qxrt/DataCopy.h"
@@ -138,6 +139,16 @@ void RegisterArrayFactories();  // when the type manager starts
 TDImpPtr MakeArrayTD(uint32_t nDims, const TDImpPtr& element, const char* name = nullptr);
 TDImpPtr MakeArrayTDWithDims(uint32_t nDims, const TDImpPtr& element, const char* name = nullptr);
 TDImpPtr MakeSubArrayTD(uint32_t nDims, const TDImpPtr& element, const char* name = nullptr);  // interned
+template <class T>  // a writable one of any array class
+TDImpPtr MakeArrayBaseTD(uint32_t nDims, const TDImpPtr& element, const char* name) {
+    T* array = new (std::nothrow) T;
+    const TDImpPtr type(array);
+    if (!array) return type;
+    if (element) array->SetEltTD(element);
+    if (nDims != 1) array->SetDims(std::vector<int32_t>(nDims, TDArrayBaseImp::kVariable));
+    if (name && *name) type.SetName(name);
+    return type;
+}
 TDImpPtr MakeArrayTDFromArrayBase(const TDImpPtr& source);     // an array of the same elements and dimensions
 TDImpPtr MakeSubArrayTDFromArrayBase(const TDImpPtr& source);  // null when the source is no array
 
@@ -170,3 +181,5 @@ MgErr SetArraySizeFromTDPtr(const TDImpPtr& array, UHandle* value, size_t count,
 // beyond the source get their default value.
 MgErr CopyArrayFixedSize(const TDImpPtr& sourceType, const TDImpPtr& destinationType, void* destination,
                          const void* source);
+// The same between views of elements of one type.
+MgErr CopySliceElts(const TDImpPtr& element, int32_t nDims, const SliceRec& source, const SliceRec& destination);

@@ -27,13 +27,6 @@ UHandle& Value(void* data) { return *static_cast<UHandle*>(data); }
 UHandle Value(const void* data) { return *static_cast<const UHandle*>(data); }
 int32_t* Sizes(UHandle array) { return reinterpret_cast<int32_t*>(*array); }
 
-// What a sub-array's value looks like.
-struct ViewRec {
-    uint8_t* data;
-    SubArrayDim* Dims() { return reinterpret_cast<SubArrayDim*>(this + 1); }
-    const SubArrayDim* Dims() const { return reinterpret_cast<const SubArrayDim*>(this + 1); }
-};
-
 // The elements of an array or of a view.
 struct View {
     uint8_t* data = nullptr;
@@ -48,8 +41,8 @@ View ViewOfArray(const TDArrayBaseImp& type, UHandle array) {
 }
 View ViewOf(const TDArrayBaseImp& type, const void* value) {
     if (!type.IsSubArray()) return ViewOfArray(type, Value(value));
-    const auto* view = static_cast<const ViewRec*>(value);
-    return {view->data, std::vector<SubArrayDim>(view->Dims(), view->Dims() + type.NumDims())};
+    const auto* view = static_cast<const SliceRec*>(value);
+    return {view->data, std::vector<SubArrayDim>(view->dims, view->dims + type.NumDims())};
 }
 
 bool SameSizes(const SubArrayDim* a, const SubArrayDim* b, int32_t nDims) {
@@ -73,6 +66,10 @@ public:
     MgErr Run(const uint8_t* source, const SubArrayDim* sourceDims, uint8_t* destination, const SubArrayDim* dims,
               int32_t nDims) const {
         while (nDims && dims->size == 1 && (!source || sourceDims->size > 0)) dims++, sourceDims++, nDims--;
+        if (!nDims && m_plain && source) {
+            std::memmove(destination, source, static_cast<size_t>(m_size));
+            return kErrNone;
+        }
         if (!nDims) return source ? m_from.CopyDataConvert(m_to, source, destination, m_options) : m_to.ResetToDefaultData(destination);
         if (m_plain && source && SameSizes(sourceDims, dims, nDims) && IsContiguousSubArray(sourceDims, nDims, m_size) &&
             IsContiguousSubArray(dims, nDims, m_size)) {
@@ -166,10 +163,10 @@ bool LimitSize(int32_t code, int64_t sourceSize, int64_t* size, const char* func
 }
 
 MgErr CopyIntoView(const View& source, const TDImpPtr& viewType, void* destination, const char* function) {
-    auto* view = static_cast<ViewRec*>(destination);
+    auto* view = static_cast<SliceRec*>(destination);
     view->data = source.data;
     for (uint32_t i = viewType.NumDims(); i-- > 0;) {
-        SubArrayDim& dim = view->Dims()[i];
+        SubArrayDim& dim = view->dims[i];
         if (!source.data) {
             dim = {};
             continue;
@@ -454,6 +451,10 @@ MgErr CopyArrayFixedSize(const TDImpPtr& sourceType, const TDImpPtr& destination
     return ShapedCopy(Array(sourceType).Elt(), Array(destinationType).Elt(), 0).Run(ViewOf(Array(sourceType), source), to);
 }
 
+MgErr CopySliceElts(const TDImpPtr& element, int32_t nDims, const SliceRec& source, const SliceRec& destination) {
+    return ShapedCopy(element, element, 0).Run(source.data, source.dims, destination.data, destination.dims, nDims);
+}
+
 // Arrays.
 
 MgErr TDArrayImp::InflateDefData(void* data, bool initialised, bool, HandleAllocationInterface* allocator) const {
@@ -700,14 +701,14 @@ size_t TDSubArrayImp::ReadData(QXDataReader& reader, void*, size_t, MgErr* statu
 
 size_t TDSubArrayImp::FlatDataSize(QXDataWriter& writer, const void* data) const {
     if (!data) return FlatSizeOfType(*this, writer);
-    const auto* view = static_cast<const ViewRec*>(data);
+    const auto* view = static_cast<const SliceRec*>(data);
     const auto nDims = static_cast<int32_t>(NumDims());
     int32_t overflow;
-    const int64_t count = NSubArrayElts(nDims, view->Dims(), &overflow);
+    const int64_t count = NSubArrayElts(nDims, view->dims, &overflow);
     size_t flat = 4 * NumDims();
     if (!view->data || overflow || !count) return flat;
     if (Elt().IsFixedSize()) return flat + static_cast<size_t>(count) * Elt().FlatDataSize(writer, nullptr);
-    ForEachViewed(view->data, view->Dims(), nDims, [&](const uint8_t* element) { flat += Elt().FlatDataSize(writer, element); });
+    ForEachViewed(view->data, view->dims, nDims, [&](const uint8_t* element) { flat += Elt().FlatDataSize(writer, element); });
     return flat;
 }
 
@@ -719,7 +720,7 @@ size_t TDSubArrayImp::WriteData(QXDataWriter& writer, const void* data, size_t c
     const TDImpPtr array = packed ? MakeArrayTD(NumDims(), Elt()) : TDImpPtr();
     const auto* value = static_cast<const uint8_t*>(data);
     for (size_t i = 0; i < count && !*status; i++) {
-        const auto* view = reinterpret_cast<const ViewRec*>(value ? value + i * DataSize(nullptr) : nullptr);
+        const auto* view = reinterpret_cast<const SliceRec*>(value ? value + i * DataSize(nullptr) : nullptr);
         if (packed && view) {  // rows start new words: pack a copy
             UHandle copy = nullptr;
             *status = ConvertArray(*this, array, view, &copy, 0);
@@ -731,15 +732,15 @@ size_t TDSubArrayImp::WriteData(QXDataWriter& writer, const void* data, size_t c
         int32_t overflow = 0;
         int64_t elements = 0;
         if (view && view->data) {
-            elements = NSubArrayElts(nDims, view->Dims(), &overflow);
+            elements = NSubArrayElts(nDims, view->dims, &overflow);
             for (int32_t d = 0; d < nDims; d++) {
-                overflow |= view->Dims()[d].size > INT32_MAX;
-                sizes[d] = static_cast<int32_t>(view->Dims()[d].size);
+                overflow |= view->dims[d].size > INT32_MAX;
+                sizes[d] = static_cast<int32_t>(view->dims[d].size);
             }
         }
         if (overflow) DbgMsg(kDWarn) << "Array number of elements overflowed";
         *status = WriteSizes(writer, overflow ? nullptr : sizes.data(), NumDims());
-        if (elements && !overflow && !*status) *status = WriteViewElts(writer, Elt(), view->data, view->Dims(), nDims);
+        if (elements && !overflow && !*status) *status = WriteViewElts(writer, Elt(), view->data, view->dims, nDims);
     }
     return writer.BytesWritten() - start;
 }

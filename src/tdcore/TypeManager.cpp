@@ -42,6 +42,7 @@
 #include "tdcore/TDTypeFactory.h"
 #include "tdcore/TDUtility.h"
 #include "tdcore/TDVariant.h"
+#include "typedesc/TDArrayInterface.h"
 
 namespace {
 
@@ -76,6 +77,7 @@ protected:
         RegisterSubStringFactory();
         RegisterVariantFactory();
         RegisterArrayFactories();
+        RegisterArrayInterfaceFactory();
         RegisterClusterFactory();
         RegisterBlockFactories();
         RegisterCollectionFactories();

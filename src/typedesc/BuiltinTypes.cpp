@@ -177,8 +177,8 @@ const TDImpPtr& GetVariableObjectRefnumTDR() {
     return holder.Get([] { return MakeClassRefnumTDR("Variable", "VariableObject"); });
 }
 
-TDImpPtr MakeClassRefnumTDR(const char* typeName, const char* className) {
-    const TDOMIdImpPtr id = MakeEphemeralUserDefinedOMId(kRefnumUserDefinedTag, typeName, className);
+TDImpPtr MakeClassRefnumTDR(const char* typeName, const char* className, uint16_t kind) {
+    const TDOMIdImpPtr id = MakeEphemeralUserDefinedOMId(kind, typeName, className);
     const TDImpPtr tag = LazyInitTDRTableEntry(430).StrippedCopy();
     if (!id || SetTagClassNameC(tag, className)) return {};
     if (static_cast<TDIOBaseOMIdImp&>(*id).SetTagTD(tag)) return {};

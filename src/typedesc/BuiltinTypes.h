@@ -2,7 +2,7 @@
 // others that several parts share. All are interned.
 #pragma once
 #include "tdcore/QualifiedName.h"
-#include "tdcore/TDImpPtr.h"
+#include "tdcore/TDOMIdImp.h"
 
 // What the record of each kind of event holds: clusters that all begin with the elements of the first. The numbers are
 // fixed.
@@ -27,5 +27,5 @@ const TDImpPtr& GetMutationHistoryTDR();
 const TDImpPtr& GetNetworkStreamRefnumTDR();
 const TDImpPtr& GetVariableObjectRefnumTDR();
 
-// A reference to objects of a class of the object manager.
-TDImpPtr MakeClassRefnumTDR(const char* typeName, const char* className);
+// A reference to objects of a class of the object manager, of one of the kinds that know them by a name.
+TDImpPtr MakeClassRefnumTDR(const char* typeName, const char* className, uint16_t kind = kRefnumUserDefinedTag);

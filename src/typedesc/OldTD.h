@@ -31,7 +31,8 @@ MgErr StandardizeOldTD(void* record, int32_t direction, uint32_t version, size_t
 MgErr StandardizeOldOMId(void* id, size_t available, int32_t direction, uint32_t version);
 
 // Type strings: handles with the number of 16-bit words as a 32-bit number, and the record. It is in standard order, but
-// each word is swapped, so that 16-bit fields read natively.
+// each word is swapped, so that 16-bit fields read natively. No words: no type, which is written but not read. 1527 for an
+// object of a class that is not loaded.
 MgErr OldTDHandleToTDR(UHandle handle, TDImpPtr* type, uint64_t context);
 MgErr TDRToOldTDHandle(const TDImpPtr& type, UHandle* handle, bool disconnectTypedefs);
 // A saved value and its type string, from the form of version 4 to the present one or back. newType and output may be null;

@@ -139,6 +139,7 @@ MgErr ConvertFlat(const TDImpPtr& type, LStrHandle input, uint32_t from, uint32_
 
 MgErr OldTDHandleToTDR(UHandle handle, TDImpPtr* type, uint64_t context) {
     if (!handle || !type) return kErrBadArg;
+    type->Release();
     const uint8_t* words;
     size_t size;
     if (const MgErr err = WordsOf(handle, &words, &size)) return err;
@@ -155,7 +156,11 @@ MgErr OldTDHandleToTDR(UHandle handle, TDImpPtr* type, uint64_t context) {
 }
 
 MgErr TDRToOldTDHandle(const TDImpPtr& type, UHandle* handle, bool disconnectTypedefs) {
-    return handle ? TypeToHandle(type, kOldTD7, disconnectTypedefs ? uint32_t{kOldTDNoTypedefs} : 0, handle) : MgErr{kErrBadArg};
+    if (!handle) return kErrBadArg;
+    if (type) return TypeToHandle(type, kOldTD7, disconnectTypedefs ? uint32_t{kOldTDNoTypedefs} : 0, handle);
+    if (const MgErr err = DSSetHandleSizeOrNewHandle(handle, sizeof(int32_t))) return err;
+    std::memset(**handle, 0, sizeof(int32_t));
+    return kErrNone;
 }
 
 MgErr ConvertOldFlatData(UHandle typeString, UHandle* newType, LStrHandle input, LStrHandle* output, bool to4) {
@@ -198,8 +203,11 @@ TDImpPtr ReadOldTD(QXDataReader& reader) {
         reader.ReadBytes(record.data() + 2, size - 2);
         if (reader.Status()) return {};
         const uint32_t version = reader.GetVersion();
-        const MgErr err = StandardizeOldTD(record.data(), kOldTDToNative, version, size);
-        return err ? TDImpPtr() : ConvertOldTDToTDR(record.data(), reader.GetContext(), version, size);
+        TDImpPtr type;
+        if (!StandardizeOldTD(record.data(), kOldTDToNative, version, size))
+            type = ConvertOldTDToTDR(record.data(), reader.GetContext(), version, size);
+        if (!type) reader.SetStatus(kErrBadFlattened);  // nobody knows where its value ends
+        return type;
     } catch (const std::bad_alloc&) {
         reader.SetStatus(kErrNoMemory);
         return {};
@@ -218,8 +226,8 @@ size_t WriteOldTD(QXDataWriter& writer, const TDImpPtr& type) {
     return writer.WriteBytes(record.data(), record.size());
 }
 
-// From the first stream on that has them.
-static const bool gInstalled = [] {
+// When the library loads: there may be streams before any service runs.
+[[maybe_unused]] static const bool gInstalled = [] {
     SetOldTDReadCallback(ReadOldTD);
     SetOldTDWriteCallback(WriteOldTD);
     return true;

@@ -1,6 +1,5 @@
 #include "typedesc/OldTDWalker.h"
 
-#include <algorithm>
 #include <cstring>
 
 #include "mgcore/DebugStream.h"
@@ -14,7 +13,7 @@ namespace {
 // e record | n record, which conversion leaves alone when the count is 0 | s u32 length class of a text | g tag | v variant
 // b 32 bytes | r refnum id | p the times of a function: records of polymorphic VIs
 constexpr struct {
-    uint8_t first, last;
+    uint8_t first, last;  // type codes
     const char* fields;
 } kBodies[] = {
     {kTCVoid, kTCComplexExt, ""},
@@ -51,13 +50,16 @@ constexpr struct {
     {kTCPolyVI, kTCPolyVI, "l"},
 };
 
+constexpr struct Fields {  // the same by type code; null for a code that is none
+    const char* of[256] = {};
+    constexpr Fields() {
+        for (const auto& body : kBodies)
+            for (uint32_t code = body.first; code <= body.last; code++) of[code] = body.fields;
+    }
+} kFields;
+
 constexpr uint16_t kClassApplication = 1, kClass122 = 122, kClass122Then = 0x4055;
 constexpr uint32_t kFirstWithClass122 = 0x08206014;
-
-// Automation refnums whose identifiers have another layout, which nothing reads.
-bool HasOldAutomationIds(uint32_t version) {
-    return version < 0x05106016 || (version >= 0x06002001 && version < 0x06002022);
-}
 
 uint8_t* Writable(const uint8_t* at) { return const_cast<uint8_t*>(at); }  // callers that convert own the record
 
@@ -157,9 +159,8 @@ void OldTDWalker::Record(const uint8_t* record, const uint8_t* limit) {
     const uint8_t* end = m_end;
     // A code that is none leaves the record as it was.
     const uint8_t code = record[IsStandard() ? 3 : 2];
-    const auto* row = std::find_if(std::begin(kBodies), std::end(kBodies),
-                                   [code](const auto& body) { return code >= body.first && code <= body.last; });
-    if (row == std::end(kBodies)) {
+    const char* field = kFields.of[code];
+    if (!field) {
         ReportOldTDCode(code);
         return Fail();
     }
@@ -167,7 +168,7 @@ void OldTDWalker::Record(const uint8_t* record, const uint8_t* limit) {
     const uint16_t typeWord = Word();
     if (m_converts && code == kTCArrayInterface) DbgMsg(kDWarnInternal) << "TDStandardize : ???";
     uint16_t count = 0;
-    for (const char* field = row->fields; *field && !m_failed; field++) {
+    for (; *field && !m_failed; field++) {
         uint32_t times = 1;
         if (*field == '*') {
             times = count;
@@ -282,7 +283,7 @@ void OldTDWalker::Automation() {
     const size_t length = Left() ? *m_at : 0;
     if (!length || Left() < 1 + length) return Fail();
     const uint8_t* end = m_at + 1 + length;
-    if (m_order != kNative && length >= 16 && !HasOldAutomationIds(m_version)) {
+    if (m_order != kNative && length >= 16 && !HasLostAutomationClass(m_version)) {
         const size_t versions = (length - 1) % 20;
         if (versions % 4 || versions > 8) {
             DbgMsg(kDWarn) << "Bad OMID Len in OleStandardize";

@@ -36,6 +36,10 @@ inline uint32_t OldTDLong(const uint8_t* at) {
     __builtin_memcpy(&value, at, sizeof value);
     return value;
 }
+// Whether the class of an automation refnum stands there in a layout that nothing reads any more.
+constexpr bool HasLostAutomationClass(uint32_t version) {
+    return version < 0x05106016 || (version >= 0x06002001 && version < 0x06002022);
+}
 constexpr size_t PaddedTextSize(size_t length) { return (length + 2) & ~size_t{1}; }
 
 // Steps over the fields of records in the order in which they stand, and never past the end of one.

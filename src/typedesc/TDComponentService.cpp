@@ -17,6 +17,9 @@
 #include "tdcore/TDUtility.h"
 #include "tdcore/TDUtilityCompare.h"
 #include "tdcore/TypeManager.h"
+#include "tdutils/SyncRefnumText.h"
+#include "tdutils/VisionHelper.h"
+#include "tdutils/tdprint/TDPrint.h"
 #include "typedesc/BuiltinTypes.h"
 #include "typedesc/SanityCheck.h"
 #include "typedesc/TDTable.h"
@@ -70,6 +73,9 @@ protected:
         MgErr err = InitMDTClasses();
         if (!err) err = InitTDRTableLoader();
         if (!err) err = InitEventDataTDs();
+        if (!err) err = TDPrint::CreateSingletonInstance();
+        if (!err) err = RegisterSyncRefnumNodes();
+        SetFlexImageFlattener(&GetVisionHelper());
         if (err) Stop();
         return err;
     }
@@ -77,6 +83,12 @@ protected:
 
 private:
     static MgErr Stop() {
+        SetFlexImageFlattener(nullptr);
+        GetVisionHelper().Unload();
+        if (TDPrint::GetSingletonInstance()) {
+            UnregisterSyncRefnumNodes();
+            TDPrint::DisposeSingletonInstance();
+        }
         ReleaseEventDataTDs();
         UninitTDRTableLoader();
         UninitMDTClasses();

@@ -7,7 +7,9 @@ namespace {
 using Numbers = PlainArray<int32_t>;
 using Texts = std::vector<std::string>;
 
-uint32_t Packed(int32_t nDims, int32_t deletedDims) { return static_cast<uint32_t>(nDims << 16 | deletedDims); }
+uint32_t Packed(int32_t nDims, int32_t deletedDims) {
+    return static_cast<uint32_t>(nDims << 16 | deletedDims);
+}
 
 TEST(ArrayInsertTest, OpensAGapInAnyDimension) {
     const struct {
@@ -25,7 +27,8 @@ TEST(ArrayInsertTest, OpensAGapInAnyDimension) {
     for (const auto& c : cases) {
         Numbers array(c.sizes, c.elements);
         const auto nDims = static_cast<int32_t>(c.sizes.size());
-        EXPECT_EQ(0, InsertDefDataIntoArray(array.Var(), nullptr, -1, nDims, 4, array.Header(), c.dimension, c.position, c.count));
+        EXPECT_EQ(0, InsertDefDataIntoArray(array.Var(), nullptr, -1, nDims, 4, array.Header(), c.dimension, c.position,
+                                            c.count));
         EXPECT_EQ(c.expected, array.Elements());
         EXPECT_EQ(c.sizes[c.dimension] + c.count, array.Sizes()[c.dimension]);
     }
@@ -49,7 +52,8 @@ TEST(ArrayInsertTest, RefusesWhatIsNoPosition) {
 TEST(ArrayInsertTest, NewElementsHaveTheirDefaults) {
     DSTM types;
     const TDImpPtr four = MakeStringTD(nullptr, INT32_MIN | 4).Canonical();
-    const uint32_t strings = AddType(types, MakeArrayTD(2, GetStringTDR())), fixed = AddType(types, MakeArrayTD(1, four));
+    const uint32_t strings = AddType(types, MakeArrayTD(2, GetStringTDR())),
+                   fixed = AddType(types, MakeArrayTD(1, four));
     const TDImpPtr bounded = MakeArrayTDWithDims(1, GetStringTDR());
     bounded.SetDimSize(0, 4);
     const uint32_t atMostFour = AddType(types, bounded.Canonical());
@@ -97,8 +101,8 @@ TEST(ArrayDeleteTest, RemovesARangeInPlace) {
         for (const int32_t fewer : {0, 1}) {
             if (fewer && (nDims == 1 || c.length != 1)) continue;
             Numbers array(c.sizes, all), deleted(nDims - fewer);
-            EXPECT_EQ(0, DeleteFromArray(array.Var(), -1, array.Var(), Packed(nDims, nDims - fewer), 4, array.Header(), c.dimension,
-                                         c.start, c.length, deleted.Header(), deleted.Var(), nullptr, -2));
+            EXPECT_EQ(0, DeleteFromArray(array.Var(), -1, array.Var(), Packed(nDims, nDims - fewer), 4, array.Header(),
+                                         c.dimension, c.start, c.length, deleted.Header(), deleted.Var(), nullptr, -2));
             EXPECT_EQ(c.kept, array.Elements());
             EXPECT_EQ(c.deleted, deleted.Elements());
             EXPECT_EQ(c.kept.empty(), array.Get() == nullptr);
@@ -114,7 +118,8 @@ TEST(ArrayDeleteTest, ElementsMoveOrAreCopied) {
         TextArray array({4}, {"a", "b", "c", "d"}), other({4}, {"1", "2", "3", "4"}), deleted({1}, {"old"});
         TextArray& result = inPlace ? array : other;
         const auto remove = [&](int32_t start, int32_t length, UHandle* out) {
-            return DeleteFromArray(array.Var(), strings, result.Var(), Packed(1, 1), 8, 8, 0, start, length, out ? 8 : 0, out, &types, strings);
+            return DeleteFromArray(array.Var(), strings, result.Var(), Packed(1, 1), 8, 8, 0, start, length,
+                                   out ? 8 : 0, out, &types, strings);
         };
         EXPECT_EQ(0, remove(1, 2, deleted.Var()));
         EXPECT_EQ((Texts{"a", "d"}), result.Texts());
@@ -135,8 +140,8 @@ TEST(ArrayDeleteTest, HandsOutASingleElement) {
         TextArray array({2}, {"a", "b"}), other({2}, {"1", "2"}), none({0});
         LongText element("old");
         const auto remove = [&](TextArray& from, int32_t start) {
-            return DeleteFromArray(from.Var(), strings, (inPlace ? from : other).Var(), Packed(1, 0), 8, 8, 0, start, 1, 0, element.UVar(),
-                                   &types, strings);
+            return DeleteFromArray(from.Var(), strings, (inPlace ? from : other).Var(), Packed(1, 0), 8, 8, 0, start, 1,
+                                   0, element.UVar(), &types, strings);
         };
         EXPECT_EQ(0, remove(array, 1));
         EXPECT_EQ("b", element.Str());
@@ -156,7 +161,8 @@ TEST(ArrayDeleteTest, BoundedArraysKeepTheirRoom) {
     const uint32_t bounded = AddType(types, type.Canonical());
     const HandleWatch watch;
     TextArray array({3}, {"abcd", "efgh", "ijkl"}), deleted({3}, {"1234", "5678", "9012"});
-    EXPECT_EQ(0, DeleteFromArray(array.Var(), bounded, array.Var(), Packed(1, 1), 8, 8, 0, 0, 1, 8, deleted.Var(), &types, bounded));
+    EXPECT_EQ(0, DeleteFromArray(array.Var(), bounded, array.Var(), Packed(1, 1), 8, 8, 0, 0, 1, 8, deleted.Var(),
+                                 &types, bounded));
     EXPECT_EQ((Texts{"efgh", "ijkl"}), array.Texts());
     EXPECT_EQ((Texts{"abcd"}), deleted.Texts());
     *ArraySizes(*array.Var()) = *ArraySizes(*deleted.Var()) = 3;

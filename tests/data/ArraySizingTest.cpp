@@ -4,16 +4,28 @@
 
 namespace {
 
-std::vector<uint8_t> Bytes(UHandle h, size_t from) { return {*h + from, *h + DSGetHandleSize(h)}; }
+std::vector<uint8_t> Bytes(UHandle h, size_t from) {
+    return {*h + from, *h + DSGetHandleSize(h)};
+}
 
 TEST(ArraySizingTest, NumbersStartWhereTheirTypeLies) {
     const struct {
         int32_t code, nDims;
         int64_t expected;  // bytes of a block with 3 elements; below 0 an error
-    } cases[] = {{kTCFloat64, 1, 8 + 24}, {kTCInt16, 1, 4 + 6},  {kTCEnumUInt8, 1, 4 + 3}, {kTCFloatExt, 1, 4 + 30},
-                 {kTCComplex64, 1, 4 + 24}, {kTCComplex128, 1, 8 + 48}, {kTCComplexExt, 3, 12 + 60}, {kTCUnitFloat64, 3, 16 + 24},
-                 {0x400A, 1, 8 + 24},     {0, 1, -1},             {16, 1, -1},               {31, 1, -1},
-                 {15, 1, -1},             {kTCInt32, 0, -1}};
+    } cases[] = {{kTCFloat64, 1, 8 + 24},
+                 {kTCInt16, 1, 4 + 6},
+                 {kTCEnumUInt8, 1, 4 + 3},
+                 {kTCFloatExt, 1, 4 + 30},
+                 {kTCComplex64, 1, 4 + 24},
+                 {kTCComplex128, 1, 8 + 48},
+                 {kTCComplexExt, 3, 12 + 60},
+                 {kTCUnitFloat64, 3, 16 + 24},
+                 {0x400A, 1, 8 + 24},
+                 {0, 1, -1},
+                 {16, 1, -1},
+                 {31, 1, -1},
+                 {15, 1, -1},
+                 {kTCInt32, 0, -1}};
     for (const auto& c : cases) {
         UHandle array = nullptr;
         const MgErr err = NumericArrayResize(c.code, c.nDims, &array, 3);
@@ -40,8 +52,8 @@ TEST(ArraySizingTest, AlignsTheFirstNumber) {
         int32_t complex;
         int header;  // 0: an error
         uint32_t multiple;
-    } cases[] = {{24, 8, 0, 8, 32}, {64, 2, 0, 4, 64}, {0, 4, 0, 4, 4}, {9, 16, 1, 8, 16}, {128, 8, 1, 4, 128}, {8, 3, 0, 0, 0},
-                 {8, 16, 0, 0, 0},  {8, 4, 1, 0, 0}};
+    } cases[] = {{24, 8, 0, 8, 32},   {64, 2, 0, 4, 64}, {0, 4, 0, 4, 4},  {9, 16, 1, 8, 16},
+                 {128, 8, 1, 4, 128}, {8, 3, 0, 0, 0},   {8, 16, 0, 0, 0}, {8, 4, 1, 0, 0}};
     for (const auto& c : cases) {
         UHandle array = nullptr;
         EXPECT_EQ(c.header ? 0 : 1, AllocateUninitializedNumberic1DArray(&array, 100, c.alignment, c.size, c.complex));
@@ -113,7 +125,8 @@ TEST(ArraySizingTest, ArraysWithoutElementsKeepTheirSizes) {
     EXPECT_EQ((std::vector<int32_t>{0, 5}), full.Sizes());
     EXPECT_EQ(0, FlatArrayResize2(4, 8, 2, full.Var(), nullptr, PlainArray<int32_t>({3, 1}, {0, 0, 0}).Like()));
     EXPECT_EQ((std::vector<int32_t>{3, 1}), full.Sizes());
-    EXPECT_EQ(0, FlatArrayResize2(4, 8, 2, full.Var(), PlainArray<int32_t>({2, 7}, {}).Like(), PlainArray<int32_t>({4, 2}, {}).Like()));
+    EXPECT_EQ(0, FlatArrayResize2(4, 8, 2, full.Var(), PlainArray<int32_t>({2, 7}, {}).Like(),
+                                  PlainArray<int32_t>({4, 2}, {}).Like()));
     EXPECT_EQ((std::vector<int32_t>{2, 2}), full.Sizes());
     EXPECT_EQ(0, FlatArrayResize(4, 8, 2, full.Var(), none.Like()));
     EXPECT_EQ(nullptr, full.Get());
@@ -180,6 +193,19 @@ TEST(ArraySizingTest, EveryNewElementHasItsDefault) {
     *ArraySizes(array) = 2;
     EXPECT_EQ(0, SetArraySzAndInflateNewEltDSTM(&types, path, 1, &array, 0));
     DSDisposeHandleVar(&array);
+}
+
+TEST(ArraySizingTest, FillsWithElementsOfAnySize) {
+    for (const int32_t size : {1, 2, 3, 8, 10, 24, 96, 191, 192, 193, 2047, 5000}) {
+        for (const int32_t count : {1, 2, 7, 100, 999}) {
+            std::vector<uint8_t> element(size), filled(size * count + 1), expected;
+            for (int32_t i = 0; i < size; i++) element[i] = static_cast<uint8_t>(i * 7 + 1);
+            for (int32_t i = 0; i < count; i++) expected.insert(expected.end(), element.begin(), element.end());
+            expected.push_back(0);
+            FillArrayElts(element.data(), size, filled.data(), count);
+            EXPECT_TRUE(expected == filled) << count << " of " << size;
+        }
+    }
 }
 
 TEST(ArraySizingTest, InitArrayCopiesOneValue) {

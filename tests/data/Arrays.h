@@ -17,7 +17,8 @@ template <class T>
 class PlainArray {
 public:
     explicit PlainArray(int32_t nDims = 1) : m_nDims(nDims) {}
-    PlainArray(const std::vector<int32_t>& sizes, const std::vector<T>& elements) : m_nDims(static_cast<int32_t>(sizes.size())) {
+    PlainArray(const std::vector<int32_t>& sizes, const std::vector<T>& elements)
+        : m_nDims(static_cast<int32_t>(sizes.size())) {
         m_array = DSNewHandle(Header() + elements.size() * sizeof(T));
         std::memcpy(*m_array, sizes.data(), 4 * sizes.size());
         std::copy(elements.begin(), elements.end(), Elts());
@@ -35,7 +36,8 @@ public:
         return (4 * m_nDims + alignment - 1) / alignment * alignment;
     }
     std::vector<int32_t> Sizes() const {
-        return m_array ? std::vector<int32_t>(ArraySizes(m_array), ArraySizes(m_array) + m_nDims) : std::vector<int32_t>();
+        return m_array ? std::vector<int32_t>(ArraySizes(m_array), ArraySizes(m_array) + m_nDims)
+                       : std::vector<int32_t>();
     }
     T* Elts() const { return reinterpret_cast<T*>(*m_array + Header()); }
     std::vector<T> Elements() const {
@@ -70,7 +72,8 @@ private:
 // An array of strings, released with them.
 class TextArray {
 public:
-    explicit TextArray(const std::vector<int32_t>& sizes, const std::vector<std::string>& texts = {}) : m_nDims(static_cast<int32_t>(sizes.size())) {
+    explicit TextArray(const std::vector<int32_t>& sizes, const std::vector<std::string>& texts = {})
+        : m_nDims(static_cast<int32_t>(sizes.size())) {
         if (texts.empty()) return;
         m_array = DSNewHClr(Header() + texts.size() * sizeof(LStrHandle));
         std::memcpy(*m_array, sizes.data(), 4 * sizes.size());

@@ -240,10 +240,6 @@ TEST_F(TDOMIdRefnumTest, DamagedRecordsAreRefusedOrMakeSense) {
             EXPECT_TRUE(!type.IsTagRefnum() || !RC(type).SetTagTD(NewUserDefinedTagTD(ShortText("tag"))));
             records.push_back(SavedType(type));
         }
-    SetOldTDReadCallback([](QXDataReader& reader) {
-        reader.SetStatus(kErrBadFlattened);
-        return TDImpPtr();
-    });
     std::mt19937 random(1);
     int sound = 0;
     DebugCapture capture;
@@ -262,7 +258,6 @@ TEST_F(TDOMIdRefnumTest, DamagedRecordsAreRefusedOrMakeSense) {
         EXPECT_EQ(0, type.Compare(type.StrippedCopy())) << i;
         sound++;
     }
-    SetOldTDReadCallback(nullptr);
     EXPECT_GT(sound, 500);
     EXPECT_FALSE(capture.Has(kDWarn, "We calculated the wrong size."));
 }

@@ -68,10 +68,6 @@ void Use(const TDImpPtr& type) {
 
 TEST(TypeRecordsFuzzTest, NoRecordDoesHarm) {
     const StartTypes types;
-    SetOldTDReadCallback([](QXDataReader& reader) {  // variants inside may claim to be old
-        reader.SetStatus(kErrNotSupported);
-        return TDImpPtr();
-    });
     PersistTDData persist(kRunningVersion);
     const std::string sound = Flat(persist, OneOfEachKind());
     ASSERT_FALSE(sound.empty());
@@ -94,7 +90,6 @@ TEST(TypeRecordsFuzzTest, NoRecordDoesHarm) {
         ASSERT_EQ(copy, Flat(persist, again));
     });
     gTDHooks.flatTypeCacheEnabled = false;
-    SetOldTDReadCallback(nullptr);
     EXPECT_GT(read, lists / 10) << "most lists are refused at once: nothing is tested";
 }
 

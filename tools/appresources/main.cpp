@@ -16,8 +16,11 @@ namespace {
 
 constexpr uint32_t kCreator = FourCC("QXRT"), kType = FourCC("QXRS");
 
-// "list 14100", or "15 \"void\""; # begins a comment.
-bool ReadLists(const char* file, std::map<int32_t, std::map<int32_t, std::string>>* lists) {
+using Texts = std::map<int32_t, std::string>;
+using Lists = std::map<int32_t, Texts>;
+
+// "list 14100", then "15 \"void\"" for its texts; "text 13000 \"...\"" for a text alone; # begins a comment.
+bool ReadTexts(const char* file, Lists* lists, Texts* single) {
     std::ifstream stream(file);
     std::string line;
     int32_t list = 0, number = 0;
@@ -28,13 +31,17 @@ bool ReadLists(const char* file, std::map<int32_t, std::map<int32_t, std::string
         words >> first;
         if (first.empty() || first[0] == '#') continue;
         const size_t open = line.find('"'), close = line.find('"', open + 1);
+        const bool hasText = close != std::string::npos && close - open - 1 < 256;
+        const std::string text = hasText ? line.substr(open + 1, close - open - 1) : "";
         bool good;
         if (first == "list") {
-            good = static_cast<bool>(words >> list) && lists->emplace(list, std::map<int32_t, std::string>()).second;
+            good = static_cast<bool>(words >> list) && lists->emplace(list, Texts()).second;
+        } else if (first == "text") {
+            int32_t id = 0;
+            good = words >> id && hasText && single->emplace(id, text).second;
         } else {
             const int index = atoi(first.c_str());
-            good = list && index > 0 && index < 10000 && close != std::string::npos && close - open - 1 < 256 &&
-                   (*lists)[list].emplace(index, line.substr(open + 1, close - open - 1)).second;
+            good = list && index > 0 && index < 10000 && hasText && (*lists)[list].emplace(index, text).second;
         }
         if (good) continue;
         std::cerr << file << ":" << number << ": no text, or one whose number is taken\n";
@@ -44,7 +51,7 @@ bool ReadLists(const char* file, std::map<int32_t, std::map<int32_t, std::string
     return !lists->empty();
 }
 
-std::string Pack(const std::map<int32_t, std::string>& texts) {
+std::string Pack(const Texts& texts) {
     const int32_t count = texts.empty() ? 0 : texts.rbegin()->first;
     std::string packed{static_cast<char>(count >> 8), static_cast<char>(count)};
     for (int32_t i = 1; i <= count; i++) {
@@ -55,7 +62,7 @@ std::string Pack(const std::map<int32_t, std::string>& texts) {
     return packed;
 }
 
-MgErr WriteFile(const std::map<int32_t, std::map<int32_t, std::string>>& lists, const char* file) {
+MgErr WriteFile(const Lists& lists, const Texts& single, const char* file) {
     PathRef path(file, PathRefFormatUnix());
     uint32_t reference = 0;
     if (const MgErr err = RFReadWrite::Create(&path, true, kCreator, kType, 0644)) return err;
@@ -65,6 +72,11 @@ MgErr WriteFile(const std::map<int32_t, std::map<int32_t, std::string>>& lists, 
         const std::string packed = Pack(texts);
         const auto size = static_cast<uint32_t>(packed.size());
         if (const MgErr err = out.AddFromPtr(packed.data(), size, FourCC("STR#"), id, nullptr)) return err;
+    }
+    for (const auto& [id, text] : single) {
+        const std::string packed = static_cast<char>(text.size()) + text;
+        const auto size = static_cast<uint32_t>(packed.size());
+        if (const MgErr err = out.AddFromPtr(packed.data(), size, FourCC("STR "), id, nullptr)) return err;
     }
     return RCloseFile(reference);
 }
@@ -76,10 +88,12 @@ int main(int argc, char** argv) {
         std::cerr << "usage: appresources LISTS FILE\n";
         return 2;
     }
-    std::map<int32_t, std::map<int32_t, std::string>> lists;
-    if (!ReadLists(argv[1], &lists) || GetPathManagerService()->Acquire() || GetResourceManagerService()->Acquire())
+    Lists lists;
+    Texts single;
+    if (!ReadTexts(argv[1], &lists, &single) || GetPathManagerService()->Acquire() ||
+        GetResourceManagerService()->Acquire())
         return 1;
-    const MgErr err = WriteFile(lists, argv[2]);
+    const MgErr err = WriteFile(lists, single, argv[2]);
     if (err) std::cerr << argv[2] << " cannot be written: " << err << "\n";
     GetResourceManagerService()->Release();
     GetPathManagerService()->Release();

@@ -43,6 +43,14 @@ int32_t LengthFromValue(uint32_t value) {
 // The length of the sequence, or 0 when it is malformed or cut off by the end.
 inline int32_t Decode(const char* text, const char* end, uint32_t* value) {
     const auto* bytes = reinterpret_cast<const uint8_t*>(text);
+    if (bytes[0] < 0x80) {
+        *value = bytes[0];
+        return 1;
+    }
+    if (bytes[0] >= 0xC2 && bytes[0] < 0xE0 && end - text >= 2 && (bytes[1] & 0xC0) == 0x80) {
+        *value = (bytes[0] & 0x1Fu) << 6 | (bytes[1] & 0x3Fu);
+        return 2;
+    }
     const int32_t length = LengthFromLead(bytes[0]);
     if (!length || end - text < length) return 0;
     uint32_t result = bytes[0] & kForms[length].leadMask;
@@ -56,6 +64,11 @@ inline int32_t Decode(const char* text, const char* end, uint32_t* value) {
 }
 
 inline void Encode(char* out, uint32_t value, int32_t length) {
+    if (length == 2) {
+        out[0] = static_cast<char>(0xC0 | value >> 6);
+        out[1] = static_cast<char>(0x80 | (value & 0x3F));
+        return;
+    }
     for (int32_t i = length - 1; i > 0; i--, value >>= 6) out[i] = static_cast<char>(0x80 | (value & 0x3F));
     out[0] = static_cast<char>(kForms[length].marker | value);
 }
@@ -144,7 +157,7 @@ size_t DecodeUtf8Range(const char** position, const char* end, wchar_t* out, wch
     const char* from = *position;
     wchar_t* to = out;
     while (from < end && to < outEnd) {
-        if (end - from >= ptrdiff_t{kRun} && outEnd - to >= ptrdiff_t{kRun} && IsAsciiRun(from)) {
+        if (*from >= 0 && end - from >= ptrdiff_t{kRun} && outEnd - to >= ptrdiff_t{kRun} && IsAsciiRun(from)) {
             WidenRun(from, to);
             from += kRun;
             to += kRun;
@@ -214,7 +227,7 @@ size_t EncodeUtf8Range(const wchar_t** position, const wchar_t* end, char* out, 
     const wchar_t* from = *position;
     char* to = out;
     while (from < end && to < outEnd) {
-        if (end - from >= ptrdiff_t{kRun} && outEnd - to >= ptrdiff_t{kRun} && IsAsciiRun(from)) {
+        if (*from < 0x80 && end - from >= ptrdiff_t{kRun} && outEnd - to >= ptrdiff_t{kRun} && IsAsciiRun(from)) {
             NarrowRun(from, to);
             from += kRun;
             to += kRun;

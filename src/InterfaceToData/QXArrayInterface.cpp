@@ -1,0 +1,296 @@
+// Interfaces of arrays in handles, and of views of arrays.
+#include <algorithm>
+#include <cstring>
+
+#include "InterfaceToData/ArrayInterface.h"
+#include "InterfaceToData/QXDataImpl.h"
+#include "tdcore/QXDataPtr.h"
+#include "tdcore/TDArray.h"
+#include "tdcore/TDDataType.h"
+
+namespace {
+
+constexpr InterfaceId kCQXSubArrayId = MakeInterfaceId(0xA952AC0B, 0xDF6C, 0x4657, 0x8D290D57BED60B82);
+const QXDataKind kArray{IID_IQXArray, kCQXArrayId, "CQXArray::CQXArray : NULL typeDesc"};
+const QXDataKind kSubArray{IID_IQXArray, kCQXSubArrayId, "CQXSubArray::CQXSubArray : NULL typeDesc"};
+
+// What both have in common.
+template <class D>
+class CQXArrayCommonImpl : public CQXDataImpl<IQXArray, IQXArrayTypeDescriptor, D> {
+    using Base = CQXDataImpl<IQXArray, IQXArrayTypeDescriptor, D>;
+
+public:
+    template <class... Data>
+    CQXArrayCommonImpl(const QXDataKind& kind, IQXArrayTypeDescriptor* type, Data... data) : Base(kind, type, data...) {
+        type->GetNumDims(&m_nDims);
+    }
+
+    MgErr GetNumDims(uint32_t* count) override {
+        if (!count) return kErrBadArg;
+        *count = m_nDims;
+        return kErrNone;
+    }
+    MgErr GetNumElements(uint64_t* count) override {
+        if (!count) return kErrBadArg;
+        *count = CountElements(m_nDims);
+        return kErrNone;
+    }
+    int32_t IsEmpty() override { return !CountElements(m_nDims); }
+
+    MgErr GetElement(const uint64_t* indices, bool copy, IQXData** element) override {
+        if (!indices || !element) return kErrBadArg;
+        *element = nullptr;
+        uint8_t* address;
+        if (const MgErr err = FindElement(indices, &address)) return err;
+        if (const MgErr err = FindElementType()) return err;
+        return NewValueInterface(m_elementType.Get(), address, copy, true, element);
+    }
+    MgErr SetElement(const uint64_t* indices, IQXData* value) override {
+        if (!indices || !value) return kErrBadArg;
+        if (const MgErr err = FindElementType()) return err;
+        InterfaceRef<IQXTypeDescriptor> valueType;
+        if (const MgErr err = value->GetTypeDescriptor(valueType.Var())) return err;
+        uint32_t differences;
+        if (const MgErr err = m_elementType->CompareType(valueType.Get(), &differences)) return err;
+        if (differences) return kErrBadArg;
+        uint8_t* address;
+        if (const MgErr err = FindElement(indices, &address)) return err;
+
+        void* base;
+        if (const HResult result = value->QueryInterface(kQXDataInterfaceBaseId, &base); result < 0) return HResultToMgErr(result);
+        const void* data = static_cast<QXDataInterfaceBase*>(base)->GetInternalDataPtr(false);
+        if (!data) return kErrBadArg;
+        const TDImpPtr& element = GetEltTDRFromContainer(this->TDR());
+        MgErr err = kErrNone;
+        QXLocalValue copy(element, &err);  // the old value stays until the new one is complete
+        if (!err) err = copy.InitDefault();
+        if (!err) err = element.CopyData(data, copy.data);
+        if (err) return err;
+        element.DeflateDataEx(address, true);
+        std::memcpy(address, copy.data, element.DataSize());
+        return copy.Clear();
+    }
+    MgErr Index(const uint64_t* selectors, IQXArray** out) override {
+        if (!selectors || !out) return kErrBadArg;
+        *out = nullptr;
+        if (const MgErr err = CheckIndices(m_nDims, selectors, true)) return err;
+        const ArraySpecifierBuffer specifier(m_nDims);
+        if (!specifier.Get()) return kErrNoMemory;
+        this->GetArraySpecifier(specifier.Get());
+        return IndexArray(specifier.Get(), selectors, this->m_type.Get(), out);
+    }
+
+    virtual const InterfaceId* GetClassID() { return &this->m_kind.classId; }
+    virtual uint64_t CountElements(uint32_t nDims) = 0;
+    // Without wildcards every index must be in range; with them one at least must fix its dimension.
+    virtual MgErr CheckIndices(uint32_t nDims, const uint64_t* indices, bool allowWildcards) {
+        const ArraySpecifierBuffer specifier(m_nDims);
+        if (!specifier.Get()) return kErrNoMemory;
+        this->GetArraySpecifier(specifier.Get());
+        if (!specifier->data) return kErrArrayIndex;
+        bool allWild = true;
+        for (uint32_t i = 0; i < nDims; i++) {
+            if (allowWildcards && static_cast<uint32_t>(indices[i]) == UINT32_MAX) continue;
+            if (indices[i] >= static_cast<uint64_t>(specifier->dims[i].size)) return kErrArrayIndex;
+            allWild = false;
+        }
+        return allowWildcards && allWild ? kErrGeneric : kErrNone;
+    }
+    virtual MgErr CopySliceTo(const uint64_t* selectors, uint32_t nDims, ArraySpecifier* destination, uint32_t destinationDims) {
+        const ArraySpecifierBuffer specifier(m_nDims);
+        if (!specifier.Get()) return kErrNoMemory;
+        if (nDims != m_nDims) return kErrBadArg;
+        this->GetArraySpecifier(specifier.Get());
+        return CopySelectedArrayElements(selectors, specifier.Get(), nDims, destination, destinationDims,
+                                         GetEltTDRFromContainer(this->TDR()));
+    }
+    virtual IQXArrayTypeDescriptor* PeekTypeDescriptor() { return this->m_type.Get(); }
+    void* GetInternalDataPtr(bool releaseOwnership) override { return this->DataPtr(releaseOwnership); }
+
+protected:
+    MgErr FindElement(const uint64_t* indices, uint8_t** address) {
+        if (const MgErr err = CheckIndices(m_nDims, indices, false)) return err;
+        const ArraySpecifierBuffer specifier(m_nDims);
+        if (!specifier.Get()) return kErrNoMemory;
+        this->GetArraySpecifier(specifier.Get());
+        return ElementAddress(specifier.Get(), m_nDims, indices, address);
+    }
+    MgErr FindElementType() { return m_elementType ? MgErr{kErrNone} : this->m_type->GetElementType(m_elementType.Var()); }
+
+    uint32_t m_nDims = 0;
+    InterfaceRef<IQXTypeDescriptor> m_elementType;  // made on first use
+};
+
+class CQXArray final : public CQXArrayCommonImpl<UHandle> {
+public:
+    CQXArray(IQXArrayTypeDescriptor* type, UHandle* data, bool resizable) : CQXArrayCommonImpl(kArray, type, data) { Init(resizable); }
+    CQXArray(IQXArrayTypeDescriptor* type, UHandle value, bool resizable) : CQXArrayCommonImpl(kArray, type, value, true) {
+        Init(resizable);
+    }
+    ~CQXArray() override {
+        if (m_ownsData) ReleaseArrayValue(TDR(), m_data);
+    }
+
+    MgErr CopyFrom(UHandle source) { return CopyArrayValue(TDR(), source, m_data); }
+
+    MgErr GetDimSizes(uint64_t* sizes) override {
+        if (!sizes) return kErrBadArg;
+        for (uint32_t i = 0; i < m_nDims; i++) sizes[i] = Sizes() ? static_cast<uint64_t>(int64_t{Sizes()[i]}) : 0;
+        return kErrNone;
+    }
+    void Clear() override {
+        if (m_resizable) ReleaseArrayValue(TDR(), m_data);
+    }
+    MgErr GetArraySpecifier(ArraySpecifier* specifier) override {
+        if (!specifier) return kErrNone;
+        specifier->data = Sizes() ? **m_data + m_offset : nullptr;
+        int64_t stride = static_cast<int64_t>(m_elementSize);
+        for (uint32_t i = m_nDims; i-- > 0;) {
+            specifier->dims[i] = {Sizes() ? Sizes()[i] : 0, stride};
+            if (Sizes()) stride *= Sizes()[i];
+        }
+        return kErrNone;
+    }
+
+    MgErr Resize(const uint64_t* sizes) override {
+        size_t count;
+        if (const MgErr err = CheckSizes(sizes, &count)) return err;
+        if (!count) {
+            Clear();
+            return kErrNone;
+        }
+        if (!CompareArrayDimSizes(m_data, sizes, m_nDims)) return kErrNone;
+        const ArraySpecifierBuffer before(m_nDims), kept(m_nDims), after(m_nDims);
+        if (!before.Get() || !kept.Get() || !after.Get()) return kErrNoMemory;
+        const size_t bytes = m_offset + count * m_elementSize, room = *m_data ? static_cast<size_t>(DSGetHandleSize(*m_data)) : 0;
+        if (room < bytes)
+            if (const MgErr err = DSSetHSzOrNewHClr(m_data, bytes)) return err;
+
+        // First the elements that stay go to where they lie without the others, then to where they lie with the new ones.
+        GetArraySpecifier(before.Get());
+        kept->data = after->data = before->data;
+        int64_t keptStride = static_cast<int64_t>(m_elementSize), stride = keptStride;
+        for (uint32_t i = m_nDims; i-- > 0;) {
+            const auto size = static_cast<int64_t>(sizes[i]);
+            kept->dims[i] = {std::min(before->dims[i].size, size), keptStride};
+            after->dims[i] = {size, stride};
+            keptStride *= kept->dims[i].size;
+            stride *= size;
+        }
+        const TDImpPtr& element = GetEltTDRFromContainer(TDR());
+        if (element.ShapeCode())
+            ForEachOutside(*before.Get(), *kept.Get(), [&](uint8_t* place) {
+                element.DeflateDataEx(place, true);
+                return kErrNone;
+            });
+        MoveElementsInArrayForResize(before->dims, kept.Get(), m_nDims, false);
+        const size_t used = m_offset + static_cast<size_t>(keptStride);
+        if (used < room) std::memset(**m_data + used, 0, room - used);
+        MoveElementsInArrayForResize(kept->dims, after.Get(), m_nDims, true);
+        StoreSizes(sizes);
+        if (room > bytes) return DSSetHandleSize(*m_data, bytes);
+        if (!NeedsInflateForArrayElts(element)) return kErrNone;
+        return ForEachOutside(*after.Get(), *kept.Get(), [&](uint8_t* place) { return element.InflateDefData(place, false, true); });
+    }
+    MgErr Reshape(const uint64_t* sizes) override {
+        size_t count;
+        if (const MgErr err = CheckSizes(sizes, &count)) return err;
+        if (!count) {
+            Clear();
+            return kErrNone;
+        }
+        if (const MgErr err = SetArraySizeFromTDPtr(TDR(), m_data, count)) return err;
+        StoreSizes(sizes);
+        return kErrNone;
+    }
+
+    uint64_t CountElements(uint32_t nDims) override { return SizeProduct32(Sizes(), nDims); }
+
+private:
+    void Init(bool resizable) {
+        m_resizable = resizable;
+        if (!TDR().IsArrayBase()) DbgMsg(kDWarn) << "Wrong type descriptor for CQXArray";
+        const TDImpPtr& element = GetEltTDRFromContainer(TDR());
+        m_elementSize = element.DataSize();
+        m_offset = element.AlignOffset(4 * m_nDims);
+    }
+    int32_t* Sizes() const { return m_data && *m_data ? reinterpret_cast<int32_t*>(**m_data) : nullptr; }
+    void StoreSizes(const uint64_t* sizes) {
+        for (uint32_t i = 0; i < m_nDims; i++) Sizes()[i] = static_cast<int32_t>(sizes[i]);
+    }
+
+    // Whether the array can get these sizes; 42 when its sizes never change.
+    MgErr CheckSizes(const uint64_t* sizes, size_t* count) const {
+        const bool unknown = !m_elementSize && Sizes() && static_cast<size_t>(DSGetHandleSize(*m_data)) > m_offset;
+        if (!m_resizable || unknown) return kErrGeneric;
+        if (!sizes || !m_data || std::any_of(sizes, sizes + m_nDims, [](uint64_t size) { return size > INT32_MAX; })) return kErrBadArg;
+        *count = SizeProduct64(sizes, m_nDims);
+        size_t bytes;
+        return __builtin_mul_overflow(*count, m_elementSize, &bytes) || bytes > SIZE_MAX / 4 ? kErrNoMemory : kErrNone;
+    }
+
+    // Visits the elements of one shape that another one, which is as large or smaller, does not have.
+    template <class Visit>
+    MgErr ForEachOutside(const ArraySpecifier& all, const ArraySpecifier& inner, const Visit& visit) const {
+        return VisitOutside(all.data, all.dims, inner.dims, m_nDims, false, visit);
+    }
+    template <class Visit>
+    static MgErr VisitOutside(uint8_t* data, const SubArrayDim* all, const SubArrayDim* inner, uint32_t nDims, bool outside, const Visit& visit) {
+        if (!nDims) return outside ? MgErr{visit(data)} : MgErr{kErrNone};
+        const int64_t first = nDims == 1 && !outside ? inner->size : 0;
+        for (int64_t i = first; i < all->size; i++)
+            if (const MgErr err = VisitOutside(data + i * all->stride, all + 1, inner + 1, nDims - 1, outside || i >= inner->size, visit))
+                return err;
+        return kErrNone;
+    }
+
+    bool m_resizable = false;
+    size_t m_elementSize = 0, m_offset = 0;
+};
+
+class CQXSubArray final : public CQXArrayCommonImpl<ArraySpecifier> {
+public:
+    CQXSubArray(IQXArrayTypeDescriptor* type, ArraySpecifier* data) : CQXArrayCommonImpl(kSubArray, type, data) {}
+
+    MgErr GetDimSizes(uint64_t* sizes) override {
+        if (!sizes) return kErrBadArg;
+        for (uint32_t i = 0; i < m_nDims; i++) sizes[i] = m_data ? static_cast<uint64_t>(m_data->dims[i].size) : 0;
+        return kErrNone;
+    }
+    void Clear() override {}
+    MgErr GetArraySpecifier(ArraySpecifier* specifier) override {
+        if (specifier && m_data) std::memcpy(specifier, m_data, ArraySpecifierSize(m_nDims));
+        return kErrNone;
+    }
+    MgErr Resize(const uint64_t*) override { return kErrGeneric; }
+    MgErr Reshape(const uint64_t*) override { return kErrGeneric; }
+    uint64_t CountElements(uint32_t nDims) override {
+        return m_data ? static_cast<uint64_t>(NSubArrayElts(static_cast<int32_t>(nDims), m_data->dims, nullptr)) : 0;
+    }
+};
+
+}  // namespace
+
+MgErr QXUHandleArrayInterfaceFactory(IQXArrayTypeDescriptor* type, void* data, bool makeCopy, bool ownsData, bool resizable,
+                                     IQXArray** out) {
+    if (!out || !data) return kErrBadArg;
+    *out = nullptr;
+    uint16_t code = kTCArray;
+    if (type)
+        if (const MgErr err = type->GetTypeCode(&code)) return err;
+    if (code == kTCSubArray) {
+        if (resizable)
+            DbgMsg(kDWarnInternal) << "Cannot create resizable interface from a subarray. The inplacer did something wrong.";
+        auto* view = static_cast<ArraySpecifier*>(data);
+        return makeCopy ? IndexArray(view, nullptr, type, out) : AnswerNew<IQXArray>(new (std::nothrow) CQXSubArray(type, view), out);
+    }
+    auto* array = static_cast<UHandle*>(data);
+    if (!makeCopy && !ownsData) return AnswerNew<IQXArray>(new (std::nothrow) CQXArray(type, array, resizable), out);
+    if (!ownsData) DbgMsg(kDWarnInternal) << "QXUHandleArrayInterfaceFactory : Invalid to makeCopy and !interfaceOwnsData";
+    if (!makeCopy) return AnswerNew<IQXArray>(new (std::nothrow) CQXArray(type, *array, resizable), out);
+    InterfaceRef<CQXArray> copy(new (std::nothrow) CQXArray(type, UHandle{}, resizable));
+    if (!copy) return kErrNoMemory;
+    if (const MgErr err = copy->CopyFrom(*array)) return err;
+    *out = copy.Detach();
+    return kErrNone;
+}
