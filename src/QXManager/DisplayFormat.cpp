@@ -40,9 +40,15 @@ enum TimeFlags : int32_t {
     kLocaleDateForm = 0x2000,
 };
 
-bool IsDigit(char c) { return c >= '0' && c <= '9'; }
-bool IsLetter(char c) { return (c | 0x20) >= 'a' && (c | 0x20) <= 'z'; }
-bool IsTime(char conversion) { return conversion == 't' || conversion == 'T'; }
+bool IsDigit(char c) {
+    return c >= '0' && c <= '9';
+}
+bool IsLetter(char c) {
+    return (c | 0x20) >= 'a' && (c | 0x20) <= 'z';
+}
+bool IsTime(char conversion) {
+    return conversion == 't' || conversion == 'T';
+}
 
 int32_t ReadNumber(std::string_view text, size_t* at) {
     int32_t number = 0;
@@ -56,18 +62,45 @@ int32_t TimeFlagsOf(const std::string& timeFormat) {
     for (const TimeFormat::Token& token : parsed.Tokens()) {
         if (token.kind != TimeFormat::kCode) continue;
         switch (token.code) {
-            case 'A': case 'B': case 'U': case 'W': case 'a': case 'b': case 'd': case 'j': case 'm': case 'w':
+            case 'A':
+            case 'B':
+            case 'U':
+            case 'W':
+            case 'a':
+            case 'b':
+            case 'd':
+            case 'j':
+            case 'm':
+            case 'w':
                 flags |= kShowDate;
                 break;
-            case 'H': flags |= kShowTime | k24Hours; break;
-            case 'I': case 'M': flags |= kShowTime; break;
-            case 'S': flags |= kShowTime | kSeconds; break;
-            case 'Y': flags |= kShowDate | kYear | kLongYear; break;
-            case 'y': flags |= kShowDate | kYear; break;
-            case 'X': flags |= kShowTime | kLocaleTimeForm; break;
-            case 'c': flags |= kLocaleTimeForm | kLocaleDateForm; break;
-            case 'x': flags |= kShowDate | kLocaleDateForm; break;
-            default: break;
+            case 'H':
+                flags |= kShowTime | k24Hours;
+                break;
+            case 'I':
+            case 'M':
+                flags |= kShowTime;
+                break;
+            case 'S':
+                flags |= kShowTime | kSeconds;
+                break;
+            case 'Y':
+                flags |= kShowDate | kYear | kLongYear;
+                break;
+            case 'y':
+                flags |= kShowDate | kYear;
+                break;
+            case 'X':
+                flags |= kShowTime | kLocaleTimeForm;
+                break;
+            case 'c':
+                flags |= kLocaleTimeForm | kLocaleDateForm;
+                break;
+            case 'x':
+                flags |= kShowDate | kLocaleDateForm;
+                break;
+            default:
+                break;
         }
         if (strchr("Xcu", token.code)) digits = token.digits & kFractionDigits;
     }
@@ -77,7 +110,8 @@ int32_t TimeFlagsOf(const std::string& timeFormat) {
 std::string AbsoluteTimeFormat(int32_t flags) {
     const auto has = [flags](int32_t all) { return (flags & all) == all; };
     static const Separators separators;
-    const std::string timeSeparator(1, static_cast<char>(separators.time)), dateSeparator(1, static_cast<char>(separators.date));
+    const std::string timeSeparator(1, static_cast<char>(separators.time)),
+        dateSeparator(1, static_cast<char>(separators.date));
     const int32_t digits = flags & kFractionDigits;
     const std::string fraction = digits ? "%" + std::to_string(digits) + "u" : "";
     std::string text = "%<";
@@ -102,7 +136,9 @@ std::string AbsoluteTimeFormat(int32_t flags) {
     return text + ">T";
 }
 
-int32_t DecimalExponent(long double value) { return value == 0 ? 0 : static_cast<int32_t>(std::floor(std::log10(std::fabs(value)))); }
+int32_t DecimalExponent(long double value) {
+    return value == 0 ? 0 : static_cast<int32_t>(std::floor(std::log10(std::fabs(value))));
+}
 
 }  // namespace
 
@@ -119,8 +155,10 @@ int32_t ParseDisplayFormat(std::string_view* text, DisplayFormat* format) {
     if (now() != '0') {
         const size_t start = at;
         ReadNumber(*text, &at);
-        if (at > start && now() == '$') at++;
-        else at = start;
+        if (at > start && now() == '$')
+            at++;
+        else
+            at = start;
     }
     const std::string_view rest = text->substr(at);
     if (const bool isMark = rest.starts_with(",;") || rest.starts_with(".;"); isMark || rest.starts_with(';')) {
@@ -171,18 +209,34 @@ std::string DisplayFormatToString(const DisplayFormat& format) {
     if (format.alternate) text += '#';
     if (format.padChar == '0') text += '0';
     if (format.width > 0) text += std::to_string(format.width);
-    if (format.significant) text += '_';
-    else if (format.precision != -1) text += '.';
+    if (format.significant)
+        text += '_';
+    else if (format.precision != -1)
+        text += '.';
     if (format.precision != -1) text += std::to_string(format.precision);
     return text + format.conversion;
 }
 
 int32_t DefaultPrecision(const DisplayFormat& format) {
     switch (format.conversion) {
-        case 'T': case 't': return 3;
-        case 'b': case 'd': case 'h': case 'o': case 'u': case 'x': return 0;
-        case 'e': case 'f': case 'g': case 'p': return 6;
-        default: DbgMsg(kDWarnInternal) << "What is default precision?"; return 0;
+        case 'T':
+        case 't':
+            return 3;
+        case 'b':
+        case 'd':
+        case 'h':
+        case 'o':
+        case 'u':
+        case 'x':
+            return 0;
+        case 'e':
+        case 'f':
+        case 'g':
+        case 'p':
+            return 6;
+        default:
+            DbgMsg(kDWarnInternal) << "What is default precision?";
+            return 0;
     }
 }
 
@@ -200,7 +254,8 @@ int32_t FormatSegment::Precision() const {
     if (display.timeFormat.empty()) return display.precision == -1 ? DefaultPrecision(display) : display.precision;
     const TimeFormat time(display.timeFormat);
     for (const TimeFormat::Token& token : time.Tokens())
-        if (token.kind == TimeFormat::kCode && strchr("uXcS", token.code) && (token.code == 'u' || token.digits)) return token.digits;
+        if (token.kind == TimeFormat::kCode && strchr("uXcS", token.code) && (token.code == 'u' || token.digits))
+            return token.digits;
     return 0;
 }
 
@@ -240,27 +295,53 @@ std::vector<FormatSegment> ParseFormatText(std::string_view text, bool* valid) {
 }
 
 int16_t DisplayFormatToKCode(const DisplayFormat& format, KCodeEmbeddedInfo* info) {
-    if (info) *info = format.timeFormat.empty() ? KCodeEmbeddedInfo{format.leftJustify, format.padChar == '0', format.width} : KCodeEmbeddedInfo();
+    if (info)
+        *info = format.timeFormat.empty() ? KCodeEmbeddedInfo{format.leftJustify, format.padChar == '0', format.width}
+                                          : KCodeEmbeddedInfo();
     const auto precision = [&format](int32_t most) {
         return std::clamp(format.precision == -1 ? DefaultPrecision(format) : format.precision, 0, most);
     };
     int32_t code = kDefaultKCode;
     switch (format.conversion) {
-        case 'd': code = kDecimalCode; break;
-        case 'u': code = kUnsignedCode; break;
-        case 'x': case 'h': code = kHexCode; break;
-        case 'o': code = kOctalCode; break;
-        case 'b': code = kBinaryCode; break;
-        case 'e': case 'g': code = format.engineering ? kEngineeringCode + precision(31) : ExponentForm(precision(62) + 1); break;
-        case 'f': code = FixedForm(precision(63)); break;
-        case 'p': code = kSICode + precision(30); break;
-        case 't': code = kRelativeTimeKCode + precision(99); break;
-        case 'T':
-            code = kAbsoluteTimeKCode + (format.timeFormat.empty() ? kLocaleTimeForm + kLocaleDateForm + (precision(9999) & 15)
-                                                                   : TimeFlagsOf(format.timeFormat));
+        case 'd':
+            code = kDecimalCode;
             break;
-        case '.': break;
-        default: DbgMsg(kDWarnInternal) << "unknown percentChar: [" << format.conversion << "]"; break;
+        case 'u':
+            code = kUnsignedCode;
+            break;
+        case 'x':
+        case 'h':
+            code = kHexCode;
+            break;
+        case 'o':
+            code = kOctalCode;
+            break;
+        case 'b':
+            code = kBinaryCode;
+            break;
+        case 'e':
+        case 'g':
+            code = format.engineering ? kEngineeringCode + precision(31) : ExponentForm(precision(62) + 1);
+            break;
+        case 'f':
+            code = FixedForm(precision(63));
+            break;
+        case 'p':
+            code = kSICode + precision(30);
+            break;
+        case 't':
+            code = kRelativeTimeKCode + precision(99);
+            break;
+        case 'T':
+            code = kAbsoluteTimeKCode + (format.timeFormat.empty()
+                                             ? kLocaleTimeForm + kLocaleDateForm + (precision(9999) & 15)
+                                             : TimeFlagsOf(format.timeFormat));
+            break;
+        case '.':
+            break;
+        default:
+            DbgMsg(kDWarnInternal) << "unknown percentChar: [" << format.conversion << "]";
+            break;
     }
     return static_cast<int16_t>(code);
 }
@@ -298,7 +379,7 @@ std::string KCodeToFormatText(int16_t code) {
     DisplayFormat format;
     format.precision = KCodePrecision(code);
     format.engineering = base == kEngineeringCode;
-    format.conversion = base == kFixedKCode                                    ? 'f'
+    format.conversion = base == kFixedKCode                                  ? 'f'
                         : base == kExponentKCode || base == kEngineeringCode ? 'e'
                         : base == kSICode                                    ? 'p'
                                                                              : "duxob"[base - kDecimalCode];
@@ -307,7 +388,8 @@ std::string KCodeToFormatText(int16_t code) {
 
 void ResolveAutoFormat(DisplayFormat* format, long double value) {
     if (format->conversion != 'g') return;
-    const int32_t precision = (format->precision == -1 ? DefaultPrecision(*format) : format->precision) - format->significant;
+    const int32_t precision =
+        (format->precision == -1 ? DefaultPrecision(*format) : format->precision) - format->significant;
     const int32_t exponent = std::isfinite(value) ? DecimalExponent(value) : 0;
     const bool isLong = exponent < -4 || exponent > precision;
     format->conversion = isLong ? 'e' : 'f';
@@ -357,7 +439,8 @@ void TrimPrecision(DisplayFormat* format, long double value) {
     const int32_t precision = format->precision == -1 ? DefaultPrecision(*format) : format->precision;
     if (precision <= 0) return;
     char text[kNumTextSize];
-    const int32_t length = NumToTextEx(&value, kNumExtended, DisplayFormatToKCode(*format), text, sizeof text, '.', nullptr);
+    const int32_t length =
+        NumToTextEx(&value, kNumExtended, DisplayFormatToKCode(*format), text, sizeof text, '.', nullptr);
     const auto* digit = static_cast<const char*>(std::memchr(text, '.', static_cast<size_t>(length)));
     if (!digit) return;
     int32_t zeros = 0;

@@ -28,7 +28,7 @@ enum FormatError : int32_t {
     kFormatLacksPercent = -23,
 };
 int32_t ParseDisplayFormat(std::string_view* text, DisplayFormat* format);  // the text moves behind what was read
-std::string DisplayFormatToString(const DisplayFormat& format);             // without its time format; empty without a conversion
+std::string DisplayFormatToString(const DisplayFormat& format);  // without its time format; empty without a conversion
 int32_t DefaultPrecision(const DisplayFormat& format);
 
 // A format text in its parts.
@@ -39,10 +39,11 @@ struct FormatSegment {
     int32_t error = 0;
 
     bool IsValid() const;
-    int32_t Precision() const;        // also that of a time format
-    char DecimalPoint() const;        // that of the process when the text sets none
+    int32_t Precision() const;  // also that of a time format
+    char DecimalPoint() const;  // that of the process when the text sets none
 };
-std::vector<FormatSegment> ParseFormatText(std::string_view text, bool* valid = nullptr);  // valid: all parts, and a conversion
+std::vector<FormatSegment> ParseFormatText(std::string_view text,
+                                           bool* valid = nullptr);  // valid: all parts, and a conversion
 
 // What of a conversion a KCode does not say.
 struct KCodeEmbeddedInfo {

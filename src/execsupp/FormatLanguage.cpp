@@ -27,16 +27,26 @@ MgErr CheckSpec(const FormatSpec& spec, const TDImpPtr& type) {
     const bool isNumber = type.IsNumeric() || type.IsBoolean();
     bool fits;
     switch (spec.letter | 0x20) {
-        case 'd': case 'u': case 'x': case 'o': case 'b': case 'f': case 'e': case 'g': case 'p':
+        case 'd':
+        case 'u':
+        case 'x':
+        case 'o':
+        case 'b':
+        case 'f':
+        case 'e':
+        case 'g':
+        case 'p':
             fits = isNumber;
             break;
         case 't':
             fits = (type.IsNumeric() && !type.IsComplex()) || (spec.letter == 'T' && type.IsTimestamp());
             break;
-        case 's': case '[' | 0x20:
+        case 's':
+        case '[' | 0x20:
             fits = IsTextType(type) || type.HasEnum() || type.IsBoolean();
             break;
-        default: return kFormatUnknownConversion;
+        default:
+            return kFormatUnknownConversion;
     }
     return fits ? kErrNone : MgErr{kFormatWrongType};
 }
@@ -66,13 +76,17 @@ MgErr CheckFormat(std::string_view format, const FormatValuesList& values, int32
 }  // namespace
 
 FormatReader::FormatReader(std::string_view format, Use use)
-    : m_at(format.data()), m_end(m_at + format.size()), m_use(use), m_decimalPoint(static_cast<char>(GetDecimalPointChar())) {}
+    : m_at(format.data()),
+      m_end(m_at + format.size()),
+      m_use(use),
+      m_decimalPoint(static_cast<char>(GetDecimalPointChar())) {}
 
 FormatReader::Element FormatReader::Next() {
     while (m_at < m_end) {
         m_written = true;
         // Another byte of a character may look like a mark.
-        if (!m_literals && *m_at & 0x80) m_literals = static_cast<int32_t>(MBCharLength(m_at, static_cast<size_t>(m_end - m_at)));
+        if (!m_literals && *m_at & 0x80)
+            m_literals = static_cast<int32_t>(MBCharLength(m_at, static_cast<size_t>(m_end - m_at)));
         if (m_literals) {
             m_literals--;
             m_byte = *m_at++;
@@ -130,11 +144,21 @@ void FormatReader::ReadSpec() {
     FormatSpec& spec = m_spec;
     for (; Following() && std::strchr("-+0#^", Following()); m_at++) {
         switch (*m_at) {
-            case '-': spec.left = true; break;
-            case '+': spec.plus = true; break;
-            case '0': spec.zeros = true; break;
-            case '#': spec.trim = true; break;
-            default: spec.caret = true; break;
+            case '-':
+                spec.left = true;
+                break;
+            case '+':
+                spec.plus = true;
+                break;
+            case '0':
+                spec.zeros = true;
+                break;
+            case '#':
+                spec.trim = true;
+                break;
+            default:
+                spec.caret = true;
+                break;
         }
     }
     spec.width = Number();
@@ -159,7 +183,8 @@ void FormatReader::ReadSpec() {
     const char* const start = m_at;
     if (Following() == '^') m_at++;
     if (Following() == ']') m_at++;
-    while (m_at < m_end && *m_at != ']') *m_at == '\\' ? static_cast<void>(ParseFormatEscape(&m_at, m_end)) : static_cast<void>(m_at++);
+    while (m_at < m_end && *m_at != ']')
+        *m_at == '\\' ? static_cast<void>(ParseFormatEscape(&m_at, m_end)) : static_cast<void>(m_at++);
     spec.set = {start, static_cast<size_t>(m_at - start)};
     if (m_at < m_end) m_at++;
 }
@@ -181,7 +206,9 @@ ByteSet::ByteSet(std::string_view text) {
         for (bool& one : m_members) one = !one;
 }
 
-const TDImpPtr& FormatValuesList::Type(int32_t i) const { return args ? types->Get(args[i].type).type : *type; }
+const TDImpPtr& FormatValuesList::Type(int32_t i) const {
+    return args ? types->Get(args[i].type).type : *type;
+}
 
 bool IsTextType(const TDImpPtr& type) {
     return type.IsStringOrSubString() || type.IsTag() || type.IsPath() || type.IsTagRefnum();

@@ -8,7 +8,7 @@
 #include "tdcore/TDImpPtr.h"
 
 struct FormatSpec {
-    char letter = 0;    // '[' for a set; 0 when the format ends before it
+    char letter = 0;       // '[' for a set; 0 when the format ends before it
     int32_t position = 0;  // of the value, from 1; 0 for the next one
     bool left = false, plus = false, zeros = false, trim = false, caret = false;
     int32_t width = 0;       // 0 when not given
@@ -73,11 +73,13 @@ MgErr MakeDefaultFormat(const FormatValuesList& values, int32_t* badArg, std::st
 // A checked format: the given one, or that which stands for an empty one. The codes are those of the nodes.
 MgErr ChooseFormat(LStrHandle given, const FormatValuesList& values, int32_t* badArg, std::string* format);
 
-// Appends the text. For files, line ends of all kinds within strings become those of the system. 2 when memory runs out.
+// Appends the text. For files, line ends of all kinds within strings become those of the system. 2 when memory runs
+// out.
 MgErr FormatValues(std::string_view format, const FormatValuesList& values, bool forFile, std::string* out);
 
 // A time stamp, or seconds of a type that is not complex. What is no time, as NaN, is written as a number.
-void TimeValueToText(std::string_view expandedFormat, const TDImpPtr& type, const void* value, bool utc, char decimalPoint, std::string* out);
+void TimeValueToText(std::string_view expandedFormat, const TDImpPtr& type, const void* value, bool utc,
+                     char decimalPoint, std::string* out);
 
 struct ScanResult {
     MgErr status = kErrNone;
@@ -85,9 +87,9 @@ struct ScanResult {
 };
 // Reads from the front of the text, which moves behind what was read. defaults: one address for each value, each may be
 // null. Of a file, the text is what was read of it so far.
-ScanResult ScanValues(std::string_view format, const FormatValuesList& values, const void* const* defaults, bool forFile,
-                      std::string_view* text);
+ScanResult ScanValues(std::string_view format, const FormatValuesList& values, const void* const* defaults,
+                      bool forFile, std::string_view* text);
 
 // What displays and formats share about text values.
-bool IsTextType(const TDImpPtr& type);  // a string, a part of one, a tag, a path, or a refnum by its name
+bool IsTextType(const TDImpPtr& type);              // a string, a part of one, a tag, a path, or a refnum by its name
 std::string NativeLineEnds(std::string_view text);  // \r\n, \n\r and \r become \n

@@ -22,8 +22,8 @@ std::string_view OneFormat(int32_t length, const uint8_t* format, const TDImpPtr
 
 }  // namespace
 
-MgErr DoStrPrintfNode(LStrHandle format, LStrHandle initial, LStrHandle* output, int32_t count, int32_t* badArg, const FormatArg* args,
-                      const DSTM* types) try {
+MgErr DoStrPrintfNode(LStrHandle format, LStrHandle initial, LStrHandle* output, int32_t count, int32_t* badArg,
+                      const FormatArg* args, const DSTM* types) try {
     if (!output) {
         DbgMsg(kDWarnInternal) << "NULL output string pointer passed to printf node";
         return kErrBadArg;
@@ -44,8 +44,9 @@ MgErr DoStrPrintfNode(LStrHandle format, LStrHandle initial, LStrHandle* output,
     return kErrNoMemory;
 }
 
-MgErr DoStrScanfNode(LStrHandle format, LStrHandle input, LStrHandle* rest, int32_t offset, int32_t* nextOffset, int32_t count,
-                     int32_t* badArg, const void* const* defaults, const FormatArg* args, const DSTM* types) try {
+MgErr DoStrScanfNode(LStrHandle format, LStrHandle input, LStrHandle* rest, int32_t offset, int32_t* nextOffset,
+                     int32_t count, int32_t* badArg, const void* const* defaults, const FormatArg* args,
+                     const DSTM* types) try {
     if (count < 1) return -1;
     const FormatValuesList values{args, count, types, nullptr, nullptr};
     std::string chosen;
@@ -65,27 +66,29 @@ MgErr DoStrScanfNode(LStrHandle format, LStrHandle input, LStrHandle* rest, int3
     return kErrNoMemory;
 }
 
-MgErr FormatConcat(int32_t initialLength, const uint8_t* initial, const DSTM* types, uint32_t type, const void* value, int32_t formatLength,
-                   const uint8_t* format, LStrHandle* output) try {
+MgErr FormatConcat(int32_t initialLength, const uint8_t* initial, const DSTM* types, uint32_t type, const void* value,
+                   int32_t formatLength, const uint8_t* format, LStrHandle* output) try {
     if (!output) return kErrBadArg;
     const TDImpPtr& td = types->Get(type).type;
     std::string text(TextOf(initial, initialLength));
-    if (const MgErr err = FormatValues(OneFormat(formatLength, format, td), {nullptr, 0, types, &td, const_cast<void*>(value)}, false, &text))
+    if (const MgErr err = FormatValues(OneFormat(formatLength, format, td),
+                                       {nullptr, 0, types, &td, const_cast<void*>(value)}, false, &text))
         return err;
     return StdStringToLStrHandleSafe(text, output);
 } catch (const std::bad_alloc&) {
     return kErrNoMemory;
 }
 
-MgErr FormatStrip(int32_t length, const uint8_t* text, const DSTM* types, uint32_t type, const void* defaultValue, void* value,
-                  int32_t formatLength, const uint8_t* format, void* rest, int32_t restIsView) {
+MgErr FormatStrip(int32_t length, const uint8_t* text, const DSTM* types, uint32_t type, const void* defaultValue,
+                  void* value, int32_t formatLength, const uint8_t* format, void* rest, int32_t restIsView) {
     const TDImpPtr& td = types->Get(type).type;
     std::string_view unread = TextOf(text, length);
     ScanValues(OneFormat(formatLength, format, td), {nullptr, 0, types, &td, value}, &defaultValue, false, &unread);
     return SetTextOrView(rest, restIsView != 0, unread);
 }
 
-MgErr FormatDateTimeString(LStrHandle format, int32_t typeCode, const void* value, int32_t utc, LStrHandle* output) try {
+MgErr FormatDateTimeString(LStrHandle format, int32_t typeCode, const void* value, int32_t utc,
+                           LStrHandle* output) try {
     if (!output || !value) return kErrBadArg;
     const auto plain = PlainNumericCode(static_cast<uint16_t>(typeCode));
     if (typeCode != kTimestampCode && NumTypeClass(plain) > kNumClassReal) {
@@ -95,7 +98,8 @@ MgErr FormatDateTimeString(LStrHandle format, int32_t typeCode, const void* valu
     const TDImpPtr type = typeCode == kTimestampCode ? GetTimestampTDR() : MakeNumericTD(plain);
     const std::string_view given = TextOf(format);
     std::string text;
-    TimeValueToText(ExpandTimeFormat(given.empty() ? "%c" : given), type, value, utc != 0, static_cast<char>(GetDecimalPointChar()), &text);
+    TimeValueToText(ExpandTimeFormat(given.empty() ? "%c" : given), type, value, utc != 0,
+                    static_cast<char>(GetDecimalPointChar()), &text);
     return StdStringToLStrHandleSafe(text, output);
 } catch (const std::bad_alloc&) {
     return kErrNoMemory;

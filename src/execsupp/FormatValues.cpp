@@ -26,7 +26,7 @@ constexpr int32_t kUsualDigits = 6;
 struct Number {
     alignas(16) uint8_t bytes[32];
     const void* data;
-    int32_t type;                 // the code of a plain number type; 0 for fixed point
+    int32_t type;  // the code of a plain number type; 0 for fixed point
     const TDImpPtr* fixed = nullptr;
 
     bool IsComplex() const { return type && NumTypeClass(type) == kNumClassComplex; }
@@ -51,7 +51,10 @@ struct Number {
 bool HasLongExponent(const Number& number, int32_t precision, bool significant) {
     for (int32_t i = 0; i <= number.IsComplex(); i++) {
         const long double value = number.Part(i);
-        const int32_t exponent = value == 0 ? 0 : !std::isfinite(value) ? 3 : static_cast<int32_t>(std::floor(std::log10(std::fabs(value))));
+        const int32_t exponent = value == 0 ? 0
+                                 : !std::isfinite(value)
+                                     ? 3
+                                     : static_cast<int32_t>(std::floor(std::log10(std::fabs(value))));
         if (exponent < -4 || exponent > precision - significant) return true;
     }
     return false;
@@ -59,7 +62,8 @@ bool HasLongExponent(const Number& number, int32_t precision, bool significant) 
 
 std::string RealText(double value, char decimalPoint) {
     char text[kNumTextSize];
-    return {text, static_cast<size_t>(NumToTextEx(&value, kNumDouble, FixedForm(2), text, sizeof text, decimalPoint, nullptr))};
+    return {text, static_cast<size_t>(
+                      NumToTextEx(&value, kNumDouble, FixedForm(2), text, sizeof text, decimalPoint, nullptr))};
 }
 
 class Formatting {
@@ -69,7 +73,9 @@ public:
     void Byte(char c) { *m_out += c; }
 
 private:
-    void Text(const FormatSpec& spec, std::string_view text, bool takesSign = true) { Field(spec, text, false, takesSign); }
+    void Text(const FormatSpec& spec, std::string_view text, bool takesSign = true) {
+        Field(spec, text, false, takesSign);
+    }
     void StringText(const FormatSpec& spec, std::string_view text);
     void Field(const FormatSpec& spec, std::string_view text, bool zeros, bool takesSign = true);
     bool TextValue(const FormatSpec& spec, const TDImpPtr& type, const void* data);
@@ -100,8 +106,10 @@ void Formatting::Field(const FormatSpec& spec, std::string_view text, bool zeros
 
 void Formatting::StringText(const FormatSpec& spec, std::string_view text) {
     if (spec.precision >= 0) text = text.substr(0, static_cast<size_t>(spec.precision));
-    if (m_forFile && text.find('\r') != std::string_view::npos) Text(spec, NativeLineEnds(text));
-    else Text(spec, text);
+    if (m_forFile && text.find('\r') != std::string_view::npos)
+        Text(spec, NativeLineEnds(text));
+    else
+        Text(spec, text);
 }
 
 // False for what is no text in this conversion.
@@ -116,7 +124,8 @@ bool Formatting::TextValue(const FormatSpec& spec, const TDImpPtr& type, const v
         StringText(spec, TextOf(*static_cast<const LStrHandle*>(data)));
     } else if (type.IsPath()) {
         AutoDSHandle<LStrHandle> text;
-        if (const MgErr err = FPathToDSString(*static_cast<const Path*>(data), text.Var()); err == kErrNoMemory) throw std::bad_alloc();
+        if (const MgErr err = FPathToDSString(*static_cast<const Path*>(data), text.Var()); err == kErrNoMemory)
+            throw std::bad_alloc();
         std::string_view shown = TextOf(text.Get());
         if (shown.ends_with('\0')) shown.remove_suffix(1);
         Field(spec, cut(shown), spec.zeros, false);
@@ -130,7 +139,9 @@ bool Formatting::TextValue(const FormatSpec& spec, const TDImpPtr& type, const v
         uint64_t index = 0;
         ConvertNum(PlainNumericCode(type.TypeCode()), data, kNumU64, &index);
         const TDEnumImpPtr items = type.GetEnum();
-        ConstPStr name = items->NumItems() ? items->ItemName(static_cast<uint32_t>(std::min<uint64_t>(index, items->NumItems() - 1))) : nullptr;
+        ConstPStr name = items->NumItems()
+                             ? items->ItemName(static_cast<uint32_t>(std::min<uint64_t>(index, items->NumItems() - 1)))
+                             : nullptr;
         Text(spec, name ? cut(TextOf(name + 1, name[0])) : std::string_view());
     } else if (type.IsBoolean()) {
         Text(spec, cut(*static_cast<const uint8_t*>(data) ? "TRUE" : "FALSE"));
@@ -146,7 +157,8 @@ void Formatting::Time(const FormatSpec& spec, const TDImpPtr& type, const void* 
     const double seconds = type.IsTimestamp() ? 0 : QXDataPtr{type, const_cast<void*>(data)}.GetDouble();
     std::string text;
     if (spec.letter != 't' || type.IsTimestamp()) {
-        TimeValueToText(spec.hasTime ? ExpandTimeFormat(spec.time) : DefaultTimeFormat(fraction), type, data, spec.caret, m_decimalPoint, &text);
+        TimeValueToText(spec.hasTime ? ExpandTimeFormat(spec.time) : DefaultTimeFormat(fraction), type, data,
+                        spec.caret, m_decimalPoint, &text);
     } else if (!std::isfinite(seconds)) {
         text = RealText(seconds, m_decimalPoint);
     } else {
@@ -164,7 +176,11 @@ std::string Formatting::FlaggedText(const FormatSpec& spec, const Number& number
     for (int32_t i = 0; i <= number.IsComplex(); i++) {
         DisplayFormat format;
         format.engineering = code >= kEngineeringCode;
-        format.conversion = code == kDecimalCode ? 'd' : code == kUnsignedCode ? 'u' : code <= 0 ? 'f' : code >= kSICode && code < kEngineeringCode ? 'p' : 'e';
+        format.conversion = code == kDecimalCode                         ? 'd'
+                            : code == kUnsignedCode                      ? 'u'
+                            : code <= 0                                  ? 'f'
+                            : code >= kSICode && code < kEngineeringCode ? 'p'
+                                                                         : 'e';
         format.precision = spec.precision;
         format.significant = spec.significant;
         long double value = number.Part(i);
@@ -177,7 +193,8 @@ std::string Formatting::FlaggedText(const FormatSpec& spec, const Number& number
         const int32_t type = part && NumTypeClass(part) == kNumClassReal && !isInteger ? part : int32_t{kNumExtended};
         ConvertNum(kNumExtended, &value, type, own);
         char text[1024];
-        const int32_t length = NumToTextEx(own, type, isInteger ? FixedForm(0) : DisplayFormatToKCode(format), text, sizeof text, m_decimalPoint, prefix);
+        const int32_t length = NumToTextEx(own, type, isInteger ? FixedForm(0) : DisplayFormatToKCode(format), text,
+                                           sizeof text, m_decimalPoint, prefix);
         if (spec.significant) ZeroExtraDigits(text, length, spec.precision < 0 ? kUsualDigits : spec.precision);
         if (i) all += std::signbit(value) ? " " : " +";
         all.append(text, static_cast<size_t>(length));
@@ -188,10 +205,13 @@ std::string Formatting::FlaggedText(const FormatSpec& spec, const Number& number
 
 std::string Formatting::NumberText(const FormatSpec& spec, const Number& number, int32_t code, int32_t* prefix) const {
     const bool isInteger = code >= kDecimalCode && code <= kBinaryCode;
-    if (isInteger ? spec.significant && code <= kUnsignedCode : spec.significant || spec.trim) return FlaggedText(spec, number, code, prefix);
+    if (isInteger ? spec.significant && code <= kUnsignedCode : spec.significant || spec.trim)
+        return FlaggedText(spec, number, code, prefix);
     char text[1024];
-    const int32_t length = number.type ? NumToTextEx(number.data, number.type, code, text, sizeof text, m_decimalPoint, prefix)
-                                       : TDNumericToText(*number.fixed, number.data, static_cast<int16_t>(code), text, sizeof text, m_decimalPoint);
+    const int32_t length = number.type
+                               ? NumToTextEx(number.data, number.type, code, text, sizeof text, m_decimalPoint, prefix)
+                               : TDNumericToText(*number.fixed, number.data, static_cast<int16_t>(code), text,
+                                                 sizeof text, m_decimalPoint);
     return {text, static_cast<size_t>(length)};
 }
 
@@ -230,14 +250,30 @@ void Formatting::NumberValue(const FormatSpec& spec, const TDImpPtr& type, const
     if (letter == 'g') letter = !type.IsBoolean() && HasLongExponent(number, precision, spec.significant) ? 'e' : 'f';
     int32_t code = FixedForm(precision);
     switch (letter) {
-        case 'd': code = kDecimalCode; break;
-        case 'u': code = kUnsignedCode; break;
-        case 'x': code = kHexCode; break;
-        case 'o': code = kOctalCode; break;
-        case 'b': code = kBinaryCode; break;
-        case 'e': code = spec.caret ? std::min(kEngineeringCode + precision, 162) : ExponentForm(std::min(precision + 1, kMostDigits)); break;
-        case 'p': code = std::min(kSICode + precision, 130); break;
-        default: break;
+        case 'd':
+            code = kDecimalCode;
+            break;
+        case 'u':
+            code = kUnsignedCode;
+            break;
+        case 'x':
+            code = kHexCode;
+            break;
+        case 'o':
+            code = kOctalCode;
+            break;
+        case 'b':
+            code = kBinaryCode;
+            break;
+        case 'e':
+            code = spec.caret ? std::min(kEngineeringCode + precision, 162)
+                              : ExponentForm(std::min(precision + 1, kMostDigits));
+            break;
+        case 'p':
+            code = std::min(kSICode + precision, 130);
+            break;
+        default:
+            break;
     }
 
     const bool hasUnit = type.HasUnits() && (code < kDecimalCode || code > kBinaryCode);
@@ -258,14 +294,18 @@ void Formatting::Value(const FormatSpec& spec, const TDImpPtr& type, const void*
     if (!data) return;
     m_decimalPoint = decimalPoint;
     if (TextValue(spec, type, data)) return;
-    const bool isTime = spec.letter == 'T' || spec.letter == 't' || (type.IsTimestamp() && (spec.letter == 's' || spec.letter == '['));
-    if (isTime && !type.IsBoolean() && (type.IsTimestamp() || (type.IsNumeric() && !type.IsComplex()))) Time(spec, type, data);
-    else NumberValue(spec, type, data);
+    const bool isTime =
+        spec.letter == 'T' || spec.letter == 't' || (type.IsTimestamp() && (spec.letter == 's' || spec.letter == '['));
+    if (isTime && !type.IsBoolean() && (type.IsTimestamp() || (type.IsNumeric() && !type.IsComplex())))
+        Time(spec, type, data);
+    else
+        NumberValue(spec, type, data);
 }
 
 }  // namespace
 
-void TimeValueToText(std::string_view expandedFormat, const TDImpPtr& type, const void* value, bool utc, char decimalPoint, std::string* out) {
+void TimeValueToText(std::string_view expandedFormat, const TDImpPtr& type, const void* value, bool utc,
+                     char decimalPoint, std::string* out) {
     const QXDataPtr typed{type, const_cast<void*>(value)};
     const double seconds = type.IsTimestamp() ? 0 : typed.GetDouble();
     if (!std::isfinite(seconds)) {

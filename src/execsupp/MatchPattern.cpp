@@ -14,14 +14,14 @@ namespace {
 
 enum Opcode : uint8_t {
     kEnd = 0,
-    kAnyTimes = 1,     // added to the three kinds of elements
+    kAnyTimes = 1,  // added to the three kinds of elements
     kOnceOrMore = 2,
     kOnceAtMost = 4,
     kEndAnchor = 0x20,
     kAny = 0x28,
-    kSet = 0x30,       // a byte with the length of what follows plus one, then the members as they were written
+    kSet = 0x30,  // a byte with the length of what follows plus one, then the members as they were written
     kStartAnchor = 0x58,
-    kLiteral = 0x60,   // the byte
+    kLiteral = 0x60,  // the byte
     kRepeats = 7,
 };
 
@@ -33,9 +33,11 @@ bool InSet(std::string_view set, uint8_t c) {
     const bool negated = tilde || caret;
     set.remove_prefix(negated);
     while (!set.empty()) {
-        const auto first = static_cast<uint8_t>(set[0]), last = set.size() > 2 && set[1] == '-' ? static_cast<uint8_t>(set[2]) : uint8_t{0};
+        const auto first = static_cast<uint8_t>(set[0]),
+                   last = set.size() > 2 && set[1] == '-' ? static_cast<uint8_t>(set[2]) : uint8_t{0};
         const int32_t kind = LexClass(first);
-        const bool isRange = last >= first && last && kind >= kDigitClass && kind <= kLowerClass && kind == LexClass(last);
+        const bool isRange =
+            last >= first && last && kind >= kDigitClass && kind <= kLowerClass && kind == LexClass(last);
         if (isRange ? c >= first && c <= last : c == first) return !negated;
         set.remove_prefix(isRange ? 3 : 1);
     }
@@ -69,7 +71,7 @@ public:
 private:
     static constexpr size_t kMatched = npos - 1;
     struct Choice {
-        size_t at;  // what comes behind the repetition
+        size_t at;                 // what comes behind the repetition
         size_t shortest, longest;  // ends of its runs that are still to be tried, the longest being under way
     };
 
@@ -83,7 +85,8 @@ private:
         const std::string_view operand = Operand(kind, at);
         const size_t shortest = position + (repeats == kOnceOrMore || !repeats);
         const size_t room = m_text.size() - position;
-        const size_t most = position + (repeats == kAnyTimes || repeats == kOnceOrMore ? room : std::min<size_t>(room, 1));
+        const size_t most =
+            position + (repeats == kAnyTimes || repeats == kOnceOrMore ? room : std::min<size_t>(room, 1));
         size_t longest = position;
         while (longest < most && Fits(kind, operand, m_text[longest])) longest++;
         if (longest < shortest) return npos;
@@ -92,9 +95,12 @@ private:
     }
     std::string_view Operand(uint8_t kind, size_t* at) const {
         const std::string_view rest = m_program.substr(++*at);
-        const size_t length = kind == kAny || rest.empty() ? 0 : kind == kLiteral ? 1 : std::max<size_t>(static_cast<uint8_t>(rest[0]), 1);
+        const size_t length = kind == kAny || rest.empty() ? 0
+                              : kind == kLiteral           ? 1
+                                                           : std::max<size_t>(static_cast<uint8_t>(rest[0]), 1);
         *at += length;
-        return kind == kSet ? rest.substr(std::min<size_t>(1, rest.size()), length ? length - 1 : 0) : rest.substr(0, length);
+        return kind == kSet ? rest.substr(std::min<size_t>(1, rest.size()), length ? length - 1 : 0)
+                            : rest.substr(0, length);
     }
     static bool Fits(uint8_t kind, std::string_view operand, char c) {
         if (kind == kAny) return true;
@@ -124,7 +130,8 @@ std::string Compile(std::string_view pattern) {
         }
         const size_t length = MBCharLength(at, static_cast<size_t>(end - at));
         if (length > 1) {
-            for (const char* stop = at + std::min<size_t>(length, static_cast<size_t>(end - at)); at < stop; at++) literal(*at);
+            for (const char* stop = at + std::min<size_t>(length, static_cast<size_t>(end - at)); at < stop; at++)
+                literal(*at);
             continue;
         }
         const int repeats = *at == '*' ? kAnyTimes : *at == '+' ? kOnceOrMore : *at == '?' ? kOnceAtMost : 0;
@@ -175,8 +182,8 @@ MgErr MakePattern(int32_t length, const uint8_t* pattern, LStrHandle* compiled) 
     }
 }
 
-MgErr MatchPattern(LStrHandle compiled, int32_t length, const uint8_t* text, int32_t offset, void* before, void* match, void* after,
-                   int32_t* next, int32_t views) try {
+MgErr MatchPattern(LStrHandle compiled, int32_t length, const uint8_t* text, int32_t offset, void* before, void* match,
+                   void* after, int32_t* next, int32_t views) try {
     const std::string_view program = TextOf(compiled);
     std::string_view whole = TextOf(text, length);
     Matcher matcher(program, whole);
@@ -208,7 +215,8 @@ MgErr MatchPattern(LStrHandle compiled, int32_t length, const uint8_t* text, int
         copy = whole;
         whole = copy;
     }
-    const std::string_view parts[] = {whole.substr(0, found ? from : whole.size()), found ? whole.substr(from, end - from) : std::string_view(),
+    const std::string_view parts[] = {whole.substr(0, found ? from : whole.size()),
+                                      found ? whole.substr(from, end - from) : std::string_view(),
                                       found ? whole.substr(end) : std::string_view()};
     for (int i = 0; i < 3; i++)
         if (MgErr err = SetTextOrView(results[i], views >> i & 1, parts[i])) return err;

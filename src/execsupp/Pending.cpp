@@ -3,4 +3,6 @@
 #include "mgcore/MemoryManager.h"
 
 // There are no such objects yet, so none has a name.
-MgErr CopyRsrcObjNameToStr(const void*, LStrHandle* name, uint32_t) { return DSDisposeHandleVar(reinterpret_cast<UHandle*>(name)); }
+MgErr CopyRsrcObjNameToStr(const void*, LStrHandle* name, uint32_t) {
+    return DSDisposeHandleVar(reinterpret_cast<UHandle*>(name));
+}

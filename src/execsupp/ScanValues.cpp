@@ -24,15 +24,21 @@ namespace {
 
 constexpr std::string_view kBlanks = "\t\n\f\r ";
 
-void SkipBlanks(std::string_view* text) { text->remove_prefix(std::min(text->find_first_not_of(kBlanks), text->size())); }
-bool IsLetter(char c) { return isalpha(static_cast<unsigned char>(c)) != 0; }
+void SkipBlanks(std::string_view* text) {
+    text->remove_prefix(std::min(text->find_first_not_of(kBlanks), text->size()));
+}
+bool IsLetter(char c) {
+    return isalpha(static_cast<unsigned char>(c)) != 0;
+}
 
 class Scanning {
 public:
-    Scanning(bool forFile, bool isSingle, std::string_view* text) : m_forFile(forFile), m_isSingle(isSingle), m_text(text) {}
+    Scanning(bool forFile, bool isSingle, std::string_view* text)
+        : m_forFile(forFile), m_isSingle(isSingle), m_text(text) {}
 
     // 85 when the text holds no such value; then nothing is stored.
-    MgErr Value(const FormatSpec& spec, const TDImpPtr& type, void* out, const void* defaultValue, char decimalPoint, char following);
+    MgErr Value(const FormatSpec& spec, const TDImpPtr& type, void* out, const void* defaultValue, char decimalPoint,
+                char following);
 
 private:
     std::string_view Most(const FormatSpec& spec) const {
@@ -78,7 +84,8 @@ MgErr Scanning::Text(const FormatSpec& spec, const TDImpPtr& type, void* out, co
         return SetTextOrView(out, true, run);
     }
     auto* string = static_cast<LStrHandle*>(out);
-    return m_forFile && run.find('\r') != std::string_view::npos ? SetText(string, NativeLineEnds(run)) : SetText(string, run);
+    return m_forFile && run.find('\r') != std::string_view::npos ? SetText(string, NativeLineEnds(run))
+                                                                 : SetText(string, run);
 }
 
 // The longest name with which the text begins.
@@ -106,7 +113,7 @@ MgErr Scanning::Boolean(const FormatSpec& spec, const TDImpPtr& type, void* out,
     static constexpr struct {
         std::string_view text;
         bool value;
-    } kWords[] = {{"T", true}, {"Y", true}, {"ON", true}, {"YES", true}, {"TRUE", true},
+    } kWords[] = {{"T", true},  {"Y", true},   {"ON", true},   {"YES", true},   {"TRUE", true},
                   {"F", false}, {"NO", false}, {"OFF", false}, {"FALSE", false}};
     for (const auto& one : kWords) {
         if (word.size() != one.text.size() || strncasecmp(word.data(), one.text.data(), word.size())) continue;
@@ -154,13 +161,16 @@ MgErr Scanning::Integer(const FormatSpec& spec, const TDImpPtr& type, void* out)
     const char letter = spec.letter | 0x20;
     const int32_t base = letter == 'x' ? 16 : letter == 'o' ? 8 : letter == 'b' ? 2 : 10;
     const std::string_view most = Most(spec);
-    const int32_t plain = type.IsBoolean() ? int32_t{kNumU8} : type.IsFixedPoint() ? int32_t{kNumExtended} : PlainNumericCode(type.TypeCode());
+    const int32_t plain = type.IsBoolean()      ? int32_t{kNumU8}
+                          : type.IsFixedPoint() ? int32_t{kNumExtended}
+                                                : PlainNumericCode(type.TypeCode());
     const bool isUnsigned = letter == 'u' || (NumTypeClass(plain) == kNumClassUnsigned && !most.starts_with('-'));
     // Decimal numbers are read in full and then pinned; other digits are the bits of a number of the type's width.
     const int32_t wide = isUnsigned ? kNumU64 : kNumI64;
     const int32_t readAs = base != 10 && IsIntegerType(plain) ? plain : wide;
     const char* at = most.data();
-    int64_t value = TextToInt64(&at, static_cast<int32_t>(std::min<size_t>(most.size(), INT32_MAX)), readAs, base, isUnsigned);
+    int64_t value =
+        TextToInt64(&at, static_cast<int32_t>(std::min<size_t>(most.size(), INT32_MAX)), readAs, base, isUnsigned);
     const auto length = static_cast<size_t>(at - most.data());
     if (!length) return kScanMismatch;
     Take(length);
@@ -168,13 +178,18 @@ MgErr Scanning::Integer(const FormatSpec& spec, const TDImpPtr& type, void* out)
     if (IsIntegerType(plain) && base == 10 && NumTypeSize(plain) < 8) {
         const int32_t bits = 8 * NumTypeSize(plain);
         const int64_t most64 = (int64_t{1} << (NumTypeClass(plain) == kNumClassUnsigned ? bits : bits - 1)) - 1;
-        if (isUnsigned) value = static_cast<int64_t>(std::min(static_cast<uint64_t>(value), static_cast<uint64_t>(most64)));
-        else value = std::clamp(value, -(int64_t{1} << (bits - 1)), most64);
+        if (isUnsigned)
+            value = static_cast<int64_t>(std::min(static_cast<uint64_t>(value), static_cast<uint64_t>(most64)));
+        else
+            value = std::clamp(value, -(int64_t{1} << (bits - 1)), most64);
     }
     if (type.HasEnum()) value = std::clamp<int64_t>(value, 0, std::max<int64_t>(type.GetEnum()->NumItems(), 1) - 1);
-    if (type.IsBoolean()) *static_cast<uint8_t*>(out) = value != 0;
-    else if (type.IsFixedPoint()) ConvertNumericByTDR(isUnsigned ? GetUInt64TDR() : GetInt64TDR(), &value, type, out);
-    else ConvertNum(wide, &value, plain, out);
+    if (type.IsBoolean())
+        *static_cast<uint8_t*>(out) = value != 0;
+    else if (type.IsFixedPoint())
+        ConvertNumericByTDR(isUnsigned ? GetUInt64TDR() : GetInt64TDR(), &value, type, out);
+    else
+        ConvertNum(wide, &value, plain, out);
     return kErrNone;
 }
 
@@ -195,7 +210,10 @@ MgErr Scanning::Real(const FormatSpec& spec, const TDImpPtr& type, void* out, ch
     const size_t length = NumberLength(most, m_decimalPoint);
     if (!length) return kScanMismatch;
     const bool hasPrefix = (spec.letter | 0x20) == 'p';
-    const long double value = ReadRealWithPrefix(&rest, m_decimalPoint, !hasPrefix ? kNoPrefix : IsLetter(following) ? kPrefixAnywhere : kPrefix);
+    const long double value = ReadRealWithPrefix(&rest, m_decimalPoint,
+                                                 !hasPrefix            ? kNoPrefix
+                                                 : IsLetter(following) ? kPrefixAnywhere
+                                                                       : kPrefix);
     Take(most.size() - rest.size());
     if (type.IsBoolean()) {
         *static_cast<uint8_t*>(out) = value != 0;
@@ -212,7 +230,8 @@ MgErr Scanning::Real(const FormatSpec& spec, const TDImpPtr& type, void* out, ch
     return kErrNone;
 }
 
-MgErr Scanning::Value(const FormatSpec& spec, const TDImpPtr& type, void* out, const void* defaultValue, char decimalPoint, char following) {
+MgErr Scanning::Value(const FormatSpec& spec, const TDImpPtr& type, void* out, const void* defaultValue,
+                      char decimalPoint, char following) {
     m_decimalPoint = decimalPoint;
     if (!out) return kErrBadArg;
     const char letter = spec.letter | 0x20;
@@ -223,14 +242,15 @@ MgErr Scanning::Value(const FormatSpec& spec, const TDImpPtr& type, void* out, c
     if (!type.IsNumeric() && !type.IsBoolean() && !type.IsTimestamp()) return kErrBadArg;
     if (!type.HasEnum()) SkipBlanks(m_text);
     if ((letter == 't' && !type.IsBoolean() && !type.IsComplex()) || type.IsTimestamp()) return Time(spec, type, out);
-    if (letter == 'd' || letter == 'u' || letter == 'x' || letter == 'o' || letter == 'b') return Integer(spec, type, out);
+    if (letter == 'd' || letter == 'u' || letter == 'x' || letter == 'o' || letter == 'b')
+        return Integer(spec, type, out);
     return Real(spec, type, out, following);
 }
 
 }  // namespace
 
-ScanResult ScanValues(std::string_view format, const FormatValuesList& values, const void* const* defaults, bool forFile,
-                      std::string_view* text) {
+ScanResult ScanValues(std::string_view format, const FormatValuesList& values, const void* const* defaults,
+                      bool forFile, std::string_view* text) {
     ScanResult result;
     const bool isSingle = !values.args;
     const auto defaultOf = [defaults](int32_t i) { return defaults ? defaults[i] : nullptr; };
@@ -243,10 +263,12 @@ ScanResult ScanValues(std::string_view format, const FormatValuesList& values, c
                 if (next < values.Count()) {
                     result.status = text->empty() && !isSingle
                                         ? MgErr{kScanMismatch}
-                                        : scanning.Value(reader.Spec(), values.Type(next), values.Data(next), defaultOf(next),
-                                                         reader.DecimalPoint(), reader.Following());
-                    if (!result.status) next++;
-                    else if (isSingle) break;
+                                        : scanning.Value(reader.Spec(), values.Type(next), values.Data(next),
+                                                         defaultOf(next), reader.DecimalPoint(), reader.Following());
+                    if (!result.status)
+                        next++;
+                    else if (isSingle)
+                        break;
                     continue;
                 }
                 reader.TakeAsText();
@@ -273,8 +295,10 @@ ScanResult ScanValues(std::string_view format, const FormatValuesList& values, c
         if (!out) continue;
         const TDImpPtr& type = values.Type(next);
         // What a node has a default for, it holds already.
-        if (!defaultOf(next)) type.ResetToDefaultData(out);
-        else if (isSingle) type.CopyData(defaultOf(next), out);
+        if (!defaultOf(next))
+            type.ResetToDefaultData(out);
+        else if (isSingle)
+            type.CopyData(defaultOf(next), out);
     }
     return result;
 }

@@ -27,11 +27,13 @@ MgErr SetText(LStrHandle* var, std::string_view text) {
 MgErr SetTextOrView(void* result, bool isView, std::string_view text) {
     if (!result) return kErrNone;
     if (!isView) return SetText(static_cast<LStrHandle*>(result), text);
-    *static_cast<SubStringRec*>(result) = {reinterpret_cast<const uint8_t*>(text.data()), static_cast<int32_t>(text.size()), 1};
+    *static_cast<SubStringRec*>(result) = {reinterpret_cast<const uint8_t*>(text.data()),
+                                           static_cast<int32_t>(text.size()), 1};
     return kErrNone;
 }
 
-MgErr IndexStrip(int32_t length, const uint8_t* text, const SliceRec* prefixes, int32_t* index, void* rest, int32_t restIsView) {
+MgErr IndexStrip(int32_t length, const uint8_t* text, const SliceRec* prefixes, int32_t* index, void* rest,
+                 int32_t restIsView) {
     const std::string_view whole = TextOf(text, length);
     const int32_t count = prefixes && prefixes->data ? static_cast<int32_t>(prefixes->dims[0].size) : 0;
     int32_t found = -1;
@@ -50,14 +52,16 @@ MgErr IndexStrip(int32_t length, const uint8_t* text, const SliceRec* prefixes, 
 
 MgErr SelectStrip(int32_t length, const uint8_t* text, int32_t trueLength, const uint8_t* trueText, int32_t falseLength,
                   const uint8_t* falseText, uint8_t* selection, void* rest, int32_t restIsView) {
-    const std::string_view whole = TextOf(text, length), yes = TextOf(trueText, trueLength), no = TextOf(falseText, falseLength);
+    const std::string_view whole = TextOf(text, length), yes = TextOf(trueText, trueLength),
+                           no = TextOf(falseText, falseLength);
     const bool isTrue = whole.starts_with(yes);
     if (selection) *selection = isTrue;
     const size_t skipped = isTrue ? yes.size() : whole.starts_with(no) ? no.size() : 0;
     return SetTextOrView(rest, restIsView != 0, whole.substr(skipped));
 }
 
-MgErr IndexLineConcat(int32_t baseLength, const uint8_t* base, int32_t line, int32_t length, const uint8_t* text, LStrHandle* output) {
+MgErr IndexLineConcat(int32_t baseLength, const uint8_t* base, int32_t line, int32_t length, const uint8_t* text,
+                      LStrHandle* output) {
     std::string_view rest = line < 0 ? std::string_view() : TextOf(text, length);
     for (int32_t i = 0; i < line && !rest.empty(); i++) {
         const size_t end = std::min(rest.find_first_of("\r\n"), rest.size());
@@ -76,7 +80,9 @@ MgErr IndexLineConcat(int32_t baseLength, const uint8_t* base, int32_t line, int
 int32_t GetNextCharacter(LStrHandle text, int32_t offset, LStrHandle* character) {
     const std::string_view whole = TextOf(text);
     const size_t start = std::min(static_cast<size_t>(std::max(offset, 0)), whole.size());
-    const size_t length = start < whole.size() ? std::min(MBCharLength(whole.data() + start, whole.size() - start), whole.size() - start) : 0;
+    const size_t length = start < whole.size()
+                              ? std::min(MBCharLength(whole.data() + start, whole.size() - start), whole.size() - start)
+                              : 0;
     if (character && SetText(character, whole.substr(start, length))) {
         DbgMsg(kDWarn) << "GetNextChar out of memory";
         DSDisposeHandleVar(reinterpret_cast<UHandle*>(character));
@@ -96,7 +102,9 @@ int32_t SubStrEqual(const SubStringRec* a, const SubStringRec* b) {
 
 MgErr LocaleAwareStringArraySort(LStrHandle* first, int64_t count, int64_t stride) {
     if (!first || count < 2) return kErrNone;
-    const auto place = [first, stride](size_t i) { return reinterpret_cast<uint8_t*>(first) + static_cast<int64_t>(i) * stride; };
+    const auto place = [first, stride](size_t i) {
+        return reinterpret_cast<uint8_t*>(first) + static_cast<int64_t>(i) * stride;
+    };
     try {
         std::vector<std::pair<std::string, LStrHandle>> all(static_cast<size_t>(count));
         for (size_t i = 0; i < all.size(); i++) {
@@ -130,7 +138,8 @@ std::string_view XStrText(LStrHandle text, uint32_t flags) {
 }
 MgErr ReadXStr(const uint8_t* other, size_t room, LStrHandle* text, uint32_t flags) {
     if (!other || !room) return SetText(text, {});
-    const size_t length = flags & kHasLengthByte ? std::min<size_t>(*other, room - 1) : strnlen(reinterpret_cast<const char*>(other), room);
+    const size_t length = flags & kHasLengthByte ? std::min<size_t>(*other, room - 1)
+                                                 : strnlen(reinterpret_cast<const char*>(other), room);
     return SetText(text, TextOf(other + (flags & kHasLengthByte), static_cast<int64_t>(length)));
 }
 

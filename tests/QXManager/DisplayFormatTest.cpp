@@ -12,9 +12,17 @@ TEST(DisplayFormatTest, ReadsAndWritesConversions) {
         int32_t error;
         const char* written;
     } cases[] = {
-        {"%.3f rest", 0, "%.3f"}, {"%2$-+^#08.2e", 0, "%-+^#08.2e"}, {"%_4g", 0, "%_4g"},    {"%_f", 0, "%_f"},
-        {"%.f", 0, "%f"},         {"%,;", 0, "%."},                  {"%<%H:%M>T", 0, "%T"}, {"%--f", kFormatRepeatsFlag, ""},
-        {"%5", kFormatLacksLetter, ""}, {"f", kFormatLacksPercent, ""}, {"", kFormatLacksPercent, ""},
+        {"%.3f rest", 0, "%.3f"},
+        {"%2$-+^#08.2e", 0, "%-+^#08.2e"},
+        {"%_4g", 0, "%_4g"},
+        {"%_f", 0, "%_f"},
+        {"%.f", 0, "%f"},
+        {"%,;", 0, "%."},
+        {"%<%H:%M>T", 0, "%T"},
+        {"%--f", kFormatRepeatsFlag, ""},
+        {"%5", kFormatLacksLetter, ""},
+        {"f", kFormatLacksPercent, ""},
+        {"", kFormatLacksPercent, ""},
     };
     for (const auto& c : cases) {
         std::string_view text = c.text;
@@ -30,9 +38,17 @@ TEST(DisplayFormatTest, CodesStandForFormats) {
         int16_t code;
         const char* back;
     } cases[] = {
-        {"%.3f", -3, "%.3f"}, {"%f", -6, "%.6f"}, {"%.70f", -63, "%.63f"}, {"%.2e", 3, "%.2e"}, {"%^.2e", 133, "%^.2e"},
-        {"%.4p", 104, "%.4p"}, {"%d", 64, "%.0d"}, {"%h", 66, "%.0x"}, {"%b", 68, "%.0b"},
-        {"%T", 0x3203, "%<>T"}, {"%.5t", 205, "%<%H:%M:%S%5u>t"},
+        {"%.3f", -3, "%.3f"},
+        {"%f", -6, "%.6f"},
+        {"%.70f", -63, "%.63f"},
+        {"%.2e", 3, "%.2e"},
+        {"%^.2e", 133, "%^.2e"},
+        {"%.4p", 104, "%.4p"},
+        {"%d", 64, "%.0d"},
+        {"%h", 66, "%.0x"},
+        {"%b", 68, "%.0b"},
+        {"%T", 0x3203, "%<>T"},
+        {"%.5t", 205, "%<%H:%M:%S%5u>t"},
         {"value %<%H:%M:%S%3u>T", 627, "%<%H:%M:%S%3u>T"},
         {"%<%I:%M %p\n%d/%m/%Y>T", 512 + 0xA90, "%<%I:%M %p\n%m/%d/%Y>T"},
         {"%<%X%2u %x>T", 512 + 0x3090 + 2, "%<%X%2u\n%x>T"},
@@ -75,8 +91,9 @@ TEST(DisplayFormatTest, SignificantDigitsBecomeDigitsBehindThePoint) {
         int32_t precision;
         int64_t rounded;  // in thousandths, when the value has more digits in front
     } cases[] = {
-        {'f', false, 12345, 0, 0}, {'f', false, 0.012345L, 4, 0}, {'f', false, 9.996L, 1, 10000}, {'e', false, 9.996L, 2, 10000},
-        {'p', false, 12345, 1, 12300000}, {'e', true, 123456, 0, 123000000}, {'e', true, 0.001234L, 2, 0}, {'d', false, 99.96L, 0, 100000},
+        {'f', false, 12345, 0, 0},      {'f', false, 0.012345L, 4, 0},    {'f', false, 9.996L, 1, 10000},
+        {'e', false, 9.996L, 2, 10000}, {'p', false, 12345, 1, 12300000}, {'e', true, 123456, 0, 123000000},
+        {'e', true, 0.001234L, 2, 0},   {'d', false, 99.96L, 0, 100000},
     };
     for (const auto& c : cases) {
         DisplayFormat format;
@@ -87,7 +104,9 @@ TEST(DisplayFormatTest, SignificantDigitsBecomeDigitsBehindThePoint) {
         long double value = c.value;
         SetSignificantDigits(&format, &value);
         EXPECT_EQ(c.precision, format.precision) << c.letter << c.value;
-        if (c.rounded) { EXPECT_EQ(c.rounded, static_cast<int64_t>(value * 1000 + 0.5L)) << c.letter << c.value; }
+        if (c.rounded) {
+            EXPECT_EQ(c.rounded, static_cast<int64_t>(value * 1000 + 0.5L)) << c.letter << c.value;
+        }
     }
     char text[] = "12355.7E+12 +0.0123i";
     ZeroExtraDigits(text, sizeof text - 1, 2);

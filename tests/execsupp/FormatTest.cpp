@@ -32,10 +32,13 @@ public:
     const FormatArg* Get() const { return m_args.data(); }
     const DSTM* Types() const { return &m_types; }
 
-    std::string Format(const std::string& format, int32_t expected = 0, int32_t badArg = 0, const std::string& initial = "") const {
+    std::string Format(const std::string& format, int32_t expected = 0, int32_t badArg = 0,
+                       const std::string& initial = "") const {
         LongText formatText(format), output(initial);
         int32_t bad = -1;
-        EXPECT_EQ(expected, DoStrPrintfNode(formatText.Get(), output.Get(), output.Var(), Count(), &bad, Get(), Types())) << format;
+        EXPECT_EQ(expected,
+                  DoStrPrintfNode(formatText.Get(), output.Get(), output.Var(), Count(), &bad, Get(), Types()))
+            << format;
         EXPECT_EQ(badArg, bad) << format;
         return output.Get() ? output.Str() : "";
     }
@@ -46,7 +49,8 @@ public:
         int32_t bad = -1;
         std::vector<const void*> all(defaults);
         all.resize(m_args.size());
-        EXPECT_EQ(expected, DoStrScanfNode(formatText.Get(), input.Get(), rest.Var(), 0, nullptr, Count(), &bad, all.data(), Get(), Types()))
+        EXPECT_EQ(expected, DoStrScanfNode(formatText.Get(), input.Get(), rest.Var(), 0, nullptr, Count(), &bad,
+                                           all.data(), Get(), Types()))
             << format << " of " << text;
         EXPECT_EQ(badArg, bad) << format << " of " << text;
         return rest.Get() ? rest.Str() : "";
@@ -78,14 +82,35 @@ TEST(FormatTest, Numbers) {
         double value;
         const char* text;
     } cases[] = {
-        {"%.2f", 3.14159, "3.14"},      {"%8.2f|", -3.14159, "   -3.14|"}, {"%08.2f", -3.14159, "-0003.14"}, {"%-8.2f|", 3.14159, "3.14    |"},
-        {"%+d", 3, "+3"},               {"%-+5d|", 3, "+3   |"},           {"%+5d", 3, "   +3"},             {"%+05d", 3, "+0003"},
-        {"%e", 12345, "1.234500E+4"},   {"%.1g", 0.00001, "1.0E-5"},       {"%g", 12.5, "12.500000"},        {"%#g", 12.5, "12.5"},
-        {"%#.4f", 2, "2"},              {"%#.3e", 1.25e10, "1.25E+10"},    {"%_3f", 12345, "12300"},         {"%_3f", 0.012345, "0.0123"},
-        {"%_3f", 9.996, "10.0"},        {"%^.2e", 12345, "12.34E+3"},      {"%.1p", 12345, "12.3k"},         {"%_2p", 12345, "12k"},
-        {"%x", 255, "FF"},              {"%b", 5, "101"},                    {"%,;%.1f", 1.5, "1,5"},
-        {"100%% \\41\\n%.0f%", 7, "100% A\n7%"}, {"%.1f", INFINITY, "Inf"}, {"%.1t", 3725.5, "01:02:05.5"},   {"%t", -90, "-01:30.000"},
-        {"%<%H:%M:%S>t", 90000, "25:00:00"}, {"%^<%Y-%m-%d %H:%M:%S%3u>T", 0.25, "1904-01-01 00:00:00.250"},
+        {"%.2f", 3.14159, "3.14"},
+        {"%8.2f|", -3.14159, "   -3.14|"},
+        {"%08.2f", -3.14159, "-0003.14"},
+        {"%-8.2f|", 3.14159, "3.14    |"},
+        {"%+d", 3, "+3"},
+        {"%-+5d|", 3, "+3   |"},
+        {"%+5d", 3, "   +3"},
+        {"%+05d", 3, "+0003"},
+        {"%e", 12345, "1.234500E+4"},
+        {"%.1g", 0.00001, "1.0E-5"},
+        {"%g", 12.5, "12.500000"},
+        {"%#g", 12.5, "12.5"},
+        {"%#.4f", 2, "2"},
+        {"%#.3e", 1.25e10, "1.25E+10"},
+        {"%_3f", 12345, "12300"},
+        {"%_3f", 0.012345, "0.0123"},
+        {"%_3f", 9.996, "10.0"},
+        {"%^.2e", 12345, "12.34E+3"},
+        {"%.1p", 12345, "12.3k"},
+        {"%_2p", 12345, "12k"},
+        {"%x", 255, "FF"},
+        {"%b", 5, "101"},
+        {"%,;%.1f", 1.5, "1,5"},
+        {"100%% \\41\\n%.0f%", 7, "100% A\n7%"},
+        {"%.1f", INFINITY, "Inf"},
+        {"%.1t", 3725.5, "01:02:05.5"},
+        {"%t", -90, "-01:30.000"},
+        {"%<%H:%M:%S>t", 90000, "25:00:00"},
+        {"%^<%Y-%m-%d %H:%M:%S%3u>T", 0.25, "1904-01-01 00:00:00.250"},
     };
     for (const auto& c : cases) {
         double value = c.value;
@@ -93,7 +118,8 @@ TEST(FormatTest, Numbers) {
     }
     uint64_t large = UINT64_MAX;
     int8_t minus = -1;
-    EXPECT_EQ("18446744073709551615 FF -1", Args().Add(GetUInt64TDR(), large).Add(GetInt8TDR(), minus).Format("%d %x %2$d"));
+    EXPECT_EQ("18446744073709551615 FF -1",
+              Args().Add(GetUInt64TDR(), large).Add(GetInt8TDR(), minus).Format("%d %x %2$d"));
     EXPECT_EQ("18400000000000000000", Args().Add(GetUInt64TDR(), large).Format("%_3d"));
     double complex[] = {1.5, -2};
     EXPECT_EQ("1.50 -2.00 i", Args().Add(GetComplex128TDR(), complex).Format("%.2f"));
@@ -111,7 +137,8 @@ TEST(FormatTest, OtherValues) {
     args.Add(GetStringTDR(), *text.Var()).Add(GetBooleanTDR(), yes).Add(Colours(), colour).Add(GetPathTDR(), path);
     EXPECT_EQ("a\r\nb TRUE greenish /tmp", args.Format(""));
     EXPECT_EQ("TR|  gre|/t", args.Format("%2$.2s|%5.3s|%.2s"));
-    EXPECT_EQ("1 2 7", Args().Add(GetBooleanTDR(), yes).Add(GetBooleanTDR(), yes).Add(Colours(), colour).Format("%d 2 %3$d"));
+    EXPECT_EQ("1 2 7",
+              Args().Add(GetBooleanTDR(), yes).Add(GetBooleanTDR(), yes).Add(Colours(), colour).Format("%d 2 %3$d"));
     std::string forFile;
     EXPECT_EQ(0, FormatValues("%s", {args.Get(), 1, args.Types(), nullptr, nullptr}, true, &forFile));
     EXPECT_EQ("a\nb", forFile);
@@ -138,7 +165,7 @@ TEST(FormatTest, FormatsAreCheckedFirst) {
     const struct {
         const char* format;
         int32_t code, badArg;
-    } one[] = {{"%d%d", 84, 0}, {"", 0, 0},     {"%q", 82, 1},  {"%5.", 82, 1},  {"a%", 83, 0},  {"%s", 81, 1},
+    } one[] = {{"%d%d", 84, 0}, {"", 0, 0},      {"%q", 82, 1},   {"%5.", 82, 1},   {"a%", 83, 0},  {"%s", 81, 1},
                {"%hd", 82, 1},  {"%0$d", 82, 1}, {"%3$d", 84, 0}, {"%{m}f", 81, 1}, {"text", 83, 0}};
     for (const auto& c : one) Args().Add(GetFloat64TDR(), number).Format(c.format, -c.code, c.badArg, "initial");
     Args two;
@@ -194,9 +221,17 @@ TEST(ScanTest, Numbers) {
         double value;
         const char* rest;
     } cases[] = {
-        {"%f", " 1.5e2x", 150, "x"}, {"%,;%f", "1,5", 1.5, ""}, {"%3d", "12345", 123, "45"}, {"%x", "ff", 255, ""},
-        {"%p", "1.5k", 1500, ""},    {"%pm", "1.5km", 1500, ""}, {"%f", "-inf", -INFINITY, ""}, {"a: %d;", "a:   7; ", 7, " "},
-        {"%t", "1:02:03.5", 3723.5, ""}, {"%^<%Y-%m-%d %H:%M>T", "1904-01-02 00:01!", 86460, "!"}, {"%d", "99999999999", 99999999999, ""},
+        {"%f", " 1.5e2x", 150, "x"},
+        {"%,;%f", "1,5", 1.5, ""},
+        {"%3d", "12345", 123, "45"},
+        {"%x", "ff", 255, ""},
+        {"%p", "1.5k", 1500, ""},
+        {"%pm", "1.5km", 1500, ""},
+        {"%f", "-inf", -INFINITY, ""},
+        {"a: %d;", "a:   7; ", 7, " "},
+        {"%t", "1:02:03.5", 3723.5, ""},
+        {"%^<%Y-%m-%d %H:%M>T", "1904-01-02 00:01!", 86460, "!"},
+        {"%d", "99999999999", 99999999999, ""},
     };
     for (const auto& c : cases) {
         double value = 0;
@@ -274,7 +309,8 @@ TEST(ScanTest, WhatWasNotReadIsClearedOrKept) {
     EXPECT_EQ(0, DoStrScanfNode(nullptr, input.Get(), nullptr, 3, &next, 1, nullptr, nullptr, one.Get(), one.Types()));
     EXPECT_EQ(12, a);
     EXPECT_EQ(5, next);
-    EXPECT_EQ(-1, DoStrScanfNode(nullptr, input.Get(), nullptr, -3, &next, 1, nullptr, nullptr, one.Get(), one.Types()));
+    EXPECT_EQ(-1,
+              DoStrScanfNode(nullptr, input.Get(), nullptr, -3, &next, 1, nullptr, nullptr, one.Get(), one.Types()));
 }
 
 }  // namespace

@@ -12,17 +12,24 @@ struct Found {
     int32_t next;
     bool operator==(const Found&) const = default;
 };
-void PrintTo(const Found& f, std::ostream* out) { *out << f.before << '|' << f.match << '|' << f.after << ' ' << f.next; }
+void PrintTo(const Found& f, std::ostream* out) {
+    *out << f.before << '|' << f.match << '|' << f.after << ' ' << f.next;
+}
 
-const uint8_t* Bytes(const std::string& text) { return reinterpret_cast<const uint8_t*>(text.data()); }
-std::string Text(const SubStringRec& view) { return {reinterpret_cast<const char*>(view.data), static_cast<size_t>(view.length)}; }
+const uint8_t* Bytes(const std::string& text) {
+    return reinterpret_cast<const uint8_t*>(text.data());
+}
+std::string Text(const SubStringRec& view) {
+    return {reinterpret_cast<const char*>(view.data), static_cast<size_t>(view.length)};
+}
 
 Found Search(const std::string& pattern, const std::string& text, int32_t offset = 0) {
     LongText compiled;
     EXPECT_EQ(0, MakePattern(static_cast<int32_t>(pattern.size()), Bytes(pattern), compiled.Var()));
     SubStringRec parts[3] = {};
     Found found{};
-    EXPECT_EQ(0, MatchPattern(compiled.Get(), static_cast<int32_t>(text.size()), Bytes(text), offset, &parts[0], &parts[1], &parts[2], &found.next, 7));
+    EXPECT_EQ(0, MatchPattern(compiled.Get(), static_cast<int32_t>(text.size()), Bytes(text), offset, &parts[0],
+                              &parts[1], &parts[2], &found.next, 7));
     found.before = Text(parts[0]);
     found.match = Text(parts[1]);
     found.after = Text(parts[2]);
@@ -52,7 +59,8 @@ TEST(MatchPatternTest, FindsTheFirstPlace) {
         {"[]", "a", 0, {"a", "", "", -1}},
         {"b", "ab", 5, {"ab", "", "", -1}},
     };
-    for (const auto& c : cases) EXPECT_EQ(c.found, Search(c.pattern, c.text, c.offset)) << c.pattern << " in " << c.text;
+    for (const auto& c : cases)
+        EXPECT_EQ(c.found, Search(c.pattern, c.text, c.offset)) << c.pattern << " in " << c.text;
 }
 
 TEST(MatchPatternTest, LongRunsNeedNoStack) {
@@ -65,7 +73,8 @@ TEST(MatchPatternTest, LongRunsNeedNoStack) {
 TEST(MatchPatternTest, PartsMayReplaceTheText) {
     LongText compiled, text("key=value"), match, after;
     MakePattern(1, Bytes("="), compiled.Var());
-    EXPECT_EQ(0, MatchPattern(compiled.Get(), 9, (*text.Get())->str, 0, text.Var(), match.Var(), after.Var(), nullptr, 0));
+    EXPECT_EQ(0,
+              MatchPattern(compiled.Get(), 9, (*text.Get())->str, 0, text.Var(), match.Var(), after.Var(), nullptr, 0));
     EXPECT_EQ("key", text.Str());
     EXPECT_EQ("=", match.Str());
     EXPECT_EQ("value", after.Str());
