@@ -52,7 +52,7 @@ BENCH(ArrayInterfaceResize, "a matrix of 1000 x 1000 doubles that gains a column
 }
 
 BENCH(ArrayInterfaceElements, "a million doubles set through interfaces of the elements") {
-    constexpr uint64_t kCount = 1000000;
+    static constexpr uint64_t kCount = 1000000;
     static const auto array = [] {
         InterfaceRef<IQXArray> numbers = NewOne<IQXArray>(GetFloat64ArrayTDR());
         numbers->Resize(&kCount);

@@ -21,7 +21,8 @@ DSTM MapOf(const std::vector<TDImpPtr>& types) {
 }
 
 TEST(ArrayInterfaceCallbacksTest, AsksForSizesAndElements) {
-    const auto numbers = NewArray<double>(GetFloat64TDR(), {3}, {1.5, 2.5, 3.5}), matrix = NewArray<double>(GetFloat64TDR(), {2, 3}, {});
+    const auto numbers = NewArray<double>(GetFloat64TDR(), {3}, {1.5, 2.5, 3.5});
+    const auto matrix = NewArray<double>(GetFloat64TDR(), {2, 3}, {});
     const auto small = NewArray<int32_t>(GetInt32TDR(), {3}, {1, 2, 3});
     uint32_t size = 7;
     EXPECT_EQ(1, GetArrayInterfaceDimSize(matrix.Get(), 1, &size));
