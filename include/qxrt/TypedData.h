@@ -7,6 +7,40 @@
 
 QX_EXPORT uint32_t DataSizeTDR(const TDImpPtr* type); /* the bytes that a value takes in a data space */
 
+/* Default values. Inflating makes one, in place of what is there; for external code only what is missing, and then no
+ * string or array stays null. Deflating frees what the value between two addresses owns and returns the bytes freed; in
+ * the Sub form its own strings and arrays stay, empty. */
+QX_EXPORT MgErr InflateDefDataDSTM(const DSTM* types, uint32_t index, void* data);
+QX_EXPORT MgErr InflateDefDataForCINDSTM(const DSTM* types, uint32_t index, void* data);
+QX_EXPORT MgErr ResetToDefaultDataDSTM(const DSTM* types, uint32_t index, void* data);
+QX_EXPORT int64_t DeflateDataDSTM(const DSTM* types, uint32_t index, void* begin, void* end);
+QX_EXPORT int64_t DeflateSubDataDSTM(const DSTM* types, uint32_t index, void* begin, void* end);
+
+/* Copies. */
+QX_EXPORT MgErr CopyDataDSTM(const DSTM* types, uint32_t index, const void* source, void* destination, uint32_t options);
+QX_EXPORT MgErr CopyString(LStrHandle source, LStrHandle* destination); /* never leaves it null */
+/* Into a block that keeps its room: capacity is the most bytes that may be copied, header included. Without allocate a
+ * missing destination is an error. A null source makes the destination empty. */
+QX_EXPORT MgErr CopyFlatPreallocArray(int32_t capacity, int32_t headerBytes, UHandle source, UHandle* destination, int32_t nDims,
+                                      int32_t elementSize, int32_t allocate);
+
+/* Saved form. version: of the data format. byteOrder: 0 big-endian, 1 native, 2 little-endian. Without sizes the length of
+ * a string and the sizes of an array, which are the value itself, are left out; reading makes them of the length of the
+ * text. typeString may be null; else it gets the type in the form of old programs, or the result is 1109 with the text all
+ * the same. */
+QX_EXPORT MgErr FlattenInLStrDSTM(LStrHandle* text, const DSTM* types, uint32_t index, const void* data, uint32_t version,
+                                  int32_t disconnectTypedefs, UHandle* typeString, int32_t sizes, uint16_t byteOrder);
+/* flags: bit 22 for data of version 4. dataSpace: that of the caller. rest gets what follows the value, null for nothing:
+ * a SubStringRec with a view of the text when restIsView is not 0, else an LStrHandle. 116 for a damaged text; the value
+ * then owns nothing any more. */
+QX_EXPORT MgErr UnFlattenFromLStrDSTM(LStrHandle text, const DSTM* types, uint32_t index, void* data, uint32_t flags,
+                                      const void* dataSpace, int32_t sizes, uint16_t byteOrder, void* rest, int32_t restIsView);
+/* XML text; 53 without that component. */
+QX_EXPORT MgErr FlattenQXXMLDSTM(LStrHandle* text, const DSTM* types, uint32_t index, const void* data);
+QX_EXPORT MgErr FlattenQXXMLOptDSTM(LStrHandle* text, const DSTM* types, uint32_t index, const void* data, uint32_t options);
+
+QX_EXPORT MgErr RTCAS(void); /* old programs call it; it does nothing */
+
 /* The signals of dynamic data: the addresses of variables with arrays of them. Merging appends the source's signals, or
  * replaces the destination when it is null or replace is not 0. Splitting copies one signal; there is none for an index
  * out of range. On an error the destination has its new size and what was copied so far. */

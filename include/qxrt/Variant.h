@@ -8,11 +8,13 @@
 #include "qxrt/MgTypes.h"
 
 #ifdef __cplusplus
+class DSTM;
 class QxVariant;
 class TDImpPtr;
 class IZDStr;
 typedef const QxVariant* ConstQxVariantRef;
 #else
+typedef struct DSTM DSTM;
 typedef struct QxVariant QxVariant;
 typedef struct TDImpPtr TDImpPtr;
 typedef struct IZDStr IZDStr;
@@ -81,6 +83,36 @@ QX_EXPORT MgErr QxVariantPStrGetQxVariantAttr(QxVariant** holder, ConstPStr name
 QX_EXPORT MgErr QxVariantGetAllAttributes(ConstQxVariantRef variant, UHandle* names, UHandle* values);
 /* All attributes for a null or empty name. */
 QX_EXPORT MgErr QxVariantAttributeDestroy(QxVariant** holder, LStrHandle name, uint8_t* found);
+
+/* Between variants and values in data spaces, whose types are given by a map of types and an index in it. Swapping moves
+ * the value. Where a value cannot be moved out of a variant, it becomes its type's default. */
+QX_EXPORT MgErr ConvertGDataToQxVariantExec(const void* data, const DSTM* types, uint32_t index, QxVariant** holder);
+QX_EXPORT MgErr SwapGDataWithQxVariant(void* data, const DSTM* types, uint32_t index, QxVariant** holder);
+QX_EXPORT MgErr ConvertQxVariantToGDataExec(ConstQxVariantRef variant, void* data, const DSTM* types, uint32_t index);
+QX_EXPORT MgErr SwapQxVariantWithGData(ConstQxVariantRef variant, void* data, const DSTM* types, uint32_t index);
+/* The variant's own value when it has just this type; else a copy of the fallback, made at copy. */
+QX_EXPORT MgErr GetVariantPtrIfValid(ConstQxVariantRef variant, const void** data, const void* fallback, void* copy,
+                                     const DSTM* types, uint32_t index);
+/* Attributes; without types the value is a variant. */
+QX_EXPORT MgErr QxVariantSetAttribute(QxVariant** holder, LStrHandle name, const void* value, const DSTM* types, uint32_t index,
+                                      uint8_t* replaced);
+QX_EXPORT MgErr QxVariantGetAttribute(ConstQxVariantRef variant, LStrHandle name, void* value, const DSTM* types, uint32_t index,
+                                      uint8_t* found);
+QX_EXPORT MgErr GetQxVariantAttributePtr(ConstQxVariantRef variant, LStrHandle name, void** data); /* borrowed */
+/* Of the type of a front-panel object's value, by the reference to the object. */
+QX_EXPORT MgErr SetEventNodeVariantData(uint32_t control, const void* data, QxVariant** holder);
+
+/* Saved values with type strings, the form of types in old programs. dataSpace: that of the caller. On a failure the
+ * variant is empty; 116 for damaged data. */
+QX_EXPORT MgErr TypeStringToQxVariant(UHandle typeString, QxVariant** holder); /* the type's default value */
+QX_EXPORT MgErr ConvertFlatGDataToQxVariant(LStrHandle data, UHandle typeString, QxVariant** holder, const void* dataSpace);
+QX_EXPORT MgErr ConvertQxVariantToFlatGData(ConstQxVariantRef variant, LStrHandle* data, UHandle* typeString); /* either may be null */
+/* Whole variants in their saved form. applicationRef: in whose context, 0 for none; 1025 for one that does not exist. */
+QX_EXPORT MgErr QxVariantFlattenExp(ConstQxVariantRef variant, LStrHandle* text, uint32_t version);
+QX_EXPORT MgErr QxVariantUnFlattenExp(QxVariant** holder, const void* bytes, int32_t length, uint32_t version, uint32_t applicationRef);
+
+/* Text to read, of the value and of up to 200 attributes, for modes 1 and 3; nothing for others. */
+QX_EXPORT MgErr QxVariantGetContentsAsText(ConstQxVariantRef variant, int32_t mode, LStrHandle* text);
 
 /* Flex data, in which other modules take values: the variant's contents into a string handle; into a new pointer block,
  * for DSDisposePtr; and back, as a variant that the variant then holds. */

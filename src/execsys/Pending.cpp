@@ -1,4 +1,7 @@
 // Answers for what this component does not have yet. Whoever builds the real thing removes its lines here.
 #include "execsys/DSHeader.h"
+#include "execsys/ExecContext.h"
 
 uint64_t DataSpaceContext(const void*) { return 0; }
+uint64_t CurrentAppContext() { return 0; }
+int32_t InflateDataSpaceEntries(void*, const DSTM&, uint32_t) { return 53; }  // not supported

@@ -3,6 +3,7 @@
 
 #include <cstring>
 
+#include "mgcore/DebugStream.h"
 #include "mgcore/FloatingPointSupport.h"
 
 namespace {
@@ -122,4 +123,11 @@ const Endianizer* GetNonSwappingEndianizer() {
 }
 const Endianizer* GetNativeEndianizer() {
     return &gNative;
+}
+
+const Endianizer* EndianizerForByteOrder(uint16_t order) {
+    if (order == 1) return GetNativeEndianizer();
+    if (order == 2) return GetNonSwappingEndianizer();
+    if (order) DbgMsg(kDWarn) << "Unknown endianness, assuming big endian";
+    return GetSwappingEndianizer();
 }

@@ -40,3 +40,5 @@ public:
 const Endianizer* GetSwappingEndianizer();     // big-endian: flattened data, resource files, protocols
 const Endianizer* GetNonSwappingEndianizer();  // little-endian
 const Endianizer* GetNativeEndianizer();       // as in memory: little-endian, extended numbers in their 10 bytes
+// As compiled code tells it: 0 big-endian, 1 native, 2 little-endian. Big-endian, and a report, for anything else.
+const Endianizer* EndianizerForByteOrder(uint16_t order);

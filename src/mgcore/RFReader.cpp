@@ -198,6 +198,13 @@ std::string GetAppIndString(int32_t id, int32_t index) {
     return text;
 }
 
+std::string GetAppStrResource(int32_t id) {
+    std::string text;
+    const uint32_t file = MGApp() ? MGApp()->GetAppResFile() : 0;
+    if (!file || RGetStrResourceString(file, text, id)) text.clear();
+    return text;
+}
+
 MgErr RGetIndPStrPtr(uint32_t file, PStr* text, int32_t id, int32_t index, uint32_t listType) {
     return text ? FindResChain(file)->GetIndPStrPtr(text, id, index, listType) : MgErr{kErrBadArg};
 }

@@ -23,6 +23,7 @@ MgErr RGetIndLStringString(uint32_t file, std::string& text, int32_t id, int32_t
 
 // A text of the application's own resource file, from its lists in resource/strings.txt; empty when there is none.
 std::string GetAppIndString(int32_t id, int32_t index);
+std::string GetAppStrResource(int32_t id);  // a text alone
 
 // The order of the virtual functions and of the fields is fixed.
 class RFReader {

@@ -12,6 +12,7 @@
 #include "mgcore/FloatingPointSupport.h"
 #include "mgcore/Numerics.h"
 #include "tdcore/ITDVisitor.h"
+#include "tdcore/LoadValue.h"
 #include "tdcore/StaticTDR.h"
 #include "tdcore/TD80ReadWrite.h"
 #include "tdcore/TDAttributes.h"
@@ -56,12 +57,6 @@ constexpr uint32_t kWithoutNumFlags = 0x08604012;  // records of earlier version
 
 bool IsNumericCode(uint16_t code) { return (code & 255) >= 1 && (code & 255) <= 30; }
 
-template <class T>
-T Load(const void* data) {
-    T value;
-    std::memcpy(&value, data, sizeof value);
-    return value;
-}
 long double LoadExtended(const void* data) {  // 10 bytes in memory
     long double value = 0;
     std::memcpy(&value, data, 10);

@@ -8,6 +8,7 @@
 #include "mgcore/MemoryManager.h"
 #include "mgcore/Path.h"
 #include "tdcore/GCollection.h"
+#include "tdcore/LoadValue.h"
 #include "tdcore/QxVariant.h"
 #include "tdcore/SharedTDs.h"
 #include "tdcore/TDArray.h"
@@ -34,13 +35,6 @@ struct Options {
         return CompareData(type, reserved, a, b, ordering, flat, rawNumerics);
     }
 };
-
-template <class T>
-T Load(const void* data) {
-    T value;
-    std::memcpy(&value, data, sizeof value);
-    return value;
-}
 
 int32_t Order(uint64_t a, uint64_t b) { return a < b ? -1 : int32_t{a > b}; }
 

@@ -3,7 +3,6 @@
 #include <cstring>
 
 #include "mgcore/DebugStream.h"
-#include "mgcore/MGAppInterface.h"
 #include "mgcore/MemoryManager.h"
 #include "mgcore/ResourceManager.h"
 #include "mgcore/StringUtils.h"
@@ -15,14 +14,8 @@ namespace {
 
 enum Texts { kNoName = 13000, kNoRefnum, kInvalid, kReleased, kQueueCount, kNotifierCount };
 
-std::string TextOf(int32_t id) {
-    std::string text;
-    if (MGApp()) RGetStrResourceString(MGApp()->GetAppResFile(), text, id);
-    return text;
-}
-
 std::string CountText(int32_t id, int32_t count) {
-    std::string text = TextOf(id);
+    std::string text = GetAppStrResource(id);
     const size_t at = text.find("%d");
     return at == std::string::npos ? text : text.replace(at, 2, std::to_string(count));
 }
@@ -37,7 +30,8 @@ public:
 protected:
     void ComputeText(std::string& text) override {
         AutoDSHandle<LStrHandle> shown;
-        if (!RefnumToDisplayText(m_type, m_refnum, m_context, shown.Var(), true)) LStrHandleToStdStringAssign(shown.Get(), &text);
+        if (!RefnumToDisplayText(m_type, m_refnum, m_context, shown.Var(), true))
+            LStrHandleToStdStringAssign(shown.Get(), &text);
     }
 
 private:
@@ -57,7 +51,7 @@ const SyncRefnumNodes gNodes;
 
 MgErr RefnumToDisplayText(const TDImpPtr& type, uint32_t refnum, uint64_t context, LStrHandle* text, bool withCounts) {
     constexpr MgErr kErrReleased = 1491, kErrReleasedMeanwhile = 1492;
-    if (!refnum) return StdStringToLStrHandleSafe(TextOf(kNoRefnum), text);
+    if (!refnum) return StdStringToLStrHandleSafe(GetAppStrResource(kNoRefnum), text);
     int32_t count = 0, countText = kQueueCount;
     MgErr err = kErrBadArg;
     AutoDSHandle<LStrHandle> name;
@@ -71,14 +65,15 @@ MgErr RefnumToDisplayText(const TDImpPtr& type, uint32_t refnum, uint64_t contex
     }
     std::string shown;
     if (err == kErrBadArg)
-        shown = TextOf(kInvalid);
+        shown = GetAppStrResource(kInvalid);
     else if (err == kErrReleased || err == kErrReleasedMeanwhile)
-        shown = TextOf(kReleased);
+        shown = GetAppStrResource(kReleased);
     else if (err)
         return err;
     else
-        shown = (name && (*name)->cnt ? std::string(reinterpret_cast<char*>((*name)->str), static_cast<size_t>((*name)->cnt))
-                                      : TextOf(kNoName)) +
+        shown = (name && (*name)->cnt
+                     ? std::string(reinterpret_cast<char*>((*name)->str), static_cast<size_t>((*name)->cnt))
+                     : GetAppStrResource(kNoName)) +
                 (withCounts ? CountText(countText, count) : "");
     char value[24];
     snprintf(value, sizeof value, " - 0x%x", refnum);

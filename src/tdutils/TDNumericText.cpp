@@ -9,18 +9,20 @@
 #include "mgcore/DebugStream.h"
 #include "mgcore/NumToText.h"
 #include "mgcore/Numerics.h"
+#include "tdcore/ITDVisitor.h"
 #include "tdcore/TDCluster.h"
 #include "tdcore/TDDataType.h"
 #include "tdcore/TDFixedPoint.h"
 #include "tdcore/TDNumeric.h"
 #include "tdcore/TDRefnumImp.h"
-#include "tdcore/ITDVisitor.h"
 
 namespace {
 
 constexpr int32_t kNo = 0, kConverted = 1, kYes = 2;
 
-bool IsAnyOf(char c, const char* set) { return c && std::strchr(set, c); }
+bool IsAnyOf(char c, const char* set) {
+    return c && std::strchr(set, c);
+}
 
 class TDSupportsFormatVisitor final : public TDVisitor {
 public:
@@ -36,7 +38,9 @@ public:
     void VisitBasicNumeric(const TDRead<TDBasicNumericImp>& td) override {
         const bool real = IsAnyOf(m_conversion, "efgp");
         if (td.IsFloatingPoint()) {
-            m_result = real ? (m_precision ? kYes : kConverted) : IsAnyOf(m_conversion, "Tdtu") && !td.IsComplex() ? kConverted : kNo;
+            m_result = real                                               ? (m_precision ? kYes : kConverted)
+                       : IsAnyOf(m_conversion, "Tdtu") && !td.IsComplex() ? kConverted
+                                                                          : kNo;
         } else if (real) {
             m_result = m_precision > 0 ? kConverted : kYes;
         } else {
@@ -105,12 +109,16 @@ bool RefuseType(const char* function) {
 
 // The clusters in which ranges and encodings travel: three numbers, the first of an encoding being a Boolean.
 bool IsTriple(const TDImpPtr& type, bool encoding) {
-    return type.IsCluster() && type.NumElts() == 3 && (encoding ? GetEltTDR(type, 0).IsBoolean() : GetEltTDR(type, 0).IsBasicNumeric()) &&
+    return type.IsCluster() && type.NumElts() == 3 &&
+           (encoding ? GetEltTDR(type, 0).IsBoolean() : GetEltTDR(type, 0).IsBasicNumeric()) &&
            GetEltTDR(type, 1).IsBasicNumeric() && GetEltTDR(type, 2).IsBasicNumeric();
 }
-uint8_t* EltOf(const TDImpPtr& type, void* value, uint32_t index) { return static_cast<uint8_t*>(value) + type.EltOffset(index); }
+uint8_t* EltOf(const TDImpPtr& type, void* value, uint32_t index) {
+    return static_cast<uint8_t*>(value) + type.EltOffset(index);
+}
 
-bool FixedPointRangeCluster(double* least, double* most, double* delta, bool toCluster, const TDImpPtr& type, void* value) {
+bool FixedPointRangeCluster(double* least, double* most, double* delta, bool toCluster, const TDImpPtr& type,
+                            void* value) {
     if (!IsTriple(type, false)) return RefuseType("SetFixedPointProperties");
     uint32_t index = 0;
     for (double* number : {least, most, delta}) {
@@ -134,7 +142,8 @@ struct Encoding {
 };
 
 // Answers what all number types have. False: the value's type doesn't suit.
-bool GetCommon(const Encoding& encoding, const double (&range)[3], uint32_t property, const TDImpPtr& type, void* value) {
+bool GetCommon(const Encoding& encoding, const double (&range)[3], uint32_t property, const TDImpPtr& type,
+               void* value) {
     switch (property) {
         case kFixedPointEncoding:
             if (!IsTriple(type, true)) return RefuseType("SetFixedPointProperties");
@@ -146,22 +155,30 @@ bool GetCommon(const Encoding& encoding, const double (&range)[3], uint32_t prop
             if (!type.IsBoolean()) return RefuseType("SetFixedPointProperties");
             *static_cast<uint8_t*>(value) = encoding.isSigned;
             return true;
-        case kFixedPointWordLength: PutNumber(GetUInt32TDR(), encoding.wordLength, type, value); return true;
-        case kFixedPointIntegerWordLength: PutNumber(GetInt16TDR(), encoding.integerWordLength, type, value); return true;
+        case kFixedPointWordLength:
+            PutNumber(GetUInt32TDR(), encoding.wordLength, type, value);
+            return true;
+        case kFixedPointIntegerWordLength:
+            PutNumber(GetInt16TDR(), encoding.integerWordLength, type, value);
+            return true;
         case kFixedPointDesiredRange:
         case kFixedPointActualRange: {
             double copy[] = {range[0], range[1], range[2]};
             FixedPointRangeCluster(&copy[0], &copy[1], &copy[2], true, type, value);
             return IsTriple(type, false);
         }
-        default: PutNumber(GetFloat64TDR(), range[(property - kFixedPointDesiredMin) % 4], type, value); return true;
+        default:
+            PutNumber(GetFloat64TDR(), range[(property - kFixedPointDesiredMin) % 4], type, value);
+            return true;
     }
 }
 
 bool SetEncoding(TDFixedPointImp& type, const Encoding& encoding, const IFixedPointLimits& limits) {
-    const int32_t most = limits.MaxWordLength(static_cast<int32_t>(std::min(encoding.wordLength, 65535u)), encoding.integerWordLength);
+    const int32_t most =
+        limits.MaxWordLength(static_cast<int32_t>(std::min(encoding.wordLength, 65535u)), encoding.integerWordLength);
     if (encoding.wordLength < 1 || encoding.wordLength > static_cast<uint32_t>(std::min(most, FXP::kMaxWordLength)) ||
-        encoding.integerWordLength < TDFixedPointImp::kMinIntegerWordLength || encoding.integerWordLength > TDFixedPointImp::kMaxIntegerWordLength)
+        encoding.integerWordLength < TDFixedPointImp::kMinIntegerWordLength ||
+        encoding.integerWordLength > TDFixedPointImp::kMaxIntegerWordLength)
         return false;
     type.SetEncoding(encoding.isSigned, static_cast<int32_t>(encoding.wordLength), encoding.integerWordLength);
     return true;
@@ -186,10 +203,11 @@ int32_t ReportBadKCode(int16_t code) {
     return 0;
 }
 
-int32_t TDNumericToText(const TDImpPtr& type, const void* value, int16_t code, char* buffer, uint32_t size, char separator,
-                        int32_t* exponentVariable) {
+int32_t TDNumericToText(const TDImpPtr& type, const void* value, int16_t code, char* buffer, uint32_t size,
+                        char separator, int32_t* exponentVariable) {
     if (!type.IsFixedPoint()) {
-        const int32_t length = NumToTextEx(value, PlainNumericCode(type.TypeCode()), code, buffer, static_cast<int32_t>(size) - 1, separator, exponentVariable);
+        const int32_t length = NumToTextEx(value, PlainNumericCode(type.TypeCode()), code, buffer,
+                                           static_cast<int32_t>(size) - 1, separator, exponentVariable);
         if (size) buffer[length] = 0;
         return length;
     }
@@ -247,14 +265,16 @@ bool TDNumericFromText(const TDImpPtr& type, const char* text, size_t length, vo
     if (!FXPFromTextByKCode(text, length, &parsed, code, type.IsSigned(), -type.LsbExponent(), end)) return false;
     if (!value) return true;
     const FXP least = type.RangeMin(), most = type.RangeMax();
-    const uint64_t word = parsed.Convert(static_cast<int32_t>(type.NumBits()), type.IntegerWordLength(), type.IsSigned(), kSaturate,
-                                         QuantizationMode::RoundHalfEven, &least, &most).Bits();
+    const uint64_t word = parsed
+                              .Convert(static_cast<int32_t>(type.NumBits()), type.IntegerWordLength(), type.IsSigned(),
+                                       kSaturate, QuantizationMode::RoundHalfEven, &least, &most)
+                              .Bits();
     std::memcpy(value, &word, sizeof word);
     return true;
 }
 
-uint32_t SetFixedPointProperties(const TDImpPtr& type, uint32_t property, bool get, const TDImpPtr& valueType, void* value,
-                                 const IFixedPointLimits* limits) {
+uint32_t SetFixedPointProperties(const TDImpPtr& type, uint32_t property, bool get, const TDImpPtr& valueType,
+                                 void* value, const IFixedPointLimits* limits) {
     if (!get && !limits) {
         DbgMsg(kDWarnInternal) << "Must provide a context description when setting properties";
         return 1;
@@ -273,11 +293,13 @@ uint32_t SetFixedPointProperties(const TDImpPtr& type, uint32_t property, bool g
         }
         if (type->IsInterned()) return 1;
         constexpr uint16_t kFlag = TDFixedPointImp::kIncludeOverflow;
-        fixed.SetEncodingFlags(static_cast<uint16_t>(flag & 1 ? fixed.EncodingFlags() | kFlag : fixed.EncodingFlags() & ~kFlag));
+        fixed.SetEncodingFlags(
+            static_cast<uint16_t>(flag & 1 ? fixed.EncodingFlags() | kFlag : fixed.EncodingFlags() & ~kFlag));
         return 0;
     }
     if (get) {
-        const double range[] = {(actual ? fixed.EncodingMin() : fixed.RangeMin()).ToDouble(), (actual ? fixed.EncodingMax() : fixed.RangeMax()).ToDouble(),
+        const double range[] = {(actual ? fixed.EncodingMin() : fixed.RangeMin()).ToDouble(),
+                                (actual ? fixed.EncodingMax() : fixed.RangeMax()).ToDouble(),
                                 (actual ? fixed.EncodingDelta() : fixed.RangeDelta()).ToDouble()};
         return !GetCommon(encoding, range, property, valueType, value);
     }
@@ -290,7 +312,8 @@ uint32_t SetFixedPointProperties(const TDImpPtr& type, uint32_t property, bool g
     switch (property) {
         case kFixedPointEncoding:
             if (!IsTriple(valueType, true)) return RefuseType("SetFixedPointProperties"), 1;
-            encoding = {*EltOf(valueType, value, 0) != 0, Number<uint32_t>(GetEltTDR(valueType, 1), EltOf(valueType, value, 1), GetUInt32TDR()),
+            encoding = {*EltOf(valueType, value, 0) != 0,
+                        Number<uint32_t>(GetEltTDR(valueType, 1), EltOf(valueType, value, 1), GetUInt32TDR()),
                         Number<int16_t>(GetEltTDR(valueType, 2), EltOf(valueType, value, 2), GetInt16TDR())};
             return !SetEncoding(fixed, encoding, *limits);
         case kFixedPointSigned:
@@ -319,7 +342,8 @@ uint32_t SetFixedPointProperties(const TDImpPtr& type, uint32_t property, bool g
             most = FXP::FromDouble(Number<double>(valueType, value, GetFloat64TDR()));
             if (most.Compare(least) < 0) least = most;
             break;
-        default: delta = FXP::FromDouble(Number<double>(valueType, value, GetFloat64TDR()));
+        default:
+            delta = FXP::FromDouble(Number<double>(valueType, value, GetFloat64TDR()));
     }
     constexpr uint32_t kAll = TDFixedPointImp::kQuiet | TDFixedPointImp::kRefineDelta | TDFixedPointImp::kRoundOutward;
     return !fixed.FitRange(least, most, delta, limits, kAll);
@@ -331,11 +355,13 @@ void TDGetProperties(const TDImpPtr& type, uint32_t property, const TDImpPtr& va
         DbgMsg(kDWarnInternal) << "Unknown id: " << property;
     } else if (property == kFixedPointIncludeOverflow) {
         if (valueType.IsBoolean())
-            *static_cast<uint8_t*>(value) = type.IsFixedPoint() && static_cast<const TDFixedPointImp&>(*type).IncludesOverflow();
+            *static_cast<uint8_t*>(value) =
+                type.IsFixedPoint() && static_cast<const TDFixedPointImp&>(*type).IncludesOverflow();
         else
             RefuseType("TDGetProperties");
     } else {
         const double range[] = {type.RangeMin().ToDouble(), type.RangeMax().ToDouble(), type.RangeDelta().ToDouble()};
-        GetCommon({type.IsSigned(), type.NumBits(), static_cast<int16_t>(type.IntegerWordLength())}, range, property, valueType, value);
+        GetCommon({type.IsSigned(), type.NumBits(), static_cast<int16_t>(type.IntegerWordLength())}, range, property,
+                  valueType, value);
     }
 }

@@ -6,8 +6,8 @@
 int32_t TDSupportsFormat(const TDImpPtr& type, char conversion, int32_t precision, int32_t reserved = 0);
 
 // The codes are those of mgcore/NumToText.h. Answers the length; 0 for a code that the type has no text in.
-int32_t TDNumericToText(const TDImpPtr& type, const void* value, int16_t code, char* buffer, uint32_t size, char separator,
-                        int32_t* exponentVariable = nullptr);
+int32_t TDNumericToText(const TDImpPtr& type, const void* value, int16_t code, char* buffer, uint32_t size,
+                        char separator, int32_t* exponentVariable = nullptr);
 // True when the whole text is a number; only then it is stored. Fixed-point numbers always have ".".
 bool TDNumericFromText(const TDImpPtr& type, const char* text, size_t length, void* value, int16_t code, char separator,
                        const char** end = nullptr);
@@ -33,6 +33,7 @@ enum TDFixedPointProperty : uint32_t {
 };
 class IFixedPointLimits;
 // 0, or 1 when refused; then nothing has changed. Setting needs the limits of the target.
-uint32_t SetFixedPointProperties(const TDImpPtr& type, uint32_t property, bool get, const TDImpPtr& valueType, void* value,
-                                 const IFixedPointLimits* limits);
-void TDGetProperties(const TDImpPtr& type, uint32_t property, const TDImpPtr& valueType, void* value);  // of any number type
+uint32_t SetFixedPointProperties(const TDImpPtr& type, uint32_t property, bool get, const TDImpPtr& valueType,
+                                 void* value, const IFixedPointLimits* limits);
+void TDGetProperties(const TDImpPtr& type, uint32_t property, const TDImpPtr& valueType,
+                     void* value);  // of any number type

@@ -1,5 +1,5 @@
-// Reads old type records. Records of all versions are read as they stand: what a version's layout lacks gets its default, and
-// kinds that have been replaced give what replaced them.
+// Reads old type records. Records of all versions are read as they stand: what a version's layout lacks gets its
+// default, and kinds that have been replaced give what replaced them.
 #include <algorithm>
 #include <cstring>
 #include <string>
@@ -33,8 +33,12 @@ namespace {
 constexpr uint32_t kFirstWithFixedBits = 0x04502008;  // before, every dimension that is not variable was of fixed size
 constexpr uint32_t kFirstWithBooleanBytes = 0x04502004;
 
-std::string TextAt(const uint8_t* text) { return {reinterpret_cast<const char*>(text + 1), *text}; }
-const uint8_t* BehindText(const uint8_t* text) { return text + PaddedTextSize(*text); }
+std::string TextAt(const uint8_t* text) {
+    return {reinterpret_cast<const char*>(text + 1), *text};
+}
+const uint8_t* BehindText(const uint8_t* text) {
+    return text + PaddedTextSize(*text);
+}
 
 // The label at this place of the record; null when it has none.
 ConstPStr LabelAt(const uint8_t* record, const uint8_t* at) {
@@ -48,7 +52,8 @@ public:
     OldTDReader(uint32_t version, uint64_t context) : m_version(version), m_context(context) {}
     TDImpPtr Read(const uint8_t* record) const;  // writable
     // Body: what a walker lists of the id, or of the refnum's record.
-    TDOMIdImpPtr ReadOMId(const uint8_t* id, const uint8_t* end, uint16_t typeWord, const OldTDWalker::Body& body) const;
+    TDOMIdImpPtr ReadOMId(const uint8_t* id, const uint8_t* end, uint16_t typeWord,
+                          const OldTDWalker::Body& body) const;
 
 private:
     using Body = OldTDWalker::Body;
@@ -84,7 +89,8 @@ TDImpPtr OldTDReader::Read(const uint8_t* record) const {
     return type && type.DataSize() <= kMostValueSize && ReadAttributes(record, inner, body, type) ? type : TDImpPtr();
 }
 
-bool OldTDReader::ReadAttributes(const uint8_t* record, const uint8_t* inner, const Body& body, const TDImpPtr& type) const {
+bool OldTDReader::ReadAttributes(const uint8_t* record, const uint8_t* inner, const Body& body,
+                                 const TDImpPtr& type) const {
     const uint16_t word = OldTDWord(record + 2);
     uint32_t flags = type->Flags() & ~uint32_t{kTDFlag3 | kTDEphemeral};
     if (word & kOldTDFlag3) flags |= kTDFlag3;
@@ -103,38 +109,51 @@ bool OldTDReader::ReadAttributes(const uint8_t* record, const uint8_t* inner, co
 TDImpPtr OldTDReader::New(const uint8_t* record, const Body& body) const {
     const uint16_t code = record[2];
     switch (code) {
-        case kTCBooleanU16: return m_version < kFirstWithBooleanBytes ? MakeBooleanTD() : MakeBooleanU16TD();
-        case 0x31: return MakeStringTD();
+        case kTCBooleanU16:
+            return m_version < kFirstWithBooleanBytes ? MakeBooleanTD() : MakeBooleanU16TD();
+        case 0x31:
+            return MakeStringTD();
         case kTCString:
         case kTCPath:
         case kTCPict:
-        case kTCSubString: return Text(record);
-        case kTCTag: return Tag(record);
+        case kTCSubString:
+            return Text(record);
+        case kTCTag:
+            return Tag(record);
         case kTCArray:
         case kTCArrayDataPtr:
         case kTCSubArray:
-        case kTCArrayInterface: return Array(record, body);
-        case kTCMeasureData: return Measurement(record);
-        case kTCFixedPoint: return FixedPoint(record);
+        case kTCArrayInterface:
+            return Array(record, body);
+        case kTCMeasureData:
+            return Measurement(record);
+        case kTCFixedPoint:
+            return FixedPoint(record);
         case kTCCluster:
-        case kTCMap: return WithElts(NewByFactory(code, nullptr, 0), body, body.elts.size());
+        case kTCMap:
+            return WithElts(NewByFactory(code, nullptr, 0), body, body.elts.size());
         case kTCTypeBlock:
         case kTCVoidBlock:
         case kTCPtrTo:
-        case kTCSet: return WithElt(NewByFactory(code, nullptr, 0), body);
+        case kTCSet:
+            return WithElt(NewByFactory(code, nullptr, 0), body);
         case kTCBlock:
         case kTCAlignedBlock: {
             const TDImpPtr block = NewByFactory(code, nullptr, 0);
             const MgErr err = block.SetBlockSize(OldTDLong(record + 4));
-            return err || (code == kTCAlignedBlock && block.SetBlockAlignment(OldTDWord(record + 8))) ? TDImpPtr() : block;
+            return err || (code == kTCAlignedBlock && block.SetBlockAlignment(OldTDWord(record + 8))) ? TDImpPtr()
+                                                                                                      : block;
         }
         case kTCRepeatedBlock: {
             const TDImpPtr block = WithElt(NewByFactory(code, nullptr, 0), body);
             return block.SetRepeatCount(OldTDWord(record + 4)) ? TDImpPtr() : block;
         }
-        case kTCRefnum: return Refnum(record, body);
-        case kTCFunction: return Function(record, body);
-        case kTCPolyVI: return TDImpPtr(new (std::nothrow) TDPolyVIImp(OldTDLong(record + 4)));
+        case kTCRefnum:
+            return Refnum(record, body);
+        case kTCFunction:
+            return Function(record, body);
+        case kTCPolyVI:
+            return TDImpPtr(new (std::nothrow) TDPolyVIImp(OldTDLong(record + 4)));
         case kTCExtData: {
             if (m_version < kOldTDPlainVariants) return NewByFactory(kTCVariant, nullptr, 0);
             const uint8_t kind[2] = {record[5], record[4]};
@@ -142,8 +161,11 @@ TDImpPtr OldTDReader::New(const uint8_t* record, const Body& body) const {
         }
         case 0x52:
         case kTCComplexFixedPoint:
-        case kTCInterfaceToData: ReportOldTDCode(code); return {};  // written, but never read
-        default: return PlainNumericCode(code) <= kTCComplexExt && code ? Number(record) : NewByFactory(code, nullptr, 0);
+        case kTCInterfaceToData:
+            ReportOldTDCode(code);
+            return {};  // written, but never read
+        default:
+            return PlainNumericCode(code) <= kTCComplexExt && code ? Number(record) : NewByFactory(code, nullptr, 0);
     }
 }
 
@@ -200,8 +222,8 @@ TDImpPtr OldTDReader::Number(const uint8_t* record) const {
     return type.SetUnits(units) ? TDImpPtr() : type;
 }
 
-// u16 flags | u16 word length | i32 integer word length | f64 minimum | f64 maximum | f64 resolution, as saved records have it
-// when the flags say that the range is in doubles.
+// u16 flags | u16 word length | i32 integer word length | f64 minimum | f64 maximum | f64 resolution, as saved records
+// have it when the flags say that the range is in doubles.
 TDImpPtr OldTDReader::FixedPoint(const uint8_t* record) const {
     uint8_t bytes[32];
     std::memcpy(bytes, record + 4, sizeof bytes);
@@ -268,7 +290,8 @@ TDImpPtr OldTDReader::Function(const uint8_t* record, const Body& body) const {
         if (AppendFunctionPtabEntry(type, MaskFunctionPtabEntry(OldTDWord(record + 8 + 2 * i), m_version))) return {};
     if (!(flags & kFunctionHasTimestamp)) return type;
     uint32_t values[2] = {};
-    for (size_t i = 0; i < static_cast<size_t>(body.end - body.tail) / 8; i++) values[i] = OldTDLong(body.tail + 8 * i + 4);
+    for (size_t i = 0; i < static_cast<size_t>(body.end - body.tail) / 8; i++)
+        values[i] = OldTDLong(body.tail + 8 * i + 4);
     SetFunctionTimestamp(type, values[0], values[1]);
     return type;
 }
@@ -297,7 +320,8 @@ TDOMIdImpPtr OldTDReader::ReadOMId(const uint8_t* at, const uint8_t* end, uint16
         err = ReadObject(at, body, static_cast<TDQXObjOMIdImp&>(*id));
     } else if (id->IsContainerBaseOMId()) {
         // Void stands for none where there had to be a record.
-        const bool none = body.elts.empty() || (m_version < kOldTDObjectFlags && SkipTypedefPrefix(body.elts[0])[2] == kTCVoid);
+        const bool none =
+            body.elts.empty() || (m_version < kOldTDObjectFlags && SkipTypedefPrefix(body.elts[0])[2] == kTCVoid);
         if (!none) err = static_cast<TDContainerOMIdBaseImp&>(*id).SetElementTD(Read(body.elts[0]).Canonical());
     } else if (id->IsUserDefinedOMId()) {
         const bool both = m_version >= kOldTDTwoClassNames || !(typeWord & 0x0100);
@@ -370,7 +394,9 @@ MgErr OldTDReader::ReadEvents(const uint8_t* id, const Body& body, TDEventRegOMI
     if (const MgErr err = events.Reserve(count)) return err;
     for (uint32_t i = 0; i < count; i++) {  // the last one may lack its type
         const TDImpPtr type = i < body.elts.size() ? Read(body.elts[i]).Canonical() : GetVoidTDR();
-        if (const MgErr err = events.AppendEvent(static_cast<int16_t>(OldTDWord(event + 2)), OldTDLong(event + 4), type)) return err;
+        if (const MgErr err =
+                events.AppendEvent(static_cast<int16_t>(OldTDWord(event + 2)), OldTDLong(event + 4), type))
+            return err;
         if (i < body.elts.size()) event = body.elts[i] + OldTDWord(body.elts[i]);
     }
     return kErrNone;
@@ -379,7 +405,10 @@ MgErr OldTDReader::ReadEvents(const uint8_t* id, const Body& body, TDEventRegOMI
 // u16 flags | u32 context, which means nothing here | packed class name; saved types had the same fields once
 MgErr OldTDReader::ReadClassInst(const uint8_t* id, const uint8_t* end, TDOMIdImp& instance) const {
     constexpr uint32_t kVersionWithTheseFields = 0x08502034;
-    static constexpr uint8_t kOldRoot[] = "\x0B" "Flow Object", kRoot[] = "\0\0\0\0\0\0\x0DQarnix Object";
+    static constexpr uint8_t kOldRoot[] =
+        "\x0B"
+        "Flow Object",
+                             kRoot[] = "\0\0\0\0\0\0\x0DQarnix Object";
     const bool oldRoot = m_version < 0x08006022 && !PStrCmp(id + 8, kOldRoot);
     MemInputBuf in(oldRoot ? kRoot : id + 2, oldRoot ? sizeof kRoot : end - id - 2);
     TDDataReader reader(&in, kVersionWithTheseFields, m_context, GetNativeEndianizer());

@@ -136,7 +136,8 @@ void OldTDWriter::Body(const TDImpPtr& type, uint16_t code) {
         case kTCCStr:
         case kTCPStr:
         case kTCPtr:
-        case kTCInterfaceToData: break;
+        case kTCInterfaceToData:
+            break;
         case kTCString:
         case kTCPath:
         case kTCPict:
@@ -151,7 +152,9 @@ void OldTDWriter::Body(const TDImpPtr& type, uint16_t code) {
         case kTCArray:
         case kTCArrayDataPtr:
         case kTCSubArray:
-        case kTCArrayInterface: Array(static_cast<const TDArrayBaseImp&>(*type)); break;
+        case kTCArrayInterface:
+            Array(static_cast<const TDArrayBaseImp&>(*type));
+            break;
         case kTCCluster:
         case kTCMap:
             Word(type.NumElts());
@@ -169,13 +172,19 @@ void OldTDWriter::Body(const TDImpPtr& type, uint16_t code) {
             Record(MeasureElementTD(type));
             break;
         case kTCComplexFixedPoint:
-        case kTCFixedPoint: FixedPoint(static_cast<const TDFixedPointImp&>(*type)); break;
-        case kTCBlock: Long(type.BlockSize()); break;
+        case kTCFixedPoint:
+            FixedPoint(static_cast<const TDFixedPointImp&>(*type));
+            break;
+        case kTCBlock:
+            Long(type.BlockSize());
+            break;
         case kTCAlignedBlock:
             Long(type.BlockSize());
             Word(type.BlockAlignment());
             break;
-        case kTCRepeatedBlock: Word(type.RepeatCount()); [[fallthrough]];
+        case kTCRepeatedBlock:
+            Word(type.RepeatCount());
+            [[fallthrough]];
         case kTCTypeBlock:
         case kTCVoidBlock:
         case kTCPtrTo:
@@ -184,10 +193,18 @@ void OldTDWriter::Body(const TDImpPtr& type, uint16_t code) {
             else
                 VoidRecord();
             break;
-        case kTCRefnum: OMId(GetOMIdPtr(type)); break;
-        case kTCExtData: Word(type.IsOleVariant() ? 1 : type.IsIDispatch() ? 2 : 3); break;
-        case kTCFunction: Function(type); break;
-        case kTCPolyVI: Long(PolyVITimeStamp(type)); break;
+        case kTCRefnum:
+            OMId(GetOMIdPtr(type));
+            break;
+        case kTCExtData:
+            Word(type.IsOleVariant() ? 1 : type.IsIDispatch() ? 2 : 3);
+            break;
+        case kTCFunction:
+            Function(type);
+            break;
+        case kTCPolyVI:
+            Long(PolyVITimeStamp(type));
+            break;
         default:
             if (type.IsBasicNumeric()) return Numeric(static_cast<const TDBasicNumericImp&>(*type));
             DbgMsg(kDWarn) << "Flattening unsupported type";
@@ -261,7 +278,8 @@ void OldTDWriter::OMId(const TDOMIdImpPtr& id) {
         PaddedText(OMIdTypeName(id));
         return PaddedText(IOClassName(id));
     }
-    if (id->IsIVIOMId() && m_version >= kOldTDIVINames) {  // the name in a text, at whose end there is room for sub-types
+    if (id->IsIVIOMId() &&
+        m_version >= kOldTDIVINames) {  // the name in a text, at whose end there is room for sub-types
         const char* name = IOClassName(id) ? IOClassName(id) : "";
         const size_t length = std::strlen(name) < 253 ? std::strlen(name) : 253;
         m_bytes.push_back(static_cast<uint8_t>(length + 2));

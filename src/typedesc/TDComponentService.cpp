@@ -2,11 +2,14 @@
 
 #include "data/ArrayRoutines.h"
 #include "data/DataComponent.h"
+#include "data/DataManager.h"
+#include "data/VariantText.h"
 #include "mdt/MeasurementData.h"
 #include "mgcore/ConfigManager.h"
 #include "mgcore/DebugStream.h"
 #include "mgcore/FileManager.h"
 #include "mgcore/ServiceRegistry.h"
+#include "tdcore/QxVariant.h"
 #include "tdcore/TDArray.h"
 #include "tdcore/TDAttributes.h"
 #include "tdcore/TDFixedPoint.h"
@@ -43,6 +46,12 @@ void ReadSettings() {
                           IsOn("defaultFixedPointIsSigned", true));
 }
 
+void AddDataSpaceStats(const void* data, uint32_t size, const TDImpPtr& type, uint64_t* handles, uint64_t* bytes) {
+    const DataSpaceStats stats = CalcDataSpaceStats(data, size, type);
+    *handles += stats.handles;
+    *bytes += stats.bytes;
+}
+
 class TDComponentService final : public RefcountedServiceObject_T<TDComponentService> {
 public:
     const char* GetName() const override { return "TDComponent"; }
@@ -58,6 +67,8 @@ protected:
         SetMDTManagerForTDCore(GetMDTManager());
         RegisterCompareProc(kTCRefnum, IsUDClassInstType, CompareClassInstValues);
         RegisterCompareProc(kTCExtData, nullptr, CompareExtDataValues);
+        gTDHooks.dataSizeAccounting = AddDataSpaceStats;
+        SetVariantTextHook(DbgPrintQxVariant);
         if (const MgErr err = GetTypeManagerService()->Acquire()) return err;
         MgErr err = InitMDTClasses();
         if (!err) err = InitTDRTableLoader();

@@ -1,5 +1,5 @@
-// Old type records between native and standard order. What stored records hold in the other order stays so: the range of
-// fixed-point numbers, and the element types of data value references and FIFOs.
+// Old type records between native and standard order. What stored records hold in the other order stays so: the range
+// of fixed-point numbers, and the element types of data value references and FIFOs.
 #include <algorithm>
 
 #include "qxrt/TypeRecords.h"
@@ -39,4 +39,6 @@ size_t OldOMIdSize(const void* id, size_t available, uint32_t version) {
     return id && OldTDWalker(version).WalkOMId(start, start + available, &size) ? size : 0;
 }
 
-extern "C" MgErr TDStandardize(void* td, int32_t direction) { return StandardizeOldTD(td, direction, kRunningVersion); }
+extern "C" MgErr TDStandardize(void* td, int32_t direction) {
+    return StandardizeOldTD(td, direction, kRunningVersion);
+}

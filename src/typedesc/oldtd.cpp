@@ -15,7 +15,9 @@
 
 namespace {
 
-TDImpPtr TypeOf(const void* td) { return ConvertOldTDToTDR(td, 0, kRunningVersion); }
+TDImpPtr TypeOf(const void* td) {
+    return ConvertOldTDToTDR(td, 0, kRunningVersion);
+}
 
 TDImpPtr TypeIn(UHandle handle, int32_t offset) {
     const int64_t size = handle ? static_cast<int64_t>(DSGetHandleSize(handle)) : 0;
@@ -40,7 +42,9 @@ int32_t Deflate(const TDImpPtr& type, void* value, void* end, bool dispose) {
 
 extern "C" {
 
-int32_t DataSize(const void* td) { return static_cast<int32_t>(TypeOf(td).DataSize()); }
+int32_t DataSize(const void* td) {
+    return static_cast<int32_t>(TypeOf(td).DataSize());
+}
 int32_t AlignDatum(const void* td, int32_t offset) {
     return static_cast<int32_t>(TypeOf(td).AlignOffset(static_cast<uint32_t>(offset)));
 }
@@ -48,13 +52,19 @@ int32_t AlignDatum(const void* td, int32_t offset) {
 MgErr CopyData(const void* td, const void* source, void* destination) {
     return source && destination ? TypeOf(td).CopyData(source, destination) : MgErr{kErrBadArg};
 }
-MgErr CopyDataI16Ptr(const void* td, const void* source, void* destination) { return CopyData(td, source, destination); }
+MgErr CopyDataI16Ptr(const void* td, const void* source, void* destination) {
+    return CopyData(td, source, destination);
+}
 MgErr ResetToDefaultData(const void* td, void* value) {
     return value ? TypeOf(td).ResetToDefaultData(value) : MgErr{kErrBadArg};
 }
 
-int32_t DeflateData(const void* td, void* value, void* end) { return Deflate(TypeOf(td), value, end, true); }
-int32_t DeflateSubData(const void* td, void* value, void* end) { return Deflate(TypeOf(td), value, end, false); }
+int32_t DeflateData(const void* td, void* value, void* end) {
+    return Deflate(TypeOf(td), value, end, true);
+}
+int32_t DeflateSubData(const void* td, void* value, void* end) {
+    return Deflate(TypeOf(td), value, end, false);
+}
 int32_t DeflateSubData_Old(UHandle tdHandle, int32_t offset, void* value, void* end) {
     return Deflate(TypeIn(tdHandle, offset), value, end, false);
 }
@@ -70,8 +80,12 @@ void* FlattenData(void* buffer, const void* td, const void* value) {
     return static_cast<uint8_t*>(buffer) + writer.WriteData(type, value, 1);
 }
 
-int32_t CompareTD(const void* td1, const void* td2) { return Compare(TypeOf(td1), TypeOf(td2)); }
-int32_t CompareTDForCopy(const void* td1, const void* td2) { return Compare(Unwrapped(TypeOf(td1)), Unwrapped(TypeOf(td2))); }
+int32_t CompareTD(const void* td1, const void* td2) {
+    return Compare(TypeOf(td1), TypeOf(td2));
+}
+int32_t CompareTDForCopy(const void* td1, const void* td2) {
+    return Compare(Unwrapped(TypeOf(td1)), Unwrapped(TypeOf(td2)));
+}
 
 MgErr SetArraySize(UHandle tdHandle, int32_t offset, int32_t nDims, UHandle* array, int32_t count) {
     return SetArraySizeFromTDR(TypeIn(tdHandle, offset), nDims, array, count, false);
@@ -79,7 +93,9 @@ MgErr SetArraySize(UHandle tdHandle, int32_t offset, int32_t nDims, UHandle* arr
 MgErr SetArraySzAndInflateNewElt(UHandle tdHandle, int32_t offset, int32_t nDims, UHandle* array, int32_t count) {
     return SetArraySzAndInflateNewEltTD(TypeIn(tdHandle, offset), nDims, array, count);
 }
-MgErr VectorResize(const void* td, UHandle* array, UHandle like) { return SetArraySizeLike(TypeOf(td), array, like); }
+MgErr VectorResize(const void* td, UHandle* array, UHandle like) {
+    return SetArraySizeLike(TypeOf(td), array, like);
+}
 
 MgErr CINSetArraySize(UHandle data, const void* td, int32_t element, int32_t count) {
     const TDImpPtr type = TypeOf(td);
@@ -90,7 +106,8 @@ MgErr CINSetArraySize(UHandle data, const void* td, int32_t element, int32_t cou
     }
     if (!data || count < 0) return kErrBadArg;
     const TDImpPtr& held = GetEltTDR(type, static_cast<uint32_t>(element));
-    if (held.IsArrayBase()) return SetArraySizeFromTDR(GetEltTDRFromContainer(held), ArrayNumDims(held), &data, count, true);
+    if (held.IsArrayBase())
+        return SetArraySizeFromTDR(GetEltTDRFromContainer(held), ArrayNumDims(held), &data, count, true);
     if (held.IsStringBase()) return DSSetHandleSize(data, static_cast<size_t>(count) + sizeof(int32_t));
     DbgMsg(kDWarnInternal) << "CINSetArraySize: non-array detected, type=" << DbgFmtNum("0x%04x", held.TypeCode());
     return kErrBadArg;
@@ -115,5 +132,4 @@ const void* NthTDPtr(const void* td, int32_t n) {
     for (; n; n--) element += OldTDWord(element);
     return element;
 }
-
 }

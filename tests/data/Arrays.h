@@ -88,6 +88,7 @@ public:
     }
 
     UHandle* Var() { return &m_array; }
+    UHandle Take() { return std::exchange(m_array, nullptr); }
     int32_t Header() const { return (4 * m_nDims + 7) / 8 * 8; }
     LStrHandle* Elts() const { return reinterpret_cast<LStrHandle*>(*m_array + Header()); }
     size_t Count() const {

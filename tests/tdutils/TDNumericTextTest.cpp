@@ -22,12 +22,14 @@ TEST(TDNumericTextTest, WhichFormatsSuitAType) {
         char conversion;
         int32_t precision, answer;
     } cases[] = {
-        {Format(true, 16, 8), 'f', 11, 2}, {Format(true, 16, 8), 'f', 10, 1}, {Format(true, 16, 8), 'd', -1, 1}, {Format(true, 16, 8), 'x', -1, 2},
-        {Format(true, 16, 16), 'd', -1, 2}, {GetFloat64TDR(), 'x', -1, 0},    {GetFloat64TDR(), 'd', -1, 1},     {GetFloat64TDR(), 'f', 0, 1},
-        {GetFloat64TDR(), 'f', -1, 2},     {GetComplex128TDR(), 'd', -1, 0}, {GetInt32TDR(), 'x', -1, 2},       {GetInt32TDR(), 'f', 2, 1},
-        {GetInt32TDR(), 'T', -1, 1},       {GetTimestampTDR(), 'T', -1, 2},  {GetStringTDR(), 'd', -1, 0},
+        {Format(true, 16, 8), 'f', 11, 2}, {Format(true, 16, 8), 'f', 10, 1},  {Format(true, 16, 8), 'd', -1, 1},
+        {Format(true, 16, 8), 'x', -1, 2}, {Format(true, 16, 16), 'd', -1, 2}, {GetFloat64TDR(), 'x', -1, 0},
+        {GetFloat64TDR(), 'd', -1, 1},     {GetFloat64TDR(), 'f', 0, 1},       {GetFloat64TDR(), 'f', -1, 2},
+        {GetComplex128TDR(), 'd', -1, 0},  {GetInt32TDR(), 'x', -1, 2},        {GetInt32TDR(), 'f', 2, 1},
+        {GetInt32TDR(), 'T', -1, 1},       {GetTimestampTDR(), 'T', -1, 2},    {GetStringTDR(), 'd', -1, 0},
     };
-    for (const auto& c : cases) EXPECT_EQ(c.answer, TDSupportsFormat(c.type, c.conversion, c.precision)) << c.type.TypeCode() << c.conversion;
+    for (const auto& c : cases)
+        EXPECT_EQ(c.answer, TDSupportsFormat(c.type, c.conversion, c.precision)) << c.type.TypeCode() << c.conversion;
 }
 
 TEST(TDNumericTextTest, WritesAndReadsValues) {
@@ -38,15 +40,26 @@ TEST(TDNumericTextTest, WritesAndReadsValues) {
         int16_t code;
         const char* text;
     } cases[] = {
-        {small, 5.625, 0, "6"}, {small, 5.625, -2, "5.62"}, {small, 5.625, 3, "5.62E+0"}, {small, 5.625, 66, "5Ax2^-4"}, {small, 5.625, 68, "0101.1010"},
-        {small, 5.625, 65, "6"}, {negative, -3.5, 64, "-4"}, {negative, -3.5, 65, "0"}, {Format(true, 32, 16), 1234.5, 102, "1.23k"},
-        {Format(true, 32, 16), 1234.5, 133, "1.23E+3"}, {small, 1, 200, ""}, {GetInt32TDR(), -12, 64, "-12"}, {GetFloat64TDR(), 2.5, -2, "2.50"},
+        {small, 5.625, 0, "6"},
+        {small, 5.625, -2, "5.62"},
+        {small, 5.625, 3, "5.62E+0"},
+        {small, 5.625, 66, "5Ax2^-4"},
+        {small, 5.625, 68, "0101.1010"},
+        {small, 5.625, 65, "6"},
+        {negative, -3.5, 64, "-4"},
+        {negative, -3.5, 65, "0"},
+        {Format(true, 32, 16), 1234.5, 102, "1.23k"},
+        {Format(true, 32, 16), 1234.5, 133, "1.23E+3"},
+        {small, 1, 200, ""},
+        {GetInt32TDR(), -12, 64, "-12"},
+        {GetFloat64TDR(), 2.5, -2, "2.50"},
     };
     for (const auto& c : cases) {
         Value value(c.type);
         ASSERT_EQ(0, GetFloat64TDR().CopyDataConvert(c.type, &c.value, value.Data()));
         char text[64] = "";
-        EXPECT_EQ(std::strlen(c.text), static_cast<size_t>(TDNumericToText(c.type, value.Data(), c.code, text, sizeof text, '.')));
+        EXPECT_EQ(std::strlen(c.text),
+                  static_cast<size_t>(TDNumericToText(c.type, value.Data(), c.code, text, sizeof text, '.')));
         EXPECT_STREQ(c.text, text);
     }
     Value value(small);

@@ -34,7 +34,9 @@ private:
 
 TEST_F(TDPrintTest, ContainersOpenLevelByLevel) {
     const TDImpPtr list = MakeArrayTD(1, GetInt32TDR());
-    const TDImpPtr cluster = (MakeClusterTD() << MakeArrayTD(1, GetInt32TDR(), "xs") << MakeNumericTD(kTCInt32, "n") << MakeBooleanTD("b")).Canonical();
+    const TDImpPtr cluster =
+        (MakeClusterTD() << MakeArrayTD(1, GetInt32TDR(), "xs") << MakeNumericTD(kTCInt32, "n") << MakeBooleanTD("b"))
+            .Canonical();
     QXDataPtr value{cluster};
     ASSERT_EQ(0, value.Allocate());
     const int32_t numbers[] = {1, 22, 3333};
@@ -64,7 +66,10 @@ TEST_F(TDPrintTest, ScalarsAreWholeOrMissing) {
     EXPECT_EQ("12345", Print(GetInt32TDR(), &number, 5));
     EXPECT_EQ("", Print(GetInt32TDR(), &number, 4));
     const LStrHandle text = nullptr;
-    EXPECT_EQ("<??" "?>", Print(GetStringTDR(), &text));
+    EXPECT_EQ(
+        "<??"
+        "?>",
+        Print(GetStringTDR(), &text));
     QXLocalArray booleans(kTCBoolean);
     EXPECT_EQ("[]", Print(booleans.type, booleans.data));
     ASSERT_EQ(0, booleans.SetArraySize(2));

@@ -3,9 +3,9 @@
 #include <random>
 #include <string>
 
+#include "../tdcore/Values.h"
 #include "DebugCapture.h"
 #include "Texts.h"
-#include "../tdcore/Values.h"
 #include "tdcore/SharedTDs.h"
 #include "tdcore/TDArray.h"
 #include "tdcore/TDAttributes.h"
@@ -62,7 +62,9 @@ protected:
     }
     static TDImpPtr Enumeration() {
         const TDImpPtr type = MakeNumericTD(kTCUInt16, "mode");
-        EXPECT_EQ(0, type.SetEnum((TDWEnum(TDEnumImpPtr(new TDEnumImp)) << "a" << "bc").Get()));
+        EXPECT_EQ(0, type.SetEnum((TDWEnum(TDEnumImpPtr(new TDEnumImp)) << "a"
+                                                                        << "bc")
+                                      .Get()));
         return type;
     }
     // One type of every kind that old records can describe.
@@ -81,12 +83,28 @@ protected:
         const TDWFixedPoint fixed = MakeFixedPointTD("fxp");
         fixed->SetEncoding(true, 20, 7);
         const TDImpPtr block = MakePtrToTD(GetInt32TDR());
-        for (const TDImpPtr& type : std::initializer_list<TDImpPtr>{
-                 Enumeration(), units, GetVoidTDR(), GetBooleanTDR(), MakeStringTD("s", 12), GetPathTDR(), GetPictTDR(),
-                 GetSubStringTDR(), MakeTagTDWithName(4, "tag"), NewUserDefinedTagTD(ShortText("Scanner")), matrix,
-                 MakeSubArrayTD(1, GetInt8TDR()), MakeClusterTD("c") << GetInt32TDR() << Named(GetStringTDR(), "text"),
-                 GetVariantTDR(), fixed, MakeSetTD(GetInt32TDR()), MakeMapTD(GetStringTDR(), GetFloat64TDR()), Pane(),
-                 MakePtrTD(), block, MakePolyVITD(99)})
+        for (const TDImpPtr& type :
+             std::initializer_list<TDImpPtr>{Enumeration(),
+                                             units,
+                                             GetVoidTDR(),
+                                             GetBooleanTDR(),
+                                             MakeStringTD("s", 12),
+                                             GetPathTDR(),
+                                             GetPictTDR(),
+                                             GetSubStringTDR(),
+                                             MakeTagTDWithName(4, "tag"),
+                                             NewUserDefinedTagTD(ShortText("Scanner")),
+                                             matrix,
+                                             MakeSubArrayTD(1, GetInt8TDR()),
+                                             MakeClusterTD("c") << GetInt32TDR() << Named(GetStringTDR(), "text"),
+                                             GetVariantTDR(),
+                                             fixed,
+                                             MakeSetTD(GetInt32TDR()),
+                                             MakeMapTD(GetStringTDR(), GetFloat64TDR()),
+                                             Pane(),
+                                             MakePtrTD(),
+                                             block,
+                                             MakePolyVITD(99)})
             types.push_back(type);
 
         auto* automation = new TDAutoOMIdImp;
@@ -111,7 +129,8 @@ protected:
                  OfKind(MakeEphemeralUserDefinedOMId(kRefnumUserDefined, "type", "class"))})
             types.push_back(type);
         for (uint16_t kind = 0; kind < kRefnumKinds; kind++)
-            if (const TDImpPtr refnum = NewRefnumTDOfKind(kind); refnum && !refnum.IsRCRefnum() && !refnum.IsUDClassInst()) {
+            if (const TDImpPtr refnum = NewRefnumTDOfKind(kind);
+                refnum && !refnum.IsRCRefnum() && !refnum.IsUDClassInst()) {
                 if (refnum.IsContainerRefnum()) types.push_back(Named(refnum, "empty"));
                 SetRefnumEltTD(refnum, GetFloat64TDR());
                 types.push_back(Named(refnum, "refnum"));
@@ -155,7 +174,8 @@ TEST_F(OldTDTest, StoredFormsReadBack) {
         const bool same = !expected && !type.IsSubArrayOrSubString();
         EXPECT_EQ(same, read.TypeCode() == type.TypeCode());
 
-        for (const uint32_t version : {0x08002183u, 0x08002130u, 0x08002100u, 0x07000000u, 0x06000000u, 0x05000000u, 0x04008000u}) {
+        for (const uint32_t version :
+             {0x08002183u, 0x08002130u, 0x08002100u, 0x07000000u, 0x06000000u, 0x05000000u, 0x04008000u}) {
             HandleOutputBuf out(64);
             QXDataWriter writer(&out, version, GetSwappingEndianizer());
             writer.WriteTD(type);
@@ -185,18 +205,24 @@ TEST_F(OldTDTest, RecordsAreLaidOutAsOthersReadThem) {
     ephemeral.Ephemeralize();
     ephemeral.SetFlag3(true);
     const TDImpPtr queue = NewRefnumTDOfKind(kRefnumQueue);
-    const struct { TDImpPtr type; uint32_t version; std::string record; } cases[] = {
+    const struct {
+        TDImpPtr type;
+        uint32_t version;
+        std::string record;
+    } cases[] = {
         {typed, kNow, "\x14\0\xF1\x40\7\0\0\0\5T.ctl\4\0\3\0\1x"s},
         {marked, kNow, "\4\0\x21\2"s},
         {ephemeral, kNow, "\4\0\1\x82"s},
         {Enumeration(), kNow, "\x12\0\x16\x40\2\0\1a\2bc\0\4mode\0"s},
         {MakeSetTD(GetInt32TDR()), kNow, "\x0A\0\x73\0\1\0\4\0\3\0"s},
-        {Pane(), kNow, "\x28\0\xF0\x0A\2\0\x7A\0\0\x90\0\1\4\0\3\0\x08\0\x30\0\xFF\xFF\xFF\xFF\x08\0\xF2\0\7\0\0\0\x08\0\xF2\0\x08\0\0\0"s},
+        {Pane(), kNow,
+         "\x28\0\xF0\x0A\2\0\x7A\0\0\x90\0\1\4\0\3\0\x08\0\x30\0\xFF\xFF\xFF\xFF\x08\0\xF2\0\7\0\0\0\x08\0\xF2\0\x08\0\0\0"s},
         {queue, 0x08002127, "\6\0\x70\0\x12\0"s},
         {queue, 0x08002126, "\x0A\0\x70\0\x12\0\4\0\0\0"s},
         {NewRefnumTDOfKind(kRefnumEventReg), kNow, "\x0A\0\x70\0\x17\0\4\0\0\0"s},
         {NewRefnumTDOfKind(kRefnumIVI), kNow, "\x0C\0\x70\0\x0F\0\5\3IVI\0"s},
-        {OfKind(MakeEphemeralUserDefinedOMId(kRefnumUserDefined, nullptr, "ab")), kNow, "\x0C\0\x70\0\x14\0\0\0\2ab\0"s},
+        {OfKind(MakeEphemeralUserDefinedOMId(kRefnumUserDefined, nullptr, "ab")), kNow,
+         "\x0C\0\x70\0\x14\0\0\0\2ab\0"s},
         {GetStringTDR(), kOldTD4, "\4\0\x30\0"s},
         {GetBooleanTDR(), kOldTD4, "\4\0\x20\0"s},
     };
@@ -207,7 +233,11 @@ TEST_F(OldTDTest, EarlierLayoutsGiveTodaysTypes) {
     const TDImpPtr column = MakeArrayTDWithDims(1, GetInt32TDR());
     column.SetDimSize(0, TDArrayBaseImp::Fixed(3));
     const auto session = [](const char* name) { return OfKind(MakeCanonicalIOOMId(kRefnumVisa, name)); };
-    const struct { std::string record; uint32_t version; TDImpPtr type; } cases[] = {
+    const struct {
+        std::string record;
+        uint32_t version;
+        TDImpPtr type;
+    } cases[] = {
         {"\4\0\x30\0"s, 0x04502004, GetStringTDR()},
         {"\4\0\x37\0"s, 0x04502004, MakeTagTDWithName(1, nullptr)},
         {"\x08\0\x37\0\xFF\xFF\xFF\xFF"s, 0x06006011, MakeTagTDWithName(1, nullptr)},
@@ -220,16 +250,21 @@ TEST_F(OldTDTest, EarlierLayoutsGiveTodaysTypes) {
         {"\6\0\x53\0\1\0"s, 0x06002054, GetVariantTDR()},
         {"\x0A\0\x54\0\1\0\4\0\0\0"s, 0x07004033, MakeFloat64WaveformTD()},
         {"\x0A\0\x54\0\1\0\4\0\0\0"s, 0x07004034, MakeOldFloat64WaveformTD()},
-        {"\x0C\0\x70\1\x14\0\5class"s, 0x08002034, OfKind(MakeEphemeralUserDefinedOMId(kRefnumUserDefined, "", "class"))},
+        {"\x0C\0\x70\1\x14\0\5class"s, 0x08002034,
+         OfKind(MakeEphemeralUserDefinedOMId(kRefnumUserDefined, "", "class"))},
         {"\x0C\0\x70\0\6\0\5Instr"s, 0x05000000, session("Instr")},
         {"\x0E\0\x70\0\x0E\0\6PLIVEX\0"s, 0x06502041, session("KALDRO")},
         {"\x0E\0\x70\0\x0E\0\6PLIVEX\0"s, 0x06502042, session("PLIVEX")},
         {"\x0A\0\x70\0\x0A\0\3IVI"s, 0x05000000, NewRefnumTDOfKind(kRefnumIVI)},
-        {"\x0E\0\x70\0\x15\0\5ZDACQ\0\0"s, kNow, OfKind(MakeEphemeralUserDefinedOMId(kRefnumUserDefinedTag, "QUARV", ""))},
+        {"\x0E\0\x70\0\x15\0\5ZDACQ\0\0"s, kNow,
+         OfKind(MakeEphemeralUserDefinedOMId(kRefnumUserDefinedTag, "QUARV", ""))},
         {"\x0C\0\x70\0\x08\0\x2D\0\4\0\0\0"s, 0x08002125, MakeQXObjRefnumTDW(41)},
-        {"\x0E\0\x70\0\x08\0\5\0\0\1\4\0\3\0"s, 0x08002130, MakeQXObjRefnumTDWithType(5, GetInt32TDR(), "")},  // flags in the other order
+        {"\x0E\0\x70\0\x08\0\5\0\0\1\4\0\3\0"s, 0x08002130,
+         MakeQXObjRefnumTDWithType(5, GetInt32TDR(), "")},  // flags in the other order
         {"\x0E\0\x70\0\x08\0\5\0\1\0\4\0\3\0"s, 0x08002130, MakeQXObjRefnumTDWithType(5, GetInt32TDR(), "")},
-        {"\x18\0\x70\0\x1E\0\0\0\1\0\0\0\x0B" "Flow Object"s, 0x08006021, GetRootUDClassInstTD().StrippedCopy()},
+        {"\x18\0\x70\0\x1E\0\0\0\1\0\0\0\x0B"
+         "Flow Object"s,
+         0x08006021, GetRootUDClassInstTD().StrippedCopy()},
     };
     DebugCapture capture;
     for (const auto& c : cases) {
@@ -253,7 +288,10 @@ TEST_F(OldTDTest, TerminalFlagsStayWhatTheyAre) {
 }
 
 TEST_F(OldTDTest, RecordsThatDoNotFitAreRefused) {
-    const struct { const char* what; std::string record; } cases[] = {
+    const struct {
+        const char* what;
+        std::string record;
+    } cases[] = {
         {"cut short", "\4\0\3"s},
         {"odd size", "\5\0\3\0\0"s},
         {"larger than its block", "\6\0\3\0"s},
@@ -311,7 +349,11 @@ TEST_F(OldTDTest, TypesTooLargeForARecordAreRefused) {
 
 TEST_F(OldTDTest, TypeStringsAreChecked) {
     const std::string number = "\x04\0\3\0"s;  // the words of a record in standard order, swapped
-    const struct { const char* what; std::string bytes; MgErr expected; } cases[] = {
+    const struct {
+        const char* what;
+        std::string bytes;
+        MgErr expected;
+    } cases[] = {
         {"whole", "\2\0\0\0"s + number, 0},
         {"zeros behind it", "\3\0\0\0"s + number + "\0\0"s, 0},
         {"something behind it", "\3\0\0\0"s + number + "\0\1"s, kErrBadFlattened},
@@ -337,7 +379,8 @@ TEST_F(OldTDTest, TypeStringsAreChecked) {
 }
 
 TEST_F(OldTDTest, SavedValuesChangeBetweenVersions) {
-    const TDImpPtr type = MakeClusterTD() << Named(GetBooleanTDR(), "on") << Named(GetStringTDR(), "text") << GetInt32TDR();
+    const TDImpPtr type = MakeClusterTD()
+                          << Named(GetBooleanTDR(), "on") << Named(GetStringTDR(), "text") << GetInt32TDR();
     AutoDSHandle<> now, then, again;
     ASSERT_EQ(0, TDRToOldTDHandle(type, now.Var(), false));
     LongText value("\1\0\0\0\2hi\0\0\0\7"s);

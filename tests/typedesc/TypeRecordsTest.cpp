@@ -1,8 +1,8 @@
 #include "qxrt/TypeRecords.h"
 
+#include "../tdcore/Values.h"
 #include "DebugCapture.h"
 #include "Texts.h"
-#include "../tdcore/Values.h"
 
 using namespace std::string_literals;
 
@@ -46,7 +46,8 @@ TEST_F(TypeRecordsTest, ValuesAreCopiedSavedAndFreed) {
 }
 
 TEST_F(TypeRecordsTest, TypesCompare) {
-    const std::string wrapped = "\x10\0\x50\0\1\0\x0A\0\x50\0\1\0"s + m_double, pair = "\x0E\0\x50\0\2\0"s + m_double + m_double;
+    const std::string wrapped = "\x10\0\x50\0\1\0\x0A\0\x50\0\1\0"s + m_double,
+                      pair = "\x0E\0\x50\0\2\0"s + m_double + m_double;
     EXPECT_EQ(0, CompareTD(nullptr, nullptr));
     EXPECT_EQ(256, CompareTD(nullptr, m_double.data()));
     EXPECT_EQ(0, CompareTD(m_double.data(), m_double.data()));
@@ -99,7 +100,8 @@ TEST_F(TypeRecordsTest, ArraysChangeTheirSize) {
 TEST_F(TypeRecordsTest, StoredOrder) {
     std::string record = m_cluster;
     EXPECT_EQ(0, TDStandardize(record.data(), 1));
-    EXPECT_EQ("\0\x20\0\x50\0\3\0\x0E\0\x40\0\1\xFF\xFF\xFF\xFF\0\4\0\3\0\x08\0\x30\xFF\xFF\xFF\xFF\0\4\0\x21"s, record);
+    EXPECT_EQ("\0\x20\0\x50\0\3\0\x0E\0\x40\0\1\xFF\xFF\xFF\xFF\0\4\0\3\0\x08\0\x30\xFF\xFF\xFF\xFF\0\4\0\x21"s,
+              record);
     EXPECT_EQ(0, TDStandardize(record.data(), 0));
     EXPECT_EQ(m_cluster, record);
     record = "\x0A\0\x50\0\1\0\6\0\3\0"s;

@@ -90,7 +90,8 @@ int main(int argc, char** argv) {
     }
     Lists lists;
     Texts single;
-    if (!ReadTexts(argv[1], &lists, &single) || GetPathManagerService()->Acquire() || GetResourceManagerService()->Acquire())
+    if (!ReadTexts(argv[1], &lists, &single) || GetPathManagerService()->Acquire() ||
+        GetResourceManagerService()->Acquire())
         return 1;
     const MgErr err = WriteFile(lists, single, argv[2]);
     if (err) std::cerr << argv[2] << " cannot be written: " << err << "\n";

@@ -34,7 +34,7 @@ public:
     void Clear();               // keeps the capacity, unless it is shared
     void Grow(uint32_t count);  // by bytes that the caller fills
     void Reserve(uint32_t capacity);
-    void Append(const void* bytes, uint32_t count) {
+    void Append(const void* bytes, uint32_t count) {  // from anywhere but this buffer
         if (!m_block || m_block->references.Get() != 1 || count > m_block->capacity - m_block->size) MakeRoom(count);
         if (!count) return;
         std::memcpy(m_block->data + m_block->size, bytes, count);

@@ -1,0 +1,202 @@
+#include "typedesc/TypeUtilities.h"
+
+#include <algorithm>
+
+#include "gencode/ZUncompress.h"
+#include "mgcore/DebugStream.h"
+#include "mgcore/LazyConfigValue.h"
+#include "mgcore/MemoryManager.h"
+#include "mgcore/ResFile.h"
+#include "mgcore/ResourceManager.h"
+#include "mgcore/Strings.h"
+#include "tdcore/QxVariant.h"
+#include "tdcore/TD80ReadWrite.h"
+#include "tdcore/TDAttributes.h"
+#include "tdcore/TDCluster.h"
+#include "tdcore/TypeManager.h"
+#include "tdutils/TDColor.h"
+#include "tdutils/TDHeapCheck.h"
+#include "typedesc/DSTM.h"
+#include "typedesc/IVITypes.h"
+#include "typedesc/OldTD.h"
+
+namespace {
+
+constexpr uint32_t kMostNested = 64;  // in texts
+
+LazyConfigValue_Bool32 gAsynchWires("asynchWiresEnabled", 0, 1);
+LazyConfigValue_Bool32 gCollects("GarbageCollectOnVIDispose", 1, 1);
+bool gCollectionHeld, gCollectionPending;
+
+// The element, once *left elements have been passed.
+int32_t FindElt(const TDImpPtr& cluster, uint32_t* left, uint32_t base, TDImpPtr* found,
+                const ITargetPlatformAlignment* layout) {
+    for (uint32_t i = 0; i < cluster.NumElts(); i++) {
+        const TDImpPtr& element = GetEltTDR(cluster, i);
+        const uint32_t offset = base + cluster.EltOffsetEx(i, layout);
+        if (!*left) {
+            *found = element;
+            return static_cast<int32_t>(offset);
+        }
+        --*left;
+        if (!element.IsCluster()) continue;
+        if (const int32_t inner = FindElt(element, left, offset, found, layout); inner >= 0) return inner;
+    }
+    return -1;
+}
+
+std::string Name(const TDImpPtr& type) {
+    std::string name;
+    if (type && type->NameAttr()) type->NameAttr()->GetText(&name);
+    return name;
+}
+
+MgErr AppendType(LStrHandle* text, const TDImpPtr& type, int32_t indent, int32_t offset, TDRTextMode mode,
+                 uint32_t depth) {
+    constexpr int32_t kTypedefName = 31, kAsynchWireText = 16009;
+    const std::string margin(static_cast<size_t>(std::max(indent, 0)) * 4, ' ');
+    std::string line = margin;
+    char place[24];
+    snprintf(place, sizeof place, "@0x%04x: ", static_cast<uint32_t>(offset));
+    if (mode == kTDRTextFull) line += place;
+    if (const std::string name = Name(type); mode != kTDRTextNames && !name.empty()) line += "'" + name + "': ";
+    if (IsAsynchWireTD(type)) {
+        return LHStrAppendCStr(text, (line + GetAppStrResource(kAsynchWireText) + "\n").c_str());
+    }
+    if (type && type->TypedefAttr()) {
+        std::string name;
+        type->TypedefAttr()->Name().ToString(&name);
+        line += GetAppIndString(kTypeNames, kTypedefName) + " '" + name + "'";
+        line += mode == kTDRTextFull ? " " : "\n" + margin;
+    }
+    MgErr err = LHStrAppendCStr(text, line.c_str());
+    if (!err) err = GetHeapChkString(type, text);
+    if (!err && mode == kTDRTextFull) err = GetHeapChkDetailsString(type, text);
+    if (!err && mode == kTDRTextCompact) err = GetHeapChkFullString(type, text);
+    if (!err) err = LHStrAppendCStr(text, "\n");
+    std::vector<HeapChkSubElement> parts;
+    if (!err && depth < kMostNested) err = GetHeapChkSubElements(type, &parts, mode, offset);
+    for (const HeapChkSubElement& part : parts) {
+        if (!err && !part.label.empty()) err = LHStrAppendCStr(text, (margin + "    " + part.label + "\n").c_str());
+        if (!err)
+            err = AppendType(text, part.type, indent + 1, part.offset < 0 ? offset : part.offset, mode, depth + 1);
+    }
+    return err;
+}
+
+}  // namespace
+
+void MakeTDRFromDSTM(DSTM* map, int32_t index, TDImpPtr* type) {
+    if (type) *type = !map || index == -1 ? GetVoidTDR() : map->Get(static_cast<uint32_t>(index)).type;
+}
+void ClearTDR(TDImpPtr* type) {
+    if (type) *type = TDImpPtr();
+}
+uint32_t CompareTDRForCopy(const TDImpPtr* a, const TDImpPtr* b) {
+    if (!a || !b) return a == b ? 0 : uint32_t{kTDDifferent};
+    if (a->IsSame(*b)) return 0;
+    return *a && *b ? a->CmpTD(*b) : uint32_t{kTDDifferent};
+}
+
+UPtr GetTypeFromQxVariant(ConstQxVariantRef variant) {
+    if (!variant) return nullptr;
+    const TDImpPtr& type = variant->Type() ? variant->Type() : GetVoidTDR();
+    const UPtr record = ConvertTDRToOldTD(type, GetRunningVersion());
+    if (!record) DbgMsg(kDWarn) << "Can't flatten this type descriptor.  It would be too big!";
+    return record;
+}
+MgErr ResetTypeInQxVariant(QxVariant* variant) {
+    return variant ? variant->SetToVoid() : MgErr{kErrBadArg};
+}
+
+MgErr SetTypedefPathByName(TDImpPtr* type, const QualifiedName& name, Path path) {
+    TDImpPtr copy = type->StrippedCopy();
+    MgErr err = kErrNone;
+    copy.TraverseW(
+        [&](TDImpPtr& node, bool*) {
+            const TDTypedefImpPtr& definition = node->TypedefAttr();
+            if (!definition || !(definition->Name() == name)) return 0;
+            const TDTypedefImpPtr changed = CopyTypedefAttr(definition);
+            err = changed ? changed->SetPath(path) : MgErr{kErrNoMemory};
+            if (!err) node->SetTypedefAttr(changed);
+            return int32_t{err};
+        },
+        [](const TDImpPtr&) { return true; });
+    if (!err) *type = copy.Canonical();
+    return err;
+}
+
+int32_t FindEltByDepthFirstIndex(const TDImpPtr& cluster, uint32_t index, TDImpPtr* element,
+                                 const ITargetPlatformAlignment* layout) {
+    *element = TDImpPtr();
+    return FindElt(cluster, &index, 0, element, layout);
+}
+
+bool IsAsynchWireTD(const TDImpPtr& type) {
+    if (!gAsynchWires.Get() || !type || !type->TypedefAttr()) return false;
+    return type->TypedefAttr()->Name().Last().starts_with(')');
+}
+bool ClusterHasAsynchWireElt(const TDImpPtr& type) {
+    for (uint32_t i = 0; type.IsCluster() && i < type.NumElts(); i++)
+        if (IsAsynchWireTD(GetEltTDR(type, i))) return true;
+    return false;
+}
+
+MgErr TDRToText(LStrHandle* text, const TDImpPtr& type, int32_t indent, int32_t offset, TDRTextMode mode) {
+    return text ? AppendType(text, type, indent, offset, mode, 0) : MgErr{kErrBadArg};
+}
+
+void DbgPrintTDR(const TDImpPtr& type) {
+    constexpr int32_t kPiece = 2034;
+    AutoDSHandle<LStrHandle> text;
+    if (TDRToText(text.Var(), type, 0, 0, kTDRTextFull) || !text) return;
+    const auto* bytes = reinterpret_cast<const char*>((*text)->str);
+    const int32_t length = (*text)->cnt, pieces = (length + kPiece - 1) / kPiece;
+    for (int32_t i = 0; i < pieces; i++) {
+        DebugStream line(QX_SOURCE_NAME, __LINE__, kDDump);
+        line << "_TDR(" << i + 1 << "/" << pieces << "):";
+        line.AppendBytes(bytes + i * kPiece, bytes + std::min(length, (i + 1) * kPiece));
+    }
+}
+
+void GarbageCollectTypesOnVIDispose() {
+    if (!gCollects.Get()) return;
+    gCollectionPending = gCollectionHeld;
+    if (!gCollectionHeld) GarbageCollectTypes();
+}
+void HoldTDGarbageCollection(bool hold) {
+    if (hold == gCollectionHeld) return;
+    gCollectionHeld = hold;
+    if (!hold && gCollectionPending) GarbageCollectTypesOnVIDispose();
+}
+
+TypeLoadResult LoadConsolidatedTypeList(ResChain& file, uint32_t resourceType, int32_t resourceId, uint64_t context,
+                                        uint32_t version, TMTypeList* types) {
+    constexpr uint32_t kFirstWithList = 0x08602039;
+    Resource* resource = nullptr;
+    if (const MgErr err = file.Get(resourceType, resourceId, &resource)) {
+        if (err != kErrNoMemory && VersionShouldMutateToCurrent(version, kFirstWithList)) return {};
+        if (err != kErrNoMemory)
+            DbgMsg(kDPrintf) << "failed to load consolidated type list, err: " << err << ", version: " << version;
+        return {err, true};
+    }
+    uint8_t* list = nullptr;
+    uint32_t size = 0;
+    MgErr err = ZUncompressData(resource->DataPtr(), resource->DataSize(), &list, &size);
+    if (!err) {
+        PersistTDData persist(nullptr, context, version);
+        err = UnFlattenListOfTypesFromBuffer(persist, list, size, *types, nullptr, false);
+        free(list);
+    }
+    return {err, err != kErrNone};
+}
+
+TypeLoadResult LoadListOfThisVIsSrcTypes(IVITypes& vi, ResChain& file, int32_t resourceId) {
+    if (vi.LibraryTypes() && vi.LibraryTypes()->Count()) return {};
+    if (vi.OwnTypes()->Count()) return {};
+    return LoadConsolidatedTypeList(file, FourCC("VCTP"), resourceId, vi.Context(), vi.SavedVersion(), vi.OwnTypes());
+}
+TypeLoadResult LoadVIObjTypes(IVITypes& vi, ResChain& file, int32_t resourceId) {
+    TMTypeList* types = vi.LibraryTypes() ? vi.LibraryTypes() : vi.OwnTypes();
+    return LoadConsolidatedTypeList(file, FourCC("VCTO"), resourceId, vi.Context(), vi.SavedVersion(), types);
+}
