@@ -1,5 +1,7 @@
 // Smaller routines on typed data that compiled code and panels call.
+#include "UDClass/UDClassInterface.h"
 #include "data/ArrayRoutines.h"
+#include "data/DataComponent.h"
 #include "mgcore/DebugStream.h"
 #include "mgcore/MemoryManager.h"
 #include "tdcore/GCollection.h"
@@ -55,6 +57,12 @@ void UnlockUnflat(const void*, const void*, const DSTM*, uint32_t) {
 namespace {
 
 bool IsIntact(const void* data, const TDImpPtr& type);
+
+bool IsInstIntact(const UDClassInst* inst) {
+    UDClassInterface* const classes = GetDataComponentWiring().mi_UDClass;
+    if (!inst || !inst->data || !inst->udClass || !classes) return true;
+    return IsIntact(inst->data, classes->ClassDataTD(*inst->udClass));
+}
 
 bool IsArrayIntact(const UHandle array, const TDImpPtr& type) {
     if (!array) return true;
@@ -121,7 +129,7 @@ bool IsIntact(const void* data, const TDImpPtr& type) {
             });
         }
         default:
-            return true;  // what instances of classes hold is looked at with the classes
+            return !type.IsUDClassInst() || IsInstIntact(*static_cast<const UDClassInst* const*>(data));
     }
 }
 

@@ -43,3 +43,14 @@ long double Fixed128ToExtended(const ATime128& value) {
                                 static_cast<long double>(static_cast<uint64_t>(magnitude >> 64));
     return value.seconds < 0 ? -seconds : seconds;
 }
+
+int32_t Fixed128Compare(const ATime128& a, const ATime128& b) {
+    const auto first = static_cast<__int128>(WordOf(a)), second = static_cast<__int128>(WordOf(b));
+    return (first > second) - (first < second);
+}
+
+ATime128 Fixed128Add(const ATime128& a, const ATime128& b) {
+    ATime128 sum;
+    Store(&sum, WordOf(a) + WordOf(b));
+    return sum;
+}

@@ -19,17 +19,6 @@ namespace {
 constexpr int32_t kFlavors = 21;
 constexpr int16_t kBooleanKind = -kTCBoolean, kArrayKind = -kTCArray, kSubArrayKind = -kTCSubArray;
 
-// How a waveform lies in memory, whatever its samples are.
-struct WaveformRec {
-    ATime128 t0;
-    double dt;
-    UHandle y;  // of digital waveforms two handles follow each other; they are not accessed through this
-    uint8_t status;
-    int32_t code;
-    LStrHandle source;
-    QxVariant* attributes;
-};
-
 bool IsEmptyArray(UHandle array) { return !array || !*reinterpret_cast<int32_t*>(*array); }
 
 constexpr struct {
