@@ -1,9 +1,10 @@
 #include "data/Arrays.h"
 #include "qxrt/Strings.h"
 #include "qxrt/TypedData.h"
+#include "tdcore/Sessions.h"
 #include "tdcore/TDArray.h"
 #include "tdcore/TDFixedPoint.h"
-#include "tdcore/TDManagers.h"
+#include "tdcore/TDRefnumImp.h"
 #include "tdcore/TDString.h"
 #include "tdcore/Values.h"
 #include "typedesc/TypeText.h"
@@ -117,6 +118,19 @@ TEST_F(TypeCasts, BetweenNumbersAndIntoFixedRoom) {
     EXPECT_EQ("\x3F\x80"s, StrOf(bounded.As<LStrHandle>()));
     Value matrix(Type("array 2 u8"));
     EXPECT_EQ(1, Cast(real, matrix));
+}
+
+TEST_F(TypeCasts, ResourcesGoByTheirNames) {
+    const Sessions sessions;
+    const TDImpPtr visa = NewRefnumTDOfKind(kRefnumVisa).Canonical();
+    ASSERT_TRUE(visa.IsTagRefnum());
+    Value port(visa, uint64_t{5}), found(visa);
+    EXPECT_EQ("COM5", ToText(port));
+    EXPECT_EQ(0, Cast(port, found));
+    EXPECT_EQ(5u, found.As<uint64_t>());
+    EXPECT_EQ(0, FromText("task", found));
+    EXPECT_EQ(6u, found.As<uint64_t>());
+    EXPECT_EQ(7, FromText("nobody", found));
 }
 
 TEST_F(TypeCasts, NoSourceGivesTheDefault) {
