@@ -44,6 +44,12 @@ QX_EXPORT MgErr FlattenQXXMLOptDSTM(LStrHandle* text, const DSTM* types, uint32_
 QX_EXPORT MgErr UnFlattenQXXMLDSTM(LStrHandle text, const DSTM* types, uint32_t index, void* data, const void* prototype,
                                    const void* owner);
 
+/* The bytes of a value, most significant first, as a value of another type. Too few of them leave the rest zero; of an
+ * array's last element nothing is made. A number beyond an enumeration or a range becomes its end. Without a source the
+ * result is the default value. flags: bit 22 for Booleans as in version 4, 16 in a word. dataSpace: that of the caller. */
+QX_EXPORT MgErr TypeCast(const DSTM* types, uint32_t sourceIndex, uint32_t index, const void* source, void* data, uint32_t flags,
+                         const void* dataSpace);
+
 QX_EXPORT MgErr RTCAS(void); /* old programs call it; it does nothing */
 
 /* The signals of dynamic data: the addresses of variables with arrays of them. Merging appends the source's signals, or

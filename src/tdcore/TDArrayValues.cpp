@@ -76,6 +76,10 @@ public:
             std::memmove(destination, source, static_cast<size_t>(NSubArrayElts(nDims, dims, nullptr)) * m_size);
             return kErrNone;
         }
+        if (m_plain && source && nDims == 1 && dims->size <= sourceDims->size) {
+            MoveElts(source, sourceDims->stride, destination, dims->stride, dims->size);
+            return kErrNone;
+        }
         for (int64_t i = 0; i < dims->size; i++) {
             const uint8_t* inner = source && i < sourceDims->size ? source + i * sourceDims->stride : nullptr;
             if (const MgErr err = Run(inner, sourceDims + 1, destination + i * dims->stride, dims + 1, nDims - 1)) return err;
@@ -88,6 +92,17 @@ public:
     }
 
 private:
+    // Elements with gaps between them; the compiler knows the commonest size.
+    void MoveElts(const uint8_t* source, int64_t sourceStride, uint8_t* destination, int64_t stride, int64_t count) const {
+        const auto move = [=](size_t size) {
+            for (int64_t i = 0; i < count; i++) std::memmove(destination + i * stride, source + i * sourceStride, size);
+        };
+        if (m_size == 8)
+            move(8);
+        else
+            move(static_cast<size_t>(m_size));
+    }
+
     const TDImpPtr& m_from;
     const TDImpPtr& m_to;
     const uint32_t m_options;
@@ -659,10 +674,9 @@ MgErr TDArrayImp::CopyData(const void* source, void* destination, uint32_t optio
         std::memcpy(*to, *from, 4 * NumDims());
     else
         std::memset(*to, 0, 4 * NumDims());
-    const size_t step = target.Elt().DataSize();
+    const size_t step = target.Elt().DataSize(), header = HeaderSize(), targetHeader = target.HeaderSize();
     for (size_t i = 0; i < count; i++)
-        if (const MgErr err = Elt().CopyData(*from + HeaderSize() + i * size, *to + target.HeaderSize() + i * step, options, context))
-            return err;
+        if (const MgErr err = Elt().CopyData(*from + header + i * size, *to + targetHeader + i * step, options, context)) return err;
     return kErrNone;
 }
 
