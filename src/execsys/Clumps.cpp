@@ -9,7 +9,9 @@ namespace {
 
 constexpr int64_t kRunForCaller = 3;  // the state and the stage of an entry that is queued for its caller
 
-bool StartsRun(const DSHeader& header, const QE* element) { return element == &header.topQE || element == &header.auxQE; }
+bool StartsRun(const DSHeader& header, const QE* element) {
+    return element == &header.topQE || element == &header.auxQE;
+}
 
 // What a caller asks of this call goes into the header.
 void RecordCallOptions(DSHeader* header, const QE* caller) {
@@ -21,8 +23,10 @@ void RecordCallOptions(DSHeader* header, const QE* caller) {
     }
     if (!site->vi && !site->cloneLink) site->vi = header->vi;
     header->callOptions[2] = site->flags != 0;
-    if (site->flags >> 16) header->needsPanelService |= 2;
-    else if (site->flags) header->callOptions[0] = 0;
+    if (site->flags >> 16)
+        header->needsPanelService |= 2;
+    else if (site->flags)
+        header->callOptions[0] = 0;
 }
 
 void GoOn(QE* element) {
@@ -38,7 +42,8 @@ RunQ* QueueOfCall(const DSHeader& header, const EContext& context) {
     else if (context.priority >= header.priority)
         queue = context.queue;
     else
-        queue = header.execSystem >= 0 ? RunQFromIndex(header.dsExecSystemIndex) : RunQFromIndex(RunQIndexFor(header.priority, context.execSystem));
+        queue = header.execSystem >= 0 ? RunQFromIndex(header.dsExecSystemIndex)
+                                       : RunQFromIndex(RunQIndexFor(header.priority, context.execSystem));
     return queue == context.queue ? nullptr : queue;
 }
 
@@ -93,18 +98,24 @@ QE* NextWaitingCaller(DSHeader* header) {
 
 QE* QEFromIdx(DSHeader* header, uint32_t index) {
     QE* element;
-    if (index == kTopQE) element = &header->topQE;
-    else if (index == kAuxQE) element = &header->auxQE;
-    else if (index == kEntryQE) element = &header->entryQE;
-    else if (index < kFirstClumpQE || index - kFirstClumpQE >= header->nClumps) return nullptr;
-    else element = reinterpret_cast<QE*>(header->clumpQEs + kClumpSize * (index - kFirstClumpQE));
+    if (index == kTopQE)
+        element = &header->topQE;
+    else if (index == kAuxQE)
+        element = &header->auxQE;
+    else if (index == kEntryQE)
+        element = &header->entryQE;
+    else if (index < kFirstClumpQE || index - kFirstClumpQE >= header->nClumps)
+        return nullptr;
+    else
+        element = reinterpret_cast<QE*>(header->clumpQEs + kClumpSize * (index - kFirstClumpQE));
     if (element->index != index) DbgMsg(kDWarn) << "wacky qeIndex in QEFromIdx";
     return element;
 }
 
 bool IsValidQE(const QE* element) {
     if (!element || !element->owner || element->owner->tag != DSHeader::kTag) return false;
-    return element->index - 1 < element->owner->nClumps + kFirstClumpQE - 1 && QEFromIdx(element->owner, element->index) == element;
+    return element->index - 1 < element->owner->nClumps + kFirstClumpQE - 1 &&
+           QEFromIdx(element->owner, element->index) == element;
 }
 
 int32_t CondSchedClmp(QE* clump, int32_t system, bool enqueue, bool fromCode, QE* current) {
@@ -113,7 +124,8 @@ int32_t CondSchedClmp(QE* clump, int32_t system, bool enqueue, bool fromCode, QE
     // A clump with a single input keeps its count of 1.
     if (count > 1 && clump->shortCount.fetch_sub(1) != 1) return 0;
     if (enqueue) {
-        RunQ* const queue = system == -1 ? clump->runQueue : RunQFromIndex(RunQIndexFor(clump->owner->priority, system));
+        RunQ* const queue =
+            system == -1 ? clump->runQueue : RunQFromIndex(RunQIndexFor(clump->owner->priority, system));
         EnQOnRunQ(queue ? queue : RunQFor(clump), clump);
         return 0;
     }
@@ -149,7 +161,8 @@ DSHeader* EnterDS(DSHeader* callee, QE* caller) {
     EContext* const context = caller->context;
     caller->returnContext = context;
     context->pauseWord = 0;
-    if (!callee->IsReserved() && callee->viKind != kUnreservedKind) DbgMsg(kDPrintf) << "calling a VI with DS not reserved";
+    if (!callee->IsReserved() && callee->viKind != kUnreservedKind)
+        DbgMsg(kDPrintf) << "calling a VI with DS not reserved";
     if ((caller == &callee->auxQE && !callee->isEntryAvailable) || caller->rAction) {
         GoOn(caller);
         return nullptr;
@@ -217,8 +230,9 @@ QE* ReleaseDS(DSHeader* callee, bool* continuesEntry) {
         if (next) {
             callee->callCount++;
             RecordCallOptions(callee, next);
-            RunQ* const queue =
-                callee->execSystem < 0 ? RunQFromIndex(RunQIndexFor(callee->priority, next->returnContext->execSystem)) : context->queue;
+            RunQ* const queue = callee->execSystem < 0
+                                    ? RunQFromIndex(RunQIndexFor(callee->priority, next->returnContext->execSystem))
+                                    : context->queue;
             *continuesEntry = queue == context->queue;
             if (*continuesEntry) {
                 entry.runQueue = queue;
@@ -237,7 +251,8 @@ QE* ReleaseDS(DSHeader* callee, bool* continuesEntry) {
 QE* ReleaseReentrantDS(DSHeader* callee, bool* continuesEntry) {
     QE& entry = callee->entryQE;
     EContext* const context = entry.context;
-    if (context->resetFlag || entry.rAction || !callee->sharesInvariant || !callee->IsReserved()) return ReleaseDS(callee, continuesEntry);
+    if (context->resetFlag || entry.rAction || !callee->sharesInvariant || !callee->IsReserved())
+        return ReleaseDS(callee, continuesEntry);
     *continuesEntry = false;
     QE* const caller = callee->caller;
     callee->isBusy = 0;

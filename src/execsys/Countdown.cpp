@@ -22,7 +22,8 @@ std::atomic<std::atomic<int32_t>*> gSecondCounter{nullptr};
 template <class T>
 void CountDown(std::atomic<T>& counter) {
     T value = counter.load(std::memory_order_relaxed);
-    while (value > 0 && !counter.compare_exchange_weak(value, value - 1)) {}
+    while (value > 0 && !counter.compare_exchange_weak(value, value - 1)) {
+    }
 }
 
 void* CountdownMain(void* interval) {
@@ -46,7 +47,8 @@ MgErr CDMgrInit() {
     if (interval < 0) interval = kUsualInterval;
     MgErr err = ThMutexCreate(&gHookMutex, "countdownHook");
     if (!err) err = ThEventCreate(&gStop, "countdownStop", 0);
-    if (!err) err = ThThreadCreate(&gThread, CountdownMain, reinterpret_cast<void*>(intptr_t{interval}), "QX_Countdown");
+    if (!err)
+        err = ThThreadCreate(&gThread, CountdownMain, reinterpret_cast<void*>(intptr_t{interval}), "QX_Countdown");
     if (err) {
         CDMgrFinish();
         return err;
@@ -79,10 +81,14 @@ void CDSetTickHook(void (*hook)()) {
     const ThMutexScope lock(gHookMutex);
     gHook = hook;
 }
-uint32_t CDGetCount() { return gCount.load(std::memory_order_relaxed); }
+uint32_t CDGetCount() {
+    return gCount.load(std::memory_order_relaxed);
+}
 void CDSetCount(uint32_t count) {
     gCount.store(count, std::memory_order_relaxed);
     std::atomic<int32_t>* const second = gSecondCounter;
     if (!count && second) second->store(0, std::memory_order_relaxed);
 }
-void CDSetSecondCounter(std::atomic<int32_t>* counter) { gSecondCounter = counter; }
+void CDSetSecondCounter(std::atomic<int32_t>* counter) {
+    gSecondCounter = counter;
+}

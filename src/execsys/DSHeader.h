@@ -1,5 +1,5 @@
-// The head of a data space: of the memory in which a running program keeps its values. Compiled code reaches the fields by
-// their offsets; the comments name those that others rely on.
+// The head of a data space: of the memory in which a running program keeps its values. Compiled code reaches the fields
+// by their offsets; the comments name those that others rely on.
 #pragma once
 #include "execsys/QueueElement.h"
 #include "mgcore/MgTypes.h"
@@ -70,7 +70,7 @@ struct DSHeader {
     QE entryQE;  // 128: runs its code for a caller
     uint32_t entryTag;
     uint32_t reserved236;
-    QE topQE;  // 240: runs it without one
+    QE topQE;                         // 240: runs it without one
     std::atomic<uint32_t> callCount;  // 344: of admissions and releases
     uint32_t reserved348;
     CallSite* paramTable;
@@ -124,18 +124,27 @@ struct DSHeader {
 
     bool IsReserved() const { return reservationCount || pendingUnreserve; }
 };
-static_assert(sizeof(DSHeader) == 792 && offsetof(DSHeader, needsPanelService) == 52 && offsetof(DSHeader, isBusy) == 58);
-static_assert(offsetof(DSHeader, recovery) == 64 && offsetof(DSHeader, panelIsUpdated) == 72 && offsetof(DSHeader, priority) == 77);
-static_assert(offsetof(DSHeader, entryMutex) == 96 && offsetof(DSHeader, entryQE) == 128 && offsetof(DSHeader, topQE) == 240);
-static_assert(offsetof(DSHeader, callCount) == 344 && offsetof(DSHeader, paramTable) == 352 && offsetof(DSHeader, calleeOfProxy) == 384);
-static_assert(offsetof(DSHeader, infoWord3) == 420 && offsetof(DSHeader, nClumps) == 460 && offsetof(DSHeader, nDCOs) == 492);
-static_assert(offsetof(DSHeader, clonePool) == 504 && offsetof(DSHeader, codeBlock) == 520 && offsetof(DSHeader, waitingForRunEnd) == 544);
-static_assert(offsetof(DSHeader, infoWord39) == 568 && offsetof(DSHeader, typeMap) == 600 && offsetof(DSHeader, reservationRecords) == 624);
-static_assert(offsetof(DSHeader, isEntryAvailable) == 736 && offsetof(DSHeader, parallelOwner) == 768 && offsetof(DSHeader, viKind) == 784);
+static_assert(sizeof(DSHeader) == 792 && offsetof(DSHeader, needsPanelService) == 52 &&
+              offsetof(DSHeader, isBusy) == 58);
+static_assert(offsetof(DSHeader, recovery) == 64 && offsetof(DSHeader, panelIsUpdated) == 72 &&
+              offsetof(DSHeader, priority) == 77);
+static_assert(offsetof(DSHeader, entryMutex) == 96 && offsetof(DSHeader, entryQE) == 128 &&
+              offsetof(DSHeader, topQE) == 240);
+static_assert(offsetof(DSHeader, callCount) == 344 && offsetof(DSHeader, paramTable) == 352 &&
+              offsetof(DSHeader, calleeOfProxy) == 384);
+static_assert(offsetof(DSHeader, infoWord3) == 420 && offsetof(DSHeader, nClumps) == 460 &&
+              offsetof(DSHeader, nDCOs) == 492);
+static_assert(offsetof(DSHeader, clonePool) == 504 && offsetof(DSHeader, codeBlock) == 520 &&
+              offsetof(DSHeader, waitingForRunEnd) == 544);
+static_assert(offsetof(DSHeader, infoWord39) == 568 && offsetof(DSHeader, typeMap) == 600 &&
+              offsetof(DSHeader, reservationRecords) == 624);
+static_assert(offsetof(DSHeader, isEntryAvailable) == 736 && offsetof(DSHeader, parallelOwner) == 768 &&
+              offsetof(DSHeader, viKind) == 784);
 
 // The address of a value by its offset in the shared block, or in the data space when there is none.
 inline uint8_t* DSOffsetToPtr(DSHeader* header, int32_t offset) {
-    return (header->viInvariantDataSpacePtr ? header->viInvariantDataSpacePtr : reinterpret_cast<uint8_t*>(header)) + offset;
+    return (header->viInvariantDataSpacePtr ? header->viInvariantDataSpacePtr : reinterpret_cast<uint8_t*>(header)) +
+           offset;
 }
 
 uint64_t DataSpaceContext(const void* header);  // the application context of its VI; 0 for none

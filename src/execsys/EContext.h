@@ -13,7 +13,7 @@ struct alignas(64) EContext {
     uint32_t queueIndex = 0;
     int32_t execSystem = 0;
     QE* currentElement = nullptr;
-    QE* subroutineCaller = nullptr;  // whose call runs here; the thread runs nothing else meanwhile
+    QE* subroutineCaller = nullptr;        // whose call runs here; the thread runs nothing else meanwhile
     std::atomic<int32_t> breakCounter{0};  // 40: 0 asks the running code to give control back
     uint32_t reserved44 = 0;
     ThThread thread = nullptr;

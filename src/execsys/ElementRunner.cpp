@@ -40,12 +40,15 @@ void RunCurrent(EContext* context) {
         state = code->cprocs->runProcs[state >> kRunProcShift](code, element, state & kStateMask);
     }
     context->executing.store(0, std::memory_order_relaxed);
-    if (state < 0) element->resumeState = -state;
-    else if (context->currentElement == element) context->currentElement = nullptr;
+    if (state < 0)
+        element->resumeState = -state;
+    else if (context->currentElement == element)
+        context->currentElement = nullptr;
 }
 
 bool HasWork(const EContext& context) {
-    return context.queue->queued.load(std::memory_order_relaxed) || context.currentElement || OccGroupHasWork(context.threadGroup);
+    return context.queue->queued.load(std::memory_order_relaxed) || context.currentElement ||
+           OccGroupHasWork(context.threadGroup);
 }
 
 // Whether the UI thread is to look after its windows now.
@@ -60,7 +63,8 @@ bool UISliceIsOver() {
 void RequestYields(const RunQ& queue, int32_t budget) {
     const int32_t n = queue.Contexts();
     for (int32_t i = 0; i < n && budget > 0; i++) {
-        EContext& context = *queue.Context(static_cast<int32_t>((gTick + static_cast<uint32_t>(i)) % static_cast<uint32_t>(n)));
+        EContext& context =
+            *queue.Context(static_cast<int32_t>((gTick + static_cast<uint32_t>(i)) % static_cast<uint32_t>(n)));
         int32_t counter = context.breakCounter;
         if (!context.executing || counter <= 0) continue;
         context.breakCounter.compare_exchange_strong(counter, counter - 1);
@@ -72,7 +76,8 @@ void RequestYields(const RunQ& queue, int32_t budget) {
 bool CheckQueue(RunQ* queue) {
     const int32_t n = queue->Contexts();
     const EContext& first = *queue->Context(0);
-    const int32_t demand = static_cast<int32_t>(queue->queued.load(std::memory_order_relaxed)) + (OccGroupHasWork(first.threadGroup) != 0);
+    const int32_t demand =
+        static_cast<int32_t>(queue->queued.load(std::memory_order_relaxed)) + (OccGroupHasWork(first.threadGroup) != 0);
     bool added = false;
     int32_t busy = 0;
     if (gAddsThreads && demand && queue->index && first.priority) {
@@ -99,16 +104,30 @@ bool CheckQueue(RunQ* queue) {
 
 }  // namespace
 
-EContext* GetCurrentEContext() { return gCurrentContext; }
-void SetCurrentEContext(EContext* context) { gCurrentContext = context; }
-QE* GetCurrentQE() { return gCurrentContext ? gCurrentContext->currentElement : nullptr; }
-bool IsUIThreadContext() { return gCurrentContext && !gCurrentContext->queueIndex; }
+EContext* GetCurrentEContext() {
+    return gCurrentContext;
+}
+void SetCurrentEContext(EContext* context) {
+    gCurrentContext = context;
+}
+QE* GetCurrentQE() {
+    return gCurrentContext ? gCurrentContext->currentElement : nullptr;
+}
+bool IsUIThreadContext() {
+    return gCurrentContext && !gCurrentContext->queueIndex;
+}
 
-void SetExecInterfaces(IQXManagerMinimal* manager) { gManager = manager; }
-IQXManagerMinimal* GetManagerInterface() { return gManager; }
+void SetExecInterfaces(IQXManagerMinimal* manager) {
+    gManager = manager;
+}
+IQXManagerMinimal* GetManagerInterface() {
+    return gManager;
+}
 void WaitForExecEvent(ThEvent event, bool servesUI) {
-    if (gManager && servesUI) gManager->WaitForEvent(event);
-    else ThEventWait(event);
+    if (gManager && servesUI)
+        gManager->WaitForEvent(event);
+    else
+        ThEventWait(event);
 }
 
 int32_t RunElements(EContext* context, bool wait) {
@@ -148,7 +167,8 @@ int32_t RunElements(EContext* context, bool wait) {
         leaves |= !context->active;
         if (leaves || !context->currentElement) continue;
         if (context->currentElement->callState == kWaitsForCallee) ThSleep(1);
-        if (!context->subroutineCaller) context->currentElement = SwapCurrentElement(queue, context->currentElement, context);
+        if (!context->subroutineCaller)
+            context->currentElement = SwapCurrentElement(queue, context->currentElement, context);
     }
     context->executing = wasExecuting;
     if (context->currentElement && !context->subroutineCaller) {
@@ -182,8 +202,9 @@ int32_t SynchGo(EContext* context, DSHeader* header, bool isInitialisation) {
     struct Saved {
         QE *current, *target, *external, *caller;
         uint32_t threadActive, active, key;
-    } const saved{context->currentElement, context->synchronousTarget, context->externalCall, context->subroutineCaller,
-                  context->threadActive,   context->active,            context->dequeueKey};
+    } const saved{context->currentElement,   context->synchronousTarget, context->externalCall,
+                  context->subroutineCaller, context->threadActive,      context->active,
+                  context->dequeueKey};
     header->dsExecSystemIndex = static_cast<int32_t>(context->queueIndex);
     context->subroutineCaller = nullptr;
     context->externalCall = nullptr;
@@ -220,7 +241,9 @@ void EnableThreadCheck(bool on) {
     }
     gChecksThreads = on;
 }
-void RequestBreakAll() { gBreaksAll = true; }
+void RequestBreakAll() {
+    gBreaksAll = true;
+}
 
 void CheckExecThreads() {
     if (!gChecksThreads) return;
@@ -246,10 +269,16 @@ bool ChangeInExec(bool inExec) {
     }
     return std::exchange(gInExec, inExec);
 }
-bool IsInExec() { return !IsUIThreadContext() || gInExec; }
+bool IsInExec() {
+    return !IsUIThreadContext() || gInExec;
+}
 
-void SetUISliceShort(bool isShort) { gUISlice = isShort ? 1 : 2; }
-void StartUISlice() { CDSetCount(gUISlice); }
+void SetUISliceShort(bool isShort) {
+    gUISlice = isShort ? 1 : 2;
+}
+void StartUISlice() {
+    CDSetCount(gUISlice);
+}
 void YieldUIContextNow() {
     CDSetCount(0);
     if (EContext* const context = GetCurrentEContext()) context->breakCounter = 0;
@@ -258,7 +287,8 @@ void YieldUIContextNow() {
 MgErr OnOccurrenceWithTimeoutForExec(MagicCookie handler, int32_t ignorePast, int32_t timeoutMs, QE*) {
     return OnOccurrenceWithTimeout(handler, ignorePast, timeoutMs);
 }
-MgErr OnOccurrenceAndOccurAtTimeForExec(MagicCookie handler, int32_t ignorePast, MagicCookie occurrence, uint32_t dueMs, QE*) {
+MgErr OnOccurrenceAndOccurAtTimeForExec(MagicCookie handler, int32_t ignorePast, MagicCookie occurrence, uint32_t dueMs,
+                                        QE*) {
     const MgErr err = OnOccurrence(handler, ignorePast);
     return err || !occurrence ? err : OccurAtTime(occurrence, dueMs);
 }

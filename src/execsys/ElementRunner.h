@@ -2,8 +2,8 @@
 #pragma once
 #include "execsys/EContext.h"
 
-// Until the context is not active any more. Without wait, on the user interface's thread, until nothing is left to do or a
-// window event waits.
+// Until the context is not active any more. Without wait, on the user interface's thread, until nothing is left to do
+// or a window event waits.
 int32_t RunElements(EContext* context, bool wait);
 void* ExecWorkerMain(void* context);  // the thread of one
 

@@ -27,14 +27,15 @@ struct QueueRow {
     int32_t group, priority, count, fallback;
 };
 constexpr QueueRow kRows[kPredefinedQueues] = {
-    {0, 1, 1, 0},
-    {1, 0, 0, 2},    {1, 1, -2, 0},   {1, 2, -2, 2},   {1, 3, -2, 3},   {1, 4, -3, 4},
-    {6, 0, 0, 7},    {6, 1, -2, 2},   {6, 2, -2, 7},   {6, 3, -2, 8},   {6, 4, -3, 9},
-    {11, 0, 0, 12},  {11, 1, -2, 2},  {11, 2, -2, 12}, {11, 3, -2, 13}, {11, 4, -3, 14},
-    {16, 0, 0, 17},  {16, 1, -2, 2},  {16, 2, -2, 17}, {16, 3, -2, 18}, {16, 4, -3, 19},
-    {21, 0, 0, 22},  {21, 1, -2, 2},  {21, 2, -2, 22}, {21, 3, -2, 23}, {21, 4, -3, 24},
+    {0, 1, 1, 0},    {1, 0, 0, 2},    {1, 1, -2, 0},   {1, 2, -2, 2},   {1, 3, -2, 3},  {1, 4, -3, 4},
+    {6, 0, 0, 7},    {6, 1, -2, 2},   {6, 2, -2, 7},   {6, 3, -2, 8},   {6, 4, -3, 9},  {11, 0, 0, 12},
+    {11, 1, -2, 2},  {11, 2, -2, 12}, {11, 3, -2, 13}, {11, 4, -3, 14}, {16, 0, 0, 17}, {16, 1, -2, 2},
+    {16, 2, -2, 17}, {16, 3, -2, 18}, {16, 4, -3, 19}, {21, 0, 0, 22},  {21, 1, -2, 2}, {21, 2, -2, 22},
+    {21, 3, -2, 23}, {21, 4, -3, 24},
 };
-int32_t SystemOf(int32_t index) { return index ? (kRows[index].group - 1) / 5 + 1 : 0; }
+int32_t SystemOf(int32_t index) {
+    return index ? (kRows[index].group - 1) / 5 + 1 : 0;
+}
 
 struct ESystem {
     std::unique_ptr<RunQ> queue;
@@ -54,8 +55,12 @@ struct State {
 };
 State* gExec;  // while the execution systems run
 
-std::string TokenName(int32_t index) { return index ? "execThreadsOfQueue" + std::to_string(index) : "execThreadsPerQueue"; }
-bool ReadToken(int32_t index, int32_t* value) { return !CfgGetDefault(FourCC("I32 "), TokenName(index).c_str(), value); }
+std::string TokenName(int32_t index) {
+    return index ? "execThreadsOfQueue" + std::to_string(index) : "execThreadsPerQueue";
+}
+bool ReadToken(int32_t index, int32_t* value) {
+    return !CfgGetDefault(FourCC("I32 "), TokenName(index).c_str(), value);
+}
 MgErr WriteToken(int32_t index, int32_t value) {
     uint8_t name[256];
     CToPStr(TokenName(index).c_str(), name);
@@ -104,7 +109,7 @@ MgErr CreateRunQueue(int32_t index, int32_t count) {
     if (!queue) return kErrNoMemory;
     queue->index = static_cast<uint32_t>(index);
     queue->capacity = index ? std::max(gExec->growCapacity, count) : count;
-    queue->contexts.reset(new (std::nothrow) std::atomic<EContext*>[static_cast<size_t>(queue->capacity)]{});
+    queue->contexts.reset(new (std::nothrow) std::atomic<EContext*>[static_cast<size_t>(queue->capacity)] {});
     if (!queue->contexts) return kErrNoMemory;
     if (const MgErr err = ThMutexCreate(&queue->mutex, "")) return err;
     const MgErr err = AddEContexts(queue.get(), count);
@@ -152,7 +157,8 @@ MgErr InitExecSystem() {
     gExec = new (std::nothrow) State;
     if (!gExec) return kErrNoMemory;
     gExec->processors = UsableProcessors();
-    DbgMsg(kDPrintf) << "InitExecSystem()                                      will use: " << gExec->processors << " processors";
+    DbgMsg(kDPrintf) << "InitExecSystem()                                      will use: " << gExec->processors
+                     << " processors";
     int32_t most = 0;
     CfgGetDefault(FourCC("I32 "), "MaxCPUsSystemPool", &most);
     if (most >= 1) gExec->processors = std::min(gExec->processors, most);
@@ -196,7 +202,8 @@ void FinishExec() {
     DbgMsg(kDPrintf) << "FINISH EXEC: Start";
     if (RunQ* const ui = gExec->systems[0].queue.get()) {
         ui->wakeHook = nullptr;
-        if (ui->Contexts() && ui->Context(0)->thread) OccSetThreadGroupWakeProc(ui->Context(0)->threadGroup, nullptr, nullptr);
+        if (ui->Contexts() && ui->Context(0)->thread)
+            OccSetThreadGroupWakeProc(ui->Context(0)->threadGroup, nullptr, nullptr);
     }
     EnableThreadCheck(false);
     CDMgrFinish();
@@ -292,7 +299,8 @@ MgErr StartThreadsFor(int32_t priority, int32_t execSystem) {
 }
 
 int32_t RunQIndexFor(int32_t priority, int32_t execSystem) {
-    return gExec->priorityTable[std::clamp(priority, 0, kLevels - 1)][execSystem < 0 ? 1 : std::min(execSystem, kSystems - 1)];
+    return gExec
+        ->priorityTable[std::clamp(priority, 0, kLevels - 1)][execSystem < 0 ? 1 : std::min(execSystem, kSystems - 1)];
 }
 RunQ* RunQFromIndex(int32_t index) {
     const ESystem& system = gExec->systems[index & 0xFFFF];
@@ -305,7 +313,9 @@ RunQ* RunQFor(const QE* element) {
     return RunQFromIndex(owner.execSystem < 0 ? RunQIndexFor(owner.priority, 1) : owner.dsExecSystemIndex);
 }
 
-int32_t EnQRunQ(QE* element) { return EnQOnRunQ(RunQFor(element), element); }
+int32_t EnQRunQ(QE* element) {
+    return EnQOnRunQ(RunQFor(element), element);
+}
 int32_t EnqPrRunQ(int32_t index, QE* element) {
     if (!element || (ChecksQElements() && !IsValidQE(element))) {
         DbgMsg(kDWarn) << "NULL or bad QE in EnqPrRunQ! qe:" << DbgFmtPtr(element) << ", esIdx:" << index;
@@ -318,8 +328,12 @@ int32_t EnqPrRunQ(int32_t index, QE* element) {
     return EnQOnRunQ(RunQFromIndex(index), element);
 }
 
-RunQ* OwnRunQ(int32_t index) { return gExec ? gExec->systems[index].queue.get() : nullptr; }
-int32_t ProcessorsInUse() { return gExec ? gExec->processors : 1; }
+RunQ* OwnRunQ(int32_t index) {
+    return gExec ? gExec->systems[index].queue.get() : nullptr;
+}
+int32_t ProcessorsInUse() {
+    return gExec ? gExec->processors : 1;
+}
 
 MgErr ConfigExec(UHandle* array, int32_t operation) {
     constexpr int32_t kValues = 27;
@@ -358,13 +372,14 @@ void DumpExecSystems() {
         RunQ* const queue = gExec->systems[index].queue.get();
         if (!queue) continue;
         const ThMutexScope lock(queue->mutex);
-        DbgMsg(kDPrintf) << "ESIdx (" << index << ") dqPending(" << queue->waiting << ") nECs(" << queue->Contexts() << ") qCount("
-                         << queue->queue.Count() << ")";
+        DbgMsg(kDPrintf) << "ESIdx (" << index << ") dqPending(" << queue->waiting << ") nECs(" << queue->Contexts()
+                         << ") qCount(" << queue->queue.Count() << ")";
         for (int32_t i = 0; i < queue->Contexts(); i++) {
             const EContext& context = *queue->Context(i);
             if (!context.thread) continue;
-            DbgMsg(kDPrintf) << "  thr(" << DbgFmtPtr(context.thread) << (context.threadActive ? "T" : "F") << ") executing("
-                             << context.executing.load() << ") break(" << context.breakCounter.load() << ")";
+            DbgMsg(kDPrintf) << "  thr(" << DbgFmtPtr(context.thread) << (context.threadActive ? "T" : "F")
+                             << ") executing(" << context.executing.load() << ") break(" << context.breakCounter.load()
+                             << ")";
         }
         queue->queue.ForEach([](uint32_t level, const QE& element) {
             DbgMsg(kDPrintf) << "  RunQ Pr" << level << " (" << DbgFmtPtr(&element) << ")";

@@ -1,5 +1,5 @@
-// The execution systems: 0 the user interface's, whose one thread runs the main loop; 1 the standard one; 2 to 5 others that
-// programs can be assigned to. Threads start when a program of their system and priority is to run.
+// The execution systems: 0 the user interface's, whose one thread runs the main loop; 1 the standard one; 2 to 5 others
+// that programs can be assigned to. Threads start when a program of their system and priority is to run.
 #pragma once
 #include "execsys/EContext.h"
 #include "mgcore/MgTypes.h"

@@ -13,16 +13,16 @@ struct RunQ;
 enum CallState : uint8_t {
     kNotCalling = 0,
     kEntryRunning = 1,
-    kWaitsForCloneRun = 2,    // that it started; also the next two end with a reset
+    kWaitsForCloneRun = 2,  // that it started; also the next two end with a reset
     kWaits3 = 3,
     kWaits4 = 4,
     kCallerWaitsForClone = 5,
-    kWaitsForCallee = 6,      // which is busy
+    kWaitsForCallee = 6,  // which is busy
     kStarted = 8,
 };
 
 struct QE {
-    QE* next;  // of the same priority; null while it is not queued
+    QE* next;            // of the same priority; null while it is not queued
     CallSite* callSite;  // when it calls another program
     DSHeader* owner;
     // Where the code goes on: the number of the run procedure from bit 24 on, and 24 bits for it. 0: nowhere.
@@ -30,8 +30,8 @@ struct QE {
     RunQ* runQueue;       // when it always goes to the same one
     DSHeader* codeOwner;  // whose run procedures it runs
     int64_t savedState;
-    EContext* context;        // that ran it last
-    EContext* returnContext;  // on which it made its current call
+    EContext* context;                // that ran it last
+    EContext* returnContext;          // on which it made its current call
     std::atomic<int32_t> shortCount;  // inputs that a clump still waits for
     uint8_t queuedPriority;
     std::atomic<uint8_t> callState;

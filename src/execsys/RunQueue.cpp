@@ -13,8 +13,12 @@ namespace {
 std::atomic<bool> gChecksQElements{false};
 }
 
-void SetCheckQElements(bool on) { gChecksQElements = on; }
-bool ChecksQElements() { return gChecksQElements.load(std::memory_order_relaxed); }
+void SetCheckQElements(bool on) {
+    gChecksQElements = on;
+}
+bool ChecksQElements() {
+    return gChecksQElements.load(std::memory_order_relaxed);
+}
 
 void ExecQ::Append(QE* element, uint32_t level) {
     element->next = nullptr;

@@ -22,7 +22,8 @@ namespace {
 class Program {
 public:
     explicit Program(std::vector<RunProc> code, int32_t priority = 1, int32_t execSystem = 1, uint32_t clumps = 0)
-        : m_memory(new(std::align_val_t{64}) uint8_t[sizeof(DSHeader) + clumps * kClumpSize]{}), m_procs(30 + code.size()) {
+        : m_memory(new (std::align_val_t{64}) uint8_t[sizeof(DSHeader) + clumps * kClumpSize]{}),
+          m_procs(30 + code.size()) {
         std::copy(code.begin(), code.end(), reinterpret_cast<RunProc*>(&m_procs[30]));
         DSHeader* const header = Get();
         header->cprocs = reinterpret_cast<CProcs*>(m_procs.data());
@@ -33,7 +34,9 @@ public:
         header->nClumps = clumps;
         header->clumpQEs = m_memory.get() + sizeof(DSHeader);
         for (uint32_t i = 1; i < kFirstClumpQE + clumps; i++) {
-            QE* const element = i < kFirstClumpQE ? QEOf(i) : reinterpret_cast<QE*>(header->clumpQEs + (i - kFirstClumpQE) * kClumpSize);
+            QE* const element = i < kFirstClumpQE
+                                    ? QEOf(i)
+                                    : reinterpret_cast<QE*>(header->clumpQEs + (i - kFirstClumpQE) * kClumpSize);
             element->owner = element->codeOwner = header;
             element->index = i;
             element->resumeState = 1;
@@ -48,7 +51,9 @@ public:
     QE* Clump(uint32_t i) const { return QEFromIdx(Get(), kFirstClumpQE + i); }
 
 private:
-    QE* QEOf(uint32_t index) const { return index == kTopQE ? &Get()->topQE : index == kAuxQE ? &Get()->auxQE : &Get()->entryQE; }
+    QE* QEOf(uint32_t index) const {
+        return index == kTopQE ? &Get()->topQE : index == kAuxQE ? &Get()->auxQE : &Get()->entryQE;
+    }
     struct Delete {
         void operator()(uint8_t* memory) const { ::operator delete[](memory, std::align_val_t{64}); }
     };
@@ -56,12 +61,15 @@ private:
     std::vector<void*> m_procs;
 };
 
-int64_t Ends(DSHeader*, QE*, int64_t) { return 0; }
+int64_t Ends(DSHeader*, QE*, int64_t) {
+    return 0;
+}
 
 TEST(ExecQTest, PrioritiesThenOrder) {
     Program background({Ends}, 0), normal({Ends}, 1), subroutine({Ends}, kSubroutinePriority);
     ExecQ queue;
-    QE *const low = &background->topQE, *const a = &normal->topQE, *const b = &normal->auxQE, *const high = &subroutine->topQE;
+    QE *const low = &background->topQE, *const a = &normal->topQE, *const b = &normal->auxQE,
+              *const high = &subroutine->topQE;
     for (QE* element : {low, a, high, b}) queue.EnQUnprotected(element);
     EXPECT_EQ(4, high->queuedPriority);
     high->callState = 6;
@@ -197,6 +205,61 @@ TEST_F(ExecSystemThreadTest, AProgramHasOneCallerAtATime) {
         EXPECT_EQ(20 * 50, Callee::calls);
         EXPECT_EQ(nullptr, callee->caller.load());
     }
+}
+
+// Each element has the resource ten times; some of them only look.
+struct Unit {
+    static UnitAccessRecord* record;
+    static int32_t value;
+
+    static int64_t Use(DSHeader* header, QE* element, int64_t state) {
+        const bool looks = header->priority == 1;
+        if (state == 11) {
+            gDone++;
+            return 0;
+        }
+        element->resumeState = state + 100;  // with the resource
+        if (state < 100)
+            return UnitAccess(record, element, looks ? kUnitAcquireShared : kUnitAcquire) == 1 ? 0 : state + 100;
+        if (looks)
+            EXPECT_LE(0, value);
+        else
+            value++;
+        EXPECT_EQ(3, UnitAccess(record, element, kUnitRelease));
+        return state - 99;
+    }
+};
+UnitAccessRecord* Unit::record;
+int32_t Unit::value;
+
+TEST_F(ExecSystemThreadTest, AUnitHasOneUserOrSeveralThatShare) {
+    Start();
+    for (int32_t level = 0; level < 4; level++) ASSERT_EQ(0, StartThreadsFor(level, 1));
+    Unit::record = NewUnitAccessRecord();
+    Unit::value = 0;
+    std::vector<std::unique_ptr<Program>> programs;
+    for (int32_t i = 0; i < 40; i++) {
+        programs.push_back(std::make_unique<Program>(std::vector<RunProc>{Unit::Use}, i % 4));
+        EnQRunQ(&(*programs.back())->topQE);
+    }
+    WaitFor(40);
+    EXPECT_EQ(30 * 10, Unit::value);
+
+    const RunProc counts = [](DSHeader*, QE*, int64_t) -> int64_t {
+        gDone++;
+        return 0;
+    };
+    Program a({counts}), b({counts}), c({counts});
+    EXPECT_EQ(0, UnitAccess(Unit::record, &a->topQE, kUnitAcquireShared));
+    EXPECT_EQ(0, UnitAccess(Unit::record, &b->topQE, kUnitAcquireShared));
+    EXPECT_EQ(3, UnitAccess(Unit::record, &b->topQE, kUnitAcquire));
+    EXPECT_EQ(1, UnitAccess(Unit::record, &c->topQE, kUnitAcquire));
+    EXPECT_EQ(1, UnitAccess(Unit::record, &c->auxQE, kUnitAcquireShared));
+    EXPECT_EQ(4, UnitAccess(Unit::record, &c->topQE, kUnitCancel));
+    SetUnitAccessActive(Unit::record, 0);
+    EXPECT_EQ(3, UnitAccess(Unit::record, &a->topQE, kUnitAcquire));
+    DisposeUnitAccessRecord(Unit::record);
+    WaitFor(42);
 }
 
 TEST_F(ExecSystemThreadTest, TheMainLoopRunsItsOwnElements) {
