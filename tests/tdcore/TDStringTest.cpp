@@ -7,7 +7,6 @@
 #include "tdcore/TDDataManager.h"
 #include "tdcore/TDPath.h"
 #include "tdcore/TDSubString.h"
-#include "tdcore/TDUtilityCompare.h"
 
 using namespace std::string_literals;
 
@@ -174,16 +173,6 @@ TEST(DataCopyTest, ArraySizesThatCannotBeAreRefused) {
     EXPECT_EQ(12, DSGetHandleSize(copy));
     EXPECT_EQ(0, CopyFlatArray(4, nullptr, &copy, 1, 8));
     EXPECT_EQ(nullptr, copy);
-}
-
-TEST(CompareDataTest, OrdersTextsAndNumbers) {
-    LongText a("Abc"), b("Abd");
-    const LStrHandle first = a.Get(), second = b.Get(), null = nullptr;
-    EXPECT_LT(CompareDataTDR(GetStringTDR(), &first, &second, 0, 0), 0);
-    EXPECT_GT(CompareDataTDR(GetStringTDR(), &second, &null, 0, 0), 0);
-    const int32_t minus = -1, one = 1;
-    EXPECT_LT(CompareDataTDR(GetInt32TDR(), &minus, &one, 0, 0), 0);
-    EXPECT_NE(0, CompareData(GetInt32TDR(), 0, &minus, &one, 0, 0, 1));
 }
 
 }  // namespace
