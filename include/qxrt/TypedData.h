@@ -38,6 +38,11 @@ QX_EXPORT MgErr UnFlattenFromLStrDSTM(LStrHandle text, const DSTM* types, uint32
 /* XML text; 53 without that component. */
 QX_EXPORT MgErr FlattenQXXMLDSTM(LStrHandle* text, const DSTM* types, uint32_t index, const void* data);
 QX_EXPORT MgErr FlattenQXXMLOptDSTM(LStrHandle* text, const DSTM* types, uint32_t index, const void* data, uint32_t options);
+/* And back. Without data the text is only checked. prototype: a value of the type, or null; its variants tell the types that
+ * those in the text have, which else follow from the text. owner: the object whose classes the text may name. After a
+ * failure the value is the type's default. */
+QX_EXPORT MgErr UnFlattenQXXMLDSTM(LStrHandle text, const DSTM* types, uint32_t index, void* data, const void* prototype,
+                                   const void* owner);
 
 /* The bytes of a value, most significant first, as a value of another type. Too few of them leave the rest zero; of an
  * array's last element nothing is made. A number beyond an enumeration or a range becomes its end. Without a source the
