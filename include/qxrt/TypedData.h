@@ -38,6 +38,17 @@ QX_EXPORT MgErr UnFlattenFromLStrDSTM(LStrHandle text, const DSTM* types, uint32
 /* XML text; 53 without that component. */
 QX_EXPORT MgErr FlattenQXXMLDSTM(LStrHandle* text, const DSTM* types, uint32_t index, const void* data);
 QX_EXPORT MgErr FlattenQXXMLOptDSTM(LStrHandle* text, const DSTM* types, uint32_t index, const void* data, uint32_t options);
+/* And back. Without data the text is only checked. prototype: a value of the type, or null; its variants tell the types that
+ * those in the text have, which else follow from the text. owner: the object whose classes the text may name. After a
+ * failure the value is the type's default. */
+QX_EXPORT MgErr UnFlattenQXXMLDSTM(LStrHandle text, const DSTM* types, uint32_t index, void* data, const void* prototype,
+                                   const void* owner);
+
+/* The bytes of a value, most significant first, as a value of another type. Too few of them leave the rest zero; of an
+ * array's last element nothing is made. A number beyond an enumeration or a range becomes its end. Without a source the
+ * result is the default value. flags: bit 22 for Booleans as in version 4, 16 in a word. dataSpace: that of the caller. */
+QX_EXPORT MgErr TypeCast(const DSTM* types, uint32_t sourceIndex, uint32_t index, const void* source, void* data, uint32_t flags,
+                         const void* dataSpace);
 
 QX_EXPORT MgErr RTCAS(void); /* old programs call it; it does nothing */
 

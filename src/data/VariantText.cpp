@@ -10,6 +10,7 @@
 #include "mgcore/DebugStream.h"
 #include "mgcore/MemoryManager.h"
 #include "mgcore/NumToText.h"
+#include "mgcore/QXExcept.h"
 #include "mgcore/ResourceManager.h"
 #include "mgcore/StringUtils.h"
 #include "qxrt/Paths.h"
@@ -319,12 +320,10 @@ std::string VariantText(const QxVariant* variant, int32_t mode) {
 
 class QXVariantStyleUnknownTDRHandler final : public TDP::AppendTDRDescribedDataToStringFunctor {
     MgErr Append(const TDImpPtr& type, const void* data, std::string& text) const override {
-        try {
+        return TryMgErr([&] {
             AppendDataAsText(text, type, data, 2, 1);
             return kErrNone;
-        } catch (const std::bad_alloc&) {
-            return kErrNoMemory;
-        }
+        });
     }
 };
 
@@ -341,16 +340,14 @@ const TDP::AppendTDRDescribedDataToStringFunctor& GetQXVariantStyleUnknownTDRHan
 
 MgErr QxVariantGetContentsAsText(const QxVariant* variant, int32_t mode, LStrHandle* text) {
     if (!text) return kErrNone;
-    try {
+    return TryMgErr([&] {
         const std::string contents = VariantText(variant, mode);
-        if (contents.size() > INT32_MAX) return kErrNoMemory;
+        if (contents.size() > INT32_MAX) return MgErr{kErrNoMemory};
         if (const MgErr err = LStrFromPtr(text, 0, nullptr)) return err;
         *text = reinterpret_cast<LStrHandle>(DSNewHClr(sizeof(int32_t)));
-        if (!*text) return kErrNoMemory;
+        if (!*text) return MgErr{kErrNoMemory};
         return contents.empty() ? MgErr{kErrNone} : LStrFromPtr(text, static_cast<int32_t>(contents.size()), contents.data());
-    } catch (const std::bad_alloc&) {
-        return kErrNoMemory;
-    }
+    });
 }
 
 void DbgPrintQxVariant(const char* prefix, const QxVariant* variant) {

@@ -18,6 +18,7 @@ static std::map<int16_t, ICallbackModule*>& Modules() {
 
 MgErr InitGencodeCallbacks() {
     static constexpr ICallbackModule* (*kModules[])() = {
+        gencode::GetLegacyGencodeCallbacks,
         gencode::GetMathCallbacks,
         gencode::GetX86FPUCallbacks,
         gencode::GetStringCallbacks,

@@ -9,6 +9,7 @@ MgErr RegisterGencodeCallbacks(gencode::ICallbackModule* module);  // borrowed; 
 int32_t ResolveGencodeCallback(const uint32_t* reference, gencode::Routine* out);
 
 namespace gencode {
+ICallbackModule* GetLegacyGencodeCallbacks();
 ICallbackModule* GetX86FPUCallbacks();
 ICallbackModule* GetMathCallbacks();
 ICallbackModule* GetStringCallbacks();

@@ -408,7 +408,9 @@ MgErr DSSetAlignedHandleSizeNoInit(UHandle h, size_t size, size_t alignment, siz
 }
 
 MgErr DSSetHandleSizeOrNewHandle(UHandle* var, size_t size) {
-    return SetVar(var, size, kPlain, __func__);
+    if (*var) return Resize(*var, size, ForSize(size), kPlain, __func__);
+    *var = DSNewHandle(size);
+    return *var ? kErrNone : kErrNoMemory;
 }
 MgErr DSSetHSzOrNewHClr(UHandle* var, size_t size) {
     return SetVar(var, size, kClear, __func__);

@@ -674,10 +674,9 @@ MgErr TDArrayImp::CopyData(const void* source, void* destination, uint32_t optio
         std::memcpy(*to, *from, 4 * NumDims());
     else
         std::memset(*to, 0, 4 * NumDims());
-    const size_t step = target.Elt().DataSize();
+    const size_t step = target.Elt().DataSize(), header = HeaderSize(), targetHeader = target.HeaderSize();
     for (size_t i = 0; i < count; i++)
-        if (const MgErr err = Elt().CopyData(*from + HeaderSize() + i * size, *to + target.HeaderSize() + i * step, options, context))
-            return err;
+        if (const MgErr err = Elt().CopyData(*from + header + i * size, *to + targetHeader + i * step, options, context)) return err;
     return kErrNone;
 }
 

@@ -51,6 +51,19 @@ int32_t CompareHandles(UHandle a, UHandle b) {
     return aSize ? std::memcmp(*a, *b, aSize) : 0;
 }
 
+// True when every byte of such a value counts, so that equal values have equal bytes.
+bool HasNoGaps(const TDImpPtr& type) {
+    if (type.IsFixedPoint()) return type.IsComplex() || type.DataSize() == sizeof(uint64_t);  // without an overflow status
+    if (type.IsRepeatedBlock()) return HasNoGaps(GetEltTDRFromContainer(type));
+    if (!type.IsCluster()) return true;
+    uint32_t sum = 0;
+    for (uint32_t i = 0; i < type.NumElts(); i++) {
+        if (!HasNoGaps(GetEltTDR(type, i))) return false;
+        sum += GetEltTDR(type, i).DataSize();
+    }
+    return sum == type.DataSize();
+}
+
 int32_t CompareArrays(const TDImpPtr& type, UHandle a, UHandle b, const Options& options) {
     const int32_t dims = ArrayNumDims(type);
     const TDImpPtr& element = GetEltTDRFromContainer(type);
@@ -63,21 +76,10 @@ int32_t CompareArrays(const TDImpPtr& type, UHandle a, UHandle b, const Options&
     if (const int32_t order = std::memcmp(*a, *b, 4 * dims)) return order;
     const uint32_t offset = element.AlignOffset(4 * dims), size = element.DataSize();
     const uint8_t *first = *a + offset, *second = *b + offset;
-    if (options.flat && !element.ShapeCode()) return std::memcmp(first, second, elements * size);
+    if (options.flat && !element.ShapeCode() && HasNoGaps(element)) return std::memcmp(first, second, elements * size);
     for (int64_t i = 0; i < elements; i++, first += size, second += size)
         if (const int32_t order = options.Compare(element, first, second)) return order;
     return 0;
-}
-
-// True when the bytes of such a value hold nothing but its elements.
-bool HasNoGaps(const TDImpPtr& type) {
-    if (!type.IsCluster()) return true;
-    uint32_t sum = 0;
-    for (uint32_t i = 0; i < type.NumElts(); i++) {
-        if (!HasNoGaps(GetEltTDR(type, i))) return false;
-        sum += GetEltTDR(type, i).DataSize();
-    }
-    return sum == type.DataSize();
 }
 
 // Element by element. Bytes between elements are no part of the value.
@@ -178,7 +180,7 @@ int32_t CompareData(const TDImpPtr& type, uint8_t reserved, const void* a, const
             return 0;
         default: break;
     }
-    if (type.IsNumeric()) return rawNumerics ? std::memcmp(a, b, type.DataSize()) : type.CompareValues(a, b);
+    if (type.IsNumeric()) return rawNumerics && HasNoGaps(type) ? std::memcmp(a, b, type.DataSize()) : type.CompareValues(a, b);
     DbgMsg(kDWarn) << "CompareData: tc=" << DbgFmtNum("0x%08x", code) << "?";
     return 0;
 }

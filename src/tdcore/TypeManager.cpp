@@ -66,6 +66,8 @@ public:
 
 protected:
     MgErr Initialize() override {
+        InitGDataDispatchTableRegistry();
+        if (const MgErr err = InitRecursiveTypes()) return err;
         for (ITDDictionary* dictionary :
              {static_cast<ITDDictionary*>(&GetTDDictionary()), &GetNameDictionary(), &GetTypedefDictionary(),
               &GetEnumDictionary(), &GetUnitsDictionary(), &GetOMIdDictionary(), &GetEventRegOMIdInfoDictionary(),
@@ -91,9 +93,7 @@ protected:
         RegisterTagFactory();
         RegisterExtDataFactory();
         RegisterInterfaceToDataFactory();
-        InitGDataDispatchTableRegistry();
-        InitRecursiveTypes();
-        InitStaticTDRRegistry();
+        if (const MgErr err = InitStaticTDRRegistry()) return err;
         FXP::SetAssertHook(ReportFXPAssertion);
         return kErrNone;
     }

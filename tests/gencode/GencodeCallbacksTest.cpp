@@ -5,6 +5,9 @@
 #include "mgcore/Strings.h"
 #include "mgcore/X87.h"
 #include "qxrt/Kernels.h"
+#include "qxrt/MemoryManager.h"
+#include "qxrt/TypedData.h"
+#include "qxrt/Variant.h"
 
 using namespace gencode;
 
@@ -27,6 +30,8 @@ protected:
 // One routine of each stretch of the tables, so that a missing or doubled entry shows.
 TEST_F(GencodeCallbacksTest, EveryRoutineHasItsIndex) {
     const struct { uint32_t module, index; Routine routine; } cases[] = {
+        {1, 9, CallToNonexistentRoutine}, {1, 59, ROUTINE(ResetToDefaultDataDSTM)}, {1, 84, ROUTINE(FlatArrayResize)},
+        {1, 289, ROUTINE(GetVariantPtrIfValid)}, {1, 445, ROUTINE(DSNewAlignedHandle)},
         {4, 7, Resolved(4, 7)}, {4, 27, ROUTINE(X87SumFloat80)}, {5, 10, CallToNonexistentRoutine},
         {5, 11, ROUTINE(RTfAbsS)}, {5, 20, ROUTINE(RTfSqrtS)}, {5, 113, ROUTINE(RTfGetMantExpS)},
         {5, 124, ROUTINE(RTfRemX)}, {5, 125, ROUTINE(RTcRecipS)}, {5, 172, ROUTINE(RTcSinCosX)},

@@ -1,5 +1,6 @@
 #include "tdcore/TDArray.h"
 
+#include "DebugCapture.h"
 #include "Texts.h"
 #include "Values.h"
 #include "tdcore/TD80ReadWrite.h"
@@ -180,6 +181,25 @@ TEST(TDDataTypeTest, SizesArraysByTheirElement) {
     EXPECT_EQ(1, SetArraySizeFromTDR(GetInt32ArrayTDR(), 1, &array, 1, false));
     EXPECT_EQ(10, *reinterpret_cast<int32_t*>(*array));
     EXPECT_EQ(0, DSDisposeHandle(array));
+}
+
+TEST(TDDataTypeTest, FindsTheSharedTypeOfACode) {
+    EXPECT_TRUE(GetScalarTDRByTypeCode(kTCEnumUInt16).IsSame(GetUInt16TDR()));
+    EXPECT_TRUE(GetScalarTDRByTypeCode(kTCUnitComplexExt).IsSame(GetComplexExtTDR()));
+    DebugCapture capture;
+    for (const uint16_t code : {0x0103, 0x0020}) EXPECT_FALSE(GetScalarTDRByTypeCode(code));
+    EXPECT_TRUE(capture.Has(kDWarn, "MakeDefault for type 0x00000103 not supported yet"));
+}
+
+TEST(TDDataTypeTest, RowsOfBooleansStartNewWords) {
+    uint16_t words[4] = {0xFFFF, 0xFFFF, 0xFFFF, 0xFFFF};
+    uint8_t bytes[34], back[34];
+    std::memset(bytes, 1, sizeof bytes);
+    bytes[1] = 0;
+    EXPECT_EQ(0, ConvertBoolArrayElts(words, bytes, 34, 17, kTCBooleanU16));
+    EXPECT_EQ((std::vector<uint16_t>{0xBFFF, 0x8000, 0xFFFF, 0x8000}), std::vector<uint16_t>(words, words + 4));
+    EXPECT_EQ(0, ConvertBoolArrayElts(words, back, 34, 17, kTCBoolean));
+    EXPECT_EQ(0, std::memcmp(bytes, back, sizeof back));
 }
 
 }  // namespace
