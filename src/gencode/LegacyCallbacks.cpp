@@ -74,7 +74,7 @@ static const Routine kRoutines[] = {
     /* 176 */ ROUTINE(SetArraySzAndInflateNewEltDSTM), MISSING(GetDSFromVIRef), MISSING(SignalFPActivity),
     /* 179 */ MISSING(ErrorOutOccurred), MISSING(EventNodeRTInit), MISSING(GetEventRTData),
     /* 182 */ MISSING(EventNodeDoneProcessing), ROUTINE(SetEventNodeVariantData), ROUTINE(FlattenQXXMLDSTM),
-    /* 185 */ MISSING(UnFlattenQXXMLDSTM), MISSING(KillFPAsyncRef), MISSING(ExtFuncWrapper), NOTHING,
+    /* 185 */ ROUTINE(UnFlattenQXXMLDSTM), MISSING(KillFPAsyncRef), MISSING(ExtFuncWrapper), NOTHING,
     /* 189 */ ROUTINE(VectorSwapReplaceElt), MISSING(GMCookieToSesn), NOTHING, NOTHING, NOTHING,
     /* 194 */ MISSING(GMRegisterSesn), NOTHING, ROUTINE(MergeSignalsRT), ROUTINE(SplitSignalsRT), NOTHING,
     /* 199 */ MISSING(GMOpenSesn), MISSING(GMAddRCGenEventInfo), MISSING(ConvertTime), MISSING(CmpTime),
