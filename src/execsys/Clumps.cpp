@@ -118,7 +118,7 @@ bool IsValidQE(const QE* element) {
            QEFromIdx(element->owner, element->index) == element;
 }
 
-int32_t CondSchedClmp(QE* clump, int32_t system, bool enqueue, bool fromCode, QE* current) {
+int32_t CondSchedClmp(QE* clump, int32_t system, int32_t enqueue, int32_t fromCode, QE* current) {
     const int32_t count = clump->shortCount;
     if (!count) DbgMsg(kDWarn) << "zero shortCount!! in CondSchedClmp()";
     // A clump with a single input keeps its count of 1.
@@ -184,9 +184,9 @@ DSHeader* EnterDS(DSHeader* callee, QE* caller) {
     return RunCall(callee, caller);
 }
 
-DSHeader* EnterReentrantDS(DSHeader* callee, QE* caller) {
+DSHeader* EnterReentrantDS(DSHeader* callee, QE* caller, int32_t locks) {
     EContext* const context = caller->context;
-    if (!callee->sharesInvariant || context->resetFlag || !callee->IsReserved()) return EnterDS(callee, caller);
+    if (locks || !callee->sharesInvariant || context->resetFlag || !callee->IsReserved()) return EnterDS(callee, caller);
     caller->returnContext = context;
     context->pauseWord = 0;
     callee->caller = caller;
@@ -194,11 +194,11 @@ DSHeader* EnterReentrantDS(DSHeader* callee, QE* caller) {
     return RunCall(callee, caller);
 }
 
-QE* ReleaseDS(DSHeader* callee, bool* continuesEntry) {
-    *continuesEntry = false;
+int64_t ReleaseDS(DSHeader* callee) {
+    bool nextRuns = false;
     if (callee->entryTag != DSHeader::kEntryTag) {
         DbgMsg(kDWarn) << "NULL or bad VIEntry pointer in ReleaseDS";
-        return nullptr;
+        return kCallerIsQueued;
     }
     QE *goesOn = nullptr, *caller;
     {
@@ -209,7 +209,7 @@ QE* ReleaseDS(DSHeader* callee, bool* continuesEntry) {
         caller = callee->caller;
         if (!caller) {
             DbgMsg(kDWarn) << "why no caller in ReleaseDS";
-            return nullptr;
+            return kCallerIsQueued;
         }
         if (entry.rAction) {
             entry.rAction = 0;
@@ -233,27 +233,27 @@ QE* ReleaseDS(DSHeader* callee, bool* continuesEntry) {
             RunQ* const queue = callee->execSystem < 0
                                     ? RunQFromIndex(RunQIndexFor(callee->priority, next->returnContext->execSystem))
                                     : context->queue;
-            *continuesEntry = queue == context->queue;
-            if (*continuesEntry) {
+            nextRuns = queue == context->queue;
+            if (nextRuns) {
                 entry.runQueue = queue;
                 context->currentElement = &entry;
             } else {
                 QueueEntry(callee, queue);
             }
         }
-        if (staysHere && !*continuesEntry) goesOn = Continue(caller, context);
+        if (staysHere && !nextRuns) goesOn = Continue(caller, context);
     }
     // Another thread may run it, and end it, from here on.
-    if (!goesOn) GoOn(caller);
-    return goesOn;
+    if (goesOn) return reinterpret_cast<intptr_t>(goesOn);
+    GoOn(caller);
+    return nextRuns ? kNextCallRuns : kCallerIsQueued;
 }
 
-QE* ReleaseReentrantDS(DSHeader* callee, bool* continuesEntry) {
+int64_t ReleaseReentrantDS(DSHeader* callee, int32_t locks) {
     QE& entry = callee->entryQE;
     EContext* const context = entry.context;
-    if (context->resetFlag || entry.rAction || !callee->sharesInvariant || !callee->IsReserved())
-        return ReleaseDS(callee, continuesEntry);
-    *continuesEntry = false;
+    if (locks || context->resetFlag || entry.rAction || !callee->sharesInvariant || !callee->IsReserved())
+        return ReleaseDS(callee);
     QE* const caller = callee->caller;
     callee->isBusy = 0;
     callee->callCount++;
@@ -261,9 +261,9 @@ QE* ReleaseReentrantDS(DSHeader* callee, bool* continuesEntry) {
     entry.runQueue = nullptr;
     callee->caller = nullptr;
     context->pauseWord = 0;
-    if (GoesOnHere(*callee, *caller, *context)) return Continue(caller, context);
+    if (GoesOnHere(*callee, *caller, *context)) return reinterpret_cast<intptr_t>(Continue(caller, context));
     GoOn(caller);
-    return nullptr;
+    return kCallerIsQueued;
 }
 
 int32_t StartTopLevelElement(DSHeader* header, int32_t priority, bool enqueue) {

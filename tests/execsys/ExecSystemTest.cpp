@@ -170,9 +170,9 @@ struct Callee {
 
     static int64_t Run(DSHeader* callee, QE*, int64_t) {
         calls++;
-        bool again;
-        const QE* const caller = ReleaseDS(callee, &again);
-        return again ? kStart : caller ? caller->resumeState : 0;
+        const int64_t next = ReleaseDS(callee);
+        if (next == kNextCallRuns) return kStart;
+        return next == kCallerIsQueued ? 0 : reinterpret_cast<const QE*>(next)->resumeState;
     }
     static int64_t Call(DSHeader*, QE* element, int64_t state) {
         if (state > 50) {
