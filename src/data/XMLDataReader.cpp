@@ -7,6 +7,7 @@
 
 #include "InterfaceToData/ArrayInterface.h"
 #include "UDClass/UDClassXML.h"
+#include "data/ArrayRoutines.h"
 #include "data/NumberText.h"
 #include "data/XMLDataFormat.h"
 #include "data/XMLDataWriter.h"
@@ -414,23 +415,8 @@ void XMLDataReader::ReadArray(const TDImpPtr& type, UHandle* array, const void* 
     if (overflow || count > INT32_MAX) return SetError(kErrPastEnd);
     if (static_cast<uint64_t>(count) > (m_text.size() - m_cursor) / kLeastElement) return SetError(kNoElement);  // they aren't there
 
-    const bool variable = arrayType.DimSizeCode() == TDArrayBaseImp::kVariable;
-    if (!variable) {
-        if (!arrayType.Capacity()) return SetError(kErrBadArg);
-        // Their block has room for so many elements and no more.
-        for (uint32_t i = 0; count && i < nDims; i++) {
-            const int32_t limit = arrayType.Dims()[i];
-            if (limit != TDArrayBaseImp::kVariable && (TDArrayBaseImp::IsFixed(limit) ? sizes[i] != TDArrayBaseImp::Limit(limit) : sizes[i] > limit))
-                return SetError(kBadNumber);
-        }
-        if (count > arrayType.Capacity()) return SetError(kBadNumber);
-        if (!*array) m_error = type.InflateDefData(array, false, true);
-    } else {
-        const bool keepSizes = !count && nDims > 1 && std::any_of(sizes.begin(), sizes.end(), [](int32_t size) { return size != 0; });
-        if (SetArraySizeFromTDPtr(type, array, static_cast<size_t>(count), keepSizes)) return SetError(kErrPastEnd);
-    }
-    if (m_error) return;
-    if (*array && (variable || count)) std::memcpy(**array, sizes.data(), 4 * sizes.size());
+    const MgErr err = SizeArrayToRead(type, array, sizes.data(), static_cast<size_t>(count), true);
+    if (err) return SetError(err == kErrGeneric ? MgErr{kBadNumber} : err);
 
     const UHandle sample = prototype ? *static_cast<const UHandle*>(prototype) : nullptr;
     const bool hasSample = sample && NArrayElts(static_cast<int32_t>(nDims), reinterpret_cast<const int32_t*>(*sample), &overflow) > 0;

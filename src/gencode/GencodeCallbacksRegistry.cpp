@@ -24,6 +24,7 @@ MgErr InitGencodeCallbacks() {
         gencode::GetStringCallbacks,
         gencode::GetLLVMCallbacks,
         gencode::GetCollectionsCallbacks,
+        gencode::GetJSONCallbacks,
     };
     for (const auto module : kModules)
         if (MgErr err = RegisterGencodeCallbacks(module())) return err;

@@ -15,4 +15,5 @@ ICallbackModule* GetMathCallbacks();
 ICallbackModule* GetStringCallbacks();
 ICallbackModule* GetLLVMCallbacks();
 ICallbackModule* GetCollectionsCallbacks();
+ICallbackModule* GetJSONCallbacks();
 }  // namespace gencode
