@@ -16,6 +16,7 @@ ICallbackModule* GetPathCallbacks();
 ICallbackModule* GetMemMgrCallbacks();
 ICallbackModule* GetOccurrenceCallbacks();
 ICallbackModule* GetStringCallbacks();
+ICallbackModule* GetQueueNotifierCallbacks();
 ICallbackModule* GetLLVMCallbacks();
 ICallbackModule* GetCollectionsCallbacks();
 ICallbackModule* GetJSONCallbacks();
