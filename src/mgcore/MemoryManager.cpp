@@ -3,6 +3,7 @@
 #include "mgcore/MemoryManager.h"
 
 #include <dlfcn.h>
+#include <malloc.h>
 #include <sys/mman.h>
 
 #include <cerrno>
@@ -99,12 +100,13 @@ void Label(void* block, size_t blockSize, uint8_t* data, size_t size, const Plac
     }
 }
 
-// Asks for pages of 2 MB where a block holds whole ones: touching it for the first time costs a fraction then.
-void UseLargePages(uint8_t* block, size_t blockSize) {
-    constexpr uintptr_t kPage = 2 << 20;
-    const uintptr_t first = (reinterpret_cast<uintptr_t>(block) + kPage - 1) & ~(kPage - 1);
-    const uintptr_t end = (reinterpret_cast<uintptr_t>(block) + blockSize) & ~(kPage - 1);
-    if (first < end) madvise(reinterpret_cast<void*>(first), end - first, MADV_HUGEPAGE);
+// Asks for pages of 2 MB: touching a block for the first time costs a fraction then. All pages of the block are asked for,
+// since the system cannot grow or move a mapping whose parts differ.
+void UseLargePages(void* block) {
+    constexpr uintptr_t kPage = 4096;
+    const uintptr_t start = reinterpret_cast<uintptr_t>(block), first = start & ~(kPage - 1);
+    const uintptr_t end = (start + malloc_usable_size(block) + kPage - 1) & ~(kPage - 1);
+    madvise(reinterpret_cast<void*>(first), end - first, MADV_HUGEPAGE);
 }
 
 // The data address of a new block; null when memory runs out or the size cannot be.
@@ -114,7 +116,7 @@ uint8_t* NewBlock(size_t size, const Placement& place, bool clear) {
     const bool fresh = clear && size >= kLargeData;
     void* block = CMalloc(blockSize, fresh);
     if (!block) return nullptr;
-    if (blockSize >= kLargePages) UseLargePages(static_cast<uint8_t*>(block), blockSize);
+    if (blockSize >= kLargePages) UseLargePages(block);
     uint8_t* data = DataIn(block, place);
     Label(block, blockSize, data, size, place);
     if (clear && !fresh) std::memset(data, 0, size);
@@ -204,7 +206,7 @@ uint8_t* MoveToNewBlock(uint8_t* old, size_t size, size_t blockSize, const Place
         blockSize += slack * place.alignment;
         void* block = std::realloc(oldBlock, blockSize);
         if (!block) return nullptr;
-        if (blockSize >= kLargePages && kept < kLargePages) UseLargePages(static_cast<uint8_t*>(block), blockSize);
+        if (blockSize >= kLargePages && kept < kLargePages) UseLargePages(block);
         data = DataIn(block, place);
         if (data != static_cast<uint8_t*>(block) + distance)
             std::memmove(data, static_cast<uint8_t*>(block) + distance, kept);
