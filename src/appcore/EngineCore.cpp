@@ -11,6 +11,7 @@
 #include "data/XMLDataWriter.h"
 #include "debugger/ErrorTools.h"
 #include "editor/qxerrors.h"
+#include "execsys/ExecSystem.h"
 #include "mgcore/CPUInformation.h"
 #include "mgcore/CommandLine.h"
 #include "mgcore/ConfigManager.h"
@@ -23,6 +24,7 @@
 #include "mgcore/ProcessLocations.h"
 #include "mgcore/ServiceRegistry.h"
 #include "mgcore/ThThread.h"
+#include "sync/SyncObjects.h"
 #include "typedesc/TDComponentService.h"
 
 // The folder with the engine's own files and the libraries that it loads lies beside its own: "qxrt" where it is
@@ -49,6 +51,8 @@ static IServiceObject* (*const kServices[])() = {
     GetOccurrenceManagerService,
     GetQXErrorsService,
     GetTDComponentService,
+    GetExecutionService,
+    GetQueuesAndNotifiersService,
 };
 static size_t gServicesStarted;
 static bool gRunning;
