@@ -16,7 +16,8 @@ constexpr MgErr kErrTextTooLong = 1683;
 constexpr std::string_view kOneMarker = "<JSONErrorSingle_1.0>", kListMarker = "<JSONErrorMultiple_1.0>";
 
 std::string_view TextOf(LStrHandle text) {
-    return text && (*text)->cnt > 0 ? std::string_view(reinterpret_cast<const char*>((*text)->str), (*text)->cnt) : std::string_view();
+    return text && (*text)->cnt > 0 ? std::string_view(reinterpret_cast<const char*>((*text)->str), (*text)->cnt)
+                                    : std::string_view();
 }
 
 struct JSONErrors {
@@ -26,10 +27,12 @@ struct JSONErrors {
 // Anybody may write a marker into a text: what stands behind it must look like what it says.
 JSONErrors Parse(std::string_view text) {
     const auto inside = [&](std::string_view marker, char first, char last) {
-        return text.size() > marker.size() + 1 && text.substr(0, marker.size()) == marker && text[marker.size()] == first && text.back() == last;
+        return text.size() > marker.size() + 1 && text.substr(0, marker.size()) == marker && text[marker.size()] == first &&
+               text.back() == last;
     };
     if (inside(kOneMarker, '{', '}')) return {kOneJSONError, text.substr(kOneMarker.size())};
-    if (inside(kListMarker, '[', ']')) return {kJSONErrorList, text.substr(kListMarker.size() + 1, text.size() - kListMarker.size() - 2)};
+    if (inside(kListMarker, '[', ']'))
+        return {kJSONErrorList, text.substr(kListMarker.size() + 1, text.size() - kListMarker.size() - 2)};
     return {kPlainSource, text};
 }
 
@@ -75,7 +78,8 @@ int32_t JSONErrorKind(const LStrHandle* source) { return source ? Parse(TextOf(*
 MgErr AppendJSONError(LStrHandle* text, bool append, const void* record, size_t length, bool isList) {
     return TryMgErr([&] {
         std::string_view records(static_cast<const char*>(record), length);
-        if (!append || TextOf(*text).empty()) return Store(text, std::string(isList ? kListMarker : kOneMarker).append(records));
+        if (!append || TextOf(*text).empty())
+            return Store(text, std::string(isList ? kListMarker : kOneMarker).append(records));
         if (isList && length > 1) records = records.substr(1, length - 2);
         return Store(text, WithRecords(TextOf(*text), records));
     });

@@ -149,12 +149,15 @@ private:
         Check(m_generator.CloseMap());
     }
     const std::vector<std::string>& Keys(const TDImpPtr& type) {  // quoted
+        if (type.Get() == m_lastType) return *m_lastKeys;  // in an array
         const auto [place, isNew] = m_keys.try_emplace(type.Get());
         if (isNew) {
             const JSONKeys keys(type, true);
             place->second.resize(type.NumElts());
             for (size_t i = 0; i < place->second.size(); i++) JSONGenerator::Quote(keys[i], &place->second[i]);
         }
+        m_lastType = type.Get();
+        m_lastKeys = &place->second;
         return place->second;
     }
 
@@ -162,6 +165,8 @@ private:
     JSONGenerator& m_generator;
     std::string m_buffer;
     std::unordered_map<const TDImp*, std::vector<std::string>> m_keys;
+    const TDImp* m_lastType = nullptr;
+    const std::vector<std::string>* m_lastKeys = nullptr;
 };
 
 }  // namespace

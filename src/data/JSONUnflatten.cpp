@@ -196,7 +196,11 @@ private:
     // ---- clusters
 
     void Cluster(const JSONNode& node, const TDImpPtr& type, void* data) {
-        const JSONKeys& keys = m_keys.try_emplace(type.Get(), type, false).first->second;
+        if (type.Get() != m_lastType) {  // in an array it is the same one again and again
+            m_lastKeys = &m_keys.try_emplace(type.Get(), type, false).first->second;
+            m_lastType = type.Get();
+        }
+        const JSONKeys& keys = *m_lastKeys;
         const uint32_t count = type.NumElts();
         // Mostly the members have the order of the elements.
         const JSONNode* next = m_tree.First(node);
@@ -220,6 +224,8 @@ private:
     const JSONTree& m_tree;
     std::string m_buffer;
     std::unordered_map<const TDImp*, JSONKeys> m_keys;
+    const TDImp* m_lastType = nullptr;
+    const JSONKeys* m_lastKeys = nullptr;
 };
 
 const JSONNode* Walk(const JSONTree& tree, const JSONNode* node, LStrHandle step) {

@@ -168,6 +168,7 @@ void AppendUtf8(uint32_t codePoint, std::string* out) {
 bool JSONTree::Parse(std::string_view text) {
     m_text = text;
     m_nodes.clear();
+    m_nodes.reserve(text.size() / 8 + 1);  // what short numbers need; pages that stay unused cost nothing
     return Parser(text, &m_nodes).Parse();
 }
 

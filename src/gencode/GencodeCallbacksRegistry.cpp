@@ -20,7 +20,10 @@ MgErr InitGencodeCallbacks() {
     static constexpr ICallbackModule* (*kModules[])() = {
         gencode::GetLegacyGencodeCallbacks,
         gencode::GetMathCallbacks,
+        gencode::GetPathCallbacks,
         gencode::GetX86FPUCallbacks,
+        gencode::GetMemMgrCallbacks,
+        gencode::GetOccurrenceCallbacks,
         gencode::GetStringCallbacks,
         gencode::GetLLVMCallbacks,
         gencode::GetCollectionsCallbacks,

@@ -12,6 +12,9 @@ namespace gencode {
 ICallbackModule* GetLegacyGencodeCallbacks();
 ICallbackModule* GetX86FPUCallbacks();
 ICallbackModule* GetMathCallbacks();
+ICallbackModule* GetPathCallbacks();
+ICallbackModule* GetMemMgrCallbacks();
+ICallbackModule* GetOccurrenceCallbacks();
 ICallbackModule* GetStringCallbacks();
 ICallbackModule* GetLLVMCallbacks();
 ICallbackModule* GetCollectionsCallbacks();
