@@ -9,6 +9,7 @@
 #include "appcore/QXMGAppInterface.h"
 #include "debugger/ErrorTools.h"
 #include "editor/qxerrors.h"
+#include "execsupp/FileRefNums.h"
 #include "mgcore/CPUInformation.h"
 #include "mgcore/CommandLine.h"
 #include "mgcore/ConfigManager.h"
@@ -47,6 +48,7 @@ static IServiceObject* (*const kServices[])() = {
     GetOccurrenceManagerService,
     GetQXErrorsService,
     GetTDComponentService,
+    GetFileIOService,
 };
 static size_t gServicesStarted;
 static bool gRunning;

@@ -21,6 +21,7 @@ MgErr InitGencodeCallbacks() {
         gencode::GetLegacyGencodeCallbacks,
         gencode::GetMathCallbacks,
         gencode::GetX86FPUCallbacks,
+        gencode::GetFileIOCallbacks,
         gencode::GetStringCallbacks,
         gencode::GetLLVMCallbacks,
         gencode::GetCollectionsCallbacks,

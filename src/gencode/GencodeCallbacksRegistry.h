@@ -12,6 +12,7 @@ namespace gencode {
 ICallbackModule* GetLegacyGencodeCallbacks();
 ICallbackModule* GetX86FPUCallbacks();
 ICallbackModule* GetMathCallbacks();
+ICallbackModule* GetFileIOCallbacks();
 ICallbackModule* GetStringCallbacks();
 ICallbackModule* GetLLVMCallbacks();
 ICallbackModule* GetCollectionsCallbacks();
