@@ -1,4 +1,5 @@
 // Folders for programs: listed, made, deleted, moved and copied.
+#include <filesystem>
 #include <mutex>
 #include <string>
 #include <vector>
@@ -7,6 +8,7 @@
 #include "execsupp/Datalog.h"
 #include "execsupp/FileIOImports.h"
 #include "execsupp/TextResults.h"
+#include "mgcore/FileManager.h"
 #include "mgcore/MemoryManager.h"
 #include "mgcore/PathRef.h"
 #include "mgcore/QXExcept.h"
@@ -26,7 +28,7 @@ Path AsPath(const PathRef& path) { return const_cast<Path>(&path); }
 
 struct Entry {
     std::string name;
-    bool isFolder;
+    bool isFolder, isLink;
 };
 
 MgErr ListEntries(Path folder, ConstPStr pattern, std::vector<Entry>* entries, bool archive = false) {
@@ -43,8 +45,10 @@ MgErr ListEntries(Path folder, ConstPStr pattern, std::vector<Entry>* entries, b
     }
     if (err) return err;
     const uint8_t *at = *names + sizeof(int32_t), *const end = *names + DSGetHandleSize(names.Get());
-    for (size_t i = 0; at < end; i++, at += 1 + *at)
-        entries->push_back({std::string(TextOf(at + 1, *at)), !((*flags)[8 * i] & kDirEntryNoFolder)});
+    for (size_t i = 0; at < end; i++, at += 1 + *at) {
+        const uint8_t what = (*flags)[8 * i];
+        entries->push_back({std::string(TextOf(at + 1, *at)), !(what & kDirEntryNoFolder), (what & kDirEntryLink) != 0});
+    }
     return kErrNone;
 }
 
@@ -88,33 +92,12 @@ MgErr CanOpenForWrite(Path path) {
 
 MgErr SetPermissions(Path path, uint32_t permissions) { return FSetAccessRights(path, nullptr, nullptr, &permissions); }
 
-MgErr CopyOrMoveFolderContents(const PathRef& source, const PathRef& target, bool copy, bool replace) {
-    FExtInfoRec info;
-    std::vector<Entry> entries;
-    if (const MgErr err = FGetExtendedInfo(AsPath(source), &info, UINT32_MAX)) return err;
-    if (const MgErr err = ListEntries(AsPath(source), nullptr, &entries)) return err;
-    MgErr err = FNewDir(AsPath(target), info.permissions | kOwnerRights);
-    if (err == kErrDuplicatePath && replace) err = SetPermissions(AsPath(target), info.permissions | kOwnerRights);
-    if (err) return err;
-    for (const Entry& entry : entries) {
-        PathRef from = source, to = target;
-        if ((err = from.AppendName(entry.name)) || (err = to.AppendName(entry.name))) return err;
-        if (entry.isFolder) {
-            err = CopyOrMoveFolderContents(from, to, copy, replace);
-        } else {
-            if (replace && to.Exists()) err = CanOpenForWrite(&to);
-            if (!err && replace && to.Exists()) err = FRemove(&to);
-            if (!err) err = copy ? FCopy(&from, &to) : FMove(&from, &to);
-        }
-        if (err) return err;
-    }
-    return SetPermissions(AsPath(target), info.permissions);
-}
-
-MgErr MoveOrCopyFolder(const PathRef& source, const PathRef& target, bool copy, bool replace) {
-    if (target.IsWithin(source)) return kErrBadArg;
-    const MgErr err = CopyOrMoveFolderContents(source, target, copy, replace);
-    return err || copy ? err : FPDeleteWithContents(AsPath(source), 1);
+// The link itself: what it leads to may lie around the folder that is being copied.
+MgErr CopyOrMoveLink(const PathRef& source, const PathRef& target, bool copy) {
+    std::error_code error;
+    std::filesystem::copy_symlink(source.ToString(PathRefFormatUnix()), target.ToString(PathRefFormatUnix()), error);
+    if (error) return ErrnoToMgErr(error.value());
+    return copy ? kErrNone : FRemove(AsPath(source));
 }
 
 // What the file was replaced by is complete before the old one goes.
@@ -124,11 +107,39 @@ MgErr ReplaceFile(const PathRef& source, const PathRef& target, bool copy) {
     PathRef aside = target.Parent();
     aside.MakeUniquePath("tmp", "old", "");
     if (const MgErr err = FMove(AsPath(target), &aside)) return err;
-    const MgErr err = copy ? FCopy(AsPath(source), AsPath(target)) : FMove(AsPath(source), AsPath(target));
+    const auto place = copy ? FCopy : FMove;
+    const MgErr err = source.IsFolder() ? CopyOrMoveLink(source, target, copy) : place(AsPath(source), AsPath(target));
     if (!err) return FPDeleteWithContents(&aside, 1);
     FRemove(AsPath(target));
     FMove(&aside, AsPath(target));
     return err;
+}
+
+MgErr CopyOrMoveFolderContents(const PathRef& source, const PathRef& target, bool copy, bool replace) {
+    FExtInfoRec info;
+    std::vector<Entry> entries;
+    if (const MgErr err = FGetExtendedInfo(AsPath(source), &info, UINT32_MAX)) return err;
+    if (const MgErr err = ListEntries(AsPath(source), nullptr, &entries)) return err;
+    MgErr err = FNewDir(AsPath(target), info.permissions | kOwnerRights);
+    if (err == kErrDuplicatePath && replace && target.IsFolder()) err = SetPermissions(AsPath(target), info.permissions | kOwnerRights);
+    if (err) return err;
+    for (const Entry& entry : entries) {
+        PathRef from = source, to = target;
+        if ((err = from.AppendName(entry.name)) || (err = to.AppendName(entry.name))) return err;
+        if (entry.isFolder && !entry.isLink) err = CopyOrMoveFolderContents(from, to, copy, replace);
+        else if (to.Exists() && replace) err = ReplaceFile(from, to, copy);
+        else if (entry.isFolder) err = CopyOrMoveLink(from, to, copy);
+        else err = copy ? FCopy(&from, &to) : FMove(&from, &to);
+        if (err) return err;
+    }
+    return SetPermissions(AsPath(target), info.permissions);
+}
+
+MgErr MoveOrCopyFolder(const PathRef& source, const PathRef& target, bool copy, bool replace) {
+    if (target.IsWithin(source)) return kErrBadArg;
+    if (!copy && !target.Exists() && !FMove(AsPath(source), AsPath(target))) return kErrNone;  // at once, on the same disk
+    const MgErr err = CopyOrMoveFolderContents(source, target, copy, replace);
+    return err || copy ? err : FPDeleteWithContents(AsPath(source), 1);
 }
 
 // The target becomes where the file or folder went.
@@ -152,15 +163,16 @@ MgErr MoveOrCopy(const PathRef& source, PathRef* target, bool copy, bool replace
 }
 
 MgErr MoveOrCopy(Path source, Path target, Path* newPath, bool copy, bool replace, Path* failedPath) {
+    PathRef place;
     const MgErr err = TryMgErr([&]() -> MgErr {
+        if (target) place = *target;
         if (!IsUsable(source) || !FIsAbsPath(target)) return kErrNotAbsolute;
-        PathRef place = *target;
         const MgErr moved = MoveOrCopy(*source, &place, copy, replace);
         if (moved) return moved;
         return newPath ? place.CopyToPath(newPath) : MgErr{kErrNone};
     });
     if (err && newPath) *newPath = FNotAPath(*newPath);
-    if (err && failedPath && target) target->CopyToPath(failedPath);
+    if (err && failedPath) place.CopyToPath(failedPath);
     return err;
 }
 
