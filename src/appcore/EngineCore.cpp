@@ -7,6 +7,8 @@
 
 #include "QXManager/support.h"
 #include "appcore/QXMGAppInterface.h"
+#include "data/DataComponent.h"
+#include "data/XMLDataWriter.h"
 #include "debugger/ErrorTools.h"
 #include "editor/qxerrors.h"
 #include "execsupp/FileRefNums.h"
@@ -69,6 +71,7 @@ static MgErr StartAll(const char* prefPath) {
     for (; gServicesStarted < std::size(kServices); gServicesStarted++) {
         if (MgErr err = kServices[gServicesStarted]()->Acquire()) return err;
     }
+    GetDataComponentWiring().mi_XMLData = GetXMLDataInterface();
     return kErrNone;
 }
 
@@ -83,6 +86,7 @@ MgErr StartEngineCore(int32_t argc, char** argv, const char* prefPath) {
 
 // Every step does nothing when its counterpart has not run, so this also clears up after a failed start.
 void StopEngineCore() {
+    GetDataComponentWiring().mi_XMLData = nullptr;
     while (gServicesStarted) kServices[--gServicesStarted]()->Release();
     CloseAppResFile();
     StopSupportServices();

@@ -7,6 +7,7 @@
 
 #include "InterfaceToData/ArrayInterface.h"
 #include "UDClass/UDClassXML.h"
+#include "data/ArrayRoutines.h"
 #include "data/NumberText.h"
 #include "data/XMLDataFormat.h"
 #include "data/XMLDataWriter.h"
@@ -61,7 +62,10 @@ Pointer Behind(Pointer data, size_t offset) {
 // Without comments. What a comment leaves on both sides of it may begin another one.
 MgErr CopyWithoutComments(string_view text, std::string* copy) {
     constexpr string_view kOpen = "<!--", kClose = "-->";
-    size_t at = std::min(text.find(kOpen), text.size());
+    // The second character is much rarer than the first one.
+    size_t at = text.find('!');
+    while (at != string_view::npos && (!at || text.substr(at - 1, kOpen.size()) != kOpen)) at = text.find('!', at + 1);
+    at = at == string_view::npos ? text.size() : at - 1;
     copy->assign(text.substr(0, at));
     while (at < text.size()) {
         copy->push_back(text[at++]);
@@ -192,8 +196,9 @@ const XMLElementName* XMLDataReader::ReadTypeTag() {
     if (!element || !element->opensValue) return Fail(kNoElement), nullptr;
     m_cursor = close + 1;
     // An element that doesn't end is refused before anything of it is read.
-    size_t& end = m_endTags[element - kXMLElementNames];
-    if (end < m_cursor && (end = Find(element->endTag)) == npos) return Fail(kNoEndTag), nullptr;
+    size_t& end = m_lastEndTags[element - kXMLElementNames];
+    if (!end) end = Text().rfind(element->endTag);
+    if (end == npos || end < m_cursor) return Fail(kNoEndTag), nullptr;
     return element;
 }
 
@@ -308,7 +313,61 @@ bool XMLDataReader::OpenVariantWrappers(uint32_t* count, bool* isEmpty) {
     }
 }
 
+namespace {
+
+// Steps through text of a fixed form. The literals let the compiler compare words at a time.
+struct PlainText {
+    const char* at;
+    const char* const end;
+
+    template <size_t size>
+    bool Take(const char (&what)[size]) {
+        while (at < end && (*at == '\n' || *at == '\r' || *at == ' ')) at++;
+        if (static_cast<size_t>(end - at) < size - 1 || std::memcmp(at, what, size - 1)) return false;
+        at += size - 1;
+        return true;
+    }
+    template <class T, size_t startSize, size_t endSize>
+    bool Read(const char (&startTag)[startSize], const char (&endTag)[endSize], void* value) {
+        if (!Take(startTag) || !Take("<Name>")) return false;
+        while (at < end && *at != '<') at++;
+        T number;
+        if (!Take("</Name>") || !Take("<Val>")) return false;
+        const auto result = std::from_chars(at, end, number);
+        at = result.ptr;
+        if (result.ec != std::errc() || !Take("</Val>") || !Take(endTag)) return false;
+        std::memcpy(value, &number, sizeof number);
+        return true;
+    }
+};
+
+}  // namespace
+
+bool XMLDataReader::ReadPlainNumber(uint16_t code, void* data) {
+    PlainText text{m_text.data() + m_cursor, m_text.data() + m_text.size()};
+    const auto read = [&] {
+        switch (code) {
+            case kTCInt8: return text.Read<int8_t>("<I8>", "</I8>", data);
+            case kTCInt16: return text.Read<int16_t>("<I16>", "</I16>", data);
+            case kTCInt32: return text.Read<int32_t>("<I32>", "</I32>", data);
+            case kTCInt64: return text.Read<int64_t>("<I64>", "</I64>", data);
+            case kTCUInt8: return text.Read<uint8_t>("<U8>", "</U8>", data);
+            case kTCUInt16: return text.Read<uint16_t>("<U16>", "</U16>", data);
+            case kTCUInt32: return text.Read<uint32_t>("<U32>", "</U32>", data);
+            case kTCUInt64: return text.Read<uint64_t>("<U64>", "</U64>", data);
+            case kTCFloat32: return text.Read<float>("<SGL>", "</SGL>", data);
+            case kTCFloat64: return text.Read<double>("<DBL>", "</DBL>", data);
+            case kTCBoolean: return text.Read<uint8_t>("<Boolean>", "</Boolean>", data);
+            default: return false;
+        }
+    };
+    if (!read()) return false;
+    m_cursor = static_cast<size_t>(text.at - m_text.data());
+    return true;
+}
+
 MgErr XMLDataReader::ReadData(const TDImpPtr& type, void* data, const void* prototype) {
+    if (data && !m_error && ReadPlainNumber(type.TypeCode(), data)) return kErrNone;
     const Nesting nesting(*this);
     if (m_error) return m_error;
     uint32_t wrappers = 0;
@@ -414,23 +473,8 @@ void XMLDataReader::ReadArray(const TDImpPtr& type, UHandle* array, const void* 
     if (overflow || count > INT32_MAX) return SetError(kErrPastEnd);
     if (static_cast<uint64_t>(count) > (m_text.size() - m_cursor) / kLeastElement) return SetError(kNoElement);  // they aren't there
 
-    const bool variable = arrayType.DimSizeCode() == TDArrayBaseImp::kVariable;
-    if (!variable) {
-        if (!arrayType.Capacity()) return SetError(kErrBadArg);
-        // Their block has room for so many elements and no more.
-        for (uint32_t i = 0; count && i < nDims; i++) {
-            const int32_t limit = arrayType.Dims()[i];
-            if (limit != TDArrayBaseImp::kVariable && (TDArrayBaseImp::IsFixed(limit) ? sizes[i] != TDArrayBaseImp::Limit(limit) : sizes[i] > limit))
-                return SetError(kBadNumber);
-        }
-        if (count > arrayType.Capacity()) return SetError(kBadNumber);
-        if (!*array) m_error = type.InflateDefData(array, false, true);
-    } else {
-        const bool keepSizes = !count && nDims > 1 && std::any_of(sizes.begin(), sizes.end(), [](int32_t size) { return size != 0; });
-        if (SetArraySizeFromTDPtr(type, array, static_cast<size_t>(count), keepSizes)) return SetError(kErrPastEnd);
-    }
-    if (m_error) return;
-    if (*array && (variable || count)) std::memcpy(**array, sizes.data(), 4 * sizes.size());
+    const MgErr err = SizeArrayToRead(type, array, sizes.data(), static_cast<size_t>(count), true);
+    if (err) return SetError(err == kErrGeneric ? MgErr{kBadNumber} : err);
 
     const UHandle sample = prototype ? *static_cast<const UHandle*>(prototype) : nullptr;
     const bool hasSample = sample && NArrayElts(static_cast<int32_t>(nDims), reinterpret_cast<const int32_t*>(*sample), &overflow) > 0;
@@ -531,7 +575,7 @@ bool XMLDataReader::RewriteOldWaveform() {
     AutoDSHandle<LStrHandle> stamp;
     if (FlattenToXML(stamp.Var(), GetTimestampTDR(), &time, 0, false)) return Fail(kWrongElement);
     m_text.replace(start, end + 6 - start, reinterpret_cast<const char*>((*stamp)->str), static_cast<size_t>((*stamp)->cnt));
-    std::fill(std::begin(m_endTags), std::end(m_endTags), 0);
+    std::fill(std::begin(m_lastEndTags), std::end(m_lastEndTags), 0);
 
     const size_t name = Find("<Name>hi res t0</Name>");
     const size_t cluster = name == npos ? npos : Text().rfind("<Cluster>", name);

@@ -95,6 +95,8 @@ private:
     bool SkipElement(std::string* name = nullptr);
     bool SkipToEnd(std::string_view name);  // of the element that the cursor stands in
 
+    // Most text is numbers as the writer writes them. True when one has been read; else nothing has happened.
+    bool ReadPlainNumber(uint16_t code, void* data);
     bool OpenVariantWrappers(uint32_t* count, bool* isEmpty);
     void ReadBody(const TDImpPtr& type, uint16_t code, const XMLElementName& element, void* data, const void* prototype);
     void ReadText(const TDImpPtr& type, std::string_view element, void* data);
@@ -124,9 +126,9 @@ private:
     uint32_t m_version;
     uint64_t m_context;
     uint32_t m_nested = 0;
-    // Where the next end tag of each element name stands, as far as it has been looked for.
+    // Where the last end tag of each element name stands, as far as it has been looked for.
     static constexpr size_t kMostNames = 64;
-    size_t m_endTags[kMostNames] = {};
+    size_t m_lastEndTags[kMostNames] = {};
 };
 
 // What else a class instance consists of. Failures are the reader's.

@@ -6,14 +6,15 @@
 
 #include "execsupp/Datalog.h"
 #include "execsupp/WriteBuffer.h"
-#include "execsys/CleanupProcs.h"
 #include "execsys/DSHeader.h"
 #include "mgcore/CookieManager.h"
+#include "mgcore/DebugStream.h"
 #include "mgcore/FileManager.h"
 #include "mgcore/MemoryManager.h"
 #include "mgcore/PathRef.h"
 #include "mgcore/ServiceRegistry.h"
 #include "objmgr/RefnumPredicates.h"
+#include "qxrt/Execution.h"
 #include "tdcore/TDOMIdImp.h"
 #include "typedesc/DSTM.h"
 
@@ -35,7 +36,9 @@ int64_t IsFileRefnum(int64_t, int64_t refnum, int64_t) { return FIsARefNum(stati
 
 bool IsUsable(Path path) { return FIsAbsPath(path) && !FIsEmptyPath(path); }
 
-void RegisterCleanup(MagicCookie refnum) { RTSetCleanupProc(CloseFileRefNum, refnum, kCleanOnIdle); }
+void SetCleanup(MagicCookie refnum, int32_t mode) {
+    RTSetCleanupProc(FileRefnumCleanupProc, reinterpret_cast<void*>(uintptr_t{refnum}), mode);
+}
 
 // Closes the file after a failure, whose error counts.
 MgErr CloseAfter(MgErr err, File file) {
@@ -119,14 +122,18 @@ MgErr DisposeFileRefNum(MagicCookie refnum) {
 }
 
 // The system's file is gone even when closing it fails, so the refnum goes too.
-MgErr CloseFileRefNum(uintptr_t refnum) {
-    const auto cookie = static_cast<MagicCookie>(refnum);
-    const OpenFile file(cookie);
+MgErr CloseFileRefNum(MagicCookie refnum) {
+    const OpenFile file(refnum);
     if (!file) return kErrBadArg;
     const MgErr err = file.Get() ? FMClose(file.Get()) : MgErr{kErrNone};
     file->file = nullptr;
-    const MgErr disposed = DisposeFileRefNum(cookie);
+    const MgErr disposed = DisposeFileRefNum(refnum);
     return err ? err : disposed;
+}
+
+void FileRefnumCleanupProc(void* refnum) {
+    if (const MgErr err = CloseFileRefNum(static_cast<MagicCookie>(reinterpret_cast<uintptr_t>(refnum))))
+        DbgMsg(kDWarn) << "a file that a program left open could not be closed: error " << err;
 }
 
 MgErr InitFileIO() {
@@ -176,7 +183,7 @@ MgErr RTFPOpen(Path path, uint16_t operation, uint16_t access, uint16_t deny, co
         if (err)
             *refnum = 0;
         else
-            RegisterCleanup(*refnum);
+            SetCleanup(*refnum, kCleanOnIdle);
         return err;
     }
     *refnum = 0;
@@ -201,7 +208,7 @@ MgErr RTFPOpen(Path path, uint16_t operation, uint16_t access, uint16_t deny, co
     }
     *refnum = made;
     if (log.isOld && access % 4 != kOpenReadOnly) return kDatalogNeedsConversion;
-    RegisterCleanup(made);
+    SetCleanup(made, kCleanOnIdle);
     return kErrNone;
 }
 
@@ -217,12 +224,12 @@ MgErr FPOpenFilePrim(Path path, uint16_t operation, uint16_t access, MagicCookie
         if (const MgErr err = NewFileRefNum(path, file, &made, access, DatalogDataVersion(0))) return CloseAfter(err, file);
     if (!refnum) return CloseFileRefNum(made);
     *refnum = made;
-    RegisterCleanup(made);
+    SetCleanup(made, kCleanOnIdle);
     return kErrNone;
 }
 
 MgErr RTFPClose(MagicCookie refnum) {
-    RTSetCleanupProc(CloseFileRefNum, refnum, kCleanupRemove);
+    SetCleanup(refnum, kCleanRemove);
     return CloseFileRefNum(refnum);
 }
 

@@ -47,7 +47,8 @@ IServiceObject* GetFileIOService();
 
 MgErr NewFileRefNum(Path path, File file, MagicCookie* refnum, uint16_t access, uint32_t dataVersion);
 MgErr DisposeFileRefNum(MagicCookie refnum);  // the file stays open
-MgErr CloseFileRefNum(uintptr_t refnum);      // also what cleans up behind programs
+MgErr CloseFileRefNum(MagicCookie refnum);
+void FileRefnumCleanupProc(void* refnum);     // closes what a program has left open
 
 // Of record: the type of a data log's records; null for a file of bytes.
 struct FileCreation {

@@ -241,7 +241,7 @@ void Formatting::NumberValue(const FormatSpec& spec, const TDImpPtr& type, const
                                     number.IsComplex() ? static_cast<double>(number.Part(1) / compiled.scale) : 0};
             number.SetDouble(parts, number.IsComplex());
         } else {
-            unit.insert(0, "?");
+            unit.insert(size_t{0}, 1, '?');
         }
     }
 

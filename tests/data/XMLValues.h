@@ -20,7 +20,22 @@
 #include "tdcore/TDRefnumImp.h"
 #include "tdcore/TDUDClassInst.h"
 
-class XMLTest : public testing::Test {
+struct XMLKinds {  // types with more than a name
+    static TDImpPtr Enum(uint16_t code, std::initializer_list<const char*> items) {
+        const TDImpPtr type = MakeNumericTD(code);
+        TDWEnum names(type.GetEnum());
+        for (const char* item : items) names << item;
+        EXPECT_EQ(0, type.SetEnum(names.Get()));
+        return type;
+    }
+    static TDImpPtr Fixed(bool isSigned, int32_t wordLength, int32_t integerLength) {
+        const TDWFixedPoint type = MakeFixedPointTD();
+        type->SetEncoding(isSigned, wordLength, integerLength);
+        return type;
+    }
+};
+
+class XMLTest : public testing::Test, protected XMLKinds {
 protected:
     XMLTest() {
         EXPECT_EQ(0, InitMDTClasses());
@@ -47,19 +62,6 @@ protected:
     static std::string Val(const std::string& text) {  // what its first value is
         const size_t start = text.find("<Val>") + 5;
         return text.substr(start, text.find("</Val>") - start);
-    }
-
-    static TDImpPtr Enum(uint16_t code, std::initializer_list<const char*> items) {
-        const TDImpPtr type = MakeNumericTD(code);
-        TDWEnum names(type.GetEnum());
-        for (const char* item : items) names << item;
-        EXPECT_EQ(0, type.SetEnum(names.Get()));
-        return type;
-    }
-    static TDImpPtr Fixed(bool isSigned, int32_t wordLength, int32_t integerLength) {
-        const TDWFixedPoint type = MakeFixedPointTD();
-        type->SetEncoding(isSigned, wordLength, integerLength);
-        return type;
     }
 
 private:
