@@ -7,7 +7,7 @@
 
 #include "data/ArrayRoutines.h"
 #include "data/JSONText.h"
-#include "data/NumberText.h"
+#include "data/SavedNumbers.h"
 #include "dataformats/JSONTree.h"
 #include "mgcore/DebugStream.h"
 #include "mgcore/FloatingPointConstants.h"

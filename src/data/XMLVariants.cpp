@@ -2,7 +2,7 @@
 // elements, and then the value is read.
 #include <cstring>
 
-#include "data/NumberText.h"
+#include "data/SavedNumbers.h"
 #include "data/XMLDataFormat.h"
 #include "data/XMLDataReader.h"
 #include "mdt/MeasurementData.h"
