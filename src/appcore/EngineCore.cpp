@@ -11,6 +11,7 @@
 #include "data/XMLDataWriter.h"
 #include "debugger/ErrorTools.h"
 #include "editor/qxerrors.h"
+#include "execsupp/FileRefNums.h"
 #include "mgcore/CPUInformation.h"
 #include "mgcore/CommandLine.h"
 #include "mgcore/ConfigManager.h"
@@ -49,6 +50,7 @@ static IServiceObject* (*const kServices[])() = {
     GetOccurrenceManagerService,
     GetQXErrorsService,
     GetTDComponentService,
+    GetFileIOService,
 };
 static size_t gServicesStarted;
 static bool gRunning;

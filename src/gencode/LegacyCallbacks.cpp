@@ -10,6 +10,7 @@
 #include "qxrt/DataInterfaces.h"
 #include "qxrt/DebugOutput.h"
 #include "qxrt/Execution.h"
+#include "qxrt/FileIO.h"
 #include "qxrt/Matrices.h"
 #include "qxrt/Numerics.h"
 #include "qxrt/Sorting.h"
@@ -65,8 +66,8 @@ static const Routine kRoutines[] = {
     /* 132 */ ROUTINE(RotateArray), ROUTINE(RotateSubArray), ROUTINE(ReshapeArray), ROUTINE(ReshapeSubArray),
     /* 136 */ ROUTINE(TransposeArray), ROUTINE(ReverseArray), ROUTINE(ArrayToTable), ROUTINE(TableToArray),
     /* 140 */ ROUTINE(InitArray), ROUTINE(InsertDefDataIntoArray), ROUTINE(DeleteFromArray), ROUTINE(MilliSecs),
-    /* 144 */ MISSING(TimeInSecs), MISSING(ATime128ToQXDateRec), MISSING(QXDateRecToATime128), MISSING(DateLStr),
-    /* 148 */ MISSING(TimeLStr), ROUTINE(FormatDateTimeString), MISSING(StringInBVTagList), MISSING(WIsAtRootLevel),
+    /* 144 */ MISSING(TimeInSecs), MISSING(ATime128ToQXDateRec), MISSING(QXDateRecToATime128), ROUTINE(DateLStr),
+    /* 148 */ ROUTINE(TimeLStr), ROUTINE(FormatDateTimeString), MISSING(StringInBVTagList), MISSING(WIsAtRootLevel),
     /* 152 */ ROUTINE(InflateDefDataForCINDSTM), ROUTINE(RandomGen), ROUTINE(RandomGenWithState),
     /* 155 */ ROUTINE(RandomGenInitState), MISSING(QXShutDown), MISSING(ScriptNodeExec), MISSING(ScriptNodeCleanup),
     /* 159 */ MISSING(ScriptNodeInitServer), MISSING(RTVelkasRefOpen), MISSING(RTVelkasRefClose),
@@ -115,7 +116,7 @@ static const Routine kRoutines[] = {
     /* 291 */ ROUTINE(InsertDefDataIntoArrayInterface), ROUTINE(CopyArrayInterfaceToInterface),
     /* 293 */ ROUTINE(CopyArrayInterfaceToHandle), ROUTINE(CopyArrayHandleToInterface),
     /* 295 */ ROUTINE(ResizeArrayInterface), ROUTINE(GetArrayInterfaceDataPtr), ROUTINE(GetArrayInterfaceDimSize),
-    /* 298 */ MISSING(SetFileIOErrorText), MISSING(NewDataValueReference), MISSING(DeleteDataValueReference),
+    /* 298 */ ROUTINE(SetFileIOErrorText), MISSING(NewDataValueReference), MISSING(DeleteDataValueReference),
     /* 301 */ MISSING(DataValueReferenceLock), MISSING(DataValueReferenceUnlock),
     /* 303 */ MISSING(DataValueReferenceCancelLock), MISSING(DataValueReferencePostLock),
     /* 305 */ MISSING(DataValueReferencePreUnlock), MISSING(DataValueStoreInit),

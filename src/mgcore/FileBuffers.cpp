@@ -12,7 +12,7 @@
 namespace {
 
 constexpr size_t kLeastBuffer = 4096;
-constexpr uint64_t kUnknownSize = 1 << 28;
+constexpr uint64_t kMostExpected = 1 << 28;  // of what has no size
 constexpr size_t kMostAtOnce = 1 << 30;  // the file manager counts with 32 bits
 
 }  // namespace
@@ -45,7 +45,8 @@ uint64_t BytesLeftInFile(File file) {
     uint64_t position;
     if (!file) return 0;
     if (__fpending(file)) fflush(file);  // an error shows again when the file is used or closed
-    if (fstat(fileno(file), &status) || !S_ISREG(status.st_mode) || FMTell64(file, &position)) return 0;
+    // Files of the system's own have no size although they have contents.
+    if (fstat(fileno(file), &status) || !S_ISREG(status.st_mode) || !status.st_size || FMTell64(file, &position)) return kUnknownFileSize;
     const auto size = static_cast<uint64_t>(status.st_size);
     return size > position ? size - position : 0;
 }
@@ -65,7 +66,7 @@ FileInputBuf::FileInputBuf(File file) : m_file(file), m_owns(false) {
 void FileInputBuf::Start() {
     if (m_error) return;
     m_size = BytesLeftInFile(m_file);
-    if (!m_size) m_size = kUnknownSize;  // the end will show
+    if (m_size == kUnknownFileSize) m_size = kMostExpected;
 }
 
 void FileInputBuf::GiveBack() {

@@ -57,5 +57,6 @@ private:
 // Any number of bytes at once.
 MgErr ReadFromFile(File file, void* buffer, size_t count, size_t* got);  // 4 when fewer are left
 MgErr WriteToFile(File file, const void* bytes, size_t count);
-// From the position to the end; 0 for what has no size, such as a pipe.
+// From the position to the end; kUnknownFileSize for what has no size, such as a pipe.
+constexpr uint64_t kUnknownFileSize = UINT64_MAX;
 uint64_t BytesLeftInFile(File file);

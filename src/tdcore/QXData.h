@@ -70,6 +70,7 @@ class QXDataReader : public BinDataReader {
 public:
     static constexpr uint32_t kFixedSizesVary = 1;       // arrays of fixed and bounded size are read as variable ones
     static constexpr uint32_t kUnflattenFromString = 2;  // serves the unflatten operation of compiled code
+    static constexpr uint32_t kFromFile = 4;             // whose last value may be cut short
 
     QXDataReader(InputBuf* in, uint32_t version, uint64_t context, const Endianizer* order, uint32_t flags = 0);
     QXDataReader(PersistTDData* types, InputBuf* in, const Endianizer* order, uint32_t flags = 0);  // shares the types
@@ -86,6 +87,8 @@ public:
     int32_t ReadVariableSizeField();
     PersistTDData* GetTypeMap() const { return m_types; }
     size_t BytesLeft() const;
+    // Of a size that is more than what follows can hold.
+    MgErr CutShortError() const { return GetFlags() & kFromFile ? kErrPastEnd : kErrBadFlattened; }
 
     // How deep the values being read are nested; QXNestScope counts.
     uint32_t Depth() const { return m_depth; }
