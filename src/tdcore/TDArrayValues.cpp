@@ -291,7 +291,7 @@ MgErr ReadArray(const TDArrayImp& type, QXDataReader& reader, UHandle* array) {
     EltReader elements(reader, type.Elt());
     const bool packed = elements.Packed() && nDims;
     const size_t words = packed ? PackedWords(nDims, sizes.Get()) : 0;
-    if (!elements.Fits(count, words)) return kErrBadFlattened;
+    if (!elements.Fits(count, words)) return reader.CutShortError();
     const auto read = [&](uint8_t* place) {
         return packed ? elements.ReadPacked(place, count, static_cast<size_t>(sizes[nDims - 1]), words) : elements.Read(place, count);
     };
@@ -675,10 +675,9 @@ MgErr TDArrayImp::CopyData(const void* source, void* destination, uint32_t optio
         std::memcpy(*to, *from, 4 * NumDims());
     else
         std::memset(*to, 0, 4 * NumDims());
-    const size_t step = target.Elt().DataSize();
+    const size_t step = target.Elt().DataSize(), header = HeaderSize(), targetHeader = target.HeaderSize();
     for (size_t i = 0; i < count; i++)
-        if (const MgErr err = Elt().CopyData(*from + HeaderSize() + i * size, *to + target.HeaderSize() + i * step, options, context))
-            return err;
+        if (const MgErr err = Elt().CopyData(*from + header + i * size, *to + targetHeader + i * step, options, context)) return err;
     return kErrNone;
 }
 
