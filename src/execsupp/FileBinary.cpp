@@ -170,6 +170,7 @@ MgErr FPReadBinary(uint64_t file, int32_t isPath, MagicCookie* refnum, const int
                    const void* dataSpace) {
     const TDImpPtr &type = TypeAt(types, static_cast<int32_t>(index)), &element = TypeAt(types, elementIndex);
     if (!data || !type) return kErrBadArg;
+    if (countIndex < 0) count = nullptr;
     const int32_t nDims = ClusterEltCount(TypeAt(types, countIndex));
     const auto read = [&](const OpenFile& open) -> MgErr {
         if (!open) return kErrBadArg;

@@ -143,7 +143,14 @@ MgErr InitFileIO() {
     return kErrNone;
 }
 
-void UninitFileIO() { gJar.Dispose(); }
+// Files that are open still are those of their owners.
+void UninitFileIO() {
+    CookieList left;
+    gJar.GetCookieList(&left);
+    for (int32_t i = 0; i < CookieListCount(&left); i++) DisposeFileRefNum(CookieListGetAt(&left, i));
+    CookieListDispose(&left);
+    gJar.Dispose();
+}
 
 namespace {
 class FileIO_Service final : public RefcountedServiceObject_T<FileIO_Service> {

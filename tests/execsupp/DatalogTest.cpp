@@ -1,7 +1,8 @@
 #include "execsupp/Datalog.h"
 
 #include "DebugCapture.h"
-#include "execsupp/DatalogPriv.h"
+#include "editor/QXEditor.h"
+#include "execsupp/FileIOImports.h"
 #include "execsupp/Files.h"
 #include "mgcore/Endianizer.h"
 #include "tdcore/TDContainerRefnum.h"
@@ -119,17 +120,17 @@ TEST_F(Datalog, CutLogsGoOn) {
     EXPECT_EQ(0, RTFPClose(refnum));
 }
 
-// A log as programs of version 5 wrote it.
+// A log of two numbers as programs of version 5 wrote it.
+std::string OldLog() {
+    HandleOutputBuf out(64);
+    QXDataWriter writer(&out, 0x05008000, GetSwappingEndianizer());
+    writer.WriteTD(GetInt16TDR());
+    const AutoDSHandle<> type(out.ReleaseHandle(true));
+    return "DTLG\0\0\0\3\0\0\0\2\0\0\0\0"s + std::string(*type, *type + DSGetHandleSize(type.Get())) + "\0\7\0\x8"s;
+}
+
 TEST_F(Datalog, OldLogsAreConvertedBeforeTheyAreWritten) {
-    std::string log = "DTLG\0\0\0\3\0\0\0\2\0\0\0\0"s;
-    {
-        HandleOutputBuf out(64);
-        QXDataWriter writer(&out, 0x05008000, GetSwappingEndianizer());
-        writer.WriteTD(GetInt16TDR());
-        AutoDSHandle<> type(out.ReleaseHandle(true));
-        log.append(*type, *type + DSGetHandleSize(type.Get()));
-    }
-    m_folder.Write("log", log + "\0\7\0\x8"s);
+    m_folder.Write("log", OldLog());
     MagicCookie refnum;
     const uint32_t type = Type("i16"), logType = LogType("i16");
     EXPECT_EQ(0, OpenLog("i16", kFileOpen, kOpenReadOnly, &refnum));
@@ -146,6 +147,47 @@ TEST_F(Datalog, OldLogsAreConvertedBeforeTheyAreWritten) {
     EXPECT_EQ("DTLG\x08\x00\x80\x05\0\0\0\3"s, converted.substr(0, 12));
     EXPECT_EQ("\0\7\0\x8\0\x9"s, converted.substr(converted.size() - 6));
     EXPECT_EQ(1, m_folder.Count());
+}
+
+// A shell that answers as it is told, and keeps the question.
+class Shell final : public QXEditor {
+public:
+    void ClearChartHistory(VirtualInstrument*, BasicObject*) override {}
+    TDImpPtr ChartDataType(VirtualInstrument*, BasicObject*) override { return {}; }
+    uint32_t ObjectTypeIndex(BasicObject*) override { return 0; }
+    const DSTM* VITypeMap(VirtualInstrument*) override { return nullptr; }
+    int32_t ShowAlert(int32_t kind, const char* text, const char*) override {
+        asked += std::to_string(kind) + text;
+        return answer;
+    }
+    int32_t answer = 0;
+    std::string asked;
+};
+
+TEST_F(Datalog, TheUserDecidesAboutConversions) {
+    Shell shell;
+    FileIOComponentImports imports;
+    imports.mi_Editor = &shell;
+    DebugCapture capture;
+    EXPECT_EQ(1, SetFileIOComponentImports(imports));
+    EXPECT_EQ(9u, DebugCapture::Messages().size());
+    EXPECT_TRUE(capture.Has(3, "mi_QXDataManager interface is required"));
+    const TDImpPtr& type = GetInt16TDR();
+    const std::string old = OldLog();
+    m_folder.Write("log", old);
+    MagicCookie refnum;
+    EXPECT_EQ(0, OpenDatalogWithConversion(At("log"), kOpenReadOnly, kDenyNeither, type, &refnum, nullptr));
+    EXPECT_EQ(0, CloseFileRefNum(refnum));
+    EXPECT_EQ("", shell.asked);
+    EXPECT_EQ(43, OpenDatalogWithConversion(At("log"), kOpenReadWrite, kDenyNeither, type, &refnum, nullptr));
+    EXPECT_EQ(0u, refnum);
+    EXPECT_TRUE(shell.asked.starts_with("53"));
+    EXPECT_EQ(old, m_folder.Read("log"));
+    shell.answer = 1;
+    EXPECT_EQ(0, OpenDatalogWithConversion(At("log"), kOpenReadWrite, kDenyNeither, type, &refnum, nullptr));
+    EXPECT_EQ(0, CloseFileRefNum(refnum));
+    EXPECT_EQ("DTLG\x08\x00\x80\x05\0\0\0\2"s, m_folder.Read("log").substr(0, 12));
+    SetFileIOComponentImports({});
 }
 
 TEST_F(Datalog, RefusesWhatIsNone) {
