@@ -320,7 +320,7 @@ BENCH(ArrayGrowsByOne, "an array grown to a million int32, one at a time") {
     bench.Ours([] {
         UHandle array = nullptr;
         for (size_t i = 1; i <= kMillion; i++)
-            SetArraySizeFromTDR(GetInt32TDR(), 1, &array, static_cast<int64_t>(i), false);
+            SetArraySize(GetInt32TDR(), &array, static_cast<int32_t>(i));
         DSDisposeHandle(array);
     });
     bench.Against("std::vector::resize", [] {

@@ -5,6 +5,7 @@
 #include <string_view>
 #include <utility>
 
+#include "dataformats/YAJLDataFormat.h"
 #include "mgcore/QXExcept.h"
 #include "mgcore/StringUtils.h"
 #include "qxrt/Strings.h"
@@ -15,7 +16,8 @@ constexpr MgErr kErrTextTooLong = 1683;
 constexpr std::string_view kOneMarker = "<JSONErrorSingle_1.0>", kListMarker = "<JSONErrorMultiple_1.0>";
 
 std::string_view TextOf(LStrHandle text) {
-    return text && (*text)->cnt > 0 ? std::string_view(reinterpret_cast<const char*>((*text)->str), (*text)->cnt) : std::string_view();
+    return text && (*text)->cnt > 0 ? std::string_view(reinterpret_cast<const char*>((*text)->str), (*text)->cnt)
+                                    : std::string_view();
 }
 
 struct JSONErrors {
@@ -25,10 +27,12 @@ struct JSONErrors {
 // Anybody may write a marker into a text: what stands behind it must look like what it says.
 JSONErrors Parse(std::string_view text) {
     const auto inside = [&](std::string_view marker, char first, char last) {
-        return text.size() > marker.size() + 1 && text.substr(0, marker.size()) == marker && text[marker.size()] == first && text.back() == last;
+        return text.size() > marker.size() + 1 && text.substr(0, marker.size()) == marker && text[marker.size()] == first &&
+               text.back() == last;
     };
     if (inside(kOneMarker, '{', '}')) return {kOneJSONError, text.substr(kOneMarker.size())};
-    if (inside(kListMarker, '[', ']')) return {kJSONErrorList, text.substr(kListMarker.size() + 1, text.size() - kListMarker.size() - 2)};
+    if (inside(kListMarker, '[', ']'))
+        return {kJSONErrorList, text.substr(kListMarker.size() + 1, text.size() - kListMarker.size() - 2)};
     return {kPlainSource, text};
 }
 
@@ -37,39 +41,23 @@ MgErr Store(LStrHandle* text, const std::string& value) {
     return LStrFromPtr(text, static_cast<int32_t>(value.size()), value.data());
 }
 
-void AppendString(std::string& json, std::string_view text) {
-    json += '"';
-    for (const char c : text) {
-        constexpr std::string_view kPlain = "\"\\\b\f\n\r\t", kEscapes = "\"\\bfnrt";
-        if (const size_t at = kPlain.find(c); at != kPlain.npos) {
-            json += '\\';
-            json += kEscapes[at];
-        } else if (static_cast<uint8_t>(c) < 0x20) {
-            char escape[8];
-            snprintf(escape, sizeof escape, "\\u%04X", c);
-            json += escape;
-        } else {
-            json += c;
-        }
-    }
-    json += '"';
-}
-
 // The texts that are put into an error's message follow its source behind "<ERR>".
 std::string RecordOf(const ErrorCluster& error) {
     const std::string_view text = TextOf(error.source);
     const size_t mark = text.find('<');
     const bool hasSubstitution = mark != text.npos && StdStringCaseEqual(std::string(text.substr(mark, 5)), "<err>");
-    std::string json = "{\n    \"status\": ";
-    json += error.status ? "true" : "false";
-    json += ",\n    \"code\": " + std::to_string(error.code);
-    if (hasSubstitution) {
-        json += ",\n    \"substitutionText\": ";
-        AppendString(json, text.substr(mark + 5));
+    const std::string_view source = hasSubstitution ? text.substr(0, mark) : text;
+    YAJLDataFormat json(true);
+    {
+        const YAJLDataFormat::Map record(json);
+        json.GenerateBoolMember("status", error.status);
+        json.GenerateIntegerMember("code", error.code);
+        if (hasSubstitution) json.GenerateStringMember("substitutionText", text.data() + mark + 5, text.size() - mark - 5);
+        json.GenerateStringMember("source", source.data(), source.size());
     }
-    json += ",\n    \"source\": ";
-    AppendString(json, hasSubstitution ? text.substr(0, mark) : text);
-    return json += "\n}";
+    std::string record = json.GetText();
+    record.pop_back();  // the line break
+    return record;
 }
 
 // What the text is with more records, which may be several with commas between them.
@@ -90,7 +78,8 @@ int32_t JSONErrorKind(const LStrHandle* source) { return source ? Parse(TextOf(*
 MgErr AppendJSONError(LStrHandle* text, bool append, const void* record, size_t length, bool isList) {
     return TryMgErr([&] {
         std::string_view records(static_cast<const char*>(record), length);
-        if (!append || TextOf(*text).empty()) return Store(text, std::string(isList ? kListMarker : kOneMarker).append(records));
+        if (!append || TextOf(*text).empty())
+            return Store(text, std::string(isList ? kListMarker : kOneMarker).append(records));
         if (isList && length > 1) records = records.substr(1, length - 2);
         return Store(text, WithRecords(TextOf(*text), records));
     });

@@ -16,6 +16,6 @@ MgErr MergeErrorsAsJSON(ErrorCluster* first, const ErrorCluster* second);
 
 enum JSONErrorKinds : int32_t { kPlainSource = 0, kOneJSONError = 1, kJSONErrorList = 2 };
 int32_t JSONErrorKind(const LStrHandle* source);
-// Without append the text is replaced.
+// Without append the text is replaced. A list comes with its brackets.
 MgErr ErrorToJSON(const ErrorCluster& error, LStrHandle* text, bool append);
-MgErr AppendJSONError(LStrHandle* text, bool append, const void* record, size_t length, bool isList);  // a list has its brackets
+MgErr AppendJSONError(LStrHandle* text, bool append, const void* record, size_t length, bool isList);

@@ -19,13 +19,16 @@ namespace {
 
 constexpr MgErr kErrNoAttribute = 90, kErrNoApplication = 1025;
 
-const TDImpPtr& TypeAt(const DSTM* types, uint32_t index) { return types ? DSTMGetTD(*types, index)->type : GetVariantTDR(); }
+const TDImpPtr& TypeAt(const DSTM* types, uint32_t index) {
+    return types ? DSTMGetTD(*types, index)->type : GetVariantTDR();
+}
 const QxVariant& OrEmpty(const QxVariant* variant) {
     static const QxVariant empty;
     return variant ? *variant : empty;
 }
 std::string Text(LStrHandle text) {
-    return text && (*text)->cnt > 0 ? std::string(reinterpret_cast<const char*>((*text)->str), (*text)->cnt) : std::string();
+    return text && (*text)->cnt > 0 ? std::string(reinterpret_cast<const char*>((*text)->str), (*text)->cnt)
+                                    : std::string();
 }
 
 // The type in a type string that was not made for handles: its record stands in saved order.
@@ -154,7 +157,8 @@ MgErr QxVariantFlattenExp(const QxVariant* variant, LStrHandle* text, uint32_t v
     *text = flat;
     return kErrNone;
 }
-MgErr QxVariantUnFlattenExp(QxVariant** holder, const void* bytes, int32_t length, uint32_t version, uint32_t applicationRef) {
+MgErr QxVariantUnFlattenExp(QxVariant** holder, const void* bytes, int32_t length, uint32_t version,
+                            uint32_t applicationRef) {
     AppServerExec* const server = GetDataComponentWiring().mi_appserverExecInterface;
     if (!server) return kErrNotSupported;
     uint64_t context = 0;

@@ -30,7 +30,8 @@ uint8_t Fold(uint8_t byte) { return byte >= 'A' && byte <= 'Z' ? byte | 0x20 : b
 
 class Searcher {  // of at least one byte
 public:
-    Searcher(const uint8_t* text, size_t length, bool ignoreCase) : m_text(text), m_length(length), m_ignoreCase(ignoreCase) {}
+    Searcher(const uint8_t* text, size_t length, bool ignoreCase)
+        : m_text(text), m_length(length), m_ignoreCase(ignoreCase) {}
     const uint8_t* Find(const uint8_t* from, const uint8_t* end) const {  // null when there is none
         if (!m_ignoreCase) {
             if (m_length == 1) return static_cast<const uint8_t*>(std::memchr(from, *m_text, end - from));
@@ -56,8 +57,8 @@ struct Replaced {
 };
 
 // Where the replacement is not longer: the text closes up behind it.
-MgErr ReplaceInPlace(LStrHandle* string, const Searcher& search, size_t searchLength, Bytes replacement, size_t offset, bool all,
-                     Replaced* replaced) {
+MgErr ReplaceInPlace(LStrHandle* string, const Searcher& search, size_t searchLength, Bytes replacement, size_t offset,
+                     bool all, Replaced* replaced) {
     uint8_t* const text = (**string)->str;
     const uint8_t *from = text + offset, *const end = text + Length(*string);
     uint8_t* to = text + offset;
@@ -133,33 +134,40 @@ MgErr InsertEverywhere(LStrHandle* string, Bytes replacement, size_t offset, boo
     return ReplaceInNew(string, everywhere, 0, replacement, replaced);
 }
 
-MgErr Replace(LStrHandle* string, Bytes wanted, Bytes replacement, size_t offset, bool all, bool ignoreCase, Replaced* replaced) {
+MgErr Replace(LStrHandle* string, Bytes wanted, Bytes replacement, size_t offset, bool all, bool ignoreCase,
+              Replaced* replaced) {
     const size_t length = Length(*string);
     if (offset > length || (wanted.length && offset == length)) return kErrNone;
     if (!wanted.length) return InsertEverywhere(string, replacement, offset, all, replaced);
     const Searcher search(wanted.data, wanted.length, ignoreCase);
-    if (replacement.length <= wanted.length) return ReplaceInPlace(string, search, wanted.length, replacement, offset, all, replaced);
+    if (replacement.length <= wanted.length)
+        return ReplaceInPlace(string, search, wanted.length, replacement, offset, all, replaced);
     const uint8_t *const text = (**string)->str, *const end = text + length;
     if (!all) {
         const uint8_t* found = search.Find(text + offset, end);
         return found ? ReplaceOnce(string, found - text, wanted.length, replacement, replaced) : MgErr{kErrNone};
     }
     const auto everywhere = [=, &search](auto action) {
-        for (const uint8_t* from = text + offset; const uint8_t* found = search.Find(from, end); from = found + wanted.length) action(found);
+        for (const uint8_t* from = text + offset; const uint8_t* found = search.Find(from, end);
+             from = found + wanted.length)
+            action(found);
     };
     return ReplaceInNew(string, everywhere, wanted.length, replacement, replaced);
 }
 
 }  // namespace
 
-MgErr ReplaceSubString(LStrHandle* string, const uint8_t* replacement, int32_t replacementLength, int32_t offset, int32_t length,
-                       LStrHandle* replaced) {
+MgErr ReplaceSubString(LStrHandle* string, const uint8_t* replacement, int32_t replacementLength, int32_t offset,
+                       int32_t length, LStrHandle* replaced) {
     if (!string || replacementLength < 0) return kErrBadArg;
     const size_t all = Length(*string);
-    if (offset < 0 || static_cast<size_t>(offset) > all) return replaced ? LStrFromPtr(replaced, 0, nullptr) : MgErr{kErrNone};
+    if (offset < 0 || static_cast<size_t>(offset) > all)
+        return replaced ? LStrFromPtr(replaced, 0, nullptr) : MgErr{kErrNone};
     const size_t range = std::min<size_t>(std::max(length, 0), all - offset);
     if (replaced)
-        if (const MgErr err = LStrFromPtr(replaced, static_cast<int32_t>(range), *string ? (**string)->str + offset : nullptr)) return err;
+        if (const MgErr err =
+                LStrFromPtr(replaced, static_cast<int32_t>(range), *string ? (**string)->str + offset : nullptr))
+            return err;
     if (const MgErr err = ResizeRange(string, offset, range, replacementLength)) return err;
     if (replacementLength) std::memcpy((**string)->str + offset, replacement, replacementLength);
     return kErrNone;
@@ -173,8 +181,9 @@ MgErr SearchReplaceString(LStrHandle* string, const uint8_t* search, int32_t sea
     if (!string)
         replaced.behind = 0;
     else if (searchLength >= 0 && replacementLength >= 0)
-        err = Replace(string, {search, static_cast<size_t>(searchLength)}, {replacement, static_cast<size_t>(replacementLength)},
-                      static_cast<size_t>(std::max(offset, 0)), all, ignoreCase, &replaced);
+        err = Replace(string, {search, static_cast<size_t>(searchLength)},
+                      {replacement, static_cast<size_t>(replacementLength)}, static_cast<size_t>(std::max(offset, 0)), all,
+                      ignoreCase, &replaced);
     if (count) *count = replaced.count;
     if (behind) *behind = replaced.behind;
     return err;

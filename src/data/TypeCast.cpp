@@ -85,7 +85,8 @@ private:
         if (!type.IsArray()) return Take({type, static_cast<const uint8_t*>(data), 1});
         const UHandle array = Load<UHandle>(data);
         size_t count = 0;
-        if (array && !static_cast<const TDArrayImp&>(*type).CountElts(reinterpret_cast<const int32_t*>(*array), &count)) return kErrBadArg;
+        if (array && !static_cast<const TDArrayImp&>(*type).CountElts(reinterpret_cast<const int32_t*>(*array), &count))
+            return kErrBadArg;
         return Take({GetEltTDRFromContainer(type), ArrayElts(type, array), count});
     }
     MgErr Take(const Elements& elements) {
@@ -237,7 +238,8 @@ private:
         if (step == size)
             GetSwappingEndianizer()->CopyRun(bytes.data, elements, count, size);
         else
-            for (size_t i = 0; i < count; i++) GetSwappingEndianizer()->CopyRun(bytes.data + i * size, elements + i * step, 1, size);
+            for (size_t i = 0; i < count; i++)
+                GetSwappingEndianizer()->CopyRun(bytes.data + i * size, elements + i * step, 1, size);
         PinElements(element, elements, count);
         return kErrNone;
     }
@@ -255,7 +257,8 @@ private:
         size_t read = 0, at = 0;
         MgErr err = kErrNone;
         for (; read < most && at < bytes.length && !err; read++)
-            at += UnflattenDataFromBuffer(bytes.data + at, bytes.length - at, element, First() + read * element.DataSize(), m_form, &err);
+            at += UnflattenDataFromBuffer(bytes.data + at, bytes.length - at, element, First() + read * element.DataSize(),
+                                          m_form, &err);
         if (err) read--;
         if (read < most)
             if (const MgErr resizeErr = Resize(read)) return resizeErr;

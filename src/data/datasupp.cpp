@@ -63,7 +63,7 @@ IDataComponent* GetDataComponent() { return &MGSingleton<DataComponentImpl>(); }
 
 int32_t CompareClassInstValues(const TDImpPtr&, uint8_t mode, const void* a, const void* b, int32_t ordering, int32_t flat,
                                int32_t rawNumerics) {
-    const UDClassInst *first = *static_cast<UDClassInst* const*>(a), *second = *static_cast<UDClassInst* const*>(b);
+    const UDClassInst *first = *static_cast<UDClassInst*const*>(a), *second = *static_cast<UDClassInst*const*>(b);
     UDClassInterface* const manager = gWiring.mi_UDClass;
     if (first == second || !first || !second || !manager) return Order(first, second);
     if (manager->ClassContext(*first->udClass) == manager->ClassContext(*second->udClass))

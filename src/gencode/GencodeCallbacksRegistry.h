@@ -12,7 +12,12 @@ namespace gencode {
 ICallbackModule* GetLegacyGencodeCallbacks();
 ICallbackModule* GetX86FPUCallbacks();
 ICallbackModule* GetMathCallbacks();
+ICallbackModule* GetFileIOCallbacks();
+ICallbackModule* GetMemMgrCallbacks();
+ICallbackModule* GetOccurrenceCallbacks();
+ICallbackModule* GetPathCallbacks();
 ICallbackModule* GetStringCallbacks();
 ICallbackModule* GetLLVMCallbacks();
 ICallbackModule* GetCollectionsCallbacks();
+ICallbackModule* GetJSONCallbacks();
 }  // namespace gencode

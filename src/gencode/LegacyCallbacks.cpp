@@ -1,6 +1,7 @@
 // The general run time of compiled code, module 1.
 #include "InterfaceToData/InterfaceToDataGenCodeCallbacks.h"
 #include "data/ArrayRoutines.h"
+#include "execsys/Clumps.h"
 #include "gencode/GencodeCallbacksRegistry.h"
 #include "mdt/MeasurementData.h"
 #include "mgcore/DebugStream.h"
@@ -8,9 +9,12 @@
 #include "mgcore/Random.h"
 #include "qxrt/DataInterfaces.h"
 #include "qxrt/DebugOutput.h"
+#include "qxrt/Execution.h"
+#include "qxrt/FileIO.h"
 #include "qxrt/Matrices.h"
 #include "qxrt/Numerics.h"
 #include "qxrt/Sorting.h"
+#include "qxrt/TextFunctions.h"
 #include "qxrt/Time.h"
 #include "qxrt/TypedData.h"
 #include "qxrt/Types.h"
@@ -30,13 +34,13 @@ static const Routine kRoutines[] = {
     /*  16 */ MISSING(CpyCvtStrArrayToUDRefnumArrayDSTM), MISSING(CpyCvtUDRefnumArrayToStrArrayDSTM),
     /*  18 */ MISSING(ResourceObjNameCmp), NOTHING, MISSING(ResourceObjNameStrCmp), NOTHING,
     /*  22 */ MISSING(ResourceObjNameSubStrCmp), NOTHING, MISSING(TevrinGetAttribute), MISSING(TevrinSetAttribute),
-    /*  26 */ MISSING(ProgRetrieveRun), MISSING(EnQRunQ), MISSING(CondSchedClmp), MISSING(WriteDCOTransferData),
-    /*  30 */ MISSING(EnqPrRunQ), MISSING(RemQEVIEntry), MISSING(UnitAccess), MISSING(ExecPostedProcRecPost),
+    /*  26 */ MISSING(ProgRetrieveRun), ROUTINE(EnQRunQ), ROUTINE(CondSchedClmp), MISSING(WriteDCOTransferData),
+    /*  30 */ ROUTINE(EnqPrRunQ), MISSING(RemQEVIEntry), ROUTINE(UnitAccess), MISSING(ExecPostedProcRecPost),
     /*  34 */ MISSING(InitAllocProfStats), NOTHING, MISSING(QueueUpdate), MISSING(CallSubroutine),
     /*  38 */ MISSING(ReturnFromSubroutine), MISSING(RealWait), MISSING(VINormalInitCProcsHelper),
     /*  41 */ MISSING(WriteFlatTransferData), MISSING(WriteFlatHandleTransferData), MISSING(ReadFlatTransferData),
     /*  44 */ MISSING(ReadFlatHandleTransferData), MISSING(VICodeFailure), MISSING(NormalVIInitProc),
-    /*  47 */ MISSING(NormalVIDisposeProc), MISSING(NormalVILoadProc), MISSING(RTSetCleanupProc),
+    /*  47 */ MISSING(NormalVIDisposeProc), MISSING(NormalVILoadProc), ROUTINE(RTSetCleanupProc),
     /*  50 */ MISSING(FlagAnxiousDeallocVarProc), MISSING(OpenSubWindow), MISSING(Write2DStripChartHistoryData),
     /*  53 */ MISSING(WriteNonFlatVectChartHistoryData), MISSING(WriteVectStripChartHistoryDataUID),
     /*  55 */ MISSING(ReadDCOTransferData), MISSING(LatchedBoolTxDataHasBeenRead),
@@ -49,8 +53,8 @@ static const Routine kRoutines[] = {
     /*  86 */ ROUTINE(FlatHandleResize), ROUTINE(ArrayResizeDSTM), ROUTINE(VectorResizeRT),
     /*  89 */ ROUTINE(SetArraySizeDSTM), ROUTINE(DeflateDataDSTM), NOTHING, NOTHING, NOTHING, NOTHING,
     /*  95 */ ROUTINE(DeflateSubDataDSTM), ROUTINE(InflateDefDataDSTM), NOTHING, NOTHING, NOTHING,
-    /* 100 */ ROUTINE(ConvertNum), MISSING(LStrToXStr), MISSING(XStrToLStr), MISSING(LStrToInnerLStrXStr),
-    /* 104 */ MISSING(InnerLStrXStrToLStr), ROUTINE(CopyDataDSTM), ROUTINE(CopyLStr), ROUTINE(CopySString),
+    /* 100 */ ROUTINE(ConvertNum), ROUTINE(LStrToXStr), ROUTINE(XStrToLStr), ROUTINE(LStrToInnerLStrXStr),
+    /* 104 */ ROUTINE(InnerLStrXStrToLStr), ROUTINE(CopyDataDSTM), ROUTINE(CopyLStr), ROUTINE(CopySString),
     /* 108 */ ROUTINE(CopyPath), ROUTINE(CopyFlatArray), ROUTINE(CopyFlatPreallocArray), ROUTINE(CopyBndFixString),
     /* 112 */ ROUTINE(CopySBndFixString), ROUTINE(CopyConvertMeasureData), MISSING(GetComVTable),
     /* 115 */ ROUTINE(QxVariantCompare), ROUTINE(QxVariantCopy), ROUTINE(QxVariantIsEmpty),
@@ -60,10 +64,10 @@ static const Routine kRoutines[] = {
     /* 125 */ ROUTINE(QxVariantSetAttribute), ROUTINE(QxVariantGetAttribute), ROUTINE(QxVariantAttributeDestroy),
     /* 128 */ ROUTINE(QxVariantGetAllAttributes), ROUTINE(QSort2), ROUTINE(NArrayElts), ROUTINE(NSubArrayElts),
     /* 132 */ ROUTINE(RotateArray), ROUTINE(RotateSubArray), ROUTINE(ReshapeArray), ROUTINE(ReshapeSubArray),
-    /* 136 */ ROUTINE(TransposeArray), ROUTINE(ReverseArray), MISSING(ArrayToTable), MISSING(TableToArray),
+    /* 136 */ ROUTINE(TransposeArray), ROUTINE(ReverseArray), ROUTINE(ArrayToTable), ROUTINE(TableToArray),
     /* 140 */ ROUTINE(InitArray), ROUTINE(InsertDefDataIntoArray), ROUTINE(DeleteFromArray), ROUTINE(MilliSecs),
-    /* 144 */ MISSING(TimeInSecs), MISSING(ATime128ToQXDateRec), MISSING(QXDateRecToATime128), MISSING(DateLStr),
-    /* 148 */ MISSING(TimeLStr), MISSING(FormatDateTimeString), MISSING(StringInBVTagList), MISSING(WIsAtRootLevel),
+    /* 144 */ MISSING(TimeInSecs), MISSING(ATime128ToQXDateRec), MISSING(QXDateRecToATime128), ROUTINE(DateLStr),
+    /* 148 */ ROUTINE(TimeLStr), ROUTINE(FormatDateTimeString), MISSING(StringInBVTagList), MISSING(WIsAtRootLevel),
     /* 152 */ ROUTINE(InflateDefDataForCINDSTM), ROUTINE(RandomGen), ROUTINE(RandomGenWithState),
     /* 155 */ ROUTINE(RandomGenInitState), MISSING(QXShutDown), MISSING(ScriptNodeExec), MISSING(ScriptNodeCleanup),
     /* 159 */ MISSING(ScriptNodeInitServer), MISSING(RTVelkasRefOpen), MISSING(RTVelkasRefClose),
@@ -74,7 +78,7 @@ static const Routine kRoutines[] = {
     /* 176 */ ROUTINE(SetArraySzAndInflateNewEltDSTM), MISSING(GetDSFromVIRef), MISSING(SignalFPActivity),
     /* 179 */ MISSING(ErrorOutOccurred), MISSING(EventNodeRTInit), MISSING(GetEventRTData),
     /* 182 */ MISSING(EventNodeDoneProcessing), ROUTINE(SetEventNodeVariantData), ROUTINE(FlattenQXXMLDSTM),
-    /* 185 */ MISSING(UnFlattenQXXMLDSTM), MISSING(KillFPAsyncRef), MISSING(ExtFuncWrapper), NOTHING,
+    /* 185 */ ROUTINE(UnFlattenQXXMLDSTM), MISSING(KillFPAsyncRef), MISSING(ExtFuncWrapper), NOTHING,
     /* 189 */ ROUTINE(VectorSwapReplaceElt), MISSING(GMCookieToSesn), NOTHING, NOTHING, NOTHING,
     /* 194 */ MISSING(GMRegisterSesn), NOTHING, ROUTINE(MergeSignalsRT), ROUTINE(SplitSignalsRT), NOTHING,
     /* 199 */ MISSING(GMOpenSesn), MISSING(GMAddRCGenEventInfo), MISSING(ConvertTime), MISSING(CmpTime),
@@ -99,7 +103,7 @@ static const Routine kRoutines[] = {
     /* 255 */ MISSING(ProjRefRelease), MISSING(SetErrorIOClustWithRsrcAndParamBlock),
     /* 257 */ MISSING(SetErrorIOClustWithRsrcAndErrString), MISSING(SetErrorIOClustForPropNode),
     /* 259 */ MISSING(CompareProjRefs), MISSING(RegExpReplace), MISSING(DataNodeSpecialCopy),
-    /* 262 */ MISSING(LocaleAwareStringArraySort), MISSING(DIderedaDDOGenCodeCallBack),
+    /* 262 */ ROUTINE(LocaleAwareStringArraySort), MISSING(DIderedaDDOGenCodeCallBack),
     /* 264 */ MISSING(ConvertSystemStringToUTF8), MISSING(ConvertUTF8StringToSystem), NOTHING,
     /* 267 */ MISSING(GMDisposeSesnPrivate), NOTHING, MISSING(StatVIRefReserve), MISSING(ExtFuncCBWrapper),
     /* 271 */ MISSING(ExtFuncDynLibWrapper), MISSING(ExtFuncParamSizeWrapper),
@@ -112,7 +116,7 @@ static const Routine kRoutines[] = {
     /* 291 */ ROUTINE(InsertDefDataIntoArrayInterface), ROUTINE(CopyArrayInterfaceToInterface),
     /* 293 */ ROUTINE(CopyArrayInterfaceToHandle), ROUTINE(CopyArrayHandleToInterface),
     /* 295 */ ROUTINE(ResizeArrayInterface), ROUTINE(GetArrayInterfaceDataPtr), ROUTINE(GetArrayInterfaceDimSize),
-    /* 298 */ MISSING(SetFileIOErrorText), MISSING(NewDataValueReference), MISSING(DeleteDataValueReference),
+    /* 298 */ ROUTINE(SetFileIOErrorText), MISSING(NewDataValueReference), MISSING(DeleteDataValueReference),
     /* 301 */ MISSING(DataValueReferenceLock), MISSING(DataValueReferenceUnlock),
     /* 303 */ MISSING(DataValueReferenceCancelLock), MISSING(DataValueReferencePostLock),
     /* 305 */ MISSING(DataValueReferencePreUnlock), MISSING(DataValueStoreInit),
@@ -133,9 +137,10 @@ static const Routine kRoutines[] = {
     /* 337 */ ROUTINE(RTSetSubmatrixScalar_Complex), ROUTINE(RTSetSubmatrix_Real), ROUTINE(RTSetSubmatrix_Complex),
     /* 340 */ ROUTINE(RTResizeMatrix_Real), ROUTINE(RTResizeMatrix_Complex), ROUTINE(RTTransposeMatrix_Real),
     /* 343 */ ROUTINE(RTTransposeMatrix_Complex), MISSING(RTFXPDiv32by16), MISSING(RTFXPDiv64by32),
-    /* 346 */ MISSING(RTFXPDiv64by64), MISSING(RTMakeStrTDR), MISSING(RTStrToNumTDR), MISSING(RTFXPFloat32ToFXP),
+    /* 346 */ MISSING(RTFXPDiv64by64), ROUTINE(RTMakeStrTDR), ROUTINE(RTStrToNumTDR), MISSING(RTFXPFloat32ToFXP),
     /* 350 */ MISSING(RTFXPFloat64ToFXP), MISSING(RTFXPFloatExtToFXP), ROUTINE(ConvertQXDataToInterface),
-    /* 353 */ ROUTINE(ConvertInterfaceToQXData), ROUTINE(ReleaseDataInterface), ROUTINE(SetInterfaceDataPtr), MISSING(RTFXPSqrt), NOTHING, NOTHING, NOTHING,
+    /* 353 */ ROUTINE(ConvertInterfaceToQXData), ROUTINE(ReleaseDataInterface), ROUTINE(SetInterfaceDataPtr),
+    /* 356 */ MISSING(RTFXPSqrt), NOTHING, NOTHING, NOTHING,
     /* 360 */ MISSING(SharedVariableDynamicReadCallback), MISSING(SharedVariableDynamicWriteCallback), NOTHING,
     /* 363 */ NOTHING, ROUTINE(CopyArrayFixedSizeDSTM), NOTHING, NOTHING, NOTHING, NOTHING, NOTHING, NOTHING,
     /* 371 */ NOTHING, NOTHING, NOTHING, NOTHING, MISSING(GetToProbeString), NOTHING, NOTHING, NOTHING, NOTHING,
@@ -143,7 +148,8 @@ static const Routine kRoutines[] = {
     /* 386 */ MISSING(GeneratedCodeProfiler::BeginCallback), MISSING(GeneratedCodeProfiler::EndCallback), NOTHING,
     /* 389 */ NOTHING, NOTHING, NOTHING, NOTHING, MISSING(TimedLoopLoadLibrary), MISSING(TimedLoopUnloadLibrary),
     /* 395 */ NOTHING, NOTHING, NOTHING, NOTHING, NOTHING, NOTHING, NOTHING, NOTHING, NOTHING, NOTHING, NOTHING,
-    /* 406 */ NOTHING, NOTHING, NOTHING, MISSING(ReleaseDS), NOTHING, NOTHING, NOTHING, NOTHING, NOTHING, NOTHING,
+    /* 406 */ NOTHING, NOTHING, ROUTINE(EnterDS), ROUTINE(ReleaseDS), ROUTINE(EnterReentrantDS),
+    /* 411 */ ROUTINE(ReleaseReentrantDS), NOTHING, NOTHING, NOTHING, NOTHING,
     /* 416 */ NOTHING, MISSING(ACBRTryJoin), MISSING(ExtFuncCheckQXLibStatus), NOTHING, NOTHING,
     /* 421 */ MISSING(FPOpenDynamicBitfileReference), NOTHING, NOTHING, NOTHING, NOTHING, NOTHING, NOTHING, NOTHING,
     /* 429 */ NOTHING, MISSING(ValidateRequestedConpaneMatchesChannelProbeConpane),

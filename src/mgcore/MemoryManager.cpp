@@ -3,6 +3,7 @@
 #include "mgcore/MemoryManager.h"
 
 #include <dlfcn.h>
+#include <malloc.h>
 #include <sys/mman.h>
 
 #include <cerrno>
@@ -21,6 +22,9 @@
 namespace {
 
 constexpr size_t kLargeData = 65536;  // from here on the system's fresh pages cost more than bytes that are moved
+
+constexpr size_t kSparing = 1 << 20;     // blocks from here on get room to grow
+constexpr size_t kLargePages = 8 << 20;  // and from here on pages of 2 MB
 
 OutOfMemoryProc gOutOfMemoryProc;  // atomic, like the other hooks
 AllocationTraceHook gTraceHook;
@@ -97,6 +101,15 @@ void Label(void* block, size_t blockSize, uint8_t* data, size_t size, const Plac
     }
 }
 
+// Asks for pages of 2 MB: touching a block for the first time costs a fraction then. All pages of the block are asked for,
+// since the system cannot grow or move a mapping whose parts differ.
+void UseLargePages(void* block) {
+    constexpr uintptr_t kPage = 4096;
+    const uintptr_t start = reinterpret_cast<uintptr_t>(block), first = start & ~(kPage - 1);
+    const uintptr_t end = (start + malloc_usable_size(block) + kPage - 1) & ~(kPage - 1);
+    madvise(reinterpret_cast<void*>(first), end - first, MADV_HUGEPAGE);
+}
+
 // The data address of a new block; null when memory runs out or the size cannot be.
 uint8_t* NewBlock(size_t size, const Placement& place, bool clear) {
     const size_t blockSize = BlockSize(size, place);
@@ -104,6 +117,7 @@ uint8_t* NewBlock(size_t size, const Placement& place, bool clear) {
     const bool fresh = clear && size >= kLargeData;
     void* block = CMalloc(blockSize, fresh);
     if (!block) return nullptr;
+    if (blockSize >= kLargePages) UseLargePages(block);
     uint8_t* data = DataIn(block, place);
     Label(block, blockSize, data, size, place);
     if (clear && !fresh) std::memset(data, 0, size);
@@ -160,7 +174,9 @@ bool FastCheckHandleInZone(UHandle h, uint8_t levelThatTestsMembership) {
 bool FitsInPlace(HandleBlockHeader* header, size_t size, size_t blockSize, const Placement& place) {
     if (kAddressSanitizer) return false;  // which sees more when the data move
     const size_t oldBlockSize = BlockSize(header->capacity, place);
-    if (blockSize != oldBlockSize) {
+    if (blockSize > oldBlockSize && blockSize - oldBlockSize <= header->spare) {
+        header->spare -= blockSize - oldBlockSize;
+    } else if (blockSize != oldBlockSize) {
         if (!header->base) return false;
         auto* record = reinterpret_cast<AlignRecord*>(header->base);
         const size_t slack = record->offsetAndSlack & 3;
@@ -187,13 +203,18 @@ uint8_t* MoveToNewBlock(uint8_t* old, size_t size, size_t blockSize, const Place
     uint8_t* data = flags & kUseCache ? BufferCacheTake(size, place) : nullptr;
     const bool mayStay = PlacementOf(old).alignment == place.alignment || kept >= kLargeData;
     if (!data && !(flags & kNoContents) && mayStay && distance + kept <= blockSize) {
-        // The C library may grow the block where it is, or move its pages instead of their contents.
-        void* block = std::realloc(oldBlock, blockSize);
+        // The C library may grow the block where it is, or move its pages instead of their contents. Large data that grow
+        // will often go on growing.
+        size_t spare = size > capacity && blockSize >= kSparing && !kAddressSanitizer ? blockSize / 8 : 0;
+        void* block = std::realloc(oldBlock, blockSize + spare);
+        if (!block && spare) block = std::realloc(oldBlock, blockSize + (spare = 0));
         if (!block) return nullptr;
+        if (blockSize >= kLargePages) UseLargePages(block);
         data = DataIn(block, place);
         if (data != static_cast<uint8_t*>(block) + distance)
             std::memmove(data, static_cast<uint8_t*>(block) + distance, kept);
         Label(block, blockSize, data, size, place);
+        HeaderOf(data)->spare = spare;
         return data;
     }
     if (!data) data = NewBlock(size, place, false);

@@ -72,6 +72,7 @@ class QXDataReader : public BinDataReader {
 public:
     static constexpr uint32_t kFixedSizesVary = 1;       // arrays of fixed and bounded size are read as variable ones
     static constexpr uint32_t kUnflattenFromString = 2;  // serves the unflatten operation of compiled code
+    static constexpr uint32_t kFromFile = 4;             // whose last value may be cut short
 
     QXDataReader(InputBuf* in, uint32_t version, uint64_t context, const Endianizer* order, uint32_t flags = 0);
     QXDataReader(PersistTDData* types, InputBuf* in, const Endianizer* order, uint32_t flags = 0);  // shares the types
@@ -88,6 +89,14 @@ public:
     int32_t ReadVariableSizeField();
     PersistTDData* GetTypeMap() const { return m_types; }
     size_t BytesLeft() const;
+    // Of a size that is more than what follows can hold.
+    MgErr CutShortError() const { return GetFlags() & kFromFile ? kErrPastEnd : kErrBadFlattened; }
+
+    // Of values without bytes in the data: sets 116 where all of them together take too much memory.
+    void AddMemoryForNothing(size_t bytes) {
+        m_memoryForNothing += bytes > kMostMemoryForNothing ? kMostMemoryForNothing + 1 : bytes;
+        if (m_memoryForNothing > kMostMemoryForNothing) SetStatus(kErrBadFlattened);
+    }
 
     // Of values without bytes in the data: sets 116 where all of them together take too much memory.
     void AddMemoryForNothing(size_t bytes) {
