@@ -98,12 +98,6 @@ public:
         if (m_memoryForNothing > kMostMemoryForNothing) SetStatus(kErrBadFlattened);
     }
 
-    // Of values without bytes in the data: sets 116 where all of them together take too much memory.
-    void AddMemoryForNothing(size_t bytes) {
-        m_memoryForNothing += bytes > kMostMemoryForNothing ? kMostMemoryForNothing + 1 : bytes;
-        if (m_memoryForNothing > kMostMemoryForNothing) SetStatus(kErrBadFlattened);
-    }
-
     // How deep the values being read are nested; QXNestScope counts.
     uint32_t Depth() const { return m_depth; }
 
