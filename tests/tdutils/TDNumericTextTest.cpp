@@ -88,7 +88,7 @@ TEST(TDNumericTextTest, WritesAndReadsValues) {
         const bool good = TDNumericFromText(c.type, c.text, std::strlen(c.text), &word, c.code, '.', &end);
         EXPECT_EQ(c.word, word) << c.text;
         EXPECT_EQ(c.word != 9, good) << c.text;
-        if (c.left) EXPECT_STREQ(c.left, end);
+        EXPECT_EQ(c.left ? std::string(c.left) : "", std::string(end ? end : ""));
     }
 }
 
