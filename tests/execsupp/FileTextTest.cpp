@@ -113,7 +113,8 @@ TEST_F(FileText, FormatsAndScans) {
     EXPECT_FALSE(std::filesystem::exists(m_folder / "g"));
     EXPECT_EQ(-1, DoFilPrintfNode(format.Get(), 99, 0, nullptr, 2, &badArg, args, &m_map));
 
-    m_folder.Write("f", std::string(5000, ' ') + "7;1e3 rest");
+    std::string numbers(5000, ' ');
+    m_folder.Write("f", numbers += "7;1e3 rest");
     MagicCookie refnum = 0;
     EXPECT_EQ(0, DoFilScanfNode(scan.Get(), AsFile(At("f")), 1, &refnum, 2, &badArg, nullptr, args, &m_map));
     EXPECT_EQ(7, number);
