@@ -153,6 +153,35 @@ TEST_F(QxVariantTest, TheHeaderOfSavedFormsTellsWhatItIs) {
     }
 }
 
+TEST_F(QxVariantTest, OldFormsBeginWithTheirSize) {
+    constexpr uint32_t kOld = 0x08002183;
+    Holder variant;
+    for (int depth = 0; depth < 40; depth++) {  // each size is worked out without those inside
+        Holder outer;
+        ASSERT_EQ(0, QxVariantCreateQxVariantInVariant(&outer));
+        std::swap(*static_cast<QxVariant**>(outer.variant->Data()), variant.variant);
+        std::swap(outer.variant, variant.variant);
+    }
+    const std::string saved = Saved(GetVariantTDR(), &variant, 1, kOld);
+    EXPECT_EQ(saved.size(), QxVariantFlattenedSize(variant, kOld));
+    EXPECT_EQ(std::string({0, 0, static_cast<char>(saved.size() >> 8), static_cast<char>(saved.size())}), saved.substr(0, 4));
+    Holder read;
+    ASSERT_EQ(0, Load(GetVariantTDR(), saved, &read, 1, kOld));
+    EXPECT_EQ(0, QxVariantCompare(variant, read));
+}
+
+TEST_F(QxVariantTest, TypesFromOutsideAreChecked) {
+    Holder variant, read;
+    ASSERT_EQ(0, QxVariantCreateQxVariantInVariant(&variant));
+    const std::string saved = Saved(GetVariantTDR(), &variant);
+    SetVariantTypeCheck([](const TDImpPtr& type) { return type.IsVariant() ? kErrNone : MgErr{5}; });
+    EXPECT_EQ(0, Load(GetVariantTDR(), saved, &read));
+    MemInputBuf in(saved.data(), saved.size());
+    QXDataReader reader(&in, kRunningVersion, 0, GetSwappingEndianizer(), QXDataReader::kUnflattenFromString);
+    EXPECT_EQ(5, QxVariantReadFlattened(reader, &read));  // the number inside
+    SetVariantTypeCheck(nullptr);
+}
+
 TEST_F(QxVariantTest, FailedReadingKeepsTheAttributes) {
     Holder variant;
     ASSERT_EQ(0, QxVariantCStrSetI32Attr(&variant, "n", 7));
