@@ -2,6 +2,7 @@
 
 #include "DebugCapture.h"
 #include "Fuzz.h"
+#include "TestClasses.h"
 #include "Texts.h"
 #include "Values.h"
 #include "tdcore/TDArray.h"
@@ -180,6 +181,18 @@ TEST_F(QxVariantTest, TypesFromOutsideAreChecked) {
     QXDataReader reader(&in, kRunningVersion, 0, GetSwappingEndianizer(), QXDataReader::kUnflattenFromString);
     EXPECT_EQ(5, QxVariantReadFlattened(reader, &read));  // the number inside
     SetVariantTypeCheck(nullptr);
+}
+
+TEST_F(QxVariantTest, WhatAnInstanceReallyIsDecides) {
+    TestClasses classes;
+    const TDImpPtr &a = classes.A()->InstanceTD(), &b = classes.B()->InstanceTD();
+    Holder variant;
+    for (TestClass* udClass : {classes.B(), classes.A()}) {
+        UDClassInst* value = classes.New(udClass);
+        ASSERT_EQ(0, QxVariantSwapContents(&variant, &value, &a));
+        a.DeflateDataEx(&value, true);
+        EXPECT_EQ(udClass == classes.B() ? 0 : 91, variant.variant->GetContents(nullptr, b));
+    }
 }
 
 TEST_F(QxVariantTest, FailedReadingKeepsTheAttributes) {
