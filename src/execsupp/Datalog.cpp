@@ -211,6 +211,9 @@ MgErr ConvertDatalogFile(MagicCookie refnum, uint16_t access, uint16_t deny, con
         if (log.header.format >= GetRunningVersion()) return kErrDatalogTooNew;
         if (const MgErr err = FGetCanonicalPath(file->path, old.Var())) return err;  // a link to the log stays one
         if (const MgErr err = FGetExtendedInfo(old, &info, UINT32_MAX)) return err;
+        // A damaged index may lead to the same records again and again, for as many as a wrong count says.
+        const size_t least = FlatDataSizeFor(log.record, nullptr, DatalogDataVersion(log.header.format));
+        if (log.header.count * uint64_t{least} > static_cast<uint64_t>(info.size)) return kErrBadFlattened;
 
         // Beside the old one, which the complete new one then replaces in one step.
         PathRef fresh = old.Get()->Parent();

@@ -194,7 +194,8 @@ MgErr RTFPOpen(Path path, uint16_t operation, uint16_t access, uint16_t deny, co
     *refnum = 0;
     if (!IsUsable(path)) return kErrNotAbsolute;
     if (access > kMostAccess || deny > kDenyNeither) return kErrBadArg;
-    const TDImpPtr record = types ? DSTMGetTD(*types, index)->type : TDImpPtr();
+    TDImpPtr record = types && index != DSTM::kNoValue ? DSTMGetTD(*types, index)->type : TDImpPtr();
+    if (!record.IsValid()) record = {};
     if (record) {  // reading the header takes a file that can be read
         if (access % 4 == kOpenWriteOnlyTruncate) return kErrBadArg;
         if (access % 4 == kOpenWriteOnly) access -= kOpenWriteOnly;
