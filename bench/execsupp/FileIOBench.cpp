@@ -9,13 +9,17 @@
 #include <vector>
 
 #include "Bench.h"
+#include "appcore/QXMGAppInterface.h"
 #include "execsupp/FileRefNums.h"
+#include "mgcore/MGAppInterface.h"
 #include "mgcore/MemoryManager.h"
+#include "mgcore/PathManager.h"
 #include "mgcore/PathRef.h"
 #include "mgcore/ServiceRegistry.h"
 #include "tdcore/SharedTDs.h"
 #include "tdcore/TDArray.h"
 #include "tdcore/TDContainerRefnum.h"
+#include "tdcore/TypeManager.h"
 #include "typedesc/DSTM.h"
 
 namespace {
@@ -25,14 +29,18 @@ constexpr int32_t kNumbers = 1000000;
 class Files {
 public:
     Files() {
-        GetFileIOService()->Acquire();
+        MGSetApp(GetQXMGAppInterface());
+        static const MgErr started = GetPathManagerService()->Acquire();
+        if (started || GetTypeManagerService()->Acquire() || GetFileIOService()->Acquire()) abort();
         if (!mkdtemp(m_folder)) abort();
         m_text = std::string(m_folder) + "/f";
         m_path.Var()[0] = nullptr;
         FFileSystemCStrToPath(m_text.c_str(), m_path.Var());
-        for (const TDImpPtr& type : {GetFloat64TDR(), MakeArrayTD(1, GetFloat64TDR()), MakeArrayTD(1, GetStringTDR()), GetInt32TDR(),
-                                     MakeDataLogRefnumTD(GetFloat64TDR())})
-            m_types.AddTD(type, 0, &m_index);
+        Add(GetFloat64TDR(), &m_double);
+        Add(MakeArrayTD(1, GetFloat64TDR()), &m_doubles);
+        Add(MakeArrayTD(1, GetStringTDR()), &m_strings);
+        Add(GetInt32TDR(), &m_int32);
+        Add(MakeDataLogRefnumTD(GetFloat64TDR()), &m_log);
         m_numbers = DSNewHClr(8 + 8 * kNumbers);
         *reinterpret_cast<int32_t*>(*m_numbers) = kNumbers;
     }
@@ -41,23 +49,28 @@ public:
         unlink(m_text.c_str());
         rmdir(m_folder);
         GetFileIOService()->Release();
+        GetTypeManagerService()->Release();
     }
-    enum { kDouble, kDoubles, kStrings, kInt32, kLog };  // indices of types
     uint64_t File() const { return reinterpret_cast<uint64_t>(m_path.Get()); }
 
     char m_folder[32] = "/tmp/qxrt-bench-XXXXXX";
     std::string m_text;
     AutoPath m_path;
     DSTM m_types;
-    uint32_t m_index = 0;
+    uint32_t m_double = 0, m_doubles = 0, m_strings = 0, m_int32 = 0, m_log = 0;  // indices of types
     UHandle m_numbers = nullptr;
+
+private:
+    void Add(const TDImpPtr& type, uint32_t* index) {
+        if (m_types.AddTD(type, 0, index)) abort();
+    }
 };
 
 }  // namespace
 
 BENCH(WriteArray, "a million doubles to a file, big-endian") {
     Files files;
-    bench.Ours([&] { FPWriteBinary(files.File(), 1, &files.m_numbers, &files.m_types, Files::kDoubles, nullptr, kWriteSizes, 0); });
+    bench.Ours([&] { FPWriteBinary(files.File(), 1, &files.m_numbers, &files.m_types, files.m_doubles, nullptr, kWriteSizes, 0); });
     bench.Against("swapped in a vector, fwrite", [&] {
         std::vector<uint64_t> swapped(kNumbers);
         const auto* const numbers = reinterpret_cast<uint64_t*>(*files.m_numbers + 8);
@@ -70,11 +83,11 @@ BENCH(WriteArray, "a million doubles to a file, big-endian") {
 
 BENCH(ReadArray, "a million doubles from a file, big-endian") {
     Files files;
-    FPWriteBinary(files.File(), 1, &files.m_numbers, &files.m_types, Files::kDoubles, nullptr, 0, 0);
+    FPWriteBinary(files.File(), 1, &files.m_numbers, &files.m_types, files.m_doubles, nullptr, 0, 0);
     const int32_t all = -1;
     bench.Ours([&] {
         UHandle array = nullptr;
-        FPReadBinary(files.File(), 1, nullptr, &all, &array, &files.m_types, Files::kInt32, Files::kDouble, Files::kDoubles, 0, 0, nullptr);
+        FPReadBinary(files.File(), 1, nullptr, &all, &array, &files.m_types, files.m_int32, files.m_double, files.m_doubles, 0, 0, nullptr);
         DSDisposeHandle(array);
     });
     bench.Against("fread into a vector, swapped", [&] {
@@ -93,7 +106,7 @@ BENCH(WriteValues, "a double at a time to an open file") {
     bench.Ours([&] {
         MagicCookie refnum;
         FPOpenFilePrim(files.m_path, kFileReplaceOrCreate, 0, &refnum, 0);
-        for (int32_t i = 0; i < kNumbers; i++) FPWriteBinary(refnum, 0, &number, &files.m_types, Files::kDouble, nullptr, 0, 0);
+        for (int32_t i = 0; i < kNumbers; i++) FPWriteBinary(refnum, 0, &number, &files.m_types, files.m_double, nullptr, 0, 0);
         RTFPClose(refnum);
     });
     bench.Against("fwrite", [&] {
@@ -108,13 +121,13 @@ BENCH(WriteValues, "a double at a time to an open file") {
 
 BENCH(ReadValues, "a double at a time from an open file") {
     Files files;
-    FPWriteBinary(files.File(), 1, &files.m_numbers, &files.m_types, Files::kDoubles, nullptr, 0, 0);
+    FPWriteBinary(files.File(), 1, &files.m_numbers, &files.m_types, files.m_doubles, nullptr, 0, 0);
     bench.Ours([&] {
         MagicCookie refnum;
         double number;
         FPOpenFilePrim(files.m_path, kFileOpen, kOpenReadOnly, &refnum, 0);
         for (int32_t i = 0; i < kNumbers; i++)
-            FPReadBinary(refnum, 0, nullptr, nullptr, &number, &files.m_types, -1, Files::kDouble, Files::kDouble, 0, 0, nullptr);
+            FPReadBinary(refnum, 0, nullptr, nullptr, &number, &files.m_types, -1, files.m_double, files.m_double, 0, 0, nullptr);
         RTFPClose(refnum);
     });
     bench.Against("fread", [&] {
@@ -137,8 +150,8 @@ BENCH(ReadLines, "200000 lines of a file as an array of strings") {
     const int32_t all = -1;
     bench.Ours([&] {
         UHandle lines = nullptr;
-        FPReadText(files.File(), 1, &all, 1, 0, &lines, &files.m_types, Files::kStrings, Files::kInt32, nullptr, nullptr);
-        files.m_types.Get(Files::kStrings).type.DeflateDataEx(&lines, true);
+        FPReadText(files.File(), 1, &all, 1, 0, &lines, &files.m_types, files.m_strings, files.m_int32, nullptr, nullptr);
+        files.m_types.Get(files.m_strings).type.DeflateDataEx(&lines, true);
     });
     bench.Against("getline into a vector of strings", [&] {
         std::ifstream in(files.m_text);
@@ -153,8 +166,8 @@ BENCH(WriteRecords, "100000 records, one at a time, to a data log") {
     const double number = 1.5;
     bench.Ours([&] {
         MagicCookie refnum;
-        RTFPOpen(files.m_path, kFileReplaceOrCreate, 0, kDenyNeither, &files.m_types, Files::kDouble, &refnum, 0, nullptr);
-        for (int32_t i = 0; i < 100000; i++) FPWriteDatalog(refnum, &files.m_types, Files::kLog, Files::kDouble, &number, 0);
+        RTFPOpen(files.m_path, kFileReplaceOrCreate, 0, kDenyNeither, &files.m_types, files.m_double, &refnum, 0, nullptr);
+        for (int32_t i = 0; i < 100000; i++) FPWriteDatalog(refnum, &files.m_types, files.m_log, files.m_double, &number, 0);
         RTFPClose(refnum);
     });
     bench.Against("record and header written, each 128 to the disk", [&] {

@@ -172,8 +172,9 @@ MgErr WriteNewDatalog(File file, const TDImpPtr& record, uint32_t* format) {
     FileOutputBuf out(file);
     QXDataWriter writer(&out, *format, GetSwappingEndianizer());
     writer.WriteTD(record);
-    const MgErr err = writer.Status();
-    return err ? err : out.Flush();
+    if (const MgErr err = writer.Status()) return err;
+    const MgErr err = out.Flush();
+    return err ? err : FFlush(file);
 }
 
 MgErr CheckDatalogType(File file, const TDImpPtr& expected, uint64_t context, DatalogCheck* check) {

@@ -17,6 +17,7 @@
 namespace {
 
 constexpr uint32_t kVersion4 = 0x04008000;
+constexpr size_t kPiece = 1 << 18;
 constexpr size_t kSizeBytes = sizeof(int32_t);  // of a string's length and each size of an array
 
 const TDImpPtr& TypeAt(const DSTM* types, int32_t index) {
@@ -32,6 +33,9 @@ public:
     bool Write(const void* bytes, size_t count) {
         if (!m_error) m_error = UnbufferedIOError(WriteToFile(m_file.Get(), bytes, count), m_refnum, static_cast<int64_t>(count), true);
         return !m_error;
+    }
+    void Fail(MgErr err) {
+        if (!m_error) m_error = err;
     }
     MgErr Finish() {
         if (!m_error) m_error = m_file.Written();
@@ -81,12 +85,20 @@ void WriteNumbers(Writer& out, const TDImpPtr& type, UHandle array, bool sizes, 
         out.Write(from, size);
         return;
     }
-    uint8_t piece[16384];
-    for (size_t done = 0; done < size; done += sizeof piece) {
-        const size_t step = std::min(size - done, sizeof piece);
+    WriteBuffer buffer;
+    uint8_t* const piece = buffer.Reserve(std::min(size, kPiece));
+    if (!piece) return out.Fail(kErrNoMemory);
+    for (size_t done = 0; done < size; done += kPiece) {
+        const size_t step = std::min(size - done, kPiece);
         order->CopyRun(from + done, piece, step / width, width);
         if (!out.Write(piece, step)) return;
     }
+}
+
+void WriteNumber(Writer& out, const void* data, size_t size, size_t width, const Endianizer* order) {
+    uint8_t stored[16];
+    order->CopyRun(data, stored, size / width, width);
+    out.Write(stored, size);
 }
 
 MgErr WriteFlattened(Writer& out, const TDImpPtr& type, const void* data, bool sizes, const FlatForm& form) {
@@ -152,6 +164,7 @@ MgErr WriteBinaryToByteStream(MagicCookie refnum, bool sizes, const void* data, 
     if (!file || !data || !type) return kErrBadArg;
     Writer out(file, refnum);
     if (type.IsStringOrSubString()) WriteText(out, type, data, sizes, form.order);
+    else if (const uint32_t width = PlainNumberWidth(type)) WriteNumber(out, data, type.DataSize(), width, form.order);
     else if (IsPlainArray(type)) WriteNumbers(out, type, *static_cast<const UHandle*>(data), sizes, form.order);
     else if (const MgErr err = WriteFlattened(out, type, data, sizes, form)) return err;
     return out.Finish();

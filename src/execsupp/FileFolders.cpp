@@ -108,7 +108,7 @@ MgErr ReplaceFile(const PathRef& source, const PathRef& target, bool copy) {
     aside.MakeUniquePath("tmp", "old", "");
     if (const MgErr err = FMove(AsPath(target), &aside)) return err;
     const auto place = copy ? FCopy : FMove;
-    const MgErr err = source.IsFolder() ? CopyOrMoveLink(source, target, copy) : place(AsPath(source), AsPath(target));
+    const MgErr err = source.IsFolder() || !source.Exists() ? CopyOrMoveLink(source, target, copy) : place(AsPath(source), AsPath(target));
     if (!err) return FPDeleteWithContents(&aside, 1);
     FRemove(AsPath(target));
     FMove(&aside, AsPath(target));
@@ -128,7 +128,7 @@ MgErr CopyOrMoveFolderContents(const PathRef& source, const PathRef& target, boo
         if ((err = from.AppendName(entry.name)) || (err = to.AppendName(entry.name))) return err;
         if (entry.isFolder && !entry.isLink) err = CopyOrMoveFolderContents(from, to, copy, replace);
         else if (to.Exists() && replace) err = ReplaceFile(from, to, copy);
-        else if (entry.isFolder) err = CopyOrMoveLink(from, to, copy);
+        else if (entry.isLink && (entry.isFolder || !from.Exists())) err = CopyOrMoveLink(from, to, copy);
         else err = copy ? FCopy(&from, &to) : FMove(&from, &to);
         if (err) return err;
     }
@@ -136,7 +136,10 @@ MgErr CopyOrMoveFolderContents(const PathRef& source, const PathRef& target, boo
 }
 
 MgErr MoveOrCopyFolder(const PathRef& source, const PathRef& target, bool copy, bool replace) {
-    if (target.IsWithin(source)) return kErrBadArg;
+    AutoPath from, to;  // links may lead from one into the other
+    if (const MgErr err = FGetCanonicalPath(AsPath(source), from.Var())) return err;
+    if (const MgErr err = FGetCanonicalPath(AsPath(target), to.Var())) return err;
+    if (to.Get()->IsWithin(*from.Get())) return kErrBadArg;
     if (!copy && !target.Exists() && !FMove(AsPath(source), AsPath(target))) return kErrNone;  // at once, on the same disk
     const MgErr err = CopyOrMoveFolderContents(source, target, copy, replace);
     return err || copy ? err : FPDeleteWithContents(AsPath(source), 1);

@@ -17,7 +17,7 @@ TDImpPtr RecordType(const DSTM* types, uint32_t logIndex) {
 }
 
 MgErr SeekBytes(File file, uint16_t mode, const int32_t* offset, int64_t* position, bool tellOnly) {
-    if (position && tellOnly) return FMTell64(file, reinterpret_cast<uint64_t*>(position));
+    if (tellOnly) return position ? FMTell64(file, reinterpret_cast<uint64_t*>(position)) : MgErr{kErrNone};
     return FMSeek64(file, position ? *position : offset ? *offset : 0, mode + kFromStart);
 }
 

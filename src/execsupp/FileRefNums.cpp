@@ -1,5 +1,4 @@
-// Refnums of open files. Two locks: the table's mutex guards which refnums there are and who uses them, and is held for
-// moments only; a file's own one is held while it is used, and taken without the table's.
+// Refnums of open files. A cookie has a reference for being open and one for each user; the last one frees the record.
 #include "execsupp/FileRefNums.h"
 
 #include <new>
@@ -24,12 +23,15 @@ constexpr MgErr kErrIsFolder = 1059, kErrNotWholeSectors = 1544, kErrNotAligned 
 constexpr int32_t kUnbuffered = kOpenSynchronous;
 constexpr uint16_t kMostAccess = 7;
 
-CookieJar<FileRefNumInfo*> gJar;
-std::mutex gMutex;
+RefCountedCookieJar<FileRefNumInfo*> gJar;
+std::atomic<int32_t> gOpenCount;
 
 void Free(FileRefNumInfo* info) {
     FDestroyPath(&info->path);
     delete info;
+}
+void Release(MagicCookie refnum, FileRefNumInfo* info) {
+    if (gJar.ReleaseCookie(refnum) == 1) Free(info);
 }
 
 int64_t IsFileRefnum(int64_t, int64_t refnum, int64_t) { return FIsARefNum(static_cast<MagicCookie>(refnum)); }
@@ -68,27 +70,22 @@ MgErr OpenDatalog(MagicCookie refnum, uint16_t access, uint16_t deny, const void
 
 // ---- The table
 
-OpenFile::OpenFile(MagicCookie refnum) : m_info(nullptr) {
+OpenFile::OpenFile(MagicCookie refnum) : m_info(nullptr), m_refnum(refnum) {
     FileRefNumInfo* info;
-    {
-        const std::lock_guard hold(gMutex);
-        if (gJar.GetCookieInfo(refnum, &info)) return;
-        info->users++;
-    }
+    if (!gJar.AcquireCookie(refnum, &info)) return;
     info->busy.lock();
-    m_info = info;
-    const std::lock_guard hold(gMutex);
-    if (!info->disposed) return;  // else it went while this waited
-    m_info = nullptr;
-    info->busy.unlock();
-    if (!--info->users) Free(info);
+    if (!info->disposed) {
+        m_info = info;
+        return;
+    }
+    info->busy.unlock();  // it went while this waited
+    Release(refnum, info);
 }
 
 OpenFile::~OpenFile() {
     if (!m_info) return;
     m_info->busy.unlock();
-    const std::lock_guard hold(gMutex);
-    if (!--m_info->users && m_info->disposed) Free(m_info);
+    Release(m_refnum, m_info);
 }
 
 MgErr OpenFile::Written() const { return m_info->access & kUnbuffered ? FFlush(m_info->file) : MgErr{kErrNone}; }
@@ -104,9 +101,11 @@ MgErr NewFileRefNum(Path path, File file, MagicCookie* refnum, uint16_t access, 
     info->dataVersion = dataVersion;
     const MgErr err = FPathToPath(&info->path);
     if (err) info->path = nullptr;
-    const std::lock_guard hold(gMutex);
     if (!err) *refnum = gJar.NewCookie(info);
-    if (*refnum) return kErrNone;
+    if (*refnum) {
+        gOpenCount++;
+        return kErrNone;
+    }
     Free(info);
     return kErrNoMemory;
 }
@@ -114,10 +113,9 @@ MgErr NewFileRefNum(Path path, File file, MagicCookie* refnum, uint16_t access, 
 MgErr DisposeFileRefNum(MagicCookie refnum) {
     const OpenFile file(refnum);
     if (!file) return kErrBadArg;
-    const std::lock_guard hold(gMutex);
-    if (const MgErr err = gJar.DisposeCookie(refnum)) return err;
     file->disposed = true;
-    if (!gJar.JarSize()) ReleaseWriteBuffer();
+    gJar.ReleaseCookie(refnum);  // that for being open
+    if (!--gOpenCount) ReleaseWriteBuffer();
     return kErrNone;
 }
 
@@ -270,9 +268,12 @@ MgErr FPDenyAccess(MagicCookie refnum, uint16_t deny) {
 MgErr FNewRefNum(Path path, File file, MagicCookie* refnum) { return NewFileRefNum(path, file, refnum, kOpenReadWrite, 0); }
 MgErr FDisposeRefNum(MagicCookie refnum) { return DisposeFileRefNum(refnum); }
 
-int32_t FIsARefNum(MagicCookie refnum) {
-    const std::lock_guard hold(gMutex);
-    return gJar.IsACookie(refnum);
+int32_t FIsARefNum(MagicCookie refnum) {  // without waiting for who uses it
+    FileRefNumInfo* info;
+    if (!gJar.AcquireCookie(refnum, &info)) return 0;
+    const bool isOpen = !info->disposed;
+    Release(refnum, info);
+    return isOpen;
 }
 
 int64_t FPIsARefnumDSP(const void* dataSpace, int64_t refnum, int32_t kind, int64_t flags) {
@@ -326,8 +327,7 @@ FileArgument::FileArgument(uint64_t file, int32_t isPath, uint16_t operation, ui
         m_error = FPOpenFilePrim(reinterpret_cast<Path>(file), operation, access, &m_refnum, 0);
         m_closes = !m_error && !refnum;
     } else {
-        m_refnum = static_cast<MagicCookie>(file);
-        if (!FIsARefNum(m_refnum)) m_error = kErrBadArg;
+        m_refnum = static_cast<MagicCookie>(file);  // who opens it will see whether it is one
     }
     if (refnum) *refnum = m_refnum;
 }

@@ -1,5 +1,6 @@
 // Refnums of open files, as the file routines use them; those for programs are in qxrt/FileIO.h.
 #pragma once
+#include <atomic>
 #include <mutex>
 
 #include "mgcore/Path.h"
@@ -19,8 +20,7 @@ struct FileRefNumInfo {
     uint16_t access = 0;
     TDImpPtr logType;             // of a data log's records as the file says, once somebody asked, and where they begin
     uint64_t logStart = 0;
-    uint32_t users = 0;           // guarded by the table's mutex
-    bool disposed = false;        // the same; the last user frees it
+    std::atomic<bool> disposed = false;  // who still uses it is the last
     std::recursive_mutex busy;
 };
 
@@ -38,6 +38,7 @@ public:
 
 private:
     FileRefNumInfo* m_info;
+    const MagicCookie m_refnum;
 };
 
 MgErr InitFileIO();

@@ -2,9 +2,6 @@
 // that of the reader. Only bytes that were peeked at wait here.
 #include "mgcore/FileBuffers.h"
 
-#include <stdio_ext.h>
-#include <sys/stat.h>
-
 #include <algorithm>
 #include <cstring>
 #include <new>
@@ -41,13 +38,9 @@ MgErr WriteToFile(File file, const void* bytes, size_t count) {
 }
 
 uint64_t BytesLeftInFile(File file) {
-    struct stat status;
-    uint64_t position;
-    if (!file) return 0;
-    if (__fpending(file)) fflush(file);  // an error shows again when the file is used or closed
+    uint64_t position, size;
     // Files of the system's own have no size although they have contents.
-    if (fstat(fileno(file), &status) || !S_ISREG(status.st_mode) || !status.st_size || FMTell64(file, &position)) return kUnknownFileSize;
-    const auto size = static_cast<uint64_t>(status.st_size);
+    if (FMTell64(file, &position) || FGetEOF64(file, &size) || !size) return kUnknownFileSize;
     return size > position ? size - position : 0;
 }
 

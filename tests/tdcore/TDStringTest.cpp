@@ -72,7 +72,7 @@ TEST(TDStringTest, ReadingKeepsToTheLengthClass) {
     }
     LStrHandle none = nullptr;
     EXPECT_EQ(0, Load(GetStringTDR(), "\0\0\0\0"s, &none));
-    EXPECT_EQ(116, Load(GetStringTDR(), "\0\x20\0\1"s + std::string(100, 'x'), &none));
+    EXPECT_EQ(116, Load(GetStringTDR(), "\0\x20\0\1"s.append(100, 'x'), &none));
     EXPECT_EQ(nullptr, none);
 }
 

@@ -1,7 +1,12 @@
 #include "tdcore/TypeManager.h"
 
+#include <cstdio>
+
+#include "ConfigFixture.h"
+#include "DebugCapture.h"
 #include "Values.h"
 #include "tdcore/SharedTDs.h"
+#include "tdcore/TDArray.h"
 #include "tdcore/TDDictionary.h"
 #include "tdcore/TDTypeFactory.h"
 
@@ -34,6 +39,29 @@ TEST(TypeManagerTest, CollectsWhatNobodyHolds) {
     GarbageCollectTypes();
     EXPECT_EQ(before + 1, GetTDDictionary().Count());
     EXPECT_TRUE(held.IsSame(MakeNumericTD(kTCInt32, "held").Canonical()));
+}
+
+using TypeManagerLogTest = ConfigTest;
+
+TEST_F(TypeManagerLogTest, CollectionsAreLoggedOnRequest) {
+    const int32_t on = 1, off = 0;
+    EXPECT_EQ(0, Config().Write(FourCC("Bool"), std::string("tdcore.garbageCollection.logging"), &on, true));
+    StartTypes types;
+    { const TDImpPtr dropped = MakeArrayTD(1, MakeNumericTD(kTCInt32, "dropped").Canonical()); }
+    DebugCapture capture;
+    GarbageCollectTypes();
+    Config().Write(FourCC("Bool"), std::string("tdcore.garbageCollection.logging"), &off, true);
+    GarbageCollectTypes();
+    ASSERT_EQ(2u, DebugCapture::Messages().size());  // the first collection has read the setting
+    const auto parse = [](const DebugCapture::Message& line) {
+        std::vector<int> counts(3, -1);  // before, dropped by the first pass, after
+        EXPECT_EQ(3, std::sscanf(line.text.c_str(), "TypeGC[%*d] %*d.%*d.%*d %*d:%*d:%*d.%*d {Flat:%*[^}]} {Dicts:%*[^ ] %d[%d%*[^]]]%d,",
+                                 &counts[0], &counts[1], &counts[2])) << line.text;
+        return counts;
+    };
+    const std::vector<int> first = parse(DebugCapture::Messages()[0]);
+    EXPECT_EQ(first[0], first[2] + 3);  // the array, its element, the element's name
+    EXPECT_NE(std::string::npos, DebugCapture::Messages()[1].text.find("[0]" + std::to_string(first[2]) + ", 0%(0/"));
 }
 
 }  // namespace

@@ -11,6 +11,7 @@
 #include "tdcore/TDNumeric.h"
 #include "tdcore/TDOther.h"
 #include "tdcore/TDPath.h"
+#include "tdcore/TDString.h"
 #include "tdcore/TDUtilityCompare.h"
 
 namespace {
@@ -120,6 +121,32 @@ TEST_F(TypedValuesFuzzTest, NoValueDoesHarm) {
         Load(type, bytes, nullptr, 1, sound.version);
     });
     EXPECT_GT(read, values / 10);
+}
+
+// What the comparison of two types calls convertible is converted, into a sound value.
+TEST_F(TypedValuesFuzzTest, TypesThatMatchConvert) {
+    std::vector<TDImpPtr> kinds = Kinds();
+    for (const TDImpPtr& type : {GetBooleanTDR(), GetInt8TDR(), GetUInt64TDR(), GetFloatExtTDR(), GetComplex64TDR(), GetStringTDR(),
+                                 GetPictTDR(), GetTagTDR(), GetPathTDR(), GetVariantTDR(), GetTimestampTDR(), GetVoidTDR(),
+                                 GetInt16ArrayTDR(), MakePtrTD().Canonical(), MakeDigitalTableTD(), MakeFloat64WaveformTD(),
+                                 GetFixedPointTDR(), MakeArrayTD(1, MakeFloat64WaveformTD())})
+        kinds.push_back(type);
+    constexpr uint32_t kTellLosses = 0x2000, kCannotConvert = 0x7FC0;
+    for (const TDImpPtr& from : kinds)
+        for (const TDImpPtr& to : kinds) {
+            if (to.CmpTD(from, kTellLosses) & kCannotConvert) continue;
+            if (from.IsArray() && to.IsMeasureData()) continue;  // refused: an array knows no start and no interval
+            SCOPED_TRACE(std::to_string(from.TypeCode()) + " to " + std::to_string(to.TypeCode()));
+            Value source(from), result(to), again(to);
+            ASSERT_EQ(0, Load(from, SavedSample(from), source.Data()));
+            ASSERT_EQ(0, from.CopyDataConvert(to, source.Data(), result.Data()));
+            const std::string saved = Saved(to, result.Data());
+            if (from.IsSame(to)) {
+                EXPECT_EQ(Saved(from, source.Data()), saved);
+            }
+            EXPECT_EQ(0, Load(to, saved, again.Data()));
+            EXPECT_EQ(saved, Saved(to, again.Data()));
+        }
 }
 
 }  // namespace
