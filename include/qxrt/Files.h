@@ -115,6 +115,7 @@ typedef struct {
 } VInfoRec;
 QX_EXPORT MgErr FGetVolInfo(Path* path, VInfoRec* info); /* the path becomes the mount point */
 QX_EXPORT MgErr FMGetVolInfo(Path path, double* totalBytes, double* availableBytes); /* also where nothing is yet */
+QX_EXPORT MgErr FGetVolSpace(Path path, uint64_t* available, uint64_t* total, uint32_t* blockSize); /* the same in bytes */
 QX_EXPORT MgErr FGetCanonicalPath(Path path, Path* resolved);                        /* without links */
 QX_EXPORT MgErr FCurrentDirPath(Path* path);
 QX_EXPORT MgErr FTempDirPath(Path* path);

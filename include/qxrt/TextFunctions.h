@@ -42,6 +42,12 @@ QX_EXPORT MgErr DoStrPrintfNode(LStrHandle format, LStrHandle initial, LStrHandl
 QX_EXPORT MgErr DoStrScanfNode(LStrHandle format, LStrHandle input, LStrHandle* rest, int32_t offset,
                                int32_t* nextOffset, int32_t count, int32_t* badArg, const void* const* defaults,
                                const FormatArg* args, const DSTM* types);
+/* The same with files: "file, isPath" and refnum as in qxrt/FileIO.h. Line ends within strings become those of the system.
+ * Scanning starts at the file's position, and leaves it behind what was read. Errors of the file are negated too. */
+QX_EXPORT MgErr DoFilPrintfNode(LStrHandle format, uint64_t file, int32_t isPath, uint32_t* refnum, int32_t count,
+                                int32_t* badArg, const FormatArg* args, const DSTM* types);
+QX_EXPORT MgErr DoFilScanfNode(LStrHandle format, uint64_t file, int32_t isPath, uint32_t* refnum, int32_t count,
+                               int32_t* badArg, const void* const* defaults, const FormatArg* args, const DSTM* types);
 /* One value behind a text, and one from the front of a text. The rest is a SubStringRec when restIsView is not 0, else
  * the variable of a string, or null. */
 QX_EXPORT MgErr FormatConcat(int32_t initialLength, const uint8_t* initial, const DSTM* types, uint32_t type,

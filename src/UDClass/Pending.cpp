@@ -1,4 +1,5 @@
 // Answers for what this component does not have yet. Whoever builds the real thing removes its lines here.
+#include "UDClass/UDClassMembers.h"
 #include "UDClass/UDClassXML.h"
 #include "data/XMLDataWriter.h"
 
@@ -9,3 +10,6 @@ uint32_t WriteUDClassDataXML(XMLDataWriter* writer, ConstPStr label, const void*
            XMLWriteOrCountText(writer, "</Name>\n</Object>\n");
 }
 MgErr ReadUDClassDataXML(XMLDataReader&, const TDImpPtr&, void*) { return kErrNotSupported; }
+
+MgErr UDClassParentInterfaces(const IUDClass&, std::vector<TDImpPtr>*) { return kErrNotSupported; }
+MgErr UDClassParentAndMembers(const IUDClass&, TDImpPtr*, std::vector<UDClassMemberVI>*) { return kErrNotSupported; }

@@ -12,6 +12,7 @@
 #include "debugger/ErrorTools.h"
 #include "editor/qxerrors.h"
 #include "execsys/ExecSystem.h"
+#include "execsupp/FileRefNums.h"
 #include "mgcore/CPUInformation.h"
 #include "mgcore/CommandLine.h"
 #include "mgcore/ConfigManager.h"
@@ -53,6 +54,7 @@ static IServiceObject* (*const kServices[])() = {
     GetTDComponentService,
     GetExecutionService,
     GetQueuesAndNotifiersService,
+    GetFileIOService,
 };
 static size_t gServicesStarted;
 static bool gRunning;

@@ -4,7 +4,7 @@
 #include <cstring>
 #include <vector>
 
-#include "data/NumberText.h"
+#include "data/SavedNumbers.h"
 #include "data/XMLDataFormat.h"
 #include "data/XMLDataReader.h"
 #include "mgcore/Numerics.h"

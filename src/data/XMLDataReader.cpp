@@ -8,7 +8,7 @@
 #include "InterfaceToData/ArrayInterface.h"
 #include "UDClass/UDClassXML.h"
 #include "data/ArrayRoutines.h"
-#include "data/NumberText.h"
+#include "data/SavedNumbers.h"
 #include "data/XMLDataFormat.h"
 #include "data/XMLDataWriter.h"
 #include "linker/LinkOwner.h"

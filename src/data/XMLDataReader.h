@@ -116,7 +116,7 @@ private:
     void ReadVariant(QxVariant** variant, const QxVariant* prototype, const XMLElementName& element, size_t start);
     void ReadContents(QxVariant& variant, const QxVariant* prototype);
     void ReadAttributes(QxVariant& variant, const QxVariant* prototype);
-    TDImpPtr ReadType();  // of the next element, which is passed over; null when it fails
+    TDImpPtr ReadType(bool passOver = true);  // of the next element, behind which the cursor goes; null when it fails
     TDImpPtr ReadTypeBody(const XMLElementName& element, const std::string& name);
     TDImpPtr ReadClusterType(const std::string& name);
 

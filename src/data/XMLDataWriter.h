@@ -116,6 +116,7 @@ private:
 // The text of a value, in a long string that is made or resized to hold just that. Without a string it only tells whether
 // the value can be written. The string stays as it is when it fails.
 MgErr FlattenToXML(LStrHandle* text, const TDImpPtr& type, const void* data, uint32_t options, bool classIds);
+inline MgErr WriteDataAsXMLString(LStrHandle* text, const TDImpPtr& type, const void* data) { return FlattenToXML(text, type, data, 0, false); }
 MgErr FlatXMLSize(const TDImpPtr& type, const void* data, uint32_t* size, uint32_t options, bool classIds);
 
 // Pieces of elements that other components write. Without a writer they only count. They answer lengths.

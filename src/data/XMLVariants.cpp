@@ -2,7 +2,7 @@
 // elements, and then the value is read.
 #include <cstring>
 
-#include "data/NumberText.h"
+#include "data/SavedNumbers.h"
 #include "data/XMLDataFormat.h"
 #include "data/XMLDataReader.h"
 #include "mdt/MeasurementData.h"
@@ -57,7 +57,7 @@ void XMLDataReader::ReadContents(QxVariant& variant, const QxVariant* prototype)
     QXDataPtr value{prototype ? prototype->Type() : TDImpPtr()};
     if (!prototype) {
         const size_t start = m_cursor;
-        value.type = ReadType();
+        value.type = ReadType(false);
         m_cursor = start;
     }
     if (m_error) return;
@@ -91,7 +91,7 @@ void XMLDataReader::ReadAttributes(QxVariant& variant, const QxVariant* prototyp
 
 // ---- types
 
-TDImpPtr XMLDataReader::ReadType() {
+TDImpPtr XMLDataReader::ReadType(bool passOver) {
     const Nesting nesting(*this);
     const XMLElementName* const element = ReadTypeTag();
     std::string name;
@@ -99,6 +99,7 @@ TDImpPtr XMLDataReader::ReadType() {
     const TDImpPtr type = ReadTypeBody(*element, name);
     if (m_error) return {};
     if (!type) return SetError(kErrNoMemory), TDImpPtr();
+    if (!passOver) return type;
     switch (element->typeCode) {
         case kTCArray: case kTCCluster: case kTCVariant: case kTCRefnum: case kTCSet: case kTCMap:
             SkipToEnd(element->Name());

@@ -84,6 +84,10 @@ void TimeValueToText(std::string_view expandedFormat, const TDImpPtr& type, cons
 struct ScanResult {
     MgErr status = kErrNone;
     int32_t badArg = 0;  // the first value that was not read, from 1
+    MgErr ForNode() const {
+        const bool namesArg = status == kErrBadArg || status == kErrEOF || status == kScanMismatch;
+        return namesArg ? -status : status;
+    }
 };
 // Reads from the front of the text, which moves behind what was read. defaults: one address for each value, each may be
 // null. Of a file, the text is what was read of it so far.

@@ -59,9 +59,8 @@ MgErr DoStrScanfNode(LStrHandle format, LStrHandle input, LStrHandle* rest, int3
     if (badArg) *badArg = result.badArg;
     if (nextOffset) *nextOffset = static_cast<int32_t>(whole.size() - text.size());
     if (offset < 0) return -1;
-    const bool namesArg = result.status == kErrBadArg || result.status == kErrEOF || result.status == kScanMismatch;
     const MgErr err = rest ? SetText(rest, text) : kErrNone;
-    return err ? err : namesArg ? -result.status : result.status;
+    return err ? err : result.ForNode();
 } catch (const std::bad_alloc&) {
     return kErrNoMemory;
 }

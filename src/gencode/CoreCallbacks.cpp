@@ -3,6 +3,7 @@
 
 #include "gencode/GencodeCallbacksRegistry.h"
 #include "mgcore/MemoryManager.h"
+#include "qxrt/FileIO.h"
 #include "qxrt/Execution.h"
 #include "qxrt/Occurrences.h"
 #include "qxrt/Paths.h"
@@ -21,7 +22,7 @@ static const Routine kOccurrenceRoutines[] = {
 };
 static const Routine kPathRoutines[] = {
     /* 0 */ ROUTINE(FEmptyPath),   ROUTINE(FNotAPath),       ROUTINE(FTextToPath),   ROUTINE(FPathCmpLexical), ROUTINE(FIsAPath),
-    /* 5 */ ROUTINE(FIsEmptyPath), ROUTINE(FPathToDSString), ROUTINE(FStringToPath), MISSING(FPTmpDir),        ROUTINE(FDestroyPath),
+    /* 5 */ ROUTINE(FIsEmptyPath), ROUTINE(FPathToDSString), ROUTINE(FStringToPath), ROUTINE(FPTmpDir),        ROUTINE(FDestroyPath),
 };
 
 namespace {

@@ -12,9 +12,10 @@ namespace gencode {
 ICallbackModule* GetLegacyGencodeCallbacks();
 ICallbackModule* GetX86FPUCallbacks();
 ICallbackModule* GetMathCallbacks();
-ICallbackModule* GetPathCallbacks();
+ICallbackModule* GetFileIOCallbacks();
 ICallbackModule* GetMemMgrCallbacks();
 ICallbackModule* GetOccurrenceCallbacks();
+ICallbackModule* GetPathCallbacks();
 ICallbackModule* GetStringCallbacks();
 ICallbackModule* GetQueueNotifierCallbacks();
 ICallbackModule* GetLLVMCallbacks();

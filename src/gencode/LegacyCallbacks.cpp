@@ -1,6 +1,7 @@
 // The general run time of compiled code, module 1.
 #include "InterfaceToData/InterfaceToDataGenCodeCallbacks.h"
 #include "data/ArrayRoutines.h"
+#include "execsupp/ArrayKernelCalls.h"
 #include "execsys/Clumps.h"
 #include "gencode/GencodeCallbacksRegistry.h"
 #include "mdt/MeasurementData.h"
@@ -10,6 +11,7 @@
 #include "qxrt/DataInterfaces.h"
 #include "qxrt/DebugOutput.h"
 #include "qxrt/Execution.h"
+#include "qxrt/FileIO.h"
 #include "qxrt/Matrices.h"
 #include "qxrt/Numerics.h"
 #include "qxrt/Sorting.h"
@@ -65,8 +67,8 @@ static const Routine kRoutines[] = {
     /* 132 */ ROUTINE(RotateArray), ROUTINE(RotateSubArray), ROUTINE(ReshapeArray), ROUTINE(ReshapeSubArray),
     /* 136 */ ROUTINE(TransposeArray), ROUTINE(ReverseArray), ROUTINE(ArrayToTable), ROUTINE(TableToArray),
     /* 140 */ ROUTINE(InitArray), ROUTINE(InsertDefDataIntoArray), ROUTINE(DeleteFromArray), ROUTINE(MilliSecs),
-    /* 144 */ MISSING(TimeInSecs), MISSING(ATime128ToQXDateRec), MISSING(QXDateRecToATime128), MISSING(DateLStr),
-    /* 148 */ MISSING(TimeLStr), ROUTINE(FormatDateTimeString), MISSING(StringInBVTagList), MISSING(WIsAtRootLevel),
+    /* 144 */ MISSING(TimeInSecs), MISSING(ATime128ToQXDateRec), MISSING(QXDateRecToATime128), ROUTINE(DateLStr),
+    /* 148 */ ROUTINE(TimeLStr), ROUTINE(FormatDateTimeString), MISSING(StringInBVTagList), MISSING(WIsAtRootLevel),
     /* 152 */ ROUTINE(InflateDefDataForCINDSTM), ROUTINE(RandomGen), ROUTINE(RandomGenWithState),
     /* 155 */ ROUTINE(RandomGenInitState), MISSING(QXShutDown), MISSING(ScriptNodeExec), MISSING(ScriptNodeCleanup),
     /* 159 */ MISSING(ScriptNodeInitServer), MISSING(RTVelkasRefOpen), MISSING(RTVelkasRefClose),
@@ -115,7 +117,7 @@ static const Routine kRoutines[] = {
     /* 291 */ ROUTINE(InsertDefDataIntoArrayInterface), ROUTINE(CopyArrayInterfaceToInterface),
     /* 293 */ ROUTINE(CopyArrayInterfaceToHandle), ROUTINE(CopyArrayHandleToInterface),
     /* 295 */ ROUTINE(ResizeArrayInterface), ROUTINE(GetArrayInterfaceDataPtr), ROUTINE(GetArrayInterfaceDimSize),
-    /* 298 */ MISSING(SetFileIOErrorText), MISSING(NewDataValueReference), MISSING(DeleteDataValueReference),
+    /* 298 */ ROUTINE(SetFileIOErrorText), MISSING(NewDataValueReference), MISSING(DeleteDataValueReference),
     /* 301 */ MISSING(DataValueReferenceLock), MISSING(DataValueReferenceUnlock),
     /* 303 */ MISSING(DataValueReferenceCancelLock), MISSING(DataValueReferencePostLock),
     /* 305 */ MISSING(DataValueReferencePreUnlock), MISSING(DataValueStoreInit),
@@ -141,7 +143,8 @@ static const Routine kRoutines[] = {
     /* 353 */ ROUTINE(ConvertInterfaceToQXData), ROUTINE(ReleaseDataInterface), ROUTINE(SetInterfaceDataPtr),
     /* 356 */ MISSING(RTFXPSqrt), NOTHING, NOTHING, NOTHING,
     /* 360 */ MISSING(SharedVariableDynamicReadCallback), MISSING(SharedVariableDynamicWriteCallback), NOTHING,
-    /* 363 */ NOTHING, ROUTINE(CopyArrayFixedSizeDSTM), NOTHING, NOTHING, NOTHING, NOTHING, NOTHING, NOTHING,
+    /* 363 */ NOTHING, ROUTINE(CopyArrayFixedSizeDSTM), ROUTINE(ArrayBinaryKernel), ROUTINE(ArrayUnaryKernel),
+    /* 367 */ ROUTINE(ArrayReduceKernel), ROUTINE(ArrayCompareKernel), ROUTINE(ArrayConvertKernel), NOTHING,
     /* 371 */ NOTHING, NOTHING, NOTHING, NOTHING, MISSING(GetToProbeString), NOTHING, NOTHING, NOTHING, NOTHING,
     /* 380 */ NOTHING, NOTHING, NOTHING, NOTHING, NOTHING, MISSING(GeneratedCodeProfiler::InitCallback),
     /* 386 */ MISSING(GeneratedCodeProfiler::BeginCallback), MISSING(GeneratedCodeProfiler::EndCallback), NOTHING,

@@ -23,7 +23,8 @@ namespace {
 
 constexpr size_t kLargeData = 65536;  // from here on the system's fresh pages cost more than bytes that are moved
 
-constexpr size_t kLargePages = 8 << 20;
+constexpr size_t kSparing = 1 << 20;     // blocks from here on get room to grow
+constexpr size_t kLargePages = 8 << 20;  // and from here on pages of 2 MB
 
 OutOfMemoryProc gOutOfMemoryProc;  // atomic, like the other hooks
 AllocationTraceHook gTraceHook;
@@ -173,7 +174,9 @@ bool FastCheckHandleInZone(UHandle h, uint8_t levelThatTestsMembership) {
 bool FitsInPlace(HandleBlockHeader* header, size_t size, size_t blockSize, const Placement& place) {
     if (kAddressSanitizer) return false;  // which sees more when the data move
     const size_t oldBlockSize = BlockSize(header->capacity, place);
-    if (blockSize != oldBlockSize) {
+    if (blockSize > oldBlockSize && blockSize - oldBlockSize <= header->spare) {
+        header->spare -= blockSize - oldBlockSize;
+    } else if (blockSize != oldBlockSize) {
         if (!header->base) return false;
         auto* record = reinterpret_cast<AlignRecord*>(header->base);
         const size_t slack = record->offsetAndSlack & 3;
@@ -200,18 +203,18 @@ uint8_t* MoveToNewBlock(uint8_t* old, size_t size, size_t blockSize, const Place
     uint8_t* data = flags & kUseCache ? BufferCacheTake(size, place) : nullptr;
     const bool mayStay = PlacementOf(old).alignment == place.alignment || kept >= kLargeData;
     if (!data && !(flags & kNoContents) && mayStay && distance + kept <= blockSize) {
-        // The C library may grow the block where it is, or move its pages instead of their contents. What has grown may
-        // grow on: a few pages more cost nothing until they are used.
-        const uint16_t slack = size > capacity && place.alignment >= 4096 && !kAddressSanitizer ? 3 : 0;
-        blockSize += slack * place.alignment;
-        void* block = std::realloc(oldBlock, blockSize);
+        // The C library may grow the block where it is, or move its pages instead of their contents. Large data that grow
+        // will often go on growing.
+        size_t spare = size > capacity && blockSize >= kSparing && !kAddressSanitizer ? blockSize / 8 : 0;
+        void* block = std::realloc(oldBlock, blockSize + spare);
+        if (!block && spare) block = std::realloc(oldBlock, blockSize + (spare = 0));
         if (!block) return nullptr;
-        if (blockSize >= kLargePages && kept < kLargePages) UseLargePages(block);
+        if (blockSize >= kLargePages) UseLargePages(block);
         data = DataIn(block, place);
         if (data != static_cast<uint8_t*>(block) + distance)
             std::memmove(data, static_cast<uint8_t*>(block) + distance, kept);
         Label(block, blockSize, data, size, place);
-        if (slack) static_cast<AlignRecord*>(block)->offsetAndSlack |= slack;
+        HeaderOf(data)->spare = spare;
         return data;
     }
     if (!data) data = NewBlock(size, place, false);

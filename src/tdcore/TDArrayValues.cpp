@@ -238,7 +238,8 @@ public:
     bool Fits(size_t count, size_t packedWords) const {
         if (count <= kUncheckedElts) return true;
         const size_t least = Packed() ? 2 : FlatDataSizeFor(m_element, nullptr, m_reader.GetVersion());
-        return least ? (Packed() ? packedWords : count) <= m_reader.BytesLeft() / least : count <= INT32_MAX;
+        if (!least) return count <= kMostMemoryForNothing / std::max(m_size, size_t{1});
+        return (Packed() ? packedWords : count) <= m_reader.BytesLeft() / least;
     }
     MgErr Read(uint8_t* elements, size_t count) {
         MgErr err = m_reader.Status();
@@ -290,7 +291,7 @@ MgErr ReadArray(const TDArrayImp& type, QXDataReader& reader, UHandle* array) {
     EltReader elements(reader, type.Elt());
     const bool packed = elements.Packed() && nDims;
     const size_t words = packed ? PackedWords(nDims, sizes.Get()) : 0;
-    if (!elements.Fits(count, words)) return kErrBadFlattened;
+    if (!elements.Fits(count, words)) return reader.CutShortError();
     const auto read = [&](uint8_t* place) {
         return packed ? elements.ReadPacked(place, count, static_cast<size_t>(sizes[nDims - 1]), words) : elements.Read(place, count);
     };

@@ -2,6 +2,8 @@
 
 #include <cmath>
 
+#include "../InterfaceToData/Interfaces.h"
+#include "../tdcore/Sessions.h"
 #include "DebugCapture.h"
 #include "Fuzz.h"
 #include "XMLValues.h"
@@ -15,6 +17,7 @@
 #include "tdcore/TDString.h"
 #include "tdcore/TDUtilityCompare.h"
 #include "typedesc/DSTM.h"
+#include "typedesc/TDArrayInterface.h"
 
 using namespace std::string_literals;
 
@@ -291,6 +294,29 @@ TEST_F(XMLDataReaderTest, RefnumsMustBeOfTheirKind) {
     EXPECT_EQ("0x00000000", ValOf(Again(Element("Refnum", "<Val>0xzz</Val>"), NewRefnumTDOfKind(kRefnumTevrin))));  // a session of another run
 }
 
+TEST_F(XMLDataReaderTest, SessionsAreFoundByName) {
+    const Sessions sessions;
+    const TDImpPtr visa = NewRefnumTDOfKind(kRefnumVisa);
+    const std::string text = Text(visa, uint64_t{5});
+    EXPECT_EQ("COM5", ValOf(text));
+    Value value(visa);
+    ASSERT_EQ(0, Read(text, visa, value.Data()));
+    EXPECT_EQ(5u, value.As<uint64_t>());
+}
+
+TEST_F(XMLDataReaderTest, ArraysBehindInterfacesAreRead) {
+    const auto array = NewArray(GetInt32TDR(), {2}, std::vector<int32_t>{7, 8});
+    const TDImpPtr type = MakeArrayInterfaceTD(1, GetInt32TDR());
+    IQXArray* const pointer = array.Get();
+    const std::string text = Text(type, pointer);
+    EXPECT_EQ(0u, text.find("<ArrayInterface>\n<Name></Name>\n<Dimsize>2</Dimsize>\n<I32>\n<Name></Name>\n<Val>7</Val>"));
+    const auto other = NewArray(GetInt32TDR(), {1}, std::vector<int32_t>{1});
+    IQXArray* target = other.Get();
+    XMLDataReader reader(text.data(), text.size(), kRunningVersion, 0);
+    EXPECT_EQ(0, reader.ReadData(type, &target, nullptr));
+    EXPECT_EQ((std::vector<int32_t>{7, 8}), EltsOf<int32_t>(other.Get()));
+}
+
 TEST_F(XMLDataReaderTest, OldWaveformsBecomeNewOnes) {
     Value wave(GetMDTClass(kMDTFloat64Waveform)->GetTDR());
     const std::string current = TextAt(wave.Type(), wave.Data());
@@ -354,7 +380,7 @@ TEST_F(XMLDataReaderTest, FuzzedTextsDoNoHarm) {
     for (const auto& value : all.values) texts.push_back(TextAt(value->Type(), value->Data(), XMLDataWriter::kWithAttributes));
     Value wave(GetMDTClass(kMDTFloat64Waveform)->GetTDR());
     texts.push_back(TextAt(wave.Type(), wave.Data()));
-    EXPECT_LT(0u, Fuzz(1500, [&](std::mt19937& random) {
+    EXPECT_LT(0u, Fuzz(5000, [&](std::mt19937& random) {
         const size_t which = random() % texts.size();
         std::string text = texts[which];
         for (uint32_t i = random() % 4; i < 4 && !text.empty(); i++) {

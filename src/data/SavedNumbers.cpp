@@ -1,4 +1,4 @@
-#include "data/NumberText.h"
+#include "data/SavedNumbers.h"
 
 #include <charconv>
 #include <cmath>

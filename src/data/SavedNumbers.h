@@ -1,4 +1,5 @@
-// Numbers in the texts that typed values are saved as, with "." whatever the locale.
+// Numbers in the texts that typed values are saved as, with "." whatever the locale. QXManager/NumberText.h reads what people
+// write: that is more, and takes the nearest number of the type for one that is too large.
 #pragma once
 #include <string_view>
 
