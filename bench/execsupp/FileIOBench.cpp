@@ -70,7 +70,9 @@ private:
 
 BENCH(WriteArray, "a million doubles to a file, big-endian") {
     Files files;
-    bench.Ours([&] { FPWriteBinary(files.File(), 1, &files.m_numbers, &files.m_types, files.m_doubles, nullptr, kWriteSizes, 0); });
+    bench.Ours([&] {
+        FPWriteBinary(files.File(), 1, &files.m_numbers, &files.m_types, files.m_doubles, nullptr, kWriteSizes, 0);
+    });
     bench.Against("swapped in a vector, fwrite", [&] {
         std::vector<uint64_t> swapped(kNumbers);
         const auto* const numbers = reinterpret_cast<uint64_t*>(*files.m_numbers + 8);
@@ -87,7 +89,8 @@ BENCH(ReadArray, "a million doubles from a file, big-endian") {
     const int32_t all = -1;
     bench.Ours([&] {
         UHandle array = nullptr;
-        FPReadBinary(files.File(), 1, nullptr, &all, &array, &files.m_types, files.m_int32, files.m_double, files.m_doubles, 0, 0, nullptr);
+        FPReadBinary(files.File(), 1, nullptr, &all, &array, &files.m_types, files.m_int32, files.m_double,
+                     files.m_doubles, 0, 0, nullptr);
         DSDisposeHandle(array);
     });
     bench.Against("fread into a vector, swapped", [&] {
@@ -106,7 +109,8 @@ BENCH(WriteValues, "a double at a time to an open file") {
     bench.Ours([&] {
         MagicCookie refnum;
         FPOpenFilePrim(files.m_path, kFileReplaceOrCreate, 0, &refnum, 0);
-        for (int32_t i = 0; i < kNumbers; i++) FPWriteBinary(refnum, 0, &number, &files.m_types, files.m_double, nullptr, 0, 0);
+        for (int32_t i = 0; i < kNumbers; i++)
+            FPWriteBinary(refnum, 0, &number, &files.m_types, files.m_double, nullptr, 0, 0);
         RTFPClose(refnum);
     });
     bench.Against("fwrite", [&] {
@@ -127,7 +131,8 @@ BENCH(ReadValues, "a double at a time from an open file") {
         double number;
         FPOpenFilePrim(files.m_path, kFileOpen, kOpenReadOnly, &refnum, 0);
         for (int32_t i = 0; i < kNumbers; i++)
-            FPReadBinary(refnum, 0, nullptr, nullptr, &number, &files.m_types, -1, files.m_double, files.m_double, 0, 0, nullptr);
+            FPReadBinary(refnum, 0, nullptr, nullptr, &number, &files.m_types, -1, files.m_double, files.m_double, 0, 0,
+                         nullptr);
         RTFPClose(refnum);
     });
     bench.Against("fread", [&] {
@@ -150,7 +155,8 @@ BENCH(ReadLines, "200000 lines of a file as an array of strings") {
     const int32_t all = -1;
     bench.Ours([&] {
         UHandle lines = nullptr;
-        FPReadText(files.File(), 1, &all, 1, 0, &lines, &files.m_types, files.m_strings, files.m_int32, nullptr, nullptr);
+        FPReadText(files.File(), 1, &all, 1, 0, &lines, &files.m_types, files.m_strings, files.m_int32, nullptr,
+                   nullptr);
         files.m_types.Get(files.m_strings).type.DeflateDataEx(&lines, true);
     });
     bench.Against("getline into a vector of strings", [&] {
@@ -166,8 +172,10 @@ BENCH(WriteRecords, "100000 records, one at a time, to a data log") {
     const double number = 1.5;
     bench.Ours([&] {
         MagicCookie refnum;
-        RTFPOpen(files.m_path, kFileReplaceOrCreate, 0, kDenyNeither, &files.m_types, files.m_double, &refnum, 0, nullptr);
-        for (int32_t i = 0; i < 100000; i++) FPWriteDatalog(refnum, &files.m_types, files.m_log, files.m_double, &number, 0);
+        RTFPOpen(files.m_path, kFileReplaceOrCreate, 0, kDenyNeither, &files.m_types, files.m_double, &refnum, 0,
+                 nullptr);
+        for (int32_t i = 0; i < 100000; i++)
+            FPWriteDatalog(refnum, &files.m_types, files.m_log, files.m_double, &number, 0);
         RTFPClose(refnum);
     });
     bench.Against("record and header written, each 128 to the disk", [&] {

@@ -34,9 +34,13 @@ void Release(MagicCookie refnum, FileRefNumInfo* info) {
     if (gJar.ReleaseCookie(refnum) == 1) Free(info);
 }
 
-int64_t IsFileRefnum(int64_t, int64_t refnum, int64_t) { return FIsARefNum(static_cast<MagicCookie>(refnum)); }
+int64_t IsFileRefnum(int64_t, int64_t refnum, int64_t) {
+    return FIsARefNum(static_cast<MagicCookie>(refnum));
+}
 
-bool IsUsable(Path path) { return FIsAbsPath(path) && !FIsEmptyPath(path); }
+bool IsUsable(Path path) {
+    return FIsAbsPath(path) && !FIsEmptyPath(path);
+}
 
 void SetCleanup(MagicCookie refnum, int32_t mode) {
     RTSetCleanupProc(FileRefnumCleanupProc, reinterpret_cast<void*>(uintptr_t{refnum}), mode);
@@ -49,8 +53,8 @@ MgErr CloseAfter(MgErr err, File file) {
 }
 
 // The file, and a refnum when it had to be made for it. Access modes of data logs allow reading their header.
-MgErr OpenOrCreateFile(Path path, File* file, uint16_t operation, uint16_t access, uint16_t deny, const TDImpPtr& record,
-                       MagicCookie* refnum) {
+MgErr OpenOrCreateFile(Path path, File* file, uint16_t operation, uint16_t access, uint16_t deny,
+                       const TDImpPtr& record, MagicCookie* refnum) {
     const int32_t exists = FExists(path);
     if (exists == 2) return kErrIsFolder;
     if (!exists && (operation == kFileOpen || operation == kFileReplace)) return kErrNotFound;
@@ -88,7 +92,9 @@ OpenFile::~OpenFile() {
     Release(m_refnum, m_info);
 }
 
-MgErr OpenFile::Written() const { return m_info->access & kUnbuffered ? FFlush(m_info->file) : MgErr{kErrNone}; }
+MgErr OpenFile::Written() const {
+    return m_info->access & kUnbuffered ? FFlush(m_info->file) : MgErr{kErrNone};
+}
 
 MgErr NewFileRefNum(Path path, File file, MagicCookie* refnum, uint16_t access, uint32_t dataVersion) {
     if (!refnum) return kErrBadArg;
@@ -161,7 +167,9 @@ class FileIO_Service final : public RefcountedServiceObject_T<FileIO_Service> {
     }
 };
 }  // namespace
-IServiceObject* GetFileIOService() { return FileIO_Service::Instance(); }
+IServiceObject* GetFileIOService() {
+    return FileIO_Service::Instance();
+}
 
 // ---- Opening and closing
 
@@ -194,7 +202,8 @@ MgErr RTFPOpen(Path path, uint16_t operation, uint16_t access, uint16_t deny, co
     *refnum = 0;
     if (!IsUsable(path)) return kErrNotAbsolute;
     if (access > kMostAccess || deny > kDenyNeither) return kErrBadArg;
-    const TDImpPtr record = types ? DSTMGetTD(*types, index)->type : TDImpPtr();
+    TDImpPtr record = types && index != DSTM::kNoValue ? DSTMGetTD(*types, index)->type : TDImpPtr();
+    if (!record.IsValid()) record = {};
     if (record) {  // reading the header takes a file that can be read
         if (access % 4 == kOpenWriteOnlyTruncate) return kErrBadArg;
         if (access % 4 == kOpenWriteOnly) access -= kOpenWriteOnly;
@@ -207,8 +216,10 @@ MgErr RTFPOpen(Path path, uint16_t operation, uint16_t access, uint16_t deny, co
     MgErr err = record ? CheckDatalogType(file, record, DataSpaceContext(dataSpace), &log) : MgErr{kErrNone};
     if (!err && !made) err = NewFileRefNum(path, file, &made, access, DatalogDataVersion(log.format));
     if (err) {
-        if (made) CloseFileRefNum(made);
-        else FMClose(file);
+        if (made)
+            CloseFileRefNum(made);
+        else
+            FMClose(file);
         return err;
     }
     *refnum = made;
@@ -226,7 +237,8 @@ MgErr FPOpenFilePrim(Path path, uint16_t operation, uint16_t access, MagicCookie
     MagicCookie made = 0;
     if (const MgErr err = OpenOrCreateFile(path, &file, operation, access, kDenyNeither, {}, &made)) return err;
     if (!made)
-        if (const MgErr err = NewFileRefNum(path, file, &made, access, DatalogDataVersion(0))) return CloseAfter(err, file);
+        if (const MgErr err = NewFileRefNum(path, file, &made, access, DatalogDataVersion(0)))
+            return CloseAfter(err, file);
     if (!refnum) return CloseFileRefNum(made);
     *refnum = made;
     SetCleanup(made, kCleanOnIdle);
@@ -265,8 +277,12 @@ MgErr FPDenyAccess(MagicCookie refnum, uint16_t deny) {
 
 // ---- What a refnum stands for
 
-MgErr FNewRefNum(Path path, File file, MagicCookie* refnum) { return NewFileRefNum(path, file, refnum, kOpenReadWrite, 0); }
-MgErr FDisposeRefNum(MagicCookie refnum) { return DisposeFileRefNum(refnum); }
+MgErr FNewRefNum(Path path, File file, MagicCookie* refnum) {
+    return NewFileRefNum(path, file, refnum, kOpenReadWrite, 0);
+}
+MgErr FDisposeRefNum(MagicCookie refnum) {
+    return DisposeFileRefNum(refnum);
+}
 
 int32_t FIsARefNum(MagicCookie refnum) {  // without waiting for who uses it
     FileRefNumInfo* info;
@@ -318,7 +334,8 @@ MgErr UnbufferedIOError(MgErr err, MagicCookie refnum, int64_t byteCount, bool t
     if (!file || !(file->access & kUnbuffered)) return err;
     uint64_t unused;
     uint32_t sector;
-    if (!FGetVolSpace(file->path, &unused, &unused, &sector) && sector && byteCount % sector) return kErrNotWholeSectors;
+    if (!FGetVolSpace(file->path, &unused, &unused, &sector) && sector && byteCount % sector)
+        return kErrNotWholeSectors;
     return transfer ? kErrNotAligned : err;
 }
 

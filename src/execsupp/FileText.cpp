@@ -69,7 +69,8 @@ MgErr ReadLines(File file, int32_t count, Lines* lines) {
         lines->text.resize(before + got);
         if (err && err != kErrEOF) return err;
         isWhole = err == kErrEOF;
-        while (lines->places.size() < wanted && at < lines->text.size() && FindLineEnd(lines->text, at, isWhole, &end, &next)) {
+        while (lines->places.size() < wanted && at < lines->text.size() &&
+               FindLineEnd(lines->text, at, isWhole, &end, &next)) {
             lines->places.emplace_back(at, end - at);
             at = next;
         }
@@ -101,9 +102,8 @@ MgErr ReadText(File file, const int32_t* count, bool lines, bool convertEOL, con
         const MgErr err = ReadLines(file, *count, &read);
         if (err && err != kErrEOF) return err;
         const TDImpPtr plain = MakeArrayTD(1, GetStringTDR());
-        const MgErr stored = FillPlainly(plain, type, data, [&](void* array) {
-            return StoreLines(read, plain, static_cast<UHandle*>(array));
-        });
+        const MgErr stored = FillPlainly(
+            plain, type, data, [&](void* array) { return StoreLines(read, plain, static_cast<UHandle*>(array)); });
         return stored ? stored : err;
     }
     if (!lines) return ReadTextValue(file, count ? *count : -1, convertEOL, type, data);
@@ -111,7 +111,8 @@ MgErr ReadText(File file, const int32_t* count, bool lines, bool convertEOL, con
     std::string line;
     const MgErr err = ReadTextLine(file, &line);
     if (convertEOL) line = NativeLineEnds(line);
-    const MgErr stored = FillPlainly(GetStringTDR(), type, data, [&](void* text) { return SetText(static_cast<LStrHandle*>(text), line); });
+    const MgErr stored = FillPlainly(GetStringTDR(), type, data,
+                                     [&](void* text) { return SetText(static_cast<LStrHandle*>(text), line); });
     return stored ? stored : err;
 }
 
@@ -176,8 +177,10 @@ MgErr ReadTextLine(File file, std::string* line) {
         if (c == '\n') break;
         if (c != '\r') continue;
         const int next = getc_unlocked(file);
-        if (next == '\n') line->push_back('\n');
-        else if (next != EOF) ungetc(next, file);
+        if (next == '\n')
+            line->push_back('\n');
+        else if (next != EOF)
+            ungetc(next, file);
         break;
     }
     const bool failed = ferror_unlocked(file);
@@ -209,17 +212,19 @@ MgErr FPWriteTextToByteStream(MagicCookie refnum, const void* data, const TDImpP
             whole.DeflateDataEx(&copy, true);
         }
     } else if (type.ShapeCode()) {
-        DbgMsg(kDWarn) << "Cannot call FPWriteTextToByteStream with something that is not a string or 1D array of strings!";
+        DbgMsg(kDWarn)
+            << "Cannot call FPWriteTextToByteStream with something that is not a string or 1D array of strings!";
     }
     return err ? err : file.Written();
 }
 
-MgErr FPWriteText(uint64_t file, int32_t isPath, const void* data, const DSTM* types, uint32_t index, MagicCookie* refnum,
-                  uint32_t options) {
+MgErr FPWriteText(uint64_t file, int32_t isPath, const void* data, const DSTM* types, uint32_t index,
+                  MagicCookie* refnum, uint32_t options) {
     FileArgument target(file, isPath, kFileReplaceOrCreate, kOpenReadWrite, refnum);
     if (target.Error()) return target.Error();
     const TDImpPtr& type = DSTMGetTD(*types, index)->type;
-    return target.Finish(TryMgErr([&] { return FPWriteTextToByteStream(target.Refnum(), data, type, options & kTextConvertEOL); }));
+    return target.Finish(
+        TryMgErr([&] { return FPWriteTextToByteStream(target.Refnum(), data, type, options & kTextConvertEOL); }));
 }
 
 MgErr FPReadText(uint64_t file, int32_t isPath, const int32_t* count, int32_t lines, int32_t convertEOL, void* data,
@@ -235,7 +240,8 @@ MgErr FPReadText(uint64_t file, int32_t isPath, const int32_t* count, int32_t li
         err = source.Error();
         if (!err) {
             const OpenFile open(source.Refnum());
-            err = open ? TryMgErr([&] { return ReadText(open.Get(), count, lines, convertEOL, type, data); }) : MgErr{kErrBadArg};
+            err = open ? TryMgErr([&] { return ReadText(open.Get(), count, lines, convertEOL, type, data); })
+                       : MgErr{kErrBadArg};
         }
         err = source.Finish(err);
     }

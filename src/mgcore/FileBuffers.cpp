@@ -10,7 +10,7 @@ namespace {
 
 constexpr size_t kLeastBuffer = 4096;
 constexpr uint64_t kMostExpected = 1 << 28;  // of what has no size
-constexpr size_t kMostAtOnce = 1 << 30;  // the file manager counts with 32 bits
+constexpr size_t kMostAtOnce = 1 << 30;      // the file manager counts with 32 bits
 
 }  // namespace
 
@@ -118,7 +118,9 @@ const uint8_t* FileInputBuf::GetBytes(size_t count, MgErr* error, size_t* got, b
     return bytes;
 }
 
-FileInputBuf* NewFileInputBuf(File file) { return new (std::nothrow) FileInputBuf(file); }
+FileInputBuf* NewFileInputBuf(File file) {
+    return new (std::nothrow) FileInputBuf(file);
+}
 
 // ---- Output
 
@@ -126,7 +128,9 @@ FileOutputBuf::FileOutputBuf(Path path) : m_owns(true) {
     m_error = FCreateAlways(&m_file, path, FGetDefPerm(0666), kOpenReadWrite, kDenyNeither, nullptr);
 }
 
-FileOutputBuf::~FileOutputBuf() { ReportStreamEnd("FileOutputBuf", m_owns ? Close() : Flush()); }
+FileOutputBuf::~FileOutputBuf() {
+    ReportStreamEnd("FileOutputBuf", m_owns ? Close() : Flush());
+}
 
 void FileOutputBuf::Fail(MgErr error) {
     if (!m_error) m_error = error;

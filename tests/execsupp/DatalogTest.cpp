@@ -29,12 +29,13 @@ protected:
     // The record that comes next, or the error.
     std::string Next(MagicCookie refnum) {
         Value text(GetStringTDR());
-        const MgErr err = FPReadDatalog(refnum, nullptr, text.Data(), &m_map, Type("string"), -1, LogType("string"), 0, nullptr);
+        const MgErr err = FPReadDatalog(refnum, nullptr, text.Data(), &m_map, m_string, -1, m_log, 0, nullptr);
         return err ? std::to_string(err) : StrOf(text.As<LStrHandle>());
     }
     MgErr Seek(MagicCookie refnum, uint16_t mode, int64_t* position) {
-        return FPSeek(refnum, &m_map, LogType("string"), mode, nullptr, position, 0);
+        return FPSeek(refnum, &m_map, m_log, mode, nullptr, position, 0);
     }
+    const uint32_t m_string = Type("string"), m_log = LogType("string");
     uint32_t Word(size_t offset) const { return GetSwappingEndianizer()->Get32(m_folder.Read("log").data() + offset); }
 };
 
@@ -118,6 +119,47 @@ TEST_F(Datalog, CutLogsGoOn) {
         EXPECT_EQ("4", Next(refnum)) << count;
     }
     EXPECT_EQ(0, RTFPClose(refnum));
+}
+
+// What a full disk refuses is no record, and the log goes on when there is room again.
+TEST_F(Datalog, AFullDiskTakesNoRecordsAway) {
+    const SmallDisk disk(m_folder / "disk");
+    if (!disk.IsMounted()) GTEST_SKIP() << "only root can mount a disk";
+    for (const bool oneSize : {true, false}) {
+        m_folder.Write("disk/filler", std::string(40000, 'x'));
+        const uint32_t type = Type(oneSize ? "i64" : "string"), log = LogType(oneSize ? "i64" : "string");
+        const std::string text(300, 'y');
+        const auto append = [&](MagicCookie refnum, int64_t number) {
+            const LongText name(std::to_string(number) + text);
+            const LStrHandle string = name.Get();
+            const void* const value = oneSize ? static_cast<const void*>(&number) : &string;
+            return FPWriteDatalog(refnum, &m_map, log, type, value, 0);
+        };
+        MagicCookie refnum;
+        EXPECT_EQ(0, RTFPOpen(At("disk/log"), kFileReplaceOrCreate, 0, kDenyNeither, &m_map, type, &refnum, 0, nullptr));
+        int64_t count = 0;
+        MgErr err = kErrNone;
+        while (!err && count < 100000) {
+            err = append(refnum, count);
+            if (!err) count++;
+        }
+        EXPECT_EQ(9, err);
+        EXPECT_EQ(9, append(refnum, -1));
+        unlink((m_folder / "disk/filler").c_str());
+        EXPECT_EQ(0, append(refnum, count));
+        EXPECT_EQ(0, RTFPClose(refnum));
+
+        EXPECT_EQ(0, RTFPOpen(At("disk/log"), kFileOpen, kOpenReadOnly, kDenyNeither, &m_map, type, &refnum, 0, nullptr));
+        int64_t records = 0;
+        EXPECT_EQ(0, FPEOF(refnum, &m_map, log, 0, 0, nullptr, &records));
+        EXPECT_EQ(count + 1, records);
+        for (int64_t i = 0; i < records; i++) {
+            int64_t number = -1;
+            if (oneSize) { EXPECT_EQ(0, FPReadDatalog(refnum, nullptr, &number, &m_map, type, -1, log, 0, nullptr)); }
+            ASSERT_EQ(std::to_string(i) + text, oneSize ? std::to_string(number) + text : Next(refnum));
+        }
+        EXPECT_EQ(0, RTFPClose(refnum));
+    }
 }
 
 // A log of two numbers as programs of version 5 wrote it.

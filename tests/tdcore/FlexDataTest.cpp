@@ -67,6 +67,33 @@ TEST_F(FlexDataTest, ValuesHaveTheirForm) {
     cluster.Dispose();
 }
 
+TEST_F(FlexDataTest, RowsOfFlatClustersAreMovedWhole) {
+    QXLocalArray rows(MakeArrayTD(1, (MakeClusterTD() << GetBooleanTDR() << GetInt16TDR()).Canonical()));
+    ASSERT_EQ(0, rows.SetArraySize(2));
+    for (const int32_t i : {0, 1}) rows.Element(i).Element(1).SetInt32(i + 7);
+    *static_cast<uint8_t*>(rows.Element(1).data) = 1;
+    const std::string flat = Flat(rows.type, rows.data);
+    EXPECT_EQ("\x28\0\0\0\0\x08\1\0\x14\0\0\0\1\x08\2\0\6\0\0\0\2\1\6\0\0\0\0\2\2\0\0\0\0\0\7\0\xFF\0\x08\0"s, flat);
+    std::string again;
+    EXPECT_EQ(0, Reread(flat, &again));
+    EXPECT_EQ(flat, again);
+}
+
+TEST_F(FlexDataTest, ValuesGoIntoBlocksOfTheirType) {
+    const int32_t seven = 7;
+    const std::string flat = Flat(GetInt32TDR(), &seven);
+    int32_t number = 0;
+    double real = 2;
+    TDImpPtr type = GetInt32TDR();
+    void* data = &number;
+    EXPECT_EQ(0, UnFlattenFromVIFlexData(&type, &data, flat.data(), static_cast<int64_t>(flat.size()), {}));
+    EXPECT_EQ(7, number);
+    type = GetFloat64TDR();
+    data = &real;
+    EXPECT_EQ(42, UnFlattenFromVIFlexData(&type, &data, flat.data(), static_cast<int64_t>(flat.size()), {}));
+    EXPECT_EQ(2, real);
+}
+
 TEST_F(FlexDataTest, WhatIsReadIsWrittenTheSame) {
     QxVariant* variant = nullptr;
     const double number = 2.5;
@@ -160,6 +187,12 @@ TEST_F(FlexDataTest, DamagedBuffersAreRefused) {
     std::string deep = "\xFF\xFF\xFF\x7F"s;
     for (int i = 0; i < 2000; i++) deep += "\1\x08\1\0\xFF\xFF\xFF\0"s;
     EXPECT_EQ(42, Reread(deep, nullptr));
+    // 50000 clusters of a byte and 3000 values without any.
+    const uint32_t descriptionSize = 8 + 6 + 3000 * 6;
+    std::string idle = "\xFF\xFF\xFF\x7F\0\x08\1\0"s + std::string(reinterpret_cast<const char*>(&descriptionSize), 4) + "\1\x08\xB9\x0B\6\0\0\0\0\1"s;
+    for (int i = 0; i < 3000; i++) idle += "\6\0\0\0\1\0"s;
+    EXPECT_EQ(42, Reread(idle + "\x50\xC3\0\0"s + std::string(100000, '\1'), nullptr));
+    EXPECT_EQ(0, Reread(idle + "\1\0\0\0\1\0"s, nullptr));
 }
 
 TEST_F(FlexDataTest, FuzzedBuffersDoNoHarm) {

@@ -2,6 +2,7 @@
 
 #include "DebugCapture.h"
 #include "Fuzz.h"
+#include "TestClasses.h"
 #include "Texts.h"
 #include "Values.h"
 #include "tdcore/TDArray.h"
@@ -150,6 +151,47 @@ TEST_F(QxVariantTest, TheHeaderOfSavedFormsTellsWhatItIs) {
         for (int shift = 0; shift < 32; shift += 8) saved.insert(saved.begin(), static_cast<char>(c.header >> shift));
         EXPECT_EQ(c.expected, Load(GetVariantTDR(), saved, &read, 1, c.reader)) << c.header;
         EXPECT_EQ(nullptr, read);
+    }
+}
+
+TEST_F(QxVariantTest, OldFormsBeginWithTheirSize) {
+    constexpr uint32_t kOld = 0x08002183;
+    Holder variant;
+    for (int depth = 0; depth < 40; depth++) {  // each size is worked out without those inside
+        Holder outer;
+        ASSERT_EQ(0, QxVariantCreateQxVariantInVariant(&outer));
+        std::swap(*static_cast<QxVariant**>(outer.variant->Data()), variant.variant);
+        std::swap(outer.variant, variant.variant);
+    }
+    const std::string saved = Saved(GetVariantTDR(), &variant, 1, kOld);
+    EXPECT_EQ(saved.size(), QxVariantFlattenedSize(variant, kOld));
+    EXPECT_EQ(std::string({0, 0, static_cast<char>(saved.size() >> 8), static_cast<char>(saved.size())}), saved.substr(0, 4));
+    Holder read;
+    ASSERT_EQ(0, Load(GetVariantTDR(), saved, &read, 1, kOld));
+    EXPECT_EQ(0, QxVariantCompare(variant, read));
+}
+
+TEST_F(QxVariantTest, TypesFromOutsideAreChecked) {
+    Holder variant, read;
+    ASSERT_EQ(0, QxVariantCreateQxVariantInVariant(&variant));
+    const std::string saved = Saved(GetVariantTDR(), &variant);
+    SetVariantTypeCheck([](const TDImpPtr& type) { return type.IsVariant() ? kErrNone : MgErr{5}; });
+    EXPECT_EQ(0, Load(GetVariantTDR(), saved, &read));
+    MemInputBuf in(saved.data(), saved.size());
+    QXDataReader reader(&in, kRunningVersion, 0, GetSwappingEndianizer(), QXDataReader::kUnflattenFromString);
+    EXPECT_EQ(5, QxVariantReadFlattened(reader, &read));  // the number inside
+    SetVariantTypeCheck(nullptr);
+}
+
+TEST_F(QxVariantTest, WhatAnInstanceReallyIsDecides) {
+    TestClasses classes;
+    const TDImpPtr &a = classes.A()->InstanceTD(), &b = classes.B()->InstanceTD();
+    Holder variant;
+    for (TestClass* udClass : {classes.B(), classes.A()}) {
+        UDClassInst* value = classes.New(udClass);
+        ASSERT_EQ(0, QxVariantSwapContents(&variant, &value, &a));
+        a.DeflateDataEx(&value, true);
+        EXPECT_EQ(udClass == classes.B() ? 0 : 91, variant.variant->GetContents(nullptr, b));
     }
 }
 
