@@ -158,7 +158,7 @@ MgErr OldestDatalogVersionForType(const TDImpPtr& record, uint32_t* format) {
     size_t good = 0, end = std::size(kFormats);
     while (end - good > 1) {
         const size_t middle = (good + end) / 2;
-        bool survives;
+        bool survives = false;
         if (const MgErr err = TypeSurvives(record, kFormats[middle], &survives)) return err;
         (survives ? good : end) = middle;
     }
