@@ -11,10 +11,6 @@ using UInt128 = unsigned __int128;
 
 FXP::AssertHook gAssertHook;
 
-void Report(int32_t line, const char* expression, const char* message) {
-    if (gAssertHook) gAssertHook(QX_SOURCE_NAME, line, expression, message);
-}
-
 int32_t BitLength(uint64_t value) { return 64 - std::countl_zero(value); }
 int32_t BitLength(UInt128 value) {
     const uint64_t high = static_cast<uint64_t>(value >> 64);
@@ -56,25 +52,28 @@ Int128 ShiftLeft(Int128 value, int64_t shift) {
 }  // namespace
 
 void FXP::SetAssertHook(AssertHook hook) { gAssertHook = hook; }
+void FXP::Report(const char* file, int32_t line, const char* expression, const char* message) {
+    if (gAssertHook) gAssertHook(file, line, expression, message);
+}
 
 void FXP::Init(uint64_t bits, int32_t wordLength, int32_t integerWordLength, bool isSigned) {
     m_wl = wordLength;
     m_iwl = integerWordLength;
     m_signed = isSigned;
     m_bits = bits;
-    if (wordLength < 1) Report(__LINE__, "m_wl >= 1", "Wordlenth out of range");
+    if (wordLength < 1) Report(QX_SOURCE_NAME, __LINE__, "m_wl >= 1", "Wordlenth out of range");
     if (gAssertHook) Validate();
 }
 
 void FXP::Validate() const {
     if (!gAssertHook) return;
     if (m_wl <= 0 || kMaxWordLength < m_wl) {
-        Report(__LINE__, "!(m_wl <= 0 || kMaxWordLength < m_wl)", "Wordlength out of range");
+        Report(QX_SOURCE_NAME, __LINE__, "!(m_wl <= 0 || kMaxWordLength < m_wl)", "Wordlength out of range");
         return;
     }
     const Int128 value = m_signed ? Int128{SignedBits()} : Int128{m_bits};
     if (value >= LeastBits(m_wl, m_signed) && value <= MostBits(m_wl, m_signed)) return;
-    Report(__LINE__,
+    Report(QX_SOURCE_NAME, __LINE__,
            m_signed ? "!(m_bits.s < sBits(minValueBits()) || sBits(maxValueBits()) < m_bits.s)"
                     : "maxValueBits() >= m_bits.u",
            "Value out of range");
@@ -144,15 +143,15 @@ int32_t FXP::Compare(const FXP& other) const {
 
 FXP FXP::Convert(int32_t wordLength, int32_t integerWordLength, bool isSigned, OverflowMode overflowMode,
                  QuantizationMode quantization, const FXP* lower, const FXP* upper, bool* overflow) const {
-    if (!IsMode(quantization)) Report(__LINE__, "false", "Unexpected Quantization Mode");
-    if (overflowMode < kShouldntOverflow || overflowMode > kSaturate) Report(__LINE__, "false", "Unexpected Overflow Mode");
+    if (!IsMode(quantization)) Report(QX_SOURCE_NAME, __LINE__, "false", "Unexpected Quantization Mode");
+    if (overflowMode < kShouldntOverflow || overflowMode > kSaturate) Report(QX_SOURCE_NAME, __LINE__, "false", "Unexpected Overflow Mode");
 
     // The value in units of the target's delta is rounded * 2^shift.
     Int128 rounded = m_signed ? Int128{SignedBits()} : Int128{m_bits};
     int64_t shift = LsbExponent() - (int64_t{integerWordLength} - wordLength);
     if (shift < 0) {
         if (quantization == QuantizationMode::ShouldntQuantize) {
-            if (!IsZero()) Report(__LINE__, "that.m_bits.u == 0", "Quantization possible though caller didn't think so.");
+            if (!IsZero()) Report(QX_SOURCE_NAME, __LINE__, "that.m_bits.u == 0", "Quantization possible though caller didn't think so.");
             quantization = QuantizationMode::RoundHalfEven;
         }
         const bool negative = rounded < 0;
@@ -190,7 +189,7 @@ FXP FXP::Convert(int32_t wordLength, int32_t integerWordLength, bool isSigned, O
     const Int128 most = bound(upper, formatMost, QuantizationMode::RoundTowardNegInf);
     const Int128 result = value < least ? least : value > most ? most : value;
     if (result != value && overflowMode == kShouldntOverflow)
-        Report(__LINE__, "oMode != kShouldntOverflow", "Overflow possible though caller didn't think so.");
+        Report(QX_SOURCE_NAME, __LINE__, "oMode != kShouldntOverflow", "Overflow possible though caller didn't think so.");
     if (overflow) *overflow = result != value;
     return FXP(static_cast<uint64_t>(result), wordLength, integerWordLength, isSigned);
 }
@@ -244,10 +243,11 @@ FXP FXP::Sum(const FXP& other, bool subtract, QuantizationMode quantization) con
                 case QuantizationMode::RoundHalfUp:
                 case QuantizationMode::RoundHalfEven: break;
             }
-            if (!IsMode(quantization)) Report(__LINE__, "false", "Unexpected quantization mode");
+            if (!IsMode(quantization)) Report(QX_SOURCE_NAME, __LINE__, "false", "Unexpected quantization mode");
         }
-        const FXP signedHigh = negateHigh ? high.Negate() : high;
-        return step ? signedHigh.Sum(high.DeltaOfFormat(), step < 0, quantization) : signedHigh;
+        if (!step) return negateHigh ? high.Negate() : high;
+        const FXP unit = step < 0 ? high.DeltaOfFormat().Negate() : high.DeltaOfFormat();
+        return unit.Sum(high, negateHigh, quantization);
     }
 
     // Both magnitudes in units of the finer last bit: below 2^128 each.
@@ -268,7 +268,7 @@ FXP FXP::Sum(const FXP& other, bool subtract, QuantizationMode quantization) con
     }
     if (!sum) return FXP();
     if (!IsMode(quantization)) {
-        Report(__LINE__, "false", "Unexpected quantization mode: ");
+        Report(QX_SOURCE_NAME, __LINE__, "false", "Unexpected quantization mode: ");
         quantization = QuantizationMode::RoundHalfEven;
     }
 
@@ -321,7 +321,7 @@ void FXP::FormatForRange(const FXP& minimum, const FXP& maximum, const FXP& delt
     int32_t e, f;
     (negativeEndDominates ? a.Abs() : b).Log2Bounds(&e, &f);
     int32_t high = 1 - k + e + (negativeEndDominates ? 2 : 1), low = 0;
-    if (high < 0) Report(__LINE__, "a >= 0", "Overflowed wl");
+    if (high < 0) Report(QX_SOURCE_NAME, __LINE__, "a >= 0", "Overflowed wl");
     while (high - low >= 2) {
         const int32_t middle = (high + low) / 2;
         const bool tooSmall = negativeEndDominates ? tooLow(middle + k - 2) : tooHigh(middle + k - 1);

@@ -94,6 +94,7 @@ public:
     static void SetAssertHook(AssertHook hook);  // null: checks are silent. They never change a result
 
 private:
+    static void Report(const char* file, int32_t line, const char* expression, const char* message);
     int64_t LsbExponent() const { return int64_t{m_iwl} - m_wl; }
     uint64_t Magnitude() const { return IsNegative() ? -m_bits : m_bits; }
     static FXP FromMagnitude(bool negative, uint64_t magnitude, int64_t lsbExponent);

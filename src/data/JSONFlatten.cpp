@@ -140,33 +140,44 @@ private:
     }
 
     void Cluster(const TDImpPtr& type, const void* data) {
-        const std::vector<std::string>& keys = Keys(type);
+        const std::vector<Element>& elements = ElementsOf(type);
         Check(m_generator.OpenMap());
-        for (uint32_t i = 0; i < keys.size(); i++) {
-            Check(m_generator.Key(keys[i]));
-            Write(GetEltTDR(type, i), static_cast<const uint8_t*>(data) + type.EltOffset(i));
+        for (const Element& element : elements) {
+            Check(m_generator.Key(element.quotedKey));
+            Write(*element.type, static_cast<const uint8_t*>(data) + element.offset);
         }
         Check(m_generator.CloseMap());
     }
-    const std::vector<std::string>& Keys(const TDImpPtr& type) {  // quoted
-        if (type.Get() == m_lastType) return *m_lastKeys;  // in an array
-        const auto [place, isNew] = m_keys.try_emplace(type.Get());
+
+    struct Element {
+        std::string quotedKey;
+        const TDImpPtr* type;
+        uint32_t offset;
+    };
+    const std::vector<Element>& ElementsOf(const TDImpPtr& type) {
+        if (type.Get() == m_lastType) return *m_lastElements;  // in an array
+        const auto [place, isNew] = m_elements.try_emplace(type.Get());
         if (isNew) {
             const JSONKeys keys(type, true);
             place->second.resize(type.NumElts());
-            for (size_t i = 0; i < place->second.size(); i++) JSONGenerator::Quote(keys[i], &place->second[i]);
+            for (uint32_t i = 0; i < type.NumElts(); i++) {
+                Element& element = place->second[i];
+                JSONGenerator::Quote(keys[i], &element.quotedKey);
+                element.type = &GetEltTDR(type, i);
+                element.offset = type.EltOffset(i);
+            }
         }
         m_lastType = type.Get();
-        m_lastKeys = &place->second;
+        m_lastElements = &place->second;
         return place->second;
     }
 
     const bool m_extendedValues;
     JSONGenerator& m_generator;
     std::string m_buffer;
-    std::unordered_map<const TDImp*, std::vector<std::string>> m_keys;
+    std::unordered_map<const TDImp*, std::vector<Element>> m_elements;  // of cluster types
     const TDImp* m_lastType = nullptr;
-    const std::vector<std::string>* m_lastKeys = nullptr;
+    const std::vector<Element>* m_lastElements = nullptr;
 };
 
 }  // namespace

@@ -196,12 +196,9 @@ private:
     // ---- clusters
 
     void Cluster(const JSONNode& node, const TDImpPtr& type, void* data) {
-        if (type.Get() != m_lastType) {  // in an array it is the same one again and again
-            m_lastKeys = &m_keys.try_emplace(type.Get(), type, false).first->second;
-            m_lastType = type.Get();
-        }
-        const JSONKeys& keys = *m_lastKeys;
-        const uint32_t count = type.NumElts();
+        const Plan& plan = PlanOf(type);
+        const JSONKeys& keys = plan.keys;
+        const auto count = static_cast<uint32_t>(plan.elements.size());
         // Mostly the members have the order of the elements.
         const JSONNode* next = m_tree.First(node);
         bool inOrder = keys.AreDifferent();
@@ -215,17 +212,36 @@ private:
                 value = m_tree.Member(node, keys[i]);
                 if (!value) throw JSONException(kJSONMissingMember);
             }
-            Read(*value, GetEltTDR(type, i), data ? static_cast<uint8_t*>(data) + type.EltOffset(i) : nullptr);
+            Read(*value, *plan.elements[i].type, data ? static_cast<uint8_t*>(data) + plan.elements[i].offset : nullptr);
         }
         if (m_options.strict && node.length != count) throw JSONException(kJSONOtherMembers);
+    }
+
+    struct Plan {  // what all values of a cluster type have in common
+        explicit Plan(const TDImpPtr& cluster) : keys(cluster, false) {
+            for (uint32_t i = 0; i < cluster.NumElts(); i++) elements.push_back({&GetEltTDR(cluster, i), cluster.EltOffset(i)});
+        }
+        struct Element {
+            const TDImpPtr* type;
+            uint32_t offset;
+        };
+        JSONKeys keys;
+        std::vector<Element> elements;
+    };
+    const Plan& PlanOf(const TDImpPtr& type) {
+        if (type.Get() != m_lastType) {  // in an array it is the same one again and again
+            m_lastPlan = &m_plans.try_emplace(type.Get(), type).first->second;
+            m_lastType = type.Get();
+        }
+        return *m_lastPlan;
     }
 
     const JSONReadOptions m_options;
     const JSONTree& m_tree;
     std::string m_buffer;
-    std::unordered_map<const TDImp*, JSONKeys> m_keys;
+    std::unordered_map<const TDImp*, Plan> m_plans;
     const TDImp* m_lastType = nullptr;
-    const JSONKeys* m_lastKeys = nullptr;
+    const Plan* m_lastPlan = nullptr;
 };
 
 const JSONNode* Walk(const JSONTree& tree, const JSONNode* node, LStrHandle step) {

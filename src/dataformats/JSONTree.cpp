@@ -71,8 +71,8 @@ private:
         m_at += length;
         return true;
     }
-    void Add(JSONNode::Kind kind, const char* from, size_t length) {
-        m_nodes.push_back({static_cast<uint32_t>(from - m_start), static_cast<uint32_t>(length), static_cast<uint32_t>(m_nodes.size() + 1), kind});
+    void Add(JSONNode::Kind kind, const char* from, size_t length, bool hasEscapes = false) {
+        m_nodes.push_back({static_cast<uint32_t>(from - m_start), static_cast<uint32_t>(length), static_cast<uint32_t>(m_nodes.size() + 1), kind, hasEscapes});
     }
     bool Key() {
         Blanks();
@@ -123,12 +123,13 @@ private:
 
     bool String() {  // behind the quotation mark
         const char* const from = m_at;
-        bool ascii = true;
+        bool ascii = true, hasEscapes = false;
         for (; m_at < m_end && *m_at != '"'; m_at++) {
             const auto c = static_cast<uint8_t>(*m_at);
             if (c < 0x20) return false;
             ascii &= c < 0x80;
             if (c != '\\') continue;
+            hasEscapes = true;
             if (++m_at == m_end) return false;
             if (*m_at == 'u') {
                 for (int i = 0; i < 4; i++)
@@ -138,7 +139,7 @@ private:
             }
         }
         if (m_at == m_end || (!ascii && !IsUtf8(from, m_at))) return false;
-        Add(JSONNode::kString, from, static_cast<size_t>(m_at - from));
+        Add(JSONNode::kString, from, static_cast<size_t>(m_at - from), hasEscapes);
         m_at++;
         return true;
     }
@@ -174,8 +175,8 @@ bool JSONTree::Parse(std::string_view text) {
 
 std::string_view JSONTree::String(const JSONNode& node, std::string* buffer) const {
     const std::string_view text = Text(node);
+    if (!node.hasEscapes) return text;
     size_t at = text.find('\\');
-    if (at == std::string_view::npos) return text;
     buffer->clear();
     const auto number = [text](size_t from) {
         uint32_t value = 0;

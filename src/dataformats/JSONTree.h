@@ -12,6 +12,7 @@ struct JSONNode {
     uint32_t length;  // of numbers and strings; of arrays and objects how many elements or members
     uint32_t next;    // the index of what follows it
     Kind kind;
+    bool hasEscapes;
 };
 
 class JSONTree {

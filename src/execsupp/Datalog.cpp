@@ -90,7 +90,8 @@ private:
 };
 
 // Records of an array, or a single one, in their saved form.
-MgErr WriteElements(const OpenFile& file, DatalogType* log, const TDImpPtr& type, const uint8_t* first, uint32_t count) {
+MgErr WriteElements(const OpenFile& file, DatalogType* log, const TDImpPtr& type, const uint8_t* first,
+                    uint32_t count) {
     const FlatForm form;
     const bool oneSize = SavedElementSize(type, form) != 0;
     const size_t step = type.DataSize();
@@ -123,7 +124,8 @@ MgErr CopyRecords(MagicCookie from, MagicCookie to, const DatalogType& log, cons
     if (!value) return kErrNoMemory;
     MgErr err = log.record.InflateDefData(value.Get(), false, true);
     for (uint32_t i = 0; i < log.header.count && !err; i++) {
-        err = ReadDatalogRecords(from, log.record, nullptr, value.Get(), log.record, DatalogDataVersion(log.header.format), dataSpace);
+        err = ReadDatalogRecords(from, log.record, nullptr, value.Get(), log.record,
+                                 DatalogDataVersion(log.header.format), dataSpace);
         if (!err) err = WriteDatalogRecords(to, log.record, value.Get(), log.record);
     }
     log.record.DeflateDataEx(value.Get(), true);
@@ -172,8 +174,9 @@ MgErr WriteNewDatalog(File file, const TDImpPtr& record, uint32_t* format) {
     FileOutputBuf out(file);
     QXDataWriter writer(&out, *format, GetSwappingEndianizer());
     writer.WriteTD(record);
-    const MgErr err = writer.Status();
-    return err ? err : out.Flush();
+    if (const MgErr err = writer.Status()) return err;
+    const MgErr err = out.Flush();
+    return err ? err : FFlush(file);
 }
 
 MgErr CheckDatalogType(File file, const TDImpPtr& expected, uint64_t context, DatalogCheck* check) {
@@ -210,6 +213,9 @@ MgErr ConvertDatalogFile(MagicCookie refnum, uint16_t access, uint16_t deny, con
         if (log.header.format >= GetRunningVersion()) return kErrDatalogTooNew;
         if (const MgErr err = FGetCanonicalPath(file->path, old.Var())) return err;  // a link to the log stays one
         if (const MgErr err = FGetExtendedInfo(old, &info, UINT32_MAX)) return err;
+        // A damaged index may lead to the same records again and again, for as many as a wrong count says.
+        const size_t least = FlatDataSizeFor(log.record, nullptr, DatalogDataVersion(log.header.format));
+        if (log.header.count * uint64_t{least} > static_cast<uint64_t>(info.size)) return kErrBadFlattened;
 
         // Beside the old one, which the complete new one then replaces in one step.
         PathRef fresh = old.Get()->Parent();
@@ -221,7 +227,8 @@ MgErr ConvertDatalogFile(MagicCookie refnum, uint16_t access, uint16_t deny, con
         MgErr err = CopyRecords(refnum, freshLog, log, dataSpace);
         if (!err) err = FPFlush(freshLog);
         if (const MgErr closed = CloseFileRefNum(freshLog); !err) err = closed;
-        if (!err && std::rename(fresh.ToString(PathRefFormatUnix()).c_str(), old.Get()->ToString(PathRefFormatUnix()).c_str()))
+        if (!err &&
+            std::rename(fresh.ToString(PathRefFormatUnix()).c_str(), old.Get()->ToString(PathRefFormatUnix()).c_str()))
             err = ErrnoToMgErr(-1);
         if (err) {
             FRemove(freshPath);
@@ -283,20 +290,23 @@ MgErr WriteDatalogRecords(MagicCookie refnum, const TDImpPtr& record, const void
     } else {
         if (!type.IsArray()) return kErrBadArg;
         const UHandle array = *static_cast<const UHandle*>(data);
-        const int64_t count = array ? NArrayElts(static_cast<int32_t>(type.NumDims()), reinterpret_cast<int32_t*>(*array), nullptr) : 0;
+        const int64_t count =
+            array ? NArrayElts(static_cast<int32_t>(type.NumDims()), reinterpret_cast<int32_t*>(*array), nullptr) : 0;
         if (count <= 0) return kErrNone;
         if (count > UINT32_MAX) return kErrDatalogFull;
-        err = WriteElements(file, &log, GetEltTDRFromContainer(type), ArrayElts(type, array), static_cast<uint32_t>(count));
+        err = WriteElements(file, &log, GetEltTDRFromContainer(type), ArrayElts(type, array),
+                            static_cast<uint32_t>(count));
     }
     if (err) return err;
     // The process may end at any time, so the system always gets everything; the disk does with each block of records.
     file->record = log.header.count;
-    if (before && (before - 1) / kRecordsInBlock == (log.header.count - 1) / kRecordsInBlock && !fflush(file.Get())) return file.Written();
+    if (before && (before - 1) / kRecordsInBlock == (log.header.count - 1) / kRecordsInBlock && !fflush(file.Get()))
+        return file.Written();
     return FFlush(file.Get());
 }
 
-MgErr ReadDatalogRecords(MagicCookie refnum, const TDImpPtr& record, const int32_t* count, void* data, const TDImpPtr& type,
-                         uint32_t version, const void* dataSpace) {
+MgErr ReadDatalogRecords(MagicCookie refnum, const TDImpPtr& record, const int32_t* count, void* data,
+                         const TDImpPtr& type, uint32_t version, const void* dataSpace) {
     const OpenFile file(refnum);
     if (!file || !record || !data || (count && *count < -1)) return kErrBadArg;
     DatalogType log;

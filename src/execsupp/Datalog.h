@@ -1,12 +1,13 @@
 // Data logs: files of records of one type.
 //
-//     0 "DTLG" | 4 u32 format | 8 u32 records | 12 u32 offset of the root index block, or 0 | 16 the record type | records
+//     0 "DTLG" | 4 u32 format | 8 u32 records | 12 u32 offset of the root index block, or 0 | 16 the record type |
+//     records
 //
-// All is big-endian. The format is the version of the saved form of the type and the records. Records of one size lie one
-// after the other. Others are found through a tree of index blocks of 128 offsets: blocks of level 0 hold those of records,
-// and blocks of level k those of blocks of level k - 1, so that record r has slot (r >> 7k) & 127 in its block of level k.
-// The tree has as many levels as the last record's number has groups of 7 bits; only its root is in the header. The index
-// blocks lie among the records, each in front of the first record that needs it.
+// All is big-endian. The format is the version of the saved form of the type and the records. Records of one size lie
+// one after the other. Others are found through a tree of index blocks of 128 offsets: blocks of level 0 hold those of
+// records, and blocks of level k those of blocks of level k - 1, so that record r has slot (r >> 7k) & 127 in its block
+// of level k. The tree has as many levels as the last record's number has groups of 7 bits; only its root is in the
+// header. The index blocks lie among the records, each in front of the first record that needs it.
 #pragma once
 #include "execsupp/FileRefNums.h"
 
@@ -41,7 +42,8 @@ MgErr ReadDatalogHeaderAndType(File file, uint64_t context, DatalogType* log);
 MgErr WriteNewDatalog(File file, const TDImpPtr& record, uint32_t* format);
 MgErr OldestDatalogVersionForType(const TDImpPtr& record, uint32_t* format);
 
-// 71 unless the file is a data log of the expected type; without one, 71 when it is a data log at all. The position stays.
+// 71 unless the file is a data log of the expected type; without one, 71 when it is a data log at all. The position
+// stays.
 struct DatalogCheck {
     uint32_t format = 0;  // 0 for what is no log
     bool isOld = false;
@@ -49,8 +51,8 @@ struct DatalogCheck {
 MgErr CheckDatalogType(File file, const TDImpPtr& expected, uint64_t context, DatalogCheck* check);
 bool IsDatalogOfType(Path path, const DSTM* types, uint32_t index);
 
-// Writes an old log anew in the present format; its refnum goes on with the new file. Until that is complete the old one
-// stays as it is.
+// Writes an old log anew in the present format; its refnum goes on with the new file. Until that is complete the old
+// one stays as it is.
 MgErr ConvertDatalogFile(MagicCookie refnum, uint16_t access, uint16_t deny, const void* dataSpace);
 // Opens a log, and asks the user whether an old one may be converted when it is to be written: 43 when not.
 MgErr OpenDatalogWithConversion(Path path, uint16_t access, uint16_t deny, const TDImpPtr& record, MagicCookie* refnum,
@@ -59,10 +61,10 @@ MgErr OpenDatalogWithConversion(Path path, uint16_t access, uint16_t deny, const
 // Records. Those written are of the record type, or an array of it; they come to the end of the log.
 MgErr WriteDatalogRecords(MagicCookie refnum, const TDImpPtr& record, const void* data, const TDImpPtr& type);
 // One record for a null count, else an array; -1: all that follow. 4 when there are fewer.
-MgErr ReadDatalogRecords(MagicCookie refnum, const TDImpPtr& record, const int32_t* count, void* data, const TDImpPtr& type,
-                         uint32_t version, const void* dataSpace);
-// mode: 0 from the start, 1 from the end, 2 from the current record. 4 for a place outside of the log; the nearest end is
-// taken then.
+MgErr ReadDatalogRecords(MagicCookie refnum, const TDImpPtr& record, const int32_t* count, void* data,
+                         const TDImpPtr& type, uint32_t version, const void* dataSpace);
+// mode: 0 from the start, 1 from the end, 2 from the current record. 4 for a place outside of the log; the nearest end
+// is taken then.
 MgErr SeekDatalogRecord(MagicCookie refnum, uint16_t mode, int64_t offset, int64_t* position);
 // Leaves only the first records. 1 for more than there are.
 MgErr CutDatalog(MagicCookie refnum, uint32_t count);

@@ -12,7 +12,9 @@ namespace {
 constexpr uint32_t kSlots = 128, kRootField = 12;
 constexpr char kTag[] = {'D', 'T', 'L', 'G'};
 
-uint32_t SlotOf(uint64_t record, uint32_t level) { return record >> 7 * level & (kSlots - 1); }
+uint32_t SlotOf(uint64_t record, uint32_t level) {
+    return record >> 7 * level & (kSlots - 1);
+}
 
 MgErr ReadWords(File file, uint64_t offset, uint32_t* words, size_t count) {
     size_t got;
@@ -45,8 +47,8 @@ struct Chunk {
     uint32_t count;
 };
 
-// Appends the records and enters them into the tree below a block, which is made when the first of them needs a new one.
-// parentSlots: where the parent's slots begin.
+// Appends the records and enters them into the tree below a block, which is made when the first of them needs a new
+// one. parentSlots: where the parent's slots begin.
 MgErr WriteDatalogIndexLevel(File file, uint32_t level, uint32_t record, uint64_t parentSlots, const Chunk& chunk,
                              uint32_t* block, bool* isNew) {
     const uint64_t inBlock = uint64_t{kSlots} << 7 * level, firstAtLevel = level ? inBlock >> 7 : 0;
@@ -61,7 +63,8 @@ MgErr WriteDatalogIndexLevel(File file, uint32_t level, uint32_t record, uint64_
     if (level) {
         uint32_t child;
         bool childIsNew;
-        if (const MgErr err = WriteDatalogIndexLevel(file, level - 1, record, *block, chunk, &child, &childIsNew)) return err;
+        if (const MgErr err = WriteDatalogIndexLevel(file, level - 1, record, *block, chunk, &child, &childIsNew))
+            return err;
         return childIsNew ? WriteWords(file, *block + 4 * SlotOf(record, level), &child, 1) : kErrNone;
     }
     uint32_t offsets[kSlots];
@@ -116,16 +119,20 @@ MgErr ReadDatalogHeader(File file, DatalogHeader* header) {
 }
 
 // The count comes last, so that a log whose writing was cut short still has all earlier records.
-MgErr AppendFixedRecords(File file, DatalogHeader* header, uint64_t dataStart, const uint8_t* bytes, size_t size, uint32_t count) {
+MgErr AppendFixedRecords(File file, DatalogHeader* header, uint64_t dataStart, const uint8_t* bytes, size_t size,
+                         uint32_t count) {
     if (count > UINT32_MAX - header->count) return kErrDatalogFull;
     // What a failed write has left behind the last record is written over.
-    if (const MgErr err = FMSeek64(file, static_cast<int64_t>(dataStart + header->count * uint64_t{size / count}), kFromStart)) return err;
+    if (const MgErr err =
+            FMSeek64(file, static_cast<int64_t>(dataStart + header->count * uint64_t{size / count}), kFromStart))
+        return err;
     if (const MgErr err = WriteToFile(file, bytes, size)) return err;
     header->count += count;
     return WriteDatalogHeader(file, *header);
 }
 
-MgErr AppendDatalogRecords(File file, DatalogHeader* header, const uint8_t* bytes, uint32_t count, const std::vector<uint32_t>& sizes) {
+MgErr AppendDatalogRecords(File file, DatalogHeader* header, const uint8_t* bytes, uint32_t count,
+                           const std::vector<uint32_t>& sizes) {
     if (count > UINT32_MAX - header->count) return kErrDatalogFull;
     for (uint32_t done = 0; done < count;) {
         Chunk chunk{bytes, 0, &sizes[done], std::min(count - done, kSlots - header->count % kSlots)};

@@ -4,4 +4,5 @@
 #include "execsupp/FileRefNums.h"
 
 // Sizes: a string's length, or an array's sizes, are written too.
-MgErr WriteBinaryToByteStream(MagicCookie refnum, bool sizes, const void* data, const TDImpPtr& type, const FlatForm& form = {});
+MgErr WriteBinaryToByteStream(MagicCookie refnum, bool sizes, const void* data, const TDImpPtr& type,
+                              const FlatForm& form = {});

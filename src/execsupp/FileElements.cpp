@@ -21,7 +21,8 @@ public:
     GrowingArray(const TDImpPtr& type, int32_t nDims, UHandle* array) : m_type(type), m_nDims(nDims), m_array(array) {}
     MgErr Resize(size_t count) {
         if (const MgErr err = SetArraySizeFromTDPtr(m_type, m_array, count)) return err;
-        for (int32_t i = 0; *m_array && i < m_nDims; i++) Sizes()[i] = i + 1 < m_nDims ? 1 : static_cast<int32_t>(count);
+        for (int32_t i = 0; *m_array && i < m_nDims; i++)
+            Sizes()[i] = i + 1 < m_nDims ? 1 : static_cast<int32_t>(count);
         return kErrNone;
     }
     // Its final sizes; elements that were not read get their default value.
@@ -34,7 +35,9 @@ public:
         if (*m_array) std::memcpy(Sizes(), dims, sizeof(int32_t) * m_nDims);
         return kErrNone;
     }
-    uint8_t* At(size_t index) { return ArrayElts(m_type, *m_array) + index * GetEltTDRFromContainer(m_type).DataSize(); }
+    uint8_t* At(size_t index) {
+        return ArrayElts(m_type, *m_array) + index * GetEltTDRFromContainer(m_type).DataSize();
+    }
 
 private:
     int32_t* Sizes() { return reinterpret_cast<int32_t*>(**m_array); }
@@ -46,7 +49,8 @@ private:
 // Booleans as old data hold them: each row starts a new word.
 MgErr ReadPackedBooleans(File file, int32_t* dims, int32_t nDims, const FlatForm& form, GrowingArray& array) {
     const uint64_t left = BytesLeftInFile(file);
-    if (dims[0] < 0 && nDims == 1) dims[0] = static_cast<int32_t>(std::min<uint64_t>(left / 2 * 16, INT32_MAX / 16 * 16));
+    if (dims[0] < 0 && nDims == 1)
+        dims[0] = static_cast<int32_t>(std::min<uint64_t>(left / 2 * 16, INT32_MAX / 16 * 16));
     int32_t overflow;
     const int32_t row = dims[nDims - 1];
     const int64_t words = NPackedBoolWords(nDims, dims, &overflow), rowWords = (int64_t{row} + 15) / 16;
@@ -62,19 +66,20 @@ MgErr ReadPackedBooleans(File file, int32_t* dims, int32_t nDims, const FlatForm
     const int64_t count = whole * row + std::min<int64_t>((static_cast<int64_t>(got) - whole * rowWords) * 16, row);
     if (const MgErr resized = array.Resize(static_cast<size_t>(count))) return resized;
     if (count)
-        if (const MgErr converted = ConvertBoolArrayElts(bits.data(), array.At(0), count, row, kTCBoolean)) return converted;
+        if (const MgErr converted = ConvertBoolArrayElts(bits.data(), array.At(0), count, row, kTCBoolean))
+            return converted;
     const MgErr finished = array.Finish(dims, static_cast<size_t>(count));
     return finished ? finished : err;
 }
 
-MgErr ReadArray(File file, const TDImpPtr& element, int32_t* dims, int32_t nDims, const FlatForm& form, GrowingArray& array,
-                RecordSource* records) {
+MgErr ReadArray(File file, const TDImpPtr& element, int32_t* dims, int32_t nDims, const FlatForm& form,
+                GrowingArray& array, RecordSource* records) {
     if (element.IsBoolean() && form.version < kFirstByteBoolean && !records)
         return ReadPackedBooleans(file, dims, nDims, form, array);
     const bool all = nDims == 1 && dims[0] < 0;
     int32_t overflow = 0;
     const size_t wanted = all ? INT32_MAX : static_cast<size_t>(NArrayElts(nDims, dims, &overflow));
-    if (overflow) return kErrNoMemory;
+    if (overflow || wanted > INT32_MAX) return kErrNoMemory;
 
     // Elements of one size are counted beforehand; the others, and those of a pipe, get room as they come.
     size_t most = records ? std::min(wanted, records->Left()) : wanted, room = std::min(most, kFirstRoom);
@@ -117,15 +122,29 @@ bool HasAnySize(const TDImpPtr& type) {
 uint32_t PlainNumberWidth(const TDImpPtr& type) {
     if (!type.IsBasicNumeric() || type.HasEnum()) return 0;
     switch (type.TypeCode() & 0xF) {  // also of numbers with a unit
-        case kTCInt8: case kTCUInt8: return 1;
-        case kTCInt16: case kTCUInt16: return 2;
-        case kTCInt32: case kTCUInt32: case kTCFloat32: case kTCComplex64: return 4;
-        case kTCInt64: case kTCUInt64: case kTCFloat64: case kTCComplex128: return 8;
+        case kTCInt8:
+        case kTCUInt8:
+            return 1;
+        case kTCInt16:
+        case kTCUInt16:
+            return 2;
+        case kTCInt32:
+        case kTCUInt32:
+        case kTCFloat32:
+        case kTCComplex64:
+            return 4;
+        case kTCInt64:
+        case kTCUInt64:
+        case kTCFloat64:
+        case kTCComplex128:
+            return 8;
     }
     return 0;
 }
 
-MgErr AsFileError(MgErr err) { return err == kErrPastEnd ? MgErr{kErrEOF} : err; }
+MgErr AsFileError(MgErr err) {
+    return err == kErrPastEnd ? MgErr{kErrEOF} : err;
+}
 
 size_t SavedElementSize(const TDImpPtr& element, const FlatForm& form) {
     if (PlainNumberWidth(element)) return element.DataSize();
@@ -158,7 +177,8 @@ size_t ElementReader::Read(uint8_t* place, size_t count) {
         return whole;
     }
     size_t done = 0;
-    const size_t there = m_savedSize ? static_cast<size_t>(std::min<uint64_t>(count, m_in->BytesLeft() / m_savedSize)) : 0;
+    const size_t there =
+        m_savedSize ? static_cast<size_t>(std::min<uint64_t>(count, m_in->BytesLeft() / m_savedSize)) : 0;
     if (there && ReadValues(place, there)) done = there;
     while (!m_error && done < count && ReadValues(place + done * m_size, 1)) done++;
     return done;
@@ -168,17 +188,22 @@ void RectangularizeArray(int32_t* dims, int32_t nDims, size_t got) {
     size_t inner = 1;
     int32_t i = got ? nDims - 1 : -1;
     for (; i > 0 && inner * dims[i] < got; i--) inner *= dims[i];
-    if (got) dims[i] = static_cast<int32_t>((got + inner - 1) / inner);
-    else i = nDims;
+    if (got)
+        dims[i] = static_cast<int32_t>((got + inner - 1) / inner);
+    else
+        i = nDims;
     while (i-- > 0) dims[i] = got ? 1 : 0;
 }
 
 MgErr ReadArrayOfElements(File file, const TDImpPtr& element, const int32_t* dims, int32_t nDims, const TDImpPtr& type,
                           void* data, const FlatForm& form, RecordSource* records) {
     const char* wrong = nullptr;
-    if (element.IsArrayOrSubArray()) wrong = "tdrElt cannot be of array type";
-    else if (!dims) wrong = "NULL pointer passed in parameter 'dims'";
-    else if (nDims <= 0) wrong = "nDims cannot be <= 0";
+    if (element.IsArrayOrSubArray())
+        wrong = "tdrElt cannot be of array type";
+    else if (!dims)
+        wrong = "NULL pointer passed in parameter 'dims'";
+    else if (nDims <= 0)
+        wrong = "nDims cannot be <= 0";
     if (wrong) DbgMsg(kDWarn) << wrong;
     if (wrong || !element || !data || ArrayNumDims(type) != nDims) return kErrBadArg;
     for (int32_t i = 0; i < nDims; i++)

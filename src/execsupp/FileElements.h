@@ -36,8 +36,8 @@ private:
     std::optional<QXDataReader> m_reader;
 };
 
-// Where the records of a data log lie: moves the file to the next one. Called before the first and before each that need
-// not lie behind the one before.
+// Where the records of a data log lie: moves the file to the next one. Called before the first and before each that
+// need not lie behind the one before.
 class RecordSource {
 public:
     virtual MgErr SeekNext() = 0;
@@ -58,8 +58,8 @@ void RectangularizeArray(int32_t* dims, int32_t nDims, size_t got);
 
 // Whether values of a string or array type may have any size.
 bool HasAnySize(const TDImpPtr& type);
-// Lets fill make a string or an array of any size, and turns that into a value of the given type where that has limits. 4
-// counts as success.
+// Lets fill make a string or an array of any size, and turns that into a value of the given type where that has limits.
+// 4 counts as success.
 template <class Fill>
 MgErr FillPlainly(const TDImpPtr& plain, const TDImpPtr& type, void* data, Fill fill) {
     if (HasAnySize(type)) return fill(data);

@@ -23,8 +23,12 @@ constexpr uint32_t kOwnerRights = 0700;
 
 std::mutex gArchiveMutex;  // archives are listed one at a time
 
-bool IsUsable(Path path) { return FIsAbsPath(path) && !FIsEmptyPath(path); }
-Path AsPath(const PathRef& path) { return const_cast<Path>(&path); }
+bool IsUsable(Path path) {
+    return FIsAbsPath(path) && !FIsEmptyPath(path);
+}
+Path AsPath(const PathRef& path) {
+    return const_cast<Path>(&path);
+}
 
 struct Entry {
     std::string name;
@@ -47,7 +51,8 @@ MgErr ListEntries(Path folder, ConstPStr pattern, std::vector<Entry>* entries, b
     const uint8_t *at = *names + sizeof(int32_t), *const end = *names + DSGetHandleSize(names.Get());
     for (size_t i = 0; at < end; i++, at += 1 + *at) {
         const uint8_t what = (*flags)[8 * i];
-        entries->push_back({std::string(TextOf(at + 1, *at)), !(what & kDirEntryNoFolder), (what & kDirEntryLink) != 0});
+        entries->push_back(
+            {std::string(TextOf(at + 1, *at)), !(what & kDirEntryNoFolder), (what & kDirEntryLink) != 0});
     }
     return kErrNone;
 }
@@ -90,7 +95,9 @@ MgErr CanOpenForWrite(Path path) {
     return FMClose(file);
 }
 
-MgErr SetPermissions(Path path, uint32_t permissions) { return FSetAccessRights(path, nullptr, nullptr, &permissions); }
+MgErr SetPermissions(Path path, uint32_t permissions) {
+    return FSetAccessRights(path, nullptr, nullptr, &permissions);
+}
 
 // The link itself: what it leads to may lie around the folder that is being copied.
 MgErr CopyOrMoveLink(const PathRef& source, const PathRef& target, bool copy) {
@@ -108,7 +115,8 @@ MgErr ReplaceFile(const PathRef& source, const PathRef& target, bool copy) {
     aside.MakeUniquePath("tmp", "old", "");
     if (const MgErr err = FMove(AsPath(target), &aside)) return err;
     const auto place = copy ? FCopy : FMove;
-    const MgErr err = source.IsFolder() ? CopyOrMoveLink(source, target, copy) : place(AsPath(source), AsPath(target));
+    const MgErr err = source.IsFolder() || !source.Exists() ? CopyOrMoveLink(source, target, copy)
+                                                            : place(AsPath(source), AsPath(target));
     if (!err) return FPDeleteWithContents(&aside, 1);
     FRemove(AsPath(target));
     FMove(&aside, AsPath(target));
@@ -121,23 +129,32 @@ MgErr CopyOrMoveFolderContents(const PathRef& source, const PathRef& target, boo
     if (const MgErr err = FGetExtendedInfo(AsPath(source), &info, UINT32_MAX)) return err;
     if (const MgErr err = ListEntries(AsPath(source), nullptr, &entries)) return err;
     MgErr err = FNewDir(AsPath(target), info.permissions | kOwnerRights);
-    if (err == kErrDuplicatePath && replace && target.IsFolder()) err = SetPermissions(AsPath(target), info.permissions | kOwnerRights);
+    if (err == kErrDuplicatePath && replace && target.IsFolder())
+        err = SetPermissions(AsPath(target), info.permissions | kOwnerRights);
     if (err) return err;
     for (const Entry& entry : entries) {
         PathRef from = source, to = target;
         if ((err = from.AppendName(entry.name)) || (err = to.AppendName(entry.name))) return err;
-        if (entry.isFolder && !entry.isLink) err = CopyOrMoveFolderContents(from, to, copy, replace);
-        else if (to.Exists() && replace) err = ReplaceFile(from, to, copy);
-        else if (entry.isFolder) err = CopyOrMoveLink(from, to, copy);
-        else err = copy ? FCopy(&from, &to) : FMove(&from, &to);
+        if (entry.isFolder && !entry.isLink)
+            err = CopyOrMoveFolderContents(from, to, copy, replace);
+        else if (to.Exists() && replace)
+            err = ReplaceFile(from, to, copy);
+        else if (entry.isLink && (entry.isFolder || !from.Exists()))
+            err = CopyOrMoveLink(from, to, copy);
+        else
+            err = copy ? FCopy(&from, &to) : FMove(&from, &to);
         if (err) return err;
     }
     return SetPermissions(AsPath(target), info.permissions);
 }
 
 MgErr MoveOrCopyFolder(const PathRef& source, const PathRef& target, bool copy, bool replace) {
-    if (target.IsWithin(source)) return kErrBadArg;
-    if (!copy && !target.Exists() && !FMove(AsPath(source), AsPath(target))) return kErrNone;  // at once, on the same disk
+    AutoPath from, to;  // links may lead from one into the other
+    if (const MgErr err = FGetCanonicalPath(AsPath(source), from.Var())) return err;
+    if (const MgErr err = FGetCanonicalPath(AsPath(target), to.Var())) return err;
+    if (to.Get()->IsWithin(*from.Get())) return kErrBadArg;
+    if (!copy && !target.Exists() && !FMove(AsPath(source), AsPath(target)))
+        return kErrNone;  // at once, on the same disk
     const MgErr err = CopyOrMoveFolderContents(source, target, copy, replace);
     return err || copy ? err : FPDeleteWithContents(AsPath(source), 1);
 }
@@ -178,7 +195,8 @@ MgErr MoveOrCopy(Path source, Path target, Path* newPath, bool copy, bool replac
 
 }  // namespace
 
-MgErr FPListFolder(Path path, LStrHandle pattern, const DSTM* types, uint32_t recordIndex, UHandle* files, UHandle* folders) {
+MgErr FPListFolder(Path path, LStrHandle pattern, const DSTM* types, uint32_t recordIndex, UHandle* files,
+                   UHandle* folders) {
     const MgErr err = TryMgErr([&] { return List(path, pattern, types, recordIndex, files, folders); });
     if (!err) return kErrNone;
     for (UHandle* const names : {files, folders})

@@ -13,7 +13,9 @@ constexpr size_t kFirstPiece = 4096;
 constexpr size_t kLookAhead = 64;  // that much of a value may stay unread because its end is missing
 
 // Results that name a value, or a problem of the file, are negative.
-MgErr NodeResult(MgErr err) { return err == kErrNoMemory ? err : -err; }
+MgErr NodeResult(MgErr err) {
+    return err == kErrNoMemory ? err : -err;
+}
 
 // Appends a piece of the file; of a device no more than a line, so that nobody waits for what may never come.
 MgErr ReadMore(File file, bool isDevice, size_t piece, std::string* text) {
@@ -49,8 +51,8 @@ ScanResult ScanFile(File file, std::string_view format, const FormatValuesList& 
 
 }  // namespace
 
-MgErr DoFilPrintfNode(LStrHandle format, uint64_t file, int32_t isPath, MagicCookie* refnum, int32_t count, int32_t* badArg,
-                      const FormatArg* args, const DSTM* types) {
+MgErr DoFilPrintfNode(LStrHandle format, uint64_t file, int32_t isPath, MagicCookie* refnum, int32_t count,
+                      int32_t* badArg, const FormatArg* args, const DSTM* types) {
     return TryMgErr([&]() -> MgErr {
         const FormatValuesList values{args, std::max(count, 0), types, nullptr, nullptr};
         std::string chosen, text;
@@ -67,8 +69,8 @@ MgErr DoFilPrintfNode(LStrHandle format, uint64_t file, int32_t isPath, MagicCoo
     });
 }
 
-MgErr DoFilScanfNode(LStrHandle format, uint64_t file, int32_t isPath, MagicCookie* refnum, int32_t count, int32_t* badArg,
-                     const void* const* defaults, const FormatArg* args, const DSTM* types) {
+MgErr DoFilScanfNode(LStrHandle format, uint64_t file, int32_t isPath, MagicCookie* refnum, int32_t count,
+                     int32_t* badArg, const void* const* defaults, const FormatArg* args, const DSTM* types) {
     return TryMgErr([&]() -> MgErr {
         if (count < 1) return -kErrBadArg;
         const FormatValuesList values{args, count, types, nullptr, nullptr};

@@ -3,7 +3,9 @@
 #include "mgcore/DebugStream.h"
 
 static FileIOComponentImports gImports;
-const FileIOComponentImports& GetFileIOComponentImports() { return gImports; }
+const FileIOComponentImports& GetFileIOComponentImports() {
+    return gImports;
+}
 
 MgErr SetFileIOComponentImports(const FileIOComponentImports& imports) {
     gImports = imports;
@@ -12,8 +14,16 @@ MgErr SetFileIOComponentImports(const FileIOComponentImports& imports) {
         const void* component;
     } all[] = {
 #define IMPORT(name) {#name, imports.name}
-        IMPORT(mi_Editor),        IMPORT(mi_Exec),      IMPORT(mi_ExecVI),    IMPORT(mi_QXDataManager), IMPORT(mi_VirtualInstrument),
-        IMPORT(mi_ObjectManager), IMPORT(mi_ArcCaching), IMPORT(mi_QXArchive), IMPORT(mi_Linker),        IMPORT(mi_QXLibrary),
+        IMPORT(mi_Editor),
+        IMPORT(mi_Exec),
+        IMPORT(mi_ExecVI),
+        IMPORT(mi_QXDataManager),
+        IMPORT(mi_VirtualInstrument),
+        IMPORT(mi_ObjectManager),
+        IMPORT(mi_ArcCaching),
+        IMPORT(mi_QXArchive),
+        IMPORT(mi_Linker),
+        IMPORT(mi_QXLibrary),
 #undef IMPORT
     };
     MgErr err = kErrNone;

@@ -26,4 +26,5 @@ struct FileIOComponentImports {  // null: that component is missing
     IQXLibrary* mi_QXLibrary = nullptr;
 };
 const FileIOComponentImports& GetFileIOComponentImports();
-MgErr SetFileIOComponentImports(const FileIOComponentImports& imports);  // 1, and a report of each, when some are missing
+MgErr SetFileIOComponentImports(
+    const FileIOComponentImports& imports);  // 1, and a report of each, when some are missing

@@ -38,7 +38,8 @@ std::vector<std::string_view> NamesOf(UHandle names) {
     const TDImpPtr type = MakeArrayTD(1, GetStringTDR());
     const int32_t count = names ? *reinterpret_cast<int32_t*>(*names) : 0;
     std::vector<std::string_view> result;
-    for (int32_t i = 0; i < count; i++) result.push_back(TextOf(reinterpret_cast<LStrHandle*>(ArrayElts(type, names))[i]));
+    for (int32_t i = 0; i < count; i++)
+        result.push_back(TextOf(reinterpret_cast<LStrHandle*>(ArrayElts(type, names))[i]));
     return result;
 }
 
@@ -55,8 +56,10 @@ MgErr PathFromNames(UHandle names, bool relative, PathRef* path) {
     const bool isShare = !relative && !kept.empty() && kept[0].starts_with('\\');
     *path = PathRef(relative ? PathRef::kRelative : isShare ? PathRef::kUNC : PathRef::kAbsolute);
     for (const std::string_view name : kept) {
-        if (name.empty()) path->AppendUpDir();
-        else if (const MgErr err = path->AppendName(name)) return err;
+        if (name.empty())
+            path->AppendUpDir();
+        else if (const MgErr err = path->AppendName(name))
+            return err;
     }
     return kErrNone;
 }
@@ -67,7 +70,8 @@ MgErr NamesFromPath(const PathRef& path, UHandle* names) {
     if (SetArraySizeFromTDPtr(type, names, depth, true)) return kErrNoMemory;  // some callers own the handle
     *reinterpret_cast<int32_t*>(**names) = static_cast<int32_t>(depth);
     for (uint32_t i = 0; i < depth; i++)
-        if (SetText(reinterpret_cast<LStrHandle*>(ArrayElts(type, *names)) + i, path.ItemAt(static_cast<int32_t>(i)))) return kErrNoMemory;
+        if (SetText(reinterpret_cast<LStrHandle*>(ArrayElts(type, *names)) + i, path.ItemAt(static_cast<int32_t>(i))))
+            return kErrNoMemory;
     return kErrNone;
 }
 
@@ -75,7 +79,9 @@ void Clear(LStrHandle* text) {
     if (text) DSDisposeHandleVar(reinterpret_cast<UHandle*>(text));
 }
 
-bool IsBadName(LStrHandle name) { return name && ((*name)->cnt < 0 || (*name)->cnt > 255); }
+bool IsBadName(LStrHandle name) {
+    return name && ((*name)->cnt < 0 || (*name)->cnt > 255);
+}
 
 MgErr StoreCode(uint32_t code, LStrHandle* text) {
     return text ? SetText(text, {reinterpret_cast<const char*>(&code), kCodeSize}) : MgErr{kErrNone};
@@ -103,7 +109,9 @@ MgErr BuildPath(Path base, const void* name, const TDImpPtr& type, Path path) {
 // ---- Built and taken apart
 
 void FPBuildPath(Path base, const void* name, const DSTM* types, uint32_t index, Path* path) {
-    MakePath(path, [&](Path out) { return name && types ? BuildPath(base, name, DSTMGetTD(*types, index)->type, out) : MgErr{kErrBadArg}; });
+    MakePath(path, [&](Path out) {
+        return name && types ? BuildPath(base, name, DSTMGetTD(*types, index)->type, out) : MgErr{kErrBadArg};
+    });
 }
 
 MgErr FPStripPath(Path path, Path* parent, LStrHandle* name) {
@@ -128,7 +136,9 @@ void FPPathType(Path path, uint16_t* kind) {
 MgErr FPArrToPath(UHandle names, uint8_t relative, Path* path) {
     return MakePath(path, [&](Path out) { return TryMgErr([&] { return PathFromNames(names, relative, out); }); });
 }
-MgErr FArrToPath(UHandle names, int32_t relative, Path path) { return FPArrToPath(names, relative != 0, &path); }
+MgErr FArrToPath(UHandle names, int32_t relative, Path path) {
+    return FPArrToPath(names, relative != 0, &path);
+}
 
 MgErr FPPathToArr(Path path, uint8_t* relative, UHandle* names) {
     const MgErr err = TryMgErr([&]() -> MgErr {
@@ -154,8 +164,10 @@ MgErr FPInfo(Path path, uint8_t* isFolder, uint64_t* size, void* time, Path* can
     FExtInfoRec info{};
     int32_t shortcut = 0;
     MgErr err = FIsAPath(path) ? kErrNone : kErrBadArg;
-    if (!err && (isFolder || size || time)) err = FGetExtendedInfo(path, &info, UINT32_MAX);
-    else if (!err && !FExists(path)) err = kErrNotFound;
+    if (!err && (isFolder || size || time))
+        err = FGetExtendedInfo(path, &info, UINT32_MAX);
+    else if (!err && !FExists(path))
+        err = kErrNotFound;
     if (!err && isShortcut) err = FIsShortcut(path, &shortcut);
     if (canonical) {
         const MgErr failed = MakePath(canonical, [&](Path out) { return err ? err : FGetCanonicalPath(path, &out); });
@@ -171,15 +183,16 @@ MgErr FPInfo(Path path, uint8_t* isFolder, uint64_t* size, void* time, Path* can
     return err;
 }
 
-MgErr FPAccessRights(Path path, LStrHandle newOwner, LStrHandle newGroup, const int16_t* newPermissions, LStrHandle* owner,
-                     LStrHandle* group, uint16_t* permissions) {
+MgErr FPAccessRights(Path path, LStrHandle newOwner, LStrHandle newGroup, const int16_t* newPermissions,
+                     LStrHandle* owner, LStrHandle* group, uint16_t* permissions) {
     uint8_t names[2][256], newNames[2][256];
     uint32_t rights = newPermissions ? static_cast<uint16_t>(*newPermissions) : 0;
     MgErr err = FIsAPath(path) && !IsBadName(newOwner) && !IsBadName(newGroup) ? kErrNone : kErrBadArg;
     if (newOwner && !err) LToPStr(*newOwner, newNames[0]);
     if (newGroup && !err) LToPStr(*newGroup, newNames[1]);
     if (!err && (newOwner || newGroup || newPermissions))
-        err = FSetAccessRights(path, newOwner ? newNames[0] : nullptr, newGroup ? newNames[1] : nullptr, newPermissions ? &rights : nullptr);
+        err = FSetAccessRights(path, newOwner ? newNames[0] : nullptr, newGroup ? newNames[1] : nullptr,
+                               newPermissions ? &rights : nullptr);
     if (!err) err = FGetAccessRights(path, names[0], names[1], &rights);
     if (!err && owner) err = SetText(owner, TextOf(names[0] + 1, names[0][0]));
     if (!err && group) err = SetText(group, TextOf(names[1] + 1, names[1][0]));
@@ -203,11 +216,13 @@ MgErr FPTypeAndCreator(Path path, LStrHandle newType, LStrHandle newCreator, LSt
     const MgErr stored = StoreCode(info.type, type);
     return stored ? stored : err && !packed ? err : StoreCode(info.creator, creator);
 }
-MgErr FPGetOrSetTypeAndCreator(Path path, LStrHandle newType, LStrHandle newCreator, LStrHandle* type, LStrHandle* creator) {
+MgErr FPGetOrSetTypeAndCreator(Path path, LStrHandle newType, LStrHandle newCreator, LStrHandle* type,
+                               LStrHandle* creator) {
     return FPTypeAndCreator(path, newType, newCreator, type, creator);
 }
 
-MgErr FPGetVolumeInfo(Path path, Path* volume, uint64_t* total, uint64_t* used, uint64_t* available, uint32_t* sectorSize) {
+MgErr FPGetVolumeInfo(Path path, Path* volume, uint64_t* total, uint64_t* used, uint64_t* available,
+                      uint32_t* sectorSize) {
     uint64_t all = 0, free = 0;
     uint32_t sector = 0;
     MgErr err = FIsAbsPath(path) && !FIsEmptyPath(path) ? kErrNone : kErrNotAbsolute;
@@ -226,11 +241,21 @@ MgErr FPGetVolumeInfo(Path path, Path* volume, uint64_t* total, uint64_t* used, 
 
 // ---- Places
 
-void FPVILib(Path* path) { MakePath(path, [](Path out) { return FGetSpecialDir(kSpecialDirVILib, out); }); }
-void FPTmpDir(Path* path) { MakePath(path, FTmpDir); }
-void FPDefaultFolder(Path* path) { MakePath(path, [](Path out) { return GetAppFolder(kDefaultDataFolder, out); }); }
-void FPVIPath(Path viPath, Path* path) { MakePath(path, [=](Path out) { return viPath ? FPathCpy(out, viPath) : MgErr{kErrBadArg}; }); }
-MgErr FTmpDir(Path path) { return GetAppFolder(kTempFolder, path); }
+void FPVILib(Path* path) {
+    MakePath(path, [](Path out) { return FGetSpecialDir(kSpecialDirVILib, out); });
+}
+void FPTmpDir(Path* path) {
+    MakePath(path, FTmpDir);
+}
+void FPDefaultFolder(Path* path) {
+    MakePath(path, [](Path out) { return GetAppFolder(kDefaultDataFolder, out); });
+}
+void FPVIPath(Path viPath, Path* path) {
+    MakePath(path, [=](Path out) { return viPath ? FPathCpy(out, viPath) : MgErr{kErrBadArg}; });
+}
+MgErr FTmpDir(Path path) {
+    return GetAppFolder(kTempFolder, path);
+}
 
 Path FTmpFilePath(const char* pattern, Path path) {
     char name[256];
@@ -256,4 +281,6 @@ static LStr* TimeText(LStrHandle* text, const char* time) {
 LStr* DateLStr(LStrHandle* text, uint32_t seconds, int32_t format) {
     return TimeText(text, DateCString(seconds, format < 0 ? 0 : format > 2 ? 2 : format));
 }
-LStr* TimeLStr(LStrHandle* text, uint32_t seconds, int32_t withSeconds) { return TimeText(text, TimeCString(seconds, withSeconds)); }
+LStr* TimeLStr(LStrHandle* text, uint32_t seconds, int32_t withSeconds) {
+    return TimeText(text, TimeCString(seconds, withSeconds));
+}

@@ -17,7 +17,7 @@ TDImpPtr RecordType(const DSTM* types, uint32_t logIndex) {
 }
 
 MgErr SeekBytes(File file, uint16_t mode, const int32_t* offset, int64_t* position, bool tellOnly) {
-    if (position && tellOnly) return FMTell64(file, reinterpret_cast<uint64_t*>(position));
+    if (tellOnly) return position ? FMTell64(file, reinterpret_cast<uint64_t*>(position)) : MgErr{kErrNone};
     return FMSeek64(file, position ? *position : offset ? *offset : 0, mode + kFromStart);
 }
 
@@ -31,12 +31,14 @@ MgErr SetSize(File file, uint16_t mode, int64_t size) {
 
 }  // namespace
 
-MgErr FPWriteDatalog(MagicCookie refnum, const DSTM* types, uint32_t logIndex, uint32_t index, const void* data, int32_t) {
-    return TryMgErr([&] { return WriteDatalogRecords(refnum, RecordType(types, logIndex), data, DSTMGetTD(*types, index)->type); });
+MgErr FPWriteDatalog(MagicCookie refnum, const DSTM* types, uint32_t logIndex, uint32_t index, const void* data,
+                     int32_t) {
+    return TryMgErr(
+        [&] { return WriteDatalogRecords(refnum, RecordType(types, logIndex), data, DSTMGetTD(*types, index)->type); });
 }
 
-MgErr FPReadDatalog(MagicCookie refnum, const int32_t* count, void* data, const DSTM* types, uint32_t index, int32_t countIndex,
-                    uint32_t logIndex, uint32_t options, const void* dataSpace) {
+MgErr FPReadDatalog(MagicCookie refnum, const int32_t* count, void* data, const DSTM* types, uint32_t index,
+                    int32_t countIndex, uint32_t logIndex, uint32_t options, const void* dataSpace) {
     uint32_t version = kVersion4;
     if (!(options & kReadOldLayout)) {
         const OpenFile file(refnum);
@@ -54,19 +56,21 @@ MgErr FPSetNumRecords(MagicCookie refnum, const DSTM* types, uint32_t logIndex, 
     return TryMgErr([&] { return CutDatalog(refnum, static_cast<uint32_t>(count)); });
 }
 
-MgErr FPSeek(MagicCookie refnum, const DSTM* types, uint32_t logIndex, uint16_t mode, const int32_t* offset, int64_t* position,
-             int32_t tellOnly) {
+MgErr FPSeek(MagicCookie refnum, const DSTM* types, uint32_t logIndex, uint16_t mode, const int32_t* offset,
+             int64_t* position, int32_t tellOnly) {
     const int64_t target = position && !tellOnly ? *position : offset ? *offset : 0;
     if (position && tellOnly) *position = 0;
     const OpenFile file(refnum);
     if (!file || mode > kMostMode) return kErrBadArg;
-    if (!RecordType(types, logIndex)) return UnbufferedIOError(SeekBytes(file.Get(), mode, offset, position, tellOnly), refnum, target, false);
+    if (!RecordType(types, logIndex))
+        return UnbufferedIOError(SeekBytes(file.Get(), mode, offset, position, tellOnly), refnum, target, false);
     if (!tellOnly) return TryMgErr([&] { return SeekDatalogRecord(refnum, mode, target, position); });
     if (position) *position = file->record;
     return kErrNone;
 }
 
-MgErr FPEOF(MagicCookie refnum, const DSTM* types, uint32_t logIndex, uint16_t mode, int32_t set, int32_t* size32, int64_t* size64) {
+MgErr FPEOF(MagicCookie refnum, const DSTM* types, uint32_t logIndex, uint16_t mode, int32_t set, int32_t* size32,
+            int64_t* size64) {
     const OpenFile file(refnum);
     MgErr err = file && mode <= kMostMode ? MgErr{kErrNone} : MgErr{kErrBadArg};
     uint64_t size = 0;
@@ -85,15 +89,16 @@ MgErr FPEOF(MagicCookie refnum, const DSTM* types, uint32_t logIndex, uint16_t m
     return err;
 }
 
-MgErr FPGetOrSetFileSize(uint64_t file, int32_t isPath, const DSTM* types, uint32_t logIndex, uint16_t mode, int32_t set,
-                         int64_t* size, MagicCookie* refnum) {
+MgErr FPGetOrSetFileSize(uint64_t file, int32_t isPath, const DSTM* types, uint32_t logIndex, uint16_t mode,
+                         int32_t set, int64_t* size, MagicCookie* refnum) {
     const auto measure = [&](FileArgument target) {
         MgErr err = target.Error();
         if (!err) err = FPEOF(target.Refnum(), types, logIndex, mode, set, nullptr, size);
         return target.Finish(UnbufferedIOError(err, target.Refnum(), size ? *size : 0, false));
     };
     FileArgument target(file, isPath, kFileOpen, kOpenReadWrite, refnum);
-    const MgErr err = isPath && target.Error() ? measure(FileArgument(file, isPath, kFileOpen, kOpenReadOnly, refnum)) : measure(target);
+    const MgErr err = isPath && target.Error() ? measure(FileArgument(file, isPath, kFileOpen, kOpenReadOnly, refnum))
+                                               : measure(target);
     if (err && !set && size) *size = 0;
     return err;
 }

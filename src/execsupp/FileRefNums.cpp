@@ -1,5 +1,4 @@
-// Refnums of open files. Two locks: the table's mutex guards which refnums there are and who uses them, and is held for
-// moments only; a file's own one is held while it is used, and taken without the table's.
+// Refnums of open files. A cookie has a reference for being open and one for each user; the last one frees the record.
 #include "execsupp/FileRefNums.h"
 
 #include <new>
@@ -24,17 +23,24 @@ constexpr MgErr kErrIsFolder = 1059, kErrNotWholeSectors = 1544, kErrNotAligned 
 constexpr int32_t kUnbuffered = kOpenSynchronous;
 constexpr uint16_t kMostAccess = 7;
 
-CookieJar<FileRefNumInfo*> gJar;
-std::mutex gMutex;
+RefCountedCookieJar<FileRefNumInfo*> gJar;
+std::atomic<int32_t> gOpenCount;
 
 void Free(FileRefNumInfo* info) {
     FDestroyPath(&info->path);
     delete info;
 }
+void Release(MagicCookie refnum, FileRefNumInfo* info) {
+    if (gJar.ReleaseCookie(refnum) == 1) Free(info);
+}
 
-int64_t IsFileRefnum(int64_t, int64_t refnum, int64_t) { return FIsARefNum(static_cast<MagicCookie>(refnum)); }
+int64_t IsFileRefnum(int64_t, int64_t refnum, int64_t) {
+    return FIsARefNum(static_cast<MagicCookie>(refnum));
+}
 
-bool IsUsable(Path path) { return FIsAbsPath(path) && !FIsEmptyPath(path); }
+bool IsUsable(Path path) {
+    return FIsAbsPath(path) && !FIsEmptyPath(path);
+}
 
 void SetCleanup(MagicCookie refnum, int32_t mode) {
     RTSetCleanupProc(FileRefnumCleanupProc, reinterpret_cast<void*>(uintptr_t{refnum}), mode);
@@ -47,8 +53,8 @@ MgErr CloseAfter(MgErr err, File file) {
 }
 
 // The file, and a refnum when it had to be made for it. Access modes of data logs allow reading their header.
-MgErr OpenOrCreateFile(Path path, File* file, uint16_t operation, uint16_t access, uint16_t deny, const TDImpPtr& record,
-                       MagicCookie* refnum) {
+MgErr OpenOrCreateFile(Path path, File* file, uint16_t operation, uint16_t access, uint16_t deny,
+                       const TDImpPtr& record, MagicCookie* refnum) {
     const int32_t exists = FExists(path);
     if (exists == 2) return kErrIsFolder;
     if (!exists && (operation == kFileOpen || operation == kFileReplace)) return kErrNotFound;
@@ -68,30 +74,27 @@ MgErr OpenDatalog(MagicCookie refnum, uint16_t access, uint16_t deny, const void
 
 // ---- The table
 
-OpenFile::OpenFile(MagicCookie refnum) : m_info(nullptr) {
+OpenFile::OpenFile(MagicCookie refnum) : m_info(nullptr), m_refnum(refnum) {
     FileRefNumInfo* info;
-    {
-        const std::lock_guard hold(gMutex);
-        if (gJar.GetCookieInfo(refnum, &info)) return;
-        info->users++;
-    }
+    if (!gJar.AcquireCookie(refnum, &info)) return;
     info->busy.lock();
-    m_info = info;
-    const std::lock_guard hold(gMutex);
-    if (!info->disposed) return;  // else it went while this waited
-    m_info = nullptr;
-    info->busy.unlock();
-    if (!--info->users) Free(info);
+    if (!info->disposed) {
+        m_info = info;
+        return;
+    }
+    info->busy.unlock();  // it went while this waited
+    Release(refnum, info);
 }
 
 OpenFile::~OpenFile() {
     if (!m_info) return;
     m_info->busy.unlock();
-    const std::lock_guard hold(gMutex);
-    if (!--m_info->users && m_info->disposed) Free(m_info);
+    Release(m_refnum, m_info);
 }
 
-MgErr OpenFile::Written() const { return m_info->access & kUnbuffered ? FFlush(m_info->file) : MgErr{kErrNone}; }
+MgErr OpenFile::Written() const {
+    return m_info->access & kUnbuffered ? FFlush(m_info->file) : MgErr{kErrNone};
+}
 
 MgErr NewFileRefNum(Path path, File file, MagicCookie* refnum, uint16_t access, uint32_t dataVersion) {
     if (!refnum) return kErrBadArg;
@@ -104,9 +107,11 @@ MgErr NewFileRefNum(Path path, File file, MagicCookie* refnum, uint16_t access, 
     info->dataVersion = dataVersion;
     const MgErr err = FPathToPath(&info->path);
     if (err) info->path = nullptr;
-    const std::lock_guard hold(gMutex);
     if (!err) *refnum = gJar.NewCookie(info);
-    if (*refnum) return kErrNone;
+    if (*refnum) {
+        gOpenCount++;
+        return kErrNone;
+    }
     Free(info);
     return kErrNoMemory;
 }
@@ -114,10 +119,9 @@ MgErr NewFileRefNum(Path path, File file, MagicCookie* refnum, uint16_t access, 
 MgErr DisposeFileRefNum(MagicCookie refnum) {
     const OpenFile file(refnum);
     if (!file) return kErrBadArg;
-    const std::lock_guard hold(gMutex);
-    if (const MgErr err = gJar.DisposeCookie(refnum)) return err;
     file->disposed = true;
-    if (!gJar.JarSize()) ReleaseWriteBuffer();
+    gJar.ReleaseCookie(refnum);  // that for being open
+    if (!--gOpenCount) ReleaseWriteBuffer();
     return kErrNone;
 }
 
@@ -143,7 +147,14 @@ MgErr InitFileIO() {
     return kErrNone;
 }
 
-void UninitFileIO() { gJar.Dispose(); }
+// Files that are open still are those of their owners.
+void UninitFileIO() {
+    CookieList left;
+    gJar.GetCookieList(&left);
+    for (int32_t i = 0; i < CookieListCount(&left); i++) DisposeFileRefNum(CookieListGetAt(&left, i));
+    CookieListDispose(&left);
+    gJar.Dispose();
+}
 
 namespace {
 class FileIO_Service final : public RefcountedServiceObject_T<FileIO_Service> {
@@ -156,7 +167,9 @@ class FileIO_Service final : public RefcountedServiceObject_T<FileIO_Service> {
     }
 };
 }  // namespace
-IServiceObject* GetFileIOService() { return FileIO_Service::Instance(); }
+IServiceObject* GetFileIOService() {
+    return FileIO_Service::Instance();
+}
 
 // ---- Opening and closing
 
@@ -189,7 +202,8 @@ MgErr RTFPOpen(Path path, uint16_t operation, uint16_t access, uint16_t deny, co
     *refnum = 0;
     if (!IsUsable(path)) return kErrNotAbsolute;
     if (access > kMostAccess || deny > kDenyNeither) return kErrBadArg;
-    const TDImpPtr record = types ? DSTMGetTD(*types, index)->type : TDImpPtr();
+    TDImpPtr record = types && index != DSTM::kNoValue ? DSTMGetTD(*types, index)->type : TDImpPtr();
+    if (!record.IsValid()) record = {};
     if (record) {  // reading the header takes a file that can be read
         if (access % 4 == kOpenWriteOnlyTruncate) return kErrBadArg;
         if (access % 4 == kOpenWriteOnly) access -= kOpenWriteOnly;
@@ -202,8 +216,10 @@ MgErr RTFPOpen(Path path, uint16_t operation, uint16_t access, uint16_t deny, co
     MgErr err = record ? CheckDatalogType(file, record, DataSpaceContext(dataSpace), &log) : MgErr{kErrNone};
     if (!err && !made) err = NewFileRefNum(path, file, &made, access, DatalogDataVersion(log.format));
     if (err) {
-        if (made) CloseFileRefNum(made);
-        else FMClose(file);
+        if (made)
+            CloseFileRefNum(made);
+        else
+            FMClose(file);
         return err;
     }
     *refnum = made;
@@ -221,7 +237,8 @@ MgErr FPOpenFilePrim(Path path, uint16_t operation, uint16_t access, MagicCookie
     MagicCookie made = 0;
     if (const MgErr err = OpenOrCreateFile(path, &file, operation, access, kDenyNeither, {}, &made)) return err;
     if (!made)
-        if (const MgErr err = NewFileRefNum(path, file, &made, access, DatalogDataVersion(0))) return CloseAfter(err, file);
+        if (const MgErr err = NewFileRefNum(path, file, &made, access, DatalogDataVersion(0)))
+            return CloseAfter(err, file);
     if (!refnum) return CloseFileRefNum(made);
     *refnum = made;
     SetCleanup(made, kCleanOnIdle);
@@ -260,12 +277,19 @@ MgErr FPDenyAccess(MagicCookie refnum, uint16_t deny) {
 
 // ---- What a refnum stands for
 
-MgErr FNewRefNum(Path path, File file, MagicCookie* refnum) { return NewFileRefNum(path, file, refnum, kOpenReadWrite, 0); }
-MgErr FDisposeRefNum(MagicCookie refnum) { return DisposeFileRefNum(refnum); }
+MgErr FNewRefNum(Path path, File file, MagicCookie* refnum) {
+    return NewFileRefNum(path, file, refnum, kOpenReadWrite, 0);
+}
+MgErr FDisposeRefNum(MagicCookie refnum) {
+    return DisposeFileRefNum(refnum);
+}
 
-int32_t FIsARefNum(MagicCookie refnum) {
-    const std::lock_guard hold(gMutex);
-    return gJar.IsACookie(refnum);
+int32_t FIsARefNum(MagicCookie refnum) {  // without waiting for who uses it
+    FileRefNumInfo* info;
+    if (!gJar.AcquireCookie(refnum, &info)) return 0;
+    const bool isOpen = !info->disposed;
+    Release(refnum, info);
+    return isOpen;
 }
 
 int64_t FPIsARefnumDSP(const void* dataSpace, int64_t refnum, int32_t kind, int64_t flags) {
@@ -310,7 +334,8 @@ MgErr UnbufferedIOError(MgErr err, MagicCookie refnum, int64_t byteCount, bool t
     if (!file || !(file->access & kUnbuffered)) return err;
     uint64_t unused;
     uint32_t sector;
-    if (!FGetVolSpace(file->path, &unused, &unused, &sector) && sector && byteCount % sector) return kErrNotWholeSectors;
+    if (!FGetVolSpace(file->path, &unused, &unused, &sector) && sector && byteCount % sector)
+        return kErrNotWholeSectors;
     return transfer ? kErrNotAligned : err;
 }
 
@@ -319,8 +344,7 @@ FileArgument::FileArgument(uint64_t file, int32_t isPath, uint16_t operation, ui
         m_error = FPOpenFilePrim(reinterpret_cast<Path>(file), operation, access, &m_refnum, 0);
         m_closes = !m_error && !refnum;
     } else {
-        m_refnum = static_cast<MagicCookie>(file);
-        if (!FIsARefNum(m_refnum)) m_error = kErrBadArg;
+        m_refnum = static_cast<MagicCookie>(file);  // who opens it will see whether it is one
     }
     if (refnum) *refnum = m_refnum;
 }

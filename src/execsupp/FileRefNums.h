@@ -1,5 +1,6 @@
 // Refnums of open files, as the file routines use them; those for programs are in qxrt/FileIO.h.
 #pragma once
+#include <atomic>
 #include <mutex>
 
 #include "mgcore/Path.h"
@@ -12,15 +13,14 @@ constexpr MgErr kErrNotAbsolute = 1430;
 
 // All that belongs to an open file. Whoever works with it holds it, by an OpenFile.
 struct FileRefNumInfo {
-    Path path = nullptr;          // owned
-    File file = nullptr;          // null once it is closed
-    uint32_t record = 0;          // of a data log: the one that comes next
-    uint32_t dataVersion = 0;     // of its records
+    Path path = nullptr;       // owned
+    File file = nullptr;       // null once it is closed
+    uint32_t record = 0;       // of a data log: the one that comes next
+    uint32_t dataVersion = 0;  // of its records
     uint16_t access = 0;
-    TDImpPtr logType;             // of a data log's records as the file says, once somebody asked, and where they begin
+    TDImpPtr logType;  // of a data log's records as the file says, once somebody asked, and where they begin
     uint64_t logStart = 0;
-    uint32_t users = 0;           // guarded by the table's mutex
-    bool disposed = false;        // the same; the last user frees it
+    std::atomic<bool> disposed = false;  // who still uses it is the last
     std::recursive_mutex busy;
 };
 
@@ -38,6 +38,7 @@ public:
 
 private:
     FileRefNumInfo* m_info;
+    const MagicCookie m_refnum;
 };
 
 MgErr InitFileIO();
@@ -48,7 +49,7 @@ IServiceObject* GetFileIOService();
 MgErr NewFileRefNum(Path path, File file, MagicCookie* refnum, uint16_t access, uint32_t dataVersion);
 MgErr DisposeFileRefNum(MagicCookie refnum);  // the file stays open
 MgErr CloseFileRefNum(MagicCookie refnum);
-void FileRefnumCleanupProc(void* refnum);     // closes what a program has left open
+void FileRefnumCleanupProc(void* refnum);  // closes what a program has left open
 
 // Of record: the type of a data log's records; null for a file of bytes.
 struct FileCreation {

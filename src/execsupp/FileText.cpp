@@ -1,6 +1,8 @@
 #include "execsupp/FileText.h"
 
 #include <algorithm>
+#include <cstring>
+#include <utility>
 #include <vector>
 
 #include "execsupp/FormatLanguage.h"
@@ -13,36 +15,82 @@
 namespace {
 
 constexpr size_t kMostText = INT32_MAX - 4;
+constexpr size_t kFewLines = 16;
 constexpr size_t kFirstRoom = 16384;  // of a file that has no size
 
-struct Lines {  // one after the other
+struct Lines {
     std::string text;
-    std::vector<size_t> ends;
+    std::vector<std::pair<size_t, size_t>> places;  // where each line begins, and its length without its end
 };
 
-MgErr ReadLines(File file, int32_t count, Lines* lines) {
+// The end of the line that begins there, and where the next one does. False when only more text can tell.
+bool FindLineEnd(std::string_view text, size_t from, bool isWhole, size_t* end, size_t* next) {
+    const auto find = [&](char c, size_t limit) {
+        const void* const found = std::memchr(text.data() + from, c, limit - from);
+        return found ? static_cast<size_t>(static_cast<const char*>(found) - text.data()) : limit;
+    };
+    const size_t feed = find('\n', text.size());
+    *end = find('\r', feed);
+    *next = *end + 1;
+    if (*end == text.size()) {  // neither
+        *next = *end;
+        return isWhole;
+    }
+    if (*end == feed) return true;
+    if (*next == text.size()) return isWhole;
+    if (*next == feed) ++*next;
+    return true;
+}
+
+// One after the other, for a few, and for a device, which nobody can give anything back.
+MgErr ReadLinesSingly(File file, size_t count, Lines* lines) {
     std::string line;
-    while (count < 0 || lines->ends.size() < static_cast<size_t>(count)) {
+    while (lines->places.size() < count) {
         const MgErr err = ReadTextLine(file, &line);
         if ((err && err != kErrEOF) || line.empty()) return err;
-        if (!err) line.resize(line.size() - (line.ends_with("\r\n") ? 2 : 1));
+        const size_t end = err ? 0 : line.ends_with("\r\n") ? 2 : 1;
+        lines->places.emplace_back(lines->text.size(), line.size() - end);
         lines->text += line;
-        lines->ends.push_back(lines->text.size());
-        if (lines->ends.size() == INT32_MAX) return kErrNoMemory;
     }
     return kErrNone;
 }
 
-MgErr StoreLines(const Lines& lines, bool convertEOL, const TDImpPtr& type, UHandle* array) {
-    if (const MgErr err = SetArraySizeFromTDPtr(type, array, lines.ends.size())) return err;
+MgErr ReadLines(File file, int32_t count, Lines* lines) {
+    const size_t wanted = count < 0 ? INT32_MAX : static_cast<size_t>(count);
+    const uint64_t left = BytesLeftInFile(file);
+    if (wanted <= kFewLines || left == kUnknownFileSize) return ReadLinesSingly(file, wanted, lines);
+    size_t at = 0, next = 0, end;
+    bool isWhole = false;
+    for (size_t piece = count < 0 ? left + 1 : kFirstRoom; !isWhole && lines->places.size() < wanted; piece *= 2) {
+        size_t got;
+        const size_t before = lines->text.size();
+        lines->text.resize(before + piece);
+        const MgErr err = ReadFromFile(file, lines->text.data() + before, piece, &got);
+        lines->text.resize(before + got);
+        if (err && err != kErrEOF) return err;
+        isWhole = err == kErrEOF;
+        while (lines->places.size() < wanted && at < lines->text.size() &&
+               FindLineEnd(lines->text, at, isWhole, &end, &next)) {
+            lines->places.emplace_back(at, end - at);
+            at = next;
+        }
+    }
+    const auto rest = static_cast<int64_t>(lines->text.size() - at);
+    if (rest)
+        if (const MgErr err = FMSeek64(file, -rest, kFromCurrent)) return err;
+    return lines->places.size() < wanted ? kErrEOF : kErrNone;
+}
+
+MgErr StoreLines(const Lines& lines, const TDImpPtr& type, UHandle* array) {
+    const size_t count = lines.places.size();
+    if (const MgErr err = SetArraySizeFromTDPtr(type, array, count)) return err;
     if (!*array) return kErrNone;
-    *reinterpret_cast<int32_t*>(**array) = static_cast<int32_t>(lines.ends.size());
-    size_t start = 0;
-    for (size_t i = 0; i < lines.ends.size(); i++) {
-        const std::string_view line = std::string_view(lines.text).substr(start, lines.ends[i] - start);
-        auto* const element = reinterpret_cast<LStrHandle*>(ArrayElts(type, *array)) + i;
-        if (const MgErr err = SetText(element, convertEOL ? NativeLineEnds(line) : line)) return err;
-        start = lines.ends[i];
+    *reinterpret_cast<int32_t*>(**array) = static_cast<int32_t>(count);
+    auto* const elements = reinterpret_cast<LStrHandle*>(ArrayElts(type, *array));
+    for (size_t i = 0; i < count; i++) {
+        const auto [start, length] = lines.places[i];
+        const std::string_view line = std::string_view(lines.text).substr(start, length);
+        if (const MgErr err = SetText(&elements[i], line)) return err;
     }
     return kErrNone;
 }
@@ -54,9 +102,8 @@ MgErr ReadText(File file, const int32_t* count, bool lines, bool convertEOL, con
         const MgErr err = ReadLines(file, *count, &read);
         if (err && err != kErrEOF) return err;
         const TDImpPtr plain = MakeArrayTD(1, GetStringTDR());
-        const MgErr stored = FillPlainly(plain, type, data, [&](void* array) {
-            return StoreLines(read, convertEOL, plain, static_cast<UHandle*>(array));
-        });
+        const MgErr stored = FillPlainly(
+            plain, type, data, [&](void* array) { return StoreLines(read, plain, static_cast<UHandle*>(array)); });
         return stored ? stored : err;
     }
     if (!lines) return ReadTextValue(file, count ? *count : -1, convertEOL, type, data);
@@ -64,7 +111,8 @@ MgErr ReadText(File file, const int32_t* count, bool lines, bool convertEOL, con
     std::string line;
     const MgErr err = ReadTextLine(file, &line);
     if (convertEOL) line = NativeLineEnds(line);
-    const MgErr stored = FillPlainly(GetStringTDR(), type, data, [&](void* text) { return SetText(static_cast<LStrHandle*>(text), line); });
+    const MgErr stored = FillPlainly(GetStringTDR(), type, data,
+                                     [&](void* text) { return SetText(static_cast<LStrHandle*>(text), line); });
     return stored ? stored : err;
 }
 
@@ -129,8 +177,10 @@ MgErr ReadTextLine(File file, std::string* line) {
         if (c == '\n') break;
         if (c != '\r') continue;
         const int next = getc_unlocked(file);
-        if (next == '\n') line->push_back('\n');
-        else if (next != EOF) ungetc(next, file);
+        if (next == '\n')
+            line->push_back('\n');
+        else if (next != EOF)
+            ungetc(next, file);
         break;
     }
     const bool failed = ferror_unlocked(file);
@@ -162,17 +212,19 @@ MgErr FPWriteTextToByteStream(MagicCookie refnum, const void* data, const TDImpP
             whole.DeflateDataEx(&copy, true);
         }
     } else if (type.ShapeCode()) {
-        DbgMsg(kDWarn) << "Cannot call FPWriteTextToByteStream with something that is not a string or 1D array of strings!";
+        DbgMsg(kDWarn)
+            << "Cannot call FPWriteTextToByteStream with something that is not a string or 1D array of strings!";
     }
     return err ? err : file.Written();
 }
 
-MgErr FPWriteText(uint64_t file, int32_t isPath, const void* data, const DSTM* types, uint32_t index, MagicCookie* refnum,
-                  uint32_t options) {
+MgErr FPWriteText(uint64_t file, int32_t isPath, const void* data, const DSTM* types, uint32_t index,
+                  MagicCookie* refnum, uint32_t options) {
     FileArgument target(file, isPath, kFileReplaceOrCreate, kOpenReadWrite, refnum);
     if (target.Error()) return target.Error();
     const TDImpPtr& type = DSTMGetTD(*types, index)->type;
-    return target.Finish(TryMgErr([&] { return FPWriteTextToByteStream(target.Refnum(), data, type, options & kTextConvertEOL); }));
+    return target.Finish(
+        TryMgErr([&] { return FPWriteTextToByteStream(target.Refnum(), data, type, options & kTextConvertEOL); }));
 }
 
 MgErr FPReadText(uint64_t file, int32_t isPath, const int32_t* count, int32_t lines, int32_t convertEOL, void* data,
@@ -188,7 +240,8 @@ MgErr FPReadText(uint64_t file, int32_t isPath, const int32_t* count, int32_t li
         err = source.Error();
         if (!err) {
             const OpenFile open(source.Refnum());
-            err = open ? TryMgErr([&] { return ReadText(open.Get(), count, lines, convertEOL, type, data); }) : MgErr{kErrBadArg};
+            err = open ? TryMgErr([&] { return ReadText(open.Get(), count, lines, convertEOL, type, data); })
+                       : MgErr{kErrBadArg};
         }
         err = source.Finish(err);
     }

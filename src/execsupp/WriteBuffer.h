@@ -1,5 +1,5 @@
-// The block in which values get their saved form before they go to a file. One is kept for all writes; a thread that finds
-// it in use works with a block of its own.
+// The block in which values get their saved form before they go to a file. One is kept for all writes; a thread that
+// finds it in use works with a block of its own.
 #pragma once
 #include "mgcore/MemoryManager.h"
 

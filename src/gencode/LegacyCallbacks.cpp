@@ -1,6 +1,7 @@
 // The general run time of compiled code, module 1.
 #include "InterfaceToData/InterfaceToDataGenCodeCallbacks.h"
 #include "data/ArrayRoutines.h"
+#include "execsupp/ArrayKernelCalls.h"
 #include "execsys/Clumps.h"
 #include "gencode/GencodeCallbacksRegistry.h"
 #include "mdt/MeasurementData.h"
@@ -142,7 +143,8 @@ static const Routine kRoutines[] = {
     /* 353 */ ROUTINE(ConvertInterfaceToQXData), ROUTINE(ReleaseDataInterface), ROUTINE(SetInterfaceDataPtr),
     /* 356 */ MISSING(RTFXPSqrt), NOTHING, NOTHING, NOTHING,
     /* 360 */ MISSING(SharedVariableDynamicReadCallback), MISSING(SharedVariableDynamicWriteCallback), NOTHING,
-    /* 363 */ NOTHING, ROUTINE(CopyArrayFixedSizeDSTM), NOTHING, NOTHING, NOTHING, NOTHING, NOTHING, NOTHING,
+    /* 363 */ NOTHING, ROUTINE(CopyArrayFixedSizeDSTM), ROUTINE(ArrayBinaryKernel), ROUTINE(ArrayUnaryKernel),
+    /* 367 */ ROUTINE(ArrayReduceKernel), ROUTINE(ArrayCompareKernel), ROUTINE(ArrayConvertKernel), NOTHING,
     /* 371 */ NOTHING, NOTHING, NOTHING, NOTHING, MISSING(GetToProbeString), NOTHING, NOTHING, NOTHING, NOTHING,
     /* 380 */ NOTHING, NOTHING, NOTHING, NOTHING, NOTHING, MISSING(GeneratedCodeProfiler::InitCallback),
     /* 386 */ MISSING(GeneratedCodeProfiler::BeginCallback), MISSING(GeneratedCodeProfiler::EndCallback), NOTHING,

@@ -65,7 +65,8 @@ MgErr ListDir(Path directory, UHandle names, UHandle entries, uint32_t options, 
         }
         const std::string name = found->d_name;
         if (name == "." || name == "..") continue;
-        if (pattern && !FStrFitsPat(reinterpret_cast<const char*>(pattern + 1), name.data(), pattern[0], static_cast<int32_t>(name.size())))
+        if (pattern && !FStrFitsPat(reinterpret_cast<const char*>(pattern + 1), name.data(), pattern[0],
+                                    static_cast<int32_t>(name.size())))
             continue;
         if (name.size() > 255) {
             DbgMsg(kDWarn) << "directory name: [" << name.c_str() << "] greater than 255 chars";

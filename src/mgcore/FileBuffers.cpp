@@ -2,9 +2,6 @@
 // that of the reader. Only bytes that were peeked at wait here.
 #include "mgcore/FileBuffers.h"
 
-#include <stdio_ext.h>
-#include <sys/stat.h>
-
 #include <algorithm>
 #include <cstring>
 #include <new>
@@ -13,7 +10,7 @@ namespace {
 
 constexpr size_t kLeastBuffer = 4096;
 constexpr uint64_t kMostExpected = 1 << 28;  // of what has no size
-constexpr size_t kMostAtOnce = 1 << 30;  // the file manager counts with 32 bits
+constexpr size_t kMostAtOnce = 1 << 30;      // the file manager counts with 32 bits
 
 }  // namespace
 
@@ -41,13 +38,9 @@ MgErr WriteToFile(File file, const void* bytes, size_t count) {
 }
 
 uint64_t BytesLeftInFile(File file) {
-    struct stat status;
-    uint64_t position;
-    if (!file) return 0;
-    if (__fpending(file)) fflush(file);  // an error shows again when the file is used or closed
+    uint64_t position, size;
     // Files of the system's own have no size although they have contents.
-    if (fstat(fileno(file), &status) || !S_ISREG(status.st_mode) || !status.st_size || FMTell64(file, &position)) return kUnknownFileSize;
-    const auto size = static_cast<uint64_t>(status.st_size);
+    if (FMTell64(file, &position) || FGetEOF64(file, &size) || !size) return kUnknownFileSize;
     return size > position ? size - position : 0;
 }
 
@@ -125,7 +118,9 @@ const uint8_t* FileInputBuf::GetBytes(size_t count, MgErr* error, size_t* got, b
     return bytes;
 }
 
-FileInputBuf* NewFileInputBuf(File file) { return new (std::nothrow) FileInputBuf(file); }
+FileInputBuf* NewFileInputBuf(File file) {
+    return new (std::nothrow) FileInputBuf(file);
+}
 
 // ---- Output
 
@@ -133,7 +128,9 @@ FileOutputBuf::FileOutputBuf(Path path) : m_owns(true) {
     m_error = FCreateAlways(&m_file, path, FGetDefPerm(0666), kOpenReadWrite, kDenyNeither, nullptr);
 }
 
-FileOutputBuf::~FileOutputBuf() { ReportStreamEnd("FileOutputBuf", m_owns ? Close() : Flush()); }
+FileOutputBuf::~FileOutputBuf() {
+    ReportStreamEnd("FileOutputBuf", m_owns ? Close() : Flush());
+}
 
 void FileOutputBuf::Fail(MgErr error) {
     if (!m_error) m_error = error;

@@ -1,5 +1,5 @@
-// Open files as sources and sinks of binary readers and writers. A file that is given stays its owner's, at the position
-// behind the last byte consumed or written; one that is given by its path is opened and closed here.
+// Open files as sources and sinks of binary readers and writers. A file that is given stays its owner's, at the
+// position behind the last byte consumed or written; one that is given by its path is opened and closed here.
 #pragma once
 #include "mgcore/DataBuffers.h"
 #include "mgcore/MemoryManager.h"
@@ -11,8 +11,8 @@ public:
     explicit FileInputBuf(File file);
     ~FileInputBuf() override;
 
-    // Of a file that has no known size, such as a pipe, as much as a reader may sensibly expect. What follows is counted
-    // from where the buffer started.
+    // Of a file that has no known size, such as a pipe, as much as a reader may sensibly expect. What follows is
+    // counted from where the buffer started.
     uint64_t Size() const override { return m_error ? 0 : m_size; }
     uint64_t Position() const override { return m_fetched - static_cast<uint64_t>(m_end - m_next); }
     const uint8_t* GetBytes(size_t count, MgErr* error, size_t* got = nullptr, bool peek = false) override;

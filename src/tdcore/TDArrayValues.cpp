@@ -238,7 +238,8 @@ public:
     bool Fits(size_t count, size_t packedWords) const {
         if (count <= kUncheckedElts) return true;
         const size_t least = Packed() ? 2 : FlatDataSizeFor(m_element, nullptr, m_reader.GetVersion());
-        return least ? (Packed() ? packedWords : count) <= m_reader.BytesLeft() / least : count <= INT32_MAX;
+        if (!least) return count <= kMostMemoryForNothing / std::max(m_size, size_t{1});
+        return (Packed() ? packedWords : count) <= m_reader.BytesLeft() / least;
     }
     MgErr Read(uint8_t* elements, size_t count) {
         MgErr err = m_reader.Status();

@@ -104,7 +104,7 @@ TEST_F(TypeCasts, BooleansOfVersion4) {
     EXPECT_EQ(0, FromText("\x7F\xFF"s, yes, kVersion4));
     EXPECT_EQ(0, yes.As<uint8_t>());
     EXPECT_EQ(0, FromText("\xA0"s, many, kVersion4));
-    EXPECT_EQ("\1\0\1"s + std::string(13, '\0'), ToText(many));
+    EXPECT_EQ("\1\0\1\0\0\0\0\0\0\0\0\0\0\0\0\0"s, ToText(many));
 }
 
 TEST_F(TypeCasts, BetweenNumbersAndIntoFixedRoom) {

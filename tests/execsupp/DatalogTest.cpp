@@ -1,7 +1,8 @@
 #include "execsupp/Datalog.h"
 
 #include "DebugCapture.h"
-#include "execsupp/DatalogPriv.h"
+#include "editor/QXEditor.h"
+#include "execsupp/FileIOImports.h"
 #include "execsupp/Files.h"
 #include "mgcore/Endianizer.h"
 #include "tdcore/TDContainerRefnum.h"
@@ -28,12 +29,13 @@ protected:
     // The record that comes next, or the error.
     std::string Next(MagicCookie refnum) {
         Value text(GetStringTDR());
-        const MgErr err = FPReadDatalog(refnum, nullptr, text.Data(), &m_map, Type("string"), -1, LogType("string"), 0, nullptr);
+        const MgErr err = FPReadDatalog(refnum, nullptr, text.Data(), &m_map, m_string, -1, m_log, 0, nullptr);
         return err ? std::to_string(err) : StrOf(text.As<LStrHandle>());
     }
     MgErr Seek(MagicCookie refnum, uint16_t mode, int64_t* position) {
-        return FPSeek(refnum, &m_map, LogType("string"), mode, nullptr, position, 0);
+        return FPSeek(refnum, &m_map, m_log, mode, nullptr, position, 0);
     }
+    const uint32_t m_string = Type("string"), m_log = LogType("string");
     uint32_t Word(size_t offset) const { return GetSwappingEndianizer()->Get32(m_folder.Read("log").data() + offset); }
 };
 
@@ -119,17 +121,58 @@ TEST_F(Datalog, CutLogsGoOn) {
     EXPECT_EQ(0, RTFPClose(refnum));
 }
 
-// A log as programs of version 5 wrote it.
-TEST_F(Datalog, OldLogsAreConvertedBeforeTheyAreWritten) {
-    std::string log = "DTLG\0\0\0\3\0\0\0\2\0\0\0\0"s;
-    {
-        HandleOutputBuf out(64);
-        QXDataWriter writer(&out, 0x05008000, GetSwappingEndianizer());
-        writer.WriteTD(GetInt16TDR());
-        AutoDSHandle<> type(out.ReleaseHandle(true));
-        log.append(*type, *type + DSGetHandleSize(type.Get()));
+// What a full disk refuses is no record, and the log goes on when there is room again.
+TEST_F(Datalog, AFullDiskTakesNoRecordsAway) {
+    const SmallDisk disk(m_folder / "disk");
+    if (!disk.IsMounted()) GTEST_SKIP() << "only root can mount a disk";
+    for (const bool oneSize : {true, false}) {
+        m_folder.Write("disk/filler", std::string(40000, 'x'));
+        const uint32_t type = Type(oneSize ? "i64" : "string"), log = LogType(oneSize ? "i64" : "string");
+        const std::string text(300, 'y');
+        const auto append = [&](MagicCookie refnum, int64_t number) {
+            const LongText name(std::to_string(number) + text);
+            const LStrHandle string = name.Get();
+            const void* const value = oneSize ? static_cast<const void*>(&number) : &string;
+            return FPWriteDatalog(refnum, &m_map, log, type, value, 0);
+        };
+        MagicCookie refnum;
+        EXPECT_EQ(0, RTFPOpen(At("disk/log"), kFileReplaceOrCreate, 0, kDenyNeither, &m_map, type, &refnum, 0, nullptr));
+        int64_t count = 0;
+        MgErr err = kErrNone;
+        while (!err && count < 100000) {
+            err = append(refnum, count);
+            if (!err) count++;
+        }
+        EXPECT_EQ(9, err);
+        EXPECT_EQ(9, append(refnum, -1));
+        unlink((m_folder / "disk/filler").c_str());
+        EXPECT_EQ(0, append(refnum, count));
+        EXPECT_EQ(0, RTFPClose(refnum));
+
+        EXPECT_EQ(0, RTFPOpen(At("disk/log"), kFileOpen, kOpenReadOnly, kDenyNeither, &m_map, type, &refnum, 0, nullptr));
+        int64_t records = 0;
+        EXPECT_EQ(0, FPEOF(refnum, &m_map, log, 0, 0, nullptr, &records));
+        EXPECT_EQ(count + 1, records);
+        for (int64_t i = 0; i < records; i++) {
+            int64_t number = -1;
+            if (oneSize) { EXPECT_EQ(0, FPReadDatalog(refnum, nullptr, &number, &m_map, type, -1, log, 0, nullptr)); }
+            ASSERT_EQ(std::to_string(i) + text, oneSize ? std::to_string(number) + text : Next(refnum));
+        }
+        EXPECT_EQ(0, RTFPClose(refnum));
     }
-    m_folder.Write("log", log + "\0\7\0\x8"s);
+}
+
+// A log of two numbers as programs of version 5 wrote it.
+std::string OldLog() {
+    HandleOutputBuf out(64);
+    QXDataWriter writer(&out, 0x05008000, GetSwappingEndianizer());
+    writer.WriteTD(GetInt16TDR());
+    const AutoDSHandle<> type(out.ReleaseHandle(true));
+    return "DTLG\0\0\0\3\0\0\0\2\0\0\0\0"s + std::string(*type, *type + DSGetHandleSize(type.Get())) + "\0\7\0\x8"s;
+}
+
+TEST_F(Datalog, OldLogsAreConvertedBeforeTheyAreWritten) {
+    m_folder.Write("log", OldLog());
     MagicCookie refnum;
     const uint32_t type = Type("i16"), logType = LogType("i16");
     EXPECT_EQ(0, OpenLog("i16", kFileOpen, kOpenReadOnly, &refnum));
@@ -146,6 +189,47 @@ TEST_F(Datalog, OldLogsAreConvertedBeforeTheyAreWritten) {
     EXPECT_EQ("DTLG\x08\x00\x80\x05\0\0\0\3"s, converted.substr(0, 12));
     EXPECT_EQ("\0\7\0\x8\0\x9"s, converted.substr(converted.size() - 6));
     EXPECT_EQ(1, m_folder.Count());
+}
+
+// A shell that answers as it is told, and keeps the question.
+class Shell final : public QXEditor {
+public:
+    void ClearChartHistory(VirtualInstrument*, BasicObject*) override {}
+    TDImpPtr ChartDataType(VirtualInstrument*, BasicObject*) override { return {}; }
+    uint32_t ObjectTypeIndex(BasicObject*) override { return 0; }
+    const DSTM* VITypeMap(VirtualInstrument*) override { return nullptr; }
+    int32_t ShowAlert(int32_t kind, const char* text, const char*) override {
+        asked += std::to_string(kind) + text;
+        return answer;
+    }
+    int32_t answer = 0;
+    std::string asked;
+};
+
+TEST_F(Datalog, TheUserDecidesAboutConversions) {
+    Shell shell;
+    FileIOComponentImports imports;
+    imports.mi_Editor = &shell;
+    DebugCapture capture;
+    EXPECT_EQ(1, SetFileIOComponentImports(imports));
+    EXPECT_EQ(9u, DebugCapture::Messages().size());
+    EXPECT_TRUE(capture.Has(3, "mi_QXDataManager interface is required"));
+    const TDImpPtr& type = GetInt16TDR();
+    const std::string old = OldLog();
+    m_folder.Write("log", old);
+    MagicCookie refnum;
+    EXPECT_EQ(0, OpenDatalogWithConversion(At("log"), kOpenReadOnly, kDenyNeither, type, &refnum, nullptr));
+    EXPECT_EQ(0, CloseFileRefNum(refnum));
+    EXPECT_EQ("", shell.asked);
+    EXPECT_EQ(43, OpenDatalogWithConversion(At("log"), kOpenReadWrite, kDenyNeither, type, &refnum, nullptr));
+    EXPECT_EQ(0u, refnum);
+    EXPECT_TRUE(shell.asked.starts_with("53"));
+    EXPECT_EQ(old, m_folder.Read("log"));
+    shell.answer = 1;
+    EXPECT_EQ(0, OpenDatalogWithConversion(At("log"), kOpenReadWrite, kDenyNeither, type, &refnum, nullptr));
+    EXPECT_EQ(0, CloseFileRefNum(refnum));
+    EXPECT_EQ("DTLG\x08\x00\x80\x05\0\0\0\2"s, m_folder.Read("log").substr(0, 12));
+    SetFileIOComponentImports({});
 }
 
 TEST_F(Datalog, RefusesWhatIsNone) {

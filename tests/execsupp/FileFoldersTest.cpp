@@ -92,12 +92,16 @@ TEST_F(FileFolders, FoldersAreCopiedAndMoved) {
     m_folder.Write("a/f", "1");
     m_folder.Write("a/inner/g", "2");
     std::filesystem::create_directory_symlink("..", m_folder / "a/inner/up");  // leads around in a circle
+    std::filesystem::create_symlink("nowhere", m_folder / "a/lost");
     std::filesystem::permissions(m_folder / "a/inner", std::filesystem::perms(0500));
     EXPECT_EQ(0, Run(FPCopy, "a", "b"));
     EXPECT_EQ("2", m_folder.Read("b/inner/g"));
     EXPECT_EQ("..", std::filesystem::read_symlink(m_folder / "b/inner/up"));
     EXPECT_EQ(std::filesystem::perms(0500), std::filesystem::status(m_folder / "b/inner").permissions());
+    EXPECT_EQ("nowhere", std::filesystem::read_symlink(m_folder / "b/lost"));
     EXPECT_EQ(1, Run(FPCopy, "a", "a/inner"));
+    std::filesystem::create_directory_symlink("a/inner", m_folder / "into");
+    EXPECT_EQ(1, Run(FPCopy, "a", "into/again"));
     EXPECT_EQ(10, Run(FPCopy, "a/inner", "b"));
     std::filesystem::permissions(m_folder / "b/inner", std::filesystem::perms(0700));
     std::filesystem::permissions(m_folder / "a/inner", std::filesystem::perms(0700));
@@ -109,6 +113,15 @@ TEST_F(FileFolders, FoldersAreCopiedAndMoved) {
     EXPECT_FALSE(Exists("a/inner"));
     EXPECT_EQ(0, Run(FPMove, "a", "moved"));
     EXPECT_EQ("1", m_folder.Read("moved/f"));
+
+    const SmallDisk disk(m_folder / "disk");
+    if (!disk.IsMounted()) return;  // only root can mount one
+    EXPECT_EQ(0, Run(FPMove, "moved", "disk"));
+    EXPECT_EQ("1", m_folder.Read("disk/moved/f"));
+    EXPECT_FALSE(Exists("moved"));
+    m_folder.Write("b/large", std::string(100000, 'x'));
+    EXPECT_EQ(9, Run(FPMove, "b", "disk"));
+    EXPECT_EQ(100000u, m_folder.Read("b/large").size());
 }
 
 using FilePaths = FileRoutines;

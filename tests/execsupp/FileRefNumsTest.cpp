@@ -46,6 +46,11 @@ TEST_F(FileRefNums, KnowTheirFile) {
     EXPECT_EQ(0, FPRefnumToPath(refnum, path.Var()));
     EXPECT_FALSE(FIsAPath(path));
     EXPECT_EQ(1, FRefNumToPath(refnum, path));
+    File file;
+    EXPECT_EQ(0, FMOpen(&file, At("f"), kOpenReadOnly, kDenyNeither));
+    MagicCookie lent;
+    EXPECT_EQ(0, FNewRefNum(At("f"), file, &lent));  // and not given back
+    EXPECT_EQ(0, FMClose(file));
     EXPECT_EQ(0, SetFileIOErrorText(text.Var(), 0, nullptr, 0));
     EXPECT_TRUE(text.Get());
     EXPECT_EQ(7, SetFileIOErrorText(text.Var(), 0, nullptr, 7));

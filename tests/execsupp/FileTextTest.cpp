@@ -42,6 +42,29 @@ TEST_F(FileText, ReadsCharactersAndLines) {
     }
 }
 
+// Line ends of all kinds, at every place of the pieces in which files are read.
+TEST_F(FileText, ReadsManyLinesAsItReadsFew) {
+    static constexpr const char* kEnds[] = {"\n", "\r\n", "\r"};
+    std::string text;
+    std::vector<std::string> lines;
+    for (int i = 0; i < 9000; i++) {
+        lines.push_back(std::string(static_cast<size_t>(i % 11), 'x') + "end" + std::to_string(i));
+        text += lines.back() + kEnds[i % 3];
+    }
+    m_folder.Write("f", text + "last");
+    lines.push_back("last");
+    const MagicCookie refnum = Open("f", kFileOpen, kOpenReadOnly);
+    const uint32_t type = Type("array string");
+    for (const int32_t count : {3, 17, 5000, 1, -1}) {
+        TextArray read({0});
+        EXPECT_EQ(0, FPReadText(refnum, 0, &count, 1, 0, read.Var(), &m_map, type, 0, nullptr, nullptr));
+        const size_t got = count < 0 ? lines.size() : static_cast<size_t>(count);
+        EXPECT_EQ(std::vector<std::string>(lines.begin(), lines.begin() + static_cast<int64_t>(got)), read.Texts()) << count;
+        lines.erase(lines.begin(), lines.begin() + static_cast<int64_t>(got));
+    }
+    EXPECT_EQ(0, RTFPClose(refnum));
+}
+
 TEST_F(FileText, ReadsOnWhereItStopped) {
     m_folder.Write("f", "a\nb\nc");
     const MagicCookie refnum = Open("f", kFileOpen, kOpenReadOnly);
@@ -90,7 +113,8 @@ TEST_F(FileText, FormatsAndScans) {
     EXPECT_FALSE(std::filesystem::exists(m_folder / "g"));
     EXPECT_EQ(-1, DoFilPrintfNode(format.Get(), 99, 0, nullptr, 2, &badArg, args, &m_map));
 
-    m_folder.Write("f", std::string(5000, ' ') + "7;1e3 rest");
+    std::string numbers(5000, ' ');
+    m_folder.Write("f", numbers += "7;1e3 rest");
     MagicCookie refnum = 0;
     EXPECT_EQ(0, DoFilScanfNode(scan.Get(), AsFile(At("f")), 1, &refnum, 2, &badArg, nullptr, args, &m_map));
     EXPECT_EQ(7, number);

@@ -5,6 +5,7 @@
 #include "Values.h"
 #include "tdcore/TD80ReadWrite.h"
 #include "tdcore/TDDataType.h"
+#include "tdcore/TDFixedPoint.h"
 #include "tdcore/TDOther.h"
 
 using namespace std::string_literals;
@@ -102,6 +103,27 @@ TEST(TDArrayTest, SizesThatTheInputCannotHoldTakeNoMemory) {
         EXPECT_EQ(nullptr, value.As<UHandle>());
         EXPECT_EQ(116, Load(type, bytes, nullptr));
     }
+}
+
+// Values of which the data hold less than their size in memory, and of which they hold nothing.
+TEST(TDArrayTest, LongArraysOfSmallSavedValuesAreRead) {
+    const TDWFixedPoint number = MakeFixedPointTD();
+    number->SetEncodingFlags(number->EncodingFlags() | TDFixedPointImp::kIncludeOverflow);
+    constexpr int32_t kCount = 140000;
+    for (const auto& [element, version, bytes] : {std::tuple{number.Canonical(), kRunningVersion, size_t{9 * kCount}},
+                                                  {GetBooleanTDR(), 0x04502003u, size_t{kCount / 8}},
+                                                  {MakePtrTD().Canonical(), kRunningVersion, size_t{0}}}) {
+        Value array(MakeArrayTD(1, element)), read(array.Type());
+        ASSERT_EQ(0, SetArraySize(element, static_cast<UHandle*>(array.Data()), kCount));
+        const std::string saved = Saved(array.Type(), array.Data(), 1, version);
+        EXPECT_EQ(4 + bytes, saved.size());
+        EXPECT_EQ(0, Load(array.Type(), saved, read.Data(), 1, version)) << element.TypeCode();
+    }
+    Value pointers(MakeArrayTD(1, MakePtrTD().Canonical())), rows(MakeArrayTD(1, pointers.Type()));
+    EXPECT_EQ(116, Load(pointers.Type(), "\x7F\0\0\0"s, pointers.Data()));
+    std::string many = "\0\0\0\x20"s;
+    for (int row = 0; row < 32; row++) many += "\1\0\0\0"s;  // 128 MB each
+    EXPECT_EQ(116, Load(rows.Type(), many, rows.Data()));
 }
 
 TEST(TDArrayTest, OldDataPackBooleans) {

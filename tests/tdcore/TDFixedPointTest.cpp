@@ -144,4 +144,27 @@ TEST(TDFixedPointTest, ComparesFormats) {
     EXPECT_TRUE(!like.IsSigned() && like.NumBits() == 16 && like.IntegerWordLength() == 16);
 }
 
+TEST(TDFixedPointTest, FormatsStayWithinWhatATargetAllows) {
+    struct : IFixedPointLimits {
+        int32_t MaxWordLength(int32_t, int32_t) const override { return 16; }
+    } target;
+    const TDWFixedPoint type = MakeFixedPointTD();
+    const uint32_t number = 0x12348000;  // half way between two steps of 2^16
+    EXPECT_TRUE(type->AdaptToValue(&target, GetUInt32TDR(), &number));
+    EXPECT_EQ(16u, type.NumBits());
+    EXPECT_EQ(32, type.IntegerWordLength());
+    EXPECT_EQ(0x12340000, type.RangeMin().ToDouble());
+    EXPECT_EQ(0x12340000, type.RangeMax().ToDouble());
+    EXPECT_EQ(65536, type.RangeDelta().ToDouble());
+
+    const FXP least = FXP::FromDouble(-1.3), most = FXP::FromDouble(2.6), step = FXP::FromDouble(0.5);
+    EXPECT_TRUE(type->FitRange(least, most, step, nullptr, TDFixedPointImp::kQuiet | TDFixedPointImp::kRoundOutward));
+    EXPECT_EQ(-1.5, type.RangeMin().ToDouble());
+    EXPECT_EQ(3, type.RangeMax().ToDouble());
+    EXPECT_TRUE(type->FitRange(FXP::Zero(), FXP::FromDouble(2.125), step, nullptr, TDFixedPointImp::kRefineDelta));
+    EXPECT_EQ(0.125, type.RangeDelta().ToDouble());
+    EXPECT_TRUE(type->FitRange(FXP::Zero(), FXP::FromDouble(1e9), FXP::FromDouble(0.001), &target, TDFixedPointImp::kQuiet));
+    EXPECT_EQ(16u, type.NumBits());
+}
+
 }  // namespace

@@ -72,7 +72,7 @@ TEST(TDStringTest, ReadingKeepsToTheLengthClass) {
     }
     LStrHandle none = nullptr;
     EXPECT_EQ(0, Load(GetStringTDR(), "\0\0\0\0"s, &none));
-    EXPECT_EQ(116, Load(GetStringTDR(), "\0\x20\0\1"s + std::string(100, 'x'), &none));
+    EXPECT_EQ(116, Load(GetStringTDR(), "\0\x20\0\1"s.append(100, 'x'), &none));
     EXPECT_EQ(nullptr, none);
 }
 
@@ -155,7 +155,10 @@ TEST(TDPathTest, PathsAreSavedCopiedAndConverted) {
     const TDImpPtr fixed = MakePathTD(nullptr, static_cast<int32_t>(0x80000004));
     EXPECT_FALSE(fixed.IsFixedSize());
     FDestroyPath(&path);
-    EXPECT_EQ(12u, Saved(GetPathTDR(), &path).size());
+    const std::string none = Saved(GetPathTDR(), &path);
+    EXPECT_EQ(12u, none.size());
+    EXPECT_EQ(0, Load(GetPathTDR(), none, read.Data()));  // in place of the path that is there
+    EXPECT_EQ(nullptr, read.As<Path>());
 }
 
 TEST(DataCopyTest, ArraySizesThatCannotBeAreRefused) {

@@ -70,6 +70,26 @@ TEST(TDNumericTextTest, WritesAndReadsValues) {
     EXPECT_TRUE(TDNumericFromText(GetFloat64TDR(), "1,5", 3, &real, -2, ','));
     EXPECT_EQ(1.5, real);
     EXPECT_FALSE(TDNumericFromText(GetFloat64TDR(), "", 0, &real, -2, ','));
+    EXPECT_EQ(1.5, real);
+    const struct {
+        TDImpPtr type;
+        const char* text;
+        int16_t code;
+        uint64_t word;
+        const char* left;  // null: all is read
+    } reads[] = {
+        {negative, "12", 64, 0x7F, nullptr},      {negative, "12abc", 64, 9, "abc"}, {Format(true, 8, 8), "2.7", 0, 2, nullptr},
+        {Format(true, 32, 32), "5k", 0, 5000, nullptr}, {negative, "FD", 66, uint64_t(-48), nullptr},
+        {negative, "FDx2^-4", 66, uint64_t(-3), nullptr}, {negative, "", 0, 0, nullptr}, {negative, "1", 200, 9, nullptr},
+    };
+    for (const auto& c : reads) {
+        uint64_t word = 9;
+        const char* end = nullptr;
+        const bool good = TDNumericFromText(c.type, c.text, std::strlen(c.text), &word, c.code, '.', &end);
+        EXPECT_EQ(c.word, word) << c.text;
+        EXPECT_EQ(c.word != 9, good) << c.text;
+        EXPECT_EQ(c.left ? std::string(c.left) : "", std::string(end ? end : ""));
+    }
 }
 
 TEST(TDNumericTextTest, PropertiesOfFixedPointTypes) {
@@ -100,6 +120,20 @@ TEST(TDNumericTextTest, PropertiesOfFixedPointTypes) {
     Value range((MakeClusterTD() << GetFloat64TDR() << GetFloat64TDR() << GetFloat64TDR()).Canonical());
     TDGetProperties(GetInt32TDR(), kFixedPointDesiredRange, range.Type(), range.Data());
     EXPECT_EQ(-2147483648.0, range.As<double>());
+    const struct {
+        TDImpPtr type;
+        uint32_t property;
+        double expected;
+    } cases[] = {
+        {GetInt32TDR(), kFixedPointWordLength, 32},        {GetInt32TDR(), kFixedPointIntegerWordLength, 32},
+        {GetInt32TDR(), kFixedPointActualDelta, 1},        {GetFloat64TDR(), kFixedPointIntegerWordLength, 0},
+        {Format(false, 8, 4), kFixedPointActualMax, 15.9375},
+    };
+    for (const auto& c : cases) {
+        double number = NAN;
+        TDGetProperties(c.type, c.property, GetFloat64TDR(), &number);
+        EXPECT_EQ(c.expected, number) << c.property;
+    }
 }
 
 }  // namespace
