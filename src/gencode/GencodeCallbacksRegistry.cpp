@@ -26,6 +26,7 @@ MgErr InitGencodeCallbacks() {
         gencode::GetMemMgrCallbacks,
         gencode::GetOccurrenceCallbacks,
         gencode::GetStringCallbacks,
+        gencode::GetQueueNotifierCallbacks,
         gencode::GetLLVMCallbacks,
         gencode::GetCollectionsCallbacks,
         gencode::GetJSONCallbacks,
