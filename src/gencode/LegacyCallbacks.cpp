@@ -104,7 +104,7 @@ static const Routine kRoutines[] = {
     /* 252 */ ROUTINE(MakeTDRFromDSTM), ROUTINE(ClearTDR), MISSING(GetDragDataGenCodeCallback),
     /* 255 */ MISSING(ProjRefRelease), MISSING(SetErrorIOClustWithRsrcAndParamBlock),
     /* 257 */ MISSING(SetErrorIOClustWithRsrcAndErrString), MISSING(SetErrorIOClustForPropNode),
-    /* 259 */ MISSING(CompareProjRefs), MISSING(RegExpReplace), MISSING(DataNodeSpecialCopy),
+    /* 259 */ MISSING(CompareProjRefs), ROUTINE(RegExpReplace), MISSING(DataNodeSpecialCopy),
     /* 262 */ ROUTINE(LocaleAwareStringArraySort), MISSING(DIderedaDDOGenCodeCallBack),
     /* 264 */ MISSING(ConvertSystemStringToUTF8), MISSING(ConvertUTF8StringToSystem), NOTHING,
     /* 267 */ MISSING(GMDisposeSesnPrivate), NOTHING, MISSING(StatVIRefReserve), MISSING(ExtFuncCBWrapper),
