@@ -79,7 +79,7 @@ MgErr ReadArray(File file, const TDImpPtr& element, int32_t* dims, int32_t nDims
     const bool all = nDims == 1 && dims[0] < 0;
     int32_t overflow = 0;
     const size_t wanted = all ? INT32_MAX : static_cast<size_t>(NArrayElts(nDims, dims, &overflow));
-    if (overflow) return kErrNoMemory;
+    if (overflow || wanted > INT32_MAX) return kErrNoMemory;
 
     // Elements of one size are counted beforehand; the others, and those of a pipe, get room as they come.
     size_t most = records ? std::min(wanted, records->Left()) : wanted, room = std::min(most, kFirstRoom);

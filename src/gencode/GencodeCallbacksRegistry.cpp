@@ -27,6 +27,7 @@ MgErr InitGencodeCallbacks() {
         gencode::GetOccurrenceCallbacks,
         gencode::GetStringCallbacks,
         gencode::GetCPUInfoCallbacks,
+        gencode::GetQueueNotifierCallbacks,
         gencode::GetLLVMCallbacks,
         gencode::GetCollectionsCallbacks,
         gencode::GetJSONCallbacks,

@@ -18,6 +18,7 @@ ICallbackModule* GetOccurrenceCallbacks();
 ICallbackModule* GetPathCallbacks();
 ICallbackModule* GetStringCallbacks();
 ICallbackModule* GetCPUInfoCallbacks();
+ICallbackModule* GetQueueNotifierCallbacks();
 ICallbackModule* GetLLVMCallbacks();
 ICallbackModule* GetCollectionsCallbacks();
 ICallbackModule* GetJSONCallbacks();

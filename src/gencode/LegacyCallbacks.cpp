@@ -10,6 +10,7 @@
 #include "mgcore/Random.h"
 #include "qxrt/DataInterfaces.h"
 #include "qxrt/DebugOutput.h"
+#include "qxrt/ErrorClusters.h"
 #include "qxrt/Execution.h"
 #include "qxrt/FileIO.h"
 #include "qxrt/FixedPoint.h"
@@ -48,8 +49,8 @@ static const Routine kRoutines[] = {
     /*  55 */ MISSING(ReadDCOTransferData), MISSING(LatchedBoolTxDataHasBeenRead),
     /*  57 */ MISSING(InitDisposeProtectedStripChartRec), MISSING(WriteQXGlobal), ROUTINE(ResetToDefaultDataDSTM),
     /*  60 */ MISSING(NormalVIRunProc), NOTHING, NOTHING, NOTHING, NOTHING, NOTHING, NOTHING, NOTHING,
-    /*  68 */ MISSING(GetCallChain), MISSING(SetErrorIOClust), MISSING(SetErrorIOClustFromRsrc),
-    /*  71 */ MISSING(SetErrorIOClustWithArg), ROUTINE(DBPrintf), ROUTINE(StopHere), NOTHING, NOTHING, NOTHING,
+    /*  68 */ MISSING(GetCallChain), ROUTINE(SetErrorIOClust), ROUTINE(SetErrorIOClustFromRsrc),
+    /*  71 */ ROUTINE(SetErrorIOClustWithArg), ROUTINE(DBPrintf), ROUTINE(StopHere), NOTHING, NOTHING, NOTHING,
     /*  77 */ NOTHING, ROUTINE(LockFlat), ROUTINE(UnlockUnflat), NOTHING, ROUTINE(FlattenInLStrDSTM),
     /*  82 */ ROUTINE(UnFlattenFromLStrDSTM), ROUTINE(TypeCast), ROUTINE(FlatArrayResize), ROUTINE(FlatVectorResize),
     /*  86 */ ROUTINE(FlatHandleResize), ROUTINE(ArrayResizeDSTM), ROUTINE(VectorResizeRT),
@@ -85,7 +86,7 @@ static const Routine kRoutines[] = {
     /* 194 */ MISSING(GMRegisterSesn), NOTHING, ROUTINE(MergeSignalsRT), ROUTINE(SplitSignalsRT), NOTHING,
     /* 199 */ MISSING(GMOpenSesn), MISSING(GMAddRCGenEventInfo), ROUTINE(ConvertTime), ROUTINE(CmpTime),
     /* 203 */ ROUTINE(AddAbsTime), ROUTINE(SubAbsTime), ROUTINE(GetCurrentATime128),
-    /* 206 */ MISSING(SetErrorIOClustWithArgAndSrc), MISSING(CmpDigitalTableData), ROUTINE(CopyConvertDynamicData),
+    /* 206 */ ROUTINE(SetErrorIOClustWithArgAndSrc), MISSING(CmpDigitalTableData), ROUTINE(CopyConvertDynamicData),
     /* 209 */ MISSING(KelvastGetProperty), MISSING(KelvastSetProperty), MISSING(GetPendingEventRTInfo),
     /* 212 */ MISSING(DynEventAllocRegInfo), MISSING(DynEventCheckRegInfo), MISSING(DynEventFreeRegInfo),
     /* 215 */ MISSING(DynEventRegister), MISSING(UserEventCreate), MISSING(UserEventDestroy), MISSING(UserEventPost),
@@ -103,7 +104,7 @@ static const Routine kRoutines[] = {
     /* 250 */ MISSING(GetOfstOfOneLvlDataOfstForOMUDClass), MISSING(RTSetCleanupProcForVIRefs),
     /* 252 */ ROUTINE(MakeTDRFromDSTM), ROUTINE(ClearTDR), MISSING(GetDragDataGenCodeCallback),
     /* 255 */ MISSING(ProjRefRelease), MISSING(SetErrorIOClustWithRsrcAndParamBlock),
-    /* 257 */ MISSING(SetErrorIOClustWithRsrcAndErrString), MISSING(SetErrorIOClustForPropNode),
+    /* 257 */ ROUTINE(SetErrorIOClustWithRsrcAndErrString), MISSING(SetErrorIOClustForPropNode),
     /* 259 */ MISSING(CompareProjRefs), ROUTINE(RegExpReplace), MISSING(DataNodeSpecialCopy),
     /* 262 */ ROUTINE(LocaleAwareStringArraySort), MISSING(DIderedaDDOGenCodeCallBack),
     /* 264 */ MISSING(ConvertSystemStringToUTF8), MISSING(ConvertUTF8StringToSystem), NOTHING,
