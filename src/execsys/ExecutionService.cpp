@@ -12,8 +12,10 @@ class Execution_Service final : public RefcountedServiceObject_T<Execution_Servi
         MgErr err = callbacks;
         if (!err) err = InitCleanupProcManager();
         if (!err) err = InitExecSystem();
-        if (err) Uninitialize();
-        else EnableThreadCheck(true);
+        if (err)
+            Uninitialize();
+        else
+            EnableThreadCheck(true);
         return err;
     }
     MgErr Uninitialize() override {
@@ -25,4 +27,6 @@ class Execution_Service final : public RefcountedServiceObject_T<Execution_Servi
 };
 }  // namespace
 
-IServiceObject* GetExecutionService() { return Execution_Service::Instance(); }
+IServiceObject* GetExecutionService() {
+    return Execution_Service::Instance();
+}

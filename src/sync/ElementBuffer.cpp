@@ -30,12 +30,16 @@ CircularQXDataBuffer::~CircularQXDataBuffer() {
 
 MgErr CircularQXDataBuffer::Grow() {
     if (m_maximum > 0 && m_allocated >= m_maximum) return kBufferIsFull;
-    int64_t wanted = !m_allocated ? 1 : m_allocated < kDoublesTo ? 2 * int64_t{m_allocated} : int64_t{m_allocated} + kStep;
+    int64_t wanted = !m_allocated               ? 1
+                     : m_allocated < kDoublesTo ? 2 * int64_t{m_allocated}
+                                                : int64_t{m_allocated} + kStep;
     if (m_maximum > 0) wanted = std::min<int64_t>(wanted, m_maximum);
     if (wanted > INT32_MAX) return kBufferIsFull;
     size_t bytes;
-    if (__builtin_mul_overflow(static_cast<size_t>(wanted), size_t{m_size}, &bytes) || bytes > PTRDIFF_MAX - kAlignment) return kErrNoMemory;
-    auto* const slots = static_cast<uint8_t*>(std::aligned_alloc(kAlignment, (bytes + kAlignment) / kAlignment * kAlignment));
+    if (__builtin_mul_overflow(static_cast<size_t>(wanted), size_t{m_size}, &bytes) || bytes > PTRDIFF_MAX - kAlignment)
+        return kErrNoMemory;
+    auto* const slots =
+        static_cast<uint8_t*>(std::aligned_alloc(kAlignment, (bytes + kAlignment) / kAlignment * kAlignment));
     if (!slots) return kErrNoMemory;
     // In their order from the first slot on.
     const int32_t toEnd = m_allocated - m_read;

@@ -1,5 +1,5 @@
-// The elements of a queue or a notifier: a ring of values of one type. Values are exchanged, so that what they own moves with
-// them and every slot always holds a valid value. Its user holds a lock.
+// The elements of a queue or a notifier: a ring of values of one type. Values are exchanged, so that what they own
+// moves with them and every slot always holds a valid value. Its user holds a lock.
 #pragma once
 #include "tdcore/TDImpPtr.h"
 

@@ -1,13 +1,13 @@
-// A queue is a buffer with two lists of clumps, those that want to take and those that wait for room. A notifier is the same
-// with room for one element that every send replaces. Locks are taken in this order: the factory's, that of an object, the one
-// of all sends.
+// A queue is a buffer with two lists of clumps, those that want to take and those that wait for room. A notifier is the
+// same with room for one element that every send replaces. Locks are taken in this order: the factory's, that of an
+// object, the one of all sends.
 #include <algorithm>
 #include <atomic>
 #include <map>
 #include <memory>
 #include <new>
-#include <utility>
 #include <string>
+#include <utility>
 #include <vector>
 
 #include "execsys/DSHeader.h"
@@ -32,8 +32,12 @@ struct SeqCountMap {
 
 namespace {
 
-const TDImpPtr& TypeAt(const DSTM* types, int32_t index) { return types && index >= 0 ? types->Get(static_cast<uint32_t>(index)).type : GetNullTDR(); }
-uint64_t ContextOf(const QE* clump) { return clump ? DataSpaceContext(clump->owner) : 0; }
+const TDImpPtr& TypeAt(const DSTM* types, int32_t index) {
+    return types && index >= 0 ? types->Get(static_cast<uint32_t>(index)).type : GetNullTDR();
+}
+uint64_t ContextOf(const QE* clump) {
+    return clump ? DataSpaceContext(clump->owner) : 0;
+}
 
 class MechUnit {
 public:
@@ -60,19 +64,23 @@ public:
     ~MechFactory();
     MgErr Init();
 
-    MgErr BuildMech(QE* clump, const LStrHandle* name, const TDImpPtr& type, bool create, uint8_t* created, uint32_t* refnum, int32_t maximum);
-    MgErr ReleaseMech(QE* clump, uint32_t refnum, bool force, const TDImpPtr& type, void* remaining, LStrHandle* name, bool isCleanup);
-    MgErr InsertMech(QE* clump, uint32_t refnum, bool atBack, void* element, RelaunchData* record, int32_t timeoutMs, bool lossy, bool* overflowed);
-    MgErr FetchMech(QE* clump, uint32_t refnum, void* element, RelaunchData* record, int32_t timeoutMs, bool parks, bool ignorePrevious,
-                    uint32_t* lastSeen);
-    MgErr WaitMany(QE* clump, const uint32_t* refnums, int32_t count, int32_t timeoutMs, const TDImpPtr& arrayType, UHandle* notifications,
-                   RelaunchData* record, bool ignorePrevious, uint32_t* lastSeen, SeqCountMap* map, CountedCookieHandle* waitList,
-                   std::vector<uint32_t>* out);
+    MgErr BuildMech(QE* clump, const LStrHandle* name, const TDImpPtr& type, bool create, uint8_t* created,
+                    uint32_t* refnum, int32_t maximum);
+    MgErr ReleaseMech(QE* clump, uint32_t refnum, bool force, const TDImpPtr& type, void* remaining, LStrHandle* name,
+                      bool isCleanup);
+    MgErr InsertMech(QE* clump, uint32_t refnum, bool atBack, void* element, RelaunchData* record, int32_t timeoutMs,
+                     bool lossy, bool* overflowed);
+    MgErr FetchMech(QE* clump, uint32_t refnum, void* element, RelaunchData* record, int32_t timeoutMs, bool parks,
+                    bool ignorePrevious, uint32_t* lastSeen);
+    MgErr WaitMany(QE* clump, const uint32_t* refnums, int32_t count, int32_t timeoutMs, const TDImpPtr& arrayType,
+                   UHandle* notifications, RelaunchData* record, bool ignorePrevious, uint32_t* lastSeen,
+                   SeqCountMap* map, CountedCookieHandle* waitList, std::vector<uint32_t>* out);
     MgErr FlushMech(QE* clump, uint32_t refnum, const TDImpPtr& type, void* value);
     struct Status {
         int32_t readers = 0, writers = 0, count = 0, maximum = -1;
     };
-    MgErr GetStatusOfMech(uint64_t context, uint32_t refnum, LStrHandle* name, Status* status, const TDImpPtr& type, void* value, bool copies);
+    MgErr GetStatusOfMech(uint64_t context, uint32_t refnum, LStrHandle* name, Status* status, const TDImpPtr& type,
+                          void* value, bool copies);
     MgErr TimeOut(uint32_t refnum, MagicCookie occurrence, bool reader);
 
 private:
@@ -99,19 +107,22 @@ private:
 
     MgErr Check(const MechUnit& unit, uint32_t refnum, uint64_t context) const {
         if (!unit.Has(refnum)) return kErrBadArg;
-        return unit.context == context ? MgErr{kErrNone} : m_isNotifier ? kErrNotifierOfOtherContext : kErrQueueOfOtherContext;
+        return unit.context == context ? MgErr{kErrNone}
+               : m_isNotifier          ? kErrNotifierOfOtherContext
+                                       : kErrQueueOfOtherContext;
     }
     uint32_t NewCookie(MechUnit* unit);
     void DropCookie(uint32_t refnum, MechUnit* unit) {
         if (m_jar.ReleaseCookie(refnum) == 1 && --unit->cookies == 0) delete unit;
     }
     MgErr GetAll(MechUnit& unit, const TDImpPtr& type, void* value, bool keep) const;
-    MgErr FetchTop(MechUnit& unit, uint32_t refnum, void* element, RelaunchData* record, bool ignorePrevious, uint32_t* lastSeen);
+    MgErr FetchTop(MechUnit& unit, uint32_t refnum, void* element, RelaunchData* record, bool ignorePrevious,
+                   uint32_t* lastSeen);
 
     const bool m_isNotifier;
     const CleanupProc m_cleanup;
     RefCountedCookieJar<MechUnit*> m_jar;
-    ThMutex m_mutex = nullptr;  // of the names, and of obtaining and releasing
+    ThMutex m_mutex = nullptr;      // of the names, and of obtaining and releasing
     ThMutex m_sendMutex = nullptr;  // sends have their effect in the order of their numbers
     uint32_t m_sequence = 0;
     std::map<NameKey, MechUnit*> m_names;
@@ -128,7 +139,8 @@ MechFactory::~MechFactory() {
     if (m_mutex && m_sendMutex) {
         CookieList open = {};
         m_jar.GetCookieList(&open);
-        for (int32_t i = 0; i < CookieListCount(&open); i++) ReleaseMech(nullptr, CookieListGetAt(&open, i), false, GetNullTDR(), nullptr, nullptr, true);
+        for (int32_t i = 0; i < CookieListCount(&open); i++)
+            ReleaseMech(nullptr, CookieListGetAt(&open, i), false, GetNullTDR(), nullptr, nullptr, true);
         CookieListDispose(&open);
     }
     if (m_jar.IsValid()) m_jar.Dispose();
@@ -143,8 +155,8 @@ uint32_t MechFactory::NewCookie(MechUnit* unit) {
     return refnum;
 }
 
-MgErr MechFactory::BuildMech(QE* clump, const LStrHandle* nameVar, const TDImpPtr& type, bool create, uint8_t* created, uint32_t* refnumOut,
-                             int32_t maximum) {
+MgErr MechFactory::BuildMech(QE* clump, const LStrHandle* nameVar, const TDImpPtr& type, bool create, uint8_t* created,
+                             uint32_t* refnumOut, int32_t maximum) {
     uint32_t refnum = 0;
     if (created) *created = 0;
     if (refnumOut) *refnumOut = 0;
@@ -190,7 +202,8 @@ MgErr MechFactory::GetAll(MechUnit& unit, const TDImpPtr& type, void* value, boo
     return value ? unit.buffer.Type().ResetToDefaultData(value) : kErrNone;
 }
 
-MgErr MechFactory::ReleaseMech(QE* clump, uint32_t refnum, bool force, const TDImpPtr& type, void* remaining, LStrHandle* name, bool isCleanup) {
+MgErr MechFactory::ReleaseMech(QE* clump, uint32_t refnum, bool force, const TDImpPtr& type, void* remaining,
+                               LStrHandle* name, bool isCleanup) {
     const Use unit(*this, refnum);
     if (!unit.Get()) return kErrBadArg;
     std::vector<uint32_t> closed;
@@ -223,8 +236,8 @@ MgErr MechFactory::ReleaseMech(QE* clump, uint32_t refnum, bool force, const TDI
     return err;
 }
 
-MgErr MechFactory::InsertMech(QE* clump, uint32_t refnum, bool atBack, void* element, RelaunchData* record, int32_t timeoutMs, bool lossy,
-                              bool* overflowed) {
+MgErr MechFactory::InsertMech(QE* clump, uint32_t refnum, bool atBack, void* element, RelaunchData* record,
+                              int32_t timeoutMs, bool lossy, bool* overflowed) {
     const Use unit(*this, refnum);
     if (!unit.Get() || !element) return kErrBadArg;
     const ThMutexScope lock(unit->mutex);
@@ -248,7 +261,8 @@ MgErr MechFactory::InsertMech(QE* clump, uint32_t refnum, bool atBack, void* ele
 }
 
 // Takes or copies the first element; or the record must wait. Under the object's lock.
-MgErr MechFactory::FetchTop(MechUnit& unit, uint32_t refnum, void* element, RelaunchData* record, bool ignorePrevious, uint32_t* lastSeen) {
+MgErr MechFactory::FetchTop(MechUnit& unit, uint32_t refnum, void* element, RelaunchData* record, bool ignorePrevious,
+                            uint32_t* lastSeen) {
     const bool wasSeen = lastSeen && *lastSeen && MillisecCmp(unit.lastSequence, *lastSeen) <= 0;
     const bool isThere = unit.buffer.Count() && !ignorePrevious && !wasSeen;
     record->mustWait = !isThere;
@@ -259,8 +273,8 @@ MgErr MechFactory::FetchTop(MechUnit& unit, uint32_t refnum, void* element, Rela
     return err;
 }
 
-MgErr MechFactory::FetchMech(QE* clump, uint32_t refnum, void* element, RelaunchData* record, int32_t timeoutMs, bool parks, bool ignorePrevious,
-                             uint32_t* lastSeen) {
+MgErr MechFactory::FetchMech(QE* clump, uint32_t refnum, void* element, RelaunchData* record, int32_t timeoutMs,
+                             bool parks, bool ignorePrevious, uint32_t* lastSeen) {
     const Use unit(*this, refnum);
     if (!unit.Get()) return kErrBadArg;
     const ThMutexScope lock(unit->mutex);
@@ -275,9 +289,10 @@ MgErr MechFactory::FetchMech(QE* clump, uint32_t refnum, void* element, Relaunch
     return ArmRelaunch(record, timeoutMs);
 }
 
-MgErr MechFactory::WaitMany(QE* clump, const uint32_t* refnums, int32_t count, int32_t timeoutMs, const TDImpPtr& arrayType,
-                            UHandle* notifications, RelaunchData* record, bool ignorePrevious, uint32_t* lastSeen, SeqCountMap* map,
-                            CountedCookieHandle* waitList, std::vector<uint32_t>* out) {
+MgErr MechFactory::WaitMany(QE* clump, const uint32_t* refnums, int32_t count, int32_t timeoutMs,
+                            const TDImpPtr& arrayType, UHandle* notifications, RelaunchData* record,
+                            bool ignorePrevious, uint32_t* lastSeen, SeqCountMap* map, CountedCookieHandle* waitList,
+                            std::vector<uint32_t>* out) {
     ResetRelaunchData(record, clump, 0, true, record->data, waitList);
     const TDImpPtr& element = notifications ? GetEltTDRFromContainer(arrayType) : GetNullTDR();
     std::vector<std::unique_ptr<Use>> uses;
@@ -315,7 +330,9 @@ MgErr MechFactory::WaitMany(QE* clump, const uint32_t* refnums, int32_t count, i
         MechUnit* const unit = uses[static_cast<size_t>(i)]->Get();
         uint32_t sequence = map ? map->lastSeen[refnums[i]] : before;
         MgErr err = unit ? Check(*unit, refnums[i], ContextOf(clump)) : MgErr{kErrBadArg};
-        uint8_t* const place = notifications && *notifications ? ArrayElts(arrayType, *notifications) + out->size() * element.DataSize() : nullptr;
+        uint8_t* const place = notifications && *notifications
+                                   ? ArrayElts(arrayType, *notifications) + out->size() * element.DataSize()
+                                   : nullptr;
         if (!err && notifications && element.CmpTD(unit->buffer.Type())) err = kErrWrongElementType;
         if (!err) err = FetchTop(*unit, refnums[i], place, record, ignorePrevious, &sequence);
         if (err) {
@@ -325,8 +342,10 @@ MgErr MechFactory::WaitMany(QE* clump, const uint32_t* refnums, int32_t count, i
         }
         seen.emplace_back(refnums[i], sequence);
         if (sequence && (!newest || MillisecCmp(sequence, newest) > 0)) newest = sequence;
-        if (record->mustWait) record->refnum = refnums[i];
-        else out->push_back(refnums[i]);
+        if (record->mustWait)
+            record->refnum = refnums[i];
+        else
+            out->push_back(refnums[i]);
     }
     const size_t delivered = result ? 0 : out->size();
     if (const MgErr err = setSize(delivered)) return err;
@@ -355,8 +374,8 @@ MgErr MechFactory::FlushMech(QE* clump, uint32_t refnum, const TDImpPtr& type, v
     return err;
 }
 
-MgErr MechFactory::GetStatusOfMech(uint64_t context, uint32_t refnum, LStrHandle* name, Status* status, const TDImpPtr& type, void* value,
-                                   bool copies) {
+MgErr MechFactory::GetStatusOfMech(uint64_t context, uint32_t refnum, LStrHandle* name, Status* status,
+                                   const TDImpPtr& type, void* value, bool copies) {
     if (name) DSDisposeHandleVar(reinterpret_cast<UHandle*>(name));
     const Use unit(*this, refnum);
     if (!unit.Get()) return kErrBadArg;
@@ -380,11 +399,14 @@ MgErr MechFactory::TimeOut(uint32_t refnum, MagicCookie occurrence, bool reader)
 MechFactory *gQueues, *gNotifiers;  // while the service runs
 
 void ReleaseQueue(void* refnum) {
-    if (gQueues) gQueues->ReleaseMech(nullptr, static_cast<uint32_t>(reinterpret_cast<uintptr_t>(refnum)), false, GetNullTDR(), nullptr, nullptr, true);
+    if (gQueues)
+        gQueues->ReleaseMech(nullptr, static_cast<uint32_t>(reinterpret_cast<uintptr_t>(refnum)), false, GetNullTDR(),
+                             nullptr, nullptr, true);
 }
 void ReleaseNotifier(void* refnum) {
     if (gNotifiers)
-        gNotifiers->ReleaseMech(nullptr, static_cast<uint32_t>(reinterpret_cast<uintptr_t>(refnum)), false, GetNullTDR(), nullptr, nullptr, true);
+        gNotifiers->ReleaseMech(nullptr, static_cast<uint32_t>(reinterpret_cast<uintptr_t>(refnum)), false,
+                                GetNullTDR(), nullptr, nullptr, true);
 }
 
 class QueuesAndNotifiersService final : public RefcountedServiceObject_T<QueuesAndNotifiersService> {
@@ -409,7 +431,8 @@ class QueuesAndNotifiersService final : public RefcountedServiceObject_T<QueuesA
 template <class F>
 MgErr With(MechFactory*& factory, F operation) {
     if (!factory) {
-        DbgMsg(kDWarn) << (&factory == &gQueues ? "queuemechfactory not initialized. Why?" : "notifiermechfactory not initialized. Why?");
+        DbgMsg(kDWarn) << (&factory == &gQueues ? "queuemechfactory not initialized. Why?"
+                                                : "notifiermechfactory not initialized. Why?");
         return kErrGeneric;
     }
     try {
@@ -424,16 +447,19 @@ void Store(T* out, const T& value) {
     if (out) *out = value;
 }
 
-MgErr Fetch(MechFactory*& factory, QE* clump, uint32_t refnum, void* element, int32_t timeoutMs, RelaunchData* record, int32_t nonConsuming,
-            bool parks, bool ignorePrevious, uint32_t* lastSeen) {
+MgErr Fetch(MechFactory*& factory, QE* clump, uint32_t refnum, void* element, int32_t timeoutMs, RelaunchData* record,
+            int32_t nonConsuming, bool parks, bool ignorePrevious, uint32_t* lastSeen) {
     if (!record) return kErrBadArg;
     ResetRelaunchData(record, clump, refnum, nonConsuming != 0, element, nullptr);
-    return With(factory, [&](MechFactory& f) { return f.FetchMech(clump, refnum, element, record, timeoutMs, parks, ignorePrevious, lastSeen); });
+    return With(factory, [&](MechFactory& f) {
+        return f.FetchMech(clump, refnum, element, record, timeoutMs, parks, ignorePrevious, lastSeen);
+    });
 }
 
 MgErr StoreRefnums(const std::vector<uint32_t>& refnums, CountedCookieHandle* out) {
     if (!out || refnums.empty()) return kErrNone;
-    const MgErr err = DSSetHandleSizeOrNewHandle(reinterpret_cast<UHandle*>(out), (refnums.size() + 1) * sizeof(uint32_t));
+    const MgErr err =
+        DSSetHandleSizeOrNewHandle(reinterpret_cast<UHandle*>(out), (refnums.size() + 1) * sizeof(uint32_t));
     if (err) return err;
     (**out)->cnt = static_cast<int32_t>(refnums.size());
     std::copy(refnums.begin(), refnums.end(), (**out)->cookies);
@@ -446,14 +472,14 @@ MgErr MakeMap(SeqCountMap** map) {
     return *map ? kErrNone : MgErr{kErrNoMemory};
 }
 
-MgErr WaitManyFor(QE* clump, const uint32_t* refnums, int32_t count, int32_t timeoutMs, const DSTM* types, int32_t type, UHandle* notifications,
-                  RelaunchData* record, bool ignorePrevious, uint32_t* lastSeen, SeqCountMap* map, CountedCookieHandle* waitList,
-                  CountedCookieHandle* refnumsOut) {
+MgErr WaitManyFor(QE* clump, const uint32_t* refnums, int32_t count, int32_t timeoutMs, const DSTM* types, int32_t type,
+                  UHandle* notifications, RelaunchData* record, bool ignorePrevious, uint32_t* lastSeen,
+                  SeqCountMap* map, CountedCookieHandle* waitList, CountedCookieHandle* refnumsOut) {
     if (!record || (!refnums && count > 0)) return kErrBadArg;
     return With(gNotifiers, [&](MechFactory& f) {
         std::vector<uint32_t> out;
-        const MgErr err = f.WaitMany(clump, refnums, count, timeoutMs, TypeAt(types, type), notifications, record, ignorePrevious, lastSeen, map,
-                                     waitList, &out);
+        const MgErr err = f.WaitMany(clump, refnums, count, timeoutMs, TypeAt(types, type), notifications, record,
+                                     ignorePrevious, lastSeen, map, waitList, &out);
         const MgErr storeErr = StoreRefnums(out, refnumsOut);
         return storeErr ? storeErr : err;
     });
@@ -461,7 +487,9 @@ MgErr WaitManyFor(QE* clump, const uint32_t* refnums, int32_t count, int32_t tim
 
 }  // namespace
 
-IServiceObject* GetQueuesAndNotifiersService() { return QueuesAndNotifiersService::Instance(); }
+IServiceObject* GetQueuesAndNotifiersService() {
+    return QueuesAndNotifiersService::Instance();
+}
 
 MgErr GetQueueStatus(uint64_t context, uint32_t refnum, LStrHandle* name, int32_t* count) {
     if (!gQueues) return kErrBadArg;
@@ -486,20 +514,24 @@ bool IsANotifierRefnum(uint64_t context, uint32_t refnum) {
     return !GetNotifierStatus(context, refnum, nullptr, &count);
 }
 
-MgErr QueueObtain(QE* clump, const LStrHandle* name, const DSTM* types, int32_t type, int32_t create, uint8_t* created, uint32_t* refnum,
-                  int32_t maximum, uint32_t) {
-    return With(gQueues, [&](MechFactory& f) { return f.BuildMech(clump, name, TypeAt(types, type), (create & 0xFF) == 1, created, refnum, maximum); });
+MgErr QueueObtain(QE* clump, const LStrHandle* name, const DSTM* types, int32_t type, int32_t create, uint8_t* created,
+                  uint32_t* refnum, int32_t maximum, uint32_t) {
+    return With(gQueues, [&](MechFactory& f) {
+        return f.BuildMech(clump, name, TypeAt(types, type), (create & 0xFF) == 1, created, refnum, maximum);
+    });
 }
-MgErr QueueRelease1(QE* clump, uint32_t refnum, int32_t force, void* remaining, const DSTM* types, int32_t type, LStrHandle* name, uint32_t) {
+MgErr QueueRelease1(QE* clump, uint32_t refnum, int32_t force, void* remaining, const DSTM* types, int32_t type,
+                    LStrHandle* name, uint32_t) {
     return With(gQueues, [&](MechFactory& f) {
         return f.ReleaseMech(clump, refnum, (force & 0xFF) == 1, TypeAt(types, type), remaining, name, false);
     });
 }
-MgErr QueueStatus(QE* clump, uint32_t refnum, LStrHandle* name, int32_t* readers, int32_t* writers, int32_t* count, int32_t* maximum,
-                  const DSTM* types, int32_t type, void* elements, int32_t returnElements, uint32_t) {
+MgErr QueueStatus(QE* clump, uint32_t refnum, LStrHandle* name, int32_t* readers, int32_t* writers, int32_t* count,
+                  int32_t* maximum, const DSTM* types, int32_t type, void* elements, int32_t returnElements, uint32_t) {
     MechFactory::Status status;
     const MgErr err = With(gQueues, [&](MechFactory& f) {
-        return f.GetStatusOfMech(ContextOf(clump), refnum, name, &status, TypeAt(types, type), elements, (returnElements & 0xFF) == 1);
+        return f.GetStatusOfMech(ContextOf(clump), refnum, name, &status, TypeAt(types, type), elements,
+                                 (returnElements & 0xFF) == 1);
     });
     Store(readers, status.readers);
     Store(writers, status.writers);
@@ -507,7 +539,8 @@ MgErr QueueStatus(QE* clump, uint32_t refnum, LStrHandle* name, int32_t* readers
     Store(maximum, status.maximum);
     return err;
 }
-MgErr QueueEnqueue(QE* clump, uint32_t refnum, int32_t position, void* element, int32_t timeoutMs, RelaunchData* record) {
+MgErr QueueEnqueue(QE* clump, uint32_t refnum, int32_t position, void* element, int32_t timeoutMs,
+                   RelaunchData* record) {
     constexpr int32_t kBack = 2;
     if (!record) return kErrBadArg;
     ResetRelaunchData(record, clump, refnum, false, element, nullptr);
@@ -517,15 +550,17 @@ MgErr QueueEnqueue(QE* clump, uint32_t refnum, int32_t position, void* element, 
 }
 MgErr QueueLossyEnqueue(QE* clump, uint32_t refnum, void* element, uint8_t* overflowed, uint32_t) {
     bool isFull = false;
-    const MgErr err =
-        With(gQueues, [&](MechFactory& f) { return f.InsertMech(clump, refnum, true, element, nullptr, 0, true, &isFull); });
+    const MgErr err = With(
+        gQueues, [&](MechFactory& f) { return f.InsertMech(clump, refnum, true, element, nullptr, 0, true, &isFull); });
     Store(overflowed, static_cast<uint8_t>(isFull));
     return err;
 }
-MgErr QueuePreview(QE* clump, uint32_t refnum, void* element, int32_t timeoutMs, RelaunchData* record, int32_t nonConsuming) {
+MgErr QueuePreview(QE* clump, uint32_t refnum, void* element, int32_t timeoutMs, RelaunchData* record,
+                   int32_t nonConsuming) {
     return Fetch(gQueues, clump, refnum, element, timeoutMs, record, nonConsuming, true, false, nullptr);
 }
-MgErr QueueDequeue(QE* clump, uint32_t refnum, void* element, int32_t timeoutMs, RelaunchData* record, int32_t nonConsuming) {
+MgErr QueueDequeue(QE* clump, uint32_t refnum, void* element, int32_t timeoutMs, RelaunchData* record,
+                   int32_t nonConsuming) {
     return Fetch(gQueues, clump, refnum, element, timeoutMs, record, nonConsuming, true, false, nullptr);
 }
 MgErr QueueFlush(QE* clump, uint32_t refnum, const DSTM* types, int32_t type, void* remaining, uint32_t) {
@@ -538,17 +573,20 @@ MgErr QueueTimeoutWrite(RelaunchData* record) {
     return With(gQueues, [&](MechFactory& f) { return f.TimeOut(record->refnum, record->occurrence, false); });
 }
 
-MgErr NotifierObtain(QE* clump, const LStrHandle* name, const DSTM* types, int32_t type, int32_t create, uint8_t* created, uint32_t* refnum,
-                     uint32_t) {
-    return With(gNotifiers, [&](MechFactory& f) { return f.BuildMech(clump, name, TypeAt(types, type), (create & 0xFF) == 1, created, refnum, 1); });
+MgErr NotifierObtain(QE* clump, const LStrHandle* name, const DSTM* types, int32_t type, int32_t create,
+                     uint8_t* created, uint32_t* refnum, uint32_t) {
+    return With(gNotifiers, [&](MechFactory& f) {
+        return f.BuildMech(clump, name, TypeAt(types, type), (create & 0xFF) == 1, created, refnum, 1);
+    });
 }
-MgErr NotifierRelease1(QE* clump, uint32_t refnum, int32_t force, void* remaining, const DSTM* types, int32_t type, LStrHandle* name, uint32_t) {
+MgErr NotifierRelease1(QE* clump, uint32_t refnum, int32_t force, void* remaining, const DSTM* types, int32_t type,
+                       LStrHandle* name, uint32_t) {
     return With(gNotifiers, [&](MechFactory& f) {
         return f.ReleaseMech(clump, refnum, (force & 0xFF) == 1, TypeAt(types, type), remaining, name, false);
     });
 }
-MgErr NotifierStatus(QE* clump, uint32_t refnum, LStrHandle* name, int32_t* waiting, const DSTM* types, int32_t type, void* notification,
-                     uint32_t) {
+MgErr NotifierStatus(QE* clump, uint32_t refnum, LStrHandle* name, int32_t* waiting, const DSTM* types, int32_t type,
+                     void* notification, uint32_t) {
     MechFactory::Status status;
     const MgErr err = With(gNotifiers, [&](MechFactory& f) {
         return f.GetStatusOfMech(ContextOf(clump), refnum, name, &status, TypeAt(types, type), notification, true);
@@ -557,35 +595,38 @@ MgErr NotifierStatus(QE* clump, uint32_t refnum, LStrHandle* name, int32_t* wait
     return err;
 }
 MgErr NotifierSend(QE* clump, uint32_t refnum, void* notification, const DSTM*, int32_t, uint32_t) {
-    return With(gNotifiers, [&](MechFactory& f) { return f.InsertMech(clump, refnum, true, notification, nullptr, 0, true, nullptr); });
+    return With(gNotifiers, [&](MechFactory& f) {
+        return f.InsertMech(clump, refnum, true, notification, nullptr, 0, true, nullptr);
+    });
 }
-MgErr NotifierWait(QE* clump, uint32_t refnum, void* notification, int32_t timeoutMs, RelaunchData* record, int32_t nonConsuming,
-                   int32_t ignorePrevious, uint32_t* lastSeen) {
+MgErr NotifierWait(QE* clump, uint32_t refnum, void* notification, int32_t timeoutMs, RelaunchData* record,
+                   int32_t nonConsuming, int32_t ignorePrevious, uint32_t* lastSeen) {
     if (!lastSeen) return kErrBadArg;
-    return Fetch(gNotifiers, clump, refnum, notification, timeoutMs, record, nonConsuming, true, (ignorePrevious & 0xFF) == 1, lastSeen);
+    return Fetch(gNotifiers, clump, refnum, notification, timeoutMs, record, nonConsuming, true,
+                 (ignorePrevious & 0xFF) == 1, lastSeen);
 }
-MgErr NotifierWaitWithHist(QE* clump, uint32_t refnum, void* notification, int32_t timeoutMs, RelaunchData* record, int32_t nonConsuming,
-                           int32_t ignorePrevious, SeqCountMap** lastSeen) {
+MgErr NotifierWaitWithHist(QE* clump, uint32_t refnum, void* notification, int32_t timeoutMs, RelaunchData* record,
+                           int32_t nonConsuming, int32_t ignorePrevious, SeqCountMap** lastSeen) {
     if (const MgErr err = MakeMap(lastSeen)) return err;
     // The map is written under the object's lock: after a wait has begun the clump may go on at any time.
     return With(gNotifiers, [&](MechFactory&) {
-        return Fetch(gNotifiers, clump, refnum, notification, timeoutMs, record, nonConsuming, true, (ignorePrevious & 0xFF) == 1,
-                     &(*lastSeen)->lastSeen[refnum]);
+        return Fetch(gNotifiers, clump, refnum, notification, timeoutMs, record, nonConsuming, true,
+                     (ignorePrevious & 0xFF) == 1, &(*lastSeen)->lastSeen[refnum]);
     });
 }
-MgErr NotifierWaitMany(QE* clump, const uint32_t* refnums, int32_t count, int32_t timeoutMs, const DSTM* types, int32_t type,
-                       UHandle* notifications, RelaunchData* record, int32_t ignorePrevious, uint32_t* lastSeen, CountedCookieHandle* waitList,
-                       CountedCookieHandle* refnumsOut) {
+MgErr NotifierWaitMany(QE* clump, const uint32_t* refnums, int32_t count, int32_t timeoutMs, const DSTM* types,
+                       int32_t type, UHandle* notifications, RelaunchData* record, int32_t ignorePrevious,
+                       uint32_t* lastSeen, CountedCookieHandle* waitList, CountedCookieHandle* refnumsOut) {
     if (!lastSeen) return kErrNoMemory;
-    return WaitManyFor(clump, refnums, count, timeoutMs, types, type, notifications, record, (ignorePrevious & 0xFF) == 1, lastSeen, nullptr,
-                       waitList, refnumsOut);
+    return WaitManyFor(clump, refnums, count, timeoutMs, types, type, notifications, record,
+                       (ignorePrevious & 0xFF) == 1, lastSeen, nullptr, waitList, refnumsOut);
 }
-MgErr NotifierWaitManyWithHist(QE* clump, const uint32_t* refnums, int32_t count, int32_t timeoutMs, const DSTM* types, int32_t type,
-                               UHandle* notifications, RelaunchData* record, int32_t ignorePrevious, SeqCountMap** lastSeen,
-                               CountedCookieHandle* waitList, CountedCookieHandle* refnumsOut) {
+MgErr NotifierWaitManyWithHist(QE* clump, const uint32_t* refnums, int32_t count, int32_t timeoutMs, const DSTM* types,
+                               int32_t type, UHandle* notifications, RelaunchData* record, int32_t ignorePrevious,
+                               SeqCountMap** lastSeen, CountedCookieHandle* waitList, CountedCookieHandle* refnumsOut) {
     if (const MgErr err = MakeMap(lastSeen)) return err;
-    return WaitManyFor(clump, refnums, count, timeoutMs, types, type, notifications, record, (ignorePrevious & 0xFF) == 1, nullptr, *lastSeen,
-                       waitList, refnumsOut);
+    return WaitManyFor(clump, refnums, count, timeoutMs, types, type, notifications, record,
+                       (ignorePrevious & 0xFF) == 1, nullptr, *lastSeen, waitList, refnumsOut);
 }
 MgErr SetSeqNumIntoSeqCountMap(uint32_t refnum, uint32_t sequence, SeqCountMap** map) try {
     if (map && *map) (*map)->lastSeen[refnum] = sequence;
@@ -600,25 +641,30 @@ MgErr UninitSeqCountMap(SeqCountMap** map) {
 MgErr NotifierCancel(QE* clump, uint32_t refnum, const DSTM* types, int32_t type, void* cancelled, uint32_t) {
     return With(gNotifiers, [&](MechFactory& f) { return f.FlushMech(clump, refnum, TypeAt(types, type), cancelled); });
 }
-MgErr NotifierTimeout(RelaunchData* record) { return NotifierSpecialTimeoutForMultiple(record->refnum, record->occurrence); }
+MgErr NotifierTimeout(RelaunchData* record) {
+    return NotifierSpecialTimeoutForMultiple(record->refnum, record->occurrence);
+}
 MgErr NotifierSpecialTimeoutForMultiple(uint32_t refnum, MagicCookie occurrence) {
     return With(gNotifiers, [&](MechFactory& f) { return f.TimeOut(refnum, occurrence, true); });
 }
 
 // For module 34: these don't wait without a time-out.
-MgErr QueueFetchNoWait(QE* clump, uint32_t refnum, void* element, int32_t timeoutMs, RelaunchData* record, int32_t nonConsuming) {
+MgErr QueueFetchNoWait(QE* clump, uint32_t refnum, void* element, int32_t timeoutMs, RelaunchData* record,
+                       int32_t nonConsuming) {
     return Fetch(gQueues, clump, refnum, element, timeoutMs, record, nonConsuming, false, false, nullptr);
 }
-MgErr NotifierWaitNoWait(QE* clump, uint32_t refnum, void* notification, int32_t timeoutMs, RelaunchData* record, int32_t nonConsuming,
-                         int32_t ignorePrevious, uint32_t* lastSeen) {
+MgErr NotifierWaitNoWait(QE* clump, uint32_t refnum, void* notification, int32_t timeoutMs, RelaunchData* record,
+                         int32_t nonConsuming, int32_t ignorePrevious, uint32_t* lastSeen) {
     if (!lastSeen) return kErrBadArg;
-    return Fetch(gNotifiers, clump, refnum, notification, timeoutMs, record, nonConsuming, false, (ignorePrevious & 0xFF) == 1, lastSeen);
+    return Fetch(gNotifiers, clump, refnum, notification, timeoutMs, record, nonConsuming, false,
+                 (ignorePrevious & 0xFF) == 1, lastSeen);
 }
-MgErr NotifierWaitWithHistNoWait(QE* clump, uint32_t refnum, void* notification, int32_t timeoutMs, RelaunchData* record, int32_t nonConsuming,
-                                 int32_t ignorePrevious, SeqCountMap** lastSeen) {
+MgErr NotifierWaitWithHistNoWait(QE* clump, uint32_t refnum, void* notification, int32_t timeoutMs,
+                                 RelaunchData* record, int32_t nonConsuming, int32_t ignorePrevious,
+                                 SeqCountMap** lastSeen) {
     if (const MgErr err = MakeMap(lastSeen)) return err;
     return With(gNotifiers, [&](MechFactory&) {
-        return Fetch(gNotifiers, clump, refnum, notification, timeoutMs, record, nonConsuming, false, (ignorePrevious & 0xFF) == 1,
-                     &(*lastSeen)->lastSeen[refnum]);
+        return Fetch(gNotifiers, clump, refnum, notification, timeoutMs, record, nonConsuming, false,
+                     (ignorePrevious & 0xFF) == 1, &(*lastSeen)->lastSeen[refnum]);
     });
 }

@@ -27,8 +27,8 @@ bool WaitsFor(const RelaunchData& record, uint32_t refnum) {
 
 }  // namespace
 
-MgErr InitRelaunchData(RelaunchData* record, QE* clump, uint32_t refnum, int32_t nonConsuming, OccurProc procedure, void* data,
-                       uint32_t primitive, uint32_t nodeId) {
+MgErr InitRelaunchData(RelaunchData* record, QE* clump, uint32_t refnum, int32_t nonConsuming, OccurProc procedure,
+                       void* data, uint32_t primitive, uint32_t nodeId) {
     if (!record) return kErrBadArg;
     record->occurrence = AllocOccur();
     record->handler = AllocOccurHdlr(record->occurrence, procedure, record);
@@ -46,7 +46,8 @@ MgErr UninitRelaunchData(RelaunchData* record) {
     return kErrNone;
 }
 
-void ResetRelaunchData(RelaunchData* record, QE* clump, uint32_t refnum, bool nonConsuming, void* data, CountedCookieHandle* refnums) {
+void ResetRelaunchData(RelaunchData* record, QE* clump, uint32_t refnum, bool nonConsuming, void* data,
+                       CountedCookieHandle* refnums) {
     record->signalled = record->hasNoData = record->isReleased = record->sequence = record->deadline = 0;
     record->mustWait = 0;
     record->clump = clump;
@@ -87,7 +88,8 @@ void SynchRec::WakeOne(uint32_t refnum) {
     if (RelaunchData* const record = PopWaiting()) Relaunch(record, refnum, 0, 0);
 }
 
-bool SynchRec::HandOff(const TDImpPtr& type, void* data, uint32_t sequence, uint32_t refnum, const std::deque<uint32_t>* refnums) {
+bool SynchRec::HandOff(const TDImpPtr& type, void* data, uint32_t sequence, uint32_t refnum,
+                       const std::deque<uint32_t>* refnums) {
     while (RelaunchData* const record = PopWaiting()) {
         uint32_t known = refnum;
         if (refnums && record->refnums)
@@ -114,14 +116,17 @@ void SynchRec::WakeAll(Reason reason, uint32_t refnum, bool onlyThoseOfRefnum) {
     std::deque<Waiter> stay;
     for (const Waiter& waiter : m_waiting) {
         if (waiter.record->signalled) continue;
-        if (onlyThoseOfRefnum && !WaitsFor(*waiter.record, refnum)) stay.push_back(waiter);
-        else Relaunch(waiter.record, refnum, reason, reason);
+        if (onlyThoseOfRefnum && !WaitsFor(*waiter.record, refnum))
+            stay.push_back(waiter);
+        else
+            Relaunch(waiter.record, refnum, reason, reason);
     }
     m_waiting.swap(stay);
 }
 
 void SynchRec::TimeOut(MagicCookie occurrence, uint32_t refnum) {
-    const auto found = std::find_if(m_waiting.begin(), m_waiting.end(), [occurrence](const Waiter& one) { return one.occurrence == occurrence; });
+    const auto found = std::find_if(m_waiting.begin(), m_waiting.end(),
+                                    [occurrence](const Waiter& one) { return one.occurrence == occurrence; });
     if (found == m_waiting.end()) return;
     RelaunchData* const record = found->record;
     if (!record->signalled) {

@@ -6,11 +6,11 @@
 #include <vector>
 
 #include "DebugCapture.h"
-#include "execsys/Programs.h"
 #include "execsys/Clumps.h"
 #include "execsys/Countdown.h"
 #include "execsys/DSHeader.h"
 #include "execsys/ElementRunner.h"
+#include "execsys/Programs.h"
 #include "mgcore/MemoryManager.h"
 #include "mgcore/OccurrenceManager.h"
 #include "mgcore/ThThread.h"

@@ -48,7 +48,7 @@ TEST(ElementBufferTest, AFullOneRefusesOrGivesAway) {
     EXPECT_EQ("0", add("a", true, false));
     EXPECT_EQ("0", add("b", true, false));
     EXPECT_EQ("115c", add("c", true, false));
-    EXPECT_EQ("0a", add("c", true, true));  // b c
+    EXPECT_EQ("0a", add("c", true, true));   // b c
     EXPECT_EQ("0c", add("d", false, true));  // d b
     UHandle all = nullptr;
     const TDImpPtr strings = MakeArrayTD(1, GetStringTDR());
@@ -73,7 +73,9 @@ protected:
         const LongText nameText(name);
         const LStrHandle handle = nameText.Get();
         uint32_t refnum = 0;
-        EXPECT_EQ(expected, QueueObtain(nullptr, &handle, &types, static_cast<int32_t>(number), create, nullptr, &refnum, maximum, 0)) << name;
+        EXPECT_EQ(expected, QueueObtain(nullptr, &handle, &types, static_cast<int32_t>(number), create, nullptr,
+                                        &refnum, maximum, 0))
+            << name;
         return refnum;
     }
     MgErr Send(uint32_t notifier, int32_t value) { return NotifierSend(nullptr, notifier, &value, &types, -1, 0); }
@@ -101,7 +103,8 @@ TEST_F(SyncObjectsThreadTest, RefnumsOfOneNameShareAQueue) {
     Queue("none", 0, kErrEmptyQueue);
     const LongText name("jobs");
     const LStrHandle handle = name.Get();
-    EXPECT_EQ(kErrWrongElementType, QueueObtain(nullptr, &handle, &types, static_cast<int32_t>(text), 1, nullptr, nullptr, -1, 0));
+    EXPECT_EQ(kErrWrongElementType,
+              QueueObtain(nullptr, &handle, &types, static_cast<int32_t>(text), 1, nullptr, nullptr, -1, 0));
     int32_t value = 7;
     EXPECT_EQ(0, QueueLossyEnqueue(nullptr, a, &value, nullptr, 0));
     EXPECT_EQ(1, Count(b));
@@ -128,7 +131,8 @@ struct Worker {
     uint32_t refnum;
 
     static Worker* Of(const QE* element) { return *reinterpret_cast<Worker**>(&element->owner->infoPtr4); }
-    Worker(RunProc code, uint32_t refnum, int32_t left, OccurProc timeout) : program({code}), left(left), refnum(refnum) {
+    Worker(RunProc code, uint32_t refnum, int32_t left, OccurProc timeout)
+        : program({code}), left(left), refnum(refnum) {
         program->infoPtr4 = this;
         EXPECT_EQ(0, InitRelaunchData(&record, &program->topQE, refnum, 0, timeout, &value, 0, 0));
     }
@@ -178,7 +182,8 @@ TEST_F(SyncObjectsThreadTest, NoElementIsLostBetweenThreads) {
     Worker::sum = 0;
     std::vector<std::unique_ptr<Worker>> workers;
     for (int32_t i = 0; i < kConsumers + kProducers; i++) {
-        workers.push_back(std::make_unique<Worker>(i < kConsumers ? Worker::Consume : Worker::Produce, queue, kEach, NoTimeout));
+        workers.push_back(
+            std::make_unique<Worker>(i < kConsumers ? Worker::Consume : Worker::Produce, queue, kEach, NoTimeout));
         EnQRunQ(&workers.back()->program->topQE);
     }
     WaitFor(kProducers);
@@ -238,7 +243,8 @@ TEST_F(SyncObjectsThreadTest, ANotificationIsSeenOnce) {
     UHandle notifications = nullptr;
     CountedCookieHandle refnums = nullptr;
     const auto waitMany = [&](int32_t count) {
-        return NotifierWaitMany(nullptr, both, count, 0, &types, static_cast<int32_t>(numbers), &notifications, &record, 0, &seen, nullptr, &refnums);
+        return NotifierWaitMany(nullptr, both, count, 0, &types, static_cast<int32_t>(numbers), &notifications, &record,
+                                0, &seen, nullptr, &refnums);
     };
     EXPECT_EQ(kDidNotWait, waitMany(2));
     const auto* values = reinterpret_cast<const int32_t*>(*notifications);
@@ -274,7 +280,9 @@ TEST_F(SyncObjectsThreadTest, ASendWakesWhoWaitsForSeveral) {
     const RunProc code = [](DSHeader*, QE* element, int64_t state) -> int64_t {
         Worker* const me = Worker::Of(element);
         element->resumeState = 2;
-        if (state == 1) return NotifierWaitMany(element, refnums, 2, -1, nullptr, -1, nullptr, &me->record, 0, &seen, &list, nullptr);
+        if (state == 1)
+            return NotifierWaitMany(element, refnums, 2, -1, nullptr, -1, nullptr, &me->record, 0, &seen, &list,
+                                    nullptr);
         EXPECT_EQ(refnums[1], me->record.refnum);
         EXPECT_EQ(9, me->value);
         EXPECT_EQ(0, NotifierSpecialTimeoutForMultiple(refnums[0], me->record.occurrence));
@@ -283,7 +291,8 @@ TEST_F(SyncObjectsThreadTest, ASendWakesWhoWaitsForSeveral) {
     };
     Worker worker(code, 0, 0, NoTimeout);
     EnQRunQ(&worker.program->topQE);
-    for (int32_t waiting = 0; !waiting; ThSleep(1)) NotifierStatus(nullptr, refnums[0], nullptr, &waiting, nullptr, -1, nullptr, 0);
+    for (int32_t waiting = 0; !waiting; ThSleep(1))
+        NotifierStatus(nullptr, refnums[0], nullptr, &waiting, nullptr, -1, nullptr, 0);
     Send(refnums[1], 9);
     WaitFor(1);
     FinishExec();
