@@ -34,14 +34,16 @@ std::string EngineFolder() {
 std::string WithLib(const std::string& name) {
     const size_t file = name.rfind('/') + 1;  // 0 without a folder
     const std::string own = name.substr(file);
-    return own.size() < 4 || own.starts_with("lib") || !own.ends_with(".so") ? std::string() : name.substr(0, file) + "lib" + own;
+    return own.size() < 4 || own.starts_with("lib") || !own.ends_with(".so") ? std::string()
+                                                                             : name.substr(0, file) + "lib" + own;
 }
 
 void* OpenLibrary(const std::string& name, std::string* opened, std::string* error) {
     std::string so = name;
     if (so.ends_with(".dll")) so.replace(so.size() - 4, 4, ".so");
     error->clear();
-    for (const std::string& one : {name, WithLib(name), so == name ? std::string() : so, so == name ? std::string() : WithLib(so)}) {
+    for (const std::string& one :
+         {name, WithLib(name), so == name ? std::string() : so, so == name ? std::string() : WithLib(so)}) {
         if (one.empty()) continue;
         if (void* const library = dlopen(one.c_str(), RTLD_NOW)) {
             if (opened) *opened = one;
@@ -90,20 +92,28 @@ MgErr ReadFunctions(const char* path, std::vector<std::string>* names) {
         return !!file.read(static_cast<char*>(to), static_cast<std::streamsize>(count));
     };
     Elf64_Ehdr header;
-    if (!read(0, &header, sizeof header) || std::memcmp(header.e_ident, ELFMAG, SELFMAG) || header.e_machine != EM_X86_64) return kErrNotSupported;
+    if (!read(0, &header, sizeof header) || std::memcmp(header.e_ident, ELFMAG, SELFMAG) ||
+        header.e_machine != EM_X86_64)
+        return kErrNotSupported;
     std::vector<Elf64_Shdr> sections(header.e_shnum);
-    if (header.e_shentsize != sizeof(Elf64_Shdr) || !read(header.e_shoff, sections.data(), sections.size() * sizeof(Elf64_Shdr))) return kErrNone;
+    if (header.e_shentsize != sizeof(Elf64_Shdr) ||
+        !read(header.e_shoff, sections.data(), sections.size() * sizeof(Elf64_Shdr)))
+        return kErrNone;
     for (const Elf64_Shdr& section : sections) {
         if (section.sh_type != SHT_DYNSYM || section.sh_link >= sections.size() || section.sh_size > size) continue;
         const Elf64_Shdr& strings = sections[section.sh_link];
         std::vector<Elf64_Sym> symbols(section.sh_size / sizeof(Elf64_Sym));
         if (strings.sh_size > size || !strings.sh_size) continue;
         std::string texts(strings.sh_size, '\0');
-        if (!read(section.sh_offset, symbols.data(), symbols.size() * sizeof(Elf64_Sym)) || !read(strings.sh_offset, texts.data(), texts.size())) continue;
+        if (!read(section.sh_offset, symbols.data(), symbols.size() * sizeof(Elf64_Sym)) ||
+            !read(strings.sh_offset, texts.data(), texts.size()))
+            continue;
         texts.back() = '\0';
         for (const Elf64_Sym& symbol : symbols) {
-            const bool isCode = symbol.st_shndx && symbol.st_shndx < sections.size() && sections[symbol.st_shndx].sh_flags & SHF_EXECINSTR;
-            if (isCode && ELF64_ST_BIND(symbol.st_info) == STB_GLOBAL && symbol.st_name < texts.size()) names->push_back(texts.data() + symbol.st_name);
+            const bool isCode = symbol.st_shndx && symbol.st_shndx < sections.size() &&
+                                sections[symbol.st_shndx].sh_flags & SHF_EXECINSTR;
+            if (isCode && ELF64_ST_BIND(symbol.st_info) == STB_GLOBAL && symbol.st_name < texts.size())
+                names->push_back(texts.data() + symbol.st_name);
         }
     }
     std::sort(names->begin(), names->end());
@@ -116,7 +126,8 @@ std::string DisplayName(std::string name) {
     if (name.starts_with("ZN")) return {};
     if (name.starts_with('Z')) {
         size_t at = 1, count = 0;
-        for (; at < name.size() && IsDigit(name[at]) && count < name.size(); at++) count = count * 10 + static_cast<size_t>(name[at] - '0');
+        for (; at < name.size() && IsDigit(name[at]) && count < name.size(); at++)
+            count = count * 10 + static_cast<size_t>(name[at] - '0');
         if (count) name = name.substr(at, count);
     }
     return name.substr(0, 255);
@@ -126,7 +137,8 @@ class ExternalCode_Service final : public RefcountedServiceObject_T<ExternalCode
     const char* GetName() const override { return "ExternalCode"; }
     MgErr Initialize() override {
         char path[kProcessPathSize];
-        if (GetSharedLibPath(path, reinterpret_cast<const void*>(&LoadLibFromResDir))) gProgram = dlopen(path, RTLD_NOW);
+        if (GetSharedLibPath(path, reinterpret_cast<const void*>(&LoadLibFromResDir)))
+            gProgram = dlopen(path, RTLD_NOW);
         if (!gProgram) gProgram = dlopen(nullptr, RTLD_NOW);
         return kErrNone;
     }
@@ -139,10 +151,16 @@ class ExternalCode_Service final : public RefcountedServiceObject_T<ExternalCode
 
 }  // namespace
 
-IServiceObject* GetExternalCodeService() { return ExternalCode_Service::Instance(); }
+IServiceObject* GetExternalCodeService() {
+    return ExternalCode_Service::Instance();
+}
 
-MgErr LoadExternalLib(const char* name, ExtLib_t** library, PStr errorText) { return Load(name, library, errorText, nullptr); }
-MgErr LoadExternalLibByPath(Path path, ExtLib_t** library, PStr errorText) { return LoadExternalLibReportName(path, library, errorText, nullptr); }
+MgErr LoadExternalLib(const char* name, ExtLib_t** library, PStr errorText) {
+    return Load(name, library, errorText, nullptr);
+}
+MgErr LoadExternalLibByPath(Path path, ExtLib_t** library, PStr errorText) {
+    return LoadExternalLibReportName(path, library, errorText, nullptr);
+}
 MgErr LoadExternalLibReportName(Path path, ExtLib_t** library, PStr errorText, std::string* opened) {
     *library = nullptr;
     char* text = nullptr;
@@ -180,7 +198,8 @@ MgErr FindExternalLibFile(const char* fileName) {
         return all;
     }();
     const std::string file = std::string("/") + fileName;
-    if (std::any_of(folders.begin(), folders.end(), [&file](const std::string& folder) { return !access((folder + file).c_str(), R_OK); }))
+    if (std::any_of(folders.begin(), folders.end(),
+                    [&file](const std::string& folder) { return !access((folder + file).c_str(), R_OK); }))
         return kErrNone;
     Path own = OwnFile(fileName);
     const bool found = own && FExists(own) == 1;
@@ -191,10 +210,12 @@ MgErr FindExternalLibFile(const char* fileName) {
 MgErr LoadExternalFunc(const char* name, ExtLib_t* library, ExtProc* function) {
     std::string plain = name;
     // "_Init@8" is what another platform makes of "Init".
-    if (const size_t at = plain.rfind('@'); plain.starts_with('_') && at != std::string::npos) plain = plain.substr(1, at - 1);
+    if (const size_t at = plain.rfind('@'); plain.starts_with('_') && at != std::string::npos)
+        plain = plain.substr(1, at - 1);
     *function = library ? reinterpret_cast<ExtProc>(dlsym(library, plain.c_str())) : nullptr;
     if (*function) return kErrNone;
-    const bool isOptional = plain.find("SetQXRTTLSIndex") != std::string::npos || plain.find("QXDLLStatus") != std::string::npos;
+    const bool isOptional =
+        plain.find("SetQXRTTLSIndex") != std::string::npos || plain.find("QXDLLStatus") != std::string::npos;
     const char* const error = library && !isOptional ? dlerror() : nullptr;
     if (error) DbgMsg(kDPrintf) << error;
     return kErrNoFunction;
@@ -237,7 +258,8 @@ MgErr ListExternalLibFunctions(const char* path, CPStrHandle* names, LStrArrayHa
 
 MgErr InitCode(void* code, size_t size) {
     const uintptr_t page = static_cast<uintptr_t>(sysconf(_SC_PAGESIZE));
-    const uintptr_t start = reinterpret_cast<uintptr_t>(code) & ~(page - 1), end = reinterpret_cast<uintptr_t>(code) + size;
+    const uintptr_t start = reinterpret_cast<uintptr_t>(code) & ~(page - 1),
+                    end = reinterpret_cast<uintptr_t>(code) + size;
     const int result = mprotect(reinterpret_cast<void*>(start), end - start, PROT_READ | PROT_WRITE | PROT_EXEC);
     if (result) DbgMsg(kDPrintf) << "InitCode: mprotect ret=" << result << " errno=" << errno;
     return result ? kErrBadArg : MgErr{kErrNone};

@@ -12,7 +12,8 @@
 namespace {
 
 // Makes libfoo.so with the system's compiler from a line of C++.
-void Compile(const TempFolder& folder, const std::string& name, const std::string& code, const std::string& flags = "") {
+void Compile(const TempFolder& folder, const std::string& name, const std::string& code,
+             const std::string& flags = "") {
     const std::string source = folder / (name + ".cpp"), library = folder / name;
     folder.Write(name + ".cpp", code);
     ASSERT_EQ(0, std::system(("c++ -shared -fPIC -o '" + library + "' '" + source + "' " + flags).c_str()));
@@ -21,7 +22,9 @@ void Compile(const TempFolder& folder, const std::string& name, const std::strin
 TEST(ExternalCodeTest, FindsLibrariesUnderOtherNames) {
     const TestApp app;
     const TempFolder folder;
-    Compile(folder, "libtwice.so", "extern \"C\" int twice(int x) { return 2 * x; } int baz(int) { return 1; } int baz(char) { return 2; } namespace n { int inner() { return 3; } }");
+    Compile(folder, "libtwice.so",
+            "extern \"C\" int twice(int x) { return 2 * x; } int baz(int) { return 1; } int baz(char) { return 2; } "
+            "namespace n { int inner() { return 3; } }");
     ShortText error;
     for (const char* name : {"libtwice.so", "twice.so", "twice.dll"}) {
         ExtLib_t* library = nullptr;
@@ -38,7 +41,8 @@ TEST(ExternalCodeTest, FindsLibrariesUnderOtherNames) {
     LStrArrayHandle symbols = nullptr;
     ASSERT_EQ(0, ListExternalLibFunctions((folder / "libtwice.so").c_str(), &names, &symbols));
     std::string all;
-    for (int32_t i = 0; i < (*names)->cnt; i++) all += StrOf(CPStrIndex(names, i)) + "=" + StrOf((*symbols)->elt[i]) + " ";
+    for (int32_t i = 0; i < (*names)->cnt; i++)
+        all += StrOf(CPStrIndex(names, i)) + "=" + StrOf((*symbols)->elt[i]) + " ";
     EXPECT_NE(std::string::npos, all.find("baz=_Z3bazc baz-2=_Z3bazi ")) << all;
     EXPECT_NE(std::string::npos, all.find("twice=twice ")) << all;
     EXPECT_EQ(std::string::npos, all.find("inner")) << all;
@@ -51,7 +55,8 @@ TEST(ExternalCodeTest, SaysWhyALibraryDoesNotLoad) {
     const TempFolder folder;
     folder.Write("text.so", "this is no library, though it is long enough to have a header of one");
     Compile(folder, "libneeded.so", "extern \"C\" void needed() {}");
-    Compile(folder, "libneeds.so", "extern \"C\" void needed(); extern \"C\" void needs() { needed(); }", "-L'" + (folder / "") + "' -lneeded");
+    Compile(folder, "libneeds.so", "extern \"C\" void needed(); extern \"C\" void needs() { needed(); }",
+            "-L'" + (folder / "") + "' -lneeded");
     std::remove((folder / "libneeded.so").c_str());
     DebugCapture capture;
     const struct {
