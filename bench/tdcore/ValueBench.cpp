@@ -156,6 +156,16 @@ BENCH(CompareClusters, "a million clusters of a number and a text sorted by valu
                   [](const Ours& a, const Ours& b) { return CompareDataTDR(type, &a, &b, 1, 0) < 0; });
         Keep(sorted[0].number);
     });
+    bench.Against("the same compared by hand", [] {
+        std::vector<Ours> sorted = ours;
+        std::sort(sorted.begin(), sorted.end(), [](const Ours& a, const Ours& b) {
+            if (a.number != b.number) return a.number < b.number;
+            const LStr &first = **a.text, &second = **b.text;
+            const int order = std::memcmp(first.str, second.str, std::min(first.cnt, second.cnt));
+            return order ? order < 0 : first.cnt < second.cnt;
+        });
+        Keep(sorted[0].number);
+    });
     bench.Against("std::sort of structs", [] {
         std::vector<const Theirs*> sorted;
         for (const Theirs& one : theirs) sorted.push_back(&one);
@@ -319,8 +329,7 @@ BENCH(ArrayGrowsByOne, "an array grown to a million int32, one at a time") {
     static Types types;
     bench.Ours([] {
         UHandle array = nullptr;
-        for (size_t i = 1; i <= kMillion; i++)
-            SetArraySizeFromTDR(GetInt32TDR(), 1, &array, static_cast<int64_t>(i), false);
+        for (int32_t i = 1; i <= int32_t{kMillion}; i++) SetArraySize(GetInt32TDR(), &array, i);
         DSDisposeHandle(array);
     });
     bench.Against("std::vector::resize", [] {

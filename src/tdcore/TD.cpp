@@ -24,8 +24,10 @@ uint32_t RoundUp(uint32_t offset, uint32_t multiple) { return (offset + multiple
 
 }  // namespace
 
-TDImp::TDImp(const TDNameImpPtr& name, const TDTypedefImpPtr& typedefAttr) : m_name(name), m_typedef(typedefAttr) {}
+TDImp::TDImp(const TDNameImpPtr& name, const TDTypedefImpPtr& typedefAttr, uint16_t plainCode)
+    : m_name(name), m_typedef(typedefAttr), m_plainCode(plainCode) {}
 TDImp::TDImp() = default;
+TDImp::TDImp(uint16_t plainCode) : m_plainCode(plainCode) {}
 TDImp::~TDImp() = default;
 
 uint32_t TDImp::Hash() const {

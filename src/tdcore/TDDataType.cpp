@@ -5,6 +5,7 @@
 
 #include "mgcore/DebugStream.h"
 #include "mgcore/MemoryManager.h"
+#include "mgcore/Numerics.h"
 #include "tdcore/QXData.h"
 #include "tdcore/TDArray.h"
 #include "tdcore/TDCluster.h"
@@ -178,9 +179,11 @@ MgErr SetArraySizeLike(const TDImpPtr& element, UHandle* array, UHandle other) {
 
 void ConvertNumericByTDR(const TDImpPtr& sourceType, const void* source, const TDImpPtr& destinationType, void* destination,
                          uint32_t options) {
+    const uint16_t from = sourceType.BasicNumericCode(), to = destinationType.BasicNumericCode();
+    if (from && to) return ConvertNum(from, source, to, destination);
     if (!sourceType.IsNumeric() || !destinationType.IsNumeric()) return;
-    if (!sourceType.ConvertTo(source, destinationType, destination, options))
-        destinationType.ConvertFrom(sourceType, source, destination, options);
+    if (!static_cast<const TDNumericImp&>(*sourceType).ConvertTo(source, destinationType, destination, options))
+        static_cast<const TDNumericImp&>(*destinationType).ConvertFrom(sourceType, source, destination, options);
 }
 
 size_t FlatDataSizeFor(const TDImpPtr& type, const void* data, uint32_t version, uint32_t flags) {
