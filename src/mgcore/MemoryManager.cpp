@@ -5,6 +5,7 @@
 #include <dlfcn.h>
 #include <sys/mman.h>
 
+#include <bit>
 #include <cerrno>
 #include <cstdlib>
 #include <cstring>
@@ -54,7 +55,7 @@ Placement Normalised(size_t alignment, size_t offset) {
         offset = (offset + 4) / 4 * 4;
     }
     if (alignment <= 8) return {8, offset % 8 ? size_t{4} : 8};
-    return {alignment, offset % alignment};
+    return {alignment, offset & (alignment - 1)};
 }
 
 bool HasAlignRecord(const Placement& place) {
@@ -82,13 +83,13 @@ uint8_t* DataIn(void* block, const Placement& place) {
 }
 
 // Writes all of a block but its data. What it leaves unused is closed to AddressSanitizer.
-void Label(void* block, size_t blockSize, uint8_t* data, size_t size, const Placement& place) {
+void Label(void* block, size_t blockSize, uint8_t* data, size_t size, size_t capacity, const Placement& place) {
     const bool aligned = HasAlignRecord(place);
     if (aligned) {
         *static_cast<AlignRecord*>(block) = {static_cast<uint16_t>(place.alignment),
                                              static_cast<uint16_t>(place.offset)};
     }
-    *HeaderOf(data) = {size, size, 0, aligned ? reinterpret_cast<uintptr_t>(block) : 0};
+    *HeaderOf(data) = {size, capacity, 0, aligned ? reinterpret_cast<uintptr_t>(block) : 0};
     if (gMemorySettings.handleMode & kGuardWrite) {
         WriteGuards(data, size);
     } else if (kAddressSanitizer) {
@@ -105,7 +106,7 @@ uint8_t* NewBlock(size_t size, const Placement& place, bool clear) {
     void* block = CMalloc(blockSize, fresh);
     if (!block) return nullptr;
     uint8_t* data = DataIn(block, place);
-    Label(block, blockSize, data, size, place);
+    Label(block, blockSize, data, size, size, place);
     if (clear && !fresh) std::memset(data, 0, size);
     return data;
 }
@@ -156,6 +157,17 @@ bool FastCheckHandleInZone(UHandle h, uint8_t levelThatTestsMembership) {
     return false;
 }
 
+// A block that grows little by little gets a quarter more than it needs, so that most steps find room; it keeps that
+// while half of it is in use. AddressSanitizer sees more when the data move.
+size_t CapacityFor(size_t oldCapacity, size_t size) {
+    const bool creeps = size > oldCapacity && size - oldCapacity <= oldCapacity / 4 && size >= kSmallHandle;
+    return creeps && !kAddressSanitizer && gMemorySettings.plain ? size + size / 4 : size;
+}
+bool StaysInReserve(const HandleBlockHeader* header, size_t size) {
+    return header->capacity > header->size && size <= header->capacity && header->capacity - size <= header->capacity / 2 &&
+           size >= kSmallHandle;
+}
+
 // A resize that needs no other memory: by its slack the block is large enough, and not too large.
 bool FitsInPlace(HandleBlockHeader* header, size_t size, size_t blockSize, const Placement& place) {
     if (kAddressSanitizer) return false;  // which sees more when the data move
@@ -163,14 +175,14 @@ bool FitsInPlace(HandleBlockHeader* header, size_t size, size_t blockSize, const
     if (blockSize != oldBlockSize) {
         if (!header->base) return false;
         auto* record = reinterpret_cast<AlignRecord*>(header->base);
-        const size_t slack = record->offsetAndSlack & 3;
+        const size_t slack = record->offsetAndSlack & 3, shift = static_cast<size_t>(std::countr_zero(place.alignment));
         size_t left;
         if (header->capacity <= size) {
-            const size_t needed = (blockSize - oldBlockSize) / place.alignment;
+            const size_t needed = (blockSize - oldBlockSize) >> shift;
             if (needed > slack) return false;
             left = slack - needed;
         } else {
-            left = slack + (oldBlockSize - blockSize) / place.alignment;
+            left = slack + ((oldBlockSize - blockSize) >> shift);
             if (left > 3) return false;
         }
         record->offsetAndSlack = static_cast<uint16_t>((record->offsetAndSlack & ~3u) | left);
@@ -188,12 +200,17 @@ uint8_t* MoveToNewBlock(uint8_t* old, size_t size, size_t blockSize, const Place
     const bool mayStay = PlacementOf(old).alignment == place.alignment || kept >= kLargeData;
     if (!data && !(flags & kNoContents) && mayStay && distance + kept <= blockSize) {
         // The C library may grow the block where it is, or move its pages instead of their contents.
-        void* block = std::realloc(oldBlock, blockSize);
+        size_t newCapacity = CapacityFor(capacity, size);
+        void* block = newCapacity > size ? std::realloc(oldBlock, BlockSize(newCapacity, place)) : nullptr;
+        if (!block) {
+            newCapacity = size;
+            block = std::realloc(oldBlock, blockSize);
+        }
         if (!block) return nullptr;
         data = DataIn(block, place);
         if (data != static_cast<uint8_t*>(block) + distance)
             std::memmove(data, static_cast<uint8_t*>(block) + distance, kept);
-        Label(block, blockSize, data, size, place);
+        Label(block, blockSize, data, size, newCapacity, place);
         return data;
     }
     if (!data) data = NewBlock(size, place, false);
@@ -209,7 +226,9 @@ MgErr ResizeData(UHandle h, size_t size, const Placement& place, int flags) {
     const size_t oldSize = header->size;
     const Placement oldPlace = PlacementOf(data);
     if (size == oldSize && place == oldPlace) return kErrNone;
-    if (GetNeverShrinkBuffers() && gMemorySettings.plain && header->capacity >= size && oldPlace.alignment &&
+    if (place == oldPlace && StaysInReserve(header, size)) {
+        header->size = size;
+    } else if (GetNeverShrinkBuffers() && gMemorySettings.plain && header->capacity >= size && oldPlace.alignment &&
         oldPlace.alignment % place.alignment == 0 && oldPlace.offset == place.offset) {
         header->size = size;
     } else {

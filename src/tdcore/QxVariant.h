@@ -143,8 +143,10 @@ private:
     MgErr GetNumber(uint16_t code, void* value) const;
     QxVariant** Nested() const { return static_cast<QxVariant**>(m_data); }  // of a variant that holds a variant
     void FreeData();
+    MgErr SetPlain(const void* data, const TDImpPtr& type);
 
-    uint8_t m_flexFlag = 1;  // handed to the flex reader
+    uint8_t m_flexFlag = 1;    // handed to the flex reader
+    uint32_t m_plainSize = 0;  // of a value that is copied as its bytes; 0 when the type must be asked
     void* m_data = nullptr;  // a pointer block with one value; null when the type has no data
     Attributes m_attributes;
     uint32_t m_refCount = 1;  // of the interface; not atomic

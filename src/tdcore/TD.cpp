@@ -20,7 +20,10 @@ uint32_t MaxAlignment(const ITargetPlatformAlignment* layout) {
     return layout ? layout->GetMaxDataAlignment() : gTDHooks.defaultMaxAlignment;
 }
 
-uint32_t RoundUp(uint32_t offset, uint32_t multiple) { return (offset + multiple - 1) / multiple * multiple; }
+uint32_t RoundUp(uint32_t offset, uint32_t multiple) {
+    const uint32_t up = offset + multiple - 1;
+    return multiple & (multiple - 1) ? up / multiple * multiple : up & -multiple;  // nearly always a power of two
+}
 
 }  // namespace
 

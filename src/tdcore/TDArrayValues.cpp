@@ -5,7 +5,6 @@
 
 #include "mgcore/DebugStream.h"
 #include "mgcore/MemoryManager.h"
-#include "mgcore/Numerics.h"
 #include "tdcore/QXData.h"
 #include "tdcore/TDArray.h"
 #include "tdcore/TDCluster.h"
@@ -81,7 +80,7 @@ public:
         int64_t i = 0;
         if (m_numbers && source && nDims == 1 && sourceDims->stride == m_from.DataSize() && dims->stride == m_size) {
             i = std::max<int64_t>(std::min(sourceDims->size, dims->size), 0);
-            ConvertNumRun(m_from.BasicNumericCode(), source, m_to.BasicNumericCode(), destination, static_cast<size_t>(i));
+            ConvertNumericRunByTDR(m_from, source, m_to, destination, static_cast<size_t>(i));
         }
         for (; i < dims->size; i++) {
             const uint8_t* inner = source && i < sourceDims->size ? source + i * sourceDims->stride : nullptr;

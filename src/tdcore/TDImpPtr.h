@@ -73,7 +73,7 @@ public:
     MgErr InflateDefData(void* data, bool initialised, bool clear, HandleAllocationInterface* allocator = nullptr) const {
         return m_object ? m_object->InflateDefData(data, initialised, clear, allocator) : kErrBadArg;
     }
-    uint32_t ShapeCode() const { return m_object ? m_object->ShapeCode(1) : 0; }
+    uint32_t ShapeCode() const { return m_object && !BasicNumericCode() ? m_object->ShapeCode(1) : 0; }
     uint32_t ShapeCodeRaw() const { return m_object ? m_object->ShapeCode(0) : 0; }
     int64_t ShrinkData(void* begin, void* end, bool keep, HandleAllocationInterface* allocator = nullptr) const {
         return m_object && begin < end ? m_object->ShrinkData(begin, end, keep, allocator) : 0;

@@ -45,6 +45,17 @@ int32_t CompareHandles(UHandle a, UHandle b) {
     return aSize ? std::memcmp(*a, *b, aSize) : 0;
 }
 
+// True when the bytes of such a value hold nothing but its elements.
+bool HasNoGaps(const TDImpPtr& type) {
+    if (!type.IsCluster()) return true;
+    uint32_t sum = 0;
+    for (uint32_t i = 0; i < type.NumElts(); i++) {
+        if (!HasNoGaps(GetEltTDR(type, i))) return false;
+        sum += GetEltTDR(type, i).DataSize();
+    }
+    return sum == type.DataSize();
+}
+
 int32_t CompareArrays(const TDImpPtr& type, UHandle a, UHandle b, const Options& options) {
     const int32_t dims = ArrayNumDims(type);
     const TDImpPtr& element = GetEltTDRFromContainer(type);
@@ -57,21 +68,13 @@ int32_t CompareArrays(const TDImpPtr& type, UHandle a, UHandle b, const Options&
     if (const int32_t order = std::memcmp(*a, *b, 4 * dims)) return order;
     const uint32_t offset = element.AlignOffset(4 * dims), size = element.DataSize();
     const uint8_t *first = *a + offset, *second = *b + offset;
-    if (options.flat && !element.ShapeCode()) return std::memcmp(first, second, elements * size);
+    if (!element.ShapeCode()) {
+        const int32_t order = std::memcmp(first, second, elements * size);
+        if (!order || (options.flat && HasNoGaps(element))) return order;  // the same bytes are the same value
+    }
     for (int64_t i = 0; i < elements; i++, first += size, second += size)
         if (const int32_t order = Compare(element, first, second, options)) return order;
     return 0;
-}
-
-// True when the bytes of such a value hold nothing but its elements.
-bool HasNoGaps(const TDImpPtr& type) {
-    if (!type.IsCluster()) return true;
-    uint32_t sum = 0;
-    for (uint32_t i = 0; i < type.NumElts(); i++) {
-        if (!HasNoGaps(GetEltTDR(type, i))) return false;
-        sum += GetEltTDR(type, i).DataSize();
-    }
-    return sum == type.DataSize();
 }
 
 // Element by element. Bytes between elements are no part of the value.

@@ -4,7 +4,9 @@
 #include "Values.h"
 #include "qxrt/Paths.h"
 #include "tdcore/TDVariant.h"
+#include "tdcore/TDCluster.h"
 #include "tdcore/TDDataManager.h"
+#include "tdcore/TDDataType.h"
 #include "tdcore/TDOther.h"
 #include "tdcore/TDUtilityCompare.h"
 
@@ -104,6 +106,24 @@ TEST(CompareDataTest, OrdersTextsAndNumbers) {
     const int32_t minus = -1, one = 1;
     EXPECT_LT(CompareDataTDR(GetInt32TDR(), &minus, &one, 0, 0), 0);
     EXPECT_NE(0, CompareData(GetInt32TDR(), 0, &minus, &one, 0, 0, 1));
+}
+
+TEST(CompareDataTest, GapsInAnArraysClustersDoNotCount) {
+    const TDImpPtr pair = (MakeClusterTD() << GetUInt8TDR() << GetFloat64TDR()).Canonical();
+    Value first(MakeArrayTD(1, pair)), second(first.Type());
+    for (const Value* value : {&first, &second}) {
+        auto* array = static_cast<UHandle*>(value->Data());
+        ASSERT_EQ(0, SetArraySize(pair, array, 2));
+        std::memset(**array + 8, value == &first ? 1 : 2, 32);
+        for (size_t i : {0, 1}) {
+            const double number = static_cast<double>(i);
+            (**array)[8 + 16 * i] = 7;
+            std::memcpy(**array + 16 + 16 * i, &number, sizeof number);
+        }
+    }
+    for (int32_t flat : {0, 1}) EXPECT_EQ(0, CompareDataTDR(first.Type(), first.Data(), second.Data(), 0, flat)) << flat;
+    (*second.As<UHandle>())[24] = 8;
+    for (int32_t flat : {0, 1}) EXPECT_LT(CompareDataTDR(first.Type(), first.Data(), second.Data(), 0, flat), 0) << flat;
 }
 
 }  // namespace
