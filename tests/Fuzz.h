@@ -14,6 +14,15 @@
 
 #include "DebugCapture.h"
 
+// Some of the bytes changed, every other one by little.
+inline std::string Damaged(std::string bytes, std::mt19937& random) {
+    for (uint32_t times = random() % 4 + 1; times; times--) {
+        char& byte = bytes[random() % bytes.size()];
+        byte = static_cast<char>(random() % 2 ? random() : byte + random() % 5 - 2);
+    }
+    return bytes;
+}
+
 // Calls attack(random), whose random numbers follow from the seed alone. The number of calls.
 template <class Attack>
 uint32_t Fuzz(uint32_t runs, Attack attack) {

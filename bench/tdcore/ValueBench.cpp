@@ -340,7 +340,8 @@ BENCH(ArrayGrowsByOne, "an array grown to a million int32, one at a time") {
     static Types types;
     bench.Ours([] {
         UHandle array = nullptr;
-        for (int32_t i = 1; i <= int32_t{kMillion}; i++) SetArraySize(GetInt32TDR(), &array, i);
+        for (size_t i = 1; i <= kMillion; i++)
+            SetArraySize(GetInt32TDR(), &array, static_cast<int32_t>(i));
         DSDisposeHandle(array);
     });
     bench.Against("std::vector::resize", [] {

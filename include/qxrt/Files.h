@@ -115,6 +115,7 @@ typedef struct {
 } VInfoRec;
 QX_EXPORT MgErr FGetVolInfo(Path* path, VInfoRec* info); /* the path becomes the mount point */
 QX_EXPORT MgErr FMGetVolInfo(Path path, double* totalBytes, double* availableBytes); /* also where nothing is yet */
+QX_EXPORT MgErr FGetVolSpace(Path path, uint64_t* available, uint64_t* total, uint32_t* blockSize); /* the same in bytes */
 QX_EXPORT MgErr FGetCanonicalPath(Path path, Path* resolved);                        /* without links */
 QX_EXPORT MgErr FCurrentDirPath(Path* path);
 QX_EXPORT MgErr FTempDirPath(Path* path);
@@ -128,6 +129,20 @@ QX_EXPORT MgErr FResDir(Path path);  /* the folder of the engine's own files */
 QX_EXPORT int32_t FileNameChk(ConstPStr name, uint32_t, uint32_t, uint8_t* exists); /* 2 for an empty name */
 QX_EXPORT int32_t FFindMatchCh(const char* text, int32_t* offset, int32_t length);  /* 1: "*", "?" or "\" is there */
 QX_EXPORT void FSortDirList(UHandle names, UHandle entries); /* CPStr, and 8 bytes for each name, or null */
+/* What a folder holds, sorted: a count and that many short strings in one handle; in the other one, which may be null, 8
+ * bytes for each name: these flags, then the type or 0. Both handles exist already. Without "." and "..". */
+enum {
+    kDirEntryNoFolder = 1,
+    kDirEntryTyped = 2,
+    kDirEntryLink = 4, /* the other flags tell of what it leads to */
+    kDirEntryHidden = 8,
+    kDirEntryUnknown = 32 /* it could not be examined */
+};
+QX_EXPORT MgErr FListDir(Path directory, UHandle names, UHandle entries);
+/* Options: 1 takes types from the contents of the files where that is possible, otherwise only from their names. */
+QX_EXPORT MgErr FListDirOpt(Path directory, UHandle names, UHandle entries, uint32_t options);
+/* Only names that match, as FStrFitsPat says; null: all. */
+QX_EXPORT MgErr FListDirPattern(Path directory, UHandle names, UHandle entries, uint32_t options, ConstPStr pattern);
 /* The file type registered for an extension, 0 when there is none. */
 QX_EXPORT uint32_t HasRezExt(Path path);
 QX_EXPORT uint32_t PStrHasRezExt(ConstPStr name);

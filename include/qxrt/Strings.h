@@ -166,4 +166,16 @@ QX_EXPORT MgErr LStrPrintf(LStrHandle h, const char* format, ...);
 QX_EXPORT int32_t GetDecimalPointChar(void);
 QX_EXPORT void SetDecimalPointChar(int32_t c);
 
+/* Replacing in the string of a variable. A string that becomes empty is freed; 1683 when it would reach 2 GB. Nothing
+ * changes on an error. The replacement may not lie in the string itself. */
+/* A range, cut at the end of the string; nothing happens for an offset outside. replaced may be null; else it gets the
+ * range. */
+QX_EXPORT MgErr ReplaceSubString(LStrHandle* string, const uint8_t* replacement, int32_t replacementLength,
+                                 int32_t offset, int32_t length, LStrHandle* replaced);
+/* Where the search bytes occur from an offset on: once, or everywhere. Empty ones occur before every byte and at the end.
+ * count and behind may be null; behind gets the offset behind the last replacement, -1 without one. */
+QX_EXPORT MgErr SearchReplaceString(LStrHandle* string, const uint8_t* search, int32_t searchLength,
+                                    const uint8_t* replacement, int32_t replacementLength, int32_t offset, int32_t all,
+                                    int32_t ignoreCase, int32_t* count, int32_t* behind);
+
 #endif

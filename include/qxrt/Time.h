@@ -28,6 +28,45 @@ QX_EXPORT double ATime128SecondsToDouble(const ATime128* t);  /* the whole secon
 QX_EXPORT double ATime128FractionToDouble(const ATime128* t); /* the fraction alone, 0 to 1 */
 QX_EXPORT void ATime128FromFileTime(ATime128* out, uint32_t high, uint32_t low); /* 100 ns ticks since 1601-01-01 */
 
+/* A date, in local time or UTC. Days of the week count from 1 for Sunday, days of the year from 1. */
+typedef struct {
+    double fraction; /* of a second */
+    int32_t second;
+    int32_t minute;
+    int32_t hour;
+    int32_t day;
+    int32_t month; /* from 1 */
+    int32_t year;
+    int32_t weekday;
+    int32_t yearDay;
+    int32_t isDST; /* daylight saving; below 0 when it is not known */
+} QXDateRec;
+/* 1 for a date that does not exist. */
+QX_EXPORT MgErr QXDateRecToATime128(const QXDateRec* date, int32_t utc, ATime128* out);
+QX_EXPORT MgErr ATime128ToQXDateRec(const ATime128* t, int32_t utc, QXDateRec* date);
+
+/* The same in local time and whole seconds since 1904. */
+typedef struct {
+    int32_t second;
+    int32_t minute;
+    int32_t hour;
+    int32_t day;
+    int32_t month;
+    int32_t year;
+    int32_t weekday;
+    int32_t yearDay;
+    int32_t isDST;
+} DateRec;
+QX_EXPORT uint32_t DateToSecs(const DateRec* date);
+QX_EXPORT void SecsToDate(uint32_t seconds, DateRec* date);
+QX_EXPORT uint32_t TimeInSecs(void); /* now */
+QX_EXPORT void GetFloat64Time(double* seconds);
+
+/* Texts of local times. Each function has one buffer, which its next call overwrites. */
+QX_EXPORT const char* DateCString(uint32_t seconds, int32_t mode); /* 0 short, 1 long, 2 abbreviated */
+QX_EXPORT const char* TimeCString(uint32_t seconds, int32_t withSeconds);
+QX_EXPORT const char* ASCIITime(uint32_t seconds); /* date and time */
+
 /* Seconds since the library was loaded, from the monotonic clock. */
 typedef struct {
     uint32_t seconds;

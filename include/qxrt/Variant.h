@@ -94,10 +94,10 @@ QX_EXPORT MgErr SwapQxVariantWithGData(ConstQxVariantRef variant, void* data, co
 QX_EXPORT MgErr GetVariantPtrIfValid(ConstQxVariantRef variant, const void** data, const void* fallback, void* copy,
                                      const DSTM* types, uint32_t index);
 /* Attributes; without types the value is a variant. */
-QX_EXPORT MgErr QxVariantSetAttribute(QxVariant** holder, LStrHandle name, const void* value, const DSTM* types, uint32_t index,
-                                      uint8_t* replaced);
-QX_EXPORT MgErr QxVariantGetAttribute(ConstQxVariantRef variant, LStrHandle name, void* value, const DSTM* types, uint32_t index,
-                                      uint8_t* found);
+QX_EXPORT MgErr QxVariantSetAttribute(QxVariant** holder, LStrHandle name, const void* value, const DSTM* types,
+                                      uint32_t index, uint8_t* replaced);
+QX_EXPORT MgErr QxVariantGetAttribute(ConstQxVariantRef variant, LStrHandle name, void* value, const DSTM* types,
+                                      uint32_t index, uint8_t* found);
 QX_EXPORT MgErr GetQxVariantAttributePtr(ConstQxVariantRef variant, LStrHandle name, void** data); /* borrowed */
 /* Of the type of a front-panel object's value, by the reference to the object. */
 QX_EXPORT MgErr SetEventNodeVariantData(uint32_t control, const void* data, QxVariant** holder);
@@ -105,11 +105,13 @@ QX_EXPORT MgErr SetEventNodeVariantData(uint32_t control, const void* data, QxVa
 /* Saved values with type strings, the form of types in old programs. dataSpace: that of the caller. On a failure the
  * variant is empty; 116 for damaged data. */
 QX_EXPORT MgErr TypeStringToQxVariant(UHandle typeString, QxVariant** holder); /* the type's default value */
-QX_EXPORT MgErr ConvertFlatGDataToQxVariant(LStrHandle data, UHandle typeString, QxVariant** holder, const void* dataSpace);
+QX_EXPORT MgErr ConvertFlatGDataToQxVariant(LStrHandle data, UHandle typeString, QxVariant** holder,
+                                            const void* dataSpace);
 QX_EXPORT MgErr ConvertQxVariantToFlatGData(ConstQxVariantRef variant, LStrHandle* data, UHandle* typeString); /* either may be null */
 /* Whole variants in their saved form. applicationRef: in whose context, 0 for none; 1025 for one that does not exist. */
 QX_EXPORT MgErr QxVariantFlattenExp(ConstQxVariantRef variant, LStrHandle* text, uint32_t version);
-QX_EXPORT MgErr QxVariantUnFlattenExp(QxVariant** holder, const void* bytes, int32_t length, uint32_t version, uint32_t applicationRef);
+QX_EXPORT MgErr QxVariantUnFlattenExp(QxVariant** holder, const void* bytes, int32_t length, uint32_t version,
+                                      uint32_t applicationRef);
 
 /* Text to read, of the value and of up to 200 attributes, for modes 1 and 3; nothing for others. */
 QX_EXPORT MgErr QxVariantGetContentsAsText(ConstQxVariantRef variant, int32_t mode, LStrHandle* text);

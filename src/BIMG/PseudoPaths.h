@@ -3,6 +3,7 @@
 #include "mgcore/Path.h"
 
 enum SpecialDir : int32_t {
+    kSpecialDirVILib = 1,
     kSpecialDirProject = 4,
     kSpecialDirUserLib = 8,
     kSpecialDirErrors = 15,  // error documents that several products share

@@ -52,24 +52,24 @@ Int128 ShiftLeft(Int128 value, int64_t shift) {
 FXP::AssertHook FXP::s_assertHook;
 void FXP::SetAssertHook(AssertHook hook) { s_assertHook = hook; }
 
-void FXP::Report(int32_t line, const char* expression, const char* message) {
-    if (s_assertHook) s_assertHook(QX_SOURCE_NAME, line, expression, message);
+void FXP::Report(const char* file, int32_t line, const char* expression, const char* message) {
+    if (s_assertHook) s_assertHook(file, line, expression, message);
 }
 
 void FXP::CheckNew() const {
-    if (m_wl < 1) Report(__LINE__, "m_wl >= 1", "Wordlenth out of range");
+    if (m_wl < 1) Report(QX_SOURCE_NAME, __LINE__, "m_wl >= 1", "Wordlenth out of range");
     Validate();
 }
 
 void FXP::Validate() const {
     if (!s_assertHook) return;
     if (m_wl <= 0 || kMaxWordLength < m_wl) {
-        Report(__LINE__, "!(m_wl <= 0 || kMaxWordLength < m_wl)", "Wordlength out of range");
+        Report(QX_SOURCE_NAME, __LINE__, "!(m_wl <= 0 || kMaxWordLength < m_wl)", "Wordlength out of range");
         return;
     }
     const Int128 value = m_signed ? Int128{SignedBits()} : Int128{m_bits};
     if (value >= LeastBits(m_wl, m_signed) && value <= MostBits(m_wl, m_signed)) return;
-    Report(__LINE__,
+    Report(QX_SOURCE_NAME, __LINE__,
            m_signed ? "!(m_bits.s < sBits(minValueBits()) || sBits(maxValueBits()) < m_bits.s)"
                     : "maxValueBits() >= m_bits.u",
            "Value out of range");
@@ -153,15 +153,15 @@ FXP FXP::Convert(int32_t wordLength, int32_t integerWordLength, bool isSigned, O
 
 FXP FXP::ConvertAny(int32_t wordLength, int32_t integerWordLength, bool isSigned, OverflowMode overflowMode,
                     QuantizationMode quantization, const FXP* lower, const FXP* upper, bool* overflow) const {
-    if (!IsMode(quantization)) Report(__LINE__, "false", "Unexpected Quantization Mode");
-    if (overflowMode < kShouldntOverflow || overflowMode > kSaturate) Report(__LINE__, "false", "Unexpected Overflow Mode");
+    if (!IsMode(quantization)) Report(QX_SOURCE_NAME, __LINE__, "false", "Unexpected Quantization Mode");
+    if (overflowMode < kShouldntOverflow || overflowMode > kSaturate) Report(QX_SOURCE_NAME, __LINE__, "false", "Unexpected Overflow Mode");
 
     // The value in units of the target's delta is rounded * 2^shift.
     int64_t shift = LsbExponent() - (int64_t{integerWordLength} - wordLength);
     Int128 rounded = m_signed ? Int128{SignedBits()} : Int128{m_bits};
     if (shift < 0) {
         if (quantization == QuantizationMode::ShouldntQuantize) {
-            if (!IsZero()) Report(__LINE__, "that.m_bits.u == 0", "Quantization possible though caller didn't think so.");
+            if (!IsZero()) Report(QX_SOURCE_NAME, __LINE__, "that.m_bits.u == 0", "Quantization possible though caller didn't think so.");
             quantization = QuantizationMode::RoundHalfEven;
         }
         const bool negative = rounded < 0;
@@ -199,7 +199,7 @@ FXP FXP::ConvertAny(int32_t wordLength, int32_t integerWordLength, bool isSigned
     const Int128 most = bound(upper, formatMost, QuantizationMode::RoundTowardNegInf);
     const Int128 result = value < least ? least : value > most ? most : value;
     if (result != value && overflowMode == kShouldntOverflow)
-        Report(__LINE__, "oMode != kShouldntOverflow", "Overflow possible though caller didn't think so.");
+        Report(QX_SOURCE_NAME, __LINE__, "oMode != kShouldntOverflow", "Overflow possible though caller didn't think so.");
     if (overflow) *overflow = result != value;
     return FXP(static_cast<uint64_t>(result), wordLength, integerWordLength, isSigned);
 }
@@ -264,10 +264,11 @@ FXP FXP::SumOfAny(const FXP& other, bool subtract, QuantizationMode quantization
                 case QuantizationMode::RoundHalfUp:
                 case QuantizationMode::RoundHalfEven: break;
             }
-            if (!IsMode(quantization)) Report(__LINE__, "false", "Unexpected quantization mode");
+            if (!IsMode(quantization)) Report(QX_SOURCE_NAME, __LINE__, "false", "Unexpected quantization mode");
         }
-        const FXP signedHigh = negateHigh ? high.Negate() : high;
-        return step ? signedHigh.Sum(high.DeltaOfFormat(), step < 0, quantization) : signedHigh;
+        if (!step) return negateHigh ? high.Negate() : high;
+        const FXP unit = step < 0 ? high.DeltaOfFormat().Negate() : high.DeltaOfFormat();
+        return unit.Sum(high, negateHigh, quantization);
     }
 
     // Both magnitudes in units of the finer last bit: below 2^128 each.
@@ -288,7 +289,7 @@ FXP FXP::SumOfAny(const FXP& other, bool subtract, QuantizationMode quantization
     }
     if (!sum) return FXP();
     if (!IsMode(quantization)) {
-        Report(__LINE__, "false", "Unexpected quantization mode: ");
+        Report(QX_SOURCE_NAME, __LINE__, "false", "Unexpected quantization mode: ");
         quantization = QuantizationMode::RoundHalfEven;
     }
 
@@ -341,7 +342,7 @@ void FXP::FormatForRange(const FXP& minimum, const FXP& maximum, const FXP& delt
     int32_t e, f;
     (negativeEndDominates ? a.Abs() : b).Log2Bounds(&e, &f);
     int32_t high = 1 - k + e + (negativeEndDominates ? 2 : 1), low = 0;
-    if (high < 0) Report(__LINE__, "a >= 0", "Overflowed wl");
+    if (high < 0) Report(QX_SOURCE_NAME, __LINE__, "a >= 0", "Overflowed wl");
     while (high - low >= 2) {
         const int32_t middle = (high + low) / 2;
         const bool tooSmall = negativeEndDominates ? tooLow(middle + k - 2) : tooHigh(middle + k - 1);

@@ -101,6 +101,7 @@ public:
     static void SetAssertHook(AssertHook hook);  // null: checks are silent. They never change a result
 
 private:
+    static void Report(const char* file, int32_t line, const char* expression, const char* message);
     int64_t LsbExponent() const { return int64_t{m_iwl} - m_wl; }
     uint64_t Magnitude() const { return IsNegative() ? -m_bits : m_bits; }
     static FXP FromMagnitude(bool negative, uint64_t magnitude, int64_t lsbExponent);
@@ -111,7 +112,6 @@ private:
                    QuantizationMode quantization, const FXP* lower, const FXP* upper, bool* overflow) const;
     bool FitsInt64() const { return m_signed || SignedBits() >= 0; }
     void CheckNew() const;
-    static void Report(int32_t line, const char* expression, const char* message);
 
     static AssertHook s_assertHook;
 

@@ -170,9 +170,10 @@ struct Text {
     }
 };
 
-// The magnitude times 2^weight, within 64 bits; sticky: a little more. Keeps nothing below 2^-fractionBits.
+// The magnitude times 2^weight, within 64 bits, one of them for a sign; sticky: a little more. Keeps nothing below
+// 2^-fractionBits.
 FXP Rounded(const Natural& number, int64_t weight, bool sticky, bool negative, int64_t fractionBits) {
-    const int64_t drop = std::max<int64_t>({number.BitLength() - 64, -fractionBits - weight, 0});
+    const int64_t drop = std::max<int64_t>({number.BitLength() - (negative ? 63 : 64), -fractionBits - weight, 0});
     uint64_t bits = number.BitsFrom(drop);
     int64_t lsb = weight + drop;
     if (drop && number.Bit(drop - 1) && (sticky || (bits & 1) || number.AnyBitBelow(drop - 1)) && !++bits) {
@@ -183,13 +184,7 @@ FXP Rounded(const Natural& number, int64_t weight, bool sticky, bool negative, i
     const int zeros = std::countr_zero(bits);
     bits >>= zeros;
     lsb += zeros;
-    int32_t length = static_cast<int32_t>(std::bit_width(bits));
-    if (negative && length == FXP::kMaxWordLength) {  // the sign takes a bit
-        const bool up = (bits & 1) && (bits & 2);
-        bits = (bits >> 1) + up;
-        lsb++;
-        length = static_cast<int32_t>(std::bit_width(bits));
-    }
+    const int32_t length = static_cast<int32_t>(std::bit_width(bits));
     const int64_t integer = lsb + length;
     if (integer >= FXP::kMaxIntegerWordLength) return FXP::FromDouble(negative ? -INFINITY : INFINITY);
     if (integer < -FXP::kMaxIntegerWordLength) return FXP();
@@ -200,13 +195,17 @@ FXP Rounded(const Natural& number, int64_t weight, bool sticky, bool negative, i
 
 FXP FromRadixText(size_t length, const char* text, const char** end, bool isSigned, int32_t bitsPerDigit) {
     Text in{text, text + length};
+    if (!length) {
+        *end = text;
+        return FXP::FromInt64(0);
+    }
     bool negative = false, marked = isSigned;
     if (in.Next() == '+' || in.Next() == '-') {
         negative = *in.at++ == '-';
         marked = true;
     }
     Natural number;
-    int64_t digits = 0, integerBits = -1;
+    int64_t digits = 0, integerBits = -1, ignoredBits = 0;
     bool topBit = false;
     for (; in.at < in.end; in.at++) {
         if (*in.at == '.' && integerBits < 0) {
@@ -218,10 +217,12 @@ FXP FromRadixText(size_t length, const char* text, const char** end, bool isSign
         if (digit >= 1 << bitsPerDigit) break;
         if (!digits++) topBit = digit >> (bitsPerDigit - 1);
         if (number.BitLength() < 100000)
-            number.IsZero() ? void(number = Natural(static_cast<uint64_t>(digit))) : number.MultiplyAdd(1u << bitsPerDigit, static_cast<uint32_t>(digit));
+            number.MultiplyAdd(1u << bitsPerDigit, static_cast<uint32_t>(digit));
+        else
+            ignoredBits += bitsPerDigit;  // far below the last bit that counts
     }
     const int64_t bits = digits * bitsPerDigit;
-    int64_t weight = integerBits < 0 ? 0 : integerBits - bits;
+    int64_t weight = (integerBits < 0 ? 0 : integerBits - bits) + ignoredBits;
     if (in.end - in.at >= 3 && !std::memcmp(in.at, "x2^", 3)) {
         in.at += 3;
         const bool down = in.Next() == '-';
@@ -234,6 +235,8 @@ FXP FromRadixText(size_t length, const char* text, const char** end, bool isSign
     if (bits <= FXP::kMaxWordLength && std::abs(weight + bits) <= FXP::kMaxIntegerWordLength) {
         const uint64_t word = number.BitsFrom(0);
         const auto wl = static_cast<int32_t>(bits), iwl = static_cast<int32_t>(weight + bits);
+        const bool wider = topBit && word != uint64_t{1} << (bits - 1);  // the sign needs a bit
+        if (negative && wl + wider <= FXP::kMaxWordLength) return FXP(-word, wl + wider, iwl + wider, true);
         if (negative) return Rounded(number, weight, false, true, INT64_MAX / 4);
         if (marked && topBit) return FXP(bits == 64 ? word : word | ~uint64_t{0} << bits, wl, iwl, true);
         return FXP(word, wl, iwl, marked);
@@ -257,6 +260,7 @@ std::string FXP::ToDecimalString(int32_t digits, int32_t notation, char separato
     const auto write = [&](int32_t from, int32_t to) {
         for (int32_t position = from; position >= to; position--) text += static_cast<char>('0' + decimal.At(position));
     };
+    if (notation < kPlain || notation > kSI) Report(QX_SOURCE_NAME, __LINE__, "false", "Unexpected format type");
     if (decimal.negative) text += '-';
     if (notation != kScientific && notation != kEngineering && notation != kSI) {
         if (digits >= 0) decimal.Round(-digits);
@@ -310,13 +314,12 @@ size_t FXP::ToBinaryText(size_t size, char* buffer, char separator, bool writeSe
 
 FXP FXP::FromDecimalText(size_t length, const char* text, const char** end, int32_t fractionBits) {
     for (const auto& [word, value] : {std::pair<const char*, double>{"nan", NAN}, {"inf", INFINITY}, {"+inf", INFINITY}, {"-inf", -INFINITY}}) {
+        const auto lower = [](char c) { return c >= 'A' && c <= 'Z' ? c | 0x20 : c; };
         size_t same = 0;  // the beginning of such a word is enough
-        while (same < length && word[same] && text[same] && (text[same] | 0x20) == (word[same] | 0x20)) same++;
+        while (same < length && word[same] && text[same] && lower(text[same]) == word[same]) same++;
         if (same < length && text[same] && word[same]) continue;
         *end = text + same;
-        const FXP result = FromDouble(value);
-        if (fractionBits <= 0 || result.WordLength() - result.IntegerWordLength() <= fractionBits) return result;
-        return result.Convert(result.WordLength(), result.WordLength() - fractionBits, result.IsSigned(), kSaturate, QuantizationMode::RoundHalfEven);
+        return FromDouble(value);
     }
 
     Text in{text, text + length};
@@ -326,6 +329,12 @@ FXP FXP::FromDecimalText(size_t length, const char* text, const char** end, int3
     int64_t power = 0, fractionDigits = 0, significant = 0;
     constexpr int64_t kMostDigits = 40000;  // of the longest number that a format can hold; more only tells ties apart
     bool sticky = false;
+    uint32_t chunk = 0, scale = 1;  // up to nine digits that the number does not have yet
+    const auto flush = [&] {
+        number.MultiplyAdd(scale, chunk);
+        chunk = 0;
+        scale = 1;
+    };
     const auto digits = [&](bool fraction) {
         for (; in.AtDigit(); in.at++) {
             const auto digit = static_cast<uint32_t>(*in.at - '0');
@@ -336,15 +345,15 @@ FXP FXP::FromDecimalText(size_t length, const char* text, const char** end, int3
                 continue;
             }
             power -= fraction;
-            significant += digit || !number.IsZero();
-            if (number.IsZero())
-                number = Natural(digit);
-            else
-                number.MultiplyAdd(10, digit);
+            significant += digit || significant;
+            chunk = chunk * 10 + digit;
+            scale *= 10;
+            if (scale == 1000000000) flush();
         }
     };
     digits(false);
     if (in.Take('.')) digits(true);
+    flush();
     if (in.Next() == 'E' || in.Next() == 'e') {
         const bool exa = *in.at++ == 'E' && in.at == in.end;
         if (exa) power += 18;
@@ -379,6 +388,7 @@ FXP FXP::FromDecimalText(size_t length, const char* text, const char** end, int3
     } else {
         weight = -(keep + 2);  // two more bits and the remainder tell how to round
         number.ShiftLeft(-weight);
+        for (; power <= -9; power += 9) sticky |= number.Divide(1000000000) != 0;
         for (; power < 0; power++) sticky |= number.Divide(10) != 0;
     }
     if (fractionBits) return Rounded(number, weight, sticky, negative, keep);

@@ -61,7 +61,8 @@ struct RowMove {
 bool IsWhole(uint64_t selector) { return static_cast<uint32_t>(selector) == UINT32_MAX; }
 
 // A view of the selected elements. Without a whole dimension it has one, of one element.
-MgErr SelectElements(const uint64_t* selectors, const ArraySpecifier& source, uint32_t nDims, ArraySpecifier* view, uint32_t* viewDims) {
+MgErr SelectElements(const uint64_t* selectors, const ArraySpecifier& source, uint32_t nDims, ArraySpecifier* view,
+                     uint32_t* viewDims) {
     *viewDims = 0;
     view->data = source.data;
     for (uint32_t i = 0; i < nDims; i++) {
@@ -83,8 +84,9 @@ bool HasKnownElts(const TDImpPtr& array) { return GetEltTDRFromContainer(array).
 }  // namespace
 
 ArraySpecifierBuffer::ArraySpecifierBuffer(uint32_t nDims) {
-    if (ArraySpecifierSize(nDims) > sizeof m_few) m_many.Reset(reinterpret_cast<ArraySpecifier*>(DSNewPClr(ArraySpecifierSize(nDims))));
-    m_specifier = ArraySpecifierSize(nDims) > sizeof m_few ? m_many.Get() : reinterpret_cast<ArraySpecifier*>(m_few);
+    const size_t size = ArraySpecifierSize(nDims);
+    if (size > sizeof m_few) m_many.Reset(reinterpret_cast<ArraySpecifier*>(DSNewPClr(size)));
+    m_specifier = size > sizeof m_few ? m_many.Get() : reinterpret_cast<ArraySpecifier*>(m_few);
 }
 
 HResult FindArrayHandle(IUnknown* array, UHandle** handle) {
@@ -124,7 +126,7 @@ SizeChange CompareShapes(const SubArrayDim* current, const SubArrayDim* wanted, 
 SizeChange CompareArrayDimSizes(const UHandle* array, const uint64_t* sizes, uint32_t nDims) {
     if (!array || !*array) return kGrows;
     const auto* current = reinterpret_cast<const int32_t*>(**array);
-    return Compare(nDims, [=](uint32_t i) { return int64_t{current[i]}; }, [=](uint32_t i) { return static_cast<int64_t>(sizes[i]); });
+    return Compare(nDims, [=](uint32_t i) { return static_cast<uint64_t>(int64_t{current[i]}); }, [=](uint32_t i) { return sizes[i]; });
 }
 
 MgErr MoveElementsInArrayForResize(const SubArrayDim* before, const ArraySpecifier* after, uint32_t nDims, bool growing) {

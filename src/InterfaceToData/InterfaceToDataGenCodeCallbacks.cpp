@@ -123,10 +123,13 @@ MgErr GetArrayInterfaceDimSize(IQXArray* array, uint32_t nDims, uint32_t* size) 
     uint32_t dims;
     if (const MgErr err = array->GetNumDims(&dims)) return err;
     if (dims != nDims) return kErrBadArg;
-    uint64_t few[8] = {};
-    const AutoDSPtr<uint64_t> many(nDims > std::size(few) ? reinterpret_cast<uint64_t*>(DSNewPClr(sizeof(uint64_t) * nDims)) : nullptr);
-    if (nDims > std::size(few) && !many) return kErrNoMemory;
-    uint64_t* sizes = many ? many.Get() : few;
+    uint64_t few[8] = {}, *sizes = few;
+    AutoDSPtr<uint64_t> many;
+    if (nDims > std::size(few)) {
+        many.Reset(reinterpret_cast<uint64_t*>(DSNewPClr(sizeof(uint64_t) * nDims)));
+        sizes = many.Get();
+        if (!sizes) return kErrNoMemory;
+    }
     if (const MgErr err = array->GetDimSizes(sizes)) return err;
     *size = static_cast<uint32_t>(sizes[0]);
     return kErrNone;
@@ -178,7 +181,9 @@ MgErr InsertDefDataIntoArrayInterface(IQXArray** slot, const DSTM* types, int32_
 
 // Copies.
 
-MgErr CopyArrayInterfaceToInterface(void*, IQXArray* source, IQXData** copy) { return source ? source->Clone(copy) : MgErr{kErrBadArg}; }
+MgErr CopyArrayInterfaceToInterface(void*, IQXArray* source, IQXData** copy) {
+    return source ? source->Clone(copy) : MgErr{kErrBadArg};
+}
 
 MgErr CopyArrayInterfaceToHandle(void*, IQXArray* source, UHandle* destination) {
     if (!source || !destination) {

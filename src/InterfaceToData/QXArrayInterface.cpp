@@ -57,7 +57,8 @@ public:
         if (const MgErr err = FindElement(indices, &address)) return err;
 
         void* base;
-        if (const HResult result = value->QueryInterface(kQXDataInterfaceBaseId, &base); result < 0) return HResultToMgErr(result);
+        const HResult result = value->QueryInterface(kQXDataInterfaceBaseId, &base);
+        if (result < 0) return HResultToMgErr(result);
         const void* data = static_cast<QXDataInterfaceBase*>(base)->GetInternalDataPtr(false);
         if (!data) return kErrBadArg;
         const TDImpPtr& element = GetEltTDRFromContainer(this->TDR());
@@ -73,10 +74,10 @@ public:
     MgErr Index(const uint64_t* selectors, IQXArray** out) override {
         if (!selectors || !out) return kErrBadArg;
         *out = nullptr;
-        if (const MgErr err = CheckIndices(m_nDims, selectors, true)) return err;
         const ArraySpecifierBuffer specifier(m_nDims);
         if (!specifier.Get()) return kErrNoMemory;
         this->GetArraySpecifier(specifier.Get());
+        if (const MgErr err = Check(*specifier.Get(), m_nDims, selectors, true)) return err;
         return IndexArray(specifier.Get(), selectors, this->m_type.Get(), out);
     }
 
@@ -87,14 +88,7 @@ public:
         const ArraySpecifierBuffer specifier(m_nDims);
         if (!specifier.Get()) return kErrNoMemory;
         this->GetArraySpecifier(specifier.Get());
-        if (!specifier->data) return kErrArrayIndex;
-        bool allWild = true;
-        for (uint32_t i = 0; i < nDims; i++) {
-            if (allowWildcards && static_cast<uint32_t>(indices[i]) == UINT32_MAX) continue;
-            if (indices[i] >= static_cast<uint64_t>(specifier->dims[i].size)) return kErrArrayIndex;
-            allWild = false;
-        }
-        return allowWildcards && allWild ? kErrGeneric : kErrNone;
+        return Check(*specifier.Get(), nDims, indices, allowWildcards);
     }
     virtual MgErr CopySliceTo(const uint64_t* selectors, uint32_t nDims, ArraySpecifier* destination, uint32_t destinationDims) {
         const ArraySpecifierBuffer specifier(m_nDims);
@@ -108,11 +102,21 @@ public:
     void* GetInternalDataPtr(bool releaseOwnership) override { return this->DataPtr(releaseOwnership); }
 
 protected:
+    static MgErr Check(const ArraySpecifier& specifier, uint32_t nDims, const uint64_t* indices, bool allowWildcards) {
+        if (!specifier.data) return kErrArrayIndex;
+        bool allWild = true;
+        for (uint32_t i = 0; i < nDims; i++) {
+            if (allowWildcards && static_cast<uint32_t>(indices[i]) == UINT32_MAX) continue;
+            if (indices[i] >= static_cast<uint64_t>(specifier.dims[i].size)) return kErrArrayIndex;
+            allWild = false;
+        }
+        return allowWildcards && allWild ? kErrGeneric : kErrNone;
+    }
     MgErr FindElement(const uint64_t* indices, uint8_t** address) {
-        if (const MgErr err = CheckIndices(m_nDims, indices, false)) return err;
         const ArraySpecifierBuffer specifier(m_nDims);
         if (!specifier.Get()) return kErrNoMemory;
         this->GetArraySpecifier(specifier.Get());
+        if (const MgErr err = Check(*specifier.Get(), m_nDims, indices, false)) return err;
         return ElementAddress(specifier.Get(), m_nDims, indices, address);
     }
     MgErr FindElementType() { return m_elementType ? MgErr{kErrNone} : this->m_type->GetElementType(m_elementType.Var()); }
@@ -123,7 +127,9 @@ protected:
 
 class CQXArray final : public CQXArrayCommonImpl<UHandle> {
 public:
-    CQXArray(IQXArrayTypeDescriptor* type, UHandle* data, bool resizable) : CQXArrayCommonImpl(kArray, type, data) { Init(resizable); }
+    CQXArray(IQXArrayTypeDescriptor* type, UHandle* data, bool resizable) : CQXArrayCommonImpl(kArray, type, data) {
+        Init(resizable);
+    }
     CQXArray(IQXArrayTypeDescriptor* type, UHandle value, bool resizable) : CQXArrayCommonImpl(kArray, type, value, true) {
         Init(resizable);
     }
@@ -162,7 +168,8 @@ public:
         if (!CompareArrayDimSizes(m_data, sizes, m_nDims)) return kErrNone;
         const ArraySpecifierBuffer before(m_nDims), kept(m_nDims), after(m_nDims);
         if (!before.Get() || !kept.Get() || !after.Get()) return kErrNoMemory;
-        const size_t bytes = m_offset + count * m_elementSize, room = *m_data ? static_cast<size_t>(DSGetHandleSize(*m_data)) : 0;
+        const size_t bytes = m_offset + count * m_elementSize;
+        const size_t room = *m_data ? static_cast<size_t>(DSGetHandleSize(*m_data)) : 0;
         if (room < bytes)
             if (const MgErr err = DSSetHSzOrNewHClr(m_data, bytes)) return err;
 
@@ -188,9 +195,11 @@ public:
         if (used < room) std::memset(**m_data + used, 0, room - used);
         MoveElementsInArrayForResize(kept->dims, after.Get(), m_nDims, true);
         StoreSizes(sizes);
-        if (room > bytes) return DSSetHandleSize(*m_data, bytes);
-        if (!NeedsInflateForArrayElts(element)) return kErrNone;
-        return ForEachOutside(*after.Get(), *kept.Get(), [&](uint8_t* place) { return element.InflateDefData(place, false, true); });
+        MgErr err = kErrNone;
+        if (NeedsInflateForArrayElts(element))
+            err = ForEachOutside(*after.Get(), *kept.Get(),
+                                 [&](uint8_t* place) { return element.InflateDefData(place, false, true); });
+        return !err && room > bytes ? DSSetHandleSize(*m_data, bytes) : err;
     }
     MgErr Reshape(const uint64_t* sizes) override {
         size_t count;
@@ -204,7 +213,7 @@ public:
         return kErrNone;
     }
 
-    uint64_t CountElements(uint32_t nDims) override { return SizeProduct32(Sizes(), nDims); }
+    uint64_t CountElements(uint32_t nDims) override { return nDims ? SizeProduct32(Sizes(), nDims) : 0; }
 
 private:
     void Init(bool resizable) {
@@ -222,8 +231,9 @@ private:
     // Whether the array can get these sizes; 42 when its sizes never change.
     MgErr CheckSizes(const uint64_t* sizes, size_t* count) const {
         const bool unknown = !m_elementSize && Sizes() && static_cast<size_t>(DSGetHandleSize(*m_data)) > m_offset;
-        if (!m_resizable || unknown) return kErrGeneric;
-        if (!sizes || !m_data || std::any_of(sizes, sizes + m_nDims, [](uint64_t size) { return size > INT32_MAX; })) return kErrBadArg;
+        if (!m_resizable || !m_nDims || unknown) return kErrGeneric;
+        if (!sizes || !m_data) return kErrBadArg;
+        if (std::any_of(sizes, sizes + m_nDims, [](uint64_t size) { return size > INT32_MAX; })) return kErrBadArg;
         *count = SizeProduct64(sizes, m_nDims);
         size_t bytes;
         return __builtin_mul_overflow(*count, m_elementSize, &bytes) || bytes > SIZE_MAX / 4 ? kErrNoMemory : kErrNone;
@@ -235,12 +245,13 @@ private:
         return VisitOutside(all.data, all.dims, inner.dims, m_nDims, false, visit);
     }
     template <class Visit>
-    static MgErr VisitOutside(uint8_t* data, const SubArrayDim* all, const SubArrayDim* inner, uint32_t nDims, bool outside, const Visit& visit) {
+    static MgErr VisitOutside(uint8_t* data, const SubArrayDim* all, const SubArrayDim* inner, uint32_t nDims, bool outside,
+                              const Visit& visit) {
         if (!nDims) return outside ? MgErr{visit(data)} : MgErr{kErrNone};
-        const int64_t first = nDims == 1 && !outside ? inner->size : 0;
-        for (int64_t i = first; i < all->size; i++)
-            if (const MgErr err = VisitOutside(data + i * all->stride, all + 1, inner + 1, nDims - 1, outside || i >= inner->size, visit))
-                return err;
+        for (int64_t i = nDims == 1 && !outside ? inner->size : 0; i < all->size; i++) {
+            uint8_t* part = data + i * all->stride;
+            if (const MgErr err = VisitOutside(part, all + 1, inner + 1, nDims - 1, outside || i >= inner->size, visit)) return err;
+        }
         return kErrNone;
     }
 
@@ -282,7 +293,8 @@ MgErr QXUHandleArrayInterfaceFactory(IQXArrayTypeDescriptor* type, void* data, b
         if (resizable)
             DbgMsg(kDWarnInternal) << "Cannot create resizable interface from a subarray. The inplacer did something wrong.";
         auto* view = static_cast<ArraySpecifier*>(data);
-        return makeCopy ? IndexArray(view, nullptr, type, out) : AnswerNew<IQXArray>(new (std::nothrow) CQXSubArray(type, view), out);
+        if (makeCopy) return IndexArray(view, nullptr, type, out);
+        return AnswerNew<IQXArray>(new (std::nothrow) CQXSubArray(type, view), out);
     }
     auto* array = static_cast<UHandle*>(data);
     if (!makeCopy && !ownsData) return AnswerNew<IQXArray>(new (std::nothrow) CQXArray(type, array, resizable), out);

@@ -21,5 +21,6 @@ public:
 MgErr QXBooleanInterfaceFactory(IQXBooleanTypeDescriptor* type, void* data, bool makeCopy, IQXData** out) {
     if (!out || (makeCopy && !data)) return kErrBadArg;
     auto* place = static_cast<uint8_t*>(data);
-    return AnswerNew<IQXData>(makeCopy ? new (std::nothrow) CQXBoolean(type, *place) : new (std::nothrow) CQXBoolean(type, place), out);
+    if (!makeCopy) return AnswerNew<IQXData>(new (std::nothrow) CQXBoolean(type, place), out);
+    return AnswerNew<IQXData>(new (std::nothrow) CQXBoolean(type, *place), out);
 }

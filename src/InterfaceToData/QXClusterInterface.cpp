@@ -8,7 +8,8 @@
 
 namespace {
 
-const QXDataKind kCluster{IID_IQXCluster, IID_IQXCluster, "CQXCluster::CQXCluster(IQXClusterTypeDescriptor*, int32*) : NULL typeDesc"};
+const QXDataKind kCluster{IID_IQXCluster, IID_IQXCluster,
+                          "CQXCluster::CQXCluster(IQXClusterTypeDescriptor*, int32*) : NULL typeDesc"};
 
 bool IsScalar(uint16_t code) {
     return (code >= kTCInt8 && code <= kTCFloatExt) || (code >= kTCEnumUInt8 && code <= kTCEnumUInt32) || code == kTCBooleanU16 ||

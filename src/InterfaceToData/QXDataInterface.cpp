@@ -24,7 +24,8 @@ MgErr QXDataInterfaceFactory(IQXTypeDescriptor* type, void* data, uint32_t mode,
         case kTCSubArray:
         case kTCArrayInterface: {
             IQXArray* array = nullptr;
-            err = QXUHandleArrayInterfaceFactory(static_cast<IQXArrayTypeDescriptor*>(type), data, makeCopy, ownsData, resizable, &array);
+            err = QXUHandleArrayInterfaceFactory(static_cast<IQXArrayTypeDescriptor*>(type), data, makeCopy, ownsData, resizable,
+                                                 &array);
             *out = array;
             return err;
         }

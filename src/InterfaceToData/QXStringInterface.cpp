@@ -121,7 +121,7 @@ private:
         const uint64_t before = Count(), kept = before - removed;
         if (length > kMostBytes - kept) return kErrBadArg;
         std::unique_ptr<uint8_t[]> copy;  // of bytes in this string, which move
-        if (length && Text() && bytes >= (*Text())->str && bytes < (*Text())->str + Capacity()) {
+        if (length && before && bytes >= (*Text())->str && bytes < (*Text())->str + before) {
             copy.reset(new (std::nothrow) uint8_t[length]);
             if (!copy) return kErrNoMemory;
             std::memcpy(copy.get(), bytes, length);

@@ -1,21 +1,84 @@
-// Not here yet: the locale with its decimal separator, and the constant strings and paths.
 #include "QXManager/support.h"
 
+#include <strings.h>
+
+#include <clocale>
+#include <cstdio>
+#include <cstdlib>
+#include <string_view>
+
+#include "QXManager/LocaleInfo.h"
+#include "mgcore/ConfigManager.h"
 #include "mgcore/Random.h"
 #include "mgcore/ServiceRegistry.h"
 #include "mgcore/Strings.h"
 #include "mgcore/X87.h"
 
 namespace {
+
+bool gLocaleIsUTF8 = false;
+bool gUseFontSets = false;
+
+bool EndsWithNoCase(std::string_view text, std::string_view end) {
+    return text.size() > end.size() && !strncasecmp(text.data() + text.size() - end.size(), end.data(), end.size());
+}
+
+void InitLocale(bool disableUTF8) {
+    setlocale(LC_ALL, "");
+    const char* const current = setlocale(LC_CTYPE, nullptr);
+    const std::string name = current ? current : "C";
+    const char* const lang = getenv("LANG");
+    gLocaleIsUTF8 = false;
+    gUseFontSets = name != "C" && name != "POSIX";
+    if (!gUseFontSets) {
+        if (lang && std::string_view(lang) != "C")
+            fprintf(stderr, "warning: unsupported locale; fonts may not display correctly\n(setlocale returned %s, for LANG=%s)\n",
+                    name.c_str(), lang);
+        return;
+    }
+    const size_t suffix = EndsWithNoCase(name, ".UTF-8") ? 6 : EndsWithNoCase(name, ".UTF8") ? 5 : 0;
+    gLocaleIsUTF8 = suffix && !disableUTF8;
+    if (!suffix || !disableUTF8) return;
+    const std::string plain = name.substr(0, name.size() - suffix);
+    setlocale(LC_CTYPE, plain.c_str());
+    if (lang) setenv("LANG", plain.c_str(), 1);
+}
+
 class SupportManager_Service final : public RefcountedServiceObject_T<SupportManager_Service> {
     const char* GetName() const override { return "SupportManager"; }
     MgErr Initialize() override {
+        int32_t disableUTF8 = 0, useLocalePoint = 0;
+        CfgGetDefault(FourCC("Bool"), "DisableUTF8", &disableUTF8);
+        CfgGetDefault(FourCC("Bool"), "useLocaleDecimalPt", &useLocalePoint);
+        InitLocale(disableUTF8 != 0);
+        const char point = *localeconv()->decimal_point;
+        SetDecimalPointChar(useLocalePoint && point ? point : '.');
+        // Numbers in files and between libraries have a point, whatever people see.
+        setlocale(LC_NUMERIC, "C");
+
+        // Libraries for numbers that load later share the process with the engine's own threads.
+        setenv("OMP_NUM_THREADS", "1", 1);
+        setenv("KMP_DUPLICATE_LIB_OK", "TRUE", 1);
+        setenv("MKL_SERIAL", "YES", 1);
         X87Reset();
-        SetDecimalPointChar('.');
+        LoadLocaleInfo();
         return RandomGenSeed();
     }
-    MgErr Uninitialize() override { return RandomGenShutdown(); }
+    MgErr Uninitialize() override {
+        ResetLocaleInfo();
+        return RandomGenShutdown();
+    }
 };
+
 }  // namespace
 
 IServiceObject* GetSupportManagerService() { return SupportManager_Service::Instance(); }
+
+bool IsLocaleUTF8() { return gLocaleIsUTF8; }
+bool UsesFontSets() { return gUseFontSets; }
+
+void GetUserNamePStr(PStr name) {
+    const char* user = getenv("USER");
+    if (!user) user = getenv("LOGNAME");
+    CToPStr(user ? user : "", name);
+}

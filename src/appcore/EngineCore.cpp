@@ -7,8 +7,11 @@
 
 #include "QXManager/support.h"
 #include "appcore/QXMGAppInterface.h"
+#include "data/DataComponent.h"
+#include "data/XMLDataWriter.h"
 #include "debugger/ErrorTools.h"
 #include "editor/qxerrors.h"
+#include "execsupp/FileRefNums.h"
 #include "mgcore/CPUInformation.h"
 #include "mgcore/CommandLine.h"
 #include "mgcore/ConfigManager.h"
@@ -47,6 +50,7 @@ static IServiceObject* (*const kServices[])() = {
     GetOccurrenceManagerService,
     GetQXErrorsService,
     GetTDComponentService,
+    GetFileIOService,
 };
 static size_t gServicesStarted;
 static bool gRunning;
@@ -67,6 +71,7 @@ static MgErr StartAll(const char* prefPath) {
     for (; gServicesStarted < std::size(kServices); gServicesStarted++) {
         if (MgErr err = kServices[gServicesStarted]()->Acquire()) return err;
     }
+    GetDataComponentWiring().mi_XMLData = GetXMLDataInterface();
     return kErrNone;
 }
 
@@ -81,6 +86,7 @@ MgErr StartEngineCore(int32_t argc, char** argv, const char* prefPath) {
 
 // Every step does nothing when its counterpart has not run, so this also clears up after a failed start.
 void StopEngineCore() {
+    GetDataComponentWiring().mi_XMLData = nullptr;
     while (gServicesStarted) kServices[--gServicesStarted]()->Release();
     CloseAppResFile();
     StopSupportServices();

@@ -213,7 +213,37 @@ struct Rotation {
     }
 };
 
-// The first bytes change places with the rest. What is in place already after an exchange of equal parts stays there.
+using Word = uint64_t __attribute__((aligned(1), may_alias));
+
+// A rotation in units that divide both parts. Reversing both parts and then the whole would do it; here every unit goes
+// at once where it ends up: four streams run from the ends of the parts towards each other until they have met.
+template <class T>
+void RotateUnits(uint8_t* first, size_t front, size_t back) {
+    T *frontUp = reinterpret_cast<T*>(first), *frontDown = reinterpret_cast<T*>(first + front);
+    T *backUp = frontDown, *backDown = reinterpret_cast<T*>(first + front + back);
+    while (frontDown - frontUp > 1 && backDown - backUp > 1) {
+        const T unit = *--frontDown;
+        *frontDown = *frontUp;
+        *frontUp++ = *backUp;
+        *backUp++ = *--backDown;
+        *backDown = unit;
+    }
+    while (backDown - backUp > 1) {
+        const T unit = *backUp;
+        *backUp++ = *--backDown;
+        *backDown = *frontUp;
+        *frontUp++ = unit;
+    }
+    while (frontDown - frontUp > 1) {
+        const T unit = *--frontDown;
+        *frontDown = *frontUp;
+        *frontUp++ = *--backDown;
+        *backDown = unit;
+    }
+    std::reverse(frontUp, backDown);
+}
+
+// The first bytes change places with the rest.
 void RotateBytes(uint8_t* first, size_t front, size_t back) {
     uint8_t buffer[kCarried];
     while (front && back) {
@@ -229,6 +259,9 @@ void RotateBytes(uint8_t* first, size_t front, size_t back) {
             std::memcpy(first, buffer, back);
             return;
         }
+        if (front != back && (front | back) % 16 == 0) return RotateUnits<__m128i_u>(first, front, back);
+        if (front != back && (front | back) % 8 == 0) return RotateUnits<Word>(first, front, back);
+        // Blocks of the shorter part's length change places; those that went to its end stay there.
         if (front <= back) {
             SwapBlock(first, first + front, front);
             first += front;

@@ -9,6 +9,7 @@
 #include "mgcore/LazyConfigValue.h"
 #include "mgcore/MemoryManager.h"
 #include "tdcore/SharedTDs.h"
+#include "tdcore/TDArray.h"
 #include "tdcore/TDDataManager.h"
 #include "tdcore/TDDataType.h"
 #include "typedesc/DSTM.h"
@@ -336,5 +337,29 @@ MgErr InitArray(const DSTM* types, uint32_t index, const void* value, UHandle* a
                 given.IsSubString() ? given.CopyDataConvert(element, value, to) : element.CopyData(value, to))
             return err;
     }
+    return kErrNone;
+}
+
+MgErr SizeArrayToRead(const TDImpPtr& type, UHandle* array, const int32_t* sizes, size_t count, bool keepSizes) {
+    const auto& arrayType = static_cast<const TDArrayBaseImp&>(*type);
+    const uint32_t nDims = arrayType.NumDims();
+    if (arrayType.DimSizeCode() == TDArrayBaseImp::kVariable) {
+        MgErr err = *array ? SetArraySizeFromTDPtr(type, array, 0) : MgErr{kErrNone};
+        keepSizes = keepSizes && !count && nDims > 1 && AnySize(static_cast<int32_t>(nDims), sizes);
+        if (!err) err = count || keepSizes ? SetArraySizeFromTDPtr(type, array, count, keepSizes) : DSDisposeHandleVar(array);
+        if (err) return err;
+    } else {
+        if (!arrayType.Capacity()) return kErrBadArg;
+        for (uint32_t i = 0; count && i < nDims; i++) {
+            const int32_t code = arrayType.Dims()[i];
+            const int32_t limit = TDArrayBaseImp::Limit(code);
+            if (TDArrayBaseImp::IsFixed(code) ? sizes[i] != limit : TDArrayBaseImp::IsBounded(code) && sizes[i] > limit) return kErrGeneric;
+        }
+        if (count > static_cast<size_t>(arrayType.Capacity())) return kErrGeneric;
+        if (!*array)
+            if (const MgErr err = type.InflateDefData(array, false, true)) return err;
+        if (!count) return kErrNone;
+    }
+    if (*array) std::memcpy(**array, sizes, 4 * size_t{nDims});
     return kErrNone;
 }

@@ -41,5 +41,5 @@ IDataComponent* GetDataComponent();
 class TDImpPtr;
 int32_t CompareClassInstValues(const TDImpPtr& type, uint8_t mode, const void* a, const void* b, int32_t ordering,
                                int32_t flat, int32_t rawNumerics);
-int32_t CompareExtDataValues(const TDImpPtr& type, uint8_t mode, const void* a, const void* b, int32_t ordering, int32_t flat,
-                             int32_t rawNumerics);
+int32_t CompareExtDataValues(const TDImpPtr& type, uint8_t mode, const void* a, const void* b, int32_t ordering,
+                             int32_t flat, int32_t rawNumerics);

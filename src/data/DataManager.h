@@ -18,20 +18,22 @@ struct FlatForm {
     uint64_t context = 0;  // for reading types that carry one
 };
 // The first dropped bytes are left out: sizes that the reader can do without. 1683 for a text of 2 GB.
-MgErr FlattenToLStrHandle(LStrHandle* text, const TDImpPtr& type, const void* data, const FlatForm& form = {}, uint32_t dropped = 0);
+MgErr FlattenToLStrHandle(LStrHandle* text, const TDImpPtr& type, const void* data, const FlatForm& form = {},
+                          uint32_t dropped = 0);
 // Without a count in front. A null handle makes a new one; null when it fails, and then the given one is as it was.
 UHandle FlattenToNewHandle(UHandle handle, const TDImpPtr& type, const void* data, const FlatForm& form = {});
 // Into a block; the end of what was written, or null when it doesn't fit or fails.
 uint8_t* FlattenDataToBuffer(void* buffer, size_t size, const TDImpPtr& type, const void* data, const FlatForm& form = {});
 // The position behind the value. On an error size + 1, and the value owns nothing any more; *err is 116 for damaged data.
-size_t UnflattenDataFromBuffer(const void* bytes, size_t size, const TDImpPtr& type, void* data, const FlatForm& form, MgErr* err);
+size_t UnflattenDataFromBuffer(const void* bytes, size_t size, const TDImpPtr& type, void* data, const FlatForm& form,
+                               MgErr* err);
 
 struct FlatRest {  // what follows the value in its text, for one of these
     SubStringRec* view = nullptr;
     LStrHandle* copy = nullptr;
 };
-MgErr UnflattenFromLStrHandleTD(LStrHandle text, const TDImpPtr& type, void* data, const FlatForm& form = {}, bool sizes = true,
-                                const FlatRest& rest = {});
+MgErr UnflattenFromLStrHandleTD(LStrHandle text, const TDImpPtr& type, void* data, const FlatForm& form = {},
+                                bool sizes = true, const FlatRest& rest = {});
 
 struct DataSpaceStats {
     uint64_t handles = 0, bytes = 0;
@@ -44,12 +46,14 @@ class IQXDataManager {
 public:
     virtual bool IsDefaultDefaultValue(const TDImpPtr& type, const void* data) = 0;
     virtual size_t GetFlatDataSize(const TDImpPtr& type, const void* data, uint32_t version) = 0;
-    virtual void GetDataStats(const void* data, uint32_t size, const TDImpPtr& type, uint64_t* handles, uint64_t* bytes) = 0;
+    virtual void GetDataStats(const void* data, uint32_t size, const TDImpPtr& type, uint64_t* handles,
+                              uint64_t* bytes) = 0;
     virtual bool IsAutoPreallocate(uint64_t context) = 0;
     virtual UHandle FlattenToNewHandle(UHandle handle, const TDImpPtr& type, const void* data, const FlatForm& form) = 0;
     virtual MgErr SetArraySizeFromTDR(const TDImpPtr& element, int32_t nDims, UHandle* array, int64_t count, bool keep) = 0;
     virtual MgErr QxVariantFlattenExp(const QxVariant* variant, LStrHandle* text, uint32_t version) = 0;
-    virtual bool DisconnectTypeFromTypeDefs(const TDImpPtr& type, TDImpPtr* result, bool removeNames, bool voidObjectRefnums) = 0;
+    virtual bool DisconnectTypeFromTypeDefs(const TDImpPtr& type, TDImpPtr* result, bool removeNames,
+                                            bool voidObjectRefnums) = 0;
 
 protected:
     ~IQXDataManager() = default;

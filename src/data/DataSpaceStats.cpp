@@ -113,7 +113,8 @@ private:
     void VisitElements(const Collection& collection, VisitOne visit) {
         GIterator iterator;
         if (collection.NewIterator(&iterator)) return;
-        for (collection.IterBegin(iterator); !collection.IterAtEnd(iterator); collection.IterNext(iterator)) visit(iterator);
+        for (collection.IterBegin(iterator); !collection.IterAtEnd(iterator); collection.IterNext(iterator))
+            visit(iterator);
         collection.DisposeIterator(&iterator);
     }
     void VisitSet(const TDImpPtr& type, const GSet* set) {

@@ -1,5 +1,6 @@
 #include <algorithm>
 
+#include "InterfaceToData/IQXData.h"
 #include "UDClass/UDClassInterface.h"
 #include "data/ArrayRoutines.h"
 #include "data/DataComponent.h"
@@ -20,6 +21,7 @@ bool IsEmptyArray(UHandle array, uint32_t nDims) {
     return !array || std::all_of(ArraySizes(array), ArraySizes(array) + nDims, [](int32_t size) { return size == 0; });
 }
 bool IsDefaultPath(Path path) { return !path || (FIsEmptyPath(path) && FIsAPathOfType(path, kAbsPathType)); }
+bool IsEmptyInterface(IQXArray* array) { return !array || array->IsEmpty(); }
 bool IsEmptyText(LStrHandle text) { return !text || !(*text)->cnt; }
 
 bool IsDefaultMeasureData(const TDImpPtr& type, const void* data) {
@@ -50,7 +52,7 @@ bool IsDefaultRow(const TDImpPtr& element, const void* data, uint32_t count) {
 bool IsDefaultDefaultValue(const TDImpPtr& type, const void* data) {
     switch (type.TypeCode()) {
         case kTCMeasureData: return IsDefaultMeasureData(type, data);
-        case kTCArrayInterface: return !data || !Load<void*>(data);
+        case kTCArrayInterface: return !data || IsEmptyInterface(Load<IQXArray*>(data));
         case kTCFunction:
         case kTCPolyVI: DbgMsg(kDWarn) << "IsDefaultDefaultValue?"; return true;
         case kTCExtData:

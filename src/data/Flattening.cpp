@@ -49,7 +49,8 @@ size_t CountElements(const TDImpPtr& array, size_t length, const FlatForm& form)
 }
 
 // Reads a value from a copy of the text with the missing sizes in front. Answers the position in the text.
-size_t ReadWithoutSizes(const uint8_t* bytes, size_t length, const TDImpPtr& type, void* data, const FlatForm& form, MgErr* err) {
+size_t ReadWithoutSizes(const uint8_t* bytes, size_t length, const TDImpPtr& type, void* data, const FlatForm& form,
+                        MgErr* err) {
     const size_t front = SizesInFront(type);
     const AutoDSHandle<> whole(DSNewHandle(front + length));
     if (!whole) {
@@ -58,7 +59,8 @@ size_t ReadWithoutSizes(const uint8_t* bytes, size_t length, const TDImpPtr& typ
     }
     const auto last = static_cast<uint32_t>(type.IsStringOrSubString() ? length : CountElements(type, length, form));
     const uint32_t one = 1;
-    for (size_t at = 0; at < front; at += kCountSize) form.order->Copy32Out(at + kCountSize < front ? &one : &last, *whole + at);
+    for (size_t at = 0; at < front; at += kCountSize)
+        form.order->Copy32Out(at + kCountSize < front ? &one : &last, *whole + at);
     if (length) std::memcpy(*whole + front, bytes, length);
     return UnflattenDataFromBuffer(*whole, front + length, type, data, form, err) - front;
 }
@@ -74,7 +76,8 @@ MgErr HandOutRest(const uint8_t* bytes, size_t length, const FlatRest& rest) {
 
 }  // namespace
 
-MgErr FlattenToLStrHandle(LStrHandle* text, const TDImpPtr& type, const void* data, const FlatForm& form, uint32_t dropped) {
+MgErr FlattenToLStrHandle(LStrHandle* text, const TDImpPtr& type, const void* data, const FlatForm& form,
+                          uint32_t dropped) {
     if (!text) return kErrNone;
     const size_t size = SizeOf(type, data, form);
     if (size > INT32_MAX) return kErrTextTooLong;
@@ -104,7 +107,8 @@ uint8_t* FlattenDataToBuffer(void* buffer, size_t size, const TDImpPtr& type, co
     return Write(buffer, size, type, data, form, &written) ? nullptr : static_cast<uint8_t*>(buffer) + written;
 }
 
-size_t UnflattenDataFromBuffer(const void* bytes, size_t size, const TDImpPtr& type, void* data, const FlatForm& form, MgErr* err) {
+size_t UnflattenDataFromBuffer(const void* bytes, size_t size, const TDImpPtr& type, void* data, const FlatForm& form,
+                               MgErr* err) {
     MemInputBuf in(bytes, size);
     QXDataReader reader(&in, form.version, form.context, form.order, QXDataReader::kUnflattenFromString);
     *err = kErrNone;
@@ -132,15 +136,17 @@ MgErr UnflattenFromLStrHandleTD(LStrHandle text, const TDImpPtr& type, void* dat
 MgErr FlattenInLStrDSTM(LStrHandle* text, const DSTM* types, uint32_t index, const void* data, uint32_t version,
                         int32_t disconnectTypedefs, UHandle* typeString, int32_t sizes, uint16_t byteOrder) {
     const TDImpPtr& type = DSTMGetTD(*types, index)->type;
-    const MgErr typeError = typeString && TDRToOldTDHandle(type, typeString, disconnectTypedefs) ? kErrNoTypeString : kErrNone;
+    const MgErr typeError =
+        typeString && TDRToOldTDHandle(type, typeString, disconnectTypedefs) ? kErrNoTypeString : kErrNone;
     const uint32_t dropped = sizes ? 0 : static_cast<uint32_t>(SizesInFront(type));
     const MgErr err = FlattenToLStrHandle(text, type, data, {version, EndianizerForByteOrder(byteOrder)}, dropped);
     return err ? err : typeError;
 }
 
-MgErr UnFlattenFromLStrDSTM(LStrHandle text, const DSTM* types, uint32_t index, void* data, uint32_t flags, const void* dataSpace,
-                            int32_t sizes, uint16_t byteOrder, void* rest, int32_t restIsView) {
-    const FlatForm form = {flags & kFlagVersion4 ? kVersion4 : kRunningVersion, EndianizerForByteOrder(byteOrder), DataSpaceContext(dataSpace)};
+MgErr UnFlattenFromLStrDSTM(LStrHandle text, const DSTM* types, uint32_t index, void* data, uint32_t flags,
+                            const void* dataSpace, int32_t sizes, uint16_t byteOrder, void* rest, int32_t restIsView) {
+    const FlatForm form = {flags & kFlagVersion4 ? kVersion4 : kRunningVersion, EndianizerForByteOrder(byteOrder),
+                           DataSpaceContext(dataSpace)};
     FlatRest handedOut;
     if (restIsView)
         handedOut.view = static_cast<SubStringRec*>(rest);

@@ -7,6 +7,7 @@
 #include "data/DataManager.h"
 #include "execsys/DSHeader.h"
 #include "mgcore/MemoryManager.h"
+#include "mgcore/QXExcept.h"
 #include "server/AppServerExec.h"
 #include "tdcore/QXDataPtr.h"
 #include "tdcore/QxVariant.h"
@@ -18,13 +19,16 @@ namespace {
 
 constexpr MgErr kErrNoAttribute = 90, kErrNoApplication = 1025;
 
-const TDImpPtr& TypeAt(const DSTM* types, uint32_t index) { return types ? DSTMGetTD(*types, index)->type : GetVariantTDR(); }
+const TDImpPtr& TypeAt(const DSTM* types, uint32_t index) {
+    return types ? DSTMGetTD(*types, index)->type : GetVariantTDR();
+}
 const QxVariant& OrEmpty(const QxVariant* variant) {
     static const QxVariant empty;
     return variant ? *variant : empty;
 }
 std::string Text(LStrHandle text) {
-    return text && (*text)->cnt > 0 ? std::string(reinterpret_cast<const char*>((*text)->str), (*text)->cnt) : std::string();
+    return text && (*text)->cnt > 0 ? std::string(reinterpret_cast<const char*>((*text)->str), (*text)->cnt)
+                                    : std::string();
 }
 
 // The type in a type string that was not made for handles: its record stands in saved order.
@@ -81,37 +85,31 @@ MgErr GetVariantPtrIfValid(const QxVariant* variant, const void** data, const vo
 
 MgErr QxVariantSetAttribute(QxVariant** holder, LStrHandle name, const void* value, const DSTM* types, uint32_t index,
                             uint8_t* replaced) {
-    try {
+    return TryMgErr([&] {
         bool known = false;
         const MgErr err = QxVariant::SetAttributeInHolder(holder, Text(name), value, TypeAt(types, index), &known);
         if (replaced) *replaced = known;
         return err;
-    } catch (const std::bad_alloc&) {
-        return kErrNoMemory;
-    }
+    });
 }
 MgErr QxVariantGetAttribute(const QxVariant* variant, LStrHandle name, void* value, const DSTM* types, uint32_t index,
                             uint8_t* found) {
-    try {
+    return TryMgErr([&] {
         const MgErr err = OrEmpty(variant).GetAttribute(Text(name), value, TypeAt(types, index));
         if (found) *found = err != kErrNoAttribute;
         return err;
-    } catch (const std::bad_alloc&) {
-        return kErrNoMemory;
-    }
+    });
 }
 MgErr GetQxVariantAttributePtr(const QxVariant* variant, LStrHandle name, void** data) {
     if (!data) return kErrBadArg;
     *data = nullptr;
-    try {
+    return TryMgErr([&] {
         const QxVariant::Attributes& attributes = OrEmpty(variant).GetAttributes();
         const auto found = attributes.find(Text(name));
         if (found == attributes.end()) return kErrNoAttribute;
         *data = found->second ? found->second->Data() : nullptr;
-        return kErrNone;
-    } catch (const std::bad_alloc&) {
-        return kErrNoAttribute;
-    }
+        return MgErr{kErrNone};
+    });
 }
 
 MgErr SetEventNodeVariantData(uint32_t control, const void* data, QxVariant** holder) {
@@ -126,13 +124,11 @@ MgErr SetEventNodeVariantData(uint32_t control, const void* data, QxVariant** ho
 // Saved forms.
 
 MgErr TypeStringToQxVariant(UHandle typeString, QxVariant** holder) {
-    try {
+    return TryMgErr([&] {
         TDImpPtr type;
         const MgErr err = ReadTypeString(typeString, &type);
         return err ? err : QxVariantSetContents(holder, nullptr, &type);
-    } catch (const std::bad_alloc&) {
-        return kErrNoMemory;
-    }
+    });
 }
 
 MgErr ConvertFlatGDataToQxVariant(LStrHandle data, UHandle typeString, QxVariant** holder, const void* dataSpace) {
@@ -161,7 +157,8 @@ MgErr QxVariantFlattenExp(const QxVariant* variant, LStrHandle* text, uint32_t v
     *text = flat;
     return kErrNone;
 }
-MgErr QxVariantUnFlattenExp(QxVariant** holder, const void* bytes, int32_t length, uint32_t version, uint32_t applicationRef) {
+MgErr QxVariantUnFlattenExp(QxVariant** holder, const void* bytes, int32_t length, uint32_t version,
+                            uint32_t applicationRef) {
     AppServerExec* const server = GetDataComponentWiring().mi_appserverExecInterface;
     if (!server) return kErrNotSupported;
     uint64_t context = 0;

@@ -15,7 +15,8 @@ uint8_t* SignalAt(UHandle signals, int32_t index) {
 }
 MgErr CopySignals(UHandle source, int32_t from, UHandle destination, int32_t to, int32_t count) {
     for (int32_t i = 0; i < count; i++)
-        if (const MgErr err = SignalTDR().CopyDataConvert(SignalTDR(), SignalAt(source, from + i), SignalAt(destination, to + i)))
+        if (const MgErr err =
+                SignalTDR().CopyDataConvert(SignalTDR(), SignalAt(source, from + i), SignalAt(destination, to + i)))
             return err;
     return kErrNone;
 }

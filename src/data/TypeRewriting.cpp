@@ -74,7 +74,8 @@ bool DisconnectFromTypeDefs(const TDImpPtr& type, bool removeNames, bool voidObj
         else
             changed |= DisconnectFromTypeDefs(held, removeNames, voidObjectRefnums && type.IsDataLogRefnum());
     } else if (HoldsTypes(type)) {
-        if (type.IsSingleContainer()) changed |= DisconnectFromTypeDefs(GetEltTDRFromContainer(type), removeNames, voidObjectRefnums);
+        if (type.IsSingleContainer())
+            changed |= DisconnectFromTypeDefs(GetEltTDRFromContainer(type), removeNames, voidObjectRefnums);
         for (uint32_t i = 0; i < type.NumElts(); i++)
             changed |= DisconnectFromTypeDefs(GetEltTDR(type, i), removeNames, voidObjectRefnums);
     }
@@ -101,7 +102,8 @@ void ClearTypeDecorations(const TDImpPtr& type) {
             node.SetName(name);
         }
         if (node.IsFunction()) {
-            SetFunctionFlags(node, FunctionFlags(node) & ~(kFunctionFlagBit8 | kFunctionFlagBit9 | kFunctionFlagBit10 | kFunctionHasTimestamp));
+            SetFunctionFlags(node, FunctionFlags(node) & ~(kFunctionFlagBit8 | kFunctionFlagBit9 | kFunctionFlagBit10 |
+                                                           kFunctionHasTimestamp));
             for (uint32_t i = 0; i < FunctionPtabCount(node); i++)
                 SetFunctionPtabEntry(node, FunctionPtabEntry(node, i) & (kPtabOutput | kPtabRequired | kPtabDynamic), i);
         }

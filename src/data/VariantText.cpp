@@ -10,6 +10,7 @@
 #include "mgcore/DebugStream.h"
 #include "mgcore/MemoryManager.h"
 #include "mgcore/NumToText.h"
+#include "mgcore/QXExcept.h"
 #include "mgcore/ResourceManager.h"
 #include "mgcore/StringUtils.h"
 #include "qxrt/Paths.h"
@@ -45,14 +46,17 @@ void AppendQuoted(std::string& text, const void* bytes, int64_t length) {
     if (length > 0) text.append(static_cast<const char*>(bytes), length);
     text += '"';
 }
-void AppendQuoted(std::string& text, LStrHandle value) { AppendQuoted(text, value ? (*value)->str : nullptr, value ? (*value)->cnt : 0); }
+void AppendQuoted(std::string& text, LStrHandle value) {
+    AppendQuoted(text, value ? (*value)->str : nullptr, value ? (*value)->cnt : 0);
+}
 
 bool IsAggregate(const TDImpPtr& type) { return type.IsCluster() || type.IsArrayOrSubArray() || type.IsCollection(); }
 
 // One value; what lies inside is shown with one level less.
 class ValueText {
 public:
-    ValueText(std::string& text, int32_t depth, int32_t mode) : m_text(text), m_depth(depth), m_inner(depth - 1), m_mode(mode) {}
+    ValueText(std::string& text, int32_t depth, int32_t mode)
+        : m_text(text), m_depth(depth), m_inner(depth - 1), m_mode(mode) {}
     void Append(const TDImpPtr& type, const void* data);
 
 private:
@@ -98,7 +102,9 @@ void ValueText::Append(const TDImpPtr& type, const void* data) {
         case kTCPath: return AppendPath(Load<Path>(data));
         case kTCSubString:
             if (!data) DbgMsg(kDWarn) << "Can't have empty data for substring";
-            if (data) AppendQuoted(m_text, static_cast<const SubStringRec*>(data)->data, static_cast<const SubStringRec*>(data)->length);
+            if (data)
+                AppendQuoted(m_text, static_cast<const SubStringRec*>(data)->data,
+                             static_cast<const SubStringRec*>(data)->length);
             return;
         case kTCArray: return AppendArray(type, Load<UHandle>(data));
         case kTCSubArray: return AppendSubArray(type, static_cast<const SliceRec*>(data));
@@ -122,7 +128,8 @@ void ValueText::AppendEnum(const TDImpPtr& type, const void* data) {
     uint32_t item = 0;
     std::memcpy(&item, data, type.DataSize());
     const TDEnumImpPtr names = type.GetEnum();
-    if (const ConstPStr name = names ? names->ItemName(item) : nullptr) m_text.append(reinterpret_cast<const char*>(name + 1), name[0]);
+    if (const ConstPStr name = names ? names->ItemName(item) : nullptr)
+        m_text.append(reinterpret_cast<const char*>(name + 1), name[0]);
 }
 
 void ValueText::AppendFixedPoint(const TDImpPtr& type, const void* data) {
@@ -198,7 +205,8 @@ void ValueText::AppendArray(const TDImpPtr& type, UHandle array) {
     }
     m_text += "]\n";
     const TDImpPtr& element = GetEltTDRFromContainer(type);
-    if (array && ShowsElements(type)) AppendElements(element, ArrayElts(type, array), *reinterpret_cast<int32_t*>(*array), element.DataSize());
+    if (array && ShowsElements(type))
+        AppendElements(element, ArrayElts(type, array), *reinterpret_cast<int32_t*>(*array), element.DataSize());
 }
 
 void ValueText::AppendSubArray(const TDImpPtr& type, const SliceRec* view) {
@@ -206,7 +214,8 @@ void ValueText::AppendSubArray(const TDImpPtr& type, const SliceRec* view) {
         DbgMsg(kDWarn) << "Can't have empty data for subarray";
         return;
     }
-    if (ShowsElements(type)) return AppendElements(GetEltTDRFromContainer(type), view->data, view->dims[0].size, view->dims[0].stride);
+    if (ShowsElements(type))
+        return AppendElements(GetEltTDRFromContainer(type), view->data, view->dims[0].size, view->dims[0].stride);
     m_text += '[';
     for (uint32_t i = type.NumDims(); i-- > 0;) {
         m_text += std::to_string(view->dims[i].size);
@@ -319,12 +328,10 @@ std::string VariantText(const QxVariant* variant, int32_t mode) {
 
 class QXVariantStyleUnknownTDRHandler final : public TDP::AppendTDRDescribedDataToStringFunctor {
     MgErr Append(const TDImpPtr& type, const void* data, std::string& text) const override {
-        try {
+        return TryMgErr([&] {
             AppendDataAsText(text, type, data, 2, 1);
             return kErrNone;
-        } catch (const std::bad_alloc&) {
-            return kErrNoMemory;
-        }
+        });
     }
 };
 
@@ -341,16 +348,15 @@ const TDP::AppendTDRDescribedDataToStringFunctor& GetQXVariantStyleUnknownTDRHan
 
 MgErr QxVariantGetContentsAsText(const QxVariant* variant, int32_t mode, LStrHandle* text) {
     if (!text) return kErrNone;
-    try {
+    return TryMgErr([&] {
         const std::string contents = VariantText(variant, mode);
-        if (contents.size() > INT32_MAX) return kErrNoMemory;
+        if (contents.size() > INT32_MAX) return MgErr{kErrNoMemory};
         if (const MgErr err = LStrFromPtr(text, 0, nullptr)) return err;
         *text = reinterpret_cast<LStrHandle>(DSNewHClr(sizeof(int32_t)));
-        if (!*text) return kErrNoMemory;
-        return contents.empty() ? MgErr{kErrNone} : LStrFromPtr(text, static_cast<int32_t>(contents.size()), contents.data());
-    } catch (const std::bad_alloc&) {
-        return kErrNoMemory;
-    }
+        if (!*text) return MgErr{kErrNoMemory};
+        return contents.empty() ? MgErr{kErrNone}
+                                : LStrFromPtr(text, static_cast<int32_t>(contents.size()), contents.data());
+    });
 }
 
 void DbgPrintQxVariant(const char* prefix, const QxVariant* variant) {

@@ -19,7 +19,9 @@ namespace {
 const TDImpPtr& TypeAt(const DSTM* types, uint32_t index) { return DSTMGetTD(*types, index)->type; }
 
 class QXDataManager final : public IQXDataManager {
-    bool IsDefaultDefaultValue(const TDImpPtr& type, const void* data) override { return ::IsDefaultDefaultValue(type, data); }
+    bool IsDefaultDefaultValue(const TDImpPtr& type, const void* data) override {
+        return ::IsDefaultDefaultValue(type, data);
+    }
     size_t GetFlatDataSize(const TDImpPtr& type, const void* data, uint32_t version) override {
         return FlatDataSizeFor(type, data, version);
     }
@@ -39,7 +41,8 @@ class QXDataManager final : public IQXDataManager {
     MgErr QxVariantFlattenExp(const QxVariant* variant, LStrHandle* text, uint32_t version) override {
         return ::QxVariantFlattenExp(variant, text, version);
     }
-    bool DisconnectTypeFromTypeDefs(const TDImpPtr& type, TDImpPtr* result, bool removeNames, bool voidObjectRefnums) override {
+    bool DisconnectTypeFromTypeDefs(const TDImpPtr& type, TDImpPtr* result, bool removeNames,
+                                    bool voidObjectRefnums) override {
         return ::DisconnectTypeFromTypeDefs(type, result, removeNames, voidObjectRefnums);
     }
 };
@@ -63,7 +66,9 @@ MgErr InflateDefDataDSTM(const DSTM* types, uint32_t index, void* data) {
 MgErr InflateDefDataForCINDSTM(const DSTM* types, uint32_t index, void* data) {
     return TypeAt(types, index).InflateDefData(data, true, false);
 }
-MgErr ResetToDefaultDataDSTM(const DSTM* types, uint32_t index, void* data) { return TypeAt(types, index).ResetToDefaultData(data); }
+MgErr ResetToDefaultDataDSTM(const DSTM* types, uint32_t index, void* data) {
+    return TypeAt(types, index).ResetToDefaultData(data);
+}
 int64_t DeflateDataDSTM(const DSTM* types, uint32_t index, void* begin, void* end) {
     return TypeAt(types, index).DeflateData(begin, end, true);
 }
@@ -86,7 +91,9 @@ int64_t DeflateArrayElements(const TDImpPtr& element, int32_t nDims, UHandle* ar
 MgErr CopyDataDSTM(const DSTM* types, uint32_t index, const void* source, void* destination, uint32_t options) {
     return TypeAt(types, index).CopyData(source, destination, options, CurrentAppContext());
 }
-MgErr CopyDataTDRPtr(const TDImpPtr& type, const void* source, void* destination) { return type.CopyData(source, destination); }
+MgErr CopyDataTDRPtr(const TDImpPtr& type, const void* source, void* destination) {
+    return type.CopyData(source, destination);
+}
 
 MgErr CopyString(LStrHandle source, LStrHandle* destination) {
     if (!destination) return kErrBadArg;
@@ -132,7 +139,8 @@ MgErr InflateDefDataListDSTM(const DSTM* types, void* dataSpace, const DataSpace
 int64_t DeflateDataListDSTM(const DSTM* types, void* dataSpace, const DataSpaceItem* items, int32_t count) {
     int64_t released = 0;
     for (int32_t i = 0; i < count; i++)
-        released += TypeAt(types, items[i].typeIndex).DeflateDataEx(static_cast<uint8_t*>(dataSpace) + items[i].offset, true);
+        released +=
+            TypeAt(types, items[i].typeIndex).DeflateDataEx(static_cast<uint8_t*>(dataSpace) + items[i].offset, true);
     return released;
 }
 

@@ -5,6 +5,7 @@
 #include "qxrt/Arrays.h"
 #include "tdcore/QualifiedName.h"
 #include "tdcore/TDUtilityCompare.h"
+#include "typedesc/ITypeDesc.h"
 
 namespace {
 
@@ -62,7 +63,7 @@ IDataComponent* GetDataComponent() { return &MGSingleton<DataComponentImpl>(); }
 
 int32_t CompareClassInstValues(const TDImpPtr&, uint8_t mode, const void* a, const void* b, int32_t ordering, int32_t flat,
                                int32_t rawNumerics) {
-    const UDClassInst *first = *static_cast<UDClassInst* const*>(a), *second = *static_cast<UDClassInst* const*>(b);
+    const UDClassInst *first = *static_cast<UDClassInst*const*>(a), *second = *static_cast<UDClassInst*const*>(b);
     UDClassInterface* const manager = gWiring.mi_UDClass;
     if (first == second || !first || !second || !manager) return Order(first, second);
     if (manager->ClassContext(*first->udClass) == manager->ClassContext(*second->udClass))
@@ -70,11 +71,6 @@ int32_t CompareClassInstValues(const TDImpPtr&, uint8_t mode, const void* a, con
     return CompareAcrossContexts(*first, *second, mode, ordering, flat, rawNumerics);
 }
 
-int32_t CompareExtDataValues(const TDImpPtr& type, uint8_t, const void*, const void*, int32_t, int32_t flat, int32_t) {
-    if (!type.IsOleVariant()) {
-        DbgMsg(kDWarn) << "CompareDataTDRExtData: DS how to compare?";
-        return 0;
-    }
-    if (!flat) DbgMsg(kDWarn) << "Can only compare for inequality?";
-    return 1;  // nobody can look inside, so that two of them never count as the same
+int32_t CompareExtDataValues(const TDImpPtr& type, uint8_t, const void* a, const void* b, int32_t, int32_t flat, int32_t) {
+    return GetTypeDescInterface()->CompareDataTDRExtData(type, a, b, flat);
 }

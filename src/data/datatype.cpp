@@ -57,19 +57,32 @@ bool IsClusterOfAnalogWaveforms(const TDImpPtr& type) {
     return true;
 }
 
-uint32_t DataSizeTDR(const TDImpPtr* type) {
-    return type ? type->DataSize() : 0;
-}
+uint32_t DataSizeTDR(const TDImpPtr* type) { return type ? type->DataSize() : 0; }
 
 uint64_t BitAccurateDataSize(const TDImpPtr& type) {
     switch (type.TypeCode()) {
-        case kTCVoid: case kTCString: case 49: case kTCPict: case kTCTag: case kTCVoidBlock: case kTCSet: case kTCMap: return 0;
+        case kTCVoid:
+        case kTCString:
+        case 49:
+        case kTCPict:
+        case kTCTag:
+        case kTCVoidBlock:
+        case kTCSet:
+        case kTCMap: return 0;
         case kTCBooleanU16: return 16;
-        case kTCBoolean: case kTCVariant: case kTCRefnum: case kTCPtr: case kTCPtrTo: return 1;
-        case kTCPath: case kTCCStr: case kTCPStr: case kTCArrayDataPtr: return 64;
+        case kTCBoolean:
+        case kTCVariant:
+        case kTCRefnum:
+        case kTCPtr:
+        case kTCPtrTo: return 1;
+        case kTCPath:
+        case kTCCStr:
+        case kTCPStr:
+        case kTCArrayDataPtr: return 64;
         case kTCSubString: return 192;
         case 129: return 32;
-        case kTCArray: case kTCSubArray: {
+        case kTCArray:
+        case kTCSubArray: {
             const int32_t code = DimSizeCode(type);
             return code == TDArrayBaseImp::kVariable
                        ? 0
@@ -81,14 +94,16 @@ uint64_t BitAccurateDataSize(const TDImpPtr& type) {
             return bits;
         }
         case kTCMeasureData: return BitAccurateDataSize(MeasureElementTD(type));
-        case kTCBlock: case kTCAlignedBlock: return uint64_t{type.BlockSize()} * 8;
+        case kTCBlock:
+        case kTCAlignedBlock: return uint64_t{type.BlockSize()} * 8;
         case kTCTypeBlock: return BitAccurateDataSize(GetEltTDRFromContainer(type));
         case kTCRepeatedBlock: return Times(type.RepeatCount(), BitAccurateDataSize(GetEltTDRFromContainer(type)));
         case kTCExtData:
             if (type.IsOleVariant()) return uint64_t{type.DataSize()} * 8;
             DbgMsg(kDWarn) << "IUnknown and IDispatch don't have a bit accurate data size.";
             return 0;
-        case kTCFunction: case kTCPolyVI: DbgMsg(kDWarnInternal) << "Ignore this if called from PrintTD"; return 0;
+        case kTCFunction:
+        case kTCPolyVI: DbgMsg(kDWarnInternal) << "Ignore this if called from PrintTD"; return 0;
         default: break;
     }
     if (type.IsNumeric()) return NumberBits(type);

@@ -29,6 +29,6 @@ void CopyNumericData(const TDImpPtr& type, const void* source, void* destination
 
 // Targets; null is this machine.
 uint16_t LimitFloatTypeToTarget(uint16_t typeCode, const ExecutionTarget* target);  // to the precision that it has
-bool DataPreallocationEnabled(uint64_t context);  // for the VIs of an application context
+bool DataPreallocationEnabled(uint64_t context);                                    // for the VIs of an application context
 // A flag of VIs that the application server shows as one of their properties.
 constexpr bool VIFlagBit26(uint32_t viFlags) { return viFlags >> 26 & 1; }

@@ -1,8 +1,152 @@
-// What a data space tells of itself. So far only what others ask of it.
+// The head of a data space: of the memory in which a running program keeps its values. Compiled code reaches the fields
+// by their offsets; the comments name those that others rely on.
 #pragma once
-#include <cstdint>
+#include "execsys/QueueElement.h"
+#include "mgcore/MgTypes.h"
+#include "qxrt/Threads.h"
+
+class DataSpace;
+class DSTM;
+class ExecQ;
+class VI;
+
+using RunProc = int64_t (*)(DSHeader* codeOwner, QE* element, int64_t state);
+
+// What a program's code can be asked to do: 30 operations, then as many run procedures as it has.
+struct CProcs {
+    void* operations[30];
+    RunProc runProcs[1];
+};
+
+// The description of a call in compiled code.
+struct CallSite {
+    uint64_t reserved;
+    VI* vi;
+    void* cloneLink;
+    uint32_t flags;
+    int32_t number;  // of the node in its diagram
+};
+static_assert(offsetof(CallSite, vi) == 8 && offsetof(CallSite, flags) == 24);
+constexpr uint32_t kCallSiteWaits = 0x1A80000;  // cleared whenever the caller goes on
+
+struct DSHeader {
+    static constexpr uint32_t kTag = FourCC("DATA"), kEntryTag = FourCC("VENT");
+
+    CProcs* cprocs;
+    DataSpace* dataSpace;
+    VI* vi;
+    uint8_t* viInvariantDataSpacePtr;  // what clones share; this header when there is nothing
+    DSHeader* nextParallel;            // in the master the first clone
+    DSHeader* prevParallel;            // in the master the last one
+    uint32_t tag;
+    uint8_t needsPanelService;  // 52
+    uint8_t callOptions[3];     // 53 to 55
+    uint8_t reserved56;
+    uint8_t recoveryRequested;
+    std::atomic<uint8_t> isBusy;  // 58: a caller holds it
+    uint8_t isInitialised;
+    uint8_t showsWrites;  // 60
+    uint8_t viOptions[3];
+    uint8_t recovery;  // 64
+    uint8_t creationFlag;
+    uint8_t reserved66;
+    uint8_t panelRequests;
+    uint8_t abortedFromOutside;  // 68
+    uint8_t startWasReset;
+    uint8_t panelFollowsCalls;
+    uint8_t reserved71;
+    uint8_t panelIsUpdated;  // 72
+    uint8_t reserved73[3];
+    uint8_t basePriority;  // 76
+    uint8_t priority;      // 0 to 4, and 5 for subroutines
+    int8_t execSystem;     // -1: that of the caller
+    uint8_t reserved79;
+    int32_t dsExecSystemIndex;  // 80: the run queue of its priority and execution system
+    uint32_t reserved84[3];
+    ThMutex entryMutex;  // 96
+    ThMutex queueMutex;  // may be null; taken after the other
+    ExecQ* waitingCallers;
+    std::atomic<QE*> caller;
+    QE entryQE;  // 128: runs its code for a caller
+    uint32_t entryTag;
+    uint32_t reserved236;
+    QE topQE;                         // 240: runs it without one
+    std::atomic<uint32_t> callCount;  // 344: of admissions and releases
+    uint32_t reserved348;
+    CallSite* paramTable;
+    uint64_t reserved360[2];
+    void* proxyCaller;  // 376
+    DataSpace* const* calleeOfProxy;
+    uint32_t reserved392[7];
+    uint32_t infoWord3;  // 420
+    void* infoPtr4;
+    int32_t hiliteInitCount;
+    int32_t nHiliteTableEntries;
+    void* hiliteTable;  // 440
+    void* hiliteInitList;
+    uint32_t reserved456;
+    uint32_t nClumps;  // 460
+    uint8_t* clumpQEs;
+    uint32_t reserved472[5];
+    int32_t nDCOs;  // 492
+    int32_t dcoTableOffset;
+    uint32_t unitAccessWanted;
+    void* clonePool;  // 504
+    uint64_t reserved512;
+    uint8_t* codeBlock;  // 520
+    int32_t passMarker;
+    int32_t pendingUnreserve;
+    int32_t reservationCount;
+    uint32_t reserved540;
+    QE* waitingForRunEnd;  // 544
+    uint32_t reserved552[4];
+    uint32_t infoWord39;  // 568
+    int32_t infoOffset40;
+    uint64_t reserved576[3];
+    DSTM* typeMap;  // 600
+    uint32_t searchKey;
+    uint32_t reserved612[3];
+    void* reservationRecords;  // 624
+    QE auxQE;                  // 632
+    uint8_t isEntryAvailable;  // 736
+    uint8_t finishPending;
+    uint8_t reserved738;
+    uint8_t keepsOwnValues;
+    uint8_t reserved740;
+    uint8_t runCategory;
+    uint8_t tracksPanelTransfer;
+    uint8_t sharesInvariant;  // 743: with its master
+    uint64_t reserved744[3];
+    DataSpace* parallelOwner;  // 768: the master of a clone
+    void* unitAccessCell;
+    int32_t viKind;  // 784
+    uint32_t reserved788;
+
+    bool IsReserved() const { return reservationCount || pendingUnreserve; }
+};
+static_assert(sizeof(DSHeader) == 792 && offsetof(DSHeader, needsPanelService) == 52 &&
+              offsetof(DSHeader, isBusy) == 58);
+static_assert(offsetof(DSHeader, recovery) == 64 && offsetof(DSHeader, panelIsUpdated) == 72 &&
+              offsetof(DSHeader, priority) == 77);
+static_assert(offsetof(DSHeader, entryMutex) == 96 && offsetof(DSHeader, entryQE) == 128 &&
+              offsetof(DSHeader, topQE) == 240);
+static_assert(offsetof(DSHeader, callCount) == 344 && offsetof(DSHeader, paramTable) == 352 &&
+              offsetof(DSHeader, calleeOfProxy) == 384);
+static_assert(offsetof(DSHeader, infoWord3) == 420 && offsetof(DSHeader, nClumps) == 460 &&
+              offsetof(DSHeader, nDCOs) == 492);
+static_assert(offsetof(DSHeader, clonePool) == 504 && offsetof(DSHeader, codeBlock) == 520 &&
+              offsetof(DSHeader, waitingForRunEnd) == 544);
+static_assert(offsetof(DSHeader, infoWord39) == 568 && offsetof(DSHeader, typeMap) == 600 &&
+              offsetof(DSHeader, reservationRecords) == 624);
+static_assert(offsetof(DSHeader, isEntryAvailable) == 736 && offsetof(DSHeader, parallelOwner) == 768 &&
+              offsetof(DSHeader, viKind) == 784);
+
+// The address of a value by its offset in the shared block, or in the data space when there is none.
+inline uint8_t* DSOffsetToPtr(DSHeader* header, int32_t offset) {
+    return (header->viInvariantDataSpacePtr ? header->viInvariantDataSpacePtr : reinterpret_cast<uint8_t*>(header)) +
+           offset;
+}
 
 uint64_t DataSpaceContext(const void* header);  // the application context of its VI; 0 for none
 // Makes the default values of all entries of a data space from one on.
-class DSTM;
 int32_t InflateDataSpaceEntries(void* dataSpace, const DSTM& types, uint32_t start);

@@ -2,6 +2,9 @@
 #include "execsys/DSHeader.h"
 #include "execsys/ExecContext.h"
 
-uint64_t DataSpaceContext(const void*) { return 0; }
-uint64_t CurrentAppContext() { return 0; }
-int32_t InflateDataSpaceEntries(void*, const DSTM&, uint32_t) { return 53; }  // not supported
+uint64_t DataSpaceContext(const void*) {
+    return 0;
+}
+uint64_t CurrentAppContext() {
+    return 0;
+}

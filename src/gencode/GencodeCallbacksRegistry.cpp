@@ -18,11 +18,17 @@ static std::map<int16_t, ICallbackModule*>& Modules() {
 
 MgErr InitGencodeCallbacks() {
     static constexpr ICallbackModule* (*kModules[])() = {
+        gencode::GetLegacyGencodeCallbacks,
         gencode::GetMathCallbacks,
+        gencode::GetPathCallbacks,
         gencode::GetX86FPUCallbacks,
+        gencode::GetFileIOCallbacks,
+        gencode::GetMemMgrCallbacks,
+        gencode::GetOccurrenceCallbacks,
         gencode::GetStringCallbacks,
         gencode::GetLLVMCallbacks,
         gencode::GetCollectionsCallbacks,
+        gencode::GetJSONCallbacks,
     };
     for (const auto module : kModules)
         if (MgErr err = RegisterGencodeCallbacks(module())) return err;

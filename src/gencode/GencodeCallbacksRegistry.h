@@ -9,9 +9,15 @@ MgErr RegisterGencodeCallbacks(gencode::ICallbackModule* module);  // borrowed; 
 int32_t ResolveGencodeCallback(const uint32_t* reference, gencode::Routine* out);
 
 namespace gencode {
+ICallbackModule* GetLegacyGencodeCallbacks();
 ICallbackModule* GetX86FPUCallbacks();
 ICallbackModule* GetMathCallbacks();
+ICallbackModule* GetFileIOCallbacks();
+ICallbackModule* GetMemMgrCallbacks();
+ICallbackModule* GetOccurrenceCallbacks();
+ICallbackModule* GetPathCallbacks();
 ICallbackModule* GetStringCallbacks();
 ICallbackModule* GetLLVMCallbacks();
 ICallbackModule* GetCollectionsCallbacks();
+ICallbackModule* GetJSONCallbacks();
 }  // namespace gencode

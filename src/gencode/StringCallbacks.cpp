@@ -1,22 +1,23 @@
 // String routines, module 24.
 #include "gencode/GencodeCallbacksRegistry.h"
 #include "mgcore/Strings.h"
+#include "qxrt/TextFunctions.h"
 
 namespace gencode {
 
 static const Routine kRoutines[] = {
-    /*  0 */ MISSING(SubStrCmp),       ROUTINE(LHStrCmp),        ROUTINE(LHStrCaseCmp),
+    /*  0 */ ROUTINE(SubStrCmp),       ROUTINE(LHStrCmp),        ROUTINE(LHStrCaseCmp),
     /*  3 */ ROUTINE(PtrLenStrCmp),    ROUTINE(PtrLenStrCaseCmp), ROUTINE(LStrToUpper),
     /*  6 */ ROUTINE(LStrToLower),     ROUTINE(StrToUpper),      ROUTINE(StrToLower),
-    /*  9 */ ROUTINE(ToUpper),         ROUTINE(ToLower),         MISSING(LexClass),
-    /* 12 */ MISSING(DoStrScanfNode),  MISSING(DoStrPrintfNode), MISSING(ReplaceSubString),
-    /* 15 */ MISSING(SearchReplaceString), MISSING(TokenizeString), MISSING(MatchPattern),
-    /* 18 */ MISSING(MakePattern),     MISSING(FormatConcat),    MISSING(FormatStrip),
-    /* 21 */ MISSING(IndexLineConcat), MISSING(IndexStrip),      MISSING(SelectStrip),
-    /* 24 */ MISSING(RTMakeIntStr),    MISSING(RTMakeExpStr),    MISSING(RTMakeFraStr),
-    /* 27 */ MISSING(RTMakeEngStr),    MISSING(DecStrToNum),     MISSING(UDecStrToNum),
-    /* 30 */ MISSING(HexStrToNum),     MISSING(OctStrToNum),     MISSING(RTSciStrToNum),
-    /* 33 */ MISSING(RTStrToNum64),    ROUTINE(LHStrEqual),      MISSING(SubStrEqual),
+    /*  9 */ ROUTINE(ToUpper),         ROUTINE(ToLower),         ROUTINE(LexClass),
+    /* 12 */ ROUTINE(DoStrScanfNode),  ROUTINE(DoStrPrintfNode), ROUTINE(ReplaceSubString),
+    /* 15 */ ROUTINE(SearchReplaceString), ROUTINE(TokenizeString), ROUTINE(MatchPattern),
+    /* 18 */ ROUTINE(MakePattern),     ROUTINE(FormatConcat),    ROUTINE(FormatStrip),
+    /* 21 */ ROUTINE(IndexLineConcat), ROUTINE(IndexStrip),      ROUTINE(SelectStrip),
+    /* 24 */ ROUTINE(RTMakeIntStr),    ROUTINE(RTMakeExpStr),    ROUTINE(RTMakeFraStr),
+    /* 27 */ ROUTINE(RTMakeEngStr),    ROUTINE(DecStrToNum),     ROUTINE(UDecStrToNum),
+    /* 30 */ ROUTINE(HexStrToNum),     ROUTINE(OctStrToNum),     ROUTINE(RTSciStrToNum),
+    /* 33 */ ROUTINE(RTStrToNum64),    ROUTINE(LHStrEqual),      ROUTINE(SubStrEqual),
 };
 
 namespace {

@@ -218,21 +218,33 @@ MgErr FGetVolInfo(Path* path, VInfoRec* info) {
     return FMGetVolPath(*path, path);
 }
 
-MgErr FMGetVolInfo(Path path, double* totalBytes, double* availableBytes) {
-    if (!totalBytes || !availableBytes || !FIsAbsPath(path)) return kErrBadArg;
+MgErr FGetVolSpace(Path path, uint64_t* available, uint64_t* total, uint32_t* blockSize) {
+    if (!available || !total || !blockSize || !FIsAbsPath(path)) return kErrBadArg;
     PathRef existing = *path;
     for (;;) {
         const FileName name(&existing);
         struct statvfs volume;
         if (name.Error()) return name.Error();
         if (!statvfs(name, &volume)) {
-            *totalBytes = static_cast<double>(uint64_t{volume.f_blocks} * volume.f_frsize);
-            *availableBytes = static_cast<double>(uint64_t{volume.f_bavail} * volume.f_frsize);
+            *blockSize = static_cast<uint32_t>(volume.f_frsize);
+            *total = uint64_t{volume.f_blocks} * volume.f_frsize;
+            *available = uint64_t{volume.f_bavail} * volume.f_frsize;
             return kErrNone;
         }
         if (!existing.Depth()) return ErrnoToMgErr(-1);
         existing = existing.Parent();
     }
+}
+
+MgErr FMGetVolInfo(Path path, double* totalBytes, double* availableBytes) {
+    uint64_t available, total;
+    uint32_t blockSize;
+    if (!totalBytes || !availableBytes) return kErrBadArg;
+    const MgErr err = FGetVolSpace(path, &available, &total, &blockSize);
+    if (err) return err;
+    *totalBytes = static_cast<double>(total);
+    *availableBytes = static_cast<double>(available);
+    return kErrNone;
 }
 
 // ---- Places

@@ -3,8 +3,10 @@
 #include "mgcore/FileManager.h"
 
 #include <fcntl.h>
+#include <stdio_ext.h>
 #include <unistd.h>
 
+#include <algorithm>
 #include <cerrno>
 #include <cstdarg>
 #include <cstdio>
@@ -271,6 +273,13 @@ MgErr FGetEOF64(File file, uint64_t* size) {
     uint64_t position;
     if (!size) return kErrBadArg;
     if (MgErr err = FMTell64(file, &position)) return err;
+    struct stat status;
+    if (!fstat(fileno(file), &status) && S_ISREG(status.st_mode)) {
+        // What the stream has not written yet ends at its position. Asked this way it keeps its buffer.
+        const auto written = static_cast<uint64_t>(status.st_size);
+        *size = __fpending(file) ? std::max(written, position) : written;
+        return kErrNone;
+    }
     if (fseeko(file, 0, SEEK_END)) return ErrnoToMgErr(-1);
     const MgErr err = FMTell64(file, size);
     if (fseeko(file, static_cast<off_t>(position), SEEK_SET)) return ErrnoToMgErr(-1);

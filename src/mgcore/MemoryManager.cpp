@@ -3,6 +3,7 @@
 #include "mgcore/MemoryManager.h"
 
 #include <dlfcn.h>
+#include <malloc.h>
 #include <sys/mman.h>
 
 #include <bit>
@@ -22,6 +23,9 @@
 namespace {
 
 constexpr size_t kLargeData = 65536;  // from here on the system's fresh pages cost more than bytes that are moved
+
+constexpr size_t kSparing = 1 << 20;     // blocks from here on get room to grow
+constexpr size_t kLargePages = 8 << 20;  // and from here on pages of 2 MB
 
 OutOfMemoryProc gOutOfMemoryProc;  // atomic, like the other hooks
 AllocationTraceHook gTraceHook;
@@ -83,19 +87,28 @@ uint8_t* DataIn(void* block, const Placement& place) {
 }
 
 // Writes all of a block but its data. What it leaves unused is closed to AddressSanitizer.
-void Label(void* block, size_t blockSize, uint8_t* data, size_t size, size_t capacity, const Placement& place) {
+void Label(void* block, size_t blockSize, uint8_t* data, size_t size, const Placement& place) {
     const bool aligned = HasAlignRecord(place);
     if (aligned) {
         *static_cast<AlignRecord*>(block) = {static_cast<uint16_t>(place.alignment),
                                              static_cast<uint16_t>(place.offset)};
     }
-    *HeaderOf(data) = {size, capacity, 0, aligned ? reinterpret_cast<uintptr_t>(block) : 0};
+    *HeaderOf(data) = {size, size, 0, aligned ? reinterpret_cast<uintptr_t>(block) : 0};
     if (gMemorySettings.handleMode & kGuardWrite) {
         WriteGuards(data, size);
     } else if (kAddressSanitizer) {
         ASAN_POISON_MEMORY_REGION(data - gMemorySettings.handleGuard, gMemorySettings.handleGuard);
         ASAN_POISON_MEMORY_REGION(data + size, static_cast<uint8_t*>(block) + blockSize - (data + size));
     }
+}
+
+// Asks for pages of 2 MB: touching a block for the first time costs a fraction then. All pages of the block are asked for,
+// since the system cannot grow or move a mapping whose parts differ.
+void UseLargePages(void* block) {
+    constexpr uintptr_t kPage = 4096;
+    const uintptr_t start = reinterpret_cast<uintptr_t>(block), first = start & ~(kPage - 1);
+    const uintptr_t end = (start + malloc_usable_size(block) + kPage - 1) & ~(kPage - 1);
+    madvise(reinterpret_cast<void*>(first), end - first, MADV_HUGEPAGE);
 }
 
 // The data address of a new block; null when memory runs out or the size cannot be.
@@ -105,8 +118,9 @@ uint8_t* NewBlock(size_t size, const Placement& place, bool clear) {
     const bool fresh = clear && size >= kLargeData;
     void* block = CMalloc(blockSize, fresh);
     if (!block) return nullptr;
+    if (blockSize >= kLargePages) UseLargePages(block);
     uint8_t* data = DataIn(block, place);
-    Label(block, blockSize, data, size, size, place);
+    Label(block, blockSize, data, size, place);
     if (clear && !fresh) std::memset(data, 0, size);
     return data;
 }
@@ -157,22 +171,13 @@ bool FastCheckHandleInZone(UHandle h, uint8_t levelThatTestsMembership) {
     return false;
 }
 
-// A block that grows little by little gets a quarter more than it needs, so that most steps find room; it keeps that
-// while half of it is in use. AddressSanitizer sees more when the data move.
-size_t CapacityFor(size_t oldCapacity, size_t size) {
-    const bool creeps = size > oldCapacity && size - oldCapacity <= oldCapacity / 4 && size >= kSmallHandle;
-    return creeps && !kAddressSanitizer && gMemorySettings.plain ? size + size / 4 : size;
-}
-bool StaysInReserve(const HandleBlockHeader* header, size_t size) {
-    return header->capacity > header->size && size <= header->capacity && header->capacity - size <= header->capacity / 2 &&
-           size >= kSmallHandle;
-}
-
 // A resize that needs no other memory: by its slack the block is large enough, and not too large.
 bool FitsInPlace(HandleBlockHeader* header, size_t size, size_t blockSize, const Placement& place) {
     if (kAddressSanitizer) return false;  // which sees more when the data move
     const size_t oldBlockSize = BlockSize(header->capacity, place);
-    if (blockSize != oldBlockSize) {
+    if (blockSize > oldBlockSize && blockSize - oldBlockSize <= header->spare) {
+        header->spare -= blockSize - oldBlockSize;
+    } else if (blockSize != oldBlockSize) {
         if (!header->base) return false;
         auto* record = reinterpret_cast<AlignRecord*>(header->base);
         const size_t slack = record->offsetAndSlack & 3, shift = static_cast<size_t>(std::countr_zero(place.alignment));
@@ -199,18 +204,18 @@ uint8_t* MoveToNewBlock(uint8_t* old, size_t size, size_t blockSize, const Place
     uint8_t* data = flags & kUseCache ? BufferCacheTake(size, place) : nullptr;
     const bool mayStay = PlacementOf(old).alignment == place.alignment || kept >= kLargeData;
     if (!data && !(flags & kNoContents) && mayStay && distance + kept <= blockSize) {
-        // The C library may grow the block where it is, or move its pages instead of their contents.
-        size_t newCapacity = CapacityFor(capacity, size);
-        void* block = newCapacity > size ? std::realloc(oldBlock, BlockSize(newCapacity, place)) : nullptr;
-        if (!block) {
-            newCapacity = size;
-            block = std::realloc(oldBlock, blockSize);
-        }
+        // The C library may grow the block where it is, or move its pages instead of their contents. Large data that grow
+        // will often go on growing.
+        size_t spare = size > capacity && blockSize >= kSparing && !kAddressSanitizer ? blockSize / 8 : 0;
+        void* block = std::realloc(oldBlock, blockSize + spare);
+        if (!block && spare) block = std::realloc(oldBlock, blockSize + (spare = 0));
         if (!block) return nullptr;
+        if (blockSize >= kLargePages) UseLargePages(block);
         data = DataIn(block, place);
         if (data != static_cast<uint8_t*>(block) + distance)
             std::memmove(data, static_cast<uint8_t*>(block) + distance, kept);
-        Label(block, blockSize, data, size, newCapacity, place);
+        Label(block, blockSize, data, size, place);
+        HeaderOf(data)->spare = spare;
         return data;
     }
     if (!data) data = NewBlock(size, place, false);
@@ -226,9 +231,7 @@ MgErr ResizeData(UHandle h, size_t size, const Placement& place, int flags) {
     const size_t oldSize = header->size;
     const Placement oldPlace = PlacementOf(data);
     if (size == oldSize && place == oldPlace) return kErrNone;
-    if (place == oldPlace && StaysInReserve(header, size)) {
-        header->size = size;
-    } else if (GetNeverShrinkBuffers() && gMemorySettings.plain && header->capacity >= size && oldPlace.alignment &&
+    if (GetNeverShrinkBuffers() && gMemorySettings.plain && header->capacity >= size && oldPlace.alignment &&
         oldPlace.alignment % place.alignment == 0 && oldPlace.offset == place.offset) {
         header->size = size;
     } else {
@@ -411,7 +414,9 @@ MgErr DSSetAlignedHandleSizeNoInit(UHandle h, size_t size, size_t alignment, siz
 }
 
 MgErr DSSetHandleSizeOrNewHandle(UHandle* var, size_t size) {
-    return SetVar(var, size, kPlain, __func__);
+    if (*var) return Resize(*var, size, ForSize(size), kPlain, __func__);
+    *var = DSNewHandle(size);
+    return *var ? kErrNone : kErrNoMemory;
 }
 MgErr DSSetHSzOrNewHClr(UHandle* var, size_t size) {
     return SetVar(var, size, kClear, __func__);

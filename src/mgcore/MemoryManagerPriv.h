@@ -41,7 +41,7 @@ struct AlignRecord {
 struct [[gnu::packed, gnu::aligned(4)]] HandleBlockHeader {  // may lie four bytes past a multiple of 8
     uint64_t size;
     uint64_t capacity;
-    uint64_t reserved;
+    uint64_t spare;  // bytes behind a large block in which it may grow; the system gives them when they are touched
     uint64_t base;  // start of the allocation when there is an AlignRecord, else 0
 };
 static_assert(sizeof(HandleBlockHeader) == 32);

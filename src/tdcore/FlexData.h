@@ -26,7 +26,7 @@ struct FlexReadOptions {
 };
 MgErr UnFlattenFromVIFlexData(TDImpPtr* type, void** data, const void* buffer, int64_t length, const FlexReadOptions& options);
 
-MgErr ReadFlexIntoVariant(const void* bytes, int64_t length, QxVariant* variant, uint8_t keepAttributes);
+MgErr ReadFlexIntoVariant(const void* bytes, int64_t length, QxVariant* variant);  // with its attributes
 MgErr WriteFlexFromVariant(const QxVariant& variant, IZDBlob* blob);
 
 // Turns images behind refnums into bytes and back; installed when there is a library that can. Null: no images.

@@ -14,6 +14,7 @@
 #include "qxrt/Paths.h"
 #include "tdcore/FlexCodes.h"
 #include "tdcore/FlexData.h"
+#include "tdcore/FlexRow.h"
 #include "tdcore/QXDataPtr.h"
 #include "tdcore/QxVariant.h"
 #include "tdcore/TDArray.h"
@@ -155,7 +156,9 @@ TDImpPtr ScalarType(uint16_t code) {
         case kFlexPath: return GetPathTDR();
         case kFlexVariant: return GetVariantTDR();
         case kFlexImage: return GetFlexImageFlattener() ? GetFlexImageFlattener()->GetVisionImageType() : TDImpPtr();
-        default: return {};
+        default:
+            if (code >> 8 == kFlexArray >> 8) DbgMsg(kDWarn) << "Can't handle other special types.";
+            return {};
     }
 }
 
@@ -179,20 +182,21 @@ TDImpPtr ReadFixedPointType(Cursor& cursor, bool withRange) {
     const bool isSigned = cursor.Get<uint8_t>() != 0, hasStatus = cursor.Get<uint8_t>() != 0;
     const auto wordLength = cursor.Get<uint16_t>();
     const auto integerWordLength = cursor.Get<int32_t>();
-    const TDWFixedPoint type = MakeFixedPointTD();
-    if (cursor.failed || !type) return {};
+    if (cursor.failed) return {};
     if (integerWordLength >= 32768) {
         DbgMsg(kDWarnInternal) << "Received fixed point flex data packet with integer word length which doesn't fit in 16 bits.  Value: "
                                << integerWordLength;
         return {};
     }
-    type->SetEncoding(isSigned, wordLength, integerWordLength);
     if (!wordLength || wordLength > FXP::kMaxWordLength || integerWordLength < TDFixedPointImp::kMinIntegerWordLength ||
         integerWordLength > TDFixedPointImp::kMaxIntegerWordLength) {
         DbgMsg(kDWarnInternal) << "Received fixed point flex data packet with invalid word length (" << static_cast<int32_t>(wordLength)
                                << ") or integer word length (" << integerWordLength << ").";
         return {};
     }
+    const TDWFixedPoint type = MakeFixedPointTD();
+    if (!type) return {};
+    type->SetEncoding(isSigned, wordLength, integerWordLength);
     if (hasStatus) type->SetEncodingFlags(type->EncodingFlags() | TDFixedPointImp::kIncludeOverflow);
     if (withRange) {
         FXP least, most, delta;
@@ -223,7 +227,10 @@ TDImpPtr ReadType(Cursor& cursor, const TDImpPtr& expected, int depth) {
     if (code == kFlexArray) {
         const auto nDims = cursor.Get<int16_t>();
         Cursor element = cursor.Sub();
-        if (nDims < 0 || static_cast<uint32_t>(nDims) > kMostFlexDims) return {};
+        if (nDims < 0 || static_cast<uint32_t>(nDims) > kMostFlexDims) {
+            DbgMsg(kDWarn) << "QxVariantUnFlattenHelper: nDims too large.";
+            return {};
+        }
         const TDImpPtr type = ReadType(element, {}, depth + 1);
         if (!type || cursor.failed) return {};
         return expected.IsArray() ? expected : MakeArrayTD(static_cast<uint32_t>(nDims), type);
@@ -280,6 +287,7 @@ MgErr ReadVariant(Cursor& data, QxVariant** slot, Mode mode) {
         ReadAttributes(content, fresh, mode.depth);
     } else {
         if (const MgErr err = ReadIntoVariant(content, fresh, mode.In(true))) return err;
+        if (content.at != content.end) DbgMsg(kDWarn) << "UnFlattenFromVIFlexDataWorker: screwed up on a variant!!!";
         if (fresh->Type().IsVariant() && !mode.lossless)  // what holds only a variant stands for it
             owner.reset(std::exchange(*static_cast<QxVariant**>(fresh->Data()), nullptr));
     }
@@ -366,25 +374,28 @@ MgErr ReadArray(Cursor description, Cursor& data, const TDImpPtr& type, UHandle*
     for (int i = 0; i < nDims; i++) sizes[i] = data.Get<int32_t>();
     const TDImpPtr& elementType = GetEltTDRFromContainer(type);
     size_t count = 0;
-    if (data.failed || !static_cast<const TDArrayBaseImp&>(*type).CountElts(sizes, &count)) return kErrBadFlexData;
+    if (data.failed || elementType.IsBooleanU16() || !static_cast<const TDArrayBaseImp&>(*type).CountElts(sizes, &count))
+        return kErrBadFlexData;
     if (count > static_cast<size_t>(data.Left())) return kErrBadFlexData;  // every element has a byte
     const bool anySize = std::any_of(sizes, sizes + nDims, [](int32_t size) { return size != 0; });
     if (const MgErr err = SetArraySizeFromTDPtr(type, array, count, !count && nDims > 1 && anySize)) return err;
     if (*array) std::memcpy(**array, sizes, static_cast<size_t>(nDims) * sizeof *sizes);
 
-    Cursor peek = element;
-    const auto code = peek.Get<uint16_t>();
-    const size_t size = elementType.DataSize();
-    const bool plain = (code >> 8) >= 1 && (code >> 8) <= 5 && code != kFlexBool && code != kFlexBoolU16 && code != kFlexEXT &&
-                       code != kFlexBytes16 && ScalarType(code).DataSize() == size && elementType.IsNumeric();
+    // Where the elements are just what the array takes, their description need not be read for each.
     uint8_t* place = ArrayElts(type, *array);
-    if (plain && count) {
-        const uint8_t* bytes = data.Take(static_cast<int64_t>(count * size));
+    const size_t size = elementType.DataSize();
+    const FlexRow row(elementType);
+    const bool fixedPoint = elementType.TypeCode() == kTCFixedPoint;
+    Cursor described = element;
+    const bool same = count && (row.IsFlat() || fixedPoint) && !elementType.CmpTD(ReadType(described, {}, mode.depth + 1));
+    if (same && row.IsFlat()) {
+        const uint8_t* bytes = data.Take(static_cast<int64_t>(count) * row.ElementSize());
         if (!bytes) return kErrBadFlexData;
-        std::memcpy(place, bytes, count * size);
-    } else {
+        row.Read(bytes, place, static_cast<int64_t>(count));
+    } else if (size) {
         for (size_t i = 0; i < count; i++, place += size) {
-            const MgErr err = ReadData(element, data, elementType, place, mode.In(false));
+            const MgErr err = same ? ReadFixedPoint(data, elementType, place, mode.In(false))
+                                   : ReadData(element, data, elementType, place, mode.In(false));
             if (err) return err;
         }
     }
@@ -418,8 +429,7 @@ MgErr ReadData(Cursor description, Cursor& data, const TDImpPtr& type, uint8_t* 
     const TDImpPtr stored = fixedPoint ? ReadFixedPointType(description, code == kFlexFixedPointWithRange) : ScalarType(code);
     if (!stored) return kErrBadFlexData;
     const auto read = [&](uint8_t* to) { return fixedPoint ? ReadFixedPoint(data, stored, to, mode) : ReadScalar(code, data, to, mode); };
-    if (stored.IsSame(type) || PlainNumericCode(type.TypeCode()) == stored.TypeCode()) {
-        if (fixedPoint && !stored.IsSame(type)) return kErrBadFlexData;
+    if (stored.IsSame(type) || (!fixedPoint && PlainNumericCode(type.TypeCode()) == stored.TypeCode())) {
         err = read(place);
     } else {  // another type was expected
         const QXLocalValue value(stored, &err);
@@ -468,6 +478,9 @@ MgErr ReadIntoVariant(Cursor& content, QxVariant* variant, Mode mode) {
     return err;
 }
 
+// Whatever is wrong with the bytes, callers learn just that.
+MgErr OutcomeOf(MgErr err) { return !err || err == kErrNoMemory ? err : kErrBadFlexData; }
+
 // The value behind a buffer's length, which may be shorter than what the caller has.
 Cursor Framed(const void* buffer, int64_t length) {
     const auto* bytes = static_cast<const uint8_t*>(buffer);
@@ -494,22 +507,29 @@ MgErr UnFlattenFromVIFlexData(TDImpPtr* type, void** data, const void* buffer, i
             std::memcpy(&size, first - 4, sizeof size);
             values = Cursor(first, first + std::max(size - 4, 0));
         }
+        TDImpPtr read;
         void* block = nullptr;
-        const MgErr err = ReadValue(cursor, options.values ? &values : nullptr, options.expected, options.owner, {true, options.lossless, 0},
-                                    type, data ? &block : nullptr);
-        if (err)
-            Dispose(*type, block);
-        else if (data)
-            *data = block;
-        return err;
+        MgErr err = ReadValue(cursor, options.values ? &values : nullptr, options.expected, options.owner, {true, options.lossless, 0},
+                              &read, data ? &block : nullptr);
+        if (!err && data && *data) {  // the caller's block takes the value, and only of its own type
+            if (type->CmpTD(read))
+                err = kErrBadFlexData;
+            else if (block)
+                SwapBlock(*data, block, read.DataSize());
+        } else if (!err) {
+            *type = read;
+            if (data) *data = std::exchange(block, nullptr);
+        }
+        Dispose(read, block);
+        return OutcomeOf(err);
     });
 }
 
-MgErr ReadFlexIntoVariant(const void* bytes, int64_t length, QxVariant* variant, uint8_t) {
+MgErr ReadFlexIntoVariant(const void* bytes, int64_t length, QxVariant* variant) {
     if (!bytes) return kErrBadArg;
     if (const MgErr err = variant->SetToVoid()) return err;
     return TryMgErr([&] {
         Cursor cursor = Framed(bytes, length);
-        return cursor.failed ? MgErr{kErrBadFlexData} : ReadIntoVariant(cursor, variant, {true, false, 0});
+        return cursor.failed ? MgErr{kErrBadFlexData} : OutcomeOf(ReadIntoVariant(cursor, variant, {true, false, 0}));
     });
 }

@@ -1,6 +1,7 @@
 #include <algorithm>
 #include <cstring>
 
+#include "InterfaceToData/QXDataInterface.h"
 #include "mgcore/DebugStream.h"
 #include "mgcore/FloatingPointSupport.h"
 #include "mgcore/MemoryManager.h"
@@ -8,6 +9,7 @@
 #include "qxrt/Paths.h"
 #include "tdcore/FlexCodes.h"
 #include "tdcore/FlexData.h"
+#include "tdcore/FlexRow.h"
 #include "tdcore/QxVariant.h"
 #include "tdcore/TDArray.h"
 #include "tdcore/TDCluster.h"
@@ -88,8 +90,8 @@ private:
     bool VariantData(const QxVariant* variant, Mode mode, int depth);
     void PathData(Path path);
     bool ArrayData(const TDImpPtr& type, const void* data, Mode mode, int depth);
-    bool Elements(const TDImpPtr& element, const uint8_t* data, const SubArrayDim* dims, int32_t nDims, Mode mode, int depth);
-    bool Row(const TDImpPtr& element, const uint8_t* data, const SubArrayDim& dim);
+    bool Elements(const TDImpPtr& element, const FlexRow& row, const uint8_t* data, const SubArrayDim* dims, int32_t nDims,
+                  Mode mode, int depth);
     bool Image(const TDImpPtr& type, const void* data);
 
     uint8_t* const m_out;
@@ -208,7 +210,11 @@ bool FlexWriter::Type(const TDImpPtr& type, const void* data, Mode mode, int dep
         Put(uint16_t{kFlexArray});
         Put(static_cast<uint16_t>(type.NumDims()));
         const Length length(*this);
-        return type.NumDims() <= kMostFlexDims && Type(GetEltTDRFromContainer(type), nullptr, mode.In(false), depth + 1, measureDepth);
+        if (type.NumDims() > kMostFlexDims) {
+            DbgMsg(kDWarn) << "QxVariantFlattenHelper: nDims too large.";
+            return false;
+        }
+        return Type(GetEltTDRFromContainer(type), nullptr, mode.In(false), depth + 1, measureDepth);
     }
     if (type.IsMeasureData()) {
         if (measureDepth < 0) {
@@ -267,12 +273,13 @@ void FlexWriter::PathData(Path path) {
     PadToEven();
 }
 
+// Each image is asked for twice: for its size when counting, then for the same bytes.
 bool FlexWriter::Image(const TDImpPtr& type, const void* data) {
     uint32_t size = 0;
     if (!gImageFlattener || !type.IsSame(gImageFlattener->GetVisionImageType())) return false;
-    if (gImageFlattener->FlattenVisionImage(data, nullptr, &size) || size > INT32_MAX) return false;
+    uint8_t* const bytes = m_out ? m_out + m_size + sizeof size : nullptr;
+    if (gImageFlattener->FlattenVisionImage(data, bytes, &size) || size > INT32_MAX) return false;
     Put(static_cast<int32_t>(size));
-    if (m_out && gImageFlattener->FlattenVisionImage(data, m_out + m_size, &size)) return false;
     m_size += size;
     PadToEven();
     return true;
@@ -327,6 +334,7 @@ bool FlexWriter::ArrayData(const TDImpPtr& type, const void* data, Mode mode, in
     const auto nDims = ArrayNumDims(type);
     if (static_cast<uint32_t>(nDims) > kMostFlexDims) return false;
     const TDImpPtr& element = GetEltTDRFromContainer(type);
+    if (element.IsBooleanU16()) return false;  // packed, 16 to a word
     SubArrayDim dims[kMostFlexDims] = {};
     const uint8_t* first;
     if (type.IsSubArray()) {
@@ -335,47 +343,33 @@ bool FlexWriter::ArrayData(const TDImpPtr& type, const void* data, Mode mode, in
     } else {
         const UHandle array = *static_cast<const UHandle*>(data);
         first = ArrayElts(type, array);
-        int64_t stride = element.DataSize();
-        for (int32_t i = nDims; array && i-- > 0; stride *= dims[i].size) dims[i] = {reinterpret_cast<const int32_t*>(*array)[i], stride};
+        uint64_t stride = element.DataSize();  // wraps only where the array is empty
+        for (int32_t i = nDims; array && i-- > 0; stride *= static_cast<uint64_t>(dims[i].size))
+            dims[i] = {reinterpret_cast<const int32_t*>(*array)[i], static_cast<int64_t>(stride)};
     }
     for (int32_t i = 0; i < nDims; i++) Put(static_cast<int32_t>(first ? dims[i].size : 0));
     int32_t overflow;
-    if (first && NSubArrayElts(nDims, dims, &overflow) > 0 && !Elements(element, first, dims, nDims, mode, depth)) return false;
+    if (first && NSubArrayElts(nDims, dims, &overflow) > 0 && !Elements(element, FlexRow(element), first, dims, nDims, mode, depth)) return false;
     PadToEven();
     return m_size <= INT32_MAX;
 }
 
-bool FlexWriter::Elements(const TDImpPtr& element, const uint8_t* data, const SubArrayDim* dims, int32_t nDims, Mode mode, int depth) {
+bool FlexWriter::Elements(const TDImpPtr& element, const FlexRow& row, const uint8_t* data, const SubArrayDim* dims,
+                          int32_t nDims, Mode mode, int depth) {
     if (!nDims) {
         // A variant is written whole: its length, then its type and data.
         if (!element.IsVariant()) return Data(element, data, mode.In(false), depth + 1);
         const Length length(*this);
         return Value(element, data, {true, false, mode.lossless, true}, depth + 1);
     }
-    if (nDims == 1 && Row(element, data, *dims)) return true;
-    for (int64_t i = 0; i < dims->size; i++)
-        if (!Elements(element, data + i * dims->stride, dims + 1, nDims - 1, mode, depth)) return false;
-    return true;
-}
-
-// Values that are written as they lie in memory, in one move where they are neighbours.
-bool FlexWriter::Row(const TDImpPtr& element, const uint8_t* data, const SubArrayDim& dim) {
-    const uint16_t code = PlainCode(element);
-    const bool plain = code && code < kFlexString && code != kFlexBool && code != kFlexEXT && code != kFlexCXT;
-    if (!plain) return false;
-    const int64_t size = element.DataSize();
-    if (!m_out || dim.stride == size) {
-        PutBytes(data, dim.size * size);
+    if (nDims == 1 && row.IsFlat()) {
+        if (m_out) row.Write(data, dims->stride, dims->size, m_out + m_size);
+        m_size += dims->size * row.ElementSize();
         return true;
     }
-    for (int64_t i = 0; i < dim.size; i++) PutBytes(data + i * dim.stride, size);
+    for (int64_t i = 0; i < dims->size; i++)
+        if (!Elements(element, row, data + i * dims->stride, dims + 1, nDims - 1, mode, depth)) return false;
     return true;
-}
-
-MgErr FromHResult(HResult result) {
-    if (result >= 0) return kErrNone;
-    if (gTDHooks.hResultToError) return gTDHooks.hResultToError(result);
-    return result == kHResultBadArg ? kErrBadArg : result == kHResultNoMemory ? kErrNoMemory : kErrGeneric;
 }
 
 }  // namespace
@@ -393,7 +387,7 @@ MgErr FlattenToVIFlexData(IZDBlob* blob, const TDImpPtr& type, const void* data,
     FlexWriter counter(nullptr, kHeader);
     if (!write(counter) || counter.Size() >= INT32_MAX) return kErrGeneric;
     const auto size = static_cast<int32_t>((counter.Size() + 1) & ~int64_t{1});
-    if (const MgErr err = FromHResult(blob->SetLength(size, true))) return err;
+    if (const MgErr err = HResultToMgErr(blob->SetLength(size, true))) return err;
     auto* out = reinterpret_cast<uint8_t*>(blob->GetWritableData());
     if (!out) return kErrGeneric;
     out[size - 1] = 0;
@@ -452,5 +446,5 @@ MgErr PEMSOFlexToQxVar(const void* bytes, int32_t length, QxVariant** variant) {
     if (!bytes || !variant || length <= 0 || !QxVariant::CheckSane(*variant, false)) return kErrBadArg;
     if (const MgErr err = QxVariantAllocateIfNeeded(variant)) return err;
     CZDLBlobNoDispose blob(const_cast<void*>(bytes), length);
-    return FromHResult((*variant)->ReadFlexData(&blob));
+    return HResultToMgErr((*variant)->ReadFlexData(&blob));
 }

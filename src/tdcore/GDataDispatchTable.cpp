@@ -54,7 +54,7 @@ MgErr GDataDispatchTable::NewData(GData* data) {
     if (err) DisposeData(data);
     return err;
 }
-MgErr GDataDispatchTable::ResetData(void* data) { return m_type.ResetToDefaultData(data); }
+MgErr GDataDispatchTable::ResetData(void* data) { return data ? m_type.ResetToDefaultData(data) : MgErr{kErrBadArg}; }
 void GDataDispatchTable::DisposeDataInPlace(void* data) {
     if (data) m_type.DeflateDataEx(data, true);
 }
@@ -65,7 +65,7 @@ void GDataDispatchTable::DisposeData(GData* data) {
     *data = nullptr;
 }
 MgErr GDataDispatchTable::CopyData(const void* source, void* destination) {
-    return m_type.CopyData(source, destination, 0, m_type.TagTD());
+    return source && destination ? m_type.CopyData(source, destination, 0, m_type.TagTD()) : MgErr{kErrBadArg};
 }
 bool GDataDispatchTable::IsEqual(const void* a, const void* b) { return !CompareDataTDR(m_type, a, b, 1, 1); }
 int32_t GDataDispatchTable::Compare(const void* a, const void* b) { return CompareDataTDR(m_type, a, b, 1, 0); }

@@ -114,7 +114,7 @@ public:
         m_values.Release(storedValue);
     }
 
-    // On an error the pairs that had their turn stay converted and the others stay as they were.
+    // On an error the pairs that had their turn stay converted; the others stay as they were, where their keys are free.
     MgErr Transform(GDataConverter* keys, GDataConverter* values, bool* collided) override {
         if (collided) *collided = false;
         const auto convert = [](GDataConverter* converter, const void* element) {
@@ -134,7 +134,7 @@ public:
             auto result = m_store.insert(std::move(node));
             if (result.inserted) continue;
             if (collided) *collided = true;
-            std::swap(result.position->second, result.node.mapped());  // the later value stays
+            if (!err) std::swap(result.position->second, result.node.mapped());  // the later value stays
             Keys().Release(result.node.key());
             m_values.Release(result.node.mapped());
         }

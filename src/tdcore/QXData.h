@@ -65,11 +65,14 @@ constexpr size_t VariableSizeFieldSize(uint32_t value) { return value <= 32767 ?
 constexpr uint32_t kMostNestedValues = 256;
 // The same for types that carry variants, whose types carry variants. Each level doubles the work of saving them.
 constexpr uint32_t kMostNestedTypeData = 8;
+// How much memory values may take that have no bytes in the data, as addresses: a few bytes could ask for any amount.
+constexpr size_t kMostMemoryForNothing = size_t{1} << 28;
 
 class QXDataReader : public BinDataReader {
 public:
     static constexpr uint32_t kFixedSizesVary = 1;       // arrays of fixed and bounded size are read as variable ones
     static constexpr uint32_t kUnflattenFromString = 2;  // serves the unflatten operation of compiled code
+    static constexpr uint32_t kFromFile = 4;             // whose last value may be cut short
 
     QXDataReader(InputBuf* in, uint32_t version, uint64_t context, const Endianizer* order, uint32_t flags = 0);
     QXDataReader(PersistTDData* types, InputBuf* in, const Endianizer* order, uint32_t flags = 0);  // shares the types
@@ -86,6 +89,14 @@ public:
     int32_t ReadVariableSizeField();
     PersistTDData* GetTypeMap() const { return m_types; }
     size_t BytesLeft() const;
+    // Of a size that is more than what follows can hold.
+    MgErr CutShortError() const { return GetFlags() & kFromFile ? kErrPastEnd : kErrBadFlattened; }
+
+    // Of values without bytes in the data: sets 116 where all of them together take too much memory.
+    void AddMemoryForNothing(size_t bytes) {
+        m_memoryForNothing += bytes > kMostMemoryForNothing ? kMostMemoryForNothing + 1 : bytes;
+        if (m_memoryForNothing > kMostMemoryForNothing) SetStatus(kErrBadFlattened);
+    }
 
     // How deep the values being read are nested; QXNestScope counts.
     uint32_t Depth() const { return m_depth; }
@@ -97,6 +108,7 @@ private:
     PersistTDData m_ownTypes;
     uint32_t m_depth = 0;
     uint32_t m_typeDepth = 0;
+    size_t m_memoryForNothing = 0;
 };
 
 // Around the reading of a value that may hold values of any type: sets 116 where they nest too deep.

@@ -24,6 +24,8 @@ T Converted(const QXDataPtr& value, const TDImpPtr& type) {
     return result;
 }
 
+const SubArrayDim* SliceDims(const void* slice) { return reinterpret_cast<const SubArrayDim*>(static_cast<void* const*>(slice) + 1); }
+
 MgErr Refuse(const char* text) {
     DbgMsg(kDWarnInternal) << text;
     return kErrBadArg;
@@ -45,6 +47,11 @@ MgErr QXDataPtr::Allocate() {
     return data ? InitDefault() : MgErr{kErrNoMemory};
 }
 MgErr QXDataPtr::InitDefault() { return type.InflateDefData(data, false, true); }
+MgErr QXDataPtr::Reset() {
+    if (!type || type.IsVoid()) return kErrNone;
+    Dispose();
+    return Allocate();
+}
 MgErr QXDataPtr::Clear() {
     if (!data) return kErrBadArg;
     std::memset(data, 0, type.DataSize());
@@ -115,8 +122,7 @@ int64_t QXDataPtr::ArrayElementCount() const {
     if (!type.IsArrayBase()) return 1;
     if (!data) return 0;
     if (type.IsSubArray()) {
-        const auto* dims = reinterpret_cast<const SubArrayDim*>(static_cast<void* const*>(data) + 1);
-        return *static_cast<void* const*>(data) ? NSubArrayElts(ArrayNumDims(type), dims, nullptr) : 0;
+        return *static_cast<void* const*>(data) ? NSubArrayElts(ArrayNumDims(type), SliceDims(data), nullptr) : 0;
     }
     return GetHandle() ? NArrayElts(ArrayNumDims(type), reinterpret_cast<int32_t*>(*GetHandle()), nullptr) : 0;
 }
@@ -126,6 +132,7 @@ QXArrayDataPtr QXDataPtr::ArrayElementPtr() const {
     element.type = GetEltTDRFromContainer(type);
     element.stride = static_cast<int32_t>(element.type.DataSize());
     if (data) element.data = type.IsSubArray() ? *static_cast<void**>(data) : ArrayElts(type, GetHandle());
+    if (element.data && type.IsSubArray() && type.NumDims() == 1) element.stride = static_cast<int32_t>(SliceDims(data)->stride);
     return element;
 }
 
@@ -167,15 +174,20 @@ MgErr QXDataPtr::InsertElement(const QXDataPtr& value, int32_t index) {
     if (index == -1) index = static_cast<int32_t>(count);
     if (!type.IsArray() || type.NumDims() != 1 || index < 0 || index > count || count == INT32_MAX) return kErrBadArg;
     if (GetEltTDRFromContainer(type).CmpTD(value.type)) return kErrBadArg;
+    // The value may be an element, which moves, so it is copied first.
+    MgErr err;
+    QXLocalValue copy(GetEltTDRFromContainer(type), &err);
+    if (!err) err = copy.InitDefault();
+    if (!err) err = copy.CopyFrom(value);
+    if (err) return err;
     if (SetArraySize(static_cast<int32_t>(count + 1))) return kErrBadArg;
     const QXArrayDataPtr elements = ArrayElementPtr();
     const auto size = static_cast<size_t>(elements.stride);
     uint8_t* element = static_cast<uint8_t*>(elements.data) + static_cast<size_t>(index) * size;
     elements.type.DeflateDataEx(static_cast<uint8_t*>(elements.data) + static_cast<size_t>(count) * size, true);
     std::memmove(element + size, element, static_cast<size_t>(count - index) * size);
-    QXDataPtr place{elements.type, element};
-    place.InitDefault();  // the bytes belong to the moved element
-    return place.CopyFrom(value);
+    std::memcpy(element, copy.data, size);
+    return copy.Clear();
 }
 
 MgErr QXDataPtr::SetNumericArray(uint16_t typeCode, const void* source, int32_t count) {
@@ -210,20 +222,28 @@ QXDataPtr QXDataPtr::Element(int32_t index) const {
 
 QXDataCursor::QXDataCursor(const QXDataPtr& value) {
     const TDImpPtr type = value.type.IsMeasureData() ? MeasureElementTD(value.type) : value.type;
-    m_kind = type.IsArrayBase() ? kArray : type.IsCluster() ? kCluster : kSingle;
-    if (m_kind == kArray) m_element = value.ArrayElementPtr();
+    m_kind = type.IsSubArray() ? kSlice : type.IsArrayBase() ? kArray : type.IsCluster() ? kCluster : kSingle;
+    if (m_kind == kArray || m_kind == kSlice) m_element = value.ArrayElementPtr();
     if (m_kind == kSingle) m_element = {type, value.data};
-    if (m_kind == kCluster) {
-        m_cluster = {type, value.data};
-        m_element = {GetEltTDR(type, 0), value.data};
-    }
+    if (m_kind == kCluster) m_element = {GetEltTDR(type, 0), value.data};
+    if (m_kind == kCluster || m_kind == kSlice) m_container = {type, value.data};
 }
 
 void QXDataCursor::Advance(int32_t step) {
     if (m_kind == kCluster) {
         m_index += step;
         const auto index = static_cast<uint32_t>(m_index);
-        m_element = {GetEltTDR(m_cluster.type, index), static_cast<uint8_t*>(m_cluster.data) + m_cluster.type.EltOffset(index)};
+        m_element = {GetEltTDR(m_container.type, index), static_cast<uint8_t*>(m_container.data) + m_container.type.EltOffset(index)};
+    } else if (m_kind == kSlice) {
+        m_index += step;
+        auto* place = *static_cast<uint8_t**>(m_container.data);
+        int64_t rest = m_index;
+        for (int32_t i = ArrayNumDims(m_container.type); i-- > 0;) {
+            const SubArrayDim& dim = SliceDims(m_container.data)[i];
+            place += rest % dim.size * dim.stride;
+            rest /= dim.size;
+        }
+        m_element.data = place;
     } else if (m_kind == kArray) {
         m_element.data = static_cast<uint8_t*>(m_element.data) + int64_t{step} * m_element.type.DataSize();
     } else if (step) {

@@ -17,6 +17,7 @@ struct QXDataPtr {
     QXDataPtr LookThroughVariants() const;  // to what the innermost variant holds
     MgErr Allocate();                       // a block with the type's default value
     MgErr InitDefault();
+    MgErr Reset();   // a new block in place of that of Allocate
     MgErr Clear();   // to zeros; what the value owned stays somebody else's
     void Deflate();  // releases what the value owns
     MgErr Dispose();
@@ -62,8 +63,8 @@ public:
     void Advance(int32_t step);  // the caller stays within the value
 
 private:
-    enum Kind { kArray, kCluster, kSingle } m_kind;
-    QXDataPtr m_element, m_cluster;
+    enum Kind { kArray, kSlice, kCluster, kSingle } m_kind;
+    QXDataPtr m_element, m_container;
     int32_t m_index = 0;
 };
 

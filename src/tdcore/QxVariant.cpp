@@ -3,6 +3,7 @@
 #include <cstring>
 #include <new>
 
+#include "InterfaceToData/QXDataInterface.h"
 #include "mgcore/DebugStream.h"
 #include "mgcore/MemoryManager.h"
 #include "mgcore/Numerics.h"
@@ -120,7 +121,7 @@ MgErr QxVariant::SetContents(void* data, const TDImpPtr& sourceType, const SetOp
         const bool again = m_plainSize && m_type.IsSame(sourceType);
         if (again || IsCopiedAsBytes(sourceType)) {
             const MgErr err = again ? CopyBytes(data, m_data, m_plainSize) : SetPlain(data, sourceType);
-            if (!err && !options.keepAttributes) ClearAttributes();
+            if (!options.keepAttributes) ClearAttributes();
             return err;
         }
     }
@@ -148,13 +149,11 @@ MgErr QxVariant::SetContents(void* data, const TDImpPtr& sourceType, const SetOp
 
     // The source may lie in this variant, or be it: what is there goes last.
     MgErr err = kErrNone;
-    uint32_t difference = m_data ? oldType.CmpTD(type, kTellLosses) & ~kTDTypedefsDiffer : uint32_t{kTDDifferent};
-    const bool onlyConverts = options.lenientCompare && difference == kNeedsConversion;
-    if (!difference || onlyConverts) {
+    if (m_data && !(oldType.CmpTD(type, kTellLosses) & ~kTDTypedefsDiffer)) {
         // The block that is there serves again.
         if (!data)
             err = type.ResetToDefaultData(m_data);
-        else if (convert || onlyConverts)
+        else if (convert)
             err = sourceType.CopyDataConvert(type, data, m_data, options.copyFlags);
         else if (options.swap)
             SwapBlock(data, m_data, type.DataSize());
@@ -181,7 +180,7 @@ MgErr QxVariant::SetContents(void* data, const TDImpPtr& sourceType, const SetOp
         if (err) FreeData();
     }
     m_type = err ? GetVoidTDR() : type;
-    if (!err && !options.keepAttributes) ClearAttributes();
+    if (!options.keepAttributes) ClearAttributes();
     CheckSane(this, true);
     return err;
 }
@@ -199,9 +198,9 @@ MgErr QxVariant::GetContents(void* data, const TDImpPtr& type, bool skipCheck, b
         return kErrBadArg;
     }
     if (m_plainSize && data && !move && !copyFlags && m_type.IsSame(type)) return CopyBytes(m_data, data, m_plainSize);
-    TDImpPtr copied = type;
+    TDImpPtr real;  // of a value whose own type says less than the value itself
     uint32_t difference = type.CmpTD(m_type, kTellLosses | kVariantsDecide);
-    if (difference & kDependsOnValue) difference = m_type.RefineCmpResult(difference, m_data, type, &copied);
+    if (difference & kDependsOnValue) difference = m_type.RefineCmpResult(difference, m_data, type, &real);
     if (!(difference & ~kTDTypedefsDiffer)) {
         if (!data || !m_data) return kErrNone;  // a type without data has nothing to copy
         if (!move) return type.CopyData(m_data, data, copyFlags);
@@ -212,28 +211,35 @@ MgErr QxVariant::GetContents(void* data, const TDImpPtr& type, bool skipCheck, b
         if (m_type.IsVariant() && m_data && *Nested()) return (*Nested())->GetContents(data, type, true, false, copyFlags);
         return kErrWrongType;
     }
-    return data ? m_type.CopyDataConvert(type, m_data, data, copyFlags) : MgErr{kErrNone};
+    return data ? (real ? real : m_type).CopyDataConvert(type, m_data, data, copyFlags) : MgErr{kErrNone};
 }
 
 MgErr QxVariant::Copy(const QxVariant* source, uint64_t context, uint32_t copyFlags) {
     if (!CheckSane(this, false)) return kErrBadArg;
     if (source == this) return kErrNone;
-    SetOptions options;
-    options.skipCheck = true;
-    options.copyFlags = copyFlags;
-    options.context = context;
-    MgErr err = source ? SetContents(source->m_data, source->m_type ? source->m_type : GetVoidTDR(), options)
-                       : SetContents(nullptr, GetVoidTDR(), options);
-    if (!err && source)
+    // The source may be an attribute or the value of this variant, so the attributes are copied before anything goes.
+    Attributes attributes;
+    MgErr err = kErrNone;
+    if (source && !source->m_attributes.empty())
         err = TryMgErr([&] {
             for (const auto& [name, value] : source->m_attributes) {
-                QxVariant*& copy = m_attributes[name];
+                QxVariant*& copy = attributes[name];
                 if (!value) continue;
                 copy = Create();
                 if (const MgErr failed = copy ? copy->Copy(value, context, copyFlags) : MgErr{kErrNoMemory}) return failed;
             }
             return MgErr{kErrNone};
         });
+    if (!err) {
+        SetOptions options;
+        options.keepAttributes = true;
+        options.skipCheck = true;
+        options.copyFlags = copyFlags;
+        options.context = context;
+        err = source && source->m_type ? SetContents(source->m_data, source->m_type, options) : SetToVoid();
+    }
+    if (!err) m_attributes.swap(attributes);
+    FreeAttributes(attributes);
     if (err) {
         SetToVoid();
         ClearAttributes();
@@ -260,13 +266,12 @@ QxVariant* QxVariant::MakeCopy(const QxVariant* source, MgErr* error) {
     return nullptr;
 }
 
-MgErr QxVariant::SetTypedValueInHolder(const void* data, const TDImpPtr& type, QxVariant** holder, bool lenientCompare,
-                                       uint32_t copyFlags, uint64_t context) {
+MgErr QxVariant::SetTypedValueInHolder(const void* data, const TDImpPtr& type, QxVariant** holder, uint32_t copyFlags,
+                                       uint64_t context) {
     if (!holder) return kErrBadArg;
     const bool isNew = !*holder;
     if (const MgErr err = QxVariantAllocateIfNeeded(holder)) return err;
     SetOptions options;
-    options.lenientCompare = lenientCompare;
     options.copyFlags = copyFlags;
     options.context = context;
     const MgErr err = (*holder)->SetContents(const_cast<void*>(data), type, options);
@@ -284,10 +289,10 @@ MgErr QxVariant::GetTypedValue(const QxVariant* variant, void* data, const TDImp
 
 // Attributes.
 
-void QxVariant::ClearAttributes() {
-    if (m_attributes.empty()) return;
-    for (const auto& [name, value] : m_attributes) delete value;
-    m_attributes.clear();
+void QxVariant::FreeAttributes(Attributes& attributes) {
+    if (attributes.empty()) return;
+    for (const auto& [name, value] : attributes) delete value;
+    attributes.clear();
 }
 
 MgErr QxVariant::SetAttribute(const std::string& name, const void* data, const TDImpPtr& type, bool* replaced) {
@@ -514,45 +519,43 @@ int32_t QxVariant::EndTransaction() {
     return 0;
 }
 
-MgErr QxVariant::SetNumber(uint16_t code, const void* value) {
-    const TDImpPtr type = MakeNumericTD(code);
+MgErr QxVariant::SetNumber(const TDImpPtr& type, const void* value) {
     if (m_type.IsNumeric()) return type.CopyDataConvert(m_type, value, m_data);
-    return m_type.IsVariant() && m_data ? SetTypedValueInHolder(value, type.Canonical(), Nested()) : kErrWrongAccess;
+    return m_type.IsVariant() && m_data ? SetTypedValueInHolder(value, type, Nested()) : kErrWrongAccess;
 }
-MgErr QxVariant::GetNumber(uint16_t code, void* value) const {
-    const TDImpPtr type = MakeNumericTD(code);
+MgErr QxVariant::GetNumber(const TDImpPtr& type, void* value) const {
     if (m_type.IsNumeric()) return m_type.CopyDataConvert(type, m_data, value);
     return m_type.IsVariant() && m_data ? GetTypedValue(*Nested(), value, type) : kErrWrongAccess;
 }
 
-MgErr QxVariant::SetI32(int32_t value) { return SetNumber(kTCInt32, &value); }
-MgErr QxVariant::GetI32(int32_t* value) { return GetNumber(kTCInt32, value); }
-MgErr QxVariant::SetU32(uint32_t value) { return SetNumber(kTCUInt32, &value); }
-MgErr QxVariant::GetU32(uint32_t* value) { return GetNumber(kTCUInt32, value); }
-MgErr QxVariant::SetI64(int64_t value) { return SetNumber(kTCInt64, &value); }
-MgErr QxVariant::GetI64(int64_t* value) { return GetNumber(kTCInt64, value); }
-MgErr QxVariant::SetU64(uint64_t value) { return SetNumber(kTCUInt64, &value); }
-MgErr QxVariant::GetU64(uint64_t* value) { return GetNumber(kTCUInt64, value); }
-MgErr QxVariant::SetDouble(double value) { return SetNumber(kTCFloat64, &value); }
-MgErr QxVariant::GetDouble(double* value) { return GetNumber(kTCFloat64, value); }
+MgErr QxVariant::SetI32(int32_t value) { return SetNumber(GetInt32TDR(), &value); }
+MgErr QxVariant::GetI32(int32_t* value) { return GetNumber(GetInt32TDR(), value); }
+MgErr QxVariant::SetU32(uint32_t value) { return SetNumber(GetUInt32TDR(), &value); }
+MgErr QxVariant::GetU32(uint32_t* value) { return GetNumber(GetUInt32TDR(), value); }
+MgErr QxVariant::SetI64(int64_t value) { return SetNumber(GetInt64TDR(), &value); }
+MgErr QxVariant::GetI64(int64_t* value) { return GetNumber(GetInt64TDR(), value); }
+MgErr QxVariant::SetU64(uint64_t value) { return SetNumber(GetUInt64TDR(), &value); }
+MgErr QxVariant::GetU64(uint64_t* value) { return GetNumber(GetUInt64TDR(), value); }
+MgErr QxVariant::SetDouble(double value) { return SetNumber(GetFloat64TDR(), &value); }
+MgErr QxVariant::GetDouble(double* value) { return GetNumber(GetFloat64TDR(), value); }
 MgErr QxVariant::SetComplexSingle(float real, float imaginary) {
     const float value[2] = {real, imaginary};
-    return SetNumber(kTCComplex64, value);
+    return SetNumber(GetComplex64TDR(), value);
 }
 MgErr QxVariant::GetComplexSingle(float* real, float* imaginary) {
     float value[2] = {};
-    const MgErr err = GetNumber(kTCComplex64, value);
+    const MgErr err = GetNumber(GetComplex64TDR(), value);
     *real = value[0];
     *imaginary = value[1];
     return err;
 }
 MgErr QxVariant::SetComplexDouble(double real, double imaginary) {
     const double value[2] = {real, imaginary};
-    return SetNumber(kTCComplex128, value);
+    return SetNumber(GetComplex128TDR(), value);
 }
 MgErr QxVariant::GetComplexDouble(double* real, double* imaginary) {
     double value[2] = {};
-    const MgErr err = GetNumber(kTCComplex128, value);
+    const MgErr err = GetNumber(GetComplex128TDR(), value);
     *real = value[0];
     *imaginary = value[1];
     return err;
@@ -613,19 +616,13 @@ MgErr QxVariant::AssignTo(IFlexData* other) {
     return other->AssignFrom(this);
 }
 
-static HResult ToHResult(MgErr err) {
-    if (gTDHooks.errorToHResult) return gTDHooks.errorToHResult(err);
-    return err ? kHResultFail : kHResultOK;
-}
-
 HResult QxVariant::ReadFlexData(IZDBlob* blob) {
     const bool holdsVariant = m_type.IsVariant() && m_data && *Nested();
     QxVariant* value = holdsVariant ? *Nested() : Create();
     if (!value) return kHResultNoMemory;
     value->ClearAttributes();
     value->SetToVoid();
-    value->m_flexFlag = m_flexFlag;
-    const MgErr err = ReadFlexIntoVariant(blob->GetData(), blob->GetLength(), value, m_flexFlag);
+    const MgErr err = ReadFlexIntoVariant(blob->GetData(), blob->GetLength(), value);
     if (!holdsVariant) {
         SetOptions options;
         options.keepAttributes = true;
@@ -633,9 +630,9 @@ HResult QxVariant::ReadFlexData(IZDBlob* blob) {
         SetContents(&value, GetVariantTDR(), options);
         delete value;  // what the variant held before, or nothing
     }
-    return ToHResult(err);
+    return MgErrToHResult(err);
 }
-HResult QxVariant::WriteFlexData(IZDBlob* blob) { return ToHResult(WriteFlexFromVariant(*this, blob)); }
+HResult QxVariant::WriteFlexData(IZDBlob* blob) { return MgErrToHResult(WriteFlexFromVariant(*this, blob)); }
 
 uint32_t QxVariant::GetFlexTypeCode() {
     static constexpr struct {
@@ -678,5 +675,7 @@ MgErr QxVariant::GetPath(Path* path) {
         *path = *static_cast<Path*>(m_data);
         return FPathToPath(path);
     }
-    return m_type.IsVariant() && m_data ? GetTypedValue(*Nested(), path, GetPathTDR()) : kErrWrongAccess;
+    if (!m_type.IsVariant() || !m_data) return kErrWrongAccess;
+    *path = nullptr;
+    return GetTypedValue(*Nested(), path, GetPathTDR());
 }

@@ -33,11 +33,10 @@ public:
         bool keepAttributes = false;
         bool skipCheck = false;
         bool swap = false;           // exchange bytes with the source in place of copying
-        bool lenientCompare = false;  // types that differ only in what a conversion settles count as the same
         uint32_t copyFlags = 0;
         uint64_t context = 0;  // for types that carry one
     };
-    // Null data stores the type's default value. On a failure the variant is void and keeps its attributes.
+    // Null data stores the type's default value. On a failure the variant is void.
     MgErr SetContents(void* data, const TDImpPtr& type, const SetOptions& options);
     MgErr SetContents(const void* data, const TDImpPtr& type) { return SetContents(const_cast<void*>(data), type, {}); }
     MgErr SetToVoid();
@@ -50,8 +49,8 @@ public:
     MgErr Copy(const QxVariant* source, uint64_t context = 0, uint32_t copyFlags = 0);
     static MgErr CopyInto(const QxVariant* source, QxVariant** holder, uint64_t context = 0, uint32_t copyFlags = 0);
     static QxVariant* MakeCopy(const QxVariant* source, MgErr* error);
-    static MgErr SetTypedValueInHolder(const void* data, const TDImpPtr& type, QxVariant** holder,
-                                       bool lenientCompare = false, uint32_t copyFlags = 0, uint64_t context = 0);
+    static MgErr SetTypedValueInHolder(const void* data, const TDImpPtr& type, QxVariant** holder, uint32_t copyFlags = 0,
+                                       uint64_t context = 0);
     static MgErr GetTypedValue(const QxVariant* variant, void* data, const TDImpPtr& type, uint32_t copyFlags = 0);
 
     // Attributes.
@@ -65,7 +64,8 @@ public:
     TDImpPtr GetAttributeType(const std::string& name) const;  // null when there is no such attribute
     uint32_t GetAttributeCount() const { return static_cast<uint32_t>(m_attributes.size()); }
     MgErr DeleteAttribute(const std::string& name);
-    void ClearAttributes();
+    void ClearAttributes() { FreeAttributes(m_attributes); }
+    static void FreeAttributes(Attributes& attributes);
     const Attributes& GetAttributes() const { return m_attributes; }
     void SwapAttributes(Attributes& attributes) { m_attributes.swap(attributes); }
 
@@ -139,13 +139,12 @@ public:
 
 private:
     MgErr StringAccess() const;
-    MgErr SetNumber(uint16_t code, const void* value);
-    MgErr GetNumber(uint16_t code, void* value) const;
+    MgErr SetNumber(const TDImpPtr& type, const void* value);
+    MgErr GetNumber(const TDImpPtr& type, void* value) const;
     QxVariant** Nested() const { return static_cast<QxVariant**>(m_data); }  // of a variant that holds a variant
     void FreeData();
     MgErr SetPlain(const void* data, const TDImpPtr& type);
 
-    uint8_t m_flexFlag = 1;    // handed to the flex reader
     uint32_t m_plainSize = 0;  // of a value that is copied as its bytes; 0 when the type must be asked
     void* m_data = nullptr;  // a pointer block with one value; null when the type has no data
     Attributes m_attributes;

@@ -3,6 +3,7 @@
 #include <cstring>
 
 #include "mgcore/MemoryManager.h"
+#include "mgcore/QXExcept.h"
 #include "tdcore/QxVariant.h"
 #include "tdcore/SharedTDs.h"
 
@@ -23,25 +24,15 @@ std::string Name(LStrHandle name) {
                                     : std::string();
 }
 
-// No exception leaves: only memory can run out here.
-template <class Call>
-MgErr Guarded(Call call) {
-    try {
-        return call();
-    } catch (const std::exception&) {
-        return kErrNoMemory;
-    }
-}
-
 template <class N>
 MgErr SetAttr(QxVariant** holder, N name, const void* value, const TDImpPtr& type) {
-    return Guarded([&] { return QxVariant::SetAttributeInHolder(holder, Name(name), value, type); });
+    return TryMgErr([&] { return QxVariant::SetAttributeInHolder(holder, Name(name), value, type); });
 }
 template <class N>
 MgErr GetAttr(QxVariant** holder, N name, void* value, const TDImpPtr& type) {
     if (!holder) return kErrBadArg;
     if (const MgErr err = QxVariantAllocateIfNeeded(holder)) return err;
-    return Guarded([&] { return QxVariant::GetAttributeFromHolder(holder, Name(name), value, type); });
+    return TryMgErr([&] { return QxVariant::GetAttributeFromHolder(holder, Name(name), value, type); });
 }
 
 MgErr SetScalar(QxVariant* variant, const void* value, const TDImpPtr& type) {
@@ -89,6 +80,7 @@ int32_t Count(UHandle array) { return array ? *reinterpret_cast<int32_t*>(*array
 // New elements are null; surplus ones are released first.
 template <class T, class Release>
 MgErr ResizeArray(UHandle* array, int32_t count, Release release) {
+    if (Count(*array) == count) return kErrNone;
     for (int32_t i = Count(*array) - 1; i >= count; i--) release(Elements<T>(*array)[i]);
     if (!count) return DSDisposeHandleVar(array);
     if (const MgErr err = DSSetHSzOrNewHClr(array, kElements + sizeof(T) * count)) return err;
@@ -227,7 +219,7 @@ SET_ATTR(, IZDStr*, DBL, double, GetFloat64TDR())
 
 MgErr QxVariantPStrGetQxVariantAttr(QxVariant** holder, ConstPStr name, QxVariant** value) {
     if (!holder || !*holder || !value) return kErrBadArg;
-    return Guarded([&] { return (*holder)->GetAttribute(Name(name), value, GetVariantTDR()); });
+    return TryMgErr([&] { return (*holder)->GetAttribute(Name(name), value, GetVariantTDR()); });
 }
 
 MgErr QxVariantGetAllAttributes(const QxVariant* variant, UHandle* names, UHandle* values) {
@@ -258,7 +250,7 @@ MgErr QxVariantGetAllAttributes(const QxVariant* variant, UHandle* names, UHandl
 MgErr QxVariantAttributeDestroy(QxVariant** holder, LStrHandle name, uint8_t* found) {
     if (found) *found = 0;
     if (!holder || !*holder) return kErrNoAttribute;
-    const MgErr err = Guarded([&] {
+    const MgErr err = TryMgErr([&] {
         const std::string text = Name(name);
         if (!text.empty()) return (*holder)->DeleteAttribute(text);
         (*holder)->ClearAttributes();

@@ -1,4 +1,5 @@
 // The saved form of variants: u32 header | type | data | i32 count of attributes, each a long string and a variant.
+#include <algorithm>
 #include <new>
 
 #include "mgcore/DebugStream.h"
@@ -7,6 +8,7 @@
 #include "tdcore/QXData.h"
 #include "tdcore/QxVariant.h"
 #include "tdcore/SharedTDs.h"
+#include "tdcore/TDDataType.h"
 
 namespace {
 
@@ -74,20 +76,24 @@ MgErr ReadAttributes(QXDataReader& reader, QxVariant::Attributes& attributes) {
     return kErrNone;
 }
 
-MgErr ReadBody(QXDataReader& reader, QxVariant& variant) {
+MgErr ReadBody(QXDataReader& reader, QxVariant& variant, QxVariant::Attributes& attributes) {
     const TDImpPtr type = reader.ReadTD();
     if (const MgErr err = reader.Status()) return err;
-    if (type.DataSize()) {
-        if ((reader.GetFlags() & QXDataReader::kUnflattenFromString) && gTypeCheck)
+    if (type) {
+        if (type.DataSize() && (reader.GetFlags() & QXDataReader::kUnflattenFromString) && gTypeCheck)
             if (const MgErr err = gTypeCheck(type)) return err;
+        // What its default takes may be more than all the data.
+        const double room = RoomForDefault(type);
+        if (room > static_cast<double>(reader.BytesLeft())) reader.AddMemoryForNothing(static_cast<size_t>(std::min(room, 1e18)));
+        if (const MgErr err = reader.Status()) return err;
         // The default value first, then the data into the variant's own block.
-        if (const MgErr err = variant.SetContents(nullptr, type)) return err;
-        reader.ReadData(type, variant.Data(), 1);
+        QxVariant::SetOptions options;
+        options.keepAttributes = true;
+        if (const MgErr err = variant.SetContents(nullptr, type, options)) return err;
+        if (variant.Data()) reader.ReadData(type, variant.Data(), 1);
         if (const MgErr err = reader.Status()) return err;
     }
-    QxVariant::Attributes attributes;
     const MgErr err = ReadAttributes(reader, attributes);
-    variant.SwapAttributes(attributes);
     return err ? err : reader.Status();
 }
 
@@ -101,7 +107,7 @@ size_t QxVariantFlattenInternal(const QxVariant* variant, QXDataWriter& writer) 
     if (!variant) variant = &empty;
     QxVariant::CheckSane(variant, false);
     const size_t start = writer.BytesWritten();
-    if (writer.GetVersion() > kLastWithSizeHeader)
+    if (writer.GetVersion() > kLastWithSizeHeader || writer.IsCountingOnly())  // whatever it says, the header has 4 bytes
         writer.WriteUInt32(writer.GetVersion());
     else
         writer.WriteUInt32(static_cast<uint32_t>(4 + SizeOf(writer, [&] { WriteBody(*variant, writer); })));
@@ -134,18 +140,19 @@ int64_t QxVariantFootprintSize(const QxVariant* variant) {
 static MgErr Unflatten(QXDataReader& reader, QxVariant& variant) {
     const QXNestScope nesting(reader);
     variant.SetToVoid();
-    variant.ClearAttributes();
     const uint32_t header = reader.ReadUInt32();
     if (const MgErr err = reader.Status()) return err;
     if (header > kRunningVersion) return kErrNewerEngine;
     const bool isVersion = IsVersion(header, reader.GetVersion());
     if (!isVersion && header < 4) return kErrPastEnd;
     const QXDataReaderVersionScope version(reader, isVersion ? header : kVersionOfSizeHeader);
-    const MgErr err = ReadBody(reader, variant);
-    if (err) {
+    QxVariant::Attributes attributes;
+    const MgErr err = ReadBody(reader, variant, attributes);
+    if (err)
         variant.SetToVoid();
-        variant.ClearAttributes();
-    }
+    else
+        variant.SwapAttributes(attributes);
+    QxVariant::FreeAttributes(attributes);  // those that it had, or those read in vain
     return err;
 }
 

@@ -4,6 +4,7 @@
 #include <vector>
 
 #include "mgcore/DebugStream.h"
+#include "mgcore/QXExcept.h"
 #include "tdcore/SharedTDs.h"
 #include "tdcore/TDArray.h"
 #include "tdcore/TDDataType.h"
@@ -80,14 +81,16 @@ MgErr CopyArrayToSlice(const TDImpPtr& type, const SliceRec& slice, UHandle valu
         return kErrBadArg;
     }
     if (IsEmpty(slice, elements.nDims)) return kErrNone;
-    std::vector<int64_t> counters(static_cast<size_t>(elements.nDims));
-    int64_t offset = 0;
-    const uint8_t* source = *value + elements.offset;
-    do {
-        if (const MgErr err = elements.element.CopyData(source, slice.data + offset)) return err;
-        source += elements.element.DataSize();
-    } while (AdvanceSliceIndex(counters.data(), slice, elements.nDims, &offset));
-    return kErrNone;
+    return TryMgErr([&] {
+        std::vector<int64_t> counters(static_cast<size_t>(elements.nDims));
+        int64_t offset = 0;
+        const uint8_t* source = *value + elements.offset;
+        do {
+            if (const MgErr err = elements.element.CopyData(source, slice.data + offset)) return err;
+            source += elements.element.DataSize();
+        } while (AdvanceSliceIndex(counters.data(), slice, elements.nDims, &offset));
+        return MgErr{kErrNone};
+    });
 }
 
 MgErr ForEachSliceElement(const TDImpPtr& type, const SliceRec& slice, SliceIterationFunctor& functor) {

@@ -17,9 +17,7 @@ void StaticTDR::Register(const TDImpPtr& type) {
     __atomic_store_n(&m_registered, true, __ATOMIC_RELEASE);
 }
 
-void InitStaticTDRRegistry() {
-    if (!gRegisterMutex) ThMutexCreate(&gRegisterMutex, "RegisterMutex");
-}
+MgErr InitStaticTDRRegistry() { return gRegisterMutex ? kErrNone : ThMutexCreate(&gRegisterMutex, "RegisterMutex"); }
 
 void ReleaseStaticTDRs() {
     for (StaticTDR* holder = gFirstStatic; holder;) {

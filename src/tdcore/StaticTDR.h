@@ -25,7 +25,7 @@ private:
     bool m_registered = false;
 };
 
-void InitStaticTDRRegistry();
+MgErr InitStaticTDRRegistry();
 void ReleaseStaticTDRs();  // when no other thread uses them any more; the holders fill again on next use
 void UninitStaticTDRRegistry();
 

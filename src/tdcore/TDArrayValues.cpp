@@ -77,6 +77,10 @@ public:
             std::memmove(destination, source, static_cast<size_t>(NSubArrayElts(nDims, dims, nullptr)) * m_size);
             return kErrNone;
         }
+        if (m_plain && source && nDims == 1 && dims->size <= sourceDims->size) {
+            MoveElts(source, sourceDims->stride, destination, dims->stride, dims->size);
+            return kErrNone;
+        }
         int64_t i = 0;
         if (m_numbers && source && nDims == 1 && sourceDims->stride == m_from.DataSize() && dims->stride == m_size) {
             i = std::max<int64_t>(std::min(sourceDims->size, dims->size), 0);
@@ -94,6 +98,17 @@ public:
     }
 
 private:
+    // Elements with gaps between them; the compiler knows the commonest size.
+    void MoveElts(const uint8_t* source, int64_t sourceStride, uint8_t* destination, int64_t stride, int64_t count) const {
+        const auto move = [=](size_t size) {
+            for (int64_t i = 0; i < count; i++) std::memmove(destination + i * stride, source + i * sourceStride, size);
+        };
+        if (m_size == 8)
+            move(8);
+        else
+            move(static_cast<size_t>(m_size));
+    }
+
     const TDImpPtr& m_from;
     const TDImpPtr& m_to;
     const uint32_t m_options;
@@ -230,7 +245,8 @@ public:
     bool Fits(size_t count, size_t packedWords) const {
         if (count <= kUncheckedElts) return true;
         const size_t least = Packed() ? 2 : FlatDataSizeFor(m_element, nullptr, m_reader.GetVersion());
-        return least ? (Packed() ? packedWords : count) <= m_reader.BytesLeft() / least : count <= INT32_MAX;
+        if (!least) return count <= kMostMemoryForNothing / std::max(m_size, size_t{1});
+        return (Packed() ? packedWords : count) <= m_reader.BytesLeft() / least;
     }
     MgErr Read(uint8_t* elements, size_t count) {
         MgErr err = m_reader.Status();
@@ -282,7 +298,7 @@ MgErr ReadArray(const TDArrayImp& type, QXDataReader& reader, UHandle* array) {
     EltReader elements(reader, type.Elt());
     const bool packed = elements.Packed() && nDims;
     const size_t words = packed ? PackedWords(nDims, sizes.Get()) : 0;
-    if (!elements.Fits(count, words)) return kErrBadFlattened;
+    if (!elements.Fits(count, words)) return reader.CutShortError();
     const auto read = [&](uint8_t* place) {
         return packed ? elements.ReadPacked(place, count, static_cast<size_t>(sizes[nDims - 1]), words) : elements.Read(place, count);
     };
@@ -666,10 +682,9 @@ MgErr TDArrayImp::CopyData(const void* source, void* destination, uint32_t optio
         std::memcpy(*to, *from, 4 * NumDims());
     else
         std::memset(*to, 0, 4 * NumDims());
-    const size_t step = target.Elt().DataSize();
+    const size_t step = target.Elt().DataSize(), header = HeaderSize(), targetHeader = target.HeaderSize();
     for (size_t i = 0; i < count; i++)
-        if (const MgErr err = Elt().CopyData(*from + HeaderSize() + i * size, *to + target.HeaderSize() + i * step, options, context))
-            return err;
+        if (const MgErr err = Elt().CopyData(*from + header + i * size, *to + targetHeader + i * step, options, context)) return err;
     return kErrNone;
 }
 

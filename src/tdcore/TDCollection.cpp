@@ -315,7 +315,7 @@ void TDMapCollectionImp::Dump(const char* prefix) const {
 // Makers.
 
 void RegisterCollectionFactories() {
-    static TDSimpleFactory<TDSetCollectionImp> sets(GetVoidTDR);
+    static TDSimpleFactory<TDSetCollectionImp> sets(GetSetTDR);
     static TDSimpleFactory<TDMapCollectionImp> maps(GetMapTDR);
     RegisterTypeFactory(kTCSet, &sets);
     RegisterTypeFactory(kTCMap, &maps);
@@ -333,6 +333,10 @@ TDImpPtr NewMapTD(const TDImpPtr& key, const TDImpPtr& value, const char* name) 
 }
 TDImpPtr MakeMapTD(const TDImpPtr& key, const TDImpPtr& value, const char* name) {
     return IsUsableElement(key) && IsUsableElement(value) ? NewMapTD(key, value, name).Canonical() : TDImpPtr();
+}
+const TDImpPtr& GetSetTDR() {
+    static StaticTDR holder;
+    return holder.Get([] { return MakeSetTD(GetVoidTDR()); });
 }
 const TDImpPtr& GetMapTDR() {
     static StaticTDR holder;

@@ -71,6 +71,7 @@ TDImpPtr MakeMapTD(const TDImpPtr& key, const TDImpPtr& value, const char* name 
 // Writable ones, whose element types may still be missing.
 TDImpPtr NewSetTD(const TDImpPtr& element, const char* name = nullptr);
 TDImpPtr NewMapTD(const TDImpPtr& key, const TDImpPtr& value, const char* name = nullptr);
+const TDImpPtr& GetSetTDR();  // of void
 const TDImpPtr& GetMapTDR();  // of void to void
 MgErr SetMapKeyTD(const TDImpPtr& map, const TDImpPtr& key);
 MgErr SetMapValueTD(const TDImpPtr& map, const TDImpPtr& value);

@@ -98,6 +98,23 @@ bool HasBoundedSize(const TDImpPtr& type) {
     return !dims.empty() && dims[0] != TDArrayBaseImp::kVariable;
 }
 
+double RoomForDefault(const TDImpPtr& type) {
+    double room = type.DataSize();
+    const auto setAside = [](const TDImpPtr& element) { return RoomForDefault(element) - element.DataSize(); };
+    if (type.IsCluster()) {
+        for (uint32_t i = 0; i < type.NumElts(); i++) room += setAside(GetEltTDR(type, i));
+    } else if (type.IsRepeatedBlock()) {
+        room += type.RepeatCount() * setAside(GetEltTDRFromContainer(type));
+    } else if (HasBoundedSize(type) && type.IsArrayBase()) {
+        double elements = RoomForDefault(GetEltTDRFromContainer(type));
+        for (const int32_t code : static_cast<const TDArrayBaseImp&>(*type).Dims()) elements *= TDArrayBaseImp::Limit(code);
+        room += elements;
+    } else if (HasBoundedSize(type)) {
+        room += static_cast<const TDStringBaseImp&>(*type).LengthLimit();
+    }
+    return room;
+}
+
 bool NeedsInflateForArrayElts(const TDImpPtr& element) {
     if (!element.ShapeCode()) return false;  // plain data are zeros
     if (HasBoundedSize(element)) return true;  // it has a block from the start

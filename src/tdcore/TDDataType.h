@@ -12,6 +12,7 @@ uint64_t FindFirstContext(const TDImpPtr& type);            // inside the type; 
 // Elements of an array type whose dimensions are all fixed; 0 when one is not.
 uint64_t FixedArrayEltCount(const TDImpPtr& array);
 bool HasBoundedSize(const TDImpPtr& type);  // whether the type fixes or bounds the length of its strings or arrays
+double RoomForDefault(const TDImpPtr& type);  // bytes of a default value, with what bounded strings and arrays set aside
 bool NeedsInflateForArrayElts(const TDImpPtr& element);  // whether a new element is more than zeros
 
 // Values.

@@ -50,11 +50,10 @@ bool StatusBit(uint8_t status) {
 
 // A saved fixed-point number: u16 signed | u16 word length | i32 integer word length | u64 bits.
 void WriteFXP(TDDataWriter& writer, const FXP& number) {
-    const FXP shortest = number.Minimized();
-    writer.WriteUInt16(shortest.IsSigned());
-    writer.WriteUInt16(static_cast<uint16_t>(shortest.WordLength()));
-    writer.WriteInt32(shortest.IntegerWordLength());
-    writer.WriteUInt64(shortest.Bits());
+    writer.WriteUInt16(number.IsSigned());
+    writer.WriteUInt16(static_cast<uint16_t>(number.WordLength()));
+    writer.WriteInt32(number.IntegerWordLength());
+    writer.WriteUInt64(number.Bits());
 }
 bool IsFormat(int64_t wordLength, int64_t integerWordLength, int64_t most) {
     return wordLength >= 1 && wordLength <= FXP::kMaxWordLength && integerWordLength >= -most && integerWordLength <= most;
@@ -64,7 +63,7 @@ FXP ReadFXP(TDDataReader& reader) {
     const int32_t wordLength = reader.ReadUInt16(), integerWordLength = reader.ReadInt32();
     const uint64_t bits = reader.ReadUInt64();
     if (!IsFormat(wordLength, integerWordLength, FXP::kMaxIntegerWordLength)) return FXP();
-    return FXP(bits, wordLength, integerWordLength, isSigned).Minimized();  // equal numbers make equal hashes
+    return FXP(bits, wordLength, integerWordLength, isSigned);
 }
 
 // A value of any number type. False for types that have no single value.
@@ -113,6 +112,7 @@ FXP TDFixedPointImp::ValueOf(uint64_t word) const {
 
 void TDFixedPointImp::RangeChanged() {
     ClearHash();
+    for (FXP* number : {&m_min, &m_max, &m_delta}) *number = number->Minimized();  // equal numbers make equal hashes
     m_lowest = m_highest = 0;
     m_scale = 0;
     if (!HasUsableFormat()) return;
@@ -139,9 +139,9 @@ void TDFixedPointImp::SetEncoding(bool isSigned, int32_t wordLength, int32_t int
     m_flags = static_cast<uint16_t>(isSigned ? m_flags | kSigned : m_flags & ~kSigned);
     m_wordLength = static_cast<uint16_t>(wordLength);
     m_integerWordLength = integerWordLength;
-    m_min = EncodingMin().Minimized();
-    m_max = EncodingMax().Minimized();
-    m_delta = EncodingDelta().Minimized();
+    m_min = EncodingMin();
+    m_max = EncodingMax();
+    m_delta = EncodingDelta();
     RangeChanged();
 }
 
@@ -216,10 +216,10 @@ MgErr TDFixedPointImp::ReadTDBody(TDDataReader& reader) {
         if (m_max.Compare(EncodingMax()) > 0) m_max = EncodingMax();
     } else if ((flags & kRangeMask) == kRangeAsNumbers) {
         if (!(flags & kBodyVersionMask) && m_wordLength <= FXP::kMaxWordLength) {
-            m_min = ValueOf(reader.ReadUInt64()).Minimized();
-            m_max = ValueOf(reader.ReadUInt64()).Minimized();
+            m_min = ValueOf(reader.ReadUInt64());
+            m_max = ValueOf(reader.ReadUInt64());
             const uint64_t delta = reader.ReadUInt64();
-            if (HasUsableFormat()) m_delta = FXP(delta, m_wordLength, m_integerWordLength, false).Minimized();
+            if (HasUsableFormat()) m_delta = FXP(delta, m_wordLength, m_integerWordLength, false);
         } else {
             m_min = ReadFXP(reader);
             m_max = ReadFXP(reader);

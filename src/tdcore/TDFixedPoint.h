@@ -94,9 +94,9 @@ public:
     FXP EncodingMax() const { return ValueOf(0).MaxOfFormat(); }
     FXP EncodingDelta() const { return ValueOf(0).DeltaOfFormat(); }
     FXP ValueOf(uint64_t word) const;  // zero when the format cannot be
+    uint64_t Coerce(uint64_t word) const;  // a stored word, brought into the range
 
 protected:
-    uint64_t Coerce(uint64_t word) const;  // a stored word, brought into the range
     bool HasUsableFormat() const;
 
 private:

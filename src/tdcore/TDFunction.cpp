@@ -241,6 +241,13 @@ MgErr TDFunctionImp::ReadTDBody(TDDataReader& reader) {
     return reader.Status();
 }
 
+size_t TDFunctionImp::ResolveEltIndices(TDBodyCursor& cursor) const {
+    const size_t appended = TDMultiContainerImp::ResolveEltIndices(cursor);
+    // The index of a recursive element stands at the end, behind fields of any length: such records are read each time.
+    if (cursor.ReadNumber(2) & kFunctionIsRecursive) cursor.failed = true;
+    return appended;
+}
+
 void TDFunctionImp::Dump(const char* prefix) const {
     const std::string inner = std::string(prefix) + "\t";
     const char* p = inner.c_str();

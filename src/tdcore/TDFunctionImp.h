@@ -18,6 +18,7 @@ public:
     MgErr FlattenTD(TDDataWriter& writer, int32_t* index) const override;
     MgErr WriteTDBody(TDDataWriter& writer) const override;
     MgErr ReadTDBody(TDDataReader& reader) override;
+    size_t ResolveEltIndices(TDBodyCursor& cursor) const override;
     uint32_t DataSize(const ITargetPlatformAlignment* layout) const override;
     uint32_t Alignment(const ITargetPlatformAlignment* layout) const override;
     bool IsValid() const override;

@@ -466,7 +466,10 @@ int32_t TDBasicNumericImp::DecimalExponent(const void* data) const {
     return value == 0 ? 0 : static_cast<int32_t>(std::floor(std::log10(std::fabs(value))));
 }
 
-uint32_t TDBasicNumericImp::SignificantDigits() const { return kKinds[PlainCode()].digits; }
+uint32_t TDBasicNumericImp::SignificantDigits() const {
+    if (IsInteger() && NumBits() == 64) DbgMsg(kDWarn) << "Not yet supported";
+    return kKinds[PlainCode()].digits;
+}
 
 bool TDBasicNumericImp::CopyAttributesFrom(const TDImpPtr& source, uint32_t mask) {
     const bool basic = source.IsBasicNumeric() && (mask & 1);

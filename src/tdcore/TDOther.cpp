@@ -42,11 +42,13 @@ size_t WriteZeros(QXDataWriter& writer, size_t bytes, MgErr* status) {
 
 // Consumes the bytes that stand for addresses, which all become null.
 size_t ReadAddresses(QXDataReader& reader, void* data, size_t count, size_t storedSize, MgErr* status) {
-    size_t bytes = count * storedSize;
-    if (count > reader.BytesLeft() / std::max(storedSize, size_t{1}) && storedSize) {
+    size_t bytes = 0;
+    if (!storedSize)
+        reader.AddMemoryForNothing(data ? count * sizeof(void*) : 0);
+    else if (count > reader.BytesLeft() / storedSize)
         reader.SetStatus(kErrPastEnd);
-        bytes = 0;
-    }
+    else
+        bytes = count * storedSize;
     reader.ReadBytes(nullptr, bytes);
     if (data) std::memset(data, 0, count * sizeof(void*));
     *status = reader.Status();

@@ -79,8 +79,14 @@ size_t TDPathImp::ReadData(QXDataReader& reader, void* data, size_t count, MgErr
     const size_t before = reader.BytesLeft();
     auto* paths = static_cast<Path*>(data);
     for (size_t i = 0; i < count && !*status; i++) {
-        *status = UnflattenPathFromBuffer(reader.GetInputBuf(), paths ? &paths[i] : nullptr, reader.GetEndianizer());
-        if (*status) reader.SetStatus(*status);
+        Path path = nullptr;  // stays null where the data hold none, which an existing path could not take
+        *status = UnflattenPathFromBuffer(reader.GetInputBuf(), paths ? &path : nullptr, reader.GetEndianizer());
+        if (*status) {
+            reader.SetStatus(*status);
+        } else if (paths) {
+            if (paths[i]) FDestroyPath(&paths[i]);
+            paths[i] = path;
+        }
     }
     return before - std::min(before, reader.BytesLeft());
 }

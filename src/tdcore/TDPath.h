@@ -13,6 +13,7 @@ public:
     int64_t DeflateData(void* begin, void* end, bool dispose, HandleAllocationInterface* allocator) const override;
     int64_t ShrinkData(void* begin, void* end, bool keep, HandleAllocationInterface* allocator) const override;
     size_t FlatDataSize(QXDataWriter& writer, const void* data) const override;
+    bool IsFixedSize() const override { return false; }
     size_t ReadData(QXDataReader& reader, void* data, size_t count, MgErr* status) const override;
     size_t WriteData(QXDataWriter& writer, const void* data, size_t count, MgErr* status) const override;
     MgErr CopyData(const void* source, void* destination, uint32_t options, uint64_t context) const override;

@@ -32,7 +32,10 @@ RecursiveTypesTable* gTable;  // while the type manager runs
 
 }  // namespace
 
-void InitRecursiveTypes() { gTable = new RecursiveTypesTable; }
+MgErr InitRecursiveTypes() {
+    gTable = new (std::nothrow) RecursiveTypesTable;
+    return gTable ? kErrNone : kErrNoMemory;
+}
 void UninitRecursiveTypes() {
     delete gTable;
     gTable = nullptr;
@@ -43,12 +46,8 @@ bool PurgeRecursiveTypes() {
     std::vector<TDImpPtr> dropped;  // released outside the lock
     ThMutexScope lock(gTable->mutex);
     if (gTable->types.empty()) return false;
-    std::unordered_set<const TDImp*> registered, reached;
-    for (const auto& [hash, type] : gTable->types) registered.insert(type.Get());
-    const auto mark = [&](const TDImpPtr& node) {
-        if (registered.count(node.Get())) reached.insert(node.Get());
-        return 0;
-    };
+    std::unordered_set<const TDImp*> reached;
+    const auto mark = [&](const TDImpPtr& node) { return reached.insert(node.Get()).second ? 0 : -1; };  // each once
     for (const TDImpPtr& type : GetTDDictionary().All())
         if (type.IsContainer() && (!type.HasTypedef() || type->RefCount() > 3))  // the dictionary, the table, this list
             type.Traverse(mark, [](const TDImpPtr&) { return true; });

@@ -9,7 +9,9 @@
 #include "tdcore/QXData.h"
 #include "tdcore/StaticTDR.h"
 #include "tdcore/TDAttributes.h"
+#include "tdcore/TDContainer.h"
 #include "tdcore/TDOMIdImp.h"
+#include "tdcore/TDOther.h"
 #include "tdcore/TDString.h"
 #include "tdcore/TDTypeFactory.h"
 #include "tdcore/TDUtility.h"
@@ -26,12 +28,6 @@ TDImpPtr MakeLike(const TDImpPtr& source) {
     return TDImpPtr(type);
 }
 
-// The least offset at or above offset that suits a field of that size in the layout.
-uint32_t Place(uint32_t offset, uint32_t size, const ITargetPlatformAlignment* layout) {
-    const uint32_t alignment = std::max(std::min(size, layout->GetMaxDataAlignment()), 1u);
-    return (offset + alignment - 1) / alignment * alignment;
-}
-
 }  // namespace
 
 TDImpPtr TDSubStringImp::MakeNew() const { return TDImpPtr(new (std::nothrow) TDSubStringImp); }
@@ -42,9 +38,7 @@ uint32_t TDSubStringImp::CmpTD(const TDImp& other, uint32_t options, uint32_t) c
 }
 
 uint32_t TDSubStringImp::DataSize(const ITargetPlatformAlignment* layout) const {
-    if (!layout) return sizeof(SubStringRec);
-    const uint32_t pointer = layout->GetPointerSize();  // an address, a 32-bit length, a stride as wide as an address
-    return Place(Place(Place(pointer, 4, layout) + 4, pointer, layout) + pointer, pointer, layout);
+    return layout ? GetSubStringRecTDR().DataSize(layout) : uint32_t{sizeof(SubStringRec)};
 }
 uint32_t TDSubStringImp::Alignment(const ITargetPlatformAlignment* layout) const {
     return layout ? layout->GetPointerSize() : sizeof(void*);
@@ -71,7 +65,7 @@ MgErr TDSubStringImp::ResetToDefaultData(void* data) const {
 
 size_t TDSubStringImp::FlatDataSize(QXDataWriter&, const void* data) const {
     if (data) return static_cast<size_t>(std::max(View(data).length, 0)) + 4;
-    return IsFixedLength() ? LengthLimit() + 4 : 4;
+    return IsFixedLength() ? LengthLimit() + 4 : 0;
 }
 
 size_t TDSubStringImp::ReadData(QXDataReader& reader, void*, size_t, MgErr* status) const {
@@ -137,6 +131,14 @@ void RegisterSubStringFactory() {
 const TDImpPtr& GetSubStringTDR() {
     static StaticTDR holder;
     return holder.Get([] { return MakeSubStringTDWithName(nullptr); });
+}
+
+const TDImpPtr& GetSubStringRecTDR() {
+    static StaticTDR holder;
+    return holder.Get([] {
+        return (MakeClusterTD("SubStringRec") << MakePtrTD("dataPtr") << MakeNumericTD(kTCInt32, "length") << MakePtrTD("stride"))
+            .Canonical();
+    });
 }
 
 TDImpPtr MakeSubStringTDWithName(const char* name, int32_t strlen) {

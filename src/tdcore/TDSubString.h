@@ -34,6 +34,7 @@ public:
 void RegisterSubStringFactory();  // when the type manager starts
 
 const TDImpPtr& GetSubStringTDR();
+const TDImpPtr& GetSubStringRecTDR();  // the cluster that a view is: dataPtr, length, stride
 TDImpPtr MakeSubStringTDWithName(const char* name, int32_t strlen = -1);  // interned
 // Writable types with the same length, name and typedef; null for another kind of type.
 TDImpPtr MakeSubStringLike(const TDImpPtr& string);

@@ -10,8 +10,6 @@ struct TDHooks {
     // Finds the refnum object of that name and stores it in the value, which is of the given refnum type.
     MgErr (*findRefObj)(const LStr* name, void* value, const TDImpPtr& type, LStrHandle source) = nullptr;
     uint32_t (*eventTypeEnum)(uint32_t event) = nullptr;
-    MgErr (*hResultToError)(int32_t result) = nullptr;
-    int32_t (*errorToHResult)(MgErr error) = nullptr;
     MgErr (*oldVariantReader)(QXDataReader& reader, uint32_t reserved) = nullptr;  // consumes one value of the old form
     // The blocks and bytes that a value holds beside its own.
     void (*dataSizeAccounting)(const void* data, uint32_t size, const TDImpPtr& type, uint64_t* blocks,

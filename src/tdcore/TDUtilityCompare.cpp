@@ -45,8 +45,10 @@ int32_t CompareHandles(UHandle a, UHandle b) {
     return aSize ? std::memcmp(*a, *b, aSize) : 0;
 }
 
-// True when the bytes of such a value hold nothing but its elements.
+// True when every byte of such a value counts, so that equal values have equal bytes.
 bool HasNoGaps(const TDImpPtr& type) {
+    if (type.IsFixedPoint()) return type.IsComplex() || type.DataSize() == sizeof(uint64_t);  // without an overflow status
+    if (type.IsRepeatedBlock()) return HasNoGaps(GetEltTDRFromContainer(type));
     if (!type.IsCluster()) return true;
     uint32_t sum = 0;
     for (uint32_t i = 0; i < type.NumElts(); i++) {
@@ -157,7 +159,7 @@ int32_t Compare(const TDImpPtr& type, const void* a, const void* b, const Option
             return 0;
         default: break;
     }
-    if (type.IsNumeric()) return options.rawNumerics ? std::memcmp(a, b, type.DataSize()) : type.CompareValues(a, b);
+    if (type.IsNumeric()) return options.rawNumerics && HasNoGaps(type) ? std::memcmp(a, b, type.DataSize()) : type.CompareValues(a, b);
     DbgMsg(kDWarn) << "CompareData: tc=" << DbgFmtNum("0x%08x", code) << "?";
     return 0;
 }

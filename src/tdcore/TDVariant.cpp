@@ -117,7 +117,7 @@ MgErr TDQXVariantImp::CopyData(const void* source, void* destination, uint32_t o
 bool TDQXVariantImp::CopyDataConvertAsDestination(const TDImpPtr& sourceType, const void* source, void* destination,
                                                   uint32_t options, MgErr* result) const {
     if (sourceType.IsVariant()) return false;
-    *result = QxVariant::SetTypedValueInHolder(source, sourceType, &Slot(destination), options & ~0x60u, options, m_context);
+    *result = QxVariant::SetTypedValueInHolder(source, sourceType, &Slot(destination), options, m_context);
     return true;
 }
 

@@ -2,6 +2,7 @@
 
 #include <sys/time.h>
 
+#include <atomic>
 #include <cstdio>
 #include <ctime>
 #include <string>
@@ -49,6 +50,7 @@ namespace {
 constexpr size_t kMostDictionaries = 10;
 
 std::vector<ITDDictionary*> gDictionaries;
+std::atomic<int8_t> gLogsCollections;  // -1: not known yet
 
 void ReportFXPAssertion(const char* file, int32_t line, const char* expression, const char* message) {
     DbgMsg(kDWarnInternal) << "FXP assertion failed in: " << file << ":" << line << ".  Failed assertion was "
@@ -66,6 +68,9 @@ public:
 
 protected:
     MgErr Initialize() override {
+        gLogsCollections = -1;
+        InitGDataDispatchTableRegistry();
+        if (const MgErr err = InitRecursiveTypes()) return err;
         for (ITDDictionary* dictionary :
              {static_cast<ITDDictionary*>(&GetTDDictionary()), &GetNameDictionary(), &GetTypedefDictionary(),
               &GetEnumDictionary(), &GetUnitsDictionary(), &GetOMIdDictionary(), &GetEventRegOMIdInfoDictionary(),
@@ -91,9 +96,7 @@ protected:
         RegisterTagFactory();
         RegisterExtDataFactory();
         RegisterInterfaceToDataFactory();
-        InitGDataDispatchTableRegistry();
-        InitRecursiveTypes();
-        InitStaticTDRRegistry();
+        if (const MgErr err = InitStaticTDRRegistry()) return err;
         FXP::SetAssertHook(ReportFXPAssertion);
         return kErrNone;
     }
@@ -136,12 +139,12 @@ namespace {
 
 // The log of collections: switched on by a setting, which the first collection reads.
 bool LogsCollections() {
-    static const bool logs = [] {
+    if (gLogsCollections < 0) {
         int32_t on = 0;
         CfgGetDefault(FourCC("Bool"), "tdcore.garbageCollection.logging", &on);
-        return on != 0;
-    }();
-    return logs;
+        gLogsCollections = on != 0;
+    }
+    return gLogsCollections > 0;
 }
 
 double PercentOf(double part, double whole) {

@@ -20,7 +20,7 @@ const std::vector<ITDDictionary*>& GetRegisteredDictionaries();
 
 // Types that refer to themselves through a typedef, as the connector pane of a VI that takes a reference to itself, are
 // found again by that typedef.
-void InitRecursiveTypes();
+MgErr InitRecursiveTypes();
 void UninitRecursiveTypes();
 bool PurgeRecursiveTypes();  // drops those that nothing reaches; true when there were any
 MgErr RegisterRecursiveType(const TDImpPtr& type);  // 1 when the type is none

@@ -1,11 +1,10 @@
 #include "tdutils/TDNumericText.h"
 
 #include <algorithm>
-#include <charconv>
 #include <cmath>
 #include <cstring>
-#include <string>
 
+#include "QXManager/NumberText.h"
 #include "mgcore/DebugStream.h"
 #include "mgcore/NumToText.h"
 #include "mgcore/Numerics.h"
@@ -80,26 +79,6 @@ FXP ToInteger(const FXP& x, bool isSigned) {
     int32_t wordLength = x.WordLength(), integer = x.IntegerWordLength();
     if (integer < wordLength) wordLength = integer = integer < 1 ? 1 : std::min(integer + 1, FXP::kMaxWordLength);
     return x.Convert(wordLength, integer, isSigned, kSaturate, QuantizationMode::RoundHalfEven);
-}
-
-// A whole text as a number of a plain type.
-bool ReadPlainNumber(const TDImpPtr& type, std::string text, void* value, int16_t code, char separator) {
-    const char* end = nullptr;
-    const size_t first = text.starts_with('+');
-    const int base = code == kHexCode ? 16 : code == kOctalCode ? 8 : code == kBinaryCode ? 2 : 10;
-    int64_t integer = 0;
-    const auto whole = std::from_chars(text.data() + first, text.data() + text.size(), integer, base);
-    if (whole.ec == std::errc() && whole.ptr == text.data() + text.size()) {
-        if (value) ConvertNumericByTDR(GetInt64TDR(), &integer, type, value);
-        return true;
-    }
-    if (base != 10) return false;
-    std::replace(text.begin(), text.end(), separator, '.');
-    double real = 0;
-    end = std::from_chars(text.data() + first, text.data() + text.size(), real).ptr;
-    if (end != text.data() + text.size() || end == text.data() + first) return false;
-    if (value) ConvertNumericByTDR(GetFloat64TDR(), &real, type, value);
-    return true;
 }
 
 bool RefuseType(const char* function) {
@@ -205,13 +184,14 @@ int32_t ReportBadKCode(int16_t code) {
 
 int32_t TDNumericToText(const TDImpPtr& type, const void* value, int16_t code, char* buffer, uint32_t size,
                         char separator, int32_t* exponentVariable) {
+    if (!size) return 0;
     if (!type.IsFixedPoint()) {
         const int32_t length = NumToTextEx(value, PlainNumericCode(type.TypeCode()), code, buffer,
                                            static_cast<int32_t>(size) - 1, separator, exponentVariable);
-        if (size) buffer[length] = 0;
+        buffer[length] = 0;
         return length;
     }
-    if (!size || RefuseCode(code)) return 0;
+    if (RefuseCode(code)) return 0;
     uint64_t word;
     std::memcpy(&word, value, sizeof word);
     const FXP x = static_cast<const TDFixedPointImp&>(*type).ValueOf(word);
@@ -259,7 +239,10 @@ bool TDNumericFromText(const TDImpPtr& type, const char* text, size_t length, vo
                        const char** end) {
     if (!type.IsFixedPoint()) {
         if (end) DbgMsg(kDWarnInternal) << "Reporting end of number not implemented for TDBasicNumericImp::FromText()";
-        return ReadPlainNumber(type, std::string(text, length), value, code, separator);
+        uint8_t number[32];  // the value stays when the text is no number
+        const bool good = TextToNum({text, length}, type.TypeCode(), number, code, separator);
+        if (good && value) std::memcpy(value, number, type.DataSize());
+        return good;
     }
     FXP parsed;
     if (!FXPFromTextByKCode(text, length, &parsed, code, type.IsSigned(), -type.LsbExponent(), end)) return false;

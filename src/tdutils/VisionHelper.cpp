@@ -16,6 +16,8 @@ namespace {
 
 constexpr int64_t kOneImage = -1;  // the only key so far
 
+uint32_t SizeOf(const ImageRefObj::Flat& flat) { return flat.bytes ? static_cast<uint32_t>((*flat.bytes)->cnt) : 0; }
+
 template <class Function>
 bool Find(void* library, Function& function, const char* name) {
     function = reinterpret_cast<Function>(dlsym(library, name));
@@ -30,14 +32,14 @@ std::string LibraryFile() {
 }  // namespace
 
 bool VisionHelper::Load() {
-    if (m_loadAttempted) return m_library;
-    m_loadAttempted = true;
-    const std::string file = LibraryFile();
-    if (!file.empty()) m_library = dlopen(file.c_str(), RTLD_NOW);
-    if (!m_library) return false;
-    const bool flattens =
-        Find(m_library, m_flatten, "Priv_Flatten3Image") || Find(m_library, m_flattenTwice, "Priv_FlattenImage");
-    if (!Find(m_library, m_unflatten, "Priv_UnflattenImage") || !flattens) Unload();
+    std::call_once(m_loadAttempted, [this] {
+        const std::string file = LibraryFile();
+        if (!file.empty()) m_library = dlopen(file.c_str(), RTLD_NOW);
+        if (!m_library) return;
+        const bool flattens =
+            Find(m_library, m_flatten, "Priv_Flatten3Image") || Find(m_library, m_flattenTwice, "Priv_FlattenImage");
+        if (!Find(m_library, m_unflatten, "Priv_UnflattenImage") || !flattens) Unload();
+    });
     return m_library;
 }
 
@@ -70,12 +72,12 @@ MgErr VisionHelper::FlattenVisionImage(const void* refnum, uint8_t* destination,
         const auto found = object->flat.find(kOneImage);
         if (found != object->flat.end()) {
             ImageRefObj::Flat& flat = found->second;
-            *size = static_cast<uint32_t>((*flat.bytes)->cnt);
+            *size = SizeOf(flat);
             if (!destination) {
                 flat.uses++;
                 return kErrNone;
             }
-            std::memcpy(destination, (*flat.bytes)->str, *size);
+            if (*size) std::memcpy(destination, (*flat.bytes)->str, *size);
             if (!--flat.uses) object->flat.erase(found);
             return kErrNone;
         }
@@ -86,12 +88,10 @@ MgErr VisionHelper::FlattenVisionImage(const void* refnum, uint8_t* destination,
     }
     ImageRefObj::Flat flat;
     if (const MgErr err = FlattenNow(object->image, flat.bytes.Var())) return err;
-    if (!flat.bytes) return kErrNone;
-    *size = static_cast<uint32_t>((*flat.bytes)->cnt);
     const ThMutexScope lock(object->mutex);
     ImageRefObj::Flat& kept = object->flat[kOneImage];  // another thread may have asked meanwhile
-    if (!kept.bytes) kept.bytes = std::move(flat.bytes);
-    *size = static_cast<uint32_t>((*kept.bytes)->cnt);
+    if (!kept.uses) kept.bytes = std::move(flat.bytes);
+    *size = SizeOf(kept);
     kept.uses++;
     return kErrNone;
 }

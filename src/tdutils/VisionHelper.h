@@ -3,6 +3,7 @@
 // "Priv_UnflattenImage". Without one every call answers 0x8BBB0066.
 #pragma once
 #include <map>
+#include <mutex>
 #include <string>
 
 #include "mgcore/MemoryManager.h"
@@ -39,7 +40,7 @@ private:
     MgErr FlattenNow(void* image, LStrHandle* bytes) const;
 
     FindObject m_find;
-    bool m_loadAttempted = false;
+    std::once_flag m_loadAttempted;
     void* m_library = nullptr;
     int32_t (*m_flatten)(void* image, LStrHandle* bytes) = nullptr;
     int32_t (*m_flattenTwice)(void* image, void* destination, uint32_t* size) = nullptr;

@@ -78,7 +78,8 @@ MgErr TDArrayInterfaceImp::ResetToDefaultData(void* data) const {
 
 size_t TDArrayInterfaceImp::FlatDataSize(QXDataWriter& writer, const void* data) const {
     UHandle none = nullptr, *array;
-    return FindHandle(data ? Value(data) : nullptr, "FlatDataSize : data", &none, &array) ? ArrayType().FlatDataSize(writer, data ? array : nullptr) : 0;
+    if (!data) return ArrayType().FlatDataSize(writer, nullptr);
+    return FindHandle(Value(data), "FlatDataSize : data", &none, &array) ? ArrayType().FlatDataSize(writer, array) : 0;
 }
 
 size_t TDArrayInterfaceImp::ReadData(QXDataReader& reader, void* data, size_t count, MgErr* status) const {

@@ -4,6 +4,7 @@
 #include "data/DataComponent.h"
 #include "data/DataManager.h"
 #include "data/VariantText.h"
+#include "data/XMLDataWriter.h"
 #include "mdt/MeasurementData.h"
 #include "mgcore/ConfigManager.h"
 #include "mgcore/DebugStream.h"
@@ -21,6 +22,7 @@
 #include "tdutils/VisionHelper.h"
 #include "tdutils/tdprint/TDPrint.h"
 #include "typedesc/BuiltinTypes.h"
+#include "typedesc/ITypeDesc.h"
 #include "typedesc/SanityCheck.h"
 #include "typedesc/TDTable.h"
 
@@ -69,6 +71,8 @@ protected:
         RegisterCompareProc(kTCExtData, nullptr, CompareExtDataValues);
         gTDHooks.dataSizeAccounting = AddDataSpaceStats;
         SetVariantTextHook(DbgPrintQxVariant);
+        GetDataComponentWiring().mi_TypeDesc = GetTypeDescInterface();  // of what it needs, this much is there
+        GetDataComponentWiring().mi_XMLData = GetXMLDataInterface();
         if (const MgErr err = GetTypeManagerService()->Acquire()) return err;
         MgErr err = InitMDTClasses();
         if (!err) err = InitTDRTableLoader();

@@ -99,6 +99,7 @@ TEST(FXPTest, FarOperandsTouchOnlyTheLastBit) {
     EXPECT_EQ(199, high.Subtract(low, Q::Truncate).ToDouble());
     EXPECT_EQ(1 - 0x1p-7, FXP(128, 8, 1, false).Subtract(low, Q::RoundTowardNegInf).ToDouble());
     EXPECT_EQ(-200, low.Subtract(high, Q::RoundHalfUp).ToDouble());
+    EXPECT_EQ(-0x1p63, low.Subtract(FXP((uint64_t{1} << 63) + 1, 64, 64, false), Q::RoundTowardPosInf).ToDouble());
 }
 
 // Random sums against 128-bit arithmetic.

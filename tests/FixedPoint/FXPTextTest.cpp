@@ -1,4 +1,4 @@
-#include <gtest/gtest.h>
+#include "Fuzz.h"
 
 #include <cmath>
 #include <cstring>
@@ -98,6 +98,68 @@ TEST(FXPTextTest, EveryNotationReadsBack) {
     EXPECT_EQ(253, FXP::FromHexText(3, "FDG", &end, false).ToDouble());
     EXPECT_EQ('G', *end);
     EXPECT_EQ(-90, FXP::FromHexText(3, "-5A", &end, false).ToDouble());
+}
+
+TEST(FXPTextTest, RadixDigitsMakeTheFormat) {
+    const struct {
+        const char* text;
+        bool isSigned;
+        int64_t bits;
+        int32_t wl, iwl;
+    } cases[] = {
+        {"-5A", false, -90, 8, 8}, {"-FD", false, -253, 9, 9}, {"-80", false, -128, 8, 8}, {"+FD", false, -3, 8, 8},
+        {"5.A0x2^3", false, 0x5A0, 12, 7}, {"-", false, 0, 1, 1}, {"", false, 0, 64, 64}, {"-8000000000000000", false, INT64_MIN, 64, 64},
+    };
+    for (const auto& c : cases) {
+        const char* end;
+        const FXP x = FXP::FromHexText(std::strlen(c.text), c.text, &end, c.isSigned);
+        EXPECT_TRUE(x.SignedBits() == c.bits && x.WordLength() == c.wl && x.IntegerWordLength() == c.iwl && !*end) << c.text;
+    }
+}
+
+TEST(FXPTextTest, LongTextsKeepTheirValue) {
+    const char* end;
+    const std::string one = "1." + std::string(50000, '0');
+    EXPECT_EQ(0, FXP::One().Compare(FXP::FromHexText(one.size(), one.data(), &end, false)));
+    EXPECT_EQ(0, FXP::One().Compare(FXP::FromDecimalText(one.size(), one.data(), &end, -1)));
+    // -(2^65 + 8 + 3), of which a signed number keeps 63 bits: rounded once, to the nearest.
+    const std::string odd = "-36893488147419103243";
+    EXPECT_EQ(0, FXP(-((uint64_t{1} << 62) + 1), 64, 67, true).Compare(FXP::FromDecimalText(odd.size(), odd.data(), &end, 4)));
+    EXPECT_EQ(0, FXP::FromDecimalText(1, "\r", &end, 4).ToDouble());
+}
+
+TEST(FXPTextTest, FuzzedTextsMakeNumbers) {
+    static uint32_t impossible;
+    FXP::SetAssertHook([](const char*, int32_t, const char*, const char*) { impossible++; });
+    static constexpr char kOthers[] = ".eE+-x2^kmdaABCDEFninf\r";
+    Fuzz(3000, [](std::mt19937& random) {
+        std::string text(random() % 40, '0');
+        for (char& c : text) c = random() % 3 ? "0123456789"[random() % 10] : kOthers[random() % sizeof kOthers];
+        if (random() % 50 == 0) text.insert(random() % (text.size() + 1), random() % 5000, static_cast<char>('0' + random() % 10));
+        const bool isSigned = random() & 1;
+        const std::pair<FXP, const char*> read[] = {[&] {
+            const char* end;
+            const FXP x = FXP::FromDecimalText(text.size(), text.data(), &end, static_cast<int32_t>(random() % 100) - 10);
+            return std::pair(x, end);
+        }(), [&] {
+            const char* end;
+            const FXP x = FXP::FromHexText(text.size(), text.data(), &end, isSigned);
+            return std::pair(x, end);
+        }(), [&] {
+            const char* end;
+            const FXP x = FXP::FromBinaryText(text.size(), text.data(), &end, isSigned);
+            return std::pair(x, end);
+        }()};
+        for (const auto& [x, end] : read) {
+            EXPECT_TRUE(end >= text.data() && end <= text.data() + text.size());
+            if (std::abs(x.IntegerWordLength()) > 3000) continue;
+            const std::string again = x.ToDecimalString(-1, 0, '.');
+            const char* last;
+            EXPECT_EQ(0, x.Compare(FXP::FromDecimalText(again.size(), again.data(), &last, 4000))) << text;
+        }
+    });
+    FXP::SetAssertHook(nullptr);
+    EXPECT_EQ(0u, impossible);
 }
 
 }  // namespace

@@ -176,6 +176,8 @@ TEST(QXArrayInterfaceTest, ArraysWhoseElementsKeepRoom) {
     const auto array = NewArray<LStrHandle>(MakeStringTD(nullptr, 4 | INT32_MIN).Canonical(), {1, 1}, {});
     EXPECT_EQ(0, array->Resize(Sizes{2, 2}.data()));
     EXPECT_EQ(std::string(4, '\0'), TextAt(array.Get(), {1, 1}));
+    EXPECT_EQ(0, array->Resize(Sizes{3, 1}.data()));
+    EXPECT_EQ(std::string(4, '\0'), TextAt(array.Get(), {2, 0}));
 }
 
 TEST(QXArrayInterfaceTest, ViewsWithSteps) {

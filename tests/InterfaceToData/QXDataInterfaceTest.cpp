@@ -1,3 +1,5 @@
+#include <thread>
+
 #include "DebugCapture.h"
 #include "Interfaces.h"
 #include "InterfaceToData/InterfaceToDataGenCodeCallbacks.h"
@@ -193,7 +195,8 @@ TEST(QXNumericInterfaceTest, CopiesStandAlone) {
 
 TEST(QXBooleanInterfaceTest, KeepsTheByte) {
     uint8_t value = 2;
-    const auto own = NewInterface<IQXBoolean>(GetBooleanTDR(), &value, kCopyValue), shown = NewInterface<IQXBoolean>(GetBooleanTDR(), &value);
+    const auto own = NewInterface<IQXBoolean>(GetBooleanTDR(), &value, kCopyValue);
+    const auto shown = NewInterface<IQXBoolean>(GetBooleanTDR(), &value);
     EXPECT_EQ(2, own->GetValue());
     EXPECT_EQ(0, shown->SetValue(0x101));
     EXPECT_EQ(1, value);
@@ -202,8 +205,29 @@ TEST(QXBooleanInterfaceTest, KeepsTheByte) {
     EXPECT_FALSE(equal);
 }
 
+// References come and go on any thread.
+TEST(QXDataInterfaceThreadTest, CountsReferences) {
+    int32_t value = 5;
+    const auto shown = NewInterface(GetInt32TDR(), &value);
+    std::vector<std::thread> threads;
+    for (int i = 0; i < 4; i++)
+        threads.emplace_back([&] {
+            for (int k = 0; k < 1000; k++) {
+                const auto reference = InterfaceRef<IQXData>::Share(shown.Get());
+                InterfaceRef<IQXData> clone;
+                if (reference->Clone(clone.Var()) || static_cast<IQXInt32*>(clone.Get())->GetValue() != 5) ADD_FAILURE();
+            }
+        });
+    for (std::thread& thread : threads) thread.join();
+    EXPECT_EQ(1u, RefCount(shown.Get()));
+    InterfaceRef<IQXTypeDescriptor> type;
+    EXPECT_EQ(0, shown->GetTypeDescriptor(type.Var()));
+    EXPECT_EQ(2u, RefCount(type.Get()));
+}
+
 TEST(QXDataInterfaceTest, AggregateTypes) {
-    for (const TDImpPtr& type : {GetErrorIOTDR(), GetInt32ArrayTDR(), MakeSubArrayTD(1, GetInt32TDR())}) EXPECT_TRUE(IsAggregateType(type));
+    for (const TDImpPtr& type : {GetErrorIOTDR(), GetInt32ArrayTDR(), MakeSubArrayTD(1, GetInt32TDR())})
+        EXPECT_TRUE(IsAggregateType(type));
     for (const TDImpPtr& type : {GetStringTDR(), GetInt32TDR(), TDImpPtr()}) EXPECT_FALSE(IsAggregateType(type));
 }
 

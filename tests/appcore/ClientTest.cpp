@@ -1,8 +1,13 @@
 #include "qxrt/Client.h"
 
+#include "Texts.h"
 #include "appcore/EngineCore.h"
+#include "data/DataComponent.h"
+#include "data/IXMLData.h"
 #include "mgcore/CPUInformation.h"
 #include "mgcore/MGAppInterface.h"
+#include "qxrt/Time.h"
+#include "tdcore/SharedTDs.h"
 
 TEST(EngineCoreTest, StartsOnceAndStartsAgainAfterItsEnd) {
     for (int round = 0; round < 2; round++) {
@@ -12,6 +17,8 @@ TEST(EngineCoreTest, StartsOnceAndStartsAgainAfterItsEnd) {
         EXPECT_EQ(0x22308000u, MGGetAppAPIVersion(nullptr));
         EXPECT_EQ(1, MGGetIsRunTime(nullptr));
         EXPECT_LT(GetCurrentProcessorID(0), 65536u);
+        const ATime128 time{};
+        EXPECT_EQ(0, GetDataComponentWiring().mi_XMLData->Flatten(LongText().Var(), GetTimestampTDR(), &time, 0));
         StopEngineCore();
         EXPECT_EQ(nullptr, MGApp());
     }

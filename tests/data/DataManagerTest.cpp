@@ -3,6 +3,7 @@
 #include "DebugCapture.h"
 #include "data/Arrays.h"
 #include "data/DataComponent.h"
+#include "data/DefaultDataBuffer.h"
 #include "data/IXMLData.h"
 #include "mgcore/PathRef.h"
 #include "qxrt/Strings.h"
@@ -79,6 +80,19 @@ TEST_F(DataManager, TellsDefaultValues) {
         EXPECT_EQ(c.expected, IsDefaultDefaultValue(c.type, value.Data())) << c.what;
         EXPECT_EQ(c.expected, GetQXDataManager()->IsDefaultDefaultValue(c.type, value.Data())) << c.what;
     }
+}
+
+TEST_F(DataManager, ABufferHoldsTheDefault) {
+    const OpenTable table;
+    HandleWatch watch;
+    DefaultDataBuffer waveform(MakeFloat64WaveformTD()), text(MakeStringTD("", 300).Canonical()), kept(GetStringTDR());
+    ASSERT_TRUE(waveform.IsValid() && text.IsValid() && kept.IsValid());
+    EXPECT_TRUE(IsDefaultDefaultValue(MakeFloat64WaveformTD(), waveform.Data()));
+    EXPECT_TRUE(*static_cast<LStrHandle*>(text.Data()));
+    LongText taken("x");
+    *static_cast<LStrHandle*>(kept.Data()) = taken.Get();
+    kept.Release(false);
+    EXPECT_EQ("x", taken.Str());
 }
 
 TEST_F(DataManager, CopiesStrings) {

@@ -4,7 +4,11 @@
 #include "mgcore/FloatingPointSupport.h"
 #include "mgcore/Strings.h"
 #include "mgcore/X87.h"
+#include "qxrt/FileIO.h"
 #include "qxrt/Kernels.h"
+#include "qxrt/MemoryManager.h"
+#include "qxrt/TypedData.h"
+#include "qxrt/Variant.h"
 
 using namespace gencode;
 
@@ -27,11 +31,14 @@ protected:
 // One routine of each stretch of the tables, so that a missing or doubled entry shows.
 TEST_F(GencodeCallbacksTest, EveryRoutineHasItsIndex) {
     const struct { uint32_t module, index; Routine routine; } cases[] = {
+        {1, 9, CallToNonexistentRoutine}, {1, 59, ROUTINE(ResetToDefaultDataDSTM)}, {1, 84, ROUTINE(FlatArrayResize)},
+        {1, 289, ROUTINE(GetVariantPtrIfValid)}, {1, 445, ROUTINE(DSNewAlignedHandle)},
         {4, 7, Resolved(4, 7)}, {4, 27, ROUTINE(X87SumFloat80)}, {5, 10, CallToNonexistentRoutine},
         {5, 11, ROUTINE(RTfAbsS)}, {5, 20, ROUTINE(RTfSqrtS)}, {5, 113, ROUTINE(RTfGetMantExpS)},
         {5, 124, ROUTINE(RTfRemX)}, {5, 125, ROUTINE(RTcRecipS)}, {5, 172, ROUTINE(RTcSinCosX)},
         {5, 173, ROUTINE(RTfIsNanS)}, {5, 217, ROUTINE(RTfiScaleX)}, {5, 219, ROUTINE(RTQRemuQ)},
-        {5, 225, ROUTINE(RTcMulX)}, {5, 246, ROUTINE(RTfMaxMinX)}, {24, 1, ROUTINE(LHStrCmp)},
+        {5, 225, ROUTINE(RTcMulX)}, {5, 246, ROUTINE(RTfMaxMinX)}, {12, 3, ROUTINE(RTFPClose)}, {12, 24, ROUTINE(FPIsARefnumDSP)},
+        {12, 37, ROUTINE(FPReadBinaryInPlace)}, {24, 1, ROUTINE(LHStrCmp)},
         {24, 34, ROUTINE(LHStrEqual)}, {48, 32, ROUTINE(Float64ToUInt64)}, {48, 45, ROUTINE(ToPolarFloat32)},
         {48, 80, ROUTINE(Atan2Float80)}, {48, 82, ROUTINE(Float80ToUInt64)}, {48, 100, CallToNonexistentRoutine},
         {48, 141, CallToNonexistentRoutine},

@@ -1,7 +1,6 @@
 #include "tdcore/FlexData.h"
 
-#include <random>
-
+#include "Fuzz.h"
 #include "Texts.h"
 #include "Values.h"
 #include "mdt/MeasurementData.h"
@@ -11,7 +10,9 @@
 #include "tdcore/TDCluster.h"
 #include "tdcore/TDFixedPoint.h"
 #include "tdcore/TDManagers.h"
+#include "tdcore/TDOMIdImp.h"
 #include "tdcore/TDMeasureData.h"
+#include "tdcore/TDRefnumImp.h"
 #include "tdcore/TDVariant.h"
 
 using namespace std::string_literals;
@@ -64,6 +65,33 @@ TEST_F(FlexDataTest, ValuesHaveTheirForm) {
     EXPECT_EQ("\x30\0\0\0\1\x08\3\0\6\0\0\0\2\1\6\0\0\0\0\3\6\0\0\0\2\x09\0\0\7\0\0\0\x0A\0\0\0\5\3\0\0\0\0"s.substr(4),
               Flat(cluster.type, cluster.data).substr(4));
     cluster.Dispose();
+}
+
+TEST_F(FlexDataTest, RowsOfFlatClustersAreMovedWhole) {
+    QXLocalArray rows(MakeArrayTD(1, (MakeClusterTD() << GetBooleanTDR() << GetInt16TDR()).Canonical()));
+    ASSERT_EQ(0, rows.SetArraySize(2));
+    for (const int32_t i : {0, 1}) rows.Element(i).Element(1).SetInt32(i + 7);
+    *static_cast<uint8_t*>(rows.Element(1).data) = 1;
+    const std::string flat = Flat(rows.type, rows.data);
+    EXPECT_EQ("\x28\0\0\0\0\x08\1\0\x14\0\0\0\1\x08\2\0\6\0\0\0\2\1\6\0\0\0\0\2\2\0\0\0\0\0\7\0\xFF\0\x08\0"s, flat);
+    std::string again;
+    EXPECT_EQ(0, Reread(flat, &again));
+    EXPECT_EQ(flat, again);
+}
+
+TEST_F(FlexDataTest, ValuesGoIntoBlocksOfTheirType) {
+    const int32_t seven = 7;
+    const std::string flat = Flat(GetInt32TDR(), &seven);
+    int32_t number = 0;
+    double real = 2;
+    TDImpPtr type = GetInt32TDR();
+    void* data = &number;
+    EXPECT_EQ(0, UnFlattenFromVIFlexData(&type, &data, flat.data(), static_cast<int64_t>(flat.size()), {}));
+    EXPECT_EQ(7, number);
+    type = GetFloat64TDR();
+    data = &real;
+    EXPECT_EQ(42, UnFlattenFromVIFlexData(&type, &data, flat.data(), static_cast<int64_t>(flat.size()), {}));
+    EXPECT_EQ(2, real);
 }
 
 TEST_F(FlexDataTest, WhatIsReadIsWrittenTheSame) {
@@ -121,19 +149,80 @@ TEST_F(FlexDataTest, VariantsTravelToOtherModules) {
     QxVariantDestroy(back);
 }
 
+// Gives "cat" for any refnum of its type, once for each call that asked for the size.
+class CatFlattener final : public IFlexImageFlattener {
+public:
+    CatFlattener() { SetFlexImageFlattener(this); }
+    ~CatFlattener() { SetFlexImageFlattener(nullptr); }
+    MgErr FlattenVisionImage(const void*, uint8_t* destination, uint32_t* size) override {
+        if (destination && !sized) return 42;
+        sized += destination ? -1 : 1;
+        if (destination) std::memcpy(destination, "cat", 3);
+        *size = 3;
+        return 0;
+    }
+    MgErr UnflattenVisionImage(void*, const uint8_t* bytes, uint32_t size) override {
+        return std::string(reinterpret_cast<const char*>(bytes), size) == "cat" ? 0 : 42;
+    }
+    const TDImpPtr& GetVisionImageType() override { return m_type; }
+    int sized = 0;
+
+private:
+    const TDImpPtr m_type = MakeEphemeralRefnumTD(NewOMIdOfKind(kRefnumUserDefinedTagFlatten)).Canonical();
+};
+
+TEST_F(FlexDataTest, ImagesAreAskedForTheirSizeAndTheirBytes) {
+    CatFlattener flattener;
+    const uint64_t refnum = 1;
+    const std::string flat = Flat(flattener.GetVisionImageType(), &refnum);
+    EXPECT_EQ("\x0E\0\0\0\6\x09\3\0\0\0cat\0"s, flat);
+    EXPECT_EQ(0, flattener.sized);
+    EXPECT_EQ(0, Reread(flat, nullptr));
+}
+
 TEST_F(FlexDataTest, DamagedBuffersAreRefused) {
     Value value((MakeClusterTD() << GetStringTDR() << MakeArrayTD(1, GetVariantTDR()) << MakeFloat64WaveformTD() << GetPathTDR()).Canonical());
     const std::string good = Flat(value.Type(), value.Data());
     for (size_t size = 0; size < good.size(); size++) EXPECT_EQ(42, Reread(good.substr(0, size), nullptr)) << size;
-    std::mt19937 random(1);
-    for (int i = 0; i < 3000; i++) {
-        std::string bad = good;
-        for (int change = 0; change < 3; change++) bad[random() % bad.size()] = static_cast<char>(random());
-        Reread(bad, nullptr);  // must not reach outside, whatever it answers
-    }
     std::string deep = "\xFF\xFF\xFF\x7F"s;
     for (int i = 0; i < 2000; i++) deep += "\1\x08\1\0\xFF\xFF\xFF\0"s;
     EXPECT_EQ(42, Reread(deep, nullptr));
+}
+
+TEST_F(FlexDataTest, FuzzedBuffersDoNoHarm) {
+    QxVariant* variant = nullptr;
+    LongText text("text");
+    QxVariantSetContents(&variant, text.Var(), &GetStringTDR());
+    QxVariantCStrSetI32Attr(&variant, "a", 7);
+    QxVariantSetVariant(&variant, variant);
+    QxVariantCStrSetStringAttr(&variant, "b", text.Get());
+    const TDWFixedPoint fixed = MakeFixedPointTD();
+    fixed->SetEncoding(true, 12, 4);
+    fixed->SetEncodingFlags(fixed->EncodingFlags() | TDFixedPointImp::kIncludeOverflow);
+    fixed->FitRange(FXP::FromDouble(-1), FXP::FromDouble(1), FXP::FromDouble(0.25), nullptr, 0);
+    Value value((MakeClusterTD() << GetVariantTDR() << MakeArrayTD(1, GetVariantTDR()) << MakeArrayTD(2, fixed.Canonical())
+                                 << MakeArrayTD(1, (MakeClusterTD() << GetBooleanTDR() << GetFloat64TDR()).Canonical())
+                                 << GetFloatExtTDR() << MakeFloat64WaveformTD() << GetPathTDR() << GetStringTDR()).Canonical());
+    std::swap(*static_cast<QxVariant**>(value.Data()), variant);
+    for (const int array : {1, 2, 3}) {
+        auto* place = reinterpret_cast<UHandle*>(static_cast<uint8_t*>(value.Data()) + value.Type().EltOffset(array));
+        const TDImpPtr& type = GetEltTDR(value.Type(), array);
+        ASSERT_EQ(0, SetArraySizeFromTDPtr(type, place, 4, false));
+        if (array == 2) reinterpret_cast<int32_t*>(**place)[0] = reinterpret_cast<int32_t*>(**place)[1] = 2;
+    }
+    const std::string sound = Flat(value.Type(), value.Data());
+    uint32_t read = 0;
+    const uint32_t buffers = Fuzz(3000, [&](std::mt19937& random) {
+        const std::string bytes = Damaged(sound, random);
+        QxVariant* back = nullptr;
+        const MgErr err = PEMSOFlexToQxVar(bytes.data(), static_cast<int32_t>(bytes.size() - random() % 2), &back);
+        EXPECT_TRUE(!err || err == 42 || err == 2) << err;
+        read += !err;
+        CZDLBlob again;
+        if (back) back->WriteFlexData(&again);
+        QxVariantDestroy(back);
+    });
+    EXPECT_GT(read, buffers / 20);
 }
 
 }  // namespace

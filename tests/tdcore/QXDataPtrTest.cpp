@@ -25,8 +25,10 @@ TEST(QXDataPtrTest, ElementsAreInsertedAndDeleted) {
         all += word;
     }
     EXPECT_EQ("ac", all);
-    EXPECT_EQ(0, texts.DeleteElement(1));
-    EXPECT_EQ(0, texts.DeleteElement(0));
+    ASSERT_EQ(0, texts.InsertElement(texts.Element(1), 0));  // a copy of one of its own
+    EXPECT_EQ(0, texts.Element(0).GetString(&word));
+    EXPECT_EQ("c", word);
+    for (const int32_t index : {2, 1, 0}) EXPECT_EQ(0, texts.DeleteElement(index));
     EXPECT_EQ(nullptr, texts.GetHandle());
     EXPECT_EQ(1, texts.GetString(&word));
 }
@@ -80,6 +82,15 @@ TEST(SlicesTest, ViewsOfArraysAreWalkedAndFilled) {
     EXPECT_EQ(6, numbering.next);
     EXPECT_EQ(5, table.Element(5).GetInt32());
 
+    // The second column.
+    view.data += 4;
+    view.dims[1].size = 1;
+    const QXDataPtr column{GetSliceTDR(table.type), &view};
+    int32_t numbers[3], count;
+    column.GetNumericArray(kTCInt32, numbers, 3, &count);
+    EXPECT_EQ(2, count);
+    EXPECT_TRUE(numbers[0] == 1 && numbers[1] == 4 && !numbers[2]);
+
     view.dims[0].size = 1;
     EXPECT_EQ(1, CopyArrayToSlice(table.type, slice, table.GetHandle()));
     LongText text("abc");
@@ -87,6 +98,8 @@ TEST(SlicesTest, ViewsOfArraysAreWalkedAndFilled) {
     EXPECT_EQ(3, view.dims[0].size);
     EXPECT_EQ('a', *view.data);
     EXPECT_TRUE(GetSliceTDR(GetStringTDR()).IsSubString());
+    EXPECT_EQ(0, table.Reset());
+    EXPECT_EQ(0, table.ArrayElementCount());
     table.Dispose();
 }
 

@@ -1,7 +1,11 @@
 #include "tdcore/QxVariant.h"
 
+#include "DebugCapture.h"
+#include "Fuzz.h"
 #include "Texts.h"
 #include "Values.h"
+#include "tdcore/TDArray.h"
+#include "tdcore/TDFixedPoint.h"
 #include "tdcore/TDString.h"
 #include "tdcore/TDVariant.h"
 
@@ -94,6 +98,223 @@ TEST_F(QxVariantTest, VariantsNestedTooDeepAreRefused) {
     const std::string saved = Saved(GetVariantTDR(), &variant);
     Holder read;
     EXPECT_EQ(116, Load(GetVariantTDR(), saved, &read));
+}
+
+TEST_F(QxVariantTest, AVariantMayTakeOnWhatItHolds) {
+    Holder variant;
+    ASSERT_EQ(0, QxVariantCreateQxVariantInVariant(&variant));
+    QxVariant* nested = nullptr;
+    ASSERT_EQ(0, QxVariantGetDataPtrAsQxVariant(variant, &nested));
+    ASSERT_EQ(0, QxVariantCStrSetI32Attr(&nested, "n", 7));
+    ASSERT_EQ(0, QxVariantCopy(nested, &variant));
+    EXPECT_EQ(kTCUInt32, QxVariantGetType(variant)->TypeCode());
+    EXPECT_EQ(1u, variant.variant->GetAttributeCount());
+
+    // The same for one of its attributes.
+    ASSERT_EQ(0, QxVariantCopy(variant.variant->GetAttributes().at("n"), &variant));
+    EXPECT_EQ(7, *static_cast<int32_t*>(QxVariantGetDataPtr(variant)));
+    EXPECT_EQ(0u, variant.variant->GetAttributeCount());
+}
+
+TEST_F(QxVariantTest, AnyValueTakesThePlaceOfAnyOther) {
+    Holder variant;
+    ASSERT_EQ(0, QxVariantCreateQxVariantInVariant(&variant));
+    LongText text("abc");
+    const LStrHandle value = text.Get();
+    ASSERT_EQ(0, GetStringTDR().CopyDataConvert(GetVariantTDR(), &value, &variant, 1));
+    ASSERT_TRUE(QxVariantGetType(variant)->IsString());
+    EXPECT_EQ("abc", StrOf(*static_cast<LStrHandle*>(QxVariantGetDataPtr(variant))));
+}
+
+TEST_F(QxVariantTest, TypesWithoutDataSurviveSaving) {
+    Holder variant, read;
+    ASSERT_EQ(0, QxVariantSetContents(&variant, nullptr, &GetEmptyClusterTDR()));
+    ASSERT_EQ(0, Load(GetVariantTDR(), Saved(GetVariantTDR(), &variant), &read));
+    EXPECT_TRUE(QxVariantGetType(read)->IsCluster());
+}
+
+TEST_F(QxVariantTest, TheHeaderOfSavedFormsTellsWhatItIs) {
+    Holder empty;
+    const std::string body("\0\0\0\1\0\4\0\0\0\1\0\0\0\0\0\0", 16);
+    EXPECT_EQ(std::string("\x22\x30\x80\0", 4) + body, Saved(GetVariantTDR(), &empty));
+    const struct {
+        uint32_t header, reader;
+        MgErr expected;
+    } cases[] = {
+        {0x22308000, kRunningVersion, 0},      {0x08208003, kRunningVersion, 0}, {0x22308001, kRunningVersion, 122},
+        {0x00000003, kRunningVersion, 74},  // a size that is too small
+    };
+    for (const auto& c : cases) {
+        Holder read;
+        std::string saved = body;
+        for (int shift = 0; shift < 32; shift += 8) saved.insert(saved.begin(), static_cast<char>(c.header >> shift));
+        EXPECT_EQ(c.expected, Load(GetVariantTDR(), saved, &read, 1, c.reader)) << c.header;
+        EXPECT_EQ(nullptr, read);
+    }
+}
+
+TEST_F(QxVariantTest, OldFormsBeginWithTheirSize) {
+    constexpr uint32_t kOld = 0x08002183;
+    Holder variant;
+    for (int depth = 0; depth < 40; depth++) {  // each size is worked out without those inside
+        Holder outer;
+        ASSERT_EQ(0, QxVariantCreateQxVariantInVariant(&outer));
+        std::swap(*static_cast<QxVariant**>(outer.variant->Data()), variant.variant);
+        std::swap(outer.variant, variant.variant);
+    }
+    const std::string saved = Saved(GetVariantTDR(), &variant, 1, kOld);
+    EXPECT_EQ(saved.size(), QxVariantFlattenedSize(variant, kOld));
+    EXPECT_EQ(std::string({0, 0, static_cast<char>(saved.size() >> 8), static_cast<char>(saved.size())}), saved.substr(0, 4));
+    Holder read;
+    ASSERT_EQ(0, Load(GetVariantTDR(), saved, &read, 1, kOld));
+    EXPECT_EQ(0, QxVariantCompare(variant, read));
+}
+
+TEST_F(QxVariantTest, TypesFromOutsideAreChecked) {
+    Holder variant, read;
+    ASSERT_EQ(0, QxVariantCreateQxVariantInVariant(&variant));
+    const std::string saved = Saved(GetVariantTDR(), &variant);
+    SetVariantTypeCheck([](const TDImpPtr& type) { return type.IsVariant() ? kErrNone : MgErr{5}; });
+    EXPECT_EQ(0, Load(GetVariantTDR(), saved, &read));
+    MemInputBuf in(saved.data(), saved.size());
+    QXDataReader reader(&in, kRunningVersion, 0, GetSwappingEndianizer(), QXDataReader::kUnflattenFromString);
+    EXPECT_EQ(5, QxVariantReadFlattened(reader, &read));  // the number inside
+    SetVariantTypeCheck(nullptr);
+}
+
+TEST_F(QxVariantTest, FailedReadingKeepsTheAttributes) {
+    Holder variant;
+    ASSERT_EQ(0, QxVariantCStrSetI32Attr(&variant, "n", 7));
+    ASSERT_EQ(0, QxVariantSetUI32(variant, 1));
+    const std::string saved = Saved(GetVariantTDR(), &variant);
+    EXPECT_NE(0, Load(GetVariantTDR(), saved.substr(0, saved.size() - 1), &variant));
+    EXPECT_TRUE(QxVariantGetType(variant)->IsVoid());
+    EXPECT_EQ(1u, variant.variant->GetAttributeCount());
+}
+
+TEST_F(QxVariantTest, ListsOfAttributes) {
+    Holder variant;
+    for (const char* name : {"B", "a", "ab", "A"}) ASSERT_EQ(0, QxVariantCStrSetI32Attr(&variant, name, 1));
+    UHandle names = nullptr, values = nullptr;
+    ASSERT_EQ(0, QxVariantGetAllAttributes(variant, &names, &values));
+    const auto* texts = reinterpret_cast<LStrHandle*>(*names + 8);
+    const std::string all = StrOf(texts[0]) + " " + StrOf(texts[1]) + " " + StrOf(texts[2]) + " " + StrOf(texts[3]);
+    EXPECT_EQ("A B a ab", all);
+    EXPECT_EQ(4, *reinterpret_cast<int32_t*>(*values));
+    // Empty arrays: those with elements go, those without stay.
+    AutoDSHandle<> none(DSNewHClr(8));
+    UHandle stays = none.Get();
+    ASSERT_EQ(0, QxVariantGetAllAttributes(nullptr, &names, &values));
+    ASSERT_EQ(0, QxVariantGetAllAttributes(nullptr, &stays, nullptr));
+    EXPECT_EQ(nullptr, names);
+    EXPECT_EQ(nullptr, values);
+    EXPECT_EQ(none.Get(), stays);
+    if (!stays) none.Release();
+}
+
+TEST_F(QxVariantTest, OrderAndHash) {
+    // Each is less than the next.
+    Holder ordered[5];
+    QxVariantAllocateIfNeeded(&ordered[0]);
+    QxVariantSetUI32(ordered[0], 1);
+    QxVariantCopy(ordered[0], &ordered[1]);
+    QxVariantSetUI32(ordered[1], 2);
+    for (int i = 2; i < 5; i++) {
+        QxVariantCopy(ordered[1], &ordered[i]);
+        QxVariantCStrSetI32Attr(&ordered[i], i == 4 ? "ab" : "a", i);
+    }
+    for (int i = 0; i < 5; i++)
+        for (int j = 0; j < 5; j++) EXPECT_EQ((i > j) - (i < j), QxVariantCompare(ordered[i], ordered[j])) << i << " " << j;
+    EXPECT_EQ(0, QxVariantCompare(nullptr, nullptr));
+
+    Holder empty;
+    QxVariantAllocateIfNeeded(&empty);
+    EXPECT_TRUE(QxVariant::IsEqual(nullptr, empty));
+    EXPECT_FALSE(QxVariant::IsEqual(nullptr, ordered[0]));
+    QxVariantCStrSetI32Attr(&empty, "x", 3);
+    QxVariantSetUI32(empty, 2);
+    EXPECT_TRUE(QxVariant::IsEqual(empty, ordered[3]));  // whatever the names
+    uint64_t blocks = 0, bytes = 0;
+    QxVariantGetCompleteDataSize(empty, &blocks, &bytes);
+    EXPECT_EQ(2u, blocks);
+    LongText text("ab");
+    QxVariantSetLStr(ordered[0], text.Release());
+    EXPECT_EQ(0xA0u, QxVariant::ComputeHash(ordered[0]));
+}
+
+TEST_F(QxVariantTest, PlainAccessorsKeepTheType) {
+    Holder variant;
+    QxVariantAllocateIfNeeded(&variant);
+    IFlexData& flex = *variant.variant;
+    QxVariantSetDBL(variant, 1);
+    EXPECT_EQ(0, flex.SetI32(7));
+    EXPECT_EQ(7.0, *static_cast<double*>(QxVariantGetDataPtr(variant)));
+    QxVariantSetBool(variant, 0);
+    EXPECT_EQ(0, flex.SetBool(256));
+    uint8_t byte = 0;
+    EXPECT_EQ(0, flex.GetBoolByte(&byte));
+    EXPECT_EQ(1, byte);
+
+    const TDWFixedPoint format = MakeFixedPointTD();
+    format->SetEncoding(true, 16, 8);
+    const TDImpPtr fixed = format.Canonical();
+    ASSERT_EQ(0, QxVariantSetContents(&variant, nullptr, &fixed));
+    double number = 0;
+    EXPECT_EQ(0, flex.SetDouble(2.5));
+    EXPECT_EQ(0, flex.GetDouble(&number));
+    EXPECT_EQ(2.5, number);
+    EXPECT_TRUE(QxVariantGetType(variant)->IsFixedPoint());
+
+    ASSERT_EQ(0, QxVariantCreateQxVariantInVariant(&variant));
+    EXPECT_EQ(0, flex.SetI64(-3));
+    int32_t small = 0;
+    EXPECT_EQ(0, flex.GetI32(&small));
+    EXPECT_EQ(-3, small);
+
+    LongText text("abc");
+    QxVariantSetLStr(variant, text.Release());
+    float real = 1, imaginary = 1;
+    EXPECT_EQ(8383, flex.GetComplexSingle(&real, &imaginary));
+    EXPECT_EQ(0, real + imaginary);
+    EXPECT_EQ(0, flex.ValidateStringAccess1(nullptr));
+
+    QxVariant other;
+    EXPECT_EQ(0, other.AssignFrom(&flex));
+    EXPECT_EQ(0, QxVariantCompare(&other, variant));
+    DebugCapture messages;
+    EXPECT_EQ(0, flex.EndTransaction());
+    EXPECT_EQ(1u, DebugCapture::Messages().size());
+
+    const TDImpPtr grid = MakeArrayTD(2, GetInt8TDR()).Canonical();
+    ASSERT_EQ(0, QxVariantSetContents(&variant, nullptr, &grid));
+    EXPECT_EQ(2, flex.GetArrayRank());
+    EXPECT_EQ(0, flex.GetArrayDimSize(1));
+    EXPECT_EQ(-1, flex.GetArrayDimSize(2));
+    EXPECT_EQ(-1, flex.GetArrayDimSize(-1));
+}
+
+TEST_F(QxVariantTest, FuzzedSavedFormsDoNoHarm) {
+    Holder variant;
+    LongText text("text");
+    ASSERT_EQ(0, QxVariantSetContents(&variant, text.Var(), &GetStringTDR()));
+    ASSERT_EQ(0, QxVariantCStrSetI32Attr(&variant, "a", 7));
+    ASSERT_EQ(0, QxVariantSetVariant(&variant, variant));
+    ASSERT_EQ(0, QxVariantCStrSetStringAttr(&variant, "b", text.Get()));
+    for (const uint32_t version : {kRunningVersion, 0x08208000u}) {
+        const std::string sound = Saved(GetVariantTDR(), &variant, 1, version);
+        uint32_t read = 0;
+        const uint32_t forms = Fuzz(1000, [&](std::mt19937& random) {
+            const std::string bytes = Damaged(sound, random);
+            Holder back;
+            if (Load(GetVariantTDR(), bytes, &back, 1, version)) return;
+            read++;
+            MgErr err;
+            const std::string again = Saved(GetVariantTDR(), &back, 1, version, &err);
+            Holder third;
+            EXPECT_TRUE(err || !Load(GetVariantTDR(), again, &third, 1, version));
+        });
+        EXPECT_GT(read, forms / 20);
+    }
 }
 
 }  // namespace

@@ -1,9 +1,11 @@
 #include "tdcore/TDArray.h"
 
+#include "DebugCapture.h"
 #include "Texts.h"
 #include "Values.h"
 #include "tdcore/TD80ReadWrite.h"
 #include "tdcore/TDDataType.h"
+#include "tdcore/TDFixedPoint.h"
 #include "tdcore/TDOther.h"
 
 using namespace std::string_literals;
@@ -103,6 +105,27 @@ TEST(TDArrayTest, SizesThatTheInputCannotHoldTakeNoMemory) {
     }
 }
 
+// Values of which the data hold less than their size in memory, and of which they hold nothing.
+TEST(TDArrayTest, LongArraysOfSmallSavedValuesAreRead) {
+    const TDWFixedPoint number = MakeFixedPointTD();
+    number->SetEncodingFlags(number->EncodingFlags() | TDFixedPointImp::kIncludeOverflow);
+    constexpr int32_t kCount = 140000;
+    for (const auto& [element, version, bytes] : {std::tuple{number.Canonical(), kRunningVersion, size_t{9 * kCount}},
+                                                  {GetBooleanTDR(), 0x04502003u, size_t{kCount / 8}},
+                                                  {MakePtrTD().Canonical(), kRunningVersion, size_t{0}}}) {
+        Value array(MakeArrayTD(1, element)), read(array.Type());
+        ASSERT_EQ(0, SetArraySize(element, static_cast<UHandle*>(array.Data()), kCount));
+        const std::string saved = Saved(array.Type(), array.Data(), 1, version);
+        EXPECT_EQ(4 + bytes, saved.size());
+        EXPECT_EQ(0, Load(array.Type(), saved, read.Data(), 1, version)) << element.TypeCode();
+    }
+    Value pointers(MakeArrayTD(1, MakePtrTD().Canonical())), rows(MakeArrayTD(1, pointers.Type()));
+    EXPECT_EQ(116, Load(pointers.Type(), "\x7F\0\0\0"s, pointers.Data()));
+    std::string many = "\0\0\0\x20"s;
+    for (int row = 0; row < 32; row++) many += "\1\0\0\0"s;  // 128 MB each
+    EXPECT_EQ(116, Load(rows.Type(), many, rows.Data()));
+}
+
 TEST(TDArrayTest, OldDataPackBooleans) {
     constexpr uint32_t kOld = 0x04502003;
     const TDImpPtr type = ArrayOf(GetBooleanTDR(), {-1, -1});
@@ -180,6 +203,25 @@ TEST(TDDataTypeTest, SizesArraysByTheirElement) {
     EXPECT_EQ(1, SetArraySizeFromTDR(GetInt32ArrayTDR(), 1, &array, 1, false));
     EXPECT_EQ(10, *reinterpret_cast<int32_t*>(*array));
     EXPECT_EQ(0, DSDisposeHandle(array));
+}
+
+TEST(TDDataTypeTest, FindsTheSharedTypeOfACode) {
+    EXPECT_TRUE(GetScalarTDRByTypeCode(kTCEnumUInt16).IsSame(GetUInt16TDR()));
+    EXPECT_TRUE(GetScalarTDRByTypeCode(kTCUnitComplexExt).IsSame(GetComplexExtTDR()));
+    DebugCapture capture;
+    for (const uint16_t code : {0x0103, 0x0020}) EXPECT_FALSE(GetScalarTDRByTypeCode(code));
+    EXPECT_TRUE(capture.Has(kDWarn, "MakeDefault for type 0x00000103 not supported yet"));
+}
+
+TEST(TDDataTypeTest, RowsOfBooleansStartNewWords) {
+    uint16_t words[4] = {0xFFFF, 0xFFFF, 0xFFFF, 0xFFFF};
+    uint8_t bytes[34], back[34];
+    std::memset(bytes, 1, sizeof bytes);
+    bytes[1] = 0;
+    EXPECT_EQ(0, ConvertBoolArrayElts(words, bytes, 34, 17, kTCBooleanU16));
+    EXPECT_EQ((std::vector<uint16_t>{0xBFFF, 0x8000, 0xFFFF, 0x8000}), std::vector<uint16_t>(words, words + 4));
+    EXPECT_EQ(0, ConvertBoolArrayElts(words, back, 34, 17, kTCBoolean));
+    EXPECT_EQ(0, std::memcmp(bytes, back, sizeof back));
 }
 
 }  // namespace

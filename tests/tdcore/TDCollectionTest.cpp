@@ -1,9 +1,11 @@
 #include "tdcore/TDCollection.h"
 
+#include "DebugCapture.h"
 #include "Texts.h"
 #include "Values.h"
 #include "tdcore/GDataDispatchTable.h"
 #include "tdcore/TDArray.h"
+#include "tdcore/TDTypeFactory.h"
 #include "tdcore/TDUtilityCompare.h"
 
 using namespace std::string_literals;
@@ -138,6 +140,7 @@ TEST_F(TDCollectionTest, TypesCompareByTheirElements) {
     EXPECT_EQ(0, SetMapValueTD(map, GetInt32TDR()));
     EXPECT_TRUE(GetEltTDR(map, 0).IsVoid());
     EXPECT_FALSE(MakeSetTD(MakeSubArrayTD(1, GetInt32TDR())));
+    EXPECT_TRUE(GetTypeFactory(kTCSet)->Prototype(kTCSet).IsSetCollection());
 }
 
 TEST_F(TDCollectionTest, CollectionsOfOneTypeShareATable) {
@@ -145,6 +148,27 @@ TEST_F(TDCollectionTest, CollectionsOfOneTypeShareATable) {
     EXPECT_EQ(first, GetGDataDispatchTable(GetFloat64TDR(), nullptr));
     first->Release();
     first->Release();
+}
+
+TEST_F(TDCollectionTest, ShowThemselvesAsClusters) {
+    Value set(MakeSetTD(GetInt32TDR())), map(MakeMapTD(GetStringTDR(), GetFloat64TDR()));
+    for (const int32_t n : {5, 3}) Add(set, n);
+    Put(map, "b", 2.5);
+    const TDImpPtr entry = (MakeClusterTD() << MakeStringTD() << MakeNumericTD(kTCInt16)).Canonical();
+    Value numbers((MakeClusterTD() << GetInt32TDR() << GetFloat64ArrayTDR()).Canonical());
+    Value entries((MakeClusterTD() << GetInt32TDR() << MakeArrayTD(1, entry)).Canonical());
+    constexpr uint32_t kProbe = 4;
+    EXPECT_EQ(0, set.Type().CopyDataConvert(numbers.Type(), set.Data(), numbers.Data(), kProbe));
+    EXPECT_EQ("\0\0\0\2\0\0\0\2\x40\x08\0\0\0\0\0\0\x40\x14\0\0\0\0\0\0"s, Saved(numbers.Type(), numbers.Data()));
+    EXPECT_EQ(0, map.Type().CopyDataConvert(entries.Type(), map.Data(), entries.Data(), kProbe));
+    EXPECT_EQ("\0\0\0\1\0\0\0\1\0\0\0\1b\0\2"s, Saved(entries.Type(), entries.Data()));
+
+    Value one((MakeClusterTD() << GetInt32TDR()).Canonical());
+    EXPECT_EQ(1, set.Type().CopyDataConvert(one.Type(), set.Data(), one.Data(), kProbe));
+    DebugCapture capture;
+    int32_t number = 7;
+    EXPECT_EQ(1, set.Type().CopyDataConvert(GetInt32TDR(), set.Data(), &number, kProbe));
+    EXPECT_TRUE(capture.Has(kDWarn, "Sets are expected to always be probed by clusters."));
 }
 
 }  // namespace

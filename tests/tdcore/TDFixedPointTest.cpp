@@ -2,6 +2,7 @@
 
 #include <cmath>
 
+#include "DebugCapture.h"
 #include "Values.h"
 #include "tdcore/TD80ReadWrite.h"
 #include "tdcore/TDNumeric.h"
@@ -88,6 +89,82 @@ TEST(TDFixedPointTest, FindsTheFormatForARange) {
     EXPECT_TRUE(type->AdaptToValue(nullptr, GetUInt16TDR(), &value));
     EXPECT_EQ(300, type.RangeMin().ToDouble());
     EXPECT_EQ(300, type.RangeMax().ToDouble());
+}
+
+// The same range may be given in different formats.
+TEST(TDFixedPointTest, EqualRangesMakeOneType) {
+    StartTypes types;
+    const int32_t six = 6;
+    const TDWFixedPoint type = MakeFixedPointTD();
+    EXPECT_TRUE(type->AdaptToValue(nullptr, GetInt32TDR(), &six));
+    EXPECT_TRUE(LoadType(SavedType(type)).IsSame(type.Canonical()));
+}
+
+TEST(TDFixedPointTest, ConvertsBetweenFormatsAndIntegers) {
+    const TDImpPtr wide = Format(false, 16, 16, true), narrow = Format(true, 8, 8, true);
+    const uint16_t number = 300;
+    Value value(wide), small(narrow), again(wide);
+    ASSERT_EQ(0, GetUInt16TDR().CopyDataConvert(wide, &number, value.Data()));
+    uint8_t byte = 0;
+    EXPECT_EQ(0, wide.CopyDataConvert(GetUInt8TDR(), value.Data(), &byte));
+    EXPECT_EQ(255, byte);
+    EXPECT_EQ(0, wide.CopyDataConvert(narrow, value.Data(), small.Data()));
+    EXPECT_EQ(127, small.As<int64_t>());
+    EXPECT_TRUE(GetFixedPointOverflow(narrow, small.Data()));
+    EXPECT_EQ(0, narrow.CopyDataConvert(wide, small.Data(), again.Data()));
+    EXPECT_TRUE(GetFixedPointOverflow(wide, again.Data()));  // it follows the value
+    EXPECT_EQ(0, wide.CopyDataConvert(narrow, value.Data(), small.Data(), 8));
+    EXPECT_FALSE(GetFixedPointOverflow(narrow, small.Data()));
+
+    double complex[] = {7, 7};
+    EXPECT_EQ(0, wide.CopyDataConvert(GetComplex128TDR(), value.Data(), complex));
+    EXPECT_EQ(300, complex[0]);
+    EXPECT_EQ(0, complex[1]);
+    DebugCapture capture;
+    LStrHandle text = nullptr;
+    EXPECT_EQ(1, wide.CopyDataConvert(GetStringTDR(), value.Data(), &text));
+    EXPECT_TRUE(capture.Has(kDWarn, "CopyDataConvert (from FXPDT) tcDst=0x0030, tcSrc=0x005f"));
+}
+
+TEST(TDFixedPointTest, ComparesFormats) {
+    const TDImpPtr type = Format(true, 16, 8), finer = Format(true, 17, 8), larger = Format(true, 17, 9), status = Format(true, 16, 8, true);
+    const struct {
+        TDImpPtr a, b;
+        uint32_t options, result;
+    } cases[] = {{type, Format(true, 16, 8), 0, 0},  {type, finer, 0, 0x10},       {type, finer, 0x80, 0},
+                 {larger, type, 0x2000, 0},          {type, larger, 0x2000, 0x80010}, {type, finer, 0x2000, 0x80010},
+                 {type, status, 0x2000, 0x80010},    {type, GetInt8TDR(), 0, 0x10}, {type, GetInt8TDR(), 0x2000, 0x80010},
+                 {type, GetComplex64TDR(), 0, 0x100}, {GetInt8TDR(), type, 0, 0x10}};
+    for (const auto& c : cases) EXPECT_EQ(c.result, c.a.CmpTD(c.b, c.options)) << &c - cases;
+
+    const TDWFixedPoint like = MakeFixedPointTD();
+    like->CopyAttributesFrom(GetFloat64TDR(), 4);
+    EXPECT_TRUE(like.IsSigned() && like.NumBits() == 64 && like.IntegerWordLength() == 32);
+    like->CopyAttributesFrom(GetUInt16TDR(), 4);
+    EXPECT_TRUE(!like.IsSigned() && like.NumBits() == 16 && like.IntegerWordLength() == 16);
+}
+
+TEST(TDFixedPointTest, FormatsStayWithinWhatATargetAllows) {
+    struct : IFixedPointLimits {
+        int32_t MaxWordLength(int32_t, int32_t) const override { return 16; }
+    } target;
+    const TDWFixedPoint type = MakeFixedPointTD();
+    const uint32_t number = 0x12348000;  // half way between two steps of 2^16
+    EXPECT_TRUE(type->AdaptToValue(&target, GetUInt32TDR(), &number));
+    EXPECT_EQ(16u, type.NumBits());
+    EXPECT_EQ(32, type.IntegerWordLength());
+    EXPECT_EQ(0x12340000, type.RangeMin().ToDouble());
+    EXPECT_EQ(0x12340000, type.RangeMax().ToDouble());
+    EXPECT_EQ(65536, type.RangeDelta().ToDouble());
+
+    const FXP least = FXP::FromDouble(-1.3), most = FXP::FromDouble(2.6), step = FXP::FromDouble(0.5);
+    EXPECT_TRUE(type->FitRange(least, most, step, nullptr, TDFixedPointImp::kQuiet | TDFixedPointImp::kRoundOutward));
+    EXPECT_EQ(-1.5, type.RangeMin().ToDouble());
+    EXPECT_EQ(3, type.RangeMax().ToDouble());
+    EXPECT_TRUE(type->FitRange(FXP::Zero(), FXP::FromDouble(2.125), step, nullptr, TDFixedPointImp::kRefineDelta));
+    EXPECT_EQ(0.125, type.RangeDelta().ToDouble());
+    EXPECT_TRUE(type->FitRange(FXP::Zero(), FXP::FromDouble(1e9), FXP::FromDouble(0.001), &target, TDFixedPointImp::kQuiet));
+    EXPECT_EQ(16u, type.NumBits());
 }
 
 }  // namespace

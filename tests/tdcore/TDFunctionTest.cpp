@@ -69,6 +69,40 @@ TEST(TDFunctionTest, RecursiveElementsNeedTheSwitch) {
     EXPECT_FALSE(FunctionRecursiveElement(function));
 }
 
+// Panes with the same elements and terminals whose recursive elements differ have the same bytes in their records.
+TEST(TDFunctionTest, KnownRecordsDoNotHideRecursiveElements) {
+    StartTypes types;
+    gTDHooks.recursiveTypesEnabled = gTDHooks.flatTypeCacheEnabled = true;
+    for (const TDImpPtr& element : {GetFloat64TDR(), GetFloat32TDR()}) {
+        const TDImpPtr function = Pane({{GetInt32TDR(), 0}});
+        static_cast<TDFunctionImp&>(*function).SetRecursiveElement(element);
+        EXPECT_TRUE(FunctionRecursiveElement(Reread(function, kRunningVersion)).IsSame(element));
+    }
+    gTDHooks.recursiveTypesEnabled = gTDHooks.flatTypeCacheEnabled = false;
+}
+
+// A void type, and a function of it with one output that others follow.
+std::string ThrallRecord(const std::string& entry, const std::string& thralls) {
+    const std::string body = "\0\xF0\0\1\0\0\0\0\xFF\xFF"s + entry + '\0' + static_cast<char>(thralls.size()) + thralls;
+    return "\0\0\0\2\0\4\0\0\0"s + static_cast<char>(body.size() + 2) + body + "\0\1\0\1"s;
+}
+
+TEST(TDFunctionTest, ThrallsAreKept) {
+    StartTypes types;
+    const TDImpPtr function = LoadType(ThrallRecord("\0\0\1\0"s, "\2\3\2\0"s));
+    ShortText text;
+    FunctionThrallText(function, text);
+    EXPECT_EQ("0[1 2 ]", text.Str());
+    EXPECT_FALSE(FunctionEltIsThralledTo(function, 0, 1));
+    EXPECT_EQ(ThrallRecord("\0\0\1\0"s, "\2\3\0"s), SavedType(function));
+    EXPECT_TRUE(FunctionEltIsThralledTo(LoadType(ThrallRecord("\0\0\1\0"s, "\2\0"s)), 0, 1));
+
+    // Old data hold the number itself; the highest has no place in new records.
+    const TDImpPtr old = LoadType(ThrallRecord("\1\0"s, "\xFF\0"s), 0x08108000);
+    EXPECT_TRUE(FunctionEltIsThralledTo(old, 0, 255));
+    SavedType(old, kRunningVersion, 1);
+}
+
 TEST(TDFunctionTest, RecursiveTypesStayWhileSomethingReachesThem) {
     StartTypes types;
     gTDHooks.recursiveTypesEnabled = true;

@@ -93,6 +93,9 @@ TEST(TDNumericTest, ComparesTypesAndTellsLosses) {
         {few, other, 0, kItemsDiffer},
         {few, many, 0, kConverts},
         {few, GetUInt16TDR(), 0, kConverts},
+        {few, GetUInt16TDR(), 0x100, kConverts},
+        {GetUInt16TDR(), few, 0, kConverts},
+        {GetUInt16TDR(), few, 0x100, 0},
     };
     for (const auto& c : cases)
         EXPECT_EQ(c.result, c.a.CmpTD(c.b, c.options)) << c.a.TypeCode() << " " << c.b.TypeCode() << " " << c.options;
@@ -111,6 +114,28 @@ TEST(TDNumericTest, KnowsItsRange) {
     const double nan = std::nan(""), one = 1;
     EXPECT_GT(GetFloat64TDR().CompareValues(&nan, &one), 0);
     EXPECT_EQ(0, GetFloat64TDR().CompareValues(&nan, &nan));
+}
+
+TEST(TDNumericTest, MakesTypesOfOtherRepresentations) {
+    const TDUnitsImpPtr units(new TDUnitsImp);
+    const TDImpPtr length = MakeNumericTD(kTCFloat32, "length");
+    length.SetUnits(units);
+    EXPECT_EQ(kTCUnitFloat32, length.TypeCode());
+    const struct {
+        uint16_t code, result;
+    } cases[] = {{kTCUnitFloat64, kTCUnitFloat64}, {kTCFloat64, kTCFloat64}, {kTCInt32, kTCInt32}, {kTCString, kTCNull}};
+    for (const auto& c : cases) {
+        const TDImpPtr type = NumericTDWithCode(length, c.code);
+        EXPECT_EQ(c.result, type.TypeCode());
+        EXPECT_EQ(type ? 6 : 0, type.GetName()[0]);
+    }
+    EXPECT_EQ(1, NumericRepresentation(NumericTDWithCode(length, kTCUnitFloat64)));
+    EXPECT_EQ(12, NumericRepresentation(GetInt64TDR()));
+    EXPECT_EQ(14, NumericRepresentation(GetFixedPointTDR()));
+    EXPECT_EQ(-1, NumericRepresentation(GetStringTDR()));
+    uint8_t item = 0;
+    WriteNumericRepresentation(GetInt64TDR(), GetUInt8TDR(), &item);
+    EXPECT_EQ(12, item);
 }
 
 }  // namespace

@@ -1,14 +1,12 @@
 #include "tdcore/TDString.h"
 
+#include "DebugCapture.h"
 #include "Texts.h"
 #include "Values.h"
 #include "qxrt/Paths.h"
-#include "tdcore/TDVariant.h"
-#include "tdcore/TDCluster.h"
 #include "tdcore/TDDataManager.h"
-#include "tdcore/TDDataType.h"
-#include "tdcore/TDOther.h"
-#include "tdcore/TDUtilityCompare.h"
+#include "tdcore/TDPath.h"
+#include "tdcore/TDSubString.h"
 
 using namespace std::string_literals;
 
@@ -55,6 +53,92 @@ TEST(TDStringTest, CopiesReplaceWhatWasThere) {
     EXPECT_EQ("new text", Take(to));
 }
 
+// What reading makes of a text that is longer or shorter than the type's limit.
+TEST(TDStringTest, ReadingKeepsToTheLengthClass) {
+    constexpr int32_t kFixed5 = static_cast<int32_t>(0x80000005);
+    const struct {
+        int32_t strlen;
+        std::string saved, text;
+    } cases[] = {{5, "\0\0\0\3abc"s, "abc"},        {kFixed5, "\0\0\0\3abc"s, "abc\0\0"s},
+                 {5, "\0\0\0\x08" "abcdefgh"s, "abcde"}, {kFixed5, "\0\0\0\x08" "abcdefgh"s, "abcde"}};
+    for (const auto& c : cases) {
+        const TDImpPtr type = MakeStringTD(nullptr, c.strlen);
+        LStrHandle read[2] = {};
+        EXPECT_EQ(0, Load(type, c.saved + "\0\0\0\1z"s, read, 2));
+        EXPECT_EQ(c.text, StrOf(read[0]));
+        EXPECT_EQ(9, DSGetHandleSize(reinterpret_cast<UHandle>(read[0])));
+        EXPECT_EQ("z", StrOf(read[1]).substr(0, 1));
+        Take(read[0]), Take(read[1]);
+    }
+    LStrHandle none = nullptr;
+    EXPECT_EQ(0, Load(GetStringTDR(), "\0\0\0\0"s, &none));
+    EXPECT_EQ(116, Load(GetStringTDR(), "\0\x20\0\1"s.append(100, 'x'), &none));
+    EXPECT_EQ(nullptr, none);
+}
+
+TEST(TDStringTest, GivesMemoryBack) {
+    const TDImpPtr& type = GetStringTDR();
+    LStrHandle text = LongText("0123456789").Release();
+    EXPECT_EQ(10, type.DeflateDataEx(&text, false));
+    EXPECT_EQ("", StrOf(text));
+    EXPECT_EQ(0, type.ShrinkData(&text, &text + 1, false));
+    EXPECT_NE(nullptr, text);
+    EXPECT_EQ(4, type.DeflateDataEx(&text, true));
+    EXPECT_EQ(nullptr, text);
+    text = LongText("0123456789").Release();
+    EXPECT_EQ(0, type.ShrinkData(&text, &text + 1, true));
+    EXPECT_EQ(14, type.ShrinkData(&text, &text + 1, false));
+    EXPECT_EQ(nullptr, text);
+}
+
+TEST(TDStringTest, ComparesLengthClasses) {
+    const auto text = [](uint32_t strlen) { return MakeStringTD(nullptr, static_cast<int32_t>(strlen)); };
+    const TDImpPtr five = text(0x80000005), nine = text(0x80000009), bounded = text(5);
+    const struct {
+        TDImpPtr a, b;
+        uint32_t options, expected;
+    } cases[] = {{five, nine, 0, 8},
+                 {five, nine, 0x2000, 0x80008},
+                 {nine, five, 0x2000, 8},
+                 {five, nine, 0x2010, 8},
+                 {five, bounded, 0x2000, 0x80008},
+                 {bounded, GetStringTDR(), 0x10, 0},
+                 {GetStringTDR(), GetSubStringTDR(), 0, 8},
+                 {GetStringTDR(), GetSubStringTDR(), 0x10, 0},
+                 {GetStringTDR(), GetTagTDR(), 0, 2},
+                 {GetSubStringTDR(), GetTagTDR(), 0, 10},
+                 {GetStringTDR(), GetInt32TDR(), 0, 0x100},
+                 {GetPictTDR(), GetPathTDR(), 0, 0x100},
+                 {MakePictTD(nullptr, 5), GetPictTDR(), 0x10, 8}};
+    for (const auto& c : cases) EXPECT_EQ(c.expected, c.a.CmpTD(c.b, c.options)) << &c - cases;
+}
+
+TEST(TDSubStringTest, ViewsStayInsideTheirText) {
+    const LongText text("abc");
+    const LStrHandle source = text.Get();
+    const TDImpPtr five = MakeSubStringTDWithName(nullptr, static_cast<int32_t>(0x80000005)),
+                   two = MakeSubStringTDWithName(nullptr, 2);
+    SubStringRec view, cut;
+    EXPECT_EQ(0, GetStringTDR().CopyDataConvert(five, &source, &view));
+    EXPECT_EQ(3, view.length);
+    EXPECT_EQ(0, five.CopyDataConvert(two, &view, &cut));
+    EXPECT_EQ(2, cut.length);
+    EXPECT_EQ("\0\0\0\2ab"s, Saved(two, &cut));
+    LStrHandle copy = nullptr;
+    EXPECT_EQ(0, two.CopyDataConvert(GetStringTDR(), &cut, &copy));
+    EXPECT_EQ("ab", Take(copy));
+
+    DebugCapture capture;
+    cut = {(*source)->str, 2, 2};  // every other byte
+    EXPECT_EQ("\0\0\0\2ac"s, Saved(two, &cut));
+    EXPECT_TRUE(capture.Has(kDWarn, "QXDataWriter::WriteData : substring stride == 2?"));
+    cut.length = -1;
+    MgErr err = kErrNone;
+    Saved(two, &cut, 1, kRunningVersion, &err);
+    EXPECT_EQ(1, err);
+    EXPECT_EQ(1, Load(two, "\0\0\0\0"s, &cut));
+}
+
 TEST(TDPathTest, PathsAreSavedCopiedAndConverted) {
     Path path = nullptr;
     ASSERT_EQ(0, FTextToPath("/tmp/a", 6, &path));
@@ -67,18 +151,14 @@ TEST(TDPathTest, PathsAreSavedCopiedAndConverted) {
     EXPECT_TRUE(FPathsEqual(path, copy.As<Path>()));
     EXPECT_NE(0, Load(GetPathTDR(), saved.substr(0, saved.size() - 1), read.Data()));
     EXPECT_EQ(1, GetPathTDR().CopyDataConvert(GetStringTDR(), &path, copy.Data()));
+    // A length in the type says nothing of how long paths are.
+    const TDImpPtr fixed = MakePathTD(nullptr, static_cast<int32_t>(0x80000004));
+    EXPECT_FALSE(fixed.IsFixedSize());
     FDestroyPath(&path);
-    EXPECT_EQ(12u, Saved(GetPathTDR(), &path).size());
-}
-
-TEST(TDOtherTest, BooleansAndPointers) {
-    const uint8_t on = 1;
-    EXPECT_EQ("\1"s, Saved(GetBooleanTDR(), &on));
-    const void* address = &on;
-    const std::string saved = Saved(MakePtrTD(), &address);
-    EXPECT_EQ(std::string(saved.size(), '\0'), saved);
-    EXPECT_EQ(0, Load(MakePtrTD(), saved, &address));
-    EXPECT_EQ(nullptr, address);
+    const std::string none = Saved(GetPathTDR(), &path);
+    EXPECT_EQ(12u, none.size());
+    EXPECT_EQ(0, Load(GetPathTDR(), none, read.Data()));  // in place of the path that is there
+    EXPECT_EQ(nullptr, read.As<Path>());
 }
 
 TEST(DataCopyTest, ArraySizesThatCannotBeAreRefused) {
@@ -96,34 +176,6 @@ TEST(DataCopyTest, ArraySizesThatCannotBeAreRefused) {
     EXPECT_EQ(12, DSGetHandleSize(copy));
     EXPECT_EQ(0, CopyFlatArray(4, nullptr, &copy, 1, 8));
     EXPECT_EQ(nullptr, copy);
-}
-
-TEST(CompareDataTest, OrdersTextsAndNumbers) {
-    LongText a("Abc"), b("Abd");
-    const LStrHandle first = a.Get(), second = b.Get(), null = nullptr;
-    EXPECT_LT(CompareDataTDR(GetStringTDR(), &first, &second, 0, 0), 0);
-    EXPECT_GT(CompareDataTDR(GetStringTDR(), &second, &null, 0, 0), 0);
-    const int32_t minus = -1, one = 1;
-    EXPECT_LT(CompareDataTDR(GetInt32TDR(), &minus, &one, 0, 0), 0);
-    EXPECT_NE(0, CompareData(GetInt32TDR(), 0, &minus, &one, 0, 0, 1));
-}
-
-TEST(CompareDataTest, GapsInAnArraysClustersDoNotCount) {
-    const TDImpPtr pair = (MakeClusterTD() << GetUInt8TDR() << GetFloat64TDR()).Canonical();
-    Value first(MakeArrayTD(1, pair)), second(first.Type());
-    for (const Value* value : {&first, &second}) {
-        auto* array = static_cast<UHandle*>(value->Data());
-        ASSERT_EQ(0, SetArraySize(pair, array, 2));
-        std::memset(**array + 8, value == &first ? 1 : 2, 32);
-        for (size_t i : {0, 1}) {
-            const double number = static_cast<double>(i);
-            (**array)[8 + 16 * i] = 7;
-            std::memcpy(**array + 16 + 16 * i, &number, sizeof number);
-        }
-    }
-    for (int32_t flat : {0, 1}) EXPECT_EQ(0, CompareDataTDR(first.Type(), first.Data(), second.Data(), 0, flat)) << flat;
-    (*second.As<UHandle>())[24] = 8;
-    for (int32_t flat : {0, 1}) EXPECT_LT(CompareDataTDR(first.Type(), first.Data(), second.Data(), 0, flat), 0) << flat;
 }
 
 }  // namespace

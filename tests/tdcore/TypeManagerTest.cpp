@@ -1,7 +1,12 @@
 #include "tdcore/TypeManager.h"
 
+#include <cstdio>
+
+#include "ConfigFixture.h"
+#include "DebugCapture.h"
 #include "Values.h"
 #include "tdcore/SharedTDs.h"
+#include "tdcore/TDArray.h"
 #include "tdcore/TDDictionary.h"
 #include "tdcore/TDTypeFactory.h"
 
@@ -12,7 +17,13 @@ TEST(TypeManagerTest, StartsAndStopsAgain) {
         StartTypes types;
         EXPECT_STREQ("TypeManager", GetTypeManagerService()->GetName());
         EXPECT_EQ(GetTypeFactory(kTCFloat64), GetTypeFactory(kTCUnitFloat64));
-        EXPECT_EQ(nullptr, GetTypeFactory(24));
+        std::vector<int> codes;
+        for (int code = 0; code < 256; code++)
+            if (GetTypeFactory(static_cast<uint16_t>(code))) codes.push_back(code);
+        EXPECT_EQ((std::vector<int>{0,  1,  2,  3,  4,  5,  6,  7,  8,  9,  10, 11, 12, 13,  14,  21,  22,  23,  25,  26,  27,  28,
+                                    29, 30, 32, 33, 48, 50, 51, 52, 53, 55, 63, 64, 65, 79,  80,  83,  84,  94,  95,  96,  97,  98,
+                                    99, 100, 101, 112, 115, 116, 128, 131, 132, 160, 161, 240, 242}),
+                  codes);
         EXPECT_TRUE(GetTypeFactory(kTCBoolean)->Prototype(kTCBoolean).IsSame(GetBooleanTDR()));
     }
     EXPECT_EQ(nullptr, GetTypeFactory(kTCBoolean));
@@ -28,6 +39,29 @@ TEST(TypeManagerTest, CollectsWhatNobodyHolds) {
     GarbageCollectTypes();
     EXPECT_EQ(before + 1, GetTDDictionary().Count());
     EXPECT_TRUE(held.IsSame(MakeNumericTD(kTCInt32, "held").Canonical()));
+}
+
+using TypeManagerLogTest = ConfigTest;
+
+TEST_F(TypeManagerLogTest, CollectionsAreLoggedOnRequest) {
+    const int32_t on = 1, off = 0;
+    EXPECT_EQ(0, Config().Write(FourCC("Bool"), std::string("tdcore.garbageCollection.logging"), &on, true));
+    StartTypes types;
+    { const TDImpPtr dropped = MakeArrayTD(1, MakeNumericTD(kTCInt32, "dropped").Canonical()); }
+    DebugCapture capture;
+    GarbageCollectTypes();
+    Config().Write(FourCC("Bool"), std::string("tdcore.garbageCollection.logging"), &off, true);
+    GarbageCollectTypes();
+    ASSERT_EQ(2u, DebugCapture::Messages().size());  // the first collection has read the setting
+    const auto parse = [](const DebugCapture::Message& line) {
+        std::vector<int> counts(3, -1);  // before, dropped by the first pass, after
+        EXPECT_EQ(3, std::sscanf(line.text.c_str(), "TypeGC[%*d] %*d.%*d.%*d %*d:%*d:%*d.%*d {Flat:%*[^}]} {Dicts:%*[^ ] %d[%d%*[^]]]%d,",
+                                 &counts[0], &counts[1], &counts[2])) << line.text;
+        return counts;
+    };
+    const std::vector<int> first = parse(DebugCapture::Messages()[0]);
+    EXPECT_EQ(first[0], first[2] + 3);  // the array, its element, the element's name
+    EXPECT_NE(std::string::npos, DebugCapture::Messages()[1].text.find("[0]" + std::to_string(first[2]) + ", 0%(0/"));
 }
 
 }  // namespace

@@ -73,11 +73,7 @@ TEST(TypeRecordsFuzzTest, NoRecordDoesHarm) {
     ASSERT_FALSE(sound.empty());
     uint32_t read = 0;
     const uint32_t lists = Fuzz(2000, [&](std::mt19937& random) {
-        std::string bytes = sound;
-        for (uint32_t times = random() % 3 + 1; times; times--) {
-            char& byte = bytes[random() % bytes.size()];
-            byte = static_cast<char>(random() % 2 ? random() : byte + random() % 5 - 2);
-        }
+        const std::string bytes = Damaged(sound, random);
         gTDHooks.flatTypeCacheEnabled = random() % 2;
         TMTypeList list, again;
         if (UnFlattenListOfTypesFromBuffer(persist, bytes.data(), bytes.size(), list, nullptr, false)) return;

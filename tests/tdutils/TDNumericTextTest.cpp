@@ -70,6 +70,26 @@ TEST(TDNumericTextTest, WritesAndReadsValues) {
     EXPECT_TRUE(TDNumericFromText(GetFloat64TDR(), "1,5", 3, &real, -2, ','));
     EXPECT_EQ(1.5, real);
     EXPECT_FALSE(TDNumericFromText(GetFloat64TDR(), "", 0, &real, -2, ','));
+    EXPECT_EQ(1.5, real);
+    const struct {
+        TDImpPtr type;
+        const char* text;
+        int16_t code;
+        uint64_t word;
+        const char* left;  // null: all is read
+    } reads[] = {
+        {negative, "12", 64, 0x7F, nullptr},      {negative, "12abc", 64, 9, "abc"}, {Format(true, 8, 8), "2.7", 0, 2, nullptr},
+        {Format(true, 32, 32), "5k", 0, 5000, nullptr}, {negative, "FD", 66, uint64_t(-48), nullptr},
+        {negative, "FDx2^-4", 66, uint64_t(-3), nullptr}, {negative, "", 0, 0, nullptr}, {negative, "1", 200, 9, nullptr},
+    };
+    for (const auto& c : reads) {
+        uint64_t word = 9;
+        const char* end = nullptr;
+        const bool good = TDNumericFromText(c.type, c.text, std::strlen(c.text), &word, c.code, '.', &end);
+        EXPECT_EQ(c.word, word) << c.text;
+        EXPECT_EQ(c.word != 9, good) << c.text;
+        EXPECT_EQ(c.left ? std::string(c.left) : "", std::string(end ? end : ""));
+    }
 }
 
 TEST(TDNumericTextTest, PropertiesOfFixedPointTypes) {

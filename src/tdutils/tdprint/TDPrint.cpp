@@ -186,24 +186,14 @@ public:
 
 private:
     ArrayNode(const QXDataPtr& array, const TDPrint& printer)
-        : ContainerNode(array.type, static_cast<size_t>(array.ArrayElementCount()), kArrayDelimiters, printer),
-          m_elements(array.ArrayElementPtr()) {
-        if (array.type.IsSubArray()) m_view = reinterpret_cast<const SubArrayDim*>(static_cast<void* const*>(array.data) + 1);
-    }
+        : ContainerNode(array.type, static_cast<size_t>(array.ArrayElementCount()), kArrayDelimiters, printer), m_array(array) {}
     std::unique_ptr<Node> MakeChild(size_t index) override {
-        auto* element = static_cast<uint8_t*>(m_elements.data);
-        if (m_view) {
-            auto rest = static_cast<int64_t>(index);
-            for (uint32_t i = m_type.NumDims(); i-- > 0; rest /= m_view[i].size) element += rest % m_view[i].size * m_view[i].stride;
-        } else {
-            element += index * static_cast<size_t>(m_elements.stride);
-        }
-        std::unique_ptr<Node> child = m_printer.CreateNode(m_elements.type, element);
+        const QXDataPtr element = m_array.Element(static_cast<int32_t>(index));
+        std::unique_ptr<Node> child = m_printer.CreateNode(element.type, element.data);
         child->UseShortForm();
         return child;
     }
-    const QXArrayDataPtr m_elements;
-    const SubArrayDim* m_view = nullptr;
+    const QXDataPtr m_array;
 };
 
 // An element of a cluster: "0 => 3.5" at first, and with its name in a later step.
@@ -317,8 +307,6 @@ void Unfold(Node& root, uint32_t maximum) {
             below.push_back({node, 0});
     }
 }
-
-
 
 }  // namespace
 }  // namespace TDP

@@ -1,0 +1,75 @@
+#include "QXManager/LocaleInfo.h"
+
+#include <langinfo.h>
+#include <strings.h>
+
+#include "QXManager/TimeFormat.h"
+
+namespace {
+
+const LocaleInfo& English() {
+    static const LocaleInfo english = [] {
+        LocaleInfo info;
+        info.days = {"Sunday", "Monday", "Tuesday", "Wednesday", "Thursday", "Friday", "Saturday"};
+        info.months = {"January", "February", "March",     "April",   "May",      "June",
+                       "July",    "August",   "September", "October", "November", "December"};
+        for (const std::string& day : info.days) info.shortDays.push_back(day.substr(0, 3));
+        for (const std::string& month : info.months) info.shortMonths.push_back(month.substr(0, 3));
+        info.ampm = {"AM", "PM"};
+        info.ampm24 = {"", ""};
+        info.utcName = "UTC";
+        info.formats[kLocaleTimeSeparator] = ":";
+        info.formats[kLocaleDateAndTime] = "%H:%M:%S %m/%d/%Y";
+        info.formats[kLocaleTime] = "%H:%M:%S";
+        info.formats[kLocaleShortDate] = "%m/%d/%Y";
+        info.formats[kLocaleAbbreviatedDate] = "%a, %b %d, %Y";
+        info.formats[kLocaleLongDate] = "%A, %B %d, %Y";
+        return info;
+    }();
+    return english;
+}
+
+LocaleInfo& Info() {
+    static LocaleInfo info = English();
+    return info;
+}
+
+void Load(std::vector<std::string>& names, nl_item first) {
+    for (size_t i = 0; i < names.size(); i++) {
+        const char* name = nl_langinfo(first + static_cast<nl_item>(i));
+        if (name && *name) names[i] = name;
+    }
+}
+
+void LoadFormat(LocaleFormatCode code, nl_item item) {
+    std::string format = nl_langinfo(item);
+    for (size_t at; (at = format.find("%r")) != std::string::npos;) format.replace(at, 2, "%I:%M:%S %p");
+    if (!format.empty() && TimeFormat(format).IsValid()) Info().formats[code] = format;
+}
+
+}  // namespace
+
+const LocaleInfo& GetLocaleInfo() { return Info(); }
+void ResetLocaleInfo() { Info() = English(); }
+
+void LoadLocaleInfo() {
+    LocaleInfo& info = Info();
+    info.ampm = {nl_langinfo(AM_STR), nl_langinfo(PM_STR)};
+    Load(info.shortMonths, ABMON_1);
+    Load(info.months, MON_1);
+    Load(info.shortDays, ABDAY_1);
+    Load(info.days, DAY_1);
+    LoadFormat(kLocaleTime, T_FMT);
+    LoadFormat(kLocaleShortDate, D_FMT);
+    LoadFormat(kLocaleDateAndTime, D_T_FMT);
+}
+
+int32_t MatchLocaleName(const std::vector<std::string>& names, std::string_view* text) {
+    for (size_t i = 0; i < names.size(); i++) {
+        const std::string& name = names[i];
+        if (name.empty() || name.size() > text->size() || strncasecmp(name.data(), text->data(), name.size())) continue;
+        text->remove_prefix(name.size());
+        return static_cast<int32_t>(i);
+    }
+    return -1;
+}

@@ -1,0 +1,504 @@
+#include "QXManager/TimeFormat.h"
+
+#include <strings.h>
+
+#include <algorithm>
+#include <charconv>
+#include <cmath>
+#include <cstring>
+
+#include "QXManager/LocaleInfo.h"
+#include "QXManager/NumberText.h"
+#include "QXManager/TimeManager.h"
+#include "mdt/ATime128.h"
+#include "mgcore/Strings.h"
+
+using Token = TimeFormat::Token;
+
+namespace {
+
+constexpr char kCodes[] = "%ABDMSUWXYZabcdjmpuwxyzHI";
+constexpr int32_t kMostFractionDigits = 63;
+
+bool IsDigit(char c) { return c >= '0' && c <= '9'; }
+bool IsLetter(char c) { return (c | 0x20) >= 'a' && (c | 0x20) <= 'z'; }
+void SkipBlanks(std::string_view* text) { text->remove_prefix(std::min(text->find_first_not_of(' '), text->size())); }
+
+int32_t ReadNumber(std::string_view format, size_t* at) {
+    int32_t number = 0;
+    for (; *at < format.size() && IsDigit(format[*at]); ++*at) number = std::min(number * 10 + format[*at] - '0', 9999);
+    return number;
+}
+
+// ";" or a punctuation character and ";" behind the percent sign; their length, or 0.
+size_t SeparatorLength(std::string_view rest) {
+    if (rest.starts_with(';')) return 1;
+    const bool isMark = rest.size() > 1 && rest[1] == ';' && ispunct(static_cast<unsigned char>(rest[0]));
+    return isMark && rest[0] != '%' && rest[0] != '[' ? 2 : 0;
+}
+
+char UsualSeparator() { return static_cast<char>(GetDecimalPointChar()); }
+
+std::string WithoutZeros(std::string text) {  // those in front of the first number, but its last digit
+    const size_t start = text.find_first_of("0123456789");
+    size_t end = start;
+    while (end != std::string::npos && end + 1 < text.size() && text[end] == '0' && IsDigit(text[end + 1])) end++;
+    return start == std::string::npos ? text : text.erase(start, end - start);
+}
+
+// The separator and the digits of a fraction below 1, which never becomes 1.
+std::string FractionText(double fraction, int32_t digits, int32_t rounded, char decimalPoint) {
+    if (digits < 1) return {};
+    digits = std::min(digits, kMostFractionDigits);
+    char text[80];
+    const auto end = std::to_chars(text, text + sizeof text, fraction, std::chars_format::fixed,
+                                   std::clamp(rounded, digits, kMostFractionDigits));
+    if (text[0] != '0') return decimalPoint + std::string(static_cast<size_t>(digits), '9');
+    return decimalPoint + std::string(text + 2, end.ptr).substr(0, static_cast<size_t>(digits));
+}
+
+std::string ClockFormat() {  // of an offset from UTC
+    const std::string& separator = GetLocaleInfo().formats[kLocaleTimeSeparator];
+    return "%H" + separator + "%M" + separator + "%S";
+}
+
+const std::string& LocaleFormatOf(const Token& token) {
+    const auto& formats = GetLocaleInfo().formats;
+    if (token.code == 'c') return formats[kLocaleDateAndTime];
+    if (token.code == 'X') return formats[kLocaleTime];
+    return formats[token.digits == 2 ? kLocaleLongDate : token.digits == 1 ? kLocaleAbbreviatedDate : kLocaleShortDate];
+}
+
+// Seconds with the fraction that the code asks for.
+std::string SecondsCode(const Token& token, int32_t digits) {
+    return (token.alternate ? "%#S" : "%S") + (digits > 0 ? "%" + std::to_string(digits) + "u" : std::string());
+}
+
+std::string ExpandCode(const Token& outer) {
+    std::string expanded;
+    const TimeFormat format(LocaleFormatOf(outer));
+    for (const Token& token : format.Tokens()) {
+        const bool isNumber = token.kind == TimeFormat::kCode && std::strchr("HIdjm", token.code);
+        if (token.kind == TimeFormat::kCode && token.code == 'S') expanded += SecondsCode(token, outer.digits);
+        else if (isNumber && outer.alternate) expanded += std::string("%#") + token.code;
+        else if (!std::strchr("cXx", token.code) || token.kind != TimeFormat::kCode) expanded += token.text;
+    }
+    return expanded;
+}
+
+// What stands for a field of a time that has none, and what people leave in a text for "as it was".
+std::string Placeholder(const Token& token, char decimalPoint) {
+    switch (token.code) {
+        case 'A': return "LWkNm";
+        case 'B': return "LMnNm";
+        case 'a': return "SWkNm";
+        case 'b': return "SMnNm";
+        case 'Y': return "YYYY";
+        case 'y': return "YY";
+        case 'm': return "MM";
+        case 'd': return "DD";
+        case 'w': return "0";
+        case 'Z': return "###";
+        case 'z': return "00:00:00";
+        case 'p': return GetLocaleInfo().ampm[1];
+        case 'u': return FractionText(0, token.digits, 0, decimalPoint);
+        case 'D': return "";
+        default: return "00";
+    }
+}
+
+std::string FieldText(const Token& token, const tm& fields, const ATime128& time, int32_t available, bool utc, bool after24,
+                      char decimalPoint) {
+    const LocaleInfo& locale = GetLocaleInfo();
+    switch (token.code) {
+        case 'a': return locale.shortDays[static_cast<size_t>(fields.tm_wday)];
+        case 'A': return locale.days[static_cast<size_t>(fields.tm_wday)];
+        case 'b': return locale.shortMonths[static_cast<size_t>(fields.tm_mon)];
+        case 'B': return locale.months[static_cast<size_t>(fields.tm_mon)];
+        case 'p': return (after24 ? locale.ampm24 : locale.ampm)[fields.tm_hour >= 12];
+        case 'D': return {};
+        case 'u': {
+            const int32_t digits = std::min(token.digits, kMostFractionDigits);
+            const int32_t rounded = digits <= 15 && available >= 16 ? 15 : std::max(digits, std::min(available, 19));
+            return digits < 1 ? std::string()
+                              : ATimeFractionToText(time.fraction, rounded, decimalPoint).substr(1, static_cast<size_t>(digits) + 1);
+        }
+        case 'z': {
+            ATime128 local = time;
+            if (!utc) BrokenDownTimeToATime128(fields, 0, &local, true);
+            std::string text;
+            RelTimeToText(ClockFormat(), static_cast<double>(local.seconds - time.seconds), 0, decimalPoint, &text);
+            return text;
+        }
+        case 'Z':
+            if (utc) return locale.utcName;
+            break;
+        case 'y': {
+            const int year = (fields.tm_year + 1900) % 100;
+            return {static_cast<char>('0' + year / 10), static_cast<char>('0' + year % 10)};
+        }
+        default: break;
+    }
+    const char format[] = {'%', token.code, 0};
+    char text[254];
+    return {text, strftime(text, sizeof text, format, &fields)};
+}
+
+// --- Reading
+
+constexpr MgErr kFailed = 1;
+
+// The literal text, blanks apart.
+bool SkipLiteral(const std::string& literal, std::string_view* text) {
+    std::string_view wanted = literal, rest = *text;
+    for (;;) {
+        SkipBlanks(&wanted);
+        SkipBlanks(&rest);
+        if (wanted.empty()) break;
+        if (rest.empty() || rest[0] != wanted[0]) return false;
+        rest.remove_prefix(1);
+        wanted.remove_prefix(1);
+    }
+    *text = rest;
+    return true;
+}
+
+bool ReadDigits(std::string_view* text, size_t most, int64_t* value) {
+    std::string_view rest = *text;
+    SkipBlanks(&rest);
+    *value = 0;
+    size_t count = 0;
+    for (; count < std::min(most, rest.size()) && IsDigit(rest[count]); count++)
+        *value = std::min<int64_t>(*value * 10 + rest[count] - '0', INT32_MAX);
+    if (!count) return false;
+    rest.remove_prefix(count);
+    *text = rest;
+    return true;
+}
+
+// The separator and digits behind it, in units of 2^-64.
+bool ReadFraction(std::string_view* text, char decimalPoint, uint64_t* fraction) {
+    std::string_view rest = *text;
+    SkipBlanks(&rest);
+    if (rest.size() < 2 || rest[0] != decimalPoint || !IsDigit(rest[1])) return false;
+    size_t end = 1;
+    while (end < rest.size() && IsDigit(rest[end])) end++;
+    unsigned __int128 value = 0;
+    for (size_t i = end - 1; i > 0; i--)
+        value = (value + (static_cast<unsigned __int128>(rest[i] - '0') << 64)) / 10;
+    *fraction = static_cast<uint64_t>(value);
+    rest.remove_prefix(end);
+    *text = rest;
+    return true;
+}
+
+struct FieldRange {
+    char code;
+    uint8_t digits;
+    int16_t least, most;
+};
+constexpr FieldRange kFields[] = {
+    {'H', 2, 0, 23}, {'I', 2, 1, 12},  {'M', 2, 0, 59},       {'S', 2, 0, 59}, {'d', 2, 1, 31}, {'m', 2, 1, 12},
+    {'y', 2, 0, 99}, {'Y', 4, 1, 9999}, {'j', 3, 1, 366}, {'U', 2, 0, 53}, {'w', 1, 0, 6},  {'W', 2, 0, 99},
+};
+
+// Everything that a text says of a date and time.
+struct ReadDate {
+    int64_t year = -1, month = -1, day = -1, yearDay = -1, hour = -1, minute = -1, second = -1, ampm = -1;
+    bool is24 = false, any = false;
+    uint64_t fraction = 0;
+    bool hasFraction = false;
+
+    void Set(char code, int64_t value) {
+        any = true;
+        switch (code) {
+            case 'H': hour = value, is24 = true; break;
+            case 'I': hour = value; break;
+            case 'M': minute = value; break;
+            case 'S': second = value; break;
+            case 'd': if (day < 0) day = value; break;
+            case 'm': if (month < 0) month = value; break;
+            case 'y': year = value < 69 ? 2000 + value : 1900 + value; break;
+            case 'Y': year = value; break;
+            case 'j': if (day < 0 && month < 0) yearDay = value; break;
+            default: break;
+        }
+    }
+};
+
+bool ReadField(const Token& token, const Token* next, std::string_view* text, char decimalPoint, ReadDate* date) {
+    const LocaleInfo& locale = GetLocaleInfo();
+    for (const FieldRange& field : kFields) {
+        if (field.code != token.code) continue;
+        int64_t value;
+        if (!ReadDigits(text, field.digits, &value)) return false;
+        date->Set(token.code, std::clamp<int64_t>(value, field.least, field.most));
+        return true;
+    }
+    switch (token.code) {
+        case 'u': return date->hasFraction = ReadFraction(text, decimalPoint, &date->fraction);
+        case 'a': return MatchLocaleName(locale.shortDays, text) >= 0;
+        case 'A': return MatchLocaleName(locale.days, text) >= 0;
+        case 'b':
+        case 'B': {
+            const int32_t month = MatchLocaleName(token.code == 'b' ? locale.shortMonths : locale.months, text);
+            if (month >= 0) date->Set('m', month + 1);
+            return month >= 0;
+        }
+        case 'p': {
+            const int32_t found = MatchLocaleName(locale.ampm, text);
+            if (found >= 0 && date->ampm < 0) date->ampm = found;
+            return found >= 0 || date->is24;
+        }
+        case 'z': {
+            double offset;
+            return !TextToRelTime(ClockFormat(), text, &offset, decimalPoint);
+        }
+        case 'Z':
+            if (next && next->kind == TimeFormat::kText) {
+                const size_t found = text->find(next->text);
+                if (found == std::string_view::npos) return false;
+                text->remove_prefix(found);
+            } else if (next) {
+                while (!text->empty() && IsLetter(text->front())) text->remove_prefix(1);
+            } else {
+                text->remove_prefix(text->size());
+            }
+            return true;
+        default: return false;
+    }
+}
+
+constexpr struct {
+    char code;
+    int32_t seconds;
+} kUnits[] = {{'W', 604800}, {'D', 86400}, {'H', 3600}, {'M', 60}, {'S', 1}};
+
+int32_t UnitOf(char code) {
+    for (const auto& unit : kUnits)
+        if (unit.code == code) return unit.seconds;
+    return 0;
+}
+
+}  // namespace
+
+TimeFormat::TimeFormat(std::string_view format) {
+    const auto addText = [&](char c) {
+        if (m_tokens.empty() || m_tokens.back().kind != kText) m_tokens.emplace_back();
+        m_tokens.back().text += c;
+    };
+    for (size_t at = 0; at < format.size();) {
+        const size_t start = at++;
+        if (format[start] != '%') {
+            addText(format[start]);
+            continue;
+        }
+        Token token;
+        if (const size_t length = SeparatorLength(format.substr(at))) {
+            token.kind = kSeparator;
+            token.code = length == 2 ? format[at] : '\0';
+            at += length;
+        } else {
+            token.alternate = at < format.size() && format[at] == '#';
+            at += token.alternate;
+            token.digits = ReadNumber(format, &at);
+            if (at < format.size() && format[at] == '.') token.digits = ReadNumber(format, &++at);
+            if (at == format.size()) {
+                m_isCut = true;
+                return;
+            }
+            token.kind = kCode;
+            token.code = format[at];
+            if (!std::strchr(kCodes, token.code)) {  // text from here on
+                m_hasUnknownCode = true;
+                continue;
+            }
+            at++;
+            if (token.code == '%') {
+                addText('%');
+                continue;
+            }
+        }
+        token.text = format.substr(start, at - start);
+        m_tokens.push_back(token);
+    }
+}
+
+bool TimeFormat::IsValidForDurations() const {
+    int32_t units = 0, fractions = 0;
+    for (const Token& token : m_tokens) {
+        if (token.kind != kCode) continue;
+        if (UnitOf(token.code)) units++;
+        else if (token.code == 'u') fractions++;
+        else return false;
+    }
+    return IsValid() && units && fractions < 2;
+}
+
+std::string ExpandTimeFormat(std::string_view text) {
+    std::string expanded;
+    const TimeFormat format(text);
+    for (const Token& token : format.Tokens()) {
+        if (token.kind == TimeFormat::kCode && std::strchr("cXx", token.code)) expanded += ExpandCode(token);
+        else if (token.kind == TimeFormat::kCode && token.code == 'S') expanded += SecondsCode(token, token.digits);
+        else if (token.kind == TimeFormat::kText) for (char c : token.text) expanded += c == '%' ? "%%" : std::string(1, c);
+        else expanded += token.text;
+    }
+    return expanded;
+}
+
+std::string DefaultTimeFormat(int32_t fractionDigits) {
+    return ExpandTimeFormat("%." + std::to_string(fractionDigits) + "X %x");
+}
+
+static std::string DurationFormatOfFields(int32_t fields, int32_t fractionDigits, bool alternate) {
+    const std::string& separator = GetLocaleInfo().formats[kLocaleTimeSeparator];
+    std::string format = fields > 2 ? "%H" + separator + "%M" + separator + "%S" : fields > 1 ? "%M" + separator + "%S" : "%S";
+    if (alternate) format.insert(1, "#");
+    return fractionDigits > 0 ? format + "%" + std::to_string(fractionDigits) + "u" : format;
+}
+std::string DurationFormat(double seconds, int32_t fractionDigits, bool alternate) {
+    const double size = std::fabs(seconds);
+    return DurationFormatOfFields(size >= 3600 ? 3 : size >= 60 ? 2 : 1, fractionDigits, alternate);
+}
+std::string DurationFormatOf(std::string_view text, int32_t fractionDigits, bool alternate) {
+    const std::string& separator = GetLocaleInfo().formats[kLocaleTimeSeparator];
+    if (text.starts_with('-')) text.remove_prefix(1);
+    int32_t fields = 1;
+    for (; fields < 3; fields++) {
+        text.remove_prefix(std::min(text.find_first_not_of("0123456789"), text.size()));
+        if (separator.empty() || !text.starts_with(separator)) break;
+        text.remove_prefix(separator.size());
+    }
+    return DurationFormatOfFields(fields, fractionDigits, alternate);
+}
+
+void AbsTimeToText(std::string_view expandedFormat, const ATime128& time, int32_t digitsAvailable, bool utc, char decimalPoint,
+                   std::string* out) {
+    tm fields = {};
+    const bool known = IsSupportedTime(time) && !ATime128ToBrokenDownTime(time, &fields, utc);
+    bool after24 = false;
+    const TimeFormat format(expandedFormat);
+    for (const Token& token : format.Tokens()) {
+        if (token.kind == TimeFormat::kText) *out += token.text;
+        if (token.kind == TimeFormat::kSeparator) decimalPoint = token.code ? token.code : UsualSeparator();
+        if (token.kind != TimeFormat::kCode) continue;
+        const std::string text = known ? FieldText(token, fields, time, digitsAvailable, utc, after24, decimalPoint)
+                                       : Placeholder(token, decimalPoint);
+        *out += token.alternate ? WithoutZeros(text) : text;
+        after24 |= token.code == 'H';
+    }
+}
+
+void RelTimeToText(std::string_view formatText, double seconds, int32_t digitsAvailable, char decimalPoint, std::string* out) {
+    const TimeFormat format(formatText);
+    double rest = std::fabs(seconds), counts[std::size(kUnits)] = {};
+    for (size_t i = 0; i < std::size(kUnits); i++) {
+        const auto isThis = [&](const Token& token) { return token.kind == TimeFormat::kCode && token.code == kUnits[i].code; };
+        if (std::none_of(format.Tokens().begin(), format.Tokens().end(), isThis)) continue;
+        counts[i] = std::floor(rest / kUnits[i].seconds);
+        rest = std::max(rest - counts[i] * kUnits[i].seconds, 0.0);
+    }
+    bool sign = std::signbit(seconds) && seconds != 0;
+    for (const Token& token : format.Tokens()) {
+        if (token.kind == TimeFormat::kText) *out += token.text;
+        if (token.kind == TimeFormat::kSeparator) decimalPoint = token.code ? token.code : UsualSeparator();
+        if (token.kind != TimeFormat::kCode) continue;
+        if (token.code == 'u') {
+            *out += FractionText(rest - std::floor(rest), token.digits, digitsAvailable, decimalPoint);
+            continue;
+        }
+        if (sign) *out += '-';
+        sign = false;
+        for (size_t i = 0; i < std::size(kUnits); i++) {
+            if (kUnits[i].code != token.code) continue;
+            char text[400];
+            const std::string count(text, std::to_chars(text, text + sizeof text, counts[i], std::chars_format::fixed, 0).ptr);
+            *out += count.size() == 1 && !token.alternate ? "0" + count : count;
+        }
+    }
+}
+
+MgErr TextToRelTime(std::string_view formatText, std::string_view* text, double* seconds, char decimalPoint) {
+    const size_t start = std::min(text->find_first_not_of(" +-"), text->size());
+    const bool negative = text->substr(0, start).find('-') != std::string_view::npos;
+    std::string_view rest = text->substr(start);
+    if (rest.size() >= 3 && (!strncasecmp(rest.data(), "inf", 3) || !strncasecmp(rest.data(), "nan", 3))) {
+        *seconds = static_cast<double>(ReadReal(text, decimalPoint));
+        return kErrNone;
+    }
+    double sum = 0;
+    bool good = false;
+    const TimeFormat format(formatText);
+    for (const Token& token : format.Tokens()) {
+        if (token.kind == TimeFormat::kSeparator) {
+            decimalPoint = token.code ? token.code : UsualSeparator();
+        } else if (token.kind == TimeFormat::kText) {
+            good = SkipLiteral(token.text, &rest);
+        } else if (token.code == 'u') {
+            uint64_t fraction = 0;
+            good = ReadFraction(&rest, decimalPoint, &fraction);
+            if (good) sum += static_cast<double>(fraction) / 18446744073709551616.0;
+        } else {
+            int64_t count = 0;
+            good = ReadDigits(&rest, 18, &count);
+            sum += static_cast<double>(count) * UnitOf(token.code);
+        }
+    }
+    *seconds = negative ? -sum : sum;
+    *text = rest;
+    return good ? kErrNone : kFailed;
+}
+
+MgErr TextToAbsTime(std::string_view formatText, std::string_view* text, ATime128* time, bool utc, char decimalPoint) {
+    tm fields;
+    if (ATime128ToBrokenDownTime(*time, &fields, utc)) ATime128ToBrokenDownTime({0, 0}, &fields, utc);
+    ReadDate date;
+    bool good = false;
+    const std::string expanded = ExpandTimeFormat(formatText);
+    const TimeFormat format(expanded);
+    const std::vector<Token>& tokens = format.Tokens();
+    for (size_t i = 0; i < tokens.size(); i++) {
+        const Token& token = tokens[i];
+        if (token.kind == TimeFormat::kSeparator) {
+            decimalPoint = token.code ? token.code : UsualSeparator();
+        } else if (token.kind == TimeFormat::kText) {
+            good = SkipLiteral(token.text, text);
+        } else {
+            good = ReadField(token, i + 1 < tokens.size() ? &tokens[i + 1] : nullptr, text, decimalPoint, &date);
+            const std::string placeholder = good ? "" : Placeholder(token, decimalPoint);
+            if (!placeholder.empty() && text->size() >= placeholder.size() &&
+                !strncasecmp(placeholder.data(), text->data(), placeholder.size())) {
+                text->remove_prefix(placeholder.size());
+                good = true;
+            }
+        }
+    }
+    if (!good) return kFailed;
+    if (date.hasFraction) time->fraction = date.fraction;
+    if (!date.any) return kErrNone;
+    if (date.ampm >= 0 && !date.is24 && date.hour >= 0) date.hour = date.hour % 12 + 12 * date.ampm;
+    const auto take = [](int64_t value, int* field, int64_t base) {
+        if (value >= 0) *field = static_cast<int>(value - base);
+    };
+    take(date.year, &fields.tm_year, 1900);
+    take(date.month, &fields.tm_mon, 1);
+    take(date.day, &fields.tm_mday, 0);
+    take(date.hour, &fields.tm_hour, 0);
+    take(date.minute, &fields.tm_min, 0);
+    take(date.second, &fields.tm_sec, 0);
+    fields.tm_isdst = -1;
+    if (date.yearDay > 0) {  // counted from the first of January
+        tm first = fields;
+        first.tm_mon = 0;
+        first.tm_mday = 1;
+        ATime128 start;
+        if (const MgErr err = BrokenDownTimeToATime128(first, 0, &start, true)) return err;
+        start.seconds += (date.yearDay - 1) * 86400;
+        if (const MgErr err = ATime128ToBrokenDownTime(start, &fields, true)) return err;
+        fields.tm_isdst = -1;
+    }
+    const MgErr err = BrokenDownTimeToATime128(fields, time->fraction, time, utc);
+    ClampATime128(time);
+    return err;
+}

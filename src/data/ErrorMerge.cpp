@@ -1,0 +1,115 @@
+#include "data/ErrorMerge.h"
+
+#include <cstring>
+#include <string>
+#include <string_view>
+#include <utility>
+
+#include "dataformats/YAJLDataFormat.h"
+#include "mgcore/QXExcept.h"
+#include "mgcore/StringUtils.h"
+#include "qxrt/Strings.h"
+
+namespace {
+
+constexpr MgErr kErrTextTooLong = 1683;
+constexpr std::string_view kOneMarker = "<JSONErrorSingle_1.0>", kListMarker = "<JSONErrorMultiple_1.0>";
+
+std::string_view TextOf(LStrHandle text) {
+    return text && (*text)->cnt > 0 ? std::string_view(reinterpret_cast<const char*>((*text)->str), (*text)->cnt)
+                                    : std::string_view();
+}
+
+struct JSONErrors {
+    int32_t kind;
+    std::string_view body;  // the record, or the records of a list between its brackets
+};
+// Anybody may write a marker into a text: what stands behind it must look like what it says.
+JSONErrors Parse(std::string_view text) {
+    const auto inside = [&](std::string_view marker, char first, char last) {
+        return text.size() > marker.size() + 1 && text.substr(0, marker.size()) == marker && text[marker.size()] == first &&
+               text.back() == last;
+    };
+    if (inside(kOneMarker, '{', '}')) return {kOneJSONError, text.substr(kOneMarker.size())};
+    if (inside(kListMarker, '[', ']'))
+        return {kJSONErrorList, text.substr(kListMarker.size() + 1, text.size() - kListMarker.size() - 2)};
+    return {kPlainSource, text};
+}
+
+MgErr Store(LStrHandle* text, const std::string& value) {
+    if (value.size() > INT32_MAX) return kErrTextTooLong;
+    return LStrFromPtr(text, static_cast<int32_t>(value.size()), value.data());
+}
+
+// The texts that are put into an error's message follow its source behind "<ERR>".
+std::string RecordOf(const ErrorCluster& error) {
+    const std::string_view text = TextOf(error.source);
+    const size_t mark = text.find('<');
+    const bool hasSubstitution = mark != text.npos && StdStringCaseEqual(std::string(text.substr(mark, 5)), "<err>");
+    const std::string_view source = hasSubstitution ? text.substr(0, mark) : text;
+    YAJLDataFormat json(true);
+    {
+        const YAJLDataFormat::Map record(json);
+        json.GenerateBoolMember("status", error.status);
+        json.GenerateIntegerMember("code", error.code);
+        if (hasSubstitution) json.GenerateStringMember("substitutionText", text.data() + mark + 5, text.size() - mark - 5);
+        json.GenerateStringMember("source", source.data(), source.size());
+    }
+    std::string record = json.GetText();
+    record.pop_back();  // the line break
+    return record;
+}
+
+// What the text is with more records, which may be several with commas between them.
+std::string WithRecords(std::string_view text, std::string_view records) {
+    const JSONErrors old = Parse(text);
+    std::string joined(kListMarker);
+    joined += '[';
+    joined += old.body;
+    if (!old.body.empty()) joined += ',';
+    joined += records;
+    return joined += ']';
+}
+
+}  // namespace
+
+int32_t JSONErrorKind(const LStrHandle* source) { return source ? Parse(TextOf(*source)).kind : int32_t{kPlainSource}; }
+
+MgErr AppendJSONError(LStrHandle* text, bool append, const void* record, size_t length, bool isList) {
+    return TryMgErr([&] {
+        std::string_view records(static_cast<const char*>(record), length);
+        if (!append || TextOf(*text).empty())
+            return Store(text, std::string(isList ? kListMarker : kOneMarker).append(records));
+        if (isList && length > 1) records = records.substr(1, length - 2);
+        return Store(text, WithRecords(TextOf(*text), records));
+    });
+}
+
+MgErr ErrorToJSON(const ErrorCluster& error, LStrHandle* text, bool append) {
+    return TryMgErr([&] {
+        const std::string record = RecordOf(error);
+        return AppendJSONError(text, append, record.data(), record.size(), false);
+    });
+}
+
+MgErr MergeErrorsAsJSON(ErrorCluster* first, const ErrorCluster* second) {
+    if (!first || !second) return kErrBadArg;
+    return TryMgErr([&] {
+        const std::string_view own = TextOf(first->source);
+        const JSONErrors other = Parse(TextOf(second->source));
+        const std::string records = other.kind == kPlainSource ? RecordOf(*second) : std::string(other.body);
+        if (Parse(own).kind != kPlainSource) return Store(&first->source, WithRecords(own, records));
+        return Store(&first->source, WithRecords(std::string(kOneMarker) + RecordOf(*first), records));
+    });
+}
+
+MgErr MergeErrorClusters(ErrorCluster* first, ErrorCluster* second) {
+    if (!first || !second) return kErrBadArg;
+    const bool isReport = second->status || (!first->status && second->code);
+    if (!isReport) return kErrNone;
+    if (first->status || (first->code && !second->status)) return MergeErrorsAsJSON(first, second);
+    first->status = second->status;
+    first->code = second->code;
+    std::swap(first->source, second->source);
+    return kErrNone;
+}

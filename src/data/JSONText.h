@@ -1,0 +1,77 @@
+// Typed values as JSON text and back: numbers, Booleans and strings as such, arrays as arrays in arrays, and clusters as
+// objects with the elements' names, or with "0", "1" and so on when no element has one. Text is UTF-8, strings and names
+// in values have the encoding of the process.
+#pragma once
+#include <exception>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "tdcore/TDImpPtr.h"
+
+class DSTM;
+class JSONGenerator;
+class JSONTree;
+struct JSONNode;
+
+enum JSONError : MgErr {
+    kJSONFailed = -1,
+    kJSONBadType = -375000,
+    kJSONBadTopLevelType = -375001,
+    kJSONBadNames = -375002,
+    kJSONDamaged = -375003,
+    kJSONNoValueAtPath = -375004,
+    kJSONWrongKind = -375005,
+    kJSONMissingMember = -375006,
+    kJSONOtherMembers = -375007,
+    kJSONWrongRank = -375008,
+    kJSONNotRectangular = -375009,
+    kJSONNaN = -375010,
+    kJSONInfinity = -375011,
+    kJSONOutOfRange = -375012,
+};
+
+namespace zd::json {
+class JSONException : public std::exception {
+public:
+    explicit JSONException(int32_t code) : m_code(code) {}
+    int32_t Code() const { return m_code; }
+    const char* what() const noexcept override { return "JSON"; }
+
+private:
+    int32_t m_code;
+};
+}  // namespace zd::json
+
+// For compiled code. The flags are one byte each, and may be null; extendedValues (null: yes) allows NaN and infinities.
+MgErr FlattenJSONDSTM(const DSTM* types, LStrHandle* text, int32_t index, const void* data, const uint8_t* extendedValues);
+// Reads the value at a path, an array of strings with the keys and indices that lead there; null: the whole text. Without
+// data the text is only checked. nullAsDefault (null: no): a JSON null leaves a value as it is. strict (null: no): objects
+// have no other members than clusters have elements.
+MgErr UnFlattenJSONDSTM(const DSTM* types, int32_t index, void* data, const LStrHandle* text, const UHandle* path,
+                        const uint8_t* nullAsDefault, const uint8_t* strict, const uint8_t* extendedValues);
+
+// One value; they throw JSONException.
+void JSONWriteValue(bool extendedValues, JSONGenerator& generator, const TDImpPtr& type, const void* data);
+struct JSONReadOptions {
+    bool nullAsDefault = false;
+    bool strict = false;
+    bool extendedValues = true;
+};
+void JSONReadValue(const JSONReadOptions& options, const JSONTree& tree, const JSONNode& node, const TDImpPtr& type, void* data);
+
+// "?" stands for what cannot be converted. Plain ASCII is answered as it is, other text goes into the buffer.
+std::string_view AnsiStrToUtf8Str(std::string_view text, std::string* buffer);
+void Utf8CStrToLStr(std::string_view utf8, LStrHandle* text);  // up to the first NUL; throws
+
+// The keys that the elements of a cluster have, in UTF-8; kept for as long as one text is written or read.
+class JSONKeys {
+public:
+    explicit JSONKeys(const TDImpPtr& cluster, bool refuseEqual);  // throws for names that cannot be
+    const std::string& operator[](size_t index) const { return m_keys[index]; }
+    bool AreDifferent() const { return m_different; }
+
+private:
+    std::vector<std::string> m_keys;
+    bool m_different;
+};

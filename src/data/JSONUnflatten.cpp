@@ -1,0 +1,290 @@
+#include <algorithm>
+#include <charconv>
+#include <cmath>
+#include <cstring>
+#include <limits>
+#include <unordered_map>
+
+#include "data/ArrayRoutines.h"
+#include "data/JSONText.h"
+#include "data/SavedNumbers.h"
+#include "dataformats/JSONTree.h"
+#include "mgcore/DebugStream.h"
+#include "mgcore/FloatingPointConstants.h"
+#include "mgcore/MemoryManager.h"
+#include "mgcore/Numerics.h"
+#include "mgcore/X87.h"
+#include "qxrt/Strings.h"
+#include "tdcore/TDArray.h"
+#include "tdcore/TDCluster.h"
+#include "typedesc/DSTM.h"
+#include "wuq_shared/zd/pemso/CharsetConversion.h"
+#include "wuq_shared/zd/pemso/Exception.h"
+#include "wuq_shared/zd/pemso/Utf8Conversion.h"
+
+using std::string_view;
+using zd::json::JSONException;
+
+void Utf8CStrToLStr(string_view utf8, LStrHandle* text) {
+    utf8 = utf8.substr(0, utf8.find('\0'));
+    std::string converted;
+    if (!std::all_of(utf8.begin(), utf8.end(), [](char c) { return static_cast<uint8_t>(c) < 0x80; })) {
+        try {
+            std::wstring wide(utf8.size(), 0);
+            wide.resize(zd::pemso::Utf8ToWide(utf8.data(), utf8.data() + utf8.size(), wide.data(), wide.data() + wide.size()));
+            converted.resize(8 * wide.size());
+            char* end = converted.data() + converted.size();
+            converted.resize(zd::pemso::ConvertToNarrow(wide.data(), wide.data() + wide.size(), "", converted.data(), &end));
+            utf8 = converted;
+        } catch (const zd::pemso::exception::InvalidSequence&) {
+            throw JSONException(kJSONDamaged);
+        } catch (...) {
+            DbgMsg(kDWarnInternal) << "Unexpected exception caught in Utf8CStrToLStr() function.";
+            throw;
+        }
+    }
+    if (DSSetHandleSizeOrNewHandle(reinterpret_cast<UHandle*>(text), sizeof(int32_t) + utf8.size())) throw JSONException(kJSONFailed);
+    (**text)->cnt = static_cast<int32_t>(utf8.size());
+    utf8.copy(reinterpret_cast<char*>((**text)->str), utf8.size());
+}
+
+namespace {
+
+bool IsReal(string_view text) { return text.find_first_of(".eE") != string_view::npos; }
+
+template <class T>
+void Store(void* data, T value) {
+    if (data) std::memcpy(data, &value, sizeof value);
+}
+
+class Reader {
+public:
+    Reader(const JSONReadOptions& options, const JSONTree& tree) : m_options(options), m_tree(tree) {}
+
+    void Read(const JSONNode& node, const TDImpPtr& type, void* data) {
+        const uint16_t code = type.TypeCode();
+        JSONNode::Kind wanted = JSONNode::kNumber;
+        switch (code) {
+            case kTCInt8: case kTCInt16: case kTCInt32: case kTCInt64: case kTCUInt8: case kTCUInt16: case kTCUInt32: case kTCUInt64:
+            case kTCFloat32: case kTCFloat64: case kTCFloatExt: case kTCUnitFloat32: case kTCUnitFloat64: case kTCUnitFloatExt: break;
+            case kTCBoolean: wanted = node.kind == JSONNode::kTrue ? JSONNode::kTrue : JSONNode::kFalse; break;
+            case kTCString: wanted = JSONNode::kString; break;
+            case kTCArray: wanted = JSONNode::kArray; break;
+            case kTCCluster: wanted = JSONNode::kObject; break;
+            default: throw JSONException(kJSONBadType);
+        }
+        if (node.kind != wanted) {
+            if (node.kind == JSONNode::kNull && m_options.nullAsDefault) return;
+            throw JSONException(kJSONWrongKind);
+        }
+        const string_view text = m_tree.Text(node);
+        switch (code) {
+            case kTCInt8: return Integer<int8_t>(text, data);
+            case kTCInt16: return Integer<int16_t>(text, data);
+            case kTCInt32: return Integer<int32_t>(text, data);
+            case kTCInt64: return Integer<int64_t>(text, data);
+            case kTCUInt8: return Integer<uint8_t>(text, data);
+            case kTCUInt16: return Integer<uint16_t>(text, data);
+            case kTCUInt32: return Integer<uint32_t>(text, data);
+            case kTCUInt64: return Integer<uint64_t>(text, data);
+            case kTCFloat32: case kTCUnitFloat32: {
+                const double value = Double(text);
+                if (std::isfinite(value) && std::fabs(value) > std::numeric_limits<float>::max()) throw JSONException(kJSONOutOfRange);
+                return Store(data, static_cast<float>(value));
+            }
+            case kTCFloat64: case kTCUnitFloat64: return Store(data, Double(text));
+            case kTCFloatExt: case kTCUnitFloatExt: return Extended(text, data);
+            case kTCBoolean: return Store<uint8_t>(data, node.kind == JSONNode::kTrue);
+            case kTCString: return String(node, data);
+            case kTCArray: return Array(node, type, static_cast<UHandle*>(data));
+            default: return Cluster(node, type, data);
+        }
+    }
+
+private:
+    // The three tokens that are no numbers; true for one that may be stored.
+    bool Special(string_view text, double* value) const {
+        if (text.back() != 'N' && text.back() != 'y') return false;
+        *value = text == "NaN" ? FPConstDoubleNaN() : text[0] == '-' ? FPConstDoubleNegInf() : FPConstDoublePosInf();
+        if (!m_options.extendedValues) throw JSONException(std::isnan(*value) ? kJSONNaN : kJSONInfinity);
+        return true;
+    }
+
+    template <class T>
+    void Integer(string_view text, void* data) const {
+        double special;
+        if (Special(text, &special)) throw JSONException(std::isnan(special) ? kJSONWrongKind : kJSONOutOfRange);
+        T value{};
+        const char* const end = text.data() + text.size();
+        const auto result = std::from_chars(text.data(), end, value);
+        if (result.ec == std::errc() && result.ptr == end) return Store(data, value);
+        // "-0" is a number of any type. A fraction is cut off.
+        long double real;
+        if ((!IsReal(text) && text != "-0") || !ReadNumberText(text, kNumExtended, &real)) throw JSONException(kJSONOutOfRange);
+        real = std::trunc(real);
+        if (real < static_cast<long double>(std::numeric_limits<T>::min()) || real > static_cast<long double>(std::numeric_limits<T>::max()))
+            throw JSONException(kJSONOutOfRange);
+        Store(data, static_cast<T>(real));
+    }
+
+    double Double(string_view text) const {
+        double value;
+        if (!Special(text, &value) && !ReadNumberText(text, kNumDouble, &value)) throw JSONException(kJSONOutOfRange);
+        return value;
+    }
+
+    void Extended(string_view text, void* data) const {
+        double special;
+        long double value = 0;
+        if (Special(text, &special)) value = std::isnan(special) ? FPConstExtNaN() : special > 0 ? FPConstExtPosInf() : FPConstExtNegInf();
+        else if (!ReadNumberText(text, kNumExtended, &value)) throw JSONException(kJSONOutOfRange);
+        if (data) std::memcpy(data, &value, kExtendedSize);
+    }
+
+    void String(const JSONNode& node, void* data) {
+        AutoDSHandle<LStrHandle> checked;
+        Utf8CStrToLStr(m_tree.String(node, &m_buffer), data ? static_cast<LStrHandle*>(data) : checked.Var());
+    }
+
+    // ---- arrays
+
+    void Array(const JSONNode& node, const TDImpPtr& type, UHandle* array) {
+        const uint32_t nDims = type.NumDims();
+        if (!nDims) throw JSONException(kJSONFailed);
+        std::vector<int32_t> sizes;
+        for (const JSONNode* at = &node; at->kind == JSONNode::kArray; at = m_tree.First(*at)) {
+            sizes.push_back(static_cast<int32_t>(at->length));
+            if (!at->length) break;
+        }
+        if (sizes.size() != nDims) throw JSONException(kJSONWrongRank);
+        CheckShape(node, sizes.data(), nDims);
+        size_t count = 1;
+        for (const int32_t size : sizes) count *= static_cast<size_t>(size);
+
+        const TDImpPtr& element = GetEltTDRFromContainer(type);
+        uint8_t* at = nullptr;
+        if (array) {
+            const MgErr err = SizeArrayToRead(type, array, sizes.data(), count, false);
+            if (err) throw JSONException(err == kErrNoMemory ? kJSONFailed : kJSONOutOfRange);
+            if (count) at = ArrayElts(type, *array);
+        }
+        Elements(node, nDims, element, element.DataSize(), &at);
+    }
+    void CheckShape(const JSONNode& node, const int32_t* sizes, uint32_t nDims) const {
+        if (node.kind != JSONNode::kArray || node.length != static_cast<uint32_t>(*sizes)) throw JSONException(kJSONNotRectangular);
+        if (nDims == 1) return;
+        const JSONNode* at = m_tree.First(node);
+        for (uint32_t i = 0; i < node.length; i++, at = m_tree.Next(*at)) CheckShape(*at, sizes + 1, nDims - 1);
+    }
+    void Elements(const JSONNode& node, uint32_t nDims, const TDImpPtr& element, uint32_t step, uint8_t** to) {
+        const JSONNode* at = m_tree.First(node);
+        for (uint32_t i = 0; i < node.length; i++, at = m_tree.Next(*at)) {
+            if (nDims > 1) {
+                Elements(*at, nDims - 1, element, step, to);
+                continue;
+            }
+            if (*to && at->kind == JSONNode::kNull) ClearElement(element, *to, step);
+            Read(*at, element, *to);
+            if (*to) *to += step;
+        }
+    }
+    static void ClearElement(const TDImpPtr& element, void* data, uint32_t size) {  // what null leaves
+        element.DeflateDataEx(data, true);
+        std::memset(data, 0, size);
+    }
+
+    // ---- clusters
+
+    void Cluster(const JSONNode& node, const TDImpPtr& type, void* data) {
+        const Plan& plan = PlanOf(type);
+        const JSONKeys& keys = plan.keys;
+        const auto count = static_cast<uint32_t>(plan.elements.size());
+        // Mostly the members have the order of the elements.
+        const JSONNode* next = m_tree.First(node);
+        bool inOrder = keys.AreDifferent();
+        for (uint32_t i = 0; i < count; i++) {
+            const JSONNode* value = nullptr;
+            if (inOrder && i < node.length && m_tree.String(*next, &m_buffer) == keys[i]) {
+                value = m_tree.Next(*next);
+                next = m_tree.Next(*value);
+            } else {
+                inOrder = false;
+                value = m_tree.Member(node, keys[i]);
+                if (!value) throw JSONException(kJSONMissingMember);
+            }
+            Read(*value, *plan.elements[i].type, data ? static_cast<uint8_t*>(data) + plan.elements[i].offset : nullptr);
+        }
+        if (m_options.strict && node.length != count) throw JSONException(kJSONOtherMembers);
+    }
+
+    struct Plan {  // what all values of a cluster type have in common
+        explicit Plan(const TDImpPtr& cluster) : keys(cluster, false) {
+            for (uint32_t i = 0; i < cluster.NumElts(); i++) elements.push_back({&GetEltTDR(cluster, i), cluster.EltOffset(i)});
+        }
+        struct Element {
+            const TDImpPtr* type;
+            uint32_t offset;
+        };
+        JSONKeys keys;
+        std::vector<Element> elements;
+    };
+    const Plan& PlanOf(const TDImpPtr& type) {
+        if (type.Get() != m_lastType) {  // in an array it is the same one again and again
+            m_lastPlan = &m_plans.try_emplace(type.Get(), type).first->second;
+            m_lastType = type.Get();
+        }
+        return *m_lastPlan;
+    }
+
+    const JSONReadOptions m_options;
+    const JSONTree& m_tree;
+    std::string m_buffer;
+    std::unordered_map<const TDImp*, Plan> m_plans;
+    const TDImp* m_lastType = nullptr;
+    const Plan* m_lastPlan = nullptr;
+};
+
+const JSONNode* Walk(const JSONTree& tree, const JSONNode* node, LStrHandle step) {
+    const string_view text = step && (*step)->cnt > 0 ? string_view(reinterpret_cast<char*>((*step)->str), static_cast<size_t>((*step)->cnt)) : string_view();
+    std::string buffer;
+    if (node->kind == JSONNode::kObject) return tree.Member(*node, AnsiStrToUtf8Str(text, &buffer));
+    uint64_t index;
+    if (node->kind != JSONNode::kArray || text.empty() || text.size() > 10) return nullptr;
+    if (std::from_chars(text.data(), text.data() + text.size(), index).ec != std::errc() || index >= node->length) return nullptr;
+    for (node = tree.First(*node); index--;) node = tree.Next(*node);
+    return node;
+}
+
+}  // namespace
+
+void JSONReadValue(const JSONReadOptions& options, const JSONTree& tree, const JSONNode& node, const TDImpPtr& type, void* data) {
+    Reader(options, tree).Read(node, type, data);
+}
+
+MgErr UnFlattenJSONDSTM(const DSTM* types, int32_t index, void* data, const LStrHandle* text, const UHandle* path,
+                        const uint8_t* nullAsDefault, const uint8_t* strict, const uint8_t* extendedValues) {
+    try {
+        JSONReadOptions options;
+        options.nullAsDefault = nullAsDefault && *nullAsDefault;
+        options.strict = strict && *strict;
+        options.extendedValues = !extendedValues || *extendedValues;
+        if (!text || !*text || !**text || (**text)->cnt < 1) return kJSONDamaged;
+        // A copy: the text may lie in the value that is read.
+        const std::string copy(reinterpret_cast<char*>((**text)->str), static_cast<size_t>((**text)->cnt));
+        JSONTree tree;
+        if (copy.find('\0') != std::string::npos || !tree.Parse(copy)) return kJSONDamaged;
+        const JSONNode* node = tree.Root();
+        const auto* const steps = path && *path ? reinterpret_cast<const LStrArray*>(**path) : nullptr;
+        for (int32_t i = 0; steps && i < steps->cnt; i++)
+            if (!(node = Walk(tree, node, steps->elt[i]))) return kJSONNoValueAtPath;
+        JSONReadValue(options, tree, *node, DSTMGetTD(*types, static_cast<uint32_t>(index))->type, data);
+        return kErrNone;
+    } catch (const JSONException& caught) {
+        return caught.Code();
+    } catch (const std::exception&) {
+        DbgMsg(kDWarnInternal) << "Uncaught std::exception in JSON UnFlatten.";
+    } catch (...) {
+        DbgMsg(kDWarn) << "Uncaught exception in JSON UnFlatten. Qarnix may be unstable. Please save your work and restart.";
+    }
+    return kJSONFailed;
+}

@@ -1,0 +1,206 @@
+// Variants in XML text. A variant's text alone says what it holds: its type is first inferred from the names of the
+// elements, and then the value is read.
+#include <cstring>
+
+#include "data/SavedNumbers.h"
+#include "data/XMLDataFormat.h"
+#include "data/XMLDataReader.h"
+#include "mdt/MeasurementData.h"
+#include "mgcore/Numerics.h"
+#include "tdcore/QXDataPtr.h"
+#include "tdcore/QxVariant.h"
+#include "tdcore/SharedTDs.h"
+#include "tdcore/TDArray.h"
+#include "tdcore/TDAttributes.h"
+#include "tdcore/TDCluster.h"
+#include "tdcore/TDCollection.h"
+#include "tdcore/TDFixedPoint.h"
+#include "tdcore/TDUDClassInst.h"
+
+using std::string_view;
+
+namespace {
+
+constexpr size_t kMostDims = 64;
+
+TDImpPtr Named(const TDImpPtr& type, const std::string& name) {
+    if (name.empty()) return type;
+    const TDImpPtr copy = type.StrippedCopy();
+    copy.SetName(name);
+    return copy.Canonical();
+}
+
+}  // namespace
+
+void XMLDataReader::ReadVariant(QxVariant** variant, const QxVariant* prototype, const XMLElementName& element, size_t start) {
+    if ((m_error = QxVariantAllocateIfNeeded(variant)) || (m_error = (*variant)->SetToVoid())) return;
+    (*variant)->ClearAttributes();
+    if (element.typeCode != kTCVariant) {  // a plain value where a variant is expected
+        m_cursor = start;
+        return ReadContents(**variant, prototype);
+    }
+    TagKind kind;
+    if (!PeekTag("QxVariant", &kind) || kind != kEndTag) {
+        ReadContents(**variant, prototype);
+        ReadAttributes(**variant, prototype);
+    }
+    ExpectTag("QxVariant", kEndTag);
+}
+
+void XMLDataReader::ReadContents(QxVariant& variant, const QxVariant* prototype) {
+    if (prototype && (!prototype->Type() || prototype->Type().IsVoid())) prototype = nullptr;
+    TagKind kind;
+    if (PeekTag("Default", &kind) && (kind == kStartTag || prototype)) {
+        if (ExpectTag("Default", kStartTag) && ReadNameElement()) ExpectTag("Default", kEndTag);
+        return;
+    }
+    QXDataPtr value{prototype ? prototype->Type() : TDImpPtr()};
+    if (!prototype) {
+        const size_t start = m_cursor;
+        value.type = ReadType(false);
+        m_cursor = start;
+    }
+    if (m_error) return;
+    m_error = value.Allocate();
+    if (!m_error && !ReadData(value.type, value.data, prototype ? prototype->Data() : nullptr)) {
+        QxVariant::SetOptions options;
+        options.swap = true;
+        m_error = variant.SetContents(value.data, value.type, options);
+    }
+    if (value.data) value.Dispose();
+}
+
+void XMLDataReader::ReadAttributes(QxVariant& variant, const QxVariant* prototype) {
+    if (m_error || !PeekTag("Attributes") || !ExpectTag("Attributes", kStartTag)) return;
+    static const QxVariant::Attributes kNone;
+    const QxVariant::Attributes& prototypes = prototype ? prototype->GetAttributes() : kNone;
+    auto sample = prototypes.begin();  // they have the same order
+    while (!m_error && !PeekTag("Attributes")) {
+        std::string name;
+        if (!ReadNameElement(&name)) return;
+        if (!PeekTag("QxVariant")) return SetError(kWrongElement);
+        QXLocalValue value(GetVariantTDR());
+        const void* const valuePrototype = sample != prototypes.end() ? &(sample++)->second : nullptr;
+        if (ReadData(value.type, value.data, valuePrototype)) return;
+        bool replaced = false;
+        m_error = variant.SetAttribute(name, value.data, value.type, &replaced);
+        if (!m_error && replaced) m_error = kBadNumber;
+    }
+    ExpectTag("Attributes", kEndTag);
+}
+
+// ---- types
+
+TDImpPtr XMLDataReader::ReadType(bool passOver) {
+    const Nesting nesting(*this);
+    const XMLElementName* const element = ReadTypeTag();
+    std::string name;
+    if (!element || !ReadNameElement(&name)) return {};
+    const TDImpPtr type = ReadTypeBody(*element, name);
+    if (m_error) return {};
+    if (!type) return SetError(kErrNoMemory), TDImpPtr();
+    if (!passOver) return type;
+    switch (element->typeCode) {
+        case kTCArray: case kTCCluster: case kTCVariant: case kTCRefnum: case kTCSet: case kTCMap:
+            SkipToEnd(element->Name());
+            break;
+        default: {  // there are no others inside
+            const size_t end = Find(element->endTag);
+            if (end == npos) return SetError(kNoEndTag), TDImpPtr();
+            m_cursor = end + element->endTag.size();
+        }
+    }
+    return m_error ? TDImpPtr() : type;
+}
+
+TDImpPtr XMLDataReader::ReadTypeBody(const XMLElementName& element, const std::string& name) {
+    const auto fail = [this](MgErr err) {
+        SetError(err);
+        return TDImpPtr();
+    };
+    const uint16_t code = element.typeCode;
+    int32_t count;
+    string_view text;
+    switch (code) {
+        case kTCVoid: return Named(GetVoidTDR(), name);
+        case kTCBoolean: return Named(GetBooleanTDR(), name);
+        case kTCString: return Named(GetStringTDR(), name);
+        case kTCPath: return Named(GetPathTDR(), name);
+        case kTCVariant: return GetVariantTDR();
+        case kTCCluster: return ReadClusterType(name);
+        case kTCMeasureData: {
+            IMDTBase* const kind = element.flavor ? GetMDTClass(element.flavor) : nullptr;
+            return kind ? Named(kind->GetTDR(), name) : fail(kNotInVariants);
+        }
+        case kTCEnumUInt8: case kTCEnumUInt16: case kTCEnumUInt32: {
+            const TDImpPtr type = MakeNumericTD(static_cast<uint16_t>(code - kTCEnumUInt8 + kTCUInt8), name.c_str());
+            const TDEnumImpPtr items = type.GetEnum();
+            while (PeekTag("Choice") || PeekTag("Choice/")) {
+                if (!ReadPlainElement("Choice", true, &text)) return {};
+                const std::string item = DecodeXMLEntities(text);
+                if (const MgErr err = items->AppendItem(item.data(), item.size())) return fail(err);
+            }
+            if (items->NumItems()) type.SetEnum(items);
+            return type.Canonical();
+        }
+        case kTCArray: {
+            uint32_t nDims = 0;
+            for (; PeekTag("Dimsize"); nDims++)
+                if (!ReadPlainElement("Dimsize", false, &text)) return {};
+            if (!nDims || nDims > kMostDims) return fail(kBadNumber);
+            const TDImpPtr item = ReadType();
+            return item ? MakeArrayTD(nDims, item, name.c_str()) : TDImpPtr();
+        }
+        case kTCFixedPoint: {
+            uint32_t wordLength;
+            int16_t integerLength;
+            bool isSigned;
+            if (!ReadFixedPointFormat(&wordLength, &integerLength, &isSigned)) return {};
+            if (!wordLength || wordLength > 64 || integerLength < TDFixedPointImp::kMinIntegerWordLength ||
+                integerLength > TDFixedPointImp::kMaxIntegerWordLength)
+                return fail(kBadNumber);
+            const TDWFixedPoint type = MakeFixedPointTD(name.c_str());
+            type->SetEncoding(isSigned, static_cast<int32_t>(wordLength), integerLength);
+            return type.Canonical();
+        }
+        case kTCRefnum: {
+            if (element.Name() != "Object") return fail(kNotInVariants);
+            uint8_t className[256], packed[256];
+            QualifiedName qualified;
+            XMLReadNumLevelsElement(*this);
+            XMLReadClassElement(*this, className);
+            if (m_error) return {};
+            if (!className[0]) return fail(kBadNumber);
+            MgErr err = qualified.SetFromString({reinterpret_cast<char*>(className + 1), className[0]});
+            if (!err) err = QualifiedNameToPackedPStr(qualified, packed);
+            return err ? fail(err) : MakeUDClassInstTD(0, m_context, packed, nullptr);
+        }
+        case kTCSet: {
+            if (!ReadCount("NumElts", &count)) return {};
+            const TDImpPtr member = count ? ReadType() : GetVoidTDR();
+            return member ? MakeSetTD(member, name.c_str()) : TDImpPtr();
+        }
+        case kTCMap: {
+            if (!ReadCount("NumElts", &count)) return {};
+            if (!count) return MakeMapTD(GetVoidTDR(), GetVoidTDR(), name.c_str());
+            if (!ExpectTag("KeyValPair", kStartTag)) return {};
+            const TDImpPtr key = ReadType(), value = ReadType();
+            return ExpectTag("KeyValPair", kEndTag) ? MakeMapTD(key, value, name.c_str()) : TDImpPtr();
+        }
+        case kTCArrayInterface: return fail(kNotInVariants);
+        case kTCTag: return fail(kNoElement);
+        default: return MakeNumericTD(code, name.c_str()).Canonical();
+    }
+}
+
+TDImpPtr XMLDataReader::ReadClusterType(const std::string& name) {
+    int32_t count;
+    if (!ReadCount("NumElts", &count)) return {};
+    TDWMultiContainer cluster = MakeClusterTD(name.c_str());
+    for (int32_t i = 0; i < count; i++) {
+        const TDImpPtr element = ReadType();
+        if (!element) return {};
+        if ((m_error = cluster->AppendEltTD(element))) return {};
+    }
+    return cluster.Canonical();
+}

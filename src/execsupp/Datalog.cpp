@@ -1,0 +1,357 @@
+// Data logs as programs use them: opened, checked, converted, written and read record by record.
+#include "execsupp/Datalog.h"
+
+#include <algorithm>
+#include <cstdio>
+#include <vector>
+
+#include "editor/QXEditor.h"
+#include "execsupp/DatalogPriv.h"
+#include "execsupp/FileElements.h"
+#include "execsupp/FileIOImports.h"
+#include "execsupp/WriteBuffer.h"
+#include "execsys/DSHeader.h"
+#include "mgcore/FileManager.h"
+#include "mgcore/LazyConfigValue.h"
+#include "mgcore/MemoryManager.h"
+#include "mgcore/PathRef.h"
+#include "mgcore/QXExcept.h"
+#include "mgcore/ResourceManager.h"
+#include "tdcore/TD80ReadWrite.h"
+#include "tdcore/TDArray.h"
+#include "tdcore/TDDataType.h"
+#include "typedesc/DSTM.h"
+
+namespace {
+
+constexpr uint32_t kCompareStored = 0xA1000028;   // options for types that come from a file
+constexpr uint32_t kRecordDifferences = 0x80013;  // that don't matter between a value and the records
+constexpr MgErr kErrRefused = 43;
+constexpr uint32_t kRecordsInBlock = 128;
+constexpr int32_t kConversionTexts = 701, kConversionPrompt = 8, kConversionButton = 12, kConversionAlert = 53;
+
+LazyConfigValue_Bool32 gSilentConversion("silentDatalogConvert", 0, 0);
+
+// The formats that a new log may get, the newest first.
+constexpr uint32_t kFormats[] = {kRunningVersion, 0x21008000, 0x20008000, 0x19008000, 0x18008000, 0x17008000,
+                                 0x16008000,      0x15008000, 0x14008000, 0x13008000, 0x12008004, 0x11008008,
+                                 0x10008000,      0x09008000, 0x08608001, 0x08508002, 0x08208002, 0x08008005};
+
+MgErr TypeSurvives(const TDImpPtr& type, uint32_t version, bool* survives) {
+    PersistTDData persist(version);
+    AutoDSHandle<> saved;
+    TDImpPtr back;
+    if (const MgErr err = FlattenOneType(persist, type, saved.Var())) return err;
+    if (const MgErr err = UnFlattenOneType(persist, saved.Get(), &back)) return err;
+    *survives = !back.CmpTD(type, kCompareStored);
+    return kErrNone;
+}
+
+// The header as it is now, and the type, which is read only once.
+MgErr LoadLog(const OpenFile& file, DatalogType* log, uint64_t context = 0) {
+    if (!file->logType) {
+        if (const MgErr err = ReadDatalogHeaderAndType(file.Get(), context, log)) return err;
+        file->logType = log->record;
+        file->logStart = log->dataStart;
+        return kErrNone;
+    }
+    log->record = file->logType;
+    log->dataStart = file->logStart;
+    return ReadDatalogHeader(file.Get(), &log->header);
+}
+
+FlatForm FormOf(uint32_t format, uint64_t context = 0) {
+    return {DatalogDataVersion(format), GetSwappingEndianizer(), context};
+}
+
+MgErr SeekRecord(const OpenFile& file, const DatalogType& log, uint32_t record) {
+    if (record >= log.header.count) return FMSeek64(file.Get(), 0, kFromEnd);
+    const size_t size = SavedElementSize(log.record, FormOf(log.header.format));
+    uint64_t offset = log.dataStart + record * uint64_t{size};
+    if (!size)
+        if (const MgErr err = FindIndexedRecord(file.Get(), log.header, record, &offset)) return err;
+    return FMSeek64(file.Get(), static_cast<int64_t>(offset), kFromStart);
+}
+
+class LogRecords final : public RecordSource {
+public:
+    LogRecords(const OpenFile& file, const DatalogType& log) : m_file(file), m_log(log) {}
+    MgErr SeekNext() override { return SeekRecord(m_file, m_log, m_file->record); }
+    size_t Left() const override { return m_log.header.count - std::min(m_file->record, m_log.header.count); }
+    size_t InARow() const override {
+        const bool oneSize = SavedElementSize(m_log.record, FormOf(m_log.header.format)) != 0;
+        return oneSize ? Left() : std::min<size_t>(Left(), kRecordsInBlock - m_file->record % kRecordsInBlock);
+    }
+    void Advance(size_t records) override { m_file->record += static_cast<uint32_t>(records); }
+
+private:
+    const OpenFile& m_file;
+    const DatalogType& m_log;
+};
+
+// Records of an array, or a single one, in their saved form.
+MgErr WriteElements(const OpenFile& file, DatalogType* log, const TDImpPtr& type, const uint8_t* first,
+                    uint32_t count) {
+    const FlatForm form;
+    const bool oneSize = SavedElementSize(type, form) != 0;
+    const size_t step = type.DataSize();
+    std::vector<uint32_t> sizes;
+    size_t total = 0;
+    for (uint32_t i = 0; i < count; i++) {
+        const size_t size = oneSize && i ? total / i : FlatDataSizeFor(type, first + i * step, form.version);
+        if (size > UINT32_MAX) return kErrDatalogFull;
+        if (!oneSize) sizes.push_back(static_cast<uint32_t>(size));
+        total += size;
+    }
+    WriteBuffer buffer;
+    uint8_t* const bytes = buffer.Reserve(total);
+    if (!bytes) return kErrNoMemory;
+    StaticOutputBuf out(bytes, total);
+    QXDataWriter writer(&out, form.version, form.order);
+    MgErr err = kErrNone;
+    type.WriteData(writer, first, count, &err);
+    if (!err) err = writer.Status();
+    if (err) return err;
+    return oneSize ? AppendFixedRecords(file.Get(), &log->header, log->dataStart, bytes, total, count)
+                   : AppendDatalogRecords(file.Get(), &log->header, bytes, count, sizes);
+}
+
+// ---- Conversion
+
+// Copies all records of an old log into a new one.
+MgErr CopyRecords(MagicCookie from, MagicCookie to, const DatalogType& log, const void* dataSpace) {
+    const AutoDSPtr<> value(DSNewPClr(log.record.DataSize() + 1));
+    if (!value) return kErrNoMemory;
+    MgErr err = log.record.InflateDefData(value.Get(), false, true);
+    for (uint32_t i = 0; i < log.header.count && !err; i++) {
+        err = ReadDatalogRecords(from, log.record, nullptr, value.Get(), log.record,
+                                 DatalogDataVersion(log.header.format), dataSpace);
+        if (!err) err = WriteDatalogRecords(to, log.record, value.Get(), log.record);
+    }
+    log.record.DeflateDataEx(value.Get(), true);
+    return err;
+}
+
+MgErr MayConvert(Path path) {
+    if (gSilentConversion.Get()) return kErrNone;
+    QXEditor* const editor = GetFileIOComponentImports().mi_Editor;
+    if (!editor) return kErrRefused;
+    std::string prompt = GetAppIndString(kConversionTexts, kConversionPrompt);
+    if (const size_t place = prompt.find("%z"); place != prompt.npos) prompt.replace(place, 2, path->ToString());
+    const std::string button = GetAppIndString(kConversionTexts, kConversionButton);
+    return editor->ShowAlert(kConversionAlert, prompt.c_str(), button.c_str()) ? kErrNone : kErrRefused;
+}
+
+}  // namespace
+
+// ---- Headers and types
+
+MgErr ReadDatalogHeaderAndType(File file, uint64_t context, DatalogType* log) {
+    if (const MgErr err = ReadDatalogHeader(file, &log->header)) return err;
+    FileInputBuf in(file);
+    QXDataReader reader(&in, DatalogTypeVersion(log->header.format), context, GetSwappingEndianizer());
+    log->record = reader.ReadTD().Canonical();
+    if (const MgErr err = reader.Status()) return AsFileError(err);
+    log->dataStart = kDatalogHeaderSize + in.Position();
+    return log->record ? kErrNone : kErrNotADatalog;
+}
+
+MgErr OldestDatalogVersionForType(const TDImpPtr& record, uint32_t* format) {
+    size_t good = 0, end = std::size(kFormats);
+    while (end - good > 1) {
+        const size_t middle = (good + end) / 2;
+        bool survives = false;
+        if (const MgErr err = TypeSurvives(record, kFormats[middle], &survives)) return err;
+        (survives ? good : end) = middle;
+    }
+    *format = kFormats[good];
+    return kErrNone;
+}
+
+MgErr WriteNewDatalog(File file, const TDImpPtr& record, uint32_t* format) {
+    if (const MgErr err = OldestDatalogVersionForType(record, format)) return err;
+    if (const MgErr err = WriteDatalogHeader(file, {*format, 0, 0})) return err;
+    FileOutputBuf out(file);
+    QXDataWriter writer(&out, *format, GetSwappingEndianizer());
+    writer.WriteTD(record);
+    if (const MgErr err = writer.Status()) return err;
+    const MgErr err = out.Flush();
+    return err ? err : FFlush(file);
+}
+
+MgErr CheckDatalogType(File file, const TDImpPtr& expected, uint64_t context, DatalogCheck* check) {
+    *check = {};
+    uint64_t position;
+    if (const MgErr err = FMTell64(file, &position)) return err;
+    DatalogType log;
+    const bool isLog = !ReadDatalogHeaderAndType(file, context, &log);
+    if (isLog) *check = {log.header.format, log.header.format < kFirstWritableDatalog};
+    if (const MgErr err = FMSeek64(file, static_cast<int64_t>(position), kFromStart)) return err;
+    const bool fits = expected ? isLog && !log.record.CmpTD(expected, kCompareStored) : !isLog;
+    return fits ? kErrNone : kErrNotADatalog;
+}
+
+bool IsDatalogOfType(Path path, const DSTM* types, uint32_t index) {
+    File file;
+    if (FMOpen(&file, path, kOpenReadOnly, kDenyWriteOnly)) return false;
+    DatalogCheck check;
+    const MgErr err = CheckDatalogType(file, DSTMGetTD(*types, index)->type, 0, &check);
+    FMClose(file);
+    return !err && check.format;
+}
+
+// ---- Old logs
+
+MgErr ConvertDatalogFile(MagicCookie refnum, uint16_t access, uint16_t deny, const void* dataSpace) {
+    const OpenFile file(refnum);
+    if (!file) return kErrBadArg;
+    return TryMgErr([&]() -> MgErr {
+        DatalogType log;
+        AutoPath old;
+        FExtInfoRec info;
+        if (const MgErr err = LoadLog(file, &log, DataSpaceContext(dataSpace))) return err;
+        if (log.header.format >= GetRunningVersion()) return kErrDatalogTooNew;
+        if (const MgErr err = FGetCanonicalPath(file->path, old.Var())) return err;  // a link to the log stays one
+        if (const MgErr err = FGetExtendedInfo(old, &info, UINT32_MAX)) return err;
+        // A damaged index may lead to the same records again and again, for as many as a wrong count says.
+        const size_t least = FlatDataSizeFor(log.record, nullptr, DatalogDataVersion(log.header.format));
+        if (log.header.count * uint64_t{least} > static_cast<uint64_t>(info.size)) return kErrBadFlattened;
+
+        // Beside the old one, which the complete new one then replaces in one step.
+        PathRef fresh = old.Get()->Parent();
+        const AutoPath freshPath(fresh.MakeUniquePath("log", "tmp", ""));
+        MagicCookie freshLog;
+        const FileCreation how = {false, kOpenReadWrite, kDenyNeither, nullptr, &info.permissions};
+        if (const MgErr err = CreateFileForRefnum(freshPath, how, log.record, &freshLog)) return err;
+        file->record = 0;
+        MgErr err = CopyRecords(refnum, freshLog, log, dataSpace);
+        if (!err) err = FPFlush(freshLog);
+        if (const MgErr closed = CloseFileRefNum(freshLog); !err) err = closed;
+        if (!err &&
+            std::rename(fresh.ToString(PathRefFormatUnix()).c_str(), old.Get()->ToString(PathRefFormatUnix()).c_str()))
+            err = ErrnoToMgErr(-1);
+        if (err) {
+            FRemove(freshPath);
+            return err;
+        }
+        FMClose(file.Get());
+        file->file = nullptr;
+        if ((err = FMOpen(&file->file, old, access, deny))) return err;
+        file->record = 0;
+        file->access = access;
+        file->logType = nullptr;
+        if ((err = LoadLog(file, &log, DataSpaceContext(dataSpace)))) return err;
+        file->dataVersion = DatalogDataVersion(log.header.format);
+        return kErrNone;
+    });
+}
+
+MgErr OpenDatalogWithConversion(Path path, uint16_t access, uint16_t deny, const TDImpPtr& record, MagicCookie* refnum,
+                                const void* dataSpace) {
+    if (!refnum) return kErrBadArg;
+    *refnum = 0;
+    File file;
+    if (!FIsAPath(path)) return kErrBadArg;
+    if (const MgErr err = FMOpen(&file, path, access, deny)) return err;
+    DatalogCheck check{};
+    MgErr err = record ? CheckDatalogType(file, record, DataSpaceContext(dataSpace), &check) : MgErr{kErrNone};
+    if (!err) err = NewFileRefNum(path, file, refnum, access, DatalogDataVersion(check.format));
+    if (err) {
+        FMClose(file);
+        return err;
+    }
+    if (!check.isOld || access % 4 == kOpenReadOnly) return kErrNone;
+    err = MayConvert(path);
+    if (!err) err = ConvertDatalogFile(*refnum, access, deny, dataSpace);
+    if (!err) return kErrNone;
+    CloseFileRefNum(*refnum);
+    *refnum = 0;
+    return err;
+}
+
+// ---- Records
+
+MgErr WriteDatalogRecords(MagicCookie refnum, const TDImpPtr& record, const void* data, const TDImpPtr& type) {
+    const OpenFile file(refnum);
+    if (!file || !record || !type || !data) return kErrBadArg;
+    DatalogType log;
+    if (const MgErr err = LoadLog(file, &log)) return err;
+    const uint32_t before = log.header.count;
+    MgErr err;
+    if (!(type.CmpTD(record) & ~kRecordDifferences)) {
+        err = WriteElements(file, &log, type, static_cast<const uint8_t*>(data), 1);
+    } else if (type.IsSubArray()) {
+        const TDImpPtr whole = MakeArrayTD(type.NumDims(), GetEltTDRFromContainer(type));
+        UHandle copy = nullptr;
+        err = type.CopyDataConvert(whole, data, &copy);
+        if (!err) err = WriteDatalogRecords(refnum, record, &copy, whole);
+        whole.DeflateDataEx(&copy, true);
+        return err;
+    } else {
+        if (!type.IsArray()) return kErrBadArg;
+        const UHandle array = *static_cast<const UHandle*>(data);
+        const int64_t count =
+            array ? NArrayElts(static_cast<int32_t>(type.NumDims()), reinterpret_cast<int32_t*>(*array), nullptr) : 0;
+        if (count <= 0) return kErrNone;
+        if (count > UINT32_MAX) return kErrDatalogFull;
+        err = WriteElements(file, &log, GetEltTDRFromContainer(type), ArrayElts(type, array),
+                            static_cast<uint32_t>(count));
+    }
+    if (err) return err;
+    // The process may end at any time, so the system always gets everything; the disk does with each block of records.
+    file->record = log.header.count;
+    if (before && (before - 1) / kRecordsInBlock == (log.header.count - 1) / kRecordsInBlock && !fflush(file.Get()))
+        return file.Written();
+    return FFlush(file.Get());
+}
+
+MgErr ReadDatalogRecords(MagicCookie refnum, const TDImpPtr& record, const int32_t* count, void* data,
+                         const TDImpPtr& type, uint32_t version, const void* dataSpace) {
+    const OpenFile file(refnum);
+    if (!file || !record || !data || (count && *count < -1)) return kErrBadArg;
+    DatalogType log;
+    if (const MgErr err = LoadLog(file, &log, DataSpaceContext(dataSpace))) return err;
+    const FlatForm form = {version, GetSwappingEndianizer(), DataSpaceContext(dataSpace)};
+    LogRecords records(file, log);
+    if (count) {
+        const MgErr err = ReadArrayOfElements(file.Get(), record, count, 1, type, data, form, &records);
+        return err == kErrEOF && *count == -1 ? MgErr{kErrNone} : err;
+    }
+    if (!records.Left()) return kErrEOF;
+    if (const MgErr err = records.SeekNext()) return err;
+    ElementReader reader(file.Get(), record, form);
+    records.Advance(reader.Read(static_cast<uint8_t*>(data), 1));
+    return reader.Error();
+}
+
+MgErr SeekDatalogRecord(MagicCookie refnum, uint16_t mode, int64_t offset, int64_t* position) {
+    const OpenFile file(refnum);
+    if (!file || mode > 2) return kErrBadArg;
+    if (position) *position = file->record;
+    DatalogType log;
+    if (const MgErr err = LoadLog(file, &log)) return err;
+    const int64_t count = log.header.count, base = mode == 0 ? 0 : mode == 1 ? count : file->record;
+    int64_t target;
+    if (__builtin_add_overflow(base, offset, &target)) target = offset < 0 ? -1 : INT64_MAX;
+    const int64_t place = std::clamp<int64_t>(target, 0, count);
+    file->record = static_cast<uint32_t>(place);
+    if (position) *position = place;
+    return place == target ? kErrNone : kErrEOF;
+}
+
+MgErr CutDatalog(MagicCookie refnum, uint32_t count) {
+    const OpenFile file(refnum);
+    if (!file) return kErrBadArg;
+    DatalogType log;
+    if (const MgErr err = LoadLog(file, &log)) return err;
+    if (count >= log.header.count) return count == log.header.count ? kErrNone : kErrBadArg;
+    uint64_t end = log.dataStart;
+    MgErr err = count ? SeekRecord(file, log, count) : MgErr{kErrNone};
+    if (!err && count) err = FMTell64(file.Get(), &end);
+    if (!err) err = ShrinkDatalogIndex(file.Get(), &log.header, count);
+    // The header first: then a log that was not cut to the end is still a good one.
+    if (!err) err = WriteDatalogHeader(file.Get(), log.header);
+    if (!err) err = FSetEOF64(file.Get(), static_cast<int64_t>(end));
+    if (file->record > count) file->record = count;
+    return err ? err : file.Written();
+}

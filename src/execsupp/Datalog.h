@@ -1,0 +1,70 @@
+// Data logs: files of records of one type.
+//
+//     0 "DTLG" | 4 u32 format | 8 u32 records | 12 u32 offset of the root index block, or 0 | 16 the record type |
+//     records
+//
+// All is big-endian. The format is the version of the saved form of the type and the records. Records of one size lie
+// one after the other. Others are found through a tree of index blocks of 128 offsets: blocks of level 0 hold those of
+// records, and blocks of level k those of blocks of level k - 1, so that record r has slot (r >> 7k) & 127 in its block
+// of level k. The tree has as many levels as the last record's number has groups of 7 bits; only its root is in the
+// header. The index blocks lie among the records, each in front of the first record that needs it.
+#pragma once
+#include "execsupp/FileRefNums.h"
+
+constexpr MgErr kDatalogNeedsConversion = -1;
+constexpr MgErr kErrNotADatalog = 71, kErrDatalogTooNew = 1125, kErrDatalogTooOld = 1126;
+constexpr MgErr kErrDatalogFull = -375800;  // a record can only start below 4 GB
+
+struct DatalogHeader {
+    uint32_t format = 0, count = 0, root = 0;
+};
+constexpr uint32_t kDatalogHeaderSize = 16;
+constexpr uint32_t kFirstWritableDatalog = 0x08006080;  // older ones can be read, and converted
+
+// The versions in which the records of a format are saved, and their type.
+constexpr uint32_t DatalogDataVersion(uint32_t format) {
+    return format <= 2 ? 0x04008000 : format == 3 ? 0x05008000 : format;
+}
+constexpr uint32_t DatalogTypeVersion(uint32_t format) {
+    return format > 0x08002183 && format < kFirstWritableDatalog ? 0x08002183 : DatalogDataVersion(format);
+}
+
+MgErr WriteDatalogHeader(File file, const DatalogHeader& header);
+MgErr ReadDatalogHeader(File file, DatalogHeader* header);
+struct DatalogType {
+    DatalogHeader header;
+    TDImpPtr record;
+    uint64_t dataStart = 0;  // where the records begin
+};
+MgErr ReadDatalogHeaderAndType(File file, uint64_t context, DatalogType* log);
+
+// The header and type of an empty log, in the oldest format that can hold the type.
+MgErr WriteNewDatalog(File file, const TDImpPtr& record, uint32_t* format);
+MgErr OldestDatalogVersionForType(const TDImpPtr& record, uint32_t* format);
+
+// 71 unless the file is a data log of the expected type; without one, 71 when it is a data log at all. The position
+// stays.
+struct DatalogCheck {
+    uint32_t format = 0;  // 0 for what is no log
+    bool isOld = false;
+};
+MgErr CheckDatalogType(File file, const TDImpPtr& expected, uint64_t context, DatalogCheck* check);
+bool IsDatalogOfType(Path path, const DSTM* types, uint32_t index);
+
+// Writes an old log anew in the present format; its refnum goes on with the new file. Until that is complete the old
+// one stays as it is.
+MgErr ConvertDatalogFile(MagicCookie refnum, uint16_t access, uint16_t deny, const void* dataSpace);
+// Opens a log, and asks the user whether an old one may be converted when it is to be written: 43 when not.
+MgErr OpenDatalogWithConversion(Path path, uint16_t access, uint16_t deny, const TDImpPtr& record, MagicCookie* refnum,
+                                const void* dataSpace);
+
+// Records. Those written are of the record type, or an array of it; they come to the end of the log.
+MgErr WriteDatalogRecords(MagicCookie refnum, const TDImpPtr& record, const void* data, const TDImpPtr& type);
+// One record for a null count, else an array; -1: all that follow. 4 when there are fewer.
+MgErr ReadDatalogRecords(MagicCookie refnum, const TDImpPtr& record, const int32_t* count, void* data,
+                         const TDImpPtr& type, uint32_t version, const void* dataSpace);
+// mode: 0 from the start, 1 from the end, 2 from the current record. 4 for a place outside of the log; the nearest end
+// is taken then.
+MgErr SeekDatalogRecord(MagicCookie refnum, uint16_t mode, int64_t offset, int64_t* position);
+// Leaves only the first records. 1 for more than there are.
+MgErr CutDatalog(MagicCookie refnum, uint32_t count);

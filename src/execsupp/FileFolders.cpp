@@ -1,0 +1,237 @@
+// Folders for programs: listed, made, deleted, moved and copied.
+#include <filesystem>
+#include <mutex>
+#include <string>
+#include <vector>
+
+#include "editor/QXEditor.h"
+#include "execsupp/Datalog.h"
+#include "execsupp/FileIOImports.h"
+#include "execsupp/TextResults.h"
+#include "mgcore/FileManager.h"
+#include "mgcore/MemoryManager.h"
+#include "mgcore/PathRef.h"
+#include "mgcore/QXExcept.h"
+#include "mgcore/Strings.h"
+#include "qxrt/Files.h"
+#include "tdcore/TDArray.h"
+
+namespace {
+
+constexpr MgErr kErrNotEmpty = kErrIO, kErrNoArchive = 13;
+constexpr uint32_t kOwnerRights = 0700;
+
+std::mutex gArchiveMutex;  // archives are listed one at a time
+
+bool IsUsable(Path path) {
+    return FIsAbsPath(path) && !FIsEmptyPath(path);
+}
+Path AsPath(const PathRef& path) {
+    return const_cast<Path>(&path);
+}
+
+struct Entry {
+    std::string name;
+    bool isFolder, isLink;
+};
+
+MgErr ListEntries(Path folder, ConstPStr pattern, std::vector<Entry>* entries, bool archive = false) {
+    const AutoDSHandle<> names(DSNewHClr(sizeof(int32_t))), flags(DSNewHandle(0));
+    if (!names || !flags) return kErrNoMemory;
+    MgErr err;
+    if (archive) {
+        const std::lock_guard hold(gArchiveMutex);
+        QXEditor* const editor = GetFileIOComponentImports().mi_Editor;
+        err = editor ? editor->ListArchive(folder, names.Get(), flags.Get(), pattern) : MgErr{kErrBadArg};
+        if (err == kErrBadArg) err = kErrNoArchive;
+    } else {
+        err = FListDirPattern(folder, names.Get(), flags.Get(), 0, pattern);
+    }
+    if (err) return err;
+    const uint8_t *at = *names + sizeof(int32_t), *const end = *names + DSGetHandleSize(names.Get());
+    for (size_t i = 0; at < end; i++, at += 1 + *at) {
+        const uint8_t what = (*flags)[8 * i];
+        entries->push_back(
+            {std::string(TextOf(at + 1, *at)), !(what & kDirEntryNoFolder), (what & kDirEntryLink) != 0});
+    }
+    return kErrNone;
+}
+
+MgErr StoreNames(const std::vector<std::string>& names, UHandle* array) {
+    const TDImpPtr type = MakeArrayTD(1, GetStringTDR());
+    if (const MgErr err = SetArraySizeFromTDPtr(type, array, names.size())) return err;
+    if (!*array) return kErrNone;
+    *reinterpret_cast<int32_t*>(**array) = static_cast<int32_t>(names.size());
+    for (size_t i = 0; i < names.size(); i++)
+        if (const MgErr err = SetText(reinterpret_cast<LStrHandle*>(ArrayElts(type, *array)) + i, names[i])) return err;
+    return kErrNone;
+}
+
+MgErr List(Path path, LStrHandle pattern, const DSTM* types, uint32_t recordIndex, UHandle* files, UHandle* folders) {
+    if (!FIsAbsPath(path)) return kErrNotAbsolute;
+    const int32_t exists = FExists(path);
+    if (!exists) return kErrNotFound;
+    const std::string_view wanted = TextOf(pattern);
+    if (wanted.size() > 255) return kErrBadArg;
+    const std::string shortPattern = static_cast<char>(wanted.size()) + std::string(wanted);
+    std::vector<Entry> entries;
+    const auto* const given = wanted.empty() ? nullptr : reinterpret_cast<ConstPStr>(shortPattern.data());
+    if (const MgErr err = ListEntries(path, given, &entries, exists == 1)) return err;
+    std::vector<std::string> names[2];
+    for (const Entry& entry : entries) {
+        if (!entry.isFolder && types) {
+            PathRef file = *path;
+            if (file.AppendName(entry.name) || !IsDatalogOfType(&file, types, recordIndex)) continue;
+        }
+        names[entry.isFolder].push_back(entry.name);
+    }
+    const MgErr err = files ? StoreNames(names[0], files) : MgErr{kErrNone};
+    return err || !folders ? err : StoreNames(names[1], folders);
+}
+
+MgErr CanOpenForWrite(Path path) {
+    File file;
+    if (const MgErr err = FMOpen(&file, path, kOpenReadWrite, kDenyNeither)) return err;
+    return FMClose(file);
+}
+
+MgErr SetPermissions(Path path, uint32_t permissions) {
+    return FSetAccessRights(path, nullptr, nullptr, &permissions);
+}
+
+// The link itself: what it leads to may lie around the folder that is being copied.
+MgErr CopyOrMoveLink(const PathRef& source, const PathRef& target, bool copy) {
+    std::error_code error;
+    std::filesystem::copy_symlink(source.ToString(PathRefFormatUnix()), target.ToString(PathRefFormatUnix()), error);
+    if (error) return ErrnoToMgErr(error.value());
+    return copy ? kErrNone : FRemove(AsPath(source));
+}
+
+// What the file was replaced by is complete before the old one goes.
+MgErr ReplaceFile(const PathRef& source, const PathRef& target, bool copy) {
+    if (target.IsFile())
+        if (const MgErr err = CanOpenForWrite(AsPath(target))) return err;
+    PathRef aside = target.Parent();
+    aside.MakeUniquePath("tmp", "old", "");
+    if (const MgErr err = FMove(AsPath(target), &aside)) return err;
+    const auto place = copy ? FCopy : FMove;
+    const MgErr err = source.IsFolder() || !source.Exists() ? CopyOrMoveLink(source, target, copy)
+                                                            : place(AsPath(source), AsPath(target));
+    if (!err) return FPDeleteWithContents(&aside, 1);
+    FRemove(AsPath(target));
+    FMove(&aside, AsPath(target));
+    return err;
+}
+
+MgErr CopyOrMoveFolderContents(const PathRef& source, const PathRef& target, bool copy, bool replace) {
+    FExtInfoRec info;
+    std::vector<Entry> entries;
+    if (const MgErr err = FGetExtendedInfo(AsPath(source), &info, UINT32_MAX)) return err;
+    if (const MgErr err = ListEntries(AsPath(source), nullptr, &entries)) return err;
+    MgErr err = FNewDir(AsPath(target), info.permissions | kOwnerRights);
+    if (err == kErrDuplicatePath && replace && target.IsFolder())
+        err = SetPermissions(AsPath(target), info.permissions | kOwnerRights);
+    if (err) return err;
+    for (const Entry& entry : entries) {
+        PathRef from = source, to = target;
+        if ((err = from.AppendName(entry.name)) || (err = to.AppendName(entry.name))) return err;
+        if (entry.isFolder && !entry.isLink)
+            err = CopyOrMoveFolderContents(from, to, copy, replace);
+        else if (to.Exists() && replace)
+            err = ReplaceFile(from, to, copy);
+        else if (entry.isLink && (entry.isFolder || !from.Exists()))
+            err = CopyOrMoveLink(from, to, copy);
+        else
+            err = copy ? FCopy(&from, &to) : FMove(&from, &to);
+        if (err) return err;
+    }
+    return SetPermissions(AsPath(target), info.permissions);
+}
+
+MgErr MoveOrCopyFolder(const PathRef& source, const PathRef& target, bool copy, bool replace) {
+    AutoPath from, to;  // links may lead from one into the other
+    if (const MgErr err = FGetCanonicalPath(AsPath(source), from.Var())) return err;
+    if (const MgErr err = FGetCanonicalPath(AsPath(target), to.Var())) return err;
+    if (to.Get()->IsWithin(*from.Get())) return kErrBadArg;
+    if (!copy && !target.Exists() && !FMove(AsPath(source), AsPath(target)))
+        return kErrNone;  // at once, on the same disk
+    const MgErr err = CopyOrMoveFolderContents(source, target, copy, replace);
+    return err || copy ? err : FPDeleteWithContents(AsPath(source), 1);
+}
+
+// The target becomes where the file or folder went.
+MgErr MoveOrCopy(const PathRef& source, PathRef* target, bool copy, bool replace) {
+    FExtInfoRec info;
+    if (const MgErr err = FGetExtendedInfo(AsPath(source), &info, UINT32_MAX)) return err;
+    if (source.Compare(*target, PathRef::kExact)) return kErrDuplicatePath;
+    if (target->IsFolder())
+        if (const MgErr err = target->AppendName(source.ElementName())) return err;
+    if (source.Compare(*target, PathRef::kExact)) return kErrDuplicatePath;
+    if (target->Exists()) {
+        if (!replace) return kErrDuplicatePath;
+        return info.folder ? MoveOrCopyFolder(source, *target, copy, true) : ReplaceFile(source, *target, copy);
+    }
+    const PathRef parent = target->Parent();
+    FExtInfoRec parentInfo;
+    if (const MgErr err = FGetExtendedInfo(AsPath(parent), &parentInfo, UINT32_MAX)) return err;
+    if (!parentInfo.folder) return kErrBadArg;
+    if (info.folder) return MoveOrCopyFolder(source, *target, copy, replace);
+    return copy ? FCopy(AsPath(source), target) : FMove(AsPath(source), target);
+}
+
+MgErr MoveOrCopy(Path source, Path target, Path* newPath, bool copy, bool replace, Path* failedPath) {
+    PathRef place;
+    const MgErr err = TryMgErr([&]() -> MgErr {
+        if (target) place = *target;
+        if (!IsUsable(source) || !FIsAbsPath(target)) return kErrNotAbsolute;
+        const MgErr moved = MoveOrCopy(*source, &place, copy, replace);
+        if (moved) return moved;
+        return newPath ? place.CopyToPath(newPath) : MgErr{kErrNone};
+    });
+    if (err && newPath) *newPath = FNotAPath(*newPath);
+    if (err && failedPath) place.CopyToPath(failedPath);
+    return err;
+}
+
+}  // namespace
+
+MgErr FPListFolder(Path path, LStrHandle pattern, const DSTM* types, uint32_t recordIndex, UHandle* files,
+                   UHandle* folders) {
+    const MgErr err = TryMgErr([&] { return List(path, pattern, types, recordIndex, files, folders); });
+    if (!err) return kErrNone;
+    for (UHandle* const names : {files, folders})
+        if (names) StoreNames({}, names);
+    return err;
+}
+
+MgErr FPCreateFolder(Path path) {
+    if (!IsUsable(path)) return kErrNotAbsolute;
+    const MgErr err = FNewDir(path, FGetDefPerm(0777));
+    return err == kErrDuplicatePath ? err : FCreateFolderChain(path);
+}
+
+MgErr FPDeleteWithContents(Path path, int32_t recursive) {
+    if (!IsUsable(path)) return kErrNotAbsolute;
+    return TryMgErr([&]() -> MgErr {
+        int32_t isLink = 0;
+        if (const MgErr err = FIsShortcut(path, &isLink)) return err;
+        if (isLink || FExists(path) == 1) return FRemove(path);  // what a link leads to stays
+        std::vector<Entry> entries;
+        const MgErr listed = ListEntries(path, nullptr, &entries);
+        if (listed) return listed == kErrNoPermission ? FRemove(path) : listed;
+        if (!entries.empty() && !recursive) return kErrNotEmpty;
+        for (const Entry& entry : entries) {
+            PathRef inner = *path;
+            if (const MgErr err = inner.AppendName(entry.name)) return err;
+            if (const MgErr err = FPDeleteWithContents(&inner, 1)) return err;
+        }
+        return FRemove(path);
+    });
+}
+
+MgErr FPMove(Path source, Path target, Path* newPath, uint8_t replace, Path* failedPath) {
+    return MoveOrCopy(source, target, newPath, false, replace, failedPath);
+}
+MgErr FPCopy(Path source, Path target, Path* newPath, uint8_t replace, Path* failedPath) {
+    return MoveOrCopy(source, target, newPath, true, replace, failedPath);
+}

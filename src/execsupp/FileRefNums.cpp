@@ -1,0 +1,356 @@
+// Refnums of open files. A cookie has a reference for being open and one for each user; the last one frees the record.
+#include "execsupp/FileRefNums.h"
+
+#include <new>
+
+#include "execsupp/Datalog.h"
+#include "execsupp/WriteBuffer.h"
+#include "execsys/DSHeader.h"
+#include "mgcore/CookieManager.h"
+#include "mgcore/DebugStream.h"
+#include "mgcore/FileManager.h"
+#include "mgcore/MemoryManager.h"
+#include "mgcore/PathRef.h"
+#include "mgcore/ServiceRegistry.h"
+#include "objmgr/RefnumPredicates.h"
+#include "qxrt/Execution.h"
+#include "tdcore/TDOMIdImp.h"
+#include "typedesc/DSTM.h"
+
+namespace {
+
+constexpr MgErr kErrIsFolder = 1059, kErrNotWholeSectors = 1544, kErrNotAligned = 1545;
+constexpr int32_t kUnbuffered = kOpenSynchronous;
+constexpr uint16_t kMostAccess = 7;
+
+RefCountedCookieJar<FileRefNumInfo*> gJar;
+std::atomic<int32_t> gOpenCount;
+
+void Free(FileRefNumInfo* info) {
+    FDestroyPath(&info->path);
+    delete info;
+}
+void Release(MagicCookie refnum, FileRefNumInfo* info) {
+    if (gJar.ReleaseCookie(refnum) == 1) Free(info);
+}
+
+int64_t IsFileRefnum(int64_t, int64_t refnum, int64_t) {
+    return FIsARefNum(static_cast<MagicCookie>(refnum));
+}
+
+bool IsUsable(Path path) {
+    return FIsAbsPath(path) && !FIsEmptyPath(path);
+}
+
+void SetCleanup(MagicCookie refnum, int32_t mode) {
+    RTSetCleanupProc(FileRefnumCleanupProc, reinterpret_cast<void*>(uintptr_t{refnum}), mode);
+}
+
+// Closes the file after a failure, whose error counts.
+MgErr CloseAfter(MgErr err, File file) {
+    FMClose(file);
+    return err;
+}
+
+// The file, and a refnum when it had to be made for it. Access modes of data logs allow reading their header.
+MgErr OpenOrCreateFile(Path path, File* file, uint16_t operation, uint16_t access, uint16_t deny,
+                       const TDImpPtr& record, MagicCookie* refnum) {
+    const int32_t exists = FExists(path);
+    if (exists == 2) return kErrIsFolder;
+    if (!exists && (operation == kFileOpen || operation == kFileReplace)) return kErrNotFound;
+    if (exists && (operation == kFileOpen || operation == kFileOpenOrCreate)) return FMOpen(file, path, access, deny);
+    const bool replace = operation != kFileCreate && operation != kFileOpenOrCreate;
+    if (const MgErr err = CreateFileForRefnum(path, {replace, access, deny}, record, refnum)) return err;
+    return FRefNumToFD(*refnum, file);
+}
+
+MgErr OpenDatalog(MagicCookie refnum, uint16_t access, uint16_t deny, const void* dataSpace) {
+    const MgErr err = ConvertDatalogFile(refnum, access, deny, dataSpace);
+    if (err) CloseFileRefNum(refnum);
+    return err;
+}
+
+}  // namespace
+
+// ---- The table
+
+OpenFile::OpenFile(MagicCookie refnum) : m_info(nullptr), m_refnum(refnum) {
+    FileRefNumInfo* info;
+    if (!gJar.AcquireCookie(refnum, &info)) return;
+    info->busy.lock();
+    if (!info->disposed) {
+        m_info = info;
+        return;
+    }
+    info->busy.unlock();  // it went while this waited
+    Release(refnum, info);
+}
+
+OpenFile::~OpenFile() {
+    if (!m_info) return;
+    m_info->busy.unlock();
+    Release(m_refnum, m_info);
+}
+
+MgErr OpenFile::Written() const {
+    return m_info->access & kUnbuffered ? FFlush(m_info->file) : MgErr{kErrNone};
+}
+
+MgErr NewFileRefNum(Path path, File file, MagicCookie* refnum, uint16_t access, uint32_t dataVersion) {
+    if (!refnum) return kErrBadArg;
+    *refnum = 0;
+    auto* info = new (std::nothrow) FileRefNumInfo;
+    if (!info) return kErrNoMemory;
+    info->path = path;
+    info->file = file;
+    info->access = access;
+    info->dataVersion = dataVersion;
+    const MgErr err = FPathToPath(&info->path);
+    if (err) info->path = nullptr;
+    if (!err) *refnum = gJar.NewCookie(info);
+    if (*refnum) {
+        gOpenCount++;
+        return kErrNone;
+    }
+    Free(info);
+    return kErrNoMemory;
+}
+
+MgErr DisposeFileRefNum(MagicCookie refnum) {
+    const OpenFile file(refnum);
+    if (!file) return kErrBadArg;
+    file->disposed = true;
+    gJar.ReleaseCookie(refnum);  // that for being open
+    if (!--gOpenCount) ReleaseWriteBuffer();
+    return kErrNone;
+}
+
+// The system's file is gone even when closing it fails, so the refnum goes too.
+MgErr CloseFileRefNum(MagicCookie refnum) {
+    const OpenFile file(refnum);
+    if (!file) return kErrBadArg;
+    const MgErr err = file.Get() ? FMClose(file.Get()) : MgErr{kErrNone};
+    file->file = nullptr;
+    const MgErr disposed = DisposeFileRefNum(refnum);
+    return err ? err : disposed;
+}
+
+void FileRefnumCleanupProc(void* refnum) {
+    if (const MgErr err = CloseFileRefNum(static_cast<MagicCookie>(reinterpret_cast<uintptr_t>(refnum))))
+        DbgMsg(kDWarn) << "a file that a program left open could not be closed: error " << err;
+}
+
+MgErr InitFileIO() {
+    if (const MgErr err = gJar.Create()) return err;
+    for (const int32_t kind : {kRefnumDataLog, kRefnumByteStream})
+        if (const MgErr err = RegisterIsARefnumFunction(kind, IsFileRefnum)) return err;
+    return kErrNone;
+}
+
+// Files that are open still are those of their owners.
+void UninitFileIO() {
+    CookieList left;
+    gJar.GetCookieList(&left);
+    for (int32_t i = 0; i < CookieListCount(&left); i++) DisposeFileRefNum(CookieListGetAt(&left, i));
+    CookieListDispose(&left);
+    gJar.Dispose();
+}
+
+namespace {
+class FileIO_Service final : public RefcountedServiceObject_T<FileIO_Service> {
+    const char* GetName() const override { return "FileIO"; }
+    void GetDependencies(IServiceDependencyList& list) override { list.Add(GetFileManagerService()); }
+    MgErr Initialize() override { return InitFileIO(); }
+    MgErr Uninitialize() override {
+        UninitFileIO();
+        return kErrNone;
+    }
+};
+}  // namespace
+IServiceObject* GetFileIOService() {
+    return FileIO_Service::Instance();
+}
+
+// ---- Opening and closing
+
+MgErr CreateFileForRefnum(Path path, const FileCreation& how, const TDImpPtr& record, MagicCookie* refnum) {
+    if (!IsUsable(path)) return kErrNotAbsolute;
+    if (how.deny > kDenyNeither || !refnum) return kErrBadArg;
+    *refnum = 0;
+    File file;
+    const uint32_t permissions = how.permissions ? *how.permissions : FGetDefPerm(0666);
+    const auto create = how.replace ? FCreateAlways : FCreate;
+    if (const MgErr err = create(&file, path, permissions, how.access, how.deny, how.group)) return err;
+    uint32_t version = 0;
+    if (record)
+        if (const MgErr err = WriteNewDatalog(file, record, &version)) return CloseAfter(err, file);
+    const MgErr err = NewFileRefNum(path, file, refnum, how.access, version);
+    return err ? CloseAfter(err, file) : err;
+}
+
+MgErr RTFPOpen(Path path, uint16_t operation, uint16_t access, uint16_t deny, const DSTM* types, uint32_t index,
+               MagicCookie* refnum, int32_t convert, const void* dataSpace) {
+    if (!refnum) return kErrBadArg;
+    if (convert) {
+        const MgErr err = OpenDatalog(*refnum, access, deny, dataSpace);
+        if (err)
+            *refnum = 0;
+        else
+            SetCleanup(*refnum, kCleanOnIdle);
+        return err;
+    }
+    *refnum = 0;
+    if (!IsUsable(path)) return kErrNotAbsolute;
+    if (access > kMostAccess || deny > kDenyNeither) return kErrBadArg;
+    TDImpPtr record = types && index != DSTM::kNoValue ? DSTMGetTD(*types, index)->type : TDImpPtr();
+    if (!record.IsValid()) record = {};
+    if (record) {  // reading the header takes a file that can be read
+        if (access % 4 == kOpenWriteOnlyTruncate) return kErrBadArg;
+        if (access % 4 == kOpenWriteOnly) access -= kOpenWriteOnly;
+    }
+    File file;
+    MagicCookie made = 0;
+    if (const MgErr err = OpenOrCreateFile(path, &file, operation, access, deny, record, &made)) return err;
+
+    DatalogCheck log{};
+    MgErr err = record ? CheckDatalogType(file, record, DataSpaceContext(dataSpace), &log) : MgErr{kErrNone};
+    if (!err && !made) err = NewFileRefNum(path, file, &made, access, DatalogDataVersion(log.format));
+    if (err) {
+        if (made)
+            CloseFileRefNum(made);
+        else
+            FMClose(file);
+        return err;
+    }
+    *refnum = made;
+    if (log.isOld && access % 4 != kOpenReadOnly) return kDatalogNeedsConversion;
+    SetCleanup(made, kCleanOnIdle);
+    return kErrNone;
+}
+
+MgErr FPOpenFilePrim(Path path, uint16_t operation, uint16_t access, MagicCookie* refnum, uint8_t unbuffered) {
+    if (refnum) *refnum = 0;
+    if (unbuffered) access += kOpenSynchronous;
+    if (!IsUsable(path)) return kErrNotAbsolute;
+    if (access > kMostAccess) return kErrBadArg;
+    File file;
+    MagicCookie made = 0;
+    if (const MgErr err = OpenOrCreateFile(path, &file, operation, access, kDenyNeither, {}, &made)) return err;
+    if (!made)
+        if (const MgErr err = NewFileRefNum(path, file, &made, access, DatalogDataVersion(0)))
+            return CloseAfter(err, file);
+    if (!refnum) return CloseFileRefNum(made);
+    *refnum = made;
+    SetCleanup(made, kCleanOnIdle);
+    return kErrNone;
+}
+
+MgErr RTFPClose(MagicCookie refnum) {
+    SetCleanup(refnum, kCleanRemove);
+    return CloseFileRefNum(refnum);
+}
+
+MgErr FPFlush(MagicCookie refnum) {
+    const OpenFile file(refnum);
+    return file ? FFlush(file.Get()) : MgErr{kErrBadArg};
+}
+
+// Locks go with closing, so the file is opened anew. What it held must not be emptied by that.
+MgErr FPDenyAccess(MagicCookie refnum, uint16_t deny) {
+    if (deny > kDenyNeither) return kErrBadArg;
+    const OpenFile file(refnum);
+    if (!file) return kErrBadArg;
+    FExtInfoRec info;
+    uint64_t position = 0;
+    if (const MgErr err = FGetExtendedInfo(file->path, &info, UINT32_MAX)) return err;
+    if (const MgErr err = FMTell64(file.Get(), &position)) return err;
+    uint32_t access = file->access;
+    if (access % 4 == kOpenWriteOnlyTruncate) access -= kOpenWriteOnlyTruncate - kOpenWriteOnly;
+    const MgErr closed = FMClose(file.Get());
+    file->file = nullptr;
+    MgErr err = FMOpen(&file->file, file->path, access, deny);
+    if (!err) err = FMSeek64(file->file, static_cast<int64_t>(position), kFromStart);
+    if (closed) err = closed;
+    if (err) RTFPClose(refnum);
+    return err;
+}
+
+// ---- What a refnum stands for
+
+MgErr FNewRefNum(Path path, File file, MagicCookie* refnum) {
+    return NewFileRefNum(path, file, refnum, kOpenReadWrite, 0);
+}
+MgErr FDisposeRefNum(MagicCookie refnum) {
+    return DisposeFileRefNum(refnum);
+}
+
+int32_t FIsARefNum(MagicCookie refnum) {  // without waiting for who uses it
+    FileRefNumInfo* info;
+    if (!gJar.AcquireCookie(refnum, &info)) return 0;
+    const bool isOpen = !info->disposed;
+    Release(refnum, info);
+    return isOpen;
+}
+
+int64_t FPIsARefnumDSP(const void* dataSpace, int64_t refnum, int32_t kind, int64_t flags) {
+    return CallIsARefnumFunction(kind, static_cast<int64_t>(DataSpaceContext(dataSpace)), refnum, flags);
+}
+
+MgErr FRefNumToFD(MagicCookie refnum, File* file) {
+    if (!file) return kErrBadArg;
+    const OpenFile open(refnum);
+    *file = open ? open.Get() : nullptr;
+    return open ? kErrNone : kErrBadArg;
+}
+
+MgErr FRefNumToPath(MagicCookie refnum, Path path) {
+    const OpenFile file(refnum);
+    const MgErr err = file ? FPathCpy(path, file->path) : MgErr{kErrBadArg};
+    if (err && path) FNotAPath(path);
+    return err;
+}
+
+MgErr FPRefnumToPath(MagicCookie refnum, Path* path) {
+    if (!path) return kErrNone;
+    if (!*path) *path = FNotAPath(nullptr);
+    if (!*path) return kErrNoMemory;
+    const MgErr err = FRefNumToPath(refnum, *path);
+    return err == kErrBadArg ? MgErr{kErrNone} : err;
+}
+
+MgErr SetFileIOErrorText(LStrHandle* text, MagicCookie refnum, Path path, MgErr error) {
+    if (!error || !text) return error;
+    const OpenFile file(refnum);
+    if (file) path = file->path;
+    if (!path || FPathToDSString(path, text)) DSDisposeHandleVar(reinterpret_cast<UHandle*>(text));
+    return error;
+}
+
+// ---- For the routines
+
+MgErr UnbufferedIOError(MgErr err, MagicCookie refnum, int64_t byteCount, bool transfer) {
+    if (err != kErrBadArg) return err;
+    const OpenFile file(refnum);
+    if (!file || !(file->access & kUnbuffered)) return err;
+    uint64_t unused;
+    uint32_t sector;
+    if (!FGetVolSpace(file->path, &unused, &unused, &sector) && sector && byteCount % sector)
+        return kErrNotWholeSectors;
+    return transfer ? kErrNotAligned : err;
+}
+
+FileArgument::FileArgument(uint64_t file, int32_t isPath, uint16_t operation, uint16_t access, MagicCookie* refnum) {
+    if (isPath) {
+        m_error = FPOpenFilePrim(reinterpret_cast<Path>(file), operation, access, &m_refnum, 0);
+        m_closes = !m_error && !refnum;
+    } else {
+        m_refnum = static_cast<MagicCookie>(file);  // who opens it will see whether it is one
+    }
+    if (refnum) *refnum = m_refnum;
+}
+
+MgErr FileArgument::Finish(MgErr err) {
+    const MgErr closed = m_closes ? RTFPClose(m_refnum) : MgErr{kErrNone};
+    m_closes = false;
+    return err && err != kErrEOF ? err : closed ? closed : err;
+}

@@ -1,0 +1,78 @@
+// Refnums of open files, as the file routines use them; those for programs are in qxrt/FileIO.h.
+#pragma once
+#include <atomic>
+#include <mutex>
+
+#include "mgcore/Path.h"
+#include "qxrt/FileIO.h"
+#include "tdcore/TDImpPtr.h"
+
+class Endianizer;
+
+constexpr MgErr kErrNotAbsolute = 1430;
+
+// All that belongs to an open file. Whoever works with it holds it, by an OpenFile.
+struct FileRefNumInfo {
+    Path path = nullptr;       // owned
+    File file = nullptr;       // null once it is closed
+    uint32_t record = 0;       // of a data log: the one that comes next
+    uint32_t dataVersion = 0;  // of its records
+    uint16_t access = 0;
+    TDImpPtr logType;  // of a data log's records as the file says, once somebody asked, and where they begin
+    uint64_t logStart = 0;
+    std::atomic<bool> disposed = false;  // who still uses it is the last
+    std::recursive_mutex busy;
+};
+
+// Holds an open file, so that no other thread uses or closes it: one routine's reads and writes stay together.
+class OpenFile {
+public:
+    explicit OpenFile(MagicCookie refnum);
+    ~OpenFile();
+    OpenFile(const OpenFile&) = delete;
+    OpenFile& operator=(const OpenFile&) = delete;
+    explicit operator bool() const { return m_info != nullptr; }  // false: no such refnum, error 1
+    FileRefNumInfo* operator->() const { return m_info; }
+    File Get() const { return m_info->file; }
+    MgErr Written() const;  // after writing: a file without buffers has everything on the disk then
+
+private:
+    FileRefNumInfo* m_info;
+    const MagicCookie m_refnum;
+};
+
+MgErr InitFileIO();
+void UninitFileIO();
+class IServiceObject;
+IServiceObject* GetFileIOService();
+
+MgErr NewFileRefNum(Path path, File file, MagicCookie* refnum, uint16_t access, uint32_t dataVersion);
+MgErr DisposeFileRefNum(MagicCookie refnum);  // the file stays open
+MgErr CloseFileRefNum(MagicCookie refnum);
+void FileRefnumCleanupProc(void* refnum);  // closes what a program has left open
+
+// Of record: the type of a data log's records; null for a file of bytes.
+struct FileCreation {
+    bool replace;
+    uint16_t access, deny;
+    ConstPStr group = nullptr;
+    const uint32_t* permissions = nullptr;  // null: those that new files get
+};
+MgErr CreateFileForRefnum(Path path, const FileCreation& how, const TDImpPtr& record, MagicCookie* refnum);
+
+// What an error of a file without buffers means: 1544 and 1545 for bytes that don't fit the disk's sectors.
+MgErr UnbufferedIOError(MgErr err, MagicCookie refnum, int64_t byteCount, bool transfer);
+
+// The file of a routine that takes a path or a refnum. It closes what it has opened, and the error of that counts.
+class FileArgument {
+public:
+    FileArgument(uint64_t file, int32_t isPath, uint16_t operation, uint16_t access, MagicCookie* refnum);
+    MgErr Error() const { return m_error; }
+    MagicCookie Refnum() const { return m_refnum; }
+    MgErr Finish(MgErr err);  // at the end; answers the first error
+
+private:
+    MagicCookie m_refnum = 0;
+    MgErr m_error = kErrNone;
+    bool m_closes = false;
+};

@@ -1,0 +1,251 @@
+#include "execsupp/FileText.h"
+
+#include <algorithm>
+#include <cstring>
+#include <utility>
+#include <vector>
+
+#include "execsupp/FormatLanguage.h"
+#include "mgcore/DebugStream.h"
+#include "mgcore/QXExcept.h"
+#include "tdcore/TDArray.h"
+#include "tdcore/TDStringBaseImp.h"
+#include "typedesc/DSTM.h"
+
+namespace {
+
+constexpr size_t kMostText = INT32_MAX - 4;
+constexpr size_t kFewLines = 16;
+constexpr size_t kFirstRoom = 16384;  // of a file that has no size
+
+struct Lines {
+    std::string text;
+    std::vector<std::pair<size_t, size_t>> places;  // where each line begins, and its length without its end
+};
+
+// The end of the line that begins there, and where the next one does. False when only more text can tell.
+bool FindLineEnd(std::string_view text, size_t from, bool isWhole, size_t* end, size_t* next) {
+    const auto find = [&](char c, size_t limit) {
+        const void* const found = std::memchr(text.data() + from, c, limit - from);
+        return found ? static_cast<size_t>(static_cast<const char*>(found) - text.data()) : limit;
+    };
+    const size_t feed = find('\n', text.size());
+    *end = find('\r', feed);
+    *next = *end + 1;
+    if (*end == text.size()) {  // neither
+        *next = *end;
+        return isWhole;
+    }
+    if (*end == feed) return true;
+    if (*next == text.size()) return isWhole;
+    if (*next == feed) ++*next;
+    return true;
+}
+
+// One after the other, for a few, and for a device, which nobody can give anything back.
+MgErr ReadLinesSingly(File file, size_t count, Lines* lines) {
+    std::string line;
+    while (lines->places.size() < count) {
+        const MgErr err = ReadTextLine(file, &line);
+        if ((err && err != kErrEOF) || line.empty()) return err;
+        const size_t end = err ? 0 : line.ends_with("\r\n") ? 2 : 1;
+        lines->places.emplace_back(lines->text.size(), line.size() - end);
+        lines->text += line;
+    }
+    return kErrNone;
+}
+
+MgErr ReadLines(File file, int32_t count, Lines* lines) {
+    const size_t wanted = count < 0 ? INT32_MAX : static_cast<size_t>(count);
+    const uint64_t left = BytesLeftInFile(file);
+    if (wanted <= kFewLines || left == kUnknownFileSize) return ReadLinesSingly(file, wanted, lines);
+    size_t at = 0, next = 0, end;
+    bool isWhole = false;
+    for (size_t piece = count < 0 ? left + 1 : kFirstRoom; !isWhole && lines->places.size() < wanted; piece *= 2) {
+        size_t got;
+        const size_t before = lines->text.size();
+        lines->text.resize(before + piece);
+        const MgErr err = ReadFromFile(file, lines->text.data() + before, piece, &got);
+        lines->text.resize(before + got);
+        if (err && err != kErrEOF) return err;
+        isWhole = err == kErrEOF;
+        while (lines->places.size() < wanted && at < lines->text.size() &&
+               FindLineEnd(lines->text, at, isWhole, &end, &next)) {
+            lines->places.emplace_back(at, end - at);
+            at = next;
+        }
+    }
+    const auto rest = static_cast<int64_t>(lines->text.size() - at);
+    if (rest)
+        if (const MgErr err = FMSeek64(file, -rest, kFromCurrent)) return err;
+    return lines->places.size() < wanted ? kErrEOF : kErrNone;
+}
+
+MgErr StoreLines(const Lines& lines, const TDImpPtr& type, UHandle* array) {
+    const size_t count = lines.places.size();
+    if (const MgErr err = SetArraySizeFromTDPtr(type, array, count)) return err;
+    if (!*array) return kErrNone;
+    *reinterpret_cast<int32_t*>(**array) = static_cast<int32_t>(count);
+    auto* const elements = reinterpret_cast<LStrHandle*>(ArrayElts(type, *array));
+    for (size_t i = 0; i < count; i++) {
+        const auto [start, length] = lines.places[i];
+        const std::string_view line = std::string_view(lines.text).substr(start, length);
+        if (const MgErr err = SetText(&elements[i], line)) return err;
+    }
+    return kErrNone;
+}
+
+MgErr ReadText(File file, const int32_t* count, bool lines, bool convertEOL, const TDImpPtr& type, void* data) {
+    if (lines && count) {
+        if (!type.IsArray() || type.NumDims() != 1 || !GetEltTDRFromContainer(type).IsString()) return kErrBadArg;
+        Lines read;
+        const MgErr err = ReadLines(file, *count, &read);
+        if (err && err != kErrEOF) return err;
+        const TDImpPtr plain = MakeArrayTD(1, GetStringTDR());
+        const MgErr stored = FillPlainly(
+            plain, type, data, [&](void* array) { return StoreLines(read, plain, static_cast<UHandle*>(array)); });
+        return stored ? stored : err;
+    }
+    if (!lines) return ReadTextValue(file, count ? *count : -1, convertEOL, type, data);
+    if (!type.IsString()) return kErrBadArg;
+    std::string line;
+    const MgErr err = ReadTextLine(file, &line);
+    if (convertEOL) line = NativeLineEnds(line);
+    const MgErr stored = FillPlainly(GetStringTDR(), type, data,
+                                     [&](void* text) { return SetText(static_cast<LStrHandle*>(text), line); });
+    return stored ? stored : err;
+}
+
+MgErr WriteString(File file, std::string_view text, bool convertEOL) {
+    if (!convertEOL || text.find('\r') == std::string_view::npos) return WriteToFile(file, text.data(), text.size());
+    const std::string converted = NativeLineEnds(text);
+    return WriteToFile(file, converted.data(), converted.size());
+}
+
+MgErr WriteStrings(File file, const TDImpPtr& type, UHandle array, bool convertEOL) {
+    const int32_t count = array ? *reinterpret_cast<int32_t*>(*array) : 0;
+    for (int32_t i = 0; i < count; i++) {
+        const LStrHandle text = reinterpret_cast<LStrHandle*>(ArrayElts(type, array))[i];
+        MgErr err = WriteString(file, TextOf(text), convertEOL);
+        if (!err) err = FMWriteEOL(file);
+        if (err) return err;
+    }
+    return kErrNone;
+}
+
+}  // namespace
+
+MgErr ReadTextBytes(File file, int32_t count, LStrHandle* text) {
+    if (count < -1) return kErrBadArg;
+    const uint64_t left = BytesLeftInFile(file), wanted = count < 0 ? UINT64_MAX : static_cast<uint64_t>(count);
+    const bool known = left != kUnknownFileSize;
+    uint64_t room = std::min(wanted, known ? left : kFirstRoom);
+    size_t got = 0;
+    MgErr err = kErrNone;
+    while (!err) {
+        if (room > kMostText) return kErrNoMemory;
+        if ((err = DSSetHandleSizeOrNewHandle(reinterpret_cast<UHandle*>(text), sizeof(int32_t) + room))) return err;
+        size_t read;
+        err = ReadFromFile(file, (**text)->str + got, room - got, &read);
+        got += read;
+        if (known || got == wanted) break;
+        room = std::min(wanted, 2 * room);
+    }
+    (**text)->cnt = static_cast<int32_t>(got);
+    DSSetHandleSize(reinterpret_cast<UHandle>(*text), sizeof(int32_t) + got);
+    if (err && err != kErrEOF) return err;
+    return got < wanted ? kErrEOF : kErrNone;
+}
+
+MgErr ReadTextValue(File file, int32_t count, bool convertEOL, const TDImpPtr& type, void* data) {
+    if (!type.IsString()) return kErrBadArg;
+    return FillPlainly(GetStringTDR(), type, data, [&](void* value) {
+        auto* const text = static_cast<LStrHandle*>(value);
+        const MgErr err = ReadTextBytes(file, count, text);
+        if (!convertEOL || (err && err != kErrEOF) || TextOf(*text).find('\r') == std::string_view::npos) return err;
+        const MgErr stored = SetText(text, NativeLineEnds(TextOf(*text)));
+        return stored ? stored : err;
+    });
+}
+
+MgErr ReadTextLine(File file, std::string* line) {
+    line->clear();
+    int c = EOF;
+    flockfile(file);
+    while (line->size() < kMostText && (c = getc_unlocked(file)) != EOF) {
+        line->push_back(static_cast<char>(c));
+        if (c == '\n') break;
+        if (c != '\r') continue;
+        const int next = getc_unlocked(file);
+        if (next == '\n')
+            line->push_back('\n');
+        else if (next != EOF)
+            ungetc(next, file);
+        break;
+    }
+    const bool failed = ferror_unlocked(file);
+    if (failed || feof_unlocked(file)) clearerr_unlocked(file);
+    funlockfile(file);
+    if (failed) return kErrIO;
+    if (c == EOF) return kErrEOF;
+    return line->size() < kMostText ? kErrNone : kErrNoMemory;
+}
+
+MgErr FPWriteTextToByteStream(MagicCookie refnum, const void* data, const TDImpPtr& type, bool convertEOL) {
+    if (!data) return kErrNone;
+    OpenFile file(refnum);
+    if (!file) return kErrBadArg;
+    MgErr err = kErrNone;
+    if (type.IsSubString()) {
+        const auto& view = *static_cast<const SubStringRec*>(data);
+        err = WriteString(file.Get(), TextOf(view.data, view.length), convertEOL);
+    } else if (type.IsString()) {
+        err = WriteString(file.Get(), TextOf(*static_cast<const LStrHandle*>(data)), convertEOL);
+    } else if (type.IsArrayOrSubArray() && GetEltTDRFromContainer(type).IsString()) {
+        if (type.IsArray()) {
+            err = WriteStrings(file.Get(), type, *static_cast<const UHandle*>(data), convertEOL);
+        } else {
+            const TDImpPtr whole = MakeArrayTD(type.NumDims(), GetEltTDRFromContainer(type));
+            UHandle copy = nullptr;
+            err = type.CopyDataConvert(whole, data, &copy);
+            if (!err) err = WriteStrings(file.Get(), whole, copy, convertEOL);
+            whole.DeflateDataEx(&copy, true);
+        }
+    } else if (type.ShapeCode()) {
+        DbgMsg(kDWarn)
+            << "Cannot call FPWriteTextToByteStream with something that is not a string or 1D array of strings!";
+    }
+    return err ? err : file.Written();
+}
+
+MgErr FPWriteText(uint64_t file, int32_t isPath, const void* data, const DSTM* types, uint32_t index,
+                  MagicCookie* refnum, uint32_t options) {
+    FileArgument target(file, isPath, kFileReplaceOrCreate, kOpenReadWrite, refnum);
+    if (target.Error()) return target.Error();
+    const TDImpPtr& type = DSTMGetTD(*types, index)->type;
+    return target.Finish(
+        TryMgErr([&] { return FPWriteTextToByteStream(target.Refnum(), data, type, options & kTextConvertEOL); }));
+}
+
+MgErr FPReadText(uint64_t file, int32_t isPath, const int32_t* count, int32_t lines, int32_t convertEOL, void* data,
+                 const DSTM* types, uint32_t index, int32_t countIndex, MagicCookie* refnum, const void*) {
+    const TDImpPtr& type = DSTMGetTD(*types, index)->type;
+    if (!data || !type) return kErrBadArg;
+    if (countIndex < 0) count = nullptr;
+    MgErr err = count && *count < -1 ? MgErr{kErrBadArg} : MgErr{kErrNone};
+    if (err) {
+        if (refnum) *refnum = isPath ? 0 : static_cast<MagicCookie>(file);
+    } else {
+        FileArgument source(file, isPath, kFileOpen, kOpenReadOnly, refnum);
+        err = source.Error();
+        if (!err) {
+            const OpenFile open(source.Refnum());
+            err = open ? TryMgErr([&] { return ReadText(open.Get(), count, lines, convertEOL, type, data); })
+                       : MgErr{kErrBadArg};
+        }
+        err = source.Finish(err);
+    }
+    if (err && err != kErrEOF) type.DeflateDataEx(data, true);
+    const bool all = count ? *count == -1 : !lines;
+    return err == kErrEOF && all ? MgErr{kErrNone} : err;
+}

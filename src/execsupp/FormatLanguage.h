@@ -1,0 +1,99 @@
+// The language of formats, qxrt/TextFunctions.h, and its engines. They agree on what a conversion is; formatting shows
+// what it can of one that does not suit its value, and scanning reads neither positions nor units.
+#pragma once
+#include <string>
+
+#include "execsupp/TextResults.h"
+#include "qxrt/TextFunctions.h"
+#include "tdcore/TDImpPtr.h"
+
+struct FormatSpec {
+    char letter = 0;       // '[' for a set; 0 when the format ends before it
+    int32_t position = 0;  // of the value, from 1; 0 for the next one
+    bool left = false, plus = false, zeros = false, trim = false, caret = false;
+    int32_t width = 0;       // 0 when not given
+    int32_t precision = -1;  // -1 when not given
+    bool significant = false;
+    bool hasUnit = false, hasTime = false;
+    std::string_view unit, time, set;  // what stands between the brackets; the set with its escapes
+};
+
+// Walks through a format. Each call of Next answers one element.
+class FormatReader {
+public:
+    enum Element { kEnd, kByte, kSpec };
+    enum Use { kToCheck, kToFormat, kToScan };
+    FormatReader(std::string_view format, Use use);
+    Element Next();  // sets the decimal separator on its way
+    char Byte() const { return m_byte; }
+    bool WasWritten() const { return m_written; }  // the byte stood there itself, not as an escape
+    const FormatSpec& Spec() const { return m_spec; }
+    char DecimalPoint() const { return m_decimalPoint; }
+    char Following() const { return m_at < m_end ? *m_at : '\0'; }
+    std::string_view Rest() const { return {m_at, static_cast<size_t>(m_end - m_at)}; }
+    void TakeAsText();  // the conversion that Next answered: its percent sign is the byte now, the others follow
+
+private:
+    void ReadSpec();
+    int32_t Number();
+    std::string_view Group(char close);
+
+    const char *m_at, *m_end, *m_afterPercent = nullptr;
+    const Use m_use;
+    int32_t m_literals = 0;  // bytes left of a character
+    char m_decimalPoint, m_byte = 0;
+    bool m_written = false;
+    FormatSpec m_spec;
+};
+
+// The bytes of a set such as "a-z" or "^,": escapes and ranges count, and a "]" that comes first.
+class ByteSet {
+public:
+    explicit ByteSet(std::string_view text);
+    bool Has(char c) const { return m_members[static_cast<uint8_t>(c)]; }
+
+private:
+    bool m_members[256] = {};
+};
+
+// Values: a list, or one when there is none.
+struct FormatValuesList {
+    const FormatArg* args = nullptr;
+    int32_t count = 0;
+    const DSTM* types = nullptr;
+    const TDImpPtr* type = nullptr;
+    void* value = nullptr;  // read only for formatting
+
+    const TDImpPtr& Type(int32_t i) const;
+    void* Data(int32_t i) const { return args ? args[i].data : value; }
+    int32_t Count() const { return args ? count : 1; }
+};
+
+MgErr MakeDefaultFormat(const FormatValuesList& values, int32_t* badArg, std::string* format);
+// A checked format: the given one, or that which stands for an empty one. The codes are those of the nodes.
+MgErr ChooseFormat(LStrHandle given, const FormatValuesList& values, int32_t* badArg, std::string* format);
+
+// Appends the text. For files, line ends of all kinds within strings become those of the system. 2 when memory runs
+// out.
+MgErr FormatValues(std::string_view format, const FormatValuesList& values, bool forFile, std::string* out);
+
+// A time stamp, or seconds of a type that is not complex. What is no time, as NaN, is written as a number.
+void TimeValueToText(std::string_view expandedFormat, const TDImpPtr& type, const void* value, bool utc,
+                     char decimalPoint, std::string* out);
+
+struct ScanResult {
+    MgErr status = kErrNone;
+    int32_t badArg = 0;  // the first value that was not read, from 1
+    MgErr ForNode() const {
+        const bool namesArg = status == kErrBadArg || status == kErrEOF || status == kScanMismatch;
+        return namesArg ? -status : status;
+    }
+};
+// Reads from the front of the text, which moves behind what was read. defaults: one address for each value, each may be
+// null. Of a file, the text is what was read of it so far.
+ScanResult ScanValues(std::string_view format, const FormatValuesList& values, const void* const* defaults,
+                      bool forFile, std::string_view* text);
+
+// What displays and formats share about text values.
+bool IsTextType(const TDImpPtr& type);              // a string, a part of one, a tag, a path, or a refnum by its name
+std::string NativeLineEnds(std::string_view text);  // \r\n, \n\r and \r become \n

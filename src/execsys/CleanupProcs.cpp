@@ -1,0 +1,235 @@
+#include "execsys/CleanupProcs.h"
+
+#include <algorithm>
+#include <map>
+#include <new>
+#include <set>
+#include <tuple>
+#include <vector>
+
+#include "execsys/DataSpace.h"
+#include "execsys/EContext.h"
+#include "mgcore/DebugStream.h"
+
+namespace {
+
+constexpr MgErr kErrAborted = 41;
+
+using AnyProc = void (*)();
+template <class F>
+AnyProc Any(F* procedure) {
+    return reinterpret_cast<AnyProc>(procedure);
+}
+
+struct CleanupEntry {
+    AnyProc procedure;
+    void* argument;
+    VI* vi;                // whose end counts; null for that of the engine
+    DataSpace* dataSpace;  // that registered it
+    DataSpace* root;       // the top of its callers
+    int32_t mode;
+
+    bool operator<(const CleanupEntry& other) const {
+        const auto key = [](const CleanupEntry& e) {
+            return std::tuple(reinterpret_cast<uintptr_t>(e.procedure), e.argument, e.vi, e.dataSpace);
+        };
+        return key(*this) < key(other);
+    }
+    bool EndsWithProgram() const {
+        return mode == kCleanOnIdle || mode == kCleanOnIdleOfCaller || mode == kCleanOnIdleWithVI;
+    }
+    bool EndsWithReset() const { return mode == kCleanOnReset || mode == kCleanOnResetOfCaller; }
+    void Call() const {
+        if (mode == kCleanOnIdleWithVI)
+            reinterpret_cast<void (*)(void*, VI*)>(procedure)(argument, vi);
+        else
+            reinterpret_cast<CleanupProc>(procedure)(argument);
+    }
+};
+
+class CleanupProcManager {
+public:
+    MgErr Init() { return ThMutexCreate(&m_mutex, "CleanupProcManager::mutex_"); }
+    ~CleanupProcManager() {
+        if (m_mutex) ThMutexDestroy(m_mutex);
+    }
+
+    void Add(const CleanupEntry& entry) {
+        const ThMutexScope lock(m_mutex);
+        const auto [place, isNew] = m_entries.insert(entry);
+        if (isNew && entry.vi) m_byVI[entry.vi].insert(&*place);
+    }
+    bool Remove(AnyProc procedure, void* argument) {
+        const ThMutexScope lock(m_mutex);
+        bool found = false;
+        for (auto at = m_entries.lower_bound({procedure, argument, nullptr, nullptr, nullptr, 0});
+             at != m_entries.end() && at->procedure == procedure && at->argument == argument; found = true)
+            at = Erase(at);
+        return found;
+    }
+    // Those that the end of a program, or its abort, concerns; without one, all.
+    std::vector<CleanupEntry> Take(DataSpace* topLevel, bool reset) {
+        const ThMutexScope lock(m_mutex);
+        std::vector<CleanupEntry> taken;
+        if (!topLevel) {
+            taken.assign(m_entries.begin(), m_entries.end());
+            m_entries.clear();
+            m_byVI.clear();
+            return taken;
+        }
+        const auto ofVI = m_byVI.find(topLevel->Header()->vi);
+        if (ofVI == m_byVI.end()) return taken;
+        for (const CleanupEntry* entry : ofVI->second)
+            if ((reset ? entry->EndsWithReset() : entry->EndsWithProgram()) &&
+                (!entry->root || entry->root == topLevel))
+                taken.push_back(*entry);
+        for (const CleanupEntry& entry : taken) Erase(m_entries.find(entry));
+        return taken;
+    }
+    void SetOfClump(QE* element, CleanupProc procedure, void* argument) {
+        const ThMutexScope lock(m_mutex);
+        if (procedure)
+            m_ofClumps[element] = {procedure, argument};
+        else
+            m_ofClumps.erase(element);
+    }
+    std::vector<std::pair<CleanupProc, void*>> TakeOfClumps(const DSHeader* header) {
+        const ThMutexScope lock(m_mutex);
+        std::vector<std::pair<CleanupProc, void*>> taken;
+        std::erase_if(m_ofClumps, [&](const auto& one) {
+            if (one.first->owner != header) return false;
+            taken.push_back(one.second);
+            return true;
+        });
+        return taken;
+    }
+    size_t Count() {
+        const ThMutexScope lock(m_mutex);
+        return m_entries.size();
+    }
+
+private:
+    using Entries = std::set<CleanupEntry>;
+    Entries::iterator Erase(Entries::iterator at) {
+        if (const auto ofVI = m_byVI.find(at->vi); ofVI != m_byVI.end()) {
+            ofVI->second.erase(&*at);
+            if (ofVI->second.empty()) m_byVI.erase(ofVI);
+        }
+        return m_entries.erase(at);
+    }
+
+    ThMutex m_mutex = nullptr;
+    Entries m_entries;
+    std::map<VI*, std::set<const CleanupEntry*>> m_byVI;
+    std::map<QE*, std::pair<CleanupProc, void*>> m_ofClumps;
+};
+CleanupProcManager* gManager;  // while programs may run
+
+int32_t SetOfClump(QE* element, CleanupProc procedure, void* argument) {
+    const bool isAborted = element->rAction != 0;
+    gManager->SetOfClump(element, isAborted ? nullptr : procedure, argument);
+    return isAborted ? kErrAborted : kErrNone;
+}
+
+int32_t Register(AnyProc procedure, void* argument, int32_t mode) {
+    QE* const element = GetCurrentQE();
+    if (!element) {
+        DbgMsg(kDWarn) << "NULL curElem in RTSetCleanupProc";
+        return 0;
+    }
+    if (mode == kCleanOnClumpAbort) return SetOfClump(element, reinterpret_cast<CleanupProc>(procedure), argument);
+    DSHeader* const header = element->owner;
+    if (mode == kCleanOnExit) {
+        gManager->Add({procedure, argument, nullptr, header->dataSpace, header->dataSpace, mode});
+        return 0;
+    }
+    DataSpace* const root = TopLevelDataSpace(header);
+    if (!root) return 0;
+    VI* const vi = root->Header()->vi;
+    const bool onlyForCallers = mode == kCleanOnIdleOfCaller || mode == kCleanOnResetOfCaller;
+    if (onlyForCallers && vi == header->vi) return 0;
+    gManager->Add({procedure, argument, vi, header->dataSpace, root, mode});
+    return 0;
+}
+
+void CallAll(const std::vector<CleanupEntry>& entries) {
+    for (const CleanupEntry& entry : entries) entry.Call();
+}
+
+}  // namespace
+
+MgErr InitCleanupProcManager() {
+    if (gManager) return kErrNone;
+    auto* manager = new (std::nothrow) CleanupProcManager;
+    const MgErr err = manager ? manager->Init() : MgErr{kErrNoMemory};
+    if (err)
+        delete manager;
+    else
+        gManager = manager;
+    return err;
+}
+void DisposeCleanupProcManager() {
+    delete gManager;
+    gManager = nullptr;
+}
+
+DataSpace* TopLevelDataSpace(DSHeader* header) {
+    for (;;) {
+        const QE* caller;
+        {
+            const ThMutexScope lock(header->entryMutex);
+            caller = header->caller;
+        }
+        if (!caller) return nullptr;
+        if (caller == &header->topQE || caller == &header->auxQE) return header->dataSpace;
+        header = caller->owner;
+    }
+}
+
+int32_t RTSetCleanupProc(CleanupProc procedure, void* argument, int32_t mode) try {
+    if (!gManager) return 0;
+    if (mode == kCleanRemove) return gManager->Remove(Any(procedure), argument);
+    if (mode == kCleanOnIdleWithVI) {
+        DbgMsg(kDWarnInternal) << "RTSetCleanupProc shouldn't be called with mode == kCleanOnIdleWithVI";
+        return 0;
+    }
+    if (mode < 0 || mode > kCleanOnIdleWithVI) DbgMsg(kDWarnInternal) << "Unrecognized cleanup mode";
+    return Register(Any(procedure), argument, mode);
+} catch (const std::bad_alloc&) {
+    return kErrNoMemory;
+}
+
+int32_t RTSetCleanupProcWithVI(void (*procedure)(void* argument, VI* vi), void* argument, int32_t mode) try {
+    if (!gManager) return 0;
+    if (mode == kCleanRemove) return gManager->Remove(Any(procedure), argument);
+    if (mode == kCleanOnIdleWithVI) return Register(Any(procedure), argument, mode);
+    DbgMsg(kDWarnInternal) << "RTSetCleanupProcWithVI shouldn't be called with mode != kCleanOnIdleWithVI";
+    return 0;
+} catch (const std::bad_alloc&) {
+    return kErrNoMemory;
+}
+
+MgErr SetCleanupProcForVI(VI* vi, CleanupProc procedure, void* argument, int32_t mode) try {
+    if (!gManager || mode == kCleanOnClumpAbort) return kErrNone;
+    if (mode == kCleanRemove)
+        gManager->Remove(Any(procedure), argument);
+    else
+        gManager->Add({Any(procedure), argument, vi, nullptr, nullptr, mode});
+    return kErrNone;
+} catch (const std::bad_alloc&) {
+    return kErrNoMemory;
+}
+
+void CallCleanupProcs(DataSpace* topLevel) {
+    if (gManager) CallAll(gManager->Take(topLevel, false));
+}
+void CallResetCleanupProcs(DataSpace* topLevel) {
+    if (gManager && topLevel) CallAll(gManager->Take(topLevel, true));
+}
+void CallClumpCleanupProcs(const DSHeader* header) {
+    if (!gManager) return;
+    for (const auto& [procedure, argument] : gManager->TakeOfClumps(header)) procedure(argument);
+}
+size_t CountCleanupProcs() {
+    return gManager ? gManager->Count() : 0;
+}

@@ -1,0 +1,94 @@
+#include "execsys/Countdown.h"
+
+#include <csignal>
+
+#include "mgcore/ConfigManager.h"
+#include "mgcore/HardWaitBehavior.h"
+#include "mgcore/OccurrenceManager.h"
+#include "mgcore/ThEvent.h"
+#include "mgcore/ThMutex.h"
+
+namespace {
+
+constexpr int32_t kUsualInterval = 55;
+
+ThThread gThread;
+ThEvent gStop;
+ThMutex gHookMutex;
+void (*gHook)();
+std::atomic<uint32_t> gCount{0};
+std::atomic<std::atomic<int32_t>*> gSecondCounter{nullptr};
+
+template <class T>
+void CountDown(std::atomic<T>& counter) {
+    T value = counter.load(std::memory_order_relaxed);
+    while (value > 0 && !counter.compare_exchange_weak(value, value - 1)) {
+    }
+}
+
+void* CountdownMain(void* interval) {
+    ThThreadSetPriority(ThGetCurrentThreadRec(), GetHardWaitTimeCritical() ? kThVeryHigh : kThTimeCritical);
+    const auto ms = static_cast<int32_t>(reinterpret_cast<intptr_t>(interval));
+    while (ThEventWaitWithTimeout(gStop, ms) == kErrTimeout) {
+        CountDown(gCount);
+        if (std::atomic<int32_t>* second = gSecondCounter) CountDown(*second);
+        const ThMutexScope lock(gHookMutex);
+        if (gHook) gHook();
+    }
+    return nullptr;
+}
+
+}  // namespace
+
+MgErr CDMgrInit() {
+    if (gThread) return kErrNone;
+    int32_t interval = kUsualInterval;
+    CfgGetDefault(FourCC("I32 "), "CDIntervalTicks", &interval);
+    if (interval < 0) interval = kUsualInterval;
+    MgErr err = ThMutexCreate(&gHookMutex, "countdownHook");
+    if (!err) err = ThEventCreate(&gStop, "countdownStop", 0);
+    if (!err)
+        err = ThThreadCreate(&gThread, CountdownMain, reinterpret_cast<void*>(intptr_t{interval}), "QX_Countdown");
+    if (err) {
+        CDMgrFinish();
+        return err;
+    }
+    // When interrupts come too fast to be served, who runs is asked to let go.
+    OccSetNearlyFullHook([] { CDSetCount(0); });
+    // An alarm that nobody handles would end the process; a host's own handler stays.
+    struct sigaction alarm;
+    if (!sigaction(SIGALRM, nullptr, &alarm) && alarm.sa_handler == SIG_DFL) signal(SIGALRM, SIG_IGN);
+    return kErrNone;
+}
+
+void CDMgrFinish() {
+    OccSetNearlyFullHook(nullptr);
+    if (gThread) {
+        ThEventSignal(gStop);
+        ThThreadDestroy(gThread);
+    }
+    if (gStop) ThEventDestroy(gStop);
+    ThMutexDestroy(gHookMutex);
+    gThread = nullptr;
+    gStop = nullptr;
+    gHookMutex = nullptr;
+    gHook = nullptr;
+    gSecondCounter = nullptr;
+    gCount = 0;
+}
+
+void CDSetTickHook(void (*hook)()) {
+    const ThMutexScope lock(gHookMutex);
+    gHook = hook;
+}
+uint32_t CDGetCount() {
+    return gCount.load(std::memory_order_relaxed);
+}
+void CDSetCount(uint32_t count) {
+    gCount.store(count, std::memory_order_relaxed);
+    std::atomic<int32_t>* const second = gSecondCounter;
+    if (!count && second) second->store(0, std::memory_order_relaxed);
+}
+void CDSetSecondCounter(std::atomic<int32_t>* counter) {
+    gSecondCounter = counter;
+}

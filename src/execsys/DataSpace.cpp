@@ -1,0 +1,233 @@
+#include "execsys/DataSpace.h"
+
+#include <algorithm>
+#include <cstdlib>
+#include <cstring>
+#include <new>
+
+#include "typedesc/DSTM.h"
+
+namespace {
+
+constexpr size_t kAlignment = 64;
+constexpr uint32_t kGrowth = 2048;  // room for what comes next
+constexpr MgErr kNotHandled = 1;    // of a program's own operations: the usual way, please
+
+enum Operation : uint32_t { kMainBlockSize = 19, kInflate = 20, kDeflate = 21, kCopyInvariants = 24 };
+
+template <class F>
+F* Code(const DSHeader* header, Operation operation) {
+    return header->cprocs ? reinterpret_cast<F*>(header->cprocs->operations[operation]) : nullptr;
+}
+
+// Compiled code finds its elements ready.
+void InitElement(DSHeader* header, QE* element, uint32_t index) {
+    element->owner = element->codeOwner = header;
+    element->index = index;
+    element->shortCount = 1;
+}
+void PointToHeader(DSHeader* header, bool isNew) {
+    uint32_t index = 0;
+    for (QE* element : {&header->topQE, &header->auxQE, &header->entryQE}) {
+        index++;
+        if (isNew) InitElement(header, element, index);
+        element->owner = element->codeOwner = header;
+    }
+    for (uint32_t i = 0; i < header->nClumps; i++) {
+        QE* const clump = reinterpret_cast<QE*>(header->clumpQEs + i * kClumpSize);
+        clump->owner = clump->codeOwner = header;
+    }
+}
+
+}  // namespace
+
+void DataSpace::Free::operator()(uint8_t* bytes) const {
+    std::free(bytes);
+}
+
+MgErr DataSpace::Block::Grow(uint32_t needed) {
+    if (needed <= size) return kErrNone;
+    const size_t room = (size_t{needed} + (size ? kGrowth : 0) + kAlignment - 1) / kAlignment * kAlignment;
+    std::unique_ptr<uint8_t, Free> grown(
+        room > UINT32_MAX ? nullptr : static_cast<uint8_t*>(std::aligned_alloc(kAlignment, room)));
+    if (!grown) return kErrNoMemory;
+    if (size) std::memcpy(grown.get(), bytes.get(), size);
+    std::memset(grown.get() + size, 0, room - size);
+    bytes = std::move(grown);
+    size = static_cast<uint32_t>(room);
+    return kErrNone;
+}
+
+template <class Visit>
+void DataSpace::ForEach(uint32_t first, uint32_t without, Visit visit) const {
+    DSTM* const types = Header()->typeMap;
+    if (!types) return;
+    const auto walk = [&](uint32_t table, uint32_t count, uint32_t summary) {
+        if (summary & without) return;
+        for (uint32_t i = first; i < count; i++) {
+            const uint32_t index = i | table;
+            const DSTMEntry& entry = types->Get(index);
+            if (!(entry.flags & (without | DSTMEntry::kTakesNoSpace)) && entry.type && !visit(entry, Value(index)))
+                return;
+        }
+    };
+    walk(0, types->Count(), types->SummaryFlags());
+    if (m_invariant.size) walk(DSTM::kSecondTable, types->SecondCount(), types->SecondSummaryFlags());
+}
+
+uint8_t* DataSpace::Value(uint32_t index) const {
+    DSHeader* const header = Header();
+    const uint32_t offset = header->typeMap->Offset(index);
+    if (offset == DSTM::kNoValue || header->typeMap->Get(index).flags & DSTMEntry::kTakesNoSpace) return nullptr;
+    return (index & DSTM::kSecondTable ? header->viInvariantDataSpacePtr : m_main.bytes.get()) + offset;
+}
+
+std::unique_ptr<DataSpace> DataSpace::Make(MgErr* err, VI* vi, DSTM* types, CProcs* code, DataSpace* shared) {
+    std::unique_ptr<DataSpace> space(new (std::nothrow) DataSpace);
+    *err = space ? kErrNone : MgErr{kErrNoMemory};
+    if (!space) return nullptr;
+    uint32_t size = 0;
+    if (code && code->operations[kMainBlockSize])
+        size =
+            reinterpret_cast<uint32_t (*)(DSTM*, uint32_t)>(code->operations[kMainBlockSize])(types, sizeof(DSHeader));
+    if (!size && types) size = types->DataSize();
+    *err = space->m_main.Grow(std::max<uint32_t>(size, sizeof(DSHeader)));
+    const uint32_t invariantSize = types && !shared ? types->SecondDataSize() : 0;
+    if (!*err) *err = space->m_invariant.Grow(invariantSize);
+    if (*err) return nullptr;
+
+    DSHeader* const header = space->Header();
+    header->tag = DSHeader::kTag;
+    header->dataSpace = space.get();
+    header->vi = vi;
+    header->cprocs = code;
+    header->typeMap = types;
+    header->creationFlag = size < sizeof(DSHeader);
+    header->viInvariantDataSpacePtr = shared          ? shared->Header()->viInvariantDataSpacePtr
+                                      : invariantSize ? space->m_invariant.bytes.get()
+                                                      : space->m_main.bytes.get();
+    PointToHeader(header, true);
+    MgErr (*const inflate)(DataSpace*) = Code<MgErr(DataSpace*)>(header, kInflate);
+    *err = inflate ? inflate(space.get()) : kNotHandled;
+    if (*err == kNotHandled) *err = space->InflateDefaults(1);
+    if (*err) return nullptr;
+    return space;
+}
+
+std::unique_ptr<DataSpace> DataSpace::Create(MgErr* err, VI* vi, DSTM* types, CProcs* code) {
+    return Make(err, vi, types, code, nullptr);
+}
+
+std::unique_ptr<DataSpace> DataSpace::Clone(MgErr* err, DataSpace* master, bool shareInvariant) {
+    DSHeader* const first = master->Header();
+    // What has no second table keeps the shared values in the block of each instance.
+    const bool shares = shareInvariant && master->m_invariant.size;
+    std::unique_ptr<DataSpace> clone = Make(err, first->vi, first->typeMap, first->cprocs, shares ? master : nullptr);
+    if (!clone) return nullptr;
+    DSHeader* const header = clone->Header();
+    header->sharesInvariant = shares;
+    header->viKind = first->viKind;
+    MgErr (*const copy)(DSHeader*, DSHeader*) = Code<MgErr(DSHeader*, DSHeader*)>(header, kCopyInvariants);
+    *err = copy ? copy(header, first) : kNotHandled;
+    if (*err == kNotHandled) *err = clone->CopyInvariants(*master);
+    if (*err) return nullptr;
+
+    header->parallelOwner = master;
+    header->prevParallel = first->prevParallel;
+    (first->prevParallel ? first->prevParallel->nextParallel : first->nextParallel) = header;
+    first->prevParallel = header;
+    return clone;
+}
+
+DataSpace::~DataSpace() {
+    if (!m_main.size) return;
+    int64_t (*const deflate)(DSHeader*) = Code<int64_t(DSHeader*)>(Header(), kDeflate);
+    if (!deflate || deflate(Header()) == kNotHandled) Deflate();
+    LeaveParallels();
+}
+
+void DataSpace::LeaveParallels() {
+    DSHeader* const header = Header();
+    if (!header->parallelOwner) return;
+    DSHeader* const first = header->parallelOwner->Header();
+    (header->prevParallel ? header->prevParallel->nextParallel : first->nextParallel) = header->nextParallel;
+    (header->nextParallel ? header->nextParallel->prevParallel : first->prevParallel) = header->prevParallel;
+}
+
+MgErr DataSpace::InflateDefaults(uint32_t first) {
+    MgErr err = kErrNone;
+    ForEach(first, kDSNoInflate, [&err](const DSTMEntry& entry, uint8_t* value) {
+        err = entry.type.InflateDefData(value, false, true);
+        return !err;
+    });
+    return err;
+}
+
+int64_t DataSpace::Deflate() {
+    int64_t released = 0;
+    ForEach(1, kDSNoDeflate, [&released](const DSTMEntry& entry, uint8_t* value) {
+        released += entry.type.DeflateDataEx(value, true);
+        return true;
+    });
+    return released;
+}
+
+int64_t DataSpace::Shrink(bool panelValuesOnly) {
+    constexpr uint32_t kNeverShrinks = 0x9002;
+    DSTM* const types = Header()->typeMap;
+    if (!types || (panelValuesOnly ? !(types->SummaryFlags() & kDSPanelValue) : types->SummaryFlags() & kNeverShrinks))
+        return 0;
+    int64_t released = 0;
+    for (uint32_t i = 1; i < types->Count(); i++) {
+        const DSTMEntry& entry = types->Get(i);
+        if (entry.flags & kDSKeepsRoom || (panelValuesOnly && !(entry.flags & kDSPanelValue))) continue;
+        uint8_t* const value = Value(i);
+        released += entry.type.ShrinkData(value, value + entry.type.DataSize(), true);
+    }
+    return released;
+}
+
+MgErr DataSpace::CopyInvariants(const DataSpace& master) {
+    DSHeader* const header = Header();
+    if (header->viInvariantDataSpacePtr == master.Header()->viInvariantDataSpacePtr || !header->typeMap)
+        return kErrNone;
+    const DSTM& types = *header->typeMap;
+    const uint32_t table = types.SecondCount() ? DSTM::kSecondTable : 0;
+    for (uint32_t i = 1; i < (table ? types.SecondCount() : types.Count()); i++) {
+        const DSTMEntry& entry = types.Get(i | table);
+        if (entry.flags & DSTMEntry::kTakesNoSpace) continue;
+        if (entry.flags & kDSAlternatives) return kErrNotSupported;
+        if (!(entry.flags & kDSCopiedWhole)) continue;
+        if (const MgErr err = entry.type.CopyData(master.Value(i | table), Value(i | table))) return err;
+    }
+    return kErrNone;
+}
+
+MgErr DataSpace::AddValue(const TDImpPtr& type, uint32_t flags, uint32_t* index) {
+    if (!type) return kErrBadArg;
+    DSTM* const types = Header()->typeMap;
+    const bool isInvariant = m_invariant.size && flags & kDSInvariant;
+    if (const MgErr err = isInvariant ? types->AddSecondTD(type, flags, index) : types->AddTD(type, flags, index))
+        return err;
+    if (flags & DSTMEntry::kTakesNoSpace) return kErrNone;
+    DSHeader* const old = Header();
+    if (const MgErr err = isInvariant ? m_invariant.Grow(types->SecondDataSize()) : m_main.Grow(types->DataSize()))
+        return err;
+    DSHeader* const header = Header();
+    if (isInvariant) header->viInvariantDataSpacePtr = m_invariant.bytes.get();
+    if (header != old) {
+        if (!m_invariant.size && !header->sharesInvariant) header->viInvariantDataSpacePtr = m_main.bytes.get();
+        PointToHeader(header, false);
+        // The neighbours know it by its address.
+        DSHeader* const first = IsClone() ? header->parallelOwner->Header() : nullptr;
+        if (first) {
+            (header->prevParallel ? header->prevParallel->nextParallel : first->nextParallel) = header;
+            (header->nextParallel ? header->nextParallel->prevParallel : first->prevParallel) = header;
+        }
+    }
+    return type.InflateDefData(Value(*index), false, true);
+}
+
+int32_t InflateDataSpaceEntries(void* dataSpace, const DSTM&, uint32_t start) {
+    return static_cast<DataSpace*>(dataSpace)->InflateDefaults(start);
+}

@@ -1,0 +1,52 @@
+// The state of a thread that runs programs. Its words are read by other threads, which ask it to pause or to end.
+#pragma once
+#include <atomic>
+#include <cstddef>
+
+#include "execsys/RunQueue.h"
+
+struct alignas(64) EContext {
+    static constexpr uint32_t kTag = 0x58544345;  // "ECTX"
+
+    uint32_t tag = kTag;
+    RunQ* queue = nullptr;
+    uint32_t queueIndex = 0;
+    int32_t execSystem = 0;
+    QE* currentElement = nullptr;
+    QE* subroutineCaller = nullptr;        // whose call runs here; the thread runs nothing else meanwhile
+    std::atomic<int32_t> breakCounter{0};  // 40: 0 asks the running code to give control back
+    uint32_t reserved44 = 0;
+    ThThread thread = nullptr;
+    std::atomic<uint32_t> threadActive{0};
+    std::atomic<uint32_t> executing{0};
+    uint32_t observed = 0;
+    int32_t priority = 0;
+    uint32_t threadGroup = 0;
+    uint32_t reserved76[3] = {};
+    QE* synchronousTarget = nullptr;  // 88: the runner ends with it
+    int32_t errorWord = 0;            // 96: of compiled code, for its error report
+    uint32_t yieldsAll = 0;
+    uint64_t reserved104 = 0;
+    QE* externalCall = nullptr;
+    std::atomic<uint32_t> threadStarted{0};
+    uint32_t handlesOS = 1;  // its waits serve the user interface
+    ThEvent wakeEvent = nullptr;
+    uint32_t dequeueKey = 0;  // only takes elements of data spaces with it; 0 for all
+    uint32_t reserved140[3] = {};
+    std::atomic<uint32_t> pauseWord{0};
+    std::atomic<uint32_t> resetFlag{0};  // while an execution reset begins
+    std::atomic<uint32_t> active{1};     // 0 ends its runner
+    uint32_t stopRequested = 0;
+    EContext* parent = nullptr;
+    void* l1Block = nullptr;  // scratch memory of the element that runs
+
+    bool SynchronousRunEnded() const {
+        return synchronousTarget && !synchronousTarget->callState && !synchronousTarget->rAction;
+    }
+};
+static_assert(sizeof(EContext) == 192 && offsetof(EContext, breakCounter) == 40 && offsetof(EContext, errorWord) == 96);
+
+EContext* GetCurrentEContext();  // null on a thread that runs no programs
+void SetCurrentEContext(EContext* context);
+QE* GetCurrentQE();
+bool IsUIThreadContext();

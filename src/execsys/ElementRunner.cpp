@@ -1,0 +1,294 @@
+#include "execsys/ElementRunner.h"
+
+#include <algorithm>
+#include <utility>
+
+#include "execsys/Countdown.h"
+#include "execsys/DSHeader.h"
+#include "execsys/ExecInterfaces.h"
+#include "execsys/ExecSystem.h"
+#include "mgcore/ConfigManager.h"
+#include "mgcore/DebugStream.h"
+#include "qxrt/Occurrences.h"
+
+namespace {
+
+thread_local EContext* gCurrentContext;
+
+IQXManagerMinimal* gManager;
+bool gInExec;  // these two on the UI thread only
+uint32_t gUISlice;
+std::atomic<bool> gChecksThreads{false}, gBreaksAll{false};
+std::atomic<bool> gAddsThreads{true}, gPrintsAddedThreads{false};
+uint32_t gTick;  // on the countdown thread only
+
+constexpr int32_t kMostNewThreads = 4;  // for each queue and tick
+constexpr int32_t kRunProcShift = 24;
+constexpr int64_t kStateMask = 0xFFFFFF;
+
+// Runs the context's element until it ends or gives control back; then its resume state says where it goes on.
+void RunCurrent(EContext* context) {
+    QE* element = context->currentElement;
+    element->context = context;
+    context->breakCounter.store(1, std::memory_order_relaxed);
+    context->executing.store(1, std::memory_order_relaxed);
+    int64_t state = element->resumeState;
+    while (state > 0) {
+        // A call or a clump that became ready may have taken the element's place.
+        element = context->currentElement;
+        DSHeader* const code = element->codeOwner;
+        state = code->cprocs->runProcs[state >> kRunProcShift](code, element, state & kStateMask);
+    }
+    context->executing.store(0, std::memory_order_relaxed);
+    if (state < 0)
+        element->resumeState = -state;
+    else if (context->currentElement == element)
+        context->currentElement = nullptr;
+}
+
+bool HasWork(const EContext& context) {
+    return context.queue->queued.load(std::memory_order_relaxed) || context.currentElement ||
+           OccGroupHasWork(context.threadGroup);
+}
+
+// Whether the UI thread is to look after its windows now.
+bool UISliceIsOver() {
+    if (CDGetCount()) return false;
+    if (gManager && gManager->HasWindowEvent()) return true;
+    StartUISlice();
+    return false;
+}
+
+// Asks running elements to let others run, beginning with another one on each tick.
+void RequestYields(const RunQ& queue, int32_t budget) {
+    const int32_t n = queue.Contexts();
+    for (int32_t i = 0; i < n && budget > 0; i++) {
+        EContext& context =
+            *queue.Context(static_cast<int32_t>((gTick + static_cast<uint32_t>(i)) % static_cast<uint32_t>(n)));
+        int32_t counter = context.breakCounter;
+        if (!context.executing || counter <= 0) continue;
+        context.breakCounter.compare_exchange_strong(counter, counter - 1);
+        budget--;
+    }
+}
+
+// True when threads were added.
+bool CheckQueue(RunQ* queue) {
+    const int32_t n = queue->Contexts();
+    const EContext& first = *queue->Context(0);
+    const int32_t demand =
+        static_cast<int32_t>(queue->queued.load(std::memory_order_relaxed)) + (OccGroupHasWork(first.threadGroup) != 0);
+    bool added = false;
+    int32_t busy = 0;
+    if (gAddsThreads && demand && queue->index && first.priority) {
+        int32_t stuck = 0;  // did not let go since they were asked
+        for (int32_t i = 0; i < n; i++) {
+            const EContext& context = *queue->Context(i);
+            if (!context.executing) continue;
+            busy++;
+            stuck += context.breakCounter <= 0;
+        }
+        const int32_t free = n - stuck;
+        const int32_t more = std::min({demand - free, kMostNewThreads, queue->capacity - n});
+        if (stuck && more > 0) {
+            DbgMsg(kDPrintf) << "Thread consumption suspected: " << stuck << " Try starting " << more << " threads";
+            added = !AddEContexts(queue, n + more) && !StartESystemThreads(static_cast<int32_t>(queue->index));
+        }
+        if (stuck && free) RequestYields(*queue, free);
+    }
+    int32_t budget = first.yieldsAll ? n : std::min(n, demand);
+    if (const int32_t idle = n - busy; !first.yieldsAll && idle) budget = budget < idle ? 0 : budget - idle;
+    RequestYields(*queue, budget);
+    return added;
+}
+
+}  // namespace
+
+EContext* GetCurrentEContext() {
+    return gCurrentContext;
+}
+void SetCurrentEContext(EContext* context) {
+    gCurrentContext = context;
+}
+QE* GetCurrentQE() {
+    return gCurrentContext ? gCurrentContext->currentElement : nullptr;
+}
+bool IsUIThreadContext() {
+    return gCurrentContext && !gCurrentContext->queueIndex;
+}
+
+void SetExecInterfaces(IQXManagerMinimal* manager) {
+    gManager = manager;
+}
+IQXManagerMinimal* GetManagerInterface() {
+    return gManager;
+}
+void WaitForExecEvent(ThEvent event, bool servesUI) {
+    if (gManager && servesUI)
+        gManager->WaitForEvent(event);
+    else
+        ThEventWait(event);
+}
+
+int32_t RunElements(EContext* context, bool wait) {
+    RunQ* const queue = context->queue;
+    const bool isUI = !queue->index;
+    const uint32_t wasExecuting = context->executing;
+    OccServiceGroup(context->threadGroup);
+    for (bool leaves = false; !leaves;) {
+        context->executing = 0;
+        if (!context->currentElement) {
+            context->currentElement = DeqExecQ(queue, wait, context);
+            if (!context->active) break;
+            if (!context->currentElement) {
+                if (wait) DbgMsg(kDWarn) << "DeqExecQ with wait returned NULL!!";
+                break;
+            }
+            if (wait && context->currentElement->callState == kWaitsForCallee) ThSleep(1);
+        }
+        if (!context->currentElement->resumeState) {
+            DbgMsg(kDWarn) << "no pc for current element qe:" << DbgFmtPtr(context->currentElement);
+            context->currentElement = nullptr;
+            continue;
+        }
+        RunCurrent(context);
+
+        if (context->SynchronousRunEnded()) context->active = 0;
+        if (!wait) {
+            leaves = UISliceIsOver();
+        } else if (context->breakCounter <= 0 && isUI) {
+            if (context->currentElement && !context->subroutineCaller) {
+                EnQOnRunQ(queue, context->currentElement);
+                context->currentElement = nullptr;
+            }
+            if (gManager && context->handlesOS) gManager->ProcessOSEvents();
+        }
+        OccServiceGroup(context->threadGroup);
+        leaves |= !context->active;
+        if (leaves || !context->currentElement) continue;
+        if (context->currentElement->callState == kWaitsForCallee) ThSleep(1);
+        if (!context->subroutineCaller)
+            context->currentElement = SwapCurrentElement(queue, context->currentElement, context);
+    }
+    context->executing = wasExecuting;
+    if (context->currentElement && !context->subroutineCaller) {
+        QE* const element = context->currentElement;
+        context->currentElement = nullptr;
+        EnQOnRunQ(queue, element);
+    }
+    if (isUI && queue->wakeHook && HasWork(*context)) queue->wakeHook();
+    context->breakCounter = 0;
+    return 0;
+}
+
+void* ExecWorkerMain(void* argument) {
+    auto* const context = static_cast<EContext*>(argument);
+    while (!context->threadStarted) ThSleep(1);
+    SetCurrentEContext(context);
+    ThThreadSetPriority(context->thread, context->priority);
+    context->threadActive = 1;
+    RunElements(context, true);
+    context->threadActive = 0;
+    return nullptr;
+}
+
+int32_t SynchGo(EContext* context, DSHeader* header, bool isInitialisation) {
+    QE* const target = isInitialisation ? &header->auxQE : &header->topQE;
+    if (context->synchronousTarget == target) DbgMsg(kDWarnInternal) << "recursively calling synchgo on the same qe";
+    if (!isInitialisation && !header->proxyCaller) {
+        DbgMsg(kDWarn) << "NULL ar, You must call SynchGo on a ProxyCaller";
+        return 1;
+    }
+    struct Saved {
+        QE *current, *target, *external, *caller;
+        uint32_t threadActive, active, key;
+    } const saved{context->currentElement,   context->synchronousTarget, context->externalCall,
+                  context->subroutineCaller, context->threadActive,      context->active,
+                  context->dequeueKey};
+    header->dsExecSystemIndex = static_cast<int32_t>(context->queueIndex);
+    context->subroutineCaller = nullptr;
+    context->externalCall = nullptr;
+    context->synchronousTarget = context->currentElement = target;
+    context->active = context->threadActive = 1;
+    int32_t filters = 0;
+    const bool isUI = !context->queueIndex;
+    if (isUI) CfgGetDefault(FourCC("Bool"), "FilterExec", &filters);
+    context->dequeueKey = filters ? header->searchKey : 0;
+    const bool wasInExec = isUI && ChangeInExec(true);
+
+    RunElements(context, true);
+
+    if (isUI) ChangeInExec(wasInExec);
+    context->currentElement = saved.current;
+    context->synchronousTarget = saved.target;
+    context->externalCall = saved.external;
+    context->subroutineCaller = saved.caller;
+    context->threadActive = saved.threadActive;
+    context->dequeueKey = saved.key;
+    // An outer run may have ended meanwhile.
+    context->active = saved.target ? !context->SynchronousRunEnded() : saved.active;
+    if (saved.target && !context->active) ThEventSignal(context->wakeEvent);
+    return 0;
+}
+
+void EnableThreadCheck(bool on) {
+    int32_t adds = 1, prints = 0;
+    if (on) {
+        CfgGetDefault(FourCC("Bool"), "AddExecThreadsDynamically", &adds);
+        CfgGetDefault(FourCC("Bool"), "DPrintWhenThreadsAreAdded", &prints);
+        gAddsThreads = adds != 0;
+        gPrintsAddedThreads = prints != 0;
+    }
+    gChecksThreads = on;
+}
+void RequestBreakAll() {
+    gBreaksAll = true;
+}
+
+void CheckExecThreads() {
+    if (!gChecksThreads) return;
+    const bool breaksAll = gBreaksAll.exchange(false);
+    bool added = false;
+    gTick++;
+    for (int32_t index = 0; index < kPredefinedQueues; index++) {
+        RunQ* const queue = OwnRunQ(index);
+        if (!queue || !queue->Contexts()) continue;
+        if (breaksAll) {
+            for (int32_t i = 0; i < queue->Contexts(); i++) queue->Context(i)->breakCounter = 0;
+        } else if (queue->Context(0)->threadActive) {
+            added |= CheckQueue(queue);
+        }
+    }
+    if (added && gPrintsAddedThreads) DumpExecSystems();
+}
+
+bool ChangeInExec(bool inExec) {
+    if (!IsUIThreadContext()) {
+        DbgMsg(kDWarn) << "ChangeInExec is a UI only function";
+        return false;
+    }
+    return std::exchange(gInExec, inExec);
+}
+bool IsInExec() {
+    return !IsUIThreadContext() || gInExec;
+}
+
+void SetUISliceShort(bool isShort) {
+    gUISlice = isShort ? 1 : 2;
+}
+void StartUISlice() {
+    CDSetCount(gUISlice);
+}
+void YieldUIContextNow() {
+    CDSetCount(0);
+    if (EContext* const context = GetCurrentEContext()) context->breakCounter = 0;
+}
+
+MgErr OnOccurrenceWithTimeoutForExec(MagicCookie handler, int32_t ignorePast, int32_t timeoutMs, QE*) {
+    return OnOccurrenceWithTimeout(handler, ignorePast, timeoutMs);
+}
+MgErr OnOccurrenceAndOccurAtTimeForExec(MagicCookie handler, int32_t ignorePast, MagicCookie occurrence, uint32_t dueMs,
+                                        QE*) {
+    const MgErr err = OnOccurrence(handler, ignorePast);
+    return err || !occurrence ? err : OccurAtTime(occurrence, dueMs);
+}

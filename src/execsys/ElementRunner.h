@@ -1,0 +1,22 @@
+// Takes elements off a run queue and runs them.
+#pragma once
+#include "execsys/EContext.h"
+
+// Until the context is not active any more. Without wait, on the user interface's thread, until nothing is left to do
+// or a window event waits.
+int32_t RunElements(EContext* context, bool wait);
+void* ExecWorkerMain(void* context);  // the thread of one
+
+// Runs an element and all that it starts on its queue, on the calling thread, until it has ended.
+int32_t SynchGo(EContext* context, DSHeader* header, bool isInitialisation);
+
+// On every tick of the countdown: asks long-running elements to let others run, and starts threads where none is left.
+void CheckExecThreads();
+void EnableThreadCheck(bool on);
+void RequestBreakAll();  // of all running elements, at the next tick
+
+bool ChangeInExec(bool inExec);  // whether the UI thread runs programs; the previous state
+bool IsInExec();
+void SetUISliceShort(bool isShort);
+void StartUISlice();
+void YieldUIContextNow();

@@ -1,0 +1,166 @@
+#include "execsys/RunQueue.h"
+
+#include <algorithm>
+
+#include "execsys/DSHeader.h"
+#include "execsys/EContext.h"
+#include "execsys/ExecInterfaces.h"
+#include "execsys/ExecSystem.h"
+#include "mgcore/DebugStream.h"
+#include "qxrt/Occurrences.h"
+
+namespace {
+std::atomic<bool> gChecksQElements{false};
+}
+
+void SetCheckQElements(bool on) {
+    gChecksQElements = on;
+}
+bool ChecksQElements() {
+    return gChecksQElements.load(std::memory_order_relaxed);
+}
+
+void ExecQ::Append(QE* element, uint32_t level) {
+    element->next = nullptr;
+    element->queuedPriority = static_cast<uint8_t>(level);
+    List& list = m_lists[level];
+    (list.tail ? list.tail->next : list.head) = element;
+    list.tail = element;
+    m_count++;
+}
+
+QE* ExecQ::Unlink(uint32_t level, QE* previous) {
+    List& list = m_lists[level];
+    QE*& link = previous ? previous->next : list.head;
+    QE* const element = link;
+    link = element->next;
+    if (list.tail == element) list.tail = previous;
+    element->next = nullptr;
+    element->queuedPriority = 0;
+    m_count--;
+    return element;
+}
+
+void ExecQ::EnQUnprotected(QE* element) {
+    // What last ran on a thread of higher priority keeps that.
+    const uint32_t ofThread = element->context ? element->context->priority : 0;
+    Append(element, std::min(std::max<uint32_t>(element->owner->priority, ofThread), kLevels - 1));
+}
+
+QE* ExecQ::DeqUnprotected(uint8_t mask) {
+    for (uint32_t level = kLevels; m_count && level-- > 0;) {
+        const QE* head = m_lists[level].head;
+        if (!head) continue;
+        return mask && !(head->callState & mask) ? nullptr : Unlink(level, nullptr);
+    }
+    return nullptr;
+}
+
+QE* ExecQ::DeqMatchingUnprotected(uint32_t key) {
+    if (!key) return DeqUnprotected();
+    for (uint32_t level = kLevels; level-- > 0;) {
+        QE* previous = nullptr;
+        for (QE* element = m_lists[level].head; element; previous = element, element = element->next)
+            if (element->owner->searchKey == key) return Unlink(level, previous);
+    }
+    return nullptr;
+}
+
+bool ExecQ::RemQUnprotected(QE* element) {
+    if (!element || (ChecksQElements() && !IsValidQE(element))) {
+        DbgMsg(kDWarn) << "NULL or bad QE in RemQUnprotected! qe:" << DbgFmtPtr(element);
+        return false;
+    }
+    if (element->queuedPriority > kLevels) {
+        DbgMsg(kDWarn) << "bad QE priority in RemQUnprotected!";
+        return false;
+    }
+    const uint32_t level = std::min<uint32_t>(element->queuedPriority, kLevels - 1);
+    QE* previous = nullptr;
+    for (QE* one = m_lists[level].head; one; previous = one, one = one->next) {
+        if (one != element) continue;
+        Unlink(level, previous);
+        return true;
+    }
+    return false;
+}
+
+QE* ExecQ::SwapForHigherUnprotected(QE* current, uint32_t key) {
+    const uint32_t own = current->yields ? 0 : std::min<uint32_t>(current->owner->priority, kLevels - 1);
+    current->yields = 0;
+    if (!m_count) return nullptr;
+    if (key) {
+        QE* const candidate = DeqMatchingUnprotected(key);
+        if (!candidate) return current;
+        QE* const loser = own > candidate->owner->priority ? candidate : current;
+        EnQUnprotected(loser);
+        return loser == current ? candidate : current;
+    }
+    for (uint32_t level = kLevels; level-- > own;) {
+        if (!m_lists[level].head) continue;
+        QE* const next = Unlink(level, nullptr);
+        Append(current, own);
+        return next;
+    }
+    return nullptr;
+}
+
+int32_t EnQOnRunQ(RunQ* queue, QE* element) {
+    int32_t waiting;
+    {
+        const ThMutexScope lock(queue->mutex);
+        queue->queue.EnQUnprotected(element);
+        queue->queued.store(queue->queue.Count(), std::memory_order_relaxed);
+        waiting = queue->waiting;
+    }
+    if (!waiting && queue->index) return 0;
+    if (queue->wakeHook) queue->wakeHook();
+    WakeIdleContexts(queue, false, nullptr);
+    return 0;
+}
+
+bool WakeIdleContexts(RunQ* queue, bool all, const EContext* excluded) {
+    bool woken = false;
+    for (int32_t i = 0, n = queue->Contexts(); i < n; i++) {
+        const EContext* context = queue->Context(i);
+        if (!context || context == excluded || !context->threadActive || context->executing) continue;
+        woken = ThEventSignal(context->wakeEvent) != 0;
+        if (woken && !all) break;
+    }
+    return woken;
+}
+
+QE* DeqExecQ(RunQ* queue, bool wait, EContext* context) {
+    QE* element = nullptr;
+    bool isWaiting = false;
+    int32_t stillWaiting = 0;
+    uint32_t queued = 0;
+    for (;;) {
+        if (context->SynchronousRunEnded()) context->active = 0;
+        {
+            const ThMutexScope lock(queue->mutex);
+            element = queue->queue.Count() ? queue->queue.DeqMatchingUnprotected(context->dequeueKey) : nullptr;
+            if (element) context->executing = 1;
+            const bool goesOn = !element && wait && context->active;
+            if (goesOn != isWaiting) queue->waiting += goesOn ? 1 : -1;
+            isWaiting = goesOn;
+            stillWaiting = queue->waiting;
+            queued = queue->queue.Count();
+            queue->queued.store(queued, std::memory_order_relaxed);
+        }
+        if (!isWaiting) break;
+        WaitForExecEvent(context->wakeEvent, context->handlesOS != 0);
+        OccServiceGroup(context->threadGroup);
+    }
+    // A signal wakes one thread for one element; the next thread is the business of who was woken.
+    if (stillWaiting > 0 && queued) WakeIdleContexts(queue, false, queue->Contexts() > 1 ? context : nullptr);
+    return element;
+}
+
+QE* SwapCurrentElement(RunQ* queue, QE* current, EContext* context) {
+    if (!queue->queued.load(std::memory_order_relaxed)) return current;
+    const ThMutexScope lock(queue->mutex);
+    QE* const next = queue->queue.SwapForHigherUnprotected(current, context->dequeueKey);
+    queue->queued.store(queue->queue.Count(), std::memory_order_relaxed);
+    return next ? next : current;
+}

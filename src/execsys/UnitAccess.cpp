@@ -1,0 +1,154 @@
+// Resources that one element uses at a time, or several that only look. Who cannot have it waits in the scheduler; no
+// thread stands still for it.
+#include <algorithm>
+#include <new>
+#include <vector>
+
+#include "execsys/DSHeader.h"
+#include "execsys/ExecSystem.h"
+#include "mgcore/DebugStream.h"
+#include "qxrt/Execution.h"
+
+struct UnitAccessRecord {
+    static constexpr uint32_t kActive = FourCC("UACC"), kInactive = FourCC("UANA");
+
+    uint32_t tag = kActive;
+    bool isShared = false;
+    ThMutex mutex = nullptr;
+    QE* owner = nullptr;       // when it is shared, one of those that have it
+    std::vector<QE*> sharers;  // the others
+    ExecQ waiting;
+};
+
+namespace {
+
+enum Answer : int32_t { kGranted = 0, kWaits = 1, kNotDone = 3, kCancelled = 4 };
+constexpr uint8_t kWantsShared = 0x80;  // in the call state of what waits
+
+bool IsRecord(const UnitAccessRecord* record) {
+    if (record && (record->tag == UnitAccessRecord::kActive || record->tag == UnitAccessRecord::kInactive)) return true;
+    DbgMsg(kDWarn) << "bad Unit Access Record pointer " << (record ? record->tag : 0) << " (" << DbgFmtPtr(record)
+                   << ")";
+    return false;
+}
+
+// Those at the front of the queue that only want to share. True when this one was among them.
+bool LetSharersIn(UnitAccessRecord& record, const QE* element) {
+    bool isIn = false;
+    while (record.waiting.Count()) {
+        record.sharers.reserve(record.sharers.size() + 1);
+        QE* const next = record.waiting.DeqUnprotected(kWantsShared);
+        if (!next) break;
+        next->callState &= static_cast<uint8_t>(~kWantsShared);
+        record.sharers.push_back(next);
+        if (next == element)
+            isIn = true;
+        else
+            EnQRunQ(next);
+    }
+    return isIn;
+}
+
+void HandOver(UnitAccessRecord& record) {
+    QE* const next = record.waiting.DeqUnprotected();
+    record.owner = next;
+    record.isShared = next && next->callState & kWantsShared;
+    if (!next) return;
+    next->callState &= static_cast<uint8_t>(~kWantsShared);
+    EnQRunQ(next);
+    if (record.isShared) LetSharersIn(record, nullptr);
+}
+
+Answer Acquire(UnitAccessRecord& record, QE* element, bool shared) {
+    if (element->rAction) return kGranted;  // its program is being aborted, and runs on to its end
+    if (!record.owner) {
+        record.owner = element;
+        record.isShared = shared;
+        return kGranted;
+    }
+    const bool hasIt = record.owner == element ||
+                       std::find(record.sharers.begin(), record.sharers.end(), element) != record.sharers.end();
+    if (hasIt) {
+        if (shared || !record.isShared) return kGranted;
+        if (record.owner != element || !record.sharers.empty()) return kNotDone;  // it would wait for itself
+        record.isShared = false;
+        return kGranted;
+    }
+    if (shared) element->callState |= kWantsShared;
+    record.waiting.EnQUnprotected(element);
+    return shared && record.isShared && LetSharersIn(record, element) ? kGranted : kWaits;
+}
+
+void Release(UnitAccessRecord& record, const QE* element) {
+    if (record.owner != element) {
+        std::erase(record.sharers, element);
+    } else if (!record.sharers.empty()) {
+        record.owner = record.sharers.back();
+        record.sharers.pop_back();
+    } else if (record.owner) {
+        HandOver(record);
+    }
+}
+
+Answer Cancel(UnitAccessRecord& record, QE* element) {
+    if (!element || !record.waiting.RemQUnprotected(element)) return kNotDone;
+    element->callState &= static_cast<uint8_t>(~kWantsShared);
+    EnQRunQ(element);
+    if (record.isShared) LetSharersIn(record, nullptr);
+    return kCancelled;
+}
+
+void WakeAll(UnitAccessRecord& record) {
+    while (QE* const element = record.waiting.DeqUnprotected()) {
+        element->callState &= static_cast<uint8_t>(~kWantsShared);
+        EnQRunQ(element);
+    }
+}
+
+}  // namespace
+
+UnitAccessRecord* NewUnitAccessRecord() {
+    auto* record = new (std::nothrow) UnitAccessRecord;
+    if (record && !ThMutexCreate(&record->mutex, "UnitRights")) return record;
+    delete record;
+    return nullptr;
+}
+void DisposeUnitAccessRecord(UnitAccessRecord* record) {
+    if (!IsRecord(record)) return;
+    ThMutexDestroy(record->mutex);
+    record->tag = 0;
+    delete record;
+}
+
+void SetUnitAccessActive(UnitAccessRecord* record, int32_t on) {
+    if (!IsRecord(record)) return;
+    const ThMutexScope lock(record->mutex);
+    record->tag = on ? UnitAccessRecord::kActive : UnitAccessRecord::kInactive;
+    WakeAll(*record);
+    record->owner = nullptr;
+    record->sharers.clear();
+    record->isShared = false;
+}
+
+int32_t UnitAccess(UnitAccessRecord* record, QE* element, int32_t function) {
+    if (!IsRecord(record)) return kNotDone;
+    const ThMutexScope lock(record->mutex);
+    if (record->tag != UnitAccessRecord::kActive) return kNotDone;
+    try {
+        switch (function) {
+            case kUnitCancel:
+                return Cancel(*record, element);
+            case kUnitAcquire:
+            case kUnitAcquireShared:
+                return Acquire(*record, element, function == kUnitAcquireShared);
+            case kUnitRelease:
+                Release(*record, element);
+                return kNotDone;
+            default:
+                DbgMsg(kDWarn) << "bad fn in UnitAccess";
+                return kNotDone;
+        }
+    } catch (const std::bad_alloc&) {
+        return kNotDone;
+    }
+}

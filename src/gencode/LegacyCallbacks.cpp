@@ -1,0 +1,182 @@
+// The general run time of compiled code, module 1.
+#include "InterfaceToData/InterfaceToDataGenCodeCallbacks.h"
+#include "data/ArrayRoutines.h"
+#include "execsupp/ArrayKernelCalls.h"
+#include "execsys/Clumps.h"
+#include "gencode/GencodeCallbacksRegistry.h"
+#include "mdt/MeasurementData.h"
+#include "mgcore/DebugStream.h"
+#include "mgcore/MemoryManager.h"
+#include "mgcore/Random.h"
+#include "qxrt/DataInterfaces.h"
+#include "qxrt/DebugOutput.h"
+#include "qxrt/Execution.h"
+#include "qxrt/FileIO.h"
+#include "qxrt/Matrices.h"
+#include "qxrt/Numerics.h"
+#include "qxrt/Sorting.h"
+#include "qxrt/TextFunctions.h"
+#include "qxrt/Time.h"
+#include "qxrt/TypedData.h"
+#include "qxrt/Types.h"
+#include "qxrt/Variant.h"
+#include "tdcore/TDDataManager.h"
+
+namespace gencode {
+
+#define NOTHING CallToNonexistentRoutine  // no routine, or one that has no name yet
+
+static void DoNothing() {}
+
+static const Routine kRoutines[] = {
+    /*   0 */ NOTHING, NOTHING, NOTHING, NOTHING, NOTHING, NOTHING, NOTHING, NOTHING, NOTHING, NOTHING,
+    /*  10 */ MISSING(CopyRsrcObjNameToStr), MISSING(CopyRefObjNameToStr), MISSING(FindRefObj), NOTHING,
+    /*  14 */ MISSING(CpyCvtSessionArrayToUDRefnumArrayDSTM), MISSING(CpyCvtUDRefnumArrayToSessionArrayDSTM),
+    /*  16 */ MISSING(CpyCvtStrArrayToUDRefnumArrayDSTM), MISSING(CpyCvtUDRefnumArrayToStrArrayDSTM),
+    /*  18 */ MISSING(ResourceObjNameCmp), NOTHING, MISSING(ResourceObjNameStrCmp), NOTHING,
+    /*  22 */ MISSING(ResourceObjNameSubStrCmp), NOTHING, MISSING(TevrinGetAttribute), MISSING(TevrinSetAttribute),
+    /*  26 */ MISSING(ProgRetrieveRun), ROUTINE(EnQRunQ), ROUTINE(CondSchedClmp), MISSING(WriteDCOTransferData),
+    /*  30 */ ROUTINE(EnqPrRunQ), MISSING(RemQEVIEntry), ROUTINE(UnitAccess), MISSING(ExecPostedProcRecPost),
+    /*  34 */ MISSING(InitAllocProfStats), NOTHING, MISSING(QueueUpdate), MISSING(CallSubroutine),
+    /*  38 */ MISSING(ReturnFromSubroutine), MISSING(RealWait), MISSING(VINormalInitCProcsHelper),
+    /*  41 */ MISSING(WriteFlatTransferData), MISSING(WriteFlatHandleTransferData), MISSING(ReadFlatTransferData),
+    /*  44 */ MISSING(ReadFlatHandleTransferData), MISSING(VICodeFailure), MISSING(NormalVIInitProc),
+    /*  47 */ MISSING(NormalVIDisposeProc), MISSING(NormalVILoadProc), ROUTINE(RTSetCleanupProc),
+    /*  50 */ MISSING(FlagAnxiousDeallocVarProc), MISSING(OpenSubWindow), MISSING(Write2DStripChartHistoryData),
+    /*  53 */ MISSING(WriteNonFlatVectChartHistoryData), MISSING(WriteVectStripChartHistoryDataUID),
+    /*  55 */ MISSING(ReadDCOTransferData), MISSING(LatchedBoolTxDataHasBeenRead),
+    /*  57 */ MISSING(InitDisposeProtectedStripChartRec), MISSING(WriteQXGlobal), ROUTINE(ResetToDefaultDataDSTM),
+    /*  60 */ MISSING(NormalVIRunProc), NOTHING, NOTHING, NOTHING, NOTHING, NOTHING, NOTHING, NOTHING,
+    /*  68 */ MISSING(GetCallChain), MISSING(SetErrorIOClust), MISSING(SetErrorIOClustFromRsrc),
+    /*  71 */ MISSING(SetErrorIOClustWithArg), ROUTINE(DBPrintf), ROUTINE(StopHere), NOTHING, NOTHING, NOTHING,
+    /*  77 */ NOTHING, ROUTINE(LockFlat), ROUTINE(UnlockUnflat), NOTHING, ROUTINE(FlattenInLStrDSTM),
+    /*  82 */ ROUTINE(UnFlattenFromLStrDSTM), ROUTINE(TypeCast), ROUTINE(FlatArrayResize), ROUTINE(FlatVectorResize),
+    /*  86 */ ROUTINE(FlatHandleResize), ROUTINE(ArrayResizeDSTM), ROUTINE(VectorResizeRT),
+    /*  89 */ ROUTINE(SetArraySizeDSTM), ROUTINE(DeflateDataDSTM), NOTHING, NOTHING, NOTHING, NOTHING,
+    /*  95 */ ROUTINE(DeflateSubDataDSTM), ROUTINE(InflateDefDataDSTM), NOTHING, NOTHING, NOTHING,
+    /* 100 */ ROUTINE(ConvertNum), ROUTINE(LStrToXStr), ROUTINE(XStrToLStr), ROUTINE(LStrToInnerLStrXStr),
+    /* 104 */ ROUTINE(InnerLStrXStrToLStr), ROUTINE(CopyDataDSTM), ROUTINE(CopyLStr), ROUTINE(CopySString),
+    /* 108 */ ROUTINE(CopyPath), ROUTINE(CopyFlatArray), ROUTINE(CopyFlatPreallocArray), ROUTINE(CopyBndFixString),
+    /* 112 */ ROUTINE(CopySBndFixString), ROUTINE(CopyConvertMeasureData), MISSING(GetComVTable),
+    /* 115 */ ROUTINE(QxVariantCompare), ROUTINE(QxVariantCopy), ROUTINE(QxVariantIsEmpty),
+    /* 118 */ ROUTINE(QxVariantSetToEmpty), ROUTINE(ConvertFlatGDataToQxVariant),
+    /* 120 */ ROUTINE(ConvertQxVariantToFlatGData), ROUTINE(ConvertGDataToQxVariantExec),
+    /* 122 */ ROUTINE(SwapGDataWithQxVariant), ROUTINE(ConvertQxVariantToGDataExec), ROUTINE(SwapQxVariantWithGData),
+    /* 125 */ ROUTINE(QxVariantSetAttribute), ROUTINE(QxVariantGetAttribute), ROUTINE(QxVariantAttributeDestroy),
+    /* 128 */ ROUTINE(QxVariantGetAllAttributes), ROUTINE(QSort2), ROUTINE(NArrayElts), ROUTINE(NSubArrayElts),
+    /* 132 */ ROUTINE(RotateArray), ROUTINE(RotateSubArray), ROUTINE(ReshapeArray), ROUTINE(ReshapeSubArray),
+    /* 136 */ ROUTINE(TransposeArray), ROUTINE(ReverseArray), ROUTINE(ArrayToTable), ROUTINE(TableToArray),
+    /* 140 */ ROUTINE(InitArray), ROUTINE(InsertDefDataIntoArray), ROUTINE(DeleteFromArray), ROUTINE(MilliSecs),
+    /* 144 */ MISSING(TimeInSecs), MISSING(ATime128ToQXDateRec), MISSING(QXDateRecToATime128), ROUTINE(DateLStr),
+    /* 148 */ ROUTINE(TimeLStr), ROUTINE(FormatDateTimeString), MISSING(StringInBVTagList), MISSING(WIsAtRootLevel),
+    /* 152 */ ROUTINE(InflateDefDataForCINDSTM), ROUTINE(RandomGen), ROUTINE(RandomGenWithState),
+    /* 155 */ ROUTINE(RandomGenInitState), MISSING(QXShutDown), MISSING(ScriptNodeExec), MISSING(ScriptNodeCleanup),
+    /* 159 */ MISSING(ScriptNodeInitServer), MISSING(RTVelkasRefOpen), MISSING(RTVelkasRefClose),
+    /* 162 */ MISSING(RTVelkasRefRead), MISSING(RTVelkasRefWrite), MISSING(QXObjUIDGetImplicitControlRef),
+    /* 165 */ MISSING(VIRefPrepNativeCall), MISSING(CBRPrepareCall), NOTHING, NOTHING,
+    /* 169 */ MISSING(VIRefFinishNativeCall), MISSING(QXAppRefRelease), MISSING(VIRefRelease), NOTHING,
+    /* 173 */ MISSING(QXObjRefRelease), MISSING(KillQXObjAsyncRef), MISSING(PostVIRefRelease),
+    /* 176 */ ROUTINE(SetArraySzAndInflateNewEltDSTM), MISSING(GetDSFromVIRef), MISSING(SignalFPActivity),
+    /* 179 */ MISSING(ErrorOutOccurred), MISSING(EventNodeRTInit), MISSING(GetEventRTData),
+    /* 182 */ MISSING(EventNodeDoneProcessing), ROUTINE(SetEventNodeVariantData), ROUTINE(FlattenQXXMLDSTM),
+    /* 185 */ ROUTINE(UnFlattenQXXMLDSTM), MISSING(KillFPAsyncRef), MISSING(ExtFuncWrapper), NOTHING,
+    /* 189 */ ROUTINE(VectorSwapReplaceElt), MISSING(GMCookieToSesn), NOTHING, NOTHING, NOTHING,
+    /* 194 */ MISSING(GMRegisterSesn), NOTHING, ROUTINE(MergeSignalsRT), ROUTINE(SplitSignalsRT), NOTHING,
+    /* 199 */ MISSING(GMOpenSesn), MISSING(GMAddRCGenEventInfo), MISSING(ConvertTime), MISSING(CmpTime),
+    /* 203 */ MISSING(AddAbsTime), MISSING(SubAbsTime), ROUTINE(GetCurrentATime128),
+    /* 206 */ MISSING(SetErrorIOClustWithArgAndSrc), MISSING(CmpDigitalTableData), ROUTINE(CopyConvertDynamicData),
+    /* 209 */ MISSING(KelvastGetProperty), MISSING(KelvastSetProperty), MISSING(GetPendingEventRTInfo),
+    /* 212 */ MISSING(DynEventAllocRegInfo), MISSING(DynEventCheckRegInfo), MISSING(DynEventFreeRegInfo),
+    /* 215 */ MISSING(DynEventRegister), MISSING(UserEventCreate), MISSING(UserEventDestroy), MISSING(UserEventPost),
+    /* 219 */ MISSING(PrimitiveDDTFixup), MISSING(StartNewExtraESystem), MISSING(StopExtraESystem),
+    /* 222 */ MISSING(GetVIRefForStatVIRef), MISSING(StatVIRefRelease), MISSING(DynEventAllocGUIDInfo),
+    /* 225 */ MISSING(EventToEventTypeEnum), MISSING(PlugInDDOGenCodeCallBack), MISSING(ScheduleWait),
+    /* 228 */ MISSING(TimedLoopReserveUnreserveProc), MISSING(TimedLoopActivateAlarm),
+    /* 230 */ MISSING(TimedLoopDeActivateAlarm), MISSING(TimedLoopAbortAlarm), MISSING(CompareQXObjRefs),
+    /* 233 */ MISSING(CompareVIRefs), MISSING(CompareQXAppRefs), MISSING(QXObjGetThisAppRef),
+    /* 236 */ MISSING(QXObjGetThisVIRef), MISSING(UDClassInstCopy), MISSING(UDClassInstSeparateFromDefaultDefault),
+    /* 239 */ MISSING(DataContainingUDClassInstSeparateFromDefaultDefault), MISSING(UDClassInstCompareDowncast),
+    /* 241 */ MISSING(UDClassInstDeflate), MISSING(UDClassInstResetForZeroIteration),
+    /* 243 */ MISSING(UDClassInstNotEqualTest), MISSING(UDClassInstCompare), MISSING(UDClassInstGetDispatchIndex),
+    /* 246 */ MISSING(UDClassGetDSFromHTable), NOTHING, MISSING(UDClassInstGetDispatchReservedDSH), NOTHING,
+    /* 250 */ MISSING(GetOfstOfOneLvlDataOfstForOMUDClass), MISSING(RTSetCleanupProcForVIRefs),
+    /* 252 */ ROUTINE(MakeTDRFromDSTM), ROUTINE(ClearTDR), MISSING(GetDragDataGenCodeCallback),
+    /* 255 */ MISSING(ProjRefRelease), MISSING(SetErrorIOClustWithRsrcAndParamBlock),
+    /* 257 */ MISSING(SetErrorIOClustWithRsrcAndErrString), MISSING(SetErrorIOClustForPropNode),
+    /* 259 */ MISSING(CompareProjRefs), MISSING(RegExpReplace), MISSING(DataNodeSpecialCopy),
+    /* 262 */ ROUTINE(LocaleAwareStringArraySort), MISSING(DIderedaDDOGenCodeCallBack),
+    /* 264 */ MISSING(ConvertSystemStringToUTF8), MISSING(ConvertUTF8StringToSystem), NOTHING,
+    /* 267 */ MISSING(GMDisposeSesnPrivate), NOTHING, MISSING(StatVIRefReserve), MISSING(ExtFuncCBWrapper),
+    /* 271 */ MISSING(ExtFuncDynLibWrapper), MISSING(ExtFuncParamSizeWrapper),
+    /* 273 */ MISSING(ExtFuncParamCheckGuardWrapper), MISSING(ExtFuncParamSrcGuardWrapper),
+    /* 275 */ MISSING(ExtFuncParamSrcCheckGuardWrapper), MISSING(RTFIFOSysInit), MISSING(RTFIFOReset),
+    /* 278 */ MISSING(RTFIFOUnreserve), MISSING(RTFIFOCreate), MISSING(RTFIFORead), MISSING(RTFIFOWrite),
+    /* 282 */ MISSING(RTFIFODelete), MISSING(RTFIFOReadArray), MISSING(RTFIFOWriteArray),
+    /* 285 */ MISSING(RTFIFOReadWaveform), MISSING(RTFIFOWriteWaveform), MISSING(SceneGraphProcessUpdateQueue),
+    /* 288 */ MISSING(CompareSceneRefs), ROUTINE(GetVariantPtrIfValid), ROUTINE(IndexArrayInterface),
+    /* 291 */ ROUTINE(InsertDefDataIntoArrayInterface), ROUTINE(CopyArrayInterfaceToInterface),
+    /* 293 */ ROUTINE(CopyArrayInterfaceToHandle), ROUTINE(CopyArrayHandleToInterface),
+    /* 295 */ ROUTINE(ResizeArrayInterface), ROUTINE(GetArrayInterfaceDataPtr), ROUTINE(GetArrayInterfaceDimSize),
+    /* 298 */ ROUTINE(SetFileIOErrorText), MISSING(NewDataValueReference), MISSING(DeleteDataValueReference),
+    /* 301 */ MISSING(DataValueReferenceLock), MISSING(DataValueReferenceUnlock),
+    /* 303 */ MISSING(DataValueReferenceCancelLock), MISSING(DataValueReferencePostLock),
+    /* 305 */ MISSING(DataValueReferencePreUnlock), MISSING(DataValueStoreInit),
+    /* 307 */ MISSING(DataValueReferenceCheckValidityOfDowncast), MISSING(ExternalDataValueReferenceWriteCopyHelper),
+    /* 309 */ ROUTINE(FlatArrayInterfaceResize), ROUTINE(ArrayInterfaceResizeDSTM), ROUTINE(GetArraySpecifier),
+    /* 312 */ ROUTINE(RTBuildMatrixAppendElem_Real), ROUTINE(RTBuildMatrixAppendElem_Complex),
+    /* 314 */ ROUTINE(RTBuildMatrixAppendVector_Real), ROUTINE(RTBuildMatrixAppendVector_Complex),
+    /* 316 */ ROUTINE(RTBuildMatrixAppendMatrix_Real), ROUTINE(RTBuildMatrixAppendMatrix_Complex),
+    /* 318 */ ROUTINE(RTGetMatrixDiagonal_Real), ROUTINE(RTGetMatrixDiagonal_Complex),
+    /* 320 */ ROUTINE(RTGetMatrixElement_Real), ROUTINE(RTGetMatrixElement_Complex),
+    /* 322 */ ROUTINE(RTGetMatrixElements_Real), ROUTINE(RTGetMatrixElements_Complex), ROUTINE(RTGetSubmatrix_Real),
+    /* 325 */ ROUTINE(RTGetSubmatrix_Complex), ROUTINE(RTSetMatrixDiagonal_Real),
+    /* 327 */ ROUTINE(RTSetMatrixDiagonal_Complex), ROUTINE(RTSetMatrixDiagonalVector_Real),
+    /* 329 */ ROUTINE(RTSetMatrixDiagonalVector_Complex), ROUTINE(RTSetMatrixDiagonalScalar_Real),
+    /* 331 */ ROUTINE(RTSetMatrixDiagonalScalar_Complex), ROUTINE(RTSetMatrixElement_Real),
+    /* 333 */ ROUTINE(RTSetMatrixElement_Complex), ROUTINE(RTSetMatrixElements_Real),
+    /* 335 */ ROUTINE(RTSetMatrixElements_Complex), ROUTINE(RTSetSubmatrixScalar_Real),
+    /* 337 */ ROUTINE(RTSetSubmatrixScalar_Complex), ROUTINE(RTSetSubmatrix_Real), ROUTINE(RTSetSubmatrix_Complex),
+    /* 340 */ ROUTINE(RTResizeMatrix_Real), ROUTINE(RTResizeMatrix_Complex), ROUTINE(RTTransposeMatrix_Real),
+    /* 343 */ ROUTINE(RTTransposeMatrix_Complex), MISSING(RTFXPDiv32by16), MISSING(RTFXPDiv64by32),
+    /* 346 */ MISSING(RTFXPDiv64by64), ROUTINE(RTMakeStrTDR), ROUTINE(RTStrToNumTDR), MISSING(RTFXPFloat32ToFXP),
+    /* 350 */ MISSING(RTFXPFloat64ToFXP), MISSING(RTFXPFloatExtToFXP), ROUTINE(ConvertQXDataToInterface),
+    /* 353 */ ROUTINE(ConvertInterfaceToQXData), ROUTINE(ReleaseDataInterface), ROUTINE(SetInterfaceDataPtr),
+    /* 356 */ MISSING(RTFXPSqrt), NOTHING, NOTHING, NOTHING,
+    /* 360 */ MISSING(SharedVariableDynamicReadCallback), MISSING(SharedVariableDynamicWriteCallback), NOTHING,
+    /* 363 */ NOTHING, ROUTINE(CopyArrayFixedSizeDSTM), ROUTINE(ArrayBinaryKernel), ROUTINE(ArrayUnaryKernel),
+    /* 367 */ ROUTINE(ArrayReduceKernel), ROUTINE(ArrayCompareKernel), ROUTINE(ArrayConvertKernel), NOTHING,
+    /* 371 */ NOTHING, NOTHING, NOTHING, NOTHING, MISSING(GetToProbeString), NOTHING, NOTHING, NOTHING, NOTHING,
+    /* 380 */ NOTHING, NOTHING, NOTHING, NOTHING, NOTHING, MISSING(GeneratedCodeProfiler::InitCallback),
+    /* 386 */ MISSING(GeneratedCodeProfiler::BeginCallback), MISSING(GeneratedCodeProfiler::EndCallback), NOTHING,
+    /* 389 */ NOTHING, NOTHING, NOTHING, NOTHING, MISSING(TimedLoopLoadLibrary), MISSING(TimedLoopUnloadLibrary),
+    /* 395 */ NOTHING, NOTHING, NOTHING, NOTHING, NOTHING, NOTHING, NOTHING, NOTHING, NOTHING, NOTHING, NOTHING,
+    /* 406 */ NOTHING, NOTHING, ROUTINE(EnterDS), ROUTINE(ReleaseDS), ROUTINE(EnterReentrantDS),
+    /* 411 */ ROUTINE(ReleaseReentrantDS), NOTHING, NOTHING, NOTHING, NOTHING,
+    /* 416 */ NOTHING, MISSING(ACBRTryJoin), MISSING(ExtFuncCheckQXLibStatus), NOTHING, NOTHING,
+    /* 421 */ MISSING(FPOpenDynamicBitfileReference), NOTHING, NOTHING, NOTHING, NOTHING, NOTHING, NOTHING, NOTHING,
+    /* 429 */ NOTHING, MISSING(ValidateRequestedConpaneMatchesChannelProbeConpane),
+    /* 431 */ MISSING(GetAddressOfChannelProbeRefnum), MISSING(MakeNewChannelProbeRefnum),
+    /* 433 */ MISSING(OpenPythonSession), MISSING(ClosePythonSession), MISSING(CallPythonFunction),
+    /* 436 */ MISSING(QXObjectToPyObject), MISSING(PyObjectToQXObject), MISSING(PrepareBlocks),
+    /* 439 */ MISSING(IterateBlocks), MISSING(NewL1CacheBlock), MISSING(QXObjectToPyObjectEx), MISSING(PaddingFill),
+    /* 443 */ ROUTINE(AllocateUninitializedNumberic1DArray), ROUTINE(DSSetAlignedHandleSize),
+    /* 445 */ ROUTINE(DSNewAlignedHandle), MISSING(UDClassInstGetDispatchIndexInterfaceOrClass),
+    /* 447 */ MISSING(UDClassInstGetDispatchReservedDSHWithDispatchId), NOTHING, NOTHING, NOTHING, NOTHING,
+    /* 452 */ MISSING(QXObjectToPyObjectEx2), MISSING(CallPythonFunctionEx),
+    /* 454 */ MISSING(SingleExternalDataValueReferenceLock), MISSING(SingleExternalDataValueReferenceUnlock),
+    /* 456 */ NOTHING, NOTHING, NOTHING, NOTHING, NOTHING, ROUTINE(DoNothing),
+};
+
+namespace {
+struct LegacyGencodeCallbacks final : CallbackModule_T<LegacyGencodeCallbacks, 1, 462> {
+    static constexpr const char* kName = "LegacyGencodeCallbacks";
+    using CallbackModule_T::CallbackModule_T;
+};
+}  // namespace
+
+ICallbackModule* GetLegacyGencodeCallbacks() {
+    static LegacyGencodeCallbacks module(kRoutines);
+    return &module;
+}
+
+}  // namespace gencode

@@ -1,0 +1,33 @@
+#include "objmgr/RefnumPredicates.h"
+
+#include <map>
+#include <mutex>
+
+#include "mgcore/DebugStream.h"
+#include "mgcore/QXExcept.h"
+
+static std::mutex gMutex;  // guards the functions, and is free while one runs
+static std::map<int32_t, IsARefnumFunction>& Functions() {
+    static auto* functions = new std::map<int32_t, IsARefnumFunction>;
+    return *functions;
+}
+
+MgErr RegisterIsARefnumFunction(int32_t kind, IsARefnumFunction function) {
+    if (!function) {
+        DbgMsg(kDWarnInternal) << "RegisterIsARefnumFunction : fnPtr should not be NULL";
+        return kErrBadArg;
+    }
+    const std::lock_guard hold(gMutex);
+    return TryMgErr([&] { Functions()[kind] = function; });
+}
+
+int64_t CallIsARefnumFunction(int32_t kind, int64_t first, int64_t refnum, int64_t third) {
+    IsARefnumFunction function = nullptr;
+    {
+        const std::lock_guard hold(gMutex);
+        if (const auto found = Functions().find(kind); found != Functions().end()) function = found->second;
+    }
+    if (function) return function(first, refnum, third);
+    DbgMsg(kDWarn) << "CallIsARefnumFunction : bad refnum kind = " << kind;
+    return 0;
+}

@@ -1,0 +1,145 @@
+#include "QXManager/TimeFormat.h"
+
+#include <cmath>
+#include <cstdlib>
+
+#include "QXManager/TimeManager.h"
+
+class Zone {  // the process's time zone, as long as it lives
+public:
+    explicit Zone(const char* name) {
+        setenv("TZ", name, 1);
+        tzset();
+    }
+    ~Zone() {
+        unsetenv("TZ");
+        tzset();
+    }
+};
+
+static ATime128 At(int year, int month, int day, int hour = 0, int minute = 0, int second = 0) {
+    const QXDateRec date = {0, second, minute, hour, day, month, year, 0, 0, -1};
+    ATime128 time;
+    EXPECT_EQ(0, QXDateRecToATime128(&date, 1, &time)) << year;
+    return time;
+}
+
+static std::string Text(const char* format, const ATime128& time, bool utc = true) {
+    std::string text;
+    AbsTimeToText(ExpandTimeFormat(format), time, 19, utc, '.', &text);
+    return text;
+}
+
+TEST(TimeManager, DatesFrom1600To9999) {
+    EXPECT_EQ(0, At(1904, 1, 1).seconds);
+    EXPECT_EQ(2082844800, At(1970, 1, 1).seconds);
+    EXPECT_EQ(kEarliestTime, At(1600, 1, 1).seconds);
+    EXPECT_EQ(kLatestTime, At(9999, 12, 31, 15, 59, 59).seconds);
+    for (int64_t seconds = kEarliestTime; seconds < kLatestTime; seconds += 86400 * 379 + 3601) {
+        for (int32_t utc : {0, 1}) {
+            const ATime128 time = {0, seconds};
+            QXDateRec date;
+            ATime128 back;
+            ASSERT_EQ(0, ATime128ToQXDateRec(&time, utc, &date)) << seconds;
+            ASSERT_EQ(0, QXDateRecToATime128(&date, utc, &back)) << seconds;
+            ASSERT_EQ(seconds, back.seconds) << date.year << "-" << date.month << "-" << date.day;
+        }
+    }
+    const QXDateRec none = {0, 0, 0, 0, 1, 13, 2000, 0, 0, -1};
+    ATime128 time;
+    EXPECT_EQ(1, QXDateRecToATime128(&none, 0, &time));
+    const ATime128 almost = {~uint64_t{0} - 100, 12};
+    QXDateRec date;
+    ATime128ToQXDateRec(&almost, 1, &date);
+    EXPECT_EQ(13, date.second);
+    EXPECT_EQ(0, date.fraction);
+}
+
+TEST(TimeManager, LocalRulesServeYearsThatTheLibraryLacks) {
+    const Zone zone("CET-1CEST,M3.5.0,M10.5.0/3");
+    EXPECT_EQ("2040-07-01 14:00:00", Text("%Y-%m-%d %H:%M:%S", At(2040, 7, 1, 12), false));
+    EXPECT_EQ("2140-01-01 13:00:00", Text("%Y-%m-%d %H:%M:%S", At(2140, 1, 1, 12), false));
+    EXPECT_EQ("01:00:00 CET", Text("%z %Z", At(2020, 1, 1), false));
+}
+
+TEST(TimeFormat, WritesTimeStamps) {
+    ATime128 time = At(2024, 3, 5, 13, 7, 9);
+    time.fraction = uint64_t{1} << 62;
+    const struct {
+        const char* format;
+        const char* text;
+    } kCases[] = {
+        {"%H:%M:%S%3u %m/%d/%Y", "13:07:09.250 03/05/2024"},
+        {"%c", "13:07:09 03/05/2024"},
+        {"%.2X, %#x", "13:07:09.25, 3/5/2024"},
+        {"%2x", "Tuesday, March 05, 2024"},
+        {"%I:%M %p", "01:07 PM"},
+        {"%H %p", "13 "},
+        {"%a %A %b %B %j %w %y", "Tue Tuesday Mar March 065 2 24"},
+        {"%,;%S%1u", "09,2"},
+        {"100%% %q", "100% q"},
+        {"%z %Z", "00:00:00 UTC"},
+    };
+    for (const auto& test : kCases) EXPECT_EQ(test.text, Text(test.format, time)) << test.format;
+    EXPECT_EQ("MM/DD/YYYY 00:00", Text("%m/%d/%Y %H:%M", {0, kEarliestTime - 1}));
+    EXPECT_EQ(".999", Text("%3u", {~uint64_t{0}, 0}));
+    EXPECT_FALSE(TimeFormat("%q").IsValid());
+    EXPECT_FALSE(TimeFormat("%H%#").IsValid());
+}
+
+TEST(TimeFormat, ReadsTimeStamps) {
+    const struct {
+        const char* format;
+        const char* text;
+        const char* result;  // from 2024-03-05 10:00:00
+    } kCases[] = {
+        {"%H:%M", "13:05", "2024-03-05 13:05:00"},        {"%I:%M %p", "12:30 AM", "2024-03-05 00:30:00"},
+        {"%I:%M %p", "1:30 pm", "2024-03-05 13:30:00"},   {"%H:%M", "25:00", "2024-03-05 23:00:00"},
+        {"%d/%m/%y", "05/03/70", "1970-03-05 10:00:00"},  {"%j %Y", "60 2024", "2024-02-29 10:00:00"},
+        {"%d/%m/%Y", "DD/MM/YYYY", "2024-03-05 10:00:00"}, {"%B %d", "july 4", "2024-07-04 10:00:00"},
+        {"%x", "12/31/1600", "1600-12-31 10:00:00"},
+    };
+    for (const auto& test : kCases) {
+        ATime128 time = At(2024, 3, 5, 10);
+        std::string_view text = test.text;
+        EXPECT_EQ(0, TextToAbsTime(test.format, &text, &time, true, '.')) << test.text;
+        EXPECT_EQ(test.result, Text("%Y-%m-%d %H:%M:%S", time)) << test.text;
+        EXPECT_EQ("", text);
+    }
+    ATime128 time = At(2024, 3, 5);
+    std::string_view text = "12:00:00.5x", wrong = "12:x";
+    EXPECT_EQ(0, TextToAbsTime("%H:%M:%S%u", &text, &time, true, '.'));
+    EXPECT_EQ(uint64_t{1} << 63, time.fraction);
+    EXPECT_EQ("x", text);
+    EXPECT_EQ(1, TextToAbsTime("%H:%M", &wrong, &time, true, '.'));
+}
+
+TEST(TimeFormat, Durations) {
+    const struct {
+        double seconds;
+        const char* format;
+        const char* text;
+    } kCases[] = {
+        {3725, "%H:%M:%S", "01:02:05"}, {3725, "%M:%S", "62:05"},     {3725, "%#H:%M:%S", "1:02:05"},
+        {-90.25, "%M:%S%2u", "-01:30.25"}, {0.5, "%S", "00"},         {90000, "%H:%M:%S", "25:00:00"},
+        {1296000, "%W weeks, %#D day", "02 weeks, 1 day"},            {59.9996, "%S%3u", "59.999"},
+    };
+    for (const auto& test : kCases) {
+        std::string text;
+        RelTimeToText(test.format, test.seconds, 13, '.', &text);
+        EXPECT_EQ(test.text, text) << test.format;
+    }
+    EXPECT_EQ("%M:%S%2u", DurationFormat(75, 2, false));
+    EXPECT_EQ("%#H:%M:%S", DurationFormat(4000, 0, true));
+    EXPECT_EQ("%M:%S", DurationFormatOf("-1:30 h", 0, false));
+    EXPECT_TRUE(TimeFormat("%H:%M%2u").IsValidForDurations());
+    EXPECT_FALSE(TimeFormat("%d%H").IsValidForDurations());
+
+    double seconds = 0;
+    std::string_view text = "-1:30.5 h", infinite = "inf";
+    EXPECT_EQ(0, TextToRelTime("%M:%S%u", &text, &seconds, '.'));
+    EXPECT_EQ(-90.5, seconds);
+    EXPECT_EQ(" h", text);
+    EXPECT_EQ(0, TextToRelTime("%S", &infinite, &seconds, '.'));
+    EXPECT_TRUE(std::isinf(seconds));
+}

@@ -1,0 +1,266 @@
+#include "execsupp/Datalog.h"
+
+#include "DebugCapture.h"
+#include "editor/QXEditor.h"
+#include "execsupp/FileIOImports.h"
+#include "execsupp/Files.h"
+#include "mgcore/Endianizer.h"
+#include "tdcore/TDContainerRefnum.h"
+
+using namespace std::string_literals;
+
+namespace {
+
+class Datalog : public FileRoutines {
+protected:
+    MgErr OpenLog(const char* type, uint16_t operation, uint16_t access, MagicCookie* refnum) {
+        return RTFPOpen(At("log"), operation, access, kDenyNeither, &m_map, Type(type), refnum, 0, nullptr);
+    }
+    uint32_t LogType(const char* type) { return AddType(m_map, MakeDataLogRefnumTD(TypeFromText(type))); }
+    static std::vector<std::string> Names(size_t first, size_t count) {
+        std::vector<std::string> names;
+        for (size_t i = first; i < first + count; i++) names.push_back("record " + std::to_string(i));
+        return names;
+    }
+    MgErr Append(MagicCookie refnum, const std::vector<std::string>& texts) {
+        TextArray records({static_cast<int32_t>(texts.size())}, texts);
+        return FPWriteDatalog(refnum, &m_map, LogType("string"), Type("array string"), records.Var(), 1);
+    }
+    // The record that comes next, or the error.
+    std::string Next(MagicCookie refnum) {
+        Value text(GetStringTDR());
+        const MgErr err = FPReadDatalog(refnum, nullptr, text.Data(), &m_map, m_string, -1, m_log, 0, nullptr);
+        return err ? std::to_string(err) : StrOf(text.As<LStrHandle>());
+    }
+    MgErr Seek(MagicCookie refnum, uint16_t mode, int64_t* position) {
+        return FPSeek(refnum, &m_map, m_log, mode, nullptr, position, 0);
+    }
+    const uint32_t m_string = Type("string"), m_log = LogType("string");
+    uint32_t Word(size_t offset) const { return GetSwappingEndianizer()->Get32(m_folder.Read("log").data() + offset); }
+};
+
+TEST_F(Datalog, RecordsOfOneSizeFollowEachOther) {
+    MagicCookie refnum;
+    EXPECT_EQ(0, OpenLog("cluster { i16, u8 }", kFileCreate, kOpenReadWrite, &refnum));
+    const struct { int16_t number; uint8_t byte; } records[] = {{1, 2}, {3, 4}};
+    const uint32_t log = LogType("cluster { i16, u8 }"), type = Type("cluster { i16, u8 }");
+    for (const auto& record : records) EXPECT_EQ(0, FPWriteDatalog(refnum, &m_map, log, type, &record, 0));
+    int64_t count = 0;
+    EXPECT_EQ(0, FPEOF(refnum, &m_map, log, 0, 0, nullptr, &count));
+    EXPECT_EQ(2, count);
+    EXPECT_EQ(0, RTFPClose(refnum));
+    const std::string file = m_folder.Read("log");
+    EXPECT_EQ("DTLG\x08\x00\x80\x05\0\0\0\2\0\0\0\0"s, file.substr(0, 16));
+    EXPECT_EQ("\0\1\2\0\3\4"s, file.substr(file.size() - 6));
+
+    EXPECT_EQ(71, OpenLog("string", kFileOpen, kOpenReadWrite, &refnum));
+    EXPECT_EQ(0, refnum);
+    EXPECT_EQ(0, OpenLog("cluster { i16, u8 }", kFileOpen, kOpenReadOnly, &refnum));
+    const int32_t all = -1;
+    Value array(TypeFromText("array cluster { i16, u8 }"));
+    EXPECT_EQ(0, FPReadDatalog(refnum, &all, array.Data(), &m_map, Type("array cluster { i16, u8 }"), 0, log, 0, nullptr));
+    EXPECT_EQ("\0\0\0\2\0\1\2\0\3\4"s, Saved(array.Type(), array.Data()));
+    EXPECT_EQ(0, RTFPClose(refnum));
+}
+
+TEST_F(Datalog, TheIndexFindsRecordsOfAnySize) {
+    MagicCookie refnum;
+    EXPECT_EQ(0, OpenLog("string", kFileCreate, kOpenReadWrite, &refnum));
+    EXPECT_EQ("4", Next(refnum));
+    EXPECT_EQ(0, Append(refnum, Names(0, 1)));
+    const uint32_t first = Word(12);
+    EXPECT_EQ(first + 512, Word(first));  // the block, then its record
+    EXPECT_EQ(0, Append(refnum, Names(1, 127)));
+    EXPECT_EQ(first, Word(12));
+    EXPECT_EQ(0, Append(refnum, Names(128, 1)));
+    const uint32_t root = Word(12);
+    EXPECT_EQ(first, Word(root));
+    EXPECT_EQ(root + 512, Word(root + 4));
+    EXPECT_EQ(0, Append(refnum, Names(129, 17000)));
+    const struct { int64_t offset; uint16_t mode; MgErr expected; std::string record; } cases[] = {
+        {0, 0, 0, "record 0"}, {127, 0, 0, "record 127"}, {128, 0, 0, "record 128"}, {0, 2, 0, "record 129"}, {16383, 0, 0, "record 16383"},
+        {16384, 0, 0, "record 16384"}, {-1, 1, 0, "record 17128"}, {0, 1, 0, "4"}, {1, 1, 4, "4"}, {-5, 0, 4, "record 0"},
+    };
+    for (const auto& c : cases) {
+        int64_t position = c.offset;
+        EXPECT_EQ(c.expected, Seek(refnum, c.mode, &position)) << c.offset;
+        EXPECT_EQ(c.record, Next(refnum)) << c.offset;
+    }
+
+    int64_t position = 100;
+    EXPECT_EQ(0, Seek(refnum, 0, &position));
+    const int32_t count = 300;
+    Value records(TypeFromText("array string"));
+    EXPECT_EQ(0, FPReadDatalog(refnum, &count, records.Data(), &m_map, Type("array string"), 0, LogType("string"), 0, nullptr));
+    TextArray read({0});
+    *read.Var() = records.As<UHandle>();
+    EXPECT_EQ(Names(100, 300), read.Texts());
+    read.Take();
+    EXPECT_EQ("record 400", Next(refnum));
+    EXPECT_EQ(0, RTFPClose(refnum));
+}
+
+TEST_F(Datalog, CutLogsGoOn) {
+    MagicCookie refnum;
+    EXPECT_EQ(0, OpenLog("string", kFileCreate, kOpenReadWrite, &refnum));
+    EXPECT_EQ(0, Append(refnum, Names(0, 300)));
+    const uint32_t log = LogType("string");
+    EXPECT_EQ(1, FPSetNumRecords(refnum, &m_map, log, 301));
+    for (const int32_t count : {300, 200, 129, 128, 127, 1, 0}) {
+        EXPECT_EQ(0, FPSetNumRecords(refnum, &m_map, log, count));
+        EXPECT_EQ(0, Append(refnum, {"new"}));
+        EXPECT_EQ(0, Append(refnum, Names(0, 2)));
+        int64_t position = 0;
+        EXPECT_EQ(0, Seek(refnum, 0, &position));
+        for (int32_t i = 0; i < count; i++) EXPECT_EQ("record " + std::to_string(i), Next(refnum)) << count;
+        EXPECT_EQ("new", Next(refnum)) << count;
+        EXPECT_EQ("record 0", Next(refnum)) << count;
+        EXPECT_EQ("record 1", Next(refnum)) << count;
+        EXPECT_EQ("4", Next(refnum)) << count;
+    }
+    EXPECT_EQ(0, RTFPClose(refnum));
+}
+
+// What a full disk refuses is no record, and the log goes on when there is room again.
+TEST_F(Datalog, AFullDiskTakesNoRecordsAway) {
+    const SmallDisk disk(m_folder / "disk");
+    if (!disk.IsMounted()) GTEST_SKIP() << "only root can mount a disk";
+    for (const bool oneSize : {true, false}) {
+        m_folder.Write("disk/filler", std::string(40000, 'x'));
+        const uint32_t type = Type(oneSize ? "i64" : "string"), log = LogType(oneSize ? "i64" : "string");
+        const std::string text(300, 'y');
+        const auto append = [&](MagicCookie refnum, int64_t number) {
+            const LongText name(std::to_string(number) + text);
+            const LStrHandle string = name.Get();
+            const void* const value = oneSize ? static_cast<const void*>(&number) : &string;
+            return FPWriteDatalog(refnum, &m_map, log, type, value, 0);
+        };
+        MagicCookie refnum;
+        EXPECT_EQ(0, RTFPOpen(At("disk/log"), kFileReplaceOrCreate, 0, kDenyNeither, &m_map, type, &refnum, 0, nullptr));
+        int64_t count = 0;
+        MgErr err = kErrNone;
+        while (!err && count < 100000) {
+            err = append(refnum, count);
+            if (!err) count++;
+        }
+        EXPECT_EQ(9, err);
+        EXPECT_EQ(9, append(refnum, -1));
+        unlink((m_folder / "disk/filler").c_str());
+        EXPECT_EQ(0, append(refnum, count));
+        EXPECT_EQ(0, RTFPClose(refnum));
+
+        EXPECT_EQ(0, RTFPOpen(At("disk/log"), kFileOpen, kOpenReadOnly, kDenyNeither, &m_map, type, &refnum, 0, nullptr));
+        int64_t records = 0;
+        EXPECT_EQ(0, FPEOF(refnum, &m_map, log, 0, 0, nullptr, &records));
+        EXPECT_EQ(count + 1, records);
+        for (int64_t i = 0; i < records; i++) {
+            int64_t number = -1;
+            if (oneSize) { EXPECT_EQ(0, FPReadDatalog(refnum, nullptr, &number, &m_map, type, -1, log, 0, nullptr)); }
+            ASSERT_EQ(std::to_string(i) + text, oneSize ? std::to_string(number) + text : Next(refnum));
+        }
+        EXPECT_EQ(0, RTFPClose(refnum));
+    }
+}
+
+// A log of two numbers as programs of version 5 wrote it.
+std::string OldLog() {
+    HandleOutputBuf out(64);
+    QXDataWriter writer(&out, 0x05008000, GetSwappingEndianizer());
+    writer.WriteTD(GetInt16TDR());
+    const AutoDSHandle<> type(out.ReleaseHandle(true));
+    return "DTLG\0\0\0\3\0\0\0\2\0\0\0\0"s + std::string(*type, *type + DSGetHandleSize(type.Get())) + "\0\7\0\x8"s;
+}
+
+TEST_F(Datalog, OldLogsAreConvertedBeforeTheyAreWritten) {
+    m_folder.Write("log", OldLog());
+    MagicCookie refnum;
+    const uint32_t type = Type("i16"), logType = LogType("i16");
+    EXPECT_EQ(0, OpenLog("i16", kFileOpen, kOpenReadOnly, &refnum));
+    EXPECT_EQ(0, RTFPClose(refnum));
+    EXPECT_EQ(-1, OpenLog("i16", kFileOpen, kOpenReadWrite, &refnum));
+    EXPECT_EQ(0, RTFPOpen(nullptr, 0, 0, kDenyNeither, &m_map, type, &refnum, 1, nullptr));
+    const int16_t nine = 9;
+    int16_t value = 0;
+    EXPECT_EQ(0, FPReadDatalog(refnum, nullptr, &value, &m_map, type, -1, logType, 0, nullptr));
+    EXPECT_EQ(7, value);
+    EXPECT_EQ(0, FPWriteDatalog(refnum, &m_map, logType, type, &nine, 0));
+    EXPECT_EQ(0, RTFPClose(refnum));
+    const std::string converted = m_folder.Read("log");
+    EXPECT_EQ("DTLG\x08\x00\x80\x05\0\0\0\3"s, converted.substr(0, 12));
+    EXPECT_EQ("\0\7\0\x8\0\x9"s, converted.substr(converted.size() - 6));
+    EXPECT_EQ(1, m_folder.Count());
+}
+
+// A shell that answers as it is told, and keeps the question.
+class Shell final : public QXEditor {
+public:
+    void ClearChartHistory(VirtualInstrument*, BasicObject*) override {}
+    TDImpPtr ChartDataType(VirtualInstrument*, BasicObject*) override { return {}; }
+    uint32_t ObjectTypeIndex(BasicObject*) override { return 0; }
+    const DSTM* VITypeMap(VirtualInstrument*) override { return nullptr; }
+    int32_t ShowAlert(int32_t kind, const char* text, const char*) override {
+        asked += std::to_string(kind) + text;
+        return answer;
+    }
+    int32_t answer = 0;
+    std::string asked;
+};
+
+TEST_F(Datalog, TheUserDecidesAboutConversions) {
+    Shell shell;
+    FileIOComponentImports imports;
+    imports.mi_Editor = &shell;
+    DebugCapture capture;
+    EXPECT_EQ(1, SetFileIOComponentImports(imports));
+    EXPECT_EQ(9u, DebugCapture::Messages().size());
+    EXPECT_TRUE(capture.Has(3, "mi_QXDataManager interface is required"));
+    const TDImpPtr& type = GetInt16TDR();
+    const std::string old = OldLog();
+    m_folder.Write("log", old);
+    MagicCookie refnum;
+    EXPECT_EQ(0, OpenDatalogWithConversion(At("log"), kOpenReadOnly, kDenyNeither, type, &refnum, nullptr));
+    EXPECT_EQ(0, CloseFileRefNum(refnum));
+    EXPECT_EQ("", shell.asked);
+    EXPECT_EQ(43, OpenDatalogWithConversion(At("log"), kOpenReadWrite, kDenyNeither, type, &refnum, nullptr));
+    EXPECT_EQ(0u, refnum);
+    EXPECT_TRUE(shell.asked.starts_with("53"));
+    EXPECT_EQ(old, m_folder.Read("log"));
+    shell.answer = 1;
+    EXPECT_EQ(0, OpenDatalogWithConversion(At("log"), kOpenReadWrite, kDenyNeither, type, &refnum, nullptr));
+    EXPECT_EQ(0, CloseFileRefNum(refnum));
+    EXPECT_EQ("DTLG\x08\x00\x80\x05\0\0\0\2"s, m_folder.Read("log").substr(0, 12));
+    SetFileIOComponentImports({});
+}
+
+TEST_F(Datalog, RefusesWhatIsNone) {
+    const struct { std::string file; MgErr expected; } cases[] = {
+        {"", 71}, {"DTLG", 71}, {"DTLX\x08\0\x80\5\0\0\0\0\0\0\0\0"s, 71}, {"DTLG\x08\0\x80\5\0\0\0\1\0\0\0\0\xFF\xFF\xFF\xFF"s, 71},
+    };
+    DebugCapture capture;
+    for (const auto& c : cases) {
+        m_folder.Write("log", c.file);
+        MagicCookie refnum;
+        EXPECT_EQ(c.expected, OpenLog("i16", kFileOpen, kOpenReadWrite, &refnum)) << c.file.size();
+        EXPECT_EQ(c.file, m_folder.Read("log"));
+    }
+}
+
+// An index that leads nowhere, and a count that the file cannot hold.
+TEST_F(Datalog, SurvivesDamagedIndexes) {
+    MagicCookie refnum;
+    EXPECT_EQ(0, OpenLog("string", kFileCreate, kOpenReadWrite, &refnum));
+    EXPECT_EQ(0, Append(refnum, Names(0, 3)));
+    EXPECT_EQ(0, RTFPClose(refnum));
+    std::string log = m_folder.Read("log");
+    log.replace(8, 8, "\xFF\xFF\xFF\xF0\xFF\xFF\xFF\xF0");
+    m_folder.Write("log", log);
+    DebugCapture capture;
+    EXPECT_EQ(0, OpenLog("string", kFileOpen, kOpenReadWrite, &refnum));
+    EXPECT_EQ("4", Next(refnum));
+    const int32_t all = -1;
+    Value records(TypeFromText("array string"));
+    EXPECT_EQ(0, FPReadDatalog(refnum, &all, records.Data(), &m_map, Type("array string"), 0, LogType("string"), 0, nullptr));
+    EXPECT_EQ(0, RTFPClose(refnum));
+}
+
+}  // namespace

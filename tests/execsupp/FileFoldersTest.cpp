@@ -1,0 +1,240 @@
+#include "execsupp/Files.h"
+#include "qxrt/Time.h"
+#include "tdcore/TDSubString.h"
+
+namespace {
+
+class FileFolders : public FileRoutines {
+protected:
+    void Folder(const std::string& name) const { std::filesystem::create_directories(m_folder / name); }
+    bool Exists(const std::string& name) const { return std::filesystem::exists(std::filesystem::symlink_status(m_folder / name)); }
+    using Change = MgErr (*)(Path, Path, Path*, uint8_t, Path*);
+    MgErr Run(Change change, const std::string& source, const std::string& target, uint8_t replace = 0) {
+        m_failed.clear();
+        AutoPath now, failed;
+        const MgErr err = change(At(source), At(target), now.Var(), replace, failed.Var());
+        m_now = TextOf(*now.Get());
+        if (failed.Get()) m_failed = TextOf(*failed.Get());
+        return err;
+    }
+    std::string m_now, m_failed;
+};
+
+TEST_F(FileFolders, AreListed) {
+    for (const char* name : {"b.txt", "a.txt", "c"}) m_folder.Write(name, "");
+    Folder("d.txt");
+    Folder("e");
+    TextArray files({0}), folders({0});
+    EXPECT_EQ(0, FPListFolder(At(""), nullptr, nullptr, 0, files.Var(), folders.Var()));
+    EXPECT_EQ((std::vector<std::string>{"a.txt", "b.txt", "c"}), files.Texts());
+    EXPECT_EQ((std::vector<std::string>{"d.txt", "e"}), folders.Texts());
+    const LongText pattern("*.txt");
+    EXPECT_EQ(0, FPListFolder(At(""), pattern.Get(), nullptr, 0, files.Var(), folders.Var()));
+    EXPECT_EQ((std::vector<std::string>{"a.txt", "b.txt"}), files.Texts());
+    EXPECT_EQ((std::vector<std::string>{"d.txt"}), folders.Texts());
+
+    MagicCookie log;
+    EXPECT_EQ(0, RTFPOpen(At("log"), kFileCreate, 0, kDenyNeither, &m_map, Type("i16"), &log, 0, nullptr));
+    EXPECT_EQ(0, RTFPClose(log));
+    EXPECT_EQ(0, FPListFolder(At(""), nullptr, &m_map, Type("i16"), files.Var(), folders.Var()));
+    EXPECT_EQ((std::vector<std::string>{"log"}), files.Texts());
+    EXPECT_EQ(0, FPListFolder(At(""), nullptr, &m_map, Type("i32"), files.Var(), folders.Var()));
+    EXPECT_TRUE(files.Texts().empty());
+
+    EXPECT_EQ(7, FPListFolder(At("none"), nullptr, nullptr, 0, files.Var(), folders.Var()));
+    EXPECT_TRUE(folders.Texts().empty());
+    EXPECT_EQ(13, FPListFolder(At("c"), nullptr, nullptr, 0, files.Var(), folders.Var()));
+}
+
+TEST_F(FileFolders, AreMadeAndDeleted) {
+    EXPECT_EQ(0, FPCreateFolder(At("a/b/c")));
+    EXPECT_EQ(10, FPCreateFolder(At("a/b/c")));
+    m_folder.Write("file", "");
+    EXPECT_EQ(10, FPCreateFolder(At("file")));
+    EXPECT_EQ(6, FPDeleteWithContents(At("a"), 0));
+    EXPECT_TRUE(Exists("a/b/c"));
+    Folder("outside");
+    m_folder.Write("outside/kept", "");
+    std::filesystem::create_directory_symlink(m_folder / "outside", m_folder / "a/link");
+    EXPECT_EQ(0, FPDeleteWithContents(At("a"), 1));
+    EXPECT_FALSE(Exists("a"));
+    EXPECT_TRUE(Exists("outside/kept"));
+    EXPECT_EQ(0, FPDeleteWithContents(At("file"), 0));
+    EXPECT_EQ(7, FPDeleteWithContents(At("file"), 0));
+}
+
+TEST_F(FileFolders, FilesAreCopiedAndMoved) {
+    m_folder.Write("f", "new");
+    Folder("d");
+    EXPECT_EQ(0, Run(FPCopy, "f", "d"));
+    EXPECT_EQ(m_folder / "d/f", m_now);
+    EXPECT_EQ("new", m_folder.Read("d/f"));
+    EXPECT_EQ(10, Run(FPCopy, "f", "d"));
+    EXPECT_EQ(m_folder / "d/f", m_failed);
+    m_folder.Write("d/f", "old and longer");
+    EXPECT_EQ(0, Run(FPMove, "f", "d/f", 1));
+    EXPECT_EQ("new", m_folder.Read("d/f"));
+    EXPECT_FALSE(Exists("f"));
+    EXPECT_EQ(1, std::distance(std::filesystem::directory_iterator(m_folder / "d"), {}));
+    for (const uint8_t replace : {0, 1}) {  // onto itself, by name and through its folder
+        EXPECT_EQ(10, Run(FPMove, "d/f", "d/f", replace));
+        EXPECT_EQ(10, Run(FPCopy, "d/f", "d", replace));
+        EXPECT_EQ("new", m_folder.Read("d/f"));
+    }
+    EXPECT_EQ(7, Run(FPCopy, "none", "d"));
+    EXPECT_EQ(7, Run(FPCopy, "d/f", "none/f"));
+    EXPECT_EQ(0, Run(FPMove, "d/f", "d/F"));
+    EXPECT_EQ("new", m_folder.Read("d/F"));
+}
+
+TEST_F(FileFolders, FoldersAreCopiedAndMoved) {
+    Folder("a/inner");
+    m_folder.Write("a/f", "1");
+    m_folder.Write("a/inner/g", "2");
+    std::filesystem::create_directory_symlink("..", m_folder / "a/inner/up");  // leads around in a circle
+    std::filesystem::create_symlink("nowhere", m_folder / "a/lost");
+    std::filesystem::permissions(m_folder / "a/inner", std::filesystem::perms(0500));
+    EXPECT_EQ(0, Run(FPCopy, "a", "b"));
+    EXPECT_EQ("2", m_folder.Read("b/inner/g"));
+    EXPECT_EQ("..", std::filesystem::read_symlink(m_folder / "b/inner/up"));
+    EXPECT_EQ(std::filesystem::perms(0500), std::filesystem::status(m_folder / "b/inner").permissions());
+    EXPECT_EQ("nowhere", std::filesystem::read_symlink(m_folder / "b/lost"));
+    EXPECT_EQ(1, Run(FPCopy, "a", "a/inner"));
+    std::filesystem::create_directory_symlink("a/inner", m_folder / "into");
+    EXPECT_EQ(1, Run(FPCopy, "a", "into/again"));
+    EXPECT_EQ(10, Run(FPCopy, "a/inner", "b"));
+    std::filesystem::permissions(m_folder / "b/inner", std::filesystem::perms(0700));
+    std::filesystem::permissions(m_folder / "a/inner", std::filesystem::perms(0700));
+    m_folder.Write("a/inner/g", "3");
+    m_folder.Write("b/inner/kept", "4");
+    EXPECT_EQ(0, Run(FPMove, "a/inner", "b", 1));
+    EXPECT_EQ("3", m_folder.Read("b/inner/g"));
+    EXPECT_EQ("4", m_folder.Read("b/inner/kept"));
+    EXPECT_FALSE(Exists("a/inner"));
+    EXPECT_EQ(0, Run(FPMove, "a", "moved"));
+    EXPECT_EQ("1", m_folder.Read("moved/f"));
+
+    const SmallDisk disk(m_folder / "disk");
+    if (!disk.IsMounted()) return;  // only root can mount one
+    EXPECT_EQ(0, Run(FPMove, "moved", "disk"));
+    EXPECT_EQ("1", m_folder.Read("disk/moved/f"));
+    EXPECT_FALSE(Exists("moved"));
+    m_folder.Write("b/large", std::string(100000, 'x'));
+    EXPECT_EQ(9, Run(FPMove, "b", "disk"));
+    EXPECT_EQ(100000u, m_folder.Read("b/large").size());
+}
+
+using FilePaths = FileRoutines;
+
+TEST_F(FilePaths, AreMadeOfNamesAndBack) {
+    using Names = std::vector<std::string>;
+    const struct { Names names; uint8_t relative; MgErr expected; std::string path; uint16_t kind; } cases[] = {
+        {{"a", "b", "", "c"}, 0, 0, "/a/c", 0}, {{""}, 1, 0, "..", 1}, {{"", "", "a"}, 1, 0, "../../a", 1},
+        {{""}, 0, 1, "", 2},                    {{"a", "", ""}, 0, 1, "", 2}, {{}, 0, 0, "/", 0},
+    };
+    for (const auto& c : cases) {
+        TextArray names({static_cast<int32_t>(c.names.size())}, c.names), back({0});
+        AutoPath path;
+        uint16_t kind;
+        uint8_t relative;
+        EXPECT_EQ(c.expected, FPArrToPath(*names.Var(), c.relative, path.Var())) << c.path;
+        FPPathType(path, &kind);
+        EXPECT_EQ(c.kind, kind) << c.path;
+        if (c.expected) continue;
+        EXPECT_EQ(c.path, TextOf(*path.Get()));
+        EXPECT_EQ(0, FPPathToArr(path, &relative, back.Var()));
+        EXPECT_EQ(c.relative, relative);
+        EXPECT_EQ(path.Get()->Depth(), back.Texts().size());
+    }
+    TextArray share({2}, {"\\\\server\\share", "f"});
+    AutoPath path;
+    uint16_t kind;
+    EXPECT_EQ(0, FPArrToPath(*share.Var(), 0, path.Var()));
+    EXPECT_TRUE(path.Get()->IsOfRootKind(PathRef::kUNC));
+    FPPathType(path, &kind);
+    EXPECT_EQ(0, kind);
+}
+
+TEST_F(FilePaths, AreBuiltAndStripped) {
+    const LongText name("b/c");
+    const LStrHandle text = name.Get();
+    const SubStringRec view = {reinterpret_cast<const uint8_t*>("d"), 1, 1};
+    const AutoPath base(P("/a")), relative(P("e")), absolute(P("/f"));
+    const Path paths[] = {relative.Get(), absolute.Get()};
+    const int32_t number = 1;
+    const struct { const char* type; const void* name; std::string expected; } cases[] = {
+        {"string", &text, "/a/b/c"}, {"path", &paths[0], "/a/e"}, {"path", &paths[1], ""}, {"i32", &number, ""},
+    };
+    for (const auto& c : cases) {
+        AutoPath path;
+        FPBuildPath(base, c.name, &m_map, Type(c.type), path.Var());
+        EXPECT_EQ(c.expected, FIsAPath(path) ? TextOf(*path.Get()) : "") << c.type;
+    }
+    AutoPath path, parent;
+    FPBuildPath(base, &view, &m_map, AddType(m_map, GetSubStringTDR()), path.Var());
+    EXPECT_EQ("/a/d", TextOf(*path.Get()));
+    LongText last;
+    EXPECT_EQ(0, FPStripPath(path, parent.Var(), last.Var()));
+    EXPECT_EQ("/a", TextOf(*parent.Get()));
+    EXPECT_EQ("d", last.Str());
+    EXPECT_EQ(1, FPStripPath(AutoPath(P("/")), parent.Var(), last.Var()));
+    EXPECT_FALSE(FIsAPath(parent) || last.Get());
+}
+
+TEST_F(FilePaths, TellWhatTheyLeadTo) {
+    m_folder.Write("f", "12345");
+    symlink("f", (m_folder / "link").c_str());
+    uint8_t isFolder, isShortcut;
+    uint64_t size, total, used, available;
+    uint32_t sector;
+    ATime128 time;
+    AutoPath canonical, volume;
+    EXPECT_EQ(0, FPInfo(At("link"), &isFolder, &size, &time, canonical.Var(), &isShortcut));
+    EXPECT_TRUE(!isFolder && isShortcut && size == 5 && !time.fraction);
+    EXPECT_NEAR(TimeInSecs(), static_cast<double>(time.seconds), 60);
+    EXPECT_EQ("f", canonical.Get()->ElementName());
+    EXPECT_EQ(7, FPInfo(At("none"), nullptr, nullptr, nullptr, canonical.Var(), &isShortcut));
+    EXPECT_FALSE(FIsAPath(canonical) || isShortcut);
+
+    LongText owner, group, type, creator;
+    uint16_t permissions = 0;
+    const int16_t wanted = 0640;
+    EXPECT_EQ(0, FPAccessRights(At("f"), nullptr, nullptr, &wanted, owner.Var(), group.Var(), &permissions));
+    EXPECT_EQ(0640, permissions);
+    EXPECT_NE("", owner.Str());
+    EXPECT_EQ(0, FPTypeAndCreator(At("f"), nullptr, nullptr, type.Var(), creator.Var()));
+    EXPECT_EQ("????", type.Str());
+    EXPECT_EQ(1, FPTypeAndCreator(At("f"), LongText("abc").Get(), nullptr, nullptr, nullptr));
+    EXPECT_EQ(12, FPTypeAndCreator(At("f"), LongText("abcd").Get(), nullptr, nullptr, nullptr));
+    EXPECT_EQ(7, FPTypeAndCreator(At("none"), nullptr, LongText("abcd").Get(), nullptr, nullptr));
+    EXPECT_EQ(0, FPGetVolumeInfo(At("f"), volume.Var(), &total, &used, &available, &sector));
+    EXPECT_TRUE(total == used + available && sector && FIsAPath(volume));
+    EXPECT_EQ(1430, FPGetVolumeInfo(AutoPath(P("f")), nullptr, &total, nullptr, nullptr, nullptr));
+    EXPECT_EQ(0u, total);
+
+    AutoPath temporary(FTmpFilePath("x%ld.tmp", nullptr));
+    EXPECT_EQ("x" + std::to_string(getpid()) + ".tmp", temporary.Get()->ElementName());
+}
+
+TEST_F(FilePaths, SizesAndPositionsOfFiles) {
+    m_folder.Write("f", "0123456789");
+    const uint32_t none = DSTM::kNoValue;
+    int64_t size = 4, position = -3;
+    EXPECT_EQ(0, FPGetOrSetFileSize(AsFile(At("f")), 1, nullptr, none, 0, 1, &size, nullptr));
+    EXPECT_EQ("0123", m_folder.Read("f"));
+    size = 2;
+    EXPECT_EQ(0, FPGetOrSetFileSize(AsFile(At("f")), 1, nullptr, none, 1, 1, &size, nullptr));
+    EXPECT_EQ(0, FPGetOrSetFileSize(AsFile(At("f")), 1, nullptr, none, 0, 0, &size, nullptr));
+    EXPECT_EQ(6, size);
+    const MagicCookie refnum = Open("f", kFileOpen);
+    EXPECT_EQ(0, FPSeek(refnum, nullptr, none, 1, nullptr, &position, 0));
+    EXPECT_EQ(0, FPSeek(refnum, nullptr, none, 0, nullptr, &position, 1));
+    EXPECT_EQ(3, position);
+    position = 7;
+    EXPECT_EQ(4, FPSeek(refnum, nullptr, none, 0, nullptr, &position, 0));
+    EXPECT_EQ(0, RTFPClose(refnum));
+    EXPECT_EQ(1, FPGetOrSetFileSize(refnum, 0, nullptr, none, 0, 0, &size, nullptr));
+    EXPECT_EQ(0, size);
+}
+
+}  // namespace

@@ -1,0 +1,114 @@
+#include "execsupp/FileRefNums.h"
+
+#include <atomic>
+#include <thread>
+
+#include "DebugCapture.h"
+#include "execsupp/Files.h"
+
+namespace {
+
+using FileRefNums = FileRoutines;
+
+TEST_F(FileRefNums, OpenAsTheOperationSays) {
+    m_folder.Write("old", "abc");
+    mkdir((m_folder / "folder").c_str(), 0700);
+    const struct { const char* name; uint16_t operation; MgErr expected; const char* contents; } cases[] = {
+        {"none", kFileOpen, 7, ""},          {"none", kFileReplace, 7, ""},  {"old", kFileCreate, 10, "abc"},
+        {"old", kFileOpen, 0, "abc"},        {"old", kFileOpenOrCreate, 0, "abc"}, {"new1", kFileCreate, 0, ""},
+        {"new2", kFileOpenOrCreate, 0, ""},  {"old", kFileReplace, 0, ""},   {"folder", kFileOpen, 1059, nullptr},
+        {"new3", kFileReplaceOrCreateAsked, 0, ""},
+    };
+    for (const auto& c : cases) {
+        MagicCookie refnum = 99;
+        EXPECT_EQ(c.expected, RTFPOpen(At(c.name), c.operation, 0, kDenyNeither, nullptr, 0, &refnum, 0, nullptr)) << c.name << c.operation;
+        EXPECT_EQ(!c.expected, FIsARefNum(refnum)) << c.name;
+        EXPECT_EQ(c.expected ? 1 : 0, RTFPClose(refnum));
+        if (c.contents) { EXPECT_EQ(c.contents, m_folder.Read(c.name)); }
+    }
+    MagicCookie refnum;
+    EXPECT_EQ(1430, FPOpenFilePrim(AutoPath(P("relative")), 0, 0, &refnum, 0));
+    EXPECT_EQ(1, FPOpenFilePrim(At("old"), 0, 8, &refnum, 0));
+    EXPECT_EQ(0, FPOpenFilePrim(At("old"), 0, 0, nullptr, 0));  // only asks
+}
+
+TEST_F(FileRefNums, KnowTheirFile) {
+    const MagicCookie refnum = Open("f");
+    AutoPath path;
+    EXPECT_EQ(0, FPRefnumToPath(refnum, path.Var()));
+    EXPECT_EQ(m_folder / "f", TextOf(*path.Get()));
+    LongText text;
+    EXPECT_EQ(6, SetFileIOErrorText(text.Var(), refnum, nullptr, 6));
+    EXPECT_EQ(m_folder / "f", text.Str());
+    EXPECT_EQ(1, FPIsARefnumDSP(nullptr, refnum, 2, 0));
+    EXPECT_EQ(0, RTFPClose(refnum));
+    EXPECT_EQ(0, FPIsARefnumDSP(nullptr, refnum, 2, 0));
+    EXPECT_EQ(0, FPRefnumToPath(refnum, path.Var()));
+    EXPECT_FALSE(FIsAPath(path));
+    EXPECT_EQ(1, FRefNumToPath(refnum, path));
+    File file;
+    EXPECT_EQ(0, FMOpen(&file, At("f"), kOpenReadOnly, kDenyNeither));
+    MagicCookie lent;
+    EXPECT_EQ(0, FNewRefNum(At("f"), file, &lent));  // and not given back
+    EXPECT_EQ(0, FMClose(file));
+    EXPECT_EQ(0, SetFileIOErrorText(text.Var(), 0, nullptr, 0));
+    EXPECT_TRUE(text.Get());
+    EXPECT_EQ(7, SetFileIOErrorText(text.Var(), 0, nullptr, 7));
+    EXPECT_FALSE(text.Get());
+}
+
+TEST_F(FileRefNums, DenyingAccessKeepsContentsAndPosition) {
+    const MagicCookie refnum = Open("f", kFileOpenOrCreate, kOpenWriteOnlyTruncate);
+    File file;
+    EXPECT_EQ(0, FRefNumToFD(refnum, &file));
+    EXPECT_EQ(0, FMWrite(file, 3, nullptr, "abc"));
+    EXPECT_EQ(1, FPDenyAccess(refnum, 3));
+    EXPECT_EQ(0, FPDenyAccess(refnum, kDenyReadWrite));
+    EXPECT_EQ(0, FRefNumToFD(refnum, &file));
+    EXPECT_EQ(0, FMWrite(file, 1, nullptr, "d"));
+    EXPECT_EQ(0, FPFlush(refnum));
+    EXPECT_EQ("abcd", m_folder.Read("f"));
+    unlink((m_folder / "f").c_str());
+    EXPECT_EQ(7, FPDenyAccess(refnum, kDenyNeither));
+    EXPECT_EQ(0, RTFPClose(refnum));
+}
+
+TEST_F(FileRefNums, ClosingTellsOfAFullDisk) {
+    const SmallDisk disk(m_folder / "disk");
+    if (!disk.IsMounted()) GTEST_SKIP() << "only root can mount a disk";
+    m_folder.Write("disk/filler", std::string(60000, 'x'));
+    const MagicCookie refnum = Open("disk/f");
+    File file;
+    EXPECT_EQ(0, FRefNumToFD(refnum, &file));
+    const std::string small(1000, 'y');  // stays in memory until later
+    MgErr err = kErrNone;
+    for (int i = 0; i < 10 && !err; i++) err = FMWrite(file, 1000, nullptr, small.data());
+    const MgErr closed = RTFPClose(refnum);
+    EXPECT_EQ(9, err ? err : closed);
+    EXPECT_FALSE(FIsARefNum(refnum));
+}
+
+// A file that is closed while another thread works with it.
+using FileRefNumsThread = FileRoutines;
+TEST_F(FileRefNumsThread, ClosingWaitsForThoseWhoUseTheFile) {
+    for (int round = 0; round < 20; round++) {
+        const MagicCookie refnum = Open("f");
+        std::atomic<int> ready = 0;
+        const auto write = [&] {
+            ready++;
+            for (;;) {
+                const OpenFile file(refnum);
+                if (!file) return;
+                EXPECT_EQ(0, FMWrite(file.Get(), 3, nullptr, "abc"));
+            }
+        };
+        std::thread first(write), second(write);
+        while (ready < 2) std::this_thread::yield();
+        EXPECT_EQ(0, RTFPClose(refnum));
+        first.join();
+        second.join();
+    }
+    EXPECT_EQ(0u, m_folder.Read("f").size() % 3);
+}
+
+}  // namespace

@@ -1,0 +1,129 @@
+#include "execsupp/FileText.h"
+
+#include "DebugCapture.h"
+#include "execsupp/Files.h"
+#include "qxrt/TextFunctions.h"
+
+using namespace std::string_literals;
+
+namespace {
+
+class FileText : public FileRoutines {
+protected:
+    std::string Read(const char* type, const int32_t* count, int32_t lines, int32_t convert = 0) {
+        Value value(TypeFromText(type));
+        const MgErr err = FPReadText(AsFile(At("f")), 1, count, lines, convert, value.Data(), &m_map, Type(type), count ? 0 : -1, nullptr, nullptr);
+        return std::to_string(err) + ": " + Saved(value.Type(), value.Data());
+    }
+};
+
+TEST_F(FileText, ReadsCharactersAndLines) {
+    const int32_t all = -1, two = 2, five = 5, wrong = -2, zero = 0;
+    const std::string longLine(1023, 'x');
+    const struct { std::string file; const char* type; const int32_t* count; int32_t lines, convert; std::string expected; } cases[] = {
+        {"abc", "string", &five, 0, 0, "4: \0\0\0\3abc"s},
+        {"abc", "string", &two, 0, 0, "0: \0\0\0\2ab"s},
+        {"abc", "string", &zero, 0, 0, "0: \0\0\0\0"s},
+        {"abc", "string", nullptr, 0, 0, "0: \0\0\0\3abc"s},
+        {"a\r\nb\rc", "string", &all, 0, 1, "0: \0\0\0\5a\nb\nc"s},
+        {"abc", "string", &wrong, 0, 0, "1: \0\0\0\0"s},
+        {"a\r\nb\nc", "array string", &all, 1, 0, "0: \0\0\0\3\0\0\0\1a\0\0\0\1b\0\0\0\1c"s},
+        {"a\n\nb\n", "array string", &five, 1, 0, "4: \0\0\0\3\0\0\0\1a\0\0\0\0\0\0\0\1b"s},
+        {"a\rb", "array string", &two, 1, 0, "0: \0\0\0\2\0\0\0\1a\0\0\0\1b"s},
+        {"", "array string", &all, 1, 0, "0: \0\0\0\0"s},
+        {"x\r\ny", "string", nullptr, 1, 0, "0: \0\0\0\3x\r\n"s},
+        {"x\r\ny", "string", nullptr, 1, 1, "0: \0\0\0\2x\n"s},
+        {"xy", "string", nullptr, 1, 0, "4: \0\0\0\2xy"s},
+        {longLine + "\r\ny", "string", nullptr, 1, 0, "0: \0\0\4\1"s + longLine + "\r\n"},
+    };
+    for (const auto& c : cases) {
+        m_folder.Write("f", c.file);
+        EXPECT_EQ(c.expected, Read(c.type, c.count, c.lines, c.convert)) << c.file.substr(0, 9) << c.lines;
+    }
+}
+
+// Line ends of all kinds, at every place of the pieces in which files are read.
+TEST_F(FileText, ReadsManyLinesAsItReadsFew) {
+    static constexpr const char* kEnds[] = {"\n", "\r\n", "\r"};
+    std::string text;
+    std::vector<std::string> lines;
+    for (int i = 0; i < 9000; i++) {
+        lines.push_back(std::string(static_cast<size_t>(i % 11), 'x') + "end" + std::to_string(i));
+        text += lines.back() + kEnds[i % 3];
+    }
+    m_folder.Write("f", text + "last");
+    lines.push_back("last");
+    const MagicCookie refnum = Open("f", kFileOpen, kOpenReadOnly);
+    const uint32_t type = Type("array string");
+    for (const int32_t count : {3, 17, 5000, 1, -1}) {
+        TextArray read({0});
+        EXPECT_EQ(0, FPReadText(refnum, 0, &count, 1, 0, read.Var(), &m_map, type, 0, nullptr, nullptr));
+        const size_t got = count < 0 ? lines.size() : static_cast<size_t>(count);
+        EXPECT_EQ(std::vector<std::string>(lines.begin(), lines.begin() + static_cast<int64_t>(got)), read.Texts()) << count;
+        lines.erase(lines.begin(), lines.begin() + static_cast<int64_t>(got));
+    }
+    EXPECT_EQ(0, RTFPClose(refnum));
+}
+
+TEST_F(FileText, ReadsOnWhereItStopped) {
+    m_folder.Write("f", "a\nb\nc");
+    const MagicCookie refnum = Open("f", kFileOpen, kOpenReadOnly);
+    const int32_t two = 2;
+    Value lines(TypeFromText("array string")), rest(GetStringTDR());
+    EXPECT_EQ(0, FPReadText(refnum, 0, &two, 1, 0, lines.Data(), &m_map, Type("array string"), 0, nullptr, nullptr));
+    EXPECT_EQ(0, FPReadText(refnum, 0, nullptr, 0, 0, rest.Data(), &m_map, Type("string"), -1, nullptr, nullptr));
+    EXPECT_EQ("c", StrOf(rest.As<LStrHandle>()));
+    EXPECT_EQ(0, RTFPClose(refnum));
+}
+
+// The system's own files say that they are empty.
+TEST_F(FileText, ReadsFilesWithoutASize) {
+    Value text(GetStringTDR());
+    EXPECT_EQ(0, FPReadText(AsFile(AutoPath(P("/proc/self/status"))), 1, nullptr, 0, 0, text.Data(), &m_map, Type("string"), -1, nullptr, nullptr));
+    EXPECT_TRUE(StrOf(text.As<LStrHandle>()).starts_with("Name:"));
+}
+
+TEST_F(FileText, WritesStringsAndLines) {
+    const TextArray lines({3}, {"a", "", "b\r\nc"});
+    const UHandle array = const_cast<TextArray&>(lines).Var()[0];
+    const LongText text("x\r\ny");
+    const LStrHandle string = text.Get();
+    const int32_t number = 5;
+    const struct { const char* type; const void* data; uint32_t options; std::string expected; } cases[] = {
+        {"array string", &array, 0, "a\n\nb\r\nc\n"}, {"array string", &array, kTextConvertEOL, "a\n\nb\nc\n"},
+        {"string", &string, 0, "x\r\ny"},             {"string", &string, kTextConvertEOL, "x\ny"},
+        {"i32", &number, 0, ""},
+    };
+    for (const auto& c : cases) {
+        EXPECT_EQ(0, FPWriteText(AsFile(At("f")), 1, c.data, &m_map, Type(c.type), nullptr, c.options));
+        EXPECT_EQ(c.expected, m_folder.Read("f")) << c.type << c.options;
+    }
+}
+
+TEST_F(FileText, FormatsAndScans) {
+    int32_t number = 42, badArg = 0;
+    double real = 2.5;
+    FormatArg args[2] = {};
+    args[0].type = Type("i32"), args[0].data = &number;
+    args[1].type = Type("dbl"), args[1].data = &real;
+    const LongText format("%d;%.3f\n"), wrong("%d"), scan("%d;%f");
+    EXPECT_EQ(0, DoFilPrintfNode(format.Get(), AsFile(At("f")), 1, nullptr, 2, &badArg, args, &m_map));
+    EXPECT_EQ("42;2.500\n", m_folder.Read("f"));
+    EXPECT_EQ(-83, DoFilPrintfNode(wrong.Get(), AsFile(At("g")), 1, nullptr, 2, &badArg, args, &m_map));
+    EXPECT_FALSE(std::filesystem::exists(m_folder / "g"));
+    EXPECT_EQ(-1, DoFilPrintfNode(format.Get(), 99, 0, nullptr, 2, &badArg, args, &m_map));
+
+    std::string numbers(5000, ' ');
+    m_folder.Write("f", numbers += "7;1e3 rest");
+    MagicCookie refnum = 0;
+    EXPECT_EQ(0, DoFilScanfNode(scan.Get(), AsFile(At("f")), 1, &refnum, 2, &badArg, nullptr, args, &m_map));
+    EXPECT_EQ(7, number);
+    EXPECT_EQ(1000, real);
+    Value rest(GetStringTDR());
+    EXPECT_EQ(0, FPReadText(refnum, 0, nullptr, 0, 0, rest.Data(), &m_map, Type("string"), -1, nullptr, nullptr));
+    EXPECT_EQ(" rest", StrOf(rest.As<LStrHandle>()));
+    EXPECT_EQ(0, RTFPClose(refnum));
+    EXPECT_EQ(-7, DoFilScanfNode(scan.Get(), AsFile(At("none")), 1, nullptr, 2, &badArg, nullptr, args, &m_map));
+}
+
+}  // namespace

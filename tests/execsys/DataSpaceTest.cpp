@@ -1,0 +1,85 @@
+#include "execsys/DataSpace.h"
+
+#include <gtest/gtest.h>
+
+#include "Texts.h"
+#include "mgcore/Strings.h"
+#include "tdcore/SharedTDs.h"
+#include "typedesc/DSTM.h"
+
+namespace {
+
+class DataSpaceTest : public testing::Test {
+protected:
+    DataSpaceTest() { Add(GetVoidTDR(), 0); }  // the header
+    uint32_t Add(const TDImpPtr& type, uint32_t flags, bool second = false) {
+        uint32_t index = 0;
+        EXPECT_EQ(0, second ? types.AddSecondTD(type, flags, &index) : types.AddTD(type, flags, &index));
+        return index;
+    }
+    static void SetString(const DataSpace& space, uint32_t index, const char* text) {
+        CToLHStr(text, reinterpret_cast<LStrHandle*>(space.Value(index)));
+    }
+    static std::string String(const DataSpace& space, uint32_t index) {
+        return StrOf(*reinterpret_cast<LStrHandle*>(space.Value(index)));
+    }
+    DSTM types;
+    MgErr err = -1;
+};
+
+TEST_F(DataSpaceTest, ValuesLieBehindTheHeader) {
+    const uint32_t number = Add(GetInt32TDR(), 0), text = Add(GetStringTDR(), 0),
+                   none = Add(GetStringTDR(), DSTMEntry::kTakesNoSpace);
+    const auto space = DataSpace::Create(&err, nullptr, &types, nullptr);
+    ASSERT_EQ(0, err);
+    EXPECT_EQ(reinterpret_cast<uint8_t*>(space->Header()) + sizeof(DSHeader), space->Value(number));
+    EXPECT_EQ(nullptr, space->Value(none));
+    EXPECT_EQ(reinterpret_cast<uint8_t*>(space->Header()), space->Header()->viInvariantDataSpacePtr);
+    EXPECT_TRUE(IsValidQE(&space->Header()->auxQE) && IsValidQE(&space->Header()->entryQE));
+    SetString(*space, text, "text");
+    EXPECT_LT(0, space->Deflate());
+    EXPECT_EQ("(null)", String(*space, text));
+    SetString(*space, text, "released with the data space");
+}
+
+TEST_F(DataSpaceTest, ClonesShareOrCopyWhatTheMasterHas) {
+    const uint32_t own = Add(GetStringTDR(), 0);
+    Add(GetVoidTDR(), 0, true);
+    const uint32_t constant = Add(GetStringTDR(), 0x2000, true), table = Add(GetStringTDR(), 0, true);
+    const auto master = DataSpace::Create(&err, nullptr, &types, nullptr);
+    ASSERT_EQ(0, err);
+    for (const uint32_t index : {own, constant, table}) SetString(*master, index, "master's");
+    const auto shares = DataSpace::Clone(&err, master.get(), true);
+    auto copies = DataSpace::Clone(&err, master.get(), false);
+    const auto last = DataSpace::Clone(&err, master.get(), true);
+    ASSERT_EQ(0, err);
+    EXPECT_EQ(master->Value(constant), shares->Value(constant));
+    EXPECT_NE(master->Value(constant), copies->Value(constant));
+    EXPECT_EQ("master's", String(*copies, constant));
+    EXPECT_EQ("(null)", String(*copies, table));
+    EXPECT_EQ("(null)", String(*shares, own));
+    EXPECT_EQ(master.get(), copies->Master());
+    EXPECT_EQ(copies.get(), shares->NextParallel());
+    copies.reset();
+    EXPECT_EQ(last.get(), shares->NextParallel());
+    EXPECT_EQ(last->Header(), master->Header()->prevParallel);
+    EXPECT_EQ(nullptr, last->NextParallel());
+}
+
+TEST_F(DataSpaceTest, GrowsWhileItIsUsed) {
+    const uint32_t text = Add(GetStringTDR(), 0);
+    const auto master = DataSpace::Create(&err, nullptr, &types, nullptr);
+    const auto clone = DataSpace::Clone(&err, master.get(), true);
+    SetString(*clone, text, "kept");
+    uint32_t index = 0;
+    for (int i = 0; i < 1000; i++) {
+        ASSERT_EQ(0, clone->AddValue(GetUInt64TDR(), 0, &index));
+        EXPECT_EQ(0, *clone->Value(index));
+    }
+    EXPECT_EQ("kept", String(*clone, text));
+    EXPECT_EQ(clone.get(), master->NextParallel());
+    EXPECT_EQ(clone->Header(), clone->Header()->topQE.owner);
+    EXPECT_EQ(1, clone->AddValue(TDImpPtr(), 0, &index));
+}
+
+}  // namespace

@@ -1,0 +1,346 @@
+#include "execsys/ExecSystem.h"
+
+#include <gtest/gtest.h>
+
+#include <memory>
+#include <vector>
+
+#include "ConfigFixture.h"
+#include "DebugCapture.h"
+#include "execsys/Clumps.h"
+#include "execsys/Countdown.h"
+#include "execsys/DSHeader.h"
+#include "execsys/ElementRunner.h"
+#include "mgcore/MemoryManager.h"
+#include "mgcore/OccurrenceManager.h"
+#include "mgcore/ThThread.h"
+#include "mgcore/Time.h"
+
+namespace {
+
+// A program whose "compiled code" is a function for each run procedure.
+class Program {
+public:
+    explicit Program(std::vector<RunProc> code, int32_t priority = 1, int32_t execSystem = 1, uint32_t clumps = 0)
+        : m_memory(new (std::align_val_t{64}) uint8_t[sizeof(DSHeader) + clumps * kClumpSize]{}),
+          m_procs(30 + code.size()) {
+        std::copy(code.begin(), code.end(), reinterpret_cast<RunProc*>(&m_procs[30]));
+        DSHeader* const header = Get();
+        header->cprocs = reinterpret_cast<CProcs*>(m_procs.data());
+        header->tag = DSHeader::kTag;
+        header->priority = static_cast<uint8_t>(priority);
+        header->execSystem = static_cast<int8_t>(execSystem);
+        header->reservationCount = 1;
+        header->nClumps = clumps;
+        header->clumpQEs = m_memory.get() + sizeof(DSHeader);
+        for (uint32_t i = 1; i < kFirstClumpQE + clumps; i++) {
+            QE* const element = i < kFirstClumpQE
+                                    ? QEOf(i)
+                                    : reinterpret_cast<QE*>(header->clumpQEs + (i - kFirstClumpQE) * kClumpSize);
+            element->owner = element->codeOwner = header;
+            element->index = i;
+            element->resumeState = 1;
+            element->shortCount = 1;
+        }
+        EXPECT_EQ(0, InitVIEntry(header));
+        if (OwnRunQ(0)) header->dsExecSystemIndex = RunQIndexFor(priority, execSystem);
+    }
+    ~Program() { DisposeVIEntry(Get()); }
+    DSHeader* Get() const { return reinterpret_cast<DSHeader*>(m_memory.get()); }
+    DSHeader* operator->() const { return Get(); }
+    QE* Clump(uint32_t i) const { return QEFromIdx(Get(), kFirstClumpQE + i); }
+
+private:
+    QE* QEOf(uint32_t index) const {
+        return index == kTopQE ? &Get()->topQE : index == kAuxQE ? &Get()->auxQE : &Get()->entryQE;
+    }
+    struct Delete {
+        void operator()(uint8_t* memory) const { ::operator delete[](memory, std::align_val_t{64}); }
+    };
+    std::unique_ptr<uint8_t[], Delete> m_memory;
+    std::vector<void*> m_procs;
+};
+
+int64_t Ends(DSHeader*, QE*, int64_t) {
+    return 0;
+}
+
+TEST(ExecQTest, PrioritiesThenOrder) {
+    Program background({Ends}, 0), normal({Ends}, 1), subroutine({Ends}, kSubroutinePriority);
+    ExecQ queue;
+    QE *const low = &background->topQE, *const a = &normal->topQE, *const b = &normal->auxQE,
+              *const high = &subroutine->topQE;
+    for (QE* element : {low, a, high, b}) queue.EnQUnprotected(element);
+    EXPECT_EQ(4, high->queuedPriority);
+    high->callState = 6;
+    EXPECT_EQ(nullptr, queue.DeqUnprotected(1));
+    EXPECT_EQ(high, queue.DeqUnprotected(2));
+    EXPECT_TRUE(queue.RemQUnprotected(b));
+    EXPECT_FALSE(queue.RemQUnprotected(b));
+    EXPECT_EQ(a, queue.SwapForHigherUnprotected(b, 0));
+    EXPECT_EQ(b, queue.SwapForHigherUnprotected(a, 0));  // they take turns
+    EXPECT_TRUE(queue.RemQUnprotected(a));
+    EXPECT_EQ(nullptr, queue.SwapForHigherUnprotected(b, 0));
+    b->yields = 1;
+    EXPECT_EQ(low, queue.SwapForHigherUnprotected(b, 0));
+    EXPECT_EQ(0, b->yields);
+    normal->searchKey = 7;
+    queue.EnQUnprotected(low);
+    EXPECT_EQ(b, queue.DeqMatchingUnprotected(7));
+    EXPECT_EQ(nullptr, queue.DeqMatchingUnprotected(7));
+    EXPECT_EQ(1u, queue.Count());
+}
+
+TEST(ExecQTest, ElementsByTheirIndex) {
+    Program program({Ends}, 1, 1, 2);
+    EXPECT_EQ(&program->entryQE, QEFromIdx(program.Get(), kEntryQE));
+    EXPECT_EQ(nullptr, QEFromIdx(program.Get(), 0));
+    EXPECT_EQ(nullptr, QEFromIdx(program.Get(), 6));
+    EXPECT_TRUE(IsValidQE(program.Clump(1)));
+    program.Clump(1)->index = 4;
+    EXPECT_FALSE(IsValidQE(program.Clump(1)));
+}
+
+std::atomic<int32_t> gDone;
+
+class ExecSystemThreadTest : public ConfigTest {
+protected:
+    ExecSystemThreadTest() {
+        EXPECT_EQ(0, GetThThreadService()->Acquire());
+        ThRegisterStartUpThread();
+        EXPECT_EQ(0, GetOccurrenceManagerService()->Acquire());
+        gDone = 0;
+    }
+    ~ExecSystemThreadTest() override {
+        FinishExec();
+        GetOccurrenceManagerService()->Release();
+        GetThThreadService()->Release();
+    }
+    void Start(const std::string& settings = "") {
+        Put(std::string("[testRT]\n") + settings);
+        ASSERT_EQ(0, InitExecSystem());
+    }
+    static void WaitFor(int32_t done) {
+        for (int32_t ms = 0; gDone < done && ms < 20000; ms++) ThSleep(1);
+        EXPECT_EQ(done, gDone);
+    }
+};
+
+TEST_F(ExecSystemThreadTest, EveryElementRunsToItsEnd) {
+    Start();
+    // Gives control back twice.
+    const RunProc code = [](DSHeader*, QE*, int64_t state) -> int64_t {
+        if (state < 3) return -(state + 1);
+        gDone++;
+        return 0;
+    };
+    std::vector<std::unique_ptr<Program>> programs;
+    for (int32_t i = 0; i < 200; i++) {
+        programs.push_back(std::make_unique<Program>(std::vector<RunProc>{code}, i % 5, i % 5 + 1));
+        ASSERT_EQ(0, StartThreadsFor(i % 5, i % 5 + 1));
+        EnQRunQ(&(*programs.back())->topQE);
+    }
+    WaitFor(200);
+}
+
+TEST_F(ExecSystemThreadTest, AClumpRunsWhenItsLastInputHasCome) {
+    Start();
+    ASSERT_EQ(0, StartThreadsFor(1, 1));
+    constexpr uint32_t kInputs = 20;
+    const RunProc code = [](DSHeader* header, QE* element, int64_t) -> int64_t {
+        if (element->index == kFirstClumpQE) {
+            gDone += 1000;
+            return 0;
+        }
+        gDone++;
+        QE* const last = QEFromIdx(header, kFirstClumpQE);
+        return CondSchedClmp(last, -1, false, true, element) ? last->resumeState : 0;
+    };
+    Program program({code}, 1, 1, kInputs + 1);
+    program.Clump(0)->shortCount = kInputs;
+    for (uint32_t i = 1; i <= kInputs; i++) EnQRunQ(program.Clump(i));
+    WaitFor(1000 + kInputs);
+}
+
+// Callers of one program, which only one of them may be in.
+struct Callee {
+    static constexpr int64_t kStart = 3;
+    static DSHeader* header;
+    static int32_t calls;  // no lock: the entry is one
+
+    static int64_t Run(DSHeader* callee, QE*, int64_t) {
+        calls++;
+        const int64_t next = ReleaseDS(callee);
+        if (next == kNextCallRuns) return kStart;
+        return next == kCallerIsQueued ? 0 : reinterpret_cast<const QE*>(next)->resumeState;
+    }
+    static int64_t Call(DSHeader*, QE* element, int64_t state) {
+        if (state > 50) {
+            gDone++;
+            return 0;
+        }
+        element->resumeState = state + 1;
+        return EnterDS(header, element) ? kStart : 0;
+    }
+};
+DSHeader* Callee::header;
+int32_t Callee::calls;
+
+TEST_F(ExecSystemThreadTest, AProgramHasOneCallerAtATime) {
+    Start();
+    for (int32_t level = 0; level < 4; level++) ASSERT_EQ(0, StartThreadsFor(level, 1));
+    for (const int32_t system : {-1, 1, 2}) {
+        gDone = 0;
+        Callee::calls = 0;
+        ASSERT_EQ(0, StartThreadsFor(2, system));
+        Program callee({Callee::Run}, 2, system);
+        Callee::header = callee.Get();
+        std::vector<std::unique_ptr<Program>> callers;
+        for (int32_t i = 0; i < 20; i++) {
+            callers.push_back(std::make_unique<Program>(std::vector<RunProc>{Callee::Call}, 1 + i % 3));
+            EnQRunQ(&(*callers.back())->topQE);
+        }
+        WaitFor(20);
+        const ThMutexScope lock(callee->entryMutex);
+        EXPECT_EQ(20 * 50, Callee::calls);
+        EXPECT_EQ(nullptr, callee->caller.load());
+    }
+}
+
+// Each element has the resource ten times; some of them only look.
+struct Unit {
+    static UnitAccessRecord* record;
+    static int32_t value;
+
+    static int64_t Use(DSHeader* header, QE* element, int64_t state) {
+        const bool looks = header->priority == 1;
+        if (state == 11) {
+            gDone++;
+            return 0;
+        }
+        element->resumeState = state + 100;  // with the resource
+        if (state < 100)
+            return UnitAccess(record, element, looks ? kUnitAcquireShared : kUnitAcquire) == 1 ? 0 : state + 100;
+        if (looks)
+            EXPECT_LE(0, value);
+        else
+            value++;
+        EXPECT_EQ(3, UnitAccess(record, element, kUnitRelease));
+        return state - 99;
+    }
+};
+UnitAccessRecord* Unit::record;
+int32_t Unit::value;
+
+TEST_F(ExecSystemThreadTest, AUnitHasOneUserOrSeveralThatShare) {
+    Start();
+    for (int32_t level = 0; level < 4; level++) ASSERT_EQ(0, StartThreadsFor(level, 1));
+    Unit::record = NewUnitAccessRecord();
+    Unit::value = 0;
+    std::vector<std::unique_ptr<Program>> programs;
+    for (int32_t i = 0; i < 40; i++) {
+        programs.push_back(std::make_unique<Program>(std::vector<RunProc>{Unit::Use}, i % 4));
+        EnQRunQ(&(*programs.back())->topQE);
+    }
+    WaitFor(40);
+    EXPECT_EQ(30 * 10, Unit::value);
+
+    const RunProc counts = [](DSHeader*, QE*, int64_t) -> int64_t {
+        gDone++;
+        return 0;
+    };
+    Program a({counts}), b({counts}), c({counts});
+    EXPECT_EQ(0, UnitAccess(Unit::record, &a->topQE, kUnitAcquireShared));
+    EXPECT_EQ(0, UnitAccess(Unit::record, &b->topQE, kUnitAcquireShared));
+    EXPECT_EQ(3, UnitAccess(Unit::record, &b->topQE, kUnitAcquire));
+    EXPECT_EQ(1, UnitAccess(Unit::record, &c->topQE, kUnitAcquire));
+    EXPECT_EQ(1, UnitAccess(Unit::record, &c->auxQE, kUnitAcquireShared));
+    EXPECT_EQ(4, UnitAccess(Unit::record, &c->topQE, kUnitCancel));
+    SetUnitAccessActive(Unit::record, 0);
+    EXPECT_EQ(3, UnitAccess(Unit::record, &a->topQE, kUnitAcquire));
+    DisposeUnitAccessRecord(Unit::record);
+    WaitFor(42);
+}
+
+TEST_F(ExecSystemThreadTest, TheMainLoopRunsItsOwnElements) {
+    Start("execThreadsPerQueue=0\n");
+    const RunProc code = [](DSHeader*, QE*, int64_t) -> int64_t {
+        gDone += IsUIThreadContext();
+        return 0;
+    };
+    Program ui({code}, 1, 0), other({code}, 3, 4);
+    EXPECT_EQ(0, Test_GetCurrentESystemIndex());
+    EnQRunQ(&ui->topQE);
+    EnqPrRunQ(19, &other->topQE);  // without threads everything comes here
+    EXPECT_EQ(0, gDone);
+    RunElements(GetCurrentEContext(), false);
+    EXPECT_EQ(2, gDone);
+    DebugCapture capture;
+    EXPECT_EQ(1, EnqPrRunQ(26, &ui->topQE));
+    EXPECT_TRUE(capture.Has(3, "bad dsExecSystemIndex in EnqPrRunQ! esIdx:26"));
+}
+
+TEST_F(ExecSystemThreadTest, ASynchronousRunEndsWithItsElement) {
+    Start();
+    const RunProc code = [](DSHeader* header, QE* element, int64_t state) -> int64_t {
+        if (state < 5) return -(state + 1);
+        gDone++;
+        EXPECT_TRUE(IsInExec());
+        element->callState = kNotCalling;
+        return header->nClumps;  // 0
+    };
+    Program program({code});
+    program->auxQE.callState = kStarted;
+    EXPECT_EQ(0, SynchGo(GetCurrentEContext(), program.Get(), true));
+    EXPECT_EQ(1, gDone);
+    EXPECT_FALSE(IsInExec());
+    EXPECT_EQ(nullptr, GetCurrentQE());
+    DebugCapture capture;
+    EXPECT_EQ(1, SynchGo(GetCurrentEContext(), program.Get(), false));
+}
+
+TEST_F(ExecSystemThreadTest, ElementsThatNeverLetGoGetMoreThreads) {
+    Start("execThreadsPerQueue=-1\nexecThreadsOfQueue2=2\nCDIntervalTicks=1\n");
+    EnableThreadCheck(true);
+    ASSERT_EQ(0, StartThreadsFor(1, 1));
+    // Waits for the third one without looking at its break counter.
+    const RunProc code = [](DSHeader*, QE*, int64_t) -> int64_t {
+        gDone++;
+        while (gDone < 3) ThSleep(1);
+        return 0;
+    };
+    Program a({code}), b({code}), c({code});
+    EXPECT_EQ(2, OwnRunQ(2)->Contexts());
+    for (const Program* program : {&a, &b, &c}) EnQRunQ(&(*program)->topQE);
+    WaitFor(3);
+    EXPECT_LT(2, OwnRunQ(2)->Contexts());
+}
+
+TEST_F(ExecSystemThreadTest, ThreadNumbersComeFromTheSettings) {
+    Start("execThreadsPerQueue=-1\nexecThreadsOfQueue7=0\nexecThreadsOfQueue3=9\n");
+    EXPECT_EQ(nullptr, OwnRunQ(7));
+    EXPECT_EQ(OwnRunQ(2), RunQFromIndex(7));
+    EXPECT_EQ(OwnRunQ(2), RunQFromIndex(6));  // in the background of the same system
+    EXPECT_EQ(9, OwnRunQ(3)->Contexts());
+    UHandle array = nullptr;
+    ASSERT_EQ(0, ConfigExec(&array, 0));
+    auto* values = reinterpret_cast<int32_t*>(*array);
+    EXPECT_EQ(27, values[0]);
+    EXPECT_EQ(9, values[3]);
+    EXPECT_EQ(-1, values[26]);
+    values[3] = -2;
+    values[4] = 12;
+    EXPECT_EQ(0, ConfigExec(&array, 2));
+    EXPECT_EQ(0, ConfigExec(&array, 1));
+    values = reinterpret_cast<int32_t*>(*array);
+    EXPECT_EQ(-2, values[3]);
+    EXPECT_EQ(12, values[4]);
+    values[26] = 8;
+    EXPECT_EQ(0, ConfigExec(&array, 2));
+    EXPECT_EQ(0, ConfigExec(&array, 1));
+    EXPECT_EQ(-2, reinterpret_cast<int32_t*>(*array)[4]);
+    EXPECT_EQ(1, ConfigExec(&array, 3));
+    DSDisposeHandle(array);
+}
+
+}  // namespace
