@@ -207,7 +207,7 @@ void QXDataPtr::GetNumericArray(uint16_t typeCode, void* destination, int32_t ca
     std::memset(destination, 0, static_cast<size_t>(capacity) * size);
     const int64_t given = std::min<int64_t>(capacity, elements);
     QXDataCursor element = Begin();
-    if (type.IsArrayBase())
+    if (type.IsArray())
         return ConvertNumericRunByTDR((*element).type, (*element).data, to, destination, static_cast<size_t>(given));
     for (int64_t i = 0; i < given; i++, element.Advance(i < elements))
         ConvertNumericByTDR((*element).type, (*element).data, to, static_cast<uint8_t*>(destination) + static_cast<size_t>(i) * size);

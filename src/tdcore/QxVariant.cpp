@@ -107,11 +107,12 @@ bool QxVariant::IsEmpty() const { return m_attributes.empty() && (!m_type || m_t
 MgErr QxVariant::SetPlain(const void* data, const TDImpPtr& type) {
     const uint32_t size = type.DataSize();
     void* block = DSNewPtr(size);
-    if (block) std::memcpy(block, data, size);  // which may lie in the old block
-    FreeData();
+    if (block) std::memcpy(block, data, size);
+    const TDImpPtr stored = block ? type : GetVoidTDR();
+    FreeData();  // not before: data and type may lie in what this variant holds
     m_data = block;
     m_plainSize = block ? size : 0;
-    m_type = block ? type : GetVoidTDR();
+    m_type = stored;
     return block ? kErrNone : kErrNoMemory;
 }
 

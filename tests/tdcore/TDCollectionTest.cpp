@@ -1,5 +1,7 @@
 #include "tdcore/TDCollection.h"
 
+#include <cmath>
+
 #include "DebugCapture.h"
 #include "Texts.h"
 #include "Values.h"
