@@ -11,6 +11,7 @@
 #include "data/XMLDataWriter.h"
 #include "debugger/ErrorTools.h"
 #include "editor/qxerrors.h"
+#include "execsys/ExecSystem.h"
 #include "execsupp/FileRefNums.h"
 #include "mgcore/CPUInformation.h"
 #include "mgcore/CommandLine.h"
@@ -24,6 +25,7 @@
 #include "mgcore/ProcessLocations.h"
 #include "mgcore/ServiceRegistry.h"
 #include "mgcore/ThThread.h"
+#include "sync/SyncObjects.h"
 #include "typedesc/TDComponentService.h"
 
 // The folder with the engine's own files and the libraries that it loads lies beside its own: "qxrt" where it is
@@ -50,6 +52,8 @@ static IServiceObject* (*const kServices[])() = {
     GetOccurrenceManagerService,
     GetQXErrorsService,
     GetTDComponentService,
+    GetExecutionService,
+    GetQueuesAndNotifiersService,
     GetFileIOService,
 };
 static size_t gServicesStarted;

@@ -1,13 +1,7 @@
 // Errors of programs travel in clusters: whether there is one, its code, and where it comes from. When several meet, the
 // first one stays, and its source lists them all as JSON behind a marker.
 #pragma once
-#include "mgcore/MgTypes.h"
-
-struct ErrorCluster {  // as compiled code lays it out
-    uint8_t status;    // 1: an error; with 0 a code that is not 0 is a warning
-    int32_t code;
-    LStrHandle source;  // may be null
-};
+#include "qxrt/ErrorClusters.h"
 
 // For compiled code. The second cluster may be left with the first one's source. On an error, 1683 for a text that would
 // reach 2 GB, the first one keeps what it had.

@@ -5,7 +5,9 @@
 #include "mgcore/MgTypes.h"
 #include "qxrt/Execution.h"
 
-class DebugStream;
+class IServiceObject;
+// Programs can run while this service does. It is started on the user interface's thread.
+IServiceObject* GetExecutionService();
 
 constexpr int32_t kPredefinedQueues = 26;
 constexpr int32_t kSubroutinePriority = 5;

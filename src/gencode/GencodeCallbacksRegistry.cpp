@@ -26,6 +26,8 @@ MgErr InitGencodeCallbacks() {
         gencode::GetMemMgrCallbacks,
         gencode::GetOccurrenceCallbacks,
         gencode::GetStringCallbacks,
+        gencode::GetCPUInfoCallbacks,
+        gencode::GetQueueNotifierCallbacks,
         gencode::GetLLVMCallbacks,
         gencode::GetCollectionsCallbacks,
         gencode::GetJSONCallbacks,

@@ -17,6 +17,8 @@ ICallbackModule* GetMemMgrCallbacks();
 ICallbackModule* GetOccurrenceCallbacks();
 ICallbackModule* GetPathCallbacks();
 ICallbackModule* GetStringCallbacks();
+ICallbackModule* GetCPUInfoCallbacks();
+ICallbackModule* GetQueueNotifierCallbacks();
 ICallbackModule* GetLLVMCallbacks();
 ICallbackModule* GetCollectionsCallbacks();
 ICallbackModule* GetJSONCallbacks();

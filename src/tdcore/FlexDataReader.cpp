@@ -32,18 +32,21 @@ IFlexImageFlattener* GetFlexImageFlattener();
 namespace {
 
 constexpr MgErr kErrBadFlexData = kErrGeneric;
+constexpr int64_t kMostReadsPerByte = 64, kReadsForNothing = 1000;  // real values need less than ten
 
-// A position in a buffer. Reading past the end gives zeros and fails for good.
+// A position in a buffer. Reading past the end gives zeros and fails for good, and so does reading the same descriptions
+// again and again for values that have no bytes.
 struct Cursor {
     const uint8_t* at;
     const uint8_t* start;
     const uint8_t* end;
+    int64_t* reads;  // that are left to all cursors of a buffer
     bool failed = false;
 
-    Cursor(const uint8_t* first, const uint8_t* last) : at(first), start(first), end(last) {}
+    Cursor(const uint8_t* first, const uint8_t* last, int64_t* readsLeft) : at(first), start(first), end(last), reads(readsLeft) {}
     int64_t Left() const { return end - at; }
     const uint8_t* Take(int64_t size) {
-        if (failed || size < 0 || size > Left()) {
+        if (failed || size < 0 || size > Left() || --*reads < 0) {
             failed = true;
             return nullptr;
         }
@@ -64,7 +67,7 @@ struct Cursor {
         const uint8_t* from = at;
         const auto length = Get<int32_t>();
         Take(int64_t{length} - 4);
-        Cursor inner(failed || length < 4 ? end : from + 4, failed ? end : at);
+        Cursor inner(failed || length < 4 ? end : from + 4, failed ? end : at, reads);
         inner.failed = failed || length < 4;
         failed = inner.failed;
         return inner;
@@ -482,9 +485,10 @@ MgErr ReadIntoVariant(Cursor& content, QxVariant* variant, Mode mode) {
 MgErr OutcomeOf(MgErr err) { return !err || err == kErrNoMemory ? err : kErrBadFlexData; }
 
 // The value behind a buffer's length, which may be shorter than what the caller has.
-Cursor Framed(const void* buffer, int64_t length) {
+Cursor Framed(const void* buffer, int64_t length, int64_t* reads) {
     const auto* bytes = static_cast<const uint8_t*>(buffer);
-    Cursor cursor(bytes, bytes + length);
+    *reads = kReadsForNothing + length * kMostReadsPerByte;
+    Cursor cursor(bytes, bytes + length, reads);
     const auto framed = cursor.Get<int32_t>();
     if (framed < 4)
         cursor.failed = true;
@@ -498,14 +502,16 @@ Cursor Framed(const void* buffer, int64_t length) {
 MgErr UnFlattenFromVIFlexData(TDImpPtr* type, void** data, const void* buffer, int64_t length, const FlexReadOptions& options) {
     if (!type || !buffer) return kErrBadArg;
     return TryMgErr([&] {
-        Cursor cursor = Framed(buffer, length);
+        int64_t reads;
+        Cursor cursor = Framed(buffer, length, &reads);
         if (cursor.failed) return kErrBadFlexData;
         Cursor values = cursor;
         if (options.values) {  // with a length of their own in front
             const auto* first = static_cast<const uint8_t*>(options.values);
             int32_t size;
             std::memcpy(&size, first - 4, sizeof size);
-            values = Cursor(first, first + std::max(size - 4, 0));
+            values = Cursor(first, first + std::max(size - 4, 0), &reads);
+            reads += int64_t{std::max(size, 0)} * kMostReadsPerByte;
         }
         TDImpPtr read;
         void* block = nullptr;
@@ -529,7 +535,8 @@ MgErr ReadFlexIntoVariant(const void* bytes, int64_t length, QxVariant* variant)
     if (!bytes) return kErrBadArg;
     if (const MgErr err = variant->SetToVoid()) return err;
     return TryMgErr([&] {
-        Cursor cursor = Framed(bytes, length);
+        int64_t reads;
+        Cursor cursor = Framed(bytes, length, &reads);
         return cursor.failed ? MgErr{kErrBadFlexData} : OutcomeOf(ReadIntoVariant(cursor, variant, {true, false, 0}));
     });
 }

@@ -1,9 +1,48 @@
 #include "tdcore/FlexRow.h"
 
+#include <algorithm>
 #include <cstring>
 
 #include "tdcore/TDCluster.h"
 #include "tdcore/TDNumeric.h"
+
+namespace {
+
+// One leaf of many elements.
+struct Column {
+    const uint8_t* from;
+    int64_t fromStep;
+    uint8_t* to;
+    int64_t toStep;
+};
+template <size_t size>
+void MoveValues(Column at, int64_t count) {
+    for (; count > 0; count--, at.from += at.fromStep, at.to += at.toStep) std::memcpy(at.to, at.from, size);
+}
+void Move(const Column& column, int64_t count, uint8_t size) {
+    switch (size) {
+        case 1: return MoveValues<1>(column, count);
+        case 2: return MoveValues<2>(column, count);
+        case 4: return MoveValues<4>(column, count);
+        case 8: return MoveValues<8>(column, count);
+        default: return MoveValues<16>(column, count);
+    }
+}
+void MoveBooleans(Column at, int64_t count, uint8_t trueByte) {
+    for (; count > 0; count--, at.from += at.fromStep, at.to += at.toStep) *at.to = *at.from ? trueByte : 0;
+}
+
+// Bytes with a zero behind each; for Booleans what a true one becomes.
+void WritePadded(Column at, int64_t count, uint8_t trueByte) {
+    for (; count > 0; count--, at.from += at.fromStep, at.to += at.toStep) {
+        const uint16_t value = trueByte && *at.from ? trueByte : *at.from;
+        std::memcpy(at.to, &value, sizeof value);
+    }
+}
+
+constexpr int64_t kBlock = 256;  // elements that are moved leaf by leaf while they are in the cache
+
+}  // namespace
 
 FlexRow::FlexRow(const TDImpPtr& element) : m_stride(element.DataSize()) {
     if (!Add(element, 0, false)) m_count = 0;
@@ -20,8 +59,9 @@ bool FlexRow::Add(const TDImpPtr& type, size_t offset, bool inCluster) {
     const bool isBoolean = code == kTCBoolean;
     if (m_count == kMostLeaves || !(isNumber || isBoolean || type.IsTimestamp())) return false;
     const auto size = static_cast<uint8_t>(type.DataSize());
-    m_leaves[m_count++] = {static_cast<uint32_t>(offset), size, isBoolean, size == 1 && inCluster};
-    m_size += size + m_leaves[m_count - 1].isPadded;
+    const bool isPadded = size == 1 && inCluster;
+    m_leaves[m_count++] = {static_cast<uint32_t>(offset), static_cast<uint16_t>(m_size), size, isBoolean, isPadded};
+    m_size += size + isPadded;
     return true;
 }
 
@@ -30,19 +70,17 @@ void FlexRow::Write(const uint8_t* elements, int64_t stride, int64_t count, uint
         std::memcpy(out, elements, static_cast<size_t>(count * stride));
         return;
     }
-    for (int64_t i = 0; i < count; i++, elements += stride)
+    for (; count > 0; count -= kBlock, elements += kBlock * stride, out += kBlock * m_size)
         for (int l = 0; l < m_count; l++) {
             const Leaf& leaf = m_leaves[l];
-            const uint8_t* from = elements + leaf.offset;
-            switch (leaf.size) {
-                case 1: *out = leaf.isBoolean && *from ? 0xFF : *from; break;
-                case 2: std::memcpy(out, from, 2); break;
-                case 4: std::memcpy(out, from, 4); break;
-                case 8: std::memcpy(out, from, 8); break;
-                default: std::memcpy(out, from, 16);
-            }
-            out += leaf.size;
-            if (leaf.isPadded) *out++ = 0;
+            const int64_t rows = std::min(count, kBlock);
+            const Column column{elements + leaf.offset, stride, out + leaf.flexOffset, m_size};
+            if (leaf.isPadded)
+                WritePadded(column, rows, leaf.isBoolean ? 0xFF : 0);
+            else if (leaf.isBoolean)
+                MoveBooleans(column, rows, 0xFF);
+            else
+                Move(column, rows, leaf.size);
         }
 }
 
@@ -51,17 +89,13 @@ void FlexRow::Read(const uint8_t* in, uint8_t* elements, int64_t count) const {
         std::memcpy(elements, in, static_cast<size_t>(count * m_stride));
         return;
     }
-    for (int64_t i = 0; i < count; i++, elements += m_stride)
+    for (; count > 0; count -= kBlock, elements += kBlock * m_stride, in += kBlock * m_size)
         for (int l = 0; l < m_count; l++) {
             const Leaf& leaf = m_leaves[l];
-            uint8_t* to = elements + leaf.offset;
-            switch (leaf.size) {
-                case 1: *to = leaf.isBoolean ? *in != 0 : *in; break;
-                case 2: std::memcpy(to, in, 2); break;
-                case 4: std::memcpy(to, in, 4); break;
-                case 8: std::memcpy(to, in, 8); break;
-                default: std::memcpy(to, in, 16);
-            }
-            in += leaf.size + leaf.isPadded;
+            const Column column{in + leaf.flexOffset, m_size, elements + leaf.offset, m_stride};
+            if (leaf.isBoolean)
+                MoveBooleans(column, std::min(count, kBlock), 1);
+            else
+                Move(column, std::min(count, kBlock), leaf.size);
         }
 }

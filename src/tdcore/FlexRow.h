@@ -6,18 +6,19 @@
 class FlexRow {
 public:
     explicit FlexRow(const TDImpPtr& element);
-    bool IsFlat() const { return m_count > 0; }             // false: elements are to be moved one by one
-    int64_t ElementSize() const { return m_size; }          // in flex data
+    bool IsFlat() const { return m_count > 0; }  // false: elements are to be moved one by one
+    int64_t ElementSize() const { return m_size; }  // in flex data
     void Write(const uint8_t* elements, int64_t stride, int64_t count, uint8_t* out) const;
     void Read(const uint8_t* in, uint8_t* elements, int64_t count) const;  // into neighbours
 
 private:
     static constexpr int kMostLeaves = 64;
     struct Leaf {
-        uint32_t offset;  // in memory
-        uint8_t size;     // 1, 2, 4, 8 or 16, the same in both forms
-        bool isBoolean;   // true is 0xFF in flex data
-        bool isPadded;    // a zero byte follows
+        uint32_t offset;      // in memory
+        uint16_t flexOffset;  // from the start of an element in flex data
+        uint8_t size;         // 1, 2, 4, 8 or 16, the same in both forms
+        bool isBoolean;       // true is 0xFF in flex data
+        bool isPadded;        // a zero byte follows
     };
     bool Add(const TDImpPtr& type, size_t offset, bool inCluster);
     bool IsPlain() const { return m_count == 1 && !m_leaves[0].isBoolean && m_size == m_stride; }

@@ -73,8 +73,8 @@ protected:
         if (const MgErr err = InitRecursiveTypes()) return err;
         for (ITDDictionary* dictionary :
              {static_cast<ITDDictionary*>(&GetTDDictionary()), &GetNameDictionary(), &GetTypedefDictionary(),
-              &GetEnumDictionary(), &GetUnitsDictionary(), &GetOMIdDictionary(), &GetEventRegOMIdInfoDictionary(),
-              &GetIVISubTypeDictionary()})
+              &GetEnumDictionary(), &GetUnitsDictionary(), &GetEventRegOMIdInfoDictionary(), &GetIVISubTypeDictionary(),
+              &GetOMIdDictionary()})
             RegisterDictionaryForGC(dictionary);
         RegisterNumericFactories();
         RegisterOtherFactories();

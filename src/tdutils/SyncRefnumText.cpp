@@ -56,9 +56,9 @@ MgErr RefnumToDisplayText(const TDImpPtr& type, uint32_t refnum, uint64_t contex
     MgErr err = kErrBadArg;
     AutoDSHandle<LStrHandle> name;
     if (type.IsQueueRefnum()) {
-        err = QueueStatus(context, refnum, name.Var(), &count);
+        err = GetQueueStatus(context, refnum, name.Var(), &count);
     } else if (type.IsNotifierRefnum()) {
-        err = NotifierStatus(context, refnum, name.Var(), &count);
+        err = GetNotifierStatus(context, refnum, name.Var(), &count);
         countText = kNotifierCount;
     } else {
         DbgMsg(kDWarn) << "New refnum type... need to add support here.";

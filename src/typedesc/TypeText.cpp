@@ -114,6 +114,14 @@ void TypeTextReader::Expect(char c) {
     if (!Next(c)) Fail(std::string("expected ") + c);
 }
 
+bool TypeTextReader::ReadDefinition() {
+    if (!isalpha(static_cast<unsigned char>(Peek()))) return false;
+    if (ReadWord() != "type") Fail("expected an index, or type");
+    const std::string name = ReadWord();
+    if (name.empty() || !m_defined.emplace(name, ReadType().Canonical()).second) Fail("expected a new name");
+    return true;
+}
+
 int32_t TypeTextReader::ReadNumber() {
     if (!isdigit(static_cast<unsigned char>(Peek()))) Fail("expected a number");
     int32_t number = 0;
@@ -160,6 +168,7 @@ TDImpPtr TypeTextReader::ReadType() {
 TDImpPtr TypeTextReader::ReadUnnamed() {
     const std::string word = ReadWord();
     if (const auto found = PlainTypes().find(word); found != PlainTypes().end()) return found->second();
+    if (const auto found = m_defined.find(word); found != m_defined.end()) return found->second;
     if (word == "entry") {
         const TDImpPtr type = m_entry(ReadNumber());
         if (!type) Fail("there is no such entry yet");
@@ -177,6 +186,7 @@ TDImpPtr TypeTextReader::ReadUnnamed() {
         return cluster;
     }
     if (word == "enum") return ReadEnum();
+    if (word == "plivex") return ReadPlivex();
     if (word == "object") {
         const auto classId = static_cast<uint16_t>(ReadNumber());
         return MakeCanonicalRefnumTD(MakeCanonicalQXObjOMId(classId, TDImpPtr()));
@@ -199,6 +209,12 @@ TDImpPtr TypeTextReader::ReadEnum() {  // u16 { "a", "b" }
         if (items->AppendCString(ReadQuoted().c_str())) Fail("too many items");
     });
     return MakeEnumTD(code, items);
+}
+
+TDImpPtr TypeTextReader::ReadPlivex() {  // "Task" tag 9
+    const TDOMIdImpPtr id = MakeEphemeralUserDefinedOMId(kRefnumUserDefinedTag, "QUARV", ReadQuoted().c_str());
+    if (!id || static_cast<TDIOBaseOMIdImp&>(*id).SetTagTD(ReadType().Canonical())) Fail("out of memory");
+    return MakeCanonicalRefnumTD(id);
 }
 
 TDImpPtr TypeFromText(const char* text) {

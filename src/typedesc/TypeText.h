@@ -5,6 +5,7 @@
 // The head of resource/tdtable.txt lists the words.
 #pragma once
 #include <functional>
+#include <map>
 #include <string>
 #include <string_view>
 
@@ -20,6 +21,7 @@ public:
     TypeTextReader(std::string_view text, FindEntry entry) : m_text(text), m_entry(std::move(entry)) {}
 
     bool AtEnd();
+    bool ReadDefinition();  // type NAME TYPE; false, and nothing read, for anything else
     int32_t ReadNumber();
     TDImpPtr ReadType();
     size_t Line() const;  // where it is, from 1
@@ -35,9 +37,11 @@ private:
     void ReadItems(Read read);
     TDImpPtr ReadUnnamed();
     TDImpPtr ReadEnum();
+    TDImpPtr ReadPlivex();
 
     std::string_view m_text;
     size_t m_at = 0;
     uint32_t m_depth = 0;
     FindEntry m_entry;
+    std::map<std::string, TDImpPtr> m_defined;
 };

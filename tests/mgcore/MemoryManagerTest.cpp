@@ -362,4 +362,28 @@ TEST(MemoryManagerThreadTest, HandlesStayTrueWhileOthersAreMade) {
     for (std::thread& thread : threads) thread.join();
 }
 
+// AddressSanitizer moves data with every resize; here they stay in their block while it has room.
+TEST(MemoryManagerThreadTest, LargeDataGrowAndShrink) {
+    std::vector<std::thread> threads;
+    for (int t = 0; t < 2; t++) {
+        threads.emplace_back([t] {
+            UHandle h = DSNewHClr(4);
+            std::vector<uint8_t> expected(4);
+            const auto resize = [&](size_t size) {
+                ASSERT_EQ(0, DSSetHSzClr(h, size));
+                expected.resize(size);
+                (*h)[size - 1] = expected[size - 1] = static_cast<uint8_t>(size / 100 + t);
+            };
+            for (size_t size = 100000; size < 12000000; size += size / 7) resize(size);
+            for (int i = 0; i < 10; i++) resize(expected.size() - 4096);
+            resize(expected.size() / 2);
+            for (int i = 0; i < 40; i++) resize(expected.size() + 5000);
+            EXPECT_EQ(expected.size(), static_cast<size_t>(DSGetHandleSize(h)));
+            EXPECT_EQ(0, std::memcmp(*h, expected.data(), expected.size()));
+            DSDisposeHandle(h);
+        });
+    }
+    for (std::thread& thread : threads) thread.join();
+}
+
 }  // namespace

@@ -187,6 +187,12 @@ TEST_F(FlexDataTest, DamagedBuffersAreRefused) {
     std::string deep = "\xFF\xFF\xFF\x7F"s;
     for (int i = 0; i < 2000; i++) deep += "\1\x08\1\0\xFF\xFF\xFF\0"s;
     EXPECT_EQ(42, Reread(deep, nullptr));
+    // 50000 clusters of a byte and 3000 values without any.
+    const uint32_t descriptionSize = 8 + 6 + 3000 * 6;
+    std::string idle = "\xFF\xFF\xFF\x7F\0\x08\1\0"s + std::string(reinterpret_cast<const char*>(&descriptionSize), 4) + "\1\x08\xB9\x0B\6\0\0\0\0\1"s;
+    for (int i = 0; i < 3000; i++) idle += "\6\0\0\0\1\0"s;
+    EXPECT_EQ(42, Reread(idle + "\x50\xC3\0\0"s + std::string(100000, '\1'), nullptr));
+    EXPECT_EQ(0, Reread(idle + "\1\0\0\0\1\0"s, nullptr));
 }
 
 TEST_F(FlexDataTest, FuzzedBuffersDoNoHarm) {

@@ -2,11 +2,16 @@
 
 #include "DebugCapture.h"
 #include "Fuzz.h"
+#include "TestClasses.h"
 #include "Texts.h"
 #include "Values.h"
+#include "tdcore/QXDataPtr.h"
+#include "tdcore/Slices.h"
 #include "tdcore/TDArray.h"
+#include "tdcore/TDCluster.h"
 #include "tdcore/TDFixedPoint.h"
 #include "tdcore/TDString.h"
+#include "tdcore/TDSubString.h"
 #include "tdcore/TDVariant.h"
 
 namespace {
@@ -180,6 +185,48 @@ TEST_F(QxVariantTest, TypesFromOutsideAreChecked) {
     QXDataReader reader(&in, kRunningVersion, 0, GetSwappingEndianizer(), QXDataReader::kUnflattenFromString);
     EXPECT_EQ(5, QxVariantReadFlattened(reader, &read));  // the number inside
     SetVariantTypeCheck(nullptr);
+}
+
+TEST_F(QxVariantTest, ViewsAreStoredAsWhatTheyView) {
+    Holder variant;
+    LongText text("abcd");
+    const SubStringRec part{(*text)->str + 1, 2, 1};
+    ASSERT_EQ(0, QxVariantSetContents(&variant, &part, &GetSubStringTDR()));
+    ASSERT_TRUE(QxVariantGetType(variant)->IsString());
+    EXPECT_EQ("bc", StrOf(*static_cast<LStrHandle*>(QxVariantGetDataPtr(variant))));
+
+    QXLocalArray numbers(kTCInt16);
+    const int16_t source[] = {1, 2, 3, 4};
+    ASSERT_EQ(0, numbers.SetNumericArray(kTCInt16, source, 4));
+    struct {
+        void* data;
+        SubArrayDim dim;
+    } view{numbers.Element(1).data, {2, 4}};  // every second one
+    const TDImpPtr viewType = GetSliceTDR(numbers.type);
+    ASSERT_EQ(0, QxVariantSetContents(&variant, &view, &viewType));
+    EXPECT_EQ(std::string("\0\0\0\2\0\2\0\4", 8), Saved(*QxVariantGetType(variant), QxVariantGetDataPtr(variant)));
+}
+
+TEST_F(QxVariantTest, TypesInsideTakeTheContext) {
+    const TDImpPtr cluster = (MakeClusterTD() << GetVariantTDR()).Canonical();
+    constexpr uint32_t kIgnoreContext = 0x40;
+    for (const uint32_t flags : {0u, kIgnoreContext}) {
+        Holder variant;
+        ASSERT_EQ(0, QxVariant::SetTypedValueInHolder(nullptr, cluster, &variant, flags, 0x1A2B));
+        EXPECT_EQ(flags ? 0u : 0x1A2Bu, GetEltTDR(*QxVariantGetType(variant), 0)->GetContext());
+    }
+}
+
+TEST_F(QxVariantTest, WhatAnInstanceReallyIsDecides) {
+    TestClasses classes;
+    const TDImpPtr &a = classes.A()->InstanceTD(), &b = classes.B()->InstanceTD();
+    Holder variant;
+    for (TestClass* udClass : {classes.B(), classes.A()}) {
+        UDClassInst* value = classes.New(udClass);
+        ASSERT_EQ(0, QxVariantSwapContents(&variant, &value, &a));
+        a.DeflateDataEx(&value, true);
+        EXPECT_EQ(udClass == classes.B() ? 0 : 91, variant.variant->GetContents(nullptr, b));
+    }
 }
 
 TEST_F(QxVariantTest, FailedReadingKeepsTheAttributes) {

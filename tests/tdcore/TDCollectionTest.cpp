@@ -1,6 +1,7 @@
 #include "tdcore/TDCollection.h"
 
 #include <cmath>
+#include <thread>
 
 #include "DebugCapture.h"
 #include "Texts.h"
@@ -150,6 +151,44 @@ TEST_F(TDCollectionTest, CollectionsOfOneTypeShareATable) {
     EXPECT_EQ(first, GetGDataDispatchTable(GetFloat64TDR(), nullptr));
     first->Release();
     first->Release();
+}
+
+using GDataDispatchTableThreadTest = TDCollectionTest;
+
+TEST_F(GDataDispatchTableThreadTest, TablesComeAndGoOnAnyThread) {
+    std::thread threads[4];
+    for (std::thread& thread : threads)
+        thread = std::thread([] {
+            for (int i = 0; i < 500; i++) {
+                GDataDispatchTable* table = GetGDataDispatchTable(i % 2 ? GetFloat64TDR() : GetFloat32TDR(), nullptr);
+                GData data = nullptr;
+                EXPECT_EQ(0, table->NewData(&data));
+                table->DisposeData(&data);
+                table->Release();
+            }
+        });
+    for (std::thread& thread : threads) thread.join();
+}
+
+TEST_F(TDCollectionTest, AStringMapKeepsWhatItsConvertersMade) {
+    struct Change final : GDataConverter {
+        MgErr Convert(void* data) override {
+            LStrHandle& text = *static_cast<LStrHandle*>(data);
+            if (StrOf(text) == failsAt) return 5;
+            (*text)->str[0] = 'x';
+            return 0;
+        }
+        std::string failsAt;
+    } change;
+    Value map(MakeMapTD(GetStringTDR(), GetFloat64TDR()));
+    for (const char* key : {"a", "b", "x"}) Put(map, key, key[0]);
+    GMap& values = *map.As<GMap*>();
+    change.failsAt = "b";
+    EXPECT_EQ(5, values.Transform(&change, nullptr, nullptr));
+    LongText x("x"), b("b");
+    EXPECT_EQ(2u, values.Size());  // "a" became "x"; the old "x" found its place taken
+    EXPECT_EQ('a', *static_cast<double*>(values.Lookup(x.Var())));
+    EXPECT_EQ('b', *static_cast<double*>(values.Lookup(b.Var())));
 }
 
 TEST_F(TDCollectionTest, ShowThemselvesAsClusters) {

@@ -1,6 +1,7 @@
 #include "tdcore/TypeManager.h"
 
 #include <cstdio>
+#include <set>
 
 #include "ConfigFixture.h"
 #include "DebugCapture.h"
@@ -13,6 +14,9 @@
 namespace {
 
 TEST(TypeManagerTest, StartsAndStopsAgain) {
+    const std::set<int> withoutPrototype{kTCBooleanU16, kTCPtr, kTCPStr, kTCCStr, kTCPolyVI, kTCRefnum, kTCSubString, kTCTag,
+                                         kTCFixedPoint, kTCComplexFixedPoint, kTCMeasureData, kTCAlignmentMarker,
+                                         kTCArrayDataPtr, kTCTypeBlock, kTCExtData, kTCArrayInterface, kTCInterfaceToData};
     for (int i = 0; i < 2; i++) {
         StartTypes types;
         EXPECT_STREQ("TypeManager", GetTypeManagerService()->GetName());
@@ -24,6 +28,11 @@ TEST(TypeManagerTest, StartsAndStopsAgain) {
                                     29, 30, 32, 33, 48, 50, 51, 52, 53, 55, 63, 64, 65, 79,  80,  83,  84,  94,  95,  96,  97,  98,
                                     99, 100, 101, 112, 115, 116, 128, 131, 132, 160, 161, 240, 242}),
                   codes);
+        for (const int code : codes) {
+            const TDImpPtr prototype = GetTypeFactory(static_cast<uint16_t>(code))->Prototype(static_cast<uint16_t>(code));
+            EXPECT_EQ(withoutPrototype.count(code), !prototype) << code;
+            EXPECT_TRUE(!prototype || prototype.IsInterned()) << code;
+        }
         EXPECT_TRUE(GetTypeFactory(kTCBoolean)->Prototype(kTCBoolean).IsSame(GetBooleanTDR()));
     }
     EXPECT_EQ(nullptr, GetTypeFactory(kTCBoolean));
@@ -39,6 +48,31 @@ TEST(TypeManagerTest, CollectsWhatNobodyHolds) {
     GarbageCollectTypes();
     EXPECT_EQ(before + 1, GetTDDictionary().Count());
     EXPECT_TRUE(held.IsSame(MakeNumericTD(kTCInt32, "held").Canonical()));
+}
+
+TEST(TypeManagerTest, NewTypesOfEachCodeNameTheirKind) {
+    StartTypes types;
+    PersistTDData persist(kRunningVersion);
+    const struct {
+        uint16_t code;
+        const char* kind;
+    } cases[] = {{kTCVoid, "void"}, {kTCInt8, "int8"}, {kTCUInt64, "uInt64"}, {kTCFloat32, "single"}, {kTCFloatExt, "float extended"},
+                 {kTCComplex128, "complex double"}, {kTCBooleanU16, "Boolean U16"}, {kTCBoolean, "Boolean"}, {kTCString, "string"},
+                 {kTCPath, "path"}, {kTCPict, "picture"}, {kTCCStr, "CStr"}, {kTCPStr, "PStr"}, {kTCSubString, "substring"},
+                 {kTCVariant, "QX variant"}, {kTCComplexFixedPoint, "complex fixed point"}, {kTCFixedPoint, "fixed point"},
+                 {kTCSet, "set collection"}, {kTCMap, "map collection"}, {kTCPtr, "pointer"}, {kTCPtrTo, "pointer to"},
+                 {kTCFunction, "function"}, {kTCPolyVI, "poly VI"}};
+    for (const auto& c : cases) {
+        MemInputBuf in("\0\0\0\0", 4);
+        TDDataReader reader(&persist, &in, GetSwappingEndianizer());
+        MgErr err = kErrNone;
+        const TDImpPtr type = GetTypeFactory(c.code)->Create(reader, c.code, &err), other = type->MakeNew();
+        EXPECT_TRUE(!err && !type.IsInterned() && !type.IsSame(other));
+        EXPECT_EQ(c.code, other.TypeCode());
+        DebugCapture capture;
+        type->Dump("- ");
+        EXPECT_EQ(std::string("- \ttype = ") + c.kind, DebugCapture::Messages()[0].text);
+    }
 }
 
 using TypeManagerLogTest = ConfigTest;

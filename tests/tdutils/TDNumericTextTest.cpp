@@ -120,6 +120,20 @@ TEST(TDNumericTextTest, PropertiesOfFixedPointTypes) {
     Value range((MakeClusterTD() << GetFloat64TDR() << GetFloat64TDR() << GetFloat64TDR()).Canonical());
     TDGetProperties(GetInt32TDR(), kFixedPointDesiredRange, range.Type(), range.Data());
     EXPECT_EQ(-2147483648.0, range.As<double>());
+    const struct {
+        TDImpPtr type;
+        uint32_t property;
+        double expected;
+    } cases[] = {
+        {GetInt32TDR(), kFixedPointWordLength, 32},        {GetInt32TDR(), kFixedPointIntegerWordLength, 32},
+        {GetInt32TDR(), kFixedPointActualDelta, 1},        {GetFloat64TDR(), kFixedPointIntegerWordLength, 0},
+        {Format(false, 8, 4), kFixedPointActualMax, 15.9375},
+    };
+    for (const auto& c : cases) {
+        double number = NAN;
+        TDGetProperties(c.type, c.property, GetFloat64TDR(), &number);
+        EXPECT_EQ(c.expected, number) << c.property;
+    }
 }
 
 }  // namespace

@@ -1,11 +1,13 @@
 #include "typedesc/TDTable.h"
 
 #include <fstream>
+#include <map>
 #include <thread>
 
 #include "DebugCapture.h"
 #include "TempFolder.h"
 #include "tdcore/TDArray.h"
+#include "tdcore/TDAttributes.h"
 #include "tdcore/TDString.h"
 #include "typedesc/CompatibilityTypes.h"
 #include "typedesc/Table.h"
@@ -81,6 +83,66 @@ TEST(CompatibilityTypes, MapsNumbers) {
         nothing += capture.Has(kDWarn, "Accessing invalid index: " + std::to_string(i));
     }
     EXPECT_EQ(30u, nothing);
+}
+
+TEST(CompatibilityTypes, EveryClassHasAReferenceOfItsOwn) {
+    OpenTable open;
+    DebugCapture capture;  // numbers without a type report themselves
+    std::map<uint16_t, uint32_t> classes;
+    for (uint32_t i = 0; i < GetCompatibilityTableSize(); i++) {
+        const TDImpPtr& type = GetCompatibilityTableTDR(i);
+        if (!type.IsQXObjRefnum()) continue;
+        EXPECT_TRUE(classes.emplace(type.OMIdKind(), i).second) << i << " and " << classes[type.OMIdKind()];
+    }
+    EXPECT_EQ(129u + 4, classes.size());  // and what stands on diagrams
+    const std::map<uint16_t, uint32_t> kTold = {{1, 34},   {2, 35},   {3, 33},    {5, 68},   {6, 51},  {36, 55},
+                                                {37, 73},  {38, 70},  {74, 45},   {81, 61},  {91, 38}, {104, 460},
+                                                {121, 91}, {131, 28}, {135, 151}, {136, 436}};
+    for (const auto& [id, index] : kTold) EXPECT_EQ(index, classes[id]) << id;
+}
+
+// Code reads these records as structures.
+TEST(TDTable, RecordsHaveTheSizesThatCodeCountsOn) {
+    OpenTable open;
+    const TDImpPtr& graph = LazyInitTDRTableEntry(452);
+    ASSERT_EQ(16u, graph.NumElts());
+    const struct {
+        TDImpPtr type;
+        uint32_t elements, size;
+    } kRecords[] = {
+        {GetEltTDRFromContainer(GetEltTDR(graph, 0)), 23, 88},
+        {GetEltTDRFromContainer(GetEltTDR(graph, 11)), 3, 16},
+        {GetEltTDRFromContainer(GetEltTDR(graph, 13)), 3, 104},
+        {GetEltTDRFromContainer(GetEltTDR(graph, 14)), 4, 16},
+        {GetEltTDRFromContainer(GetEltTDR(graph, 15)), 10, 32},
+        {GetEltTDRFromContainer(LazyInitTDRTableEntry(161)), 5, 88},
+        {GetEltTDRFromContainer(LazyInitTDRTableEntry(162)), 8, 80},
+        {GetEltTDRFromContainer(LazyInitTDRTableEntry(206)), 10, 48},
+        {GetEltTDRFromContainer(LazyInitTDRTableEntry(363)), 2, 16},
+        {GetEltTDRFromContainer(LazyInitTDRTableEntry(473)), 10, 40},
+        {LazyInitTDRTableEntry(230), 2, 48},
+        {LazyInitTDRTableEntry(367), 8, 32},
+    };
+    for (const auto& record : kRecords) {
+        EXPECT_EQ(record.elements, record.type.NumElts()) << &record - kRecords;
+        EXPECT_EQ(record.size, record.type.DataSize()) << &record - kRecords;
+    }
+}
+
+TEST(TDTable, TypesThatStandForSomethingAreLikeNoOther) {
+    OpenTable open;
+    DebugCapture capture;
+    for (int32_t i = 0; i < 917; i++)  // 181 stands for the type of whoever asks
+        EXPECT_EQ(i == 181, LazyInitTDRTableEntry(i).IsSame(LazyInitTDRTableEntry(181))) << i;
+    for (int32_t i : {497, 498}) EXPECT_TRUE(LazyInitTDRTableEntry(i).IsPlivexRefnum()) << i;
+    const TDEnumImpPtr events = LazyInitTDRTableEntry(178).GetEnum();
+    ASSERT_EQ(67u, events->NumItems());
+    const std::map<uint32_t, std::string> kEvents = {
+        {1, "Timeout"}, {26, "Drop"}, {44, "Mouse Wheel"}, {49, "Panel Resize"}, {66, "Value Change"}};
+    for (const auto& [number, name] : kEvents) {
+        const ConstPStr item = events->ItemName(number);
+        EXPECT_EQ(name, std::string(reinterpret_cast<const char*>(item) + 1, item[0]));
+    }
 }
 
 TEST(BuiltinTypes, EventDataContinueTheirBase) {

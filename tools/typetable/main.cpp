@@ -28,6 +28,7 @@ std::map<int32_t, TDImpPtr> ReadList(const char* file) {
     });
     try {
         while (!reader.AtEnd()) {
+            if (reader.ReadDefinition()) continue;
             const int32_t index = reader.ReadNumber();
             if (!entries.emplace(index, reader.ReadType().Canonical()).second)
                 ThrowMgErr(kErrBadArg, "this index stands there twice");

@@ -1,0 +1,43 @@
+/* What the nodes of running programs say of their errors. The source of an error is the node's name and the programs
+ * that called each other, the innermost first, as in "Open File:  Read.vi->Main.vi"; a text may be appended to it.
+ *
+ * Each function replaces what the cluster held. status: bit 0 is the status; the rest, like trace, is for observers.
+ * dataSpace: the head of the calling program's, or null. Lists of names are string lists of the engine's resource file.
+ */
+#ifndef QXRT_ERRORCLUSTERS_H
+#define QXRT_ERRORCLUSTERS_H
+
+#include "qxrt/MgTypes.h"
+
+#ifdef __cplusplus
+struct DSHeader;
+#else
+typedef struct DSHeader DSHeader;
+#endif
+
+typedef struct {
+    uint8_t status; /* 1: an error; 0 with a code is a warning */
+    int32_t code;
+    LStrHandle source;
+} ErrorCluster;
+
+enum { kSourceIsLStr = 48, kSourceIsCStr = 52, kSourceIsPStr = 53 };
+
+/* source: a C string, a short string, or an LStrHandle itself, as sourceKind says; null for none. */
+QX_EXPORT MgErr SetErrorIOClust(ErrorCluster* cluster, uint32_t status, int32_t code, int32_t sourceKind,
+                                const void* source, DSHeader* dataSpace, uint32_t trace);
+QX_EXPORT MgErr SetErrorIOClustFromRsrc(ErrorCluster* cluster, uint32_t status, int32_t code, int32_t nameList,
+                                        DSHeader* dataSpace, uint32_t trace);
+/* argument: the number of the bad one, from 1, which is told in the source. */
+QX_EXPORT MgErr SetErrorIOClustWithArg(ErrorCluster* cluster, uint32_t status, int32_t code, int32_t nameList,
+                                       int32_t argument, DSHeader* dataSpace, uint32_t trace);
+/* The caller's text stands in front of the name, or behind it all. It is changed. */
+QX_EXPORT MgErr SetErrorIOClustWithArgAndSrc(ErrorCluster* cluster, uint32_t status, int32_t code, int32_t nameList,
+                                             int32_t argument, LStrHandle* text, DSHeader* dataSpace,
+                                             int32_t textIsLast, int32_t hasExtra, ConstPStr extra, uint32_t trace);
+/* The text describes the error, or adds to the source with addsDetail. It is disposed. */
+QX_EXPORT MgErr SetErrorIOClustWithRsrcAndErrString(ErrorCluster* cluster, uint32_t status, int32_t code,
+                                                    int32_t nameList, LStrHandle* text, DSHeader* dataSpace,
+                                                    uint32_t trace, int32_t addsDetail);
+
+#endif

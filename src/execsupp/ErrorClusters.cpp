@@ -1,0 +1,153 @@
+#include "execsupp/ErrorClusters.h"
+
+#include <strings.h>
+
+#include <algorithm>
+#include <new>
+
+#include "execsupp/TextResults.h"
+#include "execsys/DSHeader.h"
+#include "mgcore/DebugStream.h"
+#include "mgcore/MemoryManager.h"
+#include "mgcore/ResourceManager.h"
+#include "mgcore/StringUtils.h"
+#include "mgcore/Strings.h"
+#include "vi/VI.h"
+
+namespace {
+
+constexpr int32_t kUnnamedNode = 10008;  // list: 1 how names and callers are laid out, 2 the name of a node without one
+constexpr std::string_view kTags[] = {"", "<ERR>", "<APPEND>", "<OBJ>"};
+
+std::string_view SourceText(int32_t kind, const void* source) {
+    switch (kind & 0xFFFF) {
+        case kSourceIsLStr:
+            return TextOf(static_cast<LStrHandle>(const_cast<void*>(source)));
+        case kSourceIsCStr:
+            return static_cast<const char*>(source);
+        case kSourceIsPStr:
+            return TextOf(static_cast<ConstPStr>(source) + 1, *static_cast<ConstPStr>(source));
+        default:
+            return {};
+    }
+}
+
+std::string LayOut(std::string_view name, const std::string& callers) {
+    static const std::string format = [] {
+        const std::string text = GetAppIndString(kUnnamedNode, 1);
+        return text.empty() ? std::string("%s:  %s") : text;
+    }();
+    std::string text = format;
+    for (const std::string_view part : {name, std::string_view(callers)}) {
+        const size_t place = text.find("%s");
+        if (place != std::string::npos) text.replace(place, 2, part);
+    }
+    return text;
+}
+
+std::string NodeName(int32_t list, int32_t argument) {
+    constexpr int32_t kCommonNames = 2356;
+    std::string name = GetAppIndString(list ? list : kCommonNames, 1);
+    if (!name.empty() && argument > 0) name += " (arg " + std::to_string(argument) + ")";
+    return name;
+}
+
+MgErr SetFromName(ErrorCluster* cluster, uint32_t status, int32_t code, const std::string& name, LStrHandle appended,
+                  DSHeader* dataSpace, bool addsDetail) {
+    return SetErrorIOClustWithAppendInfo(cluster, status, code, kSourceIsCStr, name.empty() ? nullptr : name.c_str(),
+                                         appended, dataSpace, addsDetail);
+}
+
+}  // namespace
+
+std::string_view GetErrorSourceTag(ErrorSourceTag tag) {
+    return kTags[static_cast<size_t>(tag)];
+}
+
+ErrorSourceTag FindErrorSourceTag(std::string_view text, int32_t* start, int32_t* end) {
+    *start = *end = -1;
+    const size_t open = text.find('<'), close = text.find('>', std::min(open, text.size()));
+    if (open == std::string_view::npos || close == std::string_view::npos) return ErrorSourceTag::kNone;
+    const std::string_view found = text.substr(open, close + 1 - open);
+    for (size_t i = 1; i < std::size(kTags); i++) {
+        if (found.size() != kTags[i].size() || strncasecmp(found.data(), kTags[i].data(), found.size())) continue;
+        *start = static_cast<int32_t>(open);
+        *end = static_cast<int32_t>(close);
+        return static_cast<ErrorSourceTag>(i);
+    }
+    return ErrorSourceTag::kNone;
+}
+
+DSHeader* CallerDataSpace(const DSHeader* dataSpace) {
+    const QE* const caller = dataSpace->caller;
+    return !caller || caller == &dataSpace->topQE || caller == &dataSpace->auxQE ? nullptr : caller->owner;
+}
+
+std::string CallChainText(DSHeader* dataSpace) {
+    std::string chain;
+    for (const DSHeader* one = dataSpace; one; one = CallerDataSpace(one)) {
+        const std::string name = GetVIDisplayName(one->vi);
+        if (name.empty()) return {};
+        chain += (chain.empty() ? "" : "->") + name;
+    }
+    return chain;
+}
+
+MgErr SetErrorIOClustWithAppendInfo(ErrorCluster* cluster, uint32_t status, int32_t code, int32_t sourceKind,
+                                    const void* source, LStrHandle appended, DSHeader* dataSpace, bool addsDetail) try {
+    if (!cluster) {
+        DbgMsg(kDWarnInternal) << "NULL error cluster";
+        return kErrNone;
+    }
+    cluster->status = status & 1;
+    cluster->code = code;
+    const std::string callers = dataSpace ? CallChainText(dataSpace) : std::string();
+    std::string text(source ? SourceText(sourceKind, source) : std::string_view());
+    if (!callers.empty()) text = LayOut(source ? text : GetAppIndString(kUnnamedNode, 2), callers);
+    if (const std::string_view more = TextOf(appended); !more.empty()) {
+        int32_t start, end;
+        if (FindErrorSourceTag(more, &start, &end) == ErrorSourceTag::kNone)
+            text += GetErrorSourceTag(addsDetail ? ErrorSourceTag::kDetail : ErrorSourceTag::kDescription);
+        text.append("\n").append(more);
+    }
+    return SetText(&cluster->source, text);
+} catch (const std::bad_alloc&) {
+    return kErrNoMemory;
+}
+
+MgErr SetErrorIOClust(ErrorCluster* cluster, uint32_t status, int32_t code, int32_t sourceKind, const void* source,
+                      DSHeader* dataSpace, uint32_t) {
+    return SetErrorIOClustWithAppendInfo(cluster, status, code, sourceKind, source, nullptr, dataSpace, false);
+}
+MgErr SetErrorIOClustFromRsrc(ErrorCluster* cluster, uint32_t status, int32_t code, int32_t nameList,
+                              DSHeader* dataSpace, uint32_t) {
+    return SetFromName(cluster, status, code, NodeName(nameList, 0), nullptr, dataSpace, false);
+}
+MgErr SetErrorIOClustWithArg(ErrorCluster* cluster, uint32_t status, int32_t code, int32_t nameList, int32_t argument,
+                             DSHeader* dataSpace, uint32_t) {
+    return SetFromName(cluster, status, code, NodeName(nameList, argument), nullptr, dataSpace, false);
+}
+MgErr SetErrorIOClustWithArgAndSrc(ErrorCluster* cluster, uint32_t status, int32_t code, int32_t nameList,
+                                   int32_t argument, LStrHandle* text, DSHeader* dataSpace, int32_t textIsLast,
+                                   int32_t hasExtra, ConstPStr extra, uint32_t trace) {
+    if (!text || !*text) return SetErrorIOClustWithArg(cluster, status, code, nameList, argument, dataSpace, trace);
+    std::string name = NodeName(nameList, 0);
+    const bool isNamed = !name.empty();
+    if (hasExtra && extra) name += " " + PStrToStdString(extra);
+    if (isNamed && argument > 0) name += " (arg " + std::to_string(argument) + ")";
+    if (!textIsLast) {
+        const MgErr err = SetText(text, std::string(TextOf(*text)) + " " + name);
+        return err ? err : SetErrorIOClust(cluster, status, code, kSourceIsLStr, *text, dataSpace, trace);
+    }
+    if (const MgErr err = SetFromName(cluster, status, code, name, nullptr, dataSpace, false)) return err;
+    if (const MgErr err = SetText(text, " " + std::string(TextOf(*text)))) return err;
+    return cluster ? SetText(&cluster->source, std::string(TextOf(cluster->source)).append(TextOf(*text)))
+                   : MgErr{kErrNone};
+}
+MgErr SetErrorIOClustWithRsrcAndErrString(ErrorCluster* cluster, uint32_t status, int32_t code, int32_t nameList,
+                                          LStrHandle* text, DSHeader* dataSpace, uint32_t, int32_t addsDetail) {
+    const MgErr err =
+        SetFromName(cluster, status, code, NodeName(nameList, 0), text ? *text : nullptr, dataSpace, addsDetail != 0);
+    if (text) DSDisposeHandleVar(reinterpret_cast<UHandle*>(text));
+    return err;
+}

@@ -1,0 +1,38 @@
+// The elements of a queue or a notifier: a ring of values of one type. Values are exchanged, so that what they own
+// moves with them and every slot always holds a valid value. Its user holds a lock.
+#pragma once
+#include "tdcore/TDImpPtr.h"
+
+constexpr MgErr kErrWrongKind = 42, kBufferIsEmpty = 114, kBufferIsFull = 115;
+
+class CircularQXDataBuffer {
+public:
+    CircularQXDataBuffer(const TDImpPtr& type, int32_t maximum, bool lossy);  // maximum below 0: none
+    ~CircularQXDataBuffer();
+    CircularQXDataBuffer(const CircularQXDataBuffer&) = delete;
+    CircularQXDataBuffer& operator=(const CircularQXDataBuffer&) = delete;
+
+    const TDImpPtr& Type() const { return m_type; }
+    int32_t Count() const { return m_count; }
+    int32_t Maximum() const { return m_maximum; }
+
+    // A full buffer that is lossy, or is told to be, gives the element at the other end to the caller.
+    MgErr Add(void* element, bool atBack, bool lossy, bool* overflowed = nullptr);
+    MgErr TakeFront(void* element, bool copy);  // null drops it
+    // All in their order into an array, or dropped without one. The array's former value is released.
+    MgErr GetAll(const TDImpPtr& arrayType, UHandle* array, bool keep);
+
+private:
+    uint8_t* Slot(int32_t i) const { return m_slots + static_cast<size_t>(i) * m_size; }
+    int32_t Next(int32_t i) const { return i + 1 == m_allocated ? 0 : i + 1; }
+    int32_t Previous(int32_t i) const { return (i ? i : m_allocated) - 1; }
+    MgErr Grow();
+    void Clear() { m_count = m_read = m_write = 0; }
+
+    const TDImpPtr m_type;
+    const uint32_t m_size;
+    const int32_t m_maximum;
+    const bool m_isLossy;
+    int32_t m_count = 0, m_read = 0, m_write = 0, m_allocated = 0;
+    uint8_t* m_slots = nullptr;
+};

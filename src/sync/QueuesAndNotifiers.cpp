@@ -1,0 +1,670 @@
+// A queue is a buffer with two lists of clumps, those that want to take and those that wait for room. A notifier is the
+// same with room for one element that every send replaces. Locks are taken in this order: the factory's, that of an
+// object, the one of all sends.
+#include <algorithm>
+#include <atomic>
+#include <map>
+#include <memory>
+#include <new>
+#include <string>
+#include <utility>
+#include <vector>
+
+#include "execsys/DSHeader.h"
+#include "execsys/ExecContext.h"
+#include "mgcore/CookieManager.h"
+#include "mgcore/DebugStream.h"
+#include "mgcore/MemoryManager.h"
+#include "mgcore/ServiceRegistry.h"
+#include "mgcore/StringUtils.h"
+#include "mgcore/ThMutex.h"
+#include "mgcore/Time.h"
+#include "sync/ElementBuffer.h"
+#include "sync/SyncObjects.h"
+#include "sync/Waiters.h"
+#include "tdcore/TDArray.h"
+#include "tdcore/TDContainer.h"
+#include "typedesc/DSTM.h"
+
+struct SeqCountMap {
+    std::map<uint32_t, uint32_t> lastSeen;  // by refnum
+};
+
+namespace {
+
+const TDImpPtr& TypeAt(const DSTM* types, int32_t index) {
+    return types && index >= 0 ? types->Get(static_cast<uint32_t>(index)).type : GetNullTDR();
+}
+uint64_t ContextOf(const QE* clump) {
+    return clump ? DataSpaceContext(clump->owner) : 0;
+}
+
+class MechUnit {
+public:
+    MechUnit(uint64_t context, const std::string& name, const TDImpPtr& type, int32_t maximum, bool lossy)
+        : context(context), name(name), buffer(type, maximum, lossy) {}
+    ~MechUnit() {
+        if (mutex) ThMutexDestroy(mutex);
+    }
+    bool Has(uint32_t refnum) const { return std::find(refnums.begin(), refnums.end(), refnum) != refnums.end(); }
+
+    const uint64_t context;
+    const std::string name;
+    ThMutex mutex = nullptr;  // guards all that follows
+    CircularQXDataBuffer buffer;
+    SynchRec readers, writers;
+    std::deque<uint32_t> refnums;  // those that are open
+    uint32_t lastSequence = 0;     // of a notifier's last send
+    std::atomic<int32_t> cookies{0};
+};
+
+class MechFactory {
+public:
+    MechFactory(bool isNotifier, CleanupProc cleanup) : m_isNotifier(isNotifier), m_cleanup(cleanup) {}
+    ~MechFactory();
+    MgErr Init();
+
+    MgErr BuildMech(QE* clump, const LStrHandle* name, const TDImpPtr& type, bool create, uint8_t* created,
+                    uint32_t* refnum, int32_t maximum);
+    MgErr ReleaseMech(QE* clump, uint32_t refnum, bool force, const TDImpPtr& type, void* remaining, LStrHandle* name,
+                      bool isCleanup);
+    MgErr InsertMech(QE* clump, uint32_t refnum, bool atBack, void* element, RelaunchData* record, int32_t timeoutMs,
+                     bool lossy, bool* overflowed);
+    MgErr FetchMech(QE* clump, uint32_t refnum, void* element, RelaunchData* record, int32_t timeoutMs, bool parks,
+                    bool ignorePrevious, uint32_t* lastSeen);
+    MgErr WaitMany(QE* clump, const uint32_t* refnums, int32_t count, int32_t timeoutMs, const TDImpPtr& arrayType,
+                   UHandle* notifications, RelaunchData* record, bool ignorePrevious, uint32_t* lastSeen,
+                   SeqCountMap* map, CountedCookieHandle* waitList, std::vector<uint32_t>* out);
+    MgErr FlushMech(QE* clump, uint32_t refnum, const TDImpPtr& type, void* value);
+    struct Status {
+        int32_t readers = 0, writers = 0, count = 0, maximum = -1;
+    };
+    MgErr GetStatusOfMech(uint64_t context, uint32_t refnum, LStrHandle* name, Status* status, const TDImpPtr& type,
+                          void* value, bool copies);
+    MgErr TimeOut(uint32_t refnum, MagicCookie occurrence, bool reader);
+
+private:
+    // An object for as long as it is needed, which a release meanwhile does not end.
+    class Use {
+    public:
+        Use(MechFactory& factory, uint32_t refnum) : m_factory(factory), m_refnum(refnum) {
+            if (!refnum || !factory.m_jar.AcquireCookie(refnum, &m_unit)) m_unit = nullptr;
+        }
+        ~Use() {
+            if (m_unit) m_factory.DropCookie(m_refnum, m_unit);
+        }
+        Use(const Use&) = delete;
+        Use& operator=(const Use&) = delete;
+        MechUnit* Get() const { return m_unit; }
+        MechUnit* operator->() const { return m_unit; }
+
+    private:
+        MechFactory& m_factory;
+        const uint32_t m_refnum;
+        MechUnit* m_unit = nullptr;
+    };
+    using NameKey = std::pair<uint64_t, std::string>;
+
+    MgErr Check(const MechUnit& unit, uint32_t refnum, uint64_t context) const {
+        if (!unit.Has(refnum)) return kErrBadArg;
+        return unit.context == context ? MgErr{kErrNone}
+               : m_isNotifier          ? kErrNotifierOfOtherContext
+                                       : kErrQueueOfOtherContext;
+    }
+    uint32_t NewCookie(MechUnit* unit);
+    void DropCookie(uint32_t refnum, MechUnit* unit) {
+        if (m_jar.ReleaseCookie(refnum) == 1 && --unit->cookies == 0) delete unit;
+    }
+    MgErr GetAll(MechUnit& unit, const TDImpPtr& type, void* value, bool keep) const;
+    MgErr FetchTop(MechUnit& unit, uint32_t refnum, void* element, RelaunchData* record, bool ignorePrevious,
+                   uint32_t* lastSeen);
+
+    const bool m_isNotifier;
+    const CleanupProc m_cleanup;
+    RefCountedCookieJar<MechUnit*> m_jar;
+    ThMutex m_mutex = nullptr;      // of the names, and of obtaining and releasing
+    ThMutex m_sendMutex = nullptr;  // sends have their effect in the order of their numbers
+    uint32_t m_sequence = 0;
+    std::map<NameKey, MechUnit*> m_names;
+};
+
+MgErr MechFactory::Init() {
+    MgErr err = m_jar.Create();
+    if (!err) err = ThMutexCreate(&m_mutex, "mechFactory");
+    if (!err) err = ThMutexCreate(&m_sendMutex, "notifierSends");
+    return err;
+}
+
+MechFactory::~MechFactory() {
+    if (m_mutex && m_sendMutex) {
+        CookieList open = {};
+        m_jar.GetCookieList(&open);
+        for (int32_t i = 0; i < CookieListCount(&open); i++)
+            ReleaseMech(nullptr, CookieListGetAt(&open, i), false, GetNullTDR(), nullptr, nullptr, true);
+        CookieListDispose(&open);
+    }
+    if (m_jar.IsValid()) m_jar.Dispose();
+    if (m_mutex) ThMutexDestroy(m_mutex);
+    if (m_sendMutex) ThMutexDestroy(m_sendMutex);
+}
+
+uint32_t MechFactory::NewCookie(MechUnit* unit) {
+    unit->cookies++;
+    const uint32_t refnum = m_jar.NewCookie(unit);
+    if (!refnum) unit->cookies--;
+    return refnum;
+}
+
+MgErr MechFactory::BuildMech(QE* clump, const LStrHandle* nameVar, const TDImpPtr& type, bool create, uint8_t* created,
+                             uint32_t* refnumOut, int32_t maximum) {
+    uint32_t refnum = 0;
+    if (created) *created = 0;
+    if (refnumOut) *refnumOut = 0;
+    {
+        const ThMutexScope lock(m_mutex);
+        const uint64_t context = ContextOf(clump);
+        const std::string name = nameVar && *nameVar ? LStrHandleToStdString(*nameVar) : std::string();
+        const auto known = name.empty() ? m_names.end() : m_names.find({context, name});
+        if (known != m_names.end()) {
+            MechUnit& unit = *known->second;
+            const ThMutexScope unitLock(unit.mutex);
+            if (unit.buffer.Type().CmpTD(type)) return kErrWrongElementType;
+            refnum = NewCookie(&unit);
+            if (!refnum) return kErrNoMemory;
+            unit.refnums.push_back(refnum);
+        } else {
+            if (!create) return kErrNoSuchName;
+            if (!type) return kErrBadArg;
+            if (!maximum) return kErrEmptyQueue;
+            auto unit = std::make_unique<MechUnit>(context, name, type, maximum, m_isNotifier);
+            if (const MgErr err = ThMutexCreate(&unit->mutex, "mechUnit")) return err;
+            if (!name.empty()) m_names[{context, name}] = unit.get();
+            refnum = NewCookie(unit.get());
+            if (!refnum) {
+                m_names.erase({context, name});
+                return kErrNoMemory;
+            }
+            unit->refnums.push_back(refnum);
+            unit.release();  // now the cookie's
+            if (created) *created = 1;
+        }
+    }
+    if (clump) RTSetCleanupProc(m_cleanup, reinterpret_cast<void*>(uintptr_t{refnum}), kCleanOnIdle);
+    if (refnumOut) *refnumOut = refnum;
+    return kErrNone;
+}
+
+// All elements into an array, or the notification, which may be none: then the value is the default one.
+MgErr MechFactory::GetAll(MechUnit& unit, const TDImpPtr& type, void* value, bool keep) const {
+    if (!m_isNotifier) return unit.buffer.GetAll(type, static_cast<UHandle*>(value), keep);
+    const MgErr err = unit.buffer.TakeFront(value, keep);
+    if (err != kBufferIsEmpty) return err;
+    return value ? unit.buffer.Type().ResetToDefaultData(value) : kErrNone;
+}
+
+MgErr MechFactory::ReleaseMech(QE* clump, uint32_t refnum, bool force, const TDImpPtr& type, void* remaining,
+                               LStrHandle* name, bool isCleanup) {
+    const Use unit(*this, refnum);
+    if (!unit.Get()) return kErrBadArg;
+    std::vector<uint32_t> closed;
+    MgErr err;
+    {
+        const ThMutexScope lock(m_mutex);
+        const ThMutexScope unitLock(unit->mutex);
+        if ((err = Check(*unit.Get(), refnum, isCleanup ? unit->context : ContextOf(clump)))) return err;
+        if (name) err = StdStringToLStrHandleSafe(unit->name, name);
+        if (force) {
+            closed.assign(unit->refnums.begin(), unit->refnums.end());
+            unit->refnums.clear();
+        } else {
+            closed.push_back(refnum);
+            std::erase(unit->refnums, refnum);
+        }
+        const bool ends = unit->refnums.empty();
+        if (ends || remaining) {
+            const MgErr getErr = GetAll(*unit.Get(), type, remaining, !ends);
+            if (getErr) err = getErr;
+        }
+        unit->writers.WakeAll(SynchRec::kReleased, refnum, !ends);
+        unit->readers.WakeAll(SynchRec::kReleased, refnum, !ends);
+        if (ends && !unit->name.empty()) m_names.erase({unit->context, unit->name});
+    }
+    for (const uint32_t one : closed) {
+        if (!isCleanup) RTSetCleanupProc(m_cleanup, reinterpret_cast<void*>(uintptr_t{one}), kCleanRemove);
+        DropCookie(one, unit.Get());
+    }
+    return err;
+}
+
+MgErr MechFactory::InsertMech(QE* clump, uint32_t refnum, bool atBack, void* element, RelaunchData* record,
+                              int32_t timeoutMs, bool lossy, bool* overflowed) {
+    const Use unit(*this, refnum);
+    if (!unit.Get() || !element) return kErrBadArg;
+    const ThMutexScope lock(unit->mutex);
+    if (const MgErr err = Check(*unit.Get(), refnum, ContextOf(clump))) return err;
+    // After a wait has begun, the record belongs to who ends it: the answer tells the caller.
+    const MgErr done = record ? MgErr{kDidNotWait} : MgErr{kErrNone};
+    CircularQXDataBuffer& buffer = unit->buffer;
+    if (m_isNotifier) {
+        const ThMutexScope sends(m_sendMutex);
+        if (!++m_sequence) m_sequence = 1;
+        unit->lastSequence = m_sequence;
+        if (unit->readers.HandOff(buffer.Type(), element, m_sequence, refnum, &unit->refnums)) return done;
+    } else if (!buffer.Count() && unit->readers.HandOff(buffer.Type(), element, 0, refnum, nullptr)) {
+        return done;
+    }
+    const MgErr err = buffer.Add(element, atBack, lossy, overflowed);
+    if (err != kBufferIsFull || !record) return err ? err : done;
+    record->mustWait = 1;
+    unit->writers.Park(record);
+    return ArmRelaunch(record, timeoutMs);
+}
+
+// Takes or copies the first element; or the record must wait. Under the object's lock.
+MgErr MechFactory::FetchTop(MechUnit& unit, uint32_t refnum, void* element, RelaunchData* record, bool ignorePrevious,
+                            uint32_t* lastSeen) {
+    const bool wasSeen = lastSeen && *lastSeen && MillisecCmp(unit.lastSequence, *lastSeen) <= 0;
+    const bool isThere = unit.buffer.Count() && !ignorePrevious && !wasSeen;
+    record->mustWait = !isThere;
+    if (lastSeen && unit.buffer.Count()) *lastSeen = unit.lastSequence;
+    if (!isThere) return kErrNone;
+    const MgErr err = unit.buffer.TakeFront(element, record->nonConsuming != 0);
+    unit.writers.WakeOne(refnum);
+    return err;
+}
+
+MgErr MechFactory::FetchMech(QE* clump, uint32_t refnum, void* element, RelaunchData* record, int32_t timeoutMs,
+                             bool parks, bool ignorePrevious, uint32_t* lastSeen) {
+    const Use unit(*this, refnum);
+    if (!unit.Get()) return kErrBadArg;
+    const ThMutexScope lock(unit->mutex);
+    if (const MgErr err = Check(*unit.Get(), refnum, ContextOf(clump))) return err;
+    if (const MgErr err = FetchTop(*unit.Get(), refnum, element, record, ignorePrevious, lastSeen)) return err;
+    if (!record->mustWait) return kDidNotWait;
+    if (!parks && !timeoutMs) {
+        record->mustWait = 0;
+        return kErrNothingThere;
+    }
+    unit->readers.Park(record);
+    return ArmRelaunch(record, timeoutMs);
+}
+
+MgErr MechFactory::WaitMany(QE* clump, const uint32_t* refnums, int32_t count, int32_t timeoutMs,
+                            const TDImpPtr& arrayType, UHandle* notifications, RelaunchData* record,
+                            bool ignorePrevious, uint32_t* lastSeen, SeqCountMap* map, CountedCookieHandle* waitList,
+                            std::vector<uint32_t>* out) {
+    ResetRelaunchData(record, clump, 0, true, record->data, waitList);
+    const TDImpPtr& element = notifications ? GetEltTDRFromContainer(arrayType) : GetNullTDR();
+    std::vector<std::unique_ptr<Use>> uses;
+    std::vector<MechUnit*> units;  // each once, by their addresses: so two of these calls never wait for each other
+    for (int32_t i = 0; i < count; i++) {
+        uses.push_back(std::make_unique<Use>(*this, refnums[i]));
+        if (uses.back()->Get()) units.push_back(uses.back()->Get());
+    }
+    std::sort(units.begin(), units.end());
+    units.erase(std::unique(units.begin(), units.end()), units.end());
+    struct Locks {
+        explicit Locks(const std::vector<MechUnit*>& units) : units(units) {
+            for (const MechUnit* unit : units) ThMutexAcquire(unit->mutex);
+        }
+        ~Locks() {
+            for (const MechUnit* unit : units) ThMutexRelease(unit->mutex);
+        }
+        const std::vector<MechUnit*>& units;
+    } const locks(units);
+
+    const auto setSize = [&](size_t size) -> MgErr {
+        if (!notifications) return kErrNone;
+        const MgErr err = SetArraySizeFromTDPtr(arrayType, notifications, size);
+        if (!err && *notifications) *reinterpret_cast<int32_t*>(**notifications) = static_cast<int32_t>(size);
+        return err;
+    };
+    if (const MgErr err = setSize(0)) return err;
+    if (const MgErr err = setSize(static_cast<size_t>(std::max(count, 0)))) return err;
+    MgErr result = kErrNone;
+    std::vector<uint32_t> failed;
+    std::vector<std::pair<uint32_t, uint32_t>> seen;
+    const uint32_t before = lastSeen ? *lastSeen : 0;
+    uint32_t newest = before;
+    for (int32_t i = 0; i < count; i++) {
+        MechUnit* const unit = uses[static_cast<size_t>(i)]->Get();
+        uint32_t sequence = map ? map->lastSeen[refnums[i]] : before;
+        MgErr err = unit ? Check(*unit, refnums[i], ContextOf(clump)) : MgErr{kErrBadArg};
+        uint8_t* const place = notifications && *notifications
+                                   ? ArrayElts(arrayType, *notifications) + out->size() * element.DataSize()
+                                   : nullptr;
+        if (!err && notifications && element.CmpTD(unit->buffer.Type())) err = kErrWrongElementType;
+        if (!err) err = FetchTop(*unit, refnums[i], place, record, ignorePrevious, &sequence);
+        if (err) {
+            result = err;
+            failed.push_back(refnums[i]);
+            continue;
+        }
+        seen.emplace_back(refnums[i], sequence);
+        if (sequence && (!newest || MillisecCmp(sequence, newest) > 0)) newest = sequence;
+        if (record->mustWait)
+            record->refnum = refnums[i];
+        else
+            out->push_back(refnums[i]);
+    }
+    const size_t delivered = result ? 0 : out->size();
+    if (const MgErr err = setSize(delivered)) return err;
+    record->signalled = result || delivered;
+    record->mustWait = !record->signalled;
+    if (result) {
+        out->swap(failed);
+        return result;
+    }
+    if (lastSeen) *lastSeen = newest;
+    if (map)
+        for (const auto& [refnum, sequence] : seen) map->lastSeen[refnum] = sequence;
+    record->sequence = newest;
+    if (delivered) return kDidNotWait;
+    for (MechUnit* unit : units) unit->readers.Park(record);
+    return ArmRelaunch(record, timeoutMs);
+}
+
+MgErr MechFactory::FlushMech(QE* clump, uint32_t refnum, const TDImpPtr& type, void* value) {
+    const Use unit(*this, refnum);
+    if (!unit.Get()) return kErrBadArg;
+    const ThMutexScope lock(unit->mutex);
+    if (const MgErr err = Check(*unit.Get(), refnum, ContextOf(clump))) return err;
+    const MgErr err = GetAll(*unit.Get(), type, value, false);
+    unit->writers.WakeAll(SynchRec::kFlushed, refnum, false);
+    return err;
+}
+
+MgErr MechFactory::GetStatusOfMech(uint64_t context, uint32_t refnum, LStrHandle* name, Status* status,
+                                   const TDImpPtr& type, void* value, bool copies) {
+    if (name) DSDisposeHandleVar(reinterpret_cast<UHandle*>(name));
+    const Use unit(*this, refnum);
+    if (!unit.Get()) return kErrBadArg;
+    const ThMutexScope lock(unit->mutex);
+    if (const MgErr err = Check(*unit.Get(), refnum, context)) return err;
+    if (name)
+        if (const MgErr err = StdStringToLStrHandleSafe(unit->name, name)) return err;
+    *status = {unit->readers.Count(), unit->writers.Count(), unit->buffer.Count(), unit->buffer.Maximum()};
+    if (!value) return kErrNone;
+    return copies ? GetAll(*unit.Get(), type, value, true) : type.ResetToDefaultData(value);
+}
+
+MgErr MechFactory::TimeOut(uint32_t refnum, MagicCookie occurrence, bool reader) {
+    const Use unit(*this, refnum);
+    if (!unit.Get()) return kErrBadArg;
+    const ThMutexScope lock(unit->mutex);
+    (reader ? unit->readers : unit->writers).TimeOut(occurrence, refnum);
+    return kErrNone;
+}
+
+MechFactory *gQueues, *gNotifiers;  // while the service runs
+
+void ReleaseQueue(void* refnum) {
+    if (gQueues)
+        gQueues->ReleaseMech(nullptr, static_cast<uint32_t>(reinterpret_cast<uintptr_t>(refnum)), false, GetNullTDR(),
+                             nullptr, nullptr, true);
+}
+void ReleaseNotifier(void* refnum) {
+    if (gNotifiers)
+        gNotifiers->ReleaseMech(nullptr, static_cast<uint32_t>(reinterpret_cast<uintptr_t>(refnum)), false,
+                                GetNullTDR(), nullptr, nullptr, true);
+}
+
+class QueuesAndNotifiersService final : public RefcountedServiceObject_T<QueuesAndNotifiersService> {
+    const char* GetName() const override { return "QueuesAndNotifiers"; }
+    MgErr Initialize() override {
+        gNotifiers = new (std::nothrow) MechFactory(true, ReleaseNotifier);
+        gQueues = new (std::nothrow) MechFactory(false, ReleaseQueue);
+        MgErr err = gNotifiers && gQueues ? gNotifiers->Init() : MgErr{kErrNoMemory};
+        if (!err) err = gQueues->Init();
+        if (err) Uninitialize();
+        return err;
+    }
+    MgErr Uninitialize() override {
+        delete gQueues;
+        delete gNotifiers;
+        gQueues = gNotifiers = nullptr;
+        return kErrNone;
+    }
+};
+
+// Runs an operation of a kind of objects; what it throws becomes its answer.
+template <class F>
+MgErr With(MechFactory*& factory, F operation) {
+    if (!factory) {
+        DbgMsg(kDWarn) << (&factory == &gQueues ? "queuemechfactory not initialized. Why?"
+                                                : "notifiermechfactory not initialized. Why?");
+        return kErrGeneric;
+    }
+    try {
+        return operation(*factory);
+    } catch (const std::bad_alloc&) {
+        return kErrNoMemory;
+    }
+}
+
+template <class T>
+void Store(T* out, const T& value) {
+    if (out) *out = value;
+}
+
+MgErr Fetch(MechFactory*& factory, QE* clump, uint32_t refnum, void* element, int32_t timeoutMs, RelaunchData* record,
+            int32_t nonConsuming, bool parks, bool ignorePrevious, uint32_t* lastSeen) {
+    if (!record) return kErrBadArg;
+    ResetRelaunchData(record, clump, refnum, nonConsuming != 0, element, nullptr);
+    return With(factory, [&](MechFactory& f) {
+        return f.FetchMech(clump, refnum, element, record, timeoutMs, parks, ignorePrevious, lastSeen);
+    });
+}
+
+MgErr StoreRefnums(const std::vector<uint32_t>& refnums, CountedCookieHandle* out) {
+    if (!out || refnums.empty()) return kErrNone;
+    const MgErr err =
+        DSSetHandleSizeOrNewHandle(reinterpret_cast<UHandle*>(out), (refnums.size() + 1) * sizeof(uint32_t));
+    if (err) return err;
+    (**out)->cnt = static_cast<int32_t>(refnums.size());
+    std::copy(refnums.begin(), refnums.end(), (**out)->cookies);
+    return kErrNone;
+}
+
+MgErr MakeMap(SeqCountMap** map) {
+    if (!map) return kErrGeneric;
+    if (!*map) *map = new (std::nothrow) SeqCountMap;
+    return *map ? kErrNone : MgErr{kErrNoMemory};
+}
+
+MgErr WaitManyFor(QE* clump, const uint32_t* refnums, int32_t count, int32_t timeoutMs, const DSTM* types, int32_t type,
+                  UHandle* notifications, RelaunchData* record, bool ignorePrevious, uint32_t* lastSeen,
+                  SeqCountMap* map, CountedCookieHandle* waitList, CountedCookieHandle* refnumsOut) {
+    if (!record || (!refnums && count > 0)) return kErrBadArg;
+    return With(gNotifiers, [&](MechFactory& f) {
+        std::vector<uint32_t> out;
+        const MgErr err = f.WaitMany(clump, refnums, count, timeoutMs, TypeAt(types, type), notifications, record,
+                                     ignorePrevious, lastSeen, map, waitList, &out);
+        const MgErr storeErr = StoreRefnums(out, refnumsOut);
+        return storeErr ? storeErr : err;
+    });
+}
+
+}  // namespace
+
+IServiceObject* GetQueuesAndNotifiersService() {
+    return QueuesAndNotifiersService::Instance();
+}
+
+MgErr GetQueueStatus(uint64_t context, uint32_t refnum, LStrHandle* name, int32_t* count) {
+    if (!gQueues) return kErrBadArg;
+    MechFactory::Status status;
+    const MgErr err = gQueues->GetStatusOfMech(context, refnum, name, &status, GetNullTDR(), nullptr, false);
+    *count = status.count;
+    return err;
+}
+MgErr GetNotifierStatus(uint64_t context, uint32_t refnum, LStrHandle* name, int32_t* count) {
+    if (!gNotifiers) return kErrBadArg;
+    MechFactory::Status status;
+    const MgErr err = gNotifiers->GetStatusOfMech(context, refnum, name, &status, GetNullTDR(), nullptr, false);
+    *count = status.readers;
+    return err;
+}
+bool IsAQueueRefnum(uint64_t context, uint32_t refnum) {
+    int32_t count;
+    return !GetQueueStatus(context, refnum, nullptr, &count);
+}
+bool IsANotifierRefnum(uint64_t context, uint32_t refnum) {
+    int32_t count;
+    return !GetNotifierStatus(context, refnum, nullptr, &count);
+}
+
+MgErr QueueObtain(QE* clump, const LStrHandle* name, const DSTM* types, int32_t type, int32_t create, uint8_t* created,
+                  uint32_t* refnum, int32_t maximum, uint32_t) {
+    return With(gQueues, [&](MechFactory& f) {
+        return f.BuildMech(clump, name, TypeAt(types, type), (create & 0xFF) == 1, created, refnum, maximum);
+    });
+}
+MgErr QueueRelease1(QE* clump, uint32_t refnum, int32_t force, void* remaining, const DSTM* types, int32_t type,
+                    LStrHandle* name, uint32_t) {
+    return With(gQueues, [&](MechFactory& f) {
+        return f.ReleaseMech(clump, refnum, (force & 0xFF) == 1, TypeAt(types, type), remaining, name, false);
+    });
+}
+MgErr QueueStatus(QE* clump, uint32_t refnum, LStrHandle* name, int32_t* readers, int32_t* writers, int32_t* count,
+                  int32_t* maximum, const DSTM* types, int32_t type, void* elements, int32_t returnElements, uint32_t) {
+    MechFactory::Status status;
+    const MgErr err = With(gQueues, [&](MechFactory& f) {
+        return f.GetStatusOfMech(ContextOf(clump), refnum, name, &status, TypeAt(types, type), elements,
+                                 (returnElements & 0xFF) == 1);
+    });
+    Store(readers, status.readers);
+    Store(writers, status.writers);
+    Store(count, status.count);
+    Store(maximum, status.maximum);
+    return err;
+}
+MgErr QueueEnqueue(QE* clump, uint32_t refnum, int32_t position, void* element, int32_t timeoutMs,
+                   RelaunchData* record) {
+    constexpr int32_t kBack = 2;
+    if (!record) return kErrBadArg;
+    ResetRelaunchData(record, clump, refnum, false, element, nullptr);
+    return With(gQueues, [&](MechFactory& f) {
+        return f.InsertMech(clump, refnum, position == kBack, element, record, timeoutMs, false, nullptr);
+    });
+}
+MgErr QueueLossyEnqueue(QE* clump, uint32_t refnum, void* element, uint8_t* overflowed, uint32_t) {
+    bool isFull = false;
+    const MgErr err = With(
+        gQueues, [&](MechFactory& f) { return f.InsertMech(clump, refnum, true, element, nullptr, 0, true, &isFull); });
+    Store(overflowed, static_cast<uint8_t>(isFull));
+    return err;
+}
+MgErr QueuePreview(QE* clump, uint32_t refnum, void* element, int32_t timeoutMs, RelaunchData* record,
+                   int32_t nonConsuming) {
+    return Fetch(gQueues, clump, refnum, element, timeoutMs, record, nonConsuming, true, false, nullptr);
+}
+MgErr QueueDequeue(QE* clump, uint32_t refnum, void* element, int32_t timeoutMs, RelaunchData* record,
+                   int32_t nonConsuming) {
+    return Fetch(gQueues, clump, refnum, element, timeoutMs, record, nonConsuming, true, false, nullptr);
+}
+MgErr QueueFlush(QE* clump, uint32_t refnum, const DSTM* types, int32_t type, void* remaining, uint32_t) {
+    return With(gQueues, [&](MechFactory& f) { return f.FlushMech(clump, refnum, TypeAt(types, type), remaining); });
+}
+MgErr QueueTimeoutRead(RelaunchData* record) {
+    return With(gQueues, [&](MechFactory& f) { return f.TimeOut(record->refnum, record->occurrence, true); });
+}
+MgErr QueueTimeoutWrite(RelaunchData* record) {
+    return With(gQueues, [&](MechFactory& f) { return f.TimeOut(record->refnum, record->occurrence, false); });
+}
+
+MgErr NotifierObtain(QE* clump, const LStrHandle* name, const DSTM* types, int32_t type, int32_t create,
+                     uint8_t* created, uint32_t* refnum, uint32_t) {
+    return With(gNotifiers, [&](MechFactory& f) {
+        return f.BuildMech(clump, name, TypeAt(types, type), (create & 0xFF) == 1, created, refnum, 1);
+    });
+}
+MgErr NotifierRelease1(QE* clump, uint32_t refnum, int32_t force, void* remaining, const DSTM* types, int32_t type,
+                       LStrHandle* name, uint32_t) {
+    return With(gNotifiers, [&](MechFactory& f) {
+        return f.ReleaseMech(clump, refnum, (force & 0xFF) == 1, TypeAt(types, type), remaining, name, false);
+    });
+}
+MgErr NotifierStatus(QE* clump, uint32_t refnum, LStrHandle* name, int32_t* waiting, const DSTM* types, int32_t type,
+                     void* notification, uint32_t) {
+    MechFactory::Status status;
+    const MgErr err = With(gNotifiers, [&](MechFactory& f) {
+        return f.GetStatusOfMech(ContextOf(clump), refnum, name, &status, TypeAt(types, type), notification, true);
+    });
+    Store(waiting, status.readers);
+    return err;
+}
+MgErr NotifierSend(QE* clump, uint32_t refnum, void* notification, const DSTM*, int32_t, uint32_t) {
+    return With(gNotifiers, [&](MechFactory& f) {
+        return f.InsertMech(clump, refnum, true, notification, nullptr, 0, true, nullptr);
+    });
+}
+MgErr NotifierWait(QE* clump, uint32_t refnum, void* notification, int32_t timeoutMs, RelaunchData* record,
+                   int32_t nonConsuming, int32_t ignorePrevious, uint32_t* lastSeen) {
+    if (!lastSeen) return kErrBadArg;
+    return Fetch(gNotifiers, clump, refnum, notification, timeoutMs, record, nonConsuming, true,
+                 (ignorePrevious & 0xFF) == 1, lastSeen);
+}
+MgErr NotifierWaitWithHist(QE* clump, uint32_t refnum, void* notification, int32_t timeoutMs, RelaunchData* record,
+                           int32_t nonConsuming, int32_t ignorePrevious, SeqCountMap** lastSeen) {
+    if (const MgErr err = MakeMap(lastSeen)) return err;
+    // The map is written under the object's lock: after a wait has begun the clump may go on at any time.
+    return With(gNotifiers, [&](MechFactory&) {
+        return Fetch(gNotifiers, clump, refnum, notification, timeoutMs, record, nonConsuming, true,
+                     (ignorePrevious & 0xFF) == 1, &(*lastSeen)->lastSeen[refnum]);
+    });
+}
+MgErr NotifierWaitMany(QE* clump, const uint32_t* refnums, int32_t count, int32_t timeoutMs, const DSTM* types,
+                       int32_t type, UHandle* notifications, RelaunchData* record, int32_t ignorePrevious,
+                       uint32_t* lastSeen, CountedCookieHandle* waitList, CountedCookieHandle* refnumsOut) {
+    if (!lastSeen) return kErrNoMemory;
+    return WaitManyFor(clump, refnums, count, timeoutMs, types, type, notifications, record,
+                       (ignorePrevious & 0xFF) == 1, lastSeen, nullptr, waitList, refnumsOut);
+}
+MgErr NotifierWaitManyWithHist(QE* clump, const uint32_t* refnums, int32_t count, int32_t timeoutMs, const DSTM* types,
+                               int32_t type, UHandle* notifications, RelaunchData* record, int32_t ignorePrevious,
+                               SeqCountMap** lastSeen, CountedCookieHandle* waitList, CountedCookieHandle* refnumsOut) {
+    if (const MgErr err = MakeMap(lastSeen)) return err;
+    return WaitManyFor(clump, refnums, count, timeoutMs, types, type, notifications, record,
+                       (ignorePrevious & 0xFF) == 1, nullptr, *lastSeen, waitList, refnumsOut);
+}
+MgErr SetSeqNumIntoSeqCountMap(uint32_t refnum, uint32_t sequence, SeqCountMap** map) try {
+    if (map && *map) (*map)->lastSeen[refnum] = sequence;
+    return kErrNone;
+} catch (const std::bad_alloc&) {
+    return kErrNoMemory;
+}
+MgErr UninitSeqCountMap(SeqCountMap** map) {
+    if (map) delete std::exchange(*map, nullptr);
+    return kErrNone;
+}
+MgErr NotifierCancel(QE* clump, uint32_t refnum, const DSTM* types, int32_t type, void* cancelled, uint32_t) {
+    return With(gNotifiers, [&](MechFactory& f) { return f.FlushMech(clump, refnum, TypeAt(types, type), cancelled); });
+}
+MgErr NotifierTimeout(RelaunchData* record) {
+    return NotifierSpecialTimeoutForMultiple(record->refnum, record->occurrence);
+}
+MgErr NotifierSpecialTimeoutForMultiple(uint32_t refnum, MagicCookie occurrence) {
+    return With(gNotifiers, [&](MechFactory& f) { return f.TimeOut(refnum, occurrence, true); });
+}
+
+// For module 34: these don't wait without a time-out.
+MgErr QueueFetchNoWait(QE* clump, uint32_t refnum, void* element, int32_t timeoutMs, RelaunchData* record,
+                       int32_t nonConsuming) {
+    return Fetch(gQueues, clump, refnum, element, timeoutMs, record, nonConsuming, false, false, nullptr);
+}
+MgErr NotifierWaitNoWait(QE* clump, uint32_t refnum, void* notification, int32_t timeoutMs, RelaunchData* record,
+                         int32_t nonConsuming, int32_t ignorePrevious, uint32_t* lastSeen) {
+    if (!lastSeen) return kErrBadArg;
+    return Fetch(gNotifiers, clump, refnum, notification, timeoutMs, record, nonConsuming, false,
+                 (ignorePrevious & 0xFF) == 1, lastSeen);
+}
+MgErr NotifierWaitWithHistNoWait(QE* clump, uint32_t refnum, void* notification, int32_t timeoutMs,
+                                 RelaunchData* record, int32_t nonConsuming, int32_t ignorePrevious,
+                                 SeqCountMap** lastSeen) {
+    if (const MgErr err = MakeMap(lastSeen)) return err;
+    return With(gNotifiers, [&](MechFactory&) {
+        return Fetch(gNotifiers, clump, refnum, notification, timeoutMs, record, nonConsuming, false,
+                     (ignorePrevious & 0xFF) == 1, &(*lastSeen)->lastSeen[refnum]);
+    });
+}

@@ -1,0 +1,56 @@
+#include "execsupp/ErrorClusters.h"
+
+#include <gtest/gtest.h>
+
+#include "Texts.h"
+
+namespace {
+
+class ErrorClustersTest : public testing::Test {
+protected:
+    ~ErrorClustersTest() override { SetErrorIOClust(&error, 0, 0, 0, nullptr, nullptr, 0); }
+    std::string Source() const { return StrOf(error.source); }
+    ErrorCluster error = {1, 5, nullptr};
+};
+
+TEST_F(ErrorClustersTest, EachCallReplacesTheError) {
+    EXPECT_EQ(0, SetErrorIOClust(&error, 0x30001, 7, kSourceIsCStr, "Open File", nullptr, 0));
+    EXPECT_EQ(1, error.status);
+    EXPECT_EQ(7, error.code);
+    EXPECT_EQ("Open File", Source());
+    EXPECT_EQ(0, SetErrorIOClust(&error, 0, 8, kSourceIsPStr, static_cast<PStr>(ShortText("a warning")), nullptr, 0));
+    EXPECT_EQ(0, error.status);
+    EXPECT_EQ("a warning", Source());
+    EXPECT_EQ(0, SetErrorIOClust(&error, 0, 0, 0, nullptr, nullptr, 0));
+    EXPECT_EQ(nullptr, error.source);
+    EXPECT_EQ(0, SetErrorIOClust(nullptr, 1, 1, 0, nullptr, nullptr, 0));
+}
+
+TEST_F(ErrorClustersTest, TextsAreAppendedBehindATag) {
+    const struct {
+        const char* text;
+        bool addsDetail;
+        const char* expected;
+    } cases[] = {{"why", false, "node<ERR>\nwhy"},
+                 {"more", true, "node<APPEND>\nmore"},
+                 {"<err>x", true, "node\n<err>x"},
+                 {"<a><ERR>", true, "node<APPEND>\n<a><ERR>"}};
+    for (const auto& c : cases) {
+        const LongText text(c.text);
+        EXPECT_EQ(
+            0, SetErrorIOClustWithAppendInfo(&error, 1, 1, kSourceIsCStr, "node", text.Get(), nullptr, c.addsDetail));
+        EXPECT_EQ(c.expected, Source());
+    }
+    LongText text("gone");
+    EXPECT_EQ(0, SetErrorIOClustWithRsrcAndErrString(&error, 1, 1, 1, text.Var(), nullptr, 0, 0));
+    EXPECT_EQ(nullptr, text.Get());
+    EXPECT_EQ("<ERR>\ngone", Source());
+    int32_t start, end;
+    EXPECT_EQ(ErrorSourceTag::kObject, FindErrorSourceTag("x<OBJ>", &start, &end));
+    EXPECT_EQ(1, start);
+    EXPECT_EQ(5, end);
+    EXPECT_EQ(ErrorSourceTag::kNone, FindErrorSourceTag("> <", &start, &end));
+    EXPECT_EQ(-1, end);
+}
+
+}  // namespace

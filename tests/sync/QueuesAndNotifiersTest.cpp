@@ -1,0 +1,302 @@
+#include <deque>
+#include <string>
+
+#include "Texts.h"
+#include "execsys/Programs.h"
+#include "mgcore/Strings.h"
+#include "sync/ElementBuffer.h"
+#include "sync/SyncObjects.h"
+#include "tdcore/SharedTDs.h"
+#include "tdcore/TDArray.h"
+#include "typedesc/DSTM.h"
+
+namespace {
+
+void NoTimeout(void*) {}
+
+TEST(ElementBufferTest, KeepsTheOrderWhileItGrows) {
+    CircularQXDataBuffer buffer(GetInt32TDR(), -1, false);
+    std::deque<int32_t> expected;
+    uint32_t random = 1;
+    for (int32_t i = 0; i < 20000; i++) {
+        random = random * 1664525 + 1013904223;
+        int32_t value = i;
+        if (random >> 30) {
+            const bool atBack = random >> 28 & 1;
+            EXPECT_EQ(0, buffer.Add(&value, atBack, false));
+            atBack ? expected.push_back(i) : expected.push_front(i);
+        } else if (buffer.TakeFront(&value, false) != kBufferIsEmpty) {
+            ASSERT_EQ(expected.front(), value);
+            expected.pop_front();
+        }
+        ASSERT_EQ(static_cast<int32_t>(expected.size()), buffer.Count());
+    }
+    UHandle all = nullptr;
+    EXPECT_EQ(0, buffer.GetAll(GetInt32ArrayTDR(), &all, false));
+    const auto* values = reinterpret_cast<const int32_t*>(*all);
+    EXPECT_EQ(expected, std::deque<int32_t>(values + 1, values + 1 + values[0]));
+    DSDisposeHandle(all);
+}
+
+TEST(ElementBufferTest, AFullOneRefusesOrGivesAway) {
+    CircularQXDataBuffer buffer(GetStringTDR(), 2, false);
+    const auto add = [&buffer](const char* text, bool atBack, bool lossy) {
+        LongText value(text);
+        const MgErr err = buffer.Add(value.Var(), atBack, lossy);
+        return std::to_string(err) + (value.Get() ? value.Str() : "");
+    };
+    EXPECT_EQ("0", add("a", true, false));
+    EXPECT_EQ("0", add("b", true, false));
+    EXPECT_EQ("115c", add("c", true, false));
+    EXPECT_EQ("0a", add("c", true, true));   // b c
+    EXPECT_EQ("0c", add("d", false, true));  // d b
+    UHandle all = nullptr;
+    const TDImpPtr strings = MakeArrayTD(1, GetStringTDR());
+    EXPECT_EQ(0, buffer.GetAll(strings, &all, true));
+    EXPECT_EQ("d", StrOf((*reinterpret_cast<LStrArrayHandle>(all))->elt[0]));
+    EXPECT_EQ("b", StrOf((*reinterpret_cast<LStrArrayHandle>(all))->elt[1]));
+    EXPECT_EQ(42, buffer.GetAll(GetInt32ArrayTDR(), &all, true));
+    EXPECT_EQ(2, buffer.Count());
+    strings.DeflateDataEx(&all, true);
+}
+
+class SyncObjectsThreadTest : public ExecSystemThreadTest {
+protected:
+    SyncObjectsThreadTest() {
+        EXPECT_EQ(0, GetQueuesAndNotifiersService()->Acquire());
+        types.AddTD(GetInt32TDR(), 0, &number);
+        types.AddTD(GetStringTDR(), 0, &text);
+        types.AddTD(GetInt32ArrayTDR(), 0, &numbers);
+    }
+    ~SyncObjectsThreadTest() override { GetQueuesAndNotifiersService()->Release(); }
+    uint32_t Queue(const char* name, int32_t maximum = -1, MgErr expected = 0, bool create = true) {
+        const LongText nameText(name);
+        const LStrHandle handle = nameText.Get();
+        uint32_t refnum = 0;
+        EXPECT_EQ(expected, QueueObtain(nullptr, &handle, &types, static_cast<int32_t>(number), create, nullptr,
+                                        &refnum, maximum, 0))
+            << name;
+        return refnum;
+    }
+    MgErr Send(uint32_t notifier, int32_t value) { return NotifierSend(nullptr, notifier, &value, &types, -1, 0); }
+    uint32_t Notifier(const char* name) {
+        const LongText nameText(name);
+        const LStrHandle handle = nameText.Get();
+        uint32_t refnum = 0;
+        EXPECT_EQ(0, NotifierObtain(nullptr, &handle, &types, static_cast<int32_t>(number), 1, nullptr, &refnum, 0));
+        return refnum;
+    }
+    static int32_t Count(uint32_t queue) {
+        int32_t count = -1;
+        QueueStatus(nullptr, queue, nullptr, nullptr, nullptr, &count, nullptr, nullptr, -1, nullptr, 0, 0);
+        return count;
+    }
+
+    DSTM types;
+    uint32_t number = 0, text = 0, numbers = 0;
+};
+
+TEST_F(SyncObjectsThreadTest, RefnumsOfOneNameShareAQueue) {
+    const uint32_t a = Queue("jobs"), b = Queue("jobs", -1, 0, false), other = Queue("");
+    EXPECT_NE(a, b);
+    Queue("others", -1, kErrNoSuchName, false);
+    Queue("none", 0, kErrEmptyQueue);
+    const LongText name("jobs");
+    const LStrHandle handle = name.Get();
+    EXPECT_EQ(kErrWrongElementType,
+              QueueObtain(nullptr, &handle, &types, static_cast<int32_t>(text), 1, nullptr, nullptr, -1, 0));
+    int32_t value = 7;
+    EXPECT_EQ(0, QueueLossyEnqueue(nullptr, a, &value, nullptr, 0));
+    EXPECT_EQ(1, Count(b));
+    EXPECT_EQ(0, Count(other));
+    EXPECT_EQ(0, QueueRelease1(nullptr, a, 0, nullptr, nullptr, -1, nullptr, 0));
+    EXPECT_EQ(1, QueueLossyEnqueue(nullptr, a, &value, nullptr, 0));
+    EXPECT_EQ(1, Count(b));
+    const uint32_t c = Queue("jobs");
+    UHandle remaining = nullptr;
+    LongText itsName;
+    EXPECT_EQ(0, QueueRelease1(nullptr, b, 1, &remaining, &types, static_cast<int32_t>(numbers), itsName.Var(), 0));
+    EXPECT_EQ("jobs", itsName.Str());
+    EXPECT_EQ(7, reinterpret_cast<int32_t*>(*remaining)[1]);
+    DSDisposeHandle(remaining);
+    EXPECT_FALSE(IsAQueueRefnum(0, c));
+    Queue("jobs", -1, kErrNoSuchName, false);
+}
+
+// Numbers go through a small queue from several clumps to several others.
+struct Worker {
+    Program program;
+    RelaunchData record = {};
+    int32_t value = 0, left = 0;
+    uint32_t refnum;
+
+    static Worker* Of(const QE* element) { return *reinterpret_cast<Worker**>(&element->owner->infoPtr4); }
+    Worker(RunProc code, uint32_t refnum, int32_t left, OccurProc timeout)
+        : program({code}), left(left), refnum(refnum) {
+        program->infoPtr4 = this;
+        EXPECT_EQ(0, InitRelaunchData(&record, &program->topQE, refnum, 0, timeout, &value, 0, 0));
+    }
+    ~Worker() { UninitRelaunchData(&record); }
+
+    static int64_t Produce(DSHeader*, QE* element, int64_t) {
+        Worker* const me = Of(element);
+        while (me->left) {
+            me->value = me->left;
+            const MgErr err = QueueEnqueue(element, me->refnum, 2, &me->value, -1, &me->record);
+            if (!err) return 0;  // there was no room; it tries again
+            EXPECT_EQ(kDidNotWait, err);
+            me->left--;
+        }
+        gDone++;
+        return 0;
+    }
+    static std::atomic<int64_t> sum;
+    static int64_t Consume(DSHeader*, QE* element, int64_t state) {
+        constexpr int64_t kServed = 2;
+        Worker* const me = Of(element);
+        for (bool isThere = state == kServed;; isThere = true) {
+            if (isThere) {
+                if (me->record.isReleased) {
+                    gDone++;
+                    return 0;
+                }
+                sum += me->value;
+            }
+            element->resumeState = kServed;
+            const MgErr err = QueueDequeue(element, me->refnum, &me->value, -1, &me->record, 0);
+            if (!err) return 0;
+            if (err != kDidNotWait) {  // released meanwhile
+                gDone++;
+                return 0;
+            }
+        }
+    }
+};
+std::atomic<int64_t> Worker::sum;
+
+TEST_F(SyncObjectsThreadTest, NoElementIsLostBetweenThreads) {
+    Start();
+    ASSERT_EQ(0, StartThreadsFor(1, 1));
+    constexpr int32_t kProducers = 8, kConsumers = 5, kEach = 2000;
+    const uint32_t queue = Queue("", 3);
+    Worker::sum = 0;
+    std::vector<std::unique_ptr<Worker>> workers;
+    for (int32_t i = 0; i < kConsumers + kProducers; i++) {
+        workers.push_back(
+            std::make_unique<Worker>(i < kConsumers ? Worker::Consume : Worker::Produce, queue, kEach, NoTimeout));
+        EnQRunQ(&workers.back()->program->topQE);
+    }
+    WaitFor(kProducers);
+    while (Count(queue)) ThSleep(1);
+    EXPECT_EQ(0, QueueRelease1(nullptr, queue, 0, nullptr, nullptr, -1, nullptr, 0));
+    WaitFor(kProducers + kConsumers);
+    EXPECT_EQ(int64_t{kProducers} * kEach * (kEach + 1) / 2, Worker::sum);
+    FinishExec();
+}
+
+TEST_F(SyncObjectsThreadTest, WaitsEndWithTheirTime) {
+    Start();
+    ASSERT_EQ(0, StartThreadsFor(1, 1));
+    const RunProc code = [](DSHeader*, QE* element, int64_t state) -> int64_t {
+        Worker* const me = Worker::Of(element);
+        element->resumeState = 2;
+        if (state == 1) return QueueDequeue(element, me->refnum, &me->value, 20, &me->record, 0);
+        EXPECT_EQ(1u, me->record.hasNoData);
+        EXPECT_EQ(0u, me->record.isReleased);
+        EXPECT_EQ(kErrNothingThere, QueueFetchNoWait(element, me->refnum, &me->value, 0, &me->record, 0));
+        gDone++;
+        return 0;
+    };
+    const uint32_t queue = Queue("");
+    Worker worker(code, queue, 0, [](void* record) { QueueTimeoutRead(static_cast<RelaunchData*>(record)); });
+    EnQRunQ(&worker.program->topQE);
+    WaitFor(1);
+    FinishExec();
+}
+
+TEST_F(SyncObjectsThreadTest, ANotificationIsSeenOnce) {
+    const uint32_t a = Notifier("a"), b = Notifier("b");
+    RelaunchData record = {};
+    Program program({[](DSHeader*, QE*, int64_t) -> int64_t { return 0; }});
+    InitRelaunchData(&record, &program->topQE, a, 1, NoTimeout, nullptr, 0, 0);
+    int32_t value = 0;
+    uint32_t seen = 0;
+    const auto wait = [&](uint32_t notifier, bool ignorePrevious = false) {
+        return NotifierWaitNoWait(nullptr, notifier, &value, 0, &record, 1, ignorePrevious, &seen);
+    };
+    EXPECT_EQ(kErrNothingThere, wait(a));
+    Send(a, 1);
+    Send(a, 2);
+    EXPECT_EQ(kErrNothingThere, wait(a, true));
+    Send(a, 3);
+    EXPECT_EQ(kDidNotWait, wait(a));
+    EXPECT_EQ(3, value);
+    EXPECT_EQ(kErrNothingThere, wait(a));
+    EXPECT_EQ(0, NotifierCancel(nullptr, a, &types, static_cast<int32_t>(number), &value, 0));
+    seen = 0;
+    EXPECT_EQ(kErrNothingThere, wait(a));
+
+    // Of several, those that are new.
+    Send(b, 4);
+    Send(a, 5);
+    const uint32_t both[] = {a, b, 0};
+    UHandle notifications = nullptr;
+    CountedCookieHandle refnums = nullptr;
+    const auto waitMany = [&](int32_t count) {
+        return NotifierWaitMany(nullptr, both, count, 0, &types, static_cast<int32_t>(numbers), &notifications, &record,
+                                0, &seen, nullptr, &refnums);
+    };
+    EXPECT_EQ(kDidNotWait, waitMany(2));
+    const auto* values = reinterpret_cast<const int32_t*>(*notifications);
+    EXPECT_EQ((std::vector<int32_t>{2, 5, 4}), std::vector<int32_t>(values, values + 3));
+    EXPECT_EQ(b, (*refnums)->cookies[1]);
+    EXPECT_EQ(1, waitMany(3));
+    EXPECT_EQ(1, (*refnums)->cnt);
+    EXPECT_EQ(0u, (*refnums)->cookies[0]);
+    DSDisposeHandle(notifications);
+    DSDisposeHandle(reinterpret_cast<UHandle>(refnums));
+
+    SeqCountMap* map = nullptr;
+    EXPECT_EQ(kDidNotWait, NotifierWaitWithHist(nullptr, b, &value, 0, &record, 1, 0, &map));
+    EXPECT_EQ(4, value);
+    EXPECT_EQ(kErrNothingThere, NotifierWaitWithHistNoWait(nullptr, b, &value, 0, &record, 1, 0, &map));
+    UninitSeqCountMap(&map);
+    EXPECT_EQ(nullptr, map);
+    UninitRelaunchData(&record);
+}
+
+TEST_F(SyncObjectsThreadTest, ASendWakesWhoWaitsForSeveral) {
+    Start();
+    ASSERT_EQ(0, StartThreadsFor(1, 1));
+    static uint32_t refnums[2];
+    refnums[0] = Notifier("");
+    refnums[1] = Notifier("");
+    static uint32_t seen;
+    seen = 0;
+    static CountedCookieHandle list;
+    list = reinterpret_cast<CountedCookieHandle>(DSNewHandle(12));
+    **list = {2, {refnums[0]}};
+    (*list)->cookies[1] = refnums[1];
+    const RunProc code = [](DSHeader*, QE* element, int64_t state) -> int64_t {
+        Worker* const me = Worker::Of(element);
+        element->resumeState = 2;
+        if (state == 1)
+            return NotifierWaitMany(element, refnums, 2, -1, nullptr, -1, nullptr, &me->record, 0, &seen, &list,
+                                    nullptr);
+        EXPECT_EQ(refnums[1], me->record.refnum);
+        EXPECT_EQ(9, me->value);
+        EXPECT_EQ(0, NotifierSpecialTimeoutForMultiple(refnums[0], me->record.occurrence));
+        gDone++;
+        return 0;
+    };
+    Worker worker(code, 0, 0, NoTimeout);
+    EnQRunQ(&worker.program->topQE);
+    for (int32_t waiting = 0; !waiting; ThSleep(1))
+        NotifierStatus(nullptr, refnums[0], nullptr, &waiting, nullptr, -1, nullptr, 0);
+    Send(refnums[1], 9);
+    WaitFor(1);
+    FinishExec();
+    DSDisposeHandle(reinterpret_cast<UHandle>(list));
+}
+
+}  // namespace
