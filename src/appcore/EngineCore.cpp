@@ -29,6 +29,7 @@
 #include "mgcore/ThThread.h"
 #include "sync/SyncObjects.h"
 #include "typedesc/TDComponentService.h"
+#include "windows/MainLoop.h"
 
 // The folder with the engine's own files and the libraries that it loads lies beside its own: "qxrt" where it is
 // installed, "standins" in the build tree, whose programs partly lie one folder deeper. The path is that of an
@@ -56,6 +57,7 @@ static IServiceObject* (*const kServices[])() = {
     GetTDComponentService,
     GetConnectionManagerService,  // programs close what they left open
     GetExternalCodeService,
+    GetMainLoopService,
     GetExecutionService,
     GetQueuesAndNotifiersService,
     GetFileIOService,
