@@ -1,12 +1,15 @@
 #include "execsys/Clumps.h"
 
+#include <algorithm>
 #include <new>
+#include <vector>
 
 #include "execsys/DataSpace.h"
 #include "execsys/ExecSystem.h"
 #include "execsys/Resets.h"
 #include "mgcore/ConfigManager.h"
 #include "mgcore/DebugStream.h"
+#include "mgcore/MGSingleton.h"
 
 namespace {
 
@@ -400,4 +403,22 @@ int32_t StartTopLevelElement(DSHeader* header, int32_t priority, bool enqueue) {
     const auto prepare = reinterpret_cast<Prepare>(header->cprocs->operations[kPrepareStart]);
     const int32_t result = prepare ? prepare(header) : 0;
     return enqueue ? EnQRunQ(&element) : result;
+}
+
+static std::vector<GoHook>& GoHooks() {
+    return MGSingleton<std::vector<GoHook>>();
+}
+MgErr RegisterGoHook(GoHook hook) try {
+    std::vector<GoHook>& hooks = GoHooks();
+    if (!hook || std::find(hooks.begin(), hooks.end(), hook) != hooks.end()) return kErrBadArg;
+    hooks.push_back(hook);
+    return kErrNone;
+} catch (const std::bad_alloc&) {
+    return kErrNoMemory;
+}
+MgErr UnregisterGoHook(GoHook hook) {
+    return std::erase(GoHooks(), hook) ? kErrNone : MgErr{kErrBadArg};
+}
+void CallGoHooks(void* argument) {
+    for (const GoHook hook : GoHooks()) hook(argument);
 }

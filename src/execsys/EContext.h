@@ -39,13 +39,16 @@ struct alignas(64) EContext {
     std::atomic<uint32_t> active{1};     // 0 ends its runner
     uint32_t stopRequested = 0;
     EContext* parent = nullptr;
-    void* l1Block = nullptr;  // scratch memory of the element that runs
+    void* l1Block = nullptr;  // 176: scratch memory for the elements that run here; compiled code makes it on demand
 
     bool SynchronousRunEnded() const {
         return synchronousTarget && !synchronousTarget->callState && !synchronousTarget->rAction;
     }
 };
 static_assert(sizeof(EContext) == 192 && offsetof(EContext, breakCounter) == 40 && offsetof(EContext, errorWord) == 96);
+static_assert(offsetof(EContext, l1Block) == 176);
+
+void* NewL1CacheBlock();  // 32 KB, or null; the context's thread frees what it finds in l1Block when it ends
 
 EContext* GetCurrentEContext();  // null on a thread that runs no programs
 void SetCurrentEContext(EContext* context);

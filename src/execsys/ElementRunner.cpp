@@ -1,6 +1,8 @@
 #include "execsys/ElementRunner.h"
 
 #include <algorithm>
+#include <cstdlib>
+#include <cstring>
 #include <utility>
 
 #include "execsys/Clumps.h"
@@ -112,6 +114,12 @@ EContext* GetCurrentEContext() {
 void SetCurrentEContext(EContext* context) {
     gCurrentContext = context;
 }
+void* NewL1CacheBlock() {
+    constexpr size_t kAlignment = 64, kSize = 32768;
+    void* const block = std::aligned_alloc(kAlignment, kSize);
+    if (block) std::memset(block, 0, kSize);
+    return block;
+}
 QE* GetCurrentQE() {
     return gCurrentContext ? gCurrentContext->currentElement : nullptr;
 }
@@ -187,8 +195,12 @@ void* ExecWorkerMain(void* argument) {
     while (!context->threadStarted) ThSleep(1);
     SetCurrentEContext(context);
     ThThreadSetPriority(context->thread, context->priority);
+    int32_t hasBlock = 0;
+    CfgGetDefault(FourCC("Bool"), "alwaysAllocateL1CacheBlocks", &hasBlock);
+    if (hasBlock) context->l1Block = NewL1CacheBlock();
     context->threadActive = 1;
     RunElements(context, true);
+    std::free(std::exchange(context->l1Block, nullptr));
     context->threadActive = 0;
     return nullptr;
 }

@@ -3,6 +3,7 @@
 #include <sched.h>
 
 #include <algorithm>
+#include <cstdlib>
 #include <new>
 #include <string>
 
@@ -102,6 +103,7 @@ void GroupWakeProc(void* queue, uint32_t) {
 
 void DeleteContext(EContext* context) {
     if (context && context->wakeEvent) ThEventDestroy(context->wakeEvent);
+    if (context) std::free(context->l1Block);  // of the user interface's thread
     delete context;
 }
 

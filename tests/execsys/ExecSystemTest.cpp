@@ -58,6 +58,17 @@ TEST(ExecQTest, ElementsByTheirIndex) {
     EXPECT_FALSE(IsValidQE(program.Clump(1)));
 }
 
+TEST(GoHooksTest, EachIsCalledOnce) {
+    const GoHook hook = [](void* count) { ++*static_cast<int*>(count); };
+    EXPECT_EQ(0, RegisterGoHook(hook));
+    EXPECT_EQ(1, RegisterGoHook(hook));
+    int count = 0;
+    CallGoHooks(&count);
+    EXPECT_EQ(1, count);
+    EXPECT_EQ(0, UnregisterGoHook(hook));
+    EXPECT_EQ(1, UnregisterGoHook(hook));
+}
+
 TEST_F(ExecSystemThreadTest, EveryElementRunsToItsEnd) {
     Start();
     // Gives control back twice.
