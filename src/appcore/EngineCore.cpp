@@ -5,6 +5,7 @@
 #include <iterator>
 #include <string>
 
+#include "QXManager/connect.h"
 #include "QXManager/support.h"
 #include "appcore/QXMGAppInterface.h"
 #include "data/DataComponent.h"
@@ -52,6 +53,7 @@ static IServiceObject* (*const kServices[])() = {
     GetOccurrenceManagerService,
     GetQXErrorsService,
     GetTDComponentService,
+    GetConnectionManagerService,  // programs close what they left open
     GetExecutionService,
     GetQueuesAndNotifiersService,
     GetFileIOService,
