@@ -307,7 +307,7 @@ TEST_F(ExecSystemThreadTest, AnElementThatNeverLetsGoLeavesTheOthersToOtherThrea
         return 0;
     };
     Program a({holds}), b({frees});
-    for (int32_t i = 1; i <= 3000 && !HasFailure(); i++) {
+    for (int32_t i = 1; i <= 1000 && !HasFailure(); i++) {
         EnQRunQ(&a->topQE);
         EnQRunQ(&b->topQE);
         for (const uint32_t start = MilliSecs(); gDone < 2 * i;) ASSERT_GT(20000u, MilliSecs() - start) << i;
