@@ -25,6 +25,7 @@
 #include "mgcore/ProcessLocations.h"
 #include "mgcore/ServiceRegistry.h"
 #include "mgcore/ThThread.h"
+#include "sync/DataValueReferences.h"
 #include "sync/SyncObjects.h"
 #include "typedesc/TDComponentService.h"
 
@@ -52,6 +53,7 @@ static IServiceObject* (*const kServices[])() = {
     GetOccurrenceManagerService,
     GetQXErrorsService,
     GetTDComponentService,
+    GetDataValueReferencesService,  // programs may use it until they end
     GetExecutionService,
     GetQueuesAndNotifiersService,
     GetFileIOService,

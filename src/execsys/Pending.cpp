@@ -8,3 +8,6 @@ uint64_t DataSpaceContext(const void*) {
 uint64_t CurrentAppContext() {
     return 0;
 }
+uint64_t ContextOfVI(const VI*) {
+    return 0;
+}

@@ -21,6 +21,7 @@
 #include "qxrt/TypedData.h"
 #include "qxrt/Types.h"
 #include "qxrt/Variant.h"
+#include "sync/DataValueReferences.h"
 #include "tdcore/TDDataManager.h"
 
 namespace gencode {
@@ -118,11 +119,11 @@ static const Routine kRoutines[] = {
     /* 291 */ ROUTINE(InsertDefDataIntoArrayInterface), ROUTINE(CopyArrayInterfaceToInterface),
     /* 293 */ ROUTINE(CopyArrayInterfaceToHandle), ROUTINE(CopyArrayHandleToInterface),
     /* 295 */ ROUTINE(ResizeArrayInterface), ROUTINE(GetArrayInterfaceDataPtr), ROUTINE(GetArrayInterfaceDimSize),
-    /* 298 */ ROUTINE(SetFileIOErrorText), MISSING(NewDataValueReference), MISSING(DeleteDataValueReference),
-    /* 301 */ MISSING(DataValueReferenceLock), MISSING(DataValueReferenceUnlock),
-    /* 303 */ MISSING(DataValueReferenceCancelLock), MISSING(DataValueReferencePostLock),
-    /* 305 */ MISSING(DataValueReferencePreUnlock), MISSING(DataValueStoreInit),
-    /* 307 */ MISSING(DataValueReferenceCheckValidityOfDowncast), MISSING(ExternalDataValueReferenceWriteCopyHelper),
+    /* 298 */ ROUTINE(SetFileIOErrorText), ROUTINE(NewDataValueReference), ROUTINE(DeleteDataValueReference),
+    /* 301 */ ROUTINE(DataValueReferenceLock), ROUTINE(DataValueReferenceUnlock),
+    /* 303 */ ROUTINE(DataValueReferenceCancelLock), ROUTINE(DataValueReferencePostLock),
+    /* 305 */ ROUTINE(DataValueReferencePreUnlock), ROUTINE(DataValueStoreInit),
+    /* 307 */ ROUTINE(DataValueReferenceCheckValidityOfDowncast), ROUTINE(ExternalDataValueReferenceWriteCopyHelper),
     /* 309 */ ROUTINE(FlatArrayInterfaceResize), ROUTINE(ArrayInterfaceResizeDSTM), ROUTINE(GetArraySpecifier),
     /* 312 */ ROUTINE(RTBuildMatrixAppendElem_Real), ROUTINE(RTBuildMatrixAppendElem_Complex),
     /* 314 */ ROUTINE(RTBuildMatrixAppendVector_Real), ROUTINE(RTBuildMatrixAppendVector_Complex),
@@ -164,7 +165,7 @@ static const Routine kRoutines[] = {
     /* 445 */ ROUTINE(DSNewAlignedHandle), MISSING(UDClassInstGetDispatchIndexInterfaceOrClass),
     /* 447 */ MISSING(UDClassInstGetDispatchReservedDSHWithDispatchId), NOTHING, NOTHING, NOTHING, NOTHING,
     /* 452 */ MISSING(QXObjectToPyObjectEx2), MISSING(CallPythonFunctionEx),
-    /* 454 */ MISSING(SingleExternalDataValueReferenceLock), MISSING(SingleExternalDataValueReferenceUnlock),
+    /* 454 */ ROUTINE(SingleExternalDataValueReferenceLock), ROUTINE(SingleExternalDataValueReferenceUnlock),
     /* 456 */ NOTHING, NOTHING, NOTHING, NOTHING, NOTHING, ROUTINE(DoNothing),
 };
 
