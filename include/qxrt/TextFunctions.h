@@ -82,6 +82,21 @@ QX_EXPORT MgErr MatchPattern(LStrHandle compiled, int32_t length, const uint8_t*
                              void* match, void* after, int32_t* next, int32_t views);
 QX_EXPORT int32_t LexClass(int32_t c); /* 1 control, 2 blank, 3 digit, 4 upper, 5 lower, 6 mark, 0 not ASCII */
 
+/* Perl-compatible regular expressions. Negative results: -4600 less the number of a mistake in the pattern, -4600 alone for
+ * other failures, -4701 when the search would take too much; and -4702, a warning: the pattern ended at a byte of 0. Offsets
+ * count bytes. result is a handle to 32-bit numbers: their count, then start and end of the match and of each group, -1 for
+ * what took no part and without a match. With literal the pattern is plain text. */
+QX_EXPORT MgErr MatchRegExp(LStrHandle pattern, LStrHandle subject, int32_t caseless, int32_t multiLine, int32_t literal,
+                            int32_t start, UHandle result);
+/* The pattern's handle gets a 0 behind its text, and no copy is made. */
+QX_EXPORT MgErr MatchRegExpEfficient(LStrHandle pattern, LStrHandle subject, int32_t caseless, int32_t multiLine, int32_t start,
+                                     UHandle result);
+QX_EXPORT MgErr EscapeRegExp(LStrHandle text); /* so that it matches itself */
+/* In the replacement $1 or ${1} stands for a group, and a backslash takes the meaning from what follows. count and next
+ * may be null; next gets the offset where another search would begin, -1 without a replacement. */
+QX_EXPORT MgErr RegExpReplace(LStrHandle pattern, LStrHandle replacement, LStrHandle* subject, int32_t caseless, int32_t multiLine,
+                              int32_t literal, int32_t start, int32_t all, int32_t* count, int32_t* next);
+
 /* Parts of strings. A rest is a SubStringRec when restIsView is not 0, else the variable of a string, or null. */
 QX_EXPORT MgErr IndexStrip(int32_t length, const uint8_t* text, const SliceRec* prefixes, int32_t* index, void* rest,
                            int32_t restIsView); /* the first of the strings with which the text begins, or -1 */

@@ -28,6 +28,16 @@ QX_EXPORT double ATime128SecondsToDouble(const ATime128* t);  /* the whole secon
 QX_EXPORT double ATime128FractionToDouble(const ATime128* t); /* the fraction alone, 0 to 1 */
 QX_EXPORT void ATime128FromFileTime(ATime128* out, uint32_t high, uint32_t low); /* 100 ns ticks since 1601-01-01 */
 
+/* Time stamps and numbers of seconds, which are given by their type code (qxrt/Numerics.h); code 84 is a time stamp. Numbers
+ * beyond the range of time stamps give its ends. */
+QX_EXPORT void AddAbsTime(const ATime128* t, int16_t type, const void* seconds, ATime128* out);
+/* From a time stamp another one is subtracted when type is no number; out is then a double. */
+QX_EXPORT void SubAbsTime(const ATime128* t, int16_t type, const void* subtrahend, void* out);
+/* Stores the number in the time stamp, or for toTime 0 the other way. Integers get the whole seconds below: I32 and U32
+ * their low bits, the others the nearest that they can hold. */
+QX_EXPORT void ConvertTime(ATime128* t, int16_t type, void* number, int32_t toTime);
+QX_EXPORT int32_t CmpTime(int16_t typeOfA, const void* a, int16_t typeOfB, const void* b); /* -1, 0 or 1 */
+
 /* A date, in local time or UTC. Days of the week count from 1 for Sunday, days of the year from 1. */
 typedef struct {
     double fraction; /* of a second */

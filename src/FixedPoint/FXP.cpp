@@ -143,15 +143,27 @@ int32_t FXP::Compare(const FXP& other) const {
 
 FXP FXP::Convert(int32_t wordLength, int32_t integerWordLength, bool isSigned, OverflowMode overflowMode,
                  QuantizationMode quantization, const FXP* lower, const FXP* upper, bool* overflow) const {
+    return Fit(m_signed ? Int128{SignedBits()} : Int128{m_bits}, LsbExponent(), wordLength, integerWordLength, isSigned,
+               overflowMode, quantization, lower, upper, overflow);
+}
+
+FXP FXP::FromReal(bool negative, uint64_t magnitude, int64_t lsbExponent, int32_t wordLength, int32_t integerWordLength,
+                  bool isSigned, OverflowMode overflowMode, QuantizationMode quantization, bool* overflow) {
+    return Fit(negative ? -Int128{magnitude} : Int128{magnitude}, lsbExponent, wordLength, integerWordLength, isSigned,
+               overflowMode, quantization, nullptr, nullptr, overflow);
+}
+
+// The value has up to 64 bits and a sign.
+FXP FXP::Fit(__int128 rounded, int64_t lsbExponent, int32_t wordLength, int32_t integerWordLength, bool isSigned,
+             OverflowMode overflowMode, QuantizationMode quantization, const FXP* lower, const FXP* upper, bool* overflow) {
     if (!IsMode(quantization)) Report(QX_SOURCE_NAME, __LINE__, "false", "Unexpected Quantization Mode");
     if (overflowMode < kShouldntOverflow || overflowMode > kSaturate) Report(QX_SOURCE_NAME, __LINE__, "false", "Unexpected Overflow Mode");
 
     // The value in units of the target's delta is rounded * 2^shift.
-    Int128 rounded = m_signed ? Int128{SignedBits()} : Int128{m_bits};
-    int64_t shift = LsbExponent() - (int64_t{integerWordLength} - wordLength);
+    int64_t shift = lsbExponent - (int64_t{integerWordLength} - wordLength);
     if (shift < 0) {
         if (quantization == QuantizationMode::ShouldntQuantize) {
-            if (!IsZero()) Report(QX_SOURCE_NAME, __LINE__, "that.m_bits.u == 0", "Quantization possible though caller didn't think so.");
+            if (rounded) Report(QX_SOURCE_NAME, __LINE__, "that.m_bits.u == 0", "Quantization possible though caller didn't think so.");
             quantization = QuantizationMode::RoundHalfEven;
         }
         const bool negative = rounded < 0;

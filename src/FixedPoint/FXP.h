@@ -62,6 +62,10 @@ public:
                 QuantizationMode quantization, const FXP* lower = nullptr, const FXP* upper = nullptr,
                 bool* overflow = nullptr) const;
 
+    // The same of (-1)^negative * magnitude * 2^lsbExponent, which no format may hold.
+    static FXP FromReal(bool negative, uint64_t magnitude, int64_t lsbExponent, int32_t wordLength, int32_t integerWordLength,
+                        bool isSigned, OverflowMode overflowMode, QuantizationMode quantization, bool* overflow);
+
     // The format of these results follows from their value.
     FXP Negate() const;
     FXP Abs() const;
@@ -97,6 +101,9 @@ private:
     static void Report(const char* file, int32_t line, const char* expression, const char* message);
     int64_t LsbExponent() const { return int64_t{m_iwl} - m_wl; }
     uint64_t Magnitude() const { return IsNegative() ? -m_bits : m_bits; }
+    static FXP Fit(__int128 value, int64_t lsbExponent, int32_t wordLength, int32_t integerWordLength, bool isSigned,
+                   OverflowMode overflowMode, QuantizationMode quantization, const FXP* lower, const FXP* upper,
+                   bool* overflow);
     static FXP FromMagnitude(bool negative, uint64_t magnitude, int64_t lsbExponent);
     static FXP PowerOfTwo(int32_t exponent) { return FXP(1, 1, exponent + 1, false); }
     FXP Sum(const FXP& other, bool subtract, QuantizationMode quantization) const;

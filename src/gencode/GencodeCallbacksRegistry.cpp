@@ -26,6 +26,7 @@ MgErr InitGencodeCallbacks() {
         gencode::GetMemMgrCallbacks,
         gencode::GetOccurrenceCallbacks,
         gencode::GetStringCallbacks,
+        gencode::GetCPUInfoCallbacks,
         gencode::GetQueueNotifierCallbacks,
         gencode::GetLLVMCallbacks,
         gencode::GetCollectionsCallbacks,

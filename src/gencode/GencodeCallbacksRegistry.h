@@ -17,6 +17,7 @@ ICallbackModule* GetMemMgrCallbacks();
 ICallbackModule* GetOccurrenceCallbacks();
 ICallbackModule* GetPathCallbacks();
 ICallbackModule* GetStringCallbacks();
+ICallbackModule* GetCPUInfoCallbacks();
 ICallbackModule* GetQueueNotifierCallbacks();
 ICallbackModule* GetLLVMCallbacks();
 ICallbackModule* GetCollectionsCallbacks();

@@ -13,6 +13,7 @@
 #include "qxrt/ErrorClusters.h"
 #include "qxrt/Execution.h"
 #include "qxrt/FileIO.h"
+#include "qxrt/FixedPoint.h"
 #include "qxrt/Matrices.h"
 #include "qxrt/Numerics.h"
 #include "qxrt/Sorting.h"
@@ -69,7 +70,7 @@ static const Routine kRoutines[] = {
     /* 132 */ ROUTINE(RotateArray), ROUTINE(RotateSubArray), ROUTINE(ReshapeArray), ROUTINE(ReshapeSubArray),
     /* 136 */ ROUTINE(TransposeArray), ROUTINE(ReverseArray), ROUTINE(ArrayToTable), ROUTINE(TableToArray),
     /* 140 */ ROUTINE(InitArray), ROUTINE(InsertDefDataIntoArray), ROUTINE(DeleteFromArray), ROUTINE(MilliSecs),
-    /* 144 */ MISSING(TimeInSecs), MISSING(ATime128ToQXDateRec), MISSING(QXDateRecToATime128), ROUTINE(DateLStr),
+    /* 144 */ ROUTINE(TimeInSecs), ROUTINE(ATime128ToQXDateRec), ROUTINE(QXDateRecToATime128), ROUTINE(DateLStr),
     /* 148 */ ROUTINE(TimeLStr), ROUTINE(FormatDateTimeString), MISSING(StringInBVTagList), MISSING(WIsAtRootLevel),
     /* 152 */ ROUTINE(InflateDefDataForCINDSTM), ROUTINE(RandomGen), ROUTINE(RandomGenWithState),
     /* 155 */ ROUTINE(RandomGenInitState), MISSING(QXShutDown), MISSING(ScriptNodeExec), MISSING(ScriptNodeCleanup),
@@ -84,8 +85,8 @@ static const Routine kRoutines[] = {
     /* 185 */ ROUTINE(UnFlattenQXXMLDSTM), MISSING(KillFPAsyncRef), MISSING(ExtFuncWrapper), NOTHING,
     /* 189 */ ROUTINE(VectorSwapReplaceElt), MISSING(GMCookieToSesn), NOTHING, NOTHING, NOTHING,
     /* 194 */ MISSING(GMRegisterSesn), NOTHING, ROUTINE(MergeSignalsRT), ROUTINE(SplitSignalsRT), NOTHING,
-    /* 199 */ MISSING(GMOpenSesn), MISSING(GMAddRCGenEventInfo), MISSING(ConvertTime), MISSING(CmpTime),
-    /* 203 */ MISSING(AddAbsTime), MISSING(SubAbsTime), ROUTINE(GetCurrentATime128),
+    /* 199 */ MISSING(GMOpenSesn), MISSING(GMAddRCGenEventInfo), ROUTINE(ConvertTime), ROUTINE(CmpTime),
+    /* 203 */ ROUTINE(AddAbsTime), ROUTINE(SubAbsTime), ROUTINE(GetCurrentATime128),
     /* 206 */ ROUTINE(SetErrorIOClustWithArgAndSrc), MISSING(CmpDigitalTableData), ROUTINE(CopyConvertDynamicData),
     /* 209 */ MISSING(KelvastGetProperty), MISSING(KelvastSetProperty), MISSING(GetPendingEventRTInfo),
     /* 212 */ MISSING(DynEventAllocRegInfo), MISSING(DynEventCheckRegInfo), MISSING(DynEventFreeRegInfo),
@@ -105,7 +106,7 @@ static const Routine kRoutines[] = {
     /* 252 */ ROUTINE(MakeTDRFromDSTM), ROUTINE(ClearTDR), MISSING(GetDragDataGenCodeCallback),
     /* 255 */ MISSING(ProjRefRelease), MISSING(SetErrorIOClustWithRsrcAndParamBlock),
     /* 257 */ ROUTINE(SetErrorIOClustWithRsrcAndErrString), MISSING(SetErrorIOClustForPropNode),
-    /* 259 */ MISSING(CompareProjRefs), MISSING(RegExpReplace), MISSING(DataNodeSpecialCopy),
+    /* 259 */ MISSING(CompareProjRefs), ROUTINE(RegExpReplace), MISSING(DataNodeSpecialCopy),
     /* 262 */ ROUTINE(LocaleAwareStringArraySort), MISSING(DIderedaDDOGenCodeCallBack),
     /* 264 */ MISSING(ConvertSystemStringToUTF8), MISSING(ConvertUTF8StringToSystem), NOTHING,
     /* 267 */ MISSING(GMDisposeSesnPrivate), NOTHING, MISSING(StatVIRefReserve), MISSING(ExtFuncCBWrapper),
@@ -139,11 +140,11 @@ static const Routine kRoutines[] = {
     /* 335 */ ROUTINE(RTSetMatrixElements_Complex), ROUTINE(RTSetSubmatrixScalar_Real),
     /* 337 */ ROUTINE(RTSetSubmatrixScalar_Complex), ROUTINE(RTSetSubmatrix_Real), ROUTINE(RTSetSubmatrix_Complex),
     /* 340 */ ROUTINE(RTResizeMatrix_Real), ROUTINE(RTResizeMatrix_Complex), ROUTINE(RTTransposeMatrix_Real),
-    /* 343 */ ROUTINE(RTTransposeMatrix_Complex), MISSING(RTFXPDiv32by16), MISSING(RTFXPDiv64by32),
-    /* 346 */ MISSING(RTFXPDiv64by64), ROUTINE(RTMakeStrTDR), ROUTINE(RTStrToNumTDR), MISSING(RTFXPFloat32ToFXP),
-    /* 350 */ MISSING(RTFXPFloat64ToFXP), MISSING(RTFXPFloatExtToFXP), ROUTINE(ConvertQXDataToInterface),
+    /* 343 */ ROUTINE(RTTransposeMatrix_Complex), ROUTINE(RTFXPDiv32by16), ROUTINE(RTFXPDiv64by32),
+    /* 346 */ ROUTINE(RTFXPDiv64by64), ROUTINE(RTMakeStrTDR), ROUTINE(RTStrToNumTDR), ROUTINE(RTFXPFloat32ToFXP),
+    /* 350 */ ROUTINE(RTFXPFloat64ToFXP), ROUTINE(RTFXPFloatExtToFXP), ROUTINE(ConvertQXDataToInterface),
     /* 353 */ ROUTINE(ConvertInterfaceToQXData), ROUTINE(ReleaseDataInterface), ROUTINE(SetInterfaceDataPtr),
-    /* 356 */ MISSING(RTFXPSqrt), NOTHING, NOTHING, NOTHING,
+    /* 356 */ ROUTINE(RTFXPSqrt), NOTHING, NOTHING, NOTHING,
     /* 360 */ MISSING(SharedVariableDynamicReadCallback), MISSING(SharedVariableDynamicWriteCallback), NOTHING,
     /* 363 */ NOTHING, ROUTINE(CopyArrayFixedSizeDSTM), ROUTINE(ArrayBinaryKernel), ROUTINE(ArrayUnaryKernel),
     /* 367 */ ROUTINE(ArrayReduceKernel), ROUTINE(ArrayCompareKernel), ROUTINE(ArrayConvertKernel), NOTHING,

@@ -54,3 +54,9 @@ ATime128 Fixed128Add(const ATime128& a, const ATime128& b) {
     Store(&sum, WordOf(a) + WordOf(b));
     return sum;
 }
+
+ATime128 Fixed128Subtract(const ATime128& a, const ATime128& b) {
+    ATime128 difference;
+    Store(&difference, WordOf(a) - WordOf(b));
+    return difference;
+}

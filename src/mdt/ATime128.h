@@ -7,3 +7,4 @@ void Fixed128FromDouble(ATime128* out, double seconds);  // truncated; infinitie
 long double Fixed128ToExtended(const ATime128& value);
 int32_t Fixed128Compare(const ATime128& a, const ATime128& b);  // -1, 0 or 1
 ATime128 Fixed128Add(const ATime128& a, const ATime128& b);     // wraps
+ATime128 Fixed128Subtract(const ATime128& a, const ATime128& b);

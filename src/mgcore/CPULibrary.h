@@ -2,13 +2,23 @@
 #pragma once
 #include "mgcore/MgTypes.h"
 
+// One level of caches for data.
+class CPUCacheDescription {
+public:
+    virtual uint32_t SizeBytes() const = 0;
+    virtual uint32_t LineBytes() const = 0;
+
+protected:
+    ~CPUCacheDescription() = default;
+};
+
 // Facts of one kind; the order of the virtual functions is fixed.
 class CPUFeatureLeaf {
 public:
     virtual uint32_t Selector() const = 0;
-    virtual uint32_t Reserved2() const = 0;
-    virtual uint32_t Reserved3() const = 0;
-    virtual uint32_t Reserved4() const = 0;
+    virtual const uint64_t* FeatureWord() const = 0;  // the bits of kernels/CPUExtFlags.h
+    virtual uint32_t ThreadsPerCore() const = 0;      // in the low 8 bits
+    virtual const CPUCacheDescription* GetCache(uint32_t level) const = 0;  // levels count from 1; null for none
     virtual uint32_t Reserved5() const = 0;
     virtual uint32_t Reserved6() const = 0;
     virtual uint32_t CoresPerPackage() const = 0;  // in the low 8 bits
@@ -27,7 +37,7 @@ public:
     virtual uint64_t Query(uint32_t selector, void* argument) = 0;  // 0 for what it does not know
     virtual uint32_t NumPackages() const = 0;
     virtual uint64_t MemoryBytes() const = 0;
-    virtual uint32_t Reserved6() const = 0;
+    virtual uint32_t IsSymmetric() const = 0;  // whether all processors are alike
     virtual uint32_t Reserved7() const = 0;
     virtual const CPUFeatureLeaf* GetLeaf(uint32_t selector) const = 0;  // null for an unknown selector
 

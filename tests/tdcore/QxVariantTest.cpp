@@ -187,6 +187,30 @@ TEST_F(QxVariantTest, TypesFromOutsideAreChecked) {
     SetVariantTypeCheck(nullptr);
 }
 
+TEST_F(QxVariantTest, NullIsAnEmptyVariant) {
+    int32_t number = 5;
+    EXPECT_EQ(0, QxVariantGetContents(nullptr, nullptr, nullptr));
+    EXPECT_EQ(42, QxVariantGetContents(nullptr, &number, &GetInt32TDR()));
+    EXPECT_EQ(0, number);
+    Holder variant;
+    EXPECT_EQ(0, QxVariantSetContents(&variant, nullptr, nullptr));
+    EXPECT_EQ(nullptr, variant);
+    EXPECT_EQ(1, QxVariantSetI32(variant, 3));
+    EXPECT_EQ(90, QxVariantCStrGetI32Attr(&variant, "n", &number));
+    ASSERT_NE(nullptr, variant);  // asking makes it
+    EXPECT_EQ(0, QxVariantSetI32(variant, 3));
+    number = 7;
+    EXPECT_EQ(0, QxVariantSetContents(&variant, &number, nullptr));  // of the type that it has
+    EXPECT_EQ(7, *static_cast<int32_t*>(QxVariantGetDataPtr(variant)));
+    EXPECT_EQ(1, QxVariantCStrSetI32Attr(&variant, "", 1));
+    EXPECT_EQ(0, QxVariantPStrSetQxVariantAttr(&variant, ShortText("v"), variant));  // a copy of its value
+    Holder value;
+    EXPECT_EQ(0, QxVariantPStrGetQxVariantAttr(&variant, ShortText("v"), &value));
+    EXPECT_EQ(kTCInt32, QxVariantGetType(value)->TypeCode());
+    EXPECT_EQ(0, QxVariantCopy(nullptr, &variant));
+    EXPECT_EQ(nullptr, variant);
+}
+
 TEST_F(QxVariantTest, ViewsAreStoredAsWhatTheyView) {
     Holder variant;
     LongText text("abcd");
