@@ -5,6 +5,7 @@
 #include <iterator>
 #include <string>
 
+#include "QXManager/connect.h"
 #include "QXManager/support.h"
 #include "appcore/QXMGAppInterface.h"
 #include "data/DataComponent.h"
@@ -54,6 +55,7 @@ static IServiceObject* (*const kServices[])() = {
     GetQXErrorsService,
     GetTDComponentService,
     GetDataValueReferencesService,  // programs may use it until they end
+    GetConnectionManagerService,  // programs close what they left open
     GetExecutionService,
     GetQueuesAndNotifiersService,
     GetFileIOService,

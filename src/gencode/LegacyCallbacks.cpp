@@ -17,6 +17,7 @@
 #include "qxrt/Matrices.h"
 #include "qxrt/Numerics.h"
 #include "qxrt/Sorting.h"
+#include "qxrt/Strings.h"
 #include "qxrt/TextFunctions.h"
 #include "qxrt/Time.h"
 #include "qxrt/TypedData.h"
@@ -108,7 +109,7 @@ static const Routine kRoutines[] = {
     /* 257 */ ROUTINE(SetErrorIOClustWithRsrcAndErrString), MISSING(SetErrorIOClustForPropNode),
     /* 259 */ MISSING(CompareProjRefs), ROUTINE(RegExpReplace), MISSING(DataNodeSpecialCopy),
     /* 262 */ ROUTINE(LocaleAwareStringArraySort), MISSING(DIderedaDDOGenCodeCallBack),
-    /* 264 */ MISSING(ConvertSystemStringToUTF8), MISSING(ConvertUTF8StringToSystem), NOTHING,
+    /* 264 */ ROUTINE(ConvertSystemStringToUTF8), ROUTINE(ConvertUTF8StringToSystem), NOTHING,
     /* 267 */ MISSING(GMDisposeSesnPrivate), NOTHING, MISSING(StatVIRefReserve), MISSING(ExtFuncCBWrapper),
     /* 271 */ MISSING(ExtFuncDynLibWrapper), MISSING(ExtFuncParamSizeWrapper),
     /* 273 */ MISSING(ExtFuncParamCheckGuardWrapper), MISSING(ExtFuncParamSrcGuardWrapper),
