@@ -11,3 +11,6 @@ int32_t StartCloneRun(DSHeader*, QE*) {
 uint64_t CurrentAppContext() {
     return 0;
 }
+uint64_t ContextOfVI(const VI*) {
+    return 0;
+}
