@@ -11,6 +11,7 @@
 #include "data/DataComponent.h"
 #include "data/XMLDataWriter.h"
 #include "debugger/ErrorTools.h"
+#include "editor/OpenArchives.h"
 #include "editor/qxerrors.h"
 #include "execsys/ExecSystem.h"
 #include "execsupp/FileRefNums.h"
@@ -56,6 +57,7 @@ static IServiceObject* (*const kServices[])() = {
     GetOccurrenceManagerService,
     GetQXErrorsService,
     GetTDComponentService,
+    GetArchiveService,  // programs open archives
     GetDataValueReferencesService,  // programs may use it until they end
     GetConnectionManagerService,  // programs close what they left open
     GetExternalCodeService,
