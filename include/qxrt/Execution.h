@@ -7,10 +7,10 @@
 #ifdef __cplusplus
 struct QE;
 struct UnitAccessRecord;
-class VI;
+class VirtualInstrument;
 #else
 typedef struct QE QE;
-typedef struct VI VI;
+typedef struct VirtualInstrument VirtualInstrument;
 typedef struct UnitAccessRecord UnitAccessRecord;
 #endif
 
@@ -54,7 +54,8 @@ enum {
 };
 typedef void (*CleanupProc)(void* argument);
 QX_EXPORT int32_t RTSetCleanupProc(CleanupProc procedure, void* argument, int32_t mode);
-QX_EXPORT int32_t RTSetCleanupProcWithVI(void (*procedure)(void* argument, VI* vi), void* argument, int32_t mode);
+QX_EXPORT int32_t RTSetCleanupProcWithVI(void (*procedure)(void* argument, VirtualInstrument* vi), void* argument,
+                                         int32_t mode);
 
 /* For tests of programs: of the calling thread, or -1 when it runs no programs. */
 QX_EXPORT int32_t Test_GetCurrentESystemIndex(void);

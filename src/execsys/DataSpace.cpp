@@ -82,7 +82,8 @@ uint8_t* DataSpace::Value(uint32_t index) const {
     return (index & DSTM::kSecondTable ? header->viInvariantDataSpacePtr : m_main.bytes.get()) + offset;
 }
 
-std::unique_ptr<DataSpace> DataSpace::Make(MgErr* err, VI* vi, DSTM* types, CProcs* code, DataSpace* shared) {
+std::unique_ptr<DataSpace> DataSpace::Make(MgErr* err, VirtualInstrument* vi, DSTM* types, CProcs* code,
+                                           DataSpace* shared) {
     std::unique_ptr<DataSpace> space(new (std::nothrow) DataSpace);
     *err = space ? kErrNone : MgErr{kErrNoMemory};
     if (!space) return nullptr;
@@ -114,7 +115,7 @@ std::unique_ptr<DataSpace> DataSpace::Make(MgErr* err, VI* vi, DSTM* types, CPro
     return space;
 }
 
-std::unique_ptr<DataSpace> DataSpace::Create(MgErr* err, VI* vi, DSTM* types, CProcs* code) {
+std::unique_ptr<DataSpace> DataSpace::Create(MgErr* err, VirtualInstrument* vi, DSTM* types, CProcs* code) {
     return Make(err, vi, types, code, nullptr);
 }
 
