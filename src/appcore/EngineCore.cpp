@@ -14,6 +14,7 @@
 #include "editor/qxerrors.h"
 #include "execsys/ExecSystem.h"
 #include "execsupp/FileRefNums.h"
+#include "extcode/ExternalCode.h"
 #include "mgcore/CPUInformation.h"
 #include "mgcore/CommandLine.h"
 #include "mgcore/ConfigManager.h"
@@ -54,6 +55,7 @@ static IServiceObject* (*const kServices[])() = {
     GetQXErrorsService,
     GetTDComponentService,
     GetConnectionManagerService,  // programs close what they left open
+    GetExternalCodeService,
     GetExecutionService,
     GetQueuesAndNotifiersService,
     GetFileIOService,
