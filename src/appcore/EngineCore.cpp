@@ -27,6 +27,7 @@
 #include "mgcore/ProcessLocations.h"
 #include "mgcore/ServiceRegistry.h"
 #include "mgcore/ThThread.h"
+#include "sync/DataValueReferences.h"
 #include "sync/SyncObjects.h"
 #include "typedesc/TDComponentService.h"
 
@@ -54,6 +55,7 @@ static IServiceObject* (*const kServices[])() = {
     GetOccurrenceManagerService,
     GetQXErrorsService,
     GetTDComponentService,
+    GetDataValueReferencesService,  // programs may use it until they end
     GetConnectionManagerService,  // programs close what they left open
     GetExternalCodeService,
     GetExecutionService,
