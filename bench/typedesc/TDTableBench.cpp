@@ -8,7 +8,9 @@
 #include <vector>
 
 #include "Bench.h"
+#include "appcore/QXMGAppInterface.h"
 #include "mgcore/MGAppInterface.h"
+#include "mgcore/PathManager.h"
 #include "mgcore/ServiceRegistry.h"
 #include "tdcore/TypeManager.h"
 
@@ -30,8 +32,9 @@ void FixedTypes(Bench& bench, int threads) {
     if (gMap.empty()) {
         const auto folder =
             std::filesystem::read_symlink("/proc/self/exe").parent_path().parent_path() / "standins/qxrt";
+        MGSetApp(GetQXMGAppInterface());
         MGSetAppPath(folder.c_str());
-        if (GetTypeManagerService()->Acquire() || InitTDRTableLoader()) abort();
+        if (GetPathManagerService()->Acquire() || GetTypeManagerService()->Acquire() || InitTDRTableLoader()) abort();
         for (int32_t i = kFirst; i < kFirst + kEntries; i++) gMap[i] = LazyInitTDRTableEntry(i);
     }
     bench.Ours([threads] {
