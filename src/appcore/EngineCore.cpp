@@ -30,6 +30,7 @@
 #include "sync/DataValueReferences.h"
 #include "sync/SyncObjects.h"
 #include "typedesc/TDComponentService.h"
+#include "windows/MainLoop.h"
 
 // The folder with the engine's own files and the libraries that it loads lies beside its own: "qxrt" where it is
 // installed, "standins" in the build tree, whose programs partly lie one folder deeper. The path is that of an
@@ -58,6 +59,7 @@ static IServiceObject* (*const kServices[])() = {
     GetDataValueReferencesService,  // programs may use it until they end
     GetConnectionManagerService,  // programs close what they left open
     GetExternalCodeService,
+    GetMainLoopService,
     GetExecutionService,
     GetQueuesAndNotifiersService,
     GetFileIOService,
