@@ -26,6 +26,7 @@
 #include "mgcore/ProcessLocations.h"
 #include "mgcore/ServiceRegistry.h"
 #include "mgcore/ThThread.h"
+#include "server/svcloc_interface.h"
 #include "sync/SyncObjects.h"
 #include "typedesc/TDComponentService.h"
 
@@ -54,6 +55,7 @@ static IServiceObject* (*const kServices[])() = {
     GetQXErrorsService,
     GetTDComponentService,
     GetConnectionManagerService,  // programs close what they left open
+    GetServLocInterfaceService,
     GetExecutionService,
     GetQueuesAndNotifiersService,
     GetFileIOService,
