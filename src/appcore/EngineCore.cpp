@@ -14,6 +14,7 @@
 #include "editor/qxerrors.h"
 #include "execsys/ExecSystem.h"
 #include "execsupp/FileRefNums.h"
+#include "extcode/ExternalCode.h"
 #include "mgcore/CPUInformation.h"
 #include "mgcore/CommandLine.h"
 #include "mgcore/ConfigManager.h"
@@ -56,6 +57,7 @@ static IServiceObject* (*const kServices[])() = {
     GetTDComponentService,
     GetConnectionManagerService,  // programs close what they left open
     GetServLocInterfaceService,
+    GetExternalCodeService,
     GetExecutionService,
     GetQueuesAndNotifiersService,
     GetFileIOService,
