@@ -28,6 +28,7 @@
 #include "mgcore/ServiceRegistry.h"
 #include "mgcore/ThThread.h"
 #include "sync/DataValueReferences.h"
+#include "sync/RTFIFO.h"
 #include "sync/SyncObjects.h"
 #include "typedesc/TDComponentService.h"
 
@@ -55,8 +56,9 @@ static IServiceObject* (*const kServices[])() = {
     GetOccurrenceManagerService,
     GetQXErrorsService,
     GetTDComponentService,
-    GetDataValueReferencesService,  // programs may use it until they end
-    GetConnectionManagerService,  // programs close what they left open
+    GetDataValueReferencesService,  // programs use these until they end, and then close what they left open
+    GetRealTimeFIFOsService,
+    GetConnectionManagerService,
     GetExternalCodeService,
     GetExecutionService,
     GetQueuesAndNotifiersService,
