@@ -31,6 +31,7 @@
 #include "sync/RTFIFO.h"
 #include "sync/SyncObjects.h"
 #include "typedesc/TDComponentService.h"
+#include "windows/MainLoop.h"
 
 // The folder with the engine's own files and the libraries that it loads lies beside its own: "qxrt" where it is
 // installed, "standins" in the build tree, whose programs partly lie one folder deeper. The path is that of an
@@ -60,6 +61,7 @@ static IServiceObject* (*const kServices[])() = {
     GetRealTimeFIFOsService,
     GetConnectionManagerService,
     GetExternalCodeService,
+    GetMainLoopService,
     GetExecutionService,
     GetQueuesAndNotifiersService,
     GetFileIOService,

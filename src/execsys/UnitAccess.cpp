@@ -13,7 +13,7 @@
 struct UnitAccessRecord {
     static constexpr uint32_t kActive = FourCC("UACC"), kInactive = FourCC("UANA");
 
-    uint32_t tag = kActive;
+    std::atomic<uint32_t> tag{kActive};  // of a record that is none, looked at without the mutex
     bool isShared = false;
     ThMutex mutex = nullptr;
     QE* owner = nullptr;       // when it is shared, one of those that have it
@@ -34,16 +34,22 @@ constexpr uint8_t kWantsShared = 0x80;  // in the call state of what waits
 
 bool IsRecord(const UnitAccessRecord* record) {
     if (record && (record->tag == UnitAccessRecord::kActive || record->tag == UnitAccessRecord::kInactive)) return true;
-    DbgMsg(kDWarn) << "bad Unit Access Record pointer " << (record ? record->tag : 0) << " (" << DbgFmtPtr(record)
+    DbgMsg(kDWarn) << "bad Unit Access Record pointer " << (record ? record->tag.load() : 0) << " (" << DbgFmtPtr(record)
                    << ")";
     return false;
 }
 
-// Those at the front of the queue that only want to share. True when this one was among them.
+// Those at the front of the queue that only want to share. True when this one was among them. Those for whom there is no
+// memory go on waiting.
 bool LetSharersIn(UnitAccessRecord& record, const QE* element) {
     bool isIn = false;
     while (record.waiting.Count()) {
-        record.sharers.reserve(record.sharers.size() + 1);
+        try {
+            record.sharers.push_back(nullptr);
+        } catch (const std::bad_alloc&) {
+            break;
+        }
+        record.sharers.pop_back();
         QE* const next = record.waiting.DeqUnprotected(kWantsShared);
         if (!next) break;
         next->callState &= static_cast<uint8_t>(~kWantsShared);
@@ -163,21 +169,17 @@ int32_t UnitAccess(UnitAccessRecord* record, QE* element, int32_t function) {
     if (!IsRecord(record)) return kNotDone;
     const ThMutexScope lock(record->mutex);
     if (record->tag != UnitAccessRecord::kActive) return kNotDone;
-    try {
-        switch (function) {
-            case kUnitCancel:
-                return Cancel(*record, element);
-            case kUnitAcquire:
-            case kUnitAcquireShared:
-                return Acquire(*record, element, function == kUnitAcquireShared);
-            case kUnitRelease:
-                Release(*record, element);
-                return kNotDone;
-            default:
-                DbgMsg(kDWarn) << "bad fn in UnitAccess";
-                return kNotDone;
-        }
-    } catch (const std::bad_alloc&) {
-        return kNotDone;
+    switch (function) {
+        case kUnitCancel:
+            return Cancel(*record, element);
+        case kUnitAcquire:
+        case kUnitAcquireShared:
+            return Acquire(*record, element, function == kUnitAcquireShared);
+        case kUnitRelease:
+            Release(*record, element);
+            return kNotDone;
+        default:
+            DbgMsg(kDWarn) << "bad fn in UnitAccess";
+            return kNotDone;
     }
 }

@@ -4,6 +4,7 @@
 #include "execsupp/ArrayKernelCalls.h"
 #include "execsupp/ExternalCalls.h"
 #include "execsys/Clumps.h"
+#include "execsys/EContext.h"
 #include "gencode/GencodeCallbacksRegistry.h"
 #include "mdt/MeasurementData.h"
 #include "mgcore/DebugStream.h"
@@ -42,9 +43,9 @@ static const Routine kRoutines[] = {
     /*  18 */ MISSING(ResourceObjNameCmp), NOTHING, MISSING(ResourceObjNameStrCmp), NOTHING,
     /*  22 */ MISSING(ResourceObjNameSubStrCmp), NOTHING, MISSING(TevrinGetAttribute), MISSING(TevrinSetAttribute),
     /*  26 */ MISSING(ProgRetrieveRun), ROUTINE(EnQRunQ), ROUTINE(CondSchedClmp), MISSING(WriteDCOTransferData),
-    /*  30 */ ROUTINE(EnqPrRunQ), MISSING(RemQEVIEntry), ROUTINE(UnitAccess), MISSING(ExecPostedProcRecPost),
-    /*  34 */ MISSING(InitAllocProfStats), NOTHING, MISSING(QueueUpdate), MISSING(CallSubroutine),
-    /*  38 */ MISSING(ReturnFromSubroutine), MISSING(RealWait), MISSING(VINormalInitCProcsHelper),
+    /*  30 */ ROUTINE(EnqPrRunQ), ROUTINE(RemQEVIEntry), ROUTINE(UnitAccess), MISSING(ExecPostedProcRecPost),
+    /*  34 */ MISSING(InitAllocProfStats), NOTHING, MISSING(QueueUpdate), ROUTINE(CallSubroutine),
+    /*  38 */ ROUTINE(ReturnFromSubroutine), MISSING(RealWait), MISSING(VINormalInitCProcsHelper),
     /*  41 */ MISSING(WriteFlatTransferData), MISSING(WriteFlatHandleTransferData), MISSING(ReadFlatTransferData),
     /*  44 */ MISSING(ReadFlatHandleTransferData), MISSING(VICodeFailure), MISSING(NormalVIInitProc),
     /*  47 */ MISSING(NormalVIDisposeProc), MISSING(NormalVILoadProc), ROUTINE(RTSetCleanupProc),
@@ -164,7 +165,7 @@ static const Routine kRoutines[] = {
     /* 431 */ MISSING(GetAddressOfChannelProbeRefnum), MISSING(MakeNewChannelProbeRefnum),
     /* 433 */ MISSING(OpenPythonSession), MISSING(ClosePythonSession), MISSING(CallPythonFunction),
     /* 436 */ MISSING(QXObjectToPyObject), MISSING(PyObjectToQXObject), MISSING(PrepareBlocks),
-    /* 439 */ MISSING(IterateBlocks), MISSING(NewL1CacheBlock), MISSING(QXObjectToPyObjectEx), MISSING(PaddingFill),
+    /* 439 */ MISSING(IterateBlocks), ROUTINE(NewL1CacheBlock), MISSING(QXObjectToPyObjectEx), MISSING(PaddingFill),
     /* 443 */ ROUTINE(AllocateUninitializedNumberic1DArray), ROUTINE(DSSetAlignedHandleSize),
     /* 445 */ ROUTINE(DSNewAlignedHandle), MISSING(UDClassInstGetDispatchIndexInterfaceOrClass),
     /* 447 */ MISSING(UDClassInstGetDispatchReservedDSHWithDispatchId), NOTHING, NOTHING, NOTHING, NOTHING,

@@ -36,10 +36,10 @@ DVRStores* FindStores(uint64_t context) {
 uint32_t RefnumOf(const void* argument) {
     return static_cast<uint32_t>(reinterpret_cast<uintptr_t>(argument));
 }
-void DVRInternalCleanup(void* refnum, VI* vi) {
+void DVRInternalCleanup(void* refnum, VirtualInstrument* vi) {
     if (DVRStores* const stores = FindStores(ContextOfVI(vi))) stores->internal.End(RefnumOf(refnum));
 }
-void DVRExternalCleanup(void* refnum, VI* vi) {
+void DVRExternalCleanup(void* refnum, VirtualInstrument* vi) {
     if (DVRStores* const stores = FindStores(ContextOfVI(vi))) stores->external.End(RefnumOf(refnum));
 }
 template <class T>

@@ -252,7 +252,7 @@ TEST_F(DataValueReferencesThreadTest, OppositeOrdersDoNotDeadlock) {
 TEST_F(DataValueReferencesThreadTest, GoWithTheProgramThatMadeThem) {
     Begin();
     MgErr err;
-    const auto space = DataSpace::Create(&err, reinterpret_cast<VI*>(8), &types, nullptr);
+    const auto space = DataSpace::Create(&err, reinterpret_cast<VirtualInstrument*>(8), &types, nullptr);
     DSHeader* const header = space->Header();
     ASSERT_EQ(0, InitVIEntry(header));
     header->caller = &header->topQE;
