@@ -14,6 +14,7 @@
 #include "editor/qxerrors.h"
 #include "execsys/ExecSystem.h"
 #include "execsupp/FileRefNums.h"
+#include "extcode/ExternalCode.h"
 #include "mgcore/CPUInformation.h"
 #include "mgcore/CommandLine.h"
 #include "mgcore/ConfigManager.h"
@@ -26,6 +27,7 @@
 #include "mgcore/ProcessLocations.h"
 #include "mgcore/ServiceRegistry.h"
 #include "mgcore/ThThread.h"
+#include "sync/DataValueReferences.h"
 #include "sync/SyncObjects.h"
 #include "typedesc/TDComponentService.h"
 
@@ -53,7 +55,9 @@ static IServiceObject* (*const kServices[])() = {
     GetOccurrenceManagerService,
     GetQXErrorsService,
     GetTDComponentService,
+    GetDataValueReferencesService,  // programs may use it until they end
     GetConnectionManagerService,  // programs close what they left open
+    GetExternalCodeService,
     GetExecutionService,
     GetQueuesAndNotifiersService,
     GetFileIOService,

@@ -86,21 +86,23 @@ public:
         for (const CleanupEntry& entry : taken) Erase(m_entries.find(entry));
         return taken;
     }
-    void SetOfClump(QE* element, CleanupProc procedure, void* argument) {
+    // False when the clump is being aborted. Who aborts marks it before taking its procedure.
+    bool SetOfClump(QE* element, CleanupProc procedure, void* argument) {
         const ThMutexScope lock(m_mutex);
-        if (procedure)
-            m_ofClumps[element] = {procedure, argument};
+        const bool isAborted = element->rAction != 0;
+        if (procedure && !isAborted)
+            m_ofClumps[{element->owner, element}] = {procedure, argument};
         else
-            m_ofClumps.erase(element);
+            m_ofClumps.erase({element->owner, element});
+        return !isAborted;
     }
     std::vector<std::pair<CleanupProc, void*>> TakeOfClumps(const DSHeader* header) {
         const ThMutexScope lock(m_mutex);
         std::vector<std::pair<CleanupProc, void*>> taken;
-        std::erase_if(m_ofClumps, [&](const auto& one) {
-            if (one.first->owner != header) return false;
-            taken.push_back(one.second);
-            return true;
-        });
+        const auto first = m_ofClumps.lower_bound({header, nullptr});
+        auto end = first;
+        for (; end != m_ofClumps.end() && end->first.first == header; ++end) taken.push_back(end->second);
+        m_ofClumps.erase(first, end);
         return taken;
     }
     size_t Count() {
@@ -121,15 +123,9 @@ private:
     ThMutex m_mutex = nullptr;
     Entries m_entries;
     std::map<VI*, std::set<const CleanupEntry*>> m_byVI;
-    std::map<QE*, std::pair<CleanupProc, void*>> m_ofClumps;
+    std::map<std::pair<const DSHeader*, QE*>, std::pair<CleanupProc, void*>> m_ofClumps;
 };
 CleanupProcManager* gManager;  // while programs may run
-
-int32_t SetOfClump(QE* element, CleanupProc procedure, void* argument) {
-    const bool isAborted = element->rAction != 0;
-    gManager->SetOfClump(element, isAborted ? nullptr : procedure, argument);
-    return isAborted ? kErrAborted : kErrNone;
-}
 
 int32_t Register(AnyProc procedure, void* argument, int32_t mode) {
     QE* const element = GetCurrentQE();
@@ -137,7 +133,8 @@ int32_t Register(AnyProc procedure, void* argument, int32_t mode) {
         DbgMsg(kDWarn) << "NULL curElem in RTSetCleanupProc";
         return 0;
     }
-    if (mode == kCleanOnClumpAbort) return SetOfClump(element, reinterpret_cast<CleanupProc>(procedure), argument);
+    if (mode == kCleanOnClumpAbort)
+        return gManager->SetOfClump(element, reinterpret_cast<CleanupProc>(procedure), argument) ? kErrNone : kErrAborted;
     DSHeader* const header = element->owner;
     if (mode == kCleanOnExit) {
         gManager->Add({procedure, argument, nullptr, header->dataSpace, header->dataSpace, mode});

@@ -69,7 +69,7 @@ struct DSHeader {
     std::atomic<QE*> caller;
     QE entryQE;  // 128: runs its code for a caller
     uint32_t entryTag;
-    uint32_t reserved236;
+    std::atomic<uint32_t> isCalled;   // 236: by CallSubroutine
     QE topQE;                         // 240: runs it without one
     std::atomic<uint32_t> callCount;  // 344: of admissions and releases
     uint32_t reserved348;
