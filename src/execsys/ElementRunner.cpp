@@ -7,6 +7,7 @@
 #include "execsys/DSHeader.h"
 #include "execsys/ExecInterfaces.h"
 #include "execsys/ExecSystem.h"
+#include "execsys/L1CacheBlock.h"
 #include "mgcore/ConfigManager.h"
 #include "mgcore/DebugStream.h"
 #include "qxrt/Occurrences.h"
@@ -188,6 +189,7 @@ void* ExecWorkerMain(void* argument) {
     ThThreadSetPriority(context->thread, context->priority);
     context->threadActive = 1;
     RunElements(context, true);
+    FreeL1CacheBlock(&context->l1Block);
     context->threadActive = 0;
     return nullptr;
 }
