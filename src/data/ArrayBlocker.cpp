@@ -23,7 +23,8 @@ struct BlockArrayState {
     bool aligned;
     bool contiguous;
 };
-// Block memory: this, a state for each operand, and from the next aligned address on the buffers, of elementsPerBlock each.
+// Block memory: this, a state for each operand, and from the next aligned address on the buffers, of elementsPerBlock
+// each.
 struct BlockMemoryHeader {
     BlockArrayState* states;
     uint64_t elementsPerBlock;
@@ -60,12 +61,15 @@ bool IsScratch(const ArrayParameter& parameter) {
 }
 
 void SetCount(const ArrayParameter& parameter, uint64_t count) {
-    if (!parameter.is_arrayHandle) StridedOf(parameter)->count = count;
-    else if (const UHandle array = *HandleOf(parameter)) *reinterpret_cast<int32_t*>(*array) = static_cast<int32_t>(count);
+    if (!parameter.is_arrayHandle)
+        StridedOf(parameter)->count = count;
+    else if (const UHandle array = *HandleOf(parameter))
+        *reinterpret_cast<int32_t*>(*array) = static_cast<int32_t>(count);
 }
 
 void CheckBlock(const ArrayParameter& parameter, uint32_t alignment) {
-    if (!parameter.outputPtr || !IsAligned(parameter.outputPtr, alignment)) DbgMsg(kDPrintf) << "STOP!!, this should never be happening";
+    if (!parameter.outputPtr || !IsAligned(parameter.outputPtr, alignment))
+        DbgMsg(kDPrintf) << "STOP!!, this should never be happening";
 }
 
 template <size_t size>
@@ -73,17 +77,28 @@ void CopyStrided(uint8_t* to, int64_t toStride, const uint8_t* from, int64_t fro
     for (; count; count--, to += toStride, from += fromStride) std::memcpy(to, from, size);
 }
 // False for elements of a size that goes in dense runs only.
-bool CopyElements(uint8_t* to, int64_t toStride, const uint8_t* from, int64_t fromStride, uint64_t count, uint32_t size) {
+bool CopyElements(uint8_t* to, int64_t toStride, const uint8_t* from, int64_t fromStride, uint64_t count,
+                  uint32_t size) {
     if (toStride == size && fromStride == size) {
         if (count) std::memcpy(to, from, count * size);
         return true;
     }
     switch (size) {
-        case 1: CopyStrided<1>(to, toStride, from, fromStride, count); return true;
-        case 2: CopyStrided<2>(to, toStride, from, fromStride, count); return true;
-        case 4: CopyStrided<4>(to, toStride, from, fromStride, count); return true;
-        case 8: CopyStrided<8>(to, toStride, from, fromStride, count); return true;
-        case 16: CopyStrided<16>(to, toStride, from, fromStride, count); return true;
+        case 1:
+            CopyStrided<1>(to, toStride, from, fromStride, count);
+            return true;
+        case 2:
+            CopyStrided<2>(to, toStride, from, fromStride, count);
+            return true;
+        case 4:
+            CopyStrided<4>(to, toStride, from, fromStride, count);
+            return true;
+        case 8:
+            CopyStrided<8>(to, toStride, from, fromStride, count);
+            return true;
+        case 16:
+            CopyStrided<16>(to, toStride, from, fromStride, count);
+            return true;
     }
     DbgMsg(kDWarn) << "nonsense parameter, size not 1,2,4,8 or 16";
     return false;
@@ -142,7 +157,7 @@ private:
     BlockingParameters& m_parameters;
     BlockMemoryHeader* m_header = nullptr;
     uint8_t* m_buffers = nullptr;
-    uint64_t m_count = 0;  // elements of the shortest input
+    uint64_t m_count = 0;                                                // elements of the shortest input
     bool m_inBuffers = false, m_tails = false, m_paddedInPlace = false;  // whether there are such operands
 };
 
@@ -208,15 +223,16 @@ MgErr Preparation::MakeOutput(ArrayParameter& parameter, BlockArrayState& state)
     return kErrNone;
 }
 
-// An array as the loop wants it, but for the padding. That may overwrite what lies behind the elements, unless those are
-// elements as well, of an array that keeps them.
+// An array as the loop wants it, but for the padding. That may overwrite what lies behind the elements, unless those
+// are elements as well, of an array that keeps them.
 MgErr Preparation::PlaceInPlace(ArrayParameter& parameter, BlockArrayState& state) {
     const uint64_t padding = m_header->padding;
     parameter.outputPtr = state.current;
     state.direct = padding == 0;
     if (state.direct) return kErrNone;
     const bool mayPad = parameter.is_writeable && parameter.is_arrayHandle && state.count >= Total() &&
-                        (parameter.is_output || *reinterpret_cast<const int32_t*>(**HandleOf(parameter)) <= static_cast<int64_t>(m_count));
+                        (parameter.is_output ||
+                         *reinterpret_cast<const int32_t*>(**HandleOf(parameter)) <= static_cast<int64_t>(m_count));
     if (mayPad) {
         PaddingFill(state.last, state.elementSize, state.last + state.elementSize, static_cast<uint32_t>(padding));
         state.direct = m_paddedInPlace = true;
@@ -249,7 +265,8 @@ MgErr Preparation::Place(ArrayParameter& parameter, BlockArrayState& state) {
             parameter.outputPtr = NewBuffer(parameter.elementSize);
             m_inBuffers = true;
             const uint64_t first = std::min(m_count, m_header->elementsPerBlock);
-            if (!FillBuffer(parameter.outputPtr, state, first, FitsOneBlock() ? m_header->padding : 0)) err = kErrBadArg;
+            if (!FillBuffer(parameter.outputPtr, state, first, FitsOneBlock() ? m_header->padding : 0))
+                err = kErrBadArg;
         }
     }
     if (!err && parameter.is_output) SetCount(parameter, m_count);
@@ -257,7 +274,8 @@ MgErr Preparation::Place(ArrayParameter& parameter, BlockArrayState& state) {
 }
 
 uint64_t Preparation::FirstCount() const {
-    const uint64_t total = Total(), perIteration = m_parameters.elementsPerIteration, perBlock = m_header->elementsPerBlock;
+    const uint64_t total = Total(), perIteration = m_parameters.elementsPerIteration,
+                   perBlock = m_header->elementsPerBlock;
     if (!m_parameters.limitIterationsToCache && !m_inBuffers) return m_tails ? total - perIteration : total;
     if (perBlock < m_count) return perBlock;
     if (perIteration < m_count && !(m_inBuffers && !m_paddedInPlace)) return total - perIteration;
@@ -268,7 +286,8 @@ uint32_t Preparation::Run(int32_t mostElements) {
     m_parameters.prepareError = kErrNone;
     if (!m_parameters.arrayParameters) return 0;
     const uint32_t alignment = m_parameters.alignment, perIteration = m_parameters.elementsPerIteration;
-    if (!alignment || alignment & (alignment - 1) || !m_parameters.blockMemory || !perIteration) return Fail(kErrBadArg);
+    if (!alignment || alignment & (alignment - 1) || !m_parameters.blockMemory || !perIteration)
+        return Fail(kErrBadArg);
     const size_t states = sizeof(BlockArrayState) * m_parameters.numberOfParameters;
     if (states > kBlockMemoryBytes / 2 || !states) return Fail(kErrBadArg);
 
@@ -296,9 +315,11 @@ uint32_t Preparation::Run(int32_t mostElements) {
     m_header->workNeeded = m_inBuffers || m_header->lastCount != Total();
     if (IsVerbose()) {
         uint32_t made = 0;
-        for (uint32_t i = 0; i < m_parameters.numberOfParameters; i++) made += Parameter(i).is_output && !Parameter(i).is_input;
-        DbgMsg(kDPrintf) << "VVVVV VectorAST Prepare:       numberOfArrays = " << m_parameters.numberOfParameters << " inputs "
-                         << m_parameters.numberOfParameters - made << "  outputs  " << made << " minArraySize " << m_count;
+        for (uint32_t i = 0; i < m_parameters.numberOfParameters; i++)
+            made += Parameter(i).is_output && !Parameter(i).is_input;
+        DbgMsg(kDPrintf) << "VVVVV VectorAST Prepare:       numberOfArrays = " << m_parameters.numberOfParameters
+                         << " inputs " << m_parameters.numberOfParameters - made << "  outputs  " << made
+                         << " minArraySize " << m_count;
         DbgMsg(kDPrintf) << "total size in elements with padding " << Total();
         DbgMsg(kDPrintf) << "actual size  in elements (no padding) " << m_count;
         if (!m_header->workNeeded) DbgMsg(kDPrintf) << "PrepareBlocks() NO WORK NEEDED in Iterate";

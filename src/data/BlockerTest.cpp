@@ -14,10 +14,14 @@ constexpr uint32_t kAlignment = 16;
 
 uint32_t ElementsPerIteration(int32_t elementSize) {
     switch (elementSize) {
-        case 1: return 32;
-        case 2: return 16;
-        case 4: return 8;
-        case 16: return 2;
+        case 1:
+            return 32;
+        case 2:
+            return 16;
+        case 4:
+            return 8;
+        case 16:
+            return 2;
     }
     return 4;
 }
@@ -43,11 +47,21 @@ void Run(const Operands& operands, size_t numbers, size_t bStep) {
 }
 bool RunElements(const Operands& operands, size_t count, int32_t elementSize, bool wideB) {
     switch (elementSize) {
-        case 1: Run<uint8_t>(operands, count, wideB ? 2 : 1); return true;
-        case 2: Run<uint16_t>(operands, count, wideB ? 2 : 1); return true;
-        case 4: Run<uint32_t>(operands, count, wideB ? 2 : 1); return true;
-        case 8: Run<double>(operands, count, wideB ? 2 : 1); return true;
-        case 16: Run<double>(operands, 2 * count, 1); return true;
+        case 1:
+            Run<uint8_t>(operands, count, wideB ? 2 : 1);
+            return true;
+        case 2:
+            Run<uint16_t>(operands, count, wideB ? 2 : 1);
+            return true;
+        case 4:
+            Run<uint32_t>(operands, count, wideB ? 2 : 1);
+            return true;
+        case 8:
+            Run<double>(operands, count, wideB ? 2 : 1);
+            return true;
+        case 16:
+            Run<double>(operands, 2 * count, 1);
+            return true;
     }
     return false;
 }
@@ -70,8 +84,10 @@ int32_t BlockerTest(int32_t mode, void* result, UHandle a, UHandle b, UHandle c,
             NewRegisteredBlock(static_cast<void**>(result), static_cast<int32_t>(reinterpret_cast<intptr_t>(a)));
             return 0;
         case 1001:
-            return CheckRegisteredBlock(*static_cast<void**>(result), *reinterpret_cast<int32_t*>(a), *reinterpret_cast<int32_t*>(b));
-        case 1002: return UnregisterBlock(*static_cast<void**>(result));
+            return CheckRegisteredBlock(*static_cast<void**>(result), *reinterpret_cast<int32_t*>(a),
+                                        *reinterpret_cast<int32_t*>(b));
+        case 1002:
+            return UnregisterBlock(*static_cast<void**>(result));
     }
     if (!result) return 0;
     *static_cast<uint8_t*>(result) = 0;
@@ -82,8 +98,10 @@ int32_t BlockerTest(int32_t mode, void* result, UHandle a, UHandle b, UHandle c,
     const bool strided = test == kStrided || test == kBackwards, backwards = test == kBackwards;
     const uint32_t bSize = test != kWideB ? size : size == 16 ? 8 : 2 * size;
     const int32_t common = std::min({CountOf(a), CountOf(b), CountOf(c)});
-    StridedArray runs[] = {Strided(a, common, elementSize, backwards), Strided(b, common, elementSize, backwards),
-                           Strided(c, strided ? common : CountOf(c), elementSize, backwards), {}};
+    StridedArray runs[] = {Strided(a, common, elementSize, backwards),
+                           Strided(b, common, elementSize, backwards),
+                           Strided(c, strided ? common : CountOf(c), elementSize, backwards),
+                           {}};
     if (backwards) {
         const uint32_t header = size >= 8 ? 8 : 4;
         const size_t bytes = header + size_t(common) * size;
@@ -94,7 +112,8 @@ int32_t BlockerTest(int32_t mode, void* result, UHandle a, UHandle b, UHandle c,
         runs[3] = Strided(*output, common, elementSize, true);
     }
     const auto operand = [&](UHandle* handle, StridedArray* run, uint32_t each, bool isInput, bool isOutput) {
-        return ArrayParameter{nullptr, run ? static_cast<void*>(run) : handle, each, run == nullptr, isInput, isOutput, false};
+        return ArrayParameter{nullptr, run ? static_cast<void*>(run) : handle, each, run == nullptr, isInput, isOutput,
+                              false};
     };
     ArrayParameter operands[] = {
         operand(&a, strided ? &runs[0] : nullptr, size, true, true),
@@ -116,8 +135,8 @@ int32_t BlockerTest(int32_t mode, void* result, UHandle a, UHandle b, UHandle c,
         any = true;
         for (uint32_t i = 0; i < parameters.numberOfParameters; i++)
             aligned &= reinterpret_cast<uintptr_t>(operands[i].outputPtr) % kAlignment == 0;
-        const Operands blocks = {operands[0].outputPtr, operands[1].outputPtr, operands[2].outputPtr, operands[3].outputPtr,
-                                 operands[4].outputPtr};
+        const Operands blocks = {operands[0].outputPtr, operands[1].outputPtr, operands[2].outputPtr,
+                                 operands[3].outputPtr, operands[4].outputPtr};
         if (!RunElements(blocks, n, elementSize, test == kWideB)) return 1;
     }
     *static_cast<uint8_t*>(result) = any && aligned;

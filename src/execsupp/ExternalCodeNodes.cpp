@@ -2,7 +2,15 @@
 
 static constexpr MgErr kNotSupported = 53;
 
-MgErr CINCopyWizardTemplate() { return kNotSupported; }
-MgErr CINGetObjType() { return kNotSupported; }
-MgErr CINGetWizardData() { return kNotSupported; }
-MgErr CINSetWizardData() { return kNotSupported; }
+MgErr CINCopyWizardTemplate() {
+    return kNotSupported;
+}
+MgErr CINGetObjType() {
+    return kNotSupported;
+}
+MgErr CINGetWizardData() {
+    return kNotSupported;
+}
+MgErr CINSetWizardData() {
+    return kNotSupported;
+}

@@ -5,7 +5,9 @@
 namespace gencode {
 
 static const Routine kRoutines[] = {
-    /* 0 */ ROUTINE(QXProcessorHierarchy), ROUTINE(QXCurrProcessorID), ROUTINE(QXDataCacheSizesForLevel),
+    /* 0 */ ROUTINE(QXProcessorHierarchy),
+    ROUTINE(QXCurrProcessorID),
+    ROUTINE(QXDataCacheSizesForLevel),
     /* 3 */ ROUTINE(QXNumCacheLevels),
 };
 

@@ -19,8 +19,10 @@ struct Subtract {
 struct Multiply {
     template <class E>
     static E Do(E x, E y) {
-        if constexpr (std::is_integral_v<E>) return static_cast<E>(uint32_t{x} * y);  // small ones would become signed
-        else return x * y;
+        if constexpr (std::is_integral_v<E>)
+            return static_cast<E>(uint32_t{x} * y);  // small ones would become signed
+        else
+            return x * y;
     }
 };
 struct Divide {
@@ -48,8 +50,10 @@ struct Maximum {
 template <class T, uint32_t shape, class... Results>
 [[gnu::always_inline]] inline KernelSpan Plan(int32_t count, const void* x, const void* y, Results... results) {
     constexpr int32_t kBlock = 2 * kLanes<T>;
-    if constexpr (shape == kArrayWithArray) return PlanSpan<T>(kBlock, count, x, y, results...);
-    else return PlanSpan<T>(kBlock, count, shape == kArrayWithScalar ? x : y, results...);
+    if constexpr (shape == kArrayWithArray)
+        return PlanSpan<T>(kBlock, count, x, y, results...);
+    else
+        return PlanSpan<T>(kBlock, count, shape == kArrayWithScalar ? x : y, results...);
 }
 
 template <class Op, class T, uint32_t shape>

@@ -75,8 +75,10 @@ public:
     explicit Operand(const void* value) : m_value(Load<T>(value)), m_vector(Broadcast(m_value)) {}
     template <class E>
     E At(size_t) const {
-        if constexpr (sizeof(E) == sizeof(T)) return m_value;
-        else return m_vector;
+        if constexpr (sizeof(E) == sizeof(T))
+            return m_value;
+        else
+            return m_vector;
     }
 
 private:

@@ -40,13 +40,25 @@ constexpr ArrayParameter kScratch = {nullptr, nullptr, 4, false, false, false, f
 class ArrayBlockerTest : public testing::Test {
 protected:
     // Runs the loop d = a + b, or a += b without d, by way of every operand's block; answers the counts.
-    std::vector<uint32_t> Add(std::vector<ArrayParameter> operands, int32_t most = INT32_MAX, uint32_t perIteration = 8) {
-        m_parameters = {operands.data(), m_memory, perIteration, kAlignment, static_cast<uint32_t>(operands.size()), 7, m_limit, 0, 0, 0};
+    std::vector<uint32_t> Add(std::vector<ArrayParameter> operands, int32_t most = INT32_MAX,
+                              uint32_t perIteration = 8) {
+        m_parameters = {operands.data(),
+                        m_memory,
+                        perIteration,
+                        kAlignment,
+                        static_cast<uint32_t>(operands.size()),
+                        7,
+                        m_limit,
+                        0,
+                        0,
+                        0};
         std::vector<uint32_t> counts;
         for (uint32_t n = PrepareBlocks(&m_parameters, most); n; n = IterateBlocks(&m_parameters)) {
             counts.push_back(n);
-            for (const ArrayParameter& operand : operands) EXPECT_EQ(0u, reinterpret_cast<uintptr_t>(operand.outputPtr) % kAlignment);
-            const auto a = reinterpret_cast<int32_t*>(operands[0].outputPtr), b = reinterpret_cast<int32_t*>(operands[1].outputPtr);
+            for (const ArrayParameter& operand : operands)
+                EXPECT_EQ(0u, reinterpret_cast<uintptr_t>(operand.outputPtr) % kAlignment);
+            const auto a = reinterpret_cast<int32_t*>(operands[0].outputPtr),
+                       b = reinterpret_cast<int32_t*>(operands[1].outputPtr);
             const auto to = operands.size() > 2 ? reinterpret_cast<int32_t*>(operands[2].outputPtr) : a;
             for (uint32_t i = 0; i < n; i++) {
                 EXPECT_NE(-7, a[i]) << "no padding";
@@ -127,7 +139,8 @@ TEST_F(ArrayBlockerTest, RefusesWhatCannotBe) {
     EXPECT_EQ((Counts{}), Add({a.As(true, false), {nullptr, &strided, 5, false, true, false, false}}));
     EXPECT_EQ(1, m_parameters.prepareError);
     EXPECT_TRUE(capture.Has(kDWarn, "nonsense parameter, size not 1,2,4,8 or 16"));
-    EXPECT_EQ((Counts{}), Add({a.As(true, false), a.As(true, false)}, 100, 1 << 20)) << "no block has room for one iteration";
+    EXPECT_EQ((Counts{}), Add({a.As(true, false), a.As(true, false)}, 100, 1 << 20))
+        << "no block has room for one iteration";
     EXPECT_EQ(1, m_parameters.prepareError);
     m_parameters.alignment = 24;
     EXPECT_EQ(0u, PrepareBlocks(&m_parameters, 100));
