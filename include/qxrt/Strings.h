@@ -162,6 +162,13 @@ QX_EXPORT int32_t PPrintf(PStr p, const char* format, ...);
 QX_EXPORT int32_t PPrintfp(PStr p, ConstPStr format, ...);
 QX_EXPORT MgErr LStrPrintf(LStrHandle h, const char* format, ...);
 
+/* Between UTF-8 and other encodings, by the number of a code page or that of the locale. What cannot be converted becomes "?".
+ * The result may be null for an empty text; 1 for a code page that there is not. */
+QX_EXPORT MgErr ConvertUTF8StringToSystem(LStrHandle source, LStrHandle* destination);
+QX_EXPORT MgErr ConvertSystemStringToUTF8(LStrHandle source, LStrHandle* destination);
+QX_EXPORT MgErr ConvertUTF8StringToCodePage(LStrHandle source, LStrHandle* destination, int32_t codePage);
+QX_EXPORT MgErr ConvertCodePageStringToUTF8(LStrHandle source, LStrHandle* destination, int32_t codePage);
+
 /* The decimal separator of the whole process. */
 QX_EXPORT int32_t GetDecimalPointChar(void);
 QX_EXPORT void SetDecimalPointChar(int32_t c);

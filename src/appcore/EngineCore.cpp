@@ -5,6 +5,7 @@
 #include <iterator>
 #include <string>
 
+#include "QXManager/connect.h"
 #include "QXManager/support.h"
 #include "appcore/QXMGAppInterface.h"
 #include "data/DataComponent.h"
@@ -13,6 +14,7 @@
 #include "editor/qxerrors.h"
 #include "execsys/ExecSystem.h"
 #include "execsupp/FileRefNums.h"
+#include "extcode/ExternalCode.h"
 #include "mgcore/CPUInformation.h"
 #include "mgcore/CommandLine.h"
 #include "mgcore/ConfigManager.h"
@@ -52,6 +54,8 @@ static IServiceObject* (*const kServices[])() = {
     GetOccurrenceManagerService,
     GetQXErrorsService,
     GetTDComponentService,
+    GetConnectionManagerService,  // programs close what they left open
+    GetExternalCodeService,
     GetExecutionService,
     GetQueuesAndNotifiersService,
     GetFileIOService,

@@ -5,7 +5,7 @@
 
 #include "mgcore/DebugStream.h"
 #include "mgcore/Formatter.h"
-#include "mgcore/StringsPriv.h"
+#include "mgcore/Strings.h"
 #include "tdcore/TDTag.h"
 #include "typedesc/DSTM.h"
 

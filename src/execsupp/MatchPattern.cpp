@@ -7,7 +7,7 @@
 #include "execsupp/TextResults.h"
 #include "mgcore/DebugStream.h"
 #include "mgcore/Formatter.h"
-#include "mgcore/StringsPriv.h"
+#include "mgcore/Strings.h"
 #include "qxrt/TextFunctions.h"
 
 namespace {

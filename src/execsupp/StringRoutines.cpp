@@ -7,7 +7,7 @@
 #include "execsupp/TextResults.h"
 #include "mgcore/DebugStream.h"
 #include "mgcore/MemoryManager.h"
-#include "mgcore/StringsPriv.h"
+#include "mgcore/Strings.h"
 #include "qxrt/TextFunctions.h"
 
 MgErr SetText(LStrHandle* var, std::string_view text) {
@@ -21,7 +21,7 @@ MgErr SetText(LStrHandle* var, std::string_view text) {
     if (!isOwn) return LStrFromPtr(var, length, text.data());
     std::memmove((**var)->str, text.data(), text.size());
     (**var)->cnt = length;
-    return DSSetHandleSize(reinterpret_cast<UHandle>(*var), kLStrHeaderSize + text.size());
+    return DSSetHandleSize(reinterpret_cast<UHandle>(*var), sizeof(int32_t) + text.size());
 }
 
 MgErr SetTextOrView(void* result, bool isView, std::string_view text) {

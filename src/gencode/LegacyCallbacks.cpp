@@ -3,6 +3,7 @@
 #include "data/ArrayBlocker.h"
 #include "data/ArrayRoutines.h"
 #include "execsupp/ArrayKernelCalls.h"
+#include "execsupp/ExternalCalls.h"
 #include "execsys/Clumps.h"
 #include "execsys/L1CacheBlock.h"
 #include "gencode/GencodeCallbacksRegistry.h"
@@ -19,6 +20,7 @@
 #include "qxrt/Matrices.h"
 #include "qxrt/Numerics.h"
 #include "qxrt/Sorting.h"
+#include "qxrt/Strings.h"
 #include "qxrt/TextFunctions.h"
 #include "qxrt/Time.h"
 #include "qxrt/TypedData.h"
@@ -83,7 +85,7 @@ static const Routine kRoutines[] = {
     /* 176 */ ROUTINE(SetArraySzAndInflateNewEltDSTM), MISSING(GetDSFromVIRef), MISSING(SignalFPActivity),
     /* 179 */ MISSING(ErrorOutOccurred), MISSING(EventNodeRTInit), MISSING(GetEventRTData),
     /* 182 */ MISSING(EventNodeDoneProcessing), ROUTINE(SetEventNodeVariantData), ROUTINE(FlattenQXXMLDSTM),
-    /* 185 */ ROUTINE(UnFlattenQXXMLDSTM), MISSING(KillFPAsyncRef), MISSING(ExtFuncWrapper), NOTHING,
+    /* 185 */ ROUTINE(UnFlattenQXXMLDSTM), MISSING(KillFPAsyncRef), ROUTINE(ExtFuncWrapper), NOTHING,
     /* 189 */ ROUTINE(VectorSwapReplaceElt), MISSING(GMCookieToSesn), NOTHING, NOTHING, NOTHING,
     /* 194 */ MISSING(GMRegisterSesn), NOTHING, ROUTINE(MergeSignalsRT), ROUTINE(SplitSignalsRT), NOTHING,
     /* 199 */ MISSING(GMOpenSesn), MISSING(GMAddRCGenEventInfo), ROUTINE(ConvertTime), ROUTINE(CmpTime),
@@ -109,10 +111,10 @@ static const Routine kRoutines[] = {
     /* 257 */ ROUTINE(SetErrorIOClustWithRsrcAndErrString), MISSING(SetErrorIOClustForPropNode),
     /* 259 */ MISSING(CompareProjRefs), ROUTINE(RegExpReplace), MISSING(DataNodeSpecialCopy),
     /* 262 */ ROUTINE(LocaleAwareStringArraySort), MISSING(DIderedaDDOGenCodeCallBack),
-    /* 264 */ MISSING(ConvertSystemStringToUTF8), MISSING(ConvertUTF8StringToSystem), NOTHING,
-    /* 267 */ MISSING(GMDisposeSesnPrivate), NOTHING, MISSING(StatVIRefReserve), MISSING(ExtFuncCBWrapper),
-    /* 271 */ MISSING(ExtFuncDynLibWrapper), MISSING(ExtFuncParamSizeWrapper),
-    /* 273 */ MISSING(ExtFuncParamCheckGuardWrapper), MISSING(ExtFuncParamSrcGuardWrapper),
+    /* 264 */ ROUTINE(ConvertSystemStringToUTF8), ROUTINE(ConvertUTF8StringToSystem), NOTHING,
+    /* 267 */ MISSING(GMDisposeSesnPrivate), NOTHING, MISSING(StatVIRefReserve), ROUTINE(ExtFuncCBWrapper),
+    /* 271 */ MISSING(ExtFuncDynLibWrapper), ROUTINE(ExtFuncParamSizeWrapper),
+    /* 273 */ ROUTINE(ExtFuncParamCheckGuardWrapper), MISSING(ExtFuncParamSrcGuardWrapper),
     /* 275 */ MISSING(ExtFuncParamSrcCheckGuardWrapper), MISSING(RTFIFOSysInit), MISSING(RTFIFOReset),
     /* 278 */ MISSING(RTFIFOUnreserve), MISSING(RTFIFOCreate), MISSING(RTFIFORead), MISSING(RTFIFOWrite),
     /* 282 */ MISSING(RTFIFODelete), MISSING(RTFIFOReadArray), MISSING(RTFIFOWriteArray),

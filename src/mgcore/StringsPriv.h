@@ -51,6 +51,3 @@ inline int32_t CompareText(const TextView& a, const TextView& b, CompareBytesPro
         compare(a.bytes, b.bytes, static_cast<size_t>(a.length < b.length ? a.length : b.length));
     return difference ? difference : a.length - b.length;
 }
-
-// Length of the character at text in the locale's encoding; 1 for what is none.
-size_t MBCharLength(const char* text, size_t available);

@@ -3,6 +3,7 @@
 #include <memory>
 
 #include "mgcore/QXExcept.h"
+#include "server/ObjectClasses.h"
 #include "tdcore/StaticTDR.h"
 #include "tdcore/TDArray.h"
 #include "tdcore/TDOMIdKinds.h"
@@ -104,6 +105,7 @@ MgErr InitEventDataTDs() {
         gRealMatrixSilver = NameOf({"Real Matrix ZD_Silver.ctl"});
         gComplexMatrixSilver = NameOf({"Complex Matrix ZD_Silver.ctl"});
         gEventDataTDs = gOwned.get();
+        GetObjInfoTableIdx();
     });
     if (!err) return kErrNone;
     ReleaseEventDataTDs();
@@ -111,6 +113,7 @@ MgErr InitEventDataTDs() {
 }
 
 void ReleaseEventDataTDs() {
+    DisposeObjInfoTableIdx();
     gEventDataTDs = nullptr;
     gOwned.reset();
     for (QualifiedName* name : {&gRealMatrix, &gComplexMatrix, &gRealMatrixSilver, &gComplexMatrixSilver})

@@ -9,7 +9,7 @@
 constexpr int32_t kEventDataTDs = 35;
 extern const TDImpPtr* gEventDataTDs;  // null while they are not built
 
-MgErr InitEventDataTDs();    // builds them and the names below
+MgErr InitEventDataTDs();    // builds them and the names below, and finds the classes of objects
 void ReleaseEventDataTDs();  // harmless when there are none
 
 // The type definitions of matrices; empty while the event data types are not built.

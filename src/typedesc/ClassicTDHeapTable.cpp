@@ -1,6 +1,6 @@
 #include "typedesc/ClassicTDHeapTable.h"
 
-#include <unordered_set>
+#include <algorithm>
 
 #include "mgcore/Endianizer.h"
 #include "mgcore/MemoryManager.h"
@@ -18,14 +18,19 @@ ClassicTDHeapTable::ClassicTDHeapTable(UHandle block, uint32_t version) {
     const uint64_t header = take(8), table = take(header + 104);
     const uint32_t count = take(table);
     if (count > (size - table - 4) / 4) ThrowMgErr(kErrPastEnd, "an old table of types");
-    m_types.reserve(count);
-    std::unordered_set<uint32_t> converted;
-    for (uint32_t i = 0; i < count; i++) {
-        const uint32_t offset = take(table + 4 + uint64_t{4} * i);
-        if (uint64_t{offset} + 4 > size) ThrowMgErr(kErrPastEnd, "an old table of types");
-        uint8_t* record = *block + offset;
-        if (converted.insert(offset).second && StandardizeOldTD(record, kOldTDToNative, version, size - offset))
+    std::vector<uint32_t> offsets(count);
+    for (uint32_t i = 0; i < count; i++) offsets[i] = take(table + 4 + uint64_t{4} * i);
+
+    std::vector<uint32_t> records = offsets;  // each once, in their order in the block
+    std::sort(records.begin(), records.end());
+    records.erase(std::unique(records.begin(), records.end()), records.end());
+    for (size_t i = 0; i < records.size(); i++) {
+        // None reaches into the next, which would be turned twice.
+        const size_t end = i + 1 < records.size() ? records[i + 1] : size;
+        if (end > size || records[i] > end ||
+            StandardizeOldTD(*block + records[i], kOldTDToNative, version, end - records[i]))
             ThrowMgErr(kErrPastEnd, "an old type in a table");
-        m_types.push_back(record);
     }
+    m_types.reserve(count);
+    for (const uint32_t offset : offsets) m_types.push_back(*block + offset);
 }

@@ -110,8 +110,8 @@ MgErr LoadDataSpaceTypeMap(DSTM* map, int32_t resourceId, ResChain& file, const 
                     if (!type.IsSizedBlock() && !type.IsRepeatedBlock())
                         ThrowMgErr(kErrPastEnd, "a type map without header");
                     if (mutated) *mutated = true;
+                    type = GetDataSpaceHeaderTDR();
                 }
-                type = GetDataSpaceHeaderTDR();
             } else if (oldFlags) {
                 flags[i] |= FlagOfOldCluster(type, flags[i]);
             }
@@ -156,8 +156,9 @@ TDImpPtr MakeParameterTableTD(uint32_t terminals) {
 std::unique_ptr<DSTM> BuildCallByRefTypeList(const TDImpPtr& connectorPane) {
     constexpr uint32_t kOwnsValue = 2, kUnused = kPtabInPlace;
     static LazyConfigValue_Bool32 findSlices("InplacerFindArraySlices", 0, 1);
-    auto map = std::make_unique<DSTM>();
+    std::unique_ptr<DSTM> map;
     const MgErr err = TryMgErr([&] {
+        map = std::make_unique<DSTM>();
         const TDWMultiContainer terminals = MakeClusterTD();
         const uint32_t count = connectorPane.NumElts();
         for (uint32_t i = 0; i < count; i++) {

@@ -156,7 +156,20 @@ MgErr TypeManager::LoadVIDataTypes(IVITypes& vi, int32_t resourceId, ResChain& f
     return kErrNone;
 }
 
+// The lines end in a backslash and an n: the stream makes one message of them.
 void DumpTDDictionaryStats(DebugStream& stream) {
     for (const ITDDictionary* dictionary : GetRegisteredDictionaries())
         stream << DbgFmtNum("%8d", dictionary->Count()) << " items in the " << dictionary->Name() << " dictionary.\\n";
+    constexpr uint32_t kCounted = 5;
+    uint32_t counts[kCounted + 1] = {};
+    std::vector<uint32_t> others;
+    GetTDDictionary().ForEachBucket([&](uint32_t size) {
+        if (size <= kCounted)
+            counts[size]++;
+        else
+            others.push_back(size);
+    });
+    for (uint32_t size = 1; size <= kCounted; size++)
+        stream << "  " << counts[size] << " buckets with " << size << " elements\\n";
+    for (const uint32_t size : others) stream << "  other bucket with " << size << " elements\\n";
 }

@@ -112,11 +112,16 @@ public:
         IQXObjectManagerForTDCore* manager = GetQXObjectManagerForTDCore();
         if (!manager) return;
         Expect(manager->FindClassRecord(id->ClassID()), kSanityKind);
-        Expect(!id->GetElementTD() || manager->AllowsStrictType(id->ClassID()), kSanityKind);
+        const TDImpPtr& strict = id->GetElementTD();
+        if (!strict || m_problems) return;
+        Expect(manager->ComparesClassStructure(id->ClassID()) && FitsClass(strict, *id), kSanityKind);
     }
     void VisitEventRegOMId(const TDOMIdRead<TDEventRegOMIdImp>& id) override {
+        constexpr uint32_t kMostEvents = 255;
         VisitOMId(TDOMIdRead<TDOMIdImp>(id));
         Expect(id->IsValid(), kSanityStructure);
+        Expect(id->Count() <= kMostEvents, kSanityCount);
+        for (uint32_t i = 0; i < id->Count(); i++) VisitPart(id->EventAt(i)->EventType());
     }
     void VisitUDClassInstOMId(const TDOMIdRead<TDUDClassInstOMIdImp>& id) override {
         VisitOMId(TDOMIdRead<TDOMIdImp>(id));
@@ -136,13 +141,22 @@ private:
             m_problems |= kSanityStructure;
     }
 
-    // All variable; all fixed or all bounded, where the settings allow that; or a bounded one, then any size.
+    // All variable; all fixed; a fixed one, then any size; and all bounded, where the settings allow that.
     static bool HasGoodDims(const std::vector<int32_t>& dims) {
         const auto all = [&dims](auto test) { return std::all_of(dims.begin(), dims.end(), test); };
-        if (all([](int32_t code) { return code == TDArrayBaseImp::kVariable; })) return true;
-        if (!gTDHooks.arrayDimCheckEnabled) return false;
-        return all(TDArrayBaseImp::IsFixed) || all(TDArrayBaseImp::IsBounded) ||
-               (dims.size() == 2 && TDArrayBaseImp::IsBounded(dims[0]) && dims[1] == TDArrayBaseImp::kVariable);
+        return all([](int32_t code) { return code == TDArrayBaseImp::kVariable; }) || all(TDArrayBaseImp::IsFixed) ||
+               (dims.size() == 2 && TDArrayBaseImp::IsFixed(dims[0]) && dims[1] == TDArrayBaseImp::kVariable) ||
+               (gTDHooks.arrayDimCheckEnabled && all(TDArrayBaseImp::IsBounded));
+    }
+
+    // VIs have the type of their connector pane; controls that plug-ins bring have one of three.
+    static bool FitsClass(const TDImpPtr& strict, const TDQXObjOMIdImp& id) {
+        constexpr uint16_t kPlugInControl = 70, kPlugInContainer = 71;
+        const uint16_t code = strict.TypeCode();
+        if (id.IsKindOfClass2()) return strict.IsFunction() || strict.IsVoid();
+        if (id.ClassID() != kPlugInControl && id.ClassID() != kPlugInContainer) return true;
+        return strict.IsVoid() || (code >= kTCEnumUInt8 && code <= kTCEnumUInt32) ||
+               strict.IsUserDefinedTagFlattenRefnum();
     }
 
     // Outputs that follow inputs in their type.

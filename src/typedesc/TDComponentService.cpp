@@ -10,6 +10,7 @@
 #include "mgcore/DebugStream.h"
 #include "mgcore/FileManager.h"
 #include "mgcore/ServiceRegistry.h"
+#include "server/ObjectClasses.h"
 #include "tdcore/QxVariant.h"
 #include "tdcore/TDArray.h"
 #include "tdcore/TDAttributes.h"
@@ -67,6 +68,7 @@ protected:
     MgErr Initialize() override {
         ReadSettings();
         SetMDTManagerForTDCore(GetMDTManager());
+        SetQXObjectManagerForTDCore(GetQXObjectManager());
         RegisterCompareProc(kTCRefnum, IsUDClassInstType, CompareClassInstValues);
         RegisterCompareProc(kTCExtData, nullptr, CompareExtDataValues);
         gTDHooks.dataSizeAccounting = AddDataSpaceStats;
@@ -96,6 +98,7 @@ private:
         ReleaseEventDataTDs();
         UninitTDRTableLoader();
         UninitMDTClasses();
+        SetQXObjectManagerForTDCore(nullptr);
         SetMDTManagerForTDCore(nullptr);
         return GetTypeManagerService()->Release();
     }

@@ -4,6 +4,7 @@
 #include "Texts.h"
 #include "Values.h"
 #include "mdt/MeasurementData.h"
+#include "qxrt/Paths.h"
 #include "tdcore/QXDataPtr.h"
 #include "tdcore/QxVariant.h"
 #include "tdcore/TDArray.h"
@@ -58,6 +59,15 @@ TEST_F(FlexDataTest, ValuesHaveTheirForm) {
     const uint8_t numbers[] = {1, 2, 3};
     bytes.SetNumericArray(kTCUInt8, numbers, 3);
     EXPECT_EQ("\x16\0\0\0\0\x08\1\0\6\0\0\0\1\1\3\0\0\0\1\2\3\0"s, Flat(bytes.type, bytes.data));
+
+    Value path(GetPathTDR());
+    auto* const place = static_cast<Path*>(path.Data());
+    *place = FEmptyPath(*place);
+    for (const char* name : {"a", "bc"}) ASSERT_EQ(0, FAppendName(*place, ShortText(name)));
+    EXPECT_EQ("\x10\0\0\0\5\x09\0\0\2\0\1a\2bc\0"s, Flat(GetPathTDR(), place));
+    std::string again;
+    EXPECT_EQ(0, Reread(Flat(GetPathTDR(), place), &again));
+    EXPECT_EQ(Flat(GetPathTDR(), place), again);
 
     QXDataPtr cluster{(MakeClusterTD() << MakeBooleanTD("b") << MakeNumericTD(kTCInt32, "n") << MakeVariantTD("v")).Canonical()};
     cluster.Allocate();

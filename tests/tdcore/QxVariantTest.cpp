@@ -9,6 +9,7 @@
 #include "tdcore/Slices.h"
 #include "tdcore/TDArray.h"
 #include "tdcore/TDCluster.h"
+#include "tdcore/TDCollection.h"
 #include "tdcore/TDFixedPoint.h"
 #include "tdcore/TDString.h"
 #include "tdcore/TDSubString.h"
@@ -187,6 +188,30 @@ TEST_F(QxVariantTest, TypesFromOutsideAreChecked) {
     SetVariantTypeCheck(nullptr);
 }
 
+TEST_F(QxVariantTest, NullIsAnEmptyVariant) {
+    int32_t number = 5;
+    EXPECT_EQ(0, QxVariantGetContents(nullptr, nullptr, nullptr));
+    EXPECT_EQ(42, QxVariantGetContents(nullptr, &number, &GetInt32TDR()));
+    EXPECT_EQ(0, number);
+    Holder variant;
+    EXPECT_EQ(0, QxVariantSetContents(&variant, nullptr, nullptr));
+    EXPECT_EQ(nullptr, variant);
+    EXPECT_EQ(1, QxVariantSetI32(variant, 3));
+    EXPECT_EQ(90, QxVariantCStrGetI32Attr(&variant, "n", &number));
+    ASSERT_NE(nullptr, variant);  // asking makes it
+    EXPECT_EQ(0, QxVariantSetI32(variant, 3));
+    number = 7;
+    EXPECT_EQ(0, QxVariantSetContents(&variant, &number, nullptr));  // of the type that it has
+    EXPECT_EQ(7, *static_cast<int32_t*>(QxVariantGetDataPtr(variant)));
+    EXPECT_EQ(1, QxVariantCStrSetI32Attr(&variant, "", 1));
+    EXPECT_EQ(0, QxVariantPStrSetQxVariantAttr(&variant, ShortText("v"), variant));  // a copy of its value
+    Holder value;
+    EXPECT_EQ(0, QxVariantPStrGetQxVariantAttr(&variant, ShortText("v"), &value));
+    EXPECT_EQ(kTCInt32, QxVariantGetType(value)->TypeCode());
+    EXPECT_EQ(0, QxVariantCopy(nullptr, &variant));
+    EXPECT_EQ(nullptr, variant);
+}
+
 TEST_F(QxVariantTest, ViewsAreStoredAsWhatTheyView) {
     Holder variant;
     LongText text("abcd");
@@ -362,6 +387,58 @@ TEST_F(QxVariantTest, FuzzedSavedFormsDoNoHarm) {
         });
         EXPECT_GT(read, forms / 20);
     }
+}
+
+// Whatever is done to variants that hold each other's values, their own included, they stay whole.
+TEST_F(QxVariantTest, FuzzedCallsKeepVariantsWhole) {
+    const TDWFixedPoint fixed = MakeFixedPointTD();
+    fixed->SetEncoding(true, 16, 8);
+    const TDImpPtr types[] = {GetInt8TDR(), GetFloat64TDR(), GetComplexExtTDR(), GetBooleanTDR(), GetStringTDR(), GetPathTDR(),
+                              GetVariantTDR(), GetVoidTDR(), fixed.Canonical(), MakeArrayTD(2, GetStringTDR()), MakeSetTD(GetInt16TDR()),
+                              (MakeClusterTD() << GetStringTDR() << GetVariantTDR() << GetInt16TDR()).Canonical()};
+    Fuzz(300, [&](std::mt19937& random) {
+        Holder variants[3];
+        const char* const names[] = {"a", "b", ""};
+        // One of the variants, or what it holds inside or as an attribute.
+        const auto any = [&] {
+            const QxVariant* variant = variants[random() % 3];
+            while (variant && random() % 3 == 0) {
+                QxVariant* nested = nullptr;
+                if (variant->GetAttributeCount() && random() % 2)
+                    variant = variant->GetAttributes().begin()->second;
+                else if (!QxVariantGetDataPtrAsQxVariant(variant, &nested))
+                    variant = nested;
+            }
+            return variant;
+        };
+        for (int step = 0; step < 60; step++) {
+            QxVariant** holder = &variants[random() % 3];
+            const TDImpPtr& type = types[random() % std::size(types)];
+            const char* name = names[random() % 3];
+            Value value(type);
+            switch (random() % 9) {
+                case 0: QxVariantSetContents(holder, random() % 2 ? value.Data() : nullptr, &type); break;
+                case 1: QxVariantSwapContents(holder, value.Data(), &type); break;
+                case 2: QxVariantCopy(any(), holder); break;
+                case 3: QxVariantSetVariant(holder, any()); break;
+                case 4: QxVariant::SetAttributeInHolder(holder, name, value.Data(), type); break;
+                case 5: QxVariantPStrSetQxVariantAttr(holder, ShortText(name), any()); break;
+                case 6: QxVariant::GetAttributeFromHolder(holder, name, value.Data(), type); break;
+                case 7: QxVariantGetContents(any(), value.Data(), &type); break;
+                default:
+                    if (type.IsVariant()) QxVariantAttributeDestroy(holder, nullptr, nullptr);
+            }
+            if (!*holder) continue;
+            EXPECT_EQ(0u, (*holder)->VerifyData());
+            Holder copy;
+            EXPECT_EQ(0, QxVariantCopy(*holder, &copy));
+            EXPECT_EQ(0, QxVariantCompare(*holder, copy));
+            if (random() % 8) continue;
+            Holder read;
+            EXPECT_EQ(0, Load(GetVariantTDR(), Saved(GetVariantTDR(), holder), &read));
+            EXPECT_EQ(0, QxVariantCompare(*holder, read));
+        }
+    });
 }
 
 }  // namespace

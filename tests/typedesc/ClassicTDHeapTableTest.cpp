@@ -37,11 +37,17 @@ TEST(ClassicTDHeapTable, ListsEveryTypeAndConvertsItOnce) {
 TEST(ClassicTDHeapTable, OffsetsOutsideOfTheBlockAreRefused) {
     const struct {
         uint32_t at, value;
-    } kDamages[] = {{8, 100}, {8, 0xFFFFFFF0}, {120, 198}, {130, 0x40000000}, {130, 0xFFFFFFFF}, {134, 198}, {134, 0}};
+    } kDamages[] = {{8, 100},          {8, 0xFFFFFFF0}, {120, 198}, {130, 0x40000000},
+                    {130, 0xFFFFFFFF}, {134, 198},      {134, 0}};
     for (const auto& damage : kDamages) {
         OldBlock block;
         block.Put(damage.at, damage.value);
         EXPECT_THROW(ClassicTDHeapTable(block.Get(), kOldTD7), QXExcept) << damage.at << " " << damage.value;
     }
     EXPECT_THROW(ClassicTDHeapTable(nullptr, kOldTD7), QXExcept);
+
+    OldBlock overlapping;
+    overlapping.Put(146, 0x00080003);  // reaches into the next one
+    overlapping.Put(134, 146);
+    EXPECT_THROW(ClassicTDHeapTable(overlapping.Get(), kOldTD7), QXExcept);
 }

@@ -52,6 +52,11 @@ TEST_F(DataSpaceTypes, AnotherHeaderIsReplacedAndNothingElseTaken) {
     EXPECT_EQ(0, Load({{MakeAlignedBlockTD(100, 8), 0}, {GetVoidTDR(), 0}}, &mutated));
     EXPECT_TRUE(m_mutated);
     EXPECT_TRUE(mutated.Get(0).type.IsSame(GetDataSpaceHeaderTDR()));
+    DSTM other;  // of the right size: it stays
+    const TDImpPtr block = MakeAlignedBlockTD(DSTM::kHeaderSize, 8);
+    EXPECT_EQ(0, Load({{block, 0}, {GetVoidTDR(), 0}}, &other));
+    EXPECT_FALSE(m_mutated);
+    EXPECT_TRUE(other.Get(0).type.IsSame(block));
     EXPECT_EQ(74, Load({{GetInt32TDR(), 0}, {GetVoidTDR(), 0}}, &wrong));
     EXPECT_EQ(15, Load({}, &empty));
 }

@@ -1,8 +1,14 @@
 #include "typedesc/TDComponentService.h"
 
+#include "server/ObjectClasses.h"
+#include "tdcore/TDArray.h"
 #include "tdcore/TDBlock.h"
 #include "tdcore/TDExtData.h"
+#include "tdcore/TDFunction.h"
 #include "tdcore/TDInterfaceToData.h"
+#include "tdcore/TDManagers.h"
+#include "tdcore/TDQXObjOMId.h"
+#include "tdcore/TDRefnumImp.h"
 #include "tdcore/TDUtility.h"
 #include "typedesc/SanityCheck.h"
 #include "typedesc/Table.h"
@@ -66,4 +72,50 @@ TEST(SanityCheck, FindsWhatDoesNotFit) {
     const TDWMultiContainer cluster = MakeClusterTD();
     cluster.AppendEltTD(MakeRepeatedBlockTD());  // of nothing, no time
     EXPECT_EQ(kSanitySize | kSanityStructure, FindTypeProblems(cluster.Canonical()));
+}
+
+TEST(SanityCheck, ObjectsHaveTheTypeOfTheirClass) {
+    OpenTable open;
+    SetQXObjectManagerForTDCore(GetQXObjectManager());
+    const struct {
+        uint16_t classId;
+        TDImpPtr strict;
+        uint32_t problems;
+    } kCases[] = {
+        {6, TDImpPtr(), 0},
+        {6, GetInt32TDR(), 0},
+        {2, GetEmptyFunctionTDR(), 0},  // a strictly typed VI
+        {2, GetInt32TDR(), kSanityKind},
+        {62, GetInt32TDR(), kSanityKind},  // a kind of VI
+        {1, GetInt32TDR(), kSanityKind},   // applications have no type
+        {71, GetVoidTDR(), 0},
+        {71, GetStringTDR(), kSanityKind},
+        {45, TDImpPtr(), kSanityKind},  // there is no such class
+        {16554, TDImpPtr(), kSanityKind | kSanityObjectClass},
+    };
+    for (const auto& test : kCases) {
+        const TDImpPtr type = MakeCanonicalRefnumTD(MakeCanonicalQXObjOMId(test.classId, test.strict));
+        EXPECT_EQ(test.problems, FindTypeProblems(type)) << test.classId;
+    }
+    SetQXObjectManagerForTDCore(nullptr);
+}
+
+TEST(SanityCheck, SizesOfArrays) {
+    StartTypes types;
+    constexpr int32_t kAny = TDArrayBaseImp::kVariable, kFixed = TDArrayBaseImp::Fixed(3), kBounded = 3;
+    const auto problems = [](std::initializer_list<int32_t> sizes) {
+        const TDImpPtr array = MakeArrayTDWithDims(static_cast<uint32_t>(sizes.size()), GetInt32TDR());
+        uint32_t i = 0;
+        for (int32_t size : sizes) array.SetDimSize(i++, size);
+        return FindTypeProblems(array);
+    };
+    for (bool enabled : {false, true}) {
+        gTDHooks.arrayDimCheckEnabled = enabled;
+        EXPECT_EQ(0u, problems({kAny, kAny}));
+        EXPECT_EQ(0u, problems({kFixed, kFixed}));
+        EXPECT_EQ(0u, problems({kFixed, kAny}));
+        EXPECT_EQ(enabled ? 0u : uint32_t{kSanitySize}, problems({kBounded, kBounded}));
+        EXPECT_EQ(kSanitySize, problems({kAny, kFixed}));
+    }
+    gTDHooks.arrayDimCheckEnabled = false;
 }

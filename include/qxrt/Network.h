@@ -1,0 +1,142 @@
+/* Network connections over TCP and UDP. A connection is named by a cookie; 0 is none. Addresses are IPv4, as numbers in
+ * host byte order, and so are ports.
+ *
+ * Nothing here holds up its caller but name look-ups and the ...Sync functions. What cannot be done at once answers 55
+ * and goes on by itself; then the callback is called, exactly once. Every other answer is final, and the callback is not
+ * called. Buffers and counts must stay until then. Callbacks run without any lock and may use all functions: on the
+ * thread that watches the sockets for connections that are made with onMonitorThread, where they must not wait; on the
+ * user interface's for the others.
+ *
+ * Time-outs are in milliseconds: -1 for no limit; 0 never waits. */
+#ifndef QXRT_NETWORK_H
+#define QXRT_NETWORK_H
+
+#include "qxrt/Execution.h"
+
+enum { /* results beside the shared ones; 1 is also for what is no cookie, or one of another kind of connection */
+    kNCBadAddress = 54,      /* also a name that nobody knows */
+    kNCInProgress = 55,      /* it goes on, and the callback will be called */
+    kNCTimeout = 56,
+    kNCBusy = 57,            /* there is such an operation on the connection already */
+    kNCNoSuchProtocol = 58,
+    kNCNetworkDown = 59,
+    kNCAddressInUse = 60,    /* also: somebody waits already */
+    kNCNoBuffers = 61,
+    kNCAborted = 62,
+    kNCRefused = 63,
+    kNCNotConnected = 64,
+    kNCAlreadyConnected = 65,
+    kNCClosed = 66,          /* by the peer, or here */
+    kNCMulticastAddress = 108,    /* an ordinary connection cannot send there */
+    kNCNoMulticastAddress = 109,
+    kNCNoMulticastGroup = 110,
+    kNCCannotSend = 111,     /* the multicast connection was opened for reading only */
+    kNCCannotReceive = 112,
+    kNCMessageTooLong = 113,
+    kNCNoLocalAddress = 126,
+    kNCNoIPv4Socket = 127,
+    kNCTooManySockets = 128
+};
+
+typedef struct {
+    uint32_t kind; /* 0; the others are not supported */
+    uint32_t ip;
+    uint16_t port;
+    uint8_t others[38]; /* for the addresses of other kinds */
+} NCAddr;
+
+enum { kNCConnected = 1, kNCAccepted = 2, kNCRead = 3, kNCWritten = 4, kNCReceived = 5 };
+
+typedef struct {
+    uint32_t what;
+    MgErr err;
+    uint64_t refcon; /* the caller's */
+    uint32_t requested;
+    uint32_t done;   /* bytes that were read, written or received, also when there is an error */
+    void* buffer;
+    uint32_t connection; /* the accepted one */
+    NCAddr peer;         /* of the accepted connection, or from where the datagram came */
+} NCEvt;
+typedef int32_t (*NCCallback)(const NCEvt* event, uint32_t connection);
+
+/* With a remote address a TCP connection; local may give it its port. With a local address only, a UDP connection;
+ * portOut is for that. reserved is 0. */
+QX_EXPORT MgErr NCConnectLow(const NCAddr* local, const NCAddr* remote, NCCallback callback, uint64_t refcon,
+                             int32_t timeoutMs, uint32_t* connection, uint32_t reserved, uint16_t* portOut,
+                             int32_t onMonitorThread);
+QX_EXPORT MgErr NCConnectSync(const NCAddr* local, const NCAddr* remote, int32_t timeoutMs, uint32_t* connection);
+QX_EXPORT MgErr NCClose(uint32_t connection); /* what it still does ends with 66 */
+
+/* How much a read wants. When the time is over, the first and the last deliver what there is; the others leave it for
+ * the next read. */
+enum {
+    kNCReadStandard = 0, /* all of it */
+    kNCReadBuffered = 1, /* all of it or nothing */
+    kNCReadCRLF = 2,     /* up to a carriage return and line feed, or all of it */
+    kNCReadImmediate = 3 /* anything */
+};
+/* count is first what is wanted, then what came. */
+QX_EXPORT MgErr NCRead2(uint32_t connection, void* buffer, uint32_t* count, int32_t timeoutMs, NCCallback callback,
+                        uint64_t refcon, uint32_t mode);
+QX_EXPORT MgErr NCReadSync(uint32_t connection, void* buffer, uint32_t* count, int32_t timeoutMs, uint32_t mode);
+QX_EXPORT MgErr NCGetReadStatus(uint32_t connection, uint32_t* done, uint32_t* requested); /* of the read that waits */
+QX_EXPORT MgErr NCWrite2(uint32_t connection, const void* buffer, uint32_t* count, int32_t timeoutMs,
+                         NCCallback callback, uint64_t refcon);
+QX_EXPORT MgErr NCWriteSync(uint32_t connection, const void* buffer, uint32_t* count, int32_t timeoutMs);
+
+QX_EXPORT MgErr NCCreateListener2(const NCAddr* local, uint32_t* listener, int32_t onMonitorThread, uint16_t* portOut);
+/* Connections are accepted all the time; this gets the next one. */
+QX_EXPORT MgErr NCWaitOnListen(uint32_t listener, int32_t timeoutMs, NCCallback callback, uint64_t refcon,
+                               uint32_t* connection, NCAddr* peer);
+
+enum { kNCOptionNoDelay = 0 }; /* sends small amounts at once */
+QX_EXPORT MgErr NCSetOption(uint32_t connection, uint32_t option, uint32_t value);
+/* Called once, just before the connection is closed. It can have one. */
+QX_EXPORT MgErr NCSetConnCleanUpCallBack(uint32_t connection, void (*callback)(uint64_t argument), uint64_t argument);
+QX_EXPORT MgErr NCGetLocalIP(uint32_t connection, uint32_t* ip);
+QX_EXPORT MgErr NCGetRawNetObject(uint32_t connection, int32_t* descriptor); /* -1 for none; it stays the connection's */
+
+/* One datagram each. Writing never waits. */
+QX_EXPORT MgErr NCReadFrom(uint32_t connection, void* buffer, uint32_t* count, int32_t timeoutMs, NCCallback callback,
+                           uint64_t refcon, NCAddr* source);
+QX_EXPORT MgErr NCWriteTo(uint32_t connection, const void* buffer, uint32_t length, int32_t timeoutMs,
+                          NCCallback callback, uint64_t refcon, const NCAddr* destination);
+/* With a group it can receive, with a time to live send. */
+QX_EXPORT MgErr NCMulticastConnect(const NCAddr* local, const uint32_t* group, const uint16_t* ttl,
+                                   uint32_t* connection, int32_t onMonitorThread, uint16_t* portOut);
+
+typedef struct {
+    int32_t cnt;
+    uint32_t ip[1];
+} NCAddressList;
+/* The addresses of a name or a dotted quad; without a name those of this machine. Either output may be null. */
+QX_EXPORT MgErr NCStrToIPArray(ConstPStr name, uint32_t* ip, NCAddressList*** list);
+QX_EXPORT MgErr NCStrToIPs(ConstPStr name, uint32_t* ip);
+QX_EXPORT MgErr NCStrToAddr(ConstPStr name, NCAddr* address);
+QX_EXPORT MgErr NCIPToStr2(uint32_t ip, PStr text, int32_t numericOnly); /* the name, or the dotted quad */
+QX_EXPORT MgErr NCAddrToStr(const NCAddr* address, PStr text, int32_t numericOnly);
+QX_EXPORT int32_t NCAddrEqual(const NCAddr* a, const NCAddr* b);
+QX_EXPORT void NCMakeAnyAddr(NCAddr* address, uint16_t port);
+
+/* 15 numbers since the last call: events, readable, writable, 0, of listeners, of connecting ones, exceptions; calls for
+ * receiving, bytes, calls for sending, bytes, accepting, connecting; names and addresses looked up. The first call starts
+ * the counting, and a true stop ends it. count is always 15. */
+QX_EXPORT MgErr NCGetStatistics(double* values, uint32_t capacity, uint32_t* count, int32_t stop);
+QX_EXPORT int32_t NCDebugCallbacksEnabled(void);
+QX_EXPORT void NCSetDebugCallbacks(int32_t on); /* reports every error of a socket */
+
+/* For programs that still look for them: 53. */
+QX_EXPORT MgErr NCConnect(void);
+QX_EXPORT MgErr NCConnectTo(void);
+QX_EXPORT MgErr NCRead(void);
+QX_EXPORT MgErr NCWrite(void);
+QX_EXPORT MgErr NCCreateListener(void);
+QX_EXPORT MgErr NCAbortListener(void);
+QX_EXPORT MgErr NCStrToIP(void);
+QX_EXPORT MgErr NCIPToStr(void);
+/* And 1. */
+QX_EXPORT MgErr NCMTU(void);
+QX_EXPORT MgErr NCGetWinsockMessageQueueStats(void);
+QX_EXPORT MgErr NCModifyWinsockNotifications(void);
+
+#endif

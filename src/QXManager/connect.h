@@ -1,0 +1,19 @@
+// The connections of the engine; what programs may call stands in the public header.
+#pragma once
+#include "mgcore/MgTypes.h"
+#include "qxrt/Network.h"
+
+class QXSocket;
+
+// A connected socket becomes a connection, which owns it from then on, also when this fails.
+MgErr NCAcceptConn(QXSocket* socket, uint32_t* connection);
+// As NCCreateListener2; reuse takes an address that was in use a moment ago.
+MgErr NCCreateListenerLow(const NCAddr* local, uint32_t* listener, int32_t onMonitorThread, uint16_t* portOut,
+                          bool reuse);
+MgErr StrToNCAddrWithPort(ConstPStr text, uint16_t port, NCAddr* address);
+
+MgErr SockToMgErr(int systemError);  // errno to the codes of connections
+int MgToSockErr(MgErr err);
+
+class IServiceObject;
+IServiceObject* GetConnectionManagerService();  // started by the thread on which callbacks of the second kind run

@@ -1,0 +1,131 @@
+// Host names and addresses. Looking up waits for the system's resolver, without any lock.
+#include <arpa/inet.h>
+#include <ifaddrs.h>
+#include <netdb.h>
+#include <unistd.h>
+
+#include <cstring>
+#include <string>
+
+#include "QXManager/ConnectPriv.h"
+#include "mgcore/MemoryManager.h"
+#include "mgcore/QXExcept.h"
+#include "mgcore/StringUtils.h"
+
+static constexpr size_t kMostLocalAddresses = 32;
+
+static MgErr AllowsLookUp(bool* allowed, bool counts, ConnStat stat) {
+    const ConnectionScope scope;
+    if (scope.Status()) return scope.Status();
+    *allowed = ConnConfig().lookUp != 0;
+    if (*allowed && counts) CountStat(stat);
+    return kErrNone;
+}
+
+static std::string OwnName() {
+    char name[256] = "";
+    gethostname(name, sizeof name - 1);
+    return name;
+}
+
+// The loopback address comes last. False when the system does not tell.
+static bool GetLocalAddresses(std::vector<uint32_t>* out) {
+    ifaddrs* list = nullptr;
+    if (getifaddrs(&list)) return false;
+    bool hasLoopback = false;
+    for (const ifaddrs* one = list; one; one = one->ifa_next) {
+        if (!one->ifa_addr || one->ifa_addr->sa_family != AF_INET) continue;
+        const uint32_t ip = FromSystemAddress(*reinterpret_cast<const sockaddr_in*>(one->ifa_addr)).ip;
+        if (ip == INADDR_LOOPBACK)
+            hasLoopback = true;
+        else if (out->size() < kMostLocalAddresses)
+            out->push_back(ip);
+    }
+    freeifaddrs(list);
+    if (hasLoopback && out->size() < kMostLocalAddresses) out->push_back(INADDR_LOOPBACK);
+    return true;
+}
+
+static MgErr Resolve(const std::string& name, std::vector<uint32_t>* out) {
+    in_addr quad;
+    if (inet_pton(AF_INET, name.c_str(), &quad) == 1) {
+        out->push_back(ntohl(quad.s_addr));
+        return kErrNone;
+    }
+    bool allowed;
+    if (const MgErr err = AllowsLookUp(&allowed, true, kStatNameLookUps)) return err;
+    if (!allowed) {
+        if (!StdStringCaseEqual(name, "localhost") && name != OwnName()) return kNCBadAddress;
+        out->push_back(INADDR_LOOPBACK);
+        return kErrNone;
+    }
+    addrinfo hints = {};
+    hints.ai_family = AF_INET;
+    hints.ai_socktype = SOCK_STREAM;
+    hints.ai_protocol = IPPROTO_TCP;
+    addrinfo* list = nullptr;
+    if (getaddrinfo(name.c_str(), nullptr, &hints, &list)) return kNCBadAddress;
+    for (const addrinfo* one = list; one; one = one->ai_next)
+        if (one->ai_family == AF_INET)
+            out->push_back(FromSystemAddress(*reinterpret_cast<const sockaddr_in*>(one->ai_addr)).ip);
+    freeaddrinfo(list);
+    return out->empty() ? MgErr{kNCBadAddress} : MgErr{kErrNone};
+}
+
+MgErr NCStrToIPArray(ConstPStr name, uint32_t* ip, NCAddressList*** list) {
+    if (!ip && !list) return kErrBadArg;
+    if (ip) *ip = 0;
+    if (list && *list) (**list)->cnt = 0;
+    return TryMgErr([&]() -> MgErr {
+        const std::string text = name ? PStrToStdString(name) : std::string();
+        if (text.find('\0') != std::string::npos) return kNCBadAddress;
+        std::vector<uint32_t> found;
+        if (!text.empty() || !GetLocalAddresses(&found))
+            if (const MgErr err = Resolve(text.empty() ? OwnName() : text, &found)) return err;
+        if (ip && !found.empty()) *ip = found[0];
+        if (!list) return kErrNone;
+        const size_t size = sizeof(uint32_t) * found.size();
+        if (DSSetHandleSizeOrNewHandle(reinterpret_cast<UHandle*>(list), sizeof(int32_t) + size)) return kErrNoMemory;
+        (**list)->cnt = static_cast<int32_t>(found.size());
+        memcpy((**list)->ip, found.data(), size);
+        return kErrNone;
+    });
+}
+MgErr NCStrToIPs(ConstPStr name, uint32_t* ip) {
+    return NCStrToIPArray(name, ip, nullptr);
+}
+MgErr NCStrToAddr(ConstPStr name, NCAddr* address) {
+    *address = {};
+    return NCStrToIPs(name, &address->ip);
+}
+MgErr StrToNCAddrWithPort(ConstPStr text, uint16_t port, NCAddr* address) {
+    const MgErr err = NCStrToAddr(text, address);
+    if (!err) address->port = port;
+    return err;
+}
+
+MgErr NCIPToStr2(uint32_t ip, PStr text, int32_t numericOnly) {
+    char name[NI_MAXHOST];
+    const sockaddr_in address = ToSystemAddress(ip, 0);
+    bool allowed;
+    if (const MgErr err = AllowsLookUp(&allowed, !numericOnly, kStatReverseLookUps)) return err;
+    if (!allowed || numericOnly ||
+        getnameinfo(reinterpret_cast<const sockaddr*>(&address), sizeof address, name, sizeof name, nullptr, 0,
+                    NI_NAMEREQD) ||
+        strlen(name) > 255)
+        inet_ntop(AF_INET, &address.sin_addr, name, sizeof name);
+    StdStringToPStr(name, text);
+    return kErrNone;
+}
+MgErr NCAddrToStr(const NCAddr* address, PStr text, int32_t numericOnly) {
+    return address->kind ? MgErr{kErrBadArg} : NCIPToStr2(address->ip, text, numericOnly);
+}
+
+int32_t NCAddrEqual(const NCAddr* a, const NCAddr* b) {
+    return a->kind == b->kind && a->ip == b->ip && a->port == b->port &&
+           (!a->kind || !memcmp(a->others, b->others, sizeof a->others));
+}
+void NCMakeAnyAddr(NCAddr* address, uint16_t port) {
+    *address = {};
+    address->port = port;
+}

@@ -1,0 +1,17 @@
+// The classes of the objects that programs refer to - applications, VIs, controls and others - and how they descend
+// from each other. A class has an id, which types store, and a row in the table of classes.
+#pragma once
+#include <cstdint>
+
+class IQXObjectManagerForTDCore;
+
+// Finds the row of each class id, by the fixed types. Until then, and after the disposal, no class is known.
+void GetObjInfoTableIdx();
+void DisposeObjInfoTableIdx();
+
+int32_t QXObjClassTableIndex(
+    int32_t classId);  // the row; -1 for an id out of range. Ids without a row have that of Generic
+bool QXObjClassIsA(int32_t classId, int32_t ancestorId);
+bool QXObjClassHasData(int32_t classId);  // whether references of the class tell the type of the object's data
+
+IQXObjectManagerForTDCore* GetQXObjectManager();
