@@ -37,7 +37,7 @@ static_assert(sizeof(BlockArrayState) == 48 && sizeof(BlockMemoryHeader) == 48);
 
 bool IsVerbose() {
     static const bool verbose = [] {
-        uint8_t value = 0;
+        int32_t value = 0;
         CfgGetDefault(FourCC("Bool"), "beVerboseInBlocker", &value);
         return value != 0;
     }();
