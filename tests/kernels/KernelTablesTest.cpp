@@ -161,6 +161,17 @@ TEST(KernelTablesTest, ArithmeticOfEveryEntry) {
             }
 }
 
+// The result of two NaNs does not depend on where they stand, nor on what the compiler makes of a sum.
+TEST(KernelTablesTest, OfTwoNaNsTheFirstIsTheResult) {
+    const uint64_t x = 0x7FF8000000000001, y = 0x7FF8000000000002;
+    for (const int32_t index : {9, 19, 29, 39, 63, 67, 71, 73, 85, 93, 101, 109, 117, 125}) {
+        const KernelTableEntry& entry = GetArithmeticKernelTable()[index];
+        Guarded<uint64_t> xs(std::vector<uint64_t>(15, x), 8), ys(std::vector<uint64_t>(15, y), 8);
+        ASSERT_EQ(0, entry.arithmetic(xs.Data(), ys.Data(), xs.Data(), nullptr, 15, &entry));
+        ExpectSame(std::vector<uint64_t>(15, x), xs.Values(), "entry " + std::to_string(index));
+    }
+}
+
 template <class T>
 T Unary(int32_t operation, T x) {
     switch (operation) {
