@@ -27,8 +27,10 @@
 #include "mgcore/ProcessLocations.h"
 #include "mgcore/ServiceRegistry.h"
 #include "mgcore/ThThread.h"
+#include "sync/DataValueReferences.h"
 #include "sync/SyncObjects.h"
 #include "typedesc/TDComponentService.h"
+#include "windows/MainLoop.h"
 
 // The folder with the engine's own files and the libraries that it loads lies beside its own: "qxrt" where it is
 // installed, "standins" in the build tree, whose programs partly lie one folder deeper. The path is that of an
@@ -54,8 +56,10 @@ static IServiceObject* (*const kServices[])() = {
     GetOccurrenceManagerService,
     GetQXErrorsService,
     GetTDComponentService,
+    GetDataValueReferencesService,  // programs may use it until they end
     GetConnectionManagerService,  // programs close what they left open
     GetExternalCodeService,
+    GetMainLoopService,
     GetExecutionService,
     GetQueuesAndNotifiersService,
     GetFileIOService,

@@ -5,9 +5,7 @@
 namespace gencode {
 
 static const Routine kRoutines[] = {
-    /* 0 */ ROUTINE(QXProcessorHierarchy),
-    ROUTINE(QXCurrProcessorID),
-    ROUTINE(QXDataCacheSizesForLevel),
+    /* 0 */ ROUTINE(QXProcessorHierarchy), ROUTINE(QXCurrProcessorID), ROUTINE(QXDataCacheSizesForLevel),
     /* 3 */ ROUTINE(QXNumCacheLevels),
 };
 

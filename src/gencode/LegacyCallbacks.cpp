@@ -5,7 +5,7 @@
 #include "execsupp/ArrayKernelCalls.h"
 #include "execsupp/ExternalCalls.h"
 #include "execsys/Clumps.h"
-#include "execsys/L1CacheBlock.h"
+#include "execsys/EContext.h"
 #include "gencode/GencodeCallbacksRegistry.h"
 #include "mdt/MeasurementData.h"
 #include "mgcore/DebugStream.h"
@@ -26,6 +26,7 @@
 #include "qxrt/TypedData.h"
 #include "qxrt/Types.h"
 #include "qxrt/Variant.h"
+#include "sync/DataValueReferences.h"
 #include "tdcore/TDDataManager.h"
 
 namespace gencode {
@@ -42,9 +43,9 @@ static const Routine kRoutines[] = {
     /*  18 */ MISSING(ResourceObjNameCmp), NOTHING, MISSING(ResourceObjNameStrCmp), NOTHING,
     /*  22 */ MISSING(ResourceObjNameSubStrCmp), NOTHING, MISSING(TevrinGetAttribute), MISSING(TevrinSetAttribute),
     /*  26 */ MISSING(ProgRetrieveRun), ROUTINE(EnQRunQ), ROUTINE(CondSchedClmp), MISSING(WriteDCOTransferData),
-    /*  30 */ ROUTINE(EnqPrRunQ), MISSING(RemQEVIEntry), ROUTINE(UnitAccess), MISSING(ExecPostedProcRecPost),
-    /*  34 */ MISSING(InitAllocProfStats), NOTHING, MISSING(QueueUpdate), MISSING(CallSubroutine),
-    /*  38 */ MISSING(ReturnFromSubroutine), MISSING(RealWait), MISSING(VINormalInitCProcsHelper),
+    /*  30 */ ROUTINE(EnqPrRunQ), ROUTINE(RemQEVIEntry), ROUTINE(UnitAccess), MISSING(ExecPostedProcRecPost),
+    /*  34 */ MISSING(InitAllocProfStats), NOTHING, MISSING(QueueUpdate), ROUTINE(CallSubroutine),
+    /*  38 */ ROUTINE(ReturnFromSubroutine), MISSING(RealWait), MISSING(VINormalInitCProcsHelper),
     /*  41 */ MISSING(WriteFlatTransferData), MISSING(WriteFlatHandleTransferData), MISSING(ReadFlatTransferData),
     /*  44 */ MISSING(ReadFlatHandleTransferData), MISSING(VICodeFailure), MISSING(NormalVIInitProc),
     /*  47 */ MISSING(NormalVIDisposeProc), MISSING(NormalVILoadProc), ROUTINE(RTSetCleanupProc),
@@ -123,11 +124,11 @@ static const Routine kRoutines[] = {
     /* 291 */ ROUTINE(InsertDefDataIntoArrayInterface), ROUTINE(CopyArrayInterfaceToInterface),
     /* 293 */ ROUTINE(CopyArrayInterfaceToHandle), ROUTINE(CopyArrayHandleToInterface),
     /* 295 */ ROUTINE(ResizeArrayInterface), ROUTINE(GetArrayInterfaceDataPtr), ROUTINE(GetArrayInterfaceDimSize),
-    /* 298 */ ROUTINE(SetFileIOErrorText), MISSING(NewDataValueReference), MISSING(DeleteDataValueReference),
-    /* 301 */ MISSING(DataValueReferenceLock), MISSING(DataValueReferenceUnlock),
-    /* 303 */ MISSING(DataValueReferenceCancelLock), MISSING(DataValueReferencePostLock),
-    /* 305 */ MISSING(DataValueReferencePreUnlock), MISSING(DataValueStoreInit),
-    /* 307 */ MISSING(DataValueReferenceCheckValidityOfDowncast), MISSING(ExternalDataValueReferenceWriteCopyHelper),
+    /* 298 */ ROUTINE(SetFileIOErrorText), ROUTINE(NewDataValueReference), ROUTINE(DeleteDataValueReference),
+    /* 301 */ ROUTINE(DataValueReferenceLock), ROUTINE(DataValueReferenceUnlock),
+    /* 303 */ ROUTINE(DataValueReferenceCancelLock), ROUTINE(DataValueReferencePostLock),
+    /* 305 */ ROUTINE(DataValueReferencePreUnlock), ROUTINE(DataValueStoreInit),
+    /* 307 */ ROUTINE(DataValueReferenceCheckValidityOfDowncast), ROUTINE(ExternalDataValueReferenceWriteCopyHelper),
     /* 309 */ ROUTINE(FlatArrayInterfaceResize), ROUTINE(ArrayInterfaceResizeDSTM), ROUTINE(GetArraySpecifier),
     /* 312 */ ROUTINE(RTBuildMatrixAppendElem_Real), ROUTINE(RTBuildMatrixAppendElem_Complex),
     /* 314 */ ROUTINE(RTBuildMatrixAppendVector_Real), ROUTINE(RTBuildMatrixAppendVector_Complex),
@@ -169,7 +170,7 @@ static const Routine kRoutines[] = {
     /* 445 */ ROUTINE(DSNewAlignedHandle), MISSING(UDClassInstGetDispatchIndexInterfaceOrClass),
     /* 447 */ MISSING(UDClassInstGetDispatchReservedDSHWithDispatchId), NOTHING, NOTHING, NOTHING, NOTHING,
     /* 452 */ MISSING(QXObjectToPyObjectEx2), MISSING(CallPythonFunctionEx),
-    /* 454 */ MISSING(SingleExternalDataValueReferenceLock), MISSING(SingleExternalDataValueReferenceUnlock),
+    /* 454 */ ROUTINE(SingleExternalDataValueReferenceLock), ROUTINE(SingleExternalDataValueReferenceUnlock),
     /* 456 */ NOTHING, NOTHING, NOTHING, NOTHING, NOTHING, ROUTINE(DoNothing),
 };
 

@@ -46,7 +46,8 @@ TypeManager::Record* TypeManager::Find(IVITypes& vi) const {
         DbgMsg(kDPrintf) << "Error: FindInstrTypeRec: cached idx invalid";
         return nullptr;
     }
-    __atomic_store_n(&m_last, record, __ATOMIC_RELEASE);
+    // Written only when it changes: other threads read it all the time.
+    if (__atomic_load_n(&m_last, __ATOMIC_RELAXED) != record) __atomic_store_n(&m_last, record, __ATOMIC_RELEASE);
     return record;
 }
 
