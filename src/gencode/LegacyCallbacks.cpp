@@ -1,5 +1,6 @@
 // The general run time of compiled code, module 1.
 #include "InterfaceToData/InterfaceToDataGenCodeCallbacks.h"
+#include "data/ArrayBlocker.h"
 #include "data/ArrayRoutines.h"
 #include "execsupp/ArrayKernelCalls.h"
 #include "execsupp/ExternalCalls.h"
@@ -164,8 +165,8 @@ static const Routine kRoutines[] = {
     /* 429 */ NOTHING, MISSING(ValidateRequestedConpaneMatchesChannelProbeConpane),
     /* 431 */ MISSING(GetAddressOfChannelProbeRefnum), MISSING(MakeNewChannelProbeRefnum),
     /* 433 */ MISSING(OpenPythonSession), MISSING(ClosePythonSession), MISSING(CallPythonFunction),
-    /* 436 */ MISSING(QXObjectToPyObject), MISSING(PyObjectToQXObject), MISSING(PrepareBlocks),
-    /* 439 */ MISSING(IterateBlocks), ROUTINE(NewL1CacheBlock), MISSING(QXObjectToPyObjectEx), MISSING(PaddingFill),
+    /* 436 */ MISSING(QXObjectToPyObject), MISSING(PyObjectToQXObject), ROUTINE(PrepareBlocks),
+    /* 439 */ ROUTINE(IterateBlocks), ROUTINE(NewL1CacheBlock), MISSING(QXObjectToPyObjectEx), ROUTINE(PaddingFill),
     /* 443 */ ROUTINE(AllocateUninitializedNumberic1DArray), ROUTINE(DSSetAlignedHandleSize),
     /* 445 */ ROUTINE(DSNewAlignedHandle), MISSING(UDClassInstGetDispatchIndexInterfaceOrClass),
     /* 447 */ MISSING(UDClassInstGetDispatchReservedDSHWithDispatchId), NOTHING, NOTHING, NOTHING, NOTHING,
