@@ -27,9 +27,12 @@
 #include "mgcore/ProcessLocations.h"
 #include "mgcore/ServiceRegistry.h"
 #include "mgcore/ThThread.h"
+#include "server/svcloc_interface.h"
 #include "sync/DataValueReferences.h"
+#include "sync/RTFIFO.h"
 #include "sync/SyncObjects.h"
 #include "typedesc/TDComponentService.h"
+#include "windows/MainLoop.h"
 
 // The folder with the engine's own files and the libraries that it loads lies beside its own: "qxrt" where it is
 // installed, "standins" in the build tree, whose programs partly lie one folder deeper. The path is that of an
@@ -55,9 +58,12 @@ static IServiceObject* (*const kServices[])() = {
     GetOccurrenceManagerService,
     GetQXErrorsService,
     GetTDComponentService,
-    GetDataValueReferencesService,  // programs may use it until they end
-    GetConnectionManagerService,  // programs close what they left open
+    GetDataValueReferencesService,  // programs use these until they end, and then close what they left open
+    GetRealTimeFIFOsService,
+    GetConnectionManagerService,
+    GetServLocInterfaceService,
     GetExternalCodeService,
+    GetMainLoopService,
     GetExecutionService,
     GetQueuesAndNotifiersService,
     GetFileIOService,
