@@ -9,12 +9,12 @@ struct DSHeader;
 struct QE;
 struct UnitAccessRecord;
 struct VIEntry;
-class VI;
+class VirtualInstrument;
 #else
 typedef struct DSHeader DSHeader;
 typedef struct QE QE;
 typedef struct UnitAccessRecord UnitAccessRecord;
-typedef struct VI VI;
+typedef struct VirtualInstrument VirtualInstrument;
 typedef struct VIEntry VIEntry;
 #endif
 
@@ -63,7 +63,8 @@ enum {
 };
 typedef void (*CleanupProc)(void* argument);
 QX_EXPORT int32_t RTSetCleanupProc(CleanupProc procedure, void* argument, int32_t mode);
-QX_EXPORT int32_t RTSetCleanupProcWithVI(void (*procedure)(void* argument, VI* vi), void* argument, int32_t mode);
+QX_EXPORT int32_t RTSetCleanupProcWithVI(void (*procedure)(void* argument, VirtualInstrument* vi), void* argument,
+                                         int32_t mode);
 
 /* For tests of programs: of the calling thread, or -1 when it runs no programs. */
 QX_EXPORT int32_t Test_GetCurrentESystemIndex(void);

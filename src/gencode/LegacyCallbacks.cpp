@@ -1,5 +1,6 @@
 // The general run time of compiled code, module 1.
 #include "InterfaceToData/InterfaceToDataGenCodeCallbacks.h"
+#include "data/ArrayBlocker.h"
 #include "data/ArrayRoutines.h"
 #include "execsupp/ArrayKernelCalls.h"
 #include "execsupp/ExternalCalls.h"
@@ -13,11 +14,13 @@
 #include "qxrt/DataInterfaces.h"
 #include "qxrt/DebugOutput.h"
 #include "qxrt/ErrorClusters.h"
+#include "qxrt/Events.h"
 #include "qxrt/Execution.h"
 #include "qxrt/FileIO.h"
 #include "qxrt/FixedPoint.h"
 #include "qxrt/Matrices.h"
 #include "qxrt/Numerics.h"
+#include "qxrt/RealTimeFIFOs.h"
 #include "qxrt/Sorting.h"
 #include "qxrt/Strings.h"
 #include "qxrt/TextFunctions.h"
@@ -96,7 +99,7 @@ static const Routine kRoutines[] = {
     /* 215 */ MISSING(DynEventRegister), MISSING(UserEventCreate), MISSING(UserEventDestroy), MISSING(UserEventPost),
     /* 219 */ MISSING(PrimitiveDDTFixup), MISSING(StartNewExtraESystem), MISSING(StopExtraESystem),
     /* 222 */ MISSING(GetVIRefForStatVIRef), MISSING(StatVIRefRelease), MISSING(DynEventAllocGUIDInfo),
-    /* 225 */ MISSING(EventToEventTypeEnum), MISSING(PlugInDDOGenCodeCallBack), MISSING(ScheduleWait),
+    /* 225 */ ROUTINE(EventToEventTypeEnum), MISSING(PlugInDDOGenCodeCallBack), MISSING(ScheduleWait),
     /* 228 */ MISSING(TimedLoopReserveUnreserveProc), MISSING(TimedLoopActivateAlarm),
     /* 230 */ MISSING(TimedLoopDeActivateAlarm), MISSING(TimedLoopAbortAlarm), MISSING(CompareQXObjRefs),
     /* 233 */ MISSING(CompareVIRefs), MISSING(CompareQXAppRefs), MISSING(QXObjGetThisAppRef),
@@ -115,10 +118,10 @@ static const Routine kRoutines[] = {
     /* 267 */ MISSING(GMDisposeSesnPrivate), NOTHING, MISSING(StatVIRefReserve), ROUTINE(ExtFuncCBWrapper),
     /* 271 */ MISSING(ExtFuncDynLibWrapper), ROUTINE(ExtFuncParamSizeWrapper),
     /* 273 */ ROUTINE(ExtFuncParamCheckGuardWrapper), MISSING(ExtFuncParamSrcGuardWrapper),
-    /* 275 */ MISSING(ExtFuncParamSrcCheckGuardWrapper), MISSING(RTFIFOSysInit), MISSING(RTFIFOReset),
-    /* 278 */ MISSING(RTFIFOUnreserve), MISSING(RTFIFOCreate), MISSING(RTFIFORead), MISSING(RTFIFOWrite),
-    /* 282 */ MISSING(RTFIFODelete), MISSING(RTFIFOReadArray), MISSING(RTFIFOWriteArray),
-    /* 285 */ MISSING(RTFIFOReadWaveform), MISSING(RTFIFOWriteWaveform), MISSING(SceneGraphProcessUpdateQueue),
+    /* 275 */ MISSING(ExtFuncParamSrcCheckGuardWrapper), ROUTINE(RTFIFOSysInit), ROUTINE(RTFIFOReset),
+    /* 278 */ ROUTINE(RTFIFOUnreserve), ROUTINE(RTFIFOCreate), ROUTINE(RTFIFORead), ROUTINE(RTFIFOWrite),
+    /* 282 */ ROUTINE(RTFIFODelete), ROUTINE(RTFIFOReadArray), ROUTINE(RTFIFOWriteArray),
+    /* 285 */ ROUTINE(RTFIFOReadWaveform), ROUTINE(RTFIFOWriteWaveform), MISSING(SceneGraphProcessUpdateQueue),
     /* 288 */ MISSING(CompareSceneRefs), ROUTINE(GetVariantPtrIfValid), ROUTINE(IndexArrayInterface),
     /* 291 */ ROUTINE(InsertDefDataIntoArrayInterface), ROUTINE(CopyArrayInterfaceToInterface),
     /* 293 */ ROUTINE(CopyArrayInterfaceToHandle), ROUTINE(CopyArrayHandleToInterface),
@@ -163,8 +166,8 @@ static const Routine kRoutines[] = {
     /* 429 */ NOTHING, MISSING(ValidateRequestedConpaneMatchesChannelProbeConpane),
     /* 431 */ MISSING(GetAddressOfChannelProbeRefnum), MISSING(MakeNewChannelProbeRefnum),
     /* 433 */ MISSING(OpenPythonSession), MISSING(ClosePythonSession), MISSING(CallPythonFunction),
-    /* 436 */ MISSING(QXObjectToPyObject), MISSING(PyObjectToQXObject), MISSING(PrepareBlocks),
-    /* 439 */ MISSING(IterateBlocks), ROUTINE(NewL1CacheBlock), MISSING(QXObjectToPyObjectEx), MISSING(PaddingFill),
+    /* 436 */ MISSING(QXObjectToPyObject), MISSING(PyObjectToQXObject), ROUTINE(PrepareBlocks),
+    /* 439 */ ROUTINE(IterateBlocks), ROUTINE(NewL1CacheBlock), MISSING(QXObjectToPyObjectEx), ROUTINE(PaddingFill),
     /* 443 */ ROUTINE(AllocateUninitializedNumberic1DArray), ROUTINE(DSSetAlignedHandleSize),
     /* 445 */ ROUTINE(DSNewAlignedHandle), MISSING(UDClassInstGetDispatchIndexInterfaceOrClass),
     /* 447 */ MISSING(UDClassInstGetDispatchReservedDSHWithDispatchId), NOTHING, NOTHING, NOTHING, NOTHING,
