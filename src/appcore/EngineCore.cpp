@@ -14,6 +14,7 @@
 #include "editor/qxerrors.h"
 #include "execsys/ExecSystem.h"
 #include "execsupp/FileRefNums.h"
+#include "execsupp/RefObjList.h"
 #include "mgcore/CPUInformation.h"
 #include "mgcore/CommandLine.h"
 #include "mgcore/ConfigManager.h"
@@ -55,6 +56,7 @@ static IServiceObject* (*const kServices[])() = {
     GetTDComponentService,
     GetConnectionManagerService,  // programs close what they left open
     GetExecutionService,
+    GetRefObjListService,  // programs leave clean-up procedures for what they open
     GetQueuesAndNotifiersService,
     GetFileIOService,
 };

@@ -1,0 +1,103 @@
+#include "execsupp/ValidatedValues.h"
+
+#include <new>
+
+#include "appcore/UniversalEscapeHatch.h"
+#include "execsupp/RefObjectPtrValidityChecker.h"
+#include "mgcore/MemoryManager.h"
+#include "mgcore/ThMutex.h"
+#include "qxrt/Execution.h"
+
+namespace {
+
+ThReaderWriterMutex gMutex;            // guards the pointer to the boxes, not what they hold
+RefObjectPtrValidityChecker* gBoxes;  // null: there can be none
+constexpr MgErr kNoRegistry = kErrBadArg;
+
+void DisposeLocked() {
+    if (!gBoxes) return;
+    while (void* box = RefObjPtrSetAny(gBoxes)) {
+        RefObjPtrSetRemove(gBoxes, box);
+        DSDisposePtr(static_cast<UPtr>(box));
+    }
+    RefObjPtrSetUninit(gBoxes);
+    delete gBoxes;
+    gBoxes = nullptr;
+}
+
+void CloseRegistryOfProgram(void*) {
+    const ThWriteScope hold(gMutex);
+    DisposeLocked();
+}
+
+int64_t NewBox(uint64_t, uint64_t value, uint64_t out) {
+    if (!value || !out) return kErrBadArg;
+    auto* const box = reinterpret_cast<uint32_t**>(out);
+    *box = nullptr;
+    const ThReadScope hold(gMutex);
+    if (!gBoxes) return kErrNoMemory;
+    AutoDSPtr<uint32_t> made(reinterpret_cast<uint32_t*>(DSNewPtr(sizeof(uint32_t))));
+    if (!made) return kErrNoMemory;
+    *made = *reinterpret_cast<const uint32_t*>(value);
+    if (!RefObjPtrSetInsert(gBoxes, made.Get())) return kErrNoMemory;
+    *box = made.Release();
+    return kErrNone;
+}
+
+int64_t TakeBox(uint64_t flags, uint64_t box, uint64_t out) {
+    constexpr uint64_t kFree = 1;
+    if (!out) return kErrBadArg;
+    auto* const pointer = reinterpret_cast<uint32_t*>(box);
+    const ThReadScope hold(gMutex);
+    const bool taken = gBoxes && RefObjPtrSetRemove(gBoxes, pointer);
+    *reinterpret_cast<uint32_t*>(out) = taken ? *pointer : UINT32_MAX;
+    if (taken && flags & kFree) DSDisposePtr(reinterpret_cast<UPtr>(pointer));
+    return kErrNone;
+}
+
+int64_t IsBox(uint64_t, uint64_t box, uint64_t out) {
+    if (!out) return kErrBadArg;
+    const ThReadScope hold(gMutex);
+    *reinterpret_cast<uint8_t*>(out) = gBoxes && gBoxes->ValidateRefObjectPtr(reinterpret_cast<const void*>(box));
+    return kErrNone;
+}
+
+int64_t OpenRegistry(uint64_t, uint64_t, uint64_t) {
+    const ThWriteScope hold(gMutex);
+    const bool existed = gBoxes != nullptr;
+    DisposeLocked();
+    gBoxes = new (std::nothrow) RefObjectPtrValidityChecker;
+    if (!gBoxes) return kErrNoMemory;
+    RefObjPtrSetInit(gBoxes);
+    RTSetCleanupProc(CloseRegistryOfProgram, nullptr, kCleanOnIdle);
+    return existed ? 1 : 0;
+}
+
+int64_t CloseRegistry(uint64_t, uint64_t, uint64_t) {
+    const ThWriteScope hold(gMutex);
+    if (!gBoxes) return kNoRegistry;
+    RTSetCleanupProc(CloseRegistryOfProgram, nullptr, kCleanRemove);
+    DisposeLocked();
+    return kErrNone;
+}
+
+constexpr struct {
+    int32_t selector;
+    UniversalEscapeHatch::Function function;
+} kSelectors[] = {{13, NewBox}, {14, TakeBox}, {15, IsBox}, {16, OpenRegistry}, {17, CloseRegistry}};
+
+}  // namespace
+
+MgErr InitValidatedValues() {
+    if (const MgErr err = ThReaderWriterMutexCreate(&gMutex)) return err;
+    for (const auto& entry : kSelectors) UniversalEscapeHatch::RegisterImplementation(entry.selector, entry.function);
+    return kErrNone;
+}
+
+void UninitValidatedValues() {
+    if (!gMutex) return;
+    for (const auto& entry : kSelectors) UniversalEscapeHatch::RegisterImplementation(entry.selector, nullptr);
+    CloseRegistry(0, 0, 0);
+    ThReaderWriterMutexDestroy(gMutex);
+    gMutex = nullptr;
+}
