@@ -156,6 +156,16 @@ BENCH(CompareClusters, "a million clusters of a number and a text sorted by valu
                   [](const Ours& a, const Ours& b) { return CompareDataTDR(type, &a, &b, 1, 0) < 0; });
         Keep(sorted[0].number);
     });
+    bench.Against("the same compared by hand", [] {
+        std::vector<Ours> sorted = ours;
+        std::sort(sorted.begin(), sorted.end(), [](const Ours& a, const Ours& b) {
+            if (a.number != b.number) return a.number < b.number;
+            const LStr &first = **a.text, &second = **b.text;
+            const int order = std::memcmp(first.str, second.str, std::min(first.cnt, second.cnt));
+            return order ? order < 0 : first.cnt < second.cnt;
+        });
+        Keep(sorted[0].number);
+    });
     bench.Against("std::sort of structs", [] {
         std::vector<const Theirs*> sorted;
         for (const Theirs& one : theirs) sorted.push_back(&one);
@@ -163,6 +173,17 @@ BENCH(CompareClusters, "a million clusters of a number and a text sorted by valu
         Keep(sorted[0]);
     });
     for (const Ours& one : ours) DSDisposeHandle(reinterpret_cast<UHandle>(one.text));
+}
+
+BENCH(CompareArrays, "two equal arrays of a million doubles compared by value") {
+    static Types types;
+    static const TDImpPtr type = MakeArrayTD(1, GetFloat64TDR()).Canonical();
+    static UHandle a, b;
+    SetArraySize(GetFloat64TDR(), &a, kMillion);
+    SetArraySize(GetFloat64TDR(), &b, kMillion);
+    bench.Ours([] { Keep(CompareDataTDR(type, &a, &b, 1, 0)); });
+    static const std::vector<double> first(kMillion), second(kMillion);
+    bench.Against("std::vector ==", [] { Keep(first == second); });
 }
 
 BENCH(VariantScalar, "a million doubles set in a variant and read") {
@@ -327,6 +348,38 @@ BENCH(ArrayGrowsByOne, "an array grown to a million int32, one at a time") {
         std::vector<int32_t> array;
         for (size_t i = 1; i <= kMillion; i++) array.resize(i);
         Keep(array[0]);
+    });
+}
+
+BENCH(ArraysGrowInTurn, "ten arrays grown to 100000 doubles each, one at a time in turn") {
+    static Types types;
+    constexpr int32_t kArrays = 10, kCount = 100000;
+    bench.Ours([] {
+        UHandle arrays[kArrays] = {};
+        for (int32_t i = 1; i <= kCount; i++)
+            for (UHandle& array : arrays) SetArraySize(GetFloat64TDR(), &array, i);
+        for (UHandle array : arrays) DSDisposeHandle(array);
+    });
+    bench.Against("std::vector::resize", [] {
+        std::vector<double> arrays[kArrays];
+        for (size_t i = 1; i <= kCount; i++)
+            for (auto& array : arrays) array.resize(i);
+        Keep(arrays[0][0]);
+    });
+}
+
+BENCH(ArrayConverted, "a million int32 copied into an array of doubles") {
+    static Types types;
+    static const TDImpPtr integers = MakeArrayTD(1, GetInt32TDR()).Canonical();
+    static const TDImpPtr doubles = MakeArrayTD(1, GetFloat64TDR()).Canonical();
+    static UHandle source, made;
+    static std::vector<int32_t> theirs(kMillion);
+    SetArraySize(GetInt32TDR(), &source, kMillion);
+    bench.Ours([] { integers.CopyDataConvert(doubles, &source, &made); });
+    bench.Against("std::vector of doubles", [] {
+        static std::vector<double> converted;
+        converted.assign(theirs.begin(), theirs.end());
+        Keep(converted[0]);
     });
 }
 

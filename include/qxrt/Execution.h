@@ -5,19 +5,28 @@
 #include "qxrt/Occurrences.h"
 
 #ifdef __cplusplus
+struct DSHeader;
 struct QE;
 struct UnitAccessRecord;
-class VI;
+struct VIEntry;
+class VirtualInstrument;
 #else
+typedef struct DSHeader DSHeader;
 typedef struct QE QE;
-typedef struct VI VI;
 typedef struct UnitAccessRecord UnitAccessRecord;
+typedef struct VirtualInstrument VirtualInstrument;
+typedef struct VIEntry VIEntry;
 #endif
 
 /* Makes an element of a program ready to run. The second form names the run queue by its index: 0 for the user
  * interface; 5 * (system - 1) + 1 + priority for the systems 1 to 5 and the priorities 0 to 4. */
 QX_EXPORT int32_t EnQRunQ(QE* element);
 QX_EXPORT int32_t EnqPrRunQ(int32_t index, QE* element);
+
+/* Aborts the call of a program that an element has made; of an element that waits for the call, only the wait, and the
+ * answer is null. Null as the element aborts whatever runs there. The answer is the program's data space when its abort
+ * has begun: nobody can enter or leave it until the caller has released its queueMutex. */
+QX_EXPORT DSHeader* RemQEVIEntry(QE* element, VIEntry* entry);
 
 /* The numbers of threads: an array of 27 32-bit numbers, resized when need be. 0 to 24: for the run queues 1 to 25; 25:
  * for each queue, or -1 when they differ; 26: processors in use. -2 stands for the usual one. operation: 0 what runs
@@ -54,7 +63,8 @@ enum {
 };
 typedef void (*CleanupProc)(void* argument);
 QX_EXPORT int32_t RTSetCleanupProc(CleanupProc procedure, void* argument, int32_t mode);
-QX_EXPORT int32_t RTSetCleanupProcWithVI(void (*procedure)(void* argument, VI* vi), void* argument, int32_t mode);
+QX_EXPORT int32_t RTSetCleanupProcWithVI(void (*procedure)(void* argument, VirtualInstrument* vi), void* argument,
+                                         int32_t mode);
 
 /* For tests of programs: of the calling thread, or -1 when it runs no programs. */
 QX_EXPORT int32_t Test_GetCurrentESystemIndex(void);

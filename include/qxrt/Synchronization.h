@@ -41,7 +41,7 @@ typedef struct {
     uint8_t mustWait;
     uint16_t unused3;
     uint32_t deadline; /* a MilliSecs() time, 0 for none */
-    void* unused4;
+    void* wait; /* the engine's, from Init to Uninit */
     uint32_t sequence; /* of the notification */
     uint32_t primitive;
     uint32_t nodeId;

@@ -9,8 +9,6 @@ namespace {
 using Int128 = __int128;
 using UInt128 = unsigned __int128;
 
-FXP::AssertHook gAssertHook;
-
 int32_t BitLength(uint64_t value) { return 64 - std::countl_zero(value); }
 int32_t BitLength(UInt128 value) {
     const uint64_t high = static_cast<uint64_t>(value >> 64);
@@ -51,22 +49,20 @@ Int128 ShiftLeft(Int128 value, int64_t shift) {
 
 }  // namespace
 
-void FXP::SetAssertHook(AssertHook hook) { gAssertHook = hook; }
+FXP::AssertHook FXP::s_assertHook;
+void FXP::SetAssertHook(AssertHook hook) { s_assertHook = hook; }
+
 void FXP::Report(const char* file, int32_t line, const char* expression, const char* message) {
-    if (gAssertHook) gAssertHook(file, line, expression, message);
+    if (s_assertHook) s_assertHook(file, line, expression, message);
 }
 
-void FXP::Init(uint64_t bits, int32_t wordLength, int32_t integerWordLength, bool isSigned) {
-    m_wl = wordLength;
-    m_iwl = integerWordLength;
-    m_signed = isSigned;
-    m_bits = bits;
-    if (wordLength < 1) Report(QX_SOURCE_NAME, __LINE__, "m_wl >= 1", "Wordlenth out of range");
-    if (gAssertHook) Validate();
+void FXP::CheckNew() const {
+    if (m_wl < 1) Report(QX_SOURCE_NAME, __LINE__, "m_wl >= 1", "Wordlenth out of range");
+    Validate();
 }
 
 void FXP::Validate() const {
-    if (!gAssertHook) return;
+    if (!s_assertHook) return;
     if (m_wl <= 0 || kMaxWordLength < m_wl) {
         Report(QX_SOURCE_NAME, __LINE__, "!(m_wl <= 0 || kMaxWordLength < m_wl)", "Wordlength out of range");
         return;
@@ -143,6 +139,15 @@ int32_t FXP::Compare(const FXP& other) const {
 
 FXP FXP::Convert(int32_t wordLength, int32_t integerWordLength, bool isSigned, OverflowMode overflowMode,
                  QuantizationMode quantization, const FXP* lower, const FXP* upper, bool* overflow) const {
+    // Mostly the value has a place in the target as it is.
+    const int64_t shift = LsbExponent() - (int64_t{integerWordLength} - wordLength);
+    if (shift >= 0 && shift < 64 && !lower && !upper && FitsInt64() && !s_assertHook && wordLength > 0 && wordLength <= kMaxWordLength) {
+        const int64_t moved = SignedBits() << shift, above = moved >> (wordLength - 1);
+        if (moved >> shift == SignedBits() && (above == 0 || above == (isSigned ? -1 : 1))) {
+            if (overflow) *overflow = false;
+            return FXP(static_cast<uint64_t>(moved), wordLength, integerWordLength, isSigned);
+        }
+    }
     return Fit(m_signed ? Int128{SignedBits()} : Int128{m_bits}, LsbExponent(), wordLength, integerWordLength, isSigned,
                overflowMode, quantization, lower, upper, overflow);
 }
@@ -233,6 +238,17 @@ FXP FXP::Add(const FXP& other, QuantizationMode quantization) const { return Sum
 FXP FXP::Subtract(const FXP& other, QuantizationMode quantization) const { return Sum(other, true, quantization); }
 
 FXP FXP::Sum(const FXP& other, bool subtract, QuantizationMode quantization) const {
+    if (LsbExponent() == other.LsbExponent() && FitsInt64() && other.FitsInt64() && !s_assertHook) {
+        int64_t sum;
+        const bool overflows = subtract ? __builtin_sub_overflow(SignedBits(), other.SignedBits(), &sum)
+                                        : __builtin_add_overflow(SignedBits(), other.SignedBits(), &sum);
+        const auto bits = static_cast<uint64_t>(sum);
+        if (!overflows) return FromMagnitude(sum < 0, sum < 0 ? -bits : bits, LsbExponent());
+    }
+    return SumOfAny(other, subtract, quantization);
+}
+
+FXP FXP::SumOfAny(const FXP& other, bool subtract, QuantizationMode quantization) const {
     const bool otherNegative = other.IsNegative() != subtract;
     const int64_t lowest = std::min(LsbExponent(), other.LsbExponent());
     if (std::max(m_iwl, other.m_iwl) - 1 - lowest >= 128) {

@@ -33,7 +33,14 @@ public:
     FXP(uint64_t bits, int32_t wordLength, int32_t integerWordLength, bool isSigned) {
         Init(bits, wordLength, integerWordLength, isSigned);
     }
-    void Init(uint64_t bits, int32_t wordLength, int32_t integerWordLength, bool isSigned);
+    void Init(uint64_t bits, int32_t wordLength, int32_t integerWordLength, bool isSigned) {
+        m_wl = wordLength;
+        m_iwl = integerWordLength;
+        m_signed = isSigned;
+        m_bits = bits;
+        if (s_assertHook) [[unlikely]]
+            CheckNew();
+    }
     void Validate() const;  // reports through the assertion hook what cannot be
 
     static const FXP& Zero();
@@ -107,6 +114,11 @@ private:
     static FXP FromMagnitude(bool negative, uint64_t magnitude, int64_t lsbExponent);
     static FXP PowerOfTwo(int32_t exponent) { return FXP(1, 1, exponent + 1, false); }
     FXP Sum(const FXP& other, bool subtract, QuantizationMode quantization) const;
+    FXP SumOfAny(const FXP& other, bool subtract, QuantizationMode quantization) const;
+    bool FitsInt64() const { return m_signed || SignedBits() >= 0; }
+    void CheckNew() const;
+
+    static AssertHook s_assertHook;
 
     int32_t m_wl = 1;
     int32_t m_iwl = 1;

@@ -19,10 +19,12 @@ std::string IconvName(int32_t codePage) {
     static constexpr struct {
         int32_t page;
         const char* name;
-    } kNames[] = {{1200, "UTF-16LE"},     {10000, "MACROMAN"},   {10001, "SHIFT_JIS"},  {10002, "BIG5"},       {10003, "EUC-KR"},
-                  {10004, "MACARABIC"},   {10005, "MACHEBREW"},  {10006, "MACGREEK"},   {10007, "MACCYRILLIC"}, {10008, "GB2312"},
-                  {10010, "MACROMANIA"},  {10017, "MACUKRAINE"}, {10021, "MACTHAI"},    {10029, "MACCENTRALEUROPE"},
-                  {10079, "MACICELAND"},  {10081, "MACTURKISH"}, {10082, "MACCROATIAN"}, {65001, "UTF8"}};
+    } kNames[] = {{1200, "UTF-16LE"},    {10000, "MACROMAN"},         {10001, "SHIFT_JIS"},
+                  {10002, "BIG5"},       {10003, "EUC-KR"},           {10004, "MACARABIC"},
+                  {10005, "MACHEBREW"},  {10006, "MACGREEK"},         {10007, "MACCYRILLIC"},
+                  {10008, "GB2312"},     {10010, "MACROMANIA"},       {10017, "MACUKRAINE"},
+                  {10021, "MACTHAI"},    {10029, "MACCENTRALEUROPE"}, {10079, "MACICELAND"},
+                  {10081, "MACTURKISH"}, {10082, "MACCROATIAN"},      {65001, "UTF8"}};
     if (codePage <= 0) return {};  // that of the locale
     for (const auto& one : kNames)
         if (one.page == codePage) return one.name;
@@ -88,7 +90,8 @@ MgErr ConvertCodePageCheck(LStrHandle source, LStrHandle* destination, bool toCo
     MgErr err = kErrNone;
     if (source && (*source)->cnt) {
         const std::string page = IconvName(codePage);
-        err = Convert(toCodePage ? kUTF8 : page, toCodePage ? page : kUTF8, toCodePage, LStrHandleToStdString(source), &out);
+        err = Convert(toCodePage ? kUTF8 : page, toCodePage ? page : kUTF8, toCodePage, LStrHandleToStdString(source),
+                      &out);
     }
     if (err || out.empty()) {
         DSDisposeHandleVar(reinterpret_cast<UHandle*>(destination));
@@ -101,8 +104,12 @@ MgErr ConvertCodePageCheck(LStrHandle source, LStrHandle* destination, bool toCo
 
 }  // namespace
 
-MgErr ConvertUTF8StringToSystem(LStrHandle source, LStrHandle* destination) { return ConvertCodePageCheck(source, destination, true, 0); }
-MgErr ConvertSystemStringToUTF8(LStrHandle source, LStrHandle* destination) { return ConvertCodePageCheck(source, destination, false, 0); }
+MgErr ConvertUTF8StringToSystem(LStrHandle source, LStrHandle* destination) {
+    return ConvertCodePageCheck(source, destination, true, 0);
+}
+MgErr ConvertSystemStringToUTF8(LStrHandle source, LStrHandle* destination) {
+    return ConvertCodePageCheck(source, destination, false, 0);
+}
 MgErr ConvertUTF8StringToCodePage(LStrHandle source, LStrHandle* destination, int32_t codePage) {
     return ConvertCodePageCheck(source, destination, true, codePage);
 }

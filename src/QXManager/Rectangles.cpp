@@ -5,8 +5,12 @@
 
 namespace {
 
-int16_t Wrap(int64_t value) { return static_cast<int16_t>(value); }
-int16_t Pinned(int64_t value) { return static_cast<int16_t>(std::clamp<int64_t>(value, INT16_MIN, INT16_MAX)); }
+int16_t Wrap(int64_t value) {
+    return static_cast<int16_t>(value);
+}
+int16_t Pinned(int64_t value) {
+    return static_cast<int16_t>(std::clamp<int64_t>(value, INT16_MIN, INT16_MAX));
+}
 
 // In proportion. A source without a size has nothing to go by.
 int64_t Mapped(int64_t value, int32_t from, int32_t fromSize, int32_t to, int32_t toSize, int32_t most) {
@@ -55,7 +59,9 @@ void DDeltaPt(PackedPoint a, PackedPoint b, Point* out) {
     DSubPt(a, out);
 }
 void DScalePt(Point* p, const double* fv, const double* fh) {
-    const auto scaled = [](int16_t value, double factor) { return Wrap(std::llround(std::clamp(value * factor, -2e9, 2e9))); };
+    const auto scaled = [](int16_t value, double factor) {
+        return Wrap(std::llround(std::clamp(value * factor, -2e9, 2e9)));
+    };
     *p = {scaled(p->v, *fv), scaled(p->h, *fh)};
 }
 double DPtDistance(PackedPoint a, PackedPoint b) {
@@ -68,7 +74,9 @@ int32_t DPtInRect(PackedPoint packed, const Rect* r) {
 }
 void DPinRect(PackedPoint packed, const Rect* r, Point* out) {
     const Point p = UnpackPoint(packed);
-    const auto pin = [](int16_t value, int16_t first, int16_t end) { return value < first ? first : value < end ? value : Wrap(end - 1); };
+    const auto pin = [](int16_t value, int16_t first, int16_t end) {
+        return value < first ? first : value < end ? value : Wrap(end - 1);
+    };
     *out = {pin(p.v, r->top, r->bottom), pin(p.h, r->left, r->right)};
 }
 void DPtToCell(PackedPoint packed, const Rect* cell, Point* out) {
@@ -84,7 +92,8 @@ PackedPoint DRectExitPt(PackedPoint a, PackedPoint b, const Rect* r) {
     if (from.v == to.v) return PackPoint({from.v, edgeH});
     const float slope = static_cast<float>(to.v - from.v) / static_cast<float>(to.h - from.h);
     const PackedPoint onHorizontal = PackPoint({edgeV, Wrap(static_cast<int64_t>(from.h + (edgeV - from.v) / slope))});
-    const PackedPoint onVertical = PackPoint({Wrap(static_cast<int64_t>(from.v + slope * static_cast<float>(edgeH - from.h))), edgeH});
+    const PackedPoint onVertical =
+        PackPoint({Wrap(static_cast<int64_t>(from.v + slope * static_cast<float>(edgeH - from.h))), edgeH});
     return DPtDistance(a, onVertical) > DPtDistance(a, onHorizontal) ? onHorizontal : onVertical;
 }
 
@@ -97,21 +106,41 @@ void DRotatePt32(Point32* p, const Point* centre, int32_t direction) {
     const Point32 turned = Turned(Point32{p->v - centre->v, p->h - centre->h}, direction);
     *p = {turned.v + centre->v, turned.h + centre->h};
 }
-void Point32ToPoint(const Point32* source, Point* destination) { *destination = {Pinned(source->v), Pinned(source->h)}; }
-void PointToPoint32(const Point* source, Point32* destination) { *destination = {source->v, source->h}; }
+void Point32ToPoint(const Point32* source, Point* destination) {
+    *destination = {Pinned(source->v), Pinned(source->h)};
+}
+void PointToPoint32(const Point* source, Point32* destination) {
+    *destination = {source->v, source->h};
+}
 
-void DSetRect(Rect* r, int32_t left, int32_t top, int32_t right, int32_t bottom) { *r = {Wrap(top), Wrap(left), Wrap(bottom), Wrap(right)}; }
-void DSetRect32(Rect32* r, int32_t left, int32_t top, int32_t right, int32_t bottom) { *r = {top, left, bottom, right}; }
+void DSetRect(Rect* r, int32_t left, int32_t top, int32_t right, int32_t bottom) {
+    *r = {Wrap(top), Wrap(left), Wrap(bottom), Wrap(right)};
+}
+void DSetRect32(Rect32* r, int32_t left, int32_t top, int32_t right, int32_t bottom) {
+    *r = {top, left, bottom, right};
+}
 void DSetRectCtr(Rect* r, int32_t h, int32_t v, int32_t width, int32_t height) {
     const int32_t left = h - (width >> 1), top = v - (height >> 1);
     DSetRect(r, left, top, left + width, top + height);
 }
-int32_t RectHeight(const Rect* r) { return r->bottom - r->top; }
-int32_t RectWidth(const Rect* r) { return r->right - r->left; }
-int32_t RectHeight32(const Rect32* r) { return r->bottom - r->top; }
-int32_t RectWidth32(const Rect32* r) { return r->right - r->left; }
-void RectCentroid(const Rect* r, Point* out) { *out = {Wrap((r->top + r->bottom) >> 1), Wrap((r->left + r->right) >> 1)}; }
-void RectCentroid32(const Rect32* r, Point32* out) { *out = {(r->top + r->bottom) >> 1, (r->left + r->right) >> 1}; }
+int32_t RectHeight(const Rect* r) {
+    return r->bottom - r->top;
+}
+int32_t RectWidth(const Rect* r) {
+    return r->right - r->left;
+}
+int32_t RectHeight32(const Rect32* r) {
+    return r->bottom - r->top;
+}
+int32_t RectWidth32(const Rect32* r) {
+    return r->right - r->left;
+}
+void RectCentroid(const Rect* r, Point* out) {
+    *out = {Wrap((r->top + r->bottom) >> 1), Wrap((r->left + r->right) >> 1)};
+}
+void RectCentroid32(const Rect32* r, Point32* out) {
+    *out = {(r->top + r->bottom) >> 1, (r->left + r->right) >> 1};
+}
 void DPt2Rect(PackedPoint a, PackedPoint b, Rect* out) {
     const Point p = UnpackPoint(a), q = UnpackPoint(b);
     *out = {std::min(p.v, q.v), std::min(p.h, q.h), std::max(p.v, q.v), std::max(p.h, q.h)};
@@ -119,10 +148,16 @@ void DPt2Rect(PackedPoint a, PackedPoint b, Rect* out) {
 void Rect32ToRect(const Rect32* source, Rect* destination) {
     *destination = {Pinned(source->top), Pinned(source->left), Pinned(source->bottom), Pinned(source->right)};
 }
-void RectToRect32(const Rect* source, Rect32* destination) { *destination = {source->top, source->left, source->bottom, source->right}; }
+void RectToRect32(const Rect* source, Rect32* destination) {
+    *destination = {source->top, source->left, source->bottom, source->right};
+}
 
-int32_t DEmptyRect(const Rect* r) { return r->right <= r->left || r->bottom <= r->top; }
-int32_t DEmptyRect32(const Rect32* r) { return r->right <= r->left || r->bottom <= r->top; }
+int32_t DEmptyRect(const Rect* r) {
+    return r->right <= r->left || r->bottom <= r->top;
+}
+int32_t DEmptyRect32(const Rect32* r) {
+    return r->right <= r->left || r->bottom <= r->top;
+}
 int32_t DEqualRect(const Rect* a, const Rect* b) {
     return a->top == b->top && a->left == b->left && a->bottom == b->bottom && a->right == b->right;
 }
@@ -130,7 +165,8 @@ int32_t DEqualRect32(const Rect32* a, const Rect32* b) {
     return a->top == b->top && a->left == b->left && a->bottom == b->bottom && a->right == b->right;
 }
 int32_t DRectInRect(const Rect* inner, const Rect* outer) {
-    return inner->left >= outer->left && inner->right <= outer->right && inner->top >= outer->top && inner->bottom <= outer->bottom;
+    return inner->left >= outer->left && inner->right <= outer->right && inner->top >= outer->top &&
+           inner->bottom <= outer->bottom;
 }
 int32_t DSharedCorner(const Rect* a, const Rect* b) {
     if (!a || !b) return kNoCorner;
@@ -144,34 +180,42 @@ void DOffsetRect(Rect* r, int32_t dh, int32_t dv) {
     const int64_t h = dh, v = dv;
     *r = {Pinned(r->top + v), Pinned(r->left + h), Pinned(r->bottom + v), Pinned(r->right + h)};
 }
-void DOffsetRect32(Rect32* r, int32_t dh, int32_t dv) { *r = {r->top + dv, r->left + dh, r->bottom + dv, r->right + dh}; }
+void DOffsetRect32(Rect32* r, int32_t dh, int32_t dv) {
+    *r = {r->top + dv, r->left + dh, r->bottom + dv, r->right + dh};
+}
 void DInsetRect(Rect* r, int32_t dh, int32_t dv) {
     const int64_t h = dh, v = dv;
     *r = {Pinned(r->top + v), Pinned(r->left + h), Pinned(r->bottom - v), Pinned(r->right - h)};
 }
 void DAddRectEdges(const Rect* d, Rect* r) {
-    *r = {Pinned(r->top + d->top), Pinned(r->left + d->left), Pinned(r->bottom + d->bottom), Pinned(r->right + d->right)};
+    *r = {Pinned(r->top + d->top), Pinned(r->left + d->left), Pinned(r->bottom + d->bottom),
+          Pinned(r->right + d->right)};
 }
 void DSubRectEdges(const Rect* d, Rect* r) {
     *r = {Wrap(r->top - d->top), Wrap(r->left - d->left), Wrap(r->bottom - d->bottom), Wrap(r->right - d->right)};
 }
 void ScaleRect(const Rect* from, const Rect* to, Rect* r) {
-    *r = {Pinned(r->top + to->top - from->top), Pinned(r->left + to->left - from->left), Pinned(r->bottom + to->bottom - from->bottom),
-          Pinned(r->right + to->right - from->right)};
+    *r = {Pinned(r->top + to->top - from->top), Pinned(r->left + to->left - from->left),
+          Pinned(r->bottom + to->bottom - from->bottom), Pinned(r->right + to->right - from->right)};
 }
 void PinRectInRect(const Rect* bounds, Rect* r) {
     const auto move = [](int32_t first, int32_t end, int32_t least, int32_t most) {
         return first < least ? least - first : end > most ? std::max(most - end, least - first) : 0;
     };
-    DOffsetRect(r, move(r->left, r->right, bounds->left, bounds->right), move(r->top, r->bottom, bounds->top, bounds->bottom));
+    DOffsetRect(r, move(r->left, r->right, bounds->left, bounds->right),
+                move(r->top, r->bottom, bounds->top, bounds->bottom));
 }
 void CenterRect(Rect* r) {
     const int32_t v = r->top + RectHeight(r) / 2, h = r->left + RectWidth(r) / 2;
     *r = {Wrap(r->top - v), Wrap(r->left - h), Wrap(r->bottom - v), Wrap(r->right - h)};
 }
 
-int32_t DSectRect(const Rect* a, const Rect* b, Rect* out) { return Intersect(a, b, out); }
-int32_t DSectRect32(const Rect32* a, const Rect32* b, Rect32* out) { return Intersect(a, b, out); }
+int32_t DSectRect(const Rect* a, const Rect* b, Rect* out) {
+    return Intersect(a, b, out);
+}
+int32_t DSectRect32(const Rect32* a, const Rect32* b, Rect32* out) {
+    return Intersect(a, b, out);
+}
 void DUnionRect(const Rect* source, Rect* destination) {
     if (DEmptyRect(destination)) {
         *destination = *source;
@@ -182,10 +226,14 @@ void DUnionRect(const Rect* source, Rect* destination) {
 }
 void DPtAndRect(PackedPoint packed, Rect* r) {
     const Point p = UnpackPoint(packed);
-    if (p.h < r->left) r->left = p.h;
-    else if (p.h > r->right) r->right = p.h;
-    if (p.v < r->top) r->top = p.v;
-    else if (p.v > r->bottom) r->bottom = p.v;
+    if (p.h < r->left)
+        r->left = p.h;
+    else if (p.h > r->right)
+        r->right = p.h;
+    if (p.v < r->top)
+        r->top = p.v;
+    else if (p.v > r->bottom)
+        r->bottom = p.v;
 }
 
 void DMapPt(Point* p, const Rect* from, const Rect* to) {
@@ -205,7 +253,9 @@ void DMapRect(Rect* r, const Rect* from, const Rect* to) {
     Point topLeft = {r->top, r->left}, bottomRight = {r->bottom, r->right};
     DMapPt(&topLeft, from, to);
     DMapPt(&bottomRight, from, to);
-    const auto end = [](int32_t size, int16_t first, int16_t last) { return !size ? first : first == last ? Wrap(first + 1) : last; };
+    const auto end = [](int32_t size, int16_t first, int16_t last) {
+        return !size ? first : first == last ? Wrap(first + 1) : last;
+    };
     *r = {topLeft.v, topLeft.h, end(height, topLeft.v, bottomRight.v), end(width, topLeft.h, bottomRight.h)};
 }
 

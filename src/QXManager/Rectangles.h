@@ -1,5 +1,5 @@
-// Points and rectangles; what external code may call stands in the public header. The 32-bit ones are for texts that are
-// larger than any window.
+// Points and rectangles; what external code may call stands in the public header. The 32-bit ones are for texts that
+// are larger than any window.
 #pragma once
 #include "qxrt/Rectangles.h"
 
@@ -10,17 +10,22 @@ struct Rect32 {
     int32_t top, left, bottom, right;
 };
 
-constexpr PackedPoint PackPoint(Point p) { return uint16_t(p.v) | uint32_t{uint16_t(p.h)} << 16; }
-constexpr Point UnpackPoint(PackedPoint p) { return {static_cast<int16_t>(p), static_cast<int16_t>(p >> 16)}; }
+constexpr PackedPoint PackPoint(Point p) {
+    return uint16_t(p.v) | uint32_t{uint16_t(p.h)} << 16;
+}
+constexpr Point UnpackPoint(PackedPoint p) {
+    return {static_cast<int16_t>(p), static_cast<int16_t>(p >> 16)};
+}
 
-void DDeltaPt(PackedPoint a, PackedPoint b, Point* out);            // b - a
+void DDeltaPt(PackedPoint a, PackedPoint b, Point* out);  // b - a
 void DScalePt(Point* p, const double* fv, const double* fh);
 double DPtDistance(PackedPoint a, PackedPoint b);
-void DPtToCell(PackedPoint p, const Rect* cell, Point* out);        // of a grid of such cells, counted from this one
-PackedPoint DRectExitPt(PackedPoint a, PackedPoint b, const Rect* r);  // where the line from a to b leaves it; a when it doesn't
-void DRotatePt(Point* p, const Point* centre, int32_t direction);   // a quarter turn; 0: to the left
+void DPtToCell(PackedPoint p, const Rect* cell, Point* out);  // of a grid of such cells, counted from this one
+PackedPoint DRectExitPt(PackedPoint a, PackedPoint b,
+                        const Rect* r);  // where the line from a to b leaves it; a when it doesn't
+void DRotatePt(Point* p, const Point* centre, int32_t direction);  // a quarter turn; 0: to the left
 void DRotatePt32(Point32* p, const Point* centre, int32_t direction);
-void Point32ToPoint(const Point32* source, Point* destination);     // pinned
+void Point32ToPoint(const Point32* source, Point* destination);  // pinned
 void PointToPoint32(const Point* source, Point32* destination);
 
 void DSetRect32(Rect32* r, int32_t left, int32_t top, int32_t right, int32_t bottom);
@@ -39,7 +44,7 @@ enum SharedCorner : int32_t { kNoCorner = -1, kTopLeft = 0, kBottomLeft = 1, kTo
 int32_t DSharedCorner(const Rect* a, const Rect* b);
 void DAddRectEdges(const Rect* d, Rect* r);  // pinned
 void DSubRectEdges(const Rect* d, Rect* r);
-void DScaleRectToFit(Rect* r, const Rect* size);                        // as many times the size as fit, at the same centre
+void DScaleRectToFit(Rect* r, const Rect* size);  // as many times the size as fit, at the same centre
 void DFitRectAspect(const Rect* size, const Rect* bounds, Rect* out);  // the size, or what fits of its shape; centred
 void DRotateRect(Rect* r);                                             // about its own centre
 void DRotateRectAbout(Rect* r, const Point* centre, int32_t direction);

@@ -1,13 +1,42 @@
 #include "execsys/Clumps.h"
 
+#include <algorithm>
 #include <new>
+#include <vector>
 
+#include "execsys/DataSpace.h"
 #include "execsys/ExecSystem.h"
+#include "execsys/Resets.h"
+#include "mgcore/ConfigManager.h"
 #include "mgcore/DebugStream.h"
+#include "mgcore/MGSingleton.h"
 
 namespace {
 
 constexpr int64_t kRunForCaller = 3;  // the state and the stage of an entry that is queued for its caller
+
+// Calls and returns without a lock, which are closed while programs are being aborted: BeginExecReset sets the reset
+// flags, then waits for the pause words.
+class LocklessScope {
+public:
+    explicit LocklessScope(EContext* context) : m_context(context) {
+        context->pauseWord = 1;
+        isOpen = !context->resetFlag;
+    }
+    ~LocklessScope() { m_context->pauseWord.store(0, std::memory_order_release); }
+    LocklessScope(const LocklessScope&) = delete;
+    LocklessScope& operator=(const LocklessScope&) = delete;
+    bool isOpen;
+
+private:
+    EContext* const m_context;
+};
+
+void LogUnreserved(const char* what) {
+    int32_t isFault = 0;
+    CfgGetDefault(FourCC("Bool"), "DWarnForUnreservedOrUnClonedVI", &isFault);
+    DbgMsg(isFault ? kDWarn : kDPrintf) << what;
+}
 
 bool StartsRun(const DSHeader& header, const QE* element) {
     return element == &header.topQE || element == &header.auxQE;
@@ -29,21 +58,17 @@ void RecordCallOptions(DSHeader* header, const QE* caller) {
         header->callOptions[0] = 0;
 }
 
-void GoOn(QE* element) {
-    if (element->callSite) element->callSite->flags &= ~kCallSiteWaits;
-    EnQOnRunQ((element->returnContext ? element->returnContext : element->context)->queue, element);
+// The run queue on which a call has to run when its caller runs on this context. Subroutines run inside of their callers.
+RunQ* QueueFor(const DSHeader& header, const EContext& context) {
+    if (header.execSystem >= 0) return RunQFromIndex(header.dsExecSystemIndex);
+    if (header.priority >= kSubroutinePriority) return context.queue;
+    return RunQFromIndex(RunQIndexFor(header.priority, context.execSystem));
 }
-
-// The run queue on which a call has to run, or null: on the caller's thread.
+// Null: on the caller's thread.
 RunQ* QueueOfCall(const DSHeader& header, const EContext& context) {
-    RunQ* queue;
-    if (header.execSystem >= 0 ? header.execSystem != context.execSystem : context.priority >= header.priority)
-        queue = header.execSystem < 0 ? context.queue : RunQFromIndex(header.dsExecSystemIndex);
-    else if (context.priority >= header.priority)
-        queue = context.queue;
-    else
-        queue = header.execSystem >= 0 ? RunQFromIndex(header.dsExecSystemIndex)
-                                       : RunQFromIndex(RunQIndexFor(header.priority, context.execSystem));
+    const bool isOfSystem = header.execSystem < 0 || header.execSystem == context.execSystem;
+    if (isOfSystem && context.priority >= header.priority) return nullptr;
+    RunQ* const queue = QueueFor(header, context);
     return queue == context.queue ? nullptr : queue;
 }
 
@@ -94,7 +119,20 @@ QE* NextWaitingCaller(DSHeader* header) {
     return nullptr;
 }
 
+// The aborted call has come to its end. Under the entry's mutex.
+void AcknowledgeAbortLocked(DSHeader* header) {
+    if (!header->entryQE.rAction) return;
+    header->entryQE.rAction = 0;
+    for (uint32_t i = 0; i < header->nClumps; i++) QEFromIdx(header, kFirstClumpQE + i)->rAction = 0;
+    if (header->caller == &header->auxQE) header->isEntryAvailable = 1;
+}
+
 }  // namespace
+
+void GoOn(QE* element) {
+    if (element->callSite) element->callSite->flags &= ~kCallSiteWaits;
+    EnQOnRunQ((element->returnContext ? element->returnContext : element->context)->queue, element);
+}
 
 QE* QEFromIdx(DSHeader* header, uint32_t index) {
     QE* element;
@@ -129,12 +167,12 @@ int32_t CondSchedClmp(QE* clump, int32_t system, int32_t enqueue, int32_t fromCo
         EnQOnRunQ(queue ? queue : RunQFor(clump), clump);
         return 0;
     }
-    EContext* const context = current->context;
-    if ((fromCode || count > 1) && clump != current) {
+    EContext* const context = current ? current->context : clump->context;
+    if ((fromCode || count > 1) && current && clump != current) {
         clump->context = context;
         context->currentElement = clump;
     }
-    return context->breakCounter > 0 ? 1 : 2;
+    return context && context->breakCounter <= 0 ? 2 : 1;
 }
 
 MgErr InitVIEntry(DSHeader* header) {
@@ -148,7 +186,13 @@ MgErr InitVIEntry(DSHeader* header) {
 }
 
 void DisposeVIEntry(DSHeader* header) {
-    if (header->entryMutex) ThMutexDestroy(header->entryMutex);
+    ResetDSRemove(header);
+    if (header->entryMutex) {
+        // Who let the last caller go may still be about to leave.
+        ThMutexAcquire(header->entryMutex);
+        ThMutexRelease(header->entryMutex);
+        ThMutexDestroy(header->entryMutex);
+    }
     if (header->queueMutex) ThMutexDestroy(header->queueMutex);
     delete header->waitingCallers;
     header->entryMutex = header->queueMutex = nullptr;
@@ -160,9 +204,7 @@ DSHeader* EnterDS(DSHeader* callee, QE* caller) {
     constexpr int32_t kUnreservedKind = 9;
     EContext* const context = caller->context;
     caller->returnContext = context;
-    context->pauseWord = 0;
-    if (!callee->IsReserved() && callee->viKind != kUnreservedKind)
-        DbgMsg(kDPrintf) << "calling a VI with DS not reserved";
+    if (!callee->IsReserved() && callee->viKind != kUnreservedKind) LogUnreserved("calling a VI with DS not reserved");
     if ((caller == &callee->auxQE && !callee->isEntryAvailable) || caller->rAction) {
         GoOn(caller);
         return nullptr;
@@ -173,9 +215,19 @@ DSHeader* EnterDS(DSHeader* callee, QE* caller) {
         Admit(callee, caller);
         return true;
     };
-    if (!claim()) {
+    bool isIn;
+    {
+        const LocklessScope scope(context);
+        isIn = scope.isOpen && claim();
+    }
+    if (!isIn) {
         const ThMutexScope entry(callee->entryMutex);
         const ThMutexScope queue(callee->queueMutex);
+        // An abort that did not find it here has marked it before.
+        if (caller->rAction) {
+            GoOn(caller);
+            return nullptr;
+        }
         if (!claim()) {
             callee->waitingCallers->EnQUnprotected(caller);
             return nullptr;
@@ -186,12 +238,18 @@ DSHeader* EnterDS(DSHeader* callee, QE* caller) {
 
 DSHeader* EnterReentrantDS(DSHeader* callee, QE* caller, int32_t locks) {
     EContext* const context = caller->context;
-    if (locks || !callee->sharesInvariant || context->resetFlag || !callee->IsReserved()) return EnterDS(callee, caller);
-    caller->returnContext = context;
-    context->pauseWord = 0;
-    callee->caller = caller;
-    Admit(callee, caller);
-    return RunCall(callee, caller);
+    if (!callee->sharesInvariant && !locks && caller->owner != callee)
+        LogUnreserved("calling a reentrant VI which is not cloned");
+    if (!locks && callee->sharesInvariant && callee->IsReserved()) {
+        const LocklessScope scope(context);
+        if (scope.isOpen) {
+            caller->returnContext = context;
+            callee->caller = caller;
+            Admit(callee, caller);
+            return RunCall(callee, caller);
+        }
+    }
+    return EnterDS(callee, caller);
 }
 
 int64_t ReleaseDS(DSHeader* callee) {
@@ -205,17 +263,12 @@ int64_t ReleaseDS(DSHeader* callee) {
         const ThMutexScope entryLock(callee->entryMutex);
         QE& entry = callee->entryQE;
         EContext* const context = entry.context;
-        context->pauseWord = 0;
         caller = callee->caller;
         if (!caller) {
             DbgMsg(kDWarn) << "why no caller in ReleaseDS";
             return kCallerIsQueued;
         }
-        if (entry.rAction) {
-            entry.rAction = 0;
-            for (uint32_t i = 0; i < callee->nClumps; i++) QEFromIdx(callee, kFirstClumpQE + i)->rAction = 0;
-            if (caller == &callee->auxQE) callee->isEntryAvailable = 1;
-        }
+        AcknowledgeAbortLocked(callee);
         const bool staysHere = GoesOnHere(*callee, *caller, *context);
         QE* next;
         {
@@ -230,9 +283,7 @@ int64_t ReleaseDS(DSHeader* callee) {
         if (next) {
             callee->callCount++;
             RecordCallOptions(callee, next);
-            RunQ* const queue = callee->execSystem < 0
-                                    ? RunQFromIndex(RunQIndexFor(callee->priority, next->returnContext->execSystem))
-                                    : context->queue;
+            RunQ* const queue = callee->execSystem < 0 ? QueueFor(*callee, *next->returnContext) : context->queue;
             nextRuns = queue == context->queue;
             if (nextRuns) {
                 entry.runQueue = queue;
@@ -243,7 +294,7 @@ int64_t ReleaseDS(DSHeader* callee) {
         }
         if (staysHere && !nextRuns) goesOn = Continue(caller, context);
     }
-    // Another thread may run it, and end it, from here on.
+    // The data space may have its next caller, and the caller may run elsewhere, from here on.
     if (goesOn) return reinterpret_cast<intptr_t>(goesOn);
     GoOn(caller);
     return nextRuns ? kNextCallRuns : kCallerIsQueued;
@@ -252,18 +303,87 @@ int64_t ReleaseDS(DSHeader* callee) {
 int64_t ReleaseReentrantDS(DSHeader* callee, int32_t locks) {
     QE& entry = callee->entryQE;
     EContext* const context = entry.context;
-    if (locks || context->resetFlag || entry.rAction || !callee->sharesInvariant || !callee->IsReserved())
-        return ReleaseDS(callee);
+    if (!locks && callee->sharesInvariant && callee->IsReserved()) {
+        const LocklessScope scope(context);
+        if (scope.isOpen && !entry.rAction) {
+            QE* const caller = callee->caller;
+            const bool staysHere = GoesOnHere(*callee, *caller, *context);
+            callee->isBusy = 0;
+            callee->callCount++;
+            entry.callState = kNotCalling;
+            entry.runQueue = nullptr;
+            callee->caller = nullptr;
+            if (staysHere) return reinterpret_cast<intptr_t>(Continue(caller, context));
+            GoOn(caller);
+            return kCallerIsQueued;
+        }
+    }
+    return ReleaseDS(callee);
+}
+
+static DSHeader* HeaderOf(VIEntry* entry) {
+    return reinterpret_cast<DSHeader*>(reinterpret_cast<uint8_t*>(entry) - offsetof(DSHeader, entryMutex));
+}
+
+int32_t CallSubroutine(QE* caller, VIEntry* entry) {
+    constexpr uint32_t kMayRunClone = 1 << 26;
+    constexpr int32_t kRunsHere = 0x10000;
+    DSHeader* const callee = HeaderOf(entry);
+    EContext* const context = caller->context;
+    CallSite* const site = caller->callSite;
+    if (!callee->IsReserved()) LogUnreserved("calling a subroutine VI with DS not reserved");
+    if (site && !site->vi && !site->cloneLink) site->vi = callee->vi;
+    const bool waited = caller->callState == kWaitsForCallee;
+    if (callee->isCalled.exchange(1)) {
+        if (site && site->flags & kMayRunClone) return StartCloneRun(callee, caller);
+        if (!waited) {
+            caller->savedState = caller->resumeState;
+            caller->callState = kWaitsForCallee;
+            caller->codeOwner = callee;
+        }
+        return 0;
+    }
+    if (waited) {
+        caller->resumeState = caller->savedState;
+        caller->callState = kNotCalling;
+        caller->codeOwner = caller->owner;
+    }
+    callee->isBusy = 1;
+    callee->callOptions[2] = site != nullptr;
+    callee->caller = caller;
+    callee->entryQE.context = context;
+    context->currentElement = &callee->entryQE;
+    if (!context->subroutineCaller) context->subroutineCaller = caller;
+    return kRunsHere;
+}
+
+QE* ReturnFromSubroutine(VIEntry* entry) {
+    constexpr uint8_t kShrinks = 1;
+    DSHeader* const callee = HeaderOf(entry);
+    EContext* const context = callee->entryQE.context;
     QE* const caller = callee->caller;
-    callee->isBusy = 0;
-    callee->callCount++;
-    entry.callState = kNotCalling;
-    entry.runQueue = nullptr;
-    callee->caller = nullptr;
-    context->pauseWord = 0;
-    if (GoesOnHere(*callee, *caller, *context)) return reinterpret_cast<intptr_t>(Continue(caller, context));
-    GoOn(caller);
-    return kCallerIsQueued;
+    if (!caller) {
+        DbgMsg(kDWarn) << "why no caller in ReturnFromSubroutine";
+        return nullptr;
+    }
+    uint8_t waits = kCallerWaitsForClone;
+    const bool goesOn = !caller->callState.compare_exchange_strong(waits, kWaitsForCloneRun);
+    if (callee->recovery & kShrinks) {
+        if (callee->dataSpace) callee->dataSpace->Shrink(false);
+        callee->recoveryRequested = 1;
+        callee->recovery &= static_cast<uint8_t>(~kShrinks);
+    }
+    {
+        const LocklessScope scope(context);
+        const ThMutexScope lock(scope.isOpen && !callee->entryQE.rAction ? nullptr : callee->entryMutex);
+        AcknowledgeAbortLocked(callee);
+        callee->isBusy = 0;
+        callee->caller = nullptr;
+    }
+    if (context->subroutineCaller == caller) context->subroutineCaller = nullptr;
+    context->currentElement = caller;
+    callee->isCalled = 0;
+    return goesOn ? caller : nullptr;
 }
 
 int32_t StartTopLevelElement(DSHeader* header, int32_t priority, bool enqueue) {
@@ -283,4 +403,22 @@ int32_t StartTopLevelElement(DSHeader* header, int32_t priority, bool enqueue) {
     const auto prepare = reinterpret_cast<Prepare>(header->cprocs->operations[kPrepareStart]);
     const int32_t result = prepare ? prepare(header) : 0;
     return enqueue ? EnQRunQ(&element) : result;
+}
+
+static std::vector<GoHook>& GoHooks() {
+    return MGSingleton<std::vector<GoHook>>();
+}
+MgErr RegisterGoHook(GoHook hook) try {
+    std::vector<GoHook>& hooks = GoHooks();
+    if (!hook || std::find(hooks.begin(), hooks.end(), hook) != hooks.end()) return kErrBadArg;
+    hooks.push_back(hook);
+    return kErrNone;
+} catch (const std::bad_alloc&) {
+    return kErrNoMemory;
+}
+MgErr UnregisterGoHook(GoHook hook) {
+    return std::erase(GoHooks(), hook) ? kErrNone : MgErr{kErrBadArg};
+}
+void CallGoHooks(void* argument) {
+    for (const GoHook hook : GoHooks()) hook(argument);
 }

@@ -8,7 +8,7 @@
 class DataSpace;
 class DSTM;
 class ExecQ;
-class VI;
+class VirtualInstrument;
 
 using RunProc = int64_t (*)(DSHeader* codeOwner, QE* element, int64_t state);
 
@@ -21,7 +21,7 @@ struct CProcs {
 // The description of a call in compiled code.
 struct CallSite {
     uint64_t reserved;
-    VI* vi;
+    VirtualInstrument* vi;
     void* cloneLink;
     uint32_t flags;
     int32_t number;  // of the node in its diagram
@@ -34,7 +34,7 @@ struct DSHeader {
 
     CProcs* cprocs;
     DataSpace* dataSpace;
-    VI* vi;
+    VirtualInstrument* vi;
     uint8_t* viInvariantDataSpacePtr;  // what clones share; this header when there is nothing
     DSHeader* nextParallel;            // in the master the first clone
     DSHeader* prevParallel;            // in the master the last one
@@ -69,7 +69,7 @@ struct DSHeader {
     std::atomic<QE*> caller;
     QE entryQE;  // 128: runs its code for a caller
     uint32_t entryTag;
-    uint32_t reserved236;
+    std::atomic<uint32_t> isCalled;   // 236: by CallSubroutine
     QE topQE;                         // 240: runs it without one
     std::atomic<uint32_t> callCount;  // 344: of admissions and releases
     uint32_t reserved348;

@@ -67,22 +67,30 @@ void DataSpace::ForEach(uint32_t first, uint32_t without, Visit visit) const {
         for (uint32_t i = first; i < count; i++) {
             const uint32_t index = i | table;
             const DSTMEntry& entry = types->Get(index);
-            if (!(entry.flags & (without | DSTMEntry::kTakesNoSpace)) && entry.type && !visit(entry, Value(index)))
-                return;
+            if (entry.flags & (without | DSTMEntry::kTakesNoSpace) || !entry.type) continue;
+            uint8_t* const value = Value(index);
+            if (value && !visit(entry, value)) return;
         }
     };
     walk(0, types->Count(), types->SummaryFlags());
-    if (m_invariant.size) walk(DSTM::kSecondTable, types->SecondCount(), types->SecondSummaryFlags());
+    // The tables count on their own: later entries of the first say nothing about the second.
+    if (m_invariant.size && first <= 1) walk(DSTM::kSecondTable, types->SecondCount(), types->SecondSummaryFlags());
 }
 
 uint8_t* DataSpace::Value(uint32_t index) const {
     DSHeader* const header = Header();
     const uint32_t offset = header->typeMap->Offset(index);
-    if (offset == DSTM::kNoValue || header->typeMap->Get(index).flags & DSTMEntry::kTakesNoSpace) return nullptr;
-    return (index & DSTM::kSecondTable ? header->viInvariantDataSpacePtr : m_main.bytes.get()) + offset;
+    const DSTMEntry& entry = header->typeMap->Get(index);
+    if (offset == DSTM::kNoValue || entry.flags & DSTMEntry::kTakesNoSpace) return nullptr;
+    // The map may have grown for another instance.
+    const DataSpace* const owner = index & DSTM::kSecondTable && header->sharesInvariant ? header->parallelOwner : this;
+    const Block& block = index & DSTM::kSecondTable ? owner->m_invariant : m_main;
+    if (offset > block.size || entry.type.DataSize() > block.size - offset) return nullptr;
+    return block.bytes.get() + offset;
 }
 
-std::unique_ptr<DataSpace> DataSpace::Make(MgErr* err, VI* vi, DSTM* types, CProcs* code, DataSpace* shared) {
+std::unique_ptr<DataSpace> DataSpace::Make(MgErr* err, VirtualInstrument* vi, DSTM* types, CProcs* code,
+                                           DataSpace* shared) {
     std::unique_ptr<DataSpace> space(new (std::nothrow) DataSpace);
     *err = space ? kErrNone : MgErr{kErrNoMemory};
     if (!space) return nullptr;
@@ -114,7 +122,7 @@ std::unique_ptr<DataSpace> DataSpace::Make(MgErr* err, VI* vi, DSTM* types, CPro
     return space;
 }
 
-std::unique_ptr<DataSpace> DataSpace::Create(MgErr* err, VI* vi, DSTM* types, CProcs* code) {
+std::unique_ptr<DataSpace> DataSpace::Create(MgErr* err, VirtualInstrument* vi, DSTM* types, CProcs* code) {
     return Make(err, vi, types, code, nullptr);
 }
 
@@ -182,6 +190,7 @@ int64_t DataSpace::Shrink(bool panelValuesOnly) {
         const DSTMEntry& entry = types->Get(i);
         if (entry.flags & kDSKeepsRoom || (panelValuesOnly && !(entry.flags & kDSPanelValue))) continue;
         uint8_t* const value = Value(i);
+        if (!value) break;
         released += entry.type.ShrinkData(value, value + entry.type.DataSize(), true);
     }
     return released;
@@ -198,7 +207,10 @@ MgErr DataSpace::CopyInvariants(const DataSpace& master) {
         if (entry.flags & DSTMEntry::kTakesNoSpace) continue;
         if (entry.flags & kDSAlternatives) return kErrNotSupported;
         if (!(entry.flags & kDSCopiedWhole)) continue;
-        if (const MgErr err = entry.type.CopyData(master.Value(i | table), Value(i | table))) return err;
+        const uint8_t* const from = master.Value(i | table);
+        uint8_t* const to = Value(i | table);
+        if (!from || !to) continue;
+        if (const MgErr err = entry.type.CopyData(from, to)) return err;
     }
     return kErrNone;
 }
@@ -214,7 +226,11 @@ MgErr DataSpace::AddValue(const TDImpPtr& type, uint32_t flags, uint32_t* index)
     if (const MgErr err = isInvariant ? m_invariant.Grow(types->SecondDataSize()) : m_main.Grow(types->DataSize()))
         return err;
     DSHeader* const header = Header();
-    if (isInvariant) header->viInvariantDataSpacePtr = m_invariant.bytes.get();
+    if (isInvariant) {
+        header->viInvariantDataSpacePtr = m_invariant.bytes.get();
+        for (DSHeader* clone = IsClone() ? nullptr : header->nextParallel; clone; clone = clone->nextParallel)
+            if (clone->sharesInvariant) clone->viInvariantDataSpacePtr = m_invariant.bytes.get();
+    }
     if (header != old) {
         if (!m_invariant.size && !header->sharesInvariant) header->viInvariantDataSpacePtr = m_main.bytes.get();
         PointToHeader(header, false);

@@ -23,8 +23,8 @@ enum DSTMEntryFlags : uint32_t {
 class DataSpace {
 public:
     // Zeros but for the defaults of all values. code may be null, as may vi. Null and an error when it fails.
-    static std::unique_ptr<DataSpace> Create(MgErr* err, VI* vi, DSTM* types, CProcs* code);
-    // Another instance, in the master's list; its shared block is the master's or a copy.
+    static std::unique_ptr<DataSpace> Create(MgErr* err, VirtualInstrument* vi, DSTM* types, CProcs* code);
+    // Another instance, in the master's list; its shared block is the master's or a copy. The master outlives it.
     static std::unique_ptr<DataSpace> Clone(MgErr* err, DataSpace* master, bool shareInvariant);
     ~DataSpace();  // releases what the values own
     DataSpace(const DataSpace&) = delete;
@@ -34,7 +34,7 @@ public:
     bool IsClone() const { return Header()->parallelOwner != nullptr; }
     DataSpace* Master() { return IsClone() ? Header()->parallelOwner : this; }
     DataSpace* NextParallel() const { return Header()->nextParallel ? Header()->nextParallel->dataSpace : nullptr; }
-    uint8_t* Value(uint32_t index) const;  // by its index in the type map; null when it has no room
+    uint8_t* Value(uint32_t index) const;  // by its index in the type map; null when it has no room here
 
     MgErr InflateDefaults(uint32_t first);
     int64_t Deflate();                     // the bytes released
@@ -52,7 +52,8 @@ private:
         uint32_t size = 0;
         MgErr Grow(uint32_t needed);  // what is new is 0
     };
-    static std::unique_ptr<DataSpace> Make(MgErr* err, VI* vi, DSTM* types, CProcs* code, DataSpace* shared);
+    static std::unique_ptr<DataSpace> Make(MgErr* err, VirtualInstrument* vi, DSTM* types, CProcs* code,
+                                           DataSpace* shared);
     MgErr CopyInvariants(const DataSpace& master);
     void LeaveParallels();
     template <class Visit>

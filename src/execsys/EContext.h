@@ -23,7 +23,7 @@ struct alignas(64) EContext {
     int32_t priority = 0;
     uint32_t threadGroup = 0;
     uint32_t reserved76[3] = {};
-    QE* synchronousTarget = nullptr;  // 88: the runner ends with it
+    QE* synchronousTarget = nullptr;  // 88: the runner ends with it; changed under the queue's mutex
     int32_t errorWord = 0;            // 96: of compiled code, for its error report
     uint32_t yieldsAll = 0;
     uint64_t reserved104 = 0;
@@ -32,19 +32,23 @@ struct alignas(64) EContext {
     uint32_t handlesOS = 1;  // its waits serve the user interface
     ThEvent wakeEvent = nullptr;
     uint32_t dequeueKey = 0;  // only takes elements of data spaces with it; 0 for all
-    uint32_t reserved140[3] = {};
-    std::atomic<uint32_t> pauseWord{0};
-    std::atomic<uint32_t> resetFlag{0};  // while an execution reset begins
+    uint32_t isIdle = 0;      // 140: waits for work, and nobody has woken it yet; guarded by the queue's mutex
+    uint32_t reserved144[2] = {};
+    std::atomic<uint32_t> pauseWord{0};  // 1 while it calls or returns without a lock
+    std::atomic<uint32_t> resetFlag{0};  // while programs are being aborted
     std::atomic<uint32_t> active{1};     // 0 ends its runner
     uint32_t stopRequested = 0;
     EContext* parent = nullptr;
-    void* l1Block = nullptr;  // scratch memory of the element that runs
+    void* l1Block = nullptr;  // 176: scratch memory for the elements that run here; compiled code makes it on demand
 
     bool SynchronousRunEnded() const {
         return synchronousTarget && !synchronousTarget->callState && !synchronousTarget->rAction;
     }
 };
 static_assert(sizeof(EContext) == 192 && offsetof(EContext, breakCounter) == 40 && offsetof(EContext, errorWord) == 96);
+static_assert(offsetof(EContext, l1Block) == 176);
+
+void* NewL1CacheBlock();  // 32 KB, or null; the context's thread frees what it finds in l1Block when it ends
 
 EContext* GetCurrentEContext();  // null on a thread that runs no programs
 void SetCurrentEContext(EContext* context);

@@ -1,12 +1,16 @@
 #include "execsys/ElementRunner.h"
 
 #include <algorithm>
+#include <cstdlib>
+#include <cstring>
 #include <utility>
 
+#include "execsys/Clumps.h"
 #include "execsys/Countdown.h"
 #include "execsys/DSHeader.h"
 #include "execsys/ExecInterfaces.h"
 #include "execsys/ExecSystem.h"
+#include "execsys/Resets.h"
 #include "mgcore/ConfigManager.h"
 #include "mgcore/DebugStream.h"
 #include "qxrt/Occurrences.h"
@@ -26,23 +30,23 @@ constexpr int32_t kMostNewThreads = 4;  // for each queue and tick
 constexpr int32_t kRunProcShift = 24;
 constexpr int64_t kStateMask = 0xFFFFFF;
 
-// Runs the context's element until it ends or gives control back; then its resume state says where it goes on.
+// Runs the context's element until it ends, waits or gives control back; then its resume state says where it goes on.
+// An element that waits may run on another thread before its run procedure has returned, and be gone when it does.
 void RunCurrent(EContext* context) {
-    QE* element = context->currentElement;
-    element->context = context;
+    context->currentElement->context = context;
     context->breakCounter.store(1, std::memory_order_relaxed);
     context->executing.store(1, std::memory_order_relaxed);
-    int64_t state = element->resumeState;
+    int64_t state = context->currentElement->resumeState;
     while (state > 0) {
         // A call or a clump that became ready may have taken the element's place.
-        element = context->currentElement;
+        QE* const element = context->currentElement;
         DSHeader* const code = element->codeOwner;
         state = code->cprocs->runProcs[state >> kRunProcShift](code, element, state & kStateMask);
     }
     context->executing.store(0, std::memory_order_relaxed);
     if (state < 0)
-        element->resumeState = -state;
-    else if (context->currentElement == element)
+        context->currentElement->resumeState = -state;
+    else
         context->currentElement = nullptr;
 }
 
@@ -92,7 +96,7 @@ bool CheckQueue(RunQ* queue) {
         const int32_t more = std::min({demand - free, kMostNewThreads, queue->capacity - n});
         if (stuck && more > 0) {
             DbgMsg(kDPrintf) << "Thread consumption suspected: " << stuck << " Try starting " << more << " threads";
-            added = !AddEContexts(queue, n + more) && !StartESystemThreads(static_cast<int32_t>(queue->index));
+            added = !AddThreads(queue, n + more);
         }
         if (stuck && free) RequestYields(*queue, free);
     }
@@ -109,6 +113,12 @@ EContext* GetCurrentEContext() {
 }
 void SetCurrentEContext(EContext* context) {
     gCurrentContext = context;
+}
+void* NewL1CacheBlock() {
+    constexpr size_t kAlignment = 64, kSize = 32768;
+    void* const block = std::aligned_alloc(kAlignment, kSize);
+    if (block) std::memset(block, 0, kSize);
+    return block;
 }
 QE* GetCurrentQE() {
     return gCurrentContext ? gCurrentContext->currentElement : nullptr;
@@ -134,6 +144,7 @@ int32_t RunElements(EContext* context, bool wait) {
     RunQ* const queue = context->queue;
     const bool isUI = !queue->index;
     const uint32_t wasExecuting = context->executing;
+    if (isUI && IsResetPending()) ProcessResetList();
     OccServiceGroup(context->threadGroup);
     for (bool leaves = false; !leaves;) {
         context->executing = 0;
@@ -153,13 +164,13 @@ int32_t RunElements(EContext* context, bool wait) {
         }
         RunCurrent(context);
 
+        WakeEndedRuns(queue);
         if (context->SynchronousRunEnded()) context->active = 0;
         if (!wait) {
             leaves = UISliceIsOver();
         } else if (context->breakCounter <= 0 && isUI) {
             if (context->currentElement && !context->subroutineCaller) {
-                EnQOnRunQ(queue, context->currentElement);
-                context->currentElement = nullptr;
+                EnQOnRunQ(queue, std::exchange(context->currentElement, nullptr));
             }
             if (gManager && context->handlesOS) gManager->ProcessOSEvents();
         }
@@ -171,12 +182,10 @@ int32_t RunElements(EContext* context, bool wait) {
             context->currentElement = SwapCurrentElement(queue, context->currentElement, context);
     }
     context->executing = wasExecuting;
-    if (context->currentElement && !context->subroutineCaller) {
-        QE* const element = context->currentElement;
-        context->currentElement = nullptr;
-        EnQOnRunQ(queue, element);
-    }
-    if (isUI && queue->wakeHook && HasWork(*context)) queue->wakeHook();
+    if (context->currentElement && !context->subroutineCaller)
+        EnQOnRunQ(queue, std::exchange(context->currentElement, nullptr));
+    if (void (*const hook)() = isUI ? queue->wakeHook.load() : nullptr)
+        if (HasWork(*context)) hook();
     context->breakCounter = 0;
     return 0;
 }
@@ -186,10 +195,21 @@ void* ExecWorkerMain(void* argument) {
     while (!context->threadStarted) ThSleep(1);
     SetCurrentEContext(context);
     ThThreadSetPriority(context->thread, context->priority);
+    int32_t hasBlock = 0;
+    CfgGetDefault(FourCC("Bool"), "alwaysAllocateL1CacheBlocks", &hasBlock);
+    if (hasBlock) context->l1Block = NewL1CacheBlock();
     context->threadActive = 1;
     RunElements(context, true);
+    std::free(std::exchange(context->l1Block, nullptr));
     context->threadActive = 0;
     return nullptr;
+}
+
+static void SetSynchronousTarget(EContext* context, QE* target) {
+    RunQ* const queue = context->queue;
+    const ThMutexScope lock(queue->mutex);
+    queue->synchronousRuns += (target != nullptr) - (context->synchronousTarget != nullptr);
+    context->synchronousTarget = target;
 }
 
 int32_t SynchGo(EContext* context, DSHeader* header, bool isInitialisation) {
@@ -206,9 +226,11 @@ int32_t SynchGo(EContext* context, DSHeader* header, bool isInitialisation) {
                   context->subroutineCaller, context->threadActive,      context->active,
                   context->dequeueKey};
     header->dsExecSystemIndex = static_cast<int32_t>(context->queueIndex);
+    if (!isInitialisation) StartTopLevelElement(header, header->priority, false);
     context->subroutineCaller = nullptr;
     context->externalCall = nullptr;
-    context->synchronousTarget = context->currentElement = target;
+    SetSynchronousTarget(context, target);
+    context->currentElement = target;
     context->active = context->threadActive = 1;
     int32_t filters = 0;
     const bool isUI = !context->queueIndex;
@@ -220,14 +242,15 @@ int32_t SynchGo(EContext* context, DSHeader* header, bool isInitialisation) {
 
     if (isUI) ChangeInExec(wasInExec);
     context->currentElement = saved.current;
-    context->synchronousTarget = saved.target;
+    SetSynchronousTarget(context, saved.target);
     context->externalCall = saved.external;
     context->subroutineCaller = saved.caller;
     context->threadActive = saved.threadActive;
     context->dequeueKey = saved.key;
-    // An outer run may have ended meanwhile.
+    // An outer run may have ended meanwhile. A wait on whose behalf the user interface is served looks again: its
+    // thread is not counted as idle any more.
     context->active = saved.target ? !context->SynchronousRunEnded() : saved.active;
-    if (saved.target && !context->active) ThEventSignal(context->wakeEvent);
+    if (isUI || !context->active) ThEventSignal(context->wakeEvent);
     return 0;
 }
 

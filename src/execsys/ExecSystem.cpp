@@ -3,6 +3,7 @@
 #include <sched.h>
 
 #include <algorithm>
+#include <cstdlib>
 #include <new>
 #include <string>
 
@@ -14,6 +15,7 @@
 #include "mgcore/DebugStream.h"
 #include "mgcore/MemoryManager.h"
 #include "mgcore/Strings.h"
+#include "mgcore/Time.h"
 
 namespace {
 
@@ -95,13 +97,33 @@ void WakeMainLoop() {
 // A handler of the queue's threads has fired. Any of them may run it.
 void GroupWakeProc(void* queue, uint32_t) {
     auto* runQ = static_cast<RunQ*>(queue);
-    if (runQ->wakeHook) runQ->wakeHook();
+    if (void (*const hook)() = runQ->wakeHook) hook();
     WakeIdleContexts(runQ, false, nullptr);
 }
 
 void DeleteContext(EContext* context) {
     if (context && context->wakeEvent) ThEventDestroy(context->wakeEvent);
+    if (context) std::free(context->l1Block);  // of the user interface's thread
     delete context;
+}
+
+// Up to so many, within its capacity.
+MgErr AddEContexts(RunQ* queue, int32_t count) {
+    count = std::min(count, queue->capacity);
+    for (int32_t i = queue->Contexts(); i < count; i++) {
+        auto* context = new (std::nothrow) EContext;
+        if (!context || ThEventCreate(&context->wakeEvent, "execWake", 0)) {
+            DeleteContext(context);
+            return kErrNoMemory;
+        }
+        context->queue = queue;
+        context->queueIndex = queue->index;
+        context->execSystem = SystemOf(static_cast<int32_t>(queue->index));
+        context->priority = kRows[queue->index].priority;
+        queue->contexts[static_cast<size_t>(i)].store(context, std::memory_order_release);
+        queue->nContexts.store(i + 1, std::memory_order_release);
+    }
+    return kErrNone;
 }
 
 MgErr CreateRunQueue(int32_t index, int32_t count) {
@@ -240,25 +262,8 @@ void FinishExec() {
     gExec = nullptr;
 }
 
-MgErr AddEContexts(RunQ* queue, int32_t count) {
-    count = std::min(count, queue->capacity);
-    for (int32_t i = queue->Contexts(); i < count; i++) {
-        auto* context = new (std::nothrow) EContext;
-        if (!context || ThEventCreate(&context->wakeEvent, "execWake", 0)) {
-            DeleteContext(context);
-            return kErrNoMemory;
-        }
-        context->queue = queue;
-        context->queueIndex = queue->index;
-        context->execSystem = SystemOf(static_cast<int32_t>(queue->index));
-        context->priority = kRows[queue->index].priority;
-        queue->contexts[static_cast<size_t>(i)].store(context, std::memory_order_release);
-        queue->nContexts.store(i + 1, std::memory_order_release);
-    }
-    return kErrNone;
-}
-
-MgErr StartESystemThreads(int32_t index) {
+// Under the mutex.
+static MgErr StartESystemThreads(int32_t index) {
     if (!gExec || index < 1 || index >= kPredefinedQueues) return kErrBadArg;
     RunQ* const queue = gExec->systems[index].queue.get();
     for (int32_t i = 0; queue && i < queue->Contexts(); i++) {
@@ -281,6 +286,12 @@ MgErr StartESystemThreads(int32_t index) {
     return kErrNone;
 }
 
+MgErr AddThreads(RunQ* queue, int32_t count) {
+    const ThMutexScope lock(gExec->mutex);
+    const MgErr err = AddEContexts(queue, count);
+    return err ? err : StartESystemThreads(static_cast<int32_t>(queue->index));
+}
+
 MgErr StartThreadsFor(int32_t priority, int32_t execSystem) {
     if (!gExec) return kErrGeneric;
     const int32_t system = execSystem < 0 ? 1 : execSystem, level = std::clamp(priority, 0, kLevels - 1);
@@ -296,6 +307,37 @@ MgErr StartThreadsFor(int32_t priority, int32_t execSystem) {
         if (const MgErr err = StartESystemThreads(serving)) return err;
     }
     return kErrNone;
+}
+
+// True when a context is on a path without a lock.
+static bool SetResetFlags(uint32_t flag) {
+    const ThMutexScope lock(gExec->mutex);
+    bool isBusy = false;
+    for (const ESystem& system : gExec->systems) {
+        for (int32_t i = 0; system.queue && i < system.queue->Contexts(); i++) {
+            system.queue->Context(i)->resetFlag = flag;
+            isBusy |= system.queue->Context(i)->pauseWord != 0;
+        }
+    }
+    return isBusy;
+}
+void BeginExecReset() {
+    constexpr uint32_t kMostMs = 10000;
+    if (!gExec) return;
+    const uint32_t start = MilliSecs();
+    while (SetResetFlags(1)) {
+        if (MilliSecs() - start >= kMostMs) {
+            DbgMsg(kDWarn) << "Execution systems not responding to reset being turned on";
+            return;
+        }
+        if (IQXManagerMinimal* manager = IsUIThreadContext() ? GetManagerInterface() : nullptr)
+            manager->ProcessOSEvents();
+        ThSleep(1);
+    }
+    RequestBreakAll();
+}
+void EndExecReset() {
+    if (gExec) SetResetFlags(0);
 }
 
 int32_t RunQIndexFor(int32_t priority, int32_t execSystem) {

@@ -22,8 +22,11 @@ RunQ* RunQFor(const QE* element);                            // on which it goes
 
 // Starts the threads that a program of this priority and execution system needs; before it is started.
 MgErr StartThreadsFor(int32_t priority, int32_t execSystem);
-MgErr StartESystemThreads(int32_t index);
-MgErr AddEContexts(RunQ* queue, int32_t count);  // up to so many, within its capacity
+MgErr AddThreads(RunQ* queue, int32_t count);  // up to so many, within its capacity; while the queue runs
+
+// Around the aborting of programs: meanwhile calls take their locked paths only. Waits until no thread is in another.
+void BeginExecReset();
+void EndExecReset();
 
 void DumpExecSystems();  // to the debug output
 int32_t ProcessorsInUse();

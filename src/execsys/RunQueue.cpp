@@ -105,56 +105,84 @@ QE* ExecQ::SwapForHigherUnprotected(QE* current, uint32_t key) {
     return nullptr;
 }
 
+namespace {
+
+// One that is woken is not idle any more, so that the next element wakes another.
+EContext* TakeIdleLocked(RunQ* queue, const EContext* excluded) {
+    for (int32_t i = 0, n = queue->waiting ? queue->Contexts() : 0; i < n; i++) {
+        EContext* const context = queue->Context(i);
+        if (!context->isIdle || context == excluded) continue;
+        context->isIdle = 0;
+        queue->waiting--;
+        return context;
+    }
+    return nullptr;
+}
+
+void SetIdleLocked(RunQ* queue, EContext* context, bool isIdle) {
+    queue->waiting += static_cast<int32_t>(isIdle) - static_cast<int32_t>(context->isIdle);
+    context->isIdle = isIdle;
+}
+
+}  // namespace
+
 int32_t EnQOnRunQ(RunQ* queue, QE* element) {
-    int32_t waiting;
+    const EContext* idle;
     {
         const ThMutexScope lock(queue->mutex);
-        queue->queue.EnQUnprotected(element);
+        queue->queue.EnQUnprotected(element);  // it may run, and end, when the mutex is free
         queue->queued.store(queue->queue.Count(), std::memory_order_relaxed);
-        waiting = queue->waiting;
+        idle = TakeIdleLocked(queue, nullptr);
     }
-    if (!waiting && queue->index) return 0;
-    if (queue->wakeHook) queue->wakeHook();
-    WakeIdleContexts(queue, false, nullptr);
+    if (void (*const hook)() = queue->wakeHook) hook();
+    if (idle) ThEventSignal(idle->wakeEvent);
     return 0;
 }
 
 bool WakeIdleContexts(RunQ* queue, bool all, const EContext* excluded) {
     bool woken = false;
-    for (int32_t i = 0, n = queue->Contexts(); i < n; i++) {
-        const EContext* context = queue->Context(i);
-        if (!context || context == excluded || !context->threadActive || context->executing) continue;
-        woken = ThEventSignal(context->wakeEvent) != 0;
-        if (woken && !all) break;
-    }
+    do {
+        const EContext* idle;
+        {
+            const ThMutexScope lock(queue->mutex);
+            idle = TakeIdleLocked(queue, excluded);
+        }
+        if (!idle) break;
+        ThEventSignal(idle->wakeEvent);
+        woken = true;
+    } while (all);
     return woken;
+}
+
+void WakeEndedRuns(RunQ* queue) {
+    if (!queue->synchronousRuns) return;
+    const ThMutexScope lock(queue->mutex);  // a target lives while it is one
+    for (int32_t i = 0, n = queue->Contexts(); i < n; i++)
+        if (queue->Context(i)->SynchronousRunEnded()) ThEventSignal(queue->Context(i)->wakeEvent);
 }
 
 QE* DeqExecQ(RunQ* queue, bool wait, EContext* context) {
     QE* element = nullptr;
-    bool isWaiting = false;
-    int32_t stillWaiting = 0;
-    uint32_t queued = 0;
     for (;;) {
-        if (context->SynchronousRunEnded()) context->active = 0;
+        bool isIdle, ends, leavesWork;
         {
             const ThMutexScope lock(queue->mutex);
-            element = queue->queue.Count() ? queue->queue.DeqMatchingUnprotected(context->dequeueKey) : nullptr;
+            if (context->SynchronousRunEnded()) context->active = 0;
+            if (context->active) element = queue->queue.DeqMatchingUnprotected(context->dequeueKey);
             if (element) context->executing = 1;
-            const bool goesOn = !element && wait && context->active;
-            if (goesOn != isWaiting) queue->waiting += goesOn ? 1 : -1;
-            isWaiting = goesOn;
-            stillWaiting = queue->waiting;
-            queued = queue->queue.Count();
-            queue->queued.store(queued, std::memory_order_relaxed);
+            ends = element || !wait || !context->active;
+            const bool hasHandlers = OccGroupHasWork(context->threadGroup);
+            isIdle = !ends && !hasHandlers;
+            if (wait) SetIdleLocked(queue, context, isIdle);
+            queue->queued.store(queue->queue.Count(), std::memory_order_relaxed);
+            leavesWork = ends && !element && queue->waiting && (hasHandlers || queue->queue.Count());
         }
-        if (!isWaiting) break;
-        WaitForExecEvent(context->wakeEvent, context->handlesOS != 0);
+        // It may have been woken for what it leaves.
+        if (leavesWork) WakeIdleContexts(queue, false, context);
+        if (ends) return element;
+        if (isIdle) WaitForExecEvent(context->wakeEvent, context->handlesOS != 0);
         OccServiceGroup(context->threadGroup);
     }
-    // A signal wakes one thread for one element; the next thread is the business of who was woken.
-    if (stillWaiting > 0 && queued) WakeIdleContexts(queue, false, queue->Contexts() > 1 ? context : nullptr);
-    return element;
 }
 
 QE* SwapCurrentElement(RunQ* queue, QE* current, EContext* context) {

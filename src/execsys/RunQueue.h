@@ -1,4 +1,6 @@
-// Queues of elements that are ready to run, by priority, and the threads that wait for them.
+// Queues of elements that are ready to run, by priority, and the threads that wait for them. No work is ever left while
+// a thread waits: a thread goes idle under the queue's mutex, when there is neither an element nor a fired handler, and
+// who brings either takes an idle thread under the same mutex and wakes it.
 #pragma once
 #include <memory>
 
@@ -43,9 +45,10 @@ struct alignas(64) RunQ {
     uint32_t index = 0;  // in the table of execution systems
     ExecQ queue;
     std::atomic<uint32_t> queued{0};  // as the queue counts, for those who only look
-    void (*wakeHook)() = nullptr;
-    ThMutex mutex = nullptr;  // guards the queue and the waiting count
-    int32_t waiting = 0;
+    std::atomic<void (*)()> wakeHook{nullptr};
+    ThMutex mutex = nullptr;  // guards the queue, the idle contexts and the synchronous targets
+    int32_t waiting = 0;      // idle contexts
+    std::atomic<int32_t> synchronousRuns{0};
     // The contexts never move: there is room for as many as there may be.
     int32_t capacity = 0;
     std::atomic<int32_t> nContexts{0};
@@ -56,8 +59,10 @@ struct alignas(64) RunQ {
 };
 
 int32_t EnQOnRunQ(RunQ* queue, QE* element);
-// Signals threads that wait, one or all. True when one of them was.
+// Wakes threads that are idle, one or all. False: there was none.
 bool WakeIdleContexts(RunQ* queue, bool all, const EContext* excluded);
+// Wakes those whose synchronous run has ended on another thread.
+void WakeEndedRuns(RunQ* queue);
 QE* DeqExecQ(RunQ* queue, bool wait, EContext* context);
 QE* SwapCurrentElement(RunQ* queue, QE* current, EContext* context);
 

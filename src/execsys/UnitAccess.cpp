@@ -1,5 +1,7 @@
 // Resources that one element uses at a time, or several that only look. Who cannot have it waits in the scheduler; no
 // thread stands still for it.
+#include "execsys/UnitAccess.h"
+
 #include <algorithm>
 #include <new>
 #include <vector>
@@ -7,17 +9,22 @@
 #include "execsys/DSHeader.h"
 #include "execsys/ExecSystem.h"
 #include "mgcore/DebugStream.h"
-#include "qxrt/Execution.h"
 
 struct UnitAccessRecord {
     static constexpr uint32_t kActive = FourCC("UACC"), kInactive = FourCC("UANA");
 
-    uint32_t tag = kActive;
+    std::atomic<uint32_t> tag{kActive};  // of a record that is none, looked at without the mutex
     bool isShared = false;
     ThMutex mutex = nullptr;
     QE* owner = nullptr;       // when it is shared, one of those that have it
     std::vector<QE*> sharers;  // the others
     ExecQ waiting;
+    bool counts = false;
+    std::vector<const QE*> repeats;  // of those that have it: once for each further time; only when it counts
+
+    bool IsOf(const QE* element) const {
+        return element && (owner == element || std::find(sharers.begin(), sharers.end(), element) != sharers.end());
+    }
 };
 
 namespace {
@@ -27,16 +34,22 @@ constexpr uint8_t kWantsShared = 0x80;  // in the call state of what waits
 
 bool IsRecord(const UnitAccessRecord* record) {
     if (record && (record->tag == UnitAccessRecord::kActive || record->tag == UnitAccessRecord::kInactive)) return true;
-    DbgMsg(kDWarn) << "bad Unit Access Record pointer " << (record ? record->tag : 0) << " (" << DbgFmtPtr(record)
+    DbgMsg(kDWarn) << "bad Unit Access Record pointer " << (record ? record->tag.load() : 0) << " (" << DbgFmtPtr(record)
                    << ")";
     return false;
 }
 
-// Those at the front of the queue that only want to share. True when this one was among them.
+// Those at the front of the queue that only want to share. True when this one was among them. Those for whom there is no
+// memory go on waiting.
 bool LetSharersIn(UnitAccessRecord& record, const QE* element) {
     bool isIn = false;
     while (record.waiting.Count()) {
-        record.sharers.reserve(record.sharers.size() + 1);
+        try {
+            record.sharers.push_back(nullptr);
+        } catch (const std::bad_alloc&) {
+            break;
+        }
+        record.sharers.pop_back();
         QE* const next = record.waiting.DeqUnprotected(kWantsShared);
         if (!next) break;
         next->callState &= static_cast<uint8_t>(~kWantsShared);
@@ -60,18 +73,19 @@ void HandOver(UnitAccessRecord& record) {
 }
 
 Answer Acquire(UnitAccessRecord& record, QE* element, bool shared) {
-    if (element->rAction) return kGranted;  // its program is being aborted, and runs on to its end
+    const bool isAborted = element->rAction;  // its program then runs on to its end
+    if (record.IsOf(element)) {
+        if (!shared && record.isShared && !isAborted) {
+            if (record.owner != element || !record.sharers.empty()) return kNotDone;  // it would wait for itself
+            record.isShared = false;
+        }
+        if (record.counts) record.repeats.push_back(element);
+        return kGranted;
+    }
+    if (isAborted) return kGranted;
     if (!record.owner) {
         record.owner = element;
         record.isShared = shared;
-        return kGranted;
-    }
-    const bool hasIt = record.owner == element ||
-                       std::find(record.sharers.begin(), record.sharers.end(), element) != record.sharers.end();
-    if (hasIt) {
-        if (shared || !record.isShared) return kGranted;
-        if (record.owner != element || !record.sharers.empty()) return kNotDone;  // it would wait for itself
-        record.isShared = false;
         return kGranted;
     }
     if (shared) element->callState |= kWantsShared;
@@ -79,15 +93,21 @@ Answer Acquire(UnitAccessRecord& record, QE* element, bool shared) {
     return shared && record.isShared && LetSharersIn(record, element) ? kGranted : kWaits;
 }
 
-void Release(UnitAccessRecord& record, const QE* element) {
-    if (record.owner != element) {
+bool Release(UnitAccessRecord& record, const QE* element) {
+    if (!element && !record.isShared) element = record.owner;
+    if (!record.IsOf(element)) return false;
+    const auto repeat = std::find(record.repeats.begin(), record.repeats.end(), element);
+    if (repeat != record.repeats.end()) {
+        record.repeats.erase(repeat);
+    } else if (record.owner != element) {
         std::erase(record.sharers, element);
     } else if (!record.sharers.empty()) {
         record.owner = record.sharers.back();
         record.sharers.pop_back();
-    } else if (record.owner) {
+    } else {
         HandOver(record);
     }
+    return true;
 }
 
 Answer Cancel(UnitAccessRecord& record, QE* element) {
@@ -113,6 +133,11 @@ UnitAccessRecord* NewUnitAccessRecord() {
     delete record;
     return nullptr;
 }
+UnitAccessRecord* NewCountingUnitAccessRecord() {
+    UnitAccessRecord* const record = NewUnitAccessRecord();
+    if (record) record->counts = true;
+    return record;
+}
 void DisposeUnitAccessRecord(UnitAccessRecord* record) {
     if (!IsRecord(record)) return;
     ThMutexDestroy(record->mutex);
@@ -127,28 +152,34 @@ void SetUnitAccessActive(UnitAccessRecord* record, int32_t on) {
     WakeAll(*record);
     record->owner = nullptr;
     record->sharers.clear();
+    record->repeats.clear();
     record->isShared = false;
+}
+
+bool HasUnit(UnitAccessRecord* record, const QE* element) {
+    const ThMutexScope lock(record->mutex);
+    return record->IsOf(element);
+}
+bool ReleaseUnit(UnitAccessRecord* record, const QE* element) {
+    const ThMutexScope lock(record->mutex);
+    return Release(*record, element);
 }
 
 int32_t UnitAccess(UnitAccessRecord* record, QE* element, int32_t function) {
     if (!IsRecord(record)) return kNotDone;
     const ThMutexScope lock(record->mutex);
     if (record->tag != UnitAccessRecord::kActive) return kNotDone;
-    try {
-        switch (function) {
-            case kUnitCancel:
-                return Cancel(*record, element);
-            case kUnitAcquire:
-            case kUnitAcquireShared:
-                return Acquire(*record, element, function == kUnitAcquireShared);
-            case kUnitRelease:
-                Release(*record, element);
-                return kNotDone;
-            default:
-                DbgMsg(kDWarn) << "bad fn in UnitAccess";
-                return kNotDone;
-        }
-    } catch (const std::bad_alloc&) {
-        return kNotDone;
+    switch (function) {
+        case kUnitCancel:
+            return Cancel(*record, element);
+        case kUnitAcquire:
+        case kUnitAcquireShared:
+            return Acquire(*record, element, function == kUnitAcquireShared);
+        case kUnitRelease:
+            Release(*record, element);
+            return kNotDone;
+        default:
+            DbgMsg(kDWarn) << "bad fn in UnitAccess";
+            return kNotDone;
     }
 }

@@ -2,8 +2,10 @@
 #include "InterfaceToData/InterfaceToDataGenCodeCallbacks.h"
 #include "data/ArrayRoutines.h"
 #include "execsupp/ArrayKernelCalls.h"
+#include "execsupp/ExternalCalls.h"
 #include "execsupp/RsrcObjNames.h"
 #include "execsys/Clumps.h"
+#include "execsys/EContext.h"
 #include "gencode/GencodeCallbacksRegistry.h"
 #include "mdt/MeasurementData.h"
 #include "mgcore/DebugStream.h"
@@ -24,6 +26,7 @@
 #include "qxrt/TypedData.h"
 #include "qxrt/Types.h"
 #include "qxrt/Variant.h"
+#include "sync/DataValueReferences.h"
 #include "tdcore/TDDataManager.h"
 
 namespace gencode {
@@ -42,9 +45,9 @@ static const Routine kRoutines[] = {
     /*  21 */ ROUTINE(RefObjCookieNameStrCmp), ROUTINE(ResourceObjNameSubStrCmp),
     /*  23 */ ROUTINE(RefObjCookieNameSubStrCmp), MISSING(TevrinGetAttribute), MISSING(TevrinSetAttribute),
     /*  26 */ MISSING(ProgRetrieveRun), ROUTINE(EnQRunQ), ROUTINE(CondSchedClmp), MISSING(WriteDCOTransferData),
-    /*  30 */ ROUTINE(EnqPrRunQ), MISSING(RemQEVIEntry), ROUTINE(UnitAccess), MISSING(ExecPostedProcRecPost),
-    /*  34 */ MISSING(InitAllocProfStats), NOTHING, MISSING(QueueUpdate), MISSING(CallSubroutine),
-    /*  38 */ MISSING(ReturnFromSubroutine), MISSING(RealWait), MISSING(VINormalInitCProcsHelper),
+    /*  30 */ ROUTINE(EnqPrRunQ), ROUTINE(RemQEVIEntry), ROUTINE(UnitAccess), MISSING(ExecPostedProcRecPost),
+    /*  34 */ MISSING(InitAllocProfStats), NOTHING, MISSING(QueueUpdate), ROUTINE(CallSubroutine),
+    /*  38 */ ROUTINE(ReturnFromSubroutine), MISSING(RealWait), MISSING(VINormalInitCProcsHelper),
     /*  41 */ MISSING(WriteFlatTransferData), MISSING(WriteFlatHandleTransferData), MISSING(ReadFlatTransferData),
     /*  44 */ MISSING(ReadFlatHandleTransferData), MISSING(VICodeFailure), MISSING(NormalVIInitProc),
     /*  47 */ MISSING(NormalVIDisposeProc), MISSING(NormalVILoadProc), ROUTINE(RTSetCleanupProc),
@@ -85,7 +88,7 @@ static const Routine kRoutines[] = {
     /* 176 */ ROUTINE(SetArraySzAndInflateNewEltDSTM), MISSING(GetDSFromVIRef), MISSING(SignalFPActivity),
     /* 179 */ MISSING(ErrorOutOccurred), MISSING(EventNodeRTInit), MISSING(GetEventRTData),
     /* 182 */ MISSING(EventNodeDoneProcessing), ROUTINE(SetEventNodeVariantData), ROUTINE(FlattenQXXMLDSTM),
-    /* 185 */ ROUTINE(UnFlattenQXXMLDSTM), MISSING(KillFPAsyncRef), MISSING(ExtFuncWrapper), NOTHING,
+    /* 185 */ ROUTINE(UnFlattenQXXMLDSTM), MISSING(KillFPAsyncRef), ROUTINE(ExtFuncWrapper), NOTHING,
     /* 189 */ ROUTINE(VectorSwapReplaceElt), MISSING(GMCookieToSesn), NOTHING, NOTHING, NOTHING,
     /* 194 */ MISSING(GMRegisterSesn), NOTHING, ROUTINE(MergeSignalsRT), ROUTINE(SplitSignalsRT), NOTHING,
     /* 199 */ MISSING(GMOpenSesn), MISSING(GMAddRCGenEventInfo), ROUTINE(ConvertTime), ROUTINE(CmpTime),
@@ -112,9 +115,9 @@ static const Routine kRoutines[] = {
     /* 259 */ MISSING(CompareProjRefs), ROUTINE(RegExpReplace), MISSING(DataNodeSpecialCopy),
     /* 262 */ ROUTINE(LocaleAwareStringArraySort), MISSING(DIderedaDDOGenCodeCallBack),
     /* 264 */ ROUTINE(ConvertSystemStringToUTF8), ROUTINE(ConvertUTF8StringToSystem), NOTHING,
-    /* 267 */ MISSING(GMDisposeSesnPrivate), NOTHING, MISSING(StatVIRefReserve), MISSING(ExtFuncCBWrapper),
-    /* 271 */ MISSING(ExtFuncDynLibWrapper), MISSING(ExtFuncParamSizeWrapper),
-    /* 273 */ MISSING(ExtFuncParamCheckGuardWrapper), MISSING(ExtFuncParamSrcGuardWrapper),
+    /* 267 */ MISSING(GMDisposeSesnPrivate), NOTHING, MISSING(StatVIRefReserve), ROUTINE(ExtFuncCBWrapper),
+    /* 271 */ MISSING(ExtFuncDynLibWrapper), ROUTINE(ExtFuncParamSizeWrapper),
+    /* 273 */ ROUTINE(ExtFuncParamCheckGuardWrapper), MISSING(ExtFuncParamSrcGuardWrapper),
     /* 275 */ MISSING(ExtFuncParamSrcCheckGuardWrapper), MISSING(RTFIFOSysInit), MISSING(RTFIFOReset),
     /* 278 */ MISSING(RTFIFOUnreserve), MISSING(RTFIFOCreate), MISSING(RTFIFORead), MISSING(RTFIFOWrite),
     /* 282 */ MISSING(RTFIFODelete), MISSING(RTFIFOReadArray), MISSING(RTFIFOWriteArray),
@@ -123,11 +126,11 @@ static const Routine kRoutines[] = {
     /* 291 */ ROUTINE(InsertDefDataIntoArrayInterface), ROUTINE(CopyArrayInterfaceToInterface),
     /* 293 */ ROUTINE(CopyArrayInterfaceToHandle), ROUTINE(CopyArrayHandleToInterface),
     /* 295 */ ROUTINE(ResizeArrayInterface), ROUTINE(GetArrayInterfaceDataPtr), ROUTINE(GetArrayInterfaceDimSize),
-    /* 298 */ ROUTINE(SetFileIOErrorText), MISSING(NewDataValueReference), MISSING(DeleteDataValueReference),
-    /* 301 */ MISSING(DataValueReferenceLock), MISSING(DataValueReferenceUnlock),
-    /* 303 */ MISSING(DataValueReferenceCancelLock), MISSING(DataValueReferencePostLock),
-    /* 305 */ MISSING(DataValueReferencePreUnlock), MISSING(DataValueStoreInit),
-    /* 307 */ MISSING(DataValueReferenceCheckValidityOfDowncast), MISSING(ExternalDataValueReferenceWriteCopyHelper),
+    /* 298 */ ROUTINE(SetFileIOErrorText), ROUTINE(NewDataValueReference), ROUTINE(DeleteDataValueReference),
+    /* 301 */ ROUTINE(DataValueReferenceLock), ROUTINE(DataValueReferenceUnlock),
+    /* 303 */ ROUTINE(DataValueReferenceCancelLock), ROUTINE(DataValueReferencePostLock),
+    /* 305 */ ROUTINE(DataValueReferencePreUnlock), ROUTINE(DataValueStoreInit),
+    /* 307 */ ROUTINE(DataValueReferenceCheckValidityOfDowncast), ROUTINE(ExternalDataValueReferenceWriteCopyHelper),
     /* 309 */ ROUTINE(FlatArrayInterfaceResize), ROUTINE(ArrayInterfaceResizeDSTM), ROUTINE(GetArraySpecifier),
     /* 312 */ ROUTINE(RTBuildMatrixAppendElem_Real), ROUTINE(RTBuildMatrixAppendElem_Complex),
     /* 314 */ ROUTINE(RTBuildMatrixAppendVector_Real), ROUTINE(RTBuildMatrixAppendVector_Complex),
@@ -164,12 +167,12 @@ static const Routine kRoutines[] = {
     /* 431 */ MISSING(GetAddressOfChannelProbeRefnum), MISSING(MakeNewChannelProbeRefnum),
     /* 433 */ MISSING(OpenPythonSession), MISSING(ClosePythonSession), MISSING(CallPythonFunction),
     /* 436 */ MISSING(QXObjectToPyObject), MISSING(PyObjectToQXObject), MISSING(PrepareBlocks),
-    /* 439 */ MISSING(IterateBlocks), MISSING(NewL1CacheBlock), MISSING(QXObjectToPyObjectEx), MISSING(PaddingFill),
+    /* 439 */ MISSING(IterateBlocks), ROUTINE(NewL1CacheBlock), MISSING(QXObjectToPyObjectEx), MISSING(PaddingFill),
     /* 443 */ ROUTINE(AllocateUninitializedNumberic1DArray), ROUTINE(DSSetAlignedHandleSize),
     /* 445 */ ROUTINE(DSNewAlignedHandle), MISSING(UDClassInstGetDispatchIndexInterfaceOrClass),
     /* 447 */ MISSING(UDClassInstGetDispatchReservedDSHWithDispatchId), NOTHING, NOTHING, NOTHING, NOTHING,
     /* 452 */ MISSING(QXObjectToPyObjectEx2), MISSING(CallPythonFunctionEx),
-    /* 454 */ MISSING(SingleExternalDataValueReferenceLock), MISSING(SingleExternalDataValueReferenceUnlock),
+    /* 454 */ ROUTINE(SingleExternalDataValueReferenceLock), ROUTINE(SingleExternalDataValueReferenceUnlock),
     /* 456 */ NOTHING, NOTHING, NOTHING, NOTHING, NOTHING, ROUTINE(DoNothing),
 };
 

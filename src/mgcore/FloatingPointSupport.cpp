@@ -4,13 +4,12 @@
 // significand is stored as it is.
 #include "mgcore/FloatingPointSupport.h"
 
-#include <emmintrin.h>
-
 #include <cmath>
 #include <cstring>
 #include <limits>
 
 #include "mgcore/Numerics.h"
+#include "mgcore/PinnedInteger.h"
 
 namespace {
 
@@ -151,26 +150,14 @@ int32_t ClassifyFloatNumber(const void* value, int32_t typeCode) {
     return kFloatFinite;
 }
 
-// The whole range of T is exact in double but for the top of the 64-bit types, which a double reaches only from 2^63 or
-// 2^64 on.
-template <class T>
-static T Pinned(double value) {
-    using Limits = std::numeric_limits<T>;
-    constexpr auto beyond = static_cast<double>(Limits::max());
-    if (!(value < beyond)) return Limits::max();  // NaN, too
-    if (value <= static_cast<double>(Limits::min())) return Limits::min();
-    if constexpr (std::is_same_v<T, uint64_t>)
-        if (value >= 0x1p63) return static_cast<uint64_t>(value);  // a whole number already
-    return static_cast<T>(_mm_cvtsd_si64(_mm_set_sd(value)));
-}
-int8_t Float64ToInt8(double value) { return Pinned<int8_t>(value); }
-int16_t Float64ToInt16(double value) { return Pinned<int16_t>(value); }
-int32_t Float64ToInt32(double value) { return Pinned<int32_t>(value); }
-int64_t Float64ToInt64(double value) { return Pinned<int64_t>(value); }
-uint8_t Float64ToUInt8(double value) { return Pinned<uint8_t>(value); }
-uint16_t Float64ToUInt16(double value) { return Pinned<uint16_t>(value); }
-uint32_t Float64ToUInt32(double value) { return Pinned<uint32_t>(value); }
-uint64_t Float64ToUInt64(double value) { return Pinned<uint64_t>(value); }
+int8_t Float64ToInt8(double value) { return PinnedInteger<int8_t>(value); }
+int16_t Float64ToInt16(double value) { return PinnedInteger<int16_t>(value); }
+int32_t Float64ToInt32(double value) { return PinnedInteger<int32_t>(value); }
+int64_t Float64ToInt64(double value) { return PinnedInteger<int64_t>(value); }
+uint8_t Float64ToUInt8(double value) { return PinnedInteger<uint8_t>(value); }
+uint16_t Float64ToUInt16(double value) { return PinnedInteger<uint16_t>(value); }
+uint32_t Float64ToUInt32(double value) { return PinnedInteger<uint32_t>(value); }
+uint64_t Float64ToUInt64(double value) { return PinnedInteger<uint64_t>(value); }
 
 template <class T>
 static T PinnedExtended(long double value) {

@@ -6,6 +6,7 @@
 #include <malloc.h>
 #include <sys/mman.h>
 
+#include <bit>
 #include <cerrno>
 #include <cstdlib>
 #include <cstring>
@@ -58,7 +59,7 @@ Placement Normalised(size_t alignment, size_t offset) {
         offset = (offset + 4) / 4 * 4;
     }
     if (alignment <= 8) return {8, offset % 8 ? size_t{4} : 8};
-    return {alignment, offset % alignment};
+    return {alignment, offset & (alignment - 1)};
 }
 
 bool HasAlignRecord(const Placement& place) {
@@ -179,14 +180,14 @@ bool FitsInPlace(HandleBlockHeader* header, size_t size, size_t blockSize, const
     } else if (blockSize != oldBlockSize) {
         if (!header->base) return false;
         auto* record = reinterpret_cast<AlignRecord*>(header->base);
-        const size_t slack = record->offsetAndSlack & 3;
+        const size_t slack = record->offsetAndSlack & 3, shift = static_cast<size_t>(std::countr_zero(place.alignment));
         size_t left;
         if (header->capacity <= size) {
-            const size_t needed = (blockSize - oldBlockSize) / place.alignment;
+            const size_t needed = (blockSize - oldBlockSize) >> shift;
             if (needed > slack) return false;
             left = slack - needed;
         } else {
-            left = slack + (oldBlockSize - blockSize) / place.alignment;
+            left = slack + ((oldBlockSize - blockSize) >> shift);
             if (left > 3) return false;
         }
         record->offsetAndSlack = static_cast<uint16_t>((record->offsetAndSlack & ~3u) | left);

@@ -1,9 +1,11 @@
 #include "mgcore/Numerics.h"
 
+#include <array>
 #include <cstring>
 
 #include "mgcore/DebugStream.h"
 #include "mgcore/FloatingPointSupport.h"
+#include "mgcore/PinnedInteger.h"
 
 namespace {
 
@@ -18,6 +20,32 @@ constexpr struct {
     {8, kNumClassUnsigned}, {4, kNumClassReal},      {8, kNumClassReal},      {10, kNumClassReal},
     {8, kNumClassComplex},  {16, kNumClassComplex},  {20, kNumClassComplex},  {0, kNumClassNone},
 };
+
+// Between the types that the processor converts by itself. The results are those of the way over extended numbers: these
+// hold every such value exactly, so that both ways round once.
+template <class From, class To>
+void ConvertRun(const uint8_t* from, uint8_t* to, size_t count) {
+    for (; count; count--, from += sizeof(From), to += sizeof(To)) {
+        From value;
+        std::memcpy(&value, from, sizeof value);
+        To converted;
+        if constexpr (std::is_floating_point_v<From> && std::is_integral_v<To>)
+            converted = PinnedInteger<To>(value);
+        else
+            converted = static_cast<To>(value);
+        std::memcpy(to, &converted, sizeof converted);
+    }
+}
+
+using RunConverter = void (*)(const uint8_t* from, uint8_t* to, size_t count);
+template <class From, class... To>
+constexpr std::array<RunConverter, sizeof...(To)> kRunsFrom = {ConvertRun<From, To>...};
+template <class... Number>
+constexpr std::array<std::array<RunConverter, sizeof...(Number)>, sizeof...(Number)> kRunsAmong = {
+    kRunsFrom<Number, Number...>...};
+// By type codes less 1, the source's first.
+constexpr const auto& kRuns =
+    kRunsAmong<int8_t, int16_t, int32_t, int64_t, uint8_t, uint16_t, uint32_t, uint64_t, float, double>;
 
 }  // namespace
 
@@ -42,19 +70,27 @@ uint64_t LoadInteger(int32_t code, const void* value) {
     return Load<uint64_t>(value);
 }
 
-void ConvertNum(int32_t srcCode, const void* src, int32_t dstCode, void* dst) {
+[[gnu::noinline]] static void ConvertOtherRun(int32_t srcCode, const void* src, int32_t dstCode, void* dst, size_t count) {
     const auto isNumeric = [](int32_t code) { return code > 0 && code <= kLastNumericCode; };
     if (!isNumeric(srcCode) || !isNumeric(dstCode)) DbgMsg(kDAbort) << "ConvertNum called with non-numeric";
     if (!src || !dst) {
         DbgMsg(kDAbort) << "ConvertNum called with Empty Data";
         return;
     }
-    if (IsIntegerType(srcCode) && IsIntegerType(dstCode)) {
-        const uint64_t value = LoadInteger(srcCode, src);
-        std::memcpy(dst, &value, NumTypeSize(dstCode));
-    } else {
-        X87StoreNumeric(dstCode, X87LoadNumeric(srcCode, src), dst);
-    }
+    const auto* from = static_cast<const uint8_t*>(src);
+    auto* to = static_cast<uint8_t*>(dst);
+    for (; count; count--, from += NumTypeSize(srcCode), to += NumTypeSize(dstCode))
+        X87StoreNumeric(dstCode, X87LoadNumeric(srcCode, from), to);
+}
+
+void ConvertNumRun(int32_t srcCode, const void* src, int32_t dstCode, void* dst, size_t count) {
+    const uint32_t row = (srcCode & 15) - 1u, column = (dstCode & 15) - 1u;
+    if (row >= kRuns.size() || column >= kRuns.size() || ((srcCode | dstCode) & ~31) || !src || !dst) [[unlikely]]
+        return ConvertOtherRun(srcCode, src, dstCode, dst, count);
+    kRuns[row][column](static_cast<const uint8_t*>(src), static_cast<uint8_t*>(dst), count);
+}
+void ConvertNum(int32_t srcCode, const void* src, int32_t dstCode, void* dst) {
+    ConvertNumRun(srcCode, src, dstCode, dst, 1);
 }
 
 int32_t Min(int32_t a, int32_t b) { return a < b ? a : b; }

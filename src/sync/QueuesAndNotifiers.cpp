@@ -1,6 +1,7 @@
 // A queue is a buffer with two lists of clumps, those that want to take and those that wait for room. A notifier is the
 // same with room for one element that every send replaces. Locks are taken in this order: the factory's, that of an
-// object, the one of all sends.
+// object, the one of all sends. Who waits for room does so only while it is full, or while another that was woken is on
+// its way; as that one's program may end instead, whoever finds nothing to take wakes the next.
 #include <algorithm>
 #include <atomic>
 #include <map>
@@ -169,22 +170,27 @@ MgErr MechFactory::BuildMech(QE* clump, const LStrHandle* nameVar, const TDImpPt
             MechUnit& unit = *known->second;
             const ThMutexScope unitLock(unit.mutex);
             if (unit.buffer.Type().CmpTD(type)) return kErrWrongElementType;
+            unit.refnums.push_back(0);
             refnum = NewCookie(&unit);
+            if (refnum)
+                unit.refnums.back() = refnum;
+            else
+                unit.refnums.pop_back();
             if (!refnum) return kErrNoMemory;
-            unit.refnums.push_back(refnum);
         } else {
             if (!create) return kErrNoSuchName;
             if (!type) return kErrBadArg;
             if (!maximum) return kErrEmptyQueue;
             auto unit = std::make_unique<MechUnit>(context, name, type, maximum, m_isNotifier);
             if (const MgErr err = ThMutexCreate(&unit->mutex, "mechUnit")) return err;
+            unit->refnums.push_back(0);
             if (!name.empty()) m_names[{context, name}] = unit.get();
             refnum = NewCookie(unit.get());
             if (!refnum) {
                 m_names.erase({context, name});
                 return kErrNoMemory;
             }
-            unit->refnums.push_back(refnum);
+            unit->refnums.back() = refnum;
             unit.release();  // now the cookie's
             if (created) *created = 1;
         }
@@ -225,6 +231,7 @@ MgErr MechFactory::ReleaseMech(QE* clump, uint32_t refnum, bool force, const TDI
             const MgErr getErr = GetAll(*unit.Get(), type, remaining, !ends);
             if (getErr) err = getErr;
         }
+        const ThMutexScope sends(m_isNotifier ? m_sendMutex : nullptr);
         unit->writers.WakeAll(SynchRec::kReleased, refnum, !ends);
         unit->readers.WakeAll(SynchRec::kReleased, refnum, !ends);
         if (ends && !unit->name.empty()) m_names.erase({unit->context, unit->name});
@@ -251,13 +258,14 @@ MgErr MechFactory::InsertMech(QE* clump, uint32_t refnum, bool atBack, void* ele
         unit->lastSequence = m_sequence;
         if (unit->readers.HandOff(buffer.Type(), element, m_sequence, refnum, &unit->refnums)) return done;
     } else if (!buffer.Count() && unit->readers.HandOff(buffer.Type(), element, 0, refnum, nullptr)) {
+        unit->writers.WakeOne(refnum);
         return done;
     }
     const MgErr err = buffer.Add(element, atBack, lossy, overflowed);
     if (err != kBufferIsFull || !record) return err ? err : done;
     record->mustWait = 1;
-    unit->writers.Park(record);
-    return ArmRelaunch(record, timeoutMs);
+    SynchRec* const writers = &unit->writers;
+    return StartWait(record, {&writers, 1}, timeoutMs);
 }
 
 // Takes or copies the first element; or the record must wait. Under the object's lock.
@@ -285,8 +293,10 @@ MgErr MechFactory::FetchMech(QE* clump, uint32_t refnum, void* element, Relaunch
         record->mustWait = 0;
         return kErrNothingThere;
     }
-    unit->readers.Park(record);
-    return ArmRelaunch(record, timeoutMs);
+    SynchRec* const readers = &unit->readers;
+    const MgErr err = StartWait(record, {&readers, 1}, timeoutMs);
+    unit->writers.WakeOne(refnum);
+    return err;
 }
 
 MgErr MechFactory::WaitMany(QE* clump, const uint32_t* refnums, int32_t count, int32_t timeoutMs,
@@ -343,7 +353,7 @@ MgErr MechFactory::WaitMany(QE* clump, const uint32_t* refnums, int32_t count, i
         seen.emplace_back(refnums[i], sequence);
         if (sequence && (!newest || MillisecCmp(sequence, newest) > 0)) newest = sequence;
         if (record->mustWait)
-            record->refnum = refnums[i];
+            __atomic_store_n(&record->refnum, refnums[i], __ATOMIC_RELAXED);
         else
             out->push_back(refnums[i]);
     }
@@ -360,8 +370,9 @@ MgErr MechFactory::WaitMany(QE* clump, const uint32_t* refnums, int32_t count, i
         for (const auto& [refnum, sequence] : seen) map->lastSeen[refnum] = sequence;
     record->sequence = newest;
     if (delivered) return kDidNotWait;
-    for (MechUnit* unit : units) unit->readers.Park(record);
-    return ArmRelaunch(record, timeoutMs);
+    std::vector<SynchRec*> lists;
+    for (MechUnit* unit : units) lists.push_back(&unit->readers);
+    return StartWait(record, lists, timeoutMs);
 }
 
 MgErr MechFactory::FlushMech(QE* clump, uint32_t refnum, const TDImpPtr& type, void* value) {
@@ -392,6 +403,7 @@ MgErr MechFactory::TimeOut(uint32_t refnum, MagicCookie occurrence, bool reader)
     const Use unit(*this, refnum);
     if (!unit.Get()) return kErrBadArg;
     const ThMutexScope lock(unit->mutex);
+    const ThMutexScope sends(m_isNotifier ? m_sendMutex : nullptr);
     (reader ? unit->readers : unit->writers).TimeOut(occurrence, refnum);
     return kErrNone;
 }
@@ -440,6 +452,11 @@ MgErr With(MechFactory*& factory, F operation) {
     } catch (const std::bad_alloc&) {
         return kErrNoMemory;
     }
+}
+
+// A time-out may come late, when the clump goes on already.
+uint32_t RefnumOf(const RelaunchData* record) {
+    return __atomic_load_n(&record->refnum, __ATOMIC_RELAXED);
 }
 
 template <class T>
@@ -567,10 +584,10 @@ MgErr QueueFlush(QE* clump, uint32_t refnum, const DSTM* types, int32_t type, vo
     return With(gQueues, [&](MechFactory& f) { return f.FlushMech(clump, refnum, TypeAt(types, type), remaining); });
 }
 MgErr QueueTimeoutRead(RelaunchData* record) {
-    return With(gQueues, [&](MechFactory& f) { return f.TimeOut(record->refnum, record->occurrence, true); });
+    return With(gQueues, [&](MechFactory& f) { return f.TimeOut(RefnumOf(record), record->occurrence, true); });
 }
 MgErr QueueTimeoutWrite(RelaunchData* record) {
-    return With(gQueues, [&](MechFactory& f) { return f.TimeOut(record->refnum, record->occurrence, false); });
+    return With(gQueues, [&](MechFactory& f) { return f.TimeOut(RefnumOf(record), record->occurrence, false); });
 }
 
 MgErr NotifierObtain(QE* clump, const LStrHandle* name, const DSTM* types, int32_t type, int32_t create,
@@ -642,7 +659,7 @@ MgErr NotifierCancel(QE* clump, uint32_t refnum, const DSTM* types, int32_t type
     return With(gNotifiers, [&](MechFactory& f) { return f.FlushMech(clump, refnum, TypeAt(types, type), cancelled); });
 }
 MgErr NotifierTimeout(RelaunchData* record) {
-    return NotifierSpecialTimeoutForMultiple(record->refnum, record->occurrence);
+    return NotifierSpecialTimeoutForMultiple(RefnumOf(record), record->occurrence);
 }
 MgErr NotifierSpecialTimeoutForMultiple(uint32_t refnum, MagicCookie occurrence) {
     return With(gNotifiers, [&](MechFactory& f) { return f.TimeOut(refnum, occurrence, true); });

@@ -1,6 +1,7 @@
 #include "sync/Waiters.h"
 
 #include <algorithm>
+#include <new>
 
 #include "execsys/QueueElement.h"
 #include "mgcore/DebugStream.h"
@@ -8,10 +9,14 @@
 
 namespace {
 
+std::shared_ptr<Wait>& HolderOf(const RelaunchData* record) {
+    return *static_cast<std::shared_ptr<Wait>*>(record->wait);
+}
+
 // The wait is over, and the clump goes on.
 void Relaunch(RelaunchData* record, uint32_t refnum, uint32_t noData, uint32_t released) {
     record->signalled = 1;
-    record->refnum = refnum;
+    __atomic_store_n(&record->refnum, refnum, __ATOMIC_RELAXED);  // a late time-out may look at it
     record->hasNoData = noData;
     record->isReleased = released;
     CancelOccurAtTime(record->occurrence);
@@ -34,11 +39,17 @@ MgErr InitRelaunchData(RelaunchData* record, QE* clump, uint32_t refnum, int32_t
     record->handler = AllocOccurHdlr(record->occurrence, procedure, record);
     record->primitive = primitive;
     record->nodeId = nodeId;
+    record->wait = new (std::nothrow) std::shared_ptr<Wait>;
     ResetRelaunchData(record, clump, refnum, nonConsuming != 0, data, nullptr);
-    return record->handler ? kErrNone : MgErr{kErrNoMemory};
+    return record->handler && record->wait ? kErrNone : MgErr{kErrNoMemory};
 }
 MgErr UninitRelaunchData(RelaunchData* record) {
     if (!record) return kErrBadArg;
+    if (record->wait) {
+        if (HolderOf(record)) HolderOf(record)->isOver = true;
+        delete &HolderOf(record);
+        record->wait = nullptr;
+    }
     if (record->handler) DeallocOccurHdlr(record->handler);
     if (record->occurrence) DeallocOccur(record->occurrence);
     record->handler = record->occurrence = 0;
@@ -51,13 +62,13 @@ void ResetRelaunchData(RelaunchData* record, QE* clump, uint32_t refnum, bool no
     record->signalled = record->hasNoData = record->isReleased = record->sequence = record->deadline = 0;
     record->mustWait = 0;
     record->clump = clump;
-    record->refnum = refnum;
+    __atomic_store_n(&record->refnum, refnum, __ATOMIC_RELAXED);
     record->nonConsuming = nonConsuming;
     record->data = data;
     record->refnums = refnums;
 }
 
-MgErr ArmRelaunch(RelaunchData* record, int32_t timeoutMs) {
+static MgErr ArmRelaunch(RelaunchData* record, int32_t timeoutMs) {
     MgErr err = OnOccurrence(record->handler, 1);
     if (!err && record->clump && record->clump->rAction) {
         err = FireOccurHdlr(record->handler);  // its program is being aborted
@@ -69,17 +80,28 @@ MgErr ArmRelaunch(RelaunchData* record, int32_t timeoutMs) {
     return err;
 }
 
-void SynchRec::Park(RelaunchData* record) {
-    const auto isIt = [record](const Waiter& one) { return one.occurrence == record->occurrence; };
-    if (std::none_of(m_waiting.begin(), m_waiting.end(), isIt)) m_waiting.push_back({record->occurrence, record});
+MgErr StartWait(RelaunchData* record, std::span<SynchRec* const> lists, int32_t timeoutMs) {
+    if (!record->wait) return kErrBadArg;
+    const auto wait = std::make_shared<Wait>(record);
+    MgErr err = kErrNoMemory;
+    try {
+        for (SynchRec* list : lists) list->m_waiting.push_back(wait);
+        err = ArmRelaunch(record, timeoutMs);
+    } catch (const std::bad_alloc&) {
+    }
+    if (err)
+        wait->isOver = true;
+    else
+        HolderOf(record) = wait;
+    return err;
 }
 
-// Who waits for several objects may have been served by another one.
+// Who waited for several objects may have been served by another one.
 RelaunchData* SynchRec::PopWaiting() {
     while (!m_waiting.empty()) {
-        RelaunchData* const record = m_waiting.front().record;
+        const std::shared_ptr<Wait> wait = std::move(m_waiting.front());
         m_waiting.pop_front();
-        if (!record->signalled) return record;
+        if (!wait->isOver.exchange(true)) return wait->record;
     }
     return nullptr;
 }
@@ -100,46 +122,41 @@ bool SynchRec::HandOff(const TDImpPtr& type, void* data, uint32_t sequence, uint
                 }
         record->sequence = sequence;
         const bool takes = !record->nonConsuming;
+        uint32_t hasNoData = 0;
         if (record->data && takes) {
             auto* const value = static_cast<uint8_t*>(data);
             std::swap_ranges(value, value + type.DataSize(), static_cast<uint8_t*>(record->data));
         } else if (record->data) {
-            type.CopyData(data, record->data);
+            hasNoData = type.CopyData(data, record->data) != 0;
         }
-        Relaunch(record, known, 0, 0);
+        Relaunch(record, known, hasNoData, 0);
         if (takes) return true;
     }
     return false;
 }
 
 void SynchRec::WakeAll(Reason reason, uint32_t refnum, bool onlyThoseOfRefnum) {
-    std::deque<Waiter> stay;
-    for (const Waiter& waiter : m_waiting) {
-        if (waiter.record->signalled) continue;
-        if (onlyThoseOfRefnum && !WaitsFor(*waiter.record, refnum))
-            stay.push_back(waiter);
-        else
-            Relaunch(waiter.record, refnum, reason, reason);
-    }
-    m_waiting.swap(stay);
+    std::erase_if(m_waiting, [=](const std::shared_ptr<Wait>& wait) {
+        if (wait->isOver) return true;
+        if (onlyThoseOfRefnum && !WaitsFor(*wait->record, refnum)) return false;
+        if (!wait->isOver.exchange(true)) Relaunch(wait->record, refnum, reason, reason);
+        return true;
+    });
 }
 
 void SynchRec::TimeOut(MagicCookie occurrence, uint32_t refnum) {
-    const auto found = std::find_if(m_waiting.begin(), m_waiting.end(),
-                                    [occurrence](const Waiter& one) { return one.occurrence == occurrence; });
-    if (found == m_waiting.end()) return;
-    RelaunchData* const record = found->record;
-    if (!record->signalled) {
-        const bool isAborted = record->clump && record->clump->rAction;
-        if (!isAborted && (!record->deadline || MillisecCmp(MilliSecs(), record->deadline) < 0)) {
+    std::erase_if(m_waiting, [=](const std::shared_ptr<Wait>& wait) {
+        if (wait->occurrence != occurrence) return false;
+        if (wait->isOver) return true;
+        const RelaunchData& record = *wait->record;
+        const bool isAborted = record.clump && record.clump->rAction;
+        if (!isAborted && (!record.deadline || MillisecCmp(MilliSecs(), record.deadline) < 0)) {
             // Too early.
-            OnOccurrence(record->handler, 1);
-            if (record->deadline) OccurAtTime(record->occurrence, record->deadline);
-            return;
+            OnOccurrence(record.handler, 1);
+            if (record.deadline) OccurAtTime(record.occurrence, record.deadline);
+            return false;
         }
-        m_waiting.erase(found);
-        Relaunch(record, refnum, 1, 0);
-        return;
-    }
-    m_waiting.erase(found);
+        if (!wait->isOver.exchange(true)) Relaunch(wait->record, refnum, 1, 0);
+        return true;
+    });
 }

@@ -1,21 +1,29 @@
-// The clumps that wait for one direction of a queue or a notifier, first come first served. The object's lock guards
-// the list and the records on it: a record is put on the list and armed under the lock, and only who holds it ends the
-// wait.
+// The clumps that wait for one direction of a queue or a notifier, first come first served. The object's lock guards the
+// list, and the one of all sends as well when it is a notifier: a clump may wait for several of these. Under them a wait
+// begins and ends. Once it is over the record belongs to the clump again, which may be gone; lists that still have the
+// wait drop it without looking at the record.
 #pragma once
+#include <atomic>
 #include <deque>
+#include <memory>
+#include <span>
 
 #include "qxrt/Synchronization.h"
 #include "tdcore/TDImpPtr.h"
 
+struct Wait {
+    explicit Wait(RelaunchData* record) : record(record), occurrence(record->occurrence) {}
+    RelaunchData* const record;
+    const MagicCookie occurrence;
+    std::atomic<bool> isOver{false};
+};
+
 // Prepares a record for the next wait.
 void ResetRelaunchData(RelaunchData* record, QE* clump, uint32_t refnum, bool nonConsuming, void* data,
                        CountedCookieHandle* refnums);
-// Its time begins. Below 0 it has no end.
-MgErr ArmRelaunch(RelaunchData* record, int32_t timeoutMs);
 
 class SynchRec {
 public:
-    void Park(RelaunchData* record);  // once
     int32_t Count() const { return static_cast<int32_t>(m_waiting.size()); }
     void WakeOne(uint32_t refnum);  // to try again
     // Gives the value to those that only look and to the first that takes it. False: nobody took it. refnums: by which
@@ -27,11 +35,12 @@ public:
     void TimeOut(MagicCookie occurrence, uint32_t refnum);
 
 private:
-    struct Waiter {
-        MagicCookie occurrence;
-        RelaunchData* record;
-    };
+    friend MgErr StartWait(RelaunchData* record, std::span<SynchRec* const> lists, int32_t timeoutMs);
     RelaunchData* PopWaiting();
 
-    std::deque<Waiter> m_waiting;
+    std::deque<std::shared_ptr<Wait>> m_waiting;
 };
+
+// Puts the clump on the lists; a time below 0 has no end. When it succeeds the clump may go on on another thread as soon
+// as the locks are free. When it fails nothing waits.
+MgErr StartWait(RelaunchData* record, std::span<SynchRec* const> lists, int32_t timeoutMs);

@@ -10,13 +10,21 @@
 
 void AccountElement(const void* data, const TDImpPtr& type, uint64_t* blocks, uint64_t* bytes);  // what the value owns
 
+inline const TDImpPtr& NumberTD(int32_t) { return GetInt32TDR(); }
+inline const TDImpPtr& NumberTD(uint32_t) { return GetUInt32TDR(); }
+inline const TDImpPtr& NumberTD(int64_t) { return GetInt64TDR(); }
+inline const TDImpPtr& NumberTD(uint64_t) { return GetUInt64TDR(); }
+inline const TDImpPtr& NumberTD(double) { return GetFloat64TDR(); }
+
 // Numbers, held as they are. A pointer to an element is the address of the number.
 template <class T>
 class GNumbers {
+    using Word = std::conditional_t<std::is_same_v<T, double>, uint64_t, T>;  // of the saved form
+
 public:
     using Stored = T;
     static constexpr bool kOwns = false;
-    bool operator()(T a, T b) const { return a < b; }
+    bool operator()(T a, T b) const { return a < b || (b != b && a == a); }  // NaN comes after every number
     static T View(const void* element) { return *static_cast<const T*>(element); }
     static const void* AddressOf(const T& stored) { return &stored; }
     static MgErr Take(void* element, uint32_t mode, T* stored) {
@@ -30,15 +38,19 @@ public:
         return kErrNone;
     }
     static size_t FlatSize(QXDataWriter&, T) { return sizeof(T); }
-    static void Write(QXDataWriter& writer, T value) { writer.Write(value); }
+    static void Write(QXDataWriter& writer, T value) { writer.Write(__builtin_bit_cast(Word, value)); }
     static MgErr Read(QXDataReader& reader, T* value) {
-        *value = reader.Read<T>();
+        *value = __builtin_bit_cast(T, reader.Read<Word>());
         return reader.Status();
     }
     static uint32_t Verify(T) { return 0; }
+    static const TDImpPtr& Type() { return NumberTD(T()); }
     static const TriStateCompareFunctor& Functor() {
         static const struct final : TriStateCompareFunctor {
-            int32_t Compare(const void* a, const void* b) const override { return int32_t{View(b) < View(a)} - int32_t{View(a) < View(b)}; }
+            int32_t Compare(const void* a, const void* b) const override {
+                const GNumbers less;
+                return int32_t{less(View(b), View(a))} - int32_t{less(View(a), View(b))};
+            }
         } functor;
         return functor;
     }

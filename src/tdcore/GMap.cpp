@@ -272,6 +272,11 @@ private:
 
 uint32_t ClassifyGMapKind(const TDImpPtr& key, const TDImpPtr&) { return key.IsStringOrSubString() ? kMapStringKeys : kMapGeneric; }
 
+template <class K>
+static GMap* NewGMapOf(uint64_t context, const K& keys, GDataDispatchTable* values) {
+    return new (std::nothrow) GMapOf<K>(context, keys, GValues(values));
+}
+
 GMap* NewGMap(uint32_t kind, const TDImpPtr& key, const TDImpPtr& value, uint64_t context, const void* keyOperations,
               const void* valueOperations) {
     if (!kind) kind = ClassifyGMapKind(key, value);
@@ -280,14 +285,24 @@ GMap* NewGMap(uint32_t kind, const TDImpPtr& key, const TDImpPtr& value, uint64_
         return nullptr;
     }
     GDataDispatchTable* values = GetGDataDispatchTable(value, valueOperations);
-    GDataDispatchTable* keys = values && kind == kMapGeneric ? GetGDataDispatchTable(key, keyOperations) : nullptr;
+    if (!values) return nullptr;
     GMap* map = nullptr;
-    if (values && kind == kMapStringKeys)
-        map = new (std::nothrow) GMapOf<GStrings>(context, GStrings(), GValues(values));
-    else if (keys)
-        map = new (std::nothrow) GMapOf<GValues>(context, GValues(keys), GValues(values));
-    if (map) return map;
-    if (keys) keys->Release();
-    if (values) values->Release();
-    return nullptr;
+    if (kind == kMapStringKeys) {
+        map = NewGMapOf(context, GStrings(), values);
+    } else {
+        switch (key.TypeCode()) {  // the same class for all maps of a type: they copy and compare each other's elements
+            case kTCInt32: map = NewGMapOf(context, GNumbers<int32_t>(), values); break;
+            case kTCUInt32: map = NewGMapOf(context, GNumbers<uint32_t>(), values); break;
+            case kTCInt64: map = NewGMapOf(context, GNumbers<int64_t>(), values); break;
+            case kTCUInt64: map = NewGMapOf(context, GNumbers<uint64_t>(), values); break;
+            case kTCFloat64: map = NewGMapOf(context, GNumbers<double>(), values); break;
+            default:
+                if (GDataDispatchTable* keys = GetGDataDispatchTable(key, keyOperations)) {
+                    map = NewGMapOf(context, GValues(keys), values);
+                    if (!map) keys->Release();
+                }
+        }
+    }
+    if (!map) values->Release();
+    return map;
 }

@@ -194,9 +194,7 @@ MgErr QXDataPtr::SetNumericArray(uint16_t typeCode, const void* source, int32_t 
     if (const MgErr err = SetArraySize(count)) return err;
     const TDImpPtr& from = GetScalarTDRByTypeCode(typeCode & 0xFF);
     const QXArrayDataPtr elements = ArrayElementPtr();
-    for (size_t i = 0; i < static_cast<size_t>(count); i++)
-        ConvertNumericByTDR(from, static_cast<const uint8_t*>(source) + i * from.DataSize(), elements.type,
-                            static_cast<uint8_t*>(elements.data) + i * static_cast<size_t>(elements.stride));
+    ConvertNumericRunByTDR(from, source, elements.type, elements.data, static_cast<size_t>(count));
     return kErrNone;
 }
 
@@ -207,8 +205,11 @@ void QXDataPtr::GetNumericArray(uint16_t typeCode, void* destination, int32_t ca
     const TDImpPtr& to = GetScalarTDRByTypeCode(typeCode & 0xFF);
     const size_t size = to.DataSize();
     std::memset(destination, 0, static_cast<size_t>(capacity) * size);
+    const int64_t given = std::min<int64_t>(capacity, elements);
     QXDataCursor element = Begin();
-    for (int64_t i = 0; i < std::min<int64_t>(capacity, elements); i++, element.Advance(i < elements))
+    if (type.IsArray())
+        return ConvertNumericRunByTDR((*element).type, (*element).data, to, destination, static_cast<size_t>(given));
+    for (int64_t i = 0; i < given; i++, element.Advance(i < elements))
         ConvertNumericByTDR((*element).type, (*element).data, to, static_cast<uint8_t*>(destination) + static_cast<size_t>(i) * size);
 }
 

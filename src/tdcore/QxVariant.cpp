@@ -48,6 +48,19 @@ TDImpPtr StoredType(const TDImpPtr& type) {
     return type.TypeCode() == kTCSubArray ? MakeArrayTDFromArrayBase(type) : type;
 }
 
+// Numbers and clusters of what owns nothing: most values in variants.
+bool IsCopiedAsBytes(const TDImpPtr& type) {
+    return type.BasicNumericCode() || (type.PlainCode() == kTCCluster && !type.ShapeCode() && type.DataSize());
+}
+
+MgErr CopyBytes(const void* source, void* destination, uint32_t size) {
+    if (size == sizeof(uint64_t))
+        std::memcpy(destination, source, sizeof(uint64_t));  // without a call
+    else
+        std::memmove(destination, source, size);
+    return kErrNone;
+}
+
 uint64_t ContextIn(const TDImpPtr& type) {
     const uint64_t context = type.FirstContext();
     return context == ~uint64_t{0} ? 0 : context;
@@ -79,6 +92,7 @@ void QxVariant::FreeData() {
     m_type.DeflateDataEx(m_data, true);
     DSDisposePtr(static_cast<UPtr>(m_data));
     m_data = nullptr;
+    m_plainSize = 0;
 }
 
 bool QxVariant::CheckSane(const QxVariant* variant, bool abortOnFailure) {
@@ -90,8 +104,29 @@ bool QxVariant::CheckSane(const QxVariant* variant, bool abortOnFailure) {
 
 bool QxVariant::IsEmpty() const { return m_attributes.empty() && (!m_type || m_type.IsVoid()); }
 
+MgErr QxVariant::SetPlain(const void* data, const TDImpPtr& type) {
+    const uint32_t size = type.DataSize();
+    void* block = DSNewPtr(size);
+    if (block) std::memcpy(block, data, size);
+    const TDImpPtr stored = block ? type : GetVoidTDR();
+    FreeData();  // not before: data and type may lie in what this variant holds
+    m_data = block;
+    m_plainSize = block ? size : 0;
+    m_type = stored;
+    return block ? kErrNone : kErrNoMemory;
+}
+
 MgErr QxVariant::SetContents(void* data, const TDImpPtr& sourceType, const SetOptions& options) {
     if (!options.skipCheck && !CheckSane(this, false)) return kErrBadArg;
+    if (data && !options.swap && !options.copyFlags && !options.context) {
+        const bool again = m_plainSize && m_type.IsSame(sourceType);
+        if (again || IsCopiedAsBytes(sourceType)) {
+            const MgErr err = again ? CopyBytes(data, m_data, m_plainSize) : SetPlain(data, sourceType);
+            if (!options.keepAttributes) ClearAttributes();
+            return err;
+        }
+    }
+    m_plainSize = 0;
     if (!sourceType) {
         DbgMsg(kDWarn) << "QxVariant::SetContents - no srcDataTDR";
         return kErrBadArg;
@@ -163,6 +198,7 @@ MgErr QxVariant::GetContents(void* data, const TDImpPtr& type, bool skipCheck, b
         DbgMsg(kDWarn) << "QxVariant::GetContents - no td";
         return kErrBadArg;
     }
+    if (m_plainSize && data && !move && !copyFlags && m_type.IsSame(type)) return CopyBytes(m_data, data, m_plainSize);
     TDImpPtr real;  // of a value whose own type says less than the value itself
     uint32_t difference = type.CmpTD(m_type, kTellLosses | kVariantsDecide);
     if (difference & kDependsOnValue) difference = m_type.RefineCmpResult(difference, m_data, type, &real);
@@ -255,6 +291,7 @@ MgErr QxVariant::GetTypedValue(const QxVariant* variant, void* data, const TDImp
 // Attributes.
 
 void QxVariant::FreeAttributes(Attributes& attributes) {
+    if (attributes.empty()) return;
     for (const auto& [name, value] : attributes) delete value;
     attributes.clear();
 }
@@ -424,6 +461,7 @@ int64_t QxVariant::ReleaseContents() {
     if (m_data) released += m_type.DeflateDataEx(m_data, true);
     DSDisposePtr(static_cast<UPtr>(m_data));
     m_data = nullptr;
+    m_plainSize = 0;
     m_type.Release();
     for (const auto& [name, value] : m_attributes)
         if (value) released += value->ReleaseContents();

@@ -143,7 +143,9 @@ private:
     MgErr GetNumber(const TDImpPtr& type, void* value) const;
     QxVariant** Nested() const { return static_cast<QxVariant**>(m_data); }  // of a variant that holds a variant
     void FreeData();
+    MgErr SetPlain(const void* data, const TDImpPtr& type);
 
+    uint32_t m_plainSize = 0;  // of a value that is copied as its bytes; 0 when the type must be asked
     void* m_data = nullptr;  // a pointer block with one value; null when the type has no data
     Attributes m_attributes;
     uint32_t m_refCount = 1;  // of the interface; not atomic

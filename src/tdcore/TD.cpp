@@ -20,12 +20,17 @@ uint32_t MaxAlignment(const ITargetPlatformAlignment* layout) {
     return layout ? layout->GetMaxDataAlignment() : gTDHooks.defaultMaxAlignment;
 }
 
-uint32_t RoundUp(uint32_t offset, uint32_t multiple) { return (offset + multiple - 1) / multiple * multiple; }
+uint32_t RoundUp(uint32_t offset, uint32_t multiple) {
+    const uint32_t up = offset + multiple - 1;
+    return multiple & (multiple - 1) ? up / multiple * multiple : up & -multiple;  // nearly always a power of two
+}
 
 }  // namespace
 
-TDImp::TDImp(const TDNameImpPtr& name, const TDTypedefImpPtr& typedefAttr) : m_name(name), m_typedef(typedefAttr) {}
+TDImp::TDImp(const TDNameImpPtr& name, const TDTypedefImpPtr& typedefAttr, uint16_t plainCode)
+    : m_name(name), m_typedef(typedefAttr), m_plainCode(plainCode) {}
 TDImp::TDImp() = default;
+TDImp::TDImp(uint16_t plainCode) : m_plainCode(plainCode) {}
 TDImp::~TDImp() = default;
 
 uint32_t TDImp::Hash() const {

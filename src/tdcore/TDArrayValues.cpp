@@ -53,7 +53,8 @@ bool SameSizes(const SubArrayDim* a, const SubArrayDim* b, int32_t nDims) {
 class ShapedCopy {
 public:
     ShapedCopy(const TDImpPtr& from, const TDImpPtr& to, uint32_t options)
-        : m_from(from), m_to(to), m_options(options), m_size(to.DataSize()), m_plain(IsSamePlain(from, to)) {}
+        : m_from(from), m_to(to), m_options(options), m_size(to.DataSize()), m_plain(IsSamePlain(from, to)),
+          m_numbers(!m_plain && from.BasicNumericCode() && to.BasicNumericCode() && !to.HasEnum()) {}
 
     // Same layout and nothing owned: elements can be moved as bytes.
     static bool IsSamePlain(const TDImpPtr& from, const TDImpPtr& to) {
@@ -80,7 +81,12 @@ public:
             MoveElts(source, sourceDims->stride, destination, dims->stride, dims->size);
             return kErrNone;
         }
-        for (int64_t i = 0; i < dims->size; i++) {
+        int64_t i = 0;
+        if (m_numbers && source && nDims == 1 && sourceDims->stride == m_from.DataSize() && dims->stride == m_size) {
+            i = std::max<int64_t>(std::min(sourceDims->size, dims->size), 0);
+            ConvertNumericRunByTDR(m_from, source, m_to, destination, static_cast<size_t>(i));
+        }
+        for (; i < dims->size; i++) {
             const uint8_t* inner = source && i < sourceDims->size ? source + i * sourceDims->stride : nullptr;
             if (const MgErr err = Run(inner, sourceDims + 1, destination + i * dims->stride, dims + 1, nDims - 1)) return err;
         }
@@ -108,6 +114,7 @@ private:
     const uint32_t m_options;
     const int64_t m_size;
     const bool m_plain;
+    const bool m_numbers;  // which only need conversion
 };
 
 bool AnySize(const int32_t* sizes, uint32_t nDims) {

@@ -109,9 +109,8 @@ bool TDClusterImp::UnEphemeralizeTD(bool queryOnly) {
 
 // Where the elements of a value lie.
 
-const uint32_t* TDClusterImp::CachedOffsets() const {
+const uint32_t* TDClusterImp::FindOffsets() const {
     if (!IsInterned() || !NumElts()) return nullptr;
-    if (const uint32_t* known = __atomic_load_n(&m_offsets, __ATOMIC_ACQUIRE)) return known;
     uint32_t* offsets = new (std::nothrow) uint32_t[NumElts()];
     if (!offsets) return nullptr;
     Placer placer;
@@ -126,7 +125,7 @@ const uint32_t* TDClusterImp::CachedOffsets() const {
 // Calls visit(element, offset) until it answers something else than 0, and answers that.
 template <class Visit>
 auto TDClusterImp::VisitData(Visit visit) const {
-    const uint32_t* offsets = CachedOffsets();
+    const uint32_t* offsets = Offsets();
     Placer placer;
     decltype(visit(*this, 0u)) answer{};
     for (const TDImpPtr& element : Elts()) {
@@ -137,12 +136,12 @@ auto TDClusterImp::VisitData(Visit visit) const {
 }
 
 uint32_t TDClusterImp::DataSize(const ITargetPlatformAlignment* layout) const {
-    const auto compute = [this, layout] {
-        Placer placer(layout);
-        for (const TDImpPtr& element : Elts()) placer.Next(*element);
-        return ClampValueSize(AlignOffset(placer.End(), layout));
-    };
-    return CachedNumber(layout || !IsInterned() ? nullptr : &m_size, compute);
+    if (const uint32_t known = layout ? 0 : KnownSize()) return known;
+    Placer placer(layout);
+    for (const TDImpPtr& element : Elts()) placer.Next(*element);
+    const uint32_t size = ClampValueSize(AlignOffset(placer.End(), layout));
+    if (!layout && IsInterned()) NoteSize(size);
+    return size;
 }
 
 uint32_t TDClusterImp::Alignment(const ITargetPlatformAlignment* layout) const {
@@ -160,9 +159,8 @@ uint32_t TDClusterImp::Alignment(const ITargetPlatformAlignment* layout) const {
 }
 
 uint32_t TDClusterImp::EltOffset(uint32_t index, const ITargetPlatformAlignment* layout) const {
-    if (!index || index >= NumElts()) return 0;
-    if (!layout)
-        if (const uint32_t* offsets = CachedOffsets()) return offsets[index];
+    if (index >= NumElts()) return 0;
+    if (const uint32_t* offsets = layout ? nullptr : Offsets()) return offsets[index];
     Placer placer(layout);
     for (uint32_t i = 0; i < index; i++) placer.Next(*Elts()[i]);
     return placer.Next(*Elts()[index]);
@@ -480,11 +478,13 @@ TDWMultiContainer TDImpPtr::WritableCluster() const {
     return TDWMultiContainer(StrippedCopy());
 }
 static const TDClusterImp* ClusterOf(const TDImpPtr& type) {
-    return type.IsCluster() ? static_cast<const TDClusterImp*>(type.Get()) : nullptr;
+    return type && type->PlainCode() == kTCCluster ? static_cast<const TDClusterImp*>(type.Get()) : nullptr;
 }
 uint32_t TDImpPtr::EltOffset(uint32_t index, uint32_t base) const {
     const TDClusterImp* cluster = ClusterOf(*this);
-    return cluster ? cluster->EltOffset(index, nullptr) + base : 0;
+    if (!cluster) return 0;
+    const uint32_t* known = index < cluster->NumElts() ? cluster->Offsets() : nullptr;
+    return base + (known ? known[index] : cluster->EltOffset(index, nullptr));
 }
 uint32_t TDImpPtr::EltOffsetEx(uint32_t index, const ITargetPlatformAlignment* layout) const {
     const TDClusterImp* cluster = ClusterOf(*this);

@@ -5,7 +5,7 @@
 
 class TDClusterImp final : public TDMultiContainerImp {
 public:
-    using TDMultiContainerImp::TDMultiContainerImp;
+    TDClusterImp() : TDMultiContainerImp(kTCCluster) {}
     ~TDClusterImp() override;
 
     uint16_t TypeCode() const override { return kTCCluster; }
@@ -42,13 +42,17 @@ public:
     virtual uint32_t EltOffset(uint32_t index, const ITargetPlatformAlignment* layout) const;
     uint32_t EltOffsetByName(const char* name, const ITargetPlatformAlignment* layout) const;
     uint32_t CountEltsDeep() const;
+    const uint32_t* Offsets() const {  // of all elements; null while the cluster may change, and without elements
+        const uint32_t* known = __atomic_load_n(&m_offsets, __ATOMIC_ACQUIRE);
+        return known && IsInterned() ? known : FindOffsets();
+    }
     bool IsSavedAsBytes() const;  // without handles, gaps and extended numbers: only the order of bytes can differ
 
 private:
     enum Question : uint32_t;
     template <class Compute>
     bool Answer(Question question, Compute compute) const;
-    const uint32_t* CachedOffsets() const;
+    const uint32_t* FindOffsets() const;
     template <class Visit>
     auto VisitData(Visit visit) const;
     template <class Visit>
@@ -56,8 +60,7 @@ private:
     MgErr ConvertToArray(const TDImpPtr& arrayType, const void* source, void* destination, uint32_t options) const;
 
     // What an interned cluster, which never changes, has worked out once. Several threads may do so at the same time.
-    mutable uint64_t m_size = 0;  // both with kKnown
-    mutable uint64_t m_alignment = 0;
+    mutable uint64_t m_alignment = 0;  // with kKnown
     mutable uint32_t m_answers = 0;         // two bits for each question: asked before, yes
     mutable uint32_t* m_offsets = nullptr;  // of the elements
 };

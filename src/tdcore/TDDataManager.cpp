@@ -86,8 +86,8 @@ int64_t NSubArrayElts(int32_t nDims, const SubArrayDim* dims, int32_t* overflow)
 }
 
 bool CheckedArrayElts(int32_t nDims, const int32_t* sizes, size_t headerBytes, size_t elementSize, size_t* count) {
-    int64_t product;
-    if (!Product(nDims, [sizes](int32_t i) { return int64_t{sizes[i]}; }, &product)) return false;
+    int64_t product = nDims == 1 ? sizes[0] : -1;
+    if (product < 0 && !Product(nDims, [sizes](int32_t i) { return int64_t{sizes[i]}; }, &product)) return false;
     size_t bytes;
     if (__builtin_mul_overflow(static_cast<size_t>(product), elementSize, &bytes) ||
         __builtin_add_overflow(bytes, headerBytes, &bytes) || bytes > SIZE_MAX / 4)

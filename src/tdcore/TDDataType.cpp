@@ -5,6 +5,7 @@
 
 #include "mgcore/DebugStream.h"
 #include "mgcore/MemoryManager.h"
+#include "mgcore/Numerics.h"
 #include "tdcore/QXData.h"
 #include "tdcore/TDArray.h"
 #include "tdcore/TDCluster.h"
@@ -115,7 +116,7 @@ double RoomForDefault(const TDImpPtr& type) {
 }
 
 bool NeedsInflateForArrayElts(const TDImpPtr& element) {
-    if (!element || !element->ShapeCode(1)) return false;  // plain data are zeros
+    if (!element.ShapeCode()) return false;  // plain data are zeros
     if (HasBoundedSize(element)) return true;  // it has a block from the start
     if (element.IsCluster() || element.IsRepeatedBlock()) {
         const auto inner = [](const TDImpPtr& node) { return int32_t{HasBoundedSize(node)}; };
@@ -195,9 +196,22 @@ MgErr SetArraySizeLike(const TDImpPtr& element, UHandle* array, UHandle other) {
 
 void ConvertNumericByTDR(const TDImpPtr& sourceType, const void* source, const TDImpPtr& destinationType, void* destination,
                          uint32_t options) {
+    const uint16_t from = sourceType.BasicNumericCode(), to = destinationType.BasicNumericCode();
+    if (from && to) return ConvertNum(from, source, to, destination);
     if (!sourceType.IsNumeric() || !destinationType.IsNumeric()) return;
-    if (!sourceType.ConvertTo(source, destinationType, destination, options))
-        destinationType.ConvertFrom(sourceType, source, destination, options);
+    if (!static_cast<const TDNumericImp&>(*sourceType).ConvertTo(source, destinationType, destination, options))
+        static_cast<const TDNumericImp&>(*destinationType).ConvertFrom(sourceType, source, destination, options);
+}
+
+void ConvertNumericRunByTDR(const TDImpPtr& sourceType, const void* source, const TDImpPtr& destinationType,
+                            void* destination, size_t count) {
+    if (!count) return;
+    const uint16_t from = sourceType.BasicNumericCode(), to = destinationType.BasicNumericCode();
+    if (from && to) return ConvertNumRun(from, source, to, destination, count);
+    const size_t step = sourceType.DataSize(), toStep = destinationType.DataSize();
+    for (size_t i = 0; i < count; i++)
+        ConvertNumericByTDR(sourceType, static_cast<const uint8_t*>(source) + i * step, destinationType,
+                            static_cast<uint8_t*>(destination) + i * toStep);
 }
 
 size_t FlatDataSizeFor(const TDImpPtr& type, const void* data, uint32_t version, uint32_t flags) {

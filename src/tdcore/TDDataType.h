@@ -28,6 +28,8 @@ MgErr SetArraySize(const TDImpPtr& element, UHandle* array, int32_t count);  // 
 MgErr SetArraySizeLike(const TDImpPtr& element, UHandle* array, UHandle other);
 void ConvertNumericByTDR(const TDImpPtr& sourceType, const void* source, const TDImpPtr& destinationType, void* destination,
                          uint32_t options = 0);
+void ConvertNumericRunByTDR(const TDImpPtr& sourceType, const void* source, const TDImpPtr& destinationType,
+                            void* destination, size_t count);  // so many in a row; they do not overlap
 size_t FlatDataSizeFor(const TDImpPtr& type, const void* data, uint32_t version, uint32_t flags = 0);
 
 // Booleans of old types stand in 16-bit words, the first in the highest bit; every row starts a new word. Target is the

@@ -10,7 +10,10 @@ TDDictionary::~TDDictionary() {
 
 void TDDictionary::Clear() {
     Remove([](const TDImpPtr& reference) {
-        if (reference->RefCount() > 1) reference->m_flags &= ~kTDInterned;
+        if (reference->RefCount() > 1) {  // who holds it may change it from now on
+            reference->m_flags &= ~kTDInterned;
+            reference->m_knownSize = 0;
+        }
         return true;
     });
 }

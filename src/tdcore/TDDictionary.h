@@ -64,6 +64,16 @@ public:
         return dropped;
     }
 
+    // How many entries have the same place in the table, for each such place.
+    template <class Visit>
+    void ForEachBucket(Visit visit) const {
+        std::vector<uint32_t> sizes(m_slots.size());
+        for (const Slot& slot : m_slots)
+            if (slot.reference) sizes[Mix(slot.hash) & Mask()]++;
+        for (const uint32_t size : sizes)
+            if (size) visit(size);
+    }
+
 private:
     struct Slot {
         P reference;
@@ -148,6 +158,14 @@ public:
         for (const Part& part : m_parts) {
             ThMutexScope lock(part.mutex);
             part.table.ForEach(visit);
+        }
+    }
+
+    template <class Visit>
+    void ForEachBucket(Visit visit) const {
+        for (const Part& part : m_parts) {
+            ThMutexScope lock(part.mutex);
+            part.table.ForEachBucket(visit);
         }
     }
 

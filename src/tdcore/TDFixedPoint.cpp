@@ -7,6 +7,7 @@
 
 #include "mgcore/DebugStream.h"
 #include "mgcore/Numerics.h"
+#include "mgcore/PinnedInteger.h"
 #include "tdcore/ITDVisitor.h"
 #include "tdcore/StaticTDR.h"
 #include "tdcore/TD80ReadWrite.h"
@@ -113,13 +114,16 @@ void TDFixedPointImp::RangeChanged() {
     ClearHash();
     for (FXP* number : {&m_min, &m_max, &m_delta}) *number = number->Minimized();  // equal numbers make equal hashes
     m_lowest = m_highest = 0;
+    m_scale = 0;
     if (!HasUsableFormat()) return;
-    m_scale = std::ldexp(1.0, -LsbExponent());
     const auto word = [this](const FXP& end) {
         return end.Convert(m_wordLength, m_integerWordLength, IsSigned(), kSaturate, QuantizationMode::RoundHalfEven).Bits();
     };
     m_lowest = word(m_min);
     m_highest = word(m_max);
+    // Whole numbers of up to 52 bits are exact in double, and so is scaling by a power of two.
+    const double scale = std::ldexp(1.0, -LsbExponent());
+    if (m_wordLength <= 52 && std::isnormal(scale) && !IncludesOverflow()) m_scale = scale;
 }
 
 void TDFixedPointImp::SetEncodingFlags(uint16_t flags) {
@@ -388,13 +392,12 @@ bool TDFixedPointImp::Store(const FXP& value, bool overflowed, uint32_t options,
 }
 
 bool TDFixedPointImp::ConvertFrom(const TDImpPtr& sourceType, const void* source, void* destination, uint32_t options) const {
-    if (!IncludesOverflow() && m_wordLength <= 52 && std::isnormal(m_scale) && sourceType.TypeCode() == kTCFloat64 && HasUsableFormat()) {
-        // Scaling by a power of two is exact, and so are whole numbers of this size.
+    if (m_scale != 0 && sourceType.BasicNumericCode() == kTCFloat64) {
         const double scaled = LoadAs<double>(source) * m_scale;
         if (scaled == scaled) {
             const double lowest = static_cast<double>(static_cast<int64_t>(m_lowest));
             const double highest = static_cast<double>(static_cast<int64_t>(m_highest));
-            const auto word = static_cast<int64_t>(std::nearbyint(std::max(std::min(scaled, highest), lowest)));
+            const auto word = PinnedInteger<int64_t>(std::max(std::min(scaled, highest), lowest));
             std::memcpy(destination, &word, sizeof word);
             return true;
         }

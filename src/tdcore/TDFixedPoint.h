@@ -109,7 +109,7 @@ private:
     int32_t m_integerWordLength = 0;
     FXP m_min, m_max, m_delta;
     uint64_t m_lowest = 0, m_highest = 0;  // the range as words of the format
-    double m_scale = 1;                    // a value times this is its word
+    double m_scale = 0;                    // a double times this is its word; 0 where that is not exact
 };
 
 // Two fixed-point numbers of one format, the real part first.

@@ -63,7 +63,7 @@ using TDDescendProc = bool (*)(TDImp& node, void* argument);
 class TDImp : public TDRefCountedHashedObj {
 public:
     TDImp();                                                              // no attributes
-    TDImp(const TDNameImpPtr& name, const TDTypedefImpPtr& typedefAttr);  // either may be null
+    TDImp(const TDNameImpPtr& name, const TDTypedefImpPtr& typedefAttr, uint16_t plainCode = 0);  // attributes may be null
     ~TDImp() override;
 
     // The virtual operations keep their order: others extend this class.
@@ -148,11 +148,20 @@ public:
     void SetNameAttr(const TDNameImpPtr& name);
     void SetTypedefAttr(const TDTypedefImpPtr& typedefAttr);
 
+    // What frequent operations learn without a virtual call. The type code without what items or units add, of numbers,
+    // strings and clusters; 0 for other types.
+    uint16_t PlainCode() const { return m_plainCode; }
+    // The bytes of a value in this process when the type has noted them, else 0.
+    uint32_t KnownSize() const { return __atomic_load_n(&m_knownSize, __ATOMIC_RELAXED); }
+
     // True when the writer holds the element and its index has been written.
     static bool WriteEltIndex(const TDImp& element, TDDataWriter& writer);
     static bool IsKind(const TDImp&) { return true; }  // each class has its own; TDRead and TDWrite ask it
 
 protected:
+    explicit TDImp(uint16_t plainCode);  // no attributes
+    // Only a size that stays: a constant one, or that of an interned type.
+    void NoteSize(uint32_t size) const { __atomic_store_n(&m_knownSize, size, __ATOMIC_RELAXED); }
     [[noreturn]] static void AbandonCopy();  // for these two, when a part answers that it has no memory
     // The walk's common part. True: go on with the elements; false: *result is the answer.
     bool VisitSelf(TDVisitProc visit, void* argument, TDDescendProc descend, TDImpPtr* replacement, int32_t* result);
@@ -162,6 +171,8 @@ private:
     TDNameImpPtr m_name;
     TDTypedefImpPtr m_typedef;
     uint32_t m_flags = 0;
+    const uint16_t m_plainCode = 0;
+    mutable uint32_t m_knownSize = 0;  // atomic
 };
 
 // The full comparison of two descriptors, attributes included.

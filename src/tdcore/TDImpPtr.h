@@ -16,6 +16,10 @@ public:
     TDImpPtr(std::nullptr_t) {}
 
     uint16_t TypeCode() const { return m_object ? m_object->TypeCode() : uint16_t{kTCNull}; }
+    uint16_t PlainCode() const {  // the same without what items or units add
+        const uint16_t noted = m_object ? m_object->PlainCode() : uint16_t{0};
+        return noted ? noted : TypeCode();
+    }
 
     // Predicates: false for null.
 #define TD_PREDICATE(name) \
@@ -59,7 +63,9 @@ public:
     // Values. The codes are 1 for a missing address and 42 for a null type unless a line says otherwise.
     uint32_t VerifyData(const void* data) const { return m_object ? m_object->VerifyData(data) : 0x100000; }
     uint32_t DataSize(const ITargetPlatformAlignment* layout = nullptr) const {
-        return m_object ? m_object->DataSize(layout) : 0;
+        if (!m_object) return 0;
+        const uint32_t known = layout ? 0 : m_object->KnownSize();
+        return known ? known : m_object->DataSize(layout);
     }
     uint32_t AlignOffset(uint32_t offset, const ITargetPlatformAlignment* layout = nullptr) const {
         return m_object ? m_object->AlignOffset(offset, layout) : offset;
@@ -67,7 +73,7 @@ public:
     MgErr InflateDefData(void* data, bool initialised, bool clear, HandleAllocationInterface* allocator = nullptr) const {
         return m_object ? m_object->InflateDefData(data, initialised, clear, allocator) : kErrBadArg;
     }
-    uint32_t ShapeCode() const { return m_object ? m_object->ShapeCode(1) : 0; }
+    uint32_t ShapeCode() const { return m_object && !BasicNumericCode() ? m_object->ShapeCode(1) : 0; }
     uint32_t ShapeCodeRaw() const { return m_object ? m_object->ShapeCode(0) : 0; }
     int64_t ShrinkData(void* begin, void* end, bool keep, HandleAllocationInterface* allocator = nullptr) const {
         return m_object && begin < end ? m_object->ShrinkData(begin, end, keep, allocator) : 0;
@@ -187,6 +193,10 @@ public:
     MgErr SetRepeatCount(uint32_t count) const;
 
     // Numbers; TDNumericImp.h says more. Of another type: false, 0, zero, or 42 from setters.
+    uint16_t BasicNumericCode() const {  // what ConvertNum takes; 0 for fixed-point numbers, too
+        const uint16_t code = m_object ? m_object->PlainCode() : uint16_t{0};
+        return code <= kTCComplexExt ? code : uint16_t{0};
+    }
     bool IsReal() const;
     bool IsSigned() const;
     uint32_t NumBits() const;

@@ -143,14 +143,14 @@ bool TDNumericImp::AdaptToValue(const IFixedPointLimits*, const TDImpPtr&, const
 bool TDNumericImp::ConvertTo(const void*, const TDImpPtr&, void*, uint32_t) const { return false; }
 bool TDNumericImp::ConvertFrom(const TDImpPtr&, const void*, void*, uint32_t) const { return false; }
 
-TDBasicNumericImp::TDBasicNumericImp(uint16_t code) : m_code(static_cast<uint8_t>(code)) {}
+TDBasicNumericImp::TDBasicNumericImp(uint16_t code) : TDNumericImp(code) { NoteSize(kKinds[code].size); }
 TDBasicNumericImp::~TDBasicNumericImp() = default;
 
-bool TDBasicNumericImp::MayHaveEnum() const { return m_code >= kTCUInt8 && m_code <= kTCUInt32; }
-bool TDBasicNumericImp::MayHaveUnits() const { return kKinds[m_code].category >= kReal; }
+bool TDBasicNumericImp::MayHaveEnum() const { return PlainCode() >= kTCUInt8 && PlainCode() <= kTCUInt32; }
+bool TDBasicNumericImp::MayHaveUnits() const { return kKinds[PlainCode()].category >= kReal; }
 
 uint16_t TDBasicNumericImp::TypeCode() const {
-    return (m_enum && MayHaveEnum()) || (m_units && MayHaveUnits()) ? m_code | 0x10 : m_code;
+    return (m_enum && MayHaveEnum()) || (m_units && MayHaveUnits()) ? PlainCode() | 0x10 : PlainCode();
 }
 
 uint32_t TDBasicNumericImp::ComputeHash() const {
@@ -215,25 +215,25 @@ MgErr TDBasicNumericImp::ReadBody(TDDataReader& reader, uint16_t typeCode) {
 }
 
 uint32_t TDBasicNumericImp::DataSize(const ITargetPlatformAlignment* layout) const {
-    return layout ? layout->GetNumericAlignment(m_code) : kKinds[m_code].size;
+    return layout ? layout->GetNumericAlignment(PlainCode()) : kKinds[PlainCode()].size;
 }
 
 uint32_t TDBasicNumericImp::Alignment(const ITargetPlatformAlignment* layout) const {
-    const uint16_t component = kKinds[m_code].category == kComplex ? m_code - 3 : m_code;
+    const uint16_t component = kKinds[PlainCode()].category == kComplex ? PlainCode() - 3 : PlainCode();
     const uint32_t size = layout ? layout->GetNumericAlignment(component) : kKinds[component].size;
     return size ? size & -size : 1;
 }
 
-uint32_t TDBasicNumericImp::ComponentSize() const { return kKinds[m_code].component; }
+uint32_t TDBasicNumericImp::ComponentSize() const { return kKinds[PlainCode()].component; }
 
 size_t TDBasicNumericImp::FlatDataSize(QXDataWriter& writer, const void*) const {
-    const size_t components = kKinds[m_code].category == kComplex ? 2 : 1;
+    const size_t components = kKinds[PlainCode()].category == kComplex ? 2 : 1;
     return components * (ComponentSize() == 10 ? writer.GetEndianizer()->ExtendedSize() : ComponentSize());
 }
 
 size_t TDBasicNumericImp::ReadData(QXDataReader& reader, void* data, size_t count, MgErr* status) const {
     const Endianizer* order = reader.GetEndianizer();
-    const size_t components = kKinds[m_code].category == kComplex ? 2 * count : count, width = ComponentSize();
+    const size_t components = kKinds[PlainCode()].category == kComplex ? 2 * count : count, width = ComponentSize();
     const size_t stored = width == 10 ? order->ExtendedSize() : width;
     const uint8_t* bytes = nullptr;
     if (components > reader.BytesLeft() / stored)
@@ -265,7 +265,7 @@ size_t TDBasicNumericImp::ReadData(QXDataReader& reader, void* data, size_t coun
 
 size_t TDBasicNumericImp::WriteData(QXDataWriter& writer, const void* data, size_t count, MgErr* status) const {
     const Endianizer* order = writer.GetEndianizer();
-    const size_t components = kKinds[m_code].category == kComplex ? 2 * count : count, width = ComponentSize();
+    const size_t components = kKinds[PlainCode()].category == kComplex ? 2 * count : count, width = ComponentSize();
     const size_t stored = width == 10 ? order->ExtendedSize() : width;
     MgErr err = writer.Status();
     OutputBuf* out = writer.GetOutputBuf();
@@ -336,7 +336,7 @@ MgErr TDBasicNumericImp::CopyDataConvertCore(const TDImpPtr& destinationType, co
 
 void TDBasicNumericImp::Dump(const char* prefix) const {
     const std::string inner = std::string(prefix) + "\t";
-    DbgMsg(kDPrintf) << inner.c_str() << "type = " << kKinds[m_code].dumpName;
+    DbgMsg(kDPrintf) << inner.c_str() << "type = " << kKinds[PlainCode()].dumpName;
     TDImp::Dump(inner.c_str());
     if (m_enum) m_enum->Dump(inner.c_str());
     if (m_units) m_units->Dump(inner.c_str());
@@ -378,11 +378,11 @@ uint32_t TDBasicNumericImp::CmpTD(const TDImp& other, uint32_t options, uint32_t
         result |= kConverts;
     }
 
-    if (kKinds[m_code].size != kKinds[theirs.m_code].size || GetNumFlag() != theirs.GetNumFlag()) result |= kConverts;
-    if (m_code == theirs.m_code) return result;
-    const bool integers = kKinds[m_code].category <= kUnsigned && kKinds[theirs.m_code].category <= kUnsigned;
-    result |= integers && kKinds[m_code].rank == kKinds[theirs.m_code].rank ? kOnlySignDiffers : kConverts;
-    if ((options & kTellLosses) && kKinds[theirs.m_code].loses >> m_code & 1) result |= kLoses;
+    if (kKinds[PlainCode()].size != kKinds[theirs.PlainCode()].size || GetNumFlag() != theirs.GetNumFlag()) result |= kConverts;
+    if (PlainCode() == theirs.PlainCode()) return result;
+    const bool integers = kKinds[PlainCode()].category <= kUnsigned && kKinds[theirs.PlainCode()].category <= kUnsigned;
+    result |= integers && kKinds[PlainCode()].rank == kKinds[theirs.PlainCode()].rank ? kOnlySignDiffers : kConverts;
+    if ((options & kTellLosses) && kKinds[theirs.PlainCode()].loses >> PlainCode() & 1) result |= kLoses;
     return result;
 }
 
@@ -395,11 +395,11 @@ int32_t TDBasicNumericImp::Compare(const TDImp& other) const {
     return m_units ? m_units->OrderUnits(*theirs.m_units) : 0;
 }
 
-bool TDBasicNumericImp::IsInteger() const { return kKinds[m_code].category <= kUnsigned; }
-bool TDBasicNumericImp::IsFloatingPoint() const { return kKinds[m_code].category >= kReal; }
-bool TDBasicNumericImp::IsComplex() const { return kKinds[m_code].category == kComplex; }
-bool TDBasicNumericImp::IsReal() const { return kKinds[m_code].category == kReal; }
-bool TDBasicNumericImp::IsSigned() const { return kKinds[m_code].category != kUnsigned; }
+bool TDBasicNumericImp::IsInteger() const { return kKinds[PlainCode()].category <= kUnsigned; }
+bool TDBasicNumericImp::IsFloatingPoint() const { return kKinds[PlainCode()].category >= kReal; }
+bool TDBasicNumericImp::IsComplex() const { return kKinds[PlainCode()].category == kComplex; }
+bool TDBasicNumericImp::IsReal() const { return kKinds[PlainCode()].category == kReal; }
+bool TDBasicNumericImp::IsSigned() const { return kKinds[PlainCode()].category != kUnsigned; }
 
 MgErr TDBasicNumericImp::SetUnits(const TDUnitsImpPtr& units) {
     ClearHash();
@@ -414,7 +414,7 @@ void TDBasicNumericImp::SetEnumAttr(const TDEnumImpPtr& enumAttr) {
     m_enum = enumAttr;
 }
 
-uint32_t TDBasicNumericImp::NumBits() const { return kKinds[m_code].bits; }
+uint32_t TDBasicNumericImp::NumBits() const { return kKinds[PlainCode()].bits; }
 uint32_t TDBasicNumericImp::ComponentBits() const { return IsComplex() ? NumBits() / 2 : NumBits(); }
 int32_t TDBasicNumericImp::MsbExponent() const { return IsInteger() ? static_cast<int32_t>(NumBits()) - 1 : 0; }
 
@@ -440,10 +440,10 @@ FXP TDBasicNumericImp::RangeMax() const {
 }
 FXP TDBasicNumericImp::RangeDelta() const { return IsInteger() ? FXP::One() : FXP::Zero(); }
 
-void TDBasicNumericImp::SetZero(void* data) const { std::memset(data, 0, kKinds[m_code].size); }
+void TDBasicNumericImp::SetZero(void* data) const { std::memset(data, 0, kKinds[PlainCode()].size); }
 
 int32_t TDBasicNumericImp::CompareValues(const void* a, const void* b) const {
-    switch (m_code) {
+    switch (PlainCode()) {
         case kTCInt8: return Load<int8_t>(a) - Load<int8_t>(b);
         case kTCInt16: return Load<int16_t>(a) - Load<int16_t>(b);
         case kTCInt32: return Order(Load<int32_t>(a), Load<int32_t>(b));
@@ -455,20 +455,20 @@ int32_t TDBasicNumericImp::CompareValues(const void* a, const void* b) const {
         case kTCFloat32: return OrderFloats(Load<float>(a), Load<float>(b));
         case kTCFloat64: return OrderFloats(Load<double>(a), Load<double>(b));
         case kTCFloatExt: return OrderFloats(LoadExtended(a), LoadExtended(b));
-        default: return std::memcmp(a, b, kKinds[m_code].size);  // some order of complex numbers
+        default: return std::memcmp(a, b, kKinds[PlainCode()].size);  // some order of complex numbers
     }
 }
 
 int32_t TDBasicNumericImp::DecimalExponent(const void* data) const {
     if (!data) return 0;
     const double value = ConvertedTo<double>(kTCFloat64, *this, data);
-    if (!std::isfinite(value)) return m_code == kTCFloatExt ? 7 : 3;
+    if (!std::isfinite(value)) return PlainCode() == kTCFloatExt ? 7 : 3;
     return value == 0 ? 0 : static_cast<int32_t>(std::floor(std::log10(std::fabs(value))));
 }
 
 uint32_t TDBasicNumericImp::SignificantDigits() const {
     if (IsInteger() && NumBits() == 64) DbgMsg(kDWarn) << "Not yet supported";
-    return kKinds[m_code].digits;
+    return kKinds[PlainCode()].digits;
 }
 
 bool TDBasicNumericImp::CopyAttributesFrom(const TDImpPtr& source, uint32_t mask) {
@@ -482,27 +482,27 @@ bool TDBasicNumericImp::CopyAttributesFrom(const TDImpPtr& source, uint32_t mask
 
 bool TDBasicNumericImp::ConvertTo(const void* source, const TDImpPtr& destinationType, void* destination,
                                   uint32_t) const {
-    if (!destinationType.IsBasicNumeric()) return false;
-    ConvertNum(TypeCode(), source, destinationType.TypeCode(), destination);
-    return true;
+    const uint16_t code = destinationType.BasicNumericCode();
+    if (code) ConvertNum(PlainCode(), source, code, destination);
+    return code != 0;
 }
 bool TDBasicNumericImp::ConvertFrom(const TDImpPtr& sourceType, const void* source, void* destination, uint32_t) const {
-    if (!sourceType.IsBasicNumeric()) return false;
-    ConvertNum(sourceType.TypeCode(), source, TypeCode(), destination);
-    return true;
+    const uint16_t code = sourceType.BasicNumericCode();
+    if (code) ConvertNum(code, source, PlainCode(), destination);
+    return code != 0;
 }
 void TDBasicNumericImp::CopyValue(const void* source, void* destination) const {
-    std::memmove(destination, source, kKinds[m_code].size);
+    std::memmove(destination, source, kKinds[PlainCode()].size);
 }
 
-bool TDBasicNumericImp::GetNumFlag() const { return (m_code == kTCInt64 || m_code == kTCUInt64) && (m_numFlags & 1); }
+bool TDBasicNumericImp::GetNumFlag() const { return (PlainCode() == kTCInt64 || PlainCode() == kTCUInt64) && (m_numFlags & 1); }
 void TDBasicNumericImp::SetNumFlag() {
     ClearHash();
-    if (m_code == kTCInt64 || m_code == kTCUInt64) m_numFlags |= 1;
+    if (PlainCode() == kTCInt64 || PlainCode() == kTCUInt64) m_numFlags |= 1;
 }
 void TDBasicNumericImp::ClearNumFlag() {
     ClearHash();
-    if (m_code == kTCInt64 || m_code == kTCUInt64) m_numFlags &= ~1;
+    if (PlainCode() == kTCInt64 || PlainCode() == kTCUInt64) m_numFlags &= ~1;
 }
 
 // The kinds.

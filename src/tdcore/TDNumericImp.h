@@ -110,7 +110,6 @@ public:
     const TDEnumImpPtr& EnumAttr() const { return m_enum; }
     const TDUnitsImpPtr& UnitsAttr() const { return m_units; }
     void SetEnumAttr(const TDEnumImpPtr& enumAttr);
-    uint16_t PlainCode() const { return m_code; }             // the type code without what its attributes add
     MgErr ReadBody(TDDataReader& reader, uint16_t typeCode);  // the code tells which attributes follow
     static bool IsKind(const TDImp& type) { return type.IsBasicNumeric(); }
 
@@ -119,7 +118,6 @@ private:
     bool MayHaveUnits() const;
     uint32_t ComponentSize() const;  // in saved data, and in memory but for extended numbers
 
-    const uint8_t m_code;
     uint8_t m_numFlags = 0;  // part of the type
     TDEnumImpPtr m_enum;
     TDUnitsImpPtr m_units;

@@ -5,7 +5,9 @@
 
 class TDStringImp final : public TDStringBaseImp {
 public:
-    using TDStringBaseImp::TDStringBaseImp;
+    explicit TDStringImp(int32_t strlen = kVariable) : TDStringBaseImp(kTCString, strlen) {}
+    TDStringImp(const TDNameImpPtr& name, const TDTypedefImpPtr& typedefAttr, int32_t strlen)
+        : TDStringBaseImp(name, typedefAttr, strlen, kTCString) {}
     uint16_t TypeCode() const override { return kTCString; }
     TDImpPtr MakeNew() const override;
     MgErr CopyDataConvertCore(const TDImpPtr& destinationType, const void* source, void* destination,

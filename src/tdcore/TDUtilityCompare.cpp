@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <cstring>
-#include <map>
 
 #include "mgcore/DebugStream.h"
 #include "mgcore/MemoryManager.h"
@@ -12,6 +11,7 @@
 #include "tdcore/QxVariant.h"
 #include "tdcore/SharedTDs.h"
 #include "tdcore/TDArray.h"
+#include "tdcore/TDCluster.h"
 #include "tdcore/TDContainer.h"
 #include "tdcore/TDDataManager.h"
 #include "tdcore/TDMeasureDataImp.h"
@@ -19,22 +19,16 @@
 
 namespace {
 
-struct Registered {
+struct {
     bool (*predicate)(const TDImpPtr& type);
     CompareProc procedure;
-};
-std::map<int16_t, Registered>& Procedures() {
-    static std::map<int16_t, Registered> procedures;
-    return procedures;
-}
+} gProcedures[256];  // by type code
 
 struct Options {
-    uint8_t reserved;
     int32_t ordering, flat, rawNumerics;
-    int32_t Compare(const TDImpPtr& type, const void* a, const void* b) const {
-        return CompareData(type, reserved, a, b, ordering, flat, rawNumerics);
-    }
+    uint8_t reserved;
 };
+int32_t Compare(const TDImpPtr& type, const void* a, const void* b, const Options& options);
 
 int32_t Order(uint64_t a, uint64_t b) { return a < b ? -1 : int32_t{a > b}; }
 
@@ -76,24 +70,28 @@ int32_t CompareArrays(const TDImpPtr& type, UHandle a, UHandle b, const Options&
     if (const int32_t order = std::memcmp(*a, *b, 4 * dims)) return order;
     const uint32_t offset = element.AlignOffset(4 * dims), size = element.DataSize();
     const uint8_t *first = *a + offset, *second = *b + offset;
-    if (options.flat && !element.ShapeCode() && HasNoGaps(element)) return std::memcmp(first, second, elements * size);
+    if (!element.ShapeCode()) {
+        const int32_t order = std::memcmp(first, second, elements * size);
+        if (!order || (options.flat && HasNoGaps(element))) return order;  // the same bytes are the same value
+    }
     for (int64_t i = 0; i < elements; i++, first += size, second += size)
-        if (const int32_t order = options.Compare(element, first, second)) return order;
+        if (const int32_t order = Compare(element, first, second, options)) return order;
     return 0;
 }
 
 // Element by element. Bytes between elements are no part of the value.
-int32_t CompareElements(const TDImpPtr& type, uint64_t count, const void* a, const void* b, Options options) {
+int32_t CompareElements(const TDImpPtr& type, uint64_t count, const void* a, const void* b, const Options& options) {
     if (options.flat && !type.ShapeCode()) {
         if (HasNoGaps(type)) return std::memcmp(a, b, type.DataSize());
-        options.rawNumerics = 1;
+        if (!options.rawNumerics) return CompareElements(type, count, a, b, {options.ordering, options.flat, 1, options.reserved});
     }
-    const bool repeats = !type.IsMultiContainer();
+    const auto* cluster = type->PlainCode() == kTCCluster ? static_cast<const TDClusterImp*>(type.Get()) : nullptr;
+    const uint32_t* offsets = cluster ? cluster->Offsets() : nullptr;
     uint32_t offset = 0;
     for (uint64_t i = 0; i < count; i++) {
-        const TDImpPtr& element = repeats ? GetEltTDRFromContainer(type) : GetEltTDR(type, static_cast<uint32_t>(i));
-        offset = element.AlignOffset(offset);
-        if (const int32_t order = options.Compare(element, ValueAt(a, offset), ValueAt(b, offset))) return order;
+        const TDImpPtr& element = cluster ? cluster->Elts()[i] : GetEltTDRFromContainer(type);
+        offset = offsets ? offsets[i] : element.AlignOffset(offset);
+        if (const int32_t order = Compare(element, ValueAt(a, offset), ValueAt(b, offset), options)) return order;
         offset += element.DataSize();
     }
     return 0;
@@ -117,31 +115,13 @@ int32_t CompareRefnums(const TDImpPtr& type, const void* a, const void* b, int32
     return 0;
 }
 
-}  // namespace
-
-MgErr RegisterCompareProc(int16_t typeCode, bool (*predicate)(const TDImpPtr& type), CompareProc procedure) {
-    if (!procedure) {
-        DbgMsg(kDWarn) << "Tried to register a NULL comparison proc for type code "
-                       << DbgFmtNum("0x%04x", static_cast<uint16_t>(typeCode));
-        return kErrBadArg;
-    }
-    try {
-        Procedures()[typeCode] = {predicate, procedure};
-    } catch (const std::bad_alloc&) {
-        return kErrNoMemory;
-    }
-    return kErrNone;
-}
-
-int32_t CompareData(const TDImpPtr& type, uint8_t reserved, const void* a, const void* b, int32_t ordering, int32_t flat,
-                    int32_t rawNumerics) {
-    const uint16_t code = PlainNumericCode(type.TypeCode());
-    const Options options{reserved, ordering, flat, rawNumerics};
-    if (!Procedures().empty()) {
-        const auto found = Procedures().find(static_cast<int16_t>(code));
-        if (found != Procedures().end() && (!found->second.predicate || found->second.predicate(type)))
-            return found->second.procedure(type, reserved, a, b, ordering, flat, rawNumerics);
-    }
+int32_t Compare(const TDImpPtr& type, const void* a, const void* b, const Options& options) {
+    const uint16_t code = type.PlainCode();
+    const auto& registered = gProcedures[code & 0xFF];
+    if (registered.procedure && (!registered.predicate || registered.predicate(type)))
+        return registered.procedure(type, options.reserved, a, b, options.ordering, options.flat, options.rawNumerics);
+    if (type.BasicNumericCode() && !options.rawNumerics)
+        return static_cast<const TDBasicNumericImp&>(*type).TDBasicNumericImp::CompareValues(a, b);
     switch (code) {
         case kTCVoid:
         case kTCVoidBlock: return 0;
@@ -163,16 +143,15 @@ int32_t CompareData(const TDImpPtr& type, uint8_t reserved, const void* a, const
             DbgMsg(kDWarn) << "CompareData for subtypes should be implemented correctly.";
             return std::memcmp(a, b, type.DataSize());
         case kTCArray: return CompareArrays(type, Load<UHandle>(a), Load<UHandle>(b), options);
-        case kTCCluster: return CompareElements(type, type.NumElts(), a, b, options);
-        case kTCVariant: return CompareVariants(Load<const QxVariant*>(a), Load<const QxVariant*>(b), ordering, flat);
-        case kTCMeasureData:
-            return options.Compare(MeasureElementTD(type), a, b);
+        case kTCCluster: return CompareElements(type, static_cast<const TDClusterImp&>(*type).NumElts(), a, b, options);
+        case kTCVariant: return CompareVariants(Load<const QxVariant*>(a), Load<const QxVariant*>(b), options.ordering, options.flat);
+        case kTCMeasureData: return Compare(MeasureElementTD(type), a, b, options);
         case kTCBlock:
         case kTCTypeBlock:
         case kTCAlignedBlock:
         case kTCPtr: return std::memcmp(a, b, type.DataSize());
         case kTCRepeatedBlock: return CompareElements(type, type.RepeatCount(), a, b, options);
-        case kTCRefnum: return CompareRefnums(type, a, b, flat);
+        case kTCRefnum: return CompareRefnums(type, a, b, options.flat);
         case kTCSet: return CompareCollections<GSet>(a, b, options);
         case kTCMap: return CompareCollections<GMap>(a, b, options);
         case kTCExtData:
@@ -180,7 +159,25 @@ int32_t CompareData(const TDImpPtr& type, uint8_t reserved, const void* a, const
             return 0;
         default: break;
     }
-    if (type.IsNumeric()) return rawNumerics && HasNoGaps(type) ? std::memcmp(a, b, type.DataSize()) : type.CompareValues(a, b);
+    if (type.IsNumeric()) return options.rawNumerics && HasNoGaps(type) ? std::memcmp(a, b, type.DataSize()) : type.CompareValues(a, b);
     DbgMsg(kDWarn) << "CompareData: tc=" << DbgFmtNum("0x%08x", code) << "?";
     return 0;
+}
+
+}  // namespace
+
+MgErr RegisterCompareProc(int16_t typeCode, bool (*predicate)(const TDImpPtr& type), CompareProc procedure) {
+    if (!procedure) {
+        DbgMsg(kDWarn) << "Tried to register a NULL comparison proc for type code "
+                       << DbgFmtNum("0x%04x", static_cast<uint16_t>(typeCode));
+        return kErrBadArg;
+    }
+    if (typeCode < 0 || typeCode >= int16_t{std::size(gProcedures)}) return kErrBadArg;
+    gProcedures[typeCode] = {predicate, procedure};
+    return kErrNone;
+}
+
+int32_t CompareData(const TDImpPtr& type, uint8_t reserved, const void* a, const void* b, int32_t ordering, int32_t flat,
+                    int32_t rawNumerics) {
+    return Compare(type, a, b, {ordering, flat, rawNumerics, reserved});
 }

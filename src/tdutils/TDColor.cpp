@@ -2,6 +2,7 @@
 
 #include <cstring>
 
+#include "diagram/WireColors.h"
 #include "mgcore/ConfigManager.h"
 #include "mgcore/DebugStream.h"
 #include "mgcore/LazyConfigValue.h"
@@ -9,6 +10,8 @@
 #include "tdcore/TDArray.h"
 #include "tdcore/TDCluster.h"
 #include "tdcore/TDContainerRefnum.h"
+#include "tdcore/TDManagers.h"
+#include "tdcore/TDMeasureDataImp.h"
 #include "tdcore/TDOMIdKinds.h"
 #include "tdcore/TDOMIdRefnum.h"
 #include "tdcore/TDTag.h"
@@ -52,6 +55,13 @@ public:
         if (gColoredErrorClusters.Get() && td.IsErrorCluster()) return Set(0xA0A017, 0x7F7F00);
         if (td->IsNumericCluster()) return Set(0x77381A, 0x993300);
         Set(0xF017F0, 0xFF00FF);
+    }
+    void VisitMeasureData(const TDRead<TDMeasureDataImp>& td) override {
+        constexpr uint32_t kDynamicData = 0x00007F;
+        IMDTManagerForTDCore* manager = GetMDTManagerForTDCore();
+        if (!manager || !manager->GetMDTClass(td->GetFlavor())) return VisitTD(TDRead<TDImp>(td));
+        const bool isDigital = td.IsDigitalTable() || td.IsDigitalWaveform();
+        m_color = td.IsExpressDynamic() ? kDynamicData : GetTypeCodeWireColor(isDigital ? kTCBoolean : kTCMeasureData);
     }
     void VisitBasicNumeric(const TDRead<TDBasicNumericImp>& td) override {
         if (td.IsInteger()) return Set(0x4192F6, 0x0000FF);
@@ -114,31 +124,25 @@ public:
     }
     void VisitTagBase(const TDRead<TDTagBaseImp>& td) override { m_index = TagNameIndex(td->TagType()); }
 
-#define NAMED(kind, index)                                    \
-    void Visit##kind(const TDRead<TD##kind##Imp>&) override { \
-        m_index = index;                                      \
-    }
-    NAMED(ArrayDataPtr, 172)
-    NAMED(TypeBlock, 32)
-    NAMED(VoidBlock, 33)
-    NAMED(DataLogRefnum, 27) NAMED(NotifierRefnum, 190) NAMED(QueueRefnum, 191) NAMED(UserEventRefnum, 218)
-        NAMED(FIFORefnum, 321) NAMED(TevrinRefnum, 53) NAMED(VisaRefnum, 40) NAMED(IVIRefnum, 52)
-            NAMED(UserDefinedRefnum, 197) NAMED(UserDefinedTagRefnum, 198) NAMED(UserDefinedTagFlattenRefnum, 238)
-                NAMED(CallbackRefnum, 231) NAMED(EventRegRefnum, 215) NAMED(AutoRefnum, 46) NAMED(Boolean, 16)
-                    NAMED(Void, 15) NAMED(PtrTo, 39) NAMED(Ptr, 378) NAMED(PStr, 38) NAMED(CStr, 37)
-                        NAMED(InterfaceToData, 365) NAMED(PolyVI, 167) NAMED(Refnum, 41) NAMED(GenericRefnum, 30)
-                            NAMED(ByteStreamRefnum, 26) NAMED(KVRFFileRefnum, 322) NAMED(DeviceRefnum, 34)
-                                NAMED(OccurrenceRefnum, 35) NAMED(TCPNetConnRefnum, 36) NAMED(MenuRefnum, 50)
-                                    NAMED(KelvastRefnum, 133) NAMED(UDPNetConnRefnum, 174) NAMED(IrdaNetConnRefnum, 193)
-                                        NAMED(BlueToothRefnum, 252) NAMED(Pict, 29) NAMED(Path, 18)
-                                            NAMED(QXVariant, 124) NAMED(OleVariant, 45) NAMED(DotNetRefnum, 216)
-                                                NAMED(PythonSessionRefnum, 396) NAMED(SetCollection, 397)
-                                                    NAMED(MapCollection, 398) NAMED(TLSNetworkConfigRefnum, 402)
-                                                        NAMED(MATLABSessionRefnum, 408) NAMED(PythonObjectRefnum, 409)
+    // clang-format off
+#define NAMED(kind, index) void Visit##kind(const TDRead<TD##kind##Imp>&) override { m_index = index; }
+    NAMED(ArrayDataPtr, 172) NAMED(TypeBlock, 32) NAMED(VoidBlock, 33) NAMED(DataLogRefnum, 27)
+    NAMED(NotifierRefnum, 190) NAMED(QueueRefnum, 191) NAMED(UserEventRefnum, 218) NAMED(FIFORefnum, 321)
+    NAMED(TevrinRefnum, 53) NAMED(VisaRefnum, 40) NAMED(IVIRefnum, 52) NAMED(UserDefinedRefnum, 197)
+    NAMED(UserDefinedTagRefnum, 198) NAMED(UserDefinedTagFlattenRefnum, 238) NAMED(CallbackRefnum, 231)
+    NAMED(EventRegRefnum, 215) NAMED(AutoRefnum, 46) NAMED(Boolean, 16) NAMED(Void, 15) NAMED(PtrTo, 39)
+    NAMED(Ptr, 378) NAMED(PStr, 38) NAMED(CStr, 37) NAMED(InterfaceToData, 365) NAMED(PolyVI, 167) NAMED(Refnum, 41)
+    NAMED(GenericRefnum, 30) NAMED(ByteStreamRefnum, 26) NAMED(KVRFFileRefnum, 322) NAMED(DeviceRefnum, 34)
+    NAMED(OccurrenceRefnum, 35) NAMED(TCPNetConnRefnum, 36) NAMED(MenuRefnum, 50) NAMED(KelvastRefnum, 133)
+    NAMED(UDPNetConnRefnum, 174) NAMED(IrdaNetConnRefnum, 193) NAMED(BlueToothRefnum, 252) NAMED(Pict, 29)
+    NAMED(Path, 18) NAMED(QXVariant, 124) NAMED(OleVariant, 45) NAMED(DotNetRefnum, 216)
+    NAMED(PythonSessionRefnum, 396) NAMED(SetCollection, 397) NAMED(MapCollection, 398)
+    NAMED(TLSNetworkConfigRefnum, 402) NAMED(MATLABSessionRefnum, 408) NAMED(PythonObjectRefnum, 409);
 #undef NAMED
+    // clang-format on
 
-                                                            private
-        : static int32_t ByDims(const TDArrayBaseImp& array, int32_t variable, int32_t fixed, int32_t bounded) {
+private:
+    static int32_t ByDims(const TDArrayBaseImp& array, int32_t variable, int32_t fixed, int32_t bounded) {
         const int32_t code = array.DimSizeCode();
         return code == TDArrayBaseImp::kVariable ? variable : TDArrayBaseImp::IsFixed(code) ? fixed : bounded;
     }

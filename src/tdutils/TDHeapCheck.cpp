@@ -6,6 +6,7 @@
 
 #include "FixedPoint/FXP.h"
 #include "mgcore/LazyConfigValue.h"
+#include "mgcore/MemoryManager.h"
 #include "mgcore/QXExcept.h"
 #include "mgcore/ResourceManager.h"
 #include "mgcore/Strings.h"
@@ -70,6 +71,13 @@ std::string SizeText(int32_t code) {
 const TDUserDefinedOMIdImp* UserDefinedId(const TDImpPtr& refnum) {
     const TDOMIdRead<TDUserDefinedOMIdImp> id(GetOMIdPtr(refnum));
     return id.Get();
+}
+
+std::string ContentsOf(const QxVariant& value) {
+    constexpr int32_t kAllInside = 3;
+    AutoDSHandle<LStrHandle> text;
+    if (const MgErr err = QxVariantGetContentsAsText(&value, kAllInside, text.Var())) ThrowMgErr(err, "a tag's value");
+    return std::string(reinterpret_cast<const char*>((*text)->str), static_cast<size_t>((*text)->cnt));
 }
 
 std::string DetailsOf(const TDImpPtr& type);
@@ -259,7 +267,7 @@ public:
     void VisitTagBase(const TDRead<TDTagBaseImp>& td) override {
         text += "\n  tag type=" + NameOf(td) + "\n  tag userData=";
         const QxVariant* data = td->UserData();
-        text += data && !data->IsEmpty() ? "<a value>" : "<none>";
+        text += data && !data->IsEmpty() ? ContentsOf(*data) : "<none>";
     }
     void VisitUserDefinedTag(const TDRead<TDUserDefinedTagImp>& td) override {
         VisitTagBase(TDRead<TDTagBaseImp>(td));

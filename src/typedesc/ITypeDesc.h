@@ -16,9 +16,12 @@ public:
     virtual MgErr GetOMIdPointer(const TDOMIdImpPtr& id, TDOMIdImp** out) = 0;  // borrowed
     virtual MgErr ReplaceTypeInTypeMap(const TypedHeap& heap, uint32_t index, const TDImpPtr& type) = 0;
     virtual const TDImpPtr& GetTDRFromTypeIndex(const TypedHeap& heap, uint32_t index) = 0;
+    virtual TDImpPtr MakeArrayInterfaceTDR(int32_t nDims, const TDImpPtr& element, const char* name) = 0;
     virtual MgErr StandardizeOldTD(void* record, int32_t direction, uint32_t version) = 0;
     virtual TDImpPtr ConvertOldTDToTDR(const void* record, uint64_t context, uint32_t version) = 0;
     virtual UPtr FlattenTDToOldTD(const TDImpPtr& type, uint32_t version) = 0;
+    // The cluster of values that hold one: of measurement data and class instances. Null for other types.
+    virtual TDImpPtr ConvertTDRefnums(const TDImpPtr& type) = 0;
     virtual bool NumericFromText(const TDImpPtr& type, const char* text, size_t length, void* value, int16_t code,
                                  char separator) = 0;
     virtual int32_t NumericToText(const TDImpPtr& type, const void* value, int16_t code, char* buffer, uint32_t size,

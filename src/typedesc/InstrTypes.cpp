@@ -46,7 +46,8 @@ TypeManager::Record* TypeManager::Find(IVITypes& vi) const {
         DbgMsg(kDPrintf) << "Error: FindInstrTypeRec: cached idx invalid";
         return nullptr;
     }
-    __atomic_store_n(&m_last, record, __ATOMIC_RELEASE);
+    // Written only when it changes: other threads read it all the time.
+    if (__atomic_load_n(&m_last, __ATOMIC_RELAXED) != record) __atomic_store_n(&m_last, record, __ATOMIC_RELEASE);
     return record;
 }
 
@@ -156,7 +157,20 @@ MgErr TypeManager::LoadVIDataTypes(IVITypes& vi, int32_t resourceId, ResChain& f
     return kErrNone;
 }
 
+// The lines end in a backslash and an n: the stream makes one message of them.
 void DumpTDDictionaryStats(DebugStream& stream) {
     for (const ITDDictionary* dictionary : GetRegisteredDictionaries())
         stream << DbgFmtNum("%8d", dictionary->Count()) << " items in the " << dictionary->Name() << " dictionary.\\n";
+    constexpr uint32_t kCounted = 5;
+    uint32_t counts[kCounted + 1] = {};
+    std::vector<uint32_t> others;
+    GetTDDictionary().ForEachBucket([&](uint32_t size) {
+        if (size <= kCounted)
+            counts[size]++;
+        else
+            others.push_back(size);
+    });
+    for (uint32_t size = 1; size <= kCounted; size++)
+        stream << "  " << counts[size] << " buckets with " << size << " elements\\n";
+    for (const uint32_t size : others) stream << "  other bucket with " << size << " elements\\n";
 }

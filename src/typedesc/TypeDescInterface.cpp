@@ -1,3 +1,4 @@
+#include "data/datatype.h"
 #include "mgcore/DebugStream.h"
 #include "tdcore/SharedTDs.h"
 #include "tdcore/StaticTDR.h"
@@ -8,6 +9,7 @@
 #include "typedesc/ITypeDesc.h"
 #include "typedesc/InstrTypes.h"
 #include "typedesc/OldTD.h"
+#include "typedesc/TDArrayInterface.h"
 #include "typedesc/TDTable.h"
 #include "typedesc/TypeUtilities.h"
 
@@ -31,6 +33,9 @@ public:
     const TDImpPtr& GetTDRFromTypeIndex(const TypedHeap& heap, uint32_t index) override {
         return gTypeManager ? gTypeManager->GetTDRFromTypeIndex(heap, index) : ::GetEmptyTDR();
     }
+    TDImpPtr MakeArrayInterfaceTDR(int32_t nDims, const TDImpPtr& element, const char* name) override {
+        return MakeArrayInterfaceTD(nDims, element, name);
+    }
     MgErr StandardizeOldTD(void* record, int32_t direction, uint32_t version) override {
         return ::StandardizeOldTD(record, direction, version);
     }
@@ -38,6 +43,7 @@ public:
         return ::ConvertOldTDToTDR(record, context, version);
     }
     UPtr FlattenTDToOldTD(const TDImpPtr& type, uint32_t version) override { return ConvertTDRToOldTD(type, version); }
+    TDImpPtr ConvertTDRefnums(const TDImpPtr& type) override { return GetClusterForClustUDClassOrMeasData(type); }
     bool NumericFromText(const TDImpPtr& type, const char* text, size_t length, void* value, int16_t code,
                          char separator) override {
         return TDNumericFromText(type, text, length, value, code, separator);

@@ -3,11 +3,15 @@
 #include <algorithm>
 
 #include "gencode/ZUncompress.h"
+#include "linker/PackedLibrary.h"
 #include "mgcore/DebugStream.h"
 #include "mgcore/LazyConfigValue.h"
 #include "mgcore/MemoryManager.h"
+#include "mgcore/PathRef.h"
+#include "mgcore/QXExcept.h"
 #include "mgcore/ResFile.h"
 #include "mgcore/ResourceManager.h"
+#include "mgcore/StringUtils.h"
 #include "mgcore/Strings.h"
 #include "tdcore/QxVariant.h"
 #include "tdcore/TD80ReadWrite.h"
@@ -22,9 +26,11 @@
 
 namespace {
 
-constexpr uint32_t kMostNested = 64;  // in texts
+constexpr uint32_t kMostNested = 64;                                              // in texts
+constexpr uint32_t kFirstWithList = 0x08602039, kFirstWithObjTypes = 0x22308000;  // versions
 
 LazyConfigValue_Bool32 gAsynchWires("asynchWiresEnabled", 0, 1);
+LazyConfigValue_Bool32 gSourceOnly("sourceOnlyEnabled", 0, 1);
 LazyConfigValue_Bool32 gCollects("GarbageCollectOnVIDispose", 1, 1);
 bool gCollectionHeld, gCollectionPending;
 
@@ -51,37 +57,52 @@ std::string Name(const TDImpPtr& type) {
     return name;
 }
 
-MgErr AppendType(LStrHandle* text, const TDImpPtr& type, int32_t indent, int32_t offset, TDRTextMode mode,
-                 uint32_t depth) {
-    constexpr int32_t kTypedefName = 31, kAsynchWireText = 16009;
+// What get appends, with its further lines behind the margin.
+std::string Lines(MgErr (*get)(const TDImpPtr&, LStrHandle*), const TDImpPtr& type, const std::string& margin) {
+    AutoDSHandle<LStrHandle> text;
+    if (const MgErr err = get(type, text.Var())) ThrowMgErr(err, "a type as text");
+    if (!text) return {};
+    std::string lines(reinterpret_cast<const char*>((*text)->str), static_cast<size_t>((*text)->cnt));
+    StdStringReplaceAll(&lines, "\n", "\n" + margin);
+    return lines;
+}
+
+std::string TypedefText(const TDTypedefImp& definition, const std::string& margin, TDRTextMode mode) {
+    constexpr int32_t kTypedefName = 31;
+    std::string name;
+    definition.Name().ToString(&name);
+    const std::string text = GetAppIndString(kTypeNames, kTypedefName) + " '" + name + "'";
+    if (mode != kTDRTextFull) return text + "\n" + margin;
+    char stamp[16];
+    snprintf(stamp, sizeof stamp, "{0x%x, \"", definition.TimeStamp());
+    return text + stamp + (definition.GetPath() ? definition.GetPath()->ToString() : "") + "\"} ";
+}
+
+void AppendType(std::string& text, const TDImpPtr& type, int32_t indent, int32_t offset, TDRTextMode mode,
+                uint32_t depth) {
+    constexpr int32_t kAsynchWireText = 16009;
     const std::string margin(static_cast<size_t>(std::max(indent, 0)) * 4, ' ');
-    std::string line = margin;
+    text += margin;
     char place[24];
     snprintf(place, sizeof place, "@0x%04x: ", static_cast<uint32_t>(offset));
-    if (mode == kTDRTextFull) line += place;
-    if (const std::string name = Name(type); mode != kTDRTextNames && !name.empty()) line += "'" + name + "': ";
+    if (mode == kTDRTextFull) text += place;
+    if (const std::string name = Name(type); mode != kTDRTextNames && !name.empty()) text += "'" + name + "': ";
     if (IsAsynchWireTD(type)) {
-        return LHStrAppendCStr(text, (line + GetAppStrResource(kAsynchWireText) + "\n").c_str());
+        text += GetAppStrResource(kAsynchWireText) + "\n";
+        return;
     }
-    if (type && type->TypedefAttr()) {
-        std::string name;
-        type->TypedefAttr()->Name().ToString(&name);
-        line += GetAppIndString(kTypeNames, kTypedefName) + " '" + name + "'";
-        line += mode == kTDRTextFull ? " " : "\n" + margin;
-    }
-    MgErr err = LHStrAppendCStr(text, line.c_str());
-    if (!err) err = GetHeapChkString(type, text);
-    if (!err && mode == kTDRTextFull) err = GetHeapChkDetailsString(type, text);
-    if (!err && mode == kTDRTextCompact) err = GetHeapChkFullString(type, text);
-    if (!err) err = LHStrAppendCStr(text, "\n");
+    if (type && type->TypedefAttr()) text += TypedefText(*type->TypedefAttr(), margin, mode);
+    text += Lines(GetHeapChkString, type, margin);
+    if (mode == kTDRTextFull) text += Lines(GetHeapChkDetailsString, type, margin);
+    if (mode == kTDRTextCompact) text += Lines(GetHeapChkFullString, type, margin);
+    text += "\n";
+    if (depth == kMostNested) return;
     std::vector<HeapChkSubElement> parts;
-    if (!err && depth < kMostNested) err = GetHeapChkSubElements(type, &parts, mode, offset);
+    if (const MgErr err = GetHeapChkSubElements(type, &parts, mode, offset)) ThrowMgErr(err, "a type as text");
     for (const HeapChkSubElement& part : parts) {
-        if (!err && !part.label.empty()) err = LHStrAppendCStr(text, (margin + "    " + part.label + "\n").c_str());
-        if (!err)
-            err = AppendType(text, part.type, indent + 1, part.offset < 0 ? offset : part.offset, mode, depth + 1);
+        if (!part.label.empty()) text += margin + "    " + part.label + "\n";
+        AppendType(text, part.type, indent + 1, part.offset < 0 ? offset : part.offset, mode, depth + 1);
     }
-    return err;
 }
 
 }  // namespace
@@ -143,7 +164,12 @@ bool ClusterHasAsynchWireElt(const TDImpPtr& type) {
 }
 
 MgErr TDRToText(LStrHandle* text, const TDImpPtr& type, int32_t indent, int32_t offset, TDRTextMode mode) {
-    return text ? AppendType(text, type, indent, offset, mode, 0) : MgErr{kErrBadArg};
+    if (!text) return kErrBadArg;
+    return TryMgErr([&] {
+        std::string tree;
+        AppendType(tree, type, indent, offset, mode, 0);
+        return LHStrAppendCStr(text, tree.c_str());
+    });
 }
 
 void DbgPrintTDR(const TDImpPtr& type) {
@@ -172,7 +198,6 @@ void HoldTDGarbageCollection(bool hold) {
 
 TypeLoadResult LoadConsolidatedTypeList(ResChain& file, uint32_t resourceType, int32_t resourceId, uint64_t context,
                                         uint32_t version, TMTypeList* types) {
-    constexpr uint32_t kFirstWithList = 0x08602039;
     Resource* resource = nullptr;
     if (const MgErr err = file.Get(resourceType, resourceId, &resource)) {
         if (err != kErrNoMemory && VersionShouldMutateToCurrent(version, kFirstWithList)) return {};
@@ -199,4 +224,22 @@ TypeLoadResult LoadListOfThisVIsSrcTypes(IVITypes& vi, ResChain& file, int32_t r
 TypeLoadResult LoadVIObjTypes(IVITypes& vi, ResChain& file, int32_t resourceId) {
     TMTypeList* types = vi.LibraryTypes() ? vi.LibraryTypes() : vi.OwnTypes();
     return LoadConsolidatedTypeList(file, FourCC("VCTO"), resourceId, vi.Context(), vi.SavedVersion(), types);
+}
+
+ConsolidatedTypeLoader::ConsolidatedTypeLoader(ResChain& file, int32_t resourceId, const Options& options)
+    : m_persist(&m_types, options.context, options.version), m_error(Load(file, resourceId, options)) {}
+
+MgErr ConsolidatedTypeLoader::Load(ResChain& file, int32_t resourceId, const Options& options) {
+    constexpr MgErr kErrNoList = 15;
+    const MgErr err = LoadPackedLibraryTypes(file, options.context, options.version, &m_types);
+    if (err != kErrNoList) return err;
+    if (options.skipFile || VersionShouldMutateToCurrent(options.version, kFirstWithList)) return kErrNone;
+    int32_t hasObjTypes = 0;
+    if (options.preferObjTypes && options.version >= kFirstWithObjTypes && gSourceOnly.Get() &&
+        file.Has(FourCC("VCTO"), resourceId, &hasObjTypes))
+        hasObjTypes = 0;
+    const uint32_t type = hasObjTypes ? FourCC("VCTO") : FourCC("VCTP");
+    const TypeLoadResult result =
+        LoadConsolidatedTypeList(file, type, resourceId, options.context, options.version, &m_types);
+    return result.failed ? kErrBadArg : kErrNone;
 }

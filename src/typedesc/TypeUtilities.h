@@ -4,6 +4,7 @@
 
 #include "mgcore/Path.h"
 #include "qxrt/Types.h"
+#include "tdcore/QXData.h"
 #include "tdcore/TMTypeList.h"
 
 class IVITypes;
@@ -42,3 +43,28 @@ TypeLoadResult LoadConsolidatedTypeList(ResChain& file, uint32_t resourceType, i
                                         uint32_t version, TMTypeList* types);
 TypeLoadResult LoadListOfThisVIsSrcTypes(IVITypes& vi, ResChain& file, int32_t resourceId);  // unless it has them
 TypeLoadResult LoadVIObjTypes(IVITypes& vi, ResChain& file, int32_t resourceId);
+
+// The same types for who reads a file without its VI. Data that refer to them are read with Persist().
+class ConsolidatedTypeLoader {
+public:
+    struct Options {
+        uint64_t context = 0;
+        uint32_t version = 0;         // the file was saved by
+        bool preferObjTypes = false;  // 'VCTO', where there is one and the setting "sourceOnlyEnabled" is on
+        bool skipFile = false;        // types of a packed library only
+    };
+    ConsolidatedTypeLoader(ResChain& file, int32_t resourceId, const Options& options);
+    ConsolidatedTypeLoader(const ConsolidatedTypeLoader&) = delete;
+    ConsolidatedTypeLoader& operator=(const ConsolidatedTypeLoader&) = delete;
+
+    MgErr Error() const { return m_error; }
+    const TMTypeList& Types() const { return m_types; }
+    PersistTDData& Persist() { return m_persist; }
+
+private:
+    MgErr Load(ResChain& file, int32_t resourceId, const Options& options);
+
+    TMTypeList m_types;
+    PersistTDData m_persist;  // refers to the list
+    MgErr m_error;
+};

@@ -4,14 +4,24 @@
 
 #include <ostream>
 
-static bool operator==(const Rect& a, const Rect& b) { return DEqualRect(&a, &b) != 0; }
-static bool operator==(const Point& a, const Point& b) { return a.v == b.v && a.h == b.h; }
-static void PrintTo(const Rect& r, std::ostream* out) { *out << r.top << ' ' << r.left << ' ' << r.bottom << ' ' << r.right; }
-static void PrintTo(const Point& p, std::ostream* out) { *out << p.v << ' ' << p.h; }
+static bool operator==(const Rect& a, const Rect& b) {
+    return DEqualRect(&a, &b) != 0;
+}
+static bool operator==(const Point& a, const Point& b) {
+    return a.v == b.v && a.h == b.h;
+}
+static void PrintTo(const Rect& r, std::ostream* out) {
+    *out << r.top << ' ' << r.left << ' ' << r.bottom << ' ' << r.right;
+}
+static void PrintTo(const Point& p, std::ostream* out) {
+    *out << p.v << ' ' << p.h;
+}
 
 namespace {
 
-PackedPoint At(int16_t v, int16_t h) { return PackPoint({v, h}); }
+PackedPoint At(int16_t v, int16_t h) {
+    return PackPoint({v, h});
+}
 
 TEST(RectanglesTest, EdgesAndPoints) {
     const Rect r = {10, 20, 30, 50};
@@ -24,9 +34,7 @@ TEST(RectanglesTest, EdgesAndPoints) {
     DPtAndRect(At(5, 60), &reached);
     EXPECT_EQ((Rect{5, 20, 30, 60}), reached);
     const Rect cell = {0, 0, 10, 10};
-    const struct {
-        int16_t h, column;
-    } cells[] = {{-11, -2}, {-10, -1}, {-1, -1}, {0, 0}, {9, 0}, {10, 1}};
+    const struct { int16_t h, column; } cells[] = {{-11, -2}, {-10, -1}, {-1, -1}, {0, 0}, {9, 0}, {10, 1}};
     for (const auto& c : cells) {
         DPtToCell(At(0, c.h), &cell, &p);
         EXPECT_EQ(c.column, p.h) << c.h;
@@ -79,7 +87,9 @@ TEST(RectanglesTest, MovesAndSizes) {
 
     const struct {
         Rect size, bounds, expected;
-    } fits[] = {{{0, 0, 100, 200}, {0, 0, 100, 100}, {25, 0, 75, 100}}, {{0, 0, 1000, 1}, {0, 0, 10, 10}, {0, 4, 10, 6}}, {{0, 0, 4, 4}, {0, 0, 10, 10}, {3, 3, 7, 7}}};
+    } fits[] = {{{0, 0, 100, 200}, {0, 0, 100, 100}, {25, 0, 75, 100}},
+                {{0, 0, 1000, 1}, {0, 0, 10, 10}, {0, 4, 10, 6}},
+                {{0, 0, 4, 4}, {0, 0, 10, 10}, {3, 3, 7, 7}}};
     for (const auto& f : fits) {
         DFitRectAspect(&f.size, &f.bounds, &r);
         EXPECT_EQ(f.expected, r);

@@ -82,4 +82,22 @@ TEST_F(DataSpaceTest, GrowsWhileItIsUsed) {
     EXPECT_EQ(1, clone->AddValue(TDImpPtr(), 0, &index));
 }
 
+TEST_F(DataSpaceTest, WhatOneInstanceAddsTheOthersDoNotHave) {
+    Add(GetVoidTDR(), 0, true);
+    const uint32_t shared = Add(GetStringTDR(), 0, true);
+    const auto master = DataSpace::Create(&err, nullptr, &types, nullptr);
+    const auto clone = DataSpace::Clone(&err, master.get(), true);
+    SetString(*master, shared, "shared");
+    uint32_t own = 0, index = 0;
+    for (int i = 0; i < 1000; i++) {
+        ASSERT_EQ(0, clone->AddValue(GetStringTDR(), 0, &own));
+        ASSERT_EQ(0, master->AddValue(GetStringTDR(), kDSInvariant, &index));
+    }
+    SetString(*clone, own, "own");
+    SetString(*clone, index, "of both");
+    EXPECT_EQ("of both", String(*master, index));
+    EXPECT_EQ("shared", String(*clone, shared));
+    EXPECT_EQ(nullptr, master->Value(own));
+}
+
 }  // namespace

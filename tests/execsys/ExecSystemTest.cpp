@@ -58,6 +58,17 @@ TEST(ExecQTest, ElementsByTheirIndex) {
     EXPECT_FALSE(IsValidQE(program.Clump(1)));
 }
 
+TEST(GoHooksTest, EachIsCalledOnce) {
+    const GoHook hook = [](void* count) { ++*static_cast<int*>(count); };
+    EXPECT_EQ(0, RegisterGoHook(hook));
+    EXPECT_EQ(1, RegisterGoHook(hook));
+    int count = 0;
+    CallGoHooks(&count);
+    EXPECT_EQ(1, count);
+    EXPECT_EQ(0, UnregisterGoHook(hook));
+    EXPECT_EQ(1, UnregisterGoHook(hook));
+}
+
 TEST_F(ExecSystemThreadTest, EveryElementRunsToItsEnd) {
     Start();
     // Gives control back twice.
@@ -273,6 +284,110 @@ TEST_F(ExecSystemThreadTest, ThreadNumbersComeFromTheSettings) {
     EXPECT_EQ(-2, reinterpret_cast<int32_t*>(*array)[4]);
     EXPECT_EQ(1, ConfigExec(&array, 3));
     DSDisposeHandle(array);
+}
+
+// It lets go once, and then runs until the other one has run.
+TEST_F(ExecSystemThreadTest, AnElementThatNeverLetsGoLeavesTheOthersToOtherThreads) {
+    Start();
+    ASSERT_EQ(0, StartThreadsFor(1, 1));
+    static std::atomic<int32_t> round;
+    round = 0;
+    const RunProc holds = [](DSHeader*, QE* element, int64_t state) -> int64_t {
+        if (state == 1) return -2;
+        element->resumeState = 1;
+        const int32_t own = gDone / 2;
+        while (round <= own) {
+        }
+        gDone++;
+        return 0;
+    };
+    const RunProc frees = [](DSHeader*, QE*, int64_t) -> int64_t {
+        round++;
+        gDone++;
+        return 0;
+    };
+    Program a({holds}), b({frees});
+    for (int32_t i = 1; i <= 1000 && !HasFailure(); i++) {
+        EnQRunQ(&a->topQE);
+        EnQRunQ(&b->topQE);
+        for (const uint32_t start = MilliSecs(); gDone < 2 * i;) ASSERT_GT(20000u, MilliSecs() - start) << i;
+    }
+    FinishExec();
+}
+
+// The element goes on on any thread of the queue, and the one that runs it synchronously learns of its end.
+TEST_F(ExecSystemThreadTest, ASynchronousRunMayEndOnAnotherThread) {
+    Start();
+    ASSERT_EQ(0, StartThreadsFor(1, 1));
+    static Program* target;
+    const RunProc code = [](DSHeader*, QE* element, int64_t state) -> int64_t {
+        if (state < 4) {
+            element->resumeState = state + 1;
+            EnQRunQ(element);  // as who waits is made ready
+            return 0;
+        }
+        element->callState = kNotCalling;
+        return 0;
+    };
+    const RunProc runs = [](DSHeader*, QE* element, int64_t state) -> int64_t {
+        QE& started = (*target)->auxQE;
+        started.resumeState = 1;
+        started.callState = kStarted;
+        EXPECT_EQ(0, SynchGo(GetCurrentEContext(), target->Get(), true));
+        EXPECT_EQ(element, GetCurrentQE());
+        if (state < 500) return state + 1;
+        gDone++;
+        return 0;
+    };
+    Program inner({code}), outer({runs});
+    target = &inner;
+    EnQRunQ(&outer->topQE);
+    WaitFor(1);
+    FinishExec();
+}
+
+VIEntry* EntryOf(const Program& program) {
+    return reinterpret_cast<VIEntry*>(&program->entryMutex);
+}
+
+// Callers of a subroutine run it inside of themselves, one at a time; the others try again.
+struct Subroutine {
+    static VIEntry* entry;
+    static int32_t calls;
+
+    static int64_t Run(DSHeader*, QE* element, int64_t state) {
+        if (state == 1) return CallSubroutine(element, entry) ? 2 : -1;  // of a caller that had to wait
+        calls++;
+        return ReturnFromSubroutine(entry)->resumeState;
+    }
+    static int64_t Call(DSHeader* header, QE* element, int64_t state) {
+        EXPECT_EQ(header, element->owner);
+        if (state > 50) {
+            gDone++;
+            return 0;
+        }
+        element->resumeState = state + 1;
+        return CallSubroutine(element, entry) ? 2 : -1;
+    }
+};
+VIEntry* Subroutine::entry;
+int32_t Subroutine::calls;
+
+TEST_F(ExecSystemThreadTest, ASubroutineRunsInsideItsCallers) {
+    Start();
+    for (int32_t level = 0; level < 4; level++) ASSERT_EQ(0, StartThreadsFor(level, 1));
+    Program callee({Subroutine::Run}, kSubroutinePriority, -1);
+    Subroutine::entry = EntryOf(callee);
+    Subroutine::calls = 0;
+    std::vector<std::unique_ptr<Program>> callers;
+    for (int32_t i = 0; i < 20; i++) {
+        callers.push_back(std::make_unique<Program>(std::vector<RunProc>{Subroutine::Call}, 1 + i % 3));
+        EnQRunQ(&(*callers.back())->topQE);
+    }
+    WaitFor(20);
+    FinishExec();
+    EXPECT_EQ(20 * 50, Subroutine::calls);
+    EXPECT_EQ(nullptr, callee->caller.load());
 }
 
 }  // namespace

@@ -1,5 +1,5 @@
-/* Eight threads make, resize and free a million handles, of which the engine finds none left at its end. With guards on,
- * it reports who writes past a block. */
+/* Eight threads make, resize and free a million handles, of which the engine finds none left at its end. Handles that grow
+ * step by step keep their contents. With guards on, the engine reports who writes past a block. */
 #include <pthread.h>
 #include <stdio.h>
 #include <stdlib.h>
@@ -55,6 +55,31 @@ static size_t RunThreads(void) {
     return wrong;
 }
 
+/* Three handles in turn, so that none can always grow where it lies. */
+static size_t GrowInTurn(void) {
+    enum { kHandles = 3, kSteps = 30000, kStep = 8 };
+    UHandle all[kHandles];
+    size_t wrong = 0;
+    for (int i = 0; i < kHandles; i++) all[i] = DSNewHandle(0);
+    for (size_t size = kStep; size <= kSteps * kStep; size += kStep) {
+        for (int i = 0; i < kHandles; i++) {
+            wrong += DSSetHSzClr(all[i], size) != 0 || DSGetHandleSize(all[i]) != (int64_t)size;
+            const uint64_t value = size + i;
+            wrong += (*all[i])[size - 1] != 0;
+            memcpy(*all[i] + size - kStep, &value, kStep);
+        }
+    }
+    for (size_t size = kSteps * kStep; size; size -= kStep) {
+        for (int i = 0; i < kHandles; i++) {
+            const uint64_t value = size + i;
+            wrong += memcmp(*all[i] + size - kStep, &value, kStep) != 0;
+            wrong += DSSetHandleSize(all[i], size - kStep) != 0 || DSGetHandleSize(all[i]) != (int64_t)(size - kStep);
+        }
+    }
+    for (int i = 0; i < kHandles; i++) wrong += DSDisposeHandle(all[i]) != 0;
+    return wrong;
+}
+
 /* The engine reads the variable when it is loaded: a process of its own for the guards. */
 static int RunWithGuards(const char* self) {
     setenv("QXGuardBytes", "check", 1);
@@ -72,7 +97,7 @@ int main(int argc, char** argv) {
         (*h)[100] = 0;
         if (DSDisposeHandle(h) != kErrBadZone) return 2;
         if (!strstr(gDamage, "overrun") || !strstr(gDamage, "handle of 100 bytes")) return 3;
-    } else if (RunThreads()) {
+    } else if (RunThreads() || GrowInTurn()) {
         return 4;
     }
     if (UninitQXClientNoDelay(client)) return 5;

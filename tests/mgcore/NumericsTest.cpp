@@ -5,6 +5,7 @@
 #include <cstring>
 
 #include "DebugCapture.h"
+#include "mgcore/FloatingPointSupport.h"
 
 namespace {
 
@@ -32,6 +33,29 @@ TEST(NumericsTest, RealsAreRoundedAndPinned) {
         EXPECT_EQ(c.expected, result) << c.from << " to " << c.to;
     }
     EXPECT_EQ(INT64_MAX - 100, Converted<int64_t>(kNumExtended, static_cast<long double>(INT64_MAX - 100), kNumI64));
+}
+
+// What the processor converts itself rounds like the way over extended numbers.
+TEST(NumericsTest, AllWaysGiveTheSame) {
+    const double values[] = {0, -0.0, 1, -1, 0.5, -1.5, 126.5, 127.5, -128.5, 255.5, 65534.5, 1e10, -1e10, 0x1p31 - 0.5, 0x1p53 + 2,
+                             0x1p62 + 0x1p10, 0x1p63, 0x1.8p63, 0x1p64, 1e-310, 0x1.ffffffp127, 1e300, INFINITY, -INFINITY, NAN};
+    for (int32_t from = kNumI8; from <= kNumDouble; from++) {
+        for (int32_t to = kNumI8; to <= kNumDouble; to++) {
+            if (NumTypeClass(from) != kNumClassReal && NumTypeClass(to) != kNumClassReal) continue;
+            uint8_t sources[std::size(values)][8] = {}, expected[std::size(values)][8] = {};
+            for (size_t i = 0; i < std::size(values); i++) {
+                X87StoreNumeric(from, {values[i], 0}, sources[i]);
+                X87StoreNumeric(to, X87LoadNumeric(from, sources[i]), expected[i]);
+                uint8_t made[8] = {};
+                ConvertNum(from, sources[i], to, made);
+                EXPECT_EQ(0, std::memcmp(expected[i], made, 8)) << from << " to " << to << ": " << values[i];
+            }
+        }
+    }
+    const float few[] = {1.5f, -2, 300};
+    uint8_t bytes[4] = {9, 9, 9, 9};
+    ConvertNumRun(kNumSingle, few, kNumU8, bytes, 3);
+    EXPECT_EQ(0, std::memcmp("\2\0\xFF\x09", bytes, 4));
 }
 
 TEST(NumericsTest, IntegersKeepTheirLowBytes) {

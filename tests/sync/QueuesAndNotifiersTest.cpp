@@ -2,6 +2,7 @@
 #include <string>
 
 #include "Texts.h"
+#include "execsys/ElementRunner.h"
 #include "execsys/Programs.h"
 #include "mgcore/Strings.h"
 #include "sync/ElementBuffer.h"
@@ -297,6 +298,78 @@ TEST_F(SyncObjectsThreadTest, ASendWakesWhoWaitsForSeveral) {
     WaitFor(1);
     FinishExec();
     DSDisposeHandle(reinterpret_cast<UHandle>(list));
+}
+
+// A consumer that is served by a producer directly leaves room for the next one.
+TEST_F(SyncObjectsThreadTest, ProducersDoNotWaitWhileThereIsRoom) {
+    Start("execThreadsPerQueue=0\n");
+    const uint32_t queue = Queue("", 1);
+    int32_t value = 0;
+    Worker::sum = 0;
+    EXPECT_EQ(0, QueueLossyEnqueue(nullptr, queue, &value, nullptr, 0));
+    Worker a(Worker::Produce, queue, 1, NoTimeout), b(Worker::Produce, queue, 1, NoTimeout),
+        c(Worker::Produce, queue, 1, NoTimeout), consumer(Worker::Consume, queue, 0, NoTimeout);
+    for (const Worker* worker : {&a, &b, &c, &consumer}) EnQRunQ(&worker->program->topQE);
+    // Woken to make use of the room, but its program ends instead.
+    a.left = 0;
+    RunElements(GetCurrentEContext(), false);
+    EXPECT_EQ(3, gDone);
+    EXPECT_EQ(2, Worker::sum);
+    EXPECT_EQ(0, QueueRelease1(nullptr, queue, 0, nullptr, nullptr, -1, nullptr, 0));
+    RunElements(GetCurrentEContext(), false);
+    EXPECT_EQ(4, gDone);
+}
+
+// Sends to either notifier and time-outs come at once; each wait ends once, and the clump runs on one thread at a time.
+struct Double {
+    static uint32_t refnums[2];
+    static CountedCookieHandle list;
+    static uint32_t seen;
+    static std::atomic<int32_t> inside;
+    static constexpr int64_t kRounds = 3000;
+
+    static int64_t Run(DSHeader*, QE* element, int64_t state) {
+        Worker* const me = Worker::Of(element);
+        for (;; state++) {
+            EXPECT_EQ(1, ++inside);
+            if (state > 1)
+                for (const uint32_t refnum : refnums) NotifierSpecialTimeoutForMultiple(refnum, me->record.occurrence);
+            inside--;
+            if (state == kRounds) {
+                gDone++;
+                return 0;
+            }
+            element->resumeState = state + 1;
+            const MgErr err = NotifierWaitMany(element, refnums, 2, static_cast<int32_t>(state % 2), nullptr, -1, nullptr,
+                                               &me->record, 1, &seen, &list, nullptr);
+            if (!err) return 0;
+            EXPECT_EQ(kDidNotWait, err);
+        }
+    }
+};
+uint32_t Double::refnums[2], Double::seen;
+CountedCookieHandle Double::list;
+std::atomic<int32_t> Double::inside;
+
+TEST_F(SyncObjectsThreadTest, AWaitForSeveralEndsOnce) {
+    Start();
+    ASSERT_EQ(0, StartThreadsFor(1, 1));
+    Double::list = reinterpret_cast<CountedCookieHandle>(DSNewHandle(12));
+    (*Double::list)->cnt = 2;
+    Double::seen = 0;
+    for (int32_t i = 0; i < 2; i++) (*Double::list)->cookies[i] = Double::refnums[i] = Notifier("");
+    const RunProc sends = [](DSHeader*, QE* element, int64_t) -> int64_t {
+        int32_t value = 1;
+        while (!gDone) NotifierSend(element, Worker::Of(element)->refnum, &value, nullptr, -1, 0);
+        gDone++;
+        return 0;
+    };
+    Worker waits(Double::Run, 0, 0, [](void* record) { NotifierTimeout(static_cast<RelaunchData*>(record)); });
+    Worker a(sends, Double::refnums[0], 0, NoTimeout), b(sends, Double::refnums[1], 0, NoTimeout);
+    for (const Worker* worker : {&waits, &a, &b}) EnQRunQ(&worker->program->topQE);
+    WaitFor(3);
+    FinishExec();
+    DSDisposeHandle(reinterpret_cast<UHandle>(Double::list));
 }
 
 }  // namespace

@@ -1,5 +1,6 @@
 #include "tdcore/TDCollection.h"
 
+#include <cmath>
 #include <thread>
 
 #include "DebugCapture.h"
@@ -90,6 +91,24 @@ TEST_F(TDCollectionTest, MapsFindAndReplaceValues) {
     EXPECT_TRUE(missing);
     EXPECT_EQ(0, old);
     EXPECT_LT(CompareDataTDR(map.Type(), map.Data(), copy.Data(), 1, 0), 0);
+}
+
+TEST_F(TDCollectionTest, NumbersAsKeysComeInOrder) {
+    Value map(MakeMapTD(GetFloat64TDR(), GetInt32TDR())), copy(map.Type());
+    auto*& values = *static_cast<GMap**>(map.Data());
+    values = NewGMap(0, GetFloat64TDR(), GetInt32TDR(), 0);
+    double keys[] = {2, NAN, -1, 0.5, NAN, -0.0, 0};
+    for (int32_t i = 0; i < 7; i++) ASSERT_EQ(0, values->Insert(&keys[i], kGCopy, &i, kGCopy, nullptr, nullptr));
+    ASSERT_EQ(0, Load(map.Type(), Saved(map.Type(), map.Data()), copy.Data()));
+    EXPECT_EQ(0, CompareDataTDR(map.Type(), map.Data(), copy.Data(), 1, 0));
+
+    std::string order;
+    GIterator at = nullptr;
+    ASSERT_EQ(0, copy.As<GMap*>()->NewIterator(&at));
+    for (GMap& read = *copy.As<GMap*>(); !read.IterAtEnd(at); read.IterNext(at))
+        order += std::to_string(*static_cast<int32_t*>(read.IterValue(at)));
+    values->DisposeIterator(&at);
+    EXPECT_EQ("26304", order);  // -1, 0, 0.5, 2, NaN
 }
 
 TEST_F(TDCollectionTest, ConvertedElementsFindTheirNewPlace) {

@@ -2,7 +2,9 @@
 
 #include "AppTexts.h"
 #include "Texts.h"
+#include "tdcore/QxVariant.h"
 #include "tdcore/TDFunction.h"
+#include "tdcore/TDTag.h"
 #include "tdcore/Values.h"
 #include "tdutils/TDColor.h"
 #include "typedesc/TypeText.h"
@@ -44,6 +46,17 @@ TEST(TDHeapCheck, ALineTellsTheType) {
     }
     EXPECT_EQ("", Line(TDImpPtr()));
     EXPECT_EQ("", Line(TypeFromText("path"), GetHeapChkFullString));
+}
+
+TEST(TDHeapCheck, TellsWhatTagsCarry) {
+    StartTypes types;
+    AppTexts texts;
+    const TDImpPtr tag = MakeTagTDWithName(4, "").StrippedCopy();
+    QxVariant data;
+    const int32_t value = 1234;
+    data.SetContents(&value, GetInt32TDR());
+    EXPECT_EQ(0, SetTagUserData(tag, &data));
+    EXPECT_NE(std::string::npos, Line(tag, GetHeapChkDetailsString).find("1234"));
 }
 
 TEST(TDHeapCheck, DescendsIntoParts) {

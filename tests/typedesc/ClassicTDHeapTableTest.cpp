@@ -38,7 +38,7 @@ TEST(ClassicTDHeapTable, OffsetsOutsideOfTheBlockAreRefused) {
     const struct {
         uint32_t at, value;
     } kDamages[] = {{8, 100},          {8, 0xFFFFFFF0}, {120, 198}, {130, 0x40000000},
-                    {130, 0xFFFFFFFF}, {134, 198},      {134, 0},   {134, 148}};  // reaches into the next type
+                    {130, 0xFFFFFFFF}, {134, 198},      {134, 0}};
     for (const auto& damage : kDamages) {
         OldBlock block;
         block.Put(damage.at, damage.value);

@@ -4,8 +4,10 @@
 #include "mgcore/ResFileIO.h"
 #include "mgcore/qxresfile.h"
 #include "tdcore/SharedTDs.h"
+#include "tdcore/TDDictionary.h"
 #include "tdcore/TDVariant.h"
 #include "tdcore/Values.h"
+#include "typedesc/TypeText.h"
 
 class TestVI final : public IVITypes {
 public:
@@ -99,4 +101,21 @@ TEST_F(InstrTypes, AVIBringsItsTable) {
     m_a.version = 0x08002081;
     EXPECT_EQ(1126, gTypeManager->LoadVIDataTypes(m_a, 0, file));
     file.Close();
+}
+
+TEST_F(InstrTypes, StatisticsOfTheDictionaries) {
+    const TDImpPtr one = TypeFromText("cluster { i32 \"one\" }");
+    { DumpTDDictionaryStats(DbgMsg(kDPrintf)); }
+    const std::string& text = DebugCapture::Messages().back().text;
+    const uint32_t count = GetTDDictionary().Count();
+    EXPECT_NE(std::string::npos, text.find(std::to_string(count) + " items in the TD dictionary.\\n")) << text;
+    uint32_t inBuckets = 0;
+    size_t at = 0;
+    for (uint32_t size = 1; size <= 5; size++) {
+        const std::string end = " buckets with " + std::to_string(size) + " elements\\n";
+        at = text.find(end, at);
+        ASSERT_NE(std::string::npos, at) << text;
+        inBuckets += size * static_cast<uint32_t>(std::stoul(text.substr(text.rfind("  ", at))));
+    }
+    EXPECT_EQ(count, inBuckets) << text;
 }

@@ -5,6 +5,7 @@
 #include "AppTexts.h"
 #include "DebugCapture.h"
 #include "Texts.h"
+#include "mgcore/LazyConfigValue.h"
 #include "mgcore/PathRef.h"
 #include "mgcore/ResFileIO.h"
 #include "mgcore/qxresfile.h"
@@ -54,6 +55,21 @@ TEST(TypeUtilities, ATypeAsATree) {
     EXPECT_EQ("Types:\ncluster of 2 elements\n    'x': 32-bit signed integer\n    1-D array of\n        string\n",
               text.Str());
 
+    QualifiedName name;
+    name.Insert(std::string("a.ctl"), 0);
+    const TDImpPtr defined = GetInt32TDR().StrippedCopy();
+    const TDTypedefImpPtr definition = MakeTypedefAttr(name, 0x12);
+    PathRef path("/lib/a.ctl", PathRefFormatUnix());
+    definition->SetPath(&path);
+    defined->SetTypedefAttr(definition);
+    LongText full, names;
+    EXPECT_EQ(0, TDRToText(full.Var(), MakeArrayTD(1, defined), 0, 8, kTDRTextFull));
+    EXPECT_EQ(
+        "@0x0008: 1-D array of\n    @0x0000: type definition 'a.ctl'{0x12, \"/lib/a.ctl\"} 32-bit signed integer\n",
+        full.Str());
+    EXPECT_EQ(0, TDRToText(names.Var(), TypeFromText("array tag 5"), 1, 0, kTDRTextFull));
+    EXPECT_NE(std::string::npos, names.Str().find("\n          tag class="));  // with the margin of its line
+
     DebugCapture capture;
     std::string many = "cluster { i32";
     for (int i = 0; i < 150; i++) many += ", i32";
@@ -78,30 +94,67 @@ TEST(TypeUtilities, ForExternalCode) {
     EXPECT_NE(0u, CompareTDRForCopy(&a, &b));
 }
 
-TEST(TypeUtilities, ConsolidatedListsAreCompressed) {
-    StartTypes types;
-    TMTypeList saved, loaded;
-    saved.Append(GetInt32TDR());
-    saved.Append(GetStringTDR());
-    PersistTDData persist(kRunningVersion);
-    AutoDSHandle<> flat;
-    ASSERT_EQ(0, FlattenListOfTypes(persist, saved, nullptr, flat.Var(), false));
-    const size_t size = DSGetHandleSize(flat.Get());
-    std::string packed(4 + compressBound(size), '\0');
-    packed[3] = static_cast<char>(size);
-    uLongf length = packed.size() - 4;
-    compress(reinterpret_cast<Bytef*>(&packed[4]), &length, *flat, size);
+class ConsolidatedTypes : public testing::Test {
+protected:
+    ConsolidatedTypes() { EXPECT_EQ(0, m_file.OpenNew(0, 0)); }
+    ~ConsolidatedTypes() override { m_file.Close(); }
 
-    QXResFile file;
-    ASSERT_EQ(0, file.OpenNew(0, 0));
-    ASSERT_EQ(0, file.AddCopy(packed.data(), static_cast<uint32_t>(4 + length), FourCC("VCTP"), 1, nullptr));
-    ASSERT_EQ(0, file.AddCopy("damaged!", 8, FourCC("VCTP"), 2, nullptr));
-    EXPECT_FALSE(LoadConsolidatedTypeList(file, FourCC("VCTP"), 1, 0, kRunningVersion, &loaded).failed);
+    void Add(uint32_t resourceType, std::initializer_list<TDImpPtr> types) {
+        TMTypeList list;
+        for (const TDImpPtr& type : types) list.Append(type);
+        PersistTDData persist(kRunningVersion);
+        AutoDSHandle<> flat;
+        ASSERT_EQ(0, FlattenListOfTypes(persist, list, nullptr, flat.Var(), false));
+        const size_t size = DSGetHandleSize(flat.Get());
+        std::string packed(4 + compressBound(size), '\0');
+        packed[3] = static_cast<char>(size);
+        uLongf length = packed.size() - 4;
+        compress(reinterpret_cast<Bytef*>(&packed[4]), &length, *flat, size);
+        ASSERT_EQ(0, m_file.AddCopy(packed.data(), static_cast<uint32_t>(4 + length), resourceType, 1, nullptr));
+    }
+    StartTypes m_types;
+    QXResFile m_file;
+};
+
+TEST_F(ConsolidatedTypes, AreCompressed) {
+    Add(FourCC("VCTP"), {GetInt32TDR(), GetStringTDR()});
+    ASSERT_EQ(0, m_file.AddCopy("damaged!", 8, FourCC("VCTP"), 2, nullptr));
+    TMTypeList loaded;
+    EXPECT_FALSE(LoadConsolidatedTypeList(m_file, FourCC("VCTP"), 1, 0, kRunningVersion, &loaded).failed);
     EXPECT_EQ(2, loaded.Count());
-    EXPECT_EQ(74, LoadConsolidatedTypeList(file, FourCC("VCTP"), 2, 0, kRunningVersion, &loaded).err);
-    EXPECT_EQ(15, LoadConsolidatedTypeList(file, FourCC("VCTP"), 3, 0, kRunningVersion, &loaded).err);
-    EXPECT_FALSE(LoadConsolidatedTypeList(file, FourCC("VCTP"), 3, 0, 0x08602038, &loaded).failed);
-    file.Close();
+    EXPECT_EQ(74, LoadConsolidatedTypeList(m_file, FourCC("VCTP"), 2, 0, kRunningVersion, &loaded).err);
+    EXPECT_EQ(15, LoadConsolidatedTypeList(m_file, FourCC("VCTP"), 3, 0, kRunningVersion, &loaded).err);
+    EXPECT_FALSE(LoadConsolidatedTypeList(m_file, FourCC("VCTP"), 3, 0, 0x08602038, &loaded).failed);
+}
+
+TEST_F(ConsolidatedTypes, AreReadWithoutTheVI) {
+    Add(FourCC("VCTP"), {GetInt32TDR(), GetStringTDR()});
+    Add(FourCC("VCTO"), {GetPathTDR()});
+    const auto load = [&](int32_t id, ConsolidatedTypeLoader::Options options) {
+        if (!options.version) options.version = kRunningVersion;
+        const ConsolidatedTypeLoader loader(m_file, id, options);
+        return loader.Error() ? -1 : loader.Types().Count();
+    };
+    EXPECT_EQ(2, load(1, {}));
+    EXPECT_EQ(-1, load(2, {}));
+    EXPECT_EQ(0, load(1, {.skipFile = true}));
+    EXPECT_EQ(0, load(1, {.version = 0x08602038}));  // saved before there were such lists
+    EXPECT_EQ(2, load(1, {.preferObjTypes = true}));
+    FindLazyConfigValue("sourceOnlyEnabled")->SetValue(1);
+    EXPECT_EQ(1, load(1, {.preferObjTypes = true}));
+    EXPECT_EQ(2, load(1, {.version = 0x22307FFF, .preferObjTypes = true}));
+    FindLazyConfigValue("sourceOnlyEnabled")->SetValue(0);
+
+    // What refers to the list is read with it.
+    TMTypeList table, read;
+    table.Append(GetStringTDR());
+    ConsolidatedTypeLoader loader(m_file, 1, {.version = kRunningVersion});
+    TMTypeList all = loader.Types();
+    PersistTDData writer(&all, 0, kRunningVersion);
+    AutoDSHandle<> flat;
+    ASSERT_EQ(0, FlattenListOfTypes(writer, table, nullptr, flat.Var(), false));
+    EXPECT_EQ(0, UnFlattenListOfTypes(loader.Persist(), flat.Get(), read, nullptr, false));
+    EXPECT_TRUE(read.GetTD(0).IsSame(GetStringTDR()));
 }
 
 TEST(TypeDescInterface, CollectionsWaitWhileTheyAreHeldBack) {
@@ -115,4 +168,15 @@ TEST(TypeDescInterface, CollectionsWaitWhileTheyAreHeldBack) {
     EXPECT_EQ(before + 1, types2());
     interface.HoldTDGarbageCollection(false);
     EXPECT_LE(types2(), before);
+}
+
+TEST(TypeDescInterface, MakesTypes) {
+    StartTypes types;
+    ITypeDesc& interface = *GetTypeDescInterface();
+    const TDImpPtr array = interface.MakeArrayInterfaceTDR(2, GetInt32TDR(), "a");
+    EXPECT_TRUE(array.IsArrayInterface() && array.IsInterned());
+    EXPECT_EQ(2u, array.NumDims());
+    const TDImpPtr cluster = TypeFromText("cluster { i32 }");
+    EXPECT_TRUE(interface.ConvertTDRefnums(cluster).IsSame(cluster));
+    EXPECT_TRUE(interface.ConvertTDRefnums(GetTimestampTDR()).IsCluster());
 }

@@ -1,0 +1,27 @@
+/* Libraries that are loaded while the engine runs. Names written for other platforms find the library of this one: "foo.dll"
+ * opens "libfoo.so". "Qarnix" is the engine itself. */
+#ifndef QXRT_EXTERNALCODE_H
+#define QXRT_EXTERNALCODE_H
+
+#include "qxrt/Paths.h"
+#include "qxrt/Strings.h"
+
+typedef struct ExtLib_t ExtLib_t;
+typedef void (*ExtProc)(void);
+
+enum {
+    kErrNoLibrary = 7,
+    kErrNotALibrary = 12,
+    kErrLibraryLacksSomething = 13, /* another library, or a function of one */
+    kErrNoFunction = 15
+};
+
+/* errorText may be null. */
+QX_EXPORT MgErr LoadExternalLib(const char* name, ExtLib_t** library, PStr errorText);
+QX_EXPORT MgErr LoadExternalLibByPath(Path path, ExtLib_t** library, PStr errorText);
+QX_EXPORT MgErr LoadExternalFunc(const char* name, ExtLib_t* library, ExtProc* function);
+QX_EXPORT void UnloadExternalLib(ExtLib_t* library);
+/* The functions of a library: their names for people, and as the loader knows them. 53 for a file of another platform. */
+QX_EXPORT MgErr ListExternalLibFunctions(const char* path, CPStrHandle* names, LStrArrayHandle* symbols);
+
+#endif

@@ -1,0 +1,6 @@
+// Application contexts by the numbers that code outside the engine knows them by.
+#pragma once
+#include <cstdint>
+
+uint64_t QXContextFromId(uint32_t id);  // 0 when there is none
+uint32_t QXContextGetId(uint64_t context);

@@ -1,0 +1,124 @@
+#include "execsys/Resets.h"
+
+#include <algorithm>
+#include <atomic>
+#include <mutex>
+#include <vector>
+
+#include "execsys/CleanupProcs.h"
+#include "execsys/Clumps.h"
+#include "execsys/ExecSystem.h"
+#include "mgcore/DebugStream.h"
+#include "mgcore/MGSingleton.h"
+
+namespace {
+
+constexpr int32_t kAbortsItself = 8;  // the kind of a VI
+
+// Locks are taken in the order of an entry's entryMutex and queueMutex, this one, a run queue's.
+struct ResetList {
+    std::mutex mutex;
+    std::vector<DSHeader*> headers;
+    std::atomic<bool> isPending{false};
+
+    void Add(DSHeader* header) {
+        const std::lock_guard lock(mutex);
+        if (std::find(headers.begin(), headers.end(), header) == headers.end())
+            headers.push_back(header);
+        else
+            DbgMsg(kDPrintf) << "Insert of existing dsh " << DbgFmtPtr(header);
+        isPending = true;
+    }
+};
+ResetList& List() {
+    return MGSingleton<ResetList>();
+}
+
+template <class Visit>
+void ForEachElement(DSHeader* header, Visit visit) {
+    for (uint32_t i = kTopQE; i < kFirstClumpQE + header->nClumps; i++) visit(*QEFromIdx(header, i));
+}
+
+// Under the entry's mutex.
+void BeginAbort(DSHeader* header, QE* element) {
+    if (element) header->callCount++;
+    header->abortedFromOutside = !element;
+    if (element == &header->topQE || element == &header->auxQE) element->rAction = 1;
+    if (element && header->startWasReset) {
+        header->entryQE.callState = kWaitsForCloneRun;
+        header->startWasReset = 0;
+    }
+    header->entryQE.rAction = 1;
+    for (uint32_t i = 0; i < header->nClumps; i++) QEFromIdx(header, kFirstClumpQE + i)->rAction = 1;
+    List().Add(header);
+}
+
+// Whether the element, which does not hold the data space, was among those that wait for it.
+bool EndWait(DSHeader* header, QE* element) {
+    {
+        const ThMutexScope lock(header->queueMutex);
+        if (!header->waitingCallers->RemQUnprotected(element)) return false;
+    }
+    element->callState = kNotCalling;
+    GoOn(element);
+    return true;
+}
+
+}  // namespace
+
+DSHeader* RemQEVIEntry(QE* element, VIEntry* entry) {
+    auto* const header = reinterpret_cast<DSHeader*>(reinterpret_cast<uint8_t*>(entry) - offsetof(DSHeader, entryMutex));
+    const ThMutexScope lock(header->entryMutex);
+    const bool isOwnRun = header->viKind == kAbortsItself && header->topQE.callState == kEntryRunning;
+    const bool isOwnElement = element == &header->topQE || element == &header->auxQE;
+    if (element && !isOwnRun && element != header->caller) {
+        if (isOwnElement && element->callState) {
+            element->rAction = 1;
+            List().Add(header);
+            CallClumpCleanupProcs(header);
+            ThMutexAcquire(header->queueMutex);
+            return header;
+        }
+        EndWait(header, element);
+        if (header->caller != &header->auxQE) return nullptr;
+        element = &header->auxQE;
+    }
+    if (header->entryQE.rAction) return nullptr;  // it is being aborted already
+    BeginAbort(header, element);
+    // Wakes those of its clumps that wait for something.
+    CallClumpCleanupProcs(header);
+    ThMutexAcquire(header->queueMutex);
+    return header;
+}
+
+bool ProcessResetList() {
+    ResetList& list = List();
+    const std::lock_guard lock(list.mutex);
+    std::erase_if(list.headers, [](DSHeader* header) {
+        bool isMarked = false;
+        ForEachElement(header, [&isMarked](QE& element) {
+            for (uint8_t state : {kWaitsForCloneRun, kWaits3, kWaits4})
+                if (element.callState.compare_exchange_strong(state, kNotCalling)) EnQRunQ(&element);
+            isMarked |= element.rAction != 0;
+        });
+        return !isMarked;
+    });
+    list.isPending = !list.headers.empty();
+    return list.headers.empty();
+}
+
+bool IsResetPending() {
+    return List().isPending;
+}
+
+void ResetDSRemove(const DSHeader* header) {
+    ResetList& list = List();
+    const std::lock_guard lock(list.mutex);
+    if (std::erase(list.headers, header)) DbgMsg(kDPrintf) << "ResetDSRemove: removing dsh " << DbgFmtPtr(header);
+}
+
+int32_t ClearResetMarks(DSHeader* header) {
+    const ThMutexScope lock(header->entryMutex);
+    for (uint32_t i = 0; i < header->nClumps; i++) QEFromIdx(header, kFirstClumpQE + i)->rAction = 0;
+    return static_cast<int32_t>(header->nClumps);
+}

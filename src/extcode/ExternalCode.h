@@ -1,0 +1,14 @@
+// Libraries that are loaded while the engine runs; most stands in the public header.
+#pragma once
+#include <string>
+
+#include "qxrt/ExternalCode.h"
+
+class IServiceObject;
+IServiceObject* GetExternalCodeService();  // for "Qarnix"
+
+// *opened gets the name under which it was found; it may be null.
+MgErr LoadExternalLibReportName(Path path, ExtLib_t** library, PStr errorText, std::string* opened);
+MgErr LoadLibFromResDir(const char* fileName, ExtLib_t** library);  // one of the engine's own
+MgErr FindExternalLibFile(const char* fileName);                    // 0 or 7: whether the loader would find it
+MgErr InitCode(void* code, size_t size);                            // makes it executable

@@ -1,0 +1,369 @@
+#include "sync/DataValueStores.h"
+
+#include <algorithm>
+#include <map>
+#include <new>
+
+#include "context/ContextIds.h"
+#include "execsys/DSHeader.h"
+#include "execsys/EContext.h"
+#include "execsys/ExecContext.h"
+#include "execsys/UnitAccess.h"
+#include "mgcore/ConfigManager.h"
+#include "mgcore/DebugStream.h"
+#include "mgcore/ServiceRegistry.h"
+#include "mgcore/ThMutex.h"
+#include "objmgr/RefnumPredicates.h"
+#include "tdcore/TDArray.h"
+#include "tdcore/TDOMIdImp.h"
+#include "typedesc/DSTM.h"
+
+namespace {
+
+ThMutex gDVRStoresMutex;  // guards the map and the reading of the settings
+std::map<uint64_t, std::unique_ptr<DVRStores>> gStores;
+std::atomic<uint64_t> gGeneration{1};  // changes when stores go, so that threads forget which they used last
+std::atomic<bool> gIsRunning{false}, gChecksTypes{false}, gHasReadChecksTypes{false}, gIsRegistered{false};
+int32_t gCacheSize;
+
+DVRStores* FindStores(uint64_t context) {
+    if (!gIsRunning) return nullptr;
+    const ThMutexScope lock(gDVRStoresMutex);
+    const auto found = gStores.find(context);
+    return found == gStores.end() ? nullptr : found->second.get();
+}
+
+uint32_t RefnumOf(const void* argument) {
+    return static_cast<uint32_t>(reinterpret_cast<uintptr_t>(argument));
+}
+void DVRInternalCleanup(void* refnum, VirtualInstrument* vi) {
+    if (DVRStores* const stores = FindStores(ContextOfVI(vi))) stores->internal.End(RefnumOf(refnum));
+}
+void DVRExternalCleanup(void* refnum, VirtualInstrument* vi) {
+    if (DVRStores* const stores = FindStores(ContextOfVI(vi))) stores->external.End(RefnumOf(refnum));
+}
+template <class T>
+void SetCleanup(const DVRStoreValue<T>& entry, int32_t mode) {
+    RTSetCleanupProcWithVI(DVRStore<T>::kIsExternal ? DVRExternalCleanup : DVRInternalCleanup,
+                           reinterpret_cast<void*>(uintptr_t{entry.refnum}), mode);
+}
+
+// What differs between the two kinds of values.
+bool HasCallback(QxVariant*) { return false; }
+bool HasCallback(const ExternalDataValueReferenceData& value) { return value.postLock || value.preUnlock; }
+bool NeedsLock(QxVariant*) { return true; }
+bool NeedsLock(const ExternalDataValueReferenceData& value) { return HasCallback(value) || !value.noLock; }
+void ReleaseValue(QxVariant* value) {
+    if (value) QxVariantDestroy(value);
+}
+void ReleaseValue(ExternalDataValueReferenceData& value) {
+    if (value.release) value.release(&value);
+}
+
+class DataValueReferencesService final : public RefcountedServiceObject_T<DataValueReferencesService> {
+    const char* GetName() const override { return "DataValueReferences"; }
+    MgErr Initialize() override {
+        if (const MgErr err = ThMutexCreate(&gDVRStoresMutex, "gDVRStoresMutex")) return err;
+        gCacheSize = 8;
+        CfgGetDefault(FourCC("I32 "), "EDVRCacheSize", &gCacheSize);
+        gCacheSize = std::clamp(gCacheSize, 0, 1024);
+        gChecksTypes = gHasReadChecksTypes = gIsRegistered = false;
+        gIsRunning = true;
+        return kErrNone;
+    }
+    MgErr Uninitialize() override {
+        if (!gIsRunning) return kErrNone;
+        while (!gStores.empty()) ReleaseDVRStores(gStores.begin()->first);
+        gIsRunning = false;
+        ThMutexDestroy(gDVRStoresMutex);
+        gDVRStoresMutex = nullptr;
+        return kErrNone;
+    }
+};
+
+}  // namespace
+
+IServiceObject* GetDataValueReferencesService() {
+    return DataValueReferencesService::Instance();
+}
+
+// Entries.
+
+template <class T>
+MgErr DVRStore<T>::Create() {
+    if constexpr (kIsExternal) m_cache.reset(gCacheSize ? new (std::nothrow) Slot[static_cast<size_t>(gCacheSize)] : nullptr);
+    m_cacheSize = m_cache ? gCacheSize : 0;
+    return m_jar.Create();
+}
+
+template <class T>
+DVRStore<T>::~DVRStore() {
+    if (!m_jar.IsValid()) return;
+    CookieList left = {};
+    m_jar.GetCookieList(&left);
+    for (int32_t i = 0; i < CookieListCount(&left); i++) {
+        const uint32_t refnum = CookieListGetAt(&left, i);
+        Entry* const entry = Find(refnum);
+        if (!entry) continue;
+        while (m_jar.ReleaseCookie(refnum) > 1) {
+        }
+        Destroy(entry);
+    }
+    CookieListDispose(&left);
+    m_jar.Dispose();
+}
+
+template <class T>
+MgErr DVRStore<T>::New(const T& value, Entry** made) {
+    auto entry = std::unique_ptr<Entry>(new (std::nothrow) Entry);
+    *made = nullptr;
+    if (!entry) return kErrNoMemory;
+    entry->value = value;
+    entry->unit = NewCountingUnitAccessRecord();
+    if (!entry->unit) return kErrNoMemory;
+    // Nobody knows the refnum before this returns.
+    entry->refnum = m_jar.NewCookie(entry.get());
+    if (!entry->refnum) {
+        DisposeUnitAccessRecord(entry->unit);
+        return kErrNoMemory;
+    }
+    if (GetCurrentQE()) SetCleanup(*entry, kCleanOnIdleWithVI);
+    if (!NeedsLock(value)) Cache(entry.get());
+    *made = entry.release();
+    return kErrNone;
+}
+
+template <class T>
+typename DVRStore<T>::Entry* DVRStore<T>::Find(uint32_t refnum) const {
+    Entry* entry = FindCached(refnum);
+    return entry || (refnum && !m_jar.GetCookieInfo(refnum, &entry)) ? entry : nullptr;
+}
+
+template <class T>
+typename DVRStore<T>::Entry* DVRStore<T>::AddRef(uint32_t refnum) {
+    Entry* entry;
+    return refnum && m_jar.AcquireCookie(refnum, &entry) ? entry : nullptr;
+}
+
+template <class T>
+void DVRStore<T>::Release(Entry* entry) {
+    if (m_jar.ReleaseCookie(entry->refnum) == 1) Destroy(entry);
+}
+
+template <class T>
+void DVRStore<T>::Destroy(Entry* entry) {
+    MarkDeleted(*entry);  // it may have lost its references without a deletion
+    ReleaseValue(entry->value);
+    DisposeUnitAccessRecord(entry->unit);
+    delete entry;
+}
+
+template <class T>
+bool DVRStore<T>::MarkDeleted(Entry& entry) {
+    if (entry.deleted.exchange(1)) return false;
+    Uncache(entry.refnum);
+    SetCleanup(entry, kCleanRemove);
+    return true;
+}
+
+template <class T>
+void DVRStore<T>::End(uint32_t refnum) {
+    Entry* const entry = AddRef(refnum);
+    if (!entry) return;
+    if (MarkDeleted(*entry)) Release(entry);
+    Release(entry);
+}
+
+template <class T>
+void DVRStore<T>::DropLockOfCaller(Entry* entry) {
+    const QE* const caller = GetCurrentQE();
+    if (caller && ReleaseUnit(entry->unit, caller)) Release(entry);
+}
+
+// Locks.
+
+template <class T>
+typename DVRStore<T>::Answer DVRStore<T>::Lock(uint32_t refnum, QE* clump, bool readOnly, Entry** locked) {
+    *locked = FindCached(refnum);
+    if (*locked) return kGranted;
+    Entry* const entry = AddRef(refnum);
+    if (!entry) return kNotDone;
+    const bool shares = NeedsLock(entry->value) ? readOnly && !HasCallback(entry->value) : true;
+    const int32_t answer = UnitAccess(entry->unit, clump, shares ? kUnitAcquireShared : kUnitAcquire);
+    if (answer == kWaits) return kWaits;
+    // Whose program is being aborted is granted everything, also what another one has.
+    if (answer || (clump->rAction && !HasUnit(entry->unit, clump))) {
+        Release(entry);
+        return kNotDone;
+    }
+    if (HasCallback(entry->value)) m_hasCallbacks = true;
+    *locked = entry;
+    return kGranted;
+}
+
+template <class T>
+typename DVRStore<T>::Entry* DVRStore<T>::LockedAfterWait(uint32_t refnum, const QE* clump) {
+    Entry* const entry = Find(refnum);
+    if (!entry) return nullptr;
+    if (HasUnit(entry->unit, clump)) {
+        if (HasCallback(entry->value)) m_hasCallbacks = true;
+        return entry;
+    }
+    Release(entry);
+    return nullptr;
+}
+
+template <class T>
+void DVRStore<T>::Unlock(uint32_t refnum, const QE* clump, bool waited) {
+    if (FindCached(refnum)) return;
+    Entry* const entry = AddRef(refnum);
+    if (!entry) return;
+    if (ReleaseUnit(entry->unit, clump) || waited) Release(entry);
+    Release(entry);
+}
+
+template <class T>
+void DVRStore<T>::CancelLock(uint32_t refnum, QE* clump) {
+    Entry* const entry = AddRef(refnum);
+    if (!entry) return;
+    UnitAccess(entry->unit, clump, kUnitCancel);
+    Release(entry);
+}
+
+// The cache. A slot is taken by its refnum, and valid while it has an entry as well.
+
+template <class T>
+typename DVRStore<T>::Entry* DVRStore<T>::FindCached(uint32_t refnum) const {
+    if (!refnum || !m_cached) return nullptr;
+    for (int32_t i = 0; i < m_cacheSize; i++) {
+        if (m_cache[i].refnum != refnum) continue;
+        Entry* const entry = m_cache[i].entry;
+        if (entry && m_cache[i].refnum == refnum) return entry;  // not that of who took the slot meanwhile
+    }
+    return nullptr;
+}
+
+template <class T>
+void DVRStore<T>::Cache(Entry* entry) {
+    for (int32_t i = 0; i < m_cacheSize; i++) {
+        uint32_t free = 0;
+        if (!m_cache[i].refnum.compare_exchange_strong(free, entry->refnum)) continue;
+        m_cache[i].entry = entry;
+        m_cached++;
+        return;
+    }
+}
+
+template <class T>
+void DVRStore<T>::Uncache(uint32_t refnum) {
+    for (int32_t i = 0; i < m_cacheSize; i++) {
+        if (m_cache[i].refnum != refnum) continue;
+        m_cached--;
+        m_cache[i].entry = nullptr;
+        m_cache[i].refnum = 0;
+    }
+}
+
+template class DVRStore<QxVariant*>;
+template class DVRStore<ExternalDataValueReferenceData>;
+
+// The stores of the application contexts.
+
+DVRStores* GetDVRStores(uint64_t context) {
+    // Locking must not take a lock of all threads.
+    thread_local struct {
+        uint64_t generation, context;
+        DVRStores* stores;
+    } last = {};
+    const uint64_t generation = gGeneration;
+    if (last.generation == generation && last.context == context) return last.stores;
+    if (!gIsRunning) return nullptr;
+    const ThMutexScope lock(gDVRStoresMutex);
+    try {
+        std::unique_ptr<DVRStores>& place = gStores[context];
+        if (!place) {
+            auto stores = std::make_unique<DVRStores>();
+            MgErr err = stores->internal.Create();
+            if (!err) err = stores->external.Create();
+            if (!err) place = std::move(stores);
+        }
+        if (place) last = {generation, context, place.get()};
+        return place.get();
+    } catch (const std::bad_alloc&) {
+        DbgMsg(kDWarn) << "DVRStore map error " << kErrNoMemory;
+        return nullptr;
+    }
+}
+DVRStores* GetDVRStoresOf(const DSHeader* dataSpace) {
+    return GetDVRStores(DataSpaceContext(dataSpace));
+}
+
+void ReleaseDVRStores(uint64_t context) {
+    if (!gIsRunning) return;
+    std::unique_ptr<DVRStores> stores;  // goes without the lock: external code is told
+    const ThMutexScope lock(gDVRStoresMutex);
+    const auto found = gStores.find(context);
+    if (found == gStores.end()) return;
+    stores = std::move(found->second);
+    gStores.erase(found);
+    gGeneration++;
+}
+
+bool IsLiveDataValueReference(uint64_t context, uint32_t refnum, uint8_t referenceType) {
+    DVRStores* const stores = refnum && referenceType <= kExternalReference ? GetDVRStores(context) : nullptr;
+    return stores && stores->With(referenceType, [refnum](auto& store) { return store.Find(refnum) != nullptr; });
+}
+
+// Types.
+
+static void ReadChecksTypes() {
+    const ThMutexScope lock(gDVRStoresMutex);
+    if (gHasReadChecksTypes) return;
+    int32_t checks = 0;
+    CfgGetDefault(FourCC("Bool"), "DataValueReferenceTypeCheckingEnabled", &checks);
+    gChecksTypes = checks != 0;
+    gHasReadChecksTypes = true;
+}
+void SetDataValueReferenceTypeCheckingEnabled(int32_t on) {
+    gChecksTypes = on != 0;
+}
+int32_t GetDataValueReferenceTypeCheckingEnabled() {
+    if (gIsRunning && !gHasReadChecksTypes) ReadChecksTypes();
+    return gChecksTypes;
+}
+
+void DataValueStoreInit(DSHeader* dataSpace) {
+    if (!gIsRunning) return;
+    if (!gIsRegistered.exchange(true))
+        RegisterIsARefnumFunction(kRefnumDataValue, [](int64_t context, int64_t refnum, int64_t referenceType) {
+            return int64_t{IsLiveDataValueReference(static_cast<uint64_t>(context), static_cast<uint32_t>(refnum),
+                                                    static_cast<uint8_t>(referenceType))};
+        });
+    GetDataValueReferenceTypeCheckingEnabled();
+    if (dataSpace) GetDVRStoresOf(dataSpace);
+}
+
+const TDImpPtr& TypeOfDataSpace(const DSHeader* dataSpace, uint32_t index) {
+    return dataSpace && dataSpace->typeMap ? dataSpace->typeMap->Get(index).type : GetNullTDR();
+}
+
+bool HasDVRType(QxVariant* value, const TDImpPtr& expected) {
+    constexpr uint32_t kOfAncestor = 8192;
+    if (!gChecksTypes) return true;
+    const TDImpPtr& type = *QxVariantGetType(value);
+    const uint32_t difference = expected.CmpTD(type);
+    return difference <= 2 || (difference == 64 && expected.CmpTD(type, kOfAncestor) == 2);
+}
+
+bool HasDVRType(const ExternalDataValueReferenceData& value, const TDImpPtr& expected) {
+    if (!gChecksTypes) return true;
+    const TDRead<TDArrayBaseImp> array(expected);
+    if (!array || array->NumDims() != value.rank || value.rank > std::size(value.dims)) return false;
+    const int64_t elementSize = array->Elt().DataSize();
+    bool fits = true;
+    for (uint32_t i = 0; i < value.rank; i++) {
+        if (!value.dims[i].stride) return true;  // not told
+        fits = fits && elementSize <= value.dims[i].stride;
+    }
+    return fits;
+}

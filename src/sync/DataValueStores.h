@@ -1,0 +1,94 @@
+// Where the values behind data value references are. Each application context has a store for values of the engine and
+// one for external memory. An entry lives until its last reference is dropped: that of its creation, which a deletion or
+// the end of the program takes away, and one for each lock, for each wait for a lock, and for each AddRef.
+#pragma once
+#include <atomic>
+#include <memory>
+#include <type_traits>
+
+#include "mgcore/CookieManager.h"
+#include "qxrt/Variant.h"
+#include "sync/DataValueReferences.h"
+#include "tdcore/TDImpPtr.h"
+
+struct UnitAccessRecord;
+
+template <class T>
+struct DVRStoreValue {
+    std::atomic<uint32_t> deleted{0};  // set once, by who takes the reference of the creation away
+    UnitAccessRecord* unit = nullptr;  // the lock; it counts
+    uint32_t refnum = 0;
+    T value{};
+};
+
+template <class T>
+class DVRStore {
+public:
+    using Entry = DVRStoreValue<T>;
+    static constexpr bool kIsExternal = !std::is_pointer_v<T>;
+    enum Answer : int32_t { kGranted = 0, kWaits = 1, kNotDone = 3 };
+
+    MgErr Create();
+    ~DVRStore();  // releases all that is left
+
+    MgErr New(const T& value, Entry** made);  // takes the value over
+    Entry* Find(uint32_t refnum) const;       // borrowed, here and below; null when there is none
+    Entry* AddRef(uint32_t refnum);
+    void Release(Entry* entry);
+    void End(uint32_t refnum);  // the program that made it has ended
+
+    // When the clump waits it may run elsewhere before this returns.
+    Answer Lock(uint32_t refnum, QE* clump, bool readOnly, Entry** locked);
+    Entry* LockedAfterWait(uint32_t refnum, const QE* clump);  // null: it was woken without the lock
+    void Unlock(uint32_t refnum, const QE* clump, bool waited);  // null: of who has it to write
+    void CancelLock(uint32_t refnum, QE* clump);
+    bool HasCallbacks() const { return m_hasCallbacks; }
+
+    // Hands the value to take, which answers an error code. The deleting clump loses its lock.
+    template <class Take>
+    MgErr Delete(uint32_t refnum, Take take) {
+        Entry* const entry = AddRef(refnum);
+        if (!entry) return kErrReferenceInvalid;
+        const bool isFirst = MarkDeleted(*entry);
+        const MgErr err = isFirst ? take(entry->value) : MgErr{kErrReferenceInvalid};
+        DropLockOfCaller(entry);
+        if (isFirst) Release(entry);
+        Release(entry);
+        return err;
+    }
+
+private:
+    struct Slot {  // an external reference without a lock, for as long as it is not deleted
+        std::atomic<uint32_t> refnum{0};
+        std::atomic<Entry*> entry{nullptr};
+    };
+    Entry* FindCached(uint32_t refnum) const;
+    void Cache(Entry* entry);
+    void Uncache(uint32_t refnum);
+    bool MarkDeleted(Entry& entry);
+    void DropLockOfCaller(Entry* entry);
+    void Destroy(Entry* entry);
+
+    RefCountedCookieJar<Entry*> m_jar;
+    std::unique_ptr<Slot[]> m_cache;
+    int32_t m_cacheSize = 0;
+    std::atomic<int32_t> m_cached{0};
+    std::atomic<bool> m_hasCallbacks{false};  // an entry with one was locked
+};
+
+struct DVRStores {
+    DVRStore<QxVariant*> internal;
+    DVRStore<ExternalDataValueReferenceData> external;
+
+    template <class F>
+    auto With(uint8_t referenceType, F operation) {
+        return referenceType ? operation(external) : operation(internal);
+    }
+};
+DVRStores* GetDVRStores(uint64_t context);           // made when missing; null when they cannot be
+DVRStores* GetDVRStoresOf(const DSHeader* dataSpace);  // of its program
+
+// Whether a value may be used as one of this type; yes while types are not checked.
+bool HasDVRType(QxVariant* value, const TDImpPtr& expected);
+bool HasDVRType(const ExternalDataValueReferenceData& value, const TDImpPtr& expected);
+const TDImpPtr& TypeOfDataSpace(const DSHeader* dataSpace, uint32_t index);  // null when it has no such type

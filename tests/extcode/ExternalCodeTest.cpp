@@ -1,0 +1,80 @@
+#include "extcode/ExternalCode.h"
+
+#include <gtest/gtest.h>
+
+#include <cstdlib>
+
+#include "DebugCapture.h"
+#include "TempFolder.h"
+#include "TestApp.h"
+#include "Texts.h"
+
+namespace {
+
+// Makes libfoo.so with the system's compiler from a line of C++.
+void Compile(const TempFolder& folder, const std::string& name, const std::string& code,
+             const std::string& flags = "") {
+    const std::string source = folder / (name + ".cpp"), library = folder / name;
+    folder.Write(name + ".cpp", code);
+    ASSERT_EQ(0, std::system(("c++ -shared -fPIC -o '" + library + "' '" + source + "' " + flags).c_str()));
+}
+
+TEST(ExternalCodeTest, FindsLibrariesUnderOtherNames) {
+    const TestApp app;
+    const TempFolder folder;
+    Compile(folder, "libtwice.so",
+            "extern \"C\" int twice(int x) { return 2 * x; } int baz(int) { return 1; } int baz(char) { return 2; } "
+            "namespace n { int inner() { return 3; } }");
+    ShortText error;
+    for (const char* name : {"libtwice.so", "twice.so", "twice.dll"}) {
+        ExtLib_t* library = nullptr;
+        ASSERT_EQ(0, LoadExternalLib((folder / name).c_str(), &library, error)) << error.Str();
+        ExtProc function = nullptr;
+        ASSERT_EQ(0, LoadExternalFunc("_twice@4", library, &function));
+        EXPECT_EQ(42, reinterpret_cast<int (*)(int)>(function)(21));
+        EXPECT_EQ(kErrNoFunction, LoadExternalFunc("QXDLLStatus", library, &function));
+        EXPECT_EQ(nullptr, function);
+        UnloadExternalLib(library);
+    }
+
+    CPStrHandle names = nullptr;
+    LStrArrayHandle symbols = nullptr;
+    ASSERT_EQ(0, ListExternalLibFunctions((folder / "libtwice.so").c_str(), &names, &symbols));
+    std::string all;
+    for (int32_t i = 0; i < (*names)->cnt; i++)
+        all += StrOf(CPStrIndex(names, i)) + "=" + StrOf((*symbols)->elt[i]) + " ";
+    EXPECT_NE(std::string::npos, all.find("baz=_Z3bazc baz-2=_Z3bazi ")) << all;
+    EXPECT_NE(std::string::npos, all.find("twice=twice ")) << all;
+    EXPECT_EQ(std::string::npos, all.find("inner")) << all;
+    DSDisposeHandle(reinterpret_cast<UHandle>(names));
+    LStrArraySetSize(&symbols, 0);
+}
+
+TEST(ExternalCodeTest, SaysWhyALibraryDoesNotLoad) {
+    const TestApp app;
+    const TempFolder folder;
+    folder.Write("text.so", "this is no library, though it is long enough to have a header of one");
+    Compile(folder, "libneeded.so", "extern \"C\" void needed() {}");
+    Compile(folder, "libneeds.so", "extern \"C\" void needed(); extern \"C\" void needs() { needed(); }",
+            "-L'" + (folder / "") + "' -lneeded");
+    std::remove((folder / "libneeded.so").c_str());
+    DebugCapture capture;
+    const struct {
+        const char* name;
+        MgErr err;
+    } cases[] = {{"none.so", kErrNoLibrary}, {"text.so", kErrNotALibrary}, {"libneeds.so", kErrLibraryLacksSomething}};
+    for (const auto& c : cases) {
+        ExtLib_t* library;
+        ShortText error;
+        EXPECT_EQ(c.err, LoadExternalLib((folder / c.name).c_str(), &library, error)) << c.name;
+        EXPECT_EQ(nullptr, library);
+        EXPECT_NE("", error.Str());
+    }
+    CPStrHandle names = nullptr;
+    LStrArrayHandle symbols = nullptr;
+    EXPECT_EQ(53, ListExternalLibFunctions((folder / "text.so").c_str(), &names, &symbols));
+    EXPECT_EQ(kErrNoLibrary, FindExternalLibFile("libnobodyhasthis.so"));
+    EXPECT_EQ(0, FindExternalLibFile("ld-linux-x86-64.so.2") && FindExternalLibFile("x86_64-linux-gnu/libc.so.6"));
+}
+
+}  // namespace

@@ -1,0 +1,150 @@
+#include "vi/SaveRecord.h"
+
+#include <gtest/gtest.h>
+
+#include <cstring>
+#include <memory>
+#include <string>
+
+#include "Fuzz.h"
+#include "vi/VIFactory.h"
+#include "vi/VISettings.h"
+
+namespace {
+
+constexpr uint32_t kNew = 0x16004002;
+
+// A record whose numbers say where they stand.
+class Bytes {
+public:
+    explicit Bytes(uint32_t version) {
+        for (size_t i = 0; i < 160; i++) bytes += static_cast<char>(i);
+        Put(0, version, 4);
+        Put(8, 0, 4);
+        Put(34, kStandardVI, 2);
+        Put(136, 2, 1);
+    }
+    Bytes& Put(size_t offset, uint32_t value, size_t width) {
+        for (size_t i = 0; i < width; i++) bytes[offset + i] = static_cast<char>(value >> 8 * (width - 1 - i));
+        return *this;
+    }
+    MgErr Read(VISaveRecord* record, uint32_t codeVersion = 0) const {
+        return ReadSaveRecord(bytes.data(), bytes.size(), codeVersion, record);
+    }
+    std::string bytes;
+};
+
+uint8_t FirstByte(const QXGuidType& guid) {
+    uint8_t byte;
+    std::memcpy(&byte, &guid, 1);
+    return byte;
+}
+
+TEST(SaveRecordTest, EachFieldComesFromItsPlace) {
+    VISaveRecord r;
+    ASSERT_EQ(0, Bytes(kNew).Put(4, 0x800021, 4).Put(18, 0xF234, 2).Read(&r));
+    EXPECT_EQ(kNew, r.savedVersion);
+    EXPECT_EQ(MakeVIFlags(0x21), r.flags);
+    EXPECT_EQ(0x0C0D0E0Fu, r.savedFlagsWord);
+    EXPECT_EQ(0, r.options);
+    EXPECT_EQ(0xE234, r.panelWords[0]);
+    EXPECT_EQ(0x1617, r.panelWords[2]);
+    EXPECT_EQ(0x08191A1Bu, r.instrState);
+    EXPECT_EQ(0x1C1D1E1Fu, r.execState);
+    EXPECT_EQ(0x2021, r.priority);
+    EXPECT_EQ(kStandardVI, r.kind);
+    EXPECT_EQ(0x24252627, r.execSystem);
+    EXPECT_EQ(0x30313233u, r.loadTriple[2]);
+    EXPECT_EQ(52, FirstByte(r.signatures[0]));
+    EXPECT_EQ(0x4C4D, r.menuSetting);
+    EXPECT_EQ(80, FirstByte(r.signatures[1]));
+    EXPECT_EQ(120, FirstByte(r.signatures[3]));
+    EXPECT_EQ(2u, r.inlineSetting);
+    EXPECT_EQ(static_cast<int32_t>(0x8C8D8E8F), r.savedWord);
+    EXPECT_EQ(144, r.digest[0]);
+    EXPECT_EQ(159, r.digest[15]);
+}
+
+TEST(SaveRecordTest, OldVersionsSavedLess) {
+    const struct {
+        uint32_t version;
+        size_t size;  // the smallest that will do
+        bool hasMenuSetting, hasSignature1, hasInlineSetting;
+    } cases[] = {{0x07002005, 68, false, false, false}, {0x07004004, 68, false, false, false},
+                 {0x07004005, 78, true, false, false},  {0x07006068, 78, true, false, false},
+                 {0x07006069, 96, true, true, false},   {0x08002020, 68, false, false, false},
+                 {0x08002030, 78, true, false, false},  {0x08002049, 96, true, true, false},
+                 {0x14008000, 137, true, true, true},   {kNew, 160, true, true, true}};
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.version);
+        VISaveRecord r;
+        Bytes bytes(c.version);
+        bytes.bytes.resize(c.size);
+        ASSERT_EQ(0, bytes.Read(&r));
+        EXPECT_EQ(c.hasMenuSetting ? 0x4C4D : -1, r.menuSetting);
+        const QXGuidType& signature = r.signatures[1];
+        EXPECT_EQ(c.hasSignature1, !std::memcmp(&signature, bytes.bytes.data() + (c.size >= 96 ? 80 : 0), 16));
+        EXPECT_FALSE(QXGuidEqual(signature, *QXGuidNull()));
+        EXPECT_EQ(c.hasInlineSetting ? 2u : 1u, r.inlineSetting);
+        bytes.bytes.pop_back();
+        EXPECT_NE(0, bytes.Read(&r));
+    }
+}
+
+TEST(SaveRecordTest, OneKindHadAnotherNumber) {
+    const struct {
+        uint32_t version, flags2, kind, expected;
+    } cases[] = {
+        {0x08002020, 0, 10, 11}, {0x08002113, 0, 10, 10}, {0x08002054, 0x80000, 2, 11}, {0x08002055, 0x80000, 2, 2}};
+    for (const auto& c : cases) {
+        VISaveRecord r;
+        ASSERT_EQ(0, Bytes(c.version).Put(8, c.flags2, 4).Put(34, c.kind, 2).Read(&r));
+        EXPECT_EQ(c.expected, r.kind) << c.version;
+    }
+    VISaveRecord r;  // the version of the code counts
+    ASSERT_EQ(0, Bytes(kNew).Put(34, 10, 2).Read(&r, 0x08002020));
+    EXPECT_EQ(11, r.kind);
+}
+
+std::unique_ptr<VirtualInstrument> Load(const Bytes& bytes) {
+    VISaveRecord r;
+    EXPECT_EQ(0, bytes.Read(&r));
+    std::unique_ptr<VirtualInstrument> vi(CreateVI(static_cast<int16_t>(r.kind), {}, nullptr));
+    if (vi) ApplySaveRecord(*vi, r);
+    return vi;
+}
+
+TEST(SaveRecordTest, AVITakesItsSettingsFromIt) {
+    auto vi = Load(Bytes(kNew).Put(4, 0x20, 4).Put(32, 6, 2));
+    EXPECT_EQ(viCallsRunInClones, vi->flags);
+    EXPECT_EQ(vi2AlwaysInline, vi->flags2);
+    EXPECT_EQ(4, vi->Settings().priority);
+    EXPECT_EQ(0x24252627, vi->Settings().execSystem);
+    EXPECT_EQ(120, FirstByte(GetVISignature(*vi, 3)));
+
+    DebugCapture messages;
+    vi = Load(Bytes(kNew).Put(4, 0x20000, 4).Put(24, 0x208, 4).Put(32, 1, 2));
+    EXPECT_TRUE(messages.Has(0, "Fixing instrState, remove viDebugCapable from subroutine VI"));
+    EXPECT_EQ(8u, vi->GetInstrState());
+    EXPECT_EQ(5, vi->Settings().priority);
+    EXPECT_EQ(-1, vi->Settings().execSystem);
+    EXPECT_EQ(MakeVIFlags2(4), Load(Bytes(kNew).Put(34, kDialogVI, 2).Put(136, 1, 1))->flags2);
+}
+
+TEST(SaveRecordTest, FuzzedRecords) {
+    Fuzz(2000, [](std::mt19937& random) {
+        Bytes bytes(random() % 2 ? kNew : random());
+        bytes.bytes = Damaged(bytes.bytes, random);
+        bytes.bytes.resize(random() % 170);
+        bytes.bytes.shrink_to_fit();
+        VISaveRecord r;
+        if (bytes.Read(&r)) return;
+        const std::unique_ptr<VirtualInstrument> vi(CreateVI(static_cast<int16_t>(r.kind), {}, nullptr));
+        if (!vi) return;
+        ApplySaveRecord(*vi, r);
+        EXPECT_LE(vi->Settings().priority, 5);
+        EXPECT_LE(vi->Settings().inlineSetting, 2u);
+    });
+}
+
+}  // namespace
