@@ -258,6 +258,7 @@ class ConnectionManager_Service final : public RefcountedServiceObject_T<Connect
             CookieListDispose(&open);
             NCRunCompletions(true);
             UninitNotify();
+            FinishNameLookUps();
         }
         if (gNet->connections.IsValid()) gNet->connections.Dispose();
         if (gNet->pollHandler) DeallocOccurHdlr(gNet->pollHandler);

@@ -28,7 +28,9 @@
 #include "mgcore/ProcessLocations.h"
 #include "mgcore/ServiceRegistry.h"
 #include "mgcore/ThThread.h"
+#include "server/svcloc_interface.h"
 #include "sync/DataValueReferences.h"
+#include "sync/RTFIFO.h"
 #include "sync/SyncObjects.h"
 #include "typedesc/TDComponentService.h"
 #include "windows/MainLoop.h"
@@ -57,8 +59,10 @@ static IServiceObject* (*const kServices[])() = {
     GetOccurrenceManagerService,
     GetQXErrorsService,
     GetTDComponentService,
-    GetDataValueReferencesService,  // programs may use it until they end
-    GetConnectionManagerService,  // programs close what they left open
+    GetDataValueReferencesService,  // programs use these until they end, and then close what they left open
+    GetRealTimeFIFOsService,
+    GetConnectionManagerService,
+    GetServLocInterfaceService,
     GetExternalCodeService,
     GetMainLoopService,
     GetExecutionService,

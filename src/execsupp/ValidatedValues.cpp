@@ -4,6 +4,7 @@
 
 #include "appcore/UniversalEscapeHatch.h"
 #include "execsupp/RefObjectPtrValidityChecker.h"
+#include "execsupp/RegisteredBlocks.h"
 #include "mgcore/MemoryManager.h"
 #include "mgcore/ThMutex.h"
 #include "qxrt/Execution.h"
@@ -30,18 +31,20 @@ void CloseRegistryOfProgram(void*) {
     DisposeLocked();
 }
 
+uint32_t* MakeBox(uint32_t value) {  // null when there is no registry, or no memory
+    const ThReadScope hold(gMutex);
+    if (!gBoxes) return nullptr;
+    AutoDSPtr<uint32_t> made(reinterpret_cast<uint32_t*>(DSNewPtr(sizeof(uint32_t))));
+    if (!made) return nullptr;
+    *made = value;
+    return RefObjPtrSetInsert(gBoxes, made.Get()) ? made.Release() : nullptr;
+}
+
 int64_t NewBox(uint64_t, uint64_t value, uint64_t out) {
     if (!value || !out) return kErrBadArg;
-    auto* const box = reinterpret_cast<uint32_t**>(out);
-    *box = nullptr;
-    const ThReadScope hold(gMutex);
-    if (!gBoxes) return kErrNoMemory;
-    AutoDSPtr<uint32_t> made(reinterpret_cast<uint32_t*>(DSNewPtr(sizeof(uint32_t))));
-    if (!made) return kErrNoMemory;
-    *made = *reinterpret_cast<const uint32_t*>(value);
-    if (!RefObjPtrSetInsert(gBoxes, made.Get())) return kErrNoMemory;
-    *box = made.Release();
-    return kErrNone;
+    uint32_t* const box = MakeBox(*reinterpret_cast<const uint32_t*>(value));
+    *reinterpret_cast<uint32_t**>(out) = box;
+    return box ? kErrNone : kErrNoMemory;
 }
 
 int64_t TakeBox(uint64_t flags, uint64_t box, uint64_t out) {
@@ -87,6 +90,23 @@ constexpr struct {
 } kSelectors[] = {{13, NewBox}, {14, TakeBox}, {15, IsBox}, {16, OpenRegistry}, {17, CloseRegistry}};
 
 }  // namespace
+
+void NewRegisteredBlock(void** block, int32_t value) {
+    *block = gMutex ? MakeBox(static_cast<uint32_t>(value)) : nullptr;
+}
+int32_t CheckRegisteredBlock(void* block, int32_t test, int32_t release) {
+    if (!gMutex || !block) return -1;
+    const ThReadScope hold(gMutex);
+    if (!gBoxes || (test && !gBoxes->ValidateRefObjectPtr(block))) return -1;
+    const int32_t value = *static_cast<const int32_t*>(block);
+    if (release && RefObjPtrSetRemove(gBoxes, block)) DSDisposePtr(static_cast<UPtr>(block));
+    return value;
+}
+int32_t UnregisterBlock(void* block) {
+    if (!gMutex) return 0;
+    const ThReadScope hold(gMutex);
+    return gBoxes && RefObjPtrSetRemove(gBoxes, block);
+}
 
 MgErr InitValidatedValues() {
     if (const MgErr err = ThReaderWriterMutexCreate(&gMutex)) return err;

@@ -1,5 +1,6 @@
 // The general run time of compiled code, module 1.
 #include "InterfaceToData/InterfaceToDataGenCodeCallbacks.h"
+#include "data/ArrayBlocker.h"
 #include "data/ArrayRoutines.h"
 #include "execsupp/ArrayKernelCalls.h"
 #include "execsupp/ExternalCalls.h"
@@ -19,6 +20,7 @@
 #include "qxrt/FixedPoint.h"
 #include "qxrt/Matrices.h"
 #include "qxrt/Numerics.h"
+#include "qxrt/RealTimeFIFOs.h"
 #include "qxrt/Sorting.h"
 #include "qxrt/Strings.h"
 #include "qxrt/TextFunctions.h"
@@ -118,10 +120,10 @@ static const Routine kRoutines[] = {
     /* 267 */ MISSING(GMDisposeSesnPrivate), NOTHING, MISSING(StatVIRefReserve), ROUTINE(ExtFuncCBWrapper),
     /* 271 */ MISSING(ExtFuncDynLibWrapper), ROUTINE(ExtFuncParamSizeWrapper),
     /* 273 */ ROUTINE(ExtFuncParamCheckGuardWrapper), MISSING(ExtFuncParamSrcGuardWrapper),
-    /* 275 */ MISSING(ExtFuncParamSrcCheckGuardWrapper), MISSING(RTFIFOSysInit), MISSING(RTFIFOReset),
-    /* 278 */ MISSING(RTFIFOUnreserve), MISSING(RTFIFOCreate), MISSING(RTFIFORead), MISSING(RTFIFOWrite),
-    /* 282 */ MISSING(RTFIFODelete), MISSING(RTFIFOReadArray), MISSING(RTFIFOWriteArray),
-    /* 285 */ MISSING(RTFIFOReadWaveform), MISSING(RTFIFOWriteWaveform), MISSING(SceneGraphProcessUpdateQueue),
+    /* 275 */ MISSING(ExtFuncParamSrcCheckGuardWrapper), ROUTINE(RTFIFOSysInit), ROUTINE(RTFIFOReset),
+    /* 278 */ ROUTINE(RTFIFOUnreserve), ROUTINE(RTFIFOCreate), ROUTINE(RTFIFORead), ROUTINE(RTFIFOWrite),
+    /* 282 */ ROUTINE(RTFIFODelete), ROUTINE(RTFIFOReadArray), ROUTINE(RTFIFOWriteArray),
+    /* 285 */ ROUTINE(RTFIFOReadWaveform), ROUTINE(RTFIFOWriteWaveform), MISSING(SceneGraphProcessUpdateQueue),
     /* 288 */ MISSING(CompareSceneRefs), ROUTINE(GetVariantPtrIfValid), ROUTINE(IndexArrayInterface),
     /* 291 */ ROUTINE(InsertDefDataIntoArrayInterface), ROUTINE(CopyArrayInterfaceToInterface),
     /* 293 */ ROUTINE(CopyArrayInterfaceToHandle), ROUTINE(CopyArrayHandleToInterface),
@@ -166,8 +168,8 @@ static const Routine kRoutines[] = {
     /* 429 */ NOTHING, MISSING(ValidateRequestedConpaneMatchesChannelProbeConpane),
     /* 431 */ MISSING(GetAddressOfChannelProbeRefnum), MISSING(MakeNewChannelProbeRefnum),
     /* 433 */ MISSING(OpenPythonSession), MISSING(ClosePythonSession), MISSING(CallPythonFunction),
-    /* 436 */ MISSING(QXObjectToPyObject), MISSING(PyObjectToQXObject), MISSING(PrepareBlocks),
-    /* 439 */ MISSING(IterateBlocks), ROUTINE(NewL1CacheBlock), MISSING(QXObjectToPyObjectEx), MISSING(PaddingFill),
+    /* 436 */ MISSING(QXObjectToPyObject), MISSING(PyObjectToQXObject), ROUTINE(PrepareBlocks),
+    /* 439 */ ROUTINE(IterateBlocks), ROUTINE(NewL1CacheBlock), MISSING(QXObjectToPyObjectEx), ROUTINE(PaddingFill),
     /* 443 */ ROUTINE(AllocateUninitializedNumberic1DArray), ROUTINE(DSSetAlignedHandleSize),
     /* 445 */ ROUTINE(DSNewAlignedHandle), MISSING(UDClassInstGetDispatchIndexInterfaceOrClass),
     /* 447 */ MISSING(UDClassInstGetDispatchReservedDSHWithDispatchId), NOTHING, NOTHING, NOTHING, NOTHING,

@@ -5,7 +5,6 @@
 #include "mgcore/BinData.h"
 #include "mgcore/DebugStream.h"
 #include "tdcore/QXData.h"
-#include "vi/VISettings.h"
 
 namespace {
 
@@ -32,12 +31,13 @@ MgErr ReadSaveRecord(const void* bytes, size_t size, uint32_t codeVersion, VISav
     MemInputBuf buffer(bytes, size);
     BinDataReader in(&buffer, GetSwappingEndianizer());
     VISaveRecord r;
+    r.menuSetting = -1;
     r.savedVersion = in.ReadUInt32();
-    r.codeVersion = codeVersion ? codeVersion : r.savedVersion;
+    r.fileVersion = codeVersion ? codeVersion : r.savedVersion;
     r.flags = MakeVIFlags(in.ReadUInt32()) & ~MakeVIFlags(0x800000);
     r.flags2 = MakeVIFlags2(in.ReadUInt32());
     r.savedFlagsWord = in.ReadUInt32();
-    r.options = in.ReadUInt16() & 0xE;
+    r.savedOptions = in.ReadUInt16() & 0xE;
     for (uint16_t& word : r.panelWords) word = in.ReadUInt16();
     r.panelWords[0] &= 0xEFFF;
     r.instrState = in.ReadUInt32() & ~0x10000000u;
@@ -48,7 +48,7 @@ MgErr ReadSaveRecord(const void* bytes, size_t size, uint32_t codeVersion, VISav
     for (uint32_t& word : r.loadTriple) word = in.ReadUInt32();
     ReadRaw(in, &r.signatures[0]);
 
-    const uint32_t version = r.codeVersion;
+    const uint32_t version = r.fileVersion;
     const auto goTo = [&](size_t offset) { in.ReadBytes(nullptr, offset - buffer.Position()); };
     const auto has = [&](uint32_t since) { return !VersionShouldMutateToCurrent(version, since); };
     if (version >= 0x07004005 && !IsEarly(version, 0x08002024)) {
@@ -106,16 +106,11 @@ void ApplySaveRecord(VirtualInstrument& vi, const VISaveRecord& record) {
     vi.SetExecState(record.execState);
 
     VISettingsRecord& settings = vi.Settings();
-    settings.savedVersion = record.savedVersion;
-    settings.fileVersion = record.codeVersion;
-    settings.savedOptions = record.options;
+    const uint32_t inlineSetting = settings.inlineSetting;
+    static_cast<VISavedSettings&>(settings) = record;
+    settings.inlineSetting = inlineSetting;
+    SetInlineSetting(vi, record.inlineSetting);
     // Run queues are found by it, whatever the file says.
     settings.priority = isSubroutine ? 5 : std::min<uint16_t>(record.priority, 4);
-    settings.execSystem = isSubroutine ? -1 : record.execSystem;
-    std::copy_n(record.loadTriple, 3, settings.loadTriple);
-    std::copy_n(record.signatures, 4, settings.signatures);
-    settings.menuSetting = record.menuSetting;
-    settings.savedWord = record.savedWord;
-    settings.digest = record.digest;
-    SetInlineSetting(vi, record.inlineSetting);
+    if (isSubroutine) settings.execSystem = -1;
 }

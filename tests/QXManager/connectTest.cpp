@@ -122,10 +122,10 @@ TEST_F(ConnectThreadTest, AWriteEndsWhenThePeerReads) {
     auto size = static_cast<uint32_t>(sent.size());
     Ended write;
     ASSERT_EQ(kNCInProgress, NCWrite2(client, sent.data(), &size, 20000, Ended::Done, write.Refcon()));
-    EXPECT_EQ(sent, Read(server, size, kNCReadStandard));
+    EXPECT_TRUE(sent == Read(server, 8 << 20, kNCReadStandard));
     const NCEvt& event = write.Wait();
     EXPECT_EQ(0, event.err);
-    EXPECT_EQ(size, event.done);
+    EXPECT_EQ(sent.size(), event.done);
 }
 
 TEST_F(ConnectThreadTest, WaitingForAConnection) {

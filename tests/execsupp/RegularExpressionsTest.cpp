@@ -1,4 +1,5 @@
 #include <gtest/gtest.h>
+#include <pthread.h>
 
 #include <string>
 #include <vector>
@@ -44,9 +45,11 @@ Match Find(const std::string& pattern, const std::string& subject, int32_t optio
         const auto words = reinterpret_cast<int32_t*>(*result);
         return std::vector<int32_t>(words + 1, words + 1 + words[0]);
     };
-    Match match = {MatchRegExp(p, s, options & kCaseless, options & kMultiLine, options & kLiteral, start, result), offsets()};
+    Match match = {MatchRegExp(p, s, options & kCaseless, options & kMultiLine, options & kLiteral, start, result),
+                   offsets()};
     if (!(options & kLiteral)) {
-        EXPECT_EQ(match.err, MatchRegExpEfficient(p, s, options & kCaseless, options & kMultiLine, start, result)) << pattern;
+        EXPECT_EQ(match.err, MatchRegExpEfficient(p, s, options & kCaseless, options & kMultiLine, start, result))
+            << pattern;
         EXPECT_EQ(match.offsets, offsets()) << pattern;
         EXPECT_EQ(pattern, p.Get());
     }
@@ -112,13 +115,29 @@ TEST(RegularExpressionsTest, Replacing) {
         Text subject(c.subject);
         int32_t count = 7, next = 7;
         const std::string what = c.pattern + " by " + c.replacement + " in " + c.subject;
-        EXPECT_EQ(c.err, RegExpReplace(Text(c.pattern), Text(c.replacement), &subject, 0, c.options & kMultiLine, c.options & kLiteral,
-                                       c.start, c.options & kAll, &count, &next)) << what;
+        EXPECT_EQ(c.err, RegExpReplace(Text(c.pattern), Text(c.replacement), &subject, 0, c.options & kMultiLine,
+                                       c.options & kLiteral, c.start, c.options & kAll, &count, &next))
+            << what;
         EXPECT_EQ(c.expected, subject.Get()) << what;
         EXPECT_EQ(c.count, count) << what;
         EXPECT_EQ(c.next, next) << what;
     }
     EXPECT_EQ(1, RegExpReplace(nullptr, nullptr, nullptr, 0, 0, 0, 0, 0, nullptr, nullptr));
+}
+
+// The search recurses with the length of the text: it must stop before a small stack ends.
+TEST(RegularExpressionsThreadTest, ASmallStackLimitsTheSearch) {
+    pthread_attr_t attributes;
+    pthread_attr_init(&attributes);
+    pthread_attr_setstacksize(&attributes, 262144);
+    pthread_t thread;
+    const auto search = [](void*) -> void* {
+        EXPECT_EQ((Match{-4701, {}}), Find("(a|b)*$", std::string(9000, 'a') + "c"));
+        return nullptr;
+    };
+    ASSERT_EQ(0, pthread_create(&thread, &attributes, search, nullptr));
+    pthread_join(thread, nullptr);
+    pthread_attr_destroy(&attributes);
 }
 
 }  // namespace

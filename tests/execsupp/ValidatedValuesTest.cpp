@@ -1,4 +1,5 @@
 #include "RefObjects.h"
+#include "execsupp/RegisteredBlocks.h"
 #include "qxrt/Application.h"
 
 namespace {
@@ -46,6 +47,24 @@ TEST_F(ValidatedValues, BoxesAreValidUntilTheyAreTaken) {
     New(100);
     EXPECT_EQ(0, Call(kClose, 0, 0, 0));  // frees what is left
     EXPECT_EQ(UINT32_MAX, Take(c, 1));
+}
+
+TEST_F(ValidatedValues, AreTheEnginesRegisteredBlocks) {
+    void* block = &block;
+    NewRegisteredBlock(&block, 5);
+    EXPECT_EQ(nullptr, block);
+    EXPECT_EQ(-1, CheckRegisteredBlock(&block, 0, 0));
+    EXPECT_EQ(0, Call(kOpen, 0, 0, 0));
+    NewRegisteredBlock(&block, 5);
+    EXPECT_EQ(5, CheckRegisteredBlock(block, 1, 0));
+    EXPECT_EQ(1, UnregisterBlock(block));
+    EXPECT_EQ(0, UnregisterBlock(block));
+    EXPECT_EQ(-1, CheckRegisteredBlock(block, 1, 1));
+    EXPECT_EQ(5, CheckRegisteredBlock(block, 0, 1));
+    DSDisposePtr(static_cast<UPtr>(block));
+    NewRegisteredBlock(&block, 6);
+    EXPECT_EQ(6, CheckRegisteredBlock(block, 1, 1));
+    EXPECT_EQ(0, UnregisterBlock(block));
 }
 
 }  // namespace

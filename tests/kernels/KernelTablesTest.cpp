@@ -18,16 +18,26 @@ constexpr int32_t kCounts[] = {0, 1, 3, 15, 16, 17, 31, 32, 33, 100};
 template <class Run>
 void WithType(uint32_t typeCode, Run run) {
     switch (typeCode) {
-        case 1: return run(int8_t());
-        case 2: return run(int16_t());
-        case 3: return run(int32_t());
-        case 4: return run(int64_t());
-        case 5: return run(uint8_t());
-        case 6: return run(uint16_t());
-        case 7: return run(uint32_t());
-        case 8: return run(uint64_t());
-        case 9: return run(float());
-        case 10: return run(double());
+        case 1:
+            return run(int8_t());
+        case 2:
+            return run(int16_t());
+        case 3:
+            return run(int32_t());
+        case 4:
+            return run(int64_t());
+        case 5:
+            return run(uint8_t());
+        case 6:
+            return run(uint16_t());
+        case 7:
+            return run(uint32_t());
+        case 8:
+            return run(uint64_t());
+        case 9:
+            return run(float());
+        case 10:
+            return run(double());
     }
     FAIL() << typeCode;
 }
@@ -36,7 +46,8 @@ void WithType(uint32_t typeCode, Run run) {
 template <class T>
 class Guarded {
 public:
-    Guarded(const std::vector<T>& values, size_t misalignment) : m_count(values.size()), m_bytes(64 + values.size() * sizeof(T)) {
+    Guarded(const std::vector<T>& values, size_t misalignment)
+        : m_count(values.size()), m_bytes(64 + values.size() * sizeof(T)) {
         const size_t base = reinterpret_cast<uintptr_t>(m_bytes.data()) % 16;
         m_start = (16 - base) % 16 + 16 + misalignment;
         std::fill(m_bytes.begin(), m_bytes.end(), kMark);
@@ -112,8 +123,8 @@ const std::vector<uint32_t> kAll = {1, 2, 3, 4, 5, 6, 7, 8, 9, 10}, kCompared = 
 
 // Every entry against a plain loop, at addresses that meet and that do not, in place and apart.
 TEST(KernelTablesTest, ArithmeticOfEveryEntry) {
-    const TablePart parts[] = {{0, 0, kAll},         {30, 1, kAll},       {60, 2, {2, 3, 9, 10}}, {72, 3, {9, 10}},
-                               {78, 4, kCompared},   {102, 5, kCompared}, {126, 6, kCompared}};
+    const TablePart parts[] = {{0, 0, kAll},       {30, 1, kAll},       {60, 2, {2, 3, 9, 10}}, {72, 3, {9, 10}},
+                               {78, 4, kCompared}, {102, 5, kCompared}, {126, 6, kCompared}};
     for (const TablePart& part : parts)
         for (uint32_t shape = 3; shape > 0; shape--)
             for (size_t type = 0; type < part.typeCodes.size(); type++) {
@@ -127,14 +138,16 @@ TEST(KernelTablesTest, ArithmeticOfEveryEntry) {
                         for (const size_t offsets : {0x000, 0x888, 0x444, 0x111, 0x084, 0x800, 0x333, 0x005}) {
                             const std::string what = "entry " + std::to_string(index) + ", " + std::to_string(count) +
                                                      " at " + std::to_string(offsets);
-                            const auto xs = Samples<T>(shape == 1 ? 1 : count, 1), ys = Samples<T>(shape == 2 ? 1 : count, 2);
+                            const auto xs = Samples<T>(shape == 1 ? 1 : count, 1),
+                                       ys = Samples<T>(shape == 2 ? 1 : count, 2);
                             std::vector<T> first(count), second(count);
                             for (int32_t i = 0; i < count; i++) {
                                 const T x = xs[shape == 1 ? 0 : i], y = ys[shape == 2 ? 0 : i];
                                 first[i] = Arithmetic(part.operation == 6 ? 5 : part.operation, x, y);
                                 second[i] = Arithmetic(4, x, y);
                             }
-                            Guarded<T> x(xs, offsets & 15), y(ys, offsets >> 4 & 15), to(first, offsets >> 8), less(second, offsets & 15);
+                            Guarded<T> x(xs, offsets & 15), y(ys, offsets >> 4 & 15), to(first, offsets >> 8),
+                                less(second, offsets & 15);
                             std::memset(to.Data(), 0, count * sizeof(T));
                             ASSERT_EQ(0, entry.arithmetic(x.Data(), y.Data(), to.Data(), less.Data(), count, &entry));
                             ExpectSame(first, to.Values(), what);
@@ -148,16 +161,33 @@ TEST(KernelTablesTest, ArithmeticOfEveryEntry) {
             }
 }
 
+// The result of two NaNs does not depend on where they stand, nor on what the compiler makes of a sum.
+TEST(KernelTablesTest, OfTwoNaNsTheFirstIsTheResult) {
+    const uint64_t x = 0x7FF8000000000001, y = 0x7FF8000000000002;
+    for (const int32_t index : {9, 19, 29, 39, 63, 67, 71, 73, 85, 93, 101, 109, 117, 125}) {
+        const KernelTableEntry& entry = GetArithmeticKernelTable()[index];
+        Guarded<uint64_t> xs(std::vector<uint64_t>(15, x), 8), ys(std::vector<uint64_t>(15, y), 8);
+        ASSERT_EQ(0, entry.arithmetic(xs.Data(), ys.Data(), xs.Data(), nullptr, 15, &entry));
+        ExpectSame(std::vector<uint64_t>(15, x), xs.Values(), "entry " + std::to_string(index));
+    }
+}
+
 template <class T>
 T Unary(int32_t operation, T x) {
     switch (operation) {
-        case 0: return Arithmetic<T>(0, x, 1);
-        case 1: return Arithmetic<T>(1, x, 1);
-        case 2: return Arithmetic<T>(2, x, x);
-        case 3: return static_cast<T>(std::sqrt(x));
+        case 0:
+            return Arithmetic<T>(0, x, 1);
+        case 1:
+            return Arithmetic<T>(1, x, 1);
+        case 2:
+            return Arithmetic<T>(2, x, x);
+        case 3:
+            return static_cast<T>(std::sqrt(x));
     }
-    if constexpr (std::is_integral_v<T>) return x;
-    else return 1 / x;
+    if constexpr (std::is_integral_v<T>)
+        return x;
+    else
+        return 1 / x;
 }
 
 TEST(KernelTablesTest, UnaryOfEveryEntry) {
@@ -207,7 +237,8 @@ TEST(KernelTablesTest, SumsAndProducts) {
                         for (const T value : values) expected = Arithmetic<T>(i < 10 ? 0 : 2, expected, value);
                         EXPECT_EQ(expected, Reduce<T>(i, values, offset)) << "entry " << i;
                     } else {  // these are exact in any order
-                        EXPECT_EQ(T(i < 10 ? count : 1), Reduce<T>(i, std::vector<T>(count, 1), offset)) << "entry " << i;
+                        EXPECT_EQ(T(i < 10 ? count : 1), Reduce<T>(i, std::vector<T>(count, 1), offset))
+                            << "entry " << i;
                     }
                 }
         });
@@ -227,8 +258,11 @@ TEST(KernelTablesTest, RangesOfEveryEntry) {
         WithType(kCompared[type], [&](auto kind) {
             using T = decltype(kind);
             const T middle = std::is_signed_v<T> ? 0 : 100;
-            const T limits[][2] = {{T(middle - 5), T(middle + 5)}, {T(middle + 5), T(middle - 5)}, {middle, middle},
-                                   {std::numeric_limits<T>::lowest(), std::numeric_limits<T>::max()}, {T(0), T(-1)}};
+            const T limits[][2] = {{T(middle - 5), T(middle + 5)},
+                                   {T(middle + 5), T(middle - 5)},
+                                   {middle, middle},
+                                   {std::numeric_limits<T>::lowest(), std::numeric_limits<T>::max()},
+                                   {T(0), T(-1)}};
             for (const auto& [lower, upper] : limits)
                 for (const int32_t count : kCounts)
                     for (size_t offset = 0; offset < 16; offset++) {
@@ -241,7 +275,8 @@ TEST(KernelTablesTest, RangesOfEveryEntry) {
                         for (int32_t i = 0; i < count; i++) {
                             const T x = values[i];
                             coerced[i] = !(x > least) ? least : x < greatest ? x : greatest;
-                            flags[i] = lower <= upper && (includeLower ? x >= lower : x > lower) && (includeUpper ? x <= upper : x < upper);
+                            flags[i] = lower <= upper && (includeLower ? x >= lower : x > lower) &&
+                                       (includeUpper ? x <= upper : x < upper);
                         }
                         for (int32_t group = 0; group < 3; group++) {
                             const KernelTableEntry& entry = GetRangeKernelTable()[8 * group + type];
@@ -282,21 +317,33 @@ void ExpectConversions(int32_t index, std::initializer_list<std::pair<From, To>>
                 Guarded<From> source(std::vector<From>(count, from), offset);
                 Guarded<To> to(std::vector<To>(count), 8);
                 ASSERT_EQ(0, GetConvertKernelTable()[index].array(source.Data(), to.Data(), count));
-                ExpectSame(std::vector<To>(count, expected), to.Values(), "entry " + std::to_string(index) + " of " + std::to_string(from));
+                ExpectSame(std::vector<To>(count, expected), to.Values(),
+                           "entry " + std::to_string(index) + " of " + std::to_string(from));
             }
 }
 
 TEST(KernelTablesTest, Conversions) {
     ExpectConversions<double, float>(0, {{1e300, float(kInf)}, {1e-300, 0}, {0.1, 0.1f}, {kNaN, kNaN}});
-    ExpectConversions<double, int32_t>(1, {{kNaN, INT32_MAX}, {kInf, INT32_MAX}, {-kInf, INT32_MIN}, {0.5, 0}, {1.5, 2},
-                                           {-1.5, -2}, {2147483647.6, INT32_MAX}, {-2147483648.0, INT32_MIN}});
+    ExpectConversions<double, int32_t>(1, {{kNaN, INT32_MAX},
+                                           {kInf, INT32_MAX},
+                                           {-kInf, INT32_MIN},
+                                           {0.5, 0},
+                                           {1.5, 2},
+                                           {-1.5, -2},
+                                           {2147483647.6, INT32_MAX},
+                                           {-2147483648.0, INT32_MIN}});
     ExpectConversions<double, int16_t>(2, {{kNaN, 32767}, {-40000, -32768}, {2.5, 2}, {3.5, 4}, {-2.5, -2}});
     ExpectConversions<double, int8_t>(3, {{kNaN, 127}, {-129, -128}, {1e10, 127}, {-7, -7}});
     ExpectConversions<double, uint16_t>(4, {{kNaN, 65535}, {-1, 0}, {40000, 40000}, {65535.5, 65535}});
     ExpectConversions<double, uint8_t>(5, {{kNaN, 255}, {-1, 0}, {-0.4, 0}, {300, 255}, {200, 200}});
     ExpectConversions<float, double>(6, {{0.5f, 0.5}, {float(-kInf), -kInf}, {kNaN, kNaN}});
-    ExpectConversions<float, int32_t>(7, {{kNaN, INT32_MIN}, {3e9f, INT32_MAX}, {float(kInf), INT32_MAX}, {-3e9f, INT32_MIN},
-                                          {2147483520.0f, 2147483520}, {2147483648.0f, INT32_MAX}, {2.5f, 2}});
+    ExpectConversions<float, int32_t>(7, {{kNaN, INT32_MIN},
+                                          {3e9f, INT32_MAX},
+                                          {float(kInf), INT32_MAX},
+                                          {-3e9f, INT32_MIN},
+                                          {2147483520.0f, 2147483520},
+                                          {2147483648.0f, INT32_MAX},
+                                          {2.5f, 2}});
     ExpectConversions<float, int16_t>(8, {{kNaN, 32767}, {-1e9f, -32768}, {-2.5f, -2}});
     ExpectConversions<float, int8_t>(9, {{kNaN, 127}, {-200, -128}});
     ExpectConversions<float, uint16_t>(10, {{kNaN, 65535}, {-5, 0}, {50000, 50000}});
@@ -311,8 +358,9 @@ TEST(KernelTablesTest, Conversions) {
     ExpectConversions<uint16_t, float>(19, {{65535, 65535}});
     ExpectConversions<uint8_t, double>(20, {{255, 255}});
     ExpectConversions<uint8_t, float>(21, {{255, 255}});
-    const uint32_t types[][2] = {{10, 9}, {10, 3}, {10, 2}, {10, 1}, {10, 6}, {10, 5}, {9, 10}, {9, 3}, {9, 2}, {9, 1}, {9, 6},
-                                 {9, 5},  {3, 10}, {3, 9},  {2, 10}, {2, 9},  {1, 10}, {1, 9},  {6, 10}, {6, 9}, {5, 10}, {5, 9}};
+    const uint32_t types[][2] = {{10, 9}, {10, 3}, {10, 2}, {10, 1}, {10, 6}, {10, 5}, {9, 10}, {9, 3},
+                                 {9, 2},  {9, 1},  {9, 6},  {9, 5},  {3, 10}, {3, 9},  {2, 10}, {2, 9},
+                                 {1, 10}, {1, 9},  {6, 10}, {6, 9},  {5, 10}, {5, 9}};
     for (size_t i = 0; i < std::size(types); i++) {
         EXPECT_EQ(types[i][0], GetConvertKernelTable()[i].typeCode) << i;
         EXPECT_EQ(types[i][1], GetConvertKernelTable()[i].secondCode) << i;

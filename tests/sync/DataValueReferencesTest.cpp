@@ -12,6 +12,7 @@
 #include "tdcore/TDArray.h"
 #include "tdcore/TestClasses.h"
 #include "typedesc/DSTM.h"
+#include "vi/VIKinds.h"
 
 namespace {
 
@@ -252,7 +253,8 @@ TEST_F(DataValueReferencesThreadTest, OppositeOrdersDoNotDeadlock) {
 TEST_F(DataValueReferencesThreadTest, GoWithTheProgramThatMadeThem) {
     Begin();
     MgErr err;
-    const auto space = DataSpace::Create(&err, reinterpret_cast<VirtualInstrument*>(8), &types, nullptr);
+    StandardVI vi{LinkIdentity()};
+    const auto space = DataSpace::Create(&err, &vi, &types, nullptr);
     DSHeader* const header = space->Header();
     ASSERT_EQ(0, InitVIEntry(header));
     header->caller = &header->topQE;
@@ -338,12 +340,16 @@ TEST_F(DataValueReferencesThreadTest, ExternalMemoryIsUsedInPlace) {
     }
 
     // Without a lock all have it at a time. With one, only those that look; with a callback not even those.
-    const auto lockBoth = [this](uint32_t one, bool readOnly) {
+    int32_t cancelled = 0;
+    const auto lockBoth = [&](uint32_t one, bool readOnly) {
         Locks first({one}, view, kExternalReference), second({one}, view, kExternalReference);
         if (readOnly) first.ReadOnly(), second.ReadOnly();
         EXPECT_EQ(1u, SingleExternalDataValueReferenceLock(first.Get(), &a->topQE, &first.error, 0));
         const uint32_t both = SingleExternalDataValueReferenceLock(second.Get(), &b->topQE, &second.error, 0);
-        if (!both) second.Cancel(&b->topQE);
+        if (!both) {
+            second.Cancel(&b->topQE);
+            WaitFor(++cancelled);  // until it has run it is in a queue
+        }
         SingleExternalDataValueReferenceUnlock(second.Get(), &b->topQE);
         SingleExternalDataValueReferenceUnlock(first.Get(), &a->topQE);
         return both;
@@ -386,7 +392,6 @@ TEST_F(DataValueReferencesThreadTest, ExternalMemoryIsUsedInPlace) {
     EXPECT_EQ(kErrReferenceType, DeleteDataValueReference(a.Get(), unlocked, &output, numbers, kExternalReference));
     EXPECT_EQ("rr", gCalls);
     DSDisposeHandleVar(&output);
-    WaitFor(2);  // those that waited in vain
 }
 
 TEST_F(DataValueReferencesThreadTest, WritesToExternalMemoryKeepItsSize) {
