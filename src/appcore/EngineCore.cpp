@@ -58,12 +58,10 @@ static IServiceObject* (*const kServices[])() = {
     GetOccurrenceManagerService,
     GetQXErrorsService,
     GetTDComponentService,
-    GetDataValueReferencesService,  // programs may use it until they end
-    GetConnectionManagerService,  // programs close what they left open
-    GetServLocInterfaceService,
     GetDataValueReferencesService,  // programs use these until they end, and then close what they left open
     GetRealTimeFIFOsService,
     GetConnectionManagerService,
+    GetServLocInterfaceService,
     GetExternalCodeService,
     GetMainLoopService,
     GetExecutionService,
