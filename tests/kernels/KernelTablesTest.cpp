@@ -188,15 +188,20 @@ TEST(KernelTablesTest, ArithmeticOfEveryEntry) {
             }
 }
 
-// The result of two NaNs does not depend on where they stand, nor on what the compiler makes of a sum.
-TEST(KernelTablesTest, OfTwoNaNsTheFirstIsTheResult) {
-    const Bytes x = Elements(std::vector<uint64_t>(15, 0x7FF8000000000001)),
-                y = Elements(std::vector<uint64_t>(15, 0x7FF8000000000002));
-    for (const int32_t index : {9, 19, 29, 39, 63, 67, 71, 73, 85, 93, 101, 109, 117, 125}) {
+// These do not depend on where the elements stand, nor on what the compiler makes of a sum.
+TEST(KernelTablesTest, OfTwoNaNsTheFirstIsTheResultAndOfTwoZerosTheSecond) {
+    constexpr uint64_t kFirstNaN = 0x7FF8000000000001, kSecondNaN = 0x7FF8000000000002, kMinusZero = uint64_t{1} << 63;
+    const auto check = [](int32_t index, uint64_t x, uint64_t y, uint64_t expected) {
         const KernelTableEntry& entry = GetArithmeticKernelTable()[index];
-        Guarded xs(x, 8), ys(y, 8);
+        Guarded xs(Elements(std::vector<uint64_t>(15, x)), 8), ys(Elements(std::vector<uint64_t>(15, y)), 8);
         ASSERT_EQ(0, entry.arithmetic(xs.Data(), ys.Data(), xs.Data(), nullptr, 15, &entry));
-        EXPECT_EQ(x, xs.Elements()) << "entry " << index;
+        EXPECT_EQ(Elements(std::vector<uint64_t>(15, expected)), xs.Elements()) << "entry " << index;
+    };
+    for (const int32_t index : {9, 19, 29, 39, 63, 67, 71, 73, 85, 93, 101, 109, 117, 125})
+        check(index, kFirstNaN, kSecondNaN, kFirstNaN);
+    for (const int32_t index : {85, 93, 101, 109, 117, 125}) {
+        check(index, 0, kMinusZero, kMinusZero);
+        check(index, kMinusZero, 0, 0);
     }
 }
 
