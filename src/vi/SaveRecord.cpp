@@ -4,7 +4,9 @@
 
 #include "mgcore/BinData.h"
 #include "mgcore/DebugStream.h"
+#include "mgcore/ResFile.h"
 #include "tdcore/QXData.h"
+#include "vi/VIFactory.h"
 
 namespace {
 
@@ -90,7 +92,15 @@ MgErr ReadSaveRecord(const void* bytes, size_t size, uint32_t codeVersion, VISav
     return kErrNone;
 }
 
-void ApplySaveRecord(VirtualInstrument& vi, const VISaveRecord& record) {
+MgErr ApplySaveRecord(VirtualInstrument& vi, UHandle saved, uint32_t codeVersion) {
+    if (!saved) return kErrBadArg;
+    VISaveRecord record;
+    if (MgErr err = ReadSaveRecord(*saved, static_cast<size_t>(DSGetHandleSize(saved)), codeVersion, &record))
+        return err;
+    VISettingsRecord& settings = vi.Settings();
+    if (!settings.settingsResource)
+        if (MgErr err = DSCopyHandle(settings.settingsResource.Var(), saved)) return err;
+
     vi.flags = record.flags;
     vi.flags2 = record.flags2;
     if (vi.GetKind() == kDialogVI) vi.flags2 |= MakeVIFlags2(0x4);
@@ -105,7 +115,6 @@ void ApplySaveRecord(VirtualInstrument& vi, const VISaveRecord& record) {
     vi.SetInstrState(state);
     vi.SetExecState(record.execState);
 
-    VISettingsRecord& settings = vi.Settings();
     const uint32_t inlineSetting = settings.inlineSetting;
     static_cast<VISavedSettings&>(settings) = record;
     settings.inlineSetting = inlineSetting;
@@ -113,4 +122,38 @@ void ApplySaveRecord(VirtualInstrument& vi, const VISaveRecord& record) {
     // Run queues are found by it, whatever the file says.
     settings.priority = isSubroutine ? 5 : std::min<uint16_t>(record.priority, 4);
     if (isSubroutine) settings.execSystem = -1;
+    return kErrNone;
+}
+
+SavedVersionPlace GetSavedVersion(int32_t resourceId, ResChain& file, uint32_t* version) {
+    constexpr struct {
+        uint32_t type, offset;
+        SavedVersionPlace place;
+    } kPlaces[] = {
+        {kSaveRecord, 0, kInSaveRecord}, {kObjectSaveRecord, 0, kInSaveRecord}, {FourCC("QXIN"), 96, kInOldRecord}};
+    for (const auto& p : kPlaces) {
+        Resource* resource;
+        if (file.Get(p.type, resourceId, &resource) || resource->DataSize() < p.offset + 4) continue;
+        *version = GetSwappingEndianizer()->Get32(resource->DataPtr() + p.offset);
+        return p.place;
+    }
+    return kNoSavedVersion;
+}
+
+VirtualInstrument* CreateVIOfKind(uint16_t kind, const LinkIdentity& identity, uint16_t requested, MgErr* err) {
+    *err = kErrNone;
+    if (kind >= kVITypes)
+        DbgMsg(kDWarnInternal) << "Bad VI type(" << kind << ") in " << identity.GetDisplayString().c_str();
+    if (requested < kVITypes && requested != kind) {
+        const bool canBeEither =
+            (kind == kDialogVI && requested == kStandardVI) || (kind == kStandardVI && requested == kDialogVI);
+        if (!canBeEither) {
+            *err = kErrBadArg;
+            return nullptr;
+        }
+        kind = requested;
+    }
+    VirtualInstrument* const vi = CreateVI(static_cast<int16_t>(kind), identity, err);
+    if (!vi && !*err) *err = kErrVIKindNotSupported;  // there is no such kind
+    return vi;
 }

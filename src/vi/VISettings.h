@@ -47,7 +47,7 @@ struct VISavedSettings {
     QXGuidType signatures[4] = {};
     MD5Bytes digest = MD5Of("", 0);
     uint16_t priority = 0;   // 0 to 4, and 5 for subroutines
-    int32_t execSystem = 0;  // -1: that of the caller
+    int32_t execSystem = 0;  // -1: that of the caller; a file may say anything
     int32_t menuSetting = 0;
     uint16_t savedOptions = 0;                  // 0x2, 0x4 and 0x8
     uint32_t inlineSetting = kInlineAutomatic;  // change it by SetInlineSetting
