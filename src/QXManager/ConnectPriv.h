@@ -105,6 +105,8 @@ NCParamBlock NCNewParamBlock(const NConnInfo* conn, const void* buffer, uint32_t
 // Ends the wait of an NC...Sync function, whose record the refcon is.
 int32_t NCBlockingCallback(const NCEvt* event, uint32_t connection);
 
+void FinishNameLookUps();  // without the mutex; waits for those that NCIPToStrLater began
+
 MgErr NCReadLow(NConnInfo* conn);  // one attempt; 55 when the rest has to be waited for
 MgErr NCWriteLow(NConnInfo* conn);
 MgErr ReceiveFrom(NConnInfo* conn, void* buffer, uint32_t* count, NCAddr* source);

@@ -229,12 +229,13 @@ MgErr NCReadLow(NConnInfo* conn) {
 
 MgErr NCRead2(uint32_t connection, void* buffer, uint32_t* count, int32_t timeoutMs, NCCallback callback,
               uint64_t refcon, uint32_t mode) {
-    if (timeoutMs < -1 || mode > kNCReadImmediate || !count || (!buffer && *count)) return kErrBadArg;
+    const uint32_t wanted = count ? std::exchange(*count, 0) : 0;
+    if (timeoutMs < -1 || mode > kNCReadImmediate || !count || (!buffer && wanted)) return kErrBadArg;
     ConnectionScope scope;
     NConnInfo* conn;
     if (const MgErr err = FindForTransfer(scope, connection, kReading, &conn)) return err;
     NCParamBlock& block = conn->pbRead;
-    block = NCNewParamBlock(conn, buffer, *count, timeoutMs, callback, refcon, mode);
+    block = NCNewParamBlock(conn, buffer, wanted, timeoutMs, callback, refcon, mode);
     const MgErr err = NCReadLow(conn);
     if (err == kNCInProgress) {
         conn->state |= kReading;
@@ -286,12 +287,13 @@ MgErr NCWriteLow(NConnInfo* conn) {
 
 MgErr NCWrite2(uint32_t connection, const void* buffer, uint32_t* count, int32_t timeoutMs, NCCallback callback,
                uint64_t refcon) {
-    if (timeoutMs < -1 || !count || (!buffer && *count)) return kErrBadArg;
+    const uint32_t wanted = count ? std::exchange(*count, 0) : 0;
+    if (timeoutMs < -1 || !count || (!buffer && wanted)) return kErrBadArg;
     ConnectionScope scope;
     NConnInfo* conn;
     if (const MgErr err = FindForTransfer(scope, connection, kWriting, &conn)) return err;
     NCParamBlock& block = conn->pbWrite;
-    block = NCNewParamBlock(conn, buffer, *count, timeoutMs, callback, refcon);
+    block = NCNewParamBlock(conn, buffer, wanted, timeoutMs, callback, refcon);
     const MgErr err = NCWriteLow(conn);
     if (err == kNCInProgress) {
         conn->state |= kWriting;
@@ -432,6 +434,10 @@ std::condition_variable gBlockingDone;
 // start gets the record as its refcon.
 template <class Start>
 MgErr WaitFor(BlockingStatus* record, Start start) {
+    if (IsNotifyThread()) {
+        DbgMsg(kDWarn) << "A callback of a connection must not wait for one";
+        return kErrGeneric;
+    }
     const MgErr err = start(reinterpret_cast<uint64_t>(record));
     if (err != kNCInProgress) return err;
     std::unique_lock lock(gBlockingMutex);

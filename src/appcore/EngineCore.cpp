@@ -14,6 +14,7 @@
 #include "editor/qxerrors.h"
 #include "execsys/ExecSystem.h"
 #include "execsupp/FileRefNums.h"
+#include "execsupp/RefObjList.h"
 #include "extcode/ExternalCode.h"
 #include "mgcore/CPUInformation.h"
 #include "mgcore/CommandLine.h"
@@ -27,6 +28,7 @@
 #include "mgcore/ProcessLocations.h"
 #include "mgcore/ServiceRegistry.h"
 #include "mgcore/ThThread.h"
+#include "server/svcloc_interface.h"
 #include "sync/DataValueReferences.h"
 #include "sync/RTFIFO.h"
 #include "sync/SyncObjects.h"
@@ -60,9 +62,11 @@ static IServiceObject* (*const kServices[])() = {
     GetDataValueReferencesService,  // programs use these until they end, and then close what they left open
     GetRealTimeFIFOsService,
     GetConnectionManagerService,
+    GetServLocInterfaceService,
     GetExternalCodeService,
     GetMainLoopService,
     GetExecutionService,
+    GetRefObjListService,  // programs leave clean-up procedures for what they open
     GetQueuesAndNotifiersService,
     GetFileIOService,
 };

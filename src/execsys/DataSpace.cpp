@@ -5,7 +5,10 @@
 #include <cstring>
 #include <new>
 
+#include "execsys/EContext.h"
+#include "execsys/ExecContext.h"
 #include "typedesc/DSTM.h"
+#include "vi/VI.h"
 
 namespace {
 
@@ -246,4 +249,12 @@ MgErr DataSpace::AddValue(const TDImpPtr& type, uint32_t flags, uint32_t* index)
 
 int32_t InflateDataSpaceEntries(void* dataSpace, const DSTM&, uint32_t start) {
     return static_cast<DataSpace*>(dataSpace)->InflateDefaults(start);
+}
+
+uint64_t DataSpaceContext(const void* header) {
+    return header ? ContextOfVI(static_cast<const DSHeader*>(header)->vi) : 0;
+}
+uint64_t CurrentAppContext() {
+    const QE* const element = GetCurrentQE();
+    return element ? DataSpaceContext(element->owner) : 0;
 }

@@ -1,8 +1,10 @@
 // The general run time of compiled code, module 1.
 #include "InterfaceToData/InterfaceToDataGenCodeCallbacks.h"
+#include "data/ArrayBlocker.h"
 #include "data/ArrayRoutines.h"
 #include "execsupp/ArrayKernelCalls.h"
 #include "execsupp/ExternalCalls.h"
+#include "execsupp/RsrcObjNames.h"
 #include "execsys/Clumps.h"
 #include "execsys/EContext.h"
 #include "gencode/GencodeCallbacksRegistry.h"
@@ -13,6 +15,7 @@
 #include "qxrt/DataInterfaces.h"
 #include "qxrt/DebugOutput.h"
 #include "qxrt/ErrorClusters.h"
+#include "qxrt/Events.h"
 #include "qxrt/Execution.h"
 #include "qxrt/FileIO.h"
 #include "qxrt/FixedPoint.h"
@@ -37,11 +40,13 @@ static void DoNothing() {}
 
 static const Routine kRoutines[] = {
     /*   0 */ NOTHING, NOTHING, NOTHING, NOTHING, NOTHING, NOTHING, NOTHING, NOTHING, NOTHING, NOTHING,
-    /*  10 */ MISSING(CopyRsrcObjNameToStr), MISSING(CopyRefObjNameToStr), MISSING(FindRefObj), NOTHING,
+    /*  10 */ ROUTINE(CopyRsrcObjNameToStr), ROUTINE(CopyRefObjNameToStr), ROUTINE(FindRefObj),
+    /*  13 */ ROUTINE(FindRefObjCookie),
     /*  14 */ MISSING(CpyCvtSessionArrayToUDRefnumArrayDSTM), MISSING(CpyCvtUDRefnumArrayToSessionArrayDSTM),
     /*  16 */ MISSING(CpyCvtStrArrayToUDRefnumArrayDSTM), MISSING(CpyCvtUDRefnumArrayToStrArrayDSTM),
-    /*  18 */ MISSING(ResourceObjNameCmp), NOTHING, MISSING(ResourceObjNameStrCmp), NOTHING,
-    /*  22 */ MISSING(ResourceObjNameSubStrCmp), NOTHING, MISSING(TevrinGetAttribute), MISSING(TevrinSetAttribute),
+    /*  18 */ ROUTINE(ResourceObjNameCmp), ROUTINE(RefObjCookieNameCmp), ROUTINE(ResourceObjNameStrCmp),
+    /*  21 */ ROUTINE(RefObjCookieNameStrCmp), ROUTINE(ResourceObjNameSubStrCmp),
+    /*  23 */ ROUTINE(RefObjCookieNameSubStrCmp), MISSING(TevrinGetAttribute), MISSING(TevrinSetAttribute),
     /*  26 */ MISSING(ProgRetrieveRun), ROUTINE(EnQRunQ), ROUTINE(CondSchedClmp), MISSING(WriteDCOTransferData),
     /*  30 */ ROUTINE(EnqPrRunQ), ROUTINE(RemQEVIEntry), ROUTINE(UnitAccess), MISSING(ExecPostedProcRecPost),
     /*  34 */ MISSING(InitAllocProfStats), NOTHING, MISSING(QueueUpdate), ROUTINE(CallSubroutine),
@@ -97,7 +102,7 @@ static const Routine kRoutines[] = {
     /* 215 */ MISSING(DynEventRegister), MISSING(UserEventCreate), MISSING(UserEventDestroy), MISSING(UserEventPost),
     /* 219 */ MISSING(PrimitiveDDTFixup), MISSING(StartNewExtraESystem), MISSING(StopExtraESystem),
     /* 222 */ MISSING(GetVIRefForStatVIRef), MISSING(StatVIRefRelease), MISSING(DynEventAllocGUIDInfo),
-    /* 225 */ MISSING(EventToEventTypeEnum), MISSING(PlugInDDOGenCodeCallBack), MISSING(ScheduleWait),
+    /* 225 */ ROUTINE(EventToEventTypeEnum), MISSING(PlugInDDOGenCodeCallBack), MISSING(ScheduleWait),
     /* 228 */ MISSING(TimedLoopReserveUnreserveProc), MISSING(TimedLoopActivateAlarm),
     /* 230 */ MISSING(TimedLoopDeActivateAlarm), MISSING(TimedLoopAbortAlarm), MISSING(CompareQXObjRefs),
     /* 233 */ MISSING(CompareVIRefs), MISSING(CompareQXAppRefs), MISSING(QXObjGetThisAppRef),
@@ -164,8 +169,8 @@ static const Routine kRoutines[] = {
     /* 429 */ NOTHING, MISSING(ValidateRequestedConpaneMatchesChannelProbeConpane),
     /* 431 */ MISSING(GetAddressOfChannelProbeRefnum), MISSING(MakeNewChannelProbeRefnum),
     /* 433 */ MISSING(OpenPythonSession), MISSING(ClosePythonSession), MISSING(CallPythonFunction),
-    /* 436 */ MISSING(QXObjectToPyObject), MISSING(PyObjectToQXObject), MISSING(PrepareBlocks),
-    /* 439 */ MISSING(IterateBlocks), ROUTINE(NewL1CacheBlock), MISSING(QXObjectToPyObjectEx), MISSING(PaddingFill),
+    /* 436 */ MISSING(QXObjectToPyObject), MISSING(PyObjectToQXObject), ROUTINE(PrepareBlocks),
+    /* 439 */ ROUTINE(IterateBlocks), ROUTINE(NewL1CacheBlock), MISSING(QXObjectToPyObjectEx), ROUTINE(PaddingFill),
     /* 443 */ ROUTINE(AllocateUninitializedNumberic1DArray), ROUTINE(DSSetAlignedHandleSize),
     /* 445 */ ROUTINE(DSNewAlignedHandle), MISSING(UDClassInstGetDispatchIndexInterfaceOrClass),
     /* 447 */ MISSING(UDClassInstGetDispatchReservedDSHWithDispatchId), NOTHING, NOTHING, NOTHING, NOTHING,

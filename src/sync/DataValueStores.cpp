@@ -7,7 +7,6 @@
 #include "context/ContextIds.h"
 #include "execsys/DSHeader.h"
 #include "execsys/EContext.h"
-#include "execsys/ExecContext.h"
 #include "execsys/UnitAccess.h"
 #include "mgcore/ConfigManager.h"
 #include "mgcore/DebugStream.h"
@@ -17,6 +16,7 @@
 #include "tdcore/TDArray.h"
 #include "tdcore/TDOMIdImp.h"
 #include "typedesc/DSTM.h"
+#include "vi/VI.h"
 
 namespace {
 

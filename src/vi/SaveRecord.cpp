@@ -4,8 +4,9 @@
 
 #include "mgcore/BinData.h"
 #include "mgcore/DebugStream.h"
+#include "mgcore/ResFile.h"
 #include "tdcore/QXData.h"
-#include "vi/VISettings.h"
+#include "vi/VIFactory.h"
 
 namespace {
 
@@ -32,12 +33,13 @@ MgErr ReadSaveRecord(const void* bytes, size_t size, uint32_t codeVersion, VISav
     MemInputBuf buffer(bytes, size);
     BinDataReader in(&buffer, GetSwappingEndianizer());
     VISaveRecord r;
+    r.menuSetting = -1;
     r.savedVersion = in.ReadUInt32();
-    r.codeVersion = codeVersion ? codeVersion : r.savedVersion;
+    r.fileVersion = codeVersion ? codeVersion : r.savedVersion;
     r.flags = MakeVIFlags(in.ReadUInt32()) & ~MakeVIFlags(0x800000);
     r.flags2 = MakeVIFlags2(in.ReadUInt32());
     r.savedFlagsWord = in.ReadUInt32();
-    r.options = in.ReadUInt16() & 0xE;
+    r.savedOptions = in.ReadUInt16() & 0xE;
     for (uint16_t& word : r.panelWords) word = in.ReadUInt16();
     r.panelWords[0] &= 0xEFFF;
     r.instrState = in.ReadUInt32() & ~0x10000000u;
@@ -48,7 +50,7 @@ MgErr ReadSaveRecord(const void* bytes, size_t size, uint32_t codeVersion, VISav
     for (uint32_t& word : r.loadTriple) word = in.ReadUInt32();
     ReadRaw(in, &r.signatures[0]);
 
-    const uint32_t version = r.codeVersion;
+    const uint32_t version = r.fileVersion;
     const auto goTo = [&](size_t offset) { in.ReadBytes(nullptr, offset - buffer.Position()); };
     const auto has = [&](uint32_t since) { return !VersionShouldMutateToCurrent(version, since); };
     if (version >= 0x07004005 && !IsEarly(version, 0x08002024)) {
@@ -90,7 +92,15 @@ MgErr ReadSaveRecord(const void* bytes, size_t size, uint32_t codeVersion, VISav
     return kErrNone;
 }
 
-void ApplySaveRecord(VirtualInstrument& vi, const VISaveRecord& record) {
+MgErr ApplySaveRecord(VirtualInstrument& vi, UHandle saved, uint32_t codeVersion) {
+    if (!saved) return kErrBadArg;
+    VISaveRecord record;
+    if (MgErr err = ReadSaveRecord(*saved, static_cast<size_t>(DSGetHandleSize(saved)), codeVersion, &record))
+        return err;
+    VISettingsRecord& settings = vi.Settings();
+    if (!settings.settingsResource)
+        if (MgErr err = DSCopyHandle(settings.settingsResource.Var(), saved)) return err;
+
     vi.flags = record.flags;
     vi.flags2 = record.flags2;
     if (vi.GetKind() == kDialogVI) vi.flags2 |= MakeVIFlags2(0x4);
@@ -105,17 +115,45 @@ void ApplySaveRecord(VirtualInstrument& vi, const VISaveRecord& record) {
     vi.SetInstrState(state);
     vi.SetExecState(record.execState);
 
-    VISettingsRecord& settings = vi.Settings();
-    settings.savedVersion = record.savedVersion;
-    settings.fileVersion = record.codeVersion;
-    settings.savedOptions = record.options;
+    const uint32_t inlineSetting = settings.inlineSetting;
+    static_cast<VISavedSettings&>(settings) = record;
+    settings.inlineSetting = inlineSetting;
+    SetInlineSetting(vi, record.inlineSetting);
     // Run queues are found by it, whatever the file says.
     settings.priority = isSubroutine ? 5 : std::min<uint16_t>(record.priority, 4);
-    settings.execSystem = isSubroutine ? -1 : record.execSystem;
-    std::copy_n(record.loadTriple, 3, settings.loadTriple);
-    std::copy_n(record.signatures, 4, settings.signatures);
-    settings.menuSetting = record.menuSetting;
-    settings.savedWord = record.savedWord;
-    settings.digest = record.digest;
-    SetInlineSetting(vi, record.inlineSetting);
+    if (isSubroutine) settings.execSystem = -1;
+    return kErrNone;
+}
+
+SavedVersionPlace GetSavedVersion(int32_t resourceId, ResChain& file, uint32_t* version) {
+    constexpr struct {
+        uint32_t type, offset;
+        SavedVersionPlace place;
+    } kPlaces[] = {
+        {kSaveRecord, 0, kInSaveRecord}, {kObjectSaveRecord, 0, kInSaveRecord}, {FourCC("QXIN"), 96, kInOldRecord}};
+    for (const auto& p : kPlaces) {
+        Resource* resource;
+        if (file.Get(p.type, resourceId, &resource) || resource->DataSize() < p.offset + 4) continue;
+        *version = GetSwappingEndianizer()->Get32(resource->DataPtr() + p.offset);
+        return p.place;
+    }
+    return kNoSavedVersion;
+}
+
+VirtualInstrument* CreateVIOfKind(uint16_t kind, const LinkIdentity& identity, uint16_t requested, MgErr* err) {
+    *err = kErrNone;
+    if (kind >= kVITypes)
+        DbgMsg(kDWarnInternal) << "Bad VI type(" << kind << ") in " << identity.GetDisplayString().c_str();
+    if (requested < kVITypes && requested != kind) {
+        const bool canBeEither =
+            (kind == kDialogVI && requested == kStandardVI) || (kind == kStandardVI && requested == kDialogVI);
+        if (!canBeEither) {
+            *err = kErrBadArg;
+            return nullptr;
+        }
+        kind = requested;
+    }
+    VirtualInstrument* const vi = CreateVI(static_cast<int16_t>(kind), identity, err);
+    if (!vi && !*err) *err = kErrVIKindNotSupported;  // there is no such kind
+    return vi;
 }

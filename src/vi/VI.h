@@ -45,6 +45,7 @@ public:
     virtual uint32_t GetClassCode() const { return 27; }
     virtual VirtualInstrument* Clone(uint32_t cloneNumber);  // null, and a report, for kinds that have no clones
     MgErr InitCloneFrom(VirtualInstrument& source, uint32_t cloneNumber);  // makes a new VI a clone
+    MgErr InitCopyOf(const VirtualInstrument& source);  // gives a new VI settings like those of another
     virtual bool IsStandardVI() const { return false; }
     virtual bool IsControlVI() const { return false; }
     virtual bool IsMethodVI() const { return false; }
@@ -71,11 +72,19 @@ public:
     MgErr SetTitle(ConstPStr title);                                     // null for none
     UHandle TakeTitle() { return std::exchange(m_title, nullptr); }      // the caller's now
 
+    // Any thread may count: who keeps the panel from closing, and calls that a facade is in. Both return the new count.
+    uint32_t GetPanelUse() const { return __atomic_load_n(&m_panelUseCount, __ATOMIC_ACQUIRE); }
+    uint32_t IncrementPanelUse() { return __atomic_add_fetch(&m_panelUseCount, 1, __ATOMIC_ACQ_REL); }
+    uint32_t DecrementPanelUse();
+    uint32_t IncrementDIderedaCalls() { return __atomic_add_fetch(&m_dideredaCallCount, 1, __ATOMIC_ACQ_REL); }
+    uint32_t DecrementDIderedaCalls();
+
     // Bits and numbers of the panel's window, as saved.
     uint32_t savedFlagsWord = 0;
     uint16_t savedPanelWords[3] = {};
 
 private:
+    void CopyState(const VirtualInstrument& source);
     void ReleaseSettings();
     void LeaveMaster();
 
@@ -89,7 +98,9 @@ private:
     VirtualInstrument* m_nextClone = nullptr;  // in the order of their making; of a master the first
     VirtualInstrument* m_prevClone = nullptr;  // of a master the last
     UHandle m_title = nullptr;
+    uint32_t m_panelUseCount = 0, m_dideredaCallCount = 0;
 };
 
+uint64_t ContextOfVI(const VirtualInstrument* vi);          // its application context; 0 for null
 std::string GetVIDisplayName(const VirtualInstrument* vi);  // with its library; empty when it is not known
 DebugStream& DbgOutVI(DebugStream& stream, const VirtualInstrument* vi);  // how reports name a VI

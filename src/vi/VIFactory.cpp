@@ -6,8 +6,6 @@
 
 namespace {
 
-constexpr MgErr kErrKindNotSupported = 1553;
-
 constinit const VIFactoryInterface* gFactories[kVITypes] = {};
 
 template <class Class>
@@ -26,7 +24,7 @@ class VIFactoryWithStubbedOutError final : public VIFactoryInterface {
 public:
     using VIFactoryInterface::VIFactoryInterface;
     VirtualInstrument* Create(const LinkIdentity&, MgErr* err) const override {
-        if (err) *err = kErrKindNotSupported;
+        if (err) *err = kErrVIKindNotSupported;
         return nullptr;
     }
 };

@@ -26,6 +26,23 @@ VISettingsRecord::~VISettingsRecord() {
     if (gTypeManager && gTypeManager->HasInstrTypeRec(*this)) gTypeManager->RemoveInstrTypeRec(*this);
 }
 
+MgErr VISettingsRecord::CopyFrom(const VISettingsRecord& other) {
+    return TryMgErr([&]() -> MgErr {
+        graphTypeMap = other.graphTypeMap;
+        types = other.types;
+        if (Context() != other.Context())
+            for (int32_t i = 0; i < types.Count(); i++)
+                if (MgErr err = types.SetTD(i + 1, TypeInContext(types.GetTD(i), Context()))) return err;
+        conPaneType = TypeInContext(other.conPaneType, Context());
+        interfaceType = TypeInContext(other.interfaceType, Context());
+        thirdType = TypeInContext(other.thirdType, Context());
+        static_cast<VISavedSettings&>(*this) = other;
+        helpFlagA = other.helpFlagA;
+        helpFlagB = other.helpFlagB;
+        return kErrNone;
+    });
+}
+
 std::string VISettingsRecord::PathText() const {
     return PathRef(identity.GetPath()).ToString();
 }

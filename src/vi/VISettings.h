@@ -40,28 +40,34 @@ struct VIBindings {
 
 constexpr uint32_t kInlineNever = 0, kInlineAutomatic = 1, kInlineAlways = 2;
 
-class VISettingsRecord final : public IVITypes {
+// What a VI's file says of it.
+struct VISavedSettings {
+    uint32_t savedVersion = 0;  // of the program that saved the VI
+    uint32_t fileVersion = 0;   // of the file that its code came from
+    QXGuidType signatures[4] = {};
+    MD5Bytes digest = MD5Of("", 0);
+    uint16_t priority = 0;   // 0 to 4, and 5 for subroutines
+    int32_t execSystem = 0;  // -1: that of the caller; a file may say anything
+    int32_t menuSetting = 0;
+    uint16_t savedOptions = 0;                  // 0x2, 0x4 and 0x8
+    uint32_t inlineSetting = kInlineAutomatic;  // change it by SetInlineSetting
+    uint32_t loadTriple[3] = {};
+    int32_t savedWord = -1;
+};
+
+class VISettingsRecord final : public IVITypes, public VISavedSettings {
 public:
     explicit VISettingsRecord(const LinkIdentity& vi) : identity(vi) {}
     ~VISettingsRecord();
     VISettingsRecord(const VISettingsRecord&) = delete;
     VISettingsRecord& operator=(const VISettingsRecord&) = delete;
 
+    MgErr CopyFrom(const VISettingsRecord& other);  // into a new one, which has no callers, texts and bindings
+
     const LinkIdentity identity;  // of the VI that is no clone
     uint32_t users = 1;           // that VI and its clones
 
-    uint32_t savedVersion = 0;  // of the program that saved the VI
-    uint32_t fileVersion = 0;   // of the file that its code came from
-    QXGuidType signatures[4] = {};
-    MD5Bytes digest = MD5Of("", 0);
     AutoDSHandle<> settingsResource;  // as it was loaded
-    uint16_t priority = 0;            // 0 to 4, and 5 for subroutines
-    int32_t execSystem = 0;           // -1: that of the caller
-    int32_t menuSetting = 0;
-    uint16_t savedOptions = 0;                  // 0x2, 0x4 and 0x8
-    uint32_t inlineSetting = kInlineAutomatic;  // change it by SetInlineSetting
-    uint32_t loadTriple[3] = {};
-    int32_t savedWord = -1;
 
     TDImpPtr conPaneType;    // of its connector pane
     TDImpPtr interfaceType;  // the one copy of it that all share

@@ -12,6 +12,7 @@
 #include "tdcore/TDArray.h"
 #include "tdcore/TestClasses.h"
 #include "typedesc/DSTM.h"
+#include "vi/VIKinds.h"
 
 namespace {
 
@@ -280,7 +281,8 @@ TEST_F(DataValueReferencesThreadTest, OppositeOrdersDoNotDeadlock) {
 TEST_F(DataValueReferencesThreadTest, GoWithTheProgramThatMadeThem) {
     Begin();
     MgErr err;
-    const auto space = DataSpace::Create(&err, reinterpret_cast<VirtualInstrument*>(8), &types, nullptr);
+    StandardVI vi{LinkIdentity()};
+    const auto space = DataSpace::Create(&err, &vi, &types, nullptr);
     DSHeader* const header = space->Header();
     ASSERT_EQ(0, InitVIEntry(header));
     header->caller = &header->topQE;

@@ -7,6 +7,7 @@
 #include <string>
 
 #include "Fuzz.h"
+#include "mgcore/ResFiles.h"
 #include "vi/VIFactory.h"
 #include "vi/VISettings.h"
 
@@ -31,6 +32,11 @@ public:
     MgErr Read(VISaveRecord* record, uint32_t codeVersion = 0) const {
         return ReadSaveRecord(bytes.data(), bytes.size(), codeVersion, record);
     }
+    AutoDSHandle<> Handle() const {
+        AutoDSHandle<> handle;
+        EXPECT_EQ(0, DSSetHandleFromBytes(handle.Var(), bytes.data(), bytes.size()));
+        return handle;
+    }
     std::string bytes;
 };
 
@@ -46,7 +52,7 @@ TEST(SaveRecordTest, EachFieldComesFromItsPlace) {
     EXPECT_EQ(kNew, r.savedVersion);
     EXPECT_EQ(MakeVIFlags(0x21), r.flags);
     EXPECT_EQ(0x0C0D0E0Fu, r.savedFlagsWord);
-    EXPECT_EQ(0, r.options);
+    EXPECT_EQ(0, r.savedOptions);
     EXPECT_EQ(0xE234, r.panelWords[0]);
     EXPECT_EQ(0x1617, r.panelWords[2]);
     EXPECT_EQ(0x08191A1Bu, r.instrState);
@@ -109,8 +115,11 @@ TEST(SaveRecordTest, OneKindHadAnotherNumber) {
 std::unique_ptr<VirtualInstrument> Load(const Bytes& bytes) {
     VISaveRecord r;
     EXPECT_EQ(0, bytes.Read(&r));
-    std::unique_ptr<VirtualInstrument> vi(CreateVI(static_cast<int16_t>(r.kind), {}, nullptr));
-    if (vi) ApplySaveRecord(*vi, r);
+    MgErr err;
+    std::unique_ptr<VirtualInstrument> vi(CreateVIOfKind(r.kind, {}, kAnyVI, &err));
+    EXPECT_EQ(0, err);
+    EXPECT_EQ(0, ApplySaveRecord(*vi, bytes.Handle().Get(), 0));
+    EXPECT_EQ(160, DSGetHandleSize(vi->Settings().settingsResource.Get()));
     return vi;
 }
 
@@ -131,6 +140,43 @@ TEST(SaveRecordTest, AVITakesItsSettingsFromIt) {
     EXPECT_EQ(MakeVIFlags2(4), Load(Bytes(kNew).Put(34, kDialogVI, 2).Put(136, 1, 1))->flags2);
 }
 
+TEST(SaveRecordTest, CallersAskForTheKindThatTheyCanUse) {
+    const struct {
+        uint16_t kind, requested;
+        int32_t made;
+        MgErr err;
+    } cases[] = {{0, 2, 2, 0},      {2, 0, 0, 0},           {6, 2, -1, 1},          {6, 6, 6, 0},
+                 {6, kAnyVI, 6, 0}, {11, kAnyVI, -1, 1553}, {15, kAnyVI, -1, 1553}, {99, kAnyVI, -1, 1553}};
+    DebugCapture messages;
+    for (const auto& c : cases) {
+        MgErr err = -1;
+        const std::unique_ptr<VirtualInstrument> vi(CreateVIOfKind(c.kind, {}, c.requested, &err));
+        EXPECT_EQ(c.err, err) << c.kind;
+        EXPECT_EQ(c.made, vi ? vi->GetKind() : -1) << c.kind;
+    }
+    EXPECT_TRUE(messages.Has(kDWarnInternal, "Bad VI type(99) in "));
+}
+
+TEST(SaveRecordTest, TheSavedVersionStandsInOneOfThreeRecords) {
+    OpenResFile opened;
+    QXResFile& file = *opened.operator->();
+    uint32_t version = 0;
+    const auto add = [&](uint32_t type, size_t offset, uint32_t size) {
+        const std::string bytes = std::string(offset, 'x') + "\x08\x06\x01\x23";
+        EXPECT_EQ(0, file.AddCopy(bytes.data(), size, type, 5, nullptr));
+    };
+    EXPECT_EQ(kNoSavedVersion, GetSavedVersion(5, file, &version));
+    add(FourCC("QXIN"), 96, 100);
+    EXPECT_EQ(kInOldRecord, GetSavedVersion(5, file, &version));
+    EXPECT_EQ(0x08060123u, version);
+    add(kSaveRecord, 0, 3);  // cut short
+    EXPECT_EQ(kInOldRecord, GetSavedVersion(5, file, &version));
+    version = 0;
+    add(kObjectSaveRecord, 0, 4);
+    EXPECT_EQ(kInSaveRecord, GetSavedVersion(5, file, &version));
+    EXPECT_EQ(0x08060123u, version);
+}
+
 TEST(SaveRecordTest, FuzzedRecords) {
     Fuzz(2000, [](std::mt19937& random) {
         Bytes bytes(random() % 2 ? kNew : random());
@@ -139,9 +185,11 @@ TEST(SaveRecordTest, FuzzedRecords) {
         bytes.bytes.shrink_to_fit();
         VISaveRecord r;
         if (bytes.Read(&r)) return;
-        const std::unique_ptr<VirtualInstrument> vi(CreateVI(static_cast<int16_t>(r.kind), {}, nullptr));
+        MgErr err;
+        const std::unique_ptr<VirtualInstrument> vi(CreateVIOfKind(r.kind, {}, kAnyVI, &err));
+        EXPECT_EQ(!vi, err != 0);
         if (!vi) return;
-        ApplySaveRecord(*vi, r);
+        EXPECT_EQ(0, ApplySaveRecord(*vi, bytes.Handle().Get(), 0));
         EXPECT_LE(vi->Settings().priority, 5);
         EXPECT_LE(vi->Settings().inlineSetting, 2u);
     });

@@ -8,6 +8,7 @@
 #include "Texts.h"
 #include "mgcore/PathRef.h"
 #include "tdcore/QualifiedName.h"
+#include "tdcore/SharedTDs.h"
 #include "typedesc/InstrTypes.h"
 #include "vi/AutoFlag.h"
 #include "vi/VIFactory.h"
@@ -112,6 +113,48 @@ TEST(VITest, ClonesShareTheSettingsOfTheirMaster) {
     master.reset();  // before its clone
     EXPECT_EQ(9u, third->Settings().savedVersion);
     EXPECT_EQ(third.get(), third->GetMasterVI());
+}
+
+TEST(VITest, CopiesHaveSettingsOfTheirOwn) {
+    const auto source = Make(), copy = Make(kStandardVI, "Copy.vi");
+    VISettingsRecord& settings = source->Settings();
+    source->flags = viCallsRunInClones;
+    source->flags3 = vi3DisposingVI;
+    source->flags5 = MakeVIFlags5(0xF);
+    settings.savedVersion = 9;
+    SetInterfaceTypes(*source, GetInt32TDR());
+    EXPECT_EQ(0, settings.types.Append(GetStringTDR()));
+    EXPECT_EQ(0, settings.types.Append(TDImpPtr()));
+    EXPECT_EQ(0, SetGraphTypeMapIndex(*source, 1, 2));
+    EXPECT_EQ(0, settings.callers.Add(copy.get()));
+    EXPECT_EQ(0, copy->InitCopyOf(*source));
+    const VISettingsRecord& copied = copy->Settings();
+    EXPECT_EQ(viCallsRunInClones, copy->flags);
+    EXPECT_EQ(VIFlags3(), copy->flags3);
+    EXPECT_EQ(MakeVIFlags5(0x9), copy->flags5);
+    EXPECT_EQ(9u, copied.savedVersion);
+    EXPECT_EQ(GetInt32TDR().Get(), copied.conPaneType.Get());
+    EXPECT_EQ(GetInt32TDR().Get(), copied.interfaceType.Get());
+    EXPECT_EQ(2, copied.types.Count());
+    EXPECT_EQ(2, GetGraphTypeMapIndex(*copy, 1));
+    EXPECT_EQ(-1, copied.callers.Find(copy.get()));
+    EXPECT_EQ("Copy.vi", GetVIDisplayName(copy.get()));
+    EXPECT_EQ(copy.get(), copy->GetMasterVI());
+}
+
+TEST(VITest, CountsDoNotFallBelowZero) {
+    const auto vi = Make();
+    EXPECT_EQ(1u, vi->IncrementPanelUse());
+    EXPECT_EQ(2u, vi->IncrementPanelUse());
+    EXPECT_EQ(1u, vi->DecrementPanelUse());
+    EXPECT_EQ(1u, vi->GetPanelUse());
+    EXPECT_EQ(1u, vi->IncrementDIderedaCalls());
+    EXPECT_EQ(0u, vi->DecrementDIderedaCalls());
+    DebugCapture messages;
+    EXPECT_EQ(0u, vi->DecrementDIderedaCalls());
+    ASSERT_EQ(1u, messages.Messages().size());
+    EXPECT_EQ(0u, messages.Messages()[0].text.find("DIdereda VI Call Counter cannot go negative[VI \"Lib"));
+    EXPECT_EQ(1u, vi->IncrementDIderedaCalls());
 }
 
 TEST(VITest, OtherKindsHaveNoClones) {
