@@ -15,6 +15,7 @@
 #include "editor/qxerrors.h"
 #include "execsys/ExecSystem.h"
 #include "execsupp/FileRefNums.h"
+#include "execsupp/RefObjList.h"
 #include "extcode/ExternalCode.h"
 #include "mgcore/CPUInformation.h"
 #include "mgcore/CommandLine.h"
@@ -67,6 +68,7 @@ static IServiceObject* (*const kServices[])() = {
     GetExternalCodeService,
     GetMainLoopService,
     GetExecutionService,
+    GetRefObjListService,  // programs leave clean-up procedures for what they open
     GetQueuesAndNotifiersService,
     GetFileIOService,
 };
