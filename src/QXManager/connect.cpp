@@ -252,10 +252,13 @@ class ConnectionManager_Service final : public RefcountedServiceObject_T<Connect
     }
     MgErr Uninitialize() override {
         if (gNet->state == ConnectionManager::kReady) {
-            CookieList open;
-            gNet->connections.GetCookieList(&open);
-            for (int32_t i = 0; i < CookieListCount(&open); i++) NCClose(CookieListGetAt(&open, i));
-            CookieListDispose(&open);
+            // Listeners and callbacks may make new ones meanwhile.
+            for (int turn = 0; turn < 10 && gNet->connections.JarSize(); turn++) {
+                CookieList open;
+                gNet->connections.GetCookieList(&open);
+                for (int32_t i = 0; i < CookieListCount(&open); i++) NCClose(CookieListGetAt(&open, i));
+                CookieListDispose(&open);
+            }
             NCRunCompletions(true);
             UninitNotify();
             FinishNameLookUps();

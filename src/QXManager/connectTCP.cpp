@@ -434,6 +434,10 @@ std::condition_variable gBlockingDone;
 // start gets the record as its refcon.
 template <class Start>
 MgErr WaitFor(BlockingStatus* record, Start start) {
+    if (IsNotifyThread()) {
+        DbgMsg(kDWarn) << "A callback of a connection must not wait for one";
+        return kErrGeneric;
+    }
     const MgErr err = start(reinterpret_cast<uint64_t>(record));
     if (err != kNCInProgress) return err;
     std::unique_lock lock(gBlockingMutex);
