@@ -45,7 +45,8 @@ QX_EXPORT UnitAccessRecord* NewUnitAccessRecord(void); /* null when memory runs 
 QX_EXPORT void DisposeUnitAccessRecord(UnitAccessRecord* record);
 /* Switching it wakes all that wait, and nobody has it then. While it is off nobody can. */
 QX_EXPORT void SetUnitAccessActive(UnitAccessRecord* record, int32_t on);
-/* 0 the element has it; 1 it waits; 3 not done, and the answer to every release; 4 it waits no more. */
+/* 0 the element has it; 1 it waits; 3 not done, and the answer to every release; 4 it waits no more. A release
+ * without an element ends an exclusive use, whoever has it. */
 QX_EXPORT int32_t UnitAccess(UnitAccessRecord* record, QE* element, int32_t function);
 
 /* A procedure that closes what the running program opened, should the program not do it itself. It is called once. Of

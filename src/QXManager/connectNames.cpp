@@ -50,10 +50,29 @@ static bool GetLocalAddresses(std::vector<uint32_t>* out) {
     return true;
 }
 
+// Four decimal numbers, also with zeros in front, which the system would take for octal ones.
+static bool ReadDottedQuad(const std::string& text, uint32_t* ip) {
+    int fields = 0, digits = 0;
+    uint32_t field = 0, address = 0;
+    for (const char c : text + '.') {
+        if (c >= '0' && c <= '9') {
+            field = field * 10 + static_cast<uint32_t>(c - '0');
+            digits++;
+            if (field > 255) return false;
+        } else {
+            if (c != '.' || !digits || ++fields > 4) return false;
+            address = address << 8 | field;
+            field = 0;
+            digits = 0;
+        }
+    }
+    *ip = address;
+    return fields == 4;
+}
+
 static MgErr Resolve(const std::string& name, std::vector<uint32_t>* out) {
-    in_addr quad;
-    if (inet_pton(AF_INET, name.c_str(), &quad) == 1) {
-        out->push_back(ntohl(quad.s_addr));
+    if (uint32_t ip; ReadDottedQuad(name, &ip)) {
+        out->push_back(ip);
         return kErrNone;
     }
     bool allowed;

@@ -16,6 +16,7 @@
 #include "events/UserEvents.h"
 #include "execsys/ExecSystem.h"
 #include "execsupp/FileRefNums.h"
+#include "execsupp/RefObjList.h"
 #include "extcode/ExternalCode.h"
 #include "mgcore/CPUInformation.h"
 #include "mgcore/CommandLine.h"
@@ -69,6 +70,7 @@ static IServiceObject* (*const kServices[])() = {
     GetExternalCodeService,
     GetMainLoopService,
     GetExecutionService,
+    GetRefObjListService,  // programs leave clean-up procedures for what they open
     GetQueuesAndNotifiersService,
     GetFileIOService,
 };

@@ -179,6 +179,7 @@ MgErr MatchRegExp(LStrHandle pattern, LStrHandle subject, int32_t caseless, int3
     const MgErr err = RegExpMatchCore(text.c_str(), TextOf(subject), Options(caseless, multiLine), start, result);
     return !err && text.find('\0') != text.npos ? kHeldNul : err;
 } catch (const std::bad_alloc&) {
+    StoreOffsets(result, nullptr, 0);
     return kErrNoMemory;
 }
 
@@ -190,6 +191,7 @@ MgErr MatchRegExpEfficient(LStrHandle pattern, LStrHandle subject, int32_t casel
     const MgErr err = RegExpMatchCore(text, TextOf(subject), Options(caseless, multiLine), start, result);
     return !err && terminated ? kHeldNul : err;
 } catch (const std::bad_alloc&) {
+    StoreOffsets(result, nullptr, 0);
     return kErrNoMemory;
 }
 

@@ -4,6 +4,7 @@
 #include "data/ArrayRoutines.h"
 #include "execsupp/ArrayKernelCalls.h"
 #include "execsupp/ExternalCalls.h"
+#include "execsupp/RsrcObjNames.h"
 #include "execsys/Clumps.h"
 #include "execsys/EContext.h"
 #include "gencode/GencodeCallbacksRegistry.h"
@@ -40,11 +41,13 @@ static void DoNothing() {}
 
 static const Routine kRoutines[] = {
     /*   0 */ NOTHING, NOTHING, NOTHING, NOTHING, NOTHING, NOTHING, NOTHING, NOTHING, NOTHING, NOTHING,
-    /*  10 */ MISSING(CopyRsrcObjNameToStr), MISSING(CopyRefObjNameToStr), MISSING(FindRefObj), NOTHING,
+    /*  10 */ ROUTINE(CopyRsrcObjNameToStr), ROUTINE(CopyRefObjNameToStr), ROUTINE(FindRefObj),
+    /*  13 */ ROUTINE(FindRefObjCookie),
     /*  14 */ MISSING(CpyCvtSessionArrayToUDRefnumArrayDSTM), MISSING(CpyCvtUDRefnumArrayToSessionArrayDSTM),
     /*  16 */ MISSING(CpyCvtStrArrayToUDRefnumArrayDSTM), MISSING(CpyCvtUDRefnumArrayToStrArrayDSTM),
-    /*  18 */ MISSING(ResourceObjNameCmp), NOTHING, MISSING(ResourceObjNameStrCmp), NOTHING,
-    /*  22 */ MISSING(ResourceObjNameSubStrCmp), NOTHING, MISSING(TevrinGetAttribute), MISSING(TevrinSetAttribute),
+    /*  18 */ ROUTINE(ResourceObjNameCmp), ROUTINE(RefObjCookieNameCmp), ROUTINE(ResourceObjNameStrCmp),
+    /*  21 */ ROUTINE(RefObjCookieNameStrCmp), ROUTINE(ResourceObjNameSubStrCmp),
+    /*  23 */ ROUTINE(RefObjCookieNameSubStrCmp), MISSING(TevrinGetAttribute), MISSING(TevrinSetAttribute),
     /*  26 */ MISSING(ProgRetrieveRun), ROUTINE(EnQRunQ), ROUTINE(CondSchedClmp), MISSING(WriteDCOTransferData),
     /*  30 */ ROUTINE(EnqPrRunQ), ROUTINE(RemQEVIEntry), ROUTINE(UnitAccess), ROUTINE(ExecPostedProcRecPost),
     /*  34 */ MISSING(InitAllocProfStats), NOTHING, MISSING(QueueUpdate), ROUTINE(CallSubroutine),

@@ -11,6 +11,7 @@
 #include <vector>
 
 #include "QXManager/connect.h"
+#include "QXManager/notify.h"
 #include "mgcore/ConfigManager.h"
 #include "mgcore/DebugStream.h"
 #include "mgcore/ServiceRegistry.h"
@@ -86,6 +87,7 @@ ManageSLRegisteredQXServices gServices;
 // Waits for the end of what start begins; it gets a callback and its refcon.
 template <class Start>
 MgErr Blocking(Start start) {
+    if (IsNotifyThread()) return kErrGeneric;  // which must go on for this to end
     struct Wait {
         std::mutex mutex;
         std::condition_variable ended;

@@ -175,6 +175,13 @@ void DVRStore<T>::End(uint32_t refnum) {
 }
 
 template <class T>
+bool DVRStore<T>::LockToMove(Entry* entry) {
+    const UnitTrial answer = TryUnit(entry->unit, GetCurrentQE());
+    if (answer == kUnitNowHasIt) AddRef(entry->refnum);  // as for every lock
+    return answer != kUnitOfOthers;
+}
+
+template <class T>
 void DVRStore<T>::DropLockOfCaller(Entry* entry) {
     const QE* const caller = GetCurrentQE();
     if (caller && ReleaseUnit(entry->unit, caller)) Release(entry);

@@ -440,6 +440,7 @@ MgErr RTFIFOWriteArray(const uint32_t* refnum, UHandle array, uint64_t c, uint8_
                        uint64_t b) {
     return With(refnum, noTransfer, LosesOldest(noTransfer),
                 [&](const FIFOID& fifo, FIFOInstance instance, uint8_t* flag) -> MgErr {
+                    if (fifo.arrayOffset < sizeof(int32_t)) return kErrBadArg;
                     const int64_t count = array ? std::max(*reinterpret_cast<const int32_t*>(*array), 0) : 0;
                     if (count > fifo.elementsPerSlot) return kErrBadArg;
                     return gLibrary.load()->write(instance, array ? *array + fifo.arrayOffset : nullptr,

@@ -130,6 +130,9 @@ private:
         ReleaseEventDataTDs();
         UninitTDRTableLoader();
         UninitMDTClasses();
+        gTDHooks.eventTypeEnum = nullptr;
+        SetContainerRefnumNameHook(nullptr);
+        SetAutomationManager(nullptr);
         SetQXObjectManagerForTDCore(nullptr);
         SetMDTManagerForTDCore(nullptr);
         return GetTypeManagerService()->Release();

@@ -32,6 +32,9 @@ struct FIFO {
         pthread_cond_destroy(&changed);
         pthread_mutex_destroy(&mutex);
     }
+    void WakeWaiting() {
+        if (waiting) pthread_cond_broadcast(&changed);
+    }
     uint8_t* Slot(uint32_t i) { return slots.get() + size_t{i} * slotBytes; }
 
     const uint32_t depth, slotBytes;
@@ -39,7 +42,7 @@ struct FIFO {
     const std::unique_ptr<uint32_t[]> sizes;  // of what is in the slots
     pthread_mutex_t mutex;                    // guards what follows, and the instances
     pthread_cond_t changed;
-    uint32_t first = 0, count = 0;
+    uint32_t first = 0, count = 0, waiting = 0;
 };
 struct Instance {
     FIFO* fifo;
@@ -75,12 +78,14 @@ bool WaitFor(const Instance& instance, int32_t waitMs, Condition isReady) {
         end.tv_sec++;
         end.tv_nsec -= 1000000000L;
     }
+    fifo->waiting++;
     while (!isReady() && !instance.ends) {
         if (waitMs < 0)
             pthread_cond_wait(&fifo->changed, &fifo->mutex);
         else if (pthread_cond_timedwait(&fifo->changed, &fifo->mutex, &end))
             break;
     }
+    fifo->waiting--;
     return isReady();
 }
 
@@ -108,7 +113,7 @@ LIBRARY_EXPORT void DestroyHintCVESPRILInstance(FIFOInstance handle) {
     Instance* const instance = From<Instance>(handle);
     const Hold hold(instance->fifo);
     instance->ends = true;
-    pthread_cond_broadcast(&instance->fifo->changed);
+    instance->fifo->WakeWaiting();
 }
 LIBRARY_EXPORT void ResetCallbackCVESPRIL(uint64_t, uint64_t, uint64_t, uint64_t, uint64_t, uint64_t) {}
 LIBRARY_EXPORT void UnreserveCallbackCVESPRIL(uint64_t, uint64_t, uint64_t, uint64_t, uint64_t, uint64_t) {}
@@ -126,7 +131,7 @@ LIBRARY_EXPORT MgErr ReadCVESPRIL(FIFOInstance handle, void* data, uint32_t* byt
     fifo.first = (fifo.first + 1) % fifo.depth;
     fifo.count--;
     *noTransfer = 0;
-    pthread_cond_broadcast(&fifo.changed);
+    fifo.WakeWaiting();
     return kErrNone;
 }
 LIBRARY_EXPORT MgErr ReadCVESPRILWithTimestamp(FIFOInstance instance, void* data, uint32_t* bytes, int32_t waitMs,
@@ -153,6 +158,6 @@ LIBRARY_EXPORT MgErr WriteCVESPRILWithTimestamp(FIFOInstance handle, const void*
     fifo.sizes[slot] = bytes;
     fifo.count++;
     *noTransfer = 0;
-    pthread_cond_broadcast(&fifo.changed);
+    fifo.WakeWaiting();
     return kErrNone;
 }

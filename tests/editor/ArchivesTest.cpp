@@ -7,6 +7,7 @@
 #include "editor/ArchiveEditing.h"
 #include "editor/ArchiveReading.h"
 #include "editor/OpenArchives.h"
+#include "mgcore/FileManager.h"
 #include "mgcore/PathTexts.h"
 #include "mgcore/ResFiles.h"
 #include "mgcore/ResourceManager.h"
@@ -173,10 +174,12 @@ TEST_F(ArchivesTest, RescuesWhatCannotBeWritten) {
     Add(archive, "f", "precious");
     std::filesystem::remove_all(m_folder / "gone");
     EXPECT_NE(0, CloseArchive(archive, 0));
-    const std::filesystem::path rescued = std::filesystem::temp_directory_path() / name;
-    PathRef copy = P(rescued);
+    PathRef copy;
+    Path temp = &copy;
+    EXPECT_EQ(0, FTempDirPath(&temp));
+    copy.Append(name);
     EXPECT_EQ(0, FileInArchive(&copy, ShortText("f"), nullptr));
-    std::filesystem::remove(rescued);
+    EXPECT_EQ(0, FRemove(&copy));
 }
 
 TEST_F(ArchivesTest, FourMayBeChangedAtOnce) {

@@ -1,6 +1,7 @@
 #include <gtest/gtest.h>
 #include <pthread.h>
 
+#include <random>
 #include <string>
 #include <vector>
 
@@ -123,6 +124,35 @@ TEST(RegularExpressionsTest, Replacing) {
         EXPECT_EQ(c.next, next) << what;
     }
     EXPECT_EQ(1, RegExpReplace(nullptr, nullptr, nullptr, 0, 0, 0, 0, 0, nullptr, nullptr));
+}
+
+// The routine keeps searches short; looking for each match in the whole text as it is by then must give the same.
+TEST(RegularExpressionsTest, ReplacingOneByOneInTheWholeTextGivesTheSame) {
+    const char* const patterns[] = {"a",     "b*",    "(a|b)c?", "\\bb",          "(?<=ab)a",    "(?<!b)(a)|c",
+                                    "^a",    "a$",    "\\Ab",    "(?m)^.b?",      "(?<=^|\\n)b", "\\Gb?a",
+                                    "b\\Ka", "(?=a)", "\\Bc",    "(a)(?!b)|(\\n)"};
+    const char* const replacements[] = {"", "b", "$1a", "ca$2b", "\n", "abcabcabcabc "};
+    std::mt19937 random(1);
+    for (int32_t i = 0; i < 6000; i++) {
+        const Text pattern(patterns[random() % std::size(patterns)]),
+            replacement(replacements[random() % std::size(replacements)]);
+        std::string text;
+        for (size_t length = random() % 30; text.size() < length;) text += "aabbc \n"[random() % 7];
+        Text all(text), stepwise(text);
+        int32_t count, next, steps = 0, start = static_cast<int32_t>(random() % (text.size() + 1));
+        const std::string what =
+            pattern.Get() + " by " + replacement.Get() + " in " + text + " from " + std::to_string(start);
+        ASSERT_EQ(0, RegExpReplace(pattern, replacement, &all, 0, 0, 0, start, 1, &count, &next));
+        int32_t expectedNext = -1;
+        for (int32_t found = 1; found && start <= static_cast<int32_t>(stepwise.Get().size()); steps += found) {
+            int32_t behind;
+            ASSERT_EQ(0, RegExpReplace(pattern, replacement, &stepwise, 0, 0, 0, start, 0, &found, &behind));
+            if (found) expectedNext = start = behind;
+        }
+        ASSERT_EQ(stepwise.Get(), all.Get()) << what;
+        ASSERT_EQ(steps, count) << what;
+        ASSERT_EQ(expectedNext, next) << what;
+    }
 }
 
 // The search recurses with the length of the text: it must stop before a small stack ends.

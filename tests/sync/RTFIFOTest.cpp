@@ -5,6 +5,9 @@
 
 #include "DebugCapture.h"
 #include "Texts.h"
+#include "execsys/CleanupProcs.h"
+#include "execsys/DataSpace.h"
+#include "execsys/EContext.h"
 #include "execsys/Programs.h"
 #include "mdt/MeasurementData.h"
 #include "mgcore/MGAppInterface.h"
@@ -205,6 +208,30 @@ TEST_F(RTFIFOThreadTest, WaveformsPassWithTheirTime) {
     const auto* const itsSamples = reinterpret_cast<const double*>(ArrayElts(samples, first.y));
     EXPECT_EQ((std::vector<double>{1, 2, 3, 0}), std::vector<double>(itsSamples, itsSamples + 4));
     EXPECT_EQ(-2206, RTFIFOReadWaveform(nullptr, back.Data(), 0, nullptr, 0, 0, 0));
+}
+
+TEST_F(RTFIFOThreadTest, ARefnumGoesWithItsProgram) {
+    ASSERT_EQ(0, RTFIFOSysInit());
+    ASSERT_EQ(0, InitCleanupProcManager());
+    MgErr err;
+    const auto space = DataSpace::Create(&err, reinterpret_cast<VirtualInstrument*>(8), nullptr, nullptr);
+    DSHeader* const header = space->Header();
+    ASSERT_EQ(0, InitVIEntry(header));
+    header->caller = &header->topQE;
+    EContext context;
+    context.currentElement = &header->topQE;
+    SetCurrentEContext(&context);
+    uint32_t refnums[2];
+    for (uint32_t& refnum : refnums)
+        EXPECT_EQ(0, RTFIFOCreate(header, 0, 2, 1, 0, nullptr, 0, 4, 0, 0, 1, nullptr, &refnum, nullptr));
+    EXPECT_EQ(0, RTFIFODelete(&refnums[0], 0, 1));
+    EXPECT_EQ(-2206, RTFIFODelete(&refnums[0], 0, 1));
+    EXPECT_EQ("-", Read(refnums[1]));
+    CallCleanupProcs(space.get());
+    EXPECT_EQ("(-2206-)", Read(refnums[1]));
+    SetCurrentEContext(nullptr);
+    DisposeVIEntry(header);
+    DisposeCleanupProcManager();
 }
 
 TEST_F(RTFIFOThreadTest, LoopsPassAllElementsInOrder) {

@@ -52,6 +52,17 @@ TEST_F(RunningTypes, QueuesBecomeText) {
     EXPECT_TRUE(text.Str().ends_with(" - 0x1f")) << text.Str();
 }
 
+TEST_F(RunningTypes, AControlServesWhereItsGeneralKindIsExpected) {
+    constexpr uint32_t kAcceptParents = 0x2000;
+    const auto compare = [](const char* a, const char* b) {
+        return TypeFromText(a).CmpTD(TypeFromText(b), kAcceptParents);
+    };
+    EXPECT_EQ(0x10u, compare("object 18", "object 17"));  // a digital one is a number
+    EXPECT_EQ(0x40u, compare("object 17", "object 18"));
+    EXPECT_EQ(0x40u, compare("object 18", "object 8"));
+    EXPECT_EQ(0u, compare("object 18", "object 18 \"x\""));
+}
+
 TEST_F(RunningTypes, ObjectsOfAutomationServeForEachOther) {
     const auto id = [](int32_t version) {
         const TDOMIdImpPtr made = GetOMIdFactory(kRefnumAuto)->NewOMId(kRefnumAuto, 0);
