@@ -84,7 +84,8 @@ PLAIN static void ConvertLoop(const double* x, int16_t* to, int32_t count) {
 }
 BENCH(KernelDoublesToInt16, "1000 doubles made 16-bit integers, 20000 times") {
     bench.Ours([] {
-        for (int32_t i = 0; i < 20000; i++) GetConvertKernelTable()[2].array(Numbers<double>(0), Numbers<int16_t>(1), kInCache);
+        for (int32_t i = 0; i < 20000; i++)
+            GetConvertKernelTable()[2].array(Numbers<double>(0), Numbers<int16_t>(1), kInCache);
     });
     bench.Against("a plain loop", [] {
         for (int32_t i = 0; i < 20000; i++) ConvertLoop(Numbers<double>(0), Numbers<int16_t>(1), kInCache);
@@ -103,7 +104,8 @@ static void Range(Bench& bench, int32_t index) {
     static const T kLower = 20, kUpper = 70;
     bench.Ours([=] {
         for (int32_t i = 0; i < 20000; i++)
-            GetRangeKernelTable()[index].range(Numbers<T>(0), &kLower, &kUpper, Numbers<T>(1), Numbers<uint8_t>(2), kInCache, true, true);
+            GetRangeKernelTable()[index].range(Numbers<T>(0), &kLower, &kUpper, Numbers<T>(1), Numbers<uint8_t>(2),
+                                               kInCache, true, true);
     });
     bench.Against("a plain loop", [] {
         for (int32_t i = 0; i < 20000; i++)

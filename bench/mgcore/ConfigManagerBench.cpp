@@ -60,8 +60,7 @@ BENCH(SettingRead, "100000 integer settings out of 200 against a locked map of t
         Keep(sum);
     });
     GetConfigCoreTypesService()->Release();
-    GetConfigManagerService()->Release();
-    StopCoreServices();
+    GetConfigManagerService()->Release();  // the core services go on: other benchmarks hold handles
     SetPrefFilePath(nullptr);
     unlink(file.c_str());
 }

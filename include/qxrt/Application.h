@@ -29,4 +29,7 @@ enum { /* styles */
 };
 QX_EXPORT int32_t BuildVersionString(uint32_t version, int32_t style, char* buffer, int32_t size);
 
+/* Services that have a number in place of a name; 1072 for a number that stands for none. */
+QX_EXPORT int64_t runtime_ueh(int32_t selector, uint64_t a, uint64_t b, uint64_t c);
+
 #endif

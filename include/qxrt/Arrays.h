@@ -84,4 +84,10 @@ QX_EXPORT MgErr ReshapeArray(const DSTM* types, uint32_t index, UHandle* source,
 QX_EXPORT MgErr ReshapeSubArray(const DSTM* types, uint32_t index, const SliceRec* view, UHandle* destination, int32_t sourceDims,
                                 int32_t destinationDims, int32_t* sizes);
 
+/* A self-test of the way in which loops of compiled code get their arrays. Of a, b and c with elements of elementSize bytes
+ * (1, 2 and 4: integers; 8 and 16: doubles) it makes a + b in a, and b + c in the output. mode 0 to 4 selects in which form
+ * they are handed over; 3: with a b of twice the element size; 4: a + b in the output as well. The byte at result becomes 1
+ * when every block was aligned. Modes 1000 to 1002 make, read and release a registered block, whose address is at result. */
+QX_EXPORT int32_t BlockerTest(int32_t mode, void* result, UHandle a, UHandle b, UHandle c, UHandle* output, int32_t elementSize);
+
 #endif

@@ -9,12 +9,12 @@ struct DSHeader;
 struct QE;
 struct UnitAccessRecord;
 struct VIEntry;
-class VI;
+class VirtualInstrument;
 #else
 typedef struct DSHeader DSHeader;
 typedef struct QE QE;
 typedef struct UnitAccessRecord UnitAccessRecord;
-typedef struct VI VI;
+typedef struct VirtualInstrument VirtualInstrument;
 typedef struct VIEntry VIEntry;
 #endif
 
@@ -45,7 +45,8 @@ QX_EXPORT UnitAccessRecord* NewUnitAccessRecord(void); /* null when memory runs 
 QX_EXPORT void DisposeUnitAccessRecord(UnitAccessRecord* record);
 /* Switching it wakes all that wait, and nobody has it then. While it is off nobody can. */
 QX_EXPORT void SetUnitAccessActive(UnitAccessRecord* record, int32_t on);
-/* 0 the element has it; 1 it waits; 3 not done, and the answer to every release; 4 it waits no more. */
+/* 0 the element has it; 1 it waits; 3 not done, and the answer to every release; 4 it waits no more. A release
+ * without an element ends an exclusive use, whoever has it. */
 QX_EXPORT int32_t UnitAccess(UnitAccessRecord* record, QE* element, int32_t function);
 
 /* A procedure that closes what the running program opened, should the program not do it itself. It is called once. Of
@@ -63,7 +64,8 @@ enum {
 };
 typedef void (*CleanupProc)(void* argument);
 QX_EXPORT int32_t RTSetCleanupProc(CleanupProc procedure, void* argument, int32_t mode);
-QX_EXPORT int32_t RTSetCleanupProcWithVI(void (*procedure)(void* argument, VI* vi), void* argument, int32_t mode);
+QX_EXPORT int32_t RTSetCleanupProcWithVI(void (*procedure)(void* argument, VirtualInstrument* vi), void* argument,
+                                         int32_t mode);
 
 /* For tests of programs: of the calling thread, or -1 when it runs no programs. */
 QX_EXPORT int32_t Test_GetCurrentESystemIndex(void);

@@ -24,4 +24,10 @@ QX_EXPORT void UnloadExternalLib(ExtLib_t* library);
 /* The functions of a library: their names for people, and as the loader knows them. 53 for a file of another platform. */
 QX_EXPORT MgErr ListExternalLibFunctions(const char* path, CPStrHandle* names, LStrArrayHandle* symbols);
 
+/* Left from an editor that this platform never had; their arguments are not looked at. Always 53: not supported. */
+QX_EXPORT MgErr CINCopyWizardTemplate(void);
+QX_EXPORT MgErr CINGetObjType(void);
+QX_EXPORT MgErr CINGetWizardData(void);
+QX_EXPORT MgErr CINSetWizardData(void);
+
 #endif

@@ -3,9 +3,9 @@
  *
  * Nothing here holds up its caller but name look-ups and the ...Sync functions. What cannot be done at once answers 55
  * and goes on by itself; then the callback is called, exactly once. Every other answer is final, and the callback is not
- * called. Buffers and counts must stay until then. Callbacks run without any lock and may use all functions: on the
- * thread that watches the sockets for connections that are made with onMonitorThread, where they must not wait; on the
- * user interface's for the others.
+ * called. Buffers must stay until then. Callbacks run without any lock and may use all functions that don't wait. For
+ * connections that are made with onMonitorThread they run on the thread that watches the sockets, or on one that calls
+ * these functions just then; for others on the user interface's, or on one that uses such a connection.
  *
  * Time-outs are in milliseconds: -1 for no limit; 0 never waits. */
 #ifndef QXRT_NETWORK_H

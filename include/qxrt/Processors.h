@@ -1,4 +1,5 @@
-/* The processors of this machine, as the library that knows them describes them. Results that are not wanted may be null. */
+/* The processors of this machine, as the library that knows them describes them. Results that are not wanted may be
+ * null. */
 #ifndef QXRT_PROCESSORS_H
 #define QXRT_PROCESSORS_H
 

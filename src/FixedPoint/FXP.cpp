@@ -39,6 +39,7 @@ bool RoundsUp(QuantizationMode mode, Fraction dropped, bool negative, bool odd) 
 bool IsMode(QuantizationMode mode) {
     return mode >= QuantizationMode::ShouldntQuantize && mode <= QuantizationMode::RoundTowardPosInf;
 }
+bool IsMode(OverflowMode mode) { return mode >= kShouldntOverflow && mode <= kSaturate; }
 
 // Value * 2^shift; what is far beyond 2^66 becomes 2^126 with its sign, which compares alike with all that matters.
 Int128 ShiftLeft(Int128 value, int64_t shift) {
@@ -141,7 +142,8 @@ FXP FXP::Convert(int32_t wordLength, int32_t integerWordLength, bool isSigned, O
                  QuantizationMode quantization, const FXP* lower, const FXP* upper, bool* overflow) const {
     // Mostly the value has a place in the target as it is.
     const int64_t shift = LsbExponent() - (int64_t{integerWordLength} - wordLength);
-    if (shift >= 0 && shift < 64 && !lower && !upper && FitsInt64() && !s_assertHook && wordLength > 0 && wordLength <= kMaxWordLength) {
+    if (shift >= 0 && shift < 64 && !lower && !upper && FitsInt64() && IsMode(quantization) && IsMode(overflowMode) &&
+        wordLength > 0 && wordLength <= kMaxWordLength) {
         const int64_t moved = SignedBits() << shift, above = moved >> (wordLength - 1);
         if (moved >> shift == SignedBits() && (above == 0 || above == (isSigned ? -1 : 1))) {
             if (overflow) *overflow = false;
@@ -162,7 +164,7 @@ FXP FXP::FromReal(bool negative, uint64_t magnitude, int64_t lsbExponent, int32_
 FXP FXP::Fit(__int128 rounded, int64_t lsbExponent, int32_t wordLength, int32_t integerWordLength, bool isSigned,
              OverflowMode overflowMode, QuantizationMode quantization, const FXP* lower, const FXP* upper, bool* overflow) {
     if (!IsMode(quantization)) Report(QX_SOURCE_NAME, __LINE__, "false", "Unexpected Quantization Mode");
-    if (overflowMode < kShouldntOverflow || overflowMode > kSaturate) Report(QX_SOURCE_NAME, __LINE__, "false", "Unexpected Overflow Mode");
+    if (!IsMode(overflowMode)) Report(QX_SOURCE_NAME, __LINE__, "false", "Unexpected Overflow Mode");
 
     // The value in units of the target's delta is rounded * 2^shift.
     int64_t shift = lsbExponent - (int64_t{integerWordLength} - wordLength);
@@ -238,7 +240,7 @@ FXP FXP::Add(const FXP& other, QuantizationMode quantization) const { return Sum
 FXP FXP::Subtract(const FXP& other, QuantizationMode quantization) const { return Sum(other, true, quantization); }
 
 FXP FXP::Sum(const FXP& other, bool subtract, QuantizationMode quantization) const {
-    if (LsbExponent() == other.LsbExponent() && FitsInt64() && other.FitsInt64() && !s_assertHook) {
+    if (LsbExponent() == other.LsbExponent() && FitsInt64() && other.FitsInt64() && IsMode(quantization)) {
         int64_t sum;
         const bool overflows = subtract ? __builtin_sub_overflow(SignedBits(), other.SignedBits(), &sum)
                                         : __builtin_add_overflow(SignedBits(), other.SignedBits(), &sum);

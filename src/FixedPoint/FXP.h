@@ -38,7 +38,7 @@ public:
         m_iwl = integerWordLength;
         m_signed = isSigned;
         m_bits = bits;
-        if (s_assertHook) [[unlikely]]
+        if (s_assertHook && !IsSound()) [[unlikely]]
             CheckNew();
     }
     void Validate() const;  // reports through the assertion hook what cannot be
@@ -116,6 +116,12 @@ private:
     FXP Sum(const FXP& other, bool subtract, QuantizationMode quantization) const;
     FXP SumOfAny(const FXP& other, bool subtract, QuantizationMode quantization) const;
     bool FitsInt64() const { return m_signed || SignedBits() >= 0; }
+    bool IsSound() const {  // the bits are in the range of the format
+        if (m_wl < 1 || m_wl > kMaxWordLength) return false;
+        const int32_t unused = kMaxWordLength - m_wl;
+        const uint64_t top = m_bits << unused;
+        return (m_signed ? static_cast<uint64_t>(static_cast<int64_t>(top) >> unused) : top >> unused) == m_bits;
+    }
     void CheckNew() const;
 
     static AssertHook s_assertHook;

@@ -12,6 +12,11 @@ MgErr NCCreateListenerLow(const NCAddr* local, uint32_t* listener, int32_t onMon
                           bool reuse);
 MgErr StrToNCAddrWithPort(ConstPStr text, uint16_t port, NCAddr* address);
 
+// As NCIPToStr2, without waiting for the resolver: a thread does. The callback may be called at once. What cannot be
+// looked up now is a dotted quad.
+using NCTextCallback = void (*)(ConstPStr text, uint64_t refcon);
+void NCIPToStrLater(uint32_t ip, bool numericOnly, NCTextCallback callback, uint64_t refcon);
+
 MgErr SockToMgErr(int systemError);  // errno to the codes of connections
 int MgToSockErr(MgErr err);
 

@@ -4,13 +4,17 @@
 #include <netdb.h>
 #include <unistd.h>
 
+#include <atomic>
 #include <cstring>
+#include <list>
+#include <mutex>
 #include <string>
 
 #include "QXManager/ConnectPriv.h"
 #include "mgcore/MemoryManager.h"
 #include "mgcore/QXExcept.h"
 #include "mgcore/StringUtils.h"
+#include "mgcore/ThThread.h"
 
 static constexpr size_t kMostLocalAddresses = 32;
 
@@ -46,10 +50,29 @@ static bool GetLocalAddresses(std::vector<uint32_t>* out) {
     return true;
 }
 
+// Four decimal numbers, also with zeros in front, which the system would take for octal ones.
+static bool ReadDottedQuad(const std::string& text, uint32_t* ip) {
+    int fields = 0, digits = 0;
+    uint32_t field = 0, address = 0;
+    for (const char c : text + '.') {
+        if (c >= '0' && c <= '9') {
+            field = field * 10 + static_cast<uint32_t>(c - '0');
+            digits++;
+            if (field > 255) return false;
+        } else {
+            if (c != '.' || !digits || ++fields > 4) return false;
+            address = address << 8 | field;
+            field = 0;
+            digits = 0;
+        }
+    }
+    *ip = address;
+    return fields == 4;
+}
+
 static MgErr Resolve(const std::string& name, std::vector<uint32_t>* out) {
-    in_addr quad;
-    if (inet_pton(AF_INET, name.c_str(), &quad) == 1) {
-        out->push_back(ntohl(quad.s_addr));
+    if (uint32_t ip; ReadDottedQuad(name, &ip)) {
+        out->push_back(ip);
         return kErrNone;
     }
     bool allowed;
@@ -117,6 +140,62 @@ MgErr NCIPToStr2(uint32_t ip, PStr text, int32_t numericOnly) {
     StdStringToPStr(name, text);
     return kErrNone;
 }
+
+namespace {
+
+struct LookUp {
+    uint32_t ip;
+    NCTextCallback callback;
+    uint64_t refcon;
+    ThThread thread = nullptr;
+    std::atomic<bool> isDone{false};
+    LookUp(uint32_t ip, NCTextCallback callback, uint64_t refcon) : ip(ip), callback(callback), refcon(refcon) {}
+
+    static void* Run(void* argument) {
+        auto* const self = static_cast<LookUp*>(argument);
+        uint8_t text[256];
+        self->callback(NCIPToStr2(self->ip, text, 0) ? nullptr : text, self->refcon);
+        self->isDone = true;
+        return nullptr;
+    }
+};
+constexpr size_t kMostLookUps = 8;  // at a time
+std::mutex gLookUpMutex;
+std::list<LookUp> gLookUps;  // with their threads; guarded by gLookUpMutex
+
+void EndLookUpsLocked(bool all) {
+    gLookUps.remove_if([all](const LookUp& one) {
+        if (!all && !one.isDone) return false;
+        ThThreadDestroy(one.thread);
+        return true;
+    });
+}
+
+bool StartLookUp(uint32_t ip, NCTextCallback callback, uint64_t refcon) {
+    const std::lock_guard lock(gLookUpMutex);
+    EndLookUpsLocked(false);
+    if (gLookUps.size() >= kMostLookUps) return false;
+    LookUp& one = gLookUps.emplace_back(ip, callback, refcon);
+    if (!ThThreadCreate(&one.thread, LookUp::Run, &one, "QX_Names")) return true;
+    gLookUps.pop_back();
+    return false;
+}
+
+}  // namespace
+
+void NCIPToStrLater(uint32_t ip, bool numericOnly, NCTextCallback callback, uint64_t refcon) {
+    bool allowed = false;
+    if (!numericOnly && !AllowsLookUp(&allowed, false, kStatReverseLookUps) && allowed &&
+        StartLookUp(ip, callback, refcon))
+        return;
+    uint8_t text[256];
+    callback(NCIPToStr2(ip, text, 1) ? nullptr : text, refcon);
+}
+void FinishNameLookUps() {
+    const std::lock_guard lock(gLookUpMutex);
+    EndLookUpsLocked(true);
+}
+
 MgErr NCAddrToStr(const NCAddr* address, PStr text, int32_t numericOnly) {
     return address->kind ? MgErr{kErrBadArg} : NCIPToStr2(address->ip, text, numericOnly);
 }

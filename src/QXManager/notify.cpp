@@ -198,6 +198,10 @@ void UninitNotify() {
     delete std::exchange(gEvt, nullptr);
 }
 
+bool IsNotifyThread() {
+    return gEvt && gEvt->thread && ThGetCurrentThreadRec() == gEvt->thread;
+}
+
 MgErr StartNotify(int descriptor, uint32_t cookie) {
     const ThMutexScope lock(gEvt->mutex);
     if (gEvt->sockets.size() + 1 >= gEvt->limit) {

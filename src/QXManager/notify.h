@@ -11,6 +11,9 @@ using NotifyProc = void (*)(uint32_t cookie, uint32_t events);
 MgErr InitNotify(NotifyProc proc);
 void UninitNotify();  // waits 5 s at most for the thread
 
+// Whether the caller is the monitor's thread: waiting for a socket there would be for ever.
+bool IsNotifyThread();
+
 // Cookies name the sockets. The other functions do nothing for one that is not known (any more).
 MgErr StartNotify(int descriptor, uint32_t cookie);  // 128 when there are too many
 void StopNotify(uint32_t cookie);                    // while the socket is still open

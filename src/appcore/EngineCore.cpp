@@ -11,9 +11,12 @@
 #include "data/DataComponent.h"
 #include "data/XMLDataWriter.h"
 #include "debugger/ErrorTools.h"
+#include "editor/OpenArchives.h"
 #include "editor/qxerrors.h"
+#include "events/UserEvents.h"
 #include "execsys/ExecSystem.h"
 #include "execsupp/FileRefNums.h"
+#include "execsupp/RefObjList.h"
 #include "extcode/ExternalCode.h"
 #include "mgcore/CPUInformation.h"
 #include "mgcore/CommandLine.h"
@@ -27,9 +30,12 @@
 #include "mgcore/ProcessLocations.h"
 #include "mgcore/ServiceRegistry.h"
 #include "mgcore/ThThread.h"
+#include "server/svcloc_interface.h"
 #include "sync/DataValueReferences.h"
+#include "sync/RTFIFO.h"
 #include "sync/SyncObjects.h"
 #include "typedesc/TDComponentService.h"
+#include "windows/MainLoop.h"
 
 // The folder with the engine's own files and the libraries that it loads lies beside its own: "qxrt" where it is
 // installed, "standins" in the build tree, whose programs partly lie one folder deeper. The path is that of an
@@ -55,10 +61,16 @@ static IServiceObject* (*const kServices[])() = {
     GetOccurrenceManagerService,
     GetQXErrorsService,
     GetTDComponentService,
-    GetDataValueReferencesService,  // programs may use it until they end
-    GetConnectionManagerService,  // programs close what they left open
+    GetArchiveService,  // programs use these until they end, and then close what they left open
+    GetDataValueReferencesService,
+    GetRealTimeFIFOsService,
+    GetConnectionManagerService,
+    GetServLocInterfaceService,
+    GetEventService,
     GetExternalCodeService,
+    GetMainLoopService,
     GetExecutionService,
+    GetRefObjListService,  // programs leave clean-up procedures for what they open
     GetQueuesAndNotifiersService,
     GetFileIOService,
 };

@@ -72,8 +72,8 @@ static MgErr PlaceBinaryResult(const Extent& extent, uint32_t typeCode, int32_t 
     return kErrNone;
 }
 
-MgErr ArrayBinaryKernel(int32_t nDims, int32_t elementSize, int32_t dataOffset, int32_t index, const void* x, const void* y,
-                        void* result1, void* result2, uint32_t resize) {
+MgErr ArrayBinaryKernel(int32_t nDims, int32_t elementSize, int32_t dataOffset, int32_t index, const void* x,
+                        const void* y, void* result1, void* result2, uint32_t resize) {
     const KernelTableEntry& entry = GetArithmeticKernelTable()[index];
     const auto xView = entry.secondCode == kScalarWithArray ? nullptr : static_cast<const SliceRec*>(x);
     const auto yView = entry.secondCode == kArrayWithScalar ? nullptr : static_cast<const SliceRec*>(y);
@@ -101,7 +101,8 @@ MgErr ArrayUnaryKernel(int32_t nDims, int32_t elementSize, int32_t dataOffset, i
     void* data;
     if (!resize)
         data = *static_cast<void**>(result);
-    else if (const MgErr err = SizeUnlessInPlace(extent, entry.typeCode, dataOffset, static_cast<UHandle*>(result), &data))
+    else if (const MgErr err =
+                 SizeUnlessInPlace(extent, entry.typeCode, dataOffset, static_cast<UHandle*>(result), &data))
         return err;
     return extent.count == 0 ? kErrNone : entry.array(source->data, data, extent.count);
 }
@@ -112,9 +113,9 @@ MgErr ArrayReduceKernel(int32_t nDims, int32_t elementSize, int32_t index, const
     return count == 0 ? kErrNone : GetReduceKernelTable()[index].array(source->data, result, count);
 }
 
-MgErr ArrayCompareKernel(int32_t nDims, int32_t elementSize, int32_t coercedOffset, int32_t inRangeOffset, int32_t index,
-                         const SliceRec* source, const void* lower, const void* upper, UHandle* coerced, UHandle* inRange,
-                         int32_t includeUpper, int32_t includeLower) {
+MgErr ArrayCompareKernel(int32_t nDims, int32_t elementSize, int32_t coercedOffset, int32_t inRangeOffset,
+                         int32_t index, const SliceRec* source, const void* lower, const void* upper, UHandle* coerced,
+                         UHandle* inRange, int32_t includeUpper, int32_t includeLower) {
     const KernelTableEntry& entry = GetRangeKernelTable()[index];
     Extent extent = {nDims, source, nullptr, 0};
     if (!CountDense(nDims, source, elementSize, &extent.count)) return kNotDense;
@@ -124,8 +125,8 @@ MgErr ArrayCompareKernel(int32_t nDims, int32_t elementSize, int32_t coercedOffs
     if (coerced)
         if (const MgErr err = SizeUnlessInPlace(extent, entry.typeCode, coercedOffset, coerced, &values)) return err;
     if (extent.count == 0) return kErrNone;
-    return entry.range(source->data, lower, upper, values, static_cast<uint8_t*>(flags), extent.count, includeUpper != 0,
-                       includeLower != 0);
+    return entry.range(source->data, lower, upper, values, static_cast<uint8_t*>(flags), extent.count,
+                       includeUpper != 0, includeLower != 0);
 }
 
 MgErr ArrayConvertKernel(int32_t nDims, int32_t elementSize, int32_t dataOffset, int32_t index, const SliceRec* source,

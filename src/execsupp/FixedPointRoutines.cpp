@@ -112,8 +112,9 @@ void Divide(const Operand& dividend, const Operand& divisor, const Quotient& out
     for (int32_t step = 0; step < kSteps || exponent > out.exponent; step++, exponent -= digitBits) {
         const UInt128 part = UInt128{remainder} << digitBits | left >> (128 - digitBits);
         left <<= digitBits;
-        quotient.Push(by ? static_cast<uint64_t>(part / by) : 0);
-        remainder = by ? static_cast<uint64_t>(part % by) : 0;
+        const auto digit = by ? static_cast<uint64_t>(part / by) : 0;
+        quotient.Push(digit);
+        remainder = by ? static_cast<uint64_t>(part) - digit * by : 0;
     }
 
     uint32_t rounding = 0;
@@ -134,23 +135,23 @@ void Divide(const Operand& dividend, const Operand& divisor, const Quotient& out
 
 }  // namespace
 
-void RTFXPDiv32by16(uint32_t dividend, int32_t dividendExponent, int32_t dividendSigned, uint32_t divisor, int32_t divisorExponent,
-                    int32_t divisorSigned, uint32_t* overflow, uint32_t* high, uint32_t* low, int32_t quotientExponent,
-                    uint32_t* rounding) {
+void RTFXPDiv32by16(uint32_t dividend, int32_t dividendExponent, int32_t dividendSigned, uint32_t divisor,
+                    int32_t divisorExponent, int32_t divisorSigned, uint32_t* overflow, uint32_t* high, uint32_t* low,
+                    int32_t quotientExponent, uint32_t* rounding) {
     Divide<16, 5, 32>(Word(dividend, dividendExponent, dividendSigned), Word(divisor, divisorExponent, divisorSigned),
                       {overflow, high, low, quotientExponent, rounding});
 }
 
-void RTFXPDiv64by32(uint32_t dividendHigh, uint32_t dividendLow, int32_t dividendExponent, int32_t dividendSigned, uint32_t divisor,
-                    int32_t divisorExponent, int32_t divisorSigned, uint32_t* overflow, uint32_t* high, uint32_t* low,
-                    int32_t quotientExponent, uint32_t* rounding) {
+void RTFXPDiv64by32(uint32_t dividendHigh, uint32_t dividendLow, int32_t dividendExponent, int32_t dividendSigned,
+                    uint32_t divisor, int32_t divisorExponent, int32_t divisorSigned, uint32_t* overflow,
+                    uint32_t* high, uint32_t* low, int32_t quotientExponent, uint32_t* rounding) {
     Divide<32, 3, 64>({Join(dividendHigh, dividendLow), dividendExponent, dividendSigned != 0},
                       Word(divisor, divisorExponent, divisorSigned), {overflow, high, low, quotientExponent, rounding});
 }
 
 void RTFXPDiv64by64(uint32_t dividendHigh, uint32_t dividendLow, int32_t dividendExponent, int32_t dividendSigned,
-                    uint32_t divisorHigh, uint32_t divisorLow, int32_t divisorExponent, int32_t divisorSigned, uint32_t* overflow,
-                    uint32_t* high, uint32_t* low, int32_t quotientExponent, uint32_t* rounding) {
+                    uint32_t divisorHigh, uint32_t divisorLow, int32_t divisorExponent, int32_t divisorSigned,
+                    uint32_t* overflow, uint32_t* high, uint32_t* low, int32_t quotientExponent, uint32_t* rounding) {
     Divide<64, 3, 64>({Join(dividendHigh, dividendLow), dividendExponent, dividendSigned != 0},
                       {Join(divisorHigh, divisorLow), divisorExponent, divisorSigned != 0},
                       {overflow, high, low, quotientExponent, rounding});
@@ -158,7 +159,6 @@ void RTFXPDiv64by64(uint32_t dividendHigh, uint32_t dividendLow, int32_t dividen
 
 namespace {
 
-// A root bit by bit: from each pair of bits of the input, the highest first, comes one of the root.
 struct SqrtInput {
     UInt128 bits;  // the next pair is on top
     uint32_t NextPair() {
@@ -174,19 +174,17 @@ struct Root {
     bool inexact;
 };
 
+// Up to 64 steps at once. The processor's root may miss the last bit.
 Root ShortRoot(SqrtInput input, int32_t steps) {
-    UInt128 root = 0, remainder = 0;
-    for (; steps > 0; steps--) {
-        remainder = remainder << 2 | input.NextPair();
-        const UInt128 trial = root << 2 | 1;
-        const bool fits = remainder >= trial;
-        if (fits) remainder -= trial;
-        root = root << 1 | fits;
-    }
-    return {static_cast<uint64_t>(root >> 1), (root >> 65) != 0, (root & 1) != 0, remainder != 0 || input.bits != 0};
+    const UInt128 square = input.bits >> (128 - 2 * steps), rest = steps < 64 ? input.bits << 2 * steps : 0;
+    const long double estimate = std::sqrt(static_cast<long double>(square));
+    uint64_t root = estimate < 0x1p64L ? static_cast<uint64_t>(estimate) : UINT64_MAX;
+    while (UInt128{root} * root > square) root--;
+    while (root < UINT64_MAX && (UInt128{root} + 1) * (UInt128{root} + 1) <= square) root++;
+    return {root >> 1, false, (root & 1) != 0, UInt128{root} * root != square || rest != 0};
 }
 
-// The same in the caller's memory, for roots of any length.
+// Bit by bit in the caller's memory, for roots of any length: each pair of bits of the input gives one of the root.
 Root LongRoot(SqrtInput input, int32_t steps, uint32_t* workArea) {
     const auto bits = static_cast<uint32_t>(steps) + 2, words = (bits + 31) / 32;
     VarBitVector root(workArea, bits), remainder(workArea + words, bits), trial(workArea + 2 * words, bits),
@@ -228,7 +226,7 @@ void RTFXPSqrt(uint32_t high, uint32_t low, int32_t lowest, int32_t highest, uin
     const UInt128 value = Join(high, low) & ~uint64_t{0} >> (64 - width);
     const SqrtInput input = {value << (128 - width - !(highest & 1))};  // pairs end at even exponents
     const auto steps = static_cast<int32_t>(bits) + 1;
-    const Root root = steps <= 126 ? ShortRoot(input, steps) : LongRoot(input, steps, workArea);
+    const Root root = steps <= 64 ? ShortRoot(input, steps) : LongRoot(input, steps, workArea);
     *overflow = root.above;
     Split(root.low, resultHigh, resultLow);
     *rounding = (root.extra ? 0x80000000 : 0) | (root.inexact ? 0x40000000 : 0);
@@ -250,14 +248,15 @@ void RTFXPFloat64ToFXP(uint32_t* high, uint32_t* low, uint8_t* overflow, int32_t
         rounding = value < 0 ? QuantizationMode::RoundTowardNegInf : QuantizationMode::RoundTowardPosInf;
     }
     bool overflowed = false;
-    const FXP fixed = FXP::FromDouble(value).Convert(wordLength, integerWordLength, isSigned != 0, onOverflow, rounding, nullptr,
-                                                     nullptr, &overflowed);
+    const FXP fixed = FXP::FromDouble(value).Convert(wordLength, integerWordLength, isSigned != 0, onOverflow, rounding,
+                                                     nullptr, nullptr, &overflowed);
     StoreFixed(fixed, infinite || overflowed, high, low, overflow);
 }
 
 void RTFXPFloat32ToFXP(uint32_t* high, uint32_t* low, uint8_t* overflow, int32_t wordLength, int32_t integerWordLength,
                        int32_t isSigned, int32_t overflowMode, int32_t quantizationMode, float value) {
-    RTFXPFloat64ToFXP(high, low, overflow, wordLength, integerWordLength, isSigned, overflowMode, quantizationMode, value);
+    RTFXPFloat64ToFXP(high, low, overflow, wordLength, integerWordLength, isSigned, overflowMode, quantizationMode,
+                      value);
 }
 
 void RTFXPFloatExtToFXP(const void* value, uint32_t* high, uint32_t* low, uint8_t* overflow, int32_t wordLength,
@@ -273,12 +272,12 @@ void RTFXPFloatExtToFXP(const void* value, uint32_t* high, uint32_t* low, uint8_
     if (exponent == kSpecial) {
         const bool isNaN = x.significand << 1 != 0;
         const double infinity = std::numeric_limits<double>::infinity();
-        return RTFXPFloat64ToFXP(high, low, overflow, wordLength, integerWordLength, isSigned, overflowMode, quantizationMode,
-                                 negative && !isNaN ? -infinity : infinity);
+        return RTFXPFloat64ToFXP(high, low, overflow, wordLength, integerWordLength, isSigned, overflowMode,
+                                 quantizationMode, negative && !isNaN ? -infinity : infinity);
     }
     bool overflowed = false;
-    const FXP fixed = FXP::FromReal(negative, x.significand, std::max(exponent, 1) - kBias - 63, wordLength, integerWordLength,
-                                    isSigned != 0, static_cast<OverflowMode>(overflowMode),
+    const FXP fixed = FXP::FromReal(negative, x.significand, std::max(exponent, 1) - kBias - 63, wordLength,
+                                    integerWordLength, isSigned != 0, static_cast<OverflowMode>(overflowMode),
                                     static_cast<QuantizationMode>(quantizationMode), &overflowed);
     StoreFixed(fixed, overflowed, high, low, overflow);
 }

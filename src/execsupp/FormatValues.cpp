@@ -138,7 +138,10 @@ bool Formatting::TextValue(const FormatSpec& spec, const TDImpPtr& type, const v
         Field(spec, cut(shown), spec.zeros, false);
     } else if (type.IsTagRefnum()) {
         AutoDSHandle<LStrHandle> name;
-        if (CopyRsrcObjNameToStr(data, name.Var(), UINT32_MAX)) throw std::bad_alloc();
+        if (type.IsUDRefnum() && UDRefnumDataIsCookie()
+                ? CopyRefObjNameToStr(static_cast<const RefObjCookie*>(data), name.Var(), kWholeRefObjName, false)
+                : CopyRsrcObjNameToStr(static_cast<RefObject* const*>(data), name.Var(), kWholeRefObjName))
+            throw std::bad_alloc();
         Text(spec, TextOf(name.Get()), m_forFile);
     } else if (spec.letter != '[' && (spec.letter | 0x20) != 's') {
         return false;

@@ -1,8 +1,7 @@
 // Stand-ins for what is not built yet.
-#include "execsupp/RsrcObjNames.h"
-#include "mgcore/MemoryManager.h"
+#include "execsupp/CallChain.h"
+#include "mgcore/DebugStream.h"
 
-// There are no such objects yet, so none has a name.
-MgErr CopyRsrcObjNameToStr(const void*, LStrHandle* name, uint32_t) {
-    return DSDisposeHandleVar(reinterpret_cast<UHandle*>(name));
+void DPrintfCallChain(const char* label) {
+    DbgMsg(kDPrintf) << "DPrintfCallChain: not available: " << label;
 }

@@ -10,7 +10,8 @@ static const CPUFeatureLeaf* FirstProcessor(const char* complaint) {
     const CPUMachineDescription* machine = GetCPUInfo()->GetMachineDescription();
     if (!machine) return nullptr;
     static bool checked;
-    if (!__atomic_exchange_n(&checked, true, __ATOMIC_RELAXED) && !machine->IsSymmetric()) DbgMsg(kDWarnInternal) << complaint;
+    if (!__atomic_exchange_n(&checked, true, __ATOMIC_RELAXED) && !machine->IsSymmetric())
+        DbgMsg(kDWarnInternal) << complaint;
     return machine->GetLeaf(kCPUTopologyLeaf);
 }
 
@@ -37,7 +38,8 @@ uint32_t QXNumCacheLevels() {
     const CPUFeatureLeaf* processor = FirstProcessor("CPUs are not symmetric");
     uint32_t levels = 0;
     if (processor)
-        for (const CPUCacheDescription* cache; (cache = processor->GetCache(levels + 1)) && cache->SizeBytes();) levels++;
+        for (const CPUCacheDescription* cache; (cache = processor->GetCache(levels + 1)) && cache->SizeBytes();)
+            levels++;
     return levels;
 }
 

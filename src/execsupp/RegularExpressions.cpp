@@ -1,6 +1,7 @@
-// Perl-compatible regular expressions, by way of PCRE. A subject that is valid UTF-8 is matched as characters, any other
-// one as bytes.
+// Perl-compatible regular expressions, by way of PCRE. A subject that is valid UTF-8 is matched as characters, any
+// other one as bytes.
 #include <pcre.h>
+#include <pthread.h>
 
 #include <algorithm>
 #include <cstring>
@@ -22,25 +23,38 @@ constexpr MgErr kLimitReached = -4701, kHeldNul = -4702, kNulInside = 124, kTooL
 constexpr size_t kLongestText = INT32_MAX - 8;
 constexpr std::string_view kEscaped = ".?\\[]-~^+*$(){}|";
 
-int32_t RecursionLimit() {  // 0 or below for none
+int32_t RecursionLimit() {      // as the settings have it
     static int32_t limit = -1;  // not read yet; threads that race for it read the same
     int32_t value = __atomic_load_n(&limit, __ATOMIC_RELAXED);
     if (value != -1) return value;
     value = 10000;
     CfgGetDefault(FourCC("I32 "), "RegExpMatchLimitRecursion", &value);
-    value = std::max(value, 0);
+    if (value < 1) value = INT32_MAX;
     __atomic_store_n(&limit, value, __ATOMIC_RELAXED);
     return value;
 }
 
+// The library recurses on the stack, and a long subject alone can make it go deep.
+unsigned long RecursionsThatFit() {
+    constexpr uintptr_t kBytesEach = 640, kReserve = 32768;  // a little more than they take
+    thread_local uintptr_t stackEnd = 0;
+    if (!stackEnd) {
+        pthread_attr_t attributes;
+        void* lowest = nullptr;
+        size_t size = 0;
+        if (pthread_getattr_np(pthread_self(), &attributes) == 0) {
+            pthread_attr_getstack(&attributes, &lowest, &size);
+            pthread_attr_destroy(&attributes);
+        }
+        stackEnd = reinterpret_cast<uintptr_t>(lowest) + kReserve;
+    }
+    const auto here = reinterpret_cast<uintptr_t>(__builtin_frame_address(0));
+    return here > stackEnd ? (here - stackEnd) / kBytesEach : 0;
+}
+
 class Expression {
 public:
-    Expression(const char* pattern, int32_t options) : m_pattern(pattern), m_options(options) {
-        if (const int32_t limit = RecursionLimit(); limit > 0) {
-            m_extra.flags = PCRE_EXTRA_MATCH_LIMIT_RECURSION;
-            m_extra.match_limit_recursion = static_cast<unsigned long>(limit);
-        }
-    }
+    Expression(const char* pattern, int32_t options) : m_pattern(pattern), m_options(options) {}
     ~Expression() { pcre_free(m_code); }
     Expression(const Expression&) = delete;
     Expression& operator=(const Expression&) = delete;
@@ -79,14 +93,18 @@ private:
         if (pcre_fullinfo(m_code, nullptr, PCRE_INFO_CAPTURECOUNT, &m_groups) ||
             pcre_fullinfo(m_code, nullptr, PCRE_INFO_MAXLOOKBEHIND, &lookbehind))
             return kFailed;
-        m_lookedBehind = 4 * (size_t(lookbehind) + 2);  // a line's end may have two characters
+        m_lookedBehind = 4 * (size_t(lookbehind) + 2);     // a line's end may have two characters
         m_offsets.assign(3 * (size_t(m_groups) + 1), -1);  // the library works in the last third
         return kErrNone;
     }
     int32_t Execute(const char* subject, size_t length, int32_t start, bool checked) {
+        pcre_extra extra = {};
+        extra.flags = PCRE_EXTRA_MATCH_LIMIT_RECURSION;
+        extra.match_limit_recursion = std::min(static_cast<unsigned long>(RecursionLimit()), RecursionsThatFit());
         std::fill(m_offsets.begin(), m_offsets.end(), -1);
-        const int32_t result = pcre_exec(m_code, &m_extra, subject, static_cast<int>(length), start,
-                                         checked && m_utf ? PCRE_NO_UTF8_CHECK : 0, m_offsets.data(), static_cast<int>(m_offsets.size()));
+        const int32_t result =
+            pcre_exec(m_code, &extra, subject, static_cast<int>(length), start,
+                      checked && m_utf ? PCRE_NO_UTF8_CHECK : 0, m_offsets.data(), static_cast<int>(m_offsets.size()));
         if (result <= 0) m_offsets[0] = m_offsets[1] = -1;
         return result;
     }
@@ -95,7 +113,6 @@ private:
     int32_t m_options;
     bool m_utf = true;
     pcre* m_code = nullptr;
-    pcre_extra m_extra = {};
     int m_groups = 0;
     size_t m_lookedBehind = 0;
     std::vector<int> m_offsets;
@@ -156,12 +173,13 @@ MgErr EscapeRegExp(LStrHandle text) try {
     return kErrNoMemory;
 }
 
-MgErr MatchRegExp(LStrHandle pattern, LStrHandle subject, int32_t caseless, int32_t multiLine, int32_t literal, int32_t start,
-                  UHandle result) try {
+MgErr MatchRegExp(LStrHandle pattern, LStrHandle subject, int32_t caseless, int32_t multiLine, int32_t literal,
+                  int32_t start, UHandle result) try {
     const std::string text = literal ? Escaped(TextOf(pattern)) : std::string(TextOf(pattern));
     const MgErr err = RegExpMatchCore(text.c_str(), TextOf(subject), Options(caseless, multiLine), start, result);
     return !err && text.find('\0') != text.npos ? kHeldNul : err;
 } catch (const std::bad_alloc&) {
+    StoreOffsets(result, nullptr, 0);
     return kErrNoMemory;
 }
 
@@ -173,6 +191,7 @@ MgErr MatchRegExpEfficient(LStrHandle pattern, LStrHandle subject, int32_t casel
     const MgErr err = RegExpMatchCore(text, TextOf(subject), Options(caseless, multiLine), start, result);
     return !err && terminated ? kHeldNul : err;
 } catch (const std::bad_alloc&) {
+    StoreOffsets(result, nullptr, 0);
     return kErrNoMemory;
 }
 
@@ -196,14 +215,17 @@ std::string ExpandRegExpReplacement(std::string_view text, const std::vector<std
             expanded += c;
         } else if (next != '{') {
             i++;
-            if (isGroup(next - '0')) expanded += groups[next - '1'];
-            else expanded.append({'$', next});
+            if (isGroup(next - '0'))
+                expanded += groups[next - '1'];
+            else
+                expanded.append({'$', next});
         } else {
             size_t zeros = ++i;
             while (zeros < text.size() && text[zeros] == '0') zeros++;
             size_t end = zeros;
             int64_t number = 0;
-            for (; end < text.size() && IsDigit(text[end]); end++) number = std::min<int64_t>(10 * number + text[end] - '0', INT64_MAX / 100);
+            for (; end < text.size() && IsDigit(text[end]); end++)
+                number = std::min<int64_t>(10 * number + text[end] - '0', INT64_MAX / 100);
             if (isGroup(number) && end < text.size() && text[end] == '}') {
                 expanded += groups[number - 1];
                 i = end + 1;
@@ -217,9 +239,9 @@ std::string ExpandRegExpReplacement(std::string_view text, const std::vector<std
     return expanded;
 }
 
-// Replaces match after match. Each search sees the text as it is by then: what was replaced, and the rest. Only as much of
-// the replaced text as an expression can look back at is put in front of the rest, so that the time grows with the text
-// and not with its square.
+// Replaces match after match. Each search sees the text as it is by then: what was replaced, and the rest. Only as much
+// of the replaced text as an expression can look back at is put in front of the rest, so that the time grows with the
+// text and not with its square.
 class Replacer {
 public:
     Replacer(Expression& expression, std::string_view subject, int32_t start)
@@ -229,7 +251,9 @@ public:
     MgErr Next(std::string_view replacement, bool* found) {
         const size_t behind = m_first ? m_at : PutContext();
         const char* const from = m_rest.data() + m_at - behind;
-        if (const MgErr err = m_expression.Match(from, m_rest.size() - m_at + behind, static_cast<int32_t>(behind), !m_first)) return err;
+        if (const MgErr err =
+                m_expression.Match(from, m_rest.size() - m_at + behind, static_cast<int32_t>(behind), !m_first))
+            return err;
         m_first = false;
         const std::vector<int>& offsets = m_expression.Offsets();
         *found = offsets[1] >= 0;
@@ -244,7 +268,8 @@ public:
         }
         const std::string expanded = ExpandRegExpReplacement(replacement, groups);
         if (m_done.size() + m_rest.size() - m_at + expanded.size() > kLongestText) return *found = false, kTooLong;
-        const MgErr err = m_expression.IsUTF8() && !KeepsUTF8(expanded, from, start, end) ? m_expression.MatchBytes() : kErrNone;
+        const MgErr err =
+            m_expression.IsUTF8() && !KeepsUTF8(expanded, from, start, end) ? m_expression.MatchBytes() : kErrNone;
         m_done.append(from + behind, start - behind);
         m_done += expanded;
         m_at += end - behind;
@@ -284,7 +309,8 @@ private:
         m_next++;
         if (m_at == m_rest.size()) return;
         m_done += m_rest[m_at++];
-        for (; m_expression.IsUTF8() && m_at < m_rest.size() && Continues(m_rest[m_at]); m_next++) m_done += m_rest[m_at++];
+        for (; m_expression.IsUTF8() && m_at < m_rest.size() && Continues(m_rest[m_at]); m_next++)
+            m_done += m_rest[m_at++];
     }
 
     Expression& m_expression;
@@ -313,8 +339,8 @@ MgErr ReplaceNothing(std::string_view replacement, LStrHandle* subject, bool all
 
 }  // namespace
 
-MgErr RegExpReplace(LStrHandle pattern, LStrHandle replacement, LStrHandle* subject, int32_t caseless, int32_t multiLine,
-                    int32_t literal, int32_t start, int32_t all, int32_t* count, int32_t* next) try {
+MgErr RegExpReplace(LStrHandle pattern, LStrHandle replacement, LStrHandle* subject, int32_t caseless,
+                    int32_t multiLine, int32_t literal, int32_t start, int32_t all, int32_t* count, int32_t* next) try {
     int32_t ignored;
     if (!count) count = &ignored;
     if (!next) next = &ignored;

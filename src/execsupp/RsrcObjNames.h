@@ -1,6 +1,27 @@
-// The names of the resources behind I/O refnums. So far only what others ask of them.
+// The names of the resources behind I/O refnums, for compiled code and others; those by address stand in the public
+// header. Every one holds the mutex of the object's list.
 #pragma once
-#include "mgcore/MgTypes.h"
+#include "execsupp/RefObjList.h"
 
-// object: the address of the refnum's value. At most maxLength bytes, all for all ones; null when it has no name.
-MgErr CopyRsrcObjNameToStr(const void* object, LStrHandle* name, uint32_t maxLength);
+// Lengths are those of string types: all of it, at most so many bytes, or with the top bit exactly so many.
+constexpr uint32_t kWholeRefObjName = 0xFFFFFFFF;
+
+// The caller has a RefObjHold. Null without a name; excludeUnnamed: names that the engine made up are none.
+LStrHandle GetRefObjName(const RefObject* object, bool excludeUnnamed);
+ThReaderWriterMutex GetRefObjListMutex(const RefObject* object);  // of the list where it is or belongs
+
+MgErr CopyRefObjName(RefObject* const* refnum, LStrHandle* name, uint32_t maxLength, bool excludeUnnamed);
+// Leaves the string as it is when the cookie is nobody's.
+MgErr CopyRefObjNameToStr(const RefObjCookie* refnum, LStrHandle* name, uint32_t maxLength, int32_t excludeUnnamed);
+uint32_t RefObjNameLength(RefObject* const* refnum, bool countUnnamed);
+uint32_t RefObjNameLengthByCookie(const RefObjCookie* refnum, bool countUnnamed);
+// Hands the name to a receiver, which may not keep it; null when the engine made it up.
+using RefObjNameReceiver = void (*)(void* receiver, LStrHandle name);
+void PutRefObjName(const RefObject* object, RefObjNameReceiver receive, void* receiver);
+
+int32_t RefObjNameCompare(LStrHandle a, LStrHandle b, bool caseSensitive, bool reverse);
+int32_t RefObjCookieNameCmp(const RefObjCookie* a, const RefObjCookie* b, int32_t caseSensitive, int32_t reverse);
+int32_t RefObjCookieNameStrCmp(const RefObjCookie* refnum, const LStrHandle* text, int32_t caseSensitive,
+                               int32_t reverse);
+int32_t RefObjCookieNameSubStrCmp(const RefObjCookie* refnum, const SubStringRec* text, int32_t caseSensitive,
+                                  int32_t reverse);

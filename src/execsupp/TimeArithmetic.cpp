@@ -73,22 +73,34 @@ ATime128 FromNumber(int32_t type, const void* number) {
 
 template <class T>
 void StorePinned(int64_t seconds, void* number) {
-    const auto pinned = static_cast<T>(std::clamp<int64_t>(seconds, std::numeric_limits<T>::min(), std::numeric_limits<T>::max()));
+    const auto pinned =
+        static_cast<T>(std::clamp<int64_t>(seconds, std::numeric_limits<T>::min(), std::numeric_limits<T>::max()));
     std::memcpy(number, &pinned, sizeof pinned);
 }
 
 void ToNumber(const ATime128& t, int32_t type, void* number) {
     const int64_t seconds = t.seconds, positive = std::max<int64_t>(seconds, 0);
     switch (type) {
-        case kNumI8: return StorePinned<int8_t>(seconds, number);
-        case kNumI16: return StorePinned<int16_t>(seconds, number);
-        case kNumU8: return StorePinned<uint8_t>(seconds, number);
-        case kNumU16: return StorePinned<uint16_t>(seconds, number);
+        case kNumI8:
+            return StorePinned<int8_t>(seconds, number);
+        case kNumI16:
+            return StorePinned<int16_t>(seconds, number);
+        case kNumU8:
+            return StorePinned<uint8_t>(seconds, number);
+        case kNumU16:
+            return StorePinned<uint16_t>(seconds, number);
         case kNumI32:
-        case kNumU32: std::memcpy(number, &seconds, 4); return;
-        case kNumI64: std::memcpy(number, &seconds, 8); return;
-        case kNumU64: std::memcpy(number, &positive, 8); return;
-        case kNumExtended: return ToExtended(t, number);
+        case kNumU32:
+            std::memcpy(number, &seconds, 4);
+            return;
+        case kNumI64:
+            std::memcpy(number, &seconds, 8);
+            return;
+        case kNumU64:
+            std::memcpy(number, &positive, 8);
+            return;
+        case kNumExtended:
+            return ToExtended(t, number);
         case kNumSingle:
         case kNumDouble: {
             const auto value = static_cast<double>(Fixed128ToExtended(t));
@@ -114,8 +126,10 @@ void SubAbsTime(const ATime128* t, int16_t type, const void* subtrahend, void* o
 }
 
 void ConvertTime(ATime128* t, int16_t type, void* number, int32_t toTime) {
-    if (toTime) *t = FromNumber(type, number);
-    else ToNumber(*t, type, number);
+    if (toTime)
+        *t = FromNumber(type, number);
+    else
+        ToNumber(*t, type, number);
 }
 
 static ATime128 Operand(int32_t type, const void* value, const char* complaint) {

@@ -24,9 +24,9 @@ AnyProc Any(F* procedure) {
 struct CleanupEntry {
     AnyProc procedure;
     void* argument;
-    VI* vi;                // whose end counts; null for that of the engine
-    DataSpace* dataSpace;  // that registered it
-    DataSpace* root;       // the top of its callers
+    VirtualInstrument* vi;  // whose end counts; null for that of the engine
+    DataSpace* dataSpace;   // that registered it
+    DataSpace* root;        // the top of its callers
     int32_t mode;
 
     bool operator<(const CleanupEntry& other) const {
@@ -41,7 +41,7 @@ struct CleanupEntry {
     bool EndsWithReset() const { return mode == kCleanOnReset || mode == kCleanOnResetOfCaller; }
     void Call() const {
         if (mode == kCleanOnIdleWithVI)
-            reinterpret_cast<void (*)(void*, VI*)>(procedure)(argument, vi);
+            reinterpret_cast<void (*)(void*, VirtualInstrument*)>(procedure)(argument, vi);
         else
             reinterpret_cast<CleanupProc>(procedure)(argument);
     }
@@ -122,7 +122,7 @@ private:
 
     ThMutex m_mutex = nullptr;
     Entries m_entries;
-    std::map<VI*, std::set<const CleanupEntry*>> m_byVI;
+    std::map<VirtualInstrument*, std::set<const CleanupEntry*>> m_byVI;
     std::map<std::pair<const DSHeader*, QE*>, std::pair<CleanupProc, void*>> m_ofClumps;
 };
 CleanupProcManager* gManager;  // while programs may run
@@ -134,7 +134,8 @@ int32_t Register(AnyProc procedure, void* argument, int32_t mode) {
         return 0;
     }
     if (mode == kCleanOnClumpAbort)
-        return gManager->SetOfClump(element, reinterpret_cast<CleanupProc>(procedure), argument) ? kErrNone : kErrAborted;
+        return gManager->SetOfClump(element, reinterpret_cast<CleanupProc>(procedure), argument) ? kErrNone
+                                                                                                 : kErrAborted;
     DSHeader* const header = element->owner;
     if (mode == kCleanOnExit) {
         gManager->Add({procedure, argument, nullptr, header->dataSpace, header->dataSpace, mode});
@@ -142,7 +143,7 @@ int32_t Register(AnyProc procedure, void* argument, int32_t mode) {
     }
     DataSpace* const root = TopLevelDataSpace(header);
     if (!root) return 0;
-    VI* const vi = root->Header()->vi;
+    VirtualInstrument* const vi = root->Header()->vi;
     const bool onlyForCallers = mode == kCleanOnIdleOfCaller || mode == kCleanOnResetOfCaller;
     if (onlyForCallers && vi == header->vi) return 0;
     gManager->Add({procedure, argument, vi, header->dataSpace, root, mode});
@@ -196,7 +197,8 @@ int32_t RTSetCleanupProc(CleanupProc procedure, void* argument, int32_t mode) tr
     return kErrNoMemory;
 }
 
-int32_t RTSetCleanupProcWithVI(void (*procedure)(void* argument, VI* vi), void* argument, int32_t mode) try {
+int32_t RTSetCleanupProcWithVI(void (*procedure)(void* argument, VirtualInstrument* vi), void* argument,
+                               int32_t mode) try {
     if (!gManager) return 0;
     if (mode == kCleanRemove) return gManager->Remove(Any(procedure), argument);
     if (mode == kCleanOnIdleWithVI) return Register(Any(procedure), argument, mode);
@@ -206,7 +208,7 @@ int32_t RTSetCleanupProcWithVI(void (*procedure)(void* argument, VI* vi), void* 
     return kErrNoMemory;
 }
 
-MgErr SetCleanupProcForVI(VI* vi, CleanupProc procedure, void* argument, int32_t mode) try {
+MgErr SetCleanupProcForVI(VirtualInstrument* vi, CleanupProc procedure, void* argument, int32_t mode) try {
     if (!gManager || mode == kCleanOnClumpAbort) return kErrNone;
     if (mode == kCleanRemove)
         gManager->Remove(Any(procedure), argument);

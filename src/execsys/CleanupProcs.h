@@ -10,7 +10,7 @@ struct DSHeader;
 MgErr InitCleanupProcManager();
 void DisposeCleanupProcManager();  // forgets what is left
 
-MgErr SetCleanupProcForVI(VI* vi, CleanupProc procedure, void* argument, int32_t mode);
+MgErr SetCleanupProcForVI(VirtualInstrument* vi, CleanupProc procedure, void* argument, int32_t mode);
 void CallCleanupProcs(DataSpace* topLevel);       // its program has ended; null: the engine ends, call all
 void CallResetCleanupProcs(DataSpace* topLevel);  // it is being aborted
 void CallClumpCleanupProcs(const DSHeader* header);

@@ -8,7 +8,7 @@
 class DataSpace;
 class DSTM;
 class ExecQ;
-class VI;
+class VirtualInstrument;
 
 using RunProc = int64_t (*)(DSHeader* codeOwner, QE* element, int64_t state);
 
@@ -21,7 +21,7 @@ struct CProcs {
 // The description of a call in compiled code.
 struct CallSite {
     uint64_t reserved;
-    VI* vi;
+    VirtualInstrument* vi;
     void* cloneLink;
     uint32_t flags;
     int32_t number;  // of the node in its diagram
@@ -34,7 +34,7 @@ struct DSHeader {
 
     CProcs* cprocs;
     DataSpace* dataSpace;
-    VI* vi;
+    VirtualInstrument* vi;
     uint8_t* viInvariantDataSpacePtr;  // what clones share; this header when there is nothing
     DSHeader* nextParallel;            // in the master the first clone
     DSHeader* prevParallel;            // in the master the last one

@@ -5,7 +5,11 @@
 #include <cstring>
 #include <new>
 
+#include "execsys/EContext.h"
+#include "execsys/ExecContext.h"
+#include "execsys/PostedProcedures.h"
 #include "typedesc/DSTM.h"
+#include "vi/VI.h"
 
 namespace {
 
@@ -89,7 +93,8 @@ uint8_t* DataSpace::Value(uint32_t index) const {
     return block.bytes.get() + offset;
 }
 
-std::unique_ptr<DataSpace> DataSpace::Make(MgErr* err, VI* vi, DSTM* types, CProcs* code, DataSpace* shared) {
+std::unique_ptr<DataSpace> DataSpace::Make(MgErr* err, VirtualInstrument* vi, DSTM* types, CProcs* code,
+                                           DataSpace* shared) {
     std::unique_ptr<DataSpace> space(new (std::nothrow) DataSpace);
     *err = space ? kErrNone : MgErr{kErrNoMemory};
     if (!space) return nullptr;
@@ -121,7 +126,7 @@ std::unique_ptr<DataSpace> DataSpace::Make(MgErr* err, VI* vi, DSTM* types, CPro
     return space;
 }
 
-std::unique_ptr<DataSpace> DataSpace::Create(MgErr* err, VI* vi, DSTM* types, CProcs* code) {
+std::unique_ptr<DataSpace> DataSpace::Create(MgErr* err, VirtualInstrument* vi, DSTM* types, CProcs* code) {
     return Make(err, vi, types, code, nullptr);
 }
 
@@ -148,6 +153,7 @@ std::unique_ptr<DataSpace> DataSpace::Clone(MgErr* err, DataSpace* master, bool 
 
 DataSpace::~DataSpace() {
     if (!m_main.size) return;
+    ForgetPostedProcs(Header());
     int64_t (*const deflate)(DSHeader*) = Code<int64_t(DSHeader*)>(Header(), kDeflate);
     if (!deflate || deflate(Header()) == kNotHandled) Deflate();
     LeaveParallels();
@@ -245,4 +251,12 @@ MgErr DataSpace::AddValue(const TDImpPtr& type, uint32_t flags, uint32_t* index)
 
 int32_t InflateDataSpaceEntries(void* dataSpace, const DSTM&, uint32_t start) {
     return static_cast<DataSpace*>(dataSpace)->InflateDefaults(start);
+}
+
+uint64_t DataSpaceContext(const void* header) {
+    return header ? ContextOfVI(static_cast<const DSHeader*>(header)->vi) : 0;
+}
+uint64_t CurrentAppContext() {
+    const QE* const element = GetCurrentQE();
+    return element ? DataSpaceContext(element->owner) : 0;
 }

@@ -23,7 +23,7 @@ enum DSTMEntryFlags : uint32_t {
 class DataSpace {
 public:
     // Zeros but for the defaults of all values. code may be null, as may vi. Null and an error when it fails.
-    static std::unique_ptr<DataSpace> Create(MgErr* err, VI* vi, DSTM* types, CProcs* code);
+    static std::unique_ptr<DataSpace> Create(MgErr* err, VirtualInstrument* vi, DSTM* types, CProcs* code);
     // Another instance, in the master's list; its shared block is the master's or a copy. The master outlives it.
     static std::unique_ptr<DataSpace> Clone(MgErr* err, DataSpace* master, bool shareInvariant);
     ~DataSpace();  // releases what the values own
@@ -52,7 +52,8 @@ private:
         uint32_t size = 0;
         MgErr Grow(uint32_t needed);  // what is new is 0
     };
-    static std::unique_ptr<DataSpace> Make(MgErr* err, VI* vi, DSTM* types, CProcs* code, DataSpace* shared);
+    static std::unique_ptr<DataSpace> Make(MgErr* err, VirtualInstrument* vi, DSTM* types, CProcs* code,
+                                           DataSpace* shared);
     MgErr CopyInvariants(const DataSpace& master);
     void LeaveParallels();
     template <class Visit>

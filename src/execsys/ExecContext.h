@@ -2,7 +2,4 @@
 #pragma once
 #include <cstdint>
 
-class VI;
-
 uint64_t CurrentAppContext();  // the application context of the program that this thread executes; 0 for none
-uint64_t ContextOfVI(const VI* vi);  // 0 for none

@@ -10,7 +10,7 @@
 #include "execsys/ExecSystem.h"
 #include "mgcore/DebugStream.h"
 
-struct UnitAccessRecord {
+struct alignas(64) UnitAccessRecord {  // threads that use different ones don't share a cache line
     static constexpr uint32_t kActive = FourCC("UACC"), kInactive = FourCC("UANA");
 
     std::atomic<uint32_t> tag{kActive};  // of a record that is none, looked at without the mutex
@@ -156,6 +156,13 @@ void SetUnitAccessActive(UnitAccessRecord* record, int32_t on) {
     record->isShared = false;
 }
 
+UnitTrial TryUnit(UnitAccessRecord* record, QE* element) {
+    const ThMutexScope lock(record->mutex);
+    if (record->owner) return record->owner == element && record->sharers.empty() ? kUnitHadIt : kUnitOfOthers;
+    record->owner = element;
+    record->isShared = false;
+    return element ? kUnitNowHasIt : kUnitHadIt;
+}
 bool HasUnit(UnitAccessRecord* record, const QE* element) {
     const ThMutexScope lock(record->mutex);
     return record->IsOf(element);

@@ -22,6 +22,7 @@ MgErr InitGencodeCallbacks() {
         gencode::GetMathCallbacks,
         gencode::GetPathCallbacks,
         gencode::GetX86FPUCallbacks,
+        gencode::GetTCPUDPCallbacks,
         gencode::GetFileIOCallbacks,
         gencode::GetMemMgrCallbacks,
         gencode::GetOccurrenceCallbacks,

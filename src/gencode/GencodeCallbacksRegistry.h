@@ -13,6 +13,7 @@ ICallbackModule* GetLegacyGencodeCallbacks();
 ICallbackModule* GetX86FPUCallbacks();
 ICallbackModule* GetMathCallbacks();
 ICallbackModule* GetFileIOCallbacks();
+ICallbackModule* GetTCPUDPCallbacks();
 ICallbackModule* GetMemMgrCallbacks();
 ICallbackModule* GetOccurrenceCallbacks();
 ICallbackModule* GetPathCallbacks();

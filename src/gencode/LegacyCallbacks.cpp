@@ -1,8 +1,10 @@
 // The general run time of compiled code, module 1.
 #include "InterfaceToData/InterfaceToDataGenCodeCallbacks.h"
+#include "data/ArrayBlocker.h"
 #include "data/ArrayRoutines.h"
 #include "execsupp/ArrayKernelCalls.h"
 #include "execsupp/ExternalCalls.h"
+#include "execsupp/RsrcObjNames.h"
 #include "execsys/Clumps.h"
 #include "execsys/EContext.h"
 #include "gencode/GencodeCallbacksRegistry.h"
@@ -13,11 +15,14 @@
 #include "qxrt/DataInterfaces.h"
 #include "qxrt/DebugOutput.h"
 #include "qxrt/ErrorClusters.h"
+#include "qxrt/Events.h"
 #include "qxrt/Execution.h"
 #include "qxrt/FileIO.h"
 #include "qxrt/FixedPoint.h"
 #include "qxrt/Matrices.h"
 #include "qxrt/Numerics.h"
+#include "qxrt/PostedProcedures.h"
+#include "qxrt/RealTimeFIFOs.h"
 #include "qxrt/Sorting.h"
 #include "qxrt/Strings.h"
 #include "qxrt/TextFunctions.h"
@@ -36,13 +41,15 @@ static void DoNothing() {}
 
 static const Routine kRoutines[] = {
     /*   0 */ NOTHING, NOTHING, NOTHING, NOTHING, NOTHING, NOTHING, NOTHING, NOTHING, NOTHING, NOTHING,
-    /*  10 */ MISSING(CopyRsrcObjNameToStr), MISSING(CopyRefObjNameToStr), MISSING(FindRefObj), NOTHING,
+    /*  10 */ ROUTINE(CopyRsrcObjNameToStr), ROUTINE(CopyRefObjNameToStr), ROUTINE(FindRefObj),
+    /*  13 */ ROUTINE(FindRefObjCookie),
     /*  14 */ MISSING(CpyCvtSessionArrayToUDRefnumArrayDSTM), MISSING(CpyCvtUDRefnumArrayToSessionArrayDSTM),
     /*  16 */ MISSING(CpyCvtStrArrayToUDRefnumArrayDSTM), MISSING(CpyCvtUDRefnumArrayToStrArrayDSTM),
-    /*  18 */ MISSING(ResourceObjNameCmp), NOTHING, MISSING(ResourceObjNameStrCmp), NOTHING,
-    /*  22 */ MISSING(ResourceObjNameSubStrCmp), NOTHING, MISSING(TevrinGetAttribute), MISSING(TevrinSetAttribute),
+    /*  18 */ ROUTINE(ResourceObjNameCmp), ROUTINE(RefObjCookieNameCmp), ROUTINE(ResourceObjNameStrCmp),
+    /*  21 */ ROUTINE(RefObjCookieNameStrCmp), ROUTINE(ResourceObjNameSubStrCmp),
+    /*  23 */ ROUTINE(RefObjCookieNameSubStrCmp), MISSING(TevrinGetAttribute), MISSING(TevrinSetAttribute),
     /*  26 */ MISSING(ProgRetrieveRun), ROUTINE(EnQRunQ), ROUTINE(CondSchedClmp), MISSING(WriteDCOTransferData),
-    /*  30 */ ROUTINE(EnqPrRunQ), ROUTINE(RemQEVIEntry), ROUTINE(UnitAccess), MISSING(ExecPostedProcRecPost),
+    /*  30 */ ROUTINE(EnqPrRunQ), ROUTINE(RemQEVIEntry), ROUTINE(UnitAccess), ROUTINE(ExecPostedProcRecPost),
     /*  34 */ MISSING(InitAllocProfStats), NOTHING, MISSING(QueueUpdate), ROUTINE(CallSubroutine),
     /*  38 */ ROUTINE(ReturnFromSubroutine), MISSING(RealWait), MISSING(VINormalInitCProcsHelper),
     /*  41 */ MISSING(WriteFlatTransferData), MISSING(WriteFlatHandleTransferData), MISSING(ReadFlatTransferData),
@@ -83,20 +90,20 @@ static const Routine kRoutines[] = {
     /* 169 */ MISSING(VIRefFinishNativeCall), MISSING(QXAppRefRelease), MISSING(VIRefRelease), NOTHING,
     /* 173 */ MISSING(QXObjRefRelease), MISSING(KillQXObjAsyncRef), MISSING(PostVIRefRelease),
     /* 176 */ ROUTINE(SetArraySzAndInflateNewEltDSTM), MISSING(GetDSFromVIRef), MISSING(SignalFPActivity),
-    /* 179 */ MISSING(ErrorOutOccurred), MISSING(EventNodeRTInit), MISSING(GetEventRTData),
-    /* 182 */ MISSING(EventNodeDoneProcessing), ROUTINE(SetEventNodeVariantData), ROUTINE(FlattenQXXMLDSTM),
+    /* 179 */ MISSING(ErrorOutOccurred), ROUTINE(EventNodeRTInit), ROUTINE(GetEventRTData),
+    /* 182 */ ROUTINE(EventNodeDoneProcessing), ROUTINE(SetEventNodeVariantData), ROUTINE(FlattenQXXMLDSTM),
     /* 185 */ ROUTINE(UnFlattenQXXMLDSTM), MISSING(KillFPAsyncRef), ROUTINE(ExtFuncWrapper), NOTHING,
     /* 189 */ ROUTINE(VectorSwapReplaceElt), MISSING(GMCookieToSesn), NOTHING, NOTHING, NOTHING,
     /* 194 */ MISSING(GMRegisterSesn), NOTHING, ROUTINE(MergeSignalsRT), ROUTINE(SplitSignalsRT), NOTHING,
     /* 199 */ MISSING(GMOpenSesn), MISSING(GMAddRCGenEventInfo), ROUTINE(ConvertTime), ROUTINE(CmpTime),
     /* 203 */ ROUTINE(AddAbsTime), ROUTINE(SubAbsTime), ROUTINE(GetCurrentATime128),
     /* 206 */ ROUTINE(SetErrorIOClustWithArgAndSrc), MISSING(CmpDigitalTableData), ROUTINE(CopyConvertDynamicData),
-    /* 209 */ MISSING(KelvastGetProperty), MISSING(KelvastSetProperty), MISSING(GetPendingEventRTInfo),
-    /* 212 */ MISSING(DynEventAllocRegInfo), MISSING(DynEventCheckRegInfo), MISSING(DynEventFreeRegInfo),
-    /* 215 */ MISSING(DynEventRegister), MISSING(UserEventCreate), MISSING(UserEventDestroy), MISSING(UserEventPost),
+    /* 209 */ MISSING(KelvastGetProperty), MISSING(KelvastSetProperty), ROUTINE(GetPendingEventRTInfo),
+    /* 212 */ ROUTINE(DynEventAllocRegInfo), ROUTINE(DynEventCheckRegInfo), ROUTINE(DynEventFreeRegInfo),
+    /* 215 */ ROUTINE(DynEventRegister), ROUTINE(UserEventCreate), ROUTINE(UserEventDestroy), ROUTINE(UserEventPost),
     /* 219 */ MISSING(PrimitiveDDTFixup), MISSING(StartNewExtraESystem), MISSING(StopExtraESystem),
-    /* 222 */ MISSING(GetVIRefForStatVIRef), MISSING(StatVIRefRelease), MISSING(DynEventAllocGUIDInfo),
-    /* 225 */ MISSING(EventToEventTypeEnum), MISSING(PlugInDDOGenCodeCallBack), MISSING(ScheduleWait),
+    /* 222 */ MISSING(GetVIRefForStatVIRef), MISSING(StatVIRefRelease), ROUTINE(DynEventAllocGUIDInfo),
+    /* 225 */ ROUTINE(EventToEventTypeEnum), MISSING(PlugInDDOGenCodeCallBack), MISSING(ScheduleWait),
     /* 228 */ MISSING(TimedLoopReserveUnreserveProc), MISSING(TimedLoopActivateAlarm),
     /* 230 */ MISSING(TimedLoopDeActivateAlarm), MISSING(TimedLoopAbortAlarm), MISSING(CompareQXObjRefs),
     /* 233 */ MISSING(CompareVIRefs), MISSING(CompareQXAppRefs), MISSING(QXObjGetThisAppRef),
@@ -115,10 +122,10 @@ static const Routine kRoutines[] = {
     /* 267 */ MISSING(GMDisposeSesnPrivate), NOTHING, MISSING(StatVIRefReserve), ROUTINE(ExtFuncCBWrapper),
     /* 271 */ MISSING(ExtFuncDynLibWrapper), ROUTINE(ExtFuncParamSizeWrapper),
     /* 273 */ ROUTINE(ExtFuncParamCheckGuardWrapper), MISSING(ExtFuncParamSrcGuardWrapper),
-    /* 275 */ MISSING(ExtFuncParamSrcCheckGuardWrapper), MISSING(RTFIFOSysInit), MISSING(RTFIFOReset),
-    /* 278 */ MISSING(RTFIFOUnreserve), MISSING(RTFIFOCreate), MISSING(RTFIFORead), MISSING(RTFIFOWrite),
-    /* 282 */ MISSING(RTFIFODelete), MISSING(RTFIFOReadArray), MISSING(RTFIFOWriteArray),
-    /* 285 */ MISSING(RTFIFOReadWaveform), MISSING(RTFIFOWriteWaveform), MISSING(SceneGraphProcessUpdateQueue),
+    /* 275 */ MISSING(ExtFuncParamSrcCheckGuardWrapper), ROUTINE(RTFIFOSysInit), ROUTINE(RTFIFOReset),
+    /* 278 */ ROUTINE(RTFIFOUnreserve), ROUTINE(RTFIFOCreate), ROUTINE(RTFIFORead), ROUTINE(RTFIFOWrite),
+    /* 282 */ ROUTINE(RTFIFODelete), ROUTINE(RTFIFOReadArray), ROUTINE(RTFIFOWriteArray),
+    /* 285 */ ROUTINE(RTFIFOReadWaveform), ROUTINE(RTFIFOWriteWaveform), MISSING(SceneGraphProcessUpdateQueue),
     /* 288 */ MISSING(CompareSceneRefs), ROUTINE(GetVariantPtrIfValid), ROUTINE(IndexArrayInterface),
     /* 291 */ ROUTINE(InsertDefDataIntoArrayInterface), ROUTINE(CopyArrayInterfaceToInterface),
     /* 293 */ ROUTINE(CopyArrayInterfaceToHandle), ROUTINE(CopyArrayHandleToInterface),
@@ -159,12 +166,12 @@ static const Routine kRoutines[] = {
     /* 406 */ NOTHING, NOTHING, ROUTINE(EnterDS), ROUTINE(ReleaseDS), ROUTINE(EnterReentrantDS),
     /* 411 */ ROUTINE(ReleaseReentrantDS), NOTHING, NOTHING, NOTHING, NOTHING,
     /* 416 */ NOTHING, MISSING(ACBRTryJoin), MISSING(ExtFuncCheckQXLibStatus), NOTHING, NOTHING,
-    /* 421 */ MISSING(FPOpenDynamicBitfileReference), NOTHING, NOTHING, NOTHING, NOTHING, NOTHING, NOTHING, NOTHING,
+    /* 421 */ MISSING(FPOpenDynamicBitfileReference), ROUTINE(FlushEventQueue), NOTHING, NOTHING, NOTHING, NOTHING, NOTHING, NOTHING,
     /* 429 */ NOTHING, MISSING(ValidateRequestedConpaneMatchesChannelProbeConpane),
     /* 431 */ MISSING(GetAddressOfChannelProbeRefnum), MISSING(MakeNewChannelProbeRefnum),
     /* 433 */ MISSING(OpenPythonSession), MISSING(ClosePythonSession), MISSING(CallPythonFunction),
-    /* 436 */ MISSING(QXObjectToPyObject), MISSING(PyObjectToQXObject), MISSING(PrepareBlocks),
-    /* 439 */ MISSING(IterateBlocks), ROUTINE(NewL1CacheBlock), MISSING(QXObjectToPyObjectEx), MISSING(PaddingFill),
+    /* 436 */ MISSING(QXObjectToPyObject), MISSING(PyObjectToQXObject), ROUTINE(PrepareBlocks),
+    /* 439 */ ROUTINE(IterateBlocks), ROUTINE(NewL1CacheBlock), MISSING(QXObjectToPyObjectEx), ROUTINE(PaddingFill),
     /* 443 */ ROUTINE(AllocateUninitializedNumberic1DArray), ROUTINE(DSSetAlignedHandleSize),
     /* 445 */ ROUTINE(DSNewAlignedHandle), MISSING(UDClassInstGetDispatchIndexInterfaceOrClass),
     /* 447 */ MISSING(UDClassInstGetDispatchReservedDSHWithDispatchId), NOTHING, NOTHING, NOTHING, NOTHING,

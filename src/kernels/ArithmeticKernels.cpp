@@ -4,10 +4,36 @@
 
 namespace {
 
+// Of two NaNs the first one is the result. Compilers exchange the operands of sums and products as it suits them, which
+// would make the result depend on the place in the array.
+#define ORDERED_OPERATION(name, instruction)                        \
+    float name(float x, float y) {                                  \
+        asm(instruction "ss %1, %0" : "+x"(x) : "x"(y));            \
+        return x;                                                   \
+    }                                                               \
+    double name(double x, double y) {                               \
+        asm(instruction "sd %1, %0" : "+x"(x) : "x"(y));            \
+        return x;                                                   \
+    }                                                               \
+    VectorOf<float> name(VectorOf<float> x, VectorOf<float> y) {    \
+        asm(instruction "ps %1, %0" : "+x"(x) : "x"(y));            \
+        return x;                                                   \
+    }                                                               \
+    VectorOf<double> name(VectorOf<double> x, VectorOf<double> y) { \
+        asm(instruction "pd %1, %0" : "+x"(x) : "x"(y));            \
+        return x;                                                   \
+    }
+ORDERED_OPERATION(AddReals, "add")
+ORDERED_OPERATION(MultiplyReals, "mul")
+#undef ORDERED_OPERATION
+
 struct Add {
     template <class E>
     static E Do(E x, E y) {
-        return static_cast<E>(x + y);
+        if constexpr (kIsReal<E>)
+            return AddReals(x, y);
+        else
+            return static_cast<E>(x + y);
     }
 };
 struct Subtract {
@@ -19,8 +45,12 @@ struct Subtract {
 struct Multiply {
     template <class E>
     static E Do(E x, E y) {
-        if constexpr (std::is_integral_v<E>) return static_cast<E>(uint32_t{x} * y);  // small ones would become signed
-        else return x * y;
+        if constexpr (kIsReal<E>)
+            return MultiplyReals(x, y);
+        else if constexpr (std::is_integral_v<E>)
+            return static_cast<E>(uint32_t{x} * y);  // small ones would become signed
+        else
+            return x * y;
     }
 };
 struct Divide {
@@ -48,8 +78,10 @@ struct Maximum {
 template <class T, uint32_t shape, class... Results>
 [[gnu::always_inline]] inline KernelSpan Plan(int32_t count, const void* x, const void* y, Results... results) {
     constexpr int32_t kBlock = 2 * kLanes<T>;
-    if constexpr (shape == kArrayWithArray) return PlanSpan<T>(kBlock, count, x, y, results...);
-    else return PlanSpan<T>(kBlock, count, shape == kArrayWithScalar ? x : y, results...);
+    if constexpr (shape == kArrayWithArray)
+        return PlanSpan<T>(kBlock, count, x, y, results...);
+    else
+        return PlanSpan<T>(kBlock, count, shape == kArrayWithScalar ? x : y, results...);
 }
 
 template <class Op, class T, uint32_t shape>

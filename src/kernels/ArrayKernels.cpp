@@ -19,8 +19,10 @@ struct Decrement {
 struct Square {
     template <class T, class E>
     static E Do(E x) {
-        if constexpr (std::is_integral_v<E>) return static_cast<E>(uint32_t{x} * x);
-        else return x * x;
+        if constexpr (std::is_integral_v<E>)
+            return static_cast<E>(uint32_t{x} * x);
+        else
+            return x * x;
     }
 };
 struct Reciprocal {
@@ -32,10 +34,14 @@ struct Reciprocal {
 struct SquareRoot {
     template <class T, class E>
     static E Do(E x) {
-        if constexpr (std::is_same_v<E, float>) return _mm_cvtss_f32(_mm_sqrt_ss(_mm_set_ss(x)));
-        else if constexpr (std::is_same_v<E, double>) return _mm_cvtsd_f64(_mm_sqrt_pd(_mm_set1_pd(x)));
-        else if constexpr (std::is_same_v<T, float>) return _mm_sqrt_ps(x);
-        else return _mm_sqrt_pd(x);
+        if constexpr (std::is_same_v<E, float>)
+            return _mm_cvtss_f32(_mm_sqrt_ss(_mm_set_ss(x)));
+        else if constexpr (std::is_same_v<E, double>)
+            return _mm_cvtsd_f64(_mm_sqrt_pd(_mm_set1_pd(x)));
+        else if constexpr (std::is_same_v<T, float>)
+            return _mm_sqrt_ps(x);
+        else
+            return _mm_sqrt_pd(x);
     }
 };
 
@@ -50,14 +56,16 @@ struct Product {
     static constexpr int32_t kIdentity = 1;
     template <class E>
     static E Do(E x, E y) {
-        if constexpr (std::is_integral_v<E>) return static_cast<E>(uint32_t{x} * y);
-        else return x * y;
+        if constexpr (std::is_integral_v<E>)
+            return static_cast<E>(uint32_t{x} * y);
+        else
+            return x * y;
     }
 };
 
-// The order in which reals are combined decides how their result is rounded. It is part of what programs see: elements up
-// to the first 16-byte boundary; then passes of four vectors, ((V0 V1) (V2 V3)) into one; its lanes from the first to the
-// last; the elements behind the last pass.
+// The order in which reals are combined decides how their result is rounded. It is part of what programs see: elements
+// up to the first 16-byte boundary; then passes of four vectors, ((V0 V1) (V2 V3)) into one; its lanes from the first
+// to the last; the elements behind the last pass.
 template <class Op, class T>
 MgErr ReduceKernel(const void* source, void* result, int32_t count) {
     using V = VectorOf<T>;

@@ -1,5 +1,5 @@
-// Extensions of the instruction set. Each is a bit of the word that the library which knows the processors reports; whoever
-// wants to know ANDs the two.
+// Extensions of the instruction set. Each is a bit of the word that the library which knows the processors reports;
+// whoever wants to know ANDs the two.
 #pragma once
 #include <cstdint>
 
@@ -7,9 +7,11 @@ struct CPUExtFlags {
     uint64_t bits;
 };
 
-#define CPU_EXT_FLAG(bit)                                                         \
-    inline constexpr CPUExtFlags kCPUExtFlagBit##bit = {uint64_t{1} << bit};       \
-    constexpr const CPUExtFlags& CPUExtFlagBit##bit() { return kCPUExtFlagBit##bit; }
+#define CPU_EXT_FLAG(bit)                                                    \
+    inline constexpr CPUExtFlags kCPUExtFlagBit##bit = {uint64_t{1} << bit}; \
+    constexpr const CPUExtFlags& CPUExtFlagBit##bit() {                      \
+        return kCPUExtFlagBit##bit;                                          \
+    }
 CPU_EXT_FLAG(5)   // SSE
 CPU_EXT_FLAG(6)   // SSE2
 CPU_EXT_FLAG(25)  // 64-bit mode

@@ -11,11 +11,16 @@ constexpr int32_t kStep = 4;
 
 template <class From>
 __m128i LoadAsInt32(const uint8_t* from) {
-    if constexpr (sizeof(From) == 4) return Load<__m128i>(from);
-    else if constexpr (std::is_same_v<From, int16_t>) return _mm_cvtepi16_epi32(_mm_cvtsi64_si128(Load<int64_t>(from)));
-    else if constexpr (std::is_same_v<From, uint16_t>) return _mm_cvtepu16_epi32(_mm_cvtsi64_si128(Load<int64_t>(from)));
-    else if constexpr (std::is_same_v<From, int8_t>) return _mm_cvtepi8_epi32(_mm_cvtsi32_si128(Load<int32_t>(from)));
-    else return _mm_cvtepu8_epi32(_mm_cvtsi32_si128(Load<int32_t>(from)));
+    if constexpr (sizeof(From) == 4)
+        return Load<__m128i>(from);
+    else if constexpr (std::is_same_v<From, int16_t>)
+        return _mm_cvtepi16_epi32(_mm_cvtsi64_si128(Load<int64_t>(from)));
+    else if constexpr (std::is_same_v<From, uint16_t>)
+        return _mm_cvtepu16_epi32(_mm_cvtsi64_si128(Load<int64_t>(from)));
+    else if constexpr (std::is_same_v<From, int8_t>)
+        return _mm_cvtepi8_epi32(_mm_cvtsi32_si128(Load<int32_t>(from)));
+    else
+        return _mm_cvtepu8_epi32(_mm_cvtsi32_si128(Load<int32_t>(from)));
 }
 
 // Numbers within the bounds of To.
@@ -48,7 +53,8 @@ __m128i Round(__m128 values) {
 }
 template <class To>
 __m128i Round(__m128d low, __m128d high) {
-    const __m128d least = _mm_set1_pd(std::numeric_limits<To>::min()), greatest = _mm_set1_pd(std::numeric_limits<To>::max());
+    const __m128d least = _mm_set1_pd(std::numeric_limits<To>::min()),
+                  greatest = _mm_set1_pd(std::numeric_limits<To>::max());
     return _mm_unpacklo_epi64(_mm_cvtpd_epi32(_mm_max_pd(_mm_min_pd(low, greatest), least)),
                               _mm_cvtpd_epi32(_mm_max_pd(_mm_min_pd(high, greatest), least)));
 }
@@ -57,8 +63,10 @@ template <class From, class To>
 void ConvertStep(const uint8_t* from, uint8_t* to) {
     if constexpr (std::is_same_v<From, double>) {
         const __m128d low = Load<__m128d>(from), high = Load<__m128d>(from + 16);
-        if constexpr (std::is_same_v<To, float>) Store(to, _mm_movelh_ps(_mm_cvtpd_ps(low), _mm_cvtpd_ps(high)));
-        else StoreInt32<To>(to, Round<To>(low, high));
+        if constexpr (std::is_same_v<To, float>)
+            Store(to, _mm_movelh_ps(_mm_cvtpd_ps(low), _mm_cvtpd_ps(high)));
+        else
+            StoreInt32<To>(to, Round<To>(low, high));
     } else if constexpr (std::is_same_v<From, float>) {
         const __m128 values = Load<__m128>(from);
         if constexpr (std::is_same_v<To, double>) {

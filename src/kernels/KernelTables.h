@@ -1,5 +1,5 @@
-// Array kernels: one operation on whole runs of numbers, in 16-byte vectors. Compiled code stores table and index, so an
-// entry, once given, keeps its place for ever. A combination that is not listed has no kernel.
+// Array kernels: one operation on whole runs of numbers, in 16-byte vectors. Compiled code stores table and index, so
+// an entry, once given, keeps its place for ever. A combination that is not listed has no kernel.
 //
 // Every kernel returns 0, allocates nothing and keeps no state; a count of 0 or below computes nothing. Data may lie at
 // any address. A result may be the very array of an operand, or lie apart from it. They need a processor with SSE4.1:
@@ -37,8 +37,9 @@ enum KernelShape : uint32_t { kScalarWithArray = 1, kArrayWithScalar = 2, kArray
 //   78 minimum, 102 maximum, 126 both (the maximum goes to the first result): I16 U8 I8 I32 U16 U32 SGL DBL
 // Integers wrap. Of two values that compare equal, minimum and maximum take y; a NaN gives way to a number.
 const KernelTableEntry* GetArithmeticKernelTable();
-// 0 coerce into the limits, 8 test, 16 both; each for I16 U8 I8 I32 U16 U32 SGL DBL. Flags are 0 or 1. Limits in the wrong
-// order are exchanged for coercing, while no element is in range. A NaN is never in range and becomes the lower limit.
+// 0 coerce into the limits, 8 test, 16 both; each for I16 U8 I8 I32 U16 U32 SGL DBL. Flags are 0 or 1. Limits in the
+// wrong order are exchanged for coercing, while no element is in range. A NaN is never in range and becomes the lower
+// limit.
 const KernelTableEntry* GetRangeKernelTable();
 // 0 increment, 10 decrement: all | 20 square: I16 I32 SGL DBL | 24 square root, 26 reciprocal: SGL DBL
 const KernelTableEntry* GetUnaryKernelTable();

@@ -21,6 +21,12 @@ using VectorOf = typename VectorOf_T<T>::Type;
 template <class T>
 constexpr int32_t kLanes = 16 / sizeof(T);
 
+// Of numbers and of vectors.
+template <class E, bool = std::is_arithmetic_v<E>>
+constexpr bool kIsReal = std::is_floating_point_v<E>;
+template <class E>
+constexpr bool kIsReal<E, false> = std::is_floating_point_v<std::remove_reference_t<decltype(E()[0])>>;
+
 template <class T>
 constexpr uint32_t kTypeCode = std::is_same_v<T, float>    ? 9
                                : std::is_same_v<T, double> ? 10
@@ -75,8 +81,10 @@ public:
     explicit Operand(const void* value) : m_value(Load<T>(value)), m_vector(Broadcast(m_value)) {}
     template <class E>
     E At(size_t) const {
-        if constexpr (sizeof(E) == sizeof(T)) return m_value;
-        else return m_vector;
+        if constexpr (sizeof(E) == sizeof(T))
+            return m_value;
+        else
+            return m_vector;
     }
 
 private:

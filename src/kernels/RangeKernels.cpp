@@ -12,8 +12,8 @@ E Coerce(E x, E lower, E upper) {
 }
 
 template <class T>
-MgErr CoerceKernel(const void* source, const void* lower, const void* upper, void* coerced, uint8_t*, int32_t count, bool,
-                   bool) {
+MgErr CoerceKernel(const void* source, const void* lower, const void* upper, void* coerced, uint8_t*, int32_t count,
+                   bool, bool) {
     if (count <= 0) return kErrNone;
     const bool reversed = Load<T>(lower) > Load<T>(upper);
     const Operand<T, true> x(source);
@@ -76,8 +76,10 @@ public:
 
 private:
     Mask Test(V x) const {
-        if constexpr (std::is_integral_v<T>) return Coerce(x, m_least, m_greatest) == x;
-        else return ((x > m_lower) | ((x == m_lower) & m_withLower)) & ((x < m_upper) | ((x == m_upper) & m_withUpper));
+        if constexpr (std::is_integral_v<T>)
+            return Coerce(x, m_least, m_greatest) == x;
+        else
+            return ((x > m_lower) | ((x == m_lower) & m_withLower)) & ((x < m_upper) | ((x == m_upper) & m_withUpper));
     }
 
     V m_lower, m_upper;

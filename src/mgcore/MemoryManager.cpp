@@ -260,7 +260,8 @@ MgErr ResizeData(UHandle h, size_t size, const Placement& place, int flags) {
 }
 
 MgErr Resize(UHandle h, size_t size, const Placement& place, int flags, const char* function) {
-    if (!FastCheckHandleInZone(h, 1)) {
+    if (!IsValid(h, 1)) [[unlikely]] {
+        FastCheckHandleInZone(h, 1);
         DbgMsg(kDAbort) << "invalid handle " << static_cast<const void*>(h) << " passed to " << function;
         return Report(kErrBadZone, function);
     }

@@ -87,7 +87,8 @@ struct Locker {
         element.isLocked = 0;
         if (!entry) {
             Fail(element, *error = kErrReferenceInvalid, true);
-        } else if (element.output && !HasDVRType(entry->value, TypeOf(element))) {
+        } else if (element.output && GetDataValueReferenceTypeCheckingEnabled() &&
+                   !HasDVRType(entry->value, TypeOf(element))) {
             Fail(element, *error = kErrReferenceType, true);
         } else {
             if (element.output) *element.output = Address(entry->value);

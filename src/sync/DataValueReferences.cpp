@@ -73,9 +73,9 @@ MgErr DeleteDataValueReference(DSHeader* dataSpace, uint32_t refnum, void* outpu
     MgErr err = kErrReferenceInvalid;
     if (stores && referenceType == kInternalReference)
         err = stores->internal.Delete(
-            refnum, [&](QxVariant* value) { return output ? MoveOut(value, expected, output) : MgErr{kErrNone}; });
+            refnum, output != nullptr, [&](QxVariant* value) { return output ? MoveOut(value, expected, output) : MgErr{kErrNone}; });
     else if (stores)
-        err = stores->external.Delete(refnum, [&](const ExternalDataValueReferenceData& value) {
+        err = stores->external.Delete(refnum, false, [&](const ExternalDataValueReferenceData& value) {
             return output ? CopyOut(value, expected, output) : MgErr{kErrNone};
         });
     if (!err || !output) return err;

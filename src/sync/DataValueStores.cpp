@@ -7,7 +7,6 @@
 #include "context/ContextIds.h"
 #include "execsys/DSHeader.h"
 #include "execsys/EContext.h"
-#include "execsys/ExecContext.h"
 #include "execsys/UnitAccess.h"
 #include "mgcore/ConfigManager.h"
 #include "mgcore/DebugStream.h"
@@ -17,6 +16,7 @@
 #include "tdcore/TDArray.h"
 #include "tdcore/TDOMIdImp.h"
 #include "typedesc/DSTM.h"
+#include "vi/VI.h"
 
 namespace {
 
@@ -36,10 +36,10 @@ DVRStores* FindStores(uint64_t context) {
 uint32_t RefnumOf(const void* argument) {
     return static_cast<uint32_t>(reinterpret_cast<uintptr_t>(argument));
 }
-void DVRInternalCleanup(void* refnum, VI* vi) {
+void DVRInternalCleanup(void* refnum, VirtualInstrument* vi) {
     if (DVRStores* const stores = FindStores(ContextOfVI(vi))) stores->internal.End(RefnumOf(refnum));
 }
-void DVRExternalCleanup(void* refnum, VI* vi) {
+void DVRExternalCleanup(void* refnum, VirtualInstrument* vi) {
     if (DVRStores* const stores = FindStores(ContextOfVI(vi))) stores->external.End(RefnumOf(refnum));
 }
 template <class T>
@@ -172,6 +172,13 @@ void DVRStore<T>::End(uint32_t refnum) {
     if (!entry) return;
     if (MarkDeleted(*entry)) Release(entry);
     Release(entry);
+}
+
+template <class T>
+bool DVRStore<T>::LockToMove(Entry* entry) {
+    const UnitTrial answer = TryUnit(entry->unit, GetCurrentQE());
+    if (answer == kUnitNowHasIt) AddRef(entry->refnum);  // as for every lock
+    return answer != kUnitOfOthers;
 }
 
 template <class T>

@@ -14,7 +14,7 @@
 struct UnitAccessRecord;
 
 template <class T>
-struct DVRStoreValue {
+struct alignas(64) DVRStoreValue {  // threads that use different ones don't share a cache line
     std::atomic<uint32_t> deleted{0};  // set once, by who takes the reference of the creation away
     UnitAccessRecord* unit = nullptr;  // the lock; it counts
     uint32_t refnum = 0;
@@ -44,13 +44,15 @@ public:
     void CancelLock(uint32_t refnum, QE* clump);
     bool HasCallbacks() const { return m_hasCallbacks; }
 
-    // Hands the value to take, which answers an error code. The deleting clump loses its lock.
+    // Hands the value to take, which answers an error code. The deleting clump loses its lock. moves: take changes the
+    // value, which it can't while others work on it; they keep it until they unlock it.
     template <class Take>
-    MgErr Delete(uint32_t refnum, Take take) {
+    MgErr Delete(uint32_t refnum, bool moves, Take take) {
         Entry* const entry = AddRef(refnum);
         if (!entry) return kErrReferenceInvalid;
         const bool isFirst = MarkDeleted(*entry);
-        const MgErr err = isFirst ? take(entry->value) : MgErr{kErrReferenceInvalid};
+        const bool isOurs = isFirst && (!moves || LockToMove(entry));
+        const MgErr err = isOurs ? take(entry->value) : MgErr{kErrReferenceInvalid};
         DropLockOfCaller(entry);
         if (isFirst) Release(entry);
         Release(entry);
@@ -66,6 +68,7 @@ private:
     void Cache(Entry* entry);
     void Uncache(uint32_t refnum);
     bool MarkDeleted(Entry& entry);
+    bool LockToMove(Entry* entry);
     void DropLockOfCaller(Entry* entry);
     void Destroy(Entry* entry);
 

@@ -168,7 +168,7 @@ MgErr ResizeArrayElts(const TDImpPtr& element, size_t header, UHandle* array, si
 }
 
 MgErr SetArraySizeFromTDR(const TDImpPtr& element, int32_t nDims, UHandle* array, int64_t count, bool keep) {
-    if (element.IsArrayOrSubArray()) {
+    if (!element.BasicNumericCode() && element.IsArrayOrSubArray()) {
         DbgMsg(kDWarn) << "SetArraySizeFromTDR: array element cannot be an array";
         return kErrBadArg;
     }

@@ -151,7 +151,9 @@ uint32_t TDQXObjOMIdImp::CompareSameClass(const TDQXObjOMIdImp& other, uint32_t 
 uint32_t TDQXObjOMIdImp::CompareOtherClass(const TDQXObjOMIdImp& other, uint32_t mode) const {
     constexpr uint32_t kModeClasses = 1, kModeParents = 2;
     IObjectManagerForTDCore* manager = GetObjectManagerForTDCore();
-    if (!manager || (mode & (kModeClasses | kModeParents)) != (kModeClasses | kModeParents)) return 64;
+    if ((mode & (kModeClasses | kModeParents)) != (kModeClasses | kModeParents)) return 64;
+    // Only the object manager knows the classes that libraries define.
+    if (!manager) return !other.m_name.Size() && IsA(m_classId, other.m_classId) ? 16 : 64;
     const TDOMIdImpPtr mine(const_cast<TDQXObjOMIdImp*>(this)), theirs(const_cast<TDQXObjOMIdImp*>(&other));
     if (manager->IsAncestor(mine, theirs)) return 16;
     if (!IsStrictType() || !other.IsStrictType() || GetElementTD().CmpTD(other.GetElementTD())) return 64;

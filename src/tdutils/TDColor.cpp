@@ -2,6 +2,7 @@
 
 #include <cstring>
 
+#include "diagram/WireColors.h"
 #include "mgcore/ConfigManager.h"
 #include "mgcore/DebugStream.h"
 #include "mgcore/LazyConfigValue.h"
@@ -9,6 +10,8 @@
 #include "tdcore/TDArray.h"
 #include "tdcore/TDCluster.h"
 #include "tdcore/TDContainerRefnum.h"
+#include "tdcore/TDManagers.h"
+#include "tdcore/TDMeasureDataImp.h"
 #include "tdcore/TDOMIdKinds.h"
 #include "tdcore/TDOMIdRefnum.h"
 #include "tdcore/TDTag.h"
@@ -52,6 +55,13 @@ public:
         if (gColoredErrorClusters.Get() && td.IsErrorCluster()) return Set(0xA0A017, 0x7F7F00);
         if (td->IsNumericCluster()) return Set(0x77381A, 0x993300);
         Set(0xF017F0, 0xFF00FF);
+    }
+    void VisitMeasureData(const TDRead<TDMeasureDataImp>& td) override {
+        constexpr uint32_t kDynamicData = 0x00007F;
+        IMDTManagerForTDCore* manager = GetMDTManagerForTDCore();
+        if (!manager || !manager->GetMDTClass(td->GetFlavor())) return VisitTD(TDRead<TDImp>(td));
+        const bool isDigital = td.IsDigitalTable() || td.IsDigitalWaveform();
+        m_color = td.IsExpressDynamic() ? kDynamicData : GetTypeCodeWireColor(isDigital ? kTCBoolean : kTCMeasureData);
     }
     void VisitBasicNumeric(const TDRead<TDBasicNumericImp>& td) override {
         if (td.IsInteger()) return Set(0x4192F6, 0x0000FF);
@@ -127,7 +137,7 @@ public:
     NAMED(UDPNetConnRefnum, 174) NAMED(IrdaNetConnRefnum, 193) NAMED(BlueToothRefnum, 252) NAMED(Pict, 29)
     NAMED(Path, 18) NAMED(QXVariant, 124) NAMED(OleVariant, 45) NAMED(DotNetRefnum, 216)
     NAMED(PythonSessionRefnum, 396) NAMED(SetCollection, 397) NAMED(MapCollection, 398)
-    NAMED(TLSNetworkConfigRefnum, 402) NAMED(MATLABSessionRefnum, 408) NAMED(PythonObjectRefnum, 409)
+    NAMED(TLSNetworkConfigRefnum, 402) NAMED(MATLABSessionRefnum, 408) NAMED(PythonObjectRefnum, 409);
 #undef NAMED
     // clang-format on
 

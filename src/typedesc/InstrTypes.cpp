@@ -19,15 +19,14 @@ namespace {
 constexpr uint32_t kFirstWithTypeTable = 0x08002082, kFirstWithPresentTable = 0x08002124;
 constexpr MgErr kErrTooOld = 1126;
 
-// The type as it is in a context: what depends on another one is bound to it.
-TDImpPtr InContext(const TDImpPtr& type, uint64_t context) {
+}  // namespace
+
+TDImpPtr TypeInContext(const TDImpPtr& type, uint64_t context) {
     if (!type.ContainsContext()) return type;
     const TDImpPtr copy = type.StrippedCopy();
     copy.SetContextAll(context);
     return copy.Canonical();
 }
-
-}  // namespace
 
 MgErr NewTypeManager() {
     gTypeManager = new (std::nothrow) TypeManager;
@@ -46,7 +45,8 @@ TypeManager::Record* TypeManager::Find(IVITypes& vi) const {
         DbgMsg(kDPrintf) << "Error: FindInstrTypeRec: cached idx invalid";
         return nullptr;
     }
-    __atomic_store_n(&m_last, record, __ATOMIC_RELEASE);
+    // Written only when it changes: other threads read it all the time.
+    if (__atomic_load_n(&m_last, __ATOMIC_RELAXED) != record) __atomic_store_n(&m_last, record, __ATOMIC_RELEASE);
     return record;
 }
 
@@ -104,7 +104,7 @@ MgErr TypeManager::AddType(IVITypes& vi, const TDImpPtr& type, uint32_t* index) 
 MgErr TypeManager::SetTypeIn(const TypedHeap& heap, uint32_t index, const TDImpPtr& type) {
     Record* record = FindOrReport(heap);
     if (!record) return kErrBadArg;
-    return record->types->SetTD(static_cast<int32_t>(index), InContext(type, record->vi->Context()));
+    return record->types->SetTD(static_cast<int32_t>(index), TypeInContext(type, record->vi->Context()));
 }
 
 MgErr TypeManager::SetType(const TypedHeap& heap, uint32_t index, const TDImpPtr& type) {
@@ -128,7 +128,7 @@ uint32_t TypeManager::CopyTypeToHeap(const TypedHeap& to, const TypedHeap& from,
     if (const uint64_t context = type.FirstContext(); context && from.vi && context != from.vi->Context())
         DbgMsg(kDWarn) << "Context mismatch in original type between " << context << " and " << from.vi->Context();
     uint32_t copy = 0;
-    if (!to.vi || AddType(*to.vi, InContext(type, to.vi->Context()), &copy)) return 0;
+    if (!to.vi || AddType(*to.vi, TypeInContext(type, to.vi->Context()), &copy)) return 0;
     return copy;
 }
 

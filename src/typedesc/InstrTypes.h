@@ -60,5 +60,8 @@ inline const TDImpPtr& GetTDRFromTypeIndex(const TypedHeap& heap, uint32_t index
     return gTypeManager->GetTDRFromTypeIndex(heap, index);
 }
 
+// The type as it is in an application context: what depends on another one is bound to it.
+TDImpPtr TypeInContext(const TDImpPtr& type, uint64_t context);
+
 class DebugStream;
 void DumpTDDictionaryStats(DebugStream& stream);

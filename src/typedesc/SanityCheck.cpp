@@ -125,7 +125,10 @@ public:
     }
     void VisitUDClassInstOMId(const TDOMIdRead<TDUDClassInstOMIdImp>& id) override {
         VisitOMId(TDOMIdRead<TDOMIdImp>(id));
-        Expect(id->PackedName(), kSanityCount);
+        const ConstPStr name = id->PackedName();
+        Expect(name && name[0], kSanityCount);
+        // Names end in a zero byte, but for that of the root class.
+        Expect(!name || !name[name[0]] || id->ClassName().Last() == "Qarnix Object", kSanityStructure);
     }
 
 private:

@@ -1,5 +1,7 @@
 #include "typedesc/TDComponentService.h"
 
+#include <algorithm>
+
 #include "data/ArrayRoutines.h"
 #include "data/DataComponent.h"
 #include "data/DataManager.h"
@@ -10,12 +12,15 @@
 #include "mgcore/DebugStream.h"
 #include "mgcore/FileManager.h"
 #include "mgcore/ServiceRegistry.h"
+#include "qxrt/Events.h"
 #include "server/ObjectClasses.h"
 #include "tdcore/QxVariant.h"
 #include "tdcore/TDArray.h"
 #include "tdcore/TDAttributes.h"
+#include "tdcore/TDContainerRefnum.h"
 #include "tdcore/TDFixedPoint.h"
 #include "tdcore/TDManagers.h"
+#include "tdcore/TDNumeric.h"
 #include "tdcore/TDUtility.h"
 #include "tdcore/TDUtilityCompare.h"
 #include "tdcore/TypeManager.h"
@@ -55,6 +60,29 @@ void AddDataSpaceStats(const void* data, uint32_t size, const TDImpPtr& type, ui
     *bytes += stats.bytes;
 }
 
+// The item of the enumeration that old lists of events are converted to. It lacks some of those that programs know
+// today, so that the same event has another number there.
+uint32_t EventTypeOf(uint32_t event) {
+    constexpr int32_t kEventTypes = 178;
+    uint32_t type = 0;
+    EventToEventTypeEnum(static_cast<int32_t>(event), &type);
+    const TDEnumImpPtr today = LazyInitTDRTableEntry(kEventTypes).GetEnum();
+    const ConstPStr name = today ? today->ItemName(type) : nullptr;
+    return name ? static_cast<uint32_t>(std::max(GetEventTypeTDR().GetEnum()->IndexOf(name), 0)) : 0;
+}
+
+MgErr RefnumToString(const TDImpPtr& type, uint64_t context, const void* source, void* destination) {
+    return RefnumToDisplayText(type, *static_cast<const uint32_t*>(source), context,
+                               static_cast<LStrHandle*>(destination), false);
+}
+
+// There is no automation here. References to its objects, in programs of other platforms, all serve for each other.
+class AutomationManagerForTDCore final : public IAutomationManagerForTDCore {
+    int32_t CompareOMIds(const TDOMIdImpPtr& a, const TDOMIdImpPtr& b) override {
+        return !a || !b || !a->IsAutoOMId() || !b->IsAutoOMId();
+    }
+};
+
 class TDComponentService final : public RefcountedServiceObject_T<TDComponentService> {
 public:
     const char* GetName() const override { return "TDComponent"; }
@@ -69,6 +97,10 @@ protected:
         ReadSettings();
         SetMDTManagerForTDCore(GetMDTManager());
         SetQXObjectManagerForTDCore(GetQXObjectManager());
+        static AutomationManagerForTDCore automation;
+        SetAutomationManager(&automation);
+        SetContainerRefnumNameHook(RefnumToString);
+        gTDHooks.eventTypeEnum = EventTypeOf;
         RegisterCompareProc(kTCRefnum, IsUDClassInstType, CompareClassInstValues);
         RegisterCompareProc(kTCExtData, nullptr, CompareExtDataValues);
         gTDHooks.dataSizeAccounting = AddDataSpaceStats;
@@ -98,6 +130,9 @@ private:
         ReleaseEventDataTDs();
         UninitTDRTableLoader();
         UninitMDTClasses();
+        gTDHooks.eventTypeEnum = nullptr;
+        SetContainerRefnumNameHook(nullptr);
+        SetAutomationManager(nullptr);
         SetQXObjectManagerForTDCore(nullptr);
         SetMDTManagerForTDCore(nullptr);
         return GetTypeManagerService()->Release();

@@ -1,6 +1,106 @@
-// A program. So far only what others ask of it.
+// A program in memory: a VI. Whoever runs, shows, links or debugs it has a pointer to this object, which ties together
+// its identity, its settings and its state. The UI thread makes, changes and destroys VIs.
+//
+// A VI whose calls run at the same time has a clone for each: a VI that shares the settings of its master.
 #pragma once
-#include <string>
+#include "linker/LinkIdentity.h"
+#include "vi/VIFlags.h"
 
-class VI;
-std::string GetVIDisplayName(const VI* vi);  // with the library that it belongs to; empty when it is not known
+class DebugStream;
+class VISettingsRecord;
+
+// Kinds of VIs. They are stored in files: never renumber them.
+enum VITypes : uint16_t {
+    kDialogVI = 0,
+    kProbeVI = 1,
+    kStandardVI = 2,
+    kClipboardVI = 3,
+    kGlobalVI = 4,
+    kHierarchyVI = 5,
+    kControlVI = 6,
+    kPxCallerVI = 8,  // these two stand for the ends of an asynchronous call
+    kPxCalleeVI = 9,
+    kSubSystemVI = 10,
+    kUnsupportedVI = 11,
+    kFacadeVI = 12,
+    kMethodVI = 13,
+    kStatechartVI = 14,
+};
+constexpr uint16_t kVITypes = 16;
+constexpr bool IsStandardLikeVI(uint16_t kind) {
+    return (kind & ~8) == kStandardVI || (kind >= 12 && kind < kVITypes);
+}
+
+// Bits of the instrument state.
+constexpr uint64_t viDebugCapable = 0x200;
+constexpr uint64_t viReserved = 0x13000;  // for running; any bit
+
+class VirtualInstrument : public VIFlagWords {
+public:
+    VirtualInstrument(VITypes kind, const LinkIdentity& identity);  // throws when memory runs out
+    VirtualInstrument(const VirtualInstrument&) = delete;
+    VirtualInstrument& operator=(const VirtualInstrument&) = delete;
+
+    virtual ~VirtualInstrument();
+    virtual uint32_t GetClassCode() const { return 27; }
+    virtual VirtualInstrument* Clone(uint32_t cloneNumber);  // null, and a report, for kinds that have no clones
+    MgErr InitCloneFrom(VirtualInstrument& source, uint32_t cloneNumber);  // makes a new VI a clone
+    MgErr InitCopyOf(const VirtualInstrument& source);  // gives a new VI settings like those of another
+    virtual bool IsStandardVI() const { return false; }
+    virtual bool IsControlVI() const { return false; }
+    virtual bool IsMethodVI() const { return false; }
+    virtual bool IsFacadeVI() const { return false; }
+    virtual bool IsStatechartVI() const { return false; }
+
+    const LinkIdentity& Identity() const { return m_identity; }
+    VITypes GetKind() const { return m_kind; }
+    VISettingsRecord& Settings() { return *m_settings; }  // those of the master
+    const VISettingsRecord& Settings() const { return *m_settings; }
+
+    uint64_t GetInstrState() const { return m_instrState; }
+    void SetInstrState(uint64_t state) { m_instrState = state; }
+    uint32_t GetExecState() const { return m_execState; }  // its low four bits are the run state; 0 cannot run
+    void SetExecState(uint32_t state) { m_execState = state; }
+
+    bool IsClone() const { return bool(flags3 & vi3Clone); }
+    bool IsReentrant() const { return bool(flags & viReentrant); }
+    VirtualInstrument* GetMasterVI() { return m_master ? m_master : this; }
+    bool HasClones() const { return !m_master && m_nextClone; }
+    uint32_t GetCloneNumber() const { return m_cloneNumber; }  // 0 but for clones
+
+    ConstPStr GetTitle() const { return m_title ? *m_title : nullptr; }  // of its window
+    MgErr SetTitle(ConstPStr title);                                     // null for none
+    UHandle TakeTitle() { return std::exchange(m_title, nullptr); }      // the caller's now
+
+    // Any thread may count: who keeps the panel from closing, and calls that a facade is in. Both return the new count.
+    uint32_t GetPanelUse() const { return __atomic_load_n(&m_panelUseCount, __ATOMIC_ACQUIRE); }
+    uint32_t IncrementPanelUse() { return __atomic_add_fetch(&m_panelUseCount, 1, __ATOMIC_ACQ_REL); }
+    uint32_t DecrementPanelUse();
+    uint32_t IncrementDIderedaCalls() { return __atomic_add_fetch(&m_dideredaCallCount, 1, __ATOMIC_ACQ_REL); }
+    uint32_t DecrementDIderedaCalls();
+
+    // Bits and numbers of the panel's window, as saved.
+    uint32_t savedFlagsWord = 0;
+    uint16_t savedPanelWords[3] = {};
+
+private:
+    void CopyState(const VirtualInstrument& source);
+    void ReleaseSettings();
+    void LeaveMaster();
+
+    LinkIdentity m_identity;
+    VISettingsRecord* m_settings;
+    const VITypes m_kind;
+    uint32_t m_execState = 0;
+    uint64_t m_instrState = 0;
+    uint32_t m_cloneNumber = 0;
+    VirtualInstrument* m_master = nullptr;     // of a clone
+    VirtualInstrument* m_nextClone = nullptr;  // in the order of their making; of a master the first
+    VirtualInstrument* m_prevClone = nullptr;  // of a master the last
+    UHandle m_title = nullptr;
+    uint32_t m_panelUseCount = 0, m_dideredaCallCount = 0;
+};
+
+uint64_t ContextOfVI(const VirtualInstrument* vi);          // its application context; 0 for null
+std::string GetVIDisplayName(const VirtualInstrument* vi);  // with its library; empty when it is not known
+DebugStream& DbgOutVI(DebugStream& stream, const VirtualInstrument* vi);  // how reports name a VI

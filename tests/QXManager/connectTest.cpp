@@ -105,6 +105,65 @@ TEST_F(ConnectThreadTest, ClosingEndsWhatWaits) {
     EXPECT_EQ(uint32_t{kNCWritten}, ends[1].what);
 }
 
+TEST_F(ConnectThreadTest, ClosingWhileThreadsTransfer) {
+    struct Transfer {
+        uint32_t connection;
+        bool writes;
+        MgErr err;
+        static void* Run(void* argument) {
+            auto* const me = static_cast<Transfer*>(argument);
+            std::vector<char> block(100000);
+            do {
+                auto size = static_cast<uint32_t>(block.size());
+                me->err = me->writes ? NCWriteSync(me->connection, block.data(), &size, 20000)
+                                     : NCReadSync(me->connection, block.data(), &size, 20000, kNCReadStandard);
+            } while (!me->err);
+            return nullptr;
+        }
+    };
+    for (uint32_t round = 0; round < 30; round++) {
+        uint32_t ends[2];
+        Connect(&ends[0], &ends[1]);
+        Transfer transfers[] = {{ends[0], true, 0}, {ends[0], false, 0}, {ends[1], true, 0}, {ends[1], false, 0}};
+        ThThread threads[4];
+        for (int i = 0; i < 4; i++) ASSERT_EQ(0, ThThreadCreate(&threads[i], Transfer::Run, &transfers[i], "transfer"));
+        ThSleep(round % 3);
+        EXPECT_EQ(0, NCClose(ends[round % 2]));
+        for (int i = 0; i < 4; i++) {
+            ThThreadDestroy(threads[i]);
+            // 1 where it began after the closing.
+            EXPECT_TRUE(transfers[i].err == kNCClosed || transfers[i].err == kErrBadArg) << transfers[i].err;
+        }
+        EXPECT_EQ(0, NCClose(ends[!(round % 2)]));
+    }
+}
+
+TEST_F(ConnectThreadTest, CallbacksCannotWait) {
+    uint32_t client, server;
+    Connect(&client, &server);
+    struct Read {
+        char byte;
+        MgErr err;
+        Ended ended;
+    } read;
+    uint32_t one = 1;
+    const NCCallback callback = [](const NCEvt* event, uint32_t connection) -> int32_t {
+        auto* const me = reinterpret_cast<Read*>(event->refcon);
+        uint32_t size = 1;
+        me->err = NCReadSync(connection, &me->byte, &size, -1, kNCReadStandard);
+        NCEvt end = *event;
+        end.refcon = me->ended.Refcon();
+        return Ended::Done(&end, connection);
+    };
+    ASSERT_EQ(kNCInProgress, NCRead2(server, &read.byte, &one, -1, callback, reinterpret_cast<uint64_t>(&read), 0));
+    // Not by a function of ours, which may call back itself.
+    int32_t descriptor;
+    ASSERT_EQ(0, NCGetRawNetObject(client, &descriptor));
+    ASSERT_EQ(1, send(descriptor, "x", 1, 0));
+    read.ended.Wait();
+    EXPECT_EQ(kErrGeneric, read.err);
+}
+
 TEST_F(ConnectThreadTest, WritingToAPeerThatHasGone) {
     uint32_t client, server;
     Connect(&client, &server);
@@ -122,10 +181,10 @@ TEST_F(ConnectThreadTest, AWriteEndsWhenThePeerReads) {
     auto size = static_cast<uint32_t>(sent.size());
     Ended write;
     ASSERT_EQ(kNCInProgress, NCWrite2(client, sent.data(), &size, 20000, Ended::Done, write.Refcon()));
-    EXPECT_EQ(sent, Read(server, size, kNCReadStandard));
+    EXPECT_TRUE(sent == Read(server, 8 << 20, kNCReadStandard));
     const NCEvt& event = write.Wait();
     EXPECT_EQ(0, event.err);
-    EXPECT_EQ(size, event.done);
+    EXPECT_EQ(sent.size(), event.done);
 }
 
 TEST_F(ConnectThreadTest, WaitingForAConnection) {
@@ -311,6 +370,7 @@ TEST_F(ConnectThreadTest, NamesWithoutAResolver) {
     } cases[] = {
         {"10.0.0.1", 0, 0x0A000001},       {"LOCALHOST", 0, kLoopback}, {"localhost2", kNCBadAddress, 0},
         {"192.168.1.300", kNCBadAddress, 0}, {"1.2.3.4.5", kNCBadAddress, 0},
+        {"192.168.001.010", 0, 0xC0A8010A},  {"1.2..4", kNCBadAddress, 0},
     };
     uint8_t text[256];
     for (const auto& c : cases) {

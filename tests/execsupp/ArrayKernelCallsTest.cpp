@@ -9,8 +9,8 @@
 
 namespace {
 
-constexpr int32_t kAddDoubles = 9, kAddDoubleToEach = 19, kMaxMinDoubles = 133, kIncrementDoubles = 9, kSumOfDoubles = 9,
-                  kDoublesToInt32 = 1, kCoerceDoubles = 7, kTestAndCoerceDoubles = 23;
+constexpr int32_t kAddDoubles = 9, kAddDoubleToEach = 19, kMaxMinDoubles = 133, kIncrementDoubles = 9,
+                  kSumOfDoubles = 9, kDoublesToInt32 = 1, kCoerceDoubles = 7, kTestAndCoerceDoubles = 23;
 constexpr int32_t kHeader = 8;  // of doubles with one or two dimensions
 
 struct View {
@@ -104,7 +104,8 @@ TEST_F(ArrayKernelCallsTest, RangesInPlace) {
     ASSERT_EQ(0, ArrayUnaryKernel(1, 8, kHeader, kIncrementDoubles, 1, Vector(values), &m_array));
     const View own = {*m_array + kHeader, {{4, 8}, {}}};
     const double lower = 0, upper = 11;
-    ASSERT_EQ(0, ArrayCompareKernel(1, 8, kHeader, 4, kTestAndCoerceDoubles, own, &lower, &upper, &m_array, &m_second, 1, 0));
+    ASSERT_EQ(
+        0, ArrayCompareKernel(1, 8, kHeader, 4, kTestAndCoerceDoubles, own, &lower, &upper, &m_array, &m_second, 1, 0));
     EXPECT_EQ((std::vector<double>{0, 6, 11, 11}), Elements(m_array));
     EXPECT_EQ((std::vector<uint8_t>{0, 1, 0, 1}), Elements<uint8_t>(m_second, 4));
 }

@@ -33,13 +33,14 @@ Result Divide(int32_t form, const Number& x, const Number& y, int32_t exponent) 
     const auto high = [](const Number& n) { return static_cast<uint32_t>(n.bits >> 32); };
     const auto low = [](const Number& n) { return static_cast<uint32_t>(n.bits); };
     if (form == 32)
-        RTFXPDiv32by16(low(x), x.exponent, x.isSigned, low(y), y.exponent, y.isSigned, &r.overflow, &r.high, &r.low, exponent, &r.rounding);
-    else if (form == 6432)
-        RTFXPDiv64by32(high(x), low(x), x.exponent, x.isSigned, low(y), y.exponent, y.isSigned, &r.overflow, &r.high, &r.low, exponent,
-                       &r.rounding);
-    else
-        RTFXPDiv64by64(high(x), low(x), x.exponent, x.isSigned, high(y), low(y), y.exponent, y.isSigned, &r.overflow, &r.high, &r.low,
+        RTFXPDiv32by16(low(x), x.exponent, x.isSigned, low(y), y.exponent, y.isSigned, &r.overflow, &r.high, &r.low,
                        exponent, &r.rounding);
+    else if (form == 6432)
+        RTFXPDiv64by32(high(x), low(x), x.exponent, x.isSigned, low(y), y.exponent, y.isSigned, &r.overflow, &r.high,
+                       &r.low, exponent, &r.rounding);
+    else
+        RTFXPDiv64by64(high(x), low(x), x.exponent, x.isSigned, high(y), low(y), y.exponent, y.isSigned, &r.overflow,
+                       &r.high, &r.low, exponent, &r.rounding);
     return r;
 }
 
@@ -75,7 +76,10 @@ TEST(FixedPointRoutinesTest, DivisionAgreesWithWideIntegers) {
         ASSERT_EQ(static_cast<uint64_t>(quotient), r.Bits()) << x << " / " << y << " << " << shift;
         ASSERT_EQ(quotient >> 64 != 0, r.overflow != 0) << x << " / " << y << " << " << shift;
         const int32_t part = !rest ? 0 : rest < under - rest ? 1 : rest == under - rest ? 2 : 3;
-        ASSERT_EQ(part, !r.rounding ? 0 : r.rounding < 0x80000000 ? 1 : r.rounding == 0x80000000 ? 2 : 3)
+        ASSERT_EQ(part, !r.rounding                ? 0
+                        : r.rounding < 0x80000000  ? 1
+                        : r.rounding == 0x80000000 ? 2
+                                                   : 3)
             << x << " / " << y << " << " << shift;
     }
 }
@@ -83,8 +87,8 @@ TEST(FixedPointRoutinesTest, DivisionAgreesWithWideIntegers) {
 Result Root(uint64_t value, int32_t lowest, int32_t highest, int32_t exponent, int32_t workBytes = 4096) {
     Result r;
     uint32_t work[1024];
-    RTFXPSqrt(static_cast<uint32_t>(value >> 32), static_cast<uint32_t>(value), lowest, highest, &r.overflow, &r.high, &r.low, exponent,
-              &r.rounding, work, workBytes);
+    RTFXPSqrt(static_cast<uint32_t>(value >> 32), static_cast<uint32_t>(value), lowest, highest, &r.overflow, &r.high,
+              &r.low, exponent, &r.rounding, work, workBytes);
     return r;
 }
 
@@ -132,7 +136,8 @@ TEST(FixedPointRoutinesTest, RealsToFixedPoint) {
     for (const auto& c : cases) {
         Result r;
         uint8_t overflow = 7;
-        RTFXPFloat32ToFXP(&r.high, &r.low, &overflow, c.wl, c.iwl, c.isSigned, c.onOverflow, c.rounding, static_cast<float>(c.value));
+        RTFXPFloat32ToFXP(&r.high, &r.low, &overflow, c.wl, c.iwl, c.isSigned, c.onOverflow, c.rounding,
+                          static_cast<float>(c.value));
         EXPECT_EQ(c.bits, r.Bits()) << static_cast<double>(c.value);
         EXPECT_EQ(c.overflow, overflow) << static_cast<double>(c.value);
         RTFXPFloatExtToFXP(&c.value, &r.high, &r.low, &overflow, c.wl, c.iwl, c.isSigned, c.onOverflow, c.rounding);

@@ -1,5 +1,7 @@
 #include <gtest/gtest.h>
+#include <pthread.h>
 
+#include <random>
 #include <string>
 #include <vector>
 
@@ -44,9 +46,11 @@ Match Find(const std::string& pattern, const std::string& subject, int32_t optio
         const auto words = reinterpret_cast<int32_t*>(*result);
         return std::vector<int32_t>(words + 1, words + 1 + words[0]);
     };
-    Match match = {MatchRegExp(p, s, options & kCaseless, options & kMultiLine, options & kLiteral, start, result), offsets()};
+    Match match = {MatchRegExp(p, s, options & kCaseless, options & kMultiLine, options & kLiteral, start, result),
+                   offsets()};
     if (!(options & kLiteral)) {
-        EXPECT_EQ(match.err, MatchRegExpEfficient(p, s, options & kCaseless, options & kMultiLine, start, result)) << pattern;
+        EXPECT_EQ(match.err, MatchRegExpEfficient(p, s, options & kCaseless, options & kMultiLine, start, result))
+            << pattern;
         EXPECT_EQ(match.offsets, offsets()) << pattern;
         EXPECT_EQ(pattern, p.Get());
     }
@@ -112,13 +116,58 @@ TEST(RegularExpressionsTest, Replacing) {
         Text subject(c.subject);
         int32_t count = 7, next = 7;
         const std::string what = c.pattern + " by " + c.replacement + " in " + c.subject;
-        EXPECT_EQ(c.err, RegExpReplace(Text(c.pattern), Text(c.replacement), &subject, 0, c.options & kMultiLine, c.options & kLiteral,
-                                       c.start, c.options & kAll, &count, &next)) << what;
+        EXPECT_EQ(c.err, RegExpReplace(Text(c.pattern), Text(c.replacement), &subject, 0, c.options & kMultiLine,
+                                       c.options & kLiteral, c.start, c.options & kAll, &count, &next))
+            << what;
         EXPECT_EQ(c.expected, subject.Get()) << what;
         EXPECT_EQ(c.count, count) << what;
         EXPECT_EQ(c.next, next) << what;
     }
     EXPECT_EQ(1, RegExpReplace(nullptr, nullptr, nullptr, 0, 0, 0, 0, 0, nullptr, nullptr));
+}
+
+// The routine keeps searches short; looking for each match in the whole text as it is by then must give the same.
+TEST(RegularExpressionsTest, ReplacingOneByOneInTheWholeTextGivesTheSame) {
+    const char* const patterns[] = {"a",     "b*",    "(a|b)c?", "\\bb",          "(?<=ab)a",    "(?<!b)(a)|c",
+                                    "^a",    "a$",    "\\Ab",    "(?m)^.b?",      "(?<=^|\\n)b", "\\Gb?a",
+                                    "b\\Ka", "(?=a)", "\\Bc",    "(a)(?!b)|(\\n)"};
+    const char* const replacements[] = {"", "b", "$1a", "ca$2b", "\n", "abcabcabcabc "};
+    std::mt19937 random(1);
+    for (int32_t i = 0; i < 6000; i++) {
+        const Text pattern(patterns[random() % std::size(patterns)]),
+            replacement(replacements[random() % std::size(replacements)]);
+        std::string text;
+        for (size_t length = random() % 30; text.size() < length;) text += "aabbc \n"[random() % 7];
+        Text all(text), stepwise(text);
+        int32_t count, next, steps = 0, start = static_cast<int32_t>(random() % (text.size() + 1));
+        const std::string what =
+            pattern.Get() + " by " + replacement.Get() + " in " + text + " from " + std::to_string(start);
+        ASSERT_EQ(0, RegExpReplace(pattern, replacement, &all, 0, 0, 0, start, 1, &count, &next));
+        int32_t expectedNext = -1;
+        for (int32_t found = 1; found && start <= static_cast<int32_t>(stepwise.Get().size()); steps += found) {
+            int32_t behind;
+            ASSERT_EQ(0, RegExpReplace(pattern, replacement, &stepwise, 0, 0, 0, start, 0, &found, &behind));
+            if (found) expectedNext = start = behind;
+        }
+        ASSERT_EQ(stepwise.Get(), all.Get()) << what;
+        ASSERT_EQ(steps, count) << what;
+        ASSERT_EQ(expectedNext, next) << what;
+    }
+}
+
+// The search recurses with the length of the text: it must stop before a small stack ends.
+TEST(RegularExpressionsThreadTest, ASmallStackLimitsTheSearch) {
+    pthread_attr_t attributes;
+    pthread_attr_init(&attributes);
+    pthread_attr_setstacksize(&attributes, 262144);
+    pthread_t thread;
+    const auto search = [](void*) -> void* {
+        EXPECT_EQ((Match{-4701, {}}), Find("(a|b)*$", std::string(9000, 'a') + "c"));
+        return nullptr;
+    };
+    ASSERT_EQ(0, pthread_create(&thread, &attributes, search, nullptr));
+    pthread_join(thread, nullptr);
+    pthread_attr_destroy(&attributes);
 }
 
 }  // namespace

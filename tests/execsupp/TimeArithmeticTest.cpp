@@ -34,14 +34,17 @@ T FromTime(int16_t type, ATime128 t) {
 }
 
 TEST(TimeArithmeticTest, NumbersToTimeStamps) {
-    const ATime128 largest = {UINT64_MAX, INT64_MAX}, smallest = {0, INT64_MIN}, largestFromExtended = {0, INT64_MAX - UINT32_MAX};
+    const ATime128 largest = {UINT64_MAX, INT64_MAX}, smallest = {0, INT64_MIN},
+                   largestFromExtended = {0, INT64_MAX - UINT32_MAX};
     EXPECT_EQ((ATime128{kHalf, -2}), ToTime(kNumDouble, -1.5));
     EXPECT_EQ((ATime128{0, -3}), ToTime(kNumI8, int8_t{-3}));
     EXPECT_EQ((ATime128{0, INT64_MAX}), ToTime(kNumI64, INT64_MAX)) << "no double on the way";
     EXPECT_EQ((ATime128{0, INT64_MAX}), ToTime(kNumU64, kHalf));
-    for (const double great : {1e19, 1e300, HUGE_VAL, std::nan(""), -std::nan("")}) EXPECT_EQ(largest, ToTime(kNumDouble, great)) << great;
+    for (const double great : {1e19, 1e300, HUGE_VAL, std::nan(""), -std::nan("")})
+        EXPECT_EQ(largest, ToTime(kNumDouble, great)) << great;
     for (const double small : {-0x1p63, -1e300, -HUGE_VAL}) EXPECT_EQ(smallest, ToTime(kNumDouble, small)) << small;
-    for (const long double great : {0x1p63L, HUGE_VALL, std::nanl("")}) EXPECT_EQ(largestFromExtended, ToTime(kNumExtended, great));
+    for (const long double great : {0x1p63L, HUGE_VALL, std::nanl("")})
+        EXPECT_EQ(largestFromExtended, ToTime(kNumExtended, great));
     for (const long double small : {-0x1p63L, -HUGE_VALL}) EXPECT_EQ(smallest, ToTime(kNumExtended, small));
     EXPECT_EQ((ATime128{1, 0}), ToTime(kNumExtended, 0x1.8p-64L));
     EXPECT_EQ((ATime128{UINT64_MAX, -1}), ToTime(kNumExtended, -0x1p-64L));
@@ -62,7 +65,8 @@ TEST(TimeArithmeticTest, TimeStampsToNumbers) {
         const long double back = FromTime<long double>(kNumExtended, ToTime(kNumExtended, x));
         EXPECT_EQ(x, back);
     }
-    EXPECT_EQ(0x1.fffffffffffffffep62L, FromTime<long double>(kNumExtended, {UINT64_MAX, INT64_MAX})) << "cut off, not rounded";
+    EXPECT_EQ(0x1.fffffffffffffffep62L, FromTime<long double>(kNumExtended, {UINT64_MAX, INT64_MAX}))
+        << "cut off, not rounded";
     DebugCapture capture;
     EXPECT_EQ(0, FromTime<double>(kNumComplexDouble, {0, 5}));
     EXPECT_TRUE(capture.Has(kDWarn, "Conversion from timestamp to 13 type not supported"));

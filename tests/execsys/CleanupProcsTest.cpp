@@ -15,7 +15,7 @@ std::string gCalled;
 void Close(void* name) {
     gCalled += static_cast<const char*>(name);
 }
-void CloseWithVI(void* name, VI* vi) {
+void CloseWithVI(void* name, VirtualInstrument* vi) {
     gCalled += static_cast<const char*>(name) + std::to_string(reinterpret_cast<uintptr_t>(vi));
 }
 
@@ -25,7 +25,7 @@ protected:
         MgErr err;
         EXPECT_EQ(0, InitCleanupProcManager());
         for (auto* space : {&top, &sub}) {
-            *space = DataSpace::Create(&err, reinterpret_cast<VI*>(++vis), nullptr, nullptr);
+            *space = DataSpace::Create(&err, reinterpret_cast<VirtualInstrument*>(++vis), nullptr, nullptr);
             EXPECT_EQ(0, err);
             EXPECT_EQ(0, InitVIEntry((*space)->Header()));
         }

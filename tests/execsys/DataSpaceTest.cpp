@@ -3,9 +3,13 @@
 #include <gtest/gtest.h>
 
 #include "Texts.h"
+#include "execsys/EContext.h"
+#include "execsys/ExecContext.h"
 #include "mgcore/Strings.h"
+#include "tdcore/QualifiedName.h"
 #include "tdcore/SharedTDs.h"
 #include "typedesc/DSTM.h"
+#include "vi/VIKinds.h"
 
 namespace {
 
@@ -40,6 +44,21 @@ TEST_F(DataSpaceTest, ValuesLieBehindTheHeader) {
     EXPECT_LT(0, space->Deflate());
     EXPECT_EQ("(null)", String(*space, text));
     SetString(*space, text, "released with the data space");
+}
+
+TEST_F(DataSpaceTest, RunsInTheContextOfItsVI) {
+    StandardVI vi(LinkIdentity::Intern(QualifiedName::Empty(), 7, nullptr));
+    const auto space = DataSpace::Create(&err, &vi, &types, nullptr),
+               none = DataSpace::Create(&err, nullptr, &types, nullptr);
+    EXPECT_EQ(7u, DataSpaceContext(space->Header()));
+    EXPECT_EQ(0u, DataSpaceContext(none->Header()));
+    EXPECT_EQ(0u, DataSpaceContext(nullptr));
+    EXPECT_EQ(0u, CurrentAppContext());
+    EContext context;
+    context.currentElement = &space->Header()->topQE;
+    SetCurrentEContext(&context);
+    EXPECT_EQ(7u, CurrentAppContext());
+    SetCurrentEContext(nullptr);
 }
 
 TEST_F(DataSpaceTest, ClonesShareOrCopyWhatTheMasterHas) {

@@ -12,6 +12,7 @@
 #include "tdcore/TDArray.h"
 #include "tdcore/TestClasses.h"
 #include "typedesc/DSTM.h"
+#include "vi/VIKinds.h"
 
 namespace {
 
@@ -193,6 +194,34 @@ TEST_F(DataValueReferencesThreadTest, WhoCannotHaveTheLockWaits) {
     other.Unlock(&b->topQE);
     EXPECT_FALSE(IsLiveDataValueReference(0, refnum, kInternalReference));
 
+    // Who is being aborted waits for nobody, and works on a value of its own.
+    const uint32_t taken = New(3);
+    Locks holder({taken}, number), aborted({taken}, number);
+    ASSERT_EQ(1u, holder.Lock(&a->topQE));
+    b->topQE.rAction = 1;
+    EXPECT_EQ(1u, aborted.Lock(&b->topQE));
+    EXPECT_EQ(static_cast<uint32_t>(kErrReferenceInvalid), aborted.error);
+    EXPECT_EQ(&aborted.own[0], aborted.outputs[0]);
+    aborted.Unlock(&b->topQE);
+    b->topQE.rAction = 0;
+    // Who deletes it does not get what another one works on.
+    int32_t output = 9;
+    Run(&b->topQE);
+    EXPECT_EQ(kErrReferenceInvalid, DeleteDataValueReference(b.Get(), taken, &output, number, kInternalReference));
+    EXPECT_EQ(0, output);
+    EXPECT_EQ(3, holder.Number(0));
+    holder.Unlock(&a->topQE);
+    EXPECT_FALSE(IsLiveDataValueReference(0, taken, kInternalReference));
+    for (const bool isLocked : {false, true}) {
+        const uint32_t moved = New(4);
+        Locks own({moved}, number);
+        EXPECT_EQ(1u, isLocked ? own.Lock(&b->topQE) : 1u);
+        EXPECT_EQ(0, DeleteDataValueReference(b.Get(), moved, &output, number, kInternalReference));
+        EXPECT_EQ(4, output);
+        EXPECT_FALSE(IsLiveDataValueReference(0, moved, kInternalReference));
+    }
+    Run(nullptr);
+
     // Several look at a time. Who deletes it loses the lock.
     const uint32_t shared = New(2);
     Locks first({shared}, number), second({shared}, number);
@@ -252,7 +281,8 @@ TEST_F(DataValueReferencesThreadTest, OppositeOrdersDoNotDeadlock) {
 TEST_F(DataValueReferencesThreadTest, GoWithTheProgramThatMadeThem) {
     Begin();
     MgErr err;
-    const auto space = DataSpace::Create(&err, reinterpret_cast<VI*>(8), &types, nullptr);
+    StandardVI vi{LinkIdentity()};
+    const auto space = DataSpace::Create(&err, &vi, &types, nullptr);
     DSHeader* const header = space->Header();
     ASSERT_EQ(0, InitVIEntry(header));
     header->caller = &header->topQE;
@@ -338,12 +368,16 @@ TEST_F(DataValueReferencesThreadTest, ExternalMemoryIsUsedInPlace) {
     }
 
     // Without a lock all have it at a time. With one, only those that look; with a callback not even those.
-    const auto lockBoth = [this](uint32_t one, bool readOnly) {
+    int32_t cancelled = 0;
+    const auto lockBoth = [&](uint32_t one, bool readOnly) {
         Locks first({one}, view, kExternalReference), second({one}, view, kExternalReference);
         if (readOnly) first.ReadOnly(), second.ReadOnly();
         EXPECT_EQ(1u, SingleExternalDataValueReferenceLock(first.Get(), &a->topQE, &first.error, 0));
         const uint32_t both = SingleExternalDataValueReferenceLock(second.Get(), &b->topQE, &second.error, 0);
-        if (!both) second.Cancel(&b->topQE);
+        if (!both) {
+            second.Cancel(&b->topQE);
+            WaitFor(++cancelled);  // until it has run it is in a queue
+        }
         SingleExternalDataValueReferenceUnlock(second.Get(), &b->topQE);
         SingleExternalDataValueReferenceUnlock(first.Get(), &a->topQE);
         return both;
@@ -386,7 +420,33 @@ TEST_F(DataValueReferencesThreadTest, ExternalMemoryIsUsedInPlace) {
     EXPECT_EQ(kErrReferenceType, DeleteDataValueReference(a.Get(), unlocked, &output, numbers, kExternalReference));
     EXPECT_EQ("rr", gCalls);
     DSDisposeHandleVar(&output);
-    WaitFor(2);  // those that waited in vain
+}
+
+TEST_F(DataValueReferencesThreadTest, ExternalMemoryIsKeptForItsUsers) {
+    Begin("EDVRCacheSize=0\n");  // those in the cache are not counted
+    gCalls.clear();
+    Run(&a->topQE);
+    uint32_t refnum = 0;
+    ExternalDataValueReferenceData* record = nullptr;
+    ASSERT_EQ(0, EDVR_CreateReferenceNoLock(&refnum, &record));
+    record->release = NoteRelease;
+    Locks first({refnum}, view, kExternalReference), second({refnum}, view, kExternalReference);
+    EXPECT_EQ(1u, first.Lock(&a->topQE));
+    EXPECT_EQ(1u, second.Lock(&b->topQE));
+    EXPECT_EQ(0, DeleteDataValueReference(a.Get(), refnum, nullptr, view, kExternalReference));
+    EXPECT_EQ("", gCalls);
+    second.Unlock(&b->topQE);
+    EXPECT_EQ("r", gCalls);
+    first.Unlock(&a->topQE);
+
+    // What is left goes with the application context.
+    ASSERT_EQ(0, EDVR_CreateReference(&refnum, &record));
+    record->release = NoteRelease;
+    ASSERT_EQ(0, EDVR_AddRef(refnum, nullptr));
+    ReleaseDVRStores(0);
+    EXPECT_EQ("rr", gCalls);
+    EXPECT_FALSE(IsLiveDataValueReference(0, refnum, kExternalReference));
+    Run(nullptr);
 }
 
 TEST_F(DataValueReferencesThreadTest, WritesToExternalMemoryKeepItsSize) {

@@ -4,6 +4,7 @@
 
 #include "Values.h"
 #include "tdcore/TD80ReadWrite.h"
+#include "tdcore/TDManagers.h"
 
 using namespace std::string_literals;
 
@@ -33,6 +34,7 @@ TDAutoOMIdImpPtr Read(const std::string& bytes) {
 
 class TDAutoOMIdTest : public testing::Test {
 protected:
+    TDAutoOMIdTest() { SetAutomationManager(nullptr); }  // a test before may have started a service that sets one
     StartTypes m_types;
     const TDAutoOMIdImpPtr m_id{GetOMIdFactory(kRefnumAuto)->NewOMId(kRefnumAuto, 0)};
 };

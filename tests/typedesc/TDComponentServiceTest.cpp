@@ -1,12 +1,19 @@
 #include "typedesc/TDComponentService.h"
 
+#include <map>
+
+#include "Texts.h"
+#include "mgcore/ServiceRegistry.h"
 #include "server/ObjectClasses.h"
 #include "tdcore/TDArray.h"
+#include "tdcore/TDAttributes.h"
+#include "tdcore/TDAutoOMId.h"
 #include "tdcore/TDBlock.h"
 #include "tdcore/TDExtData.h"
 #include "tdcore/TDFunction.h"
 #include "tdcore/TDInterfaceToData.h"
 #include "tdcore/TDManagers.h"
+#include "tdcore/TDNumeric.h"
 #include "tdcore/TDQXObjOMId.h"
 #include "tdcore/TDRefnumImp.h"
 #include "tdcore/TDUtility.h"
@@ -21,6 +28,63 @@ TEST(TDComponentService, QuestionsLookInside) {
     EXPECT_FALSE(TDContainsFloat(type("cluster { i32, queue dbl }")));
     EXPECT_TRUE(TDContainsStringOrPath(type("cluster { i32, array path }")));
     EXPECT_FALSE(TDContainsStringOrPath(type("array i32")));
+}
+
+class RunningTypes : public testing::Test {
+protected:
+    RunningTypes() {
+        MGSetAppPath((BuiltFolder() + "qxrt").c_str());
+        EXPECT_EQ(0, GetTDComponentService()->Acquire());
+    }
+    ~RunningTypes() override {
+        EXPECT_EQ(0, GetTDComponentService()->Release());
+        MGSetAppPath(nullptr);
+    }
+
+private:
+    TestApp m_app;
+};
+
+TEST_F(RunningTypes, QueuesBecomeText) {
+    const uint32_t refnum = 31;
+    LongText text("what stood there");
+    EXPECT_EQ(0, TypeFromText("queue i32").CopyDataConvert(GetStringTDR(), &refnum, text.Var(), 4));
+    EXPECT_TRUE(text.Str().ends_with(" - 0x1f")) << text.Str();
+}
+
+TEST_F(RunningTypes, AControlServesWhereItsGeneralKindIsExpected) {
+    constexpr uint32_t kAcceptParents = 0x2000;
+    const auto compare = [](const char* a, const char* b) {
+        return TypeFromText(a).CmpTD(TypeFromText(b), kAcceptParents);
+    };
+    EXPECT_EQ(0x10u, compare("object 18", "object 17"));  // a digital one is a number
+    EXPECT_EQ(0x40u, compare("object 17", "object 18"));
+    EXPECT_EQ(0x40u, compare("object 18", "object 8"));
+    EXPECT_EQ(0u, compare("object 18", "object 18 \"x\""));
+}
+
+TEST_F(RunningTypes, ObjectsOfAutomationServeForEachOther) {
+    const auto id = [](int32_t version) {
+        const TDOMIdImpPtr made = GetOMIdFactory(kRefnumAuto)->NewOMId(kRefnumAuto, 0);
+        static_cast<TDAutoOMIdImp&>(*made).SetMajorVersion(version);
+        return made;
+    };
+    EXPECT_EQ(0u, id(1)->Compare(id(2).Get(), 1));
+    EXPECT_NE(0u, id(1)->Compare(MakeCanonicalBasicOMId(kRefnumMenu).Get(), 1));
+}
+
+TEST_F(RunningTypes, OldEventsKeepTheirName) {
+    std::string list = "enum u16 { \"e0\"";  // of the first form, numbered as events are
+    for (int i = 1; i < 22; i++) list += ", \"e" + std::to_string(i) + "\"";
+    const TDEnumImpPtr events = GetEventTypeTDR().GetEnum();
+    for (const auto& [number, name] :
+         std::map<uint16_t, std::string>{{1, "Timeout"}, {2, "Value Change"}, {8, "Mouse Up"}}) {
+        uint32_t converted = 0;
+        EXPECT_EQ(0, TypeFromText((list + " }").c_str()).CopyDataConvert(GetEventTypeTDR(), &number, &converted, 0));
+        const ConstPStr item = events->ItemName(converted);
+        ASSERT_TRUE(item) << converted;
+        EXPECT_EQ(name, std::string(reinterpret_cast<const char*>(item) + 1, item[0]));
+    }
 }
 
 TEST(TDComponentService, PanelTypes) {

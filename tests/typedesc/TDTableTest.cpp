@@ -9,6 +9,7 @@
 #include "tdcore/TDArray.h"
 #include "tdcore/TDAttributes.h"
 #include "tdcore/TDString.h"
+#include "tdutils/TDColor.h"
 #include "typedesc/CompatibilityTypes.h"
 #include "typedesc/Table.h"
 #include "typedesc/TypeText.h"
@@ -159,6 +160,12 @@ TEST(BuiltinTypes, EventDataContinueTheirBase) {
     EXPECT_EQ("RealMatrix.ctl", RealMatrixTypedefName().Last());
     ReleaseEventDataTDs();
     EXPECT_EQ(0, RealMatrixTypedefName().Size());
+}
+
+TEST(TDColor, DynamicDataHaveOneOfTheirOwn) {
+    EXPECT_EQ(kNoTypeColor, GetTDColor(TypeFromText("dynamicdata")));  // nobody knows measurement data yet
+    OpenTable open;
+    EXPECT_EQ(0x00007Fu, GetTDColor(TypeFromText("array dynamicdata")));
 }
 
 TEST(BuiltinTypes, SharedTypesAreWhole) {

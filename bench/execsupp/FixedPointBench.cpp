@@ -1,0 +1,27 @@
+#include <cmath>
+
+#include "Bench.h"
+#include "qxrt/FixedPoint.h"
+
+BENCH(FixedPointDivision, "quotients of 64-bit numbers with 32 bits of fraction, a million times") {
+    static uint32_t overflow, high, low, rounding;
+    bench.Ours([] {
+        for (uint32_t i = 1; i <= 1000000; i++)
+            RTFXPDiv64by64(i * 77, i, -32, 1, i / 1000, 12345, -32, 1, &overflow, &high, &low, -32, &rounding);
+    });
+    bench.Against("unsigned __int128", [] {
+        for (uint32_t i = 1; i <= 1000000; i++)
+            Keep(static_cast<uint64_t>(((unsigned __int128){i * 77} << 64) / ((uint64_t{i / 1000} << 32) + 12345)));
+    });
+}
+
+BENCH(FixedPointSqrt, "roots with 16 bits of fraction, a million times") {
+    static uint32_t overflow, high, low, rounding, work[16];
+    bench.Ours([] {
+        for (uint32_t i = 1; i <= 1000000; i++)
+            RTFXPSqrt(i * 77, i, -16, 47, &overflow, &high, &low, -16, &rounding, work, sizeof work);
+    });
+    bench.Against("std::sqrt(double)", [] {
+        for (uint32_t i = 1; i <= 1000000; i++) Keep(std::sqrt(i * 77.0));
+    });
+}

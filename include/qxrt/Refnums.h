@@ -1,0 +1,35 @@
+/* Refnums of named I/O resources. Their values are addresses of refnum objects, or cookies of 8 bytes where a function
+ * takes a RefObjCookie. A refnum whose object is gone has no name. */
+#ifndef QXRT_REFNUMS_H
+#define QXRT_REFNUMS_H
+
+#include "qxrt/DataCopy.h"
+
+#ifdef __cplusplus
+class DSTM;
+struct RefObject;
+#else
+typedef struct DSTM DSTM;
+typedef struct RefObject RefObject;
+#endif
+
+typedef struct {
+    int32_t refListVectorIndex; /* -1 the list of VISA and IVI names; from 1: that of a class; 0 no object */
+    uint32_t cookie;
+} RefObjCookie;
+
+/* The object of a name, which is made when there is none; null for an empty name. The index names the refnum's type; 1
+ * when that is another one. */
+QX_EXPORT MgErr FindRefObj(const LStr* name, RefObject** object, const DSTM* types, uint32_t index);
+
+/* The name, cut to so many bytes; 0xFFFFFFFF for all of it. Without a name the string is disposed. */
+QX_EXPORT MgErr CopyRsrcObjNameToStr(RefObject* const* refnum, LStrHandle* name, uint32_t maxLength);
+
+/* A negative number, 0 or a positive one. reverse: as if the two were exchanged. */
+QX_EXPORT int32_t ResourceObjNameCmp(RefObject* const* a, RefObject* const* b, int32_t caseSensitive, int32_t reverse);
+QX_EXPORT int32_t ResourceObjNameStrCmp(RefObject* const* refnum, const LStrHandle* text, int32_t caseSensitive,
+                                        int32_t reverse);
+QX_EXPORT int32_t ResourceObjNameSubStrCmp(RefObject* const* refnum, const SubStringRec* text, int32_t caseSensitive,
+                                           int32_t reverse);
+
+#endif

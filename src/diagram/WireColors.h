@@ -1,0 +1,5 @@
+// The colours of wires on diagrams.
+#pragma once
+#include <cstdint>
+
+uint32_t GetTypeCodeWireColor(uint16_t typeCode);  // 0x00RRGGBB; 0 for a type without a colour

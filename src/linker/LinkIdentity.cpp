@@ -1,0 +1,124 @@
+// The table of all identities in use. A record leaves it with its last identity. The count of a record goes from 0 to 1
+// only under the lock of its bucket, and so does its end.
+#include "linker/LinkIdentity.h"
+
+#include <memory>
+#include <mutex>
+#include <vector>
+
+#include "mgcore/DebugStream.h"
+#include "mgcore/PathRef.h"
+#include "mgcore/QXExcept.h"
+#include "tdcore/QualifiedName.h"
+
+struct LinkIdentityRecord {
+    QualifiedName name;
+    std::string display;
+    uint64_t context;
+    AutoPath path;
+    uint32_t bucket;
+    uint32_t count = 1;
+};
+
+namespace {
+
+constexpr uint32_t kBuckets = 751;
+struct Bucket {
+    std::mutex mutex;
+    std::vector<LinkIdentityRecord*> records;
+};
+// Never destroyed: identities in static objects may go after it.
+Bucket& BucketAt(uint32_t index) {
+    static Bucket* const buckets = new Bucket[kBuckets];
+    return buckets[index];
+}
+
+bool IsSamePath(Path a, Path b) {
+    return a && b ? !FPathCmp(a, b) : a == b;
+}
+
+const std::string kNoText;
+
+}  // namespace
+
+LinkIdentity LinkIdentity::Intern(const QualifiedName& given, uint64_t context, Path path) {
+    LinkIdentity identity;
+    const MgErr err = TryMgErr([&]() -> MgErr {
+        auto made = std::make_unique<LinkIdentityRecord>();
+        if (MgErr failed = made->name.Assign(given)) return failed;
+        if (!made->name.Size())
+            if (MgErr failed = made->name.Insert(std::string(), 0)) return failed;
+        const uint32_t index = std::hash<std::string>()(made->name.Last()) % kBuckets;
+        Bucket& bucket = BucketAt(index);
+        const std::lock_guard lock(bucket.mutex);
+        for (LinkIdentityRecord* record : bucket.records) {
+            if (record->context != context || !(record->name == made->name) || !IsSamePath(record->path, path))
+                continue;
+            __atomic_fetch_add(&record->count, 1, __ATOMIC_RELAXED);
+            identity.m_record = record;
+            return kErrNone;
+        }
+        if (MgErr failed = made->name.ToString(&made->display)) return failed;
+        if (path) {
+            *made->path.Var() = FEmptyPath(nullptr);
+            if (!made->path) return kErrNoMemory;
+            if (MgErr failed = FPathCpy(made->path, path)) return failed;
+        }
+        made->context = context;
+        made->bucket = index;
+        bucket.records.push_back(made.get());
+        identity.m_record = made.release();
+        return kErrNone;
+    });
+    if (err) DbgMsg(kDWarn) << "unable to make a link identity: " << err;
+    return identity;
+}
+
+LinkIdentity::LinkIdentity(const LinkIdentity& other) : m_record(other.m_record) {
+    if (m_record) __atomic_fetch_add(&m_record->count, 1, __ATOMIC_RELAXED);
+}
+
+LinkIdentity::~LinkIdentity() {
+    if (!m_record) return;
+    uint32_t count = __atomic_load_n(&m_record->count, __ATOMIC_RELAXED);
+    while (count > 1)  // not the last one: without the lock
+        if (__atomic_compare_exchange_n(&m_record->count, &count, count - 1, true, __ATOMIC_RELEASE, __ATOMIC_RELAXED))
+            return;
+    Bucket& bucket = BucketAt(m_record->bucket);
+    const std::lock_guard lock(bucket.mutex);
+    if (__atomic_sub_fetch(&m_record->count, 1, __ATOMIC_ACQ_REL)) return;  // found by somebody meanwhile
+    std::erase(bucket.records, m_record);
+    delete m_record;
+}
+
+const QualifiedName& LinkIdentity::GetQualifiedName() const {
+    return m_record ? m_record->name : QualifiedName::Empty();
+}
+const std::string& LinkIdentity::GetName() const {
+    return GetQualifiedName().Last();
+}
+const std::string& LinkIdentity::GetDisplayString() const {
+    return m_record ? m_record->display : kNoText;
+}
+uint64_t LinkIdentity::GetContext() const {
+    return m_record ? m_record->context : 0;
+}
+Path LinkIdentity::GetPath() const {
+    return m_record ? m_record->path.Get() : nullptr;
+}
+
+bool LinkIdentity::Matches(const LinkIdentity& other) const {
+    if (!m_record || !other.m_record) return false;
+    return m_record == other.m_record ||
+           (m_record->context == other.m_record->context && m_record->name == other.m_record->name);
+}
+
+int32_t LinkIdentity::Compare(const LinkIdentity& other) const {
+    if (!m_record || !other.m_record) return -1;
+    if (const int32_t order = m_record->name.Compare(other.m_record->name)) return order < 0 ? -1 : 1;
+    return m_record->context < other.m_record->context ? -1 : m_record->context > other.m_record->context;
+}
+
+bool LinkIdentity::operator<(const LinkIdentity& other) const {
+    return m_record && other.m_record && Compare(other) < 0;
+}

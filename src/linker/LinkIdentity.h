@@ -1,0 +1,42 @@
+// Names an item that can be linked to, whether it is in memory or not: by its qualified name, its application context
+// and its path. Copies are cheap, and the same three have one record, whoever asks. Any thread may use them.
+#pragma once
+#include <iosfwd>  // names std::string
+#include <utility>
+
+#include "mgcore/Path.h"
+
+class QualifiedName;
+struct LinkIdentityRecord;
+
+class LinkIdentity {
+public:
+    LinkIdentity() = default;  // null
+    // A name without segments becomes one that is empty; path may be null. Null when memory runs out.
+    static LinkIdentity Intern(const QualifiedName& name, uint64_t context, Path path);
+    LinkIdentity(const LinkIdentity& other);
+    LinkIdentity(LinkIdentity&& other) noexcept : m_record(std::exchange(other.m_record, nullptr)) {}
+    LinkIdentity& operator=(LinkIdentity other) noexcept {
+        std::swap(m_record, other.m_record);
+        return *this;
+    }
+    ~LinkIdentity();
+
+    // Valid as long as the identity. Those of the null identity are empty, its path is null.
+    bool IsNull() const { return !m_record; }
+    const QualifiedName& GetQualifiedName() const;
+    const std::string& GetName() const;           // its last segment
+    const std::string& GetDisplayString() const;  // "library:name"
+    uint64_t GetContext() const;
+    Path GetPath() const;
+
+    bool SameRecord(const LinkIdentity& other) const { return m_record == other.m_record; }
+    bool Matches(const LinkIdentity& other) const;  // wherever they lie; false for null
+    bool operator==(const LinkIdentity& other) const { return Matches(other); }
+    // By name, then by context: -1, 0 or 1. A null one equals nothing: -1.
+    int32_t Compare(const LinkIdentity& other) const;
+    bool operator<(const LinkIdentity& other) const;
+
+private:
+    LinkIdentityRecord* m_record = nullptr;
+};

@@ -1,0 +1,177 @@
+#include "process/SystemExec.h"
+
+#include <fcntl.h>
+#include <poll.h>
+#include <spawn.h>
+#include <sys/wait.h>
+#include <unistd.h>
+
+#include <cerrno>
+#include <csignal>
+#include <new>
+
+#include "mgcore/DebugStream.h"
+#include "mgcore/MemoryManager.h"
+#include "mgcore/StringUtils.h"
+#include "qxrt/SystemExec.h"
+
+extern char** environ;
+
+namespace {
+
+struct Pipe {
+    int read = -1, write = -1;
+    bool Open() {
+        int ends[2];
+        if (pipe2(ends, O_CLOEXEC)) return false;
+        read = ends[0];
+        write = ends[1];
+        return true;
+    }
+    static void Close(int* end) {
+        if (*end >= 0) close(*end);
+        *end = -1;
+    }
+    ~Pipe() {
+        Close(&read);
+        Close(&write);
+    }
+};
+
+// Its own process group, so that it can be ended with its children. No other file of the engine is left open in it.
+pid_t Start(const std::string& text, const Pipe* pipes) {
+    posix_spawn_file_actions_t files;
+    posix_spawnattr_t attributes;
+    posix_spawn_file_actions_init(&files);
+    posix_spawnattr_init(&attributes);
+    sigset_t none, all;
+    sigemptyset(&none);
+    sigfillset(&all);
+    posix_spawnattr_setflags(&attributes, POSIX_SPAWN_SETPGROUP | POSIX_SPAWN_SETSIGMASK | POSIX_SPAWN_SETSIGDEF);
+    posix_spawnattr_setpgroup(&attributes, 0);
+    posix_spawnattr_setsigmask(&attributes, &none);
+    posix_spawnattr_setsigdefault(&attributes, &all);
+    if (pipes) {
+        posix_spawn_file_actions_adddup2(&files, pipes[0].read, 0);
+        posix_spawn_file_actions_adddup2(&files, pipes[1].write, 1);
+        posix_spawn_file_actions_adddup2(&files, pipes[2].write, 2);
+    } else {
+        posix_spawn_file_actions_addopen(&files, 0, "/dev/null", O_RDONLY, 0);
+    }
+    posix_spawn_file_actions_addclosefrom_np(&files, 3);
+    char shell[] = "sh", option[] = "-c";
+    std::string command = text;
+    char* const arguments[] = {shell, option, command.data(), nullptr};
+    pid_t process = 0;
+    const int error = posix_spawn(&process, "/bin/sh", &files, &attributes, arguments, environ);
+    posix_spawn_file_actions_destroy(&files);
+    posix_spawnattr_destroy(&attributes);
+    if (error) DbgMsg(kDPrintf) << "cannot start a command, errno=" << error;
+    return error ? -1 : process;
+}
+
+// Feeds the input and collects both outputs until the command has closed them.
+void Exchange(Pipe* pipes, std::string_view input, SystemCommandResult* result) {
+    fcntl(pipes[0].write, F_SETFL, O_NONBLOCK);
+    while (pipes[1].read >= 0 || pipes[2].read >= 0) {
+        if (input.empty()) Pipe::Close(&pipes[0].write);
+        pollfd ends[] = {{pipes[0].write, POLLOUT, 0}, {pipes[1].read, POLLIN, 0}, {pipes[2].read, POLLIN, 0}};
+        if (poll(ends, 3, -1) < 0) {
+            if (errno == EINTR) continue;
+            return;
+        }
+        if (ends[0].revents) {
+            const ssize_t count = write(pipes[0].write, input.data(), input.size());
+            if (count > 0)
+                input.remove_prefix(static_cast<size_t>(count));
+            else if (errno != EINTR && errno != EAGAIN)
+                input = {};  // the command does not read it
+        }
+        for (int i = 1; i < 3; i++) {
+            if (!ends[i].revents) continue;
+            char buffer[16384];
+            const ssize_t count = read(pipes[i].read, buffer, sizeof buffer);
+            if (count > 0)
+                (i == 1 ? result->output : result->errors).append(buffer, static_cast<size_t>(count));
+            else if (!count || errno != EINTR)
+                Pipe::Close(&pipes[i].read);
+        }
+    }
+}
+
+void TrimForBackground(std::string* text) {
+    const auto trim = [text] { text->erase(text->find_last_not_of(" \t\n\v\f\r") + 1); };
+    trim();
+    if (text->ends_with('&') && !text->ends_with("&&")) text->pop_back();
+}
+
+}  // namespace
+
+std::string QuotedForShell(std::string_view text) {
+    std::string quoted = "'";
+    for (const char c : text) quoted += c == '\'' ? std::string("'\\''") : std::string(1, c);
+    return quoted + "'";
+}
+
+MgErr SystemExec(const SystemCommand& command, SystemCommandResult* result, int32_t* process) {
+    if (process) *process = 0;
+    std::string text = command.text;
+    if (!command.wait) {
+        TrimForBackground(&text);
+        text += " >/dev/null 2>/dev/null &";
+    }
+    if (!command.folder.empty()) text = "cd " + QuotedForShell(command.folder) + " 2>/dev/null\n" + text;
+    Pipe pipes[3];
+    for (Pipe& one : pipes)
+        if (command.wait && !one.Open()) return kErrGeneric;
+    const pid_t id = Start(text, command.wait ? pipes : nullptr);
+    if (id < 0) return kErrGeneric;
+    if (process) __atomic_store_n(process, id, __ATOMIC_RELEASE);  // another thread may wait for it to end the command
+    if (command.wait) {
+        Pipe::Close(&pipes[0].read);
+        Pipe::Close(&pipes[1].write);
+        Pipe::Close(&pipes[2].write);
+        // A command that ends without reading its input must not end this process, too.
+        sigset_t broken, before;
+        sigemptyset(&broken);
+        sigaddset(&broken, SIGPIPE);
+        pthread_sigmask(SIG_BLOCK, &broken, &before);
+        Exchange(pipes, command.input, result);
+        const timespec now = {};
+        while (sigtimedwait(&broken, nullptr, &now) > 0) {
+        }
+        pthread_sigmask(SIG_SETMASK, &before, nullptr);
+    }
+    int status = 0;
+    while (waitpid(id, &status, 0) < 0 && errno == EINTR) {
+    }
+    result->exitCode = WIFSIGNALED(status) ? 128 + WTERMSIG(status) : WEXITSTATUS(status);
+    return kErrNone;
+}
+
+void SystemExecAbortProc(int32_t process) {
+    if (process > 0) kill(-process, SIGKILL);
+}
+
+MgErr SystemExec_Wrapper(LStrHandle command, Path* folder, LStrHandle input, uint32_t, LStrHandle* output,
+                         LStrHandle* errors, const uint8_t* wait, void*, int32_t* exitCode, int32_t* process) try {
+    SystemCommand run;
+    run.text = LStrHandleToStdString(command);
+    run.wait = !wait || *wait;
+    const std::string text = LStrHandleToStdString(input);
+    run.input = text;
+    if (folder && FIsAbsPath(*folder)) {
+        char* name = nullptr;
+        if (const MgErr err = FPathToCStrPtr(*folder, &name)) return err;
+        const AutoDSPtr<char> owner(name);
+        run.folder = name;
+    }
+    SystemCommandResult result;
+    MgErr err = SystemExec(run, &result, process);
+    if (exitCode) *exitCode = result.exitCode;
+    if (!err && output) err = StdStringToLStrHandleSafe(result.output, output);
+    if (!err && errors) err = StdStringToLStrHandleSafe(result.errors, errors);
+    return err;
+} catch (const std::bad_alloc&) {
+    return kErrNoMemory;
+}

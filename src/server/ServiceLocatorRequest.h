@@ -1,0 +1,21 @@
+// One request to a service locator: connects, sends a GET line, and reads the answer until the other side closes.
+#pragma once
+#include <functional>
+#include <string>
+
+#include "qxrt/NetworkRoutines.h"
+
+constexpr MgErr kErrBadLocatorReply = 1509;      // no complete reply with a body
+constexpr MgErr kErrLocatorStatus = 1510;        // its status is not 2xx
+constexpr MgErr kErrNoPortOfService = 1511;      // it names no port
+
+using LocatorReply = std::function<void(MgErr err, const std::string& body)>;
+
+// 1, or 0 when done was called already. It is called once, mostly on the thread that watches the sockets. query is
+// escaped already. connectionOut may be null; closing that connection ends the request.
+int32_t SvcLocUtil_SendRequest(uint32_t locator, const std::string& path, const std::string& query, SplitTimer timer,
+                               bool ignoreResponse, uint32_t* connectionOut, LocatorReply done);
+
+std::string EscapeForURI(const std::string& text);
+MgErr CheckLocatorReply(const std::string& reply, std::string* body);
+void SetServiceLocatorPort(uint16_t port);  // for tests; 3580 otherwise

@@ -1,0 +1,17 @@
+// Real-time FIFOs as the rest of the engine uses them.
+#pragma once
+#include "qxrt/RealTimeFIFOs.h"
+#include "sync/FIFOLibrary.h"
+
+class IServiceObject;
+class TDImpPtr;
+struct FIFODescriptor;
+IServiceObject* GetRealTimeFIFOsService();
+
+// hasTimestamps: slots have room for one. cleanup: the refnum goes with the program that runs.
+MgErr RTFIFOCreateCore(const TDImpPtr& type, int32_t depth, int32_t elementsPerSlot, int32_t samples,
+                       const LStrHandle* name, uint32_t kind, int32_t elementBytes, int32_t bytesPerSample,
+                       uint32_t arrayOffset, bool create, bool hasTimestamps, uint8_t* created, uint32_t* refnum,
+                       const uint16_t* options, bool cleanup);
+void RTFIFOGetLibraryReadWrite(ReadCVESPRILProc** read, WriteCVESPRILProc** write);
+void DisposeFIFODescriptor(FIFODescriptor* descriptor);

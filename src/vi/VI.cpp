@@ -1,0 +1,135 @@
+#include "vi/VI.h"
+
+#include <cstdio>
+#include <cstring>
+#include <string>
+
+#include "mgcore/DebugStream.h"
+#include "mgcore/MemoryManager.h"
+#include "vi/AutoFlag.h"
+#include "vi/VISettings.h"
+
+void ReportAutoFlagMisuse() {
+    DbgMsg(kDWarn) << "misuse of AutoFlag";
+}
+
+VIFlagWords& GetFlagWords(VirtualInstrument* vi) {
+    return *vi;
+}
+
+VirtualInstrument::VirtualInstrument(VITypes kind, const LinkIdentity& identity)
+    : m_identity(identity), m_settings(new VISettingsRecord(identity)), m_kind(kind) {}
+
+VirtualInstrument::~VirtualInstrument() {
+    if (m_master)
+        LeaveMaster();
+    else
+        while (m_nextClone) m_nextClone->LeaveMaster();  // they go on by themselves
+    ReleaseSettings();
+    DSDisposeHandle(m_title);
+}
+
+void VirtualInstrument::LeaveMaster() {
+    (m_prevClone ? m_prevClone->m_nextClone : m_master->m_nextClone) = m_nextClone;
+    (m_nextClone ? m_nextClone->m_prevClone : m_master->m_prevClone) = m_prevClone;
+    m_master = m_nextClone = m_prevClone = nullptr;
+}
+
+void VirtualInstrument::ReleaseSettings() {
+    if (!--m_settings->users) delete m_settings;
+}
+
+VirtualInstrument* VirtualInstrument::Clone(uint32_t) {
+    DebugStream message(QX_SOURCE_NAME, __LINE__, kDWarn);
+    DbgOutVI(message << "Tried to clone an unsupported VI type:", this);
+    return nullptr;
+}
+
+void VirtualInstrument::CopyState(const VirtualInstrument& source) {
+    flags = source.flags;
+    flags2 = source.flags2;
+    flags5 = source.flags5 & MakeVIFlags5(0x9);
+    flags6 = source.flags6 & MakeVIFlags6(0x84000400);
+    flags7 = source.flags7 & MakeVIFlags7(0x4000010);
+    SetInstrState(source.m_instrState);
+    savedFlagsWord = source.savedFlagsWord;
+    std::memcpy(savedPanelWords, source.savedPanelWords, sizeof savedPanelWords);
+}
+
+MgErr VirtualInstrument::InitCopyOf(const VirtualInstrument& source) {
+    if (MgErr err = m_settings->CopyFrom(*source.m_settings)) return err;
+    CopyState(source);
+    return kErrNone;
+}
+
+MgErr VirtualInstrument::InitCloneFrom(VirtualInstrument& source, uint32_t cloneNumber) {
+    VirtualInstrument& master = *source.GetMasterVI();
+    if (MgErr err = SetTitle(source.GetTitle())) return err;
+    ReleaseSettings();
+    m_settings = source.m_settings;
+    m_settings->users++;
+
+    CopyState(source);
+    flags &= ~viCallsRunInClones;
+    flags2 &= ~MakeVIFlags2(0x1000);
+    flags3 = (source.flags3 & ~MakeVIFlags3(0x10000)) | vi3Clone;
+    flags5 = source.flags5 & ~MakeVIFlags5(0x40000000);
+    flags7 = source.flags7 & ~MakeVIFlags7(0x80000005);
+    SetInstrState((source.m_instrState & ~uint64_t{0x480000}) | 0x800000);
+    SetExecState(1);
+
+    m_cloneNumber = cloneNumber;
+    m_master = &master;
+    m_prevClone = master.m_prevClone;
+    (m_prevClone ? m_prevClone->m_nextClone : master.m_nextClone) = this;
+    master.m_prevClone = this;
+    return kErrNone;
+}
+
+MgErr VirtualInstrument::SetTitle(ConstPStr title) {
+    if (title) return DSSetHandleFromBytes(&m_title, title, size_t{title[0]} + 1);
+    return DSDisposeHandleVar(&m_title);
+}
+
+namespace {
+
+bool CountDown(uint32_t* counter, uint32_t* left) {  // false at 0, where it stays
+    uint32_t count = __atomic_load_n(counter, __ATOMIC_RELAXED);
+    while (count &&
+           !__atomic_compare_exchange_n(counter, &count, count - 1, true, __ATOMIC_ACQ_REL, __ATOMIC_RELAXED)) {
+    }
+    *left = count ? count - 1 : 0;
+    return count != 0;
+}
+
+}  // namespace
+
+uint32_t VirtualInstrument::DecrementPanelUse() {
+    uint32_t left;
+    if (!CountDown(&m_panelUseCount, &left)) DbgMsg(kDWarnInternal) << "nobody uses the panel";
+    return left;
+}
+
+uint32_t VirtualInstrument::DecrementDIderedaCalls() {
+    uint32_t left;
+    if (!CountDown(&m_dideredaCallCount, &left)) {
+        DebugStream message(QX_SOURCE_NAME, __LINE__, kDWarnInternal);
+        DbgOutVI(message << "DIdereda VI Call Counter cannot go negative", this);
+    }
+    return left;
+}
+
+uint64_t ContextOfVI(const VirtualInstrument* vi) {
+    return vi ? vi->Identity().GetContext() : 0;
+}
+
+std::string GetVIDisplayName(const VirtualInstrument* vi) {
+    return vi ? vi->Identity().GetDisplayString() : std::string();
+}
+
+DebugStream& DbgOutVI(DebugStream& stream, const VirtualInstrument* vi) {
+    if (!vi) return stream << "[VI \"\" (NULL)]";
+    char address[24];
+    std::snprintf(address, sizeof address, "0x%016llx", reinterpret_cast<unsigned long long>(vi));
+    return stream << "[VI \"" << vi->Identity().GetDisplayString().c_str() << "\" (" << address << ")]";
+}

@@ -1,0 +1,22 @@
+// The life of the UI thread: it delivers posted events, runs the programs of the user interface's execution system, and
+// sleeps until somebody signals it.
+#pragma once
+#include "windows/EventQueue.h"
+
+class IServiceObject;
+IServiceObject* GetMainLoopService();  // the queue, and the wake-ups
+
+int32_t RunMainLoop();  // until QuitMainLoop; its code
+void QuitMainLoop(int32_t code);
+bool IsQuitRequested();
+
+// For code on the UI thread that has to wait: runs the same work until it is told to end. Without wait it returns as
+// soon as there is nothing to do.
+int32_t WMainLoop(bool wait);
+void WQuitNestedMainLoop();
+uint32_t LoopNesting();  // how many of these calls are under way, one in the work of the main loop
+
+void SignalBGTask();  // from any thread: there is something to do
+
+// Gets the events that are no calls. Who owns the windows sets it.
+void SetEventDispatcher(void (*dispatch)(const WEvent& event));

@@ -1,0 +1,105 @@
+#include "windows/MainLoop.h"
+
+#include <string>
+#include <thread>
+
+#include "DebugCapture.h"
+#include "execsys/ElementRunner.h"
+#include "execsys/Programs.h"
+
+namespace {
+
+std::string gOrder;
+
+void Note(uint64_t letter, uint64_t quits, uint64_t, uint64_t) {
+    gOrder += static_cast<char>(letter);
+    if (quits) QuitMainLoop(static_cast<int32_t>(quits));
+}
+
+class MainLoopThreadTest : public ExecSystemThreadTest {
+protected:
+    MainLoopThreadTest() {
+        EXPECT_EQ(0, GetMainLoopService()->Acquire());
+        gOrder.clear();
+    }
+    ~MainLoopThreadTest() override {
+        FinishExec();
+        SetEventDispatcher(nullptr);
+        GetMainLoopService()->Release();
+    }
+};
+
+TEST_F(MainLoopThreadTest, RunsWhatOtherThreadsPost) {
+    std::thread poster([] {
+        for (const char letter : {'a', 'b', 'c'}) {
+            ThSleep(5);
+            PostUserProcEvent(Note, static_cast<uint64_t>(letter), letter == 'c' ? 7 : 0, 0, 0);
+        }
+    });
+    EXPECT_EQ(7, RunMainLoop());
+    poster.join();
+    EXPECT_EQ("abc", gOrder);
+    EXPECT_EQ(0u, LoopNesting());
+}
+
+TEST_F(MainLoopThreadTest, RunsProgramsOfTheUserInterface) {
+    Start();
+    Program program({[](DSHeader*, QE*, int64_t state) -> int64_t {
+        if (state < 4) return -(state + 1);
+        EXPECT_TRUE(IsUIThreadContext());
+        QuitMainLoop(3);
+        return 0;
+    }});
+    std::thread starter([&program] {
+        ThSleep(10);
+        EnqPrRunQ(0, &program->topQE);
+    });
+    EXPECT_EQ(3, RunMainLoop());
+    starter.join();
+}
+
+TEST_F(MainLoopThreadTest, EqualEventsComeOnce) {
+    static int32_t delivered;
+    delivered = 0;
+    SetEventDispatcher([](const WEvent& event) {
+        EXPECT_EQ(kApplicationWindow, event.window);
+        delivered++;
+    });
+    const WEvent timer = {weTimer, 0, 0, 0, 0, {}};
+    WEvent user = {weUser, 0, 0, 0, 0, {1}};
+    EXPECT_EQ(0, PostEventToQueue(timer, true));
+    EXPECT_EQ(0, PostEventToQueue(timer, true));
+    EXPECT_EQ(0, PostEventToQueue(user, true));
+    user.data[0] = 2;
+    EXPECT_EQ(0, PostEventToQueue(user, true));
+    EXPECT_EQ(0, PostEventToQueue(timer, false));
+    EXPECT_EQ(4, CountQueuedEvents());
+    EXPECT_EQ(2u,
+              FlushQueuedEvents(
+                  [](const WEvent& event, uint64_t code) { return event.what == static_cast<int32_t>(code); }, weUser));
+    WMainLoop(false);
+    EXPECT_EQ(2, delivered);
+}
+
+TEST_F(MainLoopThreadTest, EventsCanBeHeldBack) {
+    static bool isReady;
+    isReady = false;
+    PostUserProcEvent(Note, 'a', 0, 0, 0, false, [](uint64_t, uint64_t, uint64_t, uint64_t) { return !isReady; });
+    PostUserProcEvent(Note, 'b', 0, 0, 0);
+    WEvent event;
+    ASSERT_TRUE(GetNextQueuedEvent(&event));
+    EXPECT_EQ(uint64_t{'b'}, event.data[1]);
+    EXPECT_FALSE(GetNextQueuedEvent(&event));
+    WMainLoop(false);
+    EXPECT_EQ("", gOrder);
+    isReady = true;
+    SetEventQueueFilter([](const WEvent&, uint32_t mask) { return (mask & 0x7FFF) < 2; });
+    PostUserProcEvent(Note, 'c', 0, 0, 0, false, nullptr, LoopKind::kRoot);
+    WMainLoop(false);
+    EXPECT_EQ("a", gOrder);
+    SetEventQueueFilter(nullptr);
+    WMainLoop(false);
+    EXPECT_EQ("ac", gOrder);
+}
+
+}  // namespace
