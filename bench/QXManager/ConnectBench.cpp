@@ -19,7 +19,7 @@
 namespace {
 
 constexpr int kConnections = 64, kTurns = 200;
-constexpr size_t kMessage = 64, kBulk = 128 << 20, kBlock = 256 << 10;
+constexpr size_t kMessage = 64, kBlock = 256 << 10;
 
 struct Services {
     Services() {
@@ -152,32 +152,55 @@ BENCH(NetworkMessages, "64 connections exchange 200 short messages each") {
     });
 }
 
-BENCH(NetworkBulk, "128 MB in blocks of 256 KB through one connection") {
-    const Services services;
-    const SocketPair other;
-    uint32_t ends[2];
-    Open(&ends[0], &ends[1]);
-    std::vector<char> from(kBlock), to(kBlock);
-    bench.Ours([&] {
-        std::thread writer([&] {
-            for (size_t sent = 0; sent < kBulk; sent += kBlock) {
-                uint32_t size = kBlock;
-                NCWriteSync(ends[0], from.data(), &size, 20000);
-            }
+// Sends and receives so much through each connection, with two threads for it.
+template <class Send, class Receive>
+void Transfer(int connections, size_t size, Send send, Receive receive) {
+    std::vector<std::thread> threads;
+    for (int i = 0; i < connections; i++) {
+        threads.emplace_back([=] {
+            const std::vector<char> block(kBlock);
+            for (size_t sent = 0; sent < size; sent += kBlock) send(i, block.data());
         });
-        for (size_t read = 0; read < kBulk; read += kBlock) {
-            uint32_t size = kBlock;
-            NCReadSync(ends[1], to.data(), &size, 20000, kNCReadStandard);
-        }
-        writer.join();
+        threads.emplace_back([=] {
+            std::vector<char> block(kBlock);
+            for (size_t received = 0; received < size; received += kBlock) receive(i, block.data());
+        });
+    }
+    for (std::thread& thread : threads) thread.join();
+}
+
+void CompareTransfers(Bench& bench, int connections, size_t size) {
+    const Services services;
+    std::vector<SocketPair> others(static_cast<size_t>(connections));
+    std::vector<std::pair<uint32_t, uint32_t>> ends(others.size());
+    for (auto& pair : ends) Open(&pair.first, &pair.second);
+    bench.Ours([&] {
+        Transfer(
+            connections, size,
+            [&](int i, const char* block) {
+                uint32_t count = kBlock;
+                NCWriteSync(ends[static_cast<size_t>(i)].first, block, &count, 20000);
+            },
+            [&](int i, char* block) {
+                uint32_t count = kBlock;
+                NCReadSync(ends[static_cast<size_t>(i)].second, block, &count, 20000, kNCReadStandard);
+            });
     });
     bench.Against("send and recv", [&] {
-        std::thread writer([&] {
-            for (size_t sent = 0; sent < kBulk; sent += kBlock) Keep(send(other.ends[0], from.data(), kBlock, 0));
-        });
-        for (size_t read = 0; read < kBulk; read += kBlock) Keep(recv(other.ends[1], to.data(), kBlock, MSG_WAITALL));
-        writer.join();
+        Transfer(
+            connections, size,
+            [&](int i, const char* block) { Keep(send(others[static_cast<size_t>(i)].ends[0], block, kBlock, 0)); },
+            [&](int i, char* block) {
+                Keep(recv(others[static_cast<size_t>(i)].ends[1], block, kBlock, MSG_WAITALL));
+            });
     });
+}
+
+BENCH(NetworkBulk, "128 MB in blocks of 256 KB through one connection") {
+    CompareTransfers(bench, 1, 128 << 20);
+}
+BENCH(NetworkBulkParallel, "32 MB through each of 8 connections") {
+    CompareTransfers(bench, 8, 32 << 20);
 }
 
 }  // namespace

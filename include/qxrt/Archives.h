@@ -5,12 +5,12 @@
 #include "qxrt/Paths.h"
 
 enum { /* operations */
-    kArchiveGetInfo = 0,
-    kArchiveSetInfo = 1,
-    kArchiveCopy = 2, /* to the second path */
-    kArchiveMove = 3,
-    kArchiveRemove = 4,
-    kArchiveList = 5 /* of the archive that the first path names */
+       kArchiveGetInfo = 0,
+       kArchiveSetInfo = 1,
+       kArchiveCopy = 2, /* to the second path */
+       kArchiveMove = 3,
+       kArchiveRemove = 4,
+       kArchiveList = 5 /* of the archive that the first path names */
 };
 
 typedef struct {
@@ -27,13 +27,37 @@ typedef struct {
 } ArchiveListRecord;
 typedef ArchiveListRecord** ArchiveListHandle;
 
-/* Stores what went wrong in the last three arguments and answers 0, or 2 when memory ran out. The list is emptied first,
- * whatever the operation. */
+/* Stores what went wrong in the last three arguments and answers 0, or 2 when memory ran out. The list is emptied
+ * first, whatever the operation. */
 QX_EXPORT MgErr Libraryn(uint16_t operation, Path path, Path destination, void* info, ArchiveListHandle list,
                          uint8_t* failed, int32_t* errorCode, LStrHandle* errorText);
 
-/* 0 when the archive holds a file of that name, whose type is stored unless type is null; else 7, or the error of opening
- * the archive. */
+/* An archive as a resource file. Mode 0 opens it for writing, 1 for reading; 5 when too many are open for writing.
+ * Changes reach its file when the last one who opened it closes it, also with force 1 where archives stay open. */
+QX_EXPORT MgErr OpenArchive(Path path, uint32_t* archive, uint32_t mode);
+QX_EXPORT MgErr CloseArchive(uint32_t archive, int32_t force);
+/* Whether archives stay open for the next use, for as long as the calling program runs. */
+QX_EXPORT MgErr RTSetArchiveCache(int32_t on);
+
+/* Open archives. Types are four characters; a version is that of the engine that saved the file. 7 for a name that is
+ * not there; 15 from ArchiveRemoveFile. */
+QX_EXPORT MgErr ArchiveExtractResourceHandle(uint32_t archive, ConstPStr name,
+                                             UHandle* bytes); /* a new handle, or null */
+/* Replaces a file of the same name. Takes the contents, also when it fails. The id may be null. */
+QX_EXPORT MgErr ArchiveAddMemoryFile(uint32_t archive, UHandle contents, uint32_t modDate, uint32_t creationDate,
+                                     ConstPStr name, uint32_t type, uint32_t version, int32_t* id, int32_t noPalette,
+                                     uint32_t flags);
+QX_EXPORT MgErr ArchiveRemoveFile(uint32_t archive, ConstPStr name);
+QX_EXPORT MgErr ClearAllDatesFromVPK(Path archive);
+
+/* Palettes: which VIs and controls an archive shows. The type tells the palette: "QXIN" or "QXCC". */
+QX_EXPORT MgErr ExistsPALMEntry(uint32_t archive, ConstPStr name, uint32_t type, int32_t* exists);
+QX_EXPORT MgErr AddPALMEntry(uint32_t archive, int32_t id, uint32_t type, ConstPStr name);
+QX_EXPORT MgErr RenamePALMEntry(uint32_t archive, uint32_t type, ConstPStr oldName, ConstPStr newName);
+QX_EXPORT MgErr RmvPALMEntry(uint32_t archive, ConstPStr name); /* from both */
+
+/* 0 when the archive holds a file of that name, whose type is stored unless type is null; else 7, or the error of
+ * opening the archive. */
 QX_EXPORT MgErr FileInArchive(Path archive, ConstPStr name, uint32_t* type);
 /* 0 when the path names a file inside a packed library. */
 QX_EXPORT MgErr FileInQXLibp(Path path);

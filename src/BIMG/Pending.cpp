@@ -6,5 +6,4 @@ MgErr FGetSpecialDir(int32_t, Path) {
     return kErrNotFound;
 }  // start-up records no folders
 
-MgErr FileInArchive(Path, ConstPStr, uint32_t*) { return kErrNotFound; }  // no archive can be read
-MgErr FileInQXLibp(Path) { return kErrNotFound; }                         // nor a packed library
+MgErr FileInQXLibp(Path) { return kErrNotFound; }                         // no packed library can be read

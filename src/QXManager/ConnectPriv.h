@@ -1,4 +1,4 @@
-// What the sources of the connection manager share. Everything here needs the connection mutex.
+// What the sources of the connection manager share. Everything here needs the connection mutex, but for what says so.
 #pragma once
 #include <netinet/in.h>
 
@@ -45,6 +45,8 @@ struct AcceptedConn {
 struct NConnInfo {
     uint32_t cookie = 0;
     uint16_t state = 0, events = 0;
+    uint16_t busy = 0;      // of kReading and kWriting: a thread is in NCTransfer, and owns the socket until it is back
+    bool isClosed = false;  // while it was busy; who comes back last deletes it
     ConnKind kind = kTCP;
     bool onMonitorThread = false;
     uint16_t multicastMode = 0;  // 0 for an ordinary one; 1 receives, 2 sends
@@ -70,7 +72,7 @@ enum ConnStat {
     kStatRecvs, kStatBytesReceived, kStatSends, kStatBytesSent, kStatAccepts, kStatConnects,
     kStatNameLookUps, kStatReverseLookUps, kStatCount
 };
-void CountStat(ConnStat stat, uint64_t number = 1);
+void CountStat(ConnStat stat, uint64_t number = 1);  // also without the mutex
 
 // Holds the connection mutex for one operation; what ended meanwhile is delivered when it goes.
 class ConnectionScope {
@@ -97,7 +99,7 @@ MgErr NCCloseLow(uint32_t cookie);
 void NCArmTimeout(const NConnInfo* conn, NCParamBlock* block);
 MgErr NCWatchPending(const NConnInfo* conn, const NCParamBlock& block);  // 55, or 56 for one that must not wait
 // Ends the operation of the block. accepted is for that kind of event.
-void QueueCallback(const NConnInfo* conn, NCParamBlock* block, uint32_t what, MgErr err,
+void QueueCallback(uint32_t connection, NCParamBlock* block, uint32_t what, MgErr err,
                    const AcceptedConn* accepted = nullptr);
 NCParamBlock NCNewParamBlock(const NConnInfo* conn, const void* buffer, uint32_t requested, int32_t timeoutMs,
                              NCCallback callback, uint64_t refcon, uint32_t mode = 0);
@@ -107,8 +109,11 @@ int32_t NCBlockingCallback(const NCEvt* event, uint32_t connection);
 
 void FinishNameLookUps();  // without the mutex; waits for those that NCIPToStrLater began
 
-MgErr NCReadLow(NConnInfo* conn);  // one attempt; 55 when the rest has to be waited for
-MgErr NCWriteLow(NConnInfo* conn);
+// One attempt in one direction, which must be free; 55 when the rest has to be waited for. Lets the mutex go meanwhile,
+// so that transfers don't wait for each other. When the connection was closed by then, conn becomes null.
+MgErr NCTransfer(NConnInfo** conn, ConnState direction, NCParamBlock* block);
+MgErr NCReadLow(QXSocket& socket, PushbackBuffer& pushback, NCParamBlock* block);  // these two without the mutex
+MgErr NCWriteLow(QXSocket& socket, NCParamBlock* block);
 MgErr ReceiveFrom(NConnInfo* conn, void* buffer, uint32_t* count, NCAddr* source);
 void ListenAccept(NConnInfo* listener);
 

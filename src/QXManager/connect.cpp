@@ -36,8 +36,8 @@ struct ConnectionManager {
     CookieJar<NConnInfo*> connections;
     std::vector<uint32_t> toHandle;  // connections with events for the poll handler's thread
     MagicCookie pollOccurrence = 0, pollHandler = 0;
-    bool counts = false;
-    uint64_t stats[kStatCount] = {};
+    std::atomic<bool> counts{false};
+    std::atomic<uint64_t> stats[kStatCount] = {};
 
     ThMutex completionMutex = nullptr;  // taken last
     std::vector<Completion> completions;
@@ -142,48 +142,70 @@ void FinishConnect(NConnInfo* conn) {
     ModifyNotify(conn->cookie, kIgnoreReadable);
     ModifyNotify(conn->cookie, kIgnoreWritable);
     conn->state = 0;
-    QueueCallback(conn, &conn->pbWrite, kNCConnected, err);
+    QueueCallback(conn->cookie, &conn->pbWrite, kNCConnected, err);
     if (err) NCCloseLow(conn->cookie);
 }
 
-void FinishRead(NConnInfo* conn) {
-    NCParamBlock& block = conn->pbRead;
-    const bool isOver = conn->events & kReadTimeout;
+// These two return null when the connection was closed meanwhile.
+NConnInfo* FinishRead(NConnInfo* conn) {
+    const uint32_t cookie = conn->cookie;
+    const uint32_t what = conn->kind == kUDP ? kNCReceived : kNCRead;
+    NCParamBlock block = conn->pbRead;
     AcceptedConn from = {};  // a datagram's
-    if (conn->kind == kUDP) block.done = block.requested;
-    MgErr err = conn->kind == kUDP ? ReceiveFrom(conn, block.buffer, &block.done, &from.peer) : NCReadLow(conn);
-    conn->events &= ~(kReadable | kReadTimeout);
-    if (err == kNCInProgress) {
-        if (!isOver) {
-            ModifyNotify(conn->cookie, kWatchReadable);
-            return;
-        }
-        err = kNCTimeout;
-        ModifyNotify(conn->cookie, kIgnoreReadable);
-        // What these modes cannot deliver is for the next read.
-        if (conn->kind == kTCP && (block.mode == kNCReadCRLF || block.mode == kNCReadBuffered)) {
-            conn->pushback.Set(block.buffer, block.done);
-            block.done = 0;
-        }
+    MgErr err;
+    conn->events &= ~kReadable;
+    if (conn->kind == kUDP) {
+        block.done = block.requested;
+        err = ReceiveFrom(conn, block.buffer, &block.done, &from.peer);
+    } else {
+        err = NCTransfer(&conn, kReading, &block);
     }
-    conn->state &= ~kReading;
-    QueueCallback(conn, &block, conn->kind == kUDP ? kNCReceived : kNCRead, err, &from);
+    if (conn) {
+        const bool isOver = conn->events & kReadTimeout;
+        if (err == kNCInProgress && !isOver) {
+            conn->pbRead = block;
+            ModifyNotify(cookie, kWatchReadable);
+            return conn;
+        }
+        if (err == kNCInProgress) {
+            err = kNCTimeout;
+            ModifyNotify(cookie, kIgnoreReadable);
+            // What these modes cannot deliver is for the next read.
+            if (conn->kind == kTCP && (block.mode == kNCReadCRLF || block.mode == kNCReadBuffered)) {
+                conn->pushback.Set(block.buffer, block.done);
+                block.done = 0;
+            }
+        }
+        conn->events &= ~(kReadable | kReadTimeout);
+        conn->state &= ~kReading;
+        conn->pbRead = {};
+    }
+    QueueCallback(cookie, &block, what, err, &from);
+    return conn;
 }
 
-void FinishWrite(NConnInfo* conn) {
-    const bool isOver = conn->events & kWriteTimeout;
-    MgErr err = NCWriteLow(conn);
-    conn->events &= ~(kWritable | kWriteTimeout);
-    if (err == kNCInProgress) {
-        if (!isOver) {
-            ModifyNotify(conn->cookie, kWatchWritable);
-            return;
+NConnInfo* FinishWrite(NConnInfo* conn) {
+    const uint32_t cookie = conn->cookie;
+    NCParamBlock block = conn->pbWrite;
+    conn->events &= ~kWritable;
+    MgErr err = NCTransfer(&conn, kWriting, &block);
+    if (conn) {
+        const bool isOver = conn->events & kWriteTimeout;
+        if (err == kNCInProgress && !isOver) {
+            conn->pbWrite = block;
+            ModifyNotify(cookie, kWatchWritable);
+            return conn;
         }
-        err = kNCTimeout;
-        ModifyNotify(conn->cookie, kIgnoreWritable);
+        if (err == kNCInProgress) {
+            err = kNCTimeout;
+            ModifyNotify(cookie, kIgnoreWritable);
+        }
+        conn->events &= ~(kWritable | kWriteTimeout);
+        conn->state &= ~kWriting;
+        conn->pbWrite = {};
     }
-    conn->state &= ~kWriting;
-    QueueCallback(conn, &conn->pbWrite, kNCWritten, err);
+    QueueCallback(cookie, &block, kNCWritten, err);
+    return conn;
 }
 
 void NCHandleEvents(NConnInfo* conn) {
@@ -192,8 +214,12 @@ void NCHandleEvents(NConnInfo* conn) {
         if (conn->events & (kReadable | kReadTimeout)) ListenAccept(conn);
         return;
     }
-    if (conn->state & kReading && conn->events & (kReadable | kReadTimeout)) FinishRead(conn);
-    if (conn->state & kWriting && conn->events & (kWritable | kWriteTimeout)) FinishWrite(conn);
+    // Who is busy with a direction looks at its events when he is back.
+    const auto isReady = [&](ConnState direction, uint16_t events) {
+        return conn && conn->state & direction && !(conn->busy & direction) && conn->events & events;
+    };
+    if (isReady(kReading, kReadable | kReadTimeout)) conn = FinishRead(conn);
+    if (isReady(kWriting, kWritable | kWriteTimeout)) FinishWrite(conn);
 }
 
 void ReadConfig(NCConfig* config) {
@@ -303,7 +329,7 @@ const NCConfig& ConnConfig() {
     return gNet->config;
 }
 void CountStat(ConnStat stat, uint64_t number) {
-    if (gNet->counts) gNet->stats[stat] += number;
+    if (gNet->counts.load(std::memory_order_relaxed)) gNet->stats[stat] += number;
 }
 
 MgErr NCNewConnInfo(ConnKind kind, int32_t onMonitorThread, NConnInfo** out) {
@@ -347,12 +373,12 @@ MgErr NCWatchPending(const NConnInfo* conn, const NCParamBlock& block) {
     return kNCInProgress;
 }
 
-void QueueCallback(const NConnInfo* conn, NCParamBlock* block, uint32_t what, MgErr err, const AcceptedConn* accepted) {
+void QueueCallback(uint32_t connection, NCParamBlock* block, uint32_t what, MgErr err, const AcceptedConn* accepted) {
     const NCParamBlock ended = std::exchange(*block, {});
     if (!ended.callback) return;
     Completion one = {};
     one.callback = ended.callback;
-    one.connection = conn->cookie;
+    one.connection = connection;
     one.onMonitorThread = ended.onMonitorThread;
     one.event.what = what;
     one.event.err = err;
@@ -369,18 +395,40 @@ void QueueCallback(const NConnInfo* conn, NCParamBlock* block, uint32_t what, Mg
     gNet->completionCount = gNet->completions.size();
 }
 
+MgErr NCTransfer(NConnInfo** var, ConnState direction, NCParamBlock* block) {
+    NConnInfo* const conn = *var;
+    const bool lets = !conn->socket->IsSecure();  // a secured one is for one thread at a time
+    conn->busy |= direction;
+    if (lets) ThMutexRelease(gNet->mutex);
+    MgErr err = direction == kReading ? NCReadLow(*conn->socket, conn->pushback, block)
+                                      : NCWriteLow(*conn->socket, block);
+    if (lets) ThMutexAcquire(gNet->mutex);
+    conn->busy &= ~direction;
+    if (!conn->isClosed) return err;
+    if (!conn->busy) delete conn;
+    *var = nullptr;
+    return err == kNCInProgress ? MgErr{kNCClosed} : err;
+}
+
 MgErr NCCloseLow(uint32_t cookie) {
-    NConnInfo* found = nullptr;
-    if (gNet->connections.GetCookieInfo(cookie, &found)) return kErrBadArg;
-    const std::unique_ptr<NConnInfo> conn(found);
+    NConnInfo* conn = nullptr;
+    if (gNet->connections.GetCookieInfo(cookie, &conn)) return kErrBadArg;
     StopNotify(cookie);
-    if (conn->IsOpen()) conn->socket->Close();
     if (conn->accepted)
         for (const AcceptedConn& one : *conn->accepted) NCCloseLow(one.connection);
-    const bool isListener = conn->state & kListening;
-    QueueCallback(found, &conn->pbRead, isListener ? kNCAccepted : conn->kind == kTCP ? kNCRead : kNCReceived, kNCClosed);
-    QueueCallback(found, &conn->pbWrite, conn->state & kWriting ? kNCWritten : kNCConnected, kNCClosed);
-    return gNet->connections.DisposeCookie(cookie);
+    const uint32_t read = conn->state & kListening ? kNCAccepted : conn->kind == kTCP ? kNCRead : kNCReceived;
+    const uint32_t write = conn->state & kWriting ? kNCWritten : kNCConnected;
+    if (!(conn->busy & kReading)) QueueCallback(cookie, &conn->pbRead, read, kNCClosed);
+    if (!(conn->busy & kWriting)) QueueCallback(cookie, &conn->pbWrite, write, kNCClosed);
+    const MgErr err = gNet->connections.DisposeCookie(cookie);
+    if (conn->busy) {
+        conn->isClosed = true;
+        shutdown(conn->socket->Descriptor(), SHUT_RDWR);  // which ends the transfer
+    } else {
+        if (conn->IsOpen()) conn->socket->Close();
+        delete conn;
+    }
+    return err;
 }
 
 MgErr NCClose(uint32_t connection) {
@@ -434,15 +482,14 @@ MgErr NCGetStatistics(double* values, uint32_t capacity, uint32_t* count, int32_
     if (scope.Status()) return scope.Status();
     if (stop) {
         gNet->counts = false;
-        std::fill_n(gNet->stats, kStatCount, 0);
+        for (auto& stat : gNet->stats) stat = 0;
         return kErrNone;
     }
     if (!values && !count) return kErrBadArg;
     gNet->counts = true;
     if (count) *count = kStatCount;
     if (capacity < kStatCount || !values) return kErrBadArg;
-    std::copy_n(gNet->stats, kStatCount, values);
-    std::fill_n(gNet->stats, kStatCount, 0);
+    for (auto& stat : gNet->stats) *values++ = static_cast<double>(stat.exchange(0));
     return kErrNone;
 }
 

@@ -184,14 +184,14 @@ static uint32_t FindLineEnd(const uint8_t* text, uint32_t start, uint32_t size) 
     return 0;
 }
 
-MgErr NCReadLow(NConnInfo* conn) {
-    NCParamBlock& block = conn->pbRead;
+MgErr NCReadLow(QXSocket& socket, PushbackBuffer& pushback, NCParamBlock* operation) {
+    NCParamBlock& block = *operation;
     const uint32_t searched = block.done ? block.done - 1 : 0;  // its last byte may be a carriage return
-    if (conn->pushback.Size()) {
-        auto size = static_cast<uint32_t>(std::min<size_t>(block.requested, conn->pushback.Size()));
-        const uint32_t lineEnd = block.mode == kNCReadCRLF ? FindLineEnd(conn->pushback.Data(), 0, size) : 0;
+    if (pushback.Size()) {
+        auto size = static_cast<uint32_t>(std::min<size_t>(block.requested, pushback.Size()));
+        const uint32_t lineEnd = block.mode == kNCReadCRLF ? FindLineEnd(pushback.Data(), 0, size) : 0;
         if (lineEnd) size = lineEnd;
-        conn->pushback.Take(block.buffer, size);
+        pushback.Take(block.buffer, size);
         block.done = size;
         if (lineEnd) return kErrNone;
     }
@@ -199,20 +199,20 @@ MgErr NCReadLow(NConnInfo* conn) {
     while (!err && block.done < block.requested) {
         const ssize_t size = Uninterrupted([&] {
             CountStat(kStatRecvs);
-            return conn->socket->Recv(block.buffer + block.done, block.requested - block.done);
+            return socket.Recv(block.buffer + block.done, block.requested - block.done);
         });
         if (size > 0) {
             CountStat(kStatBytesReceived, static_cast<uint64_t>(size));
             block.done += static_cast<uint32_t>(size);
         } else {
-            err = size ? SockToMgErr(conn->socket->LastError()) : MgErr{kNCClosed};
+            err = size ? SockToMgErr(socket.LastError()) : MgErr{kNCClosed};
             if (size && err != kNCInProgress)
-                DbgMsg(kDPrintf) << "NCReadLow socket (" << *conn->socket << ") returned err=" << err;
+                DbgMsg(kDPrintf) << "NCReadLow socket (" << socket << ") returned err=" << err;
         }
     }
     if (block.mode == kNCReadCRLF) {
         if (const uint32_t lineEnd = FindLineEnd(block.buffer, searched, block.done)) {
-            conn->pushback.Set(block.buffer + lineEnd, block.done - lineEnd);
+            pushback.Set(block.buffer + lineEnd, block.done - lineEnd);
             block.done = lineEnd;
             return kErrNone;
         }
@@ -221,7 +221,7 @@ MgErr NCReadLow(NConnInfo* conn) {
     if (block.mode == kNCReadImmediate && block.done) return kErrNone;
     if (block.timeoutMs) return err;
     if (block.mode == kNCReadBuffered || block.mode == kNCReadCRLF) {
-        conn->pushback.Set(block.buffer, block.done);
+        pushback.Set(block.buffer, block.done);
         block.done = 0;
     }
     return kNCTimeout;
@@ -234,17 +234,17 @@ MgErr NCRead2(uint32_t connection, void* buffer, uint32_t* count, int32_t timeou
     ConnectionScope scope;
     NConnInfo* conn;
     if (const MgErr err = FindForTransfer(scope, connection, kReading, &conn)) return err;
-    NCParamBlock& block = conn->pbRead;
-    block = NCNewParamBlock(conn, buffer, wanted, timeoutMs, callback, refcon, mode);
-    const MgErr err = NCReadLow(conn);
+    NCParamBlock block = NCNewParamBlock(conn, buffer, wanted, timeoutMs, callback, refcon, mode);
+    conn->state |= kReading;
+    const MgErr err = NCTransfer(&conn, kReading, &block);
     if (err == kNCInProgress) {
-        conn->state |= kReading;
+        conn->pbRead = block;
         ModifyNotify(connection, kWatchReadable);
-        NCArmTimeout(conn, &block);
+        NCArmTimeout(conn, &conn->pbRead);
         return err;
     }
+    if (conn) conn->state &= ~kReading;
     *count = block.done;
-    block = {};
     return err;
 }
 
@@ -259,8 +259,8 @@ MgErr NCGetReadStatus(uint32_t connection, uint32_t* done, uint32_t* requested) 
     return kErrNone;
 }
 
-MgErr NCWriteLow(NConnInfo* conn) {
-    NCParamBlock& block = conn->pbWrite;
+MgErr NCWriteLow(QXSocket& socket, NCParamBlock* operation) {
+    NCParamBlock& block = *operation;
     uint32_t sends = 0;
     while (block.done < block.requested) {
         uint32_t size = block.requested - block.done;
@@ -268,13 +268,13 @@ MgErr NCWriteLow(NConnInfo* conn) {
         const ssize_t sent = Uninterrupted([&] {
             CountStat(kStatSends);
             sends++;
-            return conn->socket->Send(block.buffer + block.done, size);
+            return socket.Send(block.buffer + block.done, size);
         });
         if (sent < 0) {
-            const int systemError = conn->socket->LastError();
+            const int systemError = socket.LastError();
             const MgErr err = SockToMgErr(systemError);
             if (err == kNCInProgress) return block.timeoutMs ? err : MgErr{kNCTimeout};
-            DbgMsg(kDPrintf) << "NCWriteLow socket (" << *conn->socket << ") returned err=" << err
+            DbgMsg(kDPrintf) << "NCWriteLow socket (" << socket << ") returned err=" << err
                              << " [syserr = " << systemError << "]... nSends=" << sends << "; done=" << block.done
                              << "; req=" << block.requested;
             return err;
@@ -292,17 +292,17 @@ MgErr NCWrite2(uint32_t connection, const void* buffer, uint32_t* count, int32_t
     ConnectionScope scope;
     NConnInfo* conn;
     if (const MgErr err = FindForTransfer(scope, connection, kWriting, &conn)) return err;
-    NCParamBlock& block = conn->pbWrite;
-    block = NCNewParamBlock(conn, buffer, wanted, timeoutMs, callback, refcon);
-    const MgErr err = NCWriteLow(conn);
+    NCParamBlock block = NCNewParamBlock(conn, buffer, wanted, timeoutMs, callback, refcon);
+    conn->state |= kWriting;
+    const MgErr err = NCTransfer(&conn, kWriting, &block);
     if (err == kNCInProgress) {
-        conn->state |= kWriting;
+        conn->pbWrite = block;
         ModifyNotify(connection, kWatchWritable);
-        NCArmTimeout(conn, &block);
+        NCArmTimeout(conn, &conn->pbWrite);
         return err;
     }
+    if (conn) conn->state &= ~kWriting;
     *count = block.done;
-    block = {};
     return err;
 }
 
@@ -379,7 +379,7 @@ void ListenAccept(NConnInfo* listener) {
             err = AcceptOne(listener, &one);
             if (err) break;
             if (wait.callback)
-                QueueCallback(listener, &wait, kNCAccepted, kErrNone, &one);
+                QueueCallback(listener->cookie, &wait, kNCAccepted, kErrNone, &one);
             else
                 listener->accepted->push_back(one);
         } while (ConnConfig().isolateAccept);
@@ -390,12 +390,12 @@ void ListenAccept(NConnInfo* listener) {
             NotifyAt(listener->cookie, MonotonicMs() + kAcceptPauseMs);
             if (NCDebugCallbacksEnabled()) DbgMsg(kDPrintf) << "ListenAccept: unusual error=" << err;
             if (wait.callback)
-                QueueCallback(listener, &wait, kNCAccepted, err);
+                QueueCallback(listener->cookie, &wait, kNCAccepted, err);
             else
                 listener->acceptError = err;
         }
     }
-    if (events & kReadTimeout && wait.callback) QueueCallback(listener, &wait, kNCAccepted, kNCTimeout);
+    if (events & kReadTimeout && wait.callback) QueueCallback(listener->cookie, &wait, kNCAccepted, kNCTimeout);
 }
 
 MgErr NCWaitOnListen(uint32_t listener, int32_t timeoutMs, NCCallback callback, uint64_t refcon, uint32_t* connection,

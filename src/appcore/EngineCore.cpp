@@ -11,6 +11,7 @@
 #include "data/DataComponent.h"
 #include "data/XMLDataWriter.h"
 #include "debugger/ErrorTools.h"
+#include "editor/OpenArchives.h"
 #include "editor/qxerrors.h"
 #include "execsys/ExecSystem.h"
 #include "execsupp/FileRefNums.h"
@@ -59,7 +60,8 @@ static IServiceObject* (*const kServices[])() = {
     GetOccurrenceManagerService,
     GetQXErrorsService,
     GetTDComponentService,
-    GetDataValueReferencesService,  // programs use these until they end, and then close what they left open
+    GetArchiveService,  // programs use these until they end, and then close what they left open
+    GetDataValueReferencesService,
     GetRealTimeFIFOsService,
     GetConnectionManagerService,
     GetServLocInterfaceService,

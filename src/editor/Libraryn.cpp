@@ -1,17 +1,15 @@
-// The one entry through which outside code manages the VIs of an archive. The archive code does the work, but for
-// listing.
+// The one entry through which outside code manages the VIs of an archive.
 #include <algorithm>
 #include <cstddef>
 #include <cstring>
 
-#include "editor/archive.h"
+#include "editor/ArchiveEditing.h"
+#include "editor/OpenArchives.h"
 #include "mgcore/Endianizer.h"
 #include "mgcore/MemoryManager.h"
 #include "qxrt/Archives.h"
 #include "qxrt/Resources.h"
 #include "qxrt/Strings.h"
-
-const ArchiveCalls* gArchiveCalls;
 
 namespace {
 
@@ -38,94 +36,74 @@ bool IsVersion(uint32_t word) {
 }
 
 // Old archives have them in the byte order of the machine that wrote them.
-uint32_t NativeVersion(const uint8_t* stored) {
-    const uint32_t word = GetSwappingEndianizer()->Get32(stored);
+uint32_t NativeVersion(uint32_t word) {
     return !IsVersion(word) && IsVersion(ReverseBytes(word)) ? ReverseBytes(word) : word;
 }
 
-// Directory: 20 u32 entries | 24 the entries
-// Entry: 8 version | 32 length byte and name | up to 3 bytes of padding
-MgErr ReadDirectory(uint32_t archive, UHandle directory, ArchiveListHandle list) {
-    constexpr size_t kDirectoryStart = 24, kShortestEntry = 36, kNameOffset = 32;
-    const size_t size = static_cast<size_t>(DSGetHandleSize(directory));
-    if (size < kDirectoryStart) return kErrGeneric;
-    const uint32_t count = GetSwappingEndianizer()->Get32(*directory + 20);
-    if (count > (size - kDirectoryStart) / kShortestEntry) return kErrGeneric;
+MgErr ListEntries(uint32_t archive, ArchiveListHandle list) {
+    const ArchiveDirectory directory(archive);
+    if (directory.Error()) return directory.Error();
+    const size_t count = static_cast<size_t>(directory.Count());
     if (DSSetHSzClr(reinterpret_cast<UHandle>(list), kItemsStart + count * sizeof(ArchiveListItem)))
         return kErrNoMemory;
-    (*list)->cnt = static_cast<int32_t>(count);
+    (*list)->cnt = directory.Count();
 
-    const uint32_t creator = FourCC("QRNX");
-    size_t offset = kDirectoryStart;
-    for (uint32_t i = 0; i < count; ++i) {
-        const uint8_t* entry = *directory + offset;
-        if (size - offset < kShortestEntry) return kErrGeneric;
-        const uint8_t length = entry[kNameOffset];
-        const size_t entrySize = (length + kShortestEntry) & ~size_t{3};
-        if (entrySize > size - offset) return kErrGeneric;
-
-        ArchiveListItem& item = (*list)->items[i];
-        const uint32_t type = gArchiveCalls->ArchiveEntryType(entry);
-        item.dates[0] = gArchiveCalls->ArchiveEntryStamp1(entry, archive);
-        item.dates[1] = gArchiveCalls->ArchiveEntryStamp2(entry, archive);
-        item.version = NativeVersion(entry + 8);
-        if (PToLHStr(entry + kNameOffset, &item.name) || LStrFromPtr(&item.type, 4, &type) ||
-            LStrFromPtr(&item.creator, 4, &creator))
+    ArchiveListItem* item = (*list)->items;
+    for (ArchiveEntry entry = directory.First(); entry; entry = directory.Next(entry), item++) {
+        const uint32_t type = entry.Type();
+        item->dates[0] = ArchiveEntryDate(archive, entry, ArchiveEntry::kCreationDate);
+        item->dates[1] = ArchiveEntryDate(archive, entry, ArchiveEntry::kModDate);
+        item->version = NativeVersion(entry.Get(ArchiveEntry::kVersion));
+        if (PToLHStr(entry.Name(), &item->name) || LStrFromPtr(&item->type, 4, &type) ||
+            LStrFromPtr(&item->creator, 4, &kArchiveCreator))
             return kErrNoMemory;
-        offset += entrySize;
     }
     return kErrNone;
 }
 
 MgErr ListArchive(Path path, ArchiveListHandle list) {
     if (!list) return kErrBadArg;
-    uint32_t archive = 0;
-    UHandle directory = nullptr;
-    if (const MgErr err = gArchiveCalls->OpenArchive(path, &archive, 1)) return err;
-    MgErr err = RGet(archive, FourCC("ADir"), 0, &directory);
-    if (!err) err = ReadDirectory(archive, directory, list);
+    const OpenedArchive archive(path, kOpenArchiveToRead);
+    if (archive.Error()) return archive.Error();
+    const MgErr err = ListEntries(archive.RefNum(), list);
     if (err) EmptyList(list);
-    gArchiveCalls->CloseArchive(archive, 0);
     return err;
 }
 
-MgErr CarryOut(uint16_t operation, Path path, Path destination, void* info, ArchiveListHandle list, PStr errorText) {
-    if (operation > kArchiveList) return kErrBadArg;
-    if (!gArchiveCalls) return kErrNotSupported;
+MgErr CarryOut(uint16_t operation, Path path, Path destination, ArchiveListHandle list, PStr errorText) {
     switch (operation) {
         case kArchiveGetInfo:
         case kArchiveSetInfo:
-            return gArchiveCalls->ArchiveGetSetInfo(path, info, operation == kArchiveSetInfo);
+            return kErrNotSupported;
         case kArchiveCopy:
         case kArchiveMove:
-            return gArchiveCalls->ArchiveCopyOrMoveVI(path, destination, operation == kArchiveMove, errorText);
+            return CopyBetweenArchives(path, destination, operation == kArchiveMove, errorText);
         case kArchiveRemove:
-            return gArchiveCalls->RemoveVI(path, errorText);
+            return MoveOutOfArchive(path, nullptr, kDeleteFromArchive, nullptr, errorText);
+        case kArchiveList:
+            return ListArchive(path, list);
     }
-    return ListArchive(path, list);
+    return kErrBadArg;
 }
 
 }  // namespace
 
-MgErr Libraryn(uint16_t operation, Path path, Path destination, void* info, ArchiveListHandle list, uint8_t* failed,
+MgErr Libraryn(uint16_t operation, Path path, Path destination, void*, ArchiveListHandle list, uint8_t* failed,
                int32_t* errorCode, LStrHandle* errorText) {
     if (!failed || !errorCode || !errorText) return kErrBadArg;
-    const ArchiveCalls* calls = gArchiveCalls;
-    if (calls) calls->ArchiveCachingEnter();
+    BeginArchiveCaching();
     uint8_t text[256] = {};
     MgErr err = EmptyList(list);
     if (!err && !FIsAbsPath(path)) {
         err = kErrBadArg;
     } else {
-        if (!err) err = CarryOut(operation, path, destination, info, list, text);
+        if (!err) err = CarryOut(operation, path, destination, list, text);
         if (PToLHStr(text, errorText)) err = kErrNoMemory;
     }
     *errorCode = err;
     *failed = err != 0;
-    if (calls) {
-        calls->ArchiveCachingLeave();
-        for (Path used : {path, destination})
-            if (calls->ArchiveCachingActive() && FIsAPath(used)) calls->ArchiveCachingDrop(used);
-    }
+    EndArchiveCaching();
+    for (Path used : {path, destination})
+        if (IsArchiveCaching() && FIsAPath(used)) FlushArchivePath(used);
     return err == kErrNoMemory ? kErrNoMemory : kErrNone;
 }

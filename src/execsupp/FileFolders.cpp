@@ -1,12 +1,10 @@
 // Folders for programs: listed, made, deleted, moved and copied.
 #include <filesystem>
-#include <mutex>
 #include <string>
 #include <vector>
 
-#include "editor/QXEditor.h"
+#include "editor/ArchiveReading.h"
 #include "execsupp/Datalog.h"
-#include "execsupp/FileIOImports.h"
 #include "execsupp/TextResults.h"
 #include "mgcore/FileManager.h"
 #include "mgcore/MemoryManager.h"
@@ -20,8 +18,6 @@ namespace {
 
 constexpr MgErr kErrNotEmpty = kErrIO, kErrNoArchive = 13;
 constexpr uint32_t kOwnerRights = 0700;
-
-std::mutex gArchiveMutex;  // archives are listed one at a time
 
 bool IsUsable(Path path) {
     return FIsAbsPath(path) && !FIsEmptyPath(path);
@@ -40,10 +36,8 @@ MgErr ListEntries(Path folder, ConstPStr pattern, std::vector<Entry>* entries, b
     if (!names || !flags) return kErrNoMemory;
     MgErr err;
     if (archive) {
-        const std::lock_guard hold(gArchiveMutex);
-        QXEditor* const editor = GetFileIOComponentImports().mi_Editor;
-        err = editor ? editor->ListArchive(folder, names.Get(), flags.Get(), pattern) : MgErr{kErrBadArg};
-        if (err == kErrBadArg) err = kErrNoArchive;
+        err = ArchiveListEntriesByPath(folder, names.Get(), flags.Get(), kByName, 0, pattern);
+        if (err == kErrBadArg || err == kErrEOF) err = kErrNoArchive;
     } else {
         err = FListDirPattern(folder, names.Get(), flags.Get(), 0, pattern);
     }

@@ -165,6 +165,7 @@ void MoveLocked(RefObjList* list, const RefObject* object) {
 }
 
 MgErr AddLocked(RefObjList* list, RefObject* object, int32_t position) {
+    if (!EnterLiveRefObject(object)) return kErrNoMemory;
     const MagicCookie cookie = list->jar.NewCookie(object);
     if (!cookie) {
         DbgMsg(kDWarnInternal) << "failed to create a cookie for a new refobj";
@@ -379,10 +380,10 @@ MgErr FindOrAddRefObj(RefObject* object, RefObject** out, bool lock) {
     return FindRefObjCore(list, object, out);
 }
 
-static MgErr NewRefObjectOfTD(RefObject** object, const LStr* name, const TDImpPtr& type, uint64_t owner, int32_t caseFlag) {
-    if (type && type->IsUDRefnum()) return NewUserDefinedRefObject(object, name, type, owner, caseFlag);
-    if (type && type->IsVisaRefnum()) return NewRefObject(object, name, nullptr, nullptr, kRefObjVisa, 0, false);
-    if (type && type->IsIVIRefnum()) return NewRefObject(object, name, nullptr, nullptr, kRefObjIVI, 0, false);
+static MgErr NewKey(RefObject** object, const LStr* name, const TDImpPtr& type, uint64_t owner, int32_t caseFlag) {
+    if (type && type->IsUDRefnum()) return NewUserDefinedRefObject(object, name, type, owner, caseFlag, false);
+    if (type && type->IsVisaRefnum()) return NewRefObject(object, name, nullptr, nullptr, kRefObjVisa, 0, false, false);
+    if (type && type->IsIVIRefnum()) return NewRefObject(object, name, nullptr, nullptr, kRefObjIVI, 0, false, false);
     return kErrBadArg;
 }
 
@@ -393,7 +394,7 @@ static MgErr FindByName(const LStr* name, const TDImpPtr& type, bool lock, uint6
     if (created) *created = false;
     if (NoLists()) return kErrGeneric;
     RefObject* made;
-    if (const MgErr err = NewRefObjectOfTD(&made, name, type, owner, caseFlag)) return err;
+    if (const MgErr err = NewKey(&made, name, type, owner, caseFlag)) return err;
     RefObjList* const list = ListOf(made, true);
     MgErr err = kErrNoMemory;
     if (list) {
@@ -401,8 +402,10 @@ static MgErr FindByName(const LStr* name, const TDImpPtr& type, bool lock, uint6
         err = FindRefObjCore(list, made, out);
         if (*out && cookie) *cookie = (*out)->cookie;
     }
-    if (*out != made) DisposeRefObject(made);
-    else if (created) *created = true;
+    if (*out != made)
+        DropRefObject(made);
+    else if (created)
+        *created = true;
     return err;
 }
 
@@ -505,7 +508,7 @@ void FreeRefObj(UserDefinedRefObject* object, bool lock, bool dispose) {
 static MgErr FindOrAddStamped(RefObjList* list, UserDefinedRefObject* object, RefObject** out) {
     object->generation = kRetiredGeneration;
     if (const MgErr err = FindRefObjCore(list, object, out)) return err;
-    if (*out != object) DisposeRefObject(object);
+    if (*out != object) DropRefObject(object);
     AsUserDefinedRefObject(*out)->generation = __atomic_add_fetch(&gLists->generation, 1, __ATOMIC_RELAXED);
     MoveLocked(list, *out);
     return kErrNone;
@@ -526,11 +529,11 @@ static MgErr DuplicateHeld(const RefObject* source, RefObject** out) {  // with 
     RefObject* copy;
     if (const MgErr err = NewRefObject(&copy, original->name ? *original->name : nullptr, *original->className,
                                        *original->secondaryName, kRefObjUserDefined, original->owner,
-                                       original->caseSensitive != 0))
+                                       original->caseSensitive != 0, false))
         return err;
     RefObject* found = nullptr;
     const MgErr err = FindOrAddStamped(ListAt(source->cookie.refListVectorIndex), AsUserDefinedRefObject(copy), &found);
-    if (err) DisposeRefObject(copy);
+    if (err) DropRefObject(copy);
     *out = found;
     return err;
 }

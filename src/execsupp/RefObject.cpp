@@ -67,15 +67,20 @@ static void Delete(void* object) {
     delete static_cast<T*>(static_cast<RefObject*>(object));
 }
 
-// Who has the address may still read the record's first fields.
+// Who has the address of what was alive may still read the record's first fields.
 static void Destroy(RefObject* object) {
     DisposeText(&object->name);
+    auto* deleteRecord = Delete<IORefObject>;
     if (UserDefinedRefObject* sessions = AsUserDefinedRefObject(object)) {
         DisposeContents(sessions);
-        return FreeWhenUnread(object, Delete<UserDefinedRefObject>);
+        deleteRecord = Delete<UserDefinedRefObject>;
+    } else {
+        DisposeContents(AsIORefObject(object));
     }
-    DisposeContents(AsIORefObject(object));
-    FreeWhenUnread(object, Delete<IORefObject>);
+    if (object->isAlive)
+        FreeWhenUnread(object, deleteRecord);
+    else
+        deleteRecord(object);
 }
 
 static RefObject* NewRecord(int32_t kind) {
@@ -84,7 +89,7 @@ static RefObject* NewRecord(int32_t kind) {
 }
 
 MgErr NewRefObject(RefObject** out, const LStr* name, const LStr* className, const LStr* secondaryName, int32_t kind,
-                   uint64_t owner, bool caseSensitive) {
+                   uint64_t owner, bool caseSensitive, bool alive) {
     *out = nullptr;
     RefObject* const object = NewRecord(kind);
     if (!object) return kErrNoMemory;
@@ -95,7 +100,7 @@ MgErr NewRefObject(RefObject** out, const LStr* name, const LStr* className, con
         if (!err) err = CopyText(className, &sessions->className);
         if (!err) err = CopyText(secondaryName, &sessions->secondaryName);
     }
-    if (!err && RefObjPtrSetInsert(&m_allRefObjectPtrs, object)) {
+    if (!err && (!alive || EnterLiveRefObject(object))) {
         *out = object;
         return kErrNone;
     }
@@ -104,7 +109,7 @@ MgErr NewRefObject(RefObject** out, const LStr* name, const LStr* className, con
 }
 
 MgErr NewUserDefinedRefObject(RefObject** out, const LStr* name, const TDImpPtr& type, uint64_t owner,
-                              int32_t caseFlag) {
+                              int32_t caseFlag, bool alive) {
     constexpr size_t kTooLong = 253;
     *out = nullptr;
     const TDOMIdImpPtr& id = GetOMIdPtr(type);
@@ -120,7 +125,19 @@ MgErr NewUserDefinedRefObject(RefObject** out, const LStr* name, const TDImpPtr&
     const bool caseSensitive = (isText(className.Get(), "vorsk") && !isText(secondaryName.Get(), "VORSK Interface")) ||
                                (caseFlag == kCaseOfClass ? OMHasCaseSensitiveNames(type) : caseFlag == 1);
     return NewRefObject(out, name, className ? *className : nullptr, secondaryName ? *secondaryName : nullptr,
-                        kRefObjUserDefined, owner, caseSensitive);
+                        kRefObjUserDefined, owner, caseSensitive, alive);
+}
+
+bool EnterLiveRefObject(RefObject* object) {
+    if (object->isAlive) return true;
+    object->isAlive = true;  // before others see it
+    return RefObjPtrSetInsert(&m_allRefObjectPtrs, object) || (object->isAlive = false);
+}
+void DropRefObject(RefObject* object) {
+    if (object->isAlive)
+        DisposeRefObject(object);
+    else
+        Destroy(object);
 }
 
 void DisposeRefObject(RefObject* object) {

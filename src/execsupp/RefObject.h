@@ -24,6 +24,7 @@ struct RefObject {
     uint32_t caseSensitive = 0;  // the name
     RefObjCookie cookie = {};    // while it is listed
     uint32_t lockSlot = 0;       // of the object manager's cookie table; 0 without one
+    bool isAlive = false;        // others may know the address
 };
 
 // What the session code keeps for an open resource.
@@ -72,11 +73,15 @@ IORefObject* AsIORefObject(RefObject* object);                   // null for ano
 UserDefinedRefObject* AsUserDefinedRefObject(RefObject* object);
 const UserDefinedRefObject* AsUserDefinedRefObject(const RefObject* object);
 
-// Names are copied; those but the first are of user-defined objects alone, as are owner and caseSensitive.
+// Names are copied; those but the first are of user-defined objects alone, as are owner and caseSensitive. An object that
+// only serves to find another one needs no life: EnterLiveRefObject gives it to it, DropRefObject ends either.
 MgErr NewRefObject(RefObject** out, const LStr* name, const LStr* className, const LStr* secondaryName, int32_t kind,
-                   uint64_t owner, bool caseSensitive);
+                   uint64_t owner, bool caseSensitive, bool alive = true);
 constexpr int32_t kCaseOfClass = -1;  // names are as the refnum's class says
-MgErr NewUserDefinedRefObject(RefObject** out, const LStr* name, const TDImpPtr& type, uint64_t owner, int32_t caseFlag);
+MgErr NewUserDefinedRefObject(RefObject** out, const LStr* name, const TDImpPtr& type, uint64_t owner, int32_t caseFlag,
+                              bool alive = true);
+bool EnterLiveRefObject(RefObject* object);  // false when memory runs out
+void DropRefObject(RefObject* object);
 void DisposeRefObject(RefObject* object);  // one that is not listed; nothing for an address that is not alive
 
 // The objects that are alive. Who follows an address that may be stale has a RefObjReadScope open.

@@ -5,9 +5,11 @@
 
 class TDStringImp final : public TDStringBaseImp {
 public:
-    explicit TDStringImp(int32_t strlen = kVariable) : TDStringBaseImp(kTCString, strlen) {}
+    explicit TDStringImp(int32_t strlen = kVariable) : TDStringBaseImp(kTCString, strlen) { NoteSize(sizeof(LStrHandle)); }
     TDStringImp(const TDNameImpPtr& name, const TDTypedefImpPtr& typedefAttr, int32_t strlen)
-        : TDStringBaseImp(name, typedefAttr, strlen, kTCString) {}
+        : TDStringBaseImp(name, typedefAttr, strlen, kTCString) {
+        NoteSize(sizeof(LStrHandle));
+    }
     uint16_t TypeCode() const override { return kTCString; }
     TDImpPtr MakeNew() const override;
     MgErr CopyDataConvertCore(const TDImpPtr& destinationType, const void* source, void* destination,

@@ -9,11 +9,9 @@ public:
     static constexpr int32_t kVariable = -1;
 
     explicit TDStringBaseImp(int32_t strlen = kVariable) : TDStringBaseImp(0, strlen) {}
-    TDStringBaseImp(uint16_t plainCode, int32_t strlen) : TDImp(plainCode), m_strlen(strlen) { NoteSize(sizeof(LStrHandle)); }
+    TDStringBaseImp(uint16_t plainCode, int32_t strlen) : TDImp(plainCode), m_strlen(strlen) {}
     TDStringBaseImp(const TDNameImpPtr& name, const TDTypedefImpPtr& typedefAttr, int32_t strlen, uint16_t plainCode = 0)
-        : TDImp(name, typedefAttr, plainCode), m_strlen(strlen) {
-        NoteSize(sizeof(LStrHandle));
-    }
+        : TDImp(name, typedefAttr, plainCode), m_strlen(strlen) {}
 
     uint32_t ComputeHash() const override;
     MgErr FlatTDSize(size_t* size, TDDataWriter& writer, int32_t* index) const override;

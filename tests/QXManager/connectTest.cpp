@@ -105,6 +105,39 @@ TEST_F(ConnectThreadTest, ClosingEndsWhatWaits) {
     EXPECT_EQ(uint32_t{kNCWritten}, ends[1].what);
 }
 
+TEST_F(ConnectThreadTest, ClosingWhileThreadsTransfer) {
+    struct Transfer {
+        uint32_t connection;
+        bool writes;
+        MgErr err;
+        static void* Run(void* argument) {
+            auto* const me = static_cast<Transfer*>(argument);
+            std::vector<char> block(100000);
+            do {
+                auto size = static_cast<uint32_t>(block.size());
+                me->err = me->writes ? NCWriteSync(me->connection, block.data(), &size, 20000)
+                                     : NCReadSync(me->connection, block.data(), &size, 20000, kNCReadStandard);
+            } while (!me->err);
+            return nullptr;
+        }
+    };
+    for (uint32_t round = 0; round < 30; round++) {
+        uint32_t ends[2];
+        Connect(&ends[0], &ends[1]);
+        Transfer transfers[] = {{ends[0], true, 0}, {ends[0], false, 0}, {ends[1], true, 0}, {ends[1], false, 0}};
+        ThThread threads[4];
+        for (int i = 0; i < 4; i++) ASSERT_EQ(0, ThThreadCreate(&threads[i], Transfer::Run, &transfers[i], "transfer"));
+        ThSleep(round % 3);
+        EXPECT_EQ(0, NCClose(ends[round % 2]));
+        for (int i = 0; i < 4; i++) {
+            ThThreadDestroy(threads[i]);
+            // 1 where it began after the closing.
+            EXPECT_TRUE(transfers[i].err == kNCClosed || transfers[i].err == kErrBadArg) << transfers[i].err;
+        }
+        EXPECT_EQ(0, NCClose(ends[!(round % 2)]));
+    }
+}
+
 TEST_F(ConnectThreadTest, CallbacksCannotWait) {
     uint32_t client, server;
     Connect(&client, &server);

@@ -6,9 +6,13 @@
 #include "DebugCapture.h"
 #include "TestKinds.h"
 #include "tdcore/ITDVisitor.h"
+#include "tdcore/SharedTDs.h"
 #include "tdcore/StaticTDR.h"
 #include "tdcore/TDAttributes.h"
+#include "tdcore/TDDataManager.h"
 #include "tdcore/TDDictionary.h"
+#include "tdcore/TDString.h"
+#include "tdcore/TDSubString.h"
 #include "tdcore/TDUtility.h"
 #include "tdcore/TMTypeList.h"
 
@@ -118,6 +122,20 @@ TEST(TDImpPtrTest, AlignsOffsetsUpToTheMaximum) {
         EXPECT_EQ(c.expected, Number().AlignOffset(c.offset)) << c.maximum;
     }
     gTDHooks = saved;
+}
+
+// What references know without asking the type.
+TEST(TDImpPtrTest, NotedSizesAndCodesAreTheTypesOwn) {
+    const TDImpPtr cluster = (MakeClusterTD() << GetUInt8TDR() << GetFloat64TDR()).Canonical();
+    for (const TDImpPtr& type : {GetVoidTDR(), GetBooleanTDR(), GetInt16TDR(), GetUInt64TDR(), GetFloatExtTDR(), GetComplexExtTDR(),
+                                 GetStringTDR(), GetSubStringTDR(), GetPathTDR(), GetTagTDR(), GetPictTDR(), GetFixedPointTDR(),
+                                 GetVariantTDR(), GetTimestampTDR(), GetEmptyClusterTDR(), GetErrorIOTDR(), cluster}) {
+        for (int turn = 0; turn < 2; turn++) EXPECT_EQ(type->DataSize(nullptr), type.DataSize()) << type.TypeCode();
+        EXPECT_EQ(type.TypeCode(), type.PlainCode());
+        EXPECT_EQ(type->ShapeCode(1), type.ShapeCode()) << type.TypeCode();
+    }
+    EXPECT_EQ(sizeof(SubStringRec), GetSubStringTDR().DataSize());
+    EXPECT_EQ(16u, cluster.DataSize());
 }
 
 TEST(TDContainerTest, HoldsInternedElementsAndCopiesWritableOnes) {
