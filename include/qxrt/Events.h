@@ -1,8 +1,12 @@
-/* Events of applications, VIs and controls. */
+/* Events of applications, VIs and controls, and those that programs make themselves.
+ *
+ * A program's event structure waits on an occurrence that is raised for each event. It chooses a queue, takes its
+ * event, runs a case, and says when it is done; until then the event stays where it is. */
 #ifndef QXRT_EVENTS_H
 #define QXRT_EVENTS_H
 
-#include "qxrt/MgTypes.h"
+#include "qxrt/Arrays.h"
+#include "qxrt/Execution.h"
 
 #ifdef __cplusplus
 extern "C" {
@@ -10,6 +14,48 @@ extern "C" {
 
 /* What programs know an event by: an item of the enumeration "Event Type"; 0 for events that they do not get. */
 QX_EXPORT void EventToEventTypeEnum(int32_t event, uint32_t* type);
+
+/* User events, which carry data of one type. A refnum that nobody destroys goes with its program; events that were
+ * posted before are delivered. Posting answers 1 for what is no user event and 1500 for one of another application
+ * context. first: 0 puts the event before those of others. */
+QX_EXPORT uint32_t UserEventCreate(DSHeader* program, const DSTM* types, uint32_t type, uint32_t nodeId);
+QX_EXPORT MgErr UserEventPost(DSHeader* program, uint32_t refnum, const DSTM* types, uint32_t type, void* data,
+                              uint32_t first, uint32_t nodeId);
+QX_EXPORT MgErr UserEventDestroy(DSHeader* program, uint32_t refnum, uint32_t nodeId);
+QX_EXPORT MgErr PostQXUserEvent(uint32_t refnum, void* data); /* for external code, from any thread */
+
+/* Events that a program registers for while it runs. The record is laid out for its compiled code. */
+typedef struct DynEventRegInfo DynEventRegInfo;
+QX_EXPORT DynEventRegInfo** DynEventAllocRegInfo(int32_t count, uint32_t creation, uint32_t* refnum);
+QX_EXPORT MgErr DynEventRegister(DSHeader* program, uint32_t refnum, DynEventRegInfo** record, uint32_t on,
+                                 uint32_t nodeId);
+QX_EXPORT MgErr DynEventFreeRegInfo(DSHeader* program, int32_t count, const uint32_t* refnums, uint32_t release,
+                                    uint64_t object, uint32_t nodeId);
+/* An event structure's refnums become those that come in, and the occurrence follows their queues. */
+QX_EXPORT void DynEventCheckRegInfo(int32_t count, const uint32_t* incoming, uint32_t* refnums, MagicCookie occurrence);
+QX_EXPORT void DynEventAllocGUIDInfo(void);
+
+/* Event structures. */
+typedef struct EventNodeInfo EventNodeInfo;     /* the cases, as the compiler describes them */
+typedef struct EventNodeRecord EventNodeRecord; /* what the node has of the event that it handles */
+QX_EXPORT MgErr EventNodeRTInit(DSHeader* program, const EventNodeInfo* info, uint32_t* queue,
+                                uint32_t* processingQueue, int32_t start);
+/* Which event comes first: the position of its registration, from 1; 0 for the node's own queue and when there is none.
+ */
+QX_EXPORT int32_t GetPendingEventRTInfo(uint32_t* queue, int32_t count, const uint32_t* refnums,
+                                        DynEventRegInfo*** record, uint32_t* type, uint32_t* source, uint32_t* flags,
+                                        uint64_t* ref);
+/* The case for the event at the front, or for the time-out; -43 when no case is to run. */
+QX_EXPORT int32_t GetEventRTData(DSHeader* program, const EventNodeInfo* info, uint32_t queue, EventNodeRecord* record,
+                                 uint32_t dynamic, MagicCookie timer, uint64_t hasTimeout, uint32_t nodeId);
+QX_EXPORT int32_t EventNodeDoneProcessing(uint32_t queue, void* event, int32_t* state, uint32_t unused,
+                                          uint32_t discard, uint64_t waiter, uint32_t skipProcedure, DSHeader* program,
+                                          uint32_t node1, uint32_t node2);
+/* Takes back events that wait: of certain types and refnums, which a value may give, older than a time (0: any), but
+ * not the newest few. 1055 for a refnum that is none. */
+QX_EXPORT MgErr FlushEventQueue(uint32_t unused, int32_t count, const uint32_t* refnums, uint32_t queue,
+                                const void* value, uint32_t typeCode, const DSTM* types, uint32_t type, uint32_t before,
+                                int32_t keep, uint32_t* flushed);
 
 #ifdef __cplusplus
 }

@@ -4,6 +4,7 @@
 
 #include <algorithm>
 #include <cctype>
+#include <charconv>
 #include <climits>
 #include <cmath>
 #include <limits>
@@ -102,6 +103,18 @@ size_t NumberLength(std::string_view text, char decimalPoint) {
     exponent.Blanks();
     if (exponent.Take('+', '-')) exponent.Blanks();
     return exponent.Digits() ? exponent.at : cursor.at;
+}
+
+bool ReadDouble(std::string_view number, char decimalPoint, double* value) {
+    char plain[64];
+    size_t length = 0;
+    for (const char c : number) {
+        if (c == ' ' || (c == '+' && !length)) continue;
+        if (length == sizeof plain) return false;
+        plain[length++] = c == decimalPoint ? '.' : c;
+    }
+    const auto [end, error] = std::from_chars(plain, plain + length, *value);
+    return error == std::errc() && end == plain + length;
 }
 
 long double ReadReal(std::string_view* text, char decimalPoint) {
@@ -212,7 +225,10 @@ bool TextToNum(std::string_view text, int32_t type, void* out, int32_t code, cha
         return hasPrefix ? StoreReal(value, type, out) : TextToInteger(text, type, out, code);
     }
     std::string_view rest = text;
-    const bool found = NumberLength(text, decimalPoint) != 0;
+    const size_t length = NumberLength(text, decimalPoint);
+    const bool found = length != 0;
+    if (type == kNumDouble && length && length == text.size() && ReadDouble(text, decimalPoint, static_cast<double*>(out)))
+        return true;
     const long double value = ReadRealWithPrefix(&rest, decimalPoint, kPrefix);
     if (found && OnlyBlanks(rest)) return StoreReal(value, type, out);
     StoreReal(std::numeric_limits<long double>::quiet_NaN(), type, out);

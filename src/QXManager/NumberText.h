@@ -5,6 +5,8 @@
 #include "qxrt/Numerics.h"
 
 size_t NumberLength(std::string_view text, char decimalPoint);  // of the number with which the text begins; 0 for none
+// Exactly rounded. False for one that is too long or too large; ReadReal can do these. Of a length as above.
+bool ReadDouble(std::string_view number, char decimalPoint, double* value);
 // Move the text behind what they read. 0 when there is no number.
 long double ReadReal(std::string_view* text, char decimalPoint);
 // The same with a unit prefix behind the number, as in "1.5k". Anywhere: even when letters follow it.

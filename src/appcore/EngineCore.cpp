@@ -13,6 +13,7 @@
 #include "debugger/ErrorTools.h"
 #include "editor/OpenArchives.h"
 #include "editor/qxerrors.h"
+#include "events/UserEvents.h"
 #include "execsys/ExecSystem.h"
 #include "execsupp/FileRefNums.h"
 #include "execsupp/RefObjList.h"
@@ -65,6 +66,7 @@ static IServiceObject* (*const kServices[])() = {
     GetRealTimeFIFOsService,
     GetConnectionManagerService,
     GetServLocInterfaceService,
+    GetEventService,
     GetExternalCodeService,
     GetMainLoopService,
     GetExecutionService,

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cstring>
+#include <new>
 
 #include "mgcore/DebugStream.h"
 #include "mgcore/Formatter.h"
@@ -103,7 +104,7 @@ FormatReader::Element FormatReader::Next() {
             return kByte;
         }
         m_afterPercent = ++m_at;
-        m_spec = FormatSpec();
+        new (&m_spec) FormatSpec;  // in its place: copying one would wait for what was just written
         if (m_use != kToScan) {
             const int32_t position = Number();
             if (position && Following() == '$') {
@@ -210,6 +211,10 @@ const TDImpPtr& FormatValuesList::Type(int32_t i) const {
     return args ? types->Get(args[i].type).type : *type;
 }
 
+bool IsPlainNumber(const TDImpPtr& type) {
+    const uint32_t code = type.TypeCode();
+    return code >= kTCInt8 && code <= kTCComplexExt;
+}
 bool IsTextType(const TDImpPtr& type) {
     return type.IsStringOrSubString() || type.IsTag() || type.IsPath() || type.IsTagRefnum();
 }
@@ -243,7 +248,8 @@ MgErr MakeDefaultFormat(const FormatValuesList& values, int32_t* badArg, std::st
         *format += '%';
         *format += letter;
     }
-    return kErrNone;
+    constexpr size_t kLongest = 255;
+    return format->size() > kLongest ? MgErr{kFormatTooMany} : kErrNone;
 }
 
 MgErr ChooseFormat(LStrHandle given, const FormatValuesList& values, int32_t* badArg, std::string* format) {

@@ -1,6 +1,7 @@
 #include <algorithm>
 #include <cmath>
 #include <cstring>
+#include <vector>
 
 #include "QXManager/DisplayFormat.h"
 #include "QXManager/TimeFormat.h"
@@ -49,13 +50,19 @@ struct Number {
 };
 
 bool HasLongExponent(const Number& number, int32_t precision, bool significant) {
+    static const std::vector<long double> powers = [] {
+        std::vector<long double> all{1};
+        while (all.size() <= kMostDigits + 1) all.push_back(all.back() * 10);
+        return all;
+    }();
+    const int32_t most = precision - significant;
     for (int32_t i = 0; i <= number.IsComplex(); i++) {
-        const long double value = number.Part(i);
-        const int32_t exponent = value == 0 ? 0
-                                 : !std::isfinite(value)
-                                     ? 3
-                                     : static_cast<int32_t>(std::floor(std::log10(std::fabs(value))));
-        if (exponent < -4 || exponent > precision - significant) return true;
+        const long double value = std::fabs(number.Part(i));
+        if (value == 0 ? most < 0
+            : !std::isfinite(value)
+                ? most < 3
+                : value < 1e-4L || value >= powers[static_cast<size_t>(most + 1)])
+            return true;
     }
     return false;
 }
@@ -296,6 +303,7 @@ void Formatting::NumberValue(const FormatSpec& spec, const TDImpPtr& type, const
 void Formatting::Value(const FormatSpec& spec, const TDImpPtr& type, const void* data, char decimalPoint) {
     if (!data) return;
     m_decimalPoint = decimalPoint;
+    if (IsPlainNumber(type) && (spec.letter | 0x20) != 't') return NumberValue(spec, type, data);
     if (TextValue(spec, type, data)) return;
     const bool isTime =
         spec.letter == 'T' || spec.letter == 't' || (type.IsTimestamp() && (spec.letter == 's' || spec.letter == '['));

@@ -210,6 +210,12 @@ MgErr Scanning::Real(const FormatSpec& spec, const TDImpPtr& type, void* out, ch
     const size_t length = NumberLength(most, m_decimalPoint);
     if (!length) return kScanMismatch;
     const bool hasPrefix = (spec.letter | 0x20) == 'p';
+    if (double number; !hasPrefix && type.TypeCode() == kTCFloat64 &&
+                       ReadDouble(most.substr(0, length), m_decimalPoint, &number)) {
+        Take(length);
+        std::memcpy(out, &number, sizeof number);
+        return kErrNone;
+    }
     const long double value = ReadRealWithPrefix(&rest, m_decimalPoint,
                                                  !hasPrefix            ? kNoPrefix
                                                  : IsLetter(following) ? kPrefixAnywhere
@@ -236,6 +242,10 @@ MgErr Scanning::Value(const FormatSpec& spec, const TDImpPtr& type, void* out, c
     if (!out) return kErrBadArg;
     const char letter = spec.letter | 0x20;
     const bool isText = spec.letter == '[' || letter == 's';
+    if (IsPlainNumber(type) && letter != 't') {
+        SkipBlanks(m_text);
+        return strchr("duxob", letter) ? Integer(spec, type, out) : Real(spec, type, out, following);
+    }
     if (type.IsStringOrSubString() || type.IsPath() || type.IsTag()) return Text(spec, type, out, defaultValue);
     if (type.HasEnum() && isText) return Item(spec, type, out);
     if (type.IsBoolean() && isText) return Boolean(spec, type, out, defaultValue);
@@ -254,6 +264,15 @@ ScanResult ScanValues(std::string_view format, const FormatValuesList& values, c
     ScanResult result;
     const bool isSingle = !values.args;
     const auto defaultOf = [defaults](int32_t i) { return defaults ? defaults[i] : nullptr; };
+    const auto setUnread = [&](int32_t i) {
+        void* const out = values.Data(i);
+        if (!out) return;
+        // What a node has a default for, it holds already.
+        if (!defaultOf(i))
+            values.Type(i).ResetToDefaultData(out);
+        else if (isSingle)
+            values.Type(i).CopyData(defaultOf(i), out);
+    };
     int32_t next = 0;
     try {
         Scanning scanning(forFile, isSingle, text);
@@ -265,10 +284,11 @@ ScanResult ScanValues(std::string_view format, const FormatValuesList& values, c
                                         ? MgErr{kScanMismatch}
                                         : scanning.Value(reader.Spec(), values.Type(next), values.Data(next),
                                                          defaultOf(next), reader.DecimalPoint(), reader.Following());
-                    if (!result.status)
-                        next++;
-                    else if (isSingle)
-                        break;
+                    if (isSingle && result.status == kScanMismatch) {  // the text behind it is still looked for
+                        setUnread(next);
+                        result.status = kErrNone;
+                    }
+                    if (!result.status) next++;
                     continue;
                 }
                 reader.TakeAsText();
@@ -290,15 +310,6 @@ ScanResult ScanValues(std::string_view format, const FormatValuesList& values, c
     if (!result.status && next == values.Count()) return result;
     if (!result.status) result.status = kScanMismatch;
     result.badArg = std::min(next + 1, values.Count());
-    for (; next < values.Count(); next++) {
-        void* const out = values.Data(next);
-        if (!out) continue;
-        const TDImpPtr& type = values.Type(next);
-        // What a node has a default for, it holds already.
-        if (!defaultOf(next))
-            type.ResetToDefaultData(out);
-        else if (isSingle)
-            type.CopyData(defaultOf(next), out);
-    }
+    for (; next < values.Count(); next++) setUnread(next);
     return result;
 }

@@ -7,6 +7,7 @@
 
 #include "execsys/EContext.h"
 #include "execsys/ExecContext.h"
+#include "execsys/PostedProcedures.h"
 #include "typedesc/DSTM.h"
 #include "vi/VI.h"
 
@@ -152,6 +153,7 @@ std::unique_ptr<DataSpace> DataSpace::Clone(MgErr* err, DataSpace* master, bool 
 
 DataSpace::~DataSpace() {
     if (!m_main.size) return;
+    ForgetPostedProcs(Header());
     int64_t (*const deflate)(DSHeader*) = Code<int64_t(DSHeader*)>(Header(), kDeflate);
     if (!deflate || deflate(Header()) == kNotHandled) Deflate();
     LeaveParallels();

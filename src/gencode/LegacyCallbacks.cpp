@@ -21,6 +21,7 @@
 #include "qxrt/FixedPoint.h"
 #include "qxrt/Matrices.h"
 #include "qxrt/Numerics.h"
+#include "qxrt/PostedProcedures.h"
 #include "qxrt/RealTimeFIFOs.h"
 #include "qxrt/Sorting.h"
 #include "qxrt/Strings.h"
@@ -48,7 +49,7 @@ static const Routine kRoutines[] = {
     /*  21 */ ROUTINE(RefObjCookieNameStrCmp), ROUTINE(ResourceObjNameSubStrCmp),
     /*  23 */ ROUTINE(RefObjCookieNameSubStrCmp), MISSING(TevrinGetAttribute), MISSING(TevrinSetAttribute),
     /*  26 */ MISSING(ProgRetrieveRun), ROUTINE(EnQRunQ), ROUTINE(CondSchedClmp), MISSING(WriteDCOTransferData),
-    /*  30 */ ROUTINE(EnqPrRunQ), ROUTINE(RemQEVIEntry), ROUTINE(UnitAccess), MISSING(ExecPostedProcRecPost),
+    /*  30 */ ROUTINE(EnqPrRunQ), ROUTINE(RemQEVIEntry), ROUTINE(UnitAccess), ROUTINE(ExecPostedProcRecPost),
     /*  34 */ MISSING(InitAllocProfStats), NOTHING, MISSING(QueueUpdate), ROUTINE(CallSubroutine),
     /*  38 */ ROUTINE(ReturnFromSubroutine), MISSING(RealWait), MISSING(VINormalInitCProcsHelper),
     /*  41 */ MISSING(WriteFlatTransferData), MISSING(WriteFlatHandleTransferData), MISSING(ReadFlatTransferData),
@@ -89,19 +90,19 @@ static const Routine kRoutines[] = {
     /* 169 */ MISSING(VIRefFinishNativeCall), MISSING(QXAppRefRelease), MISSING(VIRefRelease), NOTHING,
     /* 173 */ MISSING(QXObjRefRelease), MISSING(KillQXObjAsyncRef), MISSING(PostVIRefRelease),
     /* 176 */ ROUTINE(SetArraySzAndInflateNewEltDSTM), MISSING(GetDSFromVIRef), MISSING(SignalFPActivity),
-    /* 179 */ MISSING(ErrorOutOccurred), MISSING(EventNodeRTInit), MISSING(GetEventRTData),
-    /* 182 */ MISSING(EventNodeDoneProcessing), ROUTINE(SetEventNodeVariantData), ROUTINE(FlattenQXXMLDSTM),
+    /* 179 */ MISSING(ErrorOutOccurred), ROUTINE(EventNodeRTInit), ROUTINE(GetEventRTData),
+    /* 182 */ ROUTINE(EventNodeDoneProcessing), ROUTINE(SetEventNodeVariantData), ROUTINE(FlattenQXXMLDSTM),
     /* 185 */ ROUTINE(UnFlattenQXXMLDSTM), MISSING(KillFPAsyncRef), ROUTINE(ExtFuncWrapper), NOTHING,
     /* 189 */ ROUTINE(VectorSwapReplaceElt), MISSING(GMCookieToSesn), NOTHING, NOTHING, NOTHING,
     /* 194 */ MISSING(GMRegisterSesn), NOTHING, ROUTINE(MergeSignalsRT), ROUTINE(SplitSignalsRT), NOTHING,
     /* 199 */ MISSING(GMOpenSesn), MISSING(GMAddRCGenEventInfo), ROUTINE(ConvertTime), ROUTINE(CmpTime),
     /* 203 */ ROUTINE(AddAbsTime), ROUTINE(SubAbsTime), ROUTINE(GetCurrentATime128),
     /* 206 */ ROUTINE(SetErrorIOClustWithArgAndSrc), MISSING(CmpDigitalTableData), ROUTINE(CopyConvertDynamicData),
-    /* 209 */ MISSING(KelvastGetProperty), MISSING(KelvastSetProperty), MISSING(GetPendingEventRTInfo),
-    /* 212 */ MISSING(DynEventAllocRegInfo), MISSING(DynEventCheckRegInfo), MISSING(DynEventFreeRegInfo),
-    /* 215 */ MISSING(DynEventRegister), MISSING(UserEventCreate), MISSING(UserEventDestroy), MISSING(UserEventPost),
+    /* 209 */ MISSING(KelvastGetProperty), MISSING(KelvastSetProperty), ROUTINE(GetPendingEventRTInfo),
+    /* 212 */ ROUTINE(DynEventAllocRegInfo), ROUTINE(DynEventCheckRegInfo), ROUTINE(DynEventFreeRegInfo),
+    /* 215 */ ROUTINE(DynEventRegister), ROUTINE(UserEventCreate), ROUTINE(UserEventDestroy), ROUTINE(UserEventPost),
     /* 219 */ MISSING(PrimitiveDDTFixup), MISSING(StartNewExtraESystem), MISSING(StopExtraESystem),
-    /* 222 */ MISSING(GetVIRefForStatVIRef), MISSING(StatVIRefRelease), MISSING(DynEventAllocGUIDInfo),
+    /* 222 */ MISSING(GetVIRefForStatVIRef), MISSING(StatVIRefRelease), ROUTINE(DynEventAllocGUIDInfo),
     /* 225 */ ROUTINE(EventToEventTypeEnum), MISSING(PlugInDDOGenCodeCallBack), MISSING(ScheduleWait),
     /* 228 */ MISSING(TimedLoopReserveUnreserveProc), MISSING(TimedLoopActivateAlarm),
     /* 230 */ MISSING(TimedLoopDeActivateAlarm), MISSING(TimedLoopAbortAlarm), MISSING(CompareQXObjRefs),
@@ -165,7 +166,7 @@ static const Routine kRoutines[] = {
     /* 406 */ NOTHING, NOTHING, ROUTINE(EnterDS), ROUTINE(ReleaseDS), ROUTINE(EnterReentrantDS),
     /* 411 */ ROUTINE(ReleaseReentrantDS), NOTHING, NOTHING, NOTHING, NOTHING,
     /* 416 */ NOTHING, MISSING(ACBRTryJoin), MISSING(ExtFuncCheckQXLibStatus), NOTHING, NOTHING,
-    /* 421 */ MISSING(FPOpenDynamicBitfileReference), NOTHING, NOTHING, NOTHING, NOTHING, NOTHING, NOTHING, NOTHING,
+    /* 421 */ MISSING(FPOpenDynamicBitfileReference), ROUTINE(FlushEventQueue), NOTHING, NOTHING, NOTHING, NOTHING, NOTHING, NOTHING,
     /* 429 */ NOTHING, MISSING(ValidateRequestedConpaneMatchesChannelProbeConpane),
     /* 431 */ MISSING(GetAddressOfChannelProbeRefnum), MISSING(MakeNewChannelProbeRefnum),
     /* 433 */ MISSING(OpenPythonSession), MISSING(ClosePythonSession), MISSING(CallPythonFunction),

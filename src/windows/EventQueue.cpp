@@ -30,13 +30,22 @@ uint32_t EventLoopMask(LoopKind loop) {
         case LoopKind::kAny:
             return 0x7FFF;
         case LoopKind::kRoot:
+        case LoopKind::kRootForCode:
             return 1;
         case LoopKind::kNotTracking:
             return 0xFFFF;
         case LoopKind::kThisDepth:
             return std::max(LoopNesting(), 2u) - 1;
+        case LoopKind::kNotBusy1:
+            return 0x17FFF;
+        case LoopKind::kNotTrackingNotBusy1:
+            return 0x1FFFF;
+        case LoopKind::kNotBusy2:
+            return 0x27FFF;
         case LoopKind::kRootNotTracking:
             return 0x8001;
+        case LoopKind::kRootNotBusy3:
+            return 0x40001;
     }
     DbgMsg(kDAbort) << "Attempted to assign event to unknown loop.";
     return 0;

@@ -35,7 +35,12 @@ enum class LoopKind : uint32_t {
     kRoot = 1,
     kNotTracking = 2,
     kThisDepth = 3,
+    kNotBusy1 = 4,  // these wait for states of the application's shell
+    kNotTrackingNotBusy1 = 5,
+    kNotBusy2 = 6,
     kRootNotTracking = 7,
+    kRootForCode = 8,
+    kRootNotBusy3 = 9,
 };
 
 using UserProc = void (*)(uint64_t, uint64_t, uint64_t, uint64_t);

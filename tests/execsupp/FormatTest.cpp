@@ -94,6 +94,9 @@ TEST(FormatTest, Numbers) {
         {"%.1g", 0.00001, "1.0E-5"},
         {"%g", 12.5, "12.500000"},
         {"%#g", 12.5, "12.5"},
+        {"%.2g", 999.9, "999.90"},
+        {"%.2g", 1000, "1.00E+3"},
+        {"%g", 0.0001, "0.000100"},
         {"%#.4f", 2, "2"},
         {"%#.3e", 1.25e10, "1.25E+10"},
         {"%_3f", 12345, "12300"},
@@ -181,6 +184,9 @@ TEST(FormatTest, FormatsAreCheckedFirst) {
     DebugCapture capture;
     const TDImpPtr cluster = GetErrorIOTDR();
     Args().Add(GetFloat64TDR(), number).Add(cluster, number).Format("", -81, 2);
+    Args many;
+    for (int i = 0; i < 86; i++) many.Add(GetFloat64TDR(), number);
+    many.Format("", -84);
 }
 
 TEST(FormatTest, SingleValues) {
@@ -203,6 +209,11 @@ TEST(FormatTest, SingleValues) {
     EXPECT_EQ(0, FormatStrip(3, (*text.Get())->str, &types, type, &other, &value, 2, bytes(format), &rest, 1));
     EXPECT_EQ(3, value);
     EXPECT_EQ(3, rest.length);
+    const std::string unit = "%d bc";
+    LongText behind("bcx");
+    EXPECT_EQ(0, FormatStrip(3, (*behind.Get())->str, &types, type, nullptr, &value, 5, bytes(unit), &rest, 1));
+    EXPECT_EQ(0, value);
+    EXPECT_EQ(1, rest.length);  // the text behind the missing number was there
 
     const double epoch = 0;
     LongText timeFormat("%Y-%m-%d%2u");
@@ -232,6 +243,10 @@ TEST(ScanTest, Numbers) {
         {"%t", "1:02:03.5", 3723.5, ""},
         {"%^<%Y-%m-%d %H:%M>T", "1904-01-02 00:01!", 86460, "!"},
         {"%d", "99999999999", 99999999999, ""},
+        {"%f", "9007199254740992.99999999999999999999", 9007199254740992 + 0.99999999999999999999L, ""},
+        {"%f", "+ 9007199254740993.0000000000000001", 9007199254740994, ""},  // above the middle by a little
+        {"%f", "1e999", INFINITY, ""},
+        {"%3f", "12345", 123, "45"},
     };
     for (const auto& c : cases) {
         double value = 0;

@@ -1,0 +1,272 @@
+#include "events/DynamicEvents.h"
+
+#include <cstring>
+#include <new>
+
+#include "events/UserEvents.h"
+#include "mgcore/CookieManager.h"
+#include "mgcore/DebugStream.h"
+#include "mgcore/MemoryManager.h"
+#include "mgcore/ServiceRegistry.h"
+#include "objmgr/RefnumPredicates.h"
+#include "tdcore/TDArray.h"
+#include "tdcore/TDCluster.h"
+#include "tdcore/TDOMIdImp.h"
+#include "typedesc/DSTM.h"
+
+namespace {
+
+constexpr MgErr kErrNoRegistration = 1055;
+
+CookieJar<DynEventRegInfo**> gRegistrations;
+
+void* ArgumentOf(uint32_t refnum) {
+    return reinterpret_cast<void*>(uintptr_t{refnum});
+}
+void FreeWithProgram(void* argument) {
+    const uint32_t refnum = static_cast<uint32_t>(reinterpret_cast<uintptr_t>(argument));
+    DynEventFreeRegInfo(nullptr, 1, &refnum, 1, 0, 0);
+}
+
+TDImpPtr TypeAt(const DynEventEntry& entry, int32_t index, int32_t first) {
+    return entry.types && index >= first ? entry.types->Get(static_cast<uint32_t>(index)).type : TDImpPtr();
+}
+
+void DropValue(const TDImpPtr& type, void** value) {
+    if (*value && type) {
+        type.DeflateDataEx(*value, true);
+        DSDisposePtr(static_cast<UPtr>(*value));
+    }
+    *value = nullptr;
+}
+
+MgErr CopyValue(const TDImpPtr& type, void** value) {
+    if (!*value) return kErrNoMemory;
+    void* copy = DSNewPClr(std::max(type.DataSize(), 1u));
+    if (!copy) return kErrBadArg;
+    if (const MgErr err = type.CopyData(*value, copy)) {
+        DropValue(type, &copy);
+        return err;
+    }
+    *value = copy;
+    return kErrNone;
+}
+
+// The refnums in a value, each of which is registered.
+class Changes {
+public:
+    Changes(uint32_t queue, const DynEventEntry& entry, bool on) : m_queue(queue), m_entry(entry), m_on(on) {}
+    MgErr Add(const TDImpPtr& type, const void* value) {
+        if (const TDRead<TDArrayImp> array(type); array) return AddElements(*array.Get(), type, value);
+        if (const TDRCluster cluster(type); cluster) {
+            MgErr first = kErrNone;
+            for (uint32_t i = 0; i < cluster->NumElts(); i++) {
+                const MgErr err = Add(cluster->EltAt(i), ValueAt(value, cluster->EltOffset(i, nullptr)));
+                if (!first) first = err;
+            }
+            return first;
+        }
+        if (type.TypeCode() != kTCRefnum) {
+            DbgMsg(kDWarn) << "bad event reginfo";
+            return kErrBadArg;
+        }
+        uint64_t ref = 0;
+        std::memcpy(&ref, value, std::min<size_t>(type.DataSize(), sizeof ref));
+        return AddRef(ref);
+    }
+    MgErr AddRef(uint64_t ref) {
+        // The objects of the interface cannot be asked for events yet.
+        if (m_entry.source == kSourceInterface) return m_on ? kErrNotSupported : kErrNone;
+        list.push_back({m_queue, {m_entry.source, m_entry.type, m_entry.flags, ref}, m_on});
+        return kErrNone;
+    }
+    std::vector<EventRegistration> list;
+
+private:
+    MgErr AddElements(const TDArrayImp& array, const TDImpPtr& type, const void* value) {
+        if (array.NumDims() != 1) {
+            DbgMsg(kDWarn) << "bad event reg array dims";
+            return kErrBadArg;
+        }
+        UHandle handle;
+        std::memcpy(&handle, value, sizeof handle);
+        MgErr first = kErrNone;
+        const int32_t count = handle ? *reinterpret_cast<const int32_t*>(*handle) : 0;
+        const uint8_t* element = ArrayElts(type, handle);
+        for (int32_t i = 0; i < count; i++, element += array.Elt().DataSize()) {
+            const MgErr err = Add(array.Elt(), element);
+            if (!first) first = err;
+        }
+        return first;
+    }
+    const uint32_t m_queue;
+    const DynEventEntry& m_entry;
+    const bool m_on;
+};
+
+MgErr Change(uint32_t queue, const DynEventEntry& entry, void* value, bool on) {
+    Changes changes(queue, entry, on);
+    const MgErr found =
+        entry.typeOfValue ? changes.Add(entry.typeOfValue, value) : changes.AddRef(reinterpret_cast<uintptr_t>(value));
+    const MgErr err = ChangeEventRegistrations(changes.list);
+    if (found && on) DbgMsg(kDPrintf) << "DynEventRegister err=" << found;
+    return err ? err : found;
+}
+
+// *stop is the error that ends the whole registration.
+MgErr Register(uint32_t queue, DynEventEntry& entry, MgErr* stop) {
+    const TDImpPtr valueType = TypeAt(entry, entry.valueType, 1), parameterType = TypeAt(entry, entry.parameterType, 0);
+    if (entry.previous && (valueType || entry.previous != entry.value)) {
+        Change(queue, entry, entry.previous, false);
+        if (valueType && entry.previous != entry.value) DropValue(entry.typeOfValue, &entry.previous);
+    }
+    if (valueType) {
+        entry.typeOfValue = valueType;
+        *stop = CopyValue(valueType, &entry.value);
+    }
+    if (!*stop && parameterType && !entry.keepsParameter) {
+        entry.typeOfParameter = parameterType;
+        *stop = CopyValue(parameterType, &entry.parameter);
+    }
+    if (!*stop && entry.text) {
+        const size_t size = std::strlen(entry.text) + 1;
+        auto* const copy = reinterpret_cast<char*>(DSNewPtr(size));
+        if (copy) std::memcpy(copy, entry.text, size);
+        entry.text = copy;
+        if (!copy) *stop = kErrNoMemory;
+    }
+    if (*stop || !entry.value) return *stop;
+    const MgErr err = Change(queue, entry, entry.value, true);
+    if (err && !entry.typeOfValue) entry.value = nullptr;
+    return err;
+}
+
+MgErr Free(uint32_t refnum) {
+    DynEventRegInfo** record = nullptr;
+    if (!refnum) return kErrNoRegistration;
+    RTSetCleanupProc(FreeWithProgram, ArgumentOf(refnum), kCleanRemove);
+    if (gRegistrations.DisposeCookie(refnum, &record)) return kErrBadArg;
+    DestroyEventQueue((*record)->queue);  // with all that leads there
+    for (int32_t i = 0; i < (*record)->count; i++) {
+        DynEventEntry& entry = (*record)->entries[i];
+        DropValue(entry.typeOfValue, &entry.value);
+        DropValue(entry.typeOfParameter, &entry.parameter);
+        if (entry.text) DSDisposePtr(reinterpret_cast<UPtr>(entry.text));
+        if (entry.block) DSDisposePtr(static_cast<UPtr>(entry.block));
+        entry.typeOfValue = entry.typeOfParameter = TDImpPtr();
+    }
+    DSDisposeHandle(reinterpret_cast<UHandle>(record));
+    return kErrNone;
+}
+
+class EventService final : public RefcountedServiceObject_T<EventService> {
+    const char* GetName() const override { return "EventService"; }
+    MgErr Initialize() override {
+        MgErr err = CreateDynamicEventJar();
+        if (!err) err = CreateUserEventJar();
+        return err;
+    }
+    MgErr Uninitialize() override {
+        DisposeDynamicEventJar();
+        DisposeEventQueues();  // events hold on to what they are of
+        DisposeUserEventJar();
+        return kErrNone;
+    }
+};
+
+}  // namespace
+
+IServiceObject* GetEventService() {
+    return EventService::Instance();
+}
+
+MgErr CreateDynamicEventJar() {
+    const IsARefnumFunction isOne = [](int64_t, int64_t refnum, int64_t) -> int64_t {
+        return gRegistrations.IsACookie(static_cast<MagicCookie>(refnum));
+    };
+    MgErr err = gRegistrations.Create();
+    if (!err) err = RegisterIsARefnumFunction(kRefnumEventReg, isOne);
+    return err ? err : RegisterIsARefnumFunction(kRefnumCallback, isOne);
+}
+
+void DisposeDynamicEventJar() {
+    CookieList list;
+    if (!gRegistrations.GetCookieList(&list))
+        for (int32_t i = 0; i < list.count; i++) Free(CookieListGetAt(&list, i));
+    CookieListDispose(&list);
+    gRegistrations.Dispose();
+}
+
+EventQueue* QueueOfRegistration(uint32_t refnum, uint32_t* id, DynEventRegInfo*** record) {
+    DynEventRegInfo** found;
+    if (gRegistrations.GetCookieInfo(refnum, &found)) return nullptr;
+    if (id) *id = (*found)->queue;
+    if (record) *record = found;
+    return FindEventQueue((*found)->queue);
+}
+
+DynEventRegInfo** DynEventAllocRegInfo(int32_t count, uint32_t creation, uint32_t* refnum) {
+    constexpr int32_t kMostEntries = 1 << 20;
+    if (!refnum || count < 0 || count > kMostEntries) return nullptr;
+    if (DynEventRegInfo * *existing; *refnum && !gRegistrations.GetCookieInfo(*refnum, &existing)) {
+        if (!creation) return (*existing)->count == count ? existing : nullptr;
+        Free(*refnum);
+    }
+    *refnum = 0;
+    uint32_t queue;
+    if (AllocEventQueue(0, &queue)) return nullptr;
+    const size_t size =
+        offsetof(DynEventRegInfo, entries) + static_cast<size_t>(std::max(count, 1)) * sizeof(DynEventEntry);
+    auto* const record = reinterpret_cast<DynEventRegInfo**>(DSNewHClr(size));
+    if (record) {
+        (*record)->queue = queue;
+        (*record)->creation = creation;
+        (*record)->count = count;
+        *refnum = gRegistrations.NewCookie(record);
+        if (*refnum) {
+            RTSetCleanupProc(FreeWithProgram, ArgumentOf(*refnum), kCleanOnIdle);
+            return record;
+        }
+        DSDisposeHandle(reinterpret_cast<UHandle>(record));
+    }
+    DestroyEventQueue(queue);
+    return nullptr;
+}
+
+MgErr DynEventRegister(DSHeader*, uint32_t, DynEventRegInfo** record, uint32_t on, uint32_t) try {
+    if (!record || !FindEventQueue((*record)->queue)) return kErrNoRegistration;
+    MgErr first = kErrNone, stop = kErrNone;
+    for (int32_t i = 0; i < (*record)->count && !stop; i++) {
+        DynEventEntry& entry = (*record)->entries[i];
+        MgErr err = kErrNone;
+        if (on)
+            err = Register((*record)->queue, entry, &stop);
+        else if (entry.value)
+            err = Change((*record)->queue, entry, entry.value, false);
+        if (!first) first = err;
+    }
+    return first;
+} catch (const std::bad_alloc&) {
+    return kErrNoMemory;
+}
+
+MgErr DynEventFreeRegInfo(DSHeader*, int32_t count, const uint32_t* refnums, uint32_t, uint64_t, uint32_t) {
+    MgErr first = kErrNone;
+    for (int32_t i = 0; i < count; i++) {
+        const MgErr err = Free(refnums[i]);
+        if (!first) first = err;
+    }
+    return first;
+}
+
+void DynEventCheckRegInfo(int32_t count, const uint32_t* incoming, uint32_t* refnums, MagicCookie occurrence) {
+    for (int32_t i = 0; i < count; i++) {
+        if (incoming[i] == refnums[i]) continue;
+        if (EventQueue* const before = QueueOfRegistration(refnums[i])) before->Unobserve(occurrence);
+        EventQueue* const now = QueueOfRegistration(incoming[i]);
+        refnums[i] = now ? incoming[i] : 0;
+        if (now) now->Observe(occurrence);
+    }
+}
+
+void DynEventAllocGUIDInfo() {}

@@ -1,0 +1,194 @@
+// What the compiled code of an event structure calls.
+#include <cstring>
+#include <new>
+
+#include "events/DynamicEvents.h"
+#include "mgcore/MemoryManager.h"
+#include "qxrt/Time.h"
+#include "tdcore/TDArray.h"
+#include "tdcore/TDCluster.h"
+#include "typedesc/DSTM.h"
+
+// 12 words for each case; the compiler uses others, too.
+struct EventCase {
+    int32_t index;
+    uint32_t referenceKind, options;
+    uint32_t source, type, flags, uid;
+    uint32_t unused[3];
+    uint32_t isDynamic;
+    uint32_t unused2;
+};
+static_assert(sizeof(EventCase) == 48);
+struct EventCases {
+    int32_t count, reserved;
+    EventCase cases[1];
+};
+struct EventNodeInfo {
+    MagicCookie wakeUp;
+    uint32_t reserved;
+    EventCases** cases;
+};
+struct EventNodeRecord {
+    uint64_t unused;
+    EventD* event;
+    uint8_t unused2[36];
+    int32_t count;
+};
+static_assert(offsetof(EventNodeRecord, event) == 8 && offsetof(EventNodeRecord, count) == 52);
+
+namespace {
+
+constexpr int32_t kNoCase = -43;
+constexpr MgErr kErrNoRegistration = 1055;
+constexpr uint32_t kLimited = 4;  // option: when so many of a kind wait, only the newest are handled
+
+bool HasCases(const EventNodeInfo* info) {
+    return info && info->cases && !DSCheckHandle(reinterpret_cast<UHandle>(info->cases));
+}
+
+// Whether a value names an event: by its type, its refnum, or both.
+class Wanted {
+public:
+    Wanted(uint32_t type, uint64_t ref) : m_type(type), m_ref(static_cast<uint32_t>(ref)) {}
+    bool IsIn(const TDImpPtr& type, const void* value) const {
+        uint32_t word = 0;
+        std::memcpy(&word, value, std::min<size_t>(type.DataSize(), sizeof word));
+        if (const TDRCluster cluster(type); cluster) return IsInCluster(*cluster.Get(), value);
+        if (const TDRead<TDArrayImp> array(type); array) return IsInArray(*array.Get(), type, value);
+        if (type.TypeCode() == kTCRefnum) return word == m_ref;
+        return type.IsInteger() && word == m_type;
+    }
+
+private:
+    bool IsInArray(const TDArrayImp& array, const TDImpPtr& type, const void* value) const {
+        UHandle handle;
+        std::memcpy(&handle, value, sizeof handle);
+        if (!handle || array.NumDims() != 1) return false;
+        const int32_t count = *reinterpret_cast<const int32_t*>(*handle);
+        const uint8_t* element = ArrayElts(type, handle);
+        for (int32_t i = 0; i < count; i++, element += array.Elt().DataSize())
+            if (IsIn(array.Elt(), element)) return true;
+        return false;
+    }
+    // With types and refnums in it, one of each must be right.
+    bool IsInCluster(const TDClusterImp& cluster, const void* value) const {
+        bool has[2] = {}, found[2] = {};
+        for (uint32_t i = 0; i < cluster.NumElts(); i++) {
+            const TDImpPtr& element = cluster.EltAt(i);
+            const TDRead<TDArrayImp> array(element);
+            const bool isRefnum = (array ? array->Elt() : element).TypeCode() == kTCRefnum;
+            has[isRefnum] = true;
+            found[isRefnum] |= IsIn(element, ValueAt(value, cluster.EltOffset(i, nullptr)));
+        }
+        return has[0] && has[1] ? found[0] && found[1] : found[0] || found[1];
+    }
+    const uint32_t m_type, m_ref;
+};
+
+}  // namespace
+
+// Cases for objects of the interface come with its panels.
+MgErr EventNodeRTInit(DSHeader*, const EventNodeInfo* info, uint32_t* queue, uint32_t* processingQueue, int32_t start) {
+    if (!HasCases(info) || !info->wakeUp || !queue) return kErrBadArg;
+    if (start) return AllocEventQueue(info->wakeUp, queue);
+    if (processingQueue) {
+        EventQueue* const processing = *processingQueue ? FindEventQueue(*processingQueue) : nullptr;
+        if (processing) processing->Done();
+        *processingQueue = 0;
+    }
+    DestroyEventQueue(*queue);
+    *queue = 0;
+    return kErrNone;
+}
+
+int32_t GetPendingEventRTInfo(uint32_t* queue, int32_t count, const uint32_t* refnums, DynEventRegInfo*** record,
+                              uint32_t* type, uint32_t* source, uint32_t* flags, uint64_t* ref) {
+    EventQueue* chosen = FindEventQueue(*queue);
+    EventQueue::Front first = chosen ? chosen->Look(false) : EventQueue::Front();
+    bool isTaken = false;
+    int32_t position = 0;
+    for (int32_t i = 0; i < count; i++) {
+        uint32_t id;
+        DynEventRegInfo** its;
+        EventQueue* const one = QueueOfRegistration(refnums[i], &id, &its);
+        const EventQueue::Front front = one ? one->Look(true) : EventQueue::Front();
+        if (!front.data) continue;
+        const bool isAhead = front.data->options & kAheadOfOthers;
+        const bool wins = !first.data || (isAhead != ((first.data->options & kAheadOfOthers) != 0)
+                                              ? isAhead
+                                              : MillisecCmp(front.data->sequence, first.data->sequence) < 0);
+        EventQueue* const loser = wins ? chosen : one;
+        if (!wins || isTaken) loser->GiveBack();
+        if (!wins) continue;
+        first = front;
+        chosen = one;
+        isTaken = true;
+        position = i + 1;
+        *queue = id;
+        *record = its;
+    }
+    *type = first.data ? first.data->type : 0;
+    *source = first.data ? first.data->source : 0;
+    *flags = first.data ? first.data->flags : 1;
+    *ref = first.ref;
+    return position;
+}
+
+int32_t GetEventRTData(DSHeader*, const EventNodeInfo* info, uint32_t id, EventNodeRecord* record, uint32_t dynamic,
+                       MagicCookie timer, uint64_t hasTimeout, uint32_t) {
+    EventQueue* const queue = FindEventQueue(id);
+    if (!record || !queue) return -1;
+    if (record->count > 0 && !dynamic) queue->GiveBack();
+    const EventQueue::Front front = queue->Look(!dynamic);
+    if (!front.data && (!hasTimeout || (timer && !HandlerTimedOut(timer)))) return kNoCase;
+    if (!HasCases(info)) return -1;
+    EventD timeout = {};
+    timeout.flags = kOfApplication;
+    timeout.type = kTimeoutEvent;
+    const EventD& event = front.data ? *front.data : timeout;
+    record->event = front.data;
+    for (int32_t i = 0; i < (*info->cases)->count; i++) {
+        const EventCase& one = (*info->cases)->cases[i];
+        if (one.type != event.type || one.source != event.source || one.flags != event.flags) continue;
+        if (front.data && ((one.isDynamic != 0) != (dynamic != 0) || (!dynamic && one.uid != event.uid))) continue;
+        const int32_t limit = one.options >> 8 & 0xFF;
+        if (front.data && !dynamic && one.options & kLimited && limit && queue->CountLikeFront() >= limit)
+            return kNoCase;
+        return one.index;
+    }
+    return kNoCase;
+}
+
+int32_t EventNodeDoneProcessing(uint32_t id, void* event, int32_t*, uint32_t, uint32_t, uint64_t,
+                                uint32_t skipProcedure, DSHeader*, uint32_t, uint32_t) {
+    const auto* const data = static_cast<const EventD*>(event);
+    EventQueue* const queue = data ? FindEventQueue(id) : nullptr;
+    if (!queue) return 0;
+    if (!skipProcedure && data->callback) data->callback(data->callbackArgument);
+    queue->Done();
+    return 0;
+}
+
+MgErr FlushEventQueue(uint32_t, int32_t count, const uint32_t* refnums, uint32_t queue, const void* value, uint32_t,
+                      const DSTM* types, uint32_t type, uint32_t before, int32_t keep, uint32_t* flushed) try {
+    std::vector<uint32_t> queues;
+    if (queue) queues.push_back(queue);
+    MgErr err = queue || (count > 0 && refnums) ? kErrNone : kErrNoRegistration;
+    for (int32_t i = 0; refnums && i < count; i++) {
+        uint32_t id;
+        if (QueueOfRegistration(refnums[i], &id))
+            queues.push_back(id);
+        else
+            err = kErrNoRegistration;
+    }
+    const TDImpPtr valueType = value && types ? types->Get(type).type : TDImpPtr();
+    const int32_t count2 = FlushEvents(queues, [&](uint32_t eventType, uint32_t time, uint64_t ref) {
+        if (before && MillisecCmp(time, before) >= 0) return false;
+        if (valueType && !Wanted(eventType, ref).IsIn(valueType, value)) return false;
+        return keep-- <= 0;
+    });
+    if (flushed) *flushed += static_cast<uint32_t>(count2);
+    return err;
+} catch (const std::bad_alloc&) {
+    return kErrNoMemory;
+}

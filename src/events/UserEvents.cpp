@@ -1,0 +1,157 @@
+#include "events/UserEvents.h"
+
+#include <atomic>
+#include <new>
+
+#include "events/EventQueue.h"
+#include "execsys/ExecContext.h"
+#include "mgcore/CookieManager.h"
+#include "mgcore/MemoryManager.h"
+#include "objmgr/RefnumPredicates.h"
+#include "qxrt/Events.h"
+#include "qxrt/Time.h"
+#include "tdcore/TDOMIdImp.h"
+#include "typedesc/DSTM.h"
+
+namespace {
+
+constexpr MgErr kErrOtherContext = 1500;
+
+// Shared by the refnum and the events that were posted.
+struct UserEventInfo {
+    explicit UserEventInfo(const TDImpPtr& dataType) : type(dataType) {}
+    void Release() {
+        if (!--users) delete this;
+    }
+    const TDImpPtr type;
+    std::atomic<uint32_t> users{1};
+    std::atomic<bool> isDestroyed{false};
+};
+struct UserEventRefnum {
+    UserEventInfo* info;
+    uint64_t context;  // of its maker
+};
+RefCountedCookieJar<UserEventRefnum> gUserEvents;
+
+class UserEvent final : public Event {
+public:
+    UserEvent(uint32_t refnum, UserEventInfo* info, uint32_t options) : m_data{} {
+        info->users++;
+        m_data.header.source = kSourceUserEvent;
+        m_data.header.type = kUserEventCode;
+        m_data.header.ref = refnum;
+        m_data.header.options = options;
+        m_data.header.time = MilliSecs();
+        m_data.info = info;
+    }
+    ~UserEvent() override {
+        if (m_data.value) {
+            m_data.info->type.DeflateDataEx(m_data.value, true);
+            DSDisposePtr(static_cast<UPtr>(m_data.value));
+        }
+        m_data.info->Release();
+    }
+    MgErr CopyValue(const void* value) {
+        m_data.value = DSNewPClr(std::max(m_data.info->type.DataSize(), 1u));
+        return m_data.value ? m_data.info->type.CopyData(value, m_data.value) : MgErr{kErrNoMemory};
+    }
+    EventD& Data() override { return m_data.header; }
+
+private:
+    struct {
+        EventD header;
+        void* value;
+        UserEventInfo* info;
+    } m_data;
+};
+
+MgErr Post(uint32_t refnum, UserEventInfo* info, const void* data, uint32_t options) try {
+    if (!IsEventRegistered({kSourceUserEvent, kUserEventCode, 0, refnum})) return kErrNone;
+    const auto event = std::make_shared<UserEvent>(refnum, info, options);
+    if (const MgErr err = event->CopyValue(data)) return err;
+    OccurEvent(event);
+    return kErrNone;
+} catch (const std::bad_alloc&) {
+    return kErrNoMemory;
+}
+
+// A live refnum, for as long as this lives.
+class Acquired {
+public:
+    explicit Acquired(uint32_t refnum) : m_refnum(refnum), m_isLive(gUserEvents.AcquireCookie(refnum, &m_event)) {}
+    ~Acquired() {
+        if (m_isLive) Release();
+    }
+    Acquired(const Acquired&) = delete;
+    Acquired& operator=(const Acquired&) = delete;
+    void Release() {
+        if (gUserEvents.ReleaseCookie(m_refnum) == 1) m_event.info->Release();
+    }
+    explicit operator bool() const { return m_isLive; }
+    const UserEventRefnum* operator->() const { return &m_event; }
+
+private:
+    const uint32_t m_refnum;
+    UserEventRefnum m_event = {};
+    const bool m_isLive;
+};
+
+void DestroyWithProgram(void* refnum) {
+    UserEventDestroy(nullptr, static_cast<uint32_t>(reinterpret_cast<uintptr_t>(refnum)), 0);
+}
+void* ArgumentOf(uint32_t refnum) {
+    return reinterpret_cast<void*>(uintptr_t{refnum});
+}
+
+}  // namespace
+
+MgErr CreateUserEventJar() {
+    if (const MgErr err = gUserEvents.Create()) return err;
+    return RegisterIsARefnumFunction(kRefnumUserEvent, [](int64_t context, int64_t refnum, int64_t) -> int64_t {
+        UserEventRefnum found;
+        return !gUserEvents.GetCookieInfo(static_cast<MagicCookie>(refnum), &found) &&
+               found.context == static_cast<uint64_t>(context);
+    });
+}
+
+void DisposeUserEventJar() {
+    CookieList list;
+    if (!gUserEvents.GetCookieList(&list))
+        for (int32_t i = 0; i < list.count; i++) UserEventDestroy(nullptr, CookieListGetAt(&list, i), 0);
+    CookieListDispose(&list);
+    gUserEvents.Dispose();
+}
+
+uint32_t UserEventCreate(DSHeader*, const DSTM* types, uint32_t type, uint32_t) {
+    const TDImpPtr dataType = types ? types->Get(type).type : TDImpPtr();
+    auto* const info = dataType ? new (std::nothrow) UserEventInfo(dataType) : nullptr;
+    if (!info) return 0;
+    const uint32_t refnum = gUserEvents.NewCookie({info, CurrentAppContext()});
+    if (refnum)
+        RTSetCleanupProc(DestroyWithProgram, ArgumentOf(refnum), kCleanOnIdle);
+    else
+        info->Release();
+    return refnum;
+}
+
+MgErr UserEventPost(DSHeader*, uint32_t refnum, const DSTM*, uint32_t, void* data, uint32_t order, uint32_t) {
+    const Acquired event(refnum);
+    if (!event || !data) return kErrBadArg;
+    if (event->context != CurrentAppContext()) return kErrOtherContext;
+    return Post(refnum, event->info, data, order ? 0 : kAheadOfOthers);
+}
+
+MgErr PostQXUserEvent(uint32_t refnum, void* data) {
+    const Acquired event(refnum);
+    return event && data ? Post(refnum, event->info, data, 0) : MgErr{kErrBadArg};
+}
+
+MgErr UserEventDestroy(DSHeader*, uint32_t refnum, uint32_t) {
+    Acquired event(refnum);
+    if (!event) return kErrNone;
+    const uint64_t context = CurrentAppContext();
+    if (context && context != event->context) return kErrOtherContext;
+    RTSetCleanupProc(DestroyWithProgram, ArgumentOf(refnum), kCleanRemove);
+    if (!event->info->isDestroyed.exchange(true)) event.Release();  // what its making took
+    return kErrNone;
+}

@@ -1,0 +1,15 @@
+// The operations behind the numbers of posted procedures; their owners register them when they start.
+#pragma once
+#include "qxrt/PostedProcedures.h"
+
+constexpr int32_t kPostedProcs = 18;
+
+// 0 when it is done; otherwise it goes on, and ends with PostedProcRecFire.
+using ExecPostedProc = uint32_t (*)(PostedProcBlock* block);
+MgErr RegisterExecPostedProc(int32_t number, ExecPostedProc procedure);  // 1 for null and for other numbers
+
+// Whether the program still waits for it: not when it was aborted, or its memory has gone. Then the block has, too.
+bool PostedProcRecIsValid(const PostedProcRecord* record);
+void PostedProcRecFire(PostedProcRecord* record);  // raises "done" when somebody waits, and frees the record
+
+void ForgetPostedProcs(const DSHeader* program);  // before its memory goes

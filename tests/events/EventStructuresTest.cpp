@@ -1,0 +1,245 @@
+#include <thread>
+
+#include "Texts.h"
+#include "events/DynamicEvents.h"
+#include "events/UserEvents.h"
+#include "execsys/Programs.h"
+#include "qxrt/Time.h"
+#include "tdcore/TDArray.h"
+#include "tdcore/TDCluster.h"
+#include "tdcore/TDContainerRefnum.h"
+#include "tdcore/Values.h"
+#include "typedesc/DSTM.h"
+
+namespace {
+
+// What a compiler makes of an event structure with a case for user events, and one for the time-out.
+struct Node {
+    struct {
+        MagicCookie wakeUp = AllocOccur();
+        uint32_t reserved = 0;
+        uint32_t** cases = reinterpret_cast<uint32_t**>(DSNewHClr(8 + 2 * 48));
+    } info;
+    struct {
+        void* unused;
+        EventD* event;
+        uint32_t unused2[9];
+        int32_t count;
+    } record = {};
+    uint32_t queue = 0;
+
+    Node() {
+        const uint32_t cases[] = {2,
+                                  0,
+                                  5,
+                                  1,
+                                  0,
+                                  kSourceUserEvent,
+                                  kUserEventCode,
+                                  0,
+                                  0,
+                                  0,
+                                  0,
+                                  0,
+                                  1,
+                                  0,  //
+                                  9,
+                                  0,
+                                  0,
+                                  0,
+                                  kTimeoutEvent,
+                                  kOfApplication,
+                                  0,
+                                  0,
+                                  0,
+                                  0,
+                                  0,
+                                  0};
+        std::memcpy(*info.cases, cases, sizeof cases);
+        EXPECT_EQ(0, EventNodeRTInit(nullptr, Info(), &queue, nullptr, 1));
+    }
+    ~Node() {
+        EXPECT_EQ(0, EventNodeRTInit(nullptr, Info(), &queue, nullptr, 0));
+        DeallocOccur(info.wakeUp);
+        DSDisposeHandle(reinterpret_cast<UHandle>(info.cases));
+    }
+    const EventNodeInfo* Info() const { return reinterpret_cast<const EventNodeInfo*>(&info); }
+
+    // The number of the next event, and its registration; -1 when there is none.
+    int32_t Take(std::vector<uint32_t> refnums, int32_t* registration = nullptr, uint32_t* from = nullptr) {
+        DynEventRegInfo** its;
+        uint32_t id = queue, type, source, flags;
+        uint64_t ref;
+        const int32_t position = GetPendingEventRTInfo(&id, static_cast<int32_t>(refnums.size()), refnums.data(), &its,
+                                                       &type, &source, &flags, &ref);
+        if (registration) *registration = position;
+        const int32_t which =
+            GetEventRTData(nullptr, Info(), id, reinterpret_cast<EventNodeRecord*>(&record), position > 0, 0, 0, 0);
+        if (which < 0) return -1;
+        EXPECT_EQ(5, which);
+        EXPECT_EQ(ref, record.event->ref);
+        const int32_t value = **reinterpret_cast<int32_t**>(record.event + 1);
+        if (from)
+            *from = id;  // the caller is done later
+        else
+            EventNodeDoneProcessing(id, record.event, nullptr, 0, 0, 0, 0, nullptr, 0, 0);
+        return value;
+    }
+};
+
+class EventsThreadTest : public ExecSystemThreadTest {
+protected:
+    EventsThreadTest() {
+        EXPECT_EQ(0, GetEventService()->Acquire());
+        types.AddTD(GetInt32TDR(), 0, &number);
+        types.AddTD(MakeUserEventRefnumTD(GetInt32TDR()), 0, &refnum);
+        types.AddTD(MakeArrayTD(1, MakeUserEventRefnumTD(GetInt32TDR())), 0, &refnums);
+        types.AddTD(GetStringTDR(), 0, &text);
+    }
+    ~EventsThreadTest() override { EXPECT_EQ(0, GetEventService()->Release()); }
+
+    uint32_t Make() {
+        const uint32_t event = UserEventCreate(nullptr, &types, number, 0);
+        EXPECT_NE(0u, event);
+        return event;
+    }
+    MgErr Post(uint32_t event, int32_t value, uint32_t first = 1) {
+        return UserEventPost(nullptr, event, &types, number, &value, first, 0);
+    }
+    uint32_t Register(void* value, uint32_t type, MgErr expected = 0) {
+        uint32_t registration = 0;
+        DynEventRegInfo** const record = DynEventAllocRegInfo(1, 0, &registration);
+        DynEventEntry& entry = (*record)->entries[0];
+        entry.type = kUserEventCode;
+        entry.source = kSourceUserEvent;
+        entry.types = &types;
+        entry.valueType = static_cast<int32_t>(type);
+        entry.parameterType = -1;
+        entry.value = value;
+        EXPECT_EQ(expected, DynEventRegister(nullptr, registration, record, 1, 0));
+        return registration;
+    }
+    uint32_t Register(uint32_t event) { return Register(&event, refnum); }
+    static MgErr Free(uint32_t registration) { return DynEventFreeRegInfo(nullptr, 1, &registration, 0, 0, 0); }
+
+    StartTypes start;
+    DSTM types;
+    uint32_t number = 0, refnum = 0, refnums = 0, text = 0;
+};
+
+TEST_F(EventsThreadTest, ReachWhoRegistered) {
+    Node node;
+    const uint32_t a = Make(), b = Make(), ofA = Register(a), alsoOfA = Register(a), ofB = Register(b);
+    EXPECT_EQ(0, Post(a, 1));
+    EXPECT_EQ(0, Post(b, 2));
+    int32_t value = 3;
+    EXPECT_EQ(0, PostQXUserEvent(a, &value));
+    EXPECT_EQ(0, Post(b, 4, 0)) << "before the others";
+    int32_t registration;
+    EXPECT_EQ(4, node.Take({ofA, ofB}, &registration));
+    EXPECT_EQ(2, registration);
+    EXPECT_EQ(0, UserEventDestroy(nullptr, a, 0));
+    EXPECT_EQ(0, UserEventDestroy(nullptr, a, 0));
+    EXPECT_EQ(1, Post(a, 5));
+    EXPECT_EQ(1, PostQXUserEvent(0, &value));
+    for (const int32_t expected : {1, 2, 3, -1}) EXPECT_EQ(expected, node.Take({ofA, ofB}));
+    for (const int32_t expected : {1, 3, -1}) EXPECT_EQ(expected, node.Take({alsoOfA}));
+    EXPECT_EQ(0, Free(ofB));
+    EXPECT_EQ(1, Free(ofB));
+    EXPECT_EQ(0, Post(b, 6)) << "to nobody";
+
+    // The time-out has a case of its own.
+    EXPECT_EQ(9, GetEventRTData(nullptr, node.Info(), node.queue, reinterpret_cast<EventNodeRecord*>(&node.record), 0,
+                                0, 1, 0));
+    EXPECT_EQ(nullptr, node.record.event);
+}
+
+TEST_F(EventsThreadTest, SeveralAtOnceAndAgain) {
+    Node node;
+    const uint32_t events[] = {Make(), Make(), Make()};
+    UHandle array = DSNewHandle(12);
+    const uint32_t two[] = {2, events[0], events[1]};
+    std::memcpy(*array, two, 12);
+    uint32_t registration = Register(&array, refnums);
+    for (int i = 0; i < 3; i++) Post(events[i], i);
+    for (const int32_t expected : {0, 1, -1}) EXPECT_EQ(expected, node.Take({registration}));
+
+    // Another value takes the place of the one before.
+    DynEventRegInfo** const record = DynEventAllocRegInfo(1, 0, &registration);
+    reinterpret_cast<uint32_t*>(*array)[2] = events[2];
+    (*record)->entries[0].previous = (*record)->entries[0].value;
+    (*record)->entries[0].value = &array;
+    EXPECT_EQ(0, DynEventRegister(nullptr, registration, record, 1, 0));
+    for (int i = 0; i < 3; i++) Post(events[i], i);
+    for (const int32_t expected : {0, 2, -1}) EXPECT_EQ(expected, node.Take({registration}));
+    DSDisposeHandle(array);
+    LStrHandle none = nullptr;
+    Register(&none, text, 1);
+}
+
+TEST_F(EventsThreadTest, AreFlushed) {
+    Node node;
+    const uint32_t a = Make(), b = Make(), ofBoth[] = {Register(a), Register(b)};
+    const auto post = [&] {
+        for (int i = 1; i <= 6; i++) Post(i % 2 ? a : b, i);
+    };
+    const auto flush = [&](const uint32_t* only, int32_t keep) {
+        uint32_t count = 0;
+        EXPECT_EQ(0, FlushEventQueue(0, 2, ofBoth, 0, only, 0, &types, refnum, 0, keep, &count));
+        return count;
+    };
+    post();
+    uint32_t handled;
+    EXPECT_EQ(1, node.Take({ofBoth[0], ofBoth[1]}, nullptr, &handled));
+    EXPECT_EQ(3u, flush(nullptr, 2)) << "not the one that is handled";
+    EventNodeDoneProcessing(handled, node.record.event, nullptr, 0, 0, 0, 0, nullptr, 0, 0);
+    for (const int32_t expected : {5, 6, -1}) EXPECT_EQ(expected, node.Take({ofBoth[0], ofBoth[1]}));
+    post();
+    EXPECT_EQ(3u, flush(&a, 0));
+    for (const int32_t expected : {2, 4, 6, -1}) EXPECT_EQ(expected, node.Take({ofBoth[0], ofBoth[1]}));
+    const uint32_t none = 12345;
+    uint32_t count = 0;
+    EXPECT_EQ(1055, FlushEventQueue(0, 1, &none, node.queue, nullptr, 0, nullptr, 0, 0, 0, &count));
+}
+
+TEST_F(EventsThreadTest, ARegistrationMayEndWhileItsEventIsHandled) {
+    Node node;
+    const uint32_t event = Make(), registration = Register(event);
+    Post(event, 1);
+    Post(event, 2);
+    uint32_t queue;
+    EXPECT_EQ(1, node.Take({registration}, nullptr, &queue));
+    EXPECT_EQ(0, Free(registration));
+    EXPECT_EQ(1, **reinterpret_cast<int32_t**>(node.record.event + 1));
+    uint32_t next = 0;
+    QueueOfRegistration(Register(event), &next);
+    EXPECT_NE(queue, next) << "still in use";
+    EventNodeDoneProcessing(queue, node.record.event, nullptr, 0, 0, 0, 0, nullptr, 0, 0);
+    QueueOfRegistration(Register(event), &next);
+    EXPECT_EQ(queue, next);
+}
+
+TEST_F(EventsThreadTest, ComeFromManyThreads) {
+    Node node;
+    uint32_t registration = Register(Make());
+    const uint32_t event =
+        static_cast<uint32_t>(*static_cast<uint32_t*>((*DynEventAllocRegInfo(1, 0, &registration))->entries[0].value));
+    constexpr int32_t kThreads = 4, kEach = 500;
+    std::vector<std::thread> threads;
+    for (int32_t i = 0; i < kThreads; i++)
+        threads.emplace_back([event, i] {
+            for (int32_t value = i * kEach; value < (i + 1) * kEach; value++)
+                EXPECT_EQ(0, PostQXUserEvent(event, &value));
+        });
+    std::vector<int32_t> last(kThreads, -1);
+    for (int32_t left = kThreads * kEach; left > 0;) {
+        const int32_t value = node.Take({registration});
+        if (value < 0) continue;
+        left--;
+        EXPECT_LT(last[static_cast<size_t>(value / kEach)], value % kEach) << "each thread's in order";
+        last[static_cast<size_t>(value / kEach)] = value % kEach;
+    }
+    for (std::thread& thread : threads) thread.join();
+}
+
+}  // namespace
