@@ -1,0 +1,71 @@
+#include "vi/Notifications.h"
+
+#include <algorithm>
+#include <atomic>
+#include <mutex>
+#include <new>
+#include <vector>
+
+namespace {
+
+struct Notifier {
+    MagicCookie cookie;
+    uint64_t kinds;  // a bit for each
+    std::shared_ptr<INotificationEventHandler> handler;
+};
+static_assert(kNotificationKinds <= 64);
+
+std::mutex gMutex;
+std::vector<Notifier>& Notifiers() {
+    static auto& notifiers = *new std::vector<Notifier>;
+    return notifiers;
+}
+MagicCookie gLastCookie;
+std::atomic<uint64_t> gWanted;  // by anybody: most news interest nobody
+
+void CountWanted() {
+    uint64_t wanted = 0;
+    for (const Notifier& notifier : Notifiers()) wanted |= notifier.kinds;
+    gWanted = wanted;
+}
+
+}  // namespace
+
+MagicCookie CreateNotifier(std::shared_ptr<INotificationEventHandler> handler,
+                           std::span<const NotificationKind> kinds) try {
+    if (!handler) return 0;
+    uint64_t bits = 0;
+    for (const NotificationKind kind : kinds)
+        if (kind >= 0 && kind < kNotificationKinds) bits |= uint64_t{1} << kind;
+    const std::lock_guard hold(gMutex);
+    Notifiers().push_back({++gLastCookie, bits, std::move(handler)});
+    CountWanted();
+    return gLastCookie;
+} catch (const std::bad_alloc&) {
+    return 0;
+}
+
+MgErr DestroyNotifier(MagicCookie notifier) {
+    std::shared_ptr<INotificationEventHandler> handler;  // goes without the lock
+    const std::lock_guard hold(gMutex);
+    std::vector<Notifier>& notifiers = Notifiers();
+    const auto found = std::find_if(notifiers.begin(), notifiers.end(),
+                                    [notifier](const Notifier& one) { return one.cookie == notifier; });
+    if (found == notifiers.end()) return kErrBadArg;
+    handler = std::move(found->handler);
+    notifiers.erase(found);
+    CountWanted();
+    return kErrNone;
+}
+
+void BroadcastNotification(const NotificationEvent& event, MagicCookie except) {
+    const uint64_t bit = event.kind >= 0 && event.kind < kNotificationKinds ? uint64_t{1} << event.kind : 0;
+    if (!(gWanted.load(std::memory_order_relaxed) & bit)) return;
+    std::vector<std::shared_ptr<INotificationEventHandler>> handlers;
+    {
+        const std::lock_guard hold(gMutex);
+        for (const Notifier& notifier : Notifiers())
+            if (notifier.kinds & bit && notifier.cookie != except) handlers.push_back(notifier.handler);
+    }
+    for (const auto& handler : handlers) handler->HandleEvent(event);
+}

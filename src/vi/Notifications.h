@@ -1,0 +1,45 @@
+// News about running programs for whoever wants to hear them. A handler is called on the thread that has the news,
+// maybe on several threads at once, and may end its own notifier.
+#pragma once
+#include <memory>
+#include <span>
+
+#include "qxrt/CookieManager.h"
+
+enum NotificationKind : int32_t {
+    kVIPaused = 1,
+    kVIUnpaused = 2,
+    kShowBreakObj = 4,
+    kLastPendingNodeFired = 5,
+    kHiliteOff = 6,
+    kStartHiliting = 7,
+    kRemoveHiliteVI = 8,
+    kSubVICall = 10,
+    kSingleNodeExecComplete = 11,
+    kVIExecStateIsChanged = 16,
+    kVIExecStateReserved = 17,
+    kVIExecStateClearReserved = 18,
+    kVIExecStateIsFreeRun = 19,
+    kVIExecStateSetVIIdle = 20,
+    kVIExecDSRunStateChanged = 21,
+    kVIExecAddedToTestSet = 22,
+    kVIExecRemovedFromTestSet = 23,
+    kDCOExecValueChanged = 25,
+    kDCOOperateValueChanged = 26,
+    kNotificationKinds = 41,
+};
+
+struct NotificationEvent {  // each kind has one of its own, with what there is to tell
+    const NotificationKind kind;
+};
+
+class INotificationEventHandler {
+public:
+    virtual ~INotificationEventHandler() = default;
+    virtual void HandleEvent(const NotificationEvent& event) = 0;
+};
+
+MagicCookie CreateNotifier(std::shared_ptr<INotificationEventHandler> handler,
+                           std::span<const NotificationKind> kinds);  // 0 on failure
+MgErr DestroyNotifier(MagicCookie notifier);  // 1 when there is none. Calls that are under way go on.
+void BroadcastNotification(const NotificationEvent& event, MagicCookie except = 0);

@@ -1,0 +1,49 @@
+#include "vi/Notifications.h"
+
+#include <gtest/gtest.h>
+
+#include <string>
+
+namespace {
+
+class Listener final : public INotificationEventHandler {
+public:
+    explicit Listener(std::string* heard) : m_heard(heard) {}
+    ~Listener() override { *m_heard += "."; }
+    void HandleEvent(const NotificationEvent& event) override {
+        *m_heard += std::to_string(event.kind) + " ";
+        if (endsItself) {
+            EXPECT_EQ(0, DestroyNotifier(endsItself));
+        }
+    }
+    MagicCookie endsItself = 0;
+
+private:
+    std::string* const m_heard;
+};
+
+TEST(NotificationsTest, ReachWhoWantsThem) {
+    std::string heardA, heardB;
+    const NotificationKind values[] = {kDCOExecValueChanged, kDCOOperateValueChanged},
+                           states[] = {kVIExecStateIsChanged};
+    const auto listener = std::make_shared<Listener>(&heardB);
+    const MagicCookie a = CreateNotifier(std::make_shared<Listener>(&heardA), values),
+                      b = CreateNotifier(listener, states);
+    BroadcastNotification({kDCOOperateValueChanged});
+    BroadcastNotification({kVIExecStateIsChanged});
+    BroadcastNotification({kVIExecStateIsChanged}, b);
+    BroadcastNotification({kVIPaused});
+    BroadcastNotification({kNotificationKinds});
+    EXPECT_EQ("26 ", heardA);
+    EXPECT_EQ("16 ", heardB);
+    EXPECT_EQ(0, DestroyNotifier(a));
+    EXPECT_EQ("26 .", heardA);
+    EXPECT_EQ(kErrBadArg, DestroyNotifier(a));
+    listener->endsItself = b;
+    BroadcastNotification({kVIExecStateIsChanged});
+    BroadcastNotification({kVIExecStateIsChanged});
+    EXPECT_EQ("16 16 ", heardB);
+    EXPECT_EQ(0u, CreateNotifier(nullptr, states));
+}
+
+}  // namespace
