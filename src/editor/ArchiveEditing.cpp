@@ -11,10 +11,11 @@
 #include "mgcore/MemoryManager.h"
 #include "mgcore/Strings.h"
 #include "qxrt/Time.h"
+#include "tdcore/QXData.h"
 
 namespace {
 
-constexpr uint32_t kThisVersion = 0x22308000, kShownFlag = 0x10, kHelpFlag = 0x80, kHasHelp = 0x40000000;
+constexpr uint32_t kShownFlag = 0x10, kHelpFlag = 0x80, kHasHelp = 0x40000000;
 
 // What can go wrong for the user; numbers of the texts.
 enum Message : int32_t {
@@ -133,7 +134,7 @@ uint32_t TypeOfSource(Path source, uint32_t* version, bool* isReadable) {
     uint32_t file = 0, type = 0;
     *isReadable = !ROpenFile(source, 1, &file, &type, nullptr);
     if (!*isReadable) return HasRezExt(source);
-    if (GetResFileVersion(file, version)) *version = kThisVersion;
+    if (GetResFileVersion(file, version)) *version = kRunningVersion;
     RCloseFile(file);
     return type;
 }
@@ -216,7 +217,7 @@ MgErr ClearAllDatesFromVPK(Path path) {
 
 MgErr SaveFileIntoArchive(Path path, Path source, int32_t noPalette, PStr message) {
     if (!FIsAbsPath(path)) return Tell(kNotAbsolute, kErrBadArg, message);
-    uint32_t version = kThisVersion;
+    uint32_t version = kRunningVersion;
     bool isReadable;
     const uint32_t type = TypeOfSource(source, &version, &isReadable);
     if (!MayBeArchived(type)) return Tell(isReadable ? kWrongType : kCannotReadSource, kErrBadArg, message);

@@ -39,8 +39,6 @@ private:
     uint32_t m_names = 0;  // where they are
 };
 
-constexpr uint32_t kCompilerVersion = 0x22308000;
-
 // Fills the holes for code that runs where the block lies, or empties them. Nothing happens when that is done already.
 // 1 for a damaged patch block and for a routine that does not exist; then nothing has changed.
 MgErr PatchCode(std::span<uint8_t> patchBlock, CodeBlock& code, bool patched);

@@ -62,7 +62,7 @@ MgErr NewDataValueReference(DSHeader* dataSpace, uint32_t* refnum, void* data, u
         if (value) QxVariantDestroy(value);
         return err;
     }
-    *refnum = entry->refnum;
+    *refnum = entry->Refnum();
     return kErrNone;
 }
 
@@ -136,7 +136,7 @@ MgErr Create(uint32_t* refnum, ExternalDataValueReferenceData** record, bool noL
     value.noLock = noLock;
     ExternalStore::Entry* entry;
     if (const MgErr err = store->New(value, &entry)) return err;
-    *refnum = entry->refnum;
+    *refnum = entry->Refnum();
     *record = &entry->value;
     return kErrNone;
 }
@@ -149,7 +149,7 @@ MgErr AddRef(ExternalStore* store, uint32_t refnum, ExternalDataValueReferenceDa
 }
 MgErr Release(ExternalStore* store, uint32_t refnum) {
     if (!IsThere(store)) return kErrBadArg;
-    if (ExternalStore::Entry* const entry = store->Find(refnum)) store->Release(entry);
+    if (ExternalStore::Entry* const entry = store->Find(refnum)) store->Release(entry, refnum);
     return kErrNone;
 }
 

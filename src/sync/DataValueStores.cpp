@@ -45,7 +45,7 @@ void DVRExternalCleanup(void* refnum, VirtualInstrument* vi) {
 template <class T>
 void SetCleanup(const DVRStoreValue<T>& entry, int32_t mode) {
     RTSetCleanupProcWithVI(DVRStore<T>::kIsExternal ? DVRExternalCleanup : DVRInternalCleanup,
-                           reinterpret_cast<void*>(uintptr_t{entry.refnum}), mode);
+                           reinterpret_cast<void*>(uintptr_t{entry.Refnum()}), mode);
 }
 
 // What differs between the two kinds of values.
@@ -93,75 +93,120 @@ template <class T>
 MgErr DVRStore<T>::Create() {
     if constexpr (kIsExternal) m_cache.reset(gCacheSize ? new (std::nothrow) Slot[static_cast<size_t>(gCacheSize)] : nullptr);
     m_cacheSize = m_cache ? gCacheSize : 0;
-    return m_jar.Create();
+    const MgErr err = ThMutexCreate(&m_mutex, "DVRStore");
+    return err ? err : m_jar.Create();
 }
 
 template <class T>
 DVRStore<T>::~DVRStore() {
-    if (!m_jar.IsValid()) return;
-    CookieList left = {};
-    m_jar.GetCookieList(&left);
-    for (int32_t i = 0; i < CookieListCount(&left); i++) {
-        const uint32_t refnum = CookieListGetAt(&left, i);
-        Entry* const entry = Find(refnum);
-        if (!entry) continue;
-        while (m_jar.ReleaseCookie(refnum) > 1) {
+    if (m_jar.IsValid()) {
+        CookieList left = {};
+        m_jar.GetCookieList(&left);
+        for (int32_t i = 0; i < CookieListCount(&left); i++) {
+            const uint32_t refnum = CookieListGetAt(&left, i);
+            Entry* const entry = Find(refnum);
+            if (!entry) continue;
+            entry->references = uint64_t{refnum} << 32 | 1;  // whoever has others
+            Release(entry);
         }
-        Destroy(entry);
+        CookieListDispose(&left);
+        m_jar.Dispose();
     }
-    CookieListDispose(&left);
-    m_jar.Dispose();
+    while (Entry* const entry = m_all) {
+        m_all = entry->nextOfAll;
+        DisposeUnitAccessRecord(entry->unit);
+        delete entry;
+    }
+    if (m_mutex) ThMutexDestroy(m_mutex);
+}
+
+template <class T>
+typename DVRStore<T>::Entry* DVRStore<T>::TakeFree() {
+    const ThMutexScope lock(m_mutex);
+    if (Entry* const entry = m_free) {
+        m_free = entry->nextFree;
+        return entry;
+    }
+    auto entry = std::unique_ptr<Entry>(new (std::nothrow) Entry);
+    if (!entry || !(entry->unit = NewCountingUnitAccessRecord())) return nullptr;
+    entry->nextOfAll = m_all;
+    return m_all = entry.release();
+}
+
+template <class T>
+void DVRStore<T>::GiveBack(Entry* entry) {
+    const ThMutexScope lock(m_mutex);
+    entry->nextFree = m_free;
+    m_free = entry;
 }
 
 template <class T>
 MgErr DVRStore<T>::New(const T& value, Entry** made) {
-    auto entry = std::unique_ptr<Entry>(new (std::nothrow) Entry);
     *made = nullptr;
+    Entry* const entry = TakeFree();
     if (!entry) return kErrNoMemory;
-    entry->value = value;
-    entry->unit = NewCountingUnitAccessRecord();
-    if (!entry->unit) return kErrNoMemory;
-    // Nobody knows the refnum before this returns.
-    entry->refnum = m_jar.NewCookie(entry.get());
-    if (!entry->refnum) {
-        DisposeUnitAccessRecord(entry->unit);
+    const uint32_t refnum = m_jar.NewCookie(entry);
+    if (!refnum) {
+        GiveBack(entry);
         return kErrNoMemory;
     }
+    entry->value = value;
+    entry->deleted = 0;
+    entry->references = uint64_t{refnum} << 32 | 1;
     if (GetCurrentQE()) SetCleanup(*entry, kCleanOnIdleWithVI);
-    if (!NeedsLock(value)) Cache(entry.get());
-    *made = entry.release();
+    if (!NeedsLock(value)) Cache(entry);
+    *made = entry;
     return kErrNone;
 }
 
 template <class T>
+typename DVRStore<T>::Entry* DVRStore<T>::LookUp(uint32_t refnum) const {
+    Entry* entry = nullptr;
+    return refnum && !m_jar.GetCookieInfo(refnum, &entry) ? entry : nullptr;
+}
+
+template <class T>
 typename DVRStore<T>::Entry* DVRStore<T>::Find(uint32_t refnum) const {
-    Entry* entry = FindCached(refnum);
-    return entry || (refnum && !m_jar.GetCookieInfo(refnum, &entry)) ? entry : nullptr;
+    if (Entry* const entry = FindCached(refnum)) return entry;
+    Entry* const entry = LookUp(refnum);
+    const uint64_t word = entry ? entry->references.load() : 0;
+    return word >> 32 == refnum && static_cast<uint32_t>(word) ? entry : nullptr;
 }
 
 template <class T>
 typename DVRStore<T>::Entry* DVRStore<T>::AddRef(uint32_t refnum) {
-    Entry* entry;
-    return refnum && m_jar.AcquireCookie(refnum, &entry) ? entry : nullptr;
+    Entry* const entry = LookUp(refnum);
+    if (!entry) return nullptr;
+    uint64_t word = entry->references;
+    do {
+        if (word >> 32 != refnum || !static_cast<uint32_t>(word) || static_cast<uint32_t>(word) == UINT32_MAX) return nullptr;
+    } while (!entry->references.compare_exchange_weak(word, word + 1));
+    return entry;
 }
 
 template <class T>
-void DVRStore<T>::Release(Entry* entry) {
-    if (m_jar.ReleaseCookie(entry->refnum) == 1) Destroy(entry);
+void DVRStore<T>::Release(Entry* entry, uint32_t refnum) {
+    uint64_t word = entry->references;
+    do {
+        if (word >> 32 != refnum || !static_cast<uint32_t>(word)) return;
+    } while (!entry->references.compare_exchange_weak(word, word - 1));
+    if (static_cast<uint32_t>(word) == 1) Destroy(entry);
 }
 
 template <class T>
 void DVRStore<T>::Destroy(Entry* entry) {
     MarkDeleted(*entry);  // it may have lost its references without a deletion
     ReleaseValue(entry->value);
-    DisposeUnitAccessRecord(entry->unit);
-    delete entry;
+    entry->value = {};
+    SetUnitAccessActive(entry->unit, 1);  // nobody has it
+    m_jar.ReleaseCookie(entry->Refnum());
+    GiveBack(entry);
 }
 
 template <class T>
 bool DVRStore<T>::MarkDeleted(Entry& entry) {
     if (entry.deleted.exchange(1)) return false;
-    Uncache(entry.refnum);
+    Uncache(entry.Refnum());
     SetCleanup(entry, kCleanRemove);
     return true;
 }
@@ -177,7 +222,7 @@ void DVRStore<T>::End(uint32_t refnum) {
 template <class T>
 bool DVRStore<T>::LockToMove(Entry* entry) {
     const UnitTrial answer = TryUnit(entry->unit, GetCurrentQE());
-    if (answer == kUnitNowHasIt) AddRef(entry->refnum);  // as for every lock
+    if (answer == kUnitNowHasIt) AddRef(entry->Refnum());  // as for every lock
     return answer != kUnitOfOthers;
 }
 
@@ -223,10 +268,9 @@ typename DVRStore<T>::Entry* DVRStore<T>::LockedAfterWait(uint32_t refnum, const
 template <class T>
 void DVRStore<T>::Unlock(uint32_t refnum, const QE* clump, bool waited) {
     if (FindCached(refnum)) return;
-    Entry* const entry = AddRef(refnum);
-    if (!entry) return;
-    if (ReleaseUnit(entry->unit, clump) || waited) Release(entry);
-    Release(entry);
+    Entry* const entry = LookUp(refnum);
+    // Who has the lock, or has waited for it, has a reference. What is another one's entry by now the clump has not locked.
+    if (entry && (ReleaseUnit(entry->unit, clump) || waited)) Release(entry, refnum);
 }
 
 template <class T>
@@ -254,7 +298,7 @@ template <class T>
 void DVRStore<T>::Cache(Entry* entry) {
     for (int32_t i = 0; i < m_cacheSize; i++) {
         uint32_t free = 0;
-        if (!m_cache[i].refnum.compare_exchange_strong(free, entry->refnum)) continue;
+        if (!m_cache[i].refnum.compare_exchange_strong(free, entry->Refnum())) continue;
         m_cache[i].entry = entry;
         m_cached++;
         return;

@@ -1,12 +1,16 @@
 // Where the values behind data value references are. Each application context has a store for values of the engine and
 // one for external memory. An entry lives until its last reference is dropped: that of its creation, which a deletion or
 // the end of the program takes away, and one for each lock, for each wait for a lock, and for each AddRef.
+//
+// Its memory stays that of an entry as long as the store lives, so that who has looked one up may ask it whether it still
+// is that of the refnum. Looking up writes nothing: threads that lock different values don't disturb each other.
 #pragma once
 #include <atomic>
 #include <memory>
 #include <type_traits>
 
 #include "mgcore/CookieManager.h"
+#include "qxrt/Threads.h"
 #include "qxrt/Variant.h"
 #include "sync/DataValueReferences.h"
 #include "tdcore/TDImpPtr.h"
@@ -15,10 +19,14 @@ struct UnitAccessRecord;
 
 template <class T>
 struct alignas(64) DVRStoreValue {  // threads that use different ones don't share a cache line
-    std::atomic<uint32_t> deleted{0};  // set once, by who takes the reference of the creation away
-    UnitAccessRecord* unit = nullptr;  // the lock; it counts
-    uint32_t refnum = 0;
+    std::atomic<uint64_t> references{0};  // the refnum, and below it the number of references
+    std::atomic<uint32_t> deleted{0};     // set once, by who takes the reference of the creation away
+    UnitAccessRecord* unit = nullptr;     // the lock; it counts
+    DVRStoreValue* nextOfAll = nullptr;
+    DVRStoreValue* nextFree = nullptr;
     T value{};
+
+    uint32_t Refnum() const { return static_cast<uint32_t>(references >> 32); }
 };
 
 template <class T>
@@ -34,7 +42,8 @@ public:
     MgErr New(const T& value, Entry** made);  // takes the value over
     Entry* Find(uint32_t refnum) const;       // borrowed, here and below; null when there is none
     Entry* AddRef(uint32_t refnum);
-    void Release(Entry* entry);
+    void Release(Entry* entry) { Release(entry, entry->Refnum()); }
+    void Release(Entry* entry, uint32_t refnum);  // nothing when it is not that of the refnum any more
     void End(uint32_t refnum);  // the program that made it has ended
 
     // When the clump waits it may run elsewhere before this returns.
@@ -64,7 +73,10 @@ private:
         std::atomic<uint32_t> refnum{0};
         std::atomic<Entry*> entry{nullptr};
     };
+    Entry* LookUp(uint32_t refnum) const;  // may be that of another refnum by now
     Entry* FindCached(uint32_t refnum) const;
+    Entry* TakeFree();
+    void GiveBack(Entry* entry);
     void Cache(Entry* entry);
     void Uncache(uint32_t refnum);
     bool MarkDeleted(Entry& entry);
@@ -73,6 +85,8 @@ private:
     void Destroy(Entry* entry);
 
     RefCountedCookieJar<Entry*> m_jar;
+    ThMutex m_mutex = nullptr;  // guards the two lists
+    Entry *m_all = nullptr, *m_free = nullptr;
     std::unique_ptr<Slot[]> m_cache;
     int32_t m_cacheSize = 0;
     std::atomic<int32_t> m_cached{0};

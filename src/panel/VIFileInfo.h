@@ -1,0 +1,18 @@
+// What a file tells of the VI in it, without loading it. Paths may lead into archives. What a file does not have is
+// empty.
+#pragma once
+#include "qxrt/Paths.h"
+
+struct VIDocumentation {  // each may be null; handles are replaced
+    PStr title = nullptr;
+    LStrHandle* description = nullptr;
+    Path* helpPath = nullptr;
+    LStrHandle* helpTag = nullptr;
+    LStrHandle* helpText = nullptr;
+    bool* helpFlag = nullptr;
+};
+MgErr ReadVIDocumentation(Path path, const VIDocumentation& out);
+MgErr ReadVIRevision(Path path, uint32_t* revision);                            // 42 for a history of another form
+MgErr ReadSavedVersionAndText(Path path, uint32_t* version, LStrHandle* text);  // the text as users know versions
+MgErr ReadVIQualifiedNameText(Path path, LStrHandle* name);                     // with its libraries
+MgErr ReadVISignatures(Path path, uint8_t (*signature0)[16], uint8_t (*signature1)[16]);
