@@ -1,10 +1,14 @@
 #include "sync/Waiters.h"
 
 #include <algorithm>
+#include <condition_variable>
+#include <map>
+#include <mutex>
 #include <new>
 
 #include "execsys/QueueElement.h"
 #include "mgcore/DebugStream.h"
+#include "mgcore/MGSingleton.h"
 #include "mgcore/Time.h"
 
 namespace {
@@ -12,6 +16,42 @@ namespace {
 std::shared_ptr<Wait>& HolderOf(const RelaunchData* record) {
     return *static_cast<std::shared_ptr<Wait>*>(record->wait);
 }
+
+// The procedures of records. A time-out may be on its way when its clump has already been served, has ended and takes the
+// record with it: it looks here first whether there still is one, and the record stays until it has run.
+class TimeoutProcs {
+public:
+    void Add(RelaunchData* record, OccurProc procedure) {
+        const std::lock_guard lock(m_mutex);
+        m_ofRecords[record] = {procedure, 0};
+    }
+    void Remove(RelaunchData* record) {
+        std::unique_lock lock(m_mutex);
+        const auto found = m_ofRecords.find(record);
+        if (found == m_ofRecords.end()) return;
+        m_hasRun.wait(lock, [&found] { return !found->second.running; });
+        m_ofRecords.erase(found);
+    }
+    void Run(RelaunchData* record) {
+        std::unique_lock lock(m_mutex);
+        const auto found = m_ofRecords.find(record);
+        if (found == m_ofRecords.end() || !found->second.procedure) return;
+        found->second.running++;
+        lock.unlock();
+        found->second.procedure(record);
+        lock.lock();
+        if (!--found->second.running) m_hasRun.notify_all();
+    }
+
+private:
+    struct Proc {
+        OccurProc procedure;
+        int32_t running;
+    };
+    std::mutex m_mutex;
+    std::condition_variable m_hasRun;
+    std::map<RelaunchData*, Proc> m_ofRecords;
+};
 
 // The wait is over, and the clump goes on.
 void Relaunch(RelaunchData* record, uint32_t refnum, uint32_t noData, uint32_t released) {
@@ -35,8 +75,14 @@ bool WaitsFor(const RelaunchData& record, uint32_t refnum) {
 MgErr InitRelaunchData(RelaunchData* record, QE* clump, uint32_t refnum, int32_t nonConsuming, OccurProc procedure,
                        void* data, uint32_t primitive, uint32_t nodeId) {
     if (!record) return kErrBadArg;
+    try {
+        MGSingleton<TimeoutProcs>().Add(record, procedure);
+    } catch (const std::bad_alloc&) {
+        return kErrNoMemory;
+    }
     record->occurrence = AllocOccur();
-    record->handler = AllocOccurHdlr(record->occurrence, procedure, record);
+    record->handler = AllocOccurHdlr(
+        record->occurrence, [](void* arg) { MGSingleton<TimeoutProcs>().Run(static_cast<RelaunchData*>(arg)); }, record);
     record->primitive = primitive;
     record->nodeId = nodeId;
     record->wait = new (std::nothrow) std::shared_ptr<Wait>;
@@ -50,6 +96,7 @@ MgErr UninitRelaunchData(RelaunchData* record) {
         delete &HolderOf(record);
         record->wait = nullptr;
     }
+    MGSingleton<TimeoutProcs>().Remove(record);
     if (record->handler) DeallocOccurHdlr(record->handler);
     if (record->occurrence) DeallocOccur(record->occurrence);
     record->handler = record->occurrence = 0;
@@ -106,13 +153,26 @@ RelaunchData* SynchRec::PopWaiting() {
     return nullptr;
 }
 
+// Whose program is being aborted makes no use of room or of a value: the next one has it.
+static bool IsAborted(const RelaunchData& record) {
+    return record.clump && record.clump->rAction;
+}
+
 void SynchRec::WakeOne(uint32_t refnum) {
-    if (RelaunchData* const record = PopWaiting()) Relaunch(record, refnum, 0, 0);
+    bool isUsed = false;
+    while (RelaunchData* const record = isUsed ? nullptr : PopWaiting()) {
+        isUsed = !IsAborted(*record);
+        Relaunch(record, refnum, !isUsed, 0);
+    }
 }
 
 bool SynchRec::HandOff(const TDImpPtr& type, void* data, uint32_t sequence, uint32_t refnum,
                        const std::deque<uint32_t>* refnums) {
     while (RelaunchData* const record = PopWaiting()) {
+        if (IsAborted(*record)) {
+            Relaunch(record, refnum, 1, 0);
+            continue;
+        }
         uint32_t known = refnum;
         if (refnums && record->refnums)
             for (const uint32_t one : *refnums)
@@ -149,8 +209,7 @@ void SynchRec::TimeOut(MagicCookie occurrence, uint32_t refnum) {
         if (wait->occurrence != occurrence) return false;
         if (wait->isOver) return true;
         const RelaunchData& record = *wait->record;
-        const bool isAborted = record.clump && record.clump->rAction;
-        if (!isAborted && (!record.deadline || MillisecCmp(MilliSecs(), record.deadline) < 0)) {
+        if (!IsAborted(record) && (!record.deadline || MillisecCmp(MilliSecs(), record.deadline) < 0)) {
             // Too early.
             OnOccurrence(record.handler, 1);
             if (record.deadline) OccurAtTime(record.occurrence, record.deadline);

@@ -2,6 +2,7 @@
 #include <string>
 
 #include "Texts.h"
+#include "execsys/CleanupProcs.h"
 #include "execsys/ElementRunner.h"
 #include "execsys/Programs.h"
 #include "mgcore/Strings.h"
@@ -132,8 +133,8 @@ struct Worker {
     uint32_t refnum;
 
     static Worker* Of(const QE* element) { return *reinterpret_cast<Worker**>(&element->owner->infoPtr4); }
-    Worker(RunProc code, uint32_t refnum, int32_t left, OccurProc timeout)
-        : program({code}), left(left), refnum(refnum) {
+    Worker(RunProc code, uint32_t refnum, int32_t left, OccurProc timeout, uint32_t clumps = 0)
+        : program({code}, 1, 1, clumps), left(left), refnum(refnum) {
         program->infoPtr4 = this;
         EXPECT_EQ(0, InitRelaunchData(&record, &program->topQE, refnum, 0, timeout, &value, 0, 0));
     }
@@ -370,6 +371,60 @@ TEST_F(SyncObjectsThreadTest, AWaitForSeveralEndsOnce) {
     WaitFor(3);
     FinishExec();
     DSDisposeHandle(reinterpret_cast<UHandle>(Double::list));
+}
+
+TEST_F(SyncObjectsThreadTest, AnAbortedProgramGetsNoElement) {
+    Start("execThreadsPerQueue=0\n");
+    const uint32_t queue = Queue("");
+    Worker::sum = 0;
+    Worker aborted(Worker::Consume, queue, 0, NoTimeout), next(Worker::Consume, queue, 0, NoTimeout);
+    EnQRunQ(&aborted.program->topQE);
+    EnQRunQ(&next.program->topQE);
+    RunElements(GetCurrentEContext(), false);
+    aborted.program->topQE.rAction = 1;
+    aborted.program->topQE.resumeState = 3;  // it would look at the record; here it only ends
+    int32_t value = 5;
+    EXPECT_EQ(0, QueueLossyEnqueue(nullptr, queue, &value, nullptr, 0));
+    EXPECT_EQ(5, next.value);
+    EXPECT_EQ(0, aborted.value);
+    EXPECT_EQ(1u, aborted.record.hasNoData);
+    EXPECT_EQ(0, QueueRelease1(nullptr, queue, 0, nullptr, nullptr, -1, nullptr, 0));
+    RunElements(GetCurrentEContext(), false);
+    EXPECT_EQ(2, gDone);
+}
+
+// However the abort and the beginning of the wait fall together, the wait ends.
+TEST_F(SyncObjectsThreadTest, AnAbortEndsWaits) {
+    Start();
+    ASSERT_EQ(0, StartThreadsFor(1, 1));
+    ASSERT_EQ(0, InitCleanupProcManager());
+    const RunProc code = [](DSHeader*, QE* element, int64_t state) -> int64_t {
+        Worker* const me = Worker::Of(element);
+        element->resumeState = 2;
+        if (state == 1) {
+            RTSetCleanupProc([](void* record) { FireOccurHdlr(static_cast<RelaunchData*>(record)->handler); }, &me->record,
+                             kCleanOnClumpAbort);
+            return QueueDequeue(element, me->refnum, &me->value, -1, &me->record, 0);
+        }
+        EXPECT_EQ(1u, me->record.hasNoData);
+        gDone++;
+        return 0;
+    };
+    const uint32_t queue = Queue("");
+    for (int32_t i = 1; i <= 200 && !HasFailure(); i++) {
+        Worker worker(code, queue, 0, [](void* record) { QueueTimeoutRead(static_cast<RelaunchData*>(record)); }, 1);
+        QE* const clump = worker.program.Clump(0);
+        worker.record.clump = clump;
+        EnQRunQ(clump);
+        const std::atomic<int32_t> none{0};
+        for (int32_t spin = i % 50 * 500; spin > none; spin--) continue;
+        auto* const entry = reinterpret_cast<VIEntry*>(&worker.program->entryMutex);
+        EXPECT_EQ(worker.program.Get(), RemQEVIEntry(nullptr, entry));
+        ThMutexRelease(worker.program->queueMutex);
+        WaitFor(i);
+    }
+    FinishExec();
+    DisposeCleanupProcManager();
 }
 
 }  // namespace
