@@ -20,11 +20,13 @@
 #include "mgcore/StringUtils.h"
 #include "mgcore/ThMutex.h"
 #include "mgcore/Time.h"
+#include "objmgr/RefnumPredicates.h"
 #include "sync/ElementBuffer.h"
 #include "sync/SyncObjects.h"
 #include "sync/Waiters.h"
 #include "tdcore/TDArray.h"
 #include "tdcore/TDContainer.h"
+#include "tdcore/TDOMIdImp.h"
 #include "typedesc/DSTM.h"
 
 struct SeqCountMap {
@@ -421,6 +423,13 @@ void ReleaseNotifier(void* refnum) {
                                 GetNullTDR(), nullptr, nullptr, true);
 }
 
+template <bool (*kIsOne)(uint64_t, uint32_t)>
+MgErr RegisterPredicate(int32_t kind) {
+    return RegisterIsARefnumFunction(kind, [](int64_t context, int64_t refnum, int64_t) -> int64_t {
+        return kIsOne(static_cast<uint64_t>(context), static_cast<uint32_t>(refnum));
+    });
+}
+
 class QueuesAndNotifiersService final : public RefcountedServiceObject_T<QueuesAndNotifiersService> {
     const char* GetName() const override { return "QueuesAndNotifiers"; }
     MgErr Initialize() override {
@@ -428,6 +437,8 @@ class QueuesAndNotifiersService final : public RefcountedServiceObject_T<QueuesA
         gQueues = new (std::nothrow) MechFactory(false, ReleaseQueue);
         MgErr err = gNotifiers && gQueues ? gNotifiers->Init() : MgErr{kErrNoMemory};
         if (!err) err = gQueues->Init();
+        if (!err) err = RegisterPredicate<IsAQueueRefnum>(kRefnumQueue);
+        if (!err) err = RegisterPredicate<IsANotifierRefnum>(kRefnumNotifier);
         if (err) Uninitialize();
         return err;
     }

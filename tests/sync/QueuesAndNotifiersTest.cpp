@@ -6,10 +6,12 @@
 #include "execsys/ElementRunner.h"
 #include "execsys/Programs.h"
 #include "mgcore/Strings.h"
+#include "objmgr/RefnumPredicates.h"
 #include "sync/ElementBuffer.h"
 #include "sync/SyncObjects.h"
 #include "tdcore/SharedTDs.h"
 #include "tdcore/TDArray.h"
+#include "tdcore/TDOMIdImp.h"
 #include "typedesc/DSTM.h"
 
 namespace {
@@ -122,6 +124,8 @@ TEST_F(SyncObjectsThreadTest, RefnumsOfOneNameShareAQueue) {
     EXPECT_EQ(7, reinterpret_cast<int32_t*>(*remaining)[1]);
     DSDisposeHandle(remaining);
     EXPECT_FALSE(IsAQueueRefnum(0, c));
+    EXPECT_EQ(1, CallIsARefnumFunction(kRefnumQueue, 0, other, 0));
+    EXPECT_EQ(0, CallIsARefnumFunction(kRefnumNotifier, 0, other, 0));
     Queue("jobs", -1, kErrNoSuchName, false);
 }
 
