@@ -1,0 +1,49 @@
+// The colours of the desktop's look, for controls that are drawn as the desktop draws its own.
+#include <algorithm>
+#include <iterator>
+
+#include "QXManager/Colors.h"
+#include "mgcore/DebugStream.h"
+
+namespace {
+
+constexpr uint32_t kUnset = kNoColor + 2;
+constexpr uint32_t kFace = 0xCCCCCC, kWhite = 0xFFFFFF, kLight = 0xE2E2E2, kGray = 0x7F7F7F;
+
+uint32_t gSystemColors[65] = {
+    kNoColor, kUnset,   kUnset,   0,        0xEEEEEE,
+    0x666666, 0,        kFace,    0,        0,  // 0
+    kWhite,   kFace,    0,        0,        0,
+    kFace,    kFace,    kWhite,   0,        0,  // 10
+    kWhite,   kFace,    kFace,    kFace,    kFace,
+    0,        0,        0,        0,        kFace,  // 20
+    kFace,    kLight,   kLight,   kWhite,   kGray,
+    0,        0,        0,        0,        0,  // 30
+    0,        0,        0,        0xFFFF80, 0,
+    0,        kFace,    0,        kFace,    kFace,  // 40
+    kLight,   0,        kFace,    0,        kFace,
+    0,        0x0000FF, 0xCCFFFF, kWhite,   kGray,  // 50: 53 is as 3, 54 as 15
+    0,        0,        kWhite,   0,        0,      // 60
+};
+
+}  // namespace
+
+void InitSystemColors(uint32_t first, uint32_t second) {
+    for (int entry : {8, 19, 63}) gSystemColors[entry] = first;
+    for (int entry : {9, 64}) gSystemColors[entry] = second;
+}
+
+int32_t DResolveColor(uint32_t* color) {
+    if (!color) {
+        DbgMsg(kDAbort) << "DResolveColor: no color";
+        return 1;
+    }
+    if (*color < kNoColor) return 0;
+    if (*color - kNoColor < std::size(gSystemColors)) {
+        *color = gSystemColors[*color - kNoColor];
+        return 0;
+    }
+    DbgMsg(kDWarnInternal) << "bad reserved field in color.  Color = " << DbgFmtNum("0x%08x", *color) << ".";
+    *color &= 0xFFFFFF;
+    return 1;
+}
