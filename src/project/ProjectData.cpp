@@ -110,7 +110,10 @@ void CProjectData::SetVersion(uint32_t version) {
 // ---- Elements
 
 bool ProjectIDIndex::GuidLess::operator()(const QXGuidType& a, const QXGuidType& b) const {
-    return std::memcmp(&a, &b, sizeof a) < 0;
+    uint64_t x[2], y[2];  // any fixed order will do
+    std::memcpy(x, &a, sizeof x);
+    std::memcpy(y, &b, sizeof y);
+    return x[0] != y[0] ? x[0] < y[0] : x[1] < y[1];
 }
 
 void ProjectIDIndex::Register(CProjectDataItem* item) {

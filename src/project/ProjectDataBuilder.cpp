@@ -65,8 +65,17 @@ HResult ProjectDataBuilder::ParseBuffer(std::string_view bytes) {
     const auto parser = static_cast<XML_Parser>(m_parser);
     const XML_Status status = XML_Parse(parser, bytes.data(), static_cast<int>(bytes.size()), XML_TRUE);
     if (m_thrown) std::rethrow_exception(m_thrown);
-    if (status == XML_STATUS_OK && !m_failed) return kHResultOK;
+    if (status == XML_STATUS_OK && !m_failed) {
+        ResolveReferences();
+        return kHResultOK;
+    }
     return XML_GetErrorCode(parser) == XML_ERROR_NO_MEMORY ? kHResultNoMemory : kHResultFail;
+}
+
+// By its ID a reference finds its element also when that is renamed or moved later.
+void ProjectDataBuilder::ResolveReferences() {
+    for (CProjectDataProperty* property : m_references)
+        if (property->GetType() == kRefProp) property->SetText(std::string(property->GetText()));
 }
 
 HResult ProjectDataBuilder::ParseFile(const std::string& name) {
@@ -139,13 +148,14 @@ void ProjectDataBuilder::StartProperty(const char** attributes) {
 void ProjectDataBuilder::StartItem(ItemKind kind, const char** attributes) {
     const CProjectDataItem::Ref item = CProjectDataItem::Make(&m_document, kind);
     bool hasName = false, hasType = false;
+    uint32_t count = 0;
     for (; *attributes; attributes += 2) {
         const std::string_view name = attributes[0];
         std::string value = attributes[1];
         hasName |= name == "Name" || name == "Label";
         hasType |= name == "Type";
         if (SameName(name, "URL")) ResolveStoredPath(m_document, value, &value);
-        if (item->SetAttribute(name, value)) return Fail();
+        if (++count > kMaxAttributes || item->SetAttribute(name, value)) return Fail();
     }
     if (kind == kEntryItem && !(hasName && hasType)) return Fail();
     if (m_stack.empty())
@@ -167,6 +177,7 @@ void ProjectDataBuilder::EndElement(const char* name) {
     if (!property || m_text.empty()) return;
     if (property->GetType() == kPathRelProp) ResolveStoredPathProperty(m_document, m_text, &m_text);
     property->SetText(m_text);  // a number that is none stays 0
+    if (property->GetType() == kRefProp && property->GetText().starts_with('/')) m_references.push_back(property);
 }
 
 void ProjectDataBuilder::CharacterData(std::string_view text) {

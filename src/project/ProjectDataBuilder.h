@@ -18,6 +18,7 @@ public:
 
     static constexpr size_t kMaxNesting = 256;
     static constexpr size_t kMaxBytes = 256u << 20;
+    static constexpr uint32_t kMaxAttributes = 1000;   // of one element
     static constexpr size_t kMaxElements = 4'000'000;  // with properties
 
 private:
@@ -32,13 +33,15 @@ private:
     void StartItem(ItemKind kind, const char** attributes);
     void EndElement(const char* name);
     void CharacterData(std::string_view text);
+    void ResolveReferences();
 
     CProjectData& m_document;
     void* m_parser;
     std::vector<Entry> m_stack;
-    std::string m_text;     // of the property at the top
-    bool m_inXml = false;   // its value is XML, which becomes text again
-    size_t m_xmlDepth = 0;  // elements that are open there
+    std::vector<CProjectDataProperty*> m_references;  // to elements that had not come yet
+    std::string m_text;                               // of the property at the top
+    bool m_inXml = false;                             // its value is XML, which becomes text again
+    size_t m_xmlDepth = 0;                            // elements that are open there
     size_t m_elements = 0;
     std::exception_ptr m_thrown;  // on its way through the parser, which knows no exceptions
     bool m_failed = false;

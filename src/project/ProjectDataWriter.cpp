@@ -18,11 +18,14 @@ public:
           m_out(*out),
           m_leavesLibraryItems(!VersionShouldMutateToCurrent(version, kFirstWithoutLibraryItems)) {}
 
-    void WriteItem(const CProjectDataItem& item, uint32_t depth) {
+    // False when the tree is deeper than a reader allows.
+    bool WriteItem(const CProjectDataItem& item, uint32_t depth) {
+        if (depth + 1 >= ProjectDataBuilder::kMaxNesting) return false;  // a property goes one deeper
         const char* const name = GetElementName(item.GetKind());
         m_out.append(depth, '\t').append("<").append(name);
-        WriteAttribute("Name", item.GetLabel());
-        WriteAttribute("Type", item.GetType());
+        const bool needed = item.GetKind() == kEntryItem;  // no reader takes an Item without them
+        WriteAttribute("Name", item.GetLabel(), needed);
+        WriteAttribute("Type", item.GetType(), needed);
         for (const auto& [attribute, value] : item.GetOtherAttributes()) {
             std::string stored = value;
             if (SameName(attribute, "URL")) MakeStoredPath(m_document, value, &stored);
@@ -41,18 +44,19 @@ public:
             for (const CProjectDataItem::Ref& child : *item.GetChildren()) {
                 if (!child->IsSaved() || (child->GetKind() == kEntryItem && !item.GetSavesChildItems())) continue;
                 beginContent();
-                WriteItem(*child, depth + 1);
+                if (!WriteItem(*child, depth + 1)) return false;
             }
         }
         if (hasContent)
             m_out.append(depth, '\t').append("</").append(name).append(">\n");
         else
             m_out.append("/>\n");
+        return true;
     }
 
 private:
-    void WriteAttribute(std::string_view name, const std::string& value) {
-        if (value.empty()) return;
+    void WriteAttribute(std::string_view name, const std::string& value, bool evenEmpty = false) {
+        if (value.empty() && !evenEmpty) return;
         m_out.append(" ").append(name).append("=\"");
         AppendEscaped(&m_out, value, kAttributeEscapes);
         m_out.append("\"");
@@ -106,8 +110,7 @@ HResult WriteDocument(CProjectData& document, uint32_t version, std::string* tex
     document.SetVersion(version);
     const bool hasEncoding = !VersionShouldMutateToCurrent(version, kFirstWithEncoding);
     *text = hasEncoding ? "\xEF\xBB\xBF<?xml version='1.0' encoding='UTF-8'?>\n" : "<?xml version='1.0'?>\n";
-    Writer(document, version, text).WriteItem(*root, 0);
-    if (IsWellFormedXML(*text)) return kHResultOK;
+    if (Writer(document, version, text).WriteItem(*root, 0) && IsWellFormedXML(*text)) return kHResultOK;
     document.SetVersion(former);
     return kHResultFail;
 }

@@ -79,29 +79,17 @@ int32_t CompareNames(std::string_view a, std::string_view b) {
 }
 
 void AppendEscaped(std::string* out, std::string_view text, std::string_view escapes) {
+    static constexpr struct {
+        char character;
+        const char* escape;
+    } kEscapes[] = {{'&', "&amp;"},  {'<', "&lt;"},  {'>', "&gt;"},   {'\'', "&apos;"},
+                    {'"', "&quot;"}, {'\t', "&#9;"}, {'\n', "&#10;"}, {'\r', "&#13;"}};
     for (size_t from = 0;;) {
         const size_t next = std::min(text.find_first_of(escapes, from), text.size());
         out->append(text, from, next - from);
         if (next == text.size()) return;
-        switch (text[next]) {
-            case '&':
-                out->append("&amp;");
-                break;
-            case '<':
-                out->append("&lt;");
-                break;
-            case '>':
-                out->append("&gt;");
-                break;
-            case '\'':
-                out->append("&apos;");
-                break;
-            case '"':
-                out->append("&quot;");
-                break;
-            default:
-                out->append("&#").append(std::to_string(text[next])).append(";");
-        }
+        for (const auto& row : kEscapes)
+            if (row.character == text[next]) out->append(row.escape);
         from = next + 1;
     }
 }

@@ -86,6 +86,7 @@ TEST_F(ProjectDataTest, WhatWasWrittenReadsBackTheSame) {
     std::shared_ptr<CProjectData> again;
     ASSERT_EQ(0, LoadDomFromBuffer(P("/home/lab/rig.qxproj"), written, &again));
     EXPECT_EQ(written, Written(*again));
+    EXPECT_FALSE(again->IsModified());
     const Item read = again->GetRootItem()->GetFirstChild();
     std::string value;
     EXPECT_EQ(first->GetLabel(), read->GetLabel());
@@ -97,9 +98,10 @@ TEST_F(ProjectDataTest, WhatWasWrittenReadsBackTheSame) {
     EXPECT_EQ(text, value);
     EXPECT_EQ(kHResultOK, read->GetBin("Bin", &value));
     EXPECT_EQ(bytes, value);
+    again->GetRootItem()->GetLastChild()->SetLabel(
+        "renamed");  // the reference, which came before it, still leads there
     EXPECT_EQ(kHResultOK, read->GetRef("Ref", &value));
     EXPECT_EQ(GuidToBracedText(again->GetRootItem()->GetLastChild()->GetID()), value);
-    EXPECT_FALSE(again->IsModified());
     PathRef path;
     EXPECT_EQ(kHResultOK, read->GetPath("Path", &path));
     EXPECT_EQ("/data/x", TextOf(path));
@@ -151,6 +153,21 @@ TEST_F(ProjectDataTest, RefusesDamagedAndHostileFiles) {
         EXPECT_FALSE(document->GetRootItem());
     }
     EXPECT_EQ(kHResultFail, document->Save());
+}
+
+TEST_F(ProjectDataTest, WritesOnlyWhatCanBeReadAgain) {
+    std::string text;
+    Add(Add(root, "", "named"), "VI", "");
+    ASSERT_EQ(kHResultOK, WriteDocument(*document, 0x22308000, &text));
+    std::shared_ptr<CProjectData> again;
+    EXPECT_EQ(0, LoadDomFromBuffer(PathRef(), text, &again));
+
+    root->SetString("control", "\1", true);
+    EXPECT_EQ(kHResultFail, WriteDocument(*document, 0x22308000, &text));
+    root->RemoveProperty("control");
+    Item item = root;
+    for (size_t i = 0; i < ProjectDataBuilder::kMaxNesting; i++) item = Add(item, "Folder", "deep");
+    EXPECT_EQ(kHResultFail, WriteDocument(*document, 0x22308000, &text));
 }
 
 TEST_F(ProjectDataTest, PathsAndIDsFindElements) {
