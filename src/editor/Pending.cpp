@@ -1,0 +1,14 @@
+// Answers for what this component does not have yet. Whoever builds the real thing removes its lines here.
+#include "editor/QXLibp.h"
+#include "qxrt/Archives.h"
+
+// No packed library can be read.
+MgErr FileInQXLibp(Path) {
+    return kErrNotFound;
+}
+bool QXLibpPathInQXLibp(const PathRef&) {
+    return false;
+}
+MgErr QXLibpFGetInfo(const PathRef&, ArchivedFileInfo*) {
+    return kErrNotFound;
+}
