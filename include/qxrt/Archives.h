@@ -61,5 +61,7 @@ QX_EXPORT MgErr RmvPALMEntry(uint32_t archive, ConstPStr name); /* from both */
 QX_EXPORT MgErr FileInArchive(Path archive, ConstPStr name, uint32_t* type);
 /* 0 when the path names a file inside a packed library. */
 QX_EXPORT MgErr FileInQXLibp(Path path);
+/* 1 when the path leads into a zip file that exists, whatever that holds. */
+QX_EXPORT int32_t ZipPathInZip(Path path);
 
 #endif

@@ -62,13 +62,9 @@ MgErr GetArchivedFileInfo(Path path, ConstPStr name, ArchivedFileInfo* info) {
 MgErr GetArchivedPathInfo(Path path, ArchivedFileInfo* info, int32_t* isReadOnly) {
     const ArchivedPath parts(path);
     if (parts.error) return kErrNoMemory;
-    MgErr err = GetArchivedFileInfo(parts.archive, parts.name, info);
-    uint32_t permissions = 0;
-    if (!err && isReadOnly) {
-        err = FGetAccessRights(parts.archive, nullptr, nullptr, &permissions);
-        *isReadOnly = !(permissions & 0200);
-    }
-    return err;
+    const MgErr err = GetArchivedFileInfo(parts.archive, parts.name, info);
+    uint32_t date;
+    return err || !isReadOnly ? err : FGetFileModDate(parts.archive, nullptr, &date, isReadOnly);
 }
 
 int32_t PathIsArchivedFile(Path path) {

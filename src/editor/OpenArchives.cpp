@@ -5,6 +5,7 @@
 #include <mutex>
 
 #include "editor/ArchiveDirectory.h"
+#include "editor/QXZip.h"
 #include "mgcore/ConfigManager.h"
 #include "mgcore/DebugStream.h"
 #include "mgcore/FileManager.h"
@@ -150,7 +151,8 @@ MgErr CopyArchive(Path archive, Path copy) {
 
 MgErr Open(OpenOne* one, Path archive, Path file, uint32_t mode) {
     uint32_t type = 0;
-    if (const MgErr err = ROpenFile(file, mode, &one->refNum, &type, nullptr))
+    if (const MgErr err = ZipPathInZip(file) ? ZipOpenResFileInZip(nullptr, &one->refNum, *file, mode, &type)
+                                             : ROpenFile(file, mode, &one->refNum, &type, nullptr))
         return FExists(file) == 2 ? MgErr{kErrNotFound} : err;
     MgErr err = type == kArchiveType ? ArchiveDirectory(one->refNum).Error() : MgErr{kErrBadArg};
     one->path = archive;
