@@ -34,4 +34,93 @@ QX_EXPORT Rect DMapRectToQX(const Rect* r);
 QX_EXPORT Region DMapRegionToOS(Region region); /* copies, the caller's */
 QX_EXPORT Region DMapRegionToQX(Region region);
 
+/* The current port's clip. */
+QX_EXPORT void DGetClip(Rect* out);
+QX_EXPORT void DSetClip(const Rect* r); /* null: all of the image */
+QX_EXPORT void DGetClipRgn(Region region);
+QX_EXPORT void DSetClipRgn(Region region);
+
+/* What drawing needs besides its geometry. Pens have numbers from 1. Pen 1 has no colour of its own and cannot be
+ * changed; DSelectNormPen selects it. */
+typedef struct {
+    uint32_t fore, back;
+    uint8_t pattern[8]; /* a row each, the first pixel in the highest bit */
+    int16_t width;      /* 0: the display's thin line */
+    uint16_t mode;      /* 0 copy, 1 copy with a black back, 2 xor, 3 and inverted, 4 copy inverted, 5 or inverted, 6
+                           equivalence,      7 and */
+    uint32_t style;     /* 0 solid, 1 to 4 dashed */
+    uint32_t fillRule;  /* of polygons; 0: even-odd, else winding */
+    int8_t extra;       /* kept for the caller */
+} PenState;
+enum { /* which fields a call is about */
+       kPenWidth = 0x01,
+       kPenMode = 0x02,
+       kPenStyle = 0x04,
+       kPenFore = 0x08,
+       kPenBack = 0x10,
+       kPenFillRule = 0x20,
+       kPenPattern = 0x40,
+       kPenExtra = 0x80,
+       kPenAll = 0xFF,
+       kCurrentPen = -2 /* in the place of a pen */
+};
+typedef struct {
+    int32_t pen;
+    uint32_t color;
+} PenSel;
+
+/* 0 when there is none to be had. Fields outside the mask are those of the base, or, for -1, of a thin black solid pen.
+ */
+QX_EXPORT int32_t DNewPen(int32_t base, int32_t mask, const PenState* state);
+QX_EXPORT void DDestroyPen(int32_t pen);
+QX_EXPORT MgErr DGetPenState(int32_t pen, int32_t mask, PenState* out);
+QX_EXPORT MgErr DSetPenState(int32_t pen, int32_t mask, const PenState* state);
+QX_EXPORT MgErr DNewPenRotatedPattern(int32_t pen, int32_t* newPen);
+QX_EXPORT void DRotatePattern(const uint8_t* pattern, uint8_t* rotated); /* a quarter turn; both may be the same */
+QX_EXPORT int32_t DPatternEqual(const uint8_t* a, const uint8_t* b);
+QX_EXPORT void DSavePen(PenSel* out);
+QX_EXPORT void DRestorePen(const PenSel* saved);
+/* The colours for black-and-white ports stand behind the others. */
+QX_EXPORT void DSelectNormPen(uint32_t color, uint32_t bwColor);
+QX_EXPORT void DSelectPen(int32_t pen, uint32_t bwFore, uint32_t bwBack);
+
+QX_EXPORT int32_t DGetDepth(void); /* bits per pixel */
+QX_EXPORT int32_t DIsBW(void);
+QX_EXPORT int32_t DDrawsPixels(void);
+QX_EXPORT int32_t DGetDrawableRect(Rect* out);
+QX_EXPORT void DSetOrigin(PackedPoint origin);
+QX_EXPORT void DGetOrigin(Point* out);
+QX_EXPORT void DSetBaseOrigin(PackedPoint origin);
+QX_EXPORT void DGetBaseOrigin(Point* out);
+QX_EXPORT void DFlush(void);
+
+/* Lines start where the last one ended. What has no size draws nothing. */
+QX_EXPORT void DGetPenLoc(Point* out);
+QX_EXPORT void DMove(int32_t dh, int32_t dv);
+QX_EXPORT void DMoveTo(int32_t h, int32_t v);
+QX_EXPORT void DSetPixel(int32_t h, int32_t v);
+QX_EXPORT void DLine(int32_t dh, int32_t dv);
+QX_EXPORT void DLineTo(int32_t h, int32_t v);
+QX_EXPORT void DMHLine(int32_t dh, int32_t dv, int32_t verticalFirst); /* an upright and a level one */
+QX_EXPORT void DMHLineTo(int32_t h, int32_t v, int32_t verticalFirst);
+QX_EXPORT void DPolyLine(const Point* points, int32_t last); /* from point 0 to this one */
+
+QX_EXPORT void DFrameRect(const Rect* r);
+QX_EXPORT void DPaintRect(const Rect* r);
+QX_EXPORT void DPaintFramedRect(const Rect* r, uint32_t frame, uint32_t fill);
+QX_EXPORT void DFrameRoundRect(const Rect* r, int32_t ovalWidth, int32_t ovalHeight);
+QX_EXPORT void DPaintRoundRect(const Rect* r, int32_t ovalWidth, int32_t ovalHeight);
+QX_EXPORT void DPaintFramedRoundRect(const Rect* r, int32_t ovalWidth,
+                                     int32_t ovalHeight); /* framed in the pen's back colour */
+QX_EXPORT void DFrameOval(const Rect* r);
+QX_EXPORT void DPaintOval(const Rect* r);
+QX_EXPORT void DPaintFramedOval(const Rect* r);
+QX_EXPORT void DPaintHalfOval(const Rect* r);
+QX_EXPORT void DFrameArc(const Rect* r, int32_t start, int32_t arc); /* degrees, clockwise from twelve o'clock */
+QX_EXPORT void DPaintArc(const Rect* r, int32_t start, int32_t arc);
+QX_EXPORT void DPaintPoly(const Point* points, int32_t last,
+                          int32_t shape); /* 0 convex, 1 not, else it crosses itself */
+QX_EXPORT void DFrameRgn(Region region);
+QX_EXPORT void DPaintRgn(Region region);
+
 #endif

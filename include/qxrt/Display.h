@@ -1,0 +1,10 @@
+/* The engine's connection to the X display; null without one. For the user-interface thread only. */
+#ifndef QXRT_DISPLAY_H
+#define QXRT_DISPLAY_H
+
+#include "qxrt/MgTypes.h"
+
+struct _XDisplay;
+QX_EXPORT struct _XDisplay* gDisplay;
+
+#endif

@@ -1,0 +1,108 @@
+// Displays of 15 bits and of more than 16 have a pixel for every colour. On the others a colour becomes one of the
+// palette's, whose pixels are allocated when the palette comes.
+#include "QXManager/ColorPixels.h"
+
+#include <algorithm>
+#include <cstring>
+#include <iterator>
+
+#include "QXManager/Port.h"
+#include "mgcore/DebugStream.h"
+#include "mgcore/MemoryManager.h"
+#include "windows/Display.h"
+#include "windows/X11.h"
+
+namespace {
+
+constexpr uint32_t kWhite = 0xFFFFFF, kBadColor = 0x0EF4BF;
+constexpr unsigned long kNoPixel = ~0ul;
+
+unsigned long gPixelTable[256];  // of each colour of the palette
+int32_t gPaletteSize;
+
+bool Allocate(uint32_t color, unsigned long* pixel) {
+    XColor cell = {};
+    cell.red = static_cast<unsigned short>((color >> 16 & 0xFF) * 0x101);
+    cell.green = static_cast<unsigned short>((color >> 8 & 0xFF) * 0x101);
+    cell.blue = static_cast<unsigned short>((color & 0xFF) * 0x101);
+    cell.flags = DoRed | DoGreen | DoBlue;
+    if (!XAllocColor(gDisplay, DefaultColormap(gDisplay, DefaultScreen(gDisplay)), &cell)) return false;
+    *pixel = cell.pixel;
+    return true;
+}
+
+void DAllocBlackAndWhite() {
+    std::fill(std::begin(gPixelTable), std::end(gPixelTable), kNoPixel);
+    const int screen = DefaultScreen(gDisplay);
+    const int32_t depth = gDisplayColors.depth;
+    gPixelTable[DColorToIndex(0, depth, nullptr)] = BlackPixel(gDisplay, screen);
+    gPixelTable[DColorToIndex(kWhite, depth, nullptr)] = WhitePixel(gDisplay, screen);
+}
+
+void AllocateIndex(int32_t index) {
+    if (index < 0 || index >= gPaletteSize || gPixelTable[index] != kNoPixel) return;
+    const uint32_t color = DIndexToColor(index, gDisplayColors.depth);
+    if (Allocate(color, &gPixelTable[index])) return;
+    DbgMsg(kDWarn) << "problem allocating color " << DbgFmtNum("0x%08x", color);
+    gPixelTable[index] = BlackPixel(gDisplay, DefaultScreen(gDisplay));
+}
+
+void DAllocPalette(UHandle priorityColors) {
+    DAllocBlackAndWhite();
+    if (gDisplayColors.mono) {
+        DbgMsg(kDPrintf) << "Depth < 8, using B&W (?)";
+        return;
+    }
+    const size_t words = priorityColors ? DSGetHandleSize(priorityColors) / 4 : 0;
+    for (size_t word = 2; word < words; word += 2) {
+        uint32_t color;
+        memcpy(&color, *priorityColors + word * 4, sizeof color);
+        if (!color) break;
+        AllocateIndex(static_cast<int32_t>(DColorToIndex(color, gDisplayColors.depth, nullptr)));
+    }
+    for (int32_t index = gPaletteSize - 1; index >= 0; index--) AllocateIndex(index);
+}
+
+}  // namespace
+
+void DInitColormap() {
+    gDisplayColors.depth = gVisualFormat.depth;
+    gDisplayColors.mono = gVisualFormat.depth < 8;
+    gPaletteSize = GetPaletteSize(gVisualFormat.depth);
+    if (gAppPalette) {
+        DAllocPalette(nullptr);
+    } else {
+        DAllocBlackAndWhite();
+    }
+}
+
+MgErr DSetAppColors(UHandle systemColors, UHandle palette, UHandle priorityColors) {
+    if (!systemColors || !palette) return kErrBadArg;
+    gAppPalette = palette;
+    if (gDisplay) DAllocPalette(priorityColors);
+    return kErrNone;
+}
+
+unsigned long DColorToXColor(uint32_t color) {
+    DResolveColor(&color);
+    if (color >> 24) {
+        DbgMsg(kDWarn) << "symbolic  field set in resolved DColor " << DbgFmtNum("0x%08x", color);
+        color = kBadColor;
+    }
+    const int32_t depth = gPort.image ? gPort.depth : gDisplayColors.depth;
+    const uint32_t red = color >> 16, green = color >> 8 & 0xFF, blue = color & 0xFF;
+    if (depth == 15) {
+        const uint32_t values[] = {red, green, blue};
+        uint32_t pixel = 0;
+        for (int i = 0; i < 3; i++) {
+            const auto& channel = gVisualFormat.channels[i];
+            if (channel.shift < 32) pixel |= values[i] >> channel.lost << channel.shift;
+        }
+        return pixel;
+    }
+    if (depth > 8 && depth != 16) return gVisualFormat.redLow ? blue << 16 | green << 8 | red : color;
+    const uint32_t index = DColorToIndex(color, depth, nullptr);
+    if (index < uint32_t(gPaletteSize)) return gPixelTable[index];
+    DbgMsg(kDWarn) << "(" << index << ") **** Weird index in DColorToXColor ";
+    return gPixelTable[0];
+}

@@ -1,0 +1,64 @@
+// Every drawing call goes through a back end: the screen's, that of print pages, or one that refuses.
+#pragma once
+#include "QXManager/Port.h"
+
+// Calls without a result: name, parameters, arguments.
+#define QX_DRAW_CALLS(CALL)                                                                     \
+    CALL(DSelectNormPen, (uint32_t color, uint32_t bwColor), (color, bwColor))                  \
+    CALL(DSelectPen, (int32_t pen, uint32_t bwFore, uint32_t bwBack), (pen, bwFore, bwBack))    \
+    CALL(DSetPixel, (int32_t h, int32_t v), (h, v))                                             \
+    CALL(DMove, (int32_t dh, int32_t dv), (dh, dv))                                             \
+    CALL(DMoveTo, (int32_t h, int32_t v), (h, v))                                               \
+    CALL(DLine, (int32_t dh, int32_t dv), (dh, dv))                                             \
+    CALL(DLineTo, (int32_t h, int32_t v), (h, v))                                               \
+    CALL(DMHLine, (int32_t dh, int32_t dv, int32_t verticalFirst), (dh, dv, verticalFirst))     \
+    CALL(DMHLineTo, (int32_t h, int32_t v, int32_t verticalFirst), (h, v, verticalFirst))       \
+    CALL(DPolyLine, (const Point* points, int32_t last), (points, last))                        \
+    CALL(DPaintPoly, (const Point* points, int32_t last, int32_t shape), (points, last, shape)) \
+    CALL(DFrameRect, (const Rect* r), (r))                                                      \
+    CALL(DPaintRect, (const Rect* r), (r))                                                      \
+    CALL(DFrameRoundRect, (const Rect* r, int32_t w, int32_t h), (r, w, h))                     \
+    CALL(DPaintRoundRect, (const Rect* r, int32_t w, int32_t h), (r, w, h))                     \
+    CALL(DPaintFramedRoundRect, (const Rect* r, int32_t w, int32_t h), (r, w, h))               \
+    CALL(DFrameOval, (const Rect* r), (r))                                                      \
+    CALL(DPaintOval, (const Rect* r), (r))                                                      \
+    CALL(DPaintFramedOval, (const Rect* r), (r))                                                \
+    CALL(DPaintHalfOval, (const Rect* r), (r))                                                  \
+    CALL(DFrameArc, (const Rect* r, int32_t start, int32_t arc), (r, start, arc))               \
+    CALL(DPaintArc, (const Rect* r, int32_t start, int32_t arc), (r, start, arc))               \
+    CALL(DClipChanged, (), ())                                                                  \
+    CALL(DSetOrigin, (PackedPoint origin), (origin))                                            \
+    CALL(DSetBaseOrigin, (PackedPoint origin), (origin))                                        \
+    CALL(DPolyLine32, (const Point32* points, int32_t last), (points, last))                    \
+    CALL(DPaintPoly32, (const Point32* points, int32_t last, int32_t shape), (points, last, shape))
+
+class DrawProcs {
+public:
+#define CALL(name, parameters, arguments) virtual void name parameters = 0;
+    QX_DRAW_CALLS(CALL)
+#undef CALL
+    virtual int32_t DGetDepth() = 0;
+    virtual int32_t DIsBW() = 0;
+    virtual int32_t DDrawsPixels() = 0;
+    virtual int32_t DGetDrawableRect(Rect* out) = 0;
+    virtual void DGetPenLoc(Point* out) = 0;
+    virtual void DGetClip(Rect* out) = 0;
+    virtual void DGetOrigin(Point* out) = 0;
+    virtual void DGetBaseOrigin(Point* out) = 0;
+    virtual void DFlush() = 0;
+
+protected:
+    ~DrawProcs() = default;
+};
+
+extern DrawProcs* gDrawProcs;  // the current one
+extern DrawProcs& gScreenDrawProcs;
+
+void DSetDrawProcs();  // for the image of gPort
+
+void DClipChanged();
+void DPolyLine32(const Point32* points, int32_t last);
+void DPaintPoly32(const Point32* points, int32_t last, int32_t shape);
+
+bool DGetForceBW();
+void DSetForceBW(bool on);  // every port takes itself for a black-and-white one

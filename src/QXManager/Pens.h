@@ -1,0 +1,22 @@
+// Pens on the screen: each has a graphics context of X that holds its settings, so that selecting it is cheap.
+#pragma once
+#include "QXManager/Port.h"
+
+struct _XGC;
+
+void DrawMgrInit();  // makes the standard pens; with the display open, or without one
+void DrawMgrExit();  // before the display is closed
+
+extern int32_t gGrayPen;     // every other pixel black
+extern int32_t gGrayOutPen;  // the same, leaving the pixels between
+
+void DResetCurPen();                           // the port has changed: the next drawing selects its pen again
+void DSetPenTransparent(int32_t pen);          // its pattern leaves alone what it doesn't draw
+_XGC* CurrentPenGC(int32_t* width = nullptr);  // null: nothing can be drawn, or should be
+bool IsPenHidden();
+void DSetGCClip(_XGC* context);  // from the current port
+void ClipCurrentPen();
+
+// What the drawing table's slots do on the screen.
+void ScreenSelectNormPen(uint32_t color, uint32_t bwColor);
+void ScreenSelectPen(int32_t pen, uint32_t bwFore, uint32_t bwBack);

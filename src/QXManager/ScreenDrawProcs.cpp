@@ -1,0 +1,427 @@
+// Drawing with the X library, and into pictures that are being recorded. Each call records itself there, and draws
+// nothing while the pen has no colour; lines still move the pen.
+#include <algorithm>
+#include <cstddef>
+#include <new>
+#include <vector>
+
+#include "QXManager/DrawProcs.h"
+#include "QXManager/Pens.h"
+#include "QXManager/qxpict.h"
+#include "mgcore/DebugStream.h"
+#include "windows/Display.h"
+#include "windows/X11.h"
+
+namespace {
+
+Point32 gPenLoc;  // port coordinates
+
+bool Given(const void* argument) {
+    if (argument) return true;
+    DbgMsg(kDWarn) << "bad parameter";
+    return false;
+}
+
+template <class... T>
+bool Recorded(int32_t opcode, T... arguments) {
+    if (gPort.recording) IRecord(opcode, arguments...);
+    return gPort.recording;
+}
+
+// Whether a shape in the rectangle is to be drawn here and now.
+template <class... T>
+bool Drawn(int32_t opcode, const Rect* r, T... arguments) {
+    return Given(r) && !Recorded(opcode, r, arguments...) && !IsPenHidden();
+}
+
+int16_t Pinned(int64_t value) {
+    return static_cast<int16_t>(std::clamp<int64_t>(value, INT16_MIN, INT16_MAX));
+}
+unsigned short Size(int32_t value) {
+    return static_cast<unsigned short>(std::clamp(value, 0, 0xFFFF));
+}
+XPoint ToX(Point32 p) {
+    return {Pinned(int64_t{p.h} - gPort.originH), Pinned(int64_t{p.v} - gPort.originV)};
+}
+XPoint ToX(Point p) {
+    return ToX(Point32{p.v, p.h});
+}
+Point32 Moved(Point32 p, int32_t dh, int32_t dv) {
+    return {static_cast<int32_t>(uint32_t(p.v) + uint32_t(dv)), static_cast<int32_t>(uint32_t(p.h) + uint32_t(dh))};
+}
+// X counts from three o'clock, counter-clockwise.
+short Start(int32_t degrees) {
+    return static_cast<short>((90 - int64_t{degrees}) * 64);
+}
+short Extent(int32_t degrees) {
+    return static_cast<short>(-int64_t{degrees} * 64);
+}
+
+// Null when there are too many. Valid until the next call.
+template <class P>
+XPoint* MapPoints(const P* points, size_t count) {
+    static std::vector<XPoint> buffer;
+    try {
+        if (buffer.size() < count) buffer.resize(count);
+    } catch (const std::bad_alloc&) {
+        return nullptr;
+    }
+    for (size_t i = 0; i < count; i++) buffer[i] = ToX(points[i]);
+    return buffer.data();
+}
+
+template <class P>
+void PolyLine(int32_t opcode, const P* points, int32_t last) {
+    if (!Given(points) || Recorded(opcode, last, points) || last < 0) return;
+    const Point32 end = {points[last].v, points[last].h};
+    if (IsPenHidden()) {
+        gPenLoc = end;
+        return;
+    }
+    if (last < 1) return;
+    XPoint* mapped = MapPoints(points, size_t(last) + 1);
+    if (!mapped) return;
+    if (GC gc = CurrentPenGC()) XDrawLines(gDisplay, gPort.drawable, gc, mapped, last + 1, CoordModeOrigin);
+    gPenLoc = end;
+}
+
+template <class P>
+void PaintPoly(int32_t opcode, const P* points, int32_t last, int32_t shape) {
+    if (!Given(points) || Recorded(opcode, last, shape, points) || IsPenHidden() || last < 1) return;
+    XPoint* mapped = MapPoints(points, size_t(last) + 1);
+    GC gc = CurrentPenGC();
+    if (!mapped || !gc) return;
+    XFillPolygon(gDisplay, gPort.drawable, gc, mapped, last + 1,
+                 shape == 0   ? Convex
+                 : shape == 1 ? Nonconvex
+                              : Complex,
+                 CoordModeOrigin);
+}
+
+Rect InsetByPen(const Rect* r) {
+    int32_t width;
+    CurrentPenGC(&width);
+    Rect mapped = DMapRectToOS(r);
+    DInsetRect(&mapped, width >> 1, width >> 1);
+    return mapped;
+}
+
+void FrameArc(const Rect& r, int32_t start, int32_t arc) {
+    const Rect m = DMapRectToOS(&r);
+    GC gc = CurrentPenGC();
+    if (!gc || !arc || DEmptyRect(&m)) return;
+    XDrawArc(gDisplay, gPort.drawable, gc, m.left, m.top, Size(m.right - m.left - 1), Size(m.bottom - m.top - 1),
+             Start(start), Extent(arc));
+}
+void PaintArc(const Rect& r, int32_t start, int32_t arc) {
+    Rect m = DMapRectToOS(&r);
+    DInsetRect(&m, 1, 1);
+    GC gc = CurrentPenGC();
+    if (!gc || DEmptyRect(&m)) return;
+    XFillArc(gDisplay, gPort.drawable, gc, m.left, m.top, Size(m.right - m.left), Size(m.bottom - m.top), Start(start),
+             Extent(arc));
+}
+
+// One arc in each corner, with an angle in the degrees of X.
+XArc Corner(int32_t x, int32_t y, int32_t width, int32_t height, int32_t start, int32_t extent) {
+    return {Pinned(x),
+            Pinned(y),
+            Size(width),
+            Size(height),
+            static_cast<short>(start * 64),
+            static_cast<short>(extent * 64)};
+}
+
+void FrameRoundRect(const Rect& r, int32_t w, int32_t h) {
+    const Rect m = InsetByPen(&r);
+    GC gc = CurrentPenGC();
+    if (!gc || DEmptyRect(&m)) return;
+    w = std::max(w, 0);
+    h = std::max(h, 0);
+    const int32_t a = w >> 1, b = h >> 1;
+    const short left = m.left, top = m.top, right = Pinned(m.right - 1), bottom = Pinned(m.bottom - 1);
+    XSegment sides[] = {
+        {Pinned(left + a), top, Pinned(right - a), top},
+        {right, Pinned(top + b), right, Pinned(bottom - b)},
+        {Pinned(right - a), bottom, Pinned(left + a), bottom},
+        {left, Pinned(bottom - b), left, Pinned(top + b)},
+    };
+    XArc corners[] = {
+        Corner(left + 1, top + 1, w, h, 90, 90),
+        Corner(m.right - w - 2, top + 1, w, h, 90, -90),
+        Corner(left + 1, m.bottom - h - 2, w, h, -180, 90),
+        Corner(m.right - w - 2, m.bottom - h - 2, w, h, -90, 90),
+    };
+    XDrawSegments(gDisplay, gPort.drawable, gc, sides, 4);
+    if (w && h) XDrawArcs(gDisplay, gPort.drawable, gc, corners, 4);
+}
+
+void PaintRoundRect(const Rect& r, int32_t w, int32_t h) {
+    const Rect m = InsetByPen(&r);
+    GC gc = CurrentPenGC();
+    if (!gc || DEmptyRect(&m)) return;
+    w = std::max(w, 0);
+    h = std::max(h, 0);
+    const int32_t a = w >> 1, b = h >> 1;
+    const int32_t middleWidth = m.right - m.left - w + (w & 1), middleHeight = m.bottom - m.top - h + (h & 1);
+    const int32_t low = m.top + b + std::max(middleHeight, 0);
+    XRectangle bars[] = {
+        {Pinned(m.left + a), m.top, Size(middleWidth), Size(b)},
+        {m.left, Pinned(m.top + b), Size(m.right - m.left), Size(middleHeight)},
+        {Pinned(m.left + a), Pinned(low), Size(middleWidth), Size(m.bottom - low)},
+    };
+    const bool oddWidth = w & 1, oddHeight = h & 1;
+    XArc corners[] = {
+        Corner(m.left - 1, m.top - 1, w + 1, h + 1, 90, 90),
+        Corner(m.right - w - !oddWidth, m.top - 1, w + !oddWidth, h + 1, 90, -90),
+        Corner(m.left - 1, m.bottom - h - !oddHeight, w + 1, h + !oddHeight, -180, 90),
+        Corner(m.right - w - 1, m.bottom - h - 1, w + 1, h + 1, -90, 90),
+    };
+    XFillRectangles(gDisplay, gPort.drawable, gc, bars, 3);
+    if (w && h) XFillArcs(gDisplay, gPort.drawable, gc, corners, 4);
+}
+
+// Selects the normal pen for a while; color is that of the pen it replaces.
+class NormPenScope {
+public:
+    explicit NormPenScope(uint32_t PenState::*color, uint32_t bwColor) {
+        DGetPenState(kCurrentPen, kPenFore | kPenBack, &m_state);
+        DSavePen(&m_saved);
+        Select(color, bwColor);
+    }
+    ~NormPenScope() { DRestorePen(&m_saved); }
+    NormPenScope(const NormPenScope&) = delete;
+    NormPenScope& operator=(const NormPenScope&) = delete;
+    void Select(uint32_t PenState::*color, uint32_t bwColor) { DSelectNormPen(m_state.*color, bwColor); }
+
+private:
+    PenState m_state = {};
+    PenSel m_saved;
+};
+
+class ScreenDrawProcs final : public DrawProcs {
+public:
+    int32_t DGetDepth() override { return HasImage() ? gPort.depth : 0; }
+    int32_t DIsBW() override { return gPort.mono; }
+    int32_t DDrawsPixels() override {
+        return HasImage() && (gPort.kind == kWindowImage ? !gPort.printing : gPort.kind == kPixmapImage);
+    }
+    int32_t DGetDrawableRect(Rect* out) override {
+        if (gPort.kind != kWindowImage) return *out = gPort.bounds, 1;
+        DbgMsg(kDWarn) << "gQXDrawable's imageType is not allowed";
+        return 0;
+    }
+    void DFlush() override {
+        if (gDisplay) XFlush(gDisplay);
+    }
+
+    void DSelectNormPen(uint32_t color, uint32_t bwColor) override { ScreenSelectNormPen(color, bwColor); }
+    void DSelectPen(int32_t pen, uint32_t bwFore, uint32_t bwBack) override { ScreenSelectPen(pen, bwFore, bwBack); }
+
+    void DClipChanged() override {
+        if (gPort.kind == kPictureImage) {
+            IRecord(22, &gPort.clip);
+        } else if (gPort.kind != kWindowImage) {
+            ClipCurrentPen();
+        }
+    }
+    void DGetClip(Rect* out) override { *out = gPort.clip; }
+
+    void DSetOrigin(PackedPoint packed) override {
+        const Point origin = UnpackPoint(packed);
+        Recorded(42, int32_t{origin.h}, int32_t{origin.v});
+        gPort.originH = origin.h;
+        gPort.originV = origin.v;
+    }
+    void DGetOrigin(Point* out) override {
+        if (Given(out)) *out = {static_cast<int16_t>(gPort.originV), static_cast<int16_t>(gPort.originH)};
+    }
+    void DSetBaseOrigin(PackedPoint packed) override {
+        const Point origin = UnpackPoint(packed);
+        gPort.baseOriginH = origin.h;
+        gPort.baseOriginV = origin.v;
+    }
+    void DGetBaseOrigin(Point* out) override {
+        if (Given(out)) *out = {static_cast<int16_t>(gPort.baseOriginV), static_cast<int16_t>(gPort.baseOriginH)};
+    }
+
+    void DGetPenLoc(Point* out) override {
+        if (Given(out)) Point32ToPoint(&gPenLoc, out);
+    }
+    void DMove(int32_t dh, int32_t dv) override {
+        if (!Recorded(5, dh, dv)) gPenLoc = Moved(gPenLoc, dh, dv);
+    }
+    void DMoveTo(int32_t h, int32_t v) override {
+        if (!Recorded(6, h, v)) gPenLoc = {v, h};
+    }
+    void DSetPixel(int32_t h, int32_t v) override {
+        if (Recorded(4, h, v)) return;
+        gPenLoc = {v, h};
+        const XPoint p = ToX(gPenLoc);
+        if (GC gc = VisibleGC()) XDrawPoint(gDisplay, gPort.drawable, gc, p.x, p.y);
+    }
+    void DLine(int32_t dh, int32_t dv) override {
+        if (!Recorded(7, dh, dv)) LineTo(Moved(gPenLoc, dh, dv));
+    }
+    void DLineTo(int32_t h, int32_t v) override {
+        if (!Recorded(8, h, v)) LineTo({v, h});
+    }
+    void DMHLine(int32_t dh, int32_t dv, int32_t verticalFirst) override {
+        const Point32 end = Moved(gPenLoc, dh, dv);
+        DMHLineTo(end.h, end.v, verticalFirst);
+    }
+    void DMHLineTo(int32_t h, int32_t v, int32_t verticalFirst) override {
+        if (Recorded(34, h, v, verticalFirst)) return;
+        const XPoint start = ToX(gPenLoc), end = ToX(Point32{v, h});
+        gPenLoc = {v, h};
+        GC gc = VisibleGC();
+        if (!gc) return;
+        if (start.x == end.x || start.y == end.y) {
+            XDrawLine(gDisplay, gPort.drawable, gc, start.x, start.y, end.x, end.y);
+            return;
+        }
+        const XPoint corner = verticalFirst ? XPoint{start.x, end.y} : XPoint{end.x, start.y};
+        XSegment lines[] = {{start.x, start.y, corner.x, corner.y}, {corner.x, corner.y, end.x, end.y}};
+        XDrawSegments(gDisplay, gPort.drawable, gc, lines, 2);
+    }
+    void DPolyLine(const Point* points, int32_t last) override { PolyLine(16, points, last); }
+    void DPolyLine32(const Point32* points, int32_t last) override { PolyLine(49, points, last); }
+    void DPaintPoly(const Point* points, int32_t last, int32_t shape) override { PaintPoly(17, points, last, shape); }
+    void DPaintPoly32(const Point32* points, int32_t last, int32_t shape) override {
+        PaintPoly(50, points, last, shape);
+    }
+
+    void DFrameRect(const Rect* r) override {
+        if (!Drawn(9, r) || DEmptyRect(r)) return;
+        const Rect m = InsetByPen(r);
+        if (GC gc = CurrentPenGC()) {
+            XDrawRectangle(gDisplay, gPort.drawable, gc, m.left, m.top, Size(m.right - m.left - 1),
+                           Size(m.bottom - m.top - 1));
+        } else {
+            DbgMsg(kDWarn) << "X HostFrameRect with no pen?";
+        }
+    }
+    void DPaintRect(const Rect* r) override {
+        if (!Drawn(10, r)) return;
+        if (r->right < r->left && r->bottom < r->top) DbgMsg(kDWarn) << "Bad rect in HostPaintRect";
+        const Rect m = DMapRectToOS(r);
+        GC gc = CurrentPenGC();
+        if (gc && !DEmptyRect(&m))
+            XFillRectangle(gDisplay, gPort.drawable, gc, m.left, m.top, Size(m.right - m.left), Size(m.bottom - m.top));
+    }
+    void DFrameRoundRect(const Rect* r, int32_t w, int32_t h) override {
+        if (Drawn(24, r, w, h)) FrameRoundRect(*r, w, h);
+    }
+    void DPaintRoundRect(const Rect* r, int32_t w, int32_t h) override {
+        if (Drawn(25, r, w, h)) PaintRoundRect(*r, w, h);
+    }
+    void DPaintFramedRoundRect(const Rect* r, int32_t w, int32_t h) override {
+        if (!Drawn(25, r, w, h)) return;
+        const Rect shorter = Shortened(*r, 2);
+        PaintRoundRect(shorter, w, h);
+        NormPenScope pen(&PenState::back, 0);
+        if (!IsPenHidden()) FrameRoundRect(shorter, w, h);
+    }
+
+    void DFrameOval(const Rect* r) override {
+        if (Drawn(11, r)) FrameArc(*r, 0, 360);
+    }
+    void DPaintOval(const Rect* r) override {
+        if (Drawn(12, r)) PaintArc(*r, 0, 360);
+    }
+    void DPaintFramedOval(const Rect* r) override {
+        if (!Drawn(12, r)) return;
+        const Rect shorter = Shortened(*r, 4);
+        PaintArc(shorter, 0, 360);
+        NormPenScope pen(&PenState::back, 0);
+        if (!IsPenHidden()) FrameArc(shorter, 0, 360);
+    }
+    void DFrameArc(const Rect* r, int32_t start, int32_t arc) override {
+        if (Drawn(13, r, start, arc)) FrameArc(*r, start, arc);
+    }
+    void DPaintArc(const Rect* r, int32_t start, int32_t arc) override {
+        if (Drawn(14, r, start, arc)) PaintArc(*r, start, arc);
+    }
+    void DPaintHalfOval(const Rect* r) override {
+        if (!Drawn(14, r, 0, 180)) return;
+        NormPenScope pen(&PenState::back, 0xFFFFFF);
+        PaintArc(*r, 0, 180);
+        pen.Select(&PenState::fore, 0);
+        FrameArc(*r, 0, 180);
+        const int32_t middle = r->left + (r->right - r->left) / 2;
+        gPenLoc = {r->top, middle};
+        LineTo({r->bottom - 1, middle});
+    }
+
+private:
+    static bool HasImage() {
+        if (!gPort.image) DbgMsg(kDWarn) << " no image";
+        return gPort.image != 0;
+    }
+    static GC VisibleGC() { return IsPenHidden() ? nullptr : CurrentPenGC(); }
+    static void LineTo(Point32 end) {
+        const XPoint from = ToX(gPenLoc), to = ToX(end);
+        gPenLoc = end;
+        if (GC gc = VisibleGC()) XDrawLine(gDisplay, gPort.drawable, gc, from.x, from.y, to.x, to.y);
+    }
+    static Rect Shortened(Rect r, int32_t by) {
+        r.bottom = Pinned(r.bottom - by);
+        r.right = Pinned(r.right - by);
+        return r;
+    }
+} gScreen;
+
+}  // namespace
+
+DrawProcs& gScreenDrawProcs = gScreen;
+
+void DGetClipRgn(Region region) {
+    if (!region) {
+        DbgMsg(kDWarn) << "Bad rgn";
+    } else if (gPort.clipRegion) {
+        DCombineRgn(region, gPort.clipRegion, gPort.clipRegion, 1);
+    } else {
+        DSetEmptyRgn(region);
+    }
+}
+void DSetClipRgn(Region region) {
+    if (!Given(region)) return;
+    if (!gPort.image) {
+        DbgMsg(kDWarn) << " no image";
+        return;
+    }
+    if (!gPort.clipRegion) gPort.clipRegion = DRectRgn(nullptr);
+    DCombineRgn(gPort.clipRegion, region, region, 1);
+    DGetRgnBox(region, &gPort.clip);
+    if (gPort.kind == kWindowImage) {
+        ClipCurrentPen();
+    } else {
+        DClipChanged();
+    }
+}
+
+void DPaintRgn(Region region) {
+    if (!Given(region) || Recorded(27, region) || IsPenHidden()) return;
+    int32_t width;
+    GC gc = CurrentPenGC(&width);
+    Region mapped = gc ? DMapRegionToOS(region) : nullptr;
+    if (!mapped) return;
+    XSetRegion(gDisplay, gc, mapped);
+    Rect box;
+    DGetRgnBox(mapped, &box);
+    const int32_t d = width / 2;
+    XFillRectangle(gDisplay, gPort.drawable, gc, box.left + d, box.top + d, Size(box.right - box.left - d),
+                   Size(box.bottom - box.top - d));
+    DDestroyRgn(mapped);
+    DSetGCClip(gc);
+}
+void DFrameRgn(Region region) {
+    if (!Given(region) || Recorded(26, region) || IsPenHidden()) return;
+    Region edge = DRectRgn(nullptr);
+    if (!edge) return;
+    DCombineRgn(edge, region, region, 1);
+    DInsetRgn(edge, 1, 1);
+    DCombineRgn(edge, region, edge, 2);
+    DPaintRgn(edge);
+    DDestroyRgn(edge);
+}

@@ -1,0 +1,24 @@
+// The connection to the X display, for the UI thread. An engine that shows nothing needs none: until it is open, and
+// when there is no display, gDisplay is null and drawing draws nothing.
+#pragma once
+#include "mgcore/MgTypes.h"
+#include "qxrt/Display.h"
+
+// Connects to the display that the command line or the environment names. 1 when there is none that can be used; the
+// user has been told.
+int32_t WOpenDisplay();
+void WCloseDisplay();
+
+struct VisualFormat {  // how pixels hold colours
+    uint32_t id;       // of the visual
+    int32_t depth;
+    int32_t bitsPerPixel;  // of images of that depth
+    bool redLow;           // of 24 bits and more
+    struct {
+        int32_t shift, lost;
+    } channels[3];  // red, green, blue of 15 and 16 bits
+};
+extern VisualFormat gVisualFormat;
+
+bool WHasPixmapDepth(int32_t depth);
+void WComputeColorShift(uint32_t mask, int32_t* lost, int32_t* shift);

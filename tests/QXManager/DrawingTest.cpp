@@ -1,0 +1,343 @@
+#include <gtest/gtest.h>
+
+#include <cstring>
+#include <set>
+
+#include "DebugCapture.h"
+#include "QXManager/ColorPixels.h"
+#include "QXManager/DrawProcs.h"
+#include "QXManager/Pens.h"
+#include "XServer.h"
+#include "mgcore/MemoryManager.h"
+#include "windows/Display.h"
+#include "windows/X11.h"
+
+namespace {
+
+constexpr uint32_t kWhite = 0xFFFFFF, kRed = 0xFF0000;
+using Pixels = std::set<std::pair<int, int>>;  // v, h
+
+// A white pixmap of 40 by 40 pixels as the port.
+struct DrawingTest : testing::Test {
+    static constexpr int kSize = 40;
+
+    void SetUp() override {
+        ASSERT_TRUE(StartXServer());
+        ASSERT_EQ(0, WOpenDisplay());
+        gPort = {};
+        gPort.image = 1;
+        gPort.kind = kPixmapImage;
+        gPort.depth = gVisualFormat.depth;
+        gPort.bounds = {0, 0, kSize, kSize};
+        gPort.drawable =
+            XCreatePixmap(gDisplay, DefaultRootWindow(gDisplay), kSize, kSize, static_cast<unsigned>(gPort.depth));
+        DrawMgrInit();
+        DSetDrawProcs();
+        DSetClip(nullptr);
+        Clear();
+        DMoveTo(0, 0);
+    }
+    void TearDown() override {
+        if (!gDisplay) return;
+        DrawMgrExit();
+        if (gPort.clipRegion) DDestroyRgn(gPort.clipRegion);
+        XFreePixmap(gDisplay, gPort.drawable);
+        gPort = {};
+        DSetDrawProcs();
+        WCloseDisplay();
+        gDisplayColors = {};
+    }
+
+    static void Clear() {
+        const Rect all = DMapRectToQX(&gPort.bounds);
+        DSelectNormPen(kWhite, kWhite);
+        DPaintRect(&all);
+        DSelectNormPen(0, 0);
+    }
+    // The pixels of a colour, in X coordinates.
+    static Pixels Drawn(uint32_t color = 0) {
+        Pixels found;
+        XImage* image = XGetImage(gDisplay, gPort.drawable, 0, 0, kSize, kSize, AllPlanes, ZPixmap);
+        for (int v = 0; v < kSize; v++)
+            for (int h = 0; h < kSize; h++)
+                if ((XGetPixel(image, h, v) & kWhite) == color) found.insert({v, h});
+        XDestroyImage(image);
+        return found;
+    }
+    static Pixels Box(int top, int left, int bottom, int right) {
+        Pixels pixels;
+        for (int v = top; v < bottom; v++)
+            for (int h = left; h < right; h++) pixels.insert({v, h});
+        return pixels;
+    }
+    static Pixels Frame(int top, int left, int bottom, int right) {
+        Pixels pixels = Box(top, left, bottom, right);
+        for (const auto& inner : Box(top + 1, left + 1, bottom - 1, right - 1)) pixels.erase(inner);
+        return pixels;
+    }
+    static std::pair<int, int> PenLoc() {
+        Point p;
+        DGetPenLoc(&p);
+        return {p.v, p.h};
+    }
+};
+
+TEST_F(DrawingTest, RectanglesFollowTheOrigin) {
+    const Rect r = {5, 10, 15, 30}, none = {5, 10, 15, 10}, inverted = {15, 30, 5, 10};
+    DPaintRect(&r);
+    EXPECT_EQ(Box(5, 10, 15, 30), Drawn());
+    Clear();
+    DSetOrigin(PackPoint({5, 10}));
+    DFrameRect(&r);
+    EXPECT_EQ(Frame(0, 0, 10, 20), Drawn());
+    Clear();
+    DebugCapture capture;
+    DPaintRect(&none);
+    EXPECT_TRUE(DebugCapture::Messages().empty());
+    DPaintRect(&inverted);
+    DPaintRect(nullptr);
+    EXPECT_TRUE(capture.Has(kDWarn, "Bad rect in HostPaintRect"));
+    EXPECT_TRUE(capture.Has(kDWarn, "bad parameter"));
+    EXPECT_EQ(Pixels(), Drawn());
+}
+
+TEST_F(DrawingTest, LinesMoveThePen) {
+    DMoveTo(2, 3);
+    DLineTo(8, 3);
+    EXPECT_EQ(Box(3, 2, 4, 9), Drawn());
+    EXPECT_EQ(std::pair(3, 8), PenLoc());
+    Clear();
+    DMoveTo(0, 0);
+    DMHLineTo(10, 20, 1);
+    Pixels corner = Box(0, 0, 21, 1);
+    corner.merge(Box(20, 0, 21, 11));
+    EXPECT_EQ(corner, Drawn());
+    Clear();
+    const Point points[] = {{0, 0}, {0, 5}, {5, 5}};
+    DMoveTo(1, 1);
+    DPolyLine(points, 0);
+    EXPECT_EQ(Pixels(), Drawn());
+    EXPECT_EQ(std::pair(1, 1), PenLoc());
+    DPolyLine(points, 2);
+    Pixels bent = Box(0, 0, 1, 6);
+    bent.merge(Box(0, 5, 6, 6));
+    EXPECT_EQ(bent, Drawn());
+    EXPECT_EQ(std::pair(5, 5), PenLoc());
+}
+
+TEST_F(DrawingTest, WithoutColorOnlyThePenMoves) {
+    const Rect r = {0, 0, 20, 20};
+    DSelectNormPen(kNoColor, 0);
+    DLineTo(9, 9);
+    DPaintRect(&r);
+    DFrameOval(&r);
+    EXPECT_EQ(Pixels(), Drawn());
+    EXPECT_EQ(std::pair(9, 9), PenLoc());
+}
+
+TEST_F(DrawingTest, RoundShapesAreFilledAndInside) {
+    const Rect r = {4, 4, 24, 34};
+    const struct {
+        const char* what;
+        void (*draw)(const Rect*);
+        bool filled;
+    } cases[] = {
+        {"oval", DPaintOval, true},
+        {"oval frame", DFrameOval, false},
+        {"rounded", [](const Rect* rect) { DPaintRoundRect(rect, 8, 8); }, true},
+        {"pill", [](const Rect* rect) { DPaintRoundRect(rect, 30, 10); }, true},
+        {"rounded frame", [](const Rect* rect) { DFrameRoundRect(rect, 8, 8); }, false},
+    };
+    for (const auto& c : cases) {
+        Clear();
+        c.draw(&r);
+        const Pixels drawn = Drawn();
+        const Pixels inside = Box(4, 4, 24, 34);
+        EXPECT_FALSE(drawn.empty()) << c.what;
+        for (const auto& pixel : drawn)
+            EXPECT_TRUE(inside.contains(pixel)) << c.what << ' ' << pixel.first << ' ' << pixel.second;
+        EXPECT_FALSE(drawn.contains({4, 4})) << c.what;
+        EXPECT_EQ(c.filled, drawn.contains({14, 19})) << c.what;
+    }
+}
+
+TEST_F(DrawingTest, ArcsGoClockwiseFromTheTop) {
+    const Rect r = {0, 0, 40, 40};
+    DPaintArc(&r, 0, 90);
+    Pixels drawn = Drawn();
+    EXPECT_TRUE(drawn.contains({10, 30}));
+    EXPECT_FALSE(drawn.contains({30, 30}) || drawn.contains({10, 10}) || drawn.contains({30, 10}));
+    Clear();
+    DFrameArc(&r, 0, 0);
+    EXPECT_EQ(Pixels(), Drawn());
+}
+
+TEST_F(DrawingTest, PolygonsAndRegions) {
+    const Point square[] = {{10, 10}, {10, 20}, {20, 20}, {20, 10}};
+    DPaintPoly(square, 3, 0);
+    EXPECT_EQ(Box(10, 10, 20, 20), Drawn());
+    Clear();
+    const Rect r = {5, 5, 15, 15}, other = {20, 20, 22, 30};
+    Region region = DRectRgn(&r), second = DRectRgn(&other);
+    DFrameRgn(region);
+    EXPECT_EQ(Frame(5, 5, 15, 15), Drawn());
+    Clear();
+    DCombineRgn(region, region, second, 3);
+    DPaintRgn(region);
+    Pixels both = Box(5, 5, 15, 15);
+    both.merge(Box(20, 20, 22, 30));
+    EXPECT_EQ(both, Drawn());
+    Clear();
+    DSetClipRgn(region);
+    DPaintRect(&gPort.bounds);
+    EXPECT_EQ(both, Drawn());
+    DDestroyRgn(region);
+    DDestroyRgn(second);
+}
+
+TEST_F(DrawingTest, TheClipHoldsForEveryPen) {
+    const Rect clip = {0, 0, 10, 10};
+    DSetClip(&clip);
+    DPaintRect(&gPort.bounds);
+    EXPECT_EQ(Box(0, 0, 10, 10), Drawn());
+    DSelectNormPen(kRed, kRed);
+    DPaintRect(&gPort.bounds);
+    EXPECT_EQ(Box(0, 0, 10, 10), Drawn(kRed));
+    Rect now;
+    DGetClip(&now);
+    EXPECT_TRUE(DEqualRect(&clip, &now));
+}
+
+TEST_F(DrawingTest, PensHaveWidthPatternAndMode) {
+    PenState state = {kRed, kWhite, {0xF0, 0xF0, 0xF0, 0xF0, 0xF0, 0xF0, 0xF0, 0xF0}, 3, 0, 0, 0, 0};
+    const Rect r = {0, 0, 8, 16}, framed = {10, 10, 30, 30};
+    const int32_t striped = DNewPen(-1, kPenFore | kPenPattern, &state);
+    DSelectPen(striped, 0, kWhite);
+    DPaintRect(&r);
+    Pixels stripes = Box(0, 0, 8, 4);
+    stripes.merge(Box(0, 8, 8, 12));
+    EXPECT_EQ(stripes, Drawn(kRed));
+    Clear();
+    const int32_t wide = DNewPen(-1, kPenFore | kPenWidth, &state);
+    DSelectPen(wide, 0, kWhite);
+    DFrameRect(&framed);
+    EXPECT_EQ(Box(10, 10, 13, 30).size() * 2 + Box(13, 10, 27, 13).size() * 2, Drawn(kRed).size());
+    EXPECT_TRUE(Drawn(kRed).contains({10, 10}));
+    Clear();
+    state.fore = 0;
+    state.mode = 2;  // xor: twice is nothing
+    EXPECT_EQ(0, DSetPenState(wide, kPenFore | kPenMode, &state));
+    DSelectPen(wide, 0, kWhite);
+    DPaintRect(&r);
+    EXPECT_EQ(Box(0, 0, 8, 16), Drawn());
+    DPaintRect(&r);
+    EXPECT_EQ(Pixels(), Drawn());
+}
+
+TEST_F(DrawingTest, BlackAndWhitePortsReplaceColors) {
+    const Rect r = {0, 0, 5, 5};
+    const PenState red = {kRed, kWhite, {}, 0, 0, 0, 0, 0};
+    const int32_t pen = DNewPen(-1, kPenFore, &red);
+    gPort.mono = true;
+    DSelectPen(pen, 0, kWhite);
+    DPaintRect(&r);
+    EXPECT_EQ(Box(0, 0, 5, 5), Drawn());
+    gPort.mono = false;
+    DSelectPen(pen, 0, kWhite);
+    DPaintRect(&r);
+    EXPECT_EQ(Box(0, 0, 5, 5), Drawn(kRed));
+}
+
+TEST_F(DrawingTest, ManyColorsInTurn) {
+    for (uint32_t i = 0; i < 300; i++) {
+        const Rect r = {static_cast<int16_t>(i / 40), static_cast<int16_t>(i % 40), static_cast<int16_t>(i / 40 + 1),
+                        static_cast<int16_t>(i % 40 + 1)};
+        DSelectNormPen(i * 0x010307, 0);
+        DPaintRect(&r);
+    }
+    for (uint32_t i = 0; i < 300; i++)
+        EXPECT_TRUE(Drawn(i * 0x010307 & kWhite).contains({int(i / 40), int(i % 40)})) << i;
+}
+
+// More than contexts are kept for, so that they are dropped and made again.
+TEST_F(DrawingTest, AllColorsOfThePalette) {
+    AutoDSHandle palette(DSNewHClr(442 * 4 + 4));
+    const auto color = [](int index) {
+        return uint32_t(index / 36 * 51) << 16 | uint32_t(index / 6 % 6 * 51) << 8 | uint32_t(index % 6 * 51);
+    };
+    for (int index = 0; index < 216; index++) {
+        const uint32_t words[] = {color(index), color(index)};
+        memcpy(*palette.Get() + 4 + index * 8, words, sizeof words);
+    }
+    EXPECT_EQ(1, DSetAppColors(nullptr, palette.Get(), nullptr));
+    ASSERT_EQ(0, DSetAppColors(palette.Get(), palette.Get(), nullptr));
+    for (int pass = 0; pass < 2; pass++) {
+        Clear();
+        for (int index = 0; index < 216; index++) {
+            DSelectNormPen(color(index), 0);
+            DSetPixel(index % 36, index / 36);
+        }
+        for (int index = 0; index < 216; index++)
+            EXPECT_TRUE(Drawn(color(index)).contains({index / 36, index % 36})) << index;
+    }
+    gAppPalette = nullptr;
+}
+
+TEST_F(DrawingTest, NoPortRefuses) {
+    DrawPort port = gPort;
+    gPort = {};
+    DSetDrawProcs();
+    {
+        DebugCapture capture;
+        DPaintRect(&port.bounds);
+        EXPECT_TRUE(capture.Has(kDWarn, "gQXDrawable's imageType is not allowed"));
+        EXPECT_TRUE(DDrawsPixels());
+        gPort.image = 2;
+        gPort.kind = kWindowImage;
+        gPort.hidden = true;
+        DSetDrawProcs();
+        DebugCapture::Messages().clear();
+        DPaintRect(&port.bounds);
+        EXPECT_TRUE(DebugCapture::Messages().empty());
+    }
+    gPort = port;
+    EXPECT_EQ(Pixels(), Drawn());
+}
+
+TEST(PensTest, NeedNoDisplay) {
+    EXPECT_EQ(0, DNewPen(1, 0, nullptr));  // before there is a normal pen
+    DrawMgrInit();
+    DebugCapture capture;
+    const int32_t first = DNewPen(-1, 0, nullptr);
+    DDestroyPen(first);
+    EXPECT_EQ(first, DNewPen(-1, 0, nullptr));
+    for (int32_t pen = first + 1; pen <= 25; pen++) EXPECT_EQ(pen, DNewPen(first, 0, nullptr));
+    PenState state;
+    ASSERT_EQ(0, DGetPenState(25, kPenAll, &state));
+    EXPECT_EQ(kWhite, state.back);
+    EXPECT_EQ(0, DSetPenState(25, kPenAll, &state));
+    EXPECT_EQ(18, DSetPenState(1, kPenAll, &state));
+    EXPECT_EQ(18, DGetPenState(99, kPenAll, &state));
+    uint8_t pattern[8] = {0x01};
+    DRotatePattern(pattern, pattern);
+    EXPECT_EQ(0x01, pattern[7]);
+    EXPECT_EQ(0, pattern[0]);
+    DrawMgrExit();
+}
+
+TEST(DisplayTest, ComponentShifts) {
+    DebugCapture capture;
+    const struct {
+        uint32_t mask;
+        int32_t shift, lost;
+    } cases[] = {{0xF800, 11, 3}, {0x7E0, 5, 2}, {0x1F, 0, 3}, {0, 32, 2}};
+    for (const auto& c : cases) {
+        int32_t lost, shift;
+        WComputeColorShift(c.mask, &lost, &shift);
+        EXPECT_EQ(c.shift, shift);
+        EXPECT_EQ(c.lost, lost);
+    }
+    EXPECT_TRUE(capture.Has(kDWarn, "shift= 32, divisor= 2"));
+}
+
+}  // namespace
