@@ -64,4 +64,10 @@ QX_EXPORT MgErr FileInQXLibp(Path path);
 /* 1 when the path leads into a zip file that exists, whatever that holds. */
 QX_EXPORT int32_t ZipPathInZip(Path path);
 
+/* Whatever holds the file: the disk, a packed library, a zip file or a VI archive. As FExists; kind tells what holds it
+ * and stays as it is for the disk. "LIBP", "QXZP" or "QXAR" in it asks only there. It may be null; flags are unused. */
+QX_EXPORT int32_t FExistsUseContainer(Path path, uint32_t* kind, uint32_t flags);
+/* 0 when the path names a file that lies in one of them; its type is stored unless type is null. */
+QX_EXPORT MgErr FileInContainer(Path path, uint32_t* type, uint32_t flags);
+
 #endif

@@ -12,11 +12,12 @@
 #include "data/XMLDataWriter.h"
 #include "debugger/ErrorTools.h"
 #include "editor/OpenArchives.h"
+#include "editor/PseudoPaths.h"
 #include "editor/qxerrors.h"
 #include "events/UserEvents.h"
-#include "execsys/ExecSystem.h"
 #include "execsupp/FileRefNums.h"
 #include "execsupp/RefObjList.h"
+#include "execsys/ExecSystem.h"
 #include "extcode/ExternalCode.h"
 #include "mgcore/CPUInformation.h"
 #include "mgcore/CommandLine.h"
@@ -61,6 +62,7 @@ static IServiceObject* (*const kServices[])() = {
     GetOccurrenceManagerService,
     GetQXErrorsService,
     GetTDComponentService,
+    GetPseudoPathsService,
     GetArchiveService,  // programs use these until they end, and then close what they left open
     GetDataValueReferencesService,
     GetRealTimeFIFOsService,

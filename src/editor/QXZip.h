@@ -53,6 +53,10 @@ MgErr ZipFGetInfo(const PathRef& path, ArchivedFileInfo* info, int32_t* isReadOn
 MgErr ZipExtractFileByPath(const PathRef& path, const PathRef& destination, ZipExtracted* out);
 MgErr ZipListDir(const PathRef& path, UHandle names, UHandle records);  // of a zip or a folder in one
 
+// Makes a folder in a zip that exists, or in a VI archive in it. 0 as well when something of that name is there. The
+// zip is changed as a copy, which replaces its bytes when it is complete.
+MgErr ZipCreateDir(const PathRef& path);
+
 // ---- Zips in open resource files
 
 MgErr ZipEmbeddedFileExists(uint32_t file, const PathRef& inner);

@@ -12,8 +12,8 @@
 #include <string>
 #include <vector>
 
-#include "BIMG/PseudoPaths.h"
 #include "appcore/ApplicationLanguage.h"
+#include "editor/SpecialDirs.h"
 #include "execsupp/ErrorCodeCache.h"
 #include "mgcore/BinData.h"
 #include "mgcore/DebugStream.h"

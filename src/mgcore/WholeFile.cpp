@@ -8,6 +8,7 @@
 #include <cstdlib>
 
 #include "mgcore/FileManager.h"
+#include "mgcore/QXGuid.h"
 
 namespace {
 
@@ -21,11 +22,11 @@ bool WriteAll(int file, std::string_view bytes) {
     return true;
 }
 
-// Only a privileged process can give a file away; then the group alone may still work.
-bool TakeRights(int file, const struct stat& former) {
+// Some file systems keep no rights, and only a privileged process can give a file away: no reason to fail.
+void TakeRights(int file, const struct stat& former) {
     static_cast<void>(fchown(file, former.st_uid, former.st_gid) &&
                       fchown(file, static_cast<uid_t>(-1), former.st_gid));
-    return !fchmod(file, former.st_mode & 07777);
+    static_cast<void>(!fchmod(file, former.st_mode & 0777));
 }
 
 }  // namespace
@@ -36,22 +37,21 @@ MgErr WriteWholeFile(const std::string& name, std::string_view bytes) {
     std::free(real);
     struct stat former;
     const bool exists = !stat(target.c_str(), &former);
+    if (!exists && !lstat(target.c_str(), &former)) return kErrNotFound;  // a link that leads nowhere
     if (exists && !S_ISREG(former.st_mode)) return kErrIO;
     if (exists && faccessat(AT_FDCWD, target.c_str(), W_OK, AT_EACCESS)) return ErrnoToMgErr(-1);
 
+    QXGuidType unique;
+    char text[kGuidTextSize];
+    QXGuidGenerate(&unique);
+    QXGuidToString(unique, text);
     const std::string folder = target.substr(0, target.rfind('/') + 1);
-    std::string temporary = folder + "qxpXXXXXX.tmp";
-    const int file = mkostemps(temporary.data(), 4, O_CLOEXEC);
+    const std::string temporary = folder + "qxp" + text + ".tmp";
+    const int file = open(temporary.c_str(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, exists ? 0600 : 0666);
     if (file < 0) return ErrnoToMgErr(-1);
-    if (!exists) {
-        const mode_t mask = umask(0);
-        umask(mask);
-        former.st_mode = 0666 & ~mask;
-        former.st_uid = static_cast<uid_t>(-1);
-        former.st_gid = static_cast<gid_t>(-1);
-    }
+    if (exists) TakeRights(file, former);
     MgErr err = kErrNone;
-    if (!WriteAll(file, bytes) || !TakeRights(file, former) || fsync(file)) err = ErrnoToMgErr(-1);
+    if (!WriteAll(file, bytes) || fsync(file)) err = ErrnoToMgErr(-1);
     if (close(file) && !err) err = ErrnoToMgErr(-1);
     if (!err && rename(temporary.c_str(), target.c_str())) err = ErrnoToMgErr(-1);
     if (err) {

@@ -117,7 +117,7 @@ bool ProjectIDIndex::GuidLess::operator()(const QXGuidType& a, const QXGuidType&
 }
 
 void ProjectIDIndex::Register(CProjectDataItem* item) {
-    if (!QXGuidEqual(item->GetID(), *QXGuidNull())) m_items.emplace(item->GetID(), item);
+    if (!QXGuidEqual(item->GetID(), *QXGuidNull())) m_items.try_emplace(item->GetID(), item);
 }
 
 void ProjectIDIndex::Forget(const CProjectDataItem* item) {

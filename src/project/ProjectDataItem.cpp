@@ -220,8 +220,10 @@ bool CProjectDataItem::IsNameUnique(const CProjectDataItem& child) const {
 std::string CProjectDataItem::GetItemPath() const {
     std::string path;
     for (const CProjectDataItem* item = this; item && !m_document->IsRoot(item); item = item->m_parent) {
+        const std::string& name = item->m_name;
         const bool unique = !item->m_parent || item->m_parent->IsNameUnique(*item);
-        path.insert(0, "/" + MakePathStep(item->m_name, unique ? nullptr : &item->m_type));
+        const bool readsAsOther = name.ends_with('\\') || name.find("@Label") != name.npos;  // in the short form
+        path.insert(0, "/" + MakePathStep(name, unique && !readsAsOther ? nullptr : &item->m_type));
     }
     return path.empty() ? "/" : path;
 }

@@ -6,8 +6,11 @@
 #include "editor/ArchiveEditing.h"
 #include "editor/ArchiveReading.h"
 #include "editor/OpenArchives.h"
+#include "editor/PathUtils.h"
+#include "editor/QXFileContainer.h"
 #include "mgcore/FileManager.h"
 #include "mgcore/PathTexts.h"
+#include "mgcore/QXExcept.h"
 #include "mgcore/ResFiles.h"
 #include "mgcore/ResourceManager.h"
 #include "mgcore/ServiceRegistry.h"
@@ -195,6 +198,99 @@ TEST_F(QXZipTest, ReadsZipsInResourceFiles) {
     EXPECT_EQ("b:16 Sub/A.vi:0 ", Listed(names.Get(), records.Get(), 12));
     EXPECT_EQ(1, ZipEmbeddedFileExists(0, P("b")));
     EXPECT_EQ(0, RCloseFile(file));
+}
+
+TEST_F(QXZipTest, MakesFolders) {
+    MakeZip("p.zip", {{"a", "one"}, {"L.vpk", ArchiveBytes("x.vi", "inside")}, {"sub/b", "two"}});
+    EXPECT_EQ(0, ZipCreateDir(In("p.zip/new")));
+    EXPECT_EQ(0, ZipCreateDir(In("p.zip/new/deeper")));
+    const std::string before = m_folder.Read("p.zip");
+    EXPECT_EQ(0, ZipCreateDir(In("p.zip/new")));  // it is there
+    EXPECT_EQ(before, m_folder.Read("p.zip"));
+    EXPECT_NE(0, ZipCreateDir(In("p.zip/a/new")));
+    EXPECT_NE(0, ZipCreateDir(In("p.zip/none.vpk/new")));
+    EXPECT_EQ(before, m_folder.Read("p.zip"));
+
+    EXPECT_EQ(0, ZipCreateDir(In("p.zip/L.vpk/folder")));
+    ArchivedFileInfo info = {};
+    EXPECT_EQ(0, ZipFGetInfo(In("p.zip/L.vpk/folder"), &info, nullptr));
+    EXPECT_EQ(kFolderType, info.type);
+    EXPECT_EQ("inside", Raw("p.zip", "L.vpk/x.vi"));
+    EXPECT_EQ("one", Raw("p.zip", "a"));
+    EXPECT_EQ("two", Raw("p.zip", "sub/b"));
+    EXPECT_EQ("a:1 L.vpk:1 new:128 ", List("p.zip"));
+    EXPECT_EQ("deeper:128 ", List("p.zip/new"));
+
+    MakeZip("empty.zip", {});
+    EXPECT_EQ(0, ZipCreateDir(In("empty.zip/new")));
+    EXPECT_EQ("new:128 ", List("empty.zip"));
+    m_folder.Write("text.zip", "my only copy");
+    EXPECT_EQ(7, ZipCreateDir(In("text.zip/new")));
+    EXPECT_EQ("my only copy", m_folder.Read("text.zip"));
+    EXPECT_EQ(1, ZipCreateDir(In("none.zip/new")));
+}
+
+TEST_F(QXZipTest, FindsFilesInAnyContainer) {
+    MakeZip("p.zip", {{"sub/", ""}, {"L.vpk", ArchiveBytes("x.vi", "inside")}});
+    const struct {
+        const char* path;
+        uint32_t asked;
+        int32_t exists;
+        uint32_t kind;
+        MgErr inContainer;
+        uint32_t kindOfPath;
+    } cases[] = {
+        {"p.zip", kInArchive, 1, kInArchive, 7, kNoContainer},  // the disk comes first
+        {"p.zip/sub", 0, 2, kInZip, 7, kInZip},
+        {"p.zip/L.vpk", 0, 1, kInZip, 0, kInZip},
+        {"p.zip/L.vpk/x.vi", 0, 1, kInZip, 7, kInZip},
+        {"p.zip/none", 0, 0, 0, 7, kInZip},
+        {"made.vpk/x.vi", 0, 1, kInArchive, 0, kInArchive},
+        {"made.vpk/x.vi", kInZip, 0, kInZip, 0, kInArchive},
+        {"made.vpk/y.vi", 0, 0, 0, 7, kInArchive},
+        {"none", 0, 0, 0, 1, kNoContainer},
+    };
+    for (const auto& c : cases) {
+        const AutoPath path(In(c.path));
+        uint32_t kind = c.asked, type = 1;
+        EXPECT_EQ(c.exists, FExistsUseContainer(path, &kind, 0)) << c.path;
+        EXPECT_EQ(c.kind, kind) << c.path;
+        EXPECT_EQ(c.inContainer, FileInContainer(path, &type, 0)) << c.path;
+        EXPECT_EQ(c.kindOfPath, ContainerKindOfPath(In(c.path))) << c.path;
+    }
+    EXPECT_EQ("L.vpk/x.vi", TextOf(RelativePathInContainer(In("p.zip"), In("p.zip/L.vpk/x.vi"))));
+    EXPECT_FALSE(RelativePathInContainer(In("p.zip"), In("q.zip/x")).IsAPath());
+
+    const AutoDSHandle<> names(DSNewHandle(0)), records(DSNewHandle(0));
+    for (const char* archive : {"p.zip/L.vpk", "made.vpk"}) {
+        EXPECT_EQ(0, ListContainerDirectory(In(archive), names.Get(), records.Get(), 0, kOpenArchiveToRead, 0));
+        EXPECT_EQ("x.vi:3 ", Listed(names.Get(), records.Get(), 8)) << archive;
+    }
+    // An open archive as a file that holds others.
+    const OpenedArchive archive(AutoPath(In("made.vpk")), kOpenArchiveToRead);
+    uint32_t kind = 0, type = 0;
+    ArchivedFileInfo info = {};
+    EXPECT_EQ(0, GetContainerFileItemInfo(archive.RefNum(), P("x.vi"), &kind, &info));
+    EXPECT_EQ(kInArchive, kind);
+    EXPECT_EQ(0, ItemExistsInContainerFile(archive.RefNum(), In("made.vpk"), In("made.vpk/x.vi"), &kind, &type));
+    EXPECT_EQ(FourCC("CLIB"), type);
+    ZipExtracted out;
+    EXPECT_EQ(0, OpenContainerFileItem(archive.RefNum(), P("x.vi"), &out, 0, true));
+    const AutoDSHandle<> bytes(out.bytes);
+    EXPECT_EQ("inside", BytesOf(out.bytes));
+    EXPECT_EQ(0, ListContainerFileContents(archive.RefNum(), names.Get(), records.Get(), 0, 0));
+    EXPECT_EQ("x.vi:3 ", Listed(names.Get(), records.Get(), 12));
+}
+
+TEST_F(QXZipTest, ConvertsPathsAndText) {
+    for (const int32_t kind : {kDisplayText, kFileSystemText}) {
+        AutoPath path;
+        StringToPath("/a/b c", path.Var(), kind);
+        EXPECT_EQ("/a/b c", PathToString(path, kind));
+        EXPECT_EQ(L"/a/b c", PathToWideString(path, kind));
+    }
+    EXPECT_EQ("", PathToString(nullptr, 7));
+    EXPECT_THROW(StringToPath("/a", nullptr, kDisplayText), QXExcept);
 }
 
 }  // namespace

@@ -23,8 +23,10 @@ TEST(WholeFileTest, FailsWithoutATrace) {
     const TempFolder folder;
     EXPECT_EQ(7, WriteWholeFile(folder / "none/file", "x"));
     fs::create_directory(folder / "sub");
+    fs::create_symlink("none", folder / "link");
     EXPECT_EQ(6, WriteWholeFile(folder / "sub", "x"));
-    EXPECT_EQ(1, folder.Count());
+    EXPECT_EQ(7, WriteWholeFile(folder / "link", "x"));
+    EXPECT_EQ(2, folder.Count());
 }
 
 }  // namespace

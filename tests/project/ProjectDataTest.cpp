@@ -176,7 +176,8 @@ TEST_F(ProjectDataTest, PathsAndIDsFindElements) {
     EXPECT_EQ("/", root->GetItemPath());
     EXPECT_EQ("/a\\/b/it's", single->GetItemPath());
     EXPECT_EQ("/a\\/b/Item[@Label='a.vi' and @Type='Text']", other->GetItemPath());
-    for (const Item& item : {root, folder, vi, other, single}) {
+    const Item slash = Add(Add(folder, "Folder", "end\\"), "VI", "b\\/c"), label = Add(root, "VI", "x@Label'y'");
+    for (const Item& item : {root, folder, vi, other, single, slash, label}) {
         EXPECT_EQ(item.get(), document->FindItemByPath(item->GetItemPath()));
         EXPECT_EQ(item.get(), document->FindItemByID(item->GetID()));
     }

@@ -1,9 +1,0 @@
-// Answers for what this component does not have yet. Whoever builds the real thing removes its lines here.
-#include "BIMG/PseudoPaths.h"
-#include "qxrt/Archives.h"
-
-MgErr FGetSpecialDir(int32_t, Path) {
-    return kErrNotFound;
-}  // start-up records no folders
-
-MgErr FileInQXLibp(Path) { return kErrNotFound; }                         // no packed library can be read

@@ -1,0 +1,26 @@
+// Answers for what this component does not have yet. Whoever builds the real thing removes its lines here.
+#include "editor/QXLibp.h"
+#include "editor/SpecialDirs.h"
+#include "qxrt/Archives.h"
+
+// No packed library can be read.
+MgErr FileInQXLibp(Path) {
+    return kErrNotFound;
+}
+bool QXLibpPathInQXLibp(const PathRef&) {
+    return false;
+}
+MgErr QXLibpFGetInfo(const PathRef&, ArchivedFileInfo*) {
+    return kErrNotFound;
+}
+
+// Start-up records no folders.
+MgErr FGetSpecialDir(int32_t, Path) {
+    return kErrNotFound;
+}
+MgErr GetInstanceCacheDir(Path) {
+    return kErrNotFound;
+}
+MgErr GetExtraVILibDir(Path) {
+    return kErrNotFound;
+}
