@@ -86,7 +86,7 @@ QX_EXPORT void DSelectPen(int32_t pen, uint32_t bwFore, uint32_t bwBack);
 
 QX_EXPORT int32_t DGetDepth(void); /* bits per pixel */
 QX_EXPORT int32_t DIsBW(void);
-QX_EXPORT int32_t DDrawsPixels(void);
+QX_EXPORT int32_t DDrawsPixels(void); /* rather than recording or printing */
 QX_EXPORT int32_t DGetDrawableRect(Rect* out);
 QX_EXPORT void DSetOrigin(PackedPoint origin);
 QX_EXPORT void DGetOrigin(Point* out);
@@ -120,6 +120,9 @@ QX_EXPORT void DFrameArc(const Rect* r, int32_t start, int32_t arc); /* degrees,
 QX_EXPORT void DPaintArc(const Rect* r, int32_t start, int32_t arc);
 QX_EXPORT void DPaintPoly(const Point* points, int32_t last,
                           int32_t shape); /* 0 convex, 1 not, else it crosses itself */
+/* Each point as up to 5 by 5 pixels around it: a byte of the pattern for each column, its highest bit on top. Bounds
+ * are those of all the points. */
+QX_EXPORT void DPolyPattern(const uint8_t* pattern, int32_t count, const Point* points, const Rect* bounds);
 QX_EXPORT void DFrameRgn(Region region);
 QX_EXPORT void DPaintRgn(Region region);
 

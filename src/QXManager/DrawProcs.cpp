@@ -1,11 +1,13 @@
 #include "QXManager/DrawProcs.h"
 
+#include "QXManager/Colors.h"
 #include "QXManager/qxpict.h"
 #include "mgcore/DebugStream.h"
 
 namespace {
 
 bool gForceBW;
+int32_t gOutputMode = -1;
 
 // For no port, and for windows that are not on the screen, which is no fault of the caller's.
 class NoDrawProcs final : public DrawProcs {
@@ -72,6 +74,12 @@ void DSetDrawProcs() {
     }
 QX_DRAW_CALLS(CALL)
 #undef CALL
+#define CALL(name, parameters, arguments, same) \
+    void name parameters {                      \
+        gDrawProcs->name arguments;             \
+    }
+QX_PRINT_CALLS(CALL)
+#undef CALL
 
 int32_t DGetDepth() {
     return gDrawProcs->DGetDepth();
@@ -125,4 +133,22 @@ bool DGetForceBW() {
 void DSetForceBW(bool on) {
     if (gPort.recording) IRecord(47, int32_t{on});
     gForceBW = on;
+}
+
+int32_t DGetOutputMode() {
+    return gOutputMode;
+}
+void DSetOutputMode(int32_t mode) {
+    gOutputMode = mode;
+}
+bool DIsOutputModeActive() {
+    return gOutputMode >= 1 && gOutputMode <= 7 && gOutputMode != 4;
+}
+
+void DDrawStdBox(const Rect* r, bool drawn) {
+    if (!drawn) return;
+    DSelectNormPen(kNoColor + 11, 0xFFFFFF);
+    DPaintRect(r);
+    DSelectNormPen(kNoColor + 3, 0);
+    DFrameRect(r);
 }

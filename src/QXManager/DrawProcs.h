@@ -32,10 +32,32 @@
     CALL(DPolyLine32, (const Point32* points, int32_t last), (points, last))                    \
     CALL(DPaintPoly32, (const Point32* points, int32_t last, int32_t shape), (points, last, shape))
 
+// Those that only a printer draws in a way of its own: name, parameters, arguments, and the call that the others make
+// of it.
+#define QX_PRINT_CALLS(CALL)                                                                             \
+    CALL(DPaintRectStyled, (const Rect* r, [[maybe_unused]] int32_t style), (r, style), DPaintRect(r))   \
+    CALL(DFrameRoundRectAlt, (const Rect* r, int32_t w, int32_t h), (r, w, h), DFrameRoundRect(r, w, h)) \
+    CALL(DPaintRoundRectAlt, (const Rect* r, int32_t w, int32_t h), (r, w, h), DPaintRoundRect(r, w, h)) \
+    CALL(DPaintRoundRectStyled, (const Rect* r, int32_t w, int32_t h, [[maybe_unused]] int32_t style),   \
+         (r, w, h, style), DPaintRoundRect(r, w, h))                                                     \
+    CALL(DFrameOvalAlt, (const Rect* r), (r), DFrameOval(r))                                             \
+    CALL(DPaintOvalAlt, (const Rect* r), (r), DPaintOval(r))                                             \
+    CALL(DPaintOvalStyled, (const Rect* r, [[maybe_unused]] int32_t style), (r, style), DPaintOval(r))   \
+    CALL(DFillPoly, (const Point* points, int32_t last, int32_t shape), (points, last, shape),           \
+         DPaintPoly(points, last, shape))                                                                \
+    CALL(DFillPoly32, (const Point32* points, int32_t last, int32_t shape), (points, last, shape),       \
+         DPaintPoly32(points, last, shape))
+
 class DrawProcs {
 public:
 #define CALL(name, parameters, arguments) virtual void name parameters = 0;
     QX_DRAW_CALLS(CALL)
+#undef CALL
+#define CALL(name, parameters, arguments, same) \
+    virtual void name parameters {              \
+        same;                                   \
+    }
+    QX_PRINT_CALLS(CALL)
 #undef CALL
     virtual int32_t DGetDepth() = 0;
     virtual int32_t DIsBW() = 0;
@@ -56,9 +78,19 @@ extern DrawProcs& gScreenDrawProcs;
 
 void DSetDrawProcs();  // for the image of gPort
 
+#define CALL(name, parameters, arguments, same) void name parameters;
+QX_PRINT_CALLS(CALL)
+#undef CALL
 void DClipChanged();
 void DPolyLine32(const Point32* points, int32_t last);
 void DPaintPoly32(const Point32* points, int32_t last, int32_t shape);
 
 bool DGetForceBW();
 void DSetForceBW(bool on);  // every port takes itself for a black-and-white one
+
+// How a panel is being exported, for drawing, text and printing; -1: it is not.
+int32_t DGetOutputMode();
+void DSetOutputMode(int32_t mode);
+bool DIsOutputModeActive();
+
+void DDrawStdBox(const Rect* r, bool drawn);  // in the desktop's colours

@@ -400,6 +400,27 @@ void DSetClipRgn(Region region) {
     }
 }
 
+void DPolyPattern(const uint8_t* pattern, int32_t count, const Point* points, const Rect* bounds) {
+    if (Recorded(35, pattern, count, points, bounds)) return;
+    if (!pattern || !points || !bounds) {
+        DbgMsg(kDWarn) << "Invalid arguments to dpolypattern";
+        return;
+    }
+    if (count < 1) return;
+    gPenLoc = {points[count - 1].v, points[count - 1].h};
+    GC gc = IsPenHidden() ? nullptr : CurrentPenGC();
+    if (!gc) return;
+    for (int bit = 0; bit < 25; bit++) {
+        const int column = bit / 5, row = bit % 5;
+        if (!(pattern[column] & 0x80 >> row)) continue;
+        XPoint* mapped = MapPoints(points, size_t(count));
+        if (!mapped) return;
+        for (int32_t i = 0; i < count; i++)
+            mapped[i] = {Pinned(mapped[i].x + column - 2), Pinned(mapped[i].y + row - 2)};
+        XDrawPoints(gDisplay, gPort.drawable, gc, mapped, count, CoordModeOrigin);
+    }
+}
+
 void DPaintRgn(Region region) {
     if (!Given(region) || Recorded(27, region) || IsPenHidden()) return;
     int32_t width;

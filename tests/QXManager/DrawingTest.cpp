@@ -125,6 +125,27 @@ TEST_F(DrawingTest, LinesMoveThePen) {
     EXPECT_EQ(std::pair(5, 5), PenLoc());
 }
 
+TEST_F(DrawingTest, PointsAsPatterns) {
+    const uint8_t pattern[] = {0x80, 0, 0x20, 0, 0x08};  // from the top left to the bottom right
+    const Point points[] = {{10, 10}, {20, 30}};
+    const Rect bounds = {8, 8, 23, 33};
+    DPolyPattern(pattern, 2, points, &bounds);
+    EXPECT_EQ((Pixels{{8, 8}, {10, 10}, {12, 12}, {18, 28}, {20, 30}, {22, 32}}), Drawn());
+    EXPECT_EQ(std::pair(20, 30), PenLoc());
+}
+
+TEST_F(DrawingTest, BoxesInTheColorsOfTheDesktop) {
+    const Rect r = {5, 5, 15, 15};
+    DDrawStdBox(&r, false);
+    EXPECT_EQ(Pixels(), Drawn());
+    DDrawStdBox(&r, true);
+    EXPECT_EQ(Frame(5, 5, 15, 15), Drawn());
+    EXPECT_EQ(Box(6, 6, 14, 14), Drawn(0xCCCCCC));
+    DPaintFramedRect(&r, 0x0000FF, kRed);
+    EXPECT_EQ(Frame(5, 5, 15, 15), Drawn(0x0000FF));
+    EXPECT_EQ(Box(6, 6, 14, 14), Drawn(kRed));
+}
+
 TEST_F(DrawingTest, WithoutColorOnlyThePenMoves) {
     const Rect r = {0, 0, 20, 20};
     DSelectNormPen(kNoColor, 0);
