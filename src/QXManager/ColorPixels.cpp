@@ -51,7 +51,8 @@ bool ShareNearest(uint32_t color, unsigned long* pixel) {
                std::abs((cell.green >> 8) - int(color >> 8 & 0xFF)) + std::abs((cell.blue >> 8) - int(color & 0xFF));
     };
     std::sort(cells, cells + count, [&](const XColor& a, const XColor& b) { return distance(a) < distance(b); });
-    for (XColor& cell : cells) {
+    for (int i = 0; i < count; i++) {
+        XColor& cell = cells[i];
         if (!XAllocColor(gDisplay, DefaultColormap(gDisplay, DefaultScreen(gDisplay)), &cell))
             continue;  // another program's own
         *pixel = cell.pixel;
