@@ -28,8 +28,9 @@ struct Server {
         if (!process) {
             prctl(PR_SET_PDEATHSIG, SIGTERM);  // should the tests crash
             close(ends[0]);
-            execlp("Xvfb", "Xvfb", "-displayfd", writeEnd.c_str(), "-screen", "0", "320x240x24", "-nolisten", "tcp",
-                   "-noreset", static_cast<char*>(nullptr));
+            execlp("Xvfb", "Xvfb", "-displayfd", writeEnd.c_str(), "-screen", "0", "320x240x24", "-screen", "1",
+                   "320x240x16", "-screen", "2", "320x240x8", "-nolisten", "tcp", "-noreset",
+                   static_cast<char*>(nullptr));
             _exit(127);
         }
         close(ends[1]);
@@ -46,9 +47,9 @@ struct Server {
 
 }  // namespace
 
-bool StartXServer() {
+bool StartXServer(int screen) {
     static Server server;
     if (server.number.empty()) return false;
-    setenv("DISPLAY", (":" + server.number).c_str(), 1);
+    setenv("DISPLAY", (":" + server.number + "." + std::to_string(screen)).c_str(), 1);
     return true;
 }

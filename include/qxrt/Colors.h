@@ -14,6 +14,16 @@ QX_EXPORT uint32_t DColorToPenColor(uint32_t color, uint8_t* valid); /* the colo
 QX_EXPORT uint32_t DColorToIndex(uint32_t color, int32_t depth, uint32_t* found); /* the nearest; found may be null */
 QX_EXPORT uint32_t DIndexToColor(int32_t index, int32_t depth);
 
+/* The order of the colour menu; where there are fewer than 4 bits, 0 is light and 1 is dark. */
+QX_EXPORT uint32_t MIndexToDColor(int32_t menuIndex, int32_t depth);
+QX_EXPORT uint32_t DColorToMIndex(uint32_t color, int32_t depth);
+QX_EXPORT uint32_t DMIndexToIndex(int32_t menuIndex, int32_t depth); /* of the palette */
+
+/* Kept for programs that call them: the palette's colours are always there. */
+QX_EXPORT int32_t DAllocAppColor(void);
+QX_EXPORT void DStartColorAlloc(void);
+QX_EXPORT int32_t DEndColorAlloc(void);
+
 /* Edges of what looks raised. Fractions go from 0, the colour itself, to 1, white or black. */
 QX_EXPORT void DCalcHiliteColor(uint32_t color, uint32_t* highlight, uint32_t* shadow);
 QX_EXPORT void DGetHilites(uint32_t color, uint32_t* highlight, uint32_t* shadow, double highlightFraction,

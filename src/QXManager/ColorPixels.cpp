@@ -3,6 +3,7 @@
 #include "QXManager/ColorPixels.h"
 
 #include <algorithm>
+#include <cstdlib>
 #include <cstring>
 #include <iterator>
 
@@ -39,10 +40,32 @@ void DAllocBlackAndWhite() {
     gPixelTable[DColorToIndex(kWhite, depth, nullptr)] = WhitePixel(gDisplay, screen);
 }
 
+// The cells that 8-bit displays have, as they are after our own allocations.
+bool ShareNearest(uint32_t color, unsigned long* pixel) {
+    XColor cells[256];
+    const int count = std::min(256, DisplayCells(gDisplay, DefaultScreen(gDisplay)));
+    for (int i = 0; i < count; i++) cells[i].pixel = static_cast<unsigned long>(i);
+    XQueryColors(gDisplay, DefaultColormap(gDisplay, DefaultScreen(gDisplay)), cells, count);
+    const auto distance = [&](const XColor& cell) {
+        return std::abs((cell.red >> 8) - int(color >> 16 & 0xFF)) +
+               std::abs((cell.green >> 8) - int(color >> 8 & 0xFF)) + std::abs((cell.blue >> 8) - int(color & 0xFF));
+    };
+    std::sort(cells, cells + count, [&](const XColor& a, const XColor& b) { return distance(a) < distance(b); });
+    for (int i = 0; i < count; i++) {
+        XColor& cell = cells[i];
+        if (!XAllocColor(gDisplay, DefaultColormap(gDisplay, DefaultScreen(gDisplay)), &cell))
+            continue;  // another program's own
+        *pixel = cell.pixel;
+        return true;
+    }
+    return false;
+}
+
 void AllocateIndex(int32_t index) {
     if (index < 0 || index >= gPaletteSize || gPixelTable[index] != kNoPixel) return;
     const uint32_t color = DIndexToColor(index, gDisplayColors.depth);
     if (Allocate(color, &gPixelTable[index])) return;
+    if (gDisplayColors.depth == 8 && ShareNearest(color, &gPixelTable[index])) return;
     DbgMsg(kDWarn) << "problem allocating color " << DbgFmtNum("0x%08x", color);
     gPixelTable[index] = BlackPixel(gDisplay, DefaultScreen(gDisplay));
 }

@@ -12,6 +12,7 @@
 
 DisplayColors gDisplayColors;
 UHandle gAppPalette;
+MenuColorTables gMenuColors4, gMenuColors8;
 
 namespace {
 
@@ -74,6 +75,18 @@ bool HasLargePalette(int32_t depth) {
     return depth != 4 && gDisplayColors.largePalette;
 }
 
+// An entry of a table that start-up has loaded; 0 outside it.
+template <class T>
+T Entry(UHandle table, int64_t index) {
+    T value = 0;
+    if (table && index >= 0 && (index + 1) * int64_t{sizeof value} <= static_cast<int64_t>(DSGetHandleSize(table)))
+        memcpy(&value, *table + index * int64_t{sizeof value}, sizeof value);
+    return value;
+}
+const MenuColorTables& MenuColors(int32_t depth) {
+    return depth == 4 ? gMenuColors4 : gMenuColors8;
+}
+
 int32_t Blended(int32_t a, int32_t b, double t) {
     const double value = a * (1 - t) + b * t;
     return value > 0 ? static_cast<int32_t>(std::min(value, 255.0)) : 0;  // 0 for what is no number, too
@@ -132,11 +145,30 @@ uint32_t DIndexToColor(int32_t index, int32_t depth) {
         DbgMsg(kDWarn) << "Weird depth (" << depth << ") in DIndexToColor";
         return 0;
     }
-    const int64_t word = 1 + int64_t{index} * 2 + large;
-    if (!gAppPalette || index < 0 || (word + 1) * 4 > static_cast<int64_t>(DSGetHandleSize(gAppPalette))) return 0;
-    uint32_t color;
-    memcpy(&color, *gAppPalette + word * 4, sizeof color);
-    return color;
+    return index < 0 ? 0 : Entry<uint32_t>(gAppPalette, 1 + int64_t{index} * 2 + large);
+}
+
+uint32_t MIndexToDColor(int32_t menuIndex, int32_t depth) {
+    if (depth < 4) return menuIndex ? 0 : kWhite;
+    return Entry<uint32_t>(MenuColors(depth).colors, menuIndex);
+}
+uint32_t DColorToMIndex(uint32_t color, int32_t depth) {
+    if (depth >= 4) return Entry<uint8_t>(MenuColors(depth).menuIndexes, DColorToIndex(color, depth, nullptr));
+    const Channels c(Resolved(color));
+    return c.r / 4 + c.r / 8 + c.g / 2 + c.b / 8 < 127;
+}
+uint32_t DMIndexToIndex(int32_t menuIndex, int32_t depth) {
+    if (depth != 4 && depth != 8) return menuIndex != 0;
+    const UHandle table = MenuColors(depth).paletteIndexes;
+    return table ? Entry<uint8_t>(table, menuIndex) : DColorToIndex(MIndexToDColor(menuIndex, depth), depth, nullptr);
+}
+
+int32_t DAllocAppColor() {
+    return 0;
+}
+void DStartColorAlloc() {}
+int32_t DEndColorAlloc() {
+    return 0;
 }
 
 void DCalcHiliteColor(uint32_t color, uint32_t* highlight, uint32_t* shadow) {

@@ -16,6 +16,14 @@ extern DisplayColors gDisplayColors;
 // start-up installs it; kept for good.
 extern UHandle gAppPalette;
 
+// The colour menu on displays of 4 bits and on deeper ones. Null until start-up installs them; kept for good.
+struct MenuColorTables {
+    UHandle colors;          // a 32-bit colour for each menu index
+    UHandle menuIndexes;     // a byte for each index of the palette
+    UHandle paletteIndexes;  // a byte for each menu index
+};
+extern MenuColorTables gMenuColors4, gMenuColors8;
+
 int32_t GetPaletteSize(int32_t depth);
 
 // The system colours that the configuration decides: of marks and tracks (8, 19, 63), and of 9 and 64.

@@ -199,6 +199,7 @@ private:
         }
         gCachingDepth = 0;
         gLastWriter = -1;
+        ZipDirCacheClear();
         return err;
     }
 };

@@ -138,8 +138,8 @@ void ReadRemapping(std::string_view line) {
                        << "', fails to match form '<pseudo>/KEY/==>c:\\dest\\'.";
         return;
     }
-    std::string symbolic(line.substr(0, arrow));
-    if (symbolic.starts_with('<')) symbolic.insert(0, "/");
+    std::string symbolic(line.starts_with('<'), '/');
+    symbolic += line.substr(0, arrow);
     const PathRef from(symbolic, PathRefFormatDisplay());
     const PathRef to(std::string(line.substr(arrow + kArrow.size())), PathRefFormatDisplay());
     const char* wrong = nullptr;

@@ -81,6 +81,24 @@ TEST_F(ColorsTest, AnIndexOutsideThePaletteIsBlack) {
     EXPECT_EQ(0u, DIndexToColor(1, 24));
 }
 
+TEST_F(ColorsTest, TheColorMenuHasItsOwnOrder) {
+    const struct {
+        uint32_t color, index;
+    } twoColors[] = {{0, 1}, {0xFFFFFF, 0}, {0xFF0000, 1}, {0x00FF00, 0}, {0x01000015, 0}};
+    for (const auto& c : twoColors) EXPECT_EQ(c.index, DColorToMIndex(c.color, 1)) << std::hex << c.color;
+    EXPECT_EQ(0xFFFFFFu, MIndexToDColor(0, 1));
+    AutoDSHandle colors(DSNewHClr(2 * 4)), menuIndexes(DSNewHClr(216));
+    const uint32_t red = 0xFF0000;
+    memcpy(*colors.Get() + 4, &red, sizeof red);
+    (*menuIndexes.Get())[180] = 1;
+    gMenuColors8 = {colors.Get(), menuIndexes.Get(), nullptr};
+    EXPECT_EQ(red, MIndexToDColor(1, 8));
+    EXPECT_EQ(0u, MIndexToDColor(2, 8));
+    EXPECT_EQ(1u, DColorToMIndex(red, 24));
+    EXPECT_EQ(180u, DMIndexToIndex(1, 8));
+    gMenuColors8 = {};
+}
+
 TEST_F(ColorsTest, HighlightsAndShadows) {
     uint32_t light, dark;
     DCalcHiliteColor(0, &light, &dark);

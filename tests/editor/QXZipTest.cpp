@@ -29,7 +29,6 @@ protected:
         GetArchiveService()->Acquire();
     }
     ~QXZipTest() override {
-        ZipDirCacheClear();
         EXPECT_EQ(0, GetArchiveService()->Release());
         GetResourceManagerService()->Release();
     }
