@@ -423,7 +423,9 @@ MgErr NCCloseLow(uint32_t cookie) {
     const MgErr err = gNet->connections.DisposeCookie(cookie);
     if (conn->busy) {
         conn->isClosed = true;
-        shutdown(conn->socket->Descriptor(), SHUT_RDWR);  // which ends the transfer
+        // Ends a transfer to the peer. One from there ends by itself; a socket that is shut for reading would not tell the
+        // peer of the room that it makes, and leave him waiting.
+        shutdown(conn->socket->Descriptor(), SHUT_WR);
     } else {
         if (conn->IsOpen()) conn->socket->Close();
         delete conn;
