@@ -37,6 +37,10 @@ bool IsSamePath(Path a, Path b) {
     return a && b ? !FPathCmp(a, b) : a == b;
 }
 
+int32_t CompareContexts(const LinkIdentityRecord& a, const LinkIdentityRecord& b) {
+    return a.context < b.context ? -1 : a.context > b.context;
+}
+
 const std::string kNoText;
 
 }  // namespace
@@ -72,6 +76,16 @@ LinkIdentity LinkIdentity::Intern(const QualifiedName& given, uint64_t context, 
     });
     if (err) DbgMsg(kDWarn) << "unable to make a link identity: " << err;
     return identity;
+}
+
+LinkIdentity LinkIdentity::WithQualifiedName(const QualifiedName& name) const {
+    return m_record ? Intern(name, GetContext(), GetPath()) : LinkIdentity();
+}
+LinkIdentity LinkIdentity::WithContext(uint64_t context) const {
+    return m_record ? Intern(GetQualifiedName(), context, GetPath()) : LinkIdentity();
+}
+LinkIdentity LinkIdentity::WithPath(Path path) const {
+    return m_record ? Intern(GetQualifiedName(), GetContext(), path) : LinkIdentity();
 }
 
 LinkIdentity::LinkIdentity(const LinkIdentity& other) : m_record(other.m_record) {
@@ -116,7 +130,28 @@ bool LinkIdentity::Matches(const LinkIdentity& other) const {
 int32_t LinkIdentity::Compare(const LinkIdentity& other) const {
     if (!m_record || !other.m_record) return -1;
     if (const int32_t order = m_record->name.Compare(other.m_record->name)) return order < 0 ? -1 : 1;
-    return m_record->context < other.m_record->context ? -1 : m_record->context > other.m_record->context;
+    return CompareContexts(*m_record, *other.m_record);
+}
+
+int32_t LinkIdentity::CompareOwnNames(const LinkIdentity& other) const {
+    if (!m_record || !other.m_record) return -1;
+    if (const int32_t order = GetName().compare(other.GetName())) return order < 0 ? -1 : 1;
+    return CompareContexts(*m_record, *other.m_record);
+}
+
+bool LinkIdentity::SameNameAndPath(const LinkIdentity& other) const {
+    return m_record && other.m_record && GetName() == other.GetName() && IsSamePath(GetPath(), other.GetPath());
+}
+
+bool LinkIdentity::IsSameItemInOtherContext(const LinkIdentity& other) const {
+    return SameNameAndPath(other) && GetContext() != other.GetContext();
+}
+
+bool LinkIdentity::IsPrefixOf(const LinkIdentity& other, bool childOnly) const {
+    if (!m_record || !other.m_record || GetContext() != other.GetContext()) return false;
+    const QualifiedName &names = m_record->name, &others = other.m_record->name;
+    if (others.Size() < names.Size() || (childOnly && others.Size() != names.Size() + 1)) return false;
+    return names.StartsWithSameNames(others, names.Size());
 }
 
 bool LinkIdentity::operator<(const LinkIdentity& other) const {

@@ -14,6 +14,10 @@ public:
     LinkIdentity() = default;  // null
     // A name without segments becomes one that is empty; path may be null. Null when memory runs out.
     static LinkIdentity Intern(const QualifiedName& name, uint64_t context, Path path);
+    // The same item but for one thing; null from null. A null path means none.
+    LinkIdentity WithQualifiedName(const QualifiedName& name) const;
+    LinkIdentity WithContext(uint64_t context) const;
+    LinkIdentity WithPath(Path path) const;
     LinkIdentity(const LinkIdentity& other);
     LinkIdentity(LinkIdentity&& other) noexcept : m_record(std::exchange(other.m_record, nullptr)) {}
     LinkIdentity& operator=(LinkIdentity other) noexcept {
@@ -36,6 +40,13 @@ public:
     // By name, then by context: -1, 0 or 1. A null one equals nothing: -1.
     int32_t Compare(const LinkIdentity& other) const;
     bool operator<(const LinkIdentity& other) const;
+    int32_t CompareOwnNames(const LinkIdentity& other) const;  // as Compare, but by the last segments
+
+    // All false for null.
+    bool SameNameAndPath(const LinkIdentity& other) const;  // the last segments, in any context
+    bool IsSameItemInOtherContext(const LinkIdentity& other) const;
+    // Whether all names of this one lead the other's, in the same context; with childOnly it has exactly one more.
+    bool IsPrefixOf(const LinkIdentity& other, bool childOnly) const;
 
 private:
     LinkIdentityRecord* m_record = nullptr;

@@ -44,6 +44,36 @@ TEST(LinkIdentityTest, NullEqualsNothingAndAnEmptyNameIsNotNull) {
     EXPECT_EQ(nullptr, empty.GetPath());
 }
 
+TEST(LinkIdentityTest, OneThingChanges) {
+    const LinkIdentity one = Make("L:x"), null;
+    EXPECT_TRUE(one.WithContext(2).SameRecord(Make("L:x", 2)));
+    EXPECT_TRUE(one.WithPath(Make("y", 1, "/c").GetPath()).SameRecord(Make("L:x", 1, "/c")));
+    EXPECT_EQ(nullptr, one.WithPath(nullptr).GetPath());
+    EXPECT_TRUE(one.WithQualifiedName(Make("M:y").GetQualifiedName()).SameRecord(Make("M:y")));
+    EXPECT_TRUE(null.WithContext(2).IsNull());
+}
+
+TEST(LinkIdentityTest, OwnNamesAndLeadingNames) {
+    const LinkIdentity one = Make("L:x"), null;
+    EXPECT_TRUE(one.SameNameAndPath(Make("M:x", 2)));
+    EXPECT_FALSE(one.SameNameAndPath(Make("L:x", 1, "/c")));
+    EXPECT_FALSE(null.SameNameAndPath(null));
+    EXPECT_TRUE(one.IsSameItemInOtherContext(Make("M:x", 2)));
+    EXPECT_FALSE(one.IsSameItemInOtherContext(one));
+    EXPECT_EQ(0, one.CompareOwnNames(Make("M:x")));
+    EXPECT_EQ(-1, one.CompareOwnNames(Make("A:y")));
+    EXPECT_EQ(1, one.CompareOwnNames(Make("L:x", 0)));
+    EXPECT_EQ(-1, null.CompareOwnNames(one));
+
+    EXPECT_TRUE(Make("L").IsPrefixOf(one, true));
+    EXPECT_FALSE(Make("L").IsPrefixOf(Make("L:M:x"), true));
+    EXPECT_TRUE(Make("L").IsPrefixOf(Make("L:M:x"), false));
+    EXPECT_TRUE(one.IsPrefixOf(one, false));
+    EXPECT_FALSE(one.IsPrefixOf(Make("L"), false));
+    EXPECT_FALSE(Make("L").IsPrefixOf(Make("L:x", 2), false));
+    EXPECT_FALSE(Make("M").IsPrefixOf(one, false));
+}
+
 TEST(LinkIdentityThreadTest, ManyMakeAndDropThem) {
     std::vector<std::thread> threads;
     for (int i = 0; i < 4; i++)
