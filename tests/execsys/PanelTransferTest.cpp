@@ -123,6 +123,31 @@ TEST_F(PanelTransferTest, TextsAreCopied) {
     EXPECT_EQ("of the panel", read.Str());
 }
 
+TEST_F(PanelTransferTest, FlatHandlesKeepToTheirRoom) {
+    program->tracksPanelTransfer = 0;
+    GetFPDCOInfo(program, kText)->eltSize = 1;
+    const auto write = [this](LongText& text, int32_t size) {
+        return WriteFlatHandleTransferData(program, kText, text.UVar(), nullptr, nullptr, size);
+    };
+    const auto read = [this](LongText& text, int32_t size) {
+        return ReadFlatHandleTransferData(program, kText, text.UVar(), nullptr, nullptr, size);
+    };
+    LongText text("eight by"), out, none, shorter("four"), longer("longer than that");
+    EXPECT_EQ(0, write(text, 0));
+    EXPECT_EQ(0, read(out, 0));
+    EXPECT_EQ("eight by", out.Str());
+    EXPECT_EQ(0, write(shorter, 12));
+    EXPECT_EQ(0, read(out, 12));
+    EXPECT_EQ("four", out.Str());
+    DebugCapture messages;
+    EXPECT_EQ(1, write(longer, 12));
+    EXPECT_EQ(1, write(longer, 100));  // the buffer has less room than the caller says
+    EXPECT_TRUE(messages.Has(3, "bad handle size in WriteFlatHandleTransferData()"));
+    EXPECT_EQ(0, write(none, 0));
+    EXPECT_EQ(0, read(out, 0));
+    EXPECT_EQ("", out.Str());
+}
+
 TEST_F(PanelTransferTest, RefusesWhatTheTableCannotMean) {
     DebugCapture messages;
     EXPECT_EQ(0, WriteDCOTransferData(program, 2, nullptr, kWriteForBoth, nullptr, nullptr, false));
