@@ -6,8 +6,13 @@
 
 #include "mgcore/Path.h"
 
+class DebugStream;
+class QXDataReader;
+class QXDataWriter;
 class QualifiedName;
 struct LinkIdentityRecord;
+
+constexpr uint32_t kLinkIdentityBuckets = 751;
 
 class LinkIdentity {
 public:
@@ -33,6 +38,7 @@ public:
     const std::string& GetDisplayString() const;  // "library:name"
     uint64_t GetContext() const;
     Path GetPath() const;
+    uint32_t GetHash() const;  // of its last segment; below kLinkIdentityBuckets
 
     bool SameRecord(const LinkIdentity& other) const { return m_record == other.m_record; }
     bool Matches(const LinkIdentity& other) const;  // wherever they lie; false for null
@@ -48,6 +54,13 @@ public:
     // Whether all names of this one lead the other's, in the same context; with childOnly it has exactly one more.
     bool IsPrefixOf(const LinkIdentity& other, bool childOnly) const;
 
+    // As saved: the path begins with a symbolic folder, or is relative to that of relativeTo, where it can be. Reading
+    // leaves it like that. The context is not saved: without one, that of relativeTo is taken. Either may be none when
+    // the other is given. On an error *out is null.
+    MgErr Flatten(QXDataWriter& writer, const LinkIdentity& relativeTo) const;
+    static MgErr Unflatten(QXDataReader& reader, const LinkIdentity& relativeTo, uint64_t context, LinkIdentity* out);
+
 private:
     LinkIdentityRecord* m_record = nullptr;
 };
+DebugStream& operator<<(DebugStream& stream, const LinkIdentity& identity);
