@@ -23,6 +23,11 @@ typedef struct VIEntry VIEntry;
 QX_EXPORT int32_t EnQRunQ(QE* element);
 QX_EXPORT int32_t EnqPrRunQ(int32_t index, QE* element);
 
+/* Makes the data space of a loaded program ready for its code, and undoes that. 1 when the compiler's description of it
+ * is damaged, 53 for a program that takes parameters from its callers. */
+QX_EXPORT MgErr NormalVIInitProc(DSHeader* program);
+QX_EXPORT void NormalVIDisposeProc(DSHeader* program);
+
 /* Aborts the call of a program that an element has made; of an element that waits for the call, only the wait, and the
  * answer is null. Null as the element aborts whatever runs there. The answer is the program's data space when its abort
  * has begun: nobody can enter or leave it until the caller has released its queueMutex. */

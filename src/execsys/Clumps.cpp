@@ -4,6 +4,7 @@
 #include <new>
 #include <vector>
 
+#include "execsys/CodeProcs.h"
 #include "execsys/DataSpace.h"
 #include "execsys/ExecSystem.h"
 #include "execsys/Resets.h"
@@ -387,7 +388,6 @@ QE* ReturnFromSubroutine(VIEntry* entry) {
 }
 
 int32_t StartTopLevelElement(DSHeader* header, int32_t priority, bool enqueue) {
-    constexpr size_t kPrepareStart = 17;
     QE& element = header->topQE;
     element.queuedPriority = static_cast<uint8_t>(priority);
     element.next = nullptr;

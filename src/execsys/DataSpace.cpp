@@ -5,6 +5,7 @@
 #include <cstring>
 #include <new>
 
+#include "execsys/CodeProcs.h"
 #include "execsys/EContext.h"
 #include "execsys/ExecContext.h"
 #include "execsys/PostedProcedures.h"
@@ -17,10 +18,8 @@ constexpr size_t kAlignment = 64;
 constexpr uint32_t kGrowth = 2048;  // room for what comes next
 constexpr MgErr kNotHandled = 1;    // of a program's own operations: the usual way, please
 
-enum Operation : uint32_t { kMainBlockSize = 19, kInflate = 20, kDeflate = 21, kCopyInvariants = 24 };
-
 template <class F>
-F* Code(const DSHeader* header, Operation operation) {
+F* Code(const DSHeader* header, CodeOperation operation) {
     return header->cprocs ? reinterpret_cast<F*>(header->cprocs->operations[operation]) : nullptr;
 }
 
@@ -228,6 +227,9 @@ MgErr DataSpace::AddValue(const TDImpPtr& type, uint32_t flags, uint32_t* index)
         return err;
     if (flags & DSTMEntry::kTakesNoSpace) return kErrNone;
     DSHeader* const old = Header();
+    // Compiled clumps lie in the block itself.
+    const uintptr_t clumps = reinterpret_cast<uintptr_t>(old->clumpQEs) - reinterpret_cast<uintptr_t>(old);
+    const bool ownsClumps = old->nClumps && clumps < m_main.size;
     if (const MgErr err = isInvariant ? m_invariant.Grow(types->SecondDataSize()) : m_main.Grow(types->DataSize()))
         return err;
     DSHeader* const header = Header();
@@ -238,6 +240,7 @@ MgErr DataSpace::AddValue(const TDImpPtr& type, uint32_t flags, uint32_t* index)
     }
     if (header != old) {
         if (!m_invariant.size && !header->sharesInvariant) header->viInvariantDataSpacePtr = m_main.bytes.get();
+        if (ownsClumps) header->clumpQEs = m_main.bytes.get() + clumps;
         PointToHeader(header, false);
         // The neighbours know it by its address.
         DSHeader* const first = IsClone() ? header->parallelOwner->Header() : nullptr;

@@ -9,6 +9,8 @@
 #include "mgcore/DebugStream.h"
 #include "mgcore/PathRef.h"
 #include "mgcore/QXExcept.h"
+#include "qxrt/PseudoPaths.h"
+#include "tdcore/QXData.h"
 #include "tdcore/QualifiedName.h"
 
 struct LinkIdentityRecord {
@@ -22,19 +24,22 @@ struct LinkIdentityRecord {
 
 namespace {
 
-constexpr uint32_t kBuckets = 751;
 struct Bucket {
     std::mutex mutex;
     std::vector<LinkIdentityRecord*> records;
 };
 // Never destroyed: identities in static objects may go after it.
 Bucket& BucketAt(uint32_t index) {
-    static Bucket* const buckets = new Bucket[kBuckets];
+    static Bucket* const buckets = new Bucket[kLinkIdentityBuckets];
     return buckets[index];
 }
 
 bool IsSamePath(Path a, Path b) {
     return a && b ? !FPathCmp(a, b) : a == b;
+}
+
+int32_t CompareContexts(const LinkIdentityRecord& a, const LinkIdentityRecord& b) {
+    return a.context < b.context ? -1 : a.context > b.context;
 }
 
 const std::string kNoText;
@@ -48,7 +53,7 @@ LinkIdentity LinkIdentity::Intern(const QualifiedName& given, uint64_t context, 
         if (MgErr failed = made->name.Assign(given)) return failed;
         if (!made->name.Size())
             if (MgErr failed = made->name.Insert(std::string(), 0)) return failed;
-        const uint32_t index = std::hash<std::string>()(made->name.Last()) % kBuckets;
+        const uint32_t index = std::hash<std::string>()(made->name.Last()) % kLinkIdentityBuckets;
         Bucket& bucket = BucketAt(index);
         const std::lock_guard lock(bucket.mutex);
         for (LinkIdentityRecord* record : bucket.records) {
@@ -72,6 +77,16 @@ LinkIdentity LinkIdentity::Intern(const QualifiedName& given, uint64_t context, 
     });
     if (err) DbgMsg(kDWarn) << "unable to make a link identity: " << err;
     return identity;
+}
+
+LinkIdentity LinkIdentity::WithQualifiedName(const QualifiedName& name) const {
+    return m_record ? Intern(name, GetContext(), GetPath()) : LinkIdentity();
+}
+LinkIdentity LinkIdentity::WithContext(uint64_t context) const {
+    return m_record ? Intern(GetQualifiedName(), context, GetPath()) : LinkIdentity();
+}
+LinkIdentity LinkIdentity::WithPath(Path path) const {
+    return m_record ? Intern(GetQualifiedName(), GetContext(), path) : LinkIdentity();
 }
 
 LinkIdentity::LinkIdentity(const LinkIdentity& other) : m_record(other.m_record) {
@@ -107,6 +122,10 @@ Path LinkIdentity::GetPath() const {
     return m_record ? m_record->path.Get() : nullptr;
 }
 
+uint32_t LinkIdentity::GetHash() const {
+    return m_record ? m_record->bucket : 0;
+}
+
 bool LinkIdentity::Matches(const LinkIdentity& other) const {
     if (!m_record || !other.m_record) return false;
     return m_record == other.m_record ||
@@ -116,9 +135,97 @@ bool LinkIdentity::Matches(const LinkIdentity& other) const {
 int32_t LinkIdentity::Compare(const LinkIdentity& other) const {
     if (!m_record || !other.m_record) return -1;
     if (const int32_t order = m_record->name.Compare(other.m_record->name)) return order < 0 ? -1 : 1;
-    return m_record->context < other.m_record->context ? -1 : m_record->context > other.m_record->context;
+    return CompareContexts(*m_record, *other.m_record);
+}
+
+int32_t LinkIdentity::CompareOwnNames(const LinkIdentity& other) const {
+    if (!m_record || !other.m_record) return -1;
+    if (const int32_t order = GetName().compare(other.GetName())) return order < 0 ? -1 : 1;
+    return CompareContexts(*m_record, *other.m_record);
+}
+
+bool LinkIdentity::SameNameAndPath(const LinkIdentity& other) const {
+    return m_record && other.m_record && GetName() == other.GetName() && IsSamePath(GetPath(), other.GetPath());
+}
+
+bool LinkIdentity::IsSameItemInOtherContext(const LinkIdentity& other) const {
+    return SameNameAndPath(other) && GetContext() != other.GetContext();
+}
+
+bool LinkIdentity::IsPrefixOf(const LinkIdentity& other, bool childOnly) const {
+    if (!m_record || !other.m_record || GetContext() != other.GetContext()) return false;
+    const QualifiedName &names = m_record->name, &others = other.m_record->name;
+    if (others.Size() < names.Size() || (childOnly && others.Size() != names.Size() + 1)) return false;
+    return names.StartsWithSameNames(others, names.Size());
 }
 
 bool LinkIdentity::operator<(const LinkIdentity& other) const {
     return m_record && other.m_record && Compare(other) < 0;
+}
+
+// Padding to 4 | u32 names | each a length byte and the name | padding to 2 | the path, flattened
+MgErr LinkIdentity::Flatten(QXDataWriter& writer, const LinkIdentity& relativeTo) const {
+    AutoPath path;
+    if (FIsAPath(GetPath())) {
+        *path.Var() = FEmptyPath(nullptr);
+        if (!path) return kErrNoMemory;
+        if (const MgErr err = FPathCpy(path, GetPath())) return err;
+        const Path reference = FIsAPath(relativeTo.GetPath()) ? relativeTo.GetPath() : nullptr;
+        if (FIsAbsPath(path) && !PathToPseudoOrRelPath(path, reference, 1, nullptr)) return kErrNoMemory;
+    }
+    writer.Align(4);
+    if (const MgErr err = GetQualifiedName().Flatten(writer)) return err;
+    writer.Align(2);
+    writer.WritePath(path);
+    return writer.Status();
+}
+
+// Up to this version: i32 size | that many bytes of names, each a length byte and the name; an empty one ends them |
+// the path, flattened
+constexpr uint32_t kLastWithNameBlock = 0x08002107;
+
+static MgErr ReadNameBlock(QXDataReader& reader, QualifiedName* names) {
+    std::string block;
+    reader.ReadLStrString(block);
+    if (const MgErr err = reader.Status()) return err;
+    for (size_t at = 0; at < block.size() && block[at];) {
+        const size_t length = static_cast<uint8_t>(block[at++]);
+        if (length > block.size() - at) return kErrPastEnd;
+        if (const MgErr err = names->InsertBytes(block.data() + at, length, names->Size())) return err;
+        at += length;
+    }
+    return kErrNone;
+}
+
+MgErr LinkIdentity::Unflatten(QXDataReader& reader, const LinkIdentity& relativeTo, uint64_t context,
+                              LinkIdentity* out) {
+    *out = LinkIdentity();
+    if (!context && relativeTo.IsNull()) {
+        DbgMsg(kDWarn) << "Do not pass NULL for both context & relativeTo";
+        return kErrGeneric;
+    }
+    return TryMgErr([&]() -> MgErr {
+        QualifiedName names;
+        if (reader.GetVersion() > kLastWithNameBlock) {
+            reader.Align(4);
+            if (const MgErr err = names.Unflatten(reader)) return err;
+            reader.Align(2);
+        } else if (const MgErr err = ReadNameBlock(reader, &names)) {
+            return err;
+        }
+        AutoPath path;
+        reader.ReadPath(path.Var());
+        if (const MgErr err = reader.Status()) return err;
+        *out = Intern(names, context ? context : relativeTo.GetContext(), path);
+        return out->IsNull() ? kErrNoMemory : kErrNone;
+    });
+}
+
+DebugStream& operator<<(DebugStream& stream, const LinkIdentity& identity) {
+    stream << "[LinkIdentity \"" << identity.GetDisplayString().c_str() << "\" [ ";
+    if (identity.GetContext())
+        stream << identity.GetContext();
+    else
+        stream << "NULL Context";
+    return stream << "]";
 }

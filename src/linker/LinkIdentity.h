@@ -6,14 +6,23 @@
 
 #include "mgcore/Path.h"
 
+class DebugStream;
+class QXDataReader;
+class QXDataWriter;
 class QualifiedName;
 struct LinkIdentityRecord;
+
+constexpr uint32_t kLinkIdentityBuckets = 751;
 
 class LinkIdentity {
 public:
     LinkIdentity() = default;  // null
     // A name without segments becomes one that is empty; path may be null. Null when memory runs out.
     static LinkIdentity Intern(const QualifiedName& name, uint64_t context, Path path);
+    // The same item but for one thing; null from null. A null path means none.
+    LinkIdentity WithQualifiedName(const QualifiedName& name) const;
+    LinkIdentity WithContext(uint64_t context) const;
+    LinkIdentity WithPath(Path path) const;
     LinkIdentity(const LinkIdentity& other);
     LinkIdentity(LinkIdentity&& other) noexcept : m_record(std::exchange(other.m_record, nullptr)) {}
     LinkIdentity& operator=(LinkIdentity other) noexcept {
@@ -29,6 +38,7 @@ public:
     const std::string& GetDisplayString() const;  // "library:name"
     uint64_t GetContext() const;
     Path GetPath() const;
+    uint32_t GetHash() const;  // of its last segment; below kLinkIdentityBuckets
 
     bool SameRecord(const LinkIdentity& other) const { return m_record == other.m_record; }
     bool Matches(const LinkIdentity& other) const;  // wherever they lie; false for null
@@ -36,7 +46,21 @@ public:
     // By name, then by context: -1, 0 or 1. A null one equals nothing: -1.
     int32_t Compare(const LinkIdentity& other) const;
     bool operator<(const LinkIdentity& other) const;
+    int32_t CompareOwnNames(const LinkIdentity& other) const;  // as Compare, but by the last segments
+
+    // All false for null.
+    bool SameNameAndPath(const LinkIdentity& other) const;  // the last segments, in any context
+    bool IsSameItemInOtherContext(const LinkIdentity& other) const;
+    // Whether all names of this one lead the other's, in the same context; with childOnly it has exactly one more.
+    bool IsPrefixOf(const LinkIdentity& other, bool childOnly) const;
+
+    // As saved: the path begins with a symbolic folder, or is relative to that of relativeTo, where it can be. Reading
+    // leaves it like that. The context is not saved: without one, that of relativeTo is taken. Either may be none when
+    // the other is given. On an error *out is null.
+    MgErr Flatten(QXDataWriter& writer, const LinkIdentity& relativeTo) const;
+    static MgErr Unflatten(QXDataReader& reader, const LinkIdentity& relativeTo, uint64_t context, LinkIdentity* out);
 
 private:
     LinkIdentityRecord* m_record = nullptr;
 };
+DebugStream& operator<<(DebugStream& stream, const LinkIdentity& identity);

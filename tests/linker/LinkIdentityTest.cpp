@@ -7,7 +7,10 @@
 #include <vector>
 
 #include "Texts.h"
+#include "mgcore/DataBuffers.h"
+#include "mgcore/MemoryManager.h"
 #include "mgcore/PathRef.h"
+#include "tdcore/QXData.h"
 #include "tdcore/QualifiedName.h"
 
 namespace {
@@ -42,6 +45,89 @@ TEST(LinkIdentityTest, NullEqualsNothingAndAnEmptyNameIsNotNull) {
     EXPECT_FALSE(empty.IsNull());
     EXPECT_EQ(1, empty.GetQualifiedName().Size());
     EXPECT_EQ(nullptr, empty.GetPath());
+}
+
+TEST(LinkIdentityTest, OneThingChanges) {
+    const LinkIdentity one = Make("L:x"), null;
+    EXPECT_TRUE(one.WithContext(2).SameRecord(Make("L:x", 2)));
+    EXPECT_TRUE(one.WithPath(Make("y", 1, "/c").GetPath()).SameRecord(Make("L:x", 1, "/c")));
+    EXPECT_EQ(nullptr, one.WithPath(nullptr).GetPath());
+    EXPECT_TRUE(one.WithQualifiedName(Make("M:y").GetQualifiedName()).SameRecord(Make("M:y")));
+    EXPECT_TRUE(null.WithContext(2).IsNull());
+}
+
+TEST(LinkIdentityTest, OwnNamesAndLeadingNames) {
+    const LinkIdentity one = Make("L:x"), null;
+    EXPECT_TRUE(one.SameNameAndPath(Make("M:x", 2)));
+    EXPECT_FALSE(one.SameNameAndPath(Make("L:x", 1, "/c")));
+    EXPECT_FALSE(null.SameNameAndPath(null));
+    EXPECT_TRUE(one.IsSameItemInOtherContext(Make("M:x", 2)));
+    EXPECT_FALSE(one.IsSameItemInOtherContext(one));
+    EXPECT_EQ(0, one.CompareOwnNames(Make("M:x")));
+    EXPECT_EQ(-1, one.CompareOwnNames(Make("A:y")));
+    EXPECT_EQ(1, one.CompareOwnNames(Make("L:x", 0)));
+    EXPECT_EQ(-1, null.CompareOwnNames(one));
+
+    EXPECT_TRUE(Make("L").IsPrefixOf(one, true));
+    EXPECT_FALSE(Make("L").IsPrefixOf(Make("L:M:x"), true));
+    EXPECT_TRUE(Make("L").IsPrefixOf(Make("L:M:x"), false));
+    EXPECT_TRUE(one.IsPrefixOf(one, false));
+    EXPECT_FALSE(one.IsPrefixOf(Make("L"), false));
+    EXPECT_FALSE(Make("L").IsPrefixOf(Make("L:x", 2), false));
+    EXPECT_FALSE(Make("M").IsPrefixOf(one, false));
+}
+
+std::string Saved(const LinkIdentity& identity, const LinkIdentity& relativeTo) {
+    HandleOutputBuf out(64);
+    QXDataWriter writer(&out, kRunningVersion, GetSwappingEndianizer());
+    writer.WriteUInt8(7);  // what follows is aligned
+    EXPECT_EQ(0, identity.Flatten(writer, relativeTo));
+    AutoDSHandle<> bytes(out.ReleaseHandle(true));
+    return std::string(reinterpret_cast<char*>(*bytes), DSGetHandleSize(bytes.Get()));
+}
+
+MgErr Load(const std::string& bytes, const LinkIdentity& relativeTo, uint64_t context, LinkIdentity* out,
+           uint32_t version = kRunningVersion) {
+    MemInputBuf in(bytes.data(), bytes.size());
+    QXDataReader reader(&in, version, 0, GetSwappingEndianizer());
+    if (version == kRunningVersion) reader.ReadUInt8();
+    return LinkIdentity::Unflatten(reader, relativeTo, context, out);
+}
+
+TEST(LinkIdentityTest, IsSavedAndReadBack) {
+    const LinkIdentity one = Make("L.qxlib:x.vi", 1, "/qx-a/b/x.vi"), null;
+    LinkIdentity read;
+    const std::string bytes = Saved(one, null);
+    EXPECT_EQ(std::string("\7\0\0\0\0\0\0\2\7L.qxlib\4x.vi\0", 22), bytes.substr(0, 22));
+    EXPECT_EQ(0, Load(bytes, null, 1, &read));
+    EXPECT_TRUE(read.SameRecord(one));
+
+    const LinkIdentity caller = Make("c.vi", 5, "/qx-a/c.vi");
+    EXPECT_EQ(0, Load(Saved(one, caller), caller, 0, &read));
+    EXPECT_EQ(5u, read.GetContext());
+    EXPECT_TRUE(FIsAPathOfType(read.GetPath(), kRelPathType));
+
+    const LinkIdentity without = one.WithPath(nullptr);
+    EXPECT_EQ(0, Load(Saved(without, caller), caller, 1, &read));
+    EXPECT_TRUE(read.SameRecord(without));
+
+    for (size_t size = 1; size < bytes.size(); size++) {
+        EXPECT_NE(0, Load(bytes.substr(0, size), null, 1, &read)) << size;
+        EXPECT_TRUE(read.IsNull());
+    }
+    EXPECT_EQ(kErrGeneric, Load(bytes, null, 0, &read));
+}
+
+TEST(LinkIdentityTest, OldFilesHaveABlockOfNames) {
+    const LinkIdentity null;
+    const std::string path = Saved(Make("", 1, "/a/b.vi"), null).substr(10);  // behind one empty name and its padding
+    const std::string names("\1L\1x\0\1y", 7);
+    LinkIdentity read;
+    EXPECT_EQ(0, Load(std::string("\0\0\0\7", 4) + names + path, null, 1, &read, 0x08002107));
+    EXPECT_TRUE(read.SameRecord(Make("L:x")));
+    EXPECT_EQ(0, Load(std::string(4, '\0') + path, null, 1, &read, 0x08002107));
+    EXPECT_EQ(1, read.GetQualifiedName().Size());
+    EXPECT_NE(0, Load(std::string("\0\0\0\2\5x", 6) + path, null, 1, &read, 0x08002107));  // beyond the block
 }
 
 TEST(LinkIdentityThreadTest, ManyMakeAndDropThem) {

@@ -1,0 +1,39 @@
+/* Values between running programs and the controls on their panels. Each control has a buffer in the program's data space
+ * that either side writes, and the other one reads when it gets to it. A control is given by its index; nothing happens
+ * for an index that the program does not have. The observer arguments are for tools that watch programs. */
+#ifndef QXRT_PANELDATA_H
+#define QXRT_PANELDATA_H
+
+#include "qxrt/Execution.h"
+
+enum { /* modes of reading */
+       kReadForDiagram = 0, /* what the panel wrote, once */
+       kReadForPanel = 1,   /* what the program wrote, once */
+       kReadAlways = 2
+};
+enum { /* modes of writing */
+       kWriteFromDiagram = 0, /* nothing happens in a call that does not show its values */
+       kWriteFromPanel = 1,
+       kWriteForBoth = 2,
+       kWriteFromDiagramAlways = 3
+};
+QX_EXPORT MgErr ReadDCOTransferData(DSHeader* program, int32_t control, void* destination, int32_t mode,
+                                    const void* observer1, const void* observer2);
+/* convert: the value has the type that the control has in the diagram, which may differ from that on the panel. */
+QX_EXPORT MgErr WriteDCOTransferData(DSHeader* program, int32_t control, const void* source, int32_t mode,
+                                     const void* observer1, const void* observer2, int32_t convert);
+
+/* Values that own nothing. */
+QX_EXPORT MgErr ReadFlatTransferData(DSHeader* program, int32_t control, void* destination, const void* observer1,
+                                     const void* observer2);
+QX_EXPORT MgErr WriteFlatTransferData(DSHeader* program, int32_t control, const void* source, const void* observer1,
+                                      const void* observer2);
+/* Strings, and arrays of elements that own nothing. size: 0 or -1 for those of any size, whose handle is made, resized or
+ * disposed as needed. Else the block keeps its room, which is the most bytes there may be, or with the top bit exactly so
+ * many; 1, and nothing is copied, when there are more. */
+QX_EXPORT MgErr ReadFlatHandleTransferData(DSHeader* program, int32_t control, UHandle* destination,
+                                           const void* observer1, const void* observer2, int32_t size);
+QX_EXPORT MgErr WriteFlatHandleTransferData(DSHeader* program, int32_t control, const UHandle* source,
+                                            const void* observer1, const void* observer2, int32_t size);
+
+#endif

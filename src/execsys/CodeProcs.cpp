@@ -1,0 +1,128 @@
+#include "execsys/CodeProcs.h"
+
+#include "execsys/DataSpace.h"
+#include "execsys/ExecSystem.h"
+#include "execsys/PanelTransfer.h"
+#include "mgcore/DebugStream.h"
+#include "typedesc/DSTM.h"
+#include "vi/VI.h"
+#include "vi/VISettings.h"
+
+namespace {
+
+// Words of what the compiler says. An offset is filled in from the type index that stands beside it.
+enum CodeInfoWord : uint32_t {
+    kControls = 6,
+    kControlTable = 7,
+    kControlTableItem = 8,
+    kClumps = 9,
+    kClumpOffset = 10,
+    kClumpItem = 11,
+    kParameters = 13,
+    kEntryValues = 18,
+    kReturnedValues = 23,
+};
+
+// Where an item of the data space lies; 0 for one that is missing or has less room.
+uint32_t ItemOffset(const DSHeader* program, uint32_t index, uint64_t size) {
+    DSTM* const types = program->typeMap;
+    const uint32_t position = index & ~DSTM::kSecondTable;
+    if (position >= (index & DSTM::kSecondTable ? types->SecondCount() : types->Count())) return 0;
+    return types->Get(index).type.DataSize() >= size && program->dataSpace->Value(index) ? types->Offset(index) : 0;
+}
+
+MgErr InitClumps(DSHeader* program, uint32_t count, uint32_t item) {
+    const uint32_t offset = count ? ItemOffset(program, item, count * uint64_t{kClumpSize}) : 0;
+    if (count && (!offset || item & DSTM::kSecondTable)) return kErrBadArg;
+    program->nClumps = count;
+    program->clumpQEs = count ? reinterpret_cast<uint8_t*>(program) + offset : nullptr;
+    for (uint32_t i = 0; i < count; i++) {
+        QE* const clump = reinterpret_cast<QE*>(program->clumpQEs + i * kClumpSize);
+        clump->owner = clump->codeOwner = program;
+        clump->index = kFirstClumpQE + i;
+        clump->shortCount = 1;
+    }
+    return kErrNone;
+}
+
+uint8_t RunCategory(const DSHeader* program, const VirtualInstrument& vi) {
+    if (!IsStandardLikeVI(vi.GetKind())) return 5;
+    const bool isSubroutine = bool(vi.flags & viSubroutine);
+    if (program->sharesInvariant) return isSubroutine ? 0 : 2;
+    if (vi.IsReentrant() && vi.flags & viUsesClonePool) return 4;
+    return isSubroutine ? 1 : 3;
+}
+
+bool NeedsPanelService(const DSHeader* program) {
+    for (int32_t i = 0; const FPDCOInfo* const control = GetFPDCOInfo(program, i); i++)
+        if (control->alwaysService) return true;
+    return program->viOptions[0] || program->viOptions[1] || program->viOptions[2] || program->reserved73[0];
+}
+
+}  // namespace
+
+uint32_t* GetDSCodeInfo(const DSHeader* program) {
+    const DSTM* const types = program->typeMap;
+    if (!types || (types->Count() < 2 && types->SecondCount() < 2)) return nullptr;
+    const uint32_t index = types->SecondCount() < 2 ? 1 : DSTM::kSecondTable | 1;
+    if (types->Get(index).type.DataSize() != 4 * kDSCodeInfoWords) return nullptr;
+    return reinterpret_cast<uint32_t*>(program->dataSpace->Value(index));
+}
+
+MgErr DSSetUpRunQueue(DSHeader* program) {
+    const VirtualInstrument* const vi = program->vi;
+    if (!vi) return kErrBadArg;
+    const VITypes kind = vi->GetKind();
+    if (kind == kClipboardVI || kind == kHierarchyVI || kind >= kVITypes) return kErrNone;
+    const VISavedSettings& settings = vi->Settings();
+    program->basePriority = program->priority =
+        static_cast<uint8_t>(settings.priority <= kSubroutinePriority ? settings.priority : 1);
+    program->execSystem = static_cast<int8_t>(settings.execSystem >= 0 && settings.execSystem <= 5 ? settings.execSystem : -1);
+    program->dsExecSystemIndex = RunQIndexFor(program->priority, program->execSystem);
+    if (!program->viInvariantDataSpacePtr) DbgMsg(kDPrintf) << "why Null viInvariantDataSpacePtr?";
+    using Init = MgErr(DSHeader*);
+    Init* const init = program->cprocs ? reinterpret_cast<Init*>(program->cprocs->operations[kInitCode]) : nullptr;
+    return init ? init(program) : MgErr{kErrNoMemory};
+}
+
+MgErr NormalVIInitProc(DSHeader* program) {
+    if (program->isInitialised) return kErrNone;
+    uint32_t* const info = GetDSCodeInfo(program);
+    if (!program->vi || !info) return kErrBadArg;
+    if (static_cast<int32_t>(info[kParameters]) > 0) return kErrNotSupported;
+    const VirtualInstrument& vi = *program->vi;
+    program->viKind = vi.GetKind();
+    if (!program->calleeOfProxy) program->callOptions[2] = 1;
+    program->reserved73[0] = info[kEntryValues] != 0;
+    program->reserved73[1] = info[kReturnedValues] != 0;
+    program->reserved73[2] = bool(vi.flags & viSubroutine);
+
+    const uint32_t controls = info[kControls];
+    const uint32_t tableItem = info[kControlTableItem];
+    uint32_t table = 0;
+    if (controls && static_cast<int32_t>(tableItem) >= 0) {
+        const bool isShared = program->viInvariantDataSpacePtr != reinterpret_cast<uint8_t*>(program);
+        table = ItemOffset(program, tableItem, controls * uint64_t{sizeof(FPDCOInfo)});
+        if (!table || controls > INT32_MAX || isShared != bool(tableItem & DSTM::kSecondTable)) return kErrBadArg;
+    }
+    if (const MgErr err = InitClumps(program, info[kClumps], info[kClumpItem])) return err;
+    program->nDCOs = static_cast<int32_t>(controls);
+    program->dcoTableOffset = static_cast<int32_t>(table);
+    if (const MgErr err = InitPanelTransfer(program)) return err;
+    if (!program->sharesInvariant) {  // else the master has done it
+        info[kControlTable] = table;
+        info[kClumpOffset] = program->nClumps ? static_cast<uint32_t>(program->clumpQEs - reinterpret_cast<uint8_t*>(program)) : 0;
+    }
+    program->panelRequests = 0;
+    program->needsPanelService = NeedsPanelService(program);
+    program->isEntryAvailable = program->reserved740 = 1;
+    program->runCategory = RunCategory(program, vi);
+    program->isInitialised = 1;
+    return kErrNone;
+}
+
+void NormalVIDisposeProc(DSHeader* program) {
+    if (!program->isInitialised) return;
+    program->isInitialised = 0;
+    DisposePanelTransfer(program);
+}

@@ -1,0 +1,21 @@
+// How a loaded program becomes ready to run: its data space gets what compiled code expects to find there.
+#pragma once
+#include "execsys/DSHeader.h"
+#include "qxrt/Execution.h"
+
+enum CodeOperation : uint32_t {  // places in CProcs; what is null happens in the usual way
+    kInitCode = 5,
+    kPrepareStart = 17,
+    kMainBlockSize = 19,
+    kInflate = 20,
+    kDeflate = 21,
+    kCopyInvariants = 24,
+};
+
+constexpr uint32_t kDSCodeInfoWords = 51;
+// What the compiler says of the data space, in numbers of 32 bits; null when it says nothing.
+uint32_t* GetDSCodeInfo(const DSHeader* program);
+
+// Gives a program the priority and the execution system that its VI asks for, and then has its code initialised. 2: there
+// is no code to do that. Nothing happens for VIs that never run.
+MgErr DSSetUpRunQueue(DSHeader* program);

@@ -1,0 +1,290 @@
+#include "execsys/PanelTransfer.h"
+
+#include <algorithm>
+#include <cstring>
+
+#include "execsys/DataSpace.h"
+#include "mgcore/DebugStream.h"
+#include "mgcore/MemoryManager.h"
+#include "mgcore/ThMutex.h"
+#include "qxrt/DataCopy.h"
+#include "tdcore/SharedTDs.h"
+#include "tdcore/TDArray.h"
+#include "typedesc/DSTM.h"
+
+namespace {
+
+IFrontPanelExec* gPanels;
+
+uint8_t* At(DSHeader* program, uint32_t offset) {
+    return reinterpret_cast<uint8_t*>(program) + offset;
+}
+TransferBuffer* Buffer(DSHeader* program, const FPDCOInfo& control) {
+    return reinterpret_cast<TransferBuffer*>(At(program, control.bufOffset));
+}
+bool HasType(const DSTM& types, uint32_t index) {
+    const uint32_t position = index & ~DSTM::kSecondTable;
+    return position < (index & DSTM::kSecondTable ? types.SecondCount() : types.Count());
+}
+const TDImpPtr& BufferedType(const DSHeader* program, const FPDCOInfo& control) {
+    return GetEltTDR(program->typeMap->Get(control.bufItem).type, 1);
+}
+
+// False for one whose buffer is not in the data space.
+bool Derive(DSHeader* program, FPDCOInfo* control) {
+    DSTM* const types = program->typeMap;
+    if (!HasType(*types, control->bufItem) || control->bufItem & DSTM::kSecondTable) return false;
+    const TDImpPtr& cluster = types->Get(control->bufItem).type;
+    if (!cluster.IsCluster() || !program->dataSpace->Value(control->bufItem)) return false;
+    const TDImpPtr& value = BufferedType(program, *control);
+    control->bufOffset = types->Offset(control->bufItem);
+    control->valueOffset = value.AlignOffset(control->bufOffset + sizeof(TransferBuffer));
+    control->valueSize = value.DataSize();
+    const uint64_t end = uint64_t{control->valueOffset} + control->valueSize;
+    if (!value || end > uint64_t{control->bufOffset} + cluster.DataSize()) return false;
+    control->dataOffset = HasType(*types, control->dataItem) ? types->Offset(control->dataItem) : 0;
+    control->secondOffset = HasType(*types, control->secondItem) ? types->Offset(control->secondItem) : 0;
+    const TDImpPtr& type = DCOValueType(program, *control);
+    control->arrHdrSize = type.IsArray() ? static_cast<uint8_t>(static_cast<TDArrayImp*>(type.Get())->HeaderSize())
+                          : type.IsStringBase() || type.IsTag() ? 4
+                                                                : 0;
+    return true;
+}
+
+// Whether the panel shows what the program writes, or is to be told of it.
+bool FollowsWrites(const DSHeader* program, const TransferBuffer& buffer) {
+    constexpr uint8_t kHidden = 1, kTracked = 4;
+    return buffer.opFlags & kTracked ||
+           (program->tracksPanelTransfer && program->panelFollowsCalls && !(buffer.opFlags & kHidden));
+}
+
+void CopyFlat(const FPDCOInfo& control, const uint8_t* source, uint8_t* destination) {
+    if (control.atomicValue && control.valueSize == 8) {
+        uint64_t value;
+        __atomic_load(reinterpret_cast<const uint64_t*>(source), &value, __ATOMIC_ACQUIRE);
+        __atomic_store(reinterpret_cast<uint64_t*>(destination), &value, __ATOMIC_RELEASE);
+    } else {
+        std::memmove(destination, source, control.valueSize);
+    }
+}
+
+bool HasAnySize(int32_t size) {
+    return size == 0 || size == -1;
+}
+
+// Between blocks that keep their room; buffered is the one of the two that lies in the transfer buffer.
+MgErr CopyFixedHandle(const FPDCOInfo& control, UHandle from, UHandle to, UHandle buffered, int32_t size,
+                      const char* caller) {
+    if (!from) return kErrNone;
+    if (!to) return kErrBadArg;
+    const int64_t room = DSGetHandleSize(buffered);
+    int64_t bytes = size & INT32_MAX;
+    if (size > 0 && room >= control.arrHdrSize) {
+        int32_t overflow = 0;
+        const int64_t count =
+            NArrayElts(control.rank ? control.rank : 1, reinterpret_cast<const int32_t*>(*from), &overflow);
+        if (overflow || __builtin_mul_overflow(count, int64_t{control.eltSize}, &bytes) || bytes < 0 ||
+            bytes > size - control.arrHdrSize)
+            bytes = INT64_MAX;
+        else
+            bytes += control.arrHdrSize;
+    }
+    if (bytes > room) {
+        DbgMsg(kDWarn) << "bad handle size in " << caller << "()";
+        return kErrBadArg;
+    }
+    std::memmove(*to, *from, static_cast<size_t>(bytes));
+    return kErrNone;
+}
+
+}  // namespace
+
+void SetFrontPanelExec(IFrontPanelExec* panels) {
+    gPanels = panels;
+}
+
+FPDCOInfo* GetFPDCOInfo(const DSHeader* program, int32_t control) {
+    if (!program->dcoTableOffset || control < 0 || control >= program->nDCOs) return nullptr;
+    return reinterpret_cast<FPDCOInfo*>(program->viInvariantDataSpacePtr + program->dcoTableOffset) + control;
+}
+
+const TDImpPtr& DCOValueType(const DSHeader* program, const FPDCOInfo& control) {
+    const DSTM& types = *program->typeMap;
+    return HasType(types, control.dataItem) ? types.Get(control.dataItem).type : BufferedType(program, control);
+}
+
+MgErr InitPanelTransfer(DSHeader* program) {
+    MgErr err = kErrNone;
+    int32_t ready = 0;
+    for (; FPDCOInfo* const control = GetFPDCOInfo(program, ready); ready++) {
+        // Clones that share the table find it filled in, and may run already.
+        if (control->index != ready || (!program->sharesInvariant && !Derive(program, control))) {
+            DbgMsg(kDWarn) << "Corrupted FPDCOInfoTable";
+            err = kErrBadArg;
+            break;
+        }
+        TransferBuffer* const buffer = Buffer(program, *control);
+        err = ThMutexCreate(&buffer->mutex, "DCOTransfer");
+        if (err) break;
+        buffer->linked = control->linkedFlag != 0;
+    }
+    if (!err) return kErrNone;
+    program->nDCOs = ready;
+    DisposePanelTransfer(program);
+    program->nDCOs = 0;
+    return err;
+}
+
+void DisposePanelTransfer(DSHeader* program) {
+    for (int32_t i = 0; const FPDCOInfo* const control = GetFPDCOInfo(program, i); i++) {
+        ThMutex& mutex = Buffer(program, *control)->mutex;
+        if (mutex) ThMutexDestroy(mutex);
+        mutex = nullptr;
+    }
+}
+
+MgErr CopyDCOValue(DSHeader* program, const FPDCOInfo& control, const void* source, void* destination) {
+    enum { kBytes = 6, kString = 7, kFlatArray = 9, kFixedArray = 10, kFixedString = 13, kCompiled = 15, kObject = 16, kLastCopy };
+    using CompiledCopy = MgErr(DSHeader*, const FPDCOInfo*, const void*, void*);
+    const uint8_t copy = control.copyProcIdx;
+    if (copy > kLastCopy) {
+        DbgMsg(kDWarn) << "copyProcIdx is out of range fpe->copyProcIdx:" << copy;
+        return kErrBadArg;
+    }
+    if (copy >= 1 && copy <= kBytes) {
+        std::memmove(destination, source, copy < kBytes ? size_t{1} << (copy - 1) : control.valueSize);
+        return kErrNone;
+    }
+    if (copy == kString) return CopyLStr(*static_cast<const LStrHandle*>(source), static_cast<LStrHandle*>(destination));
+    if (copy == kCompiled && program->codeBlock) {
+        uint32_t platform;
+        std::memcpy(&platform, program->codeBlock + 4, sizeof platform);
+        if (platform == FourCC("ux64"))
+            return reinterpret_cast<CompiledCopy*>(program->codeBlock + control.compiledCopy)(program, &control, source,
+                                                                                              destination);
+    }
+    const TDImpPtr& type = DCOValueType(program, control);
+    if (type.IsArrayInterface() || type.IsInterfaceToData()) {
+        DbgMsg(kDWarn) << "CopyDCOValue : Unhandled array interface";
+        return kErrGeneric;
+    }
+    if (copy == kFlatArray)
+        return CopyFlatArray(control.arrHdrSize, *static_cast<const UHandle*>(source), static_cast<UHandle*>(destination),
+                             control.rank ? control.rank : 1, static_cast<int32_t>(control.eltSize));
+    if ((copy == kFixedArray || copy == kFixedString) && !*static_cast<const UHandle*>(source)) return kErrNone;
+    if (copy == kObject && !type.IsUDClassInst()) return kErrGeneric;
+    return type.CopyData(source, destination, 0, DataSpaceContext(program));
+}
+
+MgErr ReadDCOTransferData(DSHeader* program, int32_t index, void* destination, int32_t mode, const void*, const void*) {
+    const FPDCOInfo* const control = GetFPDCOInfo(program, index);
+    if (!control) return kErrNone;
+    TransferBuffer* const buffer = Buffer(program, *control);
+    ThMutexScope lock(buffer->mutex);
+    uint8_t* const pending = mode == kReadForDiagram ? &buffer->pendingForDiagram
+                             : mode == kReadForPanel ? &buffer->pendingForPanel
+                                                     : nullptr;
+    if (pending ? !*pending : mode != kReadAlways) return kErrNone;
+    const MgErr err = CopyDCOValue(program, *control, At(program, control->valueOffset), destination);
+    if (err || !pending) return err;  // what could not be read still waits
+    if (mode == kReadForPanel && gPanels) gPanels->ValueWasRead(program, index);
+    *pending = 0;
+    return kErrNone;
+}
+
+MgErr WriteDCOTransferData(DSHeader* program, int32_t index, const void* source, int32_t mode, const void*, const void*,
+                           int32_t convert) {
+    const FPDCOInfo* const control = GetFPDCOInfo(program, index);
+    if (!control || mode < 0) return kErrNone;
+    if (program->showsWrites) {
+        if (mode > kWriteForBoth) mode = kWriteForBoth;
+    } else {
+        if (mode == kWriteFromDiagram || mode > kWriteFromDiagramAlways) return kErrNone;
+        if (mode == kWriteFromDiagramAlways) mode = kWriteFromDiagram;
+    }
+
+    TransferBuffer* const buffer = Buffer(program, *control);
+    uint8_t* const value = At(program, control->valueOffset);
+    bool tell;
+    {
+        ThMutexScope lock(buffer->mutex);
+        tell = mode != kWriteFromPanel && (buffer->updateRequested || !buffer->pendingForPanel);
+        if (mode == kWriteFromPanel) buffer->updateRequested = 0;
+        if (!convert && control->compareFirst && tell && !buffer->force &&
+            !std::memcmp(value, source, control->valueSize)) {
+            if (mode == kWriteForBoth) buffer->pendingForDiagram = 1;
+            return kErrNone;
+        }
+        const MgErr err = convert ? DCOValueType(program, *control)
+                                        .CopyDataConvert(BufferedType(program, *control), source, value)
+                                  : CopyDCOValue(program, *control, source, value);
+        if (err) return err;
+        buffer->pendingForPanel = mode != kWriteFromPanel;
+        buffer->pendingForDiagram = mode != kWriteFromDiagram;
+        tell = tell && FollowsWrites(program, *buffer);
+        if (tell && gPanels) buffer->updateRequested = 0;
+    }
+    if (!gPanels) return kErrNone;
+    if (mode == kWriteFromPanel) gPanels->NewPanelInput(program);
+    return tell ? gPanels->ScheduleDisplayUpdate(program, index) : kErrNone;
+}
+
+MgErr ReadFlatTransferData(DSHeader* program, int32_t index, void* destination, const void*, const void*) {
+    const FPDCOInfo* const control = GetFPDCOInfo(program, index);
+    if (!control) return kErrNone;
+    ThMutexScope lock(Buffer(program, *control)->mutex);
+    CopyFlat(*control, At(program, control->valueOffset), static_cast<uint8_t*>(destination));
+    return kErrNone;
+}
+
+MgErr WriteFlatTransferData(DSHeader* program, int32_t index, const void* source, const void* observer1,
+                            const void* observer2) {
+    const FPDCOInfo* const control = GetFPDCOInfo(program, index);
+    if (!control) return kErrNone;
+    TransferBuffer* const buffer = Buffer(program, *control);
+    {
+        ThMutexScope lock(buffer->mutex);
+        if (!FollowsWrites(program, *buffer)) {
+            CopyFlat(*control, static_cast<const uint8_t*>(source), At(program, control->valueOffset));
+            buffer->pendingForDiagram = buffer->pendingForPanel = buffer->updateRequested = 1;
+            return kErrNone;
+        }
+    }
+    return WriteDCOTransferData(program, index, source, kWriteForBoth, observer1, observer2, false);
+}
+
+MgErr ReadFlatHandleTransferData(DSHeader* program, int32_t index, UHandle* destination, const void*, const void*,
+                                 int32_t size) {
+    const FPDCOInfo* const control = GetFPDCOInfo(program, index);
+    if (!control) return kErrNone;
+    ThMutexScope lock(Buffer(program, *control)->mutex);
+    const UHandle value = *reinterpret_cast<UHandle*>(At(program, control->valueOffset));
+    if (!HasAnySize(size))
+        return CopyFixedHandle(*control, value, *destination, value, size, "ReadFlatHandleTransferData");
+    if (value && DSGetHandleSize(value)) return DSCopyHandle(destination, value);
+    return *destination ? DSDisposeHandleVar(destination) : kErrNone;
+}
+
+MgErr WriteFlatHandleTransferData(DSHeader* program, int32_t index, const UHandle* source, const void* observer1,
+                                  const void* observer2, int32_t size) {
+    const FPDCOInfo* const control = GetFPDCOInfo(program, index);
+    if (!control) return kErrNone;
+    TransferBuffer* const buffer = Buffer(program, *control);
+    {
+        ThMutexScope lock(buffer->mutex);
+        if (!FollowsWrites(program, *buffer)) {
+            UHandle* const value = reinterpret_cast<UHandle*>(At(program, control->valueOffset));
+            MgErr err = kErrNone;
+            if (!HasAnySize(size))
+                err = CopyFixedHandle(*control, *source, *value, *value, size, "WriteFlatHandleTransferData");
+            else if (*source && DSGetHandleSize(*source))
+                err = DSCopyHandle(value, *source);
+            else if (*value)
+                std::memset(**value, 0, std::min<size_t>(DSGetHandleSize(*value), std::max<size_t>(control->arrHdrSize, 4)));
+            if (err) return err;
+            buffer->pendingForDiagram = buffer->pendingForPanel = buffer->updateRequested = 1;
+            return kErrNone;
+        }
+    }
+    return WriteDCOTransferData(program, index, source, kWriteForBoth, observer1, observer2, false);
+}

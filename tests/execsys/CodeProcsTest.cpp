@@ -1,0 +1,81 @@
+#include "execsys/CodeProcs.h"
+
+#include "Programs.h"
+#include "execsys/DataSpace.h"
+#include "tdcore/QualifiedName.h"
+#include "tdcore/SharedTDs.h"
+#include "tdcore/TDBlock.h"
+#include "typedesc/DSTM.h"
+#include "vi/VIKinds.h"
+#include "vi/VISettings.h"
+
+namespace {
+
+// A program with two clumps, as it is when it has been loaded.
+class CodeProcsThreadTest : public ExecSystemThreadTest {
+protected:
+    CodeProcsThreadTest() : vi(LinkIdentity::Intern(QualifiedName::Empty(), 0, nullptr)) {
+        for (const TDImpPtr& type : {GetVoidTDR(), MakeAlignedBlockTD(204, 8), MakeAlignedBlockTD(2 * kClumpSize, 64)}) {
+            uint32_t index = 0;
+            EXPECT_EQ(0, types.AddTD(type, 0, &index));
+        }
+        code.operations[kInitCode] = reinterpret_cast<void*>(NormalVIInitProc);
+        MgErr err = -1;
+        space = DataSpace::Create(&err, &vi, &types, &code);
+        EXPECT_EQ(0, err);
+        info = GetDSCodeInfo(space->Header());
+        info[9] = 2;
+        info[11] = 2;
+    }
+    StandardVI vi;
+    DSTM types;
+    CProcs code{};
+    std::unique_ptr<DataSpace> space;
+    uint32_t* info = nullptr;
+};
+
+TEST_F(CodeProcsThreadTest, ALoadedProgramRunsItsClumps) {
+    Start();
+    vi.Settings().priority = 3;
+    vi.Settings().execSystem = 2;
+    DSHeader* const program = space->Header();
+    ASSERT_EQ(0, DSSetUpRunQueue(program));
+    EXPECT_EQ(RunQIndexFor(3, 2), program->dsExecSystemIndex);
+    EXPECT_EQ(types.Offset(2), info[10]);
+    EXPECT_EQ(3, program->runCategory);
+    code.runProcs[0] = [](DSHeader* owner, QE* element, int64_t) -> int64_t {
+        if (element->index == kTopQE)
+            for (uint32_t i = 0; i < owner->nClumps; i++) CondSchedClmp(QEFromIdx(owner, kFirstClumpQE + i), -1, 1, 0, element);
+        gDone++;
+        return 0;
+    };
+    ASSERT_EQ(0, StartThreadsFor(3, 2));
+    for (uint32_t i : {kTopQE, kFirstClumpQE, kFirstClumpQE + 1}) QEFromIdx(program, i)->resumeState = 1;
+    StartTopLevelElement(program, 3, true);
+    WaitFor(3);
+    FinishExec();
+    NormalVIDisposeProc(program);
+}
+
+TEST_F(CodeProcsThreadTest, ClumpsMoveWithTheDataSpace) {
+    ASSERT_EQ(0, NormalVIInitProc(space->Header()));
+    uint32_t index = 0;
+    for (int i = 0; i < 1000; i++) ASSERT_EQ(0, space->AddValue(GetUInt64TDR(), 0, &index));
+    EXPECT_EQ(space->Value(2), space->Header()->clumpQEs);
+    EXPECT_EQ(space->Header(), QEFromIdx(space->Header(), kFirstClumpQE + 1)->owner);
+}
+
+TEST_F(CodeProcsThreadTest, RefusesWhatItCannotPrepare) {
+    info[9] = 3;  // more clumps than there is room for
+    EXPECT_EQ(1, NormalVIInitProc(space->Header()));
+    info[9] = 2;
+    info[6] = 1;  // a control without a table
+    info[8] = 77;
+    EXPECT_EQ(1, NormalVIInitProc(space->Header()));
+    info[6] = 0;
+    info[13] = 1;
+    EXPECT_EQ(53, NormalVIInitProc(space->Header()));
+    EXPECT_EQ(2, (code.operations[kInitCode] = nullptr, Start(), DSSetUpRunQueue(space->Header())));
+}
+
+}  // namespace
