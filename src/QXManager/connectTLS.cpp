@@ -93,21 +93,21 @@ MgErr Secure(const char* who, bool isServer, uint32_t connection, uint32_t confi
     if (!conn->IsOpen()) return kNCClosed;
     if (conn->socket->IsSecure()) return kTLSAlreadySecure;
     if (conn->state || conn->busy) return kNCBusy;
-    MgErr err = TryMgErr([&] {
+    try {
         const std::lock_guard lock(gTLSMutex);
         const TLSConf* const conf = NCTLSConfInfoPtr(configuration);
-        if (!conf) return MgErr{kErrBadArg};
+        if (!conf) return kErrBadArg;
         conn->socket = std::make_unique<QXSSLSocket>(*conn->socket, conf, host, verify, chain, isServer);
-        return MgErr{kErrNone};
-    });
-    if (err) {
-        DbgMsg(kDWarn) << who << " failed: " << err;
+    } catch (...) {
+        QXExcept caught(kErrNone, "", __FILE__, __LINE__);
+        const QXExcept& failure = GetExceptionInCatch(caught, __FILE__, __LINE__);
+        DbgMsg(kDWarn) << who << " failed: " << failure.GetErrorCode() << ": " << failure.GetDetail();
         shutdown(conn->socket->Descriptor(), SHUT_RDWR);  // nothing may go on in the clear
-        return err;
+        return failure.GetErrorCode();
     }
     conn->pushback = {};  // came in the clear, and must not pass for secured
     conn->events = 0;
-    err = conn->socket->Handshake(kErrNone);
+    MgErr err = conn->socket->Handshake(kErrNone);
     if (err == kNCInProgress) {
         conn->pbWrite = NCNewParamBlock(conn, nullptr, 0, timeoutMs, callback, refcon);
         err = NCWatchPending(conn, conn->pbWrite);

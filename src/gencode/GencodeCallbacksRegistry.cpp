@@ -32,6 +32,7 @@ MgErr InitGencodeCallbacks() {
         gencode::GetLLVMCallbacks,
         gencode::GetCollectionsCallbacks,
         gencode::GetJSONCallbacks,
+        gencode::GetTLSCallbacks,
     };
     for (const auto module : kModules)
         if (MgErr err = RegisterGencodeCallbacks(module())) return err;

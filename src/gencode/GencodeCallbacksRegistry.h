@@ -23,4 +23,5 @@ ICallbackModule* GetQueueNotifierCallbacks();
 ICallbackModule* GetLLVMCallbacks();
 ICallbackModule* GetCollectionsCallbacks();
 ICallbackModule* GetJSONCallbacks();
+ICallbackModule* GetTLSCallbacks();
 }  // namespace gencode

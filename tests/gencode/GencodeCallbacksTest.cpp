@@ -9,6 +9,7 @@
 #include "qxrt/MemoryManager.h"
 #include "qxrt/TypedData.h"
 #include "qxrt/Variant.h"
+#include "server/tlssupp.h"
 
 using namespace gencode;
 
@@ -41,7 +42,7 @@ TEST_F(GencodeCallbacksTest, EveryRoutineHasItsIndex) {
         {12, 37, ROUTINE(FPReadBinaryInPlace)}, {24, 1, ROUTINE(LHStrCmp)},
         {24, 34, ROUTINE(LHStrEqual)}, {48, 32, ROUTINE(Float64ToUInt64)}, {48, 45, ROUTINE(ToPolarFloat32)},
         {48, 80, ROUTINE(Atan2Float80)}, {48, 82, ROUTINE(Float80ToUInt64)}, {48, 100, CallToNonexistentRoutine},
-        {48, 141, CallToNonexistentRoutine},
+        {48, 141, CallToNonexistentRoutine}, {51, 2, ROUTINE(TLSStartCover)}, {51, 11, ROUTINE(NCTLSIsSecure)},
     };
     for (const auto& c : cases) EXPECT_EQ(c.routine, Resolved(c.module, c.index)) << c.module << ' ' << c.index;
     EXPECT_EQ(23, GetLLVMCallbacks()->FindRoutine(CallToNonexistentRoutine));
