@@ -22,11 +22,21 @@ QX_EXPORT MgErr ReadDCOTransferData(DSHeader* program, int32_t control, void* de
 /* convert: the value has the type that the control has in the diagram, which may differ from that on the panel. */
 QX_EXPORT MgErr WriteDCOTransferData(DSHeader* program, int32_t control, const void* source, int32_t mode,
                                      const void* observer1, const void* observer2, int32_t convert);
+/* A program changes a control of another one, which only keeps values. */
+QX_EXPORT MgErr WriteQXGlobal(DSHeader* program, int32_t control, const void* value, const void* observer1,
+                              const void* observer2);
 
 /* Values that own nothing. */
 QX_EXPORT MgErr ReadFlatTransferData(DSHeader* program, int32_t control, void* destination, const void* observer1,
                                      const void* observer2);
 QX_EXPORT MgErr WriteFlatTransferData(DSHeader* program, int32_t control, const void* source, const void* observer1,
                                       const void* observer2);
+/* Strings, and arrays of elements that own nothing. size: 0 or -1 for those of any size, whose handle is made, resized or
+ * disposed as needed. Else the block keeps its room, which is the most bytes there may be, or with the top bit exactly so
+ * many; 1, and nothing is copied, when there are more. */
+QX_EXPORT MgErr ReadFlatHandleTransferData(DSHeader* program, int32_t control, UHandle* destination,
+                                           const void* observer1, const void* observer2, int32_t size);
+QX_EXPORT MgErr WriteFlatHandleTransferData(DSHeader* program, int32_t control, const UHandle* source,
+                                            const void* observer1, const void* observer2, int32_t size);
 
 #endif

@@ -288,6 +288,7 @@ class ConnectionManager_Service final : public RefcountedServiceObject_T<Connect
             NCRunCompletions(true);
             UninitNotify();
             FinishNameLookUps();
+            FinishTLS();
         }
         if (gNet->connections.IsValid()) gNet->connections.Dispose();
         if (gNet->pollHandler) DeallocOccurHdlr(gNet->pollHandler);

@@ -1,9 +1,11 @@
 #include "execsys/PanelTransfer.h"
 
+#include <algorithm>
 #include <cstring>
 
 #include "execsys/DataSpace.h"
 #include "mgcore/DebugStream.h"
+#include "mgcore/MemoryManager.h"
 #include "mgcore/ThMutex.h"
 #include "qxrt/DataCopy.h"
 #include "tdcore/SharedTDs.h"
@@ -64,6 +66,35 @@ void CopyFlat(const FPDCOInfo& control, const uint8_t* source, uint8_t* destinat
     } else {
         std::memmove(destination, source, control.valueSize);
     }
+}
+
+bool HasAnySize(int32_t size) {
+    return size == 0 || size == -1;
+}
+
+// Between blocks that keep their room; buffered is the one of the two that lies in the transfer buffer.
+MgErr CopyFixedHandle(const FPDCOInfo& control, UHandle from, UHandle to, UHandle buffered, int32_t size,
+                      const char* caller) {
+    if (!from) return kErrNone;
+    if (!to) return kErrBadArg;
+    const int64_t room = DSGetHandleSize(buffered);
+    int64_t bytes = size & INT32_MAX;
+    if (size > 0 && room >= control.arrHdrSize) {
+        int32_t overflow = 0;
+        const int64_t count =
+            NArrayElts(control.rank ? control.rank : 1, reinterpret_cast<const int32_t*>(*from), &overflow);
+        if (overflow || __builtin_mul_overflow(count, int64_t{control.eltSize}, &bytes) || bytes < 0 ||
+            bytes > size - control.arrHdrSize)
+            bytes = INT64_MAX;
+        else
+            bytes += control.arrHdrSize;
+    }
+    if (bytes > room) {
+        DbgMsg(kDWarn) << "bad handle size in " << caller << "()";
+        return kErrBadArg;
+    }
+    std::memmove(*to, *from, static_cast<size_t>(bytes));
+    return kErrNone;
 }
 
 }  // namespace
@@ -220,4 +251,49 @@ MgErr WriteFlatTransferData(DSHeader* program, int32_t index, const void* source
         }
     }
     return WriteDCOTransferData(program, index, source, kWriteForBoth, observer1, observer2, false);
+}
+
+MgErr ReadFlatHandleTransferData(DSHeader* program, int32_t index, UHandle* destination, const void*, const void*,
+                                 int32_t size) {
+    const FPDCOInfo* const control = GetFPDCOInfo(program, index);
+    if (!control) return kErrNone;
+    ThMutexScope lock(Buffer(program, *control)->mutex);
+    const UHandle value = *reinterpret_cast<UHandle*>(At(program, control->valueOffset));
+    if (!HasAnySize(size))
+        return CopyFixedHandle(*control, value, *destination, value, size, "ReadFlatHandleTransferData");
+    if (value && DSGetHandleSize(value)) return DSCopyHandle(destination, value);
+    return *destination ? DSDisposeHandleVar(destination) : kErrNone;
+}
+
+MgErr WriteFlatHandleTransferData(DSHeader* program, int32_t index, const UHandle* source, const void* observer1,
+                                  const void* observer2, int32_t size) {
+    const FPDCOInfo* const control = GetFPDCOInfo(program, index);
+    if (!control) return kErrNone;
+    TransferBuffer* const buffer = Buffer(program, *control);
+    {
+        ThMutexScope lock(buffer->mutex);
+        if (!FollowsWrites(program, *buffer)) {
+            UHandle* const value = reinterpret_cast<UHandle*>(At(program, control->valueOffset));
+            MgErr err = kErrNone;
+            if (!HasAnySize(size))
+                err = CopyFixedHandle(*control, *source, *value, *value, size, "WriteFlatHandleTransferData");
+            else if (*source && DSGetHandleSize(*source))
+                err = DSCopyHandle(value, *source);
+            else if (*value)
+                std::memset(**value, 0, std::min<size_t>(DSGetHandleSize(*value), std::max<size_t>(control->arrHdrSize, 4)));
+            if (err) return err;
+            buffer->pendingForDiagram = buffer->pendingForPanel = buffer->updateRequested = 1;
+            return kErrNone;
+        }
+    }
+    return WriteDCOTransferData(program, index, source, kWriteForBoth, observer1, observer2, false);
+}
+
+MgErr WriteQXGlobal(DSHeader* program, int32_t index, const void* value, const void* observer1, const void* observer2) {
+    const FPDCOInfo* const control = GetFPDCOInfo(program, index);
+    if (!control) return kErrNone;
+    using Hook = void(DSHeader*, const void*);
+    if (control->preWriteHook && program->codeBlock && value != At(program, control->dataOffset))
+        reinterpret_cast<Hook*>(program->codeBlock + control->preWriteHook)(program, value);
+    return WriteDCOTransferData(program, index, value, kWriteForBoth, observer1, observer2, false);
 }

@@ -115,12 +115,52 @@ TEST_F(PanelTransferTest, FlatValuesWaitUntilThePanelFollows) {
     EXPECT_EQ(9, read);
 }
 
+TEST_F(PanelTransferTest, GlobalsTellTheirCodeBeforeTheyChange) {
+    static int32_t before;
+    void (*const hook)(DSHeader*, const void*) = [](DSHeader* header, const void*) {
+        ReadDCOTransferData(header, kNumber, &before, kReadAlways, nullptr, nullptr);
+    };
+    program->codeBlock = reinterpret_cast<uint8_t*>(hook) - 16;
+    GetFPDCOInfo(program, kNumber)->preWriteHook = 16;
+    Write(5, kWriteForBoth);
+    const int32_t value = 6;
+    EXPECT_EQ(0, WriteQXGlobal(program, kNumber, &value, nullptr, nullptr));
+    EXPECT_EQ(5, before);
+    EXPECT_EQ(6, Read(kReadForDiagram));
+    EXPECT_EQ(6, Read(kReadForPanel));
+}
+
 TEST_F(PanelTransferTest, TextsAreCopied) {
     LongText text("of the panel"), read;
     EXPECT_EQ(0, WriteDCOTransferData(program, kText, text.Var(), kWriteFromPanel, nullptr, nullptr, false));
     (*text)->str[0] = 'X';
     EXPECT_EQ(0, ReadDCOTransferData(program, kText, read.Var(), kReadForDiagram, nullptr, nullptr));
     EXPECT_EQ("of the panel", read.Str());
+}
+
+TEST_F(PanelTransferTest, FlatHandlesKeepToTheirRoom) {
+    program->tracksPanelTransfer = 0;
+    GetFPDCOInfo(program, kText)->eltSize = 1;
+    const auto write = [this](LongText& text, int32_t size) {
+        return WriteFlatHandleTransferData(program, kText, text.UVar(), nullptr, nullptr, size);
+    };
+    const auto read = [this](LongText& text, int32_t size) {
+        return ReadFlatHandleTransferData(program, kText, text.UVar(), nullptr, nullptr, size);
+    };
+    LongText text("eight by"), out, none, shorter("four"), longer("longer than that");
+    EXPECT_EQ(0, write(text, 0));
+    EXPECT_EQ(0, read(out, 0));
+    EXPECT_EQ("eight by", out.Str());
+    EXPECT_EQ(0, write(shorter, 12));
+    EXPECT_EQ(0, read(out, 12));
+    EXPECT_EQ("four", out.Str());
+    DebugCapture messages;
+    EXPECT_EQ(1, write(longer, 12));
+    EXPECT_EQ(1, write(longer, 100));  // the buffer has less room than the caller says
+    EXPECT_TRUE(messages.Has(3, "bad handle size in WriteFlatHandleTransferData()"));
+    EXPECT_EQ(0, write(none, 0));
+    EXPECT_EQ(0, read(out, 0));
+    EXPECT_EQ("", out.Str());
 }
 
 TEST_F(PanelTransferTest, RefusesWhatTheTableCannotMean) {
