@@ -22,6 +22,9 @@ QX_EXPORT MgErr ReadDCOTransferData(DSHeader* program, int32_t control, void* de
 /* convert: the value has the type that the control has in the diagram, which may differ from that on the panel. */
 QX_EXPORT MgErr WriteDCOTransferData(DSHeader* program, int32_t control, const void* source, int32_t mode,
                                      const void* observer1, const void* observer2, int32_t convert);
+/* A program changes a control of another one, which only keeps values. */
+QX_EXPORT MgErr WriteQXGlobal(DSHeader* program, int32_t control, const void* value, const void* observer1,
+                              const void* observer2);
 
 /* Values that own nothing. */
 QX_EXPORT MgErr ReadFlatTransferData(DSHeader* program, int32_t control, void* destination, const void* observer1,

@@ -126,3 +126,10 @@ void NormalVIDisposeProc(DSHeader* program) {
     program->isInitialised = 0;
     DisposePanelTransfer(program);
 }
+
+bool FlagAnxiousDeallocVarProc(DSHeader* program) {
+    const bool isSubroutine = program->vi && program->vi->flags & viSubroutine;
+    program->recovery = 1;
+    if (!isSubroutine) program->panelRequests |= 1;
+    return isSubroutine;
+}

@@ -19,3 +19,5 @@ uint32_t* GetDSCodeInfo(const DSHeader* program);
 // Gives a program the priority and the execution system that its VI asks for, and then has its code initialised. 2: there
 // is no code to do that. Nothing happens for VIs that never run.
 MgErr DSSetUpRunQueue(DSHeader* program);
+// The program's values are to give back memory after its run. Whether it is a subroutine; then its caller sees to it.
+bool FlagAnxiousDeallocVarProc(DSHeader* program);

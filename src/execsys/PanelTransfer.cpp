@@ -288,3 +288,12 @@ MgErr WriteFlatHandleTransferData(DSHeader* program, int32_t index, const UHandl
     }
     return WriteDCOTransferData(program, index, source, kWriteForBoth, observer1, observer2, false);
 }
+
+MgErr WriteQXGlobal(DSHeader* program, int32_t index, const void* value, const void* observer1, const void* observer2) {
+    const FPDCOInfo* const control = GetFPDCOInfo(program, index);
+    if (!control) return kErrNone;
+    using Hook = void(DSHeader*, const void*);
+    if (control->preWriteHook && program->codeBlock && value != At(program, control->dataOffset))
+        reinterpret_cast<Hook*>(program->codeBlock + control->preWriteHook)(program, value);
+    return WriteDCOTransferData(program, index, value, kWriteForBoth, observer1, observer2, false);
+}

@@ -6,6 +6,7 @@
 #include "execsupp/ExternalCalls.h"
 #include "execsupp/RsrcObjNames.h"
 #include "execsys/Clumps.h"
+#include "execsys/CodeProcs.h"
 #include "execsys/EContext.h"
 #include "gencode/GencodeCallbacksRegistry.h"
 #include "mdt/MeasurementData.h"
@@ -56,10 +57,10 @@ static const Routine kRoutines[] = {
     /*  41 */ ROUTINE(WriteFlatTransferData), ROUTINE(WriteFlatHandleTransferData), ROUTINE(ReadFlatTransferData),
     /*  44 */ ROUTINE(ReadFlatHandleTransferData), MISSING(VICodeFailure), ROUTINE(NormalVIInitProc),
     /*  47 */ ROUTINE(NormalVIDisposeProc), MISSING(NormalVILoadProc), ROUTINE(RTSetCleanupProc),
-    /*  50 */ MISSING(FlagAnxiousDeallocVarProc), MISSING(OpenSubWindow), MISSING(Write2DStripChartHistoryData),
+    /*  50 */ ROUTINE(FlagAnxiousDeallocVarProc), MISSING(OpenSubWindow), MISSING(Write2DStripChartHistoryData),
     /*  53 */ MISSING(WriteNonFlatVectChartHistoryData), MISSING(WriteVectStripChartHistoryDataUID),
     /*  55 */ ROUTINE(ReadDCOTransferData), MISSING(LatchedBoolTxDataHasBeenRead),
-    /*  57 */ MISSING(InitDisposeProtectedStripChartRec), MISSING(WriteQXGlobal), ROUTINE(ResetToDefaultDataDSTM),
+    /*  57 */ MISSING(InitDisposeProtectedStripChartRec), ROUTINE(WriteQXGlobal), ROUTINE(ResetToDefaultDataDSTM),
     /*  60 */ MISSING(NormalVIRunProc), NOTHING, NOTHING, NOTHING, NOTHING, NOTHING, NOTHING, NOTHING,
     /*  68 */ MISSING(GetCallChain), ROUTINE(SetErrorIOClust), ROUTINE(SetErrorIOClustFromRsrc),
     /*  71 */ ROUTINE(SetErrorIOClustWithArg), ROUTINE(DBPrintf), ROUTINE(StopHere), NOTHING, NOTHING, NOTHING,

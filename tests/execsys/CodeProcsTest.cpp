@@ -43,6 +43,8 @@ TEST_F(CodeProcsThreadTest, ALoadedProgramRunsItsClumps) {
     EXPECT_EQ(RunQIndexFor(3, 2), program->dsExecSystemIndex);
     EXPECT_EQ(types.Offset(2), info[10]);
     EXPECT_EQ(3, program->runCategory);
+    EXPECT_FALSE(FlagAnxiousDeallocVarProc(program));
+    EXPECT_EQ(1, program->panelRequests);
     code.runProcs[0] = [](DSHeader* owner, QE* element, int64_t) -> int64_t {
         if (element->index == kTopQE)
             for (uint32_t i = 0; i < owner->nClumps; i++) CondSchedClmp(QEFromIdx(owner, kFirstClumpQE + i), -1, 1, 0, element);

@@ -115,6 +115,21 @@ TEST_F(PanelTransferTest, FlatValuesWaitUntilThePanelFollows) {
     EXPECT_EQ(9, read);
 }
 
+TEST_F(PanelTransferTest, GlobalsTellTheirCodeBeforeTheyChange) {
+    static int32_t before;
+    void (*const hook)(DSHeader*, const void*) = [](DSHeader* header, const void*) {
+        ReadDCOTransferData(header, kNumber, &before, kReadAlways, nullptr, nullptr);
+    };
+    program->codeBlock = reinterpret_cast<uint8_t*>(hook) - 16;
+    GetFPDCOInfo(program, kNumber)->preWriteHook = 16;
+    Write(5, kWriteForBoth);
+    const int32_t value = 6;
+    EXPECT_EQ(0, WriteQXGlobal(program, kNumber, &value, nullptr, nullptr));
+    EXPECT_EQ(5, before);
+    EXPECT_EQ(6, Read(kReadForDiagram));
+    EXPECT_EQ(6, Read(kReadForPanel));
+}
+
 TEST_F(PanelTransferTest, TextsAreCopied) {
     LongText text("of the panel"), read;
     EXPECT_EQ(0, WriteDCOTransferData(program, kText, text.Var(), kWriteFromPanel, nullptr, nullptr, false));

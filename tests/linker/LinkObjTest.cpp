@@ -1,0 +1,97 @@
+#include "linker/LinkObj.h"
+
+#include <gtest/gtest.h>
+
+#include <string>
+
+#include "DebugCapture.h"
+#include "mgcore/PathRef.h"
+#include "tdcore/QualifiedName.h"
+
+namespace {
+
+constexpr uint32_t kVI = FourCC("BSVI"), kData = FourCC("VIDS"), kCall = FourCC("VIVI");
+
+LinkIdentity Id(const char* text, uint64_t context = 1, const char* path = "/a/b.vi") {
+    QualifiedName name;
+    EXPECT_EQ(0, name.SetFromString(text));
+    return LinkIdentity::Intern(name, context, path ? AutoPath(PathRef(path, PathRefFormatUnix())).Get() : nullptr);
+}
+
+class Item final : public LinkObj {
+public:
+    explicit Item(const LinkIdentity& identity, uint32_t type = kVI) : LinkObj(identity), m_type(type) {}
+    uint32_t GetType() const override { return m_type; }
+
+private:
+    const uint32_t m_type;
+};
+
+class Call final : public LinkRef {
+public:
+    using LinkRef::LinkRef;
+    uint32_t GetType() const override { return kCall; }
+    uint32_t GetRefeeType() const override { return kVI; }
+};
+
+Item* Completed(const LinkIdentity& identity, uint32_t type = kVI) {
+    Item* item = new Item(identity, type);
+    EXPECT_EQ(0, item->Complete());
+    return item;
+}
+
+TEST(LinkObjTest, IsFoundByItsIdentityAndKind) {
+    Item *data = Completed(Id("L:x"), kData), *vi = Completed(Id("L:x")), *other = Completed(Id("L:x", 2, nullptr));
+    EXPECT_EQ(data, LookupLinkObj(Id("L:x"), kAnyLinkKind));
+    EXPECT_EQ(vi, LookupLinkObj(Id("L:x", 1, "/elsewhere"), kVI));
+    EXPECT_EQ(other, LookupLinkObj(Id("L:x", 2), kVI));
+    EXPECT_EQ(nullptr, LookupLinkObj(Id("x"), kVI));
+    EXPECT_EQ(vi, FindMatchingLinkObj(Id("x"), kVI, false));  // by its path
+    EXPECT_EQ(nullptr, FindMatchingLinkObj(Id("x", 1, nullptr), kVI, false));
+    EXPECT_EQ(other, FindMatchingLinkObj(Id("x", 1, nullptr), kVI, true));
+    for (Item* item : {data, vi, other}) item->Remove();
+    EXPECT_EQ(nullptr, LookupLinkObj(Id("L:x"), kAnyLinkKind));
+}
+
+TEST(LinkObjTest, ReferencesFollowWhatComesAndGoes) {
+    Item* caller = new Item(Id("caller"));
+    LinkRef* ref = new Call(Id("x"), *caller);
+    new Call(Id("caller"), *caller);  // calls itself
+    Item *data = Completed(Id("x"), kData), *first = Completed(Id("x"));
+    EXPECT_EQ(nullptr, ref->GetRefee());  // the caller is still being made
+    EXPECT_EQ(0, caller->Complete());
+    EXPECT_EQ(first, ref->GetRefee());
+    EXPECT_EQ(caller, caller->GetHeldLinkRefs()[1]->GetRefee());
+    EXPECT_EQ(ref, FindLinkRef(first->GetReferringLinkRefs(), Id("x"), kCall));
+
+    first->Remove();
+    EXPECT_EQ(nullptr, ref->GetRefee());
+    Item* moved = new Item(Id("L:x"));  // the same file, now in a library
+    EXPECT_EQ(nullptr, ref->FindRefee());
+    EXPECT_EQ(0, moved->Complete());
+    EXPECT_EQ(moved, ref->GetRefee());
+    EXPECT_EQ("L:x", ref->GetIdentity().GetDisplayString());
+
+    Item* renamed = Completed(Id("y"));
+    EXPECT_EQ(0, ref->Patch(renamed));
+    EXPECT_TRUE(moved->GetReferringLinkRefs().empty());
+    renamed->Remove();
+    renamed = Completed(Id("y"));  // found in the bucket of its new name
+    EXPECT_EQ(renamed, ref->GetRefee());
+
+    caller->Remove();
+    EXPECT_TRUE(renamed->GetReferringLinkRefs().empty());
+    for (Item* item : {data, moved, renamed}) item->Remove();
+}
+
+TEST(LinkObjTest, IsCompletedOnce) {
+    DebugCapture capture;
+    Item* item = Completed(Id("x", 0));
+    EXPECT_EQ(0, item->Complete());
+    EXPECT_TRUE(capture.Has(kDWarn, "calling complete multiple times for [LinkIdentity \"x\" [ NULL Context]"));
+    item->Remove();
+    (new Item(Id("x", 0)))->Remove();
+    EXPECT_TRUE(capture.Has(kDWarn, "never called complete for [LinkIdentity \"x\" [ NULL Context]"));
+}
+
+}  // namespace
