@@ -79,4 +79,72 @@ TEST_F(TLSThreadTest, WhatIsRefused) {
     EXPECT_EQ(nullptr, read);
 }
 
+// Both ends with the default settings; the results of the client and the server.
+class SecuredThreadTest : public TLSThreadTest {
+protected:
+    std::pair<MgErr, MgErr> Secure(uint32_t clientConf, uint32_t serverConf, bool serverVerifies) {
+        Ended accepted, started;
+        const MgErr accept =
+            NCTLSAccept(server, serverConf, 20000, serverVerifies, Ended::Done, accepted.Refcon(), nullptr);
+        const MgErr start = NCTLSStart(client, clientConf, 20000, nullptr, true, Ended::Done, started.Refcon(), nullptr);
+        const MgErr clientResult = End(start, &started);
+        return {clientResult, End(accept, &accepted)};
+    }
+    uint32_t client = 0, server = 0;
+};
+
+TEST_F(SecuredThreadTest, AServerCanAskWhoTheClientIs) {
+    const struct { bool hasKey, trusts; MgErr expected; } cases[] = {
+        {true, true, 0}, {false, true, kTLSUntrusted}, {true, false, kTLSUntrusted}};
+    for (const auto& c : cases) {
+        Connect(&client, &server);
+        const uint32_t serverConf = identity.Configuration(true, c.trusts);
+        EXPECT_EQ(c.expected, Secure(identity.Configuration(c.hasKey, true), serverConf, true).second)
+            << c.hasKey << c.trusts;
+        NCClose(client);
+        NCClose(server);
+    }
+}
+
+TEST_F(SecuredThreadTest, AWriteThatRanOutOfTimeGoesOnWithTheSameBytesOnly) {
+    Connect(&client, &server);
+    ASSERT_EQ(std::pair(0, 0), Secure(identity.Configuration(false, true), identity.Configuration(true, false), false));
+    std::string text(20000000, '?'), received(text.size(), '?');
+    for (size_t i = 0; i < text.size(); i++) text[i] = static_cast<char>(i * 7 + i / 251);
+    auto size = static_cast<uint32_t>(text.size());
+    ASSERT_EQ(kNCTimeout, NCWriteSync(client, text.data(), &size, 50));
+    EXPECT_EQ(kNCAborted, Write(client, std::string(100000, 'x')));
+    Ended read;
+    auto wanted = static_cast<uint32_t>(text.size());
+    ASSERT_EQ(kNCInProgress,
+              NCRead2(server, received.data(), &wanted, 20000, Ended::Done, read.Refcon(), kNCReadStandard));
+    EXPECT_EQ(0, Write(client, text.substr(size)));
+    EXPECT_EQ(0, read.Wait().err);
+    EXPECT_TRUE(text == received);
+    EXPECT_EQ(0, NCClose(server));
+    MgErr err = 0;
+    for (int i = 0; i < 1000 && !err; i++) err = Write(client, "nobody is there");
+    EXPECT_EQ(kNCClosed, err);
+    EXPECT_EQ(0, NCClose(client));
+}
+
+TEST_F(TLSThreadTest, KeysWithPasswords) {
+    const std::string command = "cd " + identity.folder.Path().string() +
+                                " && openssl pkcs8 -topk8 -in key.pem -passout pass:secret -out locked.pem"
+                                " && openssl pkcs8 -topk8 -in key.pem -passout pass:secret -outform DER -out locked.der";
+    ASSERT_EQ(0, std::system(command.c_str()));
+    const struct { const char* file; TLSFileFormat format; } files[] = {
+        {"locked.pem", kTLSFormatPEM}, {"locked.der", kTLSFormatDER}};
+    for (const auto& file : files) {
+        Path path = identity.PathOf(file.file);
+        LongText right("secret"), wrong("guess"), key;
+        EXPECT_NE(0, TLSReadPrivateKeyFile(path, file.format, nullptr, key.Var())) << file.file;
+        EXPECT_EQ(-715059, TLSReadPrivateKeyFile(path, file.format, wrong.Var(), key.Var())) << file.file;
+        EXPECT_FALSE(key);
+        EXPECT_EQ(0, TLSReadPrivateKeyFile(path, file.format, right.Var(), key.Var())) << file.file;
+        EXPECT_EQ(identity.key.Str(), key.Str()) << file.file;
+        FDestroyPath(&path);
+    }
+}
+
 }  // namespace
