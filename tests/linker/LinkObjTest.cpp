@@ -5,7 +5,10 @@
 #include <string>
 
 #include "DebugCapture.h"
+#include "linker/LinkInfo.h"
+#include "mgcore/DataBuffers.h"
 #include "mgcore/PathRef.h"
+#include "tdcore/QXData.h"
 #include "tdcore/QualifiedName.h"
 
 namespace {
@@ -92,6 +95,49 @@ TEST(LinkObjTest, IsCompletedOnce) {
     item->Remove();
     (new Item(Id("x", 0)))->Remove();
     EXPECT_TRUE(capture.Has(kDWarn, "never called complete for [LinkIdentity \"x\" [ NULL Context]"));
+}
+
+MgErr MakeCall(QXDataReader& reader, uint32_t, LinkObj& refer) {
+    LinkIdentity identity;
+    if (const MgErr err = LinkIdentity::Unflatten(reader, refer.GetIdentity(), 0, &identity)) return err;
+    new Call(identity, refer);
+    return kErrNone;
+}
+
+TEST(LinkInfoTest, ReferencesAreReadAndDamageIsRefused) {
+    const LinkRefTypeRegistration registration(kCall, MakeCall);
+    uint8_t bytes[256];
+    StaticOutputBuf out(bytes, sizeof bytes);
+    QXDataWriter writer(&out, kRunningVersion, GetSwappingEndianizer());
+    writer.WriteUInt16(1);
+    writer.WriteFourCC(FourCC("QXIN"));
+    writer.WriteUInt32(2);
+    for (const char* name : {"x", "L:y"}) {
+        writer.WriteUInt16(2);
+        writer.WriteFourCC(kCall);
+        EXPECT_EQ(0, Id(name).Flatten(writer, LinkIdentity()));
+    }
+    writer.WriteUInt16(3);
+    ASSERT_EQ(0, writer.Status());
+    const size_t size = out.Count();
+    const auto read = [&](size_t length, const std::vector<uint32_t>& offsets, size_t expected) {
+        MemInputBuf in(bytes, length);
+        QXDataReader reader(&in, kRunningVersion, 0, GetSwappingEndianizer());
+        Item* item = Completed(Id("caller"));
+        const MgErr err = UnflattenLinkRefs(*item, reader, offsets);
+        EXPECT_TRUE(err || item->GetHeldLinkRefs().size() == expected);
+        item->Remove();
+        return err;
+    };
+    EXPECT_EQ(0, read(size, {}, 2));
+    EXPECT_EQ(0, read(size, {8, 16}, 2));
+    EXPECT_EQ(74, read(size, {8}, 0));
+    for (size_t length = 1; length < size; length++) EXPECT_NE(0, read(length, {}, 0)) << length;
+    for (const uint8_t count : {1, 3}) {
+        bytes[9] = count;
+        EXPECT_EQ(74, read(size, {}, 0));
+    }
+    EXPECT_EQ(FourCC("VIVI"), TranslateLinkRefType(FourCC("QXIN"), FourCC("QXIN")));
 }
 
 }  // namespace

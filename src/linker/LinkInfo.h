@@ -1,0 +1,31 @@
+// The references of an item as its file holds them: its link information.
+#pragma once
+#include <vector>
+
+#include "mgcore/MgTypes.h"
+
+class LinkObj;
+class QXDataReader;
+
+// Reads one reference and makes it, for the refer. offset: where the refer's data have it, or 0.
+using LinkRefCreator = MgErr (*)(QXDataReader& reader, uint32_t offset, LinkObj& refer);
+
+// A static one for each class of references makes its type known.
+class LinkRefTypeRegistration {
+public:
+    LinkRefTypeRegistration(uint32_t type, LinkRefCreator creator);
+    ~LinkRefTypeRegistration();
+    LinkRefTypeRegistration(const LinkRefTypeRegistration&) = delete;
+    LinkRefTypeRegistration& operator=(const LinkRefTypeRegistration&) = delete;
+
+private:
+    friend LinkRefCreator LookupLinkRefCreator(uint32_t type);
+    const uint32_t m_type;
+    const LinkRefCreator m_creator;
+    LinkRefTypeRegistration* m_next;
+};
+LinkRefCreator LookupLinkRefCreator(uint32_t type);                 // null for an unknown type
+uint32_t TranslateLinkRefType(uint32_t holderKind, uint32_t type);  // of old files; others stay
+
+// Offsets: one for each reference, or none at all. After an error the object keeps the references read before it.
+MgErr UnflattenLinkRefs(LinkObj& object, QXDataReader& reader, const std::vector<uint32_t>& offsets);
