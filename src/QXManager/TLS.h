@@ -22,6 +22,8 @@ enum TLSError : MgErr {
     kTLSWeakDigest = -715044,
 };
 
+bool TLSIsDebugging();  // reports more, by the setting "debugging"
+
 struct ssl_ctx_st;
 struct ssl_st;
 struct x509_st;

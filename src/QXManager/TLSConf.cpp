@@ -22,12 +22,6 @@ struct Freer {
 template <class T>
 using Owned = std::unique_ptr<T, Freer>;
 
-bool IsDebugging() {
-    int32_t on = 0;
-    CfgGetDefault(FourCC("Bool"), "debugging", &on);
-    return on != 0;
-}
-
 // A failure always has a code; general is for one that OpenSSL doesn't tell more about.
 MgErr Failure(MgErr general = kErrGeneric) {
     const MgErr err = DecodeOpenSSLErrors();
@@ -62,7 +56,7 @@ MgErr CheckOpen(const TLSConf* conf) {
 }
 
 MgErr LoadOSCA(ssl_ctx_st* context) {
-    if (IsDebugging()) DbgMsg(kDPrintf) << "LoadOSCA: Attempting to load ZDSSL CA store from '" << kCABundle << "'";
+    if (TLSIsDebugging()) DbgMsg(kDPrintf) << "LoadOSCA: Attempting to load ZDSSL CA store from '" << kCABundle << "'";
     if (TLSApi()->SSL_CTX_load_verify_locations(context, kCABundle, nullptr) == 1) return kErrNone;
     DbgMsg(kDPrintf) << "SSL_CTX_load_verify_locations failed -- OpenSSL errors to follow:";
     return Failure(kTLSNoCABundle);
@@ -110,7 +104,7 @@ MgErr OpenFile(Path path, Owned<bio_st>* file) {
     char* text = nullptr;
     if (const MgErr err = FPathToCStrPtr(path, &text)) return err;
     const AutoDSPtr<char> name(text);
-    if (IsDebugging()) DbgMsg(kDPrintf) << "TLS/OpenSSL: BIO load: path: " << text;
+    if (TLSIsDebugging()) DbgMsg(kDPrintf) << "TLS/OpenSSL: BIO load: path: " << text;
     TLSApi()->ERR_clear_error();
     file->reset(TLSApi()->BIO_new_file(text, "rb"));
     const MgErr err = *file ? MgErr{kErrNone} : Failure(kErrNotFound);
@@ -119,6 +113,12 @@ MgErr OpenFile(Path path, Owned<bio_st>* file) {
 }
 
 }  // namespace
+
+bool TLSIsDebugging() {
+    int32_t on = 0;
+    CfgGetDefault(FourCC("Bool"), "debugging", &on);
+    return on != 0;
+}
 
 MgErr TLSConf_Create(TLSConf** out, bool loadCABundle) {
     if (!out) return kErrBadArg;
@@ -183,7 +183,7 @@ MgErr TLSConf_AddPrivateKeyFromMemory(TLSConf* conf, const LStrHandle* key, cons
     const uint8_t* bytes = (**key)->str;
     const Owned<evp_pkey_st> read(api.d2i_AutoPrivateKey(nullptr, &bytes, (**key)->cnt));
     if (!read || api.SSL_CTX_use_PrivateKey(conf->context, read.get()) != 1) return Failure();
-    if (IsDebugging())
+    if (TLSIsDebugging())
         DbgMsg(kDPrintf) << "TLSConf_AddPrivateKeyFromMemory: added one cert, one key, and " << list.cnt - 1
                          << " chain certs.";
     return kErrNone;

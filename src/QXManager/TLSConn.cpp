@@ -93,8 +93,12 @@ MgErr DecodeVerifyResult(long result, bool verify) {
 MgErr CheckDigests(const QXSSLAPI& api, const ssl_st* ssl) {
     constexpr int kMD5 = 4, kSHA = 41, kSHA1 = 64;
     const void* const chain = api.SSL_get_peer_cert_chain(ssl);
+    const bool isDebugging = TLSIsDebugging();
     for (int i = 0; chain && i < api.sk_num(chain); i++) {
         auto* const one = static_cast<x509_st*>(api.sk_value(chain, i));
+        if (isDebugging)
+            DbgMsg(kDPrintf) << "DecodeX509Error: chain[" << i << "] " << TLSCertSummary(one).text
+                             << " alg=" << TLSCertSigAlgName(one);
         int digest = 0;
         if (!api.X509_check_issued(one, one) || !api.OBJ_find_sigid_algs(TLSCertSigNid(one), &digest, nullptr)) continue;
         if (digest != kMD5 && digest != kSHA && digest != kSHA1) continue;
@@ -192,6 +196,9 @@ MgErr TLSConn_GetError(TLSConn* conn, int result) {
     enum { kNoError, kSSLError, kWantRead, kWantWrite, kWantLookUp, kSystemCall, kZeroReturn, kWantConnect, kWantAccept };
     const int error = api->SSL_get_error(conn->ssl, result);
     conn->wantsWrite = error == kWantWrite;
+    if (systemError && systemError != EINPROGRESS && systemError != EAGAIN)
+        DbgMsg(kDPrintf) << "TLSConn_GetError: SSL_get_error=" << error << " osErr=" << systemError
+                         << ", OpenSSL error list follows:";
     switch (error) {
         case kNoError: return kErrNone;
         case kWantRead: case kWantWrite: return kNCInProgress;

@@ -1,7 +1,9 @@
 #include "QXManager/connectTLS.h"
 
 #include "NetFixture.h"
+#include "QXManager/QXSSLAPI.h"
 #include "TLSFixture.h"
+#include "qxrt/ExternalCode.h"
 
 namespace {
 
@@ -145,6 +147,28 @@ TEST_F(TLSThreadTest, KeysWithPasswords) {
         EXPECT_EQ(identity.key.Str(), key.Str()) << file.file;
         FDestroyPath(&path);
     }
+}
+
+TEST_F(TLSThreadTest, TheFirstNegativeErrorOfAQueueStays) {
+    ExtLib_t* library = nullptr;
+    void (*begin)() = nullptr;
+    void (*set)(int library, int reason, const char* format, ...) = nullptr;
+    ASSERT_EQ(0, LoadExternalLib("libssl.so.3", &library, nullptr));
+    ASSERT_EQ(0, LoadExternalFunc("ERR_new", library, reinterpret_cast<ExtProc*>(&begin)));
+    ASSERT_EQ(0, LoadExternalFunc("ERR_set_error", library, reinterpret_cast<ExtProc*>(&set)));
+    constexpr int kSystem = 2, kPEM = 9, kX509 = 11;
+    const struct { std::vector<std::pair<int, int>> queue; MgErr expected; } cases[] = {
+        {{}, 0}, {{{kX509, 105}, {kPEM, 100}}, -715018}, {{{kPEM, 100}, {kX509, 105}}, -715018},
+        {{{kPEM, 100}, {kX509, 101}}, 74}, {{{kSystem, ECONNREFUSED}}, kNCRefused}, {{{kPEM, 118}}, kErrGeneric}};
+    for (const auto& c : cases) {
+        for (const auto& [from, reason] : c.queue) {
+            begin();
+            set(from, reason, nullptr);
+        }
+        EXPECT_EQ(c.expected, DecodeOpenSSLErrors());
+    }
+    UnloadExternalLib(library);
+    EXPECT_STREQ("(null cert)", TLSCertSigAlgName(nullptr));
 }
 
 }  // namespace

@@ -267,9 +267,10 @@ TEST(LogTextTest, TellsTheTimeAsTheCLibraryDoes) {
     PrepareLogText();
     char before[32], after[32];
     const auto format = [](char(&text)[32]) {
-        const time_t now = time(nullptr);
+        timespec now;  // time() may be a little behind
+        clock_gettime(CLOCK_REALTIME, &now);
         tm local;
-        strftime(text, sizeof text, "%Y-%m-%d %H:%M:%S", localtime_r(&now, &local));
+        strftime(text, sizeof text, "%Y-%m-%d %H:%M:%S", localtime_r(&now.tv_sec, &local));
     };
     format(before);
     LogTextBuffer<32> text;

@@ -94,6 +94,7 @@ TEST_F(ThThreadTest, AdoptsForeignThreads) {
         EXPECT_TRUE(ThThreadActive(adopted));
     }).join();
     DebugCapture capture;
+    for (int i = 0; i < 2000 && ThThreadActive(adopted); i++) ThSleep(1);  // the system may know it a moment longer
     EXPECT_FALSE(ThThreadActive(adopted));
     ThThreadDestroy(adopted);
     EXPECT_TRUE(capture.Has(kDPrintf, "WARNING: Destroying PseudoThread from another thread"));
