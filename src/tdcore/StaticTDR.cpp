@@ -1,23 +1,21 @@
 #include "tdcore/StaticTDR.h"
 
-#include "mgcore/ThMutex.h"
+#include <mutex>
 
 namespace {
-ThMutex gRegisterMutex;        // guards registration; exists while the type manager runs
-StaticTDR* gFirstStatic;       // the holders that are filled
+std::mutex gRegisterMutex;  // guards registration
+StaticTDR* gFirstStatic;    // the holders that are filled
 }  // namespace
 
 void StaticTDR::Register(const TDImpPtr& type) {
     if (!type) return;  // out of memory: the next use tries again
-    ThMutexScope lock(gRegisterMutex);
+    const std::lock_guard lock(gRegisterMutex);
     if (m_registered) return;
     m_type = type;
     m_next = gFirstStatic;
     gFirstStatic = this;
     __atomic_store_n(&m_registered, true, __ATOMIC_RELEASE);
 }
-
-MgErr InitStaticTDRRegistry() { return gRegisterMutex ? kErrNone : ThMutexCreate(&gRegisterMutex, "RegisterMutex"); }
 
 void ReleaseStaticTDRs() {
     for (StaticTDR* holder = gFirstStatic; holder;) {
@@ -28,12 +26,6 @@ void ReleaseStaticTDRs() {
         holder = next;
     }
     gFirstStatic = nullptr;
-}
-
-void UninitStaticTDRRegistry() {
-    ReleaseStaticTDRs();
-    ThMutexDestroy(gRegisterMutex);
-    gRegisterMutex = nullptr;
 }
 
 const TDImpPtr& GetEmptyTDR() { return GetNullTDR(); }

@@ -25,8 +25,6 @@ private:
     bool m_registered = false;
 };
 
-MgErr InitStaticTDRRegistry();
 void ReleaseStaticTDRs();  // when no other thread uses them any more; the holders fill again on next use
-void UninitStaticTDRRegistry();
 
 const TDImpPtr& GetEmptyTDR();  // no type: null

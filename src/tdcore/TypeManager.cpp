@@ -96,13 +96,12 @@ protected:
         RegisterTagFactory();
         RegisterExtDataFactory();
         RegisterInterfaceToDataFactory();
-        if (const MgErr err = InitStaticTDRRegistry()) return err;
         FXP::SetAssertHook(ReportFXPAssertion);
         return kErrNone;
     }
     MgErr Uninitialize() override {
         FXP::SetAssertHook(nullptr);
-        UninitStaticTDRRegistry();
+        ReleaseStaticTDRs();
         GarbageCollectTypes();
         UninitRecursiveTypes();
         ClearRegisteredDictionaries();

@@ -212,11 +212,10 @@ TEST(TDVisitorTest, OperationsClimbTheClassTree) {
 TEST(StaticTDRTest, HoldersFillOnceAndAgainAfterTheirRelease) {
     static StaticTDR holder;
     const auto make = [] { return Number("static").Canonical(); };
-    InitStaticTDRRegistry();
     const TDImpPtr* first = &holder.Get(make);
     EXPECT_EQ(first, &holder.Get([] { return Number("other"); }));
     EXPECT_STREQ("static", reinterpret_cast<const char*>(first->GetName() + 1));
-    UninitStaticTDRRegistry();
+    ReleaseStaticTDRs();
     EXPECT_FALSE(*first);
     EXPECT_TRUE(holder.Get(make));
     ReleaseStaticTDRs();
