@@ -241,7 +241,7 @@ MgErr OpenArchive(Path path, uint32_t* refNum, uint32_t mode) {
     AutoPath copy;
     MgErr err;
     if (mode == kOpenArchiveToRead) {
-        FlushReader(one);
+        Flush(one, false);
         err = Open(one, path, path, mode);
     } else {
         err = TakeWriter(&one);

@@ -2,6 +2,7 @@
 
 #include <cstring>
 #include <new>
+#include <utility>
 
 #include "events/UserEvents.h"
 #include "mgcore/CookieManager.h"
@@ -40,11 +41,13 @@ void DropValue(const TDImpPtr& type, void** value) {
     *value = nullptr;
 }
 
+// Puts our own copy in the place of the caller's value; null when that fails.
 MgErr CopyValue(const TDImpPtr& type, void** value) {
-    if (!*value) return kErrNoMemory;
+    const void* const given = std::exchange(*value, nullptr);
+    if (!given) return kErrNoMemory;
     void* copy = DSNewPClr(std::max(type.DataSize(), 1u));
     if (!copy) return kErrBadArg;
-    if (const MgErr err = type.CopyData(*value, copy)) {
+    if (const MgErr err = type.CopyData(given, copy)) {
         DropValue(type, &copy);
         return err;
     }
@@ -123,22 +126,32 @@ MgErr Register(uint32_t queue, DynEventEntry& entry, MgErr* stop) {
     if (valueType) {
         entry.typeOfValue = valueType;
         *stop = CopyValue(valueType, &entry.value);
+        DropValue(valueType, &entry.previous);  // the same value once more: it was our copy
     }
-    if (!*stop && parameterType && !entry.keepsParameter) {
+    // All of them are copied or cleared, whatever has failed: what is left in the entry is ours to free.
+    if (parameterType && !entry.keepsParameter) {
         entry.typeOfParameter = parameterType;
-        *stop = CopyValue(parameterType, &entry.parameter);
+        const MgErr err = CopyValue(parameterType, &entry.parameter);
+        if (!*stop) *stop = err;
     }
-    if (!*stop && entry.text) {
+    if (entry.text) {
         const size_t size = std::strlen(entry.text) + 1;
         auto* const copy = reinterpret_cast<char*>(DSNewPtr(size));
         if (copy) std::memcpy(copy, entry.text, size);
         entry.text = copy;
-        if (!copy) *stop = kErrNoMemory;
+        if (!copy && !*stop) *stop = kErrNoMemory;
     }
     if (*stop || !entry.value) return *stop;
     const MgErr err = Change(queue, entry, entry.value, true);
     if (err && !entry.typeOfValue) entry.value = nullptr;
     return err;
+}
+
+// Of an entry that is not reached: what the caller has put there is not ours to free.
+void ForgetGiven(DynEventEntry& entry) {
+    if (entry.previous && entry.previous != entry.value) entry.value = nullptr;
+    if (!entry.keepsParameter) entry.parameter = nullptr;
+    entry.text = nullptr;
 }
 
 MgErr Free(uint32_t refnum) {
@@ -149,6 +162,7 @@ MgErr Free(uint32_t refnum) {
     DestroyEventQueue((*record)->queue);  // with all that leads there
     for (int32_t i = 0; i < (*record)->count; i++) {
         DynEventEntry& entry = (*record)->entries[i];
+        if (entry.previous != entry.value) DropValue(entry.typeOfValue, &entry.previous);
         DropValue(entry.typeOfValue, &entry.value);
         DropValue(entry.typeOfParameter, &entry.parameter);
         if (entry.text) DSDisposePtr(reinterpret_cast<UPtr>(entry.text));
@@ -236,10 +250,12 @@ DynEventRegInfo** DynEventAllocRegInfo(int32_t count, uint32_t creation, uint32_
 MgErr DynEventRegister(DSHeader*, uint32_t, DynEventRegInfo** record, uint32_t on, uint32_t) try {
     if (!record || !FindEventQueue((*record)->queue)) return kErrNoRegistration;
     MgErr first = kErrNone, stop = kErrNone;
-    for (int32_t i = 0; i < (*record)->count && !stop; i++) {
+    for (int32_t i = 0; i < (*record)->count; i++) {
         DynEventEntry& entry = (*record)->entries[i];
         MgErr err = kErrNone;
-        if (on)
+        if (stop)
+            ForgetGiven(entry);
+        else if (on)
             err = Register((*record)->queue, entry, &stop);
         else if (entry.value)
             err = Change((*record)->queue, entry, entry.value, false);

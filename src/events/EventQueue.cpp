@@ -75,7 +75,6 @@ public:
         queue.m_observers.clear();
         if (queue.m_handlers && !queue.m_entries.empty()) {
             DbgMsg(kDPrintf) << "WARNING: destroying QueueObject with numHandlers==" << queue.m_handlers << " (> 0)";
-            queue.m_entries.front().isStale = true;
             queue.m_state = EventQueue::kEnding;
             while (queue.m_entries.size() > 1) {
                 dropped.push_back(std::move(queue.m_entries.back().event));
@@ -139,24 +138,21 @@ EventQueue::Front EventQueue::Look(bool take) {
 }
 
 void EventQueue::GiveBack() {
-    const std::lock_guard hold(m_mutex);
-    if (m_handlers) m_handlers--;
+    Finish(false);
+}
+void EventQueue::Done() {
+    Finish(true);
 }
 
-void EventQueue::Done() {
+void EventQueue::Finish(bool isHandled) {
     std::vector<EventPtr> dropped;
     const std::lock_guard hold(m_mutex);
-    if (m_handlers == 1 && !m_entries.empty()) {
+    if (isHandled && m_handlers == 1 && !m_entries.empty()) {
         dropped.push_back(std::move(m_entries.front().event));
         m_entries.pop_front();
     }
     if (m_handlers) m_handlers--;
     if (!m_handlers && m_state == kEnding) End(&dropped);
-}
-
-bool EventQueue::IsStale() {
-    const std::lock_guard hold(m_mutex);
-    return !m_entries.empty() && m_entries.front().isStale;
 }
 
 int32_t EventQueue::CountLikeFront() {

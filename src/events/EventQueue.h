@@ -47,7 +47,6 @@ public:
     Front Look(bool take);  // taking it means to handle it
     void GiveBack();        // takes back one taking; the event stays
     void Done();            // the handled one goes
-    bool IsStale();         // whether the one that is being handled has gone from the queue meanwhile
     int32_t CountLikeFront();
 
     void Put(const EventPtr& event, uint64_t ref);
@@ -60,11 +59,12 @@ private:
     struct Entry {
         EventPtr event;
         uint64_t ref;
-        bool isStale = false, isFlushed = false;
+        bool isFlushed = false;
     };
     enum State { kInUse, kFree, kEnding };  // ending: when its front event has been handled
     void DropFlushed(std::vector<EventPtr>* dropped);
     void End(std::vector<EventPtr>* dropped);
+    void Finish(bool isHandled);
 
     std::mutex m_mutex;
     int32_t m_handlers = 0;

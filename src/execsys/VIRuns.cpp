@@ -152,12 +152,14 @@ int64_t NormalVIRunProc(DSHeader* program, QE* element) {
 MgErr RunVI(DSHeader* program) {
     VirtualInstrument& vi = *program->vi;
     const uint32_t state = vi.GetExecState() & 15;
-    if (kCannotStart >> state & 1 || state & kRunning || !program->isInitialised) {
+    if (kCannotStart >> state & 1 || !program->isInitialised) {
         DbgMsg(kDWarn) << "LocalGoRights: " << GetVIDisplayName(&vi).c_str()
                        << " can not be run. eState=" << DbgFmtHex("0x%08x", state);
         return kErrCannotRun;
     }
     if (const MgErr err = StartThreadsFor(program->priority, program->execSystem)) return err;
     SetRunState(vi, true);
-    return static_cast<MgErr>(StartTopLevelElement(program, program->priority, true));
+    const auto err = static_cast<MgErr>(StartTopLevelElement(program, program->priority, true));
+    if (err) SetRunState(vi, false);
+    return err;
 }

@@ -219,6 +219,38 @@ TEST_F(EventsThreadTest, ARegistrationMayEndWhileItsEventIsHandled) {
     EXPECT_EQ(queue, next);
 }
 
+TEST_F(EventsThreadTest, AQueueIsFreeWhenItsEventIsGivenBack) {
+    uint32_t queue;
+    const uint32_t event = Make(), registration = Register(event);
+    EventQueue* const its = QueueOfRegistration(registration, &queue);
+    Post(event, 1);
+    ASSERT_NE(nullptr, its->Look(true).data);
+    EXPECT_EQ(0, Free(registration));
+    its->GiveBack();
+    uint32_t next = 0;
+    QueueOfRegistration(Register(event), &next);
+    EXPECT_EQ(queue, next);
+}
+
+TEST_F(EventsThreadTest, TheSameValueMayBeRegisteredAgain) {
+    Node node;
+    const uint32_t event = Make();
+    uint32_t registration = Register(event);
+    DynEventRegInfo** const record = DynEventAllocRegInfo(1, 0, &registration);
+    DynEventEntry& entry = (*record)->entries[0];
+    entry.previous = entry.value;
+    EXPECT_EQ(0, DynEventRegister(nullptr, registration, record, 1, 0));
+    Post(event, 4);
+    EXPECT_EQ(4, node.Take({registration}));
+    // A value that is missing ends the registration, and nothing of the caller's is kept.
+    char text[] = "text";
+    entry.previous = std::exchange(entry.value, nullptr);
+    entry.text = text;
+    EXPECT_EQ(2, DynEventRegister(nullptr, registration, record, 1, 0));
+    EXPECT_NE(text, entry.text);
+    EXPECT_EQ(0, Free(registration));
+}
+
 TEST_F(EventsThreadTest, ComeFromManyThreads) {
     Node node;
     uint32_t registration = Register(Make());
