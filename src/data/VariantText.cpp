@@ -23,7 +23,6 @@
 #include "tdcore/Slices.h"
 #include "tdcore/TDArray.h"
 #include "tdcore/TDAttributes.h"
-#include "tdcore/TDManagers.h"
 #include "tdutils/TDNumericText.h"
 
 namespace {
@@ -179,9 +178,8 @@ void ValueText::AppendRefnum(const TDImpPtr& type, const void* data) {
         return;
     }
     if (type.IsTagRefnum()) {
-        IReferenceManagerForTDCore* const references = GetReferenceManagerForTDCore();
         AutoDSHandle<LStrHandle> name;
-        if (references) references->CopyRefObjName(data, name.Var(), -1);
+        type.CopyDataConvert(GetStringTDR(), data, name.Var());
         return AppendQuoted(m_text, name.Get());
     }
     if (type.DataSize() == sizeof(uint64_t))
