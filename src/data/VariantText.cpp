@@ -217,9 +217,9 @@ void ValueText::AppendArray(const TDImpPtr& type, UHandle array) {
         m_text += std::to_string(array ? reinterpret_cast<const int32_t*>(*array)[i] : 0);
     }
     m_text += "]\n";
+    if (!ShowsElements(type)) return;
     const TDImpPtr& element = GetEltTDRFromContainer(type);
-    if (array && ShowsElements(type))
-        AppendElements(element, ArrayElts(type, array), *reinterpret_cast<int32_t*>(*array), element.DataSize());
+    AppendElements(element, ArrayElts(type, array), array ? *reinterpret_cast<int32_t*>(*array) : 0, element.DataSize());
 }
 
 void ValueText::AppendSubArray(const TDImpPtr& type, const SliceRec* view) {
