@@ -414,6 +414,10 @@ static int32_t WriteReal(const Extended& value, int32_t n, int32_t code, char* b
     DigitText digits;
     digits.count = std::min(number.leading + 1, kMaxShownDigits);
     digits.top = number.exponent + number.leading;
+    if (code <= 0 && size > 8 && !UsesFixed(digits.top, code, size)) {  // exponent notation shows fewer digits
+        const int32_t shown = std::min(-code, 63) + 1;
+        return WriteReal(value, std::min({shown, n > 0 ? n : 17, size - 8}), shown, buffer, size, separator);
+    }
     WriteDigits(digits.text, number.digits, digits.count);
     return LayOut(digits, number.negative, code, buffer, size, separator);
 }
