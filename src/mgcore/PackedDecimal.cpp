@@ -182,7 +182,7 @@ uint64_t RoundedByLibrary(long double value, int32_t count) {
     snprintf(text, sizeof text, "%.60Le", value);  // no number but a tie has 40 zeros behind a 5
     char digits[61];
     digits[0] = text[0];
-    std::memcpy(digits + 1, text + 2, 60);
+    std::memcpy(digits + 1, std::strchr(text, 'e') - 60, 60);  // a locale's separator may take several bytes
     uint64_t result = 0;
     for (int32_t i = 0; i < count; i++) result = result * 10 + static_cast<uint64_t>(digits[i] - '0');
     const char* rest = digits + count;
