@@ -9,7 +9,10 @@ namespace {
 
 class PseudoPathsTest : public testing::Test {
 protected:
-    PseudoPathsTest() { EXPECT_EQ(0, FAppPath(&m_app)); }
+    PseudoPathsTest() {
+        ClearPseudoPathCaches();  // of other tests, whose application lies elsewhere
+        EXPECT_EQ(0, FAppPath(&m_app));
+    }
     ~PseudoPathsTest() override { ClearPseudoPathCaches(); }
     static std::string Resolved(const std::string& text) {
         PathRef path = P(text);
