@@ -220,6 +220,7 @@ static MgErr EndFailedWrite(File file, MgErr otherwise) {
 MgErr FMRead(File file, int32_t count, uint32_t* countRead, void* buffer) {
     if (countRead) *countRead = 0;
     if (!file || count < 0 || (count && !buffer)) return kErrBadArg;
+    if (__fpending(file) && fflush(file)) return EndFailedWrite(file, kErrIO);  // reading would lose it
     const size_t got = count ? fread(buffer, 1, static_cast<size_t>(count), file) : 0;
     if (countRead) *countRead = static_cast<uint32_t>(got);
     const bool failed = ferror(file), ended = feof(file);

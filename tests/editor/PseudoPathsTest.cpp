@@ -3,6 +3,7 @@
 #include "DebugCapture.h"
 #include "TempFolder.h"
 #include "mgcore/FileManager.h"
+#include "mgcore/MGAppInterface.h"
 #include "mgcore/PathTexts.h"
 
 namespace {
@@ -10,7 +11,7 @@ namespace {
 class PseudoPathsTest : public testing::Test {
 protected:
     PseudoPathsTest() {
-        ClearPseudoPathCaches();  // of other tests, whose application lies elsewhere
+        MGSetAppPath("");  // no resource folder, whatever other tests have set
         EXPECT_EQ(0, FAppPath(&m_app));
     }
     ~PseudoPathsTest() override { ClearPseudoPathCaches(); }
