@@ -63,25 +63,27 @@ const PathTextFormatPlatformIndependent kPlatformIndependentFormat;
 const PathTextFormatWin kWinFormat;
 
 using BeginReading = void (PathFormatReader::*)();
-constexpr struct {
+struct NamedFormat {
     const char* name;
-    const char* cacheKey;
+    const char* cacheKey;  // null for the Unix syntax, whose text the element keeps itself
     const PathTextFormat& writer;
     BeginReading reader;  // null: guess
     bool needsNames;
-} kFormats[] = {
-    {PathRefFormatDisplay(), "internal_display", kUnixFormat, &PathFormatReader::BeginUnix, false},
-    {PathRefFormatCommandLine(), "internal_commandline", kUnixFormat, &PathFormatReader::BeginUnix, true},
-    {PathRefFormatUnix(), "internal_unix", kUnixFormat, &PathFormatReader::BeginUnix, false},
+};
+constexpr NamedFormat kFormats[] = {
+    {PathRefFormatDisplay(), nullptr, kUnixFormat, &PathFormatReader::BeginUnix, false},
+    {PathRefFormatCommandLine(), nullptr, kUnixFormat, &PathFormatReader::BeginUnix, true},
+    {PathRefFormatUnix(), nullptr, kUnixFormat, &PathFormatReader::BeginUnix, false},
     {PathRefFormatDos(), "internal_dos", kWinFormat, &PathFormatReader::BeginWin, false},
     {PathRefFormatPlatformIndependent(), "internal_platformindependent", kPlatformIndependentFormat,
      &PathFormatReader::BeginPlatformIndependent, false},
     {PathRefFormatPlatformAgnostic(), "internal_platformindependent", kPlatformIndependentFormat, nullptr, false},
 };
 
-const auto* FindFormat(const char* name) {
-    const auto* found = std::find_if(std::begin(kFormats), std::end(kFormats),
-                                     [&](const auto& format) { return name && !strcmp(format.name, name); });
+const NamedFormat* FindFormat(const char* name) {
+    const NamedFormat* found = std::find_if(std::begin(kFormats), std::end(kFormats), [&](const auto& format) {
+        return name && (format.name == name || !strcmp(format.name, name));
+    });
     return found == std::end(kFormats) ? nullptr : found;
 }
 
@@ -120,28 +122,34 @@ MgErr WritePathText(const PathRef& path, const PathTextFormat& format, const std
 }
 
 // A text is rendered once for each path and then copied, but in a real-time application, which spares the memory.
+static MgErr RenderText(const PathRef& path, const NamedFormat& format, std::string* text) {
+    PathItemElement* const element = path.Element();
+    const bool keeps = element && MGApp() && !MGApp()->IsRealTime();
+    if (keeps && format.cacheKey) {
+        ThMutexScope lock(gPathTreeMutex);
+        if (PathRef::CachedItem* item = element->FindCachedLocked(format.cacheKey, "CachedPathString")) {
+            *text = static_cast<CachedPathString*>(item)->Get();
+            return kErrNone;
+        }
+    }
+    if (MgErr err = WritePathText(path, format.writer, {}, text)) return err;
+    if (keeps && !format.cacheKey) element->KeepUnixText(*text);
+    if (keeps && format.cacheKey) {
+        auto item = std::make_unique<CachedPathString>(PathRef::CachedItem::kForever, *text);
+        ThMutexScope lock(gPathTreeMutex);
+        element->SetCachedLocked(format.cacheKey, std::move(item));
+    }
+    return kErrNone;
+}
+
 MgErr PathRef::ToStringInFormat(StringType* text, const char* formatName) const {
     if (!text || !formatName) return kErrBadArg;
-    const auto* format = FindFormat(formatName);
+    const NamedFormat* format = FindFormat(formatName);
     if (!format) return kErrNotSupported;
     if (format->needsNames && (!IsAPath() || !Depth())) return kErrBadArg;
-    const bool cached = m_element && MGApp() && !MGApp()->IsRealTime();
-    return TryMgErr([&]() -> MgErr {
-        if (cached) {
-            ThMutexScope lock(gPathTreeMutex);
-            if (CachedItem* item = m_element->FindCachedLocked(format->cacheKey, "CachedPathString")) {
-                *text = static_cast<CachedPathString*>(item)->Get();
-                return kErrNone;
-            }
-        }
-        if (MgErr err = WritePathText(*this, format->writer, {}, text)) return err;
-        if (cached) {
-            auto item = std::make_unique<CachedPathString>(CachedItem::kForever, *text);
-            ThMutexScope lock(gPathTreeMutex);
-            m_element->SetCachedLocked(format->cacheKey, std::move(item));
-        }
-        return kErrNone;
-    });
+    if (const StringType* kept = m_element && !format->cacheKey ? m_element->UnixText() : nullptr)
+        return TryMgErr([&] { *text = *kept; });
+    return TryMgErr([&] { return RenderText(*this, *format, text); });
 }
 
 PathRef::StringType& PathRef::TextCache(const char* detail) const {
@@ -199,7 +207,9 @@ void PathFormatReader::BeginUnix() {
     if (m_text.starts_with('~')) {
         const size_t end = std::min(m_text.find('/'), m_text.size());
         GetUserHomeDir(&m_expanded, std::string(m_text.substr(1, end - 1)));
-        if (!m_expanded.empty() && m_expanded[0] != '~') m_text = m_expanded += m_text.substr(end);
+        const bool found = !m_expanded.empty() && m_expanded[0] != '~';
+        if (m_expanded == "/") m_expanded.clear();  // its slash follows
+        if (found) m_text = m_expanded += m_text.substr(end);
     }
     const bool rooted = m_text.starts_with('/');
     if (rooted || m_text.empty())

@@ -3,6 +3,7 @@
 #include <sys/stat.h>
 
 #include <cerrno>
+#include <vector>
 
 #include "DebugCapture.h"
 #include "FilesForTests.h"
@@ -79,6 +80,27 @@ TEST_F(FileManagerTest, CreatesWithExactlyTheseRights) {
     EXPECT_EQ(0, FMClose(m_file));
     EXPECT_EQ("", m_folder.Read("f"));
     EXPECT_EQ(0600u, ModeOf("f"));
+    m_folder.Write("f", "text");
+    EXPECT_EQ(0, FCreateAlways(&m_file, At("f"), 0600, kOpenReadOnly, kDenyNeither, nullptr));
+    EXPECT_EQ(0, FMClose(m_file));
+    EXPECT_EQ("", m_folder.Read("f")) << "emptied, although it is only read";
+}
+
+TEST_F(FileManagerTest, ALongReadLosesNothingThatWasWritten) {
+    std::vector<char> rest(100000);
+    ASSERT_EQ(0, FCreate(&m_file, At("f"), 0600, kOpenReadWrite, kDenyReadWrite, nullptr));
+    EXPECT_EQ(0, FMWrite(m_file, 4, &m_count, "text"));
+    EXPECT_EQ(4, FMRead(m_file, 100000, &m_count, rest.data()));
+    EXPECT_EQ(0, FMClose(m_file));
+    EXPECT_EQ("text", m_folder.Read("f"));
+}
+
+TEST_F(FileManagerTest, AFailedWriteHarmsNoLaterCall) {
+    m_folder.Write("f", "text");
+    ASSERT_EQ(0, FMOpen(&m_file, At("f"), kOpenReadOnly, kDenyNeither));
+    EXPECT_EQ(6, FMWriteEOL(m_file));
+    EXPECT_EQ(0, FMRead(m_file, 4, &m_count, m_buffer));
+    EXPECT_EQ(0, FMClose(m_file));
 }
 
 TEST_F(FileManagerTest, ReadsAndWritesInTurn) {
