@@ -184,6 +184,22 @@ TEST_F(FileManagerTest, ARangeIsLockedWhereTheFileIsRead) {
     EXPECT_EQ(0, FMClose(m_file));
 }
 
+TEST_F(FileManagerTest, ALockGuardsWhatIsReadAndWrittenUnderIt) {
+    m_folder.Write("f", "0123456789");
+    ASSERT_EQ(0, FMOpen(&m_file, At("f"), kOpenReadWrite, kDenyNeither));
+    EXPECT_EQ(0, FMRead(m_file, 4, nullptr, m_buffer));
+    m_folder.Write("f", "abcdefghij");  // somebody else, while the lock was his
+    EXPECT_EQ(0, FLockOrUnlockRange(m_file, kFromStart, 0, 0, 1));
+    EXPECT_EQ(0, FMRead(m_file, 2, nullptr, m_buffer));
+    EXPECT_EQ(0, FMSeek(m_file, 0, kFromStart));
+    EXPECT_EQ(0, FMRead(m_file, 2, nullptr, m_buffer + 2));
+    EXPECT_STREQ("efab", m_buffer);
+    EXPECT_EQ(0, FMWrite(m_file, 2, nullptr, "XY"));
+    EXPECT_EQ(0, FLockOrUnlockRange(m_file, kFromStart, 0, 0, 0));
+    EXPECT_EQ("abXYefghij", m_folder.Read("f"));
+    EXPECT_EQ(0, FMClose(m_file));
+}
+
 TEST_F(FileManagerTest, AFullDiskIsTold) {
     const AutoPath full(P("/dev/full"));
     ASSERT_EQ(0, FMOpen(&m_file, full, kOpenWriteOnlyTruncate, kDenyNeither));
