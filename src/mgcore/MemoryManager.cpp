@@ -102,8 +102,8 @@ void Label(void* block, size_t blockSize, uint8_t* data, size_t size, const Plac
     }
 }
 
-// Asks for pages of 2 MB: touching a block for the first time costs a fraction then. All pages of the block are asked for,
-// since the system cannot grow or move a mapping whose parts differ.
+// Asks for pages of 2 MB: touching a block for the first time costs a fraction then. All pages of the block are asked
+// for, since the system cannot grow or move a mapping whose parts differ.
 void UseLargePages(void* block) {
     constexpr uintptr_t kPage = 4096;
     const uintptr_t start = reinterpret_cast<uintptr_t>(block), first = start & ~(kPage - 1);
@@ -160,14 +160,18 @@ UHandle NewHandle(size_t size, const Placement& place, int flags) {
     return !(gMemorySettings.handleMode & kGuardCheck) || DSCheckHandleGuardBytes(h);
 }
 
-// The same, with a report of a handle that was one.
-bool FastCheckHandleInZone(UHandle h, uint8_t levelThatTestsMembership) {
-    if (IsValid(h, levelThatTestsMembership)) return true;
+// What there is to say of a handle that is not valid: whether it was one. Damage has been reported already.
+void ReportInvalid(UHandle h, uint8_t levelThatTestsMembership) {
     if (h && (IsMasterPointer(h) || gMemorySettings.checkLevel < levelThatTestsMembership) &&
         !HoldsData(LoadMaster(h))) {
         DbgMsg(kDPrintf) << "Deallocated or possibly invalid pointer passed to CheckHandleInZone: "
                          << reinterpret_cast<const void*>(LoadMaster(h));
     }
+}
+
+bool FastCheckHandleInZone(UHandle h, uint8_t levelThatTestsMembership) {
+    if (IsValid(h, levelThatTestsMembership)) return true;
+    ReportInvalid(h, levelThatTestsMembership);
     return false;
 }
 
@@ -204,8 +208,8 @@ uint8_t* MoveToNewBlock(uint8_t* old, size_t size, size_t blockSize, const Place
     uint8_t* data = flags & kUseCache ? BufferCacheTake(size, place) : nullptr;
     const bool mayStay = PlacementOf(old).alignment == place.alignment || kept >= kLargeData;
     if (!data && !(flags & kNoContents) && mayStay && distance + kept <= blockSize) {
-        // The C library may grow the block where it is, or move its pages instead of their contents. Large data that grow
-        // will often go on growing.
+        // The C library may grow the block where it is, or move its pages instead of their contents. Large data that
+        // grow will often go on growing.
         size_t spare = size > capacity && blockSize >= kSparing && !kAddressSanitizer ? blockSize / 8 : 0;
         void* block = std::realloc(oldBlock, blockSize + spare);
         if (!block && spare) block = std::realloc(oldBlock, blockSize + (spare = 0));
@@ -261,7 +265,7 @@ MgErr ResizeData(UHandle h, size_t size, const Placement& place, int flags) {
 
 MgErr Resize(UHandle h, size_t size, const Placement& place, int flags, const char* function) {
     if (!IsValid(h, 1)) [[unlikely]] {
-        FastCheckHandleInZone(h, 1);
+        ReportInvalid(h, 1);
         DbgMsg(kDAbort) << "invalid handle " << static_cast<const void*>(h) << " passed to " << function;
         return Report(kErrBadZone, function);
     }
@@ -283,7 +287,7 @@ void FreeData(uint8_t* data, bool useCache) {
 MgErr Dispose(UHandle h, bool useCache, const char* function) {
     if (!h) return kErrNone;
     if (!IsValid(h, 2)) [[unlikely]] {
-        FastCheckHandleInZone(h, 2);
+        ReportInvalid(h, 2);
         return Report(kErrBadZone, function);
     }
     uint8_t* data = *h;
@@ -452,7 +456,7 @@ int64_t DSGetHandleSize(UHandle h) {
     if (IsValid(h, 2)) [[likely]]
         return static_cast<int64_t>(HeaderOf(*h)->size);
     if (h) {
-        FastCheckHandleInZone(h, 2);
+        ReportInvalid(h, 2);
         DbgMsg(kDAbort) << "invalid handle " << static_cast<const void*>(h) << " passed to DSGetHandleSize";
     }
     return 0;

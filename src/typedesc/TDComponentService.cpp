@@ -107,7 +107,7 @@ protected:
         SetVariantTextHook(DbgPrintQxVariant);
         GetDataComponentWiring().mi_TypeDesc = GetTypeDescInterface();  // of what it needs, this much is there
         GetDataComponentWiring().mi_XMLData = GetXMLDataInterface();
-        if (const MgErr err = GetTypeManagerService()->Acquire()) return err;
+        if (const MgErr err = StartService(GetTypeManagerService())) return err;
         MgErr err = InitMDTClasses();
         if (!err) err = InitTDRTableLoader();
         if (!err) err = InitEventDataTDs();

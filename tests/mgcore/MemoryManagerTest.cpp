@@ -236,11 +236,11 @@ void InOtherSettings(const char* variable, const char* value, void (*run)()) {
 TEST(MemoryGuardsTest, FindDamageWhenABlockIsUsed) {
     InOtherSettings("QXGuardBytes", "check", [] {
         DebugCapture capture;
-        const auto said = [&](const char* text) {
-            bool found = false;
-            for (const auto& message : capture.Messages()) found |= message.text.find(text) != std::string::npos;
+        const auto said = [&](const char* text) {  // once
+            int found = 0;
+            for (const auto& message : capture.Messages()) found += message.text.find(text) != std::string::npos;
             capture.Messages().clear();
-            return found;
+            return found == 1;
         };
         UHandle h = DSNewHandle(100);
         EXPECT_EQ(0, DSCheckHandle(h));
@@ -262,8 +262,8 @@ TEST(MemoryGuardsTest, FindDamageWhenABlockIsUsed) {
         UPtr p = DSNewPtr(7);
         p[7] = 0;
         EXPECT_EQ(3, DSCheckPtr(p));
-        EXPECT_EQ(3, DSDisposePtr(p));
         EXPECT_TRUE(said("(pointer block of 7 bytes)"));
+        EXPECT_EQ(3, DSDisposePtr(p));
         auto* tracked = static_cast<uint8_t*>(TrackedMalloc(9));
         tracked[9] = 0;
         TrackedFree(tracked);
