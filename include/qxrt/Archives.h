@@ -27,10 +27,21 @@ typedef struct {
 } ArchiveListRecord;
 typedef ArchiveListRecord** ArchiveListHandle;
 
+/* What an archive knows of a VI. Setting takes the dates and the flag and fills in the rest. */
+typedef struct {
+    uint32_t creationDate; /* seconds since 1904; 0 when it is not known */
+    uint32_t modDate;
+    LStrHandle type; /* four characters, as creator */
+    LStrHandle creator;
+    uint32_t version;
+    uint32_t size;
+    uint8_t shown; /* at the top level of the archive */
+} ArchiveInfoRecord;
+
 /* Stores what went wrong in the last three arguments and answers 0, or 2 when memory ran out. The list is emptied
  * first, whatever the operation. */
-QX_EXPORT MgErr Libraryn(uint16_t operation, Path path, Path destination, void* info, ArchiveListHandle list,
-                         uint8_t* failed, int32_t* errorCode, LStrHandle* errorText);
+QX_EXPORT MgErr Libraryn(uint16_t operation, Path path, Path destination, ArchiveInfoRecord* info,
+                         ArchiveListHandle list, uint8_t* failed, int32_t* errorCode, LStrHandle* errorText);
 
 /* An archive as a resource file. Mode 0 opens it for writing, 1 for reading; 5 when too many are open for writing.
  * Changes reach its file when the last one who opened it closes it, also with force 1 where archives stay open. */

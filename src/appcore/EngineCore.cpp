@@ -7,6 +7,7 @@
 
 #include "QXManager/connect.h"
 #include "QXManager/support.h"
+#include "appcore/PathSettings.h"
 #include "appcore/QXMGAppInterface.h"
 #include "data/DataComponent.h"
 #include "data/XMLDataWriter.h"
@@ -28,6 +29,7 @@
 #include "mgcore/MGAppInterface.h"
 #include "mgcore/MemoryManager.h"
 #include "mgcore/OccurrenceManager.h"
+#include "mgcore/PathExtensions.h"
 #include "mgcore/ProcessLocations.h"
 #include "mgcore/ServiceRegistry.h"
 #include "mgcore/ThThread.h"
@@ -88,6 +90,7 @@ static MgErr StartAll(const char* prefPath) {
     if (MgErr err = StartCoreServices()) return err;
     if (MgErr err = StartSupportServices()) return err;
     OpenAppResFile();
+    SetUpPaths();
     int32_t memoryChecking = 0;
     if (!CfgGetDefault(FourCC("Bool"), "memoryChecking", &memoryChecking)) SetMemoryChecking(memoryChecking);
     ReadDebugSwitches();
@@ -112,6 +115,7 @@ MgErr StartEngineCore(int32_t argc, char** argv, const char* prefPath) {
 void StopEngineCore() {
     GetDataComponentWiring().mi_XMLData = nullptr;
     while (gServicesStarted) kServices[--gServicesStarted]()->Release();
+    DisposeExtensionLists();  // their memory goes, although a host may go on using paths
     CloseAppResFile();
     StopSupportServices();
     StopCoreServices();

@@ -1,5 +1,5 @@
-// Values reinterpreted through their bytes. Numbers and what looks like them are copied and swapped in blocks; all others
-// take their saved form.
+// Values reinterpreted through their bytes. Numbers and what looks like them are copied and swapped in blocks; all
+// others take their saved form.
 #include <algorithm>
 #include <cstring>
 
@@ -16,6 +16,7 @@
 #include "tdcore/TDDataType.h"
 #include "tdcore/TDFixedPoint.h"
 #include "tdcore/TDManagers.h"
+#include "tdcore/TDString.h"
 #include "typedesc/DSTM.h"
 
 namespace {
@@ -27,9 +28,13 @@ struct Bytes {
     const uint8_t* data = nullptr;
     size_t length = 0;
 };
-Bytes BytesOf(LStrHandle text) { return text ? Bytes{(*text)->str, static_cast<size_t>((*text)->cnt)} : Bytes{}; }
+Bytes BytesOf(LStrHandle text) {
+    return text ? Bytes{(*text)->str, static_cast<size_t>((*text)->cnt)} : Bytes{};
+}
 
-bool IsText(const TDImpPtr& type) { return type.IsString() || type.IsPict() || type.IsTag(); }
+bool IsText(const TDImpPtr& type) {
+    return type.IsString() || type.IsPict() || type.IsTag();
+}
 
 // The bytes that a value takes as a word of its own; 0 for types that take their saved form.
 size_t WordSize(const TDImpPtr& type) {
@@ -42,7 +47,9 @@ size_t WordSize(const TDImpPtr& type) {
 }
 
 // Fixed-point words fill their 64 bits from the top.
-int UnusedBits(const TDImpPtr& type) { return 64 - static_cast<int>(type.NumBits()); }
+int UnusedBits(const TDImpPtr& type) {
+    return 64 - static_cast<int>(type.NumBits());
+}
 
 // Elements in a row. Those of an array with a step between them are copied together first.
 struct Elements {
@@ -97,8 +104,8 @@ private:
         if (const MgErr err = Make(length)) return err;
         uint8_t* bytes = (*m_made)->str;
         if (packed) {
-            ConvertBoolArrayElts(reinterpret_cast<uint16_t*>(bytes), const_cast<uint8_t*>(elements.data), elements.count,
-                                 std::max<int64_t>(elements.count, 1), kTCBooleanU16);
+            ConvertBoolArrayElts(reinterpret_cast<uint16_t*>(bytes), const_cast<uint8_t*>(elements.data),
+                                 elements.count, std::max<int64_t>(elements.count, 1), kTCBooleanU16);
             GetSwappingEndianizer()->CopyRun(bytes, bytes, length / 2, 2);
         } else if (elements.type.IsFixedPoint()) {
             const size_t size = elements.type.DataSize();
@@ -137,29 +144,38 @@ private:
     MgErr m_error = kErrNone;
 };
 
-// Brings a value that has just been stored into what its type allows.
-void PinEnum(const TDImpPtr& type, uint8_t* data) {
+// Brings values that have just been stored into what their type allows.
+void PinEnums(const TDImpPtr& type, uint8_t* data, size_t count) {
     const TDEnumImpPtr names = type.GetEnum();
-    const uint32_t items = names ? names->NumItems() : 0;
-    uint32_t value = 0;
-    std::memcpy(&value, data, type.DataSize());
-    if (!items || value < items) return;
-    value = items - 1;
-    std::memcpy(data, &value, type.DataSize());
+    const uint32_t items = names ? names->NumItems() : 0, size = type.DataSize();
+    for (; items && count; count--, data += size) {
+        uint32_t value = 0;
+        std::memcpy(&value, data, size);
+        if (value < items) continue;
+        value = items - 1;
+        std::memcpy(data, &value, size);
+    }
 }
-void PinFixedPoint(const TDImpPtr& type, uint8_t* data) {
-    const uint64_t word = static_cast<const TDFixedPointImp&>(*type).Coerce(Load<uint64_t>(data) >> UnusedBits(type));
-    std::memcpy(data, &word, sizeof word);
+void PinFixedPoints(const TDImpPtr& type, uint8_t* data, size_t count) {
+    const auto& fixed = static_cast<const TDFixedPointImp&>(*type);
+    const int unused = UnusedBits(type);
+    const size_t size = type.DataSize();
+    for (; count; count--, data += size) {
+        const uint64_t word = fixed.Coerce(Load<uint64_t>(data) >> unused);
+        std::memcpy(data, &word, sizeof word);
+    }
 }
 void PinElements(const TDImpPtr& type, uint8_t* data, size_t count) {
-    const auto pin = type.HasEnum() ? PinEnum : type.IsFixedPoint() ? PinFixedPoint : nullptr;
-    const size_t size = type.DataSize();
-    for (size_t i = 0; pin && i < count; i++, data += size) pin(type, data);
+    if (type.HasEnum())
+        PinEnums(type, data, count);
+    else if (type.IsFixedPoint())
+        PinFixedPoints(type, data, count);
 }
 
 class CastDestination {
 public:
-    CastDestination(const TDImpPtr& type, void* data, const FlatForm& form) : m_type(type), m_data(data), m_form(form) {}
+    CastDestination(const TDImpPtr& type, void* data, const FlatForm& form)
+        : m_type(type), m_data(data), m_form(form) {}
 
     MgErr Store(CastSource& source) {
         if (IsText(m_type)) return StoreText(source);
@@ -257,8 +273,8 @@ private:
         size_t read = 0, at = 0;
         MgErr err = kErrNone;
         for (; read < most && at < bytes.length && !err; read++)
-            at += UnflattenDataFromBuffer(bytes.data + at, bytes.length - at, element, First() + read * element.DataSize(),
-                                          m_form, &err);
+            at += UnflattenDataFromBuffer(bytes.data + at, bytes.length - at, element,
+                                          First() + read * element.DataSize(), m_form, &err);
         if (err) read--;
         if (read < most)
             if (const MgErr resizeErr = Resize(read)) return resizeErr;
@@ -287,8 +303,8 @@ MgErr TypeCast(const DSTM* types, uint32_t sourceIndex, uint32_t index, const vo
     if (const MgErr err = from.Error()) return err;
     if (!HasBoundedSize(type)) return CastDestination(type, data, form).Store(from);
     // Strings and arrays that keep their room take what fits.
-    TDImpPtr unbounded;
-    GetUnboundedTDR(type, &unbounded);
+    TDImpPtr unbounded = type.IsPict() ? GetPictTDR() : TDImpPtr();
+    if (!unbounded && !GetUnboundedTDR(type, &unbounded)) return kErrBadArg;
     const QXLocalValue value(unbounded);
     const MgErr err = CastDestination(unbounded, value.data, form).Store(from);
     return err ? err : unbounded.CopyDataConvert(type, value.data, data);

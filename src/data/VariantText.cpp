@@ -2,11 +2,12 @@
 
 #include <algorithm>
 #include <cstring>
-#include <ctime>
 #include <string>
 
+#include "QXManager/TimeFormat.h"
 #include "UDClass/UDClassInterface.h"
 #include "data/DataComponent.h"
+#include "execsupp/Units.h"
 #include "mgcore/DebugStream.h"
 #include "mgcore/MemoryManager.h"
 #include "mgcore/NumToText.h"
@@ -15,7 +16,6 @@
 #include "mgcore/StringUtils.h"
 #include "qxrt/Paths.h"
 #include "qxrt/Strings.h"
-#include "qxrt/Time.h"
 #include "tdcore/GCollection.h"
 #include "tdcore/LoadValue.h"
 #include "tdcore/QxVariant.h"
@@ -50,7 +50,9 @@ void AppendQuoted(std::string& text, LStrHandle value) {
     AppendQuoted(text, value ? (*value)->str : nullptr, value ? (*value)->cnt : 0);
 }
 
-bool IsAggregate(const TDImpPtr& type) { return type.IsCluster() || type.IsArrayOrSubArray() || type.IsCollection(); }
+bool IsAggregate(const TDImpPtr& type) {
+    return type.IsCluster() || type.IsArrayOrSubArray() || type.IsCollection();
+}
 
 // One value; what lies inside is shown with one level less.
 class ValueText {
@@ -67,7 +69,6 @@ private:
     }
     void AppendEnum(const TDImpPtr& type, const void* data);
     void AppendFixedPoint(const TDImpPtr& type, const void* data);
-    void AppendTimestamp(const ATime128& time);
     void AppendPath(Path path);
     void AppendRefnum(const TDImpPtr& type, const void* data);
     void AppendCluster(const TDImpPtr& type, const void* data);
@@ -91,36 +92,59 @@ void ValueText::Append(const TDImpPtr& type, const void* data) {
     const uint16_t code = type.TypeCode();
     if (code >= kTCInt8 && code <= kTCUInt64) return AppendNumber(type, data, kDecimalCode);
     if (code >= kTCFloat32 && code <= kTCComplexExt) return AppendNumber(type, data, kEngineeringCode + 3);
-    if (code >= kTCUnitFloat32 && code <= kTCUnitComplexExt) return AppendNumber(type, data, ExponentForm(4));
+    if (code >= kTCUnitFloat32 && code <= kTCUnitComplexExt) {
+        AppendNumber(type, data, ExponentForm(4));
+        if (const TDUnitsImpPtr units = type.GetUnits()) m_text += ' ' + UnitsToText(units->Units());
+        return;
+    }
     switch (code) {
         case kTCEnumUInt8:
         case kTCEnumUInt16:
-        case kTCEnumUInt32: return AppendEnum(type, data);
-        case kTCBoolean: m_text += Load<uint8_t>(data) ? "TRUE" : "FALSE"; return;
+        case kTCEnumUInt32:
+            return AppendEnum(type, data);
+        case kTCBoolean:
+            m_text += Load<uint8_t>(data) ? "TRUE" : "FALSE";
+            return;
         case kTCString:
-        case kTCTag: return AppendQuoted(m_text, Load<LStrHandle>(data));
-        case kTCPath: return AppendPath(Load<Path>(data));
+        case kTCTag:
+            return AppendQuoted(m_text, Load<LStrHandle>(data));
+        case kTCPath:
+            return AppendPath(Load<Path>(data));
         case kTCSubString:
             if (!data) DbgMsg(kDWarn) << "Can't have empty data for substring";
             if (data)
                 AppendQuoted(m_text, static_cast<const SubStringRec*>(data)->data,
                              static_cast<const SubStringRec*>(data)->length);
             return;
-        case kTCArray: return AppendArray(type, Load<UHandle>(data));
-        case kTCSubArray: return AppendSubArray(type, static_cast<const SliceRec*>(data));
-        case kTCCluster: return AppendCluster(type, data);
-        case kTCVariant: return AppendVariant(Load<const QxVariant*>(data));
+        case kTCArray:
+            return AppendArray(type, Load<UHandle>(data));
+        case kTCSubArray:
+            return AppendSubArray(type, static_cast<const SliceRec*>(data));
+        case kTCCluster:
+            return AppendCluster(type, data);
+        case kTCVariant:
+            return AppendVariant(Load<const QxVariant*>(data));
         case kTCMeasureData:
-            if (type.IsTimestamp()) return AppendTimestamp(Load<ATime128>(data));
-            m_text += "<?\?\?>";
+            if (type.IsTimestamp())
+                AbsTimeToText(ExpandTimeFormat("%c"), Load<ATime128>(data), 0, false, '.', &m_text);
+            else
+                m_text += "<?\?\?>";
             return;
-        case kTCFixedPoint: return AppendFixedPoint(type, data);
-        case kTCRefnum: return AppendRefnum(type, data);
-        case kTCSet: return AppendSet(type, Load<const GSet*>(data));
-        case kTCMap: return AppendMap(type, Load<const GMap*>(data));
-        case kTCExtData: return;  // nobody can look inside
-        case kTCArrayInterface: DbgMsg(kDWarn) << "AppendDataAsText : array interfaces not handled"; return;
-        default: m_text += "<?\?\?>";
+        case kTCFixedPoint:
+            return AppendFixedPoint(type, data);
+        case kTCRefnum:
+            return AppendRefnum(type, data);
+        case kTCSet:
+            return AppendSet(type, Load<const GSet*>(data));
+        case kTCMap:
+            return AppendMap(type, Load<const GMap*>(data));
+        case kTCExtData:
+            return;  // nobody can look inside
+        case kTCArrayInterface:
+            DbgMsg(kDWarn) << "AppendDataAsText : array interfaces not handled";
+            return;
+        default:
+            m_text += "<?\?\?>";
     }
 }
 
@@ -137,15 +161,6 @@ void ValueText::AppendFixedPoint(const TDImpPtr& type, const void* data) {
     m_text += " [0x";
     AppendNumber(type, data, kHexCode);
     m_text += ']';
-}
-
-void ValueText::AppendTimestamp(const ATime128& time) {
-    int64_t seconds = time.seconds;
-    StdToT(&seconds);
-    const time_t unixTime = seconds;
-    tm local;
-    char buffer[128];
-    if (localtime_r(&unixTime, &local)) m_text.append(buffer, strftime(buffer, sizeof buffer, "%c", &local));
 }
 
 void ValueText::AppendPath(Path path) {

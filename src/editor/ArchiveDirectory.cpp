@@ -20,6 +20,16 @@ uint32_t ArchiveEntry::Type() const {
     return type == kOldLibraryType ? kLibraryType : type;
 }
 
+static bool IsVersion(uint32_t word) {
+    const uint32_t major = word >> 24, stage = word >> 12 & 15;
+    return major >= 1 && major <= 16 && (stage == 2 || stage == 4 || stage == 6 || stage == 8);
+}
+
+uint32_t ArchiveEntry::Version() const {
+    const uint32_t word = Get(kVersion);
+    return !IsVersion(word) && IsVersion(ReverseBytes(word)) ? ReverseBytes(word) : word;
+}
+
 void ArchiveEntry::SetType(uint32_t type) {
     if (type == kOldLibraryType) {
         DbgMsg(kDWarn) << "Why are we trying to set this to a bogus type";

@@ -22,7 +22,8 @@ public:
     uint32_t Get(Field field) const { return GetSwappingEndianizer()->Get32(m_record + field); }
     void Set(Field field, uint32_t value) { GetSwappingEndianizer()->Copy32Out(&value, m_record + field); }
     int32_t Id() const { return static_cast<int32_t>(Get(kId)); }
-    uint32_t Type() const;  // four characters
+    uint32_t Type() const;     // four characters
+    uint32_t Version() const;  // old archives have it in the byte order of the machine that wrote them
     void SetType(uint32_t type);
     PStr Name() const { return m_record + kNameOffset; }
     size_t Size() const { return SizeFor(*Name()); }

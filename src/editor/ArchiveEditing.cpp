@@ -4,6 +4,7 @@
 #include <cstring>
 #include <iterator>
 
+#include "editor/ArchiveData.h"
 #include "editor/ArchiveReading.h"
 #include "editor/OpenArchives.h"
 #include "mgcore/FileManager.h"
@@ -307,6 +308,39 @@ MgErr CopyBetweenArchives(Path source, Path destination, bool move, PStr message
     if (!err) err = closed;
     if (err || !move) return Tell(err ? kCannotAdd : kNoMessage, err, message);
     return MoveOutOfArchive(source, nullptr, kDeleteFromArchive, nullptr, message);
+}
+
+MgErr GetOrSetArchiveEntryInfo(Path path, ArchiveInfoRecord* info, bool set) {
+    Parts parts;
+    if (!info || !parts.archive.Get() || FDirName(path, parts.archive) || FNamePtr(path, parts.name)) return kErrBadArg;
+    OpenedArchive archive(parts.archive, set ? kOpenArchiveToWrite : kOpenArchiveToRead);
+    if (archive.Error()) return archive.Error();
+    ArchiveDirectory directory(archive.RefNum());
+    ArchiveEntry entry = directory.Find(parts.name);
+    if (!entry) return kErrNotFound;
+
+    std::unique_ptr<ArchiveData> data;
+    const MgErr err = OpenArchiveData(archive.RefNum(), entry.Id(), &data);
+    const uint32_t type = entry.Type();
+    const int32_t length = err ? 0 : 4;
+    if (LStrFromPtr(&info->type, length, &type) || LStrFromPtr(&info->creator, length, &kArchiveCreator))
+        return kErrNoMemory;
+    if (err) return err;
+    info->version = entry.Version();
+    info->size = data->Size();
+    data.reset();  // before the archive closes
+    const uint32_t flags = entry.Get(ArchiveEntry::kFlags);
+    if (!set) {
+        info->creationDate = entry.Get(ArchiveEntry::kCreationDate);
+        info->modDate = entry.Get(ArchiveEntry::kModDate);
+        info->shown = (flags & kShownFlag) != 0;
+        return kErrNone;
+    }
+    entry.Set(ArchiveEntry::kCreationDate, info->creationDate);
+    entry.Set(ArchiveEntry::kModDate, info->modDate);
+    entry.Set(ArchiveEntry::kFlags, info->shown ? flags | kShownFlag : flags & ~kShownFlag);
+    directory.Changed();
+    return archive.Close();
 }
 
 MgErr RemoveFileOrArchivedFile(Path path) {

@@ -21,4 +21,5 @@ MgErr SaveFileIntoArchive(Path path, Path source, int32_t noPalette, PStr messag
 enum ArchiveMove : int32_t { kDeleteFromArchive = 0, kMoveOutOfArchive = 1, kCopyOutOfArchive = 2 };
 MgErr MoveOutOfArchive(Path path, Path destination, int32_t mode, uint32_t* type, PStr message);
 MgErr CopyBetweenArchives(Path source, Path destination, bool move, PStr message);  // paths into archives
+MgErr GetOrSetArchiveEntryInfo(Path path, ArchiveInfoRecord* info, bool set);  // 7 when the archive has no such file
 MgErr RemoveFileOrArchivedFile(Path path);

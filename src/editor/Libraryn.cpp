@@ -5,7 +5,6 @@
 
 #include "editor/ArchiveEditing.h"
 #include "editor/OpenArchives.h"
-#include "mgcore/Endianizer.h"
 #include "mgcore/MemoryManager.h"
 #include "qxrt/Archives.h"
 #include "qxrt/Resources.h"
@@ -30,16 +29,6 @@ MgErr EmptyList(ArchiveListHandle list) {
     return kErrNone;
 }
 
-bool IsVersion(uint32_t word) {
-    const uint32_t major = word >> 24, stage = word >> 12 & 15;
-    return major >= 1 && major <= 16 && (stage == 2 || stage == 4 || stage == 6 || stage == 8);
-}
-
-// Old archives have them in the byte order of the machine that wrote them.
-uint32_t NativeVersion(uint32_t word) {
-    return !IsVersion(word) && IsVersion(ReverseBytes(word)) ? ReverseBytes(word) : word;
-}
-
 MgErr ListEntries(uint32_t archive, ArchiveListHandle list) {
     const ArchiveDirectory directory(archive);
     if (directory.Error()) return directory.Error();
@@ -53,7 +42,7 @@ MgErr ListEntries(uint32_t archive, ArchiveListHandle list) {
         const uint32_t type = entry.Type();
         item->dates[0] = ArchiveEntryDate(archive, entry, ArchiveEntry::kCreationDate);
         item->dates[1] = ArchiveEntryDate(archive, entry, ArchiveEntry::kModDate);
-        item->version = NativeVersion(entry.Get(ArchiveEntry::kVersion));
+        item->version = entry.Version();
         if (PToLHStr(entry.Name(), &item->name) || LStrFromPtr(&item->type, 4, &type) ||
             LStrFromPtr(&item->creator, 4, &kArchiveCreator))
             return kErrNoMemory;
@@ -70,11 +59,12 @@ MgErr ListArchive(Path path, ArchiveListHandle list) {
     return err;
 }
 
-MgErr CarryOut(uint16_t operation, Path path, Path destination, ArchiveListHandle list, PStr errorText) {
+MgErr CarryOut(uint16_t operation, Path path, Path destination, ArchiveInfoRecord* info, ArchiveListHandle list,
+               PStr errorText) {
     switch (operation) {
         case kArchiveGetInfo:
         case kArchiveSetInfo:
-            return kErrNotSupported;
+            return GetOrSetArchiveEntryInfo(path, info, operation == kArchiveSetInfo);
         case kArchiveCopy:
         case kArchiveMove:
             return CopyBetweenArchives(path, destination, operation == kArchiveMove, errorText);
@@ -88,8 +78,8 @@ MgErr CarryOut(uint16_t operation, Path path, Path destination, ArchiveListHandl
 
 }  // namespace
 
-MgErr Libraryn(uint16_t operation, Path path, Path destination, void*, ArchiveListHandle list, uint8_t* failed,
-               int32_t* errorCode, LStrHandle* errorText) {
+MgErr Libraryn(uint16_t operation, Path path, Path destination, ArchiveInfoRecord* info, ArchiveListHandle list,
+               uint8_t* failed, int32_t* errorCode, LStrHandle* errorText) {
     if (!failed || !errorCode || !errorText) return kErrBadArg;
     BeginArchiveCaching();
     uint8_t text[256] = {};
@@ -97,7 +87,7 @@ MgErr Libraryn(uint16_t operation, Path path, Path destination, void*, ArchiveLi
     if (!err && !FIsAbsPath(path)) {
         err = kErrBadArg;
     } else {
-        if (!err) err = CarryOut(operation, path, destination, list, text);
+        if (!err) err = CarryOut(operation, path, destination, info, list, text);
         if (PToLHStr(text, errorText)) err = kErrNoMemory;
     }
     *errorCode = err;

@@ -26,7 +26,7 @@ bool IsRealTime() {
 
 MgErr SetCommandLine(int32_t count, char** words) {
     if (IsRealTime()) return kErrNotSupported;
-    if (count <= 0 || !words || gEngine.count) {
+    if (count <= 0 || !words || gEngine.count || gUser.words) {
         gEngine = {words ? std::max(count, 0) : 0, words};
         return kErrBadArg;
     }
@@ -77,7 +77,7 @@ MgErr SetPrefFilePath(const char* path) {
 const char* GetPrefFilePath() {
     if (gPrefFilePath) return gPrefFilePath;
     const char* found = nullptr;
-    for (int32_t i = 0; i + 1 < gEngine.count; i++) {
+    for (int32_t i = 0; i + 1 < gEngine.count && strcmp(gEngine.words[i], "--"); i++) {
         if (!strcmp(gEngine.words[i], "-pref")) found = gEngine.words[++i];
     }
     return found;

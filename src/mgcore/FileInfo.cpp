@@ -271,6 +271,8 @@ MgErr FGetCanonicalPath(Path path, Path* resolved) {
         return err;
     const FileName name(path);
     if (name.Error()) return name.Error();
+    if (path->IsOfRootKind(PathRef::kUNC)) return path->CopyToPath(resolved);
+    if (name.Text().empty()) return kErrNotFound;  // too long
     return TryMgErr([&]() -> MgErr {
         std::string text = name.Text();
         CanonicalizePathText(&text);

@@ -130,6 +130,12 @@ int FlagsOf(uint32_t openMode) {
     return kOpenModes[openMode % 4].flags | O_CLOEXEC | (openMode & kOpenSynchronous ? O_SYNC : 0);
 }
 
+// Also a file that is open for reading alone. Another descriptor would end the process's lock when it is closed.
+bool Empty(int fd) {
+    const std::string name = "/proc/self/fd/" + std::to_string(fd);
+    return !ftruncate(fd, 0) || !truncate(name.c_str(), 0);
+}
+
 // A file is emptied only once its lock is ours.
 MgErr LockAndEmpty(int fd, uint32_t denyMode, short lockType, bool empties, bool excuseNoAccess) {
     struct flock whole {};
@@ -138,7 +144,7 @@ MgErr LockAndEmpty(int fd, uint32_t denyMode, short lockType, bool empties, bool
     if (denyMode != kDenyNeither && fcntl(fd, F_SETLK, &whole) && !(excuseNoAccess && errno == EACCES))
         return ErrnoToMgErr(-1);
     struct stat status;
-    if (empties && !fstat(fd, &status) && S_ISREG(status.st_mode) && ftruncate(fd, 0)) return ErrnoToMgErr(-1);
+    if (empties && !fstat(fd, &status) && S_ISREG(status.st_mode) && !Empty(fd)) return ErrnoToMgErr(-1);
     return kErrNone;
 }
 
@@ -204,6 +210,13 @@ MgErr FMClose(File file) {
 
 // ---- Reading and writing
 
+// The stream forgets the error, which the next call would report as its own.
+static MgErr EndFailedWrite(File file, MgErr otherwise) {
+    const MgErr err = WriteErrorOf(errno, otherwise);
+    clearerr(file);
+    return err;
+}
+
 MgErr FMRead(File file, int32_t count, uint32_t* countRead, void* buffer) {
     if (countRead) *countRead = 0;
     if (!file || count < 0 || (count && !buffer)) return kErrBadArg;
@@ -222,15 +235,12 @@ MgErr FMWrite(File file, int32_t count, uint32_t* countWritten, const void* buff
     if (!count) return kErrNone;
     const size_t done = fwrite(buffer, 1, static_cast<size_t>(count), file);
     if (countWritten) *countWritten = static_cast<uint32_t>(done);
-    if (!ferror(file)) return kErrNone;
-    const MgErr err = WriteErrorOf(errno, kErrNoPermission);
-    clearerr(file);
-    return err;
+    return ferror(file) ? EndFailedWrite(file, kErrNoPermission) : kErrNone;
 }
 
 MgErr FMWriteEOL(File file) {
     if (!file) return kErrBadArg;
-    return putc('\n', file) == EOF ? WriteErrorOf(errno, kErrIO) : kErrNone;
+    return putc('\n', file) == EOF ? EndFailedWrite(file, kErrIO) : kErrNone;
 }
 
 int32_t FPrintf(File file, const char* format, ...) {
@@ -253,7 +263,7 @@ int32_t FPrintf(File file, const char* format, ...) {
 // What is no disk file has no disk to go to.
 MgErr FFlush(File file) {
     if (!file) return kErrBadArg;
-    if (fflush(file)) return WriteErrorOf(errno, kErrIO);
+    if (fflush(file)) return EndFailedWrite(file, kErrIO);
     const int fd = fileno(file);
     if (fcntl(fd, F_GETFL) & O_SYNC || !fsync(fd) || errno == EINVAL || errno == EROFS) return kErrNone;
     return WriteErrorOf(errno, kErrIO);
@@ -327,7 +337,7 @@ MgErr FSetEOF(File file, int32_t size) {
 MgErr FSetEOF64(File file, int64_t size) {
     if (!file || size < 0) return kErrBadArg;
     uint64_t position;
-    if (fflush(file)) return WriteErrorOf(errno, kErrIO);
+    if (fflush(file)) return EndFailedWrite(file, kErrIO);
     if (MgErr err = FMTell64(file, &position)) return err;
     if (ftruncate(fileno(file), size)) return ErrnoToMgErr(-1);
     const bool behind = position > static_cast<uint64_t>(size);

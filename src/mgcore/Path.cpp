@@ -261,7 +261,7 @@ MgErr FAddPath(Path base, Path relative, Path destination) {
     return TryMgErr([&] {
         const uint32_t climbs = relative->UpDirCount();
         PathRef result = *base;
-        if (base->Depth() && base->Depth() < climbs && !base->HasUpDirs()) {  // leaves the base and its root
+        if (FIsAPath(base) && base->Depth() < climbs && !base->HasUpDirs()) {  // leaves the base and its root
             result = PathRef(PathRef::kRelative);
             for (uint32_t i = base->Depth(); i < climbs; i++) result.AppendUpDir();
             for (uint32_t i = climbs; i < relative->Depth(); i++)

@@ -102,7 +102,15 @@ const PathItemElement* PathItemElement::Ancestor(uint32_t depth) const {
     return element;
 }
 
+void PathItemElement::KeepUnixText(const std::string& text) {
+    auto kept = std::make_unique<const std::string>(text);
+    const std::string* none = nullptr;
+    if (__atomic_compare_exchange_n(&m_unixText, &none, kept.get(), false, __ATOMIC_RELEASE, __ATOMIC_RELAXED))
+        kept.release();
+}
+
 PathItemElement::~PathItemElement() {
+    delete m_unixText;
     if (m_lists != &m_onlyList) delete[] m_lists;
 }
 
@@ -207,6 +215,7 @@ bool PathItemElement::IsSaneLocked() {
 
 double PathItemElement::MemoryShareLocked() const {
     size_t bytes = sizeof *this + 4 * m_name.size();
+    if (const std::string* text = UnixText()) bytes += sizeof *text + text->capacity();
     if (m_cache) {
         bytes += sizeof *m_cache;
         for (const auto& [key, item] : *m_cache) bytes += item->SizeEstimate();
@@ -270,6 +279,8 @@ PathItemElement* PathItemStorage::NewElementLocked(std::string_view name, uint32
 void PathItemStorage::FreeElementLocked(PathItemElement* element) {
     if (element->m_parent) element->m_parent->RemoveChildLocked(element);
     element->m_cache.reset();
+    delete element->m_unixText;
+    element->m_unixText = nullptr;
     if (element->m_name.capacity() > kMostKeptCapacity) element->m_name = {};
     element->m_name.clear();
     if (element->m_lists != &element->m_onlyList) {

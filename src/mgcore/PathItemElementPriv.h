@@ -92,6 +92,10 @@ public:
     uint32_t Count() const { return __atomic_load_n(&m_count, __ATOMIC_ACQUIRE); }
     const PathItemElement* Ancestor(uint32_t depth) const;  // the element at that depth; this one's is at least that
 
+    // The text in Unix syntax, which nearly everybody asks for: null until it is kept, then as constant as the name.
+    const std::string* UnixText() const { return __atomic_load_n(&m_unixText, __ATOMIC_ACQUIRE); }
+    void KeepUnixText(const std::string& text);
+
     void Retain() { __atomic_fetch_add(&m_count, 1, __ATOMIC_RELAXED); }
     void Release();  // after the tree's end it does nothing
 
@@ -132,6 +136,7 @@ private:
     uint32_t m_childCount = 0;
     PathItemElement* m_sibling = nullptr;  // next in the parent's list
     std::unique_ptr<Cache> m_cache;
+    const std::string* m_unixText = nullptr;  // owned; atomic
     PathItemElement* m_root = nullptr;
     uint32_t m_depth = 0;
 };

@@ -255,7 +255,8 @@ bool PathRef::IsAPath() const {
 }
 
 MgErr PathRef::ComponentAt(int32_t index, StringType* name) const {
-    return TryMgErr([&] { *name = ItemAt(index); });
+    const StringType* found = FindItem(index);
+    return found ? TryMgErr([&] { *name = *found; }) : MgErr{kErrBadArg};
 }
 
 const PathRef::StringType& PathRef::ItemAt(int32_t index) const {

@@ -65,14 +65,14 @@ const PathTextFormatWin kWinFormat;
 using BeginReading = void (PathFormatReader::*)();
 constexpr struct {
     const char* name;
-    const char* cacheKey;
+    const char* cacheKey;  // null for the Unix syntax, whose text the element keeps itself
     const PathTextFormat& writer;
     BeginReading reader;  // null: guess
     bool needsNames;
 } kFormats[] = {
-    {PathRefFormatDisplay(), "internal_display", kUnixFormat, &PathFormatReader::BeginUnix, false},
-    {PathRefFormatCommandLine(), "internal_commandline", kUnixFormat, &PathFormatReader::BeginUnix, true},
-    {PathRefFormatUnix(), "internal_unix", kUnixFormat, &PathFormatReader::BeginUnix, false},
+    {PathRefFormatDisplay(), nullptr, kUnixFormat, &PathFormatReader::BeginUnix, false},
+    {PathRefFormatCommandLine(), nullptr, kUnixFormat, &PathFormatReader::BeginUnix, true},
+    {PathRefFormatUnix(), nullptr, kUnixFormat, &PathFormatReader::BeginUnix, false},
     {PathRefFormatDos(), "internal_dos", kWinFormat, &PathFormatReader::BeginWin, false},
     {PathRefFormatPlatformIndependent(), "internal_platformindependent", kPlatformIndependentFormat,
      &PathFormatReader::BeginPlatformIndependent, false},
@@ -80,8 +80,9 @@ constexpr struct {
 };
 
 const auto* FindFormat(const char* name) {
-    const auto* found = std::find_if(std::begin(kFormats), std::end(kFormats),
-                                     [&](const auto& format) { return name && !strcmp(format.name, name); });
+    const auto* found = std::find_if(std::begin(kFormats), std::end(kFormats), [&](const auto& format) {
+        return name && (format.name == name || !strcmp(format.name, name));
+    });
     return found == std::end(kFormats) ? nullptr : found;
 }
 
@@ -125,9 +126,15 @@ MgErr PathRef::ToStringInFormat(StringType* text, const char* formatName) const 
     const auto* format = FindFormat(formatName);
     if (!format) return kErrNotSupported;
     if (format->needsNames && (!IsAPath() || !Depth())) return kErrBadArg;
-    const bool cached = m_element && MGApp() && !MGApp()->IsRealTime();
+    const bool isUnix = !format->cacheKey;
+    const StringType* kept = isUnix && m_element ? m_element->UnixText() : nullptr;
     return TryMgErr([&]() -> MgErr {
-        if (cached) {
+        if (kept) {
+            *text = *kept;
+            return kErrNone;
+        }
+        const bool cached = m_element && MGApp() && !MGApp()->IsRealTime();
+        if (cached && !isUnix) {
             ThMutexScope lock(gPathTreeMutex);
             if (CachedItem* item = m_element->FindCachedLocked(format->cacheKey, "CachedPathString")) {
                 *text = static_cast<CachedPathString*>(item)->Get();
@@ -135,7 +142,8 @@ MgErr PathRef::ToStringInFormat(StringType* text, const char* formatName) const 
             }
         }
         if (MgErr err = WritePathText(*this, format->writer, {}, text)) return err;
-        if (cached) {
+        if (cached && isUnix) m_element->KeepUnixText(*text);
+        if (cached && !isUnix) {
             auto item = std::make_unique<CachedPathString>(CachedItem::kForever, *text);
             ThMutexScope lock(gPathTreeMutex);
             m_element->SetCachedLocked(format->cacheKey, std::move(item));
@@ -199,7 +207,9 @@ void PathFormatReader::BeginUnix() {
     if (m_text.starts_with('~')) {
         const size_t end = std::min(m_text.find('/'), m_text.size());
         GetUserHomeDir(&m_expanded, std::string(m_text.substr(1, end - 1)));
-        if (!m_expanded.empty() && m_expanded[0] != '~') m_text = m_expanded += m_text.substr(end);
+        const bool found = !m_expanded.empty() && m_expanded[0] != '~';
+        if (m_expanded == "/") m_expanded.clear();  // its slash follows
+        if (found) m_text = m_expanded += m_text.substr(end);
     }
     const bool rooted = m_text.starts_with('/');
     if (rooted || m_text.empty())

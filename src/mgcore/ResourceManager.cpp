@@ -151,6 +151,7 @@ MgErr RChain(uint32_t* chain, int32_t count, const uint32_t* files) {
 
 // What a reader has registered is not this number's to destroy.
 MgErr RCloseChain(uint32_t chain) {
+    if (FindResFile(chain) != &gNULLResFile) return RCloseFile(chain);  // with its changes
     ResClassStorage closed;
     if (!gResFileMap.DisposeCookie(chain, &closed)) delete dynamic_cast<QXResChain*>(closed.object);
     return kErrNone;

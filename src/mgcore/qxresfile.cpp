@@ -327,11 +327,12 @@ MgErr QXResFile::AddCopy(const void* bytes, uint32_t size, uint32_t type, int32_
 
 MgErr QXResFile::Add(UHandle handle, uint32_t type, int32_t id, ConstPStr name) {
     return WhenOpen([&]() -> MgErr {
-        if (!handle || DSGetHandleSize(handle) >= ResHeader::kLimit) return kErrResCannotAdd;
+        if (!handle) return kErrResCannotAdd;
         if (const MgErr err = DSCheckHandle(handle)) {
             DbgMsg(kDWarn) << "RAdd of non-DS Handle";
             return err;
         }
+        if (DSGetHandleSize(handle) >= ResHeader::kLimit) return kErrResCannotAdd;
         if (gResHandles.Find(handle)) return kErrResCannotAdd;  // two resources would free it
         if (const MgErr err = CheckWritableLocked()) {
             DSDisposeHandle(handle);

@@ -11,3 +11,4 @@ public:
 protected:
     ~AppServerExec() = default;
 };
+AppServerExec* GetAppServerExec();

@@ -1,4 +1,16 @@
 // Answers for what this component does not have yet. Whoever builds the real thing removes its lines here.
+#include "server/AppServerExec.h"
 #include "server/ObjectClassIds.h"
 
-const char* ObjectClassIdText(uint16_t) { return nullptr; }
+const char* ObjectClassIdText(uint16_t) {
+    return nullptr;
+}
+
+// There are no references to applications and controls.
+AppServerExec* GetAppServerExec() {
+    static class final : public AppServerExec {
+        bool FindContext(uint32_t, uint64_t*) override { return false; }
+        MgErr FindControlType(uint32_t, TDImpPtr*) override { return 1055; }
+    } server;
+    return &server;
+}

@@ -13,6 +13,7 @@
 #include "mgcore/FileManager.h"
 #include "mgcore/ServiceRegistry.h"
 #include "qxrt/Events.h"
+#include "server/AppServerExec.h"
 #include "server/ObjectClasses.h"
 #include "tdcore/QxVariant.h"
 #include "tdcore/TDArray.h"
@@ -107,6 +108,7 @@ protected:
         SetVariantTextHook(DbgPrintQxVariant);
         GetDataComponentWiring().mi_TypeDesc = GetTypeDescInterface();  // of what it needs, this much is there
         GetDataComponentWiring().mi_XMLData = GetXMLDataInterface();
+        GetDataComponentWiring().mi_appserverExecInterface = GetAppServerExec();
         if (const MgErr err = StartService(GetTypeManagerService())) return err;
         MgErr err = InitMDTClasses();
         if (!err) err = InitTDRTableLoader();

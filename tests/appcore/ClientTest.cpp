@@ -6,6 +6,8 @@
 #include "data/IXMLData.h"
 #include "mgcore/CPUInformation.h"
 #include "mgcore/MGAppInterface.h"
+#include "mgcore/PathExtensions.h"
+#include "mgcore/PathRef.h"
 #include "qxrt/Time.h"
 #include "tdcore/SharedTDs.h"
 
@@ -17,6 +19,8 @@ TEST(EngineCoreTest, StartsOnceAndStartsAgainAfterItsEnd) {
         EXPECT_EQ(0x22308000u, MGGetAppAPIVersion(nullptr));
         EXPECT_EQ(1, MGGetIsRunTime(nullptr));
         EXPECT_LT(GetCurrentProcessorID(0), 65536u);
+        EXPECT_EQ("<Not A Path>", PathRef().ToString());
+        EXPECT_EQ(FourCC("QXIN"), PathStringTypeFromExtension("any.vi"));
         const ATime128 time{};
         EXPECT_EQ(0, GetDataComponentWiring().mi_XMLData->Flatten(LongText().Var(), GetTimestampTDR(), &time, 0));
         StopEngineCore();

@@ -37,12 +37,26 @@ protected:
 
 // The bytes of a value, and the value that they make.
 TEST_F(TypeCasts, ToBytesAndBack) {
-    const struct { const char* type; std::string bytes; } cases[] = {
-        {"i32", "\1\2\3\4"s}, {"dbl", "\x3F\xF0\0\0\0\0\0\0"s}, {"u8", "\xFF"s}, {"bool", "\1"s},
-        {"array i16", "\0\1\0\2\0\3"s}, {"array dbl", std::string(24, '\1')}, {"array u8", "abc"s}, {"queue i32", "\0\0\1\0"s},
-        {"string", "any"s}, {"ext", std::string(16, '\0')}, {"cluster { i16, i32 }", "\0\1\0\0\0\2"s},
-        {"array cluster { i16, i32 }", "\0\1\0\0\0\2\0\3\0\0\0\4"s}, {"cluster { string, i16 }", "\0\0\0\2ab\0\1"s},
-        {"array cluster { string }", "\0\0\0\2ab\0\0\0\x0C" "abcdefghijkl"s},
+    const struct {
+        const char* type;
+        std::string bytes;
+    } cases[] = {
+        {"i32", "\1\2\3\4"s},
+        {"dbl", "\x3F\xF0\0\0\0\0\0\0"s},
+        {"u8", "\xFF"s},
+        {"bool", "\1"s},
+        {"array i16", "\0\1\0\2\0\3"s},
+        {"array dbl", std::string(24, '\1')},
+        {"array u8", "abc"s},
+        {"queue i32", "\0\0\1\0"s},
+        {"string", "any"s},
+        {"ext", std::string(16, '\0')},
+        {"cluster { i16, i32 }", "\0\1\0\0\0\2"s},
+        {"array cluster { i16, i32 }", "\0\1\0\0\0\2\0\3\0\0\0\4"s},
+        {"cluster { string, i16 }", "\0\0\0\2ab\0\1"s},
+        {"array cluster { string }",
+         "\0\0\0\2ab\0\0\0\x0C"
+         "abcdefghijkl"s},
     };
     for (const auto& c : cases) {
         Value value(Type(c.type));
@@ -88,7 +102,10 @@ TEST_F(TypeCasts, ValuesArePinned) {
     fixed->SetEncoding(true, 8, 8);
     fixed->SetRange(8, 8, FXP::FromInt64(-10), FXP::FromInt64(10), FXP::One());
     Value narrow(fixed.Canonical());
-    const struct { std::string bytes; int64_t expected; } cases[] = {{"\xFE"s, -2}, {"\5"s, 5}, {"\x7F"s, 10}, {"\x80"s, -10}};
+    const struct {
+        std::string bytes;
+        int64_t expected;
+    } cases[] = {{"\xFE"s, -2}, {"\5"s, 5}, {"\x7F"s, 10}, {"\x80"s, -10}};
     for (const auto& c : cases) {
         EXPECT_EQ(0, FromText(c.bytes, narrow));
         EXPECT_EQ(c.expected, narrow.As<int64_t>());
@@ -97,7 +114,8 @@ TEST_F(TypeCasts, ValuesArePinned) {
 }
 
 TEST_F(TypeCasts, BooleansOfVersion4) {
-    Value yes(GetBooleanTDR(), uint8_t{1}), many(Type("array bool"), PlainArray<uint8_t>({18}, std::vector<uint8_t>(18, 1)).Take());
+    Value yes(GetBooleanTDR(), uint8_t{1}),
+        many(Type("array bool"), PlainArray<uint8_t>({18}, std::vector<uint8_t>(18, 1)).Take());
     EXPECT_EQ("\1"s, ToText(yes));
     EXPECT_EQ("\x80\0"s, ToText(yes, kVersion4));
     EXPECT_EQ("\xFF\xFF\xC0\0"s, ToText(many, kVersion4));
@@ -116,6 +134,9 @@ TEST_F(TypeCasts, BetweenNumbersAndIntoFixedRoom) {
     Value bounded(MakeStringTD("", 2).Canonical());
     EXPECT_EQ(0, Cast(real, bounded));
     EXPECT_EQ("\x3F\x80"s, StrOf(bounded.As<LStrHandle>()));
+    Value picture(MakePictTD(nullptr, 2).Canonical());
+    EXPECT_EQ(0, Cast(real, picture));
+    EXPECT_EQ("\x3F\x80"s, StrOf(picture.As<LStrHandle>()));
     Value matrix(Type("array 2 u8"));
     EXPECT_EQ(1, Cast(real, matrix));
 }

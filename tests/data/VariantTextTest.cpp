@@ -6,7 +6,9 @@
 #include "tdcore/GCollection.h"
 #include "tdcore/QxVariant.h"
 #include "tdcore/TDArray.h"
+#include "tdcore/TDAttributes.h"
 #include "tdcore/TDCollection.h"
+#include "tdcore/TDNumeric.h"
 #include "tdcore/Values.h"
 #include "typedesc/TypeText.h"
 
@@ -34,13 +36,20 @@ TEST_F(VariantText, Values) {
     Value number(GetInt32TDR(), -7), real(GetFloat64TDR(), 1234.5), yes(GetBooleanTDR(), uint8_t{1});
     Value fruit(Type("enum u8 { \"apple\", \"pear\" }"), uint8_t{1}), beyond(fruit.Type(), uint8_t{9});
     Value text(GetStringTDR(), LongText("a\"b").Release()), queue(Type("queue i32"), 0xABu), none(GetVariantTDR());
-    const struct { Value& value; const char* expected; } cases[] = {
-        {number, "-7\n"}, {real, "1.234E+3\n"}, {yes, "TRUE\n"}, {fruit, "pear\n"}, {beyond, "\n"},
-        {text, "\"a\"b\"\n"}, {queue, "000000ab\n"}, {none, "<Empty>\n"},
+    const struct {
+        Value& value;
+        const char* expected;
+    } cases[] = {
+        {number, "-7\n"}, {real, "1.234E+3\n"}, {yes, "TRUE\n"},       {fruit, "pear\n"},
+        {beyond, "\n"},   {text, "\"a\"b\"\n"}, {queue, "000000ab\n"}, {none, "<Empty>\n"},
     };
     for (const auto& c : cases) EXPECT_EQ(c.expected, TextOf(c.value));
     EXPECT_EQ("", TextOf(number, 2));
     EXPECT_EQ("\n", Shown(nullptr));
+    const TDImpPtr metres = MakeNumericTD(kTCFloat64);
+    EXPECT_EQ(0, metres.SetUnits((TDWUnits(metres.GetUnits()) << TDUnit{3, 1}).Get()));
+    Value length(metres.Canonical(), 2.5);
+    EXPECT_EQ("2.500E+0 m\n", TextOf(length));
     Value path(GetPathTDR());
     FTextToPath("/a/b", 4, static_cast<Path*>(path.Data()));
     EXPECT_EQ("\"/a/b\"\n", TextOf(path));

@@ -302,13 +302,37 @@ protected:
         PathRef first = P(path.empty() ? m_folder / "a.vpk" : m_folder / path), second = P(m_folder / destination);
         uint8_t failed = 9;
         int32_t code = 99;
-        EXPECT_EQ(0, Libraryn(operation, &first, &second, nullptr, m_list.Get(), &failed, &code, m_text.Var()));
+        EXPECT_EQ(0, Libraryn(operation, &first, &second, &m_info, m_list.Get(), &failed, &code, m_text.Var()));
         EXPECT_EQ(code != 0, failed);
         return code;
     }
     AutoDSHandle<ArchiveListHandle> m_list{reinterpret_cast<ArchiveListHandle>(DSNewHClr(4))};
-    AutoDSHandle<LStrHandle> m_text;
+    AutoDSHandle<LStrHandle> m_text, m_type, m_creator;
+    ArchiveInfoRecord m_info = {};
 };
+
+TEST_F(LibrarynTest, TellsAndSetsWhatIsKnownOfAFile) {
+    AddNow("one.vi", "contents");
+    EXPECT_EQ(7, Run(kArchiveGetInfo, "a.vpk/none"));
+    EXPECT_EQ(0, Run(kArchiveGetInfo, "a.vpk/one.vi"));
+    EXPECT_EQ(4u, m_info.creationDate);
+    EXPECT_EQ(5u, m_info.modDate);
+    EXPECT_EQ("CLIB", StrOf(m_info.type));
+    EXPECT_EQ("QRNX", StrOf(m_info.creator));
+    EXPECT_EQ(0x22308000u, m_info.version);
+    EXPECT_EQ(8u, m_info.size);
+    EXPECT_EQ(0, m_info.shown);
+    m_info.modDate = 77;
+    m_info.shown = 1;
+    EXPECT_EQ(0, Run(kArchiveSetInfo, "a.vpk/one.vi"));
+    m_info.modDate = m_info.shown = 0;
+    EXPECT_EQ(0, Run(kArchiveGetInfo, "a.vpk/one.vi"));
+    EXPECT_EQ(77u, m_info.modDate);
+    EXPECT_EQ(1, m_info.shown);
+    EXPECT_EQ("contents", Stored("one.vi"));
+    m_type.Reset(m_info.type);
+    m_creator.Reset(m_info.creator);
+}
 
 TEST_F(LibrarynTest, ManagesAnArchive) {
     AddNow("one.vi", "1");

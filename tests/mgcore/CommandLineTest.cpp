@@ -53,6 +53,7 @@ TEST(CommandLineTest, AllWordsCanGoToTheUser) {
     EXPECT_EQ(0, SetCommandLine(4, const_cast<char**>(words)));
     EXPECT_EQ("prog a -- b ", Joined(GetUserArgs));
     EXPECT_EQ("", Joined(GetAppArgs));
+    EXPECT_EQ(1, SetCommandLine(4, const_cast<char**>(words))) << "stored once";
     ClearCommandLine();
     EXPECT_EQ(0, SetCommandLine(4, const_cast<char**>(words)));
     EXPECT_EQ("prog b ", Joined(GetUserArgs)) << "the switch is forgotten";

@@ -2,6 +2,7 @@
 
 #include <cstring>
 
+#include "DebugCapture.h"
 #include "FilesForTests.h"
 #include "TestApp.h"
 #include "mgcore/MemoryManager.h"
@@ -113,6 +114,13 @@ TEST_F(FileInfoTest, CanonicalPathsResolveWhatExists) {
         EXPECT_EQ(0, FGetCanonicalPath(At(c.name), resolved.Var()));
         EXPECT_EQ(c.expected, TextOf(*resolved)) << c.name;
     }
+    // Names that the system never sees.
+    AutoPath resolved;
+    const AutoPath share(P("\\\\srv\\share/a")), tooLong(P("/" + std::string(5000, 'x')));
+    EXPECT_EQ(0, FGetCanonicalPath(share, resolved.Var()));
+    EXPECT_EQ("\\\\srv\\share/a", TextOf(*resolved));
+    DebugCapture messages;
+    EXPECT_EQ(7, FGetCanonicalPath(tooLong, resolved.Var()));
 }
 
 TEST_F(FileInfoTest, UniquePathsAreFree) {

@@ -79,6 +79,18 @@ TEST_F(FileManagerTest, CreatesWithExactlyTheseRights) {
     EXPECT_EQ(0, FMClose(m_file));
     EXPECT_EQ("", m_folder.Read("f"));
     EXPECT_EQ(0600u, ModeOf("f"));
+    m_folder.Write("f", "text");
+    EXPECT_EQ(0, FCreateAlways(&m_file, At("f"), 0600, kOpenReadOnly, kDenyNeither, nullptr));
+    EXPECT_EQ(0, FMClose(m_file));
+    EXPECT_EQ("", m_folder.Read("f")) << "emptied, although it is only read";
+}
+
+TEST_F(FileManagerTest, AFailedWriteHarmsNoLaterCall) {
+    m_folder.Write("f", "text");
+    ASSERT_EQ(0, FMOpen(&m_file, At("f"), kOpenReadOnly, kDenyNeither));
+    EXPECT_EQ(6, FMWriteEOL(m_file));
+    EXPECT_EQ(0, FMRead(m_file, 4, &m_count, m_buffer));
+    EXPECT_EQ(0, FMClose(m_file));
 }
 
 TEST_F(FileManagerTest, ReadsAndWritesInTurn) {

@@ -42,6 +42,7 @@ TEST(PathItemElementTest, TooManyReleasesAreReported) {
 TEST(PathItemElementTest, AnswersOfTheFileSystemAreFlushedButNotTexts) {
     const PathRef path = P("/cached/item");
     path.ToString();
+    path.ToString(PathRefFormatDos());
     {
         ThMutexScope lock(gPathTreeMutex);
         EXPECT_EQ(0, path.Element()->SetCachedLocked("Answer", std::make_unique<CachedBool>(60000, true)));
@@ -54,7 +55,8 @@ TEST(PathItemElementTest, AnswersOfTheFileSystemAreFlushedButNotTexts) {
     EXPECT_GT(path.FlushCache(), 0u);
     ThMutexScope lock(gPathTreeMutex);
     EXPECT_EQ(nullptr, path.Element()->FindCachedLocked("Answer", "CachedBool"));
-    EXPECT_NE(nullptr, path.Element()->FindCachedLocked("internal_display", "CachedPathString"));
+    EXPECT_NE(nullptr, path.Element()->FindCachedLocked("internal_dos", "CachedPathString"));
+    EXPECT_EQ("/cached/item", *path.Element()->UnixText());
 }
 
 TEST(PathItemElementTest, CachesAreSearchedAlongTheTree) {

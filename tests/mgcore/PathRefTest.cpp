@@ -87,6 +87,10 @@ TEST(PathRefTest, IndicesCountFromEitherEnd) {
     EXPECT_EQ("c", path.ItemAt(-1));
     EXPECT_EQ(74, ErrorOf([&] { path.ItemAt(3); }));
     EXPECT_EQ(74, ErrorOf([&] { path.ItemAt(-4); }));
+    std::string name;
+    EXPECT_EQ(0, path.ComponentAt(1, &name));
+    EXPECT_EQ("b", name);
+    EXPECT_EQ(1, path.ComponentAt(3, &name));
     EXPECT_EQ("/a/x/c", TextOf(PathRef(path).Replace(-2, "x")));
     EXPECT_EQ(1, ErrorOf([&] { PathRef(path).Replace(3, "x"); }));
 }

@@ -21,8 +21,8 @@ TEST(PathTest, AddsRelativePaths) {
     const struct {
         const char *base, *relative, *expected;
     } cases[] = {
-        {"/a/b", "../c", "/a/c"}, {"/a", "../../c", "../c"},      {"/a", ".", "/a"},
-        {"/", "x", "/x"},         {"../a", "../../c", "../../c"}, {"/", "/x/y", "/x/y"},
+        {"/a/b", "../c", "/a/c"},       {"/a", "../../c", "../c"}, {"/a", ".", "/a"},     {"/", "x", "/x"},
+        {"../a", "../../c", "../../c"}, {"/", "/x/y", "/x/y"},     {"/", "../x", "../x"},
     };
     for (const auto& c : cases) {
         const AutoPath base(P(c.base)), relative(P(c.relative));

@@ -55,6 +55,9 @@ TEST(PathTextFormatTest, ReadsEverySyntax) {
         {kAgnostic, ":dir:a:b", "r|dir|a|b"},
     };
     for (const auto& c : cases) EXPECT_EQ(c.expected, Names(PathRef(c.text, c.format))) << c.format << " " << c.text;
+    setenv("HOME", "/", 1);
+    EXPECT_EQ("a", Names(P("~")));
+    EXPECT_EQ("a|x", Names(P("~/x")));
 }
 
 TEST(PathTextFormatTest, WritesEverySyntax) {

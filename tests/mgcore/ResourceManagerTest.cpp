@@ -122,6 +122,16 @@ TEST_F(ResourceManagerTest, AChainAsksFileAfterFile) {
     RCloseFile(full);
 }
 
+TEST_F(ResourceManagerTest, AFileClosedAsAChainIsWritten) {
+    Make("f", "data");
+    const uint32_t file = Open("f", 0);
+    EXPECT_EQ(kErrNone, RAdd(HandleOf("more"), file, kData, 2, nullptr));
+    EXPECT_EQ(kErrNone, RCloseChain(file));
+    const uint32_t again = Open("f");
+    EXPECT_EQ("more", Get(again, 2));
+    RCloseFile(again);
+}
+
 TEST_F(ResourceManagerTest, HandlesStandForTheirResources) {
     Make("f", "data");
     const uint32_t file = Open("f", 0), other = InMemory();
@@ -158,6 +168,10 @@ TEST_F(ResourceManagerTest, HandlesStandForTheirResources) {
     DebugCapture messages;
     EXPECT_EQ(kErrResNotFound, RRelease(data));
     EXPECT_TRUE(messages.Has(kDWarnInternal, "Releasing a non-resource"));
+    uint8_t* noHandle = nullptr;
+    EXPECT_EQ(kErrBadZone, RAdd(&noHandle, other, kData, 1, nullptr));
+    EXPECT_EQ("RAdd of non-DS Handle", messages.Messages().back().text);
+    for (const auto& message : messages.Messages()) EXPECT_NE(kDAbort, message.severity) << message.text;
     DSDisposeHandle(data);
     RCloseFile(other);
 }

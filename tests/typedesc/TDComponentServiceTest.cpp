@@ -4,7 +4,11 @@
 
 #include "Texts.h"
 #include "mgcore/ServiceRegistry.h"
+#include "qxrt/TextFunctions.h"
+#include "qxrt/Variant.h"
 #include "server/ObjectClasses.h"
+#include "tdcore/QXData.h"
+#include "tdcore/SharedTDs.h"
 #include "tdcore/TDArray.h"
 #include "tdcore/TDAttributes.h"
 #include "tdcore/TDAutoOMId.h"
@@ -50,6 +54,33 @@ TEST_F(RunningTypes, QueuesBecomeText) {
     LongText text("what stood there");
     EXPECT_EQ(0, TypeFromText("queue i32").CopyDataConvert(GetStringTDR(), &refnum, text.Var(), 4));
     EXPECT_TRUE(text.Str().ends_with(" - 0x1f")) << text.Str();
+}
+
+TEST_F(RunningTypes, VariantsAreReadWithoutAnApplicationReference) {
+    const int32_t five = 5;
+    QxVariant *variant = nullptr, *back = nullptr;
+    LongText flat;
+    EXPECT_EQ(0, QxVariantSetContents(&variant, &five, &GetInt32TDR()));
+    EXPECT_EQ(0, QxVariantFlattenExp(variant, flat.Var(), kRunningVersion));
+    const auto read = [&](uint32_t application) {
+        return QxVariantUnFlattenExp(&back, (*flat.Get())->str, (*flat.Get())->cnt, kRunningVersion, application);
+    };
+    EXPECT_EQ(0, read(0));
+    EXPECT_EQ(0, QxVariantCompare(variant, back));
+    EXPECT_EQ(1025, read(7));
+    QxVariantSetToEmpty(&variant);
+    QxVariantSetToEmpty(&back);
+}
+
+TEST_F(RunningTypes, VariantsShowTimesAsProgramsFormatThem) {
+    const ATime128 time{3600 * 24 * 365, 0};
+    QxVariant* variant = nullptr;
+    LongText shown, formatted;
+    EXPECT_EQ(0, QxVariantSetContents(&variant, &time, &GetTimestampTDR()));
+    EXPECT_EQ(0, QxVariantGetContentsAsText(variant, 1, shown.Var()));
+    EXPECT_EQ(0, FormatDateTimeString(LongText("%c").Get(), kTCMeasureData, &time, 0, formatted.Var()));
+    EXPECT_EQ(formatted.Str() + "\n", shown.Str());
+    QxVariantSetToEmpty(&variant);
 }
 
 TEST_F(RunningTypes, AControlServesWhereItsGeneralKindIsExpected) {

@@ -19,8 +19,9 @@ constexpr uint32_t kCreator = FourCC("QXRT"), kType = FourCC("QXRS");
 using Texts = std::map<int32_t, std::string>;
 using Lists = std::map<int32_t, Texts>;
 
-// "list 14100", then "15 \"void\"" for its texts; "text 13000 \"...\"" for a text alone; # begins a comment.
-bool ReadTexts(const char* file, Lists* lists, Texts* single) {
+// "list 14100", then "15 \"void\"" for its texts; "text 13000 \"...\"" for a text alone; "type QXIN \"vi\"" for a file
+// type and its extension, of which the first one counts; # begins a comment.
+bool ReadTexts(const char* file, Lists* lists, Texts* single, std::string* types) {
     std::ifstream stream(file);
     std::string line;
     int32_t list = 0, number = 0;
@@ -39,6 +40,10 @@ bool ReadTexts(const char* file, Lists* lists, Texts* single) {
         } else if (first == "text") {
             int32_t id = 0;
             good = words >> id && hasText && single->emplace(id, text).second;
+        } else if (first == "type") {
+            std::string code;
+            good = words >> code && code.size() == 4 && hasText && !text.empty() && text.size() < 8;
+            *types += code + text + std::string(8 - text.size() % 8, '\0');
         } else {
             const int index = atoi(first.c_str());
             good = list && index > 0 && index < 10000 && hasText && (*lists)[list].emplace(index, text).second;
@@ -62,7 +67,7 @@ std::string Pack(const Texts& texts) {
     return packed;
 }
 
-MgErr WriteFile(const Lists& lists, const Texts& single, const char* file) {
+MgErr WriteFile(const Lists& lists, const Texts& single, const std::string& types, const char* file) {
     PathRef path(file, PathRefFormatUnix());
     uint32_t reference = 0;
     if (const MgErr err = RFReadWrite::Create(&path, true, kCreator, kType, 0644)) return err;
@@ -78,6 +83,9 @@ MgErr WriteFile(const Lists& lists, const Texts& single, const char* file) {
         const auto size = static_cast<uint32_t>(packed.size());
         if (const MgErr err = out.AddFromPtr(packed.data(), size, FourCC("STR "), id, nullptr)) return err;
     }
+    const std::string packed{0, 0, 0, static_cast<char>(types.size() / 12)};
+    const auto size = static_cast<uint32_t>(packed.size() + types.size());
+    if (const MgErr err = out.AddFromPtr((packed + types).data(), size, FourCC("EXTL"), 0, nullptr)) return err;
     return RCloseFile(reference);
 }
 
@@ -90,10 +98,11 @@ int main(int argc, char** argv) {
     }
     Lists lists;
     Texts single;
-    if (!ReadTexts(argv[1], &lists, &single) || GetPathManagerService()->Acquire() ||
+    std::string types;
+    if (!ReadTexts(argv[1], &lists, &single, &types) || GetPathManagerService()->Acquire() ||
         GetResourceManagerService()->Acquire())
         return 1;
-    const MgErr err = WriteFile(lists, single, argv[2]);
+    const MgErr err = WriteFile(lists, single, types, argv[2]);
     if (err) std::cerr << argv[2] << " cannot be written: " << err << "\n";
     GetResourceManagerService()->Release();
     GetPathManagerService()->Release();
