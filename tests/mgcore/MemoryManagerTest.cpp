@@ -271,6 +271,29 @@ TEST(MemoryGuardsTest, FindDamageWhenABlockIsUsed) {
     });
 }
 
+TEST(MemoryGuardsTest, DamagedChainsAreReportedWithoutTheLock) {
+    InOtherSettings("QXHandleCheck", "all", [] {
+        alarm(20);  // a report under the lock would never end
+        static std::vector<UHandle> all(10000);
+        const auto makeAll = [] {
+            for (UHandle& h : all) h = DSNewHandle(1);
+        };
+        makeAll();
+        for (UHandle h : all) DSDisposeHandle(h);
+        for (UHandle h : all)  // the last one of each chain goes on to itself
+            if (reinterpret_cast<uintptr_t>(*h) == 1) *h = reinterpret_cast<UPtr>(reinterpret_cast<uintptr_t>(h) | 1);
+        static int reports;
+        SetDebugOutputProc([](const char*, int32_t, int32_t, uint32_t, const char* text, void*) {
+            if (std::strcmp(text, "freemaster chain isn't NULL terminated!") || reports++) return;
+            SetMemoryChecking(false);
+            for (int i = 0; i < 6000; i++) DSNewHandle(1);  // more than the thread has free
+        });
+        SetMemoryChecking(true);
+        EXPECT_EQ(0, DSHeapCheck(0));
+        EXPECT_EQ(1, reports);
+    });
+}
+
 TEST(MemoryGuardsTest, AreChosenByKind) {
     InOtherSettings("QXGuardBytes", "Check", [] { EXPECT_TRUE(gMemorySettings.plain); });
     InOtherSettings("QXGuardBytes_Ptr", "alloc", [] {
