@@ -37,14 +37,18 @@ def run(command, **more_environment):
 
 def run_shard(program, pattern, shard, shards):
     """One share of a GoogleTest program: (passed, failed, text to show)."""
-    code, text = run([program, f"--gtest_filter={pattern}", "--gtest_brief=1"],
+    code, text = run([program, f"--gtest_filter={pattern}"],
                      GTEST_TOTAL_SHARDS=str(shards), GTEST_SHARD_INDEX=str(shard))
     passed = re.search(r"^\[  PASSED  \] (\d+) test", text, re.M)
     failed = re.search(r"^\[  FAILED  \] (\d+) test", text, re.M)
     if code == 0 and passed:
         return int(passed[1]), 0, ""
-    # A crash prints no closing lines: it is one failure, however many tests the shard still had before it.
-    return int(passed[1]) if passed else 0, int(failed[1]) if failed else 1, f"{text}\nexit code {code}\n"
+    # A crash prints no closing lines: it is one failure, however many tests the shard still had before it. What came
+    # out of the tests that passed tells nothing, and the name of the failed one is said once more where a log ends.
+    text = re.sub(r"^\[ RUN      \] (\S+)\n(?:(?!\[ RUN ).*\n)*?\[       OK \] \1 .*\n", "", text, flags=re.M)
+    names = re.findall(r"^\[ RUN      \] (\S+)", text, re.M)
+    count = int(failed[1]) if failed else 1
+    return int(passed[1]) if passed else 0, count, f"{text}\nexit code {code}, in {', '.join(names) or 'no test'}\n"
 
 
 def run_program(command):

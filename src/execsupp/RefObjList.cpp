@@ -40,8 +40,12 @@ int32_t ReadSetting(uint32_t type, const char* name, int32_t value) {
     return value;
 }
 
-int32_t CountOf(const RefObjList& list) { return (*list.objects)->cnt; }
-RefObject* ObjectAt(const RefObjList& list, int32_t i) { return static_cast<RefObject*>((*list.objects)->obj[i]); }
+int32_t CountOf(const RefObjList& list) {
+    return (*list.objects)->cnt;
+}
+RefObject* ObjectAt(const RefObjList& list, int32_t i) {
+    return static_cast<RefObject*>((*list.objects)->obj[i]);
+}
 
 class MaybeLocked {  // no mutex: nothing
 public:
@@ -83,7 +87,9 @@ int32_t Order(T a, T b) {
 uint64_t GenerationRank(const UserDefinedRefObject* object) {  // the retired ones come last
     return object->generation == kRetiredGeneration ? UINT64_MAX : object->generation;
 }
-bool IsCaseSensitive(const RefObject* object) { return object->caseSensitive || object->kind == kRefObjIVI; }
+bool IsCaseSensitive(const RefObject* object) {
+    return object->caseSensitive || object->kind == kRefObjIVI;
+}
 
 // All but the secondary names. Case comes after what ignores it, since names of both sorts share a list.
 int32_t CompareIdentity(const RefObject* a, const RefObject* b) {
@@ -104,12 +110,16 @@ int32_t CompareInterfaces(const RefObject* a, const RefObject* b) {
     if (!x || !IsVariableClassName(x->className)) return 0;
     const int32_t order = LHStrCaseCmp(x->secondaryName, y->secondaryName);
     if (!order) return 0;
-    const auto isOpen = [](const UserDefinedRefObject* object) { return !object->sessions.empty() && !object->closing; };
+    const auto isOpen = [](const UserDefinedRefObject* object) {
+        return !object->sessions.empty() && !object->closing;
+    };
     if (isOpen(x)) return RefObjMatchesClassDef(x, y->secondaryName) ? order : 0;
     return isOpen(y) && !RefObjMatchesClassDef(y, x->secondaryName) ? 0 : order;
 }
 
-bool HasName(const RefObject* object) { return object->name && (*object->name)->cnt; }
+bool HasName(const RefObject* object) {
+    return object->name && (*object->name)->cnt;
+}
 
 struct Place {
     bool found;
@@ -230,7 +240,8 @@ RefObjList* CreateRefObjList(LStrHandle className) {
     if (RefObjList* list = FindClassListLocked(className)) return list;  // another thread was faster
     auto made = std::make_unique<RefObjList>();
     made->searchesAll = !OMHasOrderedNames(className);
-    if (!CopyLStr(className, &made->className) && Start(made.get(), static_cast<int32_t>(gLists->ofClasses.size()) + 1)) {
+    if (!CopyLStr(className, &made->className) &&
+        Start(made.get(), static_cast<int32_t>(gLists->ofClasses.size()) + 1)) {
         gLists->ofClasses.push_back(std::move(made));
         return gLists->ofClasses.back().get();
     }
@@ -272,9 +283,15 @@ void UnInitRefObjList() {
     gLists = nullptr;
 }
 
-bool IsRefObjListInitialised() { return gLists != nullptr; }
-bool UDRefnumDataIsCookie() { return gLists && gLists->dataIsCookie; }
-bool RTUseMutexOptimizations() { return gLists && gLists->useMutexOptimizations; }
+bool IsRefObjListInitialised() {
+    return gLists != nullptr;
+}
+bool UDRefnumDataIsCookie() {
+    return gLists && gLists->dataIsCookie;
+}
+bool RTUseMutexOptimizations() {
+    return gLists && gLists->useMutexOptimizations;
+}
 
 // Lists.
 
@@ -295,7 +312,9 @@ ThReaderWriterMutex GetRefObjMutex(int32_t listIndex) {
     return list ? list->mutex : nullptr;
 }
 
-static RefObjList* ClassListAt(int32_t index) { return index > 0 ? ListAt(index) : nullptr; }
+static RefObjList* ClassListAt(int32_t index) {
+    return index > 0 ? ListAt(index) : nullptr;
+}
 void SetRefObjListCaseSensitivity(int32_t listIndex, bool caseSensitive) {
     RefObjList* const list = ClassListAt(listIndex);
     if (!list) return;
@@ -349,20 +368,22 @@ bool IsValidRefObj(const RefObject* object) {
     return cookie.refListVectorIndex && RefObjCookieToRefObj(cookie) == object;
 }
 
+static ThReaderWriterMutex MutexOfLive(const RefObject* object) {  // null when it is none
+    const RefObjReadScope reading;
+    if (!IsLiveRefObject(object)) return nullptr;
+    const int32_t index = __atomic_load_n(&object->cookie.refListVectorIndex, __ATOMIC_ACQUIRE);
+    return index ? GetRefObjMutex(index) : nullptr;
+}
+
+// While this waits for the mutex, the object may go, and another one of another list may come to lie in its place.
 RefObjHold::RefObjHold(const RefObject* object) : m_mutex(nullptr) {
-    ThReaderWriterMutex mutex = nullptr;
-    {
-        const RefObjReadScope reading;
-        if (IsLiveRefObject(object))
-            if (const int32_t index = __atomic_load_n(&object->cookie.refListVectorIndex, __ATOMIC_ACQUIRE))
-                mutex = GetRefObjMutex(index);
-    }
-    if (!mutex) return;
-    ThReaderWriterMutexAcquireWriteLock(mutex);
-    if (IsValidRefObj(object)) {  // it may have gone meanwhile
-        m_mutex = mutex;
-    } else {
+    while (ThReaderWriterMutex mutex = MutexOfLive(object)) {
+        ThReaderWriterMutexAcquireWriteLock(mutex);
+        const bool same = MutexOfLive(object) == mutex;
+        if (same && IsValidRefObj(object)) m_mutex = mutex;
+        if (m_mutex) return;
         ThReaderWriterMutexReleaseWriteLock(mutex);
+        if (same) return;
     }
 }
 RefObjHold::~RefObjHold() {
@@ -409,7 +430,9 @@ static MgErr FindByName(const LStr* name, const TDImpPtr& type, bool lock, uint6
     return err;
 }
 
-static bool IsEmpty(const LStr* name) { return !name || name->cnt <= 0; }
+static bool IsEmpty(const LStr* name) {
+    return !name || name->cnt <= 0;
+}
 
 MgErr FindOrAddRefObjForTD(const LStr* name, RefObject** out, const TDImpPtr& type, bool allowEmpty, bool lock,
                            bool* created, uint64_t owner, int32_t caseFlag) {
@@ -595,4 +618,6 @@ class RefObjList_Service final : public RefcountedServiceObject_T<RefObjList_Ser
     }
 };
 }  // namespace
-IServiceObject* GetRefObjListService() { return RefObjList_Service::Instance(); }
+IServiceObject* GetRefObjListService() {
+    return RefObjList_Service::Instance();
+}

@@ -8,6 +8,7 @@
 #include "execsys/Clumps.h"
 #include "execsys/CodeProcs.h"
 #include "execsys/EContext.h"
+#include "execsys/VIRuns.h"
 #include "gencode/GencodeCallbacksRegistry.h"
 #include "mdt/MeasurementData.h"
 #include "mgcore/DebugStream.h"
@@ -53,15 +54,15 @@ static const Routine kRoutines[] = {
     /*  26 */ MISSING(ProgRetrieveRun), ROUTINE(EnQRunQ), ROUTINE(CondSchedClmp), ROUTINE(WriteDCOTransferData),
     /*  30 */ ROUTINE(EnqPrRunQ), ROUTINE(RemQEVIEntry), ROUTINE(UnitAccess), ROUTINE(ExecPostedProcRecPost),
     /*  34 */ MISSING(InitAllocProfStats), NOTHING, MISSING(QueueUpdate), ROUTINE(CallSubroutine),
-    /*  38 */ ROUTINE(ReturnFromSubroutine), MISSING(RealWait), MISSING(VINormalInitCProcsHelper),
+    /*  38 */ ROUTINE(ReturnFromSubroutine), MISSING(RealWait), ROUTINE(VINormalInitCProcsHelper),
     /*  41 */ ROUTINE(WriteFlatTransferData), ROUTINE(WriteFlatHandleTransferData), ROUTINE(ReadFlatTransferData),
     /*  44 */ ROUTINE(ReadFlatHandleTransferData), MISSING(VICodeFailure), ROUTINE(NormalVIInitProc),
-    /*  47 */ ROUTINE(NormalVIDisposeProc), MISSING(NormalVILoadProc), ROUTINE(RTSetCleanupProc),
+    /*  47 */ ROUTINE(NormalVIDisposeProc), ROUTINE(NormalVILoadProc), ROUTINE(RTSetCleanupProc),
     /*  50 */ ROUTINE(FlagAnxiousDeallocVarProc), MISSING(OpenSubWindow), MISSING(Write2DStripChartHistoryData),
     /*  53 */ MISSING(WriteNonFlatVectChartHistoryData), MISSING(WriteVectStripChartHistoryDataUID),
     /*  55 */ ROUTINE(ReadDCOTransferData), MISSING(LatchedBoolTxDataHasBeenRead),
     /*  57 */ MISSING(InitDisposeProtectedStripChartRec), ROUTINE(WriteQXGlobal), ROUTINE(ResetToDefaultDataDSTM),
-    /*  60 */ MISSING(NormalVIRunProc), NOTHING, NOTHING, NOTHING, NOTHING, NOTHING, NOTHING, NOTHING,
+    /*  60 */ ROUTINE(NormalVIRunProc), NOTHING, NOTHING, NOTHING, NOTHING, NOTHING, NOTHING, NOTHING,
     /*  68 */ MISSING(GetCallChain), ROUTINE(SetErrorIOClust), ROUTINE(SetErrorIOClustFromRsrc),
     /*  71 */ ROUTINE(SetErrorIOClustWithArg), ROUTINE(DBPrintf), ROUTINE(StopHere), NOTHING, NOTHING, NOTHING,
     /*  77 */ NOTHING, ROUTINE(LockFlat), ROUTINE(UnlockUnflat), NOTHING, ROUTINE(FlattenInLStrDSTM),
@@ -166,7 +167,7 @@ static const Routine kRoutines[] = {
     /* 389 */ NOTHING, NOTHING, NOTHING, NOTHING, MISSING(TimedLoopLoadLibrary), MISSING(TimedLoopUnloadLibrary),
     /* 395 */ NOTHING, NOTHING, NOTHING, NOTHING, NOTHING, NOTHING, NOTHING, NOTHING, NOTHING, NOTHING, NOTHING,
     /* 406 */ NOTHING, NOTHING, ROUTINE(EnterDS), ROUTINE(ReleaseDS), ROUTINE(EnterReentrantDS),
-    /* 411 */ ROUTINE(ReleaseReentrantDS), NOTHING, NOTHING, NOTHING, NOTHING,
+    /* 411 */ ROUTINE(ReleaseReentrantDS), ROUTINE(EnterPooledDS), ROUTINE(ReleasePooledDS), NOTHING, NOTHING,
     /* 416 */ NOTHING, MISSING(ACBRTryJoin), MISSING(ExtFuncCheckQXLibStatus), NOTHING, NOTHING,
     /* 421 */ MISSING(FPOpenDynamicBitfileReference), ROUTINE(FlushEventQueue), NOTHING, NOTHING, NOTHING, NOTHING, NOTHING, NOTHING,
     /* 429 */ NOTHING, MISSING(ValidateRequestedConpaneMatchesChannelProbeConpane),

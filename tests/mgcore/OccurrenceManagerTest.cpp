@@ -116,10 +116,10 @@ TEST_F(OccurrenceThreadTest, TimesComeInOrder) {
     MagicCookie handlers[4];
     const char* const names[] = {"c", "a", "d", "b"};
     for (int i = 0; i < 4; i++) handlers[i] = Handler(names[i]);
-    OnOccurrenceWithTimeout(handlers[0], 0, 30);
+    OnOccurrenceWithTimeout(handlers[0], 0, 600);  // far apart, for machines that are busy
     OnOccurrenceWithTimeout(handlers[1], 0, 0);
     OnOccurrenceWithTimeout(handlers[2], 0, 3600000);
-    OnOccurrenceWithTimeout(handlers[3], 0, 15);
+    OnOccurrenceWithTimeout(handlers[3], 0, 300);
     EXPECT_EQ("abc", ServicedInTime(3));
     EXPECT_TRUE(HandlerTimedOut(handlers[0]));
     EXPECT_FALSE(HandlerTimedOut(handlers[2]));
