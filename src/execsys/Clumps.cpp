@@ -8,6 +8,7 @@
 #include "execsys/CodeProcs.h"
 #include "execsys/DataSpace.h"
 #include "execsys/ExecSystem.h"
+#include "execsys/ExtraSystems.h"
 #include "execsys/Parameters.h"
 #include "execsys/Resets.h"
 #include "mgcore/ConfigManager.h"
@@ -66,7 +67,7 @@ void RecordCallOptions(DSHeader* header, const QE* caller) {
 // callers.
 RunQ* QueueFor(const DSHeader& header, const EContext& context) {
     if (header.execSystem >= 0) return RunQFromIndex(header.dsExecSystemIndex);
-    if (header.priority >= kSubroutinePriority) return context.queue;
+    if (header.priority >= kSubroutinePriority || context.execSystem == kExtraSystem) return context.queue;
     return RunQFromIndex(RunQIndexFor(header.priority, context.execSystem));
 }
 // Null: on the caller's thread.

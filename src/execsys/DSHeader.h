@@ -7,6 +7,7 @@
 
 class ClonePool;
 class DataSpace;
+class ProxyCaller;
 class DSTM;
 class ExecQ;
 class VirtualInstrument;
@@ -81,7 +82,7 @@ struct DSHeader {
     uint32_t reserved348;
     ParamTable* paramTable;  // its own; null when it was not compiled for calls
     uint64_t reserved360[2];
-    void* proxyCaller;  // 376
+    ProxyCaller* proxyCaller;  // 376: whose data space this is
     DataSpace* calleeOfProxy;
     uint32_t reserved392[7];
     uint32_t infoWord3;  // 420

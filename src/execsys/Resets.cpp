@@ -136,6 +136,7 @@ void AbortCallsOf(DSHeader* program) {
     const auto abort = [program](DSHeader* callee) {
         for (uint32_t i = kEntryQE; i < kFirstClumpQE + program->nClumps; i++) AbortCall(QEFromIdx(program, i), callee);
     };
+    if (program->calleeOfProxy) AbortCall(&program->topQE, program->calleeOfProxy->Header());
     for (const SubVICall& call : SubVICallsOf(program)) {
         if (!call.dataSpace) continue;
         DSHeader* const callee = call.dataSpace->Header();
