@@ -51,7 +51,9 @@ void CompareCalls(Bench& bench, VIFlags flags) {
 
 }  // namespace
 
-BENCH(CallsOfAProgram, "a million calls from one program to another") { CompareCalls(bench, {}); }
+BENCH(CallsOfAProgram, "a million calls from one program to another") {
+    CompareCalls(bench, {});
+}
 BENCH(CallsInSharedClones, "a million calls to a program whose calls share clones") {
     CompareCalls(bench, viCallsRunInClones | viUsesClonePool);
 }

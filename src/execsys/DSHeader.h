@@ -69,7 +69,8 @@ struct DSHeader {
     int8_t execSystem;                       // -1: that of the caller
     uint8_t panelWasShown;                   // for the current call
     std::atomic<int32_t> dsExecSystemIndex;  // 80: the run queue of its priority and execution system
-    uint32_t reserved84[3];
+    std::atomic<uint32_t> waitingCount;      // 84: of the callers; changed under the queueMutex
+    uint32_t reserved88[2];
     ThMutex entryMutex;  // 96
     ThMutex queueMutex;  // may be null; taken after the other
     ExecQ* waitingCallers;

@@ -96,8 +96,8 @@ void WakeMainLoop() {
     if (IQXManagerMinimal* manager = GetManagerInterface()) ThEventSignal(manager->BackgroundTaskEvent());
 }
 MgErr CreateRunQueue(int32_t index, int32_t count) {
-    std::unique_ptr<RunQ> queue = NewRunQueue(static_cast<uint32_t>(index), SystemOf(index), kRows[index].priority, count,
-                                              index ? std::max(gExec->growCapacity, count) : count);
+    std::unique_ptr<RunQ> queue = NewRunQueue(static_cast<uint32_t>(index), SystemOf(index), kRows[index].priority,
+                                              count, index ? std::max(gExec->growCapacity, count) : count);
     gExec->systems[index].queue = std::move(queue);
     return gExec->systems[index].queue ? kErrNone : MgErr{kErrNoMemory};
 }
@@ -186,7 +186,8 @@ static MgErr AddEContexts(RunQ* queue, int32_t execSystem, int32_t priority, int
     return kErrNone;
 }
 
-std::unique_ptr<RunQ> NewRunQueue(uint32_t index, int32_t execSystem, int32_t priority, int32_t count, int32_t capacity) {
+std::unique_ptr<RunQ> NewRunQueue(uint32_t index, int32_t execSystem, int32_t priority, int32_t count,
+                                  int32_t capacity) {
     std::unique_ptr<RunQ> queue(new (std::nothrow) RunQ);
     if (!queue) return nullptr;
     queue->index = index;

@@ -36,8 +36,8 @@ RunQ* TakeQueue() try {
     }
     if (!OwnRunQ(0) || all.made == kExtraQueues) return nullptr;
     all.free.reserve(static_cast<size_t>(all.made) + 1);  // giving it back needs no memory
-    std::unique_ptr<RunQ> queue =
-        NewRunQueue(kExtraQueueTag | static_cast<uint32_t>(kFirstExtraQueue + all.made), kExtraSystem, kHostPriority, 1, 1);
+    std::unique_ptr<RunQ> queue = NewRunQueue(kExtraQueueTag | static_cast<uint32_t>(kFirstExtraQueue + all.made),
+                                              kExtraSystem, kHostPriority, 1, 1);
     if (!queue) return nullptr;
     EContext* const context = queue->Context(0);
     context->threadGroup = OccAllocThreadGroup();

@@ -1,6 +1,6 @@
-// Execution systems that exist only while somebody needs them: a run queue and a thread of its own. Threads of hosts get
-// one for the time of a call into a program; what the program starts then runs on that thread, unless it asks for another
-// execution system.
+// Execution systems that exist only while somebody needs them: a run queue and a thread of its own. Threads of hosts
+// get one for the time of a call into a program; what the program starts then runs on that thread, unless it asks for
+// another execution system.
 #pragma once
 #include "execsys/EContext.h"
 
@@ -19,7 +19,7 @@ public:
 
 private:
     EContext* m_context;
-    RunQ* m_queue = nullptr;    // borrowed for this scope
+    RunQ* m_queue = nullptr;      // borrowed for this scope
     ThThread m_thread = nullptr;  // made known for it
 };
 

@@ -29,9 +29,13 @@ constexpr uint32_t kAllOptions = 0xFFFF;
 constexpr int64_t kRunsCode = 1, kComesBack = 2;
 constexpr MgErr kErrNotExecutable = 1003, kErrNoThread = 1018;
 
-uint32_t DimensionsOf(const TDImpPtr& type) { return type.IsArray() ? type.NumDims() : 1; }
+uint32_t DimensionsOf(const TDImpPtr& type) {
+    return type.IsArray() ? type.NumDims() : 1;
+}
 
-int64_t RunProxy(DSHeader* proxy, QE* element, int64_t) { return NormalVIRunProc(proxy, element); }
+int64_t RunProxy(DSHeader* proxy, QE* element, int64_t) {
+    return NormalVIRunProc(proxy, element);
+}
 
 }  // namespace
 
@@ -72,9 +76,12 @@ MgErr ProxyCaller::Init(VirtualInstrument* callee) {
     const uint32_t terminals = settings.conPaneType.NumElts();
     add(GetVoidTDR());
     for (const uint32_t table : {kForCallee, kGiven})
-        if (table) add(MakeAlignedBlockTD(static_cast<uint32_t>(sizeof(ParamTable) + terminals * sizeof(ParamTable::Entry)), 8));
+        if (table)
+            add(MakeAlignedBlockTD(static_cast<uint32_t>(sizeof(ParamTable) + terminals * sizeof(ParamTable::Entry)),
+                                   8));
     for (uint32_t i = 0; i < terminals; i++) add(GetEltTDR(settings.conPaneType, i));
-    for (uint32_t i = 0; i < terminals; i++) add(MakeAlignedBlockTD(8 + 16 * DimensionsOf(Type(static_cast<int32_t>(i))), 8));
+    for (uint32_t i = 0; i < terminals; i++)
+        add(MakeAlignedBlockTD(8 + 16 * DimensionsOf(Type(static_cast<int32_t>(i))), 8));
     if (err) return err;
 
     m_code = NewCProcs(1);
@@ -111,9 +118,15 @@ MgErr ProxyCaller::Init(VirtualInstrument* callee) {
     return kErrNone;
 }
 
-ParamTable* ProxyCaller::GivenValues() const { return reinterpret_cast<ParamTable*>(m_space->Value(kGiven)); }
-int32_t ProxyCaller::Terminals() const { return GivenValues()->count; }
-const TDImpPtr& ProxyCaller::Type(int32_t terminal) const { return m_types->Get(kValues + static_cast<uint32_t>(terminal)).type; }
+ParamTable* ProxyCaller::GivenValues() const {
+    return reinterpret_cast<ParamTable*>(m_space->Value(kGiven));
+}
+int32_t ProxyCaller::Terminals() const {
+    return GivenValues()->count;
+}
+const TDImpPtr& ProxyCaller::Type(int32_t terminal) const {
+    return m_types->Get(kValues + static_cast<uint32_t>(terminal)).type;
+}
 void* ProxyCaller::Value(int32_t terminal) const {
     return Type(terminal).DataSize() ? m_space->Value(kValues + static_cast<uint32_t>(terminal)) : nullptr;
 }
@@ -121,7 +134,9 @@ void ProxyCaller::SetGiven(int32_t terminal, bool isGiven) {
     GivenValues()->Entries()[terminal].flags = isGiven ? 0 : kIsCallees;
 }
 
-DSHeader* ProxyCaller::Callee() const { return m_space->Header()->calleeOfProxy->Header(); }
+DSHeader* ProxyCaller::Callee() const {
+    return m_space->Header()->calleeOfProxy->Header();
+}
 
 MgErr ProxyCaller::Call() {
     const HostThreadScope thread;
@@ -148,7 +163,8 @@ void ProxyCaller::BindTerminals() {
             entry.data = reinterpret_cast<uint8_t*>(callee) + control->dataOffset;
         if (!control->storageOffset || !entry.data) continue;
         const uint32_t slices = kValues + static_cast<uint32_t>(table->count);
-        auto* const slice = reinterpret_cast<SliceRec*>(m_space->Value(slices + static_cast<uint32_t>(control->conNum)));
+        auto* const slice =
+            reinterpret_cast<SliceRec*>(m_space->Value(slices + static_cast<uint32_t>(control->conNum)));
         MakeSliceFromHandle(Type(control->conNum), slice, *static_cast<UHandle*>(entry.data));
         entry.data = slice;
     }
@@ -159,7 +175,8 @@ void ProxyCaller::CopyBack() {
     DSHeader* const callee = Callee();
     const ParamTable* const table = m_space->Header()->paramTable;
     for (int32_t i = 0; const FPDCOInfo* const control = GetFPDCOInfo(callee, i); i++) {
-        if (!control->storageOffset || control->rank > 1 || control->conNum < 0 || control->conNum >= table->count) continue;
+        if (!control->storageOffset || control->rank > 1 || control->conNum < 0 || control->conNum >= table->count)
+            continue;
         const ParamTable::Entry& given = GivenValues()->Entries()[control->conNum];
         const auto* const slice = static_cast<const SliceRec*>(table->Entries()[control->conNum].data);
         const UHandle array = given.data && !(given.flags & kIsCallees) ? *static_cast<UHandle*>(given.data) : nullptr;

@@ -1,5 +1,5 @@
-// Calls of VIs from outside of programs: by the hosts of built libraries, by callbacks, by other machines. In place of a
-// program that calls there is a small data space with a value for each terminal.
+// Calls of VIs from outside of programs: by the hosts of built libraries, by callbacks, by other machines. In place of
+// a program that calls there is a small data space with a value for each terminal.
 #pragma once
 #include <memory>
 
@@ -21,14 +21,14 @@ public:
 
     int32_t Terminals() const;
     const TDImpPtr& Type(int32_t terminal) const;
-    // Its value stays from call to call; null for a terminal that has none. An input without a given value has the one of
-    // the callee's control.
+    // Its value stays from call to call; null for a terminal that has none. An input without a given value has the one
+    // of the callee's control.
     void* Value(int32_t terminal) const;
     void SetGiven(int32_t terminal, bool isGiven);
     DSHeader* Callee() const;
 
-    // One call at a time. It runs on this thread, which needs no preparation, and where the callee wants to run. The error
-    // is that of a call that could not come to its end; errors of the program itself are among its values.
+    // One call at a time. It runs on this thread, which needs no preparation, and where the callee wants to run. The
+    // error is that of a call that could not come to its end; errors of the program itself are among its values.
     MgErr Call();
 
 private:
@@ -48,5 +48,5 @@ private:
     MgErr m_error = 0;
 };
 
-int64_t ProxyStep(DSHeader* proxy, QE* element);      // of its element, at the stages of calls from outside
-void EndProxyCall(DSHeader* proxy, MgErr err);        // which cannot go on; on the UI thread
+int64_t ProxyStep(DSHeader* proxy, QE* element);  // of its element, at the stages of calls from outside
+void EndProxyCall(DSHeader* proxy, MgErr err);    // which cannot go on; on the UI thread

@@ -61,6 +61,7 @@ bool EndWait(DSHeader* header, QE* element) {
     {
         const ThMutexScope lock(header->queueMutex);
         if (!header->waitingCallers->RemQUnprotected(element)) return false;
+        header->waitingCount = header->waitingCallers->Count();
     }
     element->callState = kNotCalling;
     GoOn(element);

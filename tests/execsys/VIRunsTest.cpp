@@ -243,7 +243,8 @@ TEST_F(VIRunsThreadTest, AnyThreadCallsAProgram) {
         EXPECT_EQ(0u, CountExtraSystems());
         // What is not given the program takes from its control.
         proxies[0]->SetGiven(0, false);
-        *reinterpret_cast<int32_t*>(reinterpret_cast<uint8_t*>(proxies[0]->Callee()) + GetFPDCOInfo(twice.Get(), 0)->dataOffset) = 21;
+        *reinterpret_cast<int32_t*>(reinterpret_cast<uint8_t*>(proxies[0]->Callee()) +
+                                    GetFPDCOInfo(twice.Get(), 0)->dataOffset) = 21;
         EXPECT_EQ(0, proxies[0]->Call());
         EXPECT_EQ(42, *static_cast<int32_t*>(proxies[0]->Value(1)));
         proxies.clear();
