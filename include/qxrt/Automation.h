@@ -1,10 +1,23 @@
-/* Automation of other programs. This platform has none: the calls of compiled code answer 53, and the questions no. They
- * ignore what they are given. */
+/* Automation of other programs, for compiled code. This platform has none, so that nothing can be opened. */
 #ifndef QXRT_AUTOMATION_H
 #define QXRT_AUTOMATION_H
 
-#include "qxrt/MgTypes.h"
+#include "qxrt/Arrays.h"
 
+/* types and type tell what the refnum is. 3001; 1 for what is no refnum, 0 for one of another class. */
+QX_EXPORT MgErr AutoOpen(const DSTM* types, uint32_t type, void* refnum, uint32_t classWord, uint32_t flag);
+/* A refnum or a one-dimensional array of them. 1045 for one that was never open, else 3001; 1043 for one of another class
+ * and 0 for what is no refnum. */
+QX_EXPORT MgErr AutoClose(const DSTM* types, uint32_t type, const void* refnum);
+
+/* These ignore what they are given. */
+QX_EXPORT MgErr AutoInvoke(void); /* 3001, like the next two */
+QX_EXPORT MgErr AutoPropGet(void);
+QX_EXPORT MgErr AutoPropSet(void);
+QX_EXPORT MgErr ConvertToOLEVariant(void); /* 1 */
+QX_EXPORT MgErr OleVariantCreateForAutoCall(void);
+QX_EXPORT MgErr ConvertToQXDataDSTM(void); /* 53, like all that follow */
+QX_EXPORT MgErr DBConvertVarToData(void);
 QX_EXPORT MgErr PushDualArgFunc(void);
 QX_EXPORT MgErr PopDualArgFunc(void);
 QX_EXPORT MgErr FreeAllocDualArgFunc(void);

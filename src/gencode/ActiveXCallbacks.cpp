@@ -1,6 +1,47 @@
 // Automation of other programs, module 32.
+#include <cstring>
+
 #include "gencode/GencodeCallbacksRegistry.h"
+#include "mgcore/DebugStream.h"
 #include "qxrt/Automation.h"
+#include "tdcore/TDArray.h"
+#include "typedesc/DSTM.h"
+
+static constexpr MgErr kErrNoAutomation = 3001, kErrNotOpen = 1045, kErrOtherRefnum = 1043;
+
+MgErr AutoOpen(const DSTM* types, uint32_t type, void*, uint32_t, uint32_t) {
+    const TDImpPtr& refnum = types->Get(type).type;
+    if (!refnum.IsRefnum()) return kErrBadArg;
+    return refnum.IsAutoRefnum() ? kErrNoAutomation : MgErr{kErrNone};
+}
+
+static MgErr CloseRefnums(const TDImpPtr& type, const void* value) {
+    const auto close = [](const void* refnum) {
+        uint32_t cookie;
+        std::memcpy(&cookie, refnum, sizeof cookie);
+        return cookie ? kErrNoAutomation : kErrNotOpen;
+    };
+    if (type.IsAutoRefnum()) return close(value);
+    if (!type.IsArray() || type.NumDims() != 1 || !GetEltTDRFromContainer(type).IsAutoRefnum())
+        return type.IsRefnum() ? kErrOtherRefnum : MgErr{kErrNone};
+    const auto array = *static_cast<const UHandle*>(value);
+    if (!array || *reinterpret_cast<const int32_t*>(*array) < 1) return kErrNone;
+    return close(ArrayElts(type, array));  // the first error is the answer, and each one has one
+}
+
+MgErr AutoClose(const DSTM* types, uint32_t type, const void* refnum) {
+    if (refnum) return CloseRefnums(types->Get(type).type, refnum);
+    DbgMsg(kDAbort) << "Null TDP in AutoClose";
+    return kErrBadArg;
+}
+
+MgErr AutoInvoke() { return kErrNoAutomation; }
+MgErr AutoPropGet() { return kErrNoAutomation; }
+MgErr AutoPropSet() { return kErrNoAutomation; }
+MgErr ConvertToOLEVariant() { return kErrBadArg; }
+MgErr OleVariantCreateForAutoCall() { return kErrBadArg; }
+MgErr ConvertToQXDataDSTM() { return kErrNotSupported; }
+MgErr DBConvertVarToData() { return kErrNotSupported; }
 
 MgErr PushDualArgFunc() { return kErrNotSupported; }
 MgErr PopDualArgFunc() { return kErrNotSupported; }
@@ -25,16 +66,16 @@ int32_t OleCheckHresultStatus() { return 0; }
 namespace gencode {
 
 static const Routine kRoutines[] = {
-    /*  0 */ MISSING(AutoOpen), MISSING(AutoClose), ROUTINE(ClearVariantCookie), ROUTINE(IsQxVariantOfOleVariantType),
+    /*  0 */ ROUTINE(AutoOpen), ROUTINE(AutoClose), ROUTINE(ClearVariantCookie), ROUTINE(IsQxVariantOfOleVariantType),
     /*  4 */ ROUTINE(DoesQxVariantContainOleVariantType), ROUTINE(OleGetDispatchPtrFromAutoRefNum),
-    /*  6 */ ROUTINE(OleGetAutoRefNumFromDispatchPtr), ROUTINE(OleQueryInterface), MISSING(DBConvertVarToData),
-    /*  9 */ MISSING(ConvertToOLEVariant), MISSING(ConvertToQXDataDSTM), MISSING(SetOLEVariantErrorIOClust),
-    /* 12 */ MISSING(OleVariantCreateForAutoCall), ROUTINE(FreeAllocDualArgFunc), ROUTINE(PopDualArgFunc),
-    /* 15 */ ROUTINE(PropAutoPushArgFunc), MISSING(AutoPropGet), MISSING(AutoPropSet), ROUTINE(ClearVariantBlock),
+    /*  6 */ ROUTINE(OleGetAutoRefNumFromDispatchPtr), ROUTINE(OleQueryInterface), ROUTINE(DBConvertVarToData),
+    /*  9 */ ROUTINE(ConvertToOLEVariant), ROUTINE(ConvertToQXDataDSTM), MISSING(SetOLEVariantErrorIOClust),
+    /* 12 */ ROUTINE(OleVariantCreateForAutoCall), ROUTINE(FreeAllocDualArgFunc), ROUTINE(PopDualArgFunc),
+    /* 15 */ ROUTINE(PropAutoPushArgFunc), ROUTINE(AutoPropGet), ROUTINE(AutoPropSet), ROUTINE(ClearVariantBlock),
     /* 19 */ ROUTINE(PushDualArgFunc), ROUTINE(InvokePushArgFunc), ROUTINE(InvokeFreeAllocArgFunc),
     /* 22 */ ROUTINE(InvokePopArgFunc), ROUTINE(TryCatchCOMWrapperFunction), ROUTINE(OleCheckHresultStatus),
-    /* 25 */ ROUTINE(OleFreeInterfacePtr), ROUTINE(OleGetInterfacePtrFromTypeDescriptor), MISSING(AutoInvoke),
-    /* 28 */ CallToNonexistentRoutine,  // closes refnums of automation
+    /* 25 */ ROUTINE(OleFreeInterfacePtr), ROUTINE(OleGetInterfacePtrFromTypeDescriptor), ROUTINE(AutoInvoke),
+    /* 28 */ ROUTINE(AutoClose),
 };
 
 namespace {
