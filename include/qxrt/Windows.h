@@ -131,6 +131,14 @@ QX_EXPORT int32_t WSendEvent(WEvent* event); /* handles it at once; what its win
 QX_EXPORT int32_t WEventAvail(void);         /* whether anything waits for the main loop */
 QX_EXPORT int32_t WIsAtRootLevel(void);      /* no loop runs inside another */
 
+/* Who handles a press of the mouse asks here for what comes next, until the button goes up; others live on meanwhile. */
+QX_EXPORT void WStartTrack(uint32_t modeless); /* in the window that has the keys; 0: it counts as a loop in a loop */
+/* The next of the mouse and the keys; weMouseIdle when the time is over, and weAbortTrack when tracking has to end. A
+ * time of -1 has no end. */
+QX_EXPORT void WGetTrackEvent(WEvent* event, uint32_t timeoutMs);
+QX_EXPORT void WAbortIfTracking(WindHandle window); /* in this one */
+QX_EXPORT void WEndTrack(void);
+
 /* A timer fires once, as weTimer with its number. Starting one that runs already changes nothing and answers 0. Number
  * -1 stands for any. The application's timers may be started from every thread. */
 QX_EXPORT uint32_t WStartTimer(WindHandle window, uint32_t periodMs, int32_t timer);

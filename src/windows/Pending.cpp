@@ -182,16 +182,18 @@ bool WIsMappedVKey(uint16_t) {
 }
 void WEventToLocal(WEvent*) {}
 
-WindHandle WStartTracking(WindHandle) {
-    return nullptr;
+void WStartTrack(uint32_t) {}
+void WGetTrackEvent(WEvent* event, uint32_t) {
+    *event = {};
+    event->what = 5;  // weAbortTrack: nothing can be tracked
 }
-bool WGetTrackEvent(WEvent* out, uint32_t) {
-    *out = {};
-    out->what = 5;  // weAbortTrack: nothing can be tracked
-    return true;
-}
-void WStopTracking() {}
+void WAbortIfTracking(WindHandle) {}
+void WEndTrack() {}
+void WStartTracking(WindHandle, bool) {}
 void WAbortTracking() {}
+bool WIsTracking() {
+    return false;
+}
 WindHandle WTrackingWindow() {
     return nullptr;
 }
