@@ -2,6 +2,8 @@
 #include "InterfaceToData/InterfaceToDataGenCodeCallbacks.h"
 #include "data/ArrayBlocker.h"
 #include "data/ArrayRoutines.h"
+#include "data/ErrorMerge.h"
+#include "data/MatrixRoutines.h"
 #include "execsupp/ArrayKernelCalls.h"
 #include "execsupp/ExternalCalls.h"
 #include "execsupp/RsrcObjNames.h"
@@ -161,8 +163,10 @@ static const Routine kRoutines[] = {
     /* 360 */ MISSING(SharedVariableDynamicReadCallback), MISSING(SharedVariableDynamicWriteCallback), NOTHING,
     /* 363 */ NOTHING, ROUTINE(CopyArrayFixedSizeDSTM), ROUTINE(ArrayBinaryKernel), ROUTINE(ArrayUnaryKernel),
     /* 367 */ ROUTINE(ArrayReduceKernel), ROUTINE(ArrayCompareKernel), ROUTINE(ArrayConvertKernel), NOTHING,
-    /* 371 */ NOTHING, NOTHING, NOTHING, NOTHING, MISSING(GetToProbeString), NOTHING, NOTHING, NOTHING, NOTHING,
-    /* 380 */ NOTHING, NOTHING, NOTHING, NOTHING, NOTHING, MISSING(GeneratedCodeProfiler::InitCallback),
+    /* 371 */ NOTHING, NOTHING, NOTHING, NOTHING, MISSING(GetToProbeString), NOTHING, NOTHING, NOTHING,
+    /* 379 */ ROUTINE(RTBuildMatrixAppendElem_RealToComplex), ROUTINE(RTBuildMatrixAppendVector_RealToComplex),
+    /* 381 */ ROUTINE(RTBuildMatrixAppendMatrix_RealToComplex), NOTHING, NOTHING, NOTHING,
+    /* 385 */ MISSING(GeneratedCodeProfiler::InitCallback),
     /* 386 */ MISSING(GeneratedCodeProfiler::BeginCallback), MISSING(GeneratedCodeProfiler::EndCallback), NOTHING,
     /* 389 */ NOTHING, NOTHING, NOTHING, NOTHING, MISSING(TimedLoopLoadLibrary), MISSING(TimedLoopUnloadLibrary),
     /* 395 */ NOTHING, NOTHING, NOTHING, NOTHING, NOTHING, NOTHING, NOTHING, NOTHING, NOTHING, NOTHING, NOTHING,
@@ -177,7 +181,8 @@ static const Routine kRoutines[] = {
     /* 439 */ ROUTINE(IterateBlocks), ROUTINE(NewL1CacheBlock), MISSING(QXObjectToPyObjectEx), ROUTINE(PaddingFill),
     /* 443 */ ROUTINE(AllocateUninitializedNumberic1DArray), ROUTINE(DSSetAlignedHandleSize),
     /* 445 */ ROUTINE(DSNewAlignedHandle), MISSING(UDClassInstGetDispatchIndexInterfaceOrClass),
-    /* 447 */ MISSING(UDClassInstGetDispatchReservedDSHWithDispatchId), NOTHING, NOTHING, NOTHING, NOTHING,
+    /* 447 */ MISSING(UDClassInstGetDispatchReservedDSHWithDispatchId), ROUTINE(MergeErrorClusters),
+    /* 449 */ ROUTINE(MergeErrorsAsJSON), NOTHING, NOTHING,
     /* 452 */ MISSING(QXObjectToPyObjectEx2), MISSING(CallPythonFunctionEx),
     /* 454 */ ROUTINE(SingleExternalDataValueReferenceLock), ROUTINE(SingleExternalDataValueReferenceUnlock),
     /* 456 */ NOTHING, NOTHING, NOTHING, NOTHING, NOTHING, ROUTINE(DoNothing),

@@ -1,6 +1,9 @@
 #include "gencode/GencodeCallbacksRegistry.h"
 
 #include "DebugCapture.h"
+#include "data/ErrorMerge.h"
+#include "data/MatrixRoutines.h"
+#include "execsys/Clumps.h"
 #include "mgcore/FloatingPointSupport.h"
 #include "mgcore/Strings.h"
 #include "mgcore/X87.h"
@@ -12,6 +15,7 @@
 #include "qxrt/TypedData.h"
 #include "qxrt/Variant.h"
 #include "server/tlssupp.h"
+#include "sync/DataValueReferences.h"
 
 using namespace gencode;
 
@@ -36,6 +40,8 @@ TEST_F(GencodeCallbacksTest, EveryRoutineHasItsIndex) {
     const struct { uint32_t module, index; Routine routine; } cases[] = {
         {1, 9, CallToNonexistentRoutine}, {1, 59, ROUTINE(ResetToDefaultDataDSTM)}, {1, 84, ROUTINE(FlatArrayResize)},
         {1, 289, ROUTINE(GetVariantPtrIfValid)}, {1, 445, ROUTINE(DSNewAlignedHandle)},
+        {1, 381, ROUTINE(RTBuildMatrixAppendMatrix_RealToComplex)}, {1, 408, ROUTINE(EnterDS)},
+        {1, 449, ROUTINE(MergeErrorsAsJSON)}, {1, 455, ROUTINE(SingleExternalDataValueReferenceUnlock)},
         {4, 7, Resolved(4, 7)}, {4, 27, ROUTINE(X87SumFloat80)}, {5, 10, CallToNonexistentRoutine},
         {5, 11, ROUTINE(RTfAbsS)}, {5, 20, ROUTINE(RTfSqrtS)}, {5, 113, ROUTINE(RTfGetMantExpS)},
         {5, 124, ROUTINE(RTfRemX)}, {5, 125, ROUTINE(RTcRecipS)}, {5, 172, ROUTINE(RTcSinCosX)},
