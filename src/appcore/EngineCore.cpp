@@ -98,7 +98,7 @@ static MgErr StartAll(const char* prefPath) {
     ReadDebugSwitches();
     ThRegisterStartUpThread();
     for (; gServicesStarted < std::size(kServices); gServicesStarted++) {
-        if (MgErr err = kServices[gServicesStarted]()->Acquire()) return err;
+        if (MgErr err = StartService(kServices[gServicesStarted]())) return err;
     }
     GetDataComponentWiring().mi_XMLData = GetXMLDataInterface();
     return kErrNone;
