@@ -17,6 +17,10 @@ QX_EXPORT int32_t IIsImageInUse(int32_t image); /* whether there is such an imag
 QX_EXPORT uint32_t IGetImageDepth(int32_t image);
 QX_EXPORT int32_t IGetRect(int32_t image, Rect* out); /* its bounds; 0 when it made them up itself */
 
+/* Whether the point hits the image where it is drawn in the rectangle, or at its bounds for null. */
+QX_EXPORT int32_t IPtInImage(PackedPoint p, int32_t image, const Rect* r);
+QX_EXPORT int32_t IMNGHasAlpha(int32_t image); /* of an animation */
+
 /* What is drawn between the two calls goes to the image, and then to where it went before. */
 typedef struct {
     int32_t image;
@@ -28,6 +32,16 @@ typedef struct {
 QX_EXPORT void IOpen(int32_t image, IPortSave* save);
 QX_EXPORT void IClose(int32_t image, const IPortSave* save);
 QX_EXPORT int32_t IIsRecording(void);
+
+/* Draws it into the destination, scaled to its size; all of it when the source is null. Where it has one bit for each
+ * pixel, set ones get the foreground and the others the background, which may be no colour. */
+QX_EXPORT void IDraw(int32_t image, const Rect* source, const Rect* destination, ColorPair colors, ColorPair bwColors);
+QX_EXPORT void IDrawMasked(int32_t image, const Rect* source, const Rect* destination, ColorPair colors,
+                           ColorPair bwColors, int32_t mask); /* only where the mask has pixels set; 0: everywhere */
+QX_EXPORT int32_t IIsMaskImage(int32_t image);                /* whether it can be such a mask */
+/* What is drawn between the two calls appears at once, when copy is not 0. They nest. */
+QX_EXPORT MgErr IDrawOffscreen(const Rect* r, WClipSave* clip);
+QX_EXPORT void ICopyOffscreen(const WClipSave* clip, int32_t copy);
 
 /* Pixmaps are drawn on. A depth of 0, and one that the display does not have, is the window's. 17 when there is none to
  * be had. */

@@ -101,7 +101,9 @@ void IOpen(int32_t image, IPortSave* save) {
         DbgMsg(kDWarn) << "Can't open this kind of image.";
         return;
     }
-    if (found->kind == kPictureImage) {
+    if (found->kind == kPixmapImage) {
+        ForgetPixmapBits(image);
+    } else if (found->kind == kPictureImage) {
         if (gPort.recording) {
             DbgMsg(kDWarn) << "can't start pict while recording one";
             return;

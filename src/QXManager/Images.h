@@ -27,10 +27,7 @@ struct ProcImageState {
     int16_t values[4];
 };
 struct ProcImageParams {
-    union {
-        Rect* rect;
-        uint64_t value;  // request 14
-    };
+    Rect* rect;
     const Rect* rect2;
     uint32_t foreColor, backColor;
     PackedPoint point;
@@ -77,7 +74,34 @@ void IGetIconData(int32_t image, int32_t* selector, UHandle data, int32_t withHe
 void ISetIconData(int32_t image, int32_t selector, UHandle data);        // behind 8 bytes
 MgErr IGetIconMaskBounds(int32_t family, const Rect* scale, Rect* out);  // 42: it is none
 
+// The shape: 0 a rectangle, 1 an oval, 2 a line; and whether it is solid in two colours. Either pointer may be null.
+uint32_t IQueryProcImagePoint(int32_t image, uint32_t* solid, const uint32_t* colors);
+MgErr IProcImagePoints(int32_t image, Point* points, Rect* span);  // both ends of a line; either may be null
+MgErr IProcImageSetWords(int32_t image, PackedPoint first, PackedPoint second, Rect* r);    // the ends
+void IProcImageQuery15(int32_t image, uint32_t* translucent);                               // when it can tell
+Point IProcImageMapPoint(int32_t image, Point size);                                        // the smallest size it has
+int32_t IProcImageBWVariant(int32_t image, uint32_t* fore, uint32_t* back, const Rect* r);  // or itself
+uint32_t IQueryProcImage(int32_t image);                       // its look, from 1 to 5; 0: none
+uint32_t IProcImageQuery20(int32_t image, ColorPair colors);   // or the background
+void IProcImageSetRect(int32_t image, const int16_t* values);  // four of them
+// Foreground and background, then those for black and white: the background to use on this display.
+void IProcImageBWColors(int32_t image, uint32_t* colors);
+
 MgErr ICreateSubImage(int32_t base, const Rect* part, int32_t* image);  // shows a part of the other; borrowed
+
+// What the screen does for IDraw. A picture that is being recorded gets the image's number.
+void IScreenDrawImage(int32_t image, const Rect* source, const Rect* destination, ColorPair colors, ColorPair bwColors,
+                      int32_t mask);
+void IPaintIconMask(const uint8_t* mask, const Rect* r);  // 32 by 32 bits, with the current pen
+// Onto a background of that colour in the target, which is opened for it.
+void IRenderImageInto(int32_t image, const Rect* r, ColorPair colors, ColorPair bwColors, int32_t target,
+                      uint32_t background);
+
+// Recorded drawing. The stream becomes the image's, unless this fails or the flags hold 0x10; null: an empty one.
+// Without a depth it has the window's.
+MgErr ICreatePict(WindHandle window, const Rect* bounds, int32_t depth, UHandle stream, int32_t flags, int32_t* image);
+void IDrawPicture(int32_t picture, const Rect* source, const Rect* destination);
+void IGetPictBounds(int32_t picture, Rect* bounds);  // grows them by all that it draws
 
 void IIncUsedInQXPict(int32_t image);  // a picture draws it; 0 is no image
 void IDecUsedInQXPict(int32_t image);

@@ -37,4 +37,9 @@ unsigned long NewHostPixmap(int32_t width, int32_t height, int32_t depth);  // o
 // Colours of what a drawable shows; what lies outside it is left as it was. False when X gives nothing.
 bool ReadHostPixels(unsigned long drawable, int32_t depth, const Rect& part, uint32_t* colors);
 
+// Draws the block into the destination, as IDraw does images. The mask may be null: one bit for each pixel, as a block
+// of depth 1. With alpha, the fourth byte of a 32-bit pixel says how much it covers.
+void IDrawPixels(const PixelBlock& block, const uint8_t* mask, bool alpha, const Rect* destination, uint32_t fore,
+                 uint32_t back);
+
 uint32_t IColorForDisplay(uint32_t color, uint32_t substitute, bool replaceTransparent);
