@@ -46,13 +46,14 @@ TEST_F(ImageDrawingTest, IconsOfOneBitTakeTheColoursGiven) {
 }
 
 TEST_F(ImageDrawingTest, MasksAndClipsLimitWhatIsDrawn) {
-    const int32_t icon = Icon(kIcon8, {{35, 35, 5, 5}, {35, 35, 5, 5}, {255, 255, 255, 255}});  // red? see below
-    const int32_t mask = Icon(kIconMask, {{1, 1, 1, 0}, {0, 1, 1, 1}, {1, 1, 1, 1}});
+    const int32_t icon = Icon(kIcon8, {{35, 35, 35, 35}, {255, 255, 255, 255}});
+    const int32_t mask = Icon(kIconMask, {{1, 1, 1, 0}, {0, 1, 1, 1}});
     const Rect clip = {0, 1, 40, 40};
     WSetClipRect(&clip, nullptr);
-    Draw(icon, {0, 0, 3, 4}, {0, 0, 3, 4}, kPlain, mask);
-    EXPECT_EQ(".", Shown(1, 1).substr(0, 1));
-    EXPECT_EQ(".###", Shown(4, 3).substr(10, 4));
+    Draw(icon, {0, 0, 2, 4}, {0, 0, 2, 4}, kPlain, mask);
+    EXPECT_EQ(".rr.\n.###\n", Shown(4, 2));
+    Draw(icon, {0, 0, 1, 4}, {2, 0, 3, 4});
+    EXPECT_EQ(".rrr\n....\n", Shown(4, 4).substr(10));
 }
 
 TEST_F(ImageDrawingTest, FamiliesShowTheirBestIconWhereTheirMaskIs) {

@@ -91,7 +91,8 @@ TEST_F(PicturesTest, StreamsFromOutsideAreReadWithCare) {
         {"an image of ours", "\0\x14\0\0\0\x24\0\0\0\1"s + std::string(32, '\1')},
         {"a region's address", "\0\x1B\0\0\0\x8\1\2\3\4\5\6\7\x8"s},
         {"more points than data", "\0\x10\0\0\0\x8\x7F\xFF\xFF\xFF\0\0\0\0"s},
-        {"fewer pixels than its size", "\0\x1D\0\0\0\x1A\0\0\0\2\0\0\0\0\x7F\xFF\x7F\xFF\0\x18\0\0\0\0\0\xFF\xFF\xFF\0\0\0\0"s},
+        {"fewer pixels than its size",
+         "\0\x1D\0\0\0\x1A\0\0\0\2\0\0\0\0\x7F\xFF\x7F\xFF\0\x18\0\0\0\0\0\xFF\xFF\xFF\0\0\0\0"s},
         {"a pen that nobody defined", "\0\2\0\0\0\xC\0\0\0\7\0\0\0\0\0\0\0\0"s},
         {"an opcode of the future", "\1\0\0\0\0\1x"s},
     };
