@@ -62,6 +62,13 @@ QX_EXPORT int32_t IRowBytesForDepth(int32_t depth, int32_t width, uint32_t* rowB
 QX_EXPORT int32_t IColorCountForDepth(int32_t* depth);              /* what has no colours of its own becomes 8 */
 QX_EXPORT void IDefaultColorTable(int32_t depth, uint32_t* colors); /* as many as the other says */
 
+/* From a resource file, by id or name. The kind is one that IGetImageType answers. */
+QX_EXPORT MgErr IGet(uint32_t file, int32_t kind, int32_t id, int32_t* image);
+QX_EXPORT MgErr IGetNamed(uint32_t file, int32_t kind, ConstPStr name, int32_t* image);
+
+QX_EXPORT int32_t ISetCursor(int32_t cursor, WindHandle window); /* an image, or -1 for the arrow; 1 when it changed */
+QX_EXPORT MgErr IGetClipboard(int32_t* image);                   /* 7: images are not read from there */
+
 /* A number of the caller's, which is set once. */
 QX_EXPORT MgErr ISetImageTag(int32_t image, int32_t tag);
 QX_EXPORT int32_t IGetImageTag(int32_t image);

@@ -88,6 +88,8 @@ void UninitImageMgr() {
     ISetGPort(0, nullptr);
     if (gPort.clipRegion) DDestroyRgn(gPort.clipRegion);
     gPort.clipRegion = nullptr;
+    ReleaseNamedImages();
+    IGetNativeCursor(0);
     gReleasingAll = true;
     for (int32_t image = 1; image <= IGetImageTableSize(); image++)
         if (FindImage(image)) IRelease(image);

@@ -3,6 +3,9 @@
 #include "QXManager/Port.h"
 #include "qxrt/Images.h"
 
+class RFReader;
+class RFReadWrite;
+
 MgErr InitImageTable(int32_t count);  // when the display is open and the drawing manager has started
 void UninitImageMgr();
 
@@ -97,10 +100,25 @@ void IPaintIconMask(const uint8_t* mask, const Rect* r);  // 32 by 32 bits, with
 void IRenderImageInto(int32_t image, const Rect* r, ColorPair colors, ColorPair bwColors, int32_t target,
                       uint32_t background);
 
+// From resource files. Of an icon family, keepAll adds to the one whose number is there already; else it keeps the
+// deepest icon and the mask. 16 when there is no such kind, or no icon.
+MgErr ILoadImage(RFReader& file, int32_t kind, int32_t id, int32_t* image, bool keepAll);
+MgErr CreateImage(int32_t kind, UHandle data, int32_t* image);  // of a resource's data, which it takes in any case
+MgErr IAdd(int32_t image, RFReadWrite& file, ConstPStr name, int32_t id);  // icons only; others answer 0
+
+// Cursors are images too. In their place, -1 is the arrow, and 0 what the window around has.
+MgErr ICreateSystemCursor(int32_t which, int32_t* image);  // 1 arrow, 2 wait, 3 text, 4 cross, 5 size
+unsigned long IGetNativeCursor(int32_t cursor);            // of X; 0 frees the arrow, before the display is closed
+int32_t IIsValidCursorId(int32_t cursor);
+// Shares images by name: in the place of the caller's it gives the one that has it, and counts this use when it should.
+MgErr INamedImageRegister(int32_t* image, const char* name, bool count, uint32_t key);
+MgErr INamedImageRelease(int32_t image);
+
 // Recorded drawing. The stream becomes the image's, unless this fails or the flags hold 0x10; null: an empty one.
 // Without a depth it has the window's.
 MgErr ICreatePict(WindHandle window, const Rect* bounds, int32_t depth, UHandle stream, int32_t flags, int32_t* image);
 void IDrawPicture(int32_t picture, const Rect* source, const Rect* destination);
+bool IPictHasReferences(int32_t image);              // to what only this process has
 void IGetPictBounds(int32_t picture, Rect* bounds);  // grows them by all that it draws
 
 void IIncUsedInQXPict(int32_t image);  // a picture draws it; 0 is no image

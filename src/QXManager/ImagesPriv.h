@@ -102,6 +102,8 @@ unsigned long PixmapHostPixmap(int32_t image, int32_t* depth);
 void ForgetPixmapBits(int32_t image);  // from now on only the host pixmap holds what it shows
 
 void FreeImageContexts();
+void ReleaseNamedImages();
+MgErr ICreateCursor(const uint8_t* data, size_t size, int32_t* image);  // of a resource
 
 MgErr ICreateAnimatedImage(AnimatedImage* animation, int32_t* image);  // takes it, unless it fails
 
