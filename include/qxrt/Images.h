@@ -7,6 +7,7 @@
 #define QXRT_IMAGES_H
 
 #include "qxrt/Drawing.h"
+#include "qxrt/Paths.h"
 #include "qxrt/Windows.h"
 
 typedef uint64_t ColorPair;
@@ -61,6 +62,12 @@ QX_EXPORT MgErr IPutHostBits(int32_t image, int32_t reserved, int32_t depth, con
 QX_EXPORT int32_t IRowBytesForDepth(int32_t depth, int32_t width, uint32_t* rowBytes, uint32_t* leastBytes);
 QX_EXPORT int32_t IColorCountForDepth(int32_t* depth);              /* what has no colours of its own becomes 8 */
 QX_EXPORT void IDefaultColorTable(int32_t depth, uint32_t* colors); /* as many as the other says */
+
+/* The picture in an image file. With alert the user is told when there is none. */
+QX_EXPORT MgErr IGetFile(Path path, int32_t* image, int32_t alert);
+QX_EXPORT int32_t IIsAnimatedImageFile(Path path);
+/* The pixels of a picture's first bitmap, behind the numbers of rows and of pixels in one. */
+QX_EXPORT void IGetQXPictBits(int32_t picture, UHandle bits);
 
 /* From a resource file, by id or name. The kind is one that IGetImageType answers. */
 QX_EXPORT MgErr IGet(uint32_t file, int32_t kind, int32_t id, int32_t* image);

@@ -397,6 +397,42 @@ void IRenderImageInto(int32_t image, const Rect* r, ColorPair colors, ColorPair 
     IClose(target, &save);
 }
 
+MgErr IRenderImageToPixmap(int32_t image, const Rect* source, ColorPair colors, ColorPair bwColors, int32_t* pixmap,
+                           const Rect* bounds, const Rect* destination) {
+    const AnyPort port;
+    if (MgErr err = ICreatePixmap(gCurWind, bounds, 0, pixmap, 0)) return err;
+    IPortSave save;
+    IOpen(*pixmap, &save);
+    DSelectNormPen(0xFFFFFF, 0xFFFFFF);
+    DPaintRect(bounds);
+    IDraw(image, source, destination, colors, bwColors);
+    IClose(*pixmap, &save);
+    return kErrNone;
+}
+
+MgErr IImageToIcon(int32_t image, ColorPair colors, ColorPair bwColors, int32_t* icon, int32_t kind,
+                   const Rect* destination) {
+    *icon = 0;
+    if (kind < kIcon1 || kind > kIcon8) {
+        DbgMsg(kDWarn) << "unsupported depth, defaulting to 8-bit depth";
+        kind = kIcon8;
+    }
+    const Rect all = {0, 0, 32, 32};
+    int32_t pixmap;
+    if (MgErr err =
+            IRenderImageToPixmap(image, nullptr, colors, bwColors, &pixmap, &all, destination ? destination : &all))
+        return err;
+    int32_t depth = kind == kIcon1 ? 1 : kind == kIcon4 ? 4 : 8;
+    Rect r = all;
+    uint32_t rowBytes = 0, size = 0;
+    UHandle data = DSNewHClr(32 * RowBytes(32, depth));
+    MgErr err = data ? IGetHostBits(pixmap, 0, &depth, &r, &rowBytes, &size, *data, nullptr) : kErrNoMemory;
+    IRelease(pixmap);
+    if (!err) err = ICreateDataImage(kind, data, icon);
+    if (err && data) DSDisposeHandle(data);
+    return err;
+}
+
 namespace {
 
 // The image that flicker-free updates are drawn on first. It is kept for the next one.

@@ -95,6 +95,7 @@ void UninitImageMgr() {
         if (FindImage(image)) IRelease(image);
     gReleasingAll = false;
     FreeImageContexts();
+    FreeAnyPort();
     gImages = {};
     gFirstFree = 0;
 }

@@ -101,6 +101,19 @@ MgErr ICreatePixmapOfBits(UHandle bits, const Rect& bounds, int32_t depth, const
 unsigned long PixmapHostPixmap(int32_t image, int32_t* depth);
 void ForgetPixmapBits(int32_t image);  // from now on only the host pixmap holds what it shows
 
+// For code that draws on images of its own at any time: sees to it that there is a port, as IOpen needs.
+class AnyPort {
+public:
+    AnyPort();
+    ~AnyPort();
+    AnyPort(const AnyPort&) = delete;
+    AnyPort& operator=(const AnyPort&) = delete;
+
+private:
+    bool m_made;
+};
+void FreeAnyPort();
+
 void FreeImageContexts();
 void ReleaseNamedImages();
 MgErr ICreateCursor(const uint8_t* data, size_t size, int32_t* image);  // of a resource

@@ -232,11 +232,7 @@ void PicturePlayer::PlayBits(BinDataReader& data) {
         data.ReadUInt16();
         if (lastColor < 0 || size_t(lastColor) >= m_in.DataLeft() / 8) return;
         colors.resize(size_t(lastColor) + 1);
-        for (uint32_t& color : colors) {
-            data.ReadUInt16();
-            const uint32_t red = data.ReadUInt16(), green = data.ReadUInt16(), blue = data.ReadUInt16();
-            color = (red & 0xFF) << 16 | (green & 0xFF) << 8 | (blue & 0xFF);
-        }
+        for (uint32_t& color : colors) color = m_in.ReadColorEntry();
     }
     if (size < 0) {
         DbgMsg(kDWarnInternal) << "Compressed images are not supported in a DSIM.";

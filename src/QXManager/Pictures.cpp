@@ -352,6 +352,12 @@ Point32 PictureReader::ReadPoint32() {
     const int32_t v = m_fields->ReadInt32();
     return {v, m_fields->ReadInt32()};
 }
+uint32_t PictureReader::ReadColorEntry() {
+    m_fields->ReadUInt16();
+    uint32_t color = 0;
+    for (int i = 0; i < 3; i++) color = color << 8 | (m_fields->ReadUInt16() & 0xFF);
+    return color;
+}
 Rect PictureReader::ReadRect() {
     const Point topLeft = ReadPoint(), bottomRight = ReadPoint();
     return {topLeft.v, topLeft.h, bottomRight.v, bottomRight.h};

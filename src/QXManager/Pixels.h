@@ -42,4 +42,13 @@ bool ReadHostPixels(unsigned long drawable, int32_t depth, const Rect& part, uin
 void IDrawPixels(const PixelBlock& block, const uint8_t* mask, bool alpha, const Rect* destination, uint32_t fore,
                  uint32_t back);
 
+// A picture that is nothing but these pixels, which are copied.
+struct PictureBitmap {
+    PixelBlock block;
+    const uint8_t* mask = nullptr;  // as for IDrawPixels
+    bool alpha = false;
+    uint32_t fore = 0, back = 0xFFFFFF;  // for one bit
+};
+MgErr ICreateBitmapPict(const PictureBitmap& bitmap, int32_t* image);
+
 uint32_t IColorForDisplay(uint32_t color, uint32_t substitute, bool replaceTransparent);

@@ -74,6 +74,7 @@ public:
     Point ReadPoint();
     Point32 ReadPoint32();
     Rect ReadRect();
+    uint32_t ReadColorEntry();  // of a bitmap's colours: its index, red, green and blue
 
 private:
     MemInputBuf m_stream;
