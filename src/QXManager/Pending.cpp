@@ -1,12 +1,6 @@
 // Answers for what this component does not have yet. Whoever builds the real thing removes its lines here.
 #include "QXManager/Fonts.h"
 #include "QXManager/TextRecord.h"
-#include "QXManager/qxpict.h"
-#include "mgcore/DebugStream.h"
-
-void IRecord(int32_t opcode, ...) {
-    DbgMsg(kDWarn) << "IRecord: pictures are not supported; lost operation " << opcode;
-}
 
 // Fonts and text records: there are none, and their texts have no size.
 int32_t gTextErr;
