@@ -39,7 +39,7 @@ void TAddFontRefs(int32_t font, int32_t n);  // these two check nothing
 void TRemoveFontRefs(int32_t font, int32_t n);
 bool TIsValidFont(int32_t font);
 
-enum FontChange : uint16_t {  // what TModifyFont takes from its arguments, and what TCompareFonts looks at
+enum FontChangeBits : uint16_t {  // what TModifyFont takes from its arguments, and what TCompareFonts looks at
     kChangeName = 0x001,
     kAddStyle = 0x002,
     kChangeSize = 0x004,

@@ -3,6 +3,7 @@
 #include "QXManager/Port.h"
 
 struct _XGC;
+struct TextRecord;
 
 void DrawMgrInit();  // makes the standard pens; with the display open, or without one
 void DrawMgrExit();  // before the display is closed
@@ -18,5 +19,8 @@ void DSetGCClip(_XGC* context);  // from the current port
 void ClipCurrentPen();
 
 // What the drawing table's slots do on the screen.
+void ScreenDrawTextInRect(const Rect* r, uint32_t flags, const uint8_t* text, int32_t length, int32_t font,
+                          uint64_t colors, uint64_t highlight);
+void ScreenDrawTextRec(TextRecord* text, int32_t barStyle);
 void ScreenSelectNormPen(uint32_t color, uint32_t bwColor);
 void ScreenSelectPen(int32_t pen, uint32_t bwFore, uint32_t bwBack);
