@@ -78,6 +78,12 @@ int32_t TDiagramFontNameToQX(ConstPStr name, PStr out);  // 0 to 2; -1: another'
 int32_t TDiagramFontNumber(ConstPStr name);
 void TQXFontNameToDiagram(ConstPStr name, PStr out);
 
+// Resource files list their fonts, and what is in them names a font by its place in the list. Numbers of open files.
+int32_t TLoadFontReference(uint32_t file, int32_t number);
+// Whether the file's first fonts are these, and as large: gTextErr tells.
+MgErr TCheckStoredFonts(uint32_t file, const int32_t* fonts, int32_t count);
+bool TTextNeedsConversion(uint32_t file);  // its texts have an encoding of their own
+
 // What the display offers, for menus. They return how many there are.
 int32_t TGetFontSizes(int32_t font, CPStrHandle list);
 int32_t TGetFontFamilies(CPStrHandle list);

@@ -11,6 +11,17 @@ void DrawMgrExit();  // before the display is closed
 extern int32_t gGrayPen;     // every other pixel black
 extern int32_t gGrayOutPen;  // the same, leaving the pixels between
 
+class PenScope {  // the pen that was selected is again at the end
+public:
+    PenScope() { DSavePen(&m_saved); }
+    ~PenScope() { DRestorePen(&m_saved); }
+    PenScope(const PenScope&) = delete;
+    PenScope& operator=(const PenScope&) = delete;
+
+private:
+    PenSel m_saved;
+};
+
 void DResetCurPen();                           // the port has changed: the next drawing selects its pen again
 void DSetPenTransparent(int32_t pen);          // its pattern leaves alone what it doesn't draw
 _XGC* CurrentPenGC(int32_t* width = nullptr);  // null: nothing can be drawn, or should be

@@ -32,17 +32,6 @@ void Select(uint32_t color) {
     DSelectNormPen(color, BlackOrWhite(color));
 }
 
-class PenScope {
-public:
-    PenScope() { DSavePen(&m_saved); }
-    ~PenScope() { DRestorePen(&m_saved); }
-    PenScope(const PenScope&) = delete;
-    PenScope& operator=(const PenScope&) = delete;
-
-private:
-    PenSel m_saved;
-};
-
 class ClipScope {
 public:
     ClipScope(bool needed, const Rect& r) : m_on(needed), m_isWindow(gPort.kind == kWindowImage), m_port(gPort.clip) {
@@ -274,8 +263,12 @@ void TDrawScrollBars(const TextRecord& r, int32_t barStyle) {
     below.bottom = int16_t(below.top + sizes.v);
     beside.left = r.view.right;
     beside.right = int16_t(beside.left + sizes.h);
-    if (r.flags & kHorizontalBar) DrawSBar(HorizontalBar(r, barStyle));
-    if (r.flags & kVerticalBar) DrawSBar(VerticalBar(r, barStyle));
+    for (const uint32_t bar : {kHorizontalBar, kVerticalBar}) {
+        if (!(r.flags & bar)) continue;
+        const TextBar numbers = GetBar(r, bar == kVerticalBar);
+        DrawSBar(&numbers.rect, numbers.value, numbers.visible, numbers.total, nullptr, nullptr, bar == kVerticalBar,
+                 barStyle);
+    }
     if (~r.flags & (kVerticalBar | kHorizontalBar)) return;
     const PenScope pen;
     PaintBackground({below.top, beside.left, below.bottom, beside.right}, kBarCorner);

@@ -4,6 +4,7 @@
 #include <cstring>
 #include <new>
 
+#include "QXManager/FontsPriv.h"
 #include "QXManager/TextRecordPriv.h"
 #include "mgcore/DebugStream.h"
 #include "mgcore/MemoryManager.h"
@@ -20,44 +21,71 @@ int32_t Width(const Rect32& r) {
     return r.right - r.left;
 }
 
-// Steps through the text with the font of each character.
+// Steps through the text with the font of each character. Long texts are laid out with it, so what a font says is
+// looked up once for each run.
 class Walker {
 public:
-    Walker(const TextRecord& r, int32_t offset) : m_record(r), m_at(offset) { Look(); }
+    Walker(const TextRecord& r, int32_t offset)
+        : m_record(r), m_text(r.Bytes()), m_length(r.Length()), m_hidden(r.flags & kPasswordText), m_at(offset) {
+        Look();
+    }
     int32_t At() const { return m_at; }
-    bool AtEnd() const { return m_at >= m_record.Length(); }
-    const uint8_t* Here() const { return m_record.Bytes() + m_at; }
-    bool IsBlank() const { return Fits() && TIsBlankChar(Here(), m_font); }
-    bool IsBreak() const { return Fits() && TIsBreakChar(Here(), m_font); }
-    bool IsLineEnd() const { return Fits() && TIsLineEnd(Here(), m_font); }
-    int32_t Length() const { return NextChar(m_record, m_at) - m_at; }
+    int32_t Next() const { return m_at + m_size; }
+    bool AtEnd() const { return m_at >= m_length; }
+    bool IsBlank() const { return m_char == ' ' || m_char == '\t' || (m_char == 0x3000 && m_isUTF16); }
+    bool IsBreak() const { return m_char < 0x80 && m_char > ' ' && strchr("+,-/:\\", int(m_char)); }
+    bool IsLineEnd() const { return m_char == '\n' || m_char == '\r'; }
     int32_t Width() const {
-        const int32_t length = Length();
-        if (m_record.flags & kPasswordText) return m_starWidth;
+        if (m_hidden) return m_starWidth;
+        if (m_fixedWidth) return m_fixedWidth;
+        if (m_widths && (m_char < 0x80 || !m_isMultiByte)) return m_widths[m_char];
         Point32 size;
-        TMeasureText(Here(), length, m_font, &size);
+        TMeasureText(m_text + m_at, m_size, m_font, &size);
         return size.h;
     }
     void Step() {
-        m_at = NextChar(m_record, m_at);
-        if (m_at >= m_runEnd) Look();
+        m_at += m_size;
+        m_at >= m_runEnd ? Look() : Read();
     }
 
 private:
-    bool Fits() const { return m_at + m_unit <= m_record.Length(); }
+    void Read() {
+        if (AtEnd()) return;
+        m_char = m_text[m_at];
+        m_size = 1;
+        if (m_isUTF16 && m_at + 1 < m_length) {
+            m_char |= uint32_t{m_text[m_at + 1]} << 8;
+            m_size = 2;
+        } else if (m_isMultiByte && m_char >= 0x80) {
+            m_size = NextChar(m_record, m_at) - m_at;
+        }
+    }
     void Look() {
         m_font = RunAt(m_record, m_at).font;
         m_runEnd = TGetRunEnd(m_record, m_at);
-        m_unit = TIsUTF16Font(m_font) ? 2 : 1;
-        if (!(m_record.flags & kPasswordText)) return;
-        Point32 size;
-        TMeasureText(reinterpret_cast<const uint8_t*>("*\0"), m_unit, m_font, &size);
-        m_starWidth = size.h;
+        const FontEntry* const entry = FindFont(m_font);
+        m_isUTF16 = entry && entry->flags & kUTF16Text16;
+        m_isMultiByte = entry && entry->flags & kMultiByteFont;
+        m_fixedWidth = entry && !m_isUTF16 ? entry->fixedWidth : 0;
+        m_widths = entry && !m_isUTF16 && entry->flags & kHasWidths ? entry->widths.get() : nullptr;
+        if (m_hidden) {
+            Point32 size;
+            TMeasureText(reinterpret_cast<const uint8_t*>("*\0"), m_isUTF16 ? 2 : 1, m_font, &size);
+            m_starWidth = size.h;
+        }
+        Read();
     }
 
     const TextRecord& m_record;
-    int32_t m_at;
-    int32_t m_font = 0, m_runEnd = 0, m_unit = 1, m_starWidth = 0;
+    const uint8_t* const m_text;
+    const int32_t m_length;
+    const bool m_hidden;
+    int32_t m_at, m_size = 1;
+    uint32_t m_char = 0;
+    // Of the run.
+    int32_t m_font = 0, m_runEnd = 0, m_fixedWidth = 0, m_starWidth = 0;
+    const uint8_t* m_widths = nullptr;
+    bool m_isUTF16 = false, m_isMultiByte = false;
 };
 
 int32_t HexBytesPerLine(const TextRecord& r, int32_t width) {
@@ -91,9 +119,9 @@ int32_t FindLineEnd(const TextRecord& r, int32_t start, int32_t width, bool word
         const bool blank = at.IsBlank();
         if (used > width && !(blank && words)) {  // blanks at the end of a line need no room
             if (words && lastBreak > start) return lastBreak;
-            return at.At() > start ? at.At() : at.At() + at.Length();
+            return at.At() > start ? at.At() : at.Next();
         }
-        if (blank || at.IsBreak()) lastBreak = at.At() + at.Length();
+        if (blank || at.IsBreak()) lastBreak = at.Next();
     }
     return r.Length();
 }

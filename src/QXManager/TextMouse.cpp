@@ -132,8 +132,13 @@ void TDragTo(TextRecord& r, Point p, int32_t anchorStart, int32_t anchorEnd) {
 }
 
 void TrackBar(TextRecord& r, Point p, bool vertical) {
-    while (const int32_t code = TrackSBar(vertical ? VerticalBar(r, 0) : HorizontalBar(r, 0), p))
+    for (;;) {
+        const TextBar bar = GetBar(r, vertical);
+        const int32_t code =
+            TrackSBar(&bar.rect, PackPoint(p), bar.value, bar.visible, bar.total, nullptr, nullptr, vertical, 0, 1);
+        if (!code) break;
         TScrollByCode(r, code, false, 0);
+    }
     if (r.Is(kActiveText) || !(r.flags & kOwnerPaints)) return;
     Rect outer;
     TGetOuterRect(&r, &outer);
@@ -142,23 +147,19 @@ void TrackBar(TextRecord& r, Point p, bool vertical) {
 
 }  // namespace
 
-ScrollBar HorizontalBar(const TextRecord& r, int32_t style) {
+TextBar GetBar(const TextRecord& r, bool vertical) {
     const Rect& v = r.view;
-    return {{v.bottom, v.left, int16_t(v.bottom + BarSizes(r).v), v.right},
+    const Point size = BarSizes(r);
+    if (vertical) {
+        return {{v.top, v.right, v.bottom, int16_t(v.right + size.h)},
+                v.top - r.content.top,
+                RectHeight(&v),
+                r.content.bottom - r.content.top};
+    }
+    return {{v.bottom, v.left, int16_t(v.bottom + size.v), v.right},
             v.left - r.content.left + TTextMargin(r) + 1,
             RectWidth(&v),
-            r.content.right - r.content.left,
-            false,
-            style};
-}
-ScrollBar VerticalBar(const TextRecord& r, int32_t style) {
-    const Rect& v = r.view;
-    return {{v.top, v.right, v.bottom, int16_t(v.right + BarSizes(r).h)},
-            v.top - r.content.top,
-            RectHeight(&v),
-            r.content.bottom - r.content.top,
-            true,
-            style};
+            r.content.right - r.content.left + 1 + 2 * TTextMargin(r)};
 }
 
 int32_t TClick(TextRecord* text, Point p, uint32_t modifiers) {

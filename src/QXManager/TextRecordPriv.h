@@ -137,5 +137,8 @@ void HiliteSelection(const TextRecord& r);
 void TScrollText(TextRecord& r, Point32 delta, bool drawBars, int32_t barStyle);
 void TScrollByCode(TextRecord& r, int32_t code, bool drawBars, int32_t barStyle);
 void TDrawScrollBars(const TextRecord& r, int32_t barStyle);
-ScrollBar HorizontalBar(const TextRecord& r, int32_t style);
-ScrollBar VerticalBar(const TextRecord& r, int32_t style);
+struct TextBar {
+    Rect rect;
+    int32_t value, visible, total;
+};
+TextBar GetBar(const TextRecord& r, bool vertical);

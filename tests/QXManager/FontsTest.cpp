@@ -178,6 +178,15 @@ TEST_F(FontsTest, OffersWhatTheDisplayHas) {
     EXPECT_EQ(0, gTextErr & kTextBadFont);
 }
 
+TEST(FontsWithoutDisplayTest, HaveSizesAllTheSame) {
+    TMgrInit();
+    Point size;
+    TTextSize(reinterpret_cast<const uint8_t*>("text"), 4, gStandardFonts.application, &size);
+    EXPECT_GT(size.h, 10);
+    EXPECT_GT(size.v, 5);
+    TMgrFinish();
+}
+
 // In a locale with characters of several bytes, fonts of this machine draw with smooth edges.
 struct SmoothFontsTest : FontsTest {
     void SetUp() override {
