@@ -2,6 +2,10 @@
 #include "linker/LinkOwner.h"
 #include "linker/PackedLibrary.h"
 
-uint64_t LinkOwnerContext(const void*) { return 0; }
+uint64_t LinkOwnerContext(const void*) {
+    return 0;
+}
 
-MgErr LoadPackedLibraryTypes(ResChain&, uint64_t, uint32_t, TMTypeList*) { return 15; }
+MgErr LoadPackedLibraryTypes(ResChain&, uint64_t, uint32_t, TMTypeList*) {
+    return 15;
+}

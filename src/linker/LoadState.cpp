@@ -1,0 +1,94 @@
+#include "linker/LoadState.h"
+
+#include <algorithm>
+#include <map>
+#include <set>
+#include <string>
+
+#include "mgcore/ConfigManager.h"
+#include "mgcore/DebugStream.h"
+#include "mgcore/PathRef.h"
+#include "mgcore/QXExcept.h"
+
+static LoadState* gCurrent;
+
+struct LoadState::Lists {
+    struct ByText {
+        bool operator()(const PathRef& a, const PathRef& b) const { return a.Ordering(b, PathRef::kExactLexical) < 0; }
+    };
+    std::map<LinkIdentity, LinkIdentity> replacements;
+    std::map<PathRef, MgErr, ByText> failedPaths;
+    std::set<std::string> searchedFor;  // whole names
+    std::vector<PathRef> foundFolders;
+};
+
+LoadState::LoadState(const LinkIdentity& item, uint64_t options)
+    : root(item), flags(options), m_lists(new Lists), m_parent(gCurrent) {
+    gCurrent = this;
+}
+
+LoadState::~LoadState() {
+    gCurrent = m_parent;
+    delete m_lists;
+}
+
+LoadState* LoadState::Current() {
+    return gCurrent;
+}
+
+LoadState* LoadState::Outermost() {
+    LoadState* state = gCurrent;
+    while (state && state->m_parent) state = state->m_parent;
+    return state;
+}
+
+MgErr LoadState::AddReplacement(const LinkIdentity& item, const LinkIdentity& replacement) {
+    return TryMgErr([&] {
+        if (m_lists->replacements.emplace(item, replacement).second)
+            DbgMsg(kDPrintf) << "LoadReplaceList::AddFile: added " << item << " -> " << replacement;
+    });
+}
+
+LinkIdentity LoadState::GetReplacement(const LinkIdentity& item) const {
+    const auto found = m_lists->replacements.find(item);
+    return found == m_lists->replacements.end() ? LinkIdentity() : found->second;
+}
+
+void LoadState::CollectReplacedBuckets(const LinkIdentity& replacement, std::vector<uint32_t>* hashes) const {
+    for (const auto& [item, other] : m_lists->replacements)
+        if (other.Matches(replacement) && item.GetHash() != replacement.GetHash() &&
+            std::find(hashes->begin(), hashes->end(), item.GetHash()) == hashes->end())
+            hashes->push_back(item.GetHash());
+}
+
+void LoadState::AddSearchedFor(const LinkIdentity& item) {
+    int32_t remembers = 1;
+    CfgGetDefault(FourCC("Bool"), "loadAlwaysSearches", &remembers);
+    if (remembers) TryMgErr([&] { m_lists->searchedFor.insert(item.GetDisplayString()); });
+}
+bool LoadState::HasSearchedFor(const LinkIdentity& item) const {
+    return m_lists->searchedFor.count(item.GetDisplayString());
+}
+
+void LoadState::AddFoundFolder(const PathRef& folder) {
+    for (const PathRef& known : m_lists->foundFolders)
+        if (known.Compare(folder, PathRef::kExact)) return;
+    TryMgErr([&] { m_lists->foundFolders.push_back(folder); });
+}
+const std::vector<PathRef>& LoadState::GetFoundFolders() const {
+    return m_lists->foundFolders;
+}
+
+void LoadState::AddFailedPath(Path path, MgErr err) {
+    TryMgErr([&] { m_lists->failedPaths.emplace(PathRef(path), err); });  // else it is tried again
+}
+
+bool LoadState::HasFailedPath(Path path, MgErr* err) const {
+    const auto found = m_lists->failedPaths.find(PathRef(path));
+    if (found == m_lists->failedPaths.end()) return false;
+    *err = found->second;
+    return true;
+}
+
+LoadStateScope::LoadStateScope(const LinkIdentity& root, uint64_t flags)
+    : m_own(gCurrent ? nullptr : new LoadState(root, flags)), m_state(*gCurrent) {}
