@@ -429,7 +429,7 @@ TEST(MemoryManagerThreadTest, DataThatGrowInSmallStepsSeldomMove) {
         (*h)[size - 1] = static_cast<uint8_t>(size * 7);
     }
     for (size_t i = 4; i < 199999; i++) ASSERT_EQ(uint8_t((i + 1) * 7), (*h)[i]);
-    EXPECT_LT(moves, kAddressSanitizer ? size_t{200000} : 200);
+    EXPECT_LT(moves, kAddressSanitizer ? size_t{200000} : 500);  // small ones follow their size: twice in 8 steps
     DSDisposeHandle(h);
 }
 
