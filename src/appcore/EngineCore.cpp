@@ -10,6 +10,7 @@
 #include "appcore/DefaultPaths.h"
 #include "appcore/PathSettings.h"
 #include "appcore/QXMGAppInterface.h"
+#include "context/ContextService.h"
 #include "data/DataComponent.h"
 #include "data/XMLDataWriter.h"
 #include "debugger/ErrorTools.h"
@@ -78,6 +79,7 @@ static IServiceObject* (*const kServices[])() = {
     GetRefObjListService,  // programs leave clean-up procedures for what they open
     GetQueuesAndNotifiersService,
     GetFileIOService,
+    GetContextService,  // programs end while they have all of the above
 };
 static size_t gServicesStarted;
 static bool gRunning;

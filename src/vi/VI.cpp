@@ -4,9 +4,12 @@
 #include <cstring>
 #include <string>
 
+#include "execsys/VIProgram.h"
 #include "mgcore/DebugStream.h"
 #include "mgcore/MemoryManager.h"
 #include "vi/AutoFlag.h"
+#include "vi/Clones.h"
+#include "vi/VISet.h"
 #include "vi/VISettings.h"
 
 void ReportAutoFlagMisuse() {
@@ -21,15 +24,28 @@ VirtualInstrument::VirtualInstrument(VITypes kind, const LinkIdentity& identity)
     : m_identity(identity), m_settings(new VISettingsRecord(identity)), m_kind(kind) {}
 
 VirtualInstrument::~VirtualInstrument() {
+    TestSetRemove(*this);
+    SetProgram(nullptr);
     if (m_master)
         LeaveMaster();
     else
         while (m_nextClone) m_nextClone->LeaveMaster();  // they go on by themselves
+    delete m_cloneNumbers;
     ReleaseSettings();
     DSDisposeHandle(m_title);
 }
 
+CloneNumbers& VirtualInstrument::GetCloneNumbers() {
+    if (!m_cloneNumbers) m_cloneNumbers = new CloneNumbers;
+    return *m_cloneNumbers;
+}
+
+void VirtualInstrument::SetProgram(VIProgram* program) {
+    delete std::exchange(m_program, program);
+}
+
 void VirtualInstrument::LeaveMaster() {
+    if (m_master->m_cloneNumbers) m_master->m_cloneNumbers->GiveBack(m_cloneNumber);
     (m_prevClone ? m_prevClone->m_nextClone : m_master->m_nextClone) = m_nextClone;
     (m_nextClone ? m_nextClone->m_prevClone : m_master->m_prevClone) = m_prevClone;
     m_master = m_nextClone = m_prevClone = nullptr;

@@ -7,7 +7,9 @@
 #include "linker/LinkIdentity.h"
 #include "vi/VIFlags.h"
 
+class CloneNumbers;
 class DebugStream;
+class VIProgram;
 class VISettingsRecord;
 
 // Kinds of VIs. They are stored in files: never renumber them.
@@ -65,12 +67,19 @@ public:
     uint32_t GetExecState() const { return m_execution.GetExecState(); }
     void SetExecState(uint32_t state) { m_execution.SetExecState(state, false); }  // tells nobody
 
+    // The code and the memory that the VI has been loaded with; null for clones, and until then.
+    VIProgram* Program() const { return m_program; }
+    void SetProgram(VIProgram* program);  // the VI owns it now; the one before goes
+
     bool IsClone() const { return bool(flags3 & vi3Clone); }
     bool IsReentrant() const { return bool(flags & viReentrant); }
     VirtualInstrument* GetMasterVI() { return m_master ? m_master : this; }
+    const VirtualInstrument* GetMasterVI() const { return m_master ? m_master : this; }
     bool HasClones() const { return !m_master && m_nextClone; }
     VirtualInstrument* LastClone() const { return m_master ? nullptr : m_prevClone; }
+    VirtualInstrument* NextClone() const { return m_nextClone; }  // of a master the first; null at the end
     uint32_t GetCloneNumber() const { return m_cloneNumber; }  // 0 but for clones
+    CloneNumbers& GetCloneNumbers();                           // of a master; throws when memory runs out
 
     ConstPStr GetTitle() const { return m_title ? *m_title : nullptr; }  // of its window
     MgErr SetTitle(ConstPStr title);                                     // null for none
@@ -82,6 +91,14 @@ public:
     uint32_t DecrementPanelUse();
     uint32_t IncrementDIderedaCalls() { return __atomic_add_fetch(&m_dideredaCallCount, 1, __ATOMIC_ACQ_REL); }
     uint32_t DecrementDIderedaCalls();
+    uint32_t GetDIderedaCalls() const { return __atomic_load_n(&m_dideredaCallCount, __ATOMIC_ACQUIRE); }
+    int32_t purgeHoldCount = 0;  // SetPurgeability changes it
+
+    // In the list of its context, which TestSetInsert and TestSetRemove change. Places grow along the list; 0: in none.
+    struct {
+        VirtualInstrument *next = nullptr, *prev = nullptr;
+        uint64_t place = 0;
+    } inSet;
 
     // Bits and numbers of the panel's window, as saved.
     uint32_t savedFlagsWord = 0;
@@ -96,8 +113,10 @@ private:
     VISettingsRecord* m_settings;
     const VITypes m_kind;
     VIExecutionInterface m_execution{this};
+    VIProgram* m_program = nullptr;
     uint64_t m_instrState = 0;
     uint32_t m_cloneNumber = 0;
+    CloneNumbers* m_cloneNumbers = nullptr;    // of a master; made when they are needed
     VirtualInstrument* m_master = nullptr;     // of a clone
     VirtualInstrument* m_nextClone = nullptr;  // in the order of their making; of a master the first
     VirtualInstrument* m_prevClone = nullptr;  // of a master the last
