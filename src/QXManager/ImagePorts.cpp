@@ -36,7 +36,30 @@ void AttachWindow(Wind_t& w) {
     gPort.baseOriginV = gPort.originV;
 }
 
+// A window that nobody sees and that takes no drawing.
+Wind_t gNoWindow;
+Wind_t* gNoWindowPointer = &gNoWindow;
+int32_t gNoWindowImage;
+
 }  // namespace
+
+AnyPort::AnyPort() : m_made(!gPort.image) {
+    if (!m_made) return;
+    gNoWindow.style = kOffscreenStyle;
+    gNoWindow.depth = static_cast<int16_t>(gVisualFormat.depth);
+    if (!FindImage(gNoWindowImage)) ICreateWindowImage(&gNoWindowImage, &gNoWindowPointer);
+    ISetGPort(gNoWindowImage, &gNoWindowPointer);
+}
+AnyPort::~AnyPort() {
+    if (m_made) ISetGPort(0, nullptr);
+}
+void FreeAnyPort() {
+    for (Region* region : {&gNoWindow.visibleRegion, &gNoWindow.clipRegion}) {
+        if (*region) DDestroyRgn(*region);
+        *region = nullptr;
+    }
+    gNoWindowImage = 0;
+}
 
 void ISetGPort(int32_t image, WindHandle window) {
     Detach();
@@ -101,7 +124,9 @@ void IOpen(int32_t image, IPortSave* save) {
         DbgMsg(kDWarn) << "Can't open this kind of image.";
         return;
     }
-    if (found->kind == kPictureImage) {
+    if (found->kind == kPixmapImage) {
+        ForgetPixmapBits(image);
+    } else if (found->kind == kPictureImage) {
         if (gPort.recording) {
             DbgMsg(kDWarn) << "can't start pict while recording one";
             return;

@@ -57,16 +57,9 @@ MgErr ReleaseContents(const Image& image) {  // a copy: the table may change
             delete image.pixmap.record;
             return err;
         }
-        case kPictureImage: {
-            MgErr err = kErrNone;
-            if (image.picture.stream && !(image.flags & kBorrowedStream)) {
-                if (image.picture.record->hasReferences) IReleasePictRefs(image.picture.stream);
-                err = ReleaseData(image, image.picture.stream);
-            }
-            if (image.picture.record->tools) DSDisposeHandle(image.picture.record->tools);
-            delete image.picture.record;
-            return err;
-        }
+        case kPictureImage:
+            ReleasePicture(image);
+            return kErrNone;
         case kCursorImage: {
             if (image.cursor.cursor && gDisplay) XFreeCursor(gDisplay, image.cursor.cursor);
             return ReleaseData(image, image.cursor.data);
@@ -95,10 +88,14 @@ void UninitImageMgr() {
     ISetGPort(0, nullptr);
     if (gPort.clipRegion) DDestroyRgn(gPort.clipRegion);
     gPort.clipRegion = nullptr;
+    ReleaseNamedImages();
+    IGetNativeCursor(0);
     gReleasingAll = true;
     for (int32_t image = 1; image <= IGetImageTableSize(); image++)
         if (FindImage(image)) IRelease(image);
     gReleasingAll = false;
+    FreeImageContexts();
+    FreeAnyPort();
     gImages = {};
     gFirstFree = 0;
 }

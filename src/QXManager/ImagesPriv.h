@@ -24,11 +24,12 @@ struct PixmapRecord {
 };
 constexpr size_t kBitsHeader = 14;
 
+struct PictureTools;
 struct PictureRecord {
     Rect bounds;
     int32_t depth;
-    int32_t toolCount;  // pens and fonts that its stream defines
-    UHandle tools;      // while it is being recorded
+    int32_t toolCount;    // pens and fonts that its stream defines
+    PictureTools* tools;  // while it is being recorded
     // The stream was recorded here, so the images and texts that it names are there. Whoever gives us a stream can
     // write any number into it.
     bool hasReferences;
@@ -98,9 +99,28 @@ void ITrimIconPixmaps();  // when there are too many
 MgErr ICreatePixmapOfBits(UHandle bits, const Rect& bounds, int32_t depth, const uint32_t* colors, int32_t colorCount,
                           int32_t* image);
 unsigned long PixmapHostPixmap(int32_t image, int32_t* depth);
+void ForgetPixmapBits(int32_t image);  // from now on only the host pixmap holds what it shows
+
+// For code that draws on images of its own at any time: sees to it that there is a port, as IOpen needs.
+class AnyPort {
+public:
+    AnyPort();
+    ~AnyPort();
+    AnyPort(const AnyPort&) = delete;
+    AnyPort& operator=(const AnyPort&) = delete;
+
+private:
+    bool m_made;
+};
+void FreeAnyPort();
+
+void FreeImageContexts();
+void ReleaseNamedImages();
+MgErr ICreateCursor(const uint8_t* data, size_t size, int32_t* image);  // of a resource
 
 MgErr ICreateAnimatedImage(AnimatedImage* animation, int32_t* image);  // takes it, unless it fails
 
 void IEmptyPicture(int32_t picture);  // before it is recorded anew
 void IEndPicture(int32_t picture);    // it has been recorded
 void IReleasePictRefs(UHandle stream);
+void ReleasePicture(const Image& picture);  // what it owns

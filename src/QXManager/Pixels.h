@@ -37,4 +37,18 @@ unsigned long NewHostPixmap(int32_t width, int32_t height, int32_t depth);  // o
 // Colours of what a drawable shows; what lies outside it is left as it was. False when X gives nothing.
 bool ReadHostPixels(unsigned long drawable, int32_t depth, const Rect& part, uint32_t* colors);
 
+// Draws the block into the destination, as IDraw does images. The mask may be null: one bit for each pixel, as a block
+// of depth 1. With alpha, the fourth byte of a 32-bit pixel says how much it covers.
+void IDrawPixels(const PixelBlock& block, const uint8_t* mask, bool alpha, const Rect* destination, uint32_t fore,
+                 uint32_t back);
+
+// A picture that is nothing but these pixels, which are copied.
+struct PictureBitmap {
+    PixelBlock block;
+    const uint8_t* mask = nullptr;  // as for IDrawPixels
+    bool alpha = false;
+    uint32_t fore = 0, back = 0xFFFFFF;  // for one bit
+};
+MgErr ICreateBitmapPict(const PictureBitmap& bitmap, int32_t* image);
+
 uint32_t IColorForDisplay(uint32_t color, uint32_t substitute, bool replaceTransparent);

@@ -110,6 +110,14 @@ unsigned long PixmapHostPixmap(int32_t image, int32_t* depth) {
     return found->pixmap.hostPixmap = MakeHostPixmap(block, all, width, height, HostDepth(record.depth));
 }
 
+void ForgetPixmapBits(int32_t image) {
+    int32_t depth;
+    Image* found = FindPixmap(image);
+    if (!found || !found->pixmap.record->bits || !PixmapHostPixmap(image, &depth)) return;
+    DSDisposeHandle(found->pixmap.record->bits);
+    found->pixmap.record->bits = nullptr;
+}
+
 MgErr IGetHostBits(int32_t image, int32_t, int32_t* depth, Rect* r, uint32_t* rowBytes, uint32_t* size, uint8_t* bits,
                    uint32_t* colors) {
     if (!image) return 16;
@@ -163,10 +171,10 @@ MgErr IPutHostBits(int32_t image, int32_t, int32_t depth, const Rect* r, uint32_
     const Pixmap pixmap = MakeHostPixmap({bits, width, height, depth}, all, width, height, HostDepth(depth));
     if (!pixmap) return kErrNoMemory;
     Image* changed = FindImage(image);
-    if (!changed->pixmap.hostPixmap) {
-        changed->pixmap.hostPixmap = pixmap;
-        return kErrNone;
-    }
+    const bool first = !changed->pixmap.hostPixmap;
+    if (first) changed->pixmap.hostPixmap = pixmap;
+    ForgetPixmapBits(image);
+    if (first) return kErrNone;
     GC context = XCreateGC(gDisplay, pixmap, 0, nullptr);  // the image may be drawn on now, so it keeps its own
     XCopyArea(gDisplay, pixmap, changed->pixmap.hostPixmap, context, 0, 0, unsigned(width), unsigned(height), 0, 0);
     XFreeGC(gDisplay, context);

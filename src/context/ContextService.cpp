@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <iterator>
 
+#include "context/UserProcTimer.h"
 #include "mgcore/DebugStream.h"
 #include "mgcore/ResourceManager.h"
 #include "mgcore/ServiceRegistry.h"
@@ -67,6 +68,7 @@ class Context_Service final : public RefcountedServiceObject_T<Context_Service> 
     }
     MgErr Uninitialize() override {
         ShutdownContexts();
+        DisposeUserProcTimer();
         return kErrNone;
     }
 };

@@ -5,6 +5,7 @@
 #include <string>
 
 #include "execsys/VIProgram.h"
+#include "linker/VILinkObj.h"
 #include "mgcore/DebugStream.h"
 #include "mgcore/MemoryManager.h"
 #include "vi/AutoFlag.h"
@@ -25,6 +26,7 @@ VirtualInstrument::VirtualInstrument(VITypes kind, const LinkIdentity& identity)
 
 VirtualInstrument::~VirtualInstrument() {
     TestSetRemove(*this);
+    if (linkObj) linkObj->Remove();
     SetProgram(nullptr);
     if (m_master)
         LeaveMaster();
@@ -143,9 +145,12 @@ std::string GetVIDisplayName(const VirtualInstrument* vi) {
     return vi ? vi->Identity().GetDisplayString() : std::string();
 }
 
-DebugStream& DbgOutVI(DebugStream& stream, const VirtualInstrument* vi) {
-    if (!vi) return stream << "[VI \"\" (NULL)]";
+std::string DbgStringVI(const VirtualInstrument* vi) {
+    if (!vi) return "[VI \"\" (NULL)]";
     char address[24];
     std::snprintf(address, sizeof address, "0x%016llx", reinterpret_cast<unsigned long long>(vi));
-    return stream << "[VI \"" << vi->Identity().GetDisplayString().c_str() << "\" (" << address << ")]";
+    return "[VI \"" + vi->Identity().GetDisplayString() + "\" (" + address + ")]";
+}
+DebugStream& DbgOutVI(DebugStream& stream, const VirtualInstrument* vi) {
+    return stream << DbgStringVI(vi).c_str();
 }

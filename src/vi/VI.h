@@ -9,6 +9,7 @@
 
 class CloneNumbers;
 class DebugStream;
+class VILinkObj;
 class VIProgram;
 class VISettingsRecord;
 
@@ -100,6 +101,8 @@ public:
         uint64_t place = 0;
     } inSet;
 
+    VILinkObj* linkObj = nullptr;  // its node in the linker, which sets this; null until it has one
+
     // Bits and numbers of the panel's window, as saved.
     uint32_t savedFlagsWord = 0;
     uint16_t savedPanelWords[3] = {};
@@ -126,4 +129,5 @@ private:
 
 uint64_t ContextOfVI(const VirtualInstrument* vi);          // its application context; 0 for null
 std::string GetVIDisplayName(const VirtualInstrument* vi);  // with its library; empty when it is not known
-DebugStream& DbgOutVI(DebugStream& stream, const VirtualInstrument* vi);  // how reports name a VI
+std::string DbgStringVI(const VirtualInstrument* vi);                     // how reports name a VI
+DebugStream& DbgOutVI(DebugStream& stream, const VirtualInstrument* vi);

@@ -8,6 +8,7 @@
 #include "execsys/CleanupProcs.h"
 #include "execsys/ClonePool.h"
 #include "execsys/VIProgram.h"
+#include "linker/VILinkObj.h"
 #include "mgcore/DebugStream.h"
 #include "mgcore/ThThread.h"
 #include "mgcore/Time.h"
@@ -30,11 +31,21 @@ bool IsPurgeable(const VirtualInstrument& vi) {
     return !__atomic_load_n(&vi.purgeHoldCount, __ATOMIC_ACQUIRE);
 }
 
+// Itself, or for a program that calls it.
+static bool Runs(const VirtualInstrument* vi) {
+    const DataSpace* const space = vi->Execution().DataBlock();
+    if (vi->Execution().IsRunning() || vi->Execution().ReservedCount() || (space && space->Header()->IsReserved()))
+        return true;
+    for (const VirtualInstrument* clone = vi->HasClones() ? vi->NextClone() : nullptr; clone; clone = clone->NextClone())
+        if (Runs(clone)) return true;
+    return false;
+}
+
 bool CanPurgeVI(const VirtualInstrument& vi) {
     if (!IsPurgeable(vi) || vi.GetPanelUse() || vi.GetDIderedaCalls()) return false;
     if (vi.flags3 & vi3KeptInMemory || vi.flags5 & vi5KeptForPanel) return false;
     if (vi.GetKind() == kPxCallerVI && !(vi.flags4 & vi4CallHasEnded)) return false;
-    return !vi.Execution().IsRunning() && !vi.Execution().ReservedCount();
+    return !Runs(&vi);
 }
 
 namespace {
@@ -53,11 +64,6 @@ void ForEachCaller(const std::vector<VirtualInstrument*>& vis, Visit visit) {
         for (VirtualInstrument* const caller : vi->Settings().callers.All())
             if (seen.insert(caller).second) open.push_back(caller);
     }
-}
-
-bool Runs(const VirtualInstrument* vi) {
-    const DataSpace* const space = vi->Execution().DataBlock();
-    return vi->Execution().IsRunning() || vi->Execution().ReservedCount() || (space && space->Header()->IsReserved());
 }
 
 // Code that does not come back, such as a call of a library that waits, cannot be ended.
@@ -79,6 +85,12 @@ bool IsCalledByOthers(const VirtualInstrument& vi, const VIs& leaving) {
                        [&leaving](const VirtualInstrument* one) { return !leaving.contains(one); });
 }
 
+void Unlink(VirtualInstrument& vi) {
+    const DataSpace* const space = vi.Execution().DataBlock();
+    if (LinkObj* const linked = space ? FindDSLinkObj(*space) : nullptr) linked->Remove();
+    if (LinkObj* const linked = FindHeapLinkObj(vi, kPanelLink)) linked->Remove();
+    if (vi.linkObj) vi.linkObj->Remove();
+}
 void LeaveCallers(VirtualInstrument& vi) {
     const std::vector<VirtualInstrument*> callers = vi.Settings().callers.All(), callees = vi.Settings().callees.All();
     for (VirtualInstrument* const caller : callers) caller->Settings().callees.Remove(&vi);
@@ -134,6 +146,8 @@ bool DisposeInstruments(const std::vector<VirtualInstrument*>& vis) {
     // Clones need what they were made from, wherever they are called.
     for (VirtualInstrument* const vi : vis)
         if (VIProgram* const program = vi->Program()) program->DisposeClones();
+    // Their references reach into the memory of each other.
+    for (VirtualInstrument* const vi : vis) Unlink(*vi);
     for (VirtualInstrument* const vi : vis) Dispose(*vi);
     GarbageCollectTypesOnVIDispose();
     return true;

@@ -5,11 +5,12 @@
 #include <map>
 #include <unordered_set>
 
-#include "context/QXContext.h"
-#include "linker/LinkObj.h"
+#include "context/ContextService.h"
+#include "linker/VILinkObj.h"
 #include "mgcore/DebugStream.h"
 #include "mgcore/QXExcept.h"
 #include "mgcore/ResourceManager.h"
+#include "qxrt/Loading.h"
 #include "tdcore/QualifiedName.h"
 #include "vi/Notifications.h"
 #include "vi/VI.h"
@@ -139,6 +140,20 @@ bool TestSetRemove(VirtualInstrument& vi, TestSetChange change) {
 
 bool IsValidVI(const VirtualInstrument* vi) {
     return ValidVIs().contains(vi);
+}
+
+VirtualInstrument* FindVIByIdentity(const LinkIdentity& identity) {
+    return GetLinkObjVI(LookupLinkObj(identity, kAnyVILink));
+}
+VirtualInstrument* FindVIByName(const char* name) {
+    const QXContext* const context = GetMainContext();
+    QualifiedName qualified;
+    if (!name || !context || qualified.Insert(name, 0)) return nullptr;
+    return FindVIByIdentity(LinkIdentity::Intern(qualified, context->GetNumber(), nullptr));
+}
+
+MgErr SaveRunTimeDialogVIs() {
+    return kErrNotSupported;
 }
 
 TestSetIterator::TestSetIterator(uint64_t context, bool topDown) : m_topDown(topDown), m_outer(gIterators) {

@@ -17,6 +17,7 @@ bool TestSetRemove(VirtualInstrument& vi, TestSetChange change = TestSetChange::
 
 // Whether a pointer from earlier still is that of a VI in memory; it may point anywhere.
 bool IsValidVI(const VirtualInstrument* vi);
+VirtualInstrument* FindVIByIdentity(const LinkIdentity& identity);  // null when it is not in memory
 
 // Walks the VIs of a context, callees first. What happens to the current one, or to any other, is no matter:
 //

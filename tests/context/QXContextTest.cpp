@@ -6,8 +6,8 @@
 #include "DebugCapture.h"
 #include "context/ContextService.h"
 #include "context/Contexts.h"
-#include "vi/VIFactory.h"
-#include "vi/VIKinds.h"
+#include "linker/VILinkObj.h"
+#include "qxrt/Loading.h"
 #include "vi/VISet.h"
 #include "windows/MainLoop.h"
 
@@ -135,7 +135,11 @@ TEST_F(QXContextTest, TheServiceHasThoseOfTheEngine) {
     QXContext::Open(&err, MakeUniqueContextName());  // whose opener forgets it
     VirtualInstrument* const vi = NewTestVI("Left.vi", GetMainContext()->GetNumber());
     EXPECT_EQ(0, TestSetInsert(*vi));
+    ASSERT_TRUE(CreateVILinkObj(&err, *vi, kVILink, vi->Identity(), nullptr));
+    EXPECT_EQ(vi, FindVIByName("Left.vi"));
+    EXPECT_EQ(nullptr, FindVIByName("Other.vi"));
     GetContextService()->Release();
+    EXPECT_EQ(nullptr, FindVIByName("Left.vi"));
     EXPECT_FALSE(IsValidVI(vi));
     EXPECT_TRUE(QXContext::All().empty());
 }
