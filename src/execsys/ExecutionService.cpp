@@ -20,7 +20,7 @@ void DescribeExecContext(char* text, size_t size) {
         return;
     }
     const QE* const element = context->currentElement;
-    const std::string what = !IsInExec()      ? "; NOT InExec"
+    const std::string what = !IsInExec()       ? "; NOT InExec"
                              : !element        ? "; NULL ec->curElem"
                              : !element->owner ? "; NULL qe->dsPtr?"
                                                : "; Executing:\"" + DbgStringVI(element->owner->vi) + "\"";

@@ -129,5 +129,5 @@ private:
 
 uint64_t ContextOfVI(const VirtualInstrument* vi);          // its application context; 0 for null
 std::string GetVIDisplayName(const VirtualInstrument* vi);  // with its library; empty when it is not known
-std::string DbgStringVI(const VirtualInstrument* vi);                     // how reports name a VI
+std::string DbgStringVI(const VirtualInstrument* vi);       // how reports name a VI
 DebugStream& DbgOutVI(DebugStream& stream, const VirtualInstrument* vi);

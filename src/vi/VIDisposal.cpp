@@ -36,7 +36,8 @@ static bool Runs(const VirtualInstrument* vi) {
     const DataSpace* const space = vi->Execution().DataBlock();
     if (vi->Execution().IsRunning() || vi->Execution().ReservedCount() || (space && space->Header()->IsReserved()))
         return true;
-    for (const VirtualInstrument* clone = vi->HasClones() ? vi->NextClone() : nullptr; clone; clone = clone->NextClone())
+    for (const VirtualInstrument* clone = vi->HasClones() ? vi->NextClone() : nullptr; clone;
+         clone = clone->NextClone())
         if (Runs(clone)) return true;
     return false;
 }

@@ -17,9 +17,8 @@ TEST(VIStateTest, SomeFlagsSayThatItIsBroken) {
     const struct {
         uint32_t flags;
         bool isBad, isBadWithoutLibraries;
-    } cases[] = {{0x1, true, true},        {0x4, true, false},     {0x2000000, true, false},
-                 {0x2000001, true, true},  {0x20, false, false},   {0x1000, false, false},
-                 {0x10000, true, true},    {0x80000000, true, true}};
+    } cases[] = {{0x1, true, true},    {0x4, true, false},     {0x2000000, true, false}, {0x2000001, true, true},
+                 {0x20, false, false}, {0x1000, false, false}, {0x10000, true, true},    {0x80000000, true, true}};
     for (const auto& c : cases) {
         vi->flags = other->flags = MakeVIFlags(c.flags);
         EXPECT_EQ(c.isBad, IsVIBad(*vi)) << c.flags;
