@@ -7,9 +7,7 @@
 #include "qxrt/Drawing.h"
 #include "qxrt/Windows.h"
 
-struct WEvent;
 struct _XIC;
-using WindowProc = int32_t (*)(WEvent* event, uint64_t refCon, Wind_t* window);
 
 enum WindowStyle : uint32_t {
     kModalStyle = 0x1,
@@ -74,10 +72,69 @@ struct Wind_t {
 
 extern WindHandle gCurWind;  // whose port is current; ISetGPort sets it
 
+// Opens the display, with all that drawing and windows need, unless that has happened. Making a window does this;
+// whoever measures texts or screens before that calls it first. False: there is no display, which the user was told.
+bool WStartUserInterface();
+
+// The window that a name stands for; null for null, or the application's window after reporting it.
+WindHandle WRealWind(WindHandle window, bool complain = false);
+
 int32_t WGetDepth(WindHandle window);  // null: of the screen
 unsigned long WGetXWindow(WindHandle window);
-uint32_t WGetStyle(WindHandle window);
+bool WIsAssimilated(WindHandle window);
+void WSetEnabled(WindHandle window, bool on);
+WindHandle WFindWindowForXWindow(unsigned long xWindow);
+WindHandle WFirstDocWindow();  // which floaters are not
+WindHandle WWindowInFront(WindHandle window, bool visibleOnly);
+WindHandle WWindowBehind(WindHandle window, bool visibleOnly);
+bool WGetFrontModal(WindHandle* out);       // whether a modal window shows; out may be null
+uint32_t WSetCursorAll(uint32_t cursor);    // over every window, in place of its own; 0: no longer. The previous one
+constexpr uint32_t kDoubleClickTime = 500;  // ms
+
+// Input that came before a window was deferred waits elsewhere; state 2 drops keys and clicks.
+MgErr WSetDeferState(WindHandle window, uint32_t state);
+bool WGetDeferState(WindHandle window);
+
+WindHandle WGetFocusWindow();       // that gets the keys; or null
+void WSetFocus(WindHandle window);  // null: none
+void WSendCloseBox(WindHandle window);
 
 void WSetPortOriginRect(WindHandle window, Point origin);  // the record's portOrigin
 void WUpdateVisibleRegion(WindHandle window);              // from its content and clip rectangles
 void WSetClipRgn(Region region);                           // in the window's coordinates; for window ports
+
+// While this is on, what is invalidated only makes one rectangle grow, which is invalidated at the end.
+void WCollectInvals(WindHandle window, bool on);
+void WStyleUpdate(WindHandle window, bool request);  // before its next drawing it gets weHeapUpdateWindowStyle
+bool WUpdateAll();                                   // false: nothing was out of date
+// Shows the user where something is: flashes the rectangle, which closes in on it unless it has more pixels than that.
+void WFlashRect(WindHandle window, const Rect* r, uint32_t color, int32_t areaLimit);
+// Whether the mouse has to move into the region, or out of it, before its moves wake anybody.
+void WSetIdleRgn(WindHandle window, Region region, uint32_t into);
+
+// The place on the screen that a window has when it is not maximized.
+void WGetNormalRect(WindHandle window, Rect* out);
+void WSetNormalRect(WindHandle window, const Rect* r);
+bool WIsMaximized(WindHandle window);
+bool WIsMinimized(WindHandle window);
+void WSetMaximized(WindHandle window, bool on);
+void WSetMinimized(WindHandle window, bool on);
+
+// Around dialogs that other code runs, and around loops that count as the main one.
+void WNativeDialogSetup();
+void WNativeDialogRestore();
+
+// Who looks after the panels' windows is told what happens to them, and asked.
+class WindowHost {
+public:
+    virtual void BeginWindowChange() = 0;
+    virtual void EndWindowChange() = 0;
+    virtual bool IsHostChange() = 0;  // it is changing a window itself
+    virtual bool MayShow(WindHandle window) = 0;
+    virtual bool AcceptsForCycling(WindHandle window) = 0;  // with Control and Tab
+    virtual void WindowReplaced(WindHandle window, unsigned long oldXWindow, unsigned long newXWindow) = 0;
+
+protected:
+    ~WindowHost() = default;
+};
+void WSetWindowHost(WindowHost* host);  // null: none
