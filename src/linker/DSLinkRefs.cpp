@@ -59,8 +59,9 @@ void DSToDSLinkRef::PatchOffset(DataSpace& dataSpace, int32_t offset) {
                                  : reinterpret_cast<DataSpace**>(SlotAt(dataSpace, offset));
     if (!slot) return;
     DataSpace* const callee = GetRefee() ? &static_cast<DSLinkObj*>(GetRefee())->GetDataSpace() : nullptr;
-    const bool hasClone = callee && *slot && (*slot)->IsClone() && (*slot)->Master() == callee;
-    if (!hasClone) *slot = callee;
+    for (const DataSpace* clone = callee; clone; clone = clone->NextParallel())
+        if (*slot == clone) return;
+    *slot = callee;
 }
 
 void DSToStaticVILinkRef::PatchOffset(DataSpace& dataSpace, int32_t offset) {

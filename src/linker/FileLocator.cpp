@@ -17,7 +17,7 @@
 static constexpr char kFoundFolders[] = "<foundvi>", kWithSubfolders[] = "*";
 static constexpr int32_t kDeepest = 64;  // links may lead in circles
 
-static PathRef RealPath(const PathRef& path) {
+PathRef RealPath(const PathRef& path) {
     const AutoPath real(path);
     return PathIsPseudoPath(real, 0) && PseudoPathToPath(real, nullptr) ? PathRef(real) : path;
 }
@@ -104,11 +104,12 @@ MgErr FileLocator::SearchFolder(const PathRef& folder, int32_t depth) {
     if (err != kErrNotFound) return err;
     std::vector<PathRef> next;
     std::error_code none;
-    const fs::path here = folder.ToString(PathRefFormatUnix());
+    const fs::path here = fs::canonical(folder.ToString(PathRefFormatUnix()), none);
     for (const fs::directory_entry& entry : fs::directory_iterator(here, none)) {
         const std::string name = entry.path().filename();
         const bool isFolder = entry.is_directory(none);
-        if (isFolder && entry.is_symlink(none) && here.native().starts_with(fs::canonical(entry, none).native())) {
+        if (isFolder && entry.is_symlink(none) &&
+            (here / "").native().starts_with((fs::canonical(entry, none) / "").native())) {
             DbgMsg(kDPrintf) << "not following ancestor dir link " << PathRef(folder).Append(name);
             continue;
         }

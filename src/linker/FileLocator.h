@@ -3,6 +3,8 @@
 #include "linker/LoadState.h"
 #include "mgcore/PathRef.h"
 
+PathRef RealPath(const PathRef& path);  // of one that begins with a symbolic folder; others stay
+
 class FileLocator {
 public:
     FileLocator(const LinkIdentity& wanted, LoadState& load) : m_found(wanted), m_load(load), m_wanted(wanted) {}

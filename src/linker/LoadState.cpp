@@ -5,6 +5,7 @@
 #include <set>
 #include <string>
 
+#include "editor/OpenArchives.h"
 #include "mgcore/ConfigManager.h"
 #include "mgcore/DebugStream.h"
 #include "mgcore/PathRef.h"
@@ -24,11 +25,13 @@ struct LoadState::Lists {
 
 LoadState::LoadState(const LinkIdentity& item, uint64_t options)
     : root(item), flags(options), m_lists(new Lists), m_parent(gCurrent) {
+    if (!m_parent) BeginArchiveCaching();  // many items come from the same one
     gCurrent = this;
 }
 
 LoadState::~LoadState() {
     gCurrent = m_parent;
+    if (!m_parent) EndArchiveCaching();
     delete m_lists;
 }
 

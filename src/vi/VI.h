@@ -9,6 +9,8 @@
 
 class CloneNumbers;
 class DebugStream;
+class HeapObjVector;
+class ObjectHeap;
 class VILinkObj;
 class VIProgram;
 class VISettingsRecord;
@@ -82,6 +84,10 @@ public:
     uint32_t GetCloneNumber() const { return m_cloneNumber; }  // 0 but for clones
     CloneNumbers& GetCloneNumbers();                           // of a master; throws when memory runs out
 
+    ObjectHeap* GetFPHeap() const { return m_panelHeap; }  // its panel; null while that is not loaded
+    MgErr SetFPHeap(ObjectHeap* heap);                     // the VI's from now on, in the place of another one
+    HeapObjVector* GetHeapObjMap();                        // the panel's objects by UID; null when memory runs out
+
     ConstPStr GetTitle() const { return m_title ? *m_title : nullptr; }  // of its window
     MgErr SetTitle(ConstPStr title);                                     // null for none
     UHandle TakeTitle() { return std::exchange(m_title, nullptr); }      // the caller's now
@@ -123,6 +129,8 @@ private:
     VirtualInstrument* m_master = nullptr;     // of a clone
     VirtualInstrument* m_nextClone = nullptr;  // in the order of their making; of a master the first
     VirtualInstrument* m_prevClone = nullptr;  // of a master the last
+    ObjectHeap* m_panelHeap = nullptr;
+    HeapObjVector* m_heapObjMap = nullptr;  // made when it is asked for
     UHandle m_title = nullptr;
     uint32_t m_panelUseCount = 0, m_dideredaCallCount = 0;
 };

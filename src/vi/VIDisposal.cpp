@@ -86,12 +86,6 @@ bool IsCalledByOthers(const VirtualInstrument& vi, const VIs& leaving) {
                        [&leaving](const VirtualInstrument* one) { return !leaving.contains(one); });
 }
 
-void Unlink(VirtualInstrument& vi) {
-    const DataSpace* const space = vi.Execution().DataBlock();
-    if (LinkObj* const linked = space ? FindDSLinkObj(*space) : nullptr) linked->Remove();
-    if (LinkObj* const linked = FindHeapLinkObj(vi, kPanelLink)) linked->Remove();
-    if (vi.linkObj) vi.linkObj->Remove();
-}
 void LeaveCallers(VirtualInstrument& vi) {
     const std::vector<VirtualInstrument*> callers = vi.Settings().callers.All(), callees = vi.Settings().callees.All();
     for (VirtualInstrument* const caller : callers) caller->Settings().callees.Remove(&vi);
@@ -148,7 +142,7 @@ bool DisposeInstruments(const std::vector<VirtualInstrument*>& vis) {
     for (VirtualInstrument* const vi : vis)
         if (VIProgram* const program = vi->Program()) program->DisposeClones();
     // Their references reach into the memory of each other.
-    for (VirtualInstrument* const vi : vis) Unlink(*vi);
+    for (VirtualInstrument* const vi : vis) RemoveLinkObjsOf(*vi);
     for (VirtualInstrument* const vi : vis) Dispose(*vi);
     GarbageCollectTypesOnVIDispose();
     return true;

@@ -138,6 +138,12 @@ bool TestSetRemove(VirtualInstrument& vi, TestSetChange change) {
     return true;
 }
 
+MgErr TestSetOrder(VirtualInstrument& caller, VirtualInstrument& callee) {
+    if (!caller.inSet.place || !IsBeside(caller, callee) || callee.inSet.place < caller.inSet.place) return kErrNone;
+    TestSetRemove(callee, TestSetChange::kReorder);
+    return TestSetInsert(callee, TestSetChange::kReorder);
+}
+
 bool IsValidVI(const VirtualInstrument* vi) {
     return ValidVIs().contains(vi);
 }

@@ -14,6 +14,8 @@ enum class TestSetChange {
 // Into the set of its context. An error leaves it out.
 MgErr TestSetInsert(VirtualInstrument& vi, TestSetChange change = TestSetChange::kMembership);
 bool TestSetRemove(VirtualInstrument& vi, TestSetChange change = TestSetChange::kMembership);  // false: in none
+// When one has become a caller of the other, which then stands before it.
+MgErr TestSetOrder(VirtualInstrument& caller, VirtualInstrument& callee);
 
 // Whether a pointer from earlier still is that of a VI in memory; it may point anywhere.
 bool IsValidVI(const VirtualInstrument* vi);

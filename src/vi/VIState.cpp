@@ -1,29 +1,7 @@
 #include "vi/VIState.h"
 
-#include "context/QXContext.h"
 #include "vi/VI.h"
 #include "vi/VISettings.h"
-
-namespace {
-
-// Each tells of another reason, and who found it clears it again.
-constexpr VIFlags kBroken = MakeVIFlags(0x8241081F);
-constexpr VIFlags kBrokenByLibrary = MakeVIFlags(0x200000C);
-
-}  // namespace
-
-bool IsVIBad(const VirtualInstrument& vi) {
-    const bool ignoresLibraries = GetContextFlags(ContextOfVI(&vi)) & kContextIgnoresLibraries;
-    const VIFlags reasons = ignoresLibraries ? kBroken & ~kBrokenByLibrary : kBroken;
-    return vi.flags & reasons || vi.flags4 & MakeVIFlags4(0x4000) || vi.flags6 & MakeVIFlags6(0x2000);
-}
-
-bool UpdateBadState(VirtualInstrument& vi) {
-    const bool isBad = IsVIBad(vi);
-    VIExecutionInterface& execution = vi.Execution();
-    if (!execution.IsRunning() && !execution.ReservedCount()) execution.SetExecState(isBad ? 0u : kVIIsIdle);
-    return isBad;
-}
 
 bool IsReservable(const VirtualInstrument& vi) {
     constexpr uint64_t kNotReservable = 0x400800;

@@ -4,9 +4,6 @@
 
 class VirtualInstrument;
 
-bool IsVIBad(const VirtualInstrument& vi);   // broken: it cannot run
-bool UpdateBadState(VirtualInstrument& vi);  // after its flags have changed, unless it runs; whether it is broken
-
 bool IsReservable(const VirtualInstrument& vi);         // by a program that calls it
 bool IsDebugCapable(const VirtualInstrument& vi);       // its code can stop at each node
 bool NeedsPanelData(const VirtualInstrument& vi);       // even while its panel is not in memory

@@ -88,6 +88,8 @@ TEST(VILinkRefsTest, ACallerRunsOnlyWithWhatItWasCompiledFor) {
     ASSERT_EQ(1u, caller.object->GetHeldLinkRefs().size());
     LinkRef* call = caller.object->GetHeldLinkRefs()[0];
     EXPECT_EQ("L:callee.vi", call->GetIdentity().GetDisplayString());
+    EXPECT_EQ(0u, caller->GetExecState());
+    EXPECT_TRUE(IsVIBad(caller.program.vi, kOwnBadReasons));
     {
         LinkedVI callee("L:callee.vi", kOneNumber);
         EXPECT_EQ(callee.object, call->GetRefee());
@@ -95,11 +97,11 @@ TEST(VILinkRefsTest, ACallerRunsOnlyWithWhatItWasCompiledFor) {
         EXPECT_EQ(0, callee->Settings().callers.Find(&caller.program.vi));
         EXPECT_EQ(kVIIsIdle, caller->GetExecState());
 
-        callee->flags |= viMissesSomething;
+        callee->flags |= MakeVIFlags(0x1);
         callee.object->TestBroken();
         EXPECT_TRUE(bool(caller->flags & viUsesBadVI));
         EXPECT_EQ(0u, caller->GetExecState());
-        callee->flags &= ~viMissesSomething;
+        callee->flags &= ~MakeVIFlags(0x1);
         callee.object->TestBroken();
         EXPECT_EQ(kVIIsIdle, caller->GetExecState());
     }

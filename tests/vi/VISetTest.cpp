@@ -50,6 +50,9 @@ TEST_F(VISetTest, CalleesStandBeforeTheirCallers) {
     EXPECT_FALSE(TestSetRemove(*d));
     EXPECT_EQ(0, TestSetInsert(*d, TestSetChange::kReorder));
     EXPECT_EQ("dceab", Order());
+    Call(d, c);
+    EXPECT_EQ(0, TestSetOrder(*d, *c));
+    EXPECT_EQ("cdeab", Order());
     EXPECT_TRUE(TestSetRemove(*b));
     EXPECT_FALSE(IsValidVI(b));
     EXPECT_FALSE(IsValidVI(nullptr));

@@ -5,6 +5,7 @@
 #include <memory>
 
 #include "context/Contexts.h"
+#include "vi/BadVI.h"
 #include "vi/VIKinds.h"
 
 namespace {
@@ -12,8 +13,6 @@ namespace {
 TEST(VIStateTest, SomeFlagsSayThatItIsBroken) {
     const TestContext context, withoutLibraries(kContextIgnoresLibraries);
     const std::unique_ptr<VirtualInstrument> vi(NewTestVI("A.vi", context)), other(NewTestVI("A.vi", withoutLibraries));
-    EXPECT_FALSE(UpdateBadState(*vi));
-    EXPECT_EQ(kVIIsIdle, vi->GetExecState());
     const struct {
         uint32_t flags;
         bool isBad, isBadWithoutLibraries;
@@ -21,11 +20,9 @@ TEST(VIStateTest, SomeFlagsSayThatItIsBroken) {
                  {0x20, false, false}, {0x1000, false, false}, {0x10000, true, true},    {0x80000000, true, true}};
     for (const auto& c : cases) {
         vi->flags = other->flags = MakeVIFlags(c.flags);
-        EXPECT_EQ(c.isBad, IsVIBad(*vi)) << c.flags;
-        EXPECT_EQ(c.isBadWithoutLibraries, IsVIBad(*other)) << c.flags;
+        EXPECT_EQ(c.isBad, IsVIBad(*vi, kAnyBadReason)) << c.flags;
+        EXPECT_EQ(c.isBadWithoutLibraries, IsVIBad(*other, kAnyBadReason)) << c.flags;
     }
-    EXPECT_TRUE(UpdateBadState(*vi));
-    EXPECT_EQ(0u, vi->GetExecState());
 }
 
 TEST(VIStateTest, WhoRunsIsReservedOnlyWhenItsCallsRunInClones) {
