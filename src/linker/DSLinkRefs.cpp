@@ -17,9 +17,9 @@ DataSpace* DataSpaceLinkRef::GetDataSpace() const {
     return GetRefer().GetType() == kDataSpaceLink ? &static_cast<DSLinkObj&>(GetRefer()).GetDataSpace() : nullptr;
 }
 
-void** DataSpaceLinkRef::SlotAt(DataSpace& dataSpace, int32_t offset) const {
-    if (offset >= 0 && dataSpace.Holds(static_cast<uint32_t>(offset), sizeof(void*)))
-        return reinterpret_cast<void**>(reinterpret_cast<uint8_t*>(dataSpace.Header()) + offset);
+void* DataSpaceLinkRef::PlaceAt(DataSpace& dataSpace, int32_t offset, uint32_t size) const {
+    if (offset >= 0 && !(offset % alignof(void*)) && dataSpace.Holds(static_cast<uint32_t>(offset), size))
+        return reinterpret_cast<uint8_t*>(dataSpace.Header()) + offset;
     DbgMsg(kDWarn) << "patching " << GetType() << " at bad offset(" << GetRefer().GetIdentity() << ","
                    << DbgFmtHex("0x%08x", static_cast<uint32_t>(offset)) << ") with DS(" << GetIdentity() << ")";
     return nullptr;

@@ -74,17 +74,10 @@ LinkObj* DSToExtFuncLinkRef::LoadRefee(LoadState& load, MgErr* err) {
 }
 
 void DSToExtFuncLinkRef::PatchOffset(DataSpace& dataSpace, int32_t offset) {
-    auto* const bytes = reinterpret_cast<uint8_t*>(dataSpace.Header());
-    const auto holds = [&](int32_t at, uint32_t size) {
-        return at >= 0 && dataSpace.Holds(static_cast<uint32_t>(at), size);
-    };
-    const auto* const entry = holds(offset, sizeof(CallEntry)) ? reinterpret_cast<CallEntry*>(bytes + offset) : nullptr;
-    if (!entry || !holds(entry->record, sizeof(CallRecord))) {
-        DbgMsg(kDWarn) << "patching " << GetType() << " at bad offset(" << GetRefer().GetIdentity() << ","
-                       << DbgFmtHex("0x%08x", static_cast<uint32_t>(offset)) << ") with DS(" << GetIdentity() << ")";
-        return;
-    }
-    CallRecord& record = *reinterpret_cast<CallRecord*>(bytes + entry->record);
+    const auto* const entry = static_cast<const CallEntry*>(PlaceAt(dataSpace, offset, sizeof(CallEntry)));
+    void* const place = entry ? PlaceAt(dataSpace, entry->record, sizeof(CallRecord)) : nullptr;
+    if (!place) return;
+    CallRecord& record = *static_cast<CallRecord*>(place);
     const auto* const refee = static_cast<const ExtFuncLinkObj*>(GetRefee());
     ExtLib_t* const library = refee ? refee->GetLibrary() : nullptr;
     record.library = library;

@@ -27,7 +27,7 @@ protected:
 private:
     MgErr Try(const PathRef& path, bool isSearching);
     MgErr Search();
-    MgErr SearchFolder(const PathRef& folder, int32_t depth);
+    MgErr SearchFolder(const PathRef& folder);
 
     const LinkIdentity m_wanted;
     LocatedHow m_how = kNotLocated;

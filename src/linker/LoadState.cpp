@@ -6,6 +6,7 @@
 #include <string>
 
 #include "editor/OpenArchives.h"
+#include "linker/SearchIndex.h"
 #include "mgcore/ConfigManager.h"
 #include "mgcore/DebugStream.h"
 #include "mgcore/PathRef.h"
@@ -21,6 +22,7 @@ struct LoadState::Lists {
     std::map<PathRef, MgErr, ByText> failedPaths;
     std::set<std::string> searchedFor;  // whole names
     std::vector<PathRef> foundFolders;
+    SearchIndexes indexes;
 };
 
 LoadState::LoadState(const LinkIdentity& item, uint64_t options)
@@ -80,6 +82,10 @@ void LoadState::AddFoundFolder(const PathRef& folder) {
 }
 const std::vector<PathRef>& LoadState::GetFoundFolders() const {
     return m_lists->foundFolders;
+}
+
+SearchIndexes& LoadState::GetSearchIndexes() {
+    return m_lists->indexes;
 }
 
 void LoadState::AddFailedPath(Path path, MgErr err) {
