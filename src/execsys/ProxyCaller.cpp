@@ -113,9 +113,9 @@ MgErr ProxyCaller::Init(VirtualInstrument* callee) {
     proxy->priority = proxy->basePriority = static_cast<uint8_t>(settings.priority);
     proxy->execSystem = -1;
     proxy->isInitialised = 1;
-    proxy->calleeOfProxy = target;
     err = StartThreadsFor(target->Header()->priority, target->Header()->execSystem);
     if (err) return err;
+    proxy->calleeOfProxy = target;
     ReserveUnreserveDS(m_space.get(), true);
     return kErrNone;
 }

@@ -159,6 +159,11 @@ TEST_F(VIRunsThreadTest, ARunEndsWhenACallCannotBeMade) {
     EXPECT_TRUE(capture.Has(3, "Error 1003 in Missing.vi at 1"));
     EXPECT_EQ(0, gDone);
     EXPECT_EQ(nullptr, program->caller.load());
+    // When its code has come it runs.
+    RunUntilIdle(callee);
+    callee.code->runProcs[0] = LoadedVI::Run;
+    RunUntilIdle(program);
+    EXPECT_EQ(1, gDone);
 }
 
 TEST_F(VIRunsThreadTest, AnAbortEndsAllCalls) {
