@@ -10,6 +10,7 @@
 #include "appcore/DefaultPaths.h"
 #include "appcore/PathSettings.h"
 #include "appcore/QXMGAppInterface.h"
+#include "context/ContextService.h"
 #include "data/DataComponent.h"
 #include "data/XMLDataWriter.h"
 #include "debugger/ErrorTools.h"
@@ -80,6 +81,7 @@ static IServiceObject* (*const kServices[])() = {
     GetObjMgrService,
     GetQueuesAndNotifiersService,
     GetFileIOService,
+    GetContextService,  // programs end while they have all of the above
 };
 static size_t gServicesStarted;
 static bool gRunning;

@@ -124,6 +124,27 @@ TEST_F(ImageDataTest, ImageFilesBecomePictures) {
     Show(image);
     EXPECT_EQ("###b\n", Shown(4, 1));
 
+    for (const int32_t depth : {1, 24}) {
+        const Rect r = {0, 0, 2, 3};
+        int32_t pixmap;
+        ASSERT_EQ(kErrNone, ICreatePixmap(m_window, &r, depth, &pixmap, 0));
+        IPortSave save;
+        IOpen(pixmap, &save);
+        Paint(r, 0xFFFFFF);
+        Paint({0, 1, 1, 3}, depth == 1 ? 0 : 0xFF0000);
+        IClose(pixmap, &save);
+        File file;
+        ASSERT_EQ(kErrNone, FMOpen(&file, path, kOpenWriteOnlyTruncate, kDenyReadWrite));
+        ASSERT_EQ(kErrNone, IDumpImage(pixmap, file));
+        FMClose(file);
+        ASSERT_EQ(kErrNone, IGetFile(path, &image, 0));
+        Show(image);
+        EXPECT_EQ(depth == 1 ? ".##b\n...b\n" : ".rrb\n...b\n", Shown(4, 2));
+        DebugCapture capture;
+        ASSERT_EQ(0, truncate(name.c_str(), 110));
+        EXPECT_EQ(kErrEOF, IGetFile(path, &image, 0));
+    }
+
     DebugCapture capture;
     folder.Write("image", "neither");
     EXPECT_EQ(kErrIO, IGetFile(path, &image, 0));
