@@ -131,18 +131,12 @@ TEST_F(VIRunsThreadTest, ManyCallOne) {
         LoadedVI callee(TwiceWithABreak, kInAndOut, {}, c.flags);
         callee.Init();
         std::vector<std::unique_ptr<LoadedVI>> callers;
-        std::vector<std::unique_ptr<ProgramClone>> clones;
         for (int32_t i = 0; i < 8; i++) {
             callers.push_back(std::make_unique<LoadedVI>(Sums, kInAndOut, std::vector<LoadedVI*>{&callee}));
             LoadedVI& caller = *callers.back();
             caller.vi.Settings().priority = static_cast<uint16_t>(1 + i % 3);
             caller.Init({&callee});
-            if (c.flags == viCallsRunInClones) {
-                MgErr err = -1;
-                clones.push_back(ProgramClone::Make(&err, callee.space.get()));
-                ASSERT_EQ(0, err);
-                SubVICallsOf(caller.Get()).first->dataSpace = clones.back()->Space();
-            }
+            ASSERT_EQ(0, caller.vi.Program()->CreateClones());
             const int32_t first = 1000 * i;
             WriteDCOTransferData(caller.Get(), 0, &first, kWriteFromPanel, nullptr, nullptr, false);
         }
