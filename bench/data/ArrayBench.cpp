@@ -28,6 +28,25 @@ BENCH(ArrayAppend, "10 million doubles appended one by one") {
     });
 }
 
+BENCH(ArrayNumericResize, "an array of a million int16 made longer one by one, in blocks of the exact size") {
+    constexpr int32_t kCount = 1000000;
+    bench.Ours([] {
+        UHandle array = nullptr;
+        for (int32_t i = 1; i <= kCount; i++) {
+            NumericArrayResize(kTCInt16, 1, &array, i);
+            *ArraySizes(array) = i;
+        }
+        DSDisposeHandle(array);
+    });
+    bench.Against("std::vector::resize", [] {
+        std::vector<int16_t> array;
+        for (int32_t i = 1; i <= kCount; i++) {
+            array.resize(i);
+            Keep(array.data());
+        }
+    });
+}
+
 BENCH(ArrayInit, "10 million points of 24 bytes, all the same") {
     constexpr int32_t kCount = 10000000;
     struct Point {

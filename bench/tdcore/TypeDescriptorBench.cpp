@@ -82,6 +82,7 @@ BENCH(TypeInterning8, "the same from 8 threads") {
 
 BENCH(TypeReference, "a million copies of a reference, and their release") {
     const Types running;
+    std::thread([] {}).join();  // a process that never had a second thread counts without atomic steps
     const TDImpPtr type = GetInt32TDR();
     const std::shared_ptr<int> other = std::make_shared<int>(1);
     bench.Ours([&] {

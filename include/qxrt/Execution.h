@@ -5,12 +5,14 @@
 #include "qxrt/Occurrences.h"
 
 #ifdef __cplusplus
+struct CProcs;
 struct DSHeader;
 struct QE;
 struct UnitAccessRecord;
 struct VIEntry;
 class VirtualInstrument;
 #else
+typedef struct CProcs CProcs;
 typedef struct DSHeader DSHeader;
 typedef struct QE QE;
 typedef struct UnitAccessRecord UnitAccessRecord;
@@ -24,9 +26,14 @@ QX_EXPORT int32_t EnQRunQ(QE* element);
 QX_EXPORT int32_t EnqPrRunQ(int32_t index, QE* element);
 
 /* Makes the data space of a loaded program ready for its code, and undoes that. 1 when the compiler's description of it
- * is damaged, 53 for a program that takes parameters from its callers. */
+ * is damaged. The second one gives the panel the values that controls have at first. */
 QX_EXPORT MgErr NormalVIInitProc(DSHeader* program);
+QX_EXPORT MgErr NormalVILoadProc(DSHeader* program);
 QX_EXPORT void NormalVIDisposeProc(DSHeader* program);
+
+/* Fills in what the code of every program can do, with room for so many run procedures (-1: as many as it has). The
+ * first one, which is the answer, only tells that there is no compiled code. Null when memory runs out. */
+QX_EXPORT void* VINormalInitCProcsHelper(CProcs** code, int32_t runProcs);
 
 /* Aborts the call of a program that an element has made; of an element that waits for the call, only the wait, and the
  * answer is null. Null as the element aborts whatever runs there. The answer is the program's data space when its abort

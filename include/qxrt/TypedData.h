@@ -20,7 +20,8 @@ QX_EXPORT int64_t DeflateSubDataDSTM(const DSTM* types, uint32_t index, void* be
 QX_EXPORT MgErr CopyDataDSTM(const DSTM* types, uint32_t index, const void* source, void* destination, uint32_t options);
 QX_EXPORT MgErr CopyString(LStrHandle source, LStrHandle* destination); /* never leaves it null */
 /* Into a block that keeps its room: capacity is the most bytes that may be copied, header included. Without allocate a
- * missing destination is an error. A null source makes the destination empty. */
+ * missing destination is an error, else it is made with room for as many elements. A null source makes the destination
+ * empty. */
 QX_EXPORT MgErr CopyFlatPreallocArray(int32_t capacity, int32_t headerBytes, UHandle source, UHandle* destination,
                                       int32_t nDims, int32_t elementSize, int32_t allocate);
 

@@ -367,7 +367,7 @@ MgErr Reshape(const TDImpPtr& element, UHandle* array, int32_t nDims, const int3
     const size_t header = element.AlignOffset(4 * nDims), each = element.DataSize();
     size_t after;
     if (const MgErr err = CountArrayElts(nDims, sizes, header, each, &after)) return err;
-    if (const MgErr err = ResizeArrayElts(element, header, array, before, after, true, true)) return err;
+    if (const MgErr err = ResizeArrayElts(element, header, array, before, after, true)) return err;
     std::memcpy(**array, sizes, 4 * nDims);
     uint8_t* elements = **array + header;
     const size_t copied = std::min(available, after), old = std::min(before, after);

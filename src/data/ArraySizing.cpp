@@ -6,6 +6,7 @@
 #include <new>
 
 #include "data/ArrayRoutines.h"
+#include "mgcore/ExtendHandle.h"
 #include "mgcore/LazyConfigValue.h"
 #include "mgcore/MemoryManager.h"
 #include "tdcore/SharedTDs.h"
@@ -87,6 +88,8 @@ MgErr ResizeNumbers(int32_t typeCode, int32_t nDims, UHandle* array, size_t coun
     if (!clear)
         return static_cast<size_t>(DSGetHandleSize(*array)) == size ? kErrNone
                                                                     : ArrayAllocator().SetHandleSize(*array, size);
+    const auto first = static_cast<size_t>(std::max(*ArraySizes(*array), 0));
+    if (nDims == 1 && count > first && ExtendHandle(*array, header + first * number.size, size)) return kErrNone;
     size_t before;
     if (const MgErr err = CountArrayElts(nDims, ArraySizes(*array), header, number.size, &before)) return err;
     return SetFlatBlock(*array, size, header + before * number.size, size);
@@ -227,7 +230,7 @@ MgErr FlatStringResize(LStrHandle* string, int32_t count) {
 }
 
 MgErr FlatHandleResize(int32_t elementSize, int32_t headerSize, UHandle* array, int64_t count, int32_t keepEmpty) {
-    if (!array || count < 0 || elementSize < 0 || headerSize < 0) return kErrBadArg;
+    if (!array || count < 0 || elementSize < 0 || (headerSize && headerSize < 4)) return kErrBadArg;
     if (!count && !keepEmpty) return *array ? DisposeArray(array) : MgErr{kErrNone};
     const size_t header = headerSize, each = elementSize;
     size_t size;
@@ -239,7 +242,11 @@ MgErr FlatHandleResize(int32_t elementSize, int32_t headerSize, UHandle* array, 
         return *array ? kErrNone : kErrNoMemory;
     }
     if (!header) return ArrayAllocator().SetHSzClr(*array, size);
-    return SetFlatBlock(*array, size, header + std::max(*ArraySizes(*array), 0) * each, size);
+    if (static_cast<size_t>(DSGetHandleSize(*array)) != size)
+        if (const MgErr err = ArrayAllocator().SetHandleSize(*array, size)) return err;
+    const size_t kept = std::min(size, header + std::min<int64_t>(count, std::max(*ArraySizes(*array), 0)) * each);
+    std::memset(**array + kept, 0, size - kept);
+    return kErrNone;
 }
 
 // Elements of any type.

@@ -15,7 +15,7 @@
 #include "tdcore/TDAttributes.h"
 #include "tdcore/TDDataType.h"
 #include "tdcore/TDFixedPoint.h"
-#include "tdcore/TDManagers.h"
+#include "tdcore/TDOMIdRefnum.h"
 #include "tdcore/TDString.h"
 #include "typedesc/DSTM.h"
 
@@ -60,25 +60,26 @@ struct Elements {
 
 class CastSource {
 public:
-    CastSource(const TDImpPtr& type, const void* data, uint32_t version) : m_version(version) {
+    CastSource(const TDImpPtr& type, const void* data, uint32_t version)
+        : m_version(version), m_isName(type.IsStringOrSubString() || type.IsTag() || type.IsTagRefnum()) {
         if (IsText(type)) {
             m_bytes = BytesOf(Load<LStrHandle>(data));
         } else if (type.IsSubString()) {
             const auto* view = static_cast<const SubStringRec*>(data);
             m_bytes = {view->data, static_cast<size_t>(view->length)};
         } else {
-            m_error = type.IsTagRefnum() ? TakeName(data) : TakeElements(type, data);
+            m_error = type.IsTagRefnum() ? TakeName(type, data) : TakeElements(type, data);
         }
     }
     MgErr Error() const { return m_error; }
     Bytes Get() const { return m_bytes; }
+    bool IsName() const { return m_isName; }  // what a tag refnum is found by
     // The bytes in a string of their own, if there is one already.
     LStrHandle Release() { return m_made.Release(); }
 
 private:
-    MgErr TakeName(const void* data) {
-        IReferenceManagerForTDCore* const references = GetReferenceManagerForTDCore();
-        const MgErr err = references ? references->CopyRefObjName(data, m_made.Var(), -1) : MgErr{kErrNotSupported};
+    MgErr TakeName(const TDImpPtr& type, const void* data) {
+        const MgErr err = type.CopyDataConvert(GetStringTDR(), data, m_made.Var());
         m_bytes = BytesOf(m_made.Get());
         return err;
     }
@@ -139,6 +140,7 @@ private:
     }
 
     const uint32_t m_version;
+    const bool m_isName;
     AutoDSHandle<LStrHandle> m_made;
     Bytes m_bytes;
     MgErr m_error = kErrNone;
@@ -179,9 +181,11 @@ public:
 
     MgErr Store(CastSource& source) {
         if (IsText(m_type)) return StoreText(source);
-        if (m_type.IsTagRefnum()) return FindName(source.Get());
+        if (m_type.IsTagRefnum())
+            return source.IsName() ? FindName(source.Get()) : StoreWord(source.Get(), m_type.DataSize());
         if (m_type.IsArray()) return m_type.NumDims() == 1 ? StoreArray(source.Get()) : MgErr{kErrBadArg};
-        return WordSize(m_type) ? StoreWord(source.Get()) : StoreSaved(source.Get());
+        const size_t size = WordSize(m_type);
+        return size ? StoreWord(source.Get(), size) : StoreSaved(source.Get());
     }
 
 private:
@@ -201,18 +205,15 @@ private:
         return LStrFromPtr(text, static_cast<int32_t>(bytes.length), bytes.data);
     }
     MgErr FindName(Bytes bytes) {
-        IReferenceManagerForTDCore* const references = GetReferenceManagerForTDCore();
-        if (!references) return kErrNotSupported;
         AutoDSHandle<LStrHandle> name(reinterpret_cast<LStrHandle>(DSNewHClr(sizeof(int32_t))));
         if (!name) return kErrNoMemory;
         if (bytes.length)
             if (const MgErr err = LStrFromPtr(name.Var(), static_cast<int32_t>(bytes.length), bytes.data)) return err;
-        return references->FindRefObjTDR(*name, m_data, m_type);
+        return FindTagRefnum(m_type, *name, m_data);
     }
 
     // A short text fills the most significant bytes.
-    MgErr StoreWord(Bytes bytes) {
-        const size_t size = WordSize(m_type);
+    MgErr StoreWord(Bytes bytes, size_t size) {
         uint8_t word[sizeof(uint64_t)] = {};
         if (bytes.length) std::memcpy(word, bytes.data, std::min(bytes.length, size));
         std::memset(m_data, 0, m_type.DataSize());

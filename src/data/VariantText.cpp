@@ -23,7 +23,6 @@
 #include "tdcore/Slices.h"
 #include "tdcore/TDArray.h"
 #include "tdcore/TDAttributes.h"
-#include "tdcore/TDManagers.h"
 #include "tdutils/TDNumericText.h"
 
 namespace {
@@ -179,9 +178,8 @@ void ValueText::AppendRefnum(const TDImpPtr& type, const void* data) {
         return;
     }
     if (type.IsTagRefnum()) {
-        IReferenceManagerForTDCore* const references = GetReferenceManagerForTDCore();
         AutoDSHandle<LStrHandle> name;
-        if (references) references->CopyRefObjName(data, name.Var(), -1);
+        type.CopyDataConvert(GetStringTDR(), data, name.Var());
         return AppendQuoted(m_text, name.Get());
     }
     if (type.DataSize() == sizeof(uint64_t))
@@ -219,9 +217,9 @@ void ValueText::AppendArray(const TDImpPtr& type, UHandle array) {
         m_text += std::to_string(array ? reinterpret_cast<const int32_t*>(*array)[i] : 0);
     }
     m_text += "]\n";
+    if (!ShowsElements(type)) return;
     const TDImpPtr& element = GetEltTDRFromContainer(type);
-    if (array && ShowsElements(type))
-        AppendElements(element, ArrayElts(type, array), *reinterpret_cast<int32_t*>(*array), element.DataSize());
+    AppendElements(element, ArrayElts(type, array), array ? *reinterpret_cast<int32_t*>(*array) : 0, element.DataSize());
 }
 
 void ValueText::AppendSubArray(const TDImpPtr& type, const SliceRec* view) {

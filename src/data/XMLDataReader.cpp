@@ -28,6 +28,7 @@
 #include "tdcore/TDCluster.h"
 #include "tdcore/TDCollection.h"
 #include "tdcore/TDManagers.h"
+#include "tdcore/TDOMIdRefnum.h"
 #include "tdcore/TDMeasureData.h"
 #include "tdcore/TDOMIdKinds.h"
 #include "tdcore/TDRefnumImp.h"
@@ -617,13 +618,11 @@ void XMLDataReader::ReadRefnum(const TDImpPtr& type, void* data) {
     if (type.IsDotNetRefnum() || type.IsAutoRefnum()) m_cursor = std::min(Find("<Val>"), m_text.size());  // behind their class
     if (!ReadVal(&text, "Refnum")) return;
     if (XMLRefnumHasName(kind)) {
-        IReferenceManagerForTDCore* const manager = GetReferenceManagerForTDCore();
-        if (!manager) return SetError(text.empty() ? kErrNone : kErrNotSupported);
+        if (text.empty() && !GetReferenceManagerForTDCore()) return;
         AutoDSHandle<LStrHandle> name;
         StoreLongString(text, &m_error, name.Var());
         if (m_error) return;
-        m_error = type.IsUDRefnum() && manager->UDRefnumDataIsCookie() ? manager->FindRefObjTDRCookie(*name.Get(), data, type)
-                                                                       : manager->FindRefObjTDR(*name.Get(), data, type);
+        m_error = FindTagRefnum(type, *name.Get(), data);
         return;
     }
     uint64_t value = 0;

@@ -1,4 +1,5 @@
 // The data manager: default values and copies for compiled code, and the object that other components use.
+#include <algorithm>
 #include <cstring>
 
 #include "data/ArrayRoutines.h"
@@ -114,7 +115,8 @@ MgErr CopyFlatPreallocArray(int32_t capacity, int32_t headerBytes, UHandle sourc
     if (!*destination) {
         if (!source) return kErrNone;
         if (!allocate) return kErrBadArg;
-        *destination = DSNewHandle(capacity);
+        // Those who fill it later take the capacity as a number of elements.
+        *destination = DSNewHandle(std::max<size_t>(headerBytes, 4) + static_cast<size_t>(capacity) * elementSize);
         if (!*destination) return kErrNoMemory;
     }
     if (static_cast<size_t>(DSGetHandleSize(*destination)) < size) return kErrBadArg;

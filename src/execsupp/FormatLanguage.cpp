@@ -129,7 +129,7 @@ void FormatReader::TakeAsText() {
 
 int32_t FormatReader::Number() {
     int32_t number = 0;
-    for (; m_at < m_end && IsDigit(*m_at); m_at++) number = std::min(number * 10 + *m_at - '0', kMostDigits);
+    for (; m_at < m_end && *m_at >= '0' && *m_at <= '9'; m_at++) number = std::min(number * 10 + *m_at - '0', kMostDigits);
     return number;
 }
 
@@ -143,8 +143,8 @@ std::string_view FormatReader::Group(char close) {
 
 void FormatReader::ReadSpec() {
     FormatSpec& spec = m_spec;
-    for (; Following() && std::strchr("-+0#^", Following()); m_at++) {
-        switch (*m_at) {
+    for (bool isFlag = true; isFlag; m_at += isFlag) {
+        switch (Following()) {
             case '-':
                 spec.left = true;
                 break;
@@ -157,8 +157,11 @@ void FormatReader::ReadSpec() {
             case '#':
                 spec.trim = true;
                 break;
-            default:
+            case '^':
                 spec.caret = true;
+                break;
+            default:
+                isFlag = false;
                 break;
         }
     }

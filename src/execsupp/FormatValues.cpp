@@ -225,6 +225,18 @@ std::string Formatting::NumberText(const FormatSpec& spec, const Number& number,
     return {text, static_cast<size_t>(length)};
 }
 
+// The form of a conversion to an integer's digits; 0 for other conversions.
+int32_t IntegerCode(char letter) {
+    switch (letter | 0x20) {
+        case 'd': return kDecimalCode;
+        case 'u': return kUnsignedCode;
+        case 'x': return kHexCode;
+        case 'o': return kOctalCode;
+        case 'b': return kBinaryCode;
+        default: return 0;
+    }
+}
+
 void Formatting::NumberValue(const FormatSpec& spec, const TDImpPtr& type, const void* data) {
     Number number;
     number.data = data;
@@ -258,33 +270,14 @@ void Formatting::NumberValue(const FormatSpec& spec, const TDImpPtr& type, const
     const int32_t precision = std::min(spec.precision < 0 ? kUsualDigits : spec.precision, kMostDigits);
     char letter = spec.letter | 0x20;
     if (letter == 'g') letter = !type.IsBoolean() && HasLongExponent(number, precision, spec.significant) ? 'e' : 'f';
-    int32_t code = FixedForm(precision);
-    switch (letter) {
-        case 'd':
-            code = kDecimalCode;
-            break;
-        case 'u':
-            code = kUnsignedCode;
-            break;
-        case 'x':
-            code = kHexCode;
-            break;
-        case 'o':
-            code = kOctalCode;
-            break;
-        case 'b':
-            code = kBinaryCode;
-            break;
-        case 'e':
-            code = spec.caret ? std::min(kEngineeringCode + precision, 162)
-                              : ExponentForm(std::min(precision + 1, kMostDigits));
-            break;
-        case 'p':
-            code = std::min(kSICode + precision, 130);
-            break;
-        default:
-            break;
-    }
+    int32_t code = IntegerCode(letter);
+    if (letter == 'e')
+        code = spec.caret ? std::min(kEngineeringCode + precision, 162)
+                          : ExponentForm(std::min(precision + 1, kMostDigits));
+    else if (letter == 'p')
+        code = std::min(kSICode + precision, 130);
+    else if (!code)
+        code = FixedForm(precision);
 
     const bool hasUnit = type.HasUnits() && (code < kDecimalCode || code > kBinaryCode);
     std::string text;
@@ -303,7 +296,14 @@ void Formatting::NumberValue(const FormatSpec& spec, const TDImpPtr& type, const
 void Formatting::Value(const FormatSpec& spec, const TDImpPtr& type, const void* data, char decimalPoint) {
     if (!data) return;
     m_decimalPoint = decimalPoint;
-    if (IsPlainNumber(type) && (spec.letter | 0x20) != 't') return NumberValue(spec, type, data);
+    if (const uint32_t plain = IsPlainNumber(type) ? PlainNumericCode(type.TypeCode()) : 0) {
+        if (const int32_t code = IntegerCode(spec.letter); code && !spec.significant) {  // the most frequent case
+            char text[kNumTextSize];
+            const int32_t length = NumToTextEx(data, static_cast<int32_t>(plain), code, text, sizeof text, '.', nullptr);
+            return Field(spec, {text, static_cast<size_t>(length)}, spec.zeros);
+        }
+        if ((spec.letter | 0x20) != 't') return NumberValue(spec, type, data);
+    }
     if (TextValue(spec, type, data)) return;
     const bool isTime =
         spec.letter == 'T' || spec.letter == 't' || (type.IsTimestamp() && (spec.letter == 's' || spec.letter == '['));

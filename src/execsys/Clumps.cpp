@@ -4,9 +4,11 @@
 #include <new>
 #include <vector>
 
+#include "execsys/ClonePool.h"
 #include "execsys/CodeProcs.h"
 #include "execsys/DataSpace.h"
 #include "execsys/ExecSystem.h"
+#include "execsys/Parameters.h"
 #include "execsys/Resets.h"
 #include "mgcore/ConfigManager.h"
 #include "mgcore/DebugStream.h"
@@ -23,6 +25,7 @@ public:
     explicit LocklessScope(EContext* context) : m_context(context) {
         context->pauseWord = 1;
         isOpen = !context->resetFlag;
+        if (!isOpen) context->pauseWord = 0;  // who aborts need not wait for the locked path
     }
     ~LocklessScope() { m_context->pauseWord.store(0, std::memory_order_release); }
     LocklessScope(const LocklessScope&) = delete;
@@ -48,18 +51,19 @@ void RecordCallOptions(DSHeader* header, const QE* caller) {
     CallSite* const site = caller->callSite;
     if (StartsRun(*header, caller) || !site) {
         header->showsWrites = 1;
-        for (uint8_t& option : header->callOptions) option = 0;
+        header->callOptions = header->suspendsCall = header->mayRunTopLevel = 0;
         return;
     }
     if (!site->vi && !site->cloneLink) site->vi = header->vi;
-    header->callOptions[2] = site->flags != 0;
+    header->mayRunTopLevel = site->flags != 0;
     if (site->flags >> 16)
         header->needsPanelService |= 2;
     else if (site->flags)
-        header->callOptions[0] = 0;
+        header->callOptions = 0;
 }
 
-// The run queue on which a call has to run when its caller runs on this context. Subroutines run inside of their callers.
+// The run queue on which a call has to run when its caller runs on this context. Subroutines run inside of their
+// callers.
 RunQ* QueueFor(const DSHeader& header, const EContext& context) {
     if (header.execSystem >= 0) return RunQFromIndex(header.dsExecSystemIndex);
     if (header.priority >= kSubroutinePriority) return context.queue;
@@ -109,6 +113,15 @@ QE* Continue(QE* caller, EContext* context) {
     caller->context = context;
     context->currentElement = caller;
     return caller;
+}
+
+// Nobody holds a clone any more.
+void Leave(DSHeader* clone) {
+    clone->isBusy = 0;
+    clone->callCount++;
+    clone->entryQE.callState = kNotCalling;
+    clone->entryQE.runQueue = nullptr;
+    clone->caller = nullptr;
 }
 
 // The next caller that has not been aborted. Those that were go back to where they called.
@@ -309,17 +322,89 @@ int64_t ReleaseReentrantDS(DSHeader* callee, int32_t locks) {
         if (scope.isOpen && !entry.rAction) {
             QE* const caller = callee->caller;
             const bool staysHere = GoesOnHere(*callee, *caller, *context);
-            callee->isBusy = 0;
-            callee->callCount++;
-            entry.callState = kNotCalling;
-            entry.runQueue = nullptr;
-            callee->caller = nullptr;
+            Leave(callee);
             if (staysHere) return reinterpret_cast<intptr_t>(Continue(caller, context));
             GoOn(caller);
             return kCallerIsQueued;
         }
     }
     return ReleaseDS(callee);
+}
+
+// Values that the caller does not give are the callee's own: those of the clone that runs the call.
+static void PointToClone(CallSite* site, DSHeader* clone) {
+    constexpr uint32_t kIsCallees = 0x10000000;
+    auto* const table = reinterpret_cast<ParamTable*>(site);
+    if (!site || table->tag != ParamTable::kTag) return;
+    const void* const before = site->cloneLink ? site->cloneLink : clone->parallelOwner->Header();
+    for (int32_t i = 0; i < table->count; i++) {
+        ParamTable::Entry& entry = table->Entries()[i];
+        if (entry.flags & kIsCallees && entry.data)
+            entry.data = reinterpret_cast<uint8_t*>(clone) +
+                         (reinterpret_cast<uintptr_t>(entry.data) - reinterpret_cast<uintptr_t>(before));
+    }
+    site->cloneLink = clone;
+}
+
+DSHeader* EnterPooledDS(DSHeader* callee, QE* caller, int32_t locks) {
+    ClonePool* const pool = callee->clonePool;
+    if (!pool || StartsRun(*callee, caller)) return EnterReentrantDS(callee, caller, locks);
+    EContext* const context = caller->context;
+    caller->returnContext = context;
+    if (caller->rAction) {
+        GoOn(caller);
+        return nullptr;
+    }
+    DSHeader* const clone = pool->Claim(caller);
+    if (!clone) return nullptr;  // the caller may run again already
+    bool isIn;
+    {
+        const LocklessScope scope(context);
+        const ThMutexScope lock(scope.isOpen ? nullptr : clone->entryMutex);
+        isIn = !caller->rAction;
+        if (isIn) {
+            clone->caller = caller;
+            Admit(clone, caller);
+        }
+    }
+    if (!isIn) {
+        pool->Release(clone);
+        GoOn(caller);
+        return nullptr;
+    }
+    PointToClone(caller->callSite, clone);
+    return RunCall(clone, caller);
+}
+
+bool EnterWaited(DSHeader* clone, QE* caller) {
+    if (caller->rAction) {
+        GoOn(caller);
+        return false;
+    }
+    clone->caller = caller;
+    Admit(clone, caller);
+    PointToClone(caller->callSite, clone);
+    QueueEntry(clone, QueueFor(*clone, *caller->returnContext));
+    return true;
+}
+
+int64_t ReleasePooledDS(DSHeader* callee, int32_t locks) {
+    ClonePool* const pool = callee->parallelOwner ? callee->parallelOwner->Header()->clonePool : nullptr;
+    QE* const caller = callee->caller;
+    if (!pool || !caller || StartsRun(*callee, caller)) return ReleaseReentrantDS(callee, locks);
+    QE& entry = callee->entryQE;
+    EContext* const context = entry.context;
+    const bool staysHere = GoesOnHere(*callee, *caller, *context);
+    {
+        const LocklessScope scope(context);
+        const ThMutexScope lock(scope.isOpen && !entry.rAction ? nullptr : callee->entryMutex);
+        AcknowledgeAbortLocked(callee);
+        Leave(callee);
+    }
+    pool->Release(callee);
+    if (staysHere) return reinterpret_cast<intptr_t>(Continue(caller, context));
+    GoOn(caller);
+    return kCallerIsQueued;
 }
 
 static DSHeader* HeaderOf(VIEntry* entry) {
@@ -350,7 +435,7 @@ int32_t CallSubroutine(QE* caller, VIEntry* entry) {
         caller->codeOwner = caller->owner;
     }
     callee->isBusy = 1;
-    callee->callOptions[2] = site != nullptr;
+    callee->mayRunTopLevel = site != nullptr;
     callee->caller = caller;
     callee->entryQE.context = context;
     context->currentElement = &callee->entryQE;
@@ -397,7 +482,7 @@ int32_t StartTopLevelElement(DSHeader* header, int32_t priority, bool enqueue) {
         element.context = nullptr;
         element.rAction = 0;
     }
-    element.callSite = header->paramTable;
+    element.callSite = header->paramTable ? &header->paramTable->site : nullptr;
     element.shortCount = 0;
     using Prepare = int32_t (*)(DSHeader*);
     const auto prepare = reinterpret_cast<Prepare>(header->cprocs->operations[kPrepareStart]);

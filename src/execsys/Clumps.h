@@ -17,18 +17,23 @@ void DisposeVIEntry(DSHeader* header);
 // again before that, so its resume state is stored first. A clone belongs to its caller and needs no lock.
 DSHeader* EnterDS(DSHeader* callee, QE* caller);
 DSHeader* EnterReentrantDS(DSHeader* callee, QE* caller, int32_t locks);
-// Its end. The address of the caller's element, which goes on here, or one of these. The run procedure answers the state
-// of what goes on, or 0.
+// As a clone from the pool of a program whose calls share them; the header is the master's. The second form continues a
+// call for which there was no clone at first; false: it has been aborted.
+DSHeader* EnterPooledDS(DSHeader* callee, QE* caller, int32_t locks);
+bool EnterWaited(DSHeader* clone, QE* caller);
+// Its end. The address of the caller's element, which goes on here, or one of these. The run procedure answers the
+// state of what goes on, or 0.
 enum ReleaseResult : int64_t {
-    kNextCallRuns = 0,     // on this thread, that of another caller
+    kNextCallRuns = 0,  // on this thread, that of another caller
     kCallerIsQueued = 1,
 };
 int64_t ReleaseDS(DSHeader* callee);
 int64_t ReleaseReentrantDS(DSHeader* callee, int32_t locks);
+int64_t ReleasePooledDS(DSHeader* callee, int32_t locks);
 
-// Calls of subroutines, which run inside of their caller: no other element runs on the thread meanwhile. An entry is the
-// part of a header from its entryMutex on. The answer is the state of the callee; 0: it is busy, and the caller tries
-// again, with the callee's code, when it has given control back; -1: a clone was to run, and there is none.
+// Calls of subroutines, which run inside of their caller: no other element runs on the thread meanwhile. An entry is
+// the part of a header from its entryMutex on. The answer is the state of the callee; 0: it is busy, and the caller
+// tries again, with the callee's code, when it has given control back; -1: a clone was to run, and there is none.
 int32_t CallSubroutine(QE* caller, VIEntry* entry);
 QE* ReturnFromSubroutine(VIEntry* entry);  // the caller, which goes on; null when it waits
 int32_t StartCloneRun(DSHeader* callee, QE* caller);

@@ -3,6 +3,7 @@
 #include "execsys/DataSpace.h"
 #include "execsys/ExecSystem.h"
 #include "execsys/PanelTransfer.h"
+#include "execsys/Parameters.h"
 #include "mgcore/DebugStream.h"
 #include "typedesc/DSTM.h"
 #include "vi/VI.h"
@@ -18,21 +19,12 @@ enum CodeInfoWord : uint32_t {
     kClumps = 9,
     kClumpOffset = 10,
     kClumpItem = 11,
-    kParameters = 13,
     kEntryValues = 18,
     kReturnedValues = 23,
 };
 
-// Where an item of the data space lies; 0 for one that is missing or has less room.
-uint32_t ItemOffset(const DSHeader* program, uint32_t index, uint64_t size) {
-    DSTM* const types = program->typeMap;
-    const uint32_t position = index & ~DSTM::kSecondTable;
-    if (position >= (index & DSTM::kSecondTable ? types->SecondCount() : types->Count())) return 0;
-    return types->Get(index).type.DataSize() >= size && program->dataSpace->Value(index) ? types->Offset(index) : 0;
-}
-
 MgErr InitClumps(DSHeader* program, uint32_t count, uint32_t item) {
-    const uint32_t offset = count ? ItemOffset(program, item, count * uint64_t{kClumpSize}) : 0;
+    const uint32_t offset = count ? DSItemOffset(program, item, count * uint64_t{kClumpSize}) : 0;
     if (count && (!offset || item & DSTM::kSecondTable)) return kErrBadArg;
     program->nClumps = count;
     program->clumpQEs = count ? reinterpret_cast<uint8_t*>(program) + offset : nullptr;
@@ -56,10 +48,17 @@ uint8_t RunCategory(const DSHeader* program, const VirtualInstrument& vi) {
 bool NeedsPanelService(const DSHeader* program) {
     for (int32_t i = 0; const FPDCOInfo* const control = GetFPDCOInfo(program, i); i++)
         if (control->alwaysService) return true;
-    return program->viOptions[0] || program->viOptions[1] || program->viOptions[2] || program->reserved73[0];
+    return program->viOptions[0] || program->viOptions[1] || program->viOptions[2] || program->hasEntryValues;
 }
 
 }  // namespace
+
+uint32_t DSItemOffset(const DSHeader* program, uint32_t index, uint64_t size) {
+    DSTM* const types = program->typeMap;
+    const uint32_t position = index & ~DSTM::kSecondTable;
+    if (position >= (index & DSTM::kSecondTable ? types->SecondCount() : types->Count())) return 0;
+    return types->Get(index).type.DataSize() >= size && program->dataSpace->Value(index) ? types->Offset(index) : 0;
+}
 
 uint32_t* GetDSCodeInfo(const DSHeader* program) {
     const DSTM* const types = program->typeMap;
@@ -77,11 +76,11 @@ MgErr DSSetUpRunQueue(DSHeader* program) {
     const VISavedSettings& settings = vi->Settings();
     program->basePriority = program->priority =
         static_cast<uint8_t>(settings.priority <= kSubroutinePriority ? settings.priority : 1);
-    program->execSystem = static_cast<int8_t>(settings.execSystem >= 0 && settings.execSystem <= 5 ? settings.execSystem : -1);
+    program->execSystem =
+        static_cast<int8_t>(settings.execSystem >= 0 && settings.execSystem <= 5 ? settings.execSystem : -1);
     program->dsExecSystemIndex = RunQIndexFor(program->priority, program->execSystem);
     if (!program->viInvariantDataSpacePtr) DbgMsg(kDPrintf) << "why Null viInvariantDataSpacePtr?";
-    using Init = MgErr(DSHeader*);
-    Init* const init = program->cprocs ? reinterpret_cast<Init*>(program->cprocs->operations[kInitCode]) : nullptr;
+    const auto init = CodeOperationOf<MgErr(DSHeader*)>(program, kInitCode);
     return init ? init(program) : MgErr{kErrNoMemory};
 }
 
@@ -89,29 +88,35 @@ MgErr NormalVIInitProc(DSHeader* program) {
     if (program->isInitialised) return kErrNone;
     uint32_t* const info = GetDSCodeInfo(program);
     if (!program->vi || !info) return kErrBadArg;
-    if (static_cast<int32_t>(info[kParameters]) > 0) return kErrNotSupported;
     const VirtualInstrument& vi = *program->vi;
     program->viKind = vi.GetKind();
-    if (!program->calleeOfProxy) program->callOptions[2] = 1;
-    program->reserved73[0] = info[kEntryValues] != 0;
-    program->reserved73[1] = info[kReturnedValues] != 0;
-    program->reserved73[2] = bool(vi.flags & viSubroutine);
+    if (!program->calleeOfProxy) program->mayRunTopLevel = 1;
+    program->hasEntryValues = info[kEntryValues] != 0;
+    program->hasReturnedValues = info[kReturnedValues] != 0;
+    program->isSubroutine = bool(vi.flags & viSubroutine);
 
     const uint32_t controls = info[kControls];
     const uint32_t tableItem = info[kControlTableItem];
     uint32_t table = 0;
     if (controls && static_cast<int32_t>(tableItem) >= 0) {
         const bool isShared = program->viInvariantDataSpacePtr != reinterpret_cast<uint8_t*>(program);
-        table = ItemOffset(program, tableItem, controls * uint64_t{sizeof(FPDCOInfo)});
+        table = DSItemOffset(program, tableItem, controls * uint64_t{sizeof(FPDCOInfo)});
         if (!table || controls > INT32_MAX || isShared != bool(tableItem & DSTM::kSecondTable)) return kErrBadArg;
     }
     if (const MgErr err = InitClumps(program, info[kClumps], info[kClumpItem])) return err;
     program->nDCOs = static_cast<int32_t>(controls);
     program->dcoTableOffset = static_cast<int32_t>(table);
     if (const MgErr err = InitPanelTransfer(program)) return err;
+    MgErr err = InitControlLists(program, info);
+    if (!err) err = InitParameters(program, info);
+    if (err) {
+        DisposePanelTransfer(program);
+        return err;
+    }
     if (!program->sharesInvariant) {  // else the master has done it
         info[kControlTable] = table;
-        info[kClumpOffset] = program->nClumps ? static_cast<uint32_t>(program->clumpQEs - reinterpret_cast<uint8_t*>(program)) : 0;
+        info[kClumpOffset] =
+            program->nClumps ? static_cast<uint32_t>(program->clumpQEs - reinterpret_cast<uint8_t*>(program)) : 0;
     }
     program->panelRequests = 0;
     program->needsPanelService = NeedsPanelService(program);

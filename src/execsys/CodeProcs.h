@@ -4,20 +4,32 @@
 #include "qxrt/Execution.h"
 
 enum CodeOperation : uint32_t {  // places in CProcs; what is null happens in the usual way
+    kDisposeCode = 4,
     kInitCode = 5,
+    kLoadCode = 6,
+    kReportError = 8,
+    kForgetPanelInput = 16,
     kPrepareStart = 17,
     kMainBlockSize = 19,
     kInflate = 20,
     kDeflate = 21,
+    kShrink = 22,
     kCopyInvariants = 24,
+    kRunProcCount = 29,
 };
+template <class F>
+F* CodeOperationOf(const DSHeader* program, CodeOperation operation) {  // null: in the usual way
+    return program->cprocs ? reinterpret_cast<F*>(program->cprocs->operations[operation]) : nullptr;
+}
 
 constexpr uint32_t kDSCodeInfoWords = 51;
 // What the compiler says of the data space, in numbers of 32 bits; null when it says nothing.
 uint32_t* GetDSCodeInfo(const DSHeader* program);
+// Where an item of the type map lies; 0 for one that is missing or has less room.
+uint32_t DSItemOffset(const DSHeader* program, uint32_t index, uint64_t size);
 
-// Gives a program the priority and the execution system that its VI asks for, and then has its code initialised. 2: there
-// is no code to do that. Nothing happens for VIs that never run.
+// Gives a program the priority and the execution system that its VI asks for, and then has its code initialised. 2:
+// there is no code to do that. Nothing happens for VIs that never run.
 MgErr DSSetUpRunQueue(DSHeader* program);
 // The program's values are to give back memory after its run. Whether it is a subroutine; then its caller sees to it.
 bool FlagAnxiousDeallocVarProc(DSHeader* program);

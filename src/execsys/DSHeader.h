@@ -5,10 +5,12 @@
 #include "mgcore/MgTypes.h"
 #include "qxrt/Threads.h"
 
+class ClonePool;
 class DataSpace;
 class DSTM;
 class ExecQ;
 class VirtualInstrument;
+struct ParamTable;
 
 using RunProc = int64_t (*)(DSHeader* codeOwner, QE* element, int64_t state);
 
@@ -40,7 +42,9 @@ struct DSHeader {
     DSHeader* prevParallel;            // in the master the last one
     uint32_t tag;
     uint8_t needsPanelService;  // 52
-    uint8_t callOptions[3];     // 53 to 55
+    uint8_t callOptions;        // 53: what the panel does in the current call
+    uint8_t suspendsCall;       // 54
+    uint8_t mayRunTopLevel;     // 55
     uint8_t reserved56;
     uint8_t recoveryRequested;
     std::atomic<uint8_t> isBusy;  // 58: a caller holds it
@@ -49,19 +53,21 @@ struct DSHeader {
     uint8_t viOptions[3];
     uint8_t recovery;  // 64
     uint8_t creationFlag;
-    uint8_t reserved66;
+    uint8_t hasHiliteTable;  // 66
     uint8_t panelRequests;
     uint8_t abortedFromOutside;  // 68
     uint8_t startWasReset;
     uint8_t panelFollowsCalls;
     uint8_t reserved71;
     uint8_t panelIsUpdated;  // 72
-    uint8_t reserved73[3];
-    uint8_t basePriority;  // 76
-    uint8_t priority;      // 0 to 4, and 5 for subroutines
-    int8_t execSystem;     // -1: that of the caller
-    uint8_t reserved79;
-    int32_t dsExecSystemIndex;  // 80: the run queue of its priority and execution system
+    uint8_t hasEntryValues;  // 73
+    uint8_t hasReturnedValues;
+    uint8_t isSubroutine;
+    uint8_t basePriority;                    // 76
+    std::atomic<uint8_t> priority;           // 0 to 4, and 5 for subroutines
+    int8_t execSystem;                       // -1: that of the caller
+    uint8_t panelWasShown;                   // for the current call
+    std::atomic<int32_t> dsExecSystemIndex;  // 80: the run queue of its priority and execution system
     uint32_t reserved84[3];
     ThMutex entryMutex;  // 96
     ThMutex queueMutex;  // may be null; taken after the other
@@ -73,10 +79,10 @@ struct DSHeader {
     QE topQE;                         // 240: runs it without one
     std::atomic<uint32_t> callCount;  // 344: of admissions and releases
     uint32_t reserved348;
-    CallSite* paramTable;
+    ParamTable* paramTable;  // its own; null when it was not compiled for calls
     uint64_t reserved360[2];
     void* proxyCaller;  // 376
-    DataSpace* const* calleeOfProxy;
+    DataSpace* calleeOfProxy;
     uint32_t reserved392[7];
     uint32_t infoWord3;  // 420
     void* infoPtr4;
@@ -91,12 +97,12 @@ struct DSHeader {
     int32_t nDCOs;  // 492
     int32_t dcoTableOffset;
     uint32_t unitAccessWanted;
-    void* clonePool;  // 504
+    ClonePool* clonePool;  // 504: of the master
     uint64_t reserved512;
     uint8_t* codeBlock;  // 520
     int32_t passMarker;
     int32_t pendingUnreserve;
-    int32_t reservationCount;
+    std::atomic<int32_t> reservationCount;
     uint32_t reserved540;
     QE* waitingForRunEnd;  // 544
     uint32_t reserved552[4];
@@ -116,7 +122,8 @@ struct DSHeader {
     uint8_t runCategory;
     uint8_t tracksPanelTransfer;
     uint8_t sharesInvariant;  // 743: with its master
-    uint64_t reserved744[3];
+    uint32_t* controlLists;   // 744: of the compiler; null when they are empty
+    uint64_t reserved752[2];
     DataSpace* parallelOwner;  // 768: the master of a clone
     void* unitAccessCell;
     int32_t viKind;  // 784

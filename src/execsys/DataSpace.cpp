@@ -8,7 +8,10 @@
 #include "execsys/CodeProcs.h"
 #include "execsys/EContext.h"
 #include "execsys/ExecContext.h"
+#include "execsys/Parameters.h"
 #include "execsys/PostedProcedures.h"
+#include "execsys/SubVICalls.h"
+#include "execsys/VIRuns.h"
 #include "typedesc/DSTM.h"
 #include "vi/VI.h"
 
@@ -17,11 +20,6 @@ namespace {
 constexpr size_t kAlignment = 64;
 constexpr uint32_t kGrowth = 2048;  // room for what comes next
 constexpr MgErr kNotHandled = 1;    // of a program's own operations: the usual way, please
-
-template <class F>
-F* Code(const DSHeader* header, CodeOperation operation) {
-    return header->cprocs ? reinterpret_cast<F*>(header->cprocs->operations[operation]) : nullptr;
-}
 
 // Compiled code finds its elements ready.
 void InitElement(DSHeader* header, QE* element, uint32_t index) {
@@ -118,7 +116,7 @@ std::unique_ptr<DataSpace> DataSpace::Make(MgErr* err, VirtualInstrument* vi, DS
                                       : invariantSize ? space->m_invariant.bytes.get()
                                                       : space->m_main.bytes.get();
     PointToHeader(header, true);
-    MgErr (*const inflate)(DataSpace*) = Code<MgErr(DataSpace*)>(header, kInflate);
+    MgErr (*const inflate)(DataSpace*) = CodeOperationOf<MgErr(DataSpace*)>(header, kInflate);
     *err = inflate ? inflate(space.get()) : kNotHandled;
     if (*err == kNotHandled) *err = space->InflateDefaults(1);
     if (*err) return nullptr;
@@ -129,21 +127,23 @@ std::unique_ptr<DataSpace> DataSpace::Create(MgErr* err, VirtualInstrument* vi, 
     return Make(err, vi, types, code, nullptr);
 }
 
-std::unique_ptr<DataSpace> DataSpace::Clone(MgErr* err, DataSpace* master, bool shareInvariant) {
+std::unique_ptr<DataSpace> DataSpace::Clone(MgErr* err, DataSpace* master, bool shareInvariant, VirtualInstrument* vi) {
     DSHeader* const first = master->Header();
     // What has no second table keeps the shared values in the block of each instance.
     const bool shares = shareInvariant && master->m_invariant.size;
-    std::unique_ptr<DataSpace> clone = Make(err, first->vi, first->typeMap, first->cprocs, shares ? master : nullptr);
+    std::unique_ptr<DataSpace> clone =
+        Make(err, vi ? vi : first->vi, first->typeMap, first->cprocs, shares ? master : nullptr);
     if (!clone) return nullptr;
     DSHeader* const header = clone->Header();
     header->sharesInvariant = shares;
     header->viKind = first->viKind;
-    MgErr (*const copy)(DSHeader*, DSHeader*) = Code<MgErr(DSHeader*, DSHeader*)>(header, kCopyInvariants);
+    MgErr (*const copy)(DSHeader*, DSHeader*) = CodeOperationOf<MgErr(DSHeader*, DSHeader*)>(header, kCopyInvariants);
     *err = copy ? copy(header, first) : kNotHandled;
     if (*err == kNotHandled) *err = clone->CopyInvariants(*master);
     if (*err) return nullptr;
 
     header->parallelOwner = master;
+    CopySubVICalls(header, first);
     header->prevParallel = first->prevParallel;
     (first->prevParallel ? first->prevParallel->nextParallel : first->nextParallel) = header;
     first->prevParallel = header;
@@ -153,7 +153,8 @@ std::unique_ptr<DataSpace> DataSpace::Clone(MgErr* err, DataSpace* master, bool 
 DataSpace::~DataSpace() {
     if (!m_main.size) return;
     ForgetPostedProcs(Header());
-    int64_t (*const deflate)(DSHeader*) = Code<int64_t(DSHeader*)>(Header(), kDeflate);
+    DisposeVIDataSpace(Header());
+    int64_t (*const deflate)(DSHeader*) = CodeOperationOf<int64_t(DSHeader*)>(Header(), kDeflate);
     if (!deflate || deflate(Header()) == kNotHandled) Deflate();
     LeaveParallels();
 }
@@ -230,6 +231,8 @@ MgErr DataSpace::AddValue(const TDImpPtr& type, uint32_t flags, uint32_t* index)
     // Compiled clumps lie in the block itself.
     const uintptr_t clumps = reinterpret_cast<uintptr_t>(old->clumpQEs) - reinterpret_cast<uintptr_t>(old);
     const bool ownsClumps = old->nClumps && clumps < m_main.size;
+    const uint8_t* const oldBytes = m_main.bytes.get();
+    const uint32_t oldSize = m_main.size;
     if (const MgErr err = isInvariant ? m_invariant.Grow(types->SecondDataSize()) : m_main.Grow(types->DataSize()))
         return err;
     DSHeader* const header = Header();
@@ -242,6 +245,7 @@ MgErr DataSpace::AddValue(const TDImpPtr& type, uint32_t flags, uint32_t* index)
         if (!m_invariant.size && !header->sharesInvariant) header->viInvariantDataSpacePtr = m_main.bytes.get();
         if (ownsClumps) header->clumpQEs = m_main.bytes.get() + clumps;
         PointToHeader(header, false);
+        if (header->isInitialised) MoveParameters(header, oldBytes, oldSize);
         // The neighbours know it by its address.
         DSHeader* const first = IsClone() ? header->parallelOwner->Header() : nullptr;
         if (first) {

@@ -25,8 +25,9 @@ public:
     // Zeros but for the defaults of all values. code may be null, as may vi. Null and an error when it fails.
     static std::unique_ptr<DataSpace> Create(MgErr* err, VirtualInstrument* vi, DSTM* types, CProcs* code);
     // Another instance, in the master's list; its shared block is the master's or a copy. The master outlives it.
-    static std::unique_ptr<DataSpace> Clone(MgErr* err, DataSpace* master, bool shareInvariant);
-    ~DataSpace();  // releases what the values own
+    static std::unique_ptr<DataSpace> Clone(MgErr* err, DataSpace* master, bool shareInvariant,
+                                            VirtualInstrument* vi = nullptr);  // null: of the same VI
+    ~DataSpace();                                                              // releases what the values own
     DataSpace(const DataSpace&) = delete;
     DataSpace& operator=(const DataSpace&) = delete;
 
@@ -34,7 +35,10 @@ public:
     bool IsClone() const { return Header()->parallelOwner != nullptr; }
     DataSpace* Master() { return IsClone() ? Header()->parallelOwner : this; }
     DataSpace* NextParallel() const { return Header()->nextParallel ? Header()->nextParallel->dataSpace : nullptr; }
-    uint8_t* Value(uint32_t index) const;  // by its index in the type map; null when it has no room here
+    uint8_t* Value(uint32_t index) const;               // by its index in the type map; null when it has no room here
+    bool Holds(uint32_t offset, uint32_t size) const {  // behind the header, in the memory of this instance
+        return offset >= sizeof(DSHeader) && offset <= m_main.size && size <= m_main.size - offset;
+    }
 
     MgErr InflateDefaults(uint32_t first);
     int64_t Deflate();                     // the bytes released

@@ -352,7 +352,7 @@ RunQ* RunQFor(const QE* element) {
     if (element->context) return element->context->queue;
     if (element->runQueue) return element->runQueue;
     const DSHeader& owner = *element->owner;
-    return RunQFromIndex(owner.execSystem < 0 ? RunQIndexFor(owner.priority, 1) : owner.dsExecSystemIndex);
+    return RunQFromIndex(owner.execSystem < 0 ? RunQIndexFor(owner.priority, 1) : owner.dsExecSystemIndex.load());
 }
 
 int32_t EnQRunQ(QE* element) {

@@ -19,9 +19,6 @@ IFrontPanelExec* gPanels;
 uint8_t* At(DSHeader* program, uint32_t offset) {
     return reinterpret_cast<uint8_t*>(program) + offset;
 }
-TransferBuffer* Buffer(DSHeader* program, const FPDCOInfo& control) {
-    return reinterpret_cast<TransferBuffer*>(At(program, control.bufOffset));
-}
 bool HasType(const DSTM& types, uint32_t index) {
     const uint32_t position = index & ~DSTM::kSecondTable;
     return position < (index & DSTM::kSecondTable ? types.SecondCount() : types.Count());
@@ -34,6 +31,8 @@ const TDImpPtr& BufferedType(const DSHeader* program, const FPDCOInfo& control) 
 bool Derive(DSHeader* program, FPDCOInfo* control) {
     DSTM* const types = program->typeMap;
     if (!HasType(*types, control->bufItem) || control->bufItem & DSTM::kSecondTable) return false;
+    for (const uint32_t item : {control->dataItem, control->secondItem})
+        if (HasType(*types, item) && (item & DSTM::kSecondTable || !program->dataSpace->Value(item))) return false;
     const TDImpPtr& cluster = types->Get(control->bufItem).type;
     if (!cluster.IsCluster() || !program->dataSpace->Value(control->bufItem)) return false;
     const TDImpPtr& value = BufferedType(program, *control);
@@ -102,6 +101,13 @@ MgErr CopyFixedHandle(const FPDCOInfo& control, UHandle from, UHandle to, UHandl
 void SetFrontPanelExec(IFrontPanelExec* panels) {
     gPanels = panels;
 }
+IFrontPanelExec* GetFrontPanelExec() {
+    return gPanels;
+}
+
+TransferBuffer* GetTransferBuffer(DSHeader* program, const FPDCOInfo& control) {
+    return reinterpret_cast<TransferBuffer*>(At(program, control.bufOffset));
+}
 
 FPDCOInfo* GetFPDCOInfo(const DSHeader* program, int32_t control) {
     if (!program->dcoTableOffset || control < 0 || control >= program->nDCOs) return nullptr;
@@ -123,7 +129,7 @@ MgErr InitPanelTransfer(DSHeader* program) {
             err = kErrBadArg;
             break;
         }
-        TransferBuffer* const buffer = Buffer(program, *control);
+        TransferBuffer* const buffer = GetTransferBuffer(program, *control);
         err = ThMutexCreate(&buffer->mutex, "DCOTransfer");
         if (err) break;
         buffer->linked = control->linkedFlag != 0;
@@ -137,14 +143,23 @@ MgErr InitPanelTransfer(DSHeader* program) {
 
 void DisposePanelTransfer(DSHeader* program) {
     for (int32_t i = 0; const FPDCOInfo* const control = GetFPDCOInfo(program, i); i++) {
-        ThMutex& mutex = Buffer(program, *control)->mutex;
+        ThMutex& mutex = GetTransferBuffer(program, *control)->mutex;
         if (mutex) ThMutexDestroy(mutex);
         mutex = nullptr;
     }
 }
 
 MgErr CopyDCOValue(DSHeader* program, const FPDCOInfo& control, const void* source, void* destination) {
-    enum { kBytes = 6, kString = 7, kFlatArray = 9, kFixedArray = 10, kFixedString = 13, kCompiled = 15, kObject = 16, kLastCopy };
+    enum {
+        kBytes = 6,
+        kString = 7,
+        kFlatArray = 9,
+        kFixedArray = 10,
+        kFixedString = 13,
+        kCompiled = 15,
+        kObject = 16,
+        kLastCopy
+    };
     using CompiledCopy = MgErr(DSHeader*, const FPDCOInfo*, const void*, void*);
     const uint8_t copy = control.copyProcIdx;
     if (copy > kLastCopy) {
@@ -155,7 +170,8 @@ MgErr CopyDCOValue(DSHeader* program, const FPDCOInfo& control, const void* sour
         std::memmove(destination, source, copy < kBytes ? size_t{1} << (copy - 1) : control.valueSize);
         return kErrNone;
     }
-    if (copy == kString) return CopyLStr(*static_cast<const LStrHandle*>(source), static_cast<LStrHandle*>(destination));
+    if (copy == kString)
+        return CopyLStr(*static_cast<const LStrHandle*>(source), static_cast<LStrHandle*>(destination));
     if (copy == kCompiled && program->codeBlock) {
         uint32_t platform;
         std::memcpy(&platform, program->codeBlock + 4, sizeof platform);
@@ -169,8 +185,9 @@ MgErr CopyDCOValue(DSHeader* program, const FPDCOInfo& control, const void* sour
         return kErrGeneric;
     }
     if (copy == kFlatArray)
-        return CopyFlatArray(control.arrHdrSize, *static_cast<const UHandle*>(source), static_cast<UHandle*>(destination),
-                             control.rank ? control.rank : 1, static_cast<int32_t>(control.eltSize));
+        return CopyFlatArray(control.arrHdrSize, *static_cast<const UHandle*>(source),
+                             static_cast<UHandle*>(destination), control.rank ? control.rank : 1,
+                             static_cast<int32_t>(control.eltSize));
     if ((copy == kFixedArray || copy == kFixedString) && !*static_cast<const UHandle*>(source)) return kErrNone;
     if (copy == kObject && !type.IsUDClassInst()) return kErrGeneric;
     return type.CopyData(source, destination, 0, DataSpaceContext(program));
@@ -179,7 +196,7 @@ MgErr CopyDCOValue(DSHeader* program, const FPDCOInfo& control, const void* sour
 MgErr ReadDCOTransferData(DSHeader* program, int32_t index, void* destination, int32_t mode, const void*, const void*) {
     const FPDCOInfo* const control = GetFPDCOInfo(program, index);
     if (!control) return kErrNone;
-    TransferBuffer* const buffer = Buffer(program, *control);
+    TransferBuffer* const buffer = GetTransferBuffer(program, *control);
     ThMutexScope lock(buffer->mutex);
     uint8_t* const pending = mode == kReadForDiagram ? &buffer->pendingForDiagram
                              : mode == kReadForPanel ? &buffer->pendingForPanel
@@ -190,6 +207,14 @@ MgErr ReadDCOTransferData(DSHeader* program, int32_t index, void* destination, i
     if (mode == kReadForPanel && gPanels) gPanels->ValueWasRead(program, index);
     *pending = 0;
     return kErrNone;
+}
+
+MgErr TakeDCOValue(DSHeader* program, const FPDCOInfo& control, void* destination) {
+    TransferBuffer* const buffer = GetTransferBuffer(program, control);
+    const ThMutexScope lock(buffer->mutex);
+    const MgErr err = CopyDCOValue(program, control, At(program, control.valueOffset), destination);
+    if (!err) buffer->pendingForDiagram = 0;
+    return err;
 }
 
 MgErr WriteDCOTransferData(DSHeader* program, int32_t index, const void* source, int32_t mode, const void*, const void*,
@@ -203,7 +228,7 @@ MgErr WriteDCOTransferData(DSHeader* program, int32_t index, const void* source,
         if (mode == kWriteFromDiagramAlways) mode = kWriteFromDiagram;
     }
 
-    TransferBuffer* const buffer = Buffer(program, *control);
+    TransferBuffer* const buffer = GetTransferBuffer(program, *control);
     uint8_t* const value = At(program, control->valueOffset);
     bool tell;
     {
@@ -215,9 +240,9 @@ MgErr WriteDCOTransferData(DSHeader* program, int32_t index, const void* source,
             if (mode == kWriteForBoth) buffer->pendingForDiagram = 1;
             return kErrNone;
         }
-        const MgErr err = convert ? DCOValueType(program, *control)
-                                        .CopyDataConvert(BufferedType(program, *control), source, value)
-                                  : CopyDCOValue(program, *control, source, value);
+        const MgErr err =
+            convert ? DCOValueType(program, *control).CopyDataConvert(BufferedType(program, *control), source, value)
+                    : CopyDCOValue(program, *control, source, value);
         if (err) return err;
         buffer->pendingForPanel = mode != kWriteFromPanel;
         buffer->pendingForDiagram = mode != kWriteFromDiagram;
@@ -232,7 +257,7 @@ MgErr WriteDCOTransferData(DSHeader* program, int32_t index, const void* source,
 MgErr ReadFlatTransferData(DSHeader* program, int32_t index, void* destination, const void*, const void*) {
     const FPDCOInfo* const control = GetFPDCOInfo(program, index);
     if (!control) return kErrNone;
-    ThMutexScope lock(Buffer(program, *control)->mutex);
+    ThMutexScope lock(GetTransferBuffer(program, *control)->mutex);
     CopyFlat(*control, At(program, control->valueOffset), static_cast<uint8_t*>(destination));
     return kErrNone;
 }
@@ -241,7 +266,7 @@ MgErr WriteFlatTransferData(DSHeader* program, int32_t index, const void* source
                             const void* observer2) {
     const FPDCOInfo* const control = GetFPDCOInfo(program, index);
     if (!control) return kErrNone;
-    TransferBuffer* const buffer = Buffer(program, *control);
+    TransferBuffer* const buffer = GetTransferBuffer(program, *control);
     {
         ThMutexScope lock(buffer->mutex);
         if (!FollowsWrites(program, *buffer)) {
@@ -257,7 +282,7 @@ MgErr ReadFlatHandleTransferData(DSHeader* program, int32_t index, UHandle* dest
                                  int32_t size) {
     const FPDCOInfo* const control = GetFPDCOInfo(program, index);
     if (!control) return kErrNone;
-    ThMutexScope lock(Buffer(program, *control)->mutex);
+    ThMutexScope lock(GetTransferBuffer(program, *control)->mutex);
     const UHandle value = *reinterpret_cast<UHandle*>(At(program, control->valueOffset));
     if (!HasAnySize(size))
         return CopyFixedHandle(*control, value, *destination, value, size, "ReadFlatHandleTransferData");
@@ -269,7 +294,7 @@ MgErr WriteFlatHandleTransferData(DSHeader* program, int32_t index, const UHandl
                                   const void* observer2, int32_t size) {
     const FPDCOInfo* const control = GetFPDCOInfo(program, index);
     if (!control) return kErrNone;
-    TransferBuffer* const buffer = Buffer(program, *control);
+    TransferBuffer* const buffer = GetTransferBuffer(program, *control);
     {
         ThMutexScope lock(buffer->mutex);
         if (!FollowsWrites(program, *buffer)) {
@@ -280,7 +305,8 @@ MgErr WriteFlatHandleTransferData(DSHeader* program, int32_t index, const UHandl
             else if (*source && DSGetHandleSize(*source))
                 err = DSCopyHandle(value, *source);
             else if (*value)
-                std::memset(**value, 0, std::min<size_t>(DSGetHandleSize(*value), std::max<size_t>(control->arrHdrSize, 4)));
+                std::memset(**value, 0,
+                            std::min<size_t>(DSGetHandleSize(*value), std::max<size_t>(control->arrHdrSize, 4)));
             if (err) return err;
             buffer->pendingForDiagram = buffer->pendingForPanel = buffer->updateRequested = 1;
             return kErrNone;
@@ -289,11 +315,25 @@ MgErr WriteFlatHandleTransferData(DSHeader* program, int32_t index, const UHandl
     return WriteDCOTransferData(program, index, source, kWriteForBoth, observer1, observer2, false);
 }
 
-MgErr WriteQXGlobal(DSHeader* program, int32_t index, const void* value, const void* observer1, const void* observer2) {
+MgErr CopyToOperate(DSHeader* program, int32_t index, const void* value, int32_t mode, bool convert) {
     const FPDCOInfo* const control = GetFPDCOInfo(program, index);
     if (!control) return kErrNone;
     using Hook = void(DSHeader*, const void*);
     if (control->preWriteHook && program->codeBlock && value != At(program, control->dataOffset))
         reinterpret_cast<Hook*>(program->codeBlock + control->preWriteHook)(program, value);
-    return WriteDCOTransferData(program, index, value, kWriteForBoth, observer1, observer2, false);
+    if (mode == kWriteFromDiagram && control->copyBack) mode = kWriteFromDiagramAlways;
+    return WriteDCOTransferData(program, index, value, mode, nullptr, nullptr, convert);
+}
+
+MgErr WriteQXGlobal(DSHeader* program, int32_t index, const void* value, const void*, const void*) {
+    return CopyToOperate(program, index, value, kWriteForBoth, false);
+}
+
+void ForgetPanelInput(DSHeader* program) {
+    for (int32_t i = 0; const FPDCOInfo* const control = GetFPDCOInfo(program, i); i++) {
+        if (!control->subtype) continue;
+        TransferBuffer* const buffer = GetTransferBuffer(program, *control);
+        const ThMutexScope lock(buffer->mutex);
+        buffer->pendingForDiagram = 0;
+    }
 }

@@ -5,8 +5,8 @@
 
 class TDImpPtr;
 
-// A control. The compiler writes a table of them into the values that the instances of a program share; what is marked as
-// derived InitPanelTransfer fills in.
+// A control. The compiler writes a table of them into the values that the instances of a program share; what is marked
+// as derived InitPanelTransfer fills in.
 struct FPDCOInfo {
     int16_t index;  // its own
     uint16_t link;
@@ -23,7 +23,7 @@ struct FPDCOInfo {
     uint8_t alwaysService;
     uint8_t subtype;
     uint8_t atomicValue;  // 8 bytes that code also reads without the lock
-    uint32_t dataOffset;    // 32: derived, as are the next two
+    uint32_t dataOffset;  // 32: derived, as are the next two
     uint32_t valueOffset;
     uint32_t secondOffset;
     uint32_t paramSlot;
@@ -65,12 +65,18 @@ public:
     virtual MgErr ScheduleDisplayUpdate(DSHeader* program, int32_t control) = 0;  // on any thread
     virtual void NewPanelInput(DSHeader* program) = 0;
     virtual void ValueWasRead(DSHeader* program, int32_t control) = 0;  // by the panel; the control is locked
+    // Calls. What waits for the panel goes on by EnQRunQ; options are those of the header.
+    virtual MgErr UpdateForCall(DSHeader* program, QE* waiting) = 0;   // its values are given and shown first
+    virtual void ShowForCall(DSHeader* program, uint8_t options) = 0;  // on the UI thread, as the next
+    virtual void CallEnded(DSHeader* program, uint8_t options) = 0;
 
 protected:
     ~IFrontPanelExec() = default;
 };
 void SetFrontPanelExec(IFrontPanelExec* panels);  // while no program runs
+IFrontPanelExec* GetFrontPanelExec();             // null without a user interface
 
+TransferBuffer* GetTransferBuffer(DSHeader* program, const FPDCOInfo& control);
 FPDCOInfo* GetFPDCOInfo(const DSHeader* program, int32_t control);  // null for none
 // Before the program runs, its master first. 1 for a damaged table; then it has no controls.
 MgErr InitPanelTransfer(DSHeader* program);
@@ -78,4 +84,9 @@ void DisposePanelTransfer(DSHeader* program);
 
 // The copy that the compiler chose for a control's values. 42 for a value that it cannot copy, 1 for no such copy.
 MgErr CopyDCOValue(DSHeader* program, const FPDCOInfo& control, const void* source, void* destination);
+// Gives the panel a value of the program, with what the compiler wants to be done around it.
+MgErr CopyToOperate(DSHeader* program, int32_t control, const void* value, int32_t mode, bool convert);
+void ForgetPanelInput(DSHeader* program);  // of parts of controls
+// What the buffer of a control holds, whether or not it has been read before.
+MgErr TakeDCOValue(DSHeader* program, const FPDCOInfo& control, void* destination);
 const TDImpPtr& DCOValueType(const DSHeader* program, const FPDCOInfo& control);  // in the diagram

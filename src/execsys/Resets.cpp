@@ -6,8 +6,11 @@
 #include <vector>
 
 #include "execsys/CleanupProcs.h"
+#include "execsys/ClonePool.h"
 #include "execsys/Clumps.h"
+#include "execsys/DataSpace.h"
 #include "execsys/ExecSystem.h"
+#include "execsys/SubVICalls.h"
 #include "mgcore/DebugStream.h"
 #include "mgcore/MGSingleton.h"
 
@@ -67,7 +70,8 @@ bool EndWait(DSHeader* header, QE* element) {
 }  // namespace
 
 DSHeader* RemQEVIEntry(QE* element, VIEntry* entry) {
-    auto* const header = reinterpret_cast<DSHeader*>(reinterpret_cast<uint8_t*>(entry) - offsetof(DSHeader, entryMutex));
+    auto* const header =
+        reinterpret_cast<DSHeader*>(reinterpret_cast<uint8_t*>(entry) - offsetof(DSHeader, entryMutex));
     const ThMutexScope lock(header->entryMutex);
     const bool isOwnRun = header->viKind == kAbortsItself && header->topQE.callState == kEntryRunning;
     const bool isOwnElement = element == &header->topQE || element == &header->auxQE;
@@ -121,4 +125,41 @@ int32_t ClearResetMarks(DSHeader* header) {
     const ThMutexScope lock(header->entryMutex);
     for (uint32_t i = 0; i < header->nClumps; i++) QEFromIdx(header, kFirstClumpQE + i)->rAction = 0;
     return static_cast<int32_t>(header->nClumps);
+}
+
+namespace {
+
+void AbortCall(QE* element, DSHeader* callee);
+
+// What the program's elements have called, or wait to call, ends too.
+void AbortCallsOf(DSHeader* program) {
+    const auto abort = [program](DSHeader* callee) {
+        for (uint32_t i = kEntryQE; i < kFirstClumpQE + program->nClumps; i++) AbortCall(QEFromIdx(program, i), callee);
+    };
+    for (const SubVICall& call : SubVICallsOf(program)) {
+        if (!call.dataSpace) continue;
+        DSHeader* const callee = call.dataSpace->Header();
+        if (ClonePool* const pool = callee->clonePool) {
+            for (uint32_t i = kEntryQE; i < kFirstClumpQE + program->nClumps; i++) pool->EndWait(QEFromIdx(program, i));
+            for (DataSpace* const clone : pool->Clones()) abort(clone->Header());
+        }
+        abort(callee);
+    }
+}
+
+void AbortCall(QE* element, DSHeader* callee) {
+    DSHeader* const aborted = RemQEVIEntry(element, reinterpret_cast<VIEntry*>(&callee->entryMutex));
+    if (!aborted) return;
+    ThMutexRelease(aborted->queueMutex);
+    AbortCallsOf(aborted);
+}
+
+}  // namespace
+
+void AbortRun(DSHeader* program) {
+    BeginExecReset();
+    for (QE* const element : {&program->topQE, &program->auxQE})
+        if (element->callState) AbortCall(element, program);
+    ProcessResetList();
+    EndExecReset();
 }

@@ -1,50 +1,49 @@
 #include "execsys/VIRuns.h"
 
-#include <algorithm>
 #include <cstdlib>
-#include <iterator>
+#include <cstring>
 
+#include "execsys/CallSteps.h"
 #include "execsys/CleanupProcs.h"
+#include "execsys/ClonePool.h"
 #include "execsys/Clumps.h"
+#include "execsys/DataSpace.h"
 #include "execsys/EContext.h"
 #include "execsys/ExecSystem.h"
 #include "execsys/PanelTransfer.h"
+#include "execsys/Parameters.h"
+#include "execsys/Reservations.h"
 #include "mgcore/DebugStream.h"
 #include "mgcore/ThMutex.h"
-#include "vi/Notifications.h"
 #include "vi/VI.h"
 #include "vi/VISettings.h"
 #include "windows/MainLoop.h"
 
 namespace {
 
-enum Stage : uint32_t {
-    kStartOfRun = 0,
-    kCodeRuns = 3,
-    kCodeReturns = 4,
-    kEndOfRun = 6,
-    kRunDiagram = 15,
-    kGiveBackMemory = 17,
-    kReturn = 18,
-    kAbandon = 19
-};
-enum Answer : int64_t { kStops = 0, kGoesOn = 1, kIsAbandoned = 2, kRunsDiagram = 3, kReturns = 4 };
 constexpr int64_t kRunsCode = 1, kComesBack = 2;  // states of the first procedure
+constexpr MgErr kErrNotExecutable = 1003;
 
-constexpr uint32_t kIdle = 1, kRunning = 2;  // of the run state
-constexpr uint32_t kCannotStart =
-    1 << 0 | 1 << 2 | 1 << 4 | 1 << 6 | 1 << 8 | 1 << 14 | 1 << 15;  // a bit for each state
-
-void SetRunState(VirtualInstrument& vi, bool runs) {
-    const uint32_t before = vi.GetExecState();
-    vi.SetExecState(runs ? (before & ~kIdle) | kRunning : (before & ~kRunning) | kIdle);
-    BroadcastNotification({kVIExecStateIsChanged});
-    if (!runs) BroadcastNotification({kVIExecStateSetVIIdle});
+void SetNotCalling(DSHeader* program) {
+    const ThMutexScope lock(program->entryMutex);
+    program->topQE.callState = kNotCalling;
+    program->topQE.rAction = 0;
 }
 
-// On the UI thread.
+// A continuous run: the data space is released and reserved in between, because what it calls may have changed.
+void RunAgain(DSHeader* program) {
+    SetNotCalling(program);
+    program->topQE.restart = 1;
+    ReserveUnreserveDS(program->dataSpace, false);
+    ReserveUnreserveDS(program->dataSpace, true);
+    program->topQE.restart = 0;
+    StartTopLevelElement(program, program->priority, true);
+}
+
+// On the UI thread, as the next.
 void RunEnded(uint64_t header, uint64_t, uint64_t, uint64_t) {
     auto* const program = reinterpret_cast<DSHeader*>(header);
+    VIExecutionInterface& execution = program->vi->Execution();
     bool wasAborted;
     {
         const ThMutexScope lock(program->entryMutex);
@@ -52,12 +51,26 @@ void RunEnded(uint64_t header, uint64_t, uint64_t, uint64_t) {
     }
     if (wasAborted) CallResetCleanupProcs(program->dataSpace);
     CallCleanupProcs(program->dataSpace);
-    {
-        const ThMutexScope lock(program->entryMutex);
-        program->topQE.callState = kNotCalling;
-        program->topQE.rAction = 0;
-    }
-    SetRunState(*program->vi, false);
+    if (execution.GetFreeRun() && !wasAborted) return RunAgain(program);
+    SetNotCalling(program);
+    execution.EndRights();
+}
+
+// Nobody can mend the program and let it go on: its run ends.
+void CallEnded(uint64_t header, uint64_t vi, uint64_t sourceAndError, uint64_t callCount) {
+    auto* const program = reinterpret_cast<DSHeader*>(header);
+    auto* const failed = reinterpret_cast<VirtualInstrument*>(vi);
+    const auto err = static_cast<MgErr>(sourceAndError);
+    DbgMsg(kDWarn) << "Error " << err << " in " << GetVIDisplayName(failed).c_str() << " at "
+                   << static_cast<int32_t>(sourceAndError >> 32);
+    const uint32_t later = program->callCount - static_cast<uint32_t>(callCount);
+    if (!later) CallGoHooks(failed);
+    if (later <= 1) program->vi->Execution().Abort();
+}
+
+template <class Function>
+bool IsCallOf(const WEvent& event, Function* function) {
+    return event.what == weUserProc && event.data[0] == reinterpret_cast<uintptr_t>(function);
 }
 
 int64_t EndRun(DSHeader* program, QE* element) {
@@ -73,24 +86,46 @@ int64_t EndRun(DSHeader* program, QE* element) {
 
 int64_t StartRun(DSHeader* program, QE* element) {
     element->stage = kEndOfRun;
+    MgErr err = kErrNone;
     {
         const ThMutexScope lock(program->entryMutex);
         if (!element->rAction) {
-            if (element == &program->auxQE) program->finishPending = 1;
-            element->callState = kEntryRunning;
-            element->savedState = kComesBack;
-            element->codeOwner = program;
-            element->returnContext = element->context;
-            return kRunsCode;
+            if (element == &program->auxQE)
+                program->finishPending = 1;
+            else
+                err = UseOwnValues(program);
+            if (!err) {
+                element->callState = kEntryRunning;
+                element->savedState = kComesBack;
+                element->codeOwner = program;
+                element->returnContext = element->context;
+                return kRunsCode;
+            }
         }
     }
+    if (err) ReportTopLevelError(program, 0, err, program->vi);
     return EndRun(program, element);
 }
 
+// The run procedure of a program that was not compiled, or whose code was not loaded.
 int64_t NoCompiledCode(DSHeader* program, QE* element, int64_t) {
-    DbgMsg(kDWarn) << "A program without compiled code was started";
-    element->stage = kEndOfRun;
-    return EndRun(program, element);
+    if (element->owner == program) {
+        element->stage = kEndOfRun;
+        ReportTopLevelError(program, 0, kErrNotExecutable, program->vi);
+        return EndRun(program, element);
+    }
+    // It was called.
+    element->codeOwner = element->owner;
+    element->resumeState = element->savedState;
+    QE* const outer = element->context->subroutineCaller;
+    const bool waitsOutside = outer && outer != element;
+    const int64_t state = waitsOutside ? element->resumeState : int64_t{kStops};
+    DSHeader* const caller = element->owner;
+    const int32_t source = element->callSite ? element->callSite->number : 0;
+    // From here on an abort may let it go on.
+    (waitsOutside ? outer : element)->callState = waitsOutside ? kCallerWaitsForClone : kWaitsForCloneRun;
+    ReportRunError(caller, source, kErrNotExecutable, program->vi);
+    return state;
 }
 
 int32_t PrepareStart(DSHeader* program) {
@@ -102,26 +137,77 @@ int32_t PrepareStart(DSHeader* program) {
     return 0;
 }
 
+int64_t AtNode(QE* element) {
+    const auto& record = *reinterpret_cast<const ProbeRecord*>(element->savedState);
+    element->resumeState = element->rAction ? record.abortedState : record.state;
+    element->savedState = 0;
+    element->stage = kCodeReturns;
+    element->nodeCheck = 0;
+    return element->resumeState;
+}
+
+int64_t ReportAndGoOn(DSHeader* program, QE* element) {
+    const auto& record = *reinterpret_cast<const ProbeRecord*>(element->savedState);
+    const MgErr err = record.abortedState ? record.abortedState : element->context->errorWord;
+    const int64_t state = record.state;
+    const int32_t source = record.source;
+    if (!program->isSubroutine) {  // it goes on when the run has been aborted
+        element->resumeState = state;
+        element->callState = kWaitsForCloneRun;
+        ReportRunError(program, source, err, program->vi);
+        return kStops;
+    }
+    if (QE* const outer = element->context->subroutineCaller) outer->callState = kCallerWaitsForClone;
+    ReportRunError(program, source, err, program->vi);
+    return state;
+}
+
 }  // namespace
 
 void FreeCProcs::operator()(CProcs* code) const {
     std::free(code);
 }
 
-CProcsPtr VINormalInitCProcsHelper(int32_t runProcs) {
-    if (runProcs < 1) {
-        DbgMsg(kDWarn) << "invalid nRunProcs";
-        runProcs = 1;
+CProcsPtr NewCProcs(int32_t runProcs) {
+    CProcs* code = nullptr;
+    VINormalInitCProcsHelper(&code, runProcs);
+    return CProcsPtr(code);
+}
+
+void* VINormalInitCProcsHelper(CProcs** holder, int32_t runProcs) {
+    constexpr int32_t kKeepsCount = -1;
+    CProcs*& code = *holder;
+    const auto has = code ? static_cast<int32_t>(reinterpret_cast<intptr_t>(code->operations[kRunProcCount])) : 0;
+    if (runProcs < 1 && runProcs != kKeepsCount) DbgMsg(kDWarn) << "invalid nRunProcs";
+    if (runProcs < 1) runProcs = runProcs == kKeepsCount && has ? has : 1;
+    const size_t size = sizeof(CProcs) + static_cast<size_t>(runProcs - 1) * sizeof(RunProc);
+    if (has != runProcs) {
+        std::free(code);
+        code = static_cast<CProcs*>(std::malloc(size));
+        if (!code) return nullptr;
     }
-    CProcsPtr code(
-        static_cast<CProcs*>(std::calloc(1, sizeof(CProcs) + static_cast<size_t>(runProcs - 1) * sizeof(RunProc))));
-    if (!code) return nullptr;
+    std::memset(code, 0, size);
     code->operations[0] = reinterpret_cast<void*>(NormalVIRunProc);
-    code->operations[4] = reinterpret_cast<void*>(NormalVIDisposeProc);
+    code->operations[kDisposeCode] = reinterpret_cast<void*>(NormalVIDisposeProc);
     code->operations[kInitCode] = reinterpret_cast<void*>(NormalVIInitProc);
+    code->operations[kLoadCode] = reinterpret_cast<void*>(NormalVILoadProc);
+    code->operations[kReportError] = reinterpret_cast<void*>(ReportRunError);
+    code->operations[kForgetPanelInput] = reinterpret_cast<void*>(ForgetPanelInput);
     code->operations[kPrepareStart] = reinterpret_cast<void*>(PrepareStart);
+    code->operations[kRunProcCount] = reinterpret_cast<void*>(intptr_t{runProcs});
     code->runProcs[0] = NoCompiledCode;
-    return code;
+    return reinterpret_cast<void*>(code->runProcs[0]);
+}
+
+MgErr NormalVILoadProc(DSHeader* program) {
+    MgErr result = kErrNone;
+    for (int32_t i = 0; const FPDCOInfo* const control = GetFPDCOInfo(program, i); i++) {
+        const uint8_t* const value = reinterpret_cast<uint8_t*>(program) + control->dataOffset;
+        const MgErr err = control->dataOffset ? CopyToOperate(program, i, value, kWriteForBoth, false) : kErrNone;
+        if (!result) result = err;
+    }
+    ForgetPanelInput(program);
+    return result;
 }
 
 int64_t NormalVIRunProc(DSHeader* program, QE* element) {
@@ -130,13 +216,29 @@ int64_t NormalVIRunProc(DSHeader* program, QE* element) {
             return StartRun(program, element);
         case kEndOfRun:
             return EndRun(program, element);
+        case kCallOptions:
+        case kCallValues:
+        case kCallShowsPanel:
+        case kCallSuspends:
+        case kPanelFollowsCall:
+        case kShowValues:
+            return PrepareCall(program);
         case kRunDiagram:
             return kRunsDiagram;
         case kGiveBackMemory:
+            GiveBackMemory(program);
+            return kReturns;
         case kReturn:
             return kReturns;
         case kAbandon:
             return kIsAbandoned;
+        case kProbePoint:
+        case kAfterNodeCheck:
+        case kAfterProbes:
+        case kNodeCheck:
+            return AtNode(element);
+        case kReportAndGoOn:
+            return ReportAndGoOn(program, element);
         case kCodeRuns:
             DbgMsg(kDWarn) << "NormalVIRunProc kcProcRunningStage";
             break;
@@ -149,17 +251,52 @@ int64_t NormalVIRunProc(DSHeader* program, QE* element) {
     return kStops;
 }
 
-MgErr RunVI(DSHeader* program) {
-    VirtualInstrument& vi = *program->vi;
-    const uint32_t state = vi.GetExecState() & 15;
-    if (kCannotStart >> state & 1 || !program->isInitialised) {
-        DbgMsg(kDWarn) << "LocalGoRights: " << GetVIDisplayName(&vi).c_str()
-                       << " can not be run. eState=" << DbgFmtHex("0x%08x", state);
-        return kErrCannotRun;
+void ReportTopLevelError(DSHeader* program, int32_t source, MgErr err, VirtualInstrument* vi) {
+    constexpr MgErr kErrNotTold = 1393;
+    if (err == kErrNotTold) return;
+    const uint64_t sourceAndError = uint64_t{static_cast<uint32_t>(source)} << 32 | static_cast<uint32_t>(err);
+    if (PostUserProcEvent(CallEnded, reinterpret_cast<uintptr_t>(program), reinterpret_cast<uintptr_t>(vi),
+                          sourceAndError, program->callCount))
+        DbgMsg(kDWarn) << "Error " << err << " in " << GetVIDisplayName(vi).c_str() << " cannot be told";
+}
+
+void ReportRunError(DSHeader* program, int32_t source, MgErr err, VirtualInstrument* vi) {
+    using Report = void(DSHeader*, int32_t, MgErr, VirtualInstrument*);
+    for (;;) {
+        const QE* const caller = program->caller;
+        if (!caller) return;
+        if (caller == &program->topQE || caller == &program->auxQE)
+            return ReportTopLevelError(program, source, err, vi);
+        program = caller->owner;
+        Report* const report = CodeOperationOf<Report>(program, kReportError);
+        if (report && report != ReportRunError) return report(program, source, err, vi);
     }
-    if (const MgErr err = StartThreadsFor(program->priority, program->execSystem)) return err;
-    SetRunState(vi, true);
-    const auto err = static_cast<MgErr>(StartTopLevelElement(program, program->priority, true));
-    if (err) SetRunState(vi, false);
+}
+
+MgErr InitDataSpace(DataSpace* dataSpace) {
+    DSHeader* const program = dataSpace->Header();
+    if (!program->vi) {
+        DbgMsg(kDWarn) << "InitDataSpace: no ds/vi!";
+        return kErrBadArg;
+    }
+    MgErr err = program->entryTag == DSHeader::kEntryTag ? kErrNone : InitVIEntry(program);
+    if (!err) err = DSSetUpRunQueue(program);
+    if (const auto load = err ? nullptr : CodeOperationOf<MgErr(DSHeader*)>(program, kLoadCode)) err = load(program);
+    if (!err) program->vi->Execution().SetDataBlock(dataSpace);
     return err;
+}
+
+void DisposeVIDataSpace(DSHeader* program) {
+    if (program->entryTag != DSHeader::kEntryTag) return;
+    delete program->clonePool;
+    FlushQueuedEvents(
+        [](const WEvent& event, uint64_t header) {
+            return event.data[1] == header && (IsCallOf(event, RunEnded) || IsCallOf(event, CallEnded));
+        },
+        reinterpret_cast<uintptr_t>(program));
+    if (const auto dispose = CodeOperationOf<void(DSHeader*)>(program, kDisposeCode); dispose && program->isInitialised)
+        dispose(program);
+    DisposeVIEntry(program);
+    VIExecutionInterface& execution = program->vi->Execution();
+    if (execution.DataBlock() == program->dataSpace) execution.SetDataBlock(nullptr);
 }

@@ -1,5 +1,5 @@
-// Runs of whole programs, from their start to their end. What a run needs besides its compiled code is done here, step
-// by step: the code comes back with its element's stage and is told how to go on.
+// Runs of whole programs, from their start to their end, and the calls between them. What a run needs besides its
+// compiled code is done here, step by step: the code comes back with its element's stage and is told how to go on.
 #pragma once
 #include <memory>
 
@@ -9,15 +9,55 @@ struct FreeCProcs {
     void operator()(CProcs* code) const;
 };
 using CProcsPtr = std::unique_ptr<CProcs, FreeCProcs>;
-// What the code of every VI can do, with room for so many run procedures. The first one only tells that there is no
-// compiled code. Null when memory runs out.
-CProcsPtr VINormalInitCProcsHelper(int32_t runProcs);
+CProcsPtr NewCProcs(int32_t runProcs);  // as VINormalInitCProcsHelper makes it
 
-// Compiled code calls it at state 2 of its first procedure. The state at which the element goes on: 1 runs the program;
-// 0: nowhere.
+// Steps for which compiled code asks, on the element of its entry unless a line says otherwise.
+enum RunStage : uint32_t {
+    kStartOfRun = 0,  // the element that runs a program without a caller
+    kCodeRuns = 3,
+    kCodeReturns = 4,
+    kEndOfRun = 6,
+    kCallOptions = 10,
+    kCallValues = 11,
+    kCallShowsPanel = 12,
+    kCallSuspends = 13,
+    kPanelFollowsCall = 14,
+    kRunDiagram = 15,
+    kGiveBackMemory = 17,
+    kReturn = 18,
+    kAbandon = 19,
+    kProbePoint = 20,  // any element, as the next
+    kAfterNodeCheck = 21,
+    kReportAndGoOn = 22,
+    kShowValues = 23,
+    kAfterProbes = 24,
+    kNodeCheck = 25,
+};
+enum RunAnswer : int64_t {
+    kStops = 0,  // for good, or until somebody makes the element ready again
+    kGoesOn = 1,
+    kIsAbandoned = 2,
+    kRunsDiagram = 3,
+    kReturns = 4
+};
+// What code says at a probe point, or with an error; the element's saved state is its address.
+struct ProbeRecord {
+    uint32_t reserved;
+    int32_t state, abortedState;  // where the code goes on; with an error the second one is its code
+    int32_t source;               // of the error
+    uint32_t flags;
+    uint32_t node;
+};
+
+// Compiled code calls it at state 2 of its first procedure as well. The answer is then the state at which the element
+// goes on: 1 runs the program.
 int64_t NormalVIRunProc(DSHeader* program, QE* element);
 
-// Starts a VI that has been made ready to run. 1000: it cannot run, or runs already. The UI thread learns of its end:
-// it closes what the program left open, and the VI is idle.
-constexpr MgErr kErrCannotRun = 1000;
-MgErr RunVI(DSHeader* program);
+// An error that ends a call goes to the top of the callers, and their run ends. Source: the number of the call in its
+// diagram, or minus the index of a control.
+void ReportRunError(DSHeader* program, int32_t source, MgErr err, VirtualInstrument* vi);
+void ReportTopLevelError(DSHeader* program, int32_t source, MgErr err, VirtualInstrument* vi);  // which is at the top
+
+// Makes the memory of a VI ready to run it; once, when all that its code needs is linked. Its end undoes that.
+MgErr InitDataSpace(DataSpace* dataSpace);
+void DisposeVIDataSpace(DSHeader* program);

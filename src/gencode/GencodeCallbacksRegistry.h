@@ -24,4 +24,15 @@ ICallbackModule* GetLLVMCallbacks();
 ICallbackModule* GetCollectionsCallbacks();
 ICallbackModule* GetJSONCallbacks();
 ICallbackModule* GetTLSCallbacks();
+ICallbackModule* GetPatchCallbacks();
+ICallbackModule* GetActiveXCallbacks();
+ICallbackModule* GetBluetoothCallbacks();
+ICallbackModule* GetGPIBCallbacks();
+ICallbackModule* GetVISACallbacks();
+ICallbackModule* GetHelpCallbacks();
+ICallbackModule* GetIrDACallbacks();
+ICallbackModule* GetIVICallbacks();
+ICallbackModule* GetRunTimeMenuCallbacks();
+ICallbackModule* GetSharedVariableCallbacks();
+ICallbackModule* GetKVSCallbacks();
 }  // namespace gencode

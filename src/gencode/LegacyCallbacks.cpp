@@ -2,12 +2,15 @@
 #include "InterfaceToData/InterfaceToDataGenCodeCallbacks.h"
 #include "data/ArrayBlocker.h"
 #include "data/ArrayRoutines.h"
+#include "data/ErrorMerge.h"
+#include "data/MatrixRoutines.h"
 #include "execsupp/ArrayKernelCalls.h"
 #include "execsupp/ExternalCalls.h"
 #include "execsupp/RsrcObjNames.h"
 #include "execsys/Clumps.h"
 #include "execsys/CodeProcs.h"
 #include "execsys/EContext.h"
+#include "execsys/VIRuns.h"
 #include "gencode/GencodeCallbacksRegistry.h"
 #include "mdt/MeasurementData.h"
 #include "mgcore/DebugStream.h"
@@ -53,15 +56,15 @@ static const Routine kRoutines[] = {
     /*  26 */ MISSING(ProgRetrieveRun), ROUTINE(EnQRunQ), ROUTINE(CondSchedClmp), ROUTINE(WriteDCOTransferData),
     /*  30 */ ROUTINE(EnqPrRunQ), ROUTINE(RemQEVIEntry), ROUTINE(UnitAccess), ROUTINE(ExecPostedProcRecPost),
     /*  34 */ MISSING(InitAllocProfStats), NOTHING, MISSING(QueueUpdate), ROUTINE(CallSubroutine),
-    /*  38 */ ROUTINE(ReturnFromSubroutine), MISSING(RealWait), MISSING(VINormalInitCProcsHelper),
+    /*  38 */ ROUTINE(ReturnFromSubroutine), MISSING(RealWait), ROUTINE(VINormalInitCProcsHelper),
     /*  41 */ ROUTINE(WriteFlatTransferData), ROUTINE(WriteFlatHandleTransferData), ROUTINE(ReadFlatTransferData),
     /*  44 */ ROUTINE(ReadFlatHandleTransferData), MISSING(VICodeFailure), ROUTINE(NormalVIInitProc),
-    /*  47 */ ROUTINE(NormalVIDisposeProc), MISSING(NormalVILoadProc), ROUTINE(RTSetCleanupProc),
+    /*  47 */ ROUTINE(NormalVIDisposeProc), ROUTINE(NormalVILoadProc), ROUTINE(RTSetCleanupProc),
     /*  50 */ ROUTINE(FlagAnxiousDeallocVarProc), MISSING(OpenSubWindow), MISSING(Write2DStripChartHistoryData),
     /*  53 */ MISSING(WriteNonFlatVectChartHistoryData), MISSING(WriteVectStripChartHistoryDataUID),
     /*  55 */ ROUTINE(ReadDCOTransferData), MISSING(LatchedBoolTxDataHasBeenRead),
     /*  57 */ MISSING(InitDisposeProtectedStripChartRec), ROUTINE(WriteQXGlobal), ROUTINE(ResetToDefaultDataDSTM),
-    /*  60 */ MISSING(NormalVIRunProc), NOTHING, NOTHING, NOTHING, NOTHING, NOTHING, NOTHING, NOTHING,
+    /*  60 */ ROUTINE(NormalVIRunProc), NOTHING, NOTHING, NOTHING, NOTHING, NOTHING, NOTHING, NOTHING,
     /*  68 */ MISSING(GetCallChain), ROUTINE(SetErrorIOClust), ROUTINE(SetErrorIOClustFromRsrc),
     /*  71 */ ROUTINE(SetErrorIOClustWithArg), ROUTINE(DBPrintf), ROUTINE(StopHere), NOTHING, NOTHING, NOTHING,
     /*  77 */ NOTHING, ROUTINE(LockFlat), ROUTINE(UnlockUnflat), NOTHING, ROUTINE(FlattenInLStrDSTM),
@@ -160,13 +163,15 @@ static const Routine kRoutines[] = {
     /* 360 */ MISSING(SharedVariableDynamicReadCallback), MISSING(SharedVariableDynamicWriteCallback), NOTHING,
     /* 363 */ NOTHING, ROUTINE(CopyArrayFixedSizeDSTM), ROUTINE(ArrayBinaryKernel), ROUTINE(ArrayUnaryKernel),
     /* 367 */ ROUTINE(ArrayReduceKernel), ROUTINE(ArrayCompareKernel), ROUTINE(ArrayConvertKernel), NOTHING,
-    /* 371 */ NOTHING, NOTHING, NOTHING, NOTHING, MISSING(GetToProbeString), NOTHING, NOTHING, NOTHING, NOTHING,
-    /* 380 */ NOTHING, NOTHING, NOTHING, NOTHING, NOTHING, MISSING(GeneratedCodeProfiler::InitCallback),
+    /* 371 */ NOTHING, NOTHING, NOTHING, NOTHING, MISSING(GetToProbeString), NOTHING, NOTHING, NOTHING,
+    /* 379 */ ROUTINE(RTBuildMatrixAppendElem_RealToComplex), ROUTINE(RTBuildMatrixAppendVector_RealToComplex),
+    /* 381 */ ROUTINE(RTBuildMatrixAppendMatrix_RealToComplex), NOTHING, NOTHING, NOTHING,
+    /* 385 */ MISSING(GeneratedCodeProfiler::InitCallback),
     /* 386 */ MISSING(GeneratedCodeProfiler::BeginCallback), MISSING(GeneratedCodeProfiler::EndCallback), NOTHING,
     /* 389 */ NOTHING, NOTHING, NOTHING, NOTHING, MISSING(TimedLoopLoadLibrary), MISSING(TimedLoopUnloadLibrary),
     /* 395 */ NOTHING, NOTHING, NOTHING, NOTHING, NOTHING, NOTHING, NOTHING, NOTHING, NOTHING, NOTHING, NOTHING,
     /* 406 */ NOTHING, NOTHING, ROUTINE(EnterDS), ROUTINE(ReleaseDS), ROUTINE(EnterReentrantDS),
-    /* 411 */ ROUTINE(ReleaseReentrantDS), NOTHING, NOTHING, NOTHING, NOTHING,
+    /* 411 */ ROUTINE(ReleaseReentrantDS), ROUTINE(EnterPooledDS), ROUTINE(ReleasePooledDS), NOTHING, NOTHING,
     /* 416 */ NOTHING, MISSING(ACBRTryJoin), MISSING(ExtFuncCheckQXLibStatus), NOTHING, NOTHING,
     /* 421 */ MISSING(FPOpenDynamicBitfileReference), ROUTINE(FlushEventQueue), NOTHING, NOTHING, NOTHING, NOTHING, NOTHING, NOTHING,
     /* 429 */ NOTHING, MISSING(ValidateRequestedConpaneMatchesChannelProbeConpane),
@@ -176,7 +181,8 @@ static const Routine kRoutines[] = {
     /* 439 */ ROUTINE(IterateBlocks), ROUTINE(NewL1CacheBlock), MISSING(QXObjectToPyObjectEx), ROUTINE(PaddingFill),
     /* 443 */ ROUTINE(AllocateUninitializedNumberic1DArray), ROUTINE(DSSetAlignedHandleSize),
     /* 445 */ ROUTINE(DSNewAlignedHandle), MISSING(UDClassInstGetDispatchIndexInterfaceOrClass),
-    /* 447 */ MISSING(UDClassInstGetDispatchReservedDSHWithDispatchId), NOTHING, NOTHING, NOTHING, NOTHING,
+    /* 447 */ MISSING(UDClassInstGetDispatchReservedDSHWithDispatchId), ROUTINE(MergeErrorClusters),
+    /* 449 */ ROUTINE(MergeErrorsAsJSON), NOTHING, NOTHING,
     /* 452 */ MISSING(QXObjectToPyObjectEx2), MISSING(CallPythonFunctionEx),
     /* 454 */ ROUTINE(SingleExternalDataValueReferenceLock), ROUTINE(SingleExternalDataValueReferenceUnlock),
     /* 456 */ NOTHING, NOTHING, NOTHING, NOTHING, NOTHING, ROUTINE(DoNothing),

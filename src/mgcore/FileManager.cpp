@@ -220,6 +220,7 @@ static MgErr EndFailedWrite(File file, MgErr otherwise) {
 MgErr FMRead(File file, int32_t count, uint32_t* countRead, void* buffer) {
     if (countRead) *countRead = 0;
     if (!file || count < 0 || (count && !buffer)) return kErrBadArg;
+    if (__fpending(file) && fflush(file)) return EndFailedWrite(file, kErrIO);  // reading would lose it
     const size_t got = count ? fread(buffer, 1, static_cast<size_t>(count), file) : 0;
     if (countRead) *countRead = static_cast<uint32_t>(got);
     const bool failed = ferror(file), ended = feof(file);
@@ -344,18 +345,21 @@ MgErr FSetEOF64(File file, int64_t size) {
     return behind && fseeko(file, size, SEEK_SET) ? ErrnoToMgErr(-1) : kErrNone;
 }
 
-// The stream's position is not the descriptor's, so a range from there counts from the start.
+// The stream's position is not the descriptor's, so a range from there counts from the start. What is written under a
+// lock reaches the file before the lock ends, and what was read before it is read again.
 MgErr FLockOrUnlockRange(File file, int32_t from, int32_t offset, int32_t length, int32_t lock) {
     if (!file || from < kFromStart || from > kFromCurrent) return kErrBadArg;
-    uint64_t position = 0;
-    if (from == kFromCurrent)
-        if (MgErr err = FMTell64(file, &position)) return err;
+    uint64_t position;
+    if (MgErr err = FMTell64(file, &position)) return err;
+    const MgErr written = fflush(file) ? EndFailedWrite(file, kErrIO) : MgErr{kErrNone};
+    if (written && lock) return written;
     struct flock range {};
     range.l_type = lock ? F_WRLCK : F_UNLCK;
     range.l_whence = from == kFromEnd ? SEEK_END : SEEK_SET;
-    range.l_start = static_cast<off_t>(position) + offset;
+    range.l_start = (from == kFromCurrent ? static_cast<off_t>(position) : 0) + offset;
     range.l_len = length;
-    return fcntl(fileno(file), F_SETLK, &range) ? ErrnoToMgErr(-1) : kErrNone;
+    if (fcntl(fileno(file), F_SETLK, &range)) return ErrnoToMgErr(-1);
+    return lock && fflush(file) ? EndFailedWrite(file, kErrIO) : written;  // this drops what was read, too
 }
 
 // ---- Rights

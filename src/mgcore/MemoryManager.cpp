@@ -6,13 +6,14 @@
 #include <malloc.h>
 #include <sys/mman.h>
 
-#include <bit>
+#include <algorithm>
 #include <cerrno>
 #include <cstdlib>
 #include <cstring>
 
 #include "mgcore/ConfigManager.h"
 #include "mgcore/DebugStream.h"
+#include "mgcore/ExtendHandle.h"
 #include "mgcore/MGAppInterface.h"
 #include "mgcore/MGPlacementDeletor.h"
 #include "mgcore/MemoryManagerPriv.h"
@@ -24,8 +25,8 @@ namespace {
 
 constexpr size_t kLargeData = 65536;  // from here on the system's fresh pages cost more than bytes that are moved
 
-constexpr size_t kSparing = 1 << 20;     // blocks from here on get room to grow
-constexpr size_t kLargePages = 8 << 20;  // and from here on pages of 2 MB
+constexpr size_t kSparing = 4096;        // data from here on that grow get room to go on
+constexpr size_t kLargePages = 8 << 20;  // blocks from here on get pages of 2 MB
 
 OutOfMemoryProc gOutOfMemoryProc;  // atomic, like the other hooks
 AllocationTraceHook gTraceHook;
@@ -86,14 +87,16 @@ uint8_t* DataIn(void* block, const Placement& place) {
                                       place.offset);
 }
 
-// Writes all of a block but its data. What it leaves unused is closed to AddressSanitizer.
+// Writes all of a block but its data. What it leaves unused is closed to AddressSanitizer, and else room to grow.
 void Label(void* block, size_t blockSize, uint8_t* data, size_t size, const Placement& place) {
     const bool aligned = HasAlignRecord(place);
     if (aligned) {
         *static_cast<AlignRecord*>(block) = {static_cast<uint16_t>(place.alignment),
                                              static_cast<uint16_t>(place.offset)};
     }
-    *HeaderOf(data) = {size, size, 0, aligned ? reinterpret_cast<uintptr_t>(block) : 0};
+    const size_t behind = static_cast<size_t>(static_cast<uint8_t*>(block) + blockSize - (data + size));
+    const size_t spare = kAddressSanitizer ? 0 : behind - gMemorySettings.handleGuard;
+    *HeaderOf(data) = {size, size, spare, aligned ? reinterpret_cast<uintptr_t>(block) : 0};
     if (gMemorySettings.handleMode & kGuardWrite) {
         WriteGuards(data, size);
     } else if (kAddressSanitizer) {
@@ -125,7 +128,13 @@ uint8_t* NewBlock(size_t size, const Placement& place, bool clear) {
     return data;
 }
 
-enum ResizeFlags { kPlain = 0, kClear = 1, kUseCache = 2, kNoContents = 4 };
+enum ResizeFlags { kPlain = 0, kClear = 1, kUseCache = 2, kNoContents = 4, kBySize = 8 };  // kBySize: placed by ForSize
+
+// Whether data may stay in their place. When only their size asks for another one, multiples of 8 are good for all:
+// texts and arrays of small numbers that grow step by step would move with almost every step otherwise.
+[[gnu::always_inline]] inline bool Serves(const Placement& old, const Placement& place, int flags) {
+    return old == place || (flags & kBySize && old.alignment == place.alignment && old.offset % 8 == 0);
+}
 
 UHandle NewHandle(size_t size, const Placement& place, int flags) {
     ThreadMemory* mine = GetThreadMemory();
@@ -171,27 +180,17 @@ bool FastCheckHandleInZone(UHandle h, uint8_t levelThatTestsMembership) {
     return false;
 }
 
-// A resize that needs no other memory: by its slack the block is large enough, and not too large.
-bool FitsInPlace(HandleBlockHeader* header, size_t size, size_t blockSize, const Placement& place) {
+// A resize that needs no other memory: the block is large enough, and not much too large.
+bool FitsInPlace(HandleBlockHeader* header, size_t size, const Placement& place) {
     if (kAddressSanitizer) return false;  // which sees more when the data move
-    const size_t oldBlockSize = BlockSize(header->capacity, place);
-    if (blockSize > oldBlockSize && blockSize - oldBlockSize <= header->spare) {
-        header->spare -= blockSize - oldBlockSize;
-    } else if (blockSize != oldBlockSize) {
-        if (!header->base) return false;
-        auto* record = reinterpret_cast<AlignRecord*>(header->base);
-        const size_t slack = record->offsetAndSlack & 3, shift = static_cast<size_t>(std::countr_zero(place.alignment));
-        size_t left;
-        if (header->capacity <= size) {
-            const size_t needed = (blockSize - oldBlockSize) >> shift;
-            if (needed > slack) return false;
-            left = slack - needed;
-        } else {
-            left = slack + ((oldBlockSize - blockSize) >> shift);
-            if (left > 3) return false;
-        }
-        record->offsetAndSlack = static_cast<uint16_t>((record->offsetAndSlack & ~3u) | left);
-    }
+    const size_t room = header->capacity + header->spare;
+    if (size > room) return false;
+    // Small blocks are reused by their size; of others a part may stay unused, most of all while data grow and shrink.
+    const bool reused = place.alignment == 8 && size < kSmallHandle;
+    const size_t most = reused ? 0 : std::max(size / 4, 4 * place.alignment);
+    const bool tooLarge = size < header->capacity && room - size > most;
+    if (tooLarge && BlockSize(header->capacity, place) != BlockSize(size, place)) return false;
+    header->spare = room - size;
     header->size = header->capacity = size;
     return true;
 }
@@ -204,9 +203,10 @@ uint8_t* MoveToNewBlock(uint8_t* old, size_t size, size_t blockSize, const Place
     uint8_t* data = flags & kUseCache ? BufferCacheTake(size, place) : nullptr;
     const bool mayStay = PlacementOf(old).alignment == place.alignment || kept >= kLargeData;
     if (!data && !(flags & kNoContents) && mayStay && distance + kept <= blockSize) {
-        // The C library may grow the block where it is, or move its pages instead of their contents. Large data that grow
-        // will often go on growing.
-        size_t spare = size > capacity && blockSize >= kSparing && !kAddressSanitizer ? blockSize / 8 : 0;
+        // The C library may grow the block where it is, or move its pages instead of their contents. Data that grow a
+        // little will often go on growing. Whole units of 16 bytes, as small blocks are reused by their size.
+        const bool growing = size >= kSparing && size > capacity && size / 2 < capacity && !kAddressSanitizer;
+        size_t spare = growing ? blockSize / 128 * 16 : 0;
         void* block = std::realloc(oldBlock, blockSize + spare);
         if (!block && spare) block = std::realloc(oldBlock, blockSize + (spare = 0));
         if (!block) return nullptr;
@@ -214,8 +214,7 @@ uint8_t* MoveToNewBlock(uint8_t* old, size_t size, size_t blockSize, const Place
         data = DataIn(block, place);
         if (data != static_cast<uint8_t*>(block) + distance)
             std::memmove(data, static_cast<uint8_t*>(block) + distance, kept);
-        Label(block, blockSize, data, size, place);
-        HeaderOf(data)->spare = spare;
+        Label(block, blockSize + spare, data, size, place);
         return data;
     }
     if (!data) data = NewBlock(size, place, false);
@@ -237,7 +236,7 @@ MgErr ResizeData(UHandle h, size_t size, const Placement& place, int flags) {
     } else {
         const size_t blockSize = BlockSize(size, place);
         if (!blockSize) return kErrNoMemory;
-        if (place == oldPlace && FitsInPlace(header, size, blockSize, place)) {
+        if (Serves(oldPlace, place, flags) && FitsInPlace(header, size, oldPlace)) {
             if (gMemorySettings.handleMode & kGuardWrite) WriteGuards(data, size);
         } else {
             data = MoveToNewBlock(data, size, blockSize, place, flags);
@@ -304,12 +303,13 @@ MgErr Dispose(UHandle h, bool useCache, const char* function) {
     if (size >= kSmallHandle || !IsSimple()) return nullptr;
     ThreadMemory* mine = tMemory;
     if (!mine || !mine->free.count || mine->epoch != __atomic_load_n(&gMasterEpoch, __ATOMIC_RELAXED)) return nullptr;
-    const size_t shift = size % 8 == 4 ? 4 : 0;
-    auto* block = static_cast<uint8_t*>(TakeSmallBlock(mine, (size + shift + sizeof(HandleBlockHeader) + 7) / 16));
+    const size_t shift = size % 8 == 4 ? 4 : 0, used = size + shift + sizeof(HandleBlockHeader);
+    const size_t blockClass = (used + 7) / 16;
+    auto* block = static_cast<uint8_t*>(TakeSmallBlock(mine, blockClass));
     if (!block) return nullptr;
     auto* header = reinterpret_cast<HandleBlockHeader*>(block + shift);
     if (shift) *reinterpret_cast<AlignRecord*>(block) = {8, 4};
-    *header = {size, size, 0, shift ? reinterpret_cast<uintptr_t>(block) : 0};
+    *header = {size, size, SmallBlockSize(blockClass) - used, shift ? reinterpret_cast<uintptr_t>(block) : 0};
     UHandle h = mine->free.Pop();
     StoreMaster(h, reinterpret_cast<uintptr_t>(header + 1));
     mine->Count(kHandlesAllocated);
@@ -332,12 +332,31 @@ MgErr Dispose(UHandle h, bool useCache, const char* function) {
     return true;
 }
 
+// The commonest resize: data grow where they are. False when there is no room, something is out of the ordinary, or
+// mayStay(data, capacity) does not allow it.
+template <class MayStay>
+[[gnu::always_inline]] inline bool GrowInPlace(UHandle h, size_t size, MayStay mayStay) {
+    if (!IsMasterPointer(h) || !IsSimple()) return false;
+    const uintptr_t data = LoadMaster(h);
+    if (!HoldsData(data)) return false;
+    HandleBlockHeader* header = reinterpret_cast<HandleBlockHeader*>(data) - 1;
+    const size_t more = size - header->capacity;  // a huge number for less
+    if (more > header->spare || !mayStay(reinterpret_cast<uint8_t*>(data), header->capacity)) return false;
+    header->spare -= more;
+    header->size = header->capacity = size;
+    CountMemory(kResizes);
+    return true;
+}
+[[gnu::always_inline]] inline bool GrowInPlace(UHandle h, size_t size, const Placement& place, int flags) {
+    return GrowInPlace(h, size, [&](const uint8_t* data, size_t) { return Serves(PlacementOf(data), place, flags); });
+}
+
 UHandle New(size_t size, int flags) {
     return NewHandle(size, ForSize(size), flags);
 }
 
 MgErr SetVar(UHandle* var, size_t size, int flags, const char* function) {
-    if (*var) return Resize(*var, size, ForSize(size), flags, function);
+    if (*var) return Resize(*var, size, ForSize(size), kBySize | flags, function);
     *var = New(size, flags);
     return *var ? kErrNone : kErrNoMemory;
 }
@@ -351,13 +370,6 @@ MgErr ResizeVar(UHandle* var, size_t size, int flags, const char* function) {
 uint8_t* BlockOf(const uint8_t* data) {
     HandleBlockHeader* header = HeaderOf(data);
     return header->base ? reinterpret_cast<uint8_t*>(header->base) : reinterpret_cast<uint8_t*>(header);
-}
-
-Placement PlacementOf(const uint8_t* data) {
-    const uint64_t base = HeaderOf(data)->base;
-    if (!base) return {8, 8};
-    const auto* record = reinterpret_cast<const AlignRecord*>(base);
-    return {record->alignment, static_cast<size_t>(record->offsetAndSlack & ~3u)};
 }
 
 MallocHook gMallocHook;
@@ -393,19 +405,21 @@ UHandle DSNewAlignedHClr(size_t size, size_t alignment, size_t offset) {
 }
 
 MgErr DSSetHandleSize(UHandle h, size_t size) {
-    return Resize(h, size, ForSize(size), kPlain, __func__);
+    const Placement place = ForSize(size);
+    return GrowInPlace(h, size, place, kBySize) ? kErrNone : Resize(h, size, place, kBySize, __func__);
 }
 MgErr DSSetHSzClr(UHandle h, size_t size) {
-    return Resize(h, size, ForSize(size), kClear, __func__);
+    return Resize(h, size, ForSize(size), kBySize | kClear, __func__);
 }
 MgErr DSSetHandleSizeCache(UHandle h, size_t size) {
-    return Resize(h, size, ForSize(size), kUseCache, __func__);
+    return Resize(h, size, ForSize(size), kBySize | kUseCache, __func__);
 }
 MgErr DSSetHSzClrCache(UHandle h, size_t size) {
-    return Resize(h, size, ForSize(size), kUseCache | kClear, __func__);
+    return Resize(h, size, ForSize(size), kBySize | kUseCache | kClear, __func__);
 }
 MgErr DSSetAlignedHandleSize(UHandle h, size_t size, size_t alignment, size_t offset) {
-    return Resize(h, size, Normalised(alignment, offset), kPlain, __func__);
+    const Placement place = Normalised(alignment, offset);
+    return GrowInPlace(h, size, place, kPlain) ? kErrNone : Resize(h, size, place, kPlain, __func__);
 }
 MgErr DSSetAlignedHSzClr(UHandle h, size_t size, size_t alignment, size_t offset) {
     return Resize(h, size, Normalised(alignment, offset), kClear, __func__);
@@ -415,7 +429,7 @@ MgErr DSSetAlignedHandleSizeNoInit(UHandle h, size_t size, size_t alignment, siz
 }
 
 MgErr DSSetHandleSizeOrNewHandle(UHandle* var, size_t size) {
-    if (*var) return Resize(*var, size, ForSize(size), kPlain, __func__);
+    if (*var) return DSSetHandleSize(*var, size);
     *var = DSNewHandle(size);
     return *var ? kErrNone : kErrNoMemory;
 }
@@ -485,6 +499,20 @@ MgErr DSSetHandleFromBytes(UHandle* var, const void* bytes, size_t size) {
     if (const MgErr err = DSSetHandleSizeOrNewHandle(var, size)) return err;
     if (size) std::memcpy(**var, bytes, size);
     return kErrNone;
+}
+
+bool ExtendHandle(UHandle h, size_t from, size_t to) {
+    // Larger alignments begin at powers of 2.
+    const auto mayStay = [=](const uint8_t*, size_t size) { return size == from && (from ^ to) <= (from & to); };
+    if (!GrowInPlace(h, to, mayStay)) return false;
+    uint8_t* added = *h + from;
+    if (to - from == 8)
+        std::memset(added, 0, 8);
+    else if (to - from == 4)
+        std::memset(added, 0, 4);
+    else
+        std::memset(added, 0, to - from);
+    return true;
 }
 
 MgErr HandleResizeSpan(UHandle* var, uint8_t** cursor, size_t oldLength, size_t newLength) {

@@ -34,14 +34,14 @@ extern MemorySettings gMemorySettings;
 void ReadMemorySettings();  // from the environment
 
 struct AlignRecord {
-    uint16_t alignment;       // 0 when it does not fit; such data moves with every resize
-    uint16_t offsetAndSlack;  // slack, in the low 2 bits: by so many alignments the block is larger than it must be
+    uint16_t alignment;  // 0 when it does not fit; such data moves with every resize
+    uint16_t offset;
 };
 
 struct [[gnu::packed, gnu::aligned(4)]] HandleBlockHeader {  // may lie four bytes past a multiple of 8
     uint64_t size;
     uint64_t capacity;
-    uint64_t spare;  // bytes behind a large block in which it may grow; the system gives them when they are touched
+    uint64_t spare;  // bytes behind the capacity that the data may take as well
     uint64_t base;  // start of the allocation when there is an AlignRecord, else 0
 };
 static_assert(sizeof(HandleBlockHeader) == 32);
@@ -56,7 +56,12 @@ inline HandleBlockHeader* HeaderOf(const uint8_t* data) {
     return reinterpret_cast<HandleBlockHeader*>(const_cast<uint8_t*>(data) - gMemorySettings.handleGuard) - 1;
 }
 uint8_t* BlockOf(const uint8_t* data);  // the allocation that holds a handle's data
-Placement PlacementOf(const uint8_t* data);
+inline Placement PlacementOf(const uint8_t* data) {
+    const uint64_t base = HeaderOf(data)->base;
+    if (!base) return {8, 8};
+    const auto* record = reinterpret_cast<const AlignRecord*>(base);
+    return {record->alignment, record->offset};
+}
 
 // The range of the master pointers.
 struct MasterPointers {  // atomic; written under the zone's lock

@@ -271,9 +271,11 @@ int32_t WriteComplex(const ExtendedPair& number, int32_t code, char* buffer, int
         while (*text && length < size) buffer[length++] = *text++;
     };
     put(polar ? " arg " : " ");
+    constexpr int32_t kSignAndUnit = 3;  // "+" and " i"
     char second[kNumTextSize];
-    const int32_t secondLength =
-        WriteScalar(Scalar(parts.im), code, second, std::min(size, kNumTextSize), separator, nullptr);
+    second[0] = '\0';
+    const int32_t room = std::clamp(size - length - kSignAndUnit, 0, kNumTextSize);
+    const int32_t secondLength = WriteScalar(Scalar(parts.im), code, second, room, separator, nullptr);
     if (!polar && second[0] != '-') put("+");
     const int32_t fitting = std::min(secondLength, size - length);
     std::memcpy(buffer + length, second, static_cast<size_t>(fitting));

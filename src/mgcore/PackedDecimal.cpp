@@ -182,7 +182,7 @@ uint64_t RoundedByLibrary(long double value, int32_t count) {
     snprintf(text, sizeof text, "%.60Le", value);  // no number but a tie has 40 zeros behind a 5
     char digits[61];
     digits[0] = text[0];
-    std::memcpy(digits + 1, text + 2, 60);
+    std::memcpy(digits + 1, std::strchr(text, 'e') - 60, 60);  // a locale's separator may take several bytes
     uint64_t result = 0;
     for (int32_t i = 0; i < count; i++) result = result * 10 + static_cast<uint64_t>(digits[i] - '0');
     const char* rest = digits + count;
@@ -414,6 +414,10 @@ static int32_t WriteReal(const Extended& value, int32_t n, int32_t code, char* b
     DigitText digits;
     digits.count = std::min(number.leading + 1, kMaxShownDigits);
     digits.top = number.exponent + number.leading;
+    if (code <= 0 && size > 8 && !UsesFixed(digits.top, code, size)) {  // exponent notation shows fewer digits
+        const int32_t shown = std::min(-code, 63) + 1;
+        return WriteReal(value, std::min({shown, n > 0 ? n : 17, size - 8}), shown, buffer, size, separator);
+    }
     WriteDigits(digits.text, number.digits, digits.count);
     return LayOut(digits, number.negative, code, buffer, size, separator);
 }

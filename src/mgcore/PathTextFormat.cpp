@@ -63,13 +63,14 @@ const PathTextFormatPlatformIndependent kPlatformIndependentFormat;
 const PathTextFormatWin kWinFormat;
 
 using BeginReading = void (PathFormatReader::*)();
-constexpr struct {
+struct NamedFormat {
     const char* name;
     const char* cacheKey;  // null for the Unix syntax, whose text the element keeps itself
     const PathTextFormat& writer;
     BeginReading reader;  // null: guess
     bool needsNames;
-} kFormats[] = {
+};
+constexpr NamedFormat kFormats[] = {
     {PathRefFormatDisplay(), nullptr, kUnixFormat, &PathFormatReader::BeginUnix, false},
     {PathRefFormatCommandLine(), nullptr, kUnixFormat, &PathFormatReader::BeginUnix, true},
     {PathRefFormatUnix(), nullptr, kUnixFormat, &PathFormatReader::BeginUnix, false},
@@ -79,8 +80,8 @@ constexpr struct {
     {PathRefFormatPlatformAgnostic(), "internal_platformindependent", kPlatformIndependentFormat, nullptr, false},
 };
 
-const auto* FindFormat(const char* name) {
-    const auto* found = std::find_if(std::begin(kFormats), std::end(kFormats), [&](const auto& format) {
+const NamedFormat* FindFormat(const char* name) {
+    const NamedFormat* found = std::find_if(std::begin(kFormats), std::end(kFormats), [&](const auto& format) {
         return name && (format.name == name || !strcmp(format.name, name));
     });
     return found == std::end(kFormats) ? nullptr : found;
@@ -121,35 +122,34 @@ MgErr WritePathText(const PathRef& path, const PathTextFormat& format, const std
 }
 
 // A text is rendered once for each path and then copied, but in a real-time application, which spares the memory.
-MgErr PathRef::ToStringInFormat(StringType* text, const char* formatName) const {
-    if (!text || !formatName) return kErrBadArg;
-    const auto* format = FindFormat(formatName);
-    if (!format) return kErrNotSupported;
-    if (format->needsNames && (!IsAPath() || !Depth())) return kErrBadArg;
-    const bool isUnix = !format->cacheKey;
-    const StringType* kept = isUnix && m_element ? m_element->UnixText() : nullptr;
-    return TryMgErr([&]() -> MgErr {
-        if (kept) {
-            *text = *kept;
+static MgErr RenderText(const PathRef& path, const NamedFormat& format, std::string* text) {
+    PathItemElement* const element = path.Element();
+    const bool keeps = element && MGApp() && !MGApp()->IsRealTime();
+    if (keeps && format.cacheKey) {
+        ThMutexScope lock(gPathTreeMutex);
+        if (PathRef::CachedItem* item = element->FindCachedLocked(format.cacheKey, "CachedPathString")) {
+            *text = static_cast<CachedPathString*>(item)->Get();
             return kErrNone;
         }
-        const bool cached = m_element && MGApp() && !MGApp()->IsRealTime();
-        if (cached && !isUnix) {
-            ThMutexScope lock(gPathTreeMutex);
-            if (CachedItem* item = m_element->FindCachedLocked(format->cacheKey, "CachedPathString")) {
-                *text = static_cast<CachedPathString*>(item)->Get();
-                return kErrNone;
-            }
-        }
-        if (MgErr err = WritePathText(*this, format->writer, {}, text)) return err;
-        if (cached && isUnix) m_element->KeepUnixText(*text);
-        if (cached && !isUnix) {
-            auto item = std::make_unique<CachedPathString>(CachedItem::kForever, *text);
-            ThMutexScope lock(gPathTreeMutex);
-            m_element->SetCachedLocked(format->cacheKey, std::move(item));
-        }
-        return kErrNone;
-    });
+    }
+    if (MgErr err = WritePathText(path, format.writer, {}, text)) return err;
+    if (keeps && !format.cacheKey) element->KeepUnixText(*text);
+    if (keeps && format.cacheKey) {
+        auto item = std::make_unique<CachedPathString>(PathRef::CachedItem::kForever, *text);
+        ThMutexScope lock(gPathTreeMutex);
+        element->SetCachedLocked(format.cacheKey, std::move(item));
+    }
+    return kErrNone;
+}
+
+MgErr PathRef::ToStringInFormat(StringType* text, const char* formatName) const {
+    if (!text || !formatName) return kErrBadArg;
+    const NamedFormat* format = FindFormat(formatName);
+    if (!format) return kErrNotSupported;
+    if (format->needsNames && (!IsAPath() || !Depth())) return kErrBadArg;
+    if (const StringType* kept = m_element && !format->cacheKey ? m_element->UnixText() : nullptr)
+        return TryMgErr([&] { *text = *kept; });
+    return TryMgErr([&] { return RenderText(*this, *format, text); });
 }
 
 PathRef::StringType& PathRef::TextCache(const char* detail) const {

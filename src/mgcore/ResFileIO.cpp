@@ -108,6 +108,8 @@ const uint8_t* ResFileIO::View(uint64_t offset, size_t size) const {
     const uint64_t start = m_image ? 0 : m_mappingOffset;
     const uint64_t length = m_image ? static_cast<uint64_t>(DSGetHandleSize(m_image)) : m_mappingSize;
     if (!bytes || offset < start || offset - start > length || size > length - (offset - start)) return nullptr;
+    uint64_t fileSize = 0;  // somebody may have cut the file, and then touching what is gone ends the process
+    if (!m_image && (GetSize(&fileSize) || offset + size > fileSize)) return nullptr;
     return bytes + (offset - start);
 }
 

@@ -30,7 +30,7 @@ int32_t PStrCaseCmp(ConstPStr a, ConstPStr b) {
 }
 int32_t PPStrCmp(const ConstPStr* a, const ConstPStr* b) { return PStrCmp(*a, *b); }
 int32_t PPStrCaseCmp(const ConstPStr* a, const ConstPStr* b) { return PStrCaseCmp(*a, *b); }
-int32_t PStrEqual(ConstPStr a, ConstPStr b) { return memcmp(a, b, a[0] + 1) == 0; }
+int32_t PStrEqual(ConstPStr a, ConstPStr b) { return a[0] == b[0] && !memcmp(a + 1, b + 1, a[0]); }
 int32_t PStrCaseEqual(ConstPStr a, ConstPStr b) { return a[0] == b[0] && PStrCaseCmp(a, b) == 0; }
 
 int32_t PToCStr(ConstPStr src, char* dst) {

@@ -38,7 +38,7 @@ long double X87Scale(long double x, long double exponent) {
 
 long double X87FloorMod(long double a, long double b) {
     const long double rest = std::fmod(a, b);
-    return rest != 0 && std::signbit(rest) != std::signbit(b) ? rest + b : rest;
+    return rest != 0 && std::signbit(rest) != std::signbit(b) ? rest + b : rest + 0;  // the sum makes +0 of -0
 }
 
 ExtendedPair X87GetMantExp(long double x) {

@@ -1,11 +1,10 @@
 #include "tdcore/QualifiedName.h"
 
-#include <strings.h>
-
 #include <algorithm>
 
 #include "mgcore/DebugStream.h"
 #include "mgcore/QXExcept.h"
+#include "mgcore/StringUtils.h"
 #include "tdcore/QXData.h"
 
 namespace {
@@ -100,10 +99,7 @@ int32_t QualifiedName::Compare(const QualifiedName& other) const {
     return CompareLists(m_names, other.m_names, [](auto& a, auto& b) { return a.compare(b); });
 }
 int32_t QualifiedName::CompareNoCase(const QualifiedName& other) const {
-    return CompareLists(m_names, other.m_names, [](const std::string& a, const std::string& b) {
-        if (const int order = strncasecmp(a.data(), b.data(), std::min(a.size(), b.size()))) return order;
-        return a.size() < b.size() ? -1 : int{a.size() > b.size()};
-    });
+    return CompareLists(m_names, other.m_names, [](auto& a, auto& b) { return StdStringCaseCmp(a, b); });
 }
 
 bool QualifiedName::StartsWithSameNames(const QualifiedName& other, int32_t count) const {

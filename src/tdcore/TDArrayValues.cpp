@@ -463,7 +463,7 @@ MgErr SetArraySizeFromTDPtr(const TDImpPtr& array, UHandle* value, size_t count,
         DbgMsg(kDWarn) << "SetArraySizeFromTDPtr: array too large? nstrt=" << before;
         return kErrBadArg;
     }
-    return ResizeArrayElts(type.Elt(), type.HeaderSize(), value, before, count, keep, false);
+    return ResizeArrayElts(type.Elt(), type.HeaderSize(), value, before, count, keep);
 }
 
 MgErr CopyArrayFixedSize(const TDImpPtr& sourceType, const TDImpPtr& destinationType, void* destination, const void* source) {

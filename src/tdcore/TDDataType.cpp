@@ -4,6 +4,7 @@
 #include <cstring>
 
 #include "mgcore/DebugStream.h"
+#include "mgcore/ExtendHandle.h"
 #include "mgcore/MemoryManager.h"
 #include "mgcore/Numerics.h"
 #include "tdcore/QXData.h"
@@ -140,31 +141,38 @@ MgErr InflateArrayElts(const TDImpPtr& element, UHandle* array, size_t header, s
     return kErrNone;
 }
 
-MgErr ResizeArrayElts(const TDImpPtr& element, size_t header, UHandle* array, size_t before, size_t after, bool keep,
-                      bool aligned) {
+MgErr ResizeArrayElts(const TDImpPtr& element, size_t header, UHandle* array, size_t before, size_t after, bool keep) {
     const size_t size = element.DataSize();
     size_t total;
-    if (__builtin_mul_overflow(after, size, &total) || __builtin_add_overflow(total, header, &total)) return kErrNoMemory;
-    const size_t alignment = aligned ? BlockAlignment(total) : 8;
-
+    if (__builtin_mul_overflow(after, size, &total) || __builtin_add_overflow(total, header, &total))
+        return kErrNoMemory;
     if (*array && after <= before) {
         if (after == before) return kErrNone;
         if (element.ShapeCode())
             for (size_t i = after; i < before; i++) element.DeflateDataEx(**array + header + i * size, true);
         if (!after && !keep) std::memset(**array, 0, header);
-        return DSSetHandleSize(*array, total);
+        return DSSetAlignedHandleSize(*array, total, BlockAlignment(total), header);
     }
     const bool made = !*array;
     if (made) {
         if (!after && !keep) return kErrNone;
-        *array = DSNewAlignedHClr(total, alignment, header);
+        *array = DSNewAlignedHClr(total, BlockAlignment(total), header);
         if (!*array) return kErrNoMemory;
     } else {
-        const MgErr err = aligned ? DSSetAlignedHandleSize(*array, total, alignment, header) : DSSetHandleSize(*array, total);
-        if (err) return err;
+        if (const MgErr err = DSSetAlignedHandleSize(*array, total, BlockAlignment(total), header)) return err;
         std::memset(**array + header + before * size, 0, (after - before) * size);
     }
     return NeedsInflateForArrayElts(element) ? InflateArrayElts(element, array, header, before, after, made) : MgErr{kErrNone};
+}
+
+// What loops do most: a vector of numbers gets longer and has room. Else false.
+static bool AddNumbers(const TDImpPtr& element, UHandle array, int64_t count) {
+    const uint16_t code = element.BasicNumericCode();
+    if (!code || code > kTCFloat64) return false;  // the others are not aligned by their size
+    const int64_t before = *reinterpret_cast<const int32_t*>(*array), size = element.DataSize(),
+                  header = size < 4 ? 4 : size;
+    if (before < 0 || count <= before || count > INT32_MAX) return false;
+    return ExtendHandle(array, static_cast<size_t>(header + before * size), static_cast<size_t>(header + count * size));
 }
 
 MgErr SetArraySizeFromTDR(const TDImpPtr& element, int32_t nDims, UHandle* array, int64_t count, bool keep) {
@@ -173,17 +181,20 @@ MgErr SetArraySizeFromTDR(const TDImpPtr& element, int32_t nDims, UHandle* array
         return kErrBadArg;
     }
     if (!element || !array || count < 0 || nDims < 1) return kErrBadArg;
-    const size_t header = element.AlignOffset(4 * nDims);
+    if (nDims == 1 && *array && AddNumbers(element, *array, count)) return kErrNone;
+    const size_t size = element.DataSize();
     size_t before = 0;
-    if (*array && !CheckedArrayElts(nDims, reinterpret_cast<const int32_t*>(**array), header, element.DataSize(), &before)) {
+    const size_t header = element.AlignOffset(4 * nDims);
+    if (*array && !CheckedArrayElts(nDims, reinterpret_cast<const int32_t*>(**array), header, size, &before)) {
         DbgMsg(kDWarn) << "SetArraySizeFromTDR: array too large? nstrt=" << before;
         return kErrBadArg;
     }
-    return ResizeArrayElts(element, header, array, before, static_cast<size_t>(count), keep, true);
+    return ResizeArrayElts(element, header, array, before, static_cast<size_t>(count), keep);
 }
 
 MgErr SetArraySize(const TDImpPtr& element, UHandle* array, int32_t count) {
-    const MgErr err = SetArraySizeFromTDR(element, 1, array, count, false);
+    const bool added = array && *array && AddNumbers(element, *array, count);
+    const MgErr err = added ? kErrNone : SetArraySizeFromTDR(element, 1, array, count, false);
     if (!err && *array) std::memcpy(**array, &count, sizeof count);
     return err;
 }

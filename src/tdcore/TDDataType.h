@@ -20,8 +20,7 @@ bool NeedsInflateForArrayElts(const TDImpPtr& element);  // whether a new elemen
 // large blocks lie on boundaries that suit the processor. Keep: an array without elements keeps its block.
 MgErr SetArraySizeFromTDR(const TDImpPtr& element, int32_t nDims, UHandle* array, int64_t count, bool keep);
 // What all array sizes are changed with: the elements start at header. On an error nothing has changed.
-MgErr ResizeArrayElts(const TDImpPtr& element, size_t header, UHandle* array, size_t before, size_t after, bool keep,
-                      bool aligned);
+MgErr ResizeArrayElts(const TDImpPtr& element, size_t header, UHandle* array, size_t before, size_t after, bool keep);
 // Gives elements their default values. On a failure those from before on are gone again, or the array when it was made.
 MgErr InflateArrayElts(const TDImpPtr& element, UHandle* array, size_t header, size_t before, size_t after, bool made);
 MgErr SetArraySize(const TDImpPtr& element, UHandle* array, int32_t count);  // one dimension, whose size it stores

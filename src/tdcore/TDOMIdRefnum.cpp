@@ -58,13 +58,8 @@ MgErr ReadValue(const TDImp& type, QXDataReader& reader, void* value) {
     const AutoDSHandle<LStrHandle> name(reader.ReadLStrHandle());
     if (HasPadByte(type, reader.GetVersion())) reader.ReadUInt8();
     if (const MgErr err = reader.Status()) return err;
-    IReferenceManagerForTDCore* manager = GetReferenceManagerForTDCore();
-    if (!manager) return kErrNotSupported;
-    const LStr* text = name ? *name : &kNoName;
     const TDImpPtr reference = RefTo(type);
-    if (const MgErr err = HoldsCookie(type) ? manager->FindRefObjTDRCookie(text, value, reference)
-                                            : manager->FindRefObjTDR(text, value, reference))
-        return err;
+    if (const MgErr err = FindTagRefnum(reference, name ? *name : &kNoName, value)) return err;
     if (!type.IsUserDefinedTagFlattenRefnum()) return kErrNone;
     IObjectManagerForTDCore* sessions = GetObjectManagerForTDCore();
     return sessions ? sessions->UnflattenSessionData(reference, value, reader) : MgErr{kErrNotSupported};
@@ -447,6 +442,12 @@ bool IsStaticAutoRefnum(const TDImpPtr& type) {
 }
 const TDImpPtr& GetRefnumDataTD(const TDImpPtr& type) {
     return type.IsTagRefnum() ? TagTDOf(GetOMIdPtr(type)) : GetNullTDR();
+}
+
+MgErr FindTagRefnum(const TDImpPtr& type, const LStr* name, void* value) {
+    IReferenceManagerForTDCore* manager = GetReferenceManagerForTDCore();
+    if (!manager) return kErrNotSupported;
+    return HoldsCookie(*type) ? manager->FindRefObjTDRCookie(name, value, type) : manager->FindRefObjTDR(name, value, type);
 }
 
 // The object manager's procedures.

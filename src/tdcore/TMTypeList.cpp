@@ -15,10 +15,8 @@ MgErr TMTypeList::SetTD(int32_t id, const TDImpPtr& type) {
 }
 
 int32_t TMTypeList::FindFreeSlot() {
-    for (int32_t i = m_firstFree; i < Count(); i++) {
-        if (!m_types[i]) return m_firstFree = i;
-    }
-    return -1;
+    while (m_firstFree < Count() && m_types[m_firstFree]) m_firstFree++;
+    return m_firstFree < Count() ? m_firstFree : -1;
 }
 
 MgErr TMTypeList::Insert(const TDImpPtr& type, int32_t* id) {

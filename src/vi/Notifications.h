@@ -6,6 +6,8 @@
 
 #include "qxrt/CookieManager.h"
 
+class VirtualInstrument;
+
 enum NotificationKind : int32_t {
     kVIPaused = 1,
     kVIUnpaused = 2,
@@ -29,8 +31,16 @@ enum NotificationKind : int32_t {
     kNotificationKinds = 41,
 };
 
-struct NotificationEvent {  // each kind has one of its own, with what there is to tell
+struct NotificationEvent {
     const NotificationKind kind;
+};
+// Of the kinds from 16 on. The numbers: states the old and the new one; reservations the old state and whether the VI
+// is being entered; free runs whether they are on; values the index of the control and whether its listeners are told.
+struct VINotificationEvent : NotificationEvent {
+    VirtualInstrument* const vi;
+    const uint32_t numbers[2];
+    VINotificationEvent(NotificationKind news, VirtualInstrument* of, uint32_t first = 0, uint32_t second = 0)
+        : NotificationEvent{news}, vi(of), numbers{first, second} {}
 };
 
 class INotificationEventHandler {

@@ -3,6 +3,7 @@
 //
 // A VI whose calls run at the same time has a clone for each: a VI that shares the settings of its master.
 #pragma once
+#include "execsys/VIExecution.h"
 #include "linker/LinkIdentity.h"
 #include "vi/VIFlags.h"
 
@@ -59,13 +60,16 @@ public:
 
     uint64_t GetInstrState() const { return m_instrState; }
     void SetInstrState(uint64_t state) { m_instrState = state; }
-    uint32_t GetExecState() const { return m_execState; }  // its low four bits are the run state; 0 cannot run
-    void SetExecState(uint32_t state) { m_execState = state; }
+    VIExecutionInterface& Execution() { return m_execution; }
+    const VIExecutionInterface& Execution() const { return m_execution; }
+    uint32_t GetExecState() const { return m_execution.GetExecState(); }
+    void SetExecState(uint32_t state) { m_execution.SetExecState(state, false); }  // tells nobody
 
     bool IsClone() const { return bool(flags3 & vi3Clone); }
     bool IsReentrant() const { return bool(flags & viReentrant); }
     VirtualInstrument* GetMasterVI() { return m_master ? m_master : this; }
     bool HasClones() const { return !m_master && m_nextClone; }
+    VirtualInstrument* LastClone() const { return m_master ? nullptr : m_prevClone; }
     uint32_t GetCloneNumber() const { return m_cloneNumber; }  // 0 but for clones
 
     ConstPStr GetTitle() const { return m_title ? *m_title : nullptr; }  // of its window
@@ -91,7 +95,7 @@ private:
     LinkIdentity m_identity;
     VISettingsRecord* m_settings;
     const VITypes m_kind;
-    uint32_t m_execState = 0;
+    VIExecutionInterface m_execution{this};
     uint64_t m_instrState = 0;
     uint32_t m_cloneNumber = 0;
     VirtualInstrument* m_master = nullptr;     // of a clone

@@ -1,3 +1,5 @@
+#include <numeric>
+
 #include "Arrays.h"
 #include "tdcore/TDDataType.h"
 #include "tdcore/TDSubString.h"
@@ -143,6 +145,11 @@ TEST(ArraySizingTest, HandlesWithoutACount) {
     EXPECT_EQ(0, FlatHandleResize(4, 4, &h, 3, 0));
     EXPECT_EQ(4 + 32 * 4, DSGetHandleSize(h));
     EXPECT_EQ(0, *ArraySizes(h));
+    *ArraySizes(h) = 3;
+    std::fill_n(ArraySizes(h) + 1, 32, 5);
+    EXPECT_EQ(0, FlatHandleResize(4, 4, &h, 2, 0));  // what goes becomes 0 in a block that stays
+    EXPECT_EQ(5, ArraySizes(h)[2]);
+    EXPECT_EQ(0, std::accumulate(ArraySizes(h) + 3, ArraySizes(h) + 33, 0));
     EXPECT_EQ(0, FlatHandleResize(4, 0, &h, 3, 0));
     EXPECT_EQ(12, DSGetHandleSize(h));
     EXPECT_EQ(0, FlatHandleResize(4, 0, &h, 0, 0));

@@ -118,6 +118,7 @@ TEST_F(DataManager, CopiesIntoPreallocatedArrays) {
     EXPECT_EQ(1, CopyFlatPreallocArray(40, 4, source.Get(), missing.Var(), 1, 4, 0));
     EXPECT_EQ(0, CopyFlatPreallocArray(40, 4, source.Get(), missing.Var(), 1, 4, 1));
     EXPECT_EQ((std::vector<int32_t>{1, 2, 3}), missing.Elements());
+    EXPECT_EQ(4 + 40 * 4, DSGetHandleSize(missing.Get()));
     PlainArray<int32_t> small({1}, {9});  // a block that is smaller than its owner says
     EXPECT_EQ(1, CopyFlatPreallocArray(40, 4, source.Get(), small.Var(), 1, 4, 0));
 }

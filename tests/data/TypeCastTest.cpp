@@ -152,6 +152,16 @@ TEST_F(TypeCasts, ResourcesGoByTheirNames) {
     EXPECT_EQ(0, FromText("task", found));
     EXPECT_EQ(6u, found.As<uint64_t>());
     EXPECT_EQ(7, FromText("nobody", found));
+    Value none(GetInt64TDR());  // no name
+    EXPECT_EQ(0, Cast(none, found));
+    EXPECT_EQ(0u, found.As<uint64_t>());
+}
+
+TEST_F(TypeCasts, TasksMayBeCookies) {
+    Sessions sessions;
+    sessions.cookies = true;
+    Value task(NewRefnumTDOfKind(kRefnumUserDefinedTag).Canonical(), uint64_t{6});
+    EXPECT_EQ("task", ToText(task));
 }
 
 TEST_F(TypeCasts, NoSourceGivesTheDefault) {

@@ -75,6 +75,8 @@ TEST_F(VariantText, LongArraysShowTheirBeginningAndEnd) {
     EXPECT_EQ("[1x2]\n\n", TextOf(matrix));
     Value nested(Type("cluster { array i32 }"), array(2));
     EXPECT_EQ("element 1 -> [2]\n(0, 1)\n", TextOf(nested));
+    Value none(nested.Type()), empty(nested.Type(), array(0));
+    EXPECT_EQ(TextOf(empty), TextOf(none));
 }
 
 TEST_F(VariantText, Collections) {

@@ -3,13 +3,17 @@
 #include "DebugCapture.h"
 #include "TempFolder.h"
 #include "mgcore/FileManager.h"
+#include "mgcore/MGAppInterface.h"
 #include "mgcore/PathTexts.h"
 
 namespace {
 
 class PseudoPathsTest : public testing::Test {
 protected:
-    PseudoPathsTest() { EXPECT_EQ(0, FAppPath(&m_app)); }
+    PseudoPathsTest() {
+        MGSetAppPath("");  // no resource folder, whatever other tests have set
+        EXPECT_EQ(0, FAppPath(&m_app));
+    }
     ~PseudoPathsTest() override { ClearPseudoPathCaches(); }
     static std::string Resolved(const std::string& text) {
         PathRef path = P(text);

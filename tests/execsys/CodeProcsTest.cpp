@@ -15,7 +15,8 @@ namespace {
 class CodeProcsThreadTest : public ExecSystemThreadTest {
 protected:
     CodeProcsThreadTest() : vi(LinkIdentity::Intern(QualifiedName::Empty(), 0, nullptr)) {
-        for (const TDImpPtr& type : {GetVoidTDR(), MakeAlignedBlockTD(204, 8), MakeAlignedBlockTD(2 * kClumpSize, 64)}) {
+        for (const TDImpPtr& type :
+             {GetVoidTDR(), MakeAlignedBlockTD(204, 8), MakeAlignedBlockTD(2 * kClumpSize, 64)}) {
             uint32_t index = 0;
             EXPECT_EQ(0, types.AddTD(type, 0, &index));
         }
@@ -47,7 +48,8 @@ TEST_F(CodeProcsThreadTest, ALoadedProgramRunsItsClumps) {
     EXPECT_EQ(1, program->panelRequests);
     code.runProcs[0] = [](DSHeader* owner, QE* element, int64_t) -> int64_t {
         if (element->index == kTopQE)
-            for (uint32_t i = 0; i < owner->nClumps; i++) CondSchedClmp(QEFromIdx(owner, kFirstClumpQE + i), -1, 1, 0, element);
+            for (uint32_t i = 0; i < owner->nClumps; i++)
+                CondSchedClmp(QEFromIdx(owner, kFirstClumpQE + i), -1, 1, 0, element);
         gDone++;
         return 0;
     };
@@ -75,8 +77,8 @@ TEST_F(CodeProcsThreadTest, RefusesWhatItCannotPrepare) {
     info[8] = 77;
     EXPECT_EQ(1, NormalVIInitProc(space->Header()));
     info[6] = 0;
-    info[13] = 1;
-    EXPECT_EQ(53, NormalVIInitProc(space->Header()));
+    info[13] = 1;  // parameters without a table
+    EXPECT_EQ(1, NormalVIInitProc(space->Header()));
     EXPECT_EQ(2, (code.operations[kInitCode] = nullptr, Start(), DSSetUpRunQueue(space->Header())));
 }
 

@@ -59,6 +59,9 @@ protected:
     MgErr ScheduleDisplayUpdate(DSHeader*, int32_t) override { return updates++, kErrNone; }
     void NewPanelInput(DSHeader*) override { inputs++; }
     void ValueWasRead(DSHeader*, int32_t) override { reads++; }
+    MgErr UpdateForCall(DSHeader*, QE*) override { return kErrNotSupported; }
+    void ShowForCall(DSHeader*, uint8_t) override {}
+    void CallEnded(DSHeader*, uint8_t) override {}
 
     DSTM types;
     std::unique_ptr<DataSpace> space;

@@ -1,13 +1,11 @@
 #include "execsys/VIRuns.h"
 
+#include "DebugCapture.h"
 #include "execsys/CleanupProcs.h"
-#include "execsys/DataSpace.h"
+#include "execsys/ClonePool.h"
+#include "execsys/LoadedVI.h"
 #include "execsys/Programs.h"
-#include "tdcore/QualifiedName.h"
-#include "tdcore/SharedTDs.h"
-#include "tdcore/TDBlock.h"
-#include "typedesc/DSTM.h"
-#include "vi/VIKinds.h"
+#include "qxrt/Time.h"
 #include "windows/MainLoop.h"
 
 namespace {
@@ -16,63 +14,203 @@ std::atomic<int32_t> gClosed;
 
 class VIRunsThreadTest : public ExecSystemThreadTest {
 protected:
-    VIRunsThreadTest()
-        : vi(LinkIdentity::Intern(QualifiedName::Empty(), 0, nullptr)), code(VINormalInitCProcsHelper(1)) {
+    VIRunsThreadTest() {
         EXPECT_EQ(0, GetMainLoopService()->Acquire());
         EXPECT_EQ(0, InitCleanupProcManager());
-        for (const TDImpPtr& type : {GetVoidTDR(), MakeAlignedBlockTD(204, 8)}) {
-            uint32_t index = 0;
-            EXPECT_EQ(0, types.AddTD(type, 0, &index));
-        }
-        MgErr err = -1;
-        space = DataSpace::Create(&err, &vi, &types, code.get());
-        EXPECT_EQ(0, err);
         Start();
-        EXPECT_EQ(0, DSSetUpRunQueue(space->Header()));
-        vi.SetExecState(1);
         gClosed = 0;
     }
     ~VIRunsThreadTest() override {
         FinishExec();
-        NormalVIDisposeProc(space->Header());
         DisposeCleanupProcManager();
         GetMainLoopService()->Release();
     }
-    void RunUntilIdle() {
-        EXPECT_EQ(0, RunVI(space->Header()));
-        EXPECT_EQ(kErrCannotRun, RunVI(space->Header())) << "it runs";
-        while (vi.GetExecState() != 1) {
+    static void RunUntilIdle(LoadedVI& program) {
+        ASSERT_EQ(0, program.vi.Execution().Go());
+        EXPECT_EQ(kErrCannotRun, program.vi.Execution().Go()) << "it runs";
+        WaitUntilIdle(program);
+    }
+    static void WaitUntilIdle(LoadedVI& program) {
+        for (const uint32_t start = MilliSecs(); program.vi.GetExecState() != kVIIsIdle;) {
+            ASSERT_GT(20000u, MilliSecs() - start) << "it does not end";
             PostUserProcEvent([](uint64_t, uint64_t, uint64_t, uint64_t) { QuitMainLoop(1); }, 0, 0, 0, 0);
             RunMainLoop();
         }
     }
-    StandardVI vi;
-    DSTM types;
-    CProcsPtr code;
-    std::unique_ptr<DataSpace> space;
 };
 
 TEST_F(VIRunsThreadTest, AProgramRunsAndLeavesNothingOpen) {
-    code->runProcs[0] = [](DSHeader* program, QE* element, int64_t state) -> int64_t {
-        if (state == 2) return NormalVIRunProc(program, element);
-        EXPECT_EQ(1, state);
-        program->caller = element;  // as code does that enters its own data space
-        RTSetCleanupProc([](void*) { gClosed++; }, program, kCleanOnIdle);
-        program->caller = nullptr;
+    LoadedVI program([](DSHeader* header, QE*, int64_t) -> int64_t {
+        RTSetCleanupProc([](void*) { gClosed++; }, header, kCleanOnIdle);
         gDone++;
-        return 2;
-    };
+        return kEndOfDiagram;
+    });
+    program.Init();
     for (int32_t run = 1; run <= 3; run++) {
-        RunUntilIdle();
+        RunUntilIdle(program);
         EXPECT_EQ(run, gDone);
         EXPECT_EQ(run, gClosed);
     }
+    program.vi.SetExecState(0);  // it is broken
+    EXPECT_EQ(kErrCannotRun, program.vi.Execution().Go());
 }
 
-TEST_F(VIRunsThreadTest, WithoutCodeItOnlyEnds) {
-    RunUntilIdle();
-    vi.SetExecState(0);  // it is broken
-    EXPECT_EQ(kErrCannotRun, RunVI(space->Header()));
+constexpr uint32_t kOwnNumber = LoadedVI::kOwnNumber;
+const std::vector<Terminal> kInAndOut = {{GetInt32TDR(), false}, {GetInt32TDR(), true}};
+
+int64_t Twice(DSHeader* program, QE*, int64_t) {
+    Param<int32_t>(program, 1) = 2 * Param<int32_t>(program, 0);
+    return kEndOfDiagram;
+}
+
+TEST_F(VIRunsThreadTest, ValuesGoInAndOutOfCalls) {
+    LoadedVI twice(Twice, kInAndOut, {}, {}, "Twice.vi");
+    LoadedVI program(
+        [](DSHeader* header, QE* element, int64_t state) -> int64_t {
+            if (state == kDiagram) Wire<int32_t>(header, 0, 0) = Param<int32_t>(header, 0);
+            if (state > kDiagram) Wire<int32_t>(header, 0, 0) = Wire<int32_t>(header, 0, 1);
+            if (state < kDiagram + 3) return Call(header, element, 0, state + 1);
+            Param<int32_t>(header, 1) = Wire<int32_t>(header, 0, 1);
+            return kEndOfDiagram;
+        },
+        kInAndOut, {&twice});
+    twice.Init();
+    program.Init({&twice});
+    const int32_t typed = 5;
+    EXPECT_EQ(0, WriteDCOTransferData(program.Get(), 0, &typed, kWriteFromPanel, nullptr, nullptr, false));
+    RunUntilIdle(program);
+    const FPDCOInfo& output = *GetFPDCOInfo(program.Get(), 1);
+    EXPECT_EQ(40, *reinterpret_cast<int32_t*>(reinterpret_cast<uint8_t*>(program.Get()) + output.secondOffset));
+    EXPECT_EQ(kVIIsIdle, twice.vi.GetExecState());
+    EXPECT_EQ(0, twice.Get()->reservationCount);
+}
+
+// Calls its callee with one number after the other, beginning with its own.
+int64_t Sums(DSHeader* program, QE* element, int64_t state) {
+    int32_t& turn = Wire<int32_t>(program, 0, 2);
+    if (state == kDiagram)
+        turn = 0;
+    else
+        EXPECT_EQ(2 * (Param<int32_t>(program, 0) + turn++), Wire<int32_t>(program, 0, 1)) << "of another call";
+    Wire<int32_t>(program, 0, 0) = Param<int32_t>(program, 0) + turn;
+    if (turn < 300) return Call(program, element, 0, kDiagram + 1);
+    gDone++;
+    return kEndOfDiagram;
+}
+// Lets others run in the middle, which find its values changed when they share them.
+int64_t TwiceWithABreak(DSHeader* program, QE* element, int64_t state) {
+    if (state == kDiagram) {
+        program->dataSpace->Value(kOwnNumber)[0] = static_cast<uint8_t>(Param<int32_t>(program, 0));
+        return -(state + 1);
+    }
+    EXPECT_EQ(program->dataSpace->Value(kOwnNumber)[0], static_cast<uint8_t>(Param<int32_t>(program, 0)));
+    return Twice(program, element, state);
+}
+
+TEST_F(VIRunsThreadTest, ManyCallOne) {
+    const struct {
+        const char* what;
+        VIFlags flags;
+    } cases[] = {{"one at a time", {}},
+                 {"in shared clones", viCallsRunInClones | viUsesClonePool},
+                 {"each in its own clone", viCallsRunInClones}};
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.what);
+        gDone = 0;
+        LoadedVI callee(TwiceWithABreak, kInAndOut, {}, c.flags);
+        callee.Init();
+        std::vector<std::unique_ptr<LoadedVI>> callers;
+        std::vector<std::unique_ptr<ProgramClone>> clones;
+        for (int32_t i = 0; i < 8; i++) {
+            callers.push_back(std::make_unique<LoadedVI>(Sums, kInAndOut, std::vector<LoadedVI*>{&callee}));
+            LoadedVI& caller = *callers.back();
+            caller.vi.Settings().priority = static_cast<uint16_t>(1 + i % 3);
+            caller.Init({&callee});
+            if (c.flags == viCallsRunInClones) {
+                MgErr err = -1;
+                clones.push_back(ProgramClone::Make(&err, callee.space.get()));
+                ASSERT_EQ(0, err);
+                SubVICallsOf(caller.Get()).first->dataSpace = clones.back()->Space();
+            }
+            const int32_t first = 1000 * i;
+            WriteDCOTransferData(caller.Get(), 0, &first, kWriteFromPanel, nullptr, nullptr, false);
+        }
+        for (const auto& caller : callers) ASSERT_EQ(0, caller->vi.Execution().Go());
+        EXPECT_TRUE(callee.vi.Execution().GetExecState() & kVIIsReserved);
+        for (const auto& caller : callers) WaitUntilIdle(*caller);
+        EXPECT_EQ(8, gDone);
+        EXPECT_EQ(kVIIsIdle, callee.vi.GetExecState());
+    }
+}
+
+TEST_F(VIRunsThreadTest, ARunEndsWhenACallCannotBeMade) {
+    LoadedVI callee(Twice, kInAndOut, {}, {}, "Missing.vi");
+    callee.code->runProcs[0] = NewCProcs(1)->runProcs[0];
+    LoadedVI program(Sums, kInAndOut, {&callee});
+    callee.Init();
+    program.Init({&callee});
+    DebugCapture capture;
+    RunUntilIdle(program);
+    EXPECT_TRUE(capture.Has(3, "Error 1003 in Missing.vi at 1"));
+    EXPECT_EQ(0, gDone);
+    EXPECT_EQ(nullptr, program->caller.load());
+}
+
+TEST_F(VIRunsThreadTest, AnAbortEndsAllCalls) {
+    const Diagram waits = [](DSHeader*, QE* element, int64_t) -> int64_t {
+        element->resumeState = kDiagram + 1;
+        element->callState = kWaits3;  // until the abort
+        gDone++;
+        return 0;
+    };
+    for (const VIFlags flags : {VIFlags(), viCallsRunInClones | viUsesClonePool}) {
+        gDone = 0;
+        LoadedVI last(waits, kInAndOut, {}, flags);
+        LoadedVI middle(Sums, kInAndOut, {&last});
+        LoadedVI program(Sums, kInAndOut, {&middle});
+        last.Init();
+        middle.Init({&last});
+        program.Init({&middle});
+        EXPECT_EQ(kErrCannotRun, program.vi.Execution().Abort());
+        for (int32_t run = 1; run <= 2; run++) {
+            ASSERT_EQ(0, program.vi.Execution().Go());
+            WaitFor(run);
+            EXPECT_EQ(0, program.vi.Execution().Abort());
+            WaitUntilIdle(program);
+            EXPECT_EQ(nullptr, last->caller.load());
+        }
+    }
+}
+
+TEST_F(VIRunsThreadTest, AContinuousRunGoesOnUntilItIsStopped) {
+    LoadedVI program([](DSHeader* header, QE*, int64_t) -> int64_t {
+        if (++gDone == 5)
+            PostUserProcEvent([](uint64_t vi, uint64_t, uint64_t,
+                                 uint64_t) { reinterpret_cast<VirtualInstrument*>(vi)->Execution().SetFreeRun(false); },
+                              reinterpret_cast<uintptr_t>(header->vi), 0, 0, 0);
+        return kEndOfDiagram;
+    });
+    program.Init();
+    program.vi.Execution().SetFreeRun(true);
+    RunUntilIdle(program);
+    EXPECT_EQ(5, gDone);
+    EXPECT_FALSE(program.vi.Execution().GetFreeRun());
+}
+
+// Each call needs a clone more, until there are too many.
+int64_t CallsItself(DSHeader* program, QE* element, int64_t state) {
+    if (state > kDiagram || !Param<int32_t>(program, 0)) return gDone++, kEndOfDiagram;
+    Wire<int32_t>(program, 0, 0) = Param<int32_t>(program, 0) - 1;
+    return Call(program, element, 0, state + 1);
+}
+TEST_F(VIRunsThreadTest, SharedClonesAllowRecursion) {
+    LoadedVI program(CallsItself, kInAndOut, {nullptr}, viCallsRunInClones | viUsesClonePool);
+    SubVICallsOf(program.Get()).first->dataSpace = program.space.get();
+    program.Init();
+    const int32_t depth = 20;
+    WriteDCOTransferData(program.Get(), 0, &depth, kWriteFromPanel, nullptr, nullptr, false);
+    RunUntilIdle(program);
+    EXPECT_EQ(21, gDone);
 }
 
 }  // namespace

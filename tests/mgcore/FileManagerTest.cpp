@@ -3,6 +3,7 @@
 #include <sys/stat.h>
 
 #include <cerrno>
+#include <vector>
 
 #include "DebugCapture.h"
 #include "FilesForTests.h"
@@ -83,6 +84,15 @@ TEST_F(FileManagerTest, CreatesWithExactlyTheseRights) {
     EXPECT_EQ(0, FCreateAlways(&m_file, At("f"), 0600, kOpenReadOnly, kDenyNeither, nullptr));
     EXPECT_EQ(0, FMClose(m_file));
     EXPECT_EQ("", m_folder.Read("f")) << "emptied, although it is only read";
+}
+
+TEST_F(FileManagerTest, ALongReadLosesNothingThatWasWritten) {
+    std::vector<char> rest(100000);
+    ASSERT_EQ(0, FCreate(&m_file, At("f"), 0600, kOpenReadWrite, kDenyReadWrite, nullptr));
+    EXPECT_EQ(0, FMWrite(m_file, 4, &m_count, "text"));
+    EXPECT_EQ(4, FMRead(m_file, 100000, &m_count, rest.data()));
+    EXPECT_EQ(0, FMClose(m_file));
+    EXPECT_EQ("text", m_folder.Read("f"));
 }
 
 TEST_F(FileManagerTest, AFailedWriteHarmsNoLaterCall) {
@@ -171,6 +181,22 @@ TEST_F(FileManagerTest, ARangeIsLockedWhereTheFileIsRead) {
     int status;
     waitpid(child, &status, 0);
     EXPECT_EQ(0, status);
+    EXPECT_EQ(0, FMClose(m_file));
+}
+
+TEST_F(FileManagerTest, ALockGuardsWhatIsReadAndWrittenUnderIt) {
+    m_folder.Write("f", "0123456789");
+    ASSERT_EQ(0, FMOpen(&m_file, At("f"), kOpenReadWrite, kDenyNeither));
+    EXPECT_EQ(0, FMRead(m_file, 4, nullptr, m_buffer));
+    m_folder.Write("f", "abcdefghij");  // somebody else, while the lock was his
+    EXPECT_EQ(0, FLockOrUnlockRange(m_file, kFromStart, 0, 0, 1));
+    EXPECT_EQ(0, FMRead(m_file, 2, nullptr, m_buffer));
+    EXPECT_EQ(0, FMSeek(m_file, 0, kFromStart));
+    EXPECT_EQ(0, FMRead(m_file, 2, nullptr, m_buffer + 2));
+    EXPECT_STREQ("efab", m_buffer);
+    EXPECT_EQ(0, FMWrite(m_file, 2, nullptr, "XY"));
+    EXPECT_EQ(0, FLockOrUnlockRange(m_file, kFromStart, 0, 0, 0));
+    EXPECT_EQ("abXYefghij", m_folder.Read("f"));
     EXPECT_EQ(0, FMClose(m_file));
 }
 

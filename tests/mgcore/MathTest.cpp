@@ -79,6 +79,12 @@ TEST(MathTest, TwoOperands) {
         c.kernel(&a, &b, &result);
         EXPECT_EQ(c.expected, Value(result)) << c.what;
     }
+    // Compiled code asks whether the rest is zero by its bits.
+    const QXExtended minusSix = Ext(-6), three = Ext(3);
+    QXExtended rest;
+    RTfModX(&minusSix, &three, &rest);
+    EXPECT_EQ(1, RTfEQ0X(&rest));
+    EXPECT_EQ(0, RTfLT0X(&rest));
 }
 
 TEST(MathTest, TestsOfExtendedNumbersLookAtTheBits) {

@@ -2,6 +2,7 @@
 
 #include <unistd.h>
 
+#include <algorithm>
 #include <cstdlib>
 #include <cstring>
 #include <string>
@@ -151,10 +152,8 @@ TEST(MemoryManagerTest, KeepsContentsThroughManySizes) {
         for (size_t at = 0; at < next; at++) (*h)[at] = uint8_t(at * 31);
         size = next;
         const size_t alignment = size < 1024 ? 8 : size < 1048576 ? 64 : 4096;
-        ASSERT_EQ(0u, (Address(h.Get()) + (size % 8 == 4 ? 4
-                                           : size % 8    ? 0
-                                                         : 8)) %
-                          (size < 1024 && size % 4 ? 1 : alignment));
+        const auto liesAt = [&](size_t offset) { return (Address(h.Get()) + offset) % alignment == 0; };
+        ASSERT_TRUE(liesAt(0) || liesAt(8) || (size % 8 && liesAt(4))) << size;
     }
 }
 
@@ -360,6 +359,55 @@ TEST(MemoryManagerThreadTest, HandlesStayTrueWhileOthersAreMade) {
         });
     }
     for (std::thread& thread : threads) thread.join();
+}
+
+// Blocks of all small sizes that grow and shrink, and are made again from what others have left. Each is full of one
+// value, which another one would overwrite if they overlapped.
+TEST(MemoryManagerThreadTest, SmallDataGrowAndShrink) {
+    std::vector<std::thread> threads;
+    for (uint32_t t = 0; t < 2; t++) {
+        threads.emplace_back([random = t]() mutable {
+            struct {
+                UHandle h = DSNewHandle(0);
+                size_t size = 0;
+                uint8_t value = 0;
+            } all[50];
+            int wrong = 0;
+            for (uint32_t i = 0; i < 50000; i++) {
+                random = random * 1664525 + 1013904223;
+                auto& one = all[(random >> 8) % 50];
+                if (i % 17 == 0) {
+                    wrong += DSDisposeHandle(one.h) != 0;
+                    one = {};
+                }
+                const size_t size = i % 3 ? one.size + i % 13 : (random >> 16) % 1500;
+                wrong += DSSetHandleSize(one.h, size) != 0;
+                wrong +=
+                    !std::all_of(*one.h, *one.h + std::min(one.size, size), [&](uint8_t b) { return b == one.value; });
+                one.size = size;
+                one.value = static_cast<uint8_t>(i);
+                std::memset(*one.h, one.value, size);
+            }
+            for (auto& one : all) wrong += DSDisposeHandle(one.h) != 0;
+            EXPECT_EQ(0, wrong);
+        });
+    }
+    for (std::thread& thread : threads) thread.join();
+}
+
+// Texts and arrays that loops append to, byte by byte.
+TEST(MemoryManagerThreadTest, DataThatGrowInSmallStepsSeldomMove) {
+    UHandle h = DSNewHandle(4);
+    size_t moves = 0;
+    for (size_t size = 5; size < 200000; size++) {
+        const uint8_t* before = *h;
+        ASSERT_EQ(0, DSSetHandleSize(h, size));
+        moves += *h != before;
+        (*h)[size - 1] = static_cast<uint8_t>(size * 7);
+    }
+    for (size_t i = 4; i < 199999; i++) ASSERT_EQ(uint8_t((i + 1) * 7), (*h)[i]);
+    EXPECT_LT(moves, kAddressSanitizer ? size_t{200000} : 200);
+    DSDisposeHandle(h);
 }
 
 // AddressSanitizer moves data with every resize; here they stay in their block while it has room.

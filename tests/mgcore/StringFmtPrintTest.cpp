@@ -44,6 +44,9 @@ TEST(FormatterTest, WritesReals) {
     const double complex[] = {1.5, -2};
     const float single[] = {1.5f, 0};
     EXPECT_EQ("1.50 -2.00 i|1.5 +0.0 i", Format("%.2{cD}f|%.1{cS}f", complex, single));
+    // Both parts must fit into the space for one number.
+    const double large[] = {1e22, 1e250};
+    EXPECT_EQ("10000000000000000000000 +1E+250 i", Format("%-400.0{cD}f", large).substr(0, 33));
 }
 
 TEST(FormatterTest, WritesText) {

@@ -1,4 +1,6 @@
 // C strings, short strings and packed lists of them.
+#include <vector>
+
 #include "DebugCapture.h"
 #include "Texts.h"
 #include "mgcore/Strings.h"
@@ -61,6 +63,13 @@ TEST(StringPStrTest, Compares) {
         EXPECT_EQ(c.caseCmp, PStrCaseCmp(ShortText(c.a), ShortText(c.b))) << c.a << ' ' << c.b;
         EXPECT_EQ(c.caseCmp == 0, PStrCaseEqual(ShortText(c.a), ShortText(c.b)));
     }
+}
+
+TEST(StringPStrTest, ReadsNoFurtherThanTheShorterText) {
+    const std::vector<uint8_t> one = {1, 'a'}, three = {3, 'a', 'b', 'c'};
+    EXPECT_EQ(0, PStrEqual(three.data(), one.data()));
+    EXPECT_EQ(0, PStrEqual(one.data(), three.data()));
+    EXPECT_EQ(1, PStrEqual(one.data(), std::vector<uint8_t>(one).data()));
 }
 
 TEST(StringPStrTest, SplitsAtTheFirstPlainSeparator) {

@@ -332,6 +332,17 @@ TEST(qxresfileTest, ReadOnlyFilesRefuseChanges) {
     EXPECT_EQ("xy", res.Get("Data", 7));
 }
 
+TEST(qxresfileTest, AFileThatIsCutWhileItIsOpenGivesErrors) {
+    OpenResFile made;
+    made.Add("Data", 1, "first");
+    made.Add("Data", 2, std::string(100000, 'x'));
+    const AutoFile file = TempFile(made.Image());
+    OpenResFile res(file.get(), OpenResFile::kReadOnly);
+    EXPECT_EQ(0, ftruncate(fileno(file.get()), 60));
+    EXPECT_EQ("first", res.Get("Data", 1));
+    EXPECT_EQ("error 4", res.Get("Data", 2));
+}
+
 TEST(qxresfileTest, HandlesAndObjectsHaveOneOwner) {
     DebugCapture messages;
     OpenResFile res(kSample, OpenResFile::kReadWrite), other;

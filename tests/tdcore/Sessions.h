@@ -27,11 +27,16 @@ public:
     uint32_t RefObjNameLength(const void* value) override { return static_cast<uint32_t>(names[At(value)].size()); }
     uint32_t RefObjNameLengthByCookie(const void* value) override { return RefObjNameLength(value); }
     MgErr CopyRefObjName(const void* value, LStrHandle* name, int32_t) override {
+        return cookies ? MgErr{kErrGeneric} : CopyName(value, name);
+    }
+    MgErr CopyRefObjNameByCookie(const void* value, LStrHandle* name, int32_t) override {
+        return cookies ? CopyName(value, name) : MgErr{kErrGeneric};
+    }
+    MgErr CopyName(const void* value, LStrHandle* name) {
         LongText text(names[At(value)]);
         *name = text.Release();
         return kErrNone;
     }
-    MgErr CopyRefObjNameByCookie(const void*, LStrHandle*, int32_t) override { return kErrGeneric; }
     MgErr FindRefObjTDR(const LStr* name, void* value, const TDImpPtr&) override {
         for (const auto& [session, text] : names)
             if (text == std::string(reinterpret_cast<const char*>(name->str), name->cnt)) {

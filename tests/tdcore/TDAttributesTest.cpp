@@ -102,7 +102,7 @@ TEST(QualifiedNameTest, TextAndNames) {
 }
 
 TEST(QualifiedNameTest, OrderEditsAndBytes) {
-    const auto make = [](const char* text) {
+    const auto make = [](const std::string& text) {
         QualifiedName name;
         name.SetFromString(text);
         return name;
@@ -111,6 +111,7 @@ TEST(QualifiedNameTest, OrderEditsAndBytes) {
     EXPECT_LT(name.Compare(make("a:b:c")), 0);
     EXPECT_GT(make("a:c").Compare(make("a:b:c")), 0);
     EXPECT_EQ(0, make("A").CompareNoCase(make("a")));
+    EXPECT_EQ(-1, make(std::string("a\0b", 3)).CompareNoCase(make(std::string("A\0c", 3))));
     EXPECT_EQ(12u, make("ab:c:de").FlatSize(kRunningVersion));
     name = make("x");
     name.PrependNames(make("L:C:m"), 1);

@@ -1,0 +1,43 @@
+/* Automation of other programs, for compiled code. This platform has none, so that nothing can be opened. */
+#ifndef QXRT_AUTOMATION_H
+#define QXRT_AUTOMATION_H
+
+#include "qxrt/Arrays.h"
+
+/* types and type tell what the refnum is. 3001; 1 for what is no refnum, 0 for one of another class. */
+QX_EXPORT MgErr AutoOpen(const DSTM* types, uint32_t type, void* refnum, uint32_t classWord, uint32_t flag);
+/* A refnum or a one-dimensional array of them. 1045 for one that was never open, else 3001; 1043 for one of another class
+ * and 0 for what is no refnum. */
+QX_EXPORT MgErr AutoClose(const DSTM* types, uint32_t type, const void* refnum);
+
+/* These ignore what they are given. */
+QX_EXPORT MgErr AutoInvoke(void); /* 3001, like the next two */
+QX_EXPORT MgErr AutoPropGet(void);
+QX_EXPORT MgErr AutoPropSet(void);
+QX_EXPORT MgErr ConvertToOLEVariant(void); /* 1 */
+QX_EXPORT MgErr OleVariantCreateForAutoCall(void);
+QX_EXPORT MgErr ConvertToQXDataDSTM(void); /* 53, like all that follow */
+QX_EXPORT MgErr DBConvertVarToData(void);
+QX_EXPORT MgErr PushDualArgFunc(void);
+QX_EXPORT MgErr PopDualArgFunc(void);
+QX_EXPORT MgErr FreeAllocDualArgFunc(void);
+QX_EXPORT MgErr ClearVariantCookie(void);
+QX_EXPORT MgErr ClearVariantBlock(void);
+QX_EXPORT MgErr OleGetDispatchPtrFromAutoRefNum(void);
+QX_EXPORT MgErr OleGetAutoRefNumFromDispatchPtr(void);
+QX_EXPORT MgErr OleQueryInterface(void);
+QX_EXPORT MgErr PropAutoPushArgFunc(void);
+QX_EXPORT MgErr InvokePushArgFunc(void);
+QX_EXPORT MgErr InvokeFreeAllocArgFunc(void);
+QX_EXPORT MgErr InvokePopArgFunc(void);
+QX_EXPORT MgErr OleFreeInterfacePtr(void);
+QX_EXPORT MgErr OleGetInterfacePtrFromTypeDescriptor(void);
+
+QX_EXPORT int32_t IsQxVariantOfOleVariantType(void);
+QX_EXPORT int32_t DoesQxVariantContainOleVariantType(void);
+
+/* What surrounds a call: 0, as there was none that could fail. */
+QX_EXPORT int32_t TryCatchCOMWrapperFunction(void);
+QX_EXPORT int32_t OleCheckHresultStatus(void);
+
+#endif

@@ -1,0 +1,187 @@
+#include "execsys/CallSteps.h"
+
+#include <algorithm>
+
+#include "execsys/CodeProcs.h"
+#include "execsys/DataSpace.h"
+#include "execsys/PanelTransfer.h"
+#include "execsys/Parameters.h"
+#include "execsys/VIRuns.h"
+#include "mgcore/DebugStream.h"
+#include "windows/MainLoop.h"
+
+namespace {
+
+// Of a node that calls a program.
+enum SiteFlags : uint32_t {
+    kSiteIsOpenedWith = 1 << 19,
+    kSiteClosesAfter = 1 << 22,
+    kSiteClosesIfClosed = 1 << 23,
+    kSiteIsModal = 1 << 24,
+    kSiteSuspends = 1 << 28,
+    kSiteKeepsFocus = 1 << 29,
+    kSiteGivesBackMemory = 1 << 30,
+    kSiteShowsPanel = 1u << 31,
+    kSiteIsNew = 1 << 21,
+};
+// Of the panel in a call.
+enum PanelOptions : uint8_t {
+    kShows = 0x1,
+    kCloses = 0x2,
+    kUpdatesPanel = 0x4,
+    kKeepsFocus = 0x8,
+    kOpensWith = 0x10,
+    kIsModal = 0x20,
+    kOnlyIfClosed = 0x40,
+};
+
+uint8_t OptionsOf(uint32_t flags, uint8_t ofVI) {
+    const auto bit = [flags](uint32_t flag, uint8_t option) { return flags & flag ? option : uint8_t{0}; };
+    uint8_t options = static_cast<uint8_t>((ofVI & ~kUpdatesPanel) | bit(kSiteShowsPanel, kShows));
+    if (options & kShows)
+        options |=
+            flags & kSiteClosesAfter ? uint8_t{kCloses} : bit(kSiteClosesIfClosed, kOnlyIfClosed | kCloses | kShows);
+    return options | bit(kSiteKeepsFocus, kKeepsFocus) | bit(kSiteIsOpenedWith, kOpensWith) |
+           bit(kSiteIsModal, kIsModal);
+}
+
+// True when the panel wants to see the values first.
+bool ApplyCallOptions(DSHeader* program) {
+    const QE* const caller = program->caller;
+    CallSite* const site = caller ? caller->callSite : nullptr;
+    const uint32_t flags = site ? site->flags : 0;
+    const auto& [shows, panel, suspends] = program->viOptions;
+    if (!(flags & 0xFFFF)) {
+        program->showsWrites = 1;
+        program->callOptions = program->suspendsCall = 0;
+    } else {
+        program->needsPanelService &= static_cast<uint8_t>(~2);
+        if (!program->needsPanelService && !(flags >> 16)) {
+            program->showsWrites = program->callOptions = program->suspendsCall = 0;
+        } else {
+            program->callOptions = OptionsOf(flags, panel);
+            program->suspendsCall = flags & kSiteSuspends || suspends;
+            if (program->suspendsCall) program->callOptions |= kShows | kCloses;
+            program->showsWrites = shows || flags & (kSiteShowsPanel | kSiteSuspends | kSiteClosesIfClosed) ||
+                                   program->callOptions & kShows || program->suspendsCall;
+            if (flags & kSiteGivesBackMemory) FlagAnxiousDeallocVarProc(program);
+        }
+        site->flags &= ~kSiteIsNew;
+    }
+    program->recoveryRequested = 0;
+    return panel & kUpdatesPanel;
+}
+
+bool HasPanelInput(DSHeader* program) {
+    const ControlIndices controls = ControlsOf(program, kReadOnEntry);
+    return std::any_of(controls.begin(), controls.end(), [program](uint32_t index) {
+        return GetTransferBuffer(program, *GetFPDCOInfo(program, static_cast<int32_t>(index)))->pendingForPanel;
+    });
+}
+
+// The value of the terminal goes to the panel.
+MgErr ShowValue(DSHeader* program, uint32_t index) {
+    const FPDCOInfo& control = *GetFPDCOInfo(program, static_cast<int32_t>(index));
+    const void* const value = control.paramSlot
+                                  ? *reinterpret_cast<void**>(reinterpret_cast<uint8_t*>(program) + control.paramSlot)
+                                  : nullptr;
+    if (!value) return kErrNone;
+    const MgErr err = CopyToOperate(program, control.index, value, kWriteFromDiagram, control.storageOffset != 0);
+    if (err) ReportRunError(program, -control.index, err, program->vi);
+    return err;
+}
+
+MgErr ShowEntryValues(DSHeader* program, bool onlyAlways) {
+    for (const uint32_t index : ControlsOf(program, kShownOnEntry))
+        if (const MgErr err = ShowValue(program, index)) return err;
+    if (onlyAlways) return kErrNone;
+    constexpr uint8_t kIsGivenByOthers = 8;
+    for (const uint32_t index : ControlsOf(program, kServicedOnEntry)) {
+        const FPDCOInfo& control = *GetFPDCOInfo(program, static_cast<int32_t>(index));
+        if (!program->showsWrites && !control.alwaysService)
+            GetTransferBuffer(program, control)->pendingForDiagram = 0;
+        else if (control.bindKind & kIsGivenByOthers)
+            continue;
+        else if (const MgErr err = ShowValue(program, index))
+            return err;
+    }
+    return kErrNone;
+}
+
+// On the UI thread. A call that has been aborted meanwhile, or ended, is not this one.
+void PanelStep(uint64_t header, uint64_t callCount, uint64_t state, uint64_t options) {
+    auto* const program = reinterpret_cast<DSHeader*>(header);
+    auto waits = static_cast<uint8_t>(state);
+    if (program->callCount != callCount || !program->entryQE.callState.compare_exchange_strong(waits, kEntryRunning))
+        return;
+    if (IFrontPanelExec* const panels = GetFrontPanelExec()) {
+        if (state == kWaits3)
+            panels->ShowForCall(program, static_cast<uint8_t>(options));
+        else
+            panels->CallEnded(program, static_cast<uint8_t>(options));
+    }
+    EnQRunQ(&program->entryQE);
+}
+
+bool PostPanelStep(DSHeader* program, CallState state, uint8_t options) {
+    program->entryQE.callState = state;
+    if (!PostUserProcEvent(PanelStep, reinterpret_cast<uintptr_t>(program), program->callCount, state, options))
+        return true;
+    program->entryQE.callState = kEntryRunning;
+    return false;
+}
+
+}  // namespace
+
+int64_t PrepareCall(DSHeader* program) {
+    QE& entry = program->entryQE;
+    IFrontPanelExec* const panels = GetFrontPanelExec();
+    const bool isAborted = entry.rAction && !program->abortedFromOutside;
+    switch (entry.stage) {
+        case kCallOptions:
+            if ((ApplyCallOptions(program) || HasPanelInput(program)) && panels) {
+                entry.stage = kCallValues;
+                if (!panels->UpdateForCall(program, &entry)) return kStops;
+            }
+            [[fallthrough]];
+        case kCallValues:
+        case kShowValues: {
+            const bool isAll = entry.stage != kShowValues;
+            if (!program->mayRunTopLevel) DbgMsg(kDPrintf) << "subroutine not to run top level";
+            if (ShowEntryValues(program, !isAll)) {
+                entry.stage = kAbandon;
+                return kIsAbandoned;
+            }
+            if (!isAll) return kGoesOn;
+            [[fallthrough]];
+        }
+        case kCallShowsPanel: {
+            if (isAborted) return kIsAbandoned;
+            if (!panels || (!program->callOptions && !program->suspendsCall)) return kGoesOn;
+            const uint8_t options = program->callOptions;
+            program->callOptions &=
+                static_cast<uint8_t>(program->panelFollowsCalls && entry.stage != kCallShowsPanel ? 0x30 : 0x72);
+            entry.stage = kCallSuspends;
+            return PostPanelStep(program, kWaits3, options) ? kStops : kGoesOn;
+        }
+        case kCallSuspends:
+            return isAborted ? kIsAbandoned : kGoesOn;
+        default:  // kPanelFollowsCall
+            if (entry.rAction) return kIsAbandoned;
+            entry.stage = kRunDiagram;
+            if (!panels || (!program->panelFollowsCalls && !program->panelWasShown)) return kRunsDiagram;
+            return PostPanelStep(program, kWaits4, program->callOptions) ? kStops : kRunsDiagram;
+    }
+}
+
+void GiveBackMemory(DSHeader* program) {
+    constexpr uint8_t kShrinks = 1 | 2, kOnce = 1, kIsPaused = 2;
+    if (!program->panelRequests) return;
+    program->panelRequests &= static_cast<uint8_t>(~kIsPaused);
+    const QE* const caller = program->caller;
+    if (caller && caller->callSite) caller->callSite->flags &= ~kCallSiteWaits;
+    if (program->entryQE.rAction || !(program->recovery & kShrinks) || !program->dataSpace) return;
+    program->dataSpace->Shrink(false);
+    program->recoveryRequested = 1;
+    program->recovery &= static_cast<uint8_t>(~kOnce);
+}

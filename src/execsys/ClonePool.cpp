@@ -1,0 +1,200 @@
+#include "execsys/ClonePool.h"
+
+#include <algorithm>
+#include <new>
+
+#include "execsys/Clumps.h"
+#include "execsys/CodeProcs.h"
+#include "execsys/DataSpace.h"
+#include "execsys/Reservations.h"
+#include "execsys/SubVICalls.h"
+#include "execsys/VIRuns.h"
+#include "mgcore/ConfigManager.h"
+#include "mgcore/DebugStream.h"
+#include "mgcore/ThMutex.h"
+#include "vi/VI.h"
+#include "windows/MainLoop.h"
+
+namespace {
+
+constexpr MgErr kErrNoClone = 1529;
+
+int32_t Setting(const char* name, int32_t usual) {
+    int32_t value = usual;
+    CfgGetDefault(FourCC("I32 "), name, &value);
+    return value;
+}
+
+}  // namespace
+
+ProgramClone::ProgramClone() = default;
+ProgramClone::~ProgramClone() = default;
+
+std::unique_ptr<ProgramClone> ProgramClone::Make(MgErr* err, DataSpace* like) try {
+    VirtualInstrument* const master = like->Header()->vi->GetMasterVI();
+    std::unique_ptr<ProgramClone> clone(new ProgramClone);
+    const VirtualInstrument* const last = master->LastClone();
+    clone->m_vi.reset(master->Clone(last ? last->GetCloneNumber() + 1 : 1));
+    *err = clone->m_vi ? kErrNone : MgErr{kErrNoMemory};
+    if (*err) return nullptr;
+    clone->m_space = DataSpace::Clone(err, like->Master(), true, clone->m_vi.get());
+    if (*err) return nullptr;
+    const SubVICalls calls = SubVICallsOf(like->Header());
+    SubVICall* own = SubVICallsOf(clone->m_space->Header()).first;
+    for (const SubVICall& call : calls) {
+        *own = call;
+        if (call.dataSpace && call.dataSpace->IsClone()) {
+            clone->m_callees.push_back(Make(err, call.dataSpace));
+            if (*err) return nullptr;
+            own->dataSpace = clone->m_callees.back()->Space();
+        }
+        own++;
+    }
+    *err = InitDataSpace(clone->m_space.get());
+    if (*err) return nullptr;
+    return clone;
+} catch (const std::bad_alloc&) {
+    *err = kErrNoMemory;
+    return nullptr;
+}
+
+ClonePool::ClonePool(DataSpace* master) : m_master(master) {
+    if (ThMutexCreate(&m_mutex, "ClonePool")) throw std::bad_alloc();
+}
+ClonePool::~ClonePool() {
+    FlushQueuedEvents(
+        [](const WEvent& event, uint64_t pool) {
+            return event.what == weUserProc && event.data[0] == reinterpret_cast<uintptr_t>(Refill) &&
+                   event.data[1] == pool;
+        },
+        reinterpret_cast<uintptr_t>(this));
+    ThMutexDestroy(m_mutex);
+}
+
+MgErr ClonePool::Fill(uint32_t count) try {
+    for (uint32_t i = 0; i < count; i++) {
+        MgErr err = kErrNone;
+        m_clones.push_back(ProgramClone::Make(&err, m_master));
+        if (err) {
+            m_clones.pop_back();
+            return err;
+        }
+        DataSpace* const space = m_clones.back()->Space();
+        m_spaces.push_back(space);
+        {
+            const ThMutexScope lock(m_mutex);
+            m_free.reserve(m_clones.size());  // giving one back needs no memory
+        }
+        if (m_master->Header()->IsReserved()) ReserveUnreserveCloneDS(space, true);
+        Release(space->Header());
+    }
+    return kErrNone;
+} catch (const std::bad_alloc&) {
+    return kErrNoMemory;
+}
+
+bool ClonePool::IsTooDeep(const QE& caller) const {
+    static const int32_t deepest = Setting("DeepestAllowableRecursion", 10000);
+    int32_t depth = 0;
+    for (const QE* one = &caller; one;) {
+        const DSHeader* const program = one->owner;
+        if (program->parallelOwner == m_master && ++depth > deepest) {
+            int32_t isAllowed = 0;
+            CfgGetDefault(FourCC("Bool"), "AllowDeepRecursion", &isAllowed);
+            return !isAllowed;
+        }
+        const QE* const next = program->caller;
+        one = next == one || !next || next->owner == program ? nullptr : next;
+    }
+    return false;
+}
+
+DSHeader* ClonePool::TakeFreeLocked() {
+    if (m_free.empty()) return nullptr;
+    DSHeader* const clone = m_free.back();
+    m_free.pop_back();
+    return clone;
+}
+
+DSHeader* ClonePool::Claim(QE* caller) {
+    {
+        const ThMutexScope lock(m_mutex);
+        if (DSHeader* const clone = TakeFreeLocked()) return clone;
+    }
+    bool waits = false;
+    if (!IsTooDeep(*caller)) {
+        const ThMutexScope lock(m_mutex);
+        if (DSHeader* const clone = TakeFreeLocked()) return clone;
+        if (!m_isRefilling) m_isRefilling = !PostUserProcEvent(Refill, reinterpret_cast<uintptr_t>(this), 0, 0, 0);
+        waits = m_isRefilling;
+        if (waits) m_waiting.push_back(caller);
+    }
+    if (!waits) ReportNoClone(caller);
+    return nullptr;
+}
+
+void ClonePool::Release(DSHeader* clone) {
+    const ThMutexScope lock(m_mutex);
+    while (!m_waiting.empty()) {
+        QE* const next = m_waiting.front();
+        m_waiting.erase(m_waiting.begin());
+        if (EnterWaited(clone, next)) return;
+    }
+    m_free.push_back(clone);
+}
+
+void ClonePool::ReportNoClone(QE* caller) const {
+    DSHeader* const program = caller->owner;
+    const int32_t source = caller->callSite ? caller->callSite->number : 0;
+    caller->callState = kWaitsForCloneRun;  // an abort lets it go on
+    ReportRunError(program, source, kErrNoClone, m_master->Header()->vi);
+}
+
+bool ClonePool::EndWait(QE* caller) {
+    {
+        const ThMutexScope lock(m_mutex);
+        if (!std::erase(m_waiting, caller)) return false;
+    }
+    GoOn(caller);
+    return true;
+}
+
+void ClonePool::Refill(uint64_t argument, uint64_t, uint64_t, uint64_t) {
+    auto* const pool = reinterpret_cast<ClonePool*>(argument);
+    for (;;) {
+        uint32_t wanted;
+        {
+            const ThMutexScope lock(pool->m_mutex);
+            wanted = static_cast<uint32_t>(pool->m_waiting.size());
+            pool->m_isRefilling = wanted != 0;
+            if (!wanted) return;
+        }
+        const MgErr err = pool->Fill(wanted);
+        if (!err) continue;
+        std::vector<QE*> failed;
+        {
+            const ThMutexScope lock(pool->m_mutex);
+            failed.swap(pool->m_waiting);
+            pool->m_isRefilling = false;
+        }
+        for (QE* const caller : failed) pool->ReportNoClone(caller);
+        return;
+    }
+}
+
+MgErr AllocateClonePool(DataSpace* master) try {
+    constexpr int32_t kMost = 100;
+    DSHeader* const program = master->Header();
+    if (master->IsClone() || program->clonePool) {
+        DbgMsg(kDWarn) << (master->IsClone() ? "Only Real VIs can allocate a clone pool."
+                                             : "Already have a clone pool.");
+        return kErrBadArg;
+    }
+    const int32_t first = Setting("initialClonePoolSize", 1);
+    std::unique_ptr<ClonePool> pool(new ClonePool(master));
+    if (const MgErr err = pool->Fill(first < 0 ? 1 : static_cast<uint32_t>(std::min(first, kMost)))) return err;
+    program->clonePool = pool.release();
+    return kErrNone;
+} catch (const std::bad_alloc&) {
+    return kErrNoMemory;
+}

@@ -1,0 +1,132 @@
+#include "execsys/Reservations.h"
+
+#include <new>
+#include <utility>
+#include <vector>
+
+#include "context/ContextIds.h"
+#include "execsys/ClonePool.h"
+#include "execsys/CodeProcs.h"
+#include "execsys/DataSpace.h"
+#include "execsys/SubVICalls.h"
+#include "mgcore/DebugStream.h"
+#include "vi/VI.h"
+#include "vi/VISettings.h"
+
+// One walk, which comes by each VI and each data space once, however many ways lead there.
+class VIReservation {
+public:
+    VIReservation(bool reserve, bool onlyClones) : m_reserve(reserve), m_onlyClones(onlyClones), m_outer(gCurrent) {
+        static uint32_t lastPass;
+        if (!++lastPass) ++lastPass;
+        m_pass = lastPass;
+        gCurrent = this;
+    }
+    ~VIReservation() {
+        gCurrent = m_outer;
+        for (const auto& [procedure, argument] : m_deferred) procedure(argument);
+    }
+    VIReservation(const VIReservation&) = delete;
+    VIReservation& operator=(const VIReservation&) = delete;
+
+    void VisitVI(VirtualInstrument* vi) {
+        VIExecutionInterface& execution = vi->Execution();
+        if (std::exchange(execution.m_reservationPass, m_pass) == m_pass) return;
+        if (!m_reserve)
+            execution.VIIsReservedClear();
+        else if (execution.ReservedCount())
+            execution.IncDecReservedCount(1);
+        else
+            execution.VIIsReserved(false);
+        VisitCallees(vi);
+    }
+    void VisitCallees(VirtualInstrument* vi) {
+        for (VirtualInstrument* const callee : vi->Settings().callees.All())
+            if (!m_onlyClones || callee->IsClone()) VisitVI(callee);
+    }
+
+    void VisitDS(DataSpace* dataSpace) {
+        DSHeader* const program = dataSpace ? dataSpace->Header() : nullptr;
+        if (!program || !program->vi) return;
+        VirtualInstrument* const vi = program->vi;
+        const bool isProxy = vi->GetKind() == kPxCallerVI;
+        if (!IsStandardLikeVI(vi->GetKind()) && !isProxy && vi->GetKind() != kUnsupportedVI) return;
+        if (std::exchange(program->passMarker, static_cast<int32_t>(m_pass)) == static_cast<int32_t>(m_pass)) return;
+        if (CountDS(program)) FirstOrLast(program);
+        if (isProxy) {
+            VisitDS(program->calleeOfProxy);
+            return;
+        }
+        // Between two runs of a continuous one the VI stays as it is.
+        if (vi->IsClone() && !program->topQE.restart) VisitVI(vi);
+        for (const SubVICall& call : SubVICallsOf(program)) {
+            if (!call.dataSpace)
+                DbgMsg(m_onlyClones ? kDWarnInternal : kDPrintf) << "subVIDSPatchPtr->ds is NULL";
+            else if (!m_onlyClones || call.dataSpace->Header()->vi->IsClone())
+                VisitDS(call.dataSpace);
+        }
+    }
+
+    void Defer(void (*procedure)(void*), void* argument) { m_deferred.emplace_back(procedure, argument); }
+
+    static VIReservation* gCurrent;
+
+private:
+    // True for the first reservation of a data space, and for the end of the last one.
+    bool CountDS(DSHeader* program) {
+        if (m_reserve) return !program->reservationCount++;
+        if (program->reservationCount < 1) {
+            DbgMsg(kDWarnInternal) << "unexpected val in ReserveUnreserveDS_Internal, val:" << program->reservationCount
+                                   << ", in " << GetVIDisplayName(program->vi).c_str();
+            return false;
+        }
+        return !--program->reservationCount;
+    }
+    void FirstOrLast(DSHeader* program) {
+        if (const auto clear = CodeOperationOf<void(DSHeader*)>(program, kForgetPanelInput);
+            clear && !(program->vi->flags & viCodeReleased))
+            clear(program);
+        if (m_reserve && program->paramTable) program->searchKey = QXContextGetId(ContextOfVI(program->vi));
+        const VIFlags flags = program->vi->flags;
+        if (m_reserve && !program->clonePool && !program->vi->IsClone() && flags & viUsesClonePool &&
+            flags & viReentrant)
+            AllocateClonePool(program->dataSpace);  // without one its calls take turns
+        if (program->clonePool && !program->vi->IsClone())
+            Defer(m_reserve ? ReservePool : UnreservePool, program->clonePool);
+    }
+    static void ReservePool(void* pool) {
+        for (DataSpace* const clone : static_cast<ClonePool*>(pool)->Clones()) ReserveUnreserveCloneDS(clone, true);
+    }
+    static void UnreservePool(void* pool) {
+        for (DataSpace* const clone : static_cast<ClonePool*>(pool)->Clones()) ReserveUnreserveCloneDS(clone, false);
+    }
+
+    const bool m_reserve, m_onlyClones;
+    uint32_t m_pass;
+    VIReservation* const m_outer;
+    std::vector<std::pair<void (*)(void*), void*>> m_deferred;
+};
+VIReservation* VIReservation::gCurrent;
+
+void ReserveUnreserveVI(VirtualInstrument* vi, bool reserve) {
+    VIReservation(reserve, false).VisitVI(vi);
+}
+void ReserveUnreserveSubVIs(VirtualInstrument* vi, bool reserve) {
+    VIReservation pass(reserve, false);
+    pass.VisitCallees(vi);
+    if (vi->IsClone()) pass.VisitVI(vi->GetMasterVI());
+}
+void ReserveUnreserveDS(DataSpace* dataSpace, bool reserve) {
+    VIReservation(reserve, false).VisitDS(dataSpace);
+}
+void ReserveUnreserveCloneDS(DataSpace* dataSpace, bool reserve) {
+    VIReservation(reserve, true).VisitDS(dataSpace);
+}
+
+MgErr RunAfterCurrentReservation(void (*procedure)(void* argument), void* argument) try {
+    if (!VIReservation::gCurrent) return kErrGeneric;
+    VIReservation::gCurrent->Defer(procedure, argument);
+    return kErrNone;
+} catch (const std::bad_alloc&) {
+    return kErrNoMemory;
+}

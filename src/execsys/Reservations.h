@@ -1,0 +1,16 @@
+// Before a program runs, it and all that it may call are reserved, so that nobody runs them or changes them meanwhile.
+// Reservations are counted: what two running programs call becomes idle when both have ended. UI thread only.
+#pragma once
+#include "mgcore/MgTypes.h"
+
+class DataSpace;
+class VirtualInstrument;
+
+void ReserveUnreserveVI(VirtualInstrument* vi, bool reserve);      // with all that it calls
+void ReserveUnreserveSubVIs(VirtualInstrument* vi, bool reserve);  // only what it calls
+// The memory in which a program and what it calls run.
+void ReserveUnreserveDS(DataSpace* dataSpace, bool reserve);
+void ReserveUnreserveCloneDS(DataSpace* dataSpace, bool reserve);  // follows only calls of clones
+
+// When the reservation under way has come to its end. 42: there is none.
+MgErr RunAfterCurrentReservation(void (*procedure)(void* argument), void* argument);

@@ -1,0 +1,18 @@
+// The calls in a program's code: for each the data space of the program that is called, which the linker fills in.
+#pragma once
+#include "execsys/DSHeader.h"
+
+struct SubVICall {
+    DataSpace* dataSpace;  // that of a clone when the call has one of its own; null until it is linked
+    int32_t callSite;      // the same in all instances of the program
+    uint32_t reserved;
+};
+static_assert(sizeof(SubVICall) == 16);
+
+struct SubVICalls {
+    SubVICall *first, *last;
+    SubVICall* begin() const { return first; }
+    SubVICall* end() const { return last; }
+};
+SubVICalls SubVICallsOf(const DSHeader* program);
+void CopySubVICalls(DSHeader* clone, const DSHeader* master);  // the call sites; nothing is linked yet

@@ -1,0 +1,168 @@
+#include "execsys/VIExecution.h"
+
+#include <algorithm>
+
+#include "execsys/Clumps.h"
+#include "execsys/DataSpace.h"
+#include "execsys/ExecSystem.h"
+#include "execsys/Parameters.h"
+#include "execsys/Reservations.h"
+#include "execsys/Resets.h"
+#include "mgcore/DebugStream.h"
+#include "vi/Notifications.h"
+#include "vi/VI.h"
+#include "vi/VISettings.h"
+
+namespace {
+
+constexpr bool IsIn(uint32_t state, uint32_t states) {
+    return states >> state & 1;
+}  // a bit for each
+constexpr uint32_t kCannotStart = 1 << 0 | 1 << 2 | 1 << 4 | 1 << 6 | 1 << 8 | 1 << 14 | 1 << 15;
+constexpr uint32_t kRunningStates = 1 << 2 | 1 << 6 | 1 << 7 | 1 << 12 | 1 << 15;
+constexpr uint32_t kIdleStates = 1 << 1 | 1 << 5 | 1 << 13;
+constexpr uint32_t kCanAbort = 1 << 2 | 1 << 6 | 1 << 14 | 1 << 15;
+
+void SetPriority(DSHeader* program, uint8_t priority) {
+    if (program->priority == priority) return;
+    program->priority = priority;
+    program->dsExecSystemIndex = RunQIndexFor(priority, program->execSystem);
+}
+
+}  // namespace
+
+bool VIExecutionInterface::DataSpaceRuns() const {
+    return m_dataBlock && m_dataBlock->Header()->isBusy;
+}
+bool VIExecutionInterface::IsRunning() const {
+    const uint32_t state = GetExecState();
+    return IsIn(state, kRunningStates) || DataSpaceRuns() || (m_freeRun && IsIn(state, kIdleStates));
+}
+
+void VIExecutionInterface::SetExecState(uint32_t state, bool notify) {
+    const uint32_t old = m_state;
+    if (old & kVIIsReserved && m_reservedCount) state |= kVIIsReserved;
+    if (state == old) return;
+    m_state = state;
+    if (notify) BroadcastNotification(VINotificationEvent(kVIExecStateIsChanged, m_vi, old & 15, state & 15));
+}
+
+void VIExecutionInterface::SetVIIdle() {
+    const uint32_t old = GetExecState();
+    if (!old) DbgMsg(kDWarnInternal) << "SetVIIdle on a previously viBad VI";
+    SetExecState((m_state & ~uint32_t{kVIRuns}) | kVIIsIdle);
+    BroadcastNotification(VINotificationEvent(kVIExecStateSetVIIdle, m_vi, old));
+    SetFreeRun(false);
+}
+
+void VIExecutionInterface::SetFreeRun(bool on) {
+    if (m_freeRun == on) return;
+    m_freeRun = on;
+    BroadcastNotification(VINotificationEvent(kVIExecStateIsFreeRun, m_vi, on));
+}
+
+MgErr VIExecutionInterface::LocalGoRights() {
+    const uint32_t state = GetExecState();
+    DSHeader* const program = m_dataBlock ? m_dataBlock->Header() : nullptr;
+    if (IsIn(state, kCannotStart) || !program || !program->isInitialised) {
+        DbgMsg(kDWarn) << "LocalGoRights: " << GetVIDisplayName(m_vi).c_str()
+                       << " can not be run. eState=" << DbgFmtHex("0x%08x", state);
+        return kErrCannotRun;
+    }
+    if (IsStandardLikeVI(m_vi->GetKind()) && !program->paramTable) {
+        DbgMsg(kDWarn) << GetVIDisplayName(m_vi).c_str()
+                       << " was trying to execute when it had not been compiled correctly";
+        return kErrCannotRun;
+    }
+    SetVIRunning();
+    if (program->paramTable) program->paramTable->site.flags = 0;
+    UpdatePriority();
+    ReserveUnreserveDS(m_dataBlock, true);
+    ReserveUnreserveSubVIs(m_vi, true);
+    return StartThreadsFor(program->priority, program->execSystem);
+}
+
+void VIExecutionInterface::EndRights() {
+    ReserveUnreserveDS(m_dataBlock, false);
+    SetVIIdle();
+    ReserveUnreserveSubVIs(m_vi, false);
+}
+
+MgErr VIExecutionInterface::Go() {
+    MgErr err = LocalGoRights();
+    if (err == kErrCannotRun) return err;
+    DSHeader* const program = m_dataBlock->Header();
+    if (!err) err = static_cast<MgErr>(StartTopLevelElement(program, program->priority, true));
+    if (err) EndRights();
+    return err;
+}
+
+MgErr VIExecutionInterface::Abort() {
+    if (!IsIn(GetExecState(), kCanAbort) || !m_dataBlock) return kErrCannotRun;
+    SetFreeRun(false);
+    AbortRun(m_dataBlock->Header());
+    return kErrNone;
+}
+
+void VIExecutionInterface::IncDecReservedCount(int16_t delta) {
+    m_reservedCount = static_cast<uint16_t>(std::max(0, m_reservedCount + delta));
+}
+
+void VIExecutionInterface::VIIsReserved(bool running) {
+    const uint32_t old = m_state;
+    const bool isReentrant = m_vi->IsClone() || m_vi->IsReentrant();
+    if (running) {
+        if (m_vi->flags & viSubroutine) {
+            if (!DataSpaceRuns()) SetExecState(m_state & ~uint32_t{kVIDataSpaceRuns}, false);
+            return;
+        }
+        uint32_t state = GetExecState() == kVIRunsTopLevel && !isReentrant ? uint32_t{kVIReservedRunning} : m_state;
+        if (!DataSpaceRuns()) state &= ~uint32_t{kVIDataSpaceRuns};
+        SetExecState(state, false);
+    } else {
+        uint32_t state = m_state | kVIIsReserved;
+        if ((GetExecState() & ~uint32_t{kVIDataSpaceRuns}) == kVIRunsTopLevel)
+            state = m_state;
+        else if (!isReentrant)
+            state &= ~uint32_t{kVIIsIdle};
+        IncDecReservedCount(1);
+        SetExecState(state, false);
+    }
+    BroadcastNotification(VINotificationEvent(kVIExecStateReserved, m_vi, old & 15, running));
+}
+
+void VIExecutionInterface::VIIsReservedClear() {
+    IncDecReservedCount(-1);
+    if (!m_reservedCount) {
+        if (!(m_state & kVIRuns)) SetVIIdle();
+        SetExecState(m_state & ~uint32_t{kVIIsReserved | kVIDataSpaceRuns}, false);
+    }
+    BroadcastNotification(VINotificationEvent(kVIExecStateClearReserved, m_vi, GetExecState()));
+}
+
+bool VIExecutionInterface::IsSubVINotReservable() const {
+    return bool(m_vi->flags & viNotReservable);
+}
+void VIExecutionInterface::SetSubVINotReservable(bool on) {
+    m_vi->flags = on ? m_vi->flags | viNotReservable : m_vi->flags & ~viNotReservable;
+}
+
+void VIExecutionInterface::UpdatePriority() {
+    static uint32_t pass;
+    UpdatePriority(++pass);
+}
+void VIExecutionInterface::UpdatePriority(uint32_t pass) {
+    if (m_priorityPass == pass || !m_dataBlock) return;
+    m_priorityPass = pass;
+    DSHeader* const program = m_dataBlock->Header();
+    uint8_t priority = program->basePriority;
+    if (priority < kSubroutinePriority) {
+        for (const VirtualInstrument* const caller : m_vi->Settings().callers.All())
+            if (const DataSpace* const space = caller->Execution().DataBlock())
+                if (const uint8_t other = space->Header()->priority; other < kSubroutinePriority)
+                    priority = std::max(priority, other);
+    }
+    for (DSHeader* one = program; one; one = one->nextParallel) SetPriority(one, priority);
+    StartThreadsFor(priority, program->execSystem);
+    for (VirtualInstrument* const callee : m_vi->Settings().callees.All()) callee->Execution().UpdatePriority(pass);
+}

@@ -1,0 +1,93 @@
+// Automation of other programs, module 32.
+#include <cstring>
+
+#include "gencode/GencodeCallbacksRegistry.h"
+#include "mgcore/DebugStream.h"
+#include "qxrt/Automation.h"
+#include "tdcore/TDArray.h"
+#include "typedesc/DSTM.h"
+
+static constexpr MgErr kErrNoAutomation = 3001, kErrNotOpen = 1045, kErrOtherRefnum = 1043;
+
+MgErr AutoOpen(const DSTM* types, uint32_t type, void*, uint32_t, uint32_t) {
+    const TDImpPtr& refnum = types->Get(type).type;
+    if (!refnum.IsRefnum()) return kErrBadArg;
+    return refnum.IsAutoRefnum() ? kErrNoAutomation : MgErr{kErrNone};
+}
+
+static MgErr CloseRefnums(const TDImpPtr& type, const void* value) {
+    const auto close = [](const void* refnum) {
+        uint32_t cookie;
+        std::memcpy(&cookie, refnum, sizeof cookie);
+        return cookie ? kErrNoAutomation : kErrNotOpen;
+    };
+    if (type.IsAutoRefnum()) return close(value);
+    if (!type.IsArray() || type.NumDims() != 1 || !GetEltTDRFromContainer(type).IsAutoRefnum())
+        return type.IsRefnum() ? kErrOtherRefnum : MgErr{kErrNone};
+    const auto array = *static_cast<const UHandle*>(value);
+    if (!array || *reinterpret_cast<const int32_t*>(*array) < 1) return kErrNone;
+    return close(ArrayElts(type, array));  // the first error is the answer, and each one has one
+}
+
+MgErr AutoClose(const DSTM* types, uint32_t type, const void* refnum) {
+    if (refnum) return CloseRefnums(types->Get(type).type, refnum);
+    DbgMsg(kDAbort) << "Null TDP in AutoClose";
+    return kErrBadArg;
+}
+
+MgErr AutoInvoke() { return kErrNoAutomation; }
+MgErr AutoPropGet() { return kErrNoAutomation; }
+MgErr AutoPropSet() { return kErrNoAutomation; }
+MgErr ConvertToOLEVariant() { return kErrBadArg; }
+MgErr OleVariantCreateForAutoCall() { return kErrBadArg; }
+MgErr ConvertToQXDataDSTM() { return kErrNotSupported; }
+MgErr DBConvertVarToData() { return kErrNotSupported; }
+
+MgErr PushDualArgFunc() { return kErrNotSupported; }
+MgErr PopDualArgFunc() { return kErrNotSupported; }
+MgErr FreeAllocDualArgFunc() { return kErrNotSupported; }
+MgErr ClearVariantCookie() { return kErrNotSupported; }
+MgErr ClearVariantBlock() { return kErrNotSupported; }
+MgErr OleGetDispatchPtrFromAutoRefNum() { return kErrNotSupported; }
+MgErr OleGetAutoRefNumFromDispatchPtr() { return kErrNotSupported; }
+MgErr OleQueryInterface() { return kErrNotSupported; }
+MgErr PropAutoPushArgFunc() { return kErrNotSupported; }
+MgErr InvokePushArgFunc() { return kErrNotSupported; }
+MgErr InvokeFreeAllocArgFunc() { return kErrNotSupported; }
+MgErr InvokePopArgFunc() { return kErrNotSupported; }
+MgErr OleFreeInterfacePtr() { return kErrNotSupported; }
+MgErr OleGetInterfacePtrFromTypeDescriptor() { return kErrNotSupported; }
+
+int32_t IsQxVariantOfOleVariantType() { return 0; }
+int32_t DoesQxVariantContainOleVariantType() { return 0; }
+int32_t TryCatchCOMWrapperFunction() { return 0; }
+int32_t OleCheckHresultStatus() { return 0; }
+
+namespace gencode {
+
+static const Routine kRoutines[] = {
+    /*  0 */ ROUTINE(AutoOpen), ROUTINE(AutoClose), ROUTINE(ClearVariantCookie), ROUTINE(IsQxVariantOfOleVariantType),
+    /*  4 */ ROUTINE(DoesQxVariantContainOleVariantType), ROUTINE(OleGetDispatchPtrFromAutoRefNum),
+    /*  6 */ ROUTINE(OleGetAutoRefNumFromDispatchPtr), ROUTINE(OleQueryInterface), ROUTINE(DBConvertVarToData),
+    /*  9 */ ROUTINE(ConvertToOLEVariant), ROUTINE(ConvertToQXDataDSTM), MISSING(SetOLEVariantErrorIOClust),
+    /* 12 */ ROUTINE(OleVariantCreateForAutoCall), ROUTINE(FreeAllocDualArgFunc), ROUTINE(PopDualArgFunc),
+    /* 15 */ ROUTINE(PropAutoPushArgFunc), ROUTINE(AutoPropGet), ROUTINE(AutoPropSet), ROUTINE(ClearVariantBlock),
+    /* 19 */ ROUTINE(PushDualArgFunc), ROUTINE(InvokePushArgFunc), ROUTINE(InvokeFreeAllocArgFunc),
+    /* 22 */ ROUTINE(InvokePopArgFunc), ROUTINE(TryCatchCOMWrapperFunction), ROUTINE(OleCheckHresultStatus),
+    /* 25 */ ROUTINE(OleFreeInterfacePtr), ROUTINE(OleGetInterfacePtrFromTypeDescriptor), ROUTINE(AutoInvoke),
+    /* 28 */ ROUTINE(AutoClose),
+};
+
+namespace {
+struct ActiveXGencodeCallbacks final : CallbackModule_T<ActiveXGencodeCallbacks, 32, 29> {
+    static constexpr const char* kName = "ActiveXGencodeCallbacks";
+    using CallbackModule_T::CallbackModule_T;
+};
+}  // namespace
+
+ICallbackModule* GetActiveXCallbacks() {
+    static ActiveXGencodeCallbacks module(kRoutines);
+    return &module;
+}
+
+}  // namespace gencode
