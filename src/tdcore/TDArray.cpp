@@ -115,7 +115,7 @@ MgErr TDArrayBaseImp::ReadTDBody(TDDataReader& reader) {
         SetDims(std::move(dims));
     }
     if (const MgErr err = TDSingleContainerImp::ReadTDBody(reader)) return err;
-    return IsSubArray() || IsArrayDataPtr() || CapacityFits() ? kErrNone : kErrGeneric;
+    return CapacityFits() ? kErrNone : kErrGeneric;
 }
 
 size_t TDArrayBaseImp::ResolveEltIndices(TDBodyCursor& cursor) const {
@@ -196,6 +196,7 @@ int32_t TDArrayBaseImp::Capacity() const {
 }
 
 bool TDArrayBaseImp::CapacityFits() const {
+    if (IsSubArray() || IsArrayDataPtr()) return true;  // the elements are another value's
     uint64_t bytes = 1;
     bool empty = false;
     for (const int32_t code : m_dims) {

@@ -266,7 +266,7 @@ TDImpPtr OldTDReader::Array(const uint8_t* record, const Body& body) const {
         dims[i] = static_cast<int32_t>(m_version < kFirstWithFixedBits ? size | 0x80000000 : size);
     }
     if (!dims.empty()) array->SetDims(std::move(dims));  // else it has one, as in saved records
-    return type;
+    return array->CapacityFits() ? type : TDImpPtr();
 }
 
 // The flavor says how values are laid out; the cluster in the record tells external code the same.
