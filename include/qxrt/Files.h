@@ -115,8 +115,9 @@ typedef struct {
 } VInfoRec;
 QX_EXPORT MgErr FGetVolInfo(Path* path, VInfoRec* info); /* the path becomes the mount point */
 QX_EXPORT MgErr FMGetVolInfo(Path path, double* totalBytes, double* availableBytes); /* also where nothing is yet */
-QX_EXPORT MgErr FGetVolSpace(Path path, uint64_t* available, uint64_t* total, uint32_t* blockSize); /* the same in bytes */
-QX_EXPORT MgErr FGetCanonicalPath(Path path, Path* resolved);                        /* without links */
+QX_EXPORT MgErr FGetVolSpace(Path path, uint64_t* available, uint64_t* total,
+                             uint32_t* blockSize);            /* the same in bytes */
+QX_EXPORT MgErr FGetCanonicalPath(Path path, Path* resolved); /* without links */
 QX_EXPORT MgErr FCurrentDirPath(Path* path);
 QX_EXPORT MgErr FTempDirPath(Path* path);
 QX_EXPORT MgErr FGetOSFolderPath(int32_t kind, Path* path); /* there are none: 7 */
@@ -124,13 +125,16 @@ QX_EXPORT MgErr FAppCStr(char* buffer, int32_t size);       /* the program's fil
 QX_EXPORT MgErr FAppExePath(Path path);
 QX_EXPORT MgErr FAppPath(Path path); /* its folder */
 QX_EXPORT MgErr FResDir(Path path);  /* the folder of the engine's own files */
+/* A folder of the installation or its user, by number: 1 "vi.lib", 3 "help", 5 the program's folder, 21 the user's
+ * data, 27 temporary files and others. 1 for a number without a meaning, 7 when there is no such folder. */
+QX_EXPORT MgErr FGetSpecialDir(int32_t selector, Path path);
 
 /* Names and listings. */
 QX_EXPORT int32_t FileNameChk(ConstPStr name, uint32_t, uint32_t, uint8_t* exists); /* 2 for an empty name */
 QX_EXPORT int32_t FFindMatchCh(const char* text, int32_t* offset, int32_t length);  /* 1: "*", "?" or "\" is there */
 QX_EXPORT void FSortDirList(UHandle names, UHandle entries); /* CPStr, and 8 bytes for each name, or null */
-/* What a folder holds, sorted: a count and that many short strings in one handle; in the other one, which may be null, 8
- * bytes for each name: these flags, then the type or 0. Both handles exist already. Without "." and "..". */
+/* What a folder holds, sorted: a count and that many short strings in one handle; in the other one, which may be null,
+ * 8 bytes for each name: these flags, then the type or 0. Both handles exist already. Without "." and "..". */
 enum {
     kDirEntryNoFolder = 1,
     kDirEntryTyped = 2,

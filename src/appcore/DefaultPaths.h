@@ -1,6 +1,24 @@
-// The folders that the application works with.
+// The folders that the application works with. They are found while the engine starts; most can be chosen by a setting,
+// which counts when it names a folder that exists.
 #pragma once
+#include <iosfwd>  // names std::string
+
 #include "mgcore/Path.h"
 
-enum AppFolder : int32_t { kTempFolder, kDefaultDataFolder, kFirstSharedFolder, kSecondSharedFolder };
+enum AppFolder : int32_t {
+    kTempFolder,
+    kDefaultDataFolder,  // the user's data
+    kUserLibFolder,
+    kRVIFolder,
+    kExamplesFolder,
+    kFirstSharedFolder,   // where the folder that several products share was looked for last
+    kSecondSharedFolder,  // that folder
+    kErrorsFolder,        // error documents of several products
+    kAppFolderCount
+};
 MgErr GetAppFolder(AppFolder folder, Path path);  // 7 when there is none
+
+MgErr InitDefaultPaths();  // 7 without a folder for temporary files
+void ForgetDefaultPaths();
+
+std::string GetConfigTokenName(int32_t token);  // of a setting that is known by a number

@@ -7,6 +7,7 @@
 
 #include "QXManager/connect.h"
 #include "QXManager/support.h"
+#include "appcore/DefaultPaths.h"
 #include "appcore/PathSettings.h"
 #include "appcore/QXMGAppInterface.h"
 #include "data/DataComponent.h"
@@ -91,12 +92,13 @@ static MgErr StartAll(const char* prefPath) {
     if (MgErr err = StartSupportServices()) return err;
     OpenAppResFile();
     SetUpPaths();
+    if (MgErr err = InitDefaultPaths()) return err;
     int32_t memoryChecking = 0;
     if (!CfgGetDefault(FourCC("Bool"), "memoryChecking", &memoryChecking)) SetMemoryChecking(memoryChecking);
     ReadDebugSwitches();
     ThRegisterStartUpThread();
     for (; gServicesStarted < std::size(kServices); gServicesStarted++) {
-        if (MgErr err = kServices[gServicesStarted]()->Acquire()) return err;
+        if (MgErr err = StartService(kServices[gServicesStarted]())) return err;
     }
     GetDataComponentWiring().mi_XMLData = GetXMLDataInterface();
     return kErrNone;
@@ -115,6 +117,7 @@ MgErr StartEngineCore(int32_t argc, char** argv, const char* prefPath) {
 void StopEngineCore() {
     GetDataComponentWiring().mi_XMLData = nullptr;
     while (gServicesStarted) kServices[--gServicesStarted]()->Release();
+    ForgetDefaultPaths();
     DisposeExtensionLists();  // their memory goes, although a host may go on using paths
     CloseAppResFile();
     StopSupportServices();

@@ -212,7 +212,7 @@ void Alert(const Message& message) {
             !*format ? "Internal Warning 0x%08lx : %s \"%s\", line %ld\nQarnix version %s\n"
                        "For assistance in resolving this problem, please contact Zuldan Support."
                      : format,
-            message.hash, message.text, NameOfFile(message.file), message.line, VersionText());
+            message.hash, "", NameOfFile(message.file), message.line, VersionText());
     WAlert(text, 1);
     if (!IsWarning(message.severity)) return;
     if (gDebugSwitches.debugkeys) fprintf(stderr, "%s\n", message.text);

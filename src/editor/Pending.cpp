@@ -14,13 +14,7 @@ MgErr QXLibpFGetInfo(const PathRef&, ArchivedFileInfo*) {
     return kErrNotFound;
 }
 
-// Start-up records no folders.
-MgErr FGetSpecialDir(int32_t, Path) {
-    return kErrNotFound;
-}
+// Nobody keeps compiled instances.
 MgErr GetInstanceCacheDir(Path) {
-    return kErrNotFound;
-}
-MgErr GetExtraVILibDir(Path) {
     return kErrNotFound;
 }

@@ -1,6 +1,7 @@
 // The folders of the installation and of its user. The functions change the path.
 #pragma once
 #include "mgcore/Path.h"
+#include "qxrt/Files.h"
 
 enum SpecialDir : int32_t {
     kSpecialDirVILib = 1,
@@ -12,6 +13,5 @@ enum SpecialDir : int32_t {
     kSpecialDirShared = 26  // what several products share
 };
 
-MgErr FGetSpecialDir(int32_t selector, Path path);
 MgErr GetInstanceCacheDir(Path path);  // compiled instances of VIs
 MgErr GetExtraVILibDir(Path path);     // the user's own additions to this release

@@ -13,6 +13,7 @@
 #include <vector>
 
 #include "appcore/ApplicationLanguage.h"
+#include "appcore/DefaultPaths.h"
 #include "editor/SpecialDirs.h"
 #include "execsupp/ErrorCodeCache.h"
 #include "mgcore/BinData.h"
@@ -102,7 +103,7 @@ static std::vector<PathRef> FindErrorFolders() {
         {FResDir, "errors"},
         {[](Path path) { return FGetSpecialDir(kSpecialDirErrors, path); }, nullptr},
         {[](Path path) { return FGetSpecialDir(kSpecialDirProject, path); }, "errors"},
-        {[](Path path) { return FGetSpecialDir(kSpecialDirUserLib, path); }, "errors"},
+        {[](Path path) { return GetAppFolder(kUserLibFolder, path); }, "errors"},
     };
     const LanguageFolders languages = GetLanguageFolders();
     std::vector<PathRef> folders;
@@ -193,13 +194,21 @@ static PathVec CollectErrorDocuments(std::set<std::string>* wanted, bool withOwn
     return documents;
 }
 
-static bool LoadOwnFile(ErrorCodeCache* cache) {  // false when memory ran out
+// In the user's language where there is such a file. False when memory ran out.
+static bool LoadOwnFile(ErrorCodeCache* cache) {
     const MgErr err = TryMgErr([&]() -> MgErr {
-        PathRef file;
-        if (MgErr failed = FResDir(&file)) return failed;
-        file.Append("errors").Append(GetLanguageFolders().primary).Append(kOwnFile);
-        if (!file.IsFile()) file.Replace(-1, kOwnFileOfOld);
-        return cache->LoadFiles({file});
+        PathRef folder;
+        if (MgErr failed = FResDir(&folder)) return failed;
+        folder.Append("errors");
+        const LanguageFolders languages = GetLanguageFolders();
+        for (const char* language : {languages.primary, languages.fallback}) {
+            for (const char* name : {kOwnFile, kOwnFileOfOld}) {
+                if (!language) continue;
+                const PathRef file = PathRef(folder).Append(language).Append(name);
+                if (file.IsFile()) return cache->LoadFiles({file});
+            }
+        }
+        return kErrNotFound;
     });
     return err != kErrNoMemory;
 }
@@ -208,12 +217,14 @@ static bool LoadOwnFile(ErrorCodeCache* cache) {  // false when memory ran out
 static bool LoadAllLocked() {
     ErrorTexts& texts = Texts();
     if (texts.state != kAllTexts) {
-        const MgErr err = TryMgErr(
-            [&]() -> MgErr { return texts.all.LoadFiles(CollectErrorDocuments(nullptr, texts.state == kNothing)); });
+        const bool hasOwnTexts = texts.all.GetNumEntries() != 0;
+        const MgErr err =
+            TryMgErr([&]() -> MgErr { return texts.all.LoadFiles(CollectErrorDocuments(nullptr, !hasOwnTexts)); });
         texts.state = kAllTexts;
         if (err == kErrNoMemory) texts.all.Clear();
     }
     if (texts.all.GetNumEntries()) return true;
+    texts.all.Clear();       // families without codes
     texts.state = kNothing;  // the next call tries again
     return false;
 }
@@ -400,7 +411,10 @@ MgErr ImportErrorTexts(UHandle flattened) {
         for (const auto& [code, text] : codes) texts.all.SetErrorText(code, text.substr(0, text.find('\0')));
         return kErrNone;
     });
-    if (err == kErrNoMemory) texts.all.Clear();
+    if (err == kErrNoMemory) {
+        texts.all.Clear();
+        texts.state = kNothing;
+    }
     if (!err) texts.state = kAllTexts;
     return err;
 }

@@ -184,14 +184,13 @@ void ErrorCodeCache::StoreFamily(const std::string& name, const std::string& dis
 }
 
 int32_t ErrorCodeCache::SetErrorText(int32_t code, const std::string& text) try {
-    bool replaced = false;
-    for (auto& [key, stored] : m_entries) {
-        if (key.second != code) continue;
-        stored = text;
-        replaced = true;
+    if (!m_allCodes.contains(code)) {
+        Store("", code, text);
+        return 0;
     }
-    if (!replaced) Store("", code, text);
-    return replaced;
+    for (auto& [key, stored] : m_entries)
+        if (key.second == code) stored = text;
+    return 1;
 } catch (const std::bad_alloc&) {
     return 0;
 }

@@ -451,7 +451,7 @@ static int32_t Compose(const IniObject& ini, std::string* out) {
             if (blankLine) out->append("\n");
         }
         if (keepLines) AppendLines(section->comments, out);
-        if (section->name != kNoSection) out->append("[").append(section->name).append("]\n");
+        if (before || section->name != kNoSection) out->append("[").append(section->name).append("]\n");
         for (const auto& key : section->keys) {
             if (keepLines) AppendLines(key->comments, out);
             if (int32_t result = AppendKey(ini, *key, out); result < 0) return result;

@@ -1,4 +1,5 @@
 // Keeps a few large freed blocks of handles, for code that frees and makes them again and again.
+#include <algorithm>
 #include <cstdlib>
 #include <list>
 #include <new>
@@ -70,14 +71,16 @@ void BufferCacheFlush() {
 
 void ReadBufferCacheConfig() {
     if (!gCache) return;
+    int32_t minBufferSize = gCache->minBufferSize, maxEntries = gCache->maxEntries;
+    int32_t cleanUpThreshold = gCache->cleanUpThreshold;
+    CfgGetDefault(FourCC("I32 "), "SelectiveDeallocation.BufferCache.MinBufferSize", &minBufferSize);
+    CfgGetDefault(FourCC("I32 "), "SelectiveDeallocation.BufferCache.MaxSize", &maxEntries);
+    CfgGetDefault(FourCC("I32 "), "SelectiveDeallocation.BufferCache.CleanUpThreshold", &cleanUpThreshold);
     {
         ThMutexScope lock(gCache->mutex);
-        CfgGetDefault(FourCC("I32 "), "SelectiveDeallocation.BufferCache.MinBufferSize", &gCache->minBufferSize);
-        CfgGetDefault(FourCC("I32 "), "SelectiveDeallocation.BufferCache.MaxSize", &gCache->maxEntries);
-        CfgGetDefault(FourCC("I32 "), "SelectiveDeallocation.BufferCache.CleanUpThreshold", &gCache->cleanUpThreshold);
-        if (gCache->minBufferSize < 0) gCache->minBufferSize = 0;
-        if (gCache->maxEntries < 0) gCache->maxEntries = 0;
-        if (gCache->cleanUpThreshold < 0) gCache->cleanUpThreshold = 0;
+        gCache->minBufferSize = std::max(minBufferSize, 0);
+        gCache->maxEntries = std::max(maxEntries, 0);
+        gCache->cleanUpThreshold = std::max(cleanUpThreshold, 0);
     }
     BufferCacheTrim();
 }
@@ -114,7 +117,8 @@ uint8_t* BufferCacheTake(size_t size, const Placement& place) {
         gCache->entries.erase(entry);
         gCache->total -= size;
         ASAN_UNPOISON_MEMORY_REGION(data, size);
-        HeaderOf(data)->size = size;  // a handle may have used less of it
+        HeaderOf(data)->size = size;                                            // a handle may have used less of it
+        if (gMemorySettings.handleMode & kGuardWrite) WriteGuards(data, size);  // the next owner answers for its own
         return data;
     }
     return nullptr;

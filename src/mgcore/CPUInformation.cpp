@@ -9,6 +9,8 @@
 #include "mgcore/DebugStream.h"
 #include "mgcore/MGAppInterface.h"
 #include "mgcore/MGSingleton.h"
+#include "mgcore/ProcessLocations.h"
+#include "qxrt/Files.h"
 
 static void* gLibrary;
 static CPULibraryEntries gEntries;
@@ -26,11 +28,19 @@ static void Require(Entry& entry, const char* name) {
 
 static void ForgetCPUInfo();
 
+// Beside the run-time engine; a development environment has it in the folder of its resources.
+static std::string LibraryPath() {
+    const bool isRunTime = MGGetIsRunTime(nullptr) || MGGetIsFullFeatureRunTime(nullptr);
+    char program[kProcessPathSize] = "";
+    if (!isRunTime) FAppCStr(program, sizeof program);
+    std::string path = isRunTime ? MGGetAppPath() : program;
+    path.erase(path.rfind('/') + 1);
+    return path + (isRunTime ? "" : "resource/") + "libzdCPULib.so";
+}
+
 void LoadCPUInfoLibrary() {
     if (gLibrary) return;
-    std::string path = MGGetAppPath();
-    path.erase(path.rfind('/') + 1);
-    path += "libzdCPULib.so";
+    const std::string path = LibraryPath();
     gLibrary = dlopen(path.c_str(), RTLD_NOW);
     if (!gLibrary) {
         DbgMsg(kDAbort) << "Unable to load libzdCPULib.so from " << path.c_str();

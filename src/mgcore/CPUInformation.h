@@ -25,8 +25,8 @@ constexpr uint32_t kCPUTypeX64 = 9;
 const CPUInformation* GetCPUInfo();         // made on first use; valid until the library is unloaded
 const char* GetCPUArchName(uint32_t code);  // "<unknown value>" for codes nobody has
 
-// Loads libzdCPULib.so from the folder of the application path. The engine does not run without it: a failure ends the
-// process.
+// Loads libzdCPULib.so from the folder of the application path, or from the resources of a development environment. The
+// engine does not run without it: a failure ends the process.
 void LoadCPUInfoLibrary();
 void UnloadCPUInfoLibrary();
 

@@ -5,7 +5,7 @@
 //     CPSt "one:two"     NStV likewise: the items cannot hold colons
 //     ECPS "a\:b:c\\d"   ENSV likewise: a backslash takes the next character as it is
 //     Path /a/b          Pthp likewise
-//     PLst "/a:/b"       PRfL likewise
+//     PLst "/a:/b\:c"    PRfL likewise: a backslash stands before a colon that is part of a path, and only there
 #include "mgcore/ConfigCoreTypes.h"
 
 #include <algorithm>
@@ -281,9 +281,29 @@ static MgErr FormatPthp(const void* value, std::string* text) {
     return path ? FormatPath(path, text) : MgErr{kErrBadArg};
 }
 
+static Texts SplitPaths(const std::string& text) {
+    Texts items(1);
+    for (size_t i = 0; i < text.size(); i++) {
+        if (text[i] == ':') {
+            items.emplace_back();
+        } else {
+            if (text.compare(i, 2, "\\:") == 0) i++;
+            items.back() += text[i];
+        }
+    }
+    return items;
+}
+
+static std::string PathItem(const PathRef& path) {
+    std::string text = path.ToString();
+    StdStringReplaceAll(&text, ":", "\\:");
+    if (text.ends_with('\\')) text += '/';  // else the colon behind it would belong to the path
+    return text;
+}
+
 static MgErr ParsePRfL(const std::string& text, void* value) {  // adds to the list
     std::list<PathRef> paths;
-    for (const std::string& item : Split(text)) {
+    for (const std::string& item : SplitPaths(text)) {
         if (MgErr err = ParsePathText(item, [&](PathRef&& read) { paths.push_back(std::move(read)); })) return err;
     }
     const auto list = static_cast<std::list<PathRef>*>(value);
@@ -293,18 +313,17 @@ static MgErr ParsePRfL(const std::string& text, void* value) {  // adds to the l
 
 static MgErr FormatPRfL(const void* value, std::string* text) {
     Texts items;
-    for (const PathRef& path : *static_cast<const std::list<PathRef>*>(value)) items.push_back(path.ToString());
+    for (const PathRef& path : *static_cast<const std::list<PathRef>*>(value)) items.push_back(PathItem(path));
     *text = Join(items);
     return kErrNone;
 }
 
 static MgErr ParsePLst(const std::string& text, void* value) {
     std::vector<PathRef> paths;
-    for (size_t at = 0; (at = text.find_first_not_of(": ", at)) != text.npos;) {
-        const size_t end = std::min(text.find(':', at), text.size());
-        const std::string item = text.substr(at, end - at);
+    for (std::string& item : SplitPaths(text)) {
+        StdStringTrim(&item, " ", kTrimLeading);
+        if (item.empty()) continue;
         if (MgErr err = ParsePathText(item, [&](PathRef&& read) { paths.push_back(std::move(read)); })) return err;
-        at = end;
     }
     const auto list = static_cast<PathListHandle>(value);
     while ((*list)->cnt > 0) FDestroyPath(&(*list)->elt[--(*list)->cnt]);
@@ -320,7 +339,7 @@ static MgErr ParsePLst(const std::string& text, void* value) {
 static MgErr FormatPLst(const void* value, std::string* text) {
     const PathList* list = *static_cast<const PathList* const*>(value);
     Texts items;
-    for (int32_t i = 0; i < list->cnt; i++) items.push_back(PathRef(list->elt[i]).ToString());
+    for (int32_t i = 0; i < list->cnt; i++) items.push_back(PathItem(*list->elt[i]));
     *text = Join(items);
     return kErrNone;
 }

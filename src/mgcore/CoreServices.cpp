@@ -62,7 +62,7 @@ static int gSupportStarted;  // so many from the front
 MgErr StartSupportServices() {
     if (gSupportStarted) return kErrNone;
     for (const auto& row : kSupportServices) {
-        if (MgErr err = row.service()->Acquire()) {
+        if (MgErr err = StartService(row.service())) {
             StopSupportServices();
             return err;
         }

@@ -103,15 +103,19 @@ MasterChain NewChainLocked(Zone& zone) {
     return chain;
 }
 
-void CheckFreeMasterChain(const MasterChain& chain) {
+bool CheckFreeMasterChain(const MasterChain& chain) {
     uintptr_t at = chain.head;
     for (uint32_t i = 0; i < chain.count && at != kChainEnd; i++) at = LoadMaster(reinterpret_cast<UHandle>(at & ~1ul));
-    if (at != kChainEnd) DbgMsg(kDAbort) << "freemaster chain isn't NULL terminated!";
+    return at == kChainEnd;
 }
 
-void CheckZoneLocked(const Zone& zone) {
-    for (const MasterChain& chain : zone.full) CheckFreeMasterChain(chain);
-    CheckFreeMasterChain(zone.loose);
+// What is wrong with the chains, if memory checking is on; null for nothing. It is reported without the lock, because
+// who hears of it may make handles.
+const char* FindDamageLocked(const Zone& zone) {
+    if (!IsMemoryChecking()) return nullptr;
+    bool sound = CheckFreeMasterChain(zone.loose);
+    for (const MasterChain& chain : zone.full) sound = sound && CheckFreeMasterChain(chain);
+    return sound ? nullptr : "freemaster chain isn't NULL terminated!";
 }
 
 MasterChain Cut(MasterChain* from) {
@@ -121,16 +125,21 @@ MasterChain Cut(MasterChain* from) {
 }
 
 MasterChain TakeChain() {
-    ZoneLock lock;
-    Zone& zone = TheZone();
-    if (IsMemoryChecking()) CheckZoneLocked(zone);
+    const char* damage;
     MasterChain chain;
-    if (!zone.full.empty()) {
-        chain = zone.full.back();
-        zone.full.pop_back();
+    {
+        ZoneLock lock;
+        Zone& zone = TheZone();
+        damage = FindDamageLocked(zone);
+        if (!zone.full.empty()) {
+            chain = zone.full.back();
+            zone.full.pop_back();
+        }
+        while (zone.loose.count && chain.count < kChainLength) chain.Push(zone.loose.Pop());
+        if (!chain.count) chain = NewChainLocked(zone);
     }
-    while (zone.loose.count && chain.count < kChainLength) chain.Push(zone.loose.Pop());
-    return chain.count ? chain : NewChainLocked(zone);
+    if (damage) DbgMsg(kDAbort) << damage;
+    return chain;
 }
 
 void GiveBackLocked(Zone& zone, MasterChain* free) {
@@ -243,10 +252,14 @@ void FreeMasterPointers() {
 }
 
 MgErr MemCheck() {
-    ZoneLock lock;
-    const Zone& zone = TheZone();
-    if (IsMemoryChecking()) CheckZoneLocked(zone);
-    if (gMasterPointers.usedBytes > zone.committedBytes) DbgMsg(kDAbort) << "MemCheck error, m.p. block chain error 1";
+    const char* damage;
+    {
+        ZoneLock lock;
+        const Zone& zone = TheZone();
+        damage = FindDamageLocked(zone);
+        if (gMasterPointers.usedBytes > zone.committedBytes) damage = "MemCheck error, m.p. block chain error 1";
+    }
+    if (damage) DbgMsg(kDAbort) << damage;
     return kErrNone;
 }
 

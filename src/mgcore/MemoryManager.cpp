@@ -105,8 +105,8 @@ void Label(void* block, size_t blockSize, uint8_t* data, size_t size, const Plac
     }
 }
 
-// Asks for pages of 2 MB: touching a block for the first time costs a fraction then. All pages of the block are asked for,
-// since the system cannot grow or move a mapping whose parts differ.
+// Asks for pages of 2 MB: touching a block for the first time costs a fraction then. All pages of the block are asked
+// for, since the system cannot grow or move a mapping whose parts differ.
 void UseLargePages(void* block) {
     constexpr uintptr_t kPage = 4096;
     const uintptr_t start = reinterpret_cast<uintptr_t>(block), first = start & ~(kPage - 1);
@@ -169,14 +169,18 @@ UHandle NewHandle(size_t size, const Placement& place, int flags) {
     return !(gMemorySettings.handleMode & kGuardCheck) || DSCheckHandleGuardBytes(h);
 }
 
-// The same, with a report of a handle that was one.
-bool FastCheckHandleInZone(UHandle h, uint8_t levelThatTestsMembership) {
-    if (IsValid(h, levelThatTestsMembership)) return true;
+// What there is to say of a handle that is not valid: whether it was one. Damage has been reported already.
+void ReportInvalid(UHandle h, uint8_t levelThatTestsMembership) {
     if (h && (IsMasterPointer(h) || gMemorySettings.checkLevel < levelThatTestsMembership) &&
         !HoldsData(LoadMaster(h))) {
         DbgMsg(kDPrintf) << "Deallocated or possibly invalid pointer passed to CheckHandleInZone: "
                          << reinterpret_cast<const void*>(LoadMaster(h));
     }
+}
+
+bool FastCheckHandleInZone(UHandle h, uint8_t levelThatTestsMembership) {
+    if (IsValid(h, levelThatTestsMembership)) return true;
+    ReportInvalid(h, levelThatTestsMembership);
     return false;
 }
 
@@ -260,7 +264,7 @@ MgErr ResizeData(UHandle h, size_t size, const Placement& place, int flags) {
 
 MgErr Resize(UHandle h, size_t size, const Placement& place, int flags, const char* function) {
     if (!IsValid(h, 1)) [[unlikely]] {
-        FastCheckHandleInZone(h, 1);
+        ReportInvalid(h, 1);
         DbgMsg(kDAbort) << "invalid handle " << static_cast<const void*>(h) << " passed to " << function;
         return Report(kErrBadZone, function);
     }
@@ -282,7 +286,7 @@ void FreeData(uint8_t* data, bool useCache) {
 MgErr Dispose(UHandle h, bool useCache, const char* function) {
     if (!h) return kErrNone;
     if (!IsValid(h, 2)) [[unlikely]] {
-        FastCheckHandleInZone(h, 2);
+        ReportInvalid(h, 2);
         return Report(kErrBadZone, function);
     }
     uint8_t* data = *h;
@@ -466,7 +470,7 @@ int64_t DSGetHandleSize(UHandle h) {
     if (IsValid(h, 2)) [[likely]]
         return static_cast<int64_t>(HeaderOf(*h)->size);
     if (h) {
-        FastCheckHandleInZone(h, 2);
+        ReportInvalid(h, 2);
         DbgMsg(kDAbort) << "invalid handle " << static_cast<const void*>(h) << " passed to DSGetHandleSize";
     }
     return 0;

@@ -82,7 +82,7 @@ int64_t gOccurrenceOrder;   // counts down
 occh* gFired[kGroups];      // heads are atomic: OccGroupHasWork looks without the lock
 ThTmoEvent gTimerEvent;
 ThThread gTimerThread;
-bool gStopTimer;  // atomic
+bool gStopTimer;  // atomic; set under gTimerOccMutex
 
 // Which group each thread services, and how a group learns that it has work.
 class ThreadGroupManager {
@@ -183,8 +183,10 @@ void FireOccurHdlrLocked(occh* handler, bool byTimeout) {
     handler->armed = false;
     handler->fired = true;
     gTimedHandlers.Remove(&handler->timeout);
-    if (byTimeout) handler->flags |= kTimedOut;
-    else handler->flags &= ~kTimedOut;
+    if (byTimeout)
+        handler->flags |= kTimedOut;
+    else
+        handler->flags &= ~kTimedOut;
     Fired::Push(&gFired[handler->group], handler);
     gGroups.Wake(handler->group);
 }
@@ -219,6 +221,7 @@ struct Call {
 // Raises and fires what is due, and sets the timer thread's next time.
 void OccTimerTick() {
     ThMutexScope timerLock(gTimerOccMutex);
+    if (__atomic_load_n(&gStopTimer, __ATOMIC_RELAXED)) return;  // the timer's last time is set
     const int64_t now = MonotonicMs();
     ThMutexScope lock(gOccMutex);
     while (DueEntry* first = gTimedOccurrences.First()) {
@@ -277,6 +280,7 @@ Armed ArmLocked(MagicCookie cookie, bool ignorePast, bool mayTimeOut, int32_t ti
     if (handler->seen != handler->occurrence->generation) {
         See(handler);
         handler->armed = false;
+        handler->flags &= ~kTimedOut;
         gTimedHandlers.Remove(&handler->timeout);
         return Armed::kRaised;
     }
@@ -596,8 +600,11 @@ class OccurrenceManager_Service final : public RefcountedServiceObject_T<Occurre
     // Also clears up after a failed start.
     MgErr Uninitialize() override {
         if (gTimerThread) {
-            __atomic_store_n(&gStopTimer, true, __ATOMIC_RELEASE);
-            ThTmoEventChangeTmo(gTimerEvent, (MilliSecs() + 1) | 1);
+            {
+                ThMutexScope lock(gTimerOccMutex);  // a tick on its way would set another time, and nobody would wake
+                __atomic_store_n(&gStopTimer, true, __ATOMIC_RELEASE);
+                ThTmoEventChangeTmo(gTimerEvent, (MilliSecs() + 1) | 1);
+            }
             ThThreadDestroy(gTimerThread);
             gTimerThread = nullptr;
         }

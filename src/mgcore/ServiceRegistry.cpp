@@ -41,8 +41,14 @@ MgErr RefcountedServiceObject::Acquire() {
 
 bool RefcountedServiceObject::ReleaseLast(MgErr* result) {
     if (std::atomic_ref(m_count).fetch_sub(1) != 1) return false;
-    *result = Uninitialize();
+    *result = m_result ? kErrNone : Uninitialize();  // what has not started has nothing to stop
     return true;
+}
+
+MgErr StartService(IServiceObject* service) {
+    const MgErr err = service->Acquire();
+    if (err) service->Release();
+    return err;
 }
 
 ServiceDependencyList::ServiceDependencyList() : m_services(new IServiceObject*[4]), m_capacity(4) {}

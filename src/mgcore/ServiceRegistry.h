@@ -16,13 +16,13 @@ class IServiceDependencyList;
 class IServiceObject {
 public:
     virtual MgErr Acquire() = 0;  // the first caller initialises; everybody gets the result
-    virtual MgErr Release() = 0;  // the last caller uninitialises and destroys
+    virtual MgErr Release() = 0;  // the last caller uninitialises, if the start was successful, and destroys
     virtual const char* GetName() const = 0;
     virtual void GetDependencies(IServiceDependencyList& list) = 0;
     virtual ~IServiceObject() = default;
 
 protected:
-    virtual MgErr Initialize() = 0;
+    virtual MgErr Initialize() = 0;  // clears up after itself when it fails
     virtual MgErr Uninitialize() = 0;
 };
 
@@ -68,6 +68,9 @@ public:
 private:
     static inline T* s_instance = nullptr;
 };
+
+// Acquires a service. One that fails to start is given back, so that it can be tried again.
+MgErr StartService(IServiceObject* service);
 
 class IServiceDependencyList {
 public:

@@ -109,7 +109,7 @@ protected:
         GetDataComponentWiring().mi_TypeDesc = GetTypeDescInterface();  // of what it needs, this much is there
         GetDataComponentWiring().mi_XMLData = GetXMLDataInterface();
         GetDataComponentWiring().mi_appserverExecInterface = GetAppServerExec();
-        if (const MgErr err = GetTypeManagerService()->Acquire()) return err;
+        if (const MgErr err = StartService(GetTypeManagerService())) return err;
         MgErr err = InitMDTClasses();
         if (!err) err = InitTDRTableLoader();
         if (!err) err = InitEventDataTDs();

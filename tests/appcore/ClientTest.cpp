@@ -58,3 +58,11 @@ TEST(ClientTest, RefusesWhatItDoesNotKnowAndLeavesNothingRunning) {
         EXPECT_EQ(nullptr, MGApp());
     }
 }
+
+TEST(ClientTest, StartsAfterAStartThatFailed) {
+    QXClientRef client = nullptr;
+    EXPECT_EQ(1, InitQXClient2(&client, kGenericClient, nullptr, ""));  // no path of a settings file
+    EXPECT_EQ(nullptr, MGApp());
+    ASSERT_EQ(0, InitQXClient(&client, kGenericClient, nullptr));
+    EXPECT_EQ(0, UninitQXClient(client));
+}

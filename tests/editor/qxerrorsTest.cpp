@@ -87,6 +87,13 @@ TEST_F(qxerrorsTest, TheUsersLanguageHidesTheOther) {
     EXPECT_EQ("English", language.Str());
 }
 
+TEST_F(qxerrorsTest, TheEnginesTextsAreEnglishWhereTheUsersLanguageHasNone) {
+    ApplicationLanguageCode = kLanguageGerman;
+    Put("English/Qarnix-errors.txt", "Engine", 7, "not found");
+    EXPECT_EQ("not found", Own(7));
+    EXPECT_EQ("not found", Any(7));
+}
+
 TEST_F(qxerrorsTest, ThereIsAlwaysSomeText) {
     Put("English/qarnix.err", "Engine", kQXE_Unspecified, std::string(300, 'x'));
     ShortText text("old");

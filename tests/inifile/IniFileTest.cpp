@@ -115,6 +115,14 @@ TEST_F(IniFileTest, AFileEditedByHandSurvivesARewrite) {
         Written());
 }
 
+TEST_F(IniFileTest, KeysOfNoSectionStayApartWhereverTheyStand) {
+    IniSetRaw(ini, "a", "x", "1", 0);
+    IniSetRaw(ini, "(null)", "x", "2", 0);
+    Read(Written());
+    EXPECT_EQ("1", Raw("a", "x"));
+    EXPECT_EQ("2", Raw("(null)", "x"));
+}
+
 TEST_F(IniFileTest, CommentsOfWhatIsRemovedMoveOn) {
     Read("; top\n[a]\n; of x\nx=1\n; of y\ny=1\n[b]\n\n\n; of z\nz=1\n\n\n");
     EXPECT_EQ(1, IniRemoveKey(ini, "a", "x"));

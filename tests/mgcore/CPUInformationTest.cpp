@@ -31,6 +31,14 @@ TEST(CPUInformationTest, DescribesTheMachineOnceTheLibraryIsLoaded) {
     MGSetAppPath(before.c_str());
 }
 
+TEST(CPUInformationTest, DevelopmentEnvironmentsHaveTheLibraryInTheirResources) {
+    MGSetApp(nullptr);
+    DebugCapture capture;
+    LoadCPUInfoLibrary();
+    const std::string folder = std::filesystem::read_symlink("/proc/self/exe").parent_path();
+    EXPECT_TRUE(capture.Has(kDAbort, "Unable to load libzdCPULib.so from " + folder + "/resource/libzdCPULib.so"));
+}
+
 TEST(CPUInformationTest, NamesWhatItKnows) {
     EXPECT_STREQ("PIC", GetCPUArchName(10));
     EXPECT_STREQ("<unknown value>", GetCPUArchName(11));

@@ -113,6 +113,23 @@ TEST_F(ConfigCoreTypesTest, PathsAndTheirLists) {
     EXPECT_EQ("\"/x:/a:/b\"", Again("PRfL", "/a:/b", &paths));
 }
 
+TEST_F(ConfigCoreTypesTest, PathsInListsMayHoldColonsAndBackslashes) {
+    const std::list<PathRef> paths = {PathRef("/10:30/a", PathRefFormatUnix()), PathRef("/b\\", PathRefFormatUnix()),
+                                      PathRef("/c\\:d\\e", PathRefFormatUnix())};
+    std::string text;
+    ASSERT_EQ(0, Config().FormatValue(FourCC("PRfL"), &paths, &text));
+    std::list<PathRef> read;
+    ASSERT_EQ(0, Config().ParseValue(FourCC("PRfL"), text, &read)) << text;
+    ASSERT_EQ(3u, read.size()) << text;
+    for (auto path = paths.begin(), again = read.cbegin(); path != paths.end(); ++path, ++again)
+        EXPECT_EQ(path->ToString(), again->ToString()) << text;
+
+    AutoDSHandle<PathListHandle> list(reinterpret_cast<PathListHandle>(DSNewHClr(8)));
+    EXPECT_EQ(text, Again("PLst", text, list.Get()));
+    EXPECT_EQ(3, (*list)->cnt);
+    Again("PLst", "", list.Get());
+}
+
 TEST_F(ConfigCoreTypesTest, TheFirstRegistrationOfATypeStays) {
     const auto refuse = [](const std::string&, void*) -> MgErr { return 99; };
     EXPECT_EQ(kErrGeneric, CfgRegisterType(FourCC("Bool"), refuse, nullptr));

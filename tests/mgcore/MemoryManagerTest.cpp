@@ -235,11 +235,11 @@ void InOtherSettings(const char* variable, const char* value, void (*run)()) {
 TEST(MemoryGuardsTest, FindDamageWhenABlockIsUsed) {
     InOtherSettings("QXGuardBytes", "check", [] {
         DebugCapture capture;
-        const auto said = [&](const char* text) {
-            bool found = false;
-            for (const auto& message : capture.Messages()) found |= message.text.find(text) != std::string::npos;
+        const auto said = [&](const char* text) {  // once
+            int found = 0;
+            for (const auto& message : capture.Messages()) found += message.text.find(text) != std::string::npos;
             capture.Messages().clear();
-            return found;
+            return found == 1;
         };
         UHandle h = DSNewHandle(100);
         EXPECT_EQ(0, DSCheckHandle(h));
@@ -261,12 +261,35 @@ TEST(MemoryGuardsTest, FindDamageWhenABlockIsUsed) {
         UPtr p = DSNewPtr(7);
         p[7] = 0;
         EXPECT_EQ(3, DSCheckPtr(p));
-        EXPECT_EQ(3, DSDisposePtr(p));
         EXPECT_TRUE(said("(pointer block of 7 bytes)"));
+        EXPECT_EQ(3, DSDisposePtr(p));
         auto* tracked = static_cast<uint8_t*>(TrackedMalloc(9));
         tracked[9] = 0;
         TrackedFree(tracked);
         EXPECT_TRUE(said("(pointer block of 9 bytes)"));
+    });
+}
+
+TEST(MemoryGuardsTest, DamagedChainsAreReportedWithoutTheLock) {
+    InOtherSettings("QXHandleCheck", "all", [] {
+        alarm(20);  // a report under the lock would never end
+        static std::vector<UHandle> all(10000);
+        const auto makeAll = [] {
+            for (UHandle& h : all) h = DSNewHandle(1);
+        };
+        makeAll();
+        for (UHandle h : all) DSDisposeHandle(h);
+        for (UHandle h : all)  // the last one of each chain goes on to itself
+            if (reinterpret_cast<uintptr_t>(*h) == 1) *h = reinterpret_cast<UPtr>(reinterpret_cast<uintptr_t>(h) | 1);
+        static int reports;
+        SetDebugOutputProc([](const char*, int32_t, int32_t, uint32_t, const char* text, void*) {
+            if (std::strcmp(text, "freemaster chain isn't NULL terminated!") || reports++) return;
+            SetMemoryChecking(false);
+            for (int i = 0; i < 6000; i++) DSNewHandle(1);  // more than the thread has free
+        });
+        SetMemoryChecking(true);
+        EXPECT_EQ(0, DSHeapCheck(0));
+        EXPECT_EQ(1, reports);
     });
 }
 

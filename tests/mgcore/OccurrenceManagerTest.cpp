@@ -205,6 +205,18 @@ TEST_F(OccurrenceThreadTest, GroupsLearnOfTheirWork) {
     EXPECT_EQ(1, OccSetThreadGroupWakeProc(4096, nullptr, nullptr));
 }
 
+TEST_F(OccurrenceThreadTest, StopsWhileRaisesAreDue) {
+    for (int i = 0; i < 200; i++) {
+        OccurAtTime(occ, MilliSecs() + 1);
+        ThSleepUntil(MilliSecs() + 1, MilliSecs());
+        for (const int64_t start = __builtin_ia32_rdtsc(); int64_t(__builtin_ia32_rdtsc()) - start < i % 50 * 2000;) {
+        }
+        GetOccurrenceManagerService()->Release();
+        ASSERT_EQ(0, GetOccurrenceManagerService()->Acquire());
+        occ = AllocOccur();
+    }
+}
+
 TEST(DueHeapTest, GivesTheNextWhateverLeaves) {
     std::vector<DueEntry> entries(500);
     std::multimap<std::pair<int64_t, int64_t>, DueEntry*> expected;

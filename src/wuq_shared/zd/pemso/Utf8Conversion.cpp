@@ -116,9 +116,10 @@ void CheckDestination(const T* out, const T* outEnd) {
 }  // namespace
 
 int32_t DecodeUtf8Char(wchar_t* codePoint, const char* text) {
-    // A terminator is no continuation byte, so that nothing beyond it is read.
+    // A terminator is no continuation byte, so that nothing beyond it is read, nor beyond the sequence.
+    const int32_t longest = LengthFromLead(static_cast<uint8_t>(*text));
     int32_t length = 1;
-    while (length < 6 && (text[length] & 0xC0) == 0x80) length++;
+    while (length < longest && (text[length] & 0xC0) == 0x80) length++;
     uint32_t value;
     length = Decode(text, text + length, &value);
     if (!length) ThrowInvalidSequence();

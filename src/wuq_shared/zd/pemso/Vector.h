@@ -12,7 +12,7 @@ template <class T>
 class Vector {
 public:
     Vector() = default;
-    Vector(const Vector& other) { AppendRange(other.begin(), other.end()); }
+    Vector(const Vector& other) : Vector() { AppendRange(other.begin(), other.end()); }
     Vector(Vector&& other) noexcept { Swap(other); }
     Vector& operator=(Vector other) noexcept {
         Swap(other);

@@ -41,7 +41,8 @@ TEST(Utf8ConversionTest, ConvertsEverySequenceFormBothWays) {
         EXPECT_EQ(wide, Decoded(run + c.bytes + run)) << std::hex << c.value;
         EXPECT_EQ(run + c.bytes + run, Encoded(wide)) << std::hex << c.value;
         wchar_t value;
-        EXPECT_EQ(static_cast<int32_t>(c.bytes.size()), DecodeUtf8Char(&value, c.bytes.c_str()));
+        const std::vector<char> whole(c.bytes.begin(), c.bytes.end());  // nothing behind the sequence is read
+        EXPECT_EQ(static_cast<int32_t>(whole.size()), DecodeUtf8Char(&value, whole.data()));
         EXPECT_EQ(c.value, static_cast<uint32_t>(value));
     }
     EXPECT_EQ("a?b", Encoded({'a', static_cast<wchar_t>(0x80000000), 'b'}));
