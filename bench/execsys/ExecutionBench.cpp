@@ -5,38 +5,15 @@
 #include <thread>
 #include <vector>
 
-#include "../../tests/TestApp.h"
 #include "Bench.h"
+#include "ExecServices.h"
 #include "execsys/Clumps.h"
-#include "execsys/ExecSystem.h"
-#include "mgcore/OccurrenceManager.h"
-#include "mgcore/ServiceRegistry.h"
-#include "mgcore/ThThread.h"
-#include "sync/SyncObjects.h"
 #include "tdcore/SharedTDs.h"
 #include "typedesc/DSTM.h"
 
 namespace {
 
 constexpr int32_t kPrograms = 64, kTurns = 2000;
-
-struct Services {
-    Services() {
-        GetThThreadService()->Acquire();
-        ThRegisterStartUpThread();
-        GetOccurrenceManagerService()->Acquire();
-        GetQueuesAndNotifiersService()->Acquire();
-        InitExecSystem();
-        StartThreadsFor(1, 1);
-    }
-    ~Services() {
-        FinishExec();
-        GetQueuesAndNotifiersService()->Release();
-        GetOccurrenceManagerService()->Release();
-        GetThThreadService()->Release();
-    }
-    TestApp app;
-};
 
 std::atomic<int32_t> gLeft;
 
@@ -94,7 +71,7 @@ int64_t Yield(DSHeader*, QE*, int64_t state) {
 }  // namespace
 
 BENCH(ClumpsTakeTurns, "64 programs that give control back 2000 times each, on the threads of one run queue") {
-    const Services services;
+    const ExecServices services;
     CProcs code = {{}, {Yield}};
     std::vector<DSHeader> headers(kPrograms);
     for (DSHeader& header : headers) {
@@ -126,7 +103,7 @@ BENCH(ClumpsTakeTurns, "64 programs that give control back 2000 times each, on t
 
 BENCH(QueueOfDoubles, "a million numbers in and out of a queue") {
     constexpr int32_t kNumbers = 1000000;
-    const Services services;
+    const ExecServices services;
     DSTM types;
     uint32_t type = 0, refnum = 0;
     types.AddTD(GetFloat64TDR(), 0, &type);

@@ -6,8 +6,8 @@
 
 /* types and type tell what the refnum is. 3001; 1 for what is no refnum, 0 for one of another class. */
 QX_EXPORT MgErr AutoOpen(const DSTM* types, uint32_t type, void* refnum, uint32_t classWord, uint32_t flag);
-/* A refnum or a one-dimensional array of them. 1045 for one that was never open, else 3001; 1043 for one of another class
- * and 0 for what is no refnum. */
+/* A refnum or a one-dimensional array of them. 1045 for one that was never open, else 3001; 1043 for one of another
+ * class and 0 for what is no refnum. */
 QX_EXPORT MgErr AutoClose(const DSTM* types, uint32_t type, const void* refnum);
 
 /* These ignore what they are given. */

@@ -45,6 +45,11 @@ QX_EXPORT DSHeader* RemQEVIEntry(QE* element, VIEntry* entry);
  * now; 1 what the settings say; 2 changes the settings, for the next start. */
 QX_EXPORT MgErr ConfigExec(UHandle* array, int32_t operation);
 
+/* An execution system with a thread of its own, for programs that must keep their time. The answer is the index of its
+ * run queue, or -1 when there are too many. 1: there is none with the index. */
+QX_EXPORT int32_t StartNewExtraESystem(void);
+QX_EXPORT MgErr StopExtraESystem(int32_t index);
+
 /* As the functions without ForExec, for an element that waits. */
 QX_EXPORT MgErr OnOccurrenceWithTimeoutForExec(MagicCookie handler, int32_t ignorePast, int32_t timeoutMs, QE* element);
 QX_EXPORT MgErr OnOccurrenceAndOccurAtTimeForExec(MagicCookie handler, int32_t ignorePast, MagicCookie occurrence,

@@ -35,7 +35,16 @@ public:
     }
 
     MgErr SetData(const uint8_t* bytes, uint64_t length) override { return Splice(0, Count(), bytes, bytes ? length : 0); }
-    MgErr Append(const uint8_t* bytes, uint64_t length) override { return Splice(Count(), 0, bytes, bytes ? length : 0); }
+    MgErr Append(const uint8_t* bytes, uint64_t length) override {
+        const uint64_t count = Count(), capacity = Capacity();
+        const uint64_t room = capacity < kMostBytes ? capacity : kMostBytes;
+        if (!bytes || length > room || count > room - length) return Splice(count, 0, bytes, bytes ? length : 0);
+        if (!length) return kErrNone;
+        LStr* text = *Text();  // there is room, so that nothing moves
+        std::memmove(text->str + count, bytes, length);
+        text->cnt = static_cast<int32_t>(count + length);
+        return kErrNone;
+    }
     MgErr Insert(uint64_t offset, const uint8_t* bytes, uint64_t length) override {
         return bytes && length && offset <= Count() ? Splice(offset, 0, bytes, length) : MgErr{kErrBadArg};
     }

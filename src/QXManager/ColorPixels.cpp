@@ -107,14 +107,17 @@ MgErr DSetAppColors(UHandle systemColors, UHandle palette, UHandle priorityColor
 }
 
 unsigned long DColorToXColor(uint32_t color) {
+    if (gPort.image && gPort.kind == kPixmapImage && gPort.depth == 1) return DColorToMIndex(color, 1);
+    return DColorToPixel(color, gPort.image ? gPort.depth : gDisplayColors.depth);
+}
+unsigned long DColorToPixel(uint32_t color, int32_t depth) {
     DResolveColor(&color);
     if (color >> 24) {
         DbgMsg(kDWarn) << "symbolic  field set in resolved DColor " << DbgFmtNum("0x%08x", color);
         color = kBadColor;
     }
-    const int32_t depth = gPort.image ? gPort.depth : gDisplayColors.depth;
     const uint32_t red = color >> 16, green = color >> 8 & 0xFF, blue = color & 0xFF;
-    if (depth == 15) {
+    if (depth == 15 && gVisualFormat.depth <= 16) {
         const uint32_t values[] = {red, green, blue};
         uint32_t pixel = 0;
         for (int i = 0; i < 3; i++) {
@@ -128,4 +131,23 @@ unsigned long DColorToXColor(uint32_t color) {
     if (index < uint32_t(gPaletteSize)) return gPixelTable[index];
     DbgMsg(kDWarn) << "(" << index << ") **** Weird index in DColorToXColor ";
     return gPixelTable[0];
+}
+
+uint32_t DPixelToColor(unsigned long pixel, int32_t depth) {
+    const uint32_t value = static_cast<uint32_t>(pixel) & kWhite;
+    if (depth > 16) return gVisualFormat.redLow ? (value & 0xFF) << 16 | (value & 0xFF00) | value >> 16 : value;
+    if (depth > 8) {
+        uint32_t color = 0;
+        for (const auto& channel : gVisualFormat.channels) {
+            const int32_t bits = 8 - channel.lost;
+            const uint32_t level = value >> (channel.shift & 31) & ((1u << bits) - 1);
+            const uint32_t top = level << channel.lost;
+            color = color << 8 | top | top >> bits;  // the high bits fill the lost ones, so that white stays white
+        }
+        return color;
+    }
+    const unsigned long* found = std::find(gPixelTable, gPixelTable + gPaletteSize, pixel);
+    return found == gPixelTable + gPaletteSize
+               ? 0
+               : DIndexToColor(static_cast<int32_t>(found - gPixelTable), gDisplayColors.depth) & kWhite;
 }

@@ -6,6 +6,7 @@
 
 #include <algorithm>
 #include <cstring>
+#include <iterator>
 
 #include "mgcore/DebugStream.h"
 #include "mgcore/MemoryManager.h"
@@ -97,6 +98,37 @@ int32_t Distance(uint32_t a, uint32_t b) {
     return (x.r - y.r) * (x.r - y.r) + (x.g - y.g) * (x.g - y.g) + (x.b - y.b) * (x.b - y.b);
 }
 
+// The menu's colours until start-up has loaded others, and those that icons are stored in. With 8 bits: the large cube
+// from white down, without its black, then ten levels each of red, green, blue and gray, and black.
+constexpr uint32_t kStandardColors4[] = {
+    0xFFFFFF, 0xFFFF00, 0xFF6600, 0xDD0000, 0xFF0099, 0x330099, 0x0000CC, 0x0099FF,
+    0x00AA00, 0x006600, 0x663300, 0x996633, 0xBBBBBB, 0x888888, 0x444444, 0x000000,
+};
+constexpr uint8_t kRampLevels[] = {0xEE, 0xDD, 0xBB, 0xAA, 0x88, 0x77, 0x55, 0x44, 0x22, 0x11};
+constexpr int32_t kRamps = 215, kStandardBlack = 255;
+constexpr uint8_t kStandardGrays[] = {253, 252, 250, 247, 245};  // nearest to those between the cube's
+
+uint32_t StandardColor(int32_t menuIndex, int32_t depth) {
+    if (depth == 4) return kStandardColors4[menuIndex & 15];
+    if (menuIndex < 0 || menuIndex >= kStandardBlack) return 0;
+    if (menuIndex < kRamps)
+        return Color(255 - menuIndex / 36 * 51, 255 - menuIndex / 6 % 6 * 51, 255 - menuIndex % 6 * 51);
+    const int32_t ramp = (menuIndex - kRamps) / 10, level = kRampLevels[(menuIndex - kRamps) % 10];
+    return ramp == 3 ? Color(level, level, level) : uint32_t(level) << (16 - 8 * ramp);
+}
+uint32_t StandardMenuIndex(uint32_t color, int32_t depth) {
+    color = Resolved(color);
+    if (depth != 4) {
+        const int32_t index = kLargeCube.WithGrays(Channels(color));
+        if (index >= kLargeCube.Size()) return kStandardGrays[index - kLargeCube.Size()];
+        return static_cast<uint32_t>(index ? kRamps - index : kStandardBlack);
+    }
+    const auto* nearest =
+        std::min_element(std::begin(kStandardColors4), std::end(kStandardColors4),
+                         [=](uint32_t a, uint32_t b) { return Distance(a, color) < Distance(b, color); });
+    return static_cast<uint32_t>(nearest - kStandardColors4);
+}
+
 float HLSValue(float m1, float m2, float hue) {
     if (hue > 360) hue -= 360;
     if (hue < 0) hue += 360;
@@ -150,10 +182,15 @@ uint32_t DIndexToColor(int32_t index, int32_t depth) {
 
 uint32_t MIndexToDColor(int32_t menuIndex, int32_t depth) {
     if (depth < 4) return menuIndex ? 0 : kWhite;
-    return Entry<uint32_t>(MenuColors(depth).colors, menuIndex);
+    const UHandle colors = MenuColors(depth).colors;
+    return colors ? Entry<uint32_t>(colors, menuIndex) : StandardColor(menuIndex, depth);
 }
 uint32_t DColorToMIndex(uint32_t color, int32_t depth) {
-    if (depth >= 4) return Entry<uint8_t>(MenuColors(depth).menuIndexes, DColorToIndex(color, depth, nullptr));
+    if (depth >= 4) {
+        const UHandle indexes = MenuColors(depth).menuIndexes;
+        return indexes ? Entry<uint8_t>(indexes, DColorToIndex(color, depth, nullptr))
+                       : StandardMenuIndex(color, depth);
+    }
     const Channels c(Resolved(color));
     return c.r / 4 + c.r / 8 + c.g / 2 + c.b / 8 < 127;
 }

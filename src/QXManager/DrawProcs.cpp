@@ -17,6 +17,9 @@ class NoDrawProcs final : public DrawProcs {
     }
     QX_DRAW_CALLS(CALL)
 #undef CALL
+    void DDrawImage(int32_t, const Rect*, const Rect*, uint64_t, uint64_t, int32_t) override {
+        Refuse();
+    }
     int32_t DGetDepth() override {
         return 0;
     }

@@ -59,6 +59,8 @@ public:
     }
     QX_PRINT_CALLS(CALL)
 #undef CALL
+    virtual void DDrawImage(int32_t image, const Rect* source, const Rect* destination, uint64_t colors,
+                            uint64_t bwColors, int32_t mask) = 0;  // for IDraw
     virtual int32_t DGetDepth() = 0;
     virtual int32_t DIsBW() = 0;
     virtual int32_t DDrawsPixels() = 0;

@@ -4,11 +4,24 @@
 #include "QXManager/Rectangles.h"
 #include "qxrt/Drawing.h"
 
-enum ImageKind : int32_t {  // those that drawing tells apart
+enum ImageKind : int32_t {
+    kNoImage = 0,
+    kIcon1 = 1,  // of as many bits; 32 by 32 pixels, as the next
+    kIcon4 = 2,
+    kIcon8 = 3,
+    kIconMask = 4,
+    kIconFamily = 5,  // up to three icons and their mask
     kPixmapImage = 6,
-    kPictureImage = 9,
+    kSubImage = 7,
+    kOldPicture = 8,    // nothing makes these
+    kPictureImage = 9,  // recorded drawing
+    kProcImage = 10,    // a procedure draws it
+    kCursorImage = 11,
     kWindowImage = 13,
     kPrintPageImage = 14,
+    kMetafile = 16,  // nothing makes these either
+    kPNGImage = 17,  // in files only
+    kAnimatedImage = 18,
 };
 
 struct DrawPort {

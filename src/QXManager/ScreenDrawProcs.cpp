@@ -6,6 +6,7 @@
 #include <vector>
 
 #include "QXManager/DrawProcs.h"
+#include "QXManager/Images.h"
 #include "QXManager/Pens.h"
 #include "QXManager/qxpict.h"
 #include "mgcore/DebugStream.h"
@@ -201,6 +202,10 @@ private:
 
 class ScreenDrawProcs final : public DrawProcs {
 public:
+    void DDrawImage(int32_t image, const Rect* source, const Rect* destination, uint64_t colors, uint64_t bwColors,
+                    int32_t mask) override {
+        IScreenDrawImage(image, source, destination, colors, bwColors, mask);
+    }
     int32_t DGetDepth() override { return HasImage() ? gPort.depth : 0; }
     int32_t DIsBW() override { return gPort.mono; }
     int32_t DDrawsPixels() override {

@@ -189,18 +189,33 @@ MgErr TLSConf_AddPrivateKeyFromMemory(TLSConf* conf, const LStrHandle* key, cons
     return kErrNone;
 }
 
+struct KeyPassword {
+    const LStrHandle* text;
+    bool wasAsked;  // the key is encrypted
+};
+static int GiveKeyPassword(char* buffer, int size, int writing, void* password) {
+    auto* const key = static_cast<KeyPassword*>(password);
+    key->wasAsked = true;
+    return TLSPasswordCallback(buffer, size, writing, const_cast<LStrHandle*>(key->text));
+}
+
 MgErr TLSReadPrivateKeyFile(Path path, int32_t format, const LStrHandle* password, LStrHandle* out) {
+    constexpr MgErr kWrongPassword = -715059;
     Owned<bio_st> file;
     if (const MgErr err = OpenFile(path, &file)) return err;
     if (format != kTLSFormatPEM && format != kTLSFormatDER) return kErrBadArg;
     const QXSSLAPI& api = *TLSApi();
-    void* const secret = const_cast<LStrHandle*>(password);
+    KeyPassword secret = {password, false};
     const bool hasPassword = !IsEmpty(password);
     const Owned<evp_pkey_st> key(
-        format == kTLSFormatPEM ? api.PEM_read_bio_PrivateKey(file.get(), nullptr, TLSPasswordCallback, secret)
-        : hasPassword           ? api.d2i_PKCS8PrivateKey_bio(file.get(), nullptr, TLSPasswordCallback, secret)
+        format == kTLSFormatPEM ? api.PEM_read_bio_PrivateKey(file.get(), nullptr, GiveKeyPassword, &secret)
+        : hasPassword           ? api.d2i_PKCS8PrivateKey_bio(file.get(), nullptr, GiveKeyPassword, &secret)
                                 : api.d2i_PrivateKey_bio(file.get(), nullptr));
-    if (!key) return Failure(kErrPastEnd);
+    if (!key) {
+        const MgErr err = Failure(kErrPastEnd);
+        // One of 256 wrong passwords makes bytes that look whole until they are read.
+        return secret.wasAsked && hasPassword ? kWrongPassword : err;
+    }
     return out ? ToDER(api.i2d_PrivateKey, key.get(), out, kErrPastEnd) : MgErr{kErrNone};
 }
 

@@ -117,6 +117,7 @@ DSHeader* ClonePool::TakeFreeLocked() {
 }
 
 DSHeader* ClonePool::Claim(QE* caller) {
+    if (DSHeader* const clone = m_last.exchange(nullptr)) return clone;
     {
         const ThMutexScope lock(m_mutex);
         if (DSHeader* const clone = TakeFreeLocked()) return clone;
@@ -127,17 +128,32 @@ DSHeader* ClonePool::Claim(QE* caller) {
         if (DSHeader* const clone = TakeFreeLocked()) return clone;
         if (!m_isRefilling) m_isRefilling = !PostUserProcEvent(Refill, reinterpret_cast<uintptr_t>(this), 0, 0, 0);
         waits = m_isRefilling;
-        if (waits) m_waiting.push_back(caller);
+        if (waits) {
+            m_waiting.push_back(caller);
+            m_waits = true;
+            // Who gave one back without the lock meanwhile may not have seen that it waits.
+            if (DSHeader* const clone = m_last.exchange(nullptr)) {
+                m_waiting.pop_back();
+                m_waits = !m_waiting.empty();
+                return clone;
+            }
+        }
     }
     if (!waits) ReportNoClone(caller);
     return nullptr;
 }
 
 void ClonePool::Release(DSHeader* clone) {
+    DSHeader* none = nullptr;
+    if (!m_waits && m_last.compare_exchange_strong(none, clone)) {
+        clone = m_waits ? m_last.exchange(nullptr) : nullptr;
+        if (!clone) return;
+    }
     const ThMutexScope lock(m_mutex);
     while (!m_waiting.empty()) {
         QE* const next = m_waiting.front();
         m_waiting.erase(m_waiting.begin());
+        m_waits = !m_waiting.empty();
         if (EnterWaited(clone, next)) return;
     }
     m_free.push_back(clone);
@@ -154,6 +170,7 @@ bool ClonePool::EndWait(QE* caller) {
     {
         const ThMutexScope lock(m_mutex);
         if (!std::erase(m_waiting, caller)) return false;
+        m_waits = !m_waiting.empty();
     }
     GoOn(caller);
     return true;
@@ -175,6 +192,7 @@ void ClonePool::Refill(uint64_t argument, uint64_t, uint64_t, uint64_t) {
         {
             const ThMutexScope lock(pool->m_mutex);
             failed.swap(pool->m_waiting);
+            pool->m_waits = false;
             pool->m_isRefilling = false;
         }
         for (QE* const caller : failed) pool->ReportNoClone(caller);

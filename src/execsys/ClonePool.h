@@ -47,7 +47,9 @@ private:
     DataSpace* const m_master;
     std::vector<std::unique_ptr<ProgramClone>> m_clones;
     std::vector<DataSpace*> m_spaces;
-    ThMutex m_mutex = nullptr;  // guards what follows; a run queue's comes after it
+    std::atomic<DSHeader*> m_last{nullptr};  // given back last, for the next who comes
+    std::atomic<bool> m_waits{false};        // whether somebody does
+    ThMutex m_mutex = nullptr;               // guards what follows; a run queue's comes after it
     std::vector<DSHeader*> m_free;
     std::vector<QE*> m_waiting;  // in the order of their calls
     bool m_isRefilling = false;

@@ -8,6 +8,7 @@
 #include "execsys/CodeProcs.h"
 #include "execsys/DataSpace.h"
 #include "execsys/ExecSystem.h"
+#include "execsys/ExtraSystems.h"
 #include "execsys/Parameters.h"
 #include "execsys/Resets.h"
 #include "mgcore/ConfigManager.h"
@@ -66,7 +67,7 @@ void RecordCallOptions(DSHeader* header, const QE* caller) {
 // callers.
 RunQ* QueueFor(const DSHeader& header, const EContext& context) {
     if (header.execSystem >= 0) return RunQFromIndex(header.dsExecSystemIndex);
-    if (header.priority >= kSubroutinePriority) return context.queue;
+    if (header.priority >= kSubroutinePriority || context.execSystem == kExtraSystem) return context.queue;
     return RunQFromIndex(RunQIndexFor(header.priority, context.execSystem));
 }
 // Null: on the caller's thread.
@@ -98,7 +99,7 @@ DSHeader* RunCall(DSHeader* header, QE* caller) {
 }
 
 void Admit(DSHeader* header, const QE* caller) {
-    header->isBusy = 1;
+    header->isBusy.store(1, std::memory_order_relaxed);
     header->callCount++;
     RecordCallOptions(header, caller);
 }
@@ -115,22 +116,51 @@ QE* Continue(QE* caller, EContext* context) {
     return caller;
 }
 
-// Nobody holds a clone any more.
-void Leave(DSHeader* clone) {
-    clone->isBusy = 0;
-    clone->callCount++;
-    clone->entryQE.callState = kNotCalling;
-    clone->entryQE.runQueue = nullptr;
-    clone->caller = nullptr;
+void CountWaiting(DSHeader* header) {
+    header->waitingCount = header->waitingCallers->Count();
+}
+
+// Nobody holds it any more. Only who holds a data space, or its mutex, changes these values.
+void Leave(DSHeader* header) {
+    constexpr auto relaxed = std::memory_order_relaxed;
+    header->isBusy.store(0, relaxed);
+    header->callCount.store(header->callCount.load(relaxed) + 1, relaxed);
+    header->entryQE.callState.store(kNotCalling, relaxed);
+    header->entryQE.runQueue = nullptr;
+    header->caller = nullptr;
 }
 
 // The next caller that has not been aborted. Those that were go back to where they called.
 QE* NextWaitingCaller(DSHeader* header) {
-    while (QE* const element = header->waitingCallers->DeqUnprotected()) {
-        if (!element->rAction) return element;
-        GoOn(element);
+    QE* element;
+    while ((element = header->waitingCallers->DeqUnprotected()) && element->rAction) GoOn(element);
+    CountWaiting(header);
+    return element;
+}
+
+// When somebody waits for a data space that nobody holds any more.
+void LetNextIn(DSHeader* header) {
+    const ThMutexScope entry(header->entryMutex);
+    const ThMutexScope queue(header->queueMutex);
+    QE* holder = nullptr;  // a new caller may be faster, and lets the next one in when it leaves
+    if (!header->caller.compare_exchange_strong(holder, &header->topQE)) return;
+    QE* const next = NextWaitingCaller(header);
+    header->caller = next;
+    if (!next) return;
+    Admit(header, next);
+    header->entryQE.callState = kEntryRunning;
+    QueueEntry(header, QueueFor(*header, *next->returnContext));
+}
+
+// Without a lock, when nobody waits and nothing is being aborted.
+bool LeaveQuickly(DSHeader* callee, EContext* context) {
+    {
+        const LocklessScope scope(context);
+        if (!scope.isOpen || callee->entryQE.rAction || callee->waitingCount) return false;
+        Leave(callee);
     }
-    return nullptr;
+    if (callee->waitingCount) LetNextIn(callee);
+    return true;
 }
 
 // The aborted call has come to its end. Under the entry's mutex.
@@ -244,7 +274,11 @@ DSHeader* EnterDS(DSHeader* callee, QE* caller) {
         }
         if (!claim()) {
             callee->waitingCallers->EnQUnprotected(caller);
-            return nullptr;
+            CountWaiting(callee);
+            // Who has left without a lock meanwhile may not have seen that it waits.
+            if (callee->caller || !claim()) return nullptr;
+            callee->waitingCallers->RemQUnprotected(caller);
+            CountWaiting(callee);
         }
     }
     return RunCall(callee, caller);
@@ -271,6 +305,15 @@ int64_t ReleaseDS(DSHeader* callee) {
     if (callee->entryTag != DSHeader::kEntryTag) {
         DbgMsg(kDWarn) << "NULL or bad VIEntry pointer in ReleaseDS";
         return kCallerIsQueued;
+    }
+    if (QE* const caller = callee->caller) {
+        EContext* const context = callee->entryQE.context;
+        const bool staysHere = GoesOnHere(*callee, *caller, *context);
+        if (LeaveQuickly(callee, context)) {
+            if (staysHere) return reinterpret_cast<intptr_t>(Continue(caller, context));
+            GoOn(caller);
+            return kCallerIsQueued;
+        }
     }
     QE *goesOn = nullptr, *caller;
     {
@@ -335,7 +378,7 @@ int64_t ReleaseReentrantDS(DSHeader* callee, int32_t locks) {
 static void PointToClone(CallSite* site, DSHeader* clone) {
     constexpr uint32_t kIsCallees = 0x10000000;
     auto* const table = reinterpret_cast<ParamTable*>(site);
-    if (!site || table->tag != ParamTable::kTag) return;
+    if (!site || table->tag != ParamTable::kTag || site->cloneLink == clone) return;
     const void* const before = site->cloneLink ? site->cloneLink : clone->parallelOwner->Header();
     for (int32_t i = 0; i < table->count; i++) {
         ParamTable::Entry& entry = table->Entries()[i];

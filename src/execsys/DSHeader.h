@@ -7,6 +7,7 @@
 
 class ClonePool;
 class DataSpace;
+class ProxyCaller;
 class DSTM;
 class ExecQ;
 class VirtualInstrument;
@@ -68,7 +69,8 @@ struct DSHeader {
     int8_t execSystem;                       // -1: that of the caller
     uint8_t panelWasShown;                   // for the current call
     std::atomic<int32_t> dsExecSystemIndex;  // 80: the run queue of its priority and execution system
-    uint32_t reserved84[3];
+    std::atomic<uint32_t> waitingCount;      // 84: of the callers; changed under the queueMutex
+    uint32_t reserved88[2];
     ThMutex entryMutex;  // 96
     ThMutex queueMutex;  // may be null; taken after the other
     ExecQ* waitingCallers;
@@ -81,7 +83,7 @@ struct DSHeader {
     uint32_t reserved348;
     ParamTable* paramTable;  // its own; null when it was not compiled for calls
     uint64_t reserved360[2];
-    void* proxyCaller;  // 376
+    ProxyCaller* proxyCaller;  // 376: whose data space this is
     DataSpace* calleeOfProxy;
     uint32_t reserved392[7];
     uint32_t infoWord3;  // 420

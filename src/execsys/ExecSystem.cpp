@@ -1,4 +1,4 @@
-#include "execsys/ExecSystem.h"
+#include "execsys/ExecSystemPriv.h"
 
 #include <sched.h>
 
@@ -11,6 +11,7 @@
 #include "execsys/DSHeader.h"
 #include "execsys/ElementRunner.h"
 #include "execsys/ExecInterfaces.h"
+#include "execsys/ExtraSystems.h"
 #include "mgcore/ConfigManager.h"
 #include "mgcore/DebugStream.h"
 #include "mgcore/MemoryManager.h"
@@ -94,49 +95,11 @@ int32_t ResolveAlias(int32_t index, const int32_t* counts) {
 void WakeMainLoop() {
     if (IQXManagerMinimal* manager = GetManagerInterface()) ThEventSignal(manager->BackgroundTaskEvent());
 }
-// A handler of the queue's threads has fired. Any of them may run it.
-void GroupWakeProc(void* queue, uint32_t) {
-    auto* runQ = static_cast<RunQ*>(queue);
-    if (void (*const hook)() = runQ->wakeHook) hook();
-    WakeIdleContexts(runQ, false, nullptr);
-}
-
-void DeleteContext(EContext* context) {
-    if (context && context->wakeEvent) ThEventDestroy(context->wakeEvent);
-    if (context) std::free(context->l1Block);  // of the user interface's thread
-    delete context;
-}
-
-// Up to so many, within its capacity.
-MgErr AddEContexts(RunQ* queue, int32_t count) {
-    count = std::min(count, queue->capacity);
-    for (int32_t i = queue->Contexts(); i < count; i++) {
-        auto* context = new (std::nothrow) EContext;
-        if (!context || ThEventCreate(&context->wakeEvent, "execWake", 0)) {
-            DeleteContext(context);
-            return kErrNoMemory;
-        }
-        context->queue = queue;
-        context->queueIndex = queue->index;
-        context->execSystem = SystemOf(static_cast<int32_t>(queue->index));
-        context->priority = kRows[queue->index].priority;
-        queue->contexts[static_cast<size_t>(i)].store(context, std::memory_order_release);
-        queue->nContexts.store(i + 1, std::memory_order_release);
-    }
-    return kErrNone;
-}
-
 MgErr CreateRunQueue(int32_t index, int32_t count) {
-    std::unique_ptr<RunQ> queue(new (std::nothrow) RunQ);
-    if (!queue) return kErrNoMemory;
-    queue->index = static_cast<uint32_t>(index);
-    queue->capacity = index ? std::max(gExec->growCapacity, count) : count;
-    queue->contexts.reset(new (std::nothrow) std::atomic<EContext*>[static_cast<size_t>(queue->capacity)] {});
-    if (!queue->contexts) return kErrNoMemory;
-    if (const MgErr err = ThMutexCreate(&queue->mutex, "")) return err;
-    const MgErr err = AddEContexts(queue.get(), count);
+    std::unique_ptr<RunQ> queue = NewRunQueue(static_cast<uint32_t>(index), SystemOf(index), kRows[index].priority,
+                                              count, index ? std::max(gExec->growCapacity, count) : count);
     gExec->systems[index].queue = std::move(queue);
-    return err;
+    return gExec->systems[index].queue ? kErrNone : MgErr{kErrNoMemory};
 }
 
 // The calling thread is the user interface's.
@@ -157,15 +120,6 @@ void AdoptUIThread() {
     CDSetSecondCounter(&context->breakCounter);
 }
 
-template <class Visit>
-void ForEachWorker(Visit visit) {
-    for (int32_t index = 1; index < kPredefinedQueues; index++) {
-        RunQ* const queue = gExec->systems[index].queue.get();
-        for (int32_t i = 0; queue && i < queue->Contexts(); i++)
-            if (queue->Context(i)->thread) visit(*queue, *queue->Context(i));
-    }
-}
-
 std::string ThreadName(int32_t index, int32_t slot) {
     char name[64];
     SPrintfN(name, sizeof name, "QX_ESys%x_Thr%d", index, slot);
@@ -173,6 +127,77 @@ std::string ThreadName(int32_t index, int32_t slot) {
 }
 
 }  // namespace
+
+// A handler of the queue's threads has fired. Any of them may run it.
+void GroupWakeProc(void* queue, uint32_t) {
+    auto* runQ = static_cast<RunQ*>(queue);
+    if (void (*const hook)() = runQ->wakeHook) hook();
+    WakeIdleContexts(runQ, false, nullptr);
+}
+
+static void DeleteContext(EContext* context) {
+    if (context && context->wakeEvent) ThEventDestroy(context->wakeEvent);
+    if (context) std::free(context->l1Block);  // of the user interface's thread
+    delete context;
+}
+void DeleteContexts(RunQ* queue) {
+    for (int32_t i = 0; i < queue->Contexts(); i++) DeleteContext(queue->Context(i));
+    ThMutexDestroy(queue->mutex);
+}
+
+static void AskToEnd(EContext* context) {
+    context->active = 0;
+    context->breakCounter = 0;
+    ThEventSignal(context->wakeEvent);
+}
+void AskContextsToEnd(RunQ* queue) {
+    for (int32_t i = 0; i < queue->Contexts(); i++) {
+        EContext* const context = queue->Context(i);
+        if (!context->thread) continue;
+        if (context->priority == kThBackground) ThThreadSetPriority(context->thread, kThNormal);
+        AskToEnd(context);
+    }
+}
+void EndContexts(RunQ* queue) {
+    for (int32_t i = 0; i < queue->Contexts(); i++) {
+        EContext* const context = queue->Context(i);
+        for (; context->thread && context->threadActive; ThSleep(1)) AskToEnd(context);
+        if (context->thread) ThThreadDestroy(context->thread);
+        context->thread = nullptr;
+    }
+}
+
+// Up to so many, within its capacity.
+static MgErr AddEContexts(RunQ* queue, int32_t execSystem, int32_t priority, int32_t count) {
+    count = std::min(count, queue->capacity);
+    for (int32_t i = queue->Contexts(); i < count; i++) {
+        auto* context = new (std::nothrow) EContext;
+        if (!context || ThEventCreate(&context->wakeEvent, "execWake", 0)) {
+            DeleteContext(context);
+            return kErrNoMemory;
+        }
+        context->queue = queue;
+        context->queueIndex = queue->index;
+        context->execSystem = execSystem;
+        context->priority = priority;
+        queue->contexts[static_cast<size_t>(i)].store(context, std::memory_order_release);
+        queue->nContexts.store(i + 1, std::memory_order_release);
+    }
+    return kErrNone;
+}
+
+std::unique_ptr<RunQ> NewRunQueue(uint32_t index, int32_t execSystem, int32_t priority, int32_t count,
+                                  int32_t capacity) {
+    std::unique_ptr<RunQ> queue(new (std::nothrow) RunQ);
+    if (!queue) return nullptr;
+    queue->index = index;
+    queue->capacity = capacity;
+    queue->contexts.reset(new (std::nothrow) std::atomic<EContext*>[static_cast<size_t>(capacity)] {});
+    if (!queue->contexts || ThMutexCreate(&queue->mutex, "")) return nullptr;
+    if (!AddEContexts(queue.get(), execSystem, priority, count)) return queue;
+    DeleteContexts(queue.get());
+    return nullptr;
+}
 
 MgErr InitExecSystem() {
     if (gExec) return kErrNone;
@@ -229,34 +254,21 @@ void FinishExec() {
     }
     EnableThreadCheck(false);
     CDMgrFinish();
-    ForEachWorker([](RunQ&, EContext& context) {
-        context.active = 0;
-        context.breakCounter = 0;
-        if (context.priority == kThBackground) ThThreadSetPriority(context.thread, kThNormal);
-        ThEventSignal(context.wakeEvent);
-    });
-    ForEachWorker([](RunQ&, EContext& context) {
-        while (context.threadActive) {
-            context.active = 0;
-            context.breakCounter = 0;
-            ThEventSignal(context.wakeEvent);
-            ThSleep(1);
-        }
-    });
-    DbgMsg(kDPrintf) << "FINISH EXEC: Disposing Threads";
-    for (ESystem& system : gExec->systems) {
-        RunQ* const queue = system.queue.get();
-        if (!queue) continue;
-        if (queue->index && queue->Contexts() && queue->Context(0)->thread)
+    const auto forEachQueue = [](void (*visit)(RunQ*)) {
+        for (int32_t index = 1; index < kPredefinedQueues; index++)
+            if (RunQ* const queue = gExec->systems[index].queue.get()) visit(queue);
+    };
+    forEachQueue(AskContextsToEnd);
+    forEachQueue([](RunQ* queue) {
+        if (queue->Contexts() && queue->Context(0)->thread)
             OccSetThreadGroupWakeProc(queue->Context(0)->threadGroup, nullptr, nullptr);
-        for (int32_t i = 0; i < queue->Contexts(); i++) {
-            EContext* const context = queue->Context(i);
-            if (!queue->index) SetCurrentEContext(nullptr);
-            if (queue->index && context->thread) ThThreadDestroy(context->thread);
-            DeleteContext(context);
-        }
-        ThMutexDestroy(queue->mutex);
-    }
+        EndContexts(queue);
+    });
+    DisposeExtraSystems();
+    DbgMsg(kDPrintf) << "FINISH EXEC: Disposing Threads";
+    SetCurrentEContext(nullptr);
+    for (const ESystem& system : gExec->systems)
+        if (system.queue) DeleteContexts(system.queue.get());
     if (gExec->mutex) ThMutexDestroy(gExec->mutex);
     delete gExec;
     gExec = nullptr;
@@ -288,7 +300,7 @@ static MgErr StartESystemThreads(int32_t index) {
 
 MgErr AddThreads(RunQ* queue, int32_t count) {
     const ThMutexScope lock(gExec->mutex);
-    const MgErr err = AddEContexts(queue, count);
+    const MgErr err = AddEContexts(queue, queue->Context(0)->execSystem, queue->Context(0)->priority, count);
     return err ? err : StartESystemThreads(static_cast<int32_t>(queue->index));
 }
 
@@ -345,6 +357,7 @@ int32_t RunQIndexFor(int32_t priority, int32_t execSystem) {
         ->priorityTable[std::clamp(priority, 0, kLevels - 1)][execSystem < 0 ? 1 : std::min(execSystem, kSystems - 1)];
 }
 RunQ* RunQFromIndex(int32_t index) {
+    if ((index & 0xFFFF) >= kFirstExtraQueue) return ExtraRunQ(index);
     const ESystem& system = gExec->systems[index & 0xFFFF];
     return system.queue ? system.queue.get() : gExec->systems[system.alias].queue.get();
 }
@@ -363,7 +376,7 @@ int32_t EnqPrRunQ(int32_t index, QE* element) {
         DbgMsg(kDWarn) << "NULL or bad QE in EnqPrRunQ! qe:" << DbgFmtPtr(element) << ", esIdx:" << index;
         return kErrBadArg;
     }
-    if (index < 0 || index >= kPredefinedQueues) {
+    if (index < 0 || (index >= kPredefinedQueues && !ExtraRunQ(index))) {
         DbgMsg(kDWarn) << "bad dsExecSystemIndex in EnqPrRunQ! esIdx:" << index;
         return kErrBadArg;
     }

@@ -61,6 +61,7 @@ bool EndWait(DSHeader* header, QE* element) {
     {
         const ThMutexScope lock(header->queueMutex);
         if (!header->waitingCallers->RemQUnprotected(element)) return false;
+        header->waitingCount = header->waitingCallers->Count();
     }
     element->callState = kNotCalling;
     GoOn(element);
@@ -136,6 +137,7 @@ void AbortCallsOf(DSHeader* program) {
     const auto abort = [program](DSHeader* callee) {
         for (uint32_t i = kEntryQE; i < kFirstClumpQE + program->nClumps; i++) AbortCall(QEFromIdx(program, i), callee);
     };
+    if (program->calleeOfProxy) AbortCall(&program->topQE, program->calleeOfProxy->Header());
     for (const SubVICall& call : SubVICallsOf(program)) {
         if (!call.dataSpace) continue;
         DSHeader* const callee = call.dataSpace->Header();

@@ -12,6 +12,7 @@
 #include "execsys/ExecSystem.h"
 #include "execsys/PanelTransfer.h"
 #include "execsys/Parameters.h"
+#include "execsys/ProxyCaller.h"
 #include "execsys/Reservations.h"
 #include "mgcore/DebugStream.h"
 #include "mgcore/ThMutex.h"
@@ -64,6 +65,10 @@ void CallEnded(uint64_t header, uint64_t vi, uint64_t sourceAndError, uint64_t c
     DbgMsg(kDWarn) << "Error " << err << " in " << GetVIDisplayName(failed).c_str() << " at "
                    << static_cast<int32_t>(sourceAndError >> 32);
     const uint32_t later = program->callCount - static_cast<uint32_t>(callCount);
+    if (program->proxyCaller) {
+        if (!later) EndProxyCall(program, err);
+        return;
+    }
     if (!later) CallGoHooks(failed);
     if (later <= 1) program->vi->Execution().Abort();
 }
@@ -130,7 +135,7 @@ int64_t NoCompiledCode(DSHeader* program, QE* element, int64_t) {
 
 int32_t PrepareStart(DSHeader* program) {
     QE& element = program->topQE;
-    element.stage = kStartOfRun;
+    element.stage = program->calleeOfProxy ? kStartOfProxyCall : kStartOfRun;
     element.resumeState = element.savedState = kComesBack;
     element.codeOwner = program;
     element.runQueue = RunQFromIndex(RunQIndexFor(program->priority, program->execSystem));
@@ -216,6 +221,9 @@ int64_t NormalVIRunProc(DSHeader* program, QE* element) {
             return StartRun(program, element);
         case kEndOfRun:
             return EndRun(program, element);
+        case kStartOfProxyCall:
+        case kEndOfProxyCall:
+            return ProxyStep(program, element);
         case kCallOptions:
         case kCallValues:
         case kCallShowsPanel:

@@ -14,9 +14,11 @@ CProcsPtr NewCProcs(int32_t runProcs);  // as VINormalInitCProcsHelper makes it
 // Steps for which compiled code asks, on the element of its entry unless a line says otherwise.
 enum RunStage : uint32_t {
     kStartOfRun = 0,  // the element that runs a program without a caller
+    kStartOfProxyCall = 2,
     kCodeRuns = 3,
     kCodeReturns = 4,
     kEndOfRun = 6,
+    kEndOfProxyCall = 7,
     kCallOptions = 10,
     kCallValues = 11,
     kCallShowsPanel = 12,

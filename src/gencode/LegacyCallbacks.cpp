@@ -106,7 +106,7 @@ static const Routine kRoutines[] = {
     /* 209 */ MISSING(KelvastGetProperty), MISSING(KelvastSetProperty), ROUTINE(GetPendingEventRTInfo),
     /* 212 */ ROUTINE(DynEventAllocRegInfo), ROUTINE(DynEventCheckRegInfo), ROUTINE(DynEventFreeRegInfo),
     /* 215 */ ROUTINE(DynEventRegister), ROUTINE(UserEventCreate), ROUTINE(UserEventDestroy), ROUTINE(UserEventPost),
-    /* 219 */ MISSING(PrimitiveDDTFixup), MISSING(StartNewExtraESystem), MISSING(StopExtraESystem),
+    /* 219 */ MISSING(PrimitiveDDTFixup), ROUTINE(StartNewExtraESystem), ROUTINE(StopExtraESystem),
     /* 222 */ MISSING(GetVIRefForStatVIRef), MISSING(StatVIRefRelease), ROUTINE(DynEventAllocGUIDInfo),
     /* 225 */ ROUTINE(EventToEventTypeEnum), MISSING(PlugInDDOGenCodeCallBack), MISSING(ScheduleWait),
     /* 228 */ MISSING(TimedLoopReserveUnreserveProc), MISSING(TimedLoopActivateAlarm),

@@ -28,7 +28,9 @@ LinkRefCreator LookupLinkRefCreator(uint32_t type) {
 }
 
 uint32_t TranslateLinkRefType(uint32_t holderKind, uint32_t type) {
-    static constexpr struct { char now[5], holder[5], old[5]; } kTranslations[] = {
+    static constexpr struct {
+        char now[5], holder[5], old[5];
+    } kTranslations[] = {
         {"TDCC", "FPHP", "QXCC"}, {"DSDS", "VIDS", "VIDS"}, {"DSEF", "VIDS", "XFun"}, {"DSCN", "VIDS", "QXSB"},
         {"DSSC", "VIDS", "SFTB"}, {"VIVI", "QXIN", "QXIN"}, {"VIPR", "QXIN", "QXPR"}, {"VIPV", "QXIN", "POLY"},
         {"VICC", "QXIN", "QXCC"}, {"VICC", "QXCC", "QXCC"}, {"VICC", "QXCC", "CCCC"},
@@ -40,7 +42,7 @@ uint32_t TranslateLinkRefType(uint32_t holderKind, uint32_t type) {
 
 // u16 1 | holder's kind | in old files: short text, padded to 2, u16 n, n u16 | u32 references |
 // for each: u16 2, its type, what its class saves | u16 3
-MgErr UnflattenLinkRefs(LinkObj& object, QXDataReader& reader, const std::vector<uint32_t>& offsets) {
+MgErr UnflattenLinkRefs(LinkObj& object, QXDataReader& reader, const std::vector<uint32_t>& offsets, LoadState* load) {
     constexpr uint16_t kPublic = 1, kRecord = 2, kEnd = 3;
     return TryMgErr([&]() -> MgErr {
         const uint32_t version = reader.GetVersion();
@@ -66,7 +68,7 @@ MgErr UnflattenLinkRefs(LinkObj& object, QXDataReader& reader, const std::vector
                                << " " << DbgFmtNum("0x%08x", version);
                 return kErrPastEnd;
             }
-            if (const MgErr err = creator(reader, offsets.empty() ? 0 : offsets[read], object)) return err;
+            if (const MgErr err = creator(reader, offsets.empty() ? 0 : offsets[read], object, load)) return err;
             read++;
         }
         if (const MgErr err = reader.Status()) return err;

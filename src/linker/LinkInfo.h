@@ -2,13 +2,16 @@
 #pragma once
 #include <vector>
 
-#include "mgcore/MgTypes.h"
+#include "mgcore/PathRef.h"
 
+class LinkIdentity;
 class LinkObj;
+class LoadState;
 class QXDataReader;
 
-// Reads one reference and makes it, for the refer. offset: where the refer's data have it, or 0.
-using LinkRefCreator = MgErr (*)(QXDataReader& reader, uint32_t offset, LinkObj& refer);
+// Reads one reference and makes it, for the refer. offset: where the refer's data have it, or 0. With a load what it
+// refers to is loaded, too.
+using LinkRefCreator = MgErr (*)(QXDataReader& reader, uint32_t offset, LinkObj& refer, LoadState* load);
 
 // A static one for each class of references makes its type known.
 class LinkRefTypeRegistration {
@@ -28,4 +31,12 @@ LinkRefCreator LookupLinkRefCreator(uint32_t type);                 // null for 
 uint32_t TranslateLinkRefType(uint32_t holderKind, uint32_t type);  // of old files; others stay
 
 // Offsets: one for each reference, or none at all. After an error the object keeps the references read before it.
-MgErr UnflattenLinkRefs(LinkObj& object, QXDataReader& reader, const std::vector<uint32_t>& offsets);
+MgErr UnflattenLinkRefs(LinkObj& object, QXDataReader& reader, const std::vector<uint32_t>& offsets, LoadState* load);
+
+// A file that the references name, without loading anything.
+struct LinkTarget {
+    PathRef path;         // absolute, but for the bare names of external libraries
+    uint32_t targetKind;  // what it is referred to as
+    uint32_t fileKind;    // what its extension says
+};
+MgErr ReadVILinkInfo(QXDataReader& reader, const LinkIdentity& holder, std::vector<LinkTarget>* targets);

@@ -48,7 +48,7 @@ void LinkObj::Remove() {
     delete this;
 }
 
-MgErr LinkObj::Complete() {
+MgErr LinkObj::Complete(LoadState*) {
     if (!(m_flags & kLinkObjIncomplete)) {
         DbgMsg(kDWarn) << "calling complete multiple times for " << m_identity;
         return kErrNone;

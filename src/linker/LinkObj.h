@@ -6,6 +6,8 @@
 #include "linker/LinkIdentity.h"
 
 class LinkRef;
+class LoadState;
+class VirtualInstrument;
 
 constexpr uint32_t kAnyLinkKind = FourCC("BASE");  // a kind that all link objects and references are of
 
@@ -22,9 +24,12 @@ public:
 
     virtual uint32_t GetType() const = 0;
     virtual bool IsKindOf(uint32_t type) const { return type == kAnyLinkKind || type == GetType(); }
+    virtual LinkObj* GetRealLinkObj() { return this; }  // of a part of an item that of the item; null for none
+    virtual VirtualInstrument* GetVI() const { return nullptr; }  // the VI that it stands for, or a part of
 
-    // Ends its making: its references find what is in memory, and those that wait for it find it. The first error.
-    MgErr Complete();
+    // Ends its making: its references find what is in memory, and those that wait for it find it. The first error. The
+    // load may be null.
+    MgErr Complete(LoadState* load = nullptr);
     // Those who refer to it lose it, its own references go, and then the object itself.
     void Remove();
 

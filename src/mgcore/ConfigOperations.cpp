@@ -147,8 +147,10 @@ MgErr ZDINIConfigOperations::Write(const std::string& section, const std::string
     if (MgErr err = FCreateFolderChain(&folder)) return err;
     ThMutexScope hold(m_mutex);
     if (MgErr err = RefreshLocked(kOfNow); err && err != kErrNotFound) return err;
-    if (MgErr err = IniResultToMgErr(IniSetRaw(m_ini, section.c_str(), name.c_str(), text.c_str(), 0))) return err;
-    return SaveLocked();
+    // A line without a value is no setting: it would stay for ever, and the next write would add another.
+    const int32_t changed = text.empty() ? IniRemoveKey(m_ini, section.c_str(), name.c_str())
+                                         : IniSetRaw(m_ini, section.c_str(), name.c_str(), text.c_str(), 0);
+    return changed == 1 ? SaveLocked() : IniResultToMgErr(changed);
 }
 
 MgErr ZDINIConfigOperations::Remove(const std::string& section, const std::string& name) {
@@ -212,6 +214,7 @@ void MemoryMapConfigOperations::SetSection(const std::string& name) {
 MgErr MemoryMapConfigOperations::Read(const std::string& section, const std::string& name, std::string* text) {
     if (name.empty() || !text) return kErrBadArg;
     ThMutexScope hold(m_mutex);
+    if (m_texts.empty()) return kCfgNotFound;
     const auto found = m_texts.find(MapKey(section, name));
     if (found == m_texts.end()) return kCfgNotFound;
     *text = found->second;

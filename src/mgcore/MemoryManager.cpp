@@ -130,10 +130,11 @@ uint8_t* NewBlock(size_t size, const Placement& place, bool clear) {
 
 enum ResizeFlags { kPlain = 0, kClear = 1, kUseCache = 2, kNoContents = 4, kBySize = 8 };  // kBySize: placed by ForSize
 
-// Whether data may stay in their place. When only their size asks for another one, multiples of 8 are good for all:
-// texts and arrays of small numbers that grow step by step would move with almost every step otherwise.
+// Whether data may stay in their place. When only their size asks for another one, multiples of 8 are good for all data
+// that are not small: texts and arrays of small numbers that grow step by step would move with almost every step.
 [[gnu::always_inline]] inline bool Serves(const Placement& old, const Placement& place, int flags) {
-    return old == place || (flags & kBySize && old.alignment == place.alignment && old.offset % 8 == 0);
+    return old == place ||
+           (flags & kBySize && place.alignment > 8 && old.alignment == place.alignment && old.offset % 8 == 0);
 }
 
 UHandle NewHandle(size_t size, const Placement& place, int flags) {

@@ -375,8 +375,11 @@ private:
 
     void PutNumber(const Spec& spec, ArgumentKind kind, const Argument& value) {
         // An argument by value has the type that its kind says.
-        const int32_t type = spec.type ? spec.type : kind == kReal ? kNumDouble : kind == kInt64 ? kNumI64 : kNumI32;
-        const void* number = spec.type ? value.pointer : &value;
+        const int32_t type = kind == kPointer ? spec.type
+                             : kind == kReal  ? kNumDouble
+                             : kind == kInt64 ? kNumI64
+                                              : kNumI32;
+        const void* number = kind == kPointer ? value.pointer : &value;
         char text[kNumTextSize];
         const int32_t length =
             NumToTextEx(number, type, CodeFor(spec, type, number), text, sizeof text, m_separator, nullptr);

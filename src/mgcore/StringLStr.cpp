@@ -94,8 +94,14 @@ MgErr LStrFromPtr(LStrHandle* var, int32_t n, const void* ptr) {
     if (!var || n < 0) return kErrBadArg;
     if (!ptr || !n) return DSDisposeHandleVar(AsHandleVar(var));
     const size_t length = static_cast<size_t>(n);
+    const TextView held = ViewOf(*var);
+    if (held.length && static_cast<size_t>(static_cast<const uint8_t*>(ptr) - held.bytes) <
+                           static_cast<size_t>(held.length)) {  // a part of the text, which resizing may move
+        memmove((**var)->str, ptr, length);
+        ptr = nullptr;
+    }
     if (MgErr err = DSSetHandleSizeOrNewHandle(AsHandleVar(var), kLStrHeaderSize + length)) return err;
-    memcpy((**var)->str, ptr, length);
+    if (ptr) memcpy((**var)->str, ptr, length);
     (**var)->cnt = n;
     return kErrNone;
 }

@@ -11,7 +11,10 @@ MgErr LStrArraySetSize(LStrArrayHandle* var, int32_t n) {
         for (int32_t& count = (**var)->cnt; count > n; count--)
             DSDisposeHandleVar(reinterpret_cast<UHandle*>(&(**var)->elt[count - 1]));
     if (!n) return DSDisposeHandleVar(reinterpret_cast<UHandle*>(var));
+    const int32_t kept = *var ? (**var)->cnt : 0;
     if (MgErr err = DSSetHSzOrNewHClr(reinterpret_cast<UHandle*>(var), ArraySize(n))) return err;
+    // An array that grew in steps has room behind its elements, which holds anything.
+    memset(&(**var)->elt[kept], 0, static_cast<size_t>(n - kept) * sizeof(LStrHandle));
     (**var)->cnt = n;
     return kErrNone;
 }

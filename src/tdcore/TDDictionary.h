@@ -34,7 +34,7 @@ public:
     void Add(const P& reference, uint32_t hash) {
         if ((m_count + 1) * 4 > m_slots.size() * 3) Rebuild(m_slots.size() ? m_slots.size() * 2 : 16);
         Place(m_slots, Slot{reference, hash});
-        m_count++;
+        __atomic_store_n(&m_count, m_count + 1, __ATOMIC_RELAXED);
     }
     uint32_t Count() const { return __atomic_load_n(&m_count, __ATOMIC_RELAXED); }
     template <class Visit>
@@ -60,7 +60,7 @@ public:
             }
         }
         m_slots.swap(kept);
-        m_count = count;
+        __atomic_store_n(&m_count, count, __ATOMIC_RELAXED);
         return dropped;
     }
 
@@ -98,7 +98,7 @@ private:
     }
 
     std::vector<Slot> m_slots;  // never full
-    uint32_t m_count = 0;
+    uint32_t m_count = 0;  // atomic; written under the lock
 };
 
 // The shared dictionaries. Objects spread over parts by their hash, each with a table and a mutex of its own, so that

@@ -271,7 +271,7 @@ MgErr TDStringImp::CopyDataConvertCore(const TDImpPtr& destinationType, const vo
         *static_cast<SubStringRec*>(destination) = {text ? (*text)->str : nullptr, length, 1};
         return kErrNone;
     }
-    if (destinationType.IsRefnum()) {  // the text names the object
+    if (destinationType.IsRCRefnum()) {  // the text names the object; no other refnum has room for it
         if (!text) return kErrNone;
         IReferenceManagerForTDCore* manager = GetReferenceManagerForTDCore();
         if (manager && manager->UDRefnumDataIsCookie() && destinationType.IsUDRefnum())

@@ -8,6 +8,7 @@
 #include "vi/VIFlags.h"
 
 class DebugStream;
+class VILinkObj;
 class VISettingsRecord;
 
 // Kinds of VIs. They are stored in files: never renumber them.
@@ -82,6 +83,8 @@ public:
     uint32_t DecrementPanelUse();
     uint32_t IncrementDIderedaCalls() { return __atomic_add_fetch(&m_dideredaCallCount, 1, __ATOMIC_ACQ_REL); }
     uint32_t DecrementDIderedaCalls();
+
+    VILinkObj* linkObj = nullptr;  // its node in the linker, which sets this; null until it has one
 
     // Bits and numbers of the panel's window, as saved.
     uint32_t savedFlagsWord = 0;

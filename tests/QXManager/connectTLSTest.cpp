@@ -132,16 +132,20 @@ TEST_F(SecuredThreadTest, AWriteThatRanOutOfTimeGoesOnWithTheSameBytesOnly) {
 
 TEST_F(TLSThreadTest, KeysWithPasswords) {
     const std::string command = "cd " + identity.folder.Path().string() +
-                                " && openssl pkcs8 -topk8 -in key.pem -passout pass:secret -out locked.pem"
-                                " && openssl pkcs8 -topk8 -in key.pem -passout pass:secret -outform DER -out locked.der";
+                                " && openssl pkcs8 -topk8 -iter 1 -in key.pem -passout pass:secret -out locked.pem"
+                                " && openssl pkcs8 -topk8 -iter 1 -in key.pem -passout pass:secret -outform DER"
+                                " -out locked.der";
     ASSERT_EQ(0, std::system(command.c_str()));
     const struct { const char* file; TLSFileFormat format; } files[] = {
         {"locked.pem", kTLSFormatPEM}, {"locked.der", kTLSFormatDER}};
     for (const auto& file : files) {
         Path path = identity.PathOf(file.file);
-        LongText right("secret"), wrong("guess"), key;
+        LongText right("secret"), key;
         EXPECT_NE(0, TLSReadPrivateKeyFile(path, file.format, nullptr, key.Var())) << file.file;
-        EXPECT_EQ(-715059, TLSReadPrivateKeyFile(path, file.format, wrong.Var(), key.Var())) << file.file;
+        for (int guess = 0; guess < 1000; guess++) {
+            LongText wrong(std::to_string(guess));
+            ASSERT_EQ(-715059, TLSReadPrivateKeyFile(path, file.format, wrong.Var(), key.Var())) << file.file << guess;
+        }
         EXPECT_FALSE(key);
         EXPECT_EQ(0, TLSReadPrivateKeyFile(path, file.format, right.Var(), key.Var())) << file.file;
         EXPECT_EQ(identity.key.Str(), key.Str()) << file.file;

@@ -1,10 +1,14 @@
 #include "execsys/VIRuns.h"
 
+#include <thread>
+
 #include "DebugCapture.h"
 #include "execsys/CleanupProcs.h"
 #include "execsys/ClonePool.h"
+#include "execsys/ExtraSystems.h"
 #include "execsys/LoadedVI.h"
 #include "execsys/Programs.h"
+#include "execsys/ProxyCaller.h"
 #include "qxrt/Time.h"
 #include "windows/MainLoop.h"
 
@@ -211,6 +215,75 @@ TEST_F(VIRunsThreadTest, SharedClonesAllowRecursion) {
     WriteDCOTransferData(program.Get(), 0, &depth, kWriteFromPanel, nullptr, nullptr, false);
     RunUntilIdle(program);
     EXPECT_EQ(21, gDone);
+}
+
+// Hosts call from threads of their own, as many as they like.
+TEST_F(VIRunsThreadTest, AnyThreadCallsAProgram) {
+    for (const VIFlags flags : {VIFlags(), viCallsRunInClones}) {
+        LoadedVI twice(TwiceWithABreak, kInAndOut, {}, flags);
+        twice.Init();
+        std::vector<std::unique_ptr<ProxyCaller>> proxies;
+        for (int32_t i = 0; i < 8; i++) {
+            MgErr err = -1;
+            proxies.push_back(ProxyCaller::Make(&err, &twice.vi));
+            ASSERT_EQ(0, err);
+            proxies.back()->SetGiven(0, true);
+        }
+        std::vector<std::thread> hosts;
+        for (const auto& proxy : proxies) {
+            hosts.emplace_back([&proxy] {
+                for (int32_t i = 0; i < 200; i++) {
+                    *static_cast<int32_t*>(proxy->Value(0)) = i;
+                    EXPECT_EQ(0, proxy->Call());
+                    EXPECT_EQ(2 * i, *static_cast<int32_t*>(proxy->Value(1)));
+                }
+            });
+        }
+        for (std::thread& host : hosts) host.join();
+        EXPECT_EQ(0u, CountExtraSystems());
+        // What is not given the program takes from its control.
+        proxies[0]->SetGiven(0, false);
+        *reinterpret_cast<int32_t*>(reinterpret_cast<uint8_t*>(proxies[0]->Callee()) +
+                                    GetFPDCOInfo(twice.Get(), 0)->dataOffset) = 21;
+        EXPECT_EQ(0, proxies[0]->Call());
+        EXPECT_EQ(42, *static_cast<int32_t*>(proxies[0]->Value(1)));
+        proxies.clear();
+        EXPECT_EQ(kVIIsIdle, twice.vi.GetExecState());
+    }
+}
+
+TEST_F(VIRunsThreadTest, ACallFromOutsideLearnsOfErrors) {
+    LoadedVI callee(Twice, kInAndOut, {}, {}, "Missing.vi");
+    callee.code->runProcs[0] = NewCProcs(1)->runProcs[0];
+    LoadedVI program(Sums, kInAndOut, {&callee});
+    callee.Init();
+    program.Init({&callee});
+    MgErr err = -1;
+    const auto proxy = ProxyCaller::Make(&err, &program.vi);
+    ASSERT_EQ(0, err);
+    std::atomic<MgErr> result = -1;
+    std::thread host([&] { result = proxy->Call(); });
+    for (const uint32_t start = MilliSecs(); result == -1 && MilliSecs() - start < 20000;) {
+        PostUserProcEvent([](uint64_t, uint64_t, uint64_t, uint64_t) { QuitMainLoop(1); }, 0, 0, 0, 0);
+        RunMainLoop();
+    }
+    EXPECT_EQ(1003, result);
+    host.join();
+}
+
+TEST_F(VIRunsThreadTest, ExtraSystemsHaveAThreadOfTheirOwn) {
+    const int32_t system = StartNewExtraESystem(), other = StartNewExtraESystem();
+    EXPECT_EQ(kExtraQueueTag, static_cast<uint32_t>(system) & 0xFFFF0000);
+    EXPECT_NE(system, other);
+    Program program({[](DSHeader*, QE*, int64_t) -> int64_t {
+        gDone = Test_GetCurrentESystemIndex();
+        return 0;
+    }});
+    EXPECT_EQ(0, EnqPrRunQ(system, &program->topQE));
+    WaitFor(system & 0xFFFF);
+    EXPECT_EQ(0, StopExtraESystem(system));
+    EXPECT_EQ(1, StopExtraESystem(system));
+    EXPECT_EQ(1, StopExtraESystem(5));
 }
 
 }  // namespace

@@ -5,21 +5,14 @@
 #include <string>
 
 #include "DebugCapture.h"
+#include "linker/LinkIds.h"
 #include "linker/LinkInfo.h"
 #include "mgcore/DataBuffers.h"
-#include "mgcore/PathRef.h"
 #include "tdcore/QXData.h"
-#include "tdcore/QualifiedName.h"
 
 namespace {
 
 constexpr uint32_t kVI = FourCC("BSVI"), kData = FourCC("VIDS"), kCall = FourCC("VIVI");
-
-LinkIdentity Id(const char* text, uint64_t context = 1, const char* path = "/a/b.vi") {
-    QualifiedName name;
-    EXPECT_EQ(0, name.SetFromString(text));
-    return LinkIdentity::Intern(name, context, path ? AutoPath(PathRef(path, PathRefFormatUnix())).Get() : nullptr);
-}
 
 class Item final : public LinkObj {
 public:
@@ -44,42 +37,43 @@ Item* Completed(const LinkIdentity& identity, uint32_t type = kVI) {
 }
 
 TEST(LinkObjTest, IsFoundByItsIdentityAndKind) {
-    Item *data = Completed(Id("L:x"), kData), *vi = Completed(Id("L:x")), *other = Completed(Id("L:x", 2, nullptr));
-    EXPECT_EQ(data, LookupLinkObj(Id("L:x"), kAnyLinkKind));
-    EXPECT_EQ(vi, LookupLinkObj(Id("L:x", 1, "/elsewhere"), kVI));
-    EXPECT_EQ(other, LookupLinkObj(Id("L:x", 2), kVI));
-    EXPECT_EQ(nullptr, LookupLinkObj(Id("x"), kVI));
-    EXPECT_EQ(vi, FindMatchingLinkObj(Id("x"), kVI, false));  // by its path
-    EXPECT_EQ(nullptr, FindMatchingLinkObj(Id("x", 1, nullptr), kVI, false));
-    EXPECT_EQ(other, FindMatchingLinkObj(Id("x", 1, nullptr), kVI, true));
+    Item *data = Completed(LinkId("L:x"), kData), *vi = Completed(LinkId("L:x")),
+         *other = Completed(LinkId("L:x", 2, nullptr));
+    EXPECT_EQ(data, LookupLinkObj(LinkId("L:x"), kAnyLinkKind));
+    EXPECT_EQ(vi, LookupLinkObj(LinkId("L:x", 1, "/elsewhere"), kVI));
+    EXPECT_EQ(other, LookupLinkObj(LinkId("L:x", 2), kVI));
+    EXPECT_EQ(nullptr, LookupLinkObj(LinkId("x"), kVI));
+    EXPECT_EQ(vi, FindMatchingLinkObj(LinkId("x"), kVI, false));  // by its path
+    EXPECT_EQ(nullptr, FindMatchingLinkObj(LinkId("x", 1, nullptr), kVI, false));
+    EXPECT_EQ(other, FindMatchingLinkObj(LinkId("x", 1, nullptr), kVI, true));
     for (Item* item : {data, vi, other}) item->Remove();
-    EXPECT_EQ(nullptr, LookupLinkObj(Id("L:x"), kAnyLinkKind));
+    EXPECT_EQ(nullptr, LookupLinkObj(LinkId("L:x"), kAnyLinkKind));
 }
 
 TEST(LinkObjTest, ReferencesFollowWhatComesAndGoes) {
-    Item* caller = new Item(Id("caller"));
-    LinkRef* ref = new Call(Id("x"), *caller);
-    new Call(Id("caller"), *caller);  // calls itself
-    Item *data = Completed(Id("x"), kData), *first = Completed(Id("x"));
+    Item* caller = new Item(LinkId("caller"));
+    LinkRef* ref = new Call(LinkId("x"), *caller);
+    new Call(LinkId("caller"), *caller);  // calls itself
+    Item *data = Completed(LinkId("x"), kData), *first = Completed(LinkId("x"));
     EXPECT_EQ(nullptr, ref->GetRefee());  // the caller is still being made
     EXPECT_EQ(0, caller->Complete());
     EXPECT_EQ(first, ref->GetRefee());
     EXPECT_EQ(caller, caller->GetHeldLinkRefs()[1]->GetRefee());
-    EXPECT_EQ(ref, FindLinkRef(first->GetReferringLinkRefs(), Id("x"), kCall));
+    EXPECT_EQ(ref, FindLinkRef(first->GetReferringLinkRefs(), LinkId("x"), kCall));
 
     first->Remove();
     EXPECT_EQ(nullptr, ref->GetRefee());
-    Item* moved = new Item(Id("L:x"));  // the same file, now in a library
+    Item* moved = new Item(LinkId("L:x"));  // the same file, now in a library
     EXPECT_EQ(nullptr, ref->FindRefee());
     EXPECT_EQ(0, moved->Complete());
     EXPECT_EQ(moved, ref->GetRefee());
     EXPECT_EQ("L:x", ref->GetIdentity().GetDisplayString());
 
-    Item* renamed = Completed(Id("y"));
+    Item* renamed = Completed(LinkId("y"));
     EXPECT_EQ(0, ref->Patch(renamed));
     EXPECT_TRUE(moved->GetReferringLinkRefs().empty());
     renamed->Remove();
-    renamed = Completed(Id("y"));  // found in the bucket of its new name
+    renamed = Completed(LinkId("y"));  // found in the bucket of its new name
     EXPECT_EQ(renamed, ref->GetRefee());
 
     caller->Remove();
@@ -89,15 +83,15 @@ TEST(LinkObjTest, ReferencesFollowWhatComesAndGoes) {
 
 TEST(LinkObjTest, IsCompletedOnce) {
     DebugCapture capture;
-    Item* item = Completed(Id("x", 0));
+    Item* item = Completed(LinkId("x", 0));
     EXPECT_EQ(0, item->Complete());
     EXPECT_TRUE(capture.Has(kDWarn, "calling complete multiple times for [LinkIdentity \"x\" [ NULL Context]"));
     item->Remove();
-    (new Item(Id("x", 0)))->Remove();
+    (new Item(LinkId("x", 0)))->Remove();
     EXPECT_TRUE(capture.Has(kDWarn, "never called complete for [LinkIdentity \"x\" [ NULL Context]"));
 }
 
-MgErr MakeCall(QXDataReader& reader, uint32_t, LinkObj& refer) {
+MgErr MakeCall(QXDataReader& reader, uint32_t, LinkObj& refer, LoadState*) {
     LinkIdentity identity;
     if (const MgErr err = LinkIdentity::Unflatten(reader, refer.GetIdentity(), 0, &identity)) return err;
     new Call(identity, refer);
@@ -115,7 +109,7 @@ TEST(LinkInfoTest, ReferencesAreReadAndDamageIsRefused) {
     for (const char* name : {"x", "L:y"}) {
         writer.WriteUInt16(2);
         writer.WriteFourCC(kCall);
-        EXPECT_EQ(0, Id(name).Flatten(writer, LinkIdentity()));
+        EXPECT_EQ(0, LinkId(name).Flatten(writer, LinkIdentity()));
     }
     writer.WriteUInt16(3);
     ASSERT_EQ(0, writer.Status());
@@ -123,8 +117,8 @@ TEST(LinkInfoTest, ReferencesAreReadAndDamageIsRefused) {
     const auto read = [&](size_t length, const std::vector<uint32_t>& offsets, size_t expected) {
         MemInputBuf in(bytes, length);
         QXDataReader reader(&in, kRunningVersion, 0, GetSwappingEndianizer());
-        Item* item = Completed(Id("caller"));
-        const MgErr err = UnflattenLinkRefs(*item, reader, offsets);
+        Item* item = Completed(LinkId("caller"));
+        const MgErr err = UnflattenLinkRefs(*item, reader, offsets, nullptr);
         EXPECT_TRUE(err || item->GetHeldLinkRefs().size() == expected);
         item->Remove();
         return err;

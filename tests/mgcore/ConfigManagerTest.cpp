@@ -60,6 +60,15 @@ TEST_F(ConfigManagerTest, AWriteChangesOneLineOfTheFile) {
     EXPECT_EQ(0, Config().Remove(kI32, "Limit"s, false));
 }
 
+TEST_F(ConfigManagerTest, AnEmptyListLeavesNoLineInTheFile) {
+    Put("[testRT]\na=1\nList=1:2\n");
+    AutoDSHandle<int32_t**> list(reinterpret_cast<int32_t**>(DSNewHClr(4)));
+    EXPECT_EQ(0, Config().Write(FourCC("I32L"), "List"s, list.Get(), false));
+    EXPECT_EQ(0, Config().Write(FourCC("I32L"), "List"s, list.Get(), false));
+    EXPECT_EQ("[testRT]\na=1\n", Text());
+    EXPECT_EQ(kCfgNotFound, Config().Read(FourCC("I32L"), "List"s, list.Get()));
+}
+
 TEST_F(ConfigManagerTest, AWriteKeepsWhatOthersWroteMeanwhile) {
     Put("[testRT]\na=1\n");
     EXPECT_EQ(1, Number("a"));  // it is fresh from now on

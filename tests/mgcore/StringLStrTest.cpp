@@ -73,6 +73,13 @@ TEST(StringLStrTest, Grows) {
     EXPECT_EQ((5 << 12) + 1, (*text)->cnt);
 }
 
+TEST(StringLStrTest, TakesAPartOfItsOwnText) {
+    const std::string text = std::string(5000, 'x') + "tail";
+    LongText whole(text);
+    EXPECT_EQ(0, LStrFromPtr(whole.Var(), 4, (*whole.Get())->str + 5000));
+    EXPECT_EQ("tail", whole.Str());
+}
+
 TEST(StringLStrTest, RefusesToGrowPast2GB) {
     LongText text("abc");
     (*text)->cnt = INT32_MAX;  // as if it were that long
@@ -100,6 +107,11 @@ TEST(StringLStrArrayTest, ConvertsFromAndToLists) {
     ASSERT_EQ(0, LStrArraySetSize(&array, 2));  // the leak checker sees whether the element goes
     ASSERT_EQ(0, LStrArraySetSize(&array, 5));
     EXPECT_EQ(nullptr, (*array)->elt[4]);
+    // What lies in the room behind the elements, as of an array that grew in steps, is none.
+    (*array)->elt[3] = (*array)->elt[4] = reinterpret_cast<LStrHandle>(&array);
+    (*array)->cnt = 3;
+    ASSERT_EQ(0, LStrArraySetSize(&array, 4));
+    EXPECT_EQ(nullptr, (*array)->elt[3]);
     ASSERT_EQ(0, LStrArraySetSize(&array, 0));
     EXPECT_EQ(nullptr, array);
     ASSERT_EQ(0, LStrArrayToCPStr(&array, 3, list.Var()));

@@ -12,6 +12,7 @@
 #include "tdcore/TDManagers.h"
 #include "tdcore/TDOMIdKinds.h"
 #include "tdcore/TDTag.h"
+#include "tdcore/TDUtility.h"
 
 using namespace std::string_literals;
 
@@ -144,6 +145,21 @@ TEST_F(TDOMIdRefnumTest, ValuesConvert) {
     EXPECT_EQ(kErrBadArg, Refnum(kRefnumUserDefined).CopyDataConvert(GetInt32TDR(), &value, &to));
     EXPECT_EQ(kErrBadArg, Refnum(kRefnumVisa).CopyDataConvert(GetInt64TDR(), &value, &to));
     EXPECT_EQ(kErrBadArg, Refnum(kRefnumGeneric).CopyDataConvert(Refnum(kRefnumVisa), &value, &to));
+}
+
+TEST_F(TDOMIdRefnumTest, TextsNameSessionsAndNothingElse) {
+    gTDHooks.findRefObj = [](const LStr* name, void* value, const TDImpPtr& type, LStrHandle) {
+        return GetReferenceManagerForTDCore()->FindRefObjTDR(name, value, type);
+    };
+    const LongText name("task");
+    const LStrHandle text = name.Get();
+    uint64_t session = 0;
+    EXPECT_EQ(0, GetStringTDR().CopyDataConvert(Refnum(kRefnumVisa), &text, &session));
+    EXPECT_EQ(6u, session);
+    uint32_t queue[] = {1, 2};  // the second is another value
+    EXPECT_EQ(kErrBadArg, GetStringTDR().CopyDataConvert(Refnum(kRefnumQueue), &text, queue));
+    EXPECT_TRUE(queue[0] == 1 && queue[1] == 2);
+    gTDHooks.findRefObj = nullptr;
 }
 
 TEST_F(TDOMIdRefnumTest, ClassesCompare) {

@@ -1,0 +1,82 @@
+#include <functional>
+#include <mutex>
+
+#include "../../tests/execsys/LoadedVI.h"
+#include "Bench.h"
+#include "ExecServices.h"
+#include "execsys/ProxyCaller.h"
+#include "windows/MainLoop.h"
+
+namespace {
+
+constexpr int32_t kCalls = 1000000, kHostCalls = 20000;
+const std::vector<Terminal> kInAndOut = {{GetInt32TDR(), false}, {GetInt32TDR(), true}};
+
+int64_t Next(DSHeader* program, QE*, int64_t) {
+    Param<int32_t>(program, 1) = Param<int32_t>(program, 0) + 1;
+    return kEndOfDiagram;
+}
+int64_t CallsMany(DSHeader* program, QE* element, int64_t state) {
+    int32_t& number = Wire<int32_t>(program, 0, 0);
+    number = state == kDiagram ? 0 : Wire<int32_t>(program, 0, 1);
+    return number < kCalls ? Call(program, element, 0, kDiagram + 1) : kEndOfDiagram;
+}
+
+// One million calls, on the calling thread, of a callee of a kind.
+void CompareCalls(Bench& bench, VIFlags flags) {
+    const ExecServices services;
+    GetMainLoopService()->Acquire();
+    {
+        LoadedVI callee(Next, kInAndOut, {}, flags);
+        LoadedVI caller(CallsMany, {}, {&callee});
+        callee.Init();
+        caller.Init({&callee});
+        MgErr err = 0;
+        const auto proxy = ProxyCaller::Make(&err, &caller.vi);
+        bench.Ours([&] { MustBe(!proxy->Call()); });
+        // The same rule, one caller at a time, for plain functions that cannot wait.
+        std::mutex mutex;
+        std::function<void(const int32_t*, int32_t*)> next = [](const int32_t* in, int32_t* out) { *out = *in + 1; };
+        bench.Against("std::function under a mutex", [&] {
+            int32_t in = 0, out = 0;
+            for (; in < kCalls; in = out) {
+                const std::lock_guard lock(mutex);
+                next(&in, &out);
+                Keep(out);
+            }
+        });
+    }
+    GetMainLoopService()->Release();
+}
+
+}  // namespace
+
+BENCH(CallsOfAProgram, "a million calls from one program to another") {
+    CompareCalls(bench, {});
+}
+BENCH(CallsInSharedClones, "a million calls to a program whose calls share clones") {
+    CompareCalls(bench, viCallsRunInClones | viUsesClonePool);
+}
+
+BENCH(CallsFromOutside, "20000 calls of a program by its host's thread") {
+    const ExecServices services;
+    GetMainLoopService()->Acquire();
+    {
+        LoadedVI callee(Next, kInAndOut);
+        callee.Init();
+        MgErr err = 0;
+        const auto proxy = ProxyCaller::Make(&err, &callee.vi);
+        bench.Ours([&] {
+            for (int32_t i = 0; i < kHostCalls; i++) MustBe(!proxy->Call());
+        });
+        std::mutex mutex;
+        std::function<int32_t()> next = [] { return 1; };
+        bench.Against("std::function under a mutex", [&] {
+            for (int32_t i = 0; i < kHostCalls; i++) {
+                const std::lock_guard lock(mutex);
+                Keep(next());
+            }
+        });
+    }
+    GetMainLoopService()->Release();
+}

@@ -1,0 +1,151 @@
+// Cursors, and the images that are shared by name.
+#include <algorithm>
+#include <cstring>
+#include <string>
+#include <vector>
+
+#include "QXManager/ColorPixels.h"
+#include "QXManager/ImagesPriv.h"
+#include "QXManager/Pixels.h"
+#include "mgcore/DebugStream.h"
+#include "windows/Display.h"
+#include "windows/Windows.h"
+#include "windows/X11.h"
+
+namespace {
+
+constexpr int32_t kDefaultArrow = -1;
+
+unsigned long gArrow;
+
+struct NamedImage {
+    std::string name;
+    int32_t image;
+    uint32_t key;
+    int32_t count;
+};
+std::vector<NamedImage> gNamedImages;
+
+MgErr MakeCursorImage(unsigned long cursor, int32_t* image) {
+    *image = cursor ? IAllocImageRecord() : 0;
+    Image* made = FindRecord(*image);
+    if (!made) {
+        if (cursor) XFreeCursor(gDisplay, cursor);
+        return 17;
+    }
+    made->kind = kCursorImage;
+    made->flags = kOwnsData;
+    made->cursor = {nullptr, cursor};
+    return kErrNone;
+}
+
+XColor Named(uint32_t color) {
+    XColor cell = {};
+    cell.red = static_cast<unsigned short>((color >> 16 & 0xFF) * 0x101);
+    cell.green = static_cast<unsigned short>((color >> 8 & 0xFF) * 0x101);
+    cell.blue = static_cast<unsigned short>((color & 0xFF) * 0x101);
+    return cell;
+}
+
+}  // namespace
+
+// 16 rows of 16 bits | as many of the mask | i16 v | i16 h of the hot spot, all big-endian
+MgErr ICreateCursor(const uint8_t* data, size_t size, int32_t* image) {
+    constexpr size_t kBits = 32, kSize = 2 * kBits + 4;
+    *image = 0;
+    if (size < kSize) return kErrBadArg;
+    if (!gDisplay) return 17;
+    uint8_t mask[kBits];  // what the image sets shows, too
+    for (size_t i = 0; i < kBits; i++) mask[i] = data[i] | data[kBits + i];
+    const Rect all = {0, 0, 16, 16};
+    const Pixmap shape = MakeHostPixmap({data, 16, 16, 1}, all, 16, 16, 1),
+                 opaque = MakeHostPixmap({mask, 16, 16, 1}, all, 16, 16, 1);
+    unsigned long cursor = 0;
+    if (shape && opaque) {
+        XColor fore = Named(0), back = Named(0xFFFFFF);
+        const unsigned v = std::min<unsigned>(unsigned{data[64]} << 8 | data[65], 15),
+                       h = std::min<unsigned>(unsigned{data[66]} << 8 | data[67], 15);
+        cursor = XCreatePixmapCursor(gDisplay, shape, opaque, &fore, &back, h, v);
+    }
+    IFreeHostPixmap(shape);
+    IFreeHostPixmap(opaque);
+    return MakeCursorImage(cursor, image);
+}
+
+MgErr ICreateSystemCursor(int32_t which, int32_t* image) {
+    constexpr struct {
+        const char* name;
+        unsigned shape;  // of the X cursor font
+    } kCursors[] = {{"arrow", 68}, {"wait", 150}, {"ibeam", 152}, {"cross", 34}, {"size", 52}};
+    *image = 0;
+    if (which < 1 || size_t(which) > std::size(kCursors)) return kErrBadArg;
+    const auto& cursor = kCursors[which - 1];
+    if (MgErr err = MakeCursorImage(gDisplay ? XCreateFontCursor(gDisplay, cursor.shape) : 0, image)) return err;
+    return INamedImageRegister(image, cursor.name, false, 0);
+}
+
+MgErr INamedImageRegister(int32_t* image, const char* name, bool count, uint32_t key) {
+    if (!name) return kErrNotFound;
+    for (NamedImage& named : gNamedImages) {
+        if (named.name != name || named.key != key) continue;
+        if (named.image != *image) IRelease(*image);
+        *image = named.image;
+        named.count += count;
+        return kErrNone;
+    }
+    gNamedImages.push_back({name, *image, key, 1});
+    return kErrNone;
+}
+MgErr INamedImageRelease(int32_t image) {
+    const auto named =
+        std::find_if(gNamedImages.begin(), gNamedImages.end(), [=](const NamedImage& n) { return n.image == image; });
+    if (named == gNamedImages.end() || --named->count > 0) return kErrNone;
+    gNamedImages.erase(named);
+    IRelease(image);
+    return kErrNone;
+}
+void ReleaseNamedImages() {
+    for (const NamedImage& named : gNamedImages) IRelease(named.image);
+    gNamedImages = {};
+}
+
+int32_t IIsValidCursorId(int32_t cursor) {
+    return cursor == 0 || cursor == kDefaultArrow || cursor == -4 || IIsImageInUse(cursor);
+}
+
+unsigned long IGetNativeCursor(int32_t cursor) {
+    if (cursor == kDefaultArrow) {
+        if (!gArrow && gDisplay) gArrow = XCreateFontCursor(gDisplay, 68);
+        return gArrow;
+    }
+    if (cursor == 0) {
+        if (gArrow && gDisplay) XFreeCursor(gDisplay, gArrow);
+        return gArrow = 0;
+    }
+    const Image* found = ValidateImage(cursor);
+    if (!found || found->kind != kCursorImage) {
+        DbgMsg(kDWarn) << "Not cursor type";
+        return 0;
+    }
+    if (!found->cursor.cursor) DbgMsg(kDWarn) << "native cursor is NULL";
+    return found->cursor.cursor;
+}
+
+int32_t ISetCursor(int32_t cursor, WindHandle window) {
+    if (!window || !*window || (*window)->cursor == cursor) return 0;
+    if (cursor != kDefaultArrow && cursor != 0 && !ValidateImage(cursor)) return 0;
+    (*window)->cursor = cursor;
+    if (!gDisplay || !(*window)->xWindow) return 1;
+    if (cursor) {
+        XDefineCursor(gDisplay, (*window)->xWindow, IGetNativeCursor(cursor));
+    } else {
+        XUndefineCursor(gDisplay, (*window)->xWindow);  // then it has its parent's
+    }
+    XFlush(gDisplay);
+    return 1;
+}
+
+MgErr IGetClipboard(int32_t* image) {
+    *image = 0;
+    return kErrNotFound;
+}

@@ -1,0 +1,283 @@
+// Images as image data records, and back.
+#include "qxrt/ImageData.h"
+
+#include <cstring>
+#include <new>
+#include <string>
+#include <vector>
+
+#include "QXManager/ImageFiles.h"
+#include "QXManager/ImagesPriv.h"
+#include "QXManager/Pixels.h"
+#include "QXManager/qxpict.h"
+#include "mgcore/MemoryManager.h"
+
+namespace {
+
+constexpr ColorPair kBlackOnWhite = uint64_t{0xFFFFFF} << 32;
+
+uint32_t Count(UHandle data) {  // no more than there is
+    if (!data || DSGetHandleSize(data) < 4) return 0;
+    uint32_t count;
+    memcpy(&count, *data, sizeof count);
+    return count;
+}
+// False when the handle holds less than it says.
+bool IsWhole(UHandle data, size_t itemSize) {
+    return Count(data) <= (data ? (static_cast<size_t>(DSGetHandleSize(data)) - 4) / itemSize : 0);
+}
+MgErr Store(UHandle* data, uint32_t count, const void* bytes, size_t size) {
+    if (MgErr err = DSSetHandleSizeOrNewHandle(data, 4 + size)) return err;
+    memcpy(**data, &count, sizeof count);
+    if (size) memcpy(**data + 4, bytes, size);
+    return kErrNone;
+}
+void Drop(UHandle* data) {
+    DSDisposeHandleVar(data);
+}
+
+// A pixmap as it is; of anything else, what it looks like on white.
+class AsPixmap {
+public:
+    explicit AsPixmap(int32_t image) : m_image(image) {
+        if (IGetImageType(image) == kPixmapImage) return;
+        Rect bounds = {};
+        IGetRect(image, &bounds);
+        m_error = IRenderImageToPixmap(image, nullptr, kBlackOnWhite, kBlackOnWhite, &m_image, &bounds, &bounds);
+        m_made = true;
+    }
+    ~AsPixmap() {
+        if (m_made) IRelease(m_image);
+    }
+    AsPixmap(const AsPixmap&) = delete;
+    AsPixmap& operator=(const AsPixmap&) = delete;
+    MgErr Error() const { return m_error; }
+
+    // All of its pixels.
+    MgErr Read(int32_t depth, std::vector<uint8_t>* bits, Rect* bounds) const {
+        uint32_t rowBytes = 0, size = 0;
+        *bounds = {};
+        if (MgErr err = IGetHostBits(m_image, 0, &depth, bounds, &rowBytes, &size, nullptr, nullptr)) return err;
+        bits->resize(size);
+        return size ? IGetHostBits(m_image, 0, &depth, bounds, &rowBytes, &size, bits->data(), nullptr) : kErrNone;
+    }
+
+private:
+    int32_t m_image;
+    MgErr m_error = kErrNone;
+    bool m_made = false;
+};
+
+MgErr Fill(int32_t image, int32_t depth, ImageData* data) {
+    if (depth == 16 || depth == 15) depth = 24;
+    const AsPixmap pixmap(image);
+    if (pixmap.Error()) return pixmap.Error();
+    std::vector<uint8_t> bits;
+    Rect bounds;
+    if (MgErr err = pixmap.Read(depth, &bits, &bounds)) return err;
+    if (MgErr err = Store(&data->image, static_cast<uint32_t>(bits.size()), bits.data(), bits.size())) return err;
+    data->imageType = 0;
+    data->depth = depth;
+    data->left = data->top = 0;
+    data->right = static_cast<int16_t>(RectWidth(&bounds));
+    data->bottom = static_cast<int16_t>(RectHeight(&bounds));
+    if (depth > 8) {
+        Drop(&data->colors);
+        return kErrNone;
+    }
+    uint32_t colors[256];
+    IDefaultColorTable(depth, colors);
+    const uint32_t count = 1u << depth;
+    return Store(&data->colors, count, colors, count * sizeof *colors);
+}
+
+// The pixels of the first bitmap of a stream.
+MgErr BitmapData(PictureReader& in, ImageData* data) {
+    BinDataReader& fields = in.Data();
+    const int32_t size = fields.ReadInt32();
+    const Rect r = in.ReadRect();
+    fields.ReadBytes(nullptr, 10);
+    const int32_t lastColor = fields.ReadInt16();
+    std::vector<uint32_t> colors;
+    if (lastColor) {
+        fields.ReadUInt16();
+        if (lastColor < 0 || size_t(lastColor) >= in.DataLeft() / 8) return kErrBadArg;
+        colors.resize(size_t(lastColor) + 1);
+        for (uint32_t& color : colors) color = in.ReadColorEntry();
+    }
+    if (size < 0 || uint64_t(size) > in.DataLeft()) return kErrBadArg;
+    if (!colors.empty())
+        if (MgErr err = Store(&data->colors, static_cast<uint32_t>(colors.size()), colors.data(), colors.size() * 4))
+            return err;
+    if (MgErr err = Store(&data->image, uint32_t(size), fields.GetBytes(size_t(size)), size_t(size))) return err;
+    if (in.Opcode() != kOpCopyMaskedBits) return kErrNone;
+    const size_t mask = RowBytes(RectWidth(&r), 1) * size_t(RectHeight(&r));
+    if (mask > in.DataLeft()) return kErrBadArg;
+    return Store(&data->mask, static_cast<uint32_t>(mask), fields.GetBytes(mask), mask);
+}
+
+}  // namespace
+
+void IDisposeImageData(ImageData* data) {
+    Drop(&data->image);
+    Drop(&data->mask);
+    Drop(&data->colors);
+}
+
+MgErr IImageToImageData(int32_t image, int32_t depth, ImageData* data) try {
+    if (!data || !image) return kErrNone;
+    return FindImage(image) ? Fill(image, depth, data) : (ValidateImage(image), kErrBadArg);
+} catch (const std::bad_alloc&) {
+    return kErrNoMemory;
+}
+
+MgErr IImageAndMaskToImageData(int32_t image, int32_t mask, ImageData* data) try {
+    if (!data) return kErrBadArg;
+    if (!image) return kErrNone;
+    if (!ValidateImage(image) || (mask && !ValidateImage(mask))) return kErrBadArg;
+    const int32_t depth = static_cast<int32_t>(IGetImageDepth(image));
+    MgErr err = Fill(image, depth ? depth : 24, data);
+    if (!err && mask) {
+        const AsPixmap stencil(mask);
+        std::vector<uint8_t> bits;
+        Rect bounds;
+        err = stencil.Error() ? stencil.Error() : stencil.Read(1, &bits, &bounds);
+        if (!err && bounds.right - bounds.left != data->right) err = kErrBadArg;
+        if (!err) err = Store(&data->mask, static_cast<uint32_t>(bits.size()), bits.data(), bits.size());
+    }
+    if (err) {
+        IDisposeImageData(data);
+        data->left = data->top = data->right = data->bottom = 0;
+    }
+    return err;
+} catch (const std::bad_alloc&) {
+    return kErrNoMemory;
+}
+
+MgErr IPictToImageData(int32_t picture, ImageData* data) try {
+    if (!data) return kErrBadArg;
+    const Image* found = picture ? ValidateImage(picture) : nullptr;
+    if (!found || found->kind != kPictureImage || !found->picture.stream) return kErrNone;
+    const PictureRecord& record = *found->picture.record;
+    *data = {0,
+             record.depth,
+             data->image,
+             data->mask,
+             data->colors,
+             record.bounds.left,
+             record.bounds.top,
+             record.bounds.right,
+             record.bounds.bottom};
+    PictureReader in(found->picture.stream);
+    bool more = in.Next();
+    if (more && in.Opcode() == kOpSetClip) more = in.Next();
+    const uint16_t opcode = more ? in.Opcode() : 0;
+    if ((opcode == kOpDrawImage || opcode == kOpDrawMasked) && record.hasReferences) {
+        const int32_t image = in.Data().ReadInt32();
+        in.Data().ReadBytes(nullptr, 32);
+        return IImageAndMaskToImageData(image, opcode == kOpDrawMasked ? in.Data().ReadInt32() : 0, data);
+    }
+    return opcode == kOpCopyBits || opcode == kOpCopyMaskedBits ? BitmapData(in, data) : kErrNotSupported;
+} catch (const std::bad_alloc&) {
+    return kErrNoMemory;
+}
+
+MgErr IImageDataToPict(const ImageData* data, int32_t* image) {
+    if (!image) return kErrBadArg;
+    *image = 0;
+    const Rect bounds = {data->top, data->left, data->bottom, data->right};
+    if (!data->image) {
+        const Rect none = {};
+        return ICreatePict(nullptr, &none, 0, nullptr, 0, image);
+    }
+    const int32_t depth = data->depth, width = RectWidth(&bounds), height = RectHeight(&bounds);
+    if (DEmptyRect(&bounds) || !IsPixelDepth(depth) || depth == 15 || depth == 16) return kErrBadArg;
+    if (!IsWhole(data->image, 1) || !IsWhole(data->mask, 1) || !IsWhole(data->colors, 4)) return kErrBadArg;
+    if (Count(data->image) != RowBytes(width, depth) * size_t(height)) return kErrBadArg;
+    const bool masked = Count(data->mask) != 0;
+    if (masked && Count(data->mask) != RowBytes(width, 1) * size_t(height)) return kErrBadArg;
+
+    const uint32_t colorCount = Count(data->colors);
+    if (colorCount > 256) return kErrBadArg;
+    uint32_t colors[256] = {};
+    if (colorCount) memcpy(colors, *data->colors + 4, colorCount * sizeof *colors);
+    PictureBitmap bitmap;
+    bitmap.block = {
+        *data->image + 4, width, height, depth, colorCount ? colors : nullptr, static_cast<int32_t>(colorCount)};
+    bitmap.mask = masked ? *data->mask + 4 : nullptr;
+    if (depth == 1 && colorCount >= 2) {
+        bitmap.fore = DColorToPenColor(colors[1], nullptr);
+        bitmap.back = colors[0] < 0x1000000 ? colors[0] : 0xFFFFFF;
+    }
+    return ICreateBitmapPict(bitmap, image);
+}
+
+MgErr IImageDataToIcon(const ImageData* data, int32_t kind, int32_t* image) {
+    *image = 0;
+    if (!data) return kErrBadArg;
+    int32_t picture;
+    if (MgErr err = IImageDataToPict(data, &picture)) return err;
+    const MgErr err = IImageToIcon(picture, kBlackOnWhite, kBlackOnWhite, image, kind, nullptr);
+    IRelease(picture);
+    return err;
+}
+
+namespace {
+
+struct ExportedBits {  // as the writers of files want them
+    std::vector<uint8_t> pixels;
+    Rect bounds = {};
+    int32_t depth;
+    uint32_t colors[256] = {}, colorCount;
+    MgErr error;
+
+    ExportedBits(int32_t image, int32_t wanted) : depth(wanted) {
+        colorCount = static_cast<uint32_t>(IColorCountForDepth(&depth));
+        if (depth == 16) depth = 24;
+        IDefaultColorTable(depth, colors);
+        const AsPixmap pixmap(image);
+        error = pixmap.Error() ? pixmap.Error() : pixmap.Read(depth, &pixels, &bounds);
+        for (size_t at = 0; depth == 32 && at + 4 <= pixels.size(); at += 4) {  // opaque, and the red one first
+            std::swap(pixels[at], pixels[at + 3]);
+            std::swap(pixels[at + 1], pixels[at + 2]);
+            pixels[at] = 0xFF;
+        }
+    }
+    uint32_t Width() const { return uint32_t(RectWidth(&bounds)); }
+    uint32_t Height() const { return uint32_t(RectHeight(&bounds)); }
+};
+
+}  // namespace
+
+MgErr IImageToJPEGFile(Path path, int32_t image, int32_t depth, int32_t quality) try {
+    if (!ValidateImage(image)) return kErrBadArg;
+    const ExportedBits bits(image, depth);
+    if (bits.error) return bits.error;
+    return QXImageDataToJPEG(path, static_cast<uint32_t>(quality), bits.Width(), bits.Height(),
+                             static_cast<int16_t>(bits.depth), bits.pixels.data(), bits.colors)
+               ? kErrNone
+               : kErrIO;
+} catch (const std::bad_alloc&) {
+    return kErrNoMemory;
+}
+MgErr IImageToPNGHandle(int32_t image, UHandle* png, int32_t depth, int32_t compression, uint32_t* size) try {
+    if (!png || !ValidateImage(image)) return kErrBadArg;
+    if (MgErr err = DSSetHandleSizeOrNewHandle(png, 4)) return err;
+    const ExportedBits bits(image, depth);
+    if (bits.error) return bits.error;
+    return QXImageDataToPNGHandle(*png, compression, bits.Width(), bits.Height(), static_cast<int16_t>(bits.depth),
+                                  bits.pixels.data(), bits.colors, bits.colorCount, size);
+} catch (const std::bad_alloc&) {
+    return kErrNoMemory;
+}
+
+MgErr QXImageDataToPNGByteArray(LStrHandle* png, int32_t compression, uint32_t width, uint32_t height, int16_t depth,
+                                const uint8_t* pixels, const uint32_t* colors, uint32_t colorCount) {
+    if (!png) return kErrBadArg;
+    std::string bytes;
+    MgErr err = WritePNG(&bytes, compression, width, height, depth, pixels, colors, colorCount);
+    UHandle* handle = reinterpret_cast<UHandle*>(png);
+    if (!err) err = Store(handle, static_cast<uint32_t>(bytes.size()), bytes.data(), bytes.size());
+    if (err) Drop(handle);
+    return err;
+}

@@ -1,0 +1,474 @@
+// Drawing images on the screen and on each other. An image is drawn by one copy within the X server: from its own host
+// pixmap, or from a pixmap made for this draw when it is scaled or the port has one bit. Images of one bit are drawn in
+// the two colours given.
+#include <algorithm>
+#include <cstring>
+#include <memory>
+#include <new>
+
+#include "QXManager/ColorPixels.h"
+#include "QXManager/DrawProcs.h"
+#include "QXManager/ImagesPriv.h"
+#include "QXManager/Pens.h"
+#include "QXManager/Pixels.h"
+#include "QXManager/qxpict.h"
+#include "mgcore/DebugStream.h"
+#include "mgcore/MemoryManager.h"
+#include "windows/Display.h"
+#include "windows/Windows.h"
+#include "windows/X11.h"
+
+namespace {
+
+constexpr ColorPair kBlackOnWhite = uint64_t{0xFFFFFF} << 32;
+constexpr int kMostSubImages = 8;  // one within the other
+
+GC gContexts[2];  // for drawables of one bit, and for those of the display's depth
+
+uint32_t Fore(ColorPair colors) {
+    return static_cast<uint32_t>(colors);
+}
+uint32_t Back(ColorPair colors) {
+    return static_cast<uint32_t>(colors >> 32);
+}
+
+GC ContextFor(unsigned long drawable, bool bitmap) {
+    GC& context = gContexts[!bitmap];
+    if (!context) {
+        context = XCreateGC(gDisplay, drawable, 0, nullptr);
+        XSetGraphicsExposures(gDisplay, context, 0);
+    }
+    return context;
+}
+
+// What is copied: a part of a host pixmap.
+struct HostPart {
+    Pixmap pixmap = 0;
+    Rect part = {};
+    bool bitmap = false;
+    bool temporary = false;
+
+    HostPart() = default;
+    HostPart(const HostPart&) = delete;
+    HostPart& operator=(const HostPart&) = delete;
+    ~HostPart() {
+        if (temporary) IFreeHostPixmap(pixmap);
+    }
+    // The part of an icon or pixmap in this size, and with one bit for each pixel where that is asked for.
+    void Get(int32_t image, const Rect& source, int32_t width, int32_t height, bool asBitmap);
+};
+
+void HostPart::Get(int32_t image, const Rect& source, int32_t width, int32_t height, bool asBitmap) {
+    const Image* found = FindImage(image);
+    if (!found) return;
+    int32_t depth = 0;
+    part = source;
+    const bool isPixmap = found->kind == kPixmapImage;
+    const Rect bounds = isPixmap ? found->pixmap.record->bounds : Rect{0, 0, 32, 32};
+    DOffsetRect(&part, -bounds.left, -bounds.top);
+    pixmap = isPixmap ? PixmapHostPixmap(image, &depth) : IconHostPixmap(image, &depth);
+    bitmap = depth == 1;
+    if (!pixmap || ((bitmap || !asBitmap) && RectWidth(&part) == width && RectHeight(&part) == height)) return;
+
+    const Pixmap whole = pixmap;
+    pixmap = 0;
+    temporary = true;
+    const Rect all = {0, 0, static_cast<int16_t>(RectHeight(&bounds)), static_cast<int16_t>(RectWidth(&bounds))};
+    if (!DSectRect(&part, &all, &part)) return;
+    const int32_t partWidth = RectWidth(&part), partHeight = RectHeight(&part);
+    const std::unique_ptr<uint32_t[]> colors(new (std::nothrow) uint32_t[size_t(partWidth) * size_t(partHeight)]());
+    if (!colors || !ReadHostPixels(whole, HostDepth(depth), part, colors.get())) return;
+    const PixelBlock block = {reinterpret_cast<const uint8_t*>(colors.get()), partWidth, partHeight, 32};
+    const Rect read = {0, 0, static_cast<int16_t>(partHeight), static_cast<int16_t>(partWidth)};
+    bitmap |= asBitmap;
+    pixmap = MakeHostPixmap(block, read, width, height, HostDepth(bitmap ? 1 : depth));
+    part = {0, 0, static_cast<int16_t>(height), static_cast<int16_t>(width)};
+}
+
+// Lets the context draw only where the mask has a bit and the port's clip lies.
+class MaskScope {
+public:
+    MaskScope(GC context, const HostPart& mask, const Rect& to) : m_context(context) {
+        m_clip = NewHostPixmap(RectWidth(&to), RectHeight(&to), 1);
+        if (!m_clip) return;
+        GC copy = XCreateGC(gDisplay, m_clip, 0, nullptr);  // draws in 0
+        XFillRectangle(gDisplay, m_clip, copy, 0, 0, unsigned(RectWidth(&to)), unsigned(RectHeight(&to)));
+        DSetGCClip(copy);
+        XSetClipOrigin(gDisplay, copy, -to.left, -to.top);
+        XCopyArea(gDisplay, mask.pixmap, m_clip, copy, mask.part.left, mask.part.top, unsigned(RectWidth(&to)),
+                  unsigned(RectHeight(&to)), 0, 0);
+        XFreeGC(gDisplay, copy);
+        XSetClipMask(gDisplay, context, m_clip);
+        XSetClipOrigin(gDisplay, context, to.left, to.top);
+    }
+    ~MaskScope() {
+        XSetClipOrigin(gDisplay, m_context, 0, 0);
+        XSetClipMask(gDisplay, m_context, 0);
+        IFreeHostPixmap(m_clip);
+    }
+    MaskScope(const MaskScope&) = delete;
+    MaskScope& operator=(const MaskScope&) = delete;
+
+private:
+    GC m_context;
+    Pixmap m_clip;
+};
+
+// To a place of the same size, in X coordinates.
+void Copy(const HostPart& from, const Rect& to, uint32_t fore, uint32_t back, const HostPart* mask) {
+    if (!from.pixmap || !gPort.drawable) return;
+    GC context = ContextFor(gPort.drawable, gPort.depth == 1);
+    const unsigned width = unsigned(RectWidth(&to)), height = unsigned(RectHeight(&to));
+    const auto copy = [&] {
+        if (!from.bitmap) {
+            XCopyArea(gDisplay, from.pixmap, gPort.drawable, context, from.part.left, from.part.top, width, height,
+                      to.left, to.top);
+            return;
+        }
+        XSetForeground(gDisplay, context, DColorToXColor(fore));
+        XSetBackground(gDisplay, context, DColorToXColor(back == kNoColor ? fore : back));
+        XCopyPlane(gDisplay, from.pixmap, gPort.drawable, context, from.part.left, from.part.top, width, height,
+                   to.left, to.top, 1);
+    };
+    if (!mask && from.bitmap && back == kNoColor) mask = &from;  // what is not set stays as it is
+    if (mask && mask->pixmap) {
+        const MaskScope scope(context, *mask, to);
+        copy();
+    } else {
+        DSetGCClip(context);
+        copy();
+    }
+}
+
+void DrawBitmap(int32_t image, const Rect& source, const Rect& destination, uint32_t fore, uint32_t back, int32_t mask,
+                const Rect& maskSource) {
+    const int32_t width = RectWidth(&destination), height = RectHeight(&destination);
+    HostPart from, stencil;
+    from.Get(image, source, width, height, gPort.depth == 1);
+    if (mask) stencil.Get(mask, maskSource, width, height, true);
+    Copy(from, DMapRectToOS(&destination), fore, back, mask ? &stencil : nullptr);
+    ITrimIconPixmaps();
+}
+
+// What the port shows in a rectangle of X coordinates; what lies outside the drawable is white.
+std::unique_ptr<uint32_t[]> PortPixels(const Rect& r) {
+    const int32_t width = RectWidth(&r), height = RectHeight(&r);
+    const size_t count = size_t(width) * size_t(height);
+    std::unique_ptr<uint32_t[]> colors(new (std::nothrow) uint32_t[count]);
+    const Pixmap copy = colors ? NewHostPixmap(width, height, HostDepth(gPort.depth)) : 0;
+    if (!copy) return nullptr;
+    std::fill_n(colors.get(), count, 0xFFFFFFu);
+    GC context = ContextFor(copy, gPort.depth == 1);  // a window may be covered, where X reads nothing
+    XSetClipMask(gDisplay, context, 0);
+    XCopyArea(gDisplay, gPort.drawable, copy, context, r.left, r.top, unsigned(width), unsigned(height), 0, 0);
+    ReadHostPixels(copy, HostDepth(gPort.depth), {0, 0, static_cast<int16_t>(height), static_cast<int16_t>(width)},
+                   colors.get());
+    IFreeHostPixmap(copy);
+    return colors;
+}
+
+uint32_t Blended(uint32_t below, const uint8_t* pixel) {
+    uint32_t color = 0;
+    for (int channel = 2; channel >= 0; channel--) {
+        const uint32_t under = below >> (8 * channel) & 0xFF;
+        color = color << 8 | (pixel[channel] * uint32_t{pixel[3]} + under * (255u - pixel[3]) + 127) / 255;
+    }
+    return color;
+}
+
+// As an image that belongs to the picture being recorded.
+int32_t PixelsForPicture(const PixelBlock& block) {
+    const size_t size = RowBytes(block.width, block.depth) * size_t(block.height);
+    UHandle bits = DSNewHClr(kBitsHeader + size);
+    if (!bits) return 0;
+    memcpy(*bits + kBitsHeader, block.pixels, size);
+    int32_t image;
+    const Rect bounds = {0, 0, static_cast<int16_t>(block.height), static_cast<int16_t>(block.width)};
+    if (ICreatePixmapOfBits(bits, bounds, block.depth, block.colors, block.colorCount, &image)) return 0;
+    FindImage(image)->flags |= kOwnedByPicture;
+    return image;
+}
+
+void DrawWindow(WindHandle window, Rect source, const Rect& destination) {
+    if (!window || !gPort.drawable || gPort.depth == 1) return;
+    Point origin;
+    if (window == gWindowBehindImage.window) {
+        origin = gWindowBehindImage.origin;
+    } else {
+        WGetOrigin(window, &origin);
+    }
+    DOffsetRect(&source, -origin.h, -origin.v);
+    const Rect to = DMapRectToOS(&destination);
+    GC context = ContextFor(gPort.drawable, false);
+    DSetGCClip(context);
+    XCopyArea(gDisplay, WGetXWindow(window), gPort.drawable, context, source.left, source.top,
+              unsigned(std::min(RectWidth(&source), RectWidth(&to))),
+              unsigned(std::min(RectHeight(&source), RectHeight(&to))), to.left, to.top);
+}
+
+// The member to draw, and its mask.
+int32_t FamilyMember(const Image& family, int32_t* mask) {
+    *mask = family.family[3];
+    if (!DIsBW() && gPort.depth >= 8 && family.family[2]) return family.family[2];
+    return family.family[0] ? family.family[0] : *mask;
+}
+
+bool RecordsItself(int32_t image) {
+    ProcImageParams params = {};
+    return IProcImageRequest(image, kProcDrawsWhenRecording, &params) == kErrNone && params.result;
+}
+
+bool ReportedBad(int32_t image) {
+    if (FindImage(image)) return false;
+    DbgMsg(kDWarn) << "bad image in ValidateImageOrDWarnAndReturn";
+    return true;
+}
+bool DrawsNothing(ColorPair colors) {
+    return Fore(colors) == kNoColor && Back(colors) == kNoColor;
+}
+
+}  // namespace
+
+void FreeImageContexts() {
+    for (GC& context : gContexts) {
+        if (context && gDisplay) XFreeGC(gDisplay, context);
+        context = nullptr;
+    }
+}
+
+void IDraw(int32_t image, const Rect* source, const Rect* destination, ColorPair colors, ColorPair bwColors) {
+    if (!ReportedBad(image) && !DrawsNothing(colors))
+        gDrawProcs->DDrawImage(image, source, destination, colors, bwColors, 0);
+}
+void IDrawMasked(int32_t image, const Rect* source, const Rect* destination, ColorPair colors, ColorPair bwColors,
+                 int32_t mask) {
+    if (ReportedBad(image) || (mask && ReportedBad(mask)) || DrawsNothing(colors)) return;
+    if (!IIsMaskImage(mask) && IGetImageType(image) != kIconFamily) {
+        DbgMsg(kDWarn) << "Bad clip image";
+        mask = 0;
+    }
+    gDrawProcs->DDrawImage(image, source, destination, colors, bwColors, mask);
+}
+int32_t IIsMaskImage(int32_t image) {
+    if (!image) return 1;
+    const uint32_t kind = IGetImageType(image);
+    return (kind >= kIcon1 && kind <= kIconMask) || kind == kPixmapImage;
+}
+
+void IScreenDrawImage(int32_t image, const Rect* source, const Rect* destination, ColorPair colors, ColorPair bwColors,
+                      int32_t mask) {
+    if (gPort.recording && !RecordsItself(image)) {
+        if (mask) {
+            IRecord(kOpDrawMasked, image, source, destination, colors, bwColors, mask);
+        } else {
+            IRecord(kOpDrawImage, image, source, destination, colors, bwColors);
+        }
+        return;
+    }
+    uint32_t fore = Fore(colors), back = Back(colors);
+    if (DIsBW()) image = IProcImageBWVariant(image, &fore, &back, destination);
+    const Image* found = FindImage(image);
+    if (!found) return;
+    const bool noFore = fore == kNoColor;
+    fore = IColorForDisplay(fore, Fore(bwColors), true);
+    back = IColorForDisplay(back, Back(bwColors), false);
+    if (found->kind == kProcImage) {
+        ProcImageParams params = {};
+        Rect to = destination ? *destination : Rect{};
+        params.rect = destination ? &to : nullptr;
+        params.foreColor = noFore ? kNoColor : fore;
+        params.backColor = back;
+        IProcImageRequest(image, kProcDraw, &params);
+        return;
+    }
+    if (found->kind == kAnimatedImage) {
+        found->animation->Draw(source, destination, colors, bwColors);
+        return;
+    }
+
+    Rect from = {}, maskFrom = {};
+    if (source) {
+        from = maskFrom = *source;
+    } else {
+        IGetRect(image, &from);
+        if (mask) IGetRect(mask, &maskFrom);
+    }
+    if (!destination || DEmptyRect(destination) || DEmptyRect(&from)) return;
+    for (int i = 0; found && found->kind == kSubImage && i < kMostSubImages; i++)
+        found = FindImage(image = found->part.base);  // the bounds are already in the base's coordinates
+    if (!found || !gDisplay) return;
+    switch (found->kind) {
+        case kIconFamily: {
+            const int32_t member = FamilyMember(*found, &mask);
+            DrawBitmap(member, from, *destination, fore, back, mask, from);
+            break;
+        }
+        case kIcon1:
+        case kIcon4:
+        case kIcon8:
+        case kIconMask:
+        case kPixmapImage:
+            DrawBitmap(image, from, *destination, fore, back, mask, maskFrom);
+            break;
+        case kPictureImage: {
+            WClipSave clip;
+            WLimitClip(destination, &clip);
+            IDrawPicture(image, &from, destination);
+            WRestoreClip(&clip);
+            break;
+        }
+        case kWindowImage:
+            DrawWindow(found->window, from, *destination);
+            break;
+        default:
+            break;
+    }
+}
+
+void IDrawPixels(const PixelBlock& block, const uint8_t* mask, bool alpha, const Rect* destination, uint32_t fore,
+                 uint32_t back) {
+    if (DEmptyRect(destination) || !block.pixels || (fore == kNoColor && back == kNoColor)) return;
+    const PixelBlock maskBlock = {mask, block.width, block.height, 1};
+    if (gPort.recording) {
+        const ColorPair colors = fore | uint64_t{back} << 32;
+        const int32_t image = PixelsForPicture(block), stencil = mask ? PixelsForPicture(maskBlock) : 0;
+        if (image) IDrawMasked(image, nullptr, destination, colors, kBlackOnWhite, stencil);
+        return;
+    }
+    if (!gDisplay || !gPort.drawable) return;
+    fore = IColorForDisplay(fore, 0, true);
+    back = IColorForDisplay(back, 0xFFFFFF, false);
+    const int32_t width = RectWidth(destination), height = RectHeight(destination);
+    const Rect to = DMapRectToOS(destination);
+    const Rect whole = {0, 0, static_cast<int16_t>(height), static_cast<int16_t>(width)};
+    const bool bitmap = block.depth == 1 || gPort.depth == 1;
+    const auto make = [&](HostPart* part, const PixelBlock& from, bool one) {
+        part->pixmap = MakeHostPixmap(from, {0, 0, static_cast<int16_t>(from.height), static_cast<int16_t>(from.width)},
+                                      width, height, HostDepth(one ? 1 : gVisualFormat.depth));
+        part->part = whole;
+        part->bitmap = one;
+        part->temporary = true;
+    };
+    HostPart from, stencil;
+    if (alpha) {
+        const std::unique_ptr<uint32_t[]> colors = PortPixels(to);
+        if (!colors) return;
+        for (int32_t v = 0; v < height; v++) {
+            const uint8_t* row = block.pixels + size_t(int64_t{v} * block.height / height) * size_t(block.width) * 4;
+            uint32_t* below = &colors[size_t(v) * size_t(width)];
+            for (int32_t h = 0; h < width; h++)
+                below[h] = Blended(below[h], row + size_t(int64_t{h} * block.width / width) * 4);
+        }
+        make(&from, {reinterpret_cast<const uint8_t*>(colors.get()), width, height, 32}, bitmap);
+    } else {
+        make(&from, block, bitmap);
+    }
+    if (mask) make(&stencil, maskBlock, true);
+    Copy(from, to, fore, back, mask ? &stencil : nullptr);
+}
+
+void IPaintIconMask(const uint8_t* mask, const Rect* r) {
+    if (gPort.recording) return IRecord(kOpPaintIconMask, mask, r);
+    if (!gDisplay || DEmptyRect(r)) return;
+    PenState pen;
+    DGetPenState(kCurrentPen, kPenAll, &pen);
+    uint8_t painted[128];
+    for (int i = 0; i < 128; i++) painted[i] = mask[i] & pen.pattern[i / 4 % 8];
+    const int32_t width = RectWidth(r), height = RectHeight(r);
+    const Rect to = DMapRectToOS(r), all = {0, 0, static_cast<int16_t>(height), static_cast<int16_t>(width)};
+    HostPart from, stencil;
+    const auto make = [&](HostPart* part, const uint8_t* bits) {
+        part->pixmap = MakeHostPixmap({bits, 32, 32, 1}, {0, 0, 32, 32}, width, height, 1);
+        part->part = all;
+        part->bitmap = part->temporary = true;
+    };
+    make(&from, painted);
+    make(&stencil, mask);
+    Copy(from, to, pen.fore, pen.back, &stencil);
+}
+
+void IRenderImageInto(int32_t image, const Rect* r, ColorPair colors, ColorPair bwColors, int32_t target,
+                      uint32_t background) {
+    IPortSave save;
+    IOpen(target, &save);
+    DSelectNormPen(background, background);
+    DPaintRect(r);
+    IDraw(image, nullptr, r, colors, bwColors);
+    IClose(target, &save);
+}
+
+MgErr IRenderImageToPixmap(int32_t image, const Rect* source, ColorPair colors, ColorPair bwColors, int32_t* pixmap,
+                           const Rect* bounds, const Rect* destination) {
+    const AnyPort port;
+    if (MgErr err = ICreatePixmap(gCurWind, bounds, 0, pixmap, 0)) return err;
+    IPortSave save;
+    IOpen(*pixmap, &save);
+    DSelectNormPen(0xFFFFFF, 0xFFFFFF);
+    DPaintRect(bounds);
+    IDraw(image, source, destination, colors, bwColors);
+    IClose(*pixmap, &save);
+    return kErrNone;
+}
+
+MgErr IImageToIcon(int32_t image, ColorPair colors, ColorPair bwColors, int32_t* icon, int32_t kind,
+                   const Rect* destination) {
+    *icon = 0;
+    if (kind < kIcon1 || kind > kIcon8) {
+        DbgMsg(kDWarn) << "unsupported depth, defaulting to 8-bit depth";
+        kind = kIcon8;
+    }
+    const Rect all = {0, 0, 32, 32};
+    int32_t pixmap;
+    if (MgErr err =
+            IRenderImageToPixmap(image, nullptr, colors, bwColors, &pixmap, &all, destination ? destination : &all))
+        return err;
+    int32_t depth = kind == kIcon1 ? 1 : kind == kIcon4 ? 4 : 8;
+    Rect r = all;
+    uint32_t rowBytes = 0, size = 0;
+    UHandle data = DSNewHClr(32 * RowBytes(32, depth));
+    MgErr err = data ? IGetHostBits(pixmap, 0, &depth, &r, &rowBytes, &size, *data, nullptr) : kErrNoMemory;
+    IRelease(pixmap);
+    if (!err) err = ICreateDataImage(kind, data, icon);
+    if (err && data) DSDisposeHandle(data);
+    return err;
+}
+
+namespace {
+
+// The image that flicker-free updates are drawn on first. It is kept for the next one.
+int32_t gOffscreen;
+int32_t gOffscreenNesting;
+IPortSave gOffscreenSave;
+
+}  // namespace
+
+MgErr IDrawOffscreen(const Rect* r, WClipSave* clip) {
+    MgErr err = kErrNone;
+    if (!gOffscreenNesting) {
+        if (!FindImage(gOffscreen)) gOffscreen = 0;
+        if (!gOffscreen) {
+            err = ICreatePixmap(gCurWind, r, 0, &gOffscreen, 0);
+        } else if (!DEmptyRect(r)) {
+            err = IResizePixmap(gOffscreen, gCurWind, r, 0, 0);
+        }
+        if (err) {
+            IRelease(gOffscreen);
+            gOffscreen = 0;
+        }
+        gOffscreenSave = {};
+        if (gOffscreen) IOpen(gOffscreen, &gOffscreenSave);
+    }
+    WLimitClip(r, clip);
+    gOffscreenNesting++;
+    return err == 17 || err == kErrNoMemory ? kErrNone : err;  // then it is drawn in its place at once
+}
+void ICopyOffscreen(const WClipSave* clip, int32_t copy) {
+    WRestoreClip(clip);
+    if (gOffscreenNesting <= 0 || --gOffscreenNesting || !gOffscreenSave.image) return;
+    IClose(gOffscreen, &gOffscreenSave);
+    gOffscreenSave = {};
+    if (!copy) return;
+    Rect bounds;
+    IGetRect(gOffscreen, &bounds);
+    IDraw(gOffscreen, &bounds, &bounds, kBlackOnWhite, kBlackOnWhite);
+}

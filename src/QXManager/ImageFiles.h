@@ -1,0 +1,35 @@
+// Image files; what external code may call stands in the public header, with the layout of the pixels.
+#pragma once
+#include <string>
+#include <string_view>
+
+#include "qxrt/ImageFiles.h"
+
+class TextPath {  // of the name of a file
+public:
+    explicit TextPath(const char* text) : m_error(text ? FFileSystemCStrToPath(text, &m_path) : kErrBadArg) {}
+    ~TextPath() { FDestroyPath(&m_path); }
+    TextPath(const TextPath&) = delete;
+    TextPath& operator=(const TextPath&) = delete;
+    MgErr Error() const { return m_error; }
+    Path Get() const { return m_path; }
+
+private:
+    Path m_path = nullptr;
+    MgErr m_error;
+};
+
+struct PNGInfo {
+    uint32_t width, height, rowBytes;
+    uint16_t depth;  // 1, 4, 8, 24 or 32
+    uint32_t colorCount;
+};
+
+MgErr WritePNG(std::string* png, int32_t compression, uint32_t width, uint32_t height, int32_t depth,
+               const uint8_t* pixels, const uint32_t* colors, uint32_t colorCount);
+// Pixels and colours may both be null: then it only tells their sizes.
+MgErr ReadPNG(std::string_view png, PNGInfo* info, uint8_t* pixels, uint32_t* colors);
+
+// The handle gets exactly the file's bytes.
+MgErr QXImageDataToPNGHandle(UHandle png, int32_t compression, uint32_t width, uint32_t height, int16_t depth,
+                             const uint8_t* pixels, const uint32_t* colors, uint32_t colorCount, uint32_t* size);

@@ -1,0 +1,340 @@
+// Images in resource files. Everything in them is big-endian.
+//
+//   ICON 1 bit, icl4, icl8   the pixels of an icon       ICN#   an icon of 1 bit, then its mask
+//   bmap   14 bytes of which the last 4 are height and width | rows of 1 bit
+//   DSIM   a recorded picture: Rect | u16 depth | u16 pens and fonts | u32 size | records
+//          or, in newer files:                  Rect | u16 depth | 4 bytes | u32 0 | records
+//   CURS   16 by 16 pixels of 1 bit | as many of a mask | the hot spot
+//   PNGI   a PNG file
+#include <algorithm>
+#include <cstring>
+#include <new>
+#include <string_view>
+#include <vector>
+
+#include "QXManager/ImageFiles.h"
+#include "QXManager/ImagesPriv.h"
+#include "QXManager/Pixels.h"
+#include "QXManager/qxpict.h"
+#include "mgcore/DebugStream.h"
+#include "mgcore/MemoryManager.h"
+#include "mgcore/ResourceManager.h"
+
+namespace {
+
+constexpr MgErr kErrNoImageType = 16;
+constexpr size_t kIconBytes = 128;
+
+constexpr struct {
+    int32_t kind;
+    uint32_t type;
+} kTypes[] = {
+    {kIcon1, FourCC("ICON")},       {kIcon4, FourCC("icl4")},       {kIcon8, FourCC("icl8")},
+    {kIconMask, FourCC("ICN#")},    {kPixmapImage, FourCC("bmap")}, {kPictureImage, FourCC("DSIM")},
+    {kCursorImage, FourCC("CURS")}, {kPNGImage, FourCC("PNGI")},
+};
+uint32_t TypeOf(int32_t kind) {
+    for (const auto& t : kTypes)
+        if (t.kind == kind) return t.type;
+    return 0;
+}
+
+size_t Size(UHandle data) {
+    return static_cast<size_t>(DSGetHandleSize(data));
+}
+
+uint32_t Number(const uint8_t* bytes, int count) {
+    uint32_t value = 0;
+    for (int i = 0; i < count; i++) value = value << 8 | bytes[i];
+    return value;
+}
+Rect RectAt(const uint8_t* bytes) {
+    const auto edge = [=](int i) { return static_cast<int16_t>(Number(bytes + 2 * i, 2)); };
+    return {edge(0), edge(1), edge(2), edge(3)};
+}
+
+// A record with the pixels of a PNG file in the place of the file: i32 -size | Rect and others, 18 bytes | i16 colours
+// - 1 | with colours: u16 flags | the file | masked: the mask.
+MgErr WriteUnpacked(PictureReader& in, BinDataWriter& out) {
+    constexpr size_t kFields = 18;
+    BinDataReader& data = in.Data();
+    const size_t pngSize = size_t{0} - static_cast<size_t>(int64_t{data.ReadInt32()});
+    const uint8_t* fields = data.GetBytes(kFields);
+    const std::vector<uint8_t> kept(fields, fields ? fields + kFields : nullptr);
+    const bool hasColors = data.ReadInt16() != 0;
+    const uint16_t flags = hasColors ? data.ReadUInt16() : 0;
+    if (data.Status() || pngSize > in.DataLeft()) return kErrBadArg;
+    const std::string_view png(reinterpret_cast<const char*>(data.GetBytes(pngSize)), pngSize);
+
+    PNGInfo info;
+    uint32_t colors[256] = {};
+    if (MgErr err = ReadPNG(png, &info, nullptr, colors)) return err;
+    const Rect r = RectAt(kept.data());
+    if (info.width != uint32_t(RectWidth(&r)) || info.height != uint32_t(RectHeight(&r))) return kErrBadArg;
+    std::vector<uint8_t> pixels(size_t{info.rowBytes} * info.height);
+    if (MgErr err = ReadPNG(png, &info, pixels.data(), nullptr)) return err;
+    const uint32_t colorCount = hasColors && info.depth > 1 ? info.colorCount : 0;
+    const size_t maskSize = in.Opcode() == kOpCopyMaskedBits ? RowBytes(RectWidth(&r), 1) * info.height : 0;
+    if (maskSize > in.DataLeft()) return kErrBadArg;
+
+    out.Write(in.Opcode());
+    out.Write(static_cast<int32_t>(4 + kFields + 2 + (colorCount ? 2 + 8 * size_t{colorCount} : 0) + pixels.size() +
+                                   maskSize));
+    out.Write(static_cast<int32_t>(pixels.size()));
+    out.WriteBytes(kept.data(), kFields);
+    out.Write(static_cast<int16_t>(colorCount ? colorCount - 1 : 0));
+    if (colorCount) out.Write(flags);
+    for (uint32_t i = 0; i < colorCount; i++) {
+        out.Write(static_cast<uint16_t>(i));
+        for (const int shift : {16, 8, 0}) out.Write(static_cast<uint16_t>((colors[i] >> shift & 0xFF) * 0x101));
+    }
+    out.WriteBytes(pixels.data(), pixels.size());
+    if (maskSize) out.WriteBytes(data.GetBytes(maskSize), maskSize);
+    return kErrNone;
+}
+
+// In the place of the stream, one whose bitmaps are plain.
+MgErr UnpackBitmaps(UHandle* stream) {
+    bool packed = false;
+    for (PictureReader in(*stream); in.Next();)
+        packed |= (in.Opcode() == kOpCopyBits || in.Opcode() == kOpCopyMaskedBits) && in.Data().ReadInt32() < 0;
+    if (!packed) return kErrNone;
+
+    HandleOutputBuf buffer(Size(*stream) * 2);
+    BinDataWriter out(&buffer, GetSwappingEndianizer());
+    out.Write(int32_t{0});
+    for (PictureReader in(*stream); in.Next();) {
+        const uint8_t* record = **stream + in.Offset();
+        const bool bitmap = in.Opcode() == kOpCopyBits || in.Opcode() == kOpCopyMaskedBits;
+        if (bitmap && in.Size() >= 4 && record[6] & 0x80) {
+            if (MgErr err = WriteUnpacked(in, out)) return err;
+        } else {
+            out.WriteBytes(record, in.Size() + 6);
+        }
+    }
+    if (MgErr err = out.Status()) return err;
+    UHandle unpacked = buffer.ReleaseHandle(true);
+    if (!unpacked || Size(unpacked) > INT32_MAX) return kErrNoMemory;
+    const int32_t size = static_cast<int32_t>(Size(unpacked) - sizeof(int32_t));
+    memcpy(*unpacked, &size, sizeof size);
+    DSDisposeHandle(*stream);
+    *stream = unpacked;
+    return kErrNone;
+}
+
+MgErr PictureFrom(UHandle data, int32_t* image) {
+    constexpr size_t kOldHeader = 16, kNewHeader = 18;
+    const size_t size = Size(data);
+    if (size < kOldHeader) return kErrBadArg;
+    const size_t header = size >= kNewHeader && !Number(*data + 14, 4) ? kNewHeader : kOldHeader;
+    if (size - header > INT32_MAX) return kErrBadArg;
+    const int32_t length = static_cast<int32_t>(size - header);
+    AutoDSHandle<> stream(DSNewHandle(sizeof length + size - header));
+    if (!stream.Get()) return kErrNoMemory;
+    memcpy(*stream.Get(), &length, sizeof length);
+    memcpy(*stream.Get() + sizeof length, *data + header, size - header);
+    if (MgErr err = UnpackBitmaps(stream.Var())) {
+        DbgMsg(kDPrintf) << "CreateImage: decompression of bitmap failed.  Image not created";
+        return err;
+    }
+    const Rect bounds = RectAt(*data);
+    const MgErr err = ICreatePict(nullptr, &bounds, static_cast<int32_t>(Number(*data + 8, 2)), stream.Get(), 0, image);
+    if (!err) stream.Release();
+    return err;
+}
+
+MgErr PixmapFrom(UHandle data, int32_t* image) {
+    if (Size(data) < kBitsHeader) return kErrBadArg;
+    const Rect block = RectAt(*data + 6);
+    AutoDSHandle<> bits;
+    if (MgErr err = DSCopyHandle(bits.Var(), data)) return err;
+    return ICreatePixmapOfBits(bits.Release(), {0, 0, block.bottom, block.right}, 1, nullptr, 0, image);
+}
+
+// What a PNG image lets through shows white.
+MgErr PixmapFromPNG(UHandle data, int32_t* image) {
+    const std::string_view png(reinterpret_cast<const char*>(*data), Size(data));
+    PNGInfo info;
+    uint32_t colors[256] = {};
+    if (MgErr err = ReadPNG(png, &info, nullptr, colors)) return err;
+    if (info.width > INT16_MAX || info.height > INT16_MAX) return kErrBadArg;
+    const size_t size = size_t{info.rowBytes} * info.height;
+    UHandle bits = DSNewHClr(kBitsHeader + size);
+    if (!bits) return kErrNoMemory;
+    uint8_t* pixels = *bits + kBitsHeader;
+    if (MgErr err = ReadPNG(png, &info, pixels, nullptr)) {
+        DSDisposeHandle(bits);
+        return err;
+    }
+    for (size_t at = 0; info.depth == 32 && at < size; at += 4) {
+        const uint32_t alpha = pixels[at];
+        const auto shown = [&](size_t channel) {
+            return static_cast<uint8_t>((pixels[at + channel] * alpha + 255 * (255 - alpha) + 127) / 255);
+        };
+        const uint8_t red = shown(1), green = shown(2), blue = shown(3);
+        pixels[at] = blue;
+        pixels[at + 1] = green;
+        pixels[at + 2] = red;
+        pixels[at + 3] = 0;
+    }
+    return ICreatePixmapOfBits(bits, {0, 0, static_cast<int16_t>(info.height), static_cast<int16_t>(info.width)},
+                               info.depth, info.colorCount ? colors : nullptr, static_cast<int32_t>(info.colorCount),
+                               image);
+}
+
+MgErr ImageFrom(int32_t kind, UHandle data, int32_t* image) {
+    switch (kind) {
+        case kPixmapImage:
+            return PixmapFrom(data, image);
+        case kPictureImage:
+            return PictureFrom(data, image);
+        case kCursorImage:
+            return ICreateCursor(*data, Size(data), image);
+        case kPNGImage:
+            return PixmapFromPNG(data, image);
+        default:
+            return kErrNotSupported;
+    }
+}
+
+// A resource by its name, or by its id when there is none.
+struct Source {
+    RFReader& file;
+    int32_t id;
+    ConstPStr name;
+
+    MgErr Get(uint32_t type, const uint8_t** bytes, uint32_t* size) const {
+        return name ? file.GetNamedPtr(type, name, bytes, size) : file.GetPtr(type, id, bytes, size);
+    }
+};
+
+MgErr LoadBits(const Source& source, int32_t kind, int32_t* image) {
+    const uint8_t* bytes;
+    uint32_t size;
+    MgErr err = source.Get(FourCC("ICN#"), &bytes, &size);
+    if (err && kind == kIcon1) err = source.Get(FourCC("ICON"), &bytes, &size);
+    if (err) return err;
+    const size_t offset = kind == kIconMask ? kIconBytes : 0;
+    if (size < offset + kIconBytes) return kErrBadArg;
+    UHandle data = DSNewHandle(kIconBytes);
+    if (!data) return kErrNoMemory;
+    memcpy(*data, bytes + offset, kIconBytes);
+    return CreateImage(kind, data, image);
+}
+
+MgErr Load(const Source& source, int32_t kind, int32_t* image) {
+    *image = 0;
+    if (kind == kIcon1 || kind == kIconMask) return LoadBits(source, kind, image);
+    const uint32_t type = TypeOf(kind);
+    if (!type) {
+        DbgMsg(kDWarn) << "unknown image type";
+        return kErrNoImageType;
+    }
+    const uint8_t* bytes;
+    uint32_t size;
+    if (MgErr err = source.Get(type, &bytes, &size)) return err;
+    UHandle data = nullptr;
+    if (MgErr err = DSSetHandleFromBytes(&data, bytes, size)) return err;
+    return CreateImage(kind, data, image);
+}
+
+// With keepAll it keeps every icon that there is, else only the deepest one beside the mask.
+MgErr LoadFamily(const Source& source, bool keepAll, int32_t* image) {
+    const bool reload = keepAll && IIsImageInUse(*image) && IGetImageType(*image) == kIconFamily;
+    int32_t icons[3], mask = 0;
+    bool any = false;
+    for (int32_t kind = kIcon1; kind <= kIcon8; kind++) any |= Load(source, kind, &icons[kind - 1]) == kErrNone;
+    if (!any) {
+        if (!reload) *image = 0;
+        return kErrNoImageType;
+    }
+    if (!reload) {
+        if (MgErr err = ICreateIconFamily(image)) {
+            for (const int32_t icon : icons) IRelease(icon);
+            return err;
+        }
+    }
+    for (int32_t& icon : icons) {  // those that the family has stay
+        const int32_t present = FindImage(*image)->family[&icon - icons];
+        if (!IIsImageInUse(present)) continue;
+        IRelease(icon);
+        icon = present;
+    }
+    mask = FindImage(*image)->family[3];
+    if (!IIsImageInUse(mask) && LoadBits(source, kIconMask, &mask))
+        mask = icons[0] ? ICreateIconMask(icons[0], icons[1], icons[2]) : 0;
+    if (!keepAll) {
+        const int32_t deepest = icons[2] ? 2 : icons[1] ? 1 : 0;
+        for (int32_t i = 0; i < deepest; i++) {
+            IRelease(icons[i]);
+            icons[i] = 0;
+        }
+    }
+    int32_t* members = FindImage(*image)->family;
+    std::copy_n(icons, 3, members);
+    members[3] = mask;
+    return kErrNone;
+}
+
+MgErr LoadAny(const Source& source, int32_t kind, bool keepAll, int32_t* image) {
+    return kind == kIconFamily ? LoadFamily(source, keepAll, image) : Load(source, kind, image);
+}
+
+}  // namespace
+
+MgErr CreateImage(int32_t kind, UHandle data, int32_t* image) {
+    *image = 0;
+    if (!data) return kErrBadArg;
+    MgErr err;
+    if (kind >= kIcon1 && kind <= kIconMask) {
+        err = ICreateDataImage(kind, data, image);
+        if (!err) return err;  // which has the data now
+    } else {
+        try {
+            err = ImageFrom(kind, data, image);
+        } catch (const std::bad_alloc&) {
+            err = kErrNoMemory;
+        }
+    }
+    DSDisposeHandle(data);
+    return err;
+}
+
+MgErr ILoadImage(RFReader& file, int32_t kind, int32_t id, int32_t* image, bool keepAll) {
+    return LoadAny({file, id, nullptr}, kind, keepAll, image);
+}
+MgErr IGet(uint32_t file, int32_t kind, int32_t id, int32_t* image) {
+    RFReader reader(file);
+    return LoadAny({reader, id, nullptr}, kind, true, image);
+}
+MgErr IGetNamed(uint32_t file, int32_t kind, ConstPStr name, int32_t* image) {
+    RFReader reader(file);
+    return LoadAny({reader, 0, name}, kind, true, image);
+}
+
+MgErr IAdd(int32_t image, RFReadWrite& file, ConstPStr name, int32_t id) {
+    const Image* found = ValidateImage(image);
+    if (!found) return kErrBadArg;
+    if (found->kind == kIconFamily) {
+        MgErr first = kErrNone;
+        const int32_t icons[] = {found->family[0], found->family[1], found->family[2]};
+        for (const int32_t icon : icons)
+            if (MgErr err = icon ? IAdd(icon, file, name, id) : kErrNone; !first) first = err;
+        return first;
+    }
+    if (found->kind < kIcon1 || found->kind > kIconMask) return kErrNone;  // others are never saved here
+    const MgErr err = file.AddFromHandle(found->icon.data, false, TypeOf(found->kind), id, name);
+    if (err) DbgMsg(kDPrintf) << "error adding resource! err = " << err;
+    return err;
+}
+
+bool IPictHasReferences(int32_t image) {
+    const Image* found = FindImage(image);
+    if (!found || found->kind != kPictureImage || !found->picture.stream) return false;
+    for (PictureReader in(found->picture.stream); in.Next();) {
+        const uint16_t opcode = in.Opcode();
+        if (opcode == kOpTextRecord || opcode == kOpDrawImage || opcode == kOpDrawMasked || opcode == kOpFadeImage)
+            return true;
+    }
+    return false;
+}

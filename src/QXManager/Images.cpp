@@ -1,0 +1,290 @@
+// The image table: numbers, records, and how images are released.
+#include "QXManager/ImagesPriv.h"
+
+#include <new>
+#include <vector>
+
+#include "mgcore/DebugStream.h"
+#include "mgcore/MemoryManager.h"
+#include "qxrt/Resources.h"
+#include "windows/Display.h"
+#include "windows/Windows.h"
+#include "windows/X11.h"
+
+namespace {
+
+constexpr size_t kTableStep = 500;
+constexpr size_t kHugeTable = 1000000;
+
+std::vector<Image> gImages;  // that of image 1 first
+int32_t gFirstFree;          // 0: none
+bool gReleasingAll;
+
+// Chains the records behind `used` and puts them in front of the free ones.
+void ChainFreeRecords(size_t used) {
+    for (size_t i = gImages.size(); i > used; i--) {
+        gImages[i - 1].nextFree = gFirstFree;
+        gFirstFree = static_cast<int32_t>(i);
+    }
+}
+
+MgErr ReleaseData(const Image& image, UHandle data) {
+    if (!data) return kErrNone;
+    return image.flags & kOwnsData ? DSDisposeHandle(data) : RRelease(data);
+}
+
+MgErr ReleaseFamily(const int32_t (&members)[4]) {
+    if (gReleasingAll) return kErrNone;  // each has its turn
+    MgErr result = kErrNone;
+    for (const int member : {3, 0, 1, 2})
+        if (MgErr err = IRelease(members[member]); !result) result = err;
+    return result;
+}
+
+MgErr ReleaseContents(const Image& image) {  // a copy: the table may change
+    switch (image.kind) {
+        case kIcon1:
+        case kIcon4:
+        case kIcon8:
+        case kIconMask:
+            return ReleaseData(image, image.icon.data);
+        case kIconFamily:
+            return ReleaseFamily(image.family);
+        case kPixmapImage: {
+            IFreeHostPixmap(image.pixmap.hostPixmap);
+            const MgErr err = ReleaseData(image, image.pixmap.record->bits);
+            delete[] image.pixmap.record->colors;
+            delete image.pixmap.record;
+            return err;
+        }
+        case kPictureImage:
+            ReleasePicture(image);
+            return kErrNone;
+        case kCursorImage: {
+            if (image.cursor.cursor && gDisplay) XFreeCursor(gDisplay, image.cursor.cursor);
+            return ReleaseData(image, image.cursor.data);
+        }
+        case kAnimatedImage:
+            delete image.animation;
+            return kErrNone;
+        default:
+            return kErrNone;
+    }
+}
+
+}  // namespace
+
+MgErr InitImageTable(int32_t count) try {
+    const size_t used = gImages.size();
+    if (count > 0 && size_t(count) > used) gImages.resize(size_t(count));
+    ChainFreeRecords(used);
+    return kErrNone;
+} catch (const std::bad_alloc&) {
+    DbgMsg(kDAbort) << "Error creating bmp file: We couldn't allocate the image table";
+    return kErrNoMemory;
+}
+
+void UninitImageMgr() {
+    ISetGPort(0, nullptr);
+    if (gPort.clipRegion) DDestroyRgn(gPort.clipRegion);
+    gPort.clipRegion = nullptr;
+    ReleaseNamedImages();
+    IGetNativeCursor(0);
+    gReleasingAll = true;
+    for (int32_t image = 1; image <= IGetImageTableSize(); image++)
+        if (FindImage(image)) IRelease(image);
+    gReleasingAll = false;
+    FreeImageContexts();
+    FreeAnyPort();
+    gImages = {};
+    gFirstFree = 0;
+}
+
+Image* FindRecord(int32_t image) {
+    return image < 1 || size_t(image) > gImages.size() ? nullptr : &gImages[size_t(image) - 1];
+}
+Image* FindImage(int32_t image) {
+    Image* found = FindRecord(image);
+    return found && found->kind != kNoImage ? found : nullptr;
+}
+Image* ValidateImage(int32_t image) {
+    Image* found = FindImage(image);
+    if (!found) DbgMsg(kDAbort) << "bad image in ValidateImage";
+    return found;
+}
+
+int32_t IAllocImageRecord() {
+    if (!gFirstFree) {
+        const size_t used = gImages.size();
+        if (used + kTableStep > kHugeTable)
+            DbgMsg(kDWarn) << "The image table is really huge. Size == " << used + kTableStep;
+        try {
+            gImages.resize(used + kTableStep);
+        } catch (const std::bad_alloc&) {
+            return 0;
+        }
+        ChainFreeRecords(used);
+    }
+    const int32_t image = gFirstFree;
+    gFirstFree = gImages[size_t(image) - 1].nextFree;
+    gImages[size_t(image) - 1] = {};
+    return image;
+}
+void IFreeImageRecord(int32_t image) {
+    Image& record = gImages[size_t(image) - 1];
+    record = {};
+    record.nextFree = gFirstFree;
+    gFirstFree = image;
+}
+
+MgErr IRelease(int32_t image) {
+    if (!image) return kErrNone;
+    Image* found = FindImage(image);
+    if (!found) {
+        DbgMsg(kDWarn) << "bad image in IRelease";
+        return kErrBadArg;
+    }
+    if (found->usedInQXPict > 0 && !gReleasingAll) {
+        DbgMsg(kDWarnInternal) << "Releasing an image used in an QXPict";
+        return kErrBadArg;
+    }
+    ReleaseIconPixmap(image);
+    const MgErr err = ReleaseContents(Image(*found));
+    IFreeImageRecord(image);
+    return err;
+}
+
+void IFreeHostPixmap(unsigned long pixmap) {
+    if (pixmap && gDisplay) XFreePixmap(gDisplay, pixmap);
+}
+
+void IIncUsedInQXPict(int32_t image) {
+    if (!image) return;
+    if (Image* found = ValidateImage(image)) found->usedInQXPict++;
+}
+void IDecUsedInQXPict(int32_t image) {
+    Image* found = image ? ValidateImage(image) : nullptr;
+    if (!found) return;
+    if (found->usedInQXPict > 0) {
+        found->usedInQXPict--;
+    } else {
+        DbgMsg(kDWarnInternal) << "Overdecrementing usedInQXPict";
+    }
+}
+
+MgErr ICreateWindowImage(int32_t* image, WindHandle window) {
+    *image = IAllocImageRecord();
+    Image* made = FindRecord(*image);
+    if (!made) return kErrNoMemory;
+    made->kind = kWindowImage;
+    made->window = window;
+    return kErrNone;
+}
+void ISetImageWindow(int32_t image, WindHandle window) {
+    Image* found = ValidateImage(image);
+    if (found && found->kind == kWindowImage) found->window = window;
+}
+MgErr ICreateProcImage(ImageProc* procedure, uint32_t key, int32_t* image) {
+    *image = IAllocImageRecord();
+    Image* made = FindRecord(*image);
+    if (!made) return kErrNoMemory;
+    made->kind = kProcImage;
+    made->proc = {procedure, {key, {}}};
+    return kErrNone;
+}
+MgErr ICreateSubImage(int32_t base, const Rect* part, int32_t* image) {
+    *image = IAllocImageRecord();
+    Image* made = FindRecord(*image);
+    if (!made) return kErrNoMemory;
+    made->kind = kSubImage;
+    made->part = {base, *part};
+    return kErrNone;
+}
+MgErr ICreateAnimatedImage(AnimatedImage* animation, int32_t* image) {
+    *image = 0;
+    if (!animation) {
+        DbgMsg(kDWarnInternal) << "please pass in an mngPtr";
+        return kErrBadArg;
+    }
+    *image = IAllocImageRecord();
+    Image* made = FindRecord(*image);
+    if (!made) return kErrNoMemory;
+    made->kind = kAnimatedImage;
+    made->animation = animation;
+    return kErrNone;
+}
+
+uint32_t IGetImageType(int32_t image) {
+    const Image* found = ValidateImage(image);
+    return found ? found->kind : uint32_t{kNoImage};
+}
+int32_t IIsImageInUse(int32_t image) {
+    return FindImage(image) != nullptr;
+}
+uint32_t IGetImageDepth(int32_t image) {
+    const Image* found = ValidateImage(image);
+    if (!found) return 0;
+    switch (found->kind) {
+        case kIcon1:
+        case kIconMask:
+            return 1;
+        case kIcon4:
+            return 4;
+        case kIcon8:
+            return 8;
+        case kPixmapImage:
+            return static_cast<uint32_t>(found->pixmap.record->depth);
+        case kPictureImage:
+            return static_cast<uint32_t>(found->picture.record->depth);
+        case kWindowImage:
+            return static_cast<uint32_t>(WGetDepth(found->window));
+        default:
+            return 0;
+    }
+}
+int32_t IGetRect(int32_t image, Rect* out) {
+    const Image* found = ValidateImage(image);
+    if (!found || !out) return 0;
+    switch (found->kind) {
+        case kIcon1:
+        case kIcon4:
+        case kIcon8:
+        case kIconMask:
+        case kIconFamily:
+            *out = {0, 0, 32, 32};
+            break;
+        case kPixmapImage:
+            *out = found->pixmap.record->bounds;
+            break;
+        case kSubImage:
+            *out = found->part.bounds;
+            break;
+        case kPictureImage:
+            *out = found->picture.record->bounds;
+            break;
+        case kProcImage: {
+            ProcImageParams params = {};
+            params.rect = out;
+            IProcImageRequest(image, kProcNaturalRect, &params);
+            return 0;
+        }
+        case kWindowImage:
+            WGetContentRect(found->window, out);
+            break;
+        case kAnimatedImage:
+            found->animation->GetBounds(out);
+            break;
+        default:
+            break;
+    }
+    return 1;
+}
+
+int32_t ICountImagesInUse() {
+    int32_t count = 0;
+    for (const Image& image : gImages) count += image.kind != kNoImage;
+    return count;
+}
+int32_t IGetImageTableSize() {
+    return static_cast<int32_t>(gImages.size());
+}

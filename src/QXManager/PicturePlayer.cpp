@@ -1,0 +1,468 @@
+// Playing recorded pictures: every coordinate is mapped from the picture's frame to the place where it is drawn.
+//
+// Texts, fading, gray-out and 3-D scenes are not played yet.
+#include <algorithm>
+#include <new>
+#include <vector>
+
+#include "QXManager/DrawProcs.h"
+#include "QXManager/ImagesPriv.h"
+#include "QXManager/Pixels.h"
+#include "QXManager/qxpict.h"
+#include "mgcore/DebugStream.h"
+#include "windows/Windows.h"
+
+namespace {
+
+constexpr int kMostNested = 16;  // pictures that draw each other
+int gNested;
+
+constexpr uint32_t ForeHint(uint32_t hint) {
+    return hint == 0xFFFFFF ? hint : 0;
+}
+constexpr uint32_t BackHint(uint32_t hint) {
+    return hint ? 0xFFFFFF : 0;
+}
+constexpr ColorPair Pair(uint32_t fore, uint32_t back) {
+    return fore | uint64_t{back} << 32;
+}
+
+class PicturePlayer {
+public:
+    PicturePlayer(const Image& picture, const Rect& source, const Rect& destination)
+        : m_in(picture.picture.stream),
+          m_hasReferences(picture.picture.record->hasReferences),
+          m_source(source),
+          m_destination(destination) {
+        DGetClip(&m_clip);
+    }
+    ~PicturePlayer() {
+        for (int32_t pen : m_tools)
+            if (pen) DDestroyPen(pen);
+    }
+    PicturePlayer(const PicturePlayer&) = delete;
+    PicturePlayer& operator=(const PicturePlayer&) = delete;
+    void Play() {
+        while (m_in.Next()) PlayRecord(m_in.Data());
+    }
+
+private:
+    void PlayRecord(BinDataReader& data);
+    void PlayShape(BinDataReader& data);
+    void PlayPoints(BinDataReader& data);
+    void PlayPoints32(BinDataReader& data);
+    void PlayPattern(BinDataReader& data);
+    void PlayRegion(BinDataReader& data);
+    void PlayImage(BinDataReader& data);
+    void PlayBits(BinDataReader& data);
+    void NewPen(BinDataReader& data);
+    void SetPenState(BinDataReader& data, int32_t pen);
+
+    Rect Mapped(Rect r) const {
+        DMapRect(&r, &m_source, &m_destination);
+        return r;
+    }
+    Point Mapped(Point p) const {
+        DMapPt(&p, &m_source, &m_destination);
+        return p;
+    }
+    Point MappedStep(Point step) const {
+        const auto scaled = [](int32_t value, int32_t from, int32_t to) {
+            return static_cast<int16_t>(from ? int64_t{value} * to / from : value);
+        };
+        return {scaled(step.v, RectHeight(&m_source), RectHeight(&m_destination)),
+                scaled(step.h, RectWidth(&m_source), RectWidth(&m_destination))};
+    }
+    static uint32_t ReadColor(BinDataReader& data) { return DColorToPenColor(data.ReadUInt32(), nullptr); }
+    int32_t Pen(int32_t tool) const { return tool >= 0 && size_t(tool) < m_tools.size() ? m_tools[size_t(tool)] : 0; }
+    // What the first operation that draws finds, when the picture has not said it.
+    void NeedPen(bool select, bool move) {
+        if (m_hasPen) return;
+        m_hasPen = true;
+        if (select) DSelectNormPen(0, 0);
+        if (move) DMoveTo(m_destination.left, m_destination.top);
+    }
+
+    PictureReader m_in;
+    const bool m_hasReferences;
+    Rect m_source;
+    const Rect m_destination;
+    Rect m_clip = {};
+    Rect m_sourceBefore = {};  // of a change of the resolution
+    Point m_origin = {};
+    std::vector<int32_t> m_tools;  // pens by their place among the definitions; 0: something else
+    bool m_hasPen = false;
+};
+
+void PicturePlayer::NewPen(BinDataReader& data) {
+    PenState state = {};
+    state.fore = ReadColor(data);
+    state.back = ReadColor(data);
+    data.ReadBytes(state.pattern, sizeof state.pattern);
+    state.width = data.ReadInt16();
+    state.mode = data.ReadUInt16();
+    state.style = data.ReadUInt32();
+    state.fillRule = data.ReadUInt32();
+    const bool valid = !data.Status() && state.mode < 8 && state.style < 5;
+    m_tools.push_back(valid ? DNewPen(-1, kPenAll, &state) : 0);
+}
+
+void PicturePlayer::SetPenState(BinDataReader& data, int32_t pen) {
+    const uint32_t mask = data.ReadUInt32();
+    PenState state = {};
+    if (mask & kPenFore) state.fore = ReadColor(data);
+    if (mask & kPenBack) state.back = ReadColor(data);
+    if (mask & kPenPattern) data.ReadBytes(state.pattern, sizeof state.pattern);
+    if (mask & kPenWidth) state.width = data.ReadInt16();
+    if (mask & kPenMode) state.mode = data.ReadUInt16();
+    if (mask & kPenStyle) state.style = data.ReadUInt32();
+    if (mask & kPenFillRule) state.fillRule = data.ReadUInt16();
+    if (mask & kPenExtra) state.extra = static_cast<int8_t>(data.ReadInt32());
+    if (mask && pen && !data.Status() && state.mode < 8 && state.style < 5)
+        DSetPenState(pen, static_cast<int32_t>(mask), &state);
+}
+
+void PicturePlayer::PlayShape(BinDataReader& data) {
+    const Rect r = Mapped(m_in.ReadRect());
+    const int32_t first = data.ReadInt16(), second = data.ReadInt16();
+    if (DEmptyRect(&r)) return;
+    switch (m_in.Opcode()) {
+        case kOpFrameRect:
+            return DFrameRect(&r);
+        case kOpPaintRect:
+            return DPaintRect(&r);
+        case kOpFrameOval:
+            return DFrameOval(&r);
+        case kOpPaintOval:
+            return DPaintOval(&r);
+        case kOpFrameArc:
+            return DFrameArc(&r, first, second);
+        case kOpPaintArc:
+            return DPaintArc(&r, first, second);
+        case kOpFrameRoundRect:
+            return DFrameRoundRect(&r, first, second);
+        default:
+            return DPaintRoundRect(&r, first, second);
+    }
+}
+
+void PicturePlayer::PlayPoints(BinDataReader& data) {
+    const int32_t last = data.ReadInt32();
+    const int32_t shape = m_in.Opcode() == kOpPaintPoly ? data.ReadInt32() : 0;
+    if (last < 0 || uint64_t(last) >= m_in.DataLeft() / sizeof(Point)) return;
+    std::vector<Point> points(size_t(last) + 1);
+    for (Point& p : points) p = Mapped(m_in.ReadPoint());
+    if (m_in.Opcode() == kOpPaintPoly) {
+        DPaintPoly(points.data(), last, shape);
+    } else {
+        DPolyLine(points.data(), last);
+    }
+}
+void PicturePlayer::PlayPoints32(BinDataReader& data) {
+    const int32_t last = data.ReadInt32();
+    const int32_t shape = m_in.Opcode() == kOpPaintPoly32 ? data.ReadInt32() : 0;
+    if (last < 0 || uint64_t(last) >= m_in.DataLeft() / sizeof(Point32)) return;
+    std::vector<Point32> points(size_t(last) + 1);
+    for (Point32& p : points) {
+        p = m_in.ReadPoint32();
+        DMapPt32(&p, &m_source, &m_destination);
+    }
+    if (m_in.Opcode() == kOpPaintPoly32) {
+        DPaintPoly32(points.data(), last, shape);
+    } else {
+        DPolyLine32(points.data(), last);
+    }
+}
+void PicturePlayer::PlayPattern(BinDataReader& data) {
+    uint8_t pattern[5] = {};
+    data.ReadBytes(pattern, sizeof pattern);
+    const int32_t count = data.ReadInt32();
+    if (count < 0 || uint64_t(count) > m_in.DataLeft() / sizeof(Point)) return;
+    std::vector<Point> points(static_cast<size_t>(count));
+    for (Point& p : points) p = Mapped(m_in.ReadPoint());
+    const Rect bounds = Mapped(m_in.ReadRect());
+    DPolyPattern(pattern, count, points.data(), &bounds);
+}
+
+void PicturePlayer::PlayRegion(BinDataReader& data) {
+    if (!m_hasReferences) return;
+    const Region region = reinterpret_cast<Region>(data.ReadUInt64());
+    Region moved = region ? DRectRgn(nullptr) : nullptr;
+    if (!moved) return;
+    DCombineRgn(moved, region, region, 1);  // regions keep their size
+    DOffsetRgn(moved, m_destination.left - m_source.left, m_destination.top - m_source.top);
+    if (m_in.Opcode() == kOpFrameRgn) {
+        DFrameRgn(moved);
+    } else {
+        DPaintRgn(moved);
+    }
+    DDestroyRgn(moved);
+}
+
+void PicturePlayer::PlayImage(BinDataReader& data) {
+    if (!m_hasReferences) return;
+    const int32_t image = data.ReadInt32();
+    const Rect source = m_in.ReadRect(), destination = Mapped(m_in.ReadRect());
+    const uint32_t fore = ReadColor(data), back = ReadColor(data);
+    const uint32_t bwFore = ForeHint(data.ReadUInt32()), bwBack = BackHint(data.ReadUInt32());
+    const int32_t mask = m_in.Opcode() == kOpDrawMasked ? data.ReadInt32() : 0;
+    if (!IIsImageInUse(image) || (mask && !IIsImageInUse(mask))) {
+        DbgMsg(kDWarnInternal) << "Invalid image recorded in qxpict";
+        return;
+    }
+    const Rect* part = DEmptyRect(&source) ? nullptr : &source;
+    if (mask) {
+        IDrawMasked(image, part, &destination, Pair(fore, back), Pair(bwFore, bwBack), mask);
+    } else {
+        IDraw(image, part, &destination, Pair(fore, back), Pair(bwFore, bwBack));
+    }
+}
+
+// i32 bytes of pixels | Rect | i16 depth | u32 foreground | u32 background | i16 colours - 1, or 0: none | with
+// colours: u16 flags, then 4 u16 for each: index, red, green, blue | the pixels | masked: a mask of one bit for each
+// pixel
+void PicturePlayer::PlayBits(BinDataReader& data) {
+    const int32_t size = data.ReadInt32();
+    const Rect r = m_in.ReadRect();
+    const int32_t depth = data.ReadInt16();
+    const uint32_t fore = ReadColor(data), back = ReadColor(data);
+    const int32_t lastColor = data.ReadInt16();
+    std::vector<uint32_t> colors;
+    if (lastColor) {
+        data.ReadUInt16();
+        if (lastColor < 0 || size_t(lastColor) >= m_in.DataLeft() / 8) return;
+        colors.resize(size_t(lastColor) + 1);
+        for (uint32_t& color : colors) color = m_in.ReadColorEntry();
+    }
+    if (size < 0) {
+        DbgMsg(kDWarnInternal) << "Compressed images are not supported in a DSIM.";
+        return;
+    }
+    const int32_t width = RectWidth(&r), height = RectHeight(&r);
+    if (DEmptyRect(&r) || !IsPixelDepth(depth) || uint64_t(size) > m_in.DataLeft() ||
+        size_t(size) < RowBytes(width, depth) * size_t(height)) {
+        DbgMsg(kDPrintf) << "Bad image voodoo buddy.  We'll have none of that.";
+        return;
+    }
+    const PixelBlock block = {
+        data.GetBytes(size_t(size)),        width, height, depth, colors.empty() ? nullptr : &colors[0],
+        static_cast<int32_t>(colors.size())};
+    const size_t maskBytes = RowBytes(width, 1) * size_t(height);
+    const uint8_t* mask = nullptr;
+    if (m_in.Opcode() == kOpCopyMaskedBits) {
+        if (m_in.DataLeft() < maskBytes) return;
+        mask = data.GetBytes(maskBytes);
+    }
+    const Rect destination = Mapped(r);
+    IDrawPixels(block, mask, m_in.Opcode() == kOpCopyAlphaBits && depth == 32, &destination, fore, back);
+}
+
+void PicturePlayer::PlayRecord(BinDataReader& data) {
+    const uint16_t opcode = m_in.Opcode();
+    switch (opcode) {
+        case kOpSelectNormPen: {
+            const uint32_t color = ReadColor(data);
+            DSelectNormPen(color, ForeHint(data.ReadUInt32()));
+            return NeedPen(false, true);
+        }
+        case kOpSelectPen: {
+            const int32_t pen = Pen(data.ReadInt32());
+            const uint32_t fore = ForeHint(data.ReadUInt32()), back = BackHint(data.ReadUInt32());
+            if (!pen) return;
+            DSelectPen(pen, fore, back);
+            return NeedPen(false, true);
+        }
+        case kOpSetPenState: {
+            const int32_t tool = data.ReadInt32();
+            return SetPenState(data, tool == -1 ? kCurrentPen : Pen(tool));
+        }
+        case kOpSetPixel:
+        case kOpMoveTo:
+        case kOpLineTo:
+        case kOpMHLineTo: {
+            NeedPen(true, true);
+            const Point p = Mapped(m_in.ReadPoint());
+            if (opcode == kOpSetPixel) return DSetPixel(p.h, p.v);
+            if (opcode == kOpMoveTo) return DMoveTo(p.h, p.v);
+            if (opcode == kOpLineTo) return DLineTo(p.h, p.v);
+            return DMHLineTo(p.h, p.v, data.ReadInt32());
+        }
+        case kOpMove:
+        case kOpLine: {
+            NeedPen(true, true);
+            const Point step = MappedStep(m_in.ReadPoint());
+            return opcode == kOpMove ? DMove(step.h, step.v) : DLine(step.h, step.v);
+        }
+        case kOpFrameRect:
+        case kOpPaintRect:
+        case kOpFrameOval:
+        case kOpPaintOval:
+            NeedPen(true, false);
+            return PlayShape(data);
+        case kOpFrameArc:
+        case kOpPaintArc:
+        case kOpFrameRoundRect:
+        case kOpPaintRoundRect:
+            NeedPen(true, true);
+            return PlayShape(data);
+        case kOpPolyLine:
+        case kOpPaintPoly:
+            NeedPen(true, true);
+            return PlayPoints(data);
+        case kOpPolyLine32:
+        case kOpPaintPoly32:
+            NeedPen(true, true);
+            return PlayPoints32(data);
+        case kOpPolyPattern:
+            NeedPen(true, true);
+            return PlayPattern(data);
+        case kOpFrameRgn:
+        case kOpPaintRgn:
+            NeedPen(true, true);
+            return PlayRegion(data);
+        case kOpDrawImage:
+        case kOpDrawMasked:
+            return PlayImage(data);
+        case kOpCopyBits:
+        case kOpCopyMaskedBits:
+        case kOpCopyAlphaBits:
+            return PlayBits(data);
+        case kOpLimitClip:
+        case kOpSetClip: {
+            Rect clip = Mapped(m_in.ReadRect());
+            DSectRect(&clip, &m_clip, &clip);
+            return opcode == kOpLimitClip ? WLimitClip(&clip, nullptr) : WSetClipRect(&clip, nullptr);
+        }
+        case kOpNewPen:
+            return NewPen(data);
+        case kOpNewFont:
+        case kOpNewText:
+        case kOpNewImage:
+            return m_tools.push_back(0);
+        case kOpPaintIconMask: {
+            const uint8_t* mask = data.GetBytes(128);
+            const Rect r = Mapped(m_in.ReadRect());
+            if (mask) IPaintIconMask(mask, &r);
+            return;
+        }
+        case kOpSetOrigin: {
+            const Point origin = m_in.ReadPoint();
+            DOffsetRect(&m_source, origin.h - m_origin.h, origin.v - m_origin.v);
+            m_origin = origin;
+            return;
+        }
+        case kOpForceBW:
+            return DSetForceBW(data.ReadInt32() != 0);
+        default:
+            return;
+    }
+}
+
+}  // namespace
+
+void IDrawPicture(int32_t picture, const Rect* source, const Rect* destination) {
+    if (!destination) {
+        DbgMsg(kDWarnInternal) << "You called IDrawPicture without a destRect";
+        return;
+    }
+    const Image* found = ValidateImage(picture);
+    if (!found || found->kind != kPictureImage || !found->picture.stream || gNested >= kMostNested) return;
+    const Rect frame = source ? *source : found->picture.record->bounds;
+    if (DEmptyRect(&frame)) return;
+    const bool forceBW = DGetForceBW();
+    gNested++;
+    try {
+        PicturePlayer(*found, frame, *destination).Play();
+    } catch (const std::bad_alloc&) {
+        DbgMsg(kDWarn) << "IDrawPicture: out of memory";
+    }
+    gNested--;
+    if (DGetForceBW() != forceBW) DSetForceBW(forceBW);
+}
+
+void IGetPictBounds(int32_t picture, Rect* bounds) {
+    const Image* found = ValidateImage(picture);
+    if (!found || found->kind != kPictureImage || !found->picture.stream) return;
+    const auto addPoint = [=](Point p) {
+        DPtAndRect(PackPoint(p), bounds);
+        if (p.h == bounds->right && p.h < INT16_MAX) bounds->right++;
+        if (p.v == bounds->bottom && p.v < INT16_MAX) bounds->bottom++;
+    };
+    for (PictureReader in(found->picture.stream); in.Next();) {
+        BinDataReader& data = in.Data();
+        switch (in.Opcode()) {
+            case kOpSetPixel:
+            case kOpMove:
+            case kOpMoveTo:
+            case kOpLine:
+            case kOpLineTo:
+            case kOpMHLineTo:
+                addPoint(in.ReadPoint());
+                break;
+            case kOpPolyLine:
+            case kOpPaintPoly:
+            case kOpPolyLine32:
+            case kOpPaintPoly32: {
+                const int32_t last = data.ReadInt32();
+                const bool wide = in.Opcode() >= kOpPolyLine32;
+                if (in.Opcode() == kOpPaintPoly || in.Opcode() == kOpPaintPoly32) data.ReadInt32();
+                for (int32_t i = 0; i <= last && in.DataLeft() >= (wide ? 8u : 4u); i++) {
+                    Point p;
+                    if (wide) {
+                        const Point32 from = in.ReadPoint32();
+                        Point32ToPoint(&from, &p);
+                    } else {
+                        p = in.ReadPoint();
+                    }
+                    addPoint(p);
+                }
+                break;
+            }
+            case kOpPolyPattern: {
+                data.ReadBytes(nullptr, 5);
+                const int32_t count = data.ReadInt32();
+                for (int32_t i = 0; i < count && in.DataLeft() >= 4; i++) addPoint(in.ReadPoint());
+                const Rect r = in.ReadRect();
+                DUnionRect(&r, bounds);
+                break;
+            }
+            case kOpTextBox:
+            case kOpCopyBits:
+            case kOpCopyMaskedBits:
+            case kOpCopyAlphaBits:
+                data.ReadInt32();
+                [[fallthrough]];
+            case kOpFrameRect:
+            case kOpPaintRect:
+            case kOpFrameOval:
+            case kOpPaintOval:
+            case kOpFrameArc:
+            case kOpPaintArc:
+            case kOpGrayOutRect:
+            case kOpFrameRoundRect:
+            case kOpPaintRoundRect:
+            case kOpFadeRect:
+            case kOpFadeImage:
+            case kOpRenderScene: {
+                const Rect r = in.ReadRect();
+                DUnionRect(&r, bounds);
+                break;
+            }
+            case kOpDrawImage:
+            case kOpDrawMasked: {
+                data.ReadBytes(nullptr, 12);
+                const Rect r = in.ReadRect();
+                DUnionRect(&r, bounds);
+                break;
+            }
+            case kOpPaintIconMask: {
+                data.ReadBytes(nullptr, 128);
+                const Rect r = in.ReadRect();
+                DUnionRect(&r, bounds);
+                break;
+            }
+            default:
+                break;
+        }
+    }
+}

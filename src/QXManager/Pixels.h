@@ -1,0 +1,54 @@
+// Pixels: the layouts in which the engine keeps them, and the way to X and back.
+//
+//   depth    a pixel                                                       a row ends at a multiple of
+//   1        a bit, the first one highest; set: dark                       2 bytes, as the next two
+//   4, 8     an index of the colour menu, or of the image's own colours
+//   15, 16   as on displays of that depth, the high byte first             a pixel, as the next two
+//   24       red, green, blue
+//   32       blue, green, red, 0
+//
+// Colours are 0x00RRGGBB. A host pixmap is one of X. Those of one bit hold what the engine does: a set bit is dark.
+#pragma once
+#include "QXManager/Images.h"
+
+bool IsPixelDepth(int32_t depth);
+size_t RowBytes(int32_t width, int32_t depth);
+
+struct PixelBlock {  // borrows what it points to
+    const uint8_t* pixels = nullptr;
+    int32_t width = 0, height = 0;
+    int32_t depth = 0;
+    const uint32_t* colors = nullptr;  // its own; null: the menu's
+    int32_t colorCount = 0;
+};
+PixelBlock IconPixels(UHandle data, int32_t depth);
+
+// `count` pixels from `left` on, as colours.
+void ReadPixels(const PixelBlock& block, int32_t row, int32_t left, int32_t count, uint32_t* colors);
+// The opposite, into a row of that depth.
+void WritePixels(const uint32_t* colors, int32_t count, int32_t depth, uint8_t* row);
+
+// A part of a block as a pixmap of this size, with one bit for each pixel or as deep as the display. 0 when it cannot
+// be made. The part lies within the block.
+unsigned long MakeHostPixmap(const PixelBlock& block, const Rect& part, int32_t width, int32_t height, int32_t depth);
+int32_t HostDepth(int32_t depth);  // of the host pixmap for an image of that depth
+unsigned long NewHostPixmap(int32_t width, int32_t height, int32_t depth);  // of undefined contents
+
+// Colours of what a drawable shows; what lies outside it is left as it was. False when X gives nothing.
+bool ReadHostPixels(unsigned long drawable, int32_t depth, const Rect& part, uint32_t* colors);
+
+// Draws the block into the destination, as IDraw does images. The mask may be null: one bit for each pixel, as a block
+// of depth 1. With alpha, the fourth byte of a 32-bit pixel says how much it covers.
+void IDrawPixels(const PixelBlock& block, const uint8_t* mask, bool alpha, const Rect* destination, uint32_t fore,
+                 uint32_t back);
+
+// A picture that is nothing but these pixels, which are copied.
+struct PictureBitmap {
+    PixelBlock block;
+    const uint8_t* mask = nullptr;  // as for IDrawPixels
+    bool alpha = false;
+    uint32_t fore = 0, back = 0xFFFFFF;  // for one bit
+};
+MgErr ICreateBitmapPict(const PictureBitmap& bitmap, int32_t* image);
+
+uint32_t IColorForDisplay(uint32_t color, uint32_t substitute, bool replaceTransparent);

@@ -1,0 +1,16 @@
+// What the makers of run queues share.
+#pragma once
+#include <memory>
+
+#include "execsys/ExecSystem.h"
+
+// With so many contexts, and room for more. Null when memory runs out.
+std::unique_ptr<RunQ> NewRunQueue(uint32_t index, int32_t execSystem, int32_t priority, int32_t count,
+                                  int32_t capacity);
+void DeleteContexts(RunQ* queue);  // and its mutex; their threads have ended
+// Ends the threads that were started for a queue. The second form waits for them.
+void AskContextsToEnd(RunQ* queue);
+void EndContexts(RunQ* queue);
+
+// Runs when a handler of a queue's threads has fired; any of them may run it.
+void GroupWakeProc(void* queue, uint32_t);

@@ -1,0 +1,135 @@
+#include "execsys/ExtraSystems.h"
+
+#include <atomic>
+#include <mutex>
+#include <new>
+#include <utility>
+#include <vector>
+
+#include "execsys/ElementRunner.h"
+#include "execsys/ExecSystemPriv.h"
+#include "qxrt/Occurrences.h"
+
+namespace {
+
+constexpr int32_t kHostPriority = kThTimeCritical, kOwnPriority = kThVeryHigh;
+
+std::mutex gMutex;  // guards the lists; queues stay where they are until all are disposed
+struct Systems {
+    std::atomic<RunQ*> queues[kExtraQueues] = {};
+    int32_t made = 0;
+    std::vector<RunQ*> free;
+};
+Systems& All() {
+    static Systems systems;
+    return systems;
+}
+
+// Null when there are too many.
+RunQ* TakeQueue() try {
+    const std::lock_guard hold(gMutex);
+    Systems& all = All();
+    if (!all.free.empty()) {
+        RunQ* const queue = all.free.back();
+        all.free.pop_back();
+        return queue;
+    }
+    if (!OwnRunQ(0) || all.made == kExtraQueues) return nullptr;
+    all.free.reserve(static_cast<size_t>(all.made) + 1);  // giving it back needs no memory
+    std::unique_ptr<RunQ> queue = NewRunQueue(kExtraQueueTag | static_cast<uint32_t>(kFirstExtraQueue + all.made),
+                                              kExtraSystem, kHostPriority, 1, 1);
+    if (!queue) return nullptr;
+    EContext* const context = queue->Context(0);
+    context->threadGroup = OccAllocThreadGroup();
+    OccSetThreadGroupWakeProc(context->threadGroup, GroupWakeProc, queue.get());
+    all.queues[all.made++] = queue.get();
+    return queue.release();
+} catch (const std::bad_alloc&) {
+    return nullptr;
+}
+void GiveBack(RunQ* queue) {
+    const std::lock_guard hold(gMutex);
+    All().free.push_back(queue);
+}
+
+}  // namespace
+
+HostThreadScope::HostThreadScope() : m_context(GetCurrentEContext()) {
+    if (m_context) return;
+    m_queue = TakeQueue();
+    if (!m_queue) return;
+    ThThread thread = ThGetCurrentThreadRec();
+    if (!thread) {
+        if (ThPseudoThreadCreate(&m_thread)) {
+            GiveBack(std::exchange(m_queue, nullptr));
+            return;
+        }
+        thread = m_thread;
+    }
+    m_context = m_queue->Context(0);
+    m_context->thread = thread;
+    m_context->priority = ThThreadGetPriority(thread);
+    m_context->threadStarted = 1;
+    OccSetThreadGroup(ThThreadGetIndex(thread), m_context->threadGroup);
+    SetCurrentEContext(m_context);
+}
+
+HostThreadScope::~HostThreadScope() {
+    if (!m_queue) return;
+    const ThThread thread = std::exchange(m_context->thread, nullptr);
+    const uint32_t index = ThThreadGetIndex(thread);
+    OccSetThreadGroup(index, index);
+    m_context->threadStarted = m_context->threadActive = 0;
+    SetCurrentEContext(nullptr);
+    if (m_thread) ThThreadDestroy(m_thread);
+    GiveBack(m_queue);
+}
+
+RunQ* ExtraRunQ(int32_t index) {
+    const int32_t place = (index & 0xFFFF) - kFirstExtraQueue;
+    return place >= 0 && place < kExtraQueues ? All().queues[place].load(std::memory_order_acquire) : nullptr;
+}
+size_t CountExtraSystems() {
+    const std::lock_guard hold(gMutex);
+    return static_cast<size_t>(All().made) - All().free.size();
+}
+
+int32_t StartNewExtraESystem() {
+    RunQ* const queue = TakeQueue();
+    if (!queue) return -1;
+    EContext* const context = queue->Context(0);
+    context->priority = kOwnPriority;
+    context->active = 1;
+    if (ThThreadCreate(&context->thread, ExecWorkerMain, context, "QX_ExtraESys")) {
+        GiveBack(queue);
+        return -1;
+    }
+    OccSetThreadGroup(ThThreadGetIndex(context->thread), context->threadGroup);
+    context->threadStarted = 1;
+    while (!context->threadActive) ThSleep(1);
+    return static_cast<int32_t>(queue->index);
+}
+
+MgErr StopExtraESystem(int32_t index) {
+    RunQ* const queue = ExtraRunQ(index);
+    const bool isOwn = queue && queue->index == static_cast<uint32_t>(index) && queue->Context(0)->thread;
+    if (!isOwn) return kErrBadArg;
+    AskContextsToEnd(queue);
+    EndContexts(queue);
+    queue->Context(0)->threadStarted = 0;
+    GiveBack(queue);
+    return kErrNone;
+}
+
+void DisposeExtraSystems() {
+    const std::lock_guard hold(gMutex);
+    Systems& all = All();
+    for (int32_t i = 0; i < all.made; i++) {
+        const std::unique_ptr<RunQ> queue(all.queues[i].exchange(nullptr));
+        OccSetThreadGroupWakeProc(queue->Context(0)->threadGroup, nullptr, nullptr);
+        EndContexts(queue.get());  // its program has not stopped it
+        DeleteContexts(queue.get());
+    }
+    all.made = 0;
+    all.free.clear();
+}

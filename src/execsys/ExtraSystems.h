@@ -1,0 +1,28 @@
+// Execution systems that exist only while somebody needs them: a run queue and a thread of its own. Threads of hosts
+// get one for the time of a call into a program; what the program starts then runs on that thread, unless it asks for
+// another execution system.
+#pragma once
+#include "execsys/EContext.h"
+
+constexpr int32_t kExtraSystem = 128000;  // in place of the number of a system
+constexpr int32_t kFirstExtraQueue = 26, kExtraQueues = 1024;
+constexpr uint32_t kExtraQueueTag = 0x12480000;  // in the high bits of their indices
+
+// The calling thread can run programs while this lives. It keeps the context that it has.
+class HostThreadScope {
+public:
+    HostThreadScope();
+    ~HostThreadScope();
+    HostThreadScope(const HostThreadScope&) = delete;
+    HostThreadScope& operator=(const HostThreadScope&) = delete;
+    EContext* Context() const { return m_context; }  // null when there are too many, or the systems don't run
+
+private:
+    EContext* m_context;
+    RunQ* m_queue = nullptr;      // borrowed for this scope
+    ThThread m_thread = nullptr;  // made known for it
+};
+
+RunQ* ExtraRunQ(int32_t index);  // null for none
+void DisposeExtraSystems();      // when no thread uses them any more
+size_t CountExtraSystems();      // in use

@@ -1,0 +1,216 @@
+#include "execsys/ProxyCaller.h"
+
+#include <new>
+
+#include "execsys/ClonePool.h"
+#include "execsys/Clumps.h"
+#include "execsys/DataSpace.h"
+#include "execsys/ElementRunner.h"
+#include "execsys/ExecSystem.h"
+#include "execsys/ExtraSystems.h"
+#include "execsys/PanelTransfer.h"
+#include "execsys/Reservations.h"
+#include "execsys/Resets.h"
+#include "mgcore/ThMutex.h"
+#include "tdcore/SharedTDs.h"
+#include "tdcore/Slices.h"
+#include "tdcore/TDArray.h"
+#include "tdcore/TDBlock.h"
+#include "tdcore/TDFunction.h"
+#include "typedesc/DSTM.h"
+#include "vi/VIKinds.h"
+#include "vi/VISettings.h"
+
+namespace {
+
+constexpr uint32_t kForCallee = 1, kGiven = 2, kValues = 3;  // items of the data space; the slices follow the values
+constexpr uint32_t kIsCallees = 0x40000000;                  // of an entry: the value is that of the callee's control
+constexpr uint32_t kAllOptions = 0xFFFF;
+constexpr int64_t kRunsCode = 1, kComesBack = 2;
+constexpr MgErr kErrNotExecutable = 1003, kErrNoThread = 1018;
+
+uint32_t DimensionsOf(const TDImpPtr& type) {
+    return type.IsArray() ? type.NumDims() : 1;
+}
+
+int64_t RunProxy(DSHeader* proxy, QE* element, int64_t) {
+    return NormalVIRunProc(proxy, element);
+}
+
+}  // namespace
+
+ProxyCaller::ProxyCaller() = default;
+ProxyCaller::~ProxyCaller() {
+    if (m_space && m_space->Header()->calleeOfProxy) ReserveUnreserveDS(m_space.get(), false);
+}
+
+std::unique_ptr<ProxyCaller> ProxyCaller::Make(MgErr* err, VirtualInstrument* callee) try {
+    std::unique_ptr<ProxyCaller> proxy(new ProxyCaller);
+    *err = proxy->Init(callee);
+    return *err ? nullptr : std::move(proxy);
+} catch (const std::bad_alloc&) {
+    *err = kErrNoMemory;
+    return nullptr;
+}
+
+MgErr ProxyCaller::Init(VirtualInstrument* callee) {
+    DataSpace* target = callee->Execution().DataBlock();
+    if (!target || !callee->GetExecState()) return kErrNotExecutable;
+    MgErr err = kErrNone;
+    if (callee->IsReentrant() && !callee->IsClone()) {
+        m_clone = ProgramClone::Make(&err, target);
+        if (err) return err;
+        target = m_clone->Space();
+    }
+    m_vi = std::make_unique<PxCallerVI>(callee->Identity());
+    VISettingsRecord& settings = m_vi->Settings();
+    settings.conPaneType = callee->Settings().conPaneType;
+    settings.priority = callee->Settings().priority;
+    settings.execSystem = -1;
+
+    m_types = std::make_unique<DSTM>();
+    const auto add = [&](const TDImpPtr& type) {
+        uint32_t index;
+        if (!err) err = m_types->AddTD(type, 0, &index);
+    };
+    const uint32_t terminals = settings.conPaneType.NumElts();
+    add(GetVoidTDR());
+    for (const uint32_t table : {kForCallee, kGiven})
+        if (table)
+            add(MakeAlignedBlockTD(static_cast<uint32_t>(sizeof(ParamTable) + terminals * sizeof(ParamTable::Entry)),
+                                   8));
+    for (uint32_t i = 0; i < terminals; i++) add(GetEltTDR(settings.conPaneType, i));
+    for (uint32_t i = 0; i < terminals; i++)
+        add(MakeAlignedBlockTD(8 + 16 * DimensionsOf(Type(static_cast<int32_t>(i))), 8));
+    if (err) return err;
+
+    m_code = NewCProcs(1);
+    if (!m_code) return kErrNoMemory;
+    m_code->runProcs[0] = RunProxy;
+    m_code->operations[kInitCode] = nullptr;  // there is no code that describes its values
+    m_code->operations[kLoadCode] = m_code->operations[kDisposeCode] = nullptr;
+    m_space = DataSpace::Create(&err, m_vi.get(), m_types.get(), m_code.get());
+    if (err) return err;
+    DSHeader* const proxy = m_space->Header();
+    proxy->viKind = kPxCallerVI;
+    proxy->proxyCaller = this;
+    err = InitVIEntry(proxy);
+    if (err) return err;
+    proxy->paramTable = reinterpret_cast<ParamTable*>(m_space->Value(kForCallee));
+    for (ParamTable* const table : {proxy->paramTable, GivenValues()}) {
+        table->site.vi = m_vi.get();
+        table->tag = ParamTable::kTag;
+        table->count = static_cast<int32_t>(terminals);
+    }
+    proxy->paramTable->site.cloneLink = GivenValues();
+    for (int32_t i = 0; i < GivenValues()->count; i++) {
+        ParamTable::Entry& entry = GivenValues()->Entries()[i];
+        entry.data = Value(i);
+        if (!FunctionEltHas(settings.conPaneType, static_cast<uint32_t>(i), kPtabOutput)) entry.flags = kIsCallees;
+    }
+    proxy->priority = proxy->basePriority = static_cast<uint8_t>(settings.priority);
+    proxy->execSystem = -1;
+    proxy->isInitialised = 1;
+    proxy->calleeOfProxy = target;
+    err = StartThreadsFor(target->Header()->priority, target->Header()->execSystem);
+    if (err) return err;
+    ReserveUnreserveDS(m_space.get(), true);
+    return kErrNone;
+}
+
+ParamTable* ProxyCaller::GivenValues() const {
+    return reinterpret_cast<ParamTable*>(m_space->Value(kGiven));
+}
+int32_t ProxyCaller::Terminals() const {
+    return GivenValues()->count;
+}
+const TDImpPtr& ProxyCaller::Type(int32_t terminal) const {
+    return m_types->Get(kValues + static_cast<uint32_t>(terminal)).type;
+}
+void* ProxyCaller::Value(int32_t terminal) const {
+    return Type(terminal).DataSize() ? m_space->Value(kValues + static_cast<uint32_t>(terminal)) : nullptr;
+}
+void ProxyCaller::SetGiven(int32_t terminal, bool isGiven) {
+    GivenValues()->Entries()[terminal].flags = isGiven ? 0 : kIsCallees;
+}
+
+DSHeader* ProxyCaller::Callee() const {
+    return m_space->Header()->calleeOfProxy->Header();
+}
+
+MgErr ProxyCaller::Call() {
+    const HostThreadScope thread;
+    if (!thread.Context()) return kErrNoThread;
+    m_error = kErrNone;
+    DSHeader* const proxy = m_space->Header();
+    proxy->paramTable->site.flags |= kAllOptions;
+    if (SynchGo(thread.Context(), proxy, false)) return kErrNotExecutable;
+    return m_error;
+}
+
+// Where the callee finds each value.
+void ProxyCaller::BindTerminals() {
+    DSHeader* const callee = Callee();
+    ParamTable* const table = m_space->Header()->paramTable;
+    for (int32_t i = 0; i < table->count; i++) {
+        const ParamTable::Entry& given = GivenValues()->Entries()[i];
+        table->Entries()[i] = given;
+    }
+    for (int32_t i = 0; const FPDCOInfo* const control = GetFPDCOInfo(callee, i); i++) {
+        if (control->conNum < 0 || control->conNum >= table->count) continue;
+        ParamTable::Entry& entry = table->Entries()[control->conNum];
+        if (entry.flags & kIsCallees && control->dataOffset)
+            entry.data = reinterpret_cast<uint8_t*>(callee) + control->dataOffset;
+        if (!control->storageOffset || !entry.data) continue;
+        const uint32_t slices = kValues + static_cast<uint32_t>(table->count);
+        auto* const slice =
+            reinterpret_cast<SliceRec*>(m_space->Value(slices + static_cast<uint32_t>(control->conNum)));
+        MakeSliceFromHandle(Type(control->conNum), slice, *static_cast<UHandle*>(entry.data));
+        entry.data = slice;
+    }
+}
+
+// A callee may have used less of an array than there is.
+void ProxyCaller::CopyBack() {
+    DSHeader* const callee = Callee();
+    const ParamTable* const table = m_space->Header()->paramTable;
+    for (int32_t i = 0; const FPDCOInfo* const control = GetFPDCOInfo(callee, i); i++) {
+        if (!control->storageOffset || control->rank > 1 || control->conNum < 0 || control->conNum >= table->count)
+            continue;
+        const ParamTable::Entry& given = GivenValues()->Entries()[control->conNum];
+        const auto* const slice = static_cast<const SliceRec*>(table->Entries()[control->conNum].data);
+        const UHandle array = given.data && !(given.flags & kIsCallees) ? *static_cast<UHandle*>(given.data) : nullptr;
+        if (array && slice) *reinterpret_cast<int32_t*>(*array) = static_cast<int32_t>(slice->dims[0].size);
+    }
+}
+
+int64_t ProxyStep(DSHeader* proxy, QE* element) {
+    auto* const caller = proxy->proxyCaller;
+    const ThMutexScope lock(proxy->entryMutex);
+    if (element->stage == kStartOfProxyCall) {
+        proxy->caller = element;  // it is at the top
+        proxy->callCount++;
+        element->stage = kEndOfProxyCall;
+        if (!element->rAction) {
+            caller->BindTerminals();
+            element->callState = kEntryRunning;
+            element->returnContext = element->context;
+            element->savedState = kComesBack;
+            element->codeOwner = proxy->calleeOfProxy->Header();
+            return kRunsCode;
+        }
+    }
+    caller->CopyBack();
+    proxy->caller = nullptr;
+    proxy->callCount++;
+    proxy->entryQE.rAction = 0;
+    proxy->entryQE.callState = kNotCalling;
+    element->rAction = 0;
+    element->callState = kNotCalling;  // who called may go on
+    return kStops;
+}
+
+void EndProxyCall(DSHeader* proxy, MgErr err) {
+    proxy->proxyCaller->m_error = err;
+    AbortRun(proxy);
+}

@@ -1,0 +1,52 @@
+// Calls of VIs from outside of programs: by the hosts of built libraries, by callbacks, by other machines. In place of
+// a program that calls there is a small data space with a value for each terminal.
+#pragma once
+#include <memory>
+
+#include "execsys/Parameters.h"
+#include "execsys/VIRuns.h"
+
+class DSTM;
+class ProgramClone;
+class TDImpPtr;
+
+class ProxyCaller {
+public:
+    // The callee has been made ready to run, and outlives its callers; a reentrant one gets a clone for this. 1003: it
+    // cannot be called. Made and destroyed on the UI thread.
+    static std::unique_ptr<ProxyCaller> Make(MgErr* err, VirtualInstrument* callee);
+    ~ProxyCaller();
+    ProxyCaller(const ProxyCaller&) = delete;
+    ProxyCaller& operator=(const ProxyCaller&) = delete;
+
+    int32_t Terminals() const;
+    const TDImpPtr& Type(int32_t terminal) const;
+    // Its value stays from call to call; null for a terminal that has none. An input without a given value has the one
+    // of the callee's control.
+    void* Value(int32_t terminal) const;
+    void SetGiven(int32_t terminal, bool isGiven);
+    DSHeader* Callee() const;
+
+    // One call at a time. It runs on this thread, which needs no preparation, and where the callee wants to run. The
+    // error is that of a call that could not come to its end; errors of the program itself are among its values.
+    MgErr Call();
+
+private:
+    friend int64_t ProxyStep(DSHeader* proxy, QE* element);
+    friend void EndProxyCall(DSHeader* proxy, MgErr err);
+    ProxyCaller();
+    MgErr Init(VirtualInstrument* callee);
+    void BindTerminals();
+    void CopyBack();
+
+    ParamTable* GivenValues() const;  // the second table; the first one is for the callee
+    std::unique_ptr<VirtualInstrument> m_vi;
+    std::unique_ptr<DSTM> m_types;
+    CProcsPtr m_code;
+    std::unique_ptr<ProgramClone> m_clone;
+    std::unique_ptr<DataSpace> m_space;
+    MgErr m_error = 0;
+};
+
+int64_t ProxyStep(DSHeader* proxy, QE* element);  // of its element, at the stages of calls from outside
+void EndProxyCall(DSHeader* proxy, MgErr err);    // which cannot go on; on the UI thread

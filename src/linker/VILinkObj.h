@@ -1,0 +1,66 @@
+// The linker's objects for a VI, its data space and its heaps. The data space and the heaps have references of their
+// own, but they come and go with the VI.
+#pragma once
+#include "linker/LinkObj.h"
+
+class DataSpace;
+
+// Of link objects, as their files say. kAnyVILink stands for all those of VIs.
+constexpr uint32_t kAnyVILink = FourCC("BSVI"), kVILink = FourCC("QXIN"), kControlLink = FourCC("QXCC"),
+                   kPolymorphicVILink = FourCC("POLY"), kDataSpaceLink = FourCC("VIDS"), kHeapLink = FourCC("HEAP"),
+                   kPanelLink = FourCC("FPHP");
+
+class VILinkObj final : public LinkObj {
+public:
+    // The VI keeps a pointer to it, which its end clears.
+    VILinkObj(VirtualInstrument& vi, uint32_t type, const LinkIdentity& identity);
+
+    uint32_t GetType() const override { return m_type; }
+    bool IsKindOf(uint32_t type) const override;
+    VirtualInstrument* GetVI() const override { return &m_vi; }
+
+private:
+    ~VILinkObj() override;
+
+    VirtualInstrument& m_vi;
+    const uint32_t m_type;
+};
+
+class DSLinkObj final : public LinkObj {
+public:
+    DSLinkObj(DataSpace& dataSpace, const LinkIdentity& identity) : LinkObj(identity), m_dataSpace(dataSpace) {}
+
+    uint32_t GetType() const override { return kDataSpaceLink; }
+    VirtualInstrument* GetVI() const override;
+    LinkObj* GetRealLinkObj() override;
+    DataSpace& GetDataSpace() const { return m_dataSpace; }
+
+private:
+    DataSpace& m_dataSpace;
+};
+
+class HeapLinkObj final : public LinkObj {
+public:
+    HeapLinkObj(VirtualInstrument& vi, uint32_t kind, const LinkIdentity& identity)
+        : LinkObj(identity), m_vi(vi), m_kind(kind) {}
+
+    uint32_t GetType() const override { return m_kind; }  // of the heap, such as kPanelLink
+    bool IsKindOf(uint32_t type) const override { return type == kHeapLink || LinkObj::IsKindOf(type); }
+    VirtualInstrument* GetVI() const override { return &m_vi; }
+    LinkObj* GetRealLinkObj() override;
+
+private:
+    VirtualInstrument& m_vi;
+    const uint32_t m_kind;
+};
+
+// Makes one for an item that is being loaded; it belongs to the linker until Remove. 1 when the identity has one.
+VILinkObj* CreateVILinkObj(MgErr* err, VirtualInstrument& vi, uint32_t type, const LinkIdentity& identity,
+                           LoadState* load);
+DSLinkObj* CreateDSLinkObj(MgErr* err, DataSpace& dataSpace, const LinkIdentity& identity, LoadState* load);
+HeapLinkObj* CreateHeapLinkObj(MgErr* err, VirtualInstrument& vi, uint32_t kind, const LinkIdentity& identity,
+                               LoadState* load);
+
+DSLinkObj* FindDSLinkObj(const DataSpace& dataSpace);  // null when it has none
+HeapLinkObj* FindHeapLinkObj(const VirtualInstrument& vi, uint32_t kind);
+VirtualInstrument* GetLinkObjVI(const LinkObj* object);  // the VI that it stands for, or a part of; null for none

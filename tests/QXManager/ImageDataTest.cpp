@@ -1,0 +1,136 @@
+#include "qxrt/ImageData.h"
+
+#include "ImagesFixture.h"
+#include "QXManager/ImageFiles.h"
+#include "TempFolder.h"
+#include "mgcore/MemoryManager.h"
+
+namespace {
+
+using namespace std::string_literals;
+constexpr ColorPair kPlain = uint64_t{0xFFFFFF} << 32;
+
+struct ImageDataTest : ImagesFixture {
+    void TearDown() override {
+        IDisposeImageData(&m_data);
+        ImagesFixture::TearDown();
+    }
+    static UHandle Counted(uint32_t count, const std::string& bytes) {
+        UHandle handle = DSNewHandle(4 + bytes.size());
+        memcpy(*handle, &count, 4);
+        memcpy(*handle + 4, bytes.data(), bytes.size());
+        return handle;
+    }
+    static std::string Bytes(UHandle handle) {
+        return handle ? std::string(reinterpret_cast<const char*>(*handle) + 4, size_t(DSGetHandleSize(handle)) - 4)
+                      : "none";
+    }
+    static void Show(int32_t image) {
+        const Rect to = {0, 0, 2, 3};
+        Paint({0, 0, 40, 40}, 0x0000FF);
+        IDraw(image, nullptr, &to, kPlain, kPlain);
+        IRelease(image);
+    }
+    ImageData m_data = {};
+};
+
+TEST_F(ImageDataTest, RecordsBecomePicturesAndComeBack) {
+    m_data = {0,
+              8,
+              Counted(8, "\0\1\0\0\1\0\1\0"s),
+              Counted(4, "\xE0\0\x40\0"s),
+              Counted(2, "\0\0\xFF\0\0\xFF\0\0"s),
+              10,
+              20,
+              13,
+              22};
+    int32_t picture;
+    ASSERT_EQ(kErrNone, IImageDataToPict(&m_data, &picture));
+    ImageData back = {};
+    ASSERT_EQ(kErrNone, IPictToImageData(picture, &back));
+    EXPECT_EQ(8, back.depth);
+    EXPECT_EQ(3, back.right);
+    EXPECT_EQ(Bytes(m_data.image), Bytes(back.image));
+    EXPECT_EQ(Bytes(m_data.mask), Bytes(back.mask));
+    EXPECT_EQ(Bytes(m_data.colors), Bytes(back.colors));
+    IDisposeImageData(&back);
+    Show(picture);
+    EXPECT_EQ("rgrb\nbrbb\n", Shown(4, 2));
+
+    const struct {
+        const char* what;
+        int32_t depth;
+        int16_t right;
+    } wrong[] = {{"too few pixels", 8, 15}, {"no such depth", 7, 13}, {"no width", 8, 10}, {"more bits", 24, 13}};
+    for (const auto& w : wrong) {
+        ImageData data = m_data;
+        data.depth = w.depth;
+        data.right = w.right;
+        EXPECT_EQ(kErrBadArg, IImageDataToPict(&data, &picture)) << w.what;
+        EXPECT_EQ(0, picture);
+    }
+    const uint32_t lie = 1 << 20;  // about how much the handle holds
+    memcpy(*m_data.image, &lie, 4);
+    EXPECT_EQ(kErrBadArg, IImageDataToPict(&m_data, &picture));
+}
+
+TEST_F(ImageDataTest, EveryImageGivesItsPixels) {
+    UHandle icon = DSNewHClr(128);
+    (*icon)[0] = 0x80;
+    int32_t image;
+    ASSERT_EQ(kErrNone, ICreateDataImage(kIcon1, icon, &image));
+    ISetGPort(0, nullptr);  // nothing is drawn on now
+    ASSERT_EQ(kErrNone, IImageToImageData(image, 24, &m_data));
+    EXPECT_EQ(0, gPort.image);
+    EXPECT_EQ(32, m_data.right);
+    EXPECT_EQ("\0\0\0\xFF\xFF\xFF"s, Bytes(m_data.image).substr(0, 6));
+    EXPECT_EQ(nullptr, m_data.colors);
+    ASSERT_EQ(kErrNone, IImageToImageData(image, 1, &m_data));
+    EXPECT_EQ("\x80\0\0\0"s, Bytes(m_data.image).substr(0, 4));
+    EXPECT_EQ("\xFF\xFF\xFF\0\0\0\0\0"s, Bytes(m_data.colors));
+
+    int32_t copy;
+    ASSERT_EQ(kErrNone, IImageDataToIcon(&m_data, kIcon8, &copy));
+    EXPECT_EQ(static_cast<uint32_t>(kIcon8), IGetImageType(copy));
+    EXPECT_EQ(255, (*FindImage(copy)->icon.data)[0]);
+    EXPECT_EQ(0, (*FindImage(copy)->icon.data)[1]);
+
+    UHandle png = nullptr;
+    uint32_t size;
+    ASSERT_EQ(kErrNone, IImageToPNGHandle(image, &png, 32, -1, &size));
+    PNGInfo info;
+    uint8_t pixels[32 * 32 * 4];
+    ASSERT_EQ(kErrNone, ReadPNG({reinterpret_cast<const char*>(*png), size}, &info, pixels, nullptr));
+    EXPECT_EQ(0, memcmp("\xFF\0\0\0\xFF\xFF\xFF\xFF", pixels, 8));
+    DSDisposeHandle(png);
+}
+
+TEST_F(ImageDataTest, ImageFilesBecomePictures) {
+    const TempFolder folder;
+    const uint8_t pixels[] = {255, 255, 0, 0, 0, 0, 0, 0, 255, 0, 255, 0, 0, 0, 0, 0, 0, 0, 0, 0, 255, 0, 0, 0};
+    const std::string name = folder / "image";
+    ASSERT_EQ(kErrNone, QXImageToPNG(name.c_str(), -1, 3, 2, 32, pixels, nullptr, 0));
+    Path path = nullptr;
+    ASSERT_EQ(kErrNone, FFileSystemCStrToPath(name.c_str(), &path));
+    int32_t image;
+    ASSERT_EQ(kErrNone, IGetFile(path, &image, 0));
+    Show(image);
+    EXPECT_EQ("rbgb\nbb#b\n", Shown(4, 2));  // what is transparent lets the blue through
+
+    std::vector<uint8_t> gray(16 * 16 * 3, 0);
+    ASSERT_EQ(1, QXImageToJPEG(name.c_str(), 100, 16, 16, 24, gray.data(), nullptr));
+    ASSERT_EQ(kErrNone, IGetFile(path, &image, 0));
+    Show(image);
+    EXPECT_EQ("###b\n", Shown(4, 1));
+
+    DebugCapture capture;
+    folder.Write("image", "neither");
+    EXPECT_EQ(kErrIO, IGetFile(path, &image, 0));
+    EXPECT_EQ(0, image);
+    FDestroyPath(&path);
+    ASSERT_EQ(kErrNone, FFileSystemCStrToPath(folder.Path().c_str(), &path));
+    EXPECT_EQ(kErrNotFound, IGetFile(path, &image, 0));
+    FDestroyPath(&path);
+}
+
+}  // namespace

@@ -1,0 +1,111 @@
+#include "ImagesFixture.h"
+#include "QXManager/qxpict.h"
+#include "mgcore/MemoryManager.h"
+
+namespace {
+
+constexpr ColorPair kPlain = uint64_t{0xFFFFFF} << 32;
+
+struct PicturesTest : ImagesFixture {
+    static int32_t NewPicture(const Rect& bounds) {
+        int32_t picture;
+        EXPECT_EQ(kErrNone, ICreatePict(nullptr, &bounds, 0, nullptr, 0, &picture));
+        return picture;
+    }
+    static int32_t PictureOf(const std::string& records, const Rect& bounds) {
+        UHandle stream = DSNewHandle(4 + records.size());
+        const int32_t size = static_cast<int32_t>(records.size());
+        memcpy(*stream, &size, 4);
+        memcpy(*stream + 4, records.data(), records.size());
+        int32_t picture;
+        EXPECT_EQ(kErrNone, ICreatePict(nullptr, &bounds, 0, stream, 0, &picture));
+        return picture;
+    }
+};
+
+TEST_F(PicturesTest, PlayWhatWasRecordedInAnySize) {
+    const int32_t picture = NewPicture({0, 0, 10, 10});
+    PenState state = {};
+    state.fore = 0xFF0000;
+    memset(state.pattern, 0xFF, sizeof state.pattern);
+    const int32_t pen = DNewPen(-1, kPenFore | kPenPattern, &state);
+    const Point triangle[] = {{5, 5}, {5, 9}, {9, 5}, {5, 5}};
+
+    IPortSave save;
+    IOpen(picture, &save);
+    EXPECT_TRUE(IIsRecording());
+    Paint({0, 0, 2, 2}, 0x0000FF);
+    DSelectPen(pen, 0, 0xFFFFFF);
+    DMoveTo(3, 0);
+    DLineTo(3, 3);
+    DSelectPen(pen, 0, 0xFFFFFF);  // is defined once
+    DPaintPoly(triangle, 3, 0);
+    IClose(picture, &save);
+    DDestroyPen(pen);
+    EXPECT_EQ("....\n", Shown(4, 1));  // nothing was drawn
+
+    Rect to = {0, 0, 10, 10};
+    IDraw(picture, nullptr, &to, kPlain, kPlain);
+    EXPECT_EQ("bb.r.\nbb.r.\n...r.\n...r.\n", Shown(5, 4));
+    Paint({0, 0, 40, 40}, 0xFFFFFF);
+    to = {0, 0, 20, 20};
+    IDraw(picture, nullptr, &to, kPlain, kPlain);
+    EXPECT_EQ("bbbb..r.\nbbbb..r.\nbbbb..r.\nbbbb..r.\n......r.\n", Shown(8, 5));
+
+    Rect bounds = {};
+    IGetPictBounds(picture, &bounds);
+    const Rect expected = {0, 0, 10, 10};
+    EXPECT_TRUE(DEqualRect(&expected, &bounds));
+}
+
+TEST_F(PicturesTest, KeepTheImagesThatTheyDraw) {
+    const Rect bounds = {0, 0, 2, 2};
+    int32_t pixmap;
+    ASSERT_EQ(kErrNone, ICreatePixmap(m_window, &bounds, 0, &pixmap, 0));
+    const int32_t picture = NewPicture({0, 0, 4, 4});
+    IPortSave save;
+    IOpen(pixmap, &save);
+    Paint(bounds, 0x00FF00);
+    IClose(pixmap, &save);
+    IOpen(picture, &save);
+    const Rect to = {1, 1, 3, 3};
+    IDraw(pixmap, nullptr, &to, kPlain, kPlain);
+    IClose(picture, &save);
+
+    EXPECT_EQ(kErrBadArg, IRelease(pixmap));
+    const Rect all = {0, 0, 4, 4};
+    IDraw(picture, nullptr, &all, kPlain, kPlain);
+    EXPECT_EQ("....\n.gg.\n.gg.\n....\n", Shown(4, 4));
+    EXPECT_EQ(kErrNone, IRelease(picture));
+    EXPECT_EQ(kErrNone, IRelease(pixmap));
+}
+
+// Anyone may have made a stream.
+TEST_F(PicturesTest, StreamsFromOutsideAreReadWithCare) {
+    using namespace std::string_literals;
+    const std::string red = "\0\1\0\0\0\x8\0\xFF\0\0\0\0\0\0"s, box = "\0\xA\0\0\0\x8\0\0\0\0\0\1\0\1"s;
+    const struct {
+        const char* what;
+        std::string records;
+    } cases[] = {
+        {"an image of ours", "\0\x14\0\0\0\x24\0\0\0\1"s + std::string(32, '\1')},
+        {"a region's address", "\0\x1B\0\0\0\x8\1\2\3\4\5\6\7\x8"s},
+        {"more points than data", "\0\x10\0\0\0\x8\x7F\xFF\xFF\xFF\0\0\0\0"s},
+        {"fewer pixels than its size",
+         "\0\x1D\0\0\0\x1A\0\0\0\2\0\0\0\0\x7F\xFF\x7F\xFF\0\x18\0\0\0\0\0\xFF\xFF\xFF\0\0\0\0"s},
+        {"a pen that nobody defined", "\0\2\0\0\0\xC\0\0\0\7\0\0\0\0\0\0\0\0"s},
+        {"an opcode of the future", "\1\0\0\0\0\1x"s},
+    };
+    const Rect to = {0, 0, 2, 2};
+    DebugCapture capture;
+    for (const auto& c : cases) {
+        Paint({0, 0, 40, 40}, 0xFFFFFF);
+        const int32_t picture = PictureOf(c.records + red + box + "\0\1\xFF\xFF\xFF\xFF"s, to);
+        IDraw(picture, nullptr, &to, kPlain, kPlain);
+        EXPECT_EQ("r.\n..\n", Shown(2, 2)) << c.what;
+        EXPECT_EQ(kErrNone, IRelease(picture)) << c.what;
+    }
+    EXPECT_TRUE(IIsImageInUse(1));
+}
+
+}  // namespace
