@@ -1,10 +1,15 @@
 #include "execsys/CodeProcs.h"
 
+#include <cstdlib>
+#include <utility>
+
 #include "execsys/DataSpace.h"
+#include "execsys/EContext.h"
 #include "execsys/ExecSystem.h"
 #include "execsys/PanelTransfer.h"
 #include "execsys/Parameters.h"
 #include "mgcore/DebugStream.h"
+#include "mgcore/Time.h"
 #include "typedesc/DSTM.h"
 #include "vi/VI.h"
 #include "vi/VISettings.h"
@@ -37,12 +42,62 @@ MgErr InitClumps(DSHeader* program, uint32_t count, uint32_t item) {
     return kErrNone;
 }
 
-uint8_t RunCategory(const DSHeader* program, const VirtualInstrument& vi) {
-    if (!IsStandardLikeVI(vi.GetKind())) return 5;
-    const bool isSubroutine = bool(vi.flags & viSubroutine);
-    if (program->sharesInvariant) return isSubroutine ? 0 : 2;
-    if (vi.IsReentrant() && vi.flags & viUsesClonePool) return 4;
-    return isSubroutine ? 1 : 3;
+// At the start of the shared values of a program that is compiled for clones; otherwise in the header.
+struct SharedHead {
+    void* unitAccessCell;
+    uint32_t unitAccessWanted;
+    uint8_t isEntryAvailable;
+};
+SharedHead* SharedHeadOf(const DSHeader* program) {
+    const bool isShared = program->viInvariantDataSpacePtr != reinterpret_cast<const uint8_t*>(program);
+    const DSTM& types = *program->typeMap;
+    return isShared && types.SecondCount() && types.Get(DSTM::kSecondTable).type.DataSize() >= sizeof(SharedHead)
+               ? reinterpret_cast<SharedHead*>(program->viInvariantDataSpacePtr)
+               : nullptr;
+}
+
+// What all clones of a program share takes turns by this: a record to wait for, or for subroutines, which never wait, a
+// plain number.
+MgErr InitUnitAccess(DSHeader* program) {
+    SharedHead* const head = SharedHeadOf(program);
+    const bool isWanted = head ? head->unitAccessWanted : program->unitAccessWanted;
+    if (DataSpace* const master = program->parallelOwner) {
+        program->unitAccessCell = master->Header()->unitAccessCell;
+    } else if (isWanted && program->vi->IsReentrant()) {
+        program->unitAccessCell =
+            program->isSubroutine ? std::calloc(1, sizeof(uint32_t)) : static_cast<void*>(NewUnitAccessRecord());
+        if (!program->unitAccessCell) return kErrNoMemory;
+    }
+    if (!head || program->sharesInvariant) return kErrNone;
+    head->unitAccessCell = program->unitAccessCell;
+    head->isEntryAvailable = isWanted;
+    return kErrNone;
+}
+void DisposeUnitAccess(DSHeader* program) {
+    void* const cell = std::exchange(program->unitAccessCell, nullptr);
+    if (!cell || program->parallelOwner) return;
+    if (SharedHead* const head = SharedHeadOf(program)) head->unitAccessCell = nullptr;
+    if (program->isSubroutine)
+        std::free(cell);
+    else
+        DisposeUnitAccessRecord(static_cast<UnitAccessRecord*>(cell));
+}
+
+// Items that compiled code finds through the header: a number, and where the item lies.
+void InitCodeItems(DSHeader* program, uint32_t* info) {
+    enum { kNumber = 3, kHasItem, kItem, kSecondNumber = 39, kSecondOffset, kSecondItem };
+    const auto offsetOf = [program](uint32_t item) {
+        return static_cast<int32_t>(item) < 0 ? 0 : DSItemOffset(program, item, 0);
+    };
+    const uint32_t offset = info[kHasItem] ? offsetOf(info[kItem]) : 0;
+    program->infoWord3 = offset ? info[kNumber] : 0;
+    program->infoPtr4 = offset ? DSOffsetToPtr(program, static_cast<int32_t>(offset)) : nullptr;
+    const uint32_t second = offsetOf(info[kSecondItem]);
+    program->infoWord39 = info[kSecondNumber];
+    program->infoOffset40 = static_cast<int32_t>(second);
+    if (program->sharesInvariant) return;
+    if (info[kHasItem]) info[kHasItem] = offset;
+    info[kSecondOffset] = second;
 }
 
 bool NeedsPanelService(const DSHeader* program) {
@@ -58,6 +113,15 @@ uint32_t DSItemOffset(const DSHeader* program, uint32_t index, uint64_t size) {
     const uint32_t position = index & ~DSTM::kSecondTable;
     if (position >= (index & DSTM::kSecondTable ? types->SecondCount() : types->Count())) return 0;
     return types->Get(index).type.DataSize() >= size && program->dataSpace->Value(index) ? types->Offset(index) : 0;
+}
+
+uint8_t RunCategory(const DSHeader* program) {
+    const VirtualInstrument& vi = *program->vi;
+    if (!IsStandardLikeVI(vi.GetKind())) return 5;
+    const bool isSubroutine = bool(vi.flags & viSubroutine);
+    if (program->sharesInvariant) return isSubroutine ? 0 : 2;
+    if (vi.IsReentrant() && vi.flags & viUsesClonePool) return 4;
+    return isSubroutine ? 1 : 3;
 }
 
 uint32_t* GetDSCodeInfo(const DSHeader* program) {
@@ -109,6 +173,7 @@ MgErr NormalVIInitProc(DSHeader* program) {
     if (const MgErr err = InitPanelTransfer(program)) return err;
     MgErr err = InitControlLists(program, info);
     if (!err) err = InitParameters(program, info);
+    if (!err) err = InitUnitAccess(program);
     if (err) {
         DisposePanelTransfer(program);
         return err;
@@ -118,10 +183,11 @@ MgErr NormalVIInitProc(DSHeader* program) {
         info[kClumpOffset] =
             program->nClumps ? static_cast<uint32_t>(program->clumpQEs - reinterpret_cast<uint8_t*>(program)) : 0;
     }
+    InitCodeItems(program, info);
     program->panelRequests = 0;
     program->needsPanelService = NeedsPanelService(program);
     program->isEntryAvailable = program->reserved740 = 1;
-    program->runCategory = RunCategory(program, vi);
+    program->runCategory = RunCategory(program);
     program->isInitialised = 1;
     return kErrNone;
 }
@@ -129,6 +195,7 @@ MgErr NormalVIInitProc(DSHeader* program) {
 void NormalVIDisposeProc(DSHeader* program) {
     if (!program->isInitialised) return;
     program->isInitialised = 0;
+    DisposeUnitAccess(program);
     DisposePanelTransfer(program);
 }
 
@@ -137,4 +204,22 @@ bool FlagAnxiousDeallocVarProc(DSHeader* program) {
     program->recovery = 1;
     if (!isSubroutine) program->panelRequests |= 1;
     return isSubroutine;
+}
+
+void VICodeFailure(const DSHeader* program, int32_t procedure) {
+    DbgMsg(kDWarn) << "Failure in proc " << procedure << " of " << GetVIDisplayName(program->vi).c_str();
+}
+
+int32_t RealWait(const EContext* context, uint32_t dueMs, uint32_t nowMs, int32_t spins) {
+    constexpr int32_t kTurnsOfTheClock = 2;  // which sleeping may be late by
+    if (context && context->priority != kThTimeCritical) return 0;
+    const int32_t left = MillisecCmp(dueMs, nowMs);
+    if (left <= 0) return 1;
+    if (!spins) {
+        ThSleep(static_cast<uint32_t>(left));
+        return 1;
+    }
+    if (left > kTurnsOfTheClock) ThSleep(static_cast<uint32_t>(left - kTurnsOfTheClock));
+    while (MillisecCmp(dueMs, MilliSecs()) > 0) continue;
+    return 1;
 }
