@@ -35,6 +35,7 @@
 #include "mgcore/ProcessLocations.h"
 #include "mgcore/ServiceRegistry.h"
 #include "mgcore/ThThread.h"
+#include "objmgr/ObjectManager.h"
 #include "server/svcloc_interface.h"
 #include "sync/DataValueReferences.h"
 #include "sync/RTFIFO.h"
@@ -77,6 +78,7 @@ static IServiceObject* (*const kServices[])() = {
     GetMainLoopService,
     GetExecutionService,
     GetRefObjListService,  // programs leave clean-up procedures for what they open
+    GetObjMgrService,
     GetQueuesAndNotifiersService,
     GetFileIOService,
     GetContextService,  // programs end while they have all of the above
