@@ -273,13 +273,6 @@ void DrawHostPixmap(unsigned long pixmap, unsigned long mask, const Rect& to) {
     Copy(from, to, 0, 0xFFFFFF, mask ? &stencil : nullptr);
 }
 
-void FreeImageContexts() {
-    for (GC& context : gContexts) {
-        if (context && gDisplay) XFreeGC(gDisplay, context);
-        context = nullptr;
-    }
-}
-
 void IDraw(int32_t image, const Rect* source, const Rect* destination, ColorPair colors, ColorPair bwColors) {
     if (!ReportedBad(image) && !DrawsNothing(colors))
         gDrawProcs->DDrawImage(image, source, destination, colors, bwColors, 0);
@@ -517,4 +510,13 @@ void ICopyOffscreen(const WClipSave* clip, int32_t copy) {
     Rect bounds;
     IGetRect(gOffscreen, &bounds);
     IDraw(gOffscreen, &bounds, &bounds, kBlackOnWhite, kBlackOnWhite);
+}
+
+void FreeImageContexts() {
+    for (GC& context : gContexts) {
+        if (context && gDisplay) XFreeGC(gDisplay, context);
+        context = nullptr;
+    }
+    gOffscreen = gOffscreenNesting = 0;
+    gOffscreenSave = {};
 }
