@@ -16,6 +16,7 @@
 #include "mgcore/ResourceManager.h"
 #include "qxrt/Time.h"
 #include "tdcore/TD80ReadWrite.h"
+#include "tdcore/Values.h"
 #include "typedesc/DataSpaceTypes.h"
 #include "vi/VISet.h"
 #include "windows/MainLoop.h"
@@ -80,19 +81,23 @@ protected:
         add("VCDD", HandleOf(code));
 
         TMTypeList all, map;
-        PersistTDData types(&all, 0, kRunningVersion);
-        const int32_t flags[] = {0, 0, 1, 0};
-        for (const TDImpPtr& type :
-             {GetDataSpaceHeaderTDR(), MakeAlignedBlockTD(4 * kDSCodeInfoWords, 8), GetInt32TDR(), GetVoidTDR()})
+        PersistTDData persist(&all, 0, kRunningVersion);
+        const int32_t flags[] = {0, 1, 1, 0, 0};
+        for (const TDImpPtr& type : {GetDataSpaceHeaderTDR(), MakeAlignedBlockTD(4 * kDSCodeInfoWords, 8),
+                                     GetInt32TDR(), MakeAlignedBlockTD(sizeof(ParamTable) + 16, 8), GetVoidTDR()})
             map.Append(type);
         const TDImpPtr pane = MakeEmptyFunctionTD().Canonical();
         UHandle flat = nullptr;
-        EXPECT_EQ(0, FlattenListOfTypes(types, map, flags, &flat, false));
+        EXPECT_EQ(0, FlattenListOfTypes(persist, map, flags, &flat, false));
         add("TM8D", flat);
-        EXPECT_EQ(0, FlattenOneType(types, pane, &flat));
+        EXPECT_EQ(0, FlattenOneType(persist, pane, &flat));
         add("CONP", flat);
-        add("DFDD", HandleOf(std::string(3, '\0') + static_cast<char>(number)));
-        SavedLinks links(callee ? 1 : 0, &types);
+        uint32_t info[kDSCodeInfoWords] = {};
+        info[13] = 1;
+        info[14] = 3;  // the table of its parameters
+        add("DFDD", HandleOf(std::string(reinterpret_cast<const char*>(info), sizeof info) + std::string(3, '\0') +
+                             static_cast<char>(number)));
+        SavedLinks links(callee ? 1 : 0, &persist);
         if (callee) links.Add("VIVI", callee, 0, pane, (folder / callee).c_str()).writer.WriteUInt8(0);
         add("LIvi", links.Release());
 
@@ -126,6 +131,7 @@ protected:
             RunMainLoop();
         }
     }
+    StartTypes types;
     std::unique_ptr<TestContext> context;
 };
 
