@@ -2,6 +2,7 @@
 
 #include "QXManager/Fonts.h"
 #include "QXManager/TextRecord.h"
+#include "mgcore/ResourceManager.h"
 #include "panel/loaddata.h"
 #include "saveload/ObjectLoaders.h"
 
@@ -64,19 +65,29 @@ struct TextLoader final : ISpecificObjectLoader {
 }  // namespace
 
 SaveLoadErr ReadSavedText(HeapLoad& load, SavedText* out) {
+    out->resources = load.resources;
     return TextLoader(*out).Load(load.reader);
 }
 
-// Until saved fonts can be told, all texts are in that of the application.
 TextRecord* MakeTextRecord(const SavedText& saved) {
     const LStr* text = saved.text ? *saved.text : nullptr;
     const int32_t length = text ? text->cnt : 0;
-    const uint32_t color = saved.runs.empty() ? saved.current.color : saved.runs[0].color;
-    TextRecord* made = TNew(&saved.view, uint32_t(saved.mode), text ? text->str : nullptr, length,
-                            gStandardFonts.application, color, saved.background);
+    const uint32_t file = saved.resources ? saved.resources->GetRefNum() : 0;
+    const auto load = [&](const SavedText::Run& run) {  // the caller's reference
+        return file ? TLoadFontReference(file, run.font) : TRetainFont(gStandardFonts.application);
+    };
+    const SavedText::Run& first = saved.runs.empty() ? saved.current : saved.runs[0];
+    int32_t font = load(first);
+    TextRecord* made = TNew(&saved.view, uint32_t(saved.mode), text ? text->str : nullptr, length, font, first.color,
+                            saved.background);
+    if (TIsValidFont(font)) TDisposeFont(font);
     for (size_t i = 1; made && i < saved.runs.size(); i++) {
         const int32_t start = saved.runs[i].start;
-        if (start > 0 && start < length) TSetRangeColor(made, &saved.runs[i].color, start, length);
+        if (start <= 0 || start >= length) continue;
+        font = load(saved.runs[i]);
+        TSetRangeFont(made, font, start, length, kChangeAll, false);
+        TSetRangeColor(made, &saved.runs[i].color, start, length);
+        if (TIsValidFont(font)) TDisposeFont(font);
     }
     return made;
 }

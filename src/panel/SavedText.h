@@ -8,6 +8,7 @@
 #include "saveload/SaveLoadErr.h"
 
 class HeapLoad;
+class RFReader;
 struct TextRecord;
 
 struct SavedText {
@@ -23,6 +24,7 @@ struct SavedText {
     uint32_t background = 0;
     std::vector<Run> runs;  // each up to the next
     Run current;
+    RFReader* resources = nullptr;  // of the file, which lists the fonts; borrowed
 };
 
 SaveLoadErr ReadSavedText(HeapLoad& load, SavedText* out);
