@@ -66,27 +66,29 @@ struct TextLoader final : ISpecificObjectLoader {
 }  // namespace
 
 SaveLoadErr ReadSavedText(HeapLoad& load, SavedText* out) {
+    out->resources = load.resources;
     return TextLoader(*out).Load(load.reader);
 }
 
-static TextRecord* MakeTextRecord(const SavedText& saved, uint32_t file) {
-    const auto fontOf = [file](int32_t number) {  // which is to be disposed of
-        return file ? TLoadFontReference(file, number) : TRetainFont(gStandardFonts.application);
-    };
+TextRecord* MakeTextRecord(const SavedText& saved) {
     const LStr* text = saved.text ? *saved.text : nullptr;
     const int32_t length = text ? text->cnt : 0;
+    const uint32_t file = saved.resources ? saved.resources->GetRefNum() : 0;
+    const auto load = [&](const SavedText::Run& run) {  // the caller's reference
+        return file ? TLoadFontReference(file, run.font) : TRetainFont(gStandardFonts.application);
+    };
     const SavedText::Run& first = saved.runs.empty() ? saved.current : saved.runs[0];
-    int32_t font = fontOf(first.font);
+    int32_t font = load(first);
     TextRecord* made = TNew(&saved.view, uint32_t(saved.mode), text ? text->str : nullptr, length, font, first.color,
                             saved.background);
-    TDisposeFont(font);
+    if (TIsValidFont(font)) TDisposeFont(font);
     for (size_t i = 1; made && i < saved.runs.size(); i++) {
-        const SavedText::Run& run = saved.runs[i];
-        if (run.start <= 0 || run.start >= length) continue;
-        font = fontOf(run.font);
-        TSetRangeFont(made, font, run.start, length, kChangeAll, false);
-        TDisposeFont(font);
-        TSetRangeColor(made, &run.color, run.start, length);
+        const int32_t start = saved.runs[i].start;
+        if (start <= 0 || start >= length) continue;
+        font = load(saved.runs[i]);
+        TSetRangeFont(made, font, start, length, kChangeAll, false);
+        TSetRangeColor(made, &saved.runs[i].color, start, length);
+        if (TIsValidFont(font)) TDisposeFont(font);
     }
     return made;
 }
@@ -107,6 +109,6 @@ SaveLoadErr LoadTextField(HeapLoad& load, TextRecord** text) {
     const SaveLoadErr err = ReadSavedText(load, &saved);
     if (err) return storedFirst ? err : LoadStoredText(load, file, text);
     if (!hasFonts) return kSLDone;
-    *text = MakeTextRecord(saved, file);
+    *text = MakeTextRecord(saved);
     return *text ? kSLDone : kSLNoMemory;
 }
