@@ -20,9 +20,7 @@
 #include "typedesc/TypeUtilities.h"
 #include "vi/BadVI.h"
 #include "vi/SaveRecord.h"
-#include "vi/VIDisposal.h"
 #include "vi/VISet.h"
-#include "vi/VIState.h"
 
 namespace {
 

@@ -24,6 +24,7 @@
 namespace {
 
 std::atomic<int32_t> gFound;
+constexpr uint32_t kCallee = 4;  // where a program has the memory of what it calls
 
 // The diagram tells the number that it was saved with.
 int64_t TellsItsNumber(DSHeader* program, QE* element, int64_t state) {
@@ -82,9 +83,10 @@ protected:
 
         TMTypeList all, map;
         PersistTDData persist(&all, 0, kRunningVersion);
-        const int32_t flags[] = {0, 1, 1, 0, 0};
-        for (const TDImpPtr& type : {GetDataSpaceHeaderTDR(), MakeAlignedBlockTD(4 * kDSCodeInfoWords, 8),
-                                     GetInt32TDR(), MakeAlignedBlockTD(sizeof(ParamTable) + 16, 8), GetVoidTDR()})
+        const int32_t flags[] = {0, 1, 1, 0, 0, 0};
+        for (const TDImpPtr& type :
+             {GetDataSpaceHeaderTDR(), MakeAlignedBlockTD(4 * kDSCodeInfoWords, 8), GetInt32TDR(),
+              MakeAlignedBlockTD(sizeof(ParamTable) + 16, 8), GetUInt64TDR(), GetVoidTDR()})
             map.Append(type);
         const TDImpPtr pane = MakeEmptyFunctionTD().Canonical();
         UHandle flat = nullptr;
@@ -100,6 +102,14 @@ protected:
         SavedLinks links(callee ? 1 : 0, &persist);
         if (callee) links.Add("VIVI", callee, 0, pane, (folder / callee).c_str()).writer.WriteUInt8(0);
         add("LIvi", links.Release());
+        if (callee) {
+            DSTM layout;
+            for (const TDImpPtr& type : map) EXPECT_EQ(0, layout.AddTD(type, 0, nullptr));
+            SavedLinks calls(1, &persist);
+            calls.Add("DSDS", callee, 0, pane, (folder / callee).c_str());
+            for (const uint32_t word : {1u, layout.Offset(kCallee), 0u}) calls.writer.WriteUInt32(word);
+            add("LIds", calls.Release());
+        }
 
         PersistTDData own(kRunningVersion);
         EXPECT_EQ(0, FlattenListOfTypes(own, all, nullptr, &flat, false));
@@ -159,6 +169,8 @@ TEST_F(LoadInstrumentThreadTest, WhatItUsesComesWithIt) {
     VirtualInstrument* const callee = FindVIByIdentity(Id("callee.vi"));
     ASSERT_TRUE(callee);
     EXPECT_EQ(0, vi->Settings().callees.Find(callee));
+    EXPECT_EQ(callee->Execution().DataBlock(),
+              *reinterpret_cast<DataSpace**>(vi->Execution().DataBlock()->Value(kCallee)));
     RunUntilIdle(*vi);
     EXPECT_EQ(1, gFound);
 }
