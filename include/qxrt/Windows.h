@@ -127,11 +127,14 @@ QX_EXPORT int32_t WScreenCount(void);
 /* What a window manager puts around windows of this style, on each side. */
 QX_EXPORT void WGetShellRect(uint32_t style, Rect* out);
 
+QX_EXPORT WEvent gXLastMouseEvent; /* the last one of the mouse */
+
 QX_EXPORT int32_t WSendEvent(WEvent* event); /* handles it at once; what its window's handler answers */
 QX_EXPORT int32_t WEventAvail(void);         /* whether anything waits for the main loop */
 QX_EXPORT int32_t WIsAtRootLevel(void);      /* no loop runs inside another */
 
-/* Who handles a press of the mouse asks here for what comes next, until the button goes up; others live on meanwhile. */
+/* Who handles a press of the mouse asks here for what comes next, until the button goes up; others live on meanwhile.
+ */
 QX_EXPORT void WStartTrack(uint32_t modeless); /* in the window that has the keys; 0: it counts as a loop in a loop */
 /* The next of the mouse and the keys; weMouseIdle when the time is over, and weAbortTrack when tracking has to end. A
  * time of -1 has no end. */

@@ -40,6 +40,7 @@
 #include "sync/SyncObjects.h"
 #include "typedesc/TDComponentService.h"
 #include "windows/MainLoop.h"
+#include "windows/WindowManager.h"
 
 // The folder with the engine's own files and the libraries that it loads lies beside its own: "qxrt" where it is
 // installed, "standins" in the build tree, whose programs partly lie one folder deeper. The path is that of an
@@ -74,6 +75,7 @@ static IServiceObject* (*const kServices[])() = {
     GetEventService,
     GetExternalCodeService,
     GetMainLoopService,
+    GetWindowManagerService,
     GetExecutionService,
     GetRefObjListService,  // programs leave clean-up procedures for what they open
     GetQueuesAndNotifiersService,

@@ -18,5 +18,9 @@ uint32_t LoopNesting();  // how many of these calls are under way, one in the wo
 
 void SignalBGTask();  // from any thread: there is something to do
 
+// For loops that wait for the display themselves.
+bool DoPostedWork();               // what was signalled; false: nothing
+void WaitForWork(int32_t mostMs);  // until there is some, or an event of the display
+
 // Gets the events that are no calls. Who owns the windows sets it.
 void SetEventDispatcher(void (*dispatch)(const WEvent& event));
