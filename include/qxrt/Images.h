@@ -20,7 +20,13 @@ QX_EXPORT int32_t IGetRect(int32_t image, Rect* out); /* its bounds; 0 when it m
 
 /* Whether the point hits the image where it is drawn in the rectangle, or at its bounds for null. */
 QX_EXPORT int32_t IPtInImage(PackedPoint p, int32_t image, const Rect* r);
-QX_EXPORT int32_t IMNGHasAlpha(int32_t image); /* of an animation */
+
+/* Animations, which show another frame when their time has come. Times are ticks of MilliSecs; a delay of 0x7FFFFFFF
+ * means that the frame stays. */
+QX_EXPORT int32_t IMNGHasAlpha(int32_t image);
+QX_EXPORT int32_t ITimeToUpdateAnimation(int32_t image, uint32_t now);
+QX_EXPORT int32_t IGetCurFrameDelay(int32_t image, uint32_t now); /* until the next one */
+QX_EXPORT int32_t IGetFrameDelay(int32_t image);
 
 /* What is drawn between the two calls goes to the image, and then to where it went before. */
 typedef struct {

@@ -2,11 +2,16 @@
 #ifndef QXRT_LOADING_H
 #define QXRT_LOADING_H
 
-#include "qxrt/MgTypes.h"
+#include "qxrt/Paths.h"
 
 /* Whether the compiled code of earlier major versions is taken as it is. Set it before VIs are loaded; at first it is
  * what the setting LoadBinaryCompatibleCodeWithoutRecompile says. */
 QX_EXPORT void EnableBackwardCompatibleLoad(int32_t on);
 QX_EXPORT int32_t IsBackwardCompatibleLoadEnabled(void);
+
+/* What kind of file a path names, also inside a container: 2 VI, 3 control, 4 polymorphic VI, 5 project, 6 library, 7
+ * class, 17 VI archive, 19 a member that only its class file holds, 23 packed library, and 1 for what is no part of
+ * programs. 0 and an error when there is none. The context may be null. */
+QX_EXPORT MgErr QXGetFileType(Path* path, uint32_t* kind, void* context);
 
 #endif

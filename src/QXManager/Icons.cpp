@@ -120,6 +120,14 @@ MgErr ISetIconFamily(int32_t family, int32_t icon1, int32_t icon4, int32_t icon8
     members[3] = mask;
     return kErrNone;
 }
+MgErr IGetIconFamilyMembers(int32_t family, int32_t* icon1, int32_t* icon4, int32_t* icon8) {
+    const Image* found = ValidateImage(family);
+    if (!found || found->kind != kIconFamily) return 17;
+    *icon1 = found->family[0];
+    *icon4 = found->family[1];
+    *icon8 = found->family[2];
+    return kErrNone;
+}
 int32_t IGetImageField(int32_t family, int32_t selector) {
     const Image* found = ValidateImage(family);
     return found && found->kind == kIconFamily && selector >= 1 && selector <= 4 ? found->family[selector - 1] : 0;

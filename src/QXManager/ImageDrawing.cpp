@@ -14,6 +14,7 @@
 #include "QXManager/qxpict.h"
 #include "mgcore/DebugStream.h"
 #include "mgcore/MemoryManager.h"
+#include "qxrt/Time.h"
 #include "windows/Display.h"
 #include "windows/Windows.h"
 #include "windows/X11.h"
@@ -150,32 +151,6 @@ void DrawBitmap(int32_t image, const Rect& source, const Rect& destination, uint
     ITrimIconPixmaps();
 }
 
-// What the port shows in a rectangle of X coordinates; what lies outside the drawable is white.
-std::unique_ptr<uint32_t[]> PortPixels(const Rect& r) {
-    const int32_t width = RectWidth(&r), height = RectHeight(&r);
-    const size_t count = size_t(width) * size_t(height);
-    std::unique_ptr<uint32_t[]> colors(new (std::nothrow) uint32_t[count]);
-    const Pixmap copy = colors ? NewHostPixmap(width, height, HostDepth(gPort.depth)) : 0;
-    if (!copy) return nullptr;
-    std::fill_n(colors.get(), count, 0xFFFFFFu);
-    GC context = ContextFor(copy, gPort.depth == 1);  // a window may be covered, where X reads nothing
-    XSetClipMask(gDisplay, context, 0);
-    XCopyArea(gDisplay, gPort.drawable, copy, context, r.left, r.top, unsigned(width), unsigned(height), 0, 0);
-    ReadHostPixels(copy, HostDepth(gPort.depth), {0, 0, static_cast<int16_t>(height), static_cast<int16_t>(width)},
-                   colors.get());
-    IFreeHostPixmap(copy);
-    return colors;
-}
-
-uint32_t Blended(uint32_t below, const uint8_t* pixel) {
-    uint32_t color = 0;
-    for (int channel = 2; channel >= 0; channel--) {
-        const uint32_t under = below >> (8 * channel) & 0xFF;
-        color = color << 8 | (pixel[channel] * uint32_t{pixel[3]} + under * (255u - pixel[3]) + 127) / 255;
-    }
-    return color;
-}
-
 // As an image that belongs to the picture being recorded.
 int32_t PixelsForPicture(const PixelBlock& block) {
     const size_t size = RowBytes(block.width, block.depth) * size_t(block.height);
@@ -206,6 +181,18 @@ void DrawWindow(WindHandle window, Rect source, const Rect& destination) {
               unsigned(std::min(RectHeight(&source), RectHeight(&to))), to.left, to.top);
 }
 
+void DrawAnimation(AnimatedImage& animation, const Rect* source, const Rect* destination) {
+    Rect bounds;
+    animation.GetBounds(&bounds);
+    if (!destination || (source && DEmptyRect(source))) return;
+    Rect to = bounds;  // where all of it would be
+    DMapRect(&to, source ? source : &bounds, destination);
+    WClipSave clip;
+    WLimitClip(destination, &clip);
+    IDrawPixels(animation.CurrentFrame(MilliSecs()), nullptr, true, &to, 0, 0xFFFFFF);
+    WRestoreClip(&clip);
+}
+
 // The member to draw, and its mask.
 int32_t FamilyMember(const Image& family, int32_t* mask) {
     *mask = family.family[3];
@@ -228,6 +215,38 @@ bool DrawsNothing(ColorPair colors) {
 }
 
 }  // namespace
+
+std::unique_ptr<uint32_t[]> ReadPortPixels(const Rect& r) {
+    const int32_t width = RectWidth(&r), height = RectHeight(&r);
+    const size_t count = size_t(width) * size_t(height);
+    std::unique_ptr<uint32_t[]> colors(new (std::nothrow) uint32_t[count]);
+    const Pixmap copy = colors ? NewHostPixmap(width, height, HostDepth(gPort.depth)) : 0;
+    if (!copy) return nullptr;
+    std::fill_n(colors.get(), count, 0xFFFFFFu);
+    GC context = ContextFor(copy, gPort.depth == 1);  // a window may be covered, where X reads nothing
+    XSetClipMask(gDisplay, context, 0);
+    XCopyArea(gDisplay, gPort.drawable, copy, context, r.left, r.top, unsigned(width), unsigned(height), 0, 0);
+    ReadHostPixels(copy, HostDepth(gPort.depth), {0, 0, static_cast<int16_t>(height), static_cast<int16_t>(width)},
+                   colors.get());
+    IFreeHostPixmap(copy);
+    return colors;
+}
+
+uint32_t BlendedColor(uint32_t below, uint32_t color, uint32_t alpha) {
+    uint32_t blended = 0;
+    for (int shift = 16; shift >= 0; shift -= 8) {
+        const uint32_t over = color >> shift & 0xFF, under = below >> shift & 0xFF;
+        blended = blended << 8 | (over * alpha + under * (255 - alpha) + 127) / 255;
+    }
+    return blended;
+}
+void DrawHostPixmap(unsigned long pixmap, unsigned long mask, const Rect& to) {
+    HostPart from, stencil;
+    from.pixmap = pixmap;
+    stencil.pixmap = mask;
+    from.part = stencil.part = {0, 0, static_cast<int16_t>(RectHeight(&to)), static_cast<int16_t>(RectWidth(&to))};
+    Copy(from, to, 0, 0xFFFFFF, mask ? &stencil : nullptr);
+}
 
 void FreeImageContexts() {
     for (GC& context : gContexts) {
@@ -282,8 +301,7 @@ void IScreenDrawImage(int32_t image, const Rect* source, const Rect* destination
         return;
     }
     if (found->kind == kAnimatedImage) {
-        found->animation->Draw(source, destination, colors, bwColors);
-        return;
+        return DrawAnimation(*found->animation, source, destination);
     }
 
     Rect from = {}, maskFrom = {};
@@ -351,13 +369,16 @@ void IDrawPixels(const PixelBlock& block, const uint8_t* mask, bool alpha, const
     };
     HostPart from, stencil;
     if (alpha) {
-        const std::unique_ptr<uint32_t[]> colors = PortPixels(to);
+        const std::unique_ptr<uint32_t[]> colors = ReadPortPixels(to);
         if (!colors) return;
         for (int32_t v = 0; v < height; v++) {
             const uint8_t* row = block.pixels + size_t(int64_t{v} * block.height / height) * size_t(block.width) * 4;
             uint32_t* below = &colors[size_t(v) * size_t(width)];
-            for (int32_t h = 0; h < width; h++)
-                below[h] = Blended(below[h], row + size_t(int64_t{h} * block.width / width) * 4);
+            for (int32_t h = 0; h < width; h++) {
+                const uint8_t* pixel = row + size_t(int64_t{h} * block.width / width) * 4;
+                below[h] =
+                    BlendedColor(below[h], uint32_t{pixel[2]} << 16 | uint32_t{pixel[1]} << 8 | pixel[0], pixel[3]);
+            }
         }
         make(&from, {reinterpret_cast<const uint8_t*>(colors.get()), width, height, 32}, bitmap);
     } else {

@@ -172,6 +172,47 @@ void IDecUsedInQXPict(int32_t image) {
     }
 }
 
+int32_t IGetUsedInQXPict(int32_t image) {
+    const Image* found = image ? ValidateImage(image) : nullptr;
+    return found ? found->usedInQXPict : 0;
+}
+void ISetImageRecordedFlag(int32_t image, bool on) {
+    Image* found = ValidateImage(image);
+    if (found) found->flags = static_cast<uint16_t>(on ? found->flags | kRecorded : found->flags & ~kRecorded);
+}
+
+void IEraseImage(int32_t image) {
+    if (!FindImage(image)) {
+        DbgMsg(kDWarn) << "bad image in ValidateImageOrDWarnAndReturn";
+        return;
+    }
+    Rect bounds = {};
+    IGetRect(image, &bounds);
+    WSetClipRect(&bounds, nullptr);
+    DSelectNormPen(0xFFFFFF, 0xFFFFFF);
+    DPaintRect(&bounds);
+}
+
+// Animations. Others never change.
+static AnimatedImage* Animation(int32_t image, const char* caller) {
+    const Image* found = ValidateImage(image);
+    if (found && found->kind == kAnimatedImage) return found->animation;
+    DbgMsg(kDPrintf) << caller << " - Image does not appear to be a MNG";
+    return nullptr;
+}
+int32_t ITimeToUpdateAnimation(int32_t image, uint32_t now) {
+    AnimatedImage* animation = Animation(image, "ITimeToUpdateAnimation");
+    return animation && animation->TimeToUpdate(now);
+}
+int32_t IGetCurFrameDelay(int32_t image, uint32_t now) {
+    AnimatedImage* animation = Animation(image, "IGetCurFrameDelay");
+    return animation ? animation->GetCurFrameDelay(now) : INT32_MAX;
+}
+int32_t IGetFrameDelay(int32_t image) {
+    AnimatedImage* animation = Animation(image, "IGetCurFrameDelay");
+    return animation ? animation->GetFrameDelay() : INT32_MAX;
+}
+
 MgErr ICreateWindowImage(int32_t* image, WindHandle window) {
     *image = IAllocImageRecord();
     Image* made = FindRecord(*image);

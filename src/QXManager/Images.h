@@ -66,6 +66,7 @@ MgErr ICreateDataImage(int32_t kind, UHandle data, int32_t* image);
 MgErr ICreateIconFamily(int32_t* image);
 // The family takes the icons, each of which may be 0, and makes their mask. Those that it had remain the caller's.
 MgErr ISetIconFamily(int32_t family, int32_t icon1, int32_t icon4, int32_t icon8);
+MgErr IGetIconFamilyMembers(int32_t family, int32_t* icon1, int32_t* icon4, int32_t* icon8);
 int32_t IGetImageField(int32_t family, int32_t selector);  // 1 to 3 the icon of 1, 4 or 8 bits, 4 the mask; 0: none
 int32_t ICreateIconMask(int32_t icon1, int32_t icon4,
                         int32_t icon8);  // of what is not white up to the edge; 0: no memory
@@ -129,6 +130,11 @@ void IGetPictBounds(int32_t picture, Rect* bounds);  // grows them by all that i
 
 void IIncUsedInQXPict(int32_t image);  // a picture draws it; 0 is no image
 void IDecUsedInQXPict(int32_t image);
+
+int32_t IGetUsedInQXPict(int32_t image);
+// Marks an image whose looks change, so that pictures draw a copy of it.
+void ISetImageRecordedFlag(int32_t image, bool on);
+void IEraseImage(int32_t image);  // it is open: clips to its bounds and paints them white
 
 int32_t ICountImagesInUse();
 int32_t IGetImageTableSize();

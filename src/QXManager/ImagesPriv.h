@@ -35,6 +35,7 @@ struct PictureRecord {
     bool hasReferences;
 };
 
+struct PixelBlock;
 class AnimatedImage {  // what the image table asks of one; times are ticks of MilliSecs
 public:
     virtual ~AnimatedImage() = default;
@@ -43,7 +44,7 @@ public:
     virtual int32_t GetFrameDelay() = 0;
     virtual void GetBounds(Rect* out) = 0;
     virtual bool HasAlpha() = 0;
-    virtual MgErr Draw(const Rect* source, const Rect* destination, ColorPair colors, ColorPair bwColors) = 0;
+    virtual PixelBlock CurrentFrame(uint32_t now) = 0;  // of 32 bits, the last 8 of them alpha; this is when it moves on
 };
 
 struct Image {

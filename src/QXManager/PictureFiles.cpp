@@ -4,6 +4,7 @@
 #include <vector>
 
 #include "QXManager/Alert.h"
+#include "QXManager/GIFAnimation.h"
 #include "QXManager/ImageFiles.h"
 #include "QXManager/ImagesPriv.h"
 #include "QXManager/Pixels.h"
@@ -49,6 +50,14 @@ MgErr ReadPNGFile(Path path, int32_t* image) {
         std::swap(pixels[at + 1], pixels[at + 2]);
     }
     return ICreateBitmapPict(bitmap, image);
+}
+
+MgErr ReadGIF(Path path, int32_t* image) {
+    AnimatedImage* animation;
+    if (MgErr err = NewGIFAnimation(path, &animation)) return err;
+    const MgErr err = ICreateAnimatedImage(animation, image);
+    if (err) delete animation;
+    return err;
 }
 
 bool StartsAs(Path path, std::initializer_list<std::string_view> marks) {
@@ -120,7 +129,9 @@ MgErr IGetFile(Path path, int32_t* image, int32_t alert) {
         }
         FMClose(file);
         try {
-            err = StartsAs(path, {"\xFF\xD8"}) ? ReadJPEG(path, image) : ReadPNGFile(path, image);
+            err = StartsAs(path, {"\xFF\xD8"}) ? ReadJPEG(path, image)
+                  : StartsAs(path, {"GIF8"})   ? ReadGIF(path, image)
+                                               : ReadPNGFile(path, image);
         } catch (const std::bad_alloc&) {
             err = kErrNoMemory;
         }

@@ -185,14 +185,22 @@ unsigned long MakeHostPixmap(const PixelBlock& block, const Rect& part, int32_t 
     return Upload(image.get());
 }
 
-bool ReadHostPixels(unsigned long drawable, int32_t depth, const Rect& part, uint32_t* colors) {
-    const int32_t width = RectWidth(&part), height = RectHeight(&part);
-    if (!gDisplay || !drawable || width < 1 || height < 1) return false;
+bool GetHostPixmapSize(unsigned long pixmap, int32_t* width, int32_t* height) {
     Window root;
     int left, top;
-    unsigned realWidth, realHeight, border, realDepth;
-    if (!XGetGeometry(gDisplay, drawable, &root, &left, &top, &realWidth, &realHeight, &border, &realDepth))
+    unsigned realWidth, realHeight, border, depth;
+    if (!gDisplay || !pixmap ||
+        !XGetGeometry(gDisplay, pixmap, &root, &left, &top, &realWidth, &realHeight, &border, &depth))
         return false;
+    *width = static_cast<int32_t>(realWidth);
+    *height = static_cast<int32_t>(realHeight);
+    return true;
+}
+
+bool ReadHostPixels(unsigned long drawable, int32_t depth, const Rect& part, uint32_t* colors) {
+    const int32_t width = RectWidth(&part), height = RectHeight(&part);
+    int32_t realWidth, realHeight;
+    if (width < 1 || height < 1 || !GetHostPixmapSize(drawable, &realWidth, &realHeight)) return false;
     const Rect all = {0, 0, static_cast<int16_t>(realHeight), static_cast<int16_t>(realWidth)};
     Rect there;
     if (!DSectRect(&part, &all, &there)) return false;

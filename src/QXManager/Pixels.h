@@ -9,6 +9,8 @@
 //
 // Colours are 0x00RRGGBB. A host pixmap is one of X. Those of one bit hold what the engine does: a set bit is dark.
 #pragma once
+#include <memory>
+
 #include "QXManager/Images.h"
 
 bool IsPixelDepth(int32_t depth);
@@ -32,6 +34,7 @@ void WritePixels(const uint32_t* colors, int32_t count, int32_t depth, uint8_t* 
 // be made. The part lies within the block.
 unsigned long MakeHostPixmap(const PixelBlock& block, const Rect& part, int32_t width, int32_t height, int32_t depth);
 int32_t HostDepth(int32_t depth);  // of the host pixmap for an image of that depth
+bool GetHostPixmapSize(unsigned long pixmap, int32_t* width, int32_t* height);
 unsigned long NewHostPixmap(int32_t width, int32_t height, int32_t depth);  // of undefined contents
 
 // Colours of what a drawable shows; what lies outside it is left as it was. False when X gives nothing.
@@ -50,5 +53,10 @@ struct PictureBitmap {
     uint32_t fore = 0, back = 0xFFFFFF;  // for one bit
 };
 MgErr ICreateBitmapPict(const PictureBitmap& bitmap, int32_t* image);
+
+// The current port's pixels in a rectangle of X coordinates; what lies outside the drawable is white. Null: no memory.
+std::unique_ptr<uint32_t[]> ReadPortPixels(const Rect& r);
+void DrawHostPixmap(unsigned long pixmap, unsigned long mask, const Rect& to);  // there; the mask may be 0
+uint32_t BlendedColor(uint32_t below, uint32_t color, uint32_t alpha);          // of 255
 
 uint32_t IColorForDisplay(uint32_t color, uint32_t substitute, bool replaceTransparent);

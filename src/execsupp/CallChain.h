@@ -1,4 +1,15 @@
-// Who called whom among running programs. So far only what others ask of it.
+// Who called whom among running programs.
 #pragma once
+#include <string>
 
+#include "qxrt/Strings.h"
+
+struct DSHeader;
+
+DSHeader* CallerDataSpace(const DSHeader* dataSpace);  // null at the top
+// The names of the programs from the running one to the top of its callers, joined by "->". Empty when nobody knows
+// them.
+std::string CallChainText(DSHeader* dataSpace);
+// The same as an array, for the program that runs on this thread; 1 for any other. count may be null.
+MgErr GetCallChain(DSHeader* dataSpace, LStrArrayHandle* names, int32_t* count, uint32_t* totalLength);
 void DPrintfCallChain(const char* label);  // as a debug message; label may be null

@@ -5,14 +5,13 @@
 #include <algorithm>
 #include <new>
 
+#include "execsupp/CallChain.h"
 #include "execsupp/TextResults.h"
-#include "execsys/DSHeader.h"
 #include "mgcore/DebugStream.h"
 #include "mgcore/MemoryManager.h"
 #include "mgcore/ResourceManager.h"
 #include "mgcore/StringUtils.h"
 #include "mgcore/Strings.h"
-#include "vi/VI.h"
 
 namespace {
 
@@ -76,21 +75,6 @@ ErrorSourceTag FindErrorSourceTag(std::string_view text, int32_t* start, int32_t
         return static_cast<ErrorSourceTag>(i);
     }
     return ErrorSourceTag::kNone;
-}
-
-DSHeader* CallerDataSpace(const DSHeader* dataSpace) {
-    const QE* const caller = dataSpace->caller;
-    return !caller || caller == &dataSpace->topQE || caller == &dataSpace->auxQE ? nullptr : caller->owner;
-}
-
-std::string CallChainText(DSHeader* dataSpace) {
-    std::string chain;
-    for (const DSHeader* one = dataSpace; one; one = CallerDataSpace(one)) {
-        const std::string name = GetVIDisplayName(one->vi);
-        if (name.empty()) return {};
-        chain += (chain.empty() ? "" : "->") + name;
-    }
-    return chain;
 }
 
 MgErr SetErrorIOClustWithAppendInfo(ErrorCluster* cluster, uint32_t status, int32_t code, int32_t sourceKind,

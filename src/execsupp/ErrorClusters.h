@@ -1,6 +1,5 @@
 // Errors of running programs; most stands in the public header.
 #pragma once
-#include <string>
 #include <string_view>
 
 #include "qxrt/ErrorClusters.h"
@@ -13,8 +12,3 @@ ErrorSourceTag FindErrorSourceTag(std::string_view text, int32_t* start, int32_t
 
 MgErr SetErrorIOClustWithAppendInfo(ErrorCluster* cluster, uint32_t status, int32_t code, int32_t sourceKind,
                                     const void* source, LStrHandle appended, DSHeader* dataSpace, bool addsDetail);
-
-// The names of the programs from the running one to the top of its callers, joined by "->". Empty when nobody knows
-// them.
-std::string CallChainText(DSHeader* dataSpace);
-DSHeader* CallerDataSpace(const DSHeader* dataSpace);  // null at the top

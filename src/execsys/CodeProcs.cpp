@@ -1,10 +1,12 @@
 #include "execsys/CodeProcs.h"
 
 #include "execsys/DataSpace.h"
+#include "execsys/EContext.h"
 #include "execsys/ExecSystem.h"
 #include "execsys/PanelTransfer.h"
 #include "execsys/Parameters.h"
 #include "mgcore/DebugStream.h"
+#include "mgcore/Time.h"
 #include "typedesc/DSTM.h"
 #include "vi/VI.h"
 #include "vi/VISettings.h"
@@ -37,14 +39,6 @@ MgErr InitClumps(DSHeader* program, uint32_t count, uint32_t item) {
     return kErrNone;
 }
 
-uint8_t RunCategory(const DSHeader* program, const VirtualInstrument& vi) {
-    if (!IsStandardLikeVI(vi.GetKind())) return 5;
-    const bool isSubroutine = bool(vi.flags & viSubroutine);
-    if (program->sharesInvariant) return isSubroutine ? 0 : 2;
-    if (vi.IsReentrant() && vi.flags & viUsesClonePool) return 4;
-    return isSubroutine ? 1 : 3;
-}
-
 bool NeedsPanelService(const DSHeader* program) {
     for (int32_t i = 0; const FPDCOInfo* const control = GetFPDCOInfo(program, i); i++)
         if (control->alwaysService) return true;
@@ -58,6 +52,15 @@ uint32_t DSItemOffset(const DSHeader* program, uint32_t index, uint64_t size) {
     const uint32_t position = index & ~DSTM::kSecondTable;
     if (position >= (index & DSTM::kSecondTable ? types->SecondCount() : types->Count())) return 0;
     return types->Get(index).type.DataSize() >= size && program->dataSpace->Value(index) ? types->Offset(index) : 0;
+}
+
+uint8_t RunCategory(const DSHeader* program) {
+    const VirtualInstrument& vi = *program->vi;
+    if (!IsStandardLikeVI(vi.GetKind())) return 5;
+    const bool isSubroutine = bool(vi.flags & viSubroutine);
+    if (program->sharesInvariant) return isSubroutine ? 0 : 2;
+    if (vi.IsReentrant() && vi.flags & viUsesClonePool) return 4;
+    return isSubroutine ? 1 : 3;
 }
 
 uint32_t* GetDSCodeInfo(const DSHeader* program) {
@@ -121,7 +124,7 @@ MgErr NormalVIInitProc(DSHeader* program) {
     program->panelRequests = 0;
     program->needsPanelService = NeedsPanelService(program);
     program->isEntryAvailable = program->reserved740 = 1;
-    program->runCategory = RunCategory(program, vi);
+    program->runCategory = RunCategory(program);
     program->isInitialised = 1;
     return kErrNone;
 }
@@ -137,4 +140,22 @@ bool FlagAnxiousDeallocVarProc(DSHeader* program) {
     program->recovery = 1;
     if (!isSubroutine) program->panelRequests |= 1;
     return isSubroutine;
+}
+
+void VICodeFailure(const DSHeader* program, int32_t procedure) {
+    DbgMsg(kDWarn) << "Failure in proc " << procedure << " of " << GetVIDisplayName(program->vi).c_str();
+}
+
+int32_t RealWait(const EContext* context, uint32_t dueMs, uint32_t nowMs, int32_t spins) {
+    constexpr int32_t kTurnsOfTheClock = 2;  // which sleeping may be late by
+    if (context && context->priority != kThTimeCritical) return 0;
+    const int32_t left = MillisecCmp(dueMs, nowMs);
+    if (left <= 0) return 1;
+    if (!spins) {
+        ThSleep(static_cast<uint32_t>(left));
+        return 1;
+    }
+    if (left > kTurnsOfTheClock) ThSleep(static_cast<uint32_t>(left - kTurnsOfTheClock));
+    while (MillisecCmp(dueMs, MilliSecs()) > 0) continue;
+    return 1;
 }

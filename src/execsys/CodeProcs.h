@@ -15,6 +15,7 @@ enum CodeOperation : uint32_t {  // places in CProcs; what is null happens in th
     kDeflate = 21,
     kShrink = 22,
     kCopyInvariants = 24,
+    kInitCProcs = 28,
     kRunProcCount = 29,
 };
 template <class F>
@@ -31,5 +32,12 @@ uint32_t DSItemOffset(const DSHeader* program, uint32_t index, uint64_t size);
 // Gives a program the priority and the execution system that its VI asks for, and then has its code initialised. 2:
 // there is no code to do that. Nothing happens for VIs that never run.
 MgErr DSSetUpRunQueue(DSHeader* program);
+// Which of the ways to enter a program its callers take. 0 and 2: as a clone, 4: in a shared clone; the even ones and
+// the odd one before them differ in being a subroutine.
+uint8_t RunCategory(const DSHeader* program);
+// Compiled code has found a fault of its own.
+void VICodeFailure(const DSHeader* program, int32_t procedure);
+// Stands still until the time has come, which only time-critical threads may do: 0 for others. Spinning is more exact.
+int32_t RealWait(const EContext* context, uint32_t dueMs, uint32_t nowMs, int32_t spins);
 // The program's values are to give back memory after its run. Whether it is a subroutine; then its caller sees to it.
 bool FlagAnxiousDeallocVarProc(DSHeader* program);

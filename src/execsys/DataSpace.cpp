@@ -4,6 +4,7 @@
 #include <cstdlib>
 #include <cstring>
 #include <new>
+#include <utility>
 
 #include "execsys/CodeProcs.h"
 #include "execsys/EContext.h"
@@ -12,6 +13,8 @@
 #include "execsys/PostedProcedures.h"
 #include "execsys/SubVICalls.h"
 #include "execsys/VIRuns.h"
+#include "tdcore/QXData.h"
+#include "tdcore/TDContainer.h"
 #include "typedesc/DSTM.h"
 #include "vi/VI.h"
 
@@ -201,6 +204,48 @@ int64_t DataSpace::Shrink(bool panelValuesOnly) {
     return released;
 }
 
+// Of the values that a control has there, some are the same in all instances: that of the buffer, of the diagram, and
+// of the cell. Calls visit(element) for each.
+template <class Visit>
+static MgErr ForEachDefault(const DSTMEntry& entry, uint32_t version, bool skipsFirst, Visit visit) {
+    constexpr uint32_t kOldest = 0x4, kAll = 0x10, kCell = 0x20, kDiagram = 0x40;
+    constexpr uint32_t kLastOldVersion = 0x10002133;
+    const uint32_t flags = entry.flags;
+    for (uint32_t i = 1; i < entry.type.NumElts(); i++) {
+        const bool isTaken = flags & kOldest ? i == (version <= kLastOldVersion ? 2u : 1u)
+                             : flags & kAll  ? i <= 3
+                             : flags & kCell ? i == 3
+                                             : i == 2 && flags & kDiagram;
+        if (!isTaken || std::exchange(skipsFirst, false)) continue;
+        if (const MgErr err = visit(i)) return err;
+    }
+    return kErrNone;
+}
+
+MgErr DataSpace::UnflattenDefaults(QXDataReader& reader, uint32_t version) {
+    constexpr uint32_t kIsNotSaved = 0x0C08, kWithoutFirst = 0x200;
+    DSTM* const types = Header()->typeMap;
+    if (!types) return kErrNone;
+    const uint32_t table = types->SecondCount() ? DSTM::kSecondTable : 0;
+    for (uint32_t i = 1; i < (table ? types->SecondCount() : types->Count()); i++) {
+        const DSTMEntry& entry = types->Get(i | table);
+        uint8_t* const value = entry.flags & kIsNotSaved ? nullptr : Value(i | table);
+        if (!value) continue;
+        MgErr err = kErrNone;
+        if (entry.flags & kDSCopiedWhole)
+            entry.type.ReadData(reader, value, 1, &err);
+        else if (entry.flags & kDSAlternatives && entry.type.IsCluster())
+            err = ForEachDefault(entry, version, entry.flags & kWithoutFirst, [&](uint32_t element) {
+                MgErr status = kErrNone;
+                GetEltTDR(entry.type, element).ReadData(reader, value + entry.type.EltOffset(element), 1, &status);
+                return status;
+            });
+        if (!err) err = reader.Status();
+        if (err) return err;
+    }
+    return kErrNone;
+}
+
 MgErr DataSpace::CopyInvariants(const DataSpace& master) {
     DSHeader* const header = Header();
     if (header->viInvariantDataSpacePtr == master.Header()->viInvariantDataSpacePtr || !header->typeMap)
@@ -210,12 +255,18 @@ MgErr DataSpace::CopyInvariants(const DataSpace& master) {
     for (uint32_t i = 1; i < (table ? types.SecondCount() : types.Count()); i++) {
         const DSTMEntry& entry = types.Get(i | table);
         if (entry.flags & DSTMEntry::kTakesNoSpace) continue;
-        if (entry.flags & kDSAlternatives) return kErrNotSupported;
-        if (!(entry.flags & kDSCopiedWhole)) continue;
         const uint8_t* const from = master.Value(i | table);
         uint8_t* const to = Value(i | table);
         if (!from || !to) continue;
-        if (const MgErr err = entry.type.CopyData(from, to)) return err;
+        MgErr err = kErrNone;
+        if (entry.flags & kDSCopiedWhole)
+            err = entry.type.CopyData(from, to);
+        else if (entry.flags & kDSAlternatives && entry.type.IsCluster())
+            err = ForEachDefault(entry, kRunningVersion, false, [&](uint32_t element) {
+                const uint32_t offset = entry.type.EltOffset(element);
+                return GetEltTDR(entry.type, element).CopyData(from + offset, to + offset);
+            });
+        if (err) return err;
     }
     return kErrNone;
 }

@@ -7,6 +7,7 @@
 #include "execsys/DSHeader.h"
 
 class DSTM;
+class QXDataReader;
 class TDImpPtr;
 
 // Of entries of the type map.
@@ -41,6 +42,8 @@ public:
     }
 
     MgErr InflateDefaults(uint32_t first);
+    // The default values that the compiler has saved, for the version that it had.
+    MgErr UnflattenDefaults(QXDataReader& reader, uint32_t version);
     int64_t Deflate();                     // the bytes released
     int64_t Shrink(bool panelValuesOnly);  // gives back spare room
     // A value more while the program runs. The header may move.

@@ -1,6 +1,7 @@
 #include "execsys/CleanupProcs.h"
 #include "execsys/ElementRunner.h"
 #include "execsys/ExecSystem.h"
+#include "gencode/GDataGenDispatchTable.h"
 #include "gencode/GencodeCallbacksRegistry.h"
 #include "mgcore/ServiceRegistry.h"
 
@@ -9,6 +10,7 @@ class Execution_Service final : public RefcountedServiceObject_T<Execution_Servi
     const char* GetName() const override { return "Execution"; }
     MgErr Initialize() override {
         static const MgErr callbacks = InitGencodeCallbacks();  // they stay
+        InstallGeneratedDispatch();
         MgErr err = callbacks;
         if (!err) err = InitCleanupProcManager();
         if (!err) err = InitExecSystem();

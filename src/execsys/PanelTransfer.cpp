@@ -325,6 +325,16 @@ MgErr CopyToOperate(DSHeader* program, int32_t index, const void* value, int32_t
     return WriteDCOTransferData(program, index, value, mode, nullptr, nullptr, convert);
 }
 
+MgErr CopyFromOperate(DSHeader* program, int32_t index, void* destination, int32_t mode) {
+    const FPDCOInfo* const control = GetFPDCOInfo(program, index);
+    if (!control) return kErrNone;
+    if (const MgErr err = ReadDCOTransferData(program, index, destination, mode, nullptr, nullptr)) return err;
+    using Hook = void(DSHeader*, void*);
+    if (control->postReadHook && program->codeBlock)
+        reinterpret_cast<Hook*>(program->codeBlock + control->postReadHook)(program, destination);
+    return kErrNone;
+}
+
 MgErr WriteQXGlobal(DSHeader* program, int32_t index, const void* value, const void*, const void*) {
     return CopyToOperate(program, index, value, kWriteForBoth, false);
 }

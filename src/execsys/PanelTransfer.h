@@ -86,7 +86,8 @@ void DisposePanelTransfer(DSHeader* program);
 MgErr CopyDCOValue(DSHeader* program, const FPDCOInfo& control, const void* source, void* destination);
 // Gives the panel a value of the program, with what the compiler wants to be done around it.
 MgErr CopyToOperate(DSHeader* program, int32_t control, const void* value, int32_t mode, bool convert);
-void ForgetPanelInput(DSHeader* program);  // of parts of controls
+MgErr CopyFromOperate(DSHeader* program, int32_t control, void* destination, int32_t mode);  // the other way round
+void ForgetPanelInput(DSHeader* program);                                                    // of parts of controls
 // What the buffer of a control holds, whether or not it has been read before.
 MgErr TakeDCOValue(DSHeader* program, const FPDCOInfo& control, void* destination);
 const TDImpPtr& DCOValueType(const DSHeader* program, const FPDCOInfo& control);  // in the diagram

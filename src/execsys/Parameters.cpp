@@ -33,17 +33,6 @@ bool IsLinkedToOther(const FPDCOInfo& control) {
     return control.link & kIsLinked && (control.link & kLinkedTerminal) != control.conNum;
 }
 
-const FPDCOInfo* ControlOfTerminal(const DSHeader* program, int32_t terminal) {
-    const FPDCOInfo* found = nullptr;
-    for (int32_t i = 0; const FPDCOInfo* const control = GetFPDCOInfo(program, i); i++)
-        if (control->conNum == terminal) found = control;
-    if (!found || !IsLinkedToOther(*found)) return found;
-    const int32_t other = found->link & kLinkedTerminal;
-    for (int32_t i = 0; const FPDCOInfo* const control = GetFPDCOInfo(program, i); i++)
-        if (control->conNum == other) return control;
-    return nullptr;
-}
-
 void FillEntry(DSHeader* program, const VirtualInstrument& vi, int32_t terminal, ParamTable::Entry* entry) {
     const FPDCOInfo* const control = ControlOfTerminal(program, terminal);
     if (!control) {
@@ -74,6 +63,22 @@ bool HasSlots(const DSHeader* program, const FPDCOInfo& control) {
 }
 
 }  // namespace
+
+const FPDCOInfo* ControlOfTerminal(const DSHeader* program, int32_t terminal) {
+    const FPDCOInfo* found = nullptr;
+    for (int32_t i = 0; const FPDCOInfo* const control = GetFPDCOInfo(program, i); i++)
+        if (control->conNum == terminal) found = control;
+    if (!found || !IsLinkedToOther(*found)) return found;
+    const int32_t other = found->link & kLinkedTerminal;
+    for (int32_t i = 0; const FPDCOInfo* const control = GetFPDCOInfo(program, i); i++)
+        if (control->conNum == other) return control;
+    return nullptr;
+}
+
+void* CalleesValue(DSHeader* program, uint32_t terminal) {
+    const FPDCOInfo* const control = ControlOfTerminal(program, static_cast<int32_t>(terminal));
+    return control && control->dataOffset ? At(program, control->dataOffset) : nullptr;
+}
 
 ControlIndices ControlsOf(const DSHeader* program, ControlList list) {
     const uint32_t* const info = program->controlLists;

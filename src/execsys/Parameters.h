@@ -45,6 +45,10 @@ struct ControlIndices {
 };
 ControlIndices ControlsOf(const DSHeader* program, ControlList list);
 
+const FPDCOInfo* ControlOfTerminal(const DSHeader* program, int32_t terminal);  // null for none
+// The value that a terminal has when nobody gives one: that of its control. Null for none.
+void* CalleesValue(DSHeader* program, uint32_t terminal);
+
 // The data space gets its lists and its own table when it is made ready. 1 for damaged descriptions.
 MgErr InitControlLists(DSHeader* program, uint32_t* codeInfo);
 MgErr InitParameters(DSHeader* program, uint32_t* codeInfo);

@@ -159,8 +159,9 @@ void ProxyCaller::BindTerminals() {
     for (int32_t i = 0; const FPDCOInfo* const control = GetFPDCOInfo(callee, i); i++) {
         if (control->conNum < 0 || control->conNum >= table->count) continue;
         ParamTable::Entry& entry = table->Entries()[control->conNum];
-        if (entry.flags & kIsCallees && control->dataOffset)
-            entry.data = reinterpret_cast<uint8_t*>(callee) + control->dataOffset;
+        if (void* const own = CalleesValue(callee, static_cast<uint32_t>(control->conNum));
+            own && entry.flags & kIsCallees)
+            entry.data = own;
         if (!control->storageOffset || !entry.data) continue;
         const uint32_t slices = kValues + static_cast<uint32_t>(table->count);
         auto* const slice =

@@ -1,5 +1,6 @@
 #include "execsys/Reservations.h"
 
+#include <algorithm>
 #include <new>
 #include <utility>
 #include <vector>
@@ -43,6 +44,16 @@ public:
     void VisitCallees(VirtualInstrument* vi) {
         for (VirtualInstrument* const callee : vi->Settings().callees.All())
             if (!m_onlyClones || callee->IsClone()) VisitVI(callee);
+    }
+
+    bool CanVisitCallees(VirtualInstrument* vi) {
+        const auto& callees = vi->Settings().callees.All();
+        return std::all_of(callees.begin(), callees.end(), [this](VirtualInstrument* callee) {
+            VIExecutionInterface& execution = callee->Execution();
+            if (std::exchange(execution.m_reservationPass, m_pass) == m_pass) return true;
+            const bool runsAlone = execution.GetExecState() & kVIRuns && !callee->IsReentrant();
+            return !runsAlone && CanVisitCallees(callee);
+        });
     }
 
     void VisitDS(DataSpace* dataSpace) {
@@ -121,6 +132,10 @@ void ReserveUnreserveDS(DataSpace* dataSpace, bool reserve) {
 }
 void ReserveUnreserveCloneDS(DataSpace* dataSpace, bool reserve) {
     VIReservation(reserve, true).VisitDS(dataSpace);
+}
+
+bool CanReserveSubVIs(VirtualInstrument* vi) {
+    return VIReservation(true, false).CanVisitCallees(vi);
 }
 
 MgErr RunAfterCurrentReservation(void (*procedure)(void* argument), void* argument) try {

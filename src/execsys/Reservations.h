@@ -12,5 +12,8 @@ void ReserveUnreserveSubVIs(VirtualInstrument* vi, bool reserve);  // only what 
 void ReserveUnreserveDS(DataSpace* dataSpace, bool reserve);
 void ReserveUnreserveCloneDS(DataSpace* dataSpace, bool reserve);  // follows only calls of clones
 
+// False while a program that would be called runs by itself.
+bool CanReserveSubVIs(VirtualInstrument* vi);
+
 // When the reservation under way has come to its end. 42: there is none.
 MgErr RunAfterCurrentReservation(void (*procedure)(void* argument), void* argument);

@@ -74,6 +74,10 @@ MgErr VIExecutionInterface::LocalGoRights() {
                        << " was trying to execute when it had not been compiled correctly";
         return kErrCannotRun;
     }
+    if (!CanReserveSubVIs(m_vi)) {
+        DbgMsg(kDWarn) << GetVIDisplayName(m_vi).c_str() << " calls a VI that runs by itself";
+        return kErrCannotRun;
+    }
     SetVIRunning();
     if (program->paramTable) program->paramTable->site.flags = 0;
     UpdatePriority();

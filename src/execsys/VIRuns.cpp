@@ -14,6 +14,7 @@
 #include "execsys/Parameters.h"
 #include "execsys/ProxyCaller.h"
 #include "execsys/Reservations.h"
+#include "gencode/CodeBlock.h"
 #include "mgcore/DebugStream.h"
 #include "mgcore/ThMutex.h"
 #include "vi/VI.h"
@@ -177,6 +178,15 @@ CProcsPtr NewCProcs(int32_t runProcs) {
     CProcs* code = nullptr;
     VINormalInitCProcsHelper(&code, runProcs);
     return CProcsPtr(code);
+}
+
+CProcsPtr NewCProcs(const CodeBlock& code) {
+    CProcs* holder = NewCProcs(1).release();
+    if (!holder) return nullptr;
+    const auto init = reinterpret_cast<void (*)(CProcs**)>(reinterpret_cast<uintptr_t>(code.Entry()));
+    init(&holder);  // calls the engine for more room, and puts in its own
+    if (holder) holder->operations[kInitCProcs] = reinterpret_cast<void*>(init);
+    return CProcsPtr(holder);
 }
 
 void* VINormalInitCProcsHelper(CProcs** holder, int32_t runProcs) {

@@ -5,11 +5,14 @@
 
 #include "execsys/CodeProcs.h"
 
+class CodeBlock;
+
 struct FreeCProcs {
     void operator()(CProcs* code) const;
 };
 using CProcsPtr = std::unique_ptr<CProcs, FreeCProcs>;
-CProcsPtr NewCProcs(int32_t runProcs);  // as VINormalInitCProcsHelper makes it
+CProcsPtr NewCProcs(const CodeBlock& code);  // as its compiled code wants them
+CProcsPtr NewCProcs(int32_t runProcs);       // as VINormalInitCProcsHelper makes it
 
 // Steps for which compiled code asks, on the element of its entry unless a line says otherwise.
 enum RunStage : uint32_t {

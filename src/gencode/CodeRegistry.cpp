@@ -1,11 +1,15 @@
 #include "gencode/CodeRegistry.h"
 
+#include <mutex>
+
 #include "execsupp/CPUFeatures.h"
 #include "mgcore/ConfigManager.h"
 #include "mgcore/DebugStream.h"
 #include "typedesc/DSTM.h"
 
 constexpr int32_t kFirstVariant = 4;  // of the levels of processors
+
+static std::mutex gMutex;  // guards the one registry
 
 static size_t SizeOf(const std::unique_ptr<CodeBlock>& code) {
     return code ? code->Size() : 0;
@@ -20,6 +24,7 @@ CodeRegistry::Entry::Entry() = default;
 CodeRegistry::Entry::~Entry() = default;
 
 bool CodeRegistry::AddRoutine(std::unique_ptr<CodeBlock>& code, int32_t cpuLevel) {
+    const std::lock_guard hold(gMutex);
     const std::string signature(code->Name(0));
     if (signature.empty()) return false;
     const auto [found, isNew] = m_entries.try_emplace(signature);
@@ -31,6 +36,7 @@ bool CodeRegistry::AddRoutine(std::unique_ptr<CodeBlock>& code, int32_t cpuLevel
 }
 
 bool CodeRegistry::SetDSTM(std::string_view signature, std::unique_ptr<DSTM> types) {
+    const std::lock_guard hold(gMutex);
     const auto found = m_entries.find(signature);
     if (found == m_entries.end()) return false;
     if (found->second.types) {
@@ -42,6 +48,7 @@ bool CodeRegistry::SetDSTM(std::string_view signature, std::unique_ptr<DSTM> typ
 }
 
 uint32_t CodeRegistry::AddUsage(std::string_view signature) {
+    const std::lock_guard hold(gMutex);
     const auto found = m_entries.find(signature);
     if (found == m_entries.end()) return 0;
     if (!found->second.usage) {
@@ -52,6 +59,7 @@ uint32_t CodeRegistry::AddUsage(std::string_view signature) {
 }
 
 uint32_t CodeRegistry::RemoveUsage(std::string_view signature) {
+    const std::lock_guard hold(gMutex);
     const auto found = m_entries.find(signature);
     if (found == m_entries.end()) return 0;
     if (!found->second.usage) {
@@ -82,6 +90,7 @@ void CodeRegistry::ReleaseCodeBlockUsages(const CodeBlock& code) {
 }
 
 const CodeBlock* CodeRegistry::GetCode(std::string_view signature) const {
+    const std::lock_guard hold(gMutex);
     const auto found = m_entries.find(signature);
     if (found == m_entries.end()) return nullptr;
     for (int32_t level = HostCpuExt(); level >= kFirstVariant; level--)
@@ -91,6 +100,7 @@ const CodeBlock* CodeRegistry::GetCode(std::string_view signature) const {
 }
 
 void CodeRegistry::Reset() {
+    const std::lock_guard hold(gMutex);
     m_unused.clear();
     m_unusedBytes = 0;
     std::erase_if(m_entries, [](const auto& entry) {

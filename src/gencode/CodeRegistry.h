@@ -1,6 +1,6 @@
 // Routines that many programs share, found by their signatures. One may have variants for newer processors. Who uses
-// one counts; a few that nobody uses stay for the next program. The UI thread loads and disposes programs, and only it
-// calls.
+// one counts; a few that nobody uses stay for the next program. Any thread may call: running programs make collections,
+// whose elements have such routines.
 #pragma once
 #include <list>
 #include <map>

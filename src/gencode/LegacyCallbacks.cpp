@@ -5,11 +5,15 @@
 #include "data/ErrorMerge.h"
 #include "data/MatrixRoutines.h"
 #include "execsupp/ArrayKernelCalls.h"
+#include "execsupp/CallByReference.h"
+#include "execsupp/CallChain.h"
 #include "execsupp/ExternalCalls.h"
 #include "execsupp/RsrcObjNames.h"
+#include "execsupp/TimedLoops.h"
 #include "execsys/Clumps.h"
 #include "execsys/CodeProcs.h"
 #include "execsys/EContext.h"
+#include "execsys/PanelTransfer.h"
 #include "execsys/VIRuns.h"
 #include "gencode/GencodeCallbacksRegistry.h"
 #include "mdt/MeasurementData.h"
@@ -57,16 +61,17 @@ static const Routine kRoutines[] = {
     /*  26 */ MISSING(ProgRetrieveRun), ROUTINE(EnQRunQ), ROUTINE(CondSchedClmp), ROUTINE(WriteDCOTransferData),
     /*  30 */ ROUTINE(EnqPrRunQ), ROUTINE(RemQEVIEntry), ROUTINE(UnitAccess), ROUTINE(ExecPostedProcRecPost),
     /*  34 */ MISSING(InitAllocProfStats), NOTHING, MISSING(QueueUpdate), ROUTINE(CallSubroutine),
-    /*  38 */ ROUTINE(ReturnFromSubroutine), MISSING(RealWait), ROUTINE(VINormalInitCProcsHelper),
+    /*  38 */ ROUTINE(ReturnFromSubroutine), ROUTINE(RealWait), ROUTINE(VINormalInitCProcsHelper),
     /*  41 */ ROUTINE(WriteFlatTransferData), ROUTINE(WriteFlatHandleTransferData), ROUTINE(ReadFlatTransferData),
-    /*  44 */ ROUTINE(ReadFlatHandleTransferData), MISSING(VICodeFailure), ROUTINE(NormalVIInitProc),
+    /*  44 */ ROUTINE(ReadFlatHandleTransferData), ROUTINE(VICodeFailure), ROUTINE(NormalVIInitProc),
     /*  47 */ ROUTINE(NormalVIDisposeProc), ROUTINE(NormalVILoadProc), ROUTINE(RTSetCleanupProc),
     /*  50 */ ROUTINE(FlagAnxiousDeallocVarProc), MISSING(OpenSubWindow), MISSING(Write2DStripChartHistoryData),
     /*  53 */ MISSING(WriteNonFlatVectChartHistoryData), MISSING(WriteVectStripChartHistoryDataUID),
     /*  55 */ ROUTINE(ReadDCOTransferData), MISSING(LatchedBoolTxDataHasBeenRead),
     /*  57 */ MISSING(InitDisposeProtectedStripChartRec), ROUTINE(WriteQXGlobal), ROUTINE(ResetToDefaultDataDSTM),
-    /*  60 */ ROUTINE(NormalVIRunProc), NOTHING, NOTHING, NOTHING, NOTHING, NOTHING, NOTHING, NOTHING,
-    /*  68 */ MISSING(GetCallChain), ROUTINE(SetErrorIOClust), ROUTINE(SetErrorIOClustFromRsrc),
+    /*  60 */ ROUTINE(NormalVIRunProc), ROUTINE(CopyToOperate), ROUTINE(CopyFromOperate), NOTHING, NOTHING, NOTHING,
+    /*  66 */ NOTHING, NOTHING,
+    /*  68 */ ROUTINE(GetCallChain), ROUTINE(SetErrorIOClust), ROUTINE(SetErrorIOClustFromRsrc),
     /*  71 */ ROUTINE(SetErrorIOClustWithArg), ROUTINE(DBPrintf), ROUTINE(StopHere), NOTHING, NOTHING, NOTHING,
     /*  77 */ NOTHING, ROUTINE(LockFlat), ROUTINE(UnlockUnflat), NOTHING, ROUTINE(FlattenInLStrDSTM),
     /*  82 */ ROUTINE(UnFlattenFromLStrDSTM), ROUTINE(TypeCast), ROUTINE(FlatArrayResize), ROUTINE(FlatVectorResize),
@@ -92,7 +97,8 @@ static const Routine kRoutines[] = {
     /* 155 */ ROUTINE(RandomGenInitState), MISSING(QXShutDown), MISSING(ScriptNodeExec), MISSING(ScriptNodeCleanup),
     /* 159 */ MISSING(ScriptNodeInitServer), MISSING(RTVelkasRefOpen), MISSING(RTVelkasRefClose),
     /* 162 */ MISSING(RTVelkasRefRead), MISSING(RTVelkasRefWrite), MISSING(QXObjUIDGetImplicitControlRef),
-    /* 165 */ MISSING(VIRefPrepNativeCall), MISSING(CBRPrepareCall), NOTHING, NOTHING,
+    /* 165 */ MISSING(VIRefPrepNativeCall), ROUTINE(CBRPrepareCall), ROUTINE(CBRPrepareFromPristine),
+    /* 168 */ ROUTINE(CBRMoveDataCrossContext),
     /* 169 */ MISSING(VIRefFinishNativeCall), MISSING(QXAppRefRelease), MISSING(VIRefRelease), NOTHING,
     /* 173 */ MISSING(QXObjRefRelease), MISSING(KillQXObjAsyncRef), MISSING(PostVIRefRelease),
     /* 176 */ ROUTINE(SetArraySzAndInflateNewEltDSTM), MISSING(GetDSFromVIRef), MISSING(SignalFPActivity),
@@ -109,9 +115,9 @@ static const Routine kRoutines[] = {
     /* 215 */ ROUTINE(DynEventRegister), ROUTINE(UserEventCreate), ROUTINE(UserEventDestroy), ROUTINE(UserEventPost),
     /* 219 */ MISSING(PrimitiveDDTFixup), ROUTINE(StartNewExtraESystem), ROUTINE(StopExtraESystem),
     /* 222 */ MISSING(GetVIRefForStatVIRef), MISSING(StatVIRefRelease), ROUTINE(DynEventAllocGUIDInfo),
-    /* 225 */ ROUTINE(EventToEventTypeEnum), MISSING(PlugInDDOGenCodeCallBack), MISSING(ScheduleWait),
-    /* 228 */ MISSING(TimedLoopReserveUnreserveProc), MISSING(TimedLoopActivateAlarm),
-    /* 230 */ MISSING(TimedLoopDeActivateAlarm), MISSING(TimedLoopAbortAlarm), MISSING(CompareQXObjRefs),
+    /* 225 */ ROUTINE(EventToEventTypeEnum), MISSING(PlugInDDOGenCodeCallBack), ROUTINE(ScheduleWait),
+    /* 228 */ ROUTINE(TimedLoopReserveUnreserveProc), ROUTINE(TimedLoopActivateAlarm),
+    /* 230 */ ROUTINE(TimedLoopDeActivateAlarm), ROUTINE(TimedLoopAbortAlarm), MISSING(CompareQXObjRefs),
     /* 233 */ MISSING(CompareVIRefs), MISSING(CompareQXAppRefs), MISSING(QXObjGetThisAppRef),
     /* 236 */ MISSING(QXObjGetThisVIRef), MISSING(UDClassInstCopy), MISSING(UDClassInstSeparateFromDefaultDefault),
     /* 239 */ MISSING(DataContainingUDClassInstSeparateFromDefaultDefault), MISSING(UDClassInstCompareDowncast),
@@ -122,7 +128,7 @@ static const Routine kRoutines[] = {
     /* 252 */ ROUTINE(MakeTDRFromDSTM), ROUTINE(ClearTDR), MISSING(GetDragDataGenCodeCallback),
     /* 255 */ MISSING(ProjRefRelease), MISSING(SetErrorIOClustWithRsrcAndParamBlock),
     /* 257 */ ROUTINE(SetErrorIOClustWithRsrcAndErrString), MISSING(SetErrorIOClustForPropNode),
-    /* 259 */ MISSING(CompareProjRefs), ROUTINE(RegExpReplace), MISSING(DataNodeSpecialCopy),
+    /* 259 */ MISSING(CompareProjRefs), ROUTINE(RegExpReplace), ROUTINE(DataNodeSpecialCopy),
     /* 262 */ ROUTINE(LocaleAwareStringArraySort), MISSING(DIderedaDDOGenCodeCallBack),
     /* 264 */ ROUTINE(ConvertSystemStringToUTF8), ROUTINE(ConvertUTF8StringToSystem), NOTHING,
     /* 267 */ MISSING(GMDisposeSesnPrivate), NOTHING, MISSING(StatVIRefReserve), ROUTINE(ExtFuncCBWrapper),
@@ -169,9 +175,9 @@ static const Routine kRoutines[] = {
     /* 381 */ ROUTINE(RTBuildMatrixAppendMatrix_RealToComplex), NOTHING, NOTHING, NOTHING,
     /* 385 */ MISSING(GeneratedCodeProfiler::InitCallback),
     /* 386 */ MISSING(GeneratedCodeProfiler::BeginCallback), MISSING(GeneratedCodeProfiler::EndCallback), NOTHING,
-    /* 389 */ NOTHING, NOTHING, NOTHING, NOTHING, MISSING(TimedLoopLoadLibrary), MISSING(TimedLoopUnloadLibrary),
+    /* 389 */ NOTHING, NOTHING, NOTHING, NOTHING, ROUTINE(TimedLoopLoadLibrary), ROUTINE(TimedLoopUnloadLibrary),
     /* 395 */ NOTHING, NOTHING, NOTHING, NOTHING, NOTHING, NOTHING, NOTHING, NOTHING, NOTHING, NOTHING, NOTHING,
-    /* 406 */ NOTHING, NOTHING, ROUTINE(EnterDS), ROUTINE(ReleaseDS), ROUTINE(EnterReentrantDS),
+    /* 406 */ NOTHING, ROUTINE(RunCategory), ROUTINE(EnterDS), ROUTINE(ReleaseDS), ROUTINE(EnterReentrantDS),
     /* 411 */ ROUTINE(ReleaseReentrantDS), ROUTINE(EnterPooledDS), ROUTINE(ReleasePooledDS), NOTHING, NOTHING,
     /* 416 */ NOTHING, MISSING(ACBRTryJoin), MISSING(ExtFuncCheckQXLibStatus), NOTHING, NOTHING,
     /* 421 */ MISSING(FPOpenDynamicBitfileReference), ROUTINE(FlushEventQueue), NOTHING, NOTHING, NOTHING, NOTHING, NOTHING, NOTHING,

@@ -2,13 +2,16 @@
 // only under the lock of its bucket, and so does its end.
 #include "linker/LinkIdentity.h"
 
+#include <atomic>
 #include <memory>
 #include <mutex>
 #include <vector>
 
+#include "editor/QXLibp.h"
 #include "mgcore/DebugStream.h"
 #include "mgcore/PathRef.h"
 #include "mgcore/QXExcept.h"
+#include "qxrt/Archives.h"
 #include "qxrt/PseudoPaths.h"
 #include "tdcore/QXData.h"
 #include "tdcore/QualifiedName.h"
@@ -19,6 +22,7 @@ struct LinkIdentityRecord {
     uint64_t context;
     AutoPath path;
     uint32_t bucket;
+    std::atomic<int32_t> location{kNoLocation};
     uint32_t count = 1;
 };
 
@@ -79,6 +83,13 @@ LinkIdentity LinkIdentity::Intern(const QualifiedName& given, uint64_t context, 
     return identity;
 }
 
+LinkIdentity LinkIdentity::InitFromPath(Path path, uint64_t context) {
+    QualifiedName name;
+    const MgErr err =
+        TryMgErr([&] { return name.Insert(FIsAPath(path) ? PathRef(path).ElementName() : std::string(), 0); });
+    return err ? LinkIdentity() : Intern(name, context, path);
+}
+
 LinkIdentity LinkIdentity::WithQualifiedName(const QualifiedName& name) const {
     return m_record ? Intern(name, GetContext(), GetPath()) : LinkIdentity();
 }
@@ -120,6 +131,26 @@ uint64_t LinkIdentity::GetContext() const {
 }
 Path LinkIdentity::GetPath() const {
     return m_record ? m_record->path.Get() : nullptr;
+}
+
+LinkLocation LinkIdentity::GetKind() const {
+    if (!m_record || !FIsAbsPath(GetPath())) return kNoLocation;
+    int32_t location = m_record->location;
+    if (location != kNoLocation) return static_cast<LinkLocation>(location);
+    TryMgErr([&] {
+        const PathRef path(GetPath()), holder = path.Parent();
+        location = holder.IsFolder()          ? kPlainFile
+                   : QXLibpPathInQXLibp(path) ? kInPackedLibraryFile
+                   : ZipPathInZip(GetPath())  ? kInZipFile
+                   : holder.IsFile()          ? kInArchiveFile
+                                              : kPlainFile;
+    });
+    m_record->location = location;
+    return static_cast<LinkLocation>(location);
+}
+
+bool LinkIdentity::IsInPackedLibrary() const {
+    return GetKind() == kInPackedLibraryFile || GetDisplayString().find(".qxlibp:") != std::string::npos;
 }
 
 uint32_t LinkIdentity::GetHash() const {

@@ -14,11 +14,20 @@ struct LinkIdentityRecord;
 
 constexpr uint32_t kLinkIdentityBuckets = 751;
 
+enum LinkLocation : int32_t {  // of an item's file
+    kInArchiveFile = 0,
+    kPlainFile = 1,
+    kNoLocation = 2,  // it has no absolute path
+    kInZipFile = 3,
+    kInPackedLibraryFile = 4,
+};
+
 class LinkIdentity {
 public:
     LinkIdentity() = default;  // null
     // A name without segments becomes one that is empty; path may be null. Null when memory runs out.
     static LinkIdentity Intern(const QualifiedName& name, uint64_t context, Path path);
+    static LinkIdentity InitFromPath(Path path, uint64_t context);  // named like the file
     // The same item but for one thing; null from null. A null path means none.
     LinkIdentity WithQualifiedName(const QualifiedName& name) const;
     LinkIdentity WithContext(uint64_t context) const;
@@ -38,6 +47,8 @@ public:
     const std::string& GetDisplayString() const;  // "library:name"
     uint64_t GetContext() const;
     Path GetPath() const;
+    LinkLocation GetKind() const;  // found out once
+    bool IsInPackedLibrary() const;
     uint32_t GetHash() const;  // of its last segment; below kLinkIdentityBuckets
 
     bool SameRecord(const LinkIdentity& other) const { return m_record == other.m_record; }

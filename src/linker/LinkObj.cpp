@@ -4,32 +4,21 @@
 #include <algorithm>
 #include <string>
 
+#include "linker/LinkRef.h"
+#include "linker/LinkTablePriv.h"
+#include "linker/LoadState.h"
 #include "mgcore/DebugStream.h"
+#include "mgcore/PathExtensions.h"
 #include "mgcore/QXExcept.h"
 #include "tdcore/QualifiedName.h"
 
-namespace {
-
-struct Bucket {
-    std::vector<LinkObj*> objects;
-    std::vector<LinkRef*> refs;
-};
-Bucket& BucketOf(const LinkIdentity& identity) {
-    static Bucket* const buckets = new Bucket[kLinkIdentityBuckets];
-    return buckets[identity.GetHash()];
+LinkBucket& LinkBucketAt(uint32_t index) {
+    static LinkBucket* const buckets = new LinkBucket[kLinkIdentityBuckets];
+    return buckets[index];
 }
-
-// From the end, where those that go first mostly stand.
-template <class T>
-void RemoveFrom(std::vector<T*>& list, const T* item) {
-    const auto found = std::find(list.rbegin(), list.rend(), item);
-    if (found != list.rend()) list.erase(std::next(found).base());
-}
-
-}  // namespace
 
 LinkObj::LinkObj(const LinkIdentity& identity) : m_identity(identity) {
-    BucketOf(m_identity).objects.push_back(this);
+    LinkBucketOf(m_identity).objects.push_back(this);
 }
 
 LinkObj::~LinkObj() {
@@ -38,9 +27,12 @@ LinkObj::~LinkObj() {
 }
 
 void LinkObj::Unlink() {
+    m_flags |= kLinkObjIsRemoved;
     while (!m_referring.empty()) m_referring.back()->Patch(nullptr);
     while (!m_held.empty()) m_held.back()->Dispose();
-    RemoveFrom(BucketOf(m_identity).objects, this);
+    while (!m_parts.empty()) m_parts.back()->SetWhole(nullptr);
+    SetWhole(this);
+    RemoveLast(LinkBucketOf(m_identity).objects, this);
 }
 
 void LinkObj::Remove() {
@@ -48,20 +40,62 @@ void LinkObj::Remove() {
     delete this;
 }
 
-MgErr LinkObj::Complete(LoadState*) {
+MgErr LinkObj::Complete(LoadState* load) {
     if (!(m_flags & kLinkObjIncomplete)) {
         DbgMsg(kDWarn) << "calling complete multiple times for " << m_identity;
         return kErrNone;
     }
     m_flags &= ~uint64_t{kLinkObjIncomplete};
     MgErr result = kErrNone;
-    for (const std::vector<LinkRef*>* list : {&m_held, &BucketOf(m_identity).refs})
-        for (size_t i = 0; i < list->size(); i++) {
-            if ((*list)[i]->GetRefee()) continue;
-            const MgErr err = (*list)[i]->Resolve();
+    LinkRefWalk walk;
+    if (const MgErr err = TryMgErr([&] { walk.refs = m_held; })) return err;
+    for (size_t i = 0; i < walk.refs.size(); i++)
+        if (LinkRef* ref = walk.refs[i]; ref && !ref->GetRefee()) {
+            const MgErr err = ref->Resolve(load);
             if (!result) result = err;
         }
+    TestBroken();
+    const MgErr err = Resolve(load);
+    return result ? result : err;
+}
+
+MgErr LinkObj::Resolve(LoadState* load) {
+    LinkRefWalk walk;
+    const auto collect = [&](const LinkBucket& bucket) {
+        for (LinkRef* ref : bucket.refs)
+            if (!ref->GetRefee() && ref->GetRefer().CanRefer() && ref->Matches(*this, load)) walk.refs.push_back(ref);
+    };
+    const MgErr full = TryMgErr([&] {
+        const uint32_t own = m_identity.GetHash();
+        collect(LinkBucketAt(own));
+        if (!load) return;
+        std::vector<uint32_t> others;
+        load->CollectReplacedBuckets(m_identity, &others);
+        for (const uint32_t bucket : others) collect(LinkBucketAt(bucket));
+    });
+    MgErr result = full;
+    for (size_t i = 0; i < walk.refs.size() && !(load && load->isCancelled); i++) {
+        LinkRef* ref = walk.refs[i];
+        if (!ref || ref->GetRefee()) continue;
+        const MgErr err = ref->Patch(this);
+        if (!result) result = err;
+    }
     return result;
+}
+
+void LinkObj::LoadRefees(LoadState& load, uint32_t exceptType) {
+    LinkRefWalk classes, others;
+    const MgErr full = TryMgErr([&] {
+        for (LinkRef* ref : m_held) {
+            if (ref->GetRefee() || (exceptType && ref->IsKindOf(exceptType))) continue;
+            const bool isClass = PathStringTypeFromExtension(ref->GetIdentity().GetName()) == FourCC("CLIB");
+            (isClass ? classes : others).refs.push_back(ref);
+        }
+    });
+    if (full) DbgMsg(kDWarn) << "not all that " << m_identity << " uses is loaded: " << full;
+    for (const LinkRefWalk* walk : {&classes, &others})
+        for (size_t i = 0; i < walk->refs.size() && !load.isCancelled; i++)
+            if (LinkRef* ref = walk->refs[i]) ref->Load(&load);
 }
 
 bool LinkObj::MatchesIdentity(const LinkIdentity& identity, bool anyContext) const {
@@ -71,96 +105,57 @@ bool LinkObj::MatchesIdentity(const LinkIdentity& identity, bool anyContext) con
     return !hasPath && m_identity.GetName() == identity.GetName();
 }
 
-LinkRef::LinkRef(const LinkIdentity& identity, LinkObj& refer) : m_identity(identity), m_refer(refer) {
-    std::vector<LinkRef*>& refs = BucketOf(m_identity).refs;
-    refs.push_back(this);
-    try {
-        m_refer.m_held.push_back(this);
-    } catch (...) {
-        refs.pop_back();
-        throw;
+MgErr LinkObj::UpdateName(const LinkIdentity& identity, bool refersFollow) {
+    if (m_identity.SameRecord(identity)) return kErrNone;
+    const bool isSameItem = m_identity.Matches(identity);
+    LinkBucket &from = LinkBucketOf(m_identity), &to = LinkBucketOf(identity);
+    if (&from != &to) {
+        if (const MgErr err = TryMgErr([&] { to.objects.push_back(this); })) return err;
+        RemoveLast(from.objects, this);
     }
+    m_identity = identity;
+    MgErr result = kErrNone;
+    LinkRefWalk walk;
+    if (const MgErr err = TryMgErr([&] { walk.refs = m_referring; })) return err;
+    for (size_t i = walk.refs.size(); i--;) {
+        LinkRef* ref = walk.refs[i];
+        if (!ref) continue;
+        const MgErr err = refersFollow || isSameItem ? ref->UpdateName(identity) : ref->Patch(nullptr);
+        if (!result) result = err;
+    }
+    const MgErr err = isSameItem ? kErrNone : Resolve(LoadState::Current());
+    return result ? result : err;
 }
 
-LinkRef::~LinkRef() {
-    LinkRef::Patch(nullptr);
-    RemoveFrom(BucketOf(m_identity).refs, this);
-    RemoveFrom(m_refer.m_held, this);
-}
-
-void LinkRef::Dispose() {
-    Patch(nullptr);  // while the reference is whole
-    delete this;
-}
-
-LinkRef::Match LinkRef::MatchLinkObj(const LinkObj& object) const {
-    if (object.GetFlags() & kLinkObjNeverMatches || !object.IsKindOf(GetRefeeType())) return kNoMatch;
-    const LinkIdentity& other = object.GetIdentity();
-    if (other.Matches(m_identity)) return kMatch;
-    // Saved before the item came into a library.
-    const bool isSameFile = m_identity.GetQualifiedName().Size() == 1 && other.SameNameAndPath(m_identity) &&
-                            other.GetContext() == m_identity.GetContext();
-    return isSameFile ? kWeakMatch : kNoMatch;
-}
-
-LinkObj* LinkRef::FindRefee() const {
-    if (m_refer.GetFlags() & (kLinkObjIncomplete | kLinkObjNeverMatches)) return nullptr;
-    LinkObj* weak = nullptr;
-    for (LinkObj* object : BucketOf(m_identity).objects) {
-        const Match match = MatchLinkObj(*object);
-        if (match == kNoMatch) continue;
-        if (object->GetFlags() & kLinkObjIncomplete) {
-            DbgMsg(kDPrintf) << "not resolving to " << object->GetType() << ":" << object->GetIdentity();
-            continue;
+MgErr LinkObj::NotifyRefersOfChange() {
+    LinkRefWalk walk;
+    if (const MgErr err = TryMgErr([&] { walk.refs = m_referring; })) return err;
+    MgErr result = kErrNone;
+    for (size_t i = walk.refs.size(); i--;)
+        if (LinkRef* ref = walk.refs[i]; ref && ref->GetRefee() == this) {
+            const MgErr err = ref->RefeeChanged();
+            if (!result) result = err;
         }
-        if (match == kMatch) return object;
-        weak = object;
-    }
-    return weak;
-}
-
-MgErr LinkRef::Resolve() {
-    LinkObj* refee = FindRefee();
-    return refee ? Patch(refee) : kErrNone;
-}
-
-MgErr LinkRef::Patch(LinkObj* refee) {
-    if (refee == m_refee) return kErrNone;
-    if (refee) {
-        std::vector<LinkRef*>&from = BucketOf(m_identity).refs, &to = BucketOf(refee->m_identity).refs;
-        const MgErr err = TryMgErr([&] {
-            refee->m_referring.push_back(this);
-            if (&from == &to) return;
-            try {
-                to.push_back(this);
-            } catch (...) {
-                refee->m_referring.pop_back();
-                throw;
-            }
-            RemoveFrom(from, this);
-        });
-        if (err) return err;
-        m_identity = refee->m_identity;
-    }
-    if (m_refee) RemoveFrom(m_refee->m_referring, this);
-    m_refee = refee;
-    return kErrNone;
+    return result;
 }
 
 LinkObj* LookupLinkObj(const LinkIdentity& identity, uint32_t type) {
-    for (LinkObj* object : BucketOf(identity).objects)
+    for (LinkObj* object : LinkBucketOf(identity).objects)
         if (object->IsKindOf(type) && object->GetIdentity().Matches(identity)) return object;
     return nullptr;
 }
 
 LinkObj* FindMatchingLinkObj(const LinkIdentity& identity, uint32_t type, bool anyContext) {
-    for (LinkObj* object : BucketOf(identity).objects)
+    for (LinkObj* object : LinkBucketOf(identity).objects)
         if (object->IsKindOf(type) && object->MatchesIdentity(identity, anyContext)) return object;
     return nullptr;
 }
 
-LinkRef* FindLinkRef(const std::vector<LinkRef*>& list, const LinkIdentity& identity, uint32_t type) {
-    for (LinkRef* ref : list)
-        if (ref->IsKindOf(type) && ref->GetIdentity().Matches(identity)) return ref;
-    return nullptr;
+std::vector<LinkObj*> ListLinkObjs(uint32_t type, uint64_t context) {
+    std::vector<LinkObj*> found;
+    for (uint32_t i = 0; i < kLinkIdentityBuckets; i++)
+        for (LinkObj* object : LinkBucketAt(i).objects)
+            if (object->IsKindOf(type) && (!context || object->GetIdentity().GetContext() == context))
+                found.push_back(object);
+    return found;
 }

@@ -12,7 +12,8 @@ class VirtualInstrument;
 constexpr uint32_t kAnyLinkKind = FourCC("BASE");  // a kind that all link objects and references are of
 
 enum LinkObjFlags : uint64_t {
-    kLinkObjIncomplete = 0x1,  // still being made: nothing resolves to it
+    kLinkObjIncomplete = 0x1,  // still being made: nothing resolves to it, and it has no errors
+    kLinkObjIsRemoved = 0x8000,
     kLinkObjNeverMatches = 0x20000000,
 };
 
@@ -24,14 +25,23 @@ public:
 
     virtual uint32_t GetType() const = 0;
     virtual bool IsKindOf(uint32_t type) const { return type == kAnyLinkKind || type == GetType(); }
-    virtual LinkObj* GetRealLinkObj() { return this; }  // of a part of an item that of the item; null for none
     virtual VirtualInstrument* GetVI() const { return nullptr; }  // the VI that it stands for, or a part of
+    // A part of an item has references of its own, but comes, goes and is broken with the item.
+    LinkObj* GetRealLinkObj() { return m_whole; }  // of a part that of the item, maybe null; else itself
+    const std::vector<LinkObj*>& GetParts() const { return m_parts; }
+    MgErr SetWhole(LinkObj* whole);  // null for none; makes it a part
 
     // Ends its making: its references find what is in memory, and those that wait for it find it. The first error. The
     // load may be null.
     MgErr Complete(LoadState* load = nullptr);
+    MgErr Resolve(LoadState* load);  // those that wait for it find it
+    // Loads what its references miss, classes first, until the user gives up.
+    void LoadRefees(LoadState& load, uint32_t exceptType = 0);
     // Those who refer to it lose it, its own references go, and then the object itself.
     void Remove();
+    // Whoever refers to it follows, or loses it when it becomes another item.
+    MgErr UpdateName(const LinkIdentity& identity, bool refersFollow);
+    MgErr NotifyRefersOfChange();  // what it offers is not what it was
 
     const LinkIdentity& GetIdentity() const { return m_identity; }
     const std::vector<LinkRef*>& GetHeldLinkRefs() const { return m_held; }  // in the order of their making
@@ -39,58 +49,38 @@ public:
     uint64_t GetFlags() const { return m_flags; }
     void SetFlags(uint64_t flags) { m_flags |= flags; }
     void ClearFlags(uint64_t flags) { m_flags &= ~flags; }
+    bool CanRefer() const { return !(m_flags & (kLinkObjIncomplete | kLinkObjNeverMatches | kLinkObjIsRemoved)); }
     // By path where the identity has one, else by its own name.
-    bool MatchesIdentity(const LinkIdentity& identity, bool anyContext) const;
+    virtual bool MatchesIdentity(const LinkIdentity& identity, bool anyContext) const;
+
+    // An item is bad when it is broken itself, or when something that it uses is. Only whole items have such a state.
+    bool IsBroken() const { return m_isBroken; }
+    const std::vector<LinkObj*>& GetBrokenUses() const { return m_brokenUses; }  // that it uses, maybe through others
+    bool IsBad(const LinkObj* ignored = nullptr) const;
+    void TestBroken();  // whoever changes what FindOwnErrors looks at calls it
 
 protected:
     virtual ~LinkObj();
+    virtual bool FindOwnErrors() { return false; }
+    virtual void BadStateChanged() {}  // it became broken or sound, or the first or last broken use came or went
 
 private:
     friend class LinkRef;
+    friend class BadStateChange;
     void Unlink();
 
-    const LinkIdentity m_identity;
+    LinkIdentity m_identity;
     uint64_t m_flags = kLinkObjIncomplete;
     std::vector<LinkRef*> m_held;  // owned
     std::vector<LinkRef*> m_referring;
-};
-
-class LinkRef {
-public:
-    LinkRef(const LinkIdentity& identity, LinkObj& refer);  // belongs to the refer; throws when memory runs out
-    LinkRef(const LinkRef&) = delete;
-    LinkRef& operator=(const LinkRef&) = delete;
-
-    virtual uint32_t GetType() const = 0;
-    virtual uint32_t GetRefeeType() const = 0;  // the kind of link object that it can refer to
-    virtual bool IsKindOf(uint32_t type) const { return type == kAnyLinkKind || type == GetType(); }
-
-    const LinkIdentity& GetIdentity() const { return m_identity; }  // of what it refers to, in memory or not
-    LinkObj& GetRefer() const { return m_refer; }
-    LinkObj* GetRefee() const { return m_refee; }  // null while it is not in memory
-
-    LinkObj* FindRefee() const;
-    MgErr Resolve();  // points it to what FindRefee finds; no error when that is nothing
-    // Points it to a link object, whose identity it takes, or to none. On an error nothing changes, and there is none
-    // for null. A class that extends this calls it.
-    virtual MgErr Patch(LinkObj* refee);
-    void Dispose();
-
-protected:
-    virtual ~LinkRef();
-
-private:
-    enum Match { kNoMatch, kMatch, kWeakMatch };
-    Match MatchLinkObj(const LinkObj& object) const;
-
-    LinkIdentity m_identity;
-    LinkObj& m_refer;
-    LinkObj* m_refee = nullptr;
+    LinkObj* m_whole = this;
+    std::vector<LinkObj*> m_parts;
+    std::vector<LinkObj*> m_brokenUses;  // each once, without itself
+    bool m_isBroken = false;
 };
 
 // The first of the kind with the names and the context of the identity, wherever it lies; null for none.
 LinkObj* LookupLinkObj(const LinkIdentity& identity, uint32_t type);
 // The first of the kind that MatchesIdentity.
 LinkObj* FindMatchingLinkObj(const LinkIdentity& identity, uint32_t type, bool anyContext);
-// The first reference in the list of that kind and identity; null for none.
-LinkRef* FindLinkRef(const std::vector<LinkRef*>& list, const LinkIdentity& identity, uint32_t type);
+std::vector<LinkObj*> ListLinkObjs(uint32_t type, uint64_t context = 0);  // 0: of all contexts

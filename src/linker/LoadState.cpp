@@ -1,7 +1,11 @@
 #include "linker/LoadState.h"
 
+#include <algorithm>
 #include <map>
+#include <set>
+#include <string>
 
+#include "mgcore/ConfigManager.h"
 #include "mgcore/DebugStream.h"
 #include "mgcore/PathRef.h"
 #include "mgcore/QXExcept.h"
@@ -14,6 +18,8 @@ struct LoadState::Lists {
     };
     std::map<LinkIdentity, LinkIdentity> replacements;
     std::map<PathRef, MgErr, ByText> failedPaths;
+    std::set<std::string> searchedFor;  // whole names
+    std::vector<PathRef> foundFolders;
 };
 
 LoadState::LoadState(const LinkIdentity& item, uint64_t options)
@@ -46,6 +52,31 @@ MgErr LoadState::AddReplacement(const LinkIdentity& item, const LinkIdentity& re
 LinkIdentity LoadState::GetReplacement(const LinkIdentity& item) const {
     const auto found = m_lists->replacements.find(item);
     return found == m_lists->replacements.end() ? LinkIdentity() : found->second;
+}
+
+void LoadState::CollectReplacedBuckets(const LinkIdentity& replacement, std::vector<uint32_t>* hashes) const {
+    for (const auto& [item, other] : m_lists->replacements)
+        if (other.Matches(replacement) && item.GetHash() != replacement.GetHash() &&
+            std::find(hashes->begin(), hashes->end(), item.GetHash()) == hashes->end())
+            hashes->push_back(item.GetHash());
+}
+
+void LoadState::AddSearchedFor(const LinkIdentity& item) {
+    int32_t remembers = 1;
+    CfgGetDefault(FourCC("Bool"), "loadAlwaysSearches", &remembers);
+    if (remembers) TryMgErr([&] { m_lists->searchedFor.insert(item.GetDisplayString()); });
+}
+bool LoadState::HasSearchedFor(const LinkIdentity& item) const {
+    return m_lists->searchedFor.count(item.GetDisplayString());
+}
+
+void LoadState::AddFoundFolder(const PathRef& folder) {
+    for (const PathRef& known : m_lists->foundFolders)
+        if (known.Compare(folder, PathRef::kExact)) return;
+    TryMgErr([&] { m_lists->foundFolders.push_back(folder); });
+}
+const std::vector<PathRef>& LoadState::GetFoundFolders() const {
+    return m_lists->foundFolders;
 }
 
 void LoadState::AddFailedPath(Path path, MgErr err) {

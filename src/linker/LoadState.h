@@ -1,10 +1,15 @@
 // What one load shares with everything that it pulls in: its options, what the user decided, and what was found out on
 // the way. Loads nest: the newest one is the current one. Only the thread that loads uses them.
 #pragma once
+#include <vector>
+
 #include "linker/LinkIdentity.h"
 
 class LoadInstrumentSource;
+class PathRef;
 class TMTypeList;
+
+constexpr MgErr kErrLoadStopped = 43;  // by the user
 
 // Options. Callers and the loader's own steps know them by their bits: never renumber them.
 enum LoadStateFlags : uint64_t {
@@ -16,6 +21,7 @@ enum LoadStateFlags : uint64_t {
     kLoadKeepsSource = uint64_t{1} << 16,     // it stays the caller's
     kLoadInstancesOnly = uint64_t{1} << 18,   // of what the VI uses
     kLoadLibrariesOnly = uint64_t{1} << 21,   // of external code; nothing without kLoadFromImage
+    kLoadSearchesNot = uint64_t{1} << 27,     // for files that are not where they should be
     kLoadOwnersOnly = uint64_t{1} << 38,      // instances, and what they are made from
     kLoadTypesOnly = uint64_t{1} << 40,       // type definitions and classes
     kLoadForReference = uint64_t{1} << 41,    // for one that says so
@@ -56,9 +62,16 @@ public:
     // Items that others stand for in this load, since they were found elsewhere. The first one for an item stays.
     MgErr AddReplacement(const LinkIdentity& item, const LinkIdentity& replacement);
     LinkIdentity GetReplacement(const LinkIdentity& item) const;  // null when it has none
+    // The hashes of items that this one stands for.
+    void CollectReplacedBuckets(const LinkIdentity& replacement, std::vector<uint32_t>* hashes) const;
 
-    // Paths that could not be loaded: they are not tried again.
-    void AddFailedPath(Path path, MgErr err);
+    // What no search has found, and where searches found something.
+    void AddSearchedFor(const LinkIdentity& item);  // nothing when the setting loadAlwaysSearches is 0
+    bool HasSearchedFor(const LinkIdentity& item) const;
+    void AddFoundFolder(const PathRef& folder);
+    const std::vector<PathRef>& GetFoundFolders() const;
+
+    void AddFailedPath(Path path, MgErr err);  // which could not be loaded, and is not tried again
     bool HasFailedPath(Path path, MgErr* err) const;
 
 private:

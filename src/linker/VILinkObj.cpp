@@ -1,33 +1,63 @@
 #include "linker/VILinkObj.h"
 
 #include "execsys/DataSpace.h"
+#include "linker/InstanceVIs.h"
 #include "mgcore/QXExcept.h"
+#include "tdcore/QualifiedName.h"
+#include "vi/BadVI.h"
 #include "vi/VI.h"
 
 VILinkObj::VILinkObj(VirtualInstrument& vi, uint32_t type, const LinkIdentity& identity)
     : LinkObj(identity), m_vi(vi), m_type(type) {
     vi.linkObj = this;
+    const DataSpace* const dataSpace = vi.Execution().DataBlock();
+    LinkObj* const parts[] = {dataSpace ? FindDSLinkObj(*dataSpace) : nullptr, FindHeapLinkObj(vi, kPanelLink)};
+    for (LinkObj* part : parts)
+        if (part) part->SetWhole(this);
 }
 
 VILinkObj::~VILinkObj() {
     m_vi.linkObj = nullptr;
 }
 
-bool VILinkObj::IsKindOf(uint32_t type) const {
-    return type == kAnyVILink || LinkObj::IsKindOf(type);
+// Clones are known by their masters alone. Instances without a file have the same names, layer by layer.
+bool VILinkObj::MatchesIdentity(const LinkIdentity& identity, bool anyContext) const {
+    if (m_vi.IsClone() || !LinkObj::MatchesIdentity(identity, anyContext)) return false;
+    if (FIsAPath(identity.GetPath())) return true;
+    const QualifiedName &own = GetIdentity().GetQualifiedName(), &other = identity.GetQualifiedName();
+    if (!IsInstanceVIName(own) && !IsInstanceVIName(other)) return true;
+    for (int32_t i = own.Size(), j = other.Size(); i > 0 && j > 0; i -= 2, j -= 2) {
+        if (own[i - 1] != other[j - 1]) return false;
+        const bool isInstance = i > 1 && own[i - 2] == "Instance";
+        if (isInstance != (j > 1 && other[j - 2] == "Instance")) return false;
+        if (!isInstance) return true;
+    }
+    return own.Size() == other.Size();
+}
+
+bool VILinkObj::FindOwnErrors() {
+    return IsVIBad(m_vi, kOwnBadReasons);
+}
+
+void VILinkObj::BadStateChanged() {
+    if (GetFlags() & (kLinkObjIncomplete | kLinkObjIsRemoved)) return;
+    m_vi.flags = GetBrokenUses().empty() ? m_vi.flags & ~viUsesBadVI : m_vi.flags | viUsesBadVI;
+    const uint32_t state = m_vi.GetExecState();
+    if (IsBad() && state == kVIIsIdle) m_vi.Execution().SetExecState(0);
+    if (!IsBad() && !state) m_vi.Execution().SetExecState(kVIIsIdle);
+}
+
+DSLinkObj::DSLinkObj(DataSpace& dataSpace, const LinkIdentity& identity) : LinkObj(identity), m_dataSpace(dataSpace) {
+    if (const VirtualInstrument* vi = GetVI()) SetWhole(vi->linkObj);
 }
 
 VirtualInstrument* DSLinkObj::GetVI() const {
     return m_dataSpace.Header()->vi;
 }
 
-LinkObj* DSLinkObj::GetRealLinkObj() {
-    VirtualInstrument* vi = GetVI();
-    return vi ? vi->linkObj : nullptr;
-}
-
-LinkObj* HeapLinkObj::GetRealLinkObj() {
-    return m_vi.linkObj;
+HeapLinkObj::HeapLinkObj(VirtualInstrument& vi, uint32_t kind, const LinkIdentity& identity)
+    : LinkObj(identity), m_vi(vi), m_kind(kind) {
+    SetWhole(vi.linkObj);
 }
 
 // 1 when there is one already.
@@ -70,4 +100,12 @@ HeapLinkObj* FindHeapLinkObj(const VirtualInstrument& vi, uint32_t kind) {
 
 VirtualInstrument* GetLinkObjVI(const LinkObj* object) {
     return object ? object->GetVI() : nullptr;
+}
+
+void RemoveLinkObjsOf(VirtualInstrument& vi) {
+    const DataSpace* const dataSpace = vi.Execution().DataBlock();
+    LinkObj* const objects[] = {FindHeapLinkObj(vi, kPanelLink), dataSpace ? FindDSLinkObj(*dataSpace) : nullptr,
+                                vi.linkObj};
+    for (LinkObj* object : objects)
+        if (object) object->Remove();
 }

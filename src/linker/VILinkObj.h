@@ -16,11 +16,14 @@ public:
     VILinkObj(VirtualInstrument& vi, uint32_t type, const LinkIdentity& identity);
 
     uint32_t GetType() const override { return m_type; }
-    bool IsKindOf(uint32_t type) const override;
+    bool IsKindOf(uint32_t type) const override { return type == kAnyVILink || LinkObj::IsKindOf(type); }
     VirtualInstrument* GetVI() const override { return &m_vi; }
+    bool MatchesIdentity(const LinkIdentity& identity, bool anyContext) const override;
 
 private:
     ~VILinkObj() override;
+    bool FindOwnErrors() override;
+    void BadStateChanged() override;  // a bad VI cannot run
 
     VirtualInstrument& m_vi;
     const uint32_t m_type;
@@ -28,11 +31,10 @@ private:
 
 class DSLinkObj final : public LinkObj {
 public:
-    DSLinkObj(DataSpace& dataSpace, const LinkIdentity& identity) : LinkObj(identity), m_dataSpace(dataSpace) {}
+    DSLinkObj(DataSpace& dataSpace, const LinkIdentity& identity);
 
     uint32_t GetType() const override { return kDataSpaceLink; }
     VirtualInstrument* GetVI() const override;
-    LinkObj* GetRealLinkObj() override;
     DataSpace& GetDataSpace() const { return m_dataSpace; }
 
 private:
@@ -41,13 +43,11 @@ private:
 
 class HeapLinkObj final : public LinkObj {
 public:
-    HeapLinkObj(VirtualInstrument& vi, uint32_t kind, const LinkIdentity& identity)
-        : LinkObj(identity), m_vi(vi), m_kind(kind) {}
+    HeapLinkObj(VirtualInstrument& vi, uint32_t kind, const LinkIdentity& identity);
 
     uint32_t GetType() const override { return m_kind; }  // of the heap, such as kPanelLink
     bool IsKindOf(uint32_t type) const override { return type == kHeapLink || LinkObj::IsKindOf(type); }
     VirtualInstrument* GetVI() const override { return &m_vi; }
-    LinkObj* GetRealLinkObj() override;
 
 private:
     VirtualInstrument& m_vi;
@@ -64,3 +64,4 @@ HeapLinkObj* CreateHeapLinkObj(MgErr* err, VirtualInstrument& vi, uint32_t kind,
 DSLinkObj* FindDSLinkObj(const DataSpace& dataSpace);  // null when it has none
 HeapLinkObj* FindHeapLinkObj(const VirtualInstrument& vi, uint32_t kind);
 VirtualInstrument* GetLinkObjVI(const LinkObj* object);  // the VI that it stands for, or a part of; null for none
+void RemoveLinkObjsOf(VirtualInstrument& vi);            // before the VI or its data space goes

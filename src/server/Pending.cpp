@@ -11,6 +11,7 @@ AppServerExec* GetAppServerExec() {
     static class final : public AppServerExec {
         bool FindContext(uint32_t, uint64_t*) override { return false; }
         MgErr FindControlType(uint32_t, TDImpPtr*) override { return 1055; }
+        void FinishNativeCall(uint32_t) override {}
     } server;
     return &server;
 }

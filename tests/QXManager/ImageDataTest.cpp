@@ -2,6 +2,7 @@
 
 #include "ImagesFixture.h"
 #include "QXManager/ImageFiles.h"
+#include "QXManager/Pixels.h"
 #include "TempFolder.h"
 #include "mgcore/MemoryManager.h"
 
@@ -131,6 +132,40 @@ TEST_F(ImageDataTest, ImageFilesBecomePictures) {
     ASSERT_EQ(kErrNone, FFileSystemCStrToPath(folder.Path().c_str(), &path));
     EXPECT_EQ(kErrNotFound, IGetFile(path, &image, 0));
     FDestroyPath(&path);
+}
+
+// Two frames of 2 by 1 pixels: red and blue, then a green one over the second, which goes again.
+TEST_F(ImageDataTest, AnimationsShowTheirFramesInTime) {
+    const TempFolder folder;
+    const std::string colors = "\xFF\0\0\0\xFF\0\0\0\xFF\0\0\0"s, control = "!\xF9\4"s;
+    const std::string name =
+        folder.Write("image", "GIF89a\2\0\1\0\x91\0\0"s + colors + "!\xFF\xBNETSCAPE2.0\3\1\1\0\0"s +  // plays twice
+                                  control + "\0\x14\0\0\0"s + ",\0\0\0\0\2\0\1\0\0\2\2\x84\x0A\0"s + control +
+                                  "\x0C\0\0\0\0"s + ",\1\0\0\0\1\0\1\0\0\2\2\x4C\1\0;"s);
+    Path path = nullptr;
+    ASSERT_EQ(kErrNone, FFileSystemCStrToPath(name.c_str(), &path));
+    EXPECT_TRUE(IIsAnimatedImageFile(path));
+    int32_t image;
+    ASSERT_EQ(kErrNone, IGetFile(path, &image, 0));
+    FDestroyPath(&path);
+    ASSERT_EQ(static_cast<uint32_t>(kAnimatedImage), IGetImageType(image));
+    AnimatedImage& animation = *FindImage(image)->animation;
+    const auto shown = [&](uint32_t now) {
+        const PixelBlock frame = animation.CurrentFrame(now);
+        uint32_t pixels[2];
+        memcpy(pixels, frame.pixels, sizeof pixels);
+        return std::pair(pixels[0], pixels[1]);
+    };
+    const std::pair first(0xFFFF0000u, 0xFF0000FFu), second(0xFFFF0000u, 0xFF00FF00u);
+    EXPECT_EQ(first, shown(1000));
+    EXPECT_EQ(150, IGetCurFrameDelay(image, 1050));
+    EXPECT_FALSE(ITimeToUpdateAnimation(image, 1199));
+    EXPECT_EQ(first, shown(1199));
+    EXPECT_EQ(second, shown(1200));
+    EXPECT_EQ(first, shown(1300));  // each frame stays 100 ms at least
+    EXPECT_EQ(second, shown(1500));
+    EXPECT_EQ(INT32_MAX, IGetCurFrameDelay(image, 9999));
+    EXPECT_EQ(second, shown(9999));
 }
 
 }  // namespace

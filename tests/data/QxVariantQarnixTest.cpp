@@ -65,7 +65,11 @@ TEST_F(VariantsOfPrograms, ValuesGoInAndOut) {
 TEST_F(VariantsOfPrograms, AValueOfTheRightTypeIsNotCopied) {
     const Holder five(GetInt32TDR(), 5), word(GetInt16TDR(), int16_t{5});
     const int32_t fallback = 9;
-    const struct { const QxVariant* variant; int32_t expected; bool inPlace; } cases[] = {{five, 5, true}, {word, 9, false}, {nullptr, 9, false}};
+    const struct {
+        const QxVariant* variant;
+        int32_t expected;
+        bool inPlace;
+    } cases[] = {{five, 5, true}, {word, 9, false}, {nullptr, 9, false}};
     for (const auto& c : cases) {
         int32_t copy = 0;
         const void* data = nullptr;
@@ -134,11 +138,14 @@ TEST_F(VariantsOfPrograms, ATypeStringAloneGivesTheDefault) {
 
 TEST_F(VariantsOfPrograms, WholeVariantsNeedTheApplicationServer) {
     struct : AppServerExec {
-        bool FindContext(uint32_t applicationRef, uint64_t* context) override { return *context = 1, applicationRef == 1; }
+        bool FindContext(uint32_t applicationRef, uint64_t* context) override {
+            return *context = 1, applicationRef == 1;
+        }
         MgErr FindControlType(uint32_t control, TDImpPtr* type) override {
             if (control == 2) *type = GetInt32TDR();
             return control == 2 ? 0 : 1055;
         }
+        void FinishNativeCall(uint32_t) override {}
     } server;
     const Holder source(GetInt32TDR(), 5);
     Holder back;

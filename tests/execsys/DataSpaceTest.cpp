@@ -5,11 +5,16 @@
 #include "Texts.h"
 #include "execsys/EContext.h"
 #include "execsys/ExecContext.h"
+#include "mgcore/DataBuffers.h"
 #include "mgcore/Strings.h"
+#include "tdcore/QXData.h"
 #include "tdcore/QualifiedName.h"
 #include "tdcore/SharedTDs.h"
+#include "tdcore/TDContainer.h"
 #include "typedesc/DSTM.h"
 #include "vi/VIKinds.h"
+
+using namespace std::string_literals;
 
 namespace {
 
@@ -83,6 +88,32 @@ TEST_F(DataSpaceTest, ClonesShareOrCopyWhatTheMasterHas) {
     EXPECT_EQ(last.get(), shares->NextParallel());
     EXPECT_EQ(last->Header(), master->Header()->prevParallel);
     EXPECT_EQ(nullptr, last->NextParallel());
+}
+
+TEST_F(DataSpaceTest, DefaultsComeFromTheFileAndGoToClones) {
+    Add(GetVoidTDR(), 0, true);
+    // A control has the value of its buffer, that of the diagram, and another one.
+    const TDImpPtr values =
+        (MakeClusterTD() << GetInt32TDR() << GetStringTDR() << GetStringTDR() << GetStringTDR()).Canonical();
+    const uint32_t constant = Add(GetInt32TDR(), 0x2000, true), unsaved = Add(GetInt32TDR(), 0x2800, true),
+                   control = Add(values, 0x40, true), all = Add(values, 0x210, true);
+    const auto master = DataSpace::Create(&err, nullptr, &types, nullptr);
+    const std::string saved = "\0\0\0\7"s + "\0\0\0\1d"s + "\0\0\0\1d"s + "\0\0\0\1e"s;
+    MemInputBuf in(saved.data(), saved.size());
+    QXDataReader reader(&in, kRunningVersion, 0, GetSwappingEndianizer());
+    ASSERT_EQ(0, master->UnflattenDefaults(reader, kRunningVersion));
+    EXPECT_EQ(saved.size(), in.Position());
+    EXPECT_EQ(7, *reinterpret_cast<int32_t*>(master->Value(constant)));
+    EXPECT_EQ(0, *reinterpret_cast<int32_t*>(master->Value(unsaved)));
+    const auto clone = DataSpace::Clone(&err, master.get(), false);
+    ASSERT_EQ(0, err);
+    const auto text = [&](uint32_t item, uint32_t element) {
+        return StrOf(*reinterpret_cast<LStrHandle*>(clone->Value(item) + values.EltOffset(element)));
+    };
+    EXPECT_EQ("(null)", text(control, 1));
+    EXPECT_EQ("d", text(control, 2));
+    EXPECT_EQ("d", text(all, 2));
+    EXPECT_EQ("e", text(all, 3));
 }
 
 TEST_F(DataSpaceTest, GrowsWhileItIsUsed) {

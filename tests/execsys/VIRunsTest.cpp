@@ -3,12 +3,16 @@
 #include <thread>
 
 #include "DebugCapture.h"
+#include "Texts.h"
+#include "execsupp/CallChain.h"
 #include "execsys/CleanupProcs.h"
 #include "execsys/ClonePool.h"
 #include "execsys/ExtraSystems.h"
 #include "execsys/LoadedVI.h"
 #include "execsys/Programs.h"
 #include "execsys/ProxyCaller.h"
+#include "gencode/CodeBlock.h"
+#include "gencode/CodeBlocks.h"
 #include "qxrt/Time.h"
 #include "windows/MainLoop.h"
 
@@ -269,6 +273,51 @@ TEST_F(VIRunsThreadTest, ACallFromOutsideLearnsOfErrors) {
     }
     EXPECT_EQ(1003, result);
     host.join();
+}
+
+TEST_F(VIRunsThreadTest, CompiledCodeBringsItsProcedures) {
+    // mov rax, (the function); jmp rax
+    void (*const init)(CProcs**) = [](CProcs** holder) {
+        VINormalInitCProcsHelper(holder, 3);
+        (*holder)->runProcs[2] = LoadedVI::Run;
+    };
+    const std::string block = Block("\x48\xB8" + Raw(init) + "\xFF\xE0", {"own"});
+    MgErr err = -1;
+    const auto code = CodeBlock::Create({reinterpret_cast<const uint8_t*>(block.data()), block.size()}, &err);
+    ASSERT_EQ(0, err);
+    const CProcsPtr procs = NewCProcs(*code);
+    EXPECT_EQ(reinterpret_cast<void*>(3), procs->operations[kRunProcCount]);
+    EXPECT_EQ(LoadedVI::Run, (&procs->runProcs[0])[2]);
+}
+
+TEST_F(VIRunsThreadTest, WhatRunsIsReserved) {
+    const Diagram waits = [](DSHeader* program, QE* element, int64_t state) -> int64_t {
+        if (state > kDiagram) return kEndOfDiagram;
+        LStrArrayHandle names = nullptr;
+        int32_t count = 0;
+        EXPECT_EQ(0, GetCallChain(program, &names, &count, nullptr));
+        EXPECT_EQ("Callee.vi", StrOf((*names)->elt[0]));
+        EXPECT_EQ(count == 2 ? "Caller.vi" : "Callee.vi", StrOf((*names)->elt[count - 1]));
+        LStrArraySetSize(&names, 0);
+        element->resumeState = state + 1;
+        gDone++;
+        return 0;
+    };
+    LoadedVI callee(waits, kInAndOut, {}, {}, "Callee.vi"), caller(Sums, kInAndOut, {&callee}, {}, "Caller.vi");
+    callee.Init();
+    caller.Init({&callee});
+    ASSERT_EQ(0, callee.vi.Execution().Go());
+    EXPECT_EQ(kErrCannotRun, caller.vi.Execution().Go()) << "what it calls runs by itself";
+    WaitFor(1);
+    EnQRunQ(&callee->entryQE);
+    WaitUntilIdle(callee);
+    ASSERT_EQ(0, caller.vi.Execution().Go());
+    WaitFor(2);
+    EXPECT_EQ(kErrCannotRun, callee.vi.Execution().Go()) << "it is reserved";
+    EXPECT_EQ(0, caller.vi.Execution().Abort());
+    EnQRunQ(&callee->entryQE);
+    WaitUntilIdle(caller);
+    EXPECT_EQ(kVIIsIdle, callee.vi.GetExecState());
 }
 
 TEST_F(VIRunsThreadTest, ExtraSystemsHaveAThreadOfTheirOwn) {

@@ -6,6 +6,7 @@
 #include <thread>
 #include <vector>
 
+#include "TempFolder.h"
 #include "Texts.h"
 #include "mgcore/DataBuffers.h"
 #include "mgcore/MemoryManager.h"
@@ -18,7 +19,7 @@ namespace {
 LinkIdentity Make(const char* text, uint64_t context = 1, const char* path = "/a/b.vi") {
     QualifiedName name;
     EXPECT_EQ(0, name.SetFromString(text));
-    return LinkIdentity::Intern(name, context, AutoPath(PathRef(path, PathRefFormatUnix())));
+    return LinkIdentity::Intern(name, context, path ? AutoPath(PathRef(path, PathRefFormatUnix())).Get() : nullptr);
 }
 
 TEST(LinkIdentityTest, TheSameItemHasOneRecord) {
@@ -54,6 +55,24 @@ TEST(LinkIdentityTest, OneThingChanges) {
     EXPECT_EQ(nullptr, one.WithPath(nullptr).GetPath());
     EXPECT_TRUE(one.WithQualifiedName(Make("M:y").GetQualifiedName()).SameRecord(Make("M:y")));
     EXPECT_TRUE(null.WithContext(2).IsNull());
+}
+
+TEST(LinkIdentityTest, FilesLieOnTheDiskOrInOthers) {
+    const TempFolder folder;
+    folder.Write("archive.vpk", "");
+    const auto kindOf = [&](const char* name) {
+        const LinkIdentity identity =
+            LinkIdentity::InitFromPath(AutoPath(PathRef(folder / name, PathRefFormatUnix())), 1);
+        EXPECT_EQ("x.vi", identity.GetDisplayString());
+        return identity.GetKind();
+    };
+    EXPECT_EQ(kPlainFile, kindOf("x.vi"));
+    EXPECT_EQ(kInArchiveFile, kindOf("archive.vpk/x.vi"));
+    EXPECT_EQ(kPlainFile, kindOf("nowhere/x.vi"));
+    EXPECT_EQ(kNoLocation, Make("x", 1, nullptr).GetKind());
+    EXPECT_TRUE(Make("L.qxlibp:x", 1, nullptr).IsInPackedLibrary());
+    EXPECT_FALSE(Make("L.qxlib:x", 1, nullptr).IsInPackedLibrary());
+    EXPECT_EQ("", LinkIdentity::InitFromPath(nullptr, 1).GetDisplayString());
 }
 
 TEST(LinkIdentityTest, OwnNamesAndLeadingNames) {

@@ -7,19 +7,25 @@
 #include "DebugCapture.h"
 #include "linker/LinkIds.h"
 #include "linker/LinkInfo.h"
+#include "linker/LinkRef.h"
+#include "linker/LoadState.h"
 #include "mgcore/DataBuffers.h"
 #include "tdcore/QXData.h"
 
 namespace {
 
-constexpr uint32_t kVI = FourCC("BSVI"), kData = FourCC("VIDS"), kCall = FourCC("VIVI");
+constexpr uint32_t kVI = FourCC("BSVI"), kData = FourCC("VIDS"), kCall = FourCC("test");
 
 class Item final : public LinkObj {
 public:
     explicit Item(const LinkIdentity& identity, uint32_t type = kVI) : LinkObj(identity), m_type(type) {}
     uint32_t GetType() const override { return m_type; }
+    bool isBroken = false;
+    int changes = 0;
 
 private:
+    bool FindOwnErrors() override { return isBroken; }
+    void BadStateChanged() override { changes++; }
     const uint32_t m_type;
 };
 
@@ -64,7 +70,7 @@ TEST(LinkObjTest, ReferencesFollowWhatComesAndGoes) {
     first->Remove();
     EXPECT_EQ(nullptr, ref->GetRefee());
     Item* moved = new Item(LinkId("L:x"));  // the same file, now in a library
-    EXPECT_EQ(nullptr, ref->FindRefee());
+    EXPECT_EQ(nullptr, ref->FindRefee(nullptr));
     EXPECT_EQ(0, moved->Complete());
     EXPECT_EQ(moved, ref->GetRefee());
     EXPECT_EQ("L:x", ref->GetIdentity().GetDisplayString());
@@ -79,6 +85,93 @@ TEST(LinkObjTest, ReferencesFollowWhatComesAndGoes) {
     caller->Remove();
     EXPECT_TRUE(renamed->GetReferringLinkRefs().empty());
     for (Item* item : {data, moved, renamed}) item->Remove();
+}
+
+void SetBroken(Item* item, bool isBroken) {
+    item->isBroken = isBroken;
+    item->TestBroken();
+}
+
+TEST(LinkObjTest, WhoUsesSomethingBadIsBad) {
+    // a -> b -> c -> b, and a -> d -> c
+    Item *a = Completed(LinkId("a")), *b = Completed(LinkId("b")), *c = Completed(LinkId("c")),
+         *d = Completed(LinkId("d"));
+    const auto call = [](Item* from, const char* to) {
+        LinkRef* ref = new Call(LinkId(to), *from);
+        ref->Load(nullptr);
+        return ref;
+    };
+    LinkRef* toB = call(a, "b");
+    call(b, "c");
+    call(c, "b");
+    a->changes = 0;
+    SetBroken(c, true);
+    EXPECT_TRUE(a->IsBad() && b->IsBad() && c->IsBad());
+    EXPECT_TRUE(!a->IsBad(c) && c->GetBrokenUses().empty());
+    EXPECT_EQ(1, a->changes);
+    SetBroken(b, true);
+    SetBroken(c, false);
+    EXPECT_TRUE(a->IsBad() && c->IsBad() && !c->IsBroken());
+    EXPECT_EQ(1, a->changes);
+    SetBroken(b, false);
+    EXPECT_FALSE(a->IsBad() || b->IsBad() || c->IsBad());
+    EXPECT_EQ(2, a->changes);
+
+    SetBroken(c, true);
+    LinkRef* toD = call(a, "d");
+    call(d, "c");
+    toB->Dispose();
+    EXPECT_TRUE(a->IsBad());  // by the other way
+    toD->Patch(nullptr);
+    EXPECT_FALSE(a->IsBad());
+    toD->Resolve(nullptr);
+    EXPECT_TRUE(a->IsBad());
+    c->Remove();
+    EXPECT_FALSE(a->IsBad() || b->IsBad());
+    for (Item* item : {a, b, d}) item->Remove();
+}
+
+TEST(LinkObjTest, APartMakesTheWholeBad) {
+    Item *whole = Completed(LinkId("x")), *part = Completed(LinkId("x"), kData), *used = Completed(LinkId("y"));
+    (new Call(LinkId("y"), *part))->Load(nullptr);
+    SetBroken(used, true);
+    EXPECT_EQ(0, part->SetWhole(whole));
+    EXPECT_TRUE(whole->IsBad() && part->IsBad());
+    part->Remove();
+    EXPECT_FALSE(whole->IsBad());
+    whole->Remove();
+    used->Remove();
+}
+
+TEST(LinkObjTest, ReferencesFollowARenamedItemOrLoseIt) {
+    Item *caller = Completed(LinkId("caller")), *item = Completed(LinkId("x"));
+    LinkRef *ref = new Call(LinkId("x"), *caller), *waiting = new Call(LinkId("L:z"), *caller);
+    ref->Load(nullptr);
+    EXPECT_EQ(0, item->UpdateName(LinkId("L:y"), true));
+    EXPECT_EQ(item, ref->GetRefee());
+    EXPECT_EQ("L:y", ref->GetIdentity().GetDisplayString());
+    EXPECT_EQ(item, LookupLinkObj(LinkId("L:y"), kVI));
+    EXPECT_EQ(nullptr, LookupLinkObj(LinkId("x"), kVI));
+    EXPECT_EQ(0, item->UpdateName(LinkId("L:z"), false));  // another item, that somebody waits for
+    EXPECT_EQ(nullptr, ref->GetRefee());
+    EXPECT_EQ(item, waiting->GetRefee());
+    caller->Remove();
+    item->Remove();
+}
+
+TEST(LinkObjTest, WhatALoadFoundElsewhereServesThoseWhoWait) {
+    Item* caller = Completed(LinkId("caller"));
+    LinkRef* ref = new Call(LinkId("x"), *caller);
+    LoadState load(LinkId("caller"));
+    EXPECT_EQ(0, load.AddReplacement(LinkId("x"), LinkId("y")));
+    Item* found = new Item(LinkId("y"));
+    EXPECT_EQ(0, found->Complete(&load));
+    EXPECT_EQ(found, ref->GetRefee());
+    LinkRef* second = new Call(LinkId("x"), *caller);
+    second->Load(&load);  // the same as the first one now
+    EXPECT_EQ(1u, caller->GetHeldLinkRefs().size());
+    found->Remove();
+    caller->Remove();
 }
 
 TEST(LinkObjTest, IsCompletedOnce) {

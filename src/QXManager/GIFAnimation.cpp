@@ -1,0 +1,183 @@
+// The frames are unpacked when the file is read, and drawn one over the other as their time comes.
+#include "QXManager/GIFAnimation.h"
+
+#include <algorithm>
+#include <cstring>
+#include <memory>
+#include <new>
+#include <string>
+#include <vector>
+
+#include "QXManager/GIFDecoder.h"
+#include "QXManager/GIFReader.h"
+#include "QXManager/ImagesPriv.h"
+#include "QXManager/Pixels.h"
+
+namespace {
+
+constexpr uint64_t kMostPixels = uint64_t{1} << 27;  // of all frames; files can claim any size
+constexpr uint32_t kLeastDelay = 100;                // ms; many files have shorter ones and were never shown faster
+constexpr int32_t kForever = INT32_MAX;
+enum Disposal : uint8_t { kClear = 2, kRestore = 3 };  // what becomes of a frame before the next one
+
+struct Frame {
+    GIFControl control = {};
+    GIFImage place = {};
+    uint32_t colors[256] = {};
+    std::vector<uint8_t> pixels;  // rows of rowBytes
+    uint32_t rowBytes = 0;
+};
+
+struct Contents final : GIFStrategy {
+    MgErr ScreenDescriptor(const GIFScreen& s) override {
+        screen = s;
+        return kErrNone;
+    }
+    MgErr GlobalColorTable(const uint8_t* rgb, uint32_t length) override {
+        return SetColors(globalColors, rgb, std::min(length / 3, 256u));
+    }
+    MgErr GraphicControl(const GIFControl& control, uint32_t) override {
+        next.control = control;
+        return kErrNone;
+    }
+    MgErr ImageDescriptor(const GIFImage& image, uint32_t) override {
+        next.place = image;
+        std::copy_n(globalColors, 256, next.colors);
+        return kErrNone;
+    }
+    MgErr LocalColorTable(const uint8_t* rgb, uint8_t bits, uint32_t) override {
+        return SetColors(next.colors, rgb, 1u << bits);
+    }
+    MgErr ImageDataBegin(uint8_t minimumCodeSize, uint32_t) override {
+        const GIFImage& p = next.place;
+        pixelCount += uint64_t{p.width} * p.height;
+        decoder.reset();
+        if (pixelCount > kMostPixels) return error = kErrNoMemory;
+        next.rowBytes = GIFGetRowLayout(p.width, 8).rowBytes;
+        next.pixels.assign(GIFFrameBytes(p.width, p.height, 8), 0);
+        decoder = std::make_unique<GIFDecoder>();
+        return decoder->Initialize(minimumCodeSize, next.pixels.data(), p.width, p.height, p.interlaced, 8, 8);
+    }
+    MgErr ImageDataBlock(const uint8_t* data, uint8_t length, uint32_t) override {
+        return decoder ? decoder->DecodeBlock(data, length) : kErrNoMemory;
+    }
+    MgErr ImageDataEnd(uint32_t, MgErr) override {
+        if (decoder) frames.push_back(std::move(next));
+        next = {};
+        return kErrNone;
+    }
+    MgErr Application(const uint8_t* name, UHandle data, size_t length, uint32_t) override {
+        if (length >= 3 && !memcmp(name, "NETSCAPE2.0", 11)) loops = (*data)[1] | (*data)[2] << 8;
+        return kErrNone;
+    }
+    static MgErr SetColors(uint32_t* colors, const uint8_t* rgb, uint32_t count) {
+        for (uint32_t i = 0; i < count; i++, rgb += 3)
+            colors[i] = uint32_t{rgb[0]} << 16 | uint32_t{rgb[1]} << 8 | rgb[2];
+        return kErrNone;
+    }
+
+    GIFScreen screen = {};
+    uint32_t globalColors[256] = {};
+    std::vector<Frame> frames;
+    int32_t loops = -1;  // after the first time; 0: for ever; -1: none
+    Frame next;
+    std::unique_ptr<GIFDecoder> decoder;
+    uint64_t pixelCount = 0;
+    MgErr error = kErrNone;
+};
+
+class GIFAnimation final : public AnimatedImage {
+public:
+    explicit GIFAnimation(std::unique_ptr<Contents> contents)
+        : m_contents(std::move(contents)),
+          m_width(std::max<int32_t>(m_contents->screen.width, 1)),
+          m_height(std::max<int32_t>(m_contents->screen.height, 1)),
+          m_canvas(size_t(m_width) * size_t(m_height)),
+          m_loopsLeft(m_contents->loops) {
+        Compose();
+    }
+
+    bool TimeToUpdate(uint32_t now) override { return Delay() != kForever && now - m_shownSince >= uint32_t(Delay()); }
+    int32_t GetCurFrameDelay(uint32_t now) override {
+        return Delay() == kForever ? kForever : static_cast<int32_t>(m_shownSince - now + uint32_t(Delay()));
+    }
+    int32_t GetFrameDelay() override { return Delay(); }
+    void GetBounds(Rect* out) override { *out = {0, 0, static_cast<int16_t>(m_height), static_cast<int16_t>(m_width)}; }
+    bool HasAlpha() override {
+        return std::any_of(m_canvas.begin(), m_canvas.end(), [](uint32_t pixel) { return pixel >> 24 != 0xFF; });
+    }
+    PixelBlock CurrentFrame(uint32_t now) override {
+        if (!m_started) {
+            m_started = true;
+            m_shownSince = now;
+        } else if (TimeToUpdate(now)) {
+            Advance();
+            m_shownSince = now;
+        }
+        return {reinterpret_cast<const uint8_t*>(m_canvas.data()), m_width, m_height, 32};
+    }
+
+private:
+    const Frame& Current() const { return m_contents->frames[m_frame]; }
+    int32_t Delay() const {
+        const bool last = m_frame + 1 == m_contents->frames.size();
+        if (m_contents->frames.size() == 1 || (last && m_loopsLeft < 0)) return kForever;
+        return static_cast<int32_t>(std::max(Current().control.delay * 10u, kLeastDelay));
+    }
+    // Calls with each pixel of the canvas that the frame covers, and that of the frame.
+    template <class F>
+    void ForPixels(const Frame& frame, F function) {
+        const GIFImage& p = frame.place;
+        const int32_t right = std::min<int32_t>(p.left + p.width, m_width),
+                      bottom = std::min<int32_t>(p.top + p.height, m_height);
+        for (int32_t v = p.top; v < bottom; v++)
+            for (int32_t h = p.left; h < right; h++)
+                function(m_canvas[size_t(v) * size_t(m_width) + size_t(h)],
+                         frame.pixels[size_t(v - p.top) * frame.rowBytes + size_t(h - p.left)]);
+    }
+    void Compose() {
+        const Frame& frame = Current();
+        if (frame.control.disposal == kRestore) m_before = m_canvas;
+        ForPixels(frame, [&](uint32_t& pixel, uint8_t index) {
+            if (!frame.control.transparent || index != frame.control.transparentIndex)
+                pixel = 0xFF000000 | frame.colors[index];
+        });
+    }
+    void Advance() {
+        const Frame& frame = Current();
+        if (frame.control.disposal == kClear) ForPixels(frame, [](uint32_t& pixel, uint8_t) { pixel = 0; });
+        if (frame.control.disposal == kRestore) m_canvas = m_before;
+        if (++m_frame == m_contents->frames.size()) {
+            m_frame = 0;
+            std::fill(m_canvas.begin(), m_canvas.end(), 0);
+            if (m_contents->loops > 0 && --m_loopsLeft == 0) m_loopsLeft = -1;
+        }
+        Compose();
+    }
+
+    const std::unique_ptr<Contents> m_contents;
+    const int32_t m_width, m_height;
+    std::vector<uint32_t> m_canvas;  // blue, green, red, alpha in memory
+    std::vector<uint32_t> m_before;  // the canvas without the current frame, when it will be restored
+    size_t m_frame = 0;
+    int32_t m_loopsLeft;  // -1: the last frame stays
+    uint32_t m_shownSince = 0;
+    bool m_started = false;
+};
+
+}  // namespace
+
+MgErr NewGIFAnimation(Path path, AnimatedImage** animation) try {
+    *animation = nullptr;
+    auto contents = std::make_unique<Contents>();
+    if (MgErr err = GIFReader(path).Run(*contents)) return err;
+    if (contents->error) return contents->error;
+    if (contents->frames.empty()) return kErrBadArg;
+    if (uint64_t{contents->screen.width} * contents->screen.height > kMostPixels ||
+        contents->screen.width > INT16_MAX || contents->screen.height > INT16_MAX)
+        return kErrBadArg;
+    *animation = new GIFAnimation(std::move(contents));
+    return kErrNone;
+} catch (const std::bad_alloc&) {
+    return kErrNoMemory;
+}

@@ -1,0 +1,28 @@
+// Calls of VIs through references. The code of such a node has a table as any call has, the pristine one, which it
+// fills in once, and a working one for each call; here the working one gets an address for every terminal of the VI
+// that the reference turned out to mean.
+#pragma once
+#include "execsys/Parameters.h"
+
+constexpr MgErr kErrRecursiveReference = 1042;
+
+// What the node keeps about a call.
+struct CallRecord {
+    uint32_t viRef;
+    uint32_t reserved;
+    MgErr status;
+};
+
+// callee: where the code keeps it. terminalMap, from its 4th byte on: for each output the input that the node itself
+// passes in place with it; may be null. copied: the outputs that the node copies back; may be null. scratch: for each
+// terminal a value of the node. 1042: the VI is running already further up.
+MgErr CBRPrepareCall(uint32_t viRef, DataSpace* const* callee, DSHeader* caller, ParamTable* working,
+                     ParamTable* pristine, UHandle terminalMap, uint32_t* copied, uint32_t* unsliced, int32_t isCopied,
+                     void** scratch, uint8_t* crossesContexts);
+// Without the checks, for a callee that is known.
+MgErr CBRPrepareFromPristine(DataSpace* const* callee, ParamTable* working, ParamTable* pristine, uint32_t* copied,
+                             uint32_t* inPlace);
+// Values that hold references or objects change their application context, before the call and back after it.
+MgErr CBRMoveDataCrossContext(ParamTable* table, DataSpace* const* callee, DSHeader* caller, int32_t toCaller);
+// 1: the VI uses its terminals in other ways than the code expects. An array of numbers; null for no expectation.
+int32_t CBRCheckConPaneFlags(DataSpace* const* callee, UHandle expected);

@@ -1,7 +1,0 @@
-// Stand-ins for what is not built yet.
-#include "execsupp/CallChain.h"
-#include "mgcore/DebugStream.h"
-
-void DPrintfCallChain(const char* label) {
-    DbgMsg(kDPrintf) << "DPrintfCallChain: not available: " << label;
-}

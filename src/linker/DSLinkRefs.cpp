@@ -1,0 +1,117 @@
+#include "linker/DSLinkRefs.h"
+
+#include <algorithm>
+
+#include "execsys/DataSpace.h"
+#include "linker/LinkInfo.h"
+#include "linker/LinkSaveInfo.h"
+#include "linker/VILinkObj.h"
+#include "mgcore/DebugStream.h"
+#include "mgcore/QXExcept.h"
+
+static bool Has(const std::vector<int32_t>& offsets, int32_t offset) {
+    return std::find(offsets.begin(), offsets.end(), offset) != offsets.end();
+}
+
+DataSpace* DataSpaceLinkRef::GetDataSpace() const {
+    return GetRefer().GetType() == kDataSpaceLink ? &static_cast<DSLinkObj&>(GetRefer()).GetDataSpace() : nullptr;
+}
+
+void** DataSpaceLinkRef::SlotAt(DataSpace& dataSpace, int32_t offset) const {
+    if (offset >= 0 && dataSpace.Holds(static_cast<uint32_t>(offset), sizeof(void*)))
+        return reinterpret_cast<void**>(reinterpret_cast<uint8_t*>(dataSpace.Header()) + offset);
+    DbgMsg(kDWarn) << "patching " << GetType() << " at bad offset(" << GetRefer().GetIdentity() << ","
+                   << DbgFmtHex("0x%08x", static_cast<uint32_t>(offset)) << ") with DS(" << GetIdentity() << ")";
+    return nullptr;
+}
+
+MgErr DataSpaceLinkRef::AfterPatch(LinkObj*) {
+    for (DataSpace* space = GetDataSpace(); space; space = space->NextParallel())
+        for (const int32_t offset : m_offsets) PatchOffset(*space, offset);
+    return kErrNone;
+}
+
+void DataSpaceLinkRef::AddOffsets(const std::vector<int32_t>& offsets) {
+    for (const int32_t offset : offsets) {
+        if (Has(m_offsets, offset)) continue;
+        m_offsets.push_back(offset);
+        for (DataSpace* space = GetDataSpace(); space; space = space->NextParallel()) PatchOffset(*space, offset);
+    }
+}
+
+bool DataSpaceLinkRef::RemoveOffset(int32_t offset) {
+    if (std::erase(m_offsets, offset))
+        for (DataSpace* space = GetDataSpace(); space; space = space->NextParallel())
+            if (void** slot = SlotAt(*space, offset)) *slot = nullptr;
+    if (!m_offsets.empty()) return false;
+    Dispose();
+    return true;
+}
+
+void DataSpaceLinkRef::MergeFrom(LinkRef& other) {
+    AddOffsets(static_cast<DataSpaceLinkRef&>(other).m_offsets);  // of the same type
+}
+
+void DSToDSLinkRef::PatchOffset(DataSpace& dataSpace, int32_t offset) {
+    DSHeader* const program = dataSpace.Header();
+    DataSpace** const slot = offset == offsetof(DSHeader, calleeOfProxy)
+                                 ? &program->calleeOfProxy
+                                 : reinterpret_cast<DataSpace**>(SlotAt(dataSpace, offset));
+    if (!slot) return;
+    DataSpace* const callee = GetRefee() ? &static_cast<DSLinkObj*>(GetRefee())->GetDataSpace() : nullptr;
+    const bool hasClone = callee && *slot && (*slot)->IsClone() && (*slot)->Master() == callee;
+    if (!hasClone) *slot = callee;
+}
+
+void DSToStaticVILinkRef::PatchOffset(DataSpace& dataSpace, int32_t offset) {
+    if (void** slot = SlotAt(dataSpace, offset))
+        *slot = GetRefee() ? &static_cast<DSLinkObj*>(GetRefee())->GetDataSpace() : nullptr;
+}
+
+DSToCallByRefLinkRef::DSToCallByRefLinkRef(const LinkIdentity& identity, LinkObj& refer,
+                                           const std::vector<int32_t>& offsets)
+    : DataSpaceLinkRef(identity, refer, {}) {
+    AddOffsets(offsets);
+}
+void DSToCallByRefLinkRef::PatchOffset(DataSpace& dataSpace, int32_t offset) {
+    if (void** slot = SlotAt(dataSpace, offset)) *slot = this;
+}
+
+namespace {
+
+// Makes one, or gives its offsets to the one that there is.
+template <class Ref>
+MgErr MakeOrMerge(LinkObj& refer, const OffsetLinkSaveInfo& saved, uint32_t type, LoadState* load) {
+    return TryMgErr([&] {
+        LinkRef* const known = FindLinkRef(refer.GetHeldLinkRefs(), saved.refee, type);
+        if (!known) return (new Ref(saved.refee, refer, saved.offsets))->Load(load);
+        DbgMsg(kDWarnInternal) << "Purging redundant " << type << " reference from " << refer.GetIdentity() << " to "
+                               << saved.refee;
+        static_cast<Ref*>(known)->AddOffsets(saved.offsets);
+    });
+}
+
+MgErr ReadDSToDS(QXDataReader& reader, uint32_t, LinkObj& refer, LoadState* load) {
+    DSToDSLinkSaveInfo saved;
+    if (const MgErr err = saved.Read(reader, refer)) return err;
+    if (saved.offsets.empty()) return kErrNone;
+    return MakeOrMerge<DSToDSLinkRef>(refer, saved, FourCC("DSDS"), load);
+}
+
+template <class Ref>
+MgErr ReadOffsetRef(QXDataReader& reader, uint32_t type, LinkObj& refer, LoadState* load) {
+    OffsetLinkSaveInfo saved;
+    if (const MgErr err = saved.Read(reader, refer)) return err;
+    return saved.offsets.empty() ? kErrNone : MakeOrMerge<Ref>(refer, saved, type, load);
+}
+MgErr ReadDSToStaticVI(QXDataReader& reader, uint32_t, LinkObj& refer, LoadState* load) {
+    return ReadOffsetRef<DSToStaticVILinkRef>(reader, FourCC("DSSV"), refer, load);
+}
+MgErr ReadDSToCallByRef(QXDataReader& reader, uint32_t, LinkObj& refer, LoadState* load) {
+    return ReadOffsetRef<DSToCallByRefLinkRef>(reader, FourCC("DSCB"), refer, load);
+}
+
+const LinkRefTypeRegistration gCalls(FourCC("DSDS"), ReadDSToDS), gStatic(FourCC("DSSV"), ReadDSToStaticVI),
+    gByReference(FourCC("DSCB"), ReadDSToCallByRef);
+
+}  // namespace

@@ -1,0 +1,63 @@
+// The references of a data space: where its code expects the addresses of what it calls. Being bound writes them there,
+// in the program's own data space and in those of its clones.
+#pragma once
+#include "linker/LinkRef.h"
+
+class DataSpace;
+class DSLinkObj;
+
+class DataSpaceLinkRef : public LinkRef {
+public:
+    DataSpaceLinkRef(const LinkIdentity& identity, LinkObj& refer, std::vector<int32_t> offsets)
+        : LinkRef(identity, refer), m_offsets(std::move(offsets)) {}
+    bool IsKindOf(uint32_t type) const override { return type == FourCC("DSLR") || LinkRef::IsKindOf(type); }
+    const std::vector<int32_t>& GetOffsets() const { return m_offsets; }
+    void AddOffsets(const std::vector<int32_t>& offsets);  // what is there already stays
+    bool RemoveOffset(int32_t offset);                     // true when that was the last one, and the reference is gone
+
+protected:
+    MgErr AfterPatch(LinkObj* old) override;
+    bool AffectsRefer() const override { return false; }
+    void MergeFrom(LinkRef& other) override;
+    DataSpace* GetDataSpace() const;
+    void** SlotAt(DataSpace& dataSpace, int32_t offset) const;  // null, and a report, where there can be none
+    // Without a refee the place becomes as it was.
+    virtual void PatchOffset(DataSpace& dataSpace, int32_t offset) = 0;
+
+private:
+    std::vector<int32_t> m_offsets;
+};
+
+// A call. Where the program gives its callee a clone, it does that itself, from the data space that it finds here.
+class DSToDSLinkRef final : public DataSpaceLinkRef {
+public:
+    using DataSpaceLinkRef::DataSpaceLinkRef;
+    uint32_t GetType() const override { return FourCC("DSDS"); }
+    uint32_t GetRefeeType() const override { return FourCC("VIDS"); }
+    bool IsFriendRef() const override { return true; }
+
+private:
+    void PatchOffset(DataSpace& dataSpace, int32_t offset) override;
+};
+
+// A VI that the program names without calling it, and one that it may call by reference.
+class DSToStaticVILinkRef final : public DataSpaceLinkRef {
+public:
+    using DataSpaceLinkRef::DataSpaceLinkRef;
+    uint32_t GetType() const override { return FourCC("DSSV"); }
+    uint32_t GetRefeeType() const override { return FourCC("VIDS"); }
+    bool IsFriendRef() const override { return true; }
+
+private:
+    void PatchOffset(DataSpace& dataSpace, int32_t offset) override;
+};
+class DSToCallByRefLinkRef final : public DataSpaceLinkRef {
+public:
+    DSToCallByRefLinkRef(const LinkIdentity& identity, LinkObj& refer, const std::vector<int32_t>& offsets);
+    uint32_t GetType() const override { return FourCC("DSCB"); }
+    uint32_t GetRefeeType() const override { return FourCC("BSVI"); }
+    bool IsFriendRef() const override { return true; }
+
+private:
+    void PatchOffset(DataSpace& dataSpace, int32_t offset) override;  // the reference itself, with or without a refee
+};

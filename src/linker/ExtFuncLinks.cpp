@@ -1,0 +1,120 @@
+#include "linker/ExtFuncLinks.h"
+
+#include "execsupp/ExternalCalls.h"
+#include "execsys/DataSpace.h"
+#include "linker/LinkInfo.h"
+#include "linker/LinkSaveInfo.h"
+#include "linker/LoadState.h"
+#include "mgcore/DebugStream.h"
+#include "mgcore/PathRef.h"
+#include "mgcore/QXExcept.h"
+#include "qxrt/PseudoPaths.h"
+#include "tdcore/QualifiedName.h"
+
+namespace {
+
+// What the compiler made for a node that calls: where its record lies, and the names of up to three functions.
+struct CallEntry {
+    int32_t record;
+    uint32_t reserved[3];
+    LStrHandle names[3];
+};
+static_assert(sizeof(CallEntry) == 40);
+
+struct CallRecord {
+    ExtLib_t* library;
+    ExtProc functions[3];
+    uint64_t reserved32[2];
+    Path path;  // of the library
+    uint64_t reserved56;
+    ExtProc status;  // tells of the library's own errors
+    uint32_t hasStatus;
+    uint32_t reserved76[3];
+};
+static_assert(sizeof(CallRecord) == 88 && offsetof(CallRecord, path) == 48 && offsetof(CallRecord, status) == 64);
+
+constexpr char kEngine[] = "Qarnix", kStatusFunction[] = "QXDLLStatus";
+
+ExtProc Find(ExtLib_t* library, const std::string& name) {
+    ExtProc function = nullptr;
+    return name.empty() || LoadExternalFunc(name.c_str(), library, &function) ? nullptr : function;
+}
+
+}  // namespace
+
+ExtFuncLinkObj::~ExtFuncLinkObj() {
+    if (m_library) UnloadExternalLib(m_library);
+}
+
+MgErr ExtFuncLinkObj::LoadLibrary(const std::string& library, const std::string& function) {
+    const AutoPath path{PathRef(GetIdentity().GetPath())};
+    PseudoPathToPath(path, nullptr);
+    MgErr err = FIsAbsPath(path) ? LoadExternalLibByPath(path, &m_library, nullptr) : MgErr{kErrNoLibrary};
+    if (err == kErrNoLibrary) err = LoadExternalLib(library.c_str(), &m_library, nullptr);
+    m_function = err ? nullptr : Find(m_library, function);
+    return err;
+}
+
+LinkObj* DSToExtFuncLinkRef::LoadRefee(LoadState& load, MgErr* err) {
+    std::string library, function;
+    bool isD = false;
+    ParseExtFuncName(GetIdentity().GetName(), &library, &function, &isD);
+    auto* const object = new ExtFuncLinkObj(GetIdentity());
+    if (const MgErr missing = object->LoadLibrary(library, function))
+        DbgMsg(kDDump) << "DSToExtFuncLinkRef: no library for " << GetIdentity() << ": " << missing;
+    *err = object->Complete(&load);
+    return object;
+}
+
+void DSToExtFuncLinkRef::PatchOffset(DataSpace& dataSpace, int32_t offset) {
+    auto* const bytes = reinterpret_cast<uint8_t*>(dataSpace.Header());
+    const auto holds = [&](int32_t at, uint32_t size) {
+        return at >= 0 && dataSpace.Holds(static_cast<uint32_t>(at), size);
+    };
+    const auto* const entry = holds(offset, sizeof(CallEntry)) ? reinterpret_cast<CallEntry*>(bytes + offset) : nullptr;
+    if (!entry || !holds(entry->record, sizeof(CallRecord))) {
+        DbgMsg(kDWarn) << "patching " << GetType() << " at bad offset(" << GetRefer().GetIdentity() << ","
+                       << DbgFmtHex("0x%08x", static_cast<uint32_t>(offset)) << ") with DS(" << GetIdentity() << ")";
+        return;
+    }
+    CallRecord& record = *reinterpret_cast<CallRecord*>(bytes + entry->record);
+    const auto* const refee = static_cast<const ExtFuncLinkObj*>(GetRefee());
+    ExtLib_t* const library = refee ? refee->GetLibrary() : nullptr;
+    record.library = library;
+    for (size_t i = 0; i < std::size(record.functions); i++) {
+        const LStrHandle name = entry->names[i];
+        record.functions[i] = library && name ? Find(library, std::string(reinterpret_cast<const char*>((*name)->str),
+                                                                          static_cast<size_t>((*name)->cnt)))
+                                              : nullptr;
+    }
+    const bool isEngine = GetIdentity().GetName().starts_with(std::string(kEngine) + ":");
+    record.status = library && !isEngine ? Find(library, kStatusFunction) : nullptr;
+    record.hasStatus = record.status != nullptr;
+    if (!refee) {
+        FDestroyPath(&record.path);
+    } else if (FIsAPath(GetIdentity().GetPath())) {
+        if (!record.path) record.path = FEmptyPath(nullptr);
+        if (record.path) FPathCpy(record.path, GetIdentity().GetPath());
+    }
+}
+
+static MgErr ReadDSToExtFunc(QXDataReader& reader, uint32_t, LinkObj& refer, LoadState* load) {
+    ExtFuncLinkSaveInfo saved;
+    if (const MgErr err = saved.Read(reader, refer)) return err;
+    return TryMgErr([&]() -> MgErr {
+        QualifiedName name;
+        std::string library = saved.refee.GetName();
+        const size_t dot = library.rfind('.');
+        if (saved.hasMarks && dot != std::string::npos) library.replace(dot, std::string::npos, ".*");
+        const bool hasMarks = library.find('*') != std::string::npos;
+        if (const MgErr err = name.Insert(MakeExtFuncName(library, saved.function, hasMarks, saved.isD), 0)) return err;
+        const LinkIdentity function = saved.refee.WithQualifiedName(name);
+        if (function.IsNull()) return kErrNoMemory;
+        if (LinkRef* known = FindLinkRef(refer.GetHeldLinkRefs(), function, FourCC("DSEF")))
+            static_cast<DSToExtFuncLinkRef*>(known)->AddOffsets(saved.offsets);
+        else
+            (new DSToExtFuncLinkRef(function, refer, saved.offsets))->Load(load);
+        return kErrNone;
+    });
+}
+static const LinkRefTypeRegistration gExtFuncs(FourCC("DSEF"), ReadDSToExtFunc);

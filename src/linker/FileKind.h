@@ -1,0 +1,19 @@
+// What kind of file a path names, as far as programs are made of it.
+#pragma once
+#include "mgcore/MgTypes.h"
+
+class LinkIdentity;
+
+enum FileKind : uint32_t {
+    kNoFile = 0,
+    kOtherFile = 1,
+    kVIFile = 2,
+    kControlFile = 3,
+    kPolymorphicVIFile = 4,
+    kProjectFile = 5,
+    kLibraryFile = 6,
+    kClassFile = 7,
+    kFileInClassFile = 19,  // a member that has no file of its own
+};
+uint32_t FileKindFromType(uint32_t type);            // of a file type; other kinds have numbers alone
+bool IsPolymorphicVI(const LinkIdentity& identity);  // in memory, or else in its file

@@ -1,0 +1,125 @@
+#include "linker/FileLocator.h"
+
+#include <algorithm>
+#include <filesystem>
+#include <list>
+
+#include "appcore/DefaultPaths.h"
+#include "editor/PseudoPaths.h"
+#include "linker/LinkObj.h"
+#include "mgcore/ConfigManager.h"
+#include "mgcore/DebugStream.h"
+#include "mgcore/PathExtensions.h"
+#include "mgcore/QXExcept.h"
+#include "qxrt/Archives.h"
+#include "tdcore/QualifiedName.h"
+
+static constexpr char kFoundFolders[] = "<foundvi>", kWithSubfolders[] = "*";
+static constexpr int32_t kDeepest = 64;  // links may lead in circles
+
+static PathRef RealPath(const PathRef& path) {
+    const AutoPath real(path);
+    return PathIsPseudoPath(real, 0) && PseudoPathToPath(real, nullptr) ? PathRef(real) : path;
+}
+
+MgErr FileLocator::CheckFile(bool) {
+    return FExistsUseContainer(m_found.GetPath(), nullptr, 0) == 1 ? kErrNone : kErrNotFound;
+}
+
+MgErr FileLocator::Try(const PathRef& path, bool isSearching) {
+    const LinkIdentity before = m_found;
+    m_found = m_found.WithPath(AutoPath(path));
+    if (m_found.IsNull()) return kErrNoMemory;
+    const MgErr err = CheckFile(isSearching);
+    if (err) m_found = before;
+    return err;
+}
+
+MgErr FileLocator::LookForFile() {
+    return TryMgErr([&]() -> MgErr {
+        const PathRef path = RealPath(PathRef(m_found.GetPath()));
+        return path.IsOfRootKind(PathRef::kAbsolute) && path.Depth() ? Try(path, false) : MgErr{kErrNotFound};
+    });
+}
+
+MgErr FileLocator::Locate() {
+    MgErr err = LookForFile();
+    if (!err) m_how = kLocatedInPlace;
+    if (err == kErrNotFound && !m_load.HasSearchedFor(m_wanted)) {
+        err = TryMgErr([&] { return Search(); });
+        if (!err) m_how = kLocatedElsewhere;
+        if (err == kErrNotFound && !(m_load.flags & (kLoadSearchesNot | kLoadForReference)))
+            m_load.AddSearchedFor(m_wanted);
+    }
+    if (err) return err;
+    const bool isMoved = m_how == kLocatedElsewhere;
+    if (isMoved) m_load.AddFoundFolder(PathRef(m_found.GetPath()).Parent());
+    return isMoved || !m_found.Matches(m_wanted) ? m_load.AddReplacement(m_wanted, m_found) : kErrNone;
+}
+
+// The folders of the setting, or the usual ones. "*" at the end stands for subfolders, too.
+static std::vector<PathRef> SearchPaths() {
+    constexpr int32_t kSetting = 3;
+    std::list<PathRef> set;
+    if (!CfgGetDefault(FourCC("PRfL"), GetConfigTokenName(kSetting).c_str(), &set) && !set.empty())
+        return {set.begin(), set.end()};
+    std::vector<PathRef> paths;
+    for (const PseudoPathType type :
+         {kPseudoTopVI, kPseudoFoundVI, kPseudoVILib, kPseudoUserLib, kPseudoInstrLib, kPseudoResource})
+        paths.push_back(CreatePseudoPath(type, type == kPseudoFoundVI ? nullptr : kWithSubfolders));
+    return paths;
+}
+
+MgErr FileLocator::Search() {
+    if (m_load.flags & (kLoadSearchesNot | kLoadForReference)) return kErrNotFound;
+    const QualifiedName& name = m_wanted.GetQualifiedName();
+    if (name.Size() > 1) {  // with its library
+        QualifiedName owner;
+        if (const MgErr err = owner.PrependNames(name, 1)) return err;
+        const LinkObj* const library =
+            LookupLinkObj(LinkIdentity::Intern(owner, m_wanted.GetContext(), nullptr), FourCC("LIBR"));
+        if (library && FIsAPath(library->GetIdentity().GetPath())) {
+            const MgErr err = SearchFolder(PathRef(library->GetIdentity().GetPath()).Parent(), 0);
+            if (err != kErrNotFound) return err;
+        }
+    }
+    for (const PathRef& entry : SearchPaths()) {
+        const bool isFound = entry.Depth() && entry.ItemAt(0) == kFoundFolders;
+        for (PathRef folder : isFound ? m_load.GetFoundFolders() : std::vector<PathRef>{RealPath(entry)}) {
+            if (!folder.IsOfRootKind(PathRef::kAbsolute) || !folder.Depth()) continue;
+            const bool isDeep = folder.ElementName() == kWithSubfolders;
+            if (isDeep) folder = folder.Parent();
+            const MgErr err = isDeep ? SearchFolder(folder, 0) : Try(folder.Append(m_wanted.GetName()), true);
+            if (err != kErrNotFound) return err;
+        }
+    }
+    return kErrNotFound;
+}
+
+// The file itself comes first, then archives that hold one, then what lies deeper.
+MgErr FileLocator::SearchFolder(const PathRef& folder, int32_t depth) {
+    namespace fs = std::filesystem;
+    if (depth > kDeepest) return kErrNotFound;
+    MgErr err = Try(PathRef(folder).Append(m_wanted.GetName()), true);
+    if (err != kErrNotFound) return err;
+    std::vector<PathRef> next;
+    std::error_code none;
+    const fs::path here = folder.ToString(PathRefFormatUnix());
+    for (const fs::directory_entry& entry : fs::directory_iterator(here, none)) {
+        const std::string name = entry.path().filename();
+        const bool isFolder = entry.is_directory(none);
+        if (isFolder && entry.is_symlink(none) && here.native().starts_with(fs::canonical(entry, none).native())) {
+            DbgMsg(kDPrintf) << "not following ancestor dir link " << PathRef(folder).Append(name);
+            continue;
+        }
+        if (isFolder || PathStringTypeFromExtension(name) == FourCC("QXAR"))
+            next.push_back(PathRef(folder).Append(name));
+    }
+    std::sort(next.begin(), next.end(),
+              [](const PathRef& a, const PathRef& b) { return a.ElementName() < b.ElementName(); });
+    for (const PathRef& path : next) {
+        err = path.IsFolder() ? SearchFolder(path, depth + 1) : Try(PathRef(path).Append(m_wanted.GetName()), true);
+        if (err != kErrNotFound) return err;
+    }
+    return kErrNotFound;
+}

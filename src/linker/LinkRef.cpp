@@ -1,0 +1,197 @@
+#include "linker/LinkRef.h"
+
+#include <string>
+
+#include "linker/BadStatePriv.h"
+#include "linker/InstanceVIs.h"
+#include "linker/LinkTablePriv.h"
+#include "linker/LoadState.h"
+#include "mgcore/DebugStream.h"
+#include "mgcore/PathExtensions.h"
+#include "mgcore/QXExcept.h"
+#include "tdcore/QualifiedName.h"
+
+static LinkRefWalk* gWalks;  // the innermost one
+
+LinkRefWalk::LinkRefWalk() : m_outer(gWalks) {
+    gWalks = this;
+}
+LinkRefWalk::~LinkRefWalk() {
+    gWalks = m_outer;
+}
+
+LinkRef::LinkRef(const LinkIdentity& identity, LinkObj& refer) : m_identity(identity), m_refer(refer) {
+    std::vector<LinkRef*>& refs = LinkBucketOf(m_identity).refs;
+    refs.push_back(this);
+    try {
+        m_refer.m_held.push_back(this);
+    } catch (...) {
+        refs.pop_back();
+        throw;
+    }
+}
+
+LinkRef::~LinkRef() {
+    for (LinkRefWalk* walk = gWalks; walk; walk = walk->m_outer)
+        std::replace(walk->refs.begin(), walk->refs.end(), this, static_cast<LinkRef*>(nullptr));
+    RemoveLast(LinkBucketOf(m_identity).refs, this);
+    RemoveLast(m_refer.m_held, this);
+}
+
+void LinkRef::Dispose() {
+    Patch(nullptr);
+    delete this;
+}
+
+LinkRef::Match LinkRef::MatchLinkObj(const LinkObj& object, const LoadState* load) const {
+    if (object.GetFlags() & kLinkObjNeverMatches || !MayReferTo(object)) return kNoMatch;
+    const LinkIdentity& other = object.GetIdentity();
+    if (other.Matches(m_identity)) return kMatch;
+    if (load && load->GetReplacement(m_identity).Matches(other)) return kMatch;
+    // Saved before the item came into a library.
+    const bool isSameFile = m_identity.GetQualifiedName().Size() == 1 && other.SameNameAndPath(m_identity) &&
+                            other.GetContext() == m_identity.GetContext();
+    return isSameFile ? kWeakMatch : kNoMatch;
+}
+
+bool LinkRef::Matches(const LinkObj& object, const LoadState* load) const {
+    return MatchLinkObj(object, load) != kNoMatch;
+}
+
+LinkObj* LinkRef::FindRefee(const LoadState* load) const {
+    if (!m_refer.CanRefer()) return nullptr;
+    const LinkIdentity replacement = load ? load->GetReplacement(m_identity) : LinkIdentity();
+    LinkObj* weak = nullptr;
+    for (LinkObj* object : LinkBucketOf(replacement.IsNull() ? m_identity : replacement).objects) {
+        const Match match = MatchLinkObj(*object, load);
+        if (match == kNoMatch) continue;
+        if (object->GetFlags() & kLinkObjIncomplete) {
+            DbgMsg(kDPrintf) << "not resolving to " << object->GetType() << ":" << object->GetIdentity();
+            continue;
+        }
+        if (match == kMatch) return object;
+        weak = object;
+    }
+    return weak;
+}
+
+MgErr LinkRef::Resolve(const LoadState* load) {
+    LinkObj* refee = FindRefee(load);
+    return refee ? Patch(refee) : kErrNone;
+}
+
+void LinkRef::Load(LoadState* load) {
+    MgErr err = m_refee ? kErrNone : Resolve(load);
+    if (!err && load) err = LoadTarget(*load);
+    if (err) DbgMsg(kDPrintf) << "Loading " << m_identity << " returned error " << err;
+}
+
+// Whether a load that leaves things out loads it all the same.
+static bool IsLoadedUnder(uint64_t flags, const LinkRef& ref) {
+    const auto isAny = [&](std::initializer_list<uint32_t> types) {
+        return std::any_of(types.begin(), types.end(), [&](uint32_t type) { return ref.IsKindOf(type); });
+    };
+    constexpr uint32_t kFromClass = FourCC("C2Pr");
+    const bool isInstance = IsInstanceVIIdentity(ref.GetIdentity());
+    if (flags & kLoadLibrariesOnly && !(flags & kLoadFromImage && isAny({FourCC("DSEF")}))) return false;
+    if (flags & kLoadOwnersOnly && !isInstance && !isAny({kFromClass, FourCC("XNXI"), FourCC("VIXN")})) return false;
+    if (flags & kLoadInstancesOnly && !isInstance && !isAny({kFromClass})) return false;
+    return !(flags & kLoadTypesOnly) || isAny({FourCC("VICC"), FourCC("TDCC"), kFromClass}) ||
+           PathStringTypeFromExtension(ref.GetIdentity().GetName()) == FourCC("CLIB");
+}
+
+MgErr LinkRef::LoadTarget(LoadState& load) {
+    if (m_refee || m_flags & (kLinkRefLoadTried | kLinkRefIsLoading)) return kErrNone;
+    if (!IsLoadedUnder(load.flags, *this)) {
+        if (!(load.flags & (kLoadLibrariesOnly | kLoadOwnersOnly))) m_flags |= kLinkRefLoadTried;
+        return kErrNone;
+    }
+    const struct Restore {  // also when the load throws
+        LoadState& load;
+        const uint64_t flags = load.flags;
+        ~Restore() { load.flags = flags; }
+    } restore{load};
+    load.flags &= ~kLoadFlagsOfItem;
+    if (IsKindOf(FourCC("XNXI")) || IsKindOf(FourCC("VIXN"))) load.flags &= ~uint64_t{kLoadOwnersOnly};
+    if (m_flags & kLinkRefLoadsMarked) load.flags |= kLoadForReference;
+
+    LinkRefWalk self;  // whatever is loaded may replace this reference
+    self.refs.push_back(this);
+    m_flags |= kLinkRefIsLoading;
+    MgErr err = kErrNone;
+    LinkObj* const refee = LoadRefee(load, &err);
+    if (self.refs[0]) {
+        m_flags = (m_flags & ~uint32_t{kLinkRefIsLoading}) | kLinkRefLoadTried;
+        // Mostly it has found this reference by itself.
+        if (!err && refee && !m_refee && MayReferTo(*refee)) err = Patch(refee);
+    }
+    return err == kErrNotFound || err == kErrLoadStopped ? kErrNone : err;
+}
+
+MgErr LinkRef::TakeIdentity(const LinkIdentity& identity) {
+    LinkBucket &from = LinkBucketOf(m_identity), &to = LinkBucketOf(identity);
+    if (&from != &to) {
+        if (const MgErr err = TryMgErr([&] { to.refs.push_back(this); })) return err;
+        RemoveLast(from.refs, this);
+    }
+    m_identity = identity;
+    return kErrNone;
+}
+
+MgErr LinkRef::UpdateName(const LinkIdentity& identity) {
+    if (m_identity.SameRecord(identity)) return kErrNone;
+    const bool hasNewName = !m_identity.Matches(identity);
+    if (const MgErr err = TakeIdentity(identity)) return err;
+    if (!m_refee) m_flags &= ~uint32_t{kLinkRefLoadTried};
+    IdentityChanged();
+    if (hasNewName) RemoveDuplicate();
+    return m_refee ? kErrNone : Resolve(LoadState::Current());
+}
+
+MgErr LinkRef::Patch(LinkObj* refee) {
+    LinkObj* const old = m_refee;
+    if (!refee && !old) return kErrNone;
+    const bool hasNewName = refee && !m_identity.Matches(refee->m_identity);
+    if (refee) {
+        BeforePatch(*refee);
+        if (refee != old)
+            if (const MgErr err = TryMgErr([&] { refee->m_referring.push_back(this); })) return err;
+        if (const MgErr err = TakeIdentity(refee->m_identity)) {
+            if (refee != old) refee->m_referring.pop_back();
+            return err;
+        }
+    }
+    if (old && refee != old) RemoveLast(old->m_referring, this);
+    m_refee = refee;
+    m_flags = refee ? m_flags | kLinkRefLoadTried : m_flags & ~uint32_t{kLinkRefLoadTried};
+    const MgErr err = AfterPatch(old);
+
+    const bool didAffect = m_affectsRefer;
+    m_affectsRefer = refee && AffectsRefer();
+    if (LinkObj* refer = m_refer.GetRealLinkObj()) {
+        BadStateChange change;
+        if (didAffect && !(m_affectsRefer && refee == old)) change.RemoveUse(*refer, old->GetRealLinkObj());
+        if (m_affectsRefer) change.AddUse(*refer, refee->GetRealLinkObj());
+    }
+    if (hasNewName) RemoveDuplicate();
+    return err;
+}
+
+// Another reference of the refer to the same item leaves what it has to this one.
+void LinkRef::RemoveDuplicate() {
+    for (LinkRef* other : m_refer.m_held)
+        if (other != this && other->GetType() == GetType() && other->m_identity.Matches(m_identity)) {
+            MergeFrom(*other);
+            return other->Dispose();
+        }
+}
+
+LinkRef* FindLinkRef(const std::vector<LinkRef*>& list, const LinkIdentity& identity, uint32_t type) {
+    for (LinkRef* ref : list)
+        if (ref->IsKindOf(type) && ref->GetIdentity().Matches(identity)) return ref;
+    return nullptr;
+}
+
+LinkRef* FindRegisteredLinkRef(const LinkIdentity& identity, uint32_t type) {
+    return FindLinkRef(LinkBucketOf(identity).refs, identity, type);
+}

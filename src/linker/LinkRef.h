@@ -1,0 +1,87 @@
+// A reference from an item to another one, which it names by its identity. It belongs to the refer, and points to the
+// refee while that is in memory.
+#pragma once
+#include "linker/LinkObj.h"
+
+enum LinkRefFlags : uint32_t {
+    kLinkRefLoadTried = 0x10,  // not again, until it names something else
+    kLinkRefLoadsMarked = 0x800,
+    kLinkRefToMalleableVI = 0x1000,  // an instance's to the VI that it was made from
+    kLinkRefIsLoading = 0x10000,
+    kLinkRefSavedFlags = kLinkRefLoadsMarked | kLinkRefToMalleableVI,  // what files may say
+};
+
+class LinkRef {
+public:
+    LinkRef(const LinkIdentity& identity, LinkObj& refer);  // throws when memory runs out
+    LinkRef(const LinkRef&) = delete;
+    LinkRef& operator=(const LinkRef&) = delete;
+
+    virtual uint32_t GetType() const = 0;
+    virtual uint32_t GetRefeeType() const = 0;  // the kind of link object that it can refer to
+    virtual bool IsKindOf(uint32_t type) const { return type == kAnyLinkKind || type == GetType(); }
+    virtual bool MayReferTo(const LinkObj& object) const { return object.IsKindOf(GetRefeeType()); }
+    virtual bool IsFriendRef() const { return false; }  // it neither keeps the refee in memory nor misses it
+
+    const LinkIdentity& GetIdentity() const { return m_identity; }  // of what it refers to, in memory or not
+    LinkObj& GetRefer() const { return m_refer; }
+    LinkObj* GetRefee() const { return m_refee; }  // null while it is not in memory
+    uint32_t GetFlags() const { return m_flags; }
+    void SetFlags(uint32_t flags) { m_flags |= flags; }
+    void ClearFlags(uint32_t flags) { m_flags &= ~flags; }
+    bool MakesReferBad() const { return m_affectsRefer; }  // when the refee is
+    bool LoadFailed() const { return m_flags & kLinkRefLoadTried && !m_refee; }
+
+    bool Matches(const LinkObj& object, const LoadState* load) const;
+    LinkObj* FindRefee(const LoadState* load) const;
+    MgErr Resolve(const LoadState* load);  // points it to what FindRefee finds; no error when that is nothing
+    MgErr LoadTarget(LoadState& load);     // loads the refee when it is missing; no error when it cannot be found
+    void Load(LoadState* load);            // the end of its making: both; without a load only the first
+    // Points it to a link object, whose identity it takes, or to none. On an error nothing changes, and there is none
+    // for null. What depends on the refee is told even if that is the same.
+    MgErr Patch(LinkObj* refee);
+    MgErr UpdateName(const LinkIdentity& identity);
+    virtual MgErr RefeeChanged() { return kErrNone; }  // what the refee offers is not what it was
+    void Dispose();
+
+protected:
+    virtual ~LinkRef();
+    virtual LinkObj* LoadRefee(LoadState&, MgErr*) { return nullptr; }
+    // Around every patch: before it with the new refee, if there is one, and after it with the old one, which may be
+    // null or the same.
+    virtual void BeforePatch(LinkObj&) {}
+    virtual MgErr AfterPatch(LinkObj*) { return kErrNone; }
+    virtual void IdentityChanged() {}                   // without a change of the refee
+    virtual bool AffectsRefer() const { return true; }  // who refers to something bad is bad
+    virtual void MergeFrom(LinkRef&) {}                 // another one to the same, which goes
+
+private:
+    enum Match { kNoMatch, kMatch, kWeakMatch };
+    Match MatchLinkObj(const LinkObj& object, const LoadState* load) const;
+    MgErr TakeIdentity(const LinkIdentity& identity);
+    void RemoveDuplicate();
+
+    LinkIdentity m_identity;
+    LinkObj& m_refer;
+    LinkObj* m_refee = nullptr;
+    uint32_t m_flags = 0;
+    bool m_affectsRefer = false;  // as it was when the refee came
+};
+
+// References that are to be treated while any of them may go: then its place holds null.
+class LinkRefWalk {
+public:
+    LinkRefWalk();
+    ~LinkRefWalk();
+    LinkRefWalk(const LinkRefWalk&) = delete;
+    LinkRefWalk& operator=(const LinkRefWalk&) = delete;
+    std::vector<LinkRef*> refs;
+
+private:
+    friend class LinkRef;
+    LinkRefWalk* const m_outer;
+};
+
+// The first one of the kind and identity: in the list, or of all that there are. Null for none.
+LinkRef* FindLinkRef(const std::vector<LinkRef*>& list, const LinkIdentity& identity, uint32_t type);
+LinkRef* FindRegisteredLinkRef(const LinkIdentity& identity, uint32_t type);

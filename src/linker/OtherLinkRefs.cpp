@@ -1,0 +1,99 @@
+// References to what this engine has no classes for yet, such as libraries and interfaces. They are read, and find what
+// they name when that is in memory; but nothing is missed without it. Whoever builds such a component takes its row
+// away and registers the type itself.
+#include <string>
+
+#include "linker/LinkInfo.h"
+#include "linker/LinkRef.h"
+#include "linker/LinkSaveInfo.h"
+#include "linker/VILinkObj.h"
+#include "linker/VILoad.h"
+#include "mgcore/PathRef.h"
+#include "mgcore/QXExcept.h"
+#include "tdcore/QXData.h"
+
+namespace {
+
+struct OtherType {
+    char type[5];
+    char refee[5];  // empty for types that only old files use: they are read and dropped
+    // What the file has. B: what every reference begins with; T: a type as well; O: offsets as well. Then p: a path;
+    // s: a text; g: an id as text; a: padding to 4; a digit: so many bytes.
+    char layout[8];
+};
+constexpr OtherType kOtherTypes[] = {
+    {"VILB", "LIBR", "B"},    {"IVOV", "BSVI", "B"},    {"VIXC", "XCtl", "B84"},  {"VIXN", "XNod", "B84"},
+    {"VIFl", "XFil", "Bsa4"}, {"VIFN", "XFil", "Bsa4"}, {"V2CC", "CCLO", "Bss1"}, {"VTVN", "BSVI", "Tsg"},
+    {"VIGV", "GULO", "Tg"},   {"TDCC", "QXCC", "Op"},   {"VIXF", "", "4pa"},      {"IVGV", "", "Bg"},
+};
+
+class OtherLinkRef final : public LinkRef {
+public:
+    OtherLinkRef(const LinkIdentity& identity, LinkObj& refer, const OtherType& type)
+        : LinkRef(identity, refer), m_type(type) {}
+    uint32_t GetType() const override { return FourCC(m_type.type); }
+    uint32_t GetRefeeType() const override { return FourCC(m_type.refee); }
+    bool IsFriendRef() const override { return true; }
+
+private:
+    LinkObj* LoadRefee(LoadState& load, MgErr* err) override {
+        const uint32_t type = GetRefeeType();
+        return type == kControlLink || type == kAnyVILink ? LoadVILinkObj(err, GetIdentity(), type, load) : nullptr;
+    }
+    bool AffectsRefer() const override { return GetRefeeType() == kControlLink || GetRefeeType() == kAnyVILink; }
+    const OtherType& m_type;
+};
+
+void Skip(QXDataReader& reader, char what) {
+    std::string text;
+    AutoPath path;
+    switch (what) {
+        case 'p':
+            return reader.ReadPath(path.Var());
+        case 's':
+            return reader.ReadLStrString(text);
+        case 'g':
+            return reader.ReadBytes(nullptr, kGuidTextSize - 1);
+        case 'a':
+            return reader.Align(4);
+        default:
+            return reader.ReadBytes(nullptr, static_cast<size_t>(what - '0'));
+    }
+}
+
+template <uint32_t row>
+MgErr ReadOther(QXDataReader& reader, uint32_t, LinkObj& refer, LoadState* load) {
+    const OtherType& type = kOtherTypes[row];
+    return TryMgErr([&]() -> MgErr {
+        OffsetLinkSaveInfo saved;
+        for (const char* what = type.layout; *what; what++) {
+            MgErr err = kErrNone;
+            if (*what == 'B')
+                err = saved.LinkSaveInfo::Read(reader, refer);
+            else if (*what == 'T')
+                err = saved.TypedLinkSaveInfo::Read(reader, refer);
+            else if (*what == 'O')
+                err = saved.Read(reader, refer);
+            else
+                Skip(reader, *what);
+            if (err || (err = reader.Status())) return err;
+        }
+        if (!*type.refee || FindLinkRef(refer.GetHeldLinkRefs(), saved.refee, FourCC(type.type))) return kErrNone;
+        (new OtherLinkRef(saved.refee, refer, type))->Load(load);
+        return kErrNone;
+    });
+}
+
+template <uint32_t... rows>
+struct Registrations {
+    LinkRefTypeRegistration all[sizeof...(rows)] = {{FourCC(kOtherTypes[rows].type), ReadOther<rows>}...};
+};
+template <class T>
+struct ForRows;
+template <uint32_t... rows>
+struct ForRows<std::integer_sequence<uint32_t, rows...>> {
+    using Type = Registrations<rows...>;
+};
+const ForRows<std::make_integer_sequence<uint32_t, std::size(kOtherTypes)>>::Type gOthers;
+
+}  // namespace

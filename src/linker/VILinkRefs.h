@@ -1,0 +1,69 @@
+// The references of a VI to the VIs that it calls, to its type definitions, and to the VIs that it names without
+// calling them. While a VI does not fit what its caller was compiled for, the caller cannot run.
+#pragma once
+#include "linker/LinkRef.h"
+#include "mgcore/QXGuid.h"
+#include "tdcore/TDImpPtr.h"
+
+constexpr uint32_t kVIToAnything = FourCC("VI2X");  // a kind that all references of VIs are of
+
+class VIToVIBaseLinkRef : public LinkRef {
+public:
+    bool IsKindOf(uint32_t type) const override;
+    uint32_t GetRefeeType() const override { return FourCC("BSVI"); }
+    MgErr RefeeChanged() override;
+    const TDImpPtr& GetSavedType() const { return m_savedType; }  // of the refee, when they were last put together
+
+protected:
+    VIToVIBaseLinkRef(const LinkIdentity& identity, LinkObj& refer, const TDImpPtr& savedType)
+        : LinkRef(identity, refer), m_savedType(savedType) {}
+    void BeforePatch(LinkObj& refee) override;
+    virtual TDImpPtr GetRefeeTD() const;  // what the refee offers now
+    virtual uint32_t CompareOptions(bool isFunction) const = 0;
+    bool FitsRefee() const;
+    void TakeRefee(const char* site);  // after a patch: marks the refer unless the refee fits
+
+    TDImpPtr m_savedType;
+};
+
+class VIToVILinkRef final : public VIToVIBaseLinkRef {
+public:
+    // type: VIVI calls, VIPR, VIPV, VICC type definitions, VIAV.
+    VIToVILinkRef(const LinkIdentity& identity, LinkObj& refer, uint32_t type, const TDImpPtr& savedType)
+        : VIToVIBaseLinkRef(identity, refer, savedType), m_type(type) {}
+    uint32_t GetType() const override { return m_type; }
+    bool IsKindOf(uint32_t type) const override { return type == m_type || VIToVIBaseLinkRef::IsKindOf(type); }
+    bool MayReferTo(const LinkObj& object) const override;
+
+private:
+    LinkObj* LoadRefee(LoadState& load, MgErr* err) override;
+    MgErr AfterPatch(LinkObj* old) override;
+    TDImpPtr GetRefeeTD() const override;
+    uint32_t CompareOptions(bool isFunction) const override;
+    bool IsOtherRefToRefee(const LinkObj& refee) const;
+
+    const uint32_t m_type;
+};
+
+class VIToStaticVILinkRef final : public VIToVIBaseLinkRef {
+public:
+    enum Flags : uint32_t { kIsCalled = 0x10000000, kIsWeak = 0x40000000 };
+    VIToStaticVILinkRef(const LinkIdentity& identity, LinkObj& refer, const TDImpPtr& savedType, uint32_t flags)
+        : VIToVIBaseLinkRef(identity, refer, savedType), m_staticFlags(flags) {}
+    uint32_t GetType() const override { return FourCC("BSVR"); }
+
+private:
+    LinkObj* LoadRefee(LoadState& load, MgErr* err) override;
+    MgErr AfterPatch(LinkObj* old) override;
+    uint32_t CompareOptions(bool isFunction) const override;
+    bool AffectsRefer() const override { return m_staticFlags & kIsCalled; }
+
+    const uint32_t m_staticFlags;
+};
+
+// Who calls whom, as reservations and priorities follow it.
+MgErr LinkVIs(VirtualInstrument& caller, VirtualInstrument& callee);
+void RemoveCallerLink(VirtualInstrument& caller, VirtualInstrument& callee);
+
+// Something that the VI uses is not what it was compiled for: it cannot run any more.
+void NotifyVIOfChangedLink(VirtualInstrument& vi, const char* site, const LinkIdentity& refee);

@@ -1,0 +1,70 @@
+#include "linker/VILoad.h"
+
+#include "linker/VILinkObj.h"
+#include "mgcore/PathRef.h"
+#include "mgcore/QXExcept.h"
+#include "saveload/LoadInstrument.h"
+#include "vi/VI.h"
+
+static VirtualInstrument* FindLoadedVI(const LinkIdentity& identity) {
+    VirtualInstrument* const vi = GetLinkObjVI(LookupLinkObj(identity, kAnyVILink));
+    return vi ? vi->GetMasterVI() : nullptr;
+}
+
+VirtualInstrument* LoadVIByIdentity(const LinkIdentity& identity, uint64_t flags, MgErr* err, bool* wasInMemory,
+                                    LoadInstrumentSource** source) {
+    VirtualInstrument* vi = FindLoadedVI(identity);
+    if (wasInMemory) *wasInMemory = vi != nullptr;
+    *err = kErrNone;
+    if (vi) return vi;
+    *err = TryMgErr([&] {
+        const LoadStateScope scope(identity, flags);
+        const struct WithFlags {
+            WithFlags(LoadState& state, uint64_t wanted) : load(state), before(state.flags) { load.flags = wanted; }
+            ~WithFlags() { load.flags = before; }
+            LoadState& load;
+            const uint64_t before;
+        } during(scope.Get(), flags);
+        return CoreInstLoadMethod(identity, kAnyVIFile, scope.Get(), &vi, source);
+    });
+    return vi;
+}
+
+MgErr CoreInstLoadMethod(const LinkIdentity& wanted, uint32_t fileType, LoadState& load, VirtualInstrument** vi,
+                         LoadInstrumentSource** given) {
+    *vi = nullptr;
+    load.locatedHow = kNotLocated;
+    LinkIdentity identity = wanted;
+    LoadInstrumentSource* own = nullptr;
+    const bool isGiven = given && *given;
+    LoadInstrumentSource** const source = isGiven ? given : &own;
+    if (!isGiven) {
+        if (!FIsAbsPath(identity.GetPath())) return kErrNotFound;
+        if (const MgErr err = LocateVISource(&identity, fileType, load, source)) return err;
+    } else {
+        load.locatedHow = kLocatedInPlace;
+    }
+    MgErr err = kErrNone;
+    if (load.HasFailedPath(identity.GetPath(), &err)) {
+        if (!err) err = kErrPastEnd;
+    } else if ((*vi = FindLoadedVI(identity))) {  // under the name that its file says
+        if ((*vi)->linkObj) err = (*vi)->linkObj->Resolve(&load);
+    } else {
+        *vi = LoadInstrument(&err, identity, source, load);
+        if (err) load.AddFailedPath(identity.GetPath(), err);
+    }
+    if (!isGiven || !(load.flags & kLoadKeepsSource)) ReleaseLoadSource(source);
+    return err;
+}
+
+VILinkObj* LoadVILinkObj(MgErr* err, const LinkIdentity& identity, uint32_t type, LoadState& load) {
+    *err = kErrNone;
+    const uint32_t file = type == kAnyVILink                              ? kAnyVIFile
+                          : type == kVILink || type == kPolymorphicVILink ? kVILink
+                          : type == kControlLink                          ? kControlLink
+                                                                          : 0;
+    if (!file) return nullptr;
+    VirtualInstrument* vi = nullptr;
+    *err = CoreInstLoadMethod(identity, file, load, &vi);
+    return vi ? vi->linkObj : nullptr;
+}

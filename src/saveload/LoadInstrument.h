@@ -1,0 +1,14 @@
+// Makes VIs out of what their files hold.
+#pragma once
+#include "linker/LoadState.h"
+
+class VirtualInstrument;
+
+// Finds the file of a VI, and makes a source of it, which the caller passes on. The identity gets the path, and the
+// name that the file says. 7: there is none; 43: the user gave up.
+MgErr LocateVISource(LinkIdentity* identity, uint32_t fileType, LoadState& load, LoadInstrumentSource** source);
+// With everything that the VI uses. It takes the source, unless kLoadKeepsSource is set, and clears the variable. Null,
+// and an error, when it fails.
+VirtualInstrument* LoadInstrument(MgErr* err, const LinkIdentity& identity, LoadInstrumentSource** source,
+                                  LoadState& load);
+void ReleaseLoadSource(LoadInstrumentSource** source);  // closes one that nobody took; there may be none

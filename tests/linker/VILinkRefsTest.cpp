@@ -1,0 +1,212 @@
+#include "linker/VILinkRefs.h"
+
+#include <gtest/gtest.h>
+#include <unistd.h>
+
+#include "Texts.h"
+#include "execsupp/ExternalCalls.h"
+#include "execsys/LoadedVI.h"
+#include "linker/DSLinkRefs.h"
+#include "linker/ExtFuncLinks.h"
+#include "linker/LinkIds.h"
+#include "linker/LinkInfo.h"
+#include "linker/LoadState.h"
+#include "linker/VILinkObj.h"
+#include "mgcore/DataBuffers.h"
+#include "mgcore/MemoryManager.h"
+#include "tdcore/QXData.h"
+#include "tdcore/Values.h"
+#include "vi/BadVI.h"
+
+namespace {
+
+// A VI with its link objects, as after loading.
+struct LinkedVI {
+    explicit LinkedVI(const char* name, std::vector<Terminal> terminals = {}, VIFlags flags = {},
+                      std::vector<LoadedVI*> callees = {})
+        : program(nullptr, std::move(terminals), std::move(callees), flags, name) {
+        program.vi.Execution().SetDataBlock(program.space.get());
+        program.vi.SetExecState(kVIIsIdle);
+        MgErr err;
+        data = CreateDSLinkObj(&err, *program.space, program.vi.Identity(), nullptr);
+        EXPECT_EQ(0, err);
+        object = CreateVILinkObj(&err, program.vi, kVILink, program.vi.Identity(), nullptr);
+        EXPECT_EQ(0, err);
+    }
+    ~LinkedVI() { RemoveLinkObjsOf(program.vi); }
+    VirtualInstrument* operator->() { return &program.vi; }
+
+    LoadedVI program;
+    DSLinkObj* data;
+    VILinkObj* object;
+};
+
+// The link information of a holder, with references that a test writes.
+class SavedLinks {
+public:
+    explicit SavedLinks(uint32_t count) {
+        writer.WriteUInt16(1);
+        writer.WriteFourCC(FourCC("QXIN"));
+        writer.WriteUInt32(count);
+    }
+    SavedLinks& Add(const char* type, const char* name, uint32_t levels, const TDImpPtr& saved,
+                    const char* path = nullptr) {
+        writer.WriteUInt16(2);
+        for (int i = 0; i < 4; i++) writer.WriteUInt8(static_cast<uint8_t>(type[i]));
+        EXPECT_EQ(0, LinkId(name, 0, path).Flatten(writer, LinkIdentity()));
+        writer.WriteUInt32(levels);
+        writer.WriteTD(saved);
+        writer.WriteUInt8(0x43);
+        writer.WriteUInt32(0);  // flags
+        return *this;
+    }
+    template <class F>
+    MgErr ReadWith(F read) {
+        writer.WriteUInt16(3);
+        EXPECT_EQ(0, writer.Status());
+        AutoDSHandle<> bytes(out.ReleaseHandle(true));
+        MemInputBuf in(*bytes, DSGetHandleSize(bytes.Get()));
+        QXDataReader reader(&in, kRunningVersion, 0, GetSwappingEndianizer());
+        return read(reader);
+    }
+    MgErr Read(LinkObj& object) {
+        return ReadWith([&](QXDataReader& reader) { return UnflattenLinkRefs(object, reader, {}, nullptr); });
+    }
+
+    HandleOutputBuf out{64};
+    QXDataWriter writer{&out, kRunningVersion, GetSwappingEndianizer()};
+};
+
+const std::vector<Terminal> kOneNumber = {{GetInt32TDR(), false}};
+
+TEST(VILinkRefsTest, ACallerRunsOnlyWithWhatItWasCompiledFor) {
+    const StartTypes types;
+    LinkedVI caller("L:caller.vi");
+    SavedLinks links(1);
+    links.Add("VIVI", "callee.vi", 2, LinkedVI("other.vi", kOneNumber)->Settings().conPaneType).writer.WriteUInt8(0);
+    ASSERT_EQ(0, links.Read(*caller.object));
+    ASSERT_EQ(1u, caller.object->GetHeldLinkRefs().size());
+    LinkRef* call = caller.object->GetHeldLinkRefs()[0];
+    EXPECT_EQ("L:callee.vi", call->GetIdentity().GetDisplayString());
+    {
+        LinkedVI callee("L:callee.vi", kOneNumber);
+        EXPECT_EQ(callee.object, call->GetRefee());
+        EXPECT_EQ(0, caller->Settings().callees.Find(&callee.program.vi));
+        EXPECT_EQ(0, callee->Settings().callers.Find(&caller.program.vi));
+        EXPECT_EQ(kVIIsIdle, caller->GetExecState());
+
+        callee->flags |= viMissesSomething;
+        callee.object->TestBroken();
+        EXPECT_TRUE(bool(caller->flags & viUsesBadVI));
+        EXPECT_EQ(0u, caller->GetExecState());
+        callee->flags &= ~viMissesSomething;
+        callee.object->TestBroken();
+        EXPECT_EQ(kVIIsIdle, caller->GetExecState());
+    }
+    EXPECT_TRUE(caller->Settings().callees.All().empty());
+    LinkedVI changed("L:callee.vi");
+    EXPECT_EQ(changed.object, call->GetRefee());
+    EXPECT_EQ(0u, caller->GetExecState());
+}
+
+TEST(VILinkRefsTest, ACallThatWaitsForItselfIsRefused) {
+    const struct {
+        VIFlags flags;
+        uint32_t state;
+    } cases[] = {{{}, 0}, {viCallsRunInClones, 0}, {viCallsRunInClones | viUsesClonePool, kVIIsIdle}};
+    for (const auto& c : cases) {
+        LinkedVI a("a.vi", {}, c.flags), b("b.vi");
+        const auto call = [](LinkedVI& from, LinkedVI& to) {
+            (new VIToVILinkRef(to->Identity(), *from.object, FourCC("VIVI"), to->Settings().conPaneType))
+                ->Load(nullptr);
+        };
+        call(a, b);
+        EXPECT_EQ(kVIIsIdle, a->GetExecState());
+        call(b, a);
+        EXPECT_EQ(c.state, b->GetExecState()) << c.flags.GetBits();
+    }
+}
+
+TEST(VILinkRefsTest, CodeFindsTheDataSpacesOfWhatItCalls) {
+    LoadedVI unlinked(nullptr);
+    LinkedVI caller("caller.vi", {}, {}, {&unlinked, &unlinked});
+    const SubVICalls calls = SubVICallsOf(caller.program.Get());
+    const auto offsetOf = [&](const void* place) {
+        return static_cast<int32_t>(static_cast<const uint8_t*>(place) -
+                                    reinterpret_cast<const uint8_t*>(caller.program.Get()));
+    };
+    calls.first[0].dataSpace = calls.first[1].dataSpace = nullptr;
+    const std::vector<int32_t> both = {offsetOf(&calls.first[0]), offsetOf(&calls.first[1])};
+
+    SavedLinks links(3);
+    for (const int32_t offset : {both[0], both[1], 400}) {  // the last one lies in the head of the data space
+        links.Add("DSDS", "callee.vi", 0, TDImpPtr());
+        for (const int32_t value : {1, offset, 0}) links.writer.WriteInt32(value);
+    }
+    ASSERT_EQ(0, links.Read(*caller.data));
+    ASSERT_EQ(1u, caller.data->GetHeldLinkRefs().size());
+    auto* ref = static_cast<DataSpaceLinkRef*>(caller.data->GetHeldLinkRefs()[0]);
+    {
+        LinkedVI callee("callee.vi");
+        EXPECT_EQ(callee.program.space.get(), calls.first[0].dataSpace);
+        EXPECT_EQ(callee.program.space.get(), calls.first[1].dataSpace);
+        EXPECT_FALSE(ref->RemoveOffset(both[0]));
+        EXPECT_EQ(nullptr, calls.first[0].dataSpace);
+    }
+    EXPECT_EQ(nullptr, calls.first[1].dataSpace);
+    EXPECT_FALSE(ref->RemoveOffset(both[1]));
+    EXPECT_TRUE(ref->RemoveOffset(400));
+    EXPECT_TRUE(caller.data->GetHeldLinkRefs().empty());
+}
+
+TEST(VILinkRefsTest, ExternalFunctionsGetTheirRecords) {
+    LoadedVI none(nullptr);
+    LinkedVI caller("caller.vi", {}, {}, {&none, &none});
+    // In the memory of two nodes: what the compiler says of the call, and the record.
+    uint8_t* const room = reinterpret_cast<uint8_t*>(&LoadedVI::NodeOf(caller.program.Get(), 0));
+    const auto offset = static_cast<int32_t>(room - reinterpret_cast<uint8_t*>(caller.program.Get()));
+    const int32_t record = offset + 40;
+    const LongText name("getpid");
+    std::memset(room, 0, 128);
+    std::memcpy(room, &record, sizeof record);
+    const LStrHandle text = name.Get();
+    std::memcpy(room + 24, &text, sizeof text);
+    const auto word = [&](int at) { return reinterpret_cast<void**>(room + 40)[at]; };
+
+    const auto call = [&](const char* function) {
+        const LinkIdentity identity = LinkId("x", 0, nullptr);
+        QualifiedName linkerName;
+        EXPECT_EQ(0, linkerName.Insert(MakeExtFuncName("libc.so.6", function, false, false), 0));
+        LinkRef* ref = new DSToExtFuncLinkRef(identity.WithQualifiedName(linkerName), *caller.data, {offset});
+        LoadState load(caller->Identity());
+        ref->Load(&load);
+        return ref;
+    };
+    LinkRef* found = call("getpid");
+    EXPECT_EQ(reinterpret_cast<void*>(getpid), word(2));
+    EXPECT_EQ(nullptr, word(1));
+    EXPECT_EQ(kVIIsIdle, caller->GetExecState());
+    found->GetRefee()->Remove();
+    EXPECT_EQ(nullptr, word(0));
+    EXPECT_EQ(nullptr, word(2));
+    found->Dispose();
+
+    LinkObj* missing = call("noSuchFunction")->GetRefee();
+    EXPECT_EQ(0u, caller->GetExecState());
+    missing->Remove();
+}
+
+TEST(VILinkRefsTest, FilesAreToldWithoutLoadingThem) {
+    SavedLinks links(2);
+    links.Add("VIVI", "callee.vi", 0, TDImpPtr()).writer.WriteUInt8(0);
+    links.Add("VICC", "type.ctl", 0, TDImpPtr(), "/a/type.ctl");
+    std::vector<LinkTarget> targets;
+    EXPECT_EQ(0,
+              links.ReadWith([&](QXDataReader& reader) { return ReadVILinkInfo(reader, LinkId("c.vi"), &targets); }));
+    ASSERT_EQ(1u, targets.size());
+    EXPECT_EQ("/a/type.ctl", targets[0].path.ToString(PathRefFormatUnix()));
+    EXPECT_EQ(3u, targets[0].targetKind);
+    EXPECT_EQ(nullptr, LookupLinkObj(LinkId("c.vi"), kAnyLinkKind));
+}
+
+}  // namespace
