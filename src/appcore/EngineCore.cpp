@@ -5,6 +5,7 @@
 #include <iterator>
 #include <string>
 
+#include "QXManager/ConfigUITypes.h"
 #include "QXManager/connect.h"
 #include "QXManager/support.h"
 #include "appcore/DefaultPaths.h"
@@ -75,6 +76,7 @@ static IServiceObject* (*const kServices[])() = {
     GetEventService,
     GetExternalCodeService,
     GetMainLoopService,
+    GetConfigUITypesService,
     GetWindowManagerService,
     GetExecutionService,
     GetRefObjListService,  // programs leave clean-up procedures for what they open

@@ -6,6 +6,7 @@
 
 #include <algorithm>
 #include <atomic>
+#include <utility>
 
 #include "execsys/ElementRunner.h"
 #include "execsys/ExecInterfaces.h"
@@ -27,6 +28,7 @@ int gWakeFile = -1;  // while the service runs
 std::atomic<bool> gSignalled{false};
 
 void (*gDispatch)(const WEvent& event);
+void (*gDesktopHandler)();
 
 // On the UI thread alone, but for the request.
 bool gRunning;
@@ -69,6 +71,7 @@ bool WorkStep() {
 enum class EventStep { kNothing, kDrew, kTookEvent };
 EventStep StepEvents() {
     const NestingScope nesting;
+    if (gDesktopHandler) gDesktopHandler();
     if (TakeXEvent()) return EventStep::kTookEvent;
     return WUpdateAll() ? EventStep::kDrew : EventStep::kNothing;
 }
@@ -85,10 +88,10 @@ class ManagerInterface final : public IQXManagerMinimal {
         constexpr int32_t kServiceMs = 30;
         if (!IsUIThreadContext()) return ThEventWait(event);
         return ThEventWaitWithProc(
-            event, [](void*) { WMainLoop(false); }, kServiceMs, nullptr);
+            event, [](void*) { WMainLoop(0, 1); }, kServiceMs, nullptr);
     }
     bool HasWindowEvent() override { return WEventAvail() != 0; }
-    void ProcessOSEvents() override { WMainLoop(false); }
+    void ProcessOSEvents() override { WMainLoop(0, 1); }
 };
 
 class MainLoop_Service final : public RefcountedServiceObject_T<MainLoop_Service> {
@@ -142,9 +145,9 @@ bool IsQuitRequested() {
     return gQuitRequested;
 }
 
-int32_t WMainLoop(bool wait) {
+uint32_t WMainLoop(int32_t wait, int32_t takesEvents) {
     while (!gQuitRequested && !gNestedLoopEnds) {
-        const EventStep step = StepEvents();
+        const EventStep step = takesEvents ? StepEvents() : EventStep::kNothing;
         if (gQuitRequested) break;
         const bool worked = WorkStep();
         if (step == EventStep::kTookEvent) continue;
@@ -154,11 +157,33 @@ int32_t WMainLoop(bool wait) {
     gNestedLoopEnds = false;
     return 0;
 }
+void WRegisterXDesktopEventHandler(void (*handler)()) {
+    gDesktopHandler = handler;
+}
+void WUnregisterXDesktopEventHandler() {
+    gDesktopHandler = nullptr;
+}
 void WQuitNestedMainLoop() {
     gNestedLoopEnds = true;
 }
 uint32_t LoopNesting() {
     return gNesting;
+}
+
+static int32_t gRootLoops;
+NestedRootLoop::NestedRootLoop()
+    : m_nesting(std::exchange(gNesting, 0)), m_dialogs(std::exchange(gWM.nativeDialogs, 0)) {
+    gRootLoops++;
+    WSetup(nullptr, &m_setup);
+}
+NestedRootLoop::~NestedRootLoop() {
+    WRestore(&m_setup);
+    gRootLoops--;
+    gNesting = m_nesting;
+    gWM.nativeDialogs = m_dialogs;
+}
+bool IsInNestedRootLoop() {
+    return gRootLoops != 0;
 }
 
 void SignalBGTask() {

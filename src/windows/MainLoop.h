@@ -10,10 +10,20 @@ int32_t RunMainLoop();  // until QuitMainLoop; its code
 void QuitMainLoop(int32_t code);
 bool IsQuitRequested();
 
-// For code on the UI thread that has to wait: runs the same work until it is told to end. Without wait it returns as
-// soon as there is nothing to do.
-int32_t WMainLoop(bool wait);
-void WQuitNestedMainLoop();
+// As long as it lives, the loops inside it count as the main one.
+class NestedRootLoop {
+public:
+    NestedRootLoop();
+    ~NestedRootLoop();
+    NestedRootLoop(const NestedRootLoop&) = delete;
+    NestedRootLoop& operator=(const NestedRootLoop&) = delete;
+
+private:
+    uint32_t m_nesting;
+    int32_t m_dialogs;
+    WSetupSave m_setup;
+};
+bool IsInNestedRootLoop();
 uint32_t LoopNesting();  // how many of these calls are under way, one in the work of the main loop
 
 void SignalBGTask();  // from any thread: there is something to do

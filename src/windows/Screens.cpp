@@ -189,3 +189,21 @@ bool WGetFrameRect(WindHandle window, Rect* out) {
              position.v + insets.top + insets.bottom + RectHeight(&w->contentRect));
     return true;
 }
+
+void WEdgeAnchors(uint32_t* vertical, uint32_t* horizontal, WindHandle window) {
+    constexpr float kNear = 0.1f;
+    if (!vertical || !horizontal) return;
+    Rect content, screen;
+    WGetContentRect(window, &content);
+    WGetScreenRect({content.top, content.left}, &screen);
+    const auto dv = static_cast<int32_t>(static_cast<float>(RectHeight(&screen)) * kNear);
+    const auto dh = static_cast<int32_t>(static_cast<float>(RectWidth(&screen)) * kNear);
+    *vertical = content.top <= screen.top + dv || content.bottom <= screen.bottom - dv;
+    *horizontal = content.left <= screen.left + dh || content.right <= screen.right - dh;
+}
+void WAnchoredGlobalPoint(Point* out, uint32_t vertical, uint32_t horizontal, WindHandle window, Point size) {
+    Rect content;
+    WGetContentRect(window, &content);
+    *out = {static_cast<int16_t>(vertical ? content.top : content.bottom - size.v),
+            static_cast<int16_t>(horizontal ? content.left : content.right - size.h)};
+}

@@ -58,17 +58,30 @@ void DetectProtocols() {
                      << int32_t{gSupportsWinState};
 }
 
-bool gIgnoresErrors;
-XErrorHandler gPreviousHandler;
+int32_t gIgnoreScopes;
+unsigned long gLastIgnored;                    // the last request of such a scope: its errors may come later
+XErrorHandler gPreviousHandler, gHostHandler;  // the latter null for that of the X library, which ends the process
 
 int HandleXError(Display* display, XErrorEvent* error) {
     if (display == gDisplay) {
-        if (gIgnoresErrors && (error->error_code == BadWindow || error->error_code == BadDrawable)) return 0;
-        // The server refuses the focus for a window that is gone from the screen since.
-        if (gIgnoresErrors && error->error_code == BadMatch && error->request_code == 42) return 0;
+        constexpr int kSetInputFocus = 42;  // refused for a window that has gone from the screen since
+        const bool isAboutGone = error->error_code == BadWindow || error->error_code == BadDrawable ||
+                                 (error->error_code == BadMatch && error->request_code == kSetInputFocus);
+        if (isAboutGone && (gIgnoreScopes || error->serial <= gLastIgnored)) return 0;
         StopHere("X error");
     }
-    return gPreviousHandler ? gPreviousHandler(display, error) : 0;
+    if (gHostHandler) return gHostHandler(display, error);
+    char text[200];
+    XGetErrorText(display, error->error_code, text, sizeof text);
+    DbgMsg(kDWarn) << "X error: " << text << ", request " << int32_t{error->request_code} << "."
+                   << int32_t{error->minor_code} << ", resource " << error->resourceid;
+    return 0;  // what was asked for did not happen; programs go on
+}
+
+// In place of ending the process at once: programs and files are closed in their order.
+void DisplayIsGone(Display*, void*) {
+    DbgMsg(kDWarn) << "The connection to the X display is broken.";
+    QuitMainLoop(1);
 }
 
 // The engine's mark on the display, by which other programs and later instances know its windows.
@@ -108,7 +121,8 @@ void CloseUserInterface() {
     if (gWM.topLevel) XDestroyWindow(gDisplay, gWM.topLevel);
     XSync(gDisplay, 0);
     XSetErrorHandler(gPreviousHandler);
-    gPreviousHandler = nullptr;
+    gPreviousHandler = gHostHandler = nullptr;
+    gLastIgnored = 0;
     WCloseDisplay();
     ForgetScreens();
     gAtoms = {};
@@ -155,7 +169,10 @@ bool WStartUserInterface() {
     gState = Interface::kFailed;  // the user is told once
     if (WOpenDisplay()) return false;
     gState = Interface::kRunning;
-    gPreviousHandler = XSetErrorHandler(HandleXError);
+    gPreviousHandler = XSetErrorHandler(nullptr);
+    const XErrorHandler standard = XSetErrorHandler(HandleXError);
+    gHostHandler = gPreviousHandler == standard ? nullptr : gPreviousHandler;
+    XSetIOErrorExitHandler(gDisplay, DisplayIsGone, nullptr);
     InternAtoms();
     ReadSettings();
     if (UsesFontSets()) OpenInputMethod();
@@ -170,12 +187,12 @@ bool WStartUserInterface() {
     return true;
 }
 
-IgnoreXErrors::IgnoreXErrors() : m_was(gIgnoresErrors) {
-    gIgnoresErrors = true;
+IgnoreXErrors::IgnoreXErrors() {
+    gIgnoreScopes++;
 }
 IgnoreXErrors::~IgnoreXErrors() {
-    if (!m_was && gDisplay) XSync(gDisplay, 0);  // what is on its way belongs to this scope
-    gIgnoresErrors = m_was;
+    gIgnoreScopes--;
+    if (gDisplay) gLastIgnored = NextRequest(gDisplay) - 1;
 }
 
 XProperty::XProperty(unsigned long window, unsigned long name, unsigned long wanted, bool deletes, long words) {

@@ -184,6 +184,27 @@ void WRestore(const WSetupSave* save) {
 
 // Coordinates.
 
+// The coordinates of X count from the window's first pixel; the port's are those plus the port's origin.
+
+Rect WRectToPort(WindHandle window, const Rect* r) {
+    const Wind_t* w = WindowRecord(window);
+    Rect out = *r;
+    if (w) DOffsetRect(&out, -w->contentRect.left, -w->contentRect.top);
+    DOffsetRect(&out, gPort.originH, gPort.originV);
+    return out;
+}
+Rect WRectFromPort(WindHandle window, const Rect* r) {
+    const Wind_t* w = WindowRecord(window);
+    Rect out = *r;
+    DOffsetRect(&out, -gPort.originH, -gPort.originV);
+    if (w) DOffsetRect(&out, w->contentRect.left, w->contentRect.top);
+    return out;
+}
+Point WPtToPort(WindHandle window, const Point* p) {
+    const Rect r = {p->v, p->h, p->v, p->h}, out = WRectToPort(window, &r);
+    return {out.top, out.left};
+}
+
 // The window's place on the screen. Only the server knows where one lies that is in somebody else's.
 static Point GlobalPosition(Wind_t& w) {
     ::Window child;

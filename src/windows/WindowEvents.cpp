@@ -106,6 +106,10 @@ int32_t WSendEvent(WEvent* event) {
         reinterpret_cast<UserProc>(data[0])(data[1], data[2], data[3], data[4]);
         return 0;
     }
+    if (event->what == weTerminateProxyRootLoop) {
+        if (IsInNestedRootLoop() && LoopNesting() == 1) WQuitNestedMainLoop();
+        return 0;
+    }
     const WindHandle window = event->window = WRealWind(event->window, true);
     if (!window) return 0;
     Wind_t& w = **window;

@@ -111,6 +111,9 @@ WindHandle WGetFocusWindow();       // that gets the keys; or null
 void WSetFocus(WindHandle window);  // null: none
 void WSendCloseBox(WindHandle window);
 
+Rect WRectToPort(WindHandle window, const Rect* r);  // null: of X
+Rect WRectFromPort(WindHandle window, const Rect* r);
+Point WPtToPort(WindHandle window, const Point* p);
 void WSetPortOriginRect(WindHandle window, Point origin);  // the record's portOrigin
 void WUpdateVisibleRegion(WindHandle window);              // from its content and clip rectangles
 void WSetClipRgn(Region region);                           // in the window's coordinates; for window ports
@@ -139,6 +142,11 @@ MgErr WScreenIndexOfPoint(Point p, int16_t* screen);
 MgErr WScreenIndexOfWindow(WindHandle window, int16_t* screen);
 void WGetScreenResolution(Point* out);             // dots per inch
 bool WGetFrameRect(WindHandle window, Rect* out);  // on the screen, with what the window manager puts around it
+
+// Where a window of a new size belongs that is to keep its place: panels near the far edges of the screen grow towards
+// the near ones. 0: it lies against the far edge.
+void WEdgeAnchors(uint32_t* vertical, uint32_t* horizontal, WindHandle window);
+void WAnchoredGlobalPoint(Point* out, uint32_t vertical, uint32_t horizontal, WindHandle window, Point size);
 
 // Around dialogs that other code runs.
 void WNativeDialogSetup();

@@ -48,9 +48,8 @@ class IgnoreXErrors {  // about windows that are gone
 public:
     IgnoreXErrors();
     ~IgnoreXErrors();
-
-private:
-    bool m_was;
+    IgnoreXErrors(const IgnoreXErrors&) = delete;
+    IgnoreXErrors& operator=(const IgnoreXErrors&) = delete;
 };
 
 // Reads a property of up to 256 words; empty when there is none of that type (0: any).

@@ -42,13 +42,13 @@ struct WindowsFixture : testing::Test {
     }
     static void Pump() {
         if (gDisplay) XSync(gDisplay, 0);
-        while (WEventAvail()) WMainLoop(false);
-        WMainLoop(false);
+        while (WEventAvail()) WMainLoop(0, 1);
+        WMainLoop(0, 1);
     }
     static bool PumpUntil(const std::function<bool()>& condition, uint32_t mostMs = 5000) {
         for (const uint32_t start = MilliSecs(); !condition();) {
             if (MilliSecs() - start > mostMs) return false;
-            WMainLoop(false);
+            WMainLoop(0, 1);
             WaitForWork(5);
         }
         return true;

@@ -1,5 +1,6 @@
 #include "windows/Windows.h"
 
+#include "DebugCapture.h"
 #include "QXManager/Port.h"
 #include "WindowsFixture.h"
 
@@ -12,7 +13,7 @@ TEST_F(WindowsTest, NeedNoDisplayForEventsAlone) {
     WSetHandler(kApplicationWindow, Handle);
     WSetRefCon(kApplicationWindow, 'a');
     PostEventToQueue({weUser, 0, nullptr, 0, 0, {}}, false);
-    WMainLoop(false);
+    WMainLoop(0, 1);
     EXPECT_EQ("a1000 ", s_log);
     EXPECT_EQ(nullptr, gDisplay);
 }
@@ -69,7 +70,7 @@ TEST_F(WindowsTest, MayBeDestroyedByTheirHandler) {
         WDestroy(window);
         WSetupSave save;
         WSetup(window, &save);
-        WMainLoop(false);
+        WMainLoop(0, 1);
         EXPECT_EQ(1u, (*window)->disposing) << "it is drawn on, so it stays";
         WRestore(&save);
         return 7;
@@ -174,13 +175,60 @@ TEST_F(WindowsTest, DrawOnceWhatIsOutOfDate) {
     EXPECT_EQ("10,10,25,40 10,10,25,40 ", drawn) << "and once more, because drawing made it invalid";
 }
 
+TEST_F(WindowsTest, GoOnAfterErrorsOfTheDisplay) {
+    const WindHandle window = Make('a', 4);
+    DebugCapture capture;
+    XMapWindow(gDisplay, 0x1234567);
+    XSync(gDisplay, 0);
+    EXPECT_TRUE(capture.Has(kDWarn, "X error: BadWindow (invalid Window parameter), request 8.0, resource 19088743"));
+    XDestroyWindow(gDisplay, WGetXWindow(window));
+    const size_t before = capture.Messages().size();
+    WSetTitle(window, reinterpret_cast<ConstPStr>("\1x"));
+    WBringToFront(window);
+    WMove(window, 1, 2);
+    WDestroy(window);
+    Pump();
+    EXPECT_EQ(before, capture.Messages().size()) << "that of a window which is gone already is none";
+}
+
+TEST_F(WindowsTest, KnowTheirPlaceAndTheScreens) {
+    const WindHandle window = Make('a', 4, {180, 200, 230, 300});
+    const Rect all = {0, 0, 240, 320};
+    Rect screen;
+    int32_t depth;
+    EXPECT_EQ(0, WGetScreenInfo(0, &screen, &depth));
+    EXPECT_TRUE(DEqualRect(&all, &screen));
+    EXPECT_EQ(24, depth);
+    EXPECT_EQ(kErrBadArg, WGetScreenInfo(2, &screen, nullptr));
+    int16_t number = 0;
+    EXPECT_EQ(0, WScreenIndexOfWindow(window, &number));
+    EXPECT_EQ(1, number);
+    uint32_t vertical, horizontal;
+    Pump();
+    WMove(window, 200, 180);
+    WEdgeAnchors(&vertical, &horizontal, window);
+    EXPECT_EQ(0u, vertical) << "against the lower edge";
+    EXPECT_EQ(0u, horizontal);
+    Point corner;
+    WAnchoredGlobalPoint(&corner, vertical, 1, window, {20, 20});
+    EXPECT_EQ(210, corner.v);
+    EXPECT_EQ(200, corner.h);
+    WSetOrigin(window, {10, 20});
+    Point p = {15, 27};
+    WLocalToGlobal(window, &p);
+    EXPECT_EQ(185, p.v);
+    EXPECT_EQ(207, p.h);
+    WGlobalToLocal(window, &p);
+    EXPECT_EQ(15, p.v);
+    EXPECT_EQ(27, p.h);
+}
+
 TEST_F(WindowsTest, TimersFireOnceInTheirOrder) {
-    s_wanted = {weTimer};
     std::string fired;
     s_onEvent = [&](WEvent* event) {
         if (event->what != weTimer) return 0;
         fired += std::to_string(event->timer) + " ";
-        if (event->timer == 3 && fired.size() < 10) WStartTimer(event->window, 1, 3);
+        if (event->timer == 5 && fired.size() < 6) WStartTimer(event->window, 1, 5);
         return 0;
     };
     WSetHandler(kApplicationWindow, Handle);
@@ -191,9 +239,13 @@ TEST_F(WindowsTest, TimersFireOnceInTheirOrder) {
     EXPECT_EQ(1u, WStartTimer(kApplicationWindow, 5, 4));
     EXPECT_EQ(1u, WKillTimer(kApplicationWindow, 4));
     EXPECT_EQ(0u, WKillTimer(kApplicationWindow, 4));
-    ASSERT_TRUE(PumpUntil([&] { return fired.find('1') != std::string::npos; }));
-    EXPECT_EQ("2 3 3 3 3 1 ", fired);
+    ASSERT_TRUE(PumpUntil([&] { return fired.size() >= 6; }));
+    EXPECT_EQ("2 3 1 ", fired);
     EXPECT_EQ(0u, WKillTimer(kApplicationWindow, -1));
+    fired.clear();
+    WStartTimer(kApplicationWindow, 1, 5);
+    ASSERT_TRUE(PumpUntil([&] { return fired.size() >= 6; }));
+    EXPECT_EQ("5 5 5 ", fired) << "a handler starts it again";
 }
 
 }  // namespace
