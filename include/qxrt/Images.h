@@ -46,6 +46,19 @@ QX_EXPORT void IDraw(int32_t image, const Rect* source, const Rect* destination,
 QX_EXPORT void IDrawMasked(int32_t image, const Rect* source, const Rect* destination, ColorPair colors,
                            ColorPair bwColors, int32_t mask); /* only where the mask has pixels set; 0: everywhere */
 QX_EXPORT int32_t IIsMaskImage(int32_t image);                /* whether it can be such a mask */
+/* A copy of any image but cursors, windows and printed pages. Parts of images go on showing the same one. */
+QX_EXPORT MgErr IDuplicate(int32_t image, int32_t* copy);
+QX_EXPORT MgErr ICompare(int32_t a, int32_t b, int32_t* equal); /* whether they look the same */
+/* Whether it covers all of the rectangle. Else the mask, when it isn't null, gets a new handle with the pixels that it
+ * does cover: a bit each, in rows of a multiple of 2 bytes. */
+QX_EXPORT MgErr IIsSolid(int32_t image, const Rect* r, ColorPair colors, ColorPair bwColors, UHandle* mask,
+                         int32_t* solid);
+QX_EXPORT MgErr IImageToIcon(int32_t image, ColorPair colors, ColorPair bwColors, int32_t* icon, int32_t kind,
+                             const Rect* destination); /* kinds 1 to 3: of 1, 4 and 8 bits */
+QX_EXPORT MgErr IImageToIconFamily(int32_t image, ColorPair colors, ColorPair bwColors, int32_t* family,
+                                   const Rect* destination);
+QX_EXPORT void ITileImage(int32_t image, const Rect* r); /* the first tile lies at 0, 0 */
+
 /* What is drawn between the two calls appears at once, when copy is not 0. They nest. */
 QX_EXPORT MgErr IDrawOffscreen(const Rect* r, WClipSave* clip);
 QX_EXPORT void ICopyOffscreen(const WClipSave* clip, int32_t copy);

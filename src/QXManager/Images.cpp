@@ -65,7 +65,7 @@ MgErr ReleaseContents(const Image& image) {  // a copy: the table may change
             return ReleaseData(image, image.cursor.data);
         }
         case kAnimatedImage:
-            delete image.animation;
+            if (!--image.animation->references) delete image.animation;
             return kErrNone;
         default:
             return kErrNone;

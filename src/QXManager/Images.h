@@ -100,9 +100,6 @@ void IPaintIconMask(const uint8_t* mask, const Rect* r);  // 32 by 32 bits, with
 // Draws it in a new pixmap of these bounds, on white; also when nothing is drawn on now.
 MgErr IRenderImageToPixmap(int32_t image, const Rect* source, ColorPair colors, ColorPair bwColors, int32_t* pixmap,
                            const Rect* bounds, const Rect* destination);
-// What it looks like as an icon of 1, 4 or 8 bits: kIcon1 to kIcon8.
-MgErr IImageToIcon(int32_t image, ColorPair colors, ColorPair bwColors, int32_t* icon, int32_t kind,
-                   const Rect* destination);
 // Onto a background of that colour in the target, which is opened for it.
 void IRenderImageInto(int32_t image, const Rect* r, ColorPair colors, ColorPair bwColors, int32_t target,
                       uint32_t background);

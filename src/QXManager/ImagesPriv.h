@@ -39,12 +39,14 @@ struct PixelBlock;
 class AnimatedImage {  // what the image table asks of one; times are ticks of MilliSecs
 public:
     virtual ~AnimatedImage() = default;
+    int32_t references = 1;  // images that share it
     virtual bool TimeToUpdate(uint32_t now) = 0;
     virtual int32_t GetCurFrameDelay(uint32_t now) = 0;  // 0x7FFFFFFF: this frame stays
     virtual int32_t GetFrameDelay() = 0;
     virtual void GetBounds(Rect* out) = 0;
     virtual bool HasAlpha() = 0;
-    virtual PixelBlock CurrentFrame(uint32_t now) = 0;  // of 32 bits, the last 8 of them alpha; this is when it moves on
+    virtual PixelBlock CurrentFrame(
+        uint32_t now) = 0;  // of 32 bits, the last 8 of them alpha; this is when it moves on
 };
 
 struct Image {
@@ -124,4 +126,7 @@ MgErr ICreateAnimatedImage(AnimatedImage* animation, int32_t* image);  // takes 
 void IEmptyPicture(int32_t picture);  // before it is recorded anew
 void IEndPicture(int32_t picture);    // it has been recorded
 void IReleasePictRefs(UHandle stream);
+// The image to name in the picture, and counted for it: the same one, or a copy that belongs to the picture.
+int32_t IReferenceForPicture(int32_t picture, int32_t image);
+uint64_t CopyRegionReference(Region region);
 void ReleasePicture(const Image& picture);  // what it owns

@@ -1,13 +1,15 @@
 // Playing recorded pictures: every coordinate is mapped from the picture's frame to the place where it is drawn.
 //
-// Texts, fading, gray-out and 3-D scenes are not played yet.
+// Fading, gray-out and 3-D scenes are not played yet.
 #include <algorithm>
 #include <new>
 #include <vector>
 
 #include "QXManager/DrawProcs.h"
+#include "QXManager/Fonts.h"
 #include "QXManager/ImagesPriv.h"
 #include "QXManager/Pixels.h"
+#include "QXManager/TextRecord.h"
 #include "QXManager/qxpict.h"
 #include "mgcore/DebugStream.h"
 #include "windows/Windows.h"
@@ -37,8 +39,11 @@ public:
         DGetClip(&m_clip);
     }
     ~PicturePlayer() {
-        for (int32_t pen : m_tools)
-            if (pen) DDestroyPen(pen);
+        for (const Tool& tool : m_tools) {
+            if (tool.pen) DDestroyPen(tool.pen);
+            if (tool.font >= 0) TDisposeFont(tool.font);
+        }
+        if (m_scaledFont >= 0) TDisposeFont(m_scaledFont);
     }
     PicturePlayer(const PicturePlayer&) = delete;
     PicturePlayer& operator=(const PicturePlayer&) = delete;
@@ -55,6 +60,9 @@ private:
     void PlayRegion(BinDataReader& data);
     void PlayImage(BinDataReader& data);
     void PlayBits(BinDataReader& data);
+    void PlayText(BinDataReader& data);
+    void PlayTextRecord(BinDataReader& data);
+    int32_t Font(int32_t code) const;
     void NewPen(BinDataReader& data);
     void SetPenState(BinDataReader& data, int32_t pen);
 
@@ -74,7 +82,9 @@ private:
                 scaled(step.h, RectWidth(&m_source), RectWidth(&m_destination))};
     }
     static uint32_t ReadColor(BinDataReader& data) { return DColorToPenColor(data.ReadUInt32(), nullptr); }
-    int32_t Pen(int32_t tool) const { return tool >= 0 && size_t(tool) < m_tools.size() ? m_tools[size_t(tool)] : 0; }
+    int32_t Pen(int32_t tool) const {
+        return tool >= 0 && size_t(tool) < m_tools.size() ? m_tools[size_t(tool)].pen : 0;
+    }
     // What the first operation that draws finds, when the picture has not said it.
     void NeedPen(bool select, bool move) {
         if (m_hasPen) return;
@@ -90,7 +100,12 @@ private:
     Rect m_clip = {};
     Rect m_sourceBefore = {};  // of a change of the resolution
     Point m_origin = {};
-    std::vector<int32_t> m_tools;  // pens by their place among the definitions; 0: something else
+    struct Tool {
+        int32_t pen = 0, font = -1;  // one of them, or none
+    };
+    std::vector<Tool> m_tools;                     // in the order of their definitions
+    int32_t m_font = gStandardFonts.application;   // of the last text; borrowed
+    int32_t m_scaledFont = -1, m_scaledFrom = -1;  // the same in the size of the destination
     bool m_hasPen = false;
 };
 
@@ -104,7 +119,7 @@ void PicturePlayer::NewPen(BinDataReader& data) {
     state.style = data.ReadUInt32();
     state.fillRule = data.ReadUInt32();
     const bool valid = !data.Status() && state.mode < 8 && state.style < 5;
-    m_tools.push_back(valid ? DNewPen(-1, kPenAll, &state) : 0);
+    m_tools.push_back({valid ? DNewPen(-1, kPenAll, &state) : 0, -1});
 }
 
 void PicturePlayer::SetPenState(BinDataReader& data, int32_t pen) {
@@ -257,6 +272,44 @@ void PicturePlayer::PlayBits(BinDataReader& data) {
     IDrawPixels(block, mask, m_in.Opcode() == kOpCopyAlphaBits && depth == 32, &destination, fore, back);
 }
 
+int32_t PicturePlayer::Font(int32_t code) const {
+    if (code >= 0) return size_t(code) < m_tools.size() ? m_tools[size_t(code)].font : -1;
+    if (code == kLastFontCode) return m_font;
+    if (code == kApplicationFontCode) return gStandardFonts.application;
+    if (code == kSystemFontCode) return gStandardFonts.system;
+    return code == kDialogFontCode ? gStandardFonts.dialog : code + 100;
+}
+
+// i32 length | Rect | u32 flags | the text, padded to an even length | i32 font | colours of the text and of highlights
+void PicturePlayer::PlayText(BinDataReader& data) {
+    const int32_t length = data.ReadInt32();
+    const Rect r = Mapped(m_in.ReadRect());
+    const uint32_t flags = data.ReadUInt32();
+    const size_t padded = (static_cast<size_t>(std::max(length, 0)) + 1) & ~size_t{1};
+    if (length < 0 || padded > m_in.DataLeft()) return;
+    const uint8_t* text = data.GetBytes(padded);
+    const int32_t font = Font(data.ReadInt32());
+    const uint32_t fore = ReadColor(data), back = ReadColor(data);
+    const uint32_t bwFore = ForeHint(data.ReadUInt32()), bwBack = BackHint(data.ReadUInt32());
+    if (data.Status()) return;
+    m_font = TIsValidFont(font) ? font : gStandardFonts.application;
+    const bool scaled =
+        RectWidth(&m_source) != RectWidth(&m_destination) || RectHeight(&m_source) != RectHeight(&m_destination);
+    if (scaled && m_scaledFrom != m_font) {
+        if (m_scaledFont >= 0) TDisposeFont(m_scaledFont);
+        m_scaledFont = TScaleFont(m_font, &m_source, &m_destination, text, length);
+        m_scaledFrom = m_font;
+    }
+    DDrawTextInRect(&r, flags, text, length, scaled ? m_scaledFont : m_font, Pair(fore, back), Pair(bwFore, bwBack));
+}
+void PicturePlayer::PlayTextRecord(BinDataReader& data) {
+    TextRecord* text = m_hasReferences ? reinterpret_cast<TextRecord*>(data.ReadUInt64()) : nullptr;
+    TextRecord* scaled = text ? TScaleText(text, &m_source, &m_destination) : nullptr;
+    if (!scaled) return;
+    DDrawTextRecPlain(scaled);
+    TDispose(scaled);
+}
+
 void PicturePlayer::PlayRecord(BinDataReader& data) {
     const uint16_t opcode = m_in.Opcode();
     switch (opcode) {
@@ -335,10 +388,20 @@ void PicturePlayer::PlayRecord(BinDataReader& data) {
         }
         case kOpNewPen:
             return NewPen(data);
-        case kOpNewFont:
+        case kOpNewFont: {
+            const uint8_t* stashed = data.GetBytes(m_in.Size());
+            const bool whole = stashed && stashed[0] >= 10 && stashed[0] <= m_in.Size();
+            m_tools.push_back({0, whole ? TNewFontFromStash(stashed) : -1});
+            if (m_tools.back().font >= 0) m_font = m_tools.back().font;
+            return;
+        }
         case kOpNewText:
         case kOpNewImage:
-            return m_tools.push_back(0);
+            return m_tools.push_back({});
+        case kOpTextBox:
+            return PlayText(data);
+        case kOpTextRecord:
+            return PlayTextRecord(data);
         case kOpPaintIconMask: {
             const uint8_t* mask = data.GetBytes(128);
             const Rect r = Mapped(m_in.ReadRect());
@@ -445,6 +508,13 @@ void IGetPictBounds(int32_t picture, Rect* bounds) {
             case kOpFadeImage:
             case kOpRenderScene: {
                 const Rect r = in.ReadRect();
+                DUnionRect(&r, bounds);
+                break;
+            }
+            case kOpTextRecord: {
+                TextRecord* text = reinterpret_cast<TextRecord*>(data.ReadUInt64());
+                Rect r = {};
+                if (text && found->picture.record->hasReferences) TGetTextBounds(text, &r, nullptr);
                 DUnionRect(&r, bounds);
                 break;
             }

@@ -1,8 +1,8 @@
-// Recording. Pens are not stored by their numbers, which mean nothing later: the first use of each state of a pen
-// appends a definition, and what follows names it by its place among the definitions.
+// Recording. Pens and fonts are not stored by their numbers, which mean nothing later: the first use of each, and of
+// each state of a pen, appends a definition, and what follows names it by its place among the definitions.
 //
-// Images and regions that an operation uses are named by number and address. Such references hold only in streams that
-// were recorded here; all others are without.
+// Images, regions and text records that an operation uses are named by number and address. Such references hold only in
+// streams that were recorded here; all others are without.
 #include "QXManager/qxpict.h"
 
 #include <algorithm>
@@ -12,13 +12,21 @@
 #include <new>
 #include <vector>
 
+#include "QXManager/Fonts.h"
 #include "QXManager/ImagesPriv.h"
+#include "QXManager/TextRecord.h"
 #include "mgcore/DebugStream.h"
 #include "mgcore/MemoryManager.h"
 #include "windows/Windows.h"
 
+// The pens and fonts that a stream defines, in its order.
+struct PictureTool {
+    uint16_t opcode;  // of the definition
+    PenState pen;
+    uint8_t font[kStashedFontSize + 1];
+};
 struct PictureTools {
-    std::vector<PenState> pens;
+    std::vector<PictureTool> tools;
 };
 
 namespace {
@@ -28,7 +36,7 @@ constexpr size_t kRecordHeader = 6;
 // The arguments of an operation, in the order in which they are stored:
 //   u 32 bits   s 16 bits   p h and v   r Rect   P pen   S mask and state of a pen   i image   C pair of colours
 //   n count, then  q points, one more than that, or  Q 32-bit ones, or  k points, as many   x 5 bytes   M 128 bytes
-//   R region   f real number
+//   R region   f real number   T all arguments of a text   t text record
 constexpr auto kArguments = [] {
     std::array<const char*, 51> types = {};
     for (const int opcode : {kOpSetPixel, kOpMove, kOpMoveTo, kOpLine, kOpLineTo, kOpSetOrigin}) types[opcode] = "p";
@@ -44,6 +52,8 @@ constexpr auto kArguments = [] {
     types[kOpPaintPoly] = "nuq";
     types[kOpPolyLine32] = "nQ";
     types[kOpPaintPoly32] = "nuQ";
+    types[kOpTextBox] = "T";
+    types[kOpTextRecord] = "t";
     types[kOpDrawImage] = "irrCC";
     types[kOpDrawMasked] = "irrCCi";
     types[kOpMHLineTo] = "pu";
@@ -104,15 +114,19 @@ void Append(int32_t picture, uint16_t opcode, BinDataWriter& data, HandleOutputB
     memcpy(*stream, &length, sizeof length);
 }
 
+PictureTools& Tools(int32_t picture) {
+    PictureRecord& record = *FindImage(picture)->picture.record;
+    if (!record.tools) record.tools = new PictureTools;
+    return *record.tools;
+}
+
 // The place of the pen's definition, which it makes when there is none; -1 for the current pen.
 int32_t PenTool(int32_t picture, int32_t pen) {
     PenState state;
     if (pen < 0 || DGetPenState(pen, kPenAll, &state)) return -1;
-    PictureRecord& record = *FindImage(picture)->picture.record;
-    if (!record.tools) record.tools = new PictureTools;
-    std::vector<PenState>& pens = record.tools->pens;
-    for (size_t i = 0; i < pens.size(); i++)
-        if (SamePen(pens[i], state)) return static_cast<int32_t>(i);
+    std::vector<PictureTool>& tools = Tools(picture).tools;
+    for (size_t i = 0; i < tools.size(); i++)
+        if (tools[i].opcode == kOpNewPen && SamePen(tools[i].pen, state)) return static_cast<int32_t>(i);
 
     HandleOutputBuf buffer(32);
     BinDataWriter out(&buffer, GetSwappingEndianizer());
@@ -120,19 +134,43 @@ int32_t PenTool(int32_t picture, int32_t pen) {
     out.Write(state.fillRule);
     out.Write(uint32_t{0});
     Append(picture, kOpNewPen, out, buffer);
-    pens.push_back(state);
-    return static_cast<int32_t>(pens.size()) - 1;
+    tools.push_back({kOpNewPen, state, {}});
+    return static_cast<int32_t>(tools.size()) - 1;
 }
 
-int32_t ImageReference(int32_t picture, int32_t image) {
-    if (!FindImage(image) || image == picture) return 0;
-    IIncUsedInQXPict(image);
-    return image;
+// The same for a font; the standard ones are below 0.
+int32_t FontTool(int32_t picture, int32_t font) {
+    if (font == gStandardFonts.application || !TIsValidFont(font)) return kApplicationFontCode;
+    if (font == gStandardFonts.system) return kSystemFontCode;
+    if (font == gStandardFonts.dialog) return kDialogFontCode;
+    PictureTool tool = {kOpNewFont, {}, {}};
+    TStashFont(font, tool.font);
+    std::vector<PictureTool>& tools = Tools(picture).tools;
+    for (size_t i = 0; i < tools.size(); i++)
+        if (tools[i].opcode == kOpNewFont && !memcmp(tools[i].font, tool.font, tool.font[0]))
+            return static_cast<int32_t>(i);
+    HandleOutputBuf buffer(sizeof tool.font);
+    BinDataWriter out(&buffer, GetSwappingEndianizer());
+    out.WriteBytes(tool.font, (tool.font[0] + 2u) & ~1u);
+    Append(picture, kOpNewFont, out, buffer);
+    tools.push_back(tool);
+    return static_cast<int32_t>(tools.size()) - 1;
 }
-uint64_t RegionReference(Region region) {  // a copy: the caller's may be gone by the time the picture is played
-    Region copy = DRectRgn(nullptr);
-    if (copy && region) DCombineRgn(copy, region, region, 1);
-    return reinterpret_cast<uint64_t>(copy);
+
+void WriteColors(BinDataWriter& out, ColorPair colors) {
+    out.Write(static_cast<uint32_t>(colors));
+    out.Write(static_cast<uint32_t>(colors >> 32));
+}
+void WriteText(int32_t picture, BinDataWriter& out, va_list arguments) {
+    const int32_t length = std::max(va_arg(arguments, int32_t), 0);
+    out.Write(length);
+    WriteRect(out, va_arg(arguments, const Rect*));
+    out.Write(va_arg(arguments, uint32_t));
+    out.WriteBytes(va_arg(arguments, const uint8_t*), size_t(length));
+    if (length & 1) out.Write(uint8_t{0});
+    out.Write(FontTool(picture, va_arg(arguments, int32_t)));
+    WriteColors(out, va_arg(arguments, ColorPair));
+    WriteColors(out, va_arg(arguments, ColorPair));
 }
 
 void WriteArguments(int32_t picture, const char* types, BinDataWriter& out, va_list arguments) {
@@ -164,14 +202,17 @@ void WriteArguments(int32_t picture, const char* types, BinDataWriter& out, va_l
                 break;
             }
             case 'i':
-                out.Write(ImageReference(picture, va_arg(arguments, int32_t)));
+                out.Write(IReferenceForPicture(picture, va_arg(arguments, int32_t)));
                 break;
-            case 'C': {
-                const ColorPair colors = va_arg(arguments, ColorPair);
-                out.Write(static_cast<uint32_t>(colors));
-                out.Write(static_cast<uint32_t>(colors >> 32));
+            case 'C':
+                WriteColors(out, va_arg(arguments, ColorPair));
                 break;
-            }
+            case 'T':
+                WriteText(picture, out, arguments);
+                break;
+            case 't':  // a copy, as of regions
+                out.Write(reinterpret_cast<uint64_t>(TDuplicate(va_arg(arguments, TextRecord*), false)));
+                break;
             case 'n':
                 out.Write(count = va_arg(arguments, int32_t));
                 break;
@@ -196,7 +237,7 @@ void WriteArguments(int32_t picture, const char* types, BinDataWriter& out, va_l
                 out.WriteBytes(va_arg(arguments, const uint8_t*), 128);
                 break;
             case 'R':
-                out.Write(RegionReference(va_arg(arguments, Region)));
+                out.Write(CopyRegionReference(va_arg(arguments, Region)));
                 break;
             default:
                 out.WriteFloat32(static_cast<float>(va_arg(arguments, double)));
@@ -208,10 +249,30 @@ void WriteArguments(int32_t picture, const char* types, BinDataWriter& out, va_l
 void ReleaseReference(int32_t image) {
     if (!FindImage(image)) return;
     IDecUsedInQXPict(image);
-    if (FindImage(image)->flags & kOwnedByPicture) IRelease(image);
+    const Image* found = FindImage(image);
+    if (found->flags & kOwnedByPicture && !found->usedInQXPict) IRelease(image);  // copies of the picture share it
 }
 
 }  // namespace
+
+int32_t IReferenceForPicture(int32_t picture, int32_t image) {
+    const Image *found = FindImage(image), *drawing = FindImage(picture);
+    if (!found || image == picture) return 0;
+    if (found->flags & (kBorrowedStream | kRecorded) || drawing->flags & kCopiesImages) {
+        int32_t copy;
+        if (IDuplicate(image, &copy)) return 0;
+        uint16_t& flags = FindImage(copy)->flags;
+        flags = static_cast<uint16_t>((flags & ~(kBorrowedStream | kRecorded)) | kOwnedByPicture);
+        image = copy;
+    }
+    IIncUsedInQXPict(image);
+    return image;
+}
+uint64_t CopyRegionReference(Region region) {  // the caller's may be gone by the time the picture is played
+    Region copy = DRectRgn(nullptr);
+    if (copy && region) DCombineRgn(copy, region, region, 1);
+    return reinterpret_cast<uint64_t>(copy);
+}
 
 void IRecord(int32_t opcode, ...) {
     const int32_t picture = gPort.image;
@@ -250,7 +311,7 @@ void IEndPicture(int32_t picture) {
     const Image* found = ValidateImage(picture);
     if (!found) return;
     PictureRecord& record = *found->picture.record;
-    record.toolCount = record.tools ? static_cast<int32_t>(record.tools->pens.size()) : 0;
+    record.toolCount = record.tools ? static_cast<int32_t>(record.tools->tools.size()) : 0;
     delete record.tools;
     record.tools = nullptr;
     if (UHandle stream = found->picture.stream) DSSetHandleSize(stream, sizeof(int32_t) + size_t(StreamSize(stream)));
@@ -278,6 +339,9 @@ void IReleasePictRefs(UHandle stream) {
             case kOpFadeImage:
                 in.ReadRect();
                 ReleaseReference(data.ReadInt32());
+                break;
+            case kOpTextRecord:
+                if (TextRecord* text = reinterpret_cast<TextRecord*>(data.ReadUInt64())) TDispose(text);
                 break;
             case kOpFrameRgn:
             case kOpPaintRgn:

@@ -57,6 +57,13 @@ enum PictureOpcode : uint16_t {  // stored
     kOpPaintPoly32 = 50,
 };
 
+enum FontCode : int32_t {  // stored, in the place of a definition
+    kLastFontCode = -1,
+    kApplicationFontCode = -2,
+    kSystemFontCode = -3,
+    kDialogFontCode = -4,
+};
+
 // Appends a drawing operation, with the arguments of its call, to the picture that is the current port.
 void IRecord(int32_t opcode, ...);
 

@@ -1,5 +1,8 @@
 #include "execsys/CodeProcs.h"
 
+#include <cstdlib>
+#include <utility>
+
 #include "execsys/DataSpace.h"
 #include "execsys/EContext.h"
 #include "execsys/ExecSystem.h"
@@ -37,6 +40,64 @@ MgErr InitClumps(DSHeader* program, uint32_t count, uint32_t item) {
         clump->shortCount = 1;
     }
     return kErrNone;
+}
+
+// At the start of the shared values of a program that is compiled for clones; otherwise in the header.
+struct SharedHead {
+    void* unitAccessCell;
+    uint32_t unitAccessWanted;
+    uint8_t isEntryAvailable;
+};
+SharedHead* SharedHeadOf(const DSHeader* program) {
+    const bool isShared = program->viInvariantDataSpacePtr != reinterpret_cast<const uint8_t*>(program);
+    const DSTM& types = *program->typeMap;
+    return isShared && types.SecondCount() && types.Get(DSTM::kSecondTable).type.DataSize() >= sizeof(SharedHead)
+               ? reinterpret_cast<SharedHead*>(program->viInvariantDataSpacePtr)
+               : nullptr;
+}
+
+// What all clones of a program share takes turns by this: a record to wait for, or for subroutines, which never wait, a
+// plain number.
+MgErr InitUnitAccess(DSHeader* program) {
+    SharedHead* const head = SharedHeadOf(program);
+    const bool isWanted = head ? head->unitAccessWanted : program->unitAccessWanted;
+    if (DataSpace* const master = program->parallelOwner) {
+        program->unitAccessCell = master->Header()->unitAccessCell;
+    } else if (isWanted && program->vi->IsReentrant()) {
+        program->unitAccessCell =
+            program->isSubroutine ? std::calloc(1, sizeof(uint32_t)) : static_cast<void*>(NewUnitAccessRecord());
+        if (!program->unitAccessCell) return kErrNoMemory;
+    }
+    if (!head || program->sharesInvariant) return kErrNone;
+    head->unitAccessCell = program->unitAccessCell;
+    head->isEntryAvailable = isWanted;
+    return kErrNone;
+}
+void DisposeUnitAccess(DSHeader* program) {
+    void* const cell = std::exchange(program->unitAccessCell, nullptr);
+    if (!cell || program->parallelOwner) return;
+    if (SharedHead* const head = SharedHeadOf(program)) head->unitAccessCell = nullptr;
+    if (program->isSubroutine)
+        std::free(cell);
+    else
+        DisposeUnitAccessRecord(static_cast<UnitAccessRecord*>(cell));
+}
+
+// Items that compiled code finds through the header: a number, and where the item lies.
+void InitCodeItems(DSHeader* program, uint32_t* info) {
+    enum { kNumber = 3, kHasItem, kItem, kSecondNumber = 39, kSecondOffset, kSecondItem };
+    const auto offsetOf = [program](uint32_t item) {
+        return static_cast<int32_t>(item) < 0 ? 0 : DSItemOffset(program, item, 0);
+    };
+    const uint32_t offset = info[kHasItem] ? offsetOf(info[kItem]) : 0;
+    program->infoWord3 = offset ? info[kNumber] : 0;
+    program->infoPtr4 = offset ? DSOffsetToPtr(program, static_cast<int32_t>(offset)) : nullptr;
+    const uint32_t second = offsetOf(info[kSecondItem]);
+    program->infoWord39 = info[kSecondNumber];
+    program->infoOffset40 = static_cast<int32_t>(second);
+    if (program->sharesInvariant) return;
+    if (info[kHasItem]) info[kHasItem] = offset;
+    info[kSecondOffset] = second;
 }
 
 bool NeedsPanelService(const DSHeader* program) {
@@ -112,6 +173,7 @@ MgErr NormalVIInitProc(DSHeader* program) {
     if (const MgErr err = InitPanelTransfer(program)) return err;
     MgErr err = InitControlLists(program, info);
     if (!err) err = InitParameters(program, info);
+    if (!err) err = InitUnitAccess(program);
     if (err) {
         DisposePanelTransfer(program);
         return err;
@@ -121,6 +183,7 @@ MgErr NormalVIInitProc(DSHeader* program) {
         info[kClumpOffset] =
             program->nClumps ? static_cast<uint32_t>(program->clumpQEs - reinterpret_cast<uint8_t*>(program)) : 0;
     }
+    InitCodeItems(program, info);
     program->panelRequests = 0;
     program->needsPanelService = NeedsPanelService(program);
     program->isEntryAvailable = program->reserved740 = 1;
@@ -132,6 +195,7 @@ MgErr NormalVIInitProc(DSHeader* program) {
 void NormalVIDisposeProc(DSHeader* program) {
     if (!program->isInitialised) return;
     program->isInitialised = 0;
+    DisposeUnitAccess(program);
     DisposePanelTransfer(program);
 }
 

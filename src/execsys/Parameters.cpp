@@ -150,6 +150,7 @@ void MoveParameters(DSHeader* program, const uint8_t* from, uint32_t size) {
     };
     move(program->controlLists);
     move(program->paramTable);
+    move(program->infoPtr4);
     for (int32_t i = 0; program->paramTable && i < program->paramTable->count; i++)
         move(program->paramTable->Entries()[i].data);
     for (int32_t i = 0; const FPDCOInfo* const control = GetFPDCOInfo(program, i); i++) {

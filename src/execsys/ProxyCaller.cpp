@@ -1,6 +1,7 @@
 #include "execsys/ProxyCaller.h"
 
 #include <new>
+#include <utility>
 
 #include "execsys/ClonePool.h"
 #include "execsys/Clumps.h"
@@ -185,29 +186,49 @@ void ProxyCaller::CopyBack() {
     }
 }
 
-int64_t ProxyStep(DSHeader* proxy, QE* element) {
-    auto* const caller = proxy->proxyCaller;
+MgErr ProxyCaller::Start(Ended ended, void* argument) {
+    DSHeader* const proxy = m_space->Header();
+    if (const MgErr err = StartThreadsFor(proxy->priority, proxy->execSystem)) return err;
+    m_error = kErrNone;
+    m_ended = ended;
+    m_argument = argument;
+    proxy->paramTable->site.flags |= kAllOptions;
+    return static_cast<MgErr>(StartTopLevelElement(proxy, proxy->priority, true));
+}
+
+static int64_t StartProxyCall(DSHeader* proxy, QE* element) {
     const ThMutexScope lock(proxy->entryMutex);
+    proxy->caller = element;  // it is at the top
+    proxy->callCount++;
+    element->stage = kEndOfProxyCall;
+    if (element->rAction) return kStops;
+    element->callState = kEntryRunning;
+    element->returnContext = element->context;
+    element->savedState = kComesBack;
+    element->codeOwner = proxy->calleeOfProxy->Header();
+    return kRunsCode;
+}
+
+int64_t ProxyStep(DSHeader* proxy, QE* element) {
+    ProxyCaller* const caller = proxy->proxyCaller;
     if (element->stage == kStartOfProxyCall) {
-        proxy->caller = element;  // it is at the top
-        proxy->callCount++;
-        element->stage = kEndOfProxyCall;
-        if (!element->rAction) {
-            caller->BindTerminals();
-            element->callState = kEntryRunning;
-            element->returnContext = element->context;
-            element->savedState = kComesBack;
-            element->codeOwner = proxy->calleeOfProxy->Header();
-            return kRunsCode;
-        }
+        caller->BindTerminals();
+        if (const int64_t state = StartProxyCall(proxy, element)) return state;
     }
     caller->CopyBack();
-    proxy->caller = nullptr;
-    proxy->callCount++;
-    proxy->entryQE.rAction = 0;
-    proxy->entryQE.callState = kNotCalling;
-    element->rAction = 0;
-    element->callState = kNotCalling;  // who called may go on
+    const ProxyCaller::Ended ended = std::exchange(caller->m_ended, nullptr);
+    const MgErr err = caller->m_error;
+    void* const argument = caller->m_argument;
+    {
+        const ThMutexScope lock(proxy->entryMutex);
+        proxy->caller = nullptr;
+        proxy->callCount++;
+        proxy->entryQE.rAction = 0;
+        proxy->entryQE.callState = kNotCalling;
+        element->rAction = 0;
+        element->callState = kNotCalling;  // who called may go on
+    }
+    if (ended) ended(caller, err, argument);
     return kStops;
 }
 

@@ -30,6 +30,9 @@ public:
     // One call at a time. It runs on this thread, which needs no preparation, and where the callee wants to run. The
     // error is that of a call that could not come to its end; errors of the program itself are among its values.
     MgErr Call();
+    // The same without waiting; ended is called on the thread on which the call ends, and may start the next one.
+    using Ended = void (*)(ProxyCaller* caller, MgErr err, void* argument);
+    MgErr Start(Ended ended, void* argument);
 
 private:
     friend int64_t ProxyStep(DSHeader* proxy, QE* element);
@@ -46,6 +49,8 @@ private:
     std::unique_ptr<ProgramClone> m_clone;
     std::unique_ptr<DataSpace> m_space;
     MgErr m_error = 0;
+    Ended m_ended = nullptr;
+    void* m_argument = nullptr;
 };
 
 int64_t ProxyStep(DSHeader* proxy, QE* element);  // of its element, at the stages of calls from outside

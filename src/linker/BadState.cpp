@@ -109,6 +109,15 @@ bool LinkObj::IsBad(const LinkObj* ignored) const {
     return m_isBroken || m_brokenUses.size() > 1 || (!m_brokenUses.empty() && m_brokenUses[0] != ignored);
 }
 
+bool LinkObj::MissesRefees() const {
+    const auto misses = [](const LinkObj& object) {
+        return std::any_of(object.m_held.begin(), object.m_held.end(),
+                           [](const LinkRef* ref) { return ref->IsMissed(); });
+    };
+    return misses(*this) ||
+           std::any_of(m_parts.begin(), m_parts.end(), [&](const LinkObj* part) { return misses(*part); });
+}
+
 void LinkObj::TestBroken() {
     if (m_whole != this) {
         if (m_whole) m_whole->TestBroken();

@@ -17,9 +17,9 @@ DataSpace* DataSpaceLinkRef::GetDataSpace() const {
     return GetRefer().GetType() == kDataSpaceLink ? &static_cast<DSLinkObj&>(GetRefer()).GetDataSpace() : nullptr;
 }
 
-void** DataSpaceLinkRef::SlotAt(DataSpace& dataSpace, int32_t offset) const {
-    if (offset >= 0 && dataSpace.Holds(static_cast<uint32_t>(offset), sizeof(void*)))
-        return reinterpret_cast<void**>(reinterpret_cast<uint8_t*>(dataSpace.Header()) + offset);
+void* DataSpaceLinkRef::PlaceAt(DataSpace& dataSpace, int32_t offset, uint32_t size) const {
+    if (offset >= 0 && !(offset % alignof(void*)) && dataSpace.Holds(static_cast<uint32_t>(offset), size))
+        return reinterpret_cast<uint8_t*>(dataSpace.Header()) + offset;
     DbgMsg(kDWarn) << "patching " << GetType() << " at bad offset(" << GetRefer().GetIdentity() << ","
                    << DbgFmtHex("0x%08x", static_cast<uint32_t>(offset)) << ") with DS(" << GetIdentity() << ")";
     return nullptr;
@@ -59,8 +59,9 @@ void DSToDSLinkRef::PatchOffset(DataSpace& dataSpace, int32_t offset) {
                                  : reinterpret_cast<DataSpace**>(SlotAt(dataSpace, offset));
     if (!slot) return;
     DataSpace* const callee = GetRefee() ? &static_cast<DSLinkObj*>(GetRefee())->GetDataSpace() : nullptr;
-    const bool hasClone = callee && *slot && (*slot)->IsClone() && (*slot)->Master() == callee;
-    if (!hasClone) *slot = callee;
+    for (const DataSpace* clone = callee; clone; clone = clone->NextParallel())
+        if (*slot == clone) return;
+    *slot = callee;
 }
 
 void DSToStaticVILinkRef::PatchOffset(DataSpace& dataSpace, int32_t offset) {

@@ -20,7 +20,11 @@ protected:
     bool AffectsRefer() const override { return false; }
     void MergeFrom(LinkRef& other) override;
     DataSpace* GetDataSpace() const;
-    void** SlotAt(DataSpace& dataSpace, int32_t offset) const;  // null, and a report, where there can be none
+    // Null, and a report, where there can be none.
+    void* PlaceAt(DataSpace& dataSpace, int32_t offset, uint32_t size) const;
+    void** SlotAt(DataSpace& dataSpace, int32_t offset) const {
+        return static_cast<void**>(PlaceAt(dataSpace, offset, sizeof(void*)));
+    }
     // Without a refee the place becomes as it was.
     virtual void PatchOffset(DataSpace& dataSpace, int32_t offset) = 0;
 

@@ -2,13 +2,13 @@
 
 #include "execsupp/ExternalCalls.h"
 #include "execsys/DataSpace.h"
+#include "linker/FileLocator.h"
 #include "linker/LinkInfo.h"
 #include "linker/LinkSaveInfo.h"
 #include "linker/LoadState.h"
 #include "mgcore/DebugStream.h"
 #include "mgcore/PathRef.h"
 #include "mgcore/QXExcept.h"
-#include "qxrt/PseudoPaths.h"
 #include "tdcore/QualifiedName.h"
 
 namespace {
@@ -46,11 +46,18 @@ ExtFuncLinkObj::~ExtFuncLinkObj() {
     if (m_library) UnloadExternalLib(m_library);
 }
 
-MgErr ExtFuncLinkObj::LoadLibrary(const std::string& library, const std::string& function) {
-    const AutoPath path{PathRef(GetIdentity().GetPath())};
-    PseudoPathToPath(path, nullptr);
-    MgErr err = FIsAbsPath(path) ? LoadExternalLibByPath(path, &m_library, nullptr) : MgErr{kErrNoLibrary};
-    if (err == kErrNoLibrary) err = LoadExternalLib(library.c_str(), &m_library, nullptr);
+MgErr ExtFuncLinkObj::LoadLibrary(const std::string& library, const std::string& function, LoadState& load) {
+    const PathRef path = RealPath(PathRef(GetIdentity().GetPath()));
+    const bool hasFolder = path.IsOfRootKind(PathRef::kAbsolute) && path.Depth();
+    const auto loadByName = [&] { return LoadExternalLib(library.c_str(), &m_library, nullptr); };
+    MgErr err = hasFolder ? MgErr{kErrNoLibrary} : loadByName();
+    if (err == kErrNoLibrary) {
+        const AutoPath wanted(hasFolder ? path.Parent().Append(library) : PathRef());
+        FileLocator locator(LinkIdentity::InitFromPath(wanted, GetIdentity().GetContext()), load);
+        if (hasFolder && !locator.Locate())
+            err = LoadExternalLibByPath(locator.GetFound().GetPath(), &m_library, nullptr);
+    }
+    if (err == kErrNoLibrary && hasFolder) err = loadByName();
     m_function = err ? nullptr : Find(m_library, function);
     return err;
 }
@@ -60,24 +67,17 @@ LinkObj* DSToExtFuncLinkRef::LoadRefee(LoadState& load, MgErr* err) {
     bool isD = false;
     ParseExtFuncName(GetIdentity().GetName(), &library, &function, &isD);
     auto* const object = new ExtFuncLinkObj(GetIdentity());
-    if (const MgErr missing = object->LoadLibrary(library, function))
+    if (const MgErr missing = object->LoadLibrary(library, function, load))
         DbgMsg(kDDump) << "DSToExtFuncLinkRef: no library for " << GetIdentity() << ": " << missing;
     *err = object->Complete(&load);
     return object;
 }
 
 void DSToExtFuncLinkRef::PatchOffset(DataSpace& dataSpace, int32_t offset) {
-    auto* const bytes = reinterpret_cast<uint8_t*>(dataSpace.Header());
-    const auto holds = [&](int32_t at, uint32_t size) {
-        return at >= 0 && dataSpace.Holds(static_cast<uint32_t>(at), size);
-    };
-    const auto* const entry = holds(offset, sizeof(CallEntry)) ? reinterpret_cast<CallEntry*>(bytes + offset) : nullptr;
-    if (!entry || !holds(entry->record, sizeof(CallRecord))) {
-        DbgMsg(kDWarn) << "patching " << GetType() << " at bad offset(" << GetRefer().GetIdentity() << ","
-                       << DbgFmtHex("0x%08x", static_cast<uint32_t>(offset)) << ") with DS(" << GetIdentity() << ")";
-        return;
-    }
-    CallRecord& record = *reinterpret_cast<CallRecord*>(bytes + entry->record);
+    const auto* const entry = static_cast<const CallEntry*>(PlaceAt(dataSpace, offset, sizeof(CallEntry)));
+    void* const place = entry ? PlaceAt(dataSpace, entry->record, sizeof(CallRecord)) : nullptr;
+    if (!place) return;
+    CallRecord& record = *static_cast<CallRecord*>(place);
     const auto* const refee = static_cast<const ExtFuncLinkObj*>(GetRefee());
     ExtLib_t* const library = refee ? refee->GetLibrary() : nullptr;
     record.library = library;

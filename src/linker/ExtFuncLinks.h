@@ -11,8 +11,8 @@ public:
     // The name of the identity is that of the linker, its path that of the library.
     explicit ExtFuncLinkObj(const LinkIdentity& identity) : LinkObj(identity) {}
     uint32_t GetType() const override { return FourCC("XFun"); }
-    // The library where the path says, or else where the system's loader finds it.
-    MgErr LoadLibrary(const std::string& library, const std::string& function);
+    // The library where the path says, or else where programs are searched, or where the system's loader finds it.
+    MgErr LoadLibrary(const std::string& library, const std::string& function, LoadState& load);
     ExtLib_t* GetLibrary() const { return m_library; }
 
 private:

@@ -1,23 +1,19 @@
 #include "linker/FileLocator.h"
 
-#include <algorithm>
-#include <filesystem>
 #include <list>
 
 #include "appcore/DefaultPaths.h"
 #include "editor/PseudoPaths.h"
 #include "linker/LinkObj.h"
+#include "linker/SearchIndex.h"
 #include "mgcore/ConfigManager.h"
-#include "mgcore/DebugStream.h"
-#include "mgcore/PathExtensions.h"
 #include "mgcore/QXExcept.h"
 #include "qxrt/Archives.h"
 #include "tdcore/QualifiedName.h"
 
 static constexpr char kFoundFolders[] = "<foundvi>", kWithSubfolders[] = "*";
-static constexpr int32_t kDeepest = 64;  // links may lead in circles
 
-static PathRef RealPath(const PathRef& path) {
+PathRef RealPath(const PathRef& path) {
     const AutoPath real(path);
     return PathIsPseudoPath(real, 0) && PseudoPathToPath(real, nullptr) ? PathRef(real) : path;
 }
@@ -79,7 +75,7 @@ MgErr FileLocator::Search() {
         const LinkObj* const library =
             LookupLinkObj(LinkIdentity::Intern(owner, m_wanted.GetContext(), nullptr), FourCC("LIBR"));
         if (library && FIsAPath(library->GetIdentity().GetPath())) {
-            const MgErr err = SearchFolder(PathRef(library->GetIdentity().GetPath()).Parent(), 0);
+            const MgErr err = SearchFolder(PathRef(library->GetIdentity().GetPath()).Parent());
             if (err != kErrNotFound) return err;
         }
     }
@@ -89,37 +85,16 @@ MgErr FileLocator::Search() {
             if (!folder.IsOfRootKind(PathRef::kAbsolute) || !folder.Depth()) continue;
             const bool isDeep = folder.ElementName() == kWithSubfolders;
             if (isDeep) folder = folder.Parent();
-            const MgErr err = isDeep ? SearchFolder(folder, 0) : Try(folder.Append(m_wanted.GetName()), true);
+            const MgErr err = isDeep ? SearchFolder(folder) : Try(folder.Append(m_wanted.GetName()), true);
             if (err != kErrNotFound) return err;
         }
     }
     return kErrNotFound;
 }
 
-// The file itself comes first, then archives that hold one, then what lies deeper.
-MgErr FileLocator::SearchFolder(const PathRef& folder, int32_t depth) {
-    namespace fs = std::filesystem;
-    if (depth > kDeepest) return kErrNotFound;
-    MgErr err = Try(PathRef(folder).Append(m_wanted.GetName()), true);
-    if (err != kErrNotFound) return err;
-    std::vector<PathRef> next;
-    std::error_code none;
-    const fs::path here = folder.ToString(PathRefFormatUnix());
-    for (const fs::directory_entry& entry : fs::directory_iterator(here, none)) {
-        const std::string name = entry.path().filename();
-        const bool isFolder = entry.is_directory(none);
-        if (isFolder && entry.is_symlink(none) && here.native().starts_with(fs::canonical(entry, none).native())) {
-            DbgMsg(kDPrintf) << "not following ancestor dir link " << PathRef(folder).Append(name);
-            continue;
-        }
-        if (isFolder || PathStringTypeFromExtension(name) == FourCC("QXAR"))
-            next.push_back(PathRef(folder).Append(name));
-    }
-    std::sort(next.begin(), next.end(),
-              [](const PathRef& a, const PathRef& b) { return a.ElementName() < b.ElementName(); });
-    for (const PathRef& path : next) {
-        err = path.IsFolder() ? SearchFolder(path, depth + 1) : Try(PathRef(path).Append(m_wanted.GetName()), true);
-        if (err != kErrNotFound) return err;
-    }
+MgErr FileLocator::SearchFolder(const PathRef& folder) {
+    const SearchIndex& index = m_load.GetSearchIndexes().At(folder.ToString(PathRefFormatUnix()));
+    for (const std::string& path : index.Find(m_wanted.GetName()))
+        if (const MgErr err = Try(PathRef(path, PathRefFormatUnix()), true); err != kErrNotFound) return err;
     return kErrNotFound;
 }

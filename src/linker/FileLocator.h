@@ -3,6 +3,8 @@
 #include "linker/LoadState.h"
 #include "mgcore/PathRef.h"
 
+PathRef RealPath(const PathRef& path);  // of one that begins with a symbolic folder; others stay
+
 class FileLocator {
 public:
     FileLocator(const LinkIdentity& wanted, LoadState& load) : m_found(wanted), m_load(load), m_wanted(wanted) {}
@@ -25,7 +27,7 @@ protected:
 private:
     MgErr Try(const PathRef& path, bool isSearching);
     MgErr Search();
-    MgErr SearchFolder(const PathRef& folder, int32_t depth);
+    MgErr SearchFolder(const PathRef& folder);
 
     const LinkIdentity m_wanted;
     LocatedHow m_how = kNotLocated;

@@ -159,3 +159,11 @@ std::vector<LinkObj*> ListLinkObjs(uint32_t type, uint64_t context) {
                 found.push_back(object);
     return found;
 }
+
+bool IsIdentityInUse(const LinkIdentity& identity) {
+    const LinkBucket& bucket = LinkBucketOf(identity);
+    const auto isSame = [&](const auto* one) { return one->GetIdentity().GetName() == identity.GetName(); };
+    return std::any_of(bucket.objects.begin(), bucket.objects.end(), isSame) ||
+           std::any_of(bucket.refs.begin(), bucket.refs.end(),
+                       [&](const LinkRef* ref) { return !ref->GetRefee() && isSame(ref); });
+}

@@ -57,7 +57,8 @@ public:
     bool IsBroken() const { return m_isBroken; }
     const std::vector<LinkObj*>& GetBrokenUses() const { return m_brokenUses; }  // that it uses, maybe through others
     bool IsBad(const LinkObj* ignored = nullptr) const;
-    void TestBroken();  // whoever changes what FindOwnErrors looks at calls it
+    bool MissesRefees() const;  // it, or a part of it
+    void TestBroken();          // whoever changes what FindOwnErrors looks at calls it
 
 protected:
     virtual ~LinkObj();
@@ -84,3 +85,5 @@ LinkObj* LookupLinkObj(const LinkIdentity& identity, uint32_t type);
 // The first of the kind that MatchesIdentity.
 LinkObj* FindMatchingLinkObj(const LinkIdentity& identity, uint32_t type, bool anyContext);
 std::vector<LinkObj*> ListLinkObjs(uint32_t type, uint64_t context = 0);  // 0: of all contexts
+// Whether something in memory has its own name, or somebody waits for such an item: a new one would be taken for it.
+bool IsIdentityInUse(const LinkIdentity& identity);

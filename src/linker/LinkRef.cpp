@@ -81,9 +81,13 @@ MgErr LinkRef::Resolve(const LoadState* load) {
 }
 
 void LinkRef::Load(LoadState* load) {
+    LinkRefWalk self;  // what is loaded may bring another reference in the place of this one
+    self.refs.push_back(this);
     MgErr err = m_refee ? kErrNone : Resolve(load);
     if (!err && load) err = LoadTarget(*load);
+    if (!self.refs[0]) return;
     if (err) DbgMsg(kDPrintf) << "Loading " << m_identity << " returned error " << err;
+    if (IsMissed()) m_refer.TestBroken();
 }
 
 // Whether a load that leaves things out loads it all the same.
@@ -115,7 +119,7 @@ MgErr LinkRef::LoadTarget(LoadState& load) {
     if (IsKindOf(FourCC("XNXI")) || IsKindOf(FourCC("VIXN"))) load.flags &= ~uint64_t{kLoadOwnersOnly};
     if (m_flags & kLinkRefLoadsMarked) load.flags |= kLoadForReference;
 
-    LinkRefWalk self;  // whatever is loaded may replace this reference
+    LinkRefWalk self;
     self.refs.push_back(this);
     m_flags |= kLinkRefIsLoading;
     MgErr err = kErrNone;
@@ -173,6 +177,8 @@ MgErr LinkRef::Patch(LinkObj* refee) {
         if (didAffect && !(m_affectsRefer && refee == old)) change.RemoveUse(*refer, old->GetRealLinkObj());
         if (m_affectsRefer) change.AddUse(*refer, refee->GetRealLinkObj());
     }
+    LinkObj* const whole = m_refer.GetRealLinkObj();
+    if (whole && !IsFriendRef() && (refee ? !old && whole->IsBroken() : true)) whole->TestBroken();
     if (hasNewName) RemoveDuplicate();
     return err;
 }

@@ -30,6 +30,7 @@ public:
     void SetFlags(uint32_t flags) { m_flags |= flags; }
     void ClearFlags(uint32_t flags) { m_flags &= ~flags; }
     bool MakesReferBad() const { return m_affectsRefer; }  // when the refee is
+    bool IsMissed() const { return !m_refee && !IsFriendRef(); }
     bool LoadFailed() const { return m_flags & kLinkRefLoadTried && !m_refee; }
 
     bool Matches(const LinkObj& object, const LoadState* load) const;

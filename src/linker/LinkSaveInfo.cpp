@@ -5,6 +5,7 @@
 #include <string>
 
 #include "BIMG/ConsolidationReader.h"
+#include "linker/FileLocator.h"
 #include "linker/LinkObj.h"
 #include "mgcore/DebugStream.h"
 #include "mgcore/PathRef.h"
@@ -29,7 +30,7 @@ static MgErr MakeNameAbsolute(uint32_t levels, const QualifiedName& refer, Quali
 
 // Relative to the refer's own path. What leads nowhere becomes not-a-path.
 static PathRef MakePathAbsolute(const PathRef& path, const LinkObj& refer) {
-    if (!path.IsOfRootKind(PathRef::kRelative) || !FIsAPath(refer.GetIdentity().GetPath())) return path;
+    if (!path.IsOfRootKind(PathRef::kRelative) || !FIsAPath(refer.GetIdentity().GetPath())) return RealPath(path);
     PathRef joined(refer.GetIdentity().GetPath());
     joined.Append(path);
     return joined;

@@ -5,6 +5,8 @@
 #include <set>
 #include <string>
 
+#include "editor/OpenArchives.h"
+#include "linker/SearchIndex.h"
 #include "mgcore/ConfigManager.h"
 #include "mgcore/DebugStream.h"
 #include "mgcore/PathRef.h"
@@ -20,15 +22,18 @@ struct LoadState::Lists {
     std::map<PathRef, MgErr, ByText> failedPaths;
     std::set<std::string> searchedFor;  // whole names
     std::vector<PathRef> foundFolders;
+    SearchIndexes indexes;
 };
 
 LoadState::LoadState(const LinkIdentity& item, uint64_t options)
     : root(item), flags(options), m_lists(new Lists), m_parent(gCurrent) {
+    if (!m_parent) BeginArchiveCaching();  // many items come from the same one
     gCurrent = this;
 }
 
 LoadState::~LoadState() {
     gCurrent = m_parent;
+    if (!m_parent) EndArchiveCaching();
     delete m_lists;
 }
 
@@ -77,6 +82,10 @@ void LoadState::AddFoundFolder(const PathRef& folder) {
 }
 const std::vector<PathRef>& LoadState::GetFoundFolders() const {
     return m_lists->foundFolders;
+}
+
+SearchIndexes& LoadState::GetSearchIndexes() {
+    return m_lists->indexes;
 }
 
 void LoadState::AddFailedPath(Path path, MgErr err) {

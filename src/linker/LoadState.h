@@ -7,6 +7,7 @@
 
 class LoadInstrumentSource;
 class PathRef;
+class SearchIndexes;
 class TMTypeList;
 
 constexpr MgErr kErrLoadStopped = 43;  // by the user
@@ -70,6 +71,7 @@ public:
     bool HasSearchedFor(const LinkIdentity& item) const;
     void AddFoundFolder(const PathRef& folder);
     const std::vector<PathRef>& GetFoundFolders() const;
+    SearchIndexes& GetSearchIndexes();
 
     void AddFailedPath(Path path, MgErr err);  // which could not be loaded, and is not tried again
     bool HasFailedPath(Path path, MgErr* err) const;

@@ -11,6 +11,7 @@
 #include "mgcore/PathRef.h"
 #include "mgcore/QXExcept.h"
 #include "tdcore/QXData.h"
+#include "vi/VI.h"
 
 namespace {
 
@@ -20,11 +21,21 @@ struct OtherType {
     // What the file has. B: what every reference begins with; T: a type as well; O: offsets as well. Then p: a path;
     // s: a text; g: an id as text; a: padding to 4; a digit: so many bytes.
     char layout[8];
+    bool isForEditing = false;  // a VI that is loaded to run does without
 };
 constexpr OtherType kOtherTypes[] = {
-    {"VILB", "LIBR", "B"},    {"IVOV", "BSVI", "B"},    {"VIXC", "XCtl", "B84"},  {"VIXN", "XNod", "B84"},
-    {"VIFl", "XFil", "Bsa4"}, {"VIFN", "XFil", "Bsa4"}, {"V2CC", "CCLO", "Bss1"}, {"VTVN", "BSVI", "Tsg"},
-    {"VIGV", "GULO", "Tg"},   {"TDCC", "QXCC", "Op"},   {"VIXF", "", "4pa"},      {"IVGV", "", "Bg"},
+    {"VILB", "LIBR", "B"},
+    {"IVOV", "BSVI", "B"},
+    {"VIXC", "XCtl", "B84"},
+    {"VIXN", "XNod", "B84"},
+    {"VIFl", "XFil", "Bsa4", true},
+    {"VIFN", "XFil", "Bsa4", true},
+    {"V2CC", "CCLO", "Bss1", true},
+    {"VTVN", "BSVI", "Tsg", true},
+    {"VIGV", "GULO", "Tg"},
+    {"TDCC", "QXCC", "Op"},
+    {"VIXF", "", "4pa"},
+    {"IVGV", "", "Bg"},
 };
 
 class OtherLinkRef final : public LinkRef {
@@ -78,6 +89,8 @@ MgErr ReadOther(QXDataReader& reader, uint32_t, LinkObj& refer, LoadState* load)
                 Skip(reader, *what);
             if (err || (err = reader.Status())) return err;
         }
+        const VirtualInstrument* const vi = refer.GetVI();
+        if (type.isForEditing && vi && vi->flags & viLoadedToRun) return kErrNone;
         if (!*type.refee || FindLinkRef(refer.GetHeldLinkRefs(), saved.refee, FourCC(type.type))) return kErrNone;
         (new OtherLinkRef(saved.refee, refer, type))->Load(load);
         return kErrNone;

@@ -36,6 +36,7 @@ bool VILinkObj::MatchesIdentity(const LinkIdentity& identity, bool anyContext) c
 }
 
 bool VILinkObj::FindOwnErrors() {
+    m_vi.flags = MissesRefees() ? m_vi.flags | viMissesSomething : m_vi.flags & ~viMissesSomething;
     return IsVIBad(m_vi, kOwnBadReasons);
 }
 

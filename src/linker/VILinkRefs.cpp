@@ -16,14 +16,12 @@
 #include "vi/VI.h"
 #include "vi/VISettings.h"
 
-static const VIFlags kIsLoadedForEditing = MakeVIFlags(0x200);
-
 void NotifyVIOfChangedLink(VirtualInstrument& vi, const char* site, const LinkIdentity& refee) {
     {
         DebugStream message(QX_SOURCE_NAME, __LINE__, kDDump);
         DbgOutVI(message << site << ": ", &vi) << " no longer fits " << refee;
     }
-    vi.flags |= viNeedsTypes;
+    vi.flags |= viCodeReleased;
     if (vi.linkObj) vi.linkObj->TestBroken();
 }
 
@@ -111,7 +109,7 @@ TDImpPtr VIToVILinkRef::GetRefeeTD() const {
 uint32_t VIToVILinkRef::CompareOptions(bool isFunction) const {
     const VirtualInstrument* const vi = GetRefer().GetVI();
     constexpr uint32_t kAlways = kCmpGeneric | 0x400200;
-    if (vi && vi->flags & kIsLoadedForEditing) return kAlways | kCmpTypedefAloneIsFine;
+    if (vi && vi->flags & viLoadedToRun) return kAlways | kCmpTypedefAloneIsFine;
     return kAlways | kCmpNames | (isFunction ? uint32_t{kCmpIgnoreTypedefTimes} : 0);
 }
 
@@ -152,7 +150,7 @@ LinkObj* VIToStaticVILinkRef::LoadRefee(LoadState& load, MgErr* err) {
 
 uint32_t VIToStaticVILinkRef::CompareOptions(bool) const {
     const VirtualInstrument* const vi = GetRefer().GetVI();
-    return 0x81000020 | (vi && vi->flags & kIsLoadedForEditing ? 0x20000008 : 0);
+    return 0x81000020 | (vi && vi->flags & viLoadedToRun ? 0x20000008 : 0);
 }
 
 MgErr VIToStaticVILinkRef::AfterPatch(LinkObj*) {
@@ -175,7 +173,9 @@ MgErr ReadVIToVI(QXDataReader& reader, uint32_t, LinkObj& refer, LoadState* load
     constexpr uint32_t type = FourCC(name);
     VIToVILinkSaveInfo saved;
     if (const MgErr err = saved.Read(reader, refer, type)) return err;
-    if (IsRedundant(refer, saved.refee, type)) return kErrNone;
+    const VirtualInstrument* const vi = refer.GetVI();
+    const bool isUnused = type == FourCC("VIPV") && vi && vi->flags & viLoadedToRun;  // it calls the one chosen
+    if (isUnused || IsRedundant(refer, saved.refee, type)) return kErrNone;
     return TryMgErr([&] {
         LinkRef* const ref = new VIToVILinkRef(saved.refee, refer, type, saved.type);
         ref->SetFlags(saved.flags & kLinkRefSavedFlags);

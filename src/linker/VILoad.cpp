@@ -11,6 +11,28 @@ static VirtualInstrument* FindLoadedVI(const LinkIdentity& identity) {
     return vi ? vi->GetMasterVI() : nullptr;
 }
 
+namespace {
+
+// VIs whose files are being read, the innermost first. They have no link object yet, but may use each other.
+struct BeingLoaded {
+    explicit BeingLoaded(const LinkIdentity& vi) : identity(vi), outer(innermost) { innermost = this; }
+    ~BeingLoaded() { innermost = outer; }
+    BeingLoaded(const BeingLoaded&) = delete;
+    BeingLoaded& operator=(const BeingLoaded&) = delete;
+    const LinkIdentity& identity;
+    BeingLoaded* const outer;
+    static BeingLoaded* innermost;
+};
+BeingLoaded* BeingLoaded::innermost;
+
+bool IsBeingLoaded(const LinkIdentity& identity) {
+    for (const BeingLoaded* one = BeingLoaded::innermost; one; one = one->outer)
+        if (one->identity.Matches(identity)) return true;
+    return false;
+}
+
+}  // namespace
+
 VirtualInstrument* LoadVIByIdentity(const LinkIdentity& identity, uint64_t flags, MgErr* err, bool* wasInMemory,
                                     LoadInstrumentSource** source) {
     VirtualInstrument* vi = FindLoadedVI(identity);
@@ -49,7 +71,8 @@ MgErr CoreInstLoadMethod(const LinkIdentity& wanted, uint32_t fileType, LoadStat
         if (!err) err = kErrPastEnd;
     } else if ((*vi = FindLoadedVI(identity))) {  // under the name that its file says
         if ((*vi)->linkObj) err = (*vi)->linkObj->Resolve(&load);
-    } else {
+    } else if (!IsBeingLoaded(identity)) {  // else it finds those who wait for it in the end
+        const BeingLoaded scope(identity);
         *vi = LoadInstrument(&err, identity, source, load);
         if (err) load.AddFailedPath(identity.GetPath(), err);
     }

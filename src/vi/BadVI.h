@@ -6,7 +6,6 @@ class VirtualInstrument;
 
 constexpr VIFlags viMissesSomething = MakeVIFlags(0x4);  // that it refers to
 constexpr VIFlags viUsesBadVI = MakeVIFlags(0x8);
-constexpr VIFlags viNeedsTypes = MakeVIFlags(0x10000);  // what it uses has changed since it was compiled
 
 enum BadReasons : int32_t { kAnyBadReason = 0, kOwnBadReasons = 2 };  // the latter without what it uses
 bool IsVIBad(const VirtualInstrument& vi, BadReasons reasons);

@@ -2,10 +2,13 @@
 
 #include <cstdio>
 #include <cstring>
+#include <new>
 #include <string>
 
+#include "heapobjs/OHExtension.h"
 #include "mgcore/DebugStream.h"
 #include "mgcore/MemoryManager.h"
+#include "panel/HeapObjMap.h"
 #include "vi/AutoFlag.h"
 #include "vi/VISettings.h"
 
@@ -21,12 +24,32 @@ VirtualInstrument::VirtualInstrument(VITypes kind, const LinkIdentity& identity)
     : m_identity(identity), m_settings(new VISettingsRecord(identity)), m_kind(kind) {}
 
 VirtualInstrument::~VirtualInstrument() {
+    SetFPHeap(nullptr);
+    delete m_heapObjMap;
     if (m_master)
         LeaveMaster();
     else
         while (m_nextClone) m_nextClone->LeaveMaster();  // they go on by themselves
     ReleaseSettings();
     DSDisposeHandle(m_title);
+}
+
+MgErr VirtualInstrument::SetFPHeap(ObjectHeap* heap) {
+    OHExtension* extension = heap ? HeapExtension(heap) : nullptr;
+    if (heap && !extension) return kErrBadArg;
+    if (m_panelHeap && m_panelHeap != heap) {
+        DisposeHeapWithData(m_panelHeap);
+        if (m_heapObjMap) m_heapObjMap->Clear();
+    }
+    m_panelHeap = heap;
+    if (!heap || extension->vi == this) return kErrNone;
+    extension->vi = this;
+    AddHeapObjectsToMap(heap, this);
+    return kErrNone;
+}
+HeapObjVector* VirtualInstrument::GetHeapObjMap() {
+    if (!m_heapObjMap) m_heapObjMap = new (std::nothrow) HeapObjVector(this);
+    return m_heapObjMap;
 }
 
 void VirtualInstrument::LeaveMaster() {

@@ -8,6 +8,8 @@
 #include "vi/VIFlags.h"
 
 class DebugStream;
+class HeapObjVector;
+class ObjectHeap;
 class VILinkObj;
 class VISettingsRecord;
 
@@ -71,7 +73,12 @@ public:
     VirtualInstrument* GetMasterVI() { return m_master ? m_master : this; }
     bool HasClones() const { return !m_master && m_nextClone; }
     VirtualInstrument* LastClone() const { return m_master ? nullptr : m_prevClone; }
+    VirtualInstrument* NextClone() const { return m_nextClone; }  // of a master the first
     uint32_t GetCloneNumber() const { return m_cloneNumber; }  // 0 but for clones
+
+    ObjectHeap* GetFPHeap() const { return m_panelHeap; }  // its panel; null while that is not loaded
+    MgErr SetFPHeap(ObjectHeap* heap);                     // the VI's from now on, in the place of another one
+    HeapObjVector* GetHeapObjMap();                        // the panel's objects by UID; null when memory runs out
 
     ConstPStr GetTitle() const { return m_title ? *m_title : nullptr; }  // of its window
     MgErr SetTitle(ConstPStr title);                                     // null for none
@@ -104,6 +111,8 @@ private:
     VirtualInstrument* m_master = nullptr;     // of a clone
     VirtualInstrument* m_nextClone = nullptr;  // in the order of their making; of a master the first
     VirtualInstrument* m_prevClone = nullptr;  // of a master the last
+    ObjectHeap* m_panelHeap = nullptr;
+    HeapObjVector* m_heapObjMap = nullptr;  // made when it is asked for
     UHandle m_title = nullptr;
     uint32_t m_panelUseCount = 0, m_dideredaCallCount = 0;
 };

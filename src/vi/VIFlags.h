@@ -45,6 +45,7 @@ inline constexpr auto& MakeVIFlags7 = MakeVIFlagWord<7>;
 constexpr VIFlags viNotReservable = MakeVIFlags(0x10);  // as a VI that others call
 constexpr VIFlags viCallsRunInClones = MakeVIFlags(0x20);
 constexpr VIFlags viUsesClonePool = MakeVIFlags(0x80);  // when it is reentrant
+constexpr VIFlags viLoadedToRun = MakeVIFlags(0x200);   // not to be edited
 constexpr VIFlags viSuspendOnCall = MakeVIFlags(0x1000);
 constexpr VIFlags viCodeReleased = MakeVIFlags(0x10000);
 constexpr VIFlags viSubroutine = MakeVIFlags(0x20000);

@@ -69,6 +69,22 @@ TEST_F(CodeProcsThreadTest, ClumpsMoveWithTheDataSpace) {
     EXPECT_EQ(space->Header(), QEFromIdx(space->Header(), kFirstClumpQE + 1)->owner);
 }
 
+TEST_F(CodeProcsThreadTest, ClonesTakeTurnsByTheSameRecord) {
+    vi.flags = viCallsRunInClones;
+    space->Header()->unitAccessWanted = 1;
+    ASSERT_EQ(0, NormalVIInitProc(space->Header()));
+    MgErr err = -1;
+    const auto clone = DataSpace::Clone(&err, space.get(), true);
+    GetDSCodeInfo(clone->Header())[9] = 0;
+    ASSERT_EQ(0, NormalVIInitProc(clone->Header()));
+    auto* const record = static_cast<UnitAccessRecord*>(clone->Header()->unitAccessCell);
+    EXPECT_EQ(space->Header()->unitAccessCell, record);
+    EXPECT_EQ(0, UnitAccess(record, &clone->Header()->entryQE, kUnitAcquire));
+    NormalVIDisposeProc(clone->Header());
+    NormalVIDisposeProc(space->Header());
+    EXPECT_EQ(nullptr, space->Header()->unitAccessCell);
+}
+
 TEST_F(CodeProcsThreadTest, RefusesWhatItCannotPrepare) {
     info[9] = 3;  // more clumps than there is room for
     EXPECT_EQ(1, NormalVIInitProc(space->Header()));

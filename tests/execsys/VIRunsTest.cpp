@@ -10,7 +10,7 @@
 #include "execsys/ExtraSystems.h"
 #include "execsys/LoadedVI.h"
 #include "execsys/Programs.h"
-#include "execsys/ProxyCaller.h"
+#include "execsys/VIEntryPoint.h"
 #include "gencode/CodeBlock.h"
 #include "gencode/CodeBlocks.h"
 #include "qxrt/Time.h"
@@ -33,6 +33,10 @@ protected:
         DisposeCleanupProcManager();
         GetMainLoopService()->Release();
     }
+    static void RunLoopOnce() {
+        PostUserProcEvent([](uint64_t, uint64_t, uint64_t, uint64_t) { QuitMainLoop(1); }, 0, 0, 0, 0);
+        RunMainLoop();
+    }
     static void RunUntilIdle(LoadedVI& program) {
         ASSERT_EQ(0, program.vi.Execution().Go());
         EXPECT_EQ(kErrCannotRun, program.vi.Execution().Go()) << "it runs";
@@ -41,8 +45,7 @@ protected:
     static void WaitUntilIdle(LoadedVI& program) {
         for (const uint32_t start = MilliSecs(); program.vi.GetExecState() != kVIIsIdle;) {
             ASSERT_GT(20000u, MilliSecs() - start) << "it does not end";
-            PostUserProcEvent([](uint64_t, uint64_t, uint64_t, uint64_t) { QuitMainLoop(1); }, 0, 0, 0, 0);
-            RunMainLoop();
+            RunLoopOnce();
         }
     }
 };
@@ -256,6 +259,55 @@ TEST_F(VIRunsThreadTest, AnyThreadCallsAProgram) {
     }
 }
 
+// There are as many callers as threads call at the same time.
+TEST_F(VIRunsThreadTest, AnEntryPointServesManyThreads) {
+    LoadedVI twice(TwiceWithABreak, kInAndOut, {}, viCallsRunInClones);
+    twice.Init();
+    MgErr err = -1;
+    auto entry = VIEntryPoint::Make(&err, &twice.vi);
+    ASSERT_EQ(0, err);
+    std::vector<std::thread> hosts;
+    for (int32_t i = 0; i < 9; i++) {
+        hosts.emplace_back([&entry, i] {
+            for (int32_t turn = 0; turn < 50; turn++) {
+                ProxyCaller* caller;
+                ASSERT_EQ(0, entry->Reserve(&caller));
+                *static_cast<int32_t*>(caller->Value(0)) = i;
+                EXPECT_EQ(0, caller->Call());
+                EXPECT_EQ(2 * i, *static_cast<int32_t*>(caller->Value(1)));
+                entry->Release(caller);
+            }
+            gDone++;
+        });
+    }
+    for (const uint32_t start = MilliSecs(); gDone < 9 && MilliSecs() - start < 20000;) RunLoopOnce();
+    for (std::thread& host : hosts) host.join();
+    EXPECT_EQ(9, gDone);
+    ProxyCaller* caller;
+    entry->Close();
+    EXPECT_EQ(1018, entry->Reserve(&caller));
+}
+
+TEST_F(VIRunsThreadTest, ACallFromOutsideNeedNotWait) {
+    LoadedVI twice(TwiceWithABreak, kInAndOut);
+    twice.Init();
+    MgErr err = -1;
+    const auto proxy = ProxyCaller::Make(&err, &twice.vi);
+    ASSERT_EQ(0, err);
+    proxy->SetGiven(0, true);
+    *static_cast<int32_t*>(proxy->Value(0)) = 1;
+    // Each call doubles what the last one gave.
+    const ProxyCaller::Ended again = [](ProxyCaller* caller, MgErr result, void* self) {
+        EXPECT_EQ(0, result);
+        *static_cast<int32_t*>(caller->Value(0)) = *static_cast<int32_t*>(caller->Value(1));
+        if (++gDone < 7) caller->Start(*static_cast<ProxyCaller::Ended*>(self), self);
+    };
+    ProxyCaller::Ended ended = again;
+    ASSERT_EQ(0, proxy->Start(again, &ended));
+    WaitFor(7);
+    EXPECT_EQ(128, *static_cast<int32_t*>(proxy->Value(1)));
+}
+
 TEST_F(VIRunsThreadTest, ACallFromOutsideLearnsOfErrors) {
     LoadedVI callee(Twice, kInAndOut, {}, {}, "Missing.vi");
     callee.code->runProcs[0] = NewCProcs(1)->runProcs[0];
@@ -268,8 +320,7 @@ TEST_F(VIRunsThreadTest, ACallFromOutsideLearnsOfErrors) {
     std::atomic<MgErr> result = -1;
     std::thread host([&] { result = proxy->Call(); });
     for (const uint32_t start = MilliSecs(); result == -1 && MilliSecs() - start < 20000;) {
-        PostUserProcEvent([](uint64_t, uint64_t, uint64_t, uint64_t) { QuitMainLoop(1); }, 0, 0, 0, 0);
-        RunMainLoop();
+        RunLoopOnce();
     }
     EXPECT_EQ(1003, result);
     host.join();

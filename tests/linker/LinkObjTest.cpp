@@ -151,6 +151,8 @@ TEST(LinkObjTest, ReferencesFollowARenamedItemOrLoseIt) {
     EXPECT_EQ(item, ref->GetRefee());
     EXPECT_EQ("L:y", ref->GetIdentity().GetDisplayString());
     EXPECT_EQ(item, LookupLinkObj(LinkId("L:y"), kVI));
+    EXPECT_TRUE(IsIdentityInUse(LinkId("y")) && IsIdentityInUse(LinkId("z")));
+    EXPECT_FALSE(IsIdentityInUse(LinkId("x")));
     EXPECT_EQ(nullptr, LookupLinkObj(LinkId("x"), kVI));
     EXPECT_EQ(0, item->UpdateName(LinkId("L:z"), false));  // another item, that somebody waits for
     EXPECT_EQ(nullptr, ref->GetRefee());

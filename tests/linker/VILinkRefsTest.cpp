@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 #include <unistd.h>
 
+#include "Fuzz.h"
 #include "Texts.h"
 #include "execsupp/ExternalCalls.h"
 #include "execsys/LoadedVI.h"
@@ -49,12 +50,16 @@ public:
         writer.WriteFourCC(FourCC("QXIN"));
         writer.WriteUInt32(count);
     }
-    SavedLinks& Add(const char* type, const char* name, uint32_t levels, const TDImpPtr& saved,
-                    const char* path = nullptr) {
+    SavedLinks& AddBasic(const char* type, const char* name, uint32_t levels, const char* path = nullptr) {
         writer.WriteUInt16(2);
         for (int i = 0; i < 4; i++) writer.WriteUInt8(static_cast<uint8_t>(type[i]));
         EXPECT_EQ(0, LinkId(name, 0, path).Flatten(writer, LinkIdentity()));
         writer.WriteUInt32(levels);
+        return *this;
+    }
+    SavedLinks& Add(const char* type, const char* name, uint32_t levels, const TDImpPtr& saved,
+                    const char* path = nullptr) {
+        AddBasic(type, name, levels, path);
         writer.WriteTD(saved);
         writer.WriteUInt8(0x43);
         writer.WriteUInt32(0);  // flags
@@ -88,6 +93,8 @@ TEST(VILinkRefsTest, ACallerRunsOnlyWithWhatItWasCompiledFor) {
     ASSERT_EQ(1u, caller.object->GetHeldLinkRefs().size());
     LinkRef* call = caller.object->GetHeldLinkRefs()[0];
     EXPECT_EQ("L:callee.vi", call->GetIdentity().GetDisplayString());
+    EXPECT_EQ(0u, caller->GetExecState());
+    EXPECT_TRUE(IsVIBad(caller.program.vi, kOwnBadReasons));
     {
         LinkedVI callee("L:callee.vi", kOneNumber);
         EXPECT_EQ(callee.object, call->GetRefee());
@@ -95,11 +102,11 @@ TEST(VILinkRefsTest, ACallerRunsOnlyWithWhatItWasCompiledFor) {
         EXPECT_EQ(0, callee->Settings().callers.Find(&caller.program.vi));
         EXPECT_EQ(kVIIsIdle, caller->GetExecState());
 
-        callee->flags |= viMissesSomething;
+        callee->flags |= MakeVIFlags(0x1);
         callee.object->TestBroken();
         EXPECT_TRUE(bool(caller->flags & viUsesBadVI));
         EXPECT_EQ(0u, caller->GetExecState());
-        callee->flags &= ~viMissesSomething;
+        callee->flags &= ~MakeVIFlags(0x1);
         callee.object->TestBroken();
         EXPECT_EQ(kVIIsIdle, caller->GetExecState());
     }
@@ -207,6 +214,47 @@ TEST(VILinkRefsTest, FilesAreToldWithoutLoadingThem) {
     EXPECT_EQ("/a/type.ctl", targets[0].path.ToString(PathRefFormatUnix()));
     EXPECT_EQ(3u, targets[0].targetKind);
     EXPECT_EQ(nullptr, LookupLinkObj(LinkId("c.vi"), kAnyLinkKind));
+}
+
+TEST(VILinkRefsTest, FuzzLinkInformation) {
+    const StartTypes types;
+    SavedLinks links(11);
+    const auto put = [&](std::initializer_list<int32_t> values) {
+        for (const int32_t value : values) links.writer.WriteInt32(value);
+    };
+    links.Add("VIVI", "L:a.vi", 1, GetInt32TDR(), "/a/a.vi").writer.WriteUInt8(1);
+    links.writer.WriteBytes("01234567-89ab-cdef-0123-456789abcdef", 36);
+    links.Add("VICC", "b.ctl", 0, TDImpPtr());
+    links.Add("BSVR", "c.vi", 2, TDImpPtr());
+    put({1});
+    links.Add("DSDS", "a.vi", 0, TDImpPtr());
+    put({2, 800, 816, 1, 800});
+    for (const char* type : {"DSSV", "DSCB"}) {
+        links.Add(type, "a.vi", 0, TDImpPtr());
+        put({1, 832});
+    }
+    links.Add("TDCC", "b.ctl", 0, TDImpPtr());
+    put({1, 7});
+    links.writer.WritePath(nullptr);
+    for (const char* type : {"VILB", "VIXC", "IVOV", "DSEF"}) {
+        links.AddBasic(type, "L", 0);
+        if (type[2] == 'X') put({1, 2, 3});
+        if (type[0] == 'D') {
+            put({1, 848});
+            links.writer.WriteBytes("\3fun\0\0\0", 7);
+        }
+    }
+    links.writer.WriteUInt16(3);
+    const AutoDSHandle<> handle(links.out.ReleaseHandle(true));
+    const std::string bytes(reinterpret_cast<const char*>(*handle), DSGetHandleSize(handle.Get()));
+    const auto read = [](const std::string& from) {
+        LinkedVI vi("L:caller.vi", kOneNumber), callee("a.vi");
+        MemInputBuf in(from.data(), from.size());
+        QXDataReader reader(&in, kRunningVersion, 0, GetSwappingEndianizer());
+        return UnflattenLinkRefs(*vi.data, reader, {}, nullptr);
+    };
+    ASSERT_EQ(0, read(bytes));
+    Fuzz(1000, [&](std::mt19937& random) { read(Damaged(bytes, random)); });
 }
 
 }  // namespace

@@ -1,0 +1,93 @@
+#include <unistd.h>
+
+#include <filesystem>
+#include <fstream>
+#include <map>
+#include <string>
+
+#include "Bench.h"
+#include "linker/FileLocator.h"
+#include "linker/LinkRef.h"
+#include "linker/SearchIndex.h"
+#include "mgcore/PathManager.h"
+#include "tdcore/QualifiedName.h"
+
+namespace {
+
+namespace fs = std::filesystem;
+
+LinkIdentity Named(const std::string& name) {
+    return LinkIdentity::Intern(QualifiedName(reinterpret_cast<ConstPStr>((char(name.size()) + name).c_str())), 1,
+                                nullptr);
+}
+
+class Item final : public LinkObj {
+public:
+    explicit Item(const LinkIdentity& identity) : LinkObj(identity) {}
+    uint32_t GetType() const override { return FourCC("item"); }
+};
+class Call final : public LinkRef {
+public:
+    using LinkRef::LinkRef;
+    uint32_t GetType() const override { return FourCC("call"); }
+    uint32_t GetRefeeType() const override { return FourCC("item"); }
+};
+
+constexpr int32_t kItems = 3000, kCalls = 8;
+
+}  // namespace
+
+BENCH(LinkProgram, "3000 items with 8 references each, callers first, against a map of names") {
+    static std::vector<LinkIdentity> names;
+    for (int32_t i = 0; i < kItems; i++) names.push_back(Named("item" + std::to_string(i) + ".vi"));
+    const auto calleeOf = [](int32_t i, int32_t call) { return (i * 7 + call * 131 + 1) % kItems; };
+    bench.Ours([=] {
+        std::vector<LinkObj*> items;
+        for (int32_t i = 0; i < kItems; i++) {
+            items.push_back(new Item(names[i]));
+            items[i]->Complete();
+            for (int32_t call = 0; call < kCalls; call++)
+                (new Call(names[calleeOf(i, call)], *items[i]))->Load(nullptr);
+        }
+        for (LinkObj* item : items) item->Remove();
+    });
+    bench.Against("a map", [=] {
+        struct Node {
+            std::vector<Node**> waiting;
+            std::vector<Node*> calls;
+        };
+        std::map<std::string, Node> nodes;
+        for (int32_t i = 0; i < kItems; i++) {
+            Node& node = nodes[names[i].GetDisplayString()];
+            node.calls.resize(kCalls);
+            for (int32_t call = 0; call < kCalls; call++)
+                nodes[names[calleeOf(i, call)].GetDisplayString()].waiting.push_back(&node.calls[call]);
+        }
+        for (auto& [name, node] : nodes)
+            for (Node** call : node.waiting) *call = &node;
+        Keep(nodes);
+    });
+}
+
+BENCH(FindMovedFiles, "100 moved files in a tree of 3000, against a walk for each") {
+    static const fs::path root = fs::temp_directory_path() / ("qxrt-bench-" + std::to_string(getpid()));
+    for (int32_t folder = 0; folder < 100; folder++) {
+        const fs::path path = root / std::to_string(folder % 10) / std::to_string(folder);
+        fs::create_directories(path);
+        for (int32_t i = 0; i < 30; i++) std::ofstream(path / (std::to_string(folder * 30 + i) + ".vi"));
+    }
+    const auto nameOf = [](int32_t i) { return std::to_string(i * 29) + ".vi"; };
+    bench.Ours([=] {
+        LoadState load(Named("top"));
+        for (int32_t i = 0; i < 100; i++)
+            for (const std::string& path : load.GetSearchIndexes().At(root).Find(nameOf(i))) Keep(path);
+    });
+    bench.Against("walks", [=] {
+        for (int32_t i = 0; i < 100; i++)
+            for (const fs::directory_entry& entry : fs::recursive_directory_iterator(root))
+                if (entry.path().filename() == nameOf(i)) {
+                    Keep(entry);
+                    break;
+                }
+    });
+}

@@ -1,0 +1,87 @@
+#include "execsys/VIEntryPoint.h"
+
+#include <new>
+
+#include "execsys/EContext.h"
+#include "windows/MainLoop.h"
+
+std::unique_ptr<VIEntryPoint> VIEntryPoint::Make(MgErr* err, VirtualInstrument* vi) {
+    std::unique_ptr<VIEntryPoint> entry(new (std::nothrow) VIEntryPoint(vi));
+    *err = entry ? kErrNone : MgErr{kErrNoMemory};
+    if (!entry) return nullptr;
+    entry->Grow();
+    *err = entry->m_error;
+    return *err ? nullptr : std::move(entry);
+}
+
+VIEntryPoint::~VIEntryPoint() {
+    FlushQueuedEvents(
+        [](const WEvent& event, uint64_t entry) { return event.what == weUserProc && event.data[1] == entry; },
+        reinterpret_cast<uintptr_t>(this));
+}
+
+// As many again, and one or two more.
+void VIEntryPoint::Grow() {
+    const size_t count = (m_callers.size() + 2) & ~size_t{1};
+    MgErr err = kErrNone;
+    for (size_t i = 0; i < count && !err; i++) {
+        std::unique_ptr<ProxyCaller> caller = ProxyCaller::Make(&err, m_vi);
+        for (int32_t terminal = 0; caller && terminal < caller->Terminals(); terminal++)
+            caller->SetGiven(terminal, true);
+        const std::lock_guard hold(m_mutex);
+        try {
+            m_free.reserve(m_callers.size() + 1);  // giving one back needs no memory
+            if (!err) m_callers.push_back(std::move(caller));
+            if (!err) m_free.push_back(m_callers.back().get());
+        } catch (const std::bad_alloc&) {
+            err = kErrNoMemory;
+        }
+    }
+    {
+        const std::lock_guard hold(m_mutex);
+        m_error = err;
+        m_isGrowing = false;
+    }
+    m_changed.notify_all();
+}
+
+MgErr VIEntryPoint::Reserve(ProxyCaller** caller) {
+    *caller = nullptr;
+    std::unique_lock lock(m_mutex);
+    while (m_free.empty() && !m_error && !m_isClosing) {
+        if (IsUIThreadContext()) {
+            lock.unlock();
+            Grow();
+            lock.lock();
+            continue;
+        }
+        if (!m_isGrowing) {
+            const UserProc grow = [](uint64_t entry, uint64_t, uint64_t, uint64_t) {
+                reinterpret_cast<VIEntryPoint*>(entry)->Grow();
+            };
+            if (const MgErr err = PostUserProcEvent(grow, reinterpret_cast<uintptr_t>(this), 0, 0, 0)) return err;
+            m_isGrowing = true;
+        }
+        m_changed.wait(lock);
+    }
+    if (m_isClosing || m_free.empty()) return m_isClosing ? kErrNoEntryPoint : m_error;
+    *caller = m_free.back();
+    m_free.pop_back();
+    return kErrNone;
+}
+
+void VIEntryPoint::Release(ProxyCaller* caller) {
+    {
+        const std::lock_guard hold(m_mutex);
+        m_free.push_back(caller);
+    }
+    m_changed.notify_one();
+}
+
+void VIEntryPoint::Close() {
+    {
+        const std::lock_guard hold(m_mutex);
+        m_isClosing = true;
+    }
+    m_changed.notify_all();
+}

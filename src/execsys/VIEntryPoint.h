@@ -1,0 +1,37 @@
+// A VI that a host calls from several of its threads: callers of it that are ready for use.
+#pragma once
+#include <condition_variable>
+#include <memory>
+#include <mutex>
+#include <vector>
+
+#include "execsys/ProxyCaller.h"
+
+constexpr MgErr kErrNoEntryPoint = 1018;
+
+class VIEntryPoint {
+public:
+    // Made and destroyed on the UI thread, the latter when all callers have been given back. The VI outlives it.
+    static std::unique_ptr<VIEntryPoint> Make(MgErr* err, VirtualInstrument* vi);
+    ~VIEntryPoint();
+    VIEntryPoint(const VIEntryPoint&) = delete;
+    VIEntryPoint& operator=(const VIEntryPoint&) = delete;
+
+    // On any thread. When all callers are in use the UI thread makes more, and this waits for it. All inputs count as
+    // given. 1018: it is closing; or the error with which making one has failed.
+    MgErr Reserve(ProxyCaller** caller);
+    void Release(ProxyCaller* caller);
+    void Close();  // nobody gets a caller any more; on any thread
+
+private:
+    explicit VIEntryPoint(VirtualInstrument* vi) : m_vi(vi) {}
+    void Grow();
+
+    VirtualInstrument* const m_vi;
+    std::mutex m_mutex;  // guards what follows; the UI thread alone adds callers
+    std::condition_variable m_changed;
+    std::vector<std::unique_ptr<ProxyCaller>> m_callers;
+    std::vector<ProxyCaller*> m_free;
+    MgErr m_error = kErrNone;
+    bool m_isGrowing = false, m_isClosing = false;
+};

@@ -1,0 +1,127 @@
+#include "heapobjs/BasicObject.h"
+
+#include <algorithm>
+#include <cstring>
+
+#include "diagram/AttachmentStorage.h"
+#include "heapobjs/OHExtension.h"
+#include "mgcore/MemoryManager.h"
+#include "panel/HeapObjSaveTable.h"
+#include "windows/Windows.h"
+
+static HeapClassRegistration<BasicObject> gClass(kBasicObjectClass, "", -1, "None");
+
+// Tells everything that came under the heap's root with the child.
+uint32_t BasicObject::AdoptAndAttach(BasicObject* child, int32_t argument) {
+    BasicObject* adopted = nullptr;
+    const uint32_t reply = Adopt(child, argument, 3, &adopted);
+    if (reply != 1) return reply;
+    if (!adopted) adopted = child;
+    const BasicObject* top = adopted;
+    while (top->owner) top = top->owner;
+    const OHExtension* extension = HeapExtension(heap);
+    if (!extension || top != extension->root) return 1;
+    ObjTraversal walk = {ObjTraversal::kBefore, [](BasicObject* object, ObjTraversal&, ObjTraversal::Options) {
+                             return object->Attached() ? uint32_t{kReplyFailed} : 0;
+                         }};
+    return oTraverse(adopted, walk) & kReplyFailed ? 0 : 1;
+}
+
+MgErr BasicObject::CopyToHeap(ObjectHeap* to, Point, uint32_t) {
+    if (ObjGetScratch(this)) return kErrNone;
+    BasicObject* copy = ObjGetScratchOrCopy(this, to);
+    return copy ? copy->CompleteCopy(this, 0) : MgErr{kErrNoMemory};
+}
+
+void BasicObject::DisposeFieldData() {
+    for (const auto& [tag, field] : SaveTable().All()) {
+        if (field->kind == kSaveLStr || field->kind == kSavePStrList)
+            DSDisposeHandleVar(static_cast<UHandle*>(field->place(this)));
+        else if (field->kind == kSavePath)
+            FDestroyPath(static_cast<Path*>(field->place(this)));
+    }
+}
+
+uint32_t BasicObject::EffectiveColor(uint32_t color) const {
+    constexpr uint32_t kTransparent = 0x1000000, kCanvas = 0xE2E2E2;
+    if (owner) return owner->EffectiveColor(color);
+    return color == kTransparent ? kCanvas : color;
+}
+
+void BasicObject::RedirectToScratch() {
+    owner = oGetScratch(owner);
+}
+
+void oUpdate(BasicObject* object, int32_t mode) {
+    if (!IsValidObjHeap(object->heap)) return;
+    const WindHandle window = HeapGetWindow(object->heap);
+    if (window && (*window)->visible) object->Invalidate(mode);
+}
+uint32_t oMessage(BasicObject* object, int32_t code, ObjMessage& message) {
+    return object->Message(code, message);
+}
+
+// The object makes its own call afterwards, whoever has told it to.
+uint32_t oTraverse(BasicObject* object, ObjTraversal& walk) {
+    const uint32_t callerDoesAfter = walk.options & ObjTraversal::kCallerDoesAfter;
+    walk.options &= ~callerDoesAfter;
+    const uint32_t reply = object->Traverse(walk);
+    walk.options |= callerDoesAfter;
+    return reply;
+}
+
+uint32_t oPrepareDispose(BasicObject* object) {
+    if (const HObjListHandle attachments = GetAttachmentStorageMap().Find(object)) {
+        for (int32_t i = (*attachments)->cnt; i-- > 0;) {
+            auto* attachment = static_cast<BasicObject*>((*attachments)->obj[i]);
+            if (!attachment) continue;
+            attachment->Dispose(0);
+            DisposeObject(attachment);
+        }
+        GetAttachmentStorageMap().Erase(object);
+    }
+    return object->PrepareDispose();
+}
+
+BasicObject* oGetScratch(BasicObject* object) {
+    return object ? ObjGetScratch(object) : nullptr;
+}
+BasicObject* ObjCounterpart(BasicObject* object, ObjectHeap* heap, bool byUID) {
+    if (!object || object->heap == heap) return object;
+    return byUID ? HeapUIDToObj(heap, object->uid) : ObjGetScratch(object);
+}
+
+void CopyPrivateBytes(const BasicObject* source, BasicObject* destination, int32_t count) {
+    const size_t start =
+        size_t(reinterpret_cast<const uint8_t*>(&source->objFlags) - reinterpret_cast<const uint8_t*>(source));
+    const size_t room = std::min(ObjSize(source), ObjSize(destination)) - start;
+    if (count < 0 || size_t(count) > room) {
+        DbgMsg(kDWarn) << "Trying to copy " << count << " bytes from " << FormatHeapObj(source) << " to "
+                       << FormatHeapObj(destination) << ".";
+        return;
+    }
+    std::memcpy(static_cast<void*>(&destination->objFlags), &source->objFlags, size_t(count));
+}
+
+void DisposeHeapWithData(ObjectHeap* heap) {
+    BroadcastCall(heap, [](BasicObject* object) {
+        object->DisposeAll();
+        object->DisposeFieldData();
+    });
+    DisposeObjHeap(heap);
+}
+
+void FormatHeapObj::Write(DebugStream& stream) const {
+    if (!m_object) {
+        stream << "{NULL Ptr}";
+        return;
+    }
+    stream << "{HeapClass=" << DbgFmtQuadChar(m_object->heap->kind) << ",UID=" << m_object->uid
+           << ",DPId=" << ObjClassId(m_object) << ",o=" << DbgFmtPtr(m_object) << "}";
+}
+void SafeDbgFmtHeapObj::Write(DebugStream& stream) const {
+    if (!m_object || IsHeapObject(m_object))
+        stream << FormatHeapObj(m_object);
+    else
+        stream << "{o=<BadPtr>" << DbgFmtPtr(m_object) << "}";
+}

@@ -1,0 +1,161 @@
+#include "heapobjs/OHExtension.h"
+
+#include <new>
+
+#include "panel/HeapObjSaveTable.h"
+#include "panel/loaddata.h"
+#include "saveload/LoadFormat.h"
+#include "tdcore/QXData.h"
+#include "vi/VI.h"
+#include "vi/VISettings.h"
+
+static HeapClassRegistration<OHExtension> gClass(kExtensionClass, "ObjHeapHdrExtension", -1, "GNRC");
+
+static const SaveField kFields[] = {
+    Saved<&OHExtension::root>("root", kSaveOwnObject),
+    Saved<&OHExtension::winFlags>("winFlags", kSaveInt16),
+    Saved<&OHExtension::pBounds>("pBounds", kSaveRect),
+    Saved<&OHExtension::dBounds>("dBounds", kSaveRect),
+    Saved<&OHExtension::origin>("origin", kSavePoint),
+    Saved<&OHExtension::instrStyle>("instrStyle", kSaveInt16),
+    Saved<&OHExtension::blinkList>("blinkList", kSaveList),
+    Saved<&OHExtension::ctlDataObj>("ctlDataObj", kSaveOwnObject),
+    Saved<&OHExtension::minPanelSize>("minPanelSize", kSavePoint),
+    Saved<&OHExtension::screenRes>("screenRes", kSavePoint),
+    Saved<&OHExtension::pctTransparent>("pctTransparent", kSaveInt8),
+    Saved<&OHExtension::pUseStoredPos>("pUseStoredPos", kSaveInt8),
+    Saved<&OHExtension::pUseStoredSize>("pUseStoredSize", kSaveInt8),
+    Saved<&OHExtension::scrollOrigin>("scrollOrigin", kSaveInt8),
+    Saved<&OHExtension::pRuntimeTop>("pRuntimeTop", kSaveInt16),
+    Saved<&OHExtension::pRuntimeLeft>("pRuntimeLeft", kSaveInt16),
+    Saved<&OHExtension::pRuntimeWidth>("pRuntimeWidth", kSaveInt16),
+    Saved<&OHExtension::pRuntimeHeight>("pRuntimeHeight", kSaveInt16),
+    Saved<&OHExtension::pRuntimeType>("pRuntimeType", kSaveInt16),
+    Saved<&OHExtension::pRuntimeMonitor>("pRuntimeMonitor", kSaveInt16),
+    SavedByClass("heapFlags"),
+    SavedByClass("disabledList"),
+    Saved<&OHExtension::growObj>("growObj", kSaveReference),
+};
+const HeapObjSaveTable& OHExtension::SaveTable() const {
+    static const HeapObjSaveTable table(kFields, &Table());
+    return table;
+}
+
+OHExtension* HeapExtension(const ObjectHeap* heap) {
+    return ObjIsKindOf(heap->extension, kExtensionClass) ? static_cast<OHExtension*>(heap->extension) : nullptr;
+}
+VirtualInstrument* HeapGetVI(const ObjectHeap* heap) {
+    const OHExtension* extension = HeapExtension(heap);
+    return extension ? extension->vi : nullptr;
+}
+uint32_t HeapVIVersion(const ObjectHeap* heap) {
+    const VirtualInstrument* vi = HeapGetVI(heap);
+    return vi ? vi->Settings().savedVersion : kRunningVersion;
+}
+ParentRec* HeapGetParentRec(const ObjectHeap* heap) {
+    const OHExtension* extension = HeapExtension(heap);
+    return extension && extension->volatileFields ? &extension->volatileFields->parent : nullptr;
+}
+
+ObjectHeap* HeapGetTop(ObjectHeap* heap) {
+    for (;;) {
+        ParentRec* parent = HeapGetParentRec(heap);
+        if (!parent || !parent->mParentHeap || !parent->mParentObj) return heap;
+        if (!IsValidObjHeap(parent->mParentHeap)) {
+            *parent = {};
+            return heap;
+        }
+        heap = parent->mParentHeap;
+    }
+}
+WindHandle HeapGetWindow(ObjectHeap* heap) {
+    const OHExtension* extension = HeapExtension(HeapGetTop(heap));
+    return extension && extension->volatileFields ? extension->volatileFields->window.mWind : nullptr;
+}
+
+bool IsExcludedFromCopies(const BasicObject* object) {
+    const OHExtension* extension = HeapExtension(object->heap);
+    const ObjList* excluded = extension ? extension->excluded : nullptr;
+    return excluded && (object == excluded || ObjListSearch(excluded, object) >= 0);
+}
+
+static MgErr NewVolatileHeapFields(uint32_t heapKind, VolatileHeapFields** out) {
+    *out = nullptr;
+    if (heapKind != kPanelHeap) return kErrNone;
+    *out = new (std::nothrow) VolatileHeapFields{};
+    if (*out) return kErrNone;
+    DbgMsg(kDWarn) << "Failed to allocate volatile heap fields.";
+    return kErrNoMemory;
+}
+
+BasicObject* OHExtension::Create() {
+    if (!volatileFields && NewVolatileHeapFields(heap->kind, &volatileFields)) Dispose(0);
+    return this;
+}
+MgErr OHExtension::Dispose(int32_t) {
+    delete std::exchange(volatileFields, nullptr);
+    return kErrNone;
+}
+
+// The copy has no window yet and is shown by nobody.
+MgErr OHExtension::CompleteCopy(BasicObject*, int32_t mode) {
+    volatileFields = nullptr;
+    stateFlags = 0;
+    if (mode == 1) ctlDataObj = nullptr;
+    return NewVolatileHeapFields(heap->kind, &volatileFields);
+}
+
+void OHExtension::RedirectToScratch() {
+    for (BasicObject** object : {&root, &editObject, &keyFocus, &growObj, &ctlDataObj}) *object = oGetScratch(*object);
+    for (ObjList** list : {&selection, &blinkList}) *list = static_cast<ObjList*>(oGetScratch(*list));
+    excluded = nullptr;
+    BasicObject::RedirectToScratch();
+}
+
+uint32_t OHExtension::Traverse(ObjTraversal& walk) {
+    uint32_t reply = walk.options & ObjTraversal::kBefore ? walk.function(this, walk, ObjTraversal::kBefore) : 0;
+    for (BasicObject* object : {root, static_cast<BasicObject*>(selection)}) {
+        if (object && !(reply & kReplyEndsWalk)) reply |= oTraverse(object, walk);
+    }
+    if ((walk.options & (ObjTraversal::kAfter | ObjTraversal::kCallerDoesAfter)) == ObjTraversal::kAfter &&
+        !(reply & kReplyEndsWalk))
+        reply |= walk.function(this, walk, ObjTraversal::kAfter);
+    return reply;
+}
+
+SaveLoadErr OHExtension::BeginLoadData(HeapLoad&) {
+    if (!selection) selection = NewObjList(heap, 0);
+    return selection ? kSLDone : kSLNoMemory;
+}
+
+SaveLoadErr OHExtension::LoadObjectData(HeapLoad& load, const SLTag& tag, const SaveField& field) {
+    constexpr uint32_t kSavedHeapFlags = 0x1000000;  // the others say what happens to it in memory
+    switch (tag.id) {
+        case SaveTag("heapFlags"): {
+            int32_t flags;
+            if (SaveLoadErr err = load.reader.ReadInt32(&flags)) return err;
+            heap->flags = (heap->flags & ~kSavedHeapFlags) | (uint32_t(flags) & kSavedHeapFlags);
+            return kSLDone;
+        }
+        case SaveTag("disabledList"):
+            return kSLDone;
+        default:
+            return BasicObject::LoadObjectData(load, tag, field);
+    }
+}
+
+// What older versions didn't save, or with other numbers.
+MgErr OHExtension::EndLoadData(HeapLoad& load) {
+    constexpr uint32_t kHasWindowPlace = 0x08002174, kHasScrollOrigin = 0x19002000;
+    if (!vi || heap->kind != kPanelHeap) return kErrNone;
+    if (load.version < kHasWindowPlace) {
+        pRuntimeTop = pRuntimeLeft = pRuntimeWidth = pRuntimeHeight = pRuntimeMonitor = 0;
+        const uint32_t options = vi->Settings().savedOptions;
+        pRuntimeType = options & 0x20 ? 1 : options & 0x40 ? 2 : 0;
+        pUseStoredPos = pUseStoredSize = 0;
+    } else if (load.version <= kHasWindowPlace + 16 && (pRuntimeType == 1 || pRuntimeType == 3)) {
+        pRuntimeType = int16_t(4 - pRuntimeType);
+    }
+    if (load.version < kHasScrollOrigin) scrollOrigin = 0;
+    return kErrNone;
+}

@@ -1,0 +1,75 @@
+// The classes of heap objects, by the numbers that saved panels have for them. Every class registers itself while the
+// library is loaded, in the source where its functions are:
+//
+//     static HeapClassRegistration<Part> gPartClass(201, "Part", 312, "None");
+#pragma once
+#include <new>
+
+#include "mgcore/MgTypes.h"
+
+class BasicObject;
+
+constexpr int32_t kHeapClasses = 406;
+
+// Where they are asked for by number. They are stored in files: never renumber them.
+enum HeapClassId : int32_t {
+    kGenericClass = 6,
+    kListClass = 7,
+    kCosmeticClass = 9,
+    kLabelClass = 10,
+    kMultiLabelClass = 13,
+    kBigMultiLabelClass = 14,
+    kFPDCOClass = 18,
+    kFrontPanelClass = 76,
+    kDDOClass = 77,
+    kNumericClass = 80,
+    kArrayClass = 82,
+    kGraphClass = 94,
+    kCrossListClass = 124,
+    kExtensionClass = 126,
+    kConnectorPaneClass = 127,
+    kSelectLabelClass = 149,
+    kGrouperClass = 172,
+    kStringListClass = 193,
+    kTabControlClass = 195,
+    kPageClass = 199,
+    kPartClass = 201,
+    kSubPanelClass = 207,
+    kNumericLabelClass = 224,
+    kDIderedaClass = 258,
+    kBaseRefNumClass = 270,
+    kPaneClass = 284,
+    kSplitterClass = 285,
+    kBasicObjectClass = 312,
+    kAttachmentClass = 375,
+};
+
+struct HeapClass {
+    int32_t id;
+    const char* name;
+    int32_t parent;                    // -1: none
+    size_t size;                       // of an object; lists and texts grow beyond it
+    uint32_t kind;                     // 'DDO ', 'COSM', 'GNRC', 'LIST', 'DCO ', 'FPSC', 'BKUP' or 'None'
+    BasicObject* (*make)(void* room);  // an object in place; null for a class that only others derive from
+    void (*retype)(BasicObject*);      // makes an object one of this class, with the data that it has; mostly null
+};
+
+void RegisterHeapClass(const HeapClass* heapClass);  // kept; takes the place of one with the same number
+const HeapClass* HeapClassById(int32_t id);          // null for a number without a class
+const HeapClass* HeapClassByName(ConstPStr name);    // the first of that name; null without one
+bool ClassIdIsKindOf(int32_t id, int32_t ancestor);  // or the same class
+
+template <class T>
+class HeapClassRegistration {
+public:
+    HeapClassRegistration(int32_t id, const char* name, int32_t parent, const char (&kind)[5],
+                          void (*retype)(BasicObject*) = nullptr)
+        : m_class{id, name, parent, sizeof(T), FourCC(kind), Make, retype} {
+        static_assert(alignof(T) <= 8);
+        RegisterHeapClass(&m_class);
+    }
+
+private:
+    static BasicObject* Make(void* room) { return new (room) T(); }  // its fields are zero where they say nothing else
+    const HeapClass m_class;
+};

@@ -1,0 +1,259 @@
+// The readers of the five forms of heap streams.
+#pragma once
+#include <string>
+#include <vector>
+
+#include "saveload/LoadContext.h"
+#include "saveload/LoadFormat.h"
+
+class BinaryAttributeList final : public IAttributeList {
+public:
+    SaveLoadErr FindValueTag(int32_t attribute, const SLTag* table, const SLTag** out) const override;
+    SaveLoadErr GetInt(int32_t attribute, int32_t* out) const override;
+    void Clear() { m_pairs.clear(); }
+    SaveLoadErr Add(int32_t attribute, int32_t value);
+
+private:
+    struct Pair {
+        int32_t attribute, value;
+    };
+    std::vector<Pair> m_pairs;
+};
+
+class TextAttributeList final : public IAttributeList {
+public:
+    SaveLoadErr FindValueTag(int32_t attribute, const SLTag* table, const SLTag** out) const override;
+    SaveLoadErr GetInt(int32_t attribute, int32_t* out) const override;
+    void Clear() { m_pairs.clear(); }
+    bool Has(int32_t attribute) const { return Find(attribute); }
+    // Pairs of name="value" up to one of the two characters, which is not consumed.
+    SaveLoadErr Read(LoadContext& in, char stop, char otherStop);
+
+private:
+    struct Pair {
+        std::string name, value;
+    };
+    const Pair* Find(int32_t attribute) const;
+    std::vector<Pair> m_pairs;
+};
+
+// What the binary forms have in common: a current tag with its payload, and the values in that.
+class LoadBinaryBase : public LoadFormat {
+public:
+    explicit LoadBinaryBase(LoadContext& in) : m_in(in) {}
+    SaveLoadErr ReadTypeID(int32_t* out) override { return ReadInteger(out, 4); }
+    SaveLoadErr ReadPStr(PStr out) override { return ReadShortText(out, 255); }
+    SaveLoadErr ReadStr31(PStr out) override { return ReadShortText(out, 31); }
+    SaveLoadErr ReadFloat32(float* out) override;
+    SaveLoadErr ReadFloat64(double* out) override;
+    SaveLoadErr ReadFloatExt(long double* out) override;
+    SaveLoadErr ReadColor(uint32_t* out) override;
+    SaveLoadErr ReadPattern(uint8_t (&out)[8]) override;
+    SaveLoadErr ReadRect(Rect* out) override;
+    SaveLoadErr ReadLongRect(Rect32* out) override;
+    SaveLoadErr ReadPoint(Point* out) override;
+    SaveLoadErr ReadLongPoint(Point32* out) override;
+    SaveLoadErr ReadPStrList(CPStrHandle* out) override;
+    SaveLoadErr ReadLStr(LStrHandle* text) override;
+    SaveLoadErr ReadPath(Path* path) override;
+    SaveLoadErr ReadDataSize(int32_t* size) override;
+    SaveLoadErr ReadBytes(int32_t count, void* out) override;
+    bool AtEnd() const override { return m_in.IsAtEnd(); }
+
+protected:
+    size_t BytesLeft() const override { return m_in.BytesLeft(); }
+    SaveLoadErr ReadShortText(PStr out, uint32_t room);
+    template <class T>
+    SaveLoadErr ReadNumbers(T* out, uint32_t count);
+    void Reset();  // no tag is current
+
+    LoadContext& m_in;
+    int32_t m_tagId = kEndTag;
+    BinaryAttributeList m_attributes;
+    const uint8_t* m_payload = nullptr;
+    uint32_t m_size = 0;
+};
+
+bool ReadVarCount(LoadContext& in, uint32_t* out);  // false at the end
+bool ReadVarInt8(LoadContext& in, int32_t* out);
+
+class LoadBinary2 : public LoadBinaryBase {
+public:
+    using LoadBinaryBase::LoadBinaryBase;
+    SaveLoadErr GetAttributes(const IAttributeList** out) override;
+    SaveLoadErr EndObjectBody() override;
+    SaveLoadErr ReadReferenceUID(int32_t* uid) override;
+    SaveLoadErr IsReference(bool* out) override;
+    SaveLoadErr BeginElements(int32_t* count) override;
+    SaveLoadErr EndArray() override { return EndObjectBody(); }
+    SaveLoadErr ReadBool(bool* out) override;
+    SaveLoadErr ReadInt64(int64_t* out) override;
+    SaveLoadErr BeginObject(const ISLTagSet& tags, const SLTag** tag, const IAttributeList** attributes) override;
+    SaveLoadErr SkipObject(const SLTag& tag) override;
+    SaveLoadErr EndObject(const SLTag& tag) override;
+
+protected:
+    SaveLoadErr ReadInteger(int32_t* out, uint32_t size) override;
+    virtual SaveLoadErr ReadAttribute(int32_t* attribute, int32_t* value);
+
+    enum Kind : uint8_t { kOpens = 0, kComplete = 1, kCloses = 2 };  // and 3, which no tag has
+    uint8_t m_kind = kOpens;
+
+private:
+    SaveLoadErr ReadTag();
+    SaveLoadErr SkipTag(uint32_t depth);  // the element whose tag is the current one
+    SaveLoadErr SkipChildren(int32_t id, uint32_t depth);
+    uint8_t m_sizeCode = 0;
+};
+
+class LoadBinary3 final : public LoadBinary2 {
+public:
+    LoadBinary3(LoadContext& in, uint32_t flags);
+    bool HasSideStream() const { return m_sideStreamFound; }  // or needs none
+    bool IsBinary3() const override { return true; }
+    SaveLoadErr ReadTypeID(int32_t* out) override;
+    SaveLoadErr ReadRect(Rect* out) override;
+    bool AtEnd() const override { return m_in.IsAtEnd() && m_side.IsAtEnd(); }
+
+protected:
+    SaveLoadErr ReadAttribute(int32_t* attribute, int32_t* value) override;
+
+private:
+    enum Counter { kUIDs, kTypeIDs, kReferences };
+    int32_t Decode(Counter counter, int32_t delta);
+
+    const uint32_t m_flags;
+    LoadContext m_side{nullptr, 0};
+    bool m_sideStreamFound = true;
+    uint32_t m_previous[3] = {};
+};
+
+// The older binary form.
+class LoadBinary final : public LoadBinaryBase {
+public:
+    using LoadBinaryBase::LoadBinaryBase;
+    SaveLoadErr GetAttributes(const IAttributeList** out) override;
+    SaveLoadErr EndObjectBody() override;
+    SaveLoadErr ReadReferenceUID(int32_t* uid) override;
+    SaveLoadErr IsReference(bool* out) override;
+    SaveLoadErr BeginElements(int32_t* count) override;
+    SaveLoadErr EndArray() override;
+    SaveLoadErr ReadBool(bool* out) override;
+    SaveLoadErr ReadInt64(int64_t* out) override { return ReadNumbers(out, 1); }
+    SaveLoadErr BeginObject(const ISLTagSet& tags, const SLTag** tag, const IAttributeList** attributes) override;
+    SaveLoadErr SkipObject(const SLTag& tag) override;
+    SaveLoadErr EndObject(const SLTag& tag) override;
+
+protected:
+    SaveLoadErr ReadInteger(int32_t* out, uint32_t size) override;
+
+private:
+    SaveLoadErr ReadTag();
+    SaveLoadErr ReadMarker();  // the tag behind the element's own, unless it is current already
+    SaveLoadErr ReadMarkerNumber(int32_t id, int32_t* out);
+    SaveLoadErr ParseAttributes();
+    SaveLoadErr SkipTag(uint32_t depth);  // the element whose tag is the current one
+    SaveLoadErr SkipChildren(uint32_t depth);
+    bool IsMarker() const { return m_tagId == kObjectTag || m_tagId == kArrayTag; }
+    void Consume();
+    bool m_markerRead = false;
+};
+
+// What the two forms of text have in common.
+class LoadTextBase : public LoadFormat {
+public:
+    explicit LoadTextBase(LoadContext& in) : m_in(in) {}
+    SaveLoadErr ReadTypeID(int32_t* out) override;
+    SaveLoadErr ReadInt64(int64_t* out) override;
+    SaveLoadErr ReadFloat64(double* out) override;
+    SaveLoadErr ReadFloatExt(long double* out) override;
+    SaveLoadErr ReadPattern(uint8_t (&out)[8]) override;
+    SaveLoadErr ReadRect(Rect* out) override;
+    SaveLoadErr ReadLongRect(Rect32* out) override;
+    SaveLoadErr ReadPoint(Point* out) override;
+    SaveLoadErr ReadLongPoint(Point32* out) override;
+    bool AtEnd() const override;
+
+protected:
+    size_t BytesLeft() const override { return m_in.BytesLeft(); }
+    SaveLoadErr ReadInteger(int32_t* out, uint32_t size) override;
+    bool GetPosition(int32_t* line, int32_t* column) const override;
+    SaveLoadErr ReadFloatBytes(uint8_t* out, size_t size);
+    SaveLoadErr ReadCoordinates(const char* before, int32_t* out, uint32_t count);
+    SaveLoadErr Unexpected() const { return m_in.IsAtEnd() ? kSLPastEnd : kSLUnexpected; }
+    virtual void BeginValue() {}                                      // called before each value is read
+    virtual SaveLoadErr BadValue() const { return kSLWrongContent; }  // of a rectangle, a point or a colour
+
+    LoadContext& m_in;
+};
+
+class LoadVerboseTT final : public LoadTextBase {
+public:
+    using LoadTextBase::LoadTextBase;
+    SaveLoadErr GetAttributes(const IAttributeList** out) override;
+    SaveLoadErr EndObjectBody() override;
+    SaveLoadErr ReadReferenceUID(int32_t* uid) override;
+    SaveLoadErr IsReference(bool* out) override;
+    SaveLoadErr BeginElements(int32_t* count) override;
+    SaveLoadErr EndArray() override;
+    SaveLoadErr ReadBool(bool* out) override;
+    SaveLoadErr ReadPStr(PStr out) override;
+    SaveLoadErr ReadFloat32(float* out) override;
+    SaveLoadErr ReadColor(uint32_t* out) override;
+    SaveLoadErr ReadStr31(PStr out) override;
+    SaveLoadErr ReadPStrList(CPStrHandle* out) override;
+    SaveLoadErr ReadLStr(LStrHandle* text) override;
+    SaveLoadErr ReadPath(Path* path) override;
+    SaveLoadErr ReadDataSize(int32_t* size) override;
+    SaveLoadErr ReadBytes(int32_t count, void* out) override;
+    SaveLoadErr BeginObject(const ISLTagSet& tags, const SLTag** tag, const IAttributeList** attributes) override;
+    SaveLoadErr SkipObject(const SLTag& tag) override;
+    SaveLoadErr EndObject(const SLTag& tag) override;
+
+private:
+    SaveLoadErr ReadText(std::string* out);
+    SaveLoadErr SkipToClose();
+    bool ReadNull(SaveLoadErr* err);
+    TextAttributeList m_attributes;
+};
+
+class LoadXML2 final : public LoadTextBase {
+public:
+    using LoadTextBase::LoadTextBase;
+    SaveLoadErr GetAttributes(const IAttributeList** out) override;
+    SaveLoadErr EndObjectBody() override { return kSLDone; }
+    SaveLoadErr ReadReferenceUID(int32_t* uid) override;
+    SaveLoadErr IsReference(bool* out) override;
+    SaveLoadErr BeginElements(int32_t* count) override;
+    SaveLoadErr EndArray() override { return kSLDone; }
+    SaveLoadErr ReadBool(bool* out) override;
+    SaveLoadErr ReadPStr(PStr out) override { return ReadShortText(out, 255); }
+    SaveLoadErr ReadFloat32(float* out) override;
+    SaveLoadErr ReadColor(uint32_t* out) override;
+    SaveLoadErr ReadStr31(PStr out) override { return ReadShortText(out, 31); }
+    SaveLoadErr ReadPStrList(CPStrHandle* out) override;
+    SaveLoadErr ReadLStr(LStrHandle* text) override;
+    SaveLoadErr ReadPath(Path* path) override;
+    SaveLoadErr ReadDataSize(int32_t* size) override;
+    SaveLoadErr ReadBytes(int32_t count, void* out) override;
+    SaveLoadErr BeginObject(const ISLTagSet& tags, const SLTag** tag, const IAttributeList** attributes) override;
+    SaveLoadErr SkipObject(const SLTag& tag) override;
+    SaveLoadErr EndObject(const SLTag& tag) override;
+
+protected:
+    void BeginValue() override { m_tagRead = false; }
+    SaveLoadErr BadValue() const override { return kSLPastEnd; }
+
+private:
+    SaveLoadErr ReadTag();
+    SaveLoadErr ReadQuoted(std::string* out);
+    SaveLoadErr ReadShortText(PStr out, uint32_t room);
+    SaveLoadErr SkipText();
+    SaveLoadErr SkipToEndTag(const std::string& name, uint32_t depth);
+
+    // The tag that was read last, until it is consumed.
+    bool m_tagRead = false, m_closes = false, m_isEmpty = false;
+    char m_name[256] = {};
+    TextAttributeList m_attributes;
+    std::string m_text;  // of ReadDataSize
+};
