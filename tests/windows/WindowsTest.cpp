@@ -2,6 +2,7 @@
 
 #include "DebugCapture.h"
 #include "QXManager/Port.h"
+#include "Texts.h"
 #include "WindowsFixture.h"
 
 namespace {
@@ -106,7 +107,7 @@ TEST_F(WindowsTest, GetAnotherXWindowForAnotherStyle) {
     EXPECT_EQ("a97 a13 ", s_log);
     EXPECT_TRUE(WIsVisible(window));
     WGetTitle(window, title);
-    EXPECT_STREQ("\3abc", reinterpret_cast<char*>(title));
+    EXPECT_EQ("abc", StrOf(title));
 }
 
 TEST_F(WindowsTest, StaySetUpAfterTheOutermostBracket) {
