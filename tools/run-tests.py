@@ -45,7 +45,7 @@ def run_shard(program, pattern, shard, shards):
         return int(passed[1]), 0, ""
     # A crash prints no closing lines: it is one failure, however many tests the shard still had before it. What came
     # out of the tests that passed tells nothing, and the name of the failed one is said once more where a log ends.
-    text = re.sub(r"^\[ RUN      \] (\S+)\n(?:(?!\[ RUN ).*\n)*?\[       OK \] \1 .*\n", "", text, flags=re.M)
+    text = re.sub(r"^\[ RUN      \] (\S+)\n(?:(?!\[ RUN ).*\n)*?.*\[       OK \] \1 .*\n", "", text, flags=re.M)
     names = re.findall(r"^\[ RUN      \] (\S+)", text, re.M)
     count = int(failed[1]) if failed else 1
     return int(passed[1]) if passed else 0, count, f"{text}\nexit code {code}, in {', '.join(names) or 'no test'}\n"

@@ -125,6 +125,12 @@ void IDrawPicture(int32_t picture, const Rect* source, const Rect* destination);
 bool IPictHasReferences(int32_t image);              // to what only this process has
 void IGetPictBounds(int32_t picture, Rect* bounds);  // grows them by all that it draws
 
+// The resolution for which pictures are drawn, in dots per inch: 72 by 72 on the screen.
+enum ResolutionOf : int32_t { kPresentResolution = 0, kPreviousResolution = 1, kScreenResolution = 2 };
+void ISetDrawResolution(int32_t horizontal, int32_t vertical);
+int32_t IRestoreDrawResolution(int32_t* vertical, int32_t* horizontal);      // the previous one; tells that it replaces
+void IGetResolution(int32_t* vertical, int32_t* horizontal, int32_t which);  // outputs may be null
+
 void IIncUsedInQXPict(int32_t image);  // a picture draws it; 0 is no image
 void IDecUsedInQXPict(int32_t image);
 

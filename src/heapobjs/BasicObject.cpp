@@ -7,7 +7,6 @@
 #include "heapobjs/OHExtension.h"
 #include "mgcore/MemoryManager.h"
 #include "panel/HeapObjSaveTable.h"
-#include "windows/Windows.h"
 
 static HeapClassRegistration<BasicObject> gClass(kBasicObjectClass, "", -1, "None");
 
@@ -55,7 +54,7 @@ void BasicObject::RedirectToScratch() {
 void oUpdate(BasicObject* object, int32_t mode) {
     if (!IsValidObjHeap(object->heap)) return;
     const WindHandle window = HeapGetWindow(object->heap);
-    if (window && (*window)->visible) object->Invalidate(mode);
+    if (window && WIsVisible(window)) object->Invalidate(mode);
 }
 uint32_t oMessage(BasicObject* object, int32_t code, ObjMessage& message) {
     return object->Message(code, message);

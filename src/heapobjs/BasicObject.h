@@ -83,6 +83,7 @@ public:
     virtual MgErr EndLoadData(HeapLoad&) { return kErrNone; }  // when all objects of the heap are there
     // A reference that was read before its object. False when the object may not stand there.
     virtual bool SwizzleReference(int32_t tag, BasicObject* target);
+    virtual void CoordinatesAreAbsolute(bool) {}  // after loading: what else has any follows; of an older version?
     virtual uint32_t SetIndicator(bool) { return 0; }
     virtual MgErr Dispose(int32_t) { return kErrNone; }                     // of what it holds, not of itself
     virtual MgErr CompleteCopy(BasicObject*, int32_t) { return kErrNone; }  // a byte copy of the source gets its own

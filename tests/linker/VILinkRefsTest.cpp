@@ -116,6 +116,16 @@ TEST(VILinkRefsTest, ACallerRunsOnlyWithWhatItWasCompiledFor) {
     EXPECT_EQ(0u, caller->GetExecState());
 }
 
+TEST(VILinkRefsTest, AVIThatIsOnlyNamedMayHaveAnyPane) {
+    for (const uint32_t flags : {uint32_t{0}, uint32_t{VIToStaticVILinkRef::kIsCalled}}) {
+        LinkedVI refer("refer.vi"), named("named.vi", kOneNumber);
+        (new VIToStaticVILinkRef(named->Identity(), *refer.object, refer->Settings().conPaneType, flags))
+            ->Load(nullptr);
+        EXPECT_EQ(flags ? 0u : uint32_t{kVIIsIdle}, refer->GetExecState());
+        EXPECT_TRUE(refer->Settings().callees.All().empty());
+    }
+}
+
 TEST(VILinkRefsTest, ACallThatWaitsForItselfIsRefused) {
     const struct {
         VIFlags flags;

@@ -420,16 +420,17 @@ TEST(MemoryManagerThreadTest, SmallDataGrowAndShrink) {
 
 // Texts and arrays that loops append to, byte by byte.
 TEST(MemoryManagerThreadTest, DataThatGrowInSmallStepsSeldomMove) {
+    const size_t end = kAddressSanitizer ? 5000 : 200000;  // there they move with every step
     UHandle h = DSNewHandle(4);
     size_t moves = 0;
-    for (size_t size = 5; size < 200000; size++) {
+    for (size_t size = 5; size < end; size++) {
         const uint8_t* before = *h;
         ASSERT_EQ(0, DSSetHandleSize(h, size));
         moves += *h != before;
         (*h)[size - 1] = static_cast<uint8_t>(size * 7);
     }
-    for (size_t i = 4; i < 199999; i++) ASSERT_EQ(uint8_t((i + 1) * 7), (*h)[i]);
-    EXPECT_LT(moves, kAddressSanitizer ? size_t{200000} : 200);
+    for (size_t i = 4; i < end - 1; i++) ASSERT_EQ(uint8_t((i + 1) * 7), (*h)[i]);
+    EXPECT_LT(moves, kAddressSanitizer ? end : 500);  // small ones follow their size: twice in 8 steps
     DSDisposeHandle(h);
 }
 
