@@ -7,6 +7,7 @@
 #include "linker/LinkObj.h"
 #include "linker/SearchIndex.h"
 #include "mgcore/ConfigManager.h"
+#include "mgcore/LazyConfigValue.h"
 #include "mgcore/QXExcept.h"
 #include "panel/VIFileInfo.h"
 #include "qxrt/Archives.h"
@@ -105,6 +106,7 @@ ResFileLocator::~ResFileLocator() {
 }
 
 MgErr ResFileLocator::CheckFile(bool isSearching) {
+    static LazyConfigValue_Bool32 relaxed("RelaxQualifiedNameMatching", 0, 1);
     uint32_t file = 0;
     if (const MgErr err = FileLocator::CheckFile(isSearching)) return err;
     if (const MgErr err = OpenVIResFile(m_found.GetPath(), &file))
@@ -114,7 +116,8 @@ MgErr ResFileLocator::CheckFile(bool isSearching) {
     if (!err) err = name.Insert(PathRef(m_found.GetPath()).ElementName(), name.Size());
     const LinkIdentity saved = m_found.WithQualifiedName(name);
     if (!err && saved.IsNull()) err = kErrNoMemory;
-    if (!err && !saved.Matches(m_found) && (isSearching || m_found.GetQualifiedName().Size() != 1)) err = kErrNotFound;
+    const bool takesOthers = !isSearching && (m_found.GetQualifiedName().Size() == 1 || relaxed.Get());
+    if (!err && !saved.Matches(m_found) && !takesOthers) err = kErrNotFound;
     if (err) {
         CloseArchive(file, 0);
         return err;

@@ -176,6 +176,19 @@ TEST(VILinkRefsTest, CodeFindsTheDataSpacesOfWhatItCalls) {
     EXPECT_TRUE(caller.data->GetHeldLinkRefs().empty());
 }
 
+TEST(VILinkRefsTest, AProxyGetsItsCalleeWhileItRuns) {
+    LinkedVI proxy("proxy.vi"), callee("callee.vi");
+    constexpr int32_t kPlace = offsetof(DSHeader, calleeOfProxy);
+    MgErr err;
+    DSToDSLinkRef* ref = DSToDSLinkRef::Create(&err, callee->Identity(), *proxy.data, kPlace);
+    ASSERT_EQ(0, err);
+    EXPECT_EQ(callee.program.space.get(), proxy.program->calleeOfProxy);
+    EXPECT_EQ(ref, DSToDSLinkRef::Create(&err, callee->Identity(), *proxy.data, kPlace));
+    EXPECT_EQ(1u, ref->GetOffsets().size());
+    EXPECT_TRUE(ref->RemoveOffset(kPlace));
+    EXPECT_EQ(nullptr, proxy.program->calleeOfProxy);
+}
+
 TEST(VILinkRefsTest, ExternalFunctionsGetTheirRecords) {
     LoadedVI none(nullptr);
     LinkedVI caller("caller.vi", {}, {}, {&none, &none});
