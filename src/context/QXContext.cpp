@@ -6,6 +6,7 @@
 #include "mgcore/CookieManager.h"
 #include "mgcore/DebugStream.h"
 #include "mgcore/QXExcept.h"
+#include "mgcore/Strings.h"
 #include "sync/DataValueReferences.h"
 #include "vi/VI.h"
 #include "vi/VIDisposal.h"
@@ -64,7 +65,9 @@ void CloseUnused(uint64_t number, uint64_t, uint64_t, uint64_t) {
 }  // namespace
 
 QXContext::QXContext(const std::string& name, uint32_t flags)
-    : m_name(name), m_flags(flags), m_searchKey(SearchKeyFor(flags)) {}
+    : m_name(name), m_flags(flags), m_searchKey(SearchKeyFor(flags)) {
+    CToPStr(m_name.c_str(), m_shortName);
+}
 QXContext::~QXContext() {
     std::erase(Contexts(), this);
     gContexts.DisposeCookie(static_cast<MagicCookie>(m_number));
@@ -129,6 +132,7 @@ MgErr QXContext::SetName(const std::string& name) {
     if (name.empty()) return kErrNoContextName;
     if (FindByName(name)) return kErrContextNameUsed;
     const std::string old = std::exchange(m_name, name);
+    CToPStr(m_name.c_str(), m_shortName);
     NotifyObservers(kContextRenamed, nullptr, &old);
     return kErrNone;
 }

@@ -25,7 +25,6 @@ enum ContextFlags : uint32_t {
     kAtomicContext = 0x2000,             // its programs wait for each other, and for no others
     kUserPriorityContext = 0x8000,       // only for private ones
     kContextIgnoresLibraries = 0x80000,  // a program is not broken because of its library
-    kContextWithoutClonePools = 0x40000000,
 };
 
 enum ContextNews : uint32_t {
@@ -74,7 +73,8 @@ public:
 
     uint64_t GetNumber() const { return m_number; }
     const std::string& GetName() const { return m_name; }
-    MgErr SetName(const std::string& name);  // 1420 or 1426, as above
+    ConstPStr GetShortName() const { return m_shortName; }  // its first 255 bytes
+    MgErr SetName(const std::string& name);                 // 1420 or 1426, as above
     uint32_t GetFlags() const { return m_flags; }
     bool IsPrivate() const { return m_flags & kPrivateContext; }
     uint32_t GetSearchKey() const { return m_searchKey; }  // of its programs in run queues; 0: no special one
@@ -98,6 +98,7 @@ private:
     void ReleaseWhenUnused(ContextNews kind);
 
     std::string m_name;
+    uint8_t m_shortName[256];
     uint64_t m_number = 0;
     const uint32_t m_flags;
     const uint32_t m_searchKey;

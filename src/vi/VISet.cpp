@@ -151,6 +151,10 @@ bool IsValidVI(const VirtualInstrument* vi) {
 VirtualInstrument* FindVIByIdentity(const LinkIdentity& identity) {
     return GetLinkObjVI(LookupLinkObj(identity, kAnyVILink));
 }
+VirtualInstrument* FindMasterVIByIdentity(const LinkIdentity& identity) {
+    VirtualInstrument* const vi = FindVIByIdentity(identity);
+    return vi ? vi->GetMasterVI() : nullptr;
+}
 VirtualInstrument* FindVIByName(const char* name) {
     const QXContext* const context = GetMainContext();
     QualifiedName qualified;

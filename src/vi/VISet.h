@@ -19,7 +19,8 @@ MgErr TestSetOrder(VirtualInstrument& caller, VirtualInstrument& callee);
 
 // Whether a pointer from earlier still is that of a VI in memory; it may point anywhere.
 bool IsValidVI(const VirtualInstrument* vi);
-VirtualInstrument* FindVIByIdentity(const LinkIdentity& identity);  // null when it is not in memory
+VirtualInstrument* FindVIByIdentity(const LinkIdentity& identity);        // null when it is not in memory
+VirtualInstrument* FindMasterVIByIdentity(const LinkIdentity& identity);  // for a clone the VI that it is one of
 
 // Walks the VIs of a context, callees first. What happens to the current one, or to any other, is no matter:
 //

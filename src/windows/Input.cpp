@@ -15,6 +15,7 @@
 #include "mgcore/DebugStream.h"
 #include "qxrt/Time.h"
 #include "windows/Display.h"
+#include "windows/TipStrips.h"
 #include "windows/TrackingLoop.h"
 #include "windows/WindowsPriv.h"
 #include "windows/X11.h"
@@ -201,7 +202,8 @@ uint32_t CountClick(uint32_t time, Point where, unsigned button) {
 
 void SetPoints(WEvent* event, WindHandle window, int x, int y) {
     const Wind_t& w = **window;
-    event->window = event->input.target = window;
+    event->window = window;
+    event->input.target = window == WTipStripWindow() && WTipStripOwner() ? WTipStripOwner() : window;
     event->input.where = {static_cast<int16_t>(y + w.contentRect.top), static_cast<int16_t>(x + w.contentRect.left)};
     event->input.globalWhere = event->input.where;
     WLocalToGlobal(window, &event->input.globalWhere);

@@ -10,6 +10,9 @@ int32_t RunMainLoop();  // until QuitMainLoop; its code
 void QuitMainLoop(int32_t code);
 bool IsQuitRequested();
 
+inline uint32_t WMainLoop(bool wait) {
+    return WMainLoop(wait, 1);
+}
 // As long as it lives, the loops inside it count as the main one.
 class NestedRootLoop {
 public:

@@ -1,5 +1,6 @@
 #include "windows/ManagerSettings.h"
 
+#include "QXManager/Fonts.h"
 #include "qxrt/Network.h"
 #include "qxrt/Threads.h"
 #include "qxrt/Windows.h"
@@ -11,10 +12,15 @@ MgErr GetManagerLong(uint32_t* value, uint32_t selector) {
     if (!value) return kErrBadArg;
     ManagerSettings& settings = gManagerSettings;
     switch (selector) {
-        case 2:  // the fonts of the application, the system and dialogs: there are none yet
+        case 2:
+            *value = static_cast<uint32_t>(gStandardFonts.application);
+            return kErrNone;
         case 3:
+            *value = static_cast<uint32_t>(gStandardFonts.system);
+            return kErrNone;
         case 4:
-            return kErrNotSupported;
+            *value = static_cast<uint32_t>(gStandardFonts.dialog);
+            return kErrNone;
         case 5: {
             int32_t descriptor;
             const MgErr err = NCGetRawNetObject(*value, &descriptor);

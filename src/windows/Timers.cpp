@@ -85,7 +85,7 @@ void WCheckTimers() {
             gTimers->pop_back();
         }
         if (timer.number == kTipTimer) {
-            WMenuBarState();  // the tip has been there for long enough
+            TipTimerFired();
             continue;
         }
         WEvent event = MakeEvent(weTimer, timer.window);

@@ -7,6 +7,7 @@
 
 #include "QXManager/Images.h"
 #include "QXManager/Pens.h"
+#include "QXManager/TextRecord.h"
 #include "QXManager/support.h"
 #include "mgcore/ConfigManager.h"
 #include "mgcore/DebugStream.h"
@@ -112,7 +113,9 @@ enum class Interface { kStopped, kReady, kFailed, kRunning } gState;
 
 void CloseUserInterface() {
     if (gState != Interface::kRunning) return;
+    DisposeTip();
     ForgetSelections();
+    TMgrFinish();
     if (gWM.port) IRelease(gWM.port);
     gWM.port = 0;
     UninitImageMgr();
@@ -178,6 +181,7 @@ bool WStartUserInterface() {
     if (UsesFontSets()) OpenInputMethod();
     DetectProtocols();
     DrawMgrInit();
+    TMgrInit();
     if (InitImageTable(kImageTableSize) || ICreateWindowImage(&gWM.port, nullptr)) {
         CloseUserInterface();
         gState = Interface::kFailed;

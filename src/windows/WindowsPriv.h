@@ -139,6 +139,8 @@ bool TakeXEvent();  // and dispatches it; false: there was none
 bool KeepForTracker(const WEvent& event);
 bool TrackerHasEvents();
 
+void DisposeTip();
+
 MgErr InitTimers();
 void DisposeTimers();
 int32_t MsToNextTimer();  // -1: none runs

@@ -4,9 +4,11 @@
 
 #include "ConfigFixture.h"
 #include "DebugCapture.h"
+#include "Texts.h"
 #include "context/ContextService.h"
 #include "context/Contexts.h"
 #include "linker/VILinkObj.h"
+#include "qxrt/Contexts.h"
 #include "qxrt/Loading.h"
 #include "vi/VISet.h"
 #include "windows/MainLoop.h"
@@ -106,6 +108,20 @@ TEST_F(QXContextTest, ObserversHearWhatHappens) {
         EXPECT_EQ("2 ", second.heard);
     }
     EXPECT_EQ("21 3 ", first.heard);
+}
+
+TEST_F(QXContextTest, ApplicationsAreToldByTheirReferences) {
+    const TestContext context;
+    EXPECT_EQ(context->GetName(), StrOf(QXContextGetName(context)));
+    EXPECT_EQ(nullptr, QXContextGetName(1));
+    LStrHandle text = nullptr;
+    int32_t value = 7;
+    EXPECT_EQ(1, TargetURL(1, nullptr));
+    EXPECT_EQ(1424, TargetURL(1, &text));
+    EXPECT_EQ(1424, TargetAppGetConfigSettings(1, FourCC("I32 "), ShortText("x"), &value));
+    EXPECT_EQ(1, TargetAppSetConfigSettings(1, FourCC("I32 "), ShortText(""), &value, 0));
+    EXPECT_EQ(1424, TargetAppSetConfigSettings(1, FourCC("I32 "), ShortText("x"), &value, 0));
+    EXPECT_EQ(53, TargetGetPPSymbol());
 }
 
 TEST_F(QXContextTest, SomeGoWithTheirLastProgram) {

@@ -132,4 +132,21 @@ TEST_F(VIDisposalThreadTest, RunningProgramsEndAndLeaveNothingOpen) {
     EXPECT_EQ(0u, CountCleanupProcs());
 }
 
+TEST_F(VIDisposalThreadTest, AContextMayGoWhenItsProgramsHaveEnded) {
+    MgErr err = -1;
+    const uint64_t context = QXContext::Open(&err, "Passing", kAutoReleaseWhenIdle)->GetNumber();
+    LoadedVI program([](DSHeader*, QE*, int64_t) -> int64_t { return gDone++, kEndOfDiagram; }, {}, {}, {}, "Once.vi",
+                     context);
+    program.Init();
+    ASSERT_EQ(0, TestSetInsert(program.vi));
+    VirtualInstrument* const vi = program.own.release();
+    ASSERT_EQ(0, vi->Execution().Go());
+    for (int32_t ms = 0; QXContext::Find(context) && ms < 20000; ms++) {
+        WMainLoop(false);
+        ThSleep(1);
+    }
+    EXPECT_EQ(1, gDone);
+    EXPECT_FALSE(IsValidVI(vi));
+}
+
 }  // namespace
