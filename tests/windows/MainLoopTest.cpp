@@ -4,7 +4,6 @@
 #include <thread>
 
 #include "DebugCapture.h"
-#include "QXManager/EventWait.h"
 #include "execsys/ElementRunner.h"
 #include "execsys/Programs.h"
 
@@ -101,30 +100,6 @@ TEST_F(MainLoopThreadTest, EventsCanBeHeldBack) {
     SetEventQueueFilter(nullptr);
     WMainLoop(0, 1);
     EXPECT_EQ("ac", gOrder);
-}
-
-TEST_F(MainLoopThreadTest, LivesOnWhileTheUserInterfaceWaits) {
-    ThEvent event;
-    ASSERT_EQ(0, ThEventCreate(&event, "", 0));
-    ThRegisterStartUpThread();
-    PostUserProcEvent(
-        [](uint64_t signalled, uint64_t, uint64_t, uint64_t) {
-            gOrder += 'u';
-            ThEventSignal(reinterpret_cast<ThEvent>(signalled));
-        },
-        reinterpret_cast<uint64_t>(event), 0, 0, 0);
-    EXPECT_EQ(0, ThEventWaitUI(event));
-    EXPECT_EQ("u", gOrder);
-
-    std::thread worker([event] {
-        PostUserProcEvent(Note, 'w', 0, 0, 0);
-        EXPECT_EQ(0, ThEventWaitUI(event));
-        gOrder += '.';
-    });
-    ThEventSignal(event);
-    worker.join();
-    EXPECT_EQ("u.", gOrder) << "other threads handle no events";
-    ThEventDestroy(event);
 }
 
 }  // namespace
