@@ -79,12 +79,6 @@ int HandleXError(Display* display, XErrorEvent* error) {
     return 0;  // what was asked for did not happen; programs go on
 }
 
-// In place of ending the process at once: programs and files are closed in their order.
-void DisplayIsGone(Display*, void*) {
-    DbgMsg(kDWarn) << "The connection to the X display is broken.";
-    QuitMainLoop(1);
-}
-
 // The engine's mark on the display, by which other programs and later instances know its windows.
 void MakeTopLevel() {
     gWM.topLevel = WCreateHostWindow({10, 10, 30, 30}, reinterpret_cast<ConstPStr>("\6Qarnix"), 0x2C, nullptr);
@@ -175,7 +169,6 @@ bool WStartUserInterface() {
     gPreviousHandler = XSetErrorHandler(nullptr);
     const XErrorHandler standard = XSetErrorHandler(HandleXError);
     gHostHandler = gPreviousHandler == standard ? nullptr : gPreviousHandler;
-    XSetIOErrorExitHandler(gDisplay, DisplayIsGone, nullptr);
     InternAtoms();
     ReadSettings();
     if (UsesFontSets()) OpenInputMethod();

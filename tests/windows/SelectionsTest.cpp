@@ -5,6 +5,7 @@
 #include "WindowsFixture.h"
 #include "mgcore/StringUtils.h"
 #include "qxrt/MemoryManager.h"
+#include "qxrt/Threads.h"
 
 namespace {
 
@@ -24,7 +25,10 @@ public:
     }
     std::string Answer() {
         XEvent event;
-        if (!XCheckTypedWindowEvent(m_display, m_window, SelectionNotify, &event)) return "none yet";
+        for (int ms = 0; !XCheckTypedWindowEvent(m_display, m_window, SelectionNotify, &event); ms++) {
+            if (ms == 5000) return "none";
+            ThSleep(1);
+        }
         if (!event.xselection.property) return "refused";
         Atom type;
         int format;
