@@ -41,6 +41,24 @@ void BasicObject::DisposeFieldData() {
     }
 }
 
+MgErr BasicObject::CompleteCopy(BasicObject*, int32_t) {
+    MgErr err = kErrNone;
+    for (const auto& [tag, field] : SaveTable().All()) {
+        if (field->kind == kSaveLStr || field->kind == kSavePStrList) {
+            UHandle& own = *static_cast<UHandle*>(field->place(this));
+            const UHandle from = std::exchange(own, nullptr);
+            if (from && !err) err = DSCopyHandle(&own, from);
+        } else if (field->kind == kSavePath) {
+            Path& own = *static_cast<Path*>(field->place(this));
+            if (own && FPathToPath(&own)) {
+                own = nullptr;
+                err = kErrNoMemory;
+            }
+        }
+    }
+    return err;
+}
+
 uint32_t BasicObject::EffectiveColor(uint32_t color) const {
     constexpr uint32_t kTransparent = 0x1000000, kCanvas = 0xE2E2E2;
     if (owner) return owner->EffectiveColor(color);

@@ -22,6 +22,15 @@ SaveLoadErr Cosmetic::LoadObjectData(HeapLoad& load, const SLTag& tag, const Sav
     return tag.id == SaveTag("image") ? LoadImageField(load, &image) : Part::LoadObjectData(load, tag, field);
 }
 
+MgErr Cosmetic::CopyToHeap(ObjectHeap* to, Point offset, uint32_t flags) {
+    if (ObjGetScratch(this)) return kErrNone;
+    if (MgErr err = BasicObject::CopyToHeap(to, offset, flags)) return err;
+    BasicObject* copy = ObjGetScratch(this);
+    copy->owner = nullptr;
+    copy->OffsetBy(offset);  // with all that classes add
+    return kErrNone;
+}
+
 uint32_t Cosmetic::SetColors(int32_t, int32_t, uint32_t fore, uint32_t back, uint32_t mask) {
     constexpr uint32_t kFore = 0x100, kBack = 0x200, kNewColors = 0x100;
     const uint32_t newFore = mask & kFore ? fore : fgColor, newBack = mask & kBack ? back : bgColor;
@@ -36,10 +45,11 @@ MgErr Cosmetic::Dispose(int32_t) {
     QXDisposeImage(std::exchange(image, 0));
     return kErrNone;
 }
-MgErr Cosmetic::CompleteCopy(BasicObject*, int32_t) {
+MgErr Cosmetic::CompleteCopy(BasicObject* source, int32_t mode) {
     const MgErr err = QXCopyImage(&image);
     if (err) image = 0;
-    return err;
+    const MgErr failed = Part::CompleteCopy(source, mode);
+    return err ? err : failed;
 }
 
 void Cosmetic::Draw(void*, int32_t) {

@@ -14,6 +14,7 @@ public:
     static const HeapObjSaveTable& Table();
     SaveLoadErr LoadObjectData(HeapLoad& load, const SLTag& tag, const SaveField& field) override;
     BasicObject* Init(Point place, int16_t templateId) override;
+    MgErr CopyToHeap(ObjectHeap* to, Point offset, uint32_t flags) override;
     // The colours that the mask names: 0x100 the foreground, 0x200 the background. Reply 0x100 when one is new.
     uint32_t SetColors(int32_t partID, int32_t partOrder, uint32_t fore, uint32_t back, uint32_t mask) override;
     MgErr Dispose(int32_t mode) override;

@@ -39,7 +39,9 @@ public:
     void Draw(void*, int32_t mode) override;
     void GetRect(Rect* out, int32_t selector) override;
     void RedirectToScratch() override;
-    uint32_t DisplayVal(int32_t a, int32_t b, int32_t c) override { return ddo ? ddo->DisplayVal(a, b, c) : 0; }
+    uint32_t DisplayVal(const void* old, const void* value, int32_t form) override {
+        return ddo ? ddo->DisplayVal(old, value, form) : 0;
+    }
     uint32_t Message(int32_t code, ObjMessage& message) override { return ddo ? oMessage(ddo, code, message) : 0; }
     uint32_t Traverse(ObjTraversal& walk) override;
     void Invalidate(int32_t mode) override {

@@ -116,6 +116,17 @@ void Label::Draw(void* data, int32_t mode) {
     if (textRec) DDrawTextRec(textRec, 0);
 }
 
+uint32_t Label::DisplayVal(const void*, const void* value, int32_t) {
+    static constexpr LStr kNoText = {};
+    const LStr& text = value ? *static_cast<const LStr*>(value) : kNoText;
+    const LStrHandle old = GetText();
+    if (old && (*old)->cnt == text.cnt && !std::memcmp((*old)->str, text.str, size_t(text.cnt))) return 0;
+    if (SetText(text.str, text.cnt)) return kReplyFailed;
+    if (IsHidden()) return 0;
+    oUpdate(this, 0);
+    return kReplyRedrawn;
+}
+
 MgErr Label::SetText(const uint8_t* text, int32_t length) {
     if (!textRec) return kErrNotSupported;
     if (objFlags & kBackslashCodes) return TSetTextAsCodes(text, length, textRec);

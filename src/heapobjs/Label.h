@@ -28,6 +28,7 @@ public:
     MgErr Dispose(int32_t mode) override;
     MgErr CompleteCopy(BasicObject* source, int32_t mode) override;
     void Draw(void* data, int32_t mode) override;
+    uint32_t DisplayVal(const void* old, const void* text, int32_t form) override;  // an LStr
     void RedirectToScratch() override;
 
     MgErr SetText(const uint8_t* text, int32_t length);  // as its flags show it

@@ -5,6 +5,8 @@
 
 enum : int32_t { kFramePart = 9, kContentPart = 28 };
 
+// Its objects are drawn where their own coordinates say: a scrolled pane, or one within a cluster, needs a port that is
+// moved by its origin, which is not built yet.
 class Pane final : public Grouper {
 public:
     uint32_t paneFlags;

@@ -1,7 +1,7 @@
 // Classes that have no functions of their own yet: their objects are what their nearest ancestor here is. They are
 // loaded with the fields that it knows, and show the parts that they have. Whoever builds a class removes its line.
 #include "heapobjs/DDO.h"
-#include "heapobjs/Label.h"
+#include "heapobjs/MultiLabel.h"
 
 static HeapClassRegistration<BasicObject> gBasicObjects[] = {
     {3, "PrNodeList", -1, "None"},
@@ -26,17 +26,9 @@ static HeapClassRegistration<BasicObject> gBasicObjects[] = {
     {257, "Key Mapping Lis", 312, "LIST"},
     {267, "UDClass IUse Link Information", 312, "GNRC"},
 };
-static HeapClassRegistration<Cosmetic> gCosmetics[] = {
-    {11, "MultiCosmetic", 9, "COSM"},
-    {12, "BigMultiCosmetic", 9, "COSM"},
-    {352, "SceneDisplayCosm", 9, "COSM"},
-};
-static HeapClassRegistration<Label> gLabels[] = {
-    {13, "MultiLabel", 10, "COSM"},
-    {14, "BigMultiLabel", 13, "COSM"},
-    {149, "SelLabel", 10, "COSM"},
-    {224, "Numeric Label", 10, "COSM"},
-};
+static HeapClassRegistration<Cosmetic> gSceneDisplayClass(352, "SceneDisplayCosm", 9, "COSM");
+static HeapClassRegistration<MultiLabel> gBigMultiLabelClass(kBigMultiLabelClass, "BigMultiLabel", kMultiLabelClass,
+                                                             "COSM");
 static HeapClassRegistration<DDO> gDDOs[] = {
     {79, "Boolean", 77, "DDO "},
     {80, "Numeric", 77, "DDO "},

@@ -10,6 +10,7 @@
 #include "tdcore/TDCluster.h"
 #include "tdcore/TDDataType.h"
 #include "tdcore/TDOMIdKinds.h"
+#include "tdcore/TDOther.h"
 #include "tdcore/TDRefnumImp.h"
 #include "typedesc/DSTM.h"
 
@@ -349,6 +350,10 @@ static TDImpPtr FieldType(const GMEventField& field, const DSTM* types) {
     TDImpPtr type;
     if (field.type & kIsIndex) {
         if (types) type = types->Get(field.type & ~kIsIndex).type;
+    } else if (field.type == kTCCStr) {
+        type = TDImpPtr(new TDCStrImp);
+    } else if (field.type == kTCPStr) {
+        type = TDImpPtr(new TDPStrImp);
     } else if (!(field.type & kIsOther)) {
         type = MakeDefaultTDForTypeCode(static_cast<uint16_t>(field.type));
     }

@@ -1,6 +1,9 @@
 #include "objmgr/ObjectManager.h"
 
 #include "Cameras.h"
+#include "events/EventQueue.h"
+#include "mgcore/OccurrenceManager.h"
+#include "mgcore/ThThread.h"
 #include "tdcore/TDQXObjOMId.h"
 
 namespace {
@@ -72,6 +75,43 @@ TEST_F(ObjectManagerTest, EventsAreSortedAndInherited) {
     EXPECT_EQ(1113, OMEventFired(5, LongText("Cam").Var(), LongText("Base").Var(), 7, nullptr));
     EXPECT_EQ(42, OMEventFired(5, LongText("Camera").Var(), LongText("Base").Var(), 8, nullptr));
     EXPECT_EQ(1, OMEventFired(5, LongText("Camera").Var(), LongText("Base").Var(), 7, nullptr));  // nobody waits
+}
+
+TEST_F(ObjectManagerTest, ProgramsHearOfASessionsEvents) {
+    EXPECT_EQ(0, GetThThreadService()->Acquire());
+    EXPECT_EQ(0, GetOccurrenceManagerService()->Acquire());
+    Define("Cam");
+    const GMEventField fields[] = {{3, 0, nullptr}, {3, 0, nullptr},    {3, 0, nullptr},
+                                   {3, 0, nullptr}, {0x34, 0, nullptr}, {3, 0, nullptr}};
+    ASSERT_EQ(0, GMAddRCGenEventInfo(21, "Camera", "Cam", 6, fields, nullptr, 7));
+    const TDImpPtr type = Type("Cam");
+    RefObject* refnum = Named("front", type);
+    ASSERT_EQ(0, Open(type, &refnum));
+    uint32_t queue;
+    ASSERT_EQ(0, AllocEventQueue(0, &queue));
+    const EventRegistration registration[] = {{queue, {21, 0x40000007, 0, reinterpret_cast<uint64_t>(refnum)}, true}};
+    ASSERT_EQ(0, ChangeEventRegistrations(registration));
+
+    const struct {
+        int32_t standard[4];
+        const char* text;
+        int32_t number;
+    } data = {{}, "moved", 5};
+    EXPECT_EQ(0, OMEventFired(SessionOf(refnum), LongText("Camera").Var(), LongText("Cam").Var(), 7, &data));
+    const EventD* const event = FindEventQueue(queue)->Look(true).data;
+    ASSERT_NE(nullptr, event);
+    struct Received {
+        LStrHandle text;
+        int32_t number;
+    };
+    const auto* const received = *reinterpret_cast<Received* const*>(event + 1);
+    EXPECT_EQ("moved", StrOf(received->text));
+    EXPECT_EQ(5, received->number);
+    FindEventQueue(queue)->Done();
+    DestroyEventQueue(queue);
+    DisposeEventQueues();
+    GetOccurrenceManagerService()->Release();
+    GetThThreadService()->Release();
 }
 
 }  // namespace
