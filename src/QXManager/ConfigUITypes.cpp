@@ -2,6 +2,7 @@
 //
 //     Colr ff8000          or transparent, or 1000000 and the number of a system colour
 //     Rect 100x50+20+10    width, height, left, top
+//     Font "Courier" 12 BI  name, size, and letters for bold, italic, strikeout, underline and outline
 #include "QXManager/ConfigUITypes.h"
 
 #include <cstdio>
@@ -9,6 +10,7 @@
 #include <string>
 
 #include "QXManager/Colors.h"
+#include "QXManager/Fonts.h"
 #include "mgcore/ConfigManager.h"
 #include "mgcore/ConfigTypeRegistry.h"
 #include "mgcore/ServiceRegistry.h"
@@ -52,13 +54,53 @@ MgErr FormatRect(const void* value, std::string* text) {
 }
 
 constexpr struct {
+    char letter;
+    uint16_t style;  // 0: the weight
+} kFontLetters[] = {{'B', 0}, {'I', kItalic}, {'S', kStrikeout}, {'U', kUnderline}, {'O', kOutline}};
+
+// The caller gets a reference.
+MgErr ParseFont(const std::string& text, void* value) {
+    const size_t start = text.find('"'), end = text.find('"', start + 1);
+    if (start == std::string::npos || end == std::string::npos || end - start < 2 || end - start > 256)
+        return kCfgBadText;
+    int size, read = 0;
+    if (sscanf(text.c_str() + end + 1, " %d%n", &size, &read) != 1 || size < 1 || size > INT16_MAX) return kCfgBadText;
+    uint16_t style = 0;
+    int16_t weight = 0;
+    for (char c : text.substr(end + 1 + size_t(read))) {
+        for (const auto& known : kFontLetters) {
+            if ((c & ~0x20) != known.letter) continue;
+            style |= known.style;
+            if (!known.style) weight = kBoldWeight;
+        }
+    }
+    uint8_t name[256];
+    CToPStr(text.substr(start + 1, end - start - 1).c_str(), name);
+    *static_cast<int32_t*>(value) = TNewFont(name, static_cast<int16_t>(size), style, weight);
+    return kErrNone;
+}
+MgErr FormatFont(const void* value, std::string* text) {
+    const int32_t font = *static_cast<const int32_t*>(value);
+    if (!TIsValidFont(font)) return kErrBadArg;
+    uint8_t name[256];
+    int16_t size, weight;
+    uint16_t style;
+    TGetFontInfo(font, name, &size, &style, &weight);
+    *text = '"' + std::string(name + 1, name + 1 + name[0]) + "\" " + std::to_string(size);
+    std::string letters;
+    for (const auto& known : kFontLetters)
+        if (known.style ? style & known.style : weight > 0) letters += known.letter;
+    if (!letters.empty()) *text += ' ' + letters;
+    return kErrNone;
+}
+
+constexpr struct {
     uint32_t type;
     ConfigParseProc parse;
     ConfigFormatProc format;
-} kTypes[] = {{FourCC("Colr"), ParseColor, FormatColor},
-              {0, ParseColor, FormatColor},
-              {FourCC("Rect"), ParseRect, FormatRect},
-              {1, ParseRect, FormatRect}};
+} kTypes[] = {{FourCC("Colr"), ParseColor, FormatColor}, {0, ParseColor, FormatColor},
+              {FourCC("Rect"), ParseRect, FormatRect},   {1, ParseRect, FormatRect},
+              {FourCC("Font"), ParseFont, FormatFont},   {7, ParseFont, FormatFont}};
 
 class ConfigUITypes_Service final : public RefcountedServiceObject_T<ConfigUITypes_Service> {
     const char* GetName() const override { return "ConfigUITypes"; }

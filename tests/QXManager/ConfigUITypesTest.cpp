@@ -1,6 +1,8 @@
 #include "QXManager/ConfigUITypes.h"
 
 #include "ConfigFixture.h"
+#include "QXManager/Fonts.h"
+#include "QXManager/TextRecord.h"
 #include "mgcore/ConfigTypeRegistry.h"
 #include "mgcore/ServiceRegistry.h"
 #include "qxrt/Rectangles.h"
@@ -38,6 +40,29 @@ TEST_F(ConfigUITypesTest, ColorsAndRectanglesAreTexts) {
     std::string text;
     EXPECT_EQ(0, CfgFormatValue(FourCC("Rect"), &r, &text));
     EXPECT_EQ("100x50+10+20", text);
+}
+
+TEST_F(ConfigUITypesTest, FontsAreTexts) {
+    TMgrInit();
+    const struct {
+        const char *text, *stored;
+    } cases[] = {{"\"Courier\" 12 bi", "\"Courier\" 12 BI"},
+                 {"\"Some Font\" 9", "\"Some Font\" 9"},
+                 {"\"Courier\" 12 OUS", "\"Courier\" 12 SUO"},
+                 {"Courier 12", nullptr},
+                 {"\"Courier\"", nullptr},
+                 {"\"\" 12", nullptr},
+                 {"\"Courier\" 0", nullptr}};
+    for (const auto& c : cases) {
+        int32_t font = -1;
+        EXPECT_EQ(c.stored ? 0 : kCfgBadText, CfgParseValue(FourCC("Font"), c.text, &font)) << c.text;
+        if (!c.stored) continue;
+        std::string text;
+        EXPECT_EQ(0, CfgFormatValue(FourCC("Font"), &font, &text));
+        EXPECT_EQ(c.stored, text);
+        TDisposeFont(font);
+    }
+    TMgrFinish();
 }
 
 }  // namespace
