@@ -80,9 +80,9 @@ static IServiceObject* (*const kServices[])() = {
     GetMainLoopService,
     GetConfigUITypesService,
     GetWindowManagerService,
+    GetRefObjListService,
+    GetObjMgrService,  // the sessions that programs leave open are closed when their execution ends
     GetExecutionService,
-    GetRefObjListService,  // programs leave clean-up procedures for what they open
-    GetObjMgrService,
     GetQueuesAndNotifiersService,
     GetFileIOService,
     GetContextService,  // programs end while they have all of the above

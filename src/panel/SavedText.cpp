@@ -2,7 +2,9 @@
 
 #include "QXManager/Fonts.h"
 #include "QXManager/TextRecord.h"
+#include "mgcore/ResourceManager.h"
 #include "panel/loaddata.h"
+#include "qxrt/Texts.h"
 #include "saveload/ObjectLoaders.h"
 
 // Runs have tags of the same table as the text's fields.
@@ -64,19 +66,49 @@ struct TextLoader final : ISpecificObjectLoader {
 }  // namespace
 
 SaveLoadErr ReadSavedText(HeapLoad& load, SavedText* out) {
+    out->resources = load.resources;
     return TextLoader(*out).Load(load.reader);
 }
 
-// Until saved fonts can be told, all texts are in that of the application.
 TextRecord* MakeTextRecord(const SavedText& saved) {
     const LStr* text = saved.text ? *saved.text : nullptr;
     const int32_t length = text ? text->cnt : 0;
-    const uint32_t color = saved.runs.empty() ? saved.current.color : saved.runs[0].color;
-    TextRecord* made = TNew(&saved.view, uint32_t(saved.mode), text ? text->str : nullptr, length,
-                            gStandardFonts.application, color, saved.background);
+    const uint32_t file = saved.resources ? saved.resources->GetRefNum() : 0;
+    const auto load = [&](const SavedText::Run& run) {  // the caller's reference
+        return file ? TLoadFontReference(file, run.font) : TRetainFont(gStandardFonts.application);
+    };
+    const SavedText::Run& first = saved.runs.empty() ? saved.current : saved.runs[0];
+    int32_t font = load(first);
+    TextRecord* made = TNew(&saved.view, uint32_t(saved.mode), text ? text->str : nullptr, length, font, first.color,
+                            saved.background);
+    if (TIsValidFont(font)) TDisposeFont(font);
     for (size_t i = 1; made && i < saved.runs.size(); i++) {
         const int32_t start = saved.runs[i].start;
-        if (start > 0 && start < length) TSetRangeColor(made, &saved.runs[i].color, start, length);
+        if (start <= 0 || start >= length) continue;
+        font = load(saved.runs[i]);
+        TSetRangeFont(made, font, start, length, kChangeAll, false);
+        TSetRangeColor(made, &saved.runs[i].color, start, length);
+        if (TIsValidFont(font)) TDisposeFont(font);
     }
     return made;
+}
+
+static SaveLoadErr LoadStoredText(HeapLoad& load, uint32_t file, TextRecord** text) {
+    int32_t id;
+    if (SaveLoadErr err = load.reader.ReadInt32(&id)) return err;
+    return !file || TLoad(file, nullptr, id, text, 1) ? kSLNotFound : kSLDone;
+}
+
+SaveLoadErr LoadTextField(HeapLoad& load, TextRecord** text) {
+    constexpr uint32_t kTextsAreRecords = 0x08602009;  // mostly; the other form occurs on both sides
+    const bool hasFonts = gStandardFonts.application >= 0;
+    const uint32_t file = load.resources && hasFonts ? load.resources->GetRefNum() : 0;
+    const bool storedFirst = load.version < kTextsAreRecords;
+    if (storedFirst && !LoadStoredText(load, file, text)) return kSLDone;
+    SavedText saved;
+    const SaveLoadErr err = ReadSavedText(load, &saved);
+    if (err) return storedFirst ? err : LoadStoredText(load, file, text);
+    if (!hasFonts) return kSLDone;
+    *text = MakeTextRecord(saved);
+    return *text ? kSLDone : kSLNoMemory;
 }

@@ -8,6 +8,7 @@
 #include "saveload/SaveLoadErr.h"
 
 class HeapLoad;
+class RFReader;
 struct TextRecord;
 
 struct SavedText {
@@ -23,7 +24,11 @@ struct SavedText {
     uint32_t background = 0;
     std::vector<Run> runs;  // each up to the next
     Run current;
+    RFReader* resources = nullptr;  // of the file, which lists the fonts; borrowed
 };
 
 SaveLoadErr ReadSavedText(HeapLoad& load, SavedText* out);
-TextRecord* MakeTextRecord(const SavedText& saved);  // null when there is no memory, or there are no texts
+TextRecord* MakeTextRecord(const SavedText& saved);  // null when there is no memory
+// The field of a label, which is such a text or the id of a text in its file. *text is null, and stays so without
+// fonts.
+SaveLoadErr LoadTextField(HeapLoad& load, TextRecord** text);

@@ -7,6 +7,7 @@
 #include "mgcore/ResourceManager.h"
 #include "mgcore/ServiceRegistry.h"
 #include "mgcore/StringUtils.h"
+#include "panel/SavedText.h"
 #include "qxrt/Resources.h"
 #include "qxrt/Texts.h"
 #include "windows/Input.h"
@@ -502,6 +503,22 @@ TEST_F(StoredTextsTest, LoadsTextsInTheirFonts) {
     EXPECT_STREQ("*-Courier", (name[name[0] + 1] = 0, reinterpret_cast<char*>(name + 1)));
     EXPECT_EQ(12, size);
     EXPECT_EQ(kItalic, style);
+}
+
+TEST_F(StoredTextsTest, GivesLabelsTheFontsOfTheirFile) {
+    AddFonts(3, 0);
+    RFReader file(m_file);
+    SavedText saved;
+    StdStringToLStrHandleSafe("plain red", saved.text.Var());
+    saved.mode = kWrapWords;
+    saved.runs = {{0, 0, 0}, {6, 1, kRed}};
+    saved.resources = &file;
+    m_text = MakeTextRecord(saved);
+    ASSERT_NE(nullptr, m_text);
+    EXPECT_EQ("0b 6r' ", Runs(*m_text));
+    int16_t size;
+    TGetFontInfo(m_text->runs[1].font, nullptr, &size, nullptr, nullptr);
+    EXPECT_EQ(12, size);
 }
 
 TEST_F(StoredTextsTest, ConvertsTheTextsOfOtherPlatforms) {
