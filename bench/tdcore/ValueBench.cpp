@@ -368,6 +368,28 @@ BENCH(ArraysGrowInTurn, "ten arrays grown to 100000 doubles each, one at a time 
     });
 }
 
+BENCH(CopyTexts, "a million texts of 100 bytes copied into new handles and released") {
+    static std::string bytes(104, 'x');
+    const int32_t count = 100;
+    std::memcpy(bytes.data(), &count, sizeof count);
+    bench.Ours([] {
+        auto* text = reinterpret_cast<LStr*>(bytes.data());
+        for (size_t i = 0; i < kMillion; i++) {
+            LStrHandle copy = nullptr;
+            CopyLStr(&text, &copy);
+            DSDisposeHandle(reinterpret_cast<UHandle>(copy));
+        }
+    });
+    bench.Against("malloc, memcpy", [] {
+        for (size_t i = 0; i < kMillion; i++) {
+            void* copy = malloc(bytes.size());
+            std::memcpy(copy, bytes.data(), bytes.size());
+            Keep(copy);
+            free(copy);
+        }
+    });
+}
+
 BENCH(ArrayConverted, "a million int32 copied into an array of doubles") {
     static Types types;
     static const TDImpPtr integers = MakeArrayTD(1, GetInt32TDR()).Canonical();

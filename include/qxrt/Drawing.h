@@ -123,6 +123,9 @@ QX_EXPORT void DPaintPoly(const Point* points, int32_t last,
 /* Each point as up to 5 by 5 pixels around it: a byte of the pattern for each column, its highest bit on top. Bounds
  * are those of all the points. */
 QX_EXPORT void DPolyPattern(const uint8_t* pattern, int32_t count, const Point* points, const Rect* bounds);
+/* Exchanges two colours of what is there; doing it twice changes nothing. A pair has one in each half. */
+QX_EXPORT void DInvertRect(const Rect* r, uint64_t colors, uint64_t bwColors);
+QX_EXPORT void DHiliteRect(const Rect* r, uint64_t colors, uint64_t bwColors);
 QX_EXPORT void DFrameRgn(Region region);
 QX_EXPORT void DPaintRgn(Region region);
 

@@ -20,6 +20,12 @@ QX_EXPORT MgErr IImageToImageData(int32_t image, int32_t depth, ImageData* data)
 QX_EXPORT MgErr IImageAndMaskToImageData(int32_t image, int32_t mask, ImageData* data);
 QX_EXPORT MgErr IPictToImageData(int32_t picture,
                                  ImageData* data); /* of one that is nothing but a bitmap or an image */
+/* What it looks like on a ground of that colour; the mask tells where the ground doesn't show. */
+QX_EXPORT MgErr IImageToImageDataWithMask(int32_t image, ImageData* data, uint32_t ground);
+/* The same of the stream of a recorded picture. Bounds are left, top, right and bottom; empty ones become the
+ * picture's. The handles, which it makes, hold a count and then the pixels and colours as above. */
+QX_EXPORT MgErr PictToPix(UHandle stream, int32_t depth, int16_t* bounds, UHandle* pixels, UHandle* colors,
+                          uint32_t ground);
 QX_EXPORT void IDisposeImageData(ImageData* data); /* its handles */
 
 QX_EXPORT MgErr IImageDataToPict(const ImageData* data, int32_t* image);

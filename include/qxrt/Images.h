@@ -7,7 +7,7 @@
 #define QXRT_IMAGES_H
 
 #include "qxrt/Drawing.h"
-#include "qxrt/Paths.h"
+#include "qxrt/Files.h"
 #include "qxrt/Windows.h"
 
 typedef uint64_t ColorPair;
@@ -84,6 +84,7 @@ QX_EXPORT void IDefaultColorTable(int32_t depth, uint32_t* colors); /* as many a
 
 /* The picture in an image file. With alert the user is told when there is none. */
 QX_EXPORT MgErr IGetFile(Path path, int32_t* image, int32_t alert);
+QX_EXPORT MgErr IDumpImage(int32_t image, File file); /* a pixmap, as a file that IGetFile reads */
 QX_EXPORT int32_t IIsAnimatedImageFile(Path path);
 /* The pixels of a picture's first bitmap, behind the numbers of rows and of pixels in one. */
 QX_EXPORT void IGetQXPictBits(int32_t picture, UHandle bits);

@@ -1,4 +1,4 @@
-/* How VIs are loaded. */
+/* VIs in memory, and how they are loaded. */
 #ifndef QXRT_LOADING_H
 #define QXRT_LOADING_H
 
@@ -8,6 +8,15 @@
  * what the setting LoadBinaryCompatibleCodeWithoutRecompile says. */
 QX_EXPORT void EnableBackwardCompatibleLoad(int32_t on);
 QX_EXPORT int32_t IsBackwardCompatibleLoadEnabled(void);
+
+#ifdef __cplusplus
+class VirtualInstrument;
+#else
+typedef struct VirtualInstrument VirtualInstrument;
+#endif
+/* A VI of the application itself that is in no library; null when it is not in memory. On the UI thread. */
+QX_EXPORT VirtualInstrument* FindVIByName(const char* name);
+QX_EXPORT MgErr SaveRunTimeDialogVIs(void); /* 53: not on this platform */
 
 /* What kind of file a path names, also inside a container: 2 VI, 3 control, 4 polymorphic VI, 5 project, 6 library, 7
  * class, 17 VI archive, 19 a member that only its class file holds, 23 packed library, and 1 for what is no part of

@@ -61,5 +61,11 @@ QX_EXPORT MgErr RTCAS(void); /* old programs call it; it does nothing */
  * out of range. On an error the destination has its new size and what was copied so far. */
 QX_EXPORT MgErr MergeSignalsRT(const UHandle* source, UHandle* destination, int32_t replace);
 QX_EXPORT MgErr SplitSignalsRT(const UHandle* source, UHandle* destination, int32_t index);
+/* Digital data with other such data (type code 84) or with a Boolean (33), which all their states must have. 0: equal. */
+QX_EXPORT uint32_t CmpDigitalTableData(int32_t typeA, const void* a, int32_t typeB, const void* b);
+/* Before arithmetic of dynamic data, which may meet one signal: prepares the result, or says -1802 when the signals have
+ * different times between samples. */
+enum { kDDTFirstIsArray = 1, kDDTSecondIsArray = 2, kDDTCheckRates = 4 };
+QX_EXPORT MgErr PrimitiveDDTFixup(void* a, void* b, void* out, uint32_t flags);
 
 #endif

@@ -1,6 +1,7 @@
 #include "QXManager/DrawProcs.h"
 
 #include "QXManager/Colors.h"
+#include "QXManager/TextRecord.h"
 #include "QXManager/qxpict.h"
 #include "mgcore/DebugStream.h"
 

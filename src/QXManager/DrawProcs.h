@@ -2,6 +2,8 @@
 #pragma once
 #include "QXManager/Port.h"
 
+struct TextRecord;
+
 // Calls without a result: name, parameters, arguments.
 #define QX_DRAW_CALLS(CALL)                                                                     \
     CALL(DSelectNormPen, (uint32_t color, uint32_t bwColor), (color, bwColor))                  \
@@ -26,6 +28,12 @@
     CALL(DPaintHalfOval, (const Rect* r), (r))                                                  \
     CALL(DFrameArc, (const Rect* r, int32_t start, int32_t arc), (r, start, arc))               \
     CALL(DPaintArc, (const Rect* r, int32_t start, int32_t arc), (r, start, arc))               \
+    CALL(DDrawTextInRect,                                                                       \
+         (const Rect* r, uint32_t flags, const uint8_t* text, int32_t length, int32_t font,     \
+          uint64_t colors, uint64_t highlight),                                                 \
+         (r, flags, text, length, font, colors, highlight))                                     \
+    CALL(DDrawTextRec, (TextRecord * text, int32_t barStyle), (text, barStyle))                 \
+    CALL(DHiliteRect, (const Rect* r, uint64_t colors, uint64_t bwColors), (r, colors, bwColors)) \
     CALL(DClipChanged, (), ())                                                                  \
     CALL(DSetOrigin, (PackedPoint origin), (origin))                                            \
     CALL(DSetBaseOrigin, (PackedPoint origin), (origin))                                        \

@@ -39,7 +39,7 @@ void TAddFontRefs(int32_t font, int32_t n);  // these two check nothing
 void TRemoveFontRefs(int32_t font, int32_t n);
 bool TIsValidFont(int32_t font);
 
-enum FontChange : uint16_t {  // what TModifyFont takes from its arguments, and what TCompareFonts looks at
+enum FontChangeBits : uint16_t {  // what TModifyFont takes from its arguments, and what TCompareFonts looks at
     kChangeName = 0x001,
     kAddStyle = 0x002,
     kChangeSize = 0x004,
@@ -77,6 +77,12 @@ int32_t TNewFontFromStash(const uint8_t* record);
 int32_t TDiagramFontNameToQX(ConstPStr name, PStr out);  // 0 to 2; -1: another's, which is copied
 int32_t TDiagramFontNumber(ConstPStr name);
 void TQXFontNameToDiagram(ConstPStr name, PStr out);
+
+// Resource files list their fonts, and what is in them names a font by its place in the list. Numbers of open files.
+int32_t TLoadFontReference(uint32_t file, int32_t number);
+// Whether the file's first fonts are these, and as large: gTextErr tells.
+MgErr TCheckStoredFonts(uint32_t file, const int32_t* fonts, int32_t count);
+bool TTextNeedsConversion(uint32_t file);  // its texts have an encoding of their own
 
 // What the display offers, for menus. They return how many there are.
 int32_t TGetFontSizes(int32_t font, CPStrHandle list);

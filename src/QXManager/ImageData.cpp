@@ -1,6 +1,7 @@
 // Images as image data records, and back.
 #include "qxrt/ImageData.h"
 
+#include <algorithm>
 #include <cstring>
 #include <new>
 #include <string>
@@ -11,6 +12,7 @@
 #include "QXManager/Pixels.h"
 #include "QXManager/qxpict.h"
 #include "mgcore/MemoryManager.h"
+#include "windows/Windows.h"
 
 namespace {
 
@@ -152,6 +154,61 @@ MgErr IImageAndMaskToImageData(int32_t image, int32_t mask, ImageData* data) try
     return err;
 } catch (const std::bad_alloc&) {
     return kErrNoMemory;
+}
+
+MgErr IImageToImageDataWithMask(int32_t image, ImageData* data, uint32_t ground) {
+    if (!data || !image || !ValidateImage(image)) return kErrBadArg;
+    Rect r = {};
+    IGetRect(image, &r);
+    if (DEmptyRect(&r)) return kErrBadArg;
+    const AnyPort port;
+    int32_t pixmap, solid;
+    UHandle mask = nullptr;
+    if (MgErr err = ICreatePixmap(gCurWind, &r, 0, &pixmap, 0)) return err;
+    IRenderImageInto(image, &r, kBlackOnWhite, kBlackOnWhite, pixmap, ground);
+    const int32_t depth = static_cast<int32_t>(IGetImageDepth(image));
+    MgErr err = IImageToImageData(pixmap, depth ? depth : 24, data);
+    IRelease(pixmap);
+    if (!err) err = IIsSolid(image, &r, kBlackOnWhite, kBlackOnWhite, &mask, &solid);
+    Drop(&data->mask);
+    if (!err && mask) {
+        const size_t size = static_cast<size_t>(DSGetHandleSize(mask));
+        err = Store(&data->mask, static_cast<uint32_t>(size), *mask, size);
+    }
+    Drop(&mask);
+    return err;
+}
+
+MgErr PictToPix(UHandle stream, int32_t depth, int16_t* bounds, UHandle* pixels, UHandle* colors, uint32_t ground) {
+    if (!stream || !bounds || !pixels) return kErrBadArg;
+    Drop(pixels);
+    Rect r = {bounds[1], bounds[0], bounds[3], bounds[2]};
+    int32_t picture, pixmap;
+    if (MgErr err = ICreatePict(nullptr, &r, 0, stream, kBorrowedStream, &picture)) return err;
+    if (DEmptyRect(&r)) IGetPictBounds(picture, &r);
+    const AnyPort port;
+    MgErr err = DEmptyRect(&r) ? kErrBadArg : ICreatePixmap(gCurWind, &r, 0, &pixmap, 0);
+    if (!err) {
+        IPortSave save;
+        IOpen(pixmap, &save);
+        DSelectNormPen(ground, ground);
+        DPaintRect(&r);
+        IDraw(picture, &r, &r, kBlackOnWhite, kBlackOnWhite);
+        IClose(pixmap, &save);
+        ImageData data = {};
+        err = IImageToImageData(pixmap, depth, &data);
+        IRelease(pixmap);
+        *pixels = data.image;
+        if (colors && data.colors) {
+            Drop(colors);
+            std::swap(*colors, data.colors);
+        }
+        Drop(&data.colors);
+        const int16_t found[] = {r.left, r.top, r.right, r.bottom};
+        std::copy_n(found, 4, bounds);
+    }
+    IRelease(picture);
+    return err;
 }
 
 MgErr IPictToImageData(int32_t picture, ImageData* data) try {

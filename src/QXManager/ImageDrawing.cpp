@@ -55,35 +55,56 @@ struct HostPart {
     ~HostPart() {
         if (temporary) IFreeHostPixmap(pixmap);
     }
-    // The part of an icon or pixmap in this size, and with one bit for each pixel where that is asked for.
-    void Get(int32_t image, const Rect& source, int32_t width, int32_t height, bool asBitmap);
+    // A part of an icon or pixmap, scaled to this size, and with one bit for each pixel where that is asked for. Only
+    // what will be seen of the result is made.
+    void Get(int32_t image, const Rect& source, int32_t width, int32_t height, const Rect& seen, bool asBitmap);
 };
 
-void HostPart::Get(int32_t image, const Rect& source, int32_t width, int32_t height, bool asBitmap) {
+void HostPart::Get(int32_t image, const Rect& source, int32_t width, int32_t height, const Rect& seen, bool asBitmap) {
     const Image* found = FindImage(image);
     if (!found) return;
     int32_t depth = 0;
-    part = source;
     const bool isPixmap = found->kind == kPixmapImage;
     const Rect bounds = isPixmap ? found->pixmap.record->bounds : Rect{0, 0, 32, 32};
-    DOffsetRect(&part, -bounds.left, -bounds.top);
+    const int32_t top = source.top - bounds.top, left = source.left - bounds.left;
+    const int32_t sourceWidth = RectWidth(&source), sourceHeight = RectHeight(&source);
     pixmap = isPixmap ? PixmapHostPixmap(image, &depth) : IconHostPixmap(image, &depth);
     bitmap = depth == 1;
-    if (!pixmap || ((bitmap || !asBitmap) && RectWidth(&part) == width && RectHeight(&part) == height)) return;
+    if (!pixmap) return;
+    if ((bitmap || !asBitmap) && sourceWidth == width && sourceHeight == height) {
+        part = seen;
+        DOffsetRect(&part, left, top);
+        return;
+    }
 
     const Pixmap whole = pixmap;
     pixmap = 0;
     temporary = true;
-    const Rect all = {0, 0, static_cast<int16_t>(RectHeight(&bounds)), static_cast<int16_t>(RectWidth(&bounds))};
-    if (!DSectRect(&part, &all, &part)) return;
-    const int32_t partWidth = RectWidth(&part), partHeight = RectHeight(&part);
-    const std::unique_ptr<uint32_t[]> colors(new (std::nothrow) uint32_t[size_t(partWidth) * size_t(partHeight)]());
-    if (!colors || !ReadHostPixels(whole, HostDepth(depth), part, colors.get())) return;
-    const PixelBlock block = {reinterpret_cast<const uint8_t*>(colors.get()), partWidth, partHeight, 32};
-    const Rect read = {0, 0, static_cast<int16_t>(partHeight), static_cast<int16_t>(partWidth)};
     bitmap |= asBitmap;
-    pixmap = MakeHostPixmap(block, read, width, height, HostDepth(bitmap ? 1 : depth));
-    part = {0, 0, static_cast<int16_t>(height), static_cast<int16_t>(width)};
+    const auto row = [=](int32_t v) { return top + static_cast<int32_t>(int64_t{v} * sourceHeight / height); };
+    const auto column = [=](int32_t h) { return left + static_cast<int32_t>(int64_t{h} * sourceWidth / width); };
+    const Rect all = {0, 0, static_cast<int16_t>(RectHeight(&bounds)), static_cast<int16_t>(RectWidth(&bounds))};
+    Rect read = {static_cast<int16_t>(row(seen.top)), static_cast<int16_t>(column(seen.left)),
+                 static_cast<int16_t>(row(seen.bottom - 1) + 1), static_cast<int16_t>(column(seen.right - 1) + 1)};
+    if (!DSectRect(&read, &all, &read)) return;
+    const int32_t seenWidth = RectWidth(&seen), seenHeight = RectHeight(&seen);
+    const size_t readWidth = size_t(RectWidth(&read));
+    const std::unique_ptr<uint32_t[]> from(new (std::nothrow) uint32_t[readWidth * size_t(RectHeight(&read))]),
+        to(new (std::nothrow) uint32_t[size_t(seenWidth) * size_t(seenHeight)]);
+    if (!from || !to || !ReadHostPixels(whole, HostDepth(depth), read, from.get())) return;
+    uint32_t* pixel = to.get();
+    for (int32_t v = seen.top; v < seen.bottom; v++) {
+        const int32_t y = row(v);
+        const uint32_t* line = &from[size_t(std::clamp<int32_t>(y, read.top, read.bottom - 1) - read.top) * readWidth];
+        for (int32_t h = seen.left; h < seen.right; h++) {
+            const int32_t x = column(h);
+            const bool inside = y >= read.top && y < read.bottom && x >= read.left && x < read.right;
+            *pixel++ = inside ? line[x - read.left] : 0xFFFFFF;
+        }
+    }
+    part = {0, 0, static_cast<int16_t>(seenHeight), static_cast<int16_t>(seenWidth)};
+    pixmap = MakeHostPixmap({reinterpret_cast<const uint8_t*>(to.get()), seenWidth, seenHeight, 32}, part, seenWidth,
+                            seenHeight, HostDepth(bitmap ? 1 : depth));
 }
 
 // Lets the context draw only where the mask has a bit and the port's clip lies.
@@ -144,10 +165,14 @@ void Copy(const HostPart& from, const Rect& to, uint32_t fore, uint32_t back, co
 void DrawBitmap(int32_t image, const Rect& source, const Rect& destination, uint32_t fore, uint32_t back, int32_t mask,
                 const Rect& maskSource) {
     const int32_t width = RectWidth(&destination), height = RectHeight(&destination);
+    Rect shown;
+    if (!DSectRect(&destination, &gPort.clip, &shown)) return;
+    Rect seen = shown;
+    DOffsetRect(&seen, -destination.left, -destination.top);
     HostPart from, stencil;
-    from.Get(image, source, width, height, gPort.depth == 1);
-    if (mask) stencil.Get(mask, maskSource, width, height, true);
-    Copy(from, DMapRectToOS(&destination), fore, back, mask ? &stencil : nullptr);
+    from.Get(image, source, width, height, seen, gPort.depth == 1);
+    if (mask) stencil.Get(mask, maskSource, width, height, seen, true);
+    Copy(from, DMapRectToOS(&shown), fore, back, mask ? &stencil : nullptr);
     ITrimIconPixmaps();
 }
 
@@ -246,13 +271,6 @@ void DrawHostPixmap(unsigned long pixmap, unsigned long mask, const Rect& to) {
     stencil.pixmap = mask;
     from.part = stencil.part = {0, 0, static_cast<int16_t>(RectHeight(&to)), static_cast<int16_t>(RectWidth(&to))};
     Copy(from, to, 0, 0xFFFFFF, mask ? &stencil : nullptr);
-}
-
-void FreeImageContexts() {
-    for (GC& context : gContexts) {
-        if (context && gDisplay) XFreeGC(gDisplay, context);
-        context = nullptr;
-    }
 }
 
 void IDraw(int32_t image, const Rect* source, const Rect* destination, ColorPair colors, ColorPair bwColors) {
@@ -492,4 +510,13 @@ void ICopyOffscreen(const WClipSave* clip, int32_t copy) {
     Rect bounds;
     IGetRect(gOffscreen, &bounds);
     IDraw(gOffscreen, &bounds, &bounds, kBlackOnWhite, kBlackOnWhite);
+}
+
+void FreeImageContexts() {
+    for (GC& context : gContexts) {
+        if (context && gDisplay) XFreeGC(gDisplay, context);
+        context = nullptr;
+    }
+    gOffscreen = gOffscreenNesting = 0;
+    gOffscreenSave = {};
 }

@@ -3,6 +3,7 @@
 #include <string>
 #include <string_view>
 
+#include "qxrt/Files.h"
 #include "qxrt/ImageFiles.h"
 
 class TextPath {  // of the name of a file
@@ -24,6 +25,9 @@ struct PNGInfo {
     uint16_t depth;  // 1, 4, 8, 24 or 32
     uint32_t colorCount;
 };
+
+bool IsWindowDump(const uint8_t* start);  // of its first 8 bytes
+MgErr ReadWindowDump(File file, int32_t* image);
 
 MgErr WritePNG(std::string* png, int32_t compression, uint32_t width, uint32_t height, int32_t depth,
                const uint8_t* pixels, const uint32_t* colors, uint32_t colorCount);

@@ -13,13 +13,14 @@ void UninitImageMgr();
 MgErr ICreateWindowImage(int32_t* image, WindHandle window);  // the window is borrowed, and may be null
 void ISetImageWindow(int32_t image, WindHandle window);
 
-// Makes the image the current port, in the window's context: gPort and gCurWind. 0 and null: there is none. What is
-// asked of the window is read now: when it is shown, hidden or changes its clip, call it again, or what changes it.
 struct WindowBehindImage {  // while an image is open over it; null: none is
     WindHandle window;
     Point origin;  // its own meanwhile
 };
 extern WindowBehindImage gWindowBehindImage;
+
+// Makes the image the current port, in the window's context: gPort and gCurWind. 0 and null: there is none. What is
+// asked of the window is read now: when it is shown, hidden or changes its clip, call it again, or what changes it.
 void ISetGPort(int32_t image, WindHandle window);
 void IGetGPort(int32_t* image, WindHandle* window);  // either may be null
 
@@ -49,7 +50,7 @@ enum ProcImageRequest : uint32_t {
     kProcNaturalRect = 4,    // rect
     kProcSolidity = 7,       // foreColor, backColor: result, result2
     kProcGetEndPoints = 13,  // point1, point2
-    kProcSetEndPoints = 14,  // value, point1, point2
+    kProcSetEndPoints = 14,  // rect, point1, point2
     kProcIsTranslucent = 15,
     kProcMinSize = 16,    // size
     kProcMonoImage = 17,  // rect, foreColor, backColor: the result is an image to draw instead, or 0
@@ -68,9 +69,9 @@ MgErr ICreateIconFamily(int32_t* image);
 MgErr ISetIconFamily(int32_t family, int32_t icon1, int32_t icon4, int32_t icon8);
 MgErr IGetIconFamilyMembers(int32_t family, int32_t* icon1, int32_t* icon4, int32_t* icon8);
 int32_t IGetImageField(int32_t family, int32_t selector);  // 1 to 3 the icon of 1, 4 or 8 bits, 4 the mask; 0: none
-int32_t ICreateIconMask(int32_t icon1, int32_t icon4,
-                        int32_t icon8);  // of what is not white up to the edge; 0: no memory
-// The same over the icons' bytes, of which all but the first may be null: it clears bits of the mask.
+// A mask of all but the white that reaches the edge; 0: no memory. The other works on the icons' bytes, of which all
+// but the first may be null: it clears bits of the mask.
+int32_t ICreateIconMask(int32_t icon1, int32_t icon4, int32_t icon8);
 void ComputeIconMask(const uint8_t* icon1, const uint8_t* icon4, const uint8_t* icon8, uint8_t* mask);
 // The bytes of an icon behind their size, or behind its width and the bytes of a row. Of a family it takes the member
 // that the selector names, or else that of 1 bit, and tells which.
@@ -124,6 +125,12 @@ MgErr ICreatePict(WindHandle window, const Rect* bounds, int32_t depth, UHandle 
 void IDrawPicture(int32_t picture, const Rect* source, const Rect* destination);
 bool IPictHasReferences(int32_t image);              // to what only this process has
 void IGetPictBounds(int32_t picture, Rect* bounds);  // grows them by all that it draws
+
+// The resolution for which pictures are drawn, in dots per inch: 72 by 72 on the screen.
+enum ResolutionOf : int32_t { kPresentResolution = 0, kPreviousResolution = 1, kScreenResolution = 2 };
+void ISetDrawResolution(int32_t horizontal, int32_t vertical);
+int32_t IRestoreDrawResolution(int32_t* vertical, int32_t* horizontal);      // the previous one; tells that it replaces
+void IGetResolution(int32_t* vertical, int32_t* horizontal, int32_t which);  // outputs may be null
 
 void IIncUsedInQXPict(int32_t image);  // a picture draws it; 0 is no image
 void IDecUsedInQXPict(int32_t image);

@@ -45,8 +45,8 @@ public:
     virtual int32_t GetFrameDelay() = 0;
     virtual void GetBounds(Rect* out) = 0;
     virtual bool HasAlpha() = 0;
-    virtual PixelBlock CurrentFrame(
-        uint32_t now) = 0;  // of 32 bits, the last 8 of them alpha; this is when it moves on
+    // Moves on when it is time. The frame has 32 bits for each pixel, the last 8 of them alpha.
+    virtual PixelBlock CurrentFrame(uint32_t now) = 0;
 };
 
 struct Image {

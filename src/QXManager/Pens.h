@@ -3,12 +3,24 @@
 #include "QXManager/Port.h"
 
 struct _XGC;
+struct TextRecord;
 
 void DrawMgrInit();  // makes the standard pens; with the display open, or without one
 void DrawMgrExit();  // before the display is closed
 
 extern int32_t gGrayPen;     // every other pixel black
 extern int32_t gGrayOutPen;  // the same, leaving the pixels between
+
+class PenScope {  // the pen that was selected is again at the end
+public:
+    PenScope() { DSavePen(&m_saved); }
+    ~PenScope() { DRestorePen(&m_saved); }
+    PenScope(const PenScope&) = delete;
+    PenScope& operator=(const PenScope&) = delete;
+
+private:
+    PenSel m_saved;
+};
 
 void DResetCurPen();                           // the port has changed: the next drawing selects its pen again
 void DSetPenTransparent(int32_t pen);          // its pattern leaves alone what it doesn't draw
@@ -18,5 +30,8 @@ void DSetGCClip(_XGC* context);  // from the current port
 void ClipCurrentPen();
 
 // What the drawing table's slots do on the screen.
+void ScreenDrawTextInRect(const Rect* r, uint32_t flags, const uint8_t* text, int32_t length, int32_t font,
+                          uint64_t colors, uint64_t highlight);
+void ScreenDrawTextRec(TextRecord* text, int32_t barStyle);
 void ScreenSelectNormPen(uint32_t color, uint32_t bwColor);
 void ScreenSelectPen(int32_t pen, uint32_t bwFore, uint32_t bwBack);

@@ -60,15 +60,12 @@ MgErr ReadGIF(Path path, int32_t* image) {
     return err;
 }
 
-bool StartsAs(Path path, std::initializer_list<std::string_view> marks) {
-    File file;
-    if (FExists(path) != 1 || FMOpen(&file, path, kOpenReadOnly, kDenyNeither)) return false;
-    char start[8];
-    const std::string_view read(start, fread(start, 1, sizeof start, file));
-    FMClose(file);
-    for (const std::string_view mark : marks)
-        if (read.substr(0, mark.size()) == mark) return true;
-    return false;
+MgErr ReadAny(Path path, File file, int32_t* image) {
+    uint8_t start[8] = {};
+    if (fread(start, 1, sizeof start, file) == sizeof start && IsWindowDump(start))
+        return FMSeek(file, 0, kFromStart) ? kErrIO : ReadWindowDump(file, image);
+    if (start[0] == 0xFF && start[1] == 0xD8) return ReadJPEG(path, image);
+    return memcmp(start, "GIF8", 4) ? ReadPNGFile(path, image) : ReadGIF(path, image);
 }
 
 void TellUser() {
@@ -127,14 +124,12 @@ MgErr IGetFile(Path path, int32_t* image, int32_t alert) {
             DbgMsg(kDPrintf) << "IGetFile: FMOpen reply=" << openErr;
             return openErr;
         }
-        FMClose(file);
         try {
-            err = StartsAs(path, {"\xFF\xD8"}) ? ReadJPEG(path, image)
-                  : StartsAs(path, {"GIF8"})   ? ReadGIF(path, image)
-                                               : ReadPNGFile(path, image);
+            err = ReadAny(path, file, image);
         } catch (const std::bad_alloc&) {
             err = kErrNoMemory;
         }
+        FMClose(file);
     }
     if (!err) return err;
     DbgMsg(kDPrintf) << "IGetFile: we could not obtain an image from the file.";
@@ -142,7 +137,13 @@ MgErr IGetFile(Path path, int32_t* image, int32_t alert) {
     return err;
 }
 int32_t IIsAnimatedImageFile(Path path) {
-    return StartsAs(path, {"GIF87a", "GIF89a", "\x8AMNG"});
+    File file;
+    if (FExists(path) != 1 || FMOpen(&file, path, kOpenReadOnly, kDenyNeither)) return 0;
+    char start[6] = {};
+    const size_t count = fread(start, 1, sizeof start, file);
+    FMClose(file);
+    return count == sizeof start &&
+           (!memcmp(start, "GIF87a", 6) || !memcmp(start, "GIF89a", 6) || !memcmp(start, "\x8AMNG", 4));
 }
 
 void IGetQXPictBits(int32_t picture, UHandle bits) {

@@ -39,6 +39,7 @@ public:
         DGetClip(&m_clip);
     }
     ~PicturePlayer() {
+        if (m_otherResolution) IRestoreDrawResolution(nullptr, nullptr);
         for (const Tool& tool : m_tools) {
             if (tool.pen) DDestroyPen(tool.pen);
             if (tool.font >= 0) TDisposeFont(tool.font);
@@ -63,6 +64,7 @@ private:
     void PlayText(BinDataReader& data);
     void PlayTextRecord(BinDataReader& data);
     int32_t Font(int32_t code) const;
+    void PlayResolution(BinDataReader& data);
     void NewPen(BinDataReader& data);
     void SetPenState(BinDataReader& data, int32_t pen);
 
@@ -98,7 +100,8 @@ private:
     Rect m_source;
     const Rect m_destination;
     Rect m_clip = {};
-    Rect m_sourceBefore = {};  // of a change of the resolution
+    bool m_otherResolution = false;  // than when it began
+    Rect m_sourceBefore = {};        // the source for that one
     Point m_origin = {};
     struct Tool {
         int32_t pen = 0, font = -1;  // one of them, or none
@@ -310,6 +313,22 @@ void PicturePlayer::PlayTextRecord(BinDataReader& data) {
     TDispose(scaled);
 }
 
+// What follows counts in pixels of another size, so the picture's frame has another number of them.
+void PicturePlayer::PlayResolution(BinDataReader& data) {
+    const int32_t horizontal = data.ReadInt32(), vertical = data.ReadInt32();
+    int32_t oldVertical, oldHorizontal;
+    IGetResolution(&oldVertical, &oldHorizontal, kPresentResolution);
+    if (horizontal < 1 || vertical < 1 || m_otherResolution) return;
+    const auto scaled = [](int16_t value, int32_t now, int32_t before) {
+        return static_cast<int16_t>(std::clamp<int64_t>(int64_t{value} * now / before, INT16_MIN, INT16_MAX));
+    };
+    m_otherResolution = true;
+    m_sourceBefore = m_source;
+    m_source = {scaled(m_source.top, vertical, oldVertical), scaled(m_source.left, horizontal, oldHorizontal),
+                scaled(m_source.bottom, vertical, oldVertical), scaled(m_source.right, horizontal, oldHorizontal)};
+    ISetDrawResolution(horizontal, vertical);
+}
+
 void PicturePlayer::PlayRecord(BinDataReader& data) {
     const uint16_t opcode = m_in.Opcode();
     switch (opcode) {
@@ -414,6 +433,14 @@ void PicturePlayer::PlayRecord(BinDataReader& data) {
             m_origin = origin;
             return;
         }
+        case kOpSetResolution:
+            return PlayResolution(data);
+        case kOpRestoreResolution:
+            if (!m_otherResolution) return;
+            m_otherResolution = false;
+            m_source = m_sourceBefore;
+            IRestoreDrawResolution(nullptr, nullptr);
+            return;
         case kOpForceBW:
             return DSetForceBW(data.ReadInt32() != 0);
         default:

@@ -57,6 +57,10 @@ private:
     bool m_known = false;
 };
 
+int OwnByteOrder() {
+    const uint16_t one = 1;
+    return *reinterpret_cast<const uint8_t*>(&one) ? LSBFirst : MSBFirst;
+}
 ImagePtr NewImage(int32_t width, int32_t height, int32_t depth) {
     Visual* visual = DefaultVisual(gDisplay, DefaultScreen(gDisplay));
     ImagePtr image(
@@ -64,8 +68,7 @@ ImagePtr NewImage(int32_t width, int32_t height, int32_t depth) {
     if (!image) return image;
     const size_t size = size_t(image->bytes_per_line) * size_t(height);
     image->data = static_cast<char*>(calloc(size, 1));  // XDestroyImage frees it
-    const uint16_t one = 1;
-    image->byte_order = *reinterpret_cast<const uint8_t*>(&one) ? LSBFirst : MSBFirst;  // X converts it
+    image->byte_order = OwnByteOrder();                 // X converts it
     if (depth == 1) image->bitmap_bit_order = image->byte_order = MSBFirst;
     XInitImage(image.get());
     if (!image->data) image.reset();
@@ -177,7 +180,13 @@ unsigned long MakeHostPixmap(const PixelBlock& block, const Rect& part, int32_t 
         const auto at = [&](int32_t h) { return colors[size_t(int64_t{h} * sourceWidth / width)]; };
         if (image->bits_per_pixel == 32) {
             uint32_t* out = reinterpret_cast<uint32_t*>(row);
-            for (int32_t h = 0; h < width; h++) out[h] = pixel(at(h));
+            if (gVisualFormat.redLow) {
+                for (int32_t h = 0; h < width; h++) out[h] = pixel(at(h));
+            } else if (sourceWidth == width) {
+                std::copy_n(colors.get(), width, out);  // a colour is its own pixel
+            } else {
+                for (int32_t h = 0; h < width; h++) out[h] = at(h);
+            }
         } else {
             for (int32_t h = 0; h < width; h++) XPutPixel(image.get(), h, v, pixel(at(h)));
         }
@@ -210,8 +219,15 @@ bool ReadHostPixels(unsigned long drawable, int32_t depth, const Rect& part, uin
     Remembering color([=](uint32_t pixel) {
         return depth == 1 ? MIndexToDColor(int32_t(pixel & 1), 1) : DPixelToColor(pixel, depth);
     });
+    const bool plain = image->bits_per_pixel == 32 && image->byte_order == OwnByteOrder() && !gVisualFormat.redLow;
     for (int32_t v = there.top; v < there.bottom; v++) {
         uint32_t* row = colors + size_t(v - part.top) * size_t(width) - part.left;
+        if (plain) {
+            const uint32_t* from =
+                reinterpret_cast<const uint32_t*>(image->data + (v - there.top) * image->bytes_per_line);
+            for (int32_t h = there.left; h < there.right; h++) row[h] = *from++ & 0xFFFFFF;
+            continue;
+        }
         for (int32_t h = there.left; h < there.right; h++)
             row[h] = color(static_cast<uint32_t>(XGetPixel(image.get(), h - there.left, v - there.top)));
     }

@@ -223,6 +223,13 @@ public:
     void DSelectNormPen(uint32_t color, uint32_t bwColor) override { ScreenSelectNormPen(color, bwColor); }
     void DSelectPen(int32_t pen, uint32_t bwFore, uint32_t bwBack) override { ScreenSelectPen(pen, bwFore, bwBack); }
 
+    void DDrawTextInRect(const Rect* r, uint32_t flags, const uint8_t* text, int32_t length, int32_t font,
+                         uint64_t colors, uint64_t highlight) override {
+        ScreenDrawTextInRect(r, flags, text, length, font, colors, highlight);
+    }
+    void DDrawTextRec(TextRecord* text, int32_t barStyle) override { ScreenDrawTextRec(text, barStyle); }
+    void DHiliteRect(const Rect* r, uint64_t colors, uint64_t bwColors) override { DInvertRect(r, colors, bwColors); }
+
     void DClipChanged() override {
         if (gPort.kind == kPictureImage) {
             IRecord(22, &gPort.clip);

@@ -67,7 +67,7 @@ bool TGetSelection(TextRecord* text, int32_t* start,
 void TSetSelection(TextRecord* text, int32_t start, int32_t end);  // pinned to the text
 int32_t TGetFont(TextRecord* text);                                // borrowed
 int32_t TGetFontRef(TextRecord* text);
-void TSetFont(TextRecord* text, int32_t font, uint16_t change, bool redraw);  // FontChange
+void TSetFont(TextRecord* text, int32_t font, uint16_t change, bool redraw);  // FontChangeBits
 void TSetRangeFont(TextRecord* text, int32_t font, int32_t start, int32_t end, uint16_t change, bool redraw);
 void TGetFontAndColor(TextRecord* text, uint32_t* color, uint32_t* background);
 void TSetFontAndColor(TextRecord* text, const uint32_t* color, const uint32_t* background, bool redraw);  // null: stays
@@ -128,6 +128,7 @@ void TDropCaretEnd();
 int32_t TGetDropOffset();
 
 // Drawing in the current port. A pair of colours has that of the text in its low half, the background in the high one.
+// The highlight is for printers.
 void DDrawTextRec(TextRecord* text, int32_t barStyle);
 void DDrawTextRecPlain(TextRecord* text);
 constexpr uint64_t kBlackOnWhite = uint64_t{0xFFFFFF} << 32;
@@ -136,5 +137,5 @@ void DDrawTextInRect(const Rect* r, uint32_t flags, const uint8_t* text, int32_t
 void DDrawTextInRectEmbossed(const Rect* r, uint32_t flags, const uint8_t* text, int32_t length, int32_t font,
                              uint32_t embossColor, uint64_t colors, uint64_t highlight, bool emboss);
 
-MgErr TMgrInit();  // fonts too; when the display is open and the drawing manager has started
+void TMgrInit();  // fonts too; when the display is open and the drawing manager has started
 void TMgrFinish();

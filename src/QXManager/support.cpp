@@ -75,6 +75,10 @@ class SupportManager_Service final : public RefcountedServiceObject_T<SupportMan
 IServiceObject* GetSupportManagerService() { return SupportManager_Service::Instance(); }
 
 bool IsLocaleUTF8() { return gLocaleIsUTF8; }
+void LeaveUTF8Locale() {
+    InitLocale(true);
+    setlocale(LC_NUMERIC, "C");
+}
 bool UsesFontSets() { return gUseFontSets; }
 
 void GetUserNamePStr(PStr name) {

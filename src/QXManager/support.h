@@ -7,6 +7,7 @@ IServiceObject* GetSupportManagerService();
 
 // While the service runs. They do not change then.
 bool IsLocaleUTF8();
+void LeaveUTF8Locale();  // before other threads read the locale
 bool UsesFontSets();  // not in the locales "C" and "POSIX"
 
 void GetUserNamePStr(PStr name);  // from the environment; empty when it does not say

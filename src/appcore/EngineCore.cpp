@@ -10,6 +10,7 @@
 #include "appcore/DefaultPaths.h"
 #include "appcore/PathSettings.h"
 #include "appcore/QXMGAppInterface.h"
+#include "context/ContextService.h"
 #include "data/DataComponent.h"
 #include "data/XMLDataWriter.h"
 #include "debugger/ErrorTools.h"
@@ -34,6 +35,7 @@
 #include "mgcore/ProcessLocations.h"
 #include "mgcore/ServiceRegistry.h"
 #include "mgcore/ThThread.h"
+#include "objmgr/ObjectManager.h"
 #include "server/svcloc_interface.h"
 #include "sync/DataValueReferences.h"
 #include "sync/RTFIFO.h"
@@ -76,8 +78,10 @@ static IServiceObject* (*const kServices[])() = {
     GetMainLoopService,
     GetExecutionService,
     GetRefObjListService,  // programs leave clean-up procedures for what they open
+    GetObjMgrService,
     GetQueuesAndNotifiersService,
     GetFileIOService,
+    GetContextService,  // programs end while they have all of the above
 };
 static size_t gServicesStarted;
 static bool gRunning;

@@ -1,5 +1,9 @@
 // The signals of dynamic data: an array of waveforms.
+#include <algorithm>
+#include <cmath>
+
 #include "data/ArrayRoutines.h"
+#include "mdt/MeasurementData.h"
 #include "qxrt/TypedData.h"
 #include "tdcore/TDDataType.h"
 #include "typedesc/TDTable.h"
@@ -42,4 +46,45 @@ MgErr SplitSignalsRT(const UHandle* source, UHandle* destination, int32_t index)
     if (!*destination) return kErrNone;
     *ArraySizes(*destination) = count;
     return CopySignals(*source, index, *destination, 0, count);
+}
+
+// Arithmetic of dynamic data with other such data, or with one signal.
+
+namespace {
+
+constexpr MgErr kErrDifferentRates = -1802;
+
+struct Operand {
+    Operand(void* value, bool isArray) {
+        const UHandle signals = isArray ? *static_cast<UHandle*>(value) : nullptr;
+        if (signals || !isArray) first = isArray ? SignalAt(signals, 0) : static_cast<uint8_t*>(value);
+        count = isArray ? Count(signals) : 1;
+    }
+    uint8_t* At(int32_t i) const { return first + size_t{SignalTDR().DataSize()} * (count == 1 ? 0 : i); }
+    uint8_t* first = nullptr;
+    int32_t count;
+};
+
+bool SameRate(double a, double b) {
+    constexpr double kTolerance = 1e-6;
+    if (a == b) return true;
+    if (!std::isfinite(a) || !std::isfinite(b)) return false;
+    return std::fabs(a - b) <= kTolerance * (a && b ? std::max(std::fabs(a), std::fabs(b)) : 1);
+}
+
+}  // namespace
+
+MgErr PrimitiveDDTFixup(void* a, void* b, void* out, uint32_t flags) {
+    const Operand first(a, flags & kDDTFirstIsArray), second(b, flags & kDDTSecondIsArray);
+    if (flags & kDDTCheckRates) {
+        const int32_t fewer = std::min(first.count, second.count), more = std::max(first.count, second.count);
+        for (int32_t i = 0; i < (fewer == 1 ? more : fewer); i++)
+            if (!SameRate(reinterpret_cast<const WaveformRec*>(first.At(i))->dt,
+                          reinterpret_cast<const WaveformRec*>(second.At(i))->dt))
+                return kErrDifferentRates;
+        return kErrNone;
+    }
+    if (first.count != 1 || second.count < 2) return kErrNone;
+    const UHandle source = *static_cast<UHandle*>(b), result = *static_cast<UHandle*>(out);
+    return CopySignals(source, 0, result, 0, std::min(Count(result), second.count));
 }

@@ -49,11 +49,10 @@ static MgErr CopyText(const LStr* text, LStrHandle* copy) {  // null: an empty o
 static void DisposeText(LStrHandle* text) { DSDisposeHandleVar(reinterpret_cast<UHandle*>(text)); }
 
 static void DisposeContents(UserDefinedRefObject* object) {
-    if (object->closeEvent) ThEventDestroy(object->closeEvent);
     RefObjFreeSessions(object);
     DisposeText(&object->secondaryName);
     DisposeText(&object->className);
-    DSDisposeHandleVar(&object->registryData);
+    for (UHandle* data : {&object->registryData, &object->flattened, &object->flattenedName}) DSDisposeHandleVar(data);
 }
 static void DisposeContents(IORefObject* object) {
     if (object->visaSession)
@@ -211,15 +210,15 @@ int32_t RefObjMatchesClassDef(const UserDefinedRefObject* object, LStrHandle tex
 int32_t RefObjTopLevelVICount(const UserDefinedRefObject* object) {
     return static_cast<int32_t>(object->topLevelVIs.size());
 }
-bool RefObjHasVI(const UserDefinedRefObject* object, const VI* vi) {
+bool RefObjHasVI(const UserDefinedRefObject* object, const VirtualInstrument* vi) {
     return std::count(object->topLevelVIs.begin(), object->topLevelVIs.end(), vi) != 0;
 }
-bool RefObjAddVI(UserDefinedRefObject* object, const VI* vi) {
+bool RefObjAddVI(UserDefinedRefObject* object, const VirtualInstrument* vi) {
     if (RefObjHasVI(object, vi)) return false;
     object->topLevelVIs.push_back(vi);
     return true;
 }
-bool RefObjRemoveVI(UserDefinedRefObject* object, const VI* vi) {
+bool RefObjRemoveVI(UserDefinedRefObject* object, const VirtualInstrument* vi) {
     auto& vis = object->topLevelVIs;
     const size_t count = vis.size();
     vis.erase(vi ? std::remove(vis.begin(), vis.end(), vi) : vis.begin(), vis.end());

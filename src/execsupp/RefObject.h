@@ -4,6 +4,8 @@
 // Objects are alive from NewRefObject to their disposal. Listed objects belong to their list, whose mutex guards all that
 // changes in them.
 #pragma once
+#include <latch>
+#include <memory>
 #include <set>
 #include <string>
 #include <vector>
@@ -13,7 +15,7 @@
 #include "qxrt/Threads.h"
 #include "tdcore/TDOMIdImp.h"
 
-class VI;
+class VirtualInstrument;
 
 enum RefObjKind : int32_t { kRefObjIVI = 3, kRefObjVisa = 4, kRefObjUserDefined = 5 };
 
@@ -56,15 +58,20 @@ struct RefObjSession {
 struct UserDefinedRefObject : RefObject {
     UserDefinedRefObject() : RefObject(kRefObjUserDefined) {}
     std::vector<RefObjSession> sessions;  // of the class's ancestors, and of the class itself the last
-    std::vector<const VI*> topLevelVIs;   // that use the object; each once
+    std::vector<const VirtualInstrument*> topLevelVIs;  // that use the object; each once
     LStrHandle secondaryName = nullptr;   // of an interface
     LStrHandle className = nullptr;
     uint64_t owner = 0;       // the application context
     uint64_t generation = 0;  // 0: never duplicated; kRetiredGeneration; else no other object has it
     // The session registry's:
-    UHandle registryData = nullptr;  // owned
-    bool closing = false;            // sessions that open or close don't count
-    ThEvent closeEvent = nullptr;    // owned
+    UHandle registryData = nullptr;       // owned; what saved data held of a session that could not be made again,
+    std::string savedLibrary, savedInfo;  // and of its kind
+    uint32_t savedLibraryFlag = 1;
+    UHandle flattened = nullptr;          // owned; of the session, between the question for its size and the writing
+    UHandle flattenedName = nullptr;      // owned; what its library saves in place of the name
+    bool closing = false;                 // sessions that open or close don't count
+    bool isProxied = false;               // how the sessions were opened
+    std::shared_ptr<std::latch> settled;  // while closing: opens when that is over
     std::set<std::string> names;
 };
 constexpr uint64_t kRetiredGeneration = 1;  // the object can only be found for a duplicate
@@ -99,9 +106,9 @@ int32_t RefObjFindSession(const UserDefinedRefObject* object, uint64_t session);
 int32_t RefObjMatchesClassDef(const UserDefinedRefObject* object, LStrHandle text);
 
 int32_t RefObjTopLevelVICount(const UserDefinedRefObject* object);
-bool RefObjAddVI(UserDefinedRefObject* object, const VI* vi);     // false when it is there
-bool RefObjRemoveVI(UserDefinedRefObject* object, const VI* vi);  // null: all; false when there was none
-bool RefObjHasVI(const UserDefinedRefObject* object, const VI* vi);
+bool RefObjAddVI(UserDefinedRefObject* object, const VirtualInstrument* vi);     // false when it is there
+bool RefObjRemoveVI(UserDefinedRefObject* object, const VirtualInstrument* vi);  // null: all; false when there was none
+bool RefObjHasVI(const UserDefinedRefObject* object, const VirtualInstrument* vi);
 
 bool IsVariableClassName(LStrHandle className);  // of those whose duplicates are objects of their own
 UserDefinedRefObject* AsVariableRefObj(RefObject* object);  // null for another class

@@ -86,6 +86,15 @@ public:
         for (const CleanupEntry& entry : taken) Erase(m_entries.find(entry));
         return taken;
     }
+    std::vector<CleanupEntry> TakeOfVI(VirtualInstrument* vi) {
+        const ThMutexScope lock(m_mutex);
+        std::vector<CleanupEntry> taken;
+        const auto ofVI = m_byVI.find(vi);
+        if (ofVI == m_byVI.end()) return taken;
+        for (const CleanupEntry* entry : ofVI->second) taken.push_back(*entry);
+        for (const CleanupEntry& entry : taken) Erase(m_entries.find(entry));
+        return taken;
+    }
     // False when the clump is being aborted. Who aborts marks it before taking its procedure.
     bool SetOfClump(QE* element, CleanupProc procedure, void* argument) {
         const ThMutexScope lock(m_mutex);
@@ -224,6 +233,9 @@ void CallCleanupProcs(DataSpace* topLevel) {
 }
 void CallResetCleanupProcs(DataSpace* topLevel) {
     if (gManager && topLevel) CallAll(gManager->Take(topLevel, true));
+}
+void CallCleanupProcsOfVI(VirtualInstrument* vi) {
+    if (gManager) CallAll(gManager->TakeOfVI(vi));
 }
 void CallClumpCleanupProcs(const DSHeader* header) {
     if (!gManager) return;

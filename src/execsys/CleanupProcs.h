@@ -13,6 +13,7 @@ void DisposeCleanupProcManager();  // forgets what is left
 MgErr SetCleanupProcForVI(VirtualInstrument* vi, CleanupProc procedure, void* argument, int32_t mode);
 void CallCleanupProcs(DataSpace* topLevel);       // its program has ended; null: the engine ends, call all
 void CallResetCleanupProcs(DataSpace* topLevel);  // it is being aborted
+void CallCleanupProcsOfVI(VirtualInstrument* vi);  // it leaves memory; those for aborts, too
 void CallClumpCleanupProcs(const DSHeader* header);
 size_t CountCleanupProcs();
 

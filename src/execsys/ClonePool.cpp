@@ -12,6 +12,7 @@
 #include "mgcore/ConfigManager.h"
 #include "mgcore/DebugStream.h"
 #include "mgcore/ThMutex.h"
+#include "vi/Clones.h"
 #include "vi/VI.h"
 #include "windows/MainLoop.h"
 
@@ -30,12 +31,9 @@ int32_t Setting(const char* name, int32_t usual) {
 ProgramClone::ProgramClone() = default;
 ProgramClone::~ProgramClone() = default;
 
-std::unique_ptr<ProgramClone> ProgramClone::Make(MgErr* err, DataSpace* like) try {
-    VirtualInstrument* const master = like->Header()->vi->GetMasterVI();
+std::unique_ptr<ProgramClone> ProgramClone::Make(MgErr* err, DataSpace* like, const CloneSite& site) try {
     std::unique_ptr<ProgramClone> clone(new ProgramClone);
-    const VirtualInstrument* const last = master->LastClone();
-    clone->m_vi.reset(master->Clone(last ? last->GetCloneNumber() + 1 : 1));
-    *err = clone->m_vi ? kErrNone : MgErr{kErrNoMemory};
+    clone->m_vi.reset(NewCloneVI(err, *like->Header()->vi, site));
     if (*err) return nullptr;
     clone->m_space = DataSpace::Clone(err, like->Master(), true, clone->m_vi.get());
     if (*err) return nullptr;
@@ -44,7 +42,8 @@ std::unique_ptr<ProgramClone> ProgramClone::Make(MgErr* err, DataSpace* like) tr
     for (const SubVICall& call : calls) {
         *own = call;
         if (call.dataSpace && call.dataSpace->IsClone()) {
-            clone->m_callees.push_back(Make(err, call.dataSpace));
+            const auto number = static_cast<int32_t>(&call - calls.first + 1);
+            clone->m_callees.push_back(Make(err, call.dataSpace, {clone->m_vi->Identity(), call.callSite, number}));
             if (*err) return nullptr;
             own->dataSpace = clone->m_callees.back()->Space();
         }
@@ -74,7 +73,8 @@ ClonePool::~ClonePool() {
 MgErr ClonePool::Fill(uint32_t count) try {
     for (uint32_t i = 0; i < count; i++) {
         MgErr err = kErrNone;
-        m_clones.push_back(ProgramClone::Make(&err, m_master));
+        const CloneSite site{m_master->Header()->vi->Identity(), 0, static_cast<int32_t>(m_clones.size() + 1)};
+        m_clones.push_back(ProgramClone::Make(&err, m_master, site));
         if (err) {
             m_clones.pop_back();
             return err;

@@ -6,11 +6,13 @@
 
 #include "execsys/DSHeader.h"
 
+struct CloneSite;
+
 class ProgramClone {
 public:
     // Like another instance, and with clones of its own where that one's calls have them. Null and an error when it
     // fails.
-    static std::unique_ptr<ProgramClone> Make(MgErr* err, DataSpace* like);
+    static std::unique_ptr<ProgramClone> Make(MgErr* err, DataSpace* like, const CloneSite& site);
     ~ProgramClone();
     DataSpace* Space() const { return m_space.get(); }
 

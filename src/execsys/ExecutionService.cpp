@@ -1,11 +1,33 @@
+#include <cstdio>
+#include <string>
+
+#include "debugger/ErrorTools.h"
 #include "execsys/CleanupProcs.h"
+#include "execsys/DSHeader.h"
+#include "execsys/EContext.h"
 #include "execsys/ElementRunner.h"
 #include "execsys/ExecSystem.h"
 #include "gencode/GDataGenDispatchTable.h"
 #include "gencode/GencodeCallbacksRegistry.h"
 #include "mgcore/ServiceRegistry.h"
+#include "vi/VI.h"
 
 namespace {
+// For reports: what the calling thread executes.
+void DescribeExecContext(char* text, size_t size) {
+    const EContext* const context = GetCurrentEContext();
+    if (!context) {
+        std::snprintf(text, size, "[ExecSys:none]");
+        return;
+    }
+    const QE* const element = context->currentElement;
+    const std::string what = !IsInExec()       ? "; NOT InExec"
+                             : !element        ? "; NULL ec->curElem"
+                             : !element->owner ? "; NULL qe->dsPtr?"
+                                               : "; Executing:\"" + DbgStringVI(element->owner->vi) + "\"";
+    std::snprintf(text, size, "[ExecSys:%x%s]", static_cast<uint32_t>(context->execSystem), what.c_str());
+}
+
 class Execution_Service final : public RefcountedServiceObject_T<Execution_Service> {
     const char* GetName() const override { return "Execution"; }
     MgErr Initialize() override {
@@ -14,13 +36,16 @@ class Execution_Service final : public RefcountedServiceObject_T<Execution_Servi
         MgErr err = callbacks;
         if (!err) err = InitCleanupProcManager();
         if (!err) err = InitExecSystem();
-        if (err)
+        if (err) {
             Uninitialize();
-        else
-            EnableThreadCheck(true);
-        return err;
+            return err;
+        }
+        EnableThreadCheck(true);
+        gDebugReportHooks.describeExecContext = DescribeExecContext;
+        return kErrNone;
     }
     MgErr Uninitialize() override {
+        gDebugReportHooks.describeExecContext = nullptr;
         FinishExec();
         CallCleanupProcs(nullptr);
         DisposeCleanupProcManager();

@@ -19,6 +19,7 @@
 #include "tdcore/TDBlock.h"
 #include "tdcore/TDFunction.h"
 #include "typedesc/DSTM.h"
+#include "vi/Clones.h"
 #include "vi/VIKinds.h"
 #include "vi/VISettings.h"
 
@@ -59,7 +60,7 @@ MgErr ProxyCaller::Init(VirtualInstrument* callee) {
     if (!target || !callee->GetExecState()) return kErrNotExecutable;
     MgErr err = kErrNone;
     if (callee->IsReentrant() && !callee->IsClone()) {
-        m_clone = ProgramClone::Make(&err, target);
+        m_clone = ProgramClone::Make(&err, target, {callee->Identity(), -1, 1});
         if (err) return err;
         target = m_clone->Space();
     }
@@ -112,9 +113,9 @@ MgErr ProxyCaller::Init(VirtualInstrument* callee) {
     proxy->priority = proxy->basePriority = static_cast<uint8_t>(settings.priority);
     proxy->execSystem = -1;
     proxy->isInitialised = 1;
-    proxy->calleeOfProxy = target;
     err = StartThreadsFor(target->Header()->priority, target->Header()->execSystem);
     if (err) return err;
+    proxy->calleeOfProxy = target;
     ReserveUnreserveDS(m_space.get(), true);
     return kErrNone;
 }

@@ -97,7 +97,7 @@ private:
         if (const auto clear = CodeOperationOf<void(DSHeader*)>(program, kForgetPanelInput);
             clear && !(program->vi->flags & viCodeReleased))
             clear(program);
-        if (m_reserve && program->paramTable) program->searchKey = QXContextGetId(ContextOfVI(program->vi));
+        if (m_reserve && program->paramTable) program->searchKey = ContextSearchKey(ContextOfVI(program->vi));
         const VIFlags flags = program->vi->flags;
         if (m_reserve && !program->clonePool && !program->vi->IsClone() && flags & viUsesClonePool &&
             flags & viReentrant)

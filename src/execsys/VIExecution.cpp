@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "context/QXContext.h"
 #include "execsys/Clumps.h"
 #include "execsys/DataSpace.h"
 #include "execsys/ExecSystem.h"
@@ -90,6 +91,7 @@ void VIExecutionInterface::EndRights() {
     ReserveUnreserveDS(m_dataBlock, false);
     SetVIIdle();
     ReserveUnreserveSubVIs(m_vi, false);
+    NotifyContext(ContextOfVI(m_vi), kVIHasEnded, m_vi);
 }
 
 MgErr VIExecutionInterface::Go() {
@@ -142,6 +144,7 @@ void VIExecutionInterface::VIIsReservedClear() {
         SetExecState(m_state & ~uint32_t{kVIIsReserved | kVIDataSpaceRuns}, false);
     }
     BroadcastNotification(VINotificationEvent(kVIExecStateClearReserved, m_vi, GetExecState()));
+    if (!m_reservedCount) NotifyContext(ContextOfVI(m_vi), kVIHasEnded, m_vi);
 }
 
 bool VIExecutionInterface::IsSubVINotReservable() const {

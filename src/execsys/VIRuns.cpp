@@ -14,6 +14,7 @@
 #include "execsys/Parameters.h"
 #include "execsys/ProxyCaller.h"
 #include "execsys/Reservations.h"
+#include "execsys/Resets.h"
 #include "gencode/CodeBlock.h"
 #include "mgcore/DebugStream.h"
 #include "mgcore/ThMutex.h"
@@ -26,10 +27,14 @@ namespace {
 constexpr int64_t kRunsCode = 1, kComesBack = 2;  // states of the first procedure
 constexpr MgErr kErrNotExecutable = 1003;
 
+// The run is over. An abort may have marked what the program never came to.
 void SetNotCalling(DSHeader* program) {
-    const ThMutexScope lock(program->entryMutex);
-    program->topQE.callState = kNotCalling;
-    program->topQE.rAction = 0;
+    {
+        const ThMutexScope lock(program->entryMutex);
+        program->topQE.callState = kNotCalling;
+        program->topQE.rAction = program->entryQE.rAction = 0;
+    }
+    ClearResetMarks(program);
 }
 
 // A continuous run: the data space is released and reserved in between, because what it calls may have changed.

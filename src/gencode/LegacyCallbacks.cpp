@@ -20,6 +20,7 @@
 #include "mgcore/DebugStream.h"
 #include "mgcore/MemoryManager.h"
 #include "mgcore/Random.h"
+#include "qxrt/Charts.h"
 #include "qxrt/DataInterfaces.h"
 #include "qxrt/DebugOutput.h"
 #include "qxrt/ErrorClusters.h"
@@ -32,6 +33,7 @@
 #include "qxrt/PanelData.h"
 #include "qxrt/PostedProcedures.h"
 #include "qxrt/RealTimeFIFOs.h"
+#include "qxrt/Sessions.h"
 #include "qxrt/Sorting.h"
 #include "qxrt/Strings.h"
 #include "qxrt/TextFunctions.h"
@@ -52,8 +54,8 @@ static const Routine kRoutines[] = {
     /*   0 */ NOTHING, NOTHING, NOTHING, NOTHING, NOTHING, NOTHING, NOTHING, NOTHING, NOTHING, NOTHING,
     /*  10 */ ROUTINE(CopyRsrcObjNameToStr), ROUTINE(CopyRefObjNameToStr), ROUTINE(FindRefObj),
     /*  13 */ ROUTINE(FindRefObjCookie),
-    /*  14 */ MISSING(CpyCvtSessionArrayToUDRefnumArrayDSTM), MISSING(CpyCvtUDRefnumArrayToSessionArrayDSTM),
-    /*  16 */ MISSING(CpyCvtStrArrayToUDRefnumArrayDSTM), MISSING(CpyCvtUDRefnumArrayToStrArrayDSTM),
+    /*  14 */ ROUTINE(CpyCvtSessionArrayToUDRefnumArrayDSTM), ROUTINE(CpyCvtUDRefnumArrayToSessionArrayDSTM),
+    /*  16 */ ROUTINE(CpyCvtStrArrayToUDRefnumArrayDSTM), ROUTINE(CpyCvtUDRefnumArrayToStrArrayDSTM),
     /*  18 */ ROUTINE(ResourceObjNameCmp), ROUTINE(RefObjCookieNameCmp), ROUTINE(ResourceObjNameStrCmp),
     /*  21 */ ROUTINE(RefObjCookieNameStrCmp), ROUTINE(ResourceObjNameSubStrCmp),
     /*  23 */ ROUTINE(RefObjCookieNameSubStrCmp), MISSING(TevrinGetAttribute), MISSING(TevrinSetAttribute),
@@ -64,10 +66,10 @@ static const Routine kRoutines[] = {
     /*  41 */ ROUTINE(WriteFlatTransferData), ROUTINE(WriteFlatHandleTransferData), ROUTINE(ReadFlatTransferData),
     /*  44 */ ROUTINE(ReadFlatHandleTransferData), ROUTINE(VICodeFailure), ROUTINE(NormalVIInitProc),
     /*  47 */ ROUTINE(NormalVIDisposeProc), ROUTINE(NormalVILoadProc), ROUTINE(RTSetCleanupProc),
-    /*  50 */ ROUTINE(FlagAnxiousDeallocVarProc), MISSING(OpenSubWindow), MISSING(Write2DStripChartHistoryData),
-    /*  53 */ MISSING(WriteNonFlatVectChartHistoryData), MISSING(WriteVectStripChartHistoryDataUID),
+    /*  50 */ ROUTINE(FlagAnxiousDeallocVarProc), MISSING(OpenSubWindow), ROUTINE(Write2DStripChartHistoryData),
+    /*  53 */ ROUTINE(WriteNonFlatVectChartHistoryData), ROUTINE(WriteVectStripChartHistoryDataUID),
     /*  55 */ ROUTINE(ReadDCOTransferData), MISSING(LatchedBoolTxDataHasBeenRead),
-    /*  57 */ MISSING(InitDisposeProtectedStripChartRec), ROUTINE(WriteQXGlobal), ROUTINE(ResetToDefaultDataDSTM),
+    /*  57 */ ROUTINE(InitDisposeProtectedStripChartRec), ROUTINE(WriteQXGlobal), ROUTINE(ResetToDefaultDataDSTM),
     /*  60 */ ROUTINE(NormalVIRunProc), ROUTINE(CopyToOperate), ROUTINE(CopyFromOperate), NOTHING, NOTHING, NOTHING,
     /*  66 */ NOTHING, NOTHING,
     /*  68 */ ROUTINE(GetCallChain), ROUTINE(SetErrorIOClust), ROUTINE(SetErrorIOClustFromRsrc),
@@ -104,15 +106,15 @@ static const Routine kRoutines[] = {
     /* 179 */ MISSING(ErrorOutOccurred), ROUTINE(EventNodeRTInit), ROUTINE(GetEventRTData),
     /* 182 */ ROUTINE(EventNodeDoneProcessing), ROUTINE(SetEventNodeVariantData), ROUTINE(FlattenQXXMLDSTM),
     /* 185 */ ROUTINE(UnFlattenQXXMLDSTM), MISSING(KillFPAsyncRef), ROUTINE(ExtFuncWrapper), NOTHING,
-    /* 189 */ ROUTINE(VectorSwapReplaceElt), MISSING(GMCookieToSesn), NOTHING, NOTHING, NOTHING,
-    /* 194 */ MISSING(GMRegisterSesn), NOTHING, ROUTINE(MergeSignalsRT), ROUTINE(SplitSignalsRT), NOTHING,
-    /* 199 */ MISSING(GMOpenSesn), MISSING(GMAddRCGenEventInfo), ROUTINE(ConvertTime), ROUTINE(CmpTime),
+    /* 189 */ ROUTINE(VectorSwapReplaceElt), ROUTINE(GMCookieToSesn), NOTHING, NOTHING, NOTHING,
+    /* 194 */ ROUTINE(GMRegisterSesn), NOTHING, ROUTINE(MergeSignalsRT), ROUTINE(SplitSignalsRT), NOTHING,
+    /* 199 */ ROUTINE(GMOpenSesn), ROUTINE(GMAddRCGenEventInfo), ROUTINE(ConvertTime), ROUTINE(CmpTime),
     /* 203 */ ROUTINE(AddAbsTime), ROUTINE(SubAbsTime), ROUTINE(GetCurrentATime128),
-    /* 206 */ ROUTINE(SetErrorIOClustWithArgAndSrc), MISSING(CmpDigitalTableData), ROUTINE(CopyConvertDynamicData),
+    /* 206 */ ROUTINE(SetErrorIOClustWithArgAndSrc), ROUTINE(CmpDigitalTableData), ROUTINE(CopyConvertDynamicData),
     /* 209 */ MISSING(KelvastGetProperty), MISSING(KelvastSetProperty), ROUTINE(GetPendingEventRTInfo),
     /* 212 */ ROUTINE(DynEventAllocRegInfo), ROUTINE(DynEventCheckRegInfo), ROUTINE(DynEventFreeRegInfo),
     /* 215 */ ROUTINE(DynEventRegister), ROUTINE(UserEventCreate), ROUTINE(UserEventDestroy), ROUTINE(UserEventPost),
-    /* 219 */ MISSING(PrimitiveDDTFixup), ROUTINE(StartNewExtraESystem), ROUTINE(StopExtraESystem),
+    /* 219 */ ROUTINE(PrimitiveDDTFixup), ROUTINE(StartNewExtraESystem), ROUTINE(StopExtraESystem),
     /* 222 */ MISSING(GetVIRefForStatVIRef), MISSING(StatVIRefRelease), ROUTINE(DynEventAllocGUIDInfo),
     /* 225 */ ROUTINE(EventToEventTypeEnum), MISSING(PlugInDDOGenCodeCallBack), ROUTINE(ScheduleWait),
     /* 228 */ ROUTINE(TimedLoopReserveUnreserveProc), ROUTINE(TimedLoopActivateAlarm),
@@ -130,7 +132,7 @@ static const Routine kRoutines[] = {
     /* 259 */ MISSING(CompareProjRefs), ROUTINE(RegExpReplace), ROUTINE(DataNodeSpecialCopy),
     /* 262 */ ROUTINE(LocaleAwareStringArraySort), MISSING(DIderedaDDOGenCodeCallBack),
     /* 264 */ ROUTINE(ConvertSystemStringToUTF8), ROUTINE(ConvertUTF8StringToSystem), NOTHING,
-    /* 267 */ MISSING(GMDisposeSesnPrivate), NOTHING, MISSING(StatVIRefReserve), ROUTINE(ExtFuncCBWrapper),
+    /* 267 */ ROUTINE(GMDisposeSesnPrivate), NOTHING, MISSING(StatVIRefReserve), ROUTINE(ExtFuncCBWrapper),
     /* 271 */ MISSING(ExtFuncDynLibWrapper), ROUTINE(ExtFuncParamSizeWrapper),
     /* 273 */ ROUTINE(ExtFuncParamCheckGuardWrapper), MISSING(ExtFuncParamSrcGuardWrapper),
     /* 275 */ MISSING(ExtFuncParamSrcCheckGuardWrapper), ROUTINE(RTFIFOSysInit), ROUTINE(RTFIFOReset),

@@ -7,7 +7,6 @@
 #include "heapobjs/OHExtension.h"
 #include "mgcore/MemoryManager.h"
 #include "panel/HeapObjSaveTable.h"
-#include "windows/Windows.h"
 
 static HeapClassRegistration<BasicObject> gClass(kBasicObjectClass, "", -1, "None");
 
@@ -42,6 +41,24 @@ void BasicObject::DisposeFieldData() {
     }
 }
 
+MgErr BasicObject::CompleteCopy(BasicObject*, int32_t) {
+    MgErr err = kErrNone;
+    for (const auto& [tag, field] : SaveTable().All()) {
+        if (field->kind == kSaveLStr || field->kind == kSavePStrList) {
+            UHandle& own = *static_cast<UHandle*>(field->place(this));
+            const UHandle from = std::exchange(own, nullptr);
+            if (from && !err) err = DSCopyHandle(&own, from);
+        } else if (field->kind == kSavePath) {
+            Path& own = *static_cast<Path*>(field->place(this));
+            if (own && FPathToPath(&own)) {
+                own = nullptr;
+                err = kErrNoMemory;
+            }
+        }
+    }
+    return err;
+}
+
 uint32_t BasicObject::EffectiveColor(uint32_t color) const {
     constexpr uint32_t kTransparent = 0x1000000, kCanvas = 0xE2E2E2;
     if (owner) return owner->EffectiveColor(color);
@@ -55,7 +72,7 @@ void BasicObject::RedirectToScratch() {
 void oUpdate(BasicObject* object, int32_t mode) {
     if (!IsValidObjHeap(object->heap)) return;
     const WindHandle window = HeapGetWindow(object->heap);
-    if (window && (*window)->visible) object->Invalidate(mode);
+    if (window && WIsVisible(window)) object->Invalidate(mode);
 }
 uint32_t oMessage(BasicObject* object, int32_t code, ObjMessage& message) {
     return object->Message(code, message);

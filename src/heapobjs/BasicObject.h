@@ -30,6 +30,7 @@ enum ObjReply : uint32_t {
     kReplyFailed = 0x10,
     kReplyEndsWalk = kReplyStopHere | kReplySkipChildren | kReplyFailed,
     kReplyResized = 0x80,
+    kReplyRedrawn = 0x20000,
     kReplyConsumed = 0x10000000,
 };
 
@@ -83,9 +84,11 @@ public:
     virtual MgErr EndLoadData(HeapLoad&) { return kErrNone; }  // when all objects of the heap are there
     // A reference that was read before its object. False when the object may not stand there.
     virtual bool SwizzleReference(int32_t tag, BasicObject* target);
+    virtual void CoordinatesAreAbsolute(bool) {}  // after loading: what else has any follows; of an older version?
     virtual uint32_t SetIndicator(bool) { return 0; }
     virtual MgErr Dispose(int32_t) { return kErrNone; }                     // of what it holds, not of itself
-    virtual MgErr CompleteCopy(BasicObject*, int32_t) { return kErrNone; }  // a byte copy of the source gets its own
+    // A byte copy gets its own of what the source has. This does it for saved texts, lists of texts and paths.
+    virtual MgErr CompleteCopy(BasicObject* source, int32_t mode);
 
     virtual void Draw(void*, int32_t) {}  // its data, and how
     virtual void GetRect(Rect*, int32_t) {}
@@ -100,7 +103,8 @@ public:
     virtual uint32_t Adopt(BasicObject*, int32_t, int32_t, BasicObject**) { return 0; }
     virtual uint32_t Attached() { return 0; }
     virtual uint32_t PrepareDispose() { return 0; }
-    virtual uint32_t DisplayVal(int32_t, int32_t, int32_t) { return 0; }
+    // Shows a new value, of the kind that its class has; the old one may be null.
+    virtual uint32_t DisplayVal(const void*, const void*, int32_t) { return 0; }
     virtual uint32_t Message(int32_t, ObjMessage&) { return 0; }
     virtual uint32_t Traverse(ObjTraversal&) { return 0; }
     virtual void Invalidate(int32_t) {}  // has it drawn again

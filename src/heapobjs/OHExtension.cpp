@@ -12,7 +12,7 @@
 static HeapClassRegistration<OHExtension> gClass(kExtensionClass, "ObjHeapHdrExtension", -1, "GNRC");
 
 static const SaveField kFields[] = {
-    Saved<&OHExtension::root>("root", kSaveOwnObject),
+    Saved<&OHExtension::root>("root", kSaveObject),
     Saved<&OHExtension::winFlags>("winFlags", kSaveInt16),
     Saved<&OHExtension::pBounds>("pBounds", kSaveRect),
     Saved<&OHExtension::dBounds>("dBounds", kSaveRect),
@@ -73,6 +73,12 @@ WindHandle HeapGetWindow(ObjectHeap* heap) {
     return extension && extension->volatileFields ? extension->volatileFields->window.mWind : nullptr;
 }
 
+// A panel within another one is drawn as a whole.
+void InvalObj(ObjectHeap* heap, const Rect* r) {
+    ObjectHeap* top = HeapGetTop(heap);
+    if (const WindHandle window = HeapGetWindow(heap)) WInvalRect(window, top == heap ? r : nullptr);
+}
+
 bool IsExcludedFromCopies(const BasicObject* object) {
     const OHExtension* extension = HeapExtension(object->heap);
     const ObjList* excluded = extension ? extension->excluded : nullptr;
@@ -97,9 +103,10 @@ MgErr OHExtension::Dispose(int32_t) {
     return kErrNone;
 }
 
-// The copy has no window yet and is shown by nobody.
+// The copy has no VI and no window yet, and is shown by nobody.
 MgErr OHExtension::CompleteCopy(BasicObject*, int32_t mode) {
     volatileFields = nullptr;
+    vi = nullptr;
     stateFlags = 0;
     if (mode == 1) ctlDataObj = nullptr;
     return NewVolatileHeapFields(heap->kind, &volatileFields);
@@ -147,6 +154,7 @@ SaveLoadErr OHExtension::LoadObjectData(HeapLoad& load, const SLTag& tag, const 
 // What older versions didn't save, or with other numbers.
 MgErr OHExtension::EndLoadData(HeapLoad& load) {
     constexpr uint32_t kHasWindowPlace = 0x08002174, kHasScrollOrigin = 0x19002000;
+    if (ObjIsKindOf(root, kExtensionClass)) root = nullptr;  // files can say anything
     if (!vi || heap->kind != kPanelHeap) return kErrNone;
     if (load.version < kHasWindowPlace) {
         pRuntimeTop = pRuntimeLeft = pRuntimeWidth = pRuntimeHeight = pRuntimeMonitor = 0;

@@ -59,4 +59,5 @@ uint32_t HeapVIVersion(const ObjectHeap* heap);  // that saved its VI; the runni
 ParentRec* HeapGetParentRec(const ObjectHeap* heap);
 ObjectHeap* HeapGetTop(ObjectHeap* heap);    // the panel that shows it, or shows the one that does, and so on
 WindHandle HeapGetWindow(ObjectHeap* heap);  // in which it appears; null for none
+void InvalObj(ObjectHeap* heap, const Rect* r);  // has that part of its window drawn again; null: all of it
 bool IsExcludedFromCopies(const BasicObject* object);

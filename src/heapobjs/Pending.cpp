@@ -1,8 +1,90 @@
-// Answers for what this component does not have yet. Whoever builds the real thing removes its lines here.
-#include "heapobjs/Attachment.h"
+// Classes that have no functions of their own yet: their objects are what their nearest ancestor here is. They are
+// loaded with the fields that it knows, and show the parts that they have. Whoever builds a class removes its line.
+#include "heapobjs/DDO.h"
+#include "heapobjs/MultiLabel.h"
 
-// There are no attachments.
-BasicObject* AttachmentGetHost(const BasicObject*) {
-    return nullptr;
-}
-void AttachmentSetHost(BasicObject*, BasicObject*) {}
+static HeapClassRegistration<BasicObject> gBasicObjects[] = {
+    {3, "PrNodeList", -1, "None"},
+    {4, "PrFrameList", -1, "None"},
+    {5, "PrVIPartList", -1, "None"},
+    {6, "GenericObject", -1, "GNRC"},
+    {8, "DataObject", -1, "GNRC"},
+    {127, "Connector Pane", -1, "GNRC"},
+    {131, "TypeDescriptor", 8, "GNRC"},
+    {132, "EditSelRec", -1, "BKUP"},
+    {133, "Backup Heap Extension", -1, "BKUP"},
+    {134, "Transaction Table", -1, "BKUP"},
+    {135, "TextSelRec", -1, "BKUP"},
+    {136, "Object Info Table", -1, "BKUP"},
+    {137, "Recipe Backup", -1, "BKUP"},
+    {138, "Recipe", -1, "BKUP"},
+    {139, "Data Backup", -1, "BKUP"},
+    {177, "SubVIFromSel Backup", -1, "BKUP"},
+    {178, "SelList Backup", -1, "BKUP"},
+    {199, "Page", 312, "GNRC"},
+    {247, "SubVIFromCodeGen Backup", -1, "BKUP"},
+    {257, "Key Mapping Lis", 312, "LIST"},
+    {267, "UDClass IUse Link Information", 312, "GNRC"},
+};
+static HeapClassRegistration<Cosmetic> gSceneDisplayClass(352, "SceneDisplayCosm", 9, "COSM");
+static HeapClassRegistration<MultiLabel> gBigMultiLabelClass(kBigMultiLabelClass, "BigMultiLabel", kMultiLabelClass,
+                                                             "COSM");
+static HeapClassRegistration<DDO> gDDOs[] = {
+    {79, "Boolean", 77, "DDO "},
+    {80, "Numeric", 77, "DDO "},
+    {81, "String", 77, "DDO "},
+    {82, "Array", 77, "DDO "},
+    {85, "RefNum", 270, "DDO "},
+    {86, "Color Box", 80, "DDO "},
+    {87, "Ring", 80, "DDO "},
+    {88, "Slide", 80, "DDO "},
+    {89, "Knob", 88, "DDO "},
+    {91, "Path", 77, "DDO "},
+    {92, "Table", 77, "DDO "},
+    {94, "Graph/Chart", 77, "DDO "},
+    {95, "Picture", 77, "DDO "},
+    {96, "Pixmap", 77, "DDO "},
+    {97, "UserItem", 77, "DDO "},
+    {100, "Type Definition", 77, "DDO "},
+    {101, "Color Ramp", 80, "DDO "},
+    {105, "Listbox", 77, "DDO "},
+    {148, "Tag", 81, "DDO "},
+    {171, "OleVariant", 77, "DDO "},
+    {175, "ActiveX Container", 77, "DDO "},
+    {181, "Combo Box", 81, "DDO "},
+    {184, "MeasurementData", 77, "DDO "},
+    {194, "QxVariant", 77, "DDO "},
+    {195, "Tab Control", 77, "DDO "},
+    {200, "Tab Array", 77, "DDO "},
+    {207, "SubPanelControl", 77, "DDO "},
+    {223, "Time Stamp", 77, "DDO "},
+    {225, "Table Control", 233, "DDO "},
+    {226, "Digital Table", 233, "DDO "},
+    {230, "Listbox Control", 234, "DDO "},
+    {231, "Tree Control", 234, "DDO "},
+    {233, "Base Table Control", 77, "DDO "},
+    {234, "Base Listbox Control", 233, "DDO "},
+    {238, "Plug-in Control", 77, "DDO "},
+    {239, "Radio Buttons", 83, "DDO "},
+    {241, "Stub DDO", 77, "DDO "},
+    {258, "DIdereda", 207, "DDO "},
+    {268, "Qarnix Object DDO", 270, "DDO "},
+    {270, "Base RefNum", 77, "DDO "},
+    {297, "Scrollbar", 77, "DDO "},
+    {305, "Scene Graph", 77, "DDO "},
+    {317, "Multi-Segment Pipe", 77, "DDO "},
+    {332, "Ternary", 77, "DDO "},
+    {389, "Set", 402, "DDO "},
+    {390, "Map", 402, "DDO "},
+    {402, "Col", 77, "DDO "},
+};
+static HeapClassRegistration<Part> gParts[] = {
+    {104, "Annex", 201, "COSM"},
+    {166, "WizardData", 201, "COSM"},
+    {242, "GraphSplitBar", 201, "GNRC"},
+};
+static HeapClassRegistration<Grouper> gGroupers[] = {
+    {143, "Scale", 172, "DDO "},
+    {210, "Grid Part", 172, "DDO "},
+    {285, "Splitter Bar", 172, "DDO "},
+};

@@ -18,8 +18,10 @@ DataSpace* DataSpaceLinkRef::GetDataSpace() const {
 }
 
 void* DataSpaceLinkRef::PlaceAt(DataSpace& dataSpace, int32_t offset, uint32_t size) const {
-    if (offset >= 0 && !(offset % alignof(void*)) && dataSpace.Holds(static_cast<uint32_t>(offset), size))
-        return reinterpret_cast<uint8_t*>(dataSpace.Header()) + offset;
+    const bool isOfProxy = offset == offsetof(DSHeader, calleeOfProxy) && GetType() == FourCC("DSDS");
+    const bool isValue =
+        offset >= 0 && !(offset % alignof(void*)) && dataSpace.Holds(static_cast<uint32_t>(offset), size);
+    if (isOfProxy || isValue) return reinterpret_cast<uint8_t*>(dataSpace.Header()) + offset;
     DbgMsg(kDWarn) << "patching " << GetType() << " at bad offset(" << GetRefer().GetIdentity() << ","
                    << DbgFmtHex("0x%08x", static_cast<uint32_t>(offset)) << ") with DS(" << GetIdentity() << ")";
     return nullptr;
@@ -52,11 +54,18 @@ void DataSpaceLinkRef::MergeFrom(LinkRef& other) {
     AddOffsets(static_cast<DataSpaceLinkRef&>(other).m_offsets);  // of the same type
 }
 
+DSToDSLinkRef* DSToDSLinkRef::Create(MgErr* err, const LinkIdentity& refee, DSLinkObj& refer, int32_t offset) {
+    auto* ref = static_cast<DSToDSLinkRef*>(FindLinkRef(refer.GetHeldLinkRefs(), refee, FourCC("DSDS")));
+    *err = TryMgErr([&] {
+        if (ref) return ref->AddOffsets({offset});
+        ref = new DSToDSLinkRef(refee, refer, {offset});
+        ref->Load(nullptr);
+    });
+    return *err ? nullptr : ref;
+}
+
 void DSToDSLinkRef::PatchOffset(DataSpace& dataSpace, int32_t offset) {
-    DSHeader* const program = dataSpace.Header();
-    DataSpace** const slot = offset == offsetof(DSHeader, calleeOfProxy)
-                                 ? &program->calleeOfProxy
-                                 : reinterpret_cast<DataSpace**>(SlotAt(dataSpace, offset));
+    void** const slot = SlotAt(dataSpace, offset);
     if (!slot) return;
     DataSpace* const callee = GetRefee() ? &static_cast<DSLinkObj*>(GetRefee())->GetDataSpace() : nullptr;
     for (const DataSpace* clone = callee; clone; clone = clone->NextParallel())

@@ -36,6 +36,9 @@ private:
 class DSToDSLinkRef final : public DataSpaceLinkRef {
 public:
     using DataSpaceLinkRef::DataSpaceLinkRef;
+    // For a program that gets its callee while it runs: the reference that there is, or a new one, with the offset.
+    // Null and an error when memory runs out.
+    static DSToDSLinkRef* Create(MgErr* err, const LinkIdentity& refee, DSLinkObj& refer, int32_t offset);
     uint32_t GetType() const override { return FourCC("DSDS"); }
     uint32_t GetRefeeType() const override { return FourCC("VIDS"); }
     bool IsFriendRef() const override { return true; }

@@ -7,7 +7,9 @@
 #include "linker/LinkObj.h"
 #include "linker/SearchIndex.h"
 #include "mgcore/ConfigManager.h"
+#include "mgcore/LazyConfigValue.h"
 #include "mgcore/QXExcept.h"
+#include "panel/VIFileInfo.h"
 #include "qxrt/Archives.h"
 #include "tdcore/QualifiedName.h"
 
@@ -97,4 +99,30 @@ MgErr FileLocator::SearchFolder(const PathRef& folder) {
     for (const std::string& path : index.Find(m_wanted.GetName()))
         if (const MgErr err = Try(PathRef(path, PathRefFormatUnix()), true); err != kErrNotFound) return err;
     return kErrNotFound;
+}
+
+ResFileLocator::~ResFileLocator() {
+    if (m_file) CloseArchive(m_file, 0);
+}
+
+MgErr ResFileLocator::CheckFile(bool isSearching) {
+    static LazyConfigValue_Bool32 relaxed("RelaxQualifiedNameMatching", 0, 1);
+    uint32_t file = 0;
+    if (const MgErr err = FileLocator::CheckFile(isSearching)) return err;
+    if (const MgErr err = OpenVIResFile(m_found.GetPath(), &file))
+        return isSearching && err != kErrNoMemory ? MgErr{kErrNotFound} : err;
+    QualifiedName name;
+    MgErr err = ReadVIOwners(file, &name);
+    if (!err) err = name.Insert(PathRef(m_found.GetPath()).ElementName(), name.Size());
+    const LinkIdentity saved = m_found.WithQualifiedName(name);
+    if (!err && saved.IsNull()) err = kErrNoMemory;
+    const bool takesOthers = !isSearching && (m_found.GetQualifiedName().Size() == 1 || relaxed.Get());
+    if (!err && !saved.Matches(m_found) && !takesOthers) err = kErrNotFound;
+    if (err) {
+        CloseArchive(file, 0);
+        return err;
+    }
+    m_found = saved;
+    m_file = file;
+    return kErrNone;
 }

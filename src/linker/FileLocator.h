@@ -32,3 +32,16 @@ private:
     const LinkIdentity m_wanted;
     LocatedHow m_how = kNotLocated;
 };
+
+// The file of a VI or a control, also in an archive. What it says of its libraries counts: a search passes over files
+// of others, but where the identity says the file may come to another name.
+class ResFileLocator final : public FileLocator {
+public:
+    using FileLocator::FileLocator;
+    ~ResFileLocator() override;
+    uint32_t TakeResFile() { return std::exchange(m_file, 0); }  // the caller's now; 0 when none was found
+
+private:
+    MgErr CheckFile(bool isSearching) override;
+    uint32_t m_file = 0;
+};

@@ -14,6 +14,7 @@
 #include "tdcore/TDImp.h"
 #include "vi/BadVI.h"
 #include "vi/VI.h"
+#include "vi/VISet.h"
 #include "vi/VISettings.h"
 
 void NotifyVIOfChangedLink(VirtualInstrument& vi, const char* site, const LinkIdentity& refee) {
@@ -29,7 +30,9 @@ MgErr LinkVIs(VirtualInstrument& caller, VirtualInstrument& callee) {
     VIList &callees = caller.Settings().callees, &callers = callee.Settings().callers;
     if (callees.Find(&callee) < 0)
         if (const MgErr err = callees.Add(&callee)) return err;
-    return callers.Find(&caller) < 0 ? callers.Add(&caller) : kErrNone;
+    if (callers.Find(&caller) < 0)
+        if (const MgErr err = callers.Add(&caller)) return err;
+    return TestSetOrder(caller, callee);
 }
 
 void RemoveCallerLink(VirtualInstrument& caller, VirtualInstrument& callee) {

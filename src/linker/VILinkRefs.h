@@ -57,6 +57,9 @@ private:
     MgErr AfterPatch(LinkObj* old) override;
     uint32_t CompareOptions(bool isFunction) const override;
     bool AffectsRefer() const override { return m_staticFlags & kIsCalled; }
+    TDImpPtr GetRefeeTD() const override {  // who does not call it may name any VI
+        return m_staticFlags & kIsCalled ? VIToVIBaseLinkRef::GetRefeeTD() : m_savedType;
+    }
 
     const uint32_t m_staticFlags;
 };

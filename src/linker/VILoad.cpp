@@ -5,11 +5,7 @@
 #include "mgcore/QXExcept.h"
 #include "saveload/LoadInstrument.h"
 #include "vi/VI.h"
-
-static VirtualInstrument* FindLoadedVI(const LinkIdentity& identity) {
-    VirtualInstrument* const vi = GetLinkObjVI(LookupLinkObj(identity, kAnyVILink));
-    return vi ? vi->GetMasterVI() : nullptr;
-}
+#include "vi/VISet.h"
 
 namespace {
 
@@ -35,7 +31,7 @@ bool IsBeingLoaded(const LinkIdentity& identity) {
 
 VirtualInstrument* LoadVIByIdentity(const LinkIdentity& identity, uint64_t flags, MgErr* err, bool* wasInMemory,
                                     LoadInstrumentSource** source) {
-    VirtualInstrument* vi = FindLoadedVI(identity);
+    VirtualInstrument* vi = FindMasterVIByIdentity(identity);
     if (wasInMemory) *wasInMemory = vi != nullptr;
     *err = kErrNone;
     if (vi) return vi;
@@ -69,7 +65,7 @@ MgErr CoreInstLoadMethod(const LinkIdentity& wanted, uint32_t fileType, LoadStat
     MgErr err = kErrNone;
     if (load.HasFailedPath(identity.GetPath(), &err)) {
         if (!err) err = kErrPastEnd;
-    } else if ((*vi = FindLoadedVI(identity))) {  // under the name that its file says
+    } else if ((*vi = FindMasterVIByIdentity(identity))) {  // under the name that its file says
         if ((*vi)->linkObj) err = (*vi)->linkObj->Resolve(&load);
     } else if (!IsBeingLoaded(identity)) {  // else it finds those who wait for it in the end
         const BeingLoaded scope(identity);

@@ -24,6 +24,7 @@ enum HeapClassId : int32_t {
     kDDOClass = 77,
     kNumericClass = 80,
     kArrayClass = 82,
+    kClusterClass = 83,
     kGraphClass = 94,
     kCrossListClass = 124,
     kExtensionClass = 126,

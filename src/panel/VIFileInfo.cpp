@@ -15,19 +15,11 @@
 
 namespace {
 
-// The resource file of a VI: its own, or in memory when it lies in an archive.
 class VIFile {
+    uint32_t m_file = 0;  // opened for the sake of error, which comes after it
+
 public:
-    explicit VIFile(Path path) {
-        int32_t id = 0;
-        error = OpenCtlOrVIPathAsRscFile(path, 1, &m_file, &id, nullptr);
-        if (error || !id) return;
-        PathRef nowhere;
-        uint32_t entry = 0;
-        error = OpenEntryAsResFile(m_file, id, &nowhere, &entry);
-        CloseArchive(m_file, 0);
-        m_file = entry;
-    }
+    explicit VIFile(Path path) : error(OpenVIResFile(path, &m_file)) {}
     ~VIFile() {
         if (m_file) CloseArchive(m_file, 0);
     }
@@ -59,10 +51,8 @@ public:
         return count < 0 || count > size - 4 ? MgErr{kErrGeneric} : LStrFromPtr(text, count, *data + 4);
     }
 
-    MgErr error;
-
-private:
-    uint32_t m_file = 0;
+    uint32_t Number() const { return m_file; }
+    const MgErr error;
 };
 
 MgErr GetTitle(const VIFile& file, PStr title) {
@@ -87,6 +77,31 @@ MgErr GetHelpPath(const VIFile& file, Path* path) {
 }
 
 }  // namespace
+
+MgErr OpenVIResFile(Path path, uint32_t* file) {
+    int32_t id = 0;
+    uint32_t opened = 0;
+    *file = 0;
+    MgErr err = OpenCtlOrVIPathAsRscFile(path, 1, &opened, &id, nullptr);
+    if (!err && id) {
+        PathRef nowhere;
+        const uint32_t archive = opened;
+        err = OpenEntryAsResFile(archive, id, &nowhere, &opened);
+        CloseArchive(archive, 0);
+    }
+    if (!err) *file = opened;
+    return err;
+}
+
+MgErr ReadVIOwners(uint32_t file, QualifiedName* names) {
+    names->Clear();
+    UHandle data = nullptr;
+    const MgErr err = RGet(file, FourCC("LIBN"), 0, &data);
+    if (err) return err == kErrResNotFound ? MgErr{kErrNone} : err;
+    MemInputBuf in(*data, static_cast<size_t>(DSGetHandleSize(data)));
+    QXDataReader reader(&in, kRunningVersion, 0, GetSwappingEndianizer());
+    return names->Unflatten(reader);
+}
 
 MgErr ReadVIDocumentation(Path path, const VIDocumentation& out) {
     const VIFile file(path);
@@ -127,15 +142,9 @@ MgErr ReadSavedVersionAndText(Path path, uint32_t* version, LStrHandle* text) tr
 
 MgErr ReadVIQualifiedNameText(Path path, LStrHandle* text) try {
     const VIFile file(path);
-    UHandle data;
     QualifiedName name;
     MgErr err = file.error;
-    if (!err) err = file.Get("LIBN", &data);
-    if (!err && data) {
-        MemInputBuf in(*data, static_cast<size_t>(DSGetHandleSize(data)));
-        QXDataReader reader(&in, kRunningVersion, 0, GetSwappingEndianizer());
-        err = name.Unflatten(reader);
-    }
+    if (!err) err = ReadVIOwners(file.Number(), &name);
     std::string joined;
     if (!err) err = name.Insert(path->ElementName(), name.Size());
     if (!err) err = name.ToString(&joined);

@@ -3,6 +3,12 @@
 #pragma once
 #include "qxrt/Paths.h"
 
+class QualifiedName;
+
+// The resource file of a VI: its own, or in memory when the VI lies in an archive. It is closed as an archive is.
+MgErr OpenVIResFile(Path path, uint32_t* file);
+MgErr ReadVIOwners(uint32_t file, QualifiedName* names);  // the libraries that the VI belongs to; none is no error
+
 struct VIDocumentation {  // each may be null; handles are replaced
     PStr title = nullptr;
     LStrHandle* description = nullptr;

@@ -4,6 +4,7 @@
 #include <new>
 
 #include "heapobjs/OHExtension.h"
+#include "heapobjs/Part.h"
 #include "mgcore/MemoryManager.h"
 #include "panel/HeapObjMap.h"
 #include "panel/HeapObjSaveTable.h"
@@ -111,6 +112,8 @@ SaveLoadErr HeapLoad::LoadObject(BasicObject* owner, BasicObject** object) {
     if (SaveLoadErr err = reader.GetAttributes(&attributes)) return err == kSLNotFound ? kSLNoObject : err;
     if (attributes->FindValueTag(kClassAttribute, kHeapClassTags, &heapClass)) return kSLNoObject;
     attributes->GetInt(kUIDAttribute, &uid);
+    int32_t stock;
+    if (!attributes->GetInt(kStockObjAttribute, &stock)) DbgMsg(kDWarn) << "Couldn't find stock object " << stock;
     const HeapClass* made = HeapClassById(heapClass->id);
     if (!made || !made->make || uid < 0) return kSLNoObject;
 
@@ -162,6 +165,16 @@ SaveLoadErr HeapLoad::LoadObjectList(BasicObject* owner, ObjList** field, int32_
     }
 }
 
+SaveLoadErr HeapLoad::SkipElements() {
+    const SLTagList tags(kStructureTags);
+    for (;;) {
+        const SLTag* tag;
+        if (SaveLoadErr err = reader.BeginObject(tags, &tag, nullptr)) return err;
+        if (tag->id == kEndTag) return reader.EndArray();
+        if (SaveLoadErr err = reader.SkipObject(*tag)) return err;
+    }
+}
+
 void HeapLoad::ResolveReferences() {
     for (const Pending& pending : m_pending) {
         const auto found = m_objects.find(pending.uid);
@@ -184,104 +197,28 @@ SaveLoadErr HeapLoad::LoadRoot(BasicObject** root) try {
     return kSLNoMemory;
 }
 
-static const SLTag kClassTags[] = {{3, "prNodeList"},
-                                   {4, "prFrameList"},
-                                   {5, "prVIPartList"},
-                                   {6, "generic"},
-                                   {7, "list"},
-                                   {8, "dataObj"},
-                                   {9, "cosmetic"},
-                                   {10, "label"},
-                                   {11, "multiCosmetic"},
-                                   {12, "bigMultiCosmetic"},
-                                   {13, "multiLabel"},
-                                   {14, "bigMultiLabel"},
-                                   {17, "dCO"},
-                                   {18, "fPDCO"},
-                                   {76, "superCluster"},
-                                   {77, "dDO"},
-                                   {79, "stdBool"},
-                                   {80, "stdNumeric"},
-                                   {81, "stdString"},
-                                   {82, "indexArray"},
-                                   {83, "stdCluster"},
-                                   {85, "stdRefNum"},
-                                   {86, "stdColor"},
-                                   {87, "stdRing"},
-                                   {88, "stdSlide"},
-                                   {89, "stdKnob"},
-                                   {91, "stdPath"},
-                                   {92, "stdTable"},
-                                   {94, "stdGraph"},
-                                   {95, "stdPicture"},
-                                   {96, "stdPixMap"},
-                                   {97, "userItem"},
-                                   {100, "typeDef"},
-                                   {101, "stdRamp"},
-                                   {104, "annex"},
-                                   {105, "stdListbox"},
-                                   {124, "crossList"},
-                                   {126, "oHExt"},
-                                   {127, "conPane"},
-                                   {131, "typeDesc"},
-                                   {132, "editSelectionBkUp"},
-                                   {133, "bHExt"},
-                                   {134, "transTable"},
-                                   {135, "textSelectionBkUp"},
-                                   {136, "objInfoTable"},
-                                   {137, "recipeBkUp"},
-                                   {138, "recipe"},
-                                   {139, "dataBkUp"},
-                                   {143, "scale"},
-                                   {148, "stdTag"},
-                                   {149, "selectLabel"},
-                                   {166, "wizardData"},
-                                   {171, "oleVariant"},
-                                   {172, "grouper"},
-                                   {175, "stdContainer"},
-                                   {177, "subVIFromSelBkUp"},
-                                   {178, "selListBkUp"},
-                                   {181, "stdComboBox"},
-                                   {184, "stdMeasureData"},
-                                   {193, "cLStrObj"},
-                                   {194, "stdQxVariant"},
-                                   {195, "tabControl"},
-                                   {199, "page"},
-                                   {200, "tabArray"},
-                                   {201, "part"},
-                                   {207, "stdSubPanel"},
-                                   {210, "grid"},
-                                   {223, "stdAbsTime"},
-                                   {224, "numericLabel"},
-                                   {225, "tableControl"},
-                                   {226, "digitalTable"},
-                                   {230, "listbox"},
-                                   {231, "treeControl"},
-                                   {233, "baseTableControl"},
-                                   {234, "baseListbox"},
-                                   {238, "plugInDDO"},
-                                   {239, "radioCluster"},
-                                   {241, "stubDDO"},
-                                   {242, "graphSplitBar"},
-                                   {247, "subVIFromCodeGenBkUp"},
-                                   {257, "keyMapList"},
-                                   {258, "dIdereda"},
-                                   {267, "dynamicLink"},
-                                   {268, "uDClassDDO"},
-                                   {270, "baseRefNum"},
-                                   {284, "pane"},
-                                   {285, "splitter"},
-                                   {297, "stdScroll"},
-                                   {305, "sceneGraph"},
-                                   {312, "basicObject"},
-                                   {317, "multiSegmentPipe"},
-                                   {332, "ternary"},
-                                   {352, "sceneGraphDisplayPart"},
-                                   {375, "attachment"},
-                                   {389, "setDDO"},
-                                   {390, "mapDDO"},
-                                   {402, "collectionDDO"},
-                                   kEndOfTags};
+// clang-format off
+static const SLTag kClassTags[] = {
+    {3, "prNodeList"}, {4, "prFrameList"}, {5, "prVIPartList"}, {6, "generic"}, {7, "list"}, {8, "dataObj"},
+    {9, "cosmetic"}, {10, "label"}, {11, "multiCosmetic"}, {12, "bigMultiCosmetic"}, {13, "multiLabel"},
+    {14, "bigMultiLabel"}, {17, "dCO"}, {18, "fPDCO"}, {76, "superCluster"}, {77, "dDO"}, {79, "stdBool"},
+    {80, "stdNumeric"}, {81, "stdString"}, {82, "indexArray"}, {83, "stdCluster"}, {85, "stdRefNum"}, {86, "stdColor"},
+    {87, "stdRing"}, {88, "stdSlide"}, {89, "stdKnob"}, {91, "stdPath"}, {92, "stdTable"}, {94, "stdGraph"},
+    {95, "stdPicture"}, {96, "stdPixMap"}, {97, "userItem"}, {100, "typeDef"}, {101, "stdRamp"}, {104, "annex"},
+    {105, "stdListbox"}, {124, "crossList"}, {126, "oHExt"}, {127, "conPane"}, {131, "typeDesc"},
+    {132, "editSelectionBkUp"}, {133, "bHExt"}, {134, "transTable"}, {135, "textSelectionBkUp"}, {136, "objInfoTable"},
+    {137, "recipeBkUp"}, {138, "recipe"}, {139, "dataBkUp"}, {143, "scale"}, {148, "stdTag"}, {149, "selectLabel"},
+    {166, "wizardData"}, {171, "oleVariant"}, {172, "grouper"}, {175, "stdContainer"}, {177, "subVIFromSelBkUp"},
+    {178, "selListBkUp"}, {181, "stdComboBox"}, {184, "stdMeasureData"}, {193, "cLStrObj"}, {194, "stdQxVariant"},
+    {195, "tabControl"}, {199, "page"}, {200, "tabArray"}, {201, "part"}, {207, "stdSubPanel"}, {210, "grid"},
+    {223, "stdAbsTime"}, {224, "numericLabel"}, {225, "tableControl"}, {226, "digitalTable"}, {230, "listbox"},
+    {231, "treeControl"}, {233, "baseTableControl"}, {234, "baseListbox"}, {238, "plugInDDO"}, {239, "radioCluster"},
+    {241, "stubDDO"}, {242, "graphSplitBar"}, {247, "subVIFromCodeGenBkUp"}, {257, "keyMapList"}, {258, "dIdereda"},
+    {267, "dynamicLink"}, {268, "uDClassDDO"}, {270, "baseRefNum"}, {284, "pane"}, {285, "splitter"},
+    {297, "stdScroll"}, {305, "sceneGraph"}, {312, "basicObject"}, {317, "multiSegmentPipe"}, {332, "ternary"},
+    {352, "sceneGraphDisplayPart"}, {375, "attachment"}, {389, "setDDO"}, {390, "mapDDO"}, {402, "collectionDDO"}, kEndOfTags
+};
+// clang-format on
 const SLTag* const kHeapClassTags = kClassTags;
 
 // What a version from 0x08604018 on leaves out or puts aside in the newest form; older ones know less of it.
@@ -296,7 +233,32 @@ static uint32_t Binary3FlagsOf(uint32_t version) {
     return 0;
 }
 
-MgErr LoadHeap(ObjectHeap* heap, uint32_t form, const void* bytes, size_t size, uint32_t savedVersion, ResChain* file) {
+// Objects are saved with rectangles that count from the corner of what they are in. Walks up to that: a part's owner,
+// or the part around whatever else owns it; panes have the coordinates of the panel. Older versions knew only the
+// former.
+static const Part* CoordinateOwner(const BasicObject* object, bool isOld) {
+    const BasicObject* owner = object->owner;
+    if (!owner || owner->IsKindOf(kPartClass)) return static_cast<const Part*>(owner);
+    while (owner && !owner->IsKindOf(kPartClass)) owner = owner->owner;
+    return isOld || !owner || owner->IsKindOf(kPaneClass) ? nullptr : static_cast<const Part*>(owner);
+}
+
+static void MakeCoordinatesAbsolute(BasicObject* object, bool isOld) {
+    constexpr uintptr_t kDone = 2;
+    if (ObjScratchNumber(object) == kDone) return;
+    SetObjScratchNumber(object, kDone);
+    if (object->owner) MakeCoordinatesAbsolute(object->owner, isOld);
+    const HeapClass* heapClass = object->Class();
+    if (heapClass->kind == FourCC("LIST") || heapClass->kind == FourCC("None")) return;
+    const Part* owner = CoordinateOwner(object, isOld);
+    const Point origin = owner ? Point{owner->bounds.top, owner->bounds.left} : Point{};
+    for (const auto& [tag, field] : object->SaveTable().All()) {
+        if (field->kind == kSaveRect) DOffsetRect(&At<Rect>(*field, object), origin.h, origin.v);
+    }
+    object->CoordinatesAreAbsolute(isOld);
+}
+
+MgErr LoadHeap(ObjectHeap* heap, uint32_t form, const void* bytes, size_t size, uint32_t savedVersion, RFReader* file) {
     OHExtension* extension = HeapExtension(heap);
     if (!extension) return kErrBadArg;
     LoadContext context(bytes, size);
@@ -313,5 +275,9 @@ MgErr LoadHeap(ObjectHeap* heap, uint32_t form, const void* bytes, size_t size, 
     BroadcastCall(heap, [&](BasicObject* object) {
         if (!failed) failed = object->EndLoadData(load);
     });
+    constexpr uint32_t kCoordinatesCountFromParts = 0x08604009;
+    const AutoReserveScratch scratch(heap, kLoadScratch);
+    BroadcastCall(
+        heap, [&](BasicObject* object) { MakeCoordinatesAbsolute(object, savedVersion < kCoordinatesCountFromParts); });
     return failed;
 }

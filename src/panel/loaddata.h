@@ -7,12 +7,12 @@
 #include "heapobjs/ObjList.h"
 #include "saveload/LoadFormat.h"
 
-class ResChain;
+class RFReader;
 
 // One run through a stream. No object is disposed of or moves before it ends, so that they can point to each other.
 class HeapLoad {
 public:
-    HeapLoad(LoadFormat& from, ObjectHeap* to, uint32_t savedVersion, ResChain* file)
+    HeapLoad(LoadFormat& from, ObjectHeap* to, uint32_t savedVersion, RFReader* file)
         : reader(from), heap(to), version(savedVersion), resources(file) {}
     HeapLoad(const HeapLoad&) = delete;
     HeapLoad& operator=(const HeapLoad&) = delete;
@@ -20,12 +20,14 @@ public:
     LoadFormat& reader;
     ObjectHeap* const heap;
     const uint32_t version;     // of the program that saved it
-    ResChain* const resources;  // of its file, where images and texts are; or null
+    RFReader* const resources;  // of its file, where images and texts are; or null
 
     SaveLoadErr LoadRoot(BasicObject** root);  // the whole stream
     // The object whose element has begun, which then is to be ended. Over *object when it is of that class.
     SaveLoadErr LoadObject(BasicObject* owner, BasicObject** object);
     SaveLoadErr LoadSavedField(BasicObject* object, const SLTag& tag, const SaveField& field);
+
+    SaveLoadErr SkipElements();  // of the array that has begun
 
 private:
     struct Pending {
@@ -42,5 +44,5 @@ private:
 };
 
 // Loads the panel that the bytes are into the heap, whose extension gets its root. form: HeapStreamFormat.
-MgErr LoadHeap(ObjectHeap* heap, uint32_t form, const void* bytes, size_t size, uint32_t savedVersion, ResChain* file);
+MgErr LoadHeap(ObjectHeap* heap, uint32_t form, const void* bytes, size_t size, uint32_t savedVersion, RFReader* file);
 extern const SLTag* const kHeapClassTags;  // by the names that streams of text have for them

@@ -112,6 +112,16 @@ int32_t QXObjClassTableIndex(int32_t classId) {
     return gKnown ? gRows[PlaceOf(classId)] : -1;
 }
 
+int32_t QXObjClassCount() {
+    return static_cast<int32_t>(std::size(gQXObjs));
+}
+const TDImpPtr& QXObjClassType(int32_t row) {
+    return GetCompatibilityTableTDR(static_cast<uint32_t>(gQXObjs[row].typeIndex));
+}
+int32_t QXObjClassParent(int32_t row) {
+    return gQXObjs[row].parent;
+}
+
 bool QXObjClassIsA(int32_t classId, int32_t ancestorId) {
     if (classId == ancestorId) return true;
     const int32_t ancestor = QXObjClassTableIndex(ancestorId);

@@ -4,6 +4,7 @@
 #include <cstdint>
 
 class IQXObjectManagerForTDCore;
+class TDImpPtr;
 
 // Finds the row of each class id, by the fixed types. Until then, and after the disposal, no class is known.
 void GetObjInfoTableIdx();
@@ -11,6 +12,9 @@ void DisposeObjInfoTableIdx();
 
 int32_t QXObjClassTableIndex(
     int32_t classId);  // the row; -1 for an id out of range. Ids without a row have that of Generic
+int32_t QXObjClassCount();                    // rows
+const TDImpPtr& QXObjClassType(int32_t row);  // of references to objects of the class
+int32_t QXObjClassParent(int32_t row);        // -1 for none
 bool QXObjClassIsA(int32_t classId, int32_t ancestorId);
 bool QXObjClassHasData(int32_t classId);  // whether references of the class tell the type of the object's data
 

@@ -139,13 +139,17 @@ bool TDImp::WriteEltIndex(const TDImp& element, TDDataWriter& writer) {
 MgErr TDImpPtr::FlatTDSize(size_t* size, TDDataWriter& writer) const {
     if (!m_object) return kErrGeneric;
     *size = 0;
-    int32_t index;
+    int32_t index = writer.IndexOf(*m_object);
+    if (index >= 0) return kErrNone;
     if (const MgErr err = m_object->FlatTDSize(size, writer, &index)) return err;
     return index < 0 ? writer.AddType(*this, &index) : MgErr{kErrNone};
 }
 
 MgErr TDImpPtr::FlattenTD(TDDataWriter& writer, int32_t* index) const {
     if (!m_object) return kErrGeneric;
+    // First of all, since containers go through their elements: a type may hold another one many times over.
+    *index = writer.IndexOf(*m_object);
+    if (*index >= 0) return kErrNone;
     if (const MgErr err = m_object->FlattenTD(writer, index)) return err;
     return *index < 0 ? writer.AddType(*this, index) : MgErr{kErrNone};
 }
@@ -195,7 +199,7 @@ MgErr TDDataReader::AppendType(const TDImpPtr& type) {
 }
 
 size_t TDDataReader::MakeKey(size_t size) {
-    if (!m_useCache || size > kMostKeyedBytes || size > BytesLeft()) return 0;
+    if (!m_useCache || size < 2 || size > kMostKeyedBytes || size > BytesLeft()) return 0;
     MgErr err = kErrNone;
     const uint8_t* record = m_in->GetBytes(size, &err, nullptr, true);
     if (!record) return 0;
@@ -432,7 +436,7 @@ MgErr UnFlattenListOfTypesFromBuffer(PersistTDData& persist, const void* bytes, 
     if (!order) order = GetSwappingEndianizer();
     MemInputBuf buffer(bytes, length);
     TDDataReader reader(&persist, &buffer, order);
-    const bool shared = persist.UsesSharedTable();
+    const bool shared = persist.UsesSharedTable() && persist.SharedTable();
     if (!shared) {
         const uint32_t records = reader.ReadUInt32();
         if (!reader.Status() && records > reader.BytesLeft() / 4) reader.SetStatus(kErrPastEnd);
@@ -456,7 +460,7 @@ MgErr UnFlattenListOfTypesFromBuffer(PersistTDData& persist, const void* bytes, 
         table = persist.SharedTable();
         start = reader.ReadVariableSizeField() - 1;
         if (const MgErr err = reader.Status()) return err;
-        if (!table || start < 0 || start > table->Count() || entries > table->Count() - start) return kErrPastEnd;
+        if (start < 0 || start > table->Count() || entries > table->Count() - start) return kErrPastEnd;
     } else if (static_cast<size_t>(entries) > reader.BytesLeft() / 2) {
         return kErrPastEnd;
     }

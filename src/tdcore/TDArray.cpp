@@ -114,7 +114,8 @@ MgErr TDArrayBaseImp::ReadTDBody(TDDataReader& reader) {
         for (int32_t& code : dims) code = reader.ReadInt32();
         SetDims(std::move(dims));
     }
-    return TDSingleContainerImp::ReadTDBody(reader);
+    if (const MgErr err = TDSingleContainerImp::ReadTDBody(reader)) return err;
+    return CapacityFits() ? kErrNone : kErrGeneric;
 }
 
 size_t TDArrayBaseImp::ResolveEltIndices(TDBodyCursor& cursor) const {
@@ -158,7 +159,7 @@ uint32_t TDArrayBaseImp::CmpTD(const TDImp& other, uint32_t options, uint32_t bi
             const bool tooLong = IsFixed(mine) || (IsBounded(mine) && mine < Limit(code));
             result |= tooLong && !(options & kOnlyDimsCount) ? kDimsDiffer | kLength : sizesDiffer;
             if ((options & (kOnlyDimsCount | kTellLosses | kSizesMatch)) == kTellLosses && mine != kVariable &&
-                (code == kVariable || Limit(mine) < code))
+                (code == kVariable || Limit(mine) < Limit(code)))
                 result |= kLoses;
         }
         if (!Elt() || !theirs.Elt()) return result | kTDDifferent;
@@ -166,7 +167,8 @@ uint32_t TDArrayBaseImp::CmpTD(const TDImp& other, uint32_t options, uint32_t bi
     }
 
     if ((options & kCmpUnwrapped) || !((result | bits) & kTDDifferent) || !Elt()) return result;
-    return CompareTD(*Elt(), other, options) & ~kFitsElement ? result : result | kElementMatches;
+    // Whether the element's own element matches makes no difference here, and asking takes forever in deep types.
+    return CompareTD(*Elt(), other, options | kCmpUnwrapped) & ~kFitsElement ? result : result | kElementMatches;
 }
 
 int32_t TDArrayBaseImp::Compare(const TDImp& other) const {
@@ -191,6 +193,18 @@ int32_t TDArrayBaseImp::DimSizeCode() const {
 int32_t TDArrayBaseImp::Capacity() const {
     const int32_t code = DimSizeCode();
     return code == kVariable ? 0 : Limit(code);
+}
+
+bool TDArrayBaseImp::CapacityFits() const {
+    if (IsSubArray() || IsArrayDataPtr()) return true;  // the elements are another value's
+    uint64_t bytes = 1;
+    bool empty = false;
+    for (const int32_t code : m_dims) {
+        if (code == kVariable) return true;
+        empty |= !Limit(code);
+        if (bytes <= kMostValueSize) bytes *= static_cast<uint32_t>(Limit(code));
+    }
+    return empty || (bytes <= kMostValueSize && bytes * Elt().DataSize() <= kMostValueSize);
 }
 
 bool TDArrayBaseImp::CountElts(const int32_t* sizes, size_t* count) const {

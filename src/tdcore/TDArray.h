@@ -53,6 +53,7 @@ public:
     }
     int32_t DimSizeCode() const;  // of the whole array; 0x80000001 without dimensions
     int32_t Capacity() const;     // most elements of an array that keeps room for them, else 0
+    bool CapacityFits() const;    // false: no block has that much room
     uint32_t HeaderSize() const { return Elt().AlignOffset(4 * NumDims()); }  // what lies in front of the elements
     // How many elements a block with these sizes holds. False: no block can.
     bool CountElts(const int32_t* sizes, size_t* count) const;

@@ -487,6 +487,7 @@ MgErr TDArrayImp::InflateDefData(void* data, bool initialised, bool, HandleAlloc
     if (array) {
         if (!CountElts(Sizes(array), &count)) return kErrBadArg;
     } else {
+        if (!CapacityFits()) return kErrNoMemory;
         count = static_cast<size_t>(Capacity());
         const bool sized = std::any_of(Dims().begin(), Dims().end(), [](int32_t code) { return code != kVariable && Limit(code); });
         if (!initialised && !count && !sized) return kErrNone;

@@ -4,6 +4,7 @@
 
 #include "data/ITargetPlatformAlignment.h"
 #include "mgcore/DebugStream.h"
+#include "tdcore/TDContainer.h"
 
 MgErr DSTM::Reserve(uint32_t count, bool second) {
     try {
@@ -24,8 +25,13 @@ MgErr DSTM::Append(uint32_t table, const TDImpPtr& type, uint32_t flags, uint32_
         return kErrNoMemory;
     }
     const auto position = static_cast<uint32_t>(entries.size() - 1);
-    if (index) *index = position | (table ? kSecondTable : 0);
     LayoutEntry(table, position, layout);
+    const uint64_t end = uint64_t{entries.back().offset} + (flags & DSTMEntry::kTakesNoSpace ? 0 : type.DataSize());
+    if (end > kMostValueSize) {  // offsets behind it would wrap, and its values lie over others
+        entries.pop_back();
+        return kErrNoMemory;
+    }
+    if (index) *index = position | (table ? kSecondTable : 0);
     return kErrNone;
 }
 MgErr DSTM::AddTD(const TDImpPtr& type, uint32_t flags, uint32_t* index, const ITargetPlatformAlignment* layout) {
@@ -39,16 +45,13 @@ void DSTM::Compact() {
     for (Table& table : m_tables) table.entries.shrink_to_fit();
 }
 
-const DSTMEntry& DSTM::Get(uint32_t index) const {
+const DSTMEntry& DSTM::Invalid(uint32_t index) const {
     static const DSTMEntry invalid;
     if (index == kNoValue) return invalid;
-    const std::vector<DSTMEntry>& entries = m_tables[index & kSecondTable ? 1 : 0].entries;
-    const uint32_t position = index & ~kSecondTable;
-    if (position < entries.size()) return entries[position];
-    if (entries.empty())
+    if (m_tables[index & kSecondTable ? 1 : 0].entries.empty())
         DbgMsg(kDWarn) << "The DSTM failed to initialize properly!";
     else
-        DbgMsg(kDWarn) << "Invalid index accessing DSTM! pos = " << position << " m_size = " << Count();
+        DbgMsg(kDWarn) << "Invalid index accessing DSTM! pos = " << (index & ~kSecondTable) << " m_size = " << Count();
     return invalid;
 }
 DSTMEntry* DSTM::GetForChange(uint32_t index) {

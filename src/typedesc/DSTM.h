@@ -23,7 +23,7 @@ public:
     static constexpr uint32_t kHeaderSize = 792;  // of the data space; its first value whatever the type says
 
     MgErr Reserve(uint32_t count, bool second = false);
-    // Appends an entry and lays it out; 2 when memory runs out.
+    // Appends an entry and lays it out; 2 when memory runs out, or the area would be larger than any value.
     MgErr AddTD(const TDImpPtr& type, uint32_t flags, uint32_t* index,
                 const ITargetPlatformAlignment* layout = nullptr);
     MgErr AddSecondTD(const TDImpPtr& type, uint32_t flags, uint32_t* index,
@@ -37,7 +37,12 @@ public:
     void SetSummaryFlags(uint32_t flags) { m_tables[0].summary = flags; }
     void AddSecondSummaryFlags(uint32_t flags) { m_tables[1].summary |= flags; }
 
-    const DSTMEntry& Get(uint32_t index) const;  // that without a type for an index out of range, which is reported
+    // That without a type for an index out of range, which is reported.
+    const DSTMEntry& Get(uint32_t index) const {
+        const std::vector<DSTMEntry>& entries = m_tables[index & kSecondTable ? 1 : 0].entries;
+        const uint32_t position = index & ~kSecondTable;
+        return position < entries.size() ? entries[position] : Invalid(index);
+    }
     DSTMEntry* GetForChange(uint32_t index);     // null for such an index
     // Where a value lies; all ones when there is none. Without a layout in this process.
     uint32_t Offset(uint32_t index, const ITargetPlatformAlignment* layout = nullptr);
@@ -46,6 +51,7 @@ public:
     void Relayout(const ITargetPlatformAlignment* layout);
 
 private:
+    const DSTMEntry& Invalid(uint32_t index) const;
     struct Table {
         uint32_t summary = 0;  // kept for the owner
         std::vector<DSTMEntry> entries;

@@ -4,6 +4,7 @@
 #include <cstring>
 #include <string>
 
+#include "context/ContextIds.h"
 #include "mgcore/DebugStream.h"
 #include "mgcore/Strings.h"
 #include "tdcore/SharedTDs.h"
@@ -265,7 +266,7 @@ TDImpPtr OldTDReader::Array(const uint8_t* record, const Body& body) const {
         dims[i] = static_cast<int32_t>(m_version < kFirstWithFixedBits ? size | 0x80000000 : size);
     }
     if (!dims.empty()) array->SetDims(std::move(dims));  // else it has one, as in saved records
-    return type;
+    return array->CapacityFits() ? type : TDImpPtr();
 }
 
 // The flavor says how values are laid out; the cluster in the record tells external code the same.
@@ -359,7 +360,7 @@ void OldTDReader::ReadAutomation(const uint8_t* id, TDAutoOMIdImp& automation) c
     const uint8_t *at = id + 4, *end = id + 3 + id[2];
     if (id[2] >= 16 && HasLostAutomationClass(m_version)) return;
     automation.SetStatic(id[3] == 0x10);
-    for (; automation.IsStatic() && end - at >= 20; at += 20) {
+    for (; end - at >= 20; at += 20) {
         QXGuidType guid;
         std::memcpy(&guid, at + 4, sizeof guid);
         automation.SetGuid(OldTDWord(at), guid);  // an unknown role is passed over
@@ -402,7 +403,8 @@ MgErr OldTDReader::ReadEvents(const uint8_t* id, const Body& body, TDEventRegOMI
     return kErrNone;
 }
 
-// u16 flags | u32 context, which means nothing here | packed class name; saved types had the same fields once
+// u16 flags | u32 number of the context, for readers without one | packed class name; saved types had the same fields
+// once
 MgErr OldTDReader::ReadClassInst(const uint8_t* id, const uint8_t* end, TDOMIdImp& instance) const {
     constexpr uint32_t kVersionWithTheseFields = 0x08502034;
     static constexpr uint8_t kOldRoot[] =
@@ -411,7 +413,8 @@ MgErr OldTDReader::ReadClassInst(const uint8_t* id, const uint8_t* end, TDOMIdIm
                              kRoot[] = "\0\0\0\0\0\0\x0DQarnix Object";
     const bool oldRoot = m_version < 0x08006022 && !PStrCmp(id + 8, kOldRoot);
     MemInputBuf in(oldRoot ? kRoot : id + 2, oldRoot ? sizeof kRoot : end - id - 2);
-    TDDataReader reader(&in, kVersionWithTheseFields, m_context, GetNativeEndianizer());
+    TDDataReader reader(&in, kVersionWithTheseFields, m_context ? m_context : QXContextFromId(OldTDLong(id + 4)),
+                        GetNativeEndianizer());
     if (const MgErr err = instance.UnflattenOMId(reader)) return err;
     if (!PStrCmp(oldRoot ? kRoot + 6 : id + 8, kRoot + 6)) instance.SetContext(TDUDClassInstOMIdImp::kAnyContext);
     return kErrNone;

@@ -3,6 +3,7 @@
 #include <new>
 #include <string>
 
+#include "context/ContextIds.h"
 #include "mgcore/DebugStream.h"
 #include "mgcore/MemoryManager.h"
 #include "tdcore/QXData.h"
@@ -183,6 +184,7 @@ void OldTDWriter::Body(const TDImpPtr& type, uint16_t code) {
             Word(type.BlockAlignment());
             break;
         case kTCRepeatedBlock:
+            if (type.RepeatCount() > UINT16_MAX) m_failed = true;
             Word(type.RepeatCount());
             [[fallthrough]];
         case kTCTypeBlock:
@@ -356,7 +358,8 @@ void OldTDWriter::ClassInst(const TDOMIdImp& id) {
     uint8_t name[256];
     instance.SavedName(name);
     Word(instance.ClassFlags());
-    Long(static_cast<uint32_t>(instance.GetContext()));
+    const uint64_t context = instance.GetContext();
+    Long(context == TDUDClassInstOMIdImp::kAnyContext ? UINT32_MAX : QXContextGetId(context));
     PaddedText(name);
 }
 

@@ -29,9 +29,14 @@ int32_t Compare(const TDImpPtr& a, const TDImpPtr& b) {
     return a.IsSame(b) ? 0 : a && b ? static_cast<int32_t>(a.CmpTD(b)) : int32_t{kTDDifferent};
 }
 
-TDImpPtr Unwrapped(TDImpPtr type) {
-    while (type.IsCluster() && type.NumElts() == 1) type = GetEltTDR(type, 0);
-    return type;
+// The type of the record without type definitions and clusters of one element around it.
+TDImpPtr InnerTypeOf(const void* td) {
+    const auto* record = static_cast<const uint8_t*>(td);
+    if (!record || !OldTDWalker(kRunningVersion).Walk(record, record + kLargestOldTD)) return {};
+    for (;; record += 6) {
+        record = SkipTypedefPrefix(record);
+        if (record[2] != kTCCluster || OldTDWord(record + 4) != 1) return TypeOf(record);
+    }
 }
 
 int32_t Deflate(const TDImpPtr& type, void* value, void* end, bool dispose) {
@@ -84,7 +89,7 @@ int32_t CompareTD(const void* td1, const void* td2) {
     return Compare(TypeOf(td1), TypeOf(td2));
 }
 int32_t CompareTDForCopy(const void* td1, const void* td2) {
-    return Compare(Unwrapped(TypeOf(td1)), Unwrapped(TypeOf(td2)));
+    return Compare(InnerTypeOf(td1), InnerTypeOf(td2));
 }
 
 MgErr SetArraySize(UHandle tdHandle, int32_t offset, int32_t nDims, UHandle* array, int32_t count) {

@@ -5,11 +5,15 @@
 #include <new>
 #include <string>
 
+#include "execsys/VIProgram.h"
 #include "heapobjs/OHExtension.h"
+#include "linker/VILinkObj.h"
 #include "mgcore/DebugStream.h"
 #include "mgcore/MemoryManager.h"
 #include "panel/HeapObjMap.h"
 #include "vi/AutoFlag.h"
+#include "vi/Clones.h"
+#include "vi/VISet.h"
 #include "vi/VISettings.h"
 
 void ReportAutoFlagMisuse() {
@@ -24,14 +28,27 @@ VirtualInstrument::VirtualInstrument(VITypes kind, const LinkIdentity& identity)
     : m_identity(identity), m_settings(new VISettingsRecord(identity)), m_kind(kind) {}
 
 VirtualInstrument::~VirtualInstrument() {
+    TestSetRemove(*this);
+    RemoveLinkObjsOf(*this);
     SetFPHeap(nullptr);
     delete m_heapObjMap;
+    SetProgram(nullptr);
     if (m_master)
         LeaveMaster();
     else
         while (m_nextClone) m_nextClone->LeaveMaster();  // they go on by themselves
+    delete m_cloneNumbers;
     ReleaseSettings();
     DSDisposeHandle(m_title);
+}
+
+CloneNumbers& VirtualInstrument::GetCloneNumbers() {
+    if (!m_cloneNumbers) m_cloneNumbers = new CloneNumbers;
+    return *m_cloneNumbers;
+}
+
+void VirtualInstrument::SetProgram(VIProgram* program) {
+    delete std::exchange(m_program, program);
 }
 
 MgErr VirtualInstrument::SetFPHeap(ObjectHeap* heap) {
@@ -53,6 +70,7 @@ HeapObjVector* VirtualInstrument::GetHeapObjMap() {
 }
 
 void VirtualInstrument::LeaveMaster() {
+    if (m_master->m_cloneNumbers) m_master->m_cloneNumbers->GiveBack(m_cloneNumber);
     (m_prevClone ? m_prevClone->m_nextClone : m_master->m_nextClone) = m_nextClone;
     (m_nextClone ? m_nextClone->m_prevClone : m_master->m_prevClone) = m_prevClone;
     m_master = m_nextClone = m_prevClone = nullptr;
@@ -150,9 +168,12 @@ std::string GetVIDisplayName(const VirtualInstrument* vi) {
     return vi ? vi->Identity().GetDisplayString() : std::string();
 }
 
-DebugStream& DbgOutVI(DebugStream& stream, const VirtualInstrument* vi) {
-    if (!vi) return stream << "[VI \"\" (NULL)]";
+std::string DbgStringVI(const VirtualInstrument* vi) {
+    if (!vi) return "[VI \"\" (NULL)]";
     char address[24];
     std::snprintf(address, sizeof address, "0x%016llx", reinterpret_cast<unsigned long long>(vi));
-    return stream << "[VI \"" << vi->Identity().GetDisplayString().c_str() << "\" (" << address << ")]";
+    return "[VI \"" + vi->Identity().GetDisplayString() + "\" (" + address + ")]";
+}
+DebugStream& DbgOutVI(DebugStream& stream, const VirtualInstrument* vi) {
+    return stream << DbgStringVI(vi).c_str();
 }

@@ -7,10 +7,12 @@
 #include "linker/LinkIdentity.h"
 #include "vi/VIFlags.h"
 
+class CloneNumbers;
 class DebugStream;
 class HeapObjVector;
 class ObjectHeap;
 class VILinkObj;
+class VIProgram;
 class VISettingsRecord;
 
 // Kinds of VIs. They are stored in files: never renumber them.
@@ -68,13 +70,19 @@ public:
     uint32_t GetExecState() const { return m_execution.GetExecState(); }
     void SetExecState(uint32_t state) { m_execution.SetExecState(state, false); }  // tells nobody
 
+    // The code and the memory that the VI has been loaded with; null for clones, and until then.
+    VIProgram* Program() const { return m_program; }
+    void SetProgram(VIProgram* program);  // the VI owns it now; the one before goes
+
     bool IsClone() const { return bool(flags3 & vi3Clone); }
     bool IsReentrant() const { return bool(flags & viReentrant); }
     VirtualInstrument* GetMasterVI() { return m_master ? m_master : this; }
+    const VirtualInstrument* GetMasterVI() const { return m_master ? m_master : this; }
     bool HasClones() const { return !m_master && m_nextClone; }
     VirtualInstrument* LastClone() const { return m_master ? nullptr : m_prevClone; }
-    VirtualInstrument* NextClone() const { return m_nextClone; }  // of a master the first
+    VirtualInstrument* NextClone() const { return m_nextClone; }  // of a master the first; null at the end
     uint32_t GetCloneNumber() const { return m_cloneNumber; }  // 0 but for clones
+    CloneNumbers& GetCloneNumbers();                           // of a master; throws when memory runs out
 
     ObjectHeap* GetFPHeap() const { return m_panelHeap; }  // its panel; null while that is not loaded
     MgErr SetFPHeap(ObjectHeap* heap);                     // the VI's from now on, in the place of another one
@@ -90,6 +98,14 @@ public:
     uint32_t DecrementPanelUse();
     uint32_t IncrementDIderedaCalls() { return __atomic_add_fetch(&m_dideredaCallCount, 1, __ATOMIC_ACQ_REL); }
     uint32_t DecrementDIderedaCalls();
+    uint32_t GetDIderedaCalls() const { return __atomic_load_n(&m_dideredaCallCount, __ATOMIC_ACQUIRE); }
+    int32_t purgeHoldCount = 0;  // SetPurgeability changes it
+
+    // In the list of its context, which TestSetInsert and TestSetRemove change. Places grow along the list; 0: in none.
+    struct {
+        VirtualInstrument *next = nullptr, *prev = nullptr;
+        uint64_t place = 0;
+    } inSet;
 
     VILinkObj* linkObj = nullptr;  // its node in the linker, which sets this; null until it has one
 
@@ -106,8 +122,10 @@ private:
     VISettingsRecord* m_settings;
     const VITypes m_kind;
     VIExecutionInterface m_execution{this};
+    VIProgram* m_program = nullptr;
     uint64_t m_instrState = 0;
     uint32_t m_cloneNumber = 0;
+    CloneNumbers* m_cloneNumbers = nullptr;    // of a master; made when they are needed
     VirtualInstrument* m_master = nullptr;     // of a clone
     VirtualInstrument* m_nextClone = nullptr;  // in the order of their making; of a master the first
     VirtualInstrument* m_prevClone = nullptr;  // of a master the last
@@ -119,4 +137,5 @@ private:
 
 uint64_t ContextOfVI(const VirtualInstrument* vi);          // its application context; 0 for null
 std::string GetVIDisplayName(const VirtualInstrument* vi);  // with its library; empty when it is not known
-DebugStream& DbgOutVI(DebugStream& stream, const VirtualInstrument* vi);  // how reports name a VI
+std::string DbgStringVI(const VirtualInstrument* vi);       // how reports name a VI
+DebugStream& DbgOutVI(DebugStream& stream, const VirtualInstrument* vi);

@@ -2,6 +2,7 @@
 
 #include "mgcore/DebugStream.h"
 #include "mgcore/QXExcept.h"
+#include "vi/Clones.h"
 #include "vi/VIKinds.h"
 
 namespace {
@@ -71,7 +72,8 @@ VirtualInstrument* CreateVI(int16_t kind, const LinkIdentity& identity, MgErr* e
 }
 
 VirtualInstrument* StandardVI::Clone(uint32_t cloneNumber) {
-    VirtualInstrument* const clone = CreateVI(static_cast<int16_t>(GetKind()), Identity(), nullptr);
+    const LinkIdentity name = MakeCloneName(cloneNumber, GetMasterVI()->Identity());
+    VirtualInstrument* const clone = name.IsNull() ? nullptr : CreateVI(static_cast<int16_t>(GetKind()), name, nullptr);
     if (!clone || !clone->InitCloneFrom(*this, cloneNumber)) return clone;
     delete clone;
     return nullptr;

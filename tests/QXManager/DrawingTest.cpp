@@ -1,59 +1,18 @@
-#include <gtest/gtest.h>
-
 #include <cstring>
 #include <set>
 
-#include "DebugCapture.h"
+#include "PixmapFixture.h"
 #include "QXManager/ColorPixels.h"
-#include "QXManager/DrawProcs.h"
-#include "QXManager/Pens.h"
-#include "XServer.h"
 #include "mgcore/MemoryManager.h"
-#include "windows/Display.h"
-#include "windows/X11.h"
 
 namespace {
 
 constexpr uint32_t kWhite = 0xFFFFFF, kRed = 0xFF0000;
 using Pixels = std::set<std::pair<int, int>>;  // v, h
 
-// A white pixmap of 40 by 40 pixels as the port.
-struct DrawingTest : testing::Test {
-    static constexpr int kSize = 40;
+constexpr int kSize = 40;
 
-    void SetUp() override {
-        ASSERT_TRUE(StartXServer());
-        ASSERT_EQ(0, WOpenDisplay());
-        gPort = {};
-        gPort.image = 1;
-        gPort.kind = kPixmapImage;
-        gPort.depth = gVisualFormat.depth;
-        gPort.bounds = {0, 0, kSize, kSize};
-        gPort.drawable =
-            XCreatePixmap(gDisplay, DefaultRootWindow(gDisplay), kSize, kSize, static_cast<unsigned>(gPort.depth));
-        DrawMgrInit();
-        DSetDrawProcs();
-        DSetClip(nullptr);
-        Clear();
-        DMoveTo(0, 0);
-    }
-    void TearDown() override {
-        if (!gDisplay) return;
-        DrawMgrExit();
-        if (gPort.clipRegion) DDestroyRgn(gPort.clipRegion);
-        XFreePixmap(gDisplay, gPort.drawable);
-        gPort = {};
-        DSetDrawProcs();
-        WCloseDisplay();
-        gDisplayColors = {};
-    }
-
-    static void Clear() {
-        const Rect all = DMapRectToQX(&gPort.bounds);
-        DSelectNormPen(kWhite, kWhite);
-        DPaintRect(&all);
-        DSelectNormPen(0, 0);
-    }
+struct DrawingTest : PixmapFixture<kSize, kSize> {
     // The pixels of a colour, in X coordinates.
     static Pixels Drawn(uint32_t color = 0) {
         Pixels found;

@@ -106,6 +106,28 @@ TEST_F(ImageDataTest, EveryImageGivesItsPixels) {
     DSDisposeHandle(png);
 }
 
+TEST_F(ImageDataTest, GroundsShowThroughAndAreMasked) {
+    UHandle icon = DSNewHClr(128);
+    memset(*icon, 0x3F, 4);
+    int32_t image, family;
+    ASSERT_EQ(kErrNone, ICreateDataImage(kIcon1, icon, &image));
+    ASSERT_EQ(kErrNone, ICreateIconFamily(&family));
+    ASSERT_EQ(kErrNone, ISetIconFamily(family, image, 0, 0));
+    ASSERT_EQ(kErrNone, IImageToImageDataWithMask(family, &m_data, 0x010203));
+    EXPECT_EQ("\1\2\3\1\2\3\0\0\0"s, Bytes(m_data.image).substr(0, 9));
+    EXPECT_EQ("\x3F\x3F"s, Bytes(m_data.mask).substr(0, 2));
+
+    const std::string records = "\0\1\0\0\0\x8\0\0\0\xFF\0\0\0\0"s + "\0\xA\0\0\0\x8\0\1\0\2\0\2\0\4"s;
+    UHandle stream = Counted(uint32_t(records.size()), records), pixels = nullptr;
+    int16_t bounds[4] = {};
+    ASSERT_EQ(kErrNone, PictToPix(stream, 24, bounds, &pixels, nullptr, 0xFFFFFF));
+    EXPECT_EQ(2, bounds[0]);
+    EXPECT_EQ(4, bounds[2]);
+    EXPECT_EQ("\0\0\xFF\0\0\xFF"s, Bytes(pixels));
+    DSDisposeHandle(pixels);
+    DSDisposeHandle(stream);
+}
+
 TEST_F(ImageDataTest, ImageFilesBecomePictures) {
     const TempFolder folder;
     const uint8_t pixels[] = {255, 255, 0, 0, 0, 0, 0, 0, 255, 0, 255, 0, 0, 0, 0, 0, 0, 0, 0, 0, 255, 0, 0, 0};
@@ -123,6 +145,27 @@ TEST_F(ImageDataTest, ImageFilesBecomePictures) {
     ASSERT_EQ(kErrNone, IGetFile(path, &image, 0));
     Show(image);
     EXPECT_EQ("###b\n", Shown(4, 1));
+
+    for (const int32_t depth : {1, 24}) {
+        const Rect r = {0, 0, 2, 3};
+        int32_t pixmap;
+        ASSERT_EQ(kErrNone, ICreatePixmap(m_window, &r, depth, &pixmap, 0));
+        IPortSave save;
+        IOpen(pixmap, &save);
+        Paint(r, 0xFFFFFF);
+        Paint({0, 1, 1, 3}, depth == 1 ? 0 : 0xFF0000);
+        IClose(pixmap, &save);
+        File file;
+        ASSERT_EQ(kErrNone, FMOpen(&file, path, kOpenWriteOnlyTruncate, kDenyReadWrite));
+        ASSERT_EQ(kErrNone, IDumpImage(pixmap, file));
+        FMClose(file);
+        ASSERT_EQ(kErrNone, IGetFile(path, &image, 0));
+        Show(image);
+        EXPECT_EQ(depth == 1 ? ".##b\n...b\n" : ".rrb\n...b\n", Shown(4, 2));
+        DebugCapture capture;
+        ASSERT_EQ(0, truncate(name.c_str(), 110));
+        EXPECT_EQ(kErrEOF, IGetFile(path, &image, 0));
+    }
 
     DebugCapture capture;
     folder.Write("image", "neither");

@@ -90,6 +90,28 @@ TEST_F(ImageDrawingTest, PixmapsAreScaledAsTheyAreNow) {
     }
 }
 
+// Only what is seen is scaled, and it has the pixels that it would have in the whole.
+TEST_F(ImageDrawingTest, ClippedPartsLookAsInTheWhole) {
+    const Rect bounds = {0, 0, 5, 5}, to = {1, 2, 18, 15}, clip = {4, 5, 11, 12};
+    int32_t pixmap;
+    ASSERT_EQ(kErrNone, ICreatePixmap(m_window, &bounds, 0, &pixmap, 0));
+    IPortSave save;
+    IOpen(pixmap, &save);
+    Paint(bounds, 0xFF0000);
+    for (int16_t i = 0; i < 5; i++) Paint({i, i, static_cast<int16_t>(i + 1), static_cast<int16_t>(i + 1)}, 0x0000FF);
+    IClose(pixmap, &save);
+    IDraw(pixmap, nullptr, &to, kPlain, kPlain);
+    const std::string whole = Shown(20, 20);
+    Paint({0, 0, 40, 40}, 0xFFFFFF);
+    WSetClipRect(&clip, nullptr);
+    IDraw(pixmap, nullptr, &to, kPlain, kPlain);
+    const std::string part = Shown(20, 20);
+    for (size_t v = 0; v < 20; v++)
+        for (size_t h = 0; h < 20; h++)
+            EXPECT_EQ(v >= 4 && v < 11 && h >= 5 && h < 12 ? whole[v * 21 + h] : '.', part[v * 21 + h])
+                << v << " " << h;
+}
+
 TEST_F(ImageDrawingTest, PixmapsOfOneBitKeepDarkPixels) {
     const Rect bounds = {0, 0, 2, 4};
     int32_t bitmap;

@@ -1,3 +1,5 @@
+#include <cmath>
+
 #include "data/Arrays.h"
 #include "qxrt/Time.h"
 #include "qxrt/TypedData.h"
@@ -64,6 +66,24 @@ TEST(Signals, Split) {
         EXPECT_EQ(0, SplitSignalsRT(source.Var(), destination.Var(), c.index));
         EXPECT_EQ(c.expected, destination.Intervals()) << c.index;
     }
+}
+
+TEST(Signals, MustHaveTheSameRateInArithmetic) {
+    const OpenTable table;
+    const double nan = std::nan(""), infinite = INFINITY;
+    const struct { List a, b; MgErr expected; } cases[] = {
+        {{1}, {1.0000001}, 0},      {{1}, {1.00001}, -1802},      {{0}, {1e-7}, 0},
+        {{0}, {1e-5}, -1802},       {{nan}, {nan}, -1802},        {{infinite}, {infinite}, 0},
+        {{1, 1, 1}, {1}, 0},        {{1, 1, 2}, {1}, -1802},      {{1, 2, 3}, {1, 2}, 0},
+        {{}, {1}, 0},
+    };
+    for (const auto& c : cases) {
+        Signals a(c.a), b(c.b);
+        EXPECT_EQ(c.expected, PrimitiveDDTFixup(a.Var(), b.Var(), nullptr, kDDTFirstIsArray | kDDTSecondIsArray | kDDTCheckRates));
+    }
+    Signals one({1}), many({2, 3, 4}), result({0, 0});
+    EXPECT_EQ(0, PrimitiveDDTFixup(one.Var(), many.Var(), result.Var(), kDDTFirstIsArray | kDDTSecondIsArray));
+    EXPECT_EQ((List{2, 3}), result.Intervals());
 }
 
 }  // namespace

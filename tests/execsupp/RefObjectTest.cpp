@@ -38,7 +38,7 @@ TEST_F(RefObjectTest, KeepsSessions) {
     EXPECT_EQ(1, RefObjFindSession(object, 8));
     EXPECT_EQ(-1, RefObjFindSession(object, 9));
 
-    const VI *a = reinterpret_cast<VI*>(8), *b = reinterpret_cast<VI*>(16);
+    const VirtualInstrument *a = reinterpret_cast<VirtualInstrument*>(8), *b = reinterpret_cast<VirtualInstrument*>(16);
     EXPECT_TRUE(RefObjAddVI(object, a));
     EXPECT_FALSE(RefObjAddVI(object, a));
     EXPECT_TRUE(RefObjAddVI(object, b));

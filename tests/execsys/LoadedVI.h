@@ -18,6 +18,7 @@
 #include "execsys/PanelTransfer.h"
 #include "execsys/Parameters.h"
 #include "execsys/SubVICalls.h"
+#include "execsys/VIProgram.h"
 #include "execsys/VIRuns.h"
 #include "tdcore/QualifiedName.h"
 #include "tdcore/SharedTDs.h"
@@ -44,8 +45,13 @@ class LoadedVI {
 public:
     // Each callee is called by one node, with values that the caller keeps in a cell for each terminal.
     explicit LoadedVI(Diagram diagram, std::vector<Terminal> terminals = {}, std::vector<LoadedVI*> callees = {},
-                      VIFlags flags = {}, const char* name = "Test.vi")
-        : vi(Named(name)), code(NewCProcs(1)) {
+                      VIFlags flags = {}, const char* name = "Test.vi", uint64_t context = 0)
+        : own(new StandardVI(Named(name, context))),
+          vi(*own),
+          types(NewProgram(vi).types),
+          code(vi.Program()->code),
+          space(vi.Program()->space) {
+        code = NewCProcs(1);
         code->runProcs[0] = Run;
         vi.flags = flags;
         vi.Settings().priority = 1;
@@ -109,7 +115,6 @@ public:
             SubVICallsOf(program).first[i] = {callees[i] ? callees[i]->space.get() : nullptr,
                                               -1 - static_cast<int32_t>(i), 0};
     }
-    ~LoadedVI() { space.reset(); }
     LoadedVI(const LoadedVI&) = delete;
     LoadedVI& operator=(const LoadedVI&) = delete;
 
@@ -126,10 +131,11 @@ public:
     DSHeader* operator->() const { return Get(); }
     static constexpr uint32_t kOwnNumber = 4;  // a value of each instance, for its diagram
 
-    StandardVI vi;
-    DSTM types;
-    CProcsPtr code;
-    std::unique_ptr<DataSpace> space;
+    std::unique_ptr<StandardVI> own;  // a test that hands it to the engine releases it
+    StandardVI& vi;
+    DSTM& types;
+    CProcsPtr& code;
+    std::unique_ptr<DataSpace>& space;
 
     static int64_t Run(DSHeader* program, QE* element, int64_t state) {
         enum { kIsCalled = 1, kComesBack = 2, kEntry = 3 };
@@ -182,10 +188,14 @@ private:
         uint32_t calls, nodes;
     };
     static Code* CodeOf(DSHeader* program) { return reinterpret_cast<Code*>(program->viInvariantDataSpacePtr + 224); }
-    static LinkIdentity Named(const char* text) {
+    static LinkIdentity Named(const char* text, uint64_t context) {
         QualifiedName name;
         MustBe(!name.SetFromString(text));
-        return LinkIdentity::Intern(name, 0, nullptr);
+        return LinkIdentity::Intern(name, context, nullptr);
+    }
+    static VIProgram& NewProgram(VirtualInstrument& vi) {
+        vi.SetProgram(new VIProgram);
+        return *vi.Program();
     }
     uint32_t Add(const TDImpPtr& type, uint32_t table = 0) {
         uint32_t index = 0;

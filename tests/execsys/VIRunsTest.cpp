@@ -131,18 +131,12 @@ TEST_F(VIRunsThreadTest, ManyCallOne) {
         LoadedVI callee(TwiceWithABreak, kInAndOut, {}, c.flags);
         callee.Init();
         std::vector<std::unique_ptr<LoadedVI>> callers;
-        std::vector<std::unique_ptr<ProgramClone>> clones;
         for (int32_t i = 0; i < 8; i++) {
             callers.push_back(std::make_unique<LoadedVI>(Sums, kInAndOut, std::vector<LoadedVI*>{&callee}));
             LoadedVI& caller = *callers.back();
             caller.vi.Settings().priority = static_cast<uint16_t>(1 + i % 3);
             caller.Init({&callee});
-            if (c.flags == viCallsRunInClones) {
-                MgErr err = -1;
-                clones.push_back(ProgramClone::Make(&err, callee.space.get()));
-                ASSERT_EQ(0, err);
-                SubVICallsOf(caller.Get()).first->dataSpace = clones.back()->Space();
-            }
+            ASSERT_EQ(0, caller.vi.Program()->CreateClones());
             const int32_t first = 1000 * i;
             WriteDCOTransferData(caller.Get(), 0, &first, kWriteFromPanel, nullptr, nullptr, false);
         }
@@ -165,6 +159,11 @@ TEST_F(VIRunsThreadTest, ARunEndsWhenACallCannotBeMade) {
     EXPECT_TRUE(capture.Has(3, "Error 1003 in Missing.vi at 1"));
     EXPECT_EQ(0, gDone);
     EXPECT_EQ(nullptr, program->caller.load());
+    // When its code has come it runs.
+    RunUntilIdle(callee);
+    callee.code->runProcs[0] = LoadedVI::Run;
+    RunUntilIdle(program);
+    EXPECT_EQ(1, gDone);
 }
 
 TEST_F(VIRunsThreadTest, AnAbortEndsAllCalls) {

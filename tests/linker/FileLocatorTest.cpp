@@ -8,6 +8,9 @@
 #include "appcore/DefaultPaths.h"
 #include "linker/LinkIds.h"
 #include "linker/LinkObj.h"
+#include "mgcore/ResFiles.h"
+#include "mgcore/ResourceManager.h"
+#include "qxrt/Resources.h"
 
 namespace {
 
@@ -47,6 +50,38 @@ TEST_F(FileLocatorTest, LooksWhereItShouldBeAndThenSearches) {
     EXPECT_EQ("error 7", Found(missing, other, kNotLocated));
     other.flags = 0;
     EXPECT_EQ(folder / "lib/missing.vi", Found(missing, other, kLocatedElsewhere));
+}
+
+TEST_F(FileLocatorTest, FilesSayWhichLibraryTheyBelongTo) {
+    EXPECT_EQ(0, GetResourceManagerService()->Acquire());
+    const auto write = [&](const char* name, const std::string& owners) {
+        uint32_t file = 0;
+        const AutoPath path(PathRef(folder / name, PathRefFormatUnix()));
+        EXPECT_EQ(0, RCreateFile(path, 0, FourCC("QRNX"), FourCC("QXIN"), 0600));
+        EXPECT_EQ(0, ROpenFile(path, 0, &file, nullptr, nullptr));
+        EXPECT_EQ(0, RAdd(HandleOf(owners), file, FourCC("LIBN"), 0, nullptr));
+        EXPECT_EQ(0, RCloseFile(file));
+    };
+    std::filesystem::create_directories(folder / "a");
+    std::filesystem::create_directories(folder / "b");
+    write("a/x.vi", std::string("\0\0\0\1\1M", 6));
+    write("b/x.vi", std::string("\0\0\0\1\1L", 6));
+    Put("[testRT]\n" + GetConfigTokenName(3) + "=\"" + (folder / "*") + "\"\n");
+    const struct {
+        const char *name, *path, *found;
+    } cases[] = {{"x.vi", "a/x.vi", "M:x.vi"},  // saved before it came into a library
+                 {"M:x.vi", "a/x.vi", "M:x.vi"},
+                 {"L:x.vi", "a/x.vi", "L:x.vi"},  // another one has taken its place
+                 {"N:x.vi", "a/x.vi", nullptr}};
+    for (const auto& c : cases) {
+        LoadState load(LinkId("top"));
+        ResFileLocator locator(LinkId(c.name, 1, (folder / c.path).c_str()), load);
+        EXPECT_EQ(c.found ? kErrNone : kErrNotFound, locator.Locate()) << c.name;
+        EXPECT_EQ(c.found ? c.found : c.name, locator.GetFound().GetDisplayString());
+        const uint32_t file = locator.TakeResFile();
+        EXPECT_EQ(c.found ? MgErr{0} : MgErr{kErrNotResFile}, RCloseFile(file));
+    }
+    EXPECT_EQ(0, GetResourceManagerService()->Release());
 }
 
 }  // namespace

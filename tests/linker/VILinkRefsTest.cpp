@@ -116,6 +116,16 @@ TEST(VILinkRefsTest, ACallerRunsOnlyWithWhatItWasCompiledFor) {
     EXPECT_EQ(0u, caller->GetExecState());
 }
 
+TEST(VILinkRefsTest, AVIThatIsOnlyNamedMayHaveAnyPane) {
+    for (const uint32_t flags : {uint32_t{0}, uint32_t{VIToStaticVILinkRef::kIsCalled}}) {
+        LinkedVI refer("refer.vi"), named("named.vi", kOneNumber);
+        (new VIToStaticVILinkRef(named->Identity(), *refer.object, refer->Settings().conPaneType, flags))
+            ->Load(nullptr);
+        EXPECT_EQ(flags ? 0u : uint32_t{kVIIsIdle}, refer->GetExecState());
+        EXPECT_TRUE(refer->Settings().callees.All().empty());
+    }
+}
+
 TEST(VILinkRefsTest, ACallThatWaitsForItselfIsRefused) {
     const struct {
         VIFlags flags;
@@ -164,6 +174,19 @@ TEST(VILinkRefsTest, CodeFindsTheDataSpacesOfWhatItCalls) {
     EXPECT_FALSE(ref->RemoveOffset(both[1]));
     EXPECT_TRUE(ref->RemoveOffset(400));
     EXPECT_TRUE(caller.data->GetHeldLinkRefs().empty());
+}
+
+TEST(VILinkRefsTest, AProxyGetsItsCalleeWhileItRuns) {
+    LinkedVI proxy("proxy.vi"), callee("callee.vi");
+    constexpr int32_t kPlace = offsetof(DSHeader, calleeOfProxy);
+    MgErr err;
+    DSToDSLinkRef* ref = DSToDSLinkRef::Create(&err, callee->Identity(), *proxy.data, kPlace);
+    ASSERT_EQ(0, err);
+    EXPECT_EQ(callee.program.space.get(), proxy.program->calleeOfProxy);
+    EXPECT_EQ(ref, DSToDSLinkRef::Create(&err, callee->Identity(), *proxy.data, kPlace));
+    EXPECT_EQ(1u, ref->GetOffsets().size());
+    EXPECT_TRUE(ref->RemoveOffset(kPlace));
+    EXPECT_EQ(nullptr, proxy.program->calleeOfProxy);
 }
 
 TEST(VILinkRefsTest, ExternalFunctionsGetTheirRecords) {

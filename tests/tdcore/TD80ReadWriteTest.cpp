@@ -8,7 +8,9 @@
 #include "mgcore/MemoryManager.h"
 #include "mgcore/ResourceManager.h"
 #include "mgcore/ServiceRegistry.h"
+#include "tdcore/TDArray.h"
 #include "tdcore/TDAttributes.h"
+#include "tdcore/TDBlock.h"
 #include "tdcore/TDDataType.h"
 #include "tdcore/TDUtility.h"
 
@@ -38,10 +40,10 @@ TEST_F(TypeRecords, AListNamesEachTypeOnce) {
     list.Append(number);
     const int32_t extras[] = {5, 40000};
     const std::string expected =
-        "\0\0\0\2"                            // two records
-        "\0\5\0\3\0"                          // the number
-        "\0\x0E\x40\x50\0\2\0\0\0\0\2ab\0"    // the list: two elements of index 0, its name
-        "\0\2\0\1\0\5\0\0\x80\0\x9C\x40"s;    // two entries with their extras
+        "\0\0\0\2"                          // two records
+        "\0\5\0\3\0"                        // the number
+        "\0\x0E\x40\x50\0\2\0\0\0\0\2ab\0"  // the list: two elements of index 0, its name
+        "\0\2\0\1\0\5\0\0\x80\0\x9C\x40"s;  // two entries with their extras
     EXPECT_EQ(expected, Flat(list, extras));
 
     std::vector<int32_t> extrasRead;
@@ -63,7 +65,11 @@ TEST_F(TypeRecords, TypedefsAndFlagsSurvive) {
     TMTypeList list, read;
     list.Append(type);
     const std::string flat = Flat(list);
-    EXPECT_EQ("\0\0\0\1" "\0\x1D\0\xF1\1\2\3\4\0\0\0\2\3lib\5T.ctl\0\x0B\xC6\3\0\1n" "\0\1\0\0"s, flat);
+    EXPECT_EQ(
+        "\0\0\0\1"
+        "\0\x1D\0\xF1\1\2\3\4\0\0\0\2\3lib\5T.ctl\0\x0B\xC6\3\0\1n"
+        "\0\1\0\0"s,
+        flat);
     ASSERT_EQ(0, Read(flat, read));
     EXPECT_TRUE(read.GetTD(0).IsSame(type.Canonical()));
     EXPECT_TRUE(read.GetTD(0).IsEphemeral());
@@ -88,7 +94,10 @@ TEST_F(TypeRecords, SizeFieldsGrowTogether) {
 }
 
 TEST_F(TypeRecords, RefusesDamagedLists) {
-    const struct { const char* what; std::string bytes; } cases[] = {
+    const struct {
+        const char* what;
+        std::string bytes;
+    } cases[] = {
         {"nothing", ""},
         {"more records than bytes", "\x40\0\0\0\0\5\0\3\0"s},
         {"no factory", "\0\0\0\1\0\4\0\7\0\0"s},
@@ -126,7 +135,9 @@ protected:
 TEST_F(KnownTypeRecords, AreFoundByTheirElementsNotTheirBytes) {
     // A cluster of the first record, which is another type each time.
     const auto bytes = [](char code) {
-        std::string record = "\0\0\0\2\0\5\0#\0\0\x08\0\x50\0\1\0\0" "\0\1\0\1"s;
+        std::string record =
+            "\0\0\0\2\0\5\0#\0\0\x08\0\x50\0\1\0\0"
+            "\0\1\0\1"s;
         record[7] = code;
         return record;
     };
@@ -136,7 +147,9 @@ TEST_F(KnownTypeRecords, AreFoundByTheirElementsNotTheirBytes) {
     EXPECT_EQ(kTCInt32, GetEltTDR(second, 0).TypeCode());
     struct : TDTypeFactory {  // tells where the indices are, but makes nothing
         TDImpPtr Create(TDDataReader&, uint16_t, MgErr*) override { return {}; }
-        TDImpPtr Prototype(uint16_t code) override { return code == kTCCluster ? GetEmptyClusterTDR() : GetScalarTDRByTypeCode(code); }
+        TDImpPtr Prototype(uint16_t code) override {
+            return code == kTCCluster ? GetEmptyClusterTDR() : GetScalarTDRByTypeCode(code);
+        }
     } known;
     ClearTypeFactories();
     for (uint16_t code : {kTCInt16, kTCInt32, kTCCluster}) RegisterTypeFactory(code, &known);
@@ -146,7 +159,11 @@ TEST_F(KnownTypeRecords, AreFoundByTheirElementsNotTheirBytes) {
 }
 
 TEST_F(KnownTypeRecords, WithAWrongSizeAreParsed) {
-    const struct { const char* what; std::string bytes; uint32_t known; } cases[] = {
+    const struct {
+        const char* what;
+        std::string bytes;
+        uint32_t known;
+    } cases[] = {
         {"too long by the next record", "\0\0\0\2\0\x0A\0\3\0\0\5\0\2\0\0\1\0\1"s, 1},
         {"beyond the end", "\0\0\0\1\x7F\xFF\0\3\0\0\1\0\0"s, 0},
         {"ends among the indices", "\0\0\0\2\0\5\0\3\0\0\6\0\x50\0\2\0\0\0\0\0\1\0\1"s, 1},
@@ -202,9 +219,33 @@ TEST_F(TypeRecords, RefusesTypesThatGrowWithoutEnd) {
     for (char i = 0; i < 28; i++) bytes += "\0\x0A\0\x50\0\2\0"s + i + '\0' + i;
     TMTypeList read;
     EXPECT_NE(0, Read(bytes + "\0\0"s, read));
-    // 2^30 doubles are more bytes than a value can have.
-    bytes = "\0\0\0\x02\0\5\0\x0A\0\0\x0A\0\x64\x40\0\0\0\0\0\0\0"s;
-    EXPECT_NE(0, Read(bytes, read));
+    // Sizes that multiply to more bytes than a value can have.
+    RegisterBlockFactories();
+    RegisterArrayFactories();
+    const std::string number = "\0\0\0\2\0\5\0\x0A\0"s, list = "\0\1\0\1"s;
+    const struct {
+        const char* what;
+        std::string record;
+        bool fits;
+    } cases[] = {
+        {"two doubles in a row", "\0\x0A\0\x64\0\0\0\2\0\0"s, true},
+        {"2^30 doubles in a row", "\0\x0A\0\x64\x40\0\0\0\0\0"s, false},
+        {"always 2 by 3", "\0\x10\0\x40\0\2\x80\0\0\2\x80\0\0\3\0\0"s, true},
+        {"always 65536 by 65536", "\0\x10\0\x40\0\2\x80\1\0\0\x80\1\0\0\0\0"s, false},
+        {"any number of 65536 by 65536", "\0\x14\0\x40\0\3\xFF\xFF\xFF\xFF\x80\1\0\0\x80\1\0\0\0\0"s, true},
+    };
+    for (const auto& c : cases) EXPECT_EQ(c.fits, Read(number + c.record + list, read) == 0) << c.what;
+}
+
+TEST_F(TypeRecords, AreWrittenOnceHoweverOftenATypeOccurs) {
+    // Each list holds the one before it twice: 2^60 numbers, and 61 records.
+    TDImpPtr type = m_kinds.Number().Canonical();
+    for (int i = 0; i < 60; i++) type = m_kinds.List({type, type}).Canonical();
+    TMTypeList list;
+    list.Append(type);
+    const std::string flat = Flat(list);
+    EXPECT_EQ("\0\0\0\x3D"s, flat.substr(0, 4));
+    EXPECT_EQ(4 + 5 + 60 * 10 + 4u, flat.size());
 }
 
 TEST_F(TypeRecords, RefusesEndlessNesting) {
@@ -307,11 +348,15 @@ TEST(QXDataTest, VariableSizeFieldsAndBooleans) {
 }
 
 TEST(QXVersionTest, JudgesChangesAcrossBranches) {
-    const struct { uint32_t data, change; bool expected; } cases[] = {
+    const struct {
+        uint32_t data, change;
+        bool expected;
+    } cases[] = {
         {0x22308000, 0x22400000, false}, {0x22301000, 0x21007000, true},  {0x17002001, 0x16007000, false},
         {0x16005000, 0x17004000, true},  {0x15008050, 0x15008010, false}, {0x16002005, 0x15006070, true},
     };
-    for (const auto& c : cases) EXPECT_EQ(c.expected, VersionShouldMutate(c.data, c.change, 0x22308000)) << std::hex << c.data;
+    for (const auto& c : cases)
+        EXPECT_EQ(c.expected, VersionShouldMutate(c.data, c.change, 0x22308000)) << std::hex << c.data;
     EXPECT_EQ(0x22302000u, GetBranchCompatibleVersion(0x21005000));
     EXPECT_EQ(0x20005000u, GetBranchCompatibleVersion(0x20005000));
 }

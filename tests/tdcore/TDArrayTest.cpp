@@ -17,7 +17,9 @@ TDImpPtr ArrayOf(const TDImpPtr& element, const std::vector<int32_t>& dims) {
     for (uint32_t i = 0; i < dims.size(); i++) type.SetDimSize(i, dims[i]);
     return type.Canonical();
 }
-constexpr int32_t Fixed(int32_t size) { return TDArrayBaseImp::Fixed(size); }
+constexpr int32_t Fixed(int32_t size) {
+    return TDArrayBaseImp::Fixed(size);
+}
 
 // An array value with these sizes and elements.
 template <class T>
@@ -43,7 +45,8 @@ TEST(TDArrayTest, SizeCodesOfWholeArrays) {
     const struct {
         std::vector<int32_t> dims;
         int32_t code;
-    } cases[] = {{{}, Fixed(1)}, {{-1}, -1}, {{Fixed(3), Fixed(4)}, Fixed(12)}, {{3, Fixed(4)}, 12}, {{Fixed(0)}, 0}, {{3, -1}, -1}};
+    } cases[] = {{{}, Fixed(1)},      {{-1}, -1},      {{Fixed(3), Fixed(4)}, Fixed(12)},
+                 {{3, Fixed(4)}, 12}, {{Fixed(0)}, 0}, {{3, -1}, -1}};
     for (const auto& c : cases) EXPECT_EQ(c.code, DimSizeCode(ArrayOf(GetInt32TDR(), c.dims)));
 }
 
@@ -54,6 +57,18 @@ TEST(TDArrayTest, ComparesDimensionsAndElements) {
     EXPECT_EQ(0x200u, variable.CmpTD(ArrayOf(GetInt32TDR(), {-1, -1})));
     EXPECT_TRUE(variable.CmpTD(GetStringTDR()) & kTDDifferent);
     EXPECT_EQ(-1, fixed.Compare(variable));
+    // Asked to tell losses: elements have no place in a longer array, nor in one of any size.
+    const TDImpPtr five = ArrayOf(GetInt32TDR(), {Fixed(5)});
+    EXPECT_EQ(0x8000Au, fixed.CmpTD(five, 0x2000));
+    EXPECT_EQ(0xAu, five.CmpTD(fixed, 0x2000));
+    EXPECT_EQ(0x8000Au, fixed.CmpTD(variable, 0x2000));
+    // Types of arrays in arrays compare in a time that follows their depth.
+    TDImpPtr numbers = GetInt32TDR(), texts = GetStringTDR();
+    for (int i = 0; i < 50; i++) {
+        numbers = ArrayOf(numbers, {-1});
+        texts = ArrayOf(texts, {-1});
+    }
+    EXPECT_TRUE(numbers.CmpTD(texts) & kTDDifferent);
     EXPECT_TRUE(GetUInt8ArrayTDR().IsSame(MakeArrayTD(1, GetUInt8TDR())));
 }
 
@@ -72,6 +87,10 @@ TEST(TDArrayTest, DefaultsHaveRoomForWhatTheTypeAllows) {
         EXPECT_EQ(c.size, DSGetHandleSize(array));
         EXPECT_TRUE(!array || !std::memcmp(*array, c.sizes.data(), c.sizes.size() * 4));
     }
+    UHandle tooLarge = nullptr;  // 2^32 elements
+    EXPECT_EQ(kErrNoMemory,
+              ArrayOf(GetUInt8TDR(), {Fixed(65536), Fixed(65536)}).InflateDefData(&tooLarge, false, true));
+    EXPECT_EQ(nullptr, tooLarge);
 }
 
 TEST(TDArrayTest, ValuesComeBackFromTheirSavedForm) {
@@ -96,8 +115,10 @@ TEST(TDArrayTest, ValuesComeBackFromTheirSavedForm) {
 TEST(TDArrayTest, SizesThatTheInputCannotHoldTakeNoMemory) {
     const TDImpPtr strings = ArrayOf(GetStringTDR(), {-1}), table = ArrayOf(GetInt32TDR(), {-1, -1}),
                    nested = ArrayOf(strings, {-1});
-    for (const auto& [type, bytes] : {std::pair{strings, "\x7F\0\0\0abcd"s}, {nested, "\x01\0\0\0abcd"s},
-                                      {table, "\x7F\xFF\xFF\xFF\x7F\xFF\xFF\xFF"s}, {table, "\xFF\xFF\xFF\xFF\0\0\0\1"s}}) {
+    for (const auto& [type, bytes] : {std::pair{strings, "\x7F\0\0\0abcd"s},
+                                      {nested, "\x01\0\0\0abcd"s},
+                                      {table, "\x7F\xFF\xFF\xFF\x7F\xFF\xFF\xFF"s},
+                                      {table, "\xFF\xFF\xFF\xFF\0\0\0\1"s}}) {
         Value value(type);
         EXPECT_EQ(116, Load(type, bytes, value.Data()));
         EXPECT_EQ(nullptr, value.As<UHandle>());

@@ -4,6 +4,7 @@
 
 #include "data/ITargetPlatformAlignment.h"
 #include "tdcore/SharedTDs.h"
+#include "tdcore/TDBlock.h"
 
 namespace {
 
@@ -41,6 +42,17 @@ TEST(DSTMTest, PlacesValuesBehindTheHeader) {
 
     EXPECT_EQ(255, DSTMGetTD(map, 0xFFFFFFFF)->type.TypeCode());
     EXPECT_EQ(0xFFFFFFFF, map.Offset(0x40000005));
+}
+
+TEST(DSTMTest, RefusesValuesBehindTheLargestOffset) {
+    DSTM map;
+    uint32_t index;
+    const TDImpPtr large = MakeAlignedBlockTD(0x7FFFF000, 1);
+    EXPECT_EQ(0, map.AddTD(GetInt32TDR(), 0, &index));
+    EXPECT_EQ(0, map.AddTD(large, 0, &index));
+    EXPECT_EQ(kErrNoMemory, map.AddTD(large, 0, &index));  // would lie over the others
+    EXPECT_EQ(0u, index);
+    EXPECT_EQ(792u + 0x7FFFF000, map.DataSize());
 }
 
 }  // namespace

@@ -10,6 +10,7 @@
 #include "tdcore/TDArray.h"
 #include "tdcore/TDAttributes.h"
 #include "tdcore/TDAutoOMId.h"
+#include "tdcore/TDBlock.h"
 #include "tdcore/TDCluster.h"
 #include "tdcore/TDCollection.h"
 #include "tdcore/TDContainerRefnum.h"
@@ -285,6 +286,23 @@ TEST_F(OldTDTest, TerminalFlagsStayWhatTheyAre) {
     const TDImpPtr plain = MakeEmptyFunctionTD();  // nothing is known of its terminal
     plain.AppendEltTD(GetInt32TDR());
     EXPECT_EQ("\x0E\0\xF0\0\1\0\xFF\xFF\0\0\4\0\3\0"s, OldRecord(plain));
+}
+
+TEST_F(OldTDTest, AutomationIdsKeepTheirClassesHoweverTheyAreFound) {
+    auto* automation = new TDAutoOMIdImp;  // found out at run time
+    const TDImpPtr type = OfKind(TDOMIdImpPtr(automation));
+    automation->SetGuid(kGuidTypeLib, {5, 6, 7, {8}});
+    EXPECT_TRUE(ReadOld(OldRecord(type)).IsSame(type.Canonical()));
+}
+
+TEST_F(OldTDTest, CountsThatRecordsCannotHoldAreRefused) {
+    std::vector<uint8_t> record;
+    const auto row = MakeRepeatedBlockTD();
+    row->SetEltTD(GetInt32TDR());
+    row->SetRepeatCount(65535);
+    EXPECT_EQ(0, WriteOldTDRecord(row, kNow, 0, &record));
+    row->SetRepeatCount(65537);  // not one value
+    EXPECT_EQ(kErrBadArg, WriteOldTDRecord(row, kNow, 0, &record));
 }
 
 TEST_F(OldTDTest, RecordsThatDoNotFitAreRefused) {

@@ -54,6 +54,12 @@ TEST_F(TypeRecordsTest, TypesCompare) {
     EXPECT_NE(0, CompareTD(wrapped.data(), m_double.data()));
     EXPECT_EQ(0, CompareTDForCopy(wrapped.data(), m_double.data()));
     EXPECT_NE(0, CompareTDForCopy(pair.data(), m_double.data()));
+    // A type definition does not change how values lie.
+    const std::string defined = "\x0E\0\xF1\0\7\0\0\0\1T"s + m_double,
+                      ofDefined = "\x14\0\x50\0\1\0\x0E\0\xF1\0\7\0\0\0\1T"s + m_double;
+    EXPECT_NE(0, CompareTD(defined.data(), m_double.data()));
+    EXPECT_EQ(0, CompareTDForCopy(defined.data(), m_double.data()));
+    EXPECT_EQ(0, CompareTDForCopy(m_double.data(), ofDefined.data()));
 }
 
 TEST_F(TypeRecordsTest, ElementsAreFound) {

@@ -1,0 +1,23 @@
+/* Functions of the development system that built programs may import. Here they are not supported: each says 53 in its
+ * last argument, whatever the others are, or returns it. */
+#ifndef QXRT_EDITORFUNCTIONS_H
+#define QXRT_EDITORFUNCTIONS_H
+
+#include "qxrt/Strings.h"
+
+QX_EXPORT void QXCloseLibRefs(uint64_t references, int32_t* error);
+QX_EXPORT void QXOpenLibRefs(uint64_t references, int32_t* error);
+QX_EXPORT void QXLaunchExample(uint64_t, uint64_t, uint64_t, int32_t* error);
+QX_EXPORT void QXGetSoftwareName(uint64_t, uint64_t, uint64_t, int32_t* error);
+QX_EXPORT void QXGetExamplesPath(uint64_t, uint64_t, uint64_t, int32_t* error);
+QX_EXPORT void QXGetInstalledDevices(uint64_t, uint64_t, uint64_t, int32_t* error);
+QX_EXPORT void QXGetExampleDescription(uint64_t, uint64_t, uint64_t, uint64_t, int32_t* error);
+QX_EXPORT MgErr QXSetDefaultPrinter(uint64_t, uint64_t, uint64_t);
+QX_EXPORT MgErr QXImageToGIF(uint64_t, uint64_t, uint64_t, uint64_t, uint64_t, uint64_t, uint64_t, uint64_t);
+
+/* Left over from tools; they do nothing. */
+QX_EXPORT int32_t DbgPrintf(const char* format, ...);
+QX_EXPORT int32_t DbgPrintfv(const char* format, void* arguments);
+QX_EXPORT void FpgaRegisterQElementForWaitOnOcc(void);
+
+#endif

@@ -1,0 +1,24 @@
+/* Styled texts, for the user-interface thread only. */
+#ifndef QXRT_TEXTS_H
+#define QXRT_TEXTS_H
+
+#include "qxrt/Rectangles.h"
+
+struct TextRecord;
+
+/* Loads a text of a resource file. It takes the other text in the place of the stored one, unless that is null or this
+ * fails. convert: from the encoding of the file's writer. */
+QX_EXPORT MgErr TLoad(uint32_t file, LStrHandle text, int32_t id, struct TextRecord** record, int32_t convert);
+
+typedef struct {
+    LStrHandle name;
+    int16_t size;
+    uint8_t strikeout, italic, underline, outline;
+    uint8_t reserved;
+    uint8_t bold;
+} FontRecord;
+/* How large the text is, height first. kind: 0 the font of the record, 1 the application's, 2 the system's, 3 that of
+ * dialogs. flags: 5 in them lets the others count, which are those of text records. */
+QX_EXPORT MgErr GetTextRect(LStrHandle text, int32_t kind, FontRecord** font, uint32_t flags, int32_t size[2]);
+
+#endif

@@ -1,0 +1,62 @@
+/* A store of objects that programs share: each holds data, may have a name, and is locked by who changes it. Calls on
+ * one store come one at a time; who waits for a lock does so on an occurrence, between calls.
+ *
+ * Strings are changed in place; a null one gets nothing. The error text is left alone when all goes well. */
+#ifndef QXRT_VUVISUPPORT_H
+#define QXRT_VUVISUPPORT_H
+
+#include "qxrt/CookieManager.h"
+#include "qxrt/Strings.h"
+
+#ifdef __cplusplus
+extern "C" {
+#endif
+
+enum { /* operations */
+       kVuviOpen = 0,
+       kVuviGetData = 1,
+       kVuviLock = 2, /* and get the data */
+       kVuviSetDataAndUnlock = 3,
+       kVuviDelete = 4,
+       kVuviOpenStatic = 5,
+       kVuviList = 6, /* and set the occurrence that tells of new and deleted objects */
+       kVuviDeleteAll = 7,
+       kVuviInfo = 8,
+       kVuviGetName = 9
+};
+enum {                     /* flags */
+       kVuviCancel = 0x01, /* with the next one */
+       kVuviStillWaiting = 0x02,
+       kVuviStatic = 0x10,
+       kVuviOnlyUnlock = 0x20,
+       kVuviFind = 0x40,
+       kVuviCreate = 0x80,
+       kVuviWantName = 0x100
+};
+enum { /* flags that come back */
+       kVuviNotHeld = 1,
+       kVuviQueued = 2,
+       kVuviIsLocked = 4,
+       kVuviCreated = 8
+};
+
+typedef struct VuviStore VuviStore;
+typedef struct {
+    double created;
+    uint32_t serial, gets, sets, waits;
+    int32_t size;
+    LStrHandle name;
+    uint8_t isLocked;
+} VuviObjectInfo;
+
+QX_EXPORT MgErr VuviSupport_Init(VuviStore** store);
+QX_EXPORT MgErr VuviSupport_Dispose(VuviStore** store);
+QX_EXPORT MgErr VuviSupport_Run(VuviStore** store, const uint16_t* operation, MagicCookie* object, LStrHandle name,
+                                LStrHandle data, uint32_t* flags, const MagicCookie* occurrence, UHandle* objects,
+                                LStrHandle errorText, VuviObjectInfo* info);
+
+#ifdef __cplusplus
+}
+#endif
+
+#endif

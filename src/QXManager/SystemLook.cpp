@@ -1,0 +1,325 @@
+#include "QXManager/SystemLook.h"
+
+#include <algorithm>
+#include <initializer_list>
+
+#include "QXManager/DrawProcs.h"
+#include "QXManager/Pens.h"
+#include "QXManager/ScrollBars.h"
+#include "QXManager/Shapes.h"
+#include "QXManager/TextRecord.h"
+#include "mgcore/DebugStream.h"
+
+namespace {
+
+constexpr uint32_t Sys(uint32_t index) {
+    return kNoColor + index;
+}
+// Of the desktop's look.
+constexpr uint32_t kDark = Sys(3), kLight = Sys(4), kShadow = Sys(5), kGlyph = Sys(6), kBar = Sys(8), kField = Sys(0xA),
+                   kMark = Sys(0xC), kFace = Sys(0x15), kTrack = Sys(0x16), kDarker = Sys(0x35), kLighter = Sys(0x36);
+
+bool Refused(const Rect* r) {
+    if (r && !DEmptyRect(r)) return false;
+    DbgMsg(kDWarnInternal) << "Null or empty rectangle";
+    return true;
+}
+void Paint(const Rect& r, uint32_t color) {
+    if (DEmptyRect(&r)) return;
+    DSelectNormPen(color, 0xFFFFFF);
+    DPaintRect(&r);
+}
+Rect Inset(const Rect& r, int32_t by) {
+    Rect inner = r;
+    DInsetRect(&inner, by, by);
+    return inner;
+}
+struct At {  // like a Point, of any numbers
+    int32_t v, h;
+};
+void Lines(uint32_t color, std::initializer_list<At> points) {
+    DSelectNormPen(color, 0);
+    const At* last = points.begin();
+    DMoveTo(last->h, last->v);
+    for (const At* p = last + 1; p != points.end(); p++) DLineTo(p->h, p->v);
+}
+void Fill(std::initializer_list<At> corners) {  // the last is the first again
+    Point points[8];
+    int32_t count = 0;
+    for (const At& p : corners) points[count++] = {int16_t(p.v), int16_t(p.h)};
+    DPaintPoly(points, count - 1, 1);
+}
+void FillAndFrame(const Rect& r, uint32_t fill, int32_t style) {
+    Paint(r, fill);
+    DrawFrameStyle(&r, style);
+}
+void Dither(const Rect& r, uint32_t fore, uint32_t back) {
+    if (!DEmptyRect(&r)) PaintDithered(&r, fore, back);
+}
+
+}  // namespace
+
+void SysDrawRadioButton(const Rect* r, int32_t state) {
+    if (!r || DEmptyRect(r)) {
+        DbgMsg(kDPrintf) << "DrawSystem radio empty rect";
+        return;
+    }
+    const PenScope pen;
+    if (state >= kSysOff && state <= kSysPressedOn) {
+        DSelectNormPen(state >= kSysPressedOff ? kFace : kField, 0xFFFFFF);
+        DPaintOval(r);
+        const Rect dot = Inset(*r, std::max((std::min(RectHeight(r), RectWidth(r)) - 4) / 3 - 1, 3));
+        if (state & 1) {
+            DSelectNormPen(kMark, 0);
+            DPaintOval(&dot);
+        }
+    }
+    const Rect inner = Inset(*r, 1);
+    const struct {
+        const Rect* r;
+        uint32_t color;
+        int32_t start;
+    } arcs[] = {{r, kLight, 45}, {r, kShadow, 225}, {&inner, kFace, 45}, {&inner, kDark, 225}};
+    for (const auto& arc : arcs) {
+        DSelectNormPen(arc.color, 0);
+        DFrameArc(arc.r, arc.start, 180);
+    }
+}
+
+void SysDrawCheckMark(const Rect* r) {
+    const float a = float(RectWidth(r)) / 9, b = float(RectWidth(r)) / 3;
+    Point c;
+    RectCentroid(r, &c);
+    const auto at = [&](float v, float h) { return At{int32_t(float(c.v) + v), int32_t(float(c.h) + h)}; };
+    const PenScope pen;
+    DSelectNormPen(kMark, 0);
+    Fill({at(-a, -b), at(a, -a), at(-b, b), at(-a, b), at(b, -a), at(a, -b), at(-a, -b)});
+}
+void SysCheckMarkSize(int32_t* width, int32_t* height) {
+    *width = *height = 10;
+}
+void SysDrawCheckBox(const Rect* r, int32_t state) {
+    const PenScope pen;
+    DrawRect(r, kNoColor, kField, kPlainOnMono, 0, 0);
+    const Rect inner = Inset(*r, 2);
+    if (state == kSysPressedOff || state == kSysPressedOn) Paint(inner, kFace);
+    if (state == kSysOn || state == kSysPressedOn) SysDrawCheckMark(&inner);
+    DrawFrameStyle(r, kSunkenFrame);
+}
+void SysDrawSquareMark(Rect* r, bool gray) {
+    if (DEmptyRect(r)) return;
+    const PenScope pen;
+    FillAndFrame(*r, gray ? kFace : kField, kSunkenFrame);
+    DInsetRect(r, 3, 3);
+    Paint(*r, kMark);
+}
+
+void SysDrawPushButton(const Rect* r, int32_t state) {
+    static constexpr int32_t styles[] = {kRaisedFrame2, kPressedFrame, kPlainFrame2, kPlainFrame};
+    DIsBW() ? DrawRect(r, 0, 0xFFFFFF, kPlainOnMono, 2, 0) : DrawRect(r, kNoColor, kFace, 0, 2, 0);
+    if (state >= 0 && state < 4) DrawFrameStyle(r, styles[state]);
+}
+
+void SysDrawButtonFrame(const Rect* r, int32_t state, bool arrow) {
+    static constexpr struct {
+        uint32_t face, first, second;
+    } kLooks[] = {{Sys(0x1D), Sys(0x21), Sys(0x22)},
+                  {Sys(0x1E), Sys(0x22), Sys(0x21)},
+                  {Sys(0x1F), Sys(0x22), Sys(0x21)},
+                  {Sys(0x20), Sys(0x21), Sys(0x22)}};
+    const auto& look = kLooks[state > 0 && state < 4 ? state : 0];
+    const int32_t top = r->top, left = r->left, right = r->right, bottom = r->bottom - 1;
+    const PenScope pen;
+    Lines(0, {{top, left + 1},
+              {top, right - 1},
+              {top + 1, right},
+              {bottom - 1, right},
+              {bottom, right - 1},
+              {bottom, left + 1},
+              {bottom - 1, left},
+              {top + 1, left}});
+    Rect inner = *r;
+    inner.bottom--;
+    DInsetRect(&inner, 1, 1);
+    Paint(inner, look.face);
+    Lines(look.first, {{inner.bottom - 1, inner.left}, {inner.top, inner.left}, {inner.top, inner.right - 1}});
+    Lines(look.second, {{inner.bottom, inner.left + 1}, {inner.bottom, inner.right}, {inner.top + 1, inner.right}});
+    if (!arrow) return;
+    const int32_t centre = (inner.top + inner.bottom) / 2;
+    const Rect triangle = {int16_t(centre - 1), int16_t(inner.right - 8), int16_t(centre + 2),
+                           int16_t(inner.right - 3)};
+    DrawTri(&triangle, 0, 0, kPlainShape | kPlainOnMono | kSolidOnMono, kDownShape);
+}
+
+void SysDrawArrowButton(const Rect* r, int32_t state, bool back, bool vertical) {
+    if (!r) {
+        DbgMsg(kDWarnInternal) << "Null rect";
+        return;
+    }
+    const PenScope pen;
+    DrawFrameStyle(r, state == 1 ? kSunkenFrame : kRaisedFrame);
+    const Rect field = Inset(*r, 2);
+    Paint(field, kFace);
+    const int32_t size = std::min((RectWidth(&field) / 2 + 1) / 2, RectHeight(&field) / 2);
+    Point c;
+    RectCentroid(&field, &c);
+    const int32_t high = vertical ? size : 2 * size - 1, wide = vertical ? 2 * size - 1 : size;
+    Rect triangle;
+    DSetRect(&triangle, c.h - wide / 2, c.v - high / 2, c.h - wide / 2 + wide, c.v - high / 2 + high);
+    if (DEmptyRect(&triangle)) return;
+    DrawTri(&triangle, kGlyph, kGlyph, kPlainShape | kPlainOnMono,
+            vertical ? (back ? kUpShape : kDownShape) : (back ? kLeftShape : kRightShape));
+}
+
+void SysDrawProgressChunks(const Rect* r, bool vertical) {
+    if (!r) {
+        DbgMsg(kDWarnInternal) << "Null or empty rectangle";
+        return;
+    }
+    if (DEmptyRect(r)) return;
+    const PenScope pen;
+    Paint(*r, kTrack);
+    const int32_t length = (vertical ? RectWidth(r) : RectHeight(r)) / 2 + 1;
+    for (int32_t at = 1; at < (vertical ? RectHeight(r) : RectWidth(r)); at += length + 2) {
+        Rect chunk = *r;
+        if (vertical) {
+            chunk.bottom = int16_t(r->bottom - at);
+            chunk.top = int16_t(std::max<int32_t>(chunk.bottom - length, r->top));
+        } else {
+            chunk.left = int16_t(r->left + at);
+            chunk.right = int16_t(std::min<int32_t>(chunk.left + length, r->right));
+        }
+        Paint(chunk, kBar);
+    }
+}
+
+void SysDrawSliderPointer(const Rect* r, bool dithered, bool back, bool vertical) {
+    if (Refused(r)) return;
+    const int32_t t = r->top, l = r->left, b = r->bottom, e = r->right;
+    const int32_t third = (vertical ? RectHeight(r) : RectWidth(r)) / 3,
+                  half = (vertical ? RectWidth(r) : RectHeight(r)) / 2;
+    // Clockwise on the screen from the corner at the upper left; the tip has a place of its own.
+    At p[5];
+    if (vertical) {
+        const At up[] = {
+            {t - 1 + third, l + 2}, {t + 1, l + half}, {t - 1 + third, e - 2}, {b - 2, e - 2}, {b - 2, l + 2}};
+        const At down[] = {{t + 2, l + 2}, {t + 2, e - 2}, {b - third, e - 2}, {b - 2, l + half}, {b - third, l + 2}};
+        std::copy_n(back ? up : down, 5, p);
+    } else {
+        const At toLeft[] = {
+            {t + 2, l - 1 + third}, {t + 2, e - 2}, {b - 2, e - 2}, {b - 2, l - 1 + third}, {t + half, l + 2}};
+        const At toRight[] = {
+            {t + 2, l + 2}, {t + 2, e - third}, {t + half, e - 2}, {b - 2, e - third}, {b - 2, l + 2}};
+        std::copy_n(back ? toLeft : toRight, 5, p);
+    }
+    const PenScope pen;
+    PenState state = {};
+    state.fore = kLight;
+    state.back = kFace;
+    const int32_t gray = dithered ? DNewPen(gGrayPen, kPenFore | kPenBack, &state) : 0;
+    gray ? DSelectPen(gray, 0, 0xFFFFFF) : DSelectNormPen(kFace, 0xFFFFFF);
+    Fill({p[0], p[1], p[2], p[3], p[4], p[0]});
+    if (gray) {
+        DSelectNormPen(0, 0);
+        DDestroyPen(gray);
+    }
+    // Light falls on it from above and the left.
+    Point centre;
+    RectCentroid(r, &centre);
+    for (int i = 0; i < 5; i++) {
+        const At from = p[i], to = p[(i + 1) % 5];
+        const bool lit = from.v + to.v + from.h + to.h < 2 * (centre.v + centre.h);
+        const auto inwards = [&](At at) {
+            return At{at.v + (at.v < centre.v) - (at.v > centre.v), at.h + (at.h < centre.h) - (at.h > centre.h)};
+        };
+        Lines(lit ? kLight : kShadow, {inwards(from), inwards(to)});
+        Lines(lit ? kLighter : kDarker, {from, to});
+    }
+}
+
+void SysDrawWhiteField(const Rect* r) {
+    SysDrawFieldWithFill(r, kField);
+}
+void SysDrawFieldWithFill(const Rect* r, uint32_t fill) {
+    const PenScope pen;
+    FillAndFrame(*r, fill, kSunkenFrame);
+}
+void SysDrawFrame69(const Rect* r) {
+    DrawFrameStyle(r, kMixedFrame);
+}
+void SysDrawTrackFace(const Rect* r, bool dithered) {
+    if (Refused(r)) return;
+    const PenScope pen;
+    DrawFrameStyle(r, kRaisedFrame2);
+    const Rect inner = Inset(*r, 2);
+    dithered ? Dither(inner, kTrack, kLight) : Paint(inner, kTrack);
+}
+void SysDrawTrackRect(const Rect* r) {
+    if (Refused(r)) return;
+    const PenScope pen;
+    FillAndFrame(*r, kFace, kRaisedFrame);
+}
+void SysDrawDitheredBar(const Rect* r) {
+    if (Refused(r)) return;
+    const PenScope pen;
+    Dither(*r, kLight, kFace);
+    Lines(kFace, {{r->bottom - 1, r->left}, {r->bottom - 1, r->right - 1}});
+}
+void SysDrawSunkenBorder(const Rect* r, bool vertical) {
+    if (Refused(r)) return;
+    const int32_t t = r->top, l = r->left, b = r->bottom, e = r->right;
+    const PenScope pen;
+    Lines(kShadow, {{t, e - 2}, {t, l}, {b - 2, l}});
+    Lines(kLight, {{b - 1, l}, {b - 1, e - 1}, {t, e - 1}});
+    Lines(kLighter, {{b - 2, l + 1}, {b - 2, e - 2}, {t + 1, e - 2}});
+    Lines(kDarker, {{t + 1, l + 1}, vertical ? At{b - 3, l + 1} : At{t + 1, e - 3}});
+}
+void SysDrawSunkenWell(const Rect* r, bool vertical) {
+    if (Refused(r)) return;
+    const int32_t t = r->top, l = r->left, b = r->bottom, e = r->right;
+    const PenScope pen;
+    Lines(kShadow, {{t, e - 1}, {t, l}, {b - 1 - vertical, l}});
+    Lines(kLight, {{b - 1, l}, {b - 1, e - 1}, {t, e - 1}});
+    Paint(Inset(*r, 1), kTrack);
+}
+void SysDrawFilledRect6(const Rect* r) {
+    SysPaintRect(r, kGlyph);
+}
+void SysPaintRect(const Rect* r, uint32_t color) {
+    if (Refused(r)) return;
+    const PenScope pen;
+    Paint(*r, color);
+}
+void SysDrawBevelFace(const Rect* r, int32_t state) {
+    const bool pressed = state == 1 || state == 3 || state == 10;
+    SBarDrawButtonFace(r, pressed ? kShadow : kLight, pressed ? kLight : kShadow, pressed, kArrowDown, Sys(0xD),
+                       Sys(0x1F));
+}
+void SysDrawArrowFace(const Rect* r, bool pressed, int32_t direction) {
+    static constexpr int32_t arrows[] = {kNoArrow,   kNoArrow,    kArrowUp, kArrowDown,
+                                         kArrowLeft, kArrowRight, kNoArrow, kNoArrow};
+    if (Refused(r)) return;
+    SBarDrawButtonFace(r, kShadow, kLight, pressed, direction >= 0 && direction < 8 ? arrows[direction] : kNoArrow,
+                       kGlyph, kFace);
+}
+
+void SysDrawTextInLook(TextRecord* text, int32_t state) {
+    if (!text) return;
+    const bool pressed = state == 1 || state == 2;
+    const uint32_t color = Sys(0x19) + uint32_t(state >= 0 && state < 4 ? state : 0), none = kNoColor;
+    uint32_t own;
+    TGetFontAndColor(text, &own, nullptr);
+    TextRecord* const copy = TDuplicate(text, false);
+    if (!copy) return DDrawTextRecPlain(text);
+    if (own != color) TSetRangeColor(copy, &color, 0, INT32_MAX);
+    TSetFontAndColor(copy, nullptr, &none, false);
+    if (pressed) TOffset(copy, {1, 1});
+    DDrawTextRecPlain(copy);
+    TDispose(copy);
+}
+uint32_t SysTextColorForState(int32_t state) {
+    return Sys(state == 5 ? 0x33 : 0x34);
+}
+uint32_t SysFrameColorForState(int32_t state) {
+    return Sys(0x27) + uint32_t(state >= 0 && state < 4 ? state : 0);
+}

@@ -1,0 +1,210 @@
+// Changing texts: insertion, deletion, copying and pasting.
+#include <algorithm>
+#include <cstring>
+#include <string>
+
+#include "QXManager/TextRecordPriv.h"
+#include "mgcore/DebugStream.h"
+#include "mgcore/MemoryManager.h"
+#include "qxrt/Windows.h"
+
+namespace {
+
+constexpr int64_t kCount = sizeof(int32_t);  // before the bytes of a text
+
+UHandle TextHandle(TextRecord& r) {
+    return reinterpret_cast<UHandle>(r.text);
+}
+
+// The handle keeps its size.
+void RemoveSelection(TextRecord& r) {
+    const int32_t length = r.Length();
+    const int32_t start = std::clamp(std::min(r.selStart, r.selEnd), 0, length);
+    const int32_t end = std::clamp(std::max(r.selStart, r.selEnd), 0, length), removed = end - start;
+    r.selStart = r.selEnd = start;
+    if (!removed) return;
+    memmove((*r.text)->str + start, (*r.text)->str + end, size_t(length - end));
+    (*r.text)->cnt = length - removed;
+    TNoteChange(r, start, removed, 0);
+    for (FontRun& run : r.runs)
+        if (run.start > start) run.start = std::max(start, run.start - removed);
+}
+void Trim(TextRecord& r) {
+    const int64_t size = kCount + r.Length();
+    if (!r.Is(kGrowsInSteps) && DSGetHandleSize(TextHandle(r)) > size) DSSetHandleSize(TextHandle(r), size_t(size));
+}
+
+int32_t HexDigit(uint32_t c) {
+    if (c >= '0' && c <= '9') return int32_t(c - '0');
+    c |= 0x20;
+    return c >= 'a' && c <= 'f' ? int32_t(c - 'a' + 10) : -1;
+}
+
+// Beeps when the text has anything but digits and blanks. An odd digit becomes a byte that waits for its second half.
+void PasteHex(TextRecord& from, TextRecord& r) {
+    std::string bytes;
+    bool half = false;
+    for (int32_t i = 0; i < from.Length(); i = NextChar(from, i)) {
+        if (TIsBlankChar(from.Bytes() + i, RunAt(from, i).font) || IsLineEndAt(from, i)) continue;
+        const int32_t digit = HexDigit(from.Bytes()[i]);
+        if (digit < 0) return WBeep();
+        if (half) {
+            bytes.back() = char(bytes.back() << 4 | digit);
+        } else {
+            bytes += char(digit);
+        }
+        half = !half;
+    }
+    if (TInsertBytes(r, reinterpret_cast<const uint8_t*>(bytes.data()), int32_t(bytes.size()), false)) return WBeep();
+    r.Set(kHalfByte, half);
+}
+
+void ReplaceWithShownForm(TextRecord& r) {
+    int32_t length = r.Length();
+    uint8_t* const shown = length ? TXPassWordStr(kHexText, r.Bytes(), &length, RunAt(r, 0).font) : nullptr;
+    if (!shown) return;
+    TSetText(&r, shown, length);
+    DSDisposePtr(shown);
+}
+
+// The text has changed: it is drawn, and the caret shown anew.
+void ShowEdited(TextRecord& r, int32_t offset, bool redraw) {
+    if (r.Is(kActiveText)) TScrollToOffset(&r, offset, false);
+    if (redraw && r.laidOut) DDrawTextRecPlain(&r);
+    if (r.Is(kActiveText)) TUpdateCaret(r, 1000, redraw);
+}
+
+}  // namespace
+
+void TDeleteSelBytes(TextRecord& r) {
+    if (!r.text) {
+        DbgMsg(kDWarnInternal) << "no text";
+        return;
+    }
+    RemoveSelection(r);
+    Trim(r);
+}
+
+MgErr TInsertBytes(TextRecord& r, const uint8_t* bytes, int32_t length, bool styled) {
+    if (length >= 3 && bytes[0] == 0xFF && bytes[1] == 0xFE) {  // which mark 16-bit units
+        bytes += 2;
+        length -= 2;
+    }
+    length = std::max(length, 0);
+    // Room first: without it the text stays as it is, with what is selected.
+    const int64_t newLength = int64_t{r.Length()} - (r.selEnd - r.selStart) + length;
+    if (newLength > INT32_MAX - 8192) return kErrNoMemory;
+    const int64_t needed = kCount + newLength;
+    if (DSGetHandleSize(TextHandle(r)) < needed)
+        if (MgErr err = DSSetHandleSize(TextHandle(r), size_t(needed + (r.Is(kGrowsInSteps) ? 4096 : 0)))) return err;
+    RemoveSelection(r);
+    const int32_t oldLength = r.Length(), at = r.selStart;
+    uint8_t* const text = (*r.text)->str;
+    memmove(text + at + length, text + at, size_t(oldLength - at));
+    if (length) memcpy(text + at, bytes, size_t(length));
+    (*r.text)->cnt = oldLength + length;
+    Trim(r);
+    TNoteChange(r, at, 0, length);
+
+    for (FontRun& run : r.runs)
+        if (run.start > at || (run.start == at && at > 0 && !run.SameStyle(r.style))) run.start += length;
+    if (styled && !r.runs.empty() && length && !RunAt(r, at).SameStyle(r.style)) {
+        const FontRun style = r.style;
+        SplitRuns(r, at);
+        SplitRuns(r, at + length);
+        for (FontRun& run : r.runs) {
+            if (run.start != at) continue;
+            ReplaceFont(&run.font, TRetainFont(style.font));
+            run.color = style.color;
+        }
+    }
+    r.selStart = r.selEnd = at + length;
+    return kErrNone;
+}
+
+void TInsert(TextRecord* text, const uint8_t* bytes, int32_t length) {
+    gTextErr = 0;
+    if (!GivenText(text)) return;
+    TInsertBytes(*text, bytes, length, true);
+    TNormalizeRuns(*text);
+    text->ForgetColumn();
+    text->Set(kHalfByte | kWordDrag, false);
+}
+void TDelete(TextRecord* text) {
+    if (!GivenText(text)) return;
+    TDeleteSelBytes(*text);
+    TNormalizeRuns(*text);
+    TSyncCurRun(*text);
+}
+
+void TCopy(TextRecord* text, TextRecord* to) {
+    gTextErr = 0;
+    if (!GivenText(text) || !to || to == text) return;
+    TextRecord &r = *text, &copy = *to;
+    const int32_t start = std::clamp(r.selStart, 0, r.Length()), end = std::clamp(r.selEnd, start, r.Length());
+    TSetText(to, nullptr, 0);
+    ReplaceFont(&copy.style.font, TRetainFont(r.style.font));
+    copy.style.color = r.style.color;
+    if (r.flags & kPasswordText || TSetText(to, r.Bytes() + start, end - start)) return;
+    for (const FontRun& run : r.runs)
+        copy.runs.push_back({std::max(run.start - start, 0), TRetainFont(run.font), run.color});
+    copy.selStart = copy.selEnd = copy.Length();
+    TNormalizeRuns(copy);
+    TSyncCurRun(copy);
+    if (r.flags & kHexText) ReplaceWithShownForm(copy);
+}
+
+void TCut(TextRecord* text, TextRecord* to, bool redraw) {
+    gTextErr = 0;
+    if (!GivenText(text)) return;
+    if (to) TCopy(text, to);
+    THideCaret(*text, redraw);
+    TDelete(text);
+    text->ForgetColumn();
+    text->Set(kHalfByte | kWordDrag, false);
+    ShowEdited(*text, text->selEnd, redraw);
+}
+
+void TPaste(TextRecord* from, TextRecord* text, bool redraw, bool keepStyles, bool firstLineOnly) {
+    gTextErr = 0;
+    if (!GivenText(text) || !GivenText(from)) return;
+    TextRecord& r = *text;
+    THideCaret(r, redraw);
+    r.ForgetColumn();
+    r.Set(kWordDrag, false);
+    if (r.flags & kHexText) {
+        PasteHex(*from, r);
+    } else {
+        int32_t length = from->Length();
+        if (firstLineOnly)
+            for (int32_t i = 0; i < length; i = NextChar(*from, i))
+                if (IsLineEndAt(*from, i)) length = i;
+        const int32_t at = r.selStart;
+        const FontRun oldStyle = r.style;
+        const std::string bytes(reinterpret_cast<const char*>(from->Bytes()),
+                                size_t(length));  // it may be the same text
+        if (!TInsertBytes(r, reinterpret_cast<const uint8_t*>(bytes.data()), length, false) && keepStyles && length &&
+            !(from->runs.empty() && from->style.SameStyle(oldStyle))) {
+            // Runs of their own for what was inserted, in the styles that it had.
+            if (r.runs.empty()) r.runs.push_back({0, TRetainFont(r.style.font), r.style.color});
+            SplitRuns(r, at);
+            SplitRuns(r, at + length);
+            std::vector<FontRun> merged;
+            const auto add = [&](int32_t start, const FontRun& run) {
+                merged.push_back({start, TRetainFont(run.font), run.color});
+            };
+            for (const FontRun& run : r.runs)
+                if (run.start < at) add(run.start, run);
+            if (from->runs.empty()) add(at, from->style);
+            for (const FontRun& run : from->runs)
+                if (run.start < length) add(at + run.start, run);
+            for (const FontRun& run : r.runs)
+                if (run.start >= at + length) add(run.start, run);
+            ReleaseRuns(r);
+            r.runs = std::move(merged);
+        }
+    }
+    TNormalizeRuns(r);
+    TSyncCurRun(r);
+    ShowEdited(r, r.selStart, redraw);
+}

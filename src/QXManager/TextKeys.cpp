@@ -1,0 +1,340 @@
+// The keyboard in a text, and words, by which it and the mouse move.
+#include <algorithm>
+#include <cctype>
+#include <cwchar>
+#include <cwctype>
+
+#include "QXManager/TextRecordPriv.h"
+#include "mgcore/DebugStream.h"
+#include "windows/Input.h"
+
+namespace {
+
+enum CharClass : uint32_t {  // the low half tells the words apart
+    kWordChar = 0x1,
+    kBlankChar = 0x2,
+    kPunctuation = 0x4,
+    kControlChar = 0x8,
+    kOtherChar = 0x400,
+    kDigitChar = 0x20000,
+    kNumberSeparator = 0x40000,  // may stand inside a number
+    kOtherPunctuation = 0x80000,
+};
+
+uint32_t TCharClass(uint32_t c) {
+    if (c > 0xFF) return iswalnum(c) ? kWordChar : iswspace(c) ? kBlankChar : kOtherChar;
+    const int code = int(c);
+    if (c >= '0' && c <= '9') return kWordChar | kDigitChar;
+    if (isalnum(code)) return kWordChar;
+    if (isspace(code)) return kBlankChar;
+    if (iscntrl(code)) return kControlChar;
+    if (c == '+' || c == '-') return kWordChar;
+    if (c == ',' || c == '.') return kPunctuation | kNumberSeparator;
+    if (ispunct(code)) return kPunctuation | kOtherPunctuation;
+    return kOtherChar;
+}
+
+uint32_t ClassAt(const TextRecord& r, int32_t offset) {
+    const int32_t length = NextChar(r, offset) - offset;
+    const uint8_t* const at = r.Bytes() + offset;
+    if (length == 2 && TIsUTF16Font(RunAt(r, offset).font)) return TCharClass(uint32_t(at[0] | at[1] << 8));
+    wchar_t wide;
+    mbstate_t state = {};
+    if (length > 1 && mbrtowc(&wide, reinterpret_cast<const char*>(at), size_t(length), &state) == size_t(length))
+        return iswalnum(wint_t(wide)) ? uint32_t{kWordChar} : TCharClass(std::max(uint32_t(wide), 0x100u));
+    return TCharClass(*at);
+}
+// A separator between digits belongs to their number.
+uint32_t WordClassAt(const TextRecord& r, int32_t offset, int32_t first, int32_t end) {
+    const uint32_t own = ClassAt(r, offset);
+    const int32_t next = NextChar(r, offset);
+    const bool inNumber = own & kNumberSeparator && next < end && ClassAt(r, next) & kDigitChar && offset > first &&
+                          ClassAt(r, PrevChar(r, offset)) & kDigitChar;
+    return inNumber ? uint32_t{kWordChar} : own & 0xFFFF;
+}
+
+bool InText(const TextRecord& r, int32_t offset) {
+    if (offset >= 0 && offset <= r.Length()) return true;
+    DbgMsg(kDWarnInternal) << "Index to the character must be within the text";
+    return false;
+}
+int32_t TLineStartBefore(const TextRecord& r, int32_t offset) {
+    return r.lines.empty() ? 0 : r.lines[LineOf(r, offset, true)].start;
+}
+int32_t TLineEndAfter(const TextRecord& r, int32_t offset) {
+    return r.lines.empty() ? r.Length() : LineEnd(r, LineOf(r, offset, true));
+}
+
+// Where the words around an offset can begin and end: neither lines nor styles have them in common.
+int32_t WordLimitAfter(const TextRecord& r, int32_t offset) {
+    return std::min(TGetRunEnd(r, offset), TLineEndAfter(r, offset));
+}
+int32_t WordLimitBefore(const TextRecord& r, int32_t offset) {
+    return std::max(r.runs.empty() ? 0 : RunAt(r, offset).start, TLineStartBefore(r, offset));
+}
+
+// The bytes around the offset between two line ends.
+void WholeLine(const TextRecord& r, int32_t offset, int32_t* start, int32_t* end) {
+    *start = *end = offset;
+    while (*start > 0 && !IsLineEndAt(r, PrevChar(r, *start))) *start = PrevChar(r, *start);
+    while (*end < r.Length() && !IsLineEndAt(r, *end)) *end = NextChar(r, *end);
+}
+
+}  // namespace
+
+int32_t TWordEnd(const TextRecord& r, int32_t offset) {
+    if (!InText(r, offset) || r.flags & kHexText || offset >= r.Length()) return offset;
+    if (r.flags & kPasswordText) {
+        int32_t start, end;
+        WholeLine(r, offset, &start, &end);
+        return std::max(PrevChar(r, end), offset);
+    }
+    const int32_t first = WordLimitBefore(r, offset), limit = WordLimitAfter(r, offset);
+    int32_t at = offset, last = offset;
+    const auto pass = [&](uint32_t which) {
+        for (; at < limit && WordClassAt(r, at, first, limit) == which; at = NextChar(r, at)) last = at;
+    };
+    pass(kBlankChar);
+    if (at < limit) pass(WordClassAt(r, at, first, limit));
+    return last;
+}
+int32_t TWordStart(const TextRecord& r, int32_t offset) {
+    if (!InText(r, offset) || !offset) return 0;
+    const int32_t previous = PrevChar(r, offset);
+    if (r.flags & kHexText) return previous;
+    if (r.flags & kPasswordText) {
+        int32_t start, end;
+        WholeLine(r, previous, &start, &end);
+        return start;
+    }
+    const int32_t limit = WordLimitBefore(r, previous), end = WordLimitAfter(r, previous);
+    int32_t at = offset;
+    const auto pass = [&](uint32_t which) {
+        while (at > limit && WordClassAt(r, PrevChar(r, at), limit, end) == which) at = PrevChar(r, at);
+    };
+    pass(kBlankChar);
+    if (at > limit) pass(WordClassAt(r, PrevChar(r, at), limit, end));
+    return at;
+}
+void TWordBounds(const TextRecord& r, int32_t offset, int32_t* start, int32_t* end) {
+    *start = *end = offset;
+    if (r.flags & kPasswordText) return WholeLine(r, offset, start, end);
+    if (r.flags & kHexText) {
+        *start = offset & ~1;
+        *end = std::min(*start + 2, r.Length());
+        return;
+    }
+    if (offset >= r.Length() || ClassAt(r, offset) == kBlankChar) return;
+    *end = NextChar(r, TWordEnd(r, offset));
+    *start = TWordStart(r, NextChar(r, offset));
+}
+int32_t TWordStep(const TextRecord& r, int32_t offset, int32_t direction) {
+    if (direction > 0) {
+        if (offset >= r.Length()) return offset;
+        return NextChar(r, IsLineEndAt(r, offset) ? offset : TWordEnd(r, offset));
+    }
+    const int32_t previous = PrevChar(r, offset);
+    return offset && IsLineEndAt(r, previous) ? previous : TWordStart(r, offset);
+}
+
+namespace {
+
+struct Key {
+    int32_t code;
+    uint32_t character;
+    bool extend, words, redraw;
+};
+
+// The end that moves goes there, and the other one too, unless the selection is extended.
+void MoveTo(TextRecord& r, int32_t offset, bool extend) {
+    offset = std::clamp(offset, 0, r.Length());
+    const int32_t anchor = extend ? r.AnchorEnd() : offset;
+    r.backwards = offset < anchor;
+    r.selStart = std::min(anchor, offset);
+    r.selEnd = std::max(anchor, offset);
+}
+
+void MoveByLine(TextRecord& r, const Key& key, int32_t direction) {
+    TXCalText(r);
+    if (r.lines.empty()) return;
+    if (!key.extend) MoveTo(r, direction < 0 ? r.selStart : r.selEnd, false);
+    const int32_t from = r.MovingEnd();
+    const bool atLineStart = r.Is(kAtLineStart);
+    const Point32 here = TOffsetToPoint(r, from, atLineStart);
+    int32_t column = r.caretColumn == kNoColumn ? here.h : r.caretColumn;
+    const size_t line = LineOf(r, from, atLineStart);
+    if (direction < 0 ? !line : line + 1 >= r.lines.size()) {
+        MoveTo(r, direction < 0 ? 0 : r.Length(), key.extend);
+        r.Set(kAtLineStart, direction < 0);
+        r.ForgetColumn();
+        return;
+    }
+    const size_t target = line + size_t(direction);
+    const int32_t middle = LineTop(r, target) + r.lines[target].height / 2;
+    const Rect pixel = {int16_t(middle), int16_t(column), int16_t(middle + 1), int16_t(column + 1)};
+    const Rect onScreen = r.Frame().ToScreen(pixel);
+    bool lineStart;
+    MoveTo(r, TPointToOffsetInternal(r, {onScreen.top, onScreen.left}, &lineStart), key.extend);
+    r.Set(kAtLineStart, lineStart);
+    r.caretColumn = column;
+}
+
+void MoveByCharacter(TextRecord& r, const Key& key, int32_t direction) {
+    r.ForgetColumn();
+    r.Set(kAtLineStart, true);
+    if (!key.extend && r.selStart != r.selEnd) return MoveTo(r, direction < 0 ? r.selStart : r.selEnd, false);
+    int32_t offset = r.MovingEnd();
+    if (!key.words) {
+        offset = direction < 0 ? PrevChar(r, offset) : NextChar(r, offset);
+    } else {
+        TXCalText(r);
+        offset = TWordStep(r, offset, direction);
+        while (direction > 0 && offset < r.Length() && TIsBlankChar(r.Bytes() + offset, RunAt(r, offset).font))
+            offset = NextChar(r, offset);
+    }
+    MoveTo(r, offset, key.extend);
+}
+
+void MoveToLineEnd(TextRecord& r, const Key& key, bool end) {
+    TXCalText(r);
+    r.ForgetColumn();
+    int32_t offset = end ? r.Length() : 0;
+    if (!key.words && !r.lines.empty()) {
+        const size_t line = LineOf(r, r.MovingEnd(), r.Is(kAtLineStart));
+        offset = end ? LineEnd(r, line) : r.lines[line].start;
+        if (end)
+            while (offset > r.lines[line].start && IsLineEndAt(r, PrevChar(r, offset))) offset = PrevChar(r, offset);
+    }
+    r.Set(kAtLineStart, !end);
+    MoveTo(r, offset, key.extend);
+}
+
+void Delete(TextRecord& r) {
+    TDeleteSelBytes(r);
+    TNormalizeRuns(r);
+    r.Set(kAtLineStart, true);
+}
+void DeleteTowards(TextRecord& r, const Key& key, int32_t direction) {
+    if (r.selStart == r.selEnd) {
+        if (key.words) TXCalText(r);
+        if (direction > 0) {
+            r.selEnd = key.words ? TWordStep(r, r.selEnd, 1) : NextChar(r, r.selEnd);
+        } else {
+            r.selStart = key.words ? TWordStep(r, r.selStart, -1) : PrevChar(r, r.selStart);
+        }
+    }
+    Delete(r);
+}
+
+// A byte is typed as two digits.
+void InsertDigit(TextRecord& r, uint32_t c, bool second) {
+    if (c >= 0xFF10 && c <= 0xFF19) c -= 0xFF10 - '0';  // full-width ones
+    const bool isDigit = c < 0x80 && isxdigit(int(c));
+    if (!isDigit) return WBeep();
+    auto digit = uint8_t(c <= '9' ? c - '0' : (c | 0x20) - 'a' + 10);
+    second = second && r.selStart == r.selEnd && r.selStart > 0;
+    if (second) {
+        digit = uint8_t(r.Bytes()[r.selStart - 1] << 4 | digit);
+        r.selStart--;
+    }
+    if (!TInsertBytes(r, &digit, 1, true)) r.Set(kHalfByte, !second);
+}
+
+// True when the text got another font for it.
+bool InsertCharacter(TextRecord& r, const Key& key) {
+    const bool utf16 = TIsUTF16Font(r.style.font);
+    int32_t count = 1;
+    if (key.code == vk4ByteChar) {
+        count = key.character >> 24 ? 4 : 3;
+    } else if (key.code != vkAscii || r.flags & kUTF16Text ||
+               (utf16 && (r.flags & kUTF16Input || key.character == 10))) {
+        count = 2;
+    }
+    const bool changesFont = key.code == vkUnicodeChar && !utf16;
+    if (changesFont) {
+        if (!r.Length()) {
+            ReplaceFont(&r.style.font, TGetUnicodeFont(r.style.font));
+        } else {  // a run of its own
+            if (r.runs.empty()) r.runs.push_back({0, TRetainFont(r.style.font), r.style.color});
+            ReplaceFont(&r.style.font, TGetUnicodeFont(r.style.font));
+        }
+    }
+    const uint8_t bytes[] = {uint8_t(key.character), uint8_t(key.character >> 8), uint8_t(key.character >> 16),
+                             uint8_t(key.character >> 24)};
+    TInsertBytes(r, bytes, count, true);
+    TNormalizeRuns(r);
+    return changesFont;
+}
+
+int32_t TurnedKey(const TextRecord& r, int32_t key) {
+    if (!r.IsRotated() || key < vkUp || key > vkRight) return key;
+    static constexpr int32_t downwards[] = {vkLeft, vkRight, vkDown, vkUp}, upwards[] = {vkRight, vkLeft, vkUp, vkDown};
+    return (r.flags & kRotatedText1 ? downwards : upwards)[key - vkUp];
+}
+
+}  // namespace
+
+bool TKey(TextRecord* text, int32_t keyCode, uint32_t character, uint32_t modifiers, bool redraw) {
+    gTextErr = 0;
+    if (!GivenText(text)) return false;
+    TextRecord& r = *text;
+    const Key key = {TurnedKey(r, keyCode), character, (modifiers & kShiftModifier) != 0,
+                     (modifiers & kOptionModifier) != 0, redraw};
+    const bool halfByte = r.Is(kHalfByte);
+    r.Set(kHalfByte | kWordDrag, false);
+    if (key.code == vkPageUp || key.code == vkPageDown) {
+        THideCaret(r, redraw);
+        TScrollByCode(r, key.code == vkPageUp ? 6 : 7, true, 0);
+        TUpdateCaret(r, 1000, redraw);
+        return false;
+    }
+    THideCaret(r, redraw);
+    bool edits = false, newFont = false;
+    switch (key.code) {
+        case vkUp:
+        case vkDown:
+            MoveByLine(r, key, key.code == vkUp ? -1 : 1);
+            break;
+        case vkLeft:
+        case vkFocusBackward:
+            MoveByCharacter(r, key, -1);
+            break;
+        case vkRight:
+        case vkFocusForward:
+            MoveByCharacter(r, key, 1);
+            break;
+        case vkHome:
+        case vkEnd:
+            MoveToLineEnd(r, key, key.code == vkEnd);
+            break;
+        case vkClear:
+        case vkDelete:
+            edits = true;
+            key.code == vkClear ? Delete(r) : DeleteTowards(r, key, 1);
+            break;
+        case vkAscii:
+        case vkUnicodeChar:
+        case vk2ByteChar:
+        case vk4ByteChar:
+            edits = true;
+            if (key.code == vkAscii && (character == 8 || character == 127)) {
+                DeleteTowards(r, key, -1);
+            } else if (r.flags & kHexText) {
+                InsertDigit(r, character, halfByte);
+            } else {
+                newFont = InsertCharacter(r, key);
+            }
+            break;
+        default:
+            break;
+    }
+    if (edits) {
+        r.ForgetColumn();
+        r.backwards = false;
+    }
+    TSyncCurRun(r);
+    TScrollToOffset(text, r.MovingEnd(), redraw && !edits);
+    if (edits && redraw) DDrawTextRecPlain(text);
+    TUpdateCaret(r, 1000, redraw);
+    return newFont;
+}

@@ -1,0 +1,413 @@
+// Making text records, and what they are asked and told.
+#include <algorithm>
+#include <cstring>
+#include <new>
+#include <string>
+
+#include "QXManager/Colors.h"
+#include "QXManager/TextRecordPriv.h"
+#include "mgcore/DebugStream.h"
+#include "mgcore/MemoryManager.h"
+#include "mgcore/Strings.h"
+
+namespace {
+
+constexpr uint32_t kPlainBackground = kNoColor + 0x37;  // another name for none
+
+uint32_t Background(uint32_t color) {
+    return color == kPlainBackground ? kNoColor : color;
+}
+uint32_t WithoutUselessBars(uint32_t flags) {
+    const uint32_t layout = flags & kTextLayout;
+    const bool none = layout == kOneLine || layout == kFitToText || layout == kFitToTextLimited;
+    return none ? flags & ~uint32_t{kVerticalBar | kHorizontalBar} : flags;
+}
+
+LStrHandle NewText(const uint8_t* bytes, int32_t length) {
+    const LStrHandle text = reinterpret_cast<LStrHandle>(DSNewHandle(sizeof(int32_t) + size_t(length)));
+    if (!text) return nullptr;
+    (*text)->cnt = length;
+    if (length) memcpy((*text)->str, bytes, size_t(length));
+    return text;
+}
+MgErr ReplaceBytes(LStrHandle text, const uint8_t* bytes, int32_t length) {
+    if (MgErr err = DSSetHandleSize(reinterpret_cast<UHandle>(text), sizeof(int32_t) + size_t(length))) return err;
+    (*text)->cnt = length;
+    if (length) memcpy((*text)->str, bytes, size_t(length));
+    return kErrNone;
+}
+
+// Runs a change of style on a range, and leaves the selection as it was.
+template <class Change>
+void OnRange(TextRecord& r, int32_t start, int32_t end, Change change) {
+    const int32_t oldStart = r.selStart, oldEnd = r.selEnd;
+    r.selStart = std::clamp(start, 0, r.Length());
+    r.selEnd = std::clamp(end, r.selStart, r.Length());
+    change();
+    r.selStart = oldStart;
+    r.selEnd = oldEnd;
+    TSyncCurRun(r);
+}
+
+void Redraw(TextRecord& r, bool redraw) {
+    if (redraw && r.laidOut) DDrawTextRecPlain(&r);
+}
+
+void KeepFonts(TextRecord& r) {
+    const auto keep = [](FontRun& run) { run.font = TRetainFont(run.font); };
+    int32_t errors = 0;
+    const auto check = [&](const FontRun& run) { errors |= TIsValidFont(run.font) ? 0 : kTextBadFont; };
+    check(r.style);
+    for (const FontRun& run : r.runs) check(run);
+    keep(r.style);
+    for (FontRun& run : r.runs) keep(run);
+    gTextErr |= errors;
+}
+
+}  // namespace
+
+bool GivenText(const TextRecord* text) {
+    if (!text) DbgMsg(kDWarnInternal) << "passed null Text";
+    return text != nullptr;
+}
+
+TextRecord* TNew(const Rect* rect, uint32_t flags, const uint8_t* bytes, int32_t length, int32_t font, uint32_t color,
+                 uint32_t background) {
+    gTextErr = 0;
+    const int32_t errors = TIsValidFont(font) ? 0 : kTextBadFont;
+    length = bytes ? std::max(length, 0) : 0;
+    bool utf16 = flags & kUTF16Text && !length;
+    if (length >= 3 && bytes[0] == 0xFF && bytes[1] == 0xFE) {  // which mark 16-bit units
+        bytes += 2;
+        length -= 2;
+        utf16 = true;
+    }
+    TextRecord* const r = new (std::nothrow) TextRecord;
+    if (!r) return nullptr;
+    r->text = NewText(bytes, length);
+    if (!r->text) {
+        delete r;
+        return nullptr;
+    }
+    r->flags = WithoutUselessBars(flags);
+    r->Set(kHighlightDrawn, flags & kShowsSelection);
+    r->style = {0, utf16 ? TGetUnicodeFont(font) : TRetainFont(font), color};
+    r->background = Background(background);
+    TSetRectInternal(*r, rect ? *rect : Rect{});
+    gTextErr |= errors;
+    return r;
+}
+
+void TDispose(TextRecord* text) {
+    gTextErr = 0;
+    if (!GivenText(text)) return;
+    if (text->Is(kActiveText)) {
+        DbgMsg(kDPrintf) << "### Disposing Active Text!";
+        TDeactivate(text, true);
+    }
+    THideCaret(*text, false);
+    if (!text->Is(kSharedText)) DSDisposeHandle(reinterpret_cast<UHandle>(text->text));
+    ReleaseRuns(*text);
+    TDisposeFont(text->style.font);
+    delete text;
+}
+
+TextRecord* TDuplicate(TextRecord* text, bool shareText) {
+    gTextErr = 0;
+    if (!GivenText(text)) return nullptr;
+    TextRecord* copy;
+    try {
+        copy = new TextRecord(*text);
+    } catch (const std::bad_alloc&) {
+        return nullptr;
+    }
+    if (!shareText) copy->text = NewText(text->text ? text->Bytes() : nullptr, text->Length());
+    if (!copy->text && !shareText) {
+        delete copy;
+        return nullptr;
+    }
+    copy->Set(kSharedText, shareText);
+    copy->Set(kBlinkScheduled | kActiveText | kWordDrag, false);
+    copy->Set(kHighlightDrawn, copy->flags & kShowsSelection);
+    KeepFonts(*copy);
+    return copy;
+}
+
+TextRecord* TScaleText(TextRecord* text, const Rect* from, const Rect* to) {
+    TextRecord* const copy = TDuplicate(text, false);
+    if (!copy) {
+        DbgMsg(kDWarnInternal) << "Failed to TDuplicate text in TScaleText";
+        return nullptr;
+    }
+    if (copy->Is(kTooSmall)) return copy;
+    const Point bars = BarSizes(*copy);
+    Rect barRect = {0, 0, bars.v, bars.h}, content;
+    Rect32ToRect(&copy->content, &content);
+    for (Rect* r : {&copy->view, &copy->frame, &content, &barRect}) DMapRect(r, from, to);
+    if (copy->IsRotated()) {
+        copy->frame = copy->view;
+        DRotateRect(&copy->frame);
+    }
+    RectToRect32(&content, &copy->content);
+    copy->Set(kScaledCopy, true);
+    const auto scale = [&](FontRun& run) {
+        const int32_t scaled = TScaleFont(run.font, from, to, copy->Bytes(), copy->Length());
+        TDisposeFont(run.font);
+        run.font = scaled;
+    };
+    scale(copy->style);
+    for (FontRun& run : copy->runs) scale(run);
+    copy->selStart = RectWidth(&barRect);
+    copy->selEnd = RectHeight(&barRect);
+    NoteAll(*copy);
+    return copy;
+}
+
+MgErr TSetText(TextRecord* text, const uint8_t* bytes, int32_t length) {
+    gTextErr = 0;
+    if (!GivenText(text)) return kErrNone;
+    TextRecord& r = *text;
+    length = bytes ? std::max(length, 0) : 0;
+    const int32_t oldLength = r.Length();
+    if (r.text && length == oldLength && (!length || !memcmp(bytes, r.Bytes(), size_t(length)))) return kErrNone;
+    if (MgErr err = ReplaceBytes(r.text, bytes, length)) return err;
+    if (!r.runs.empty()) {
+        ReplaceFont(&r.style.font, TRetainFont(r.runs[0].font));
+        r.style.color = r.runs[0].color;
+        ReleaseRuns(r);
+    }
+    if (length > oldLength && r.selStart != r.selEnd && r.selEnd == oldLength) r.selEnd = length;
+    r.selStart = std::clamp(r.selStart, 0, length);
+    r.selEnd = std::clamp(r.selEnd, r.selStart, length);
+    NoteAll(r);
+    r.ForgetColumn();
+    r.Set(kHalfByte | kWordDrag, false);
+    return kErrNone;
+}
+LStrHandle TGetText(TextRecord* text) {
+    if (!text) DbgMsg(kDWarnInternal) << "TGetText:  passed null Text";
+    return text ? text->text : nullptr;
+}
+MgErr TGetVisibleText(TextRecord* text, LStrHandle out) {
+    if (!out) return kErrBadArg;
+    int32_t length = text ? text->Length() : 0;
+    const uint8_t* bytes = length ? text->Bytes() : nullptr;
+    uint8_t* const shown = length ? TXPassWordStr(text->flags, bytes, &length, RunAt(*text, 0).font) : nullptr;
+    const MgErr err = ReplaceBytes(out, shown ? shown : bytes, length);
+    if (shown) DSDisposePtr(shown);
+    return err ? kErrNoMemory : kErrNone;
+}
+
+// Each character as it stands in programs, and where the ends of the selection come to lie.
+MgErr TSetTextAsCodes(const uint8_t* bytes, int32_t length, TextRecord* text) {
+    if (!GivenText(text)) return kErrBadArg;
+    TextRecord& r = *text;
+    std::string codes;
+    int32_t ends[2] = {r.selStart, r.selEnd};
+    const int32_t wanted[2] = {r.selStart, r.selEnd};
+    const bool utf16 = TIsUTF16Font(r.style.font);
+    const int32_t unit = utf16 ? 2 : 1;
+    try {
+        const auto put = [&](char c) {
+            codes += c;
+            if (utf16) codes += '\0';
+        };
+        for (int32_t i = 0; i + unit <= length; i += unit) {
+            for (int end = 0; end < 2; end++)
+                if (wanted[end] == i) ends[end] = int32_t(codes.size());
+            const uint32_t c = utf16 ? uint32_t(bytes[i] | bytes[i + 1] << 8) : bytes[i];
+            constexpr char plain[] = "\b\t\n\f\r \\", letters[] = "btnfrs\\";
+            const char* const known = c && c < 0x80 ? strchr(plain, int(c)) : nullptr;
+            if (known) {
+                put('\\');
+                put(letters[known - plain]);
+            } else if (c > 32 && c < 127) {
+                put(char(c));
+            } else if (c > 0xFF) {
+                codes.append(reinterpret_cast<const char*>(bytes + i), 2);  // no code has so many digits
+            } else {
+                put('\\');
+                put(char(HexChar(int32_t(c >> 4))));
+                put(char(HexChar(int32_t(c))));
+            }
+        }
+    } catch (const std::bad_alloc&) {
+        return kErrNoMemory;
+    }
+    const int32_t size = int32_t(std::min<size_t>(codes.size(), INT32_MAX));
+    for (int end = 0; end < 2; end++)
+        if (wanted[end] >= length) ends[end] = size;
+    if (MgErr err = TSetText(text, reinterpret_cast<const uint8_t*>(codes.data()), size)) return err;
+    TSetSelection(text, ends[0], ends[1]);
+    TInvalLayout(text);
+    return kErrNone;
+}
+bool TIsBlank(TextRecord* text) {
+    if (!GivenText(text)) return true;
+    return std::all_of(text->Bytes(), text->Bytes() + text->Length(),
+                       [](uint8_t c) { return c && strchr(" \b\t\n\f\r", c); });
+}
+
+uint32_t TGetFlags(TextRecord* text) {
+    gTextErr = 0;
+    return GivenText(text) ? text->flags : 0;
+}
+void TSetFlags(TextRecord* text, uint32_t flags, bool redraw) {
+    gTextErr = 0;
+    if (!GivenText(text) || flags == text->flags) return;
+    TextRecord& r = *text;
+    const uint32_t changed = r.flags ^ flags;
+    Rect outer;
+    TGetOuterRect(text, &outer);
+    if (changed & kShowsSelection && (flags & kShowsSelection || !r.Is(kActiveText)))
+        r.Set(kHighlightDrawn, flags & kShowsSelection);
+    const uint32_t turned = changed & kRotatedText;
+    if (turned && turned != kRotatedText) DRotateRect(&outer);
+    if (changed & kExtraMargin) {  // around the text, which stays where it is
+        const int32_t margin = TFontMargin(RunAt(r, 0).font) * (flags & kExtraMargin ? 1 : -1);
+        flags& kRotatedText ? DInsetRect(&outer, 0, -margin) : DInsetRect(&outer, -margin, 0);
+    }
+    if (changed & flags & kUTF16Text) {
+        if (!r.Length()) {
+            ReplaceFont(&r.style.font, TGetUnicodeFont(r.style.font));
+        } else if (!THasUnicodeRun(text)) {
+            DbgMsg(kDWarnInternal) << "Conversion to Unicode not supported on this platform";
+        }
+        TNormalizeRuns(r);
+    }
+    r.flags = WithoutUselessBars(flags);
+    if (changed & (0x30F2 | kRotatedText | kExtraMargin)) TSetRectInternal(r, outer);
+    NoteAll(r);
+    Redraw(r, redraw);
+}
+bool TIsActive(TextRecord* text) {
+    return GivenText(text) && text->Is(kActiveText);
+}
+bool TIsTooSmall(TextRecord* text) {
+    return !GivenText(text) || text->Is(kTooSmall);
+}
+void TInvalLayout(TextRecord* text) {
+    if (GivenText(text)) NoteAll(*text);
+}
+
+bool TGetSelection(TextRecord* text, int32_t* start, int32_t* end) {
+    const bool given = GivenText(text);
+    if (start) *start = given ? text->selStart : 0;
+    if (end) *end = given ? text->selEnd : 0;
+    return given && text->selStart != text->selEnd;
+}
+void TSetSelection(TextRecord* text, int32_t start, int32_t end) {
+    gTextErr = 0;
+    if (!GivenText(text)) return;
+    TextRecord& r = *text;
+    const bool wasCaret = r.selStart == r.selEnd;
+    start = std::clamp(start, 0, r.Length());
+    end = std::clamp(end, start, r.Length());
+    r.ForgetColumn();
+    if (start == r.selStart && end == r.selEnd) return;
+    const bool drawn = r.Is(kActiveText) && r.Is(kHighlightDrawn);
+    if (drawn) TToggleHilite(r);  // that of the old one
+    r.selStart = start;
+    r.selEnd = end;
+    r.backwards = false;
+    TSyncCurRun(r);
+    if (drawn) TToggleHilite(r);
+    if (r.Is(kActiveText) && wasCaret != (start == end)) TUpdateCaret(r, 1000, true);
+}
+
+int32_t TGetFont(TextRecord* text) {
+    return GivenText(text) ? text->style.font : gStandardFonts.application;
+}
+int32_t TGetFontRef(TextRecord* text) {
+    return TRetainFont(TGetFont(text));
+}
+void TSetFont(TextRecord* text, int32_t font, uint16_t change, bool redraw) {
+    gTextErr = 0;
+    if (!GivenText(text)) return;
+    TextRecord& r = *text;
+    const int32_t oldMargin = TTextMargin(r);
+    TApplyFont(r, font, change);
+    const int32_t margin = TTextMargin(r);
+    r.content.left += margin - oldMargin;
+    r.content.right = std::max(r.content.right - (margin - oldMargin), r.content.left + 1);
+    r.ForgetColumn();
+    Redraw(r, redraw);
+}
+void TSetRangeFont(TextRecord* text, int32_t font, int32_t start, int32_t end, uint16_t change, bool redraw) {
+    if (!GivenText(text)) return;
+    OnRange(*text, start, end, [&] { TSetFont(text, font, change, false); });
+    Redraw(*text, redraw);
+}
+void TGetFontAndColor(TextRecord* text, uint32_t* color, uint32_t* background) {
+    const bool given = GivenText(text);
+    if (color) *color = given ? text->style.color : 0;
+    if (background) *background = given ? text->background : 0xFFFFFF;
+}
+void TSetFontAndColor(TextRecord* text, const uint32_t* color, const uint32_t* background, bool redraw) {
+    gTextErr = 0;
+    if (!GivenText(text) || (!color && !background)) return;
+    if (background) text->background = Background(*background);
+    if (color) TApplyColor(*text, *color);
+    Redraw(*text, redraw);
+}
+void TSetRangeColor(TextRecord* text, const uint32_t* color, int32_t start, int32_t end) {
+    if (GivenText(text)) OnRange(*text, start, end, [&] { TSetFontAndColor(text, color, nullptr, false); });
+}
+
+void TSetRect(TextRecord* text, const Rect* r) {
+    gTextErr = 0;
+    if (GivenText(text)) TSetRectInternal(*text, *r);
+}
+bool TGetScrollBarRoom(TextRecord* text, Point* room) {
+    *room = {};
+    if (!GivenText(text)) return false;
+    const Point bars = BarSizes(*text);
+    if (text->flags & kVerticalBar) room->h = bars.h;
+    if (text->flags & kHorizontalBar) room->v = bars.v;
+    return text->flags & (kVerticalBar | kHorizontalBar);
+}
+void TGetOuterRect(TextRecord* text, Rect* out) {
+    *out = {};
+    Point room;
+    TGetScrollBarRoom(text, &room);
+    if (!text) return;
+    *out = text->view;
+    out->right = int16_t(std::min(out->right + room.h, INT16_MAX));
+    out->bottom = int16_t(std::min(out->bottom + room.v, INT16_MAX));
+}
+void TGetTextBounds(TextRecord* text, Rect* outer, Rect* content) {
+    gTextErr = 0;
+    if (outer) *outer = {};
+    if (content) *content = {};
+    if (!GivenText(text)) return;
+    if (content || text->FitsToText()) TXCalText(*text);
+    if (outer) TGetOuterRect(text, outer);
+    if (content) Rect32ToRect(&text->content, content);
+}
+int32_t TGetMaxLineWidth(TextRecord* text) {
+    if (!GivenText(text)) return 0;
+    TXCalText(*text);
+    int32_t widest = 0;
+    for (const TextLine& line : text->lines) widest = std::max(widest, line.width);
+    return widest;
+}
+void TOffset(TextRecord* text, Point delta) {
+    if (!GivenText(text)) return;
+    DOffsetRect(&text->view, delta.h, delta.v);
+    DOffsetRect(&text->frame, delta.h, delta.v);
+    DOffsetRect32(&text->content, delta.h, delta.v);
+    text->ForgetColumn();
+}
+void TGetScroll(TextRecord* text, Point* out) {
+    *out = {};
+    if (!GivenText(text)) return;
+    TXCalText(*text);
+    const Point32 scroll = {text->frame.top - text->content.top, text->frame.left - text->content.left};
+    Point32ToPoint(&scroll, out);
+}
+void TSetScroll(TextRecord* text, Point scroll) {
+    if (!GivenText(text)) return;
+    TXCalText(*text);
+    DOffsetRect32(&text->content, text->frame.left - scroll.h - text->content.left,
+                  text->frame.top - scroll.v - text->content.top);
+}

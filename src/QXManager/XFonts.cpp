@@ -1,0 +1,493 @@
+// Fonts of the X display: opening, measuring and drawing in each of the modes.
+#include <X11/Xatom.h>
+#include <X11/Xft/Xft.h>  // first: it needs the macros that our wrapper removes
+#include <dlfcn.h>
+
+#include <algorithm>
+#include <clocale>
+#include <cstdio>
+#include <cstdlib>
+#include <vector>
+
+#include "QXManager/FontsPriv.h"
+#include "QXManager/Pens.h"
+#include "QXManager/support.h"
+#include "mgcore/ConfigManager.h"
+#include "mgcore/DebugStream.h"
+#include "mgcore/Strings.h"
+#include "windows/Display.h"
+#include "windows/X11.h"
+
+FontMode gFontMode = FontMode::kNone;
+DisplayResolution gFontResolution = {75, 75};
+bool gUsePixelFontSize;
+
+struct XFont {
+    XFontStruct* core = nullptr;
+    XFontSet set = nullptr;
+    XftFont* smooth = nullptr;
+    XftFont* turned[2] = {};  // the same, for text that goes down and up; opened when it is drawn
+    std::string name;         // what opened it, with its size, slant and weight
+    int32_t size = 0;
+    bool italic = false;
+    int32_t weight = 0;
+};
+
+namespace {
+
+constexpr int32_t kLargestSize = 2000;  // sizes come from files too; what is drawn takes memory by their square
+
+#define XFT_FUNCTIONS(F)                                                                                             \
+    F(FcPatternGetInteger)                                                                                           \
+    F(FcPatternFormat) F(FcFontSetDestroy) F(XftDrawCreate) F(XftDrawDestroy) F(XftDrawString8) F(XftDrawStringUtf8) \
+        F(XftDrawSetClip) F(XftTextExtents8) F(XftTextExtentsUtf8) F(XftFontOpen) F(XftFontOpenXlfd) F(XftFontClose) \
+            F(XftListFonts) F(XftColorAllocValue) F(XftColorFree)
+struct XftLibrary {
+#define F(name) decltype(&::name) name;
+    XFT_FUNCTIONS(F)
+#undef F
+};
+const XftLibrary* gXft;
+
+// It stays loaded: it keeps what it knows of this machine's fonts.
+bool LoadXftLibrary() {
+    static XftLibrary functions;
+    if (gXft) return true;
+    void* library = dlopen("libXft.so.2", RTLD_NOW);
+    if (!library) return false;
+    bool complete = dlsym(library, "XRenderQueryExtension") != nullptr;
+#define F(name) complete &= (functions.name = reinterpret_cast<decltype(&::name)>(dlsym(library, #name))) != nullptr;
+    XFT_FUNCTIONS(F)
+#undef F
+    if (!complete) {
+        dlclose(library);
+        return false;
+    }
+    gXft = &functions;
+    return true;
+}
+
+std::string Format(const char* format, ...) {
+    char text[1024];
+    va_list arguments;
+    va_start(arguments, format);
+    vsnprintf(text, sizeof text, format, arguments);
+    va_end(arguments);
+    return text;
+}
+
+XFontSet CreateFontSet(const std::string& names) {
+    char** missing = nullptr;
+    int count = 0;
+    XFontSet set = XCreateFontSet(gDisplay, names.c_str(), &missing, &count, nullptr);
+    if (missing) XFreeStringList(missing);
+    return set;
+}
+
+XFontSet OpenFixedFontSet(int32_t size, int32_t weight) {
+    const auto [h, v] = gFontResolution;
+    const std::string names[] = {
+        Format("-*-fixed-%s-*-*-*-%d-*-%d-%d-*-*-iso8859-1", weight < 1 ? "medium" : "bold", size, h, v),
+        Format("-*-fixed-*-*-*-*-%d-*-%d-%d-*-*-iso8859-1", size, h, v),
+        Format("-*-fixed-*-*-*-*-*-*-%d-%d-*-*-iso8859-1", h, v),
+        "-*-fixed-*-*-*-*-*-*-*-*-*-*-iso8859-1",
+        "fixed",
+        "-*-fixed-*-*-*-*-*-*-*-*-*-*-*-*",
+    };
+    for (const std::string& name : names)
+        if (XFontSet set = CreateFontSet(name)) return set;
+    return nullptr;
+}
+
+// The fields from one to another, counted from 1, each with the dash before it.
+std::string Fields(const std::string& name, int first, int last) {
+    size_t begin = std::string::npos;
+    int field = 0;
+    for (size_t i = 0; i < name.size(); i++) {
+        if (name[i] != '-') continue;
+        field++;
+        if (field == first) begin = i;
+        if (field == last + 1) return begin == std::string::npos ? "" : name.substr(begin, i - begin);
+    }
+    return begin == std::string::npos ? "" : name.substr(begin);
+}
+
+XFontSet OpenFontSet(const std::string& name, int32_t size, int32_t weight) {
+    if (name != "fixed") {
+        return CreateFontSet(Fields(name, 1, 14) + ", " + Fields(name, 1, 5) + "--*-" + std::to_string(size * 10) +
+                             "-*-*-*-*" + Fields(name, 13, 14));
+    }
+    if (XFontSet set = OpenFixedFontSet(size, weight)) return set;
+    const char* const lang = getenv("LANG");
+    fprintf(stderr, "Unable to load fallback font for current locale %s;\nReverting to C locale.\n", lang ? lang : "");
+    unsetenv("LANG");
+    setlocale(LC_ALL, "");
+    return OpenFixedFontSet(size, weight);
+}
+
+std::string Pattern(const std::string& name, int32_t size, bool italic, int32_t weight) {
+    return Format("-%s%s-%s-%c-*-*-%d-*-%d-%d-*-*-*-*", name[0] == '*' ? "" : "*-", name.c_str(),
+                  weight < 1 ? "medium" : "bold", italic ? 'i' : 'r', size, gFontResolution.h, gFontResolution.v);
+}
+
+XFontStruct* OpenCoreFont(const std::string& name, int32_t size, bool italic, int32_t weight) {
+    const bool hasPattern = name != "fixed" && name[0] != '-';
+    if (hasPattern)
+        if (XFontStruct* font = XLoadQueryFont(gDisplay, Pattern(name, size, italic, weight).c_str())) return font;
+    if (XFontStruct* font = XLoadQueryFont(gDisplay, name.c_str())) return font;
+    for (int32_t smaller = size - 1; hasPattern && smaller >= size - 4 && smaller > 0; smaller--)
+        if (XFontStruct* font = XLoadQueryFont(gDisplay, Pattern(name, smaller, italic, weight).c_str())) return font;
+    return nullptr;
+}
+
+XftFont* OpenSmoothFont(const std::string& name, int32_t size, bool italic, int32_t weight,
+                        TextTurn turn = TextTurn::kNone) {
+    const int screen = DefaultScreen(gDisplay);
+    if (name[0] == '-' && turn == TextTurn::kNone)
+        if (XftFont* font = gXft->XftFontOpenXlfd(gDisplay, screen, name.c_str())) return font;
+    const std::string family = name.starts_with("*-") ? name.substr(2) : name;
+    const double up = turn == TextTurn::kUpwards ? 1 : -1;
+    const bool level = turn == TextTurn::kNone;
+    FcMatrix matrix = {level ? 1.0 : 0, level ? 0 : -up, level ? 0 : up, level ? 1.0 : 0};
+    return gXft->XftFontOpen(gDisplay, screen, FC_FAMILY, FcTypeString, family.c_str(), FC_SIZE, FcTypeDouble,
+                             double(size), FC_WEIGHT, FcTypeInteger,
+                             weight >= 1 ? 200
+                             : weight    ? 50
+                                         : 100,
+                             FC_SLANT, FcTypeInteger, italic ? 100 : 0, FC_DPI, FcTypeDouble, double(gFontResolution.v),
+                             FC_MATRIX, FcTypeMatrix, &matrix, nullptr);
+}
+
+// Bytes of the locale's encoding that are no character would end the text.
+std::string ReplaceBadUTF8(std::string text) {
+    for (size_t i = 0; i < text.size();) {
+        const size_t length = MBCharLength(text.data() + i, text.size() - i);
+        if (length == 1 && text[i] & 0x80) {
+            text.replace(i, 1, "\xEF\xBF\xBD");
+            i += 3;
+        } else {
+            i += length;
+        }
+    }
+    return text;
+}
+
+void AppendCharacter(std::string& text, uint32_t c) {
+    if (!IsLocaleUTF8()) {
+        text += c < 0x100 ? char(c) : '?';
+    } else if (c < 0x80) {
+        text += char(c);
+    } else if (c < 0x800) {
+        text += char(0xC0 | c >> 6);
+        text += char(0x80 | (c & 0x3F));
+    } else if (c < 0x10000) {
+        text += char(0xE0 | c >> 12);
+        text += char(0x80 | (c >> 6 & 0x3F));
+        text += char(0x80 | (c & 0x3F));
+    } else {
+        text += char(0xF0 | c >> 18);
+        text += char(0x80 | (c >> 12 & 0x3F));
+        text += char(0x80 | (c >> 6 & 0x3F));
+        text += char(0x80 | (c & 0x3F));
+    }
+}
+
+bool IsControl(uint32_t c) {
+    return c == 0 || c == 9 || c == 10 || c == 13;
+}
+
+void DrawSmooth(XftFont* font, _XGC* gc, int x, int y, const std::string& text) {
+    Visual* visual = DefaultVisual(gDisplay, DefaultScreen(gDisplay));
+    const Colormap colors = DefaultColormap(gDisplay, DefaultScreen(gDisplay));
+    XftDraw* draw = gXft->XftDrawCreate(gDisplay, gPort.drawable, visual, colors);
+    if (!draw) return;
+    if (gPort.kind == kWindowImage) {
+        if (gPort.windowClip) gXft->XftDrawSetClip(draw, gPort.windowClip);
+    } else if (Region clip = gPort.clipRegion ? DMapRegionToOS(gPort.clipRegion) : nullptr) {
+        gXft->XftDrawSetClip(draw, clip);
+        DDestroyRgn(clip);
+    }
+    XGCValues values;
+    XGetGCValues(gDisplay, gc, GCForeground, &values);
+    XColor color = {};
+    color.pixel = values.foreground;
+    XQueryColor(gDisplay, colors, &color);
+    const XRenderColor wanted = {color.red, color.green, color.blue, 0xFFFF};
+    XftColor ink;
+    if (gXft->XftColorAllocValue(gDisplay, visual, colors, &wanted, &ink)) {
+        const auto drawString = IsLocaleUTF8() ? gXft->XftDrawStringUtf8 : gXft->XftDrawString8;
+        drawString(draw, &ink, font, x, y, reinterpret_cast<const FcChar8*>(text.data()), int(text.size()));
+        gXft->XftColorFree(gDisplay, visual, colors, &ink);
+    }
+    gXft->XftDrawDestroy(draw);
+}
+
+// Fonts of the server draw level lines only: the text is drawn on a bitmap, whose bits are turned and then painted.
+template <class Draw>
+void DrawTurned(int x, int y, int width, int ascent, int descent, _XGC* gc, TextTurn turn, Draw draw) {
+    const int height = ascent + descent;
+    if (width < 1 || height < 1 || width > INT16_MAX || height > INT16_MAX) return;
+    const Pixmap level = XCreatePixmap(gDisplay, gPort.drawable, unsigned(width), unsigned(height), 1);
+    _XGC* const bits = XCreateGC(gDisplay, level, 0, nullptr);
+    XSetForeground(gDisplay, bits, 0);
+    XFillRectangle(gDisplay, level, bits, 0, 0, unsigned(width), unsigned(height));
+    XSetForeground(gDisplay, bits, 1);
+    draw(level, bits, 0, ascent);
+    XImage* const image = XGetImage(gDisplay, level, 0, 0, unsigned(width), unsigned(height), 1, XYPixmap);
+    XFreeGC(gDisplay, bits);
+    XFreePixmap(gDisplay, level);
+    if (!image) return;
+
+    const int rowBytes = (height + 7) / 8;
+    std::string rows(size_t(rowBytes) * size_t(width), '\0');
+    for (int v = 0; v < height; v++) {
+        for (int h = 0; h < width; h++) {
+            if (!XGetPixel(image, h, v)) continue;
+            const int toH = turn == TextTurn::kDownwards ? height - 1 - v : v;
+            const int toV = turn == TextTurn::kDownwards ? h : width - 1 - h;
+            rows[size_t(toV * rowBytes + toH / 8)] |= char(1 << toH % 8);
+        }
+    }
+    XDestroyImage(image);
+    const Pixmap turned =
+        XCreateBitmapFromData(gDisplay, gPort.drawable, rows.data(), unsigned(height), unsigned(width));
+    const int left = turn == TextTurn::kDownwards ? x - descent : x - ascent;
+    const int top = turn == TextTurn::kDownwards ? y : y - width;
+    XGCValues values = {};
+    XGetGCValues(gDisplay, gc, GCForeground, &values);
+    values.fill_style = FillStippled;
+    values.stipple = turned;
+    values.ts_x_origin = left;
+    values.ts_y_origin = top;
+    values.graphics_exposures = 0;
+    _XGC* const painter = XCreateGC(
+        gDisplay, gPort.drawable,
+        GCForeground | GCFillStyle | GCStipple | GCTileStipXOrigin | GCTileStipYOrigin | GCGraphicsExposures, &values);
+    DSetGCClip(painter);
+    XFillRectangle(gDisplay, gPort.drawable, painter, left, top, unsigned(height), unsigned(width));
+    XFreeGC(gDisplay, painter);
+    XFreePixmap(gDisplay, turned);
+}
+
+}  // namespace
+
+void ChooseFontMode() {
+    gFontMode = gDisplay ? FontMode::kCore : FontMode::kNone;
+    gFontResolution = {75, 75};
+    int32_t pixelSizes = 0, useXft = 1;
+    CfgGetDefault(FourCC("Bool"), "usePixelFontSize", &pixelSizes);
+    CfgGetDefault(FourCC("Bool"), "UseXftFonts", &useXft);
+    gUsePixelFontSize = pixelSizes != 0;
+    if (!gDisplay) return;
+    if (!gUsePixelFontSize) {
+        const int screen = DefaultScreen(gDisplay);
+        const auto perInch = [](int pixels, int mm) { return mm > 0 ? int(pixels * 25.4 / mm + 0.5) : 75; };
+        gFontResolution = {perInch(DisplayWidth(gDisplay, screen), DisplayWidthMM(gDisplay, screen)),
+                           perInch(DisplayHeight(gDisplay, screen), DisplayHeightMM(gDisplay, screen))};
+    }
+    if (!UsesFontSets()) return;
+    gFontMode = FontMode::kFontSet;
+    if (gVisualFormat.depth < 24 || gVisualFormat.redLow) return;
+    if (!useXft) {
+        // Without the fonts that every display used to have, the others are better than boxes.
+        XFontSet probe =
+            CreateFontSet("-*-Helvetica-medium-r-*-*-9-*-75-75-*-*-*-*, -*-Helvetica-medium-r-*--*-90-*-*-*-*-*-*");
+        if (probe) return XFreeFontSet(gDisplay, probe);
+    }
+    if (LoadXftLibrary()) {
+        gFontMode = FontMode::kSmooth;
+    } else {
+        LeaveUTF8Locale();  // font sets cannot show it
+    }
+}
+
+XFont* OpenXFont(const std::string& name, int32_t size, bool italic, int32_t weight) {
+    if (name.empty() || gFontMode == FontMode::kNone) return nullptr;
+    size = std::min(size, kLargestSize);
+    XFont font;
+    font.name = name;
+    font.size = size;
+    font.italic = italic;
+    font.weight = weight;
+    if (gFontMode == FontMode::kSmooth) {
+        font.smooth = OpenSmoothFont(name, size, italic, weight);
+    } else if (gFontMode == FontMode::kFontSet) {
+        const bool asItIs = name == "fixed" || name[0] == '-';
+        font.set = OpenFontSet(asItIs ? name : Pattern(name, size, italic, weight), size, weight);
+    } else {
+        font.core = OpenCoreFont(name, size, italic, weight);
+    }
+    return font.core || font.set || font.smooth ? new XFont(font) : nullptr;
+}
+
+void CloseXFont(XFont* font) {
+    if (!font) return;
+    if (gDisplay) {
+        if (font->core) XFreeFont(gDisplay, font->core);
+        if (font->set) XFreeFontSet(gDisplay, font->set);
+        for (XftFont* smooth : {font->smooth, font->turned[0], font->turned[1]})
+            if (smooth) gXft->XftFontClose(gDisplay, smooth);
+    }
+    delete font;
+}
+
+void GetXFontMetrics(XFont* font, int32_t size, int32_t* ascent, int32_t* descent) {
+    *ascent = *descent = 0;
+    if (!font) {
+        *ascent = size;
+        *descent = size / 4;
+    } else if (font->smooth) {
+        *ascent = font->smooth->ascent;
+        *descent = font->smooth->descent;
+    } else if (font->core) {
+        *ascent = font->core->ascent;
+        *descent = font->core->descent;
+    } else {
+        XFontStruct** fonts = nullptr;
+        char** names = nullptr;
+        const int count = XFontsOfFontSet(font->set, &fonts, &names);
+        if (count < 0) {
+            DbgMsg(kDWarn) << "XFontsOfFontSet returned a negative value! (" << count << " = "
+                           << DbgFmtNum("0x%08x", uint32_t(count)) << ")";
+        }
+        for (int i = 0; i < count; i++) {
+            *ascent = std::max(*ascent, fonts[i]->ascent);
+            *descent = std::max(*descent, fonts[i]->descent);
+        }
+    }
+}
+
+std::string GetXFontFamily(XFont* font) {
+    if (!font) return {};
+    if (font->smooth) {
+        FcChar8* family =
+            gXft->FcPatternFormat(font->smooth->pattern, reinterpret_cast<const FcChar8*>("%{family[0]}"));
+        const std::string name = family ? reinterpret_cast<const char*>(family) : "";
+        free(family);
+        return name;
+    }
+    XFontStruct** fonts = &font->core;
+    char** names;
+    if (!font->core && XFontsOfFontSet(font->set, &fonts, &names) < 1) return {};
+    unsigned long atom;
+    if (!XGetFontProperty(*fonts, XA_FAMILY_NAME, &atom)) return {};
+    char* const text = XGetAtomName(gDisplay, atom);
+    const std::string name = text ? text : "";
+    if (text) XFree(text);
+    return name;
+}
+
+std::string TextForX(const FontEntry& entry, const uint8_t* text, int32_t length) {
+    std::string shown;
+    if (length < 1) return shown;
+    if (entry.flags & kUTF16Text16) {
+        for (int32_t i = 0; i + 1 < length; i += 2) {
+            const auto unit = [&](int32_t at) { return uint32_t(text[at] | text[at + 1] << 8); };
+            uint32_t c = unit(i);
+            if (c >= 0xD800 && c < 0xDC00 && i + 3 < length && unit(i + 2) >> 10 == 0x37) {
+                i += 2;
+                c = 0x10000 + ((c & 0x3FF) << 10 | (unit(i) & 0x3FF));
+            } else if (c >> 11 == 0x1B) {
+                c = 0xFFFD;  // half a character
+            }
+            AppendCharacter(shown, IsControl(c) ? ' ' : c);
+        }
+        return shown;
+    }
+    shown.assign(reinterpret_cast<const char*>(text), size_t(length));
+    for (char& c : shown)
+        if (IsControl(uint8_t(c))) c = ' ';
+    return gFontMode == FontMode::kSmooth && IsLocaleUTF8() ? ReplaceBadUTF8(std::move(shown)) : shown;
+}
+
+int32_t XTextRunWidth(const FontEntry& entry, const std::string& text) {
+    const XFont* font = entry.xFont;
+    const int length = int(text.size());
+    if (!font) return int32_t(std::min<int64_t>(int64_t{length} * ((entry.size * 3 + 4) / 5), INT32_MAX));
+    if (font->core) return XTextWidth(font->core, text.data(), length);
+    if (font->set) return XmbTextEscapement(font->set, text.data(), length);
+    XGlyphInfo extents;
+    const auto measure = IsLocaleUTF8() ? gXft->XftTextExtentsUtf8 : gXft->XftTextExtents8;
+    measure(gDisplay, font->smooth, reinterpret_cast<const FcChar8*>(text.data()), length, &extents);
+    return std::max<int32_t>(extents.width - extents.x, extents.xOff);
+}
+
+void TXDrawTextRun(const FontEntry& entry, int32_t x, int32_t y, const std::string& text, TextTurn turn) {
+    XFont* const font = entry.xFont;
+    _XGC* const gc = CurrentPenGC();
+    if (!font || !gc || text.empty()) return;
+    if (font->smooth && gPort.depth == gVisualFormat.depth) {
+        XftFont* smooth = font->smooth;
+        if (turn != TextTurn::kNone) {
+            XftFont*& turned = font->turned[turn == TextTurn::kUpwards];
+            if (!turned) turned = OpenSmoothFont(GetXFontFamily(font), font->size, font->italic, font->weight, turn);
+            if (turned) smooth = turned;
+        }
+        return DrawSmooth(smooth, gc, x, y, text);
+    }
+    XFontSet plain = font->set;
+    if (font->smooth) {  // smooth edges need the display's own colours
+        plain = OpenFontSet(Pattern(GetXFontFamily(font), font->size, font->italic, font->weight), font->size,
+                            font->weight);
+        if (!plain) plain = OpenFixedFontSet(font->size, font->weight);
+        if (!plain) return;
+    }
+    const auto draw = [&](unsigned long drawable, _XGC* with, int atX, int atY) {
+        if (font->core) {
+            XSetFont(gDisplay, with, font->core->fid);
+            XDrawString(gDisplay, drawable, with, atX, atY, text.data(), int(text.size()));
+        } else {
+            XmbDrawString(gDisplay, drawable, plain, with, atX, atY, text.data(), int(text.size()));
+        }
+    };
+    if (turn == TextTurn::kNone) {
+        draw(gPort.drawable, gc, x, y);
+    } else {
+        DrawTurned(x, y, XTextRunWidth(entry, text), entry.ascent, entry.descent, gc, turn, draw);
+    }
+    if (font->smooth) XFreeFontSet(gDisplay, plain);
+}
+
+// Names of the display's fonts, in the form of the X server's.
+std::vector<std::string> ListXFonts() {
+    std::vector<std::string> found;
+    if (gFontMode == FontMode::kNone) return found;
+    if (gFontMode == FontMode::kSmooth) {
+        FcFontSet* fonts =
+            gXft->XftListFonts(gDisplay, DefaultScreen(gDisplay), nullptr, FC_FAMILY, FC_WEIGHT, FC_SLANT, nullptr);
+        for (int i = 0; fonts && i < fonts->nfont; i++) {
+            int weight = 100, slant = 0;
+            gXft->FcPatternGetInteger(fonts->fonts[i], FC_WEIGHT, 0, &weight);
+            gXft->FcPatternGetInteger(fonts->fonts[i], FC_SLANT, 0, &slant);
+            FcChar8* family = gXft->FcPatternFormat(fonts->fonts[i], reinterpret_cast<const FcChar8*>("%{family[0]}"));
+            if (!family) continue;
+            const char* word = "*";
+            for (const auto& [value, name] : std::initializer_list<std::pair<int, const char*>>{{100, "medium"},
+                                                                                                {75, "book"},
+                                                                                                {80, "regular"},
+                                                                                                {50, "light"},
+                                                                                                {200, "bold"},
+                                                                                                {210, "black"},
+                                                                                                {180, "demibold"}})
+                if (value == weight) word = name;
+            found.push_back("-*-" + std::string(reinterpret_cast<char*>(family)) + "-" + word + "-" +
+                            (slant == 100   ? "i"
+                             : slant == 110 ? "o"
+                                            : "r") +
+                            "-normal--*-0-*-*-*-*-*-*");
+            free(family);
+        }
+        if (fonts) gXft->FcFontSetDestroy(fonts);
+        return found;
+    }
+    for (int most = 5000;; most += 5000) {
+        int count = 0;
+        char** names = XListFonts(gDisplay, "-*-*-*-*-*-*-*-*-*-*-*-*-*-*", most, &count);
+        if (count < most) {
+            for (int i = 0; i < count; i++)
+                if (names[i][0] != '-' || names[i][1] != '-') found.emplace_back(names[i]);
+        }
+        if (names) XFreeFontNames(names);
+        if (count < most) return found;
+    }
+}

@@ -1,0 +1,224 @@
+#include "context/QXContext.h"
+
+#include <algorithm>
+#include <utility>
+
+#include "mgcore/CookieManager.h"
+#include "mgcore/DebugStream.h"
+#include "mgcore/QXExcept.h"
+#include "mgcore/Strings.h"
+#include "sync/DataValueReferences.h"
+#include "vi/VI.h"
+#include "vi/VIDisposal.h"
+#include "windows/EventQueue.h"
+
+namespace {
+
+constexpr MgErr kErrNoContextName = 1420, kErrContextNameUsed = 1426;
+constexpr uint32_t kPrivateSearchKey = 0xAAAAAAAA;  // atomic contexts have the numbers above it
+
+// The jar tells contexts to any thread; the list is the UI thread's.
+CookieJar<QXContext*> gContexts;
+std::vector<QXContext*>& Contexts() {
+    static auto& contexts = *new std::vector<QXContext*>;
+    return contexts;
+}
+
+uint32_t CheckFlags(uint32_t flags) {
+    const auto drop = [&flags](uint32_t flag, int32_t severity, const char* why) {
+        DbgMsg(severity) << why;
+        flags &= ~flag;
+    };
+    if (flags & kPrivateButAllowSaveChanges && !(flags & kPrivateContext))
+        drop(kPrivateButAllowSaveChanges, kDWarn,
+             "Non-private context constructed with kPrivateButAllowSaveChanges, which is illegal. Removing "
+             "kPrivateButAllowSaveChanges flag.");
+    if (flags & kUserPriorityContext && flags & kAtomicContext)
+        drop(kAtomicContext, kDWarn,
+             "Context constructed with kUserPriorityContext and kAtomicContext flags, which are contradictary. "
+             "Defaulting to kUserPriorityContext.");
+    if (flags & kUserPriorityContext && !(flags & kPrivateContext))
+        drop(kUserPriorityContext, kDWarnInternal,
+             "Non-private context constructed with kUserPriorityContext, which is illegal. Removing "
+             "kUserPriorityContext flag.");
+    if (flags & kApplyChanges_ReaderContext && flags & kApplyChanges_NoParticipation)
+        drop(kApplyChanges_ReaderContext, kDWarnInternal,
+             "Context constructed with kApplyChanges_NoParticipation and kApplyChanges_ReaderContext, which are "
+             "contradictory. Defaulting to kApplyChanges_NoParticipation");
+    return flags;
+}
+
+uint32_t SearchKeyFor(uint32_t flags) {
+    if (flags & kUserPriorityContext) return 0;
+    if (!(flags & kAtomicContext)) return flags & kPrivateContext ? kPrivateSearchKey : 0;
+    uint32_t key = kPrivateSearchKey + 1;
+    const auto isUsed = [&key](const QXContext* context) { return context->GetSearchKey() == key; };
+    while (std::any_of(Contexts().begin(), Contexts().end(), isUsed)) key++;
+    return key;
+}
+
+void CloseUnused(uint64_t number, uint64_t, uint64_t, uint64_t) {
+    QXContext* const context = QXContext::Find(number);
+    if (context && !context->IsUsed()) context->CloseNow();
+}
+
+}  // namespace
+
+QXContext::QXContext(const std::string& name, uint32_t flags)
+    : m_name(name), m_flags(flags), m_searchKey(SearchKeyFor(flags)) {
+    CToPStr(m_name.c_str(), m_shortName);
+}
+QXContext::~QXContext() {
+    std::erase(Contexts(), this);
+    gContexts.DisposeCookie(static_cast<MagicCookie>(m_number));
+    if (Contexts().empty()) gContexts.Dispose();
+}
+
+QXContext* QXContext::Open(MgErr* err, const std::string& name, uint32_t flags) {
+    *err = name.empty() ? kErrNoContextName : FindByName(name) ? kErrContextNameUsed : kErrNone;
+    if (!*err && !gContexts.IsValid()) *err = gContexts.Create();
+    if (*err) return nullptr;
+    QXContext* context = nullptr;
+    *err = TryMgErr([&]() -> MgErr {
+        Contexts().reserve(Contexts().size() + 1);
+        context = new QXContext(name, CheckFlags(flags));
+        Contexts().push_back(context);
+        context->m_number = gContexts.NewCookie(context);
+        return context->m_number ? kErrNone : MgErr{kErrNoMemory};
+    });
+    if (!*err) return context;
+    delete context;
+    return nullptr;
+}
+
+QXContext* QXContext::Find(uint64_t number) {
+    QXContext* context = nullptr;
+    const bool isThere = number && number <= UINT32_MAX && gContexts.IsValid() &&
+                         !gContexts.GetCookieInfo(static_cast<MagicCookie>(number), &context);
+    return isThere ? context : nullptr;
+}
+QXContext* QXContext::FindByName(const std::string& name) {
+    for (QXContext* const context : All())
+        if (context->m_name == name) return context;
+    return nullptr;
+}
+const std::vector<QXContext*>& QXContext::All() {
+    return Contexts();
+}
+
+uint32_t QXContext::ReleaseRef() {
+    if (m_references) m_references--;
+    if (m_references || m_isClosing) return m_references;
+    m_refusesReferences = true;
+    if (PostUserProcEvent(CloseUnused, m_number, 0, 0, 0, true)) CloseNow();  // nobody runs events any more
+    return 0;
+}
+
+void QXContext::CloseNow() {
+    if (m_isClosing) return;
+    m_isClosing = m_refusesReferences = true;
+    CleanUpTestSet(m_number);
+    if (firstVI) {
+        DebugStream message(QX_SOURCE_NAME, __LINE__, kDWarn);
+        DbgFmtQXContext(message << "During destruction, VIs still loaded in context ", m_number);
+    }
+    NotifyObservers(kContextGoes);
+    ReleaseDVRStores(m_number);
+    delete this;
+}
+
+MgErr QXContext::SetName(const std::string& name) {
+    if (name == m_name) return kErrNone;
+    if (name.empty()) return kErrNoContextName;
+    if (FindByName(name)) return kErrContextNameUsed;
+    const std::string old = std::exchange(m_name, name);
+    CToPStr(m_name.c_str(), m_shortName);
+    NotifyObservers(kContextRenamed, nullptr, &old);
+    return kErrNone;
+}
+
+MgErr QXContext::InstallACntxtObserver(CntxtObserver* observer) {
+    if (!observer || HasCntxtObserver(observer)) return kErrBadArg;
+    const MgErr err = TryMgErr([&] {
+        m_observers.push_back(observer);
+        observer->Notify({kObserverInstalled, m_number, nullptr, nullptr});
+    });
+    if (err) {
+        DbgMsg(kDWarn) << "Error installing an observer = " << err;
+        RemoveACntxtObserver(observer, false);
+    }
+    return err;
+}
+
+MgErr QXContext::RemoveACntxtObserver(CntxtObserver* observer, bool notify) {
+    if (!std::erase(m_observers, observer)) return kErrBadArg;
+    if (!notify) return kErrNone;
+    return TryMgErr([&] { observer->Notify({kObserverRemoved, m_number, nullptr, nullptr}); });
+}
+
+bool QXContext::HasCntxtObserver(const CntxtObserver* observer) const {
+    return std::find(m_observers.begin(), m_observers.end(), observer) != m_observers.end();
+}
+
+void QXContext::NotifyObservers(ContextNews kind, VirtualInstrument* vi, const std::string* oldName) {
+    const std::vector<CntxtObserver*> observers = kind == kContextGoes ? std::move(m_observers) : m_observers;
+    if (kind == kContextGoes) m_observers.clear();
+    for (CntxtObserver* const observer : observers) {
+        // One of those before it may have removed it.
+        if (kind != kContextGoes && !HasCntxtObserver(observer)) continue;
+        if (observer->isSuspended || !observer->WantsNotification(kind)) continue;
+        const MgErr err = TryMgErr([&] { observer->Notify({kind, m_number, vi, oldName}); });
+        if (err) DbgMsg(kDWarn) << "Observer seem to mis behave " << err;
+    }
+    if (kind != kContextGoes) ReleaseWhenUnused(kind);
+}
+
+void QXContext::ReleaseWhenUnused(ContextNews kind) {
+    if (m_wasReleased || m_refusesReferences) return;
+    const auto isIdle = [](const VirtualInstrument* first) {
+        for (const VirtualInstrument* vi = first; vi; vi = vi->inSet.next)
+            if (vi->GetExecState() != kVIIsIdle) return false;
+        return true;
+    };
+    if (!(kind == kVIGoes && !firstVI && m_flags & kAutoReleaseWhenEmpty) &&
+        !(m_flags & kAutoReleaseWhenIdle && isIdle(firstVI)))
+        return;
+    m_wasReleased = true;
+    if (m_flags & kAutoReleaseNoMoreAppRefs) m_refusesReferences = true;
+    ReleaseRef();
+}
+
+uint64_t QXContextFromId(uint32_t id) {
+    return QXContext::Find(id) ? id : 0;
+}
+uint32_t QXContextGetId(uint64_t context) {
+    return QXContext::Find(context) ? static_cast<uint32_t>(context) : 0;
+}
+uint32_t ContextSearchKey(uint64_t context) {
+    const QXContext* const found = QXContext::Find(context);
+    return found ? found->GetSearchKey() : 0;
+}
+
+void NotifyContext(uint64_t context, ContextNews kind, VirtualInstrument* vi) {
+    if (QXContext* const found = QXContext::Find(context)) found->NotifyObservers(kind, vi);
+}
+uint32_t GetContextFlags(uint64_t context) {
+    const QXContext* const found = QXContext::Find(context);
+    return found ? found->GetFlags() : 0;
+}
+
+DebugStream& DbgFmtQXContext(DebugStream& stream, uint64_t context) {
+    const QXContext* const found = QXContext::Find(context);
+    if (!found) return stream << "[QXContext \"\" (NULL)]";
+    return stream << "[QXContext \"" << found->GetName().c_str() << "\" (" << DbgFmtPtr(found) << ")]";
+}
+
+std::string MakeUniqueContextName(const std::string& prefix) {
+    static uint32_t last;
+    std::string name;
+    do {
+        last = last < INT32_MAX ? last + 1 : 1;
+        name = prefix + " Untitled  " + std::to_string(last);
+    } while (QXContext::FindByName(name));
+    return name;
+}

@@ -1,0 +1,74 @@
+// One handler of the UI thread wakes for the earliest call; the thread arms it itself, since it belongs to who does.
+#include "context/UserProcTimer.h"
+
+#include <algorithm>
+#include <mutex>
+#include <vector>
+
+#include "mgcore/QXExcept.h"
+#include "mgcore/Time.h"
+#include "qxrt/Occurrences.h"
+
+namespace {
+
+struct PostedProcParams {
+    int64_t dueMs;  // on the clock of MonotonicMs
+    UserProc function;
+    uint64_t arguments[4];
+};
+
+std::mutex gMutex;
+std::vector<PostedProcParams>& Pending() {  // the earliest last; guarded
+    static auto& pending = *new std::vector<PostedProcParams>;
+    return pending;
+}
+MagicCookie gOccurrence, gHandler;  // the UI thread's; the occurrence is never raised
+
+void CallDue(void*);
+
+void Arm(uint64_t, uint64_t, uint64_t, uint64_t) {
+    int64_t wait;
+    {
+        const std::lock_guard hold(gMutex);
+        if (Pending().empty()) return;
+        wait = std::max<int64_t>(0, Pending().back().dueMs - MonotonicMs());
+    }
+    if (!gOccurrence) gOccurrence = AllocOccur();
+    if (!gHandler) gHandler = AllocOccurHdlr(gOccurrence, CallDue, nullptr);
+    CancelOnOccur(gHandler);
+    OnOccurrenceWithTimeout(gHandler, 1, static_cast<int32_t>(std::min<int64_t>(wait, INT32_MAX)));
+}
+
+void CallDue(void*) {
+    for (;;) {
+        PostedProcParams next;
+        {
+            const std::lock_guard hold(gMutex);
+            if (Pending().empty() || Pending().back().dueMs > MonotonicMs()) break;
+            next = Pending().back();
+            Pending().pop_back();
+        }
+        next.function(next.arguments[0], next.arguments[1], next.arguments[2], next.arguments[3]);
+    }
+    Arm(0, 0, 0, 0);
+}
+
+}  // namespace
+
+MgErr PostUserProcAfterDelay(uint32_t delayMs, UserProc function, uint64_t a1, uint64_t a2, uint64_t a3, uint64_t a4) {
+    const PostedProcParams params{MonotonicMs() + delayMs, function, {a1, a2, a3, a4}};
+    const MgErr err = TryMgErr([&] {
+        const std::lock_guard hold(gMutex);
+        const auto isLater = [](const PostedProcParams& one, int64_t due) { return one.dueMs > due; };
+        Pending().insert(std::lower_bound(Pending().begin(), Pending().end(), params.dueMs, isLater), params);
+    });
+    return err ? err : PostUserProcEvent(Arm, 0, 0, 0, 0, true);
+}
+
+void DisposeUserProcTimer() {
+    if (gHandler) DeallocOccurHdlr(gHandler);
+    if (gOccurrence) DeallocOccur(gOccurrence);
+    gHandler = gOccurrence = 0;
+    const std::lock_guard hold(gMutex);
+    Pending().clear();
+}

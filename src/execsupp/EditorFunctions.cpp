@@ -1,0 +1,37 @@
+#include "qxrt/EditorFunctions.h"
+
+void QXCloseLibRefs(uint64_t, int32_t* error) {
+    *error = kErrNotSupported;
+}
+void QXOpenLibRefs(uint64_t, int32_t* error) {
+    *error = kErrNotSupported;
+}
+void QXLaunchExample(uint64_t, uint64_t, uint64_t, int32_t* error) {
+    *error = kErrNotSupported;
+}
+void QXGetSoftwareName(uint64_t, uint64_t, uint64_t, int32_t* error) {
+    *error = kErrNotSupported;
+}
+void QXGetExamplesPath(uint64_t, uint64_t, uint64_t, int32_t* error) {
+    *error = kErrNotSupported;
+}
+void QXGetInstalledDevices(uint64_t, uint64_t, uint64_t, int32_t* error) {
+    *error = kErrNotSupported;
+}
+void QXGetExampleDescription(uint64_t, uint64_t, uint64_t, uint64_t, int32_t* error) {
+    *error = kErrNotSupported;
+}
+MgErr QXSetDefaultPrinter(uint64_t, uint64_t, uint64_t) {
+    return kErrNotSupported;
+}
+MgErr QXImageToGIF(uint64_t, uint64_t, uint64_t, uint64_t, uint64_t, uint64_t, uint64_t, uint64_t) {
+    return kErrNotSupported;
+}
+
+int32_t DbgPrintf(const char*, ...) {
+    return 0;
+}
+int32_t DbgPrintfv(const char*, void*) {
+    return 0;
+}
+void FpgaRegisterQElementForWaitOnOcc() {}

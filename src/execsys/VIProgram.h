@@ -1,0 +1,30 @@
+// What a VI has been loaded with: its compiled code, the types of its values, and the memory in which it runs. Its
+// clones use the code and the types, too. UI thread only.
+#pragma once
+#include <vector>
+
+#include "execsys/DataSpace.h"
+#include "execsys/VIRuns.h"
+#include "typedesc/DSTM.h"
+
+class ProgramClone;
+
+class VIProgram {
+public:
+    VIProgram();
+    ~VIProgram();
+    VIProgram(const VIProgram&) = delete;
+    VIProgram& operator=(const VIProgram&) = delete;
+
+    DSTM types;
+    CProcsPtr code;
+    std::unique_ptr<DataSpace> space;  // its owner calls InitDataSpace when what it calls is there
+
+    // When its calls are linked to the data spaces of what they call: those of a VI whose calls run in clones get one
+    // each. Callees first.
+    MgErr CreateClones();
+    void DisposeClones();  // those as well that others share; nobody may call them
+
+private:
+    std::vector<std::unique_ptr<ProgramClone>> m_clones;
+};

@@ -1,0 +1,24 @@
+// Parts that only show something: housings, frames, decorations. Each has an image and two colours for it.
+#pragma once
+#include "heapobjs/Part.h"
+
+class Cosmetic : public Part {
+public:
+    int32_t image;  // owned; 0 for none
+    uint32_t fgColor, bgColor;
+
+    virtual int32_t ImageCount() const { return 1; }
+    virtual int32_t ImageAt(int32_t) const { return image; }
+
+    const HeapObjSaveTable& SaveTable() const override { return Table(); }
+    static const HeapObjSaveTable& Table();
+    SaveLoadErr LoadObjectData(HeapLoad& load, const SLTag& tag, const SaveField& field) override;
+    BasicObject* Init(Point place, int16_t templateId) override;
+    MgErr CopyToHeap(ObjectHeap* to, Point offset, uint32_t flags) override;
+    // The colours that the mask names: 0x100 the foreground, 0x200 the background. Reply 0x100 when one is new.
+    uint32_t SetColors(int32_t partID, int32_t partOrder, uint32_t fore, uint32_t back, uint32_t mask) override;
+    MgErr Dispose(int32_t mode) override;
+    MgErr CompleteCopy(BasicObject* source, int32_t mode) override;
+    void Draw(void* data, int32_t mode) override;
+    uint32_t Traverse(ObjTraversal& walk) override;
+};

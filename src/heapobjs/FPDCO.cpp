@@ -1,0 +1,136 @@
+#include "heapobjs/FPDCO.h"
+
+#include "editor/FPDCODataInterface.h"
+#include "heapobjs/OHExtension.h"
+#include "panel/HeapObjSaveTable.h"
+#include "panel/TypedValues.h"
+#include "panel/loaddata.h"
+#include "typedesc/ITypeDesc.h"
+#include "vi/VI.h"
+#include "vi/VISettings.h"
+
+static const HeapClass kDCOClass = {17,      "DataController", kBasicObjectClass, sizeof(DCO), FourCC("DCO "),
+                                    nullptr, nullptr};
+[[maybe_unused]] static const bool gDCOClassIsKnown = (RegisterHeapClass(&kDCOClass), true);
+static HeapClassRegistration<FPDCO> gClass(kFPDCOClass, "FrontPanelDataController", kDCOClass.id, "DCO ");
+
+static const SaveField kDCOFields[] = {
+    SavedByClass("termList"),
+    Saved<&FPDCO::typeDesc>("typeDesc", kSaveTypeID),
+    Saved<&FPDCO::dsw>("dsw", kSaveInt16),
+    Saved<&FPDCO::dcoFiller>("dcoFiller", kSaveInt16),
+};
+const HeapObjSaveTable& DCO::Table() {
+    static const HeapObjSaveTable table(kDCOFields, &BasicObject::Table());
+    return table;
+}
+static const SaveField kFields[] = {
+    Saved<&FPDCO::ddo>("ddo", kSaveOwnObject),
+    Saved<&FPDCO::conNum>("conNum", kSaveInt16),
+    SavedByClass("termListLength"),
+    SavedByClass("DefaultData"),
+};
+const HeapObjSaveTable& FPDCO::SaveTable() const {
+    static const HeapObjSaveTable table(kFields, &DCO::Table());
+    return table;
+}
+
+TDImpPtr FPDCO::GetTDR() const {
+    VirtualInstrument* vi = HeapGetVI(heap);
+    if (!vi || !typeDesc) return nullptr;
+    return GetTypeDescInterface()->GetTDRFromTypeIndex({&vi->Settings(), heap->kind}, typeDesc);
+}
+
+MgErr FPDCO::AllocData() {
+    const TDImpPtr type = GetTDR();
+    if (data || !type) return kErrNone;
+    data = FPDCOData::New(type);
+    return data ? kErrNone : MgErr{kErrNoMemory};
+}
+
+SaveLoadErr FPDCO::LoadObjectData(HeapLoad& load, const SLTag& tag, const SaveField& field) {
+    switch (tag.id) {
+        case SaveTag("termList"): {
+            int32_t count;
+            if (SaveLoadErr err = load.reader.BeginArray(&count)) return err;
+            termList = NewObjList(heap, count, kCrossListClass);
+            return termList ? load.SkipElements() : kSLNoMemory;
+        }
+        case SaveTag("termListLength"): {
+            constexpr int32_t kMostTerminals = 0x10000;
+            int32_t count;
+            if (SaveLoadErr err = load.reader.ReadInt32(&count)) return err;
+            if (count < 0 || count > kMostTerminals) return kSLWrongContent;
+            termList = NewObjList(heap, count, kCrossListClass);
+            return termList ? kSLDone : kSLNoMemory;
+        }
+        case SaveTag("DefaultData"): {
+            if (MgErr err = AllocData()) return MgErrToSaveLoadErr(err);
+            if (!data) return kSLBadArg;
+            QXLocalValue value(data->Type());
+            if (SaveLoadErr err = LoadFlatDataInto(load, data->Type(), value.data)) return err;
+            return MgErrToSaveLoadErr(data->Init(value));
+        }
+        default:
+            return DCO::LoadObjectData(load, tag, field);
+    }
+}
+
+// A file can name any object.
+MgErr FPDCO::EndLoadData(HeapLoad& load) {
+    if (ddo && (ddo->owner != this || !ddo->IsKindOf(kGrouperClass))) {
+        DbgMsg(kDWarn) << FormatHeapObj(this) << " has no control";
+        ddo = nullptr;
+    }
+    if (MgErr err = AllocData()) return err;
+    return DCO::EndLoadData(load);
+}
+
+void* FPDCO::DataPtr(BasicObject*, int32_t mode) {
+    if (!data) return nullptr;
+    return mode == 1 || mode == 6 ? data->defaultValue.data : data->operate.data;
+}
+
+uint32_t FPDCO::SetIndicator(bool indicator) {
+    const bool changes = indicator != bool(objFlags & kObjIndicator);
+    if (changes) objFlags ^= kObjIndicator;
+    return changes | (ddo ? ddo->SetIndicator(indicator) : 0);
+}
+
+MgErr FPDCO::Dispose(int32_t) {
+    if (data) std::exchange(data, nullptr)->Release();
+    return kErrNone;
+}
+MgErr FPDCO::CompleteCopy(BasicObject*, int32_t) {  // with values of its own
+    FPDCOData* const source = std::exchange(data, nullptr);
+    if (!source) return kErrNone;
+    data = FPDCOData::New(source->Type());
+    if (!data) return kErrNoMemory;
+    if (MgErr err = data->operate.CopyFrom(source->operate)) return err;
+    return data->defaultValue.CopyFrom(source->defaultValue);
+}
+
+void FPDCO::Draw(void*, int32_t) {
+    constexpr int32_t kWithData = 4;
+    if (ddo && !ddo->IsHidden()) ddo->Draw(DataPtr(ddo, 0), kWithData);
+}
+void FPDCO::GetRect(Rect* out, int32_t selector) {
+    if (ddo)
+        ddo->GetRect(out, selector);
+    else
+        *out = {};
+}
+void FPDCO::RedirectToScratch() {
+    ddo = oGetScratch(ddo);
+    termList = static_cast<ObjList*>(oGetScratch(termList));
+    DCO::RedirectToScratch();
+}
+
+uint32_t FPDCO::Traverse(ObjTraversal& walk) {
+    const bool callerDoesAfter = walk.options & ObjTraversal::kCallerDoesAfter;
+    uint32_t reply = walk.options & ObjTraversal::kBefore ? walk.function(this, walk, ObjTraversal::kBefore) : 0;
+    if (!(reply & kReplyEndsWalk) && ddo) reply |= oTraverse(ddo, walk);
+    if (!(reply & kReplyEndsWalk) && !callerDoesAfter && walk.options & ObjTraversal::kAfter)
+        reply |= walk.function(this, walk, ObjTraversal::kAfter);
+    return callerDoesAfter ? reply : reply & ~uint32_t{kReplySkipChildren};
+}

@@ -1,0 +1,50 @@
+// Binds a control to its VI: it has the control's value, and owns the control. Invisible itself, it passes on to the
+// control what concerns its looks.
+#pragma once
+#include "heapobjs/BasicObject.h"
+#include "tdcore/TDImpPtr.h"
+
+class FPDCOData;
+class ObjList;
+
+class DCO : public BasicObject {  // only others derive from it
+public:
+    ObjList* termList;  // of a panel as many empty places as were saved
+    uint32_t typeDesc;  // of the value, in the VI's types; 0: none
+    uint16_t dsw;
+    uint16_t dcoFiller;
+
+    static const HeapObjSaveTable& Table();
+    uint32_t TypeDescIndex() const override { return typeDesc; }
+};
+
+class FPDCO final : public DCO {
+public:
+    BasicObject* ddo;  // the control; null when there is none
+    int16_t conNum;    // its terminal; -1 for none
+    FPDCOData* data;   // counted; null before there is a value
+
+    const HeapObjSaveTable& SaveTable() const override;
+    SaveLoadErr LoadObjectData(HeapLoad& load, const SLTag& tag, const SaveField& field) override;
+    MgErr EndLoadData(HeapLoad& load) override;
+    MgErr AllocData();  // the type's default value
+    TDImpPtr GetTDR() const;
+
+    void* DataPtr(BasicObject* object, int32_t mode) override;
+    uint32_t OffsetBy(Point offset) override { return ddo ? ddo->OffsetBy(offset) : 0; }
+    uint32_t Size(const Rect* r, int32_t changedPart) override { return ddo ? ddo->Size(r, changedPart) : 0; }
+    uint32_t SetIndicator(bool indicator) override;
+    MgErr Dispose(int32_t mode) override;
+    MgErr CompleteCopy(BasicObject* source, int32_t mode) override;
+    void Draw(void*, int32_t mode) override;
+    void GetRect(Rect* out, int32_t selector) override;
+    void RedirectToScratch() override;
+    uint32_t DisplayVal(const void* old, const void* value, int32_t form) override {
+        return ddo ? ddo->DisplayVal(old, value, form) : 0;
+    }
+    uint32_t Message(int32_t code, ObjMessage& message) override { return ddo ? oMessage(ddo, code, message) : 0; }
+    uint32_t Traverse(ObjTraversal& walk) override;
+    void Invalidate(int32_t mode) override {
+        if (ddo) ddo->Invalidate(mode);
+    }
+};

@@ -1,0 +1,42 @@
+// Text on the panel: names and captions of controls, the text in them, and comments.
+#pragma once
+#include "heapobjs/Cosmetic.h"
+
+struct TextRecord;
+
+enum LabelFlags : uint32_t {
+    kFitsWidth = 0x20000,  // to its text, and the next to its height
+    kFitsHeight = 0x40000,
+    kBackslashCodes = 0x1000000,
+    kInAngleBrackets = 0x8000000,
+};
+
+class Label : public Cosmetic {
+public:
+    BasicObject* attachment;  // an arrow to what a comment is about; null for none
+    TextRecord* textRec;      // owned; null when it could not be made
+
+    const HeapObjSaveTable& SaveTable() const override { return Table(); }
+    static const HeapObjSaveTable& Table();
+    SaveLoadErr LoadObjectData(HeapLoad& load, const SLTag& tag, const SaveField& field) override;
+    MgErr EndLoadData(HeapLoad& load) override;
+    BasicObject* Init(Point place, int16_t templateId) override;
+    void CoordinatesAreAbsolute(bool isOld) override;
+    uint32_t OffsetBy(Point offset) override;
+    uint32_t Size(const Rect* r, int32_t changedPart) override;  // null: fits it to its text, as its flags say
+    uint32_t SetColors(int32_t partID, int32_t partOrder, uint32_t fore, uint32_t back, uint32_t mask) override;
+    MgErr Dispose(int32_t mode) override;
+    MgErr CompleteCopy(BasicObject* source, int32_t mode) override;
+    void Draw(void* data, int32_t mode) override;
+    uint32_t DisplayVal(const void* old, const void* text, int32_t form) override;  // an LStr
+    void RedirectToScratch() override;
+
+    MgErr SetText(const uint8_t* text, int32_t length);  // as its flags show it
+    LStrHandle GetText() const;                          // the record's own; null without one
+
+private:
+    void SetTextRect(const Rect& frame);
+};
+
+// The text of an object's label, or of a label itself; false, and an empty text, when there is none.
+bool ObjGetLabelText(const BasicObject* object, PStr text);

@@ -1,0 +1,207 @@
+#include "heapobjs/MultiCosmetic.h"
+
+#include <algorithm>
+#include <new>
+
+#include "heapobjs/OHExtension.h"
+#include "heapobjs/Templates.h"
+#include "panel/HeapObjSaveTable.h"
+#include "panel/PanelImages.h"
+#include "panel/loaddata.h"
+#include "saveload/ObjectLoaders.h"
+
+static HeapClassRegistration<MultiCosmetic> gClass(11, "MultiCosmetic", kCosmeticClass, "COSM");
+static HeapClassRegistration<BigMultiCosmetic> gBigClass(12, "BigMultiCosmetic", kCosmeticClass, "COSM");
+
+static const SaveField kFields[] = {Saved<&MultiCosmetic::index>("index", kSaveInt16), SavedByClass("table")};
+const HeapObjSaveTable& MultiCosmetic::SaveTable() const {
+    static const HeapObjSaveTable table(kFields, &Cosmetic::Table());
+    return table;
+}
+
+bool MultiCosmetic::SetCount(int32_t wanted) {
+    Dispose(0);
+    entries = new (std::nothrow) Entry[size_t(wanted)]();
+    count = entries ? wanted : 0;
+    return entries;
+}
+
+SaveLoadErr MultiCosmetic::LoadEntry(HeapLoad& load, Entry& entry) {
+    return LoadImageField(load, &entry.image);
+}
+SaveLoadErr BigMultiCosmetic::LoadEntry(HeapLoad& load, Entry& entry) {
+    static const SLTag kClasses[] = {{800, "SubCosm"}, kEndOfTags};
+    static const SLTag kItems[] = {{0, "Bounds"}, {1, "FGColor"}, {2, "BGColor"}, {3, "Image"}, kEndOfTags};
+    struct Loader final : ISpecificObjectLoader {
+        Loader(HeapLoad& from, Entry& to) : ISpecificObjectLoader(kClasses, 800, kItems), heapLoad(from), entry(to) {}
+        SaveLoadErr LoadItem(LoadFormat& reader, const SLTag& field) override {
+            if (field.id == 0) return reader.ReadRect(&entry.bounds);
+            if (field.id == 3) return LoadImageField(heapLoad, &entry.image);
+            return reader.ReadColor(field.id == 1 ? &entry.fgColor : &entry.bgColor);
+        }
+        HeapLoad& heapLoad;
+        Entry& entry;
+    };
+    return Loader(load, entry).Load(load.reader);
+}
+
+SaveLoadErr MultiCosmetic::LoadObjectData(HeapLoad& load, const SLTag& tag, const SaveField& field) {
+    struct Loader final : IGenericArrayLoader {
+        Loader(HeapLoad& from, MultiCosmetic& to) : heapLoad(from), cosmetic(to) {}
+        SaveLoadErr SetSize(int32_t size) override { return cosmetic.SetCount(size) ? kSLDone : kSLNoMemory; }
+        SaveLoadErr LoadElement(LoadFormat&, int32_t i) override {
+            return cosmetic.LoadEntry(heapLoad, cosmetic.entries[i]);
+        }
+        HeapLoad& heapLoad;
+        MultiCosmetic& cosmetic;
+    };
+    if (tag.id == SaveTag("table")) return Loader(load, *this).Load(load.reader);
+    if (tag.id != SaveTag("image")) return Cosmetic::LoadObjectData(load, tag, field);
+    int32_t unused = 0;  // the table has it
+    const SaveLoadErr err = LoadImageField(load, &unused);
+    QXDisposeImage(unused);
+    return err;
+}
+MgErr MultiCosmetic::EndLoadData(HeapLoad& load) {
+    MultiCosmetic::Show(uint16_t(index));  // its bounds and colours are saved
+    return Cosmetic::EndLoadData(load);
+}
+
+MgErr MultiCosmetic::Dispose(int32_t) {
+    for (int32_t i = 0; i < count; i++) QXDisposeImage(entries[i].image);
+    delete[] std::exchange(entries, nullptr);
+    count = image = 0;
+    return kErrNone;
+}
+MgErr MultiCosmetic::CompleteCopy(BasicObject* source, int32_t mode) {
+    const auto* from = static_cast<const MultiCosmetic*>(source);
+    entries = nullptr;
+    count = image = 0;
+    if (MgErr err = Part::CompleteCopy(source, mode)) return err;
+    if (!SetCount(from->count)) return kErrNoMemory;
+    for (int32_t i = 0; i < count; i++) {
+        entries[i] = from->entries[i];
+        QXCopyImage(&entries[i].image);
+    }
+    MultiCosmetic::Show(uint16_t(index));
+    return kErrNone;
+}
+
+int32_t MultiCosmetic::ImageAt(int32_t i) const {
+    return count ? entries[std::clamp(i, 0, count - 1)].image : 0;
+}
+void MultiCosmetic::Show(uint32_t wanted) {
+    if (!count) return;
+    index = int16_t(std::min(wanted, uint32_t(count) - 1));
+    image = entries[index].image;
+}
+void BigMultiCosmetic::Show(uint32_t wanted) {
+    MultiCosmetic::Show(wanted);
+    if (!count) return;
+    const Entry& entry = entries[index];
+    bounds = entry.bounds;
+    fgColor = entry.fgColor;
+    bgColor = entry.bgColor;
+}
+
+static uint32_t IndexIn(const void* data) {
+    return *static_cast<const uint16_t*>(data);
+}
+void MultiCosmetic::Draw(void* data, int32_t mode) {
+    if (data) Show(IndexIn(data));
+    Cosmetic::Draw(data, mode);
+}
+
+uint32_t MultiCosmetic::DisplayVal(const void*, const void* data, int32_t) {
+    if (!data) {
+        DbgMsg(kDWarn) << "MultiCosmetic::DisplayVal: no execute data";
+        return kReplyFailed;
+    }
+    const Rect oldBounds = bounds;
+    const int32_t oldImage = image;
+    const uint32_t oldFore = fgColor, oldBack = bgColor;
+    Show(IndexIn(data));
+    const bool moves = !DEqualRect(&oldBounds, &bounds);
+    if (IsHidden() || (!moves && image == oldImage && fgColor == oldFore && bgColor == oldBack)) return 0;
+    if (moves) InvalObj(heap, &oldBounds);
+    oUpdate(this, 0);
+    return kReplyRedrawn;
+}
+
+// 12 Rect | 20 colours u32 fore, back | 28 u32 images, and for each: u32 kind, i32 id
+BasicObject* MultiCosmetic::Init(Point place, int16_t templateId) {
+    ObjTemplate from(FourCC("MCos"), templateId);
+    if (!from) return nullptr;
+    from.Begin(*this);
+    bounds = from.ReadRect();
+    fgColor = from.ReadColor();
+    bgColor = from.ReadColor();
+    const uint32_t images = from.Data().ReadUInt32();
+    if (images > from.Data().GetInputBuf()->BytesLeft() || !SetCount(int32_t(images))) return nullptr;
+    for (int32_t i = 0; i < count; i++) {
+        const uint32_t kind = from.Data().ReadUInt32();
+        entries[i].image = ImageOfTemplate(kind, from.Data().ReadInt32());
+    }
+    if (from.Data().Status()) return nullptr;
+    DOffsetRect(&bounds, place.h, place.v);
+    Show(0);
+    return this;
+}
+// 12 u32 images, and for each: Rect, colours u32 fore, back, u32 kind, i32 id
+BasicObject* BigMultiCosmetic::Init(Point place, int16_t templateId) {
+    ObjTemplate from(FourCC("BCos"), templateId);
+    if (!from) return nullptr;
+    from.Begin(*this);
+    const uint32_t images = from.Data().ReadUInt32();
+    if (images > from.Data().GetInputBuf()->BytesLeft() || !SetCount(int32_t(images))) return nullptr;
+    for (int32_t i = 0; i < count; i++) {
+        entries[i].bounds = from.ReadRect();
+        DOffsetRect(&entries[i].bounds, place.h, place.v);
+        entries[i].fgColor = from.ReadColor();
+        entries[i].bgColor = from.ReadColor();
+        const uint32_t kind = from.Data().ReadUInt32();
+        entries[i].image = ImageOfTemplate(kind, from.Data().ReadInt32());
+    }
+    if (from.Data().Status()) return nullptr;
+    Show(0);
+    return this;
+}
+
+uint32_t BigMultiCosmetic::OffsetBy(Point offset) {
+    for (int32_t i = 0; i < count; i++) DOffsetRect(&entries[i].bounds, offset.h, offset.v);
+    return MultiCosmetic::OffsetBy(offset);
+}
+void BigMultiCosmetic::CoordinatesAreAbsolute(bool) {
+    for (int32_t i = 0; i < count; i++) DOffsetRect(&entries[i].bounds, bounds.left, bounds.top);
+}
+
+// The others keep their place beside the one that is shown.
+uint32_t BigMultiCosmetic::Size(const Rect* r, int32_t changedPart) {
+    const Rect old = bounds;
+    MultiCosmetic::Size(r, changedPart);
+    for (int32_t i = 0; r && i < count; i++) {
+        Rect& own = entries[i].bounds;
+        if (DEmptyRect(&own) || DEmptyRect(&old)) {
+            own = {int16_t(own.top + r->top - old.top), int16_t(own.left + r->left - old.left),
+                   int16_t(own.bottom + r->bottom - old.bottom), int16_t(own.right + r->right - old.right)};
+            continue;
+        }
+        Point corners[2] = {{own.top, own.left}, {own.bottom, own.right}};
+        for (Point& corner : corners) DMapPt(&corner, &old, r);
+        own = {corners[0].v, corners[0].h, int16_t(std::max<int32_t>(corners[1].v, corners[0].v + 1)),
+               int16_t(std::max<int32_t>(corners[1].h, corners[0].h + 1))};
+    }
+    if (count) entries[index].bounds = bounds;
+    return 0;
+}
+
+uint32_t BigMultiCosmetic::SetColors(int32_t part, int32_t order, uint32_t fore, uint32_t back, uint32_t mask) {
+    const uint32_t reply = MultiCosmetic::SetColors(part, order, fore, back, mask);
+    if (count) entries[index].fgColor = fgColor, entries[index].bgColor = bgColor;
+    return reply;
+}
+
+void BigMultiCosmetic::GetRect(Rect* out, int32_t selector) {
+    *out = selector == 1 || !count ? bounds : entries[0].bounds;
+    for (int32_t i = 1; selector != 1 && i < count; i++) DUnionRect(&entries[i].bounds, out);
+}

@@ -1,0 +1,38 @@
+// Labels whose text comes from their owner's value.
+#pragma once
+#include "heapobjs/Label.h"
+#include "qxrt/Strings.h"
+
+class MultiLabel : public Label {  // one of a list: the items of a ring, the texts of a Boolean
+public:
+    int32_t index;    // of what is shown
+    CPStrHandle buf;  // the texts; owned, null for none
+
+    const HeapObjSaveTable& SaveTable() const override { return Table(); }
+    static const HeapObjSaveTable& Table();
+    MgErr EndLoadData(HeapLoad& load) override;
+    void Draw(void* data, int32_t mode) override;  // data: a 16-bit index, or null for the same as before
+    uint32_t DisplayVal(const void* old, const void* data, int32_t form) override;
+
+private:
+    bool Show(uint32_t wanted);  // the index is pinned; whether the text is another one now
+};
+
+class NumericLabel final : public Label {  // a number as its format has it
+public:
+    LStrHandle format;  // owned; null stands for "%0.2f"
+
+    const HeapObjSaveTable& SaveTable() const override;
+    void Draw(void* data, int32_t mode) override;  // data: the owner's value, or null for the same text as before
+    uint32_t DisplayVal(const void* old, const void* data, int32_t form) override;
+
+private:
+    MgErr ShowValue(const void* data);
+};
+
+class SelectLabel final : public Label {  // with a menu of texts to choose from
+public:
+    int32_t nVisItems, width;  // of the menu
+
+    const HeapObjSaveTable& SaveTable() const override;
+};

@@ -1,0 +1,195 @@
+#include "heapobjs/Part.h"
+
+#include "heapobjs/OHExtension.h"
+#include "panel/HeapObjSaveTable.h"
+#include "panel/loaddata.h"
+
+static HeapClassRegistration<Part> gPartClass(kPartClass, "Part", kBasicObjectClass, "None");
+static HeapClassRegistration<Grouper> gGrouperClass(kGrouperClass, "GrouperObject", kPartClass, "DDO ");
+
+static const SaveField kPartFields[] = {
+    Saved<&Part::partID>("partID", kSaveInt16),         Saved<&Part::partOrder>("partOrder", kSaveInt16),
+    Saved<&Part::masterPart>("masterPart", kSaveInt16), Saved<&Part::howGrow>("howGrow", kSaveInt16),
+    Saved<&Part::bounds>("bounds", kSaveRect),
+};
+const HeapObjSaveTable& Part::Table() {
+    static const HeapObjSaveTable table(kPartFields, &BasicObject::Table());
+    return table;
+}
+static const SaveField kGrouperFields[] = {Saved<&Grouper::partsList>("partsList", kSaveList)};
+const HeapObjSaveTable& Grouper::Table() {
+    static const HeapObjSaveTable table(kGrouperFields, &Part::Table());
+    return table;
+}
+
+// The copy hangs nowhere yet.
+MgErr Part::CopyToHeap(ObjectHeap* to, Point offset, uint32_t flags) {
+    if (ObjGetScratch(this)) return kErrNone;
+    if (MgErr err = BasicObject::CopyToHeap(to, offset, flags)) return err;
+    auto* copy = static_cast<Part*>(ObjGetScratch(this));
+    copy->owner = nullptr;
+    copy->Part::OffsetBy(offset);
+    return kErrNone;
+}
+
+uint32_t Part::OffsetBy(Point offset) {
+    bounds.top = int16_t(bounds.top + offset.v);
+    bounds.bottom = int16_t(bounds.bottom + offset.v);
+    bounds.left = int16_t(bounds.left + offset.h);
+    bounds.right = int16_t(bounds.right + offset.h);
+    objFlags |= kObjMoved;
+    return 0;
+}
+uint32_t Part::Size(const Rect* r, int32_t) {
+    if (r) bounds = *r;
+    objFlags |= kObjMoved;
+    return 0;
+}
+void Part::GetRect(Rect* out, int32_t) {
+    *out = bounds;
+}
+void Part::Invalidate(int32_t) {
+    objFlags &= ~kObjMoved;
+    Rect r;
+    GetRect(&r, 3);
+    InvalObj(heap, &r);
+}
+
+// Children that are skipped don't keep the walk from the object itself afterwards.
+uint32_t Part::TraverseWith(ObjTraversal& walk, uint32_t (Part::*children)(ObjTraversal& walk)) {
+    const bool callerDoesAfter = walk.options & ObjTraversal::kCallerDoesAfter;
+    uint32_t reply = walk.options & ObjTraversal::kBefore ? walk.function(this, walk, ObjTraversal::kBefore) : 0;
+    if (reply & kReplyEndsWalk) return callerDoesAfter ? reply : reply & ~kReplySkipChildren;
+    if (children) reply |= (this->*children)(walk);
+    if (!(reply & kReplyEndsWalk) && !callerDoesAfter && walk.options & ObjTraversal::kAfter)
+        reply |= walk.function(this, walk, ObjTraversal::kAfter);
+    return reply;
+}
+uint32_t Part::Traverse(ObjTraversal& walk) {
+    return TraverseWith(walk, nullptr);
+}
+
+BasicObject* Grouper::OwnPart(int32_t index) const {
+    BasicObject* part = partsList->At(index);
+    return part && part->owner == this ? part : nullptr;
+}
+
+MgErr Grouper::EndLoadData(HeapLoad& load) {
+    constexpr uint32_t kNoPopUp = 0x800;
+    if (ObjClassId(this) == kGrouperClass) objFlags |= kNoPopUp;
+    return Part::EndLoadData(load);
+}
+
+MgErr Grouper::CopyToHeap(ObjectHeap* to, Point offset, uint32_t flags) {
+    if (ObjGetScratch(this)) return kErrNone;
+    if (MgErr err = Part::CopyToHeap(to, offset, flags)) return err;
+    auto* copy = static_cast<Grouper*>(ObjGetScratch(this));
+    copy->partsList = nullptr;
+    if (!partsList) return kErrNone;
+    copy->partsList = NewObjList(to, partsList->count, kListClass, true);
+    if (!copy->partsList) return kErrNoMemory;
+    MgErr err = kErrNone;
+    ForEachPart([&](BasicObject* part) {
+        if (!err) err = part->CopyToHeap(to, offset, flags);
+        BasicObject* copiedPart = err ? nullptr : ObjGetScratch(part);
+        if (!copiedPart) return;
+        copiedPart->owner = copy;
+        err = ObjListInsert(&copy->partsList, copiedPart, ObjList::kAtEnd);
+    });
+    return err;
+}
+
+uint32_t Grouper::OffsetBy(Point offset) {
+    uint32_t reply = 0;
+    ForEachPart([&](BasicObject* part) {
+        if (!reply) reply = part->OffsetBy(offset);
+    });
+    return reply ? reply : Part::OffsetBy(offset);
+}
+
+// Parts keep their place in it, in proportion. In any case it is as large as its parts that are shown.
+uint32_t Grouper::Size(const Rect* r, int32_t) {
+    if (r) {
+        const Rect old = bounds;
+        uint32_t reply = 0;
+        ForEachPart([&](BasicObject* part) {
+            Rect place;
+            part->GetRect(&place, 0);
+            Point corners[2] = {{place.top, place.left}, {place.bottom, place.right}};
+            for (Point& corner : corners) DMapPt(&corner, &old, r);
+            const Rect scaled = {corners[0].v, corners[0].h, corners[1].v, corners[1].h};
+            if (!(reply & kReplyFailed)) reply |= part->Size(&scaled, 0);
+        });
+        if (reply & kReplyFailed) return kReplyFailed;
+    }
+    Rect all = {};
+    ForEachPart([&](BasicObject* part) {
+        Rect one;
+        part->GetRect(&one, 0);
+        if (!part->IsHidden()) DUnionRect(&one, &all);
+    });
+    bounds = all;
+    objFlags |= kObjMoved;
+    return 0;
+}
+
+void* Grouper::DataPtr(BasicObject* object, int32_t mode) {
+    return owner ? owner->DataPtr(object, mode) : nullptr;
+}
+
+uint32_t Grouper::SetIndicator(bool indicator) {
+    uint32_t changed = 0;
+    ForEachPart([&](BasicObject* part) { changed |= part->SetIndicator(indicator); });
+    if (changed) Size(nullptr, 0);
+    return changed;
+}
+
+// Cosmetics, groupers and data controllers draw with the grouper's data; controls with their own, which the owner has.
+void Grouper::DrawParts(void* data, int32_t mode) {
+    ForEachPartFromBack([&](BasicObject* part) {
+        if (part->IsHidden()) return;
+        const bool hasData = part->IsKindOf(kDDOClass);
+        part->Draw(hasData && owner ? owner->DataPtr(part, 3) : data, mode);
+    });
+}
+void Grouper::Draw(void* data, int32_t mode) {
+    if (!IsHidden()) DrawParts(data, mode);
+}
+
+void Grouper::RedirectToScratch() {
+    partsList = static_cast<ObjList*>(oGetScratch(partsList));
+    BasicObject::RedirectToScratch();
+}
+
+// Parts may come and go meanwhile: those that were there get it.
+uint32_t Grouper::Message(int32_t code, ObjMessage& message) {
+    uint32_t reply = 0;
+    ObjList* const parts = partsList;
+    for (int32_t i = parts ? parts->count : 0; i-- > 0 && !(reply & (kReplyFailed | kReplyConsumed));) {
+        if (partsList != parts) break;
+        BasicObject* part = i < parts->count ? OwnPart(i) : nullptr;
+        if (part) reply |= oMessage(part, code, message);
+    }
+    return reply;
+}
+
+uint32_t Grouper::TraverseParts(ObjTraversal& walk) {
+    uint32_t reply = partsList ? oTraverse(partsList, walk) : 0;
+    ForEachPart([&](BasicObject* part) {
+        if (reply & kReplyEndsWalk) return;
+        const bool isNamed = part->IsKindOf(kPartClass) && static_cast<Part*>(part)->partID &&
+                             static_cast<Part*>(part)->partID != kTypeDefControlPart;
+        if (!(isNamed && walk.options & ObjTraversal::kSkipNamedParts)) reply |= oTraverse(part, walk);
+    });
+    return reply;
+}
+uint32_t Grouper::Traverse(ObjTraversal& walk) {
+    return TraverseWith(walk, static_cast<uint32_t (Part::*)(ObjTraversal&)>(&Grouper::TraverseParts));
+}
+
+void Grouper::Invalidate(int32_t mode) {
+    if (IsHidden()) return;
+    if (mode == 2) return Part::Invalidate(mode);
+    objFlags &= ~kObjMoved;
+    if (mode == 0 || mode == 1) ForEachPart([&](BasicObject* part) { oUpdate(part, mode); });
+}

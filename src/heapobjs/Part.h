@@ -1,0 +1,90 @@
+// What has a place on the panel, and a role in its owner: a part. Groupers are parts that have parts themselves, as all
+// controls. The first part of a list is the frontmost: drawing begins with the last one, the mouse with the first.
+#pragma once
+#include "heapobjs/ObjList.h"
+
+// Roles of parts, by their partID. They are stored in files: never renumber them.
+enum PartId : int32_t {
+    kTextPart = 11,
+    kLabelPart = 16,
+    kBoundingPart = 25,
+    kHorizontalBarPart = 38,
+    kVerticalBarPart = 39,
+    kAnnexPart = 66,
+    kCaptionPart = 82,
+    kTypeDefControlPart = 8010,
+};
+
+// How a part follows its master part.
+enum HowGrow : uint16_t {
+    kMoveWithLeft = 0x01,
+    kMoveWithRight = 0x02,
+    kMoveWithTop = 0x04,
+    kMoveWithBottom = 0x08,
+    kStretchLeft = 0x10,
+    kStretchRight = 0x20,
+    kStretchTop = 0x40,
+    kStretchBottom = 0x80,
+};
+
+class Part : public BasicObject {
+public:
+    int16_t partID;      // 0: no part of another object
+    int16_t partOrder;   // among those with the same partID
+    int16_t masterPart;  // the partID of the part that it follows; 0: none
+    uint16_t howGrow;
+    Rect bounds;  // in the coordinates of the panel
+
+    const HeapObjSaveTable& SaveTable() const override { return Table(); }
+    static const HeapObjSaveTable& Table();
+    MgErr CopyToHeap(ObjectHeap* to, Point offset, uint32_t flags) override;
+    uint32_t OffsetBy(Point offset) override;
+    uint32_t Size(const Rect* r, int32_t changedPart) override;
+    void GetRect(Rect* out, int32_t selector) override;
+    uint32_t Traverse(ObjTraversal& walk) override;
+    void Invalidate(int32_t mode) override;
+
+protected:
+    uint32_t TraverseWith(ObjTraversal& walk, uint32_t (Part::*children)(ObjTraversal& walk));
+};
+
+class Grouper : public Part {
+public:
+    ObjList* partsList;  // null for none
+
+    // For each part that is this one's own. A list out of a file can name other objects too.
+    template <class Function>
+    void ForEachPart(const Function& function) const {  // from the first
+        for (int32_t i = 0; partsList && i < partsList->count; i++) {
+            if (BasicObject* part = OwnPart(i)) function(part);
+        }
+    }
+    template <class Function>
+    void ForEachPartFromBack(const Function& function) const {
+        for (int32_t i = partsList ? partsList->count : 0; i-- > 0;) {
+            if (BasicObject* part = OwnPart(i)) function(part);
+        }
+    }
+
+    const HeapObjSaveTable& SaveTable() const override { return Table(); }
+    static const HeapObjSaveTable& Table();
+    MgErr EndLoadData(HeapLoad& load) override;
+    BasicObject* Init(Point place, int16_t templateId) override;
+    MgErr CopyToHeap(ObjectHeap* to, Point offset, uint32_t flags) override;
+    uint32_t OffsetBy(Point offset) override;
+    uint32_t Size(const Rect* r, int32_t changedPart) override;
+    void* DataPtr(BasicObject* object, int32_t mode) override;
+    uint32_t SetIndicator(bool indicator) override;
+    void Draw(void* data, int32_t mode) override;
+    void RedirectToScratch() override;
+    uint32_t Message(int32_t code, ObjMessage& message) override;
+    uint32_t Traverse(ObjTraversal& walk) override;
+    void Invalidate(int32_t mode) override;
+
+protected:
+    void DrawParts(void* data, int32_t mode);
+
+private:
+    BasicObject* OwnPart(int32_t index) const;
+    uint32_t TraverseParts(ObjTraversal& walk);
+};

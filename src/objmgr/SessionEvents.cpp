@@ -1,0 +1,130 @@
+// Events that libraries report of their sessions, on their way to the programs that have registered for them.
+//
+// The library's data are a cluster, whose first four fields all events have. Programs get the others, with strings of
+// their own in place of C texts and short strings.
+#include <cstring>
+
+#include "events/EventQueue.h"
+#include "execsupp/TextResults.h"
+#include "mgcore/MemoryManager.h"
+#include "mgcore/QXExcept.h"
+#include "mgcore/Strings.h"
+#include "objmgr/Sessions.h"
+#include "qxrt/Sessions.h"
+#include "qxrt/Time.h"
+#include "tdcore/TDCluster.h"
+#include "tdcore/TDRefnumImp.h"
+
+namespace {
+
+constexpr uint32_t kStandardFields = 4, kOfLibrary = 0x40000000;
+
+bool IsForeignText(const TDImpPtr& type) {
+    return type.TypeCode() == kTCCStr || type.TypeCode() == kTCPStr;
+}
+
+TDImpPtr ConvertedType(const TDRCluster& library) {
+    const TDWMultiContainer cluster = MakeClusterTD();
+    for (uint32_t i = kStandardFields; i < library->NumElts(); i++)
+        if (cluster.AppendEltTD(IsForeignText(library->EltAt(i)) ? GetStringTDR() : library->EltAt(i))) return {};
+    return cluster.Canonical();
+}
+
+class SessionEvent final : public Event {
+public:
+    explicit SessionEvent(const TDImpPtr& type) : m_type(type), m_value(DSNewPClr(std::max(type.DataSize(), 1u))) {}
+    ~SessionEvent() override {
+        if (!m_value) return;
+        m_type.DeflateDataEx(m_value, true);
+        DSDisposePtr(static_cast<UPtr>(m_value));
+    }
+    MgErr CopyFrom(const TDRCluster& library, const void* data) {
+        if (!m_value) return kErrNoMemory;
+        for (uint32_t i = kStandardFields; i < library->NumElts(); i++) {
+            const TDImpPtr& type = library->EltAt(i);
+            const auto* const from = static_cast<const uint8_t*>(data) + library->EltOffset(i, nullptr);
+            auto* const to = static_cast<uint8_t*>(m_value) + m_type.EltOffset(i - kStandardFields);
+            const MgErr err =
+                IsForeignText(type) ? CopyText(type, from, reinterpret_cast<LStrHandle*>(to)) : type.CopyData(from, to);
+            if (err) return err;
+        }
+        return kErrNone;
+    }
+    EventD& Data() override { return m_data.header; }
+    void SetHeader(const EventKind& kind) {
+        m_data.header.source = kind.source;
+        m_data.header.type = kind.type;
+        m_data.header.ref = kind.ref;
+        m_data.header.time = MilliSecs();
+        m_data.value = m_value;
+    }
+
+private:
+    static MgErr CopyText(const TDImpPtr& type, const uint8_t* from, LStrHandle* to) {
+        const uint8_t* text;
+        std::memcpy(&text, from, sizeof text);
+        if (!text) return kErrNone;
+        return type.TypeCode() == kTCPStr ? SetText(to, TextOf(text + 1, text[0]))
+                                          : SetText(to, reinterpret_cast<const char*>(text));
+    }
+    const TDImpPtr m_type;
+    void* m_value;
+    struct {
+        EventD header;
+        void* value;
+    } m_data = {};
+};
+
+std::string StringOf(const LStrHandle* text) {
+    return std::string(TextOf(*text));
+}
+
+// What programs have registered for: the value of their refnum.
+uint64_t RefOf(uint64_t session, const LStrHandle* className) {
+    uint32_t serial;
+    RefObject* const object = FindRefObjBySession(session, false, false, true, *className, &serial);
+    uint64_t ref = 0;
+    const RefObjHold hold(object);
+    if (hold) SetRefObjValue(&ref, object);
+    return ref;
+}
+
+}  // namespace
+
+MgErr OMEventFired2(uint64_t session, uint16_t kind, const LStrHandle* className, const LStrHandle* tagName,
+                    uint32_t event, const void* data) {
+    if (!session || !className || !*className || !tagName || !*tagName || !OMIsGenericKind(kind)) return kErrBadArg;
+    return TryMgErr([&]() -> MgErr {
+        const OMClass* const omClass = FindGenericClass(MakeSesnKindId(kind, StringOf(className), StringOf(tagName)));
+        if (!omClass) return kErrNoClass;
+        const TDCountedRef<OMEvent> known = omClass->FindEvent(event);
+        if (!known) return kErrGeneric;
+        const TDRCluster library(static_cast<const OMRCGenEvent&>(*known).DataType());
+        if (!library) return kErrNoMemory;
+        const EventKind eventKind{kind, event | kOfLibrary, 0, RefOf(session, className)};
+        if (!eventKind.ref || !IsEventRegistered(eventKind)) return kErrBadArg;
+        if (!data && library->NumElts() > kStandardFields) return kErrBadArg;
+        const TDImpPtr type = ConvertedType(library);
+        if (!type) return kErrNoMemory;
+        const auto posted = std::make_shared<SessionEvent>(type);
+        if (posted->CopyFrom(library, data)) return kErrNoMemory;
+        posted->SetHeader(eventKind);
+        OccurEvent(posted);
+        return kErrNone;
+    });
+}
+
+MgErr OMEventFired(uint64_t session, const LStrHandle* className, const LStrHandle* tagName, uint32_t event,
+                   const void* data) {
+    return OMEventFired2(session, kRefnumUserDefinedTag, className, tagName, event, data);
+}
+
+// Events reach their queues at once; none waits on the way.
+MgErr OMFlushPendingEvents(const char* name, uint16_t kind, const LStrHandle* className, const LStrHandle* tagName) {
+    const bool isComplete = name && className && *className && tagName && *tagName && OMIsGenericKind(kind);
+    return isComplete ? kErrNone : MgErr{kErrBadArg};
+}
+
+MgErr OMGetClassPropListIds() {
+    return kErrNotSupported;
+}

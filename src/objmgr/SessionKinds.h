@@ -1,0 +1,140 @@
+// The kinds of sessions that libraries define. A kind's manager keeps what was defined first; each of its classes has a
+// record of its own: the library, and the names of its functions.
+#pragma once
+#include <array>
+
+#include "objmgr/ObjectManager.h"
+#include "qxrt/ExternalCode.h"
+
+// The numbers stand in saved programs.
+enum ProcSelection : uint8_t {
+    kProcCompareUserData = 0,
+    kProcOpen = 5,
+    kProcClose = 6,
+    kProcCloseProxy = 7,
+    kProcFlatten = 8,
+    kProcUnflatten = 9,
+    kProcDuplicate = 10,
+    kProcClassInfo = 11,
+    kProcEventReg = 12,
+    kProcEventRegComplete = 13,
+    kProcEventFree = 14,
+    kProcOpenWithContext = 15,
+    kProcOpenWithContextProxy = 16,
+    kProcFlatten2 = 17,
+    kProcLeafClassForTag = 20,
+    kProcFlatten3 = 31,
+    kProcSelections = 32
+};
+using ProcNames = std::array<std::string, kProcSelections>;  // empty: the kind has no such function
+
+// Like a class's name in a file system: of a library "dir/lib.so" the folder "dir" and the file "lib.so".
+struct SesnKindInfo {
+    std::string folder, file;
+    ProcNames procs;
+    uint32_t libraryFlag = 1, cleanupMode = 1, inheritanceMode = kRelatedByName;
+    bool isGeneric = false;
+    bool onlyInFolder = false;  // the library is not searched elsewhere
+
+    static constexpr uint32_t kNoInheritance = 0, kRelatedByName = 2, kStrictInheritance = 3;
+    void SetLibrary(const std::string& path);
+    std::string LibraryPath() const;
+};
+
+// Finds the functions when they are first needed. Any thread may ask.
+class OMRCGenTypeProps {
+public:
+    explicit OMRCGenTypeProps(SesnKindInfo info) : m_info(std::move(info)) {}
+    ~OMRCGenTypeProps();
+    OMRCGenTypeProps(const OMRCGenTypeProps&) = delete;
+    OMRCGenTypeProps& operator=(const OMRCGenTypeProps&) = delete;
+
+    SesnKindInfo Info() const;
+    void SetInfo(const SesnKindInfo& info);
+    uint32_t CleanupMode() const;
+    uint32_t InheritanceMode() const { return m_inheritanceMode; }
+
+    // Null without an error when the kind has no such function.
+    template <class Function>
+    MgErr Resolve(ProcSelection which, Function** function) const {
+        ExtProc found;
+        const MgErr err = ResolveHook(which, &found);
+        *function = reinterpret_cast<Function*>(found);
+        return err;
+    }
+
+private:
+    MgErr ResolveHook(ProcSelection which, ExtProc* function) const;
+    mutable std::mutex m_mutex;  // guards what follows; free while a library is loaded
+    SesnKindInfo m_info;
+    const uint32_t m_inheritanceMode = m_info.inheritanceMode;
+    mutable std::array<ExtProc, kProcSelections> m_functions{};
+    mutable std::vector<ExtLib_t*> m_libraries;
+};
+
+class OMRCGenClass final : public OMClass {
+public:
+    explicit OMRCGenClass(SesnKindInfo info) : props(std::move(info)) {}
+    bool MatchesId(const TDOMIdImpPtr& id) const override;
+    OMRCGenTypeProps props;
+};
+
+class OMRCGenClassMgr final : public OMClassMgr {
+public:
+    OMRCGenClassMgr(const TDOMIdImpPtr& id, SesnKindInfo info, bool hasOrderedNames);
+    bool AcceptsKind(uint16_t kind) const override { return kind == m_kind; }
+    bool AcceptsId(const TDOMIdImpPtr& id) const override;  // names of kinds differ by case
+    const std::string& ClassName() const { return m_className; }
+    bool HasOrderedNames() const { return m_hasOrderedNames; }
+    OMRCGenTypeProps props;
+
+private:
+    OMClass* NewClass(const TDOMIdImpPtr& id) override;
+    const uint16_t m_kind;
+    const std::string m_className;
+    const bool m_hasOrderedNames;
+};
+
+// Null for another family. Without a class of its own, an id has the record of its kind.
+OMRCGenClassMgr* FindGenericClassMgr(const TDOMIdImpPtr& id);
+OMRCGenClass* FindGenericClass(const TDOMIdImpPtr& id);
+const OMRCGenTypeProps* FindSesnProps(const TDOMIdImpPtr& id);
+
+TDOMIdImpPtr MakeSesnKindId(uint16_t kind, const std::string& className, const std::string& tagName);
+
+// Makes the kind and the class of the id, or gives the class the functions that are named now.
+struct SesnKindOptions {
+    TDOMIdImpPtr parent;
+    bool hasOrderedNames = true;
+};
+MgErr GMDefineKindClass(const TDOMIdImpPtr& id, SesnKindInfo info, const SesnKindOptions& options = {});
+
+// How the compiler describes a kind and the classes below and above it. References are counted in bytes from the start
+// of the node; 0 is none.
+struct GMRCClassDefinition {
+    int64_t state;  // of two bytes, which say what was registered: the node, all below it
+    int64_t className, tagName, parent, sibling, firstChild, library;
+    int64_t open, close, closeProxy, flatten3, unflatten, duplicate, eventReg, eventRegComplete, eventFree,
+        preferredOpen, openProxy, leafClass;
+    uint32_t kind, cleanupMode, libraryFlag, isGeneric, nameSearchAlgorithm;
+    int32_t inheritanceMode;  // -1: as for others
+
+    const char* Text(int64_t offset) const { return offset ? reinterpret_cast<const char*>(this) + offset : ""; }
+    const GMRCClassDefinition* Node(int64_t offset) const {
+        return offset ? reinterpret_cast<const GMRCClassDefinition*>(Text(offset)) : nullptr;
+    }
+};
+static_assert(offsetof(GMRCClassDefinition, kind) == 152 && sizeof(GMRCClassDefinition) == 176);
+
+MgErr GMRegisterClassDefTree(GMRCClassDefinition* node);  // with all above and below it
+MgErr GMRegisterClassDefNode(const GMRCClassDefinition* node);
+
+// An event of a kind, with the type of the data that the library gives.
+class OMRCGenEvent final : public OMEvent {
+public:
+    OMRCGenEvent(uint32_t code, const TDImpPtr& dataType) : OMEvent({}, code), m_dataType(dataType) {}
+    const TDImpPtr& DataType() const { return m_dataType; }
+
+private:
+    const TDImpPtr m_dataType;
+};

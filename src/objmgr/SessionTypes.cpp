@@ -1,0 +1,137 @@
+// What types and typed values ask of the object manager, and the conversion of whole arrays of refnums.
+#include <cstring>
+
+#include "execsupp/RefObjectPtrValidityChecker.h"
+#include "mgcore/DebugStream.h"
+#include "objmgr/RefnumPredicates.h"
+#include "objmgr/Sessions.h"
+#include "qxrt/Sessions.h"
+#include "tdcore/StaticTDR.h"
+#include "tdcore/TDArray.h"
+#include "tdcore/TDManagers.h"
+#include "tdcore/TDOMIdRefnum.h"
+#include "tdcore/TDOther.h"
+#include "tdcore/TDRefnumImp.h"
+#include "typedesc/DSTM.h"
+#include "typedesc/TDTable.h"
+
+namespace {
+
+class ObjectManagerForTDCore final : public IObjectManagerForTDCore {
+    int32_t FlattenSessionData(const TDImpPtr& type, const void* value, int32_t mode, void*, QXDataWriter& writer,
+                               uint32_t, size_t sizeSoFar) override {
+        return GMFlatRefnumData(type, value, writer, mode != 0, sizeSoFar);
+    }
+    bool WriteSavedSessionData(const TDImpPtr&, const void* value, void*, QXDataWriter& writer, uint32_t) override {
+        return GMWriteFlatName(value, writer);
+    }
+    MgErr GMRegisterSesnTDR(uint64_t* session, void* value, const TDImpPtr& type) override {
+        const OMRCGenTypeProps* const props = FindSesnProps(GetOMIdPtr(type));
+        if (props && props->InheritanceMode() == SesnKindInfo::kStrictInheritance)
+            DbgMsg(kDWarnInternal) << "IObjectManagerForTDCore::GMRegisterSesnTDR does not support classes with strict "
+                                      "inheritances (i.e. multiple sessions)";
+        RefObject* refnum = nullptr;
+        const MgErr err =
+            ::GMRegisterSesnTDR(nullptr, *session, RefObjOfValue(value), &refnum, type, kSesnCleanupOfKind);
+        if (!err) SetRefObjValue(value, refnum);
+        return err;
+    }
+    MgErr CookieToSession(const void* value, uint64_t* session) override {
+        return GMFindSesn(RefObjOfValue(value), nullptr, session, nullptr);
+    }
+    bool HasClassHierarchy(const TDOMIdImpPtr&) override { return false; }
+    bool IsAncestor(const TDOMIdImpPtr& a, const TDOMIdImpPtr& b) override { return OMIsRefnumAncestor(b, a); }
+    uint32_t ClassState(const TDOMIdImpPtr& id) override {
+        const OMRCGenClassMgr* const manager = FindGenericClassMgr(id);
+        return manager ? manager->props.InheritanceMode() : uint32_t{SesnKindInfo::kRelatedByName};
+    }
+    bool AreClassesRelated(const TDOMIdImpPtr& a, const TDOMIdImpPtr& b) override {
+        return OMIsRefnumAncestor(a, b) || OMIsRefnumAncestor(b, a);
+    }
+    MgErr GetParentClassOMId(const TDOMIdImpPtr& id, TDOMIdImpPtr* parent) override {
+        return OMGetParentId(id, parent);
+    }
+    bool HasCompatibleParent(const TDImpPtr& a, const TDImpPtr& b) override {
+        const OMClass* const omClass = OMFindClass(GetOMIdPtr(a));
+        return omClass && omClass->HasFlaggedParent(GetOMIdPtr(b));
+    }
+    bool QueryClassFlag(const TDOMIdImpPtr&) override { return false; }  // no kind of this engine sets it
+    MgErr UnflattenSessionData(const TDImpPtr& type, void* value, QXDataReader& reader) override {
+        return GMFlatRefnumDataUnflatten(type, value, reader);
+    }
+};
+
+// Whether the user data of two types match, as their kind's library says. Its answer has other bits than ours.
+int32_t CompareUserData(const TDOMIdImpPtr& id, const QxVariant* a, const QxVariant* b, uint64_t contextA,
+                        uint64_t contextB, uint32_t* status) {
+    constexpr struct { uint32_t library, comparison; } kBits[] = {{1, 256}, {2, 16}, {4, 2}};
+    if (!contextA || contextA != contextB) return kErrBadArg;
+    const ObjMgrLock lock;  // such questions come one at a time
+    const OMRCGenTypeProps* const props = FindSesnProps(id);
+    MgErr (*compare)(const QxVariant* a, const QxVariant* b, uint64_t context, uint32_t* answer) = nullptr;
+    if (const MgErr err = props ? props->Resolve(kProcCompareUserData, &compare) : MgErr{kErrBadArg}) return err;
+    if (!compare) return kErrBadArg;
+    uint32_t answer = 0;
+    if (const MgErr err = compare(a, b, contextA, &answer)) return err;
+    *status = 0;
+    for (const auto& [library, comparison] : kBits)
+        if (answer & library) *status |= comparison;
+    if (answer & ~7u) {
+        DbgMsg(kDWarnInternal) << "Undefined bits were returned from GMCompareUserData";
+        *status |= 256;
+    }
+    return kErrNone;
+}
+
+int64_t IsValidSession(int64_t, int64_t refnum, int64_t) {
+    uint64_t session = 0;
+    GMFindSesn(RefObjOfValue(&refnum), nullptr, &session, nullptr);
+    return session != 0;
+}
+
+ObjectManagerForTDCore gForTypes;
+
+}  // namespace
+
+MgErr StartSessionKinds() {
+    for (const int32_t kind : {kRefnumUserDefined, kRefnumUserDefinedTagFlatten, kRefnumUserDefinedTag})
+        if (const MgErr err = RegisterIsARefnumFunction(kind, IsValidSession)) return err;
+    if (const MgErr err =
+            RegisterIsARefnumFunction(kRefnumGeneric, [](int64_t, int64_t, int64_t) -> int64_t { return 0; }))
+        return err;
+    if (const MgErr err = RegisterIsARefnumFunction(
+            kRefnumDevice, [](int64_t, int64_t refnum, int64_t) -> int64_t { return refnum != 0; }))
+        return err;
+    TDRRCRefnum::SetComparisonFunc(CompareUserData);
+    SetObjectManagerForTDCore(&gForTypes);
+    return kErrNone;
+}
+void StopSessionKinds() {
+    if (GetObjectManagerForTDCore() == &gForTypes) SetObjectManagerForTDCore(nullptr);
+}
+
+// Arrays.
+
+static const TDImpPtr& StringArrayType() {
+    constexpr int32_t kArrayOfStrings = 908;
+    return LazyInitTDRTableEntry(kArrayOfStrings);
+}
+static const TDImpPtr& SessionArrayType() {
+    static StaticTDR holder;
+    return holder.Get([] { return MakeArrayTD(1, TDImpPtr(new TDPtrImp).Canonical()).Canonical(); });
+}
+
+MgErr CpyCvtStrArrayToUDRefnumArrayDSTM(const DSTM* types, uint32_t index, const void* from, void* to) {
+    return StringArrayType().CopyDataConvert(types->Get(index).type, from, to);
+}
+MgErr CpyCvtUDRefnumArrayToStrArrayDSTM(const DSTM* types, uint32_t index, const void* from, void* to,
+                                        uint32_t fillIn) {
+    const MgErr err = types->Get(index).type.CopyDataConvert(StringArrayType(), from, to);
+    return err || !fillIn ? err : StringArrayType().InflateDefData(to, true, false);
+}
+MgErr CpyCvtSessionArrayToUDRefnumArrayDSTM(const DSTM* types, uint32_t index, const void* from, void* to) {
+    return SessionArrayType().CopyDataConvert(types->Get(index).type, from, to);
+}
+MgErr CpyCvtUDRefnumArrayToSessionArrayDSTM(const DSTM* types, uint32_t index, const void* from, void* to) {
+    return types->Get(index).type.CopyDataConvert(SessionArrayType(), from, to);
+}

@@ -1,0 +1,90 @@
+// A panel is saved in one of five forms, each with a type of resource of its own:
+//
+//     compressed, in the binary forms since version 0x08006101: u32 size of what is inside, a zlib stream
+//     inside: u32 length, and the stream of objects
+//
+// Beside it, all with the VI's id: FPSE u32 number of objects; GTMI u32 count, and for each graph its UID and the index
+// of its type. Numbers are big-endian.
+#include "panel/LoadInRunTime.h"
+
+#include <algorithm>
+
+#include "gencode/ZUncompress.h"
+#include "mgcore/BinData.h"
+#include "mgcore/MemoryManager.h"
+#include "mgcore/ResourceManager.h"
+#include "objheap/objheap.h"
+#include "panel/loaddata.h"
+#include "vi/VI.h"
+#include "vi/VISettings.h"
+
+constexpr MgErr kErrTextTooEarly = 8;
+constexpr uint32_t kBinaryIsCompressed = 0x08006101, kFirstWithText = 0x08602004;
+
+// The first form that there is counts.
+static MgErr FindHeapResource(RFReader& file, int32_t id, uint32_t version, AutoDSHandle<>* bytes, uint32_t* form) {
+    static constexpr struct {
+        uint32_t type, form;
+    } kForms[] = {{FourCC("FPHb"), kBinary2},
+                  {FourCC("FPHc"), kBinary3},
+                  {FourCC("FPHT"), kVerboseText},
+                  {FourCC("FPHX"), kXMLHeap},
+                  {FourCC("FPHB"), kLegacyBinary}};
+    MgErr err = kErrNone;
+    for (const auto& one : kForms) {
+        const uint8_t* start;
+        uint32_t size;
+        if ((err = file.GetPtr(one.type, id, &start, &size))) continue;
+        *form = one.form;
+        if (IsTextHeapFormat(one.form) && version < kFirstWithText) return kErrTextTooEarly;
+        if ((err = DSSetHandleFromBytes(bytes->Var(), start, size))) return err;
+        if (IsTextHeapFormat(one.form) || version < kBinaryIsCompressed) return kErrNone;
+        const AutoDSHandle<> packed(bytes->Release());
+        return ZUncompressHandle(packed.Get(), bytes->Var());
+    }
+    return err;
+}
+
+// What a file says only makes room; it may say anything.
+static uint32_t ExpectedObjects(RFReader& file, int32_t id) {
+    const uint8_t* bytes;
+    uint32_t size;
+    if (file.GetPtr(FourCC("FPSE"), id, &bytes, &size) || size < sizeof(uint32_t)) return 256;
+    MemInputBuf buffer(bytes, size);
+    return BinDataReader(&buffer, GetSwappingEndianizer()).ReadUInt32();
+}
+
+static MgErr LoadGraphTypes(VirtualInstrument& vi, RFReader& file, int32_t id) {
+    const uint8_t* bytes;
+    uint32_t size;
+    if (file.GetPtr(FourCC("GTMI"), id, &bytes, &size)) return kErrNone;
+    MemInputBuf buffer(bytes, size);
+    BinDataReader in(&buffer, GetSwappingEndianizer());
+    for (uint32_t left = in.ReadUInt32(); left && !in.Status(); left--) {
+        const int32_t uid = in.ReadInt32(), index = in.ReadInt32();
+        if (in.Status()) break;
+        if (MgErr err = SetGraphTypeMapIndex(vi, uid, index)) return err;
+    }
+    return in.Status();
+}
+
+MgErr LoadPanelHeap(VirtualInstrument& vi, RFReader& file, int32_t id) {
+    if (vi.GetFPHeap()) return kErrNone;
+    const uint32_t version = vi.Settings().savedVersion;
+    AutoDSHandle<> bytes;
+    uint32_t form;
+    if (MgErr err = FindHeapResource(file, id, version, &bytes, &form)) return err;
+    MemInputBuf buffer(*bytes, DSGetHandleSize(bytes.Get()));
+    BinDataReader in(&buffer, GetSwappingEndianizer());
+    const uint32_t length = in.ReadUInt32();
+    const uint8_t* stream = length ? in.GetBytes(length) : nullptr;
+    if (MgErr err = in.Status()) return err;
+    if (MgErr err = LoadGraphTypes(vi, file, id)) return err;
+
+    ObjectHeap* heap = NewObjHeap(kPanelHeap, kExtensionClass, ExpectedObjects(file, id));
+    if (!heap) return kErrNoMemory;
+    MgErr err = vi.SetFPHeap(heap);
+    if (!err) err = LoadHeap(heap, form, stream, length, version, &file);
+    if (err) vi.SetFPHeap(nullptr);
+    return err;
+}

@@ -1,0 +1,10 @@
+// Loads the front panel of a VI out of its file.
+#pragma once
+#include "mgcore/MgTypes.h"
+
+class RFReader;
+class VirtualInstrument;
+
+// The VI has its settings and its types already; id is that of its save record. A VI that has its panel keeps it. 15
+// when the file has none; 8 for a form that the VI's version did not have yet.
+MgErr LoadPanelHeap(VirtualInstrument& vi, RFReader& file, int32_t id);

@@ -1,0 +1,206 @@
+// Places are numbers with room between them, so that a VI finds its own, and who has to move behind it, without a walk
+// along the list. When there is no room left the whole list gets new ones.
+#include "vi/VISet.h"
+
+#include <map>
+#include <unordered_set>
+
+#include "context/ContextService.h"
+#include "linker/VILinkObj.h"
+#include "mgcore/DebugStream.h"
+#include "mgcore/QXExcept.h"
+#include "mgcore/ResourceManager.h"
+#include "qxrt/Loading.h"
+#include "tdcore/QualifiedName.h"
+#include "vi/Notifications.h"
+#include "vi/VI.h"
+#include "vi/VISettings.h"
+
+namespace {
+
+constexpr uint64_t kRoom = uint64_t{1} << 32, kMiddle = uint64_t{1} << 63;
+
+std::unordered_set<const VirtualInstrument*>& ValidVIs() {
+    static auto& vis = *new std::unordered_set<const VirtualInstrument*>;
+    return vis;
+}
+TestSetIterator* gIterators;  // the newest
+
+void Renumber(const QXContext& context) {
+    uint64_t place = kMiddle;
+    for (VirtualInstrument* vi = context.firstVI; vi; vi = vi->inSet.next, place += kRoom) vi->inSet.place = place;
+}
+
+void Link(QXContext& context, VirtualInstrument& vi, VirtualInstrument* after) {
+    VirtualInstrument* const before = after ? after->inSet.next : context.firstVI;
+    vi.inSet.prev = after;
+    vi.inSet.next = before;
+    (after ? after->inSet.next : context.firstVI) = &vi;
+    (before ? before->inSet.prev : context.lastVI) = &vi;
+    const uint64_t low = after ? after->inSet.place : before ? before->inSet.place - 2 * kRoom : kMiddle - kRoom;
+    const uint64_t high = before ? before->inSet.place : low + 2 * kRoom;
+    vi.inSet.place = low + (high - low) / 2;
+    if (high <= low || vi.inSet.place == low) Renumber(context);
+}
+
+void Unlink(QXContext& context, VirtualInstrument& vi) {
+    (vi.inSet.prev ? vi.inSet.prev->inSet.next : context.firstVI) = vi.inSet.next;
+    (vi.inSet.next ? vi.inSet.next->inSet.prev : context.lastVI) = vi.inSet.prev;
+    vi.inSet = {};
+}
+
+bool IsBeside(const VirtualInstrument& vi, const VirtualInstrument& other) {  // in the list of the same context
+    return other.inSet.place && ContextOfVI(&other) == ContextOfVI(&vi);
+}
+
+using VIsByPlace = std::map<uint64_t, VirtualInstrument*>;
+
+// Those that call the VI, themselves or through others, and stand before a place.
+void CollectCallers(const VirtualInstrument& vi, uint64_t before, VIsByPlace* found) {
+    const auto collect = [&](VirtualInstrument* caller) {
+        return IsBeside(vi, *caller) && caller->inSet.place < before &&
+               found->emplace(caller->inSet.place, caller).second;
+    };
+    std::vector<const VirtualInstrument*> open{&vi};
+    while (!open.empty()) {
+        const VirtualInstrument& callee = *open.back();
+        open.pop_back();
+        for (VirtualInstrument* const caller : callee.Settings().callers.All()) {
+            if (!collect(caller)) continue;
+            open.push_back(caller);
+            // They stay behind their master.
+            for (VirtualInstrument* clone = caller->HasClones() ? caller->NextClone() : nullptr; clone;
+                 clone = clone->NextClone())
+                collect(clone);
+        }
+    }
+}
+
+void Insert(QXContext& context, VirtualInstrument& vi) {
+    const VirtualInstrument* const master = vi.GetMasterVI();
+    if (vi.IsClone()) {
+        if (master->inSet.place) return Link(context, vi, vi.GetMasterVI());
+        DebugStream message(QX_SOURCE_NAME, __LINE__, kDWarn);
+        DbgOutVI(message << "Inserting clone VI: ", &vi) << " in testset when its real vi: ";
+        DbgOutVI(message, master) << "is not already in the testset.";
+    }
+    bool isCalled = false;
+    for (const VirtualInstrument* const caller : vi.Settings().callers.All()) isCalled |= IsBeside(vi, *caller);
+    if (!isCalled) return Link(context, vi, context.lastVI);
+
+    VirtualInstrument* last = nullptr;  // of its callees
+    for (VirtualInstrument* const callee : vi.Settings().callees.All())
+        if (IsBeside(vi, *callee) && (!last || callee->inSet.place > last->inSet.place)) last = callee;
+    VIsByPlace callers;
+    if (last) CollectCallers(vi, last->inSet.place + 1, &callers);
+    Link(context, vi, last);
+    VirtualInstrument* after = &vi;
+    for (const auto& [place, caller] : callers) {
+        Unlink(context, *caller);
+        Link(context, *caller, after);
+        after = caller;
+    }
+}
+
+}  // namespace
+
+MgErr TestSetInsert(VirtualInstrument& vi, TestSetChange change) {
+    QXContext* const context = QXContext::Find(ContextOfVI(&vi));
+    if (!context) {
+        DbgMsg(kDWarnInternal) << "VI doesn't have qxContext field set properly";
+        return kErrBadArg;
+    }
+    if (vi.inSet.place) {
+        DebugStream message(QX_SOURCE_NAME, __LINE__, kDWarnInternal);
+        DbgOutVI(message, &vi) << " already on TestSet";
+        return kErrBadArg;
+    }
+    if (const MgErr err = TryMgErr([&] {
+            if (change == TestSetChange::kMembership) ValidVIs().insert(&vi);
+            Insert(*context, vi);
+        })) {
+        if (change == TestSetChange::kMembership) ValidVIs().erase(&vi);
+        return err;
+    }
+    if (change == TestSetChange::kMembership) BroadcastNotification(VINotificationEvent(kVIExecAddedToTestSet, &vi));
+    return kErrNone;
+}
+
+bool TestSetRemove(VirtualInstrument& vi, TestSetChange change) {
+    if (!vi.inSet.place) return false;
+    for (TestSetIterator* one = gIterators; one; one = one->m_outer)
+        if (one->m_next == &vi) one->m_next = one->After(&vi);
+    if (QXContext* const context = QXContext::Find(ContextOfVI(&vi))) Unlink(*context, vi);
+    if (change == TestSetChange::kMembership) {
+        ValidVIs().erase(&vi);
+        BroadcastNotification(VINotificationEvent(kVIExecRemovedFromTestSet, &vi));
+    }
+    return true;
+}
+
+MgErr TestSetOrder(VirtualInstrument& caller, VirtualInstrument& callee) {
+    if (!caller.inSet.place || !IsBeside(caller, callee) || callee.inSet.place < caller.inSet.place) return kErrNone;
+    TestSetRemove(callee, TestSetChange::kReorder);
+    return TestSetInsert(callee, TestSetChange::kReorder);
+}
+
+bool IsValidVI(const VirtualInstrument* vi) {
+    return ValidVIs().contains(vi);
+}
+
+VirtualInstrument* FindVIByIdentity(const LinkIdentity& identity) {
+    return GetLinkObjVI(LookupLinkObj(identity, kAnyVILink));
+}
+VirtualInstrument* FindMasterVIByIdentity(const LinkIdentity& identity) {
+    VirtualInstrument* const vi = FindVIByIdentity(identity);
+    return vi ? vi->GetMasterVI() : nullptr;
+}
+VirtualInstrument* FindVIByName(const char* name) {
+    const QXContext* const context = GetMainContext();
+    QualifiedName qualified;
+    if (!name || !context || qualified.Insert(name, 0)) return nullptr;
+    return FindVIByIdentity(LinkIdentity::Intern(qualified, context->GetNumber(), nullptr));
+}
+
+MgErr SaveRunTimeDialogVIs() {
+    return kErrNotSupported;
+}
+
+TestSetIterator::TestSetIterator(uint64_t context, bool topDown) : m_topDown(topDown), m_outer(gIterators) {
+    const QXContext* const found = QXContext::Find(context);
+    m_next = !found ? nullptr : topDown ? found->lastVI : found->firstVI;
+    gIterators = this;
+}
+TestSetIterator::~TestSetIterator() {
+    gIterators = m_outer;
+}
+VirtualInstrument* TestSetIterator::After(const VirtualInstrument* vi) const {
+    return m_topDown ? vi->inSet.prev : vi->inSet.next;
+}
+VirtualInstrument* TestSetIterator::Next() {
+    VirtualInstrument* const vi = m_next;
+    if (vi) m_next = After(vi);
+    return vi;
+}
+
+std::string NewUntitledName(uint16_t kind, uint64_t context, const std::string& probed) {
+    constexpr int32_t kUntitledNames = 301;
+    static uint32_t last[kVITypes];
+    if (kind >= kVITypes) {
+        DbgMsg(kDWarn) << "Invalid viType passed to NewUntitledName";
+        kind = 0;
+    }
+    if (kind == kUnsupportedVI) kind = kStandardVI;
+    uint32_t& number = last[kind];
+    std::string base = GetAppIndString(kUntitledNames, kind);
+    if (base.empty()) base = "Untitled";
+    for (;;) {
+        number = number < INT32_MAX ? number + 1 : 1;
+        const std::string name = kind == kProbeVI
+                                     ? "[" + std::to_string(number) + "] " + (probed.empty() ? base : probed)
+                                     : base + " " + std::to_string(number);
+        QualifiedName qualified;
+        if (qualified.Insert(name, 0)) return name;
+        if (!LookupLinkObj(LinkIdentity::Intern(qualified, context, nullptr), kAnyLinkKind)) return name;
+    }
+}

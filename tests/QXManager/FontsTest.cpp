@@ -1,0 +1,232 @@
+#include <clocale>
+#include <cstdlib>
+#include <vector>
+
+#include "QXManager/support.h"
+#include "TextFixture.h"
+#include "mgcore/MemoryManager.h"
+#include "mgcore/ServiceRegistry.h"
+
+// The fontconfig library keeps what its settings say where the leak checker cannot see it.
+extern "C" __attribute__((visibility("default"))) const char* __lsan_default_suppressions() {
+    return "leak:libfontconfig";
+}
+
+namespace {
+
+struct FontsTest : TextFixture {
+    static std::string Name(int32_t font) {
+        uint8_t name[256];
+        TGetFontInfo(font, name, nullptr, nullptr, nullptr);
+        return {reinterpret_cast<char*>(name + 1), name[0]};
+    }
+    static std::string Describe(int32_t font) {  // and disposes of it
+        int16_t size, weight;
+        uint16_t style;
+        TGetFontInfo(font, nullptr, &size, &style, &weight);
+        const std::string text =
+            Name(font) + " " + std::to_string(size) + " " + std::to_string(style) + " " + std::to_string(weight);
+        TDisposeFont(font);
+        return text;
+    }
+};
+
+TEST_F(FontsTest, SharesWhatIsAlike) {
+    const int32_t a = Font("*-Courier", 12, kItalic), b = Font("*-courier", 12, kItalic);
+    EXPECT_EQ(a, b);
+    EXPECT_NE(a, Font("*-Courier", 12));
+    const int32_t application = Font("App Font", 10);
+    EXPECT_EQ(gStandardFonts.application, application);
+    EXPECT_EQ(application, Font("0", 10));
+    EXPECT_EQ(application, Font("", 0));
+    TDisposeFont(a);
+    TDisposeFont(b);
+    EXPECT_EQ(a, Font("*-Courier", 12, kItalic)) << "kept for the next user";
+    const int32_t wide = TGetUnicodeFont(a);
+    EXPECT_NE(a, wide);
+    EXPECT_EQ(a, TGetNonUnicodeFont(wide));
+    EXPECT_EQ(kChangeUTF16, TCompareFonts(a, wide, kChangeAll));
+}
+
+TEST_F(FontsTest, KeepsTheStandardFonts) {
+    DebugCapture reports;
+    const int32_t font = gStandardFonts.application;
+    for (int i = 0; i < 5; i++) TDisposeFont(font);
+    EXPECT_EQ(kTextLastReference, gTextErr);
+    EXPECT_TRUE(TIsValidFont(font));
+    TDisposeFont(12345);
+    EXPECT_EQ(kTextBadFont, gTextErr);
+    TRetainFont(font);  // which the fixture gives back
+}
+
+TEST_F(FontsTest, GivesPlacesBack) {
+    std::vector<int32_t> fonts;
+    for (int size = 20; size < 40; size++) fonts.push_back(Font("*-Courier", size));
+    for (int32_t font : fonts) TDisposeFont(font);
+    const int32_t next = Font("*-Courier", 50);
+    EXPECT_LT(next, 16);
+    TDisposeFont(next);
+}
+
+TEST_F(FontsTest, DerivesFonts) {
+    const int32_t base = Font("*-Courier", 12, kUnderline, 0);
+    uint8_t other[256];
+    CToPStr("*-Helvetica", other);
+    const struct {
+        int16_t size;
+        uint16_t style;
+        int16_t weight;
+        uint16_t change;
+        const char* expected;
+    } cases[] = {
+        {0, 0, 0, kChangeName, "*-Helvetica 12 4 0"},
+        {-20, 0, 0, kAddSize, "*-Courier 2 4 0"},
+        {18, 0, 0, kChangeSize, "*-Courier 18 4 0"},
+        {0, kItalic, 0, kAddStyle, "*-Courier 12 6 0"},
+        {0, kItalic | kUnderline, 0, kAddStyle | kToggleStyle, "*-Courier 12 2 0"},
+        {0, kItalic, kBoldWeight, kChangeStyle | kChangeWeight, "*-Courier 12 2 1000"},
+        {0, kUTF16Font, 0, kChangeUTF16, "*-Courier 12 68 0"},
+    };
+    for (const auto& c : cases)
+        EXPECT_EQ(c.expected, Describe(TModifyFont(base, other, c.size, c.style, c.weight, c.change)));
+    TDisposeFont(base);
+}
+
+TEST_F(FontsTest, StashesFonts) {
+    const int32_t font = Font("Helvetica", 12, kItalic, 1);
+    uint8_t record[kStashedFontSize];
+    TStashFont(font, record);
+    EXPECT_EQ(std::string("\x12\x03\0\x0C\0\x02\0\x01\x09Helvetica", 18),
+              std::string(reinterpret_cast<char*>(record), 18));
+    EXPECT_EQ(font, TNewFontFromStash(record));
+    const int32_t wide = TGetUnicodeFont(font);
+    TStashFont(wide, record);
+    EXPECT_EQ(wide, TNewFontFromStash(record));
+
+    DebugCapture reports;
+    record[8] = 200;
+    EXPECT_EQ(gStandardFonts.application, TNewFontFromStash(record));
+    EXPECT_TRUE(reports.Has(kDWarn, "stashed font name too long"));
+    record[0] = 9;
+    EXPECT_EQ(gStandardFonts.application, TNewFontFromStash(record));
+    EXPECT_TRUE(reports.Has(kDWarn, "stashed font too small"));
+}
+
+TEST_F(FontsTest, MeasuresText) {
+    const int32_t fixed = FixedFont();
+    EXPECT_EQ(24, Width("iiii", fixed));
+    EXPECT_EQ(24, Width("WW\tW", fixed));
+    const int32_t wide = TGetUnicodeFont(fixed);
+    EXPECT_EQ(12, Width(std::string("a\0b\0", 4), wide));
+    const int32_t letters = Font("*-Helvetica", 12);
+    EXPECT_LT(Width("iiii", letters), Width("WWWW", letters));
+    EXPECT_EQ(Width("one ", letters) + Width("two", letters), Width("one two", letters));
+    Point size;
+    TTextSize(Bytes("x"), 1, -1, &size);
+    EXPECT_EQ(kTextBadFont, gTextErr);
+    EXPECT_GT(size.h, 0);
+
+    EXPECT_EQ(2, TPrevChar(Bytes("abcd"), 4, wide));
+    EXPECT_EQ(0, TPrevChar(Bytes("abcd"), 1, wide));
+    EXPECT_EQ(4, TCharToByteOffset(Bytes("abcd"), 3, wide));
+    EXPECT_EQ(3, TPrevChar(Bytes("abcd"), 4, fixed));
+}
+
+TEST_F(FontsTest, HidesPasswordsAndShowsDigits) {
+    const int32_t fixed = FixedFont(), wide = TGetUnicodeFont(fixed);
+    const struct {
+        uint32_t flags;
+        int32_t font;
+        std::string text, expected;
+    } cases[] = {
+        {0x20000, fixed, "ab\rc", "**\r*"},
+        {0x20000, wide, std::string("a\0\r\0b", 5), std::string("*\0\r\0", 4)},
+        {0x40000, fixed, "AB\n", "4142 0A"},
+        {0x40000, fixed, "", ""},
+        {0x40000, wide, "A", std::string("4\0001\0", 4)},
+    };
+    for (const auto& c : cases) {
+        int32_t length = int32_t(c.text.size());
+        uint8_t* const shown = TXPassWordStr(c.flags, Bytes(c.text), &length, c.font);
+        ASSERT_NE(nullptr, shown);
+        EXPECT_EQ(c.expected, std::string(reinterpret_cast<char*>(shown), size_t(length)));
+        DSDisposePtr(shown);
+    }
+    int32_t length = 2;
+    EXPECT_EQ(nullptr, TXPassWordStr(0, Bytes("ab"), &length, fixed));
+}
+
+TEST_F(FontsTest, OffersWhatTheDisplayHas) {
+    AutoDSHandle<CPStrHandle> list(reinterpret_cast<CPStrHandle>(DSNewHClr(sizeof(int32_t))));
+    const auto has = [&](const char* text) {
+        uint8_t wanted[256];
+        CToPStr(text, wanted);
+        return CPStrFind(list.Get(), wanted, PStrCaseCmp) >= 0;
+    };
+    EXPECT_GT(TGetFontFamilies(list.Get()), 3);
+    EXPECT_TRUE(has("misc-fixed"));
+    const int32_t font = Font("misc-fixed", 12);
+    uint8_t family[256];
+    GetRealName(font, family);
+    EXPECT_EQ("fixed", std::string(reinterpret_cast<char*>(family + 1), family[0]));
+    EXPECT_GT(TGetFontSizes(font, list.Get()), 3);
+    EXPECT_EQ(kStrikeout | kItalic | kUnderline | 0x20, TGetApplicableStyles(font));
+    AutoDSHandle<> weights(DSNewHandle(0));
+    ASSERT_EQ(kErrNone, TGetFontWeights(font, weights.Get()));
+    EXPECT_EQ(2, *reinterpret_cast<int32_t*>(*weights.Get()));
+    TDisposeFont(Font("no such font", 12));
+    EXPECT_EQ(0, gTextErr & kTextBadFont);
+}
+
+TEST(FontsWithoutDisplayTest, HaveSizesAllTheSame) {
+    TMgrInit();
+    Point size;
+    TTextSize(reinterpret_cast<const uint8_t*>("text"), 4, gStandardFonts.application, &size);
+    EXPECT_GT(size.h, 10);
+    EXPECT_GT(size.v, 5);
+    TMgrFinish();
+}
+
+// In a locale with characters of several bytes, fonts of this machine draw with smooth edges.
+struct SmoothFontsTest : FontsTest {
+    void SetUp() override {
+        setenv("LC_ALL", "C.utf8", 1);
+        ASSERT_EQ(kErrNone, StartService(GetSupportManagerService()));
+        FontsTest::SetUp();
+    }
+    void TearDown() override {
+        FontsTest::TearDown();
+        GetSupportManagerService()->Release();
+        setenv("LC_ALL", "C", 1);
+        EXPECT_EQ(kErrNone, StartService(GetSupportManagerService()));  // other tests draw as before
+        GetSupportManagerService()->Release();
+        unsetenv("LC_ALL");
+    }
+};
+
+TEST_F(SmoothFontsTest, MeasureAndDrawCharacters) {
+    const int32_t font = Font("DejaVu Sans", 12);
+    EXPECT_TRUE(TIsFontSetFont(font));
+    EXPECT_EQ(Width("e", font), Width("\xC3\xA9", font));
+    EXPECT_GT(Width("a\xFF"
+                    "b",
+                    font),
+              Width("ab", font))
+        << "what is no character doesn't end the text";
+    const int32_t wide = TGetUnicodeFont(font);
+    EXPECT_EQ(Width("\xC3\xA9", font), Width("\xE9", wide) + Width(std::string("\xE9\0", 2), wide));
+    EXPECT_EQ(2, TCharToByteOffset(Bytes("\xC3\xA9x"), 0, font));
+    EXPECT_EQ(1, TPrevChar(Bytes("x\xC3\xA9"), 3, font));
+
+    const Rect r = {10, 10, 40, 200};
+    DDrawTextInRect(&r, 0, Bytes("Smooth"), 6, font, uint64_t{kNoColor} << 32);
+    XImage* image = XGetImage(gDisplay, gPort.drawable, 10, 10, 190, 30, AllPlanes, ZPixmap);
+    std::vector<int> shades(256);
+    for (int v = 0; v < 30; v++)
+        for (int h = 0; h < 190; h++) shades[XGetPixel(image, h, v) & 0xFF]++;
+    XDestroyImage(image);
+    EXPECT_GT(shades[0], 0);
+    EXPECT_GT(std::count_if(shades.begin(), shades.end(), [](int n) { return n > 0; }), 10);
+}
+
+}  // namespace

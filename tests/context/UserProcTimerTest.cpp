@@ -1,0 +1,51 @@
+#include "context/UserProcTimer.h"
+
+#include <string>
+#include <thread>
+
+#include "ConfigFixture.h"
+#include "mgcore/OccurrenceManager.h"
+#include "mgcore/ThThread.h"
+#include "mgcore/Time.h"
+#include "windows/MainLoop.h"
+
+namespace {
+
+class UserProcTimerThreadTest : public ConfigTest {
+protected:
+    UserProcTimerThreadTest() {
+        EXPECT_EQ(0, GetThThreadService()->Acquire());
+        ThRegisterStartUpThread();
+        EXPECT_EQ(0, GetOccurrenceManagerService()->Acquire());
+        EXPECT_EQ(0, GetMainLoopService()->Acquire());
+        Called().clear();
+    }
+    ~UserProcTimerThreadTest() override {
+        DisposeUserProcTimer();
+        GetMainLoopService()->Release();
+        GetOccurrenceManagerService()->Release();
+        GetThThreadService()->Release();
+    }
+    static std::string& Called() {
+        static std::string called;
+        return called;
+    }
+    static void Note(uint64_t letter, uint64_t, uint64_t, uint64_t) { Called() += static_cast<char>(letter); }
+    static void Quit(uint64_t, uint64_t, uint64_t, uint64_t) { QuitMainLoop(0); }
+};
+
+TEST_F(UserProcTimerThreadTest, CallsComeInTheOrderOfTheirTimes) {
+    const int64_t start = MonotonicMs();
+    std::thread([] {
+        EXPECT_EQ(0, PostUserProcAfterDelay(60000, Note, 'z'));
+        EXPECT_EQ(0, PostUserProcAfterDelay(40, Quit, 0));
+        EXPECT_EQ(0, PostUserProcAfterDelay(30, Note, 'c'));
+        EXPECT_EQ(0, PostUserProcAfterDelay(0, Note, 'a'));
+        EXPECT_EQ(0, PostUserProcAfterDelay(0, Note, 'b'));
+    }).join();
+    RunMainLoop();
+    EXPECT_EQ("abc", Called());
+    EXPECT_LE(40, MonotonicMs() - start);
+}
+
+}  // namespace

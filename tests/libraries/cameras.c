@@ -1,0 +1,71 @@
+/* The library of a kind of sessions, for tests: it opens cameras. Sessions are numbers that count up. */
+#include <stdint.h>
+#include <stdio.h>
+#include <stdlib.h>
+#include <string.h>
+
+#define EXPORT __attribute__((visibility("default")))
+
+typedef struct {
+    int32_t count;
+    char text[1];
+} * *Text;
+
+static char gCalls[4096];
+static uint64_t gLast;
+
+/* What was called, which is forgotten then; the next session gets the number after the given one. */
+EXPORT void CamCalls(char* calls, uint64_t last) {
+    strcpy(calls, gCalls);
+    gCalls[0] = 0;
+    if (last) gLast = last;
+}
+
+static void Note(const char* what, uint64_t session) {
+    const size_t used = strlen(gCalls);
+    snprintf(gCalls + used, sizeof gCalls - used, "%s %u;", what, (unsigned)session);
+}
+
+EXPORT int32_t CamOpen(Text* name, uint64_t* session) {
+    const int length = name && *name ? (**name)->count : 0;
+    char what[64];
+    if (length == 6 && !memcmp((**name)->text, "broken", 6)) return 77;
+    *session = ++gLast;
+    snprintf(what, sizeof what, "open[%.*s]", length, length ? (**name)->text : "");
+    Note(what, *session);
+    return 0;
+}
+EXPORT int32_t CamClose(uint64_t session) {
+    Note("close", session);
+    return 0;
+}
+EXPORT int32_t CamDuplicate(uint64_t session, uint64_t* copy) {
+    *copy = session + 1000;
+    return 0;
+}
+
+/* Of a chain of classes: with the class that the leaf function found. */
+EXPORT int32_t ChainOpen(Text* name, Text leafClass, Text second, uint64_t* session) {
+    (void)second;
+    (void)name;
+    if (leafClass && (*leafClass)->count == 4 && !memcmp((*leafClass)->text, "Fail", 4) && gLast % 10 == 1) return 78;
+    *session = ++gLast;
+    Note("chain", *session);
+    return 0;
+}
+
+/* What a session saves is its number as text. */
+EXPORT int32_t CamFlatten(uint64_t session, uint32_t* size, Text data) {
+    char text[24];
+    *size = (uint32_t)snprintf(text, sizeof text, "%u", (unsigned)session);
+    if (data) memcpy((*data)->text, text, *size);
+    return 0;
+}
+EXPORT int32_t CamUnflatten(uint64_t* session, Text* data) {
+    char text[24] = "";
+    const int32_t length = (**data)->count;
+    if (length > 20) return 79;
+    memcpy(text, (**data)->text, (size_t)length);
+    *session = (uint64_t)atoi(text) + 5000;
+    return 0;
+}

@@ -1,0 +1,117 @@
+#include "objmgr/ObjectManager.h"
+
+#include "Cameras.h"
+#include "events/EventQueue.h"
+#include "mgcore/OccurrenceManager.h"
+#include "mgcore/ThThread.h"
+#include "tdcore/TDQXObjOMId.h"
+
+namespace {
+
+using ObjectManagerTest = Cameras;
+
+std::string NameOf(const TDOMIdImpPtr& id) {
+    std::string name;
+    EXPECT_EQ(0, OMGetClassName(id, &name));
+    return name;
+}
+
+TEST_F(ObjectManagerTest, ObjectsDescendAsInTheTable) {
+    const auto id = [](uint16_t classId) { return MakeCanonicalQXObjOMId(classId, {}); };
+    constexpr uint16_t kGeneric = 3, kVI = 2, kControl = 6;  // ids as types store them
+    for (const uint16_t classId : {kGeneric, kVI, kControl}) EXPECT_NE(nullptr, OMLookupClass(id(classId))) << classId;
+    EXPECT_TRUE(OMIsRefnumAncestor(id(kGeneric), id(kControl)));
+    EXPECT_FALSE(OMIsRefnumAncestor(id(kControl), id(kGeneric)));
+    EXPECT_FALSE(OMIsRefnumAncestor(id(kVI), id(kControl)));
+
+    // A reference that tells the type of a control's data is of a class below that of the control.
+    const TDOMIdImpPtr strict = MakeCanonicalQXObjOMId(kControl, GetInt32TDR());
+    EXPECT_EQ(nullptr, OMLookupClass(strict));
+    bool created = false;
+    ASSERT_NE(nullptr, OMFindClass(strict, &created));
+    EXPECT_TRUE(created);
+    EXPECT_TRUE(OMIsRefnumAncestor(id(kControl), strict));
+    TDOMIdImpPtr parent;
+    EXPECT_EQ(0, OMGetParentId(strict, &parent));
+    EXPECT_TRUE(OMIsSameClass(parent, id(kControl)));
+    EXPECT_NE(NameOf(strict), NameOf(parent));
+}
+
+TEST_F(ObjectManagerTest, ClassesAreRegisteredOnce) {
+    const TDOMIdImpPtr instrument = NewOMIdOfKind(kRefnumVisa), unknown = NewOMIdOfKind(kRefnumQueue);
+    EXPECT_EQ(0, OMRegisterClass(instrument, "", "", "Instr"));
+    EXPECT_EQ(0, OMRegisterClass(instrument, "", "", "Other"));
+    std::vector<std::string> names;
+    EXPECT_EQ(0, OMGetClassNamesForMgr(kRefnumVisa, &names));
+    EXPECT_EQ(std::vector<std::string>{"Instr"}, names);
+    TDOMIdImpPtr id;
+    EXPECT_EQ(0, OMGetIdForClassName(&id, "INSTR", kRefnumVisa));
+    EXPECT_TRUE(OMIsSameClass(id, instrument));
+    EXPECT_EQ(1, OMGetIdForClassName(&id, "none", kRefnumVisa));
+
+    EXPECT_EQ(1112, OMRegisterClass(unknown, "", "", "x"));
+    EXPECT_EQ(1112, OMGetParentId(unknown, &id));
+    std::string name;
+    EXPECT_EQ(1113, OMGetClassName(unknown, &name));
+    EXPECT_EQ("EventReg", NameOf(NewOMIdOfKind(kRefnumEventReg)));
+}
+
+TEST_F(ObjectManagerTest, EventsAreSortedAndInherited) {
+    Define("Base");
+    Define("Derived");
+    const auto id = [](const char* tag) { return MakeSesnKindId(kRefnumUserDefinedTag, "Camera", tag); };
+    EXPECT_EQ(0, OMAddParent(id("Derived"), id("Base"), 0));
+    EXPECT_EQ(0, OMAddParent(id("Derived"), id("Base"), 0));  // once
+    EXPECT_EQ(1u, OMLookupClass(id("Derived"))->GetParents()->size());
+    EXPECT_EQ(1, OMAddParent(id("Base"), id("Derived"), 0));  // that would be a circle
+    const GMEventField fields[] = {
+        {3, 0, nullptr}, {3, 0, nullptr}, {3, 0, nullptr}, {3, 0, nullptr}, {10, 1, nullptr}};
+    EXPECT_EQ(0, GMAddRCGenEventInfo(21, "Camera", "Base", 5, fields, nullptr, 7));
+    EXPECT_EQ(0, GMAddRCGenEventInfo(21, "Camera", "Base", 0, nullptr, nullptr, 7));  // known
+    EXPECT_EQ(1, GMAddRCGenEventInfo(21, "Camera", "Base", 0, nullptr, nullptr, 8));
+    EXPECT_EQ(1113, GMAddRCGenEventInfo(21, "Camera", "None", 5, fields, nullptr, 7));
+    EXPECT_TRUE(OMClassHasEvent(id("Derived"), 7));
+    EXPECT_FALSE(OMClassHasEvent(id("Derived"), 8));
+    EXPECT_EQ(1113, OMEventFired(5, LongText("Cam").Var(), LongText("Base").Var(), 7, nullptr));
+    EXPECT_EQ(42, OMEventFired(5, LongText("Camera").Var(), LongText("Base").Var(), 8, nullptr));
+    EXPECT_EQ(1, OMEventFired(5, LongText("Camera").Var(), LongText("Base").Var(), 7, nullptr));  // nobody waits
+}
+
+TEST_F(ObjectManagerTest, ProgramsHearOfASessionsEvents) {
+    EXPECT_EQ(0, GetThThreadService()->Acquire());
+    EXPECT_EQ(0, GetOccurrenceManagerService()->Acquire());
+    Define("Cam");
+    const GMEventField fields[] = {{3, 0, nullptr}, {3, 0, nullptr},    {3, 0, nullptr},
+                                   {3, 0, nullptr}, {0x34, 0, nullptr}, {3, 0, nullptr}};
+    ASSERT_EQ(0, GMAddRCGenEventInfo(21, "Camera", "Cam", 6, fields, nullptr, 7));
+    const TDImpPtr type = Type("Cam");
+    RefObject* refnum = Named("front", type);
+    ASSERT_EQ(0, Open(type, &refnum));
+    uint32_t queue;
+    ASSERT_EQ(0, AllocEventQueue(0, &queue));
+    const EventRegistration registration[] = {{queue, {21, 0x40000007, 0, reinterpret_cast<uint64_t>(refnum)}, true}};
+    ASSERT_EQ(0, ChangeEventRegistrations(registration));
+
+    const struct {
+        int32_t standard[4];
+        const char* text;
+        int32_t number;
+    } data = {{}, "moved", 5};
+    EXPECT_EQ(0, OMEventFired(SessionOf(refnum), LongText("Camera").Var(), LongText("Cam").Var(), 7, &data));
+    const EventD* const event = FindEventQueue(queue)->Look(true).data;
+    ASSERT_NE(nullptr, event);
+    struct Received {
+        LStrHandle text;
+        int32_t number;
+    };
+    const auto* const received = *reinterpret_cast<Received* const*>(event + 1);
+    EXPECT_EQ("moved", StrOf(received->text));
+    EXPECT_EQ(5, received->number);
+    FindEventQueue(queue)->Done();
+    DestroyEventQueue(queue);
+    DisposeEventQueues();
+    GetOccurrenceManagerService()->Release();
+    GetThThreadService()->Release();
+}
+
+}  // namespace

@@ -1,0 +1,222 @@
+#include "objmgr/Sessions.h"
+
+#include <thread>
+
+#include "Cameras.h"
+#include "typedesc/DSTM.h"
+
+namespace {
+
+using SessionsTest = Cameras;
+
+MgErr Register(const char* name, uint64_t session, RefObject** refnum, const char* className = "Camera") {
+    return UDRegisterSesnKind(LongText(name).Var(), session, LongText(className).Var(), LongText("Cam").Var(), 21,
+                              refnum, static_cast<uint32_t>(kSesnCleanupNever), nullptr, 1, nullptr, nullptr);
+}
+
+TEST_F(SessionsTest, ALibraryRegistersItsSessions) {
+    RefObject* refnum = nullptr;
+    EXPECT_EQ(0, Register("a", 7, &refnum));
+    RefObject* const first = refnum;
+    EXPECT_EQ(7u, SessionOf(refnum));
+    EXPECT_EQ(0, Register("a", 8, &refnum));
+    EXPECT_EQ(first, refnum);
+    EXPECT_EQ(8u, SessionOf(first));
+    EXPECT_EQ(0, Register("b", 9, &refnum));
+    EXPECT_NE(first, refnum);
+    EXPECT_EQ(0u, SessionOf(first));  // the refnum has gone on to another name
+
+    LongText name;
+    EXPECT_EQ(0, UDCookieToName(name.Var(), &refnum));
+    EXPECT_EQ("b", name.Str());
+    EXPECT_EQ(0, UDUnregisterSesn(&refnum));
+    EXPECT_NE(nullptr, refnum);  // names stay
+    EXPECT_EQ(0u, SessionOf(refnum));
+    EXPECT_EQ(0, Register("_unnamedTask<5>", 10, &refnum));
+    EXPECT_EQ(0, UDUnregisterSesn(&refnum));
+    EXPECT_EQ(nullptr, refnum);
+
+    uint64_t session = 5;
+    EXPECT_EQ(0, UDCookieToSesn(&refnum, &session));
+    EXPECT_EQ(0u, session);
+    EXPECT_EQ(1, UDCookieToSesn(&refnum, nullptr));
+    LongText camera("Camera"), tag("Cam");
+    EXPECT_EQ(1, UDUnregisterSesnByName(LongText("never").Var(), camera.Var(), tag.Var(), 21));
+    EXPECT_EQ(0, Register("c", 11, &refnum));
+    EXPECT_EQ(0, UDUnregisterSesnByName(LongText("c").Var(), camera.Var(), tag.Var(), 21));
+    EXPECT_EQ(0u, SessionOf(refnum));
+    EXPECT_EQ(0, UDRemoveSesnKind(LongText("c").Var(), camera.Var(), tag.Var(), 21, 1));
+    EXPECT_FALSE(IsValidRefObj(refnum));
+    EXPECT_EQ(1, UDRegisterSesnKind(nullptr, 1, nullptr, tag.Var(), 21, &refnum, 0, nullptr, 1, nullptr, nullptr));
+    EXPECT_EQ(42, UDUnregisterSesnByName(LongText("c").Var(), camera.Var(), tag.Var(), 5));
+}
+
+TEST_F(SessionsTest, ProgramsRegisterByType) {
+    Define("Cam");
+    DSTM types;
+    uint32_t index, number;
+    types.AddTD(Type("Cam"), 0, &index);
+    types.AddTD(GetInt32TDR(), 0, &number);
+    const auto at = [](uint32_t i) { return static_cast<int32_t>(i); };
+    RefObject* refnum = nullptr;
+    EXPECT_EQ(1, GMRegisterSesn(nullptr, 3, nullptr, &refnum, &types, at(index), 3));
+    EXPECT_EQ(1, GMRegisterSesn(nullptr, 3, nullptr, &refnum, &types, at(number), 0));
+    EXPECT_EQ(0, GMRegisterSesn(nullptr, 3, nullptr, nullptr, &types, at(index), 0));
+    EXPECT_EQ(0, GMRegisterSesn(nullptr, 3, nullptr, &refnum, &types, at(index), 0));
+    EXPECT_EQ(3u, SessionOf(refnum));
+    EXPECT_EQ(0, GMDisposeSesnPrivate(&refnum));
+    EXPECT_EQ(nullptr, refnum);
+}
+
+TEST_F(SessionsTest, TheLibraryOpensAndCloses) {
+    Define("Cam");
+    const TDImpPtr type = Type("Cam");
+    RefObject* refnum = Named("front", type);
+    EXPECT_EQ(0, Open(type, &refnum));
+    EXPECT_EQ(0, Open(type, &refnum));  // it is open
+    EXPECT_EQ("open[front] 101;", Calls());
+    EXPECT_EQ(101u, SessionOf(refnum));
+
+    RefObject* copy = Named("copy", type);
+    EXPECT_EQ(0, OMDuplicateSession(type, refnum, &copy));
+    EXPECT_EQ(1101u, SessionOf(copy));
+    EXPECT_EQ(0, GMCloseSesn(refnum));
+    EXPECT_EQ(0, GMCloseSesn(refnum));
+    EXPECT_EQ("close 101;", Calls());
+    EXPECT_EQ(0u, SessionOf(refnum));
+
+    RefObject* broken = Named("broken", type);
+    EXPECT_EQ(77, Open(type, &broken));
+    EXPECT_EQ(77, Open(type, &broken));  // and can be tried again
+    RefObject* none = nullptr;
+    EXPECT_EQ(0, Open(type, &none, false));  // its session comes later
+    EXPECT_NE(nullptr, none);
+    EXPECT_EQ("", Calls());
+    EXPECT_EQ(1, GMOpenSesnCore({nullptr, GetInt32TDR(), GetOMIdPtr(type), true, nullptr}, &none));
+}
+
+// The base class has a library of its own, which is the same one under another name.
+TEST_F(SessionsTest, EachLibraryOfAChainHasASession) {
+    const auto add = [](const std::string& library, const char* tag, const char* parent, const char* open) {
+        return GMRegisterRCGenSessionInfoRemoteConfig("Chain", tag, library.c_str(), open, "CamClose", "", 1, 21, 1, "",
+                                                      "", "", "", "", parent, 0, 1);
+    };
+    // Files tell libraries apart, so the base class's gets another file name.
+    const std::string copy = std::filesystem::temp_directory_path() / "cameras-base.so";
+    std::filesystem::remove(copy);
+    std::filesystem::create_symlink(Library(), copy);
+    EXPECT_EQ(0, add(copy, "Base", nullptr, "ChainOpen"));
+    EXPECT_EQ(0, add(Library(), "Middle", "Base", "ChainOpen"));
+    EXPECT_EQ(0, add(Library(), "Leaf", "Middle", "ChainOpen"));
+    const TDImpPtr type = MakeCanonicalRefnumTD(MakeSesnKindId(21, "Chain", "Leaf"));
+    RefObject* refnum = Named("x", type);
+    EXPECT_EQ(0, Open(type, &refnum));
+    EXPECT_EQ("chain 101;chain 102;", Calls());
+    const struct {
+        const char* className;
+        uint64_t session;
+        int32_t index;
+    } cases[] = {{"Base", 101, 0}, {"Middle", 102, 1}, {"Leaf", 102, 1}, {"Other", 0, 0}, {nullptr, 101, 0}};
+    for (const auto& c : cases) {
+        uint64_t session;
+        uint32_t found;
+        GMSesnInfo info;
+        EXPECT_EQ(0, GMFindSesn(refnum, c.className, &session, &found, &info));
+        EXPECT_EQ(c.session, session);
+        EXPECT_EQ(c.session != 0, found != 0);
+        EXPECT_EQ(c.index, info.index);
+    }
+    EXPECT_EQ(0, GMCloseSesn(refnum));
+    EXPECT_EQ("close 102;close 101;", Calls());
+    std::filesystem::remove(copy);
+}
+
+TEST_F(SessionsTest, SavedSessionsComeBack) {
+    Define("Cam", kRefnumUserDefinedTagFlatten);
+    const TDImpPtr type = Type("Cam", kRefnumUserDefinedTagFlatten);
+    RefObject* refnum = Named("front", type);
+    EXPECT_EQ(0, Open(type, &refnum));
+    const std::string saved = Saved(type, &refnum);
+    EXPECT_NE(std::string::npos, saved.find(std::string("\0\0\0\3", 4) + "101"));
+    Value read(type);
+    EXPECT_EQ(0, Load(type, saved, read.Data()));
+    EXPECT_EQ(refnum, read.As<RefObject*>());  // of the same name
+    EXPECT_EQ(5101u, SessionOf(refnum));
+
+    // What the library refuses is saved again as it was.
+    std::string bad = saved;
+    bad.replace(bad.find("\0\0\0\3"
+                         "101",
+                         0, 7),
+                7, std::string("\0\0\0\x19", 4) + std::string(25, '9'));
+    EXPECT_EQ(0, Load(type, bad, read.Data()));
+    EXPECT_EQ(0u, SessionOf(refnum));
+    EXPECT_EQ(bad, Saved(type, &refnum));
+}
+
+// Data may name any library, and its functions.
+TEST_F(SessionsTest, SavedDataLoadNoLibraryFromElsewhere) {
+    const TDImpPtr type = MakeCanonicalRefnumTD(MakeSesnKindId(kRefnumUserDefinedTagFlatten, "Unknown", "Cam"));
+    const auto text = [](const std::string& s) { return std::string("\0\0\0", 3) + static_cast<char>(s.size()) + s; };
+    const std::string data = text("x") + text(Library()) + text("CamOpen") + std::string("\0\0\0\1", 4) + text("5");
+    Value read(type);
+    EXPECT_EQ(0, Load(type, data, read.Data()));
+    EXPECT_EQ("", Calls());
+    EXPECT_EQ(data, Saved(type, read.Data()));  // nothing is lost
+}
+
+TEST_F(SessionsTest, ArraysOfRefnumsAndTheirNamesOrSessions) {
+    Define("Cam");
+    Define("Cam", kRefnumUserDefined);
+    DSTM types;
+    uint32_t named, plain;
+    types.AddTD(MakeArrayTD(1, Type("Cam")).Canonical(), 0, &named);
+    types.AddTD(MakeArrayTD(1, Type("Cam", kRefnumUserDefined)).Canonical(), 0, &plain);
+    Value sessions(MakeArrayTD(1, GetUInt64TDR()).Canonical()), refnums(types.Get(plain).type);
+    const auto fill = [](Value& value, uint64_t a, uint64_t b) {
+        const UHandle array = DSNewHClr(24);
+        *reinterpret_cast<int32_t*>(*array) = 2;
+        reinterpret_cast<uint64_t*>(*array)[1] = a;
+        reinterpret_cast<uint64_t*>(*array)[2] = b;
+        std::memcpy(value.Data(), &array, sizeof array);
+    };
+    const auto elements = [](const Value& value) { return reinterpret_cast<uint64_t*>(*value.As<UHandle>()) + 1; };
+    fill(sessions, 41, 42);
+    ASSERT_EQ(0, CpyCvtSessionArrayToUDRefnumArrayDSTM(&types, plain, sessions.Data(), refnums.Data()));
+    EXPECT_EQ(42u, SessionOf(reinterpret_cast<RefObject*>(elements(refnums)[1])));
+    elements(sessions)[0] = 0;
+    ASSERT_EQ(0, CpyCvtUDRefnumArrayToSessionArrayDSTM(&types, plain, refnums.Data(), sessions.Data()));
+    EXPECT_EQ(41u, elements(sessions)[0]);
+
+    Value cameras(types.Get(named).type), names(MakeArrayTD(1, GetStringTDR()).Canonical());
+    const auto left = reinterpret_cast<uint64_t>(Named("left", Type("Cam")));
+    fill(cameras, left, 0);
+    ASSERT_EQ(0, CpyCvtUDRefnumArrayToStrArrayDSTM(&types, named, cameras.Data(), names.Data(), 1));
+    EXPECT_EQ("left", StrOf(reinterpret_cast<LStrHandle*>(elements(names))[0]));
+    elements(cameras)[0] = 0;
+    ASSERT_EQ(0, CpyCvtStrArrayToUDRefnumArrayDSTM(&types, named, names.Data(), cameras.Data()));
+    EXPECT_EQ(left, elements(cameras)[0]);
+}
+
+using SessionsThreadTest = Cameras;
+
+TEST_F(SessionsThreadTest, OneThreadOpensAndTheOthersWait) {
+    Define("Cam");
+    const TDImpPtr type = Type("Cam");
+    RefObject* const refnum = Named("front", type);
+    for (uint64_t round = 1; round <= 20; round++) {
+        std::vector<std::thread> threads;
+        for (int i = 0; i < 4; i++)
+            threads.emplace_back([&] {
+                RefObject* mine = refnum;
+                EXPECT_EQ(0, Open(type, &mine));
+                EXPECT_EQ(100 + round, SessionOf(refnum));
+            });
+        for (std::thread& thread : threads) thread.join();
+        EXPECT_EQ(0, GMCloseSesn(refnum));
+        EXPECT_EQ("open[front] " + std::to_string(100 + round) + ";close " + std::to_string(100 + round) + ";",
+                  Calls());
+    }
+}
+
+}  // namespace
