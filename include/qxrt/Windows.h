@@ -127,11 +127,22 @@ QX_EXPORT int32_t WScreenCount(void);
 /* What a window manager puts around windows of this style, on each side. */
 QX_EXPORT void WGetShellRect(uint32_t style, Rect* out);
 
+QX_EXPORT WEvent gXLastMouseEvent; /* the last one of the mouse */
+
 QX_EXPORT int32_t WSendEvent(WEvent* event); /* handles it at once; what its window's handler answers */
 QX_EXPORT int32_t WEventAvail(void);         /* whether anything waits for the main loop */
 QX_EXPORT int32_t WIsAtRootLevel(void);      /* no loop runs inside another */
 
-/* Who handles a press of the mouse asks here for what comes next, until the button goes up; others live on meanwhile. */
+/* For code on the user-interface thread that has to wait: serves windows and whatever else is to be done until
+ * WQuitNestedMainLoop, or for wait 0 as long as there are events. Without the display's events it does the rest. */
+QX_EXPORT uint32_t WMainLoop(int32_t wait, int32_t takesEvents);
+QX_EXPORT void WQuitNestedMainLoop(void);
+/* Called each time before the display's events are looked at; one for the process. */
+QX_EXPORT void WRegisterXDesktopEventHandler(void (*handler)(void));
+QX_EXPORT void WUnregisterXDesktopEventHandler(void);
+
+/* Who handles a press of the mouse asks here for what comes next, until the button goes up; others live on meanwhile.
+ */
 QX_EXPORT void WStartTrack(uint32_t modeless); /* in the window that has the keys; 0: it counts as a loop in a loop */
 /* The next of the mouse and the keys; weMouseIdle when the time is over, and weAbortTrack when tracking has to end. A
  * time of -1 has no end. */
@@ -145,5 +156,9 @@ QX_EXPORT uint32_t WStartTimer(WindHandle window, uint32_t periodMs, int32_t tim
 QX_EXPORT uint32_t WKillTimer(WindHandle window, int32_t timer); /* 0: it didn't run */
 
 QX_EXPORT void WBeep(void);
+
+/* Reads or changes one of the user interface's settings. 8: whether programs show their windows; 9: whether tips show;
+ * 5: a connection's number becomes its descriptor; 6: the number of the calling thread. */
+QX_EXPORT MgErr GetManagerLong(uint32_t* value, uint32_t selector);
 
 #endif

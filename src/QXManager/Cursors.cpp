@@ -132,6 +132,7 @@ unsigned long IGetNativeCursor(int32_t cursor) {
 }
 
 int32_t ISetCursor(int32_t cursor, WindHandle window) {
+    window = window == kApplicationWindow ? WActiveDocWind(0) : WRealWind(window);
     if (!window || !*window || (*window)->cursor == cursor) return 0;
     if (cursor != kDefaultArrow && cursor != 0 && !ValidateImage(cursor)) return 0;
     (*window)->cursor = cursor;

@@ -5,6 +5,7 @@
 #include <iterator>
 #include <string>
 
+#include "QXManager/ConfigUITypes.h"
 #include "QXManager/connect.h"
 #include "QXManager/support.h"
 #include "appcore/DefaultPaths.h"
@@ -42,6 +43,7 @@
 #include "sync/SyncObjects.h"
 #include "typedesc/TDComponentService.h"
 #include "windows/MainLoop.h"
+#include "windows/WindowManager.h"
 
 // The folder with the engine's own files and the libraries that it loads lies beside its own: "qxrt" where it is
 // installed, "standins" in the build tree, whose programs partly lie one folder deeper. The path is that of an
@@ -76,9 +78,11 @@ static IServiceObject* (*const kServices[])() = {
     GetEventService,
     GetExternalCodeService,
     GetMainLoopService,
+    GetConfigUITypesService,
+    GetWindowManagerService,
+    GetRefObjListService,
+    GetObjMgrService,  // the sessions that programs leave open are closed when their execution ends
     GetExecutionService,
-    GetRefObjListService,  // programs leave clean-up procedures for what they open
-    GetObjMgrService,
     GetQueuesAndNotifiersService,
     GetFileIOService,
     GetContextService,  // programs end while they have all of the above

@@ -6,7 +6,7 @@
 
 class IQXManagerMinimal {
 public:
-    virtual ThEvent BackgroundTaskEvent() = 0;      // that ends the main loop's idle wait
+    virtual void WakeMainLoop() = 0;                // from any thread
     virtual MgErr WaitForEvent(ThEvent event) = 0;  // on the UI thread it serves the user interface meanwhile
     virtual bool HasWindowEvent() = 0;
     virtual void ProcessOSEvents() = 0;

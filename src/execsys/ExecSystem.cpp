@@ -93,7 +93,7 @@ int32_t ResolveAlias(int32_t index, const int32_t* counts) {
 }
 
 void WakeMainLoop() {
-    if (IQXManagerMinimal* manager = GetManagerInterface()) ThEventSignal(manager->BackgroundTaskEvent());
+    if (IQXManagerMinimal* manager = GetManagerInterface()) manager->WakeMainLoop();
 }
 MgErr CreateRunQueue(int32_t index, int32_t count) {
     std::unique_ptr<RunQ> queue = NewRunQueue(static_cast<uint32_t>(index), SystemOf(index), kRows[index].priority,

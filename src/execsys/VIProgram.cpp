@@ -4,6 +4,7 @@
 
 #include "execsys/ClonePool.h"
 #include "execsys/SubVICalls.h"
+#include "gencode/CodeRegistry.h"
 #include "mgcore/QXExcept.h"
 #include "vi/Clones.h"
 #include "vi/VI.h"
@@ -11,6 +12,8 @@
 VIProgram::VIProgram() = default;
 VIProgram::~VIProgram() {
     DisposeClones();
+    space.reset();
+    if (block) GetCodeRegistry().ReleaseCodeBlockUsages(*block);
 }
 
 MgErr VIProgram::CreateClones() {

@@ -7,6 +7,7 @@
 #include "execsys/VIRuns.h"
 #include "typedesc/DSTM.h"
 
+class CodeBlock;
 class ProgramClone;
 
 class VIProgram {
@@ -17,6 +18,7 @@ public:
     VIProgram& operator=(const VIProgram&) = delete;
 
     DSTM types;
+    std::unique_ptr<CodeBlock> block;  // null for programs of the engine's own
     CProcsPtr code;
     std::unique_ptr<DataSpace> space;  // its owner calls InitDataSpace when what it calls is there
 

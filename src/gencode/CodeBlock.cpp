@@ -7,9 +7,10 @@
 
 #include "mgcore/Endianizer.h"
 
-// 0 u32 entry point | 4 platform | 12 u32 flags | 16 u32 version, big-endian | 20 "code" | 32 the owning VI | 40 u32
-// offset of the names from 32. A name: its u32 length and its text, filled up to a multiple of 4.
-constexpr size_t kPlatform = 4, kVersion = 16, kMagic = 20, kOwner = 32, kNamesOffset = 40, kHeaderSize = 48;
+// 0 u32 entry point | 4 platform | 8 u32 offset of the patch block | 12 u32 flags | 16 u32 version, big-endian |
+// 20 "code" | 32 the owning VI | 40 u32 offset of the names from 32. A name: its u32 length and its text, filled up to a multiple of 4.
+constexpr size_t kPlatform = 4, kPatchBlock = 8, kVersion = 16, kMagic = 20, kOwner = 32, kNamesOffset = 40,
+                 kHeaderSize = 48;
 constexpr MgErr kErrWrongCode = 22;
 
 std::unique_ptr<CodeBlock> CodeBlock::Create(std::span<const uint8_t> bytes, MgErr* err) {
@@ -41,7 +42,9 @@ uint32_t CodeBlock::Word(size_t offset) const {
 }
 
 bool CodeBlock::Check() {
-    if (Word(kPlatform) != FourCC("ux64") || Word(kMagic) != FourCC("code") || Word(0) >= m_size) return false;
+    if (Word(kPlatform) != FourCC("ux64") || Word(kMagic) != FourCC("code") || Word(0) >= m_size ||
+        Word(kPatchBlock) >= m_size)
+        return false;
     if (!Word(kNamesOffset)) return true;
     const uint64_t names = kOwner + uint64_t{Word(kNamesOffset)};
     if (names + 4 > m_size) return false;
@@ -61,6 +64,11 @@ uint32_t CodeBlock::Version() const {
 }
 void CodeBlock::SetOwner(VirtualInstrument* vi) {
     std::memcpy(m_start + kOwner, &vi, sizeof vi);
+}
+
+std::span<uint8_t> CodeBlock::PatchBlock() {
+    const uint32_t offset = Word(kPatchBlock);
+    return offset ? std::span(m_start + offset, m_size - offset) : std::span<uint8_t>();
 }
 
 uint64_t CodeBlock::HeaderPointer() const {

@@ -24,7 +24,8 @@ public:
     uint32_t Version() const;  // of the compiler
     const void* Entry() const { return m_start + Word(0); }
     void SetOwner(VirtualInstrument* vi);
-    uint64_t HeaderPointer() const;  // that the code asks for; 0 for none
+    std::span<uint8_t> PatchBlock();  // empty when the code has no holes
+    uint64_t HeaderPointer() const;   // that the code asks for; 0 for none
 
     uint32_t CountNames() const { return m_names ? Word(m_names) : 0; }
     std::string_view Name(uint32_t index) const;  // 0 is its own

@@ -41,6 +41,7 @@
 #include "qxrt/TypedData.h"
 #include "qxrt/Types.h"
 #include "qxrt/Variant.h"
+#include "qxrt/Windows.h"
 #include "sync/DataValueReferences.h"
 #include "tdcore/TDDataManager.h"
 
@@ -93,7 +94,7 @@ static const Routine kRoutines[] = {
     /* 136 */ ROUTINE(TransposeArray), ROUTINE(ReverseArray), ROUTINE(ArrayToTable), ROUTINE(TableToArray),
     /* 140 */ ROUTINE(InitArray), ROUTINE(InsertDefDataIntoArray), ROUTINE(DeleteFromArray), ROUTINE(MilliSecs),
     /* 144 */ ROUTINE(TimeInSecs), ROUTINE(ATime128ToQXDateRec), ROUTINE(QXDateRecToATime128), ROUTINE(DateLStr),
-    /* 148 */ ROUTINE(TimeLStr), ROUTINE(FormatDateTimeString), MISSING(StringInBVTagList), MISSING(WIsAtRootLevel),
+    /* 148 */ ROUTINE(TimeLStr), ROUTINE(FormatDateTimeString), MISSING(StringInBVTagList), ROUTINE(WIsAtRootLevel),
     /* 152 */ ROUTINE(InflateDefDataForCINDSTM), ROUTINE(RandomGen), ROUTINE(RandomGenWithState),
     /* 155 */ ROUTINE(RandomGenInitState), MISSING(QXShutDown), MISSING(ScriptNodeExec), MISSING(ScriptNodeCleanup),
     /* 159 */ MISSING(ScriptNodeInitServer), MISSING(RTVelkasRefOpen), MISSING(RTVelkasRefClose),

@@ -22,11 +22,8 @@ const HeapObjSaveTable& Label::Table() {
 
 SaveLoadErr Label::LoadObjectData(HeapLoad& load, const SLTag& tag, const SaveField& field) {
     if (tag.id != SaveTag("textRec")) return Cosmetic::LoadObjectData(load, tag, field);
-    SavedText saved;
-    if (SaveLoadErr err = ReadSavedText(load, &saved)) return err;
-    if (textRec) TDispose(textRec);
-    textRec = MakeTextRecord(saved);
-    return kSLDone;
+    if (textRec) TDispose(std::exchange(textRec, nullptr));
+    return LoadTextField(load, &textRec);
 }
 MgErr Label::EndLoadData(HeapLoad& load) {
     if (attachment && attachment->IsKindOf(kAttachmentClass)) attachment->owner = this;
@@ -69,8 +66,9 @@ uint32_t Label::Size(const Rect* r, int32_t changedPart) {
         const uint32_t flags = TGetFlags(textRec);
         Rect natural;
         TSetFlags(textRec, (flags & ~uint32_t{kTextLayout}) | kFitToText, false);
-        TGetOuterRect(textRec, &natural);
+        TGetTextBounds(textRec, &natural, nullptr);
         TSetFlags(textRec, flags, false);
+        TSetRect(textRec, &frame);  // it has become as large as its text
         if (objFlags & kFitsWidth) {
             frame.left = natural.left;
             frame.right = int16_t(std::min<int32_t>(natural.right, natural.left + kLargest));

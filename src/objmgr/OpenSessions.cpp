@@ -6,12 +6,14 @@
 #include <cstring>
 
 #include "context/ContextIds.h"
+#include "execsys/EContext.h"
 #include "execsys/ExecContext.h"
 #include "mgcore/DebugStream.h"
 #include "mgcore/MemoryManager.h"
 #include "mgcore/QXExcept.h"
 #include "mgcore/StringUtils.h"
 #include "objmgr/Sessions.h"
+#include "qxrt/Execution.h"
 #include "qxrt/Sessions.h"
 #include "tdcore/TDOMIdKinds.h"
 #include "tdcore/TDRefnumImp.h"
@@ -223,6 +225,13 @@ MgErr FindLeafClass(const SesnToOpen& what, RefObject* refnum, Opening* opening,
     return isRelated ? kErrNone : kErrNotRelated;
 }
 
+// Of a session that lasts as long as somebody uses it.
+void JoinUsers(UserDefinedRefObject* object) {
+    const OMRCGenTypeProps* const props = FindSesnProps(object->sessions[0].id);
+    if (props && props->CleanupMode() == kCleanOnIdleWithVI && GetCurrentQE())
+        GMHandleCleanup(object, kCleanOnIdleWithVI);
+}
+
 // Makes this thread the one that opens the object; waits while another one does. False when there is nothing to open.
 bool ClaimForOpening(RefObject* refnum, MgErr* err) {
     for (;;) {
@@ -236,7 +245,10 @@ bool ClaimForOpening(RefObject* refnum, MgErr* err) {
                 return false;
             }
             if (!object->closing) {
-                if (!object->sessions.empty()) return false;
+                if (!object->sessions.empty()) {
+                    JoinUsers(object);
+                    return false;
+                }
                 object->settled = std::make_shared<std::latch>(1);
                 object->closing = true;
                 return true;

@@ -6,11 +6,13 @@
 #include "objmgr/RefnumPredicates.h"
 #include "objmgr/Sessions.h"
 #include "qxrt/Sessions.h"
+#include "server/ObjectClasses.h"
 #include "tdcore/StaticTDR.h"
 #include "tdcore/TDArray.h"
 #include "tdcore/TDManagers.h"
 #include "tdcore/TDOMIdRefnum.h"
 #include "tdcore/TDOther.h"
+#include "tdcore/TDQXObjOMId.h"
 #include "tdcore/TDRefnumImp.h"
 #include "typedesc/DSTM.h"
 #include "typedesc/TDTable.h"
@@ -40,7 +42,13 @@ class ObjectManagerForTDCore final : public IObjectManagerForTDCore {
         return GMFindSesn(RefObjOfValue(value), nullptr, session, nullptr);
     }
     bool HasClassHierarchy(const TDOMIdImpPtr&) override { return false; }
-    bool IsAncestor(const TDOMIdImpPtr& a, const TDOMIdImpPtr& b) override { return OMIsRefnumAncestor(b, a); }
+    bool IsAncestor(const TDOMIdImpPtr& a, const TDOMIdImpPtr& b) override {
+        if (OMIsRefnumAncestor(b, a)) return true;
+        // Objects that have no row in the table of classes count as generic ones.
+        const TDOMIdRead<TDQXObjOMIdImp> object(a), ancestor(b);
+        return object && ancestor && !OMFindClass(a) && !ancestor->ClassName().Size() && !ancestor->IsStrictType() &&
+               QXObjClassIsA(object->ClassID(), ancestor->ClassID());
+    }
     uint32_t ClassState(const TDOMIdImpPtr& id) override {
         const OMRCGenClassMgr* const manager = FindGenericClassMgr(id);
         return manager ? manager->props.InheritanceMode() : uint32_t{SesnKindInfo::kRelatedByName};

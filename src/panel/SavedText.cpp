@@ -4,6 +4,7 @@
 #include "QXManager/TextRecord.h"
 #include "mgcore/ResourceManager.h"
 #include "panel/loaddata.h"
+#include "qxrt/Texts.h"
 #include "saveload/ObjectLoaders.h"
 
 // Runs have tags of the same table as the text's fields.
@@ -90,4 +91,24 @@ TextRecord* MakeTextRecord(const SavedText& saved) {
         if (TIsValidFont(font)) TDisposeFont(font);
     }
     return made;
+}
+
+static SaveLoadErr LoadStoredText(HeapLoad& load, uint32_t file, TextRecord** text) {
+    int32_t id;
+    if (SaveLoadErr err = load.reader.ReadInt32(&id)) return err;
+    return !file || TLoad(file, nullptr, id, text, 1) ? kSLNotFound : kSLDone;
+}
+
+SaveLoadErr LoadTextField(HeapLoad& load, TextRecord** text) {
+    constexpr uint32_t kTextsAreRecords = 0x08602009;  // mostly; the other form occurs on both sides
+    const bool hasFonts = gStandardFonts.application >= 0;
+    const uint32_t file = load.resources && hasFonts ? load.resources->GetRefNum() : 0;
+    const bool storedFirst = load.version < kTextsAreRecords;
+    if (storedFirst && !LoadStoredText(load, file, text)) return kSLDone;
+    SavedText saved;
+    const SaveLoadErr err = ReadSavedText(load, &saved);
+    if (err) return storedFirst ? err : LoadStoredText(load, file, text);
+    if (!hasFonts) return kSLDone;
+    *text = MakeTextRecord(saved);
+    return *text ? kSLDone : kSLNoMemory;
 }

@@ -28,4 +28,7 @@ struct SavedText {
 };
 
 SaveLoadErr ReadSavedText(HeapLoad& load, SavedText* out);
-TextRecord* MakeTextRecord(const SavedText& saved);  // null when there is no memory, or there are no texts
+TextRecord* MakeTextRecord(const SavedText& saved);  // null when there is no memory
+// The field of a label, which is such a text or the id of a text in its file. *text is null, and stays so without
+// fonts.
+SaveLoadErr LoadTextField(HeapLoad& load, TextRecord** text);

@@ -1,6 +1,12 @@
 #include "windows/MainLoop.h"
 
+#include <poll.h>
+#include <sys/eventfd.h>
+#include <unistd.h>
+
+#include <algorithm>
 #include <atomic>
+#include <utility>
 
 #include "execsys/ElementRunner.h"
 #include "execsys/ExecInterfaces.h"
@@ -8,13 +14,21 @@
 #include "mgcore/OccurrenceManager.h"
 #include "mgcore/ServiceRegistry.h"
 #include "mgcore/ThEvent.h"
+#include "windows/Display.h"
+#include "windows/WindowsPriv.h"
+#include "windows/X11.h"
 
 namespace {
 
 constexpr int32_t kIdleWait = 100, kPollWait = 5;  // ms
 
-ThEvent gWork;  // while the service runs
+// What ends the main loop's sleep: a descriptor, so that it can wait for the display as well. Who finds the flag set
+// need not write to it again.
+int gWakeFile = -1;  // while the service runs
+std::atomic<bool> gSignalled{false};
+
 void (*gDispatch)(const WEvent& event);
+void (*gDesktopHandler)();
 
 // On the UI thread alone, but for the request.
 bool gRunning;
@@ -39,6 +53,7 @@ void Deliver(const WEvent& event) {
 bool WorkStep() {
     const NestingScope nesting;
     bool didSomething = false;
+    WCheckTimers();
     WEvent event;
     for (int32_t left = CountQueuedEvents(); left > 0 && GetNextQueuedEvent(&event); left--) {
         Deliver(event);
@@ -52,24 +67,39 @@ bool WorkStep() {
     return didSomething;
 }
 
-// Events that are held back are asked again soon.
-void WaitForWork() {
-    ThEventWaitWithTimeout(gWork, CountQueuedEvents() ? kPollWait : kIdleWait);
+// One event of the display, or else what its windows have to draw.
+enum class EventStep { kNothing, kDrew, kTookEvent };
+EventStep StepEvents() {
+    const NestingScope nesting;
+    if (gDesktopHandler) gDesktopHandler();
+    if (TakeXEvent()) return EventStep::kTookEvent;
+    return WUpdateAll() ? EventStep::kDrew : EventStep::kNothing;
+}
+
+void ForgetSignals() {
+    uint64_t count;
+    gSignalled = false;
+    if (read(gWakeFile, &count, sizeof count) < 0) return;  // it was not written to yet; that ends the next wait
 }
 
 class ManagerInterface final : public IQXManagerMinimal {
-    ThEvent BackgroundTaskEvent() override { return gWork; }
-    MgErr WaitForEvent(ThEvent event) override { return ThEventWait(event); }
-    bool HasWindowEvent() override { return CountQueuedEvents() != 0; }
-    void ProcessOSEvents() override {}
+    void WakeMainLoop() override { SignalBGTask(); }
+    MgErr WaitForEvent(ThEvent event) override {
+        constexpr int32_t kServiceMs = 30;
+        if (!IsUIThreadContext()) return ThEventWait(event);
+        return ThEventWaitWithProc(
+            event, [](void*) { WMainLoop(0, 1); }, kServiceMs, nullptr);
+    }
+    bool HasWindowEvent() override { return WEventAvail() != 0; }
+    void ProcessOSEvents() override { WMainLoop(0, 1); }
 };
 
 class MainLoop_Service final : public RefcountedServiceObject_T<MainLoop_Service> {
     const char* GetName() const override { return "BGAppTaskControl"; }
     MgErr Initialize() override {
         static ManagerInterface manager;
-        MgErr err = ThEventCreate(&gWork, "mainLoopWork", 0);
-        if (!err) err = InitEventQueue();
+        gWakeFile = eventfd(0, EFD_CLOEXEC | EFD_NONBLOCK);
+        const MgErr err = gWakeFile < 0 ? MgErr{kErrNoMemory} : InitEventQueue();
         if (err)
             Uninitialize();
         else
@@ -79,8 +109,9 @@ class MainLoop_Service final : public RefcountedServiceObject_T<MainLoop_Service
     MgErr Uninitialize() override {
         SetExecInterfaces(nullptr);
         DisposeEventQueue();
-        if (gWork) ThEventDestroy(gWork);
-        gWork = nullptr;
+        if (gWakeFile >= 0) close(gWakeFile);
+        gWakeFile = -1;
+        gSignalled = false;
         return kErrNone;
     }
 };
@@ -97,8 +128,10 @@ int32_t RunMainLoop() {
         return gExitCode;
     }
     gRunning = true;
-    while (!gQuitRequested)
-        if (!WorkStep() && !gQuitRequested) WaitForWork();
+    while (!gQuitRequested) {
+        const EventStep step = StepEvents();
+        if (!gQuitRequested && !WorkStep() && step == EventStep::kNothing && !gQuitRequested) WaitForWork(kIdleWait);
+    }
     gRunning = false;
     gQuitRequested = false;
     return gExitCode;
@@ -112,15 +145,23 @@ bool IsQuitRequested() {
     return gQuitRequested;
 }
 
-int32_t WMainLoop(bool wait) {
-    const NestingScope nesting;
+uint32_t WMainLoop(int32_t wait, int32_t takesEvents) {
     while (!gQuitRequested && !gNestedLoopEnds) {
-        if (WorkStep()) continue;
+        const EventStep step = takesEvents ? StepEvents() : EventStep::kNothing;
+        if (gQuitRequested) break;
+        const bool worked = WorkStep();
+        if (step == EventStep::kTookEvent) continue;
         if (!wait) break;
-        if (!gNestedLoopEnds) WaitForWork();
+        if (!worked && step == EventStep::kNothing && !gNestedLoopEnds) WaitForWork(kIdleWait);
     }
     gNestedLoopEnds = false;
     return 0;
+}
+void WRegisterXDesktopEventHandler(void (*handler)()) {
+    gDesktopHandler = handler;
+}
+void WUnregisterXDesktopEventHandler() {
+    gDesktopHandler = nullptr;
 }
 void WQuitNestedMainLoop() {
     gNestedLoopEnds = true;
@@ -129,8 +170,38 @@ uint32_t LoopNesting() {
     return gNesting;
 }
 
+static int32_t gRootLoops;
+NestedRootLoop::NestedRootLoop()
+    : m_nesting(std::exchange(gNesting, 0)), m_dialogs(std::exchange(gWM.nativeDialogs, 0)) {
+    gRootLoops++;
+    WSetup(nullptr, &m_setup);
+}
+NestedRootLoop::~NestedRootLoop() {
+    WRestore(&m_setup);
+    gRootLoops--;
+    gNesting = m_nesting;
+    gWM.nativeDialogs = m_dialogs;
+}
+bool IsInNestedRootLoop() {
+    return gRootLoops != 0;
+}
+
 void SignalBGTask() {
-    if (gWork) ThEventSignal(gWork);
+    const uint64_t one = 1;
+    if (gWakeFile < 0 || gSignalled.exchange(true)) return;
+    if (write(gWakeFile, &one, sizeof one) < 0) return;  // only when there are too many already
+}
+bool DoPostedWork() {
+    return (gSignalled || MsToNextTimer() == 0) && (ForgetSignals(), WorkStep());
+}
+// Events that are held back are asked again soon.
+void WaitForWork(int32_t mostMs) {
+    if (gSignalled) return ForgetSignals();
+    if (gDisplay && XPending(gDisplay)) return;  // this also sends what was drawn
+    if (CountQueuedEvents()) mostMs = std::min(mostMs, kPollWait);
+    if (const int32_t timer = MsToNextTimer(); timer >= 0) mostMs = std::min(mostMs, timer);
+    pollfd files[] = {{gWakeFile, POLLIN, 0}, {gDisplay ? ConnectionNumber(gDisplay) : -1, POLLIN, 0}};
+    if (poll(files, 2, mostMs) > 0 && files[0].revents) ForgetSignals();
 }
 void SetEventDispatcher(void (*dispatch)(const WEvent& event)) {
     gDispatch = dispatch;

@@ -10,13 +10,30 @@ int32_t RunMainLoop();  // until QuitMainLoop; its code
 void QuitMainLoop(int32_t code);
 bool IsQuitRequested();
 
-// For code on the UI thread that has to wait: runs the same work until it is told to end. Without wait it returns as
-// soon as there is nothing to do.
-int32_t WMainLoop(bool wait);
-void WQuitNestedMainLoop();
+inline uint32_t WMainLoop(bool wait) {
+    return WMainLoop(wait, 1);
+}
+// As long as it lives, the loops inside it count as the main one.
+class NestedRootLoop {
+public:
+    NestedRootLoop();
+    ~NestedRootLoop();
+    NestedRootLoop(const NestedRootLoop&) = delete;
+    NestedRootLoop& operator=(const NestedRootLoop&) = delete;
+
+private:
+    uint32_t m_nesting;
+    int32_t m_dialogs;
+    WSetupSave m_setup;
+};
+bool IsInNestedRootLoop();
 uint32_t LoopNesting();  // how many of these calls are under way, one in the work of the main loop
 
 void SignalBGTask();  // from any thread: there is something to do
+
+// For loops that wait for the display themselves.
+bool DoPostedWork();               // what was signalled; false: nothing
+void WaitForWork(int32_t mostMs);  // until there is some, or an event of the display
 
 // Gets the events that are no calls. Who owns the windows sets it.
 void SetEventDispatcher(void (*dispatch)(const WEvent& event));

@@ -9,3 +9,8 @@ MgErr TGetClipboard(LStrHandle text);
 MgErr WSetPrimarySelection(const char* bytes, int32_t length);
 MgErr WGetPrimarySelection(LStrHandle text);
 void WCheckClipboardChange();  // sends weNewClipData to the application's window when another program has changed it
+
+bool HasClipboard();  // anybody's
+enum : int32_t { kPrimarySelection = 0, kClipboardSelection = 1 };
+// Takes the X pixmap, unless it fails.
+MgErr SetSelectionPixmap(int32_t selection, unsigned long pixmap, unsigned long foreground, unsigned long background);

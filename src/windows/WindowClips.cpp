@@ -1,19 +1,18 @@
 // Where drawing is clipped, and the coordinates of windows. Window ports are clipped through the window's record, which
 // outlives the port; other images have no clip but the port's.
 #include "QXManager/DrawProcs.h"
+#include "QXManager/Images.h"
 #include "QXManager/Pens.h"
 #include "mgcore/DebugStream.h"
 #include "windows/Display.h"
-#include "windows/Windows.h"
+#include "windows/Input.h"
+#include "windows/WindowsPriv.h"
+#include "windows/X11.h"
 
 WindHandle gCurWind;
 
 namespace {
 
-Wind_t* Record(WindHandle window) {
-    if (window == reinterpret_cast<WindHandle>(-1)) window = gCurWind;
-    return window ? *window : nullptr;
-}
 Point Origin(const Wind_t& w) {
     return {w.contentRect.top, w.contentRect.left};
 }
@@ -22,36 +21,27 @@ void Copy(Region* to, Region from) {
     DCombineRgn(*to, from, from, 1);
 }
 
+// Of a rectangle in the port's coordinates, which are the window's own but while an image is open over it.
+Rect LocalRect(Rect r) {
+    const Wind_t* w = gPort.kind == kWindowImage ? WindowRecord(gCurWind) : nullptr;
+    if (w) DOffsetRect(&r, w->contentRect.left - gPort.originH, w->contentRect.top - gPort.originV);
+    return r;
+}
+
 }  // namespace
 
-int32_t WGetDepth(WindHandle window) {
-    const Wind_t* w = Record(window);
-    const int32_t depth = w ? w->depth : gVisualFormat.depth;
-    if (depth > 0) return depth;
-    DbgMsg(kDWarn) << " window's color depth (" << depth << ") is bad";
-    return 8;
-}
-unsigned long WGetXWindow(WindHandle window) {
-    const Wind_t* w = Record(window);
-    return w ? w->xWindow : 0;
-}
-uint32_t WGetStyle(WindHandle window) {
-    const Wind_t* w = Record(window);
-    return w ? w->style : 0;
-}
-
 void WGetOrigin(WindHandle window, Point* out) {
-    const Wind_t* w = Record(window);
+    const Wind_t* w = WindowRecord(window);
     *out = w ? Origin(*w) : Point{};
 }
 void WSetOrigin(WindHandle window, Point origin) {
-    Wind_t* w = Record(window);
+    Wind_t* w = WindowRecord(window);
     if (!w) return;
     const Point old = Origin(*w);
     const int32_t dh = origin.h - old.h, dv = origin.v - old.v;
     if (w->hasClip) DOffsetRect(&w->clipRect, dh, dv);
     DOffsetRect(&w->contentRect, dh, dv);
-    if (w == Record(gCurWind)) {
+    if (w == WindowRecord(gCurWind)) {
         DSetOrigin(PackPoint(origin));  // which a hidden window ignores
         gPort.originH = origin.h;
         gPort.originV = origin.v;
@@ -59,20 +49,20 @@ void WSetOrigin(WindHandle window, Point origin) {
     WUpdateVisibleRegion(window);
 }
 void WSetPortOriginRect(WindHandle window, Point origin) {
-    if (Wind_t* w = Record(window)) w->portOrigin = origin;
+    if (Wind_t* w = WindowRecord(window)) w->portOrigin = origin;
 }
 
 void WUpdateVisibleRegion(WindHandle window) {
-    Wind_t* w = Record(window);
+    Wind_t* w = WindowRecord(window);
     if (!w) return;
     Rect visible = w->contentRect;
     if (w->hasClip) DSectRect(&visible, &w->clipRect, &visible);
     if (!w->visibleRegion) w->visibleRegion = DRectRgn(nullptr);
     DSetRectRgn(w->visibleRegion, &visible);
-    if (w == Record(gCurWind) && gPort.kind == kWindowImage) WSetClipRgn(w->visibleRegion);
+    if (w == WindowRecord(gCurWind) && gPort.kind == kWindowImage) WSetClipRgn(w->visibleRegion);
 }
 void WSetClipRgn(Region region) {
-    Wind_t* w = Record(gCurWind);
+    Wind_t* w = WindowRecord(gCurWind);
     if (!region || !w) {
         DbgMsg(kDDump) << "WSetClipRgn: no region or no window";
         return;
@@ -90,7 +80,7 @@ void WSetClipRgn(Region region) {
 }
 
 void WGetClipRect(WClipSave* out) {
-    const Wind_t* w = gPort.kind == kWindowImage ? Record(gCurWind) : nullptr;
+    const Wind_t* w = gPort.kind == kWindowImage ? WindowRecord(gCurWind) : nullptr;
     if (w) {
         *out = {w->clipRect, static_cast<uint16_t>(w->hasClip)};
     } else {
@@ -100,7 +90,7 @@ void WGetClipRect(WClipSave* out) {
 void WSetClipRect(const Rect* r, WClipSave* save) {
     if (save) WGetClipRect(save);
     if (gPort.kind != kWindowImage) return DSetClip(r);
-    Wind_t* w = Record(gCurWind);
+    Wind_t* w = WindowRecord(gCurWind);
     if (!w) return;
     if (r) w->clipRect = *r;
     w->hasClip = r != nullptr;
@@ -121,10 +111,132 @@ void WLimitClip(const Rect* r, WClipSave* save) {
 void WRestoreClip(const WClipSave* save) {
     WSetClipRect(save->hasClip ? &save->clip : nullptr, nullptr);
 }
+void WSetClipRectQX(const Rect* r, WClipSave* save) {
+    Rect local;
+    if (r) local = LocalRect(*r);
+    WSetClipRect(r ? &local : nullptr, save);
+}
+void WLimitClipRect(const Rect* r, WClipSave* save) {
+    Rect local;
+    if (r) local = LocalRect(*r);
+    WLimitClip(r ? &local : nullptr, save);
+}
+
+// The brackets. The outermost WRestore leaves its window set up, so that drawing on the same one again costs nothing.
+
+void WSetPort(WindHandle window) {
+    if (!window) return ISetGPort(0, nullptr);
+    ISetImageWindow(gWM.port, window);
+    const int32_t own = (*window)->ownPort;
+    const bool keepsClip = own && window == gCurWind;
+    Rect clip = gPort.clip;
+    const int32_t h = gPort.originH, v = gPort.originV;
+    ISetGPort(own ? own : gWM.port, window);
+    if (!keepsClip) return;
+    DOffsetRect(&clip, gPort.originH - h, gPort.originV - v);
+    DSetClip(&clip);
+}
+void WReleaseLeftover() {
+    if (gWM.leftOver && gWM.leftOver == gCurWind) WSetPort(nullptr);
+    gWM.leftOver = nullptr;
+}
+
+void WSetup(WindHandle window, WSetupSave* save) {
+    window = WRealWind(window);
+    *save = {};
+    save->origin = {static_cast<int16_t>(gPort.originV), static_cast<int16_t>(gPort.originH)};
+    save->clip = gPort.clip;
+    if (gWM.setupDepth && gCurWind) save->previousOrigin = Origin(**gCurWind);
+    if (!window || window != gWM.leftOver || window != gCurWind) {
+        WReleaseLeftover();
+        save->previous = gCurWind;
+        WSetPort(window);
+    }
+    gWM.leftOver = nullptr;
+    gWM.setupDepth++;
+    if (window && ++(*window)->setupDepth <= 0) DbgMsg(kDWarn) << "Bad setup depth";
+}
+void WRestore(const WSetupSave* save) {
+    if (!gWM.setupDepth) {
+        DbgMsg(kDWarn) << "WRestore without WSetup";
+        return;
+    }
+    if (gCurWind && --(*gCurWind)->setupDepth < 0) DbgMsg(kDWarn) << "Bad setup depth";
+    if (!--gWM.setupDepth && gCurWind && !(*gCurWind)->disposing) {
+        if (save->previous) DbgMsg(kDWarn) << "WRestore shouldn't be going back to non null window.";
+        gWM.leftOver = gCurWind;
+        return WSetClipRect(nullptr, nullptr);
+    }
+    const WindHandle previous = save->previous;
+    WSetPort(previous);
+    if (!previous) return;
+    Point origin = save->origin;
+    Rect clip = save->clip;
+    if (!(*previous)->ownPort) {  // its origin may have moved meanwhile
+        const Point now = Origin(**previous);
+        const int32_t dh = now.h - save->previousOrigin.h, dv = now.v - save->previousOrigin.v;
+        origin = {static_cast<int16_t>(origin.v + dv), static_cast<int16_t>(origin.h + dh)};
+        DOffsetRect(&clip, dh, dv);
+    }
+    DSetOrigin(PackPoint(origin));
+    DSetClip(&clip);
+}
+
+// Coordinates.
+
+// The coordinates of X count from the window's first pixel; the port's are those plus the port's origin.
+
+Rect WRectToPort(WindHandle window, const Rect* r) {
+    const Wind_t* w = WindowRecord(window);
+    Rect out = *r;
+    if (w) DOffsetRect(&out, -w->contentRect.left, -w->contentRect.top);
+    DOffsetRect(&out, gPort.originH, gPort.originV);
+    return out;
+}
+Rect WRectFromPort(WindHandle window, const Rect* r) {
+    const Wind_t* w = WindowRecord(window);
+    Rect out = *r;
+    DOffsetRect(&out, -gPort.originH, -gPort.originV);
+    if (w) DOffsetRect(&out, w->contentRect.left, w->contentRect.top);
+    return out;
+}
+Point WPtToPort(WindHandle window, const Point* p) {
+    const Rect r = {p->v, p->h, p->v, p->h}, out = WRectToPort(window, &r);
+    return {out.top, out.left};
+}
+
+// The window's place on the screen. Only the server knows where one lies that is in somebody else's.
+static Point GlobalPosition(Wind_t& w) {
+    ::Window child;
+    int x, y;
+    const IgnoreXErrors ignore;
+    if (w.assimilated && gDisplay &&
+        XTranslateCoordinates(gDisplay, w.xWindow, DefaultRootWindow(gDisplay), 0, 0, &x, &y, &child))
+        w.globalPosition = {static_cast<int16_t>(y), static_cast<int16_t>(x)};
+    return w.globalPosition;
+}
+void WGlobalToLocal(WindHandle window, Point* p) {
+    Wind_t* w = WindowRecord(window);
+    if (!w) return;
+    const Point position = GlobalPosition(*w), origin = Origin(*w);
+    *p = {static_cast<int16_t>(p->v - position.v + origin.v), static_cast<int16_t>(p->h - position.h + origin.h)};
+}
+void WLocalToGlobal(WindHandle window, Point* p) {
+    Wind_t* w = WindowRecord(window);
+    if (!w) return;
+    const Point position = GlobalPosition(*w), origin = Origin(*w);
+    *p = {static_cast<int16_t>(p->v - origin.v + position.v), static_cast<int16_t>(p->h - origin.h + position.h)};
+}
 void WGetContentRect(WindHandle window, Rect* out) {
-    const Wind_t* w = Record(window);
+    Wind_t* w = WindowRecord(window);
     *out = {};
     if (!w) return;
     *out = w->contentRect;
-    DOffsetRect(out, w->globalPosition.h - w->contentRect.left, w->globalPosition.v - w->contentRect.top);
+    const Point position = GlobalPosition(*w);
+    DOffsetRect(out, position.h - w->contentRect.left, position.v - w->contentRect.top);
+}
+void WEventToLocal(WEvent* event) {
+    if (event->what != weKey && event->what != weKeyRepeat) return;
+    event->input.where = event->input.globalWhere;
+    WGlobalToLocal(event->window, &event->input.where);
 }

@@ -27,6 +27,17 @@ enum WindowStyle : uint32_t {
     kRenderStyle = 0x1000000,  // on a visual for OpenGL
 };
 
+enum WindowFlags : uint32_t {
+    kMaximizing = 0x4,  // the host asked for it, and the window manager has not answered yet
+    kRestyling = 0x8,
+    kMinimizing = 0x10,  // the same as the first
+    kDisabled = 0x20,
+    kStyleUpdate = 0x40,  // asked for, before the next drawing
+    kOtherStyleUpdate = 0x80,
+};
+
+constexpr MgErr kErrNoWindow = 26;
+
 struct Wind_t {
     uint32_t visible;
     uint32_t showPending;
@@ -87,8 +98,9 @@ WindHandle WFindWindowForXWindow(unsigned long xWindow);
 WindHandle WFirstDocWindow();  // which floaters are not
 WindHandle WWindowInFront(WindHandle window, bool visibleOnly);
 WindHandle WWindowBehind(WindHandle window, bool visibleOnly);
-bool WGetFrontModal(WindHandle* out);       // whether a modal window shows; out may be null
-uint32_t WSetCursorAll(uint32_t cursor);    // over every window, in place of its own; 0: no longer. The previous one
+bool WGetFrontModal(WindHandle* out);  // whether a modal window shows; out may be null
+int32_t WSetCursorAll(
+    int32_t cursor);  // an image over every window, in place of its own; 0: no longer. The previous one
 constexpr uint32_t kDoubleClickTime = 500;  // ms
 
 // Input that came before a window was deferred waits elsewhere; state 2 drops keys and clicks.
@@ -99,6 +111,9 @@ WindHandle WGetFocusWindow();       // that gets the keys; or null
 void WSetFocus(WindHandle window);  // null: none
 void WSendCloseBox(WindHandle window);
 
+Rect WRectToPort(WindHandle window, const Rect* r);  // null: of X
+Rect WRectFromPort(WindHandle window, const Rect* r);
+Point WPtToPort(WindHandle window, const Point* p);
 void WSetPortOriginRect(WindHandle window, Point origin);  // the record's portOrigin
 void WUpdateVisibleRegion(WindHandle window);              // from its content and clip rectangles
 void WSetClipRgn(Region region);                           // in the window's coordinates; for window ports
@@ -120,7 +135,20 @@ bool WIsMinimized(WindHandle window);
 void WSetMaximized(WindHandle window, bool on);
 void WSetMinimized(WindHandle window, bool on);
 
-// Around dialogs that other code runs, and around loops that count as the main one.
+int32_t WRootLevelDepth();  // how many loops run inside each other
+
+// Screens count from 1. 1: there is none.
+MgErr WScreenIndexOfPoint(Point p, int16_t* screen);
+MgErr WScreenIndexOfWindow(WindHandle window, int16_t* screen);
+void WGetScreenResolution(Point* out);             // dots per inch
+bool WGetFrameRect(WindHandle window, Rect* out);  // on the screen, with what the window manager puts around it
+
+// Where a window of a new size belongs that is to keep its place: panels near the far edges of the screen grow towards
+// the near ones. 0: it lies against the far edge.
+void WEdgeAnchors(uint32_t* vertical, uint32_t* horizontal, WindHandle window);
+void WAnchoredGlobalPoint(Point* out, uint32_t vertical, uint32_t horizontal, WindHandle window, Point size);
+
+// Around dialogs that other code runs.
 void WNativeDialogSetup();
 void WNativeDialogRestore();
 
@@ -138,3 +166,7 @@ protected:
     ~WindowHost() = default;
 };
 void WSetWindowHost(WindowHost* host);  // null: none
+
+// Of somebody else, for which the next modal windows are made.
+void WSetParentWindowForDialogs(unsigned long xWindow);
+void WUnsetParentWindowForDialogs(unsigned long xWindow);  // unless another one was set since

@@ -12,6 +12,7 @@
 #include "linker/LinkIds.h"
 #include "linker/LinkInfo.h"
 #include "linker/LoadState.h"
+#include "linker/SavedLinks.h"
 #include "linker/VILinkObj.h"
 #include "mgcore/DataBuffers.h"
 #include "mgcore/MemoryManager.h"
@@ -40,46 +41,6 @@ struct LinkedVI {
     LoadedVI program;
     DSLinkObj* data;
     VILinkObj* object;
-};
-
-// The link information of a holder, with references that a test writes.
-class SavedLinks {
-public:
-    explicit SavedLinks(uint32_t count) {
-        writer.WriteUInt16(1);
-        writer.WriteFourCC(FourCC("QXIN"));
-        writer.WriteUInt32(count);
-    }
-    SavedLinks& AddBasic(const char* type, const char* name, uint32_t levels, const char* path = nullptr) {
-        writer.WriteUInt16(2);
-        for (int i = 0; i < 4; i++) writer.WriteUInt8(static_cast<uint8_t>(type[i]));
-        EXPECT_EQ(0, LinkId(name, 0, path).Flatten(writer, LinkIdentity()));
-        writer.WriteUInt32(levels);
-        return *this;
-    }
-    SavedLinks& Add(const char* type, const char* name, uint32_t levels, const TDImpPtr& saved,
-                    const char* path = nullptr) {
-        AddBasic(type, name, levels, path);
-        writer.WriteTD(saved);
-        writer.WriteUInt8(0x43);
-        writer.WriteUInt32(0);  // flags
-        return *this;
-    }
-    template <class F>
-    MgErr ReadWith(F read) {
-        writer.WriteUInt16(3);
-        EXPECT_EQ(0, writer.Status());
-        AutoDSHandle<> bytes(out.ReleaseHandle(true));
-        MemInputBuf in(*bytes, DSGetHandleSize(bytes.Get()));
-        QXDataReader reader(&in, kRunningVersion, 0, GetSwappingEndianizer());
-        return read(reader);
-    }
-    MgErr Read(LinkObj& object) {
-        return ReadWith([&](QXDataReader& reader) { return UnflattenLinkRefs(object, reader, {}, nullptr); });
-    }
-
-    HandleOutputBuf out{64};
-    QXDataWriter writer{&out, kRunningVersion, GetSwappingEndianizer()};
 };
 
 const std::vector<Terminal> kOneNumber = {{GetInt32TDR(), false}};

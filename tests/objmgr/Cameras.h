@@ -8,6 +8,7 @@
 #include "extcode/ExternalCode.h"
 #include "mgcore/ServiceRegistry.h"
 #include "objmgr/Sessions.h"
+#include "qxrt/Execution.h"
 #include "qxrt/Sessions.h"
 #include "tdcore/TDArray.h"
 #include "tdcore/TDRefnumImp.h"
@@ -43,8 +44,9 @@ protected:
         return calls;
     }
 
-    void Define(const char* tagName, uint16_t kind = kRefnumUserDefinedTag) {
+    void Define(const char* tagName, uint16_t kind = kRefnumUserDefinedTag, uint32_t cleanup = kCleanOnExit) {
         SesnKindInfo info;
+        info.cleanupMode = cleanup;
         info.SetLibrary(Library());
         info.procs[kProcOpen] = "CamOpen";
         info.procs[kProcClose] = "CamClose";

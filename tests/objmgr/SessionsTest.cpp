@@ -3,7 +3,13 @@
 #include <thread>
 
 #include "Cameras.h"
+#include "execsys/CleanupProcs.h"
+#include "execsys/Clumps.h"
+#include "execsys/DataSpace.h"
+#include "execsys/EContext.h"
+#include "linker/LinkIds.h"
 #include "typedesc/DSTM.h"
+#include "vi/VI.h"
 
 namespace {
 
@@ -196,6 +202,61 @@ TEST_F(SessionsTest, ArraysOfRefnumsAndTheirNamesOrSessions) {
     elements(cameras)[0] = 0;
     ASSERT_EQ(0, CpyCvtStrArrayToUDRefnumArrayDSTM(&types, named, names.Data(), cameras.Data()));
     EXPECT_EQ(left, elements(cameras)[0]);
+}
+
+// Two programs, of which one runs at a time.
+class SessionCleanupTest : public Cameras {
+protected:
+    SessionCleanupTest() {
+        EXPECT_EQ(0, InitCleanupProcManager());
+        for (size_t i = 0; i < 2; i++) {
+            MgErr err;
+            m_programs[i] = DataSpace::Create(&err, &m_vis[i], nullptr, nullptr);
+            EXPECT_EQ(0, InitVIEntry(m_programs[i]->Header()));
+            m_programs[i]->Header()->caller = &m_programs[i]->Header()->topQE;
+        }
+        SetCurrentEContext(&m_context);
+    }
+    ~SessionCleanupTest() override {
+        SetCurrentEContext(nullptr);
+        for (const auto& program : m_programs) DisposeVIEntry(program->Header());
+        DisposeCleanupProcManager();
+    }
+    void Run(int program) { m_context.currentElement = &m_programs[program]->Header()->topQE; }
+    void End(int program) { CallCleanupProcs(m_programs[program].get()); }
+    VirtualInstrument m_vis[2]{{kStandardVI, LinkId("a.vi")}, {kStandardVI, LinkId("b.vi")}};
+    std::unique_ptr<DataSpace> m_programs[2];
+    EContext m_context;
+};
+
+TEST_F(SessionCleanupTest, SessionsEndWithWhoUsesThem) {
+    const struct {
+        uint32_t cleanup;
+        const char *afterFirst, *afterSecond, *atTheEnd;
+    } cases[] = {
+        {kCleanOnIdle, "close 101;", "", ""},
+        {kCleanOnIdleWithVI, "", "close 101;", ""},
+        {kCleanOnExit, "", "", "close 101;"},
+        {static_cast<uint32_t>(kSesnCleanupNever), "", "", ""},
+    };
+    for (const auto& c : cases) {
+        const std::string tag = "Cam" + std::to_string(c.cleanup);
+        Define(tag.c_str(), kRefnumUserDefinedTag, c.cleanup);
+        const TDImpPtr type = Type(tag.c_str());
+        RefObject* refnum = Named("front", type);
+        for (const int program : {0, 1}) {
+            Run(program);
+            EXPECT_EQ(0, Open(type, &refnum));
+        }
+        EXPECT_EQ("open[front] 101;", Calls());
+        End(0);
+        EXPECT_EQ(c.afterFirst, Calls()) << c.cleanup;
+        End(1);
+        EXPECT_EQ(c.afterSecond, Calls()) << c.cleanup;
+        CallCleanupProcs(nullptr);
+        EXPECT_EQ(c.atTheEnd, Calls(100)) << c.cleanup;
+        EXPECT_EQ(0u, CountCleanupProcs());
+    }
 }
 
 using SessionsThreadTest = Cameras;

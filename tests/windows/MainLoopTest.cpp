@@ -77,7 +77,7 @@ TEST_F(MainLoopThreadTest, EqualEventsComeOnce) {
     EXPECT_EQ(2u,
               FlushQueuedEvents(
                   [](const WEvent& event, uint64_t code) { return event.what == static_cast<int32_t>(code); }, weUser));
-    WMainLoop(false);
+    WMainLoop(0, 1);
     EXPECT_EQ(2, delivered);
 }
 
@@ -90,15 +90,15 @@ TEST_F(MainLoopThreadTest, EventsCanBeHeldBack) {
     ASSERT_TRUE(GetNextQueuedEvent(&event));
     EXPECT_EQ(uint64_t{'b'}, event.data[1]);
     EXPECT_FALSE(GetNextQueuedEvent(&event));
-    WMainLoop(false);
+    WMainLoop(0, 1);
     EXPECT_EQ("", gOrder);
     isReady = true;
     SetEventQueueFilter([](const WEvent&, uint32_t mask) { return (mask & 0x7FFF) < 2; });
     PostUserProcEvent(Note, 'c', 0, 0, 0, false, nullptr, LoopKind::kRoot);
-    WMainLoop(false);
+    WMainLoop(0, 1);
     EXPECT_EQ("a", gOrder);
     SetEventQueueFilter(nullptr);
-    WMainLoop(false);
+    WMainLoop(0, 1);
     EXPECT_EQ("ac", gOrder);
 }
 

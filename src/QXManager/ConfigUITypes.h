@@ -1,0 +1,4 @@
+// Colours and rectangles as settings.
+#pragma once
+class IServiceObject;
+IServiceObject* GetConfigUITypesService();

@@ -1,0 +1,207 @@
+// The X windows, and what the window manager is told of them when they are made: what they are for, to whom they
+// belong, and how they lie on each other.
+#include <X11/Xatom.h>
+
+#include <string>
+
+#include "QXManager/support.h"
+#include "mgcore/DebugStream.h"
+#include "mgcore/MGAppInterface.h"
+#include "mgcore/StringUtils.h"
+#include "mgcore/Strings.h"
+#include "windows/Display.h"
+#include "windows/WindowsPriv.h"
+#include "windows/X11.h"
+
+namespace {
+
+constexpr long kEventMask = KeyPressMask | KeyReleaseMask | ButtonPressMask | ButtonReleaseMask | EnterWindowMask |
+                            LeaveWindowMask | PointerMotionMask | ExposureMask | VisibilityChangeMask |
+                            StructureNotifyMask | SubstructureNotifyMask | FocusChangeMask | PropertyChangeMask;
+
+bool IsFrameless(uint32_t style) {  // the window manager leaves it alone
+    return style & kFloaterStyle && !(style & kDecoratedStyle);
+}
+
+struct Owner {
+    unsigned long window = 0;  // which it stays in front of
+    unsigned long behind = 0;  // stays in front of it
+    bool isDialog = false;
+};
+Owner FindOwner(uint32_t style, WindHandle behind) {
+    Owner owner;
+    const WindHandle active = WActiveDocWind(0);
+    const unsigned long activeX = active ? (*active)->xWindow : 0;
+    if (IsFrameless(style)) {
+        owner.window = gWM.topLevel;
+    } else if (behind && (*behind)->style & kModalStyle && (*behind)->xWindow) {
+        owner.behind = (*behind)->xWindow;
+        if (!(style & kModalStyle)) return owner;
+        ::Window next = 0;
+        XGetTransientForHint(gDisplay, owner.behind, &next);
+        const WindHandle visible = WWindowBehind(behind, true);
+        owner.window = next ? next : visible && (*visible)->xWindow ? (*visible)->xWindow : activeX;
+        owner.isDialog = true;
+    } else if (style & kModalStyle) {
+        owner.window = gWM.dialogParent ? gWM.dialogParent : activeX;
+        owner.isDialog = owner.window != 0;
+    }
+    return owner;
+}
+
+std::string ClassName() {
+    const char* const version = MGApp() ? MGApp()->GetVersionString() : "";
+    std::string name = std::string("Qarnix64-20") + (version ? version : "");
+    if (const size_t dot = name.rfind('.'); dot != std::string::npos) name.resize(dot);
+    return name;
+}
+
+void SetHints(unsigned long window, const Rect& global, uint32_t style) {
+    XWMHints hints = {};
+    hints.flags = InputHint | StateHint | (gWM.topLevel ? WindowGroupHint : 0);
+    hints.input = 0;  // we take the focus ourselves when it is offered
+    hints.initial_state = NormalState;
+    hints.window_group = gWM.topLevel;
+    XSetWMHints(gDisplay, window, &hints);
+
+    XSizeHints size = {};
+    size.flags = PPosition | PSize | PBaseSize | PWinGravity | PMinSize;
+    size.x = global.left;
+    size.y = global.top;
+    size.width = global.right - global.left;
+    size.height = global.bottom - global.top;
+    size.win_gravity = NorthWestGravity;
+    if (style & kResizableStyle) {
+        size.min_width = size.base_width = 34;
+        size.min_height = size.base_height = 47;
+    } else {
+        size.flags |= PMaxSize;
+        size.min_width = size.max_width = size.base_width = size.width;
+        size.min_height = size.max_height = size.base_height = size.height;
+    }
+    XSetWMNormalHints(gDisplay, window, &size);
+
+    static std::string className;
+    className = ClassName();
+    char instance[] = "qarnix";
+    XClassHint names = {instance, className.data()};
+    XSetClassHint(gDisplay, window, &names);
+}
+
+void SetXTitle(unsigned long window, ConstPStr title) {
+    const std::string text(reinterpret_cast<const char*>(title) + 1, title[0]);
+    XStoreName(gDisplay, window, text.c_str());
+    XSetIconName(gDisplay, window, text.c_str());
+    if (IsLocaleUTF8() && ValidateUTF8(title + 1, title[0]) != kInvalidUTF8)
+        XChangeProperty(gDisplay, window, gAtoms.netName, gAtoms.utf8String, 8, PropModeReplace, title + 1, title[0]);
+    else
+        XDeleteProperty(gDisplay, window, gAtoms.netName);  // or the old one would stay
+}
+
+unsigned long ColormapFor(Visual* visual) {
+    const int screen = DefaultScreen(gDisplay);
+    if (!visual || visual == DefaultVisual(gDisplay, screen)) return DefaultColormap(gDisplay, screen);
+    if (!gWM.colormap) gWM.colormap = XCreateColormap(gDisplay, RootWindow(gDisplay, screen), visual, AllocNone);
+    return gWM.colormap;
+}
+
+}  // namespace
+
+unsigned long WCreateHostWindow(const Rect& global, ConstPStr title, uint32_t style, WindHandle behind) {
+    if (style & kRenderStyle) {
+        DbgMsg(kDWarn) << "Render windows are not supported";
+        return 0;
+    }
+    const IgnoreXErrors ignore;
+    Rect frame = {};
+    if (!IsFrameless(style)) WGetShellRect(style, &frame);
+    const int screen = DefaultScreen(gDisplay);
+    XVisualInfo sought = {}, *visual;
+    sought.visualid = gVisualFormat.id;
+    int count = 0;
+    visual = XGetVisualInfo(gDisplay, VisualIDMask, &sought, &count);
+    XSetWindowAttributes attributes = {};
+    attributes.background_pixel = WhitePixel(gDisplay, screen);
+    attributes.border_pixel = BlackPixel(gDisplay, screen);
+    attributes.bit_gravity = NorthWestGravity;
+    attributes.event_mask = kEventMask;
+    attributes.override_redirect = IsFrameless(style);
+    attributes.save_under = (style & kModalStyle) && (style & kFloaterStyle);
+    attributes.colormap = ColormapFor(count ? visual->visual : nullptr);
+    const unsigned long mask =
+        CWBackPixel | CWBorderPixel | CWBitGravity | CWEventMask | CWOverrideRedirect | CWSaveUnder | CWColormap;
+    const unsigned long window = XCreateWindow(
+        gDisplay, RootWindow(gDisplay, screen), global.left - frame.left, global.top - frame.top,
+        static_cast<unsigned>(global.right - global.left), static_cast<unsigned>(global.bottom - global.top), 0,
+        gVisualFormat.depth, InputOutput, count ? visual->visual : DefaultVisual(gDisplay, screen), mask, &attributes);
+    if (visual) XFree(visual);
+    if (!window) return 0;
+    SetXTitle(window, title ? title : reinterpret_cast<ConstPStr>("\12Untitled 1"));
+    SetHints(window, global, style);
+    Atom protocols[] = {gAtoms.wmDeleteWindow, gAtoms.wmTakeFocus};
+    XSetWMProtocols(gDisplay, window, protocols, 2);
+    if (!gWM.topLevel) return window;
+
+    SetXProperty(window, gAtoms.wmClientLeader, XA_WINDOW, &gWM.topLevel, 1);
+    const Owner owner = FindOwner(style, behind);
+    if (owner.window) XSetTransientForHint(gDisplay, window, owner.window);
+    WSetWindowLayer(window, style);
+    const unsigned long type = style & (kOnTopStyle | kFloaterStyle) ? gAtoms.netTypeUtility
+                               : owner.isDialog                      ? gAtoms.netTypeDialog
+                                                                     : gAtoms.netTypeNormal;
+    if (gAtoms.netWindowType && type) SetXProperty(window, gAtoms.netWindowType, XA_ATOM, &type, 1);
+    if (owner.behind) XSetTransientForHint(gDisplay, owner.behind, window);
+    if (!(style & kDecoratedStyle)) {
+        const unsigned long noDecoration[5] = {2, 0, 0, 0, 0};
+        SetXProperty(window, gAtoms.motifHints, gAtoms.motifHints, noDecoration, 5);
+    }
+    return window;
+}
+
+// How far in front it is.
+void WSetWindowLayer(unsigned long xWindow, uint32_t style) {
+    if (!gWM.floatersFloat) return;
+    const IgnoreXErrors ignore;
+    const bool isAbove = style & (kFloaterStyle | kOnTopStyle);
+    const unsigned long layer = style & kOnTopStyle ? 6 : isAbove ? 5 : 4;
+    const unsigned long skip = style & kFloatingDocumentStyle ? 0 : gAtoms.netSkipTaskbar;
+    if (isAbove) {
+        const unsigned long states[] = {gAtoms.netStaysOnTop, gAtoms.netAbove, skip};
+        SetXProperty(xWindow, gAtoms.netState, XA_ATOM, states, skip ? 3 : 2);
+    }
+    if (gSupportsNetState) {
+        // A message changes two states at most.
+        SendToRoot(xWindow, gAtoms.netState, {isAbove, gAtoms.netStaysOnTop, gAtoms.netAbove, 0, 0}, true);
+        if (skip) SendToRoot(xWindow, gAtoms.netState, {isAbove, skip, 0, 0, 0}, true);
+    }
+    if (!gAtoms.winLayer) return;
+    XWindowAttributes attributes;
+    if (!XGetWindowAttributes(gDisplay, xWindow, &attributes)) return;
+    if (attributes.map_state != IsViewable) return SetXProperty(xWindow, gAtoms.winLayer, XA_CARDINAL, &layer, 1);
+    SendToRoot(xWindow, gAtoms.winLayer, {layer, 0, 0, 0, 0}, false);
+    if (gWM.foreignFocus) XRaiseWindow(gDisplay, gWM.foreignFocus);
+}
+
+void WSetTitle(WindHandle window, ConstPStr title) {
+    const Wind_t* w = WindowRecord(window);
+    if (!w)
+        DbgMsg(kDWarn) << "Attempted to set window title for NULL window.";
+    else if (w->xWindow)
+        SetXTitle(w->xWindow, title);
+}
+void WGetTitle(WindHandle window, PStr title) {
+    const WindHandle real = WRealWind(window);
+    const char* name = nullptr;
+    if (!real) {
+        DbgMsg(kDWarn) << "Attempted to get window title for NULL window.";
+        name = "<NULL>";
+    } else if ((*real)->style & kRootStyle) {
+        name = "RootWindow";
+    } else if ((*real)->style & kEventHandlerStyle) {
+        name = real == gWM.events ? "WindowManager" : real == gWM.application ? "AppWindow" : "Event handler";
+    }
+    char* stored = nullptr;
+    if (!name && (*real)->xWindow) XFetchName(gDisplay, (*real)->xWindow, &stored);
+    CToPStr(name ? name : stored ? stored : "", title);
+    if (stored) XFree(stored);
+}

@@ -1,0 +1,595 @@
+// Keys, buttons and moves of the mouse, from X's events to the engine's.
+#include "windows/Input.h"
+
+#include <X11/keysym.h>
+
+#include <algorithm>
+#include <clocale>
+#include <cstdio>
+#include <cstdlib>
+#include <cstring>
+#include <cwchar>
+#include <string>
+
+#include "mgcore/ConfigManager.h"
+#include "mgcore/DebugStream.h"
+#include "qxrt/Time.h"
+#include "windows/Display.h"
+#include "windows/TipStrips.h"
+#include "windows/TrackingLoop.h"
+#include "windows/WindowsPriv.h"
+#include "windows/X11.h"
+
+WEvent gXLastMouseEvent;
+
+namespace {
+
+// The function keys of Sun's keyboards, which send codes of their own.
+constexpr KeySym kSunF36 = 0x1005FF10, kSunF37 = 0x1005FF11;
+
+constexpr struct {  // the first row that fits counts
+    KeySym symbol;
+    VirtualKey key;
+} kKeys[] = {
+    {XK_Return, vkReturn},
+    {XK_KP_Enter, vkEnter},
+    {XK_Up, vkUp},
+    {XK_Down, vkDown},
+    {XK_Left, vkLeft},
+    {XK_Right, vkRight},
+    {XK_KP_Up, vkUp},
+    {XK_KP_Down, vkDown},
+    {XK_KP_Left, vkLeft},
+    {XK_KP_Right, vkRight},
+    {XK_Insert, vkInsert},
+    {XK_KP_Insert, vkInsert},
+    {XK_Delete, vkDelete},
+    {XK_KP_Delete, vkDelete},
+    {XK_Home, vkHome},
+    {XK_KP_Home, vkHome},
+    {XK_F27, vkHome},
+    {XK_End, vkEnd},
+    {XK_KP_End, vkEnd},
+    {XK_F33, vkEnd},
+    {XK_Prior, vkPageUp},
+    {XK_KP_Prior, vkPageUp},
+    {XK_F29, vkPageUp},
+    {XK_Next, vkPageDown},
+    {XK_KP_Next, vkPageDown},
+    {XK_F35, vkPageDown},
+    {XK_KP_Begin, vkClear},
+    {XK_Help, vkHelp},
+    {XK_Escape, vkEscape},
+    {XK_F1, vkF1},
+    {XK_F2, vkF2},
+    {XK_F3, vkF3},
+    {XK_F4, vkF4},
+    {XK_F5, vkF5},
+    {XK_F6, vkF6},
+    {XK_F7, vkF7},
+    {XK_F8, vkF8},
+    {XK_F9, vkF9},
+    {XK_F10, vkF10},
+    {XK_F11, vkF11},
+    {kSunF36, vkF11},
+    {XK_F12, vkF12},
+    {kSunF37, vkF12},
+    {XK_F13, vkF13},
+    {XK_F14, vkF14},
+    {XK_F15, vkF15},
+    {XK_F16, vkF16},
+    {XK_F17, vkF17},
+    {XK_F18, vkF18},
+    {XK_F19, vkF19},
+    {XK_F20, vkF20},
+    {XK_F21, vkF21},
+    {XK_F22, vkF22},
+    {XK_F23, vkF23},
+    {XK_F24, vkF24},
+    {XK_Shift_L, vkShift},
+    {XK_Shift_R, vkShift},
+    {XK_Control_L, vkCtrl},
+    {XK_Control_R, vkCtrl},
+    {XK_Alt_L, vkAlt},
+    {XK_Alt_R, vkAlt},
+    {XK_Mode_switch, vkAlt},
+    {XK_Caps_Lock, vkCaps},
+    {XK_Num_Lock, vkNum},
+    {XK_Pause, vkPause},
+    {XK_Scroll_Lock, vkScroll},
+    {XK_F20, vkCut},
+    {XK_F16, vkCopy},  // these four only for looking up the symbol
+    {XK_F18, vkPaste},
+    {XK_F14, vkUndo},
+};
+
+VirtualKey KeyOf(KeySym symbol) {
+    for (const auto& row : kKeys)
+        if (row.symbol == symbol) return row.key;
+    return vkAscii;
+}
+
+struct SunKey {
+    unsigned code;
+    VirtualKey key;
+    char character;
+};
+constexpr SunKey kSunKeys[] = {{27, vkUp, 0},        {31, vkLeft, 0},    {34, vkDown, 0},    {35, vkRight, 0},
+                               {51, vkInsert, 0},    {59, vkHome, 0},    {103, vkPageUp, 0}, {81, vkEnd, 0},
+                               {130, vkPageDown, 0}, {53, vkAscii, '/'}, {54, vkAscii, '*'}};
+
+bool IsOnKeypad(KeySym symbol) {
+    return symbol == XK_Num_Lock || (symbol >= XK_KP_Space && symbol <= XK_KP_9) || symbol == XK_KP_Equal;
+}
+bool IsModifier(KeySym symbol) {
+    return symbol == XK_Mode_switch || symbol == XK_Num_Lock || (symbol >= XK_Shift_L && symbol <= XK_Hyper_R);
+}
+
+struct KeyboardSettings {
+    int32_t sunKeyboard = 0, useControlAsMeta = 1, exclusiveMetaKey = 0, debugKeys = 0;
+};
+KeyboardSettings gSettings;
+bool gHasSettings;
+const KeyboardSettings& Settings() {
+    if (!gHasSettings) {
+        gSettings = {};
+        CfgGetDefault(FourCC("Bool"), "sunKeyboard", &gSettings.sunKeyboard);
+        CfgGetDefault(FourCC("Bool"), "useControlAsMeta", &gSettings.useControlAsMeta);
+        CfgGetDefault(FourCC("Bool"), "exclusiveMetaKey", &gSettings.exclusiveMetaKey);
+        CfgGetDefault(FourCC("Bool"), "debugkeys", &gSettings.debugKeys);
+        gHasSettings = true;
+    }
+    return gSettings;
+}
+uint32_t When(bool is, uint32_t bits) {
+    return is ? bits : 0;
+}
+uint32_t ControlBits() {
+    return kControlModifier | (Settings().useControlAsMeta ? kMenuModifier | kOptionModifier : 0);
+}
+constexpr uint32_t kAltBits = kAltModifier | kMenuModifier | kOptionModifier;
+
+struct {
+    unsigned lastCode = 0;  // of the key that went down last; 0: it is up again
+    int32_t down = 0;
+} gKeys;
+struct {
+    unsigned button = 0;
+    int32_t count = 0;
+    uint32_t time = 0;
+    Point where = {};
+    bool isDouble = false;
+} gClicks;
+Point gLastMousePoint;
+unsigned long gUserTime;
+XModifierKeymap* gModifierMap;
+XIM gInputMethod;
+XFontSet gInputFonts;
+
+// What a modifier key adds while it is held.
+uint32_t BitsOfModifierKey(unsigned code) {
+    if (!gModifierMap) gModifierMap = XGetModifierMapping(gDisplay);
+    if (!gModifierMap || !code) return 0;
+    const int perRow = gModifierMap->max_keypermod;
+    for (int i = 0; i < 8 * perRow; i++) {
+        if (gModifierMap->modifiermap[i] != code) continue;
+        switch (i / perRow) {
+            case ShiftMapIndex:
+                return kShiftModifier;
+            case LockMapIndex:
+                return kCapsLockModifier;
+            case ControlMapIndex:
+                return ControlBits();
+            case Mod1MapIndex:
+                return kAltBits;
+            default:
+                return 0;
+        }
+    }
+    return 0;
+}
+
+// Of a press: which button it is, and whether it is the second or third one in the same place.
+uint32_t CountClick(uint32_t time, Point where, unsigned button) {
+    constexpr int kNear = 2;
+    const uint32_t bit = button == Button1 ? kLeftButton : button == Button2 ? kMiddleButton : kRightButton;
+    const bool isNear = std::abs(where.h - gClicks.where.h) <= kNear && std::abs(where.v - gClicks.where.v) <= kNear;
+    const bool follows = gClicks.count && button == gClicks.button && time - gClicks.time <= kDoubleClickTime && isNear;
+    const int32_t count = follows ? gClicks.count + 1 : 1;
+    gClicks = {button, count, time, where, count % 2 == 0};
+    return bit | When(gClicks.isDouble, kDoubleClick) | When(count >= 3, kTripleClick);
+}
+
+void SetPoints(WEvent* event, WindHandle window, int x, int y) {
+    const Wind_t& w = **window;
+    event->window = window;
+    event->input.target = window == WTipStripWindow() && WTipStripOwner() ? WTipStripOwner() : window;
+    event->input.where = {static_cast<int16_t>(y + w.contentRect.top), static_cast<int16_t>(x + w.contentRect.left)};
+    event->input.globalWhere = event->input.where;
+    WLocalToGlobal(window, &event->input.globalWhere);
+    gLastMousePoint = event->input.globalWhere;
+}
+
+void SendMouseIdle(uint32_t modifiers) {  // so that cursors follow the keys
+    if (!gXLastMouseEvent.window || !WIsWindow(gXLastMouseEvent.window)) return;
+    WEvent idle = gXLastMouseEvent;
+    idle.what = weMouseIdle;
+    idle.input.modifiers = modifiers;
+    WDispatchEvent(&idle);
+}
+
+// The text that a key gives, and what it is called.
+std::string LookUpKey(XKeyEvent* key, XIC context, KeySym* symbol) {
+    *symbol = 0;
+    std::string text(64, 0);
+    if (!context || key->type == KeyRelease) {
+        const int length = XLookupString(key, text.data(), static_cast<int>(text.size()), symbol, nullptr);
+        text.resize(static_cast<size_t>(std::max(length, 0)));
+        return text;
+    }
+    int status;
+    int length = XmbLookupString(context, key, text.data(), static_cast<int>(text.size()), symbol, &status);
+    if (status == XBufferOverflow) {
+        text.resize(static_cast<size_t>(length) + 1);
+        length = XmbLookupString(context, key, text.data(), static_cast<int>(text.size()), symbol, &status);
+    }
+    const bool hasText = status == XLookupChars || status == XLookupBoth;
+    text.resize(hasText ? static_cast<size_t>(length) : 0);
+    return text;
+}
+
+// The bytes of the first character, the first one lowest.
+size_t TakeCharacter(const std::string& text, size_t at, WEvent* event) {
+    mbstate_t state = {};
+    const size_t found = mbrlen(text.data() + at, text.size() - at, &state);
+    const size_t length = found && found <= 4 ? found : 1;
+    uint32_t character = 0;
+    memcpy(&character, text.data() + at, length);
+    event->input.character = character;
+    event->input.virtualKey = length == 1 ? vkAscii : length == 2 ? vk2ByteChar : vk4ByteChar;
+    return length;
+}
+
+void ApplyNumLock(const XKeyEvent& key, KeySym symbol, WEvent* event) {  // of Sun's keyboards
+    constexpr struct {
+        KeySym symbol;
+        char character;
+    } kDigits[] = {{XK_Insert, '0'}, {XK_KP_Insert, '0'}, {XK_F33, '1'},   {XK_Down, '2'}, {XK_F35, '3'},
+                   {XK_Left, '4'},   {XK_F31, '5'},       {XK_Right, '6'}, {XK_F27, '7'},  {XK_Up, '8'},
+                   {XK_F29, '9'},    {XK_F24, '='},       {XK_F25, '/'},   {XK_F26, '*'}};
+    if (key.keycode == 97) event->input.modifiers |= kKeypadModifier;
+    char character = key.keycode == 57 ? static_cast<char>(GetDecimalPointChar()) : char{0};
+    for (const auto& row : kDigits)
+        if (!character && row.symbol == symbol) character = row.character;
+    if (!character) return;
+    event->input.character = static_cast<uint8_t>(character);
+    event->input.virtualKey = vkAscii;
+}
+
+void SetKeyCode(const XKeyEvent& key, WEvent* event) {
+    event->input.scanCode = static_cast<uint16_t>(key.keycode);
+    if (key.type == KeyRelease) {
+        event->what = weKeyUp;
+        gKeys.down = std::max(gKeys.down - 1, 0);
+        if (gKeys.lastCode == key.keycode) gKeys.lastCode = 0;
+        return;
+    }
+    const bool isRepeat = gKeys.down && gKeys.lastCode == key.keycode;
+    event->what = isRepeat ? weKeyRepeat : weKey;
+    if (!isRepeat) gKeys.down++;
+    gKeys.lastCode = key.keycode;
+}
+
+// An input method can make several characters of one key; all but the last are sent here.
+void TranslateKey(XKeyEvent* key, WEvent* event) {
+    if (const WindHandle typedIn = WFindWindowForXWindow(key->window)) {
+        SetPoints(event, typedIn, key->x, key->y);
+    }
+    const KeyboardSettings& settings = Settings();
+    const uint32_t modifiers = WXStateToModifiers(key->state);
+    event->input.modifiers = modifiers;
+    if (settings.sunKeyboard) {
+        for (const SunKey& sun : kSunKeys) {
+            if (sun.code != key->keycode) continue;
+            event->input.virtualKey = sun.key;
+            event->input.character = static_cast<uint8_t>(sun.character);
+            return SetKeyCode(*key, event);
+        }
+    }
+    const unsigned state = key->state;
+    key->state &= ~(Mod1Mask | (settings.useControlAsMeta ? ControlMask : 0u));  // the plain character
+    KeySym symbol;
+    const Wind_t* const w = WindowRecord(event->window);
+    const std::string text = LookUpKey(key, w ? w->inputContext : nullptr, &symbol);
+    key->state = state;
+
+    if (IsModifier(symbol)) {
+        const uint32_t bits = BitsOfModifierKey(key->keycode);
+        event->input.modifiers = key->type == KeyPress ? modifiers | bits : modifiers & ~bits;
+        if (key->type == KeyPress) SendMouseIdle(event->input.modifiers);
+    }
+    if (IsOnKeypad(symbol)) event->input.modifiers |= kKeypadModifier;
+    const WindHandle window = event->window;
+    size_t at = 0;
+    event->input.virtualKey = vkAscii;
+    if (!text.empty()) at = TakeCharacter(text, 0, event);
+    if (symbol && KeyOf(symbol) != vkAscii) event->input.virtualKey = KeyOf(symbol);
+    if (symbol == XK_ISO_Left_Tab) event->input.character = '\t';
+    if (settings.sunKeyboard && state & Mod3Mask) ApplyNumLock(*key, symbol, event);
+    SetKeyCode(*key, event);
+    while (at < text.size()) {
+        WEvent one = *event;
+        WDispatchEvent(&one);
+        event->window = window;
+        at += TakeCharacter(text, at, event);
+    }
+}
+
+WindHandle WindowForKey(const XKeyEvent& key) {
+    const WindHandle typedIn = WFindWindowForXWindow(key.window);
+    if (gWM.frontModal && (*gWM.frontModal)->xWindow != key.window) {
+        WBringToFront(gWM.frontModal);
+        return gWM.frontModal;
+    }
+    if (gWM.focus && !IsDocument(**gWM.focus)) return gWM.focus;
+    return typedIn;
+}
+
+bool HandleDebugKey(const WEvent& event) {
+    if (!Settings().debugKeys || event.what != weKey || !(event.input.modifiers & kAltModifier) ||
+        !(event.input.modifiers & kShiftModifier))
+        return false;
+    static bool isSynchronous;
+    switch (event.input.character) {
+        case 'X':
+            gWM.printsXEvents = !gWM.printsXEvents;
+            DbgMsg(kDPrintf) << "turning XEvent printing " << (gWM.printsXEvents ? "on" : "off");
+            return true;
+        case 'Y':
+            isSynchronous = !isSynchronous;
+            XSynchronize(gDisplay, isSynchronous);
+            DbgMsg(kDPrintf) << "turning XSynchronize " << (isSynchronous ? "on" : "off") << ".";
+            return true;
+        case '?':
+            DbgMsg(kDPrintf) << "XWindows options\n Y  toggle XSynchronize. currently "
+                             << (isSynchronous ? "on" : "off") << "\n X  toggle XEvent printing. currently "
+                             << (gWM.printsXEvents ? "on" : "off");
+            return false;
+        default:
+            return false;
+    }
+}
+
+// A key that is held down goes up and down again for X, at the same time.
+bool IsAutoRepeat(const XKeyEvent& released) {
+    if (!XEventsQueued(gDisplay, QueuedAfterReading)) return false;
+    XEvent next;
+    XPeekEvent(gDisplay, &next);
+    return next.type == KeyPress && next.xkey.time == released.time && next.xkey.keycode == released.keycode;
+}
+
+}  // namespace
+
+uint32_t WXStateToModifiers(uint32_t state) {
+    const KeyboardSettings& settings = Settings();
+    const bool controlAlone = settings.exclusiveMetaKey && settings.useControlAsMeta;
+    return When(state & ShiftMask, kShiftModifier) | When(state & LockMask, kCapsLockModifier) |
+           When(state & Mod1Mask && !controlAlone, kAltBits) | When(state & ControlMask, ControlBits()) |
+           When(state & Button1Mask, kLeftButton) | When(state & Button2Mask, kMiddleButton) |
+           When(state & Button3Mask, kRightButton);
+}
+
+void WGetLastMousePoint(Point* out) {
+    *out = gLastMousePoint;
+}
+void SetLastMousePoint(Point p) {
+    gLastMousePoint = p;
+}
+bool WIsMappedVKey(uint16_t key) {
+    return key == vkAscii ||
+           std::any_of(std::begin(kKeys), std::end(kKeys), [key](const auto& row) { return row.key == key; });
+}
+void NoteUserTime(unsigned long time) {
+    gUserTime = time;
+}
+unsigned long LastUserTime() {
+    return gUserTime;
+}
+
+bool WHandleKeyPress(XEvent* xEvent, WEvent* out, bool tracking) {
+    XKeyEvent& key = xEvent->xkey;
+    NoteUserTime(key.time);
+    const WindHandle window = tracking ? gCurWind : WindowForKey(key);
+    if (!window) return false;
+    if (!tracking) WSetFocus(window);
+    *out = MakeEvent(weKey, window);
+    TranslateKey(&key, out);
+    out->window = window;
+    if (tracking) return true;
+    if (!HandleDebugKey(*out)) WDispatchEvent(out);
+    return true;
+}
+
+bool WHandleKeyRelease(XEvent* xEvent, WEvent* out, bool tracking) {
+    XKeyEvent& key = xEvent->xkey;
+    NoteUserTime(key.time);
+    if (!tracking && gWM.frontModal && (*gWM.frontModal)->xWindow != key.window) return false;
+    const WindHandle window = WFindWindowForXWindow(key.window);
+    if (!window) return false;
+    if (IsAutoRepeat(key)) return false;
+    const uint32_t released = BitsOfModifierKey(key.keycode);
+    const uint32_t modifiers = WXStateToModifiers(key.state) & ~released;
+    if (gXLastMouseEvent.window != window) gXLastMouseEvent = MakeEvent(weMouseIdle, window);
+    gXLastMouseEvent.input.modifiers = modifiers;
+    if (!tracking) {
+        if (released & kMenuModifier) StopCycler();
+        SendMouseIdle(modifiers);
+        if (!WIsWindow(window)) return false;
+    }
+    *out = MakeEvent(weKeyUp, window);
+    TranslateKey(&key, out);
+    if (!tracking) WDispatchEvent(out);
+    return true;
+}
+
+bool WHandleButton(XEvent* xEvent, WEvent* out) {
+    const bool isMotion = xEvent->type == MotionNotify, isPress = xEvent->type == ButtonPress;
+    const WindHandle window = WFindWindowForXWindow(xEvent->xany.window);
+    if (!window) return false;
+    // Both records begin alike.
+    const int x = isMotion ? xEvent->xmotion.x : xEvent->xbutton.x,
+              y = isMotion ? xEvent->xmotion.y : xEvent->xbutton.y;
+    const unsigned state = isMotion ? xEvent->xmotion.state : xEvent->xbutton.state;
+    const auto time = static_cast<uint32_t>(isMotion ? xEvent->xmotion.time : xEvent->xbutton.time);
+    const unsigned button = !isMotion             ? xEvent->xbutton.button
+                            : state & Button3Mask ? unsigned{Button3}
+                            : state & Button2Mask ? unsigned{Button2}
+                            : state & Button1Mask ? unsigned{Button1}
+                                                  : 0;
+    const bool isWheel = button == Button4 || button == Button5;
+    if (button > Button5 || (isWheel && !isPress)) return false;
+    if (isPress && !isWheel) {
+        XGrabPointer(gDisplay, xEvent->xany.window, 1, ButtonPressMask | ButtonReleaseMask | PointerMotionMask,
+                     GrabModeAsync, GrabModeAsync, 0, 0, xEvent->xbutton.time);
+        if (!(*window)->active && !out) {
+            const WindHandle active = WActiveDocWind(0);
+            if (active && active != window && IsDocument(**window)) WActivateForFocus(active, false);
+            if (WActivateForFocus(window, true)) FocusXWindow(**window, xEvent->xbutton.time);
+            if (!WIsWindow(window)) return false;
+        }
+        StopCycler();
+    } else if (!isMotion && !isWheel) {
+        XUngrabPointer(gDisplay, xEvent->xbutton.time);
+    }
+
+    WEvent event = MakeEvent(isMotion ? weMouseMove : weMouseUp, window);
+    SetPoints(&event, window, x, y);
+    uint32_t modifiers = WXStateToModifiers(state);
+    if (isWheel) {
+        event.what = weMouseWheel;
+        event.input.wheelDelta = (button == Button4 ? 1.0f : -1.0f) * (modifiers & kShiftModifier ? 5.0f : 1.0f);
+    } else {
+        if (isPress) {
+            event.what = button == Button3 ? wePopupClick : weMouseDown;
+            modifiers |= CountClick(time, event.input.globalWhere, button);
+        } else if (!isMotion && gClicks.isDouble) {
+            modifiers |= kDoubleClick;
+        }
+        event.input.character = button == Button2 ? 3 : button == Button3 ? 2 : button;
+        if (button == Button2) modifiers |= kOptionModifier;
+    }
+    event.input.modifiers = modifiers;
+
+    const WindHandle tracked = WTrackingWindow();
+    if (tracked && tracked != window) {
+        event.window = tracked;
+        event.input.where = event.input.globalWhere;
+        WGlobalToLocal(tracked, &event.input.where);
+    }
+    gXLastMouseEvent = event;
+    if (out) {
+        *out = event;
+    } else if ((event.what == weMouseDown || event.what == wePopupClick) && (*window)->style >= kOnTopStyle) {
+        WSendEvent(&event);
+    } else {
+        WDispatchEvent(&event);
+    }
+    return true;
+}
+
+void WHandleMappingNotify(XEvent* event) {
+    if (event->xmapping.request != MappingModifier && event->xmapping.request != MappingKeyboard) return;
+    XRefreshKeyboardMapping(&event->xmapping);
+    if (gModifierMap) XFreeModifiermap(gModifierMap);
+    gModifierMap = nullptr;
+}
+
+// Input methods make characters out of several keys. A window without a context gets the plain ones.
+
+void OpenInputMethod() {
+    if (!XSupportsLocale()) {
+        fprintf(stderr, "Warning:  X does not support locale '%s'\n", setlocale(LC_CTYPE, nullptr));
+        return;
+    }
+    if (!XSetLocaleModifiers("")) {
+        fprintf(stderr, "Warning:  XSetLocaleModifiers failed;  no input method will be available.\n");
+        return;
+    }
+    gInputMethod = XOpenIM(gDisplay, nullptr, nullptr, nullptr);
+    if (!gInputMethod) {
+        fprintf(stderr, "Warning:  XOpenIM failed;  no input method will be available.\n");
+        return;
+    }
+    char** missing = nullptr;
+    int count = 0;
+    gInputFonts = XCreateFontSet(gDisplay, "-*-*-*-R-Normal--14-*-*-*-*-*", &missing, &count, nullptr);
+    if (missing) XFreeStringList(missing);
+    if (!gInputFonts) DbgMsg(kDDump) << "Could not create a font set for the input context!";
+}
+void CloseInputMethod() {
+    if (gInputFonts) XFreeFontSet(gDisplay, gInputFonts);
+    if (gInputMethod) XCloseIM(gInputMethod);
+    if (gModifierMap) XFreeModifiermap(gModifierMap);
+    gInputFonts = nullptr;
+    gInputMethod = nullptr;
+    gModifierMap = nullptr;
+    gKeys = {};
+    gClicks = {};
+    gUserTime = 0;
+    gXLastMouseEvent = {};
+    gHasSettings = false;
+}
+
+void CreateInputContext(Wind_t& w) {
+    if (!gInputMethod) return;
+    constexpr XIMStyle kOverTheSpot = XIMPreeditArea | XIMStatusArea, kRoot = XIMPreeditNothing | XIMStatusNothing;
+    XIMStyles* styles = nullptr;
+    XIMStyle style = kRoot;
+    if (!XGetIMValues(gInputMethod, XNQueryInputStyle, &styles, nullptr) && styles) {
+        for (int i = 0; i < styles->count_styles && gInputFonts; i++) {
+            if (styles->supported_styles[i] != kOverTheSpot && styles->supported_styles[i] != kRoot) continue;
+            style = styles->supported_styles[i];
+            break;
+        }
+        XFree(styles);
+    }
+    if (style == kOverTheSpot) {
+        XRectangle preedit = {0, 0, 200, 20}, status = {0, 21, 200, 20};
+        XVaNestedList preeditList = XVaCreateNestedList(0, XNArea, &preedit, XNFontSet, gInputFonts, nullptr);
+        XVaNestedList statusList = XVaCreateNestedList(0, XNArea, &status, XNFontSet, gInputFonts, nullptr);
+        w.inputContext =
+            XCreateIC(gInputMethod, XNInputStyle, style, XNClientWindow, w.xWindow, XNFocusWindow, w.xWindow,
+                      XNPreeditAttributes, preeditList, XNStatusAttributes, statusList, nullptr);
+        XFree(preeditList);
+        XFree(statusList);
+    } else {
+        w.inputContext =
+            XCreateIC(gInputMethod, XNInputStyle, style, XNClientWindow, w.xWindow, XNFocusWindow, w.xWindow, nullptr);
+    }
+    if (!w.inputContext) {
+        DbgMsg(kDPrintf) << "Could not create input context.";
+        return;
+    }
+    unsigned long wanted = 0;
+    XWindowAttributes attributes;
+    if (!XGetICValues(w.inputContext, XNFilterEvents, &wanted, nullptr) && wanted &&
+        XGetWindowAttributes(gDisplay, w.xWindow, &attributes))
+        XSelectInput(gDisplay, w.xWindow, attributes.your_event_mask | static_cast<long>(wanted));
+}
+// Where the unfinished text shows: at the window's top left.
+void PlaceInputContext(const Wind_t& w) {
+    XIMStyle style = 0;
+    if (!w.inputContext || XGetICValues(w.inputContext, XNInputStyle, &style, nullptr) || !(style & XIMPreeditArea))
+        return;
+    const auto width = static_cast<unsigned short>(w.contentRect.right - w.contentRect.left);
+    XRectangle area = {0, 0, width, 0}, *needed = nullptr;
+    XVaNestedList list = XVaCreateNestedList(0, XNAreaNeeded, &needed, nullptr);
+    XGetICValues(w.inputContext, XNPreeditAttributes, list, nullptr);
+    XFree(list);
+    if (needed) area = {0, 0, std::min(needed->width, width), needed->height};
+    if (needed) XFree(needed);
+    if (!area.height) area.height = 20;
+    list = XVaCreateNestedList(0, XNArea, &area, nullptr);
+    XSetICValues(w.inputContext, XNPreeditAttributes, list, nullptr);
+    XFree(list);
+}

@@ -1,0 +1,12 @@
+// Values by which hosts and other components change how the user interface behaves.
+#pragma once
+#include "mgcore/MgTypes.h"
+
+struct ManagerSettings {
+    uint32_t showsWindows = 1;
+    uint32_t showsTips = 1;
+    uint32_t value12 = 0;  // kept for whoever asks
+    uint32_t noOneButtonAlerts = 0, noTwoButtonAlerts = 0;
+    uint32_t trimsMenuBar = 0;
+};
+extern ManagerSettings gManagerSettings;

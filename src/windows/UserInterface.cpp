@@ -1,0 +1,224 @@
+// The user interface starts when the first window is made: the display, what draws on it, and what the engine and the
+// window manager have to tell each other. The windows that only get events are there from the start of the engine.
+#include <X11/Xatom.h>
+
+#include <cstddef>
+#include <cstring>
+
+#include "QXManager/Images.h"
+#include "QXManager/Pens.h"
+#include "QXManager/TextRecord.h"
+#include "QXManager/support.h"
+#include "mgcore/ConfigManager.h"
+#include "mgcore/DebugStream.h"
+#include "mgcore/MemoryManager.h"
+#include "mgcore/ServiceRegistry.h"
+#include "windows/Display.h"
+#include "windows/MainLoop.h"
+#include "windows/WindowManager.h"
+#include "windows/WindowsPriv.h"
+#include "windows/X11.h"
+
+Atoms gAtoms;
+bool gSupportsNetState, gSupportsWinState;
+
+namespace {
+
+constexpr int32_t kImageTableSize = 350;
+
+constexpr const char* kAtomNames[] = {
+    "WM_DELETE_WINDOW", "WM_TAKE_FOCUS", "WM_PROTOCOLS", "WM_STATE", "WM_CLIENT_LEADER", "_MOTIF_WM_HINTS",
+    "_NET_WM_STATE", "_NET_WM_STATE_MAXIMIZED_VERT", "_NET_WM_STATE_MAXIMIZED_HORZ", "_NET_WM_STATE_STAYS_ON_TOP",
+    "_NET_WM_STATE_ABOVE", "_NET_WM_STATE_SKIP_TASKBAR", "_NET_WM_NAME", "FOREGROUND", "BACKGROUND", "CLIPBOARD",
+    "TEXT", "COMPOUND_TEXT", "UTF8_STRING", "TARGETS", "_QXRT_PROP",
+    // These have to be there already.
+    "_MOTIF_WM_ALL_CLIENTS", "_OL_NONE", "ENLIGHTENMENT_COMMS", "_WIN_PROTOCOLS", "_WIN_STATE", "_WIN_LAYER",
+    "_NET_SUPPORTED", "_NET_ACTIVE_WINDOW", "_NET_WM_WINDOW_TYPE", "_NET_WM_WINDOW_TYPE_UTILITY",
+    "_NET_WM_WINDOW_TYPE_DIALOG", "_NET_WM_WINDOW_TYPE_NORMAL"};
+constexpr int kOwnAtoms = 21, kAllAtoms = static_cast<int>(sizeof kAtomNames / sizeof *kAtomNames);
+static_assert(sizeof(Atoms) == kAllAtoms * sizeof(Atom) && offsetof(Atoms, motifClients) == kOwnAtoms * sizeof(Atom));
+
+void InternAtoms() {
+    Atom atoms[kAllAtoms] = {};
+    char** const names = const_cast<char**>(kAtomNames);
+    XInternAtoms(gDisplay, names, kOwnAtoms, 0, atoms);
+    XInternAtoms(gDisplay, names + kOwnAtoms, kAllAtoms - kOwnAtoms, 1, atoms + kOwnAtoms);
+    memcpy(&gAtoms, atoms, sizeof gAtoms);
+}
+
+bool RootLists(unsigned long property, unsigned long wanted) {
+    return property && wanted && XProperty(DefaultRootWindow(gDisplay), property).Has(wanted);
+}
+void DetectProtocols() {
+    gSupportsNetState = RootLists(gAtoms.netSupported, gAtoms.netState);
+    gSupportsWinState = RootLists(gAtoms.winProtocols, gAtoms.winState);
+    if (!gSupportsNetState && gSupportsWinState && gAtoms.enlightenment &&
+        XProperty(DefaultRootWindow(gDisplay), gAtoms.enlightenment).count)
+        gSupportsWinState = false;  // it says so, but doesn't
+    DbgMsg(kDPrintf) << "XDetectWMProtocols: supportsNetState " << int32_t{gSupportsNetState} << ", supportsWinState "
+                     << int32_t{gSupportsWinState};
+}
+
+int32_t gIgnoreScopes;
+unsigned long gLastIgnored;                    // the last request of such a scope: its errors may come later
+XErrorHandler gPreviousHandler, gHostHandler;  // the latter null for that of the X library, which ends the process
+
+int HandleXError(Display* display, XErrorEvent* error) {
+    if (display == gDisplay) {
+        constexpr int kSetInputFocus = 42;  // refused for a window that has gone from the screen since
+        const bool isAboutGone = error->error_code == BadWindow || error->error_code == BadDrawable ||
+                                 (error->error_code == BadMatch && error->request_code == kSetInputFocus);
+        if (isAboutGone && (gIgnoreScopes || error->serial <= gLastIgnored)) return 0;
+        StopHere("X error");
+    }
+    if (gHostHandler) return gHostHandler(display, error);
+    char text[200];
+    XGetErrorText(display, error->error_code, text, sizeof text);
+    DbgMsg(kDWarn) << "X error: " << text << ", request " << int32_t{error->request_code} << "."
+                   << int32_t{error->minor_code} << ", resource " << error->resourceid;
+    return 0;  // what was asked for did not happen; programs go on
+}
+
+// The engine's mark on the display, by which other programs and later instances know its windows.
+void MakeTopLevel() {
+    gWM.topLevel = WCreateHostWindow({10, 10, 30, 30}, reinterpret_cast<ConstPStr>("\6Qarnix"), 0x2C, nullptr);
+    SetXProperty(gWM.topLevel, gAtoms.wmClientLeader, XA_WINDOW, &gWM.topLevel, 1);
+}
+
+void ReadSettings() {
+    int32_t synchronous = 0, hides = 1, floats = 1;
+    CfgGetDefault(FourCC("Bool"), "XShowHideFloaters", &hides);
+    CfgGetDefault(FourCC("Bool"), "XFloatersFloat", &floats);
+    if (!CfgGetDefault(FourCC("Bool"), "synchronize", &synchronous)) XSynchronize(gDisplay, synchronous);
+    gWM.hidesFloaters = hides;
+    gWM.floatersFloat = floats;
+}
+
+int32_t HandleManagerEvent(WEvent* event, uint64_t, Wind_t*) {
+    if (event->what == weWMDestroy) DestroyInternals(event->other);
+    return 0;
+}
+void Dispatch(const WEvent& event) {
+    WEvent copy = event;
+    WDispatchEvent(&copy);
+}
+
+enum class Interface { kStopped, kReady, kFailed, kRunning } gState;
+
+void CloseUserInterface() {
+    if (gState != Interface::kRunning) return;
+    DisposeTip();
+    ForgetSelections();
+    TMgrFinish();
+    if (gWM.port) IRelease(gWM.port);
+    gWM.port = 0;
+    UninitImageMgr();
+    DrawMgrExit();
+    CloseInputMethod();
+    if (gWM.topLevel) XDestroyWindow(gDisplay, gWM.topLevel);
+    XSync(gDisplay, 0);
+    XSetErrorHandler(gPreviousHandler);
+    gPreviousHandler = gHostHandler = nullptr;
+    gLastIgnored = 0;
+    WCloseDisplay();
+    ForgetScreens();
+    gAtoms = {};
+    gSupportsNetState = gSupportsWinState = false;
+}
+
+class WindowManager_Service final : public RefcountedServiceObject_T<WindowManager_Service> {
+    const char* GetName() const override { return "WindowManager"; }
+    void GetDependencies(IServiceDependencyList& list) override { list.Add(GetMainLoopService()); }
+    MgErr Initialize() override {
+        gWM = {};
+        gWM.events = WCreateEx(kEventHandlerStyle, nullptr, HandleManagerEvent, nullptr, 0, 0, 0, 0);
+        gWM.application = WCreateEx(kEventHandlerStyle, nullptr, nullptr, nullptr, 0, 0, 0, 0);
+        const MgErr err = gWM.events && gWM.application ? InitTimers() : MgErr{kErrNoMemory};
+        if (err) {
+            Uninitialize();
+            return err;
+        }
+        gState = Interface::kReady;
+        SetEventDispatcher(Dispatch);
+        return kErrNone;
+    }
+    MgErr Uninitialize() override {
+        DestroyAllWindows();
+        SetEventDispatcher(nullptr);
+        CloseUserInterface();
+        gState = Interface::kStopped;
+        DSDisposeHandle(reinterpret_cast<UHandle>(gWM.application));
+        DSDisposeHandle(reinterpret_cast<UHandle>(gWM.events));
+        DisposeTimers();
+        gWM = {};
+        return kErrNone;
+    }
+};
+
+}  // namespace
+
+IServiceObject* GetWindowManagerService() {
+    return WindowManager_Service::Instance();
+}
+
+bool WStartUserInterface() {
+    if (gState != Interface::kReady) return gState == Interface::kRunning;
+    gState = Interface::kFailed;  // the user is told once
+    if (WOpenDisplay()) return false;
+    gState = Interface::kRunning;
+    gPreviousHandler = XSetErrorHandler(nullptr);
+    const XErrorHandler standard = XSetErrorHandler(HandleXError);
+    gHostHandler = gPreviousHandler == standard ? nullptr : gPreviousHandler;
+    InternAtoms();
+    ReadSettings();
+    if (UsesFontSets()) OpenInputMethod();
+    DetectProtocols();
+    DrawMgrInit();
+    TMgrInit();
+    if (InitImageTable(kImageTableSize) || ICreateWindowImage(&gWM.port, nullptr)) {
+        CloseUserInterface();
+        gState = Interface::kFailed;
+        return false;
+    }
+    MakeTopLevel();
+    return true;
+}
+
+IgnoreXErrors::IgnoreXErrors() {
+    gIgnoreScopes++;
+}
+IgnoreXErrors::~IgnoreXErrors() {
+    gIgnoreScopes--;
+    if (gDisplay) gLastIgnored = NextRequest(gDisplay) - 1;
+}
+
+XProperty::XProperty(unsigned long window, unsigned long name, unsigned long wanted, bool deletes, long words) {
+    unsigned long left;
+    if (XGetWindowProperty(gDisplay, window, name, 0, words, deletes, wanted, &type, &format, &count, &left, &data) ||
+        (wanted && type != wanted))
+        count = 0;
+}
+XProperty::~XProperty() {
+    if (data) XFree(data);
+}
+bool XProperty::Has(unsigned long value) const {
+    for (unsigned long i = 0; i < count && format == 32; i++)
+        if (At(i) == value) return true;
+    return false;
+}
+void SetXProperty(unsigned long window, unsigned long name, unsigned long type, const unsigned long* values,
+                  int32_t count) {
+    XChangeProperty(gDisplay, window, name, type, 32, PropModeReplace, reinterpret_cast<const unsigned char*>(values),
+                    count);
+}
+void SendToRoot(unsigned long window, unsigned long type, const unsigned long (&data)[5], bool redirect) {
+    XEvent event = {};
+    event.xclient.type = ClientMessage;
+    event.xclient.window = window;
+    event.xclient.message_type = type;
+    event.xclient.format = 32;
+    for (int i = 0; i < 5; i++) event.xclient.data.l[i] = static_cast<long>(data[i]);
+    XSendEvent(gDisplay, DefaultRootWindow(gDisplay), 0,
+               SubstructureNotifyMask | (redirect ? SubstructureRedirectMask : 0), &event);
+    XFlush(gDisplay);
+}

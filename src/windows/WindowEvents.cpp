@@ -1,0 +1,309 @@
+// Every event reaches its window's handler through WSendEvent. What the focus of X and the window manager's messages
+// mean for the windows stands here, too.
+#include <algorithm>
+#include <vector>
+
+#include "mgcore/DebugStream.h"
+#include "mgcore/OccurrenceManager.h"
+#include "qxrt/Threads.h"
+#include "windows/Display.h"
+#include "windows/Input.h"
+#include "windows/MainLoop.h"
+#include "windows/TrackingLoop.h"
+#include "windows/WindowsPriv.h"
+#include "windows/X11.h"
+
+namespace {
+
+const char* EventName(int32_t code) {
+    switch (code) {
+#define EVENT(number, name) \
+    case number:            \
+        return #name;
+        QX_WINDOW_EVENTS(EVENT)
+#undef EVENT
+        default:
+            return "Custom WEvent";
+    }
+}
+
+bool IsInput(int32_t what) {  // that a deferred window does not get
+    constexpr int32_t kCodes[] = {weMouseDown, weMouseUp, weKey, weKeyRepeat, weKeyUp, weCloseBox, wePopupClick};
+    return std::find(std::begin(kCodes), std::end(kCodes), what) != std::end(kCodes);
+}
+bool ComesWhileQuitting(int32_t what) {
+    return what == weTerminateApp || what == weWindDestroy || what == weWMDestroy;
+}
+
+struct Cycler {  // of Control and Tab
+    std::vector<WindHandle> windows;
+    int32_t index = -1;  // none is under way
+} gCycler;
+
+void FillCycler() {
+    gCycler.windows.clear();
+    for (WindHandle at = gWM.first; at; at = (*at)->next)
+        if ((*at)->xWindow && gWM.host && gWM.host->AcceptsForCycling(at)) gCycler.windows.push_back(at);
+}
+void CycleForward() {
+    auto& windows = gCycler.windows;
+    if (gCycler.index < 0) {
+        FillCycler();
+        const auto start = std::find(windows.begin(), windows.end(), WActiveDocWind(0));
+        gCycler.index = start == windows.end() ? -1 : static_cast<int32_t>(start - windows.begin());
+    }
+    if (windows.empty()) return;
+    gCycler.index = (gCycler.index + 1) % static_cast<int32_t>(windows.size());
+    WActivate(windows[static_cast<size_t>(gCycler.index)], 1);
+}
+void CycleBack() {
+    FillCycler();
+    if (gCycler.windows.size() > 1 && gCycler.windows.back() != WActiveDocWind(0)) WActivate(gCycler.windows.back(), 1);
+}
+
+bool gChangesFocus;
+
+// Whether another application's window is the active one now. A window of ours is known by its leader.
+bool IsOtherApplicationActive() {
+    ThSleep(20);  // the window manager says so only when it has taken the focus away
+    XSync(gDisplay, 0);
+    const XProperty active(DefaultRootWindow(gDisplay), gAtoms.netActiveWindow);
+    if (!active.count || active.format != 32) return false;
+    const unsigned long xWindow = active.At(0);
+    if (!xWindow) return true;
+    if (WFindWindowForXWindow(xWindow)) return false;
+    const IgnoreXErrors ignore;
+    const XProperty leader(xWindow, gAtoms.wmClientLeader);
+    if (leader.count && leader.format == 32 && leader.At(0) == gWM.topLevel) return false;
+    gWM.foreignFocus = xWindow;
+    return true;
+}
+
+// While other applications are in use, the floaters don't lie on top of theirs.
+void FollowApplication(bool in) {
+    if (!gWM.hidesFloaters || !gAtoms.netActiveWindow) return;
+    if (in == !gWM.floatersHidden || (!in && !IsOtherApplicationActive())) return;
+    gWM.floatersHidden = !in;
+    WAppSuspend(!in);
+}
+
+}  // namespace
+
+WEvent MakeEvent(int32_t what, WindHandle window) {
+    WEvent event = {};
+    event.what = what;
+    event.window = window;
+    return event;
+}
+int32_t SendNotice(int32_t what, WindHandle window) {
+    WEvent event = MakeEvent(what, window);
+    return WSendEvent(&event);
+}
+
+int32_t WSendEvent(WEvent* event) {
+    if (event->what == weUserProc) {
+        const uint64_t* const data = event->data;
+        reinterpret_cast<UserProc>(data[0])(data[1], data[2], data[3], data[4]);
+        return 0;
+    }
+    if (event->what == weTerminateProxyRootLoop) {
+        if (IsInNestedRootLoop() && LoopNesting() == 1) WQuitNestedMainLoop();
+        return 0;
+    }
+    const WindHandle window = event->window = WRealWind(event->window, true);
+    if (!window) return 0;
+    Wind_t& w = **window;
+    if (w.deferState == 2 && IsInput(event->what)) return 0;
+    if (w.disposing) {
+        DbgMsg(kDWarnInternal) << "WSendEvent to disposing window. event:" << EventName(event->what) << " ("
+                               << event->what << ") window: " << window;
+        return 0;
+    }
+    if (KeepForTracker(*event) || (IsQuitRequested() && !ComesWhileQuitting(event->what)) || !w.handler) return 0;
+    if (event->what <= 0 || !w.xWindow) return w.handler(event, w.refCon, &w);
+    WSetupSave save;
+    WSetup(window, &save);
+    const int32_t result = w.handler(event, w.refCon, &w);
+    WRestore(&save);
+    return result;
+}
+bool WDispatchEvent(WEvent* event) {
+    const WindHandle window = event->window = WRealWind(event->window);
+    if (event->what != weUserProc) {
+        if (!window || (*window)->disposing) return false;
+        constexpr uint32_t kTipStyle = kFloaterStyle | kOnTopStyle;
+        if ((event->what == weMouseDown || event->what == wePopupClick) && (*window)->style != kTipStyle)
+            WSetFocus(window);
+        if (FilterCycleKey(*event)) return true;
+    }
+    return WSendEvent(event) != 0;
+}
+
+// The keys go to one window.
+
+WindHandle WGetFocusWindow() {
+    return gWM.focus;
+}
+void WSetFocus(WindHandle window) {
+    if (window != gWM.focus && (!window || !(*window)->disposing)) WForceSetFocus(window);
+}
+void WForceSetFocus(WindHandle window) {
+    if (gChangesFocus) {
+        DbgMsg(kDPrintf) << "Got a reentrant call to WForceSetFocus. Curr: " << gWM.focus << ", to: " << window;
+        return;
+    }
+    gChangesFocus = true;
+    const WindHandle previous = gWM.focus;
+    if (previous && previous != window) {
+        gWM.focus = nullptr;
+        if (!(*previous)->disposing) {
+            WEvent lost = MakeEvent(weKillFocus, previous);
+            lost.other = window;
+            WSendEvent(&lost);
+        }
+    }
+    if (window && (*window)->disposing) window = nullptr;
+    if (window) {
+        WEvent got = MakeEvent(weSetFocus, window);
+        got.other = gWM.focus;
+        WSendEvent(&got);
+    }
+    if (gWM.printsXEvents) DbgMsg(kDPrintf) << "DoSetFocus: w=" << window;
+    gWM.focus = window;
+    gChangesFocus = false;
+}
+
+void FocusXWindow(const Wind_t& w, unsigned long time) {
+    const IgnoreXErrors ignore;
+    XWindowAttributes attributes;
+    if (!w.xWindow || !XGetWindowAttributes(gDisplay, w.xWindow, &attributes) || attributes.map_state != IsViewable)
+        return;
+    XSetInputFocus(gDisplay, w.xWindow, RevertToParent, time);
+    if (w.inputContext) XSetICFocus(w.inputContext);
+    XSync(gDisplay, 0);  // it may be gone in the meantime
+}
+
+bool WActivateForFocus(WindHandle window, bool active) {
+    Wind_t& w = **window;
+    if (active && !w.visible) return false;
+    if (active && gWM.frontModal && gWM.frontModal != window && IsDocument(w) && !(w.style & kModalStyle)) {
+        gWM.afterModal = window;
+        WBringToFront(gWM.frontModal);
+        return false;
+    }
+    WSetActive(window, IsDocument(w) ? active : w.visible != 0);
+    if (!active) {
+        if (w.inputContext) XUnsetICFocus(w.inputContext);
+        return true;
+    }
+    WRaise(window, true);
+    if (w.inputContext) XSetICFocus(w.inputContext);
+    WSetFocus(window);
+    return true;
+}
+
+void WHandleFocus(bool in, unsigned long xWindow, bool tracking) {
+    const WindHandle window = WFindWindowForXWindow(xWindow);
+    if (!window) return;
+    if (in && !tracking && WIsTracking() && WTrackingWindow() != window) WAbortTracking();
+    if (in && gWM.afterModal == window && gWM.frontModal) {
+        gWM.afterModal = nullptr;
+        WBringToFront(gWM.frontModal);
+    } else {
+        WActivateForFocus(window, in);
+    }
+    FollowApplication(in);
+    if (in) NoteFocusForClipboard();
+}
+
+void WHandleClientMessage(XEvent* event) {
+    const XClientMessageEvent& message = event->xclient;
+    if (message.message_type != gAtoms.wmProtocols || message.format != 32) return;
+    const auto protocol = static_cast<unsigned long>(message.data.l[0]);
+    if (protocol == gAtoms.wmDeleteWindow && message.window == gWM.topLevel) return QuitMainLoop(0);
+    const WindHandle window = WFindWindowForXWindow(message.window);
+    if (!window) return;
+    Wind_t& w = **window;
+    if (protocol == gAtoms.wmDeleteWindow) {
+        if (!(w.style & kCloseBoxStyle)) return;
+        if (gWM.frontModal && gWM.frontModal != window && !(w.style & kOnTopStyle)) {
+            WBeep();  // the modal window comes first
+            return WBringToFront(gWM.frontModal);
+        }
+        WEvent close = MakeEvent(weCloseBox, window);
+        WDispatchEvent(&close);
+    } else if (protocol == gAtoms.wmTakeFocus && w.visible) {
+        if (!IsDocument(w) && gWM.focus != window) return;
+        if (gWM.ignoresFocus == window) {
+            gWM.ignoresFocus = nullptr;
+            return;
+        }
+        FocusXWindow(w, static_cast<unsigned long>(message.data.l[1]));
+    }
+}
+
+namespace {
+
+// Moves of the mouse that nobody waits for are no events.
+bool HasXEvent() {
+    XEvent event;
+    while (gDisplay && XEventsQueued(gDisplay, QueuedAfterReading)) {
+        XPeekEvent(gDisplay, &event);
+        const WindHandle window = event.type == MotionNotify ? WFindWindowForXWindow(event.xmotion.window) : nullptr;
+        if (!window) return true;
+        const Wind_t& w = **window;
+        const Point p = {static_cast<int16_t>(event.xmotion.y + w.contentRect.top),
+                         static_cast<int16_t>(event.xmotion.x + w.contentRect.left)};
+        const bool isInside = w.idleRegion && XPointInRegion(w.idleRegion, p.h, p.v);
+        if (isInside == (w.idleFlag == 1)) return true;
+        XNextEvent(gDisplay, &event);
+        XFilterEvent(&event, 0);
+    }
+    return false;
+}
+
+}  // namespace
+
+int32_t WEventAvail() {
+    if (CountQueuedEvents() || TrackerHasEvents()) return 1;
+    for (WindHandle at = gWM.first; at; at = (*at)->next)
+        if ((*at)->visible && (*at)->updateRegion) return 1;
+    return HasXEvent();
+}
+
+// With Control held, Tab goes from window to window.
+
+void StopCycler() {
+    gCycler.windows.clear();
+    gCycler.index = -1;
+}
+bool FilterCycleKey(const WEvent& event) {
+    if (gWM.frontModal) return false;
+    switch (event.what) {
+        case weKey:
+        case weKeyRepeat:
+            if (event.input.character == '\t' && event.input.modifiers & kMenuModifier) {
+                event.input.modifiers& kShiftModifier ? CycleBack() : CycleForward();
+                return gWM.host;
+            }
+            if (!(event.input.modifiers & kMenuModifier)) StopCycler();
+            return false;
+        case weKeyUp:
+            if (event.input.virtualKey == vkCtrl) StopCycler();
+            return false;
+        case weMouseDown:
+        case weCloseBox:
+        case weAppSuspend:
+        case weAppResume:
+        case wePopupClick:
+        case weMenuSelect:
+        case weMenuKey:
+        case weParentChanged:
+        case weWindMaximize:
+        case weNonClientMouseDown:
+            StopCycler();
+            return false;
+        default:
+            return false;
+    }
+}

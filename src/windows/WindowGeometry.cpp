@@ -1,0 +1,373 @@
+// Where windows are, how large, and whether they are maximized or minimized. The engine asks the window manager for a
+// change; what that really did comes back as notifications, from which the windows learn of it.
+#include <algorithm>
+#include <cstdlib>
+
+#include "mgcore/ConfigManager.h"
+#include "mgcore/DebugStream.h"
+#include "qxrt/Threads.h"
+#include "windows/Display.h"
+#include "windows/WindowsPriv.h"
+#include "windows/X11.h"
+
+namespace {
+
+constexpr unsigned long kWinMaximized = 12;  // both directions, in _WIN_STATE
+constexpr int32_t kMaximizedInset = 2;
+
+int32_t Width(const Rect& r) {
+    return r.right - r.left;
+}
+int32_t Height(const Rect& r) {
+    return r.bottom - r.top;
+}
+bool IsHostChange() {  // without a host nobody but the engine changes anything
+    return !gWM.host || gWM.host->IsHostChange();
+}
+bool StartedByHost() {
+    return gWM.host && gWM.host->IsHostChange();
+}
+
+// How window managers place what is asked to be at a point: some put the frame there, others the content.
+Point MoveCorrection(uint32_t style) {
+    int32_t isBroken = 1;
+    const bool isSet = !CfgGetDefault(FourCC("Bool"), "brokenWM.move", &isBroken);
+    Rect frame;
+    WGetShellRect(style, &frame);
+    const Point byFrame = {frame.top, frame.left};
+    const Point byDifference = {static_cast<int16_t>(frame.top - frame.bottom),
+                                static_cast<int16_t>(frame.left - frame.right)};
+    if (isBroken) return frame.bottom > 2 ? byFrame : byDifference;
+    if (isSet) return {};
+    if ((gAtoms.motifClients && frame.top >= 24 && frame.bottom > 3) ||
+        (gAtoms.olNone && frame.top >= 25 && frame.bottom == 5))
+        return byFrame;
+    return frame.bottom > 2 ? Point{} : byDifference;
+}
+
+void FixSize(const Wind_t& w, const Rect& r) {
+    XSizeHints hints = {};
+    hints.flags = PPosition | PSize | PMinSize | PMaxSize | PBaseSize | PWinGravity;
+    hints.x = r.left;
+    hints.y = r.top;
+    hints.width = hints.min_width = hints.max_width = hints.base_width = Width(r);
+    hints.height = hints.min_height = hints.max_height = hints.base_height = Height(r);
+    hints.win_gravity = NorthWestGravity;
+    XSetWMNormalHints(gDisplay, w.xWindow, &hints);
+}
+
+void NotifySizeChange(WindHandle window, int32_t width, int32_t height, bool maximized) {
+    Wind_t& w = **window;
+    const int32_t dw = width - Width(w.contentRect), dh = height - Height(w.contentRect);
+    if (!dw && !dh && !(maximized && w.flags & kRestyling)) return;
+    DSetRect(&w.contentRect, w.contentRect.left, w.contentRect.top, w.contentRect.left + width,
+             w.contentRect.top + height);
+    const uint32_t collects = w.collectsInvalidations;
+    w.collectsInvalidations = 0;
+    WUpdateVisibleRegion(window);
+    WEvent event = MakeEvent(weWindSize, window);
+    event.size = {IsHostChange(), static_cast<int32_t>(w.windowState), dw, dh, maximized};
+    const bool isBracketed = w.flags & (kMaximizing | kMinimizing) && gWM.host && !gWM.host->IsHostChange();
+    if (isBracketed) gWM.host->BeginWindowChange();
+    WDispatchEvent(&event);
+    if (isBracketed && gWM.host) gWM.host->EndWindowChange();
+    w.collectsInvalidations = collects;
+}
+
+void TakeOffFrame(uint32_t style, Rect* screen) {
+    Rect frame;
+    WGetShellRect(style, &frame);
+    screen->top = static_cast<int16_t>(screen->top + frame.top);
+    screen->left = static_cast<int16_t>(screen->left + frame.left);
+    screen->bottom = static_cast<int16_t>(screen->bottom - frame.bottom);
+    screen->right = static_cast<int16_t>(screen->right - frame.right);
+    DInsetRect(screen, kMaximizedInset, kMaximizedInset);
+}
+void GetMaximizedRect(WindHandle window, Rect* out) {
+    Rect content;
+    Point centre;
+    WGetContentRect(window, &content);
+    RectCentroid(&content, &centre);
+    WGetScreenRect(centre, out);
+    TakeOffFrame((*window)->style, out);
+}
+
+// Where the window manager doesn't tell, a window that about fills its screen is maximized.
+void GuessMaximized(WindHandle window) {
+    Wind_t& w = **window;
+    Rect content, full;
+    WGetContentRect(window, &content);
+    WGetScreenRect({content.top, content.left}, &full);
+    TakeOffFrame(w.style, &full);
+    if (DEqualRect(&content, &full)) return;
+    Rect smaller = content, larger = content;
+    DInsetRect(&smaller, 32, 64);
+    DInsetRect(&larger, -32, -64);
+    if (DRectInRect(&smaller, &full)) w.maximized = DRectInRect(&full, &larger) != 0;
+}
+
+}  // namespace
+
+void WSetGlobalPos(WindHandle window, int32_t h, int32_t v) {
+    Wind_t& w = **window;
+    if (w.globalPosition.h == h && w.globalPosition.v == v) return;
+    w.globalPosition = {static_cast<int16_t>(v), static_cast<int16_t>(h)};
+    WEvent event = MakeEvent(weWindMove, window);
+    WDispatchEvent(&event);
+}
+
+void WSize(WindHandle window, const Rect* global, uint32_t, uint32_t maximized) {
+    window = WRealWind(window);
+    if (!window || !(*window)->xWindow) return;
+    Wind_t& w = **window;
+    const Rect r = *global;
+    const int32_t width = Width(r), height = Height(r);
+    if (width <= 0 || height <= 0) return;
+    const IgnoreXErrors ignore;
+    XSync(gDisplay, 0);
+    if (!(w.style & kResizableStyle)) FixSize(w, r);
+    const bool sizes = width != Width(w.contentRect) || height != Height(w.contentRect);
+    if (r.left != w.globalPosition.h || r.top != w.globalPosition.v) {
+        const bool isFramed = w.style & kDecoratedStyle || !(w.style & kFloaterStyle);
+        const Point correction = isFramed ? MoveCorrection(w.style) : Point{};
+        XMoveResizeWindow(gDisplay, w.xWindow, r.left - correction.h, r.top - correction.v,
+                          static_cast<unsigned>(width), static_cast<unsigned>(height));
+    } else if (sizes) {
+        XResizeWindow(gDisplay, w.xWindow, static_cast<unsigned>(width), static_cast<unsigned>(height));
+    }
+    XSync(gDisplay, 0);
+    if (gCurWind == window) WSetPort(window);
+    WSetGlobalPos(window, r.left, r.top);
+    NotifySizeChange(window, width, height, maximized != 0);
+}
+void WMove(WindHandle window, int16_t h, int16_t v) {
+    Rect r;
+    WGetContentRect(window, &r);
+    DOffsetRect(&r, h - r.left, v - r.top);
+    WSize(window, &r, 0, 0);
+}
+
+MgErr WSetMinMaxSize(WindHandle window, const Point* minimum, const Point* maximum) {
+    window = WRealWind(window);
+    if (!window) return kErrBadArg;
+    Wind_t& w = **window;
+    if (!w.xWindow || w.assimilated || !(w.style & kResizableStyle)) {
+        if (minimum) w.minimumSize = *minimum;
+        if (maximum) w.maximumSize = *maximum;
+        return kErrNone;
+    }
+    XSizeHints hints;
+    long supplied;
+    if (!XGetWMNormalHints(gDisplay, w.xWindow, &hints, &supplied)) return kErrBadArg;
+    if (minimum) {
+        w.minimumSize = *minimum;
+        hints.min_width = minimum->h;
+        hints.min_height = minimum->v;
+        hints.flags |= PMinSize;
+    }
+    if (maximum) {
+        w.maximumSize = *maximum;
+        hints.max_width = maximum->h;
+        hints.max_height = maximum->v;
+        hints.flags |= PMaxSize;
+    }
+    XSetWMNormalHints(gDisplay, w.xWindow, &hints);
+    Rect r;
+    WGetContentRect(window, &r);
+    const auto limited = [](int32_t length, int16_t least, int16_t most) {
+        return std::max<int32_t>(std::min<int32_t>(length, most), least);
+    };
+    const int32_t width = limited(Width(r), w.minimumSize.h, w.maximumSize.h);
+    const int32_t height = limited(Height(r), w.minimumSize.v, w.maximumSize.v);
+    if (width == Width(r) && height == Height(r)) return kErrNone;
+    DSetRect(&r, r.left, r.top, r.left + width, r.top + height);
+    WSize(window, &r, 0, 0);
+    return kErrNone;
+}
+
+void WGetNormalRect(WindHandle window, Rect* out) {
+    const Wind_t* w = WindowRecord(window);
+    if (w && WIsMaximized(window))
+        *out = w->normalRect;
+    else
+        WGetContentRect(window, out);
+}
+void WSetNormalRect(WindHandle window, const Rect* r) {
+    if (Wind_t* w = WindowRecord(window)) w->normalRect = *r;
+}
+
+bool WIsMaximized(WindHandle window) {
+    window = WRealWind(window);
+    if (!window || !(*window)->xWindow) return false;
+    if (!gSupportsNetState && !gSupportsWinState) GuessMaximized(window);
+    return !(*window)->minimized && (*window)->maximized;
+}
+bool WIsMinimized(WindHandle window) {
+    const Wind_t* w = WindowRecord(window);
+    return w && w->minimized;
+}
+
+void WSetMaximized(WindHandle window, bool on) {
+    window = WRealWind(window);
+    if (!window || !(*window)->xWindow || WIsMaximized(window) == on) return;
+    if (!(*window)->visible) WSetVisible(window, true, true);
+    ChangeMaximized(window, on);
+}
+// Of a window that is on the screen.
+void ChangeMaximized(WindHandle window, bool on) {
+    Wind_t& w = **window;
+    Rect before, full;
+    WGetNormalRect(window, &before);
+    GetMaximizedRect(window, &full);
+    const Rect normal = w.normalRect;
+    const bool keepsNormal = w.flags & kMaximizing;
+    if (on && !keepsNormal) w.normalRect = before;
+    if (gSupportsNetState || gSupportsWinState) {
+        if (StartedByHost()) w.flags |= kMaximizing;
+        if (gSupportsNetState) {
+            SendToRoot(w.xWindow, gAtoms.netState, {on, gAtoms.netMaximizedHorz, gAtoms.netMaximizedVert, 0, 0}, true);
+        } else {
+            w.windowState = on ? kMaximizedWindow : kNormalWindow;
+            SendToRoot(w.xWindow, gAtoms.winState, {kWinMaximized, on ? kWinMaximized : 0, 0, 0, 0}, true);
+        }
+        if (!on) WSize(window, &normal, 0, 0);
+        return;
+    }
+    w.windowState = on ? kMaximizedWindow : kNormalWindow;
+    WSize(window, on ? &full : &normal, 0, on);
+    w.maximized = on;
+}
+void WSetMinimized(WindHandle window, bool on) {
+    window = WRealWind(window);
+    if (!window) return;
+    Wind_t& w = **window;
+    if (!(w.style & kMinimizableStyle) || !w.xWindow || on == (w.minimized != 0)) return;
+    if (on) {
+        if (!WIsMaximized(window)) WGetContentRect(window, &w.normalRect);
+        w.minimized = 1;
+        if (!w.visible) XMapWindow(gDisplay, w.xWindow);
+        if (StartedByHost()) w.flags |= kMinimizing;
+        XIconifyWindow(gDisplay, w.xWindow, DefaultScreen(gDisplay));
+        return;
+    }
+    w.minimized = 0;
+    if (StartedByHost()) w.flags |= kMinimizing;
+    WSetMaximized(window, false);
+    WSetVisible(window, true, true);
+}
+
+int32_t WGetWindowState(WindHandle window) {
+    const Wind_t* w = WindowRecord(window);
+    if (!w) return kHiddenWindow;
+    if (WIsMaximized(window)) return kMaximizedWindow;
+    return w->minimized ? kMinimizedWindow : w->visible ? kNormalWindow : kHiddenWindow;
+}
+void WSetWindowState(WindHandle window, int32_t state, uint32_t activate) {
+    window = WRealWind(window);
+    const bool shows = state == kNormalWindow || state == kMaximizedWindow;
+    if (!window || (!(activate && shows) && state == WGetWindowState(window))) return;
+    if (state == kHiddenWindow) return WHide(window);
+    if (state == kMinimizedWindow) return WSetMinimized(window, true);
+    if (!shows) return;
+    const WindHandle active = WActiveDocWind(0);
+    Wind_t& w = **window;
+    if (!w.visible && !w.minimized) WShowEx(window, activate);
+    if (state == kMaximizedWindow) {
+        WSetMaximized(window, true);
+        if (!activate && active) WBringToFront(active);
+        return;
+    }
+    if (w.minimized) {
+        WSetMinimized(window, false);
+    } else if (!activate && active) {
+        gWM.ignoresFocus = window;
+        WBringToFront(active);
+    } else if (activate && window != active && (!gWM.frontModal || gWM.frontModal == window)) {
+        WBringToFront(window);
+    }
+    WSetMaximized(window, false);
+}
+
+void WHandleConfigureNotify(XEvent* event) {
+    const XConfigureEvent& configured = event->xconfigure;
+    const WindHandle window = WFindWindowForXWindow(configured.window);
+    if (!window) return;
+    Wind_t& w = **window;
+    const IgnoreXErrors ignore;
+    ::Window child;
+    int x, y;
+    if (!XTranslateCoordinates(gDisplay, w.xWindow, DefaultRootWindow(gDisplay), 0, 0, &x, &y, &child)) return;
+    if (gWM.printsXEvents)
+        DbgMsg(kDPrintf) << "Xconfigure: sent=" << configured.send_event << " " << configured.width << "x"
+                         << configured.height << "+" << x << "+" << y;
+    WSetGlobalPos(window, x, y);
+    // The news that it is maximized may be on its way still, and the window wants to know with its new size.
+    const int screen = DefaultScreen(gDisplay);
+    const bool isLarge = x < 50 && y < 50 && configured.width >= DisplayWidth(gDisplay, screen) - 49 &&
+                         configured.height >= DisplayHeight(gDisplay, screen) - 199;
+    if (gSupportsNetState && (w.maximized || isLarge)) {
+        XFlush(gDisplay);
+        for (int i = 0; i < 2; i++) {
+            XEvent property;
+            if (XCheckTypedWindowEvent(gDisplay, w.xWindow, PropertyNotify, &property))
+                WHandlePropertyNotify(&property);
+            else
+                ThSleep(25);
+        }
+    }
+    Rect frame;  // which a maximized window may lack
+    if (w.visible && !w.maximized && !WGetFrameExtents(w.xWindow, &frame, nullptr)) StoreShellInsets(w.style, frame);
+    NotifySizeChange(window, configured.width, configured.height, w.maximized != 0);
+    if (w.visible) w.windowState = w.maximized ? kMaximizedWindow : kNormalWindow;
+    w.flags &= ~kMaximizing;
+    PlaceInputContext(w);
+}
+
+namespace {
+
+void HandleState(WindHandle window, unsigned long state) {
+    Wind_t& w = **window;
+    if (state == NormalState) w.minimized = 0;
+    if (state == IconicState) w.minimized = 1;
+    if (w.minimized) {
+        WSetVisibleState(window, false);
+    } else {
+        const IgnoreXErrors ignore;
+        XWindowAttributes attributes;
+        if (XGetWindowAttributes(gDisplay, w.xWindow, &attributes) && attributes.map_state == IsViewable)
+            WSetVisibleState(window, true);
+    }
+    const uint32_t now = w.minimized ? kMinimizedWindow : w.maximized ? kMaximizedWindow : kNormalWindow;
+    if (now != w.windowState && (w.visible || w.windowState != kMaximizedWindow)) {
+        WEvent event = MakeEvent(w.minimized ? weWindMinimize : weWindRestore, window);
+        event.size.programmatic = w.flags & (kMaximizing | kMinimizing) || IsHostChange();
+        event.size.previousState = static_cast<int32_t>(w.windowState);
+        WSendEvent(&event);
+        if (w.visible) w.windowState = now;
+    }
+    w.flags &= ~kMinimizing;
+}
+
+}  // namespace
+
+void WHandlePropertyNotify(XEvent* event) {
+    const XPropertyEvent& changed = event->xproperty;
+    if (changed.state != PropertyNewValue) return;
+    const WindHandle window = WFindWindowForXWindow(changed.window);
+    if (!window) return;
+    Wind_t& w = **window;
+    const IgnoreXErrors ignore;
+    if (changed.atom == gAtoms.netState) {
+        const XProperty states(w.xWindow, changed.atom);
+        w.maximized = states.Has(gAtoms.netMaximizedVert) || states.Has(gAtoms.netMaximizedHorz);
+    } else if (changed.atom == gAtoms.wmState) {
+        const XProperty state(w.xWindow, changed.atom, gAtoms.wmState);
+        if (state.count && state.format == 32) HandleState(window, state.At(0));
+    } else if (gAtoms.winState && changed.atom == gAtoms.winState) {
+        const XProperty state(w.xWindow, changed.atom);
+        if (state.count && state.format == 32) w.maximized = (state.At(0) & kWinMaximized) != 0;
+    } else {
+        return;
+    }
+    if (gWM.printsXEvents) DbgMsg(kDPrintf) << "state change of window " << window;
+}

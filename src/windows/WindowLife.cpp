@@ -1,0 +1,476 @@
+// Making, showing, hiding and destroying windows. A destroyed window's record stays until its weWMDestroy comes out of
+// the queue, so that the code that is handling an event of it does not touch freed memory.
+#include <algorithm>
+#include <vector>
+
+#include "QXManager/Images.h"
+#include "mgcore/DebugStream.h"
+#include "mgcore/MemoryManager.h"
+#include "windows/Display.h"
+#include "windows/Input.h"
+#include "windows/TrackingLoop.h"
+#include "windows/WindowsPriv.h"
+#include "windows/X11.h"
+
+namespace {
+
+constexpr Point kLeastSize = {47, 34}, kLargestSize = {30000, 30000};
+constexpr uint32_t kNoPreviousStyle = 0x2000000;  // in the place of a style of 0
+
+int16_t Width(const Rect& r) {
+    return static_cast<int16_t>(r.right - r.left);
+}
+int16_t Height(const Rect& r) {
+    return static_cast<int16_t>(r.bottom - r.top);
+}
+
+bool OtherStyleUpdateWaits(WindHandle window) {
+    for (WindHandle at = gWM.first; at; at = (*at)->next)
+        if (at != window && (*at)->flags & kOtherStyleUpdate) return true;
+    return false;
+}
+
+// Where the X window of somebody else lies and how large it is, without its border.
+bool GetForeignRect(unsigned long xWindow, Rect* out) {
+    const IgnoreXErrors ignore;
+    ::Window root, child;
+    int x, y, left, top;
+    unsigned width, height, border, depth;
+    if (!XGetGeometry(gDisplay, xWindow, &root, &x, &y, &width, &height, &border, &depth) ||
+        !XTranslateCoordinates(gDisplay, xWindow, root, 0, 0, &left, &top, &child))
+        return false;
+    DSetRect(out, left, top, left + static_cast<int>(width), top + static_cast<int>(height));
+    return true;
+}
+
+void MakeXWindow(WindHandle window, ConstPStr title, Rect global, WindHandle behind, unsigned long adopted) {
+    Wind_t& w = **window;
+    w.contentRect = {0, 0, Height(global), Width(global)};
+    w.globalPosition = {global.top, global.left};
+    w.normalRect = global;
+    w.xWindow = adopted ? adopted : WCreateHostWindow(global, title, w.style, behind);
+    if (!w.xWindow) return;
+    w.assimilated = adopted != 0;
+    if (const unsigned long cursor = HostCursor(w)) XDefineCursor(gDisplay, w.xWindow, cursor);
+    CreateInputContext(w);
+    if (adopted) WInvalRect(window, nullptr);
+}
+
+void DestroyXWindow(unsigned long xWindow) {
+    const IgnoreXErrors ignore;
+    XDestroyWindow(gDisplay, xWindow);
+    XFlush(gDisplay);
+}
+
+void DestroyRegion(Region& region) {
+    if (region) DDestroyRgn(region);
+    region = nullptr;
+}
+
+// The host may keep a window from showing at once.
+bool MayShow(WindHandle window) {
+    return !gWM.host || gWM.host->MayShow(window);
+}
+
+// Showing a floater must not take the keys away from a panel.
+void GiveFocusBack(const Wind_t& w, ::Window focus, int revert) {
+    XWindowAttributes attributes;
+    if (w.style & kFloaterStyle && focus > 1 && XGetWindowAttributes(gDisplay, w.xWindow, &attributes) &&
+        attributes.map_state == IsViewable)
+        XSetInputFocus(gDisplay, focus, revert, CurrentTime);
+}
+
+void MapWindow(WindHandle window) {
+    Wind_t& w = **window;
+    const IgnoreXErrors ignore;
+    ::Window focus;
+    int revert;
+    XGetInputFocus(gDisplay, &focus, &revert);
+    gWM.foreignFocus = focus > 1 && !WFindWindowForXWindow(focus) ? focus : 0;
+    const bool wasMaximized = w.windowState == kMaximizedWindow;
+    if (w.windowState == kMinimizedWindow) w.minimized = 1;
+    XMapWindow(gDisplay, w.xWindow);
+    if (!gAtoms.winLayer && w.style & kAttachedFloaterStyle && !gWM.floatersHidden) WSetWindowLayer(w.xWindow, w.style);
+    XSync(gDisplay, 0);
+    GiveFocusBack(w, focus, revert);
+    if (wasMaximized) {
+        w.flags |= kMaximizing;
+        ChangeMaximized(window, true);
+    }
+    WInvalRect(window, nullptr);
+}
+
+// What the server still has to say about a window that is gone from the screen.
+void DropEventsUntilUnmapped(unsigned long xWindow) {
+    constexpr long kMask = KeyPressMask | KeyReleaseMask | ButtonPressMask | ButtonReleaseMask | EnterWindowMask |
+                           LeaveWindowMask | PointerMotionMask | ExposureMask | VisibilityChangeMask |
+                           StructureNotifyMask;
+    XEvent event;
+    while (XCheckWindowEvent(gDisplay, xWindow, kMask, &event))
+        if (event.type == UnmapNotify) break;
+}
+
+void HideWindow(WindHandle window) {
+    Wind_t& w = **window;
+    PopModal(window);
+    w.minimized = w.maximized = w.mappedOnce = 0;
+    if (w.xWindow) {
+        const IgnoreXErrors ignore;
+        XWithdrawWindow(gDisplay, w.xWindow, DefaultScreen(gDisplay));
+        XSync(gDisplay, 0);
+        DropEventsUntilUnmapped(w.xWindow);
+    }
+    WSetVisibleState(window, false);
+    if (gDisplay) XSync(gDisplay, 0);
+}
+
+void ShowCore(WindHandle window, bool activate, uint32_t previousStyle) {
+    window = WRealWind(window, true);
+    if (!window) return;
+    Wind_t& w = **window;
+    if (w.style == kEventHandlerStyle) {
+        DbgMsg(kDWarn) << "A window that only gets events cannot be shown.";
+        return;
+    }
+    const bool modalityChanged = previousStyle && (previousStyle ^ w.style) & kModalStyle;
+    if (w.visible && !modalityChanged) return;
+    const bool modalContext = gWM.frontModal || w.style & kModalStyle;
+    const WindHandle active = modalContext ? WActiveDocWind(0) : nullptr;
+    const bool otherWasActive = active && active != window;
+    if (otherWasActive) SendNotice(weDiscardDeferredEvents, active);
+    const bool atOnce = MayShow(window);
+    if (atOnce && !IsFloaterOfGroup(w)) WShowFloaters(gWM.floatersHidden, modalContext);
+    if (otherWasActive && IsFloaterOfGroup(w) && IsDocument(w))
+        w.showPending = 1;
+    else
+        WSetVisible(window, true, activate, previousStyle, atOnce);
+}
+
+}  // namespace
+
+WindHandle WCreateEx(uint32_t style, ConstPStr title, WindowProc handler, const Rect* r, uint64_t, uint32_t show,
+                     uint64_t refCon, unsigned long xWindow) {
+    const bool onlyGetsEvents = style == kEventHandlerStyle;
+    if (!onlyGetsEvents && !WStartUserInterface()) return nullptr;
+    const auto window = reinterpret_cast<WindHandle>(DSNewHClr(sizeof(Wind_t)));
+    if (!window) return nullptr;
+    Wind_t& w = **window;
+    w.handler = handler;
+    w.refCon = refCon;
+    w.cursor = -1;
+    w.style = style;
+    const bool isOffscreen = style == kOffscreenStyle;
+    const WindHandle behind = isOffscreen ? nullptr : WFrontWindowOfLayer(style);
+    if (!isOffscreen) InsertWindow(window, behind);
+    if (onlyGetsEvents) return window;
+
+    StopCycler();
+    Rect global = r && !DEmptyRect(r) ? *r : Rect{0, 0, 5, 5};
+    if (xWindow && !GetForeignRect(xWindow, &global)) xWindow = 0;
+    w.idleRegion = DRectRgn(nullptr);
+    w.contentRect = {0, 0, Height(global), Width(global)};
+    w.depth = static_cast<int16_t>(gVisualFormat.depth);
+    w.minimumSize = kLeastSize;
+    w.maximumSize = kLargestSize;
+    if (!isOffscreen) MakeXWindow(window, title, global, behind, xWindow);
+    WUpdateVisibleRegion(window);
+    SendNotice(weWindCreate, window);
+    if (!show) return window;
+    if (gWM.frontModal && (style & (kFloaterStyle | kModalStyle | kOnTopStyle)) == kFloaterStyle)
+        w.showPending = 1;
+    else
+        WShowEx(window, !(style & kOnTopStyle) && !OtherStyleUpdateWaits(window));
+    return window;
+}
+WindHandle WCreate(uint32_t style, ConstPStr title, WindowProc handler, const Rect* r, uint64_t unused, uint32_t show,
+                   uint64_t refCon) {
+    return WCreateEx(style, title, handler, r, unused, show, refCon, 0);
+}
+
+void WDestroy(WindHandle window) {
+    window = WRealWind(window);
+    if (!window || (*window)->disposing) return;
+    Wind_t& w = **window;
+    if (WTrackingWindow() == window) {
+        DbgMsg(kDWarnInternal) << "WDestroy called on tracking window.";
+        WAbortTracking();
+    }
+    if (w.xWindow && w.visible && WIsMaximized(window)) {
+        if (gWM.host) gWM.host->BeginWindowChange();
+        Rect normal = w.normalRect;
+        WSize(window, &normal, 0, 0);
+        if (gWM.host) gWM.host->EndWindowChange();
+    }
+    WReleaseLeftover();
+    if (w.xWindow && !w.assimilated) WHide(window);
+    SendNotice(weWindDestroy, window);
+    WEvent last = MakeEvent(weWMDestroy, gWM.events);
+    last.other = window;
+    PostEventToQueue(last, false);
+    w.disposing = 1;
+    w.handler = nullptr;
+    PopModal(window);
+    if (w.style != kOffscreenStyle) RemoveWindow(window);
+    w.refCon = 0;
+    if (w.inputContext) XDestroyIC(w.inputContext);
+    w.inputContext = nullptr;
+    if (gXLastMouseEvent.window == window) gXLastMouseEvent = MakeEvent(weMouseIdle, gWM.events);
+    if (gXLastMouseEvent.input.target == window) gXLastMouseEvent.input.target = nullptr;
+    for (WindHandle* remembered : {&gWM.afterModal, &gWM.ignoresFocus})
+        if (*remembered == window) *remembered = nullptr;
+}
+
+// When the window's weWMDestroy has come.
+void DestroyInternals(WindHandle window) {
+    Wind_t& w = **window;
+    if (w.setupDepth > 0) {  // somebody still draws on it
+        WEvent again = MakeEvent(weWMDestroy, gWM.events);
+        again.other = window;
+        PostEventToQueue(again, false);
+        return;
+    }
+    FlushQueuedEvents(
+        [](const WEvent& event, uint64_t gone) { return reinterpret_cast<uint64_t>(event.window) == gone; },
+        reinterpret_cast<uint64_t>(window));
+    WReleaseLeftover();
+    if (gCurWind == window) {
+        DbgMsg(kDWarnInternal) << "Destroying internals on setup window." << window;
+        WSetPort(nullptr);
+    }
+    ISetImageWindow(gWM.port, nullptr);
+    if (gWindowBehindImage.window == window) gWindowBehindImage = {};
+    for (Region* region :
+         {&w.idleRegion, &w.visibleRegion, &w.drawingRegion, &w.clipRegion, &w.updateClip, &w.updateRegion})
+        DestroyRegion(*region);
+    if (gWM.focus == window) {
+        gWM.focus = nullptr;
+        WForceSetFocus(WActiveDocWind(0));
+    }
+    if (w.xWindow && !w.assimilated && gDisplay) DestroyXWindow(w.xWindow);
+    while (WKillTimer(window, -1)) continue;
+    w = {};
+    DSDisposeHandle(reinterpret_cast<UHandle>(window));
+}
+
+// At the end: nothing is left that would take events out of the queue.
+void DestroyAllWindows() {
+    WSetPort(nullptr);
+    gWM.leftOver = nullptr;
+    while (gWM.first && (*gWM.first)->style != kEventHandlerStyle) {
+        (*gWM.first)->setupDepth = 0;
+        WDestroy(gWM.first);
+    }
+    for (WEvent event; GetNextQueuedEvent(&event);) {
+        if (event.what != weWMDestroy || event.window != gWM.events) continue;
+        (*event.other)->setupDepth = 0;
+        DestroyInternals(event.other);
+    }
+}
+
+void WShow(WindHandle window) {
+    ShowCore(window, true, 0);
+}
+void WShowEx(WindHandle window, uint32_t activate) {
+    ShowCore(window, activate != 0, 0);
+}
+void WHide(WindHandle window) {
+    window = WRealWind(window);
+    if (!window) return;
+    WSetVisible(window, false, true);
+    (*window)->showPending = 0;
+    if (!((*window)->style & kFloaterStyle)) WShowFloaters(gWM.floatersHidden, gWM.frontModal);
+}
+
+// atOnce: else the window counts as shown when the server says so.
+void WSetVisible(WindHandle window, bool visible, bool activate, uint32_t previousStyle, bool atOnce) {
+    window = WRealWind(window);
+    if (!window) return;
+    Wind_t& w = **window;
+    if (!visible) return HideWindow(window);
+    if (!w.xWindow) return;
+    w.showPending = 0;
+    MapWindow(window);
+    if (previousStyle & kModalStyle && IsModalShown(window)) return;
+    if (w.style & kModalStyle) {
+        PushModal(window);
+        if (!(w.style & kFloaterStyle)) WRaise(gWM.frontModal, false);
+    } else {
+        PopModal(window);
+    }
+    if (gWM.frontModal && (*gWM.frontModal)->style & kFrontModalStyle &&
+        !((w.style | previousStyle) & kFrontModalStyle))
+        activate = false;
+    if (atOnce) WSetVisibleState(window, true);
+    if (activate) WActivate(window, 1);
+}
+
+void WSetVisibleState(WindHandle window, bool visible) {
+    Wind_t& w = **window;
+    if (visible != (w.visible != 0)) {
+        WReleaseLeftover();
+        w.visible = 1;
+        if (w.disposing) {
+            DbgMsg(kDWarnInternal) << "Attempting to send weWindShow/Hide to a window that's been disposed!";
+        } else {
+            if (!visible && gWM.focus == window) {
+                const WindHandle next = IsDocument(w) ? nullptr : WActiveDocWind(0);
+                WSetFocus(next == window ? nullptr : next);
+            }
+            SendNotice(visible ? weWindShow : weWindHide, window);
+        }
+        w.visible = visible;
+        if (gCurWind == window) WSetPort(window);  // what is hidden is not drawn on
+    }
+    if (visible && w.style & kModalStyle && !IsModalShown(window)) PushModal(window);
+    if (!visible || (!IsDocument(w) && !(w.style & kModalStyle))) WSetActive(window, visible);
+}
+
+void WSetActive(WindHandle window, bool active) {
+    Wind_t& w = **window;
+    if (active == (w.active != 0) || w.disposing) return;
+    WEvent event = MakeEvent(active ? weWindActivate : weWindDeactivate, window);
+    event.type = 1;
+    WSendEvent(&event);
+    w.active = active;
+}
+void WActivate(WindHandle window, uint32_t on) {
+    window = WRealWind(window);
+    if (!window) return;
+    if (!on) return WSetActive(window, false);
+    const WindHandle active = WActiveDocWind(0);
+    if (active && active != window && IsDocument(**window)) WSetActive(active, false);
+    WSetActive(window, true);
+    WSetFocus(window);
+    if (const WindHandle raised = WRaise(window, false)) FocusXWindow(**raised);
+}
+void WSendCloseBox(WindHandle window) {
+    SendNotice(weCloseBox, window);
+}
+
+// Answers the window that came to the front, which is the modal one while there is one.
+WindHandle WRaise(WindHandle window, bool floaterOnly) {
+    Wind_t& w = **window;
+    if (floaterOnly && !(w.style & kFloaterStyle)) return nullptr;
+    WindHandle raised = window;
+    if (!floaterOnly && !IsFloaterOfGroup(w) && gWM.frontModal &&
+        ((*gWM.frontModal)->visible || (*gWM.frontModal)->minimized))
+        raised = gWM.frontModal;
+    WMoveToFront(raised);
+    const Wind_t& top = **raised;
+    if (!top.xWindow) return raised;
+    const IgnoreXErrors ignore;
+    if (!gAtoms.winLayer && !IsDocument(top)) WSetWindowLayer(top.xWindow, top.style);
+    if (top.visible || top.minimized)
+        XMapRaised(gDisplay, top.xWindow);
+    else
+        XRaiseWindow(gDisplay, top.xWindow);
+    return raised;
+}
+
+void WBringToFront(WindHandle window) {
+    window = WRealWind(window);
+    if (!window || (*window)->assimilated || !(*window)->xWindow) return;
+    WindHandle raised = WRaise(window, false);
+    if (IsDocument(**window)) WSetFocus(raised);
+    WShow((*window)->visible ? raised : window);
+    if (!IsDocument(**raised)) return;
+    ::Window focus;
+    int revert;
+    XGetInputFocus(gDisplay, &focus, &revert);
+    if (focus == PointerRoot || WFindWindowForXWindow(focus)) FocusXWindow(**raised);
+}
+
+// Brings the floaters up to date. hide: another application is in use; forward: a modal window is up, in front of which
+// only those show that always stay on top.
+void WShowFloaters(bool hide, bool forward) {
+    std::vector<WindHandle> floaters;
+    bool anyVisible = false, anyPending = false;
+    for (WindHandle at = gWM.first; at; at = (*at)->next) {
+        const Wind_t& w = **at;
+        anyVisible |= w.visible != 0;
+        if (!(w.style & kFloaterStyle) || w.style & kModalStyle || w.disposing) continue;
+        anyPending |= IsDocument(w) && w.showPending;
+        floaters.push_back(at);
+    }
+    if (!anyVisible && (hide || !anyPending)) return;
+    if (!hide && !forward) std::reverse(floaters.begin(), floaters.end());
+    for (WindHandle window : floaters) {
+        if (!WIsWindow(window)) continue;  // a handler has destroyed it meanwhile
+        Wind_t& w = **window;
+        if (!IsFloaterOfGroup(w)) {
+            if (w.xWindow) WSetWindowLayer(w.xWindow, hide ? w.style & ~kFloaterStyle : w.style);
+            continue;
+        }
+        const bool isWanted = !hide && (!forward || w.style & kOnTopStyle);
+        if (isWanted && !w.visible && w.showPending) {
+            w.showPending = 0;
+            WSetVisible(window, true, false);
+        } else if (!isWanted && w.visible && (hide || !(w.style & kOnTopStyle))) {
+            WSetVisible(window, false, false);
+            w.showPending = 1;
+        }
+    }
+}
+
+void WAppSuspend(bool suspended) {
+    StopCycler();
+    if (suspended) WSetFocus(nullptr);
+    SendNotice(suspended ? weAppSuspend : weAppResume, gWM.application);
+    WShowFloaters(suspended, gWM.frontModal);
+}
+
+// X decides about most of a window's style when the window is made, so it gets a new X window.
+MgErr WSetStyle(WindHandle window, uint32_t style, int64_t, uint32_t keepVisible) {
+    window = WRealWind(window);
+    if (!window) return kErrBadArg;
+    Wind_t& w = **window;
+    const uint32_t previous = w.style;
+    if (w.assimilated || style == previous) return kErrNone;
+    if (w.ownPort || gWM.updating || !w.xWindow) return kErrBadArg;
+    if (!((style ^ previous) & ~kCloseBoxStyle)) {
+        w.style = style;
+        return kErrNone;
+    }
+    if (style == kEventHandlerStyle || style == kOffscreenStyle) {
+        DbgMsg(kDWarn) << "Host window should not be created for this window type.";
+        return kErrBadArg;
+    }
+    uint8_t title[256];
+    WGetTitle(window, title);
+    Rect global;
+    WGetContentRect(window, &global);
+    const unsigned long old = w.xWindow;
+    const unsigned long fresh = WCreateHostWindow(global, title, style, WFrontWindowOfLayer(style));
+    if (!fresh) return 17;
+    w.flags |= kRestyling;
+    WReleaseLeftover();
+    if (WTrackingWindow() == window) WAbortTracking();
+    const bool wasVisible = w.visible, wasActive = w.active, wasPending = w.showPending;
+    const bool wasMaximized = w.maximized, wasMinimized = w.minimized;
+    const WindowProc handler = w.handler;
+    const bool isSetUp = gCurWind == window;
+    if (isSetUp) WSetPort(nullptr);
+    w.handler = nullptr;  // it learns nothing of what happens in between
+    WSetVisible(window, false, false);
+    if (w.inputContext) XDestroyIC(w.inputContext);
+    w.inputContext = nullptr;
+    w.xWindow = fresh;
+    w.style = style;
+    RemoveWindow(window);
+    InsertWindow(window, WFrontWindowOfLayer(style));
+    if (const unsigned long cursor = HostCursor(w)) XDefineCursor(gDisplay, fresh, cursor);
+    CreateInputContext(w);
+    if (gWM.host) gWM.host->WindowReplaced(window, old, fresh);
+    w.handler = handler;
+    if (isSetUp) WSetPort(window);
+    SendNotice(weWindReplaced, window);
+    w.maximized = wasMaximized;
+    w.minimized = wasMinimized;
+    WUpdateVisibleRegion(window);
+    const bool becameModal = style & kModalStyle && !(previous & kModalStyle);
+    if (wasVisible || (becameModal && !keepVisible) || (wasPending && !(style & kFloaterStyle)))
+        ShowCore(window, wasActive && !OtherStyleUpdateWaits(window), previous ? previous : kNoPreviousStyle);
+    DestroyXWindow(old);
+    w.flags &= ~kRestyling;
+    return kErrNone;
+}

@@ -1,0 +1,206 @@
+// What is out of date is only noted; the main loop has it drawn, clipped to it:
+//
+//     updateRegion     waits; the union of all invalid rectangles
+//     drawingRegion    is being drawn: the update region of when that began
+//     updateClip       that, within the window's clip
+#include <algorithm>
+
+#include "QXManager/Colors.h"
+#include "QXManager/Images.h"
+#include "QXManager/Pens.h"
+#include "mgcore/DebugStream.h"
+#include "qxrt/Threads.h"
+#include "qxrt/Time.h"
+#include "windows/Display.h"
+#include "windows/WindowsPriv.h"
+#include "windows/X11.h"
+
+namespace {
+
+bool IsDrawn(const Wind_t& w) {
+    return w.visible && w.style != kEventHandlerStyle && w.style != kRootStyle;
+}
+
+template <class Proc>
+void ForEveryWindow(Proc proc) {
+    WindHandle next;
+    for (WindHandle at = gWM.first; at; at = next) {
+        next = (*at)->next;
+        if (IsDrawn(**at)) proc(at);
+    }
+}
+
+void Invalidate(WindHandle window, Rect r) {
+    Wind_t& w = **window;
+    if (DEmptyRect(&r)) return;
+    if (w.collectsInvalidations) return DUnionRect(&r, &w.collectedRect);
+    const bool isBehindImage = gWindowBehindImage.window == window;
+    const Point origin = isBehindImage ? gWindowBehindImage.origin : Point{w.contentRect.top, w.contentRect.left};
+    DOffsetRect(&r, -origin.h, -origin.v);
+    if (!w.updateRegion) w.updateRegion = DRectRgn(nullptr);
+    if (Region area = w.updateRegion ? DRectRgn(&r) : nullptr) {
+        DCombineRgn(w.updateRegion, w.updateRegion, area, 3);
+        DDestroyRgn(area);
+    }
+}
+
+void Draw(WindHandle window) {
+    Wind_t& w = **window;
+    if (w.drawingRegion || w.updateClip) {
+        DbgMsg(kDWarn) << "leaking regions";
+        for (Region* region : {&w.drawingRegion, &w.updateClip}) {
+            if (*region) DDestroyRgn(*region);
+            *region = nullptr;
+        }
+    }
+    w.drawingRegion = w.updateRegion;
+    w.updateRegion = nullptr;
+    w.updateClip = DRectRgn(nullptr);
+    if (w.clipRegion)
+        DCombineRgn(w.updateClip, w.drawingRegion, w.clipRegion, 0);
+    else
+        DCombineRgn(w.updateClip, w.drawingRegion, w.drawingRegion, 1);
+    WEvent event = MakeEvent(weWindDraw, window);
+    DGetRgnBox(w.drawingRegion, &event.rect);
+    DOffsetRect(&event.rect, w.contentRect.left, w.contentRect.top);
+    if (gCurWind == window) WUpdateVisibleRegion(window);  // a port that is set up already gets the new clip
+    DResetCurPen();
+    WSendEvent(&event);
+    DDestroyRgn(w.drawingRegion);
+    DDestroyRgn(w.updateClip);
+    w.drawingRegion = w.updateClip = nullptr;
+    if (gCurWind == window) WUpdateVisibleRegion(window);
+    DResetCurPen();
+}
+
+}  // namespace
+
+void WInvalRect(WindHandle window, const Rect* r) {
+    if (window == kEveryWindow) return ForEveryWindow([r](WindHandle one) { WInvalRect(one, r); });
+    window = WRealWind(window);
+    if (window && (*window)->idleRegion) Invalidate(window, r ? *r : (*window)->contentRect);
+}
+WindHandle WExposeRect(unsigned long xWindow, int32_t x, int32_t y, int32_t width, int32_t height) {
+    const WindHandle window = WFindWindowForXWindow(xWindow);
+    if (!window) return nullptr;
+    Rect r;
+    DSetRect(&r, x, y, x + width, y + height);
+    DOffsetRect(&r, (*window)->contentRect.left, (*window)->contentRect.top);
+    WInvalRect(window, &r);
+    return window;
+}
+
+void WUpdate(WindHandle window) {
+    if (gWM.updating) return;
+    if (window == kEveryWindow) return ForEveryWindow([](WindHandle one) { WUpdate(one); });
+    window = WRealWind(window);
+    if (!window || (*window)->disposing) {
+        DbgMsg(kDWarnInternal) << "Called WUpdate on NULL or disposed pending window.";
+        return;
+    }
+    bool otherWaits = false;
+    for (WindHandle at = gWM.first; at; at = (*at)->next)
+        otherWaits |= at != window && (*at)->flags & kOtherStyleUpdate;
+    if (!otherWaits) WStyleUpdate(window, false);
+    if (!(*window)->updateRegion) return;
+    gWM.updating = true;
+    Draw(window);
+    gWM.updating = false;
+}
+bool WUpdateAll() {
+    if (gWM.updating) return false;
+    bool drew = false;
+    WindHandle next;
+    for (WindHandle at = gWM.first; at; at = next) {
+        for (int times = 0; times < 2 && (*at)->updateRegion; times++) {  // again what its own drawing has changed
+            WUpdate(at);
+            drew = true;
+        }
+        next = (*at)->next;
+    }
+    return drew;
+}
+
+int32_t WNeedsDraw(const Rect* r) {
+    const Wind_t* w = WindowRecord(gCurWind);
+    if (!w) {
+        DbgMsg(kDWarn) << "WNeedsDraw: no window";
+        return 0;
+    }
+    if (!DSectRect(r, &gPort.clip, nullptr)) return 0;
+    if (gPort.kind != kWindowImage) return 1;
+    Rect inX = *r;
+    DOffsetRect(&inX, -gPort.originH, -gPort.originV);
+    return DRectInRgn(&inX, w->updateClip ? w->updateClip : w->clipRegion);
+}
+
+void WSetIdleRgn(WindHandle window, Region region, uint32_t into) {
+    Wind_t* w = WindowRecord(window);
+    if (!w || !w->idleRegion) return;
+    if (region)
+        DCombineRgn(w->idleRegion, region, region, 1);
+    else
+        DSetEmptyRgn(w->idleRegion);
+    w->idleFlag = into;
+}
+
+void WCollectInvals(WindHandle window, bool on) {
+    Wind_t* w = WindowRecord(window);
+    if (!w || on == (w->collectsInvalidations != 0)) return;
+    w->collectsInvalidations = on;
+    if (on)
+        w->collectedRect = {};
+    else
+        WInvalRect(window, &w->collectedRect);
+}
+
+void WStyleUpdate(WindHandle window, bool request) {
+    window = WRealWind(window);
+    if (!window) return;
+    Wind_t& w = **window;
+    if (request) w.flags |= kStyleUpdate;
+    if (request || w.minimized) return;
+    const uint32_t flags = w.flags;
+    w.flags &= ~(kStyleUpdate | kOtherStyleUpdate);
+    if (!(flags & kStyleUpdate)) return;
+    WEvent event = MakeEvent(weHeapUpdateWindowStyle, window);
+    event.data[0] = flags & kOtherStyleUpdate ? 1 : 0;
+    WSendEvent(&event);
+}
+
+void WFlashRect(WindHandle window, const Rect* r, uint32_t color, int32_t areaLimit) {
+    window = WRealWind(window);
+    if (!window || !r || !gDisplay) return;
+    const bool isLarge = RectWidth(r) * RectHeight(r) > areaLimit;
+    const int32_t steps = isLarge ? 1 : 16, stepMs = isLarge ? 400 : 25;
+    PenState state = {};
+    state.fore = color;
+    state.mode = 2;  // xor: the same again takes it away
+    const int32_t pen = DNewPen(-1, kPenFore | kPenMode, &state);
+    Rect flash = *r;
+    if (!isLarge) DInsetRect(&flash, -steps, -steps);
+    const Rect all = flash;
+    WSetupSave setup;
+    WClipSave clip;
+    PenSel previousPen;
+    WSetup(window, &setup);
+    WUpdate(window);
+    WSetClipRect(&all, &clip);
+    DSavePen(&previousPen);
+    DSelectPen(pen, color, 0);
+    for (int32_t i = 0; i < steps; i++) {
+        const uint32_t start = MilliSecs();
+        DPaintRect(&flash);
+        DFlush();
+        const int32_t left = stepMs - static_cast<int32_t>(MilliSecs() - start);
+        if (left > 0) ThSleep(static_cast<uint32_t>(left));
+        DPaintRect(&flash);
+        DFlush();
+        if (!isLarge) DInsetRect(&flash, 1, 1);
+    }
+    DRestorePen(&previousPen);
+    WInvalRect(window, &all);
+    WRestoreClip(&clip);
+    WRestore(&setup);
+    DDestroyPen(pen);
+}

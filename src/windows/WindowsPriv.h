@@ -1,0 +1,147 @@
+// The window manager's own state and steps, for its sources only. On the UI thread.
+#pragma once
+#include "windows/EventQueue.h"
+#include "windows/Windows.h"
+
+union _XEvent;
+
+struct WMgrCore {
+    WindHandle first;       // in front of all others; the list is the order on the screen
+    WindHandle frontModal;  // of the modal windows that show
+    WindHandle focus;       // gets the keys
+    WindHandle events;      // these two only get events
+    WindHandle application;
+    WindHandle leftOver;      // the last WRestore left it set up
+    uint32_t setupDepth;      // of all windows together
+    int32_t port;             // the image through which windows are drawn on
+    WindHandle afterModal;    // was clicked behind a modal window: raised when its turn has come
+    WindHandle ignoresFocus;  // the next time that it is offered
+    WindowHost* host;
+    int32_t nativeDialogs;
+    int32_t cursor;              // over all windows; 0: their own
+    unsigned long topLevel;      // X window that never shows: it stands for all others, and owns the selections
+    unsigned long dialogParent;  // of the next modal window, when that is somebody else's
+    unsigned long foreignFocus;  // X window of another program that had the focus when ours was shown
+    unsigned long colormap;      // 0: the display's own
+    bool updating;
+    bool floatersHidden;  // because another application is in use
+    bool hidesFloaters;   // these two are settings
+    bool floatersFloat;
+    bool printsXEvents;
+};
+extern WMgrCore gWM;
+
+// Atoms of X, in the order of kAtomNames. Those from the mark on are used only where somebody else has made them.
+struct Atoms {
+    unsigned long wmDeleteWindow, wmTakeFocus, wmProtocols, wmState, wmClientLeader, motifHints;
+    unsigned long netState, netMaximizedVert, netMaximizedHorz, netStaysOnTop, netAbove, netSkipTaskbar, netName;
+    unsigned long foreground, background, clipboard, text, compoundText, utf8String, targets, transfer;
+
+    unsigned long motifClients, olNone;  // the mark
+    unsigned long enlightenment, winProtocols, winState, winLayer, netSupported, netActiveWindow;
+    unsigned long netWindowType, netTypeUtility, netTypeDialog, netTypeNormal;
+};
+extern Atoms gAtoms;
+extern bool gSupportsNetState, gSupportsWinState;  // which the window manager understands
+
+class IgnoreXErrors {  // about windows that are gone
+public:
+    IgnoreXErrors();
+    ~IgnoreXErrors();
+    IgnoreXErrors(const IgnoreXErrors&) = delete;
+    IgnoreXErrors& operator=(const IgnoreXErrors&) = delete;
+};
+
+// Reads a property of up to 256 words; empty when there is none of that type (0: any).
+struct XProperty {
+    XProperty(unsigned long window, unsigned long name, unsigned long wanted = 0, bool deletes = false,
+              long words = 256);
+    ~XProperty();
+    XProperty(const XProperty&) = delete;
+    XProperty& operator=(const XProperty&) = delete;
+    bool Has(unsigned long value) const;  // of 32 bits
+    unsigned long At(unsigned long index) const { return reinterpret_cast<unsigned long*>(data)[index]; }
+
+    unsigned char* data = nullptr;
+    unsigned long type = 0, count = 0;
+    int format = 0;
+};
+void SetXProperty(unsigned long window, unsigned long name, unsigned long type, const unsigned long* values,
+                  int32_t count);
+void SendToRoot(unsigned long window, unsigned long type, const unsigned long (&data)[5], bool redirect);
+
+Wind_t* WindowRecord(WindHandle window);  // null for none
+bool IsDocument(const Wind_t& w);
+bool IsFloaterOfGroup(const Wind_t& w);  // hidden and shown with the others
+WindHandle WFrontWindowOfLayer(uint32_t style);
+void InsertWindow(WindHandle window, WindHandle behind);
+void RemoveWindow(WindHandle window);
+void WMoveToFront(WindHandle window);  // of its layer
+void PushModal(WindHandle window);
+void PopModal(WindHandle window);
+bool IsModalShown(WindHandle window);
+unsigned long HostCursor(const Wind_t& w);
+
+unsigned long WCreateHostWindow(const Rect& global, ConstPStr title, uint32_t style, WindHandle behind);
+void WSetWindowLayer(unsigned long xWindow, uint32_t style);
+void WSetVisible(WindHandle window, bool visible, bool activate, uint32_t previousStyle = 0, bool atOnce = true);
+void WSetVisibleState(WindHandle window, bool visible);
+void WSetActive(WindHandle window, bool active);
+WindHandle WRaise(WindHandle window, bool floaterOnly);
+void WShowFloaters(bool hide, bool forward);
+void WAppSuspend(bool suspended);
+void DestroyInternals(WindHandle window);
+void DestroyAllWindows();
+
+void WSetPort(WindHandle window);  // null: none
+void WReleaseLeftover();
+
+bool WDispatchEvent(WEvent* event);  // its result is not 0
+WEvent MakeEvent(int32_t what, WindHandle window);
+int32_t SendNotice(int32_t what, WindHandle window);
+void WForceSetFocus(WindHandle window);
+bool WActivateForFocus(WindHandle window, bool active);
+void FocusXWindow(const Wind_t& w, unsigned long time = 0);  // when it can be seen
+void WHandleFocus(bool in, unsigned long xWindow, bool tracking);
+void WHandleClientMessage(_XEvent* event);
+void StopCycler();
+bool FilterCycleKey(const WEvent& event);
+
+WindHandle WExposeRect(unsigned long xWindow, int32_t x, int32_t y, int32_t width, int32_t height);
+
+void WSetGlobalPos(WindHandle window, int32_t h, int32_t v);
+void ChangeMaximized(WindHandle window, bool on);
+void WHandleConfigureNotify(_XEvent* event);
+void WHandlePropertyNotify(_XEvent* event);
+MgErr WGetFrameExtents(unsigned long xWindow, Rect* insets, Point* position);
+void StoreShellInsets(uint32_t style, const Rect& insets);
+void ForgetScreens();
+
+bool WHandleKeyPress(_XEvent* event, WEvent* out, bool tracking);
+bool WHandleKeyRelease(_XEvent* event, WEvent* out, bool tracking);
+bool WHandleButton(_XEvent* event, WEvent* out);
+void WHandleMappingNotify(_XEvent* event);
+uint32_t WXStateToModifiers(uint32_t state);
+void OpenInputMethod();
+void CloseInputMethod();
+void CreateInputContext(Wind_t& w);
+void PlaceInputContext(const Wind_t& w);
+void SetLastMousePoint(Point p);
+void NoteUserTime(unsigned long time);
+unsigned long LastUserTime();  // of the last key or button
+
+void WHandleSelectionRequest(_XEvent* event);
+void WHandleSelectionClear(unsigned long selection);
+void NoteFocusForClipboard();
+void ForgetSelections();
+
+bool TakeXEvent();  // and dispatches it; false: there was none
+bool KeepForTracker(const WEvent& event);
+bool TrackerHasEvents();
+
+void DisposeTip();
+
+MgErr InitTimers();
+void DisposeTimers();
+int32_t MsToNextTimer();  // -1: none runs
+void WCheckTimers();

@@ -1,0 +1,340 @@
+// The display's events, one at a time, so that other work gets its turn between any two of them.
+#include <deque>
+#include <vector>
+
+#include "execsys/ElementRunner.h"
+#include "mgcore/DebugStream.h"
+#include "qxrt/Time.h"
+#include "windows/Display.h"
+#include "windows/MainLoop.h"
+#include "windows/TrackingLoop.h"
+#include "windows/WindowsPriv.h"
+#include "windows/X11.h"
+
+namespace {
+
+// Outside of a modal window only those get clicks that always stay on top.
+bool IsBlocked(unsigned long xWindow, bool allowsOnTop) {
+    if (!gWM.frontModal || (*gWM.frontModal)->xWindow == xWindow) return false;
+    const WindHandle window = WFindWindowForXWindow(xWindow);
+    return !allowsOnTop || !window || !((*window)->style & kOnTopStyle);
+}
+
+void HandleCrossing(const XCrossingEvent& crossing, bool enters) {
+    const WindHandle window = WFindWindowForXWindow(crossing.window);
+    if (!window) return;
+    WEvent event = MakeEvent(enters ? weEnterWindow : weLeaveWindow, window);
+    event.input.where = {static_cast<int16_t>(crossing.y + (*window)->contentRect.top),
+                         static_cast<int16_t>(crossing.x + (*window)->contentRect.left)};
+    event.input.globalWhere = event.input.where;
+    WLocalToGlobal(window, &event.input.globalWhere);
+    event.input.modifiers = WXStateToModifiers(crossing.state);
+    event.input.target = window;
+    WEvent move = event;
+    WDispatchEvent(&event);
+    if (!enters || !WIsWindow(window)) return;
+    move.what = weMouseMove;
+    WDispatchEvent(&move);
+}
+
+void HandleMapping(unsigned long xWindow, bool isMapped, bool tracking) {
+    const WindHandle window = WFindWindowForXWindow(xWindow);
+    if (!window) return;
+    XEvent again;
+    if (!isMapped && !tracking) isMapped = XCheckTypedWindowEvent(gDisplay, xWindow, MapNotify, &again);
+    WSetVisibleState(window, isMapped);
+    if (!isMapped || !WIsWindow(window)) return;
+    Wind_t& w = **window;
+    if (!w.mappedOnce) {
+        w.mappedOnce = 1;
+        if (!gWM.frontModal || gWM.frontModal == window) WRaise(window, false);
+    }
+    if (w.style & kModalStyle && w.style & kDecoratedStyle) WSetFocus(window);
+}
+
+void HandleExpose(unsigned long xWindow, int x, int y, int width, int height) {
+    const WindHandle window = WExposeRect(xWindow, x, y, width, height);
+    if (window && WIsTracking()) WUpdate(window);  // what lies under the dragged thing comes back at once
+}
+
+void PrintXEvent(const XEvent& event) {
+    if (!gWM.printsXEvents || event.type == MotionNotify || event.type == PropertyNotify) return;
+    DbgMsg(kDPrintf) << "XEvent (" << event.type << ") win=" << event.xany.window << " ("
+                     << WFindWindowForXWindow(event.xany.window) << ")" << (WIsTracking() ? " [tracking]" : "");
+}
+
+// Those that mean the same whether something is tracked or not.
+void HandleCommonXEvent(XEvent* event, bool tracking) {
+    switch (event->type) {
+        case FocusIn:
+        case FocusOut:
+            if (event->xfocus.mode != NotifyGrab && event->xfocus.mode != NotifyUngrab &&
+                event->xfocus.detail != NotifyPointer && event->xfocus.detail != NotifyInferior)
+                WHandleFocus(event->type == FocusIn, event->xfocus.window, tracking);
+            break;
+        case Expose:
+            HandleExpose(event->xexpose.window, event->xexpose.x, event->xexpose.y, event->xexpose.width,
+                         event->xexpose.height);
+            break;
+        case GraphicsExpose:
+            HandleExpose(event->xgraphicsexpose.drawable, event->xgraphicsexpose.x, event->xgraphicsexpose.y,
+                         event->xgraphicsexpose.width, event->xgraphicsexpose.height);
+            break;
+        case UnmapNotify:
+            HandleMapping(event->xunmap.window, false, tracking);
+            break;
+        case MapNotify:
+            HandleMapping(event->xmap.window, true, tracking);
+            break;
+        case ConfigureNotify:
+            WHandleConfigureNotify(event);
+            break;
+        case SelectionClear:
+            WHandleSelectionClear(event->xselectionclear.selection);
+            break;
+        case SelectionRequest:
+            WHandleSelectionRequest(event);
+            break;
+        case ClientMessage:
+            WHandleClientMessage(event);
+            break;
+        case MappingNotify:
+            WHandleMappingNotify(event);
+            break;
+        case PropertyNotify:
+            WHandlePropertyNotify(event);
+            break;
+        default:
+            break;
+    }
+}
+
+void HandleXEvent(XEvent* event) {
+    WEvent scratch;
+    switch (event->type) {
+        case KeyPress:
+            WHandleKeyPress(event, &scratch, false);
+            break;
+        case KeyRelease:
+            WHandleKeyRelease(event, &scratch, false);
+            break;
+        case ButtonPress:
+            NoteUserTime(event->xbutton.time);
+            if (IsBlocked(event->xbutton.window, true)) {
+                WBeep();
+                WBringToFront(gWM.frontModal);
+            } else {
+                WHandleButton(event, nullptr);
+            }
+            break;
+        case ButtonRelease:
+            NoteUserTime(event->xbutton.time);
+            WHandleButton(event, nullptr);
+            break;
+        case MotionNotify:
+            if (!IsBlocked(event->xmotion.window, false)) WHandleButton(event, nullptr);
+            break;
+        case EnterNotify:
+        case LeaveNotify:
+            HandleCrossing(event->xcrossing, event->type == EnterNotify);
+            break;
+        case VisibilityNotify:
+            if (event->xvisibility.state == VisibilityUnobscured)
+                WMoveToFront(WFindWindowForXWindow(event->xvisibility.window));
+            break;
+        default:
+            HandleCommonXEvent(event, false);
+    }
+}
+
+// The next event, unless an input method keeps it. False: there is none.
+bool NextXEvent(XEvent* event, bool* isFiltered) {
+    if (!gDisplay || !XPending(gDisplay)) return false;
+    XNextEvent(gDisplay, event);
+    const IgnoreXErrors ignore;
+    *isFiltered = XFilterEvent(event, 0);
+    if (!*isFiltered) PrintXEvent(*event);
+    return true;
+}
+
+}  // namespace
+
+bool TakeXEvent() {
+    XEvent event;
+    bool isFiltered;
+    if (!NextXEvent(&event, &isFiltered)) return false;
+    if (!isFiltered) HandleXEvent(&event);
+    return true;
+}
+
+// Tracking. While it lasts, the tracker gets the mouse and the keys, and takes them itself.
+
+namespace {
+
+struct Tracking {
+    WindHandle window = nullptr;  // null: nothing is tracked
+    bool isModeless = false;
+    enum { kRuns, kAbortRequested, kAborted } state = kRuns;
+    std::deque<WEvent> kept;  // were sent to the window by other code
+} gTracking;
+
+bool IsClick(const WEvent& event, uint64_t) {
+    return event.what == weMouseDown || event.what == wePopupClick || event.what == weMouseDownRepost;
+}
+
+void MakeIdle(WEvent* event) {
+    *event = gXLastMouseEvent;
+    event->what = weMouseIdle;
+    event->window = gTracking.window;
+    event->input.where = event->input.globalWhere;
+    WGlobalToLocal(event->window, &event->input.where);
+}
+
+// True when it gave the tracker an event.
+bool TrackXEvent(XEvent* xEvent, WEvent* out) {
+    switch (xEvent->type) {
+        case KeyPress:
+            if (!WHandleKeyPress(xEvent, out, true)) return false;
+            return !TrackerHasEvents() || !KeepForTracker(*out);  // behind those that the same key gave
+        case KeyRelease:
+            return WHandleKeyRelease(xEvent, out, true);
+        case MotionNotify:
+            if (XEventsQueued(gDisplay, QueuedAlready)) {  // only the last one of a series counts
+                XEvent next;
+                XPeekEvent(gDisplay, &next);
+                if (next.type == MotionNotify) return false;
+            }
+            return WHandleButton(xEvent, out);
+        case ButtonPress:
+        case ButtonRelease:
+            NoteUserTime(xEvent->xbutton.time);
+            return WHandleButton(xEvent, out);
+        case EnterNotify:
+        case LeaveNotify: {
+            const XCrossingEvent& crossing = xEvent->xcrossing;
+            const WindHandle window = WFindWindowForXWindow(crossing.window);
+            if (crossing.mode != NotifyNormal || !window) return false;
+            Point global = {static_cast<int16_t>(crossing.y_root), static_cast<int16_t>(crossing.x_root)};
+            gXLastMouseEvent.input.globalWhere = global;
+            gXLastMouseEvent.input.modifiers = WXStateToModifiers(crossing.state);
+            SetLastMousePoint(global);
+            MakeIdle(out);
+            out->input.target = window;
+            return true;
+        }
+        default:
+            HandleCommonXEvent(xEvent, true);
+            return false;
+    }
+}
+
+}  // namespace
+
+WindHandle WTrackingWindow() {
+    return gTracking.window;
+}
+bool WIsTracking() {
+    return gTracking.window && gTracking.state == Tracking::kRuns;
+}
+bool TrackerHasEvents() {
+    return !gTracking.kept.empty();
+}
+int32_t WRootLevelDepth() {
+    return static_cast<int32_t>(LoopNesting()) + (gTracking.window && !gTracking.isModeless) + gWM.nativeDialogs;
+}
+
+void WStartTracking(WindHandle window, bool modeless) {
+    if (gTracking.window) {
+        DbgMsg(kDPrintf) << "Attempted to start nested tracking loop on: " << window
+                         << ". Aborting current tracking loop on window: " << gTracking.window << ".";
+        return WAbortTracking();
+    }
+    window = window ? WRealWind(window) : gWM.focus ? gWM.focus : gCurWind;
+    if (!window) {
+        DbgMsg(kDWarnInternal) << "Attempted to start tracking loop on a NULL window.";
+        return;
+    }
+    if ((*window)->disposing)
+        DbgMsg(kDWarnInternal) << "Trying to start tracking loop on a window that's being destroyed.";
+    gTracking = {};
+    gTracking.window = window;
+    gTracking.isModeless = modeless;
+    FlushQueuedEvents(IsClick, 0);
+}
+void WStartTrack(uint32_t modeless) {
+    WStartTracking(nullptr, modeless != 0);
+}
+void WAbortTracking() {
+    if (gTracking.window && gTracking.state == Tracking::kRuns) gTracking.state = Tracking::kAbortRequested;
+}
+void WAbortIfTracking(WindHandle window) {
+    if (gTracking.window && gTracking.window == WRealWind(window)) WAbortTracking();
+}
+void WEndTrack() {
+    gTracking = {};
+    SignalBGTask();  // what came meanwhile
+}
+
+void WGetTrackEvent(WEvent* event, uint32_t timeoutMs) {
+    constexpr uint32_t kNoTimeout = 0xFFFFFFFF;
+    constexpr int32_t kIdleMs = 20;
+    if (!event) {
+        DbgMsg(kDWarn) << "Bad event argument passed to WGetTrackEvent";
+        return;
+    }
+    *event = MakeEvent(weAbortTrack, gTracking.window);
+    if (!gTracking.window) {
+        DbgMsg(kDPrintf) << "Unable to get track event because tracking loop not started.";
+        return;
+    }
+    if (gTracking.state == Tracking::kAborted) DbgMsg(kDWarn) << "weAbort not being paid attention to";
+    const uint32_t start = MilliSecs();
+    const bool isUI = IsUIThreadContext();
+    const bool wasInExec = isUI && ChangeInExec(false);  // programs of the user interface go on
+    for (;;) {
+        if (gTracking.state != Tracking::kRuns || !gTracking.window || IsQuitRequested()) {
+            gTracking.state = Tracking::kAborted;
+            *event = MakeEvent(weAbortTrack, gTracking.window);
+            break;
+        }
+        if (!gTracking.kept.empty()) {
+            *event = gTracking.kept.front();
+            gTracking.kept.pop_front();
+            break;
+        }
+        XEvent xEvent;
+        bool isFiltered;
+        if (NextXEvent(&xEvent, &isFiltered)) {
+            if (!isFiltered && TrackXEvent(&xEvent, event)) break;
+            continue;
+        }
+        if (DoPostedWork() || WUpdateAll()) continue;
+        const uint32_t past = MilliSecs() - start;
+        if (timeoutMs != kNoTimeout && past >= timeoutMs) {
+            MakeIdle(event);
+            SetLastMousePoint(event->input.globalWhere);
+            break;
+        }
+        const uint32_t left = timeoutMs == kNoTimeout ? kIdleMs : timeoutMs - past;
+        WaitForWork(left < kIdleMs ? static_cast<int32_t>(left) : kIdleMs);
+    }
+    if (isUI) ChangeInExec(wasInExec);
+}
+
+// What others send to the tracked window is the tracker's.
+bool KeepForTracker(const WEvent& event) {
+    if (!WIsTracking() || event.window != gTracking.window) return false;
+    switch (event.what) {
+        case weMouseDown:
+        case weMouseUp:
+        case weMouseMove:
+        case weMouseIdle:
+        case weKey:
+        case wePopupClick:
+        case weMouseWheel:
+            gTracking.kept.push_back(event);
+            return true;
+        default:
+            return false;
+    }
+}

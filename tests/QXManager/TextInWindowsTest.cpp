@@ -1,0 +1,118 @@
+#include "QXManager/Fonts.h"
+#include "QXManager/TextRecord.h"
+#include "mgcore/OccurrenceManager.h"
+#include "mgcore/StringUtils.h"
+#include "mgcore/ThThread.h"
+#include "windows/Input.h"
+#include "windows/WindowsFixture.h"
+
+namespace {
+
+// A text that has the keyboard, in a window that hands it everything.
+struct TextInWindowsTest : WindowsFixture {
+    void SetUp() override {
+        WindowsFixture::SetUp();
+        m_window = Make('t', kDecoratedStyle, {50, 40, 150, 240});
+        const Rect r = {10, 10, 90, 190};
+        const char* const text = "one two three";
+        m_text = TNew(&r, kWrapWords | kEditable, reinterpret_cast<const uint8_t*>(text), 13,
+                      gStandardFonts.application, 0, 0xFFFFFF);
+        s_onEvent = [this](WEvent* event) {
+            WSetupSave save;
+            WSetup(m_window, &save);
+            const InputEvent& input = event->input;
+            if (event->what == weWindDraw) DDrawTextRecPlain(m_text);
+            if (event->what == weMouseDown) TClick(m_text, input.where, input.modifiers);
+            if (event->what == weKey && input.virtualKey == kCaretBlinkEvent) {
+                m_blinks++;
+                TCaretBlink(m_text);
+            } else if (event->what == weKey) {
+                TKey(m_text, input.virtualKey, input.character, input.modifiers, true);
+            }
+            WRestore(&save);
+            return 0;
+        };
+        Pump();
+    }
+    void TearDown() override {
+        s_onEvent = nullptr;
+        TDeactivate(m_text, false);
+        TDispose(m_text);
+        WindowsFixture::TearDown();
+    }
+    // Over the boundary before the letter.
+    void Mouse(int type, int32_t offset, unsigned long time) const {
+        Point32 size;
+        TMeasureText((*TGetText(m_text))->str, offset, gStandardFonts.application, &size);
+        XEvent event = {};
+        event.type = type;
+        event.xbutton.display = gDisplay;
+        event.xbutton.window = WGetXWindow(m_window);
+        event.xbutton.x = 11 + size.h;
+        event.xbutton.y = 15;
+        event.xbutton.button = type == MotionNotify ? 0 : 1;
+        event.xbutton.state = type == ButtonPress ? 0 : Button1Mask;
+        event.xbutton.time = time;
+        XSendEvent(gDisplay, event.xbutton.window, 0, 0, &event);
+    }
+    std::string Selected() const {
+        int32_t start, end;
+        TGetSelection(m_text, &start, &end);
+        return std::to_string(start) + "-" + std::to_string(end);
+    }
+
+    WindHandle m_window = nullptr;
+    TextRecord* m_text = nullptr;
+    int m_blinks = 0;
+};
+
+TEST_F(TextInWindowsTest, TheMouseSelectsAndKeysReplace) {
+    Mouse(ButtonPress, 4, 1000);
+    Mouse(MotionNotify, 6, 1010);
+    Mouse(MotionNotify, 7, 1020);
+    Mouse(ButtonRelease, 7, 1030);
+    Pump();
+    EXPECT_EQ("4-7", Selected());
+    WEvent key = {};
+    key.what = weKey;
+    key.window = m_window;
+    key.input.virtualKey = vkAscii;
+    key.input.character = 'x';
+    WSendEvent(&key);
+    EXPECT_EQ("one x three", LStrHandleToStdString(TGetText(m_text)));
+
+    for (const unsigned long time : {5000, 5100}) {
+        Mouse(ButtonPress, 8, time);
+        Mouse(ButtonRelease, 8, time + 10);
+    }
+    Pump();
+    EXPECT_EQ("6-11", Selected()) << "a double click takes the word";
+}
+
+struct CaretBlinkThreadTest : TextInWindowsTest {
+    void SetUp() override {
+        ASSERT_EQ(0, GetThThreadService()->Acquire());
+        ThRegisterStartUpThread();
+        ASSERT_EQ(0, GetOccurrenceManagerService()->Acquire());
+        TextInWindowsTest::SetUp();
+    }
+    void TearDown() override {
+        TextInWindowsTest::TearDown();
+        GetOccurrenceManagerService()->Release();
+        GetThThreadService()->Release();
+    }
+};
+
+TEST_F(CaretBlinkThreadTest, TheCaretBlinks) {
+    Mouse(ButtonPress, 2, 1000);
+    Mouse(ButtonRelease, 2, 1010);
+    EXPECT_TRUE(PumpUntil([this] { return m_blinks >= 2; }));
+    WSetupSave save;
+    WSetup(m_window, &save);
+    TDeactivate(m_text, true);
+    WRestore(&save);
+    const uint32_t shown = PixelAt(m_window, 12, 40);
+    EXPECT_EQ(0xFFFFFFu, shown);
+}
+
+}  // namespace

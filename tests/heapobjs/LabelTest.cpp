@@ -1,0 +1,81 @@
+#include "heapobjs/Label.h"
+
+#include <gtest/gtest.h>
+
+#include "QXManager/TextFixture.h"
+#include "Texts.h"
+#include "heapobjs/OHExtension.h"
+#include "panel/HeapObjSaveTable.h"
+#include "panel/loaddata.h"
+#include "saveload/HeapStream.h"
+
+namespace {
+
+struct LabelTest : TextFixture {
+    void SetUp() override {
+        TextFixture::SetUp();
+        heap = NewObjHeap(kPanelHeap, kExtensionClass, 0);
+        HeapStream out;
+        out.Object(kRootObjectTag, kLabelClass, 1).Shorts(SaveTag("bounds"), {10, 20, 42, 122});
+        out.Int(SaveTag("objFlags"), kFitsWidth | kFitsHeight);
+        out.Open(SaveTag("textRec"), {{kClassAttribute, 1}}).Int(2, kWrapWords).Value(3, "hello");
+        out.Shorts(4, {0, 0, 32, 102}).Value(5, HeapStream::Number(0xFFFFFF)).Close(SaveTag("textRec"));
+        const std::string bytes = out.Close(kRootObjectTag).Bytes();
+        ASSERT_EQ(0, LoadHeap(heap, kBinary2, bytes.data(), bytes.size(), 0x22308000, nullptr));
+        label = static_cast<Label*>(HeapExtension(heap)->root);
+        ASSERT_NE(nullptr, label->textRec);
+    }
+    void TearDown() override {
+        DisposeHeapWithData(heap);
+        TextFixture::TearDown();
+    }
+    Rect TextFrame(const Label& of) const {
+        Rect frame;
+        TGetOuterRect(of.textRec, &frame);
+        return frame;
+    }
+    ObjectHeap* heap = nullptr;
+    Label* label = nullptr;
+};
+
+TEST_F(LabelTest, IsAsLargeAsItsText) {
+    EXPECT_EQ("hello", StrOf(label->GetText()));
+    EXPECT_EQ(11, TextFrame(*label).top);
+    EXPECT_EQ(21, TextFrame(*label).left);
+    label->Size(nullptr, 0);
+    const int32_t width = RectWidth(&label->bounds);
+    EXPECT_LT(width, 102);
+    EXPECT_EQ(20, label->bounds.left);
+    EXPECT_EQ(21, TextFrame(*label).left);
+    LongText longer("hello hello hello");
+    EXPECT_EQ(kReplyRedrawn, label->DisplayVal(nullptr, *longer, 0));
+    EXPECT_EQ(0u, label->DisplayVal(nullptr, *longer, 0));
+    label->Size(nullptr, 0);
+    EXPECT_GT(RectWidth(&label->bounds), width);
+}
+
+TEST_F(LabelTest, DrawsItsTextUnlessItIsHidden) {
+    label->objFlags |= kObjHidden;
+    label->Draw(nullptr, 4);
+    EXPECT_EQ(std::string::npos, Shown(label->bounds).find('#'));
+    label->objFlags &= ~kObjHidden;
+    label->Draw(nullptr, 4);
+    EXPECT_NE(std::string::npos, Shown(label->bounds).find('#'));
+}
+
+TEST_F(LabelTest, ACopyHasItsOwnText) {
+    ObjectHeap* other = NewObjHeap(kPrintHeap, 0, 0);
+    {
+        AutoReserveScratch here(heap, 1), there(other, 1);
+        ASSERT_EQ(0, label->CopyToHeap(other, {5, 7}, 0));
+        auto* copy = static_cast<Label*>(ObjGetScratch(label));
+        EXPECT_EQ(15, copy->bounds.top);
+        EXPECT_EQ(16, TextFrame(*copy).top);
+        EXPECT_EQ(11, TextFrame(*label).top);
+        EXPECT_EQ(0, copy->SetText(Bytes("x"), 1));
+        EXPECT_EQ("hello", StrOf(label->GetText()));
+    }
+    DisposeHeapWithData(other);
+}
+
+}  // namespace

@@ -1,0 +1,167 @@
+#include "windows/Input.h"
+
+#include <X11/keysym.h>
+
+#include "WindowsFixture.h"
+#include "windows/TrackingLoop.h"
+
+namespace {
+
+struct InputTest : WindowsFixture {
+    void SetUp() override {
+        WindowsFixture::SetUp();
+        s_onEvent = [this](WEvent* event) {
+            if (event->what >= weMouseDown && event->what <= weKeyUp && event->what != weMouseIdle) Note(*event);
+            if (event->what == wePopupClick || event->what == weMouseWheel || event->what == weCloseBox) Note(*event);
+            return 0;
+        };
+    }
+    void Note(const WEvent& event) {
+        char text[100];
+        const InputEvent& input = event.input;
+        snprintf(text, sizeof text, "%c%d:%x:%x ", static_cast<char>(WGetRefCon(event.window)), event.what,
+                 input.character, input.modifiers);
+        m_seen += text;
+        m_last = event;
+    }
+    std::string Seen() {
+        Pump();
+        return std::exchange(m_seen, {});
+    }
+    static XEvent Button(WindHandle window, int type, unsigned button, unsigned state, unsigned long time, int x = 5) {
+        XEvent event = {};
+        event.type = type;
+        event.xbutton.display = gDisplay;
+        event.xbutton.window = WGetXWindow(window);
+        event.xbutton.x = x;
+        event.xbutton.y = 6;
+        event.xbutton.button = button;
+        event.xbutton.state = state;
+        event.xbutton.time = time;
+        return event;
+    }
+    static void Send(WindHandle window, XEvent event) { XSendEvent(gDisplay, WGetXWindow(window), 0, 0, &event); }
+    static void Key(WindHandle window, int type, KeySym symbol, unsigned state, unsigned long time) {
+        XEvent event = Button(window, type, XKeysymToKeycode(gDisplay, symbol), state, time);
+        Send(window, event);
+    }
+
+    std::string m_seen;
+    WEvent m_last = {};
+};
+
+TEST_F(InputTest, ClicksAreCountedWhereTheyAre) {
+    const WindHandle window = Make('a', 4);
+    WSetOrigin(window, {100, 200});
+    Seen();
+    const auto click = [&](unsigned button, unsigned long time, int x, unsigned state = 0) {
+        Send(window, Button(window, ButtonPress, button, state, time, x));
+        Send(window, Button(window, ButtonRelease, button, 0x80u << button, time + 10, x));
+        return Seen();
+    };
+    EXPECT_EQ("a1:1:400 a2:1:400 ", click(1, 1000, 5));
+    EXPECT_EQ(205, m_last.input.where.h);
+    EXPECT_EQ(106, m_last.input.where.v);
+    EXPECT_EQ(45, m_last.input.globalWhere.h);
+    EXPECT_EQ("a1:1:c00 a2:1:c00 ", click(1, 1400, 7)) << "double";
+    EXPECT_EQ("a1:1:1400 a2:1:400 ", click(1, 1800, 6)) << "third";
+    EXPECT_EQ("a1:1:400 a2:1:400 ", click(1, 2400, 6)) << "too late";
+    EXPECT_EQ("a1:1:400 a2:1:400 ", click(1, 2500, 20)) << "too far";
+    EXPECT_EQ("a22:2:4000 a2:2:4000 ", click(3, 2600, 20));
+    EXPECT_EQ("a1:3:2001 a2:3:2001 ", click(2, 2700, 20));
+    EXPECT_EQ("a53:0:0 ", click(4, 2800, 20));
+    EXPECT_EQ(1.0f, m_last.input.wheelDelta);
+    EXPECT_EQ("a53:0:2 ", click(5, 2900, 20, ShiftMask));
+    EXPECT_EQ(-5.0f, m_last.input.wheelDelta);
+}
+
+TEST_F(InputTest, KeysRepeatAndHaveTheirCodes) {
+    const WindHandle window = Make('a', 4);
+    Seen();
+    Key(window, KeyPress, XK_a, 0, 10);
+    Key(window, KeyRelease, XK_a, 0, 20);  // X repeats a held key so
+    Key(window, KeyPress, XK_a, 0, 20);
+    Key(window, KeyRelease, XK_a, 0, 30);
+    EXPECT_EQ("a6:61:0 a7:61:0 a8:61:0 ", Seen());
+    EXPECT_EQ(vkAscii, m_last.input.virtualKey);
+    Key(window, KeyPress, XK_a, ShiftMask | ControlMask, 40);
+    EXPECT_EQ("a6:41:33 ", Seen()) << "the plain character";
+    const struct {
+        KeySym symbol;
+        VirtualKey key;
+        uint32_t modifiers;
+    } cases[] = {{XK_Return, vkReturn, 0},
+                 {XK_KP_Enter, vkEnter, kKeypadModifier},
+                 {XK_F5, vkF5, 0},
+                 {XK_Escape, vkEscape, 0},
+                 {XK_Left, vkLeft, 0}};
+    for (const auto& c : cases) {
+        Key(window, KeyPress, c.symbol, 0, 50);
+        Seen();
+        EXPECT_EQ(c.key, m_last.input.virtualKey);
+        EXPECT_EQ(c.modifiers, m_last.input.modifiers);
+    }
+}
+
+TEST_F(InputTest, ModalWindowsComeFirst) {
+    const WindHandle behind = Make('a', 4 | kCloseBoxStyle);
+    const WindHandle modal = Make('M', kModalStyle | kDecoratedStyle, {100, 100, 120, 120});
+    Seen();
+    Send(behind, Button(behind, ButtonPress, 1, 0, 10));
+    Send(behind, Button(behind, MotionNotify, 0, 0, 10));
+    EXPECT_EQ("", Seen());
+    Key(behind, KeyPress, XK_a, 0, 10);
+    EXPECT_EQ("M6:61:0 ", Seen());
+    EXPECT_EQ(modal, WGetFocusWindow());
+    WDestroy(modal);
+    Seen();
+    Send(behind, Button(behind, ButtonPress, 1, 0, 10));
+    EXPECT_EQ("a1:1:400 ", Seen());
+}
+
+TEST_F(InputTest, DeferredWindowsGetNoInput) {
+    const WindHandle window = Make('a', 4);
+    Seen();
+    WSetDeferState(window, 2);
+    Send(window, Button(window, ButtonPress, 1, 0, 10));
+    Send(window, Button(window, MotionNotify, 0, 0, 20));
+    EXPECT_EQ("a3:0:0 ", Seen());
+}
+
+TEST_F(InputTest, TheTrackerGetsTheMouse) {
+    const WindHandle window = Make('a', 4), other = Make('b', 4, {100, 100, 140, 140});
+    Seen();
+    const auto next = [](uint32_t timeoutMs) {
+        WEvent event;
+        WGetTrackEvent(&event, timeoutMs);
+        return event;
+    };
+    EXPECT_EQ(weAbortTrack, next(0).what);
+    WEvent click = {weMouseDown, 0, window, 0, 0, {}};
+    PostEventToQueue(click, false);  // from before
+    WStartTracking(window, false);
+    EXPECT_TRUE(WIsTracking());
+    EXPECT_EQ(1, WRootLevelDepth());
+    for (int x = 1; x < 4; x++) Send(other, Button(other, MotionNotify, 0, Button1Mask, 10, x));
+    XSync(gDisplay, 0);
+    const WEvent move = next(1000);
+    EXPECT_EQ(weMouseMove, move.what) << "only the last one";
+    EXPECT_EQ(window, move.window);
+    EXPECT_EQ(63, move.input.where.h) << "in the tracked window";
+    EXPECT_EQ(weMouseIdle, next(0).what);
+    Key(window, KeyPress, XK_Escape, 0, 20);
+    XSync(gDisplay, 0);
+    EXPECT_EQ(vkEscape, next(1000).input.virtualKey);
+    click.what = weMouseWheel;
+    WSendEvent(&click);
+    EXPECT_EQ(weMouseWheel, next(1000).what) << "what others send to the window, too";
+    WAbortIfTracking(other);
+    EXPECT_EQ(weMouseIdle, next(0).what);
+    WAbortIfTracking(window);
+    EXPECT_EQ(weAbortTrack, next(1000).what);
+    WEndTrack();
+    EXPECT_EQ(0, WRootLevelDepth());
+    EXPECT_EQ("", Seen());
+}
+
+}  // namespace

@@ -1,0 +1,132 @@
+#include "windows/Selections.h"
+
+#include <thread>
+
+#include "WindowsFixture.h"
+#include "mgcore/StringUtils.h"
+#include "qxrt/MemoryManager.h"
+#include "qxrt/Threads.h"
+
+namespace {
+
+// Another program, with a connection of its own.
+class Client {
+public:
+    Client() : m_display(XOpenDisplay(nullptr)) {
+        m_window = XCreateSimpleWindow(m_display, DefaultRootWindow(m_display), 0, 0, 1, 1, 0, 0, 0);
+        XSync(m_display, 0);
+    }
+    ~Client() { XCloseDisplay(m_display); }
+    Atom Name(const char* name) const { return XInternAtom(m_display, name, 0); }
+
+    void Ask(const char* selection, const char* target) {
+        XConvertSelection(m_display, Name(selection), Name(target), Name("HERE"), m_window, CurrentTime);
+        XSync(m_display, 0);
+    }
+    std::string Answer() {
+        XEvent event;
+        for (int ms = 0; !XCheckTypedWindowEvent(m_display, m_window, SelectionNotify, &event); ms++) {
+            if (ms == 5000) return "none";
+            ThSleep(1);
+        }
+        if (!event.xselection.property) return "refused";
+        Atom type;
+        int format;
+        unsigned long count, left;
+        unsigned char* data;
+        XGetWindowProperty(m_display, m_window, Name("HERE"), 0, 100, 1, 0, &type, &format, &count, &left, &data);
+        std::string answer;
+        if (format == 8) answer.assign(reinterpret_cast<char*>(data), count);
+        for (unsigned long i = 0; format == 32 && i < count; i++) {
+            char* name = XGetAtomName(m_display, reinterpret_cast<Atom*>(data)[i]);
+            answer += std::string(name) + " ";
+            XFree(name);
+        }
+        XFree(data);
+        return answer;
+    }
+    void Own(const char* selection) {
+        XSetSelectionOwner(m_display, Name(selection), m_window, CurrentTime);
+        XSync(m_display, 0);
+    }
+    void AnswerOnce(const std::string& text, const char* type) {
+        XEvent event;
+        XIfEvent(
+            m_display, &event, [](Display*, XEvent* one, XPointer) { return int{one->type == SelectionRequest}; },
+            nullptr);
+        const XSelectionRequestEvent& request = event.xselectionrequest;
+        XEvent reply = {};
+        reply.xselection = {SelectionNotify, 0, 0,           m_display, request.requestor, request.selection,
+                            request.target,  0, request.time};
+        if (request.target == Name(type)) {
+            reply.xselection.property = request.property;
+            XChangeProperty(m_display, request.requestor, request.property, request.target, 8, PropModeReplace,
+                            reinterpret_cast<const unsigned char*>(text.data()), static_cast<int>(text.size()));
+        }
+        XSendEvent(m_display, request.requestor, 0, 0, &reply);
+        XSync(m_display, 0);
+    }
+
+private:
+    Display* m_display;
+    Window m_window;
+};
+
+struct SelectionsThreadTest : WindowsFixture {
+    ~SelectionsThreadTest() override { DSDisposeHandle(reinterpret_cast<UHandle>(m_text)); }
+    LStrHandle m_text = StdStringToLStrHandle("one\r\ntwo");
+};
+
+TEST_F(SelectionsThreadTest, OtherProgramsGetTheClipboard) {
+    ASSERT_EQ(0, TSetClipboard(m_text));
+    Client client;
+    const struct {
+        const char *target, *answer;
+    } cases[] = {{"TARGETS", "TARGETS COMPOUND_TEXT UTF8_STRING STRING "},
+                 {"UTF8_STRING", "one\ntwo"},
+                 {"TEXT", "one\ntwo"},
+                 {"COMPOUND_TEXT", "one\ntwo"},
+                 {"PIXMAP", "refused"}};
+    for (const auto& c : cases) {
+        client.Ask("CLIPBOARD", c.target);
+        Pump();
+        EXPECT_EQ(c.answer, client.Answer()) << c.target;
+    }
+    client.Ask("PRIMARY", "STRING");
+    Pump();
+    EXPECT_NE("one\ntwo", client.Answer()) << "nothing is selected";
+    ASSERT_EQ(0, TGetClipboard(m_text));
+    EXPECT_EQ("one\ntwo", LStrHandleToStdString(m_text));
+}
+
+TEST_F(SelectionsThreadTest, ReadsWhatOtherProgramsOffer) {
+    EXPECT_EQ(kErrGeneric, TGetClipboard(m_text)) << "nobody offers anything";
+    Client client;
+    client.Own("CLIPBOARD");
+    const std::string large(300000, 'x');
+    std::thread owner([&] { client.AnswerOnce(large, "UTF8_STRING"); });
+    EXPECT_EQ(0, TGetClipboard(m_text));
+    owner.join();
+    EXPECT_TRUE(LStrHandleToStdString(m_text) == large);
+    owner = std::thread([&] {
+        client.AnswerOnce("old", "STRING");
+        client.AnswerOnce("old", "STRING");
+    });
+    EXPECT_EQ(0, TGetClipboard(m_text));
+    owner.join();
+    EXPECT_EQ("old", LStrHandleToStdString(m_text));
+    EXPECT_EQ(kErrGeneric, TGetClipboard(m_text)) << "it does not answer any more";
+}
+
+TEST_F(SelectionsThreadTest, LearnsThatAnotherProgramHasTheClipboardNow) {
+    ASSERT_EQ(0, TSetClipboard(m_text));
+    Client client;
+    client.Own("CLIPBOARD");
+    Pump();
+    std::thread owner([&] { client.AnswerOnce("theirs", "UTF8_STRING"); });
+    EXPECT_EQ(0, TGetClipboard(m_text));
+    owner.join();
+    EXPECT_EQ("theirs", LStrHandleToStdString(m_text));
+}
+
+}  // namespace

@@ -1,0 +1,82 @@
+#include "windows/TipStrips.h"
+
+#include "QXManager/Fonts.h"
+#include "WindowsFixture.h"
+
+namespace {
+
+struct TipStripsTest : WindowsFixture {
+    static MgErr Help(WindHandle owner, const std::string& text, const Rect& target, uint32_t timeoutMs = 0xFFFFFFFF) {
+        return WShowHelpTip(owner, reinterpret_cast<const uint8_t*>(text.data()), static_cast<int32_t>(text.size()),
+                            &target, nullptr, timeoutMs);
+    }
+    static Rect Place() {
+        Rect r;
+        WGetContentRect(WTipStripWindow(), &r);
+        return r;
+    }
+};
+
+TEST_F(TipStripsTest, LieBesideTheirTarget) {
+    const WindHandle owner = Make('a', 4, {20, 20, 220, 300});
+    Pump();
+    const struct {
+        const char* where;
+        Rect target;
+    } cases[] = {{"below", {40, 100, 60, 160}}, {"above", {200, 100, 230, 160}}, {"right", {3, 3, 237, 100}}};
+    for (const auto& c : cases) {
+        ASSERT_EQ(0, Help(owner, "Tip", c.target)) << c.where;
+        const Rect tip = Place();
+        EXPECT_FALSE(DSectRect(&tip, &c.target, nullptr)) << c.where;
+        const std::string where = tip.top >= c.target.bottom   ? "below"
+                                  : tip.bottom <= c.target.top ? "above"
+                                  : tip.left >= c.target.right ? "right"
+                                                               : "left";
+        EXPECT_EQ(c.where, where);
+    }
+    EXPECT_EQ(owner, WTipStripOwner());
+    EXPECT_TRUE(WMenuBarState());
+    EXPECT_FALSE(WMenuBarState());
+    EXPECT_EQ(nullptr, WTipStripWindow());
+}
+
+TEST_F(TipStripsTest, ShowTheirTextUntilTheirTimeIsOver) {
+    const WindHandle owner = Make('a', 4, {20, 20, 220, 300});
+    Pump();
+    ASSERT_EQ(0, Help(owner, "A longer tip", {40, 100, 60, 160}, 30));
+    const WindHandle tip = WTipStripWindow();
+    const Rect r = Place();
+    int dark = 0;
+    const uint32_t background = PixelAt(tip, 1, 1);
+    for (int y = 0; y < r.bottom - r.top; y++)
+        for (int x = 0; x < r.right - r.left; x++) dark += PixelAt(tip, x, y) != background;
+    EXPECT_GT(dark, 50) << "pixels of text";
+    EXPECT_LT(dark, 2000);
+    EXPECT_TRUE(PumpUntil([] { return !WGetManagerState(); }));
+}
+
+TEST_F(TipStripsTest, GiveClicksToTheirOwner) {
+    std::string got;
+    s_onEvent = [&](WEvent* event) {
+        if (event->what == weMouseDown)
+            got += std::to_string(event->input.where.h) + "," + std::to_string(event->input.where.v);
+        return 0;
+    };
+    const WindHandle owner = Make('a', 4, {20, 20, 220, 300});
+    Pump();
+    ASSERT_EQ(0, Help(owner, "Tip", {40, 100, 60, 160}));
+    Pump();
+    const Rect r = Place();
+    XEvent event = {};
+    event.xbutton.type = ButtonPress;
+    event.xbutton.window = WGetXWindow(WTipStripWindow());
+    event.xbutton.x = 2;
+    event.xbutton.y = 3;
+    event.xbutton.button = 1;
+    XSendEvent(gDisplay, event.xbutton.window, 0, 0, &event);
+    Pump();
+    EXPECT_EQ(std::to_string(r.left + 2 - 20) + "," + std::to_string(r.top + 3 - 20), got);
+    EXPECT_FALSE(WGetManagerState());
+}
+
+}  // namespace

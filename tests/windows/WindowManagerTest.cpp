@@ -1,0 +1,130 @@
+// The same windows under a window manager, which frames them and has the last word on where they are.
+#include <signal.h>
+#include <sys/prctl.h>
+#include <sys/wait.h>
+#include <unistd.h>
+
+#include "WindowsFixture.h"
+#include "qxrt/Threads.h"
+
+namespace {
+
+struct WindowManagerTest : WindowsFixture {
+    void SetUp() override {
+        WindowsFixture::SetUp();
+        Display* const display = XOpenDisplay(nullptr);
+        m_process = fork();
+        if (!m_process) {
+            prctl(PR_SET_PDEATHSIG, SIGTERM);
+            execlp("openbox", "openbox", "--sm-disable", static_cast<char*>(nullptr));
+            _exit(127);
+        }
+        ASSERT_TRUE(PumpUntil([&] { return Frames(display); }));
+        XCloseDisplay(display);
+    }
+    void TearDown() override {
+        WindowsFixture::TearDown();
+        kill(m_process, SIGTERM);
+        waitpid(m_process, nullptr, 0);
+    }
+    // While it starts, it loses windows.
+    static bool Frames(Display* display) {
+        const Window window = XCreateSimpleWindow(display, DefaultRootWindow(display), 0, 0, 20, 20, 0, 0, 0);
+        XSelectInput(display, window, StructureNotifyMask);
+        XMapWindow(display, window);
+        XEvent event;
+        bool isFramed = false;
+        for (int i = 0; i < 20 && !isFramed; i++) {
+            isFramed = XCheckTypedWindowEvent(display, window, ReparentNotify, &event);
+            if (!isFramed) ThSleep(5);
+        }
+        XDestroyWindow(display, window);
+        XSync(display, 0);
+        return isFramed;
+    }
+    static bool IsFramed(WindHandle window) {
+        Rect frame;
+        return WGetFrameRect(window, &frame) && RectHeight(&frame) > RectHeight(&(*window)->contentRect);
+    }
+    static std::string Place(WindHandle window) {
+        Rect r;
+        WGetContentRect(window, &r);
+        Window child;
+        int x, y;
+        XTranslateCoordinates(gDisplay, WGetXWindow(window), DefaultRootWindow(gDisplay), 0, 0, &x, &y, &child);
+        const std::string place = std::to_string(r.left) + "," + std::to_string(r.top) + " " +
+                                  std::to_string(RectWidth(&r)) + "x" + std::to_string(RectHeight(&r));
+        return x == r.left && y == r.top ? place
+                                         : place + " but really at " + std::to_string(x) + "," + std::to_string(y);
+    }
+
+    pid_t m_process = -1;
+};
+
+constexpr uint32_t kPanelStyle = kDecoratedStyle | kCloseBoxStyle | kResizableStyle | kMinimizableStyle;
+
+TEST_F(WindowManagerTest, PutsWindowsWhereTheyAreWanted) {
+    const WindHandle window = Make('a', kPanelStyle, {60, 50, 110, 150});
+    ASSERT_TRUE(PumpUntil([&] { return IsFramed(window) && WIsActive(window); }));
+    Pump();
+    WMove(window, 70, 80);
+    Pump();
+    EXPECT_TRUE(PumpUntil([&] { return Place(window) == "70,80 100x50"; }, 1000)) << Place(window);
+    const Rect larger = {90, 30, 190, 200};
+    WSize(window, &larger, 0, 0);
+    EXPECT_TRUE(PumpUntil([&] { return Place(window) == "30,90 170x100"; }, 1000)) << Place(window);
+    const WindHandle second = Make('b', kPanelStyle, {60, 50, 110, 150});
+    ASSERT_TRUE(PumpUntil([&] { return IsFramed(second); }));
+    EXPECT_TRUE(PumpUntil([&] { return Place(second) == "50,60 100x50"; }, 1000)) << Place(second);
+}
+
+TEST_F(WindowManagerTest, MaximizesMinimizesAndRestores) {
+    s_wanted = {weWindMinimize, weWindRestore};
+    const WindHandle window = Make('a', kPanelStyle, {60, 50, 110, 150});
+    ASSERT_TRUE(PumpUntil([&] { return IsFramed(window) && WIsActive(window); }));
+    Pump();
+    const std::string before = Place(window);
+    WSetWindowState(window, kMaximizedWindow, 1);
+    EXPECT_TRUE(PumpUntil([&] {
+        return WGetWindowState(window) == kMaximizedWindow && RectWidth(&(*window)->contentRect) > 300;
+    })) << Place(window);
+    WSetWindowState(window, kNormalWindow, 1);
+    EXPECT_TRUE(PumpUntil([&] { return WGetWindowState(window) == kNormalWindow && Place(window) == before; }))
+        << Place(window) << " before: " << before;
+    s_log.clear();
+    WSetWindowState(window, kMinimizedWindow, 1);
+    EXPECT_TRUE(PumpUntil([&] { return s_log == "a15 " && !WIsVisible(window); })) << s_log;
+    EXPECT_EQ(kMinimizedWindow, WGetWindowState(window));
+    WSetWindowState(window, kNormalWindow, 1);
+    EXPECT_TRUE(PumpUntil([&] { return WGetWindowState(window) == kNormalWindow && WIsVisible(window); })) << s_log;
+    EXPECT_TRUE(PumpUntil([&] { return Place(window) == before; })) << Place(window);
+}
+
+TEST_F(WindowManagerTest, GivesTheKeysToOneWindowAndAsksToClose) {
+    s_wanted = {weCloseBox};
+    const WindHandle a = Make('a', kPanelStyle, {60, 50, 110, 150}), b = Make('b', kPanelStyle, {90, 80, 150, 190});
+    ASSERT_TRUE(PumpUntil([&] { return IsFramed(a) && IsFramed(b) && WIsActive(b) && !WIsActive(a); }));
+    Pump();
+    WBringToFront(a);
+    EXPECT_TRUE(PumpUntil([&] { return WIsActive(a) && !WIsActive(b) && WGetFocusWindow() == a; }));
+    const WindHandle dialog = Make('M', kModalStyle | kDecoratedStyle | kCloseBoxStyle, {70, 60, 100, 100});
+    ASSERT_TRUE(PumpUntil([&] { return IsFramed(dialog) && WIsActive(dialog); }));
+    Pump();
+    const auto close = [](WindHandle window) {
+        XEvent event = {};
+        event.xclient.type = ClientMessage;
+        event.xclient.window = WGetXWindow(window);
+        event.xclient.message_type = XInternAtom(gDisplay, "_NET_CLOSE_WINDOW", 0);
+        event.xclient.format = 32;
+        XSendEvent(gDisplay, DefaultRootWindow(gDisplay), 0, SubstructureNotifyMask | SubstructureRedirectMask, &event);
+    };
+    close(a);
+    close(dialog);
+    EXPECT_TRUE(PumpUntil([&] { return s_log == "M18 "; })) << s_log;
+    WDestroy(dialog);
+    EXPECT_TRUE(PumpUntil([&] { return WIsActive(a) && WGetFocusWindow() == a; }));
+    close(a);
+    EXPECT_TRUE(PumpUntil([&] { return s_log == "M18 a18 "; })) << s_log;
+}
+
+}  // namespace

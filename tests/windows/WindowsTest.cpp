@@ -1,0 +1,252 @@
+#include "windows/Windows.h"
+
+#include "DebugCapture.h"
+#include "QXManager/Port.h"
+#include "Texts.h"
+#include "WindowsFixture.h"
+
+namespace {
+
+using WindowsTest = WindowsFixture;
+
+TEST_F(WindowsTest, NeedNoDisplayForEventsAlone) {
+    s_wanted = {weUser};
+    WSetHandler(kApplicationWindow, Handle);
+    WSetRefCon(kApplicationWindow, 'a');
+    PostEventToQueue({weUser, 0, nullptr, 0, 0, {}}, false);
+    WMainLoop(0, 1);
+    EXPECT_EQ("a1000 ", s_log);
+    EXPECT_EQ(nullptr, gDisplay);
+}
+
+TEST_F(WindowsTest, LieOnEachOtherByTheirLayers) {
+    const WindHandle a = Make('a', 4, {}, false);
+    Make('b', 4);
+    EXPECT_EQ("ba", Order());
+    Make('f', kFloaterStyle);
+    Make('g', kFloaterStyle);
+    EXPECT_EQ("gfba", Order());
+    Make('c', 4);
+    EXPECT_EQ("gfcba", Order());
+    const WindHandle modal = Make('M', kModalStyle | kDecoratedStyle);
+    EXPECT_EQ("Mgfcba", Order());
+    Make('d', 4);
+    EXPECT_EQ("Mdgfcba", Order());
+    WBringToFront(a);
+    EXPECT_EQ(modal, WActiveDocWind(0)) << "which keeps its place";
+    EXPECT_EQ('M', Order()[0]);
+    WHide(modal);
+    EXPECT_FALSE(WGetFrontModal(nullptr));
+    Pump();
+    WBringToFront(a);
+    EXPECT_EQ(a, WActiveDocWind(0));
+    EXPECT_EQ("gfa", Order().substr(0, 3)) << "the floaters are back";
+}
+
+TEST_F(WindowsTest, LearnWhatHappensToThem) {
+    s_wanted = {weWindCreate,   weWindDestroy,    weWindShow, weWindHide,
+                weWindActivate, weWindDeactivate, weSetFocus, weKillFocus};
+    const WindHandle a = Make('a', 4);
+    EXPECT_EQ("a-3 a13 a9 a43 ", s_log);
+    Pump();
+    s_log.clear();
+    const WindHandle b = Make('b', 4);
+    Pump();
+    EXPECT_EQ("b-3 b13 a10 b9 a42 b43 ", s_log);
+    s_log.clear();
+    WDestroy(b);
+    EXPECT_EQ("b42 b14 b10 b-4 ", s_log);
+    EXPECT_FALSE(WIsWindow(b));
+    EXPECT_EQ(1u, (*b)->disposing) << "somebody may still look at it";
+    Pump();
+    WActivate(a, 1);
+    EXPECT_EQ(a, WGetFocusWindow());
+}
+
+TEST_F(WindowsTest, MayBeDestroyedByTheirHandler) {
+    const WindHandle window = Make('a', 4);
+    Pump();
+    s_onEvent = [&](WEvent* event) {
+        if (event->what != weUser) return 0;
+        WDestroy(window);
+        WSetupSave save;
+        WSetup(window, &save);
+        WMainLoop(0, 1);
+        EXPECT_EQ(1u, (*window)->disposing) << "it is drawn on, so it stays";
+        WRestore(&save);
+        return 7;
+    };
+    WEvent event = {weUser, 0, window, 0, 0, {}};
+    EXPECT_EQ(7, WSendEvent(&event));
+    Pump();
+    EXPECT_EQ("", Order());
+}
+
+TEST_F(WindowsTest, HideFloatersBehindModalOnes) {
+    const WindHandle document = Make('d', 4), floater = Make('f', kFloaterStyle),
+                     onTop = Make('t', kFloaterStyle | kOnTopStyle);
+    EXPECT_TRUE(WIsVisible(floater) && WIsVisible(onTop) && WIsVisible(document));
+    const WindHandle modal = Make('M', kModalStyle | kDecoratedStyle);
+    EXPECT_FALSE(WIsVisible(floater));
+    EXPECT_TRUE(WIsVisible(onTop));
+    WHide(modal);
+    EXPECT_TRUE(WIsVisible(floater));
+}
+
+TEST_F(WindowsTest, GetAnotherXWindowForAnotherStyle) {
+    s_wanted = {weWindReplaced, weWindHide, weWindShow};
+    const WindHandle window = Make('a', kDecoratedStyle);
+    uint8_t title[256];
+    WSetTitle(window, reinterpret_cast<ConstPStr>("\3abc"));
+    s_log.clear();
+    const unsigned long before = WGetXWindow(window);
+    EXPECT_EQ(0, WSetStyle(window, kDecoratedStyle | kCloseBoxStyle, -4, 0));
+    EXPECT_EQ(before, WGetXWindow(window));
+    EXPECT_EQ(0, WSetStyle(window, kDecoratedStyle | kResizableStyle, -4, 0));
+    EXPECT_NE(before, WGetXWindow(window));
+    EXPECT_EQ("a97 a13 ", s_log);
+    EXPECT_TRUE(WIsVisible(window));
+    WGetTitle(window, title);
+    EXPECT_EQ("abc", StrOf(title));
+}
+
+TEST_F(WindowsTest, StaySetUpAfterTheOutermostBracket) {
+    const WindHandle a = Make('a', 4), b = Make('b', 4);
+    WSetupSave outer, inner;
+    WSetup(a, &outer);
+    WRestore(&outer);
+    EXPECT_EQ(a, gCurWind);
+    WSetup(a, &outer);
+    EXPECT_EQ(nullptr, outer.previous);
+    const Rect clip = {10, 10, 20, 30};
+    WSetClipRect(&clip, nullptr);
+    WSetup(b, &inner);
+    EXPECT_EQ(b, gCurWind);
+    WSetOrigin(a, {5, 100});
+    WRestore(&inner);
+    EXPECT_EQ(a, gCurWind);
+    EXPECT_EQ(100, gPort.originH);
+    const Rect moved = {15, 110, 25, 130};
+    EXPECT_TRUE(DEqualRect(&moved, &gPort.clip)) << gPort.clip.top << " " << gPort.clip.left;
+    WRestore(&outer);
+    EXPECT_FALSE((*a)->hasClip);
+}
+
+TEST_F(WindowsTest, DrawOnceWhatIsOutOfDate) {
+    std::string drawn;
+    WindHandle window = nullptr;
+    bool invalidates = false;
+    s_onEvent = [&](WEvent* event) {
+        if (event->what != weWindDraw) return 0;
+        const Rect r = event->rect, inside = {12, 12, 13, 13}, outside = {30, 0, 31, 1};
+        drawn += std::to_string(r.top) + "," + std::to_string(r.left) + "," + std::to_string(r.bottom) + "," +
+                 std::to_string(r.right) + " ";
+        if (r.top == 10) {
+            EXPECT_TRUE(WNeedsDraw(&inside));
+            EXPECT_FALSE(WNeedsDraw(&outside));
+        }
+        WUpdate(window);  // does nothing here
+        const Rect all = {0, 0, 100, 100};
+        DSelectNormPen(0xFF0000, 0);
+        DPaintRect(&all);
+        if (invalidates) WInvalRect(window, &r);
+        return 0;
+    };
+    window = Make('a', 4);
+    Pump();
+    EXPECT_EQ("0,0,40,60 ", drawn);
+    XClearWindow(gDisplay, WGetXWindow(window));
+    drawn.clear();
+    const Rect first = {10, 10, 20, 20}, second = {15, 30, 25, 40};
+    WInvalRect(window, &first);
+    WInvalRect(window, &second);
+    WUpdate(window);
+    EXPECT_EQ("10,10,25,40 ", drawn);
+    EXPECT_EQ(0xFF0000u, PixelAt(window, 10, 10));
+    EXPECT_EQ(0xFFFFFFu, PixelAt(window, 25, 12)) << "between the two";
+
+    drawn.clear();
+    WCollectInvals(window, true);
+    WInvalRect(window, &first);
+    WInvalRect(window, &second);
+    EXPECT_FALSE(WUpdateAll());
+    WCollectInvals(window, false);
+    invalidates = true;
+    EXPECT_TRUE(WUpdateAll());
+    EXPECT_EQ("10,10,25,40 10,10,25,40 ", drawn) << "and once more, because drawing made it invalid";
+}
+
+TEST_F(WindowsTest, GoOnAfterErrorsOfTheDisplay) {
+    const WindHandle window = Make('a', 4);
+    DebugCapture capture;
+    XMapWindow(gDisplay, 0x1234567);
+    XSync(gDisplay, 0);
+    EXPECT_TRUE(capture.Has(kDWarn, "X error: BadWindow (invalid Window parameter), request 8.0, resource 19088743"));
+    XDestroyWindow(gDisplay, WGetXWindow(window));
+    const size_t before = capture.Messages().size();
+    WSetTitle(window, reinterpret_cast<ConstPStr>("\1x"));
+    WBringToFront(window);
+    WMove(window, 1, 2);
+    WDestroy(window);
+    Pump();
+    EXPECT_EQ(before, capture.Messages().size()) << "that of a window which is gone already is none";
+}
+
+TEST_F(WindowsTest, KnowTheirPlaceAndTheScreens) {
+    const WindHandle window = Make('a', 4, {180, 200, 230, 300});
+    const Rect all = {0, 0, 240, 320};
+    Rect screen;
+    int32_t depth;
+    EXPECT_EQ(0, WGetScreenInfo(0, &screen, &depth));
+    EXPECT_TRUE(DEqualRect(&all, &screen));
+    EXPECT_EQ(24, depth);
+    EXPECT_EQ(kErrBadArg, WGetScreenInfo(2, &screen, nullptr));
+    int16_t number = 0;
+    EXPECT_EQ(0, WScreenIndexOfWindow(window, &number));
+    EXPECT_EQ(1, number);
+    uint32_t vertical, horizontal;
+    Pump();
+    WMove(window, 200, 180);
+    WEdgeAnchors(&vertical, &horizontal, window);
+    EXPECT_EQ(0u, vertical) << "against the lower edge";
+    EXPECT_EQ(0u, horizontal);
+    Point corner;
+    WAnchoredGlobalPoint(&corner, vertical, 1, window, {20, 20});
+    EXPECT_EQ(210, corner.v);
+    EXPECT_EQ(200, corner.h);
+    WSetOrigin(window, {10, 20});
+    Point p = {15, 27};
+    WLocalToGlobal(window, &p);
+    EXPECT_EQ(185, p.v);
+    EXPECT_EQ(207, p.h);
+    WGlobalToLocal(window, &p);
+    EXPECT_EQ(15, p.v);
+    EXPECT_EQ(27, p.h);
+}
+
+TEST_F(WindowsTest, TimersFireOnceInTheirOrder) {
+    std::string fired;
+    s_onEvent = [&](WEvent* event) {
+        if (event->what != weTimer) return 0;
+        fired += std::to_string(event->timer) + " ";
+        if (event->timer == 5 && fired.size() < 6) WStartTimer(event->window, 1, 5);
+        return 0;
+    };
+    WSetHandler(kApplicationWindow, Handle);
+    EXPECT_EQ(1u, WStartTimer(kApplicationWindow, 20, 1));
+    EXPECT_EQ(0u, WStartTimer(kApplicationWindow, 0, 1)) << "runs already";
+    EXPECT_EQ(1u, WStartTimer(kApplicationWindow, 5, 2));
+    EXPECT_EQ(1u, WStartTimer(kApplicationWindow, 5, 3));
+    EXPECT_EQ(1u, WStartTimer(kApplicationWindow, 5, 4));
+    EXPECT_EQ(1u, WKillTimer(kApplicationWindow, 4));
+    EXPECT_EQ(0u, WKillTimer(kApplicationWindow, 4));
+    ASSERT_TRUE(PumpUntil([&] { return fired.size() >= 6; }));
+    EXPECT_EQ("2 3 1 ", fired);
+    EXPECT_EQ(0u, WKillTimer(kApplicationWindow, -1));
+    fired.clear();
+    WStartTimer(kApplicationWindow, 1, 5);
+    ASSERT_TRUE(PumpUntil([&] { return fired.size() >= 6; }));
+    EXPECT_EQ("5 5 5 ", fired) << "a handler starts it again";
+}
+
+}  // namespace
