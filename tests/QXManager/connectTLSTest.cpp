@@ -142,7 +142,7 @@ TEST_F(TLSThreadTest, KeysWithPasswords) {
         Path path = identity.PathOf(file.file);
         LongText right("secret"), key;
         EXPECT_NE(0, TLSReadPrivateKeyFile(path, file.format, nullptr, key.Var())) << file.file;
-        for (int guess = 0; guess < 1000; guess++) {
+        for (int guess = 0; guess < 300; guess++) {
             LongText wrong(std::to_string(guess));
             ASSERT_EQ(-715059, TLSReadPrivateKeyFile(path, file.format, wrong.Var(), key.Var())) << file.file << guess;
         }

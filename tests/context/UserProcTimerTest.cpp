@@ -38,14 +38,14 @@ TEST_F(UserProcTimerThreadTest, CallsComeInTheOrderOfTheirTimes) {
     const int64_t start = MonotonicMs();
     std::thread([] {
         EXPECT_EQ(0, PostUserProcAfterDelay(60000, Note, 'z'));
-        EXPECT_EQ(0, PostUserProcAfterDelay(40, Quit, 0));
-        EXPECT_EQ(0, PostUserProcAfterDelay(30, Note, 'c'));
+        EXPECT_EQ(0, PostUserProcAfterDelay(600, Quit, 0));
+        EXPECT_EQ(0, PostUserProcAfterDelay(300, Note, 'c'));
         EXPECT_EQ(0, PostUserProcAfterDelay(0, Note, 'a'));
         EXPECT_EQ(0, PostUserProcAfterDelay(0, Note, 'b'));
     }).join();
     RunMainLoop();
     EXPECT_EQ("abc", Called());
-    EXPECT_LE(40, MonotonicMs() - start);
+    EXPECT_LE(600, MonotonicMs() - start);
 }
 
 }  // namespace
