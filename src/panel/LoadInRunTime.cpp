@@ -10,11 +10,15 @@
 #include <algorithm>
 
 #include "gencode/ZUncompress.h"
+#include "linker/LoadState.h"
+#include "linker/VILoad.h"
 #include "mgcore/BinData.h"
 #include "mgcore/MemoryManager.h"
 #include "mgcore/ResourceManager.h"
 #include "objheap/objheap.h"
 #include "panel/loaddata.h"
+#include "saveload/LoadInstrument.h"
+#include "saveload/LoadInstrumentSource.h"
 #include "vi/VI.h"
 #include "vi/VISettings.h"
 
@@ -86,5 +90,27 @@ MgErr LoadPanelHeap(VirtualInstrument& vi, RFReader& file, int32_t id) {
     MgErr err = vi.SetFPHeap(heap);
     if (!err) err = LoadHeap(heap, form, stream, length, version, &file);
     if (err) vi.SetFPHeap(nullptr);
+    return err;
+}
+
+static MgErr CopyPanelOf(VirtualInstrument& master, VirtualInstrument& clone) {
+    if (MgErr err = LoadPanelHeap(master)) return err;
+    const AutoReserveScratch scratch(master.GetFPHeap(), kCloneScratch);
+    ObjectHeap* copy = nullptr;
+    if (MgErr err = CloneObjHeap(master.GetFPHeap(), &copy)) return err;
+    ReleaseScratch(copy, kCloneScratch);
+    return clone.SetFPHeap(copy);
+}
+
+MgErr LoadPanelHeap(VirtualInstrument& vi) {
+    if (vi.GetFPHeap()) return kErrNone;
+    if (vi.IsClone()) return CopyPanelOf(*vi.GetMasterVI(), vi);
+    const LoadStateScope load(vi.Identity(), kLoadQuietly | kLoadSearchesNot);
+    LinkIdentity found = vi.Identity();
+    LoadInstrumentSource* source = nullptr;
+    if (MgErr err = LocateVISource(&found, kAnyVIFile, load.Get(), &source)) return err;
+    RFReader file(source->GetResFile());
+    const MgErr err = LoadPanelHeap(vi, file, 0);
+    ReleaseLoadSource(&source);
     return err;
 }

@@ -12,7 +12,9 @@
 #include "mgcore/DebugStream.h"
 #include "mgcore/MemoryManager.h"
 #include "mgcore/QXExcept.h"
+#include "mgcore/ResourceManager.h"
 #include "panel/CodeLoading.h"
+#include "panel/LoadInRunTime.h"
 #include "qxrt/Resources.h"
 #include "saveload/LoadInstrumentSource.h"
 #include "tdcore/QXData.h"
@@ -48,6 +50,7 @@ public:
         LoadTypes();
         if (!(m_load.flags & (kLoadWithoutLinks | kLoadWithoutSubVIs))) {
             LoadProgram();
+            LoadPanel();
             LoadLinks();
         }
         Finish();
@@ -158,6 +161,13 @@ private:
         MemInputBuf in(*data, static_cast<size_t>(DSGetHandleSize(data)));
         QXDataReader reader(&types, &in, GetSwappingEndianizer(), QXDataReader::kFromFile);
         Check(read(reader), "reading a VI");
+    }
+
+    // Other panels are loaded when somebody needs them.
+    void LoadPanel() {
+        if (!(m_load.flags & kLoadOpensPanel)) return;
+        RFReader file(m_source.GetResFile());
+        Check(LoadPanelHeap(*m_vi, file, 0), "a panel");
     }
 
     // What the VI uses is loaded while its references are read.

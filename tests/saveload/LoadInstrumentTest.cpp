@@ -8,13 +8,16 @@
 #include "execsys/LoadedVI.h"
 #include "execsys/Programs.h"
 #include "gencode/CodeBlocks.h"
+#include "heapobjs/OHExtension.h"
 #include "linker/LinkObj.h"
 #include "linker/SavedLinks.h"
 #include "linker/VILoad.h"
 #include "mgcore/PathTexts.h"
 #include "mgcore/ResFiles.h"
 #include "mgcore/ResourceManager.h"
+#include "panel/LoadInRunTime.h"
 #include "qxrt/Time.h"
+#include "saveload/HeapStream.h"
 #include "tdcore/TD80ReadWrite.h"
 #include "tdcore/Values.h"
 #include "typedesc/DataSpaceTypes.h"
@@ -122,6 +125,9 @@ protected:
         packed.resize(4 + length);
         DSDisposeHandle(flat);
         add("VCTP", HandleOf(packed));
+        const std::string panel = "<SL__rootObject class=\"part\" uid=\"1\"><objFlags>" + std::to_string(number) +
+                                  "</objFlags></SL__rootObject>";
+        add("FPHX", HandleOf(HeapStream::Number(int32_t(panel.size())) + panel));
         EXPECT_EQ(0, RCloseFile(file));
     }
 
@@ -173,6 +179,29 @@ TEST_F(LoadInstrumentThreadTest, WhatItUsesComesWithIt) {
               *reinterpret_cast<DataSpace**>(vi->Execution().DataBlock()->Value(kCallee)));
     RunUntilIdle(*vi);
     EXPECT_EQ(1, gFound);
+}
+
+TEST_F(LoadInstrumentThreadTest, APanelComesWhenItIsNeeded) {
+    Save("a.vi", 3);
+    VirtualInstrument* vi = Load("a.vi");
+    ASSERT_TRUE(vi);
+    EXPECT_FALSE(vi->GetFPHeap());
+    ASSERT_EQ(0, LoadPanelHeap(*vi));
+    EXPECT_EQ(3u, HeapExtension(vi->GetFPHeap())->root->objFlags);
+    const std::unique_ptr<VirtualInstrument> clone(vi->Clone(1));
+    ASSERT_EQ(0, LoadPanelHeap(*clone));
+    EXPECT_NE(vi->GetFPHeap(), clone->GetFPHeap());
+    EXPECT_EQ(3u, HeapExtension(clone->GetFPHeap())->root->objFlags);
+
+    Save("b.vi", 4, nullptr, FourCC("FPHX"));
+    vi = Load("b.vi");
+    ASSERT_TRUE(vi);
+    EXPECT_EQ(15, LoadPanelHeap(*vi)) << "the file has none";
+    MgErr err;
+    Save("c.vi", 5);
+    vi = LoadVIByIdentity(Id("c.vi"), kLoadQuietly | kLoadSearchesNot | kLoadOpensPanel, &err);
+    ASSERT_TRUE(vi);
+    EXPECT_TRUE(vi->GetFPHeap());
 }
 
 TEST_F(LoadInstrumentThreadTest, NothingStaysOfAFileThatIsIncomplete) {
