@@ -99,6 +99,7 @@ BasicObject* OHExtension::Create() {
     return this;
 }
 MgErr OHExtension::Dispose(int32_t) {
+    if (volatileFields && volatileFields->window.mWind) WDestroy(volatileFields->window.mWind);
     delete std::exchange(volatileFields, nullptr);
     return kErrNone;
 }

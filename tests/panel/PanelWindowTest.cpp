@@ -1,0 +1,100 @@
+#include "panel/PanelWindow.h"
+
+#include <memory>
+
+#include "DebugCapture.h"
+#include "heapobjs/OHExtension.h"
+#include "heapobjs/Pane.h"
+#include "panel/HeapObjSaveTable.h"
+#include "panel/loaddata.h"
+#include "saveload/HeapStream.h"
+#include "vi/VIFactory.h"
+#include "windows/WindowsFixture.h"
+
+namespace {
+
+struct PanelWindowTest : WindowsFixture {
+    void SetUp() override {
+        WindowsFixture::SetUp();
+        ASSERT_TRUE(WStartUserInterface());  // texts are loaded with their fonts
+    }
+    // A panel with a text at (20, 10) of a panel that begins at (10, 5).
+    static std::unique_ptr<VirtualInstrument> MakeVI(VITypes kind = kStandardVI) {
+        std::unique_ptr<VirtualInstrument> vi(CreateVI(kind, {}, nullptr));
+        ObjectHeap* heap = NewObjHeap(kPanelHeap, kExtensionClass, 0);
+        EXPECT_EQ(0, vi->SetFPHeap(heap));
+        HeapStream out;
+        out.Object(kRootObjectTag, kLabelClass, 1).Shorts(SaveTag("bounds"), {10, 20, 42, 122});
+        out.Open(SaveTag("textRec"), {{kClassAttribute, 1}}).Int(2, 0).Value(3, "hello");
+        out.Shorts(4, {10, 20, 42, 122}).Value(5, HeapStream::Number(0xFFFFFF)).Close(SaveTag("textRec"));
+        const std::string bytes = out.Close(kRootObjectTag).Bytes();
+        EXPECT_EQ(0, LoadHeap(heap, kBinary2, bytes.data(), bytes.size(), 0x22308000, nullptr));
+        HeapExtension(heap)->pBounds = {5, 10, 105, 210};
+        return vi;
+    }
+    static int DarkPixels(WindHandle window, Rect r) {
+        int dark = 0;
+        for (int y = r.top; y < r.bottom; y++)
+            for (int x = r.left; x < r.right; x++) dark += (PixelAt(window, x, y) & 0xFF) < 0x60;
+        return dark;
+    }
+};
+
+TEST_F(PanelWindowTest, APanelDrawsItselfInItsWindowUntilThatIsClosed) {
+    const auto vi = MakeVI();
+    ASSERT_TRUE(OpenFrontPanel(vi.get(), true));
+    const WindHandle window = HeapGetWindow(vi->GetFPHeap());
+    ASSERT_TRUE(WIsVisible(window));
+    Pump();
+    Rect content;
+    WGetRect(window, &content);
+    EXPECT_EQ(5, content.top);
+    EXPECT_EQ(10, content.left);
+    EXPECT_EQ(200, RectWidth(&content));
+    EXPECT_EQ(0xE2E2E2u, PixelAt(window, 190, 90));
+    EXPECT_GT(DarkPixels(window, {5, 10, 37, 112}), 20) << "the text";
+
+    EXPECT_TRUE(OpenFrontPanel(vi.get(), true));
+    EXPECT_EQ(window, HeapGetWindow(vi->GetFPHeap())) << "it has one";
+    WSendCloseBox(window);
+    EXPECT_EQ(nullptr, HeapGetWindow(vi->GetFPHeap()));
+    Pump();
+    EXPECT_FALSE(WIsWindow(window));
+    EXPECT_TRUE(OpenFrontPanel(vi.get(), false));
+    EXPECT_FALSE(WIsVisible(HeapGetWindow(vi->GetFPHeap())));
+}
+
+TEST_F(PanelWindowTest, AWindowGoesWithItsPanel) {
+    auto vi = MakeVI();
+    ASSERT_TRUE(OpenFrontPanel(vi.get(), true));
+    const WindHandle window = HeapGetWindow(vi->GetFPHeap());
+    vi.reset();
+    Pump();
+    EXPECT_FALSE(WIsWindow(window));
+}
+
+// Whatever sizes a file says.
+TEST_F(PanelWindowTest, AWindowIsNeitherEmptyNorLargerThanTheScreen) {
+    Rect screen;
+    WGetScreenRect({0, 0}, &screen);
+    for (const Rect panel : {Rect{-32768, -32768, 32767, 32767}, Rect{0, 0, 1, 1}, Rect{9, 9, 0, 0}}) {
+        const auto vi = MakeVI();
+        HeapExtension(vi->GetFPHeap())->pBounds = panel;
+        ASSERT_TRUE(OpenFrontPanel(vi.get(), true));
+        Rect place;
+        WGetContentRect(HeapGetWindow(vi->GetFPHeap()), &place);
+        EXPECT_GE(RectWidth(&place), 64);
+        EXPECT_GE(RectHeight(&place), 64);
+        EXPECT_LE(place.right, screen.right);
+        EXPECT_LE(place.bottom, screen.bottom);
+    }
+}
+
+TEST_F(PanelWindowTest, AProxyHasNoWindow) {
+    const std::unique_ptr<VirtualInstrument> vi(CreateVI(kPxCallerVI, {}, nullptr));
+    ASSERT_NE(nullptr, vi);
+    DebugCapture messages;
+    EXPECT_FALSE(OpenFrontPanel(vi.get(), true));
+}
+
+}  // namespace
