@@ -2,12 +2,14 @@
 // along the list. When there is no room left the whole list gets new ones.
 #include "vi/VISet.h"
 
+#include <algorithm>
 #include <map>
 #include <unordered_set>
 
 #include "context/ContextService.h"
 #include "linker/VILinkObj.h"
 #include "mgcore/DebugStream.h"
+#include "mgcore/PathRef.h"
 #include "mgcore/QXExcept.h"
 #include "mgcore/ResourceManager.h"
 #include "qxrt/Loading.h"
@@ -202,5 +204,26 @@ std::string NewUntitledName(uint16_t kind, uint64_t context, const std::string& 
         QualifiedName qualified;
         if (qualified.Insert(name, 0)) return name;
         if (!LookupLinkObj(LinkIdentity::Intern(qualified, context, nullptr), kAnyLinkKind)) return name;
+    }
+}
+
+MgErr NewUntitledPath(Path path, uint16_t kind, uint64_t context) {
+    return TryMgErr([&] {
+        PathRef renamed(path);
+        if (!renamed.IsAPath() || !renamed.Depth()) return MgErr{kErrBadArg};
+        renamed.Replace(-1, NewUntitledName(kind, context, renamed.ItemAt(-1)));
+        return renamed.CopyToPath(&path);
+    });
+}
+
+std::string MakeTempVIName(const std::string& base) {
+    static uint32_t last;
+    const std::vector<LinkObj*> inMemory = ListLinkObjs(kAnyLinkKind);
+    for (;;) {
+        char number[9];
+        snprintf(number, sizeof(number), "%x", last++);
+        const std::string name = number + ("ZZTEMPZZ" + base);
+        if (std::ranges::none_of(inMemory, [&](LinkObj* one) { return one->GetIdentity().GetName() == name; }))
+            return name;
     }
 }

@@ -52,3 +52,7 @@ public:
 // Names for new VIs, which nothing in the context has: "Untitled 3". That of a probe begins with its number and goes on
 // with what it shows.
 std::string NewUntitledName(uint16_t kind, uint64_t context, const std::string& probed = {});
+// The same in the place of a path's last name, which is what a probe shows.
+MgErr NewUntitledPath(Path path, uint16_t kind, uint64_t context);
+// For a copy of a VI that is in memory for a while only; nothing in any context has this name.
+std::string MakeTempVIName(const std::string& base);

@@ -6,6 +6,8 @@
 #include "ConfigFixture.h"
 #include "DebugCapture.h"
 #include "context/Contexts.h"
+#include "linker/VILinkObj.h"
+#include "mgcore/PathRef.h"
 #include "vi/Clones.h"
 #include "vi/VISettings.h"
 
@@ -141,6 +143,32 @@ TEST_F(VISetTest, NewVIsHaveNewNames) {
     EXPECT_EQ("[1] Speed", NewUntitledName(kProbeVI, context, "Speed"));
     EXPECT_EQ("Untitled 1", NewUntitledName(99, context));
     EXPECT_TRUE(messages.Has(kDWarn, "Invalid viType passed to NewUntitledName"));
+
+    const AutoPath path(PathRef("/a/Speed", PathRefFormatUnix()));
+    EXPECT_EQ(0, NewUntitledPath(path.Get(), kProbeVI, context));
+    EXPECT_EQ("[2] Speed", PathRef(path.Get()).ItemAt(-1));
+    EXPECT_EQ(0, NewUntitledPath(path.Get(), kStandardVI, context));
+    EXPECT_EQ("Untitled " + std::to_string(number(second) + 1), PathRef(path.Get()).ItemAt(-1));
+    const AutoPath root(PathRef("/", PathRefFormatUnix()));
+    EXPECT_EQ(1, NewUntitledPath(root.Get(), kStandardVI, context));
+    EXPECT_EQ(1, NewUntitledPath(nullptr, kStandardVI, context));
+}
+
+TEST_F(VISetTest, TemporaryNamesAreNew) {
+    const std::string first = MakeTempVIName("a.vi");
+    const size_t digits = first.find("ZZTEMPZZa.vi");
+    ASSERT_NE(std::string::npos, digits);
+    char next[32];
+    snprintf(next, sizeof(next), "%lxZZTEMPZZa.vi", std::stoul(first.substr(0, digits), nullptr, 16) + 1);
+    VirtualInstrument* const taken = New(next);
+    ASSERT_EQ(0, TestSetInsert(*taken));
+    MgErr err = -1;
+    CreateVILinkObj(&err, *taken, kVILink, taken->Identity(), nullptr);
+    ASSERT_EQ(0, err);
+    const std::string second = MakeTempVIName("a.vi");
+    EXPECT_NE(first, second);
+    EXPECT_NE(next, second);
+    RemoveLinkObjsOf(*taken);
 }
 
 }  // namespace

@@ -1,0 +1,71 @@
+#include "vi/VIHierarchy.h"
+
+#include <unordered_set>
+#include <vector>
+
+#include "execsys/DataSpace.h"
+#include "linker/InstanceVIs.h"
+#include "linker/LinkRef.h"
+#include "linker/VILinkObj.h"
+#include "mgcore/DebugStream.h"
+#include "vi/VI.h"
+#include "vi/VISettings.h"
+
+void FlagCalleeHierarchy(VirtualInstrument& vi) {
+    vi.flags2 |= vi2InFlaggedHierarchy;
+    std::vector<VirtualInstrument*> open{&vi};
+    while (!open.empty()) {
+        const VirtualInstrument& caller = *open.back();
+        open.pop_back();
+        for (VirtualInstrument* const callee : caller.Settings().callees.All()) {
+            const bool isApart = callee->IsClone() && callee->GetMasterVI()->flags2 & vi2ApartFromCallers;
+            if (isApart || callee->flags2 & vi2InFlaggedHierarchy) continue;
+            callee->flags2 |= vi2InFlaggedHierarchy;
+            open.push_back(callee);
+        }
+    }
+}
+
+// The items next to one. Its panel has references of its own, which count as the item's.
+static std::vector<LinkObj*> Neighbours(LinkObj& object, bool upward) {
+    std::vector<LinkObj*> found;
+    const auto add = [&](const LinkObj& part) {
+        for (const LinkRef* const ref : upward ? part.GetReferringLinkRefs() : part.GetHeldLinkRefs())
+            if (LinkObj* const other = upward ? &ref->GetRefer() : ref->GetRefee())
+                if (LinkObj* const whole = other->GetRealLinkObj()) found.push_back(whole);
+    };
+    add(object);
+    for (const LinkObj* const part : object.GetParts())
+        if (part->IsKindOf(kHeapLink)) add(*part);
+    return found;
+}
+
+uint32_t MarkTreeMembers(VirtualInstrument& root, uint64_t setFlags, uint32_t options, bool skipUnsupported,
+                         bool upward) {
+    if (!root.linkObj) {
+        DbgMsg(kDWarnInternal) << "MarkTreeMembers: NULL";
+        return 0;
+    }
+    std::unordered_set<LinkObj*> seen{root.linkObj};
+    std::vector<LinkObj*> open{root.linkObj}, members;
+    while (!open.empty()) {
+        LinkObj* const object = open.back();
+        open.pop_back();
+        const VirtualInstrument* const vi = object->GetVI();
+        if (vi && skipUnsupported && vi->GetKind() == kUnsupportedVI) continue;
+        if (!vi || (!vi->IsClone() && !IsInstanceVIIdentity(vi->Identity()))) members.push_back(object);
+        for (LinkObj* const other : Neighbours(*object, upward)) {
+            const bool isElsewhere = other->GetIdentity().GetContext() != object->GetIdentity().GetContext();
+            if (other->GetType() == FourCC("UDPI") || (options & kMarkWithinContext && isElsewhere)) continue;
+            if (seen.insert(other).second) open.push_back(other);
+        }
+    }
+    for (LinkObj* const member : members) member->SetFlags(setFlags);
+    return static_cast<uint32_t>(members.size());
+}
+
+bool IsParallelDSOfVI(const VirtualInstrument& vi, const DataSpace* dataSpace) {
+    const DataSpace* own = vi.Execution().DataBlock();
+    while (own && own != dataSpace) own = own->NextParallel();
+    return own;
+}

@@ -1,0 +1,23 @@
+// What a VI calls, itself and through others, and what calls it. For its own callers and callees see its settings. UI
+// thread only.
+#pragma once
+#include "vi/VIFlags.h"
+
+class DataSpace;
+class VirtualInstrument;
+
+constexpr VIFlags2 vi2ApartFromCallers =
+    MakeVIFlags2(0x4);  // of a master: its clones are not flagged with their callers
+constexpr VIFlags2 vi2InFlaggedHierarchy = MakeVIFlags2(0x8);
+
+// Flags the VI and all below it. What has the flag already is not entered.
+void FlagCalleeHierarchy(VirtualInstrument& vi);
+
+enum MarkTreeOptions : uint32_t { kMarkWithinContext = 0x20 };
+// Gives flags to the link objects of a VI and of all that it uses, or with upward of all that use it; instances of
+// other VIs and clones are passed, but don't get them. Returns how many did. When memory runs out it throws, and none
+// has.
+uint32_t MarkTreeMembers(VirtualInstrument& root, uint64_t setFlags, uint32_t options, bool skipUnsupported,
+                         bool upward);
+
+bool IsParallelDSOfVI(const VirtualInstrument& vi, const DataSpace* dataSpace);  // the VI's own one, or a clone of it
