@@ -1,5 +1,5 @@
 #!/usr/bin/env python3
-"""Checks of the tree that no compiler makes: private-headers and exports."""
+"""Checks of the tree that no compiler makes: private-headers, floors and exports."""
 import re
 import subprocess
 import sys
@@ -22,6 +22,21 @@ def private_headers():
             included = re.match(r'\s*#\s*include\s*"([^"]+Priv\.h)"', line)
             if included and component(included[1]) != own:
                 yield f"{source.relative_to(ROOT)}:{number}: includes the private header {included[1]}"
+
+
+def floors():
+    """A source includes headers of its own floor and of lower ones: src/README.md has the folders from the ground up."""
+    floor, level = {}, 0
+    for name, folder in re.findall(r"^\| *(\w*) *\| `(\w+)`", (SOURCES / "README.md").read_text(), re.M):
+        level += name != ""
+        floor[folder] = level
+    for source in sorted(SOURCES.rglob("*.[ch]*")):
+        own = source.relative_to(SOURCES).parts[0]
+        if own not in floor:
+            yield f"{source.relative_to(ROOT)}: src/README.md has no line for its folder"
+        for other in re.findall(r'^\s*#\s*include\s*"(\w+)/', source.read_text(errors="replace"), re.M):
+            if floor.get(other, 0) > floor.get(own, 9):
+                yield f"{source.relative_to(ROOT)}: {other} lies above {own}; declare what it needs in {own}/Above.h"
 
 
 def declared_functions():
@@ -64,7 +79,7 @@ def exports():
 
 
 def main():
-    found = list({"private-headers": private_headers, "exports": exports}[sys.argv[1]]())
+    found = list({"private-headers": private_headers, "floors": floors, "exports": exports}[sys.argv[1]]())
     print("\n".join(found))
     return 1 if found else 0
 

@@ -75,7 +75,7 @@ def main():
         jobs += [(run_program, [build / "release" / host.parent.relative_to(ROOT) / host.stem]) for host in hosts]
     if "checks" in wanted:
         jobs += [(run_program, [sys.executable, ROOT / "tools/checks.py", name])
-                 for name in ("private-headers", "exports")]
+                 for name in ("private-headers", "floors", "exports")]
 
     passed = failed = 0
     with ThreadPoolExecutor(cores) as pool:

@@ -2,7 +2,7 @@
 
 #include "ExternalAPI/GVariantTypePriv.h"
 #include "UDClass/UDClassMembers.h"
-#include "mdt/ATime128.h"
+#include "mgcore/ATime128.h"
 #include "mgcore/DebugStream.h"
 #include "mgcore/LazyConfigValue.h"
 #include "tdcore/TDArray.h"

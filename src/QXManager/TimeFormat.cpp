@@ -10,7 +10,7 @@
 #include "QXManager/LocaleInfo.h"
 #include "QXManager/NumberText.h"
 #include "QXManager/TimeManager.h"
-#include "mdt/ATime128.h"
+#include "mgcore/ATime128.h"
 #include "mgcore/Strings.h"
 
 using Token = TimeFormat::Token;

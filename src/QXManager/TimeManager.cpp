@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <cmath>
 
-#include "mdt/ATime128.h"
+#include "mgcore/ATime128.h"
 
 namespace {
 

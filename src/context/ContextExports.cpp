@@ -1,7 +1,7 @@
 #include "context/QXContext.h"
+#include "execsys/AppServerExec.h"
 #include "mgcore/ConfigManager.h"
 #include "qxrt/Contexts.h"
-#include "server/AppServerExec.h"
 
 static constexpr MgErr kErrNoContext = 1424;
 

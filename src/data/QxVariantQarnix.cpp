@@ -5,10 +5,10 @@
 
 #include "data/DataComponent.h"
 #include "data/DataManager.h"
+#include "execsys/AppServerExec.h"
 #include "execsys/DSHeader.h"
 #include "mgcore/MemoryManager.h"
 #include "mgcore/QXExcept.h"
-#include "server/AppServerExec.h"
 #include "tdcore/QXDataPtr.h"
 #include "tdcore/QxVariant.h"
 #include "tdcore/SharedTDs.h"

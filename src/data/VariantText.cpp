@@ -7,7 +7,6 @@
 #include "QXManager/TimeFormat.h"
 #include "UDClass/UDClassInterface.h"
 #include "data/DataComponent.h"
-#include "execsupp/Units.h"
 #include "mgcore/DebugStream.h"
 #include "mgcore/MemoryManager.h"
 #include "mgcore/NumToText.h"
@@ -24,6 +23,7 @@
 #include "tdcore/TDArray.h"
 #include "tdcore/TDAttributes.h"
 #include "tdutils/TDNumericText.h"
+#include "tdutils/Units.h"
 
 namespace {
 

@@ -17,7 +17,6 @@
 #include "mgcore/QXExcept.h"
 #include "mgcore/Strings.h"
 #include "qxrt/Paths.h"
-#include "server/ObjectClassIds.h"
 #include "tdcore/GCollection.h"
 #include "tdcore/QxVariant.h"
 #include "tdcore/TDArray.h"
@@ -29,6 +28,7 @@
 #include "tdcore/TDOMIdKinds.h"
 #include "tdcore/TDQXObjOMId.h"
 #include "tdcore/TDRefnumImp.h"
+#include "typedesc/ObjectClassIds.h"
 
 namespace {
 

@@ -4,12 +4,12 @@
 #include <cstring>
 
 #include "execsupp/CallChain.h"
+#include "execsys/AppServerExec.h"
 #include "execsys/DataSpace.h"
 #include "execsys/PanelTransfer.h"
 #include "mgcore/ConfigManager.h"
 #include "mgcore/DataBuffers.h"
 #include "mgcore/DebugStream.h"
-#include "server/AppServerExec.h"
 #include "tdcore/QXData.h"
 #include "tdcore/Slices.h"
 #include "tdcore/TDFunction.h"

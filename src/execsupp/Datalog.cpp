@@ -5,7 +5,7 @@
 #include <cstdio>
 #include <vector>
 
-#include "editor/QXEditor.h"
+#include "data/QXEditor.h"
 #include "execsupp/DatalogPriv.h"
 #include "execsupp/FileElements.h"
 #include "execsupp/FileIOImports.h"

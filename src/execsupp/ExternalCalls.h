@@ -38,10 +38,3 @@ MgErr ExtFuncCBWrapper(ExtCallback callback, int32_t hooks, void** instanceData)
 MgErr ExtFuncParamSizeWrapper(UHandle source, UHandle* destination, int32_t least, int32_t sourceOffset,
                               int32_t destinationOffset, int32_t elementSize, int32_t kind, int32_t flags);
 MgErr ExtFuncParamCheckGuardWrapper(UHandle buffer, int32_t, int32_t offset, int32_t elementSize);
-
-// Names of libraries in programs: "*" is the number of bits, "**" is "_64", a final ".*" the extension. Linker names
-// are "library:function:" and a letter.
-bool LibNameHasPlatformExtension(const std::string& name);
-bool ExpandLibraryName(std::string* name);  // true when it had such marks
-std::string MakeExtFuncName(const std::string& library, const std::string& function, bool hasMarks, bool isD);
-bool ParseExtFuncName(const std::string& linkerName, std::string* library, std::string* function, bool* isD);

@@ -3,7 +3,7 @@
 #include <string>
 #include <vector>
 
-#include "editor/ArchiveReading.h"
+#include "archives/ArchiveReading.h"
 #include "execsupp/Datalog.h"
 #include "execsupp/TextResults.h"
 #include "mgcore/FileManager.h"

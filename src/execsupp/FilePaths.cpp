@@ -4,8 +4,8 @@
 #include <string>
 #include <vector>
 
-#include "appcore/DefaultPaths.h"
-#include "editor/SpecialDirs.h"
+#include "archives/DefaultPaths.h"
+#include "archives/SpecialDirs.h"
 #include "execsupp/FileRefNums.h"
 #include "execsupp/TextResults.h"
 #include "mgcore/MemoryManager.h"

@@ -222,21 +222,6 @@ bool IsTextType(const TDImpPtr& type) {
     return type.IsStringOrSubString() || type.IsTag() || type.IsPath() || type.IsTagRefnum();
 }
 
-std::string NativeLineEnds(std::string_view text) {
-    std::string out;
-    out.reserve(text.size());
-    for (size_t i = 0; i < text.size(); i++) {
-        const char c = text[i];
-        if (c != '\r' && c != '\n') {
-            out += c;
-            continue;
-        }
-        out += '\n';
-        if (i + 1 < text.size() && text[i + 1] == (c == '\r' ? '\n' : '\r')) i++;
-    }
-    return out;
-}
-
 MgErr MakeDefaultFormat(const FormatValuesList& values, int32_t* badArg, std::string* format) {
     *badArg = 0;
     format->clear();

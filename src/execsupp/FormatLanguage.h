@@ -4,6 +4,7 @@
 #include <string>
 
 #include "execsupp/TextResults.h"
+#include "mgcore/StringUtils.h"
 #include "qxrt/TextFunctions.h"
 #include "tdcore/TDImpPtr.h"
 
@@ -97,4 +98,3 @@ ScanResult ScanValues(std::string_view format, const FormatValuesList& values, c
 // What displays and formats share about text values.
 bool IsPlainNumber(const TDImpPtr& type);           // without a unit, names or a fixed point
 bool IsTextType(const TDImpPtr& type);              // a string, a part of one, a tag, a path, or a refnum by its name
-std::string NativeLineEnds(std::string_view text);  // \r\n, \n\r and \r become \n

@@ -7,7 +7,6 @@
 #include "QXManager/TimeFormat.h"
 #include "execsupp/FormatLanguage.h"
 #include "execsupp/RsrcObjNames.h"
-#include "execsupp/Units.h"
 #include "mgcore/DebugStream.h"
 #include "mgcore/MemoryManager.h"
 #include "mgcore/NumToText.h"
@@ -17,6 +16,7 @@
 #include "tdcore/TDAttributes.h"
 #include "tdcore/TDNumeric.h"
 #include "tdutils/TDNumericText.h"
+#include "tdutils/Units.h"
 
 namespace {
 

@@ -4,12 +4,12 @@
 #include "execsys/DSHeader.h"
 #include "mgcore/DebugStream.h"
 #include "mgcore/ThMutex.h"
-#include "panel/HeapObjMap.h"
 #include "tdcore/TDArray.h"
 #include "tdcore/TDCluster.h"
 #include "tdcore/TDManagers.h"
 #include "tdcore/TDMeasureDataImp.h"
 #include "typedesc/DSTM.h"
+#include "vi/VI.h"
 
 namespace {
 

@@ -4,7 +4,7 @@
 #include <cstring>
 #include <limits>
 
-#include "mdt/ATime128.h"
+#include "mgcore/ATime128.h"
 #include "mgcore/DebugStream.h"
 #include "qxrt/Numerics.h"
 #include "qxrt/Time.h"

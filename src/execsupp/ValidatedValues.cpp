@@ -2,9 +2,9 @@
 
 #include <new>
 
-#include "appcore/UniversalEscapeHatch.h"
 #include "execsupp/RefObjectPtrValidityChecker.h"
 #include "execsupp/RegisteredBlocks.h"
+#include "execsupp/UniversalEscapeHatch.h"
 #include "mgcore/MemoryManager.h"
 #include "mgcore/ThMutex.h"
 #include "qxrt/Execution.h"

@@ -8,7 +8,7 @@
 #include "execsys/Clumps.h"
 #include "execsys/Countdown.h"
 #include "execsys/DSHeader.h"
-#include "execsys/ExecInterfaces.h"
+#include "windows/Above.h"
 #include "execsys/ExecSystem.h"
 #include "execsys/Resets.h"
 #include "mgcore/ConfigManager.h"
@@ -138,6 +138,14 @@ void WaitForExecEvent(ThEvent event, bool servesUI) {
         gManager->WaitForEvent(event);
     else
         ThEventWait(event);
+}
+
+bool RunUIPrograms() {
+    EContext* const context = GetCurrentEContext();
+    if (!context || IsInExec()) return false;
+    const bool hasSome = context->queue->queued != 0;
+    RunElements(context, false);
+    return hasSome;
 }
 
 int32_t RunElements(EContext* context, bool wait) {

@@ -20,3 +20,7 @@ bool IsInExec();
 void SetUISliceShort(bool isShort);
 void StartUISlice();
 void YieldUIContextNow();
+
+class IQXManagerMinimal;
+IQXManagerMinimal* GetManagerInterface();  // or null
+void WaitForExecEvent(ThEvent event, bool servesUI);

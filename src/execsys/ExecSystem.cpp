@@ -10,7 +10,7 @@
 #include "execsys/Countdown.h"
 #include "execsys/DSHeader.h"
 #include "execsys/ElementRunner.h"
-#include "execsys/ExecInterfaces.h"
+#include "windows/Above.h"
 #include "execsys/ExtraSystems.h"
 #include "mgcore/ConfigManager.h"
 #include "mgcore/DebugStream.h"

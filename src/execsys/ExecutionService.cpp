@@ -7,8 +7,8 @@
 #include "execsys/EContext.h"
 #include "execsys/ElementRunner.h"
 #include "execsys/ExecSystem.h"
-#include "gencode/GDataGenDispatchTable.h"
-#include "gencode/GencodeCallbacksRegistry.h"
+#include "execsys/GDataGenDispatchTable.h"
+#include "execsys/GencodeCallbacksRegistry.h"
 #include "mgcore/ServiceRegistry.h"
 #include "vi/VI.h"
 

@@ -4,7 +4,7 @@
 
 #include "execsys/DSHeader.h"
 #include "execsys/EContext.h"
-#include "execsys/ExecInterfaces.h"
+#include "execsys/ElementRunner.h"
 #include "execsys/ExecSystem.h"
 #include "mgcore/DebugStream.h"
 #include "qxrt/Occurrences.h"

@@ -3,8 +3,8 @@
 #include <utility>
 
 #include "execsys/ClonePool.h"
+#include "execsys/CodeRegistry.h"
 #include "execsys/SubVICalls.h"
-#include "gencode/CodeRegistry.h"
 #include "mgcore/QXExcept.h"
 #include "vi/Clones.h"
 #include "vi/VI.h"

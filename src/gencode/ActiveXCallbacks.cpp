@@ -1,7 +1,7 @@
 // Automation of other programs, module 32.
 #include <cstring>
 
-#include "gencode/GencodeCallbacksRegistry.h"
+#include "execsys/GencodeCallbacksRegistry.h"
 #include "mgcore/DebugStream.h"
 #include "qxrt/Automation.h"
 #include "tdcore/TDArray.h"

@@ -1,5 +1,5 @@
 // The processors, module 47.
-#include "gencode/GencodeCallbacksRegistry.h"
+#include "execsys/GencodeCallbacksRegistry.h"
 #include "qxrt/Processors.h"
 
 namespace gencode {

@@ -1,9 +1,9 @@
 // Sets and maps for compiled code. A collection is a pointer to a set or map object, or null for an empty one.
 #include <memory>
 
+#include "execsys/CallbackModule.h"
 #include "execsys/DSHeader.h"
-#include "gencode/CallbackModule.h"
-#include "gencode/GencodeCallbacksRegistry.h"
+#include "execsys/GencodeCallbacksRegistry.h"
 #include "tdcore/GCollection.h"
 #include "tdcore/TDCollection.h"
 #include "tdcore/TDContainer.h"

@@ -1,10 +1,10 @@
 // Memory, occurrences and paths: modules 17, 15 and 13.
 #include <cstring>
 
-#include "gencode/GencodeCallbacksRegistry.h"
+#include "execsys/GencodeCallbacksRegistry.h"
 #include "mgcore/MemoryManager.h"
-#include "qxrt/FileIO.h"
 #include "qxrt/Execution.h"
+#include "qxrt/FileIO.h"
 #include "qxrt/Occurrences.h"
 #include "qxrt/Paths.h"
 

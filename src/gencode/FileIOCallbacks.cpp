@@ -1,5 +1,5 @@
 // File routines, module 12.
-#include "gencode/GencodeCallbacksRegistry.h"
+#include "execsys/GencodeCallbacksRegistry.h"
 #include "qxrt/FileIO.h"
 #include "qxrt/TextFunctions.h"
 

@@ -2,7 +2,7 @@
 #include <cmath>
 #include <cstring>
 
-#include "gencode/GencodeCallbacksRegistry.h"
+#include "execsys/GencodeCallbacksRegistry.h"
 #include "mgcore/FloatingPointSupport.h"
 #include "mgcore/X87.h"
 

@@ -1,5 +1,5 @@
 // Queues and notifiers, module 34.
-#include "gencode/GencodeCallbacksRegistry.h"
+#include "execsys/GencodeCallbacksRegistry.h"
 #include "sync/SyncObjects.h"
 
 namespace gencode {

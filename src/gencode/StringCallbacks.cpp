@@ -1,5 +1,5 @@
 // String routines, module 24.
-#include "gencode/GencodeCallbacksRegistry.h"
+#include "execsys/GencodeCallbacksRegistry.h"
 #include "mgcore/Strings.h"
 #include "qxrt/TextFunctions.h"
 

@@ -1,5 +1,5 @@
 // Network connections, module 11.
-#include "gencode/GencodeCallbacksRegistry.h"
+#include "execsys/GencodeCallbacksRegistry.h"
 #include "qxrt/NetworkRoutines.h"
 
 namespace gencode {

@@ -1,6 +1,6 @@
 // Secured network connections, module 51.
-#include "gencode/GencodeCallbacksRegistry.h"
-#include "server/tlssupp.h"
+#include "execsupp/tlssupp.h"
+#include "execsys/GencodeCallbacksRegistry.h"
 
 namespace gencode {
 

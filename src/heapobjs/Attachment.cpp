@@ -1,6 +1,6 @@
 #include "heapobjs/Attachment.h"
 
-#include "diagram/AttachmentStorage.h"
+#include "heapobjs/AttachmentStorage.h"
 #include "panel/HeapObjSaveTable.h"
 
 static HeapClassRegistration<Attachment> gClass(kAttachmentClass, "Attachment", kCosmeticClass, "COSM");

@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <cstring>
 
-#include "diagram/AttachmentStorage.h"
+#include "heapobjs/AttachmentStorage.h"
 #include "heapobjs/OHExtension.h"
 #include "mgcore/MemoryManager.h"
 #include "panel/HeapObjSaveTable.h"

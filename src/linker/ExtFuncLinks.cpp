@@ -1,6 +1,6 @@
 #include "linker/ExtFuncLinks.h"
 
-#include "execsupp/ExternalCalls.h"
+#include "extcode/LibraryNames.h"
 #include "execsys/DataSpace.h"
 #include "linker/FileLocator.h"
 #include "linker/LinkInfo.h"

@@ -2,7 +2,7 @@
 
 #include <string>
 
-#include "editor/QXFileContainer.h"
+#include "archives/QXFileContainer.h"
 #include "linker/VILinkObj.h"
 #include "mgcore/MemoryManager.h"
 #include "mgcore/PathExtensions.h"

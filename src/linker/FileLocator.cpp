@@ -2,15 +2,15 @@
 
 #include <list>
 
-#include "appcore/DefaultPaths.h"
-#include "editor/PseudoPaths.h"
+#include "archives/DefaultPaths.h"
+#include "archives/PseudoPaths.h"
 #include "linker/LinkObj.h"
 #include "linker/SearchIndex.h"
 #include "mgcore/ConfigManager.h"
 #include "mgcore/LazyConfigValue.h"
 #include "mgcore/QXExcept.h"
-#include "panel/VIFileInfo.h"
 #include "qxrt/Archives.h"
+#include "saveload/VIFileInfo.h"
 #include "tdcore/QualifiedName.h"
 
 static constexpr char kFoundFolders[] = "<foundvi>", kWithSubfolders[] = "*";

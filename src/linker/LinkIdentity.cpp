@@ -7,7 +7,7 @@
 #include <mutex>
 #include <vector>
 
-#include "editor/QXLibp.h"
+#include "archives/QXLibp.h"
 #include "mgcore/DebugStream.h"
 #include "mgcore/PathRef.h"
 #include "mgcore/QXExcept.h"

@@ -5,7 +5,7 @@
 #include <set>
 #include <string>
 
-#include "editor/OpenArchives.h"
+#include "archives/OpenArchives.h"
 #include "linker/SearchIndex.h"
 #include "mgcore/ConfigManager.h"
 #include "mgcore/DebugStream.h"

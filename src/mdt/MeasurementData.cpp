@@ -3,7 +3,7 @@
 #include <cstring>
 #include <memory>
 
-#include "mdt/ATime128.h"
+#include "mgcore/ATime128.h"
 #include "mgcore/DebugStream.h"
 #include "mgcore/MemoryManager.h"
 #include "mgcore/Numerics.h"

@@ -292,3 +292,18 @@ void StdStringReplaceAll(std::string* text, const std::string& find, const std::
     }
     *text = result.append(*text, done);
 }
+
+std::string NativeLineEnds(std::string_view text) {
+    std::string out;
+    out.reserve(text.size());
+    for (size_t i = 0; i < text.size(); i++) {
+        const char c = text[i];
+        if (c != '\r' && c != '\n') {
+            out += c;
+            continue;
+        }
+        out += '\n';
+        if (i + 1 < text.size() && text[i + 1] == (c == '\r' ? '\n' : '\r')) i++;
+    }
+    return out;
+}

@@ -4,6 +4,7 @@
 // The Safe forms answer 1 for a null destination and 2 when memory runs out; the others throw std::bad_alloc.
 #pragma once
 #include <string>
+#include <string_view>
 #include <vector>
 
 #include "mgcore/MgTypes.h"
@@ -69,3 +70,4 @@ void JoinStrings(const std::vector<std::string>& pieces, const std::string& sepa
 // Where the next occurrence begins after the replacement, or -1. An empty find replaces nothing, here and below.
 int64_t StdStringReplaceFirst(std::string* text, const std::string& find, const std::string& replacement);
 void StdStringReplaceAll(std::string* text, const std::string& find, const std::string& replacement);
+std::string NativeLineEnds(std::string_view text);  // \r\n, \n\r and \r become \n

@@ -3,10 +3,10 @@
 // tell the type of the object's data.
 #include "mgcore/ResourceManager.h"
 #include "objmgr/ObjectManager.h"
-#include "server/ObjectClasses.h"
 #include "tdcore/TDQXObjOMId.h"
 #include "tdcore/TDRefnumImp.h"
 #include "typedesc/CompatibilityTypes.h"
+#include "typedesc/ObjectClasses.h"
 
 namespace {
 

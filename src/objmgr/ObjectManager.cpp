@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "data/TDComponentService.h"
 #include "mgcore/DebugStream.h"
 #include "mgcore/QXExcept.h"
 #include "mgcore/ServiceRegistry.h"
@@ -11,7 +12,6 @@
 #include "tdcore/TDQXObjOMId.h"
 #include "tdcore/TDRefnumImp.h"
 #include "tdcore/TDTag.h"
-#include "typedesc/TDComponentService.h"
 
 static std::recursive_mutex gMutex;
 ObjMgrLock::ObjMgrLock() : m_hold(gMutex) {}

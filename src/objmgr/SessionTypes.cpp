@@ -6,7 +6,6 @@
 #include "objmgr/RefnumPredicates.h"
 #include "objmgr/Sessions.h"
 #include "qxrt/Sessions.h"
-#include "server/ObjectClasses.h"
 #include "tdcore/StaticTDR.h"
 #include "tdcore/TDArray.h"
 #include "tdcore/TDManagers.h"
@@ -15,6 +14,7 @@
 #include "tdcore/TDQXObjOMId.h"
 #include "tdcore/TDRefnumImp.h"
 #include "typedesc/DSTM.h"
+#include "typedesc/ObjectClasses.h"
 #include "typedesc/TDTable.h"
 
 namespace {

@@ -128,8 +128,3 @@ void HeapObjVector::Dump() const {
         DbgMsg(kDPrintf) << DbgFmtNum("%4d", object->uid) << ": ( " << FormatHeapObj(object) << ")";
     });
 }
-
-BasicObject* VIUIDToObj(VirtualInstrument* vi, uint32_t uid) {
-    const HeapObjVector* map = vi->GetHeapObjMap();
-    return map ? map->GetObjID(int32_t(uid)) : nullptr;
-}

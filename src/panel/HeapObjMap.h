@@ -46,5 +46,3 @@ private:
     std::vector<BasicObject*> m_objects;  // UID 1 first; the last is never null
     uint32_t m_taken = 0;                 // no UID up to this is free
 };
-
-BasicObject* VIUIDToObj(VirtualInstrument* vi, uint32_t uid);

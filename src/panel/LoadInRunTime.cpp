@@ -9,12 +9,12 @@
 
 #include <algorithm>
 
-#include "gencode/ZUncompress.h"
 #include "linker/LoadState.h"
 #include "linker/VILoad.h"
 #include "mgcore/BinData.h"
 #include "mgcore/MemoryManager.h"
 #include "mgcore/ResourceManager.h"
+#include "mgcore/ZUncompress.h"
 #include "objheap/objheap.h"
 #include "panel/loaddata.h"
 #include "saveload/LoadInstrument.h"

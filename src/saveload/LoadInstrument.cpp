@@ -4,18 +4,18 @@
 
 #include <memory>
 
+#include "execsys/CodeBlock.h"
 #include "execsys/VIProgram.h"
-#include "gencode/CodeBlock.h"
-#include "gencode/ZUncompress.h"
 #include "linker/LinkInfo.h"
 #include "linker/VILinkObj.h"
 #include "mgcore/DebugStream.h"
 #include "mgcore/MemoryManager.h"
 #include "mgcore/QXExcept.h"
 #include "mgcore/ResourceManager.h"
-#include "panel/CodeLoading.h"
-#include "panel/LoadInRunTime.h"
+#include "mgcore/ZUncompress.h"
+#include "saveload/Above.h"
 #include "qxrt/Resources.h"
+#include "saveload/CodeLoading.h"
 #include "saveload/LoadInstrumentSource.h"
 #include "tdcore/QXData.h"
 #include "typedesc/DataSpaceTypes.h"

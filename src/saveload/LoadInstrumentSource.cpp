@@ -2,7 +2,7 @@
 
 #include <new>
 
-#include "editor/OpenArchives.h"
+#include "archives/OpenArchives.h"
 #include "linker/FileLocator.h"
 #include "mgcore/ResFile.h"
 #include "mgcore/ResourceManager.h"

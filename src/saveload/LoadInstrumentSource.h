@@ -1,6 +1,6 @@
 // What a VI is loaded from: the resources of its file. Those of a VI have the id 0.
 #pragma once
-#include "panel/VersionCompatibility.h"
+#include "saveload/VersionCompatibility.h"
 
 class PersistTDData;
 class ResChain;

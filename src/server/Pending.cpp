@@ -1,6 +1,6 @@
 // Answers for what this component does not have yet. Whoever builds the real thing removes its lines here.
-#include "server/AppServerExec.h"
-#include "server/ObjectClassIds.h"
+#include "execsys/AppServerExec.h"
+#include "typedesc/ObjectClassIds.h"
 
 const char* ObjectClassIdText(uint16_t) {
     return nullptr;

@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <cstring>
 
-#include "mdt/ATime128.h"
+#include "mgcore/ATime128.h"
 #include "mgcore/DebugStream.h"
 #include "mgcore/MemoryManager.h"
 #include "tdcore/QxVariant.h"

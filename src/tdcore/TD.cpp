@@ -4,9 +4,9 @@
 #include <cstring>
 #include <string>
 
-#include "data/ITargetPlatformAlignment.h"
 #include "mgcore/DebugStream.h"
 #include "tdcore/ITDVisitor.h"
+#include "tdcore/ITargetPlatformAlignment.h"
 #include "tdcore/TD80ReadWrite.h"
 #include "tdcore/TDAttributes.h"
 #include "tdcore/TDUtility.h"

@@ -1,8 +1,8 @@
 #include "tdcore/TDAlignmentMarker.h"
 
-#include "data/ITargetPlatformAlignment.h"
 #include "mgcore/DebugStream.h"
 #include "tdcore/ITDVisitor.h"
+#include "tdcore/ITargetPlatformAlignment.h"
 #include "tdcore/TD80ReadWrite.h"
 #include "tdcore/TDAttributes.h"
 #include "tdcore/TDOMIdImp.h"

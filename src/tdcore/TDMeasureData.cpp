@@ -4,7 +4,7 @@
 #include <cstring>
 #include <string>
 
-#include "mdt/ATime128.h"
+#include "mgcore/ATime128.h"
 #include "mgcore/DebugStream.h"
 #include "tdcore/ITDVisitor.h"
 #include "tdcore/StaticTDR.h"

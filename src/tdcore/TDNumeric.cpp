@@ -7,11 +7,11 @@
 #include <limits>
 
 #include "FixedPoint/FXP.h"
-#include "data/ITargetPlatformAlignment.h"
 #include "mgcore/DebugStream.h"
 #include "mgcore/FloatingPointSupport.h"
 #include "mgcore/Numerics.h"
 #include "tdcore/ITDVisitor.h"
+#include "tdcore/ITargetPlatformAlignment.h"
 #include "tdcore/LoadValue.h"
 #include "tdcore/StaticTDR.h"
 #include "tdcore/TD80ReadWrite.h"

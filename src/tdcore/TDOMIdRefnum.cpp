@@ -3,11 +3,11 @@
 #include <algorithm>
 #include <cstring>
 
-#include "data/ITargetPlatformAlignment.h"
 #include "mgcore/DebugStream.h"
 #include "mgcore/MemoryManager.h"
 #include "mgcore/Strings.h"
 #include "tdcore/ITDVisitor.h"
+#include "tdcore/ITargetPlatformAlignment.h"
 #include "tdcore/QxVariant.h"
 #include "tdcore/TD80ReadWrite.h"
 #include "tdcore/TDAutoOMId.h"

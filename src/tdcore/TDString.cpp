@@ -4,10 +4,10 @@
 #include <cstring>
 #include <string>
 
-#include "data/ITargetPlatformAlignment.h"
 #include "mgcore/DebugStream.h"
 #include "mgcore/MemoryManager.h"
 #include "tdcore/ITDVisitor.h"
+#include "tdcore/ITargetPlatformAlignment.h"
 #include "tdcore/StaticTDR.h"
 #include "tdcore/TD80ReadWrite.h"
 #include "tdcore/TDAttributes.h"

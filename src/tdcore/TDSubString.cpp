@@ -3,9 +3,9 @@
 #include <algorithm>
 #include <cstring>
 
-#include "data/ITargetPlatformAlignment.h"
 #include "mgcore/DebugStream.h"
 #include "tdcore/ITDVisitor.h"
+#include "tdcore/ITargetPlatformAlignment.h"
 #include "tdcore/QXData.h"
 #include "tdcore/StaticTDR.h"
 #include "tdcore/TDAttributes.h"

@@ -3,10 +3,10 @@
 #include <algorithm>
 #include <new>
 
-#include "data/ITargetPlatformAlignment.h"
 #include "mgcore/DebugStream.h"
 #include "mgcore/Strings.h"
 #include "tdcore/ITDVisitor.h"
+#include "tdcore/ITargetPlatformAlignment.h"
 #include "tdcore/QXData.h"
 #include "tdcore/TDAttributes.h"
 

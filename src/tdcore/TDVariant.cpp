@@ -4,9 +4,9 @@
 
 #include <string>
 
-#include "data/ITargetPlatformAlignment.h"
 #include "mgcore/DebugStream.h"
 #include "tdcore/ITDVisitor.h"
+#include "tdcore/ITargetPlatformAlignment.h"
 #include "tdcore/QXData.h"
 #include "tdcore/QxVariant.h"
 #include "tdcore/StaticTDR.h"

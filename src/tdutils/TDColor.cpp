@@ -2,7 +2,6 @@
 
 #include <cstring>
 
-#include "diagram/WireColors.h"
 #include "mgcore/ConfigManager.h"
 #include "mgcore/DebugStream.h"
 #include "mgcore/LazyConfigValue.h"
@@ -16,6 +15,7 @@
 #include "tdcore/TDOMIdRefnum.h"
 #include "tdcore/TDTag.h"
 #include "tdcore/TDUDClassInst.h"
+#include "tdutils/WireColors.h"
 
 namespace {
 

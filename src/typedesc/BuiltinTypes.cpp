@@ -3,13 +3,13 @@
 #include <memory>
 
 #include "mgcore/QXExcept.h"
-#include "server/ObjectClasses.h"
 #include "tdcore/StaticTDR.h"
 #include "tdcore/TDArray.h"
 #include "tdcore/TDOMIdKinds.h"
 #include "tdcore/TDRefnumImp.h"
 #include "tdcore/TDTag.h"
 #include "tdcore/TDUDClassInst.h"
+#include "typedesc/ObjectClasses.h"
 #include "typedesc/TDTable.h"
 #include "typedesc/TypeText.h"
 

@@ -2,8 +2,8 @@
 
 #include <new>
 
-#include "data/ITargetPlatformAlignment.h"
 #include "mgcore/DebugStream.h"
+#include "tdcore/ITargetPlatformAlignment.h"
 #include "tdcore/TDContainer.h"
 
 MgErr DSTM::Reserve(uint32_t count, bool second) {

@@ -3,12 +3,12 @@
 #include <algorithm>
 #include <string>
 
-#include "gencode/ZUncompress.h"
 #include "mgcore/Endianizer.h"
 #include "mgcore/LazyConfigValue.h"
 #include "mgcore/MemoryManager.h"
 #include "mgcore/QXExcept.h"
 #include "mgcore/ResFile.h"
+#include "mgcore/ZUncompress.h"
 #include "tdcore/QXData.h"
 #include "tdcore/Slices.h"
 #include "tdcore/StaticTDR.h"

@@ -4,7 +4,7 @@
 #include <cstring>
 #include <string>
 
-#include "context/ContextIds.h"
+#include "typedesc/Above.h"
 #include "mgcore/DebugStream.h"
 #include "mgcore/Strings.h"
 #include "tdcore/SharedTDs.h"

@@ -3,7 +3,7 @@
 #include <new>
 #include <string>
 
-#include "context/ContextIds.h"
+#include "typedesc/Above.h"
 #include "mgcore/DebugStream.h"
 #include "mgcore/MemoryManager.h"
 #include "tdcore/QXData.h"

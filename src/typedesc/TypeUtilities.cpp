@@ -2,8 +2,7 @@
 
 #include <algorithm>
 
-#include "gencode/ZUncompress.h"
-#include "linker/PackedLibrary.h"
+#include "typedesc/Above.h"
 #include "mgcore/DebugStream.h"
 #include "mgcore/LazyConfigValue.h"
 #include "mgcore/MemoryManager.h"
@@ -13,6 +12,7 @@
 #include "mgcore/ResourceManager.h"
 #include "mgcore/StringUtils.h"
 #include "mgcore/Strings.h"
+#include "mgcore/ZUncompress.h"
 #include "tdcore/QxVariant.h"
 #include "tdcore/TD80ReadWrite.h"
 #include "tdcore/TDAttributes.h"

@@ -2,15 +2,12 @@
 
 #include <cstdio>
 #include <cstring>
-#include <new>
 #include <string>
 
 #include "execsys/VIProgram.h"
-#include "heapobjs/OHExtension.h"
 #include "linker/VILinkObj.h"
 #include "mgcore/DebugStream.h"
 #include "mgcore/MemoryManager.h"
-#include "panel/HeapObjMap.h"
 #include "vi/AutoFlag.h"
 #include "vi/Clones.h"
 #include "vi/VISet.h"
@@ -30,8 +27,7 @@ VirtualInstrument::VirtualInstrument(VITypes kind, const LinkIdentity& identity)
 VirtualInstrument::~VirtualInstrument() {
     TestSetRemove(*this);
     RemoveLinkObjsOf(*this);
-    SetFPHeap(nullptr);
-    delete m_heapObjMap;
+    DisposePanel();
     SetProgram(nullptr);
     if (m_master)
         LeaveMaster();
@@ -49,24 +45,6 @@ CloneNumbers& VirtualInstrument::GetCloneNumbers() {
 
 void VirtualInstrument::SetProgram(VIProgram* program) {
     delete std::exchange(m_program, program);
-}
-
-MgErr VirtualInstrument::SetFPHeap(ObjectHeap* heap) {
-    OHExtension* extension = heap ? HeapExtension(heap) : nullptr;
-    if (heap && !extension) return kErrBadArg;
-    if (m_panelHeap && m_panelHeap != heap) {
-        DisposeHeapWithData(m_panelHeap);
-        if (m_heapObjMap) m_heapObjMap->Clear();
-    }
-    m_panelHeap = heap;
-    if (!heap || extension->vi == this) return kErrNone;
-    extension->vi = this;
-    AddHeapObjectsToMap(heap, this);
-    return kErrNone;
-}
-HeapObjVector* VirtualInstrument::GetHeapObjMap() {
-    if (!m_heapObjMap) m_heapObjMap = new (std::nothrow) HeapObjVector(this);
-    return m_heapObjMap;
 }
 
 void VirtualInstrument::LeaveMaster() {

@@ -7,6 +7,7 @@
 #include "linker/LinkIdentity.h"
 #include "vi/VIFlags.h"
 
+class BasicObject;
 class CloneNumbers;
 class DebugStream;
 class HeapObjVector;
@@ -85,6 +86,7 @@ public:
     CloneNumbers& GetCloneNumbers();                           // of a master; throws when memory runs out
 
     ObjectHeap* GetFPHeap() const { return m_panelHeap; }  // its panel; null while that is not loaded
+    // These two are defined with the objects of panels, in panel.
     MgErr SetFPHeap(ObjectHeap* heap);                     // the VI's from now on, in the place of another one
     HeapObjVector* GetHeapObjMap();                        // the panel's objects by UID; null when memory runs out
 
@@ -117,6 +119,7 @@ private:
     void CopyState(const VirtualInstrument& source);
     void ReleaseSettings();
     void LeaveMaster();
+    void DisposePanel();  // the same
 
     LinkIdentity m_identity;
     VISettingsRecord* m_settings;
@@ -135,6 +138,7 @@ private:
     uint32_t m_panelUseCount = 0, m_dideredaCallCount = 0;
 };
 
+BasicObject* VIUIDToObj(VirtualInstrument* vi, uint32_t uid);  // of its panel; null when there is none
 uint64_t ContextOfVI(const VirtualInstrument* vi);          // its application context; 0 for null
 std::string GetVIDisplayName(const VirtualInstrument* vi);  // with its library; empty when it is not known
 std::string DbgStringVI(const VirtualInstrument* vi);       // how reports name a VI

@@ -8,12 +8,11 @@
 #include <atomic>
 #include <utility>
 
-#include "execsys/ElementRunner.h"
-#include "execsys/ExecInterfaces.h"
 #include "mgcore/DebugStream.h"
 #include "mgcore/OccurrenceManager.h"
 #include "mgcore/ServiceRegistry.h"
 #include "mgcore/ThEvent.h"
+#include "windows/Above.h"
 #include "windows/Display.h"
 #include "windows/WindowsPriv.h"
 #include "windows/X11.h"
@@ -60,11 +59,7 @@ bool WorkStep() {
         didSomething = true;
     }
     OccServiceCurrentThread();
-    EContext* const context = GetCurrentEContext();
-    if (!context || IsInExec()) return didSomething;
-    didSomething |= context->queue->queued != 0;
-    RunElements(context, false);
-    return didSomething;
+    return RunUIPrograms() || didSomething;
 }
 
 // One event of the display, or else what its windows have to draw.

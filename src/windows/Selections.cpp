@@ -8,7 +8,6 @@
 #include <new>
 #include <string>
 
-#include "execsupp/FormatLanguage.h"
 #include "mgcore/DebugStream.h"
 #include "mgcore/StringUtils.h"
 #include "qxrt/Time.h"

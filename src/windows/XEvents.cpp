@@ -2,9 +2,9 @@
 #include <deque>
 #include <vector>
 
-#include "execsys/ElementRunner.h"
 #include "mgcore/DebugStream.h"
 #include "qxrt/Time.h"
+#include "windows/Above.h"
 #include "windows/Display.h"
 #include "windows/MainLoop.h"
 #include "windows/TrackingLoop.h"

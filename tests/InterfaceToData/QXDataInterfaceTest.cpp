@@ -2,8 +2,8 @@
 
 #include "DebugCapture.h"
 #include "Interfaces.h"
-#include "InterfaceToData/InterfaceToDataGenCodeCallbacks.h"
 #include "Texts.h"
+#include "data/InterfaceToDataGenCodeCallbacks.h"
 #include "tdcore/TDCollection.h"
 #include "tdcore/TDContainer.h"
 #include "tdcore/Values.h"

@@ -8,7 +8,7 @@
 #include "Fuzz.h"
 #include "XMLValues.h"
 #include "dataformats/JSONGenerator.h"
-#include "gencode/GencodeCallbacksRegistry.h"
+#include "execsys/GencodeCallbacksRegistry.h"
 #include "qxrt/Strings.h"
 #include "tdcore/TDArray.h"
 #include "tdcore/TDCluster.h"

@@ -2,13 +2,13 @@
 
 #include "DebugCapture.h"
 #include "context/ExecutionTarget.h"
-#include "data/TargetPlatformAlignment.h"
 #include "tdcore/TDArray.h"
 #include "tdcore/TDAttributes.h"
 #include "tdcore/TDContainerRefnum.h"
 #include "tdcore/TDFixedPoint.h"
 #include "tdcore/TDFunction.h"
 #include "tdcore/TDMeasureData.h"
+#include "tdcore/TargetPlatformAlignment.h"
 #include "typedesc/Table.h"
 #include "typedesc/TypeText.h"
 

@@ -1,7 +1,7 @@
 #include "execsupp/Datalog.h"
 
 #include "DebugCapture.h"
-#include "editor/QXEditor.h"
+#include "data/QXEditor.h"
 #include "execsupp/FileIOImports.h"
 #include "execsupp/Files.h"
 #include "mgcore/Endianizer.h"

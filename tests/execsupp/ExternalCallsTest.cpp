@@ -1,4 +1,5 @@
 #include "execsupp/ExternalCalls.h"
+#include "extcode/LibraryNames.h"
 
 #include <gtest/gtest.h>
 

@@ -1,7 +1,7 @@
 #include <cstring>
 
-#include "gencode/CallbackModule.h"
-#include "gencode/GencodeCallbacksRegistry.h"
+#include "execsys/CallbackModule.h"
+#include "execsys/GencodeCallbacksRegistry.h"
 #include "tdcore/GCollection.h"
 #include "tdcore/TDCollection.h"
 #include "tdcore/Values.h"

@@ -5,7 +5,7 @@
 
 #include "Fuzz.h"
 #include "Texts.h"
-#include "execsupp/ExternalCalls.h"
+#include "extcode/LibraryNames.h"
 #include "execsys/LoadedVI.h"
 #include "linker/DSLinkRefs.h"
 #include "linker/ExtFuncLinks.h"

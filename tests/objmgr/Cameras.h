@@ -5,6 +5,7 @@
 #include "AppTexts.h"
 #include "DebugCapture.h"
 #include "Texts.h"
+#include "data/TDComponentService.h"
 #include "extcode/ExternalCode.h"
 #include "mgcore/ServiceRegistry.h"
 #include "objmgr/Sessions.h"
@@ -13,7 +14,6 @@
 #include "tdcore/TDArray.h"
 #include "tdcore/TDRefnumImp.h"
 #include "tdcore/Values.h"
-#include "typedesc/TDComponentService.h"
 #include "typedesc/Table.h"
 
 class Cameras : public testing::Test {

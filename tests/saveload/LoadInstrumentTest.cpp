@@ -2,12 +2,12 @@
 
 #include <zlib.h>
 
+#include "archives/OpenArchives.h"
 #include "context/Contexts.h"
-#include "editor/OpenArchives.h"
 #include "execsys/CleanupProcs.h"
+#include "execsys/CodeBlocks.h"
 #include "execsys/LoadedVI.h"
 #include "execsys/Programs.h"
-#include "gencode/CodeBlocks.h"
 #include "heapobjs/OHExtension.h"
 #include "linker/LinkObj.h"
 #include "linker/SavedLinks.h"

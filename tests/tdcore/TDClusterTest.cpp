@@ -5,7 +5,7 @@
 #include "DebugCapture.h"
 #include "Texts.h"
 #include "Values.h"
-#include "data/ITargetPlatformAlignment.h"
+#include "tdcore/ITargetPlatformAlignment.h"
 #include "tdcore/TDArray.h"
 #include "tdcore/TDAttributes.h"
 #include "tdcore/TDCollection.h"

@@ -2,7 +2,7 @@
 
 #include <gtest/gtest.h>
 
-#include "data/ITargetPlatformAlignment.h"
+#include "tdcore/ITargetPlatformAlignment.h"
 #include "tdcore/SharedTDs.h"
 #include "tdcore/TDBlock.h"
 

@@ -1,0 +1,351 @@
+#include "archives/ArchiveEditing.h"
+
+#include <algorithm>
+#include <cstring>
+#include <iterator>
+
+#include "archives/ArchiveData.h"
+#include "archives/ArchiveReading.h"
+#include "archives/OpenArchives.h"
+#include "mgcore/FileManager.h"
+#include "mgcore/MGAppInterface.h"
+#include "mgcore/MemoryManager.h"
+#include "mgcore/Strings.h"
+#include "qxrt/Time.h"
+#include "tdcore/QXData.h"
+
+namespace {
+
+constexpr uint32_t kShownFlag = 0x10, kHelpFlag = 0x80, kHasHelp = 0x40000000;
+
+// What can go wrong for the user; numbers of the texts.
+enum Message : int32_t {
+    kNoMessage = 0,
+    kNoSourceName = 1,
+    kCannotExtract = 3,
+    kNoArchivePath = 4,
+    kCannotOpen = 5,
+    kCannotRemove = 6,
+    kCannotReadSource = 7,
+    kWrongType = 8,
+    kCannotCreate = 10,
+    kCannotAdd = 17,
+    kArchiveIsFolder = 19,
+    kDestinationIsFolder = 22,
+    kWrongMode = 23,
+    kNotAbsolute = 24,
+    kDestinationIsArchive = 25,
+    kExistsAlready = 26,
+};
+constexpr int32_t kMessages = 14551;
+
+MgErr Tell(Message message, MgErr err, PStr text) {
+    if (text) *text = 0;
+    if (text && message && MGApp()) RGetIndString(MGApp()->GetAppResFile(), text, kMessages, message);
+    return err;
+}
+
+bool IsViOrControl(uint32_t type) {
+    return type == FourCC("QXIN") || type == FourCC("QXCC");
+}
+
+// What a VI shows of itself, besides its file.
+MgErr CopyDescription(uint32_t archive, int32_t id, ConstPStr name, UHandle contents) {
+    AutoDSHandle<> image(contents);
+    MgErr err = DSHandToHand(image.Var());
+    uint32_t file = 0;
+    if (err) {
+        image.Release();
+        return err;
+    }
+    if (ROpenFileNoCache(image.Get(), 1, &file, nullptr, nullptr))
+        return kErrNone;  // it is no VI, whatever its type says
+    image.Release();
+    for (const uint32_t type :
+         {FourCC("ICON"), FourCC("icl8"), FourCC("STRG"), FourCC("HLPP"), FourCC("HLPT"), FourCC("TITL")}) {
+        UHandle data = nullptr;
+        if (RGetInd(file, type, 1, &data)) continue;
+        AutoDSHandle<> copy(data);
+        if (DSHandToHand(copy.Var())) {
+            copy.Release();
+            err = kErrNoMemory;
+            break;
+        }
+        err = RAdd(copy.Release(), archive, type, id, name);
+        if (err) break;
+    }
+    RCloseFile(file);
+    return err;
+}
+
+MgErr AddNameList(uint32_t archive, int32_t id, ConstPStr name) {
+    UHandle data = DSNewHandle(3 + size_t{*name});
+    if (!data) return kErrNoMemory;
+    std::memcpy(*data, "\0\1", 2);
+    std::memcpy(*data + 2, name, 1 + size_t{*name});
+    return RAdd(data, archive, FourCC("STR#"), id, name);
+}
+
+struct NewFile {
+    AutoDSHandle<> contents;
+    uint32_t creationDate, modDate, type, version, flags;
+    bool noPalette;
+};
+
+MgErr WriteEntry(uint32_t archive, NewFile& file, ConstPStr name, int32_t* newId) {
+    ArchiveDirectory directory(archive);
+    if (directory.Error()) return directory.Error();
+    ArchiveEntry entry = directory.Find(name);
+    const bool isNew = !entry;
+    if (isNew) {
+        if (const MgErr err = directory.Append(name, &entry)) return err;
+        entry.Set(ArchiveEntry::kCreationDate, file.creationDate);
+    }
+    const int32_t id = entry.Id();
+    uint32_t flags = entry.Get(ArchiveEntry::kFlags) & ~kHelpFlag;
+    if (file.flags & kArchiveShown) flags |= kShownFlag;
+    if (file.flags & kHasHelp) flags |= kHelpFlag;
+    entry.Set(ArchiveEntry::kFlags, flags);
+    entry.Set(ArchiveEntry::kVersion, file.version);
+    entry.Set(ArchiveEntry::kReserved, 0);
+    entry.Set(ArchiveEntry::kReserved2, 0);
+    entry.Set(ArchiveEntry::kModDate, file.modDate);
+    entry.SetType(file.type);
+    directory.Changed();
+    if (newId) *newId = id;
+
+    MgErr err = isNew ? kErrNone : RemoveEntryResources(archive, id);
+    if (!err && IsViOrControl(file.type)) {
+        if (isNew) err = AddNameList(archive, id, name);
+        if (!err && isNew && !file.noPalette) err = AddPALMEntry(archive, id, file.type, name);
+        if (!err) CopyDescription(archive, id, name, file.contents.Get());  // the file matters
+    } else if (!err && !isNew) {
+        err = RmvPALMEntry(archive, name);
+    }
+    return err ? err : RAdd(file.contents.Release(), archive, FourCC("UCRF"), id, name);
+}
+
+// The path of an archive and the name of a file in it.
+struct Parts {
+    AutoPath archive{FEmptyPath(nullptr)};
+    uint8_t name[256] = {};
+};
+
+uint32_t TypeOfSource(Path source, uint32_t* version, bool* isReadable) {
+    uint32_t file = 0, type = 0;
+    *isReadable = !ROpenFile(source, 1, &file, &type, nullptr);
+    if (!*isReadable) return HasRezExt(source);
+    if (GetResFileVersion(file, version)) *version = kRunningVersion;
+    RCloseFile(file);
+    return type;
+}
+
+bool MayBeArchived(uint32_t type) {
+    static constexpr uint32_t kTypes[] = {FourCC("QXIN"), FourCC("QXCC"), FourCC("CLIB"),
+                                          FourCC("QXSB"), FourCC("QXXC"), FourCC("XNDI"),
+                                          FourCC("LIBR"), FourCC("LMNU"), FourCC("RMNU")};
+    return std::find(std::begin(kTypes), std::end(kTypes), type) != std::end(kTypes);
+}
+
+}  // namespace
+
+MgErr CreateArchive(Path path, bool replace) {
+    if (!path) return kErrBadArg;
+    const ArchiveLock lock;
+    if (replace)
+        if (const MgErr err = FlushArchivePath(path)) return err;
+    uint32_t archive = 0;
+    MgErr err = RCreateFile(path, replace, kArchiveCreator, kArchiveType, FGetDefPerm(0666));
+    if (!err) err = ROpenFile(path, 0, &archive, nullptr, nullptr);
+    if (err) return err;
+    UHandle directory = ArchiveDirectory::NewData();
+    err = directory ? RAdd(directory, archive, FourCC("ADir"), 0, nullptr) : MgErr{kErrNoMemory};
+    if (!err) err = CreateArchivePalettes(archive);
+    const MgErr closed = RCloseFile(archive);
+    return err ? err : closed;
+}
+
+MgErr ArchiveAddMemoryFile(uint32_t archive, UHandle contents, uint32_t modDate, uint32_t creationDate, ConstPStr name,
+                           uint32_t type, uint32_t version, int32_t* id, int32_t noPalette, uint32_t flags) {
+    if (!contents) return kErrBadArg;
+    const ArchiveLock lock;
+    NewFile file{AutoDSHandle<>(contents), creationDate, modDate, type, version, flags, noPalette != 0};
+    return WriteEntry(archive, file, name, id);
+}
+
+MgErr ArchiveAddMemoryFileNow(uint32_t archive, UHandle* contents, ConstPStr name, uint32_t type, uint32_t version,
+                              int32_t* id, int32_t noPalette, uint32_t flags) {
+    UHandle taken = *contents;
+    *contents = nullptr;
+    const uint32_t now = TimeInSecs();
+    return ArchiveAddMemoryFile(archive, taken, now, now, name, type, version, id, noPalette, flags);
+}
+
+MgErr ArchiveAddFile(uint32_t archive, Path source, ConstPStr name, uint32_t type, uint32_t version, int32_t* id,
+                     int32_t noPalette, uint32_t flags) {
+    FExtInfoRec info = {};
+    UHandle contents;
+    MgErr err = FGetExtendedInfo(source, &info, 0);
+    if (!err) err = ReadWholeFile(source, &contents);
+    return err ? err
+               : ArchiveAddMemoryFile(archive, contents, info.mDate, info.cDate, name, type, version, id, noPalette,
+                                      flags);
+}
+
+MgErr ArchiveRemoveFile(uint32_t archive, ConstPStr name) {
+    const ArchiveLock lock;
+    ArchiveDirectory directory(archive);
+    if (directory.Error()) return directory.Error();
+    const ArchiveEntry entry = directory.Find(name);
+    if (!entry) return kErrResNotFound;
+    const int32_t id = entry.Id();
+    MgErr err = directory.Remove(entry);
+    if (!err) err = RmvPALMEntry(archive, name);
+    return err ? err : RemoveEntryResources(archive, id);
+}
+
+MgErr ClearAllDatesFromVPK(Path path) {
+    OpenedArchive archive(path, kOpenArchiveToWrite);
+    if (archive.Error()) return archive.Error();
+    ArchiveDirectory directory(archive.RefNum());
+    for (ArchiveEntry entry = directory.First(); entry; entry = directory.Next(entry)) {
+        entry.Set(ArchiveEntry::kModDate, 0);
+        entry.Set(ArchiveEntry::kCreationDate, 0);
+    }
+    directory.Changed();
+    return archive.Close();
+}
+
+MgErr SaveFileIntoArchive(Path path, Path source, int32_t noPalette, PStr message) {
+    if (!FIsAbsPath(path)) return Tell(kNotAbsolute, kErrBadArg, message);
+    uint32_t version = kRunningVersion;
+    bool isReadable;
+    const uint32_t type = TypeOfSource(source, &version, &isReadable);
+    if (!MayBeArchived(type)) return Tell(isReadable ? kWrongType : kCannotReadSource, kErrBadArg, message);
+    Parts parts;
+    if (FNamePtr(path, parts.name)) return Tell(kNoSourceName, kErrBadArg, message);
+    if (!parts.archive.Get() || FDirName(path, parts.archive)) return Tell(kNoArchivePath, kErrBadArg, message);
+
+    const int32_t exists = FExists(parts.archive);
+    if (exists == 2) return Tell(kArchiveIsFolder, kErrDuplicatePath, message);
+    if (!exists)
+        if (const MgErr err = CreateArchive(parts.archive, false)) return Tell(kCannotCreate, err, message);
+    MgErr err;
+    Message what = kCannotAdd;
+    {
+        OpenedArchive archive(parts.archive, kOpenArchiveToWrite);
+        err = archive.Error();
+        if (err) what = kCannotOpen;
+        if (!err && !GetADEntryInfo(archive.RefNum(), parts.name, nullptr, nullptr, nullptr)) {
+            err = kErrDuplicatePath;
+            what = kExistsAlready;
+        }
+        if (!err) err = ArchiveAddFile(archive.RefNum(), source, parts.name, type, version, nullptr, noPalette, 0);
+        const MgErr closed = archive.Close();
+        if (!err) err = closed;
+    }
+    if (err && !exists) FRemove(parts.archive);
+    return Tell(err ? what : kNoMessage, err, message);
+}
+
+static MgErr Extract(Path path, Path destination, uint32_t* type, PStr message) {
+    if (!FIsAbsPath(destination)) return Tell(kNotAbsolute, kErrBadArg, message);
+    if (FExists(destination) == 2) return Tell(kDestinationIsFolder, kErrBadArg, message);
+    uint32_t existing = 0;
+    if (!RGetFileTypeCreator(destination, &existing, nullptr) && existing == kArchiveType)
+        return Tell(kDestinationIsArchive, kErrBadArg, message);
+    const MgErr err = OpenArchivedFileAsResFile(path, destination, nullptr, type);
+    return Tell(err ? kCannotExtract : kNoMessage, err, message);
+}
+
+MgErr MoveOutOfArchive(Path path, Path destination, int32_t mode, uint32_t* type, PStr message) {
+    if (type) *type = 0;
+    if (mode < kDeleteFromArchive || mode > kCopyOutOfArchive) return Tell(kWrongMode, kErrBadArg, message);
+    if (!FIsAbsPath(path)) return Tell(kNotAbsolute, kErrBadArg, message);
+    if (mode != kDeleteFromArchive) {
+        const MgErr err = Extract(path, destination, type, message);
+        if (err || mode == kCopyOutOfArchive) return err;
+    }
+    Parts parts;
+    if (!parts.archive.Get() || FDirName(path, parts.archive) || FNamePtr(path, parts.name))
+        return Tell(kNoArchivePath, kErrBadArg, message);
+    OpenedArchive archive(parts.archive, kOpenArchiveToWrite);
+    MgErr err = archive.Error();
+    const Message what = err ? kCannotOpen : kCannotRemove;
+    if (!err) err = ArchiveRemoveFile(archive.RefNum(), parts.name);
+    const MgErr closed = archive.Close();
+    if (!err) err = closed;
+    if (err && mode == kMoveOutOfArchive) FRemove(destination);  // it is in the archive still
+    return Tell(err ? what : kNoMessage, err, message);
+}
+
+MgErr CopyBetweenArchives(Path source, Path destination, bool move, PStr message) {
+    if (!FIsAbsPath(source) || !FIsAbsPath(destination)) return Tell(kNotAbsolute, kErrBadArg, message);
+    Parts from, to;
+    if (!from.archive.Get() || FDirName(source, from.archive) || FNamePtr(source, from.name))
+        return Tell(kNoArchivePath, kErrBadArg, message);
+    if (!to.archive.Get() || FDirName(destination, to.archive) || FNamePtr(destination, to.name))
+        return Tell(kNoArchivePath, kErrBadArg, message);
+    OpenedArchive target(to.archive, kOpenArchiveToWrite);
+    if (target.Error()) return Tell(kCannotOpen, target.Error(), message);
+    if (!GetADEntryInfo(target.RefNum(), to.name, nullptr, nullptr, nullptr))
+        return Tell(kExistsAlready, kErrDuplicatePath, message);
+
+    ArchivedFileInfo info;
+    uint32_t version = 0;
+    UHandle contents = nullptr;
+    {
+        const OpenedArchive archive(from.archive, kOpenArchiveToRead);
+        MgErr err = archive.Error();
+        if (!err) err = GetADEntryInfo(archive.RefNum(), from.name, nullptr, nullptr, &version);
+        if (!err) err = GetADEntryFileInfo(archive.RefNum(), from.name, &info);
+        if (!err) err = ArchiveExtractResourceHandle(archive.RefNum(), from.name, &contents);
+        if (err) return Tell(kCannotExtract, err, message);
+    }
+    MgErr err = ArchiveAddMemoryFile(target.RefNum(), contents, info.modDate, info.creationDate, to.name, info.type,
+                                     version, nullptr, 0, 0);
+    const MgErr closed = target.Close();
+    if (!err) err = closed;
+    if (err || !move) return Tell(err ? kCannotAdd : kNoMessage, err, message);
+    return MoveOutOfArchive(source, nullptr, kDeleteFromArchive, nullptr, message);
+}
+
+MgErr GetOrSetArchiveEntryInfo(Path path, ArchiveInfoRecord* info, bool set) {
+    Parts parts;
+    if (!info || !parts.archive.Get() || FDirName(path, parts.archive) || FNamePtr(path, parts.name)) return kErrBadArg;
+    OpenedArchive archive(parts.archive, set ? kOpenArchiveToWrite : kOpenArchiveToRead);
+    if (archive.Error()) return archive.Error();
+    ArchiveDirectory directory(archive.RefNum());
+    ArchiveEntry entry = directory.Find(parts.name);
+    if (!entry) return kErrNotFound;
+
+    std::unique_ptr<ArchiveData> data;
+    const MgErr err = OpenArchiveData(archive.RefNum(), entry.Id(), &data);
+    const uint32_t type = entry.Type();
+    const int32_t length = err ? 0 : 4;
+    if (LStrFromPtr(&info->type, length, &type) || LStrFromPtr(&info->creator, length, &kArchiveCreator))
+        return kErrNoMemory;
+    if (err) return err;
+    info->version = entry.Version();
+    info->size = data->Size();
+    data.reset();  // before the archive closes
+    const uint32_t flags = entry.Get(ArchiveEntry::kFlags);
+    if (!set) {
+        info->creationDate = entry.Get(ArchiveEntry::kCreationDate);
+        info->modDate = entry.Get(ArchiveEntry::kModDate);
+        info->shown = (flags & kShownFlag) != 0;
+        return kErrNone;
+    }
+    entry.Set(ArchiveEntry::kCreationDate, info->creationDate);
+    entry.Set(ArchiveEntry::kModDate, info->modDate);
+    entry.Set(ArchiveEntry::kFlags, info->shown ? flags | kShownFlag : flags & ~kShownFlag);
+    directory.Changed();
+    return archive.Close();
+}
+
+MgErr RemoveFileOrArchivedFile(Path path) {
+    const MgErr err = FRemove(path);
+    return err && PathIsArchivedFile(path) == 1 && !FExists(path)
+               ? MoveOutOfArchive(path, nullptr, kDeleteFromArchive, nullptr, nullptr)
+               : err;
+}

@@ -1,0 +1,337 @@
+#include "archives/OpenArchives.h"
+
+#include <unistd.h>
+
+#include <mutex>
+
+#include "archives/ArchiveDirectory.h"
+#include "archives/QXZip.h"
+#include "mgcore/ConfigManager.h"
+#include "mgcore/DebugStream.h"
+#include "mgcore/FileManager.h"
+#include "mgcore/ResourceManager.h"
+#include "mgcore/ServiceRegistry.h"
+#include "qxrt/Execution.h"
+#include "qxrt/Threads.h"
+
+ArchiveWriteBack gArchiveWriteBack = {10, 200};
+
+namespace {
+
+constexpr int32_t kWriters = 4;
+constexpr uint32_t kFileChanged = 32;
+
+struct OpenOne {
+    enum Mode { kFree, kReading, kWriting, kChanged };  // changed: the copy differs from the archive
+    uint32_t refNum = 0;
+    Mode mode = kFree;
+    int32_t users = 0;
+    Path path = nullptr;
+    bool hasDates = false;
+    uint32_t dates[2] = {};
+};
+
+std::recursive_mutex gMutex;
+OpenOne gOpen[1 + kWriters];  // the first is for reading
+int32_t gCachingDepth, gLastWriter = -1;
+int32_t gKeepsWriters = 1, gSavesIntoOriginal = 1;  // settings
+
+MgErr TemporaryPath(const OpenOne& one, Path* path) {
+    if (const MgErr err = FTempDirPath(path)) return err;
+    return (*path)->AppendName("tarc" + std::to_string(getpid()) + "_" + std::to_string(&one - gOpen - 1) + ".vpk");
+}
+
+void Forget(OpenOne* one) {
+    FDestroyPath(&one->path);
+    *one = OpenOne();
+}
+
+void RemoveCopy(Path copy) {
+    const MgErr err = FRemove(copy);
+    if (err && err != kErrNotFound) DbgMsg(kDWarn) << "error removing \"" << *copy << "\": " << err;
+}
+
+MgErr Replace(Path copy, Path archive) {
+    if (gSavesIntoOriginal) return FCopyThenRemove(copy, archive);
+    const MgErr err = FRemove(archive);
+    if (err && err != kErrNotFound) {
+        DbgMsg(kDWarn) << "error calling FRemove " << err;
+        return err;
+    }
+    return FMove(copy, archive);
+}
+
+// The name of the copy is used again. What could not be written must not go with it.
+void Rescue(Path copy, Path archive) {
+    for (int i = 0; i < 100; i++) {
+        AutoPath target;
+        *target.Var() = FEmptyPath(nullptr);
+        if (!target.Get() || FDirName(copy, target)) return;
+        const std::string name = i < 2 ? "rescued.vpk" : "rescued" + std::to_string(i) + ".vpk";
+        const MgErr named = i ? target.Get()->AppendName(name) : target.Get()->AppendName(archive->ElementName());
+        if (named || FMove(copy, target)) continue;
+        DbgMsg(kDWarn) << "The changes of " << *archive << " are in " << *target.Get();
+        return;
+    }
+}
+
+MgErr WriteBack(Path copy, Path archive) {
+    MgErr err = kErrNone;
+    int32_t attempt = 0;
+    do {
+        if (attempt) ThSleep(static_cast<uint32_t>(gArchiveWriteBack.pauseMs));
+        err = Replace(copy, archive);
+    } while (++attempt < gArchiveWriteBack.attempts && err);
+    if (err || attempt > 1)
+        DbgMsg(kDPrintf) << "MoveTmpFileToDestCore " << (err ? "failed" : "succeeded") << " after " << attempt
+                         << " attempts on " << *archive;
+    if (err) Rescue(copy, archive);
+    return err;
+}
+
+MgErr FlushReader(OpenOne* one) {
+    if (one->users > 1) DbgMsg(kDPrintf) << "Multiple people are referencing an archive being flushed.";
+    const MgErr err = one->users ? kErrNone : RCloseFile(one->refNum);  // else its users close the file
+    Forget(one);
+    return err;
+}
+
+MgErr FlushWriter(OpenOne* one, bool keep) {
+    if (one->users)
+        DbgMsg(kDWarn) << "Flushing cached archive while someone still has the refnum. Flushing \"" << *one->path
+                       << "\"";
+    AutoPath copy;
+    if (const MgErr err = TemporaryPath(*one, copy.Var())) return err;
+    uint32_t attributes = 0;
+    RGetFileAttrs(one->refNum, &attributes);
+    MgErr err = RCloseFile(one->refNum);
+    if (err && attributes & kFileChanged) {  // they are lost, but the copy is as it was before them
+        RSetFileAttrs(one->refNum, attributes & ~kFileChanged);
+        RCloseFile(one->refNum);
+    } else if (attributes & kFileChanged) {
+        one->mode = OpenOne::kChanged;
+    }
+    if (keep && !ROpenFile(copy, 0, &one->refNum, nullptr, nullptr)) return err;
+    if (one->mode == OpenOne::kChanged) {
+        const MgErr written = WriteBack(copy, one->path);
+        if (!err) err = written;
+    } else {
+        RemoveCopy(copy);
+    }
+    Forget(one);
+    return err;
+}
+
+MgErr Flush(OpenOne* one, bool keep) {
+    if (one->mode == OpenOne::kFree) return kErrNone;
+    return one->mode == OpenOne::kReading ? FlushReader(one) : FlushWriter(one, keep);
+}
+
+// The next of the writers that nobody uses; 5 when there is none.
+MgErr TakeWriter(OpenOne** writer) {
+    for (int32_t i = 0; i < kWriters; i++) {
+        gLastWriter = (gLastWriter + 1) % kWriters;
+        *writer = &gOpen[1 + gLastWriter];
+        if (!(*writer)->users) return Flush(*writer, false);
+    }
+    return kErrFileBusy;
+}
+
+MgErr CopyArchive(Path archive, Path copy) {
+    uint32_t file = 0;
+    MgErr err = ROpenFile(archive, 0, &file, nullptr, nullptr);  // whether it may be written
+    if (!err) err = RCloseFile(file);
+    if (!err) {
+        FRemove(copy);
+        err = FCopy(archive, copy);
+    }
+    if (err) DbgMsg(kDPrintf) << "CopyToTmpArc: err=" << err;
+    return err;
+}
+
+MgErr Open(OpenOne* one, Path archive, Path file, uint32_t mode) {
+    uint32_t type = 0;
+    if (const MgErr err = ZipPathInZip(file) ? ZipOpenResFileInZip(nullptr, &one->refNum, *file, mode, &type)
+                                             : ROpenFile(file, mode, &one->refNum, &type, nullptr))
+        return FExists(file) == 2 ? MgErr{kErrNotFound} : err;
+    MgErr err = type == kArchiveType ? ArchiveDirectory(one->refNum).Error() : MgErr{kErrBadArg};
+    one->path = archive;
+    if (!err) err = FPathToPath(&one->path);
+    if (err) {
+        RCloseFile(one->refNum);
+        one->path = nullptr;
+        Forget(one);
+        return err;
+    }
+    one->users = 1;
+    one->mode = mode == kOpenArchiveToRead ? OpenOne::kReading : OpenOne::kWriting;
+    return kErrNone;
+}
+
+OpenOne* FindOpen(uint32_t refNum) {
+    for (OpenOne& one : gOpen)
+        if (one.mode != OpenOne::kFree && one.refNum == refNum) return &one;
+    return nullptr;
+}
+
+void StopCaching(void*) {
+    EndArchiveCaching();
+}
+
+class ArchiveService final : public RefcountedServiceObject_T<ArchiveService> {
+public:
+    const char* GetName() const override { return "Archive"; }
+    void GetDependencies(IServiceDependencyList& list) override { list.Add(GetResourceManagerService()); }
+
+private:
+    MgErr Initialize() override {
+        CfgGetDefault(FourCC("Bool"), "gCachedArc.extreme", &gKeepsWriters);
+        CfgGetDefault(FourCC("Bool"), "SaveBackIntoOriginalFile", &gSavesIntoOriginal);
+        return kErrNone;
+    }
+    MgErr Uninitialize() override {
+        const ArchiveLock lock;
+        MgErr err = kErrNone;
+        for (OpenOne& one : gOpen) {
+            if (one.users) DbgMsg(kDWarn) << "CleanUpCache: gCachedArc.path non-NULL";
+            const MgErr flushed = Flush(&one, false);
+            if (!err) err = flushed;
+        }
+        gCachingDepth = 0;
+        gLastWriter = -1;
+        ZipDirCacheClear();
+        return err;
+    }
+};
+
+}  // namespace
+
+IServiceObject* GetArchiveService() {
+    return ArchiveService::Instance();
+}
+
+ArchiveLock::ArchiveLock() {
+    gMutex.lock();
+}
+ArchiveLock::~ArchiveLock() {
+    gMutex.unlock();
+}
+
+MgErr OpenedArchive::Close() {
+    const MgErr err = m_refNum && !m_error ? CloseArchive(m_refNum, 0) : kErrNone;
+    m_refNum = 0;
+    return err;
+}
+
+MgErr OpenArchive(Path path, uint32_t* refNum, uint32_t mode) {
+    *refNum = 0;
+    if (mode > kOpenArchiveToRead || !FIsAbsPath(path)) return kErrBadArg;
+    const ArchiveLock lock;
+    for (OpenOne& one : gOpen) {
+        if (one.mode == OpenOne::kFree || !FPathsEqual(one.path, path)) continue;
+        if (one.mode == OpenOne::kReading && mode == kOpenArchiveToWrite) {
+            FlushReader(&one);
+            continue;
+        }
+        one.users++;
+        *refNum = one.refNum;
+        return kErrNone;
+    }
+    OpenOne* one = gOpen;
+    AutoPath copy;
+    MgErr err;
+    if (mode == kOpenArchiveToRead) {
+        Flush(one, false);
+        err = Open(one, path, path, mode);
+    } else {
+        err = TakeWriter(&one);
+        if (!err) err = TemporaryPath(*one, copy.Var());
+        if (!err) err = CopyArchive(path, copy);
+        if (!err) {
+            err = Open(one, path, copy, mode);
+            if (err) RemoveCopy(copy);
+        } else if (FExists(path) == 2) {
+            err = kErrNotFound;
+        }
+    }
+    if (!err) *refNum = one->refNum;
+    return err;
+}
+
+MgErr CloseArchive(uint32_t refNum, int32_t force) {
+    const ArchiveLock lock;
+    OpenOne* const one = FindOpen(refNum);
+    if (!one) return RCloseFile(refNum);
+    if (one->users && --one->users) return kErrNone;
+    const bool caching = IsArchiveCaching();
+    if (caching && !force && (one->mode == OpenOne::kReading || gKeepsWriters)) return kErrNone;
+    return Flush(one, caching && one->mode != OpenOne::kReading);
+}
+
+MgErr FlushArchivePath(Path path) {
+    const ArchiveLock lock;
+    for (OpenOne& one : gOpen) {
+        if (one.mode == OpenOne::kFree || !path->IsWithin(*one.path)) continue;
+        if (one.users) return kErrFileBusy;
+        if (const MgErr err = Flush(&one, false)) return err;
+    }
+    return kErrNone;
+}
+
+void BeginArchiveCaching() {
+    const ArchiveLock lock;
+    gCachingDepth++;
+}
+
+void EndArchiveCaching() {
+    const ArchiveLock lock;
+    if (--gCachingDepth < 0) {
+        DbgMsg(kDWarn) << "stop arc caching?";
+        gCachingDepth = 0;
+    }
+    for (OpenOne& one : gOpen)
+        if (!one.users && (one.mode != OpenOne::kReading || !gCachingDepth)) Flush(&one, false);
+}
+
+bool IsArchiveCaching() {
+    const ArchiveLock lock;
+    return gCachingDepth > 0;
+}
+
+MgErr FlushArchiveCache() {
+    const ArchiveLock lock;
+    MgErr err = kErrNone;
+    for (OpenOne& one : gOpen) {
+        const MgErr flushed = one.users ? kErrNone : Flush(&one, false);
+        if (!err) err = flushed;
+    }
+    return err;
+}
+
+MgErr RTSetArchiveCache(int32_t on) {
+    const int32_t failed = RTSetCleanupProc(StopCaching, nullptr, on ? kCleanOnIdle : kCleanRemove);
+    if (failed) return static_cast<MgErr>(failed);
+    if (on)
+        BeginArchiveCaching();
+    else
+        EndArchiveCaching();
+    return kErrNone;
+}
+
+uint32_t DateOfOpenArchive(uint32_t archive, bool creation) {
+    const ArchiveLock lock;
+    OpenOne* const one = FindOpen(archive);
+    if (!one) {
+        DbgMsg(kDPrintf) << "GetCachedArchive returning NULL";
+        return 0;
+    }
+    if (!one->hasDates) {
+        FExtInfoRec info = {};
+        if (!FGetExtendedInfo(one->path, &info, 0)) {
+            one->dates[0] = info.mDate;
+            one->dates[1] = info.cDate;
+        }
+        one->hasDates = true;
+    }
+    return one->dates[creation];
+}

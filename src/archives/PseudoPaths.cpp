@@ -1,0 +1,258 @@
+#include "archives/PseudoPaths.h"
+
+#include <algorithm>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "archives/ArchiveReading.h"
+#include "archives/SpecialDirs.h"
+#include "mgcore/ConfigCoreTypes.h"
+#include "mgcore/ConfigManager.h"
+#include "mgcore/DebugStream.h"
+#include "mgcore/FileManager.h"
+#include "mgcore/MemoryManager.h"
+#include "mgcore/QXExcept.h"
+#include "mgcore/ServiceRegistry.h"
+#include "mgcore/StringUtils.h"
+
+namespace {
+
+MgErr NoFolder(Path) {
+    return kErrNotFound;
+}
+template <int32_t selector>
+MgErr Special(Path path) {
+    return FGetSpecialDir(selector, path);
+}
+
+// In the order of PseudoPathType.
+struct Symbol {
+    const char* name;
+    MgErr (*folder)(Path path);
+    const char* below;  // a folder in it, or null
+    uint32_t mask;      // for which searches it counts; one without a mask finds all
+    bool isSearchedFirst;
+};
+constexpr Symbol kSymbols[] = {
+    {"<menus>", FAppPath, "menus", 1, true},
+    {"<vilib>", FAppPath, "vi.lib", 1, true},
+    {"<userlib>", FAppPath, "user.lib", 1, true},
+    {"<instrlib>", FAppPath, "instr.lib", 1, true},
+    {"<helpdir>", FAppPath, "help", 1, true},
+    {"<libdir>", FAppPath, nullptr, 0, true},
+    {"<topvi>", Special<kSpecialDirTopVI>, nullptr, 0, false},
+    {"<osdatadir>", Special<kSpecialDirUserData>, nullptr, 0, false},
+    {"<zdshared>", Special<kSpecialDirShared>, nullptr, 1, false},
+    {"<instcachedir>", GetInstanceCacheDir, nullptr, 1, false},
+    {"<resource>", FResDir, nullptr, 1, true},
+    {"<extravilib>", GetExtraVILibDir, nullptr, 1, false},
+    {"<foundvi>", NoFolder, nullptr, 0, false},
+};
+
+// "<libdir>" holds most of the others, so it comes after them.
+constexpr PseudoPathType kSearchOrder[] = {kPseudoMenus,     kPseudoVILib,    kPseudoUserLib,      kPseudoInstrLib,
+                                           kPseudoHelpDir,   kPseudoResource, kPseudoLibDir,       kPseudoTopVI,
+                                           kPseudoOSDataDir, kPseudoZDShared, kPseudoInstCacheDir, kPseudoExtraVILib};
+
+struct Remapping {
+    PathRef from, to;
+};
+std::vector<Remapping> gRemappings;  // changed only while the engine starts and stops
+
+// Not-a-path when there is none.
+PathRef FolderOf(const Symbol& symbol) {
+    PathRef folder(PathRef::kAbsolute);
+    if (symbol.folder(&folder) || !folder.IsOfRootKind(PathRef::kAbsolute)) return PathRef();
+    if (symbol.below) folder.Append(symbol.below);
+    return folder;
+}
+
+const Remapping* FindRemapping(const PathRef& path, PathRef Remapping::*side) {
+    for (const Remapping& remapping : gRemappings)
+        if (path.IsWithin(remapping.*side)) return &remapping;
+    return nullptr;
+}
+
+bool IsPseudoPath(const PathRef& path, bool exact) {
+    if (!path.IsOfRootKind(PathRef::kAbsolute) || !path.Depth()) return false;
+    const std::string& first = path.ItemAt(0);
+    if (!exact) return first.starts_with('<');
+    if (FindRemapping(path, &Remapping::from)) return true;
+    for (const Symbol& symbol : kSymbols)
+        if (first == symbol.name) return true;
+    return false;
+}
+
+bool Resolve(PathRef* path) {
+    if (!IsPseudoPath(*path, false)) return false;
+    if (const Remapping* remapping = FindRemapping(*path, &Remapping::from))
+        return path->Rebase(remapping->from, remapping->to, PathRef::kExact);
+    const std::string first = path->ItemAt(0);
+    for (const Symbol& symbol : kSymbols) {
+        if (!StdStringCaseEqual(first, symbol.name)) continue;
+        PathRef written(PathRef::kAbsolute);
+        written.Append(first);
+        const PathRef folder = FolderOf(symbol);
+        if (!folder.IsAPath() || !path->Rebase(written, folder, PathRef::kExact)) *path = PathRef();
+        return true;
+    }
+    *path = PathRef();
+    return false;
+}
+
+bool MakePseudoOrRelative(PathRef* path, const PathRef* reference, uint32_t mask) {
+    uint32_t common = 0;
+    if (reference && path->GetRootKind() == reference->GetRootKind())
+        common = path->CommonAncestor(*reference, PathRef::kExact).Depth();
+    const bool isNear = common && (common == path->Depth() || common == reference->Depth());
+    PathRef symbolic, folder;
+    if (!isNear && AbsPathIsInPseudoPathDir(*path, mask, &symbolic, &folder)) {
+        if (path->Rebase(folder, symbolic, PathRef::kExact)) return true;
+        DbgMsg(kDWarn) << "Why did AbsPathIsInPseudoPathDir() believe " << *path << " was under " << folder
+                       << ", but PathRef::Rebase() disagree?";
+        return false;
+    }
+    if (common) *path = reference->GetRelativePathFromThisToThat(*path, PathRef::kExact);
+    return true;
+}
+
+// False also for what throws, after which the path is none.
+template <class Work>
+int32_t Answer(Path path, Work work) {
+    bool answer = false;
+    if (TryMgErr([&] { answer = work(); })) {
+        FNotAPath(path);
+        return 0;
+    }
+    return answer;
+}
+
+void ReadRemapping(std::string_view line) {
+    if (line.ends_with('\r')) line.remove_suffix(1);
+    if (line.find_first_not_of(" \t\n\v\f\r") == line.npos || line.starts_with('#')) return;
+    constexpr std::string_view kArrow = "==>";
+    const size_t arrow = line.find(kArrow);
+    if (arrow == line.npos) {
+        DbgMsg(kDWarn) << "Skipping remapping definition '" << std::string(line).c_str()
+                       << "', fails to match form '<pseudo>/KEY/==>c:\\dest\\'.";
+        return;
+    }
+    std::string symbolic(line.starts_with('<'), '/');
+    symbolic += line.substr(0, arrow);
+    const PathRef from(symbolic, PathRefFormatDisplay());
+    const PathRef to(std::string(line.substr(arrow + kArrow.size())), PathRefFormatDisplay());
+    const char* wrong = nullptr;
+    if (FindRemapping(from, &Remapping::from))
+        wrong = "', because would be under an existing remapping.";
+    else if (!IsPseudoPath(from, true))
+        wrong = "', not a valid pseudopath.";
+    else if (from.Depth() < 2)
+        wrong = "', lacks subdirectory after pseudoPath.";
+    if (wrong)
+        DbgMsg(kDWarn) << "Cannot remap path '" << from << wrong;
+    else if (!to.IsOfRootKind(PathRef::kAbsolute) || !to.Depth())
+        DbgMsg(kDWarn) << "Cannot remap path '" << from << "', to '" << to
+                       << "', destination path must be an absolute path.";
+    else
+        gRemappings.push_back({from, to});
+}
+
+class PseudoPathsService final : public RefcountedServiceObject_T<PseudoPathsService> {
+public:
+    const char* GetName() const override { return "PseudoPaths"; }
+    void GetDependencies(IServiceDependencyList& list) override { list.Add(GetConfigCoreTypesService()); }
+
+private:
+    MgErr Initialize() override {
+        AutoPath file(FNotAPath(nullptr));
+        if (!CfgGetDefault(FourCC("Path"), "PseudoPathRemapFile", file.Get()) && FIsAbsPath(file))
+            if (const MgErr err = ReadPseudoPathRemapFile(*file.Get()))
+                DbgMsg(kDWarn) << "Cannot read " << *file.Get() << ": " << err;
+        return kErrNone;
+    }
+    MgErr Uninitialize() override {
+        ClearPseudoPathCaches();
+        return kErrNone;
+    }
+};
+
+}  // namespace
+
+IServiceObject* GetPseudoPathsService() {
+    return PseudoPathsService::Instance();
+}
+
+int32_t PathIsPseudoPath(Path path, int32_t exact) {
+    return path && IsPseudoPath(*path, exact != 0);
+}
+
+int32_t PseudoPathToPath(Path path, void* folders) {
+    return path && !folders ? Answer(path, [&] { return Resolve(path); }) : 0;
+}
+
+int32_t PathToPseudoOrRelPath(Path path, Path reference, uint32_t mask, void* folders) {
+    if (!FIsAbsPath(path) || folders) return 0;
+    return Answer(path, [&] { return MakePseudoOrRelative(path, reference, mask); });
+}
+
+PathRef CreatePseudoPath(PseudoPathType type, const char* name1, const char* name2, const char* name3) {
+    PathRef path(PathRef::kAbsolute);
+    for (const char* name : {kSymbols[type].name, name1, name2, name3})
+        if (name) path.Append(name);
+    return path;
+}
+
+MgErr GetDialogPseudoPath(PathRef* path) {
+    return TryMgErr([&] { *path = CreatePseudoPath(kPseudoResource, "dialog"); });
+}
+
+bool AbsPathIsInPseudoPathDir(const PathRef& path, uint32_t mask, PathRef* symbolic, PathRef* folder) {
+    if (const Remapping* remapping = FindRemapping(path, &Remapping::to)) {
+        *symbolic = remapping->from;
+        *folder = remapping->to;
+        return true;
+    }
+    for (const PseudoPathType type : kSearchOrder) {
+        const Symbol& symbol = kSymbols[type];
+        if (mask && !(symbol.mask & mask)) continue;
+        const PathRef found = FolderOf(symbol);
+        if (!found.IsAPath() || !found.Depth() || !path.IsWithin(found)) continue;
+        *symbolic = CreatePseudoPath(type);
+        *folder = found;
+        return true;
+    }
+    return false;
+}
+
+bool PathsEqualAfterPseudoLookup(const PathRef& a, const PathRef& b) {
+    if (a.Compare(b, PathRef::kExact)) return true;
+    if (a.GetRootKind() != b.GetRootKind() || (!IsPseudoPath(a, false) && !IsPseudoPath(b, false))) return false;
+    PathRef realA = a, realB = b;
+    Resolve(&realA);
+    Resolve(&realB);
+    return realA.IsAPath() && realA.Compare(realB, PathRef::kExact);
+}
+
+bool ConvertLegacyResourcePseudoPath(PathRef* path) {
+    if (!path || !path->IsAPath() || !path->Depth()) return false;
+    path->Rebase(CreatePseudoPath(kPseudoResource), CreatePseudoPath(kPseudoLibDir, "resource"), PathRef::kExact);
+    return true;
+}
+
+MgErr ReadPseudoPathRemapFile(const PathRef& file) {
+    AutoDSHandle<> bytes;
+    if (ReadWholeFile(AutoPath(file), bytes.Var())) return kErrNotFound;
+    return TryMgErr([&] {
+        std::string_view text(reinterpret_cast<const char*>(*bytes), static_cast<size_t>(DSGetHandleSize(bytes.Get())));
+        while (!text.empty()) {
+            const size_t end = std::min(text.find('\n'), text.size());
+            ReadRemapping(text.substr(0, end));
+            text.remove_prefix(std::min(end + 1, text.size()));
+        }
+    });
+}
+
+void ClearPseudoPathCaches() {
+    gRemappings.clear();
+}

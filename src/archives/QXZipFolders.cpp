@@ -1,0 +1,215 @@
+// New folders in zip files.
+#include <minizip/zip.h>
+#include <unistd.h>
+
+#include <algorithm>
+#include <cstring>
+#include <ctime>
+#include <vector>
+
+#include "archives/ArchiveEditing.h"
+#include "archives/OpenArchives.h"
+#include "archives/QXZipPriv.h"
+#include "mgcore/DebugStream.h"
+#include "mgcore/FileManager.h"
+#include "mgcore/MemoryManager.h"
+#include "mgcore/PathExtensions.h"
+#include "mgcore/QXExcept.h"
+
+namespace {
+
+constexpr MgErr kErrWriting = kErrNoMemory;  // what callers expect when the zip library fails
+constexpr int kCompression = 6;
+
+// The file on which the changes are made.
+class WorkingCopy {
+public:
+    WorkingCopy() : m_name("/tmp/qxzip-XXXXXX.zip") {
+        AutoPath folder;
+        if (!FTempDirPath(folder.Var())) m_name = folder.Get()->ToString(PathRefFormatUnix()) + "/qxzip-XXXXXX.zip";
+        const int descriptor = mkstemps(m_name.data(), 4);
+        if (descriptor < 0) ThrowMgErr(ErrnoToMgErr(-1), "making a copy of a zip file");
+        close(descriptor);
+        m_path = PathRef(m_name, PathRefFormatUnix());
+    }
+    ~WorkingCopy() {
+        if (!m_name.empty()) unlink(m_name.c_str());
+    }
+    WorkingCopy(const WorkingCopy&) = delete;
+    WorkingCopy& operator=(const WorkingCopy&) = delete;
+    const PathRef& Path() const { return m_path; }
+    MgErr Replace(const PathRef& zip) {
+        const MgErr err = FCopyThenRemove(AutoPath(m_path), AutoPath(zip));
+        if (err) DbgMsg(kDWarn) << "The changes of " << zip << " are in " << m_path;
+        m_name.clear();
+        return err;
+    }
+
+private:
+    std::string m_name;
+    PathRef m_path;
+};
+
+class ZipWriter {
+public:
+    ZipWriter(const PathRef& path, ZipMode mode) : m_error(ZipOpen(&m_zip, path, mode)) {}
+    ~ZipWriter() { Close(); }
+    ZipWriter(const ZipWriter&) = delete;
+    ZipWriter& operator=(const ZipWriter&) = delete;
+    MgErr Error() const { return m_error; }
+    void* Zip() const { return m_zip; }
+    MgErr Close() {
+        const bool failed = m_zip && ZipCloseWriter(m_zip);
+        m_zip = nullptr;
+        return failed ? kErrWriting : kErrNone;
+    }
+
+private:
+    void* m_zip = nullptr;
+    MgErr m_error;
+};
+
+zip_fileinfo InfoOfNow(uLong attributes) {
+    zip_fileinfo info = {};
+    const time_t now = time(nullptr);
+    tm local = {};
+    localtime_r(&now, &local);
+    info.tmz_date = {static_cast<uInt>(local.tm_sec),  static_cast<uInt>(local.tm_min),
+                     static_cast<uInt>(local.tm_hour), static_cast<uInt>(local.tm_mday),
+                     static_cast<uInt>(local.tm_mon),  static_cast<uInt>(local.tm_year + 1900)};
+    info.external_fa = attributes;
+    return info;
+}
+
+MgErr WriteFolder(void* zip, const std::string& name) {
+    const zip_fileinfo info = InfoOfNow(0x10);
+    if (zipOpenNewFileInZip(zip, (name + '/').c_str(), &info, nullptr, 0, nullptr, 0, nullptr, Z_DEFLATED, 0) ||
+        zipCloseFileInZip(zip))
+        return kErrWriting;
+    return kErrNone;
+}
+
+// With its compressed bytes as they are.
+MgErr CopyEntry(ZipReader from, const ZipEntry& entry, void* to) {
+    constexpr uLong kHasSizesBehind = 8, kEncrypted = 1;
+    const unz_file_info64& old = entry.info;
+    if (old.flag & kEncrypted && old.flag & kHasSizesBehind) return kErrNotSupported;  // its key depends on both
+    zip_fileinfo info = {};
+    info.dosDate = old.dosDate;
+    info.internal_fa = old.internal_fa;
+    info.external_fa = old.external_fa;
+    int method = 0, level = 0;
+    if (unzOpenCurrentFile2(from, &method, &level, 1)) return kErrWriting;
+    const bool isLarge = std::max(old.compressed_size, old.uncompressed_size) >= UINT32_MAX;
+    MgErr err = kErrNone;
+    if (zipOpenNewFileInZip4_64(to, entry.name.c_str(), &info, nullptr, 0, nullptr, 0, nullptr, method, level, 1,
+                                -MAX_WBITS, DEF_MEM_LEVEL, Z_DEFAULT_STRATEGY, nullptr, 0, old.version,
+                                old.flag & ~kHasSizesBehind, isLarge)) {
+        err = kErrWriting;
+    } else {
+        std::vector<uint8_t> piece(1 << 16);
+        for (uint64_t left = old.compressed_size; left && !err;) {
+            const auto count = static_cast<unsigned>(std::min<uint64_t>(left, piece.size()));
+            if (unzReadCurrentFile(from, piece.data(), count) != static_cast<int>(count) ||
+                zipWriteInFileInZip(to, piece.data(), count))
+                err = kErrWriting;
+            left -= count;
+        }
+        if (zipCloseFileInZipRaw64(to, old.uncompressed_size, old.crc) && !err) err = kErrWriting;
+    }
+    unzCloseCurrentFile(from);
+    return err;
+}
+
+// The bytes of the VI archive with the folder in it.
+MgErr AddToArchive(ZipReader zip, const PathRef& inner, const std::string& folder, AutoDSHandle<>* image) {
+    if (folder.size() > 255) return kErrBadArg;
+    uint8_t name[256] = {static_cast<uint8_t>(folder.size())};
+    std::memcpy(name + 1, folder.data(), folder.size());
+    uint32_t archive = 0;
+    if (const MgErr err = ZipOpenResFileInZip(zip, &archive, inner, kOpenArchiveToWrite, nullptr)) return err;
+    AutoDSHandle<> nothing(DSNewHandle(0));
+    MgErr err = nothing ? ArchiveAddMemoryFileNow(archive, nothing.Var(), name, kFolderType, 0, nullptr, 0, 0)
+                        : MgErr{kErrNoMemory};
+    if (!err) err = RUpdateFile(archive);
+    if (!err) err = RGetMemFileHandle(archive, image->Var());
+    const MgErr closed = RCloseFile(archive);
+    return err ? err : closed;
+}
+
+MgErr WriteArchive(void* zip, const ZipEntry& entry, UHandle image) {
+    zip_fileinfo info = InfoOfNow(entry.info.external_fa);
+    info.internal_fa = entry.info.internal_fa;
+    if (zipOpenNewFileInZip(zip, entry.name.c_str(), &info, nullptr, 0, nullptr, 0, nullptr, Z_DEFLATED, kCompression))
+        return kErrWriting;
+    const bool failed = zipWriteInFileInZip(zip, *image, static_cast<unsigned>(DSGetHandleSize(image)));
+    return zipCloseFileInZip(zip) || failed ? kErrWriting : kErrNone;
+}
+
+MgErr RebuildWithArchive(ZipReader from, const PathRef& archive, const std::string& folder, void* to) {
+    AutoDSHandle<> image;
+    if (const MgErr err = AddToArchive(from, archive, folder, &image)) return err;
+    const std::string changed = archive.ToString(PathRefFormatPlatformIndependent());
+    int result = unzGoToFirstFile(from);
+    for (; result == UNZ_OK; result = unzGoToNextFile(from)) {
+        ZipEntry entry;
+        if (ZipReadEntry(from, &entry)) return kErrWriting;
+        const MgErr err = entry.name == changed ? WriteArchive(to, entry, image.Get()) : CopyEntry(from, entry, to);
+        if (err) return err;
+    }
+    return result == UNZ_END_OF_LIST_OF_FILE ? kErrNone : kErrWriting;
+}
+
+// A zip without entries, which cannot be read as one.
+bool IsEmptyZip(const FExtInfoRec& info) {
+    return !info.folder && (info.size == 0 || info.size == 22);
+}
+
+MgErr WriteEntry(const PathRef& path) {
+    PathRef zip(PathRef::kAbsolute), inner(PathRef::kRelative);
+    if (const MgErr err = ZipDividePath(path, &zip, &inner)) return err;
+    const std::string name = inner.ToString(PathRefFormatPlatformIndependent());
+    const OpenedZip old(zip);
+    const bool isReadable = !old.Error();
+    if (!isReadable) {
+        FExtInfoRec info = {};
+        if (old.Error() != kErrNotFound) return old.Error();
+        if (const MgErr err = FGetExtendedInfo(AutoPath(zip), &info, 0)) return err;
+        if (!IsEmptyZip(info)) return kErrNotFound;
+    }
+    PathRef archive;  // the parent, when it is one
+    if (isReadable && inner.Depth() > 1) {
+        const PathRef parent = inner.Parent();
+        ArchivedFileInfo info = {};
+        const bool exists = !ZipFileInfo(old.Reader(), parent, &info);
+        if (exists ? info.type != kFolderType : PathStringGetExtension(parent.ElementName()) == "vpk") archive = parent;
+    }
+
+    WorkingCopy copy;
+    MgErr err = kErrNone;
+    const bool appends = isReadable && !archive.IsAPath();
+    if (appends) {
+        FRemove(AutoPath(copy.Path()));
+        err = FCopy(AutoPath(zip), AutoPath(copy.Path()));
+        if (err) return err;
+    }
+    ZipWriter writer(copy.Path(), appends ? kZipAppend : kZipCreate);
+    err = writer.Error();
+    if (!err)
+        err = archive.IsAPath() ? RebuildWithArchive(old.Reader(), archive, inner.ElementName(), writer.Zip())
+                                : WriteFolder(writer.Zip(), name);
+    const MgErr closed = writer.Close();
+    if (!err) err = closed;
+    return err ? err : copy.Replace(zip);
+}
+
+}  // namespace
+
+MgErr ZipCreateDir(const PathRef& path) {
+    return TryMgErr([&]() -> MgErr {
+        if (!ZipPathInZip(AutoPath(path))) return kErrBadArg;
+        ArchivedFileInfo info = {};
+        const MgErr err = ZipFGetInfo(path, &info, nullptr);
+        return err == kErrNotFound ? WriteEntry(path) : err;
+    });
+}

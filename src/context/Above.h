@@ -1,0 +1,5 @@
+// What application contexts ask of the floors above.
+#pragma once
+#include <cstdint>
+
+void ReleaseDVRStores(uint64_t context);  // all references to data of a context that closes

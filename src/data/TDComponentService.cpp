@@ -1,0 +1,216 @@
+#include "data/TDComponentService.h"
+
+#include <algorithm>
+
+#include "data/ArrayRoutines.h"
+#include "data/DataComponent.h"
+#include "data/DataManager.h"
+#include "data/VariantText.h"
+#include "data/XMLDataWriter.h"
+#include "execsys/AppServerExec.h"
+#include "mdt/MeasurementData.h"
+#include "mgcore/ConfigManager.h"
+#include "mgcore/DebugStream.h"
+#include "mgcore/FileManager.h"
+#include "mgcore/ServiceRegistry.h"
+#include "qxrt/Events.h"
+#include "sync/SyncRefnumText.h"
+#include "tdcore/QxVariant.h"
+#include "tdcore/TDArray.h"
+#include "tdcore/TDAttributes.h"
+#include "tdcore/TDContainerRefnum.h"
+#include "tdcore/TDFixedPoint.h"
+#include "tdcore/TDManagers.h"
+#include "tdcore/TDNumeric.h"
+#include "tdcore/TDUtility.h"
+#include "tdcore/TDUtilityCompare.h"
+#include "tdcore/TypeManager.h"
+#include "tdutils/VisionHelper.h"
+#include "tdutils/tdprint/TDPrint.h"
+#include "typedesc/BuiltinTypes.h"
+#include "typedesc/ITypeDesc.h"
+#include "typedesc/ObjectClasses.h"
+#include "typedesc/SanityCheck.h"
+#include "typedesc/TDTable.h"
+
+namespace {
+
+template <class T>
+T Setting(uint32_t type, const char* name, T value) {
+    CfgGetDefault(type, name, &value);
+    return value;
+}
+bool IsOn(const char* name, bool byDefault = false) {
+    return Setting<int32_t>(FourCC("Bool"), name, byDefault) != 0;
+}
+
+void ReadSettings() {
+    constexpr int32_t kNoTypeCache = 0x02000000;
+    gTDHooks.flatTypeCacheEnabled = !(Setting<int32_t>(FourCC("I32 "), "projectInternalOptions", 0) & kNoTypeCache);
+    gTDHooks.arrayDimCheckEnabled = IsOn("fixedSizeTypesEnabled", true);
+    gTDHooks.recursiveTypesEnabled = IsOn("recursiveTypesEnabled");
+    gTDHooks.variantCompareEnabled = IsOn("coerceFromVariant");
+    SetFixedPointDefaults(Setting<int32_t>(FourCC("I32 "), "defaultFixedPointWordLength", 64),
+                          Setting<int32_t>(FourCC("I32 "), "defaultFixedPointIntegerWordLength", 32),
+                          IsOn("defaultFixedPointIsSigned", true));
+}
+
+void AddDataSpaceStats(const void* data, uint32_t size, const TDImpPtr& type, uint64_t* handles, uint64_t* bytes) {
+    const DataSpaceStats stats = CalcDataSpaceStats(data, size, type);
+    *handles += stats.handles;
+    *bytes += stats.bytes;
+}
+
+// The item of the enumeration that old lists of events are converted to. It lacks some of those that programs know
+// today, so that the same event has another number there.
+uint32_t EventTypeOf(uint32_t event) {
+    constexpr int32_t kEventTypes = 178;
+    uint32_t type = 0;
+    EventToEventTypeEnum(static_cast<int32_t>(event), &type);
+    const TDEnumImpPtr today = LazyInitTDRTableEntry(kEventTypes).GetEnum();
+    const ConstPStr name = today ? today->ItemName(type) : nullptr;
+    return name ? static_cast<uint32_t>(std::max(GetEventTypeTDR().GetEnum()->IndexOf(name), 0)) : 0;
+}
+
+MgErr RefnumToString(const TDImpPtr& type, uint64_t context, const void* source, void* destination) {
+    return RefnumToDisplayText(type, *static_cast<const uint32_t*>(source), context,
+                               static_cast<LStrHandle*>(destination), false);
+}
+
+// There is no automation here. References to its objects, in programs of other platforms, all serve for each other.
+class AutomationManagerForTDCore final : public IAutomationManagerForTDCore {
+    int32_t CompareOMIds(const TDOMIdImpPtr& a, const TDOMIdImpPtr& b) override {
+        return !a || !b || !a->IsAutoOMId() || !b->IsAutoOMId();
+    }
+};
+
+class TDComponentService final : public RefcountedServiceObject_T<TDComponentService> {
+public:
+    const char* GetName() const override { return "TDComponent"; }
+    void GetDependencies(IServiceDependencyList& list) override {
+        list.Add(GetConfigManagerService());
+        list.Add(GetFileManagerService());
+        list.Add(GetTypeManagerService());
+    }
+
+protected:
+    MgErr Initialize() override {
+        ReadSettings();
+        SetMDTManagerForTDCore(GetMDTManager());
+        SetQXObjectManagerForTDCore(GetQXObjectManager());
+        static AutomationManagerForTDCore automation;
+        SetAutomationManager(&automation);
+        SetContainerRefnumNameHook(RefnumToString);
+        gTDHooks.eventTypeEnum = EventTypeOf;
+        RegisterCompareProc(kTCRefnum, IsUDClassInstType, CompareClassInstValues);
+        RegisterCompareProc(kTCExtData, nullptr, CompareExtDataValues);
+        gTDHooks.dataSizeAccounting = AddDataSpaceStats;
+        SetVariantTextHook(DbgPrintQxVariant);
+        GetDataComponentWiring().mi_TypeDesc = GetTypeDescInterface();  // of what it needs, this much is there
+        GetDataComponentWiring().mi_XMLData = GetXMLDataInterface();
+        GetDataComponentWiring().mi_appserverExecInterface = GetAppServerExec();
+        if (const MgErr err = StartService(GetTypeManagerService())) return err;
+        MgErr err = InitMDTClasses();
+        if (!err) err = InitTDRTableLoader();
+        if (!err) err = InitEventDataTDs();
+        if (!err) err = TDPrint::CreateSingletonInstance();
+        if (!err) err = RegisterSyncRefnumNodes();
+        SetFlexImageFlattener(&GetVisionHelper());
+        if (err) Stop();
+        return err;
+    }
+    MgErr Uninitialize() override { return Stop(); }
+
+private:
+    static MgErr Stop() {
+        SetFlexImageFlattener(nullptr);
+        GetVisionHelper().Unload();
+        if (TDPrint::GetSingletonInstance()) {
+            UnregisterSyncRefnumNodes();
+            TDPrint::DisposeSingletonInstance();
+        }
+        ReleaseEventDataTDs();
+        UninitTDRTableLoader();
+        UninitMDTClasses();
+        gTDHooks.eventTypeEnum = nullptr;
+        SetContainerRefnumNameHook(nullptr);
+        SetAutomationManager(nullptr);
+        SetQXObjectManagerForTDCore(nullptr);
+        SetMDTManagerForTDCore(nullptr);
+        return GetTypeManagerService()->Release();
+    }
+};
+
+template <class Test>
+bool Holds(const TDImpPtr& type, Test test) {
+    return type.Traverse([&](const TDImpPtr& node) { return int32_t{test(node)}; },
+                         [](const TDImpPtr&) { return true; });
+}
+
+bool IsMatrixOf(const TDImpPtr& type, const QualifiedName& first, const QualifiedName& second) {
+    if (!type.IsArray() || type.NumDims() != 2) return false;
+    const TDTypedefImpPtr& definition = type->TypedefAttr();
+    return definition && definition->Name().Size() && (definition->Name() == first || definition->Name() == second);
+}
+
+}  // namespace
+
+IServiceObject* GetTDComponentService() {
+    return TDComponentService::Instance();
+}
+
+bool TDContainsFloat(const TDImpPtr& type) {
+    const auto isFloat = [](const TDImpPtr& node) {
+        const uint16_t code = node.TypeCode();
+        return int32_t{(code >= kTCFloat32 && code <= kTCComplexExt) ||
+                       (code >= kTCUnitFloat32 && code <= kTCUnitComplexExt)};
+    };
+    const auto descend = [](const TDImpPtr& node) {
+        if (node.IsRepeatedBlock()) return node.RepeatCount() != 0;
+        return !node.IsFunction() && (!node.IsRefnum() || node.IsUDClassInst());
+    };
+    return type.Traverse(isFloat, descend) != 0;
+}
+bool TDContainsStringOrPath(const TDImpPtr& type) {
+    return Holds(type, [](const TDImpPtr& node) { return node.IsStringOrSubString() || node.IsPath(); });
+}
+bool TDContainsTagRefnum(const TDImpPtr& type) {
+    return Holds(type, [](const TDImpPtr& node) { return node.IsTagRefnum(); });
+}
+bool TDIsRealMatrix(const TDImpPtr& type) {
+    return IsMatrixOf(type, RealMatrixTypedefName(), RealMatrixSilverTypedefName());
+}
+bool TDIsComplexMatrix(const TDImpPtr& type) {
+    return IsMatrixOf(type, ComplexMatrixTypedefName(), ComplexMatrixSilverTypedefName());
+}
+
+TDImpPtr MakeArrayAttrClusterTD(const TDImpPtr& element, uint32_t nDims) {
+    const TDImpPtr numbers = MakeArrayTDWithDims(1, GetInt32TDR());
+    if (numbers.SetDimSize(0, TDArrayBaseImp::Fixed(static_cast<int32_t>(nDims)))) return {};
+    return (MakeClusterTD() << numbers << numbers << numbers << element).Canonical();
+}
+
+TDImpPtr MakeRingClusterTD(const TDImpPtr& value) {
+    const TDWMultiContainer items = LazyInitTDRTableEntry(434).WritableCluster();
+    return items && !items.AppendEltTD(MakeArrayTDWithDims(1, value)) ? items.Canonical() : TDImpPtr();
+}
+
+TDImpPtr GetMinMaxIncElementTD(const TDImpPtr& type) {
+    const TDImpPtr number = (type.IsCluster() && type.NumElts() ? GetEltTDR(type, 0) : type).StrippedCopy();
+    if (!number.IsNumeric()) {
+        DbgMsg(kDWarnInternal) << "Expected numeric TD while creating MinMaxInc cluster TD";
+        return {};
+    }
+    number.SetNameAttr(TDNameImpPtr());
+    number.SetTypedefAttr(TDTypedefImpPtr());
+    if (number.IsBasicNumeric()) {
+        number.ClearUnits();
+        number.ClearEnum();
+    }
+    return number;
+}
+
+TDImpPtr MakeMinMaxIncClusterTD(const TDImpPtr& type) {
+    const TDImpPtr number = GetMinMaxIncElementTD(type);
+    return number ? (MakeClusterTD() << number << number << number).Canonical() : TDImpPtr();
+}

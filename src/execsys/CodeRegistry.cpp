@@ -1,0 +1,112 @@
+#include "execsys/CodeRegistry.h"
+
+#include <mutex>
+
+#include "execsys/CPUFeatures.h"
+#include "mgcore/ConfigManager.h"
+#include "mgcore/DebugStream.h"
+#include "typedesc/DSTM.h"
+
+constexpr int32_t kFirstVariant = 4;  // of the levels of processors
+
+static std::mutex gMutex;  // guards the one registry
+
+static size_t SizeOf(const std::unique_ptr<CodeBlock>& code) {
+    return code ? code->Size() : 0;
+}
+
+CodeRegistry& GetCodeRegistry() {
+    static CodeRegistry& registry = *new CodeRegistry;
+    return registry;
+}
+
+CodeRegistry::Entry::Entry() = default;
+CodeRegistry::Entry::~Entry() = default;
+
+bool CodeRegistry::AddRoutine(std::unique_ptr<CodeBlock>& code, int32_t cpuLevel) {
+    const std::lock_guard hold(gMutex);
+    const std::string signature(code->Name(0));
+    if (signature.empty()) return false;
+    const auto [found, isNew] = m_entries.try_emplace(signature);
+    std::unique_ptr<CodeBlock>& place = cpuLevel == kForAll ? found->second.base : found->second.variants[cpuLevel];
+    if (place) return false;
+    place = std::move(code);
+    if (isNew) found->second.usage = 1;
+    return true;
+}
+
+bool CodeRegistry::SetDSTM(std::string_view signature, std::unique_ptr<DSTM> types) {
+    const std::lock_guard hold(gMutex);
+    const auto found = m_entries.find(signature);
+    if (found == m_entries.end()) return false;
+    if (found->second.types) {
+        DbgMsg(kDWarn) << "Reusable code DSTM already set!";
+        return false;
+    }
+    found->second.types = std::move(types);
+    return true;
+}
+
+uint32_t CodeRegistry::AddUsage(std::string_view signature) {
+    const std::lock_guard hold(gMutex);
+    const auto found = m_entries.find(signature);
+    if (found == m_entries.end()) return 0;
+    if (!found->second.usage) {
+        m_unused.remove(found);
+        m_unusedBytes -= SizeOf(found->second.base);
+    }
+    return ++found->second.usage;
+}
+
+uint32_t CodeRegistry::RemoveUsage(std::string_view signature) {
+    const std::lock_guard hold(gMutex);
+    const auto found = m_entries.find(signature);
+    if (found == m_entries.end()) return 0;
+    if (!found->second.usage) {
+        DbgMsg(kDPrintf) << " add/rem imbalance; usage already zero";
+        return 0;
+    }
+    if (--found->second.usage) return found->second.usage;
+    m_unused.push_back(found);
+    m_unusedBytes += SizeOf(found->second.base);
+    Trim();
+    return 0;
+}
+
+void CodeRegistry::Trim() {
+    int32_t mostEntries = 0, mostBytes = 131072;
+    CfgGetDefault(FourCC("I32 "), "CodeRegistryMaxCacheEntries", &mostEntries);
+    CfgGetDefault(FourCC("I32 "), "CodeRegistryMaxCacheMem", &mostBytes);
+    while (!m_unused.empty() && (static_cast<int64_t>(m_unused.size()) > mostEntries ||
+                                 (mostBytes && static_cast<int64_t>(m_unusedBytes) > mostBytes))) {
+        m_unusedBytes -= SizeOf(m_unused.front()->second.base);
+        m_entries.erase(m_unused.front());
+        m_unused.pop_front();
+    }
+}
+
+void CodeRegistry::ReleaseCodeBlockUsages(const CodeBlock& code) {
+    for (uint32_t i = 1; i < code.CountNames(); i++) RemoveUsage(code.Name(i));
+}
+
+const CodeBlock* CodeRegistry::GetCode(std::string_view signature) const {
+    const std::lock_guard hold(gMutex);
+    const auto found = m_entries.find(signature);
+    if (found == m_entries.end()) return nullptr;
+    for (int32_t level = HostCpuExt(); level >= kFirstVariant; level--)
+        if (const auto variant = found->second.variants.find(level); variant != found->second.variants.end())
+            return variant->second.get();
+    return found->second.base.get();
+}
+
+void CodeRegistry::Reset() {
+    const std::lock_guard hold(gMutex);
+    m_unused.clear();
+    m_unusedBytes = 0;
+    std::erase_if(m_entries, [](const auto& entry) {
+        if (entry.second.usage)
+            DbgMsg(kDWarnInternal) << "CodeRegistry: codeBlock " << static_cast<const void*>(entry.second.base.get())
+                                   << " still used at reset, sig: " << entry.first.c_str();
+        return !entry.second.usage;
+    });
+}

@@ -1,0 +1,42 @@
+// Routines that many programs share, found by their signatures. One may have variants for newer processors. Who uses
+// one counts; a few that nobody uses stay for the next program. Any thread may call: running programs make collections,
+// whose elements have such routines.
+#pragma once
+#include <list>
+#include <map>
+#include <string>
+
+#include "execsys/CodeBlock.h"
+
+class DSTM;
+
+class CodeRegistry {
+public:
+    static constexpr int32_t kForAll = -1;  // the variant for every processor
+
+    // Takes the block when it is new, and counts one user for a new signature.
+    bool AddRoutine(std::unique_ptr<CodeBlock>& code, int32_t cpuLevel = kForAll);
+    bool SetDSTM(std::string_view signature, std::unique_ptr<DSTM> types);  // that the routine works on
+    uint32_t AddUsage(std::string_view signature);                          // the count now; 0 for an unknown one
+    uint32_t RemoveUsage(std::string_view signature);
+    void ReleaseCodeBlockUsages(const CodeBlock& code);          // of all that it names
+    const CodeBlock* GetCode(std::string_view signature) const;  // the best for this processor, or null
+    void Reset();                                                // when the engine ends
+
+private:
+    struct Entry {
+        Entry();
+        ~Entry();
+        std::unique_ptr<CodeBlock> base;
+        std::map<int32_t, std::unique_ptr<CodeBlock>> variants;
+        std::unique_ptr<DSTM> types;
+        uint32_t usage = 0;
+    };
+    using Entries = std::map<std::string, Entry, std::less<>>;
+    void Trim();
+
+    Entries m_entries;
+    std::list<Entries::iterator> m_unused;  // the oldest first
+    size_t m_unusedBytes = 0;
+};
+CodeRegistry& GetCodeRegistry();

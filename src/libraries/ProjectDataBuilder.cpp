@@ -1,0 +1,198 @@
+#include "libraries/ProjectDataBuilder.h"
+
+#include <expat.h>
+#include <fcntl.h>
+#include <sys/stat.h>
+#include <unistd.h>
+
+#include <cerrno>
+#include <cstring>
+
+#include "libraries/StoredPath.h"
+#include "mgcore/DebugStream.h"
+
+// What expat calls. An exception stops it and is thrown again behind it.
+struct ProjectDataBuilder::Callbacks {
+    template <class Work>
+    static void Run(void* data, Work work) {
+        auto& builder = *static_cast<ProjectDataBuilder*>(data);
+        if (builder.m_failed) return;
+        try {
+            work(builder);
+        } catch (...) {
+            builder.m_thrown = std::current_exception();
+            builder.Fail();
+        }
+    }
+    static void Start(void* data, const char* name, const char** attributes) {
+        Run(data, [&](ProjectDataBuilder& builder) { builder.StartElement(name, attributes); });
+    }
+    static void End(void* data, const char* name) {
+        Run(data, [&](ProjectDataBuilder& builder) { builder.EndElement(name); });
+    }
+    static void Text(void* data, const char* text, int length) {
+        Run(data, [&](ProjectDataBuilder& builder) {
+            builder.CharacterData(std::string_view(text, static_cast<size_t>(length)));
+        });
+    }
+    static void Doctype(void* data, const char*, const char*, const char*, int) {
+        Run(data, [](ProjectDataBuilder& builder) { builder.Fail(); });
+    }
+};
+
+ProjectDataBuilder::ProjectDataBuilder(CProjectData& document)
+    : m_document(document), m_parser(XML_ParserCreate("utf-8")) {
+    if (!m_parser) throw std::bad_alloc();
+    const auto parser = static_cast<XML_Parser>(m_parser);
+    XML_SetUserData(parser, this);
+    XML_SetElementHandler(parser, Callbacks::Start, Callbacks::End);
+    XML_SetCharacterDataHandler(parser, Callbacks::Text);
+    XML_SetStartDoctypeDeclHandler(parser, Callbacks::Doctype);
+}
+
+ProjectDataBuilder::~ProjectDataBuilder() {
+    XML_ParserFree(static_cast<XML_Parser>(m_parser));
+}
+
+void ProjectDataBuilder::Fail() {
+    m_failed = true;
+    XML_StopParser(static_cast<XML_Parser>(m_parser), XML_FALSE);
+}
+
+HResult ProjectDataBuilder::ParseBuffer(std::string_view bytes) {
+    if (bytes.size() > kMaxBytes) return kHResultFail;
+    const ChangeSuspension suspended(m_document);
+    const auto parser = static_cast<XML_Parser>(m_parser);
+    const XML_Status status = XML_Parse(parser, bytes.data(), static_cast<int>(bytes.size()), XML_TRUE);
+    if (m_thrown) std::rethrow_exception(m_thrown);
+    if (status == XML_STATUS_OK && !m_failed) {
+        ResolveReferences();
+        return kHResultOK;
+    }
+    return XML_GetErrorCode(parser) == XML_ERROR_NO_MEMORY ? kHResultNoMemory : kHResultFail;
+}
+
+// By its ID a reference finds its element also when that is renamed or moved later.
+void ProjectDataBuilder::ResolveReferences() {
+    for (CProjectDataProperty* property : m_references)
+        if (property->GetType() == kRefProp) property->SetText(std::string(property->GetText()));
+}
+
+HResult ProjectDataBuilder::ParseFile(const std::string& name) {
+    const size_t dot = name.rfind('.');
+    if (dot != name.npos && SameName(std::string_view(name).substr(dot), ".qxlibp")) {
+        DbgMsg(kDWarn) << "Cannot extract a xml library from an QXLibp";
+        return kHResultFail;
+    }
+    const int file = open(name.c_str(), O_RDONLY | O_CLOEXEC | O_NONBLOCK);  // a pipe would wait for its writer
+    if (file < 0) return errno == EACCES ? kHResultAccessDenied : kHResultFail;
+    std::string bytes;
+    struct stat info;
+    bool complete = false;
+    try {
+        if (!fstat(file, &info) && S_ISREG(info.st_mode) && static_cast<uint64_t>(info.st_size) <= kMaxBytes) {
+            bytes.resize(static_cast<size_t>(info.st_size));
+            size_t count = 0;
+            while (count < bytes.size()) {
+                const ssize_t got = read(file, bytes.data() + count, bytes.size() - count);
+                if (got < 0 && errno == EINTR) continue;
+                if (got <= 0) break;
+                count += static_cast<size_t>(got);
+            }
+            complete = count == bytes.size();
+        }
+    } catch (...) {
+        close(file);
+        throw;
+    }
+    close(file);
+    return complete ? ParseBuffer(bytes) : kHResultFail;
+}
+
+void ProjectDataBuilder::StartElement(const char* name, const char** attributes) {
+    if (m_inXml) {
+        m_xmlDepth++;
+        m_text.append("<").append(name);
+        for (; *attributes; attributes += 2) {
+            m_text.append(" ").append(attributes[0]).append("=\"");
+            AppendEscaped(&m_text, attributes[1], kInnerAttributeEscapes);
+            m_text.append("\"");
+        }
+        m_text.append(">");
+        return;
+    }
+    const bool inProperty = !m_stack.empty() && m_stack.back().property;
+    if (inProperty || m_stack.size() >= kMaxNesting || ++m_elements > kMaxElements) return Fail();
+    const ItemKind kind = GetElementKind(name);
+    if (kind == kPropertyElement)
+        StartProperty(attributes);
+    else
+        StartItem(kind, attributes);
+}
+
+void ProjectDataBuilder::StartProperty(const char** attributes) {
+    const char *name = nullptr, *type = nullptr;
+    for (; *attributes; attributes += 2) {
+        if (!std::strcmp(attributes[0], "Name")) name = attributes[1];
+        if (!std::strcmp(attributes[0], "Type")) type = attributes[1];
+    }
+    if (m_stack.empty() || !name || !type) return Fail();
+    m_inXml = SameName(type, "Xml");
+    m_xmlDepth = 0;
+    m_text.clear();
+    CProjectDataProperty& property = m_stack.back().element->FindOrAddProperty(name, true);
+    property.SetTypeName(type);
+    m_stack.push_back({nullptr, &property});
+}
+
+void ProjectDataBuilder::StartItem(ItemKind kind, const char** attributes) {
+    const CProjectDataItem::Ref item = CProjectDataItem::Make(&m_document, kind);
+    bool hasName = false, hasType = false;
+    uint32_t count = 0;
+    for (; *attributes; attributes += 2) {
+        const std::string_view name = attributes[0];
+        std::string value = attributes[1];
+        hasName |= name == "Name" || name == "Label";
+        hasType |= name == "Type";
+        if (SameName(name, "URL")) ResolveStoredPath(m_document, value, &value);
+        if (++count > kMaxAttributes || item->SetAttribute(name, value)) return Fail();
+    }
+    if (kind == kEntryItem && !(hasName && hasType)) return Fail();
+    if (m_stack.empty())
+        m_document.SetRootItem(item);
+    else if (m_stack.back().element->AppendChild(item))
+        return Fail();
+    m_stack.push_back({item, nullptr});
+}
+
+void ProjectDataBuilder::EndElement(const char* name) {
+    if (m_inXml && m_xmlDepth) {
+        m_xmlDepth--;
+        m_text.append("</").append(name).append(">");
+        return;
+    }
+    m_inXml = false;
+    CProjectDataProperty* const property = m_stack.back().property;
+    m_stack.pop_back();
+    if (!property || m_text.empty()) return;
+    if (property->GetType() == kPathRelProp) ResolveStoredPathProperty(m_document, m_text, &m_text);
+    property->SetText(m_text);  // a number that is none stays 0
+    if (property->GetType() == kRefProp && property->GetText().starts_with('/')) m_references.push_back(property);
+}
+
+void ProjectDataBuilder::CharacterData(std::string_view text) {
+    if (m_stack.empty() || !m_stack.back().property) return;  // between elements
+    if (m_inXml)
+        AppendEscaped(&m_text, text, kContentEscapes);
+    else
+        m_text.append(text);
+}
+
+bool IsWellFormedXML(std::string_view text) {
+    if (text.size() > ProjectDataBuilder::kMaxBytes) return false;
+    const XML_Parser parser = XML_ParserCreate("utf-8");
+    if (!parser) throw std::bad_alloc();
+    const XML_Status status = XML_Parse(parser, text.data(), static_cast<int>(text.size()), XML_TRUE);
+    XML_ParserFree(parser);
+    return status == XML_STATUS_OK;
+}

@@ -1,0 +1,210 @@
+// Host names and addresses. Looking up waits for the system's resolver, without any lock.
+#include <arpa/inet.h>
+#include <ifaddrs.h>
+#include <netdb.h>
+#include <unistd.h>
+
+#include <atomic>
+#include <cstring>
+#include <list>
+#include <mutex>
+#include <string>
+
+#include "mgcore/MemoryManager.h"
+#include "mgcore/QXExcept.h"
+#include "mgcore/StringUtils.h"
+#include "mgcore/ThThread.h"
+#include "network/ConnectPriv.h"
+
+static constexpr size_t kMostLocalAddresses = 32;
+
+static MgErr AllowsLookUp(bool* allowed, bool counts, ConnStat stat) {
+    const ConnectionScope scope;
+    if (scope.Status()) return scope.Status();
+    *allowed = ConnConfig().lookUp != 0;
+    if (*allowed && counts) CountStat(stat);
+    return kErrNone;
+}
+
+static std::string OwnName() {
+    char name[256] = "";
+    gethostname(name, sizeof name - 1);
+    return name;
+}
+
+// The loopback address comes last. False when the system does not tell.
+static bool GetLocalAddresses(std::vector<uint32_t>* out) {
+    ifaddrs* list = nullptr;
+    if (getifaddrs(&list)) return false;
+    bool hasLoopback = false;
+    for (const ifaddrs* one = list; one; one = one->ifa_next) {
+        if (!one->ifa_addr || one->ifa_addr->sa_family != AF_INET) continue;
+        const uint32_t ip = FromSystemAddress(*reinterpret_cast<const sockaddr_in*>(one->ifa_addr)).ip;
+        if (ip == INADDR_LOOPBACK)
+            hasLoopback = true;
+        else if (out->size() < kMostLocalAddresses)
+            out->push_back(ip);
+    }
+    freeifaddrs(list);
+    if (hasLoopback && out->size() < kMostLocalAddresses) out->push_back(INADDR_LOOPBACK);
+    return true;
+}
+
+// Four decimal numbers, also with zeros in front, which the system would take for octal ones.
+static bool ReadDottedQuad(const std::string& text, uint32_t* ip) {
+    int fields = 0, digits = 0;
+    uint32_t field = 0, address = 0;
+    for (const char c : text + '.') {
+        if (c >= '0' && c <= '9') {
+            field = field * 10 + static_cast<uint32_t>(c - '0');
+            digits++;
+            if (field > 255) return false;
+        } else {
+            if (c != '.' || !digits || ++fields > 4) return false;
+            address = address << 8 | field;
+            field = 0;
+            digits = 0;
+        }
+    }
+    *ip = address;
+    return fields == 4;
+}
+
+static MgErr Resolve(const std::string& name, std::vector<uint32_t>* out) {
+    if (uint32_t ip; ReadDottedQuad(name, &ip)) {
+        out->push_back(ip);
+        return kErrNone;
+    }
+    bool allowed;
+    if (const MgErr err = AllowsLookUp(&allowed, true, kStatNameLookUps)) return err;
+    if (!allowed) {
+        if (!StdStringCaseEqual(name, "localhost") && name != OwnName()) return kNCBadAddress;
+        out->push_back(INADDR_LOOPBACK);
+        return kErrNone;
+    }
+    addrinfo hints = {};
+    hints.ai_family = AF_INET;
+    hints.ai_socktype = SOCK_STREAM;
+    hints.ai_protocol = IPPROTO_TCP;
+    addrinfo* list = nullptr;
+    if (getaddrinfo(name.c_str(), nullptr, &hints, &list)) return kNCBadAddress;
+    for (const addrinfo* one = list; one; one = one->ai_next)
+        if (one->ai_family == AF_INET)
+            out->push_back(FromSystemAddress(*reinterpret_cast<const sockaddr_in*>(one->ai_addr)).ip);
+    freeaddrinfo(list);
+    return out->empty() ? MgErr{kNCBadAddress} : MgErr{kErrNone};
+}
+
+MgErr NCStrToIPArray(ConstPStr name, uint32_t* ip, NCAddressList*** list) {
+    if (!ip && !list) return kErrBadArg;
+    if (ip) *ip = 0;
+    if (list && *list) (**list)->cnt = 0;
+    return TryMgErr([&]() -> MgErr {
+        const std::string text = name ? PStrToStdString(name) : std::string();
+        if (text.find('\0') != std::string::npos) return kNCBadAddress;
+        std::vector<uint32_t> found;
+        if (!text.empty() || !GetLocalAddresses(&found))
+            if (const MgErr err = Resolve(text.empty() ? OwnName() : text, &found)) return err;
+        if (ip && !found.empty()) *ip = found[0];
+        if (!list) return kErrNone;
+        const size_t size = sizeof(uint32_t) * found.size();
+        if (DSSetHandleSizeOrNewHandle(reinterpret_cast<UHandle*>(list), sizeof(int32_t) + size)) return kErrNoMemory;
+        (**list)->cnt = static_cast<int32_t>(found.size());
+        memcpy((**list)->ip, found.data(), size);
+        return kErrNone;
+    });
+}
+MgErr NCStrToIPs(ConstPStr name, uint32_t* ip) {
+    return NCStrToIPArray(name, ip, nullptr);
+}
+MgErr NCStrToAddr(ConstPStr name, NCAddr* address) {
+    *address = {};
+    return NCStrToIPs(name, &address->ip);
+}
+MgErr StrToNCAddrWithPort(ConstPStr text, uint16_t port, NCAddr* address) {
+    const MgErr err = NCStrToAddr(text, address);
+    if (!err) address->port = port;
+    return err;
+}
+
+MgErr NCIPToStr2(uint32_t ip, PStr text, int32_t numericOnly) {
+    char name[NI_MAXHOST];
+    const sockaddr_in address = ToSystemAddress(ip, 0);
+    bool allowed;
+    if (const MgErr err = AllowsLookUp(&allowed, !numericOnly, kStatReverseLookUps)) return err;
+    if (!allowed || numericOnly ||
+        getnameinfo(reinterpret_cast<const sockaddr*>(&address), sizeof address, name, sizeof name, nullptr, 0,
+                    NI_NAMEREQD) ||
+        strlen(name) > 255)
+        inet_ntop(AF_INET, &address.sin_addr, name, sizeof name);
+    StdStringToPStr(name, text);
+    return kErrNone;
+}
+
+namespace {
+
+struct LookUp {
+    uint32_t ip;
+    NCTextCallback callback;
+    uint64_t refcon;
+    ThThread thread = nullptr;
+    std::atomic<bool> isDone{false};
+    LookUp(uint32_t ip, NCTextCallback callback, uint64_t refcon) : ip(ip), callback(callback), refcon(refcon) {}
+
+    static void* Run(void* argument) {
+        auto* const self = static_cast<LookUp*>(argument);
+        uint8_t text[256];
+        self->callback(NCIPToStr2(self->ip, text, 0) ? nullptr : text, self->refcon);
+        self->isDone = true;
+        return nullptr;
+    }
+};
+constexpr size_t kMostLookUps = 8;  // at a time
+std::mutex gLookUpMutex;
+std::list<LookUp> gLookUps;  // with their threads; guarded by gLookUpMutex
+
+void EndLookUpsLocked(bool all) {
+    gLookUps.remove_if([all](const LookUp& one) {
+        if (!all && !one.isDone) return false;
+        ThThreadDestroy(one.thread);
+        return true;
+    });
+}
+
+bool StartLookUp(uint32_t ip, NCTextCallback callback, uint64_t refcon) {
+    const std::lock_guard lock(gLookUpMutex);
+    EndLookUpsLocked(false);
+    if (gLookUps.size() >= kMostLookUps) return false;
+    LookUp& one = gLookUps.emplace_back(ip, callback, refcon);
+    if (!ThThreadCreate(&one.thread, LookUp::Run, &one, "QX_Names")) return true;
+    gLookUps.pop_back();
+    return false;
+}
+
+}  // namespace
+
+void NCIPToStrLater(uint32_t ip, bool numericOnly, NCTextCallback callback, uint64_t refcon) {
+    bool allowed = false;
+    if (!numericOnly && !AllowsLookUp(&allowed, false, kStatReverseLookUps) && allowed &&
+        StartLookUp(ip, callback, refcon))
+        return;
+    uint8_t text[256];
+    callback(NCIPToStr2(ip, text, 1) ? nullptr : text, refcon);
+}
+void FinishNameLookUps() {
+    const std::lock_guard lock(gLookUpMutex);
+    EndLookUpsLocked(true);
+}
+
+MgErr NCAddrToStr(const NCAddr* address, PStr text, int32_t numericOnly) {
+    return address->kind ? MgErr{kErrBadArg} : NCIPToStr2(address->ip, text, numericOnly);
+}
+
+int32_t NCAddrEqual(const NCAddr* a, const NCAddr* b) {
+    return a->kind == b->kind && a->ip == b->ip && a->port == b->port &&
+           (!a->kind || !memcmp(a->others, b->others, sizeof a->others));
+}
+void NCMakeAnyAddr(NCAddr* address, uint16_t port) {
+    *address = {};
+    address->port = port;
+}

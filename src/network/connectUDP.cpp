@@ -1,0 +1,134 @@
+// Datagrams, and multicast connections, which may be for one direction only.
+#include "network/ConnectPriv.h"
+#include "network/notify.h"
+
+enum MulticastMode : uint16_t { kReceives = 1, kSends = 2 };
+
+static bool IsMulticast(uint32_t ip) {
+    return ip >> 28 == 0xE;
+}
+
+// What the system drops of a datagram that is longer than the buffer is not counted.
+MgErr ReceiveFrom(NConnInfo* conn, void* buffer, uint32_t* count, NCAddr* source) {
+    sockaddr_in address = {};
+    const ssize_t size = Uninterrupted([&] {
+        socklen_t length = sizeof address;
+        CountStat(kStatRecvs);
+        return recvfrom(conn->socket->Descriptor(), buffer, *count, 0, reinterpret_cast<sockaddr*>(&address), &length);
+    });
+    *count = size < 0 ? 0 : static_cast<uint32_t>(size);
+    if (size >= 0) {
+        CountStat(kStatBytesReceived, *count);
+        *source = FromSystemAddress(address);
+        return kErrNone;
+    }
+    const int systemError = errno;
+    const MgErr err = SockToMgErr(systemError);
+    if (err != kNCInProgress) DbgMsg(kDPrintf) << "NCReadFrom: err = " << err << ", syserr = " << systemError;
+    return err;
+}
+
+static MgErr FindUDP(ConnectionScope& scope, uint32_t cookie, NConnInfo** out) {
+    NConnInfo* const conn = *out = scope.Find(cookie);
+    if (scope.Status()) return scope.Status();
+    return conn && conn->kind == kUDP ? MgErr{kErrNone} : MgErr{kErrBadArg};
+}
+
+MgErr NCReadFrom(uint32_t connection, void* buffer, uint32_t* count, int32_t timeoutMs, NCCallback callback,
+                 uint64_t refcon, NCAddr* source) {
+    if (timeoutMs < -1 || !count || !source || (!buffer && *count)) return kErrBadArg;
+    ConnectionScope scope;
+    NConnInfo* conn;
+    if (const MgErr err = FindUDP(scope, connection, &conn)) return err;
+    if (conn->multicastMode && !(conn->multicastMode & kReceives)) return kNCCannotReceive;
+    if (conn->state & kReading) return kNCAddressInUse;
+    const uint32_t size = *count;
+    const MgErr err = ReceiveFrom(conn, buffer, count, source);
+    if (err != kNCInProgress) return err;
+    if (!timeoutMs) return kNCTimeout;
+    conn->pbRead = NCNewParamBlock(conn, buffer, size, timeoutMs, callback, refcon);
+    conn->state |= kReading;
+    ModifyNotify(connection, kWatchReadable);
+    NCArmTimeout(conn, &conn->pbRead);
+    return err;
+}
+
+MgErr NCWriteTo(uint32_t connection, const void* buffer, uint32_t length, int32_t timeoutMs, NCCallback, uint64_t,
+                const NCAddr* destination) {
+    if (timeoutMs < -1 || !destination) return kErrBadArg;
+    ConnectionScope scope;
+    NConnInfo* conn;
+    if (const MgErr err = FindUDP(scope, connection, &conn)) return err;
+    if (conn->multicastMode) {
+        if (!(conn->multicastMode & kSends)) return kNCCannotSend;
+        if (!IsMulticast(destination->ip)) return kNCNoMulticastAddress;
+    } else if (IsMulticast(destination->ip)) {
+        return kNCMulticastAddress;
+    }
+    const sockaddr_in address = ToSystemAddress(destination->ip, destination->port);
+    const ssize_t sent = Uninterrupted([&] {
+        CountStat(kStatSends);
+        return sendto(conn->socket->Descriptor(), buffer, length, MSG_NOSIGNAL,
+                      reinterpret_cast<const sockaddr*>(&address), sizeof address);
+    });
+    if (sent >= 0) {
+        CountStat(kStatBytesSent, static_cast<uint64_t>(sent));
+        return kErrNone;
+    }
+    const int systemError = errno;
+    const MgErr err = SockToMgErr(systemError);
+    DbgMsg(kDPrintf) << "NCWriteTo: err = " << err << ", syserr = " << systemError;
+    return err == kNCInProgress ? MgErr{kNCTimeout} : err;  // it never goes on by itself
+}
+
+static MgErr SetUpMulticast(NConnInfo* conn, const NCAddr& local, const uint32_t* group, const uint16_t* ttl,
+                            uint16_t* portOut) {
+    if (const MgErr err = NewNetObject(conn, false)) return err;
+    QXSocket& socket = *conn->socket;
+    if (local.ip && local.ip < 0x01000000) return kNCBadAddress;
+    if (const MgErr err = BindSocket(socket, 0, local.port)) return err;
+    int systemError = local.ip ? socket.JoinMulticast(0, local.ip, kSends) : 0;
+    if (!systemError && ttl) systemError = socket.SetMulticastTTL(static_cast<uint8_t>(*ttl));
+    if (!systemError && (ttl || group))
+        systemError = socket.JoinMulticast(group ? *group : 0, local.ip, conn->multicastMode);
+    if (systemError) return SockToMgErr(systemError);
+    if (!portOut) return kErrNone;
+    NCAddr bound;
+    const MgErr err = GetBoundAddress(socket, &bound);
+    *portOut = bound.port;
+    return err;
+}
+
+MgErr NCMulticastConnect(const NCAddr* local, const uint32_t* group, const uint16_t* ttl, uint32_t* connection,
+                         int32_t onMonitorThread, uint16_t* portOut) {
+    if (connection) *connection = 0;
+    if (!local || !connection) {
+        DbgMsg(kDWarn) << "NCMulticastConnect: nc and srcAddr must both be non-null";
+        return kNCNotConnected;
+    }
+    if (group && !IsMulticast(*group)) return kNCNoMulticastGroup;
+    ConnectionScope scope;
+    if (scope.Status()) return scope.Status();
+    NConnInfo* conn;
+    if (const MgErr err = NCNewConnInfo(kUDP, onMonitorThread, &conn)) return err;
+    conn->multicastMode = static_cast<uint16_t>((group ? kReceives : 0) | (ttl ? kSends : 0));
+    if (!conn->multicastMode) conn->multicastMode = kSends;
+    if (const MgErr err = SetUpMulticast(conn, *local, group, ttl, portOut)) {
+        NCCloseLow(conn->cookie);
+        return err == kNCInProgress ? MgErr{kErrGeneric} : err;
+    }
+    *connection = conn->cookie;
+    return kErrNone;
+}
+
+MgErr NCGetLocalIP(uint32_t connection, uint32_t* ip) {
+    *ip = 0;
+    ConnectionScope scope;
+    const NConnInfo* const conn = scope.Find(connection);
+    if (!conn) return scope.Status() ? scope.Status() : MgErr{kErrBadArg};
+    NCAddr local;
+    const MgErr err = conn->IsOpen() ? GetBoundAddress(*conn->socket, &local) : MgErr{kNCNoLocalAddress};
+    if (err) return err == kNCNoIPv4Socket ? err : MgErr{kNCNoLocalAddress};
+    *ip = local.ip;
+    return kErrNone;
+}

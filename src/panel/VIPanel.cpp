@@ -1,0 +1,34 @@
+// How a VI holds its panel, a heap of objects.
+#include <new>
+
+#include "heapobjs/OHExtension.h"
+#include "panel/HeapObjMap.h"
+#include "vi/VI.h"
+
+MgErr VirtualInstrument::SetFPHeap(ObjectHeap* heap) {
+    OHExtension* extension = heap ? HeapExtension(heap) : nullptr;
+    if (heap && !extension) return kErrBadArg;
+    if (m_panelHeap && m_panelHeap != heap) {
+        DisposeHeapWithData(m_panelHeap);
+        if (m_heapObjMap) m_heapObjMap->Clear();
+    }
+    m_panelHeap = heap;
+    if (!heap || extension->vi == this) return kErrNone;
+    extension->vi = this;
+    AddHeapObjectsToMap(heap, this);
+    return kErrNone;
+}
+HeapObjVector* VirtualInstrument::GetHeapObjMap() {
+    if (!m_heapObjMap) m_heapObjMap = new (std::nothrow) HeapObjVector(this);
+    return m_heapObjMap;
+}
+
+void VirtualInstrument::DisposePanel() {
+    SetFPHeap(nullptr);
+    delete std::exchange(m_heapObjMap, nullptr);
+}
+
+BasicObject* VIUIDToObj(VirtualInstrument* vi, uint32_t uid) {
+    const HeapObjVector* map = vi->GetHeapObjMap();
+    return map ? map->GetObjID(int32_t(uid)) : nullptr;
+}

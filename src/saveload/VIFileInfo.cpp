@@ -1,0 +1,167 @@
+#include "saveload/VIFileInfo.h"
+
+#include <cstring>
+#include <memory>
+#include <new>
+
+#include "archives/ArchiveReading.h"
+#include "archives/OpenArchives.h"
+#include "mgcore/DataBuffers.h"
+#include "mgcore/MemoryManager.h"
+#include "mgcore/Strings.h"
+#include "mgcore/VersionText.h"
+#include "tdcore/QXData.h"
+#include "tdcore/QualifiedName.h"
+
+namespace {
+
+class VIFile {
+    uint32_t m_file = 0;  // opened for the sake of error, which comes after it
+
+public:
+    explicit VIFile(Path path) : error(OpenVIResFile(path, &m_file)) {}
+    ~VIFile() {
+        if (m_file) CloseArchive(m_file, 0);
+    }
+    VIFile(const VIFile&) = delete;
+    VIFile& operator=(const VIFile&) = delete;
+
+    // Null and no error for a resource that is not there.
+    MgErr Get(const char (&type)[5], UHandle* data) const {
+        *data = nullptr;
+        const MgErr err = RGet(m_file, FourCC(type), 0, data);
+        return err == kErrResNotFound ? MgErr{kErrNone} : err;
+    }
+    MgErr GetWord(const char (&type)[5], size_t offset, uint32_t* word) const {
+        UHandle data;
+        *word = 0;
+        const MgErr err = Get(type, &data);
+        if (err || !data) return err;
+        if (static_cast<size_t>(DSGetHandleSize(data)) < offset + 4) return kErrGeneric;
+        *word = GetSwappingEndianizer()->Get32(*data + offset);
+        return kErrNone;
+    }
+    MgErr GetText(const char (&type)[5], LStrHandle* text) const {
+        UHandle data;
+        if (!text) return kErrNone;
+        if (const MgErr err = Get(type, &data)) return err;
+        const int64_t size = DSGetHandleSize(data);
+        if (!data) return LStrFromPtr(text, 0, nullptr);
+        const int32_t count = size < 4 ? -1 : static_cast<int32_t>(GetSwappingEndianizer()->Get32(*data));
+        return count < 0 || count > size - 4 ? MgErr{kErrGeneric} : LStrFromPtr(text, count, *data + 4);
+    }
+
+    uint32_t Number() const { return m_file; }
+    const MgErr error;
+};
+
+MgErr GetTitle(const VIFile& file, PStr title) {
+    UHandle data;
+    if (!title) return kErrNone;
+    *title = 0;
+    const MgErr err = file.Get("TITL", &data);
+    if (err || !data || !DSGetHandleSize(data)) return err;
+    if (DSGetHandleSize(data) < 1 + int64_t{**data}) return kErrGeneric;
+    std::memcpy(title, *data, 1 + size_t{**data});
+    return kErrNone;
+}
+
+MgErr GetHelpPath(const VIFile& file, Path* path) {
+    UHandle data;
+    if (!path) return kErrNone;
+    const MgErr err = file.Get("HLPP", &data);
+    if (err) return err;
+    if (!data) return (*path = FNotAPath(*path)) ? MgErr{kErrNone} : MgErr{kErrNoMemory};
+    const int32_t size = static_cast<int32_t>(DSGetHandleSize(data));
+    return FUnFlattenPathLen(*data, path, size) > size ? MgErr{kErrGeneric} : MgErr{kErrNone};
+}
+
+}  // namespace
+
+MgErr OpenVIResFile(Path path, uint32_t* file) {
+    int32_t id = 0;
+    uint32_t opened = 0;
+    *file = 0;
+    MgErr err = OpenCtlOrVIPathAsRscFile(path, 1, &opened, &id, nullptr);
+    if (!err && id) {
+        PathRef nowhere;
+        const uint32_t archive = opened;
+        err = OpenEntryAsResFile(archive, id, &nowhere, &opened);
+        CloseArchive(archive, 0);
+    }
+    if (!err) *file = opened;
+    return err;
+}
+
+MgErr ReadVIOwners(uint32_t file, QualifiedName* names) {
+    names->Clear();
+    UHandle data = nullptr;
+    const MgErr err = RGet(file, FourCC("LIBN"), 0, &data);
+    if (err) return err == kErrResNotFound ? MgErr{kErrNone} : err;
+    MemInputBuf in(*data, static_cast<size_t>(DSGetHandleSize(data)));
+    QXDataReader reader(&in, kRunningVersion, 0, GetSwappingEndianizer());
+    return names->Unflatten(reader);
+}
+
+MgErr ReadVIDocumentation(Path path, const VIDocumentation& out) {
+    const VIFile file(path);
+    uint32_t flag = 0;
+    MgErr err = file.error;
+    if (!err) err = GetTitle(file, out.title);
+    if (!err) err = file.GetText("STRG", out.description);
+    if (!err) err = GetHelpPath(file, out.helpPath);
+    if (!err) err = file.GetText("HLPT", out.helpTag);
+    if (!err) err = file.GetText("HLPW", out.helpText);
+    if (!err && out.helpFlag) {
+        err = file.GetWord("HLPU", 0, &flag);
+        *out.helpFlag = flag;
+    }
+    return err;
+}
+
+MgErr ReadVIRevision(Path path, uint32_t* revision) {
+    constexpr uint32_t kForm = 2;
+    if (!revision) return kErrNone;
+    *revision = 0;
+    const VIFile file(path);
+    uint32_t form = 0;
+    if (file.error) return file.error;
+    const MgErr err = file.GetWord("HIST", 0, &form);
+    if (err || !form) return err;
+    return form == kForm ? file.GetWord("HIST", 8, revision) : MgErr{kErrGeneric};
+}
+
+MgErr ReadSavedVersionAndText(Path path, uint32_t* version, LStrHandle* text) try {
+    const VIFile file(path);
+    if (file.error) return file.error;
+    const MgErr err = file.GetWord("QXSR", 0, version);
+    return err || !text ? err : CToLHStr(VersionToString(*version, 0).c_str(), text);
+} catch (const std::bad_alloc&) {
+    return kErrNoMemory;
+}
+
+MgErr ReadVIQualifiedNameText(Path path, LStrHandle* text) try {
+    const VIFile file(path);
+    QualifiedName name;
+    MgErr err = file.error;
+    if (!err) err = ReadVIOwners(file.Number(), &name);
+    std::string joined;
+    if (!err) err = name.Insert(path->ElementName(), name.Size());
+    if (!err) err = name.ToString(&joined);
+    return err ? err : CToLHStr(joined.c_str(), text);
+} catch (const std::bad_alloc&) {
+    return kErrNoMemory;
+}
+
+MgErr ReadVISignatures(Path path, uint8_t (*signature0)[16], uint8_t (*signature1)[16]) {
+    constexpr size_t kFirst = 52, kSecond = 80;
+    const VIFile file(path);
+    UHandle record;
+    MgErr err = file.error;
+    if (!err) err = file.Get("QXSR", &record);
+    if (err) return err;
+    if (!record || static_cast<size_t>(DSGetHandleSize(record)) < kSecond + 16) return kErrGeneric;
+    std::memcpy(*signature0, *record + kFirst, 16);
+    std::memcpy(*signature1, *record + kSecond, 16);
+    return kErrNone;
+}

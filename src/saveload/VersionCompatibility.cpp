@@ -1,0 +1,44 @@
+#include "saveload/VersionCompatibility.h"
+
+#include <atomic>
+
+#include "mgcore/ConfigManager.h"
+#include "tdcore/QXData.h"
+
+namespace {
+
+constexpr uint32_t kFirstCompatible = 17, kLastKnown = 22, kOnRequest = 16;  // major versions
+
+bool Setting(const char* name) {
+    int32_t on = 0;
+    CfgGetDefault(FourCC("Bool"), name, &on);
+    return on;
+}
+std::atomic<bool>& LoadsEarlierVersions() {
+    static std::atomic<bool> on = Setting("LoadBinaryCompatibleCodeWithoutRecompile");
+    return on;
+}
+uint32_t Major(uint32_t version) {
+    return (version >> 28) * 10 + (version >> 24 & 15);
+}
+
+}  // namespace
+
+void EnableBackwardCompatibleLoad(int32_t on) {
+    LoadsEarlierVersions() = on & 0xFF;
+}
+int32_t IsBackwardCompatibleLoadEnabled() {
+    return LoadsEarlierVersions();
+}
+
+bool IsVersionLoadable(uint32_t saved, uint32_t running, bool force) {
+    if (saved == running) return true;
+    if (!force && !LoadsEarlierVersions()) return false;
+    if (Major(saved) == kOnRequest) return Setting("Treat2016AsBinaryCompatible");
+    return Major(saved) >= kFirstCompatible && Major(saved) <= Major(running) && Major(running) <= kLastKnown;
+}
+
+LoadCode SavedVersionLoadCode(uint32_t saved) {
+    if (IsVersionLoadable(saved, kRunningVersion)) return kLoadOk;
+    return GetBranchCompatibleVersion(saved) < kRunningVersion ? kLoadOlderVersion : kLoadNewerVersion;
+}

@@ -1,0 +1,67 @@
+#include "archives/SpecialDirs.h"
+
+#include <cstdlib>
+
+#include "DebugCapture.h"
+#include "TempFolder.h"
+#include "appcore/EngineCore.h"
+#include "archives/DefaultPaths.h"
+#include "mgcore/PathRef.h"
+
+namespace {
+
+std::string Special(int32_t selector) {
+    PathRef path("/old", PathRefFormatUnix());
+    const MgErr err = FGetSpecialDir(selector, &path);
+    return err ? std::to_string(err) : path.ToString();
+}
+
+}  // namespace
+
+TEST(SpecialDirsTest, FoldersComeFromTheInstallationTheSettingsAndTheEnvironment) {
+    EXPECT_EQ("7", Special(kSpecialDirUserData));  // before the engine runs
+    TempFolder folder;
+    for (const char* name : {"share/errors", "home", "rvi", "own"}) std::filesystem::create_directories(folder / name);
+    folder.Write("test.conf", "rviDir=" + (folder / "rvi") + "\nexamplesDir=" + (folder / "none") +
+                                  "\nuserLibDir=" + (folder / "own") + "\n");
+    const char* formerHome = getenv("HOME");
+    const std::string home = formerHome ? formerHome : "";
+    setenv("HOME", (folder / "home").c_str(), 1);
+    setenv("ZD_SHARED_PATH", (folder / "share").c_str(), 1);
+    setenv("ZDERRORSDIR", (folder / "none").c_str(), 1);
+    ASSERT_EQ(0, StartEngineCore(0, nullptr, (folder / "test.conf").c_str()));
+
+    const std::string application = Special(5);
+    const struct {
+        int32_t selector;
+        std::string expected;
+    } cases[] = {
+        {0, application + "/menus"},
+        {1, application + "/vi.lib"},
+        {8, application + "/user.lib"},
+        {9, "/usr/local/vxipnp/linux"},
+        {2, "1"},
+        {14, "53"},
+        {15, folder / "share/errors"},
+        {17, folder / "rvi"},
+        {18, application + "/examples"},  // the chosen one does not exist
+        {21, folder / "home/zuldix/Qarnix Data"},
+        {23, "/c"},
+        {26, folder / "share"},
+        {27, "/tmp"},
+    };
+    DebugCapture capture;
+    for (const auto& c : cases) EXPECT_EQ(c.expected, Special(c.selector)) << c.selector;
+    EXPECT_TRUE(capture.Has(kDWarn, "FGetSpecialDir: Invalid Special Path Requested"));
+    EXPECT_EQ(kErrBadArg, FGetSpecialDir(1, nullptr));
+
+    PathRef path;
+    EXPECT_EQ(0, GetAppFolder(kUserLibFolder, &path));
+    EXPECT_EQ(folder / "own", path.ToString());
+    EXPECT_EQ(0, GetExtraVILibDir(&path));
+    EXPECT_EQ(folder / "home/zuldix/Qarnix Data/2022(64-bit)/ExtraVILib", path.ToString());
+    StopEngineCore();
+    setenv("HOME", home.c_str(), 1);
+    unsetenv("ZD_SHARED_PATH");
+    unsetenv("ZDERRORSDIR");
+}

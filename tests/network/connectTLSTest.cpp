@@ -1,0 +1,178 @@
+#include "network/connectTLS.h"
+
+#include "NetFixture.h"
+#include "TLSFixture.h"
+#include "network/QXSSLAPI.h"
+#include "qxrt/ExternalCode.h"
+
+namespace {
+
+class TLSThreadTest : public NetThreadTest {
+protected:
+    static MgErr End(MgErr err, Ended* ended) { return err == kNCInProgress ? ended->Wait().err : err; }
+
+    TestIdentity identity;
+};
+
+TEST_F(TLSThreadTest, OnlyTheRightPeerIsTalkedTo) {
+    const struct {
+        const char* what;
+        bool trusts, verify;
+        std::string host;
+        MgErr expected;
+    } cases[] = {
+        {"trusted and named", true, true, "lab.example", 0},
+        {"unknown authority", false, true, "lab.example", kTLSUntrusted},
+        {"unknown authority, which the caller allows", false, false, "lab.example", 0},
+        {"another name", true, true, "other.example", kTLSWrongHost},
+        {"another name is never allowed", false, false, "other.example", kTLSWrongHost},
+    };
+    const uint32_t serverConf = identity.Configuration(true, false);
+    for (const auto& c : cases) {
+        const uint32_t clientConf = identity.Configuration(false, c.trusts);
+        uint32_t client, server;
+        Connect(&client, &server);
+        Ended accepted, started;
+        LongText host(c.host);
+        LStrArrayHandle chain = nullptr;
+        const MgErr accept = NCTLSAccept(server, serverConf, 20000, false, Ended::Done, accepted.Refcon(), nullptr);
+        const MgErr start =
+            NCTLSStart(client, clientConf, 20000, host.Var(), c.verify, Ended::Done, started.Refcon(), &chain);
+        EXPECT_EQ(c.expected, End(start, &started)) << c.what;
+        EXPECT_EQ(0, End(accept, &accepted)) << c.what;
+        if (!c.expected) {
+            uint8_t isSecure = 0;
+            EXPECT_EQ(0, NCTLSIsSecure(client, &isSecure));
+            EXPECT_TRUE(isSecure);
+            EXPECT_EQ(StrOf((*identity.certificates)->elt[0]), chain ? StrOf((*chain)->elt[0]) : "none");
+            EXPECT_EQ(kTLSAlreadySecure, NCTLSStart(client, clientConf, 0, nullptr, true, nullptr, 0, nullptr));
+            const std::string text(100000, 'x');  // several records, read in odd pieces
+            EXPECT_EQ(0, Write(client, text + "end"));
+            EXPECT_EQ(text, Read(server, 100000, kNCReadStandard));
+            EXPECT_EQ("e", Read(server, 1, kNCReadStandard));
+            EXPECT_EQ("nd", Read(server, 2, kNCReadStandard));
+        }
+        NCClose(client);  // the failed one is closed already
+        EXPECT_EQ("66:", Read(server, 1, kNCReadStandard)) << c.what;
+        EXPECT_EQ(0, NCClose(server));
+        LStrArraySetSize(&chain, 0);
+        EXPECT_EQ(0, NCTLSConfDestroy(&clientConf));
+    }
+}
+
+TEST_F(TLSThreadTest, WhatIsRefused) {
+    uint32_t client, server, open = 0;
+    Connect(&client, &server);
+    const uint32_t keyless = identity.Configuration(false, false);
+    EXPECT_EQ(kTLSFinalized, NCTLSConfAddCACert(keyless, &(*identity.certificates)->elt[0]));
+    EXPECT_EQ(kTLSNoPrivateKey, NCTLSAccept(server, keyless, 0, false, nullptr, 0, nullptr));
+    EXPECT_EQ("64:", Read(server, 1, kNCReadStandard));  // not in the clear either
+    EXPECT_EQ(kErrBadArg, NCTLSStart(client, 0, 0, nullptr, true, nullptr, 0, nullptr));
+    ASSERT_EQ(0, NCTLSConfCreate(&open, 0));
+    EXPECT_EQ(kTLSNotFinalized, NCTLSStart(client, open, 0, nullptr, true, nullptr, 0, nullptr));
+    LStrArrayHandle read = nullptr;
+    EXPECT_EQ(kErrNotFound, identity.ReadCertificates("missing.pem", &read));
+    const std::string one = identity.folder.Read("cert.pem");
+    identity.folder.Write("three.pem", one + one + one);
+    EXPECT_EQ(0, identity.ReadCertificates("three.pem", &read));
+    EXPECT_EQ(3, read ? (*read)->cnt : 0);
+    identity.folder.Write("none.pem", "nothing");
+    EXPECT_EQ(0, identity.ReadCertificates("none.pem", &read));
+    EXPECT_EQ(nullptr, read);
+}
+
+// Both ends with the default settings; the results of the client and the server.
+class SecuredThreadTest : public TLSThreadTest {
+protected:
+    std::pair<MgErr, MgErr> Secure(uint32_t clientConf, uint32_t serverConf, bool serverVerifies) {
+        Ended accepted, started;
+        const MgErr accept =
+            NCTLSAccept(server, serverConf, 20000, serverVerifies, Ended::Done, accepted.Refcon(), nullptr);
+        const MgErr start = NCTLSStart(client, clientConf, 20000, nullptr, true, Ended::Done, started.Refcon(), nullptr);
+        const MgErr clientResult = End(start, &started);
+        return {clientResult, End(accept, &accepted)};
+    }
+    uint32_t client = 0, server = 0;
+};
+
+TEST_F(SecuredThreadTest, AServerCanAskWhoTheClientIs) {
+    const struct { bool hasKey, trusts; MgErr expected; } cases[] = {
+        {true, true, 0}, {false, true, kTLSUntrusted}, {true, false, kTLSUntrusted}};
+    for (const auto& c : cases) {
+        Connect(&client, &server);
+        const uint32_t serverConf = identity.Configuration(true, c.trusts);
+        EXPECT_EQ(c.expected, Secure(identity.Configuration(c.hasKey, true), serverConf, true).second)
+            << c.hasKey << c.trusts;
+        NCClose(client);
+        NCClose(server);
+    }
+}
+
+TEST_F(SecuredThreadTest, AWriteThatRanOutOfTimeGoesOnWithTheSameBytesOnly) {
+    Connect(&client, &server);
+    ASSERT_EQ(std::pair(0, 0), Secure(identity.Configuration(false, true), identity.Configuration(true, false), false));
+    std::string text(20000000, '?'), received(text.size(), '?');
+    for (size_t i = 0; i < text.size(); i++) text[i] = static_cast<char>(i * 7 + i / 251);
+    auto size = static_cast<uint32_t>(text.size());
+    ASSERT_EQ(kNCTimeout, NCWriteSync(client, text.data(), &size, 50));
+    EXPECT_EQ(kNCAborted, Write(client, std::string(100000, 'x')));
+    Ended read;
+    auto wanted = static_cast<uint32_t>(text.size());
+    ASSERT_EQ(kNCInProgress,
+              NCRead2(server, received.data(), &wanted, 20000, Ended::Done, read.Refcon(), kNCReadStandard));
+    EXPECT_EQ(0, Write(client, text.substr(size)));
+    EXPECT_EQ(0, read.Wait().err);
+    EXPECT_TRUE(text == received);
+    EXPECT_EQ(0, NCClose(server));
+    MgErr err = 0;
+    for (int i = 0; i < 1000 && !err; i++) err = Write(client, "nobody is there");
+    EXPECT_EQ(kNCClosed, err);
+    EXPECT_EQ(0, NCClose(client));
+}
+
+TEST_F(TLSThreadTest, KeysWithPasswords) {
+    const std::string command = "cd " + identity.folder.Path().string() +
+                                " && openssl pkcs8 -topk8 -iter 1 -in key.pem -passout pass:secret -out locked.pem"
+                                " && openssl pkcs8 -topk8 -iter 1 -in key.pem -passout pass:secret -outform DER"
+                                " -out locked.der";
+    ASSERT_EQ(0, std::system(command.c_str()));
+    const struct { const char* file; TLSFileFormat format; } files[] = {
+        {"locked.pem", kTLSFormatPEM}, {"locked.der", kTLSFormatDER}};
+    for (const auto& file : files) {
+        Path path = identity.PathOf(file.file);
+        LongText right("secret"), key;
+        EXPECT_NE(0, TLSReadPrivateKeyFile(path, file.format, nullptr, key.Var())) << file.file;
+        for (int guess = 0; guess < 300; guess++) {
+            LongText wrong(std::to_string(guess));
+            ASSERT_EQ(-715059, TLSReadPrivateKeyFile(path, file.format, wrong.Var(), key.Var())) << file.file << guess;
+        }
+        EXPECT_FALSE(key);
+        EXPECT_EQ(0, TLSReadPrivateKeyFile(path, file.format, right.Var(), key.Var())) << file.file;
+        EXPECT_EQ(identity.key.Str(), key.Str()) << file.file;
+        FDestroyPath(&path);
+    }
+}
+
+TEST_F(TLSThreadTest, TheFirstNegativeErrorOfAQueueStays) {
+    ExtLib_t* library = nullptr;
+    void (*begin)() = nullptr;
+    void (*set)(int library, int reason, const char* format, ...) = nullptr;
+    ASSERT_EQ(0, LoadExternalLib("libssl.so.3", &library, nullptr));
+    ASSERT_EQ(0, LoadExternalFunc("ERR_new", library, reinterpret_cast<ExtProc*>(&begin)));
+    ASSERT_EQ(0, LoadExternalFunc("ERR_set_error", library, reinterpret_cast<ExtProc*>(&set)));
+    constexpr int kSystem = 2, kPEM = 9, kX509 = 11;
+    const struct { std::vector<std::pair<int, int>> queue; MgErr expected; } cases[] = {
+        {{}, 0}, {{{kX509, 105}, {kPEM, 100}}, -715018}, {{{kPEM, 100}, {kX509, 105}}, -715018},
+        {{{kPEM, 100}, {kX509, 101}}, 74}, {{{kSystem, ECONNREFUSED}}, kNCRefused}, {{{kPEM, 118}}, kErrGeneric}};
+    for (const auto& c : cases) {
+        for (const auto& [from, reason] : c.queue) {
+            begin();
+            set(from, reason, nullptr);
+        }
+        EXPECT_EQ(c.expected, DecodeOpenSSLErrors());
+    }
+    UnloadExternalLib(library);
+    EXPECT_STREQ("(null cert)", TLSCertSigAlgName(nullptr));
+}
+
+}  // namespace

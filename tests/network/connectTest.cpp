@@ -1,0 +1,404 @@
+#include "network/connect.h"
+
+#include <netinet/in.h>
+#include <sys/socket.h>
+#include <unistd.h>
+
+#include <cerrno>
+#include <string>
+#include <vector>
+
+#include "DebugCapture.h"
+#include "NetFixture.h"
+#include "mgcore/MemoryManager.h"
+#include "mgcore/StringUtils.h"
+
+namespace {
+
+using ConnectThreadTest = NetThreadTest;
+
+TEST_F(ConnectThreadTest, ReadModesAndWhatTheyLeave) {
+    const struct {
+        const char* what;
+        std::string sent;
+        uint32_t wanted, mode;
+        int32_t timeoutMs;
+        std::string first, then;  // what is read first, and by a read for anything afterwards
+    } cases[] = {
+        {"all of it", "abcdef", 4, kNCReadStandard, 20000, "abcd", "ef"},
+        {"a part when the time is over", "abcd", 10, kNCReadStandard, 20, "56:abcd", "56:"},
+        {"a part, without waiting", "abcd", 10, kNCReadStandard, 0, "56:abcd", "56:"},
+        {"all or nothing", "abcd", 10, kNCReadBuffered, 20, "56:", "abcd"},
+        {"all or nothing, without waiting", "abcd", 10, kNCReadBuffered, 0, "56:", "abcd"},
+        {"a line", "ab\r\ncd", 100, kNCReadCRLF, 20000, "ab\r\n", "cd"},
+        {"the second return ends it", "a\rb\r\r\nc", 100, kNCReadCRLF, 20000, "a\rb\r\r\n", "c"},
+        {"no end of line", "abc\r", 100, kNCReadCRLF, 20, "56:", "abc\r"},
+        {"a line that is too long", "abcd\r\n", 3, kNCReadCRLF, 20000, "abc", "d\r\n"},
+        {"anything", "abc", 100, kNCReadImmediate, 20000, "abc", "56:"},
+        {"anything, without waiting", "abc", 100, kNCReadImmediate, 0, "abc", "56:"},
+        {"nothing wanted", "abc", 0, kNCReadStandard, 0, "", "abc"},
+    };
+    for (const auto& c : cases) {
+        uint32_t client, server;
+        Connect(&client, &server);
+        ASSERT_EQ(0, Write(client, c.sent));
+        WaitForBytes(server, c.sent.size());
+        EXPECT_EQ(c.first, Read(server, c.wanted, c.mode, c.timeoutMs)) << c.what;
+        EXPECT_EQ(c.then, Read(server, 100, kNCReadImmediate, 20)) << c.what;
+        EXPECT_EQ(0, NCClose(client));
+        EXPECT_EQ("66:", Read(server, 5, kNCReadStandard)) << c.what;
+        EXPECT_EQ(0, NCClose(server));
+    }
+}
+
+TEST_F(ConnectThreadTest, ALineThatComesInPieces) {
+    uint32_t client, server;
+    Connect(&client, &server);
+    std::string text(100, '?');
+    uint32_t size = 100;
+    Ended read;
+    ASSERT_EQ(kNCInProgress,
+              NCRead2(server, text.data(), &size, 20000, Ended::Done, read.Refcon(), kNCReadCRLF));
+    for (const char* piece : {"a", "b\r"}) {
+        uint32_t done = 0, requested = 0, before = 0;
+        ASSERT_EQ(0, NCGetReadStatus(server, &before, &requested));
+        ASSERT_EQ(0, Write(client, piece));
+        for (int ms = 0; ms < 20000 && done <= before; ms++) {  // until it has been taken
+            ASSERT_EQ(0, NCGetReadStatus(server, &done, &requested));
+            ThSleep(1);
+        }
+        EXPECT_FALSE(read.IsDone());
+    }
+    ASSERT_EQ(0, Write(client, "\nc"));
+    const NCEvt& event = read.Wait();
+    EXPECT_EQ(0, event.err);
+    EXPECT_EQ(uint32_t{kNCRead}, event.what);
+    EXPECT_EQ(server, read.connection);
+    EXPECT_EQ("ab\r\n", text.substr(0, event.done));
+    EXPECT_EQ("c", Read(server, 1, kNCReadStandard));
+}
+
+TEST_F(ConnectThreadTest, ClosingEndsWhatWaits) {
+    uint32_t client, server;
+    Connect(&client, &server);
+    char byte;
+    uint32_t one = 1;
+    std::vector<char> much(64 << 20);
+    auto size = static_cast<uint32_t>(much.size());
+    Ended read, write;
+    EXPECT_EQ(kNCInProgress, NCRead2(client, &byte, &one, -1, Ended::Done, read.Refcon(), kNCReadStandard));
+    EXPECT_EQ(kNCBusy, NCRead2(client, &byte, &one, -1, Ended::Done, 0, kNCReadStandard));
+    EXPECT_EQ(kNCInProgress, NCWrite2(client, much.data(), &size, -1, Ended::Done, write.Refcon()));
+    EXPECT_EQ(kNCBusy, NCWrite2(client, much.data(), &size, -1, Ended::Done, 0));
+    EXPECT_EQ(kNCBusy, NCSetOption(client, kNCOptionNoDelay, 1));
+    static int32_t cleaned;
+    cleaned = 0;
+    EXPECT_EQ(0, NCSetConnCleanUpCallBack(client, [](uint64_t by) { cleaned += static_cast<int32_t>(by); }, 7));
+    EXPECT_EQ(kErrGeneric, NCSetConnCleanUpCallBack(client, [](uint64_t) {}, 0));
+    EXPECT_EQ(0, NCClose(client));
+    EXPECT_EQ(7, cleaned);
+    EXPECT_EQ(kErrBadArg, NCClose(client));
+    const NCEvt ends[] = {read.Wait(), write.Wait()};
+    EXPECT_EQ(kNCClosed, ends[0].err);
+    EXPECT_EQ(uint32_t{kNCRead}, ends[0].what);
+    EXPECT_EQ(kNCClosed, ends[1].err);
+    EXPECT_EQ(uint32_t{kNCWritten}, ends[1].what);
+}
+
+TEST_F(ConnectThreadTest, ClosingWhileThreadsTransfer) {
+    struct Transfer {
+        uint32_t connection;
+        bool writes;
+        MgErr err;
+        static void* Run(void* argument) {
+            auto* const me = static_cast<Transfer*>(argument);
+            std::vector<char> block(100000);
+            do {
+                auto size = static_cast<uint32_t>(block.size());
+                me->err = me->writes ? NCWriteSync(me->connection, block.data(), &size, 20000)
+                                     : NCReadSync(me->connection, block.data(), &size, 20000, kNCReadStandard);
+            } while (!me->err);
+            return nullptr;
+        }
+    };
+    for (uint32_t round = 0; round < 30; round++) {
+        uint32_t ends[2];
+        Connect(&ends[0], &ends[1]);
+        Transfer transfers[] = {{ends[0], true, 0}, {ends[0], false, 0}, {ends[1], true, 0}, {ends[1], false, 0}};
+        ThThread threads[4];
+        for (int i = 0; i < 4; i++) ASSERT_EQ(0, ThThreadCreate(&threads[i], Transfer::Run, &transfers[i], "transfer"));
+        ThSleep(round % 3);
+        EXPECT_EQ(0, NCClose(ends[round % 2]));
+        for (int i = 0; i < 4; i++) {
+            ThThreadDestroy(threads[i]);
+            // 1 where it began after the closing.
+            EXPECT_TRUE(transfers[i].err == kNCClosed || transfers[i].err == kErrBadArg) << transfers[i].err;
+        }
+        EXPECT_EQ(0, NCClose(ends[!(round % 2)]));
+    }
+}
+
+TEST_F(ConnectThreadTest, CallbacksCannotWait) {
+    uint32_t client, server;
+    Connect(&client, &server);
+    struct Read {
+        char byte;
+        MgErr err;
+        Ended ended;
+    } read;
+    uint32_t one = 1;
+    const NCCallback callback = [](const NCEvt* event, uint32_t connection) -> int32_t {
+        auto* const me = reinterpret_cast<Read*>(event->refcon);
+        uint32_t size = 1;
+        me->err = NCReadSync(connection, &me->byte, &size, -1, kNCReadStandard);
+        NCEvt end = *event;
+        end.refcon = me->ended.Refcon();
+        return Ended::Done(&end, connection);
+    };
+    ASSERT_EQ(kNCInProgress, NCRead2(server, &read.byte, &one, -1, callback, reinterpret_cast<uint64_t>(&read), 0));
+    // Not by a function of ours, which may call back itself.
+    int32_t descriptor;
+    ASSERT_EQ(0, NCGetRawNetObject(client, &descriptor));
+    ASSERT_EQ(1, send(descriptor, "x", 1, 0));
+    read.ended.Wait();
+    EXPECT_EQ(kErrGeneric, read.err);
+}
+
+TEST_F(ConnectThreadTest, WritingToAPeerThatHasGone) {
+    uint32_t client, server;
+    Connect(&client, &server);
+    EXPECT_EQ(0, NCClose(server));
+    MgErr err = 0;
+    for (int i = 0; i < 20000 && !err; i++) err = Write(client, "x");
+    EXPECT_EQ(kNCClosed, err);
+}
+
+TEST_F(ConnectThreadTest, AWriteEndsWhenThePeerReads) {
+    uint32_t client, server;
+    Connect(&client, &server);
+    std::string sent(8 << 20, 'a');
+    for (size_t i = 0; i < sent.size(); i += 1000) sent[i] = static_cast<char>('a' + i / 1000 % 26);
+    auto size = static_cast<uint32_t>(sent.size());
+    Ended write;
+    ASSERT_EQ(kNCInProgress, NCWrite2(client, sent.data(), &size, 20000, Ended::Done, write.Refcon()));
+    EXPECT_TRUE(sent == Read(server, 8 << 20, kNCReadStandard));
+    const NCEvt& event = write.Wait();
+    EXPECT_EQ(0, event.err);
+    EXPECT_EQ(sent.size(), event.done);
+}
+
+TEST_F(ConnectThreadTest, WaitingForAConnection) {
+    uint16_t port = 0;
+    const uint32_t listener = Listen(&port);
+    NCAddr peer;
+    uint32_t accepted;
+    Ended wait;
+    EXPECT_EQ(kNCTimeout, NCWaitOnListen(listener, 0, Ended::Done, wait.Refcon(), &accepted, &peer));
+    EXPECT_EQ(kNCInProgress, NCWaitOnListen(listener, 20, Ended::Done, wait.Refcon(), &accepted, &peer));
+    EXPECT_EQ(kNCAddressInUse, NCWaitOnListen(listener, 20, Ended::Done, wait.Refcon(), &accepted, &peer));
+    const NCEvt& event = wait.Wait();
+    EXPECT_EQ(kNCTimeout, event.err);
+    EXPECT_EQ(uint32_t{kNCAccepted}, event.what);
+    EXPECT_EQ(kNCInProgress, NCWaitOnListen(listener, -1, Ended::Done, wait.Refcon(), &accepted, &peer));
+    EXPECT_EQ(0, NCClose(listener));
+    EXPECT_EQ(kNCClosed, wait.Wait().err);
+}
+
+// A listener of the system's whose queue is full answers no more.
+TEST_F(ConnectThreadTest, APeerThatDoesNotAnswer) {
+    const int full = socket(AF_INET, SOCK_STREAM, 0);
+    sockaddr_in address = {};
+    address.sin_family = AF_INET;
+    address.sin_addr.s_addr = htonl(kLoopback);
+    socklen_t size = sizeof address;
+    ASSERT_EQ(0, bind(full, reinterpret_cast<sockaddr*>(&address), size));
+    ASSERT_EQ(0, listen(full, 0));
+    ASSERT_EQ(0, getsockname(full, reinterpret_cast<sockaddr*>(&address), &size));
+    const NCAddr remote = At(ntohs(address.sin_port));
+    MgErr err = 0;
+    uint32_t connection;
+    for (int i = 0; i < 10 && !err; i++) err = NCConnectSync(nullptr, &remote, 50, &connection);
+    EXPECT_EQ(kNCTimeout, err);
+    close(full);
+}
+
+TEST_F(ConnectThreadTest, AddressesThatNobodyCanConnectTo) {
+    uint16_t port = 0;
+    const uint32_t listener = Listen(&port);
+    EXPECT_EQ(0, NCClose(listener));
+    NCAddr infrared = At(1);
+    infrared.kind = 1;
+    const struct {
+        const char* what;
+        NCAddr remote;
+        MgErr expected;
+    } cases[] = {
+        {"nobody listens", At(port), kNCRefused},
+        {"no port", At(0), kNCBadAddress},
+        {"another kind of network", infrared, kNCNoSuchProtocol},
+    };
+    for (const auto& c : cases) {
+        uint32_t connection = 7;
+        EXPECT_EQ(c.expected, NCConnectSync(nullptr, &c.remote, 20000, &connection)) << c.what;
+        EXPECT_EQ(0u, connection) << c.what;
+    }
+    const NCAddr reserved = At(0, 0x00010203);
+    uint32_t connection;
+    EXPECT_EQ(kNCBadAddress, NCCreateListener2(&reserved, &connection, 1, nullptr));
+    EXPECT_EQ(kErrBadArg, NCConnectSync(nullptr, nullptr, 0, &connection));
+}
+
+TEST_F(ConnectThreadTest, CallbacksOnTheThreadOfTheUserInterface) {
+    uint16_t port = 0;
+    const uint32_t listener = Listen(&port, 0);
+    Ended wait;
+    uint32_t server, client;
+    NCAddr peer;
+    ASSERT_EQ(kNCInProgress, NCWaitOnListen(listener, 20000, Ended::Done, wait.Refcon(), &server, &peer));
+    const NCAddr remote = At(port);
+    ThThread thread;
+    struct Client {
+        NCAddr remote;
+        uint32_t connection;
+    } other = {remote, 0};
+    ASSERT_EQ(0, ThThreadCreate(
+                     &thread,
+                     [](void* arg) -> void* {
+                         auto* const me = static_cast<Client*>(arg);
+                         EXPECT_EQ(0, NCConnectSync(nullptr, &me->remote, 20000, &me->connection));
+                         return nullptr;
+                     },
+                     &other, "client"));
+    ThThreadDestroy(thread);
+    client = other.connection;
+    EXPECT_FALSE(wait.IsDone(20));
+    for (int i = 0; i < 20000 && !wait.IsDone(1); i++) OccServiceCurrentThread();
+    NCAddr local = {};
+    EXPECT_EQ(0, NCGetLocalIP(client, &local.ip));
+    EXPECT_EQ(kLoopback, local.ip);
+}
+
+TEST_F(ConnectThreadTest, NoMoreSocketsThanAllowed) {
+    GetConnectionManagerService()->Release();
+    Put("[testRT]\nMax_Sockets=4\n");
+    ASSERT_EQ(0, GetConnectionManagerService()->Acquire());
+    uint16_t port;
+    for (int i = 0; i < 3; i++) EXPECT_NE(0u, Listen(&port));
+    const NCAddr local = At(0);
+    uint32_t listener;
+    EXPECT_EQ(kNCTooManySockets, NCCreateListener2(&local, &listener, 1, nullptr));
+}
+
+TEST_F(ConnectThreadTest, Statistics) {
+    double values[15];
+    uint32_t count = 0;
+    EXPECT_EQ(kErrBadArg, NCGetStatistics(values, 14, &count, 0));
+    EXPECT_EQ(15u, count);
+    uint32_t client, server;
+    Connect(&client, &server);
+    ASSERT_EQ(0, Write(client, "abc"));
+    EXPECT_EQ("abc", Read(server, 3, kNCReadStandard));
+    EXPECT_EQ(0, NCGetStatistics(values, 15, &count, 0));
+    EXPECT_EQ(0, values[3]);
+    EXPECT_EQ(3, values[8]);
+    EXPECT_EQ(1, values[9]);
+    EXPECT_EQ(3, values[10]);
+    EXPECT_EQ(1, values[12]);
+    EXPECT_EQ(0, NCGetStatistics(values, 15, nullptr, 0));
+    EXPECT_EQ(0, values[10]);
+}
+
+TEST_F(ConnectThreadTest, Datagrams) {
+    const NCAddr local = At(0);
+    uint32_t a, b;
+    uint16_t portA, portB;
+    ASSERT_EQ(0, NCConnectLow(&local, nullptr, nullptr, 0, -1, &a, 0, &portA, 1));
+    ASSERT_EQ(0, NCConnectLow(&local, nullptr, nullptr, 0, -1, &b, 0, &portB, 1));
+    const NCAddr toB = At(portB), group = At(portB, 0xEF010101);
+    char text[8] = "";
+    uint32_t size = sizeof text;
+    NCAddr source;
+    Ended read;
+    EXPECT_EQ(kNCTimeout, NCReadFrom(b, text, &size, 0, Ended::Done, read.Refcon(), &source));
+    size = sizeof text;
+    EXPECT_EQ(kNCInProgress, NCReadFrom(b, text, &size, 20, Ended::Done, read.Refcon(), &source));
+    EXPECT_EQ(kNCAddressInUse, NCReadFrom(b, text, &size, 20, Ended::Done, read.Refcon(), &source));
+    EXPECT_EQ(kNCTimeout, read.Wait().err);
+    size = sizeof text;
+    EXPECT_EQ(kNCInProgress, NCReadFrom(b, text, &size, 20000, Ended::Done, read.Refcon(), &source));
+    EXPECT_EQ(0, NCWriteTo(a, "hello", 5, 0, nullptr, 0, &toB));
+    const NCEvt& event = read.Wait();
+    EXPECT_EQ(uint32_t{kNCReceived}, event.what);
+    EXPECT_EQ("hello", std::string(text, event.done));
+    const NCAddr fromA = At(portA);
+    EXPECT_TRUE(NCAddrEqual(&fromA, &event.peer));
+    EXPECT_EQ(kNCMulticastAddress, NCWriteTo(a, "x", 1, 0, nullptr, 0, &group));
+    EXPECT_EQ(kErrBadArg, Write(a, "x"));
+    EXPECT_EQ(kNCMessageTooLong, NCWriteTo(a, std::string(70000, 'x').data(), 70000, 0, nullptr, 0, &toB));
+}
+
+TEST_F(ConnectThreadTest, MulticastConnectionsAreForOneDirection) {
+    const NCAddr local = At(0);
+    const uint32_t group = 0xEF01A2B3, ordinary = kLoopback;
+    const uint16_t ttl = 0;
+    uint32_t reader, writer, none;
+    uint16_t port = 0;
+    EXPECT_EQ(kNCNoMulticastGroup, NCMulticastConnect(&local, &ordinary, nullptr, &none, 1, nullptr));
+    ASSERT_EQ(0, NCMulticastConnect(&local, &group, nullptr, &reader, 1, &port));
+    ASSERT_EQ(0, NCMulticastConnect(&local, nullptr, &ttl, &writer, 1, nullptr));
+    char text[8];
+    uint32_t size = sizeof text;
+    NCAddr source;
+    Ended read;
+    const NCAddr toGroup = At(port, group), toOne = At(port);
+    EXPECT_EQ(kNCCannotSend, NCWriteTo(reader, "x", 1, 0, nullptr, 0, &toGroup));
+    EXPECT_EQ(kNCNoMulticastAddress, NCWriteTo(writer, "x", 1, 0, nullptr, 0, &toOne));
+    EXPECT_EQ(kNCCannotReceive, NCReadFrom(writer, text, &size, 0, nullptr, 0, &source));
+    ASSERT_EQ(kNCInProgress, NCReadFrom(reader, text, &size, 20000, Ended::Done, read.Refcon(), &source));
+    EXPECT_EQ(0, NCWriteTo(writer, "all", 3, 0, nullptr, 0, &toGroup));
+    EXPECT_EQ(3u, read.Wait().done);
+}
+
+TEST_F(ConnectThreadTest, NamesWithoutAResolver) {
+    GetConnectionManagerService()->Release();
+    Put("[testRT]\nDNSLookupEnabled=False\n");
+    ASSERT_EQ(0, GetConnectionManagerService()->Acquire());
+    const struct {
+        const char* name;
+        MgErr err;
+        uint32_t ip;
+    } cases[] = {
+        {"10.0.0.1", 0, 0x0A000001},       {"LOCALHOST", 0, kLoopback}, {"localhost2", kNCBadAddress, 0},
+        {"192.168.1.300", kNCBadAddress, 0}, {"1.2.3.4.5", kNCBadAddress, 0},
+        {"192.168.001.010", 0, 0xC0A8010A},  {"1.2..4", kNCBadAddress, 0},
+    };
+    uint8_t text[256];
+    for (const auto& c : cases) {
+        uint32_t ip = 7;
+        EXPECT_EQ(c.err, NCStrToIPs(StdStringToPStr(c.name, text), &ip)) << c.name;
+        EXPECT_EQ(c.ip, ip) << c.name;
+    }
+    EXPECT_EQ(0, NCIPToStr2(kLoopback, text, 0));
+    EXPECT_EQ("127.0.0.1", PStrToStdString(text));
+    AutoDSHandle<NCAddressList**> own;
+    uint32_t first = 0;
+    ASSERT_EQ(0, NCStrToIPArray(nullptr, &first, own.Var()));
+    ASSERT_LE(1, (*own)->cnt);
+    EXPECT_EQ((*own)->ip[0], first);
+    EXPECT_EQ(kLoopback, (*own)->ip[(*own)->cnt - 1]);
+}
+
+TEST(SocketErrorsTest, BothWays) {
+    const struct {
+        int systemError;
+        MgErr err;
+    } cases[] = {{0, 0}, {EAGAIN, 55}, {EPIPE, 66}, {EMFILE, 11}, {EHOSTUNREACH, 59}, {ETIMEDOUT, 56}, {EBADF, 42}};
+    const DebugCapture reports;
+    for (const auto& c : cases) EXPECT_EQ(c.err, SockToMgErr(c.systemError));
+    EXPECT_EQ(1u, reports.Messages().size());
+    EXPECT_EQ(ECONNRESET, MgToSockErr(66));
+    EXPECT_EQ(EADDRNOTAVAIL, MgToSockErr(54));
+    EXPECT_EQ(EOPNOTSUPP, MgToSockErr(42));
+}
+
+}  // namespace

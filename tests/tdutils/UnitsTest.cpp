@@ -1,0 +1,49 @@
+#include "tdutils/Units.h"
+
+#include <cmath>
+
+static CompiledUnit Compiled(std::string_view text, int32_t expected = 0, bool definition = false) {
+    CompiledUnit unit;
+    EXPECT_EQ(expected, CompileUnitText(&text, &unit, definition)) << text;
+    return unit;
+}
+
+TEST(Units, TextBecomesBaseUnits) {
+    const CompiledUnit speed = Compiled("km/h");
+    EXPECT_DOUBLE_EQ(1000.0 / 3600, speed.scale);
+    EXPECT_EQ((UnitExponents{{2, -1}, {3, 1}}), speed.exponents);
+    const CompiledUnit fahrenheit = Compiled("degF");
+    EXPECT_NEAR(459.67, fahrenheit.offset, 1e-9);
+    EXPECT_DOUBLE_EQ(5.0 / 9, fahrenheit.scale);
+    EXPECT_EQ((UnitExponents{{-3, 2}}), Compiled("$3^2").exponents);
+    EXPECT_DOUBLE_EQ(60, Compiled("min").scale);
+    EXPECT_NEAR(0.0254e-3, Compiled("m-in").scale, 1e-12);
+    EXPECT_TRUE(Compiled("-").exponents.empty());
+    const struct {
+        const char* text;
+        int32_t error;
+    } kWrong[] = {{"degC^2", 1}, {"* x", 7}, {"m/", 3}, {"m^", 4}, {"spoon", 5}, {"$10", 6}, {"/ 5 m", 7}, {"m//s", 5}};
+    for (const auto& test : kWrong) Compiled(test.text, test.error);
+}
+
+TEST(Units, BaseUnitsBecomeText) {
+    EXPECT_EQ("N", UnitsToText({{2, -2}, {3, 1}, {4, 1}}));
+    EXPECT_EQ("s^-1 m", UnitsToText({{2, -1}, {3, 1}}));
+    EXPECT_EQ("$3^2 ??", UnitsToText({{-3, 2}, {9, 1}}));
+    EXPECT_EQ("", UnitsToText({}));
+}
+
+TEST(Units, PrefixesCanChange) {
+    const struct {
+        const char* text;
+        int32_t exponent;
+        MgErr err;
+        const char* result;
+    } kCases[] = {{"m/s", 3, 0, "km/s"}, {"kN m", 0, 0, "N m"}, {"in", -3, 0, "m-in"}, {"kg", 3, 0, "Mg"},
+                  {"kg", -3, 0, "g"},    {"kg", 4, 53, "kg"},   {"m^2", 3, 1, "m^2"}};
+    for (const auto& test : kCases) {
+        std::string text = test.text;
+        EXPECT_EQ(test.err, ReprefixUnitText(&text, test.exponent)) << test.text;
+        EXPECT_EQ(test.result, text);
+    }
+}
