@@ -1,5 +1,6 @@
 #include "heapobjs/Pane.h"
 
+#include "heapobjs/OHExtension.h"
 #include "panel/HeapObjSaveTable.h"
 #include "panel/PanelImages.h"
 #include "panel/loaddata.h"
