@@ -1,6 +1,6 @@
 // What the mouse, the keys and programs ask of the objects of a panel, and what goes with it. A press of the mouse is
-// offered to the panel's root, which offers it to what lies under it, and so on: `Mouse` answers the action to take, and
-// leaves the way to the object in a path. `Doit` then goes that way with the action.
+// offered to the panel's root, which offers it to what lies under it, and so on: `Mouse` answers the action to take,
+// and leaves the way to the object in a path. `Doit` then goes that way with the action.
 #pragma once
 #include "heapobjs/BasicObject.h"
 #include "qxrt/Drawing.h"

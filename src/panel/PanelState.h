@@ -13,16 +13,16 @@ struct PanelState {
     bool displayToGreyed;     // a greyed control gets a new value
     bool displayUnchanged;    // values that are shown already are displayed again
     bool noFocusFrames;
-    bool nested;  // a part is at work, which belongs neither to a type definition nor to a waveform
+    bool nested;          // a part is at work, which belongs neither to a type definition nor to a waveform
     int32_t imagingMode;  // 0; 1 while a panel is drawn into an image, 2 while it is printed, whether or not it shows
 
     BasicObject* arrayElement;  // the array whose elements are being drawn
     BasicObject* typeDef;       // whose control is at work; null for none, as the next
     BasicObject* measurementData;
 
-    Rect lastRect;     // of the object that was moved or resized last, before that
-    WEvent lastEvent;  // the last of the mouse that wasn't idle at the same point
-    ToolRecord tool;   // the event that is being handled
+    Rect lastRect;         // of the object that was moved or resized last, before that
+    WEvent lastEvent;      // the last of the mouse that wasn't idle at the same point
+    ToolRecord tool;       // the event that is being handled
     bool requestHappened;  // since somebody asked
 };
 extern PanelState gPanelState;

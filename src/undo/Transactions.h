@@ -1,6 +1,13 @@
 // What is done to a panel between the begin and the end of a transaction is undone together. For the UI thread.
 #pragma once
 #include "objheap/objheap.h"
+#include "vi/VIFlags.h"
+
+constexpr VIFlags3 vi3InTransaction = MakeVIFlags3(0x200);
+constexpr VIFlags3 vi3AbortTransaction = MakeVIFlags3(0x8000000);       // it is to be undone when the action ends
+constexpr VIFlags7 vi7ObjOperation = MakeVIFlags7(0x4);                 // its panel changes without undo
+constexpr VIFlags7 vi7PurgeUndo = MakeVIFlags7(0x40);                   // when the transaction ends
+constexpr VIFlags7 vi7SuppressTransactions = MakeVIFlags7(0x80000000);  // requests are part of the open one
 
 constexpr int32_t kNoUndoRecord = 2, kPurgesUndo = 106;  // undo actions
 

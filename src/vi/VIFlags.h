@@ -55,20 +55,14 @@ constexpr VIFlags viReentrant = viCallsRunInClones | viHasClones;  // either bit
 constexpr VIFlags2 vi2AlwaysInline = MakeVIFlags2(0x20000);
 
 constexpr VIFlags3 vi3DisposingVI = MakeVIFlags3(0x80);
-constexpr VIFlags3 vi3InTransaction = MakeVIFlags3(0x200);
 constexpr VIFlags3 vi3KeptInMemory = MakeVIFlags3(0x1000);
 constexpr VIFlags3 vi3Clone = MakeVIFlags3(0x40000);
-constexpr VIFlags3 vi3AbortTransaction = MakeVIFlags3(0x8000000);  // it is to be undone when the action ends
 
 constexpr VIFlags4 vi4CallHasEnded = MakeVIFlags4(0x4000000);  // of a proxy
 
 constexpr VIFlags5 vi5KeptForPanel = MakeVIFlags5(0x80000);
 
 constexpr VIFlags6 vi6LeavesMemory = MakeVIFlags6(0x10);
-
-constexpr VIFlags7 vi7ObjOperation = MakeVIFlags7(0x4);             // its panel changes without undo
-constexpr VIFlags7 vi7PurgeUndo = MakeVIFlags7(0x40);               // when the transaction ends
-constexpr VIFlags7 vi7SuppressTransactions = MakeVIFlags7(0x80000000);  // requests are part of the open one
 
 // As they lie in a VI, one after the other.
 struct VIFlagWords {
