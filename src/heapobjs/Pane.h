@@ -2,8 +2,6 @@
 #pragma once
 #include "heapobjs/DDO.h"
 
-enum : int32_t { kFramePart = 9, kContentPart = 28 };
-
 // Its objects are drawn where their own coordinates say: a scrolled pane, or one within a cluster, needs a port that is
 // moved by its origin, which is not built yet.
 class Pane final : public Grouper {
