@@ -3,9 +3,16 @@
 #include <chrono>
 #include <cstdio>
 #include <cstring>
+#include <thread>
 #include <vector>
 
 #include "Bench.h"
+#include "appcore/QXMGAppInterface.h"
+#include "mgcore/ConfigCoreTypes.h"
+#include "mgcore/ConfigManager.h"
+#include "mgcore/CoreServices.h"
+#include "mgcore/MGAppInterface.h"
+#include "mgcore/ServiceRegistry.h"
 
 namespace {
 
@@ -46,6 +53,11 @@ void Bench::Against(const char* what, const std::function<void()>& run) {
 }
 
 int main(int argc, char** argv) {
+    std::thread([] {}).join();  // locks and counts are cheaper in a process that never had a second thread
+    MGSetApp(GetQXMGAppInterface());
+    StartCoreServices();
+    GetConfigManagerService()->Acquire();
+    GetConfigCoreTypesService()->Acquire();
     std::vector<BenchEntry*> entries;
     for (BenchEntry* entry = gFirst; entry; entry = entry->next)
         if (argc < 2 || std::strstr(entry->name, argv[1])) entries.push_back(entry);

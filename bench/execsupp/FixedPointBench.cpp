@@ -25,3 +25,17 @@ BENCH(FixedPointSqrt, "roots with 16 bits of fraction, a million times") {
         for (uint32_t i = 1; i <= 1000000; i++) Keep(std::sqrt(i * 77.0));
     });
 }
+
+BENCH(FixedPointFromDouble, "a million doubles to 32.16 numbers as compiled code converts them") {
+    static uint32_t high, low;
+    static uint8_t overflow;
+    bench.Ours([] {
+        for (uint32_t i = 1; i <= 1000000; i++) RTFXPFloat64ToFXP(&high, &low, &overflow, 32, 16, 1, 2, 3, i * 0.013);
+    });
+    bench.Against("llrint", [] {
+        for (uint32_t i = 1; i <= 1000000; i++) {
+            const double scaled = i * 0.013 * 65536;
+            Keep(std::llrint(scaled > 2147483647.0 ? 2147483647.0 : scaled < -2147483648.0 ? -2147483648.0 : scaled));
+        }
+    });
+}

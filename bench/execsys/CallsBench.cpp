@@ -10,7 +10,9 @@
 namespace {
 
 constexpr int32_t kCalls = 1000000, kHostCalls = 20000;
-const std::vector<Terminal> kInAndOut = {{GetInt32TDR(), false}, {GetInt32TDR(), true}};
+std::vector<Terminal> InAndOut() {
+    return {{GetInt32TDR(), false}, {GetInt32TDR(), true}};
+}
 
 int64_t Next(DSHeader* program, QE*, int64_t) {
     Param<int32_t>(program, 1) = Param<int32_t>(program, 0) + 1;
@@ -27,7 +29,7 @@ void CompareCalls(Bench& bench, VIFlags flags) {
     const ExecServices services;
     GetMainLoopService()->Acquire();
     {
-        LoadedVI callee(Next, kInAndOut, {}, flags);
+        LoadedVI callee(Next, InAndOut(), {}, flags);
         LoadedVI caller(CallsMany, {}, {&callee});
         callee.Init();
         caller.Init({&callee});
@@ -62,7 +64,7 @@ BENCH(CallsFromOutside, "20000 calls of a program by its host's thread") {
     const ExecServices services;
     GetMainLoopService()->Acquire();
     {
-        LoadedVI callee(Next, kInAndOut);
+        LoadedVI callee(Next, InAndOut());
         callee.Init();
         MgErr err = 0;
         const auto proxy = ProxyCaller::Make(&err, &callee.vi);

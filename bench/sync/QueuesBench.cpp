@@ -1,6 +1,7 @@
 #include <deque>
 #include <mutex>
 
+#include "../../tests/TestApp.h"
 #include "Bench.h"
 #include "mgcore/ServiceRegistry.h"
 #include "sync/SyncObjects.h"
@@ -12,6 +13,7 @@ constexpr int32_t kMillion = 1000000;
 }
 
 BENCH(QueueElements, "a million integers through a queue, a thousand at a time") {
+    TestApp app;
     GetQueuesAndNotifiersService()->Acquire();
     DSTM types;
     uint32_t type, queue;

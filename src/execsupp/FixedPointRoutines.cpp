@@ -1,6 +1,7 @@
 #include "qxrt/FixedPoint.h"
 
 #include <algorithm>
+#include <bit>
 #include <cmath>
 #include <cstring>
 #include <limits>
@@ -177,6 +178,16 @@ struct Root {
 // Up to 64 steps at once. The processor's root may miss the last bit.
 Root ShortRoot(SqrtInput input, int32_t steps) {
     const UInt128 square = input.bits >> (128 - 2 * steps), rest = steps < 64 ? input.bits << 2 * steps : 0;
+    if (steps <= 50) {            // that of a double is at most one off
+        constexpr int kLow = 62;  // signed numbers convert in one instruction
+        const auto above = static_cast<int64_t>(square >> kLow),
+                   below = static_cast<int64_t>(static_cast<uint64_t>(square) & ((uint64_t{1} << kLow) - 1));
+        auto root = static_cast<uint64_t>(
+            static_cast<int64_t>(std::sqrt(static_cast<double>(above) * 0x1p62 + static_cast<double>(below))));
+        root -= UInt128{root} * root > square;
+        root += UInt128{root + 1} * (root + 1) <= square;
+        return {root >> 1, false, (root & 1) != 0, UInt128{root} * root != square || rest != 0};
+    }
     const long double estimate = std::sqrt(static_cast<long double>(square));
     uint64_t root = estimate < 0x1p64L ? static_cast<uint64_t>(estimate) : UINT64_MAX;
     while (UInt128{root} * root > square) root--;
@@ -237,8 +248,49 @@ static void StoreFixed(const FXP& value, bool overflowed, uint32_t* high, uint32
     if (overflow) *overflow = overflowed;
 }
 
+// Most numbers fit, and a double has room for all bits of the result and tells how the rest rounds. False: the long
+// way.
+static bool ConvertQuickly(double value, int32_t wordLength, int32_t integerWordLength, bool isSigned,
+                           QuantizationMode rounding, int64_t* bits) {
+    const int64_t fraction = int64_t{wordLength} - integerWordLength;
+    if (wordLength < 1 || wordLength > 50 || fraction < 0 || fraction > 1000) return false;
+    const double scaled = value * std::bit_cast<double>(static_cast<uint64_t>(1023 + fraction) << 52);
+    const auto top = static_cast<double>(int64_t{1} << (wordLength - isSigned));
+    if (!(scaled < top - 1 && scaled >= (isSigned ? -top : 0))) return false;  // nor NaN
+    auto down = static_cast<int64_t>(scaled);
+    down -= static_cast<double>(down) > scaled;
+    const double rest = scaled - static_cast<double>(down);
+    switch (rounding) {
+        case QuantizationMode::Truncate:
+        case QuantizationMode::RoundTowardNegInf:
+            break;
+        case QuantizationMode::RoundHalfUp:
+            down += rest >= 0.5;
+            break;
+        case QuantizationMode::RoundHalfEven:
+            down += rest > 0.5 || (rest == 0.5 && (down & 1));
+            break;
+        case QuantizationMode::RoundTowardZero:
+            down += value < 0 && rest > 0;
+            break;
+        case QuantizationMode::RoundTowardPosInf:
+            down += rest > 0;
+            break;
+        default:
+            return false;
+    }
+    *bits = down;
+    return true;
+}
+
 void RTFXPFloat64ToFXP(uint32_t* high, uint32_t* low, uint8_t* overflow, int32_t wordLength, int32_t integerWordLength,
                        int32_t isSigned, int32_t overflowMode, int32_t quantizationMode, double value) {
+    if (int64_t bits; ConvertQuickly(value, wordLength, integerWordLength, isSigned != 0,
+                                     static_cast<QuantizationMode>(quantizationMode), &bits)) {
+        Split(static_cast<uint64_t>(bits), high, low);
+        if (overflow) *overflow = 0;
+        return;
+    }
     if (std::isnan(value)) value = std::numeric_limits<double>::infinity();
     auto onOverflow = static_cast<OverflowMode>(overflowMode);
     auto rounding = static_cast<QuantizationMode>(quantizationMode);

@@ -7,7 +7,7 @@
 #include "execsys/ClonePool.h"
 #include "execsys/CodeProcs.h"
 #include "execsys/DataSpace.h"
-#include "execsys/ExecSystem.h"
+#include "execsys/ExecSystemPriv.h"
 #include "execsys/ExtraSystems.h"
 #include "execsys/Parameters.h"
 #include "execsys/Resets.h"
@@ -20,12 +20,17 @@ namespace {
 constexpr int64_t kRunForCaller = 3;  // the state and the stage of an entry that is queued for its caller
 
 // Calls and returns without a lock, which are closed while programs are being aborted: BeginExecReset sets the reset
-// flags, then waits for the pause words.
+// flags, then waits for the pause words. Each side must see what the other one stored before it looked; where the
+// system lets the rare side, which aborts, see to that for both, a call needs no barrier of its own.
 class LocklessScope {
 public:
     explicit LocklessScope(EContext* context) : m_context(context) {
-        context->pauseWord = 1;
-        isOpen = !context->resetFlag;
+        context->pauseWord.store(1, std::memory_order_relaxed);
+        if (gResetsFenceThreads) [[likely]]
+            std::atomic_signal_fence(std::memory_order_seq_cst);
+        else
+            std::atomic_thread_fence(std::memory_order_seq_cst);
+        isOpen = !context->resetFlag.load(std::memory_order_acquire);
         if (!isOpen) context->pauseWord = 0;  // who aborts need not wait for the locked path
     }
     ~LocklessScope() { m_context->pauseWord.store(0, std::memory_order_release); }
@@ -99,8 +104,9 @@ DSHeader* RunCall(DSHeader* header, QE* caller) {
 }
 
 void Admit(DSHeader* header, const QE* caller) {
-    header->isBusy.store(1, std::memory_order_relaxed);
-    header->callCount++;
+    constexpr auto relaxed = std::memory_order_relaxed;
+    header->isBusy.store(1, relaxed);
+    header->callCount.store(header->callCount.load(relaxed) + 1, relaxed);  // only the holder writes
     RecordCallOptions(header, caller);
 }
 

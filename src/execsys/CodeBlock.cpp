@@ -1,10 +1,9 @@
 #include "execsys/CodeBlock.h"
 
-#include <sys/mman.h>
-
 #include <cstring>
 #include <new>
 
+#include "execsys/CodeMemory.h"
 #include "mgcore/Endianizer.h"
 
 // 0 u32 entry point | 4 platform | 8 u32 offset of the patch block | 12 u32 flags | 16 u32 version, big-endian |
@@ -17,13 +16,12 @@ std::unique_ptr<CodeBlock> CodeBlock::Create(std::span<const uint8_t> bytes, MgE
     *err = kErrWrongCode;
     if (bytes.size() < kHeaderSize || bytes.size() > INT32_MAX) return nullptr;
     *err = kErrNoMemory;
-    void* const memory =
-        mmap(nullptr, bytes.size(), PROT_READ | PROT_WRITE | PROT_EXEC, MAP_PRIVATE | MAP_ANONYMOUS, -1, 0);
-    if (memory == MAP_FAILED) return nullptr;
+    uint8_t* const memory = NewCodeMemory(bytes.size());
+    if (!memory) return nullptr;
     std::memcpy(memory, bytes.data(), bytes.size());
-    std::unique_ptr<CodeBlock> code(new (std::nothrow) CodeBlock(static_cast<uint8_t*>(memory), bytes.size()));
+    std::unique_ptr<CodeBlock> code(new (std::nothrow) CodeBlock(memory, bytes.size()));
     if (!code) {
-        munmap(memory, bytes.size());
+        FreeCodeMemory(memory, bytes.size());
         return nullptr;
     }
     *err = code->Check() ? kErrNone : kErrWrongCode;
@@ -32,7 +30,7 @@ std::unique_ptr<CodeBlock> CodeBlock::Create(std::span<const uint8_t> bytes, MgE
 }
 
 CodeBlock::~CodeBlock() {
-    munmap(m_start, m_size);
+    FreeCodeMemory(m_start, m_size);
 }
 
 uint32_t CodeBlock::Word(size_t offset) const {

@@ -213,6 +213,13 @@ void* ExecWorkerMain(void* argument) {
     return nullptr;
 }
 
+static bool gFiltersUIRuns = false;  // a run that the UI thread waits for keeps that thread to itself
+void ReadRunSettings() {
+    int32_t filters = 0;
+    CfgGetDefault(FourCC("Bool"), "FilterExec", &filters);
+    gFiltersUIRuns = filters != 0;
+}
+
 static void SetSynchronousTarget(EContext* context, QE* target) {
     RunQ* const queue = context->queue;
     const ThMutexScope lock(queue->mutex);
@@ -240,10 +247,8 @@ int32_t SynchGo(EContext* context, DSHeader* header, bool isInitialisation) {
     SetSynchronousTarget(context, target);
     context->currentElement = target;
     context->active = context->threadActive = 1;
-    int32_t filters = 0;
     const bool isUI = !context->queueIndex;
-    if (isUI) CfgGetDefault(FourCC("Bool"), "FilterExec", &filters);
-    context->dequeueKey = filters ? header->searchKey : 0;
+    context->dequeueKey = isUI && gFiltersUIRuns ? header->searchKey : 0;
     const bool wasInExec = isUI && ChangeInExec(true);
 
     RunElements(context, true);

@@ -7,6 +7,8 @@
 int32_t RunElements(EContext* context, bool wait);
 void* ExecWorkerMain(void* context);  // the thread of one
 
+void ReadRunSettings();  // once, when the execution systems have started
+
 // Runs an element and all that it starts on its queue, on the calling thread, until it has ended.
 int32_t SynchGo(EContext* context, DSHeader* header, bool isInitialisation);
 

@@ -1,6 +1,9 @@
 #include "execsys/ExecSystemPriv.h"
 
+#include <linux/membarrier.h>
 #include <sched.h>
+#include <sys/syscall.h>
+#include <unistd.h>
 
 #include <algorithm>
 #include <cstdlib>
@@ -199,7 +202,10 @@ std::unique_ptr<RunQ> NewRunQueue(uint32_t index, int32_t execSystem, int32_t pr
     return nullptr;
 }
 
+bool gResetsFenceThreads = false;
+
 MgErr InitExecSystem() {
+    gResetsFenceThreads = !syscall(SYS_membarrier, MEMBARRIER_CMD_REGISTER_PRIVATE_EXPEDITED, 0, 0);
     if (gExec) return kErrNone;
     gExec = new (std::nothrow) State;
     if (!gExec) return kErrNoMemory;
@@ -324,13 +330,14 @@ MgErr StartThreadsFor(int32_t priority, int32_t execSystem) {
 // True when a context is on a path without a lock.
 static bool SetResetFlags(uint32_t flag) {
     const ThMutexScope lock(gExec->mutex);
+    const auto forEachContext = [](auto visit) {
+        for (const ESystem& system : gExec->systems)
+            for (int32_t i = 0; system.queue && i < system.queue->Contexts(); i++) visit(*system.queue->Context(i));
+    };
+    forEachContext([flag](EContext& context) { context.resetFlag = flag; });
+    if (gResetsFenceThreads) syscall(SYS_membarrier, MEMBARRIER_CMD_PRIVATE_EXPEDITED, 0, 0);
     bool isBusy = false;
-    for (const ESystem& system : gExec->systems) {
-        for (int32_t i = 0; system.queue && i < system.queue->Contexts(); i++) {
-            system.queue->Context(i)->resetFlag = flag;
-            isBusy |= system.queue->Context(i)->pauseWord != 0;
-        }
-    }
+    forEachContext([&isBusy](EContext& context) { isBusy |= context.pauseWord != 0; });
     return isBusy;
 }
 void BeginExecReset() {

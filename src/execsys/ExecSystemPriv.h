@@ -12,5 +12,8 @@ void DeleteContexts(RunQ* queue);  // and its mutex; their threads have ended
 void AskContextsToEnd(RunQ* queue);
 void EndContexts(RunQ* queue);
 
+// Whether closing the paths without a lock makes all threads see it, and makes their own marks visible. Set at the start.
+extern bool gResetsFenceThreads;
+
 // Runs when a handler of a queue's threads has fired; any of them may run it.
 void GroupWakeProc(void* queue, uint32_t);

@@ -40,6 +40,7 @@ class Execution_Service final : public RefcountedServiceObject_T<Execution_Servi
             Uninitialize();
             return err;
         }
+        ReadRunSettings();
         EnableThreadCheck(true);
         gDebugReportHooks.describeExecContext = DescribeExecContext;
         return kErrNone;

@@ -1,23 +1,41 @@
 #include "mgcore/QXGuid.h"
 
+#include <pthread.h>
 #include <sys/random.h>
 
 #include <cerrno>
 #include <cstdio>
 #include <cstring>
+#include <iterator>
 
 #include "mgcore/DebugStream.h"
 
 static_assert(sizeof(QXGuidType) == 16);
 
+// One call of the system fetches some, since projects give a GUID to each of their items. A child process must not hand
+// out those of its parent again.
+namespace {
+struct GuidStock {
+    QXGuidType guids[16];
+    int left = 0;
+};
+thread_local GuidStock gStock;
+}  // namespace
+
 void QXGuidGenerate(QXGuidType* guid) {
-    // So few bytes come all at once, once the system's source is ready.
-    while (getrandom(guid, sizeof *guid, 0) != static_cast<ssize_t>(sizeof *guid)) {
-        if (errno != EINTR) {
-            DbgMsg(kDAbort) << "QXGuidGenerate: the system gives no random bytes";
-            return;
+    static const int atFork = pthread_atfork(nullptr, nullptr, [] { gStock.left = 0; });
+    GuidStock& stock = gStock;
+    if (!stock.left || atFork) {
+        // So few bytes come all at once, once the system's source is ready.
+        while (getrandom(stock.guids, sizeof stock.guids, 0) != static_cast<ssize_t>(sizeof stock.guids)) {
+            if (errno != EINTR) {
+                DbgMsg(kDAbort) << "QXGuidGenerate: the system gives no random bytes";
+                return;
+            }
         }
+        stock.left = std::size(stock.guids);
     }
+    *guid = stock.guids[--stock.left];
 }
 
 MgErr StringToQXGuid(const char* text, QXGuidType* guid) {
@@ -48,7 +66,9 @@ const QXGuidType* QXGuidNull() {
     return &null;
 }
 
-bool QXGuidEqual(const QXGuidType& a, const QXGuidType& b) { return !std::memcmp(&a, &b, sizeof a); }
+bool QXGuidEqual(const QXGuidType& a, const QXGuidType& b) {
+    return !std::memcmp(&a, &b, sizeof a);
+}
 
 DebugStream& operator<<(DebugStream& stream, const QXGuidType& guid) {
     char text[kGuidTextSize];

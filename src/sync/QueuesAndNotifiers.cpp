@@ -8,6 +8,7 @@
 #include <memory>
 #include <new>
 #include <string>
+#include <type_traits>
 #include <utility>
 #include <vector>
 
@@ -42,23 +43,32 @@ uint64_t ContextOf(const QE* clump) {
     return clump ? DataSpaceContext(clump->owner) : 0;
 }
 
+// Units are used again, and freed only when the service ends: who finds one by a refnum may lock it at any time, and
+// sees in refnums whether it is still that object.
 class MechUnit {
 public:
-    MechUnit(uint64_t context, const std::string& name, const TDImpPtr& type, int32_t maximum, bool lossy)
-        : context(context), name(name), buffer(type, maximum, lossy) {}
     ~MechUnit() {
         if (mutex) ThMutexDestroy(mutex);
     }
+    void Become(uint64_t newContext, const std::string& newName, const TDImpPtr& type, int32_t maximum, bool lossy) {
+        const ThMutexScope lock(mutex);
+        name = newName;
+        context = newContext;
+        std::destroy_at(&buffer);
+        std::construct_at(&buffer, type, maximum, lossy);
+        lastSequence = 0;
+    }
     bool Has(uint32_t refnum) const { return std::find(refnums.begin(), refnums.end(), refnum) != refnums.end(); }
 
-    const uint64_t context;
-    const std::string name;
     ThMutex mutex = nullptr;  // guards all that follows
-    CircularQXDataBuffer buffer;
+    uint64_t context = 0;
+    std::string name;
+    CircularQXDataBuffer buffer{GetNullTDR(), 1, false};
     SynchRec readers, writers;
     std::deque<uint32_t> refnums;  // those that are open
     uint32_t lastSequence = 0;     // of a notifier's last send
     std::atomic<int32_t> cookies{0};
+    MechUnit* nextFree = nullptr;  // guarded by the factory's mutex
 };
 
 class MechFactory {
@@ -106,6 +116,19 @@ private:
         const uint32_t m_refnum;
         MechUnit* m_unit = nullptr;
     };
+    // Without a reference: units are recycled, never freed while the service runs; who holds the mutex sees in refnums
+    // whether the object is still open.
+    class Look {
+    public:
+        Look(MechFactory& factory, uint32_t refnum) {
+            if (!refnum || factory.m_jar.GetCookieInfo(refnum, &m_unit)) m_unit = nullptr;
+        }
+        MechUnit* Get() const { return m_unit; }
+        MechUnit* operator->() const { return m_unit; }
+
+    private:
+        MechUnit* m_unit = nullptr;
+    };
     using NameKey = std::pair<uint64_t, std::string>;
 
     MgErr Check(const MechUnit& unit, uint32_t refnum, uint64_t context) const {
@@ -116,7 +139,20 @@ private:
     }
     uint32_t NewCookie(MechUnit* unit);
     void DropCookie(uint32_t refnum, MechUnit* unit) {
-        if (m_jar.ReleaseCookie(refnum) == 1 && --unit->cookies == 0) delete unit;
+        if (m_jar.ReleaseCookie(refnum) == 1 && --unit->cookies == 0) Retire(unit);
+    }
+    void Retire(MechUnit* unit) {  // without locks; its elements go now
+        unit->Become(0, {}, GetNullTDR(), 1, false);
+        const ThMutexScope lock(m_mutex);
+        unit->nextFree = std::exchange(m_free, unit);
+    }
+    MechUnit* TakeFreeLocked() {  // or a new one; null when memory runs out
+        if (MechUnit* const unit = m_free) {
+            m_free = unit->nextFree;
+            return unit;
+        }
+        auto unit = std::make_unique<MechUnit>();
+        return ThMutexCreate(&unit->mutex, "mechUnit") ? nullptr : unit.release();
     }
     MgErr GetAll(MechUnit& unit, const TDImpPtr& type, void* value, bool keep) const;
     MgErr FetchTop(MechUnit& unit, uint32_t refnum, void* element, RelaunchData* record, bool ignorePrevious,
@@ -129,6 +165,7 @@ private:
     ThMutex m_sendMutex = nullptr;  // sends have their effect in the order of their numbers
     uint32_t m_sequence = 0;
     std::map<NameKey, MechUnit*> m_names;
+    MechUnit* m_free = nullptr;
 };
 
 MgErr MechFactory::Init() {
@@ -145,6 +182,10 @@ MechFactory::~MechFactory() {
         for (int32_t i = 0; i < CookieListCount(&open); i++)
             ReleaseMech(nullptr, CookieListGetAt(&open, i), false, GetNullTDR(), nullptr, nullptr, true);
         CookieListDispose(&open);
+    }
+    while (MechUnit* const unit = m_free) {
+        m_free = unit->nextFree;
+        delete unit;
     }
     if (m_jar.IsValid()) m_jar.Dispose();
     if (m_mutex) ThMutexDestroy(m_mutex);
@@ -183,15 +224,21 @@ MgErr MechFactory::BuildMech(QE* clump, const LStrHandle* nameVar, const TDImpPt
             if (!create) return kErrNoSuchName;
             if (!type) return kErrBadArg;
             if (!maximum) return kErrEmptyQueue;
-            auto unit = std::make_unique<MechUnit>(context, name, type, maximum, m_isNotifier);
-            if (const MgErr err = ThMutexCreate(&unit->mutex, "mechUnit")) return err;
-            unit->refnums.push_back(0);
+            const auto giveBack = [this](MechUnit* unused) { unused->nextFree = std::exchange(m_free, unused); };
+            std::unique_ptr<MechUnit, decltype(giveBack)> unit(TakeFreeLocked(), giveBack);
+            if (!unit) return kErrNoMemory;
+            unit->Become(context, name, type, maximum, m_isNotifier);
+            {
+                const ThMutexScope unitLock(unit->mutex);
+                unit->refnums.assign(1, 0);  // room for the refnum
+            }
             if (!name.empty()) m_names[{context, name}] = unit.get();
             refnum = NewCookie(unit.get());
             if (!refnum) {
                 m_names.erase({context, name});
                 return kErrNoMemory;
             }
+            const ThMutexScope unitLock(unit->mutex);
             unit->refnums.back() = refnum;
             unit.release();  // now the cookie's
             if (created) *created = 1;
@@ -247,7 +294,7 @@ MgErr MechFactory::ReleaseMech(QE* clump, uint32_t refnum, bool force, const TDI
 
 MgErr MechFactory::InsertMech(QE* clump, uint32_t refnum, bool atBack, void* element, RelaunchData* record,
                               int32_t timeoutMs, bool lossy, bool* overflowed) {
-    const Use unit(*this, refnum);
+    const Look unit(*this, refnum);
     if (!unit.Get() || !element) return kErrBadArg;
     const ThMutexScope lock(unit->mutex);
     if (const MgErr err = Check(*unit.Get(), refnum, ContextOf(clump))) return err;
@@ -285,7 +332,7 @@ MgErr MechFactory::FetchTop(MechUnit& unit, uint32_t refnum, void* element, Rela
 
 MgErr MechFactory::FetchMech(QE* clump, uint32_t refnum, void* element, RelaunchData* record, int32_t timeoutMs,
                              bool parks, bool ignorePrevious, uint32_t* lastSeen) {
-    const Use unit(*this, refnum);
+    const Look unit(*this, refnum);
     if (!unit.Get()) return kErrBadArg;
     const ThMutexScope lock(unit->mutex);
     if (const MgErr err = Check(*unit.Get(), refnum, ContextOf(clump))) return err;

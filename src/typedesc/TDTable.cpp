@@ -19,6 +19,8 @@ namespace {
 
 enum State : int32_t { kNever = 0, kStarting = 1, kReady = 2, kStopping = 3, kStopped = 4 };
 
+constexpr uint64_t kHeaderSize = 16, kMostBytes = 64 << 20;
+
 struct Entry {
     TDImpPtr type;
     int32_t offset = 0;
@@ -30,14 +32,13 @@ struct TDRTableLoader {
     int32_t count = 0;  // of offsets: one more than there are entries
     std::unique_ptr<Entry[]> entries;
     std::unique_ptr<PersistTDData> persist;
-    File file = nullptr;
-    ThMutex mutex = nullptr;  // of the file and of what is loaded
+    std::unique_ptr<uint8_t[]> bytes;  // of the file, a few KB
+    ThMutex mutex = nullptr;           // of what is loaded
 
     void Close() {
         if (mutex) ThMutexDestroy(mutex);
-        if (file) FMClose(file);
         mutex = nullptr;
-        file = nullptr;
+        bytes.reset();
     }
 };
 constinit TDRTableLoader gLoader;
@@ -46,18 +47,32 @@ void Check(MgErr err, const char* context) {
     if (err) ThrowMgErr(err, context);
 }
 
-void Open(TDRTableLoader& loader) {
-    Check(ThMutexCreate(&loader.mutex, "TDRTableMutex"), "creating mutex");
+std::unique_ptr<uint8_t[]> ReadTableFile(uint64_t* size) {
     PathRef folder;
     Check(FResDir(&folder), "getting resource directory");
     folder.Append("tdtable.tdr");
-    const MgErr err = FMOpen(&loader.file, &folder, kOpenReadOnly, kDenyNeither);
+    File file = nullptr;
+    MgErr err = FMOpen(&file, &folder, kOpenReadOnly, kDenyNeither);
     if (err) DbgMsg(kDWarn) << "InitTDRTableLoader: error(" << err << ") opening \"" << folder << "\"";
     Check(err, "opening tdtable file");
+    std::unique_ptr<uint8_t[]> bytes;
+    err = FGetEOF64(file, size);
+    if (!err && (*size < kHeaderSize || *size > kMostBytes)) err = kErrEOF;
+    if (!err) {
+        bytes.reset(new (std::nothrow) uint8_t[*size]);
+        err = bytes ? FMRead(file, static_cast<int32_t>(*size), nullptr, bytes.get()) : kErrNoMemory;
+    }
+    FMClose(file);
+    Check(err, "reading file");
+    return bytes;
+}
 
+void Open(TDRTableLoader& loader) {
+    Check(ThMutexCreate(&loader.mutex, "TDRTableMutex"), "creating mutex");
+    uint64_t size = 0;
+    loader.bytes = ReadTableFile(&size);
     const Endianizer& order = *GetSwappingEndianizer();
-    uint8_t header[16];
-    Check(FMRead(loader.file, sizeof header, nullptr, header), "reading file");
+    const uint8_t* const header = loader.bytes.get();
     if (std::memcmp(header, "TDRG", 4)) Check(kErrBadArg, "bad magic");
     if (const uint32_t version = order.Get32(header + 4); version != kTDTableVersion) {
         DbgMsg(kDWarn) << "InitTDRTableLoader : version incompatibility: expected "
@@ -68,16 +83,12 @@ void Open(TDRTableLoader& loader) {
     loader.persist = std::make_unique<PersistTDData>(nullptr, 0, order.Get32(header + 8));
 
     const auto count = static_cast<int32_t>(order.Get32(header + 12));
-    uint64_t size = 0;
-    Check(FGetEOF64(loader.file, &size), "getting tdtable size");
-    if (count < 1 || sizeof header + uint64_t{4} * static_cast<uint32_t>(count) > size)
+    if (count < 1 || kHeaderSize + uint64_t{4} * static_cast<uint32_t>(count) > size)
         Check(kErrBadArg, "offset count out of range");
-    const auto offsets = std::make_unique<uint8_t[]>(size_t{4} * count);
-    Check(FMRead(loader.file, 4 * count, nullptr, offsets.get()), "reading offset table");
 
     auto entries = std::make_unique<Entry[]>(count);
     for (int32_t i = 0; i < count; i++) {
-        entries[i].offset = static_cast<int32_t>(order.Get32(&offsets[size_t{4} * i]));
+        entries[i].offset = static_cast<int32_t>(order.Get32(header + kHeaderSize + size_t{4} * i));
         if (i && entries[i].offset <= entries[i - 1].offset) Check(kErrBadArg, "offset not increasing");
         if (entries[i].offset < 0 || static_cast<uint64_t>(entries[i].offset) > size)
             Check(kErrBadArg, "offset out of range");
@@ -91,10 +102,9 @@ MgErr Load(TDRTableLoader& loader, int32_t index) {
     const ThMutexScope lock(loader.mutex);
     if (entry.loaded) return kErrNone;
     const int32_t size = loader.entries[index + 1].offset - entry.offset;
-    if (const MgErr err = FMSeek(loader.file, entry.offset, kFromStart)) return err;
     const AutoDSHandle<> bytes(DSNewHandle(static_cast<size_t>(size)));
     if (!bytes) return kErrNoMemory;
-    if (const MgErr err = FMRead(loader.file, size, nullptr, *bytes)) return err;
+    std::memcpy(*bytes, &loader.bytes[entry.offset], static_cast<size_t>(size));
     TDImpPtr type;
     if (const MgErr err = UnFlattenOneType(*loader.persist, bytes.Get(), &type)) return err;
     entry.type = type.Canonical();

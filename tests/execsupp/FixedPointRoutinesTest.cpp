@@ -153,4 +153,38 @@ TEST(FixedPointRoutinesTest, RealsToFixedPoint) {
     EXPECT_EQ(static_cast<uint64_t>(-INT64_MAX), r.Bits());
 }
 
+// Doubles that fit take a short way: its bits are those of the long one, which extended numbers always go.
+TEST(FixedPointRoutinesTest, DoublesRoundAsExtendedNumbers) {
+    constexpr int32_t kSaturate = 2;
+    std::mt19937_64 random(5);
+    for (int turn = 0; turn < 200000; turn++) {
+        const auto wordLength = static_cast<int32_t>(1 + random() % 64),
+                   integers = static_cast<int32_t>(random() % 80) - 8, isSigned = static_cast<int32_t>(random() % 2),
+                   rounding = static_cast<int32_t>(1 + random() % 6);
+        // Around the range of the format, often with few bits, so that there are ties.
+        const auto digits = static_cast<double>(static_cast<int64_t>(random()) >> (random() % 64));
+        const double value = std::ldexp(digits, integers - wordLength - static_cast<int>(random() % 66) + 3);
+        const long double extended = value;
+        Result fast, exact;
+        uint8_t fastOverflow = 7, overflow = 7;
+        RTFXPFloat64ToFXP(&fast.high, &fast.low, &fastOverflow, wordLength, integers, isSigned, kSaturate, rounding,
+                          value);
+        RTFXPFloatExtToFXP(&extended, &exact.high, &exact.low, &overflow, wordLength, integers, isSigned, kSaturate,
+                           rounding);
+        ASSERT_EQ(exact.Bits(), fast.Bits()) << value << " in " << wordLength << "." << integers << " by " << rounding;
+        ASSERT_EQ(overflow, fastOverflow) << value << " in " << wordLength << "." << integers << " by " << rounding;
+    }
+}
+
+TEST(FixedPointRoutinesTest, RootsAreTheGreatestThatFit) {
+    std::mt19937_64 random(6);
+    for (int turn = 0; turn < 100000; turn++) {
+        const uint64_t whole = random() >> (16 + random() % 46),
+                       square = whole * whole >> 32 ? random() >> 3 : whole * whole;
+        const uint64_t root = Root(square, 0, 62, 0).Bits();
+        ASSERT_LE(UInt128{root} * root, square);
+        ASSERT_GT(UInt128{root + 1} * (root + 1), square);
+    }
+}
+
 }  // namespace

@@ -1,0 +1,138 @@
+// Paths that every program uses.
+#include <condition_variable>
+#include <cstring>
+#include <mutex>
+#include <string>
+#include <thread>
+
+#include "../../tests/execsys/LoadedVI.h"
+#include "Bench.h"
+#include "ExecServices.h"
+#include "execsys/ProxyCaller.h"
+#include "mgcore/CommandLine.h"
+#include "mgcore/ConfigCoreTypes.h"
+#include "mgcore/ConfigManager.h"
+#include "mgcore/CoreServices.h"
+#include "mgcore/MemoryManager.h"
+#include "qxrt/Arrays.h"
+#include "qxrt/Strings.h"
+#include "windows/MainLoop.h"
+
+BENCH(ConcatStrings, "a million times ten characters behind a string") {
+    bench.Ours([] {
+        LStrHandle text = nullptr;
+        for (int32_t i = 0, count = 0; i < 1000000; i++, count += 10) {
+            FlatStringResize(&text, count + 10);
+            std::memcpy((*text)->str + count, "0123456789", 10);
+            (*text)->cnt = count + 10;
+        }
+        DSDisposeHandle(reinterpret_cast<UHandle>(text));
+    });
+    bench.Against("std::string", [] {
+        std::string text;
+        for (int32_t i = 0; i < 1000000; i++) text.append("0123456789", 10);
+        Keep(text.data());
+    });
+}
+BENCH(ConcatShortStrings, "a new string of two short ones, a million times") {
+    bench.Ours([] {
+        for (int32_t i = 0; i < 1000000; i++) {
+            LStrHandle text = nullptr;
+            FlatStringResize(&text, 40);
+            std::memcpy((*text)->str, "01234567890123456789", 20);
+            std::memcpy((*text)->str + 20, "01234567890123456789", 20);
+            (*text)->cnt = 40;
+            DSDisposeHandle(reinterpret_cast<UHandle>(text));
+        }
+    });
+    bench.Against("std::string", [] {
+        const std::string a = "01234567890123456789";
+        for (int32_t i = 0; i < 1000000; i++) {
+            const std::string text = a + a;
+            Keep(text.data());
+        }
+    });
+}
+
+static const int32_t kTimes = 1000000;
+static int64_t AddElement(DSHeader* program, QE*, int64_t) {
+    Param<double>(program, 2) = Param<double>(program, 0) + Param<double>(program, 1);
+    return kEndOfDiagram;
+}
+static double gElements[1024];
+static int64_t LoopCalls(DSHeader* program, QE* element, int64_t state) {
+    static int32_t i;
+    if (state == kDiagram) i = 0;
+    Wire<double>(program, 0, 0) = state == kDiagram ? 0 : Wire<double>(program, 0, 2);
+    Wire<double>(program, 0, 1) = gElements[i & 1023];
+    return i++ < kTimes ? Call(program, element, 0, kDiagram + 1) : kEndOfDiagram;
+}
+[[gnu::noinline]] static double Add(double a, double b) {
+    asm volatile("");
+    return a + b;
+}
+BENCH(LoopWithSubVI, "a million iterations that read an array element and call a subVI with it") {
+    const ExecServices services;
+    GetMainLoopService()->Acquire();
+    {
+        const TDImpPtr number = GetFloat64TDR();
+        LoadedVI callee(AddElement, {{number, false}, {number, false}, {number, true}});
+        LoadedVI caller(LoopCalls, {}, {&callee});
+        callee.Init();
+        caller.Init({&callee});
+        MgErr err = 0;
+        const auto proxy = ProxyCaller::Make(&err, &caller.vi);
+        bench.Ours([&] { MustBe(!proxy->Call()); });
+        bench.Against("a C function", [&] {
+            double sum = 0;
+            for (int32_t i = 0; i < kTimes; i++) sum = Add(sum, gElements[i & 1023]);
+            Keep(sum);
+        });
+        static std::mutex mutex;
+        bench.Against("a C function with a mutex", [&] {
+            double sum = 0;
+            for (int32_t i = 0; i < kTimes; i++) {
+                const std::lock_guard lock(mutex);
+                sum = Add(sum, gElements[i & 1023]);
+            }
+            Keep(sum);
+        });
+    }
+    GetMainLoopService()->Release();
+}
+
+static int64_t Nothing(DSHeader*, QE*, int64_t) {
+    return kEndOfDiagram;
+}
+BENCH(HostCallsWithSettings,
+      "20000 calls by the host's thread in an engine with settings, but without a file of them") {
+    static TestApp first;
+    MGSetApp(&first);
+    SetPrefFilePath("/there/is/none.conf");
+    StartCoreServices();
+    GetConfigManagerService()->Acquire();
+    GetConfigCoreTypesService()->Acquire();
+    const ExecServices services;
+    GetMainLoopService()->Acquire();
+    {
+        LoadedVI callee(Nothing, {{GetInt32TDR(), false}, {GetInt32TDR(), true}});
+        callee.Init();
+        MgErr err = 0;
+        const auto proxy = ProxyCaller::Make(&err, &callee.vi);
+        bench.Ours([&] {
+            for (int32_t i = 0; i < 20000; i++) MustBe(!proxy->Call());
+        });
+        std::mutex mutex;
+        std::function<int32_t()> next = [] { return 1; };
+        bench.Against("std::function under a mutex", [&] {
+            for (int32_t i = 0; i < 20000; i++) {
+                const std::lock_guard lock(mutex);
+                Keep(next());
+            }
+        });
+    }
+    GetMainLoopService()->Release();
+    GetConfigCoreTypesService()->Release();
+    GetConfigManagerService()->Release();
+    SetPrefFilePath(nullptr);
+}
