@@ -101,36 +101,6 @@ uint32_t BasicObject::PrepareGrow(uint32_t options, GrowRecord& grow) {
     return PassGrowInfoToOwner(this, options, grow, true);
 }
 
-// Panes, and whatever shows a panel in itself, have coordinates of their own for what lies in them, but not for their
-// own parts. A panel that is shown in another goes on there.
-template <class Function>
-static void ForEachCoordSystem(const BasicObject* object, const Function& function) {
-    const BasicObject* inner = object;
-    ObjectHeap* heap = object->heap;
-    for (BasicObject* outer = object->owner;;) {
-        for (; outer; outer = outer->owner) {
-            const bool isSystem = ObjClassId(outer) == kPaneClass || outer->IsKindOf(kSubPanelClass);
-            const bool isPart = inner && outer->IsKindOf(kGrouperClass) &&
-                                ObjListSearch(static_cast<const Grouper*>(outer)->partsList, inner) >= 0;
-            if (isSystem && !isPart) function(outer);
-            inner = outer;
-        }
-        const ParentRec* parent = HeapGetParentRec(heap);
-        if (!parent || !parent->mParentObj || !IsValidObjHeap(parent->mParentHeap)) return;
-        heap = parent->mParentHeap;
-        outer = HeapUIDToObj(heap, parent->mParentObj);
-        inner = nullptr;
-    }
-}
-void BasicObject::LocalToGlobal(Point* point) {
-    ForEachCoordSystem(this, [&](BasicObject* system) { system->PointToParentCoords(point); });
-}
-void BasicObject::GlobalToLocal(Point* point) {  // systems move points, and do nothing else to them
-    Point origin = {};
-    LocalToGlobal(&origin);
-    *point = {int16_t(point->v - origin.v), int16_t(point->h - origin.h)};
-}
-
 void BasicObject::CalcCoordSystemClipRect(BasicObject*, Rect* clip) {
     BasicObject* next = owner;
     if (!next) {
