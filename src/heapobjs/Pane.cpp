@@ -12,7 +12,6 @@
 
 static HeapClassRegistration<Pane> gPaneClass(kPaneClass, "Pane", kGrouperClass, "DDO ");
 static HeapClassRegistration<StdCluster> gClusterClass(kClusterClass, "Cluster", kDDOClass, "DDO ");
-static HeapClassRegistration<SuperCluster> gFrontPanelClass(kFrontPanelClass, "Front Panel", kClusterClass, "FPSC");
 
 static const SaveField kPaneFields[] = {
     Saved<&Pane::paneFlags>("paneFlags", kSaveInt32),
@@ -35,14 +34,6 @@ static const SaveField kClusterFields[] = {
 };
 const HeapObjSaveTable& StdCluster::Table() {
     static const HeapObjSaveTable table(kClusterFields, &DDO::Table());
-    return table;
-}
-static const SaveField kFrontPanelFields[] = {
-    Saved<&SuperCluster::conPane>("conPane", kSaveReference),
-    Saved<&SuperCluster::keyMappingList>("keyMappingList", kSaveOwnObject),
-};
-const HeapObjSaveTable& SuperCluster::SaveTable() const {
-    static const HeapObjSaveTable table(kFrontPanelFields, &StdCluster::Table());
     return table;
 }
 
@@ -124,17 +115,4 @@ uint32_t StdCluster::Traverse(ObjTraversal& walk) {
     if (!(reply & kReplyEndsWalk) && walk.options & ObjTraversal::kAfter)
         reply |= walk.function(this, walk, ObjTraversal::kAfter);
     return reply & ~uint32_t{kReplySkipChildren};
-}
-
-void SuperCluster::Draw(void*, int32_t mode) {
-    if (Pane* pane = GetPane()) pane->Draw(nullptr, mode);
-}
-void SuperCluster::GetRect(Rect* out, int32_t) {
-    const OHExtension* extension = HeapExtension(heap);
-    *out = extension ? extension->pBounds : Rect{};
-}
-void SuperCluster::RedirectToScratch() {
-    conPane = oGetScratch(conPane);
-    keyMappingList = oGetScratch(keyMappingList);
-    StdCluster::RedirectToScratch();
 }

@@ -1,9 +1,6 @@
-// The areas of a panel, which hold its objects, and clusters, whose elements lie in an area of their own. The panel as
-// a whole is a cluster of the data controllers of all its controls.
+// The areas of a panel, which hold its objects, and clusters, whose elements lie in an area of their own.
 #pragma once
 #include "heapobjs/DDO.h"
-
-enum : int32_t { kFramePart = 9, kContentPart = 28 };
 
 // Its objects are drawn where their own coordinates say: a scrolled pane, or one within a cluster, needs a port that is
 // moved by its origin, which is not built yet.
@@ -40,16 +37,4 @@ public:
     void Draw(void* data, int32_t mode) override;
     void RedirectToScratch() override;
     uint32_t Traverse(ObjTraversal& walk) override;
-};
-
-class SuperCluster final : public StdCluster {  // the panel
-public:
-    BasicObject* conPane;
-    BasicObject* keyMappingList;
-
-    const HeapObjSaveTable& SaveTable() const override;
-    void* DataPtr(BasicObject*, int32_t) override { return nullptr; }  // each control has its own
-    void Draw(void* data, int32_t mode) override;
-    void GetRect(Rect* out, int32_t selector) override;
-    void RedirectToScratch() override;
 };

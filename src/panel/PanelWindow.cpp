@@ -17,8 +17,7 @@ static void DrawPanel(const OHExtension& extension, const WEvent& event) {
     PenSel pen;
     WSetup(event.window, &setup);
     DSavePen(&pen);
-    DSelectNormPen(extension.root->EffectiveColor(kTransparent), 0xFFFFFF);
-    DPaintRect(&event.rect);
+    extension.root->PaintBackground(event.rect, kTransparent, false);
     extension.root->Draw(nullptr, kDrawAll);
     DRestorePen(&pen);
     WRestore(&setup);
