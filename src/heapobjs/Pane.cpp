@@ -8,6 +8,7 @@
 #include "panel/HeapObjSaveTable.h"
 #include "panel/PanelDrawing.h"
 #include "panel/PanelImages.h"
+#include "panel/PanelQueries.h"
 #include "panel/loaddata.h"
 #include "qxrt/Images.h"
 #include "tdcore/QXDataPtr.h"
@@ -106,7 +107,7 @@ void Pane::ParentPointToObjCoords(Point* point) {
 // A null child stands for all that lies here.
 void Pane::CalcCoordSystemClipRect(BasicObject* child, Rect* clip) {
     Grouper::CalcCoordSystemClipRect(this, clip);
-    if (child && ObjListSearch(partsList, child) >= 0) return;
+    if (child && IsDirectPart(this, child)) return;
     const Rect content = ContentRect();
     if (!DEmptyRect(&content)) DSectRect(clip, &content, clip);
     ObjOffsetRectByPaneOrigin(this, clip);

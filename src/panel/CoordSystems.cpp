@@ -7,14 +7,12 @@
 #include "heapobjs/OHExtension.h"
 #include "heapobjs/Pane.h"
 #include "panel/PaneHierarchy.h"
+#include "panel/PanelQueries.h"
 #include "panel/PanelState.h"
 #include "windows/Windows.h"
 
 bool IsCoordSystemObj(const BasicObject* object) {
     return ObjClassId(object) == kPaneClass || object->IsKindOf(kSubPanelClass);
-}
-static bool IsDirectPart(const BasicObject* owner, const BasicObject* object) {
-    return owner->IsKindOf(kGrouperClass) && ObjListSearch(static_cast<const Grouper*>(owner)->partsList, object) >= 0;
 }
 
 static BasicObject* RootOf(const ObjectHeap* heap) {

@@ -75,7 +75,7 @@ DoitStep AddToDoitPath(DoitStep at, BasicObject* object, BasicObject* child, con
         InitDoitRec(at, object, FourCC("FPSC"), kElementOfList, -1);
         return at ? at.Next() : DoitStep{};
     }
-    at = AddToDoitPath(at, object->owner, object, options);
+    if (object != HeapExtension(object->heap)->root) at = AddToDoitPath(at, object->owner, object, options);
     if (!at) return {};
     const uint32_t kind = ObjClassId(object) == kPageClass ? FourCC("GNRC") : KindOf(object);
     Step step = {kPartByIndex, 0};
