@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "QXManager/Pens.h"
+#include "actions/MouseDispatch.h"
 #include "heapobjs/OHExtension.h"
 #include "panel/LoadInRunTime.h"
 #include "vi/VI.h"
@@ -17,8 +18,7 @@ static void DrawPanel(const OHExtension& extension, const WEvent& event) {
     PenSel pen;
     WSetup(event.window, &setup);
     DSavePen(&pen);
-    DSelectNormPen(extension.root->EffectiveColor(kTransparent), 0xFFFFFF);
-    DPaintRect(&event.rect);
+    extension.root->PaintBackground(event.rect, kTransparent, false);
     extension.root->Draw(nullptr, kDrawAll);
     DRestorePen(&pen);
     WRestore(&setup);
@@ -30,6 +30,17 @@ static int32_t HandlePanelEvent(WEvent* event, uint64_t refCon, Wind_t*) {
     switch (event->what) {
         case weWindDraw:
             DrawPanel(*extension, *event);
+            return 1;
+        case weMouseDown:
+        case weMouseUp:
+        case weMouseMove:
+        case weMouseIdle:
+        case weMouseWheel:
+        case weMouseDownRepost:
+        case wePopupClick:
+        case wePostFilterMouseDown:
+        case wePostFilterPopupClick:
+            DoMouse(event, heap, false);
             return 1;
         case weCloseBox:
             ClosePanel(heap);

@@ -1,0 +1,10 @@
+// What controls have in themselves that others ask for. Each function becomes its control's own. For the UI thread.
+#pragma once
+#include "heapobjs/BasicObject.h"
+
+BasicObject* ContentOfContainer(
+    const BasicObject* object);               // the element of an array, or what a refnum's control holds
+bool IsCurrentPage(const BasicObject* page);  // of a tab control: it shows
+bool IsPageEnabled(const BasicObject* page);
+uint32_t TypeDefStamp(const BasicObject* typeDef);    // of its definition; 0: it is as it was placed
+uint32_t SubPanelFlags(const BasicObject* subPanel);  // 0x2: what lies behind it shows through

@@ -1,0 +1,19 @@
+// Arrays, refnums, tab controls and type definitions are plain controls yet: they contain nothing but their parts, and
+// all pages show.
+#include "controls/Containers.h"
+
+BasicObject* ContentOfContainer(const BasicObject*) {
+    return nullptr;
+}
+bool IsCurrentPage(const BasicObject*) {
+    return true;
+}
+bool IsPageEnabled(const BasicObject*) {
+    return true;
+}
+uint32_t TypeDefStamp(const BasicObject*) {
+    return 0;
+}
+uint32_t SubPanelFlags(const BasicObject*) {
+    return 0;
+}
