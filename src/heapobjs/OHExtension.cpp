@@ -56,6 +56,11 @@ ParentRec* HeapGetParentRec(const ObjectHeap* heap) {
     const OHExtension* extension = HeapExtension(heap);
     return extension && extension->volatileFields ? &extension->volatileFields->parent : nullptr;
 }
+BasicObject* HeapGetHost(const ObjectHeap* heap) {
+    const ParentRec* parent = HeapGetParentRec(heap);
+    const bool isShown = parent && parent->mParentObj && IsValidObjHeap(parent->mParentHeap);
+    return isShown ? HeapUIDToObj(parent->mParentHeap, parent->mParentObj) : nullptr;
+}
 
 ObjectHeap* HeapGetTop(ObjectHeap* heap) {
     for (;;) {
