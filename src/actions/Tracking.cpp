@@ -1,6 +1,7 @@
 #include "actions/Tracking.h"
 
 #include "QXManager/Pens.h"
+#include "actions/BusyCursor.h"
 #include "actions/Requests.h"
 #include "dialogs/Dialogs.h"
 #include "editor/osupport.h"
@@ -84,6 +85,7 @@ void ApplyIdleResult(ObjectHeap* heap, ActionRecord& record) {
             DDestroyRgn(region);
         }
     }
+    EditorStillBusy(0);
     SetObjCursor(record.cursor ? record.cursor : -1, window);
 }
 

@@ -5,6 +5,9 @@
 BasicObject* ContentOfContainer(const BasicObject*) {
     return nullptr;
 }
+int32_t IndexInContainer(const BasicObject*, const BasicObject*) {
+    return -1;
+}
 bool IsCurrentPage(const BasicObject*) {
     return true;
 }

@@ -8,6 +8,7 @@
 #include "panel/HeapObjSaveTable.h"
 #include "panel/PanelDrawing.h"
 #include "panel/PanelImages.h"
+#include "panel/PanelQueries.h"
 #include "panel/loaddata.h"
 #include "qxrt/Images.h"
 #include "tdcore/QXDataPtr.h"
@@ -45,6 +46,14 @@ const HeapObjSaveTable& StdCluster::Table() {
 SaveLoadErr Pane::LoadObjectData(HeapLoad& load, const SLTag& tag, const SaveField& field) {
     return tag.id == SaveTag("image") ? LoadImageField(load, &image) : Grouper::LoadObjectData(load, tag, field);
 }
+// A panel is saved with its controls in the list of their values. From now on they belong to where they lie.
+MgErr Pane::EndLoadData(HeapLoad& load) {
+    for (int32_t i = 0; zPlaneList && i < zPlaneList->count; i++) {
+        BasicObject* object = zPlaneList->At(i);
+        if (object && owner && object->owner == owner && !object->IsKindOf(kPaneClass)) object->owner = this;
+    }
+    return Grouper::EndLoadData(load);
+}
 MgErr Pane::Dispose(int32_t mode) {
     QXDisposeImage(std::exchange(image, 0));
     return Grouper::Dispose(mode);
@@ -59,13 +68,10 @@ void Pane::RedirectToScratch() {
     Grouper::RedirectToScratch();
 }
 
-// What a file puts into the list lies here only when it can: the pane's own objects and those of its cluster. So
-// nothing contains itself.
+// A file can put anything into the list. Nothing contains itself.
 BasicObject* Pane::ObjectAt(int32_t index) const {
     BasicObject* object = zPlaneList && index >= 0 && index < zPlaneList->count ? zPlaneList->At(index) : nullptr;
-    const bool liesHere =
-        object && (object->owner == this || (owner && object->owner == owner && !object->IsKindOf(kPaneClass)));
-    return liesHere ? object : nullptr;
+    return object && object->owner == this ? object : nullptr;
 }
 
 // A pane without a content part, which no saved one is, shows its objects in all of it.
@@ -101,7 +107,7 @@ void Pane::ParentPointToObjCoords(Point* point) {
 // A null child stands for all that lies here.
 void Pane::CalcCoordSystemClipRect(BasicObject* child, Rect* clip) {
     Grouper::CalcCoordSystemClipRect(this, clip);
-    if (child && ObjListSearch(partsList, child) >= 0) return;
+    if (child && IsDirectPart(this, child)) return;
     const Rect content = ContentRect();
     if (!DEmptyRect(&content)) DSectRect(clip, &content, clip);
     ObjOffsetRectByPaneOrigin(this, clip);
@@ -157,6 +163,17 @@ uint32_t Pane::Doit(DoitStep at, uint32_t action, ActionRecord& record) {
     ConvertArgsFromParent(this, nullptr, action, record);
     const uint32_t reply = object->Doit(next, action, record);
     if (pane) ConvertArgsToParent(this, nullptr, action, record);
+    return reply;
+}
+
+uint32_t Pane::Traverse(ObjTraversal& walk) {
+    return TraverseWith(walk, static_cast<uint32_t (Part::*)(ObjTraversal&)>(&Pane::TraverseContent));
+}
+uint32_t Pane::TraverseContent(ObjTraversal& walk) {
+    uint32_t reply = TraverseParts(walk);
+    for (int32_t i = 0; zPlaneList && i < zPlaneList->count && !(reply & kReplyEndsWalk); i++) {
+        if (BasicObject* object = ObjectAt(i)) reply |= oTraverse(object, walk);
+    }
     return reply;
 }
 

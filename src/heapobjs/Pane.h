@@ -9,13 +9,14 @@ public:
     Point minPaneSize;
     Point origin;         // from the content's corner to the place of the objects' (0, 0): scrolled the other way
     Rect docBounds;       // of all objects, as it was saved
-    ObjList* zPlaneList;  // its objects, the frontmost first; null for none. Others may own them
+    ObjList* zPlaneList;  // its objects, the frontmost first; null for none
     BasicObject* growObj;
     int32_t image;
     bool paneScrollOrigin;
 
     const HeapObjSaveTable& SaveTable() const override;
     SaveLoadErr LoadObjectData(HeapLoad& load, const SLTag& tag, const SaveField& field) override;
+    MgErr EndLoadData(HeapLoad& load) override;
     MgErr Dispose(int32_t mode) override;
     MgErr CompleteCopy(BasicObject* source, int32_t mode) override;
     void Draw(void* data, int32_t mode) override;
@@ -26,12 +27,14 @@ public:
     BasicObject* PaneAtPoint(Point) override { return this; }
     void PaintBackground(const Rect& r, uint32_t color, bool grey) override;
     void RedirectToScratch() override;
+    uint32_t Traverse(ObjTraversal& walk) override;
     uint32_t Mouse(const ToolRecord& tool, DoitStep at, ActionRecord& record) override;
     uint32_t Doit(DoitStep at, uint32_t action, ActionRecord& record) override;
 
 private:
     BasicObject* ObjectAt(int32_t index) const;  // null for what can't lie here
     Rect ContentRect() const;
+    uint32_t TraverseContent(ObjTraversal& walk);
 };
 
 class StdCluster : public DDO {

@@ -72,8 +72,8 @@ public:
 
 protected:
     void DrawParts(void* data, int32_t mode);
+    uint32_t TraverseParts(ObjTraversal& walk);
 
 private:
     BasicObject* OwnPart(int32_t index) const;
-    uint32_t TraverseParts(ObjTraversal& walk);
 };

@@ -52,6 +52,7 @@ enum HeapClassId : int32_t {
     kPageClass = 199,
     kPartClass = 201,
     kSubPanelClass = 207,
+    kGridClass = 210,
     kNumericLabelClass = 224,
     kTableControlClass = 225,
     kListboxControlClass = 230,

@@ -5,15 +5,14 @@
 
 #include "QXManager/Port.h"
 #include "heapobjs/OHExtension.h"
-#include "heapobjs/Part.h"
+#include "heapobjs/Pane.h"
+#include "panel/PaneHierarchy.h"
+#include "panel/PanelQueries.h"
 #include "panel/PanelState.h"
 #include "windows/Windows.h"
 
 bool IsCoordSystemObj(const BasicObject* object) {
     return ObjClassId(object) == kPaneClass || object->IsKindOf(kSubPanelClass);
-}
-static bool IsDirectPart(const BasicObject* owner, const BasicObject* object) {
-    return owner->IsKindOf(kGrouperClass) && ObjListSearch(static_cast<const Grouper*>(owner)->partsList, object) >= 0;
 }
 
 static BasicObject* RootOf(const ObjectHeap* heap) {
@@ -73,6 +72,9 @@ CoordSystem FindOwningCoordSystem(ObjectHeap* heap, BasicObject* object) {
 
 // Conversions. All of them move by the place that (0, 0) gets.
 
+static void MovePoint(Point* point, Point by) {
+    *point = {int16_t(point->v + by.v), int16_t(point->h + by.h)};
+}
 using PointMap = void (BasicObject::*)(Point*);
 static Point OriginBy(BasicObject* object, PointMap map) {
     Point origin = {};
@@ -123,11 +125,40 @@ void ObjOffsetByLocalToGlobal(BasicObject* object) {
     object->OffsetBy(OriginBy(object, &BasicObject::LocalToGlobal));
 }
 
+static void PointIntoPane(Pane* pane, Point* point) {
+    pane->GlobalToLocal(point);
+    pane->ParentPointToObjCoords(point);
+}
+void GlobalPointToOwningPane(BasicObject* object, Point* point) {
+    if (ObjClassId(object) == kSplitterClass) return;
+    for (Pane* pane = FindOwningPane(object); pane; pane = FindOwningPane(pane->owner)) {
+        const int32_t owner = pane->owner ? ObjClassId(pane->owner) : 0;
+        if (owner == kFrontPanelClass || owner == kSplitterClass) return PointIntoPane(pane, point);
+    }
+    DbgMsg(kDWarn) << "We have a front panel object with no owning pane.";
+}
+void GlobalPointToTopLeftPane(const ObjectHeap* heap, Point* point) {
+    if (Pane* pane = GetTopLeftPane(heap)) PointIntoPane(pane, point);
+}
+static Point OriginInOutermostPane(BasicObject* object) {
+    Point origin = OriginBy(object, &BasicObject::LocalToGlobal);
+    if (Pane* pane = FindOutermostPane(object->owner)) PointIntoPane(pane, &origin);
+    return origin;
+}
+void ObjPointToOutermostPane(BasicObject* object, Point* point) {
+    MovePoint(point, OriginInOutermostPane(object));
+}
+void ObjRectToOutermostPane(BasicObject* object, Rect* r) {
+    const Point by = OriginInOutermostPane(object);
+    DOffsetRect(r, by.h, by.v);
+}
+void OutermostPanePointToObj(BasicObject* object, Point* point) {
+    const Point by = OriginInOutermostPane(object);
+    MovePoint(point, {int16_t(-by.v), int16_t(-by.h)});
+}
+
 // What actions carry.
 
-static void MovePoint(Point* point, Point by) {
-    *point = {int16_t(point->v + by.v), int16_t(point->h + by.h)};
-}
 static void ConvertArgs(Point by, ToolRecord* tool, uint32_t action, bool always, ActionRecord& record) {
     MovePoint(&record.where, by);
     if (tool) MovePoint(&tool->where, by);

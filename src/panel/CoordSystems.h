@@ -25,6 +25,14 @@ void GlobalRectToCoordSystem(const CoordSystem& system, const Rect* r, Rect* out
 void ObjOffsetByGlobalToLocal(BasicObject* object);  // moves it, so that its new place shows where the old one did
 void ObjOffsetByLocalToGlobal(BasicObject* object);
 
+// Of a point of the window, into the coordinates of what lies in a pane.
+void GlobalPointToOwningPane(BasicObject* object, Point* point);
+void GlobalPointToTopLeftPane(const ObjectHeap* heap, Point* point);
+// Between an object's coordinates and those of what lies in the outermost pane around it.
+void ObjPointToOutermostPane(BasicObject* object, Point* point);
+void ObjRectToOutermostPane(BasicObject* object, Rect* r);
+void OutermostPanePointToObj(BasicObject* object, Point* point);
+
 // The coordinates that an action carries, from those of what lies in a pane or subpanel to its own, or back. The tool
 // is that of a click; null without one.
 void ConvertArgsToParent(BasicObject* system, ToolRecord* tool, uint32_t action, ActionRecord& record);

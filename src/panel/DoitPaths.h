@@ -2,13 +2,22 @@
 #pragma once
 #include "heapobjs/Actions.h"
 
-class Part;
+struct DoitPathOptions {
+    bool* hidden = nullptr;  // gets whether anything on the way is, as the next
+    bool* disabled = nullptr;
+    bool includeSubPanels = false;  // begins at the panel that shows this one
+};
+// Writes it into the path of the current event. False: there is none.
+bool ObjBuildDoitPath(BasicObject* object, const DoitPathOptions& options = {});
+// The steps of what an object is in, and its own as the owner of the child. The step for the child; false when there is
+// no way to it.
+DoitStep AddToDoitPath(DoitStep at, BasicObject* object, BasicObject* child, const DoitPathOptions& options);
+bool DoitPathsMatch(const ObjectHeap* heap, DoitStep path);  // leads to what has the key focus, or to what contains it
 
-// Writes it into the current event's path. False: there is none. hidden, disabled: whether anything on the way is; both
-// may be null.
-bool ObjBuildDoitPath(BasicObject* object, bool* hidden, bool* disabled, bool targetIsValue = false,
-                      bool includeSubPanels = false);
-bool ObjBuildDoitPathAny(BasicObject* object, bool* hidden, bool* disabled);  // of pages of tab controls, too
 BasicObject* FindDCOOwner(BasicObject* object);  // the data controller that an object belongs to; null for none
+bool PartIsOperable(const BasicObject* part);    // whether the user may change it; an indicator not
+int32_t ObjDisplayStateCode(uint32_t flags);     // 1 to 4 while it shows, 5 hidden
 
-bool PartIsOperable(const BasicObject* part);  // whether the user may change it; an indicator not
+// Of a control: what it shows becomes its default value, or the other way round.
+MgErr MakeCurValueDefault(BasicObject* control, bool makeDefault);
+bool DefaultValueReplaceable(const BasicObject* control);

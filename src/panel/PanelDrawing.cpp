@@ -78,9 +78,6 @@ static uint32_t PageColor(const BasicObject* page) {
     const Cosmetic* inner = frame ? CosmeticPart(frame, kFramePart) : nullptr;
     return inner ? inner->bgColor : uint32_t{kNoColor};
 }
-static bool IsPartOf(const BasicObject* owner, const BasicObject* object) {
-    return owner->IsKindOf(kGrouperClass) && ObjListSearch(static_cast<const Grouper*>(owner)->partsList, object) >= 0;
-}
 static bool IsRootPane(const BasicObject* pane) {
     return pane->owner && (ObjClassId(pane->owner) == kFrontPanelClass || ObjClassId(pane->owner) == kSplitterClass);
 }
@@ -117,7 +114,7 @@ uint32_t GetObjCanvasColor(const BasicObject* object, uint32_t defaultColor, Obj
             case kArrayClass:
             case kRefNumClass:
             case kObjectRefClass: {
-                const bool isOwnPart = at == object || IsPartOf(at, object);
+                const bool isOwnPart = at == object || IsDirectPart(at, object);
                 if (!isOwnPart) color = ContentColor(at);
                 break;
             }
@@ -161,7 +158,7 @@ void PaintContentBackground(BasicObject* object, const Rect& r, uint32_t color, 
 }
 void PaintBackgroundInContainer(BasicObject* object, const Rect& r, uint32_t color, bool greyOut) {
     BasicObject* behind = object->owner;
-    if (behind && IsPartOf(behind, object)) behind = behind->owner;
+    if (behind && IsDirectPart(behind, object)) behind = behind->owner;
     (behind ? behind : object)->PaintBackground(r, color, greyOut);
 }
 void DrawImageOrGreyed(int32_t image, const Rect& r, bool greyOut) {

@@ -101,6 +101,10 @@ BasicObject* GetTopLevelObj(BasicObject* object) {
         object = object->owner;
     return object;
 }
+bool IsDirectPart(const BasicObject* owner, const BasicObject* object) {
+    const ObjList* parts = owner->IsKindOf(kGrouperClass) ? static_cast<const Grouper*>(owner)->partsList : nullptr;
+    return parts && ObjListSearch(parts, object) >= 0;
+}
 bool IsOwnerOf(const BasicObject* owner, const BasicObject* object) {
     return FindOwner(object, [=](const BasicObject* one) { return one == owner; });
 }

@@ -22,6 +22,7 @@ BasicObject* FindOwningTypeDef(const BasicObject* object);
 BasicObject* FindOwningTypeDefFrom(BasicObject* object);  // or itself
 BasicObject* GetOwningFPDCO(const BasicObject* object);
 BasicObject* GetTopLevelObj(BasicObject* object);  // the control of the panel that it is in, or itself
+bool IsDirectPart(const BasicObject* owner, const BasicObject* object);  // of its parts, not of its content
 bool IsOwnerOf(const BasicObject* owner, const BasicObject* object);
 bool IsInGroup(const BasicObject* object);
 bool IsInsideArray(const BasicObject* object);  // with nothing but controls between them

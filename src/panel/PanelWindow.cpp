@@ -61,7 +61,8 @@ static Rect PlaceForWindow(uint32_t style, const Rect& panel) {
     WGetScreenRect({0, 0}, &screen);
     WGetShellRect(style, &shell);
     const int32_t step = opened++ % kSteps;
-    const int32_t left = screen.left + shell.left + step * kStepRight, top = screen.top + shell.top + step * kStepDown;
+    const int32_t left = std::min(screen.left + shell.left + step * kStepRight, screen.right - kSmallest);
+    const int32_t top = std::min(screen.top + shell.top + step * kStepDown, screen.bottom - kSmallest);
     const int32_t right = std::min<int32_t>(left + std::max(panel.right - panel.left, kSmallest), screen.right);
     const int32_t bottom = std::min<int32_t>(top + std::max(panel.bottom - panel.top, kSmallest), screen.bottom);
     return {int16_t(top), int16_t(left), int16_t(bottom), int16_t(right)};

@@ -15,6 +15,12 @@ void SetObjCursor(int32_t, WindHandle window) {
     ISetCursor(-1, window);
 }
 
+void SetCursorOfAllWindows(int32_t) {}
+bool BusyCursorStep(bool, int32_t* frame, bool) {
+    *frame = 0;
+    return false;
+}
+
 // Nothing has the key focus.
 MgErr FinishKeyFocusEdit(ObjectHeap*) {
     return kErrNone;

@@ -21,6 +21,16 @@ inline Pane* MakePanel(VirtualInstrument& vi, Rect bounds = {0, 0, 100, 200}) {
     return pane;
 }
 template <class T>
+T* AddPart(Grouper* owner, int32_t classId, int16_t partID, Rect bounds) {
+    auto* const part = static_cast<T*>(NewObject(owner->heap, 0, classId));
+    part->owner = owner;
+    part->partID = partID;
+    part->bounds = bounds;
+    if (!owner->partsList) owner->partsList = NewObjList(owner->heap, 0);
+    EXPECT_EQ(0, ObjListInsert(&owner->partsList, part, ObjList::kAtEnd));
+    return part;
+}
+template <class T>
 T* AddToPane(Pane* pane, int32_t classId, Rect bounds) {
     auto* const object = static_cast<T*>(NewObject(pane->heap, 0, classId));
     object->owner = pane;
