@@ -13,6 +13,7 @@
 #include "panel/Invalidation.h"
 #include "panel/KeyFocus.h"
 #include "panel/PanelState.h"
+#include "panel/TrackedObject.h"
 #include "qxrt/Time.h"
 #include "undo/Transactions.h"
 #include "vi/VI.h"
@@ -58,6 +59,7 @@ void TrackControl(ObjectHeap* heap, DoitStep path, ActionRecord& record) {
             record.where = record.event.input.where;
         reply = HeapDoitEx(heap, path, kTrackAction, record);
     }
+    SetTrackedObj(nullptr);
     WEndTrack();
     if (!root) return;
     DlgDispatchEvent(heap, path, reply, &record, kTrackAction);

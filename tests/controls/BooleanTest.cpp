@@ -1,0 +1,112 @@
+#include "controls/Boolean.h"
+
+#include "actions/EventContexts.h"
+#include "actions/PanelClick.h"
+#include "execsys/LoadedVI.h"
+#include "execsys/Programs.h"
+#include "heapobjs/MultiCosmetic.h"
+#include "panel/PanelWindow.h"
+#include "panel/TrackedObject.h"
+#include "tdcore/SharedTDs.h"
+
+namespace {
+
+int64_t UntilItIsTrue(DSHeader* program, QE*, int64_t state) {
+    uint8_t isTrue = 0;
+    ReadDCOTransferData(program, 0, &isTrue, kReadForDiagram, nullptr, nullptr);
+    return isTrue ? kEndOfDiagram : -state;
+}
+
+// A program that waits for the one Boolean of its panel, which lies at (20, 10) to (80, 30).
+class BooleanThreadTest : public ExecSystemThreadTest {
+protected:
+    void SetUp() override {
+        ASSERT_TRUE(StartXServer());
+        ASSERT_EQ(0, GetMainLoopService()->Acquire());
+        ASSERT_EQ(0, GetWindowManagerService()->Acquire());
+        ASSERT_TRUE(WStartUserInterface());
+        Start();
+        program = std::make_unique<LoadedVI>(UntilItIsTrue, std::vector<Terminal>{{GetBooleanTDR(), false}});
+        program->Init();
+        const Rect place = {10, 20, 30, 80};
+        boolean = AddControl<StdBool>(MakeFullPanel(program->vi), kBooleanClass, GetBooleanTDR(), place);
+        face = AddPart<MultiCosmetic>(boolean, 11, kButtonPart, place);
+        ASSERT_TRUE(OpenFrontPanel(&program->vi, true));
+        window = HeapGetWindow(program->vi.GetFPHeap());
+        WindowsFixture::Pump();
+    }
+    void TearDown() override {
+        program.reset();
+        FinishExec();
+        GetWindowManagerService()->Release();
+        GetMainLoopService()->Release();
+    }
+    bool Value() const { return *static_cast<uint8_t*>(boolean->owner->DataPtr(boolean, 0)) != 0; }
+    uint32_t Send(int32_t event, Point where) {
+        NewDoEventContext context;
+        const DoitStep at = context.First();
+        InitDoitRec(at, boolean, FourCC("DDO "), kPartByIndex, 0);
+        InitDoitRec(at.Next(), face, FourCC("COSM"), kObjectItself, 0);
+        ActionRecord record;
+        record.event.what = event;
+        record.where = where;
+        return boolean->Doit(at, kTrackAction, record);
+    }
+
+    PanelTypes types;
+    std::unique_ptr<LoadedVI> program;
+    StdBool* boolean = nullptr;
+    MultiCosmetic* face = nullptr;
+    WindHandle window = nullptr;
+};
+
+TEST_F(BooleanThreadTest, AClickEndsAProgramThatWaitsForIt) {
+    ASSERT_EQ(0, program->vi.Execution().Go());
+    ::Click(window, 5, 5);
+    WindowsFixture::Pump();
+    EXPECT_TRUE(program->vi.Execution().IsRunning());
+    EXPECT_FALSE(Value());
+    ::Click(window, 25, 15);
+    EXPECT_TRUE(WindowsFixture::PumpUntil([&] { return program->vi.GetExecState() == kVIIsIdle; }));
+    EXPECT_TRUE(Value());
+}
+
+TEST_F(BooleanThreadTest, ItsActionSaysWhenAClickChangesTheValue) {
+    constexpr Point kInside = {15, 25}, kOutside = {15, 90};
+    const struct {
+        uint32_t action;
+        Point released;
+        bool whileDown, afterwards;
+    } cases[] = {
+        {0, kInside, true, true},
+        {StdBool::kOnRelease, kInside, false, true},
+        {StdBool::kOnRelease, kOutside, false, false},
+        {StdBool::kBackOnRelease, kInside, true, false},
+        {StdBool::kBackOnRelease | StdBool::kLatches, kInside, true, true},
+    };
+    for (const auto& c : cases) {
+        boolean->objFlags = c.action;
+        *static_cast<uint8_t*>(boolean->owner->DataPtr(boolean, 0)) = 0;
+        const uint32_t reply = Send(weMouseDown, kInside);
+        EXPECT_EQ(c.whileDown, Value()) << c.action;
+        EXPECT_EQ(c.action != 0, (reply & kReplyTrackOn) != 0) << c.action;
+        EXPECT_EQ(c.action != 0, IsBoolTracked(boolean));
+        if (c.action) {
+            EXPECT_TRUE(Send(weMouseMove, c.released) & kReplyTrackOn);
+            EXPECT_FALSE(Send(weMouseUp, c.released) & kReplyTrackOn);
+        }
+        EXPECT_EQ(c.afterwards, Value()) << c.action;
+        SetTrackedObj(nullptr);
+    }
+}
+
+TEST_F(BooleanThreadTest, DisabledAndIndicatingOnesTakeNoClicks) {
+    for (const uint32_t flag : {kObjDisabled, kObjGreyed, kObjIndicator, kObjHidden}) {
+        boolean->objFlags = flag;
+        ::Click(window, 25, 15);
+        WindowsFixture::Pump();
+        EXPECT_FALSE(Value()) << flag;
+    }
+}
+
+}  // namespace
