@@ -119,6 +119,11 @@ const TDImpPtr& DCOValueType(const DSHeader* program, const FPDCOInfo& control) 
     return HasType(types, control.dataItem) ? types.Get(control.dataItem).type : BufferedType(program, control);
 }
 
+void* DCODefaultData(DSHeader* program, const FPDCOInfo& control) {
+    uint8_t* const value = HasType(*program->typeMap, control.dataItem) ? program->dataSpace->Value(control.dataItem) : nullptr;
+    return value ? value : At(program, control.valueOffset);
+}
+
 MgErr InitPanelTransfer(DSHeader* program) {
     MgErr err = kErrNone;
     int32_t ready = 0;
