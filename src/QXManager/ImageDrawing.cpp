@@ -374,14 +374,19 @@ void IDrawPixels(const PixelBlock& block, const uint8_t* mask, bool alpha, const
     if (!gDisplay || !gPort.drawable) return;
     fore = IColorForDisplay(fore, 0, true);
     back = IColorForDisplay(back, 0xFFFFFF, false);
-    const int32_t width = RectWidth(destination), height = RectHeight(destination);
-    const Rect to = DMapRectToOS(destination);
-    const Rect whole = {0, 0, static_cast<int16_t>(height), static_cast<int16_t>(width)};
+    const int32_t fullWidth = RectWidth(destination), fullHeight = RectHeight(destination);
+    Rect shown;
+    if (!DSectRect(destination, &gPort.clip, &shown)) return;
+    const Rect to = DMapRectToOS(&shown);
+    const int32_t width = RectWidth(&shown), height = RectHeight(&shown);
+    const PixelArea seen = {shown.left - destination->left, shown.top - destination->top, width, height};
     const bool bitmap = block.depth == 1 || gPort.depth == 1;
-    const auto make = [&](HostPart* part, const PixelBlock& from, bool one) {
-        part->pixmap = MakeHostPixmap(from, {0, 0, static_cast<int16_t>(from.height), static_cast<int16_t>(from.width)},
-                                      width, height, HostDepth(one ? 1 : gVisualFormat.depth));
-        part->part = whole;
+    const auto make = [&](HostPart* part, const PixelBlock& from, bool one, bool isSeen = false) {
+        const Rect all = {0, 0, static_cast<int16_t>(from.height), static_cast<int16_t>(from.width)};
+        part->pixmap =
+            isSeen ? MakeHostPixmap(from, all, width, height, HostDepth(one ? 1 : gVisualFormat.depth))
+                   : MakeHostPixmap(from, all, fullWidth, fullHeight, HostDepth(one ? 1 : gVisualFormat.depth), &seen);
+        part->part = {0, 0, static_cast<int16_t>(height), static_cast<int16_t>(width)};
         part->bitmap = one;
         part->temporary = true;
     };
@@ -390,15 +395,16 @@ void IDrawPixels(const PixelBlock& block, const uint8_t* mask, bool alpha, const
         const std::unique_ptr<uint32_t[]> colors = ReadPortPixels(to);
         if (!colors) return;
         for (int32_t v = 0; v < height; v++) {
-            const uint8_t* row = block.pixels + size_t(int64_t{v} * block.height / height) * size_t(block.width) * 4;
+            const size_t from = size_t(int64_t{seen.top + v} * block.height / fullHeight);
+            const uint8_t* row = block.pixels + from * size_t(block.width) * 4;
             uint32_t* below = &colors[size_t(v) * size_t(width)];
             for (int32_t h = 0; h < width; h++) {
-                const uint8_t* pixel = row + size_t(int64_t{h} * block.width / width) * 4;
+                const uint8_t* pixel = row + size_t(int64_t{seen.left + h} * block.width / fullWidth) * 4;
                 below[h] =
                     BlendedColor(below[h], uint32_t{pixel[2]} << 16 | uint32_t{pixel[1]} << 8 | pixel[0], pixel[3]);
             }
         }
-        make(&from, {reinterpret_cast<const uint8_t*>(colors.get()), width, height, 32}, bitmap);
+        make(&from, {reinterpret_cast<const uint8_t*>(colors.get()), width, height, 32}, bitmap, true);
     } else {
         make(&from, block, bitmap);
     }

@@ -30,9 +30,13 @@ void ReadPixels(const PixelBlock& block, int32_t row, int32_t left, int32_t coun
 // The opposite, into a row of that depth.
 void WritePixels(const uint32_t* colors, int32_t count, int32_t depth, uint8_t* row);
 
-// A part of a block as a pixmap of this size, with one bit for each pixel or as deep as the display. 0 when it cannot
-// be made. The part lies within the block.
-unsigned long MakeHostPixmap(const PixelBlock& block, const Rect& part, int32_t width, int32_t height, int32_t depth);
+// A part of a block, scaled to this size, as a pixmap with one bit for each pixel or as deep as the display. 0 when it
+// cannot be made. The part lies within the block. seen: what is made of the scaled one; null: all.
+struct PixelArea {
+    int32_t left, top, width, height;
+};
+unsigned long MakeHostPixmap(const PixelBlock& block, const Rect& part, int32_t width, int32_t height, int32_t depth,
+                             const PixelArea* seen = nullptr);
 int32_t HostDepth(int32_t depth);  // of the host pixmap for an image of that depth
 bool GetHostPixmapSize(unsigned long pixmap, int32_t* width, int32_t* height);
 unsigned long NewHostPixmap(int32_t width, int32_t height, int32_t depth);  // of undefined contents

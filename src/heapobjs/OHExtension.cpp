@@ -56,6 +56,11 @@ ParentRec* HeapGetParentRec(const ObjectHeap* heap) {
     const OHExtension* extension = HeapExtension(heap);
     return extension && extension->volatileFields ? &extension->volatileFields->parent : nullptr;
 }
+BasicObject* HeapGetHost(const ObjectHeap* heap) {
+    const ParentRec* parent = HeapGetParentRec(heap);
+    const bool isShown = parent && parent->mParentObj && IsValidObjHeap(parent->mParentHeap);
+    return isShown ? HeapUIDToObj(parent->mParentHeap, parent->mParentObj) : nullptr;
+}
 
 ObjectHeap* HeapGetTop(ObjectHeap* heap) {
     for (;;) {
@@ -71,12 +76,6 @@ ObjectHeap* HeapGetTop(ObjectHeap* heap) {
 WindHandle HeapGetWindow(ObjectHeap* heap) {
     const OHExtension* extension = HeapExtension(HeapGetTop(heap));
     return extension && extension->volatileFields ? extension->volatileFields->window.mWind : nullptr;
-}
-
-// A panel within another one is drawn as a whole.
-void InvalObj(ObjectHeap* heap, const Rect* r) {
-    ObjectHeap* top = HeapGetTop(heap);
-    if (const WindHandle window = HeapGetWindow(heap)) WInvalRect(window, top == heap ? r : nullptr);
 }
 
 bool IsExcludedFromCopies(const BasicObject* object) {

@@ -79,7 +79,6 @@ static HeapClassRegistration<DDO> gDDOs[] = {
     {402, "Col", 77, "DDO "},
 };
 static HeapClassRegistration<Part> gParts[] = {
-    {104, "Annex", 201, "COSM"},
     {166, "WizardData", 201, "COSM"},
     {242, "GraphSplitBar", 201, "GNRC"},
 };

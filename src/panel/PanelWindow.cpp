@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "QXManager/Pens.h"
+#include "actions/MouseDispatch.h"
 #include "heapobjs/OHExtension.h"
 #include "panel/LoadInRunTime.h"
 #include "vi/VI.h"
@@ -17,8 +18,7 @@ static void DrawPanel(const OHExtension& extension, const WEvent& event) {
     PenSel pen;
     WSetup(event.window, &setup);
     DSavePen(&pen);
-    DSelectNormPen(extension.root->EffectiveColor(kTransparent), 0xFFFFFF);
-    DPaintRect(&event.rect);
+    extension.root->PaintBackground(event.rect, kTransparent, false);
     extension.root->Draw(nullptr, kDrawAll);
     DRestorePen(&pen);
     WRestore(&setup);
@@ -30,6 +30,17 @@ static int32_t HandlePanelEvent(WEvent* event, uint64_t refCon, Wind_t*) {
     switch (event->what) {
         case weWindDraw:
             DrawPanel(*extension, *event);
+            return 1;
+        case weMouseDown:
+        case weMouseUp:
+        case weMouseMove:
+        case weMouseIdle:
+        case weMouseWheel:
+        case weMouseDownRepost:
+        case wePopupClick:
+        case wePostFilterMouseDown:
+        case wePostFilterPopupClick:
+            DoMouse(event, heap, false);
             return 1;
         case weCloseBox:
             ClosePanel(heap);
@@ -50,7 +61,8 @@ static Rect PlaceForWindow(uint32_t style, const Rect& panel) {
     WGetScreenRect({0, 0}, &screen);
     WGetShellRect(style, &shell);
     const int32_t step = opened++ % kSteps;
-    const int32_t left = screen.left + shell.left + step * kStepRight, top = screen.top + shell.top + step * kStepDown;
+    const int32_t left = std::min(screen.left + shell.left + step * kStepRight, screen.right - kSmallest);
+    const int32_t top = std::min(screen.top + shell.top + step * kStepDown, screen.bottom - kSmallest);
     const int32_t right = std::min<int32_t>(left + std::max(panel.right - panel.left, kSmallest), screen.right);
     const int32_t bottom = std::min<int32_t>(top + std::max(panel.bottom - panel.top, kSmallest), screen.bottom);
     return {int16_t(top), int16_t(left), int16_t(bottom), int16_t(right)};

@@ -86,8 +86,7 @@ bool TDDataLogRefnumImp::ConvertBooleanKind(TDImpPtr*, bool toOld) {
 
 MgErr TDNamedSyncRefnumImp::CopyDataConvertCore(const TDImpPtr& destinationType, const void* source, void* destination,
                                                 uint32_t options) const {
-    constexpr uint32_t kToName = 4;
-    if (!(options & kToName) || !destinationType.IsString())
+    if (!(options & kConvertProbe) || !destinationType.IsString())
         return TDContainerRefnumImp::CopyDataConvertCore(destinationType, source, destination, options);
     return ContainerRefnumToName(TDImpPtr(const_cast<TDNamedSyncRefnumImp*>(this)), gConversionContext, source, destination);
 }
@@ -156,10 +155,9 @@ static constexpr uint16_t kClassObject = 3;
 TDOMIdImpPtr TDQXObjRefnumImp::DefaultOMId() { return MakeEphemeralQXObjOMId(kClassObject, TDImpPtr()); }
 
 uint32_t TDQXObjRefnumImp::CmpOMId(const TDRefnumImp& other, uint32_t options) const {
-    constexpr uint32_t kNarrowerIsFine = 0x800000, kNarrowerIs2 = 0x800;
     uint32_t result = CmpClassOMId(*this, other, options);
-    if (options & kNarrowerIsFine) result &= ~0x10u;
-    if ((options & kNarrowerIs2) && (result & 0x10)) result ^= 0x10 | 0x2;
+    if (options & kCmpNarrowerIsFine) result &= ~kTDConverts;
+    if ((options & kCmpInCollection) && (result & kTDConverts)) result ^= kTDConverts | kTDServes;
     return result;
 }
 

@@ -287,7 +287,7 @@ uint32_t TDUserDefinedOMIdImp::OMIdCmp(const TDOMIdImp& other, uint32_t mode) co
     const bool differ = HasClassName() && theirs.HasClassName() && !SameClassName(theirs);
     const uint32_t result = differ ? CompareClasses(theirs, mode, state) : 0;
     if (IgnoresTags(mode)) return result;
-    if ((result & 0x7FC0) && !StrCaseCmp(m_typeName.OrEmpty(), "Variable")) return result;
+    if ((result & kTDUnconvertible) && !StrCaseCmp(m_typeName.OrEmpty(), "Variable")) return result;
     if (!GetTagTD() && !theirs.GetTagTD()) return result;
     if (!GetTagTD() || !theirs.GetTagTD()) return 256;
     const uint32_t tags = CompareTags(theirs);

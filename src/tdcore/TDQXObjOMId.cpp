@@ -126,7 +126,8 @@ uint32_t TDQXObjOMIdImp::OMIdCmp(const TDOMIdImp& other, uint32_t mode) const {
 }
 
 uint32_t TDQXObjOMIdImp::CompareSameClass(const TDQXObjOMIdImp& other, uint32_t mode) const {
-    constexpr uint32_t kFunctionOptions = 0xA0000028, kModeNamesBelow = 32;
+    constexpr uint32_t kFunctionOptions = kCmpTypedefAloneIsFine | kCmpTerminalsOnly | kCmpIgnoreThralls | kCmpIgnoreHeldTypes;
+    constexpr uint32_t kModeNamesBelow = 32;
     IQXObjectManagerForTDCore* manager = GetQXObjectManagerForTDCore();
     if (!manager || !manager->ComparesClassStructure(m_classId)) return 0;
     const TDImpPtr &mine = GetElementTD(), &theirs = other.GetElementTD();

@@ -55,6 +55,20 @@ TEST_F(VariantText, Values) {
     EXPECT_EQ("\"/a/b\"\n", TextOf(path));
 }
 
+TEST_F(VariantText, WhatNestsTooDeepIsAnError) {
+    QxVariant* variant = nullptr;
+    for (int i = 0; i < 60000; i++) {
+        QxVariant* outer = nullptr;
+        ASSERT_EQ(0, QxVariantCreateQxVariantInVariant(&outer));
+        std::swap(*static_cast<QxVariant**>(QxVariantGetDataPtr(outer)), variant);
+        std::swap(outer, variant);
+        QxVariantDestroy(outer);
+    }
+    LongText text;
+    EXPECT_EQ(kErrNoMemory, QxVariantGetContentsAsText(variant, 1, text.Var()));
+    QxVariantDestroy(variant);
+}
+
 TEST_F(VariantText, Clusters) {
     Value value(Type("cluster { i32 \"x\", bool, cluster { i32, cluster { i32 } } \"inner\" }"));
     EXPECT_EQ("'x' -> 0\nelement 2 -> FALSE\n'inner' -> {0, {...}}\n", TextOf(value));

@@ -4,7 +4,7 @@
 
 #include "DebugCapture.h"
 #include "heapobjs/OHExtension.h"
-#include "heapobjs/Pane.h"
+#include "heapobjs/SuperCluster.h"
 #include "panel/HeapObjSaveTable.h"
 #include "panel/loaddata.h"
 #include "saveload/HeapStream.h"

@@ -81,8 +81,8 @@ TEST(TDHeapCheck, DescendsIntoParts) {
     std::vector<HeapChkSubElement> parts;
     EXPECT_EQ(0, GetHeapChkSubElements(pane.Canonical(), &parts, kHeapChkDetails, 0));
     ASSERT_EQ(2u, parts.size());
-    EXPECT_EQ("#0 [0x00000500], grp 0: output parm  ; constant valued no thrall map,", parts[0].label);
-    EXPECT_EQ("#1 [0x00001200], grp 0: required input parm; overwritten no thrall map,", parts[1].label);
+    EXPECT_EQ("#0 [0x00000500], grp 0:  output parm  ; constant valued no thrall map,", parts[0].label);
+    EXPECT_EQ("#1 [0x00001200], grp 0:  required input parm; overwritten no thrall map,", parts[1].label);
 }
 
 TEST(TDColor, FollowsTheValue) {
