@@ -52,7 +52,7 @@ MgErr FPDCO::AllocData() {
 int32_t FPDCO::GetDCOIndex() const {
     const OHExtension* const extension = HeapExtension(heap);
     if (!extension || !ObjIsKindOf(extension->root, kFrontPanelClass)) return -1;
-    const ObjList* const all = static_cast<const SuperCluster*>(extension->root)->ddoList;
+    const ObjList* const all = static_cast<const StdCluster*>(extension->root)->ddoList;
     return all ? ObjListSearch(all, this) : -1;
 }
 

@@ -105,7 +105,7 @@ static MgErr CopyPanelOf(VirtualInstrument& master, VirtualInstrument& clone) {
     if (MgErr err = clone.SetFPHeap(copy)) return err;
     const OHExtension* const extension = HeapExtension(copy);
     if (!ObjIsKindOf(extension->root, kFrontPanelClass)) return kErrNone;
-    const ObjList* const controllers = static_cast<const SuperCluster*>(extension->root)->ddoList;
+    const ObjList* const controllers = static_cast<const StdCluster*>(extension->root)->ddoList;
     for (int32_t i = 0; controllers && i < controllers->count; i++) {
         BasicObject* const controller = controllers->At(i);
         if (!ObjIsKindOf(controller, kFPDCOClass)) continue;
