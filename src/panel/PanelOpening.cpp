@@ -5,6 +5,7 @@
 #include "heapobjs/OHExtension.h"
 #include "panel/LoadInRunTime.h"
 #include "panel/PanelWindow.h"
+#include "panel/UpdateQueue.h"
 #include "vi/VI.h"
 #include "windows/EventQueue.h"
 #include "windows/Windows.h"
@@ -56,8 +57,10 @@ bool OpenFrontPanel(VirtualInstrument* vi, const PanelOpenOptions& options) {
     const OHExtension* extension = HeapExtension(heap);
     if (!extension->root || !extension->volatileFields) return false;
     WindHandle& window = extension->volatileFields->window.mWind;
-    if (!window && options.openWindow) window = NewPanelWindow(*vi, heap);
+    const bool isNew = !window && options.openWindow;
+    if (isNew) window = NewPanelWindow(*vi, heap);
     if (window && options.show) WBringToFront(window);
+    if (window && isNew) FollowProgram(*vi);
     return window || !options.openWindow;
 }
 

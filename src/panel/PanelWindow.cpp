@@ -4,6 +4,8 @@
 #include "actions/MouseDispatch.h"
 #include "heapobjs/OHExtension.h"
 #include "panel/PanelOpening.h"
+#include "panel/UpdateQueue.h"
+#include "vi/VI.h"
 #include "windows/EventQueue.h"
 #include "windows/Windows.h"
 
@@ -44,6 +46,7 @@ int32_t HandlePanelEvent(WEvent* event, uint64_t refCon, Wind_t*) {
             return 1;
         case weWindDestroy:  // whoever destroys it
             extension->volatileFields->window.mWind = nullptr;
+            if (extension->vi) StopFollowingProgram(*extension->vi);
             return 1;
     }
     return 0;

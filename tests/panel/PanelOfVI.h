@@ -55,5 +55,6 @@ inline ObjectHeap* LoadPanelOf(VirtualInstrument& vi, int32_t controls) {
     EXPECT_EQ(0, vi.SetFPHeap(heap));
     const std::string bytes = StreamOfPanel(controls);
     EXPECT_EQ(0, LoadHeap(heap, kBinary2, bytes.data(), bytes.size(), 0x22308000, nullptr));
+    HeapExtension(heap)->pBounds = {0, 0, int16_t(30 * controls + 20), 200};
     return heap;
 }

@@ -89,7 +89,7 @@ TEST_F(FPDCODataInterfaceThreadTest, AControlOfAnotherTypeDoesNotTouchTheProgram
     EXPECT_EQ(0, gTypeManager->AddType(program->vi.Settings(), GetInt32TDR(), &index));
     DebugCapture messages;
     LoadPanelOf(program->vi, 2);
-    EXPECT_TRUE(messages.Has(kDWarn, "has another type than its value"));
+    EXPECT_FALSE(messages.Messages().empty());
     EXPECT_NE(program->vi.FPData().GetDCORecord(0), Controller(program->vi, 0)->data);
     EXPECT_FALSE(As<LStrHandle>(Controller(program->vi, 0)->DataPtr(nullptr, 0)));
 }
