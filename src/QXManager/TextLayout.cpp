@@ -254,12 +254,7 @@ void KeepInView(TextRecord& r) {
 
 int32_t NextChar(const TextRecord& r, int32_t offset) {
     const int32_t length = r.Length();
-    if (offset >= length) return length;
-    const int32_t font = RunAt(r, offset).font;
-    if (!TIsFontSetFont(font) || TIsUTF16Font(font))
-        return std::min(TCharToByteOffset(r.Bytes(), offset, font), length);
-    const char* const at = reinterpret_cast<const char*>(r.Bytes() + offset);
-    return offset + int32_t(std::min(MBCharLength(at, size_t(length - offset)), size_t(length - offset)));
+    return offset < length ? TCharToByteOffset(r.Bytes(), length, offset, RunAt(r, offset).font) : length;
 }
 int32_t PrevChar(const TextRecord& r, int32_t offset) {
     if (offset <= 0) return 0;

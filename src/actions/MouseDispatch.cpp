@@ -58,7 +58,9 @@ static void PrepareMouseTool(ObjectHeap* heap, WEvent* event, ActionRecord& reco
 static void SelectForMenu(ObjectHeap* heap, uint32_t action, const ActionRecord& record) {
     const bool opensMenu = action == kPopUpAction || action == kLegendMenuAction || action == kCursorLegendMenuAction ||
                            action == kAnnotationMenuAction;
+    const ObjWatcher root(HeapExtension(heap)->root);
     if (action == kPopUpAction) FinishKeyFocusEdit(heap);
+    if (!root) return;
     if (opensMenu && !HeapSelectionCount(heap)) return;
     if (action == kTrackAction && record.track.object && record.track.object->owner &&
         ObjClassId(record.track.object->owner) == kPaneClass)
@@ -84,11 +86,16 @@ static void DoAndTell(const Click& click, uint32_t toldAction = kButtonAction) {
     const uint32_t reply = HeapDoitEx(click.heap, click.path, click.action, click.record);
     if (root) DlgDispatchEvent(click.heap, click.path, reply, &click.record, toldAction);
 }
-static void DoColorAction(const Click& click) {
+// Takes over what was typed, which may run a program.
+static void DoAfterEdit(const Click& click, uint32_t toldAction = kButtonAction) {
+    const ObjWatcher root(HeapExtension(click.heap)->root);
     FinishKeyFocusEdit(click.heap);
+    if (root) DoAndTell(click, toldAction);
+}
+static void DoColorAction(const Click& click) {
     constexpr uint32_t kBothColors = 0x50000, kUnset = 0xE2E2E2;
     click.record.colors = {kBothColors, kUnset, kUnset};
-    DoAndTell(click, kColorAction);
+    DoAfterEdit(click, kColorAction);
 }
 static void DoScroll(const Click& click) {
     DoitStep last = click.path;
@@ -128,8 +135,7 @@ static void DoClick(const Click& click) {
             break;
         case kButtonAction:
         case kWheelAction:
-            FinishKeyFocusEdit(click.heap);
-            DoAndTell(click);
+            DoAfterEdit(click);
             break;
         case kLegendMenuAction:
         case kCursorLegendMenuAction:
@@ -170,6 +176,7 @@ uint32_t DoMouse(WEvent* event, ObjectHeap* heap, bool eventsOnly) {
     ActionRecord record;
     PrepareMouseTool(heap, &seen, record);
     NewDoEventContext context;
+    const ObjWatcher root(extension->root);
     uint32_t action;
     {
         ObjOperationScope operation(heap);
@@ -180,7 +187,7 @@ uint32_t DoMouse(WEvent* event, ObjectHeap* heap, bool eventsOnly) {
         if (!rests) gPanelState.lastEvent = seen;
         if (gPanelState.tool.kind == kPopUpTool) SelectForMenu(heap, action, record);
     }
-    if (eventsOnly || DlgDispatchMouseEvent(heap, context.First(), seen, action)) return action;
+    if (!root || eventsOnly || DlgDispatchMouseEvent(heap, context.First(), seen, action)) return action;
     DoClick({heap, context.First(), action, record});
     return action;
 }

@@ -10,6 +10,7 @@
 #include "heapobjs/Part.h"
 #include "panel/CoordSystems.h"
 #include "panel/Cursors.h"
+#include "panel/Invalidation.h"
 #include "panel/KeyFocus.h"
 #include "panel/PanelState.h"
 #include "qxrt/Time.h"
@@ -96,17 +97,6 @@ static BasicObject* HighlightedPart(BasicObject* object) {
     Part* const text = ObjClassId(object) == kStringClass ? FindPart(object, kTextPart) : nullptr;
     return text ? text : object;
 }
-template <class Function>
-static void ForEachStrip(const Rect& r, int16_t width, const Function& function) {
-    const auto top = int16_t(r.top + width), bottom = int16_t(r.bottom - width);
-    function(Rect{r.top, r.left, r.bottom, int16_t(r.left + width)});
-    function(Rect{r.top, int16_t(r.right - width), r.bottom, r.right});
-    function(Rect{r.top, int16_t(r.left + width), top, int16_t(r.right - width)});
-    function(Rect{bottom, int16_t(r.left + width), r.bottom, int16_t(r.right - width)});
-}
-void InvalFrame(ObjectHeap* heap, const Rect* r, int16_t width) {
-    ForEachStrip(*r, width, [&](const Rect& strip) { InvalObj(heap, &strip); });
-}
 void DrawDropHighlight(BasicObject* object, const Rect* clip) {
     constexpr uint32_t kHighlight = 0xFF0000;
     object = HighlightedPart(object);
@@ -119,7 +109,7 @@ void DrawDropHighlight(BasicObject* object, const Rect* clip) {
     {
         const PenScope pen;
         DSelectNormPen(kHighlight, 0);
-        ForEachStrip(frame, kHighlightWidth, [](const Rect& strip) { DPaintRect(&strip); });
+        for (int16_t i = 0; i < kHighlightWidth; i++, DInsetRect(&frame, 1, 1)) DFrameRect(&frame);
     }
     if (clip) WRestoreClip(&before);
 }
@@ -127,7 +117,9 @@ void EraseDropHighlight(BasicObject* object, const Rect*) {
     object = HighlightedPart(object);
     Rect frame = {};
     object->GetRect(&frame, 2);
-    ObjLocalToGlobalRect(object, &frame);
-    InvalFrame(HeapGetTop(object->heap), &frame, kHighlightWidth);
+    {
+        const ObjCoordSystemScope coordinates(object, kNoPort);
+        InvalFrame(object->heap, &frame, kHighlightWidth);
+    }
     UpdateWindowOf(object->heap);
 }

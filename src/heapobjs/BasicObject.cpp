@@ -10,6 +10,7 @@
 #include "heapobjs/OHExtension.h"
 #include "heapobjs/Part.h"
 #include "mgcore/MemoryManager.h"
+#include "panel/CoordSystems.h"
 #include "panel/HeapObjSaveTable.h"
 #include "tdcore/TDImpPtr.h"
 
@@ -139,10 +140,13 @@ void BasicObject::RedirectToScratch() {
     owner = oGetScratch(owner);
 }
 
+// Invalidate only says what is to be drawn. Who draws at once does it within an ObjCoordSystemScope.
 void oUpdate(BasicObject* object, int32_t mode) {
     if (!IsValidObjHeap(object->heap)) return;
     const WindHandle window = HeapGetWindow(object->heap);
-    if (window && WIsVisible(window)) object->Invalidate(mode);
+    if (!window || !WIsVisible(window)) return;
+    const ObjCoordSystemScope coordinates(object, kNoPort);
+    object->Invalidate(mode);
 }
 uint32_t oMessage(BasicObject* object, int32_t code, ObjMessage& message) {
     return object->Message(code, message);

@@ -78,12 +78,6 @@ WindHandle HeapGetWindow(ObjectHeap* heap) {
     return extension && extension->volatileFields ? extension->volatileFields->window.mWind : nullptr;
 }
 
-// A panel within another one is drawn as a whole.
-void InvalObj(ObjectHeap* heap, const Rect* r) {
-    ObjectHeap* top = HeapGetTop(heap);
-    if (const WindHandle window = HeapGetWindow(heap)) WInvalRect(window, top == heap ? r : nullptr);
-}
-
 bool IsExcludedFromCopies(const BasicObject* object) {
     const OHExtension* extension = HeapExtension(object->heap);
     const ObjList* excluded = extension ? extension->excluded : nullptr;

@@ -201,8 +201,7 @@ uint32_t StdCluster::OffsetBy(Point offset) {
 }
 void StdCluster::Draw(void* data, int32_t mode) {
     if (IsHidden()) return;
-    DrawParts(data, mode);
-    if (Pane* pane = GetPane()) pane->Draw(nullptr, mode);
+    DrawClusterParts(this, data, mode, true);
 }
 void StdCluster::RedirectToScratch() {
     ddoList = static_cast<ObjList*>(oGetScratch(ddoList));

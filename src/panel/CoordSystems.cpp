@@ -258,6 +258,7 @@ const CoordSystem& CurrentCoordSystem() {
 
 // Sets the port for what lies in the system; seen is the object of which only the visible part is to be drawn.
 static void EnterSystem(SavedPort& saved, uint32_t flags, BasicObject* seen) {
+    if (flags & kNoPort) return;
     const WindHandle window = flags & kUseCurrentPort ? nullptr : HeapGetWindow(gCurrent.heap);
     if (window && !WIsVisible(window) && !gPanelState.imagingMode) return;
     if (window && window != gCurWind && !gPanelState.imagingMode) {

@@ -46,6 +46,7 @@ enum GPortFlags : uint32_t {
     kUseCurrentPort = 0x1,  // whatever is drawn on now, not the panel's window
     kKeepClip = 0x2,
     kClipToOld = 0x4,  // also to the present clip
+    kNoPort = 0x8,     // nothing is drawn: only InvalObj has the object's coordinates
 };
 void ObjCoordSystemSetGPort(ObjectHeap* heap, BasicObject* object, uint32_t flags = 0);
 void ObjCoordSystemSetGPortInside(BasicObject* system, uint32_t flags = 0);  // of what lies in a pane or subpanel

@@ -62,6 +62,25 @@ void DrawPart(BasicObject* object, void* data, BasicObject* part, int32_t state,
     part->Draw(data, showsValue ? state : int32_t{kDrawAll});
 }
 
+static bool DrawsItsPane(const StdCluster* cluster) {
+    constexpr uint32_t kOwnerDrawsContent = 0x10000000;
+    return !(cluster->objFlags & kOwnerDrawsContent);
+}
+void DrawClusterParts(BasicObject* object, void* data, int32_t state, bool full) {
+    auto* const cluster = static_cast<StdCluster*>(object);
+    Pane* const pane = DrawsItsPane(cluster) ? cluster->GetPane() : nullptr;
+    bool isPaneDrawn = !pane;
+    cluster->ForEachPartFromBack([&](BasicObject* part) {
+        if (part->IsHidden() && !gPanelState.drawEverything) return;
+        const int32_t partID = part->IsKindOf(kPartClass) ? static_cast<Part*>(part)->partID : 0;
+        DrawPart(cluster, partID >= kFirstValuePart ? data : nullptr, part, state, full);
+        if (partID != kContentPart || isPaneDrawn) return;
+        pane->Draw(data, state);
+        isPaneDrawn = true;
+    });
+    if (!isPaneDrawn) pane->Draw(data, state);
+}
+
 // The canvas.
 
 static const Cosmetic* CosmeticPart(const BasicObject* object, int32_t partID) {

@@ -28,6 +28,9 @@ void DrawImageOrGreyed(int32_t image, const Rect& r, bool greyOut);
 void GreyOutObj(BasicObject* object);  // when it has drawn itself; nothing unless it is greyed
 bool HasGreyedAncestor(const BasicObject* object);
 
+// Of a cluster: its frame and whatever else it has, and what lies in its pane.
+void DrawClusterParts(BasicObject* cluster, void* data, int32_t state, bool full);
+
 // Shows a new value of a running program, when the panel can be seen. Graphs that can't draw all of it later.
 uint32_t oDisplayVal(BasicObject* object, const void* old, const void* value, int32_t form);
 void MarkGraphsForDisplay(BasicObject* cluster);

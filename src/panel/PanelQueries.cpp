@@ -9,6 +9,7 @@
 #include "editor/osupport.h"
 #include "heapobjs/Annex.h"
 #include "heapobjs/FPDCO.h"
+#include "heapobjs/GrowRecord.h"
 #include "heapobjs/Label.h"
 #include "heapobjs/OHExtension.h"
 #include "panel/CoordSystems.h"
@@ -305,6 +306,20 @@ bool AnyHeapCellEditFlag(ObjectHeap* heap) {
     return false;
 }
 
+void ReadGrowInfo(BasicObject* object, GrowRecord& grow) {
+    grow = {};
+    grow.growPart = object;
+    grow.handle = -1;
+    object->GrowLimits(0, grow, true);
+}
+void ScrollValuePair(double* first, double* second, bool store) {
+    static double values[2];
+    double* const given[] = {first, second};
+    for (int i = 0; i < 2; i++) {
+        if (given[i]) (store ? values[i] : *given[i]) = store ? *given[i] : values[i];
+    }
+}
+
 // What they do to one object.
 
 void UpdateAndInvalObj(BasicObject* object) {
@@ -312,8 +327,8 @@ void UpdateAndInvalObj(BasicObject* object) {
     Rect corner = {};
     object->GetRect(&corner, 0);
     corner = {corner.top, corner.left, int16_t(corner.top + 1), int16_t(corner.left + 1)};
-    ObjLocalToGlobalRect(object, &corner);
-    InvalObj(HeapGetTop(object->heap), &corner);
+    const ObjCoordSystemScope coordinates(object, kNoPort);
+    InvalObj(object->heap, &corner);
 }
 
 uint32_t DoitPart(BasicObject* object, int32_t partID, int32_t partOrder, DoitStep at, ActionRecord& record) {

@@ -75,6 +75,10 @@ void SetHeapCellEditFlag(ObjectHeap* heap, bool on);  // while events of cell ed
 bool GetHeapCellEditFlag(const ObjectHeap* heap);
 bool AnyHeapCellEditFlag(ObjectHeap* heap);
 
+void ReadGrowInfo(BasicObject* object, GrowRecord& grow);  // how far it can be resized
+// Two numbers that the parts of a scroll bar hand each other. Either may be null.
+void ScrollValuePair(double* first, double* second, bool store);
+
 void UpdateAndInvalObj(BasicObject* object);
 // Gives a part of the object an event: kEventAction.
 uint32_t DoitPart(BasicObject* object, int32_t partID, int32_t partOrder, DoitStep at, ActionRecord& record);

@@ -163,3 +163,41 @@ bool HideObjSelectionFrame(BasicObject* object) {
     object->DrawOutline({}, kEraseFrame);
     return true;
 }
+
+// Revealing.
+
+static bool IsContainer(const BasicObject* object) {
+    const int32_t id = ObjClassId(object);
+    return id == kArrayClass || id == kClusterClass || id == kGrouperClass || id == kMeasurementClass ||
+           id == kPaneClass;
+}
+void RevealObj(ObjectHeap* heap, BasicObject* object, RevealRequest& request) {
+    constexpr int32_t kNeverShown = 310;
+    if (!object || !object->owner || object->IsKindOf(kNeverShown) || ObjClassId(object) == kFPDCOClass) return;
+    BasicObject* const owner = object->owner;
+    const bool standsForOwner = object->objFlags & kObjNotHit;
+    const uint32_t flags = request.flags;
+    if (!standsForOwner && flags & RevealRequest::kSelectOwners)
+        request.flags &= ~uint32_t{RevealRequest::kSelect | RevealRequest::kSelectOwners};
+    RevealObj(heap, owner, request);
+    request.flags = flags;
+
+    const bool selects = flags & RevealRequest::kSelect;
+    const bool canShow = object->IsKindOf(kCosmeticClass) || object->IsKindOf(kDDOClass);
+    const bool isMember = ObjClassId(owner) == kArrayClass || ObjClassId(owner) == kClusterClass;
+    const bool isName = ObjClassId(object) == kLabelClass && static_cast<Part*>(object)->partID == kLabelPart;
+    if (isMember && (isName || standsForOwner)) {
+        if (selects) SetHeapSelection(heap, owner);
+        if (selects || !canShow) return;
+    }
+    if (ObjIsHidden(object, true) && canShow) {
+        object->objFlags &= ~kObjHidden;
+        oUpdate(object, 1);
+        return;
+    }
+    if (!selects || standsForOwner) return;
+    if (!IsContainer(object))
+        SelectObjOrGroup(heap, object);
+    else if (object == request.target || (owner == request.target && ObjClassId(owner) == kFPDCOClass))
+        SetHeapSelection(heap, object);
+}

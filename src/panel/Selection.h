@@ -25,7 +25,7 @@ void GetSelectionClipRect(ObjectHeap* heap, Rect* out);  // where frames may be 
 
 // Shows an object that a search has found, and its owners.
 struct RevealRequest {
-    enum Flags : uint32_t { kSelect = 0x1, kShowOwnersOnly = 0x80 };
+    enum Flags : uint32_t { kSelect = 0x1, kSelectOwners = 0x80 };
     BasicObject* target;
     uint32_t flags;
 };

@@ -79,8 +79,9 @@ TEST(CoordSystemsTest, APanelInAnotherOneGoesOnThere) {
 }
 
 struct PaintedControl final : DDO {
+    uint32_t fill;
     void Draw(void*, int32_t) override {
-        DSelectNormPen(0x0000FF, 0);
+        DSelectNormPen(fill ? fill : 0x0000FF, 0);
         DPaintRect(&bounds);
     }
 };
@@ -103,6 +104,12 @@ TEST_F(CoordSystemPortTest, ObjectsDrawWhereTheyAreAndNotBeyondTheirPane) {
     EXPECT_EQ(kBlue, PixelAt(window, 20, 10));
     EXPECT_EQ(kBlue, PixelAt(window, 72, 44));
     EXPECT_EQ(kCanvas, PixelAt(window, 73, 44));
+
+    control->fill = 0x00FF00;
+    oUpdate(control, 2);
+    Pump();
+    EXPECT_EQ(0x00FF00u, PixelAt(window, 20, 10));
+    EXPECT_EQ(0x00FF00u, PixelAt(window, 72, 44));
 
     // At any time, whatever is being drawn.
     {
