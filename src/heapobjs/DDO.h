@@ -20,6 +20,7 @@ public:
     uint32_t TypeDescIndex() const override { return typeDesc; }
     uint32_t SetIndicator(bool indicator) override;
     void Draw(void* data, int32_t mode) override;
+    uint32_t DisplayVal(const void* old, const void* value, int32_t form) override;
     bool GetLabelRect(Rect* out) override;
     void RedirectToScratch() override;
     CLStrObj* GetDescription() const override;

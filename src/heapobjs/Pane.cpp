@@ -74,9 +74,22 @@ BasicObject* Pane::ObjectAt(int32_t index) const {
     return object && object->owner == this ? object : nullptr;
 }
 
+const Part* Pane::Content() const {
+    const auto isContent = [&](int32_t index) {
+        const BasicObject* part = partsList->At(index);
+        return part && part->owner == this && part->IsKindOf(kPartClass) &&
+               static_cast<const Part*>(part)->partID == kContentPart;
+    };
+    const int32_t count = partsList ? partsList->count : 0;
+    if (contentIndex >= count || !isContent(contentIndex)) {
+        contentIndex = 0;
+        while (contentIndex < count && !isContent(contentIndex)) contentIndex++;
+    }
+    return contentIndex < count ? static_cast<const Part*>(partsList->At(contentIndex)) : nullptr;
+}
 // A pane without a content part, which no saved one is, shows its objects in all of it.
 Rect Pane::ContentRect() const {
-    const Part* content = FindPart(this, kContentPart);
+    const Part* content = Content();
     return content ? content->bounds : bounds;
 }
 void Pane::GetRect(Rect* out, int32_t selector) {

@@ -13,6 +13,7 @@ public:
     BasicObject* growObj;
     int32_t image;
     bool paneScrollOrigin;
+    mutable int32_t contentIndex;  // where the content part was last time: every point on the panel asks
 
     const HeapObjSaveTable& SaveTable() const override;
     SaveLoadErr LoadObjectData(HeapLoad& load, const SLTag& tag, const SaveField& field) override;
@@ -33,6 +34,7 @@ public:
 
 private:
     BasicObject* ObjectAt(int32_t index) const;  // null for what can't lie here
+    const Part* Content() const;                 // null without one
     Rect ContentRect() const;
     uint32_t TraverseContent(ObjTraversal& walk);
 };

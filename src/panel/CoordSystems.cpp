@@ -20,6 +20,10 @@ static BasicObject* RootOf(const ObjectHeap* heap) {
     return extension ? extension->root : nullptr;
 }
 
+// What is beside a pane is one of its parts, which have a role there.
+static bool IsBeside(const BasicObject* system, const BasicObject* object) {
+    return object->IsKindOf(kPartClass) && static_cast<const Part*>(object)->partID && IsDirectPart(system, object);
+}
 // For each pane and subpanel around the object, from the inside out. A host shows all of its panel in itself.
 template <class Function>
 static void ForEachCoordSystem(const BasicObject* object, const Function& function) {
@@ -27,7 +31,7 @@ static void ForEachCoordSystem(const BasicObject* object, const Function& functi
     BasicObject* outer = object->owner;
     for (const ObjectHeap* heap = object->heap;;) {
         for (; outer; outer = outer->owner) {
-            if (IsCoordSystemObj(outer) && !(inner && IsDirectPart(outer, inner))) function(outer);
+            if (IsCoordSystemObj(outer) && !(inner && IsBeside(outer, inner))) function(outer);
             inner = outer;
         }
         outer = HeapGetHost(heap);

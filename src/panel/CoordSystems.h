@@ -25,6 +25,17 @@ void GlobalRectToCoordSystem(const CoordSystem& system, const Rect* r, Rect* out
 void ObjOffsetByGlobalToLocal(BasicObject* object);  // moves it, so that its new place shows where the old one did
 void ObjOffsetByLocalToGlobal(BasicObject* object);
 
+// For many points: the way to the window is walked once.
+class ObjPlace {
+public:
+    explicit ObjPlace(BasicObject* object) { object->LocalToGlobal(&m_origin); }
+    Point ToGlobal(Point p) const { return {int16_t(p.v + m_origin.v), int16_t(p.h + m_origin.h)}; }
+    Point ToLocal(Point p) const { return {int16_t(p.v - m_origin.v), int16_t(p.h - m_origin.h)}; }
+
+private:
+    Point m_origin = {};
+};
+
 // Of a point of the window, into the coordinates of what lies in a pane.
 void GlobalPointToOwningPane(BasicObject* object, Point* point);
 void GlobalPointToTopLeftPane(const ObjectHeap* heap, Point* point);

@@ -14,6 +14,7 @@
 #include "heapobjs/FPDCO.h"
 #include "heapobjs/OHExtension.h"
 #include "heapobjs/Pane.h"
+#include "panel/PaneHierarchy.h"
 #include "panel/PanelQueries.h"
 #include "panel/PanelState.h"
 #include "qxrt/Images.h"
@@ -145,6 +146,32 @@ uint32_t GetObjCanvasColor(const BasicObject* object, uint32_t defaultColor, Obj
     if (outHeap) *outHeap = at ? object->heap : nullptr;
     if (outObject) *outObject = at;
     return at ? color : defaultColor;
+}
+
+uint32_t PanelBackgroundColor(const ObjectHeap* heap) {
+    const Pane* pane = heap->kind == kPanelHeap ? GetTopLeftPane(heap) : nullptr;
+    return heap->kind != kPanelHeap ? 0xFFFFFF : pane ? ContentColor(pane) : uint32_t{kNoColor};
+}
+MgErr ValidateColorList(UHandle colors) {
+    constexpr MgErr kBadValue = 1077;
+    struct Entry {
+        double value;
+        uint32_t color;
+    };
+    struct List {
+        int32_t count;
+        alignas(8) Entry entries[1];
+    };
+    static_assert(sizeof(Entry) == 16);
+    if (!colors || !*colors) return kErrNone;
+    const List& list = *reinterpret_cast<const List*>(*colors);
+    for (int32_t i = 0; i < list.count; i++) {
+        uint8_t isValid = 0;
+        const uint32_t color = list.entries[i].color;
+        if (color != kNoColor) DColorToPenColor(color, &isValid);
+        if (!isValid) return kBadValue;
+    }
+    return kErrNone;
 }
 
 // Backgrounds.

@@ -20,6 +20,9 @@ bool IsBlinkPart(const BasicObject* object, int32_t partID);  // shows the objec
 // What lies behind an object: the first opaque colour of its owners. Both outputs may be null.
 uint32_t GetObjCanvasColor(const BasicObject* object, uint32_t defaultColor, ObjectHeap** outHeap = nullptr,
                            const BasicObject** outObject = nullptr);
+uint32_t PanelBackgroundColor(const ObjectHeap* heap);  // of its first pane
+// Of an array of records {double value, uint32_t colour}: 1077 when one can't be drawn. Null for none.
+MgErr ValidateColorList(UHandle colors);
 void PaintRectOrGreyOut(const Rect& r, uint32_t color, bool greyOut);
 void PaintBackgroundFromOwner(BasicObject* object, const Rect& r, uint32_t color, bool greyOut);
 void PaintContentBackground(BasicObject* object, const Rect& r, uint32_t color, bool greyOut);

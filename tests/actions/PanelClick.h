@@ -31,10 +31,10 @@ T* AddPart(Grouper* owner, int32_t classId, int16_t partID, Rect bounds) {
     return part;
 }
 template <class T>
-T* AddToPane(Pane* pane, int32_t classId, Rect bounds) {
+T* AddToPane(Pane* pane, int32_t classId, Rect bounds = {}) {
     auto* const object = static_cast<T*>(NewObject(pane->heap, 0, classId));
     object->owner = pane;
-    object->bounds = bounds;
+    if constexpr (requires { object->bounds; }) object->bounds = bounds;
     EXPECT_EQ(0, ObjListInsert(&pane->zPlaneList, object, ObjList::kAtEnd));
     return object;
 }
