@@ -361,8 +361,12 @@ void IScreenDrawImage(int32_t image, const Rect* source, const Rect* destination
     }
 }
 
+static bool Contains(const PixelArea& outer, const PixelArea& inner) {
+    return inner.left >= outer.left && inner.top >= outer.top && inner.left + inner.width <= outer.left + outer.width &&
+           inner.top + inner.height <= outer.top + outer.height;
+}
 void IDrawPixels(const PixelBlock& block, const uint8_t* mask, bool alpha, const Rect* destination, uint32_t fore,
-                 uint32_t back) {
+                 uint32_t back, KeptPixmap* kept) {
     if (DEmptyRect(destination) || !block.pixels || (fore == kNoColor && back == kNoColor)) return;
     const PixelBlock maskBlock = {mask, block.width, block.height, 1};
     if (gPort.recording) {
@@ -381,14 +385,22 @@ void IDrawPixels(const PixelBlock& block, const uint8_t* mask, bool alpha, const
     const int32_t width = RectWidth(&shown), height = RectHeight(&shown);
     const PixelArea seen = {shown.left - destination->left, shown.top - destination->top, width, height};
     const bool bitmap = block.depth == 1 || gPort.depth == 1;
-    const auto make = [&](HostPart* part, const PixelBlock& from, bool one, bool isSeen = false) {
+    const auto make = [&](HostPart* part, const PixelBlock& from, bool one, KeptPixmap* known) {
         const Rect all = {0, 0, static_cast<int16_t>(from.height), static_cast<int16_t>(from.width)};
-        part->pixmap =
-            isSeen ? MakeHostPixmap(from, all, width, height, HostDepth(one ? 1 : gVisualFormat.depth))
-                   : MakeHostPixmap(from, all, fullWidth, fullHeight, HostDepth(one ? 1 : gVisualFormat.depth), &seen);
-        part->part = {0, 0, static_cast<int16_t>(height), static_cast<int16_t>(width)};
+        const int32_t depth = HostDepth(one ? 1 : gVisualFormat.depth);
         part->bitmap = one;
-        part->temporary = true;
+        part->temporary = !known;
+        const bool isKnown = known && known->pixmap && known->fullWidth == fullWidth &&
+                             known->fullHeight == fullHeight && known->depth == depth && Contains(known->area, seen);
+        if (!isKnown) {
+            part->pixmap = MakeHostPixmap(from, all, fullWidth, fullHeight, depth, &seen);
+            if (known) IFreeHostPixmap(known->pixmap);
+            if (known) *known = {part->pixmap, fullWidth, fullHeight, depth, seen};
+        }
+        const PixelArea& made = isKnown ? known->area : seen;
+        if (isKnown) part->pixmap = known->pixmap;
+        DSetRect(&part->part, seen.left - made.left, seen.top - made.top, seen.left - made.left + width,
+                 seen.top - made.top + height);
     };
     HostPart from, stencil;
     if (alpha) {
@@ -404,11 +416,16 @@ void IDrawPixels(const PixelBlock& block, const uint8_t* mask, bool alpha, const
                     BlendedColor(below[h], uint32_t{pixel[2]} << 16 | uint32_t{pixel[1]} << 8 | pixel[0], pixel[3]);
             }
         }
-        make(&from, {reinterpret_cast<const uint8_t*>(colors.get()), width, height, 32}, bitmap, true);
+        const Rect all = {0, 0, static_cast<int16_t>(height), static_cast<int16_t>(width)};
+        from.pixmap = MakeHostPixmap({reinterpret_cast<const uint8_t*>(colors.get()), width, height, 32}, all, width,
+                                     height, HostDepth(bitmap ? 1 : gVisualFormat.depth));
+        from.part = all;
+        from.bitmap = bitmap;
+        from.temporary = true;
     } else {
-        make(&from, block, bitmap);
+        make(&from, block, bitmap, kept);
     }
-    if (mask) make(&stencil, maskBlock, true);
+    if (mask) make(&stencil, maskBlock, true, kept ? kept + 1 : nullptr);
     Copy(from, to, fore, back, mask ? &stencil : nullptr);
 }
 

@@ -27,6 +27,7 @@ struct PixmapRecord {
 constexpr size_t kBitsHeader = 14;
 
 struct PictureTools;
+struct PlayedBitmaps;
 struct PictureRecord {
     Rect bounds;
     int32_t depth;
@@ -35,7 +36,9 @@ struct PictureRecord {
     // The stream was recorded here, so the images and texts that it names are there. Whoever gives us a stream can
     // write any number into it.
     bool hasReferences;
+    PlayedBitmaps* played = nullptr;  // on the X server, from when it was last drawn
 };
+void ForgetPlayedBitmaps(PictureRecord& record);  // its stream changes
 
 struct PixelBlock;
 class AnimatedImage {  // what the image table asks of one; times are ticks of MilliSecs

@@ -44,10 +44,18 @@ unsigned long NewHostPixmap(int32_t width, int32_t height, int32_t depth);  // o
 // Colours of what a drawable shows; what lies outside it is left as it was. False when X gives nothing.
 bool ReadHostPixels(unsigned long drawable, int32_t depth, const Rect& part, uint32_t* colors);
 
+// From what a block was last drawn, for whoever draws the same one again. Its owner frees the pixmap.
+struct KeptPixmap {
+    unsigned long pixmap = 0;  // 0: none
+    int32_t fullWidth = 0, fullHeight = 0, depth = 0;
+    PixelArea area = {};
+};
+
 // Draws the block into the destination, as IDraw does images. The mask may be null: one bit for each pixel, as a block
-// of depth 1. With alpha, the fourth byte of a 32-bit pixel says how much it covers.
+// of depth 1. With alpha, the fourth byte of a 32-bit pixel says how much it covers. kept: of the block and of its
+// mask; null: keep nothing.
 void IDrawPixels(const PixelBlock& block, const uint8_t* mask, bool alpha, const Rect* destination, uint32_t fore,
-                 uint32_t back);
+                 uint32_t back, KeptPixmap* kept = nullptr);
 
 // A picture that is nothing but these pixels, which are copied.
 struct PictureBitmap {

@@ -21,6 +21,7 @@ public:
     uint32_t SetIndicator(bool indicator) override;
     uint32_t Mouse(const ToolRecord& tool, DoitStep at, ActionRecord& record) override;
     void Draw(void* data, int32_t mode) override;
+    uint32_t DisplayVal(const void* old, const void* value, int32_t form) override;
     bool GetLabelRect(Rect* out) override;
     void RedirectToScratch() override;
     CLStrObj* GetDescription() const override;

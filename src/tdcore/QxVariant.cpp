@@ -392,6 +392,7 @@ int32_t QxVariant::Compare(const QxVariant* a, const QxVariant* b, bool exactTyp
     static const QxVariant empty;
     if (!a) a = &empty;
     if (!b) b = &empty;
+    if (!a->m_plainSize && IsStackShort()) return a < b ? -1 : a > b;  // what nests that deep is in some order
     if (!a->m_type != !b->m_type) return a->m_type ? -1 : 1;
     if (a->m_type) {
         if (a->m_type.CmpTD(b->m_type, exactTypes ? uint32_t{kCmpTypedefAloneIsFine} : 0)) {
@@ -466,6 +467,7 @@ int32_t QxVariant::Visit(IQxVariantVisitor* visitor) const {
 }
 
 uint32_t QxVariant::VerifyData() const {
+    if (IsStackShort()) return 0;
     uint32_t problems = m_data ? m_type.VerifyData(m_data) : 0;
     for (auto i = m_attributes.begin(); i != m_attributes.end() && !problems; ++i)
         if (i->second) problems = i->second->VerifyData();
@@ -490,7 +492,7 @@ int64_t QxVariant::ReleaseContents() {
 void QxVariant::GetCompleteDataSize(uint64_t* blocks, uint64_t* bytes) const {
     CheckSane(this, true);
     uint64_t allBlocks = 0, allBytes = 0;
-    if (m_data && m_type) {
+    if (m_data && m_type && !IsStackShort()) {
         if (gTDHooks.dataSizeAccounting)
             gTDHooks.dataSizeAccounting(m_data, m_type.DataSize(), m_type, &allBlocks, &allBytes);
         else

@@ -170,6 +170,11 @@ MgErr Probe(const C* value, const TDImpPtr& clusterType, void* destination, Stor
     });
 }
 
+// Whether elements of one collection can be those of another. An empty one fits every type.
+bool Fits(const TDImp& from, const TDImpPtr& to, bool empty) {
+    return empty || !(from.CmpTD(*to, kCmpTellLosses | kCmpOfValues, 0) & kTDUnconvertible);
+}
+
 template <class T, class... Elements>
 TDImpPtr Make(const char* name, const Elements&... elements) {
     const TDImpPtr type(new (std::nothrow) T);
@@ -272,7 +277,7 @@ MgErr TDSetCollectionImp::CopyDataConvertCore(const TDImpPtr& destinationType, c
             return Elt().CopyDataConvert(element, set->IterElement(at), place, options);
         });
     }
-    if (!destinationType.IsSetCollection()) return kErrBadArg;
+    if (!destinationType.IsSetCollection() || !Fits(*this, destinationType, !Value<GSet>(source))) return kErrBadArg;
     return Copy<GSet>(*this, static_cast<const TDSetCollectionImp&>(*destinationType), source, destination,
                       SetCollectionContext(destinationType, Value<GSet>(destination)));
 }
@@ -287,8 +292,8 @@ MgErr TDMapCollectionImp::CopyDataConvertCore(const TDImpPtr& destinationType, c
             return err ? err : Mapped().CopyDataConvert(GetEltTDR(entry, 1), map->IterValue(at), place + entry.EltOffset(1), options);
         });
     }
-    if (!destinationType.IsMapCollection()) return kErrBadArg;
-    if (NumElts() != 2 || destinationType.NumElts() != 2) return kErrBadArg;
+    if (!destinationType.IsMapCollection() || NumElts() != 2 || destinationType.NumElts() != 2) return kErrBadArg;
+    if (!Fits(*this, destinationType, !Value<GMap>(source))) return kErrBadArg;
     return Copy<GMap>(*this, static_cast<const TDMapCollectionImp&>(*destinationType), source, destination,
                       MapCollectionContext(destinationType, Value<GMap>(destination)));
 }

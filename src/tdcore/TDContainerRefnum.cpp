@@ -21,7 +21,7 @@ MgErr TDContainerRefnumImp::SetElementTD(const TDImpPtr& element) {
 
 // How the element compares when both belong to one context: classes are told apart by theirs.
 static uint32_t CompareInContext(const TDImpPtr& element, const TDImpPtr& other, uint32_t options) {
-    if (element->GetContext() == other->GetContext()) return 0x4000;
+    if (element->GetContext() == other->GetContext()) return kTDRefnumKindsDiffer;
     const TDImpPtr copy = other.StrippedCopy();
     copy.SetContextAll(element->GetContext());
     return element.CmpTD(copy.Canonical(), options);
@@ -30,14 +30,14 @@ static uint32_t CompareInContext(const TDImpPtr& element, const TDImpPtr& other,
 uint32_t TDContainerRefnumImp::CmpOMId(const TDRefnumImp& other, uint32_t options) const {
     if (!OMId() || OMId().IsSame(other.OMId())) return 0;
     const TDImpPtr &mine = ElementTD(), &theirs = ElementTDOf(other.OMId());
-    if (!mine || !theirs) return 0x4000;
+    if (!mine || !theirs) return kTDRefnumKindsDiffer;
     options = (options & ~uint32_t{kCmpTypedefIsDifferent}) | kCmpTypedefAloneIsFine;
     uint32_t result = mine.CmpTD(theirs, options);
     if (mine.IsUDClassInst() && theirs.IsUDClassInst()) {
         if (IsDataValueRefnum()) return result;
         if (result & 0x10) result = CompareInContext(mine, theirs, options);
     }
-    return result ? 0x4000 : 0;
+    return result ? uint32_t{kTDRefnumKindsDiffer} : 0;
 }
 
 const TDImpPtr& RefnumEltTD(const TDImpPtr& type) {

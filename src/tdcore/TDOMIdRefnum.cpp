@@ -287,7 +287,7 @@ uint32_t TDRCRefnumImp::CompareUserData(const TDRCRefnumImp& other, uint32_t opt
     const bool strict = (options & (kCmpIgnoreTypedefs | kCmpNames)) == kCmpNames;
     if (!strict && (result & kOtherwiseDifferent)) return 0;
     if (HasSameUserData(other)) return 0;
-    if (strict) return 0x10;
+    if (strict) return kTDConverts;
     uint32_t status = 0;
     if (TDCallRCRefnumComparisonFunc(OMId(), m_userData.Get(), other.m_userData.Get(), m_context, other.m_context, &status))
         status = kTDDifferent;
@@ -342,7 +342,7 @@ uint32_t TDUDRefnumImp::CmpOMId(const TDRefnumImp& other, uint32_t options) cons
     }
     if (result) return result;
     IObjectManagerForTDCore* manager = GetObjectManagerForTDCore();
-    return manager && manager->QueryClassFlag(OMId()) ? 0x4000 : 0;
+    return manager && manager->QueryClassFlag(OMId()) ? uint32_t{kTDRefnumKindsDiffer} : 0;
 }
 
 uint32_t CmpClassOMId(const TDRefnumImp& refnum, const TDRefnumImp& other, uint32_t options) {

@@ -255,7 +255,8 @@ public:
         char context[40];
         snprintf(context, sizeof context, "ctxt=%llx", static_cast<unsigned long long>(td->GetContext()));
         text += context;
-        if (td->GetContext() == TDUDClassInstOMIdImp::kAnyContext) text += "(kUnionOfAllContexts)";
+        const std::string name = td->GetContext() == TDUDClassInstOMIdImp::kAnyContext ? "kUnionOfAllContexts" : ContextNameText(td->GetContext());
+        if (!name.empty()) text += "(" + name + ")";
     }
     void VisitPolyVI(const TDRead<TDPolyVIImp>& td) override {
         constexpr int64_t kEpoch = 2082844800;  // seconds from 1904 to 1970

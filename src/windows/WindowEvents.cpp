@@ -184,6 +184,14 @@ void FocusXWindow(const Wind_t& w, unsigned long time) {
     XSync(gDisplay, 0);  // it may be gone in the meantime
 }
 
+// X tells a window that it has lost the focus only when it had got it.
+static void DeactivateOthers(WindHandle window) {
+    std::vector<HeldWindow> others;
+    for (WindHandle at = gWM.first; at; at = (*at)->next)
+        if (at != window && (*at)->active && IsDocument(**at)) others.emplace_back(at);
+    for (const HeldWindow& other : others)
+        if (!other.IsGone()) WSetActive(other.Get(), false);
+}
 bool WActivateForFocus(WindHandle window, bool active) {
     Wind_t& w = **window;
     if (active && !w.visible) return false;
@@ -193,6 +201,8 @@ bool WActivateForFocus(WindHandle window, bool active) {
         return false;
     }
     const HeldWindow held(window);
+    if (active && IsDocument(w)) DeactivateOthers(window);
+    if (held.IsGone()) return false;
     WSetActive(window, IsDocument(w) ? active : w.visible != 0);
     if (held.IsGone()) return false;
     if (!active) {

@@ -424,7 +424,10 @@ void WBringToFront(WindHandle window) {
     ::Window focus;
     int revert;
     XGetInputFocus(gDisplay, &focus, &revert);
-    if (focus == PointerRoot || WFindWindowForXWindow(focus)) FocusXWindow(**raised);
+    const bool isNobodys = !focus || focus == PointerRoot || focus == DefaultRootWindow(gDisplay);
+    if (!isNobodys && !WFindWindowForXWindow(focus)) return;  // another application is in use
+    FocusXWindow(**raised);
+    WActivateForFocus(raised, true);
 }
 
 // Brings the floaters up to date. hide: another application is in use; forward: a modal window is up, in front of which

@@ -75,6 +75,20 @@ TEST_F(PictureFilesTest, TakeOnlyWhatIsSeenWhenTheyAreEnlarged) {
     const Rect huge = {-15000, -15000, 15004, 15004};
     IDraw(image, nullptr, &huge, uint64_t{0xFFFFFF} << 32, uint64_t{0xFFFFFF} << 32);
     EXPECT_EQ("rrbb\nrrbb\ngg##\ngg##\n", Shown(4, 4));
+
+    // Again, from what the display has kept, and at other places and sizes.
+    const ColorPair plain = uint64_t{0xFFFFFF} << 32;
+    const Rect clip = {1, 1, 3, 3}, shifted = {-14999, -14999, 15005, 15005}, small = {0, 0, 2, 2};
+    Paint({0, 0, 40, 40}, 0xFFFFFF);
+    WClipSave save;
+    WLimitClip(&clip, &save);
+    IDraw(image, nullptr, &huge, plain, plain);
+    WRestoreClip(&save);
+    EXPECT_EQ("....\n.rb.\n.g#.\n....\n", Shown(4, 4));
+    IDraw(image, nullptr, &shifted, plain, plain);
+    EXPECT_EQ("rrrb\nrrrb\nrrrb\nggg#\n", Shown(4, 4));
+    IDraw(image, nullptr, &small, plain, plain);
+    EXPECT_EQ("rbrb\ng#rb\n", Shown(4, 2));
 }
 
 // The first would take gigabytes.

@@ -3,7 +3,7 @@
 #include "PanelClick.h"
 #include "execsys/LoadedVI.h"
 #include "execsys/Programs.h"
-#include "panel/PanelWindow.h"
+#include "panel/PanelOpening.h"
 
 namespace {
 

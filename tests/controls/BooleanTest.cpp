@@ -5,7 +5,7 @@
 #include "execsys/LoadedVI.h"
 #include "execsys/Programs.h"
 #include "heapobjs/MultiCosmetic.h"
-#include "panel/PanelWindow.h"
+#include "panel/PanelOpening.h"
 #include "panel/TrackedObject.h"
 #include "tdcore/SharedTDs.h"
 

@@ -3,6 +3,8 @@
 #include "AppTexts.h"
 #include "DebugCapture.h"
 #include "data/Arrays.h"
+#include "data/DataManager.h"
+#include "data/XMLDataWriter.h"
 #include "tdcore/GCollection.h"
 #include "tdcore/QxVariant.h"
 #include "tdcore/TDArray.h"
@@ -66,6 +68,8 @@ TEST_F(VariantText, WhatNestsTooDeepIsAnError) {
     }
     LongText text;
     EXPECT_EQ(kErrNoMemory, QxVariantGetContentsAsText(variant, 1, text.Var()));
+    EXPECT_EQ(kErrNoMemory, FlattenToXML(text.Var(), GetVariantTDR(), &variant, 0, false));
+    EXPECT_LT(0u, CalcDataSpaceStats(&variant, 8, GetVariantTDR()).bytes);
     QxVariantDestroy(variant);
 }
 

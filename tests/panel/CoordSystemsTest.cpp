@@ -6,7 +6,7 @@
 #include "QXManager/Colors.h"
 #include "actions/PanelClick.h"
 #include "panel/PaneHierarchy.h"
-#include "panel/PanelWindow.h"
+#include "panel/PanelOpening.h"
 #include "vi/VIFactory.h"
 
 namespace {

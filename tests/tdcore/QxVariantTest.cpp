@@ -152,6 +152,8 @@ TEST_F(QxVariantTest, VariantsInVariantsEndTheCopyAndNotTheStack) {
     MgErr err = kErrNone;
     Saved(GetVariantTDR(), &variant, 1, kRunningVersion, &err);
     EXPECT_EQ(kErrNoMemory, err);
+    EXPECT_EQ(0, QxVariantCompare(variant, variant));
+    EXPECT_EQ(0u, GetVariantTDR().VerifyData(&variant));
     Path path = nullptr;
     EXPECT_EQ(kErrNoMemory, QxVariantGetContents(variant, &path, &GetPathTDR()));
     FDestroyPath(&path);

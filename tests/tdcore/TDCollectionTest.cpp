@@ -168,6 +168,14 @@ TEST_F(TDCollectionTest, CollectionsThatStoreDifferentlyTakeEachOthersElements) 
         }
 }
 
+TEST_F(TDCollectionTest, ElementsOfOtherTypesAreRefused) {
+    const TDImpPtr numbers = MakeSetTD(GetInt32TDR()), texts = MakeSetTD(GetStringTDR());
+    Value set(numbers), other(texts);
+    EXPECT_EQ(0, numbers.CopyDataConvert(texts, set.Data(), other.Data())) << "an empty one";
+    Add(set, 5);
+    EXPECT_EQ(1, numbers.CopyDataConvert(texts, set.Data(), other.Data()));
+}
+
 TEST_F(TDCollectionTest, TypesCompareByTheirElements) {
     const TDImpPtr integers = MakeSetTD(GetInt32TDR()), reals = MakeSetTD(GetFloat64TDR());
     EXPECT_EQ(0x100u, integers.CmpTD(reals));

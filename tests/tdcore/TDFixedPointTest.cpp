@@ -144,6 +144,18 @@ TEST(TDFixedPointTest, ComparesFormats) {
     EXPECT_TRUE(!like.IsSigned() && like.NumBits() == 16 && like.IntegerWordLength() == 16);
 }
 
+TEST(TDFixedPointTest, DamagedFormatsAreNotRead) {
+    StartTypes types;
+    const TDWFixedPoint type = MakeFixedPointTD();
+    type->SetEncoding(true, 16, 0x123);
+    std::string saved = SavedType(type);
+    const size_t at = saved.find(std::string("\0\0\1\x23", 4));
+    ASSERT_NE(std::string::npos, at);
+    EXPECT_TRUE(LoadType(saved));
+    saved[at] = '\x80';  // near the least 32-bit number
+    EXPECT_FALSE(LoadType(saved));
+}
+
 TEST(TDFixedPointTest, NumbersBeyondDoublesAndRangesBetweenSteps) {
     EXPECT_EQ(0, FXP(0, 8, 1100, true).ToDouble());
     EXPECT_EQ(std::ldexp(1, -1020), FXP(~uint64_t{0}, 64, -1020, false).ToDouble());

@@ -3,10 +3,14 @@
 #include "AppTexts.h"
 #include "Texts.h"
 #include "tdcore/QxVariant.h"
+#include "tdcore/TDAttributes.h"
 #include "tdcore/TDFunction.h"
+#include "tdcore/TDNumeric.h"
+#include "tdcore/TDContainerRefnum.h"
 #include "tdcore/TDTag.h"
 #include "tdcore/Values.h"
 #include "tdutils/TDColor.h"
+#include "typedesc/Table.h"
 #include "typedesc/TypeText.h"
 
 namespace {
@@ -46,6 +50,15 @@ TEST(TDHeapCheck, ALineTellsTheType) {
     }
     EXPECT_EQ("", Line(TDImpPtr()));
     EXPECT_EQ("", Line(TypeFromText("path"), GetHeapChkFullString));
+}
+
+TEST(TDHeapCheck, UnitsAndObjectsHaveTheirNames) {
+    OpenTable table;
+    AppTexts texts;
+    const TDImpPtr metres = MakeNumericTD(kTCFloat64);
+    EXPECT_EQ(0, metres.SetUnits((TDWUnits(metres.GetUnits()) << TDUnit{3, 1}).Get()));
+    EXPECT_EQ("double-precision number [m]", Line(metres));
+    EXPECT_EQ("Control refnum", Line(MakeQXObjRefnumTDW(6)));
 }
 
 TEST(TDHeapCheck, TellsWhatTagsCarry) {
