@@ -7,6 +7,7 @@
 #include "editor/osupport.h"
 #include "panel/DoitPaths.h"
 #include "panel/HeapObjSaveTable.h"
+#include "panel/PanelDrawing.h"
 #include "panel/PanelQueries.h"
 #include "panel/PanelState.h"
 #include "panel/TrackedObject.h"
@@ -55,6 +56,7 @@ void StdBool::Draw(void* data, int32_t mode) {
             id == kButtonPart || id == kButtonGlyphPart || id == kButtonOverlayPart || id == kButtonTextPart;
         if (!part->IsHidden()) part->Draw(isFace ? &look : nullptr, mode);
     });
+    GreyOutObj(this);
 }
 
 uint32_t StdBool::DisplayVal(const void* old, const void* value, int32_t form) {

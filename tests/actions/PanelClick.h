@@ -42,7 +42,7 @@ T* AddToPane(Pane* pane, int32_t classId, Rect bounds = {}) {
     return object;
 }
 
-// The same as saved panels are: a root with a pane. Controls have their values.
+// The same as saved panels are: a root with a pane. Controls have their values, for which there must be a type manager.
 inline SuperCluster* MakeFullPanel(VirtualInstrument& vi, Rect bounds = {0, 0, 100, 200}) {
     Pane* const pane = MakePanel(vi, bounds);
     auto* const panel = static_cast<SuperCluster*>(NewObject(pane->heap, 0, kFrontPanelClass));
@@ -52,10 +52,6 @@ inline SuperCluster* MakeFullPanel(VirtualInstrument& vi, Rect bounds = {0, 0, 1
     HeapExtension(pane->heap)->root = panel;
     return panel;
 }
-struct PanelTypes {  // for the values of controls
-    PanelTypes() { EXPECT_EQ(0, NewTypeManager()); }
-    ~PanelTypes() { DisposeTypeManager(); }
-};
 template <class T>
 T* AddControl(SuperCluster* panel, int32_t classId, const TDImpPtr& type, Rect bounds) {
     VISettingsRecord& settings = HeapGetVI(panel->heap)->Settings();

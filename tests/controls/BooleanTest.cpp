@@ -1,45 +1,21 @@
 #include "controls/Boolean.h"
 
 #include "actions/EventContexts.h"
-#include "actions/PanelClick.h"
-#include "execsys/LoadedVI.h"
-#include "execsys/Programs.h"
+#include "actions/RunningPanel.h"
 #include "heapobjs/MultiCosmetic.h"
-#include "panel/PanelOpening.h"
 #include "panel/TrackedObject.h"
-#include "tdcore/SharedTDs.h"
 
 namespace {
 
-int64_t UntilItIsTrue(DSHeader* program, QE*, int64_t state) {
-    uint8_t isTrue = 0;
-    ReadDCOTransferData(program, 0, &isTrue, kReadForDiagram, nullptr, nullptr);
-    return isTrue ? kEndOfDiagram : -state;
-}
-
 // A program that waits for the one Boolean of its panel, which lies at (20, 10) to (80, 30).
-class BooleanThreadTest : public ExecSystemThreadTest {
+class BooleanThreadTest : public RunningPanelTest {
 protected:
     void SetUp() override {
-        ASSERT_TRUE(StartXServer());
-        ASSERT_EQ(0, GetMainLoopService()->Acquire());
-        ASSERT_EQ(0, GetWindowManagerService()->Acquire());
-        ASSERT_TRUE(WStartUserInterface());
-        Start();
-        program = std::make_unique<LoadedVI>(UntilItIsTrue, std::vector<Terminal>{{GetBooleanTDR(), false}});
-        program->Init();
+        RunningPanelTest::SetUp();
         const Rect place = {10, 20, 30, 80};
         boolean = AddControl<StdBool>(MakeFullPanel(program->vi), kBooleanClass, GetBooleanTDR(), place);
         face = AddPart<MultiCosmetic>(boolean, 11, kButtonPart, place);
-        ASSERT_TRUE(OpenFrontPanel(&program->vi, true));
-        window = HeapGetWindow(program->vi.GetFPHeap());
-        WindowsFixture::Pump();
-    }
-    void TearDown() override {
-        program.reset();
-        FinishExec();
-        GetWindowManagerService()->Release();
-        GetMainLoopService()->Release();
+        window = Open();
     }
     bool Value() const { return *static_cast<uint8_t*>(boolean->owner->DataPtr(boolean, 0)) != 0; }
     uint32_t Send(int32_t event, Point where) {
@@ -53,8 +29,6 @@ protected:
         return boolean->Doit(at, kTrackAction, record);
     }
 
-    PanelTypes types;
-    std::unique_ptr<LoadedVI> program;
     StdBool* boolean = nullptr;
     MultiCosmetic* face = nullptr;
     WindHandle window = nullptr;
@@ -64,10 +38,10 @@ TEST_F(BooleanThreadTest, AClickEndsAProgramThatWaitsForIt) {
     ASSERT_EQ(0, program->vi.Execution().Go());
     ::Click(window, 5, 5);
     WindowsFixture::Pump();
-    EXPECT_TRUE(program->vi.Execution().IsRunning());
+    EXPECT_TRUE(Runs());
     EXPECT_FALSE(Value());
     ::Click(window, 25, 15);
-    EXPECT_TRUE(WindowsFixture::PumpUntil([&] { return program->vi.GetExecState() == kVIIsIdle; }));
+    EXPECT_TRUE(Ends());
     EXPECT_TRUE(Value());
 }
 
