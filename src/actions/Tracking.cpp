@@ -50,7 +50,7 @@ void TrackControl(ObjectHeap* heap, DoitStep path, ActionRecord& record) {
     while (isThere() && reply & kReplyTrackOn) {
         DlgDispatchEvent(heap, path, reply, &record, kTrackAction);
         UpdateWindowOf(heap);
-        if (record.event.what == weAbortTrack) break;
+        if (record.event.what == weAbortTrack || record.event.what == weMouseUp) break;  // whatever it answered
         WGetTrackEvent(&record.event, kTrackingIntervalMs);
         if (!isThere()) break;
         if (record.event.what == weAbortTrack)

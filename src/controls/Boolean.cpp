@@ -103,7 +103,11 @@ uint32_t StdBool::PressForRelease(int32_t event, Point where) {
     gPointerInside = isInside;
     return kReplyTrackOn | Redisplay();
 }
-uint32_t StdBool::Press(int32_t event, Point where) {
+uint32_t StdBool::Press(int32_t event, Point where, int32_t partID) {
+    const void* const value = owner ? owner->DataPtr(this, 2) : nullptr;
+    if (!value) return kReplyFailed;
+    const int32_t ownLabel = ValueAt(value) ? kTrueLabelPart : kFalseLabelPart;
+    if (event == weMouseDown && partID == ownLabel) return 0;  // it says so already
     const bool isUp = event == weMouseUp || event == weAbortTrack;
     if (objFlags & kOnRelease) return PressForRelease(event, where);
     if (!(objFlags & kBackOnRelease)) return event == weMouseDown && !FindOwningCollection(this) ? Toggle() : 0;
@@ -138,12 +142,30 @@ uint32_t StdBool::TakeKey(const ActionRecord& record) {
     }
 }
 
+// Its name is no part of the button.
+static bool IsPressedPart(int32_t partID) {
+    switch (partID) {
+        case kButtonPart:
+        case kButtonTextPart:
+        case kTrueLabelPart:
+        case kFalseLabelPart:
+        case kButtonGlyphPart:
+        case kButtonGrowPart:
+        case kThirdButtonPart:
+            return true;
+        default:
+            return false;
+    }
+}
 uint32_t StdBool::Doit(DoitStep at, uint32_t action, ActionRecord& record) {
     const bool isForItself = at && at->part == kObjectItself;
     const uint32_t reply = DDO::Doit(at, action, record);
     if (reply & (kReplyFailed | kReplyReplace)) return reply;
-    if (action == kTrackAction && reply & kReplyTrackOn)
-        return (reply & ~uint32_t{kReplyTrackOn}) | Press(record.event.what, record.where);
+    if (action == kTrackAction && reply & kReplyTrackOn) {
+        const uint32_t pressed =
+            IsPressedPart(record.partID) ? Press(record.event.what, record.where, record.partID) : 0;
+        return (reply & ~uint32_t{kReplyTrackOn}) | pressed;
+    }
     if (!isForItself || !PartIsOperable(this)) return reply;
     if (action == kToggleAction) return ObjIsHidden(this, true) || ObjIsDisabled(this, true) ? reply : reply | Toggle();
     const bool isKey = record.event.what == weKey || record.event.what == weKeyRepeat;

@@ -20,7 +20,7 @@ public:
 
 private:
     uint32_t Toggle();
-    uint32_t Press(int32_t event, Point where);
+    uint32_t Press(int32_t event, Point where, int32_t partID);
     uint32_t PressForRelease(int32_t event, Point where);
     uint32_t TakeKey(const ActionRecord& record);
     uint32_t Redisplay();

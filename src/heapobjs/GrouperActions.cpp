@@ -19,12 +19,12 @@ static void NoteAnswering(const BasicObject* object, ActionRecord& record) {
 
 // The frontmost part that wants the event gets it.
 uint32_t Grouper::Mouse(const ToolRecord& tool, DoitStep at, ActionRecord& record) {
-    if (!at || ObjIsHidden(this, true) || !DPtInRect(PackPoint(tool.where), &bounds)) return 0;
+    if (!at || !DPtInRect(PackPoint(tool.where), &bounds) || ObjIsHidden(this, true)) return 0;
+    const DoitStep next = at.Next();
     for (int32_t i = 0; partsList && i < partsList->count; i++) {
         BasicObject* const part = OwnPart(i);
-        if (!part) continue;
-        InitDoitRec(at, this, kDDOKind, kPartByIndex, i);
-        if (const uint32_t action = part->Mouse(tool, at.Next(), record)) {
+        if (const uint32_t action = part ? part->Mouse(tool, next, record) : 0) {
+            *at = {this, kDDOKind, kPartByIndex, i};
             NoteAnswering(part, record);
             return action;
         }

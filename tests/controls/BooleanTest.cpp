@@ -4,6 +4,7 @@
 #include "actions/RunningPanel.h"
 #include "heapobjs/MultiCosmetic.h"
 #include "panel/TrackedObject.h"
+#include "windows/TrackingLoop.h"
 
 namespace {
 
@@ -37,7 +38,11 @@ protected:
 TEST_F(BooleanThreadTest, AClickEndsAProgramThatWaitsForIt) {
     ASSERT_EQ(0, program->vi.Execution().Go());
     ::Click(window, 5, 5);
+    AddPart<Cosmetic>(boolean, kCosmeticClass, kLabelPart, {0, 20, 9, 80});
+    boolean->bounds.top = 0;
+    ::Click(window, 25, 5);  // its name
     WindowsFixture::Pump();
+    EXPECT_FALSE(WIsTracking());
     EXPECT_TRUE(Runs());
     EXPECT_FALSE(Value());
     ::Click(window, 25, 15);
