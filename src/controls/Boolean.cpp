@@ -34,11 +34,17 @@ int16_t StdBool::Look(bool value) const {
     const bool willChange = objFlags & kOnRelease && GetTrackedObj() == this && gPointerInside;
     return willChange ? int16_t(value ? 2 : 3) : int16_t(value);
 }
-template <class Function>
-void StdBool::ForEachFace(const Function& function) {
-    for (const int32_t id : {kButtonPart, kButtonGlyphPart, kButtonOverlayPart, kButtonTextPart}) {
-        Part* const part = FindPart(this, id);
-        if (part && !(id == kButtonTextPart && part->IsHidden())) function(part);
+// A file can put any part there: only these take the number of a face.
+static bool IsFace(const BasicObject* object) {
+    switch (object->IsKindOf(kPartClass) ? static_cast<const Part*>(object)->partID : 0) {
+        case kButtonPart:
+        case kButtonGlyphPart:
+        case kButtonOverlayPart:
+            return object->IsKindOf(kMultiCosmeticClass) || object->IsKindOf(kBigMultiCosmeticClass);
+        case kButtonTextPart:
+            return object->IsKindOf(kMultiLabelClass);
+        default:
+            return false;
     }
 }
 
@@ -51,10 +57,7 @@ void StdBool::Draw(void* data, int32_t mode) {
     int16_t look = value ? Look(ValueAt(value)) : int16_t{0};
     if (IsHidden()) return;
     ForEachPartFromBack([&](BasicObject* part) {
-        const int32_t id = part->IsKindOf(kPartClass) ? static_cast<Part*>(part)->partID : 0;
-        const bool isFace =
-            id == kButtonPart || id == kButtonGlyphPart || id == kButtonOverlayPart || id == kButtonTextPart;
-        if (!part->IsHidden()) part->Draw(isFace ? &look : nullptr, mode);
+        if (!part->IsHidden()) part->Draw(IsFace(part) ? &look : nullptr, mode);
     });
     GreyOutObj(this);
 }
@@ -72,7 +75,9 @@ uint32_t StdBool::DisplayVal(const void* old, const void* value, int32_t form) {
         return kReplyRedrawn;
     }
     uint32_t reply = 0;
-    ForEachFace([&](Part* face) { reply |= face->DisplayVal(nullptr, &look, form); });
+    ForEachPart([&](BasicObject* part) {
+        if (IsFace(part) && !part->IsHidden()) reply |= part->DisplayVal(nullptr, &look, form);
+    });
     return reply;
 }
 

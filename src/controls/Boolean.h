@@ -25,6 +25,4 @@ private:
     uint32_t TakeKey(const ActionRecord& record);
     uint32_t Redisplay();
     int16_t Look(bool value) const;
-    template <class Function>
-    void ForEachFace(const Function& function);
 };

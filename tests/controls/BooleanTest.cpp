@@ -15,7 +15,7 @@ protected:
         RunningPanelTest::SetUp();
         const Rect place = {10, 20, 30, 80};
         boolean = AddControl<StdBool>(MakeFullPanel(program->vi), kBooleanClass, GetBooleanTDR(), place);
-        face = AddPart<MultiCosmetic>(boolean, 11, kButtonPart, place);
+        face = AddPart<MultiCosmetic>(boolean, kMultiCosmeticClass, kButtonPart, place);
         window = Open();
     }
     bool Value() const { return *static_cast<uint8_t*>(boolean->owner->DataPtr(boolean, 0)) != 0; }
