@@ -55,10 +55,7 @@ uint32_t Cosmetic::Mouse(const ToolRecord& tool, DoitStep at, ActionRecord& reco
     if (tool.kind == kHitTestTool) return Part::Mouse(tool, at, record);
     if (!at || IsHidden() || !DPtInRect(PackPoint(tool.where), &bounds)) return 0;
     InitDoitRec(at, this, kCosmeticKind, kObjectItself, 0);
-    if (tool.kind & 1) {
-        record.rect = bounds;
-        return kIdleAction;
-    }
+    if (tool.kind & 1) return kIdleAction;  // until the pointer moves: something else may lie over a part of it
     if (tool.kind != kPressTool || !PartIsOperable(this)) return kSwallowedAction;
     record.track = {heap, this, tool.where, 0};
     return kTrackAction;

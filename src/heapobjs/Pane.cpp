@@ -150,7 +150,7 @@ uint32_t Pane::Mouse(const ToolRecord& tool, DoitStep at, ActionRecord& record) 
     ToolRecord inner = tool;
     ParentPointToObjCoords(&inner.where);
     const ActionRecord before = record;
-    ConvertArgsFromParent(this, nullptr, kNoAction, record);
+    ConvertArgsFromParent(this, nullptr, tool.kind == kOtherTool ? kIdleAction : kNoAction, record);
     const DoitStep next = at.Next();
     for (int32_t i = 0; zPlaneList && i < zPlaneList->count; i++) {
         BasicObject* const object = ObjectAt(i);

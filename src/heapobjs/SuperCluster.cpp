@@ -25,10 +25,7 @@ uint32_t SuperCluster::Mouse(const ToolRecord& tool, DoitStep at, ActionRecord& 
     const bool hasPane = paneHierarchy && paneHierarchy->owner == this;
     const uint32_t action = hasPane ? paneHierarchy->Mouse(tool, at.Next(), record) : 0;
     const bool rests = tool.kind == kOtherTool && action <= kSwallowedAction;
-    if (rests) {  // over nothing that wants another cursor
-        GetRect(&record.rect, 0);
-        record.cursor = 0;
-    }
+    if (rests) record.cursor = 0;  // over nothing that wants another one
     if (!action) InitDoitRec(at, this, FourCC("FPSC"), kObjectItself, 0);
     return rests ? uint32_t{kIdleAction} : action;
 }

@@ -40,9 +40,10 @@ protected:
     std::unique_ptr<LoadedVI> program;  // waits for its one control
 
 private:
+    // The click may come before the program has begun, which takes the value then.
     static int64_t UntilItIsTrue(DSHeader* program, QE*, int64_t state) {
         uint8_t isTrue = 0;
-        ReadDCOTransferData(program, 0, &isTrue, kReadForDiagram, nullptr, nullptr);
+        ReadDCOTransferData(program, 0, &isTrue, kReadAlways, nullptr, nullptr);
         return isTrue ? kEndOfDiagram : -state;
     }
 };
