@@ -1,10 +1,14 @@
 #include "controls/Boolean.h"
 
+#include <algorithm>
 #include <utility>
 
 #include "actions/EventContexts.h"
 #include "controls/ObjectState.h"
+#include "editor/DocMods.h"
 #include "editor/osupport.h"
+#include "heapobjs/ObjWatcher.h"
+#include "heapobjs/ResizeParts.h"
 #include "panel/DoitPaths.h"
 #include "panel/HeapObjSaveTable.h"
 #include "panel/PanelDrawing.h"
@@ -24,6 +28,7 @@ const HeapObjSaveTable& StdBool::SaveTable() const {
 }
 
 static bool gPointerInside;  // the tracked one
+static bool gBeforePress;    // its value, which comes back when it isn't held any more
 
 static bool ValueAt(const void* data) {
     return *static_cast<const uint8_t*>(data) != 0;
@@ -85,11 +90,15 @@ uint32_t StdBool::Redisplay() {
     const void* value = owner ? owner->DataPtr(this, 2) : nullptr;
     return value ? DisplayObjNow(this, nullptr, value, 0) : uint32_t{kReplyFailed};
 }
-uint32_t StdBool::Toggle() {
+uint32_t StdBool::SetValue(bool newValue) {
     void* const value = owner ? owner->DataPtr(this, 0) : nullptr;
     if (!value || BkUpDSObject(heap, this, 0)) return kReplyFailed;
-    *static_cast<uint8_t*>(value) = !ValueAt(value);
+    *static_cast<uint8_t*>(value) = newValue;
     return kReplyValueChanged | Redisplay();
+}
+uint32_t StdBool::Toggle() {
+    const void* const value = owner ? owner->DataPtr(this, 0) : nullptr;
+    return value ? SetValue(!ValueAt(value)) : uint32_t{kReplyFailed};
 }
 
 // While the button is down. Replies without kReplyTrackOn end that.
@@ -118,11 +127,12 @@ uint32_t StdBool::Press(int32_t event, Point where, int32_t partID) {
     if (!(objFlags & kBackOnRelease)) return event == weMouseDown && !FindOwningCollection(this) ? Toggle() : 0;
     if (event == weMouseDown) {
         SetTrackedObj(this);
-        return kReplyTrackOn | Toggle();
+        gBeforePress = ValueAt(value);
+        return kReplyTrackOn | SetValue(!gBeforePress);
     }
     if (!isUp) return kReplyTrackOn;
     SetTrackedObj(nullptr);
-    return objFlags & kLatches ? uint32_t{kReplyValueChanged} : Toggle();
+    return objFlags & kLatches ? uint32_t{kReplyValueChanged} : SetValue(gBeforePress);
 }
 
 uint32_t StdBool::TakeKey(const ActionRecord& record) {
@@ -147,6 +157,112 @@ uint32_t StdBool::TakeKey(const ActionRecord& record) {
     }
 }
 
+// A text within the button keeps its distance from the edges. The button grows with it, and shrinks with it again to
+// the size that the user gave it.
+constexpr int32_t kMarginWidth = 8, kMarginHeight = 4;
+
+static Part* TextInButton(const StdBool* object) {  // null when it lies elsewhere
+    constexpr uint16_t kInTheMiddle = kMoveWithLeft | kMoveWithRight | kMoveWithTop | kMoveWithBottom;
+    constexpr uint32_t kLocked = 0x10;
+    Part* const text = FindPart(object, kButtonTextPart);
+    return text && text->masterPart == kButtonPart && text->howGrow == kInTheMiddle && text->objFlags & kLocked
+               ? text
+               : nullptr;
+}
+static int32_t Width(const Rect& r) {
+    return r.right - r.left;
+}
+static int32_t Height(const Rect& r) {
+    return r.bottom - r.top;
+}
+static Rect Widened(const Rect& r, int32_t width, int32_t height) {  // by so much at each edge
+    return {PinnedAdd16(r.top, -height), PinnedAdd16(r.left, -width), PinnedAdd16(r.bottom, height),
+            PinnedAdd16(r.right, width)};
+}
+
+void StdBool::RememberButtonSize() {
+    if (const Part* button = FindPart(this, kButtonPart))
+        MinButSize = {int16_t(Height(button->bounds)), int16_t(Width(button->bounds))};
+}
+uint32_t StdBool::SizeButton(const Rect& r) {
+    Part* const button = FindPart(this, kButtonPart);
+    const Rect old = button->bounds;
+    if (const uint32_t err = button->Size(&r, 0)) return err;
+    oUpdate(button, 0);
+    gPanelState.lastRect = old;
+    return DDO::Size(nullptr, kButtonPart);
+}
+
+uint32_t StdBool::Size(const Rect* r, int32_t changedPart) {
+    Part* const button = FindPart(this, kButtonPart);
+    const Part* const text = changedPart == kButtonTextPart && button ? TextInButton(this) : nullptr;
+    if (text) {
+        const int32_t wider = Width(text->bounds) + kMarginWidth - Width(button->bounds);
+        const int32_t higher = Height(text->bounds) + kMarginHeight - Height(button->bounds);
+        if (wider > 0 || higher > 0)
+            return SizeButton(Widened(button->bounds, wider > 0 ? wider / 2 : 0, higher > 0 ? higher / 2 : 0));
+    }
+    const uint32_t err = DDO::Size(r, changedPart);
+    Part* const labels[] = {FindPart(this, kTrueLabelPart), FindPart(this, kFalseLabelPart)};
+    constexpr uint16_t kBesideButton = 15;
+    if (err || !button || !labels[0] || !labels[1] || labels[0]->howGrow != kBesideButton ||
+        labels[1]->howGrow != kBesideButton)
+        return err;
+    // One beside the upper half of the button, one beside the lower.
+    constexpr int32_t kGap = 3;
+    const int32_t quarter = Height(button->bounds) / 4;
+    for (int32_t i = 0; i < 2; i++) {
+        const Rect& place = labels[i]->bounds;
+        const int32_t middle = button->bounds.top + (i ? 3 * quarter : quarter);
+        labels[i]->OffsetBy(
+            {int16_t(middle - (place.top + place.bottom) / 2), int16_t(button->bounds.right + kGap - place.left)});
+    }
+    bounds = UnionOfPartRects(this);
+    return 0;
+}
+
+uint32_t StdBool::FitButtonToText() {
+    const Part* const button = FindPart(this, kButtonPart);
+    const Part* const text = button ? TextInButton(this) : nullptr;
+    if (!text) return 0;
+    const int32_t width = Width(button->bounds), height = Height(button->bounds);
+    const int32_t narrower = std::min(width - Width(text->bounds) - kMarginWidth, width - MinButSize.h);
+    const int32_t lower = std::min(height - Height(text->bounds) - kMarginHeight, height - MinButSize.v);
+    if (narrower <= 0 && lower <= 0) return Size(nullptr, kButtonTextPart);
+    return SizeButton(Widened(button->bounds, -std::max(narrower, 0) / 2, -std::max(lower, 0) / 2));
+}
+
+uint32_t StdBool::ShowHide(int32_t partID, int32_t mode, ActionRecord& record, int32_t* status) {
+    if (partID != kButtonTextPart) return DDO::ShowHide(partID, mode, record, status);
+    int32_t unused = kShowHideNothing;
+    int32_t& changed = status ? *status : unused;
+    changed = kShowHideNothing;
+    Part* const text = FindPart(this, partID);
+    const uint32_t reply = text ? text->ShowHide(partID, mode, record, &changed) : 0;
+    if (changed == kShowHideNothing) return reply;
+    SetHeapDocMod(heap, kPartRestyled);
+    return reply | kReplyResized;
+}
+
+// These change a text, or arrange the parts: what the user has set stays.
+static bool KeepsButtonSize(uint32_t code) {
+    constexpr uint32_t kExportStrings = 52, kImportStrings = 53, kResetSizes = 140;
+    return code == kExportStrings || code == kImportStrings || code == kResetSizes;
+}
+uint32_t StdBool::Message(int32_t code, ObjMessage& message) {
+    constexpr int32_t kNewFont = 21, kImportStrings = 53;
+    const ObjWatcher self(this);
+    const uint32_t reply = DDO::Message(code, message);
+    if (!self || !(reply & kReplyResized)) return reply;
+    if ((code == kNewFont || code == kImportStrings) && TextInButton(this)) {
+        oUpdate(this, 0);
+        FitButtonToText();
+        oUpdate(this, 0);
+    }
+    if (!(reply & kReplyEndsMessage) && !KeepsButtonSize(uint32_t(code))) RememberButtonSize();
+    return reply;
+}
+
 // Its name is no part of the button.
 static bool IsPressedPart(int32_t partID) {
     switch (partID) {
@@ -164,7 +280,10 @@ static bool IsPressedPart(int32_t partID) {
 }
 uint32_t StdBool::Doit(DoitStep at, uint32_t action, ActionRecord& record) {
     const bool isForItself = at && at->part == kObjectItself;
+    const ObjWatcher self(this);
     const uint32_t reply = DDO::Doit(at, action, record);
+    if (!self) return reply;
+    if (reply & kReplyResized && !KeepsButtonSize(action)) RememberButtonSize();
     if (reply & (kReplyFailed | kReplyReplace)) return reply;
     if (action == kTrackAction && reply & kReplyTrackOn) {
         const uint32_t pressed =

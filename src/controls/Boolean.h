@@ -13,6 +13,9 @@ public:
     Point MinButSize;  // the button's, as the user has sized it
 
     const HeapObjSaveTable& SaveTable() const override;
+    uint32_t Size(const Rect* r, int32_t changedPart) override;  // a text within the button is never larger than that
+    uint32_t ShowHide(int32_t partID, int32_t mode, ActionRecord& record, int32_t* status) override;
+    uint32_t Message(int32_t code, ObjMessage& message) override;
     uint32_t Doit(DoitStep at, uint32_t action, ActionRecord& record) override;
     void* DataPtr(BasicObject* part, int32_t mode) override;
     void Draw(void* data, int32_t mode) override;
@@ -20,6 +23,10 @@ public:
 
 private:
     uint32_t Toggle();
+    uint32_t SetValue(bool value);
+    void RememberButtonSize();
+    uint32_t SizeButton(const Rect& r);
+    uint32_t FitButtonToText();
     uint32_t Press(int32_t event, Point where, int32_t partID);
     uint32_t PressForRelease(int32_t event, Point where);
     uint32_t TakeKey(const ActionRecord& record);

@@ -144,3 +144,14 @@ void Attachment::RedirectToScratch() {
     SetHost(this, oGetScratch(AttachmentGetHost(oGetScratch(this))));
     Cosmetic::RedirectToScratch();
 }
+
+void AttachmentsForgetHost(const BasicObject* host) {
+    const HObjListHandle list = GetAttachmentStorageMap().Find(host);
+    if (!list) return;
+    for (int32_t i = 0; i < (*list)->cnt; i++) {
+        auto* const attachment = static_cast<BasicObject*>((*list)->obj[i]);
+        if (IsHeapObject(attachment) && attachment->IsKindOf(kAttachmentClass))
+            static_cast<Attachment*>(attachment)->attachedObject = nullptr;
+    }
+    GetAttachmentStorageMap().Erase(host);
+}

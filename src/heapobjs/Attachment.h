@@ -26,3 +26,4 @@ public:
 
 BasicObject* AttachmentGetHost(const BasicObject* attachment);       // null when it has none
 void AttachmentSetHost(BasicObject* attachment, BasicObject* host);  // registers it with the attachment storage
+void AttachmentsForgetHost(const BasicObject* host);                 // it is being disposed of

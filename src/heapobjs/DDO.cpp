@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <iterator>
 
+#include "editor/DocMods.h"
 #include "editor/osupport.h"
 #include "heapobjs/OHExtension.h"
 #include "heapobjs/ResizeParts.h"
@@ -127,4 +128,26 @@ void DDO::Invalidate(int32_t mode) {
             std::binary_search(std::begin(kValueParts), std::end(kValueParts), static_cast<Part*>(part)->partID))
             oUpdate(part, mode);
     });
+}
+
+uint32_t DDO::ShowHide(int32_t partID, int32_t mode, ActionRecord& record, int32_t* status) {
+    int32_t unused = kShowHideNothing;
+    int32_t& changed = status ? *status : unused;
+    changed = 0;
+    const bool isName = partID == kLabelPart || partID == kCaptionPart;
+    const bool isText = partID == kNumberTextPart || partID == kTextPart || partID == kRingTextPart;
+    if (!isName && !isText && partID != kSizeLabelPart) return 0;
+    Part* const part = FindPart(this, partID);
+    if (!part && isName) return 0;
+    if (!part) {
+        DbgMsg(kDWarn) << "Could not get label";
+        return kReplyFailed;
+    }
+    uint32_t reply = part->ShowHide(partID, mode, record, &changed);
+    if (changed != kShowHideShown && changed != kShowHideHidden) return reply;
+    SetHeapDocMod(heap, kPartRestyled);
+    Rect all = bounds;
+    DUnionRect(&part->bounds, &all);
+    if (isName || !DEqualRect(&all, &bounds)) reply |= kReplyResized;
+    return reply;
 }

@@ -2,7 +2,9 @@
 
 #include <new>
 
+#include "heapobjs/Attachment.h"
 #include "panel/HeapObjSaveTable.h"
+#include "panel/TrackedObject.h"
 #include "panel/loaddata.h"
 #include "saveload/LoadFormat.h"
 #include "tdcore/QXData.h"
@@ -166,4 +168,20 @@ MgErr OHExtension::EndLoadData(HeapLoad& load) {
     }
     if (load.version < kHasScrollOrigin) scrollOrigin = 0;
     return kErrNone;
+}
+
+void HeapForgetObject(BasicObject* object) {
+    if (GetTrackedObj() == object) SetTrackedObj(nullptr);
+    AttachmentsForgetHost(object);
+    OHExtension* const extension = HeapExtension(object->heap);
+    if (!extension || extension == object) return;
+    for (BasicObject** place : {&extension->editObject, &extension->keyFocus, &extension->growObj}) {
+        if (*place == object) *place = nullptr;
+    }
+    for (ObjList** list : {&extension->selection, &extension->blinkList}) {
+        if (*list == object)
+            *list = nullptr;
+        else if (*list && (*list)->count)
+            ObjListRemove(*list, object);
+    }
 }

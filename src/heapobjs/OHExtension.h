@@ -63,4 +63,6 @@ BasicObject* HeapGetHost(const ObjectHeap* heap);  // the object of another pane
 ObjectHeap* HeapGetTop(ObjectHeap* heap);          // the panel that shows it, or shows the one that does, and so on
 WindHandle HeapGetWindow(ObjectHeap* heap);        // in which it appears; null for none
 void InvalObj(ObjectHeap* heap, const Rect* r);    // has that part of its window drawn again; null: all of it
+// It is being disposed of: nothing is selected, focused, followed by the mouse or pointed at that isn't there.
+void HeapForgetObject(BasicObject* object);
 bool IsExcludedFromCopies(const BasicObject* object);

@@ -1,5 +1,7 @@
 #include "panel/TrackedObject.h"
 
+#include "qxrt/Time.h"
+
 static BasicObject* gTracked;
 static const BasicObject* gPublishedBool;  // atomic
 
@@ -12,4 +14,13 @@ BasicObject* GetTrackedObj() {
 }
 bool IsBoolTracked(const BasicObject* object) {
     return object && __atomic_load_n(&gPublishedBool, __ATOMIC_ACQUIRE) == object;
+}
+
+bool RepeatTimerDue(uint32_t start, uint32_t intervalMs) {
+    static uint32_t last;
+    if (start) last = start;
+    const uint32_t now = MilliSecs();
+    if (MillisecCmp(now, last + intervalMs) <= 0) return false;
+    last = now;
+    return true;
 }

@@ -3,10 +3,18 @@
 #include "actions/EventContexts.h"
 #include "actions/RunningPanel.h"
 #include "heapobjs/MultiCosmetic.h"
+#include "heapobjs/MultiLabel.h"
 #include "panel/TrackedObject.h"
 #include "windows/TrackingLoop.h"
 
 namespace {
+
+constexpr int32_t kResizingClass = 403;
+class ResizingPart final : public Part {
+public:
+    uint32_t Message(int32_t, ObjMessage&) override { return kReplyResized; }
+};
+const HeapClassRegistration<ResizingPart> gResizingClass(kResizingClass, "Resizing", kPartClass, "COSM");
 
 // A program that waits for the one Boolean of its panel, which lies at (20, 10) to (80, 30).
 class BooleanThreadTest : public RunningPanelTest {
@@ -86,6 +94,52 @@ TEST_F(BooleanThreadTest, DisabledAndIndicatingOnesTakeNoClicks) {
         WindowsFixture::Pump();
         EXPECT_FALSE(Value()) << flag;
     }
+}
+
+// It would stay on when the release wrote the opposite of what is there.
+TEST_F(BooleanThreadTest, AButtonGoesBackWhateverTheProgramWroteMeanwhile) {
+    boolean->objFlags = StdBool::kBackOnRelease;
+    auto* const value = static_cast<uint8_t*>(boolean->owner->DataPtr(boolean, 0));
+    Send(weMouseDown, {15, 25});
+    *value = 0;
+    Send(weMouseUp, {15, 25});
+    EXPECT_FALSE(Value());
+}
+
+TEST_F(BooleanThreadTest, TheButtonGrowsAndShrinksWithTheTextInIt) {
+    auto* const text = AddPart<MultiLabel>(boolean, kMultiLabelClass, kButtonTextPart, {15, 10, 25, 90});
+    text->masterPart = kButtonPart;
+    text->howGrow = 15;
+    text->objFlags = 0x10;
+    boolean->MinButSize = {20, 60};
+    const auto sizeOf = [](const Part* part) {
+        return std::pair(part->bounds.bottom - part->bounds.top, part->bounds.right - part->bounds.left);
+    };
+    boolean->Size(nullptr, kButtonTextPart);
+    EXPECT_EQ(std::pair(20, 88), sizeOf(face));
+    EXPECT_EQ(std::pair(10, 80), sizeOf(text));
+
+    // Its new font is smaller: the button has the user's size again.
+    AddPart<ResizingPart>(boolean, kResizingClass, kThirdButtonPart, {15, 40, 25, 60});
+    text->bounds = {15, 40, 25, 60};
+    ObjMessage message;
+    boolean->Message(21, message);
+    EXPECT_EQ(std::pair(20, 60), sizeOf(face));
+}
+
+TEST_F(BooleanThreadTest, NothingRefersToAnObjectThatIsDisposedOf) {
+    OHExtension* const extension = HeapExtension(boolean->heap);
+    auto* const other = AddPart<StdBool>(boolean, kBooleanClass, 0, {});
+    extension->selection = NewObjList(boolean->heap, 0);
+    ASSERT_EQ(0, ObjListInsert(&extension->selection, other, 0));
+    extension->keyFocus = extension->editObject = other;
+    SetTrackedObj(other);
+    ASSERT_TRUE(ObjListRemove(boolean->partsList, other));
+    ASSERT_EQ(0, DisposeObject(other));
+    EXPECT_EQ(0, extension->selection->count);
+    EXPECT_EQ(nullptr, extension->keyFocus);
+    EXPECT_EQ(nullptr, extension->editObject);
+    EXPECT_FALSE(IsBoolTracked(other));
 }
 
 }  // namespace
