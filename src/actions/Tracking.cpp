@@ -13,6 +13,7 @@
 #include "panel/Invalidation.h"
 #include "panel/KeyFocus.h"
 #include "panel/PanelState.h"
+#include "panel/TrackedObject.h"
 #include "qxrt/Time.h"
 #include "undo/Transactions.h"
 #include "vi/VI.h"
@@ -49,7 +50,7 @@ void TrackControl(ObjectHeap* heap, DoitStep path, ActionRecord& record) {
     while (isThere() && reply & kReplyTrackOn) {
         DlgDispatchEvent(heap, path, reply, &record, kTrackAction);
         UpdateWindowOf(heap);
-        if (record.event.what == weAbortTrack) break;
+        if (record.event.what == weAbortTrack || record.event.what == weMouseUp) break;  // whatever it answered
         WGetTrackEvent(&record.event, kTrackingIntervalMs);
         if (!isThere()) break;
         if (record.event.what == weAbortTrack)
@@ -58,6 +59,7 @@ void TrackControl(ObjectHeap* heap, DoitStep path, ActionRecord& record) {
             record.where = record.event.input.where;
         reply = HeapDoitEx(heap, path, kTrackAction, record);
     }
+    SetTrackedObj(nullptr);
     WEndTrack();
     if (!root) return;
     DlgDispatchEvent(heap, path, reply, &record, kTrackAction);

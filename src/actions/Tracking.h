@@ -2,7 +2,8 @@
 #pragma once
 #include "heapobjs/Actions.h"
 
-// The control gets kTrackAction for each event of the mouse and the keys, until it answers without kReplyTrackOn.
+// The control gets kTrackAction for each event of the mouse and the keys, until it answers without kReplyTrackOn or the
+// button is up.
 void TrackControl(ObjectHeap* heap, DoitStep path, ActionRecord& record);
 void TrackTextSelection(ObjectHeap* heap, DoitStep path, ActionRecord& record);
 // What the pointer looks like where it rests, and how far that holds.

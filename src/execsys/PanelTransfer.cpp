@@ -229,9 +229,10 @@ MgErr WriteDCOTransferData(DSHeader* program, int32_t index, const void* source,
                            int32_t convert) {
     const FPDCOInfo* const control = GetFPDCOInfo(program, index);
     if (!control || mode < 0) return kErrNone;
-    if (program->showsWrites) {
+    const bool isPanel = mode == kWriteFromPanel;  // it writes at any time, also while a call changes the program
+    if (!isPanel && program->showsWrites) {
         if (mode > kWriteForBoth) mode = kWriteForBoth;
-    } else {
+    } else if (!isPanel) {
         if (mode == kWriteFromDiagram || mode > kWriteFromDiagramAlways) return kErrNone;
         if (mode == kWriteFromDiagramAlways) mode = kWriteFromDiagram;
     }

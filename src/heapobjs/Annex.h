@@ -1,4 +1,4 @@
-// What a control has beside its value and its look: part 66 of it, which never shows.
+// What a control has beside its value and its look: one of its parts, which never shows.
 #pragma once
 #include "heapobjs/Part.h"
 #include "mgcore/Strings.h"

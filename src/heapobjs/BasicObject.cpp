@@ -3,7 +3,6 @@
 #include <algorithm>
 #include <cstring>
 
-#include "QXManager/Pens.h"
 #include "heapobjs/Actions.h"
 #include "heapobjs/AttachmentStorage.h"
 #include "heapobjs/GrowRecord.h"
@@ -12,6 +11,7 @@
 #include "mgcore/MemoryManager.h"
 #include "panel/CoordSystems.h"
 #include "panel/HeapObjSaveTable.h"
+#include "panel/PanelDrawing.h"
 #include "tdcore/TDImpPtr.h"
 
 static HeapClassRegistration<BasicObject> gClass(kBasicObjectClass, "", -1, "None");
@@ -128,12 +128,7 @@ TDImpPtr BasicObject::DataType() {
 }
 
 void BasicObject::PaintBackground(const Rect& r, uint32_t color, bool grey) {
-    constexpr uint32_t kTransparent = 0x1000000, kCanvas = 0xE2E2E2;
-    if (owner) return owner->PaintBackground(r, color, grey);
-    PenScope pen;
-    DSelectNormPen(color == kTransparent ? kCanvas : color, 0xFFFFFF);
-    if (grey) DSelectPen(gGrayOutPen, 0, 0xFFFFFF);
-    DPaintRect(&r);
+    PaintBackgroundFromOwner(this, r, color, grey);
 }
 
 void BasicObject::RedirectToScratch() {

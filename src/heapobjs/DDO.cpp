@@ -5,7 +5,9 @@
 
 #include "editor/osupport.h"
 #include "heapobjs/OHExtension.h"
+#include "heapobjs/ResizeParts.h"
 #include "panel/HeapObjSaveTable.h"
+#include "panel/PanelDrawing.h"
 #include "panel/loaddata.h"
 
 static HeapClassRegistration<DDO> gClass(kDDOClass, "DataDisplayObject", kGrouperClass, "DDO ");
@@ -55,6 +57,11 @@ MgErr DDO::CopyToHeap(ObjectHeap* to, Point offset, uint32_t flags) {
     return kErrNone;
 }
 
+uint32_t DDO::Size(const Rect* r, int32_t changedPart) {
+    if (!partsList) return Part::Size(r, changedPart);
+    objFlags |= kObjMoved;
+    return ResizeDDOParts(this, r, changedPart);
+}
 uint32_t DDO::SetIndicator(bool indicator) {
     if (indicator == bool(objFlags & kObjIndicator)) return 0;
     objFlags ^= kObjIndicator;
@@ -63,7 +70,9 @@ uint32_t DDO::SetIndicator(bool indicator) {
 
 // Classes of controls draw themselves; this one has nothing but parts.
 void DDO::Draw(void*, int32_t mode) {
-    if (!IsHidden()) DrawParts(nullptr, mode);
+    if (IsHidden()) return;
+    DrawParts(nullptr, mode);
+    GreyOutObj(this);
 }
 
 // A number is shown by its text.

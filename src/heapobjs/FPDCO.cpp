@@ -1,8 +1,11 @@
 #include "heapobjs/FPDCO.h"
 
+#include "heapobjs/Actions.h"
 #include "heapobjs/OHExtension.h"
+#include "heapobjs/ObjWatcher.h"
 #include "heapobjs/Pane.h"
 #include "panel/HeapObjSaveTable.h"
+#include "panel/Replies.h"
 #include "panel/TypedValues.h"
 #include "panel/loaddata.h"
 #include "typedesc/ITypeDesc.h"
@@ -136,6 +139,19 @@ MgErr FPDCO::CompleteCopy(BasicObject*, int32_t) {  // with values of its own
     if (!data) return kErrNoMemory;
     if (MgErr err = data->operate.CopyFrom(source->operate)) return err;
     return data->defaultValue.CopyFrom(source->defaultValue);
+}
+
+// Both go on to the control. What it answers reaches the program from here.
+uint32_t FPDCO::Mouse(const ToolRecord& tool, DoitStep at, ActionRecord& record) {
+    if (!at || !ddo) return 0;
+    InitDoitRec(at, this, FourCC("DCO "), kPartByIndex, 0);
+    return ddo->Mouse(tool, at.Next(), record);
+}
+uint32_t FPDCO::Doit(DoitStep at, uint32_t action, ActionRecord& record) {
+    if (!at || !ddo || at->kind != FourCC("DCO ")) return 0;
+    const ObjWatcher self(this);
+    const uint32_t reply = ddo->Doit(at.Peek(), action, record);
+    return !self || !reply || reply & kReplyFailed ? reply : DCOCheckReply(this, reply);
 }
 
 void FPDCO::Draw(void*, int32_t) {

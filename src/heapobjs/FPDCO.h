@@ -39,6 +39,8 @@ public:
     uint32_t SetIndicator(bool indicator) override;
     MgErr Dispose(int32_t mode) override;
     MgErr CompleteCopy(BasicObject* source, int32_t mode) override;
+    uint32_t Mouse(const ToolRecord& tool, DoitStep at, ActionRecord& record) override;
+    uint32_t Doit(DoitStep at, uint32_t action, ActionRecord& record) override;
     void Draw(void*, int32_t mode) override;
     void GetRect(Rect* out, int32_t selector) override;
     void RedirectToScratch() override;

@@ -149,18 +149,18 @@ uint32_t Pane::Mouse(const ToolRecord& tool, DoitStep at, ActionRecord& record) 
     if (!DEmptyRect(&content) && !DPtInRect(PackPoint(tool.where), &content)) return Grouper::Mouse(tool, at, record);
     ToolRecord inner = tool;
     ParentPointToObjCoords(&inner.where);
+    const ActionRecord before = record;
+    ConvertArgsFromParent(this, nullptr, tool.kind == kOtherTool ? kIdleAction : kNoAction, record);
+    const DoitStep next = at.Next();
     for (int32_t i = 0; zPlaneList && i < zPlaneList->count; i++) {
         BasicObject* const object = ObjectAt(i);
-        if (!object) continue;
-        const ActionRecord before = record;
-        ConvertArgsFromParent(this, nullptr, kNoAction, record);
-        InitDoitRec(at, this, FourCC("DDO "), kElementOfList, i);
-        if (const uint32_t action = object->Mouse(inner, at.Next(), record)) {
+        if (const uint32_t action = object ? object->Mouse(inner, next, record) : 0) {
+            *at = {this, FourCC("DDO "), kElementOfList, i};
             ConvertArgsToParent(this, &inner, action, record);
             return action;
         }
-        record = before;
     }
+    record = before;
     InitDoitRec(at, this, FourCC("DDO "), kObjectItself, 0);
     return 0;
 }

@@ -30,7 +30,6 @@ static HeapClassRegistration<Cosmetic> gSceneDisplayClass(352, "SceneDisplayCosm
 static HeapClassRegistration<MultiLabel> gBigMultiLabelClass(kBigMultiLabelClass, "BigMultiLabel", kMultiLabelClass,
                                                              "COSM");
 static HeapClassRegistration<DDO> gDDOs[] = {
-    {79, "Boolean", 77, "DDO "},
     {80, "Numeric", 77, "DDO "},
     {81, "String", 77, "DDO "},
     {82, "Array", 77, "DDO "},

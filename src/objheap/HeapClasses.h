@@ -17,6 +17,8 @@ enum HeapClassId : int32_t {
     kListClass = 7,
     kCosmeticClass = 9,
     kLabelClass = 10,
+    kMultiCosmeticClass = 11,
+    kBigMultiCosmeticClass = 12,
     kMultiLabelClass = 13,
     kBigMultiLabelClass = 14,
     kFPDCOClass = 18,

@@ -10,20 +10,20 @@
 #include "windows/EventQueue.h"
 #include "windows/Windows.h"
 
-// Each new window lies a step further right and down. A file can say any size: none is larger than
-// the screen, or too small to be seen.
+// Each new window lies a step further right and down, as far as all of it fits on the screen. A file can say any size:
+// none is larger than the screen, or too small to be seen.
 static Rect PlaceForWindow(uint32_t style, const Rect& panel) {
     constexpr int32_t kSteps = 10, kStepRight = 10, kStepDown = 30, kSmallest = 64;
     static int32_t opened;
     Rect screen, shell;
     WGetScreenRect({0, 0}, &screen);
     WGetShellRect(style, &shell);
-    const int32_t step = opened++ % kSteps;
-    const int32_t left = std::min(screen.left + shell.left + step * kStepRight, screen.right - kSmallest);
-    const int32_t top = std::min(screen.top + shell.top + step * kStepDown, screen.bottom - kSmallest);
-    const int32_t right = std::min<int32_t>(left + std::max(panel.right - panel.left, kSmallest), screen.right);
-    const int32_t bottom = std::min<int32_t>(top + std::max(panel.bottom - panel.top, kSmallest), screen.bottom);
-    return {int16_t(top), int16_t(left), int16_t(bottom), int16_t(right)};
+    const int32_t step = opened++ % kSteps, firstLeft = screen.left + shell.left, firstTop = screen.top + shell.top;
+    const int32_t width = std::clamp<int32_t>(panel.right - panel.left, kSmallest, screen.right - firstLeft);
+    const int32_t height = std::clamp<int32_t>(panel.bottom - panel.top, kSmallest, screen.bottom - firstTop);
+    const int32_t left = std::min(firstLeft + step * kStepRight, screen.right - width);
+    const int32_t top = std::min(firstTop + step * kStepDown, screen.bottom - height);
+    return {int16_t(top), int16_t(left), int16_t(top + height), int16_t(left + width)};
 }
 
 static WindHandle NewPanelWindow(const VirtualInstrument& vi, ObjectHeap* heap) {

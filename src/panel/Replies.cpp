@@ -60,18 +60,16 @@ uint32_t ClusterCheckReply(BasicObject* object, BasicObject** member, uint32_t r
     return DisposeObject(old) ? uint32_t{kReplyFailed} : reply & ~uint32_t{kReplyMemberReplaced};
 }
 
-// What the panel shows is the program's input now. The number of a control is its place in the panel's list.
-static void GiveToProgram(BasicObject* controller) {
+// What the panel shows is the program's input now.
+static void GiveToProgram(FPDCO* controller) {
     VirtualInstrument* const vi = HeapGetVI(controller->heap);
-    const OHExtension* extension = HeapExtension(controller->heap);
-    if (!vi || !vi->Execution().DataBlock() || !ObjIsKindOf(extension->root, kClusterClass)) return;
-    const int32_t index = ObjListSearch(static_cast<StdCluster*>(extension->root)->ddoList, controller);
-    void* const value = controller->DataPtr(static_cast<FPDCO*>(controller)->ddo, 0);
-    if (index < 0 || !value) return;
+    const int32_t index = controller->GetDCOIndex();
+    void* const value = controller->DataPtr(controller->ddo, 0);
+    if (!vi || !vi->Execution().DataBlock() || index < 0 || !value) return;
     WriteDCOTransferData(vi->Execution().DataBlock()->Header(), index, value, kWriteFromPanel, nullptr, nullptr, false);
 }
 uint32_t DCOCheckReply(BasicObject* controller, uint32_t reply) {
     if (reply & kReplyValueChanged && !(reply & kReplyValueSent) && ObjClassId(controller) == kFPDCOClass)
-        GiveToProgram(controller);
+        GiveToProgram(static_cast<FPDCO*>(controller));
     return reply & ~uint32_t{kReplyValueSent};
 }

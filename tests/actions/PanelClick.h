@@ -4,9 +4,12 @@
 
 #include "heapobjs/Actions.h"
 #include "heapobjs/DDO.h"
+#include "heapobjs/FPDCO.h"
 #include "heapobjs/OHExtension.h"
-#include "heapobjs/Pane.h"
+#include "heapobjs/SuperCluster.h"
+#include "typedesc/InstrTypes.h"
 #include "vi/VI.h"
+#include "vi/VISettings.h"
 #include "windows/WindowsFixture.h"
 
 // A panel of one pane, which begins at (0, 0). The VI has it from now on.
@@ -37,6 +40,33 @@ T* AddToPane(Pane* pane, int32_t classId, Rect bounds = {}) {
     if constexpr (requires { object->bounds; }) object->bounds = bounds;
     EXPECT_EQ(0, ObjListInsert(&pane->zPlaneList, object, ObjList::kAtEnd));
     return object;
+}
+
+// The same as saved panels are: a root with a pane. Controls have their values, for which there must be a type manager.
+inline SuperCluster* MakeFullPanel(VirtualInstrument& vi, Rect bounds = {0, 0, 100, 200}) {
+    Pane* const pane = MakePanel(vi, bounds);
+    auto* const panel = static_cast<SuperCluster*>(NewObject(pane->heap, 0, kFrontPanelClass));
+    panel->paneHierarchy = pane;
+    panel->ddoList = NewObjList(pane->heap, 0);
+    pane->owner = panel;
+    HeapExtension(pane->heap)->root = panel;
+    return panel;
+}
+template <class T>
+T* AddControl(SuperCluster* panel, int32_t classId, const TDImpPtr& type, Rect bounds) {
+    VISettingsRecord& settings = HeapGetVI(panel->heap)->Settings();
+    uint32_t typeIndex = 0;
+    if (!gTypeManager->HasInstrTypeRec(settings)) gTypeManager->NewInstrTypeRec(settings);
+    EXPECT_EQ(0, gTypeManager->AddType(settings, type, &typeIndex));
+    auto* const controller = AddToPane<FPDCO>(panel->GetPane(), kFPDCOClass);
+    EXPECT_EQ(0, ObjListInsert(&panel->ddoList, controller, ObjList::kAtEnd));
+    auto* const control = static_cast<T*>(NewObject(panel->heap, 0, classId));
+    control->owner = controller;
+    control->bounds = bounds;
+    control->typeDesc = controller->typeDesc = typeIndex;
+    controller->ddo = control;
+    EXPECT_EQ(0, controller->AllocData());
+    return control;
 }
 
 // At a place of the window, counted from its first pixel.

@@ -1,9 +1,7 @@
 #include "actions/Tracking.h"
 
-#include "PanelClick.h"
-#include "execsys/LoadedVI.h"
-#include "execsys/Programs.h"
-#include "panel/PanelOpening.h"
+#include "actions/RunningPanel.h"
+#include "windows/TrackingLoop.h"
 
 namespace {
 
@@ -29,46 +27,35 @@ struct Button final : DDO {
 constexpr int32_t kButtonClass = 400;
 HeapClassRegistration<Button> gButtonClass(kButtonClass, "Test Button", kDDOClass, "DDO ");
 
-int64_t UntilItIsTrue(DSHeader* program, QE*, int64_t state) {
-    uint8_t isTrue = 0;
-    ReadDCOTransferData(program, 0, &isTrue, kReadForDiagram, nullptr, nullptr);
-    return isTrue ? kEndOfDiagram : -state;
-}
+using TrackingThreadTest = RunningPanelTest;
 
-class TrackingThreadTest : public ExecSystemThreadTest {
-protected:
-    void SetUp() override {
-        ASSERT_TRUE(StartXServer());
-        ASSERT_EQ(0, GetMainLoopService()->Acquire());
-        ASSERT_EQ(0, GetWindowManagerService()->Acquire());
-        ASSERT_TRUE(WStartUserInterface());
-        Start();
-    }
-    void TearDown() override {
-        FinishExec();
-        GetWindowManagerService()->Release();
-        GetMainLoopService()->Release();
-    }
-};
-
-TEST_F(TrackingThreadTest, AClickOnItsButtonEndsARunningProgram) {
-    LoadedVI program(UntilItIsTrue, {{GetBooleanTDR(), false}});
-    program.Init();
-    auto* const button = AddToPane<Button>(MakePanel(program.vi), kButtonClass, {10, 20, 30, 80});
-    ASSERT_TRUE(OpenFrontPanel(&program.vi, true));
-    const WindHandle window = HeapGetWindow(program.vi.GetFPHeap());
-    ASSERT_EQ(0, program.vi.Execution().Go());
-    WindowsFixture::Pump();
+TEST_F(TrackingThreadTest, AControlFollowsTheMouseUntilTheButtonIsUp) {
+    auto* const button = AddToPane<Button>(MakePanel(program->vi), kButtonClass, {10, 20, 30, 80});
+    const WindHandle window = Open();
+    ASSERT_EQ(0, program->vi.Execution().Go());
     Click(window, 5, 5);  // beside it
     SendButton(window, ButtonPress, 25, 15);
     SendButton(window, ButtonRelease, 25, 50);  // let go elsewhere
     WindowsFixture::Pump();
     EXPECT_FALSE(button->isOn);
-    EXPECT_TRUE(program.vi.Execution().IsRunning());
+    EXPECT_TRUE(Runs());
 
     Click(window, 25, 15);
-    EXPECT_TRUE(WindowsFixture::PumpUntil([&] { return program.vi.GetExecState() == kVIIsIdle; }));
+    EXPECT_TRUE(Ends());
     EXPECT_TRUE(button->isOn);
+}
+
+// Programs go on while the mouse is held.
+TEST_F(TrackingThreadTest, APanelMayCloseUnderTheMouse) {
+    AddToPane<Button>(MakePanel(program->vi), kButtonClass, {10, 20, 30, 80});
+    const WindHandle window = Open();
+    SendButton(window, ButtonPress, 25, 15);
+    PostUserProcEvent(
+        [](uint64_t vi, uint64_t, uint64_t, uint64_t) { reinterpret_cast<VirtualInstrument*>(vi)->SetFPHeap(nullptr); },
+        reinterpret_cast<uint64_t>(&program->vi), 0, 0, 0);
+    WindowsFixture::Pump();
+    EXPECT_EQ(nullptr, program->vi.GetFPHeap());
+    EXPECT_FALSE(WIsTracking());
 }
 
 }  // namespace

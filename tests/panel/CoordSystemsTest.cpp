@@ -4,7 +4,9 @@
 
 #include "DebugCapture.h"
 #include "QXManager/Colors.h"
+#include "actions/EventContexts.h"
 #include "actions/PanelClick.h"
+#include "heapobjs/Cosmetic.h"
 #include "panel/PaneHierarchy.h"
 #include "panel/PanelOpening.h"
 #include "vi/VIFactory.h"
@@ -58,6 +60,21 @@ TEST(CoordSystemsTest, WhatLiesInAScrolledPaneMovesWithIt) {
     DebugCapture messages;
     ObjConvertArgsToAncestor(pane, text, record);
     EXPECT_TRUE(messages.Has(kDWarn, "Specified ancestor not found in object's ownership chain"));
+}
+
+TEST(CoordSystemsTest, WhatActionsCarryComesBackInThePanelsCoordinates) {
+    const auto vi = MakeVI();
+    Pane* const pane = Scroll(MakePanel(*vi));
+    AddToPane<Cosmetic>(pane, kCosmeticClass, {0, 0, 40, 60});
+    NewDoEventContext context;
+    ActionRecord record;
+    record.rect = {12, 25, 13, 26};  // at the pointer
+    EXPECT_EQ(kIdleAction, pane->Mouse({kOtherTool, {12, 25}, 0}, context.First(), record));
+    EXPECT_EQ(12, record.rect.top);
+    EXPECT_EQ(25, record.rect.left);
+    record = {};
+    EXPECT_EQ(kTrackAction, pane->Mouse({kPressTool, {12, 25}, 0}, context.First(), record));
+    EXPECT_POINT(12, 25, record.track.where);
 }
 
 TEST(CoordSystemsTest, APanelInAnotherOneGoesOnThere) {

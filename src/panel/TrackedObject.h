@@ -1,0 +1,8 @@
+// The control that the user holds with the mouse. For the UI thread, but for IsBoolTracked.
+#pragma once
+#include "heapobjs/BasicObject.h"
+
+void SetTrackedObj(BasicObject* object);  // null: none any more
+BasicObject* GetTrackedObj();
+// Whether the user is pressing this Boolean; from any thread. A latched one isn't reset meanwhile.
+bool IsBoolTracked(const BasicObject* object);
