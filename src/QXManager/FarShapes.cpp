@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <new>
 
 #include "mgcore/DebugStream.h"
 #include "windows/Display.h"
@@ -45,7 +46,7 @@ bool FarShape::Cut(At* from, At* to) const {
     return true;
 }
 
-void FarShape::DrawLines(_XGC* gc) const {
+void FarShape::DrawLines(_XGC* gc) const try {
     std::vector<XPoint> run;
     const auto toX = [](At p) { return XPoint{short(std::lround(p.h)), short(std::lround(p.v))}; };
     const auto draw = [&] {
@@ -63,9 +64,11 @@ void FarShape::DrawLines(_XGC* gc) const {
         run.push_back(toX(to));
     }
     draw();
+} catch (const std::bad_alloc&) {
+    DbgMsg(kDWarn) << "No memory for a line of " << uint64_t{m_points.size()} << " points";
 }
 
-void FarShape::Fill(_XGC* gc, int shape) {
+void FarShape::Fill(_XGC* gc, int shape) try {
     // Cut at one side of the box after the other; what is outside moves to that side, where nobody sees it.
     const auto cutAt = [this](double At::*way, double At::*other, double edge, double sign) {
         std::vector<At> kept;
@@ -113,4 +116,6 @@ void FarShape::Fill(_XGC* gc, int shape) {
         return;
     }
     XFillPolygon(gDisplay, gPort.drawable, gc, points.data(), int(points.size()), shape, CoordModeOrigin);
+} catch (const std::bad_alloc&) {
+    DbgMsg(kDWarn) << "No memory for a polygon of " << uint64_t{m_points.size()} << " points";
 }

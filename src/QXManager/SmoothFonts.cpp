@@ -5,6 +5,7 @@
 #include <fribidi/fribidi.h>
 
 #include <algorithm>
+#include <cctype>
 #include <cstdlib>
 #include <memory>
 #include <set>
@@ -21,10 +22,11 @@ namespace {
 #define XFT_FUNCTIONS(F)                                                                                             \
     F(FcPatternGetInteger)                                                                                           \
     F(FcPatternFormat)                                                                                               \
-    F(FcFontSetDestroy) F(FcCharSetCreate) F(FcCharSetAddChar) F(FcCharSetDestroy) F(FcUtf8ToUcs4) F(XftDrawCreate)  \
-        F(XftDrawDestroy) F(XftDrawString8) F(XftDrawStringUtf8) F(XftDrawSetClip) F(XftTextExtents8)                \
-            F(XftTextExtentsUtf8) F(XftFontOpen) F(XftFontOpenXlfd) F(XftFontClose) F(XftListFonts) F(XftCharExists) \
-                F(XftColorAllocValue) F(XftColorFree)
+    F(FcFontSetDestroy)                                                                                              \
+    F(FcCharSetCreate) F(FcCharSetAddChar) F(FcCharSetDestroy) F(FcUtf8ToUcs4) F(XftDrawCreate) F(XftDrawDestroy)    \
+        F(XftDrawString8) F(XftDrawStringUtf8) F(XftDrawSetClip) F(XftTextExtents8) F(XftTextExtentsUtf8)            \
+            F(XftFontOpen) F(XftFontOpenXlfd) F(XftFontClose) F(XftListFonts) F(XftCharExists) F(XftColorAllocValue) \
+                F(XftColorFree)
 struct XftLibrary {
 #define F(name) decltype(&::name) name;
     XFT_FUNCTIONS(F)
@@ -141,6 +143,11 @@ struct BidiLibrary {
             order = reinterpret_cast<decltype(order)>(dlsym(library, "fribidi_log2vis"));
     }
 };
+
+const BidiLibrary& Bidi() {
+    static const BidiLibrary library;
+    return library;
+}
 
 // Whether a letter of UTF-8 begins here that is written from the right: Hebrew, Arabic and their neighbours.
 bool IsFromTheRight(const std::string& text, size_t at) {
@@ -270,7 +277,7 @@ std::string SeenText(std::string text) {
     size_t at = 0;
     while (at < text.size() && !(text[at] & 0x80 && IsFromTheRight(text, at))) at++;
     if (at == text.size()) return text;
-    static const BidiLibrary library;
+    const BidiLibrary& library = Bidi();
     if (!library.order) return text;
     const std::wstring letters = ReadUTF8(text);
     std::vector<FriBidiChar> written(letters.begin(), letters.end()), seen(letters.size() + 1);
@@ -285,4 +292,15 @@ std::string SeenText(std::string text) {
         if (!isMark) shown += c;  // the first stands where two letters became one
     }
     return WStringToUTF8(shown);
+}
+
+bool IsWrittenFromRight(const std::string& text) {
+    if (gFontMode != FontMode::kSmooth || !IsLocaleUTF8()) return false;
+    bool hasLetters = false;
+    for (size_t at = 0; at < text.size(); at++) {
+        const auto byte = uint8_t(text[at]);
+        if (byte >= 0xC0 ? !IsFromTheRight(text, at) : byte < 0x80 && isalnum(byte)) return false;
+        hasLetters |= byte >= 0xC0;
+    }
+    return hasLetters && Bidi().order;
 }

@@ -22,3 +22,4 @@ void DrawSmoothText(SmoothFont& font, _XGC* gc, int32_t x, int32_t y, const std:
 
 // The letters of a text in the order and the shapes in which they are seen; most texts are so already.
 std::string SeenText(std::string text);
+bool IsWrittenFromRight(const std::string& text);  // all of its letters

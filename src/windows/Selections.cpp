@@ -132,7 +132,7 @@ bool GivePixmap(const Offer& offer, const XSelectionRequestEvent& request, Atom 
     }
     return false;
 }
-bool Give(const Offer& offer, const XSelectionRequestEvent& request, Atom property) {
+bool Give(const Offer& offer, const XSelectionRequestEvent& request, Atom property) try {
     if (request.target == gAtoms.targets) {
         const Atom text[] = {gAtoms.targets, gAtoms.compoundText, gAtoms.utf8String, XA_STRING};
         const Atom pixmap[] = {gAtoms.targets, XA_PIXMAP, XA_COLORMAP, gAtoms.foreground, gAtoms.background};
@@ -148,6 +148,8 @@ bool Give(const Offer& offer, const XSelectionRequestEvent& request, Atom proper
         case Offer::kPixmap:
             return GivePixmap(offer, request, property);
     }
+    return false;
+} catch (const std::bad_alloc&) {
     return false;
 }
 

@@ -253,6 +253,19 @@ TEST_F(SmoothFontsTest, TakeFromOthersWhatAFontLacks) {
     for (const int32_t one : {font, other}) TDisposeFont(one);
 }
 
+TEST_F(SmoothFontsTest, ClicksFindLettersThatRunFromTheRight) {
+    const int32_t font = Font("DejaVu Sans", 20);
+    const std::string hebrew = "\xD7\xA9\xD7\x9C\xD7\x95\xD7\x9D";  // its first letter is the widest
+    const Rect r = {0, 0, 40, 200};
+    TextRecord* const text = TNew(&r, kWrapWords | kEditable, Bytes(hebrew), 8, font, 0, 0xFFFFFF);
+    const auto right = int16_t(Width(hebrew, font));
+    EXPECT_EQ(0, TPointToOffset(text, {15, right}));
+    EXPECT_EQ(2, TPointToOffset(text, {15, int16_t(right - Width(hebrew.substr(0, 2), font))}));
+    EXPECT_EQ(8, TPointToOffset(text, {15, 2}));
+    TDispose(text);
+    TDisposeFont(font);
+}
+
 TEST_F(SmoothFontsTest, MeasureAndDrawCharacters) {
     const int32_t font = Font("DejaVu Sans", 12);
     EXPECT_TRUE(TIsFontSetFont(font));
