@@ -3,14 +3,15 @@
 #include <algorithm>
 #include <cstring>
 
-#include "QXManager/Pens.h"
 #include "heapobjs/Actions.h"
 #include "heapobjs/AttachmentStorage.h"
 #include "heapobjs/GrowRecord.h"
 #include "heapobjs/OHExtension.h"
 #include "heapobjs/Part.h"
 #include "mgcore/MemoryManager.h"
+#include "panel/CoordSystems.h"
 #include "panel/HeapObjSaveTable.h"
+#include "panel/PanelDrawing.h"
 #include "tdcore/TDImpPtr.h"
 
 static HeapClassRegistration<BasicObject> gClass(kBasicObjectClass, "", -1, "None");
@@ -101,36 +102,6 @@ uint32_t BasicObject::PrepareGrow(uint32_t options, GrowRecord& grow) {
     return PassGrowInfoToOwner(this, options, grow, true);
 }
 
-// Panes, and whatever shows a panel in itself, have coordinates of their own for what lies in them, but not for their
-// own parts. A panel that is shown in another goes on there.
-template <class Function>
-static void ForEachCoordSystem(const BasicObject* object, const Function& function) {
-    const BasicObject* inner = object;
-    ObjectHeap* heap = object->heap;
-    for (BasicObject* outer = object->owner;;) {
-        for (; outer; outer = outer->owner) {
-            const bool isSystem = ObjClassId(outer) == kPaneClass || outer->IsKindOf(kSubPanelClass);
-            const bool isPart = inner && outer->IsKindOf(kGrouperClass) &&
-                                ObjListSearch(static_cast<const Grouper*>(outer)->partsList, inner) >= 0;
-            if (isSystem && !isPart) function(outer);
-            inner = outer;
-        }
-        const ParentRec* parent = HeapGetParentRec(heap);
-        if (!parent || !parent->mParentObj || !IsValidObjHeap(parent->mParentHeap)) return;
-        heap = parent->mParentHeap;
-        outer = HeapUIDToObj(heap, parent->mParentObj);
-        inner = nullptr;
-    }
-}
-void BasicObject::LocalToGlobal(Point* point) {
-    ForEachCoordSystem(this, [&](BasicObject* system) { system->PointToParentCoords(point); });
-}
-void BasicObject::GlobalToLocal(Point* point) {  // systems move points, and do nothing else to them
-    Point origin = {};
-    LocalToGlobal(&origin);
-    *point = {int16_t(point->v - origin.v), int16_t(point->h - origin.h)};
-}
-
 void BasicObject::CalcCoordSystemClipRect(BasicObject*, Rect* clip) {
     BasicObject* next = owner;
     if (!next) {
@@ -157,22 +128,20 @@ TDImpPtr BasicObject::DataType() {
 }
 
 void BasicObject::PaintBackground(const Rect& r, uint32_t color, bool grey) {
-    constexpr uint32_t kTransparent = 0x1000000, kCanvas = 0xE2E2E2;
-    if (owner) return owner->PaintBackground(r, color, grey);
-    PenScope pen;
-    DSelectNormPen(color == kTransparent ? kCanvas : color, 0xFFFFFF);
-    if (grey) DSelectPen(gGrayOutPen, 0, 0xFFFFFF);
-    DPaintRect(&r);
+    PaintBackgroundFromOwner(this, r, color, grey);
 }
 
 void BasicObject::RedirectToScratch() {
     owner = oGetScratch(owner);
 }
 
+// Invalidate only says what is to be drawn. Who draws at once does it within an ObjCoordSystemScope.
 void oUpdate(BasicObject* object, int32_t mode) {
     if (!IsValidObjHeap(object->heap)) return;
     const WindHandle window = HeapGetWindow(object->heap);
-    if (window && WIsVisible(window)) object->Invalidate(mode);
+    if (!window || !WIsVisible(window)) return;
+    const ObjCoordSystemScope coordinates(object, kNoPort);
+    object->Invalidate(mode);
 }
 uint32_t oMessage(BasicObject* object, int32_t code, ObjMessage& message) {
     return object->Message(code, message);

@@ -70,6 +70,9 @@ enum ObjReply : uint32_t {
     kReplyEndsWalk = kReplyStopHere | kReplySkipChildren | kReplyFailed,
 };
 
+// Of ShowHide: what was asked for, and what came of it.
+enum ShowHideStatus : int32_t { kShowHideNothing = 2, kShowHideShown = 3, kShowHideHidden = 4 };
+
 // A walk through an object and its parts. The function's caller adds what it needs in a class of its own.
 struct ObjTraversal {
     enum Options : uint32_t {
@@ -167,7 +170,7 @@ public:
     virtual bool GetScrollPosition(int32_t*, int32_t*) { return false; }  // horizontal, vertical, in pixels
     virtual uint32_t ResetPartSize() { return 0; }
     virtual uint32_t MarkForRedraw() { return 0; }
-    // A part with text. Modes: 3 shows it, 4 hides it. *status: 2 when nothing changed, else the mode.
+    // A part with text, by its id. *status: kShowHideNothing when it was so already. 0: it has no say.
     virtual uint32_t ShowHide(int32_t, int32_t, ActionRecord&, int32_t* status);
     virtual uint32_t GrowLimits(uint32_t options, GrowRecord& grow, bool passUp);
     virtual void LocalToGlobal(Point* point);  // into the coordinates of the window

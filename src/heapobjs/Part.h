@@ -69,11 +69,13 @@ public:
     uint32_t Message(int32_t code, ObjMessage& message) override;
     uint32_t Traverse(ObjTraversal& walk) override;
     void Invalidate(int32_t mode) override;
+    uint32_t Mouse(const ToolRecord& tool, DoitStep at, ActionRecord& record) override;
+    uint32_t Doit(DoitStep at, uint32_t action, ActionRecord& record) override;
 
 protected:
     void DrawParts(void* data, int32_t mode);
+    uint32_t TraverseParts(ObjTraversal& walk);
 
 private:
     BasicObject* OwnPart(int32_t index) const;
-    uint32_t TraverseParts(ObjTraversal& walk);
 };
