@@ -1,18 +1,12 @@
 // Paths that every program uses.
-#include <condition_variable>
 #include <cstring>
 #include <mutex>
 #include <string>
-#include <thread>
 
 #include "../../tests/execsys/LoadedVI.h"
 #include "Bench.h"
 #include "ExecServices.h"
 #include "execsys/ProxyCaller.h"
-#include "mgcore/CommandLine.h"
-#include "mgcore/ConfigCoreTypes.h"
-#include "mgcore/ConfigManager.h"
-#include "mgcore/CoreServices.h"
 #include "mgcore/MemoryManager.h"
 #include "qxrt/Arrays.h"
 #include "qxrt/Strings.h"
@@ -99,40 +93,4 @@ BENCH(LoopWithSubVI, "a million iterations that read an array element and call a
         });
     }
     GetMainLoopService()->Release();
-}
-
-static int64_t Nothing(DSHeader*, QE*, int64_t) {
-    return kEndOfDiagram;
-}
-BENCH(HostCallsWithSettings,
-      "20000 calls by the host's thread in an engine with settings, but without a file of them") {
-    static TestApp first;
-    MGSetApp(&first);
-    SetPrefFilePath("/there/is/none.conf");
-    StartCoreServices();
-    GetConfigManagerService()->Acquire();
-    GetConfigCoreTypesService()->Acquire();
-    const ExecServices services;
-    GetMainLoopService()->Acquire();
-    {
-        LoadedVI callee(Nothing, {{GetInt32TDR(), false}, {GetInt32TDR(), true}});
-        callee.Init();
-        MgErr err = 0;
-        const auto proxy = ProxyCaller::Make(&err, &callee.vi);
-        bench.Ours([&] {
-            for (int32_t i = 0; i < 20000; i++) MustBe(!proxy->Call());
-        });
-        std::mutex mutex;
-        std::function<int32_t()> next = [] { return 1; };
-        bench.Against("std::function under a mutex", [&] {
-            for (int32_t i = 0; i < 20000; i++) {
-                const std::lock_guard lock(mutex);
-                Keep(next());
-            }
-        });
-    }
-    GetMainLoopService()->Release();
-    GetConfigCoreTypesService()->Release();
-    GetConfigManagerService()->Release();
-    SetPrefFilePath(nullptr);
 }

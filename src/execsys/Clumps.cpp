@@ -25,12 +25,13 @@ constexpr int64_t kRunForCaller = 3;  // the state and the stage of an entry tha
 class LocklessScope {
 public:
     explicit LocklessScope(EContext* context) : m_context(context) {
-        context->pauseWord.store(1, std::memory_order_relaxed);
-        if (gResetsFenceThreads) [[likely]]
+        if (gResetsFenceThreads) [[likely]] {
+            context->pauseWord.store(1, std::memory_order_relaxed);
             std::atomic_signal_fence(std::memory_order_seq_cst);
-        else
-            std::atomic_thread_fence(std::memory_order_seq_cst);
-        isOpen = !context->resetFlag.load(std::memory_order_acquire);
+        } else {
+            context->pauseWord = 1;
+        }
+        isOpen = !context->resetFlag;
         if (!isOpen) context->pauseWord = 0;  // who aborts need not wait for the locked path
     }
     ~LocklessScope() { m_context->pauseWord.store(0, std::memory_order_release); }
