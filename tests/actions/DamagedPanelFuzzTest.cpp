@@ -12,6 +12,7 @@
 #include "panel/DoitPaths.h"
 #include "panel/HeapObjSaveTable.h"
 #include "panel/PanelDrawing.h"
+#include "panel/PanelOpening.h"
 #include "panel/PanelQueries.h"
 #include "panel/loaddata.h"
 #include "saveload/HeapStream.h"
@@ -72,18 +73,25 @@ void AskAndAct(BasicObject* object) {
     HeapDoit(object->heap, context.First(), kToggleAction, record);
 }
 
+std::unique_ptr<VirtualInstrument> LoadDamaged(const std::string& panel, std::mt19937& random) {
+    std::unique_ptr<VirtualInstrument> vi(CreateVI(kStandardVI, {}, nullptr));
+    EXPECT_EQ(0, gTypeManager->NewInstrTypeRec(vi->Settings()));
+    EXPECT_EQ(0, gTypeManager->AddType(vi->Settings(), GetBooleanTDR(), nullptr));
+    ObjectHeap* const heap = NewObjHeap(kPanelHeap, kExtensionClass, 0);
+    EXPECT_EQ(0, vi->SetFPHeap(heap));
+    const std::string bytes = random() % 20 ? Damaged(panel, random) : panel;
+    const bool isLoaded = !LoadHeap(heap, kBinary2, bytes.data(), bytes.size(), 0x22308000, nullptr);
+    return isLoaded ? std::move(vi) : nullptr;
+}
+
 TEST(DamagedPanelFuzzTest, ClicksDoNoHarm) {
     EXPECT_EQ(0, NewTypeManager());
     const std::string panel = PanelOfBooleans();
     int32_t acted = 0;
     Fuzz(3000, [&](std::mt19937& random) {
-        const std::unique_ptr<VirtualInstrument> vi(CreateVI(kStandardVI, {}, nullptr));
-        EXPECT_EQ(0, gTypeManager->NewInstrTypeRec(vi->Settings()));
-        EXPECT_EQ(0, gTypeManager->AddType(vi->Settings(), GetBooleanTDR(), nullptr));
-        ObjectHeap* const heap = NewObjHeap(kPanelHeap, kExtensionClass, 0);
-        EXPECT_EQ(0, vi->SetFPHeap(heap));
-        const std::string bytes = random() % 20 ? Damaged(panel, random) : panel;
-        if (LoadHeap(heap, kBinary2, bytes.data(), bytes.size(), 0x22308000, nullptr)) return;
+        const auto vi = LoadDamaged(panel, random);
+        if (!vi) return;
+        ObjectHeap* const heap = vi->GetFPHeap();
         for (const int32_t what : {weMouseMove, weMouseDown, wePopupClick, weMouseWheel}) {
             for (int16_t at = 0; at < 60; at += 12) {
                 WEvent event = {};
@@ -95,6 +103,25 @@ TEST(DamagedPanelFuzzTest, ClicksDoNoHarm) {
         BroadcastCall(heap, AskAndAct);
     });
     EXPECT_GT(acted, 1000) << "most panels still answer";
+    DisposeTypeManager();
+}
+
+struct DamagedWindowFuzzTest : WindowsFixture {};
+
+TEST_F(DamagedWindowFuzzTest, TheyShowAndTakeClicksInTheirWindows) {
+    EXPECT_EQ(0, NewTypeManager());
+    ASSERT_TRUE(WStartUserInterface());
+    const std::string panel = PanelOfBooleans();
+    Fuzz(60, [&](std::mt19937& random) {
+        const auto vi = LoadDamaged(panel, random);
+        if (!vi || !OpenFrontPanel(vi.get(), true)) return;
+        const WindHandle window = HeapGetWindow(vi->GetFPHeap());
+        Pump();
+        for (int at = 5; at < 60; at += 10) Click(window, at, at, 1 + random() % 3);
+        Pump();
+        BroadcastCall(vi->GetFPHeap(), [](BasicObject* object) { oUpdate(object, 2); });
+        Pump();
+    });
     DisposeTypeManager();
 }
 
