@@ -156,7 +156,9 @@ uint32_t FPDCO::Doit(DoitStep at, uint32_t action, ActionRecord& record) {
 
 void FPDCO::Draw(void*, int32_t) {
     constexpr int32_t kWithData = 4;
-    if (ddo && !ddo->IsHidden()) ddo->Draw(DataPtr(ddo, 0), kWithData);
+    if (!ddo || ddo->IsHidden()) return;
+    // In damaged panels it may be no control: then its parts would take the value for one of their own.
+    ddo->Draw(ddo->IsKindOf(kDDOClass) ? DataPtr(ddo, 0) : nullptr, kWithData);
 }
 void FPDCO::GetRect(Rect* out, int32_t selector) {
     if (ddo)

@@ -45,7 +45,7 @@ public:
     void GetRect(Rect* out, int32_t selector) override;
     void RedirectToScratch() override;
     uint32_t DisplayVal(const void* old, const void* value, int32_t form) override {
-        return ddo ? ddo->DisplayVal(old, value, form) : 0;
+        return ddo && ddo->IsKindOf(kDDOClass) ? ddo->DisplayVal(old, value, form) : 0;
     }
     uint32_t Message(int32_t code, ObjMessage& message) override { return ddo ? oMessage(ddo, code, message) : 0; }
     uint32_t Traverse(ObjTraversal& walk) override;

@@ -26,10 +26,10 @@ public:
         XConvertSelection(m_display, Name(selection), Name(target), Name("HERE"), m_window, CurrentTime);
         XSync(m_display, 0);
     }
-    std::string Answer() {
+    std::string Answer(int mostMs = 5000) {
         XEvent event;
         for (int ms = 0; !XCheckTypedWindowEvent(m_display, m_window, SelectionNotify, &event); ms++) {
-            if (ms == 5000) return "none";
+            if (ms == mostMs) return "none";
             ThSleep(1);
         }
         if (!event.xselection.property) return "refused";
@@ -166,6 +166,7 @@ TEST_F(SelectionsThreadTest, ReadsWhatOtherProgramsOffer) {
 }
 
 TEST_F(SelectionsThreadTest, ExchangesTextsThatNoRequestHolds) {
+    constexpr int kMostMs = 60000;  // so much text takes its time under the thread sanitizer
     std::string large(17000000, 'x');
     large += "end";
     ASSERT_EQ(0, StdStringToLStrHandleSafe(large, &m_text));
@@ -175,10 +176,10 @@ TEST_F(SelectionsThreadTest, ExchangesTextsThatNoRequestHolds) {
     std::string answer;
     std::atomic<bool> isThere{false};
     std::thread reader([&] {
-        answer = client.Answer();
+        answer = client.Answer(kMostMs);
         isThere = true;
     });
-    EXPECT_TRUE(PumpUntil([&] { return isThere.load(); }, 20000));
+    EXPECT_TRUE(PumpUntil([&] { return isThere.load(); }, 2 * kMostMs));
     reader.join();
     EXPECT_TRUE(answer == large);
 
