@@ -2,20 +2,33 @@
 
 #include <pthread.h>
 
+#include <algorithm>
 #include <cstdint>
 
-size_t StackBytesLeft() {
-    thread_local uintptr_t lowest = 0;
-    if (!lowest) {
+namespace {
+
+struct Stack {
+    Stack() {
         pthread_attr_t attributes;
         void* end = nullptr;
-        size_t size = 0;
-        if (pthread_getattr_np(pthread_self(), &attributes) == 0) {
-            pthread_attr_getstack(&attributes, &end, &size);
-            pthread_attr_destroy(&attributes);
-        }
+        if (pthread_getattr_np(pthread_self(), &attributes)) return;
+        pthread_attr_getstack(&attributes, &end, &size);
+        pthread_attr_destroy(&attributes);
         lowest = reinterpret_cast<uintptr_t>(end);
     }
-    const auto here = reinterpret_cast<uintptr_t>(__builtin_frame_address(0));
-    return lowest && here > lowest ? here - lowest : 0;
+    size_t Left(uintptr_t here) const { return here > lowest && here - lowest <= size ? here - lowest : 0; }
+    uintptr_t lowest = 0;
+    size_t size = 0;
+};
+thread_local const Stack tStack;
+
+}  // namespace
+
+size_t StackBytesLeft() { return tStack.Left(reinterpret_cast<uintptr_t>(__builtin_frame_address(0))); }
+
+bool IsStackShort() {
+    constexpr size_t kReserve = 256 * 1024;  // a quarter of small ones
+    const Stack& stack = tStack;
+    const size_t left = stack.Left(reinterpret_cast<uintptr_t>(__builtin_frame_address(0)));
+    return left && left < std::min(kReserve, stack.size / 4);
 }

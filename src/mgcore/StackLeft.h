@@ -2,7 +2,7 @@
 #pragma once
 #include <cstddef>
 
-size_t StackBytesLeft();  // of the calling thread; 0 when nobody knows
+size_t StackBytesLeft();  // of the calling thread; 0 when nobody knows, as on a stack that a host has made itself
 
 // True when little is left: time to answer that memory is full.
-inline bool IsStackShort() { return StackBytesLeft() < 256 * 1024; }
+bool IsStackShort();

@@ -315,7 +315,7 @@ GMap* NewGMap(uint32_t kind, const TDImpPtr& key, const TDImpPtr& value, uint64_
     if (kind == kMapStringKeys) {
         map = NewGMapOf(context, GStrings(), values);
     } else {
-        switch (key.PlainCode()) {  // a unit or items change nothing about a number
+        switch (key.HasEnum() ? uint16_t{0} : key.PlainCode()) {  // a unit changes nothing about a number; items limit it
             case kTCInt32: map = NewGMapOf(context, GNumbers<int32_t>(), values); break;
             case kTCUInt32: map = NewGMapOf(context, GNumbers<uint32_t>(), values); break;
             case kTCInt64: map = NewGMapOf(context, GNumbers<int64_t>(), values); break;
