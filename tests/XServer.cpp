@@ -8,47 +8,35 @@
 #include <cstdlib>
 #include <string>
 
-namespace {
-
-struct Server {
-    pid_t process = -1;
-    std::string number;
-
-    Server() {
-        for (int attempt = 0; attempt < 5 && number.empty(); attempt++) Start();  // two may want the same number
-    }
-    ~Server() { Stop(); }
-
-    void Start() {
-        Stop();
-        int ends[2];
-        if (pipe(ends)) return;
-        const std::string writeEnd = std::to_string(ends[1]);
-        process = fork();
-        if (!process) {
-            prctl(PR_SET_PDEATHSIG, SIGTERM);  // should the tests crash
-            close(ends[0]);
-            execlp("Xvfb", "Xvfb", "-displayfd", writeEnd.c_str(), "-screen", "0", "320x240x24", "-screen", "1",
-                   "320x240x16", "-screen", "2", "320x240x8", "-nolisten", "tcp", "-noreset",
-                   static_cast<char*>(nullptr));
-            _exit(127);
-        }
-        close(ends[1]);
-        for (char c; read(ends[0], &c, 1) == 1 && c != '\n';) number += c;  // it writes the number when it is ready
+XServer::XServer() {
+    for (int attempt = 0; attempt < 5 && number.empty(); attempt++) Start();  // two may want the same number
+}
+void XServer::Start() {
+    Stop();
+    int ends[2];
+    if (pipe(ends)) return;
+    const std::string writeEnd = std::to_string(ends[1]);
+    m_process = fork();
+    if (!m_process) {
+        prctl(PR_SET_PDEATHSIG, SIGTERM);  // should the tests crash
         close(ends[0]);
+        execlp("Xvfb", "Xvfb", "-displayfd", writeEnd.c_str(), "-screen", "0", "320x240x24", "-screen", "1",
+               "320x240x16", "-screen", "2", "320x240x8", "-nolisten", "tcp", "-noreset", static_cast<char*>(nullptr));
+        _exit(127);
     }
-    void Stop() {
-        if (process <= 0) return;
-        kill(process, SIGTERM);
-        waitpid(process, nullptr, 0);
-        process = -1;
-    }
-};
-
-}  // namespace
+    close(ends[1]);
+    for (char c; read(ends[0], &c, 1) == 1 && c != '\n';) number += c;  // it writes the number when it is ready
+    close(ends[0]);
+}
+void XServer::Stop() {
+    if (m_process <= 0) return;
+    kill(m_process, SIGTERM);
+    waitpid(m_process, nullptr, 0);
+    m_process = -1;
+}
 
 bool StartXServer(int screen) {
-    static Server server;
+    static XServer server;
     if (server.number.empty()) return false;
     setenv("DISPLAY", (":" + server.number + "." + std::to_string(screen)).c_str(), 1);
     return true;

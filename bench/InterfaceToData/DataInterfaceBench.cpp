@@ -51,6 +51,22 @@ BENCH(ArrayInterfaceResize, "a matrix of 1000 x 1000 doubles that gains a column
     });
 }
 
+BENCH(ArrayInterfaceRows, "a matrix of 20000 x 10 doubles made row by row") {
+    constexpr uint64_t kRows = 20000, kColumns = 10;
+    bench.Ours([] {
+        const auto matrix = NewMatrix(1, kColumns);
+        for (uint64_t rows = 2; rows <= kRows; rows++) {
+            const uint64_t sizes[] = {rows, kColumns};
+            matrix->Resize(sizes);
+        }
+    });
+    bench.Against("std::vector", [] {
+        std::vector<double> matrix;
+        for (uint64_t rows = 1; rows <= kRows; rows++) matrix.resize(rows * kColumns);
+        Keep(matrix.data());
+    });
+}
+
 BENCH(ArrayInterfaceElements, "a million doubles set through interfaces of the elements") {
     static constexpr uint64_t kCount = 1000000;
     static const auto array = [] {

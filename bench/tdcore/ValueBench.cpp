@@ -427,16 +427,11 @@ namespace {
 class BenchVI final : public IVITypes {
 public:
     IVITypes* Master() override { return this; }
-    uint32_t TypeRecIndex() const override { return m_index; }
-    void SetTypeRecIndex(uint32_t index) override { m_index = index; }
     uint32_t SavedVersion() const override { return kRunningVersion; }
     uint64_t Context() const override { return 0; }
     TMTypeList* OwnTypes() override { return nullptr; }
     TMTypeList* LibraryTypes() override { return nullptr; }
     std::string PathText() const override { return ""; }
-
-private:
-    uint32_t m_index = 0;
 };
 
 template <class Work>

@@ -272,7 +272,7 @@ TDImpPtr FindElement(TDImpPtr cluster, LStrArrayHandle names, const TDImpPtr& ty
             std::string label;
             element.CopyName(&label);
             if (name.empty() || label != name || (!isLast && !element.IsCluster())) continue;
-            if (isLast && type && element.CmpTD(type) & ~kTDTypedefsDiffer) continue;
+            if (isLast && type && (element.CmpTD(type) & ~kTDTypedefsDiffer || !HasSameLayout(element, type))) continue;
             found = element;
             *offset += cluster.EltOffset(i);
         }

@@ -1,5 +1,6 @@
 #include "FixedPoint/FXP.h"
 
+#include <algorithm>
 #include <bit>
 #include <climits>
 #include <cmath>
@@ -124,7 +125,9 @@ double FXP::DeltaAsDouble() const {
 }
 
 double FXP::ToDouble() const {
-    return (m_signed ? static_cast<double>(SignedBits()) : static_cast<double>(m_bits)) * DeltaAsDouble();
+    const double bits = m_signed ? static_cast<double>(SignedBits()) : static_cast<double>(m_bits), delta = DeltaAsDouble();
+    if (std::isnormal(delta)) return bits * delta;
+    return std::ldexp(bits, static_cast<int>(std::clamp<int64_t>(LsbExponent(), -4096, 4096)));  // the delta alone may be no double
 }
 
 int32_t FXP::Compare(const FXP& other) const {

@@ -166,6 +166,13 @@ public:
             return kErrNone;
         }
         if (!CompareArrayDimSizes(m_data, sizes, m_nDims)) return kErrNone;
+        if (!Sizes() || std::equal(sizes + 1, sizes + m_nDims, Sizes() + 1, [](uint64_t a, int32_t b) { return a == static_cast<uint64_t>(b); })) {
+            // Rows come or go at the end: no other one moves.
+            const auto elements = Sizes() ? static_cast<size_t>(SizeProduct32(Sizes(), m_nDims)) : 0;
+            if (const MgErr err = ResizeArrayElts(GetEltTDRFromContainer(TDR()), m_offset, m_data, elements, count, false)) return err;
+            StoreSizes(sizes);
+            return kErrNone;
+        }
         const ArraySpecifierBuffer before(m_nDims), kept(m_nDims), after(m_nDims);
         if (!before.Get() || !kept.Get() || !after.Get()) return kErrNoMemory;
         const size_t bytes = m_offset + count * m_elementSize;

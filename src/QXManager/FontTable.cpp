@@ -109,6 +109,27 @@ std::string NameToOpen(Request& request) {
     return request.name;
 }
 
+// In the place of a font that the display lacks: one that it mostly has, as bold, as slanted and about as large.
+XFont* OpenSimilar(const Request& request) {
+    constexpr int32_t kMostSteps = 12;
+    if (gFontMode != FontMode::kCore) return nullptr;
+    const bool italic = request.style & kItalic;
+    for (const char* slant : {italic ? "-o" : "-r", "-r"}) {
+        for (int32_t step = 0; step < kMostSteps; step++) {
+            for (const int32_t size : {request.size - step, request.size + step}) {
+                for (const char* family : {"-adobe-helvetica", "-misc-fixed"}) {
+                    const std::string name = family + std::string(request.weight < 1 ? "-medium" : "-bold") + slant +
+                                             "-*-*-*-" + std::to_string(size * 10) + "-*-*-*-*-iso8859-1";
+                    const std::string listed =
+                        size > 0 ? FindCatalogueFont(name, size, request.style, request.weight) : "";
+                    if (XFont* font = OpenXFont(listed, size, italic, request.weight)) return font;
+                }
+            }
+        }
+    }
+    return nullptr;
+}
+
 XFont* Open(const std::string& name, const Request& request, bool search, bool* substituted) {
     const bool italic = request.style & kItalic;
     XFont* font = nullptr;
@@ -119,7 +140,8 @@ XFont* Open(const std::string& name, const Request& request, bool search, bool* 
     if (!font) font = OpenXFont(name, request.size, italic, request.weight);
     if (font || gFontMode == FontMode::kNone) return font;
     *substituted = true;
-    font = OpenXFont("fixed", request.size, italic, request.weight);
+    font = OpenSimilar(request);
+    if (!font) font = OpenXFont("fixed", request.size, italic, request.weight);
     if (!font) DbgMsg(kDAbort) << "XLoadQueryFont \"fixed\" failed.";
     return font;
 }

@@ -104,7 +104,7 @@ bool TIsBreakChar(const uint8_t* text, int32_t font);  // a long word may be bro
 bool TIsLineEnd(const uint8_t* text, int32_t font);
 bool TIsCR(const uint8_t* text, int32_t font);
 bool TIsLF(const uint8_t* text, int32_t font);
-int32_t TCharToByteOffset(const uint8_t* text, int32_t offset, int32_t font);  // of the next character
+int32_t TCharToByteOffset(const uint8_t* text, int32_t length, int32_t offset, int32_t font);  // of the next character
 int32_t TPrevChar(const uint8_t* text, int32_t offset, int32_t font);
 
 // The text as it is shown with a text record's flags for passwords and hexadecimal digits: a pointer block, the

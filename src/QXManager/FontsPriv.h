@@ -69,6 +69,8 @@ std::string TextForX(const FontEntry& entry, const uint8_t* text, int32_t length
 int32_t XTextRunWidth(const FontEntry& entry, const std::string& text);
 // From a point on the base line, in X coordinates, with the colour and the clip of the current pen.
 enum class TextTurn { kNone, kDownwards, kUpwards };
+// Where a piece of a long text begins that lies so far behind its start. False: nobody sees it.
+bool StartOfPiece(int32_t x, int32_t y, int64_t along, int32_t width, int32_t height, TextTurn turn, Point32* at);
 void TXDrawTextRun(const FontEntry& entry, int32_t x, int32_t y, const std::string& text, TextTurn turn);
 
 std::vector<std::string> ListXFonts();  // the full names of all that the display has

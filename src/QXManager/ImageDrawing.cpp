@@ -361,8 +361,12 @@ void IScreenDrawImage(int32_t image, const Rect* source, const Rect* destination
     }
 }
 
+static bool Contains(const PixelArea& outer, const PixelArea& inner) {
+    return inner.left >= outer.left && inner.top >= outer.top && inner.left + inner.width <= outer.left + outer.width &&
+           inner.top + inner.height <= outer.top + outer.height;
+}
 void IDrawPixels(const PixelBlock& block, const uint8_t* mask, bool alpha, const Rect* destination, uint32_t fore,
-                 uint32_t back) {
+                 uint32_t back, KeptPixmap* kept) {
     if (DEmptyRect(destination) || !block.pixels || (fore == kNoColor && back == kNoColor)) return;
     const PixelBlock maskBlock = {mask, block.width, block.height, 1};
     if (gPort.recording) {
@@ -374,35 +378,54 @@ void IDrawPixels(const PixelBlock& block, const uint8_t* mask, bool alpha, const
     if (!gDisplay || !gPort.drawable) return;
     fore = IColorForDisplay(fore, 0, true);
     back = IColorForDisplay(back, 0xFFFFFF, false);
-    const int32_t width = RectWidth(destination), height = RectHeight(destination);
-    const Rect to = DMapRectToOS(destination);
-    const Rect whole = {0, 0, static_cast<int16_t>(height), static_cast<int16_t>(width)};
+    const int32_t fullWidth = RectWidth(destination), fullHeight = RectHeight(destination);
+    Rect shown;
+    if (!DSectRect(destination, &gPort.clip, &shown)) return;
+    const Rect to = DMapRectToOS(&shown);
+    const int32_t width = RectWidth(&shown), height = RectHeight(&shown);
+    const PixelArea seen = {shown.left - destination->left, shown.top - destination->top, width, height};
     const bool bitmap = block.depth == 1 || gPort.depth == 1;
-    const auto make = [&](HostPart* part, const PixelBlock& from, bool one) {
-        part->pixmap = MakeHostPixmap(from, {0, 0, static_cast<int16_t>(from.height), static_cast<int16_t>(from.width)},
-                                      width, height, HostDepth(one ? 1 : gVisualFormat.depth));
-        part->part = whole;
+    const auto make = [&](HostPart* part, const PixelBlock& from, bool one, KeptPixmap* known) {
+        const Rect all = {0, 0, static_cast<int16_t>(from.height), static_cast<int16_t>(from.width)};
+        const int32_t depth = HostDepth(one ? 1 : gVisualFormat.depth);
         part->bitmap = one;
-        part->temporary = true;
+        part->temporary = !known;
+        const bool isKnown = known && known->pixmap && known->fullWidth == fullWidth &&
+                             known->fullHeight == fullHeight && known->depth == depth && Contains(known->area, seen);
+        if (!isKnown) {
+            part->pixmap = MakeHostPixmap(from, all, fullWidth, fullHeight, depth, &seen);
+            if (known) IFreeHostPixmap(known->pixmap);
+            if (known) *known = {part->pixmap, fullWidth, fullHeight, depth, seen};
+        }
+        const PixelArea& made = isKnown ? known->area : seen;
+        if (isKnown) part->pixmap = known->pixmap;
+        DSetRect(&part->part, seen.left - made.left, seen.top - made.top, seen.left - made.left + width,
+                 seen.top - made.top + height);
     };
     HostPart from, stencil;
     if (alpha) {
         const std::unique_ptr<uint32_t[]> colors = ReadPortPixels(to);
         if (!colors) return;
         for (int32_t v = 0; v < height; v++) {
-            const uint8_t* row = block.pixels + size_t(int64_t{v} * block.height / height) * size_t(block.width) * 4;
+            const size_t from = size_t(int64_t{seen.top + v} * block.height / fullHeight);
+            const uint8_t* row = block.pixels + from * size_t(block.width) * 4;
             uint32_t* below = &colors[size_t(v) * size_t(width)];
             for (int32_t h = 0; h < width; h++) {
-                const uint8_t* pixel = row + size_t(int64_t{h} * block.width / width) * 4;
+                const uint8_t* pixel = row + size_t(int64_t{seen.left + h} * block.width / fullWidth) * 4;
                 below[h] =
                     BlendedColor(below[h], uint32_t{pixel[2]} << 16 | uint32_t{pixel[1]} << 8 | pixel[0], pixel[3]);
             }
         }
-        make(&from, {reinterpret_cast<const uint8_t*>(colors.get()), width, height, 32}, bitmap);
+        const Rect all = {0, 0, static_cast<int16_t>(height), static_cast<int16_t>(width)};
+        from.pixmap = MakeHostPixmap({reinterpret_cast<const uint8_t*>(colors.get()), width, height, 32}, all, width,
+                                     height, HostDepth(bitmap ? 1 : gVisualFormat.depth));
+        from.part = all;
+        from.bitmap = bitmap;
+        from.temporary = true;
     } else {
-        make(&from, block, bitmap);
+        make(&from, block, bitmap, kept);
     }
-    if (mask) make(&stencil, maskBlock, true);
+    if (mask) make(&stencil, maskBlock, true, kept ? kept + 1 : nullptr);
     Copy(from, to, fore, back, mask ? &stencil : nullptr);
 }
 

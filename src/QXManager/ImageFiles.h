@@ -31,8 +31,10 @@ MgErr ReadWindowDump(File file, int32_t* image);
 
 MgErr WritePNG(std::string* png, int32_t compression, uint32_t width, uint32_t height, int32_t depth,
                const uint8_t* pixels, const uint32_t* colors, uint32_t colorCount);
-// Pixels and colours may both be null: then it only tells their sizes.
-MgErr ReadPNG(std::string_view png, PNGInfo* info, uint8_t* pixels, uint32_t* colors);
+// Pixels and colours may both be null: then it only tells their sizes. 1 for a file that is too short for what it
+// claims. withAlpha: an image with transparent colours has 32 bits for each pixel.
+MgErr ReadPNG(std::string_view png, PNGInfo* info, uint8_t* pixels, uint32_t* colors, bool withAlpha = false);
+MgErr ReadImageFile(Path path, std::string* data);  // all of it
 
 // The handle gets exactly the file's bytes.
 MgErr QXImageDataToPNGHandle(UHandle png, int32_t compression, uint32_t width, uint32_t height, int16_t depth,

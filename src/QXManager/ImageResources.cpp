@@ -78,16 +78,10 @@ MgErr WriteUnpacked(PictureReader& in, BinDataWriter& out) {
     if (maskSize > in.DataLeft()) return kErrBadArg;
 
     out.Write(in.Opcode());
-    out.Write(static_cast<int32_t>(4 + kFields + 2 + (colorCount ? 2 + 8 * size_t{colorCount} : 0) + pixels.size() +
-                                   maskSize));
+    out.Write(static_cast<int32_t>(4 + kFields + BitmapColorsSize(colorCount) + pixels.size() + maskSize));
     out.Write(static_cast<int32_t>(pixels.size()));
     out.WriteBytes(kept.data(), kFields);
-    out.Write(static_cast<int16_t>(colorCount ? colorCount - 1 : 0));
-    if (colorCount) out.Write(flags);
-    for (uint32_t i = 0; i < colorCount; i++) {
-        out.Write(static_cast<uint16_t>(i));
-        for (const int shift : {16, 8, 0}) out.Write(static_cast<uint16_t>((colors[i] >> shift & 0xFF) * 0x101));
-    }
+    WriteBitmapColors(out, flags, colors, colorCount, true);
     out.WriteBytes(pixels.data(), pixels.size());
     if (maskSize) out.WriteBytes(data.GetBytes(maskSize), maskSize);
     return kErrNone;

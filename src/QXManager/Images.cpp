@@ -148,6 +148,7 @@ MgErr IRelease(int32_t image) {
         DbgMsg(kDWarnInternal) << "Releasing an image used in an QXPict";
         return kErrBadArg;
     }
+    if (found->kind == kCursorImage) WForgetCursor(image);
     ReleaseIconPixmap(image);
     const MgErr err = ReleaseContents(Image(*found));
     IFreeImageRecord(image);

@@ -3,6 +3,8 @@
 #pragma once
 #include "QXManager/Images.h"
 
+class BinDataWriter;
+
 enum ImageFlags : uint16_t {
     kOwnsData = 0x0002,        // else it is the resource manager's
     kBorrowedStream = 0x0010,  // of a picture; any other image with it is copied together with a picture that uses it
@@ -25,6 +27,7 @@ struct PixmapRecord {
 constexpr size_t kBitsHeader = 14;
 
 struct PictureTools;
+struct PlayedBitmaps;
 struct PictureRecord {
     Rect bounds;
     int32_t depth;
@@ -33,7 +36,9 @@ struct PictureRecord {
     // The stream was recorded here, so the images and texts that it names are there. Whoever gives us a stream can
     // write any number into it.
     bool hasReferences;
+    PlayedBitmaps* played = nullptr;  // on the X server, from when it was last drawn
 };
+void ForgetPlayedBitmaps(PictureRecord& record);  // its stream changes
 
 struct PixelBlock;
 class AnimatedImage {  // what the image table asks of one; times are ticks of MilliSecs
@@ -126,6 +131,10 @@ MgErr ICreateAnimatedImage(AnimatedImage* animation, int32_t* image);  // takes 
 void IEmptyPicture(int32_t picture);  // before it is recorded anew
 void IEndPicture(int32_t picture);    // it has been recorded
 void IReleasePictRefs(UHandle stream);
+// The colours of a bitmap in a stream: their number less 1, 16 flags, and 4 words for each. 0 says that there are none,
+// so a single colour stands there twice.
+void WriteBitmapColors(BinDataWriter& out, uint16_t flags, const uint32_t* colors, size_t count, bool numbered);
+size_t BitmapColorsSize(size_t count);
 // The image to name in the picture, and counted for it: the same one, or a copy that belongs to the picture.
 int32_t IReferenceForPicture(int32_t picture, int32_t image);
 uint64_t CopyRegionReference(Region region);

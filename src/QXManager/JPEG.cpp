@@ -1,4 +1,6 @@
 // JPEG files through the system's library, whose errors jump out of it: between its calls only plain values change.
+#include <sys/stat.h>
+
 #include <csetjmp>
 #include <cstdio>
 #include <new>
@@ -68,8 +70,17 @@ bool Write(File file, uint32_t quality, uint32_t width, uint32_t height, const u
     return true;
 }
 
+// Whether so many bytes can hold the image: a block of 8 by 8 pixels takes a bit at least, unless it is coded
+// arithmetically.
+bool CanHold(int64_t size, const jpeg_decompress_struct& codec) {
+    const int64_t pixels = int64_t{codec.image_width} * codec.image_height;
+    return pixels / (codec.arith_code ? 32768 : 512) <= size;
+}
+
 bool Read(File file, uint32_t* width, int32_t* height, uint8_t* pixels, uint32_t* colors, bool evenRows,
           bool quantise) {
+    struct stat status;
+    if (fstat(fileno(file), &status)) return false;
     jpeg_decompress_struct codec = {};
     Errors errors;
     codec.err = Install(&errors);
@@ -80,6 +91,10 @@ bool Read(File file, uint32_t* width, int32_t* height, uint8_t* pixels, uint32_t
     jpeg_create_decompress(&codec);
     jpeg_stdio_src(&codec, file);
     jpeg_read_header(&codec, 1);
+    if (!CanHold(status.st_size, codec)) {
+        jpeg_destroy_decompress(&codec);
+        return false;
+    }
     *width = codec.image_width;
     *height = static_cast<int32_t>(codec.image_height);
     if (pixels) {

@@ -81,7 +81,7 @@ struct Reading {
     png_structp png = nullptr;
     png_infop info = nullptr;
     std::string_view data;
-    std::vector<uint8_t> image;  // rows as libpng gives them: a byte or more for each pixel
+    std::vector<uint8_t> image;  // rows of a byte for each pixel
     std::vector<png_bytep> rows;
 
     ~Reading() { png_destroy_read_struct(&png, &info, nullptr); }
@@ -99,11 +99,26 @@ void ReportError(png_structp png, png_const_charp text) {
 }
 void IgnoreWarning(png_structp, png_const_charp) {}
 
-bool ReadHeader(Reading& r, PNGInfo* info, int* colorType, uint32_t* colors) {
+// Whether so many bytes can hold the image: zlib makes no more than 1032 of one.
+bool CanHold(size_t size, const Reading& r) {
+    const uint64_t bitsOfPixel = uint64_t{png_get_bit_depth(r.png, r.info)} * png_get_channels(r.png, r.info);
+    const uint64_t rowBytes = (png_get_image_width(r.png, r.info) * bitsOfPixel + 7) / 8;
+    return rowBytes <= kMostPixels && rowBytes * png_get_image_height(r.png, r.info) / 1032 <= size;
+}
+
+bool ReadHeader(Reading& r, PNGInfo* info, int* colorType, uint32_t* colors, bool withAlpha) {
+    const size_t size = r.data.size();
     if (setjmp(png_jmpbuf(r.png))) return false;
     png_read_info(r.png, r.info);
+    if (!CanHold(size, r)) return false;
     int bits;
     png_get_IHDR(r.png, r.info, &info->width, &info->height, &bits, colorType, nullptr, nullptr, nullptr);
+    if (withAlpha && png_get_valid(r.png, r.info, PNG_INFO_tRNS)) {
+        png_set_expand(r.png);
+        if (*colorType == PNG_COLOR_TYPE_GRAY) png_set_gray_to_rgb(r.png);
+        png_set_swap_alpha(r.png);
+        *colorType = PNG_COLOR_TYPE_RGBA;
+    }
     png_colorp palette = nullptr;
     int count = 0;
     if (*colorType == PNG_COLOR_TYPE_PALETTE) png_get_PLTE(r.png, r.info, &palette, &count);
@@ -122,7 +137,7 @@ bool ReadHeader(Reading& r, PNGInfo* info, int* colorType, uint32_t* colors) {
                             : static_cast<uint32_t>(i * (255 / (count - 1)) * 0x010101);
 
     if (bits == 16) png_set_strip_16(r.png);
-    png_set_packing(r.png);
+    if (index && bits == 2) png_set_packing(r.png);  // others are as ours already
     if (*colorType == PNG_COLOR_TYPE_GRAY_ALPHA) png_set_gray_to_rgb(r.png);
     if (*colorType & PNG_COLOR_MASK_ALPHA) png_set_swap_alpha(r.png);
     png_set_interlace_handling(r.png);
@@ -150,16 +165,6 @@ std::string_view WholeFile(const uint8_t* png) {
     return {start, at};
 }
 
-MgErr ReadFile(Path path, std::string* data) {
-    File file;
-    if (FMOpen(&file, path, kOpenReadOnly, kDenyNeither)) return kErrIO;
-    char buffer[32768];
-    while (const size_t count = fread(buffer, 1, sizeof buffer, file)) data->append(buffer, count);
-    const bool failed = ferror(file);
-    FMClose(file);
-    return failed ? kErrIO : kErrNone;
-}
-
 // Each output may be null.
 MgErr Answer(std::string_view png, uint32_t* width, uint32_t* height, uint16_t* depth, uint32_t* rowBytes,
              uint8_t* pixels, uint32_t* colors, uint32_t* colorCount) {
@@ -174,6 +179,16 @@ MgErr Answer(std::string_view png, uint32_t* width, uint32_t* height, uint16_t* 
 }
 
 }  // namespace
+
+MgErr ReadImageFile(Path path, std::string* data) {
+    File file;
+    if (FMOpen(&file, path, kOpenReadOnly, kDenyNeither)) return kErrIO;
+    char buffer[32768];
+    while (const size_t count = fread(buffer, 1, sizeof buffer, file)) data->append(buffer, count);
+    const bool failed = ferror(file);
+    FMClose(file);
+    return failed ? kErrIO : kErrNone;
+}
 
 MgErr WritePNG(std::string* png, int32_t compression, uint32_t width, uint32_t height, int32_t depth,
                const uint8_t* pixels, const uint32_t* colors, uint32_t colorCount) try {
@@ -211,7 +226,7 @@ MgErr WritePNG(std::string* png, int32_t compression, uint32_t width, uint32_t h
     return kErrNoMemory;
 }
 
-MgErr ReadPNG(std::string_view png, PNGInfo* info, uint8_t* pixels, uint32_t* colors) try {
+MgErr ReadPNG(std::string_view png, PNGInfo* info, uint8_t* pixels, uint32_t* colors, bool withAlpha) try {
     *info = {};
     const std::string_view start = png.substr(0, 8);
     if (start == "\x8AMNG\r\n\x1A\n" || start == "\x8BJNG\r\n\x1A\n") return kErrNotPNG;
@@ -223,15 +238,21 @@ MgErr ReadPNG(std::string_view png, PNGInfo* info, uint8_t* pixels, uint32_t* co
     r.data = png;
     png_set_read_fn(r.png, &r.data, TakeData);
     int colorType = 0;
-    if (!ReadHeader(r, info, &colorType, colors)) return kErrBadArg;
+    if (!ReadHeader(r, info, &colorType, colors, withAlpha)) return kErrBadArg;
     if (!pixels) return kErrNone;
 
     const size_t rowBytes = png_get_rowbytes(r.png, r.info);
-    const bool packed = info->depth < 8;
+    const bool packed = info->depth == 4 && png_get_bit_depth(r.png, r.info) == 8;
     if (packed) r.image.resize(rowBytes * info->height);
     for (size_t v = 0; v < info->height; v++)
         r.rows.push_back(packed ? &r.image[v * rowBytes] : pixels + v * info->rowBytes);
     const bool complete = ReadRows(r);
+    const size_t lastBits = size_t{info->width} * info->depth % 8, fullBytes = size_t{info->width} * info->depth / 8;
+    for (size_t v = 0; !packed && info->depth < 8 && v < info->height; v++) {  // what lies behind the last pixel
+        uint8_t* end = pixels + v * info->rowBytes + fullBytes;
+        if (lastBits) *end++ &= static_cast<uint8_t>(0xFF00 >> lastBits);
+        std::fill(end, pixels + (v + 1) * info->rowBytes, uint8_t{0});
+    }
     for (size_t v = 0; packed && v < info->height; v++) {
         uint8_t* out = pixels + v * info->rowBytes;
         std::fill_n(out, info->rowBytes, uint8_t{0});
@@ -273,7 +294,7 @@ MgErr QXImageToPNG(const char* path, int32_t compression, uint32_t width, uint32
 MgErr PNGToQXImageData(Path path, uint32_t* width, uint32_t* height, uint16_t* depth, uint32_t* rowBytes,
                        uint8_t* pixels, uint32_t* colors, uint32_t) {
     std::string data;
-    if (MgErr err = ReadFile(path, &data)) return err;
+    if (MgErr err = ReadImageFile(path, &data)) return err;
     return Answer(data, width, height, depth, rowBytes, pixels, colors, nullptr);
 }
 MgErr PNGToQXImageDataPreflight(Path path, uint32_t* width, uint32_t* height, uint16_t* depth, uint32_t* rowBytes,

@@ -1,4 +1,5 @@
 // Pictures that are nothing but a bitmap, and the image files that become such pictures.
+#include <algorithm>
 #include <cstring>
 #include <new>
 #include <vector>
@@ -31,20 +32,24 @@ MgErr ReadJPEG(Path path, int32_t* image) {
 }
 
 MgErr ReadPNGFile(Path path, int32_t* image) {
-    uint32_t width, height, rowBytes;
-    uint16_t depth;
-    if (MgErr err = PNGToQXImageDataPreflight(path, &width, &height, &depth, &rowBytes, 1)) return err;
-    if (width > kMostSide || height > kMostSide) return kErrBadArg;
-    std::vector<uint8_t> pixels(size_t{rowBytes} * height);
+    std::string png;
+    if (MgErr err = ReadImageFile(path, &png)) return err;
+    PNGInfo info;
     uint32_t colors[256] = {};
-    if (MgErr err = PNGToQXImageData(path, &width, &height, &depth, &rowBytes, pixels.data(), colors, 1)) return err;
+    if (MgErr err = ReadPNG(png, &info, nullptr, colors, true)) return err;
+    if (info.width > kMostSide || info.height > kMostSide) return kErrBadArg;
+    std::vector<uint8_t> pixels(size_t{info.rowBytes} * info.height);
+    if (MgErr err = ReadPNG(png, &info, pixels.data(), nullptr, true)) return err;
     PictureBitmap bitmap;
-    bitmap.block = {pixels.data(), static_cast<int32_t>(width), static_cast<int32_t>(height), depth};
-    if (depth <= 8) {
+    bitmap.block = {pixels.data(), static_cast<int32_t>(info.width), static_cast<int32_t>(info.height), info.depth};
+    if (info.depth == 1) {  // such a bitmap is drawn in two colours, whatever table it has
+        bitmap.fore = colors[1];
+        bitmap.back = colors[0];
+    } else if (info.depth <= 8) {
         bitmap.block.colors = colors;
-        bitmap.block.colorCount = 1 << depth;
+        bitmap.block.colorCount = 1 << info.depth;
     }
-    bitmap.alpha = depth == 32;
+    bitmap.alpha = info.depth == 32;
     for (size_t at = 0; bitmap.alpha && at < pixels.size(); at += 4) {  // the file's alpha comes first, ours last
         std::swap(pixels[at], pixels[at + 3]);
         std::swap(pixels[at + 1], pixels[at + 2]);
@@ -78,13 +83,27 @@ void TellUser() {
 
 }  // namespace
 
+size_t BitmapColorsSize(size_t count) {
+    return 2 + (count ? 2 + 8 * std::max<size_t>(count, 2) : 0);
+}
+void WriteBitmapColors(BinDataWriter& out, uint16_t flags, const uint32_t* colors, size_t count, bool numbered) {
+    const size_t written = count ? std::max<size_t>(count, 2) : 0;
+    out.Write(static_cast<int16_t>(written ? written - 1 : 0));
+    if (written) out.Write(flags);
+    for (size_t i = 0; i < written; i++) {
+        out.Write(static_cast<uint16_t>(numbered ? i : 0));
+        for (const int shift : {16, 8, 0})
+            out.Write(static_cast<uint16_t>((colors[std::min(i, count - 1)] >> shift & 0xFF) * 0x101));
+    }
+}
+
 MgErr ICreateBitmapPict(const PictureBitmap& bitmap, int32_t* image) {
     *image = 0;
     const PixelBlock& block = bitmap.block;
     const size_t size = RowBytes(block.width, block.depth) * size_t(block.height);
     const size_t maskSize = bitmap.mask ? RowBytes(block.width, 1) * size_t(block.height) : 0;
-    const size_t colorCount = block.depth > 8 || !block.colors || block.colorCount < 2 ? 0 : size_t(block.colorCount);
-    const size_t dataSize = 24 + (colorCount ? 2 + 8 * colorCount : 0) + size + maskSize;
+    const size_t colorCount = block.depth > 8 || !block.colors || block.colorCount < 1 ? 0 : size_t(block.colorCount);
+    const size_t dataSize = 22 + BitmapColorsSize(colorCount) + size + maskSize;
     if (dataSize > INT32_MAX / 2) return kErrNoMemory;
 
     HandleOutputBuf buffer(4 + 6 + dataSize);
@@ -98,12 +117,7 @@ MgErr ICreateBitmapPict(const PictureBitmap& bitmap, int32_t* image) {
     out.Write(static_cast<int16_t>(block.depth));
     out.Write(bitmap.fore);
     out.Write(bitmap.back);
-    out.Write(static_cast<int16_t>(colorCount ? colorCount - 1 : 0));
-    if (colorCount) out.Write(uint16_t{0x8000});
-    for (size_t i = 0; i < colorCount; i++) {
-        out.Write(uint16_t{0});
-        for (const int shift : {16, 8, 0}) out.Write(static_cast<uint16_t>((block.colors[i] >> shift & 0xFF) * 0x101));
-    }
+    WriteBitmapColors(out, 0x8000, block.colors, colorCount, false);
     out.WriteBytes(block.pixels, size);
     if (maskSize) out.WriteBytes(bitmap.mask, maskSize);
     if (MgErr err = out.Status()) return err;

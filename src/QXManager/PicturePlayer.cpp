@@ -2,6 +2,7 @@
 //
 // Fading, gray-out and 3-D scenes are not played yet.
 #include <algorithm>
+#include <map>
 #include <new>
 #include <vector>
 
@@ -13,6 +14,17 @@
 #include "QXManager/qxpict.h"
 #include "mgcore/DebugStream.h"
 #include "windows/Windows.h"
+
+struct PlayedBitmaps {
+    std::map<size_t, KeptPixmap[2]> bitmaps;  // by the offset of the record
+};
+void ForgetPlayedBitmaps(PictureRecord& record) {
+    if (!record.played) return;
+    for (const auto& [offset, kept] : record.played->bitmaps)
+        for (const KeptPixmap& one : kept) IFreeHostPixmap(one.pixmap);
+    delete record.played;
+    record.played = nullptr;
+}
 
 namespace {
 
@@ -33,7 +45,9 @@ class PicturePlayer {
 public:
     PicturePlayer(const Image& picture, const Rect& source, const Rect& destination)
         : m_in(picture.picture.stream),
-          m_hasReferences(picture.picture.record->hasReferences),
+          m_record(*picture.picture.record),
+          m_keeps(!(picture.flags & kBorrowedStream)),  // whose owner may change it
+          m_hasReferences(m_record.hasReferences),
           m_source(source),
           m_destination(destination) {
         DGetClip(&m_clip);
@@ -61,6 +75,7 @@ private:
     void PlayRegion(BinDataReader& data);
     void PlayImage(BinDataReader& data);
     void PlayBits(BinDataReader& data);
+    KeptPixmap* Kept() const;  // of this record; or null
     void PlayText(BinDataReader& data);
     void PlayTextRecord(BinDataReader& data);
     int32_t Font(int32_t code) const;
@@ -96,6 +111,8 @@ private:
     }
 
     PictureReader m_in;
+    PictureRecord& m_record;
+    const bool m_keeps;
     const bool m_hasReferences;
     Rect m_source;
     const Rect m_destination;
@@ -272,7 +289,14 @@ void PicturePlayer::PlayBits(BinDataReader& data) {
         mask = data.GetBytes(maskBytes);
     }
     const Rect destination = Mapped(r);
-    IDrawPixels(block, mask, m_in.Opcode() == kOpCopyAlphaBits && depth == 32, &destination, fore, back);
+    IDrawPixels(block, mask, m_in.Opcode() == kOpCopyAlphaBits && depth == 32, &destination, fore, back, Kept());
+}
+KeptPixmap* PicturePlayer::Kept() const {
+    constexpr size_t kMostBitmaps = 50;
+    if (!m_keeps || gPort.recording) return nullptr;
+    if (!m_record.played) m_record.played = new PlayedBitmaps;
+    auto& bitmaps = m_record.played->bitmaps;
+    return bitmaps.size() < kMostBitmaps || bitmaps.contains(m_in.Offset()) ? bitmaps[m_in.Offset()] : nullptr;
 }
 
 int32_t PicturePlayer::Font(int32_t code) const {

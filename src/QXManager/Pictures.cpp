@@ -300,6 +300,7 @@ void IEmptyPicture(int32_t picture) {
     if (!found) return;
     if (found->picture.stream && found->picture.record->hasReferences) IReleasePictRefs(found->picture.stream);
     PictureRecord& record = *found->picture.record;
+    ForgetPlayedBitmaps(record);
     delete record.tools;
     record.tools = nullptr;
     record.toolCount = 0;
@@ -322,6 +323,7 @@ void ReleasePicture(const Image& picture) {
         if (picture.picture.record->hasReferences) IReleasePictRefs(picture.picture.stream);
         DSDisposeHandle(picture.picture.stream);
     }
+    ForgetPlayedBitmaps(*picture.picture.record);
     delete picture.picture.record->tools;
     delete picture.picture.record;
 }

@@ -156,12 +156,17 @@ unsigned long NewHostPixmap(int32_t width, int32_t height, int32_t depth) {
     return XCreatePixmap(gDisplay, DefaultRootWindow(gDisplay), unsigned(width), unsigned(height), unsigned(depth));
 }
 
-unsigned long MakeHostPixmap(const PixelBlock& block, const Rect& part, int32_t width, int32_t height, int32_t depth) {
+unsigned long MakeHostPixmap(const PixelBlock& block, const Rect& part, int32_t fullWidth, int32_t fullHeight,
+                             int32_t depth, const PixelArea* seen) {
     const int32_t sourceWidth = RectWidth(&part), sourceHeight = RectHeight(&part);
+    const PixelArea area = seen ? *seen : PixelArea{0, 0, fullWidth, fullHeight};
+    const int32_t width = area.width, height = area.height;
     if (!gDisplay || width < 1 || height < 1 || sourceWidth < 1 || sourceHeight < 1) return 0;
     if (width > kMostPixels || height > kMostPixels) return 0;
     ImagePtr image = NewImage(width, height, depth);
-    std::unique_ptr<uint32_t[]> colors(new (std::nothrow) uint32_t[size_t(sourceWidth)]);
+    const auto column = [&](int32_t h) { return int32_t(int64_t{area.left + h} * sourceWidth / fullWidth); };
+    const int32_t first = column(0), count = column(width - 1) + 1 - first;
+    std::unique_ptr<uint32_t[]> colors(new (std::nothrow) uint32_t[size_t(count)]);
     if (!image || !colors) return 0;
 
     Remembering pixel([=](uint32_t color) {
@@ -170,19 +175,19 @@ unsigned long MakeHostPixmap(const PixelBlock& block, const Rect& part, int32_t 
     int32_t lastRow = -1;
     for (int32_t v = 0; v < height; v++) {
         char* row = image->data + size_t(v) * size_t(image->bytes_per_line);
-        const int32_t sourceRow = static_cast<int32_t>(int64_t{v} * sourceHeight / height);
+        const int32_t sourceRow = static_cast<int32_t>(int64_t{area.top + v} * sourceHeight / fullHeight);
         if (sourceRow == lastRow) {
             std::copy_n(row - image->bytes_per_line, image->bytes_per_line, row);
             continue;
         }
         lastRow = sourceRow;
-        ReadPixels(block, part.top + sourceRow, part.left, sourceWidth, colors.get());
-        const auto at = [&](int32_t h) { return colors[size_t(int64_t{h} * sourceWidth / width)]; };
+        ReadPixels(block, part.top + sourceRow, part.left + first, count, colors.get());
+        const auto at = [&](int32_t h) { return colors[size_t(column(h) - first)]; };
         if (image->bits_per_pixel == 32) {
             uint32_t* out = reinterpret_cast<uint32_t*>(row);
             if (gVisualFormat.redLow) {
                 for (int32_t h = 0; h < width; h++) out[h] = pixel(at(h));
-            } else if (sourceWidth == width) {
+            } else if (sourceWidth == fullWidth) {
                 std::copy_n(colors.get(), width, out);  // a colour is its own pixel
             } else {
                 for (int32_t h = 0; h < width; h++) out[h] = at(h);

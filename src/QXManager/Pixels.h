@@ -30,9 +30,13 @@ void ReadPixels(const PixelBlock& block, int32_t row, int32_t left, int32_t coun
 // The opposite, into a row of that depth.
 void WritePixels(const uint32_t* colors, int32_t count, int32_t depth, uint8_t* row);
 
-// A part of a block as a pixmap of this size, with one bit for each pixel or as deep as the display. 0 when it cannot
-// be made. The part lies within the block.
-unsigned long MakeHostPixmap(const PixelBlock& block, const Rect& part, int32_t width, int32_t height, int32_t depth);
+// A part of a block, scaled to this size, as a pixmap with one bit for each pixel or as deep as the display. 0 when it
+// cannot be made. The part lies within the block. seen: what is made of the scaled one; null: all.
+struct PixelArea {
+    int32_t left, top, width, height;
+};
+unsigned long MakeHostPixmap(const PixelBlock& block, const Rect& part, int32_t width, int32_t height, int32_t depth,
+                             const PixelArea* seen = nullptr);
 int32_t HostDepth(int32_t depth);  // of the host pixmap for an image of that depth
 bool GetHostPixmapSize(unsigned long pixmap, int32_t* width, int32_t* height);
 unsigned long NewHostPixmap(int32_t width, int32_t height, int32_t depth);  // of undefined contents
@@ -40,10 +44,18 @@ unsigned long NewHostPixmap(int32_t width, int32_t height, int32_t depth);  // o
 // Colours of what a drawable shows; what lies outside it is left as it was. False when X gives nothing.
 bool ReadHostPixels(unsigned long drawable, int32_t depth, const Rect& part, uint32_t* colors);
 
+// From what a block was last drawn, for whoever draws the same one again. Its owner frees the pixmap.
+struct KeptPixmap {
+    unsigned long pixmap = 0;  // 0: none
+    int32_t fullWidth = 0, fullHeight = 0, depth = 0;
+    PixelArea area = {};
+};
+
 // Draws the block into the destination, as IDraw does images. The mask may be null: one bit for each pixel, as a block
-// of depth 1. With alpha, the fourth byte of a 32-bit pixel says how much it covers.
+// of depth 1. With alpha, the fourth byte of a 32-bit pixel says how much it covers. kept: of the block and of its
+// mask; null: keep nothing.
 void IDrawPixels(const PixelBlock& block, const uint8_t* mask, bool alpha, const Rect* destination, uint32_t fore,
-                 uint32_t back);
+                 uint32_t back, KeptPixmap* kept = nullptr);
 
 // A picture that is nothing but these pixels, which are copied.
 struct PictureBitmap {

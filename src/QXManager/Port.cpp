@@ -3,6 +3,8 @@
 #include <algorithm>
 
 #include "mgcore/DebugStream.h"
+#include "windows/EventQueue.h"
+#include "windows/Windows.h"
 
 DrawPort gPort;
 
@@ -61,4 +63,33 @@ uint64_t DMapPt32CoordsToOS(int32_t h, int32_t v) {
 }
 uint64_t DMapPt32ToOS(const Point32* p) {
     return Mapped(p, [](Point32 from) { return DMapPt32CoordsToOS(from.h, from.v); });
+}
+
+static WindHandle gBitBucketWindow;
+static int32_t ForgetBitBucket(WEvent* event, uint64_t, Wind_t*) {
+    if (event->what == weWindDestroy) gBitBucketWindow = nullptr;
+    return 0;
+}
+WindHandle CurDrawWindow() {
+    constexpr uint32_t kStyle = kDecoratedStyle | kCloseBoxStyle | kMinimizableStyle;
+    constexpr Rect kNowhere = {};
+    if (!gBitBucketWindow)
+        gBitBucketWindow =
+            WCreateEx(kStyle, reinterpret_cast<ConstPStr>("\6Closed"), ForgetBitBucket, &kNowhere, 0, false, 0, 0);
+    return gBitBucketWindow;
+}
+void DSetupCurWindow(WSetupSave* save) {
+    WSetup(CurDrawWindow(), save);
+}
+
+static const WindHandle kNotSetUp = reinterpret_cast<WindHandle>(intptr_t{-4});
+void DSetupPortForWindow(WSetupSave* save, bool setUp) {
+    *save = {};
+    if (setUp)
+        DSetupCurWindow(save);
+    else
+        save->previous = kNotSetUp;
+}
+void DRestorePortIfSet(const WSetupSave* save) {
+    if (save->previous != kNotSetUp) WRestore(save);
 }

@@ -3,6 +3,7 @@
 #pragma once
 #include "QXManager/Rectangles.h"
 #include "qxrt/Drawing.h"
+#include "qxrt/Windows.h"
 
 enum ImageKind : int32_t {
     kNoImage = 0,
@@ -45,3 +46,10 @@ extern DrawPort gPort;
 
 uint64_t DMapPt32CoordsToOS(int32_t h, int32_t v);  // x in the high half; wraps
 uint64_t DMapPt32ToOS(const Point32* p);
+
+// For what is drawn or measured while no window is: a window that never shows. Null without a display.
+WindHandle CurDrawWindow();
+void DSetupCurWindow(WSetupSave* save);
+// Around code that has a port already, or not: then setUp makes one.
+void DSetupPortForWindow(WSetupSave* save, bool setUp);
+void DRestorePortIfSet(const WSetupSave* save);

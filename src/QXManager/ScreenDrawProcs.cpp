@@ -6,6 +6,7 @@
 #include <vector>
 
 #include "QXManager/DrawProcs.h"
+#include "QXManager/FarShapes.h"
 #include "QXManager/Images.h"
 #include "QXManager/Pens.h"
 #include "QXManager/qxpict.h"
@@ -71,6 +72,33 @@ XPoint* MapPoints(const P* points, size_t count) {
     return buffer.data();
 }
 
+// The points as X takes them in one request; or, when some are too far away or there are too many, all of them in the
+// shape. Null then, and when memory runs out.
+template <class P>
+XPoint* MapNearPoints(const P* points, size_t count, FarShape* shape) try {
+    constexpr size_t kMostPoints = 16000;
+    const auto isNear = [shape](const P& p) {
+        return shape->IsNear(int64_t{p.h} - gPort.originH, int64_t{p.v} - gPort.originV);
+    };
+    if (count <= kMostPoints && std::all_of(points, points + count, isNear)) return MapPoints(points, count);
+    shape->Reserve(count);
+    for (size_t i = 0; i < count; i++)
+        shape->Add(int64_t{points[i].h} - gPort.originH, int64_t{points[i].v} - gPort.originV);
+    return nullptr;
+} catch (const std::bad_alloc&) {
+    return nullptr;
+}
+
+template <class P>
+void DrawLines(GC gc, const P* points, size_t count) {
+    FarShape shape;
+    if (XPoint* mapped = MapNearPoints(points, count, &shape)) {
+        XDrawLines(gDisplay, gPort.drawable, gc, mapped, int(count), CoordModeOrigin);
+    } else {
+        shape.DrawLines(gc);
+    }
+}
+
 template <class P>
 void PolyLine(int32_t opcode, const P* points, int32_t last) {
     if (!Given(points) || Recorded(opcode, last, points) || last < 0) return;
@@ -80,23 +108,22 @@ void PolyLine(int32_t opcode, const P* points, int32_t last) {
         return;
     }
     if (last < 1) return;
-    XPoint* mapped = MapPoints(points, size_t(last) + 1);
-    if (!mapped) return;
-    if (GC gc = CurrentPenGC()) XDrawLines(gDisplay, gPort.drawable, gc, mapped, last + 1, CoordModeOrigin);
+    if (GC gc = CurrentPenGC()) DrawLines(gc, points, size_t(last) + 1);
     gPenLoc = end;
 }
 
 template <class P>
 void PaintPoly(int32_t opcode, const P* points, int32_t last, int32_t shape) {
     if (!Given(points) || Recorded(opcode, last, shape, points) || IsPenHidden() || last < 1) return;
-    XPoint* mapped = MapPoints(points, size_t(last) + 1);
     GC gc = CurrentPenGC();
-    if (!mapped || !gc) return;
-    XFillPolygon(gDisplay, gPort.drawable, gc, mapped, last + 1,
-                 shape == 0   ? Convex
-                 : shape == 1 ? Nonconvex
-                              : Complex,
-                 CoordModeOrigin);
+    if (!gc) return;
+    const int hint = shape == 0 ? Convex : shape == 1 ? Nonconvex : Complex;
+    FarShape far;
+    if (XPoint* mapped = MapNearPoints(points, size_t(last) + 1, &far)) {
+        XFillPolygon(gDisplay, gPort.drawable, gc, mapped, last + 1, hint, CoordModeOrigin);
+    } else {
+        far.Fill(gc, hint);
+    }
 }
 
 Rect InsetByPen(const Rect* r) {
@@ -284,17 +311,14 @@ public:
     }
     void DMHLineTo(int32_t h, int32_t v, int32_t verticalFirst) override {
         if (Recorded(34, h, v, verticalFirst)) return;
-        const XPoint start = ToX(gPenLoc), end = ToX(Point32{v, h});
-        gPenLoc = {v, h};
+        const Point32 start = gPenLoc, end = {v, h};
+        const Point32 corner = verticalFirst ? Point32{end.v, start.h} : Point32{start.v, end.h};
+        gPenLoc = end;
         GC gc = VisibleGC();
         if (!gc) return;
-        if (start.x == end.x || start.y == end.y) {
-            XDrawLine(gDisplay, gPort.drawable, gc, start.x, start.y, end.x, end.y);
-            return;
-        }
-        const XPoint corner = verticalFirst ? XPoint{start.x, end.y} : XPoint{end.x, start.y};
-        XSegment lines[] = {{start.x, start.y, corner.x, corner.y}, {corner.x, corner.y, end.x, end.y}};
-        XDrawSegments(gDisplay, gPort.drawable, gc, lines, 2);
+        const Point32 first[] = {start, corner}, second[] = {corner, end};
+        if (start.h != corner.h || start.v != corner.v) DrawLines(gc, first, 2);
+        if (end.h != corner.h || end.v != corner.v) DrawLines(gc, second, 2);
     }
     void DPolyLine(const Point* points, int32_t last) override { PolyLine(16, points, last); }
     void DPolyLine32(const Point32* points, int32_t last) override { PolyLine(49, points, last); }
@@ -372,9 +396,9 @@ private:
     }
     static GC VisibleGC() { return IsPenHidden() ? nullptr : CurrentPenGC(); }
     static void LineTo(Point32 end) {
-        const XPoint from = ToX(gPenLoc), to = ToX(end);
+        const Point32 points[] = {gPenLoc, end};
         gPenLoc = end;
-        if (GC gc = VisibleGC()) XDrawLine(gDisplay, gPort.drawable, gc, from.x, from.y, to.x, to.y);
+        if (GC gc = VisibleGC()) DrawLines(gc, points, 2);
     }
     static Rect Shortened(Rect r, int32_t by) {
         r.bottom = Pinned(r.bottom - by);

@@ -296,19 +296,18 @@ void THiliteRange(const TextRecord& r, int32_t from, bool fromAtStart, int32_t t
         DHiliteRect(&shown, Pair(color, background), kBlackOnWhite);
     };
     const size_t firstLine = LineOf(r, from, fromAtStart), lastLine = LineOf(r, to, toAtStart);
-    const auto position = [&](int32_t offset, size_t line) {
-        return LineLeft(r, r.lines[line]) + TRangeWidth(r, r.lines[line].start, offset);
-    };
     const int32_t top = LineTop(r, firstLine), bottom = top + r.lines[firstLine].height;
-    const int32_t left = position(from, firstLine), right = position(to, lastLine);
+    const int32_t left = PlaceInLine(r, firstLine, from), right = PlaceInLine(r, lastLine, to);
     if (from == to) {
         int32_t caret = std::min(left, r.content.right);
         if (caret <= r.content.left) caret = r.content.left + 1;
         return invert({top, caret - 2, bottom, caret});
     }
-    if (firstLine == lastLine) return invert({top, left, bottom, right});
+    if (firstLine == lastLine) return invert({top, std::min(left, right), bottom, std::max(left, right)});
     const int32_t lastTop = LineTop(r, lastLine);
-    invert({top, left, bottom, r.content.right});
+    const bool firstFromRight = BeginsAtRight(r, firstLine), lastFromRight = BeginsAtRight(r, lastLine);
+    invert({top, firstFromRight ? r.content.left : left, bottom, firstFromRight ? left : r.content.right});
     invert({bottom, r.content.left, lastTop, r.content.right});
-    invert({lastTop, r.content.left, lastTop + r.lines[lastLine].height, right});
+    invert({lastTop, lastFromRight ? right : r.content.left, lastTop + r.lines[lastLine].height,
+            lastFromRight ? r.content.right : right});
 }

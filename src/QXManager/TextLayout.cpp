@@ -5,6 +5,7 @@
 #include <new>
 
 #include "QXManager/FontsPriv.h"
+#include "QXManager/SmoothFonts.h"
 #include "QXManager/TextRecordPriv.h"
 #include "mgcore/DebugStream.h"
 #include "mgcore/MemoryManager.h"
@@ -254,12 +255,7 @@ void KeepInView(TextRecord& r) {
 
 int32_t NextChar(const TextRecord& r, int32_t offset) {
     const int32_t length = r.Length();
-    if (offset >= length) return length;
-    const int32_t font = RunAt(r, offset).font;
-    if (!TIsFontSetFont(font) || TIsUTF16Font(font))
-        return std::min(TCharToByteOffset(r.Bytes(), offset, font), length);
-    const char* const at = reinterpret_cast<const char*>(r.Bytes() + offset);
-    return offset + int32_t(std::min(MBCharLength(at, size_t(length - offset)), size_t(length - offset)));
+    return offset < length ? TCharToByteOffset(r.Bytes(), length, offset, RunAt(r, offset).font) : length;
 }
 int32_t PrevChar(const TextRecord& r, int32_t offset) {
     if (offset <= 0) return 0;
@@ -407,14 +403,23 @@ int32_t LineLeft(const TextRecord& r, const TextLine& line) {
     if (r.flags & kAlignCenter) return r.content.left + (Width(r.content) - line.centerWidth) / 2;
     return r.content.left;
 }
+bool BeginsAtRight(const TextRecord& r, size_t line) {
+    if (r.runs.size() > 1 || r.flags & (kPasswordText | kHexText) || TIsUTF16Font(r.style.font)) return false;
+    const int32_t start = r.lines[line].start;
+    return IsWrittenFromRight({reinterpret_cast<const char*>(r.Bytes()) + start, size_t(LineEnd(r, line) - start)});
+}
+int32_t PlaceInLine(const TextRecord& r, size_t index, int32_t offset) {
+    const TextLine& line = r.lines[index];
+    const int32_t left = LineLeft(r, line), width = TRangeWidth(r, line.start, offset);
+    return BeginsAtRight(r, index) ? left + std::max(line.width - width, 0) : left + width;
+}
 Point32 TOffsetToPoint(const TextRecord& r, int32_t offset, bool atLineStart) {
     if (r.lines.empty()) {
         DbgMsg(kDWarnInternal) << "No line table";
         return {};
     }
     const size_t index = LineOf(r, offset, atLineStart);
-    const TextLine& line = r.lines[index];
-    return {LineTop(r, index) + line.ascent, LineLeft(r, line) + TRangeWidth(r, line.start, offset)};
+    return {LineTop(r, index) + r.lines[index].ascent, PlaceInLine(r, index, offset)};
 }
 
 Rect TextFrame::ToScreen(const Rect& r) const {
@@ -468,7 +473,8 @@ int32_t TPointToOffsetInternal(const TextRecord& r, Point screen, bool* atLineSt
         while (end > line.start && IsLineEndAt(r, PrevChar(r, end))) end = PrevChar(r, end);
 
     // The boundary between two characters that is nearest.
-    const int32_t distance = p.h - LineLeft(r, line);
+    const int32_t fromLeft = p.h - LineLeft(r, line);
+    const int32_t distance = BeginsAtRight(r, index) ? line.width - fromLeft : fromLeft;
     int32_t at = line.start, width = 0;
     while (at < end) {
         const int32_t next = NextChar(r, at);

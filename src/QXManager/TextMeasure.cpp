@@ -1,9 +1,9 @@
 // How large texts are, and where their characters begin.
 #include <algorithm>
-#include <climits>
 #include <cstring>
 
 #include "QXManager/FontsPriv.h"
+#include "QXManager/support.h"
 #include "mgcore/DebugStream.h"
 #include "mgcore/MemoryManager.h"
 #include "mgcore/Strings.h"
@@ -115,22 +115,24 @@ bool TIsLineEnd(const uint8_t* text, int32_t font) {
     return TIsCR(text, font) || TIsLF(text, font);
 }
 
-int32_t TCharToByteOffset(const uint8_t* text, int32_t offset, int32_t font) {
-    if (TIsUTF16Font(font)) return offset + 2 - (offset & 1);
+int32_t TCharToByteOffset(const uint8_t* text, int32_t length, int32_t offset, int32_t font) {
+    if (offset >= length) return length;
+    if (TIsUTF16Font(font)) return std::min(offset + 2 - (offset & 1), length);
     if (TIsValidFont(font) && !TIsFontSetFont(font)) return offset + 1;
-    // The text may end here: the next byte is looked at only when this one says that there is more.
-    const char* const at = reinterpret_cast<const char*>(text + offset);
-    if (!(*at & 0x80)) return offset + 1;
-    return offset + int32_t(MBCharLength(at, strnlen(at, MB_LEN_MAX)));
+    const size_t left = size_t(length - offset);
+    return offset + int32_t(std::min(MBCharLength(reinterpret_cast<const char*>(text + offset), left), left));
 }
 int32_t TPrevChar(const uint8_t* text, int32_t offset, int32_t font) {
     if (offset < 0) DbgMsg(kDWarnInternal) << "negative index into string in TPrevChar";
     if (offset <= 0) return 0;
     if (TIsUTF16Font(font)) return offset & 1 ? offset - 1 : offset - 2;
     if (!TIsFontSetFont(font)) return offset - 1;
+    // Only in UTF-8 a byte tells whether a character begins there; in others it does where a line begins.
     int32_t start = std::max(offset - 7, 0) & ~7;
+    if (!IsLocaleUTF8())
+        for (start = offset - 1; start > 0 && text[start - 1] != '\n' && text[start - 1] != '\r';) start--;
     for (;;) {
-        const int32_t next = TCharToByteOffset(text, start, font);
+        const int32_t next = TCharToByteOffset(text, offset, start, font);
         if (next >= offset) return start;
         start = next;
     }
@@ -161,7 +163,7 @@ uint8_t* TXPassWordStr(uint32_t textFlags, const uint8_t* text, int32_t* length,
         for (int32_t i = 0; i + int32_t(unit) <= count;) {
             const uint8_t* const c = text ? text + i : nullptr;
             put(c && TIsLineEnd(c, font) ? *c : '*');
-            i = std::max(c ? std::min(TCharToByteOffset(text, i, font), count) : 0, i + int32_t(unit));
+            i = std::max(c ? TCharToByteOffset(text, count, i, font) : 0, i + int32_t(unit));
         }
     } else {
         for (int32_t i = 0; text && i < count; i++) {

@@ -111,6 +111,10 @@ int32_t LineEnd(const TextRecord& r, size_t line);  // where the next begins
 int32_t LineTop(const TextRecord& r, size_t line);
 size_t LineOf(const TextRecord& r, int32_t offset, bool atLineStart);
 int32_t LineLeft(const TextRecord& r, const TextLine& line);
+// Lines of Hebrew or Arabic alone begin at their right end. Where they are mixed with others, the caret counts from the
+// left.
+bool BeginsAtRight(const TextRecord& r, size_t line);
+int32_t PlaceInLine(const TextRecord& r, size_t line, int32_t offset);
 Point32 TOffsetToPoint(const TextRecord& r, int32_t offset, bool atLineStart);  // on the base line
 // The nearest boundary between characters. atLineStart, which may be null: of two lines that meet there, the lower one.
 int32_t TPointToOffsetInternal(const TextRecord& r, Point screen, bool* atLineStart);

@@ -1,7 +1,5 @@
 // Fonts of the X display: opening, measuring and drawing in each of the modes.
 #include <X11/Xatom.h>
-#include <X11/Xft/Xft.h>  // first: it needs the macros that our wrapper removes
-#include <dlfcn.h>
 
 #include <algorithm>
 #include <clocale>
@@ -11,6 +9,7 @@
 
 #include "QXManager/FontsPriv.h"
 #include "QXManager/Pens.h"
+#include "QXManager/SmoothFonts.h"
 #include "QXManager/support.h"
 #include "mgcore/ConfigManager.h"
 #include "mgcore/DebugStream.h"
@@ -25,9 +24,8 @@ bool gUsePixelFontSize;
 struct XFont {
     XFontStruct* core = nullptr;
     XFontSet set = nullptr;
-    XftFont* smooth = nullptr;
-    XftFont* turned[2] = {};  // the same, for text that goes down and up; opened when it is drawn
-    std::string name;         // what opened it, with its size, slant and weight
+    SmoothFont* smooth = nullptr;
+    std::string name;  // what opened it, with its size, slant and weight
     int32_t size = 0;
     bool italic = false;
     int32_t weight = 0;
@@ -36,36 +34,6 @@ struct XFont {
 namespace {
 
 constexpr int32_t kLargestSize = 2000;  // sizes come from files too; what is drawn takes memory by their square
-
-#define XFT_FUNCTIONS(F)                                                                                             \
-    F(FcPatternGetInteger)                                                                                           \
-    F(FcPatternFormat) F(FcFontSetDestroy) F(XftDrawCreate) F(XftDrawDestroy) F(XftDrawString8) F(XftDrawStringUtf8) \
-        F(XftDrawSetClip) F(XftTextExtents8) F(XftTextExtentsUtf8) F(XftFontOpen) F(XftFontOpenXlfd) F(XftFontClose) \
-            F(XftListFonts) F(XftColorAllocValue) F(XftColorFree)
-struct XftLibrary {
-#define F(name) decltype(&::name) name;
-    XFT_FUNCTIONS(F)
-#undef F
-};
-const XftLibrary* gXft;
-
-// It stays loaded: it keeps what it knows of this machine's fonts.
-bool LoadXftLibrary() {
-    static XftLibrary functions;
-    if (gXft) return true;
-    void* library = dlopen("libXft.so.2", RTLD_NOW);
-    if (!library) return false;
-    bool complete = dlsym(library, "XRenderQueryExtension") != nullptr;
-#define F(name) complete &= (functions.name = reinterpret_cast<decltype(&::name)>(dlsym(library, #name))) != nullptr;
-    XFT_FUNCTIONS(F)
-#undef F
-    if (!complete) {
-        dlclose(library);
-        return false;
-    }
-    gXft = &functions;
-    return true;
-}
 
 std::string Format(const char* format, ...) {
     char text[1024];
@@ -140,24 +108,6 @@ XFontStruct* OpenCoreFont(const std::string& name, int32_t size, bool italic, in
     return nullptr;
 }
 
-XftFont* OpenSmoothFont(const std::string& name, int32_t size, bool italic, int32_t weight,
-                        TextTurn turn = TextTurn::kNone) {
-    const int screen = DefaultScreen(gDisplay);
-    if (name[0] == '-' && turn == TextTurn::kNone)
-        if (XftFont* font = gXft->XftFontOpenXlfd(gDisplay, screen, name.c_str())) return font;
-    const std::string family = name.starts_with("*-") ? name.substr(2) : name;
-    const double up = turn == TextTurn::kUpwards ? 1 : -1;
-    const bool level = turn == TextTurn::kNone;
-    FcMatrix matrix = {level ? 1.0 : 0, level ? 0 : -up, level ? 0 : up, level ? 1.0 : 0};
-    return gXft->XftFontOpen(gDisplay, screen, FC_FAMILY, FcTypeString, family.c_str(), FC_SIZE, FcTypeDouble,
-                             double(size), FC_WEIGHT, FcTypeInteger,
-                             weight >= 1 ? 200
-                             : weight    ? 50
-                                         : 100,
-                             FC_SLANT, FcTypeInteger, italic ? 100 : 0, FC_DPI, FcTypeDouble, double(gFontResolution.v),
-                             FC_MATRIX, FcTypeMatrix, &matrix, nullptr);
-}
-
 // Bytes of the locale's encoding that are no character would end the text.
 std::string ReplaceBadUTF8(std::string text) {
     for (size_t i = 0; i < text.size();) {
@@ -194,32 +144,6 @@ void AppendCharacter(std::string& text, uint32_t c) {
 
 bool IsControl(uint32_t c) {
     return c == 0 || c == 9 || c == 10 || c == 13;
-}
-
-void DrawSmooth(XftFont* font, _XGC* gc, int x, int y, const std::string& text) {
-    Visual* visual = DefaultVisual(gDisplay, DefaultScreen(gDisplay));
-    const Colormap colors = DefaultColormap(gDisplay, DefaultScreen(gDisplay));
-    XftDraw* draw = gXft->XftDrawCreate(gDisplay, gPort.drawable, visual, colors);
-    if (!draw) return;
-    if (gPort.kind == kWindowImage) {
-        if (gPort.windowClip) gXft->XftDrawSetClip(draw, gPort.windowClip);
-    } else if (Region clip = gPort.clipRegion ? DMapRegionToOS(gPort.clipRegion) : nullptr) {
-        gXft->XftDrawSetClip(draw, clip);
-        DDestroyRgn(clip);
-    }
-    XGCValues values;
-    XGetGCValues(gDisplay, gc, GCForeground, &values);
-    XColor color = {};
-    color.pixel = values.foreground;
-    XQueryColor(gDisplay, colors, &color);
-    const XRenderColor wanted = {color.red, color.green, color.blue, 0xFFFF};
-    XftColor ink;
-    if (gXft->XftColorAllocValue(gDisplay, visual, colors, &wanted, &ink)) {
-        const auto drawString = IsLocaleUTF8() ? gXft->XftDrawStringUtf8 : gXft->XftDrawString8;
-        drawString(draw, &ink, font, x, y, reinterpret_cast<const FcChar8*>(text.data()), int(text.size()));
-        gXft->XftColorFree(gDisplay, visual, colors, &ink);
-    }
-    gXft->XftDrawDestroy(draw);
 }
 
 // Fonts of the server draw level lines only: the text is drawn on a bitmap, whose bits are turned and then painted.
@@ -294,7 +218,7 @@ void ChooseFontMode() {
             CreateFontSet("-*-Helvetica-medium-r-*-*-9-*-75-75-*-*-*-*, -*-Helvetica-medium-r-*--*-90-*-*-*-*-*-*");
         if (probe) return XFreeFontSet(gDisplay, probe);
     }
-    if (LoadXftLibrary()) {
+    if (LoadSmoothFonts()) {
         gFontMode = FontMode::kSmooth;
     } else {
         LeaveUTF8Locale();  // font sets cannot show it
@@ -325,9 +249,8 @@ void CloseXFont(XFont* font) {
     if (gDisplay) {
         if (font->core) XFreeFont(gDisplay, font->core);
         if (font->set) XFreeFontSet(gDisplay, font->set);
-        for (XftFont* smooth : {font->smooth, font->turned[0], font->turned[1]})
-            if (smooth) gXft->XftFontClose(gDisplay, smooth);
     }
+    if (font->smooth) CloseSmoothFont(font->smooth);
     delete font;
 }
 
@@ -337,8 +260,7 @@ void GetXFontMetrics(XFont* font, int32_t size, int32_t* ascent, int32_t* descen
         *ascent = size;
         *descent = size / 4;
     } else if (font->smooth) {
-        *ascent = font->smooth->ascent;
-        *descent = font->smooth->descent;
+        GetSmoothMetrics(*font->smooth, ascent, descent);
     } else if (font->core) {
         *ascent = font->core->ascent;
         *descent = font->core->descent;
@@ -359,13 +281,7 @@ void GetXFontMetrics(XFont* font, int32_t size, int32_t* ascent, int32_t* descen
 
 std::string GetXFontFamily(XFont* font) {
     if (!font) return {};
-    if (font->smooth) {
-        FcChar8* family =
-            gXft->FcPatternFormat(font->smooth->pattern, reinterpret_cast<const FcChar8*>("%{family[0]}"));
-        const std::string name = family ? reinterpret_cast<const char*>(family) : "";
-        free(family);
-        return name;
-    }
+    if (font->smooth) return SmoothFontFamily(*font->smooth);
     XFontStruct** fonts = &font->core;
     char** names;
     if (!font->core && XFontsOfFontSet(font->set, &fonts, &names) < 1) return {};
@@ -392,12 +308,12 @@ std::string TextForX(const FontEntry& entry, const uint8_t* text, int32_t length
             }
             AppendCharacter(shown, IsControl(c) ? ' ' : c);
         }
-        return shown;
+        return IsLocaleUTF8() ? SeenText(std::move(shown)) : shown;
     }
     shown.assign(reinterpret_cast<const char*>(text), size_t(length));
     for (char& c : shown)
         if (IsControl(uint8_t(c))) c = ' ';
-    return gFontMode == FontMode::kSmooth && IsLocaleUTF8() ? ReplaceBadUTF8(std::move(shown)) : shown;
+    return gFontMode == FontMode::kSmooth && IsLocaleUTF8() ? SeenText(ReplaceBadUTF8(std::move(shown))) : shown;
 }
 
 int32_t XTextRunWidth(const FontEntry& entry, const std::string& text) {
@@ -406,10 +322,18 @@ int32_t XTextRunWidth(const FontEntry& entry, const std::string& text) {
     if (!font) return int32_t(std::min<int64_t>(int64_t{length} * ((entry.size * 3 + 4) / 5), INT32_MAX));
     if (font->core) return XTextWidth(font->core, text.data(), length);
     if (font->set) return XmbTextEscapement(font->set, text.data(), length);
-    XGlyphInfo extents;
-    const auto measure = IsLocaleUTF8() ? gXft->XftTextExtentsUtf8 : gXft->XftTextExtents8;
-    measure(gDisplay, font->smooth, reinterpret_cast<const FcChar8*>(text.data()), length, &extents);
-    return std::max<int32_t>(extents.width - extents.x, extents.xOff);
+    return SmoothTextWidth(*font->smooth, text);
+}
+
+bool StartOfPiece(int32_t x, int32_t y, int64_t along, int32_t width, int32_t height, TextTurn turn, Point32* at) {
+    const Rect seen = DMapRectToOS(&gPort.clip);
+    const bool isLevel = turn == TextTurn::kNone;
+    const int64_t start = turn == TextTurn::kUpwards ? int64_t{y} - along : (isLevel ? x : y) + along;
+    const int64_t first = turn == TextTurn::kUpwards ? start - width : start;
+    const int32_t low = isLevel ? seen.left : seen.top, high = isLevel ? seen.right : seen.bottom;
+    if (first > high + int64_t{height} || first + width < low - int64_t{height}) return false;  // letters lean out
+    *at = isLevel ? Point32{y, int32_t(start)} : Point32{int32_t(start), x};
+    return true;
 }
 
 void TXDrawTextRun(const FontEntry& entry, int32_t x, int32_t y, const std::string& text, TextTurn turn) {
@@ -417,13 +341,7 @@ void TXDrawTextRun(const FontEntry& entry, int32_t x, int32_t y, const std::stri
     _XGC* const gc = CurrentPenGC();
     if (!font || !gc || text.empty()) return;
     if (font->smooth && gPort.depth == gVisualFormat.depth) {
-        XftFont* smooth = font->smooth;
-        if (turn != TextTurn::kNone) {
-            XftFont*& turned = font->turned[turn == TextTurn::kUpwards];
-            if (!turned) turned = OpenSmoothFont(GetXFontFamily(font), font->size, font->italic, font->weight, turn);
-            if (turned) smooth = turned;
-        }
-        return DrawSmooth(smooth, gc, x, y, text);
+        return DrawSmoothText(*font->smooth, gc, x, y, text, turn);
     }
     XFontSet plain = font->set;
     if (font->smooth) {  // smooth edges need the display's own colours
@@ -432,18 +350,35 @@ void TXDrawTextRun(const FontEntry& entry, int32_t x, int32_t y, const std::stri
         if (!plain) plain = OpenFixedFontSet(font->size, font->weight);
         if (!plain) return;
     }
-    const auto draw = [&](unsigned long drawable, _XGC* with, int atX, int atY) {
-        if (font->core) {
-            XSetFont(gDisplay, with, font->core->fid);
-            XDrawString(gDisplay, drawable, with, atX, atY, text.data(), int(text.size()));
+    // In pieces that a request and X's coordinates hold.
+    const int height = std::max(entry.ascent + entry.descent, 1);
+    const size_t most = size_t(std::clamp(8000 / height, 4, 1000));
+    int64_t along = 0;
+    for (size_t start = 0; start < text.size();) {
+        size_t end = start;
+        while (end < text.size() && end - start < most)
+            end += font->core ? 1 : MBCharLength(text.data() + end, text.size() - end);
+        const char* const bytes = text.data() + start;
+        const int length = int(end - start);
+        start = end;
+        const int width = font->core ? XTextWidth(font->core, bytes, length) : XmbTextEscapement(plain, bytes, length);
+        Point32 at;
+        const bool isSeen = StartOfPiece(x, y, along, width, height, turn, &at);
+        along += width;
+        if (!isSeen) continue;
+        const auto draw = [&](unsigned long drawable, _XGC* with, int atX, int atY) {
+            if (font->core) {
+                XSetFont(gDisplay, with, font->core->fid);
+                XDrawString(gDisplay, drawable, with, atX, atY, bytes, length);
+            } else {
+                XmbDrawString(gDisplay, drawable, plain, with, atX, atY, bytes, length);
+            }
+        };
+        if (turn == TextTurn::kNone) {
+            draw(gPort.drawable, gc, at.h, at.v);
         } else {
-            XmbDrawString(gDisplay, drawable, plain, with, atX, atY, text.data(), int(text.size()));
+            DrawTurned(at.h, at.v, width, entry.ascent, entry.descent, gc, turn, draw);
         }
-    };
-    if (turn == TextTurn::kNone) {
-        draw(gPort.drawable, gc, x, y);
-    } else {
-        DrawTurned(x, y, XTextRunWidth(entry, text), entry.ascent, entry.descent, gc, turn, draw);
     }
     if (font->smooth) XFreeFontSet(gDisplay, plain);
 }
@@ -452,34 +387,7 @@ void TXDrawTextRun(const FontEntry& entry, int32_t x, int32_t y, const std::stri
 std::vector<std::string> ListXFonts() {
     std::vector<std::string> found;
     if (gFontMode == FontMode::kNone) return found;
-    if (gFontMode == FontMode::kSmooth) {
-        FcFontSet* fonts =
-            gXft->XftListFonts(gDisplay, DefaultScreen(gDisplay), nullptr, FC_FAMILY, FC_WEIGHT, FC_SLANT, nullptr);
-        for (int i = 0; fonts && i < fonts->nfont; i++) {
-            int weight = 100, slant = 0;
-            gXft->FcPatternGetInteger(fonts->fonts[i], FC_WEIGHT, 0, &weight);
-            gXft->FcPatternGetInteger(fonts->fonts[i], FC_SLANT, 0, &slant);
-            FcChar8* family = gXft->FcPatternFormat(fonts->fonts[i], reinterpret_cast<const FcChar8*>("%{family[0]}"));
-            if (!family) continue;
-            const char* word = "*";
-            for (const auto& [value, name] : std::initializer_list<std::pair<int, const char*>>{{100, "medium"},
-                                                                                                {75, "book"},
-                                                                                                {80, "regular"},
-                                                                                                {50, "light"},
-                                                                                                {200, "bold"},
-                                                                                                {210, "black"},
-                                                                                                {180, "demibold"}})
-                if (value == weight) word = name;
-            found.push_back("-*-" + std::string(reinterpret_cast<char*>(family)) + "-" + word + "-" +
-                            (slant == 100   ? "i"
-                             : slant == 110 ? "o"
-                                            : "r") +
-                            "-normal--*-0-*-*-*-*-*-*");
-            free(family);
-        }
-        if (fonts) gXft->FcFontSetDestroy(fonts);
-        return found;
-    }
+    if (gFontMode == FontMode::kSmooth) return ListSmoothFonts();
     for (int most = 5000;; most += 5000) {
         int count = 0;
         char** names = XListFonts(gDisplay, "-*-*-*-*-*-*-*-*-*-*-*-*-*-*", most, &count);

@@ -1,7 +1,10 @@
 // Answers for what this component does not have yet. Whoever builds the real thing removes its lines here.
+#include "UDClass/UDClassInterface.h"
 #include "UDClass/UDClassMembers.h"
 #include "UDClass/UDClassXML.h"
 #include "data/XMLDataWriter.h"
+
+UDClassInterface* GetUDClassInterface() { return nullptr; }
 
 // Without a value the element has only a name. What an instance holds cannot be written.
 uint32_t WriteUDClassDataXML(XMLDataWriter* writer, ConstPStr label, const void* data, uint32_t) {

@@ -14,3 +14,4 @@ public:
 protected:
     ~UDClassInterface() = default;
 };
+UDClassInterface* GetUDClassInterface();  // null when there are no such classes

@@ -13,9 +13,7 @@
 #include "archives/OpenArchives.h"
 #include "archives/PseudoPaths.h"
 #include "context/ContextService.h"
-#include "data/DataComponent.h"
 #include "data/TDComponentService.h"
-#include "data/XMLDataWriter.h"
 #include "debugger/ErrorTools.h"
 #include "events/UserEvents.h"
 #include "execsupp/FileRefNums.h"
@@ -108,7 +106,6 @@ static MgErr StartAll(const char* prefPath) {
     for (; gServicesStarted < std::size(kServices); gServicesStarted++) {
         if (MgErr err = StartService(kServices[gServicesStarted]())) return err;
     }
-    GetDataComponentWiring().mi_XMLData = GetXMLDataInterface();
     return kErrNone;
 }
 
@@ -123,7 +120,6 @@ MgErr StartEngineCore(int32_t argc, char** argv, const char* prefPath) {
 
 // Every step does nothing when its counterpart has not run, so this also clears up after a failed start.
 void StopEngineCore() {
-    GetDataComponentWiring().mi_XMLData = nullptr;
     while (gServicesStarted) kServices[--gServicesStarted]()->Release();
     ForgetDefaultPaths();
     DisposeExtensionLists();  // their memory goes, although a host may go on using paths

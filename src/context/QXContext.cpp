@@ -7,6 +7,7 @@
 #include "mgcore/DebugStream.h"
 #include "mgcore/QXExcept.h"
 #include "mgcore/Strings.h"
+#include "tdutils/Above.h"
 #include "context/Above.h"
 #include "vi/VI.h"
 #include "vi/VIDisposal.h"
@@ -193,6 +194,10 @@ uint64_t QXContextFromId(uint32_t id) {
 }
 uint32_t QXContextGetId(uint64_t context) {
     return QXContext::Find(context) ? static_cast<uint32_t>(context) : 0;
+}
+std::string ContextNameText(uint64_t context) {
+    const QXContext* const found = QXContext::Find(context);
+    return found ? found->GetName() : std::string();
 }
 uint32_t ContextSearchKey(uint64_t context) {
     const QXContext* const found = QXContext::Find(context);

@@ -6,6 +6,7 @@
 #include <utility>
 
 #include "dataformats/YAJLDataFormat.h"
+#include "mgcore/MemoryManager.h"
 #include "mgcore/QXExcept.h"
 #include "mgcore/StringUtils.h"
 #include "qxrt/Strings.h"
@@ -66,9 +67,27 @@ std::string WithRecords(std::string_view text, std::string_view records) {
     std::string joined(kListMarker);
     joined += '[';
     joined += old.body;
-    if (!old.body.empty()) joined += ',';
+    if (!old.body.empty() && !records.empty()) joined += ',';
     joined += records;
     return joined += ']';
+}
+
+// Adds such records to a text. Programs do it again and again: a list only gets longer.
+MgErr AddRecords(LStrHandle* text, std::string_view records) {
+    const JSONErrors old = Parse(TextOf(*text));
+    if (old.kind != kJSONErrorList) return Store(text, WithRecords(TextOf(*text), records));
+    if (records.empty()) return kErrNone;
+    const bool comma = !old.body.empty();
+    const size_t length = TextOf(*text).size(), longer = length + comma + records.size();
+    if (longer > INT32_MAX) return kErrTextTooLong;
+    const std::string own(records);  // they may come from the same text
+    if (const MgErr err = DSSetHandleSize(reinterpret_cast<UHandle>(*text), sizeof(int32_t) + longer)) return err;
+    uint8_t* at = (**text)->str + length - 1;
+    if (comma) *at++ = ',';
+    std::memcpy(at, own.data(), own.size());
+    at[own.size()] = ']';
+    (**text)->cnt = static_cast<int32_t>(longer);
+    return kErrNone;
 }
 
 }  // namespace
@@ -81,7 +100,7 @@ MgErr AppendJSONError(LStrHandle* text, bool append, const void* record, size_t 
         if (!append || TextOf(*text).empty())
             return Store(text, std::string(isList ? kListMarker : kOneMarker).append(records));
         if (isList && length > 1) records = records.substr(1, length - 2);
-        return Store(text, WithRecords(TextOf(*text), records));
+        return AddRecords(text, records);
     });
 }
 
@@ -98,7 +117,7 @@ MgErr MergeErrorsAsJSON(ErrorCluster* first, const ErrorCluster* second) {
         const std::string_view own = TextOf(first->source);
         const JSONErrors other = Parse(TextOf(second->source));
         const std::string records = other.kind == kPlainSource ? RecordOf(*second) : std::string(other.body);
-        if (Parse(own).kind != kPlainSource) return Store(&first->source, WithRecords(own, records));
+        if (Parse(own).kind != kPlainSource) return AddRecords(&first->source, records);
         return Store(&first->source, WithRecords(std::string(kOneMarker) + RecordOf(*first), records));
     });
 }

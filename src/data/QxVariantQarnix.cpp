@@ -12,6 +12,7 @@
 #include "tdcore/QXDataPtr.h"
 #include "tdcore/QxVariant.h"
 #include "tdcore/SharedTDs.h"
+#include "tdcore/TDDataType.h"
 #include "typedesc/DSTM.h"
 #include "typedesc/OldTD.h"
 
@@ -73,7 +74,7 @@ MgErr SwapQxVariantWithGData(const QxVariant* variant, void* data, const DSTM* t
 MgErr GetVariantPtrIfValid(const QxVariant* variant, const void** data, const void* fallback, void* copy, const DSTM* types,
                            uint32_t index) {
     const TDImpPtr& type = TypeAt(types, index);
-    if (variant && variant->Data() && !(variant->Type().CmpTD(type) & ~kTDTypedefsDiffer)) {
+    if (variant && variant->Data() && !(variant->Type().CmpTD(type) & ~kTDTypedefsDiffer) && HasSameLayout(variant->Type(), type)) {
         *data = variant->Data();
         return kErrNone;
     }

@@ -2,6 +2,8 @@
 
 #include <algorithm>
 
+#include "UDClass/UDClassInterface.h"
+#include "data/Above.h"
 #include "data/ArrayRoutines.h"
 #include "data/DataComponent.h"
 #include "data/DataManager.h"
@@ -15,6 +17,7 @@
 #include "mgcore/ServiceRegistry.h"
 #include "qxrt/Events.h"
 #include "sync/SyncRefnumText.h"
+#include "tdcore/QXData.h"
 #include "tdcore/QxVariant.h"
 #include "tdcore/TDArray.h"
 #include "tdcore/TDAttributes.h"
@@ -22,6 +25,7 @@
 #include "tdcore/TDFixedPoint.h"
 #include "tdcore/TDManagers.h"
 #include "tdcore/TDNumeric.h"
+#include "tdcore/TDUDClassInst.h"
 #include "tdcore/TDUtility.h"
 #include "tdcore/TDUtilityCompare.h"
 #include "tdcore/TypeManager.h"
@@ -77,6 +81,46 @@ MgErr RefnumToString(const TDImpPtr& type, uint64_t context, const void* source,
                                static_cast<LStrHandle*>(destination), false);
 }
 
+// Those that are there. What reads the others does without them.
+DataComponentWiring DataComponents() {
+    DataComponentWiring components;
+    components.mi_UDClass = GetUDClassInterface();
+    components.mi_TypeDesc = GetTypeDescInterface();
+    components.mi_XMLData = GetXMLDataInterface();
+    components.mi_remotePanelInterface = GetRemotePanelInterface();
+    components.mi_rtProtocolInterface = GetRTProtocolInterface();
+    components.mi_editorInterface = GetQXEditor();
+    components.mi_appserverExecInterface = GetAppServerExec();
+    return components;
+}
+
+// Whether a value holds instances of classes. References to such values don't count.
+bool HoldsInsts(const TDImpPtr& type, bool (*test)(const TDImpPtr& inst)) {
+    return type.Traverse([test](const TDImpPtr& node) { return int32_t{node.IsUDClassInst() && test(node)}; },
+                         [](const TDImpPtr& node) { return !node.IsRefnum(); });
+}
+// The default of a class is an instance, not zeros.
+uint8_t NeedsInflate(const TDImpPtr& type) {
+    return GetUDClassMgr() && HoldsInsts(type, [](const TDImpPtr&) { return true; });
+}
+// Data from outside name classes, which must not be loaded for that.
+MgErr CheckVariantType(const TDImpPtr& type) {
+    constexpr MgErr kErrClassNotLoaded = 1527;
+    const auto isMissing = [](const TDImpPtr& inst) {
+        UDClassPtr found;
+        const TDUDClassInstOMIdRef id(GetOMIdPtr(inst));
+        return !id || id->Find(IUDClassMgr::kLoaded, &found) != kErrNone;
+    };
+    return HoldsInsts(type, isMissing) ? kErrClassNotLoaded : kErrNone;
+}
+// 16 bytes, all zero for an empty variant. Others hold objects of another platform.
+MgErr ReadOldVariant(QXDataReader& reader, uint32_t) {
+    uint64_t contents[2] = {};
+    reader.ReadBytes(contents, sizeof contents);
+    if (const MgErr err = reader.Status()) return err;
+    return contents[0] | contents[1] ? kErrNotSupported : kErrNone;
+}
+
 // There is no automation here. References to its objects, in programs of other platforms, all serve for each other.
 class AutomationManagerForTDCore final : public IAutomationManagerForTDCore {
     int32_t CompareOMIds(const TDOMIdImpPtr& a, const TDOMIdImpPtr& b) override {
@@ -106,9 +150,10 @@ protected:
         RegisterCompareProc(kTCExtData, nullptr, CompareExtDataValues);
         gTDHooks.dataSizeAccounting = AddDataSpaceStats;
         SetVariantTextHook(DbgPrintQxVariant);
-        GetDataComponentWiring().mi_TypeDesc = GetTypeDescInterface();  // of what it needs, this much is there
-        GetDataComponentWiring().mi_XMLData = GetXMLDataInterface();
-        GetDataComponentWiring().mi_appserverExecInterface = GetAppServerExec();
+        SetVariantTypeCheck(CheckVariantType);
+        gTDHooks.needsInflate = NeedsInflate;
+        gTDHooks.oldVariantReader = ReadOldVariant;
+        GetDataComponentWiring() = DataComponents();
         if (const MgErr err = StartService(GetTypeManagerService())) return err;
         MgErr err = InitMDTClasses();
         if (!err) err = InitTDRTableLoader();
@@ -133,6 +178,10 @@ private:
         UninitTDRTableLoader();
         UninitMDTClasses();
         gTDHooks.eventTypeEnum = nullptr;
+        gTDHooks.needsInflate = nullptr;
+        gTDHooks.oldVariantReader = nullptr;
+        SetVariantTypeCheck(nullptr);
+        GetDataComponentWiring() = {};
         SetContainerRefnumNameHook(nullptr);
         SetAutomationManager(nullptr);
         SetQXObjectManagerForTDCore(nullptr);

@@ -12,6 +12,7 @@
 #include "mgcore/NumToText.h"
 #include "mgcore/QXExcept.h"
 #include "mgcore/ResourceManager.h"
+#include "mgcore/StackLeft.h"
 #include "mgcore/StringUtils.h"
 #include "qxrt/Paths.h"
 #include "qxrt/Strings.h"
@@ -62,7 +63,7 @@ public:
 
 private:
     void AppendInner(const TDImpPtr& type, const void* data) { ValueText(m_text, m_inner, m_mode).Append(type, data); }
-    void AppendNumber(const TDImpPtr& type, const void* data, int32_t code) {
+    [[gnu::noinline]] void AppendNumber(const TDImpPtr& type, const void* data, int32_t code) {  // a large frame
         char buffer[2 * kNumTextSize];
         m_text.append(buffer, TDNumericToText(type, data, static_cast<int16_t>(code), buffer, sizeof buffer, '.'));
     }
@@ -200,6 +201,7 @@ void ValueText::AppendCluster(const TDImpPtr& type, const void* data) {
 
 void ValueText::AppendVariant(const QxVariant* variant) {
     if (!m_inner) return;
+    if (IsStackShort()) throw std::bad_alloc();
     m_text += '<';
     if (!variant)
         m_text += "Empty";

@@ -15,6 +15,7 @@
 #include "mgcore/MemoryManager.h"
 #include "mgcore/NumToText.h"
 #include "mgcore/QXExcept.h"
+#include "mgcore/StackLeft.h"
 #include "mgcore/Strings.h"
 #include "qxrt/Paths.h"
 #include "tdcore/GCollection.h"
@@ -452,6 +453,7 @@ void XMLDataWriter::WriteCluster(const TDImpPtr& type, const void* data, bool cl
 
 void XMLDataWriter::WriteVariant(const QxVariant* const* data, bool classIds) {
     const QxVariant* const variant = data ? Load<const QxVariant*>(data) : nullptr;
+    if (IsStackShort()) return SetError(kErrNoMemory);
     const bool withAttributes = m_options & kWithAttributes;
     if (variant) {
         WriteData(variant->Type() ? variant->Type() : GetVoidTDR(), variant->Data(), classIds);

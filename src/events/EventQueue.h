@@ -3,6 +3,7 @@
 //
 // The event at the front of a queue stays there while a program handles it.
 #pragma once
+#include <cstddef>
 #include <deque>
 #include <functional>
 #include <memory>
@@ -26,10 +27,11 @@ struct EventD {
     void* callbackArgument;
     uint32_t sequence;
     uint32_t source, type;
-    uint32_t time;  // as MilliSecs
-    uint64_t ref;   // of a user event, its refnum
+    uint32_t time;    // as MilliSecs
+    uint32_t unused;  // 0
+    uint64_t ref;     // of a user event, its refnum
 };
-static_assert(sizeof(EventD) == 64);
+static_assert(sizeof(EventD) == 72 && offsetof(EventD, ref) == 64);
 
 class Event {
 public:

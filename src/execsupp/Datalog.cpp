@@ -24,8 +24,10 @@
 
 namespace {
 
-constexpr uint32_t kCompareStored = 0xA1000028;   // options for types that come from a file
-constexpr uint32_t kRecordDifferences = 0x80013;  // that don't matter between a value and the records
+constexpr uint32_t kCompareStored = kCmpTypedefAloneIsFine | kCmpTerminalsOnly | kCmpTerminalLengthsMayDiffer | kCmpIgnoreThralls |
+                                    kCmpIgnoreHeldTypes;  // options for types that come from a file
+// That don't matter between a value and the records.
+constexpr uint32_t kRecordDifferences = kTDTypedefsDiffer | kTDServes | kTDConverts | kTDLoses;
 constexpr MgErr kErrRefused = 43;
 constexpr uint32_t kRecordsInBlock = 128;
 constexpr int32_t kConversionTexts = 701, kConversionPrompt = 8, kConversionButton = 12, kConversionAlert = 53;

@@ -16,6 +16,7 @@
 #include "tdcore/TDOMIdImp.h"
 
 class VirtualInstrument;
+struct FlatImage;
 
 enum RefObjKind : int32_t { kRefObjIVI = 3, kRefObjVisa = 4, kRefObjUserDefined = 5 };
 
@@ -73,6 +74,7 @@ struct UserDefinedRefObject : RefObject {
     bool isProxied = false;               // how the sessions were opened
     std::shared_ptr<std::latch> settled;  // while closing: opens when that is over
     std::set<std::string> names;
+    std::shared_ptr<FlatImage> flatImage;  // of an image, made when somebody asks for it
 };
 constexpr uint64_t kRetiredGeneration = 1;  // the object can only be found for a duplicate
 

@@ -1,7 +1,6 @@
 // Perl-compatible regular expressions, by way of PCRE. A subject that is valid UTF-8 is matched as characters, any
 // other one as bytes.
 #include <pcre.h>
-#include <pthread.h>
 
 #include <algorithm>
 #include <cstring>
@@ -12,6 +11,7 @@
 #include "execsupp/TextResults.h"
 #include "mgcore/ConfigManager.h"
 #include "mgcore/MemoryManager.h"
+#include "mgcore/StackLeft.h"
 #include "mgcore/StringUtils.h"
 #include "qxrt/TextFunctions.h"
 
@@ -36,20 +36,9 @@ int32_t RecursionLimit() {      // as the settings have it
 
 // The library recurses on the stack, and a long subject alone can make it go deep.
 unsigned long RecursionsThatFit() {
-    constexpr uintptr_t kBytesEach = 640, kReserve = 32768;  // a little more than they take
-    thread_local uintptr_t stackEnd = 0;
-    if (!stackEnd) {
-        pthread_attr_t attributes;
-        void* lowest = nullptr;
-        size_t size = 0;
-        if (pthread_getattr_np(pthread_self(), &attributes) == 0) {
-            pthread_attr_getstack(&attributes, &lowest, &size);
-            pthread_attr_destroy(&attributes);
-        }
-        stackEnd = reinterpret_cast<uintptr_t>(lowest) + kReserve;
-    }
-    const auto here = reinterpret_cast<uintptr_t>(__builtin_frame_address(0));
-    return here > stackEnd ? (here - stackEnd) / kBytesEach : 0;
+    constexpr size_t kBytesEach = 640, kReserve = 32768;  // a little more than they take
+    const size_t left = StackBytesLeft();
+    return left > kReserve ? (left - kReserve) / kBytesEach : 0;
 }
 
 class Expression {

@@ -155,6 +155,7 @@ std::unique_ptr<DataSpace> DataSpace::Clone(MgErr* err, DataSpace* master, bool 
 
 DataSpace::~DataSpace() {
     if (!m_main.size) return;
+    delete panel.exchange(nullptr);
     ForgetPostedProcs(Header());
     DisposeVIDataSpace(Header());
     int64_t (*const deflate)(DSHeader*) = CodeOperationOf<int64_t(DSHeader*)>(Header(), kDeflate);

@@ -21,6 +21,11 @@ enum DSTMEntryFlags : uint32_t {
     kDSInvariant = 0x22001,   // what is added at run time goes to the shared block; any bit
 };
 
+class PanelOfProgram {  // what a panel keeps with the program that it follows
+public:
+    virtual ~PanelOfProgram() = default;
+};
+
 class DataSpace {
 public:
     // Zeros but for the defaults of all values. code may be null, as may vi. Null and an error when it fails.
@@ -48,6 +53,8 @@ public:
     int64_t Shrink(bool panelValuesOnly);  // gives back spare room
     // A value more while the program runs. The header may move.
     MgErr AddValue(const TDImpPtr& type, uint32_t flags, uint32_t* index);
+
+    std::atomic<PanelOfProgram*> panel{nullptr};  // owned; null until the panel has been open once
 
 private:
     DataSpace() = default;

@@ -14,7 +14,7 @@
 
 namespace {
 
-IFrontPanelExec* gPanels;
+std::atomic<IFrontPanelExec*> gPanels;
 
 uint8_t* At(DSHeader* program, uint32_t offset) {
     return reinterpret_cast<uint8_t*>(program) + offset;
@@ -54,7 +54,8 @@ bool Derive(DSHeader* program, FPDCOInfo* control) {
 bool FollowsWrites(const DSHeader* program, const TransferBuffer& buffer) {
     constexpr uint8_t kHidden = 1, kTracked = 4;
     return buffer.opFlags & kTracked ||
-           (program->tracksPanelTransfer && program->panelFollowsCalls && !(buffer.opFlags & kHidden));
+           (__atomic_load_n(&program->tracksPanelTransfer, __ATOMIC_ACQUIRE) &&
+            __atomic_load_n(&program->panelFollowsCalls, __ATOMIC_ACQUIRE) && !(buffer.opFlags & kHidden));
 }
 
 void CopyFlat(const FPDCOInfo& control, const uint8_t* source, uint8_t* destination) {
@@ -117,6 +118,12 @@ FPDCOInfo* GetFPDCOInfo(const DSHeader* program, int32_t control) {
 const TDImpPtr& DCOValueType(const DSHeader* program, const FPDCOInfo& control) {
     const DSTM& types = *program->typeMap;
     return HasType(types, control.dataItem) ? types.Get(control.dataItem).type : BufferedType(program, control);
+}
+
+void* DCODefaultData(DSHeader* program, const FPDCOInfo& control) {
+    uint8_t* const value =
+        HasType(*program->typeMap, control.dataItem) ? program->dataSpace->Value(control.dataItem) : nullptr;
+    return value ? value : At(program, control.valueOffset);
 }
 
 MgErr InitPanelTransfer(DSHeader* program) {
@@ -204,7 +211,8 @@ MgErr ReadDCOTransferData(DSHeader* program, int32_t index, void* destination, i
     if (pending ? !*pending : mode != kReadAlways) return kErrNone;
     const MgErr err = CopyDCOValue(program, *control, At(program, control->valueOffset), destination);
     if (err || !pending) return err;  // what could not be read still waits
-    if (mode == kReadForPanel && gPanels) gPanels->ValueWasRead(program, index);
+    IFrontPanelExec* const panels = mode == kReadForPanel ? gPanels.load() : nullptr;
+    if (panels) panels->ValueWasRead(program, index);
     *pending = 0;
     return kErrNone;
 }
@@ -221,15 +229,17 @@ MgErr WriteDCOTransferData(DSHeader* program, int32_t index, const void* source,
                            int32_t convert) {
     const FPDCOInfo* const control = GetFPDCOInfo(program, index);
     if (!control || mode < 0) return kErrNone;
-    if (program->showsWrites) {
+    const bool isPanel = mode == kWriteFromPanel;  // it writes at any time, also while a call changes the program
+    if (!isPanel && program->showsWrites) {
         if (mode > kWriteForBoth) mode = kWriteForBoth;
-    } else {
+    } else if (!isPanel) {
         if (mode == kWriteFromDiagram || mode > kWriteFromDiagramAlways) return kErrNone;
         if (mode == kWriteFromDiagramAlways) mode = kWriteFromDiagram;
     }
 
     TransferBuffer* const buffer = GetTransferBuffer(program, *control);
     uint8_t* const value = At(program, control->valueOffset);
+    IFrontPanelExec* const panels = gPanels;
     bool tell;
     {
         ThMutexScope lock(buffer->mutex);
@@ -247,11 +257,11 @@ MgErr WriteDCOTransferData(DSHeader* program, int32_t index, const void* source,
         buffer->pendingForPanel = mode != kWriteFromPanel;
         buffer->pendingForDiagram = mode != kWriteFromDiagram;
         tell = tell && FollowsWrites(program, *buffer);
-        if (tell && gPanels) buffer->updateRequested = 0;
+        if (tell && panels) buffer->updateRequested = 0;
     }
-    if (!gPanels) return kErrNone;
-    if (mode == kWriteFromPanel) gPanels->NewPanelInput(program);
-    return tell ? gPanels->ScheduleDisplayUpdate(program, index) : kErrNone;
+    if (!panels) return kErrNone;
+    if (mode == kWriteFromPanel) panels->NewPanelInput(program);
+    return tell ? panels->ScheduleDisplayUpdate(program, index) : kErrNone;
 }
 
 MgErr ReadFlatTransferData(DSHeader* program, int32_t index, void* destination, const void*, const void*) {

@@ -91,3 +91,5 @@ void ForgetPanelInput(DSHeader* program);                                       
 // What the buffer of a control holds, whether or not it has been read before.
 MgErr TakeDCOValue(DSHeader* program, const FPDCOInfo& control, void* destination);
 const TDImpPtr& DCOValueType(const DSHeader* program, const FPDCOInfo& control);  // in the diagram
+// Where a program that has not run yet has the value that the control was saved with, of that type.
+void* DCODefaultData(DSHeader* program, const FPDCOInfo& control);

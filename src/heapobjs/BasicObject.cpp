@@ -3,17 +3,23 @@
 #include <algorithm>
 #include <cstring>
 
+#include "heapobjs/Actions.h"
 #include "heapobjs/AttachmentStorage.h"
+#include "heapobjs/GrowRecord.h"
 #include "heapobjs/OHExtension.h"
+#include "heapobjs/Part.h"
 #include "mgcore/MemoryManager.h"
+#include "panel/CoordSystems.h"
 #include "panel/HeapObjSaveTable.h"
+#include "panel/PanelDrawing.h"
+#include "tdcore/TDImpPtr.h"
 
 static HeapClassRegistration<BasicObject> gClass(kBasicObjectClass, "", -1, "None");
 
 // Tells everything that came under the heap's root with the child.
-uint32_t BasicObject::AdoptAndAttach(BasicObject* child, int32_t argument) {
+uint32_t BasicObject::AdoptAndAttach(BasicObject* child, int32_t argument, int32_t mode) {
     BasicObject* adopted = nullptr;
-    const uint32_t reply = Adopt(child, argument, 3, &adopted);
+    const uint32_t reply = Adopt(child, argument, mode, &adopted);
     if (reply != 1) return reply;
     if (!adopted) adopted = child;
     const BasicObject* top = adopted;
@@ -59,20 +65,83 @@ MgErr BasicObject::CompleteCopy(BasicObject*, int32_t) {
     return err;
 }
 
-uint32_t BasicObject::EffectiveColor(uint32_t color) const {
-    constexpr uint32_t kTransparent = 0x1000000, kCanvas = 0xE2E2E2;
-    if (owner) return owner->EffectiveColor(color);
-    return color == kTransparent ? kCanvas : color;
+// Not everything has a place of its own: what isn't a part can be hit in any case.
+uint32_t BasicObject::Mouse(const ToolRecord& tool, DoitStep, ActionRecord& record) {
+    if (tool.kind != kHitTestTool) return 0;
+    Rect place = {};
+    GetBounds(&place);
+    if (!DPtInRect(PackPoint(tool.where), &place)) return 0;
+    if (objFlags & kObjNotHit && (IsKindOf(kDDOClass) || IsKindOf(kCosmeticClass))) return 0;
+    record.hit.object = this;
+    if (!record.hit.count) record.hit.count = 1;
+    return kHitAction;
+}
+uint32_t BasicObject::Doit(DoitStep, uint32_t, ActionRecord&) {
+    return 0;
+}
+MgErr BasicObject::BuildRecipe(BasicObject*, int32_t, int32_t*, ObjRecipe&) {
+    return kErrNone;
+}
+MgErr BasicObject::BuildTextRecipe(BasicObject*, ObjRecipe&) {
+    return kErrNone;
+}
+int32_t BasicObject::PrivateDataOffset(int32_t) {
+    DbgMsg(kDWarn) << "PrivateDataOffset deprecated: " << FormatHeapObj(this);
+    return 0;
+}
+uint32_t BasicObject::ShowHide(int32_t, int32_t, ActionRecord&, int32_t* status) {
+    if (status) *status = 0;
+    return 0;
+}
+
+uint32_t BasicObject::GrowLimits(uint32_t options, GrowRecord& grow, bool passUp) {
+    return PassGrowInfoToOwner(this, options, grow, passUp);
+}
+uint32_t BasicObject::PrepareGrow(uint32_t options, GrowRecord& grow) {
+    GrabHandlesPreventGrowing(grow);
+    return PassGrowInfoToOwner(this, options, grow, true);
+}
+
+void BasicObject::CalcCoordSystemClipRect(BasicObject*, Rect* clip) {
+    BasicObject* next = owner;
+    if (!next) {
+        const OHExtension* extension = HeapExtension(heap);
+        next = extension && extension->root != this ? extension->root : nullptr;
+    }
+    if (next) next->CalcCoordSystemClipRect(this, clip);
+}
+static void ReportNoPane(const BasicObject* object) {
+    DbgMsg(kDWarn) << "Currently this should only be called on splitters and panes: " << FormatHeapObj(object);
+}
+BasicObject* BasicObject::PaneAtPoint(Point) {
+    ReportNoPane(this);
+    return nullptr;
+}
+void BasicObject::VisitPanes(PaneHierarchyWalker&) {
+    ReportNoPane(this);
+}
+void BasicObject::SetReferencedVI(VirtualInstrument* vi) {
+    DbgMsg(kDWarn) << "object has no vi field " << FormatHeapObj(this) << ", SetReferencedVI to " << DbgFmtPtr(vi);
+}
+TDImpPtr BasicObject::DataType() {
+    return nullptr;
+}
+
+void BasicObject::PaintBackground(const Rect& r, uint32_t color, bool grey) {
+    PaintBackgroundFromOwner(this, r, color, grey);
 }
 
 void BasicObject::RedirectToScratch() {
     owner = oGetScratch(owner);
 }
 
+// Invalidate only says what is to be drawn. Who draws at once does it within an ObjCoordSystemScope.
 void oUpdate(BasicObject* object, int32_t mode) {
     if (!IsValidObjHeap(object->heap)) return;
     const WindHandle window = HeapGetWindow(object->heap);
-    if (window && WIsVisible(window)) object->Invalidate(mode);
+    if (!window || !WIsVisible(window)) return;
+    const ObjCoordSystemScope coordinates(object, kNoPort);
+    object->Invalidate(mode);
 }
 uint32_t oMessage(BasicObject* object, int32_t code, ObjMessage& message) {
     return object->Message(code, message);

@@ -56,12 +56,7 @@ void Cosmetic::Draw(void*, int32_t) {
     constexpr uint32_t kCanvasBehind = kNoColor + 0x37;
     if (IsHidden() || !image) return;
     if (fgColor == kCanvasBehind || bgColor == kCanvasBehind) {
-        PenSel pen;
-        DSavePen(&pen);
-        DSelectNormPen(EffectiveColor(kNoColor), 0xFFFFFF);
-        DPaintRect(&bounds);
-        DRestorePen(&pen);
-        return;
+        return PaintBackground(bounds, kNoColor, false);
     }
     const ColorPair colors = fgColor | uint64_t{bgColor} << 32;
     constexpr ColorPair kBlackOnWhite = uint64_t{0xFFFFFF} << 32;

@@ -3,9 +3,12 @@
 #include <algorithm>
 #include <iterator>
 
+#include "editor/DocMods.h"
 #include "editor/osupport.h"
 #include "heapobjs/OHExtension.h"
+#include "heapobjs/ResizeParts.h"
 #include "panel/HeapObjSaveTable.h"
+#include "panel/PanelDrawing.h"
 #include "panel/loaddata.h"
 
 static HeapClassRegistration<DDO> gClass(kDDOClass, "DataDisplayObject", kGrouperClass, "DDO ");
@@ -55,6 +58,11 @@ MgErr DDO::CopyToHeap(ObjectHeap* to, Point offset, uint32_t flags) {
     return kErrNone;
 }
 
+uint32_t DDO::Size(const Rect* r, int32_t changedPart) {
+    if (!partsList) return Part::Size(r, changedPart);
+    objFlags |= kObjMoved;
+    return ResizeDDOParts(this, r, changedPart);
+}
 uint32_t DDO::SetIndicator(bool indicator) {
     if (indicator == bool(objFlags & kObjIndicator)) return 0;
     objFlags ^= kObjIndicator;
@@ -63,7 +71,18 @@ uint32_t DDO::SetIndicator(bool indicator) {
 
 // Classes of controls draw themselves; this one has nothing but parts.
 void DDO::Draw(void*, int32_t mode) {
-    if (!IsHidden()) DrawParts(nullptr, mode);
+    if (IsHidden()) return;
+    DrawParts(nullptr, mode);
+    GreyOutObj(this);
+}
+
+// A number is shown by its text.
+uint32_t DDO::DisplayVal(const void* old, const void* value, int32_t form) {
+    for (const int32_t id : {kNumberTextPart, kTextPart}) {
+        Part* const text = FindPart(this, id);
+        if (ObjIsKindOf(text, kNumericLabelClass)) return text->DisplayVal(old, value, form);
+    }
+    return 0;
 }
 
 bool DDO::GetLabelRect(Rect* out) {
@@ -109,4 +128,26 @@ void DDO::Invalidate(int32_t mode) {
             std::binary_search(std::begin(kValueParts), std::end(kValueParts), static_cast<Part*>(part)->partID))
             oUpdate(part, mode);
     });
+}
+
+uint32_t DDO::ShowHide(int32_t partID, int32_t mode, ActionRecord& record, int32_t* status) {
+    int32_t unused = kShowHideNothing;
+    int32_t& changed = status ? *status : unused;
+    changed = 0;
+    const bool isName = partID == kLabelPart || partID == kCaptionPart;
+    const bool isText = partID == kNumberTextPart || partID == kTextPart || partID == kRingTextPart;
+    if (!isName && !isText && partID != kSizeLabelPart) return 0;
+    Part* const part = FindPart(this, partID);
+    if (!part && isName) return 0;
+    if (!part) {
+        DbgMsg(kDWarn) << "Could not get label";
+        return kReplyFailed;
+    }
+    uint32_t reply = part->ShowHide(partID, mode, record, &changed);
+    if (changed != kShowHideShown && changed != kShowHideHidden) return reply;
+    SetHeapDocMod(heap, kPartRestyled);
+    Rect all = bounds;
+    DUnionRect(&part->bounds, &all);
+    if (isName || !DEqualRect(&all, &bounds)) reply |= kReplyResized;
+    return reply;
 }

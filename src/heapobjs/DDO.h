@@ -19,7 +19,11 @@ public:
     MgErr CopyToHeap(ObjectHeap* to, Point offset, uint32_t flags) override;
     uint32_t TypeDescIndex() const override { return typeDesc; }
     uint32_t SetIndicator(bool indicator) override;
+    uint32_t Size(const Rect* r, int32_t changedPart) override;  // its parts follow its main one
+    uint32_t Mouse(const ToolRecord& tool, DoitStep at, ActionRecord& record) override;
     void Draw(void* data, int32_t mode) override;
+    uint32_t ShowHide(int32_t partID, int32_t mode, ActionRecord& record, int32_t* status) override;
+    uint32_t DisplayVal(const void* old, const void* value, int32_t form) override;
     bool GetLabelRect(Rect* out) override;
     void RedirectToScratch() override;
     CLStrObj* GetDescription() const override;

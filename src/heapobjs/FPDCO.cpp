@@ -1,11 +1,15 @@
 #include "heapobjs/FPDCO.h"
 
-#include "editor/FPDCODataInterface.h"
+#include "heapobjs/Actions.h"
 #include "heapobjs/OHExtension.h"
+#include "heapobjs/ObjWatcher.h"
+#include "heapobjs/Pane.h"
 #include "panel/HeapObjSaveTable.h"
+#include "panel/Replies.h"
 #include "panel/TypedValues.h"
 #include "panel/loaddata.h"
 #include "typedesc/ITypeDesc.h"
+#include "vi/FPDCODataInterface.h"
 #include "vi/VI.h"
 #include "vi/VISettings.h"
 
@@ -48,6 +52,33 @@ MgErr FPDCO::AllocData() {
     return data ? kErrNone : MgErr{kErrNoMemory};
 }
 
+int32_t FPDCO::GetDCOIndex() const {
+    const OHExtension* const extension = HeapExtension(heap);
+    if (!extension || !ObjIsKindOf(extension->root, kFrontPanelClass)) return -1;
+    const ObjList* const all = static_cast<const StdCluster*>(extension->root)->ddoList;
+    return all ? ObjListSearch(all, this) : -1;
+}
+
+MgErr FPDCO::ShareData() {
+    VirtualInstrument* const vi = HeapGetVI(heap);
+    const int32_t index = vi ? GetDCOIndex() : -1;
+    if (index < 0) return AllocData();
+    FPDCOData* const known = vi->FPData().GetDCORecord(index);
+    if (!known) {
+        const MgErr err = AllocData();
+        return err || !data ? err : vi->FPData().AddDCO(index, data);
+    }
+    if (known == data) return kErrNone;
+    // A damaged file can say another type here than in the program, whose values the record takes.
+    if (GetTDR().CmpTD(known->Type(), kCmpIgnoreTypedefs)) {
+        DbgMsg(kDWarn) << FormatHeapObj(this) << " has another type than its value";
+        return AllocData();
+    }
+    if (data) data->Release();
+    data = known->Retain();
+    return kErrNone;
+}
+
 SaveLoadErr FPDCO::LoadObjectData(HeapLoad& load, const SLTag& tag, const SaveField& field) {
     switch (tag.id) {
         case SaveTag("termList"): {
@@ -82,7 +113,7 @@ MgErr FPDCO::EndLoadData(HeapLoad& load) {
         DbgMsg(kDWarn) << FormatHeapObj(this) << " has no control";
         ddo = nullptr;
     }
-    if (MgErr err = AllocData()) return err;
+    if (MgErr err = ShareData()) return err;
     return DCO::EndLoadData(load);
 }
 
@@ -108,6 +139,19 @@ MgErr FPDCO::CompleteCopy(BasicObject*, int32_t) {  // with values of its own
     if (!data) return kErrNoMemory;
     if (MgErr err = data->operate.CopyFrom(source->operate)) return err;
     return data->defaultValue.CopyFrom(source->defaultValue);
+}
+
+// Both go on to the control. What it answers reaches the program from here.
+uint32_t FPDCO::Mouse(const ToolRecord& tool, DoitStep at, ActionRecord& record) {
+    if (!at || !ddo) return 0;
+    InitDoitRec(at, this, FourCC("DCO "), kPartByIndex, 0);
+    return ddo->Mouse(tool, at.Next(), record);
+}
+uint32_t FPDCO::Doit(DoitStep at, uint32_t action, ActionRecord& record) {
+    if (!at || !ddo || at->kind != FourCC("DCO ")) return 0;
+    const ObjWatcher self(this);
+    const uint32_t reply = ddo->Doit(at.Peek(), action, record);
+    return !self || !reply || reply & kReplyFailed ? reply : DCOCheckReply(this, reply);
 }
 
 void FPDCO::Draw(void*, int32_t) {

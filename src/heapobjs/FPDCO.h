@@ -22,12 +22,15 @@ class FPDCO final : public DCO {
 public:
     BasicObject* ddo;  // the control; null when there is none
     int16_t conNum;    // its terminal; -1 for none
-    FPDCOData* data;   // counted; null before there is a value
+    FPDCOData* data;   // the VI's record of it, counted; null before there is a value
 
     const HeapObjSaveTable& SaveTable() const override;
     SaveLoadErr LoadObjectData(HeapLoad& load, const SLTag& tag, const SaveField& field) override;
     MgErr EndLoadData(HeapLoad& load) override;
-    MgErr AllocData();  // the type's default value
+    MgErr AllocData();            // the type's default value
+    int32_t GetDCOIndex() const;  // its place among the panel's controllers, and in the VI's table; -1 for none
+    // Takes the VI's record of it, which keeps its values, or gives the VI its own when there is none.
+    MgErr ShareData();
     TDImpPtr GetTDR() const;
 
     void* DataPtr(BasicObject* object, int32_t mode) override;
@@ -36,6 +39,8 @@ public:
     uint32_t SetIndicator(bool indicator) override;
     MgErr Dispose(int32_t mode) override;
     MgErr CompleteCopy(BasicObject* source, int32_t mode) override;
+    uint32_t Mouse(const ToolRecord& tool, DoitStep at, ActionRecord& record) override;
+    uint32_t Doit(DoitStep at, uint32_t action, ActionRecord& record) override;
     void Draw(void*, int32_t mode) override;
     void GetRect(Rect* out, int32_t selector) override;
     void RedirectToScratch() override;

@@ -145,3 +145,14 @@ bool ObjGetLabelText(const BasicObject* object, PStr text) {
     std::memcpy(text + 1, (*own)->str, text[0]);
     return true;
 }
+
+uint32_t Label::ShowHide(int32_t, int32_t mode, ActionRecord&, int32_t* status) {
+    if (status) *status = kShowHideNothing;
+    const bool hides = mode == kShowHideHidden || mode == 1;
+    if (hides == IsHidden()) return 0;
+    oUpdate(this, 0);
+    objFlags ^= kObjHidden;
+    oUpdate(this, 0);
+    if (status) *status = hides ? kShowHideHidden : kShowHideShown;
+    return kReplyRedrawn;
+}

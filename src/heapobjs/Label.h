@@ -28,6 +28,7 @@ public:
     MgErr Dispose(int32_t mode) override;
     MgErr CompleteCopy(BasicObject* source, int32_t mode) override;
     void Draw(void* data, int32_t mode) override;
+    uint32_t ShowHide(int32_t partID, int32_t mode, ActionRecord& record, int32_t* status) override;
     uint32_t DisplayVal(const void* old, const void* text, int32_t form) override;  // an LStr
     void RedirectToScratch() override;
 

@@ -5,6 +5,7 @@
 
 #include "heapobjs/OHExtension.h"
 #include "heapobjs/Templates.h"
+#include "panel/CoordSystems.h"
 #include "panel/HeapObjSaveTable.h"
 #include "panel/PanelImages.h"
 #include "panel/loaddata.h"
@@ -123,7 +124,10 @@ uint32_t MultiCosmetic::DisplayVal(const void*, const void* data, int32_t) {
     Show(IndexIn(data));
     const bool moves = !DEqualRect(&oldBounds, &bounds);
     if (IsHidden() || (!moves && image == oldImage && fgColor == oldFore && bgColor == oldBack)) return 0;
-    if (moves) InvalObj(heap, &oldBounds);
+    if (moves) {
+        const ObjCoordSystemScope coordinates(this, kNoPort);
+        InvalObj(heap, &oldBounds);
+    }
     oUpdate(this, 0);
     return kReplyRedrawn;
 }

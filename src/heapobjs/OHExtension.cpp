@@ -2,7 +2,9 @@
 
 #include <new>
 
+#include "heapobjs/Attachment.h"
 #include "panel/HeapObjSaveTable.h"
+#include "panel/TrackedObject.h"
 #include "panel/loaddata.h"
 #include "saveload/LoadFormat.h"
 #include "tdcore/QXData.h"
@@ -56,6 +58,11 @@ ParentRec* HeapGetParentRec(const ObjectHeap* heap) {
     const OHExtension* extension = HeapExtension(heap);
     return extension && extension->volatileFields ? &extension->volatileFields->parent : nullptr;
 }
+BasicObject* HeapGetHost(const ObjectHeap* heap) {
+    const ParentRec* parent = HeapGetParentRec(heap);
+    const bool isShown = parent && parent->mParentObj && IsValidObjHeap(parent->mParentHeap);
+    return isShown ? HeapUIDToObj(parent->mParentHeap, parent->mParentObj) : nullptr;
+}
 
 ObjectHeap* HeapGetTop(ObjectHeap* heap) {
     for (;;) {
@@ -71,12 +78,6 @@ ObjectHeap* HeapGetTop(ObjectHeap* heap) {
 WindHandle HeapGetWindow(ObjectHeap* heap) {
     const OHExtension* extension = HeapExtension(HeapGetTop(heap));
     return extension && extension->volatileFields ? extension->volatileFields->window.mWind : nullptr;
-}
-
-// A panel within another one is drawn as a whole.
-void InvalObj(ObjectHeap* heap, const Rect* r) {
-    ObjectHeap* top = HeapGetTop(heap);
-    if (const WindHandle window = HeapGetWindow(heap)) WInvalRect(window, top == heap ? r : nullptr);
 }
 
 bool IsExcludedFromCopies(const BasicObject* object) {
@@ -167,4 +168,20 @@ MgErr OHExtension::EndLoadData(HeapLoad& load) {
     }
     if (load.version < kHasScrollOrigin) scrollOrigin = 0;
     return kErrNone;
+}
+
+void HeapForgetObject(BasicObject* object) {
+    if (GetTrackedObj() == object) SetTrackedObj(nullptr);
+    AttachmentsForgetHost(object);
+    OHExtension* const extension = HeapExtension(object->heap);
+    if (!extension || extension == object) return;
+    for (BasicObject** place : {&extension->editObject, &extension->keyFocus, &extension->growObj}) {
+        if (*place == object) *place = nullptr;
+    }
+    for (ObjList** list : {&extension->selection, &extension->blinkList}) {
+        if (*list == object)
+            *list = nullptr;
+        else if (*list && (*list)->count)
+            ObjListRemove(*list, object);
+    }
 }

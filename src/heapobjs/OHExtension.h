@@ -18,6 +18,8 @@ struct ParentRec {
 struct VolatileHeapFields {
     DocWndRec window;
     ParentRec parent;
+    bool framesShow;  // around what is selected
+    bool editsCell;   // events about the edit of a cell are being delivered
 };
 
 class OHExtension final : public BasicObject {
@@ -57,7 +59,10 @@ OHExtension* HeapExtension(const ObjectHeap* heap);  // null for a heap with non
 VirtualInstrument* HeapGetVI(const ObjectHeap* heap);
 uint32_t HeapVIVersion(const ObjectHeap* heap);  // that saved its VI; the running one without a VI
 ParentRec* HeapGetParentRec(const ObjectHeap* heap);
-ObjectHeap* HeapGetTop(ObjectHeap* heap);    // the panel that shows it, or shows the one that does, and so on
-WindHandle HeapGetWindow(ObjectHeap* heap);  // in which it appears; null for none
-void InvalObj(ObjectHeap* heap, const Rect* r);  // has that part of its window drawn again; null: all of it
+BasicObject* HeapGetHost(const ObjectHeap* heap);  // the object of another panel that shows this one; null for none
+ObjectHeap* HeapGetTop(ObjectHeap* heap);          // the panel that shows it, or shows the one that does, and so on
+WindHandle HeapGetWindow(ObjectHeap* heap);        // in which it appears; null for none
+void InvalObj(ObjectHeap* heap, const Rect* r);    // has that part of its window drawn again; null: all of it
+// It is being disposed of: nothing is selected, focused, followed by the mouse or pointed at that isn't there.
+void HeapForgetObject(BasicObject* object);
 bool IsExcludedFromCopies(const BasicObject* object);

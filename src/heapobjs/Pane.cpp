@@ -1,8 +1,14 @@
 #include "heapobjs/Pane.h"
 
+#include "editor/osupport.h"
+#include "heapobjs/Actions.h"
 #include "heapobjs/OHExtension.h"
+#include "heapobjs/ObjWatcher.h"
+#include "panel/CoordSystems.h"
 #include "panel/HeapObjSaveTable.h"
+#include "panel/PanelDrawing.h"
 #include "panel/PanelImages.h"
+#include "panel/PanelQueries.h"
 #include "panel/loaddata.h"
 #include "qxrt/Images.h"
 #include "tdcore/QXDataPtr.h"
@@ -12,7 +18,6 @@
 
 static HeapClassRegistration<Pane> gPaneClass(kPaneClass, "Pane", kGrouperClass, "DDO ");
 static HeapClassRegistration<StdCluster> gClusterClass(kClusterClass, "Cluster", kDDOClass, "DDO ");
-static HeapClassRegistration<SuperCluster> gFrontPanelClass(kFrontPanelClass, "Front Panel", kClusterClass, "FPSC");
 
 static const SaveField kPaneFields[] = {
     Saved<&Pane::paneFlags>("paneFlags", kSaveInt32),
@@ -37,17 +42,17 @@ const HeapObjSaveTable& StdCluster::Table() {
     static const HeapObjSaveTable table(kClusterFields, &DDO::Table());
     return table;
 }
-static const SaveField kFrontPanelFields[] = {
-    Saved<&SuperCluster::conPane>("conPane", kSaveReference),
-    Saved<&SuperCluster::keyMappingList>("keyMappingList", kSaveOwnObject),
-};
-const HeapObjSaveTable& SuperCluster::SaveTable() const {
-    static const HeapObjSaveTable table(kFrontPanelFields, &StdCluster::Table());
-    return table;
-}
 
 SaveLoadErr Pane::LoadObjectData(HeapLoad& load, const SLTag& tag, const SaveField& field) {
     return tag.id == SaveTag("image") ? LoadImageField(load, &image) : Grouper::LoadObjectData(load, tag, field);
+}
+// A panel is saved with its controls in the list of their values. From now on they belong to where they lie.
+MgErr Pane::EndLoadData(HeapLoad& load) {
+    for (int32_t i = 0; zPlaneList && i < zPlaneList->count; i++) {
+        BasicObject* object = zPlaneList->At(i);
+        if (object && owner && object->owner == owner && !object->IsKindOf(kPaneClass)) object->owner = this;
+    }
+    return Grouper::EndLoadData(load);
 }
 MgErr Pane::Dispose(int32_t mode) {
     QXDisposeImage(std::exchange(image, 0));
@@ -63,18 +68,126 @@ void Pane::RedirectToScratch() {
     Grouper::RedirectToScratch();
 }
 
-// What a file puts into the list is drawn only when it can lie here: the pane's own objects and those of its cluster.
-// So nothing is drawn within itself.
+// A file can put anything into the list. Nothing contains itself.
+BasicObject* Pane::ObjectAt(int32_t index) const {
+    BasicObject* object = zPlaneList && index >= 0 && index < zPlaneList->count ? zPlaneList->At(index) : nullptr;
+    return object && object->owner == this ? object : nullptr;
+}
+
+const Part* Pane::Content() const {
+    const auto isContent = [&](int32_t index) {
+        const BasicObject* part = partsList->At(index);
+        return part && part->owner == this && part->IsKindOf(kPartClass) &&
+               static_cast<const Part*>(part)->partID == kContentPart;
+    };
+    const int32_t count = partsList ? partsList->count : 0;
+    if (contentIndex >= count || !isContent(contentIndex)) {
+        contentIndex = 0;
+        while (contentIndex < count && !isContent(contentIndex)) contentIndex++;
+    }
+    return contentIndex < count ? static_cast<const Part*>(partsList->At(contentIndex)) : nullptr;
+}
+// A pane without a content part, which no saved one is, shows its objects in all of it.
+Rect Pane::ContentRect() const {
+    const Part* content = Content();
+    return content ? content->bounds : bounds;
+}
+void Pane::GetRect(Rect* out, int32_t selector) {
+    constexpr int32_t kContent = 1, kBody = 2, kDocument = 8;
+    if (selector == kContent || selector == kBody) {
+        *out = ContentRect();
+    } else if (selector == kDocument) {
+        *out = {};
+        for (int32_t i = 0; zPlaneList && i < zPlaneList->count; i++) {
+            BasicObject* object = ObjectAt(i);
+            Rect place = {};
+            if (object && !object->IsHidden()) object->GetRect(&place, 0);
+            if (!DEmptyRect(&place)) DUnionRect(&place, out);
+        }
+        ObjRectToParentCoords(this, out);
+    } else {
+        Grouper::GetRect(out, selector);
+    }
+}
+void Pane::PointToParentCoords(Point* point) {
+    const Rect content = ContentRect();
+    *point = {int16_t(point->v + origin.v + content.top), int16_t(point->h + origin.h + content.left)};
+}
+void Pane::ParentPointToObjCoords(Point* point) {
+    const Rect content = ContentRect();
+    *point = {int16_t(point->v - origin.v - content.top), int16_t(point->h - origin.h - content.left)};
+}
+// A null child stands for all that lies here.
+void Pane::CalcCoordSystemClipRect(BasicObject* child, Rect* clip) {
+    Grouper::CalcCoordSystemClipRect(this, clip);
+    if (child && IsDirectPart(this, child)) return;
+    const Rect content = ContentRect();
+    if (!DEmptyRect(&content)) DSectRect(clip, &content, clip);
+    ObjOffsetRectByPaneOrigin(this, clip);
+}
+
+void Pane::PaintBackground(const Rect& r, uint32_t color, bool grey) {
+    if (image) return DrawImageOrGreyed(image, r, grey);
+    PaintContentBackground(this, r, color, grey);
+}
 void Pane::Draw(void*, int32_t mode) {
     if (IsHidden()) return;
     DrawParts(nullptr, mode);
     if (image) IDraw(image, nullptr, &bounds, uint64_t{0xFFFFFF} << 32, uint64_t{0xFFFFFF} << 32);
+    ObjCoordSystemSetGPortInside(this);
     for (int32_t i = zPlaneList ? zPlaneList->count : 0; i-- > 0;) {
-        BasicObject* object = zPlaneList->At(i);
-        const bool liesHere =
-            object && (object->owner == this || (owner && object->owner == owner && !object->IsKindOf(kPaneClass)));
-        if (liesHere && !object->IsHidden()) object->Draw(object->owner->DataPtr(object, 3), mode);
+        BasicObject* object = ObjectAt(i);
+        if (object && !object->IsHidden()) object->Draw(object->owner->DataPtr(object, 3), mode);
     }
+    ObjCoordSystemRestoreGPort();
+}
+
+// The frontmost object that wants it gets the event, with the place as it has it.
+uint32_t Pane::Mouse(const ToolRecord& tool, DoitStep at, ActionRecord& record) {
+    if (!at || IsHidden()) return 0;
+    const Rect content = ContentRect();
+    if (!DEmptyRect(&content) && !DPtInRect(PackPoint(tool.where), &content)) return Grouper::Mouse(tool, at, record);
+    ToolRecord inner = tool;
+    ParentPointToObjCoords(&inner.where);
+    const ActionRecord before = record;
+    ConvertArgsFromParent(this, nullptr, tool.kind == kOtherTool ? kIdleAction : kNoAction, record);
+    const DoitStep next = at.Next();
+    for (int32_t i = 0; zPlaneList && i < zPlaneList->count; i++) {
+        BasicObject* const object = ObjectAt(i);
+        if (const uint32_t action = object ? object->Mouse(inner, next, record) : 0) {
+            *at = {this, FourCC("DDO "), kElementOfList, i};
+            ConvertArgsToParent(this, &inner, action, record);
+            return action;
+        }
+    }
+    record = before;
+    InitDoitRec(at, this, FourCC("DDO "), kObjectItself, 0);
+    return 0;
+}
+
+// The list may have changed since the path was made: then the action is for nobody.
+uint32_t Pane::Doit(DoitStep at, uint32_t action, ActionRecord& record) {
+    if (!at) return 0;
+    if (at->part != kElementOfList) return Grouper::Doit(at, action, record);
+    BasicObject* const object = ObjectAt(int32_t(at->index));
+    const DoitStep next = at.Peek();
+    if (!object || !next || next->object != object) return 0;
+    const ObjWatcher pane(this);
+    ConvertArgsFromParent(this, nullptr, action, record);
+    const uint32_t reply = object->Doit(next, action, record);
+    if (pane) ConvertArgsToParent(this, nullptr, action, record);
+    return reply;
+}
+
+uint32_t Pane::Traverse(ObjTraversal& walk) {
+    return TraverseWith(walk, static_cast<uint32_t (Part::*)(ObjTraversal&)>(&Pane::TraverseContent));
+}
+uint32_t Pane::TraverseContent(ObjTraversal& walk) {
+    uint32_t reply = TraverseParts(walk);
+    for (int32_t i = 0; zPlaneList && i < zPlaneList->count && !(reply & kReplyEndsWalk); i++) {
+        if (BasicObject* object = ObjectAt(i)) reply |= oTraverse(object, walk);
+    }
+    return reply;
 }
 
 Pane* StdCluster::GetPane() const {
@@ -101,8 +214,7 @@ uint32_t StdCluster::OffsetBy(Point offset) {
 }
 void StdCluster::Draw(void* data, int32_t mode) {
     if (IsHidden()) return;
-    DrawParts(data, mode);
-    if (Pane* pane = GetPane()) pane->Draw(nullptr, mode);
+    DrawClusterParts(this, data, mode, true);
 }
 void StdCluster::RedirectToScratch() {
     ddoList = static_cast<ObjList*>(oGetScratch(ddoList));
@@ -124,17 +236,4 @@ uint32_t StdCluster::Traverse(ObjTraversal& walk) {
     if (!(reply & kReplyEndsWalk) && walk.options & ObjTraversal::kAfter)
         reply |= walk.function(this, walk, ObjTraversal::kAfter);
     return reply & ~uint32_t{kReplySkipChildren};
-}
-
-void SuperCluster::Draw(void*, int32_t mode) {
-    if (Pane* pane = GetPane()) pane->Draw(nullptr, mode);
-}
-void SuperCluster::GetRect(Rect* out, int32_t) {
-    const OHExtension* extension = HeapExtension(heap);
-    *out = extension ? extension->pBounds : Rect{};
-}
-void SuperCluster::RedirectToScratch() {
-    conPane = oGetScratch(conPane);
-    keyMappingList = oGetScratch(keyMappingList);
-    StdCluster::RedirectToScratch();
 }

@@ -2,6 +2,7 @@
 
 #include "heapobjs/OHExtension.h"
 #include "panel/HeapObjSaveTable.h"
+#include "panel/PanelState.h"
 #include "panel/loaddata.h"
 
 static HeapClassRegistration<Part> gPartClass(kPartClass, "Part", kBasicObjectClass, "None");
@@ -33,6 +34,7 @@ MgErr Part::CopyToHeap(ObjectHeap* to, Point offset, uint32_t flags) {
 }
 
 uint32_t Part::OffsetBy(Point offset) {
+    gPanelState.lastRect = bounds;
     bounds.top = int16_t(bounds.top + offset.v);
     bounds.bottom = int16_t(bounds.bottom + offset.v);
     bounds.left = int16_t(bounds.left + offset.h);
@@ -41,6 +43,7 @@ uint32_t Part::OffsetBy(Point offset) {
     return 0;
 }
 uint32_t Part::Size(const Rect* r, int32_t) {
+    gPanelState.lastRect = bounds;
     if (r) bounds = *r;
     objFlags |= kObjMoved;
     return 0;

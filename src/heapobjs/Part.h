@@ -2,18 +2,7 @@
 // controls. The first part of a list is the frontmost: drawing begins with the last one, the mouse with the first.
 #pragma once
 #include "heapobjs/ObjList.h"
-
-// Roles of parts, by their partID. They are stored in files: never renumber them.
-enum PartId : int32_t {
-    kTextPart = 11,
-    kLabelPart = 16,
-    kBoundingPart = 25,
-    kHorizontalBarPart = 38,
-    kVerticalBarPart = 39,
-    kAnnexPart = 66,
-    kCaptionPart = 82,
-    kTypeDefControlPart = 8010,
-};
+#include "heapobjs/PartIds.h"
 
 // How a part follows its master part.
 enum HowGrow : uint16_t {
@@ -80,11 +69,13 @@ public:
     uint32_t Message(int32_t code, ObjMessage& message) override;
     uint32_t Traverse(ObjTraversal& walk) override;
     void Invalidate(int32_t mode) override;
+    uint32_t Mouse(const ToolRecord& tool, DoitStep at, ActionRecord& record) override;
+    uint32_t Doit(DoitStep at, uint32_t action, ActionRecord& record) override;
 
 protected:
     void DrawParts(void* data, int32_t mode);
+    uint32_t TraverseParts(ObjTraversal& walk);
 
 private:
     BasicObject* OwnPart(int32_t index) const;
-    uint32_t TraverseParts(ObjTraversal& walk);
 };

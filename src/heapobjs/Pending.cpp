@@ -30,7 +30,6 @@ static HeapClassRegistration<Cosmetic> gSceneDisplayClass(352, "SceneDisplayCosm
 static HeapClassRegistration<MultiLabel> gBigMultiLabelClass(kBigMultiLabelClass, "BigMultiLabel", kMultiLabelClass,
                                                              "COSM");
 static HeapClassRegistration<DDO> gDDOs[] = {
-    {79, "Boolean", 77, "DDO "},
     {80, "Numeric", 77, "DDO "},
     {81, "String", 77, "DDO "},
     {82, "Array", 77, "DDO "},
@@ -79,7 +78,6 @@ static HeapClassRegistration<DDO> gDDOs[] = {
     {402, "Col", 77, "DDO "},
 };
 static HeapClassRegistration<Part> gParts[] = {
-    {104, "Annex", 201, "COSM"},
     {166, "WizardData", 201, "COSM"},
     {242, "GraphSplitBar", 201, "GNRC"},
 };

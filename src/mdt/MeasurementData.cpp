@@ -146,9 +146,10 @@ WaveformRec* Signals(const void* dynamic, int32_t* count) {
     return reinterpret_cast<WaveformRec*>(ArrayElts(SignalsTDR(), array));
 }
 
-// Dynamic data with one signal in its default state.
+// Dynamic data with one signal in its default state, whatever they held.
 MgErr MakeOneSignal(void* dynamic, WaveformRec** signal) {
     auto* array = static_cast<UHandle*>(dynamic);
+    if (const MgErr err = SetArraySizeFromTDPtr(SignalsTDR(), array, 0)) return err;
     if (const MgErr err = SetArraySizeFromTDPtr(SignalsTDR(), array, 1)) return err;
     *reinterpret_cast<int32_t*>(**array) = 1;
     int32_t count;

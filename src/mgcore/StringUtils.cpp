@@ -4,6 +4,7 @@
 
 #include <algorithm>
 #include <cctype>
+#include <climits>
 #include <cstdlib>
 #include <cwchar>
 #include <cwctype>
@@ -95,7 +96,8 @@ MgErr StdStringAppendCStrSafe(std::string* out, const char* text) {
 static constexpr char kUTF8Name[] = "UTF-8";
 static constexpr char kWideName[] = "UTF-32LE";
 
-MgErr ConvertEncoding(const char* from, const char* to, const void* text, size_t size, std::string* out) {
+MgErr ConvertEncoding(const char* from, const char* to, const void* text, size_t size, std::string* out,
+                      std::string_view instead) {
     out->clear();
     const iconv_t converter = iconv_open(to, from);
     if (converter == reinterpret_cast<iconv_t>(-1)) return kErrNoMemory;
@@ -103,7 +105,16 @@ MgErr ConvertEncoding(const char* from, const char* to, const void* text, size_t
     char* in = const_cast<char*>(static_cast<const char*>(text));
     char* end = out->data();
     size_t room = out->size();
-    const bool failed = size && iconv(converter, &in, &size, &end, &room) == static_cast<size_t>(-1);
+    bool failed = false;
+    while (size && iconv(converter, &in, &size, &end, &room) == static_cast<size_t>(-1)) {
+        failed = instead.empty() || instead.size() > room;
+        if (failed) break;
+        memcpy(end, instead.data(), instead.size());
+        end += instead.size();
+        room -= instead.size();
+        in++;
+        size--;
+    }
     iconv_close(converter);
     out->resize(failed ? 0 : static_cast<size_t>(end - out->data()));
     if (!failed) return kErrNone;
@@ -111,34 +122,81 @@ MgErr ConvertEncoding(const char* from, const char* to, const void* text, size_t
     return kErrBadArg;
 }
 
-std::string WStringToStdString(const std::wstring& text) {
-    const size_t size = wcstombs(nullptr, text.c_str(), 0);
-    if (size == static_cast<size_t>(-1)) {
-        DbgMsg(kDWarnInternal) << "wcstombs failed: " << true;
-        return {};
+// The locale "C" knows no letters above 127; there they are those of Latin 1, as its fonts show them.
+MgErr SystemToWString(std::string_view text, std::wstring* out) {
+    MgErr result = kErrNone;
+    out->clear();
+    out->reserve(text.size());
+    const bool isWide = MB_CUR_MAX > 1;
+    mbstate_t state = {};
+    for (size_t at = 0; at < text.size();) {
+        const auto byte = static_cast<uint8_t>(text[at]);
+        wchar_t c = byte;
+        size_t length = byte < 0x80 && mbsinit(&state) ? 1 : mbrtowc(&c, text.data() + at, text.size() - at, &state);
+        if (length > text.size() - at) {  // no character, or a part of one
+            c = isWide ? wchar_t{0xFFFD} : wchar_t{byte};
+            length = 1;
+            state = {};
+            result = kErrBadArg;
+        }
+        *out += c;
+        at += std::max<size_t>(length, 1);
     }
-    std::string out(size, 0);
-    wcstombs(out.data(), text.c_str(), size);
-    return out;
+    return result;
 }
-MgErr WStringToPStr(const std::wstring& text, PStr out) {
-    return StdStringToPStrChecked(WStringToStdString(text), out);
-}
-MgErr WStringToLStrHandle(const std::wstring& text, LStrHandle* var) {
-    return StdStringToLStrHandleSafe(WStringToStdString(text), var);
+MgErr WStringToStdString(std::wstring_view text, std::string* out) {
+    MgErr result = kErrNone;
+    out->clear();
+    out->reserve(text.size());
+    const bool isWide = MB_CUR_MAX > 1;
+    char bytes[MB_LEN_MAX];
+    mbstate_t state = {};
+    for (const wchar_t c : text) {
+        if (c >= 0 && c < 0x80 && mbsinit(&state)) {
+            *out += static_cast<char>(c);
+            continue;
+        }
+        const size_t length = wcrtomb(bytes, c, &state);
+        if (length != static_cast<size_t>(-1)) {
+            out->append(bytes, length);
+            continue;
+        }
+        *out += !isWide && c >= 0 && c < 0x100 ? static_cast<char>(c) : '?';
+        state = {};
+        result = kErrBadArg;
+    }
+    return result;
 }
 
-static std::wstring SystemToWString(const std::string& text) {
-    const size_t length = mbstowcs(nullptr, text.c_str(), 0);
-    if (length == static_cast<size_t>(-1)) return {};
-    std::wstring out(length, 0);
-    mbstowcs(out.data(), text.c_str(), length);
-    return out;
+std::string WStringToStdString(const std::wstring& text) {
+    std::string out;
+    if (!WStringToStdString(text, &out)) return out;
+    DbgMsg(kDWarnInternal) << "wcstombs failed: " << true;
+    return {};
+}
+MgErr WStringToPStr(const std::wstring& text, PStr out) {
+    std::string narrow;
+    const MgErr err = WStringToStdString(text, &narrow);
+    const MgErr stored = StdStringToPStrChecked(narrow, out);
+    return stored ? stored : err;
+}
+MgErr WStringToLStrHandle(const std::wstring& text, LStrHandle* var) {
+    std::string narrow;
+    const MgErr err = WStringToStdString(text, &narrow);
+    const MgErr stored = StdStringToLStrHandleSafe(narrow, var);
+    return stored ? stored : err;
 }
 
 std::wstring UTF8ToWString(const std::string& text) {
     std::string wide;
     ConvertEncoding(kUTF8Name, kWideName, text.data(), text.size(), &wide);
+    std::wstring out(wide.size() / sizeof(wchar_t), 0);
+    memcpy(out.data(), wide.data(), wide.size());
+    return out;
+}
+std::wstring ReadUTF8(std::string_view text) {
+    std::string wide;
+    ConvertEncoding(kUTF8Name, kWideName, text.data(), text.size(), &wide, {"\xFD\xFF\0\0", 4});
     std::wstring out(wide.size() / sizeof(wchar_t), 0);
     memcpy(out.data(), wide.data(), wide.size());
     return out;
@@ -153,7 +211,9 @@ static bool ReadAsUTF8(const std::string& text, int32_t encoding) {
     return encoding != kSystemText && (encoding != kUTF8TextIfValid || IsValidUTF8(text));
 }
 std::wstring StdStringToWString(const std::string& text, int32_t encoding) {
-    return ReadAsUTF8(text, encoding) ? UTF8ToWString(text) : SystemToWString(text);
+    if (ReadAsUTF8(text, encoding)) return UTF8ToWString(text);
+    std::wstring out;
+    return SystemToWString(text, &out) ? std::wstring() : out;
 }
 std::wstring LStrHandleToWString(LStrHandle text, int32_t encoding) {
     return StdStringToWString(LStrHandleToStdString(text), encoding);
@@ -164,7 +224,9 @@ std::wstring PStrToWString(ConstPStr text, int32_t encoding) {
 std::string StdStringToSystem(const std::string& text, int32_t encoding) {
     return ReadAsUTF8(text, encoding) ? WStringToStdString(UTF8ToWString(text)) : text;
 }
-void SystemStdStringToUTF8(const std::string& text, std::string* out) { *out = WStringToUTF8(SystemToWString(text)); }
+void SystemStdStringToUTF8(const std::string& text, std::string* out) {
+    *out = WStringToUTF8(StdStringToWString(text, kSystemText));
+}
 
 // Overlong forms of two bytes pass, because stored text has them (C0 80 for a zero byte).
 int32_t ValidateUTF8(const void* bytes, size_t length) {

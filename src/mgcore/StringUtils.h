@@ -32,6 +32,11 @@ MgErr StdStringAppendCStrSafe(std::string* out, const char* text);
 // How narrow text is to be read.
 enum NarrowEncoding : int32_t { kSystemText = 0, kUTF8Text = 1, kUTF8TextIfValid = 2 };
 
+// From the system's encoding and to it, character by character. 1 when one has no counterpart: U+FFFD or a question mark
+// stands in its place then.
+MgErr SystemToWString(std::string_view text, std::wstring* out);
+MgErr WStringToStdString(std::wstring_view text, std::string* out);
+
 std::string WStringToStdString(const std::wstring& text);  // to the system's; empty when the locale cannot hold it
 MgErr WStringToPStr(const std::wstring& text, PStr out);
 MgErr WStringToLStrHandle(const std::wstring& text, LStrHandle* var);
@@ -43,8 +48,11 @@ std::string WStringToUTF8(const std::wstring& text);
 std::string StdStringToSystem(const std::string& text, int32_t encoding);
 void SystemStdStringToUTF8(const std::string& text, std::string* out);
 
-// Converts with iconv. 1 when the text is not valid, 2 when there is no such conversion; out is empty then.
-MgErr ConvertEncoding(const char* from, const char* to, const void* text, size_t size, std::string* out);
+// Converts with iconv. 1 when the text is not valid, 2 when there is no such conversion; out is empty then. instead:
+// what stands in the place of each byte that is no character, so that all others are converted.
+MgErr ConvertEncoding(const char* from, const char* to, const void* text, size_t size, std::string* out,
+                      std::string_view instead = {});
+std::wstring ReadUTF8(std::string_view text);  // with U+FFFD for what is not valid
 
 enum UTF8Validity : int32_t { kPlainASCII = 0, kValidUTF8 = 1, kInvalidUTF8 = 2 };
 int32_t ValidateUTF8(const void* bytes, size_t length);

@@ -343,6 +343,7 @@ MgErr DisposeObject(BasicObject* object) {
                         << " uid=" << object->uid;
         return kErrNone;
     }
+    HeapForgetObject(object);
     if (object->uid) {
         HeapObjVector* map = ObjHeapObjMap(heap);
         if (map && map->GetObjID(int32_t(object->uid)) == object) map->RemoveUID(object->uid);

@@ -12,6 +12,7 @@
 #include "tdcore/TDOMIdKinds.h"
 #include "tdcore/TDOther.h"
 #include "tdcore/TDRefnumImp.h"
+#include "tdutils/Above.h"
 #include "typedesc/DSTM.h"
 
 // The record of a kind.
@@ -127,6 +128,15 @@ bool OMHasOrderedNames(LStrHandle className) {
             return manager->HasOrderedNames();
     return true;
 }
+std::string OMClassText(const TDOMIdImpPtr& id) {
+    const OMClass* const omClass = OMLookupClass(id);
+    return omClass ? omClass->Names().name : std::string();
+}
+std::string OMKindText(const TDOMIdImpPtr& id) {
+    const OMRCGenClassMgr* const manager = FindGenericClassMgr(id);
+    return manager ? manager->ClassName() : std::string();
+}
+
 // No kind says so of itself; who registers a session may.
 bool OMHasCaseSensitiveNames(const TDImpPtr&) {
     return false;

@@ -9,6 +9,9 @@
 
 #include <algorithm>
 
+#include "heapobjs/FPDCO.h"
+#include "heapobjs/OHExtension.h"
+#include "heapobjs/Pane.h"
 #include "linker/LoadState.h"
 #include "linker/VILoad.h"
 #include "mgcore/BinData.h"
@@ -99,7 +102,16 @@ static MgErr CopyPanelOf(VirtualInstrument& master, VirtualInstrument& clone) {
     ObjectHeap* copy = nullptr;
     if (MgErr err = CloneObjHeap(master.GetFPHeap(), &copy)) return err;
     ReleaseScratch(copy, kCloneScratch);
-    return clone.SetFPHeap(copy);
+    if (MgErr err = clone.SetFPHeap(copy)) return err;
+    const OHExtension* const extension = HeapExtension(copy);
+    if (!ObjIsKindOf(extension->root, kFrontPanelClass)) return kErrNone;
+    const ObjList* const controllers = static_cast<const StdCluster*>(extension->root)->ddoList;
+    for (int32_t i = 0; controllers && i < controllers->count; i++) {
+        BasicObject* const controller = controllers->At(i);
+        if (!ObjIsKindOf(controller, kFPDCOClass)) continue;
+        if (MgErr err = static_cast<FPDCO*>(controller)->ShareData()) return err;
+    }
+    return kErrNone;
 }
 
 MgErr LoadPanelHeap(VirtualInstrument& vi) {

@@ -1,10 +1,10 @@
 #include "panel/PanelWindow.h"
 
-#include <algorithm>
-
 #include "QXManager/Pens.h"
+#include "actions/MouseDispatch.h"
 #include "heapobjs/OHExtension.h"
-#include "panel/LoadInRunTime.h"
+#include "panel/PanelOpening.h"
+#include "panel/UpdateQueue.h"
 #include "vi/VI.h"
 #include "windows/EventQueue.h"
 #include "windows/Windows.h"
@@ -17,84 +17,37 @@ static void DrawPanel(const OHExtension& extension, const WEvent& event) {
     PenSel pen;
     WSetup(event.window, &setup);
     DSavePen(&pen);
-    DSelectNormPen(extension.root->EffectiveColor(kTransparent), 0xFFFFFF);
-    DPaintRect(&event.rect);
+    extension.root->PaintBackground(event.rect, kTransparent, false);
     extension.root->Draw(nullptr, kDrawAll);
     DRestorePen(&pen);
     WRestore(&setup);
 }
 
-static int32_t HandlePanelEvent(WEvent* event, uint64_t refCon, Wind_t*) {
+int32_t HandlePanelEvent(WEvent* event, uint64_t refCon, Wind_t*) {
     auto* heap = reinterpret_cast<ObjectHeap*>(refCon);
     OHExtension* extension = HeapExtension(heap);
     switch (event->what) {
         case weWindDraw:
             DrawPanel(*extension, *event);
             return 1;
+        case weMouseDown:
+        case weMouseUp:
+        case weMouseMove:
+        case weMouseIdle:
+        case weMouseWheel:
+        case weMouseDownRepost:
+        case wePopupClick:
+        case wePostFilterMouseDown:
+        case wePostFilterPopupClick:
+            DoMouse(event, heap, false);
+            return 1;
         case weCloseBox:
             ClosePanel(heap);
             return 1;
         case weWindDestroy:  // whoever destroys it
             extension->volatileFields->window.mWind = nullptr;
+            if (extension->vi) StopFollowingProgram(*extension->vi);
             return 1;
     }
     return 0;
-}
-
-// Each new window lies a step further right and down. A file can say any size: none is larger than
-// the screen, or too small to be seen.
-static Rect PlaceForWindow(uint32_t style, const Rect& panel) {
-    constexpr int32_t kSteps = 10, kStepRight = 10, kStepDown = 30, kSmallest = 64;
-    static int32_t opened;
-    Rect screen, shell;
-    WGetScreenRect({0, 0}, &screen);
-    WGetShellRect(style, &shell);
-    const int32_t step = opened++ % kSteps;
-    const int32_t left = screen.left + shell.left + step * kStepRight, top = screen.top + shell.top + step * kStepDown;
-    const int32_t right = std::min<int32_t>(left + std::max(panel.right - panel.left, kSmallest), screen.right);
-    const int32_t bottom = std::min<int32_t>(top + std::max(panel.bottom - panel.top, kSmallest), screen.bottom);
-    return {int16_t(top), int16_t(left), int16_t(bottom), int16_t(right)};
-}
-
-static WindHandle NewPanelWindow(const VirtualInstrument& vi, ObjectHeap* heap) {
-    constexpr uint32_t kStyle = kCloseBoxStyle | kResizableStyle | kMinimizableStyle;
-    constexpr int32_t kMargin = 32;
-    const OHExtension& extension = *HeapExtension(heap);
-    Rect panel = extension.pBounds;
-    if (DEmptyRect(&panel)) {
-        extension.root->GetBounds(&panel);
-        DInsetRect(&panel, -kMargin, -kMargin);
-    }
-    const Rect place = PlaceForWindow(kStyle, panel);
-    const WindHandle window =
-        WCreateEx(kStyle, vi.GetTitle(), HandlePanelEvent, &place, 0, 0, reinterpret_cast<uint64_t>(heap), 0);
-    if (window) WSetOrigin(window, {panel.top, panel.left});
-    return window;
-}
-
-bool OpenFrontPanel(VirtualInstrument* vi, bool show) {
-    if (!vi) return false;
-    const VITypes kind = vi->GetKind();
-    if (kind == kPxCallerVI || kind == kPxCalleeVI) {
-        DbgMsg(kDWarn) << "OpenFrontPanel on proxy; don't do that!";
-        return false;
-    }
-    if (kind == kUnsupportedVI || kind == kStatechartVI) return false;
-    if (!WStartUserInterface() || LoadPanelHeap(*vi)) return false;  // in this order: texts are loaded with their fonts
-    ObjectHeap* const heap = vi->GetFPHeap();
-    ObjectHeap* const top = HeapGetTop(heap);
-    if (top != heap) return OpenFrontPanel(HeapGetVI(top), show);
-    const OHExtension* extension = HeapExtension(heap);
-    if (!extension->root || !extension->volatileFields) return false;
-    WindHandle& window = extension->volatileFields->window.mWind;
-    if (!window) window = NewPanelWindow(*vi, heap);
-    if (window && show) WBringToFront(window);
-    return window != nullptr;
-}
-
-void ClosePanel(ObjectHeap* heap) {
-    const OHExtension* extension = HeapExtension(heap);
-    const WindHandle window =
-        extension && extension->volatileFields ? extension->volatileFields->window.mWind : nullptr;
-    if (window) WDestroy(window);
 }

@@ -1,11 +1,5 @@
-// The window of a VI's front panel. For the UI thread.
+// What the window of a front panel does with its events. For the UI thread.
 #pragma once
-#include "mgcore/MgTypes.h"
+#include "qxrt/Windows.h"
 
-class ObjectHeap;
-class VirtualInstrument;
-
-// Loads the panel when that has not happened, and brings its window to the front if it is to show. A panel within
-// another one opens that one. False: the VI has no panel, or there is no display.
-bool OpenFrontPanel(VirtualInstrument* vi, bool show);
-void ClosePanel(ObjectHeap* heap);  // the heap stays loaded
+int32_t HandlePanelEvent(WEvent* event, uint64_t heap, Wind_t* window);  // of windows that show an ObjectHeap

@@ -3,6 +3,7 @@
 
 #include "heapobjs/OHExtension.h"
 #include "panel/HeapObjMap.h"
+#include "undo/Transactions.h"
 #include "vi/VI.h"
 
 MgErr VirtualInstrument::SetFPHeap(ObjectHeap* heap) {
@@ -11,6 +12,8 @@ MgErr VirtualInstrument::SetFPHeap(ObjectHeap* heap) {
     if (m_panelHeap && m_panelHeap != heap) {
         DisposeHeapWithData(m_panelHeap);
         if (m_heapObjMap) m_heapObjMap->Clear();
+        flags3 &= ~(vi3InTransaction | vi3AbortTransaction);  // what was going on there ends with it
+        flags7 &= ~(vi7ObjOperation | vi7SuppressTransactions);
     }
     m_panelHeap = heap;
     if (!heap || extension->vi == this) return kErrNone;

@@ -21,6 +21,7 @@
 #include "typedesc/DataSpaceTypes.h"
 #include "typedesc/TypeUtilities.h"
 #include "vi/BadVI.h"
+#include "vi/FPDCODataInterface.h"
 #include "vi/SaveRecord.h"
 #include "vi/VISet.h"
 
@@ -50,7 +51,6 @@ public:
         LoadTypes();
         if (!(m_load.flags & (kLoadWithoutLinks | kLoadWithoutSubVIs))) {
             LoadProgram();
-            LoadPanel();
             LoadLinks();
         }
         Finish();
@@ -192,7 +192,11 @@ private:
     void Finish() {
         VIProgram* const program = m_vi->Program();
         const bool hasMemory = program && program->space;
-        if (hasMemory) Check(InitDataSpace(program->space.get()), "a data space");
+        if (hasMemory) {
+            Check(InitDataSpace(program->space.get()), "a data space");
+            Check(m_vi->FPData().Init(*m_vi), "the values of a panel");
+        }
+        if (!(m_load.flags & (kLoadWithoutLinks | kLoadWithoutSubVIs))) LoadPanel();
         if (m_vi->GetKind() != kProbeVI && !(m_load.flags & kLoadWithoutLinks))
             Check(TestSetInsert(*m_vi), "a VI comes into memory");
         if (hasMemory) Check(program->CreateClones(), "clones of what a VI calls");

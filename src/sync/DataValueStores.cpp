@@ -14,6 +14,7 @@
 #include "mgcore/ThMutex.h"
 #include "objmgr/RefnumPredicates.h"
 #include "tdcore/TDArray.h"
+#include "tdcore/TDDataType.h"
 #include "tdcore/TDOMIdImp.h"
 #include "typedesc/DSTM.h"
 #include "vi/VI.h"
@@ -399,11 +400,10 @@ const TDImpPtr& TypeOfDataSpace(const DSHeader* dataSpace, uint32_t index) {
 }
 
 bool HasDVRType(QxVariant* value, const TDImpPtr& expected) {
-    constexpr uint32_t kOfAncestor = 8192;
     if (!gChecksTypes) return true;
     const TDImpPtr& type = *QxVariantGetType(value);
     const uint32_t difference = expected.CmpTD(type);
-    return difference <= 2 || (difference == 64 && expected.CmpTD(type, kOfAncestor) == 2);
+    return (difference <= kTDServes && HasSameLayout(expected, type)) || (difference == kTDValueDecides && expected.CmpTD(type, kCmpTellLosses) == kTDServes);
 }
 
 bool HasDVRType(const ExternalDataValueReferenceData& value, const TDImpPtr& expected) {

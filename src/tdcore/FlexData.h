@@ -17,11 +17,13 @@ class QxVariant;
 MgErr FlattenToVIFlexData(IZDBlob* blob, const TDImpPtr& type, const void* data, bool withType, bool withData, bool lossless);
 // Reads a buffer of at most length bytes. The value is a new pointer block of the type, or an existing one that *data
 // points to and whose type is *type; without data only the type is read. The attributes go to the owner, which may be
-// null. Values: where the data stand when they do not follow the type, behind a 32-bit length of their own.
+// null. Values: where the data stand when they do not follow the type, behind a 32-bit length of their own; valuesLength
+// bytes are there at most.
 struct FlexReadOptions {
     TDImpPtr expected;  // arrays and clusters are read as this type
     bool lossless = false;
     const void* values = nullptr;
+    int64_t valuesLength = 0;
     QxVariant* owner = nullptr;
 };
 MgErr UnFlattenFromVIFlexData(TDImpPtr* type, void** data, const void* buffer, int64_t length, const FlexReadOptions& options);

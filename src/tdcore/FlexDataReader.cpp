@@ -78,6 +78,8 @@ struct Mode {
     bool even = true;  // one-byte values take two bytes
     bool lossless = false;
     int depth = 0;
+    bool arrayElement = false;    // a variant as one is written like its value, and
+    bool inArrayElement = false;  // a variant as that value has a code more than others
     Mode In(bool evenElement) const { return {evenElement, lossless, depth + 1}; }
 };
 
@@ -209,37 +211,68 @@ TDImpPtr ReadFixedPointType(Cursor& cursor, bool withRange) {
     return type.Canonical();
 }
 
-// Reads a type description. The expected type, when given, takes the place of the elements' types.
-TDImpPtr ReadType(Cursor& cursor, const TDImpPtr& expected, int depth) {
-    if (depth > kMostFlexNesting) cursor.failed = true;
+// A type description, read once for all values that it describes.
+struct Described {
+    uint16_t code = 0;
+    int16_t nDims = 0;
+    TDImpPtr type;
+    std::vector<Described> elements;  // of a cluster, or the one of an array
+    int64_t least = 0;                // bytes in the data of any value
+};
+
+int64_t LeastSize(uint16_t code, const TDImpPtr& type) {
+    switch (code) {
+        case kFlexString:
+        case kFlexText:
+        case kFlexPict:
+        case kFlexWideText:
+        case kFlexPath:
+        case kFlexVariant:
+        case kFlexImage:
+        case kFlexEmpty: return 4;
+        case kFlexEXT:
+        case kFlexBytes16: return 16;
+        case kFlexCXT: return 32;
+        case kFlexFixedPoint:
+        case kFlexFixedPointWithRange: return FlexWordLengthToBytes(static_cast<uint16_t>(type.NumBits()));
+        default: return static_cast<int64_t>(type.DataSize());
+    }
+}
+
+bool Describe(Cursor& cursor, int depth, Described* described) {
+    if (depth > kMostFlexNesting) return false;
     const int16_t flavor = ReadAttributes(cursor, nullptr, depth);
-    const auto code = cursor.Get<uint16_t>();
-    if (cursor.failed) return {};
+    const uint16_t code = described->code = cursor.Get<uint16_t>();
+    if (cursor.failed) return false;
     if (code == kFlexCluster) {
         const auto count = cursor.Get<int16_t>();
+        if (count < 0 || int64_t{count} * 6 > cursor.Left()) return false;  // a length and a code each
+        described->elements.resize(static_cast<size_t>(count));
         TDWMultiContainer cluster = MakeClusterTD();
-        for (int i = 0; i < count; i++) {
+        for (Described& one : described->elements) {
             Cursor element = cursor.Sub();
-            const TDImpPtr type = ReadType(element, {}, depth + 1);
-            if (!type || cursor.failed || cluster.AppendEltTD(type)) return {};
+            if (!Describe(element, depth + 1, &one) || cursor.failed || cluster.AppendEltTD(one.type)) return false;
+            described->least += one.least;
         }
-        if (expected.IsCluster() || expected.IsMeasureData()) return expected;
         const TDImpPtr measure = flavor ? MakeMeasureDataTD(flavor).Canonical() : TDImpPtr();
-        return measure ? measure : cluster.Canonical();
-    }
-    if (code == kFlexArray) {
-        const auto nDims = cursor.Get<int16_t>();
+        described->type = measure ? measure : cluster.Canonical();
+    } else if (code == kFlexArray) {
+        described->nDims = cursor.Get<int16_t>();
         Cursor element = cursor.Sub();
-        if (nDims < 0 || static_cast<uint32_t>(nDims) > kMostFlexDims) {
+        if (described->nDims < 0 || static_cast<uint32_t>(described->nDims) > kMostFlexDims) {
             DbgMsg(kDWarn) << "QxVariantUnFlattenHelper: nDims too large.";
-            return {};
+            return false;
         }
-        const TDImpPtr type = ReadType(element, {}, depth + 1);
-        if (!type || cursor.failed) return {};
-        return expected.IsArray() ? expected : MakeArrayTD(static_cast<uint32_t>(nDims), type);
+        described->elements.resize(1);
+        if (!Describe(element, depth + 1, &described->elements[0]) || cursor.failed) return false;
+        described->type = MakeArrayTD(static_cast<uint32_t>(described->nDims), described->elements[0].type);
+        described->least = described->nDims ? 4 * described->nDims : described->elements[0].least;
+    } else {
+        const bool withRange = code == kFlexFixedPointWithRange;
+        described->type = withRange || code == kFlexFixedPoint ? ReadFixedPointType(cursor, withRange) : ScalarType(code);
+        if (described->type) described->least = LeastSize(code, described->type);
     }
-    if (code == kFlexFixedPoint || code == kFlexFixedPointWithRange) return ReadFixedPointType(cursor, code == kFlexFixedPointWithRange);
-    return ScalarType(code);
+    return static_cast<bool>(described->type);
 }
 
 // The flavor in a marker's value: a cluster of a text and a 16-bit number.
@@ -275,7 +308,7 @@ MgErr ReadPath(Cursor& data, Path* path) {
     return kErrNone;
 }
 
-MgErr ReadData(Cursor description, Cursor& data, const TDImpPtr& type, uint8_t* place, Mode mode);
+MgErr ReadData(const Described& described, Cursor& data, const TDImpPtr& type, uint8_t* place, Mode mode);
 
 // A variant with a length of its own.
 MgErr ReadVariant(Cursor& data, QxVariant** slot, Mode mode) {
@@ -289,9 +322,11 @@ MgErr ReadVariant(Cursor& data, QxVariant** slot, Mode mode) {
     if (peek.Get<uint16_t>() == kFlexEmpty) {
         ReadAttributes(content, fresh, mode.depth);
     } else {
-        if (const MgErr err = ReadIntoVariant(content, fresh, mode.In(true))) return err;
+        Mode inside = mode.In(true);
+        inside.inArrayElement = mode.arrayElement;
+        if (const MgErr err = ReadIntoVariant(content, fresh, inside)) return err;
         if (content.at != content.end) DbgMsg(kDWarn) << "UnFlattenFromVIFlexDataWorker: screwed up on a variant!!!";
-        if (fresh->Type().IsVariant() && !mode.lossless)  // what holds only a variant stands for it
+        if (fresh->Type().IsVariant() && (!mode.lossless || mode.inArrayElement))  // what holds only a variant stands for it
             owner.reset(std::exchange(*static_cast<QxVariant**>(fresh->Data()), nullptr));
     }
     delete *slot;
@@ -369,36 +404,37 @@ MgErr ReadFixedPoint(Cursor& data, const TDImpPtr& type, uint8_t* place, Mode mo
     return kErrNone;
 }
 
-MgErr ReadArray(Cursor description, Cursor& data, const TDImpPtr& type, UHandle* array, Mode mode) {
-    const auto nDims = description.Get<int16_t>();
-    const Cursor element = description.Sub();
-    if (description.failed || nDims != ArrayNumDims(type) || static_cast<uint32_t>(nDims) > kMostFlexDims) return kErrBadFlexData;
+MgErr ReadArray(const Described& described, Cursor& data, const TDImpPtr& type, UHandle* array, Mode mode) {
+    const int32_t nDims = described.nDims;
+    const Described& element = described.elements[0];
+    if (nDims != ArrayNumDims(type)) return kErrBadFlexData;
     int32_t sizes[kMostFlexDims];
     for (int i = 0; i < nDims; i++) sizes[i] = data.Get<int32_t>();
     const TDImpPtr& elementType = GetEltTDRFromContainer(type);
     size_t count = 0;
     if (data.failed || elementType.IsBooleanU16() || !static_cast<const TDArrayBaseImp&>(*type).CountElts(sizes, &count))
         return kErrBadFlexData;
-    if (count > static_cast<size_t>(data.Left())) return kErrBadFlexData;  // every element has a byte
+    const size_t size = elementType.DataSize();
+    const int64_t least = std::max<int64_t>(element.least, size ? 1 : 0);  // what takes memory has a byte
+    if (least && count > static_cast<size_t>(data.Left() / least)) return kErrBadFlexData;
     const bool anySize = std::any_of(sizes, sizes + nDims, [](int32_t size) { return size != 0; });
     if (const MgErr err = SetArraySizeFromTDPtr(type, array, count, !count && nDims > 1 && anySize)) return err;
     if (*array) std::memcpy(**array, sizes, static_cast<size_t>(nDims) * sizeof *sizes);
 
-    // Where the elements are just what the array takes, their description need not be read for each.
+    // Where the elements are just what the array takes, whole rows are read.
     uint8_t* place = ArrayElts(type, *array);
-    const size_t size = elementType.DataSize();
     const FlexRow row(elementType);
     const bool fixedPoint = elementType.TypeCode() == kTCFixedPoint;
-    Cursor described = element;
-    const bool same = count && (row.IsFlat() || fixedPoint) && !elementType.CmpTD(ReadType(described, {}, mode.depth + 1));
+    const bool same = count && (row.IsFlat() || fixedPoint) && !elementType.CmpTD(element.type);
     if (same && row.IsFlat()) {
         const uint8_t* bytes = data.Take(static_cast<int64_t>(count) * row.ElementSize());
         if (!bytes) return kErrBadFlexData;
         row.Read(bytes, place, static_cast<int64_t>(count));
     } else if (size) {
+        Mode inside = mode.In(false);
+        inside.arrayElement = true;
         for (size_t i = 0; i < count; i++, place += size) {
-            const MgErr err = same ? ReadFixedPoint(data, elementType, place, mode.In(false))
-                                   : ReadData(element, data, elementType, place, mode.In(false));
+            const MgErr err = same ? ReadFixedPoint(data, elementType, place, inside) : ReadData(element, data, elementType, place, inside);
             if (err) return err;
         }
     }
@@ -407,30 +443,23 @@ MgErr ReadArray(Cursor description, Cursor& data, const TDImpPtr& type, UHandle*
 }
 
 // Reads the data of a described value into a default value of the type.
-MgErr ReadData(Cursor description, Cursor& data, const TDImpPtr& type, uint8_t* place, Mode mode) {
-    if (mode.depth > kMostFlexNesting) return kErrBadFlexData;
-    ReadAttributes(description, nullptr, mode.depth);
-    const auto code = description.Get<uint16_t>();
-    if (description.failed) return kErrBadFlexData;
+MgErr ReadData(const Described& described, Cursor& data, const TDImpPtr& type, uint8_t* place, Mode mode) {
+    if (mode.depth > kMostFlexNesting || --*data.reads < 0) return kErrBadFlexData;
+    const uint16_t code = described.code;
     MgErr err;
     if (code == kFlexCluster) {
         const TDImpPtr cluster = type.IsMeasureData() ? MeasureElementTD(type) : type;
-        const auto count = description.Get<int16_t>();
-        if (!cluster.IsCluster() || static_cast<uint32_t>(count) != cluster.NumElts()) return kErrBadFlexData;
-        for (uint32_t i = 0; i < cluster.NumElts(); i++) {
-            const Cursor element = description.Sub();
-            if (description.failed) return kErrBadFlexData;
-            if ((err = ReadData(element, data, GetEltTDR(cluster, i), place + cluster.EltOffset(i), mode.In(true)))) return err;
-        }
+        if (!cluster.IsCluster() || described.elements.size() != cluster.NumElts()) return kErrBadFlexData;
+        for (uint32_t i = 0; i < cluster.NumElts(); i++)
+            if ((err = ReadData(described.elements[i], data, GetEltTDR(cluster, i), place + cluster.EltOffset(i), mode.In(true)))) return err;
         return kErrNone;
     }
     if (code == kFlexArray) {
         if (!type.IsArray()) return kErrBadFlexData;
-        return ReadArray(description, data, type, reinterpret_cast<UHandle*>(place), mode);
+        return ReadArray(described, data, type, reinterpret_cast<UHandle*>(place), mode);
     }
     const bool fixedPoint = code == kFlexFixedPoint || code == kFlexFixedPointWithRange;
-    const TDImpPtr stored = fixedPoint ? ReadFixedPointType(description, code == kFlexFixedPointWithRange) : ScalarType(code);
-    if (!stored) return kErrBadFlexData;
+    const TDImpPtr& stored = described.type;
     const auto read = [&](uint8_t* to) { return fixedPoint ? ReadFixedPoint(data, stored, to, mode) : ReadScalar(code, data, to, mode); };
     if (stored.IsSame(type) || (!fixedPoint && PlainNumericCode(type.TypeCode()) == stored.TypeCode())) {
         err = read(place);
@@ -445,19 +474,21 @@ MgErr ReadData(Cursor description, Cursor& data, const TDImpPtr& type, uint8_t* 
 
 // Reads a value into a new block; the cursor ends behind it. The caller releases the block, also after an error.
 MgErr ReadValue(Cursor& cursor, Cursor* values, const TDImpPtr& expected, QxVariant* owner, Mode mode, TDImpPtr* type, void** data) {
-    const Cursor start = cursor;
     if (owner) {
-        Cursor attributes = start;
+        Cursor attributes = cursor;
         ReadAttributes(attributes, owner, mode.depth);
         if (attributes.failed) return kErrBadFlexData;
     }
-    *type = ReadType(cursor, expected, mode.depth);
-    if (!*type || cursor.failed) return kErrBadFlexData;
+    Described described;
+    if (!Describe(cursor, mode.depth, &described) || cursor.failed) return kErrBadFlexData;
+    const bool asExpected = described.code == kFlexCluster ? expected.IsCluster() || expected.IsMeasureData()
+                                                           : described.code == kFlexArray && expected.IsArray();
+    *type = asExpected ? expected : described.type;
     if (!data || !type->DataSize()) return kErrNone;
     *data = DSNewPClr(type->DataSize());
     if (!*data) return kErrNoMemory;
     if (const MgErr err = type->InflateDefData(*data, false, true)) return err;
-    return ReadData(start, values ? *values : cursor, *type, static_cast<uint8_t*>(*data), mode);
+    return ReadData(described, values ? *values : cursor, *type, static_cast<uint8_t*>(*data), mode);
 }
 
 void Dispose(const TDImpPtr& type, void* data) {
@@ -502,16 +533,13 @@ Cursor Framed(const void* buffer, int64_t length, int64_t* reads) {
 MgErr UnFlattenFromVIFlexData(TDImpPtr* type, void** data, const void* buffer, int64_t length, const FlexReadOptions& options) {
     if (!type || !buffer) return kErrBadArg;
     return TryMgErr([&] {
-        int64_t reads;
+        int64_t reads, valueReads;
         Cursor cursor = Framed(buffer, length, &reads);
         if (cursor.failed) return kErrBadFlexData;
         Cursor values = cursor;
         if (options.values) {  // with a length of their own in front
-            const auto* first = static_cast<const uint8_t*>(options.values);
-            int32_t size;
-            std::memcpy(&size, first - 4, sizeof size);
-            values = Cursor(first, first + std::max(size - 4, 0), &reads);
-            reads += int64_t{std::max(size, 0)} * kMostReadsPerByte;
+            values = Framed(static_cast<const uint8_t*>(options.values) - 4, options.valuesLength + 4, &valueReads);
+            if (values.failed) return kErrBadFlexData;
         }
         TDImpPtr read;
         void* block = nullptr;

@@ -1,6 +1,9 @@
 // Values of the set and map types: ordered collections of elements of any type. A value in a data space is a pointer to
 // such an object; null is an empty collection. A pointer to an element is the address of its data as the element's type
 // lays it out. The order of the virtual functions is fixed.
+//
+// The element's type decides how a collection stores its elements. Types that count as the same may decide differently (a
+// number with and without a unit, a text and a name), so collections of different kinds assign and compare by element.
 #pragma once
 #include "tdcore/TDImpPtr.h"
 
@@ -59,6 +62,7 @@ public:
     virtual MgErr ReadElements(QXDataReader& reader, int32_t count) = 0;
     virtual uint32_t VerifyElements(uint32_t flags) const = 0;
     virtual const TriStateCompareFunctor& GetCompareFunctor() const = 0;
+    virtual uint32_t Kind() const = 0;  // as ClassifyGSetKind answers
 
     uint64_t Context() const { return m_context; }
 
@@ -96,6 +100,7 @@ public:
     virtual MgErr ReadElements(QXDataReader& reader, int32_t count) = 0;
     virtual uint32_t VerifyElements(uint32_t flags) const = 0;
     virtual const TriStateCompareFunctor& GetCompareFunctor() const = 0;
+    virtual uint32_t Kind() const = 0;  // as ClassifyGMapKind answers
 
     uint64_t Context() const { return m_context; }
 
@@ -103,6 +108,17 @@ protected:
     explicit GMap(uint64_t context) : m_context(context) {}
     uint64_t m_context;
 };
+
+// Walks a collection in order; stops at the first error.
+template <class C, class Visit>
+MgErr ForEachGElement(const C& collection, Visit visit) {
+    GIterator at = nullptr;
+    MgErr err = collection.NewIterator(&at);
+    if (err) return err;
+    for (collection.IterBegin(at); !err && !collection.IterAtEnd(at); collection.IterNext(at)) err = visit(at);
+    collection.DisposeIterator(&at);
+    return err;
+}
 
 // New empty collections; null when memory runs out. Kind 0: chosen by the types. The operations are what generated code
 // supplies for a type, or null.

@@ -1,5 +1,6 @@
 // Maps: values by unique keys, in the order of the keys.
 #include <map>
+#include <typeinfo>
 
 #include "mgcore/DebugStream.h"
 #include "mgcore/QXExcept.h"
@@ -42,17 +43,22 @@ public:
     MgErr Assign(const GMap& source) override {
         if (&source == this) return kErrNone;
         Store copies{Keys()};
-        const MgErr err = TryMgErr([&] {
-            for (const auto& [key, value] : static_cast<const GMapOf&>(source).m_store) {
-                Key keyCopy;
-                if (const MgErr failed = Keys().Copy(key, &keyCopy)) return failed;
-                GData valueCopy;
-                if (const MgErr failed = m_values.Copy(value, &valueCopy)) {
-                    Keys().Release(keyCopy);
-                    return failed;
-                }
-                Place(copies, copies.end(), keyCopy, valueCopy);
+        const auto add = [&](const void* key, void* value) {
+            Key keyCopy;
+            if (const MgErr failed = Keys().Take(const_cast<void*>(key), kGCopy, &keyCopy)) return failed;
+            GData valueCopy;
+            if (const MgErr failed = m_values.Copy(value, &valueCopy)) {
+                Keys().Release(keyCopy);
+                return failed;
             }
+            Place(copies, copies.end(), keyCopy, valueCopy);
+            return MgErr{kErrNone};
+        };
+        const MgErr err = TryMgErr([&] {
+            const Store* from = StoreOf(source);
+            if (!from) return ForEachGElement(source, [&](GIterator at) { return add(source.IterKey(at), source.IterValue(at)); });
+            for (const auto& [key, value] : *from)
+                if (const MgErr failed = add(K::AddressOf(key), value)) return failed;
             return MgErr{kErrNone};
         });
         if (!err) m_store.swap(copies);
@@ -62,13 +68,24 @@ public:
 
     int32_t Compare(const GMap& other, bool equalityOnly, bool ignoreContext) const override {
         if (!ignoreContext && m_context != other.Context()) return m_context < other.Context() ? -1 : 1;
-        const Store& theirs = static_cast<const GMapOf&>(other).m_store;
-        if (m_store.size() != theirs.size()) return !equalityOnly && m_store.size() < theirs.size() ? -1 : 1;
+        if (m_store.size() != other.Size()) return !equalityOnly && m_store.size() < other.Size() ? -1 : 1;
+        const Store* theirs = StoreOf(other);
+        if (!theirs) {
+            auto a = m_store.begin();
+            int32_t result = 0;
+            const MgErr ended = ForEachGElement(other, [&](GIterator at) {
+                result = GetCompareFunctor().Compare(K::AddressOf(a->first), other.IterKey(at));
+                if (!result) result = m_values.Table()->Compare(a->second, other.IterValue(at));
+                ++a;
+                return MgErr{result != 0};
+            });
+            return !ended ? 0 : result < 0 && !equalityOnly ? -1 : 1;
+        }
         const auto order = [equalityOnly](const auto& less, auto a, auto b) {
             if (less(a, b)) return equalityOnly ? 1 : -1;
             return int32_t{less(b, a)};
         };
-        for (auto a = m_store.begin(), b = theirs.begin(); a != m_store.end(); ++a, ++b) {
+        for (auto a = m_store.begin(), b = theirs->begin(); a != m_store.end(); ++a, ++b) {
             if (const int32_t result = order(Keys(), a->first, b->first)) return result;
             if (const int32_t result = order(m_values, a->second, b->second)) return result;
         }
@@ -231,8 +248,12 @@ public:
         return problems;
     }
     const TriStateCompareFunctor& GetCompareFunctor() const override { return Keys().Functor(); }
+    uint32_t Kind() const override { return std::is_same_v<K, GStrings> ? kMapStringKeys : kMapGeneric; }
 
 private:
+    static const Store* StoreOf(const GMap& map) {  // null when it stores keys in another way
+        return typeid(map) == typeid(GMapOf) ? &static_cast<const GMapOf&>(map).m_store : nullptr;
+    }
     K Keys() const { return m_store.key_comp(); }
 
     // A new value for a key that is there. When asked for, an equal value changes nothing.
@@ -247,10 +268,14 @@ private:
         if (mode == kGAdopt) m_values.Drop(value);
         return kErrNone;
     }
-    // Adds a pair that the store then owns; releases it when there is no memory for it.
+    // Adds a pair that the store then owns; releases it when there is no memory for it, or when the key is there.
     void Place(Store& store, typename Store::const_iterator at, const Key& key, GData value) const {
         try {
+            const size_t before = store.size();
             store.emplace_hint(at, key, value);
+            if (store.size() > before) return;
+            Keys().Release(key);
+            m_values.Release(value);
         } catch (...) {
             Keys().Release(key);
             m_values.Release(value);
@@ -290,7 +315,7 @@ GMap* NewGMap(uint32_t kind, const TDImpPtr& key, const TDImpPtr& value, uint64_
     if (kind == kMapStringKeys) {
         map = NewGMapOf(context, GStrings(), values);
     } else {
-        switch (key.TypeCode()) {  // the same class for all maps of a type: they copy and compare each other's elements
+        switch (key.PlainCode()) {  // a unit or items change nothing about a number
             case kTCInt32: map = NewGMapOf(context, GNumbers<int32_t>(), values); break;
             case kTCUInt32: map = NewGMapOf(context, GNumbers<uint32_t>(), values); break;
             case kTCInt64: map = NewGMapOf(context, GNumbers<int64_t>(), values); break;

@@ -1,5 +1,6 @@
 // Sets: unique elements in ascending order.
 #include <set>
+#include <typeinfo>
 
 #include "mgcore/DebugStream.h"
 #include "mgcore/QXExcept.h"
@@ -11,6 +12,15 @@ constexpr MgErr kErrDuplicate = 130;
 
 enum GSetKind : uint32_t {  // compiled code passes them
     kSetChosenByType, kSetGeneric, kSetStrings, kSetInt64, kSetUInt64, kSetInt32, kSetUInt32, kSetInt16, kSetUInt16, kSetInt8, kSetUInt8,
+};
+template <class E>
+struct GSetKindOf;
+template <> struct GSetKindOf<GValues> { static constexpr GSetKind kKind = kSetGeneric; };
+template <> struct GSetKindOf<GStrings> { static constexpr GSetKind kKind = kSetStrings; };
+template <class T>
+struct GSetKindOf<GNumbers<T>> {
+    static constexpr GSetKind kSigned = sizeof(T) == 8 ? kSetInt64 : sizeof(T) == 4 ? kSetInt32 : sizeof(T) == 2 ? kSetInt16 : kSetInt8;
+    static constexpr uint32_t kKind = kSigned + std::is_unsigned_v<T>;
 };
 
 template <class E>
@@ -43,10 +53,17 @@ public:
     // On a failure the set is what it was.
     MgErr Assign(const GSet& source) override {
         if (&source == this) return kErrNone;
-        const Store& from = static_cast<const GSetOf&>(source).m_store;
         Store copies{Elements()};
         const MgErr err = TryMgErr([&] {
-            for (const Stored& element : from) {
+            const Store* from = StoreOf(source);
+            if (!from)
+                return ForEachGElement(source, [&](GIterator at) {
+                    Stored copy;
+                    const MgErr failed = Elements().Take(const_cast<void*>(source.IterElement(at)), kGCopy, &copy);
+                    if (!failed) Place(copies, copies.end(), copy);
+                    return failed;
+                });
+            for (const Stored& element : *from) {
                 Stored copy;
                 if (const MgErr failed = Elements().Copy(element, &copy)) return failed;
                 Place(copies, copies.end(), copy);
@@ -60,9 +77,18 @@ public:
 
     int32_t Compare(const GSet& other, bool equalityOnly, bool ignoreContext) const override {
         if (!ignoreContext && m_context != other.Context()) return m_context < other.Context() ? -1 : 1;
-        const Store& theirs = static_cast<const GSetOf&>(other).m_store;
-        if (m_store.size() != theirs.size()) return !equalityOnly && m_store.size() < theirs.size() ? -1 : 1;
-        for (auto a = m_store.begin(), b = theirs.begin(); a != m_store.end(); ++a, ++b) {
+        if (m_store.size() != other.Size()) return !equalityOnly && m_store.size() < other.Size() ? -1 : 1;
+        const Store* theirs = StoreOf(other);
+        if (!theirs) {
+            auto a = m_store.begin();
+            int32_t order = 0;
+            const MgErr ended = ForEachGElement(other, [&](GIterator at) {
+                order = GetCompareFunctor().Compare(E::AddressOf(*a++), other.IterElement(at));
+                return MgErr{order != 0};
+            });
+            return !ended ? 0 : order < 0 && !equalityOnly ? -1 : 1;
+        }
+        for (auto a = m_store.begin(), b = theirs->begin(); a != m_store.end(); ++a, ++b) {
             const bool less = Elements()(*a, *b);
             if (less || Elements()(*b, *a)) return less && !equalityOnly ? -1 : 1;
         }
@@ -194,13 +220,19 @@ public:
         return problems;
     }
     const TriStateCompareFunctor& GetCompareFunctor() const override { return Elements().Functor(); }
+    uint32_t Kind() const override { return GSetKindOf<E>::kKind; }
 
 private:
+    static const Store* StoreOf(const GSet& set) {  // null when it stores elements in another way
+        return typeid(set) == typeid(GSetOf) ? &static_cast<const GSetOf&>(set).m_store : nullptr;
+    }
     E Elements() const { return m_store.key_comp(); }
-    // Adds an element that the store then owns; releases it when there is no memory for it.
+    // Adds an element that the store then owns; releases it when there is no memory for it, or when it is there.
     void Place(Store& store, typename Store::const_iterator at, const Stored& element) const {
         try {
+            const size_t before = store.size();
             store.emplace_hint(at, element);
+            if (store.size() == before) Elements().Release(element);
         } catch (...) {
             Elements().Release(element);
             throw;

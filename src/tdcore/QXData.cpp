@@ -51,6 +51,16 @@ QXDataReader::~QXDataReader() = default;
 uint32_t QXDataReader::GetKind() const { return FourCC("QXDR"); }
 size_t QXDataReader::BytesLeft() const { return m_in->BytesLeft(); }
 
+bool QXDataReader::ChargeMemory(double bytes) {
+    constexpr double kPerByteOfData = 4;  // bounded texts and arrays that are well filled
+    m_charged += bytes;
+    if (m_charged <= kMostMemoryForNothing ||
+        m_charged - kMostMemoryForNothing <= kPerByteOfData * static_cast<double>(m_in->Position() + m_in->BytesLeft()))
+        return true;
+    SetStatus(kErrBadFlattened);
+    return false;
+}
+
 uint8_t QXDataReader::ReadBool() {
     return GetVersion() <= kLastWordBooleanVersion ? ReadUInt16() >> 15 : ReadUInt8();
 }

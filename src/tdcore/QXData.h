@@ -65,7 +65,8 @@ constexpr size_t VariableSizeFieldSize(uint32_t value) { return value <= 32767 ?
 constexpr uint32_t kMostNestedValues = 256;
 // The same for types that carry variants, whose types carry variants. Each level doubles the work of saving them.
 constexpr uint32_t kMostNestedTypeData = 8;
-// How much memory values may take that have no bytes in the data, as addresses: a few bytes could ask for any amount.
+// How much memory values may take for which the data have no bytes, as addresses, or the room that a bounded text sets
+// aside: a few bytes could ask for any amount.
 constexpr size_t kMostMemoryForNothing = size_t{1} << 28;
 
 class QXDataReader : public BinDataReader {
@@ -92,10 +93,14 @@ public:
     // Of a size that is more than what follows can hold.
     MgErr CutShortError() const { return GetFlags() & kFromFile ? kErrPastEnd : kErrBadFlattened; }
 
-    // Of values without bytes in the data: sets 116 where all of them together take too much memory.
-    void AddMemoryForNothing(size_t bytes) {
-        m_memoryForNothing += bytes > kMostMemoryForNothing ? kMostMemoryForNothing + 1 : bytes;
-        if (m_memoryForNothing > kMostMemoryForNothing) SetStatus(kErrBadFlattened);
+    // Whoever makes room that the data need not fill says so before. Sets 116, and answers false, where all of it together
+    // is too much for the data that there are.
+    bool ChargeMemory(double bytes);
+    // Whether so many values in a row, of so many bytes each in the data, can follow. Sets 74 when not.
+    bool CheckCount(size_t count, size_t storedSize) {
+        if (!storedSize || count <= BytesLeft() / storedSize) return true;
+        SetStatus(kErrPastEnd);
+        return false;
     }
 
     // How deep the values being read are nested; QXNestScope counts.
@@ -108,7 +113,7 @@ private:
     PersistTDData m_ownTypes;
     uint32_t m_depth = 0;
     uint32_t m_typeDepth = 0;
-    size_t m_memoryForNothing = 0;
+    double m_charged = 0;  // bytes
 };
 
 // Around the reading of a value that may hold values of any type: sets 116 where they nest too deep.

@@ -2,17 +2,20 @@
 
 #include <cstring>
 #include <new>
+#include <utility>
 
 #include "InterfaceToData/QXDataInterface.h"
 #include "mgcore/DebugStream.h"
 #include "mgcore/MemoryManager.h"
 #include "mgcore/Numerics.h"
 #include "mgcore/QXExcept.h"
+#include "mgcore/StackLeft.h"
 #include "tdcore/FlexData.h"
 #include "tdcore/SharedTDs.h"
 #include "tdcore/TDArray.h"
 #include "tdcore/TDAttributes.h"
 #include "tdcore/TDDataManager.h"
+#include "tdcore/TDDataType.h"
 #include "tdcore/TDUtility.h"
 #include "tdcore/TDUtilityCompare.h"
 
@@ -22,10 +25,6 @@ constexpr MgErr kErrNoAttribute = 90;
 constexpr MgErr kErrWrongType = 91;
 constexpr MgErr kErrWrongAccess = 8383;
 constexpr int64_t kObjectBytes = 48;  // what a variant counts for itself in all sizes that it reports
-
-// Of a type comparison: these say that no conversion exists.
-constexpr uint32_t kCannotConvert = 0x7FC0, kDependsOnValue = 0x40, kNeedsConversion = 0x10;
-constexpr uint32_t kTellLosses = 0x2000, kVariantsDecide = 0x4000;
 
 void (*gTextHook)(const char* prefix, const QxVariant* variant);
 
@@ -87,8 +86,21 @@ QxVariant* QxVariant::Create() {
     }
 }
 
+// Variants in variants may nest deeper than a function can call itself: takes them off one after the other.
+int64_t QxVariant::ReleaseNested() {
+    int64_t released = 0;
+    while (QxVariant* const inner = *Nested()) {
+        const bool goesOn = inner->m_data && inner->m_type.IsVariant();
+        *Nested() = goesOn ? std::exchange(*inner->Nested(), nullptr) : nullptr;
+        released += inner->ReleaseContents();
+        delete inner;
+    }
+    return released;
+}
+
 void QxVariant::FreeData() {
     if (!m_data) return;
+    if (m_type.IsVariant()) ReleaseNested();
     m_type.DeflateDataEx(m_data, true);
     DSDisposePtr(static_cast<UPtr>(m_data));
     m_data = nullptr;
@@ -135,7 +147,7 @@ MgErr QxVariant::SetContents(void* data, const TDImpPtr& sourceType, const SetOp
     TDImpPtr type = StoredType(sourceType);
     if (!type) return kErrNotSupported;
     const bool convert = !type.IsSame(sourceType);
-    const uint64_t context = options.copyFlags & 0x40 ? 0 : options.context;
+    const uint64_t context = options.copyFlags & kCopyKeepContexts ? 0 : options.context;
     if (context && !type.ContextsMatch(context)) {
         const TDImpPtr inContext = type.StrippedCopy();
         inContext.SetContextAll(context);
@@ -150,7 +162,7 @@ MgErr QxVariant::SetContents(void* data, const TDImpPtr& sourceType, const SetOp
 
     // The source may lie in this variant, or be it: what is there goes last.
     MgErr err = kErrNone;
-    if (m_data && !(oldType.CmpTD(type, kTellLosses) & ~kTDTypedefsDiffer)) {
+    if (m_data && !(oldType.CmpTD(type, kCmpTellLosses) & ~kTDTypedefsDiffer) && HasSameLayout(oldType, type)) {
         // The block that is there serves again.
         if (!data)
             err = type.ResetToDefaultData(m_data);
@@ -200,24 +212,29 @@ MgErr QxVariant::GetContents(void* data, const TDImpPtr& type, bool skipCheck, b
     }
     if (m_plainSize && data && !move && !copyFlags && m_type.IsSame(type)) return CopyBytes(m_data, data, m_plainSize);
     TDImpPtr real;  // of a value whose own type says less than the value itself
-    uint32_t difference = type.CmpTD(m_type, kTellLosses | kVariantsDecide);
-    if (difference & kDependsOnValue) difference = m_type.RefineCmpResult(difference, m_data, type, &real);
-    if (!(difference & ~kTDTypedefsDiffer)) {
+    uint32_t difference = type.CmpTD(m_type, kCmpTellLosses | kCmpOfValues);
+    if (difference & kTDValueDecides) difference = m_type.RefineCmpResult(difference, m_data, type, &real);
+    const bool sameBytes = !(difference & ~kTDTypedefsDiffer) && (!difference || HasSameLayout(type, m_type));
+    if (sameBytes) {
         if (!data || !m_data) return kErrNone;  // a type without data has nothing to copy
         if (!move) return type.CopyData(m_data, data, copyFlags);
         SwapBlock(m_data, data, type.DataSize());
         return kErrNone;
     }
-    if (difference & kCannotConvert) {
-        if (m_type.IsVariant() && m_data && *Nested()) return (*Nested())->GetContents(data, type, true, false, copyFlags);
+    if (difference & kTDUnconvertible) {
+        if (m_type.IsVariant() && m_data && *Nested())
+            return IsStackShort() ? kErrNoMemory : (*Nested())->GetContents(data, type, true, false, copyFlags);
         return kErrWrongType;
     }
-    return data ? (real ? real : m_type).CopyDataConvert(type, m_data, data, copyFlags) : MgErr{kErrNone};
+    if (IsStackShort()) return kErrNoMemory;
+    if (!data) return sameBytes || !type.IsRefnum() ? kErrNone : kErrBadArg;
+    return (real ? real : m_type).CopyDataConvert(type, m_data, data, copyFlags);
 }
 
 MgErr QxVariant::Copy(const QxVariant* source, uint64_t context, uint32_t copyFlags) {
     if (!CheckSane(this, false)) return kErrBadArg;
     if (source == this) return kErrNone;
+    if (IsStackShort()) return kErrNoMemory;
     // The source may be an attribute or the value of this variant, so the attributes are copied before anything goes.
     Attributes attributes;
     MgErr err = kErrNone;
@@ -334,7 +351,7 @@ MgErr QxVariant::GetAttribute(const std::string& name, void* data, const TDImpPt
     }
     if (!value) return type.IsVariant() ? MgErr{kErrNone} : kErrWrongType;
     if (data) return value->GetContents(data, type, true);
-    return type.CmpTD(value->m_type, kTellLosses) & ~kNeedsConversion ? kErrWrongType : MgErr{kErrNone};
+    return type.CmpTD(value->m_type, kCmpTellLosses) & ~kTDConverts ? kErrWrongType : MgErr{kErrNone};
 }
 
 MgErr QxVariant::SetAttributeInHolder(QxVariant** holder, const std::string& name, const void* data,
@@ -375,6 +392,7 @@ int32_t QxVariant::Compare(const QxVariant* a, const QxVariant* b, bool exactTyp
     static const QxVariant empty;
     if (!a) a = &empty;
     if (!b) b = &empty;
+    if (!a->m_plainSize && IsStackShort()) return a < b ? -1 : a > b;  // what nests that deep is in some order
     if (!a->m_type != !b->m_type) return a->m_type ? -1 : 1;
     if (a->m_type) {
         if (a->m_type.CmpTD(b->m_type, exactTypes ? uint32_t{kCmpTypedefAloneIsFine} : 0)) {
@@ -449,6 +467,7 @@ int32_t QxVariant::Visit(IQxVariantVisitor* visitor) const {
 }
 
 uint32_t QxVariant::VerifyData() const {
+    if (IsStackShort()) return 0;
     uint32_t problems = m_data ? m_type.VerifyData(m_data) : 0;
     for (auto i = m_attributes.begin(); i != m_attributes.end() && !problems; ++i)
         if (i->second) problems = i->second->VerifyData();
@@ -458,6 +477,7 @@ uint32_t QxVariant::VerifyData() const {
 int64_t QxVariant::ReleaseContents() {
     CheckSane(this, true);
     int64_t released = kObjectBytes;
+    if (m_data && m_type.IsVariant()) released += ReleaseNested();
     if (m_data) released += m_type.DeflateDataEx(m_data, true);
     DSDisposePtr(static_cast<UPtr>(m_data));
     m_data = nullptr;
@@ -472,7 +492,7 @@ int64_t QxVariant::ReleaseContents() {
 void QxVariant::GetCompleteDataSize(uint64_t* blocks, uint64_t* bytes) const {
     CheckSane(this, true);
     uint64_t allBlocks = 0, allBytes = 0;
-    if (m_data && m_type) {
+    if (m_data && m_type && !IsStackShort()) {
         if (gTDHooks.dataSizeAccounting)
             gTDHooks.dataSizeAccounting(m_data, m_type.DataSize(), m_type, &allBlocks, &allBytes);
         else

@@ -5,6 +5,7 @@
 #include "mgcore/DebugStream.h"
 #include "mgcore/MemoryManager.h"
 #include "mgcore/QXExcept.h"
+#include "mgcore/StackLeft.h"
 #include "tdcore/QXData.h"
 #include "tdcore/QxVariant.h"
 #include "tdcore/SharedTDs.h"
@@ -82,10 +83,7 @@ MgErr ReadBody(QXDataReader& reader, QxVariant& variant, QxVariant::Attributes& 
     if (type) {
         if (type.DataSize() && (reader.GetFlags() & QXDataReader::kUnflattenFromString) && gTypeCheck)
             if (const MgErr err = gTypeCheck(type)) return err;
-        // What its default takes may be more than all the data.
-        const double room = RoomForDefault(type);
-        if (room > static_cast<double>(reader.BytesLeft())) reader.AddMemoryForNothing(static_cast<size_t>(std::min(room, 1e18)));
-        if (const MgErr err = reader.Status()) return err;
+        if (!reader.ChargeMemory(RoomForDefault(type))) return reader.Status();
         // The default value first, then the data into the variant's own block.
         QxVariant::SetOptions options;
         options.keepAttributes = true;
@@ -103,6 +101,10 @@ void SetVariantTypeCheck(MgErr (*check)(const TDImpPtr& type)) { gTypeCheck = ch
 
 size_t QxVariantFlattenInternal(const QxVariant* variant, QXDataWriter& writer) {
     if (writer.Status()) return 0;
+    if (IsStackShort()) {
+        writer.SetStatus(kErrNoMemory);
+        return 0;
+    }
     static const QxVariant empty;
     if (!variant) variant = &empty;
     QxVariant::CheckSane(variant, false);

@@ -131,13 +131,8 @@ size_t TDImp::FlatDataSize(QXDataWriter&, const void*) const { return DataSize(n
 bool TDImp::IsFixedSize() const { return false; }
 
 size_t TDImp::ReadData(QXDataReader& reader, void* data, size_t count, MgErr* status) const {
-    size_t bytes;
-    if (__builtin_mul_overflow(size_t{DataSize(nullptr)}, count, &bytes) || bytes > reader.BytesLeft()) {
-        reader.SetStatus(kErrPastEnd);
-        bytes = 0;
-    } else {
-        reader.ReadBytes(data, bytes);
-    }
+    const size_t size = DataSize(nullptr), bytes = reader.CheckCount(count, size) ? count * size : 0;
+    reader.ReadBytes(data, bytes);
     *status = reader.Status();
     return bytes;
 }

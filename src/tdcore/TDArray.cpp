@@ -133,14 +133,12 @@ void TDArrayBaseImp::Dump(const char* prefix) const {
 }
 
 uint32_t TDArrayBaseImp::CmpTD(const TDImp& other, uint32_t options, uint32_t bits) const {
-    constexpr uint32_t kSizesMatch = 0x10, kTellLosses = 0x2000, kClustersMatch = 0x4000, kOnlyDimsCount = 0x4000000;
-    constexpr uint32_t kLength = 0x2, kDimsDiffer = 0x8, kConverts = 0x10, kNumDimsDiffer = 0x200, kElementMatches = 0x400,
-                       kLoses = 0x80000, kFitsElement = 0x19;
+    constexpr uint32_t kFitsElement = kTDTypedefsDiffer | kTDLengthsDiffer | kTDConverts;
     uint32_t result = 0;
 
-    if ((options & kClustersMatch) && other.IsCluster() && NumDims() == 1 && m_dims[0] == kVariable) {
+    if ((options & kCmpOfValues) && other.IsCluster() && NumDims() == 1 && m_dims[0] == kVariable) {
         const auto& cluster = static_cast<const TDMultiContainerImp&>(other);
-        result = Elt() ? kConverts : kTDDifferent;
+        result = Elt() ? kTDConverts : kTDDifferent;
         for (uint32_t i = 0; Elt() && i < cluster.NumElts(); i++) result |= CompareElements(Elt(), cluster.EltAt(i), options);
     } else if (!other.IsArrayBase()) {
         result = kTDDifferent;
@@ -148,19 +146,19 @@ uint32_t TDArrayBaseImp::CmpTD(const TDImp& other, uint32_t options, uint32_t bi
         const TDArrayBaseImp& theirs = Array(other);
         if ((IsArrayInterface() && other.IsArray()) || (IsArray() && other.IsArrayInterface())) {
             DbgMsg(kDPrintf) << "TDArrayBaseImp::CmpTD : Should check array dimensions and datatype before setting sConvert.";
-            result = kConverts;
+            result = kTDConverts;
         }
-        const uint32_t sizesDiffer = options & kSizesMatch ? 0 : kDimsDiffer;
+        const uint32_t sizesDiffer = options & kCmpLengthsMayDiffer ? 0 : uint32_t{kTDLengthsDiffer};
         if (TypeCode() != other.TypeCode()) result |= sizesDiffer;
-        if (NumDims() != theirs.NumDims()) result |= kNumDimsDiffer;
+        if (NumDims() != theirs.NumDims()) result |= kTDDimsDiffer;
         for (uint32_t i = 0; i < std::min(NumDims(), theirs.NumDims()); i++) {
             const int32_t mine = m_dims[i], code = theirs.m_dims[i];
             if (mine == code) continue;
             const bool tooLong = IsFixed(mine) || (IsBounded(mine) && mine < Limit(code));
-            result |= tooLong && !(options & kOnlyDimsCount) ? kDimsDiffer | kLength : sizesDiffer;
-            if ((options & (kOnlyDimsCount | kTellLosses | kSizesMatch)) == kTellLosses && mine != kVariable &&
+            result |= tooLong && !(options & kCmpOnlyDimsCount) ? kTDLengthsDiffer | kTDServes : sizesDiffer;
+            if ((options & (kCmpOnlyDimsCount | kCmpTellLosses | kCmpLengthsMayDiffer)) == kCmpTellLosses && mine != kVariable &&
                 (code == kVariable || Limit(mine) < Limit(code)))
-                result |= kLoses;
+                result |= kTDLoses;
         }
         if (!Elt() || !theirs.Elt()) return result | kTDDifferent;
         result |= CompareElements(Elt(), theirs.Elt(), options);
@@ -168,7 +166,7 @@ uint32_t TDArrayBaseImp::CmpTD(const TDImp& other, uint32_t options, uint32_t bi
 
     if ((options & kCmpUnwrapped) || !((result | bits) & kTDDifferent) || !Elt()) return result;
     // Whether the element's own element matches makes no difference here, and asking takes forever in deep types.
-    return CompareTD(*Elt(), other, options | kCmpUnwrapped) & ~kFitsElement ? result : result | kElementMatches;
+    return CompareTD(*Elt(), other, options | kCmpUnwrapped) & ~kFitsElement ? result : result | kTDElementMatches;
 }
 
 int32_t TDArrayBaseImp::Compare(const TDImp& other) const {

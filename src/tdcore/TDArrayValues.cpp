@@ -18,7 +18,6 @@
 namespace {
 
 constexpr uint32_t kFirstByteBoolean = 0x04502004;  // earlier data hold 16 Booleans to a word
-constexpr uint32_t kConvertBooleans = 1;            // copy option
 constexpr size_t kUncheckedElts = 64;               // more must lie in the input before memory is taken
 constexpr char kTooSmall[] = "Array exists whose type thinks it needs more memory than what is preallocated.";
 
@@ -58,14 +57,47 @@ public:
 
     // Same layout and nothing owned: elements can be moved as bytes.
     static bool IsSamePlain(const TDImpPtr& from, const TDImpPtr& to) {
-        constexpr uint32_t kTellLosses = 0x2000;
-        return !to.ShapeCode() && !(to.CmpTD(from, kTellLosses) & ~uint32_t{kTDTypedefsDiffer});
+        return !to.ShapeCode() && !(to.CmpTD(from, kCmpTellLosses) & ~kTDTypedefsDiffer) && HasSameLayout(from, to);
     }
     bool Plain() const { return m_plain; }
 
-    // Destination elements without a source get their default value.
+    // Destination elements without a source get their default value. The two may lie in the same memory.
     MgErr Run(const uint8_t* source, const SubArrayDim* sourceDims, uint8_t* destination, const SubArrayDim* dims,
               int32_t nDims) const {
+        return Overlap(source, sourceDims, destination, dims, nDims) ? RunFromCopy(source, sourceDims, destination, dims, nDims)
+                                                                     : Copy(source, sourceDims, destination, dims, nDims);
+    }
+    MgErr Run(const View& source, const View& destination) const {
+        return Run(source.data, source.dims.data(), destination.data, destination.dims.data(),
+                   static_cast<int32_t>(destination.dims.size()));
+    }
+
+private:
+    // Whether elements would be overwritten before they are read.
+    bool Overlap(const uint8_t* source, const SubArrayDim* sourceDims, const uint8_t* destination, const SubArrayDim* dims,
+                 int32_t nDims) const {
+        if (!source || !destination || !nDims) return false;
+        const uint8_t *first, *end, *firstTo, *endTo;
+        if (!Range(source, sourceDims, nDims, m_from.DataSize(), &first, &end) || !Range(destination, dims, nDims, m_size, &firstTo, &endTo) ||
+            first >= endTo || firstTo >= end)
+            return false;
+        return !(m_plain && SameSizes(sourceDims, dims, nDims) && IsContiguousSubArray(sourceDims, nDims, m_size) &&
+                 IsContiguousSubArray(dims, nDims, m_size));  // which move at once
+    }
+    static bool Range(const uint8_t* data, const SubArrayDim* dims, int32_t nDims, int64_t size, const uint8_t** first, const uint8_t** end) {
+        *first = data;
+        *end = data + size;
+        for (int32_t i = 0; i < nDims; i++) {
+            if (dims[i].size < 1) return false;
+            (dims[i].stride < 0 ? *first : *end) += (dims[i].size - 1) * dims[i].stride;
+        }
+        return true;
+    }
+    MgErr RunFromCopy(const uint8_t* source, const SubArrayDim* sourceDims, uint8_t* destination, const SubArrayDim* dims,
+                      int32_t nDims) const;
+
+    MgErr Copy(const uint8_t* source, const SubArrayDim* sourceDims, uint8_t* destination, const SubArrayDim* dims,
+               int32_t nDims) const {
         while (nDims && dims->size == 1 && (!source || sourceDims->size > 0)) dims++, sourceDims++, nDims--;
         if (!nDims && m_plain && source) {
             std::memmove(destination, source, static_cast<size_t>(m_size));
@@ -88,16 +120,11 @@ public:
         }
         for (; i < dims->size; i++) {
             const uint8_t* inner = source && i < sourceDims->size ? source + i * sourceDims->stride : nullptr;
-            if (const MgErr err = Run(inner, sourceDims + 1, destination + i * dims->stride, dims + 1, nDims - 1)) return err;
+            if (const MgErr err = Copy(inner, sourceDims + 1, destination + i * dims->stride, dims + 1, nDims - 1)) return err;
         }
         return kErrNone;
     }
-    MgErr Run(const View& source, const View& destination) const {
-        return Run(source.data, source.dims.data(), destination.data, destination.dims.data(),
-                   static_cast<int32_t>(destination.dims.size()));
-    }
 
-private:
     // Elements with gaps between them; the compiler knows the commonest size.
     void MoveElts(const uint8_t* source, int64_t sourceStride, uint8_t* destination, int64_t stride, int64_t count) const {
         const auto move = [=](size_t size) {
@@ -175,6 +202,21 @@ MgErr CopyIntoArray(const TDImpPtr& from, const View& source, const TDImpPtr& ar
     return err;
 }
 
+MgErr ShapedCopy::RunFromCopy(const uint8_t* source, const SubArrayDim* sourceDims, uint8_t* destination, const SubArrayDim* dims,
+                              int32_t nDims) const {
+    const TDImpPtr type = MakeArrayTD(static_cast<uint32_t>(nDims), m_from);
+    if (!type) return kErrNoMemory;
+    UHandle copy = nullptr;
+    const View view{const_cast<uint8_t*>(source), std::vector<SubArrayDim>(sourceDims, sourceDims + nDims)};
+    MgErr err = CopyIntoArray(m_from, view, type, &copy, 0);
+    if (!err) {
+        const View copied = ViewOfArray(Array(type), copy);
+        err = Copy(copied.data, copied.dims.data(), destination, dims, nDims);
+    }
+    type.DeflateDataEx(&copy, true);
+    return err;
+}
+
 // The size that a view takes of a source's dimension. False: a fixed size is longer than the source.
 bool LimitSize(int32_t code, int64_t sourceSize, int64_t* size, const char* function) {
     const int64_t limit = TDArrayBaseImp::Limit(code);
@@ -245,7 +287,7 @@ public:
     bool Fits(size_t count, size_t packedWords) const {
         if (count <= kUncheckedElts) return true;
         const size_t least = Packed() ? 2 : FlatDataSizeFor(m_element, nullptr, m_reader.GetVersion());
-        if (!least) return count <= kMostMemoryForNothing / std::max(m_size, size_t{1});
+        if (!least) return count <= kMostMemoryForNothing / std::max(m_size, size_t{1});  // such elements charge for themselves
         return (Packed() ? packedWords : count) <= m_reader.BytesLeft() / least;
     }
     MgErr Read(uint8_t* elements, size_t count) {
@@ -305,6 +347,7 @@ MgErr ReadArray(const TDArrayImp& type, QXDataReader& reader, UHandle* array) {
     if (!array) return read(nullptr);
 
     if (type.DimSizeCode() == TDArrayBaseImp::kVariable || (reader.GetFlags() & QXDataReader::kFixedSizesVary)) {
+        if (type.Elt().ShapeCode() && !reader.ChargeMemory(static_cast<double>(count) * RoomSetAside(type.Elt()))) return reader.Status();
         const bool keep = !count && nDims > 1 && AnySize(sizes.Get(), nDims);
         if (SetArraySizeFromTDPtr(TDImpPtr(const_cast<TDArrayImp*>(&type)), array, count, keep)) return kErrPastEnd;
         if (*array) std::memcpy(**array, sizes.Get(), nDims * sizeof(int32_t));
@@ -397,8 +440,13 @@ size_t FlatSizeOfType(const TDArrayBaseImp& type, QXDataWriter& writer) {
     return 4 * type.NumDims() + (count ? count * type.Elt().FlatDataSize(writer, nullptr) : 0);
 }
 
+void StoreDefaultSizes(const TDArrayBaseImp& type, UHandle array) {
+    for (uint32_t i = 0; i < type.NumDims(); i++)
+        Sizes(array)[i] = TDArrayBaseImp::IsFixed(type.Dims()[i]) ? TDArrayBaseImp::Limit(type.Dims()[i]) : 0;
+}
+
 // Booleans become packed words or the other way round.
-MgErr CopyOtherBooleans(const TDArrayBaseImp& type, UHandle source, UHandle* destination) {
+MgErr CopyOtherBooleans(const TDArrayBaseImp& type, const TDArrayBaseImp& target, UHandle source, UHandle* destination) {
     if (!source) return DSDisposeHandleVar(destination);
     const uint32_t nDims = type.NumDims();
     int32_t overflow;
@@ -407,7 +455,9 @@ MgErr CopyOtherBooleans(const TDArrayBaseImp& type, UHandle source, UHandle* des
     if (overflow || !nDims) return kErrNoMemory;
     const bool pack = type.Elt().IsBoolean();
     const size_t header = 4 * nDims;  // Booleans of both kinds follow the sizes without a gap
-    if (const MgErr err = DSSetHandleSizeOrNewHandle(destination, header + (pack ? words * 2 : static_cast<size_t>(count)))) return err;
+    const size_t room = static_cast<size_t>(target.Capacity()) * target.Elt().DataSize();  // of fixed and bounded arrays
+    if (const MgErr err = DSSetHandleSizeOrNewHandle(destination, header + std::max(room, pack ? words * 2 : static_cast<size_t>(count))))
+        return err;
     std::memcpy(**destination, *source, header);
     uint8_t* packed = (pack ? **destination : *source) + header;
     uint8_t* bytes = (pack ? *source : **destination) + header;
@@ -416,36 +466,55 @@ MgErr CopyOtherBooleans(const TDArrayBaseImp& type, UHandle source, UHandle* des
 }
 
 // Fixed and bounded arrays have one block of one size.
-MgErr CopyPreallocated(const TDArrayImp& type, UHandle source, UHandle* destination, uint32_t options, uint64_t context) {
-    const size_t capacity = static_cast<size_t>(type.Capacity()), size = type.Elt().DataSize(), header = type.HeaderSize();
-    const size_t total = header + capacity * size;
-    if (!size) return kErrNone;
-    if (source && static_cast<size_t>(DSGetHandleSize(source)) < total) {
+MgErr CopyPreallocated(const TDArrayImp& type, const TDArrayImp& target, UHandle source, UHandle* destination, uint32_t options,
+                       uint64_t context) {
+    const size_t capacity = static_cast<size_t>(type.Capacity());
+    const auto total = [capacity](const TDArrayImp& array) { return array.HeaderSize() + capacity * array.Elt().DataSize(); };
+    if (!type.Elt().DataSize()) return kErrNone;
+    if (source && static_cast<size_t>(DSGetHandleSize(source)) < total(type)) {
         DbgMsg(kDWarn) << "Attempting to copy from array whose type thinks it needs more memory than what is preallocated.";
         return kErrNoMemory;
     }
-    if (*destination && static_cast<size_t>(DSGetHandleSize(*destination)) < total) {
+    if (*destination && static_cast<size_t>(DSGetHandleSize(*destination)) < total(target)) {
         DbgMsg(kDWarn) << "Attempting to copy to an array whose type thinks it needs more memory than what is preallocated.";
         return kErrNoMemory;
     }
     if (!*destination) {
         if (!capacity) return kErrNone;
-        if (const MgErr err = type.InflateDefData(destination, false, true, nullptr)) return err;
+        if (const MgErr err = target.InflateDefData(destination, false, true, nullptr)) return err;
+        if (!source) return kErrNone;
     }
-    if (!source) {
-        std::memset(**destination, 0, 4 * type.NumDims());
+    if (!source && capacity) return target.ResetToDefaultData(destination);
+    if (source)
+        std::memcpy(**destination, *source, 4 * type.NumDims());
+    else
+        StoreDefaultSizes(target, *destination);
+    return source ? CopyElts(type.Elt(), target.Elt(), *source + type.HeaderSize(), **destination + target.HeaderSize(), capacity, options,
+                             context)
+                  : MgErr{kErrNone};
+}
+
+// Target is the type itself, or its like with Booleans of the other style, which the destination has.
+MgErr CopyArray(const TDArrayImp& type, const TDArrayImp& target, UHandle from, UHandle* to, uint32_t options, uint64_t context) {
+    const bool convert = &type != &target, variable = type.DimSizeCode() == TDArrayBaseImp::kVariable;
+    const TDImpPtr& element = type.Elt();
+    if (convert && (element.IsBoolean() || element.IsBooleanU16()) && (from || variable)) return CopyOtherBooleans(type, target, from, to);
+    if (!variable) return CopyPreallocated(type, target, from, to, options, context);
+    const auto nDims = static_cast<int32_t>(type.NumDims());
+    if (!convert && !element.ShapeCode() && !element.IsBooleanU16())
+        return CopyFlatArray(type.HeaderSize(), from, to, nDims, static_cast<int32_t>(element.DataSize()));
+
+    size_t count = 0;
+    if (from && !type.CountElts(Sizes(from), &count)) return kErrNoMemory;
+    const bool keep = from && !count && nDims > 1 && AnySize(Sizes(from), type.NumDims());
+    if (!count && !*to && !keep) return kErrNone;
+    if (const MgErr err = SetArraySizeFromTDPtr(TDImpPtr(const_cast<TDArrayImp*>(&target)), to, count, keep)) return err;
+    if (!from) {
+        StoreDefaultSizes(target, *to);
         return kErrNone;
     }
-    if (!type.Elt().ShapeCode()) {
-        std::memmove(**destination, *source, total);
-        return kErrNone;
-    }
-    std::memcpy(**destination, *source, header);
-    for (size_t i = 0; i < capacity; i++) {
-        const size_t offset = header + i * size;
-        if (const MgErr err = type.Elt().CopyData(*source + offset, **destination + offset, options, context)) return err;
-    }
-    return kErrNone;
+    std::memcpy(**to, *from, 4 * type.NumDims());
+    return CopyElts(element, target.Elt(), *from + type.HeaderSize(), **to + target.HeaderSize(), count, options, context);
 }
 
 }  // namespace
@@ -493,7 +562,7 @@ MgErr TDArrayImp::InflateDefData(void* data, bool initialised, bool, HandleAlloc
         if (!initialised && !count && !sized) return kErrNone;
         array = DSNewHClr(HeaderSize() + count * Elt().DataSize());
         if (!array) return kErrNoMemory;
-        for (uint32_t i = 0; i < NumDims(); i++) Sizes(array)[i] = IsFixed(Dims()[i]) ? Limit(Dims()[i]) : 0;
+        StoreDefaultSizes(*this, array);
     }
     if (!Elt().ShapeCode()) return kErrNone;
     const size_t size = Elt().DataSize();
@@ -580,7 +649,7 @@ MgErr TDArrayImp::ResetToDefaultData(void* data) const {
         DbgMsg(kDWarn) << "ResetToDefaultArrayData?";
         return kErrBadArg;
     }
-    for (uint32_t i = 0; i < NumDims(); i++) Sizes(array)[i] = IsFixed(Dims()[i]) ? Limit(Dims()[i]) : 0;
+    StoreDefaultSizes(*this, array);
     uint8_t* elements = *array + HeaderSize();
     const size_t size = Elt().DataSize();
     if (!Elt().ShapeCode()) {
@@ -593,7 +662,7 @@ MgErr TDArrayImp::ResetToDefaultData(void* data) const {
 }
 
 uint32_t TDArrayImp::VerifyData(const void* data) const {
-    constexpr uint32_t kBadBlock = 0x400, kBadSize = 0x1000, kBounded = 0x80;
+    constexpr uint32_t kBadSize = 0x1000, kBounded = 0x80;
     const UHandle array = Value(data);
     if (!array) return 0;
     uint32_t error = 0;
@@ -615,11 +684,8 @@ uint32_t TDArrayImp::VerifyData(const void* data) const {
                     break;
                 }
     }
-    if (error)
-        DbgMsg(kDPrintf) << "##VerifyData err " << DbgFmtNum("0x%08x", error) << " at type=" << DbgFmtNum("0x%04x", TypeCode())
-                         << ", data=" << DbgFmtPtr(data) << ", eltOffset="
-                         << DbgFmtNum("0x%08x", static_cast<uint32_t>(HeaderSize() + checked * size));
-    return error;
+    const DbgFmtNum offset("0x%08x", static_cast<uint32_t>(HeaderSize() + checked * size));
+    return LogDataProblem(*this, error, data, &offset);
 }
 
 bool TDArrayImp::IsFixedSize() const {
@@ -659,34 +725,9 @@ MgErr TDArrayImp::CopyData(const void* source, void* destination, uint32_t optio
     const UHandle from = Value(source);
     UHandle& to = Value(destination);
     if (from && from == to) return kErrNone;
-    const bool convert = options & kConvertBooleans;
-    if (convert && (Elt().IsBoolean() || Elt().IsBooleanU16())) return CopyOtherBooleans(*this, from, &to);
-    if (DimSizeCode() != kVariable) return CopyPreallocated(*this, from, &to, options, context);
-    const auto nDims = static_cast<int32_t>(NumDims());
-    const size_t size = Elt().DataSize();
-    if (!convert && !Elt().ShapeCode() && !Elt().IsBooleanU16())
-        return CopyFlatArray(HeaderSize(), from, &to, nDims, static_cast<int32_t>(size));
-
-    TDImpPtr type(const_cast<TDArrayImp*>(this));
-    if (convert) {
-        type = type.StrippedCopy();
-        ConvertBooleanStyleInPlace(type, true);
-        if (!type) return kErrNoMemory;
-    }
-    const TDArrayBaseImp& target = Array(type);
-    size_t count = 0;
-    if (from && !CountElts(Sizes(from), &count)) return kErrNoMemory;
-    const bool keep = from && !count && nDims > 1 && AnySize(Sizes(from), NumDims());
-    if (!count && !to && !keep) return kErrNone;
-    if (const MgErr err = SetArraySizeFromTDPtr(type, &to, count, keep)) return err;
-    if (from)
-        std::memcpy(*to, *from, 4 * NumDims());
-    else
-        std::memset(*to, 0, 4 * NumDims());
-    const size_t step = target.Elt().DataSize(), header = HeaderSize(), targetHeader = target.HeaderSize();
-    for (size_t i = 0; i < count; i++)
-        if (const MgErr err = Elt().CopyData(*from + header + i * size, *to + targetHeader + i * step, options, context)) return err;
-    return kErrNone;
+    if (!(options & kCopyOtherBooleans)) return CopyArray(*this, *this, from, &to, options, context);
+    const TDImpPtr target = OtherBooleansTD(TDImpPtr(const_cast<TDArrayImp*>(this)));
+    return target ? CopyArray(*this, static_cast<const TDArrayImp&>(*target), from, &to, options, context) : MgErr{kErrNoMemory};
 }
 
 MgErr TDArrayImp::CopyDataConvertCore(const TDImpPtr& destinationType, const void* source, void* destination,

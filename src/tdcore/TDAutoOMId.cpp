@@ -107,7 +107,7 @@ uint32_t TDAutoOMIdImp::OMIdCmp(const TDOMIdImp& other, uint32_t) const {
                                                               TDOMIdImpPtr(const_cast<TDAutoOMIdImp*>(&theirs)))
                           : IsEqual(other);
     if (same) return 0;
-    return IsStatic() && theirs.IsStatic() ? 64 : 2;
+    return IsStatic() && theirs.IsStatic() ? kTDValueDecides : kTDServes;
 }
 
 TDOMIdImpPtr TDAutoOMIdImp::Copy(bool) const {

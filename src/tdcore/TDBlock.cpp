@@ -9,13 +9,14 @@
 #include "tdcore/ITargetPlatformAlignment.h"
 #include "tdcore/StaticTDR.h"
 #include "tdcore/TD80ReadWrite.h"
+#include "tdcore/TDDataType.h"
 #include "tdcore/TDTypeFactory.h"
 #include "tdcore/TDUtility.h"
 
 namespace {
 
 // Results of a type comparison after which the bytes of one block cannot serve as the other's.
-constexpr uint32_t kNeedsOtherBytes = kTDEltCountsDiffer | kTDDimsDiffer | kTDDifferent | 0x18;
+constexpr uint32_t kNeedsOtherBytes = kTDEltCountsDiffer | kTDDimsDiffer | kTDDifferent | kTDConverts | kTDLengthsDiffer;
 
 void DumpLine(const char* prefix, const char* label, uint32_t number) {
     DbgMsg(kDPrintf) << prefix << label << number;
@@ -350,13 +351,9 @@ size_t TDRepeatedBlockImp::WriteData(QXDataWriter& writer, const void* data, siz
 }
 
 MgErr TDRepeatedBlockImp::CopyData(const void* source, void* destination, uint32_t options, uint64_t context) const {
-    if (!ShapeCode(1)) {
-        std::memmove(destination, source, DataSize(nullptr));
-        return kErrNone;
-    }
-    return VisitData([&](size_t offset) {
-        return Elt()->CopyData(ValueAt(source, offset), ValueAt(destination, offset), options, context);
-    });
+    if (!Elt().DataSize()) return kErrNone;  // however many there are
+    const TDImpPtr target = options & kCopyOtherBooleans ? OtherBooleansTD(Elt()) : Elt();
+    return target ? CopyElts(Elt(), target, source, destination, m_count, options, context) : MgErr{kErrNoMemory};
 }
 
 MgErr TDRepeatedBlockImp::CopyDataConvertCore(const TDImpPtr& destinationType, const void* source, void* destination,

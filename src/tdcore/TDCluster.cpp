@@ -11,14 +11,12 @@
 #include "tdcore/StaticTDR.h"
 #include "tdcore/TDArray.h"
 #include "tdcore/TDCollection.h"
+#include "tdcore/TDDataType.h"
 #include "tdcore/TDNumeric.h"
 #include "tdcore/TDTypeFactory.h"
 #include "tdcore/TDUtility.h"
 
 namespace {
-
-constexpr uint32_t kCopyOldBooleans = 0x1;    // CopyData: the destination holds Booleans of the other style
-constexpr uint32_t kConvertSkipArrays = 0x2;  // CopyDataConvert: arrays stay as they are
 
 // Finds the place of each element in turn.
 class Placer {
@@ -277,24 +275,13 @@ size_t TDClusterImp::WriteData(QXDataWriter& writer, const void* data, size_t co
 }
 
 MgErr TDClusterImp::CopyData(const void* source, void* destination, uint32_t options, uint64_t context) const {
-    const TDImpPtr own(options & kCopyOldBooleans ? const_cast<TDClusterImp*>(this) : nullptr);
-    bool hasNew = false, hasOld = false;
-    own.Traverse(
-        [&](const TDImpPtr& node) {
-            hasNew |= node.IsBoolean();
-            hasOld |= node.IsBooleanU16();
-            return 0;
-        },
-        [](const TDImpPtr&) { return true; });
-    if (hasNew || hasOld) {
+    if (options & kCopyOtherBooleans) {
         // Those of the other style take other room, so the elements lie elsewhere in the destination.
-        TDImpPtr converted = own.StrippedCopy();
-        if (!converted) return kErrNoMemory;
-        converted->ConvertBooleanKind(&converted, hasNew);
-        converted = converted.Canonical();
+        const TDImpPtr target = OtherBooleansTD(TDImpPtr(const_cast<TDClusterImp*>(this)));
+        if (!target) return kErrNoMemory;
         uint32_t index = 0;
         return VisitData([&](const TDImp& element, uint32_t offset) {
-            const uint32_t there = converted.EltOffset(index++);
+            const uint32_t there = target.EltOffset(index++);
             return element.CopyData(ValueAt(source, offset), ValueAt(destination, there), options, context);
         });
     }
@@ -302,7 +289,11 @@ MgErr TDClusterImp::CopyData(const void* source, void* destination, uint32_t opt
         std::memmove(destination, source, DataSize(nullptr));
         return kErrNone;
     }
-    return VisitData([&](const TDImp& element, uint32_t offset) {
+    return VisitData([&](const TDImp& element, uint32_t offset) -> MgErr {
+        if (element.IsBooleanU16()) {  // whose own copy is a new one
+            std::memmove(ValueAt(destination, offset), ValueAt(source, offset), sizeof(uint16_t));
+            return kErrNone;
+        }
         return element.CopyData(ValueAt(source, offset), ValueAt(destination, offset), options, context);
     });
 }
@@ -366,7 +357,7 @@ static uint32_t CmpWithCollection(const TDClusterImp& cluster, const TDImpPtr& c
 }
 
 uint32_t TDClusterImp::CmpTD(const TDImp& other, uint32_t options, uint32_t) const {
-    if ((options & kCmpCollectionAsSaved) && other.IsCollection())
+    if ((options & kCmpAsSaved) && other.IsCollection())
         return CmpWithCollection(*this, TDImpPtr(const_cast<TDImp*>(&other)), options);
     if (!other.IsCluster()) return kTDDifferent;
     const std::vector<TDImpPtr>& theirs = static_cast<const TDClusterImp&>(other).Elts();

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cstring>
+#include <memory>
 #include <string>
 
 #include "mgcore/DebugStream.h"
@@ -14,11 +15,11 @@
 #include "tdcore/TDOMIdImp.h"
 #include "tdcore/TDOther.h"
 #include "tdcore/TDTypeFactory.h"
+#include "tdcore/TDUtility.h"
 
 namespace {
 
 constexpr MgErr kErrDuplicateElements = 130, kErrDuplicateKeys = 131;
-constexpr uint32_t kProbe = 4;  // conversion option: shows a collection as a cluster of its count and an array
 
 uint64_t UsableContext(uint64_t context) { return ~context ? context : 0; }
 
@@ -40,6 +41,8 @@ uint64_t ContextOf(const TDImp& type, const C* value) {
 
 GSet* NewCollection(const TDSetCollectionImp& type, uint64_t context) { return NewGSet(0, type.Elt(), context); }
 GMap* NewCollection(const TDMapCollectionImp& type, uint64_t context) { return NewGMap(0, type.Key(), type.Mapped(), context); }
+uint32_t KindOf(const TDSetCollectionImp& type) { return ClassifyGSetKind(type.Elt()); }
+uint32_t KindOf(const TDMapCollectionImp& type) { return ClassifyGMapKind(type.Key(), type.Mapped()); }
 
 template <class C>
 MgErr Inflate(void* data, bool initialised) {
@@ -62,11 +65,7 @@ int64_t Deflate(void* begin, void* end, bool dispose) {
 template <class C>
 uint32_t Verify(const TDImp& type, const void* data) {
     if (!data || !Value<C>(data)) return 0;
-    const uint32_t error = Value<C>(data)->VerifyElements(0);
-    if (error)
-        DbgMsg(kDPrintf) << "##VerifyData err " << DbgFmtNum("0x%08x", error) << " at type="
-                         << DbgFmtNum("0x%04x", type.TypeCode()) << ", data=" << DbgFmtPtr(data);
-    return error;
+    return LogDataProblem(type, Value<C>(data)->VerifyElements(0), data);
 }
 
 template <class C>
@@ -83,9 +82,10 @@ size_t Write(QXDataWriter& writer, const void* data, size_t count, MgErr* status
     return writer.BytesWritten() - start;
 }
 
-// Skip(n) consumes elements that nobody wants; least is the smallest saved size of one.
+// Skip(n) consumes elements that nobody wants; least is the smallest saved size of one, aside what it takes beside its value.
 template <class C, class T, class Skip>
-size_t Read(const T& type, QXDataReader& reader, void* data, size_t count, MgErr* status, size_t least, MgErr duplicates, Skip skip) {
+size_t Read(const T& type, QXDataReader& reader, void* data, size_t count, MgErr* status, size_t least, double aside, MgErr duplicates,
+            Skip skip) {
     if (*status) return 0;
     const size_t before = reader.BytesLeft();
     auto* values = static_cast<C**>(data);
@@ -100,6 +100,8 @@ size_t Read(const T& type, QXDataReader& reader, void* data, size_t count, MgErr
             reader.SetStatus(duplicates);  // elements without data are all equal
         } else if (!values) {
             reader.SetStatus(skip(elements));
+        } else if (!reader.ChargeMemory(elements * aside)) {
+            break;
         } else if (!elements) {
             if (values[i]) values[i]->Clear();
         } else {
@@ -114,12 +116,13 @@ size_t Read(const T& type, QXDataReader& reader, void* data, size_t count, MgErr
     return before - std::min(before, reader.BytesLeft());
 }
 
-template <class C>
-MgErr Copy(const TDImp& type, const void* source, void* destination, uint64_t context) {
+// Stored: the type that the destination has.
+template <class C, class T>
+MgErr Copy(const T& type, const T& stored, const void* source, void* destination, uint64_t context) {
     const C* from = Value<C>(source);
     C*& to = Value<C>(destination);
     if (from == to) return kErrNone;
-    const TDImpPtr self(const_cast<TDImp*>(&type));
+    const TDImpPtr self(const_cast<T*>(&type));
     const uint64_t sourceContext = ContextOf(type, from);
     const uint64_t destinationContext = context ? context : ContextOf(type, to);
     if (from && sourceContext && destinationContext && sourceContext != destinationContext && self.ContainsVariantOrClass()) {
@@ -132,19 +135,15 @@ MgErr Copy(const TDImp& type, const void* source, void* destination, uint64_t co
         return kErrNone;
     }
     if (to) return to->Assign(*from);
-    to = from->Clone();
-    return to ? kErrNone : kErrNoMemory;
-}
-
-// Walks a collection in order; stops at the first error.
-template <class C, class Visit>
-MgErr ForEach(const C& collection, Visit visit) {
-    GIterator at = nullptr;
-    MgErr err = collection.NewIterator(&at);
-    if (err) return err;
-    for (collection.IterBegin(at); !err && !collection.IterAtEnd(at); collection.IterNext(at)) err = visit(at);
-    collection.DisposeIterator(&at);
-    return err;
+    if (from->Kind() == KindOf(stored)) {
+        to = from->Clone();
+        return to ? kErrNone : kErrNoMemory;
+    }
+    std::unique_ptr<C> made(NewCollection(stored, from->Context()));
+    if (!made) return kErrNoMemory;
+    if (const MgErr err = made->Assign(*from)) return err;
+    to = made.release();
+    return kErrNone;
 }
 
 // The cluster gets the count and an array with room for as many elements; store(iterator, element) fills one.
@@ -164,11 +163,16 @@ MgErr Probe(const C* value, const TDImpPtr& clusterType, void* destination, Stor
     if (const MgErr err = SetArraySize(element, handle, count)) return err;
     if (!count) return kErrNone;
     uint32_t offset = element.AlignOffset(4);
-    return ForEach(*value, [&](GIterator at) {
+    return ForEachGElement(*value, [&](GIterator at) {
         const MgErr err = store(at, element, **handle + offset);
         offset += element.DataSize();
         return err;
     });
+}
+
+// Whether elements of one collection can be those of another. An empty one fits every type.
+bool Fits(const TDImp& from, const TDImpPtr& to, bool empty) {
+    return empty || !(from.CmpTD(*to, kCmpTellLosses | kCmpOfValues, 0) & kTDUnconvertible);
 }
 
 template <class T, class... Elements>
@@ -186,12 +190,12 @@ uint32_t PointerSize(const ITargetPlatformAlignment* layout) { return layout ? l
 }  // namespace
 
 uint32_t CmpCollectionEltTD(const TDImpPtr& a, const TDImpPtr& b, uint32_t options) {
-    constexpr uint32_t kTypedefApart = 0x400, kInCollection = 0x800, kIgnored = 0x80000;
-    constexpr uint32_t kDecided = 0x7FC0, kNeedsConversion = 0x80019, kTypedefs = 0x20;
-    const uint32_t result = a.CmpTD(b, (options | kTypedefApart | kInCollection) & ~kIgnored);
-    if (result & kDecided) return result;
+    // Elements are never converted, so what is only a difference of typedefs must be told from what is not.
+    constexpr uint32_t kNeedsConversion = kTDLoses | kTDConverts | kTDLengthsDiffer | kTDTypedefsDiffer;
+    const uint32_t result = a.CmpTD(b, (options | kCmpTypedefIs0x20 | kCmpInCollection) & ~kCmpPolymorphicUnitsMatch);
+    if (result & kTDUnconvertible) return result;
     if (result & kNeedsConversion) return kTDDifferent;
-    if (!(options & kTypedefApart) && (result & kTypedefs)) return (result & ~kTypedefs) | kTDTypedefsDiffer;
+    if (!(options & kCmpTypedefIs0x20) && (result & kTD0x20)) return (result & ~kTD0x20) | kTDTypedefsDiffer;
     return result;
 }
 
@@ -226,7 +230,7 @@ uint64_t MapCollectionContext(const TDImpPtr& type, const GMap* value) { return 
         return Write<C>(writer, data, count, status);                                                                       \
     }                                                                                                                       \
     MgErr TD##name##CollectionImp::CopyData(const void* source, void* destination, uint32_t, uint64_t context) const {      \
-        return Copy<C>(*this, source, destination, context);                                                                \
+        return Copy<C>(*this, *this, source, destination, context);                                                              \
     }                                                                                                                       \
     MgErr TD##name##CollectionImp::ResetToDefaultData(void* data) const {                                                   \
         if (Value<C>(data)) Value<C>(data)->Clear();                                                                        \
@@ -240,12 +244,12 @@ uint32_t TDSetCollectionImp::ComputeHash() const { return TDSingleContainerImp::
 uint32_t TDMapCollectionImp::ComputeHash() const { return TDMultiContainerImp::ComputeHash() + kTCMap; }
 
 size_t TDSetCollectionImp::ReadData(QXDataReader& reader, void* data, size_t count, MgErr* status) const {
-    return Read<GSet>(*this, reader, data, count, status, FlatDataSizeFor(Elt(), nullptr, reader.GetVersion()), kErrDuplicateElements,
-                      [&](uint32_t elements) {
-                          MgErr err = kErrNone;
-                          Elt().ReadData(reader, nullptr, elements, &err);
-                          return err;
-                      });
+    const size_t least = FlatDataSizeFor(Elt(), nullptr, reader.GetVersion());
+    return Read<GSet>(*this, reader, data, count, status, least, RoomSetAside(Elt()), kErrDuplicateElements, [&](uint32_t elements) {
+        MgErr err = kErrNone;
+        Elt().ReadData(reader, nullptr, elements, &err);
+        return err;
+    });
 }
 
 size_t TDMapCollectionImp::ReadData(QXDataReader& reader, void* data, size_t count, MgErr* status) const {
@@ -254,7 +258,8 @@ size_t TDMapCollectionImp::ReadData(QXDataReader& reader, void* data, size_t cou
         return 0;
     }
     const size_t least = FlatDataSizeFor(Key(), nullptr, reader.GetVersion());
-    return Read<GMap>(*this, reader, data, count, status, least, kErrDuplicateKeys, [&](uint32_t elements) {
+    const double aside = RoomSetAside(Key()) + RoomSetAside(Mapped());
+    return Read<GMap>(*this, reader, data, count, status, least, aside, kErrDuplicateKeys, [&](uint32_t elements) {
         MgErr err = kErrNone;
         for (uint32_t i = 0; i < elements && !err; i++) {
             Key().ReadData(reader, nullptr, 1, &err);
@@ -266,19 +271,20 @@ size_t TDMapCollectionImp::ReadData(QXDataReader& reader, void* data, size_t cou
 
 MgErr TDSetCollectionImp::CopyDataConvertCore(const TDImpPtr& destinationType, const void* source, void* destination,
                                               uint32_t options) const {
-    if (options & kProbe) {
+    if (options & kConvertProbe) {
         const GSet* set = Value<GSet>(source);
         return Probe(set, destinationType, destination, [&](GIterator at, const TDImpPtr& element, uint8_t* place) {
             return Elt().CopyDataConvert(element, set->IterElement(at), place, options);
         });
     }
-    if (!destinationType.IsSetCollection()) return kErrBadArg;
-    return CopyData(source, destination, options, SetCollectionContext(destinationType, Value<GSet>(destination)));
+    if (!destinationType.IsSetCollection() || !Fits(*this, destinationType, !Value<GSet>(source))) return kErrBadArg;
+    return Copy<GSet>(*this, static_cast<const TDSetCollectionImp&>(*destinationType), source, destination,
+                      SetCollectionContext(destinationType, Value<GSet>(destination)));
 }
 
 MgErr TDMapCollectionImp::CopyDataConvertCore(const TDImpPtr& destinationType, const void* source, void* destination,
                                               uint32_t options) const {
-    if (options & kProbe) {
+    if (options & kConvertProbe) {
         const GMap* map = Value<GMap>(source);
         return Probe(map, destinationType, destination, [&](GIterator at, const TDImpPtr& entry, uint8_t* place) {
             if (entry.NumElts() != 2) return MgErr{kErrBadArg};
@@ -286,8 +292,10 @@ MgErr TDMapCollectionImp::CopyDataConvertCore(const TDImpPtr& destinationType, c
             return err ? err : Mapped().CopyDataConvert(GetEltTDR(entry, 1), map->IterValue(at), place + entry.EltOffset(1), options);
         });
     }
-    if (!destinationType.IsMapCollection()) return kErrBadArg;
-    return CopyData(source, destination, options, MapCollectionContext(destinationType, Value<GMap>(destination)));
+    if (!destinationType.IsMapCollection() || NumElts() != 2 || destinationType.NumElts() != 2) return kErrBadArg;
+    if (!Fits(*this, destinationType, !Value<GMap>(source))) return kErrBadArg;
+    return Copy<GMap>(*this, static_cast<const TDMapCollectionImp&>(*destinationType), source, destination,
+                      MapCollectionContext(destinationType, Value<GMap>(destination)));
 }
 
 uint32_t TDSetCollectionImp::CmpTD(const TDImp& other, uint32_t options, uint32_t) const {

@@ -7,6 +7,7 @@
 #include "tdcore/ITDVisitor.h"
 #include "tdcore/TD80ReadWrite.h"
 #include "tdcore/TDAttributes.h"
+#include "tdcore/TDUtility.h"
 
 namespace {
 
@@ -50,10 +51,8 @@ void DumpHeldTD(const TDImpPtr& type, const char* prefix) {
 }
 
 uint32_t ReportEltProblem(const TDImp& container, uint32_t problem, const void* data, uint64_t offset) {
-    DbgMsg(kDPrintf) << "##VerifyData err " << DbgFmtNum("0x%08x", problem) << " at type="
-                     << DbgFmtNum("0x%04x", container.TypeCode()) << ", data=" << DbgFmtPtr(data)
-                     << ", eltOffset=" << DbgFmtPtr(reinterpret_cast<const void*>(offset));
-    return problem;
+    const DbgFmtPtr where(reinterpret_cast<const void*>(offset));
+    return LogDataProblem(container, problem, data, &where);
 }
 
 TD_ACCEPT(TDContainerImp, Container)

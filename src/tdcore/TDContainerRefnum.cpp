@@ -21,7 +21,7 @@ MgErr TDContainerRefnumImp::SetElementTD(const TDImpPtr& element) {
 
 // How the element compares when both belong to one context: classes are told apart by theirs.
 static uint32_t CompareInContext(const TDImpPtr& element, const TDImpPtr& other, uint32_t options) {
-    if (element->GetContext() == other->GetContext()) return 0x4000;
+    if (element->GetContext() == other->GetContext()) return kTDRefnumKindsDiffer;
     const TDImpPtr copy = other.StrippedCopy();
     copy.SetContextAll(element->GetContext());
     return element.CmpTD(copy.Canonical(), options);
@@ -30,14 +30,14 @@ static uint32_t CompareInContext(const TDImpPtr& element, const TDImpPtr& other,
 uint32_t TDContainerRefnumImp::CmpOMId(const TDRefnumImp& other, uint32_t options) const {
     if (!OMId() || OMId().IsSame(other.OMId())) return 0;
     const TDImpPtr &mine = ElementTD(), &theirs = ElementTDOf(other.OMId());
-    if (!mine || !theirs) return 0x4000;
+    if (!mine || !theirs) return kTDRefnumKindsDiffer;
     options = (options & ~uint32_t{kCmpTypedefIsDifferent}) | kCmpTypedefAloneIsFine;
     uint32_t result = mine.CmpTD(theirs, options);
     if (mine.IsUDClassInst() && theirs.IsUDClassInst()) {
         if (IsDataValueRefnum()) return result;
         if (result & 0x10) result = CompareInContext(mine, theirs, options);
     }
-    return result ? 0x4000 : 0;
+    return result ? uint32_t{kTDRefnumKindsDiffer} : 0;
 }
 
 const TDImpPtr& RefnumEltTD(const TDImpPtr& type) {
@@ -86,8 +86,7 @@ bool TDDataLogRefnumImp::ConvertBooleanKind(TDImpPtr*, bool toOld) {
 
 MgErr TDNamedSyncRefnumImp::CopyDataConvertCore(const TDImpPtr& destinationType, const void* source, void* destination,
                                                 uint32_t options) const {
-    constexpr uint32_t kToName = 4;
-    if (!(options & kToName) || !destinationType.IsString())
+    if (!(options & kConvertProbe) || !destinationType.IsString())
         return TDContainerRefnumImp::CopyDataConvertCore(destinationType, source, destination, options);
     return ContainerRefnumToName(TDImpPtr(const_cast<TDNamedSyncRefnumImp*>(this)), gConversionContext, source, destination);
 }
@@ -156,10 +155,9 @@ static constexpr uint16_t kClassObject = 3;
 TDOMIdImpPtr TDQXObjRefnumImp::DefaultOMId() { return MakeEphemeralQXObjOMId(kClassObject, TDImpPtr()); }
 
 uint32_t TDQXObjRefnumImp::CmpOMId(const TDRefnumImp& other, uint32_t options) const {
-    constexpr uint32_t kNarrowerIsFine = 0x800000, kNarrowerIs2 = 0x800;
     uint32_t result = CmpClassOMId(*this, other, options);
-    if (options & kNarrowerIsFine) result &= ~0x10u;
-    if ((options & kNarrowerIs2) && (result & 0x10)) result ^= 0x10 | 0x2;
+    if (options & kCmpNarrowerIsFine) result &= ~kTDConverts;
+    if ((options & kCmpInCollection) && (result & kTDConverts)) result ^= kTDConverts | kTDServes;
     return result;
 }
 

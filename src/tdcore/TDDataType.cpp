@@ -11,6 +11,7 @@
 #include "tdcore/TDArray.h"
 #include "tdcore/TDCluster.h"
 #include "tdcore/TDDataManager.h"
+#include "tdcore/TDMeasureData.h"
 #include "tdcore/TDMeasureDataImp.h"
 #include "tdcore/TDNumeric.h"
 #include "tdcore/TDString.h"
@@ -92,6 +93,24 @@ uint64_t FixedArrayEltCount(const TDImpPtr& array) {
     return count;
 }
 
+bool HasSameLayout(const TDImpPtr& a, const TDImpPtr& b) {
+    if (a.IsSame(b) || a.BasicNumericCode()) return a.DataSize() == b.DataSize();
+    if (a.IsMeasureData() && b.IsMeasureData() && MeasureDataKind(a) == MeasureDataKind(b)) return true;
+    if (a.IsMeasureData()) return HasSameLayout(MeasureElementTD(a), b);
+    if (b.IsMeasureData()) return HasSameLayout(a, MeasureElementTD(b));
+    if (a.IsCluster() != b.IsCluster()) {  // dynamic data are a cluster of one array
+        const TDImpPtr &cluster = a.IsCluster() ? a : b, &other = a.IsCluster() ? b : a;
+        return cluster.NumElts() == 1 && HasSameLayout(GetEltTDR(cluster, 0), other);
+    }
+    if (a.DataSize() != b.DataSize() || !a.ShapeCode() != !b.ShapeCode()) return false;
+    if (a.IsCluster() && b.IsCluster()) {
+        if (a.NumElts() != b.NumElts()) return false;
+        for (uint32_t i = 0; i < a.NumElts(); i++)
+            if (a.EltOffset(i) != b.EltOffset(i) || !HasSameLayout(GetEltTDR(a, i), GetEltTDR(b, i))) return false;
+    }
+    return !a.IsArrayBase() || !b.IsArrayBase() || HasSameLayout(GetEltTDRFromContainer(a), GetEltTDRFromContainer(b));
+}
+
 bool HasBoundedSize(const TDImpPtr& type) {
     if (type.IsStringBase() && !type.IsPath()) return !static_cast<const TDStringBaseImp&>(*type).IsVariableLength();
     if (!type.IsArrayBase()) return false;
@@ -101,11 +120,10 @@ bool HasBoundedSize(const TDImpPtr& type) {
 
 double RoomForDefault(const TDImpPtr& type) {
     double room = type.DataSize();
-    const auto setAside = [](const TDImpPtr& element) { return RoomForDefault(element) - element.DataSize(); };
     if (type.IsCluster()) {
-        for (uint32_t i = 0; i < type.NumElts(); i++) room += setAside(GetEltTDR(type, i));
+        for (uint32_t i = 0; i < type.NumElts(); i++) room += RoomSetAside(GetEltTDR(type, i));
     } else if (type.IsRepeatedBlock()) {
-        room += type.RepeatCount() * setAside(GetEltTDRFromContainer(type));
+        room += type.RepeatCount() * RoomSetAside(GetEltTDRFromContainer(type));
     } else if (HasBoundedSize(type) && type.IsArrayBase()) {
         double elements = RoomForDefault(GetEltTDRFromContainer(type));
         for (const int32_t code : static_cast<const TDArrayBaseImp&>(*type).Dims()) elements *= TDArrayBaseImp::Limit(code);
@@ -262,4 +280,37 @@ bool ConvertBooleanStyleInPlace(TDImpPtr& type, bool toOld) {
     if (!type->ConvertBooleanKind(&converted, toOld)) return false;
     type = converted && !converted->IsInterned() ? converted : TDImpPtr();
     return true;
+}
+
+TDImpPtr OtherBooleansTD(const TDImpPtr& type) {
+    const auto isBoolean = [](const TDImpPtr& node) { return node.IsBoolean() || node.IsBooleanU16(); };
+    const auto descend = [](const TDImpPtr& node) { return !node.IsRefnum() && !node.IsCollection(); };  // values of their own
+    if (!type.Traverse([&](const TDImpPtr& node) { return int32_t{isBoolean(node)}; }, descend)) return type;
+    TDImpPtr other = type.StrippedCopy();
+    bool complete = static_cast<bool>(other);
+    other.TraverseW(
+        [&](TDImpPtr& node, bool* replace) {
+            if (!isBoolean(node)) return 0;
+            TDImpPtr flipped;
+            *replace = node->ConvertBooleanKind(&flipped, node.IsBoolean());
+            complete &= *replace;
+            if (*replace) node = flipped;
+            return 0;
+        },
+        descend);
+    return complete ? other.Canonical() : TDImpPtr();
+}
+
+MgErr CopyElts(const TDImpPtr& type, const TDImpPtr& target, const void* source, void* destination, size_t count,
+               uint32_t options, uint64_t context) {
+    const size_t size = type.DataSize(), step = target.DataSize();
+    if (!type.ShapeCode() && type.IsSame(target)) {
+        if (count) std::memmove(destination, source, count * size);
+        return kErrNone;
+    }
+    const auto* from = static_cast<const uint8_t*>(source);
+    auto* to = static_cast<uint8_t*>(destination);
+    for (; count; count--, from += size, to += step)
+        if (const MgErr err = type->CopyData(from, to, options, context)) return err;
+    return kErrNone;
 }

@@ -11,8 +11,12 @@ uint64_t FindFirstContext(const TDImpPtr& type);            // inside the type; 
 
 // Elements of an array type whose dimensions are all fixed; 0 when one is not.
 uint64_t FixedArrayEltCount(const TDImpPtr& array);
+// Whether the bytes of a value of one type can stand for one of the other, all the way down: types that a comparison finds
+// alike may differ in it, as refnums do.
+bool HasSameLayout(const TDImpPtr& a, const TDImpPtr& b);
 bool HasBoundedSize(const TDImpPtr& type);  // whether the type fixes or bounds the length of its strings or arrays
 double RoomForDefault(const TDImpPtr& type);  // bytes of a default value, with what bounded strings and arrays set aside
+inline double RoomSetAside(const TDImpPtr& type) { return RoomForDefault(type) - type.DataSize(); }  // beside the value
 bool NeedsInflateForArrayElts(const TDImpPtr& element);  // whether a new element is more than zeros
 
 // Values.
@@ -34,5 +38,11 @@ size_t FlatDataSizeFor(const TDImpPtr& type, const void* data, uint32_t version,
 // Booleans of old types stand in 16-bit words, the first in the highest bit; every row starts a new word. Target is the
 // type code of what is written: kTCBooleanU16 the words, kTCBoolean the bytes.
 MgErr ConvertBoolArrayElts(uint16_t* words, uint8_t* bytes, int64_t count, int64_t rowLength, uint16_t target);
+// The type of what CopyData makes with kCopyOtherBooleans: every Boolean is one of the other style. The type itself where it
+// has none; null when memory runs out.
+TDImpPtr OtherBooleansTD(const TDImpPtr& type);
+// Copies values in a row as CopyData does. Target: the type, or with kCopyOtherBooleans what OtherBooleansTD makes of it.
+MgErr CopyElts(const TDImpPtr& type, const TDImpPtr& target, const void* source, void* destination, size_t count,
+               uint32_t options, uint64_t context);
 // Replaces Booleans in a type by those of old or new data. True when something changed.
 bool ConvertBooleanStyleInPlace(TDImpPtr& type, bool toOld);

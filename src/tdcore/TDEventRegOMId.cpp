@@ -48,7 +48,7 @@ int32_t TDEventRegOMIdInfoImp::CompareOrder(const TDEventRegOMIdInfoImp& other) 
 }
 
 uint32_t TDEventRegOMIdInfoImp::CompareEvents(const TDEventRegOMIdInfoImp& other, uint32_t options) const {
-    return m_code == other.m_code ? m_type.CmpTD(other.m_type, options) : 64;
+    return m_code == other.m_code ? m_type.CmpTD(other.m_type, options) : uint32_t{kTDValueDecides};
 }
 
 TDOMIdImpPtr TDEventRegOMIdImp::Copy(bool canonical) const {
@@ -137,9 +137,9 @@ int32_t TDEventRegOMIdImp::CompareOrder(const TDOMIdImp& other) const {
 uint32_t TDEventRegOMIdImp::OMIdCmp(const TDOMIdImp& other, uint32_t mode) const {
     constexpr uint32_t kModeDetails = 2;
     const auto& theirs = static_cast<const TDEventRegOMIdImp&>(other).m_events;
-    if (m_events.size() != theirs.size()) return 64;
+    if (m_events.size() != theirs.size()) return kTDValueDecides;
     for (size_t i = 0; i < theirs.size(); i++)
-        if (m_events[i]->CompareEvents(*theirs[i], 0x80000000 | kCmpTypedefAloneIsFine)) return 64;
+        if (m_events[i]->CompareEvents(*theirs[i], kCmpIgnoreHeldTypes | kCmpTypedefAloneIsFine)) return kTDValueDecides;
     if (mode & kModeDetails)
         for (size_t i = 0; i < theirs.size(); i++)
             if (const uint32_t result = m_events[i]->CompareEvents(*theirs[i], mode)) return result;

@@ -123,10 +123,8 @@ bool TDOleVariantImp::CopyDataConvertAsDestination(const TDImpPtr& sourceType, c
 }
 
 uint32_t TDOleVariantImp::CmpTD(const TDImp& other, uint32_t options, uint32_t) const {
-    constexpr uint32_t kMayConvert = 0x2000;
     if (other.IsOleVariant()) return 0;
-    constexpr uint32_t kConversion = 0x10;
-    return (options & kMayConvert) != 0 ? kConversion : static_cast<uint32_t>(kTDDifferent);
+    return options & kCmpTellLosses ? kTDConverts : kTDDifferent;
 }
 
 TDImpPtr MakeExtDataTD(uint16_t kind) {

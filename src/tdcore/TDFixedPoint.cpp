@@ -22,7 +22,6 @@ constexpr uint32_t kFirstWithFixedPoint = 0x08208003;  // earlier data hold doub
 constexpr uint32_t kFirstWithOverflow = 0x08508003;    // earlier data have no status
 constexpr size_t kBodySize = 56;
 constexpr size_t kStatusOffset = 8;
-constexpr uint32_t kIgnoreOverflow = 8;  // conversion option
 
 struct {
     int32_t wordLength = 1, integerWordLength = 0;
@@ -116,11 +115,11 @@ void TDFixedPointImp::RangeChanged() {
     m_lowest = m_highest = 0;
     m_scale = 0;
     if (!HasUsableFormat()) return;
-    const auto word = [this](const FXP& end) {
-        return end.Convert(m_wordLength, m_integerWordLength, IsSigned(), kSaturate, QuantizationMode::RoundHalfEven).Bits();
+    const auto word = [this](const FXP& end, QuantizationMode inward) {
+        return end.Convert(m_wordLength, m_integerWordLength, IsSigned(), kSaturate, inward).Bits();
     };
-    m_lowest = word(m_min);
-    m_highest = word(m_max);
+    m_lowest = word(m_min, QuantizationMode::RoundTowardPosInf);
+    m_highest = word(m_max, QuantizationMode::RoundTowardNegInf);
     // Whole numbers of up to 52 bits are exact in double, and so is scaling by a power of two.
     const double scale = std::ldexp(1.0, -LsbExponent());
     if (m_wordLength <= 52 && std::isnormal(scale) && !IncludesOverflow()) m_scale = scale;
@@ -227,7 +226,8 @@ MgErr TDFixedPointImp::ReadTDBody(TDDataReader& reader) {
         }
     }
     RangeChanged();
-    return reader.Status();
+    if (const MgErr err = reader.Status()) return err;
+    return HasUsableFormat() ? kErrNone : kErrGeneric;
 }
 
 bool TDFixedPointImp::IsValid() const {
@@ -248,24 +248,23 @@ void TDFixedPointImp::Dump(const char* prefix) const {
 }
 
 uint32_t TDFixedPointImp::CmpTD(const TDImp& other, uint32_t options, uint32_t) const {
-    constexpr uint32_t kFormatsMatch = 0x80, kTellLosses = 0x2000, kConverts = 0x10, kLoses = 0x80010;
     if (!other.IsFixedPoint()) {
         if (!other.IsNumeric() || other.IsComplex() || other.HasUnits()) return kTDDifferent;
-        return options & kTellLosses ? kLoses : kConverts;
+        return options & kCmpTellLosses ? (kTDConverts | kTDLoses) : kTDConverts;
     }
     const TDFixedPointImp& theirs = FixedPoint(other);
     if (IsComplex() != other.IsComplex()) return kTDDifferent;
-    if (options & kFormatsMatch) return 0;
-    if (options & kTellLosses) {
+    if (options & kCmpFormatsMayDiffer) return 0;
+    if (options & kCmpTellLosses) {
         const bool keeps = LsbExponent() == theirs.LsbExponent() && MsbExponent() >= theirs.MsbExponent() &&
                            m_min.Compare(theirs.m_min) <= 0 && m_max.Compare(theirs.m_max) >= 0 &&
                            IncludesOverflow() == theirs.IncludesOverflow();
-        return keeps ? 0 : kLoses;
+        return keeps ? 0 : (kTDConverts | kTDLoses);
     }
     const bool same = m_wordLength == theirs.m_wordLength && m_integerWordLength == theirs.m_integerWordLength &&
                       IsSigned() == theirs.IsSigned() && IncludesOverflow() == theirs.IncludesOverflow() &&
                       !m_min.Compare(theirs.m_min) && !m_max.Compare(theirs.m_max) && !m_delta.Compare(theirs.m_delta);
-    return same ? 0 : kConverts;
+    return same ? 0 : uint32_t{kTDConverts};
 }
 
 int32_t TDFixedPointImp::Compare(const TDImp& other) const {
@@ -318,10 +317,7 @@ size_t TDFixedPointImp::ReadData(QXDataReader& reader, void* data, size_t count,
     const size_t stored = hasStatus ? 9 : 8, size = DataSize(nullptr);
     const uint8_t* bytes = nullptr;
     if (!*status) {
-        if (count > reader.BytesLeft() / stored)
-            reader.SetStatus(kErrPastEnd);
-        else if (count)
-            bytes = reader.GetBytes(count * stored);
+        if (reader.CheckCount(count, stored) && count) bytes = reader.GetBytes(count * stored);
         *status = reader.Status();
     }
     if (!data) return bytes ? count * stored : 0;
@@ -387,7 +383,7 @@ bool TDFixedPointImp::Store(const FXP& value, bool overflowed, uint32_t options,
                              &saturated).Bits();
     std::memcpy(destination, &word, sizeof word);
     if (IncludesOverflow())
-        static_cast<uint8_t*>(destination)[kStatusOffset] = overflowed || (saturated && !(options & kIgnoreOverflow));
+        static_cast<uint8_t*>(destination)[kStatusOffset] = overflowed || (saturated && !(options & kConvertIgnoreOverflow));
     return true;
 }
 

@@ -271,34 +271,32 @@ void TDFunctionImp::Dump(const char* prefix) const {
 }
 
 uint32_t TDFunctionImp::CmpTD(const TDImp& other, uint32_t options, uint32_t) const {
-    constexpr uint32_t kTerminalsOnly = 0x20, kSameFlags = 0x40, kLengthsMayDiffer = 0x1000000, kIgnoreThralls = 0x20000000,
-                       kDispatchMayDiffer = 0x40000, kClassesMayDiffer = 0x400000;
-    constexpr uint32_t kPaneDiffers = 0x2000, kCountDiffers = 0x1000, kDecided = 0x1340, kLengths = 8;
+    constexpr uint32_t kDecided = kTDEltCountsDiffer | kTDDimsDiffer | kTDDifferent | kTDValueDecides;
     if (!other.IsFunction()) return kTDDifferent;
     const TDFunctionImp& theirs = Function(other);
-    uint32_t result = (options & kSameFlags) && m_functionFlags != theirs.m_functionFlags ? uint32_t{kTDDifferent} : 0;
+    uint32_t result = (options & kCmpFlags) && m_functionFlags != theirs.m_functionFlags ? uint32_t{kTDDifferent} : 0;
     if ((m_functionFlags ^ theirs.m_functionFlags) & kFunctionHasTimestamp) return kTDDifferent;
-    if (NumElts() != theirs.NumElts()) return kCountDiffers;
-    if (!(options & kTerminalsOnly) &&
+    if (NumElts() != theirs.NumElts()) return kTDEltCountsDiffer;
+    if (!(options & kCmpTerminalsOnly) &&
         (((Flags() ^ other.Flags()) & ~uint32_t{kTDInterned}) || m_functionFlags != theirs.m_functionFlags))
-        result |= kPaneDiffers;
-    if (m_pattern != theirs.m_pattern) result |= kPaneDiffers;
+        result |= kTDPaneDiffers;
+    if (m_pattern != theirs.m_pattern) result |= kTDPaneDiffers;
     const auto entry = [](const TDFunctionImp& function, uint32_t i) { return i < function.m_ptab.size() ? function.m_ptab[i] : 0; };
     for (uint32_t i = 0; i < NumElts(); i++)
-        if (((entry(*this, i) ^ entry(theirs, i)) & (options & kTerminalsOnly ? 0x9100 : ~0u)) != 0) result |= kPaneDiffers;
+        if (((entry(*this, i) ^ entry(theirs, i)) & (options & kCmpTerminalsOnly ? 0x9100 : ~0u)) != 0) result |= kTDPaneDiffers;
     const bool sameThralls = m_thralls == theirs.m_thralls;
-    if (!sameThralls && !(options & kIgnoreThralls)) result |= kPaneDiffers;
-    const bool shared = sameThralls && !m_thralls.empty() && !(options & kIgnoreThralls);
-    const uint32_t inner = options & ~(kDispatchMayDiffer | kClassesMayDiffer);
+    if (!sameThralls && !(options & kCmpIgnoreThralls)) result |= kTDPaneDiffers;
+    const bool shared = sameThralls && !m_thralls.empty() && !(options & kCmpIgnoreThralls);
+    const uint32_t inner = options & ~(kCmpDispatchMayDiffer | kCmpClassesMayDiffer);
     for (uint32_t i = 0; i < NumElts(); i++) {
         const TDImpPtr &mine = EltAt(i), &their = theirs.EltAt(i);
         const bool output = entry(*this, i) & kPtabOutput;
-        const bool lenient = ((options & kDispatchMayDiffer) && (entry(*this, i) & kPtabDynamic)) ||
-                             ((options & kClassesMayDiffer) &&
+        const bool lenient = ((options & kCmpDispatchMayDiffer) && (entry(*this, i) & kPtabDynamic)) ||
+                             ((options & kCmpClassesMayDiffer) &&
                               (output ? shared && theirs.m_thralls.count(static_cast<uint16_t>(i))
                                       : IsClassOrDynamicRefnum(mine) && IsClassOrDynamicRefnum(their)));
-        uint32_t bits = CompareTD(*mine, *their, lenient ? inner | kDispatchMayDiffer : inner);
-        if (options & kLengthsMayDiffer) bits &= ~kLengths;
+        uint32_t bits = CompareTD(*mine, *their, lenient ? inner | kCmpDispatchMayDiffer : inner);
+        if (options & kCmpTerminalLengthsMayDiffer) bits &= ~kTDLengthsDiffer;
         result |= bits;
         if (result & kDecided) break;
     }

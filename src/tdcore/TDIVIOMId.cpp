@@ -116,7 +116,7 @@ int32_t TDIVIOMIdImp::CompareOrder(const TDOMIdImp& other) const {
 
 uint32_t TDIVIOMIdImp::OMIdCmp(const TDOMIdImp& other, uint32_t mode) const {
     const auto& session = static_cast<const TDIVIOMIdImp&>(other);
-    if (!SameClassName(session)) return 64;
+    if (!SameClassName(session)) return kTDValueDecides;
     return (mode & 5) == 4 ? 0 : CompareTags(session);
 }
 

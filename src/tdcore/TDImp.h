@@ -32,27 +32,67 @@ enum TDFlags : uint32_t {
 // Options of CmpTD.
 enum TDCmpOptions : uint32_t {
     kCmpNames = 0x1,
-    kCmpNamesBelow = 0x2,           // from the next level down
-    kCmpTypedefIsDifferent = 0x4,   // a typedef difference counts as kTDDifferent
+    kCmpNamesBelow = 0x2,              // from the next level down
+    kCmpTypedefIsDifferent = 0x4,      // a typedef difference counts as kTDDifferent
     kCmpTypedefAloneIsFine = 0x8,
+    kCmpLengthsMayDiffer = 0x10,       // of texts and arrays; a view counts as what it views
+    kCmpTerminalsOnly = 0x20,          // of functions, what their callers see
     kCmpFlags = 0x40,
-    kCmpCollectionAsSaved = 0x100,  // a cluster may equal the saved form of a set or map
-    kCmpTypedefIs0x20 = 0x400,      // a typedef difference counts as 0x20
+    kCmpFormatsMayDiffer = 0x80,       // of fixed-point numbers
+    kCmpAsSaved = 0x100,               // a cluster may equal a set or map, a plain value a refnum or enumeration: as saved
+    kCmpTypedefIs0x20 = 0x400,         // a typedef difference counts as kTD0x20
+    kCmpInCollection = 0x800,          // a reference to a narrower class of objects serves without conversion
+    kCmpTellLosses = 0x2000,           // which conversions there are, and what they lose
+    kCmpOfValues = 0x4000,             // for a value to convert: variants decide, units may be missing, arrays take clusters
     kCmpIgnoreTypedefTimes = 0x8000,
+    kCmpTablesStay = 0x10000,          // digital tables don't become waveforms
+    kCmpAncestorsServe = 0x10000,      // the same bit for refnums: classes need only be related
+    kCmpByStructure = 0x20000,         // measurement data as the clusters that they are
     kCmpIgnoreTypedefs = 0x40000,
-    kCmpTypedefDone = 0x100000,     // internal: the typedef level has been handled
-    kCmpUnwrapped = 0x2000000,      // set by CmpTDUnwrapped
+    kCmpDispatchMayDiffer = 0x40000,   // the same bit for functions: the classes of their dispatch terminals
+    kCmpPolymorphicUnitsMatch = 0x80000,
+    kCmpTypedefDone = 0x100000,        // internal: the typedef level has been handled
+    kCmpOnlyWaveforms = 0x200000,      // measurement data match nothing else
+    kCmpClassesMayDiffer = 0x400000,   // of a function's terminals
+    kCmpNarrowerIsFine = 0x800000,     // an enumeration for a plain number, a narrower class of objects
+    kCmpTerminalLengthsMayDiffer = 0x1000000,
+    kCmpUnwrapped = 0x2000000,         // set by CmpTDUnwrapped
+    kCmpOnlyDimsCount = 0x4000000,     // of arrays, not the sizes
     kCmpGeneric = 0x8000000,
     kCmpEphemeral = 0x10000000,
+    kCmpIgnoreThralls = 0x20000000,
+    kCmpSkipIds = 0x40000000,          // all classes of a refnum kind count as one
+    kCmpIgnoreHeldTypes = 0x80000000,
 };
 
-// Bits of its result; 0 is the same type. Kinds add their own.
+// Bits of its result; 0 is the same type.
 enum TDCmpResult : uint32_t {
-    kTDTypedefsDiffer = 0x1,
+    kTDTypedefsDiffer = 0x1,  // also: only the sign of integers, or one refnum is of any kind. The bytes serve as they are
+    kTDServes = 0x2,          // a value of one serves as the other: names and texts, an object for its ancestor
+    kTDLengthsDiffer = 0x8,
+    kTDConverts = 0x10,       // a conversion settles it
+    kTD0x20 = 0x20,           // typedefs differ, where kCmpTypedefIs0x20 asked for it
+    kTDValueDecides = 0x40,   // see RefineCmpResult
+    kTDItemsDiffer = 0x80,
     kTDDifferent = 0x100,
     kTDDimsDiffer = 0x200,
+    kTDElementMatches = 0x400,
+    kTDUnitsDiffer = 0x800,
     kTDEltCountsDiffer = 0x1000,
+    kTDPaneDiffers = 0x2000,
+    kTDRefnumKindsDiffer = 0x4000,
     kTDNamesDiffer = 0x8000,
+    kTDLoses = 0x80000,          // the conversion loses something
+    kTDUnconvertible = 0x7FC0,   // any of these: there is no conversion
+};
+
+// Options of CopyData and CopyDataConvert.
+enum TDCopyOptions : uint32_t {
+    kCopyOtherBooleans = 0x1,      // CopyData: the destination holds Booleans of the other style
+    kConvertSkipArrays = 0x2,      // arrays in clusters stay as they are
+    kConvertProbe = 0x4,           // for people to see: collections as clusters of count and array, refnums as names
+    kConvertIgnoreOverflow = 0x8,  // of fixed-point numbers
+    kCopyKeepContexts = 0x40,      // what variants hold stays in its application context
 };
 
 // VisitElts: -1 skips what is inside the node, any other value but 0 ends the walk. The visit may put a descriptor into

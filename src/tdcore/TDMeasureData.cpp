@@ -104,24 +104,21 @@ public:
 
 // How values of two types relate, one of them measurement data.
 
-constexpr uint32_t kTellLosses = 0x2000, kTablesStay = 0x10000, kByStructure = 0x20000, kOnlyWaveforms = 0x200000;
-constexpr uint32_t kConverts = 0x10, kLoses = 0x80000;
-
 bool IsNumberCode(const TDImp& type) { return type.TypeCode() >= 1 && type.TypeCode() <= 30; }
 
 // True when the pair is decided. Reversed: the measurement data are the destination.
 bool CompareWithOther(const TDImp& other, const TDMeasureDataImp& measure, uint32_t options, bool reversed, uint32_t* result) {
-    const bool tell = options & kTellLosses;
-    const uint32_t converts = tell && !reversed ? kConverts | kLoses : kConverts;
+    const bool tell = options & kCmpTellLosses;
+    const uint32_t converts = tell && !reversed ? kTDConverts | kTDLoses : kTDConverts;
     const auto decide = [result](uint32_t value) {
         *result = value;
         return true;
     };
     if (measure.IsExpressDynamic()) {
-        if (options & kOnlyWaveforms) return false;
+        if (options & kCmpOnlyWaveforms) return false;
         if (IsNumberCode(other) && (!other.IsComplex() || !options)) return decide(converts);
         if (other.IsBoolean()) return decide(converts);
-        if (other.IsFloat64WaveformArray() && tell) return decide(other.IsSubArray() ? kConverts : uint32_t{kTDTypedefsDiffer});
+        if (other.IsFloat64WaveformArray() && tell) return decide(other.IsSubArray() ? kTDConverts : uint32_t{kTDTypedefsDiffer});
         return other.IsFloat64Waveform() && decide(converts);
     }
     if (!measure.IsAnalogWaveform()) return false;
@@ -129,19 +126,19 @@ bool CompareWithOther(const TDImp& other, const TDMeasureDataImp& measure, uint3
     if (!samples) return decide(kTDDifferent);
     if (other.IsAnalogWaveform()) {
         const TDImpPtr theirs = WaveformSampleTD(TDImpPtr(const_cast<TDImp*>(&other)));
-        return decide(kConverts | (tell && theirs ? theirs->CmpTD(*samples, options, 0) & kLoses : 0));
+        return decide(kTDConverts | (tell && theirs ? theirs->CmpTD(*samples, options, 0) & kTDLoses : 0));
     }
-    if (options & kOnlyWaveforms) return false;
-    if (measure.IsFloat64Waveform() && other.IsExpressDynamic()) return decide(tell && reversed ? kConverts | kLoses : kConverts);
-    const uint32_t loses = tell && !reversed ? kLoses : 0;
+    if (options & kCmpOnlyWaveforms) return false;
+    if (measure.IsFloat64Waveform() && other.IsExpressDynamic()) return decide(tell && reversed ? kTDConverts | kTDLoses : kTDConverts);
+    const uint32_t loses = tell && !reversed ? uint32_t{kTDLoses} : 0;
     if (other.IsArrayBase()) {
         const auto& array = static_cast<const TDArrayBaseImp&>(other);
         if (array.NumDims() == 1 && array.Elt() && !array.Elt().IsMeasureData())
-            return decide(samples->CmpTD(*array.Elt(), options, 0) | kConverts | loses);
+            return decide(samples->CmpTD(*array.Elt(), options, 0) | kTDConverts | loses);
     }
     if (options && (!tell || reversed)) return decide(kTDDifferent);
     if (other.IsFixedPoint()) return decide(kTDDifferent);
-    return decide(CompareTD(*samples, other, options) | kConverts | loses);
+    return decide(CompareTD(*samples, other, options) | kTDConverts | loses);
 }
 
 // What it takes to store values of y in x.
@@ -149,12 +146,12 @@ uint32_t CmpMeasureData(const TDImp& x, const TDImp& y, uint32_t options) {
     const int16_t xFlavor = x.IsMeasureData() ? Measure(x).GetFlavor() : int16_t{0};
     const int16_t yFlavor = y.IsMeasureData() ? Measure(y).GetFlavor() : int16_t{0};
     if (yFlavor && xFlavor == yFlavor) return 0;
-    if (options & kByStructure) {
+    if (options & kCmpByStructure) {
         const TDImp* first = xFlavor ? Measure(x).EltTD().Get() : &x;
         const TDImp* second = yFlavor ? Measure(y).EltTD().Get() : &y;
         return first && second ? CompareTD(*second, *first, options) : uint32_t{kTDDifferent};
     }
-    const bool tell = options & kTellLosses;
+    const bool tell = options & kCmpTellLosses;
     if (options && !tell && !(xFlavor && yFlavor)) return kTDDifferent;
     uint32_t result = kTDDifferent;
     if (!yFlavor) {
@@ -162,10 +159,10 @@ uint32_t CmpMeasureData(const TDImp& x, const TDImp& y, uint32_t options) {
         if (xFlavor) CompareWithOther(y, Measure(x), options, true, &result);
         return result;
     }
-    if (tell && x.IsVariant()) return kConverts;
+    if (tell && x.IsVariant()) return kTDConverts;
     if (CompareWithOther(x, Measure(y), options, false, &result)) return result;
-    if (yFlavor == kMDTDigitalTable && xFlavor == kMDTDigitalWaveform) return options & kTablesStay ? uint32_t{kTDDifferent} : kConverts;
-    if (yFlavor == kMDTDigitalWaveform && xFlavor == kMDTDigitalTable) return tell ? kConverts | kLoses : kConverts;
+    if (yFlavor == kMDTDigitalTable && xFlavor == kMDTDigitalWaveform) return options & kCmpTablesStay ? uint32_t{kTDDifferent} : kTDConverts;
+    if (yFlavor == kMDTDigitalWaveform && xFlavor == kMDTDigitalTable) return tell ? kTDConverts | kTDLoses : kTDConverts;
     return kTDDifferent;
 }
 
@@ -305,6 +302,9 @@ MgErr TDMeasureDataImp::CopyDataConvertCore(const TDImpPtr& destinationType, con
     if (!manager) return kErrGeneric;
     if (destinationType.IsMeasureData())
         return manager->CopyConvertMeasureData(source, destination, m_flavor, MeasureDataKind(destinationType), options);
+    // Dynamic data are an array of signals, whose elements may be converted one by one.
+    if (IsExpressDynamic() && destinationType.IsArrayBase())
+        return GetEltTDR(m_elt, 0).CopyDataConvert(destinationType, source, destination, options);
     const auto otherKind = static_cast<int16_t>(-int32_t{destinationType.TypeCode()});
     if (IsExpressDynamic()) return manager->CopyConvertDynamicData(source, destination, m_flavor, otherKind, options);
     if (!IsAnalogWaveform()) return kErrBadArg;
@@ -407,10 +407,7 @@ size_t TDTimestampImp::ReadData(QXDataReader& reader, void* data, size_t count, 
     const bool single = reader.GetVersion() <= kLastSingleTimestamp;
     const size_t stored = single ? 1 : count;
     const uint8_t* bytes = nullptr;
-    if (stored > reader.BytesLeft() / kTimestampSize)
-        reader.SetStatus(kErrPastEnd);
-    else if (stored)
-        bytes = reader.GetBytes(stored * kTimestampSize);
+    if (reader.CheckCount(stored, kTimestampSize) && stored) bytes = reader.GetBytes(stored * kTimestampSize);
     *status = reader.Status();
     if (*status) return 0;
     if (data && count) {
@@ -454,6 +451,10 @@ TDExpressDynamicImp::TDExpressDynamicImp() : TDMeasureDataImp(kMDTExpressDynamic
 }
 bool TDExpressDynamicImp::CopyDataConvertAsDestination(const TDImpPtr& sourceType, const void* source, void* destination,
                                                        uint32_t options, MgErr* result) const {
+    if (sourceType.IsFloat64WaveformArray()) {
+        *result = sourceType.CopyDataConvert(GetEltTDR(EltTD(), 0), source, destination, options);
+        return true;
+    }
     if (!sourceType.IsBoolean() && (!IsNumberCode(*sourceType) || sourceType.IsComplex())) return false;
     IMDTManagerForTDCore* manager = Manager();
     const auto kind = static_cast<int16_t>(-int32_t{sourceType.TypeCode()});

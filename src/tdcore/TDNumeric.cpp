@@ -236,10 +236,7 @@ size_t TDBasicNumericImp::ReadData(QXDataReader& reader, void* data, size_t coun
     const size_t components = kKinds[PlainCode()].category == kComplex ? 2 * count : count, width = ComponentSize();
     const size_t stored = width == 10 ? order->ExtendedSize() : width;
     const uint8_t* bytes = nullptr;
-    if (components > reader.BytesLeft() / stored)
-        reader.SetStatus(kErrPastEnd);
-    else if (count)
-        bytes = reader.GetBytes(components * stored);
+    if (reader.CheckCount(components, stored) && count) bytes = reader.GetBytes(components * stored);
     *status = reader.Status();
     if (!data) return bytes ? components * stored : 0;
     if (!bytes) {
@@ -344,24 +341,20 @@ void TDBasicNumericImp::Dump(const char* prefix) const {
 }
 
 uint32_t TDBasicNumericImp::CmpTD(const TDImp& other, uint32_t options, uint32_t) const {
-    constexpr uint32_t kUnsignedMatchesRefnum = 0x100, kTellLosses = 0x2000, kOneSideMayLackUnits = 0x4000,
-                       kPolymorphicUnitsMatch = 0x80000, kEnumMatchesPlain = 0x800100;
-    constexpr uint32_t kOnlySignDiffers = 0x1, kConverts = 0x10, kItemsDiffer = 0x80, kUnitsDiffer = 0x800, kLoses = 0x80000;
-
     const uint16_t code = TypeCode(), theirCode = other.TypeCode();
     if (!IsNumericCode(theirCode)) {
-        if ((options & kUnsignedMatchesRefnum) && (code == kTCUInt32 || code == kTCUInt64) && theirCode == kTCRefnum) return 0;
+        if ((options & kCmpAsSaved) && (code == kTCUInt32 || code == kTCUInt64) && theirCode == kTCRefnum) return 0;
         return other.IsNumeric() ? CompareTD(other, *this, options) : uint32_t{kTDDifferent};
     }
     const TDBasicNumericImp& theirs = Basic(other);
     uint32_t result = 0;
 
     const bool units = m_units && MayHaveUnits(), theirUnits = theirs.m_units && theirs.MayHaveUnits();
-    if (!(units && (options & kPolymorphicUnitsMatch) && m_units->HasPolymorphicUnit())) {
+    if (!(units && (options & kCmpPolymorphicUnitsMatch) && m_units->HasPolymorphicUnit())) {
         if (units && theirUnits) {
-            if (!m_units->IsEqual(*theirs.m_units)) result = kUnitsDiffer;
+            if (!m_units->IsEqual(*theirs.m_units)) result = kTDUnitsDiffer;
         } else if ((units && m_units->NumUnits()) || (theirUnits && theirs.m_units->NumUnits())) {
-            if (!(options & kOneSideMayLackUnits)) result = kUnitsDiffer;
+            if (!(options & kCmpOfValues)) result = kTDUnitsDiffer;
         }
     }
 
@@ -369,20 +362,20 @@ uint32_t TDBasicNumericImp::CmpTD(const TDImp& other, uint32_t options, uint32_t
     if (isEnum && theirsIsEnum) {
         const uint32_t mine = m_enum->NumItems(), count = theirs.m_enum->NumItems();
         if (m_enum->ItemsDiffer(theirs.m_enum.Get()))
-            result |= kItemsDiffer;
+            result |= kTDItemsDiffer;
         else if (mine != count)
-            result |= kConverts | ((options & kTellLosses) && mine < count ? kLoses : 0);
+            result |= kTDConverts | ((options & kCmpTellLosses) && mine < count ? uint32_t{kTDLoses} : 0);
     } else if (isEnum) {
-        result |= kConverts | (options & kTellLosses ? kLoses : 0);
-    } else if (theirsIsEnum && !(options & kEnumMatchesPlain)) {
-        result |= kConverts;
+        result |= kTDConverts | (options & kCmpTellLosses ? uint32_t{kTDLoses} : 0);
+    } else if (theirsIsEnum && !(options & (kCmpAsSaved | kCmpNarrowerIsFine))) {
+        result |= kTDConverts;
     }
 
-    if (kKinds[PlainCode()].size != kKinds[theirs.PlainCode()].size || GetNumFlag() != theirs.GetNumFlag()) result |= kConverts;
+    if (kKinds[PlainCode()].size != kKinds[theirs.PlainCode()].size || GetNumFlag() != theirs.GetNumFlag()) result |= kTDConverts;
     if (PlainCode() == theirs.PlainCode()) return result;
     const bool integers = kKinds[PlainCode()].category <= kUnsigned && kKinds[theirs.PlainCode()].category <= kUnsigned;
-    result |= integers && kKinds[PlainCode()].rank == kKinds[theirs.PlainCode()].rank ? kOnlySignDiffers : kConverts;
-    if ((options & kTellLosses) && kKinds[theirs.PlainCode()].loses >> PlainCode() & 1) result |= kLoses;
+    result |= integers && kKinds[PlainCode()].rank == kKinds[theirs.PlainCode()].rank ? kTDTypedefsDiffer : kTDConverts;
+    if ((options & kCmpTellLosses) && kKinds[theirs.PlainCode()].loses >> PlainCode() & 1) result |= kTDLoses;
     return result;
 }
 

@@ -75,11 +75,11 @@ void TDOMIdImp::Dump(const char*) const {}
 
 uint32_t TDOMIdImp::OMIdCmp(const TDOMIdImp&, uint32_t) const {
     DbgMsg(kDWarnInternal) << "OMIdCmp: unrecognized OMIdKind " << DbgFmtNum("0x%04x", m_kind);
-    return 64;
+    return kTDValueDecides;
 }
 
 uint32_t TDOMIdImp::Compare(const TDOMIdImp* other, uint32_t mode) const {
-    return other && SameClass(*this, *other) ? OMIdCmp(*other, mode) : 16384;
+    return other && SameClass(*this, *other) ? OMIdCmp(*other, mode) : uint32_t{kTDRefnumKindsDiffer};
 }
 
 int32_t CompareOMIdOrder(const TDOMIdImpPtr& a, const TDOMIdImpPtr& b) {

@@ -216,7 +216,7 @@ static bool IgnoresTags(uint32_t mode) {
 
 uint32_t TDIOOMIdImp::OMIdCmp(const TDOMIdImp& other, uint32_t mode) const {
     const auto& session = static_cast<const TDIOOMIdImp&>(other);
-    if (!SameClassName(session)) return 64;
+    if (!SameClassName(session)) return kTDValueDecides;
     return IgnoresTags(mode) ? 0 : CompareTags(session);
 }
 
@@ -266,12 +266,12 @@ MgErr TDUserDefinedOMIdImp::SetTypeName(const char* name) {
 // Of two classes with different names, as the object manager relates them.
 uint32_t TDUserDefinedOMIdImp::CompareClasses(const TDUserDefinedOMIdImp& other, uint32_t mode, uint32_t state) const {
     constexpr uint32_t kRelatedMatch = 1, kAncestorsMatch = 3;
-    if ((mode & kModeNamesOnly) || (state != kRelatedMatch && state != kAncestorsMatch)) return 64;
+    if ((mode & kModeNamesOnly) || (state != kRelatedMatch && state != kAncestorsMatch)) return kTDValueDecides;
     const TDOMIdImpPtr mine(const_cast<TDUserDefinedOMIdImp*>(this)), theirs(const_cast<TDUserDefinedOMIdImp*>(&other));
     IObjectManagerForTDCore* manager = GetObjectManagerForTDCore();
-    if (!*ClassName() || !*other.ClassName() || !manager->AreClassesRelated(mine, theirs)) return 64;
+    if (!*ClassName() || !*other.ClassName() || !manager->AreClassesRelated(mine, theirs)) return kTDValueDecides;
     if (state == kRelatedMatch) return 0;
-    return (mode & kModeParents) && manager->IsAncestor(mine, theirs) ? 16 : 64;
+    return (mode & kModeParents) && manager->IsAncestor(mine, theirs) ? kTDConverts : kTDValueDecides;
 }
 
 uint32_t TDUserDefinedOMIdImp::OMIdCmp(const TDOMIdImp& other, uint32_t mode) const {
@@ -287,7 +287,7 @@ uint32_t TDUserDefinedOMIdImp::OMIdCmp(const TDOMIdImp& other, uint32_t mode) co
     const bool differ = HasClassName() && theirs.HasClassName() && !SameClassName(theirs);
     const uint32_t result = differ ? CompareClasses(theirs, mode, state) : 0;
     if (IgnoresTags(mode)) return result;
-    if ((result & 0x7FC0) && !StrCaseCmp(m_typeName.OrEmpty(), "Variable")) return result;
+    if ((result & kTDUnconvertible) && !StrCaseCmp(m_typeName.OrEmpty(), "Variable")) return result;
     if (!GetTagTD() && !theirs.GetTagTD()) return result;
     if (!GetTagTD() || !theirs.GetTagTD()) return 256;
     const uint32_t tags = CompareTags(theirs);
@@ -328,7 +328,7 @@ TDOMIdImpPtr TDContainerOMIdImp::Copy(bool canonical) const {
 
 uint32_t TDContainerOMIdImp::OMIdCmp(const TDOMIdImp& other, uint32_t) const {
     const TDImpPtr &mine = GetElementTD(), &theirs = static_cast<const TDContainerOMIdImp&>(other).GetElementTD();
-    return mine && theirs ? mine.CmpTD(theirs, kCmpTypedefAloneIsFine) : 64;
+    return mine && theirs ? mine.CmpTD(theirs, kCmpTypedefAloneIsFine) : uint32_t{kTDValueDecides};
 }
 
 bool PeekOMIdNames(TDDataReader& reader, uint8_t className[256], uint8_t typeName[256]) {

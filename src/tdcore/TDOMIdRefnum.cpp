@@ -287,7 +287,7 @@ uint32_t TDRCRefnumImp::CompareUserData(const TDRCRefnumImp& other, uint32_t opt
     const bool strict = (options & (kCmpIgnoreTypedefs | kCmpNames)) == kCmpNames;
     if (!strict && (result & kOtherwiseDifferent)) return 0;
     if (HasSameUserData(other)) return 0;
-    if (strict) return 0x10;
+    if (strict) return kTDConverts;
     uint32_t status = 0;
     if (TDCallRCRefnumComparisonFunc(OMId(), m_userData.Get(), other.m_userData.Get(), m_context, other.m_context, &status))
         status = kTDDifferent;
@@ -302,13 +302,10 @@ uint32_t TDRCRefnumImp::CmpTD(const TDImp& other, uint32_t options, uint32_t bit
 
 namespace {
 
-// Options of CmpTD that only these refnums look at.
-constexpr uint32_t kAcceptParents = 0x2000, kIgnoreHeldTypes = 0x4000, kSkipIds = 0x40000000;
-
 // Whether the answer is known without a comparison of the ids.
 bool IsSettled(const TDRefnumImp& a, const TDRefnumImp& b, uint32_t options, uint32_t* result) {
     *result = a.OMId() && b.OMId() ? 0 : uint32_t{kTDDifferent};
-    return *result || a.OMId().IsSame(b.OMId()) || (options & kSkipIds);
+    return *result || a.OMId().IsSame(b.OMId()) || (options & kCmpSkipIds);
 }
 
 uint32_t CompareFlexible(const TDRefnumImp& a, const TDRefnumImp& b, uint32_t options, uint32_t parents, uint32_t noTypes) {
@@ -322,7 +319,7 @@ uint32_t CompareFlexible(const TDRefnumImp& a, const TDRefnumImp& b, uint32_t op
 uint32_t TDIORefnumImp::CmpOMId(const TDRefnumImp& other, uint32_t options) const {
     uint32_t result;
     if (IsSettled(*this, other, options, &result)) return result;
-    return CompareFlexible(*this, other, options, kAcceptParents | kCmpIgnoreTypedefs, kIgnoreHeldTypes);
+    return CompareFlexible(*this, other, options, kCmpTellLosses | kCmpIgnoreTypedefs, kCmpOfValues);
 }
 
 uint32_t TDIVIRefnumImp::CmpOMId(const TDRefnumImp& other, uint32_t options) const {
@@ -340,18 +337,18 @@ uint32_t TDUDRefnumImp::CmpOMId(const TDRefnumImp& other, uint32_t options) cons
         if ((options & 0x200) || (options & 0x41) == 0x41)
             result = CompareOMIds(OMId(), other.OMId(), 5) & (options & kCmpIgnoreTypedefs ? ~2u : ~0u);
         else
-            result = CompareFlexible(*this, other, options, kAcceptParents | 0x10000 | kCmpIgnoreTypedefs,
-                                     kIgnoreHeldTypes | 0x80000000);
+            result = CompareFlexible(*this, other, options, kCmpTellLosses | kCmpAncestorsServe | kCmpIgnoreTypedefs,
+                                     kCmpOfValues | kCmpIgnoreHeldTypes);
     }
     if (result) return result;
     IObjectManagerForTDCore* manager = GetObjectManagerForTDCore();
-    return manager && manager->QueryClassFlag(OMId()) ? 0x4000 : 0;
+    return manager && manager->QueryClassFlag(OMId()) ? uint32_t{kTDRefnumKindsDiffer} : 0;
 }
 
 uint32_t CmpClassOMId(const TDRefnumImp& refnum, const TDRefnumImp& other, uint32_t options) {
     uint32_t result;
     if (IsSettled(refnum, other, options, &result)) return result;
-    return CompareFlexible(refnum, other, options, kAcceptParents | kCmpIgnoreTypedefs, 0);
+    return CompareFlexible(refnum, other, options, kCmpTellLosses | kCmpIgnoreTypedefs, 0);
 }
 uint32_t TDCallbackRefnumImp::CmpOMId(const TDRefnumImp& other, uint32_t options) const {
     return CmpClassOMId(*this, other, options);

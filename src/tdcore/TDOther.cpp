@@ -44,10 +44,8 @@ size_t WriteZeros(QXDataWriter& writer, size_t bytes, MgErr* status) {
 size_t ReadAddresses(QXDataReader& reader, void* data, size_t count, size_t storedSize, MgErr* status) {
     size_t bytes = 0;
     if (!storedSize)
-        reader.AddMemoryForNothing(data ? count * sizeof(void*) : 0);
-    else if (count > reader.BytesLeft() / storedSize)
-        reader.SetStatus(kErrPastEnd);
-    else
+        reader.ChargeMemory(data ? static_cast<double>(count) * sizeof(void*) : 0);
+    else if (reader.CheckCount(count, storedSize))
         bytes = count * storedSize;
     reader.ReadBytes(nullptr, bytes);
     if (data) std::memset(data, 0, count * sizeof(void*));

@@ -27,13 +27,8 @@ void TDPathImp::Dump(const char* prefix) const { DumpStringKind(*this, prefix, "
 uint32_t TDPathImp::CmpTD(const TDImp& other, uint32_t options, uint32_t) const { return CompareTextTypes(*this, other, options); }
 
 uint32_t TDPathImp::VerifyData(const void* data) const {
-    constexpr uint32_t kDataProblem = 1024;
     if (!Value(data) || FPathIsValidObject(Value(data))) return 0;
-    const uint32_t error = ReportDataProblem(0, kDataProblem);
-    if (error)
-        DbgMsg(kDPrintf) << "##VerifyData err " << DbgFmtNum("0x%08x", error) << " at type=" << DbgFmtNum("0x%04x", TypeCode())
-                         << ", data=" << DbgFmtPtr(data);
-    return error;
+    return LogDataProblem(*this, ReportDataProblem(0, kBadBlock), data);
 }
 
 MgErr TDPathImp::InflateDefData(void* data, bool initialised, bool clear, HandleAllocationInterface*) const {

@@ -118,7 +118,8 @@ void TDQXObjOMIdImp::Dump(const char* prefix) const {
     TDContainerOMIdBaseImp::Dump(prefix);
 }
 
-// Comparison: 16 a reference of this class serves where the other is expected, 64 it does not, 8192 the strict types differ.
+// Comparison. kTDConverts: a reference of this class serves where the other is expected; kTDValueDecides: it does not;
+// kTDPaneDiffers: the strict types differ.
 
 uint32_t TDQXObjOMIdImp::OMIdCmp(const TDOMIdImp& other, uint32_t mode) const {
     const auto& theirs = static_cast<const TDQXObjOMIdImp&>(other);
@@ -126,40 +127,41 @@ uint32_t TDQXObjOMIdImp::OMIdCmp(const TDOMIdImp& other, uint32_t mode) const {
 }
 
 uint32_t TDQXObjOMIdImp::CompareSameClass(const TDQXObjOMIdImp& other, uint32_t mode) const {
-    constexpr uint32_t kFunctionOptions = 0xA0000028, kModeNamesBelow = 32;
+    constexpr uint32_t kFunctionOptions = kCmpTypedefAloneIsFine | kCmpTerminalsOnly | kCmpIgnoreThralls | kCmpIgnoreHeldTypes;
+    constexpr uint32_t kModeNamesBelow = 32;
     IQXObjectManagerForTDCore* manager = GetQXObjectManagerForTDCore();
     if (!manager || !manager->ComparesClassStructure(m_classId)) return 0;
     const TDImpPtr &mine = GetElementTD(), &theirs = other.GetElementTD();
     if (IsKindOfClass2()) {
         const bool strict = IsStrictFunctionType(), otherStrict = other.IsStrictFunctionType();
-        if (strict && otherStrict) return mine.CmpTD(theirs, kFunctionOptions) ? 8192 : 0;
-        return strict ? 64 : otherStrict ? 16 : 0;
+        if (strict && otherStrict) return mine.CmpTD(theirs, kFunctionOptions) ? uint32_t{kTDPaneDiffers} : 0;
+        return strict ? kTDValueDecides : otherStrict ? uint32_t{kTDConverts} : 0;
     }
     if (!manager->FindClassRecord(m_classId)) {
         DbgMsg(kDWarnInternal) << "OMIdCmp: unreconginzed OMIdQXClass " << DbgFmtNum("0x%04x", m_classId);
-        return 64;
+        return kTDValueDecides;
     }
-    if (m_name.Size() && !(m_name == other.m_name)) return 64;
-    const uint32_t result = m_name.Size() == other.m_name.Size() ? 0 : 16;
+    if (m_name.Size() && !(m_name == other.m_name)) return kTDValueDecides;
+    const uint32_t result = m_name.Size() == other.m_name.Size() ? 0 : uint32_t{kTDConverts};
     const bool strict = IsStrictType(), otherStrict = other.IsStrictType();
-    if (!strict || !otherStrict) return strict ? 64 : otherStrict ? 16 : result;
-    if (mine.CmpTD(theirs, kCmpTypedefAloneIsFine)) return 64;
+    if (!strict || !otherStrict) return strict ? kTDValueDecides : otherStrict ? kTDConverts : result;
+    if (mine.CmpTD(theirs, kCmpTypedefAloneIsFine)) return kTDValueDecides;
     const uint32_t options = mode & kModeNamesBelow ? uint32_t{kCmpNamesBelow} : kCmpNamesBelow | kCmpTypedefAloneIsFine;
-    return mine.CmpTD(theirs, options) ? 16 : result;
+    return mine.CmpTD(theirs, options) ? kTDConverts : result;
 }
 
 uint32_t TDQXObjOMIdImp::CompareOtherClass(const TDQXObjOMIdImp& other, uint32_t mode) const {
     constexpr uint32_t kModeClasses = 1, kModeParents = 2;
     IObjectManagerForTDCore* manager = GetObjectManagerForTDCore();
-    if ((mode & (kModeClasses | kModeParents)) != (kModeClasses | kModeParents)) return 64;
+    if ((mode & (kModeClasses | kModeParents)) != (kModeClasses | kModeParents)) return kTDValueDecides;
     // Only the object manager knows the classes that libraries define.
-    if (!manager) return !other.m_name.Size() && IsA(m_classId, other.m_classId) ? 16 : 64;
+    if (!manager) return !other.m_name.Size() && IsA(m_classId, other.m_classId) ? kTDConverts : kTDValueDecides;
     const TDOMIdImpPtr mine(const_cast<TDQXObjOMIdImp*>(this)), theirs(const_cast<TDQXObjOMIdImp*>(&other));
-    if (manager->IsAncestor(mine, theirs)) return 16;
-    if (!IsStrictType() || !other.IsStrictType() || GetElementTD().CmpTD(other.GetElementTD())) return 64;
+    if (manager->IsAncestor(mine, theirs)) return kTDConverts;
+    if (!IsStrictType() || !other.IsStrictType() || GetElementTD().CmpTD(other.GetElementTD())) return kTDValueDecides;
     TDOMIdImpPtr parent, otherParent;
-    if (manager->GetParentClassOMId(mine, &parent) || manager->GetParentClassOMId(theirs, &otherParent)) return 64;
-    return manager->IsAncestor(parent, otherParent) ? 16 : 64;
+    if (manager->GetParentClassOMId(mine, &parent) || manager->GetParentClassOMId(theirs, &otherParent)) return kTDValueDecides;
+    return manager->IsAncestor(parent, otherParent) ? kTDConverts : kTDValueDecides;
 }
 
 void TDQXObjOMIdImp::SetClassID(uint16_t classId) {

@@ -156,19 +156,18 @@ TDOMIdImp* TDRefnumImp::PrivateOMId() {
     return copy.Get();
 }
 
-// Comparison. 0x10: a conversion settles it; 0x4000: refnums that do not match.
 uint32_t TDRefnumImp::CmpTD(const TDImp& other, uint32_t options, uint32_t) const {
     const uint16_t code = other.TypeCode();
-    if (IsTagRefnum() && (code == kTCString || code == kTCSubString)) return 0x10;
+    if (IsTagRefnum() && (code == kTCString || code == kTCSubString)) return kTDConverts;
     if (code != kTCRefnum) return kTDDifferent;
     const auto& theirs = static_cast<const TDRefnumImp&>(other);
     const uint16_t mine = RefnumKind(), their = theirs.RefnumKind();
     if (mine == their) return CmpOMId(theirs, options);
-    if (IsTagRefnum() || theirs.IsTagRefnum()) return 0x4000;
+    if (IsTagRefnum() || theirs.IsTagRefnum()) return kTDRefnumKindsDiffer;
     if (mine == kRefnumUDClassInst || their == kRefnumUDClassInst) return kTDDifferent;
-    if (mine != kRefnumGeneric && their != kRefnumGeneric) return 0x4000;
+    if (mine != kRefnumGeneric && their != kRefnumGeneric) return kTDRefnumKindsDiffer;
     const TDRefnumImp& specific = mine == kRefnumGeneric ? theirs : *this;
-    return specific.IsDataLogRefnum() && !specific.IsValid() ? 0x4000 : 1;
+    return specific.IsDataLogRefnum() && !specific.IsValid() ? kTDRefnumKindsDiffer : kTDTypedefsDiffer;
 }
 uint32_t TDRefnumImp::CmpOMId(const TDRefnumImp&, uint32_t) const { return 0; }
 

@@ -23,7 +23,6 @@ namespace {
 constexpr size_t kHeader = sizeof(int32_t);
 constexpr uint32_t kMostUncheckedText = 0x200000;  // a longer text must lie in the input before memory is taken
 constexpr MgErr kErrNoMemoryForString = 1156;
-constexpr uint32_t kDataProblem = 1024;
 
 LStrHandle& Value(void* data) { return *static_cast<LStrHandle*>(data); }
 LStrHandle Value(const void* data) { return *static_cast<const LStrHandle*>(data); }
@@ -73,11 +72,7 @@ uint32_t TDStringBaseImp::VerifyData(const void* data) const {
     if (!text || (!DSCheckHandle(Untyped(text)) && SizeOf(text) >= static_cast<int64_t>(kHeader) && (*text)->cnt >= 0 &&
                   SizeOf(text) >= static_cast<int64_t>((*text)->cnt + kHeader)))
         return 0;
-    const uint32_t error = ReportDataProblem(0, kDataProblem);
-    if (error)
-        DbgMsg(kDPrintf) << "##VerifyData err " << DbgFmtNum("0x%08x", error) << " at type="
-                         << DbgFmtNum("0x%04x", TypeCode()) << ", data=" << DbgFmtPtr(data);
-    return error;
+    return LogDataProblem(*this, ReportDataProblem(0, kBadBlock), data);
 }
 
 // Bounded and fixed texts have room for their longest value from the start.
@@ -215,14 +210,13 @@ void DumpStringKind(const TDStringBaseImp& type, const char* prefix, const char*
     type.TDStringBaseImp::Dump(inner.c_str());
 }
 
-// Comparison of length classes. Results: 8 the lengths differ, 0x80000 text may be cut.
+// Comparison of length classes.
 static uint32_t CompareLengths(const TDStringBaseImp& type, const TDStringBaseImp& other, uint32_t options, bool tell) {
-    constexpr uint32_t kLengthsMayDiffer = 0x10, kTellLosses = 0x2000;
     if (type.StringKind() == other.StringKind()) return 0;
-    uint32_t result = tell || !(options & kLengthsMayDiffer) ? 8 : 0;
-    if ((options & kTellLosses) && !(options & kLengthsMayDiffer) && type.IsFixedLength() &&
+    uint32_t result = tell || !(options & kCmpLengthsMayDiffer) ? uint32_t{kTDLengthsDiffer} : 0;
+    if ((options & kCmpTellLosses) && !(options & kCmpLengthsMayDiffer) && type.IsFixedLength() &&
         (!other.IsFixedLength() || type.LengthLimit() < other.LengthLimit()))
-        result |= 0x80000;
+        result |= kTDLoses;
     return result;
 }
 
@@ -236,21 +230,20 @@ uint32_t CompareTextTypes(const TDStringBaseImp& type, const TDImp& other, uint3
 }
 
 uint32_t CompareStringTypes(const TDStringBaseImp& type, const TDImp& other, uint32_t options) {
-    constexpr uint32_t kSubStringMatches = 0x10, kRefnumMatches = 0x100, kTellLosses = 0x2000;
     uint32_t result;
     if (other.IsStringOrSubString()) {
-        result = type.TypeCode() == other.TypeCode() || (options & kSubStringMatches) ? 0 : 8;
+        result = type.TypeCode() == other.TypeCode() || (options & kCmpLengthsMayDiffer) ? 0 : uint32_t{kTDLengthsDiffer};
     } else if (other.TypeCode() == kTCTag) {
-        result = type.IsSubString() ? 10 : 2;
+        result = type.IsSubString() ? kTDServes | kTDLengthsDiffer : kTDServes;
     } else if (other.IsTagRefnum()) {
-        return options & kTellLosses ? 0x80010 : 0x10;
+        return options & kCmpTellLosses ? kTDConverts | kTDLoses : kTDConverts;
     } else {
-        return (options & kRefnumMatches) && (other.IsNotifierRefnum() || other.IsQueueRefnum()) ? 0 : uint32_t{kTDDifferent};
+        return (options & kCmpAsSaved) && (other.IsNotifierRefnum() || other.IsQueueRefnum()) ? 0 : uint32_t{kTDDifferent};
     }
     const auto& theirs = static_cast<const TDStringBaseImp&>(other);
     if (type.StringKind() == theirs.StringKind()) return result;
     const bool bothFixed = type.IsFixedLength() && theirs.IsFixedLength();
-    return (bothFixed ? 8 : result) | CompareLengths(type, theirs, options, bothFixed);
+    return (bothFixed ? kTDLengthsDiffer : result) | CompareLengths(type, theirs, options, bothFixed);
 }
 
 TDImpPtr TDStringImp::MakeNew() const { return TDImpPtr(new (std::nothrow) TDStringImp); }

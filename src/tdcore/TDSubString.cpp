@@ -45,14 +45,9 @@ uint32_t TDSubStringImp::Alignment(const ITargetPlatformAlignment* layout) const
 }
 
 uint32_t TDSubStringImp::VerifyData(const void* data) const {
-    constexpr uint32_t kDataProblem = 1024;
     const SubStringRec& view = View(data);
     if (view.length > 0 ? view.data && view.stride == 1 : !view.length && (view.stride == 0 || view.stride == 1)) return 0;
-    const uint32_t error = ReportDataProblem(0, kDataProblem);
-    if (error)
-        DbgMsg(kDPrintf) << "##VerifyData err " << DbgFmtNum("0x%08x", error) << " at type="
-                         << DbgFmtNum("0x%04x", TypeCode()) << ", data=" << DbgFmtPtr(data);
-    return error;
+    return LogDataProblem(*this, ReportDataProblem(0, kBadBlock), data);
 }
 
 MgErr TDSubStringImp::InflateDefData(void* data, bool initialised, bool clear, HandleAllocationInterface*) const {

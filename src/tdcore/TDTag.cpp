@@ -136,18 +136,16 @@ int32_t TDTagBaseImp::Compare(const TDImp& other) const {
     return int32_t{IsUserDefinedTag()} - int32_t{tag.IsUserDefinedTag()};
 }
 
-// 2: a text takes the name; 8: the lengths differ; 0x10: a conversion settles it.
 uint32_t TDTagBaseImp::CompareTagTypes(const TDImp& other, uint32_t options) const {
-    constexpr uint32_t kTellLosses = 0x2000;
     uint32_t result = 0;
     if (other.IsTag()) {
         const uint32_t theirs = static_cast<const TDTagBaseImp&>(other).m_tagType;
-        if (m_tagType != theirs) result = m_tagType + theirs == 3 && m_tagType && theirs ? 0x10 : uint32_t{kTDDifferent};
+        if (m_tagType != theirs) result = m_tagType + theirs == 3 && m_tagType && theirs ? kTDConverts : kTDDifferent;
     } else if (other.IsStringOrSubString()) {
-        result = other.IsSubString() ? 10 : 2;
+        result = other.IsSubString() ? kTDServes | kTDLengthsDiffer : kTDServes;
     } else {
         if (m_tagType != kTagPlivexTask || !other.IsPlivexRefnum()) return kTDDifferent;
-        return options & kTellLosses ? 0x80010 : 0x10;
+        return options & kCmpTellLosses ? kTDConverts | kTDLoses : kTDConverts;
     }
     const auto& text = static_cast<const TDStringBaseImp&>(other);
     // Between fixed lengths the cut is all that a conversion does, unless the types do not match at all.
@@ -156,15 +154,15 @@ uint32_t TDTagBaseImp::CompareTagTypes(const TDImp& other, uint32_t options) con
 }
 
 uint32_t TDTagBaseImp::CompareUserData(const TDImp& other, uint32_t options, uint32_t result) const {
-    constexpr uint32_t kStrict = 1, kOtherwiseDifferent = 0x7FCE;
+    constexpr uint32_t kOtherwiseDifferent = kTDUnconvertible | kTDLengthsDiffer | 0x4 | kTDServes;
     if (!other.IsTag()) return result;
     const auto& tag = static_cast<const TDTagBaseImp&>(other);
-    if (!(options & kStrict) && (result & kOtherwiseDifferent)) return result;
+    if (!(options & kCmpNames) && (result & kOtherwiseDifferent)) return result;
     if (m_userData.IsEqual(tag.m_userData)) return result;
-    if (options & kStrict) return result | 0x10;
+    if (options & kCmpNames) return result | kTDConverts;
     uint32_t status = 0;
     const TDImpPtr reference(const_cast<TDTagBaseImp*>(this));
-    if (TDCallTagBaseComparisonFunc(reference, UserData(), tag.UserData(), m_context, tag.m_context, &status)) status = 0x10;
+    if (TDCallTagBaseComparisonFunc(reference, UserData(), tag.UserData(), m_context, tag.m_context, &status)) status = kTDConverts;
     return result | status;
 }
 

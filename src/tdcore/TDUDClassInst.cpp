@@ -156,16 +156,15 @@ uint32_t TDUDClassInstImp::RefineCmpResult(uint32_t result, const void* value, c
     if (!inst || !other.IsUDClassInst()) return result;
     const TDImpPtr& type = inst->udClass->InstanceTD();
     if (resolved) *resolved = type;
-    return other.CmpTD(type, 0x6000);
+    return other.CmpTD(type, kCmpTellLosses | kCmpOfValues);
 }
 
 uint32_t TDUDClassInstImp::CmpOMId(const TDRefnumImp& other, uint32_t options) const {
-    constexpr uint32_t kAlwaysSame = 0x40000000, kAlwaysAncestor = 0x10000;
     if (!OMId() || !other.OMId()) return kTDDifferent;
-    if (OMId().IsSame(other.OMId()) || options & kAlwaysSame) return 0;
-    if (options & kAlwaysAncestor) return 2;
-    const uint32_t result = OMId()->Compare(other.OMId().Get(), options & (0x2000 | kCmpIgnoreTypedefs) ? 3 : 1);
-    return options & kCmpIgnoreTypedefs ? result & ~2u : result;
+    if (OMId().IsSame(other.OMId()) || options & kCmpSkipIds) return 0;
+    if (options & kCmpAncestorsServe) return kTDServes;
+    const uint32_t result = OMId()->Compare(other.OMId().Get(), options & (kCmpTellLosses | kCmpIgnoreTypedefs) ? 3 : 1);
+    return options & kCmpIgnoreTypedefs ? result & ~kTDServes : result;
 }
 
 void RegisterUDClassInstFactory() {

@@ -1,9 +1,20 @@
 #include "tdcore/TDUtility.h"
 
+#include "mgcore/DebugStream.h"
+
 TDHooks gTDHooks;
 
 uint32_t ReportDataProblem(uint32_t error, uint32_t problem) {
     if (gTDHooks.dataProblem) gTDHooks.dataProblem(nullptr, nullptr, &error, problem);
+    return error;
+}
+
+uint32_t LogDataProblem(const TDImp& type, uint32_t error, const void* data, const DbgFmtToDebugStream* offset) {
+    if (!error) return 0;
+    DebugStream stream(QX_SOURCE_NAME, __LINE__, kDPrintf);
+    stream.SetHash(DbgSiteHash(QX_SOURCE_NAME, __LINE__)) << "##VerifyData err " << DbgFmtNum("0x%08x", error) << " at type="
+                                                          << DbgFmtNum("0x%04x", type.TypeCode()) << ", data=" << DbgFmtPtr(data);
+    if (offset) stream << ", eltOffset=" << *offset;
     return error;
 }
 

@@ -4,6 +4,8 @@
 #pragma once
 #include "tdcore/TDImpPtr.h"
 
+class DbgFmtToDebugStream;
+
 struct TDHooks {
     void (*typeGCNotify)(uint32_t running) = nullptr;  // 1 before a collection, 0 after it
     uint32_t defaultMaxAlignment = 8;                  // of layouts for this process
@@ -26,6 +28,9 @@ extern TDHooks gTDHooks;
 
 // Reads inconsistent data as the reporter says: hands it the problem and answers what it leaves.
 uint32_t ReportDataProblem(uint32_t error, uint32_t problem);
+// Writes what is wrong with a value into the log, and which part of it. Answers the error; 0 says nothing.
+uint32_t LogDataProblem(const TDImp& type, uint32_t error, const void* data, const DbgFmtToDebugStream* offset = nullptr);
+constexpr uint32_t kBadBlock = 0x400;  // a problem: what the value refers to is no such thing
 
 uint32_t CStrHash(const char* text);  // 0 for null
 uint32_t HashPStr(ConstPStr text);    // the same over a short string, up to a zero byte

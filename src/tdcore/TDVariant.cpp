@@ -137,17 +137,15 @@ void TDQXVariantImp::Dump(const char* prefix) const {
     TDImp::Dump(inner.c_str());
 }
 
-constexpr uint32_t kTellLosses = 0x2000, kVariantsDecide = 0x4000;
-
 uint32_t TDQXVariantImp::CmpTD(const TDImp& other, uint32_t options, uint32_t) const {
     if (other.IsVariant()) return 0;
-    return options & kTellLosses ? 0x10 : uint32_t{kTDDifferent};
+    return options & kCmpTellLosses ? kTDConverts : kTDDifferent;
 }
 
 // A variant takes values of any type, so it may decide a comparison in place of the first type.
 bool TDQXVariantImp::CmpTDOverride(const TDImp& other, uint32_t options, uint32_t* bits) const {
-    if (!(options & kVariantsDecide) && !gTDHooks.variantCompareEnabled) return false;
-    if (!other.IsVariant()) *bits |= options & kTellLosses ? 0x80010 : uint32_t{kTDDifferent};
+    if (!(options & kCmpOfValues) && !gTDHooks.variantCompareEnabled) return false;
+    if (!other.IsVariant()) *bits |= options & kCmpTellLosses ? kTDConverts | kTDLoses : kTDDifferent;
     return true;
 }
 

@@ -29,9 +29,15 @@
 #include "tdcore/TDTag.h"
 #include "tdcore/TDUDClassInst.h"
 #include "tdcore/TDUtility.h"
+#include "tdutils/Above.h"
 #include "tdutils/TDColor.h"
+#include "tdutils/Units.h"
+#include "typedesc/ObjectClasses.h"
 
 namespace {
+
+constexpr int32_t kRefnumName = 30;
+constexpr uint16_t kTagTypeKind = 2000;  // of the ids of user-defined tags, which are no refnums
 
 std::string Name(int32_t index) {
     return GetAppIndString(kTypeNames, index);
@@ -109,6 +115,8 @@ public:
             text += Name(td->QXObjRefnumOMIdQuery() ? 49 : 48);
         else if (td->QXObjRefnumQuery1())
             text += Name(47);
+        else if (const char* const name = id ? QXObjClassName(id->ClassID()) : nullptr)
+            text += std::string(name) + " " + Name(kRefnumName);
         else
             text += NameOf(td);
         if (!id) return;
@@ -143,7 +151,7 @@ public:
             for (uint32_t i = 0; i < items->NumItems(); i++) text += (i ? ", " : "") + Text(items->ItemName(i));
             text += "}";
         } else if (td->HasUnits()) {
-            text += " [" + UnitsText(*td.GetUnits()) + "]";
+            text += " [" + UnitsToText(td.GetUnits()->Units()) + "]";
         }
     }
 
@@ -174,10 +182,11 @@ public:
         const TDUserDefinedOMIdImp* id = UserDefinedId(td);
         const int32_t name = GetHelpStringIndex(td);
         if (name == kSomeRefnum || !id) {
-            text += Name(name == kSomeRefnum ? 30 : name);
+            text += Name(name == kSomeRefnum ? kRefnumName : name);
             return;
         }
-        text += OrElse(id->ClassName(), "<no class>") + " (" + OrElse(id->TypeName(), "<no type>");
+        const std::string known = OMClassText(td->OMId());
+        text += (known.empty() ? OrElse(id->ClassName(), "<no class>") : known) + " (" + OrElse(id->TypeName(), "<no type>");
         if (id->GetTagTD()) {
             text += ",";
             id->GetTagTD().Accept(*this);
@@ -216,13 +225,6 @@ private:
             if (line.size() + parts[i].size() + 2 <= kMost) line += ", " + parts[i];
         text += line.substr(0, kMost);
     }
-
-    static std::string UnitsText(const TDUnitsImp& units) {
-        std::string text;
-        for (const auto& [unit, exponent] : units.Units())
-            text += (text.empty() ? "" : " ") + std::to_string(unit) + "^" + std::to_string(exponent);
-        return text;
-    }
 };
 
 class GetHeapChkDetailsStringVisitor : public TDVisitor {
@@ -253,7 +255,8 @@ public:
         char context[40];
         snprintf(context, sizeof context, "ctxt=%llx", static_cast<unsigned long long>(td->GetContext()));
         text += context;
-        if (td->GetContext() == TDUDClassInstOMIdImp::kAnyContext) text += "(kUnionOfAllContexts)";
+        const std::string name = td->GetContext() == TDUDClassInstOMIdImp::kAnyContext ? "kUnionOfAllContexts" : ContextNameText(td->GetContext());
+        if (!name.empty()) text += "(" + name + ")";
     }
     void VisitPolyVI(const TDRead<TDPolyVIImp>& td) override {
         constexpr int64_t kEpoch = 2082844800;  // seconds from 1904 to 1970
@@ -272,8 +275,9 @@ public:
     void VisitUserDefinedTag(const TDRead<TDUserDefinedTagImp>& td) override {
         VisitTagBase(TDRead<TDTagBaseImp>(td));
         const std::string name = Text(td->ClassName());
-        text +=
-            "\n  tag class=" + (name.empty() ? "<no tag class>" : name) + "\n  tag generic type=<class mgr not found>";
+        const std::string kind = name.empty() ? name : OMKindText(TDSetOMIdFromKind(kTagTypeKind, name.c_str(), ""));
+        text += "\n  tag class=" + (name.empty() ? "<no tag class>" : name) +
+                "\n  tag generic type=" + (kind.empty() ? "<class mgr not found>" : kind);
     }
     void VisitDotNetRefnum(const TDRead<TDDotNetRefnumImp>&) override { text += "Dynamic Type"; }
 
@@ -319,6 +323,7 @@ std::string LabelOf(const TDImpPtr& function, uint32_t index) {
     snprintf(start, sizeof start, "#%u [0x%08x], grp %u: ", index, flags, group);
     std::string label = start;
     label += type.HasFlag13() ? "Generic " : type.ContainsFlag13() ? "SemiGeneric " : "";
+    label += ' ';
     if (flags & kPtabOutput) {
         label += flags & kPtabDynamic ? "dynamic output parm  " : "output parm  ";
         if (!(flags & kPtabInPlace))

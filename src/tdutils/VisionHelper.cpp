@@ -10,13 +10,12 @@
 #include "tdcore/TDOMIdKinds.h"
 #include "tdcore/TDRefnumImp.h"
 #include "tdcore/TDTag.h"
+#include "tdutils/Above.h"
 #include "typedesc/BuiltinTypes.h"
 
 namespace {
 
-constexpr int64_t kOneImage = -1;  // the only key so far
-
-uint32_t SizeOf(const ImageRefObj::Flat& flat) { return flat.bytes ? static_cast<uint32_t>((*flat.bytes)->cnt) : 0; }
+uint32_t SizeOf(const FlatImage& flat) { return flat.bytes ? static_cast<uint32_t>((*flat.bytes)->cnt) : 0; }
 
 template <class Function>
 bool Find(void* library, Function& function, const char* name) {
@@ -65,20 +64,19 @@ MgErr VisionHelper::FlattenNow(void* image, LStrHandle* bytes) const {
 MgErr VisionHelper::FlattenVisionImage(const void* refnum, uint8_t* destination, uint32_t* size) {
     *size = 0;
     if (!Load()) return kErrNoImageLibrary;
-    ImageRefObj* object = refnum ? m_find(refnum) : nullptr;
+    std::shared_ptr<FlatImage> flat;  // stays when another thread disposes of the object
+    void* const object = refnum ? m_refnums.find(refnum, &flat) : nullptr;
     if (!object) return kErrNone;
     {
-        const ThMutexScope lock(object->mutex);
-        const auto found = object->flat.find(kOneImage);
-        if (found != object->flat.end()) {
-            ImageRefObj::Flat& flat = found->second;
-            *size = SizeOf(flat);
+        const std::lock_guard hold(flat->mutex);
+        if (flat->uses) {
+            *size = SizeOf(*flat);
             if (!destination) {
-                flat.uses++;
+                flat->uses++;
                 return kErrNone;
             }
-            if (*size) std::memcpy(destination, (*flat.bytes)->str, *size);
-            if (!--flat.uses) object->flat.erase(found);
+            if (*size) std::memcpy(destination, (*flat->bytes)->str, *size);
+            if (!--flat->uses) flat->bytes.Reset();
             return kErrNone;
         }
     }
@@ -86,20 +84,22 @@ MgErr VisionHelper::FlattenVisionImage(const void* refnum, uint8_t* destination,
         DbgMsg(kDWarnInternal) << "FlattenVisionImage: failed to flatten image data";
         return kErrGeneric;
     }
-    ImageRefObj::Flat flat;
-    if (const MgErr err = FlattenNow(object->image, flat.bytes.Var())) return err;
-    const ThMutexScope lock(object->mutex);
-    ImageRefObj::Flat& kept = object->flat[kOneImage];  // another thread may have asked meanwhile
-    if (!kept.uses) kept.bytes = std::move(flat.bytes);
-    *size = SizeOf(kept);
-    kept.uses++;
+    AutoDSHandle<LStrHandle> bytes;
+    if (const MgErr err = FlattenNow(object, bytes.Var())) return err;
+    const std::lock_guard hold(flat->mutex);
+    if (!flat->uses++) flat->bytes = std::move(bytes);  // another thread may have asked meanwhile
+    *size = SizeOf(*flat);
     return kErrNone;
 }
 
+// The library fills the object, or makes one for a refnum that has none.
 MgErr VisionHelper::UnflattenVisionImage(void* refnum, const uint8_t* bytes, uint32_t size) {
     if (!Load()) return kErrNoImageLibrary;
-    ImageRefObj* object = m_find(refnum);
-    return object ? m_unflatten(&object->image, bytes, size) : MgErr{kErrNotSupported};
+    std::shared_ptr<FlatImage> flat;
+    void* object = m_refnums.find(refnum, &flat);
+    const MgErr err = m_unflatten(&object, bytes, size);
+    m_refnums.set(refnum, object);
+    return err;
 }
 
 const TDImpPtr& VisionHelper::GetVisionImageType() {
@@ -108,6 +108,6 @@ const TDImpPtr& VisionHelper::GetVisionImageType() {
 }
 
 VisionHelper& GetVisionHelper() {
-    static VisionHelper helper([](const void*) -> ImageRefObj* { return nullptr; });  // refnums have no objects yet
+    static VisionHelper helper({FindImageObject, SetImageObject});
     return helper;
 }

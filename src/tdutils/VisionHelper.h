@@ -2,31 +2,30 @@
 // "ImageServiceLibrary" names does, with the functions "Priv_Flatten3Image" or "Priv_FlattenImage", and
 // "Priv_UnflattenImage". Without one every call answers 0x8BBB0066.
 #pragma once
-#include <map>
+#include <memory>
 #include <mutex>
-#include <string>
 
 #include "mgcore/MemoryManager.h"
-#include "mgcore/ThMutex.h"
 #include "tdcore/FlexData.h"
 
 constexpr MgErr kErrNoImageLibrary = static_cast<MgErr>(0x8BBB0066);
 
-// What this needs of the object behind a refnum.
-struct ImageRefObj {
-    ThMutex mutex = nullptr;
-    void* image = nullptr;  // the library's
-    struct Flat {
-        AutoDSHandle<LStrHandle> bytes;
-        uint32_t uses = 0;  // calls for the size that have not fetched the bytes yet
-    };
-    std::map<int64_t, Flat> flat;
+// What is kept with the object of an image: its bytes, from the call for their size to the one that fetches them.
+struct FlatImage {
+    std::mutex mutex;  // guards what follows; free while the library works
+    AutoDSHandle<LStrHandle> bytes;
+    uint32_t uses = 0;  // calls for the size that have not fetched the bytes yet
+};
+
+// How the value of a refnum leads to its object, which only the library looks into, and back.
+struct ImageRefnums {
+    void* (*find)(const void* refnum, std::shared_ptr<FlatImage>* flat);  // null when there is none
+    void (*set)(void* refnum, void* object);
 };
 
 class VisionHelper final : public IFlexImageFlattener {
 public:
-    using FindObject = ImageRefObj* (*)(const void* refnumData);  // null when there is none
-    explicit VisionHelper(FindObject find) : m_find(find) {}
+    explicit VisionHelper(const ImageRefnums& refnums) : m_refnums(refnums) {}
     ~VisionHelper() { Unload(); }
 
     // Called for the size first, then with room for the bytes.
@@ -39,7 +38,7 @@ private:
     bool Load();
     MgErr FlattenNow(void* image, LStrHandle* bytes) const;
 
-    FindObject m_find;
+    const ImageRefnums m_refnums;
     std::once_flag m_loadAttempted;
     void* m_library = nullptr;
     int32_t (*m_flatten)(void* image, LStrHandle* bytes) = nullptr;

@@ -26,7 +26,7 @@ MgErr DSTM::Append(uint32_t table, const TDImpPtr& type, uint32_t flags, uint32_
     }
     const auto position = static_cast<uint32_t>(entries.size() - 1);
     LayoutEntry(table, position, layout);
-    const uint64_t end = uint64_t{entries.back().offset} + (flags & DSTMEntry::kTakesNoSpace ? 0 : type.DataSize());
+    const uint64_t end = uint64_t{entries.back().offset} + (flags & DSTMEntry::kTakesNoSpace ? 0 : entries.back().type.DataSize());
     if (end > kMostValueSize) {  // offsets behind it would wrap, and its values lie over others
         entries.pop_back();
         return kErrNoMemory;

@@ -28,6 +28,13 @@ public:
                 const ITargetPlatformAlignment* layout = nullptr);
     MgErr AddSecondTD(const TDImpPtr& type, uint32_t flags, uint32_t* index,
                       const ITargetPlatformAlignment* layout = nullptr);
+    // The same type and flags, of this map or of another one.
+    MgErr AddEntryCopy(const DSTMEntry& entry, uint32_t* index, const ITargetPlatformAlignment* layout = nullptr) {
+        return AddTD(entry.type, entry.flags, index, layout);
+    }
+    MgErr AddSecondEntryCopy(const DSTMEntry& entry, uint32_t* index, const ITargetPlatformAlignment* layout = nullptr) {
+        return AddSecondTD(entry.type, entry.flags, index, layout);
+    }
     void Compact();  // gives back the room for more entries
 
     uint32_t Count() const { return static_cast<uint32_t>(m_tables[0].entries.size()); }

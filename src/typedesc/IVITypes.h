@@ -1,14 +1,13 @@
 // What the type services ask of a VI and of its heaps.
 #pragma once
+#include <memory>
 #include <string>
 
 #include "tdcore/TMTypeList.h"
 
 class IVITypes {
 public:
-    virtual IVITypes* Master() = 0;             // itself, but for a clone
-    virtual uint32_t TypeRecIndex() const = 0;  // where the type manager keeps its record; this word is the manager's
-    virtual void SetTypeRecIndex(uint32_t index) = 0;
+    virtual IVITypes* Master() = 0;  // itself, but for a clone
     virtual uint32_t SavedVersion() const = 0;
     virtual uint64_t Context() const = 0;
     virtual TMTypeList* OwnTypes() = 0;      // all that its saved heaps and data refer to
@@ -17,6 +16,10 @@ public:
 
 protected:
     ~IVITypes() = default;
+
+private:
+    friend class TypeManager;
+    std::unique_ptr<TMTypeList> m_panelTypes;  // of its panel's objects, by type index. A clone has its master's
 };
 
 struct TypedHeap {

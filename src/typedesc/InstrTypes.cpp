@@ -37,74 +37,44 @@ void DisposeTypeManager() {
     gTypeManager = nullptr;
 }
 
-TypeManager::Record* TypeManager::Find(IVITypes& vi) const {
-    const uint32_t index = vi.TypeRecIndex();
-    if (index >= m_records.size()) return nullptr;
-    Record* record = m_records[index].get();
-    if (record->vi != vi.Master()) {
-        DbgMsg(kDPrintf) << "Error: FindInstrTypeRec: cached idx invalid";
-        return nullptr;
-    }
-    // Written only when it changes: other threads read it all the time.
-    if (__atomic_load_n(&m_last, __ATOMIC_RELAXED) != record) __atomic_store_n(&m_last, record, __ATOMIC_RELEASE);
-    return record;
-}
-
-TypeManager::Record* TypeManager::FindOrReport(const TypedHeap& heap) const {
+TMTypeList* TypeManager::FindOrReport(const TypedHeap& heap) {
     if (heap.kind != FourCC("FPHP")) {
         DbgMsg(kDWarn) << "The heap is bogus.";
         return nullptr;
     }
-    Record* record = heap.vi ? Find(*heap.vi) : nullptr;
-    if (!record) DbgMsg(kDWarnInternal) << "Could not find the instr type rec.";
-    return record;
+    TMTypeList* types = heap.vi ? Find(*heap.vi) : nullptr;
+    if (!types) DbgMsg(kDWarnInternal) << "Could not find the instr type rec.";
+    return types;
 }
 
-const TDImpPtr& TypeManager::LookUp(const TypedHeap& heap, uint32_t index) const {
-    const Record* record = FindOrReport(heap);
-    return record ? record->types->GetTD(Position(index)) : GetEmptyTDR();
-}
-
-void TypeManager::Reindex(size_t from) {
-    for (size_t i = from; i < m_records.size(); i++) m_records[i]->vi->SetTypeRecIndex(static_cast<uint32_t>(i));
+const TDImpPtr& TypeManager::LookUp(const TypedHeap& heap, uint32_t index) {
+    const TMTypeList* types = FindOrReport(heap);
+    return types ? types->GetTD(Position(index)) : GetEmptyTDR();
 }
 
 MgErr TypeManager::NewInstrTypeRec(IVITypes& vi) {
-    try {
-        m_records.push_back(std::make_unique<Record>(Record{vi.Master(), std::make_unique<TMTypeList>()}));
-    } catch (const std::bad_alloc&) {
-        return kErrNoMemory;
-    }
-    Reindex(m_records.size() - 1);
-    return kErrNone;
+    vi.Master()->m_panelTypes.reset(new (std::nothrow) TMTypeList);
+    return Find(vi) ? kErrNone : kErrNoMemory;
 }
 
 MgErr TypeManager::RemoveInstrTypeRec(IVITypes& vi) {
     if (!Find(vi)) return kErrGeneric;
-    const size_t index = vi.TypeRecIndex();
-    __atomic_store_n(&m_last, nullptr, __ATOMIC_RELEASE);
-    m_records[index]->vi->SetTypeRecIndex(kNoRecord);
-    m_records.erase(m_records.begin() + static_cast<ptrdiff_t>(index));
-    Reindex(index);
+    vi.Master()->m_panelTypes.reset();
     return kErrNone;
 }
 
 MgErr TypeManager::AddType(IVITypes& vi, const TDImpPtr& type, uint32_t* index) {
-    Record* record = Find(vi);
-    if (!record) {
-        DbgMsg(kDWarnInternal) << "Could not find the instr type rec.";
-        return kErrBadArg;
-    }
+    TMTypeList* types = FindOrReport({&vi, FourCC("FPHP")});
+    if (!types) return kErrBadArg;
     int32_t id = 0;
-    const MgErr err = record->types->Insert(type, &id);
+    const MgErr err = types->Insert(type, &id);
     if (!err && index) *index = static_cast<uint32_t>(id);
     return err;
 }
 
 MgErr TypeManager::SetTypeIn(const TypedHeap& heap, uint32_t index, const TDImpPtr& type) {
-    Record* record = FindOrReport(heap);
-    if (!record) return kErrBadArg;
-    return record->types->SetTD(static_cast<int32_t>(index), TypeInContext(type, record->vi->Context()));
+    TMTypeList* types = FindOrReport(heap);
+    return types ? types->SetTD(static_cast<int32_t>(index), TypeInContext(type, heap.vi->Master()->Context())) : MgErr{kErrBadArg};
 }
 
 MgErr TypeManager::SetType(const TypedHeap& heap, uint32_t index, const TDImpPtr& type) {
@@ -150,9 +120,8 @@ MgErr TypeManager::LoadVIDataTypes(IVITypes& vi, int32_t resourceId, ResChain& f
     PersistTDData persist(vi.LibraryTypes() ? vi.LibraryTypes() : vi.OwnTypes(), vi.Context(), version);
     auto types = std::make_unique<TMTypeList>();
     if (const MgErr err = UnFlattenListOfTypes(persist, saved, *types, nullptr, false)) return err;
-    Record* record = FindOrReport({&vi, FourCC("FPHP")});
-    if (!record) return kErrBadArg;
-    record->types = std::move(types);
+    if (!FindOrReport({&vi, FourCC("FPHP")})) return kErrBadArg;
+    vi.Master()->m_panelTypes = std::move(types);
     return kErrNone;
 }
 

@@ -1,28 +1,21 @@
 // The types of the objects on front panels. An object holds a small number, its type index, and each VI has a table of
 // types. Index 0 is no type.
 //
-// Who loads, edits or disposes of a VI serialises that; looking up is free for all threads meanwhile.
+// Who loads, edits or disposes of a VI serialises that with all that uses the VI; other VIs are not concerned.
 #pragma once
-#include <memory>
-#include <vector>
-
 #include "typedesc/IVITypes.h"
 
 class ResChain;
 
 class TypeManager {
 public:
-    static constexpr uint32_t kNoRecord = 0xFFFFFFFF;  // the index of a VI that has none
-
     // Of an object; null for an index out of range. Valid until the VI's table changes.
     const TDImpPtr& GetTDRFromTypeIndex(const TypedHeap& heap, uint32_t index) const {
-        const Record* record = __atomic_load_n(&m_last, __ATOMIC_ACQUIRE);
-        if (record && record->vi == heap.vi && heap.kind == FourCC("FPHP"))
-            return record->types->GetTD(Position(index));
-        return LookUp(heap, index);
+        const TMTypeList* own = heap.vi && heap.kind == FourCC("FPHP") ? heap.vi->m_panelTypes.get() : nullptr;
+        return own ? own->GetTD(Position(index)) : LookUp(heap, index);
     }
 
-    MgErr NewInstrTypeRec(IVITypes& vi);
+    MgErr NewInstrTypeRec(IVITypes& vi);     // an empty table
     MgErr RemoveInstrTypeRec(IVITypes& vi);  // 42 when there is none
     bool HasInstrTypeRec(IVITypes& vi) const { return Find(vi) != nullptr; }
 
@@ -37,19 +30,11 @@ public:
     MgErr LoadVIDataTypes(IVITypes& vi, int32_t resourceId, ResChain& file);
 
 private:
-    struct Record {
-        IVITypes* vi;  // the master
-        std::unique_ptr<TMTypeList> types;
-    };
     static int32_t Position(uint32_t index) { return static_cast<int32_t>(index - 1); }
-    const TDImpPtr& LookUp(const TypedHeap& heap, uint32_t index) const;
-    Record* Find(IVITypes& vi) const;
-    Record* FindOrReport(const TypedHeap& heap) const;
-    void Reindex(size_t from);
-    MgErr SetTypeIn(const TypedHeap& heap, uint32_t index, const TDImpPtr& type);
-
-    std::vector<std::unique_ptr<Record>> m_records;
-    mutable const Record* m_last = nullptr;  // found last; cleared when any record goes
+    static TMTypeList* Find(IVITypes& vi) { return vi.Master()->m_panelTypes.get(); }
+    static TMTypeList* FindOrReport(const TypedHeap& heap);
+    static const TDImpPtr& LookUp(const TypedHeap& heap, uint32_t index);
+    static MgErr SetTypeIn(const TypedHeap& heap, uint32_t index, const TDImpPtr& type);
 };
 extern TypeManager* gTypeManager;
 

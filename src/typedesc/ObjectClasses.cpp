@@ -115,6 +115,10 @@ int32_t QXObjClassTableIndex(int32_t classId) {
 int32_t QXObjClassCount() {
     return static_cast<int32_t>(std::size(gQXObjs));
 }
+const char* QXObjClassName(int32_t classId) {
+    const int32_t row = QXObjClassTableIndex(classId);
+    return row > 0 || (!row && classId == kGeneric) ? gQXObjs[row].name : nullptr;
+}
 const TDImpPtr& QXObjClassType(int32_t row) {
     return GetCompatibilityTableTDR(static_cast<uint32_t>(gQXObjs[row].typeIndex));
 }

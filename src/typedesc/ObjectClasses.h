@@ -13,6 +13,7 @@ void DisposeObjInfoTableIdx();
 int32_t QXObjClassTableIndex(
     int32_t classId);  // the row; -1 for an id out of range. Ids without a row have that of Generic
 int32_t QXObjClassCount();                    // rows
+const char* QXObjClassName(int32_t classId);  // null for an id without a row of its own
 const TDImpPtr& QXObjClassType(int32_t row);  // of references to objects of the class
 int32_t QXObjClassParent(int32_t row);        // -1 for none
 bool QXObjClassIsA(int32_t classId, int32_t ancestorId);

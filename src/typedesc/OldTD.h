@@ -18,6 +18,7 @@ size_t OldOMIdSize(const void* id, size_t available, uint32_t version);  // of t
 enum OldTDOptions : uint32_t {
     kOldTDNoTypedefs = 1,  // of types and all inside them
     kOldTDNoViews = 2,     // views of arrays and strings become those
+    kOldTDForData = 4,     // for values saved in the version: they hold doubles for fixed-point numbers, which it didn't know
 };
 // 1 for null, a type that such records cannot describe, or one that takes more than 65535 bytes.
 MgErr WriteOldTDRecord(const TDImpPtr& type, uint32_t version, uint32_t options, std::vector<uint8_t>* record);

@@ -182,7 +182,7 @@ MgErr ConvertOldFlatData(UHandle typeString, UHandle* newType, LStrHandle input,
     }
     if (output)
         if (const MgErr err = ConvertFlat(type, hasInput ? input : nullptr, from, to, output)) return err;
-    return newType ? TypeToHandle(type, to4 ? kOldTD4 : kOldTD7, 0, newType) : MgErr{kErrNone};
+    return newType ? TypeToHandle(type, to4 ? kOldTD4 : kOldTD7, to4 ? uint32_t{kOldTDForData} : 0, newType) : MgErr{kErrNone};
 }
 
 // In streams: the record in standard order.
@@ -217,7 +217,14 @@ TDImpPtr ReadOldTD(QXDataReader& reader) {
 size_t WriteOldTD(QXDataWriter& writer, const TDImpPtr& type) {
     if (writer.Status()) return 0;
     Bytes record;
-    MgErr err = WriteOldTDRecord(type ? type : GetVoidTDR(), writer.GetVersion(), 0, &record);
+    MgErr err = WriteOldTDRecord(type ? type : GetVoidTDR(), writer.GetVersion(), kOldTDForData, &record);
+    if (IPersistTDCallback* const callback = writer.GetTypeMap()->Callback())
+        type.Traverse(
+            [&](const TDImpPtr& node) {
+                if (node.TypeCode() == kTCFixedPoint) callback->TypeConverted(1);
+                return 0;
+            },
+            [](const TDImpPtr&) { return true; });
     if (!err) err = StandardizeOldTD(record.data(), kOldTDToStandard, writer.GetVersion(), record.size());
     if (err) {
         writer.SetStatus(err);

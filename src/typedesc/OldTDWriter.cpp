@@ -105,6 +105,7 @@ void OldTDWriter::Record(const TDImpPtr& type) {
     if (code == kTCSubArray && (m_options & kOldTDNoViews)) code = kTCArray;
     if (code == kTCSubString && (m_options & kOldTDNoViews)) code = kTCString;
     if (code == kTCBoolean && m_version < 0x04502004) code = kTCBooleanU16;
+    if (code == kTCFixedPoint && (m_options & kOldTDForData)) code = kTCFloat64;
 
     uint16_t label = (type.HasName() ? kOldTDNamed : 0) | (type.GetFlag3() ? kOldTDFlag3 : 0);
     const size_t start = Begin();
@@ -138,6 +139,7 @@ void OldTDWriter::Body(const TDImpPtr& type, uint16_t code) {
         case kTCPStr:
         case kTCPtr:
         case kTCInterfaceToData:
+        case kTCFloat64:
             break;
         case kTCString:
         case kTCPath:

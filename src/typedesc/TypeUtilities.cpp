@@ -116,7 +116,7 @@ void ClearTDR(TDImpPtr* type) {
 uint32_t CompareTDRForCopy(const TDImpPtr* a, const TDImpPtr* b) {
     if (!a || !b) return a == b ? 0 : uint32_t{kTDDifferent};
     if (a->IsSame(*b)) return 0;
-    return *a && *b ? a->CmpTD(*b) : uint32_t{kTDDifferent};
+    return a->CmpTDUnwrapped(*b);
 }
 
 UPtr GetTypeFromQxVariant(ConstQxVariantRef variant) {

@@ -10,6 +10,7 @@
 #include "mgcore/MemoryManager.h"
 #include "vi/AutoFlag.h"
 #include "vi/Clones.h"
+#include "vi/FPDCODataInterface.h"
 #include "vi/VISet.h"
 #include "vi/VISettings.h"
 
@@ -22,12 +23,13 @@ VIFlagWords& GetFlagWords(VirtualInstrument* vi) {
 }
 
 VirtualInstrument::VirtualInstrument(VITypes kind, const LinkIdentity& identity)
-    : m_identity(identity), m_settings(new VISettingsRecord(identity)), m_kind(kind) {}
+    : m_identity(identity), m_settings(new VISettingsRecord(identity)), m_kind(kind), m_fpData(new FPDCODataInterface) {}
 
 VirtualInstrument::~VirtualInstrument() {
     TestSetRemove(*this);
     RemoveLinkObjsOf(*this);
     DisposePanel();
+    delete m_fpData;
     SetProgram(nullptr);
     if (m_master)
         LeaveMaster();
@@ -84,6 +86,7 @@ MgErr VirtualInstrument::InitCopyOf(const VirtualInstrument& source) {
 MgErr VirtualInstrument::InitCloneFrom(VirtualInstrument& source, uint32_t cloneNumber) {
     VirtualInstrument& master = *source.GetMasterVI();
     if (MgErr err = SetTitle(source.GetTitle())) return err;
+    if (MgErr err = m_fpData->CopyFrom(source.FPData())) return err;
     ReleaseSettings();
     m_settings = source.m_settings;
     m_settings->users++;

@@ -10,6 +10,7 @@
 class BasicObject;
 class CloneNumbers;
 class DebugStream;
+class FPDCODataInterface;
 class HeapObjVector;
 class ObjectHeap;
 class VILinkObj;
@@ -86,6 +87,7 @@ public:
     CloneNumbers& GetCloneNumbers();                           // of a master; throws when memory runs out
 
     ObjectHeap* GetFPHeap() const { return m_panelHeap; }  // its panel; null while that is not loaded
+    FPDCODataInterface& FPData() const { return *m_fpData; }  // the panel's values, whether or not it is loaded
     // These two are defined with the objects of panels, in panel.
     MgErr SetFPHeap(ObjectHeap* heap);                     // the VI's from now on, in the place of another one
     HeapObjVector* GetHeapObjMap();                        // the panel's objects by UID; null when memory runs out
@@ -133,6 +135,7 @@ private:
     VirtualInstrument* m_nextClone = nullptr;  // in the order of their making; of a master the first
     VirtualInstrument* m_prevClone = nullptr;  // of a master the last
     ObjectHeap* m_panelHeap = nullptr;
+    FPDCODataInterface* const m_fpData;
     HeapObjVector* m_heapObjMap = nullptr;  // made when it is asked for
     UHandle m_title = nullptr;
     uint32_t m_panelUseCount = 0, m_dideredaCallCount = 0;

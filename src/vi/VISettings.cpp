@@ -22,9 +22,7 @@ void VIList::Remove(const VirtualInstrument* vi) {
     if (const int32_t index = Find(vi); index >= 0) m_vis.erase(m_vis.begin() + index);
 }
 
-VISettingsRecord::~VISettingsRecord() {
-    if (gTypeManager && gTypeManager->HasInstrTypeRec(*this)) gTypeManager->RemoveInstrTypeRec(*this);
-}
+VISettingsRecord::~VISettingsRecord() = default;
 
 MgErr VISettingsRecord::CopyFrom(const VISettingsRecord& other) {
     return TryMgErr([&]() -> MgErr {

@@ -83,16 +83,11 @@ public:
     VIBindings bindings1, bindings2;
 
     IVITypes* Master() override { return this; }
-    uint32_t TypeRecIndex() const override { return m_typeMapIndex; }
-    void SetTypeRecIndex(uint32_t index) override { m_typeMapIndex = index; }
     uint32_t SavedVersion() const override { return savedVersion; }
     uint64_t Context() const override { return identity.GetContext(); }
     TMTypeList* OwnTypes() override { return &types; }
     TMTypeList* LibraryTypes() override { return nullptr; }
     std::string PathText() const override;
-
-private:
-    uint32_t m_typeMapIndex = 0xFFFFFFFF;
 };
 
 // The selector is 0 to 3; any other one stands for 0.

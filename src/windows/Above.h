@@ -8,6 +8,10 @@ bool IsUIThreadContext();
 bool RunUIPrograms();            // those that wait for the UI thread; false when there were none
 bool ChangeInExec(bool inExec);  // whether the UI thread runs programs; the previous state
 
+// Of the application's window. Running programs have new values for their panels.
+constexpr int32_t kPanelUpdateTimer = 16;
+void PanelUpdatesAreDue();
+
 class IQXManagerMinimal {
 public:
     virtual void WakeMainLoop() = 0;                // from any thread

@@ -11,6 +11,7 @@
 #include "mgcore/CommandLine.h"
 #include "mgcore/ConfigManager.h"
 #include "mgcore/DebugStream.h"
+#include "windows/MainLoop.h"
 #include "windows/X11.h"
 
 _XDisplay* gDisplay;
@@ -19,6 +20,18 @@ VisualFormat gVisualFormat;
 namespace {
 
 std::vector<int32_t> gPixmapDepths;
+bool gServerIsGone;
+
+// The library's own handler ends the process; those of other connections stay with it.
+XIOErrorHandler gOtherHandler;
+int HandleIOError(Display* display) {
+    return display == gDisplay || !gOtherHandler ? 0 : gOtherHandler(display);
+}
+void HandleLostServer(Display*, void*) {
+    gServerIsGone = true;
+    DbgMsg(kDWarn) << "The X server has gone away.";
+    QuitMainLoop(1);
+}
 
 struct Options {
     const char* display = nullptr;
@@ -136,6 +149,9 @@ int32_t WOpenDisplay() {
         Alert("Unable to open X display.");
         return 1;
     }
+    gServerIsGone = false;
+    gOtherHandler = XSetIOErrorHandler(HandleIOError);
+    XSetIOErrorExitHandler(gDisplay, HandleLostServer, nullptr);
     XVisualInfo visual;
     if (FindVisual(options.visual, &visual) && ReadVisual(visual)) {
         DInitColormap();
@@ -146,10 +162,23 @@ int32_t WOpenDisplay() {
 }
 
 void WCloseDisplay() {
-    if (gDisplay) XCloseDisplay(gDisplay);
+    if (gDisplay) {
+        XCloseDisplay(gDisplay);
+        XSetIOErrorHandler(gOtherHandler);
+    }
     gDisplay = nullptr;
     gVisualFormat = {};
     gPixmapDepths.clear();
+}
+
+int DisplayFile() {
+    return gDisplay && !gServerIsGone ? ConnectionNumber(gDisplay) : -1;
+}
+size_t MostRequestBytes() {
+    constexpr long kHeadWords = 16;  // more than any request has besides its data
+    if (!gDisplay) return 0;
+    const long extended = XExtendedMaxRequestSize(gDisplay);
+    return 4 * static_cast<size_t>((extended ? extended : XMaxRequestSize(gDisplay)) - kHeadWords);
 }
 
 bool WHasPixmapDepth(int32_t depth) {

@@ -1,6 +1,8 @@
 // The connection to the X display, for the UI thread. An engine that shows nothing needs none: until it is open, and
 // when there is no display, gDisplay is null and drawing draws nothing.
 #pragma once
+#include <cstddef>
+
 #include "mgcore/MgTypes.h"
 #include "qxrt/Display.h"
 
@@ -8,6 +10,10 @@
 // user has been told.
 int32_t WOpenDisplay();
 void WCloseDisplay();
+
+// When the server goes away, calls of the X library do nothing from then on, and the main loop ends with 1: programs
+// and their files are closed as at any other end.
+int DisplayFile();  // to wait for its events; -1 without a server
 
 struct VisualFormat {  // how pixels hold colours
     uint32_t id;       // of the visual
@@ -21,4 +27,7 @@ struct VisualFormat {  // how pixels hold colours
 extern VisualFormat gVisualFormat;
 
 bool WHasPixmapDepth(int32_t depth);
+
+// How many bytes one request to the server may carry; a larger one ends the process.
+size_t MostRequestBytes();
 void WComputeColorShift(uint32_t mask, int32_t* lost, int32_t* shift);

@@ -401,7 +401,9 @@ bool WHandleKeyPress(XEvent* xEvent, WEvent* out, bool tracking) {
     NoteUserTime(key.time);
     const WindHandle window = tracking ? gCurWind : WindowForKey(key);
     if (!window) return false;
+    const HeldWindow held(window);
     if (!tracking) WSetFocus(window);
+    if (held.IsGone()) return false;
     *out = MakeEvent(weKey, window);
     TranslateKey(&key, out);
     out->window = window;
@@ -416,6 +418,7 @@ bool WHandleKeyRelease(XEvent* xEvent, WEvent* out, bool tracking) {
     if (!tracking && gWM.frontModal && (*gWM.frontModal)->xWindow != key.window) return false;
     const WindHandle window = WFindWindowForXWindow(key.window);
     if (!window) return false;
+    const HeldWindow held(window);
     if (IsAutoRepeat(key)) return false;
     const uint32_t released = BitsOfModifierKey(key.keycode);
     const uint32_t modifiers = WXStateToModifiers(key.state) & ~released;
@@ -424,7 +427,7 @@ bool WHandleKeyRelease(XEvent* xEvent, WEvent* out, bool tracking) {
     if (!tracking) {
         if (released & kMenuModifier) StopCycler();
         SendMouseIdle(modifiers);
-        if (!WIsWindow(window)) return false;
+        if (held.IsGone()) return false;
     }
     *out = MakeEvent(weKeyUp, window);
     TranslateKey(&key, out);
@@ -436,6 +439,7 @@ bool WHandleButton(XEvent* xEvent, WEvent* out) {
     const bool isMotion = xEvent->type == MotionNotify, isPress = xEvent->type == ButtonPress;
     const WindHandle window = WFindWindowForXWindow(xEvent->xany.window);
     if (!window) return false;
+    const HeldWindow held(window);
     // Both records begin alike.
     const int x = isMotion ? xEvent->xmotion.x : xEvent->xbutton.x,
               y = isMotion ? xEvent->xmotion.y : xEvent->xbutton.y;
@@ -454,8 +458,8 @@ bool WHandleButton(XEvent* xEvent, WEvent* out) {
         if (!(*window)->active && !out) {
             const WindHandle active = WActiveDocWind(0);
             if (active && active != window && IsDocument(**window)) WActivateForFocus(active, false);
-            if (WActivateForFocus(window, true)) FocusXWindow(**window, xEvent->xbutton.time);
-            if (!WIsWindow(window)) return false;
+            if (!held.IsGone() && WActivateForFocus(window, true)) FocusXWindow(**window, xEvent->xbutton.time);
+            if (held.IsGone()) return false;
         }
         StopCycler();
     } else if (!isMotion && !isWheel) {
@@ -481,7 +485,7 @@ bool WHandleButton(XEvent* xEvent, WEvent* out) {
     event.input.modifiers = modifiers;
 
     const WindHandle tracked = WTrackingWindow();
-    if (tracked && tracked != window) {
+    if (tracked && tracked != window && WIsWindow(tracked)) {
         event.window = tracked;
         event.input.where = event.input.globalWhere;
         WGlobalToLocal(tracked, &event.input.where);

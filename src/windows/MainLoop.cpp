@@ -122,12 +122,11 @@ int32_t RunMainLoop() {
         DbgMsg(kDWarnInternal) << "Already running!";
         return gExitCode;
     }
-    gRunning = true;
+    const ValueScope running(gRunning, true, false);
     while (!gQuitRequested) {
         const EventStep step = StepEvents();
         if (!gQuitRequested && !WorkStep() && step == EventStep::kNothing && !gQuitRequested) WaitForWork(kIdleWait);
     }
-    gRunning = false;
     gQuitRequested = false;
     return gExitCode;
 }
@@ -195,7 +194,7 @@ void WaitForWork(int32_t mostMs) {
     if (gDisplay && XPending(gDisplay)) return;  // this also sends what was drawn
     if (CountQueuedEvents()) mostMs = std::min(mostMs, kPollWait);
     if (const int32_t timer = MsToNextTimer(); timer >= 0) mostMs = std::min(mostMs, timer);
-    pollfd files[] = {{gWakeFile, POLLIN, 0}, {gDisplay ? ConnectionNumber(gDisplay) : -1, POLLIN, 0}};
+    pollfd files[] = {{gWakeFile, POLLIN, 0}, {DisplayFile(), POLLIN, 0}};
     if (poll(files, 2, mostMs) > 0 && files[0].revents) ForgetSignals();
 }
 void SetEventDispatcher(void (*dispatch)(const WEvent& event)) {

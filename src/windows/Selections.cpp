@@ -5,8 +5,10 @@
 #include <X11/Xatom.h>
 #include <poll.h>
 
+#include <algorithm>
 #include <new>
 #include <string>
+#include <vector>
 
 #include "mgcore/DebugStream.h"
 #include "mgcore/StringUtils.h"
@@ -60,9 +62,30 @@ MgErr OfferText(int32_t index, const char* bytes, int32_t length) try {
     return kErrNoMemory;
 }
 
-void SetBytes(const XSelectionRequestEvent& request, Atom property, Atom type, const std::string& bytes) {
-    XChangeProperty(gDisplay, request.requestor, property, type, 8, PropModeReplace,
-                    reinterpret_cast<const unsigned char*>(bytes.data()), static_cast<int>(bytes.size()));
+// What is too large for one request goes over in pieces. Each follows when the other program has deleted the property
+// that held the one before; one without bytes is the last.
+struct Transfer {
+    ::Window requestor;
+    Atom property, type;
+    std::string bytes;
+    size_t sent;
+};
+std::vector<Transfer> gTransfers;
+constexpr size_t kPieceBytes = 1 << 18;
+
+void SetProperty(::Window window, Atom property, Atom type, const char* bytes, size_t count) {
+    XChangeProperty(gDisplay, window, property, type, 8, PropModeReplace, reinterpret_cast<const unsigned char*>(bytes),
+                    static_cast<int>(count));
+}
+void SetBytes(const XSelectionRequestEvent& request, Atom property, Atom type, std::string bytes) {
+    if (bytes.size() <= MostRequestBytes())
+        return SetProperty(request.requestor, property, type, bytes.data(), bytes.size());
+    XSelectInput(gDisplay, request.requestor, PropertyChangeMask | StructureNotifyMask);
+    std::erase_if(gTransfers,
+                  [&](const Transfer& one) { return one.requestor == request.requestor && one.property == property; });
+    const unsigned long size = bytes.size();
+    SetXProperty(request.requestor, property, gAtoms.incremental, &size, 1);
+    gTransfers.push_back({request.requestor, property, type, std::move(bytes), 0});
 }
 
 // Puts the text where the other program wants it. False: it has no such form.
@@ -70,20 +93,24 @@ bool GiveText(const std::string& text, const XSelectionRequestEvent& request, At
     if (request.target == XA_STRING || request.target == gAtoms.text) {
         SetBytes(request, property, XA_STRING, text);
     } else if (request.target == gAtoms.utf8String) {
-        std::string converted;
-        SystemStdStringToUTF8(text, &converted);
-        SetBytes(request, property, gAtoms.utf8String, converted);
+        std::wstring wide;
+        SystemToWString(text, &wide);
+        SetBytes(request, property, gAtoms.utf8String, WStringToUTF8(wide));
     } else if (request.target == gAtoms.compoundText) {
         std::string copy = text;
-        char* list[] = {copy.data()};
+        std::vector<char*> list = {copy.data()};
+        for (char& c : copy)
+            if (!c) list.push_back(&c + 1);  // zero bytes lie between the texts of a property
         XTextProperty compound;
-        const int result = XmbTextListToTextProperty(gDisplay, list, 1, XCompoundTextStyle, &compound);
+        const int result = XmbTextListToTextProperty(gDisplay, list.data(), static_cast<int>(list.size()),
+                                                     XCompoundTextStyle, &compound);
         if (result < 0) {
             DbgMsg(kDPrintf) << "SelectionRequest - XmbTextListToTextProperty failed: " << result << "\n";
             return false;
         }
-        XSetTextProperty(gDisplay, request.requestor, &compound, property);
+        const std::string bytes(reinterpret_cast<char*>(compound.value), compound.nitems);
         XFree(compound.value);
+        SetBytes(request, property, compound.encoding, bytes);
     } else {
         return false;
     }
@@ -105,7 +132,7 @@ bool GivePixmap(const Offer& offer, const XSelectionRequestEvent& request, Atom 
     }
     return false;
 }
-bool Give(const Offer& offer, const XSelectionRequestEvent& request, Atom property) {
+bool Give(const Offer& offer, const XSelectionRequestEvent& request, Atom property) try {
     if (request.target == gAtoms.targets) {
         const Atom text[] = {gAtoms.targets, gAtoms.compoundText, gAtoms.utf8String, XA_STRING};
         const Atom pixmap[] = {gAtoms.targets, XA_PIXMAP, XA_COLORMAP, gAtoms.foreground, gAtoms.background};
@@ -122,24 +149,52 @@ bool Give(const Offer& offer, const XSelectionRequestEvent& request, Atom proper
             return GivePixmap(offer, request, property);
     }
     return false;
+} catch (const std::bad_alloc&) {
+    return false;
+}
+
+// The next event of that kind about our transfers. False: none has come in that time.
+bool WaitForEvent(int type, int32_t mostMs, XEvent* event) {
+    const uint32_t start = MilliSecs();
+    while (!XCheckTypedWindowEvent(gDisplay, gWM.topLevel, type, event)) {
+        const int32_t left = mostMs - static_cast<int32_t>(MilliSecs() - start);
+        if (left <= 0) return false;
+        XFlush(gDisplay);
+        pollfd input = {DisplayFile(), POLLIN, 0};
+        poll(&input, 1, left);
+    }
+    return true;
 }
 
 // Has the owner put the selection into our property. Its answer comes at once, or not at all.
 bool AskOwner(int32_t index, Atom target) {
     constexpr int32_t kMostMs = 250;
     XConvertSelection(gDisplay, SelectionOf(index), target, gAtoms.transfer, gWM.topLevel, LastUserTime());
-    const uint32_t start = MilliSecs();
-    for (XEvent event;;) {
-        if (XCheckTypedWindowEvent(gDisplay, gWM.topLevel, SelectionNotify, &event)) {
-            if (event.xselection.target == target) return event.xselection.property != 0;
-            continue;  // too late an answer to an earlier question
-        }
-        const int32_t left = kMostMs - static_cast<int32_t>(MilliSecs() - start);
-        if (left <= 0) return false;
-        XFlush(gDisplay);
-        pollfd input = {ConnectionNumber(gDisplay), POLLIN, 0};
-        poll(&input, 1, left);
+    for (XEvent event; WaitForEvent(SelectionNotify, kMostMs, &event);)  // others answer an earlier question too late
+        if (event.xselection.target == target) return event.xselection.property != 0;
+    return false;
+}
+
+// Takes the text out of our property, all pieces of it. Its type is 0 when there is no text.
+Atom TakeText(std::string* out) {
+    constexpr int32_t kMostMs = 5000;  // for a piece, since the first one is there
+    constexpr long kAllWords = 0x1FFFFFFF;
+    const auto take = [out](Atom* type) {
+        const XProperty property(gWM.topLevel, gAtoms.transfer, 0, true, kAllWords);
+        *type = property.type;
+        if (property.format != 8 || (property.type != gAtoms.utf8String && property.type != XA_STRING)) return false;
+        out->append(reinterpret_cast<const char*>(property.data), property.count);
+        return property.count != 0;
+    };
+    Atom type;
+    if (take(&type)) return type;
+    if (type != gAtoms.incremental) return type == gAtoms.utf8String || type == XA_STRING ? type : 0;
+    for (XEvent event; WaitForEvent(PropertyNotify, kMostMs, &event);) {
+        if (event.xproperty.atom != gAtoms.transfer || event.xproperty.state != PropertyNewValue) continue;
+        if (take(&type) || !type) continue;  // no type: that event was older than the piece before
+        return type == gAtoms.utf8String || type == XA_STRING ? type : 0;
     }
+    return 0;
 }
 
 MgErr GetText(int32_t index, LStrHandle out) try {
@@ -150,11 +205,10 @@ MgErr GetText(int32_t index, LStrHandle out) try {
         return StdStringToLStrHandleSafe(own.text, &out);
     }
     if (!AskOwner(index, gAtoms.utf8String) && !AskOwner(index, XA_STRING)) return kErrGeneric;
-    constexpr long kAllWords = 0x1FFFFFFF;
-    const XProperty property(gWM.topLevel, gAtoms.transfer, 0, true, kAllWords);
-    if (property.format != 8 || (property.type != gAtoms.utf8String && property.type != XA_STRING)) return kErrGeneric;
-    std::string text(reinterpret_cast<const char*>(property.data), property.count);
-    if (property.type == gAtoms.utf8String) text = StdStringToSystem(text, kUTF8Text);
+    std::string text;
+    const Atom type = TakeText(&text);
+    if (!type) return kErrGeneric;
+    if (type == gAtoms.utf8String) WStringToStdString(ReadUTF8(text), &text);
     return StdStringToLStrHandleSafe(NativeLineEnds(text), &out);
 } catch (const std::bad_alloc&) {
     return kErrNoMemory;
@@ -210,6 +264,27 @@ void WHandleSelectionRequest(XEvent* event) {
     XSendEvent(gDisplay, request.requestor, 0, 0, &reply);
     XFlush(gDisplay);
 }
+bool ContinueTransfer(const XEvent& event) {
+    if (gTransfers.empty() || (event.type != PropertyNotify && event.type != DestroyNotify)) return false;
+    if (event.type == DestroyNotify)
+        return std::erase_if(gTransfers,
+                             [&](const Transfer& one) { return one.requestor == event.xdestroywindow.window; });
+    const XPropertyEvent& changed = event.xproperty;
+    const auto found = std::find_if(gTransfers.begin(), gTransfers.end(), [&](const Transfer& one) {
+        return one.requestor == changed.window && one.property == changed.atom;
+    });
+    if (found == gTransfers.end()) return false;
+    if (changed.state != PropertyDelete) return true;
+    const IgnoreXErrors ignore;
+    const size_t count = std::min(found->bytes.size() - found->sent, kPieceBytes);
+    SetProperty(found->requestor, found->property, found->type, found->bytes.data() + found->sent, count);
+    XFlush(gDisplay);
+    found->sent += count;
+    if (count) return true;
+    gTransfers.erase(found);
+    XSelectInput(gDisplay, changed.window, 0);
+    return true;
+}
 void WHandleSelectionClear(unsigned long selection) {
     gOffers[selection == XA_PRIMARY ? kPrimarySelection : kClipboardSelection].isOwned = false;
 }
@@ -218,7 +293,7 @@ void NoteFocusForClipboard() {
     if (!gOffers[kClipboardSelection].isOwned && XGetSelectionOwner(gDisplay, gAtoms.clipboard))
         gClipboardChanged = true;
 }
-void WCheckClipboardSelectionChange() {
+void WCheckClipboardChange() {
     if (!gClipboardChanged || gOffers[kClipboardSelection].isOwned) return;
     gClipboardChanged = false;
     WEvent event = MakeEvent(weNewClipData, kApplicationWindow);
@@ -226,5 +301,6 @@ void WCheckClipboardSelectionChange() {
 }
 void ForgetSelections() {
     for (Offer& offer : gOffers) Clear(&offer);
+    gTransfers = {};
     gClipboardChanged = false;
 }

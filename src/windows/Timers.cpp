@@ -6,6 +6,7 @@
 #include "mgcore/ThMutex.h"
 #include "qxrt/Threads.h"
 #include "qxrt/Time.h"
+#include "windows/Above.h"
 #include "windows/MainLoop.h"
 #include "windows/TipStrips.h"
 #include "windows/WindowsPriv.h"
@@ -86,6 +87,10 @@ void WCheckTimers() {
         }
         if (timer.number == kTipTimer) {
             TipTimerFired();
+            continue;
+        }
+        if (timer.number == kPanelUpdateTimer && timer.window == WRealWind(kApplicationWindow)) {
+            PanelUpdatesAreDue();
             continue;
         }
         WEvent event = MakeEvent(weTimer, timer.window);

@@ -61,8 +61,7 @@ void LayOut(const Rect& global) {
 void Draw(WindHandle window) {
     Rect r;
     WGetRect(window, &r);
-    WSetupSave setup;
-    WSetup(window, &setup);
+    const WSetupScope setup(window);
     const MgErr err =
         gTip.image ? IResizePixmap(gTip.image, window, &r, 0, 0) : ICreatePixmap(window, &r, 0, &gTip.image, 0);
     IPortSave port;
@@ -74,7 +73,6 @@ void Draw(WindHandle window) {
         IClose(gTip.image, &port);
         IDraw(gTip.image, nullptr, &r, 0, 0);
     }
-    WRestore(&setup);
 }
 
 void Hide() {

@@ -162,6 +162,7 @@ void WRestore(const WSetupSave* save) {
         return;
     }
     if (gCurWind && --(*gCurWind)->setupDepth < 0) DbgMsg(kDWarn) << "Bad setup depth";
+    if (gCurWind) FreeWhenUnused(gCurWind);
     if (!--gWM.setupDepth && gCurWind && !(*gCurWind)->disposing) {
         if (save->previous) DbgMsg(kDWarn) << "WRestore shouldn't be going back to non null window.";
         gWM.leftOver = gCurWind;

@@ -112,6 +112,7 @@ int32_t WSendEvent(WEvent* event) {
     }
     const WindHandle window = event->window = WRealWind(event->window, true);
     if (!window) return 0;
+    const HeldWindow held(window);
     Wind_t& w = **window;
     if (w.deferState == 2 && IsInput(event->what)) return 0;
     if (w.disposing) {
@@ -121,20 +122,19 @@ int32_t WSendEvent(WEvent* event) {
     }
     if (KeepForTracker(*event) || (IsQuitRequested() && !ComesWhileQuitting(event->what)) || !w.handler) return 0;
     if (event->what <= 0 || !w.xWindow) return w.handler(event, w.refCon, &w);
-    WSetupSave save;
-    WSetup(window, &save);
-    const int32_t result = w.handler(event, w.refCon, &w);
-    WRestore(&save);
-    return result;
+    const WSetupScope setup(window);
+    return w.handler(event, w.refCon, &w);
 }
 bool WDispatchEvent(WEvent* event) {
     const WindHandle window = event->window = WRealWind(event->window);
+    const HeldWindow held(window);
     if (event->what != weUserProc) {
         if (!window || (*window)->disposing) return false;
         constexpr uint32_t kTipStyle = kFloaterStyle | kOnTopStyle;
         if ((event->what == weMouseDown || event->what == wePopupClick) && (*window)->style != kTipStyle)
             WSetFocus(window);
         if (FilterCycleKey(*event)) return true;
+        if (held.IsGone()) return false;
     }
     return WSendEvent(event) != 0;
 }
@@ -152,8 +152,9 @@ void WForceSetFocus(WindHandle window) {
         DbgMsg(kDPrintf) << "Got a reentrant call to WForceSetFocus. Curr: " << gWM.focus << ", to: " << window;
         return;
     }
-    gChangesFocus = true;
+    const ValueScope changing(gChangesFocus, true, false);
     const WindHandle previous = gWM.focus;
+    const HeldWindow held(window), heldPrevious(previous);
     if (previous && previous != window) {
         gWM.focus = nullptr;
         if (!(*previous)->disposing) {
@@ -167,10 +168,10 @@ void WForceSetFocus(WindHandle window) {
         WEvent got = MakeEvent(weSetFocus, window);
         got.other = gWM.focus;
         WSendEvent(&got);
+        if (held.IsGone()) window = nullptr;
     }
     if (gWM.printsXEvents) DbgMsg(kDPrintf) << "DoSetFocus: w=" << window;
     gWM.focus = window;
-    gChangesFocus = false;
 }
 
 void FocusXWindow(const Wind_t& w, unsigned long time) {
@@ -183,6 +184,14 @@ void FocusXWindow(const Wind_t& w, unsigned long time) {
     XSync(gDisplay, 0);  // it may be gone in the meantime
 }
 
+// X tells a window that it has lost the focus only when it had got it.
+static void DeactivateOthers(WindHandle window) {
+    std::vector<HeldWindow> others;
+    for (WindHandle at = gWM.first; at; at = (*at)->next)
+        if (at != window && (*at)->active && IsDocument(**at)) others.emplace_back(at);
+    for (const HeldWindow& other : others)
+        if (!other.IsGone()) WSetActive(other.Get(), false);
+}
 bool WActivateForFocus(WindHandle window, bool active) {
     Wind_t& w = **window;
     if (active && !w.visible) return false;
@@ -191,7 +200,11 @@ bool WActivateForFocus(WindHandle window, bool active) {
         WBringToFront(gWM.frontModal);
         return false;
     }
+    const HeldWindow held(window);
+    if (active && IsDocument(w)) DeactivateOthers(window);
+    if (held.IsGone()) return false;
     WSetActive(window, IsDocument(w) ? active : w.visible != 0);
+    if (held.IsGone()) return false;
     if (!active) {
         if (w.inputContext) XUnsetICFocus(w.inputContext);
         return true;
@@ -199,7 +212,7 @@ bool WActivateForFocus(WindHandle window, bool active) {
     WRaise(window, true);
     if (w.inputContext) XSetICFocus(w.inputContext);
     WSetFocus(window);
-    return true;
+    return !held.IsGone();
 }
 
 void WHandleFocus(bool in, unsigned long xWindow, bool tracking) {

@@ -62,16 +62,13 @@ void NotifySizeChange(WindHandle window, int32_t width, int32_t height, bool max
     if (!dw && !dh && !(maximized && w.flags & kRestyling)) return;
     DSetRect(&w.contentRect, w.contentRect.left, w.contentRect.top, w.contentRect.left + width,
              w.contentRect.top + height);
-    const uint32_t collects = w.collectsInvalidations;
-    w.collectsInvalidations = 0;
+    const HeldWindow held(window);
+    const ValueScope<uint32_t> invalidatesAtOnce(w.collectsInvalidations, 0, w.collectsInvalidations);
     WUpdateVisibleRegion(window);
     WEvent event = MakeEvent(weWindSize, window);
     event.size = {IsHostChange(), static_cast<int32_t>(w.windowState), dw, dh, maximized};
-    const bool isBracketed = w.flags & (kMaximizing | kMinimizing) && gWM.host && !gWM.host->IsHostChange();
-    if (isBracketed) gWM.host->BeginWindowChange();
+    const HostChangeScope change(w.flags & (kMaximizing | kMinimizing) && !StartedByHost());
     WDispatchEvent(&event);
-    if (isBracketed && gWM.host) gWM.host->EndWindowChange();
-    w.collectsInvalidations = collects;
 }
 
 void TakeOffFrame(uint32_t style, Rect* screen) {
@@ -90,6 +87,11 @@ void GetMaximizedRect(WindHandle window, Rect* out) {
     RectCentroid(&content, &centre);
     WGetScreenRect(centre, out);
     TakeOffFrame((*window)->style, out);
+}
+
+bool HasMaximizedState(unsigned long xWindow) {
+    const XProperty states(xWindow, gAtoms.netState);
+    return states.Has(gAtoms.netMaximizedVert) || states.Has(gAtoms.netMaximizedHorz);
 }
 
 // Where the window manager doesn't tell, a window that about fills its screen is maximized.
@@ -120,6 +122,7 @@ void WSize(WindHandle window, const Rect* global, uint32_t, uint32_t maximized) 
     window = WRealWind(window);
     if (!window || !(*window)->xWindow) return;
     Wind_t& w = **window;
+    const HeldWindow held(window);
     const Rect r = *global;
     const int32_t width = Width(r), height = Height(r);
     if (width <= 0 || height <= 0) return;
@@ -138,7 +141,7 @@ void WSize(WindHandle window, const Rect* global, uint32_t, uint32_t maximized) 
     XSync(gDisplay, 0);
     if (gCurWind == window) WSetPort(window);
     WSetGlobalPos(window, r.left, r.top);
-    NotifySizeChange(window, width, height, maximized != 0);
+    if (!held.IsGone()) NotifySizeChange(window, width, height, maximized != 0);
 }
 void WMove(WindHandle window, int16_t h, int16_t v) {
     Rect r;
@@ -210,8 +213,9 @@ bool WIsMinimized(WindHandle window) {
 void WSetMaximized(WindHandle window, bool on) {
     window = WRealWind(window);
     if (!window || !(*window)->xWindow || WIsMaximized(window) == on) return;
+    const HeldWindow held(window);
     if (!(*window)->visible) WSetVisible(window, true, true);
-    ChangeMaximized(window, on);
+    if (!held.IsGone()) ChangeMaximized(window, on);
 }
 // Of a window that is on the screen.
 void ChangeMaximized(WindHandle window, bool on) {
@@ -234,6 +238,7 @@ void ChangeMaximized(WindHandle window, bool on) {
         return;
     }
     w.windowState = on ? kMaximizedWindow : kNormalWindow;
+    const HeldWindow held(window);
     WSize(window, on ? &full : &normal, 0, on);
     w.maximized = on;
 }
@@ -252,8 +257,9 @@ void WSetMinimized(WindHandle window, bool on) {
     }
     w.minimized = 0;
     if (StartedByHost()) w.flags |= kMinimizing;
+    const HeldWindow held(window);
     WSetMaximized(window, false);
-    WSetVisible(window, true, true);
+    if (!held.IsGone()) WSetVisible(window, true, true);
 }
 
 int32_t WGetWindowState(WindHandle window) {
@@ -270,28 +276,31 @@ void WSetWindowState(WindHandle window, int32_t state, uint32_t activate) {
     if (state == kMinimizedWindow) return WSetMinimized(window, true);
     if (!shows) return;
     const WindHandle active = WActiveDocWind(0);
+    const HeldWindow held(window), heldActive(active);
     Wind_t& w = **window;
     if (!w.visible && !w.minimized) WShowEx(window, activate);
+    if (held.IsGone()) return;
     if (state == kMaximizedWindow) {
         WSetMaximized(window, true);
-        if (!activate && active) WBringToFront(active);
+        if (!activate && !heldActive.IsGone()) WBringToFront(active);
         return;
     }
     if (w.minimized) {
         WSetMinimized(window, false);
-    } else if (!activate && active) {
+    } else if (!activate && !heldActive.IsGone()) {
         gWM.ignoresFocus = window;
         WBringToFront(active);
     } else if (activate && window != active && (!gWM.frontModal || gWM.frontModal == window)) {
         WBringToFront(window);
     }
-    WSetMaximized(window, false);
+    if (!held.IsGone()) WSetMaximized(window, false);
 }
 
 void WHandleConfigureNotify(XEvent* event) {
     const XConfigureEvent& configured = event->xconfigure;
     const WindHandle window = WFindWindowForXWindow(configured.window);
     if (!window) return;
+    const HeldWindow held(window);
     Wind_t& w = **window;
     const IgnoreXErrors ignore;
     ::Window child;
@@ -301,23 +310,26 @@ void WHandleConfigureNotify(XEvent* event) {
         DbgMsg(kDPrintf) << "Xconfigure: sent=" << configured.send_event << " " << configured.width << "x"
                          << configured.height << "+" << x << "+" << y;
     WSetGlobalPos(window, x, y);
-    // The news that it is maximized may be on its way still, and the window wants to know with its new size.
+    if (held.IsGone()) return;
     const int screen = DefaultScreen(gDisplay);
     const bool isLarge = x < 50 && y < 50 && configured.width >= DisplayWidth(gDisplay, screen) - 49 &&
                          configured.height >= DisplayHeight(gDisplay, screen) - 199;
-    if (gSupportsNetState && (w.maximized || isLarge)) {
-        XFlush(gDisplay);
-        for (int i = 0; i < 2; i++) {
-            XEvent property;
-            if (XCheckTypedWindowEvent(gDisplay, w.xWindow, PropertyNotify, &property))
-                WHandlePropertyNotify(&property);
-            else
-                ThSleep(25);
+    if (gSupportsNetState) {
+        // The notification of it may be on its way still, and the window wants to know with its new size. Some window
+        // managers change the size first.
+        w.maximized = HasMaximizedState(w.xWindow);
+        for (int i = 0; i < 2 && isLarge != (w.maximized != 0); i++) {
+            ThSleep(25);
+            w.maximized = HasMaximizedState(w.xWindow);
         }
     }
-    Rect frame;  // which a maximized window may lack
-    if (w.visible && !w.maximized && !WGetFrameExtents(w.xWindow, &frame, nullptr)) StoreShellInsets(w.style, frame);
+    // Maximized windows may lack a part of the frame, and it may become one while its frame is measured.
+    Rect frame;
+    if (w.visible && !w.maximized && !isLarge && !WGetFrameExtents(w.xWindow, &frame, nullptr) &&
+        !HasMaximizedState(w.xWindow))
+        StoreShellInsets(w.style, frame);
     NotifySizeChange(window, configured.width, configured.height, w.maximized != 0);
+    if (held.IsGone()) return;
     if (w.visible) w.windowState = w.maximized ? kMaximizedWindow : kNormalWindow;
     w.flags &= ~kMaximizing;
     PlaceInputContext(w);
@@ -326,6 +338,7 @@ void WHandleConfigureNotify(XEvent* event) {
 namespace {
 
 void HandleState(WindHandle window, unsigned long state) {
+    const HeldWindow held(window);
     Wind_t& w = **window;
     if (state == NormalState) w.minimized = 0;
     if (state == IconicState) w.minimized = 1;
@@ -337,6 +350,7 @@ void HandleState(WindHandle window, unsigned long state) {
         if (XGetWindowAttributes(gDisplay, w.xWindow, &attributes) && attributes.map_state == IsViewable)
             WSetVisibleState(window, true);
     }
+    if (held.IsGone()) return;
     const uint32_t now = w.minimized ? kMinimizedWindow : w.maximized ? kMaximizedWindow : kNormalWindow;
     if (now != w.windowState && (w.visible || w.windowState != kMaximizedWindow)) {
         WEvent event = MakeEvent(w.minimized ? weWindMinimize : weWindRestore, window);
@@ -358,8 +372,7 @@ void WHandlePropertyNotify(XEvent* event) {
     Wind_t& w = **window;
     const IgnoreXErrors ignore;
     if (changed.atom == gAtoms.netState) {
-        const XProperty states(w.xWindow, changed.atom);
-        w.maximized = states.Has(gAtoms.netMaximizedVert) || states.Has(gAtoms.netMaximizedHorz);
+        w.maximized = HasMaximizedState(w.xWindow);
     } else if (changed.atom == gAtoms.wmState) {
         const XProperty state(w.xWindow, changed.atom, gAtoms.wmState);
         if (state.count && state.format == 32) HandleState(window, state.At(0));

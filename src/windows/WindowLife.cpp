@@ -17,6 +17,9 @@ namespace {
 constexpr Point kLeastSize = {47, 34}, kLargestSize = {30000, 30000};
 constexpr uint32_t kNoPreviousStyle = 0x2000000;  // in the place of a style of 0
 
+// Are gone, but their records are in use: scopes hold them, or somebody draws.
+std::vector<WindHandle> gKept;
+
 int16_t Width(const Rect& r) {
     return static_cast<int16_t>(r.right - r.left);
 }
@@ -137,9 +140,11 @@ void ShowCore(WindHandle window, bool activate, uint32_t previousStyle) {
     const bool modalContext = gWM.frontModal || w.style & kModalStyle;
     const WindHandle active = modalContext ? WActiveDocWind(0) : nullptr;
     const bool otherWasActive = active && active != window;
+    const HeldWindow held(window);
     if (otherWasActive) SendNotice(weDiscardDeferredEvents, active);
-    const bool atOnce = MayShow(window);
+    const bool atOnce = !held.IsGone() && MayShow(window);
     if (atOnce && !IsFloaterOfGroup(w)) WShowFloaters(gWM.floatersHidden, modalContext);
+    if (held.IsGone()) return;
     if (otherWasActive && IsFloaterOfGroup(w) && IsDocument(w))
         w.showPending = 1;
     else
@@ -154,6 +159,7 @@ WindHandle WCreateEx(uint32_t style, ConstPStr title, WindowProc handler, const 
     if (!onlyGetsEvents && !WStartUserInterface()) return nullptr;
     const auto window = reinterpret_cast<WindHandle>(DSNewHClr(sizeof(Wind_t)));
     if (!window) return nullptr;
+    const HeldWindow held(window);
     Wind_t& w = **window;
     w.handler = handler;
     w.refCon = refCon;
@@ -175,35 +181,22 @@ WindHandle WCreateEx(uint32_t style, ConstPStr title, WindowProc handler, const 
     if (!isOffscreen) MakeXWindow(window, title, global, behind, xWindow);
     WUpdateVisibleRegion(window);
     SendNotice(weWindCreate, window);
+    if (held.IsGone()) return nullptr;  // its handler did not want it
     if (!show) return window;
     if (gWM.frontModal && (style & (kFloaterStyle | kModalStyle | kOnTopStyle)) == kFloaterStyle)
         w.showPending = 1;
     else
         WShowEx(window, !(style & kOnTopStyle) && !OtherStyleUpdateWaits(window));
-    return window;
+    return held.IsGone() ? nullptr : window;
 }
 WindHandle WCreate(uint32_t style, ConstPStr title, WindowProc handler, const Rect* r, uint64_t unused, uint32_t show,
                    uint64_t refCon) {
     return WCreateEx(style, title, handler, r, unused, show, refCon, 0);
 }
 
-void WDestroy(WindHandle window) {
-    window = WRealWind(window);
-    if (!window || (*window)->disposing) return;
+// What follows when a window's handler has had its last event.
+static void LeaveWindows(WindHandle window) {
     Wind_t& w = **window;
-    if (WTrackingWindow() == window) {
-        DbgMsg(kDWarnInternal) << "WDestroy called on tracking window.";
-        WAbortTracking();
-    }
-    if (w.xWindow && w.visible && WIsMaximized(window)) {
-        if (gWM.host) gWM.host->BeginWindowChange();
-        Rect normal = w.normalRect;
-        WSize(window, &normal, 0, 0);
-        if (gWM.host) gWM.host->EndWindowChange();
-    }
-    WReleaseLeftover();
-    if (w.xWindow && !w.assimilated) WHide(window);
-    SendNotice(weWindDestroy, window);
     WEvent last = MakeEvent(weWMDestroy, gWM.events);
     last.other = window;
     PostEventToQueue(last, false);
@@ -211,6 +204,7 @@ void WDestroy(WindHandle window) {
     w.handler = nullptr;
     PopModal(window);
     if (w.style != kOffscreenStyle) RemoveWindow(window);
+    StopCycler();
     w.refCon = 0;
     if (w.inputContext) XDestroyIC(w.inputContext);
     w.inputContext = nullptr;
@@ -220,13 +214,51 @@ void WDestroy(WindHandle window) {
         if (*remembered == window) *remembered = nullptr;
 }
 
+void WDestroy(WindHandle window) {
+    window = WRealWind(window);
+    if (!window || (*window)->disposing || (*window)->flags & kDestroying) return;
+    Wind_t& w = **window;
+    w.flags |= kDestroying;
+    const HeldWindow held(window);
+    const struct Last {
+        WindHandle window;
+        ~Last() { LeaveWindows(window); }
+    } last = {window};
+    if (WTrackingWindow() == window) {
+        DbgMsg(kDWarnInternal) << "WDestroy called on tracking window.";
+        WAbortTracking();
+    }
+    if (w.xWindow && w.visible && WIsMaximized(window)) {
+        const HostChangeScope change(true);
+        const Rect normal = w.normalRect;
+        WSize(window, &normal, 0, 0);
+    }
+    WReleaseLeftover();
+    if (w.xWindow && !w.assimilated) WHide(window);
+    SendNotice(weWindDestroy, window);
+}
+
+HeldWindow::~HeldWindow() {
+    if (!m_window) return;
+    (*m_window)->holds--;
+    FreeWhenUnused(m_window);
+}
+void FreeWhenUnused(WindHandle window) {
+    Wind_t& w = **window;
+    if (!(w.flags & kKept) || w.setupDepth > 0 || w.holds) return;
+    w.flags &= ~kKept;
+    std::erase(gKept, window);
+    WEvent again = MakeEvent(weWMDestroy, gWM.events);
+    again.other = window;
+    PostEventToQueue(again, false);
+}
+
 // When the window's weWMDestroy has come.
 void DestroyInternals(WindHandle window) {
     Wind_t& w = **window;
-    if (w.setupDepth > 0) {  // somebody still draws on it
-        WEvent again = MakeEvent(weWMDestroy, gWM.events);
-        again.other = window;
-        PostEventToQueue(again, false);
+    if (w.setupDepth > 0 || w.holds) {
+        w.flags |= kKept;
+        gKept.push_back(window);
         return;
     }
     FlushQueuedEvents(
@@ -242,14 +274,13 @@ void DestroyInternals(WindHandle window) {
     for (Region* region :
          {&w.idleRegion, &w.visibleRegion, &w.drawingRegion, &w.clipRegion, &w.updateClip, &w.updateRegion})
         DestroyRegion(*region);
-    if (gWM.focus == window) {
-        gWM.focus = nullptr;
-        WForceSetFocus(WActiveDocWind(0));
-    }
     if (w.xWindow && !w.assimilated && gDisplay) DestroyXWindow(w.xWindow);
     while (WKillTimer(window, -1)) continue;
     w = {};
     DSDisposeHandle(reinterpret_cast<UHandle>(window));
+    if (gWM.focus != window) return;
+    gWM.focus = nullptr;
+    WForceSetFocus(WActiveDocWind(0));
 }
 
 // At the end: nothing is left that would take events out of the queue.
@@ -257,8 +288,16 @@ void DestroyAllWindows() {
     WSetPort(nullptr);
     gWM.leftOver = nullptr;
     while (gWM.first && (*gWM.first)->style != kEventHandlerStyle) {
-        (*gWM.first)->setupDepth = 0;
-        WDestroy(gWM.first);
+        const WindHandle window = gWM.first;
+        (*window)->setupDepth = 0;
+        WDestroy(window);
+        if (gWM.first == window) RemoveWindow(window);  // the engine ends while its handler learns of its end
+    }
+    while (!gKept.empty()) {
+        const WindHandle window = gKept.back();
+        gKept.pop_back();
+        (*window)->setupDepth = 0;
+        if (!(*window)->holds) DestroyInternals(window);
     }
     for (WEvent event; GetNextQueuedEvent(&event);) {
         if (event.what != weWMDestroy || event.window != gWM.events) continue;
@@ -276,6 +315,7 @@ void WShowEx(WindHandle window, uint32_t activate) {
 void WHide(WindHandle window) {
     window = WRealWind(window);
     if (!window) return;
+    const HeldWindow held(window);
     WSetVisible(window, false, true);
     (*window)->showPending = 0;
     if (!((*window)->style & kFloaterStyle)) WShowFloaters(gWM.floatersHidden, gWM.frontModal);
@@ -289,7 +329,9 @@ void WSetVisible(WindHandle window, bool visible, bool activate, uint32_t previo
     if (!visible) return HideWindow(window);
     if (!w.xWindow) return;
     w.showPending = 0;
+    const HeldWindow held(window);
     MapWindow(window);
+    if (held.IsGone()) return;
     if (previousStyle & kModalStyle && IsModalShown(window)) return;
     if (w.style & kModalStyle) {
         PushModal(window);
@@ -301,14 +343,15 @@ void WSetVisible(WindHandle window, bool visible, bool activate, uint32_t previo
         !((w.style | previousStyle) & kFrontModalStyle))
         activate = false;
     if (atOnce) WSetVisibleState(window, true);
-    if (activate) WActivate(window, 1);
+    if (activate && !held.IsGone()) WActivate(window, 1);
 }
 
 void WSetVisibleState(WindHandle window, bool visible) {
     Wind_t& w = **window;
+    const HeldWindow held(window);
     if (visible != (w.visible != 0)) {
         WReleaseLeftover();
-        w.visible = 1;
+        const ValueScope<uint32_t> whileItLearns(w.visible, 1, visible);
         if (w.disposing) {
             DbgMsg(kDWarnInternal) << "Attempting to send weWindShow/Hide to a window that's been disposed!";
         } else {
@@ -318,9 +361,9 @@ void WSetVisibleState(WindHandle window, bool visible) {
             }
             SendNotice(visible ? weWindShow : weWindHide, window);
         }
-        w.visible = visible;
-        if (gCurWind == window) WSetPort(window);  // what is hidden is not drawn on
     }
+    if (held.IsGone()) return;
+    if (gCurWind == window) WSetPort(window);  // what is hidden is not drawn on
     if (visible && w.style & kModalStyle && !IsModalShown(window)) PushModal(window);
     if (!visible || (!IsDocument(w) && !(w.style & kModalStyle))) WSetActive(window, visible);
 }
@@ -330,6 +373,7 @@ void WSetActive(WindHandle window, bool active) {
     if (active == (w.active != 0) || w.disposing) return;
     WEvent event = MakeEvent(active ? weWindActivate : weWindDeactivate, window);
     event.type = 1;
+    const HeldWindow held(window);
     WSendEvent(&event);
     w.active = active;
 }
@@ -337,10 +381,12 @@ void WActivate(WindHandle window, uint32_t on) {
     window = WRealWind(window);
     if (!window) return;
     if (!on) return WSetActive(window, false);
+    const HeldWindow held(window);
     const WindHandle active = WActiveDocWind(0);
     if (active && active != window && IsDocument(**window)) WSetActive(active, false);
-    WSetActive(window, true);
-    WSetFocus(window);
+    if (!held.IsGone()) WSetActive(window, true);
+    if (!held.IsGone()) WSetFocus(window);
+    if (held.IsGone()) return;
     if (const WindHandle raised = WRaise(window, false)) FocusXWindow(**raised);
 }
 void WSendCloseBox(WindHandle window) {
@@ -370,32 +416,38 @@ WindHandle WRaise(WindHandle window, bool floaterOnly) {
 void WBringToFront(WindHandle window) {
     window = WRealWind(window);
     if (!window || (*window)->assimilated || !(*window)->xWindow) return;
-    WindHandle raised = WRaise(window, false);
+    const WindHandle raised = WRaise(window, false);
+    const HeldWindow held(window), heldRaised(raised);
     if (IsDocument(**window)) WSetFocus(raised);
-    WShow((*window)->visible ? raised : window);
-    if (!IsDocument(**raised)) return;
+    if (const HeldWindow& shown = (*window)->visible ? heldRaised : held; !shown.IsGone()) WShow(shown.Get());
+    if (heldRaised.IsGone() || !IsDocument(**raised)) return;
     ::Window focus;
     int revert;
     XGetInputFocus(gDisplay, &focus, &revert);
-    if (focus == PointerRoot || WFindWindowForXWindow(focus)) FocusXWindow(**raised);
+    const bool isNobodys = !focus || focus == PointerRoot || focus == DefaultRootWindow(gDisplay);
+    if (!isNobodys && !WFindWindowForXWindow(focus)) return;  // another application is in use
+    FocusXWindow(**raised);
+    WActivateForFocus(raised, true);
 }
 
 // Brings the floaters up to date. hide: another application is in use; forward: a modal window is up, in front of which
 // only those show that always stay on top.
 void WShowFloaters(bool hide, bool forward) {
-    std::vector<WindHandle> floaters;
+    std::vector<HeldWindow> floaters;
     bool anyVisible = false, anyPending = false;
     for (WindHandle at = gWM.first; at; at = (*at)->next) {
         const Wind_t& w = **at;
         anyVisible |= w.visible != 0;
         if (!(w.style & kFloaterStyle) || w.style & kModalStyle || w.disposing) continue;
         anyPending |= IsDocument(w) && w.showPending;
-        floaters.push_back(at);
+        floaters.emplace_back(at);
     }
     if (!anyVisible && (hide || !anyPending)) return;
-    if (!hide && !forward) std::reverse(floaters.begin(), floaters.end());
-    for (WindHandle window : floaters) {
-        if (!WIsWindow(window)) continue;  // a handler has destroyed it meanwhile
+    const bool isBackwards = !hide && !forward;
+    for (size_t i = 0; i < floaters.size(); i++) {
+        const HeldWindow& floater = floaters[isBackwards ? floaters.size() - 1 - i : i];
+        if (floater.IsGone()) continue;
+        const WindHandle window = floater.Get();
         Wind_t& w = **window;
         if (!IsFloaterOfGroup(w)) {
             if (w.xWindow) WSetWindowLayer(w.xWindow, hide ? w.style & ~kFloaterStyle : w.style);
@@ -442,35 +494,47 @@ MgErr WSetStyle(WindHandle window, uint32_t style, int64_t, uint32_t keepVisible
     const unsigned long old = w.xWindow;
     const unsigned long fresh = WCreateHostWindow(global, title, style, WFrontWindowOfLayer(style));
     if (!fresh) return 17;
+    const HeldWindow held(window);
+    const struct Restyling {
+        Wind_t& w;
+        unsigned long replaced;
+        ~Restyling() {
+            if (replaced != w.xWindow) DestroyXWindow(replaced);
+            w.flags &= ~kRestyling;
+        }
+    } restyling = {w, old};
     w.flags |= kRestyling;
     WReleaseLeftover();
     if (WTrackingWindow() == window) WAbortTracking();
     const bool wasVisible = w.visible, wasActive = w.active, wasPending = w.showPending;
     const bool wasMaximized = w.maximized, wasMinimized = w.minimized;
-    const WindowProc handler = w.handler;
     const bool isSetUp = gCurWind == window;
     if (isSetUp) WSetPort(nullptr);
-    w.handler = nullptr;  // it learns nothing of what happens in between
-    WSetVisible(window, false, false);
-    if (w.inputContext) XDestroyIC(w.inputContext);
-    w.inputContext = nullptr;
-    w.xWindow = fresh;
-    w.style = style;
-    RemoveWindow(window);
-    InsertWindow(window, WFrontWindowOfLayer(style));
-    if (const unsigned long cursor = HostCursor(w)) XDefineCursor(gDisplay, fresh, cursor);
-    CreateInputContext(w);
-    if (gWM.host) gWM.host->WindowReplaced(window, old, fresh);
-    w.handler = handler;
-    if (isSetUp) WSetPort(window);
-    SendNotice(weWindReplaced, window);
+    {
+        const ValueScope<WindowProc> learnsNothing(w.handler, nullptr, w.handler);
+        WSetVisible(window, false, false);
+        if (held.IsGone()) {
+            DestroyXWindow(fresh);
+            return kErrNone;
+        }
+        if (w.inputContext) XDestroyIC(w.inputContext);
+        w.inputContext = nullptr;
+        w.xWindow = fresh;
+        w.style = style;
+        RemoveWindow(window);
+        InsertWindow(window, WFrontWindowOfLayer(style));
+        if (const unsigned long cursor = HostCursor(w)) XDefineCursor(gDisplay, fresh, cursor);
+        CreateInputContext(w);
+        if (gWM.host) gWM.host->WindowReplaced(window, old, fresh);
+    }
+    if (isSetUp && !held.IsGone()) WSetPort(window);
+    if (!held.IsGone()) SendNotice(weWindReplaced, window);
+    if (held.IsGone()) return kErrNone;
     w.maximized = wasMaximized;
     w.minimized = wasMinimized;
     WUpdateVisibleRegion(window);
     const bool becameModal = style & kModalStyle && !(previous & kModalStyle);
     if (wasVisible || (becameModal && !keepVisible) || (wasPending && !(style & kFloaterStyle)))
         ShowCore(window, wasActive && !OtherStyleUpdateWaits(window), previous ? previous : kNoPreviousStyle);
-    DestroyXWindow(old);
-    w.flags &= ~kRestyling;
     return kErrNone;
 }

@@ -4,6 +4,7 @@
 //     drawingRegion    is being drawn: the update region of when that began
 //     updateClip       that, within the window's clip
 #include <algorithm>
+#include <vector>
 
 #include "QXManager/Colors.h"
 #include "QXManager/Images.h"
@@ -21,13 +22,15 @@ bool IsDrawn(const Wind_t& w) {
     return w.visible && w.style != kEventHandlerStyle && w.style != kRootStyle;
 }
 
-template <class Proc>
-void ForEveryWindow(Proc proc) {
-    WindHandle next;
-    for (WindHandle at = gWM.first; at; at = next) {
-        next = (*at)->next;
-        if (IsDrawn(**at)) proc(at);
-    }
+// From the front. What it does may destroy any of them, and change their order.
+template <class Wanted, class Proc>
+bool ForEveryWindow(Wanted wanted, Proc proc) {
+    std::vector<HeldWindow> windows;
+    for (WindHandle at = gWM.first; at; at = (*at)->next)
+        if (wanted(**at)) windows.emplace_back(at);
+    for (const HeldWindow& window : windows)
+        if (!window.IsGone()) proc(window.Get());
+    return !windows.empty();
 }
 
 void Invalidate(WindHandle window, Rect r) {
@@ -44,14 +47,28 @@ void Invalidate(WindHandle window, Rect r) {
     }
 }
 
+void DestroyUpdateRegions(Wind_t& w) {
+    for (Region* region : {&w.drawingRegion, &w.updateClip}) {
+        if (*region) DDestroyRgn(*region);
+        *region = nullptr;
+    }
+}
+
+// What is drawn now counts as drawn, also when its handler throws.
 void Draw(WindHandle window) {
     Wind_t& w = **window;
+    const HeldWindow held(window);
+    const struct Update {
+        WindHandle window;
+        ~Update() {
+            DestroyUpdateRegions(**window);
+            if (gCurWind == window) WUpdateVisibleRegion(window);
+            DResetCurPen();
+        }
+    } update = {window};
     if (w.drawingRegion || w.updateClip) {
         DbgMsg(kDWarn) << "leaking regions";
-        for (Region* region : {&w.drawingRegion, &w.updateClip}) {
-            if (*region) DDestroyRgn(*region);
-            *region = nullptr;
-        }
+        DestroyUpdateRegions(w);
     }
     w.drawingRegion = w.updateRegion;
     w.updateRegion = nullptr;
@@ -66,17 +83,15 @@ void Draw(WindHandle window) {
     if (gCurWind == window) WUpdateVisibleRegion(window);  // a port that is set up already gets the new clip
     DResetCurPen();
     WSendEvent(&event);
-    DDestroyRgn(w.drawingRegion);
-    DDestroyRgn(w.updateClip);
-    w.drawingRegion = w.updateClip = nullptr;
-    if (gCurWind == window) WUpdateVisibleRegion(window);
-    DResetCurPen();
 }
 
 }  // namespace
 
 void WInvalRect(WindHandle window, const Rect* r) {
-    if (window == kEveryWindow) return ForEveryWindow([r](WindHandle one) { WInvalRect(one, r); });
+    if (window == kEveryWindow) {
+        ForEveryWindow(IsDrawn, [r](WindHandle one) { WInvalRect(one, r); });
+        return;
+    }
     window = WRealWind(window);
     if (window && (*window)->idleRegion) Invalidate(window, r ? *r : (*window)->contentRect);
 }
@@ -92,7 +107,10 @@ WindHandle WExposeRect(unsigned long xWindow, int32_t x, int32_t y, int32_t widt
 
 void WUpdate(WindHandle window) {
     if (gWM.updating) return;
-    if (window == kEveryWindow) return ForEveryWindow([](WindHandle one) { WUpdate(one); });
+    if (window == kEveryWindow) {
+        ForEveryWindow(IsDrawn, [](WindHandle one) { WUpdate(one); });
+        return;
+    }
     window = WRealWind(window);
     if (!window || (*window)->disposing) {
         DbgMsg(kDWarnInternal) << "Called WUpdate on NULL or disposed pending window.";
@@ -101,24 +119,19 @@ void WUpdate(WindHandle window) {
     bool otherWaits = false;
     for (WindHandle at = gWM.first; at; at = (*at)->next)
         otherWaits |= at != window && (*at)->flags & kOtherStyleUpdate;
+    const HeldWindow held(window);
     if (!otherWaits) WStyleUpdate(window, false);
-    if (!(*window)->updateRegion) return;
-    gWM.updating = true;
+    if (held.IsGone() || !(*window)->updateRegion) return;
+    const ValueScope updating(gWM.updating, true, false);
     Draw(window);
-    gWM.updating = false;
 }
 bool WUpdateAll() {
     if (gWM.updating) return false;
-    bool drew = false;
-    WindHandle next;
-    for (WindHandle at = gWM.first; at; at = next) {
-        for (int times = 0; times < 2 && (*at)->updateRegion; times++) {  // again what its own drawing has changed
-            WUpdate(at);
-            drew = true;
-        }
-        next = (*at)->next;
-    }
-    return drew;
+    return ForEveryWindow([](const Wind_t& w) { return w.updateRegion != nullptr; },
+                          [](WindHandle one) {
+                              WUpdate(one);
+                              if (!(*one)->disposing && (*one)->updateRegion) WUpdate(one);  // its drawing changed it
+                          });
 }
 
 int32_t WNeedsDraw(const Rect* r) {
@@ -171,6 +184,9 @@ void WStyleUpdate(WindHandle window, bool request) {
 void WFlashRect(WindHandle window, const Rect* r, uint32_t color, int32_t areaLimit) {
     window = WRealWind(window);
     if (!window || !r || !gDisplay) return;
+    const HeldWindow held(window);
+    WUpdate(window);
+    if (held.IsGone()) return;
     const bool isLarge = RectWidth(r) * RectHeight(r) > areaLimit;
     const int32_t steps = isLarge ? 1 : 16, stepMs = isLarge ? 400 : 25;
     PenState state = {};
@@ -180,11 +196,9 @@ void WFlashRect(WindHandle window, const Rect* r, uint32_t color, int32_t areaLi
     Rect flash = *r;
     if (!isLarge) DInsetRect(&flash, -steps, -steps);
     const Rect all = flash;
-    WSetupSave setup;
+    const WSetupScope setup(window);
     WClipSave clip;
     PenSel previousPen;
-    WSetup(window, &setup);
-    WUpdate(window);
     WSetClipRect(&all, &clip);
     DSavePen(&previousPen);
     DSelectPen(pen, color, 0);
@@ -201,6 +215,5 @@ void WFlashRect(WindHandle window, const Rect* r, uint32_t color, int32_t areaLi
     DRestorePen(&previousPen);
     WInvalRect(window, &all);
     WRestoreClip(&clip);
-    WRestore(&setup);
     DDestroyPen(pen);
 }

@@ -214,6 +214,18 @@ int32_t WSetCursorAll(int32_t cursor) {
     return previous;
 }
 
+void WForgetCursor(int32_t cursor) {
+    if (gWM.cursor == cursor) WSetCursorAll(0);
+    for (WindHandle at = gWM.first; at; at = (*at)->next)
+        if ((*at)->cursor == cursor) ISetCursor(-1, at);
+}
+
+HostChangeScope::HostChangeScope(bool wanted) : m_host(wanted ? gWM.host : nullptr) {
+    if (m_host) m_host->BeginWindowChange();
+}
+HostChangeScope::~HostChangeScope() {
+    if (m_host && m_host == gWM.host) m_host->EndWindowChange();
+}
 void WSetWindowHost(WindowHost* host) {
     gWM.host = host;
 }

@@ -34,6 +34,8 @@ enum WindowFlags : uint32_t {
     kDisabled = 0x20,
     kStyleUpdate = 0x40,  // asked for, before the next drawing
     kOtherStyleUpdate = 0x80,
+    kDestroying = 0x100,  // WDestroy has begun; its handler may ask for it again
+    kKept = 0x200,        // it is gone, but its record is in use
 };
 
 constexpr MgErr kErrNoWindow = 26;
@@ -79,6 +81,7 @@ struct Wind_t {
     Rect collectedRect;
     uint32_t windowState;
     uint32_t flags;
+    uint32_t holds;  // scopes that keep its record
 };
 
 extern WindHandle gCurWind;  // whose port is current; ISetGPort sets it
@@ -86,6 +89,36 @@ extern WindHandle gCurWind;  // whose port is current; ISetGPort sets it
 // Opens the display, with all that drawing and windows need, unless that has happened. Making a window does this;
 // whoever measures texts or screens before that calls it first. False: there is no display, which the user was told.
 bool WStartUserInterface();
+
+// The bracket of WSetup and WRestore, which an exception closes too.
+class WSetupScope {
+public:
+    explicit WSetupScope(WindHandle window) { WSetup(window, &m_save); }
+    ~WSetupScope() { WRestore(&m_save); }
+    WSetupScope(const WSetupScope&) = delete;
+    WSetupScope& operator=(const WSetupScope&) = delete;
+
+private:
+    WSetupSave m_save;
+};
+
+// Keeps a window's record while handlers run, for they may destroy the window. Whoever needs the window afterwards asks
+// whether it is gone.
+class HeldWindow {
+public:
+    explicit HeldWindow(WindHandle window) : m_window(window) {  // or null, but no name
+        if (m_window) (*m_window)->holds++;
+    }
+    HeldWindow(HeldWindow&& other) noexcept : m_window(other.m_window) { other.m_window = nullptr; }
+    ~HeldWindow();
+    HeldWindow(const HeldWindow&) = delete;
+    HeldWindow& operator=(const HeldWindow&) = delete;
+    bool IsGone() const { return !m_window || (*m_window)->disposing; }
+    WindHandle Get() const { return m_window; }
+
+private:
+    WindHandle m_window;
+};
 
 // The window that a name stands for; null for null, or the application's window after reporting it.
 WindHandle WRealWind(WindHandle window, bool complain = false);
@@ -100,7 +133,8 @@ WindHandle WWindowInFront(WindHandle window, bool visibleOnly);
 WindHandle WWindowBehind(WindHandle window, bool visibleOnly);
 bool WGetFrontModal(WindHandle* out);  // whether a modal window shows; out may be null
 int32_t WSetCursorAll(
-    int32_t cursor);  // an image over every window, in place of its own; 0: no longer. The previous one
+    int32_t cursor);                 // an image over every window, in place of its own; 0: no longer. The previous one
+void WForgetCursor(int32_t cursor);  // it goes: windows that have it get the arrow
 constexpr uint32_t kDoubleClickTime = 500;  // ms
 
 // Input that came before a window was deferred waits elsewhere; state 2 drops keys and clicks.

@@ -35,7 +35,7 @@ extern WMgrCore gWM;
 struct Atoms {
     unsigned long wmDeleteWindow, wmTakeFocus, wmProtocols, wmState, wmClientLeader, motifHints;
     unsigned long netState, netMaximizedVert, netMaximizedHorz, netStaysOnTop, netAbove, netSkipTaskbar, netName;
-    unsigned long foreground, background, clipboard, text, compoundText, utf8String, targets, transfer;
+    unsigned long foreground, background, clipboard, text, compoundText, utf8String, targets, transfer, incremental;
 
     unsigned long motifClients, olNone;  // the mark
     unsigned long enlightenment, winProtocols, winState, winLayer, netSupported, netActiveWindow;
@@ -70,6 +70,32 @@ void SetXProperty(unsigned long window, unsigned long name, unsigned long type, 
                   int32_t count);
 void SendToRoot(unsigned long window, unsigned long type, const unsigned long (&data)[5], bool redirect);
 
+// Sets a variable for as long as the scope lasts, whichever way it ends.
+template <class T>
+class ValueScope {
+public:
+    ValueScope(T& variable, T during, T after) : m_variable(variable), m_after(after) { variable = during; }
+    ~ValueScope() { m_variable = m_after; }
+    ValueScope(const ValueScope&) = delete;
+    ValueScope& operator=(const ValueScope&) = delete;
+
+private:
+    T& m_variable;
+    T m_after;
+};
+
+// What the host is told around changes that are not its own.
+class HostChangeScope {
+public:
+    explicit HostChangeScope(bool wanted);
+    ~HostChangeScope();
+    HostChangeScope(const HostChangeScope&) = delete;
+    HostChangeScope& operator=(const HostChangeScope&) = delete;
+
+private:
+    WindowHost* m_host;
+};
+
 Wind_t* WindowRecord(WindHandle window);  // null for none
 bool IsDocument(const Wind_t& w);
 bool IsFloaterOfGroup(const Wind_t& w);  // hidden and shown with the others
@@ -91,6 +117,7 @@ WindHandle WRaise(WindHandle window, bool floaterOnly);
 void WShowFloaters(bool hide, bool forward);
 void WAppSuspend(bool suspended);
 void DestroyInternals(WindHandle window);
+void FreeWhenUnused(WindHandle window);  // a window that is gone, when somebody has finished with its record
 void DestroyAllWindows();
 
 void WSetPort(WindHandle window);  // null: none
@@ -132,6 +159,7 @@ unsigned long LastUserTime();  // of the last key or button
 
 void WHandleSelectionRequest(_XEvent* event);
 void WHandleSelectionClear(unsigned long selection);
+bool ContinueTransfer(const _XEvent& event);  // of a large text; whether the event was about one
 void NoteFocusForClipboard();
 void ForgetSelections();
 

@@ -23,6 +23,7 @@ bool IsBlocked(unsigned long xWindow, bool allowsOnTop) {
 void HandleCrossing(const XCrossingEvent& crossing, bool enters) {
     const WindHandle window = WFindWindowForXWindow(crossing.window);
     if (!window) return;
+    const HeldWindow held(window);
     WEvent event = MakeEvent(enters ? weEnterWindow : weLeaveWindow, window);
     event.input.where = {static_cast<int16_t>(crossing.y + (*window)->contentRect.top),
                          static_cast<int16_t>(crossing.x + (*window)->contentRect.left)};
@@ -32,7 +33,7 @@ void HandleCrossing(const XCrossingEvent& crossing, bool enters) {
     event.input.target = window;
     WEvent move = event;
     WDispatchEvent(&event);
-    if (!enters || !WIsWindow(window)) return;
+    if (!enters || held.IsGone()) return;
     move.what = weMouseMove;
     WDispatchEvent(&move);
 }
@@ -40,10 +41,11 @@ void HandleCrossing(const XCrossingEvent& crossing, bool enters) {
 void HandleMapping(unsigned long xWindow, bool isMapped, bool tracking) {
     const WindHandle window = WFindWindowForXWindow(xWindow);
     if (!window) return;
+    const HeldWindow held(window);
     XEvent again;
     if (!isMapped && !tracking) isMapped = XCheckTypedWindowEvent(gDisplay, xWindow, MapNotify, &again);
     WSetVisibleState(window, isMapped);
-    if (!isMapped || !WIsWindow(window)) return;
+    if (!isMapped || held.IsGone()) return;
     Wind_t& w = **window;
     if (!w.mappedOnce) {
         w.mappedOnce = 1;
@@ -65,6 +67,7 @@ void PrintXEvent(const XEvent& event) {
 
 // Those that mean the same whether something is tracked or not.
 void HandleCommonXEvent(XEvent* event, bool tracking) {
+    if (ContinueTransfer(*event)) return;
     switch (event->type) {
         case FocusIn:
         case FocusOut:
@@ -178,6 +181,20 @@ struct Tracking {
     std::deque<WEvent> kept;  // were sent to the window by other code
 } gTracking;
 
+// Programs of the user interface run although one of them waits here.
+class OutOfExecScope {
+public:
+    OutOfExecScope() : m_isUI(IsUIThreadContext()), m_before(m_isUI && ChangeInExec(false)) {}
+    ~OutOfExecScope() {
+        if (m_isUI) ChangeInExec(m_before);
+    }
+    OutOfExecScope(const OutOfExecScope&) = delete;
+    OutOfExecScope& operator=(const OutOfExecScope&) = delete;
+
+private:
+    bool m_isUI, m_before;
+};
+
 bool IsClick(const WEvent& event, uint64_t) {
     return event.what == weMouseDown || event.what == wePopupClick || event.what == weMouseDownRepost;
 }
@@ -289,8 +306,7 @@ void WGetTrackEvent(WEvent* event, uint32_t timeoutMs) {
     }
     if (gTracking.state == Tracking::kAborted) DbgMsg(kDWarn) << "weAbort not being paid attention to";
     const uint32_t start = MilliSecs();
-    const bool isUI = IsUIThreadContext();
-    const bool wasInExec = isUI && ChangeInExec(false);  // programs of the user interface go on
+    const OutOfExecScope programsGoOn;
     for (;;) {
         if (gTracking.state != Tracking::kRuns || !gTracking.window || IsQuitRequested()) {
             gTracking.state = Tracking::kAborted;
@@ -310,6 +326,7 @@ void WGetTrackEvent(WEvent* event, uint32_t timeoutMs) {
         }
         if (DoPostedWork() || WUpdateAll()) continue;
         const uint32_t past = MilliSecs() - start;
+        if (gTracking.state != Tracking::kRuns) continue;  // that work may have destroyed the window
         if (timeoutMs != kNoTimeout && past >= timeoutMs) {
             MakeIdle(event);
             SetLastMousePoint(event->input.globalWhere);
@@ -318,7 +335,6 @@ void WGetTrackEvent(WEvent* event, uint32_t timeoutMs) {
         const uint32_t left = timeoutMs == kNoTimeout ? kIdleMs : timeoutMs - past;
         WaitForWork(left < kIdleMs ? static_cast<int32_t>(left) : kIdleMs);
     }
-    if (isUI) ChangeInExec(wasInExec);
 }
 
 // What others send to the tracked window is the tracker's.

@@ -84,6 +84,45 @@ TEST_F(DrawingTest, LinesMoveThePen) {
     EXPECT_EQ(std::pair(5, 5), PenLoc());
 }
 
+TEST_F(DrawingTest, ShapesMayReachFarBeyondThePort) {
+    DMoveTo(-100000, -50000);
+    DLineTo(300000, 150000);
+    Pixels line;
+    for (int h = 0; h < kSize; h++) line.insert({h / 2, h});
+    const Pixels drawn = Drawn();
+    EXPECT_EQ(line.size(), drawn.size());
+    for (const auto& [v, h] : drawn) EXPECT_NEAR(h / 2.0, v, 0.6) << h;
+    Clear();
+    const Point32 around[] = {{-90000, -90000}, {-90000, 90000}, {90000, 90000}, {90000, -90000}};
+    DPaintPoly32(around, 3, 2);
+    EXPECT_EQ(Box(0, 0, kSize, kSize), Drawn());
+    Clear();
+    const Point32 half[] = {{-90000, 20}, {-90000, 90000}, {90000, 90000}, {90000, 20}};
+    DPaintPoly32(half, 3, 0);
+    EXPECT_EQ(Box(0, 20, kSize, kSize), Drawn());
+    Clear();
+    DMoveTo(5, 7);
+    DMHLineTo(70000, 90000, 1);
+    EXPECT_EQ(Box(7, 5, kSize, 6), Drawn());
+}
+
+TEST_F(DrawingTest, ShapesMayHaveAnyNumberOfPoints) {
+    std::vector<Point> points(4300000);  // more than a request holds
+    for (size_t i = 0; i < points.size(); i++) points[i] = {int16_t(i % 2 * 9), int16_t(i % 3 * 9)};
+    DebugCapture capture;
+    DPaintPoly(points.data(), int32_t(points.size()) - 1, 2);
+    EXPECT_TRUE(capture.Has(kDWarn, "A polygon has too many points for the display: 4300000"));
+    points.resize(40000);
+    DPolyLine(points.data(), 39999);
+    EXPECT_TRUE(Drawn().contains({0, 0}) && Drawn().contains({9, 18}));
+    std::fill(points.begin(), points.end(), Point{0, 0});
+    std::fill(points.begin() + 20000, points.begin() + 30000, Point{0, 10});
+    std::fill(points.begin() + 30000, points.end(), Point{10, 10});
+    Clear();
+    DPaintPoly(points.data(), 39999, 2);
+    EXPECT_TRUE(Drawn().contains({2, 5})) << "many points on the same pixel";
+}
+
 TEST_F(DrawingTest, PointsAsPatterns) {
     const uint8_t pattern[] = {0x80, 0, 0x20, 0, 0x08};  // from the top left to the bottom right
     const Point points[] = {{10, 10}, {20, 30}};

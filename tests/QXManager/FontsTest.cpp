@@ -1,3 +1,4 @@
+#include <algorithm>
 #include <clocale>
 #include <cstdlib>
 #include <vector>
@@ -128,7 +129,7 @@ TEST_F(FontsTest, MeasuresText) {
 
     EXPECT_EQ(2, TPrevChar(Bytes("abcd"), 4, wide));
     EXPECT_EQ(0, TPrevChar(Bytes("abcd"), 1, wide));
-    EXPECT_EQ(4, TCharToByteOffset(Bytes("abcd"), 3, wide));
+    EXPECT_EQ(4, TCharToByteOffset(Bytes("abcd"), 4, 3, wide));
     EXPECT_EQ(3, TPrevChar(Bytes("abcd"), 4, fixed));
 }
 
@@ -187,6 +188,25 @@ TEST(FontsWithoutDisplayTest, HaveSizesAllTheSame) {
     TMgrFinish();
 }
 
+TEST_F(FontsTest, LongTextsShowWhatCanBeSeen) {
+    const int32_t font = FixedFont();
+    const std::string text = std::string(259990, ' ') + "HHHHHHHHHH";
+    const Rect from = {0, 0, 20, 100}, until = {0, 0, 20, 100};
+    DDrawTextInRect(&from, 0, Bytes(text), 260000, font, uint64_t{kNoColor} << 32);
+    EXPECT_EQ(std::string::npos, Shown(from).find('#'));
+    DDrawTextInRect(&until, kAlignRight, Bytes(text), 260000, font, uint64_t{kNoColor} << 32);
+    EXPECT_NE(std::string::npos, Shown({0, 40, 20, 60}).find('#'));
+    EXPECT_EQ(std::string::npos, Shown({0, 0, 20, 40}).find('#'));
+}
+
+TEST_F(FontsTest, MissingOnesAreReplacedBySimilarOnes) {
+    const int32_t small = Font("no such font", 10), large = Font("no such font", 24),
+                  bold = Font("no such font", 24, 0, kBoldWeight);
+    EXPECT_GT(Width("Hello", large), Width("Hello", small) * 3 / 2);
+    EXPECT_GT(Width("Hello", bold), Width("Hello", large));
+    for (const int32_t font : {small, large, bold}) TDisposeFont(font);
+}
+
 // In a locale with characters of several bytes, fonts of this machine draw with smooth edges.
 struct SmoothFontsTest : FontsTest {
     void SetUp() override {
@@ -204,6 +224,48 @@ struct SmoothFontsTest : FontsTest {
     }
 };
 
+TEST_F(SmoothFontsTest, LongTextsShowWhatCanBeSeen) {
+    const int32_t font = Font("DejaVu Sans", 12);
+    std::string text;
+    for (int i = 0; i < 100000; i++) text += "\xC3\xA9";
+    EXPECT_NEAR(Width(text, font), Width("\xC3\xA9", font) * 100000.0, 100000);
+    const Rect r = {0, 0, 30, 100};
+    for (const uint32_t alignment : {uint32_t{0}, uint32_t{kAlignCenter}, uint32_t{kAlignRight}}) {
+        Clear();
+        DDrawTextInRect(&r, alignment, Bytes(text), int32_t(text.size()), font, uint64_t{kNoColor} << 32);
+        EXPECT_NE(std::string::npos, Shown({0, 0, 30, 20}).find('#')) << alignment;
+        EXPECT_NE(std::string::npos, Shown({0, 80, 30, 100}).find('#')) << alignment;
+    }
+}
+
+TEST_F(SmoothFontsTest, TakeFromOthersWhatAFontLacks) {
+    const int32_t font = Font("Nimbus Sans", 20), other = Font("DejaVu Sans", 20);
+    const std::string hebrew = "\xD7\x90\xD7\x9C";
+    const auto drawn = [&](const std::string& text, int32_t with) {
+        const Rect r = {0, 0, 40, 100};
+        Clear();
+        DDrawTextInRect(&r, 0, Bytes(text), int32_t(text.size()), with, uint64_t{kNoColor} << 32);
+        const std::string rows = Shown(r);
+        return std::count(rows.begin(), rows.end(), '#');
+    };
+    EXPECT_EQ(Width(hebrew, other), Width(hebrew, font));
+    EXPECT_EQ(drawn(hebrew, other), drawn(hebrew, font));
+    for (const int32_t one : {font, other}) TDisposeFont(one);
+}
+
+TEST_F(SmoothFontsTest, ClicksFindLettersThatRunFromTheRight) {
+    const int32_t font = Font("DejaVu Sans", 20);
+    const std::string hebrew = "\xD7\xA9\xD7\x9C\xD7\x95\xD7\x9D";  // its first letter is the widest
+    const Rect r = {0, 0, 40, 200};
+    TextRecord* const text = TNew(&r, kWrapWords | kEditable, Bytes(hebrew), 8, font, 0, 0xFFFFFF);
+    const auto right = int16_t(Width(hebrew, font));
+    EXPECT_EQ(0, TPointToOffset(text, {15, right}));
+    EXPECT_EQ(2, TPointToOffset(text, {15, int16_t(right - Width(hebrew.substr(0, 2), font))}));
+    EXPECT_EQ(8, TPointToOffset(text, {15, 2}));
+    TDispose(text);
+    TDisposeFont(font);
+}
+
 TEST_F(SmoothFontsTest, MeasureAndDrawCharacters) {
     const int32_t font = Font("DejaVu Sans", 12);
     EXPECT_TRUE(TIsFontSetFont(font));
@@ -215,7 +277,8 @@ TEST_F(SmoothFontsTest, MeasureAndDrawCharacters) {
         << "what is no character doesn't end the text";
     const int32_t wide = TGetUnicodeFont(font);
     EXPECT_EQ(Width("\xC3\xA9", font), Width("\xE9", wide) + Width(std::string("\xE9\0", 2), wide));
-    EXPECT_EQ(2, TCharToByteOffset(Bytes("\xC3\xA9x"), 0, font));
+    EXPECT_EQ(2, TCharToByteOffset(Bytes("\xC3\xA9x"), 3, 0, font));
+    EXPECT_EQ(1, TCharToByteOffset(Bytes("\xC3\xA9x"), 1, 0, font)) << "cut off";
     EXPECT_EQ(1, TPrevChar(Bytes("x\xC3\xA9"), 3, font));
 
     const Rect r = {10, 10, 40, 200};

@@ -3,6 +3,8 @@
 #include "AppTexts.h"
 #include "DebugCapture.h"
 #include "data/Arrays.h"
+#include "data/DataManager.h"
+#include "data/XMLDataWriter.h"
 #include "tdcore/GCollection.h"
 #include "tdcore/QxVariant.h"
 #include "tdcore/TDArray.h"
@@ -53,6 +55,22 @@ TEST_F(VariantText, Values) {
     Value path(GetPathTDR());
     FTextToPath("/a/b", 4, static_cast<Path*>(path.Data()));
     EXPECT_EQ("\"/a/b\"\n", TextOf(path));
+}
+
+TEST_F(VariantText, WhatNestsTooDeepIsAnError) {
+    QxVariant* variant = nullptr;
+    for (int i = 0; i < 60000; i++) {
+        QxVariant* outer = nullptr;
+        ASSERT_EQ(0, QxVariantCreateQxVariantInVariant(&outer));
+        std::swap(*static_cast<QxVariant**>(QxVariantGetDataPtr(outer)), variant);
+        std::swap(outer, variant);
+        QxVariantDestroy(outer);
+    }
+    LongText text;
+    EXPECT_EQ(kErrNoMemory, QxVariantGetContentsAsText(variant, 1, text.Var()));
+    EXPECT_EQ(kErrNoMemory, FlattenToXML(text.Var(), GetVariantTDR(), &variant, 0, false));
+    EXPECT_LT(0u, CalcDataSpaceStats(&variant, 8, GetVariantTDR()).bytes);
+    QxVariantDestroy(variant);
 }
 
 TEST_F(VariantText, Clusters) {

@@ -9,6 +9,7 @@
 #include "tdcore/QxVariant.h"
 #include "tdcore/TDArray.h"
 #include "tdcore/TDCluster.h"
+#include "tdcore/TDDataType.h"
 #include "tdcore/TDFixedPoint.h"
 #include "tdcore/TDManagers.h"
 #include "tdcore/TDOMIdImp.h"
@@ -203,6 +204,59 @@ TEST_F(FlexDataTest, DamagedBuffersAreRefused) {
     for (int i = 0; i < 3000; i++) idle += "\6\0\0\0\1\0"s;
     EXPECT_EQ(42, Reread(idle + "\x50\xC3\0\0"s + std::string(100000, '\1'), nullptr));
     EXPECT_EQ(0, Reread(idle + "\1\0\0\0\1\0"s, nullptr));
+}
+
+TEST_F(FlexDataTest, CountsMustFitWhatElementsTakeAtLeast) {
+    const auto cluster = [](int fields) {  // of 64-bit numbers, in an array
+        const uint32_t size = 8 + fields * 6;
+        std::string type = "\xFF\xFF\xFF\x7F\0\x08\1\0"s + std::string(reinterpret_cast<const char*>(&size), 4) + "\1\x08"s;
+        type += {static_cast<char>(fields), static_cast<char>(fields >> 8)};
+        for (int i = 0; i < fields; i++) type += "\6\0\0\0\0\4"s;
+        return type;
+    };
+    EXPECT_EQ(42, Reread(cluster(10000) + "\0\0\1\0"s + std::string(80000, '\1'), nullptr));
+    EXPECT_EQ(0, Reread(cluster(10000) + "\1\0\0\0"s + std::string(80000, '\1'), nullptr));
+
+    Value value(MakeArrayTD(1, GetEmptyClusterTDR()));  // of 100000 that take nothing
+    ASSERT_EQ(0, SetArraySizeFromTDPtr(value.Type(), static_cast<UHandle*>(value.Data()), 100000, true));
+    *reinterpret_cast<int32_t*>(*value.As<UHandle>()) = 100000;
+    std::string again;
+    EXPECT_EQ(0, Reread(Flat(value.Type(), value.Data()), &again));
+    EXPECT_EQ(Flat(value.Type(), value.Data()), again);
+}
+
+TEST_F(FlexDataTest, TheValuesMayStandElsewhere) {
+    const int32_t seven = 7;
+    const std::string flat = Flat(GetInt32TDR(), &seven), values = "\xFF\xFF\xFF\x7F\x08\0\0\0"s;  // a length that is too large
+    FlexReadOptions options;
+    options.values = values.data() + 4;
+    for (const int64_t length : {4, 3}) {
+        options.valuesLength = length;
+        TDImpPtr type;
+        void* data = nullptr;
+        EXPECT_EQ(length == 4 ? 0 : 42, UnFlattenFromVIFlexData(&type, &data, flat.data(), static_cast<int64_t>(flat.size()), options));
+        if (!data) continue;
+        EXPECT_EQ(8, *static_cast<int32_t*>(data));
+        QXDataPtr{type, data}.Dispose();
+    }
+}
+
+TEST_F(FlexDataTest, VariantsInVariantsKeepTheirDepth) {
+    for (const TDImpPtr& type : {GetVariantTDR(), (MakeClusterTD() << GetVariantTDR()).Canonical(), MakeArrayTD(1, GetVariantTDR())})
+        for (int depth = 0; depth < 4; depth++) {
+            QxVariant* variant = nullptr;
+            const int32_t five = 5;
+            QxVariantSetContents(&variant, &five, &GetInt32TDR());
+            for (int i = 0; i < depth; i++) QxVariantSetVariant(&variant, variant);
+            Value value(type);
+            if (type.IsArray()) SetArraySize(GetVariantTDR(), static_cast<UHandle*>(value.Data()), 1);
+            void* const place = type.IsArray() ? *value.As<UHandle>() + 8 : value.Data();
+            std::memcpy(place, &variant, sizeof variant);
+            const std::string flat = Flat(type, value.Data(), true);
+            std::string again;
+            EXPECT_EQ(0, Reread(flat, &again, true));
+            EXPECT_EQ(flat, again) << type.TypeCode() << " " << depth;
+        }
 }
 
 TEST_F(FlexDataTest, FuzzedBuffersDoNoHarm) {

@@ -5,12 +5,14 @@
 #include "TestClasses.h"
 #include "Texts.h"
 #include "Values.h"
+#include "qxrt/Paths.h"
 #include "tdcore/QXDataPtr.h"
 #include "tdcore/Slices.h"
 #include "tdcore/TDArray.h"
 #include "tdcore/TDCluster.h"
 #include "tdcore/TDCollection.h"
 #include "tdcore/TDFixedPoint.h"
+#include "tdcore/TDRefnumImp.h"
 #include "tdcore/TDString.h"
 #include "tdcore/TDSubString.h"
 #include "tdcore/TDVariant.h"
@@ -120,6 +122,41 @@ TEST_F(QxVariantTest, AVariantMayTakeOnWhatItHolds) {
     ASSERT_EQ(0, QxVariantCopy(variant.variant->GetAttributes().at("n"), &variant));
     EXPECT_EQ(7, *static_cast<int32_t*>(QxVariantGetDataPtr(variant)));
     EXPECT_EQ(0u, variant.variant->GetAttributeCount());
+}
+
+// Any refnum serves as a generic one, but some have 8 bytes.
+TEST_F(QxVariantTest, RefnumsOfAnotherSizeAreRefused) {
+    const TDImpPtr generic = NewRefnumTDOfKind(kRefnumGeneric).Canonical(), tevrin = NewRefnumTDOfKind(kRefnumTevrin).Canonical();
+    ASSERT_EQ(4u, generic.DataSize());
+    ASSERT_EQ(8u, tevrin.DataSize());
+    const auto inside = [](const TDImpPtr& type) { return (MakeClusterTD() << type << GetInt32TDR()).Canonical(); };
+    for (const auto& [from, to] : {std::pair{generic, tevrin}, std::pair{tevrin, generic}, std::pair{inside(generic), inside(tevrin)}}) {
+        Value value(from), read(to);
+        Holder variant;
+        ASSERT_EQ(0, QxVariantSetContents(&variant, value.Data(), &from));
+        EXPECT_EQ(1, QxVariantGetContents(variant, read.Data(), &to));
+        ASSERT_EQ(0, QxVariantSetContents(&variant, read.Data(), &to)) << "the block may be too small";
+    }
+}
+
+TEST_F(QxVariantTest, VariantsInVariantsEndTheCopyAndNotTheStack) {
+    constexpr int kDeep = 60000;
+    Holder variant, copy;
+    for (int depth = 0; depth < kDeep; depth++) {
+        Holder outer;
+        ASSERT_EQ(0, QxVariantCreateQxVariantInVariant(&outer));
+        std::swap(*static_cast<QxVariant**>(outer.variant->Data()), variant.variant);
+        std::swap(outer.variant, variant.variant);
+    }
+    EXPECT_EQ(kErrNoMemory, QxVariantCopy(variant, &copy));
+    MgErr err = kErrNone;
+    Saved(GetVariantTDR(), &variant, 1, kRunningVersion, &err);
+    EXPECT_EQ(kErrNoMemory, err);
+    EXPECT_EQ(0, QxVariantCompare(variant, variant));
+    EXPECT_EQ(0u, GetVariantTDR().VerifyData(&variant));
+    Path path = nullptr;
+    EXPECT_EQ(kErrNoMemory, QxVariantGetContents(variant, &path, &GetPathTDR()));
+    FDestroyPath(&path);
 }
 
 TEST_F(QxVariantTest, AnyValueTakesThePlaceOfAnyOther) {

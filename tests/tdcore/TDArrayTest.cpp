@@ -213,6 +213,52 @@ TEST(TDArrayTest, FixedSizeCopiesKeepTheDestinationsShape) {
     EXPECT_EQ((std::vector<int32_t>{1, 2, 0, 3, 4, 0, 0, 0, 0}), Elements<int32_t>(table, large.Data()));
 }
 
+TEST(TDArrayTest, BooleansOfTheOtherStyleTakeOtherRoom) {
+    TDWMultiContainer flags = MakeClusterTD();
+    flags << GetStringTDR();
+    for (int i = 0; i < 8; i++) flags << GetBooleanTDR();
+    for (const int32_t code : {-1, 2, Fixed(2)}) {
+        const TDImpPtr type = ArrayOf(flags.Canonical(), {code}), old = OtherBooleansTD(type);
+        EXPECT_TRUE(OtherBooleansTD(old).IsSame(type));
+        const std::string saved = "\0\0\0\2\0\0\0\1a\1\0\1\0\0\0\0\1\0\0\0\2bc\0\1\0\0\0\0\0\1"s;
+        Value value(type), there(old), back(type);
+        ASSERT_EQ(0, Load(type, saved, value.Data()));
+        EXPECT_EQ(0, type.CopyData(value.Data(), there.Data(), kCopyOtherBooleans));
+        EXPECT_EQ(0, old.CopyData(there.Data(), back.Data(), kCopyOtherBooleans));
+        EXPECT_EQ(saved, Saved(type, back.Data())) << code;
+        Value same(old), third(type);
+        EXPECT_EQ(0, old.CopyData(there.Data(), same.Data()));
+        EXPECT_EQ(0, old.CopyData(same.Data(), third.Data(), kCopyOtherBooleans));
+        EXPECT_EQ(saved, Saved(type, third.Data())) << code;
+    }
+}
+
+TEST(TDArrayTest, FixedArraysKeepTheirShape) {
+    const TDImpPtr numbers = ArrayOf(GetInt32TDR(), {Fixed(4)}), texts = ArrayOf(GetStringTDR(), {Fixed(2)}), view = MakeSubArrayTD(1, GetInt32TDR());
+    Value value(numbers), text(texts);
+    ASSERT_EQ(0, Load(numbers, "\0\0\0\4\0\0\0\1\0\0\0\2\0\0\0\3\0\0\0\4"s, value.Data()));
+    struct {
+        uint8_t* data;
+        SubArrayDim dim;
+    } reversed{*value.As<UHandle>() + 16, {4, -4}};
+    EXPECT_EQ(0, view.CopyDataConvert(numbers, &reversed, value.Data()));
+    EXPECT_EQ((std::vector<int32_t>{4, 3, 2, 1}), Elements<int32_t>(numbers, value.Data()));
+
+    const UHandle none = nullptr;
+    EXPECT_EQ(0, numbers.CopyData(&none, value.Data()));
+    EXPECT_EQ((std::vector<int32_t>{0, 0, 0, 0}), Elements<int32_t>(numbers, value.Data()));
+    ASSERT_EQ(0, Load(texts, "\0\0\0\2\0\0\0\1a\0\0\0\1b"s, text.Data()));
+    EXPECT_EQ(0, texts.CopyData(&none, text.Data()));
+    EXPECT_EQ("\0\0\0\2\0\0\0\0\0\0\0\0"s, Saved(texts, text.Data()));
+}
+
+TEST(TDArrayTest, RoomForBoundsIsNotThereForAnyCount) {
+    const TDImpPtr type = ArrayOf(MakeStringTD(nullptr, 1 << 27).Canonical(), {-1});
+    Value value(type);
+    EXPECT_EQ(kErrBadFlattened, Load(type, "\0\0\0\x10"s + std::string(64, '\0'), value.Data()));
+    EXPECT_EQ(nullptr, value.As<UHandle>());
+}
+
 TEST(TDDataTypeTest, SizesArraysByTheirElement) {
     UHandle array = nullptr;
     EXPECT_EQ(0, SetArraySizeFromTDR(GetInt32TDR(), 1, &array, 0, false));

@@ -177,7 +177,7 @@ TEST_F(TDClusterTest, MayBeTheSavedFormOfACollection) {
         {"no count", Of({MakeArrayTD(1, GetInt32TDR())}), MakeSetTD(GetInt32TDR()), false},
     };
     for (const auto& c : cases) {
-        EXPECT_EQ(c.same, !c.cluster.CmpTD(c.collection, kCmpCollectionAsSaved)) << c.what;
+        EXPECT_EQ(c.same, !c.cluster.CmpTD(c.collection, kCmpAsSaved)) << c.what;
         EXPECT_NE(0u, c.cluster.CmpTD(c.collection)) << c.what;
     }
 }

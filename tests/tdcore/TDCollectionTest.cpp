@@ -7,7 +7,11 @@
 #include "Texts.h"
 #include "Values.h"
 #include "tdcore/GDataDispatchTable.h"
+#include "tdcore/QxVariant.h"
 #include "tdcore/TDArray.h"
+#include "tdcore/TDAttributes.h"
+#include "tdcore/TDNumeric.h"
+#include "tdcore/TDTag.h"
 #include "tdcore/TDTypeFactory.h"
 #include "tdcore/TDUtilityCompare.h"
 
@@ -131,6 +135,45 @@ TEST_F(TDCollectionTest, ConvertedElementsFindTheirNewPlace) {
     EXPECT_EQ(0, set.As<GSet*>()->Transform(change, &collided));
     EXPECT_TRUE(collided);
     EXPECT_EQ("\0\0\0\3\1\2\3"s, Saved(set.Type(), set.Data()));
+}
+
+// A number with a unit counts as one without, and a name as a text, but collections store them in different ways.
+TEST_F(TDCollectionTest, CollectionsThatStoreDifferentlyTakeEachOthersElements) {
+    const TDImpPtr metres = MakeNumericTD(kTCFloat64);
+    ASSERT_EQ(0, metres.SetUnits((TDWUnits(metres.GetUnits()) << TDUnit{3, 1}).Get()));
+    const struct {
+        TDImpPtr from, to;
+    } cases[] = {{MakeMapTD(metres.Canonical(), GetInt32TDR()), MakeMapTD(GetFloat64TDR(), GetInt32TDR())},
+                 {MakeSetTD(GetStringTDR()), MakeSetTD(MakeTagTDWithName(5, nullptr).Canonical())},
+                 {MakeMapTD(GetStringTDR(), GetInt32TDR()), MakeMapTD(MakeTagTDWithName(5, nullptr).Canonical(), GetInt32TDR())}};
+    for (const auto& c : cases)
+        for (const bool back : {false, true}) {
+            const TDImpPtr &from = back ? c.to : c.from, &to = back ? c.from : c.to;
+            const bool numbers = GetEltTDR(MapEntryClusterTD(from), 0).IsNumeric();
+            std::string saved = numbers ? "\0\0\0\2"s : "\0\0\0\2\0\0\0\1a\0\0\0\2bc"s;
+            if (numbers) saved += "\x3F\xF0\0\0\0\0\0\0\0\0\0\5\x40\0\0\0\0\0\0\0\0\0\0\6"s;
+            if (!numbers && from.IsMapCollection()) saved = "\0\0\0\2\0\0\0\1a\0\0\0\5\0\0\0\2bc\0\0\0\6"s;
+            Value value(from), copy(to), again(to);
+            ASSERT_EQ(0, Load(from, saved, value.Data()));
+            EXPECT_EQ(0, from.CopyDataConvert(to, value.Data(), copy.Data()));
+            EXPECT_EQ(0, to.CopyData(value.Data(), again.Data()));
+            EXPECT_EQ(0, from.CopyDataConvert(to, value.Data(), again.Data())) << "over what is there";
+            EXPECT_EQ(saved, Saved(to, copy.Data()));
+            EXPECT_EQ(saved, Saved(to, again.Data()));
+            for (const int32_t equality : {0, 1}) EXPECT_EQ(0, CompareDataTDR(to, copy.Data(), value.Data(), 1, equality));
+            QxVariant variant;
+            ASSERT_EQ(0, variant.SetContents(value.Data(), from));
+            EXPECT_EQ(0, QxVariantGetContents(&variant, copy.Data(), &to));
+            EXPECT_EQ(saved, Saved(to, copy.Data()));
+        }
+}
+
+TEST_F(TDCollectionTest, ElementsOfOtherTypesAreRefused) {
+    const TDImpPtr numbers = MakeSetTD(GetInt32TDR()), texts = MakeSetTD(GetStringTDR());
+    Value set(numbers), other(texts);
+    EXPECT_EQ(0, numbers.CopyDataConvert(texts, set.Data(), other.Data())) << "an empty one";
+    Add(set, 5);
+    EXPECT_EQ(1, numbers.CopyDataConvert(texts, set.Data(), other.Data()));
 }
 
 TEST_F(TDCollectionTest, TypesCompareByTheirElements) {

@@ -144,6 +144,31 @@ TEST(TDFixedPointTest, ComparesFormats) {
     EXPECT_TRUE(!like.IsSigned() && like.NumBits() == 16 && like.IntegerWordLength() == 16);
 }
 
+TEST(TDFixedPointTest, DamagedFormatsAreNotRead) {
+    StartTypes types;
+    const TDWFixedPoint type = MakeFixedPointTD();
+    type->SetEncoding(true, 16, 0x123);
+    std::string saved = SavedType(type);
+    const size_t at = saved.find(std::string("\0\0\1\x23", 4));
+    ASSERT_NE(std::string::npos, at);
+    EXPECT_TRUE(LoadType(saved));
+    saved[at] = '\x80';  // near the least 32-bit number
+    EXPECT_FALSE(LoadType(saved));
+}
+
+TEST(TDFixedPointTest, NumbersBeyondDoublesAndRangesBetweenSteps) {
+    EXPECT_EQ(0, FXP(0, 8, 1100, true).ToDouble());
+    EXPECT_EQ(std::ldexp(1, -1020), FXP(~uint64_t{0}, 64, -1020, false).ToDouble());
+    const TDWFixedPoint type = MakeFixedPointTD();
+    type->SetEncoding(true, 8, 7);
+    type->SetRange(8, 7, FXP::FromDouble(-1.3), FXP::FromDouble(2.6), FXP::FromDouble(0.5));
+    Value value(type.Canonical());
+    for (const auto& [number, held] : {std::pair{-5.0, -1.0}, std::pair{5.0, 2.5}}) {
+        ASSERT_EQ(0, GetFloat64TDR().CopyDataConvert(value.Type(), &number, value.Data()));
+        EXPECT_EQ(held, value.As<int64_t>() / 2.0);
+    }
+}
+
 TEST(TDFixedPointTest, FormatsStayWithinWhatATargetAllows) {
     struct : IFixedPointLimits {
         int32_t MaxWordLength(int32_t, int32_t) const override { return 16; }

@@ -5,6 +5,7 @@
 #include "mdt/MeasurementData.h"
 #include "qxrt/Time.h"
 #include "tdcore/TD80ReadWrite.h"
+#include "tdcore/QxVariant.h"
 #include "tdcore/TDArray.h"
 
 using namespace std::string_literals;
@@ -125,6 +126,40 @@ TEST_F(TDMeasureDataTest, DynamicDataHoldSignals) {
     EXPECT_EQ(1, high);
     ASSERT_EQ(0, dynamic.CopyDataConvert(back.Type(), value.Data(), back.Data()));
     EXPECT_EQ(Saved(waveform.Type(), waveform.Data()), Saved(back.Type(), back.Data()));
+}
+
+TEST_F(TDMeasureDataTest, DynamicDataTakeWaveformsOfAnyLayout) {
+    const TDImpPtr dynamic = MakeExpressDynamicTD().Canonical();
+    for (const TDImpPtr& waveform : {MakeFloat64WaveformTD(), MakeOldFloat64WaveformTD()}) {
+        const TDImpPtr array = MakeArrayTD(1, waveform);
+        Value one(MakeFloat64WaveformTD()), signals(dynamic), waveforms(array), back(dynamic), held(array);
+        SetSamples(one, {1, 2, 3});
+        ASSERT_EQ(0, one.Type().CopyDataConvert(dynamic, one.Data(), signals.Data()));
+        ASSERT_EQ(0, dynamic.CopyDataConvert(array, signals.Data(), waveforms.Data()));
+        ASSERT_EQ(0, array.CopyDataConvert(dynamic, waveforms.Data(), back.Data()));
+        EXPECT_EQ(Saved(dynamic, signals.Data()), Saved(dynamic, back.Data()));
+        QxVariant variant;
+        ASSERT_EQ(0, variant.SetContents(waveforms.Data(), array));
+        EXPECT_EQ(0, QxVariantGetContents(&variant, back.Data(), &dynamic));
+        EXPECT_EQ(Saved(dynamic, signals.Data()), Saved(dynamic, back.Data()));
+        ASSERT_EQ(0, variant.SetContents(signals.Data(), dynamic));
+        EXPECT_EQ(0, QxVariantGetContents(&variant, held.Data(), &array));
+        EXPECT_EQ(Saved(array, waveforms.Data()), Saved(array, held.Data()));
+    }
+}
+
+TEST_F(TDMeasureDataTest, ANumberInDynamicDataHasNoOldError) {
+    Value dynamic(MakeExpressDynamicTD());
+    const double number = 2;
+    ASSERT_EQ(0, GetFloat64TDR().CopyDataConvert(dynamic.Type(), &number, dynamic.Data()));
+    auto& signal = *reinterpret_cast<WaveformRec*>(*dynamic.As<UHandle>() + 8);
+    signal.status = 1;
+    signal.code = 7;
+    ASSERT_EQ(0, GetFloat64TDR().CopyDataConvert(dynamic.Type(), &number, dynamic.Data()));
+    const auto& fresh = *reinterpret_cast<WaveformRec*>(*dynamic.As<UHandle>() + 8);
+    EXPECT_EQ(0, fresh.status);
+    EXPECT_EQ(0, fresh.code);
+    EXPECT_EQ(1, fresh.dt);
 }
 
 TEST_F(TDMeasureDataTest, TypesCompareByWhatConverts) {

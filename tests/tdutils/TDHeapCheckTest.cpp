@@ -3,10 +3,14 @@
 #include "AppTexts.h"
 #include "Texts.h"
 #include "tdcore/QxVariant.h"
+#include "tdcore/TDAttributes.h"
 #include "tdcore/TDFunction.h"
+#include "tdcore/TDNumeric.h"
+#include "tdcore/TDContainerRefnum.h"
 #include "tdcore/TDTag.h"
 #include "tdcore/Values.h"
 #include "tdutils/TDColor.h"
+#include "typedesc/Table.h"
 #include "typedesc/TypeText.h"
 
 namespace {
@@ -48,6 +52,15 @@ TEST(TDHeapCheck, ALineTellsTheType) {
     EXPECT_EQ("", Line(TypeFromText("path"), GetHeapChkFullString));
 }
 
+TEST(TDHeapCheck, UnitsAndObjectsHaveTheirNames) {
+    OpenTable table;
+    AppTexts texts;
+    const TDImpPtr metres = MakeNumericTD(kTCFloat64);
+    EXPECT_EQ(0, metres.SetUnits((TDWUnits(metres.GetUnits()) << TDUnit{3, 1}).Get()));
+    EXPECT_EQ("double-precision number [m]", Line(metres));
+    EXPECT_EQ("Control refnum", Line(MakeQXObjRefnumTDW(6)));
+}
+
 TEST(TDHeapCheck, TellsWhatTagsCarry) {
     StartTypes types;
     AppTexts texts;
@@ -81,8 +94,8 @@ TEST(TDHeapCheck, DescendsIntoParts) {
     std::vector<HeapChkSubElement> parts;
     EXPECT_EQ(0, GetHeapChkSubElements(pane.Canonical(), &parts, kHeapChkDetails, 0));
     ASSERT_EQ(2u, parts.size());
-    EXPECT_EQ("#0 [0x00000500], grp 0: output parm  ; constant valued no thrall map,", parts[0].label);
-    EXPECT_EQ("#1 [0x00001200], grp 0: required input parm; overwritten no thrall map,", parts[1].label);
+    EXPECT_EQ("#0 [0x00000500], grp 0:  output parm  ; constant valued no thrall map,", parts[0].label);
+    EXPECT_EQ("#1 [0x00001200], grp 0:  required input parm; overwritten no thrall map,", parts[1].label);
 }
 
 TEST(TDColor, FollowsTheValue) {

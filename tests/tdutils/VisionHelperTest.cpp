@@ -8,50 +8,47 @@
 
 class VisionHelperTest : public ConfigTest {
 protected:
-    VisionHelperTest() {
-        ThMutexCreate(&m_object.mutex, "image");
-        s_object = &m_object;
-    }
-    ~VisionHelperTest() override {
-        m_object.flat.clear();
-        ThMutexDestroy(m_object.mutex);
-    }
     void NameLibrary() {
         const auto folder = std::filesystem::read_symlink("/proc/self/exe").parent_path();
         const std::string file = folder / "tests/imageservice.so";
         EXPECT_EQ(0, Config().Write(FourCC("NStr"), std::string("ImageServiceLibrary"), &file, true));
     }
-    static inline ImageRefObj* s_object;
-    ImageRefObj m_object;
-    VisionHelper m_helper{[](const void*) { return s_object; }};
+    // The value of a refnum is its object, which the library knows as a text.
+    static inline std::shared_ptr<FlatImage> s_flat = std::make_shared<FlatImage>();
+    VisionHelper m_helper{{[](const void* refnum, std::shared_ptr<FlatImage>* flat) {
+                               *flat = s_flat;
+                               return *static_cast<void* const*>(refnum);
+                           },
+                           [](void* refnum, void* object) { *static_cast<void**>(refnum) = object; }}};
 };
 
 TEST_F(VisionHelperTest, AnImageIsFlattenedOnceForSizeAndBytes) {
     NameLibrary();
-    char image[] = "cat";
-    m_object.image = image;
+    char image[] = "cat", other[] = "cow";
+    void* refnum = image;
     uint32_t size = 0;
     uint8_t bytes[4];
-    EXPECT_EQ(0, m_helper.FlattenVisionImage(&m_object, nullptr, &size));
+    EXPECT_EQ(0, m_helper.FlattenVisionImage(&refnum, nullptr, &size));
     EXPECT_EQ(4u, size);
-    m_object.image = nullptr;  // the bytes are there already
-    EXPECT_EQ(0, m_helper.FlattenVisionImage(&m_object, bytes, &size));
+    refnum = other;  // the bytes are there already
+    EXPECT_EQ(0, m_helper.FlattenVisionImage(&refnum, bytes, &size));
     EXPECT_EQ(0, memcmp("icat", bytes, 4));
-    EXPECT_TRUE(m_object.flat.empty());
-    EXPECT_EQ(kErrGeneric, m_helper.FlattenVisionImage(&m_object, bytes, &size));
+    EXPECT_EQ(kErrGeneric, m_helper.FlattenVisionImage(&refnum, bytes, &size));
     EXPECT_EQ(0u, size);
-    EXPECT_EQ(7, m_helper.FlattenVisionImage(&m_object, nullptr, &size)) << "what fails is not kept";
-    EXPECT_TRUE(m_object.flat.empty());
+    refnum = nullptr;
+    EXPECT_EQ(0, m_helper.FlattenVisionImage(&refnum, nullptr, &size));
+    EXPECT_EQ(0u, size);
 
-    EXPECT_EQ(0, m_helper.UnflattenVisionImage(&m_object, bytes, 4));
-    EXPECT_STREQ("cat", static_cast<char*>(m_object.image));
-    free(m_object.image);
+    EXPECT_EQ(0, m_helper.UnflattenVisionImage(&refnum, bytes, 4)) << "a refnum without an object gets one";
+    EXPECT_STREQ("cat", static_cast<char*>(refnum));
+    free(refnum);
 }
 
 TEST_F(VisionHelperTest, WithoutTheLibraryThereAreNoImages) {
     uint32_t size = 1;
-    EXPECT_EQ(kErrNoImageLibrary, m_helper.FlattenVisionImage(&m_object, nullptr, &size));
-    EXPECT_EQ(kErrNoImageLibrary, m_helper.UnflattenVisionImage(&m_object, nullptr, 0));
+    void* refnum = nullptr;
+    EXPECT_EQ(kErrNoImageLibrary, m_helper.FlattenVisionImage(&refnum, nullptr, &size));
+    EXPECT_EQ(kErrNoImageLibrary, m_helper.UnflattenVisionImage(&refnum, nullptr, 0));
 }
 
 TEST(VisionHelper, ImagesHaveATypeOfTheirOwn) {

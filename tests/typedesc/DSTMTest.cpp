@@ -35,10 +35,17 @@ TEST(DSTMTest, PlacesValuesBehindTheHeader) {
     EXPECT_EQ(809u, map.DataSize());
     EXPECT_EQ(1u, map.SecondDataSize());
 
+    uint32_t again, there;
+    EXPECT_EQ(0, map.AddEntryCopy(map.Get(real), &again));
+    EXPECT_TRUE(map.Get(again).type.IsSame(GetFloat64TDR()));
+    EXPECT_EQ(816u, map.Offset(again));
+    EXPECT_EQ(0, map.AddSecondEntryCopy(map.Get(real), &there));
+    EXPECT_EQ(8u, map.Offset(there));
+
     const Packed32 layout;
     EXPECT_EQ(4u, map.Offset(real, &layout));
     EXPECT_EQ(800u, map.Offset(real));
-    EXPECT_EQ(13u, map.DataSize(&layout));
+    EXPECT_EQ(24u, map.DataSize(&layout));
 
     EXPECT_EQ(255, DSTMGetTD(map, 0xFFFFFFFF)->type.TypeCode());
     EXPECT_EQ(0xFFFFFFFF, map.Offset(0x40000005));

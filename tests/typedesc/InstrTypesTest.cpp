@@ -1,5 +1,8 @@
 #include "typedesc/InstrTypes.h"
 
+#include <atomic>
+#include <thread>
+
 #include "DebugCapture.h"
 #include "mgcore/ResFileIO.h"
 #include "mgcore/qxresfile.h"
@@ -13,8 +16,6 @@ class TestVI final : public IVITypes {
 public:
     explicit TestVI(uint64_t context = 1, TestVI* master = nullptr) : m_context(context), m_master(master) {}
     IVITypes* Master() override { return m_master ? m_master : this; }
-    uint32_t TypeRecIndex() const override { return m_master ? m_master->m_index : m_index; }
-    void SetTypeRecIndex(uint32_t index) override { m_index = index; }
     uint32_t SavedVersion() const override { return version; }
     uint64_t Context() const override { return m_context; }
     TMTypeList* OwnTypes() override { return &types; }
@@ -28,7 +29,6 @@ public:
 private:
     uint64_t m_context;
     TestVI* m_master;
-    uint32_t m_index = TypeManager::kNoRecord;
 };
 
 class InstrTypes : public testing::Test {
@@ -72,6 +72,24 @@ TEST_F(InstrTypes, OthersKeepTheirTypesWhenAVIGoes) {
     EXPECT_FALSE(GetTDRFromTypeIndex(m_a.Panel(), 1));
     EXPECT_TRUE(gTypeManager->HasInstrTypeRec(m_b));
     EXPECT_TRUE(GetTDRFromTypeIndex(m_c.Panel(), 1).IsSame(GetStringTDR()));
+}
+
+using InstrTypesThread = InstrTypes;
+TEST_F(InstrTypesThread, LookingUpDoesNotNoticeThatOtherVIsComeAndGo) {
+    ASSERT_EQ(0, gTypeManager->AddType(m_b, GetInt32TDR(), nullptr));
+    std::atomic<bool> done{false};
+    std::thread reader([&] {
+        while (!done)
+            if (!GetTDRFromTypeIndex(m_b.Panel(), 1).IsSame(GetInt32TDR())) return ADD_FAILURE() << "lost";
+    });
+    for (int i = 0; i < 2000; i++) {
+        TestVI other;
+        EXPECT_EQ(0, gTypeManager->NewInstrTypeRec(other));
+        EXPECT_EQ(0, gTypeManager->RemoveInstrTypeRec(m_a));
+        EXPECT_EQ(0, gTypeManager->NewInstrTypeRec(m_a));
+    }
+    done = true;
+    reader.join();
 }
 
 TEST_F(InstrTypes, ACopiedTypeBelongsToTheOtherContext) {

@@ -6,6 +6,7 @@
 #include "../tdcore/Values.h"
 #include "DebugCapture.h"
 #include "Texts.h"
+#include "tdcore/QxVariant.h"
 #include "tdcore/SharedTDs.h"
 #include "tdcore/TDArray.h"
 #include "tdcore/TDAttributes.h"
@@ -186,11 +187,12 @@ TEST_F(OldTDTest, StoredFormsReadBack) {
             MemInputBuf in(*bytes, DSGetHandleSize(bytes.Get()));
             QXDataReader reader(&in, version, 0, GetSwappingEndianizer());
             const TDImpPtr back = reader.ReadTD();
-            EXPECT_EQ(type.TypeCode(), back.TypeCode()) << version << testing::PrintToString(native);
+            const bool wasReal = type.TypeCode() == kTCFixedPoint;  // in those versions
+            EXPECT_EQ(wasReal ? uint16_t{kTCFloat64} : type.TypeCode(), back.TypeCode()) << version << testing::PrintToString(native);
             EXPECT_EQ(RefnumKindOf(type), RefnumKindOf(back)) << version << testing::PrintToString(native);
             EXPECT_EQ(StrOf(type.GetName()), StrOf(back.GetName())) << version << testing::PrintToString(native);
             EXPECT_EQ(77, reader.ReadUInt8());
-            const bool loses = type.IsUserDefinedTag() || type.OMIdKind() == 5 || type.IsOldFloat64Waveform();
+            const bool loses = wasReal || type.IsUserDefinedTag() || type.OMIdKind() == 5 || type.IsOldFloat64Waveform();
             if (version >= 0x07000000 && !loses) {
                 EXPECT_TRUE(back.IsSame(type.Canonical())) << version << testing::PrintToString(native);
             }
@@ -276,6 +278,21 @@ TEST_F(OldTDTest, EarlierLayoutsGiveTodaysTypes) {
         }
         EXPECT_TRUE(read.IsSame(c.type.Canonical())) << &c - cases;
     }
+}
+
+TEST_F(OldTDTest, FixedPointNumbersInOldVariantsAreReal) {
+    const TDWFixedPoint type = MakeFixedPointTD();
+    type->SetEncoding(true, 16, 8);
+    Value value(type.Canonical());
+    const double number = -1.5;
+    ASSERT_EQ(0, GetFloat64TDR().CopyDataConvert(value.Type(), &number, value.Data()));
+    QxVariant *variant = nullptr, *read = nullptr;
+    ASSERT_EQ(0, QxVariantSetContents(&variant, value.Data(), &value.Type()));
+    ASSERT_EQ(0, Load(GetVariantTDR(), Saved(GetVariantTDR(), &variant, 1, 0x08002183), &read, 1, 0x08002183));
+    EXPECT_TRUE(QxVariantGetType(read)->IsSame(GetFloat64TDR()));
+    EXPECT_EQ(number, *static_cast<double*>(QxVariantGetDataPtr(read)));
+    QxVariantDestroy(variant);
+    QxVariantDestroy(read);
 }
 
 TEST_F(OldTDTest, TerminalFlagsStayWhatTheyAre) {

@@ -92,6 +92,8 @@ TEST(TypeUtilities, ForExternalCode) {
     EXPECT_EQ(0u, CompareTDRForCopy(&a, &a));
     EXPECT_EQ(256u, CompareTDRForCopy(&a, nullptr));
     EXPECT_NE(0u, CompareTDRForCopy(&a, &b));
+    const TDImpPtr wrapped = TypeFromText("cluster { i32 }");
+    EXPECT_EQ(0u, CompareTDRForCopy(&wrapped, &a));
 }
 
 class ConsolidatedTypes : public testing::Test {

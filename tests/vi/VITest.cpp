@@ -299,7 +299,6 @@ TEST(VISettingsTest, TheTypeManagerForgetsAVIThatGoes) {
     EXPECT_EQ(0, gTypeManager->NewInstrTypeRec(other->Settings()));
     vi.reset();
     EXPECT_TRUE(gTypeManager->HasInstrTypeRec(other->Settings()));
-    EXPECT_EQ(0u, other->Settings().TypeRecIndex());
     DisposeTypeManager();
 }
 

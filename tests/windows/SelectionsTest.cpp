@@ -1,5 +1,7 @@
 #include "windows/Selections.h"
 
+#include <algorithm>
+#include <atomic>
 #include <thread>
 
 #include "WindowsFixture.h"
@@ -14,6 +16,7 @@ class Client {
 public:
     Client() : m_display(XOpenDisplay(nullptr)) {
         m_window = XCreateSimpleWindow(m_display, DefaultRootWindow(m_display), 0, 0, 1, 1, 0, 0, 0);
+        XSelectInput(m_display, m_window, PropertyChangeMask);
         XSync(m_display, 0);
     }
     ~Client() { XCloseDisplay(m_display); }
@@ -34,8 +37,13 @@ public:
         int format;
         unsigned long count, left;
         unsigned char* data;
-        XGetWindowProperty(m_display, m_window, Name("HERE"), 0, 100, 1, 0, &type, &format, &count, &left, &data);
+        constexpr long kAll = 0x1FFFFFFF;
+        XGetWindowProperty(m_display, m_window, Name("HERE"), 0, kAll, 1, 0, &type, &format, &count, &left, &data);
         std::string answer;
+        if (type == Name("INCR")) {
+            XFree(data);
+            return AllPieces();
+        }
         if (format == 8) answer.assign(reinterpret_cast<char*>(data), count);
         for (unsigned long i = 0; format == 32 && i < count; i++) {
             char* name = XGetAtomName(m_display, reinterpret_cast<Atom*>(data)[i]);
@@ -49,25 +57,64 @@ public:
         XSetSelectionOwner(m_display, Name(selection), m_window, CurrentTime);
         XSync(m_display, 0);
     }
-    void AnswerOnce(const std::string& text, const char* type) {
+    void AnswerOnce(const std::string& text, const char* type, int pieces = 0) {
         XEvent event;
         XIfEvent(
             m_display, &event, [](Display*, XEvent* one, XPointer) { return int{one->type == SelectionRequest}; },
             nullptr);
-        const XSelectionRequestEvent& request = event.xselectionrequest;
+        const XSelectionRequestEvent request = event.xselectionrequest;
         XEvent reply = {};
         reply.xselection = {SelectionNotify, 0, 0,           m_display, request.requestor, request.selection,
                             request.target,  0, request.time};
         if (request.target == Name(type)) {
             reply.xselection.property = request.property;
-            XChangeProperty(m_display, request.requestor, request.property, request.target, 8, PropModeReplace,
-                            reinterpret_cast<const unsigned char*>(text.data()), static_cast<int>(text.size()));
+            if (pieces) {
+                XSelectInput(m_display, request.requestor, PropertyChangeMask);
+                const long least = 1;
+                XChangeProperty(m_display, request.requestor, request.property, Name("INCR"), 32, PropModeReplace,
+                                reinterpret_cast<const unsigned char*>(&least), 1);
+            } else {
+                Put(request, text);
+            }
         }
         XSendEvent(m_display, request.requestor, 0, 0, &reply);
         XSync(m_display, 0);
+        const size_t size = text.size() / std::max(pieces, 1) + 1;
+        for (int i = 0; i < pieces + (pieces != 0); i++) {  // the last one is empty
+            const auto isDeleted = [](Display*, XEvent* one, XPointer requestor) {
+                return int{one->type == PropertyNotify && one->xproperty.state == PropertyDelete &&
+                           one->xproperty.window == *reinterpret_cast<Window*>(requestor)};
+            };
+            XIfEvent(m_display, &event, isDeleted, reinterpret_cast<XPointer>(&reply.xselection.requestor));
+            Put(request, text.substr(std::min(i * size, text.size()), size));
+            XSync(m_display, 0);
+        }
     }
 
 private:
+    void Put(const XSelectionRequestEvent& request, const std::string& text) {
+        XChangeProperty(m_display, request.requestor, request.property, request.target, 8, PropModeReplace,
+                        reinterpret_cast<const unsigned char*>(text.data()), static_cast<int>(text.size()));
+    }
+    std::string AllPieces() {
+        for (std::string all;;) {
+            XEvent event;
+            const auto isNew = [](Display*, XEvent* one, XPointer) {
+                return int{one->type == PropertyNotify && one->xproperty.state == PropertyNewValue};
+            };
+            XIfEvent(m_display, &event, isNew, nullptr);
+            Atom type;
+            int format;
+            unsigned long count, left;
+            unsigned char* data;
+            XGetWindowProperty(m_display, m_window, Name("HERE"), 0, 1 << 20, 1, 0, &type, &format, &count, &left,
+                               &data);
+            all.append(reinterpret_cast<char*>(data), count);
+            XFree(data);
+            if (type && type != Name("INCR") && !count) return all;
+        }
+    }
+
     Display* m_display;
     Window m_window;
 };
@@ -116,6 +163,46 @@ TEST_F(SelectionsThreadTest, ReadsWhatOtherProgramsOffer) {
     owner.join();
     EXPECT_EQ("old", LStrHandleToStdString(m_text));
     EXPECT_EQ(kErrGeneric, TGetClipboard(m_text)) << "it does not answer any more";
+}
+
+TEST_F(SelectionsThreadTest, ExchangesTextsThatNoRequestHolds) {
+    std::string large(17000000, 'x');
+    large += "end";
+    ASSERT_EQ(0, StdStringToLStrHandleSafe(large, &m_text));
+    ASSERT_EQ(0, TSetClipboard(m_text));
+    Client client;
+    client.Ask("CLIPBOARD", "UTF8_STRING");
+    std::string answer;
+    std::atomic<bool> isThere{false};
+    std::thread reader([&] {
+        answer = client.Answer();
+        isThere = true;
+    });
+    EXPECT_TRUE(PumpUntil([&] { return isThere.load(); }, 20000));
+    reader.join();
+    EXPECT_TRUE(answer == large);
+
+    client.Own("CLIPBOARD");
+    Pump();
+    std::thread owner([&] { client.AnswerOnce(large, "UTF8_STRING", 5); });
+    EXPECT_EQ(0, TGetClipboard(m_text));
+    owner.join();
+    EXPECT_TRUE(LStrHandleToStdString(m_text) == large);
+}
+
+TEST_F(SelectionsThreadTest, ReplacesSingleCharactersAndKeepsZeroBytes) {
+    ASSERT_EQ(0, StdStringToLStrHandleSafe(std::string("a\xE4\0b", 4), &m_text));
+    ASSERT_EQ(0, TSetClipboard(m_text));
+    Client client;
+    client.Ask("CLIPBOARD", "UTF8_STRING");
+    Pump();
+    EXPECT_EQ(std::string("a\xC3\xA4\0b", 5), client.Answer());
+    client.Own("CLIPBOARD");
+    Pump();
+    std::thread owner([&] { client.AnswerOnce(std::string("x\xFF\0\xC3\xA4\xE2\x82\xACy", 9), "UTF8_STRING"); });
+    EXPECT_EQ(0, TGetClipboard(m_text));
+    owner.join();
+    EXPECT_EQ(std::string("x?\0\xE4?y", 6), LStrHandleToStdString(m_text));
 }
 
 TEST_F(SelectionsThreadTest, LearnsThatAnotherProgramHasTheClipboardNow) {

@@ -46,6 +46,15 @@ struct WindowManagerTest : WindowsFixture {
         Rect frame;
         return WGetFrameRect(window, &frame) && RectHeight(&frame) > RectHeight(&(*window)->contentRect);
     }
+    static std::string Focus(WindHandle a, WindHandle b) {
+        Window focus;
+        int revert;
+        XGetInputFocus(gDisplay, &focus, &revert);
+        const auto name = [&](bool isA, bool isB) { return isA ? "a" : isB ? "b" : "none of them"; };
+        return std::string("active ") + name(WIsActive(a), WIsActive(b)) + ", keys " +
+               name(WGetFocusWindow() == a, WGetFocusWindow() == b) + ", X " +
+               name(focus == WGetXWindow(a), focus == WGetXWindow(b));
+    }
     static std::string Place(WindHandle window) {
         Rect r;
         WGetContentRect(window, &r);
@@ -106,7 +115,7 @@ TEST_F(WindowManagerTest, GivesTheKeysToOneWindowAndAsksToClose) {
     ASSERT_TRUE(PumpUntil([&] { return IsFramed(a) && IsFramed(b) && WIsActive(b) && !WIsActive(a); }));
     Pump();
     WBringToFront(a);
-    EXPECT_TRUE(PumpUntil([&] { return WIsActive(a) && !WIsActive(b) && WGetFocusWindow() == a; }));
+    EXPECT_TRUE(PumpUntil([&] { return WIsActive(a) && !WIsActive(b) && WGetFocusWindow() == a; })) << Focus(a, b);
     const WindHandle dialog = Make('M', kModalStyle | kDecoratedStyle | kCloseBoxStyle, {70, 60, 100, 100});
     ASSERT_TRUE(PumpUntil([&] { return IsFramed(dialog) && WIsActive(dialog); }));
     Pump();

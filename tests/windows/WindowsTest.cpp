@@ -1,7 +1,7 @@
 #include "windows/Windows.h"
 
 #include "DebugCapture.h"
-#include "QXManager/Port.h"
+#include "QXManager/Images.h"
 #include "Texts.h"
 #include "WindowsFixture.h"
 
@@ -80,6 +80,133 @@ TEST_F(WindowsTest, MayBeDestroyedByTheirHandler) {
     EXPECT_EQ(7, WSendEvent(&event));
     Pump();
     EXPECT_EQ("", Order());
+}
+
+// Each step tells the window something. Its handler destroys it at one of the events, and runs a loop, which would free
+// what is still in use.
+TEST_F(WindowsTest, MayBeDestroyedAtAnyEvent) {
+    const int32_t codes[] = {weWindCreate,  weWindShow,     weWindActivate, weWindDeactivate, weSetFocus,
+                             weKillFocus,   weWindDraw,     weWindSize,     weWindMove,       weWindHide,
+                             weWindDestroy, weWindReplaced, weMouseMove,    weWindMinimize};
+    for (const uint32_t style : {uint32_t{kDecoratedStyle}, kModalStyle | kDecoratedStyle, uint32_t{kFloaterStyle}}) {
+        for (const int32_t code : codes) {
+            SCOPED_TRACE(testing::Message() << "style " << style << " event " << code);
+            const WindHandle other = Make('o', kDecoratedStyle);
+            Pump();
+            s_onEvent = [&](WEvent* event) {
+                if (event->what != code || WGetRefCon(event->window) != 'a') return 0;
+                WDestroy(event->window);
+                for (int i = 0; i < 3; i++) WMainLoop(0, 1);
+                return 0;
+            };
+            const WindHandle made = Make('a', style | kMinimizableStyle);
+            const auto lives = [made] { return made && WIsWindow(made); };
+            const Rect larger = {60, 50, 120, 150};
+            const std::function<void()> steps[] = {
+                [] { Pump(); },
+                [&] { WMove(made, 70, 70); },
+                [&] { WSize(made, &larger, 0, 0); },
+                [&] { WBringToFront(other); },
+                [&] { WBringToFront(made); },
+                [&] { WHide(made); },
+                [&] { WSetWindowState(made, kNormalWindow, 1); },
+                [&] { WSetStyle(made, style ^ kResizableStyle, -4, 0); },
+                [] { Pump(); },
+                [&] { WSetWindowState(made, kMaximizedWindow, 0); },
+                [&] { WActivate(other, 1); },
+                [&] { WDestroy(made); },
+            };
+            for (const auto& step : steps)
+                if (lives()) step();
+            EXPECT_FALSE(lives());
+            EXPECT_FALSE(WGetFrontModal(nullptr));
+            s_onEvent = nullptr;
+            WDestroy(other);
+            Pump();
+            EXPECT_EQ("", Order());
+        }
+    }
+}
+
+TEST_F(WindowsTest, MayBeDestroyedWhileOthersDraw) {
+    for (const bool all : {false, true}) {
+        const WindHandle windows[] = {Make('c', 4), Make('b', 4), Make('a', 4)};
+        Pump();
+        std::string drawn;
+        s_onEvent = [&](WEvent* event) {
+            if (event->what != weWindDraw) return 0;
+            drawn += static_cast<char>(WGetRefCon(event->window));
+            if (drawn == "a") {
+                WDestroy(windows[1]);
+                WMainLoop(0, 1);
+            }
+            return 0;
+        };
+        WInvalRect(kEveryWindow, nullptr);
+        all ? WUpdate(kEveryWindow) : static_cast<void>(WUpdateAll());
+        EXPECT_EQ(std::string::npos, drawn.find('b')) << drawn;
+        EXPECT_NE(std::string::npos, drawn.find('c')) << drawn;
+        s_onEvent = nullptr;
+        WDestroy(windows[0]);
+        Pump();
+    }
+}
+
+TEST_F(WindowsTest, GoOnAfterAHandlerThrew) {
+    const WindHandle a = Make('a', 4), b = Make('b', 4);
+    Pump();
+    std::string drawn;
+    int32_t throwsAt = weWindDraw;
+    s_onEvent = [&](WEvent* event) -> int32_t {
+        if (event->what == weWindDraw) drawn += static_cast<char>(WGetRefCon(event->window));
+        if (event->what == throwsAt && event->window == b) throw std::bad_alloc();
+        return 0;
+    };
+    WInvalRect(kEveryWindow, nullptr);
+    EXPECT_THROW(WUpdateAll(), std::bad_alloc);
+    EXPECT_TRUE(WUpdateAll());
+    EXPECT_EQ("ba", drawn) << "what threw counts as drawn";
+    EXPECT_FALSE(WUpdateAll());
+    throwsAt = weKillFocus;
+    EXPECT_THROW(WSetFocus(a), std::bad_alloc);
+    WSetFocus(a);
+    EXPECT_EQ(a, WGetFocusWindow());
+    throwsAt = weUser;
+    PostEventToQueue({weUser, 0, b, 0, 0, {}}, false);
+    EXPECT_THROW(RunMainLoop(), std::bad_alloc);
+    QuitMainLoop(3);
+    EXPECT_EQ(3, RunMainLoop());
+    throwsAt = weWindDestroy;
+    EXPECT_THROW(WDestroy(b), std::bad_alloc);
+    EXPECT_FALSE(WIsWindow(b));
+    WSetupSave save;
+    WSetup(a, &save);
+    EXPECT_EQ(nullptr, save.previous) << "no bracket is open";
+    WRestore(&save);
+    s_onEvent = nullptr;
+}
+
+TEST_F(WindowsTest, EndTheMainLoopWhenTheServerGoesAway) {
+    XServer server;
+    ASSERT_FALSE(server.number.empty());
+    setenv("DISPLAY", (":" + server.number).c_str(), 1);
+    const WindHandle window = Make('a', kDecoratedStyle);
+    Pump();
+    server.Stop();
+    WInvalRect(window, nullptr);
+    EXPECT_EQ(1, RunMainLoop());
+    WMove(window, 3, 4);  // does no harm
+}
+
+TEST_F(WindowsTest, GetTheArrowWhenTheirCursorGoes) {
+    const WindHandle window = Make('a', 4);
+    int32_t cursor = 0;
+    ASSERT_EQ(0, ICreateSystemCursor(2, &cursor));
+    EXPECT_EQ(1, ISetCursor(cursor, window));
+    WSetCursorAll(cursor);
+    EXPECT_EQ(0, INamedImageRelease(cursor));
+    EXPECT_EQ(-1, (*window)->cursor);
+    EXPECT_EQ(0, WSetCursorAll(0));
 }
 
 TEST_F(WindowsTest, HideFloatersBehindModalOnes) {

@@ -1,10 +1,10 @@
-#include "panel/PanelWindow.h"
+#include "panel/PanelOpening.h"
 
 #include <memory>
 
 #include "DebugCapture.h"
 #include "heapobjs/OHExtension.h"
-#include "heapobjs/Pane.h"
+#include "heapobjs/SuperCluster.h"
 #include "panel/HeapObjSaveTable.h"
 #include "panel/loaddata.h"
 #include "saveload/HeapStream.h"
@@ -13,7 +13,7 @@
 
 namespace {
 
-struct PanelWindowTest : WindowsFixture {
+struct PanelOpeningTest : WindowsFixture {
     void SetUp() override {
         WindowsFixture::SetUp();
         ASSERT_TRUE(WStartUserInterface());  // texts are loaded with their fonts
@@ -40,7 +40,7 @@ struct PanelWindowTest : WindowsFixture {
     }
 };
 
-TEST_F(PanelWindowTest, APanelDrawsItselfInItsWindowUntilThatIsClosed) {
+TEST_F(PanelOpeningTest, APanelDrawsItselfInItsWindowUntilThatIsClosed) {
     const auto vi = MakeVI();
     ASSERT_TRUE(OpenFrontPanel(vi.get(), true));
     const WindHandle window = HeapGetWindow(vi->GetFPHeap());
@@ -64,7 +64,7 @@ TEST_F(PanelWindowTest, APanelDrawsItselfInItsWindowUntilThatIsClosed) {
     EXPECT_FALSE(WIsVisible(HeapGetWindow(vi->GetFPHeap())));
 }
 
-TEST_F(PanelWindowTest, AWindowGoesWithItsPanel) {
+TEST_F(PanelOpeningTest, AWindowGoesWithItsPanel) {
     auto vi = MakeVI();
     ASSERT_TRUE(OpenFrontPanel(vi.get(), true));
     const WindHandle window = HeapGetWindow(vi->GetFPHeap());
@@ -74,7 +74,7 @@ TEST_F(PanelWindowTest, AWindowGoesWithItsPanel) {
 }
 
 // Whatever sizes a file says.
-TEST_F(PanelWindowTest, AWindowIsNeitherEmptyNorLargerThanTheScreen) {
+TEST_F(PanelOpeningTest, AWindowIsNeitherEmptyNorLargerThanTheScreen) {
     Rect screen;
     WGetScreenRect({0, 0}, &screen);
     for (const Rect panel : {Rect{-32768, -32768, 32767, 32767}, Rect{0, 0, 1, 1}, Rect{9, 9, 0, 0}}) {
@@ -90,7 +90,7 @@ TEST_F(PanelWindowTest, AWindowIsNeitherEmptyNorLargerThanTheScreen) {
     }
 }
 
-TEST_F(PanelWindowTest, AProxyHasNoWindow) {
+TEST_F(PanelOpeningTest, AProxyHasNoWindow) {
     const std::unique_ptr<VirtualInstrument> vi(CreateVI(kPxCallerVI, {}, nullptr));
     ASSERT_NE(nullptr, vi);
     DebugCapture messages;

@@ -1,0 +1,25 @@
+// The fonts of this machine, which the Xft library draws. One font lacks most scripts: characters that it has no shape
+// for come from others. Texts that are written from the right are brought into the order in which they are seen.
+#pragma once
+#include <cstdint>
+#include <string>
+#include <vector>
+
+#include "QXManager/FontsPriv.h"
+
+bool LoadSmoothFonts();  // false: this machine has no such library
+
+struct SmoothFont;
+SmoothFont* OpenSmoothFont(const std::string& name, int32_t size, bool italic, int32_t weight);  // or null
+void CloseSmoothFont(SmoothFont* font);
+void GetSmoothMetrics(const SmoothFont& font, int32_t* ascent, int32_t* descent);
+std::string SmoothFontFamily(const SmoothFont& font);
+std::vector<std::string> ListSmoothFonts();
+
+// Texts are UTF-8 in such a locale, or Latin 1. They may be of any length: only what the port shows is drawn.
+int32_t SmoothTextWidth(SmoothFont& font, const std::string& text);
+void DrawSmoothText(SmoothFont& font, _XGC* gc, int32_t x, int32_t y, const std::string& text, TextTurn turn);
+
+// The letters of a text in the order and the shapes in which they are seen; most texts are so already.
+std::string SeenText(std::string text);
+bool IsWrittenFromRight(const std::string& text);  // all of its letters

@@ -1,0 +1,193 @@
+#include "actions/MouseDispatch.h"
+
+#include "actions/EventContexts.h"
+#include "actions/Grabbing.h"
+#include "actions/Requests.h"
+#include "actions/ShortcutMenus.h"
+#include "actions/Tracking.h"
+#include "dialogs/Dialogs.h"
+#include "heapobjs/OHExtension.h"
+#include "heapobjs/ObjWatcher.h"
+#include "mgcore/ConfigManager.h"
+#include "panel/KeyFocus.h"
+#include "panel/PanelState.h"
+#include "panel/Selection.h"
+#include "undo/Transactions.h"
+#include "windows/EventQueue.h"
+
+static bool SuppressesPopUps() {
+    int32_t suppresses = 0;
+    CfgGetDefault(FourCC("Bool"), "suppressPopups", &suppresses);
+    return suppresses;
+}
+// How objects see an event. Those that press nothing have odd kinds.
+static int32_t ToolKindOf(WEvent* event) {
+    switch (event->what) {
+        case weMouseDown:
+            return kPressTool;
+        case wePopupClick:
+            if (!SuppressesPopUps()) return kPopUpTool;
+            event->what = weMouseDown;
+            return kPressTool;
+        case weMouseWheel:
+            return kWheelTool;
+        default:
+            return kOtherTool;
+    }
+}
+static void PrepareMouseTool(ObjectHeap* heap, WEvent* event, ActionRecord& record) {
+    ToolRecord& tool = gPanelState.tool;
+    tool = {ToolKindOf(event), event->input.where, event->input.modifiers};
+    record.event = *event;
+    record.heap = heap;
+    record.where = tool.where;
+    if (tool.kind == kOtherTool)
+        record.rect = {tool.where.v, tool.where.h, int16_t(tool.where.v + 1), int16_t(tool.where.h + 1)};
+    if (tool.kind == kPopUpTool) {
+        record.popUp.level = 1;
+        record.popUp.menuID = -1;
+        record.popUp.itemID = -2;
+    }
+    if (tool.kind != kWheelTool) return;
+    constexpr int32_t kHorizontalAxis = 1;
+    const auto steps = int32_t(event->input.wheelDelta);
+    (event->input.wheelAxis == kHorizontalAxis ? record.scroll.horizontal : record.scroll.vertical) = steps;
+}
+
+// A shortcut menu is for what is selected. A click elsewhere selects nothing.
+static void SelectForMenu(ObjectHeap* heap, uint32_t action, const ActionRecord& record) {
+    const bool opensMenu = action == kPopUpAction || action == kLegendMenuAction || action == kCursorLegendMenuAction ||
+                           action == kAnnotationMenuAction;
+    const ObjWatcher root(HeapExtension(heap)->root);
+    if (action == kPopUpAction) FinishKeyFocusEdit(heap);
+    if (!root) return;
+    if (opensMenu && !HeapSelectionCount(heap)) return;
+    if (action == kTrackAction && record.track.object && record.track.object->owner &&
+        ObjClassId(record.track.object->owner) == kPaneClass)
+        return;
+    if (opensMenu && record.popUp.object && ObjSelect(record.popUp.object, true, false)) return;
+    HideHeapSelectionFrames(heap);
+    EmptyHeapSelection(heap);
+}
+
+namespace {
+
+struct Click {
+    ObjectHeap* heap;
+    DoitStep path;
+    uint32_t action;
+    ActionRecord& record;
+};
+
+}  // namespace
+
+static void DoAndTell(const Click& click, uint32_t toldAction = kButtonAction) {
+    const ObjWatcher root(HeapExtension(click.heap)->root);
+    const uint32_t reply = HeapDoitEx(click.heap, click.path, click.action, click.record);
+    if (root) DlgDispatchEvent(click.heap, click.path, reply, &click.record, toldAction);
+}
+// Takes over what was typed, which may run a program.
+static void DoAfterEdit(const Click& click, uint32_t toldAction = kButtonAction) {
+    const ObjWatcher root(HeapExtension(click.heap)->root);
+    FinishKeyFocusEdit(click.heap);
+    if (root) DoAndTell(click, toldAction);
+}
+static void DoColorAction(const Click& click) {
+    constexpr uint32_t kBothColors = 0x50000, kUnset = 0xE2E2E2;
+    click.record.colors = {kBothColors, kUnset, kUnset};
+    DoAfterEdit(click, kColorAction);
+}
+static void DoScroll(const Click& click) {
+    DoitStep last = click.path;
+    while (last.Peek() && last.Peek()->kind) last = last.Peek();
+    ObjOperationScope operation(ObjIsKindOf(last->object, kScrollbarClass) ? nullptr : click.heap);
+    DoAndTell(click, kScrollAction);
+}
+
+static void DoClick(const Click& click) {
+    const int32_t tool = gPanelState.tool.kind;
+    switch (click.action) {
+        case kNoAction:
+        case kSwallowedAction:
+            if (tool == kPressTool) CommitHeapKeyFocus(click.heap);
+            if (click.action && tool & 1) DbgMsg(kDWarnInternal) << "idle event returned ignore";
+            break;
+        case kIdleAction:
+            ApplyIdleResult(click.heap, click.record);
+            break;
+        case kPopUpAction:
+            ShowShortcutMenu(click.heap, click.path, click.record);
+            break;
+        case kColorAction:
+            DoColorAction(click);
+            break;
+        case kGrabAction:
+            GrabObjects(click.heap, click.path, click.record);
+            break;
+        case kTrackAction:
+            TrackControl(click.heap, click.path, click.record);
+            break;
+        case kEventAction:
+            TrackTextSelection(click.heap, click.path, click.record);
+            break;
+        case kPopUpClickAction:
+            HeapDoitEx(click.heap, click.path, click.action, click.record);
+            break;
+        case kButtonAction:
+        case kWheelAction:
+            DoAfterEdit(click);
+            break;
+        case kLegendMenuAction:
+        case kCursorLegendMenuAction:
+        case kAnnotationMenuAction:
+        case kLinkAction:
+            DoAndTell(click);
+            break;
+        case kScrollAction:
+            DoScroll(click);
+            break;
+        case kPlainAction:
+            click.path->object->Doit(click.path, click.action, click.record);
+            break;
+        default:
+            break;
+    }
+}
+
+uint32_t DoMouse(WEvent* event, ObjectHeap* heap, bool eventsOnly) {
+    const OHExtension* extension = HeapExtension(heap);
+    if (!extension || !extension->root) return kNoAction;
+    WEvent seen = *event;
+    switch (event->what) {
+        case weMouseMove:
+            seen.what = weMouseIdle;
+            break;
+        case wePostFilterPopupClick:
+            seen.what = wePopupClick;
+            break;
+        case wePostFilterMouseDown:
+        case weMouseDownRepost:
+            seen.what = weMouseDown;
+            break;
+        default:
+            break;
+    }
+    const PanelStateScope tool(gPanelState.tool);
+    ActionRecord record;
+    PrepareMouseTool(heap, &seen, record);
+    NewDoEventContext context;
+    const ObjWatcher root(extension->root);
+    uint32_t action;
+    {
+        ObjOperationScope operation(heap);
+        action = extension->root->Mouse(gPanelState.tool, context.First(), record);
+        const WEvent& last = gPanelState.lastEvent;
+        const bool rests = seen.what == weMouseIdle && last.input.where.h == seen.input.where.h &&
+                           last.input.where.v == seen.input.where.v;
+        if (!rests) gPanelState.lastEvent = seen;
+        if (gPanelState.tool.kind == kPopUpTool) SelectForMenu(heap, action, record);
+    }
+    if (!root || eventsOnly || DlgDispatchMouseEvent(heap, context.First(), seen, action)) return action;
+    DoClick({heap, context.First(), action, record});
+    return action;
+}

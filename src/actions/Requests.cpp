@@ -1,0 +1,189 @@
+// A transaction of a VI, from the outside in:
+//
+//     vi3InTransaction           other requests to the VI are refused,
+//       BeginTransaction           or are part of this one while vi7SuppressTransactions is set
+//         vi7ObjOperation        when undo records nothing
+//           Doit
+//       AbortTransaction         when the action fails, or vi3AbortTransaction was set meanwhile
+//
+// An action can do anything, also close the panel or remove the VI from memory.
+#include "actions/Requests.h"
+
+#include "actions/EventContexts.h"
+#include "dialogs/Dialogs.h"
+#include "heapobjs/OHExtension.h"
+#include "panel/KeyFocus.h"
+#include "panel/PanelState.h"
+#include "panel/VIStringsImport.h"
+#include "undo/Transactions.h"
+#include "undo/UndoActions.h"
+#include "vi/VI.h"
+
+static constexpr uint32_t kRedrawAtEnd = 0x4000000;             // of heaps
+static constexpr uint64_t kStateUntilRequestEnds = 0x10000000;  // of the instrument state
+
+namespace {
+
+// Knows the VI as long as it lives. One with a panel goes after that.
+class RequestedVI {
+public:
+    RequestedVI(VirtualInstrument* vi, ObjectHeap* heap) : m_vi(vi), m_hasHeap(heap) {
+        InitHeapWatcher(&m_heap, heap, 0);
+    }
+    ~RequestedVI() { ReleaseHeapWatcher(&m_heap); }
+    RequestedVI(const RequestedVI&) = delete;
+    RequestedVI& operator=(const RequestedVI&) = delete;
+    explicit operator bool() const { return m_vi && (!m_hasHeap || HeapWatcherGetHeap(&m_heap)); }
+    VirtualInstrument* operator->() const { return m_vi; }
+    VirtualInstrument* Get() const { return m_vi; }
+
+private:
+    VirtualInstrument* const m_vi;
+    const bool m_hasHeap;
+    HeapWatcher m_heap;
+};
+
+class InTransaction {
+public:
+    explicit InTransaction(const RequestedVI& vi) : m_vi(vi) { m_vi->flags3 |= vi3InTransaction; }
+    ~InTransaction() { End(); }
+    InTransaction(const InTransaction&) = delete;
+    InTransaction& operator=(const InTransaction&) = delete;
+    void End() {
+        if (m_vi) m_vi->flags3 &= ~vi3InTransaction;
+    }
+
+private:
+    const RequestedVI& m_vi;
+};
+
+}  // namespace
+
+static uint32_t DoVIAction(VirtualInstrument* vi, uint32_t action, VIActionRecord& record) {
+    switch (action) {
+        case kNothingAction:
+            return 0;
+        case kImportStringsAction:
+            record.err = ImportStringsIntoVI(vi, record.stringsFile, record.options, record.logFile);
+            return record.err ? uint32_t{kReplyFailed} : 0;
+        case kVIPropertiesAction:
+            record.err = ShowVIPropertiesDialog(vi);
+            return 0;
+        default:
+            DbgMsg(kDWarn) << "VIDoit: Unhandled action on VI " << action;
+            return 0;
+    }
+}
+static uint32_t DoAction(const PanelRequest& request, VirtualInstrument* vi) {
+    if (vi) vi->flags3 &= ~vi3AbortTransaction;
+    uint32_t reply = 0;
+    if (!request.heap) {
+        reply = DoVIAction(vi, request.action, *request.viRecord);
+    } else if (request.action != kNoCallAction) {
+        const OHExtension* extension = HeapExtension(request.heap);
+        if (extension && extension->root) reply = extension->root->Doit(request.path, request.action, *request.record);
+    }
+    gPanelState.requestHappened = true;
+    return reply;
+}
+
+// The rest of an outermost request: the panel lives.
+static void EndRequest(const PanelRequest& request, const RequestedVI& vi, int32_t undoAction, uint32_t reply,
+                       InTransaction& transaction, uint32_t* changed) {
+    if (reply & kReplyFailed || vi->flags3 & vi3AbortTransaction) {
+        if (!(reply & kReplyValueSent)) DbgMsg(kDPrintf) << "### DoTransaction is aborting last transaction ###";
+        AbortTransaction(vi.Get());
+        if (changed) *changed = 0;
+        if (request.heap && reply & kReplyEndEdit) FinishKeyFocusEdit(request.heap);
+        if (!vi) return;
+    }
+    transaction.End();
+    if (request.action != kNoCallAction && undoAction == kPurgesUndo && EndTransaction(vi.Get()) && changed)
+        *changed = 0;
+    if (request.heap && request.heap->flags & kRedrawAtEnd) {
+        request.heap->flags &= ~kRedrawAtEnd;
+        if (const WindHandle window = HeapGetWindow(request.heap)) {
+            WInvalRect(window, nullptr);
+            WUpdate(window);
+        }
+    }
+    if (vi) vi->SetInstrState(vi->GetInstrState() & ~kStateUntilRequestEnds);
+}
+
+uint32_t DoTransaction(const PanelRequest& given, uint32_t* changed) {
+    PanelRequest request = given;
+    if (changed) *changed = 0;
+    if (!request.vi && !request.heap) {
+        DbgMsg(kDAbort) << "must provide VI or heap";
+        return kReplyFailed;
+    }
+    if (request.heap && !request.vi) request.vi = HeapGetVI(request.heap);
+    if (request.heap && request.vi != HeapGetVI(request.heap)) {
+        DbgMsg(kDAbort) << "VI must own heap if both provided";
+        return kReplyFailed;
+    }
+    if (request.heap && !request.path.path) {
+        const OHExtension* extension = HeapExtension(request.heap);
+        if (!extension || !extension->root) return kReplyFailed;
+        NewDoEventContext context;
+        InitDoitRec(context.First(), extension->root, FourCC("FPSC"), kObjectItself, 0);
+        request.path = context.First();
+        return DoTransaction(request, changed);
+    }
+    if (!request.vi) return DoAction(request, nullptr);  // a panel of no VI: there is nothing to undo it in
+
+    const RequestedVI vi(request.vi, request.heap);
+    uint32_t reply;
+    const bool suppressed = bool(vi->flags7 & vi7SuppressTransactions);
+    if (vi->flags3 & vi3InTransaction && !suppressed) {
+        DbgMsg(kDWarnInternal) << "invalid nested transaction";
+        return kReplyFailed;
+    }
+    if (suppressed) {
+        reply = DoAction(request, vi.Get());
+        if (vi && request.undo && changed) *changed = CurTransactionHasChanges(vi.Get());
+    } else {
+        InTransaction transaction(vi);
+        const int32_t undoAction = UndoItem(vi.Get(), request.heap, request.path, request.action, request.record);
+        if (request.undo && BeginTransaction(vi.Get(), undoAction, request.name, request.mode)) return kReplyFailed;
+        {
+            ObjOperationScope operation(request.undo && undoAction == kNoUndoRecord ? request.heap : nullptr);
+            reply = DoAction(request, vi.Get());
+            if (vi && request.undo && changed) *changed = CurTransactionHasChanges(vi.Get());
+        }
+        if (vi) EndRequest(request, vi, undoAction, reply, transaction, changed);
+    }
+    if (vi && vi->flags7 & vi7PurgeUndo) {
+        EndTransaction(vi.Get());
+        PurgeUndo(vi.Get());
+        vi->flags7 &= ~vi7PurgeUndo;
+    }
+    return reply;
+}
+
+uint32_t HeapDoit(ObjectHeap* heap, DoitStep path, uint32_t action, ActionRecord& record) {
+    PanelRequest request;
+    request.heap = heap;
+    request.path = path;
+    request.action = action;
+    request.record = &record;
+    return DoTransaction(request);
+}
+uint32_t HeapDoitEx(ObjectHeap* heap, DoitStep path, uint32_t action, ActionRecord& record, ConstPStr name) {
+    PanelRequest request;
+    request.heap = heap;
+    request.path = path;
+    request.action = action;
+    request.record = &record;
+    request.undo = true;
+    request.name = name;
+    return DoTransaction(request);
+}
+uint32_t VIDoit(VirtualInstrument* vi, uint32_t action, VIActionRecord& record) {
+    PanelRequest request;
+    request.vi = vi;
+    request.action = action;
+    request.viRecord = &record;
+    request.undo = true;
+    return DoTransaction(request);
+}

@@ -1,0 +1,297 @@
+#include "controls/Boolean.h"
+
+#include <algorithm>
+#include <utility>
+
+#include "actions/EventContexts.h"
+#include "controls/ObjectState.h"
+#include "editor/DocMods.h"
+#include "editor/osupport.h"
+#include "heapobjs/ObjWatcher.h"
+#include "heapobjs/ResizeParts.h"
+#include "panel/DoitPaths.h"
+#include "panel/HeapObjSaveTable.h"
+#include "panel/PanelDrawing.h"
+#include "panel/PanelQueries.h"
+#include "panel/PanelState.h"
+#include "panel/TrackedObject.h"
+#include "undo/Backups.h"
+#include "windows/EventQueue.h"
+#include "windows/Input.h"
+
+static HeapClassRegistration<StdBool> gClass(kBooleanClass, "Boolean", kDDOClass, "DDO ");
+
+static const SaveField kFields[] = {Saved<&StdBool::MinButSize>("MinButSize", kSavePoint)};
+const HeapObjSaveTable& StdBool::SaveTable() const {
+    static const HeapObjSaveTable table(kFields, &DDO::Table());
+    return table;
+}
+
+static bool gPointerInside;  // the tracked one
+static bool gBeforePress;    // its value, which comes back when it isn't held any more
+
+static bool ValueAt(const void* data) {
+    return *static_cast<const uint8_t*>(data) != 0;
+}
+
+// Its faces: false, true, and true and false while it is pressed and will change.
+int16_t StdBool::Look(bool value) const {
+    const bool willChange = objFlags & kOnRelease && GetTrackedObj() == this && gPointerInside;
+    return willChange ? int16_t(value ? 2 : 3) : int16_t(value);
+}
+// A file can put any part there: only these take the number of a face.
+static bool IsFace(const BasicObject* object) {
+    switch (object->IsKindOf(kPartClass) ? static_cast<const Part*>(object)->partID : 0) {
+        case kButtonPart:
+        case kButtonGlyphPart:
+        case kButtonOverlayPart:
+            return object->IsKindOf(kMultiCosmeticClass) || object->IsKindOf(kBigMultiCosmeticClass);
+        case kButtonTextPart:
+            return object->IsKindOf(kMultiLabelClass);
+        default:
+            return false;
+    }
+}
+
+// The text and the faces show what their owner is, never a value of their own.
+void* StdBool::DataPtr(BasicObject* part, int32_t mode) {
+    return part && part != this ? nullptr : DDO::DataPtr(this, mode);
+}
+void StdBool::Draw(void* data, int32_t mode) {
+    const void* value = data ? data : owner ? owner->DataPtr(this, 2) : nullptr;
+    int16_t look = value ? Look(ValueAt(value)) : int16_t{0};
+    if (IsHidden()) return;
+    ForEachPartFromBack([&](BasicObject* part) {
+        if (!part->IsHidden()) part->Draw(IsFace(part) ? &look : nullptr, mode);
+    });
+    GreyOutObj(this);
+}
+
+uint32_t StdBool::DisplayVal(const void* old, const void* value, int32_t form) {
+    if (!value) {
+        DbgMsg(kDWarn) << "StdBool::DisplayVal: no execute data";
+        return kReplyFailed;
+    }
+    if (!ObjIsShown(this)) return 0;
+    const int16_t look = Look(ValueAt(value));
+    if (old && Look(ValueAt(old)) == look) return 0;
+    if (gPanelState.displayToGreyed || ObjOrOwnerIsGreyed(this, true)) {
+        oUpdate(this, 1);
+        return kReplyRedrawn;
+    }
+    uint32_t reply = 0;
+    ForEachPart([&](BasicObject* part) {
+        if (IsFace(part) && !part->IsHidden()) reply |= part->DisplayVal(nullptr, &look, form);
+    });
+    return reply;
+}
+
+uint32_t StdBool::Redisplay() {
+    const void* value = owner ? owner->DataPtr(this, 2) : nullptr;
+    return value ? DisplayObjNow(this, nullptr, value, 0) : uint32_t{kReplyFailed};
+}
+uint32_t StdBool::SetValue(bool newValue) {
+    void* const value = owner ? owner->DataPtr(this, 0) : nullptr;
+    if (!value || BkUpDSObject(heap, this, 0)) return kReplyFailed;
+    *static_cast<uint8_t*>(value) = newValue;
+    return kReplyValueChanged | Redisplay();
+}
+uint32_t StdBool::Toggle() {
+    const void* const value = owner ? owner->DataPtr(this, 0) : nullptr;
+    return value ? SetValue(!ValueAt(value)) : uint32_t{kReplyFailed};
+}
+
+// While the button is down. Replies without kReplyTrackOn end that.
+uint32_t StdBool::PressForRelease(int32_t event, Point where) {
+    Rect button;
+    GetRect(&button, 0);
+    if (const Part* face = FindPart(this, kButtonPart)) button = face->bounds;
+    const bool isInside = event == weMouseDown || DPtInRect(PackPoint(where), &button);
+    if (event == weMouseUp || event == weAbortTrack) {
+        const bool changes = std::exchange(gPointerInside, false) && event == weMouseUp;
+        return changes ? Toggle() : Redisplay();
+    }
+    SetTrackedObj(this);
+    if (event == weMouseDown) gPointerInside = false;
+    if (isInside == gPointerInside) return kReplyTrackOn;
+    gPointerInside = isInside;
+    return kReplyTrackOn | Redisplay();
+}
+uint32_t StdBool::Press(int32_t event, Point where, int32_t partID) {
+    const void* const value = owner ? owner->DataPtr(this, 2) : nullptr;
+    if (!value) return kReplyFailed;
+    const int32_t ownLabel = ValueAt(value) ? kTrueLabelPart : kFalseLabelPart;
+    if (event == weMouseDown && partID == ownLabel) return 0;  // it says so already
+    const bool isUp = event == weMouseUp || event == weAbortTrack;
+    if (objFlags & kOnRelease) return PressForRelease(event, where);
+    if (!(objFlags & kBackOnRelease)) return event == weMouseDown && !FindOwningCollection(this) ? Toggle() : 0;
+    if (event == weMouseDown) {
+        SetTrackedObj(this);
+        gBeforePress = ValueAt(value);
+        return kReplyTrackOn | SetValue(!gBeforePress);
+    }
+    if (!isUp) return kReplyTrackOn;
+    SetTrackedObj(nullptr);
+    return objFlags & kLatches ? uint32_t{kReplyValueChanged} : SetValue(gBeforePress);
+}
+
+uint32_t StdBool::TakeKey(const ActionRecord& record) {
+    const void* const value = owner ? owner->DataPtr(this, 2) : nullptr;
+    if (!value) return kReplyFailed;
+    if (record.event.input.virtualKey != vkAscii) return 0;
+    switch (record.event.input.character) {
+        case ' ':
+            return Toggle();
+        case '+':
+        case '1':
+        case 'T':
+        case 't':
+            return ValueAt(value) ? 0 : Toggle();
+        case '-':
+        case '0':
+        case 'F':
+        case 'f':
+            return ValueAt(value) ? Toggle() : 0;
+        default:
+            return 0;
+    }
+}
+
+// A text within the button keeps its distance from the edges. The button grows with it, and shrinks with it again to
+// the size that the user gave it.
+constexpr int32_t kMarginWidth = 8, kMarginHeight = 4;
+
+static Part* TextInButton(const StdBool* object) {  // null when it lies elsewhere
+    constexpr uint16_t kInTheMiddle = kMoveWithLeft | kMoveWithRight | kMoveWithTop | kMoveWithBottom;
+    constexpr uint32_t kLocked = 0x10;
+    Part* const text = FindPart(object, kButtonTextPart);
+    return text && text->masterPart == kButtonPart && text->howGrow == kInTheMiddle && text->objFlags & kLocked
+               ? text
+               : nullptr;
+}
+static int32_t Width(const Rect& r) {
+    return r.right - r.left;
+}
+static int32_t Height(const Rect& r) {
+    return r.bottom - r.top;
+}
+static Rect Widened(const Rect& r, int32_t width, int32_t height) {  // by so much at each edge
+    return {PinnedAdd16(r.top, -height), PinnedAdd16(r.left, -width), PinnedAdd16(r.bottom, height),
+            PinnedAdd16(r.right, width)};
+}
+
+void StdBool::RememberButtonSize() {
+    if (const Part* button = FindPart(this, kButtonPart))
+        MinButSize = {int16_t(Height(button->bounds)), int16_t(Width(button->bounds))};
+}
+uint32_t StdBool::SizeButton(const Rect& r) {
+    Part* const button = FindPart(this, kButtonPart);
+    const Rect old = button->bounds;
+    if (const uint32_t err = button->Size(&r, 0)) return err;
+    oUpdate(button, 0);
+    gPanelState.lastRect = old;
+    return DDO::Size(nullptr, kButtonPart);
+}
+
+uint32_t StdBool::Size(const Rect* r, int32_t changedPart) {
+    Part* const button = FindPart(this, kButtonPart);
+    const Part* const text = changedPart == kButtonTextPart && button ? TextInButton(this) : nullptr;
+    if (text) {
+        const int32_t wider = Width(text->bounds) + kMarginWidth - Width(button->bounds);
+        const int32_t higher = Height(text->bounds) + kMarginHeight - Height(button->bounds);
+        if (wider > 0 || higher > 0)
+            return SizeButton(Widened(button->bounds, wider > 0 ? wider / 2 : 0, higher > 0 ? higher / 2 : 0));
+    }
+    const uint32_t err = DDO::Size(r, changedPart);
+    Part* const labels[] = {FindPart(this, kTrueLabelPart), FindPart(this, kFalseLabelPart)};
+    constexpr uint16_t kBesideButton = 15;
+    if (err || !button || !labels[0] || !labels[1] || labels[0]->howGrow != kBesideButton ||
+        labels[1]->howGrow != kBesideButton)
+        return err;
+    // One beside the upper half of the button, one beside the lower.
+    constexpr int32_t kGap = 3;
+    const int32_t quarter = Height(button->bounds) / 4;
+    for (int32_t i = 0; i < 2; i++) {
+        const Rect& place = labels[i]->bounds;
+        const int32_t middle = button->bounds.top + (i ? 3 * quarter : quarter);
+        labels[i]->OffsetBy(
+            {int16_t(middle - (place.top + place.bottom) / 2), int16_t(button->bounds.right + kGap - place.left)});
+    }
+    bounds = UnionOfPartRects(this);
+    return 0;
+}
+
+uint32_t StdBool::FitButtonToText() {
+    const Part* const button = FindPart(this, kButtonPart);
+    const Part* const text = button ? TextInButton(this) : nullptr;
+    if (!text) return 0;
+    const int32_t width = Width(button->bounds), height = Height(button->bounds);
+    const int32_t narrower = std::min(width - Width(text->bounds) - kMarginWidth, width - MinButSize.h);
+    const int32_t lower = std::min(height - Height(text->bounds) - kMarginHeight, height - MinButSize.v);
+    if (narrower <= 0 && lower <= 0) return Size(nullptr, kButtonTextPart);
+    return SizeButton(Widened(button->bounds, -std::max(narrower, 0) / 2, -std::max(lower, 0) / 2));
+}
+
+uint32_t StdBool::ShowHide(int32_t partID, int32_t mode, ActionRecord& record, int32_t* status) {
+    if (partID != kButtonTextPart) return DDO::ShowHide(partID, mode, record, status);
+    int32_t unused = kShowHideNothing;
+    int32_t& changed = status ? *status : unused;
+    changed = kShowHideNothing;
+    Part* const text = FindPart(this, partID);
+    const uint32_t reply = text ? text->ShowHide(partID, mode, record, &changed) : 0;
+    if (changed == kShowHideNothing) return reply;
+    SetHeapDocMod(heap, kPartRestyled);
+    return reply | kReplyResized;
+}
+
+// These change a text, or arrange the parts: what the user has set stays.
+static bool KeepsButtonSize(uint32_t code) {
+    constexpr uint32_t kExportStrings = 52, kImportStrings = 53, kResetSizes = 140;
+    return code == kExportStrings || code == kImportStrings || code == kResetSizes;
+}
+uint32_t StdBool::Message(int32_t code, ObjMessage& message) {
+    constexpr int32_t kNewFont = 21, kImportStrings = 53;
+    const ObjWatcher self(this);
+    const uint32_t reply = DDO::Message(code, message);
+    if (!self || !(reply & kReplyResized)) return reply;
+    if ((code == kNewFont || code == kImportStrings) && TextInButton(this)) {
+        oUpdate(this, 0);
+        FitButtonToText();
+        oUpdate(this, 0);
+    }
+    if (!(reply & kReplyEndsMessage) && !KeepsButtonSize(uint32_t(code))) RememberButtonSize();
+    return reply;
+}
+
+// Its name is no part of the button.
+static bool IsPressedPart(int32_t partID) {
+    switch (partID) {
+        case kButtonPart:
+        case kButtonTextPart:
+        case kTrueLabelPart:
+        case kFalseLabelPart:
+        case kButtonGlyphPart:
+        case kButtonGrowPart:
+        case kThirdButtonPart:
+            return true;
+        default:
+            return false;
+    }
+}
+uint32_t StdBool::Doit(DoitStep at, uint32_t action, ActionRecord& record) {
+    const bool isForItself = at && at->part == kObjectItself;
+    const ObjWatcher self(this);
+    const uint32_t reply = DDO::Doit(at, action, record);
+    if (!self) return reply;
+    if (reply & kReplyResized && !KeepsButtonSize(action)) RememberButtonSize();
+    if (reply & (kReplyFailed | kReplyReplace)) return reply;
+    if (action == kTrackAction && reply & kReplyTrackOn) {
+        const uint32_t pressed =
+            IsPressedPart(record.partID) ? Press(record.event.what, record.where, record.partID) : 0;
+        return (reply & ~uint32_t{kReplyTrackOn}) | pressed;
+    }
+    if (!isForItself || !PartIsOperable(this)) return reply;
+    if (action == kToggleAction) return ObjIsHidden(this, true) || ObjIsDisabled(this, true) ? reply : reply | Toggle();
+    const bool isKey = record.event.what == weKey || record.event.what == weKeyRepeat;
+    return action == kEventAction && isKey && !(reply & kReplyNotTaken) ? reply | TakeKey(record) : reply;
+}

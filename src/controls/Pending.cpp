@@ -1,0 +1,22 @@
+// Arrays, refnums, tab controls and type definitions are plain controls yet: they contain nothing but their parts, and
+// all pages show.
+#include "controls/Containers.h"
+
+BasicObject* ContentOfContainer(const BasicObject*) {
+    return nullptr;
+}
+int32_t IndexInContainer(const BasicObject*, const BasicObject*) {
+    return -1;
+}
+bool IsCurrentPage(const BasicObject*) {
+    return true;
+}
+bool IsPageEnabled(const BasicObject*) {
+    return true;
+}
+uint32_t TypeDefStamp(const BasicObject*) {
+    return 0;
+}
+uint32_t SubPanelFlags(const BasicObject*) {
+    return 0;
+}

@@ -1,0 +1,9 @@
+// Panels that run as dialogs: whoever shows one is told what the user does in it. For the UI thread.
+#pragma once
+#include "heapobjs/Actions.h"
+
+// What an object that was operated has answered, and to which action. The path may be of no path.
+void DlgDispatchEvent(ObjectHeap* heap, DoitStep path, uint32_t reply, ActionRecord* record, uint32_t action);
+// Before the action that a click calls for. True: the dialog took the click.
+bool DlgDispatchMouseEvent(ObjectHeap* heap, DoitStep path, const WEvent& event, uint32_t action);
+MgErr ShowVIPropertiesDialog(VirtualInstrument* vi);

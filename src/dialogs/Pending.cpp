@@ -1,0 +1,10 @@
+// No panel runs as a dialog yet.
+#include "dialogs/Dialogs.h"
+
+void DlgDispatchEvent(ObjectHeap*, DoitStep, uint32_t, ActionRecord*, uint32_t) {}
+bool DlgDispatchMouseEvent(ObjectHeap*, DoitStep, const WEvent&, uint32_t) {
+    return false;
+}
+MgErr ShowVIPropertiesDialog(VirtualInstrument*) {
+    return kErrNotSupported;
+}

@@ -1,0 +1,103 @@
+#include "heapobjs/Annex.h"
+
+#include "editor/osupport.h"
+#include "heapobjs/ObjList.h"
+#include "mgcore/MemoryManager.h"
+#include "panel/HeapObjSaveTable.h"
+#include "panel/loaddata.h"
+
+static HeapClassRegistration<Annex> gClass(kAnnexClass, "Annex", kPartClass, "COSM");
+
+static const SaveField kFields[] = {
+    Saved<&Annex::wizData>("wizData", kSaveObject),
+    SavedByClass("refList"),
+    SavedByClass("refListLength"),
+    SavedByClass("hGrowNodeList"),
+    SavedByClass("hGrowNodeListLength"),
+    Saved<&Annex::rsrcID>("rsrcID", kSaveInt16),
+    Saved<&Annex::rtPopupVersion>("rtPopupVersion", kSaveInt32),
+    Saved<&Annex::rtPopupString>("rtPopupString", kSavePStrList),
+    Saved<&Annex::annexDDOFlag>("annexDDOFlag", kSaveInt32),
+};
+const HeapObjSaveTable& Annex::SaveTable() const {
+    static const HeapObjSaveTable table(kFields, &Part::Table());
+    return table;
+}
+
+// Of the lists only their lengths are kept.
+SaveLoadErr Annex::LoadObjectData(HeapLoad& load, const SLTag& tag, const SaveField& field) {
+    constexpr int32_t kMostReferences = 0x10000;
+    int32_t count;
+    ObjList** list = nullptr;
+    switch (tag.id) {
+        case SaveTag("refList"):
+        case SaveTag("hGrowNodeList"):
+            list = tag.id == SaveTag("refList") ? &refList : &hGrowNodeList;
+            if (SaveLoadErr err = load.reader.BeginArray(&count)) return err;
+            if (SaveLoadErr err = load.SkipElements()) return err;
+            break;
+        case SaveTag("refListLength"):
+        case SaveTag("hGrowNodeListLength"):
+            list = tag.id == SaveTag("refListLength") ? &refList : &hGrowNodeList;
+            if (SaveLoadErr err = load.reader.ReadInt32(&count)) return err;
+            break;
+        default:
+            return Part::LoadObjectData(load, tag, field);
+    }
+    if (count < 0 || count > kMostReferences) return kSLWrongContent;
+    *list = NewObjList(heap, count, kCrossListClass);
+    return *list ? kSLDone : kSLNoMemory;
+}
+
+MgErr Annex::EndLoadData(HeapLoad& load) {
+    constexpr int32_t kNoTexts = 0;
+    if (!rtPopupString) {
+        if (MgErr err = DSSetHandleFromBytes(reinterpret_cast<UHandle*>(&rtPopupString), &kNoTexts, sizeof kNoTexts))
+            return err;
+    }
+    return Part::EndLoadData(load);
+}
+
+MgErr Annex::CopyToHeap(ObjectHeap* to, Point offset, uint32_t flags) {
+    if (ObjGetScratch(this)) return kErrNone;
+    if (MgErr err = BasicObject::CopyToHeap(to, offset, flags)) return err;
+    auto* copy = static_cast<Annex*>(ObjGetScratch(this));
+    copy->owner = copy->wizData = nullptr;
+    copy->refList = NewObjList(to, 0, kCrossListClass);
+    copy->hGrowNodeList = NewObjList(to, 0, kCrossListClass);
+    return copy->refList && copy->hGrowNodeList ? MgErr{kErrNone} : MgErr{kErrNoMemory};
+}
+MgErr Annex::CompleteCopy(BasicObject* source, int32_t mode) {
+    constexpr int32_t kWithoutMenu = 2;
+    eventSource = 0;
+    access = 0;
+    if (mode == kWithoutMenu) rtPopupString = nullptr;
+    return Part::CompleteCopy(source, mode);
+}
+void Annex::RedirectToScratch() {
+    wizData = oGetScratch(wizData);
+    refList = static_cast<ObjList*>(oGetScratch(refList));
+    hGrowNodeList = static_cast<ObjList*>(oGetScratch(hGrowNodeList));
+    Part::RedirectToScratch();
+}
+
+uint32_t Annex::Traverse(ObjTraversal& walk) {
+    return TraverseWith(walk, static_cast<uint32_t (Part::*)(ObjTraversal&)>(&Annex::TraverseLists));
+}
+uint32_t Annex::TraverseLists(ObjTraversal& walk) {
+    uint32_t reply = 0;
+    for (BasicObject* object :
+         {wizData, static_cast<BasicObject*>(refList), static_cast<BasicObject*>(hGrowNodeList)}) {
+        if (object && !(reply & kReplyEndsWalk)) reply |= oTraverse(object, walk);
+    }
+    return reply;
+}
+
+Annex* FindAnnex(const BasicObject* control) {
+    Part* part = control->IsKindOf(kDDOClass) ? FindPart(control, kAnnexPart) : nullptr;
+    return part && part->IsKindOf(kAnnexClass) ? static_cast<Annex*>(part) : nullptr;
+}
+uint16_t DDOGetEventSourceId(const BasicObject* control) {
+    const Annex* annex = FindAnnex(control);
+    return annex ? annex->eventSource : uint16_t{0};
+}

@@ -1,0 +1,42 @@
+// What a control has beside its value and its look: one of its parts, which never shows.
+#pragma once
+#include "heapobjs/Part.h"
+#include "mgcore/Strings.h"
+
+class Annex final : public Part {
+public:
+    enum Access : uint8_t { kHidden = 1, kGreyed = 2, kDisabled = 4 };  // as the program wants it
+    enum Options : uint32_t {
+        kDragTextOut = 0x1,
+        kDropText = 0x2,
+        kDragModeOff = 0x4,
+        kDragModeOn = 0x8,
+        kDropSwitch = 0x30,
+    };
+    static constexpr uint32_t kMenuFromFile = 0x2;  // of the flags
+
+    BasicObject* wizData;
+    ObjList* refList;
+    ObjList* hGrowNodeList;
+    int16_t rsrcID;
+    uint16_t eventSource;       // by which events of the program name the control; 0 for none
+    int32_t rtPopupVersion;     // of the control's own shortcut menu; 0 for none
+    CPStrHandle rtPopupString;  // its texts: a count, then each with its length; or the path of a file with them
+    uint32_t annexDDOFlag;      // Options
+    uint8_t access;
+
+    const HeapObjSaveTable& SaveTable() const override;
+    SaveLoadErr LoadObjectData(HeapLoad& load, const SLTag& tag, const SaveField& field) override;
+    MgErr EndLoadData(HeapLoad& load) override;
+    MgErr CopyToHeap(ObjectHeap* to, Point offset, uint32_t flags) override;
+    MgErr CompleteCopy(BasicObject* source, int32_t mode) override;
+    void GetRect(Rect* out, int32_t) override { *out = {}; }
+    void RedirectToScratch() override;
+    uint32_t Traverse(ObjTraversal& walk) override;
+
+private:
+    uint32_t TraverseLists(ObjTraversal& walk);
+};
+
+Annex* FindAnnex(const BasicObject* control);              // null when it has none
+uint16_t DDOGetEventSourceId(const BasicObject* control);  // 0 without one

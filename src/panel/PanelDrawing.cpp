@@ -1,0 +1,267 @@
+#include "panel/PanelDrawing.h"
+
+#include <algorithm>
+#include <initializer_list>
+#include <iterator>
+
+#include "QXManager/Colors.h"
+#include "QXManager/Pens.h"
+#include "actions/EventContexts.h"
+#include "controls/Containers.h"
+#include "controls/ObjectState.h"
+#include "editor/osupport.h"
+#include "heapobjs/Cosmetic.h"
+#include "heapobjs/FPDCO.h"
+#include "heapobjs/OHExtension.h"
+#include "heapobjs/Pane.h"
+#include "panel/PaneHierarchy.h"
+#include "panel/PanelQueries.h"
+#include "panel/PanelState.h"
+#include "qxrt/Images.h"
+#include "windows/Windows.h"
+
+int32_t CheckDrawState(const ObjectHeap* heap, int32_t state) {
+    const bool isKnown = state == kDrawBlinkOn || state == kDrawBlinkOff || state == kDrawOther ||
+                         (state & ~int32_t{kDrawModifier}) == kDrawAll;
+    if (heap->kind != kPanelHeap) return state == kDrawOther ? state : int32_t{kDrawAll};
+    if (!isKnown) DbgMsg(kDWarn) << "incorrect value of drawState";
+    return state;
+}
+
+// Parts that show the value of their owner, by its class.
+bool IsBlinkPart(const BasicObject* object, int32_t partID) {
+    struct Row {
+        std::initializer_list<int32_t> classes, parts;
+    };
+    static const Row kRows[] = {
+        {{79}, {21, 22, 25, 86, 87, 121}},
+        {{80, 86, 101}, {10, 41}},
+        {{81, 91, 148, 181}, {11}},
+        {{82, 83, 210, 239}, {28}},
+        {{87}, {10, 14, 12}},
+        {{88, 89}, {8001, 23, 31}},
+        {{92, 94}, {8001}},
+        {{207, 258}, {9}},
+        {{223}, {10}},
+        {{225, 226, 230, 231}, {100}},
+        {{317}, {114, 112, 113}},
+        {{332}, {110, 111}},
+    };
+    const auto has = [](const std::initializer_list<int32_t>& list, int32_t id) {
+        return std::find(list.begin(), list.end(), id) != list.end();
+    };
+    const int32_t classId = ObjClassId(object);
+    return std::any_of(std::begin(kRows), std::end(kRows),
+                       [&](const Row& row) { return has(row.classes, classId) && has(row.parts, partID); });
+}
+void DrawPart(BasicObject* object, void* data, BasicObject* part, int32_t state, bool full) {
+    const bool showsValue = part->IsKindOf(kPartClass) && IsBlinkPart(object, static_cast<Part*>(part)->partID);
+    if (!full && (state == kDrawBlinkOn || state == kDrawBlinkOff)) {
+        if (showsValue && ObjIsShown(part)) part->Draw(data, state);
+        return;
+    }
+    part->Draw(data, showsValue ? state : int32_t{kDrawAll});
+}
+
+static bool DrawsItsPane(const StdCluster* cluster) {
+    constexpr uint32_t kOwnerDrawsContent = 0x10000000;
+    return !(cluster->objFlags & kOwnerDrawsContent);
+}
+void DrawClusterParts(BasicObject* object, void* data, int32_t state, bool full) {
+    auto* const cluster = static_cast<StdCluster*>(object);
+    Pane* const pane = DrawsItsPane(cluster) ? cluster->GetPane() : nullptr;
+    bool isPaneDrawn = !pane;
+    cluster->ForEachPartFromBack([&](BasicObject* part) {
+        if (part->IsHidden() && !gPanelState.drawEverything) return;
+        const int32_t partID = part->IsKindOf(kPartClass) ? static_cast<Part*>(part)->partID : 0;
+        DrawPart(cluster, partID >= kFirstValuePart ? data : nullptr, part, state, full);
+        if (partID != kContentPart || isPaneDrawn) return;
+        pane->Draw(data, state);
+        isPaneDrawn = true;
+    });
+    if (!isPaneDrawn) pane->Draw(data, state);
+}
+
+// The canvas.
+
+static const Cosmetic* CosmeticPart(const BasicObject* object, int32_t partID) {
+    const Part* part = object->IsKindOf(kGrouperClass) ? FindPart(object, partID) : nullptr;
+    return part && part->IsKindOf(kCosmeticClass) ? static_cast<const Cosmetic*>(part) : nullptr;
+}
+static uint32_t ContentColor(const BasicObject* object) {
+    const Cosmetic* content = CosmeticPart(object, kContentPart);
+    return content ? content->bgColor : uint32_t{kNoColor};
+}
+// Of the frame inside the page frame of its tab control, which a damaged one may lack.
+static uint32_t PageColor(const BasicObject* page) {
+    const BasicObject* frame = ObjIsKindOf(page->owner, kGrouperClass) ? FindPart(page->owner, kTabPagePart) : nullptr;
+    const Cosmetic* inner = frame ? CosmeticPart(frame, kFramePart) : nullptr;
+    return inner ? inner->bgColor : uint32_t{kNoColor};
+}
+static bool IsRootPane(const BasicObject* pane) {
+    return pane->owner && (ObjClassId(pane->owner) == kFrontPanelClass || ObjClassId(pane->owner) == kSplitterClass);
+}
+static const BasicObject* TransparentHost(const ObjectHeap* heap) {
+    constexpr uint32_t kTransparentBackground = 0x2;  // of subpanels
+    const BasicObject* host = HeapGetHost(heap);
+    return host && SubPanelFlags(host) & kTransparentBackground ? host : nullptr;
+}
+
+uint32_t GetObjCanvasColor(const BasicObject* object, uint32_t defaultColor, ObjectHeap** outHeap,
+                           const BasicObject** outObject) {
+    uint32_t color = kNoColor;
+    const BasicObject* at = object;
+    for (; at; at = at->owner) {
+        switch (ObjClassId(at)) {
+            case kPageClass:
+                color = PageColor(at);
+                break;
+            case kPaneClass:
+                if (const BasicObject* host = IsRootPane(at) ? TransparentHost(at->heap) : nullptr)
+                    return GetObjCanvasColor(host, defaultColor, outHeap, outObject);
+                color = ContentColor(at);
+                break;
+            case kSplitterClass:
+                color = defaultColor;
+                break;
+            case kFrontPanelClass: {
+                if (const BasicObject* host = TransparentHost(at->heap))
+                    return GetObjCanvasColor(host, defaultColor, outHeap, outObject);
+                const Pane* pane = static_cast<const StdCluster*>(at)->GetPane();
+                color = pane ? ContentColor(pane) : defaultColor;
+                break;
+            }
+            case kArrayClass:
+            case kRefNumClass:
+            case kObjectRefClass: {
+                const bool isOwnPart = at == object || IsDirectPart(at, object);
+                if (!isOwnPart) color = ContentColor(at);
+                break;
+            }
+            default:
+                break;
+        }
+        if (color != kNoColor) break;
+    }
+    if (outHeap) *outHeap = at ? object->heap : nullptr;
+    if (outObject) *outObject = at;
+    return at ? color : defaultColor;
+}
+
+uint32_t PanelBackgroundColor(const ObjectHeap* heap) {
+    const Pane* pane = heap->kind == kPanelHeap ? GetTopLeftPane(heap) : nullptr;
+    return heap->kind != kPanelHeap ? 0xFFFFFF : pane ? ContentColor(pane) : uint32_t{kNoColor};
+}
+MgErr ValidateColorList(UHandle colors) {
+    constexpr MgErr kBadValue = 1077;
+    struct Entry {
+        double value;
+        uint32_t color;
+    };
+    struct List {
+        int32_t count;
+        alignas(8) Entry entries[1];
+    };
+    static_assert(sizeof(Entry) == 16);
+    if (!colors || !*colors) return kErrNone;
+    const List& list = *reinterpret_cast<const List*>(*colors);
+    for (int32_t i = 0; i < list.count; i++) {
+        uint8_t isValid = 0;
+        const uint32_t color = list.entries[i].color;
+        if (color != kNoColor) DColorToPenColor(color, &isValid);
+        if (!isValid) return kBadValue;
+    }
+    return kErrNone;
+}
+
+// Backgrounds.
+
+static void GreyOutRect(const Rect& r, uint32_t color) {
+    PenState state = {};
+    state.fore = color;
+    const PenScope saved;
+    const int32_t pen = DNewPen(gGrayOutPen, kPenFore, &state);
+    DSetPenTransparent(pen);
+    DSelectPen(pen, 0xFFFFFF, 0xFFFFFF);
+    DPaintRect(&r);
+    DSelectNormPen(0, 0xFFFFFF);
+    DDestroyPen(pen);
+}
+void PaintRectOrGreyOut(const Rect& r, uint32_t color, bool greyOut) {
+    if (greyOut) return GreyOutRect(r, color);
+    const PenScope pen;
+    DSelectNormPen(color, 0xFFFFFF);
+    DPaintRect(&r);
+}
+void PaintBackgroundFromOwner(BasicObject* object, const Rect& r, uint32_t color, bool greyOut) {
+    if (object->owner) return object->owner->PaintBackground(r, color, greyOut);
+    PaintRectOrGreyOut(r, color == kNoColor ? kCanvasColor : color, greyOut);
+}
+void PaintContentBackground(BasicObject* object, const Rect& r, uint32_t color, bool greyOut) {
+    const uint32_t own = ContentColor(object);
+    if (own == kNoColor) return PaintBackgroundFromOwner(object, r, color, greyOut);
+    PaintRectOrGreyOut(r, own, greyOut);
+}
+void PaintBackgroundInContainer(BasicObject* object, const Rect& r, uint32_t color, bool greyOut) {
+    BasicObject* behind = object->owner;
+    if (behind && IsDirectPart(behind, object)) behind = behind->owner;
+    (behind ? behind : object)->PaintBackground(r, color, greyOut);
+}
+void DrawImageOrGreyed(int32_t image, const Rect& r, bool greyOut) {
+    constexpr uint64_t kPlain = uint64_t{0xFFFFFF} << 32;
+    IDraw(image, nullptr, &r, kPlain, kPlain);
+    if (greyOut) GreyOutRect(r, kCanvasColor);
+}
+
+bool HasGreyedAncestor(const BasicObject* object) {
+    for (const BasicObject* owner = object->owner; owner && ObjClassId(owner) != kFrontPanelClass;
+         owner = owner->owner) {
+        if (ObjDisabledState(owner, true) == kObjIsGreyed) return true;
+        if (ObjClassId(owner) == kFPDCOClass && !(owner->owner && ObjClassId(owner->owner) == kPageClass)) return false;
+    }
+    return false;
+}
+
+// What its parts cover turns grey: every other pixel gets the colour behind it, however often.
+void GreyOutObj(BasicObject* object) {
+    if (ObjDisabledState(object, true) != kObjIsGreyed || HasGreyedAncestor(object)) return;
+    BasicObject* const array = object->IsKindOf(kDDOClass) ? FindOwningArray(object) : nullptr;
+    if (array && object->owner && !object->owner->DataPtr(object, 3)) return;  // lies beyond the array's end
+    const auto greyOut = [&](BasicObject* part) {
+        Rect place = {};
+        part->GetRect(&place, 0);
+        if (!ObjIsHidden(part, true)) PaintBackgroundInContainer(object, place, kCanvasColor, true);
+    };
+    if (object->IsKindOf(kDDOClass))
+        static_cast<const Grouper*>(object)->ForEachPart(greyOut);
+    else if (object->IsKindOf(kPartClass))
+        greyOut(object);
+}
+
+// New values.
+
+static constexpr uint32_t kDisplayPending = 0x800000;  // of graphs
+void MarkGraphsForDisplay(BasicObject* cluster) {
+    const ObjList* elements = static_cast<StdCluster*>(cluster)->ddoList;
+    for (int32_t i = 0; elements && i < elements->count; i++) {
+        BasicObject* element = elements->At(i);
+        if (ObjIsKindOf(element, kGraphClass))
+            element->objFlags |= kDisplayPending;
+        else if (ObjIsKindOf(element, kClusterClass) && element->owner == cluster)
+            MarkGraphsForDisplay(element);
+    }
+}
+uint32_t oDisplayVal(BasicObject* object, const void* old, const void* value, int32_t form) {
+    constexpr uint32_t kDisplaysAlways = 0x1000000;  // of heaps
+    const WindHandle window = HeapGetWindow(object->heap);
+    const bool isSeen = window && WIsVisible(window) && WGetWindowState(window) != kMinimizedWindow;
+    if (!isSeen && !(object->heap->flags & kDisplaysAlways)) {
+        BasicObject* const control = ObjClassId(object) == kFPDCOClass ? static_cast<FPDCO*>(object)->ddo : object;
+        if (ObjIsKindOf(control, kGraphClass)) control->objFlags |= kDisplayPending;
+        if (ObjIsKindOf(control, kClusterClass)) MarkGraphsForDisplay(control);
+        return 0;
+    }
+    const uint32_t reply = DisplayObjNow(object, old, value, form);
+    if (reply & kReplyFailed) DbgMsg(kDPrintf) << "!!! not enough memory for oDisplayVal to complete";
+    return 0;
+}

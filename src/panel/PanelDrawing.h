@@ -1,0 +1,39 @@
+// How the objects of panels draw themselves: which of their parts, with what behind them, and grey when they are
+// disabled. For the UI thread.
+#pragma once
+#include "heapobjs/BasicObject.h"
+
+enum DrawState : int32_t {
+    kDrawBlinkOn = 1,  // only the parts that show the value, as the next
+    kDrawBlinkOff = 2,
+    kDrawAll = 4,
+    kDrawModifier = 64,  // with kDrawAll
+    kDrawOther = 8,
+};
+constexpr uint32_t kCanvasColor = 0xE2E2E2;  // where nothing opaque is
+
+int32_t CheckDrawState(const ObjectHeap* heap, int32_t state);  // the one to draw with
+// One part of an object. full: not only for a blinking value.
+void DrawPart(BasicObject* object, void* data, BasicObject* part, int32_t state, bool full);
+bool IsBlinkPart(const BasicObject* object, int32_t partID);  // shows the object's value
+
+// What lies behind an object: the first opaque colour of its owners. Both outputs may be null.
+uint32_t GetObjCanvasColor(const BasicObject* object, uint32_t defaultColor, ObjectHeap** outHeap = nullptr,
+                           const BasicObject** outObject = nullptr);
+uint32_t PanelBackgroundColor(const ObjectHeap* heap);  // of its first pane
+// Of an array of records {double value, uint32_t colour}: 1077 when one can't be drawn. Null for none.
+MgErr ValidateColorList(UHandle colors);
+void PaintRectOrGreyOut(const Rect& r, uint32_t color, bool greyOut);
+void PaintBackgroundFromOwner(BasicObject* object, const Rect& r, uint32_t color, bool greyOut);
+void PaintContentBackground(BasicObject* object, const Rect& r, uint32_t color, bool greyOut);
+void PaintBackgroundInContainer(BasicObject* object, const Rect& r, uint32_t color, bool greyOut);
+void DrawImageOrGreyed(int32_t image, const Rect& r, bool greyOut);
+void GreyOutObj(BasicObject* object);  // when it has drawn itself; nothing unless it is greyed
+bool HasGreyedAncestor(const BasicObject* object);
+
+// Of a cluster: its frame and whatever else it has, and what lies in its pane.
+void DrawClusterParts(BasicObject* cluster, void* data, int32_t state, bool full);
+
+// Shows a new value of a running program, when the panel can be seen. Graphs that can't draw all of it later.
+uint32_t oDisplayVal(BasicObject* object, const void* old, const void* value, int32_t form);
+void MarkGraphsForDisplay(BasicObject* cluster);

@@ -1,0 +1,3 @@
+#include "panel/PanelState.h"
+
+PanelState gPanelState;

@@ -1,0 +1,9 @@
+// Controls that look like those of the desktop: their parts show images of the engine's own for it. For the UI thread.
+#pragma once
+#include "heapobjs/BasicObject.h"
+
+bool ObjIsSystemControl(const BasicObject* object);
+// When a control becomes an indicator or the other way round: its parts with this id change from the colour for the one
+// to that for the other, where they have it. The colours are symbolic ones, by their index. Whether any changed.
+bool SwapControlIndicatorColors(BasicObject* object, bool toIndicator, int32_t partID, int32_t controlColor,
+                                int32_t indicatorColor);

@@ -1,0 +1,12 @@
+// The control that the user holds with the mouse. For the UI thread, but for IsBoolTracked.
+#pragma once
+#include "heapobjs/BasicObject.h"
+
+void SetTrackedObj(BasicObject* object);  // null: none any more
+BasicObject* GetTrackedObj();
+// Whether the user is pressing this Boolean; from any thread. A latched one isn't reset meanwhile.
+bool IsBoolTracked(const BasicObject* object);
+
+// While a button is held whose effect repeats. start: a MilliSecs() tick when it goes down, and 0 from then on. Whether
+// it is time again.
+bool RepeatTimerDue(uint32_t start, uint32_t intervalMs);

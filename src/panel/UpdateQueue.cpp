@@ -1,0 +1,400 @@
+#include "panel/UpdateQueue.h"
+
+#include <algorithm>
+#include <deque>
+#include <new>
+#include <vector>
+
+#include "actions/EventContexts.h"
+#include "execsys/DataSpace.h"
+#include "execsys/PanelTransfer.h"
+#include "heapobjs/OHExtension.h"
+#include "heapobjs/Pane.h"
+#include "mgcore/ConfigManager.h"
+#include "mgcore/DebugStream.h"
+#include "mgcore/ThMutex.h"
+#include "mgcore/Time.h"
+#include "panel/PanelDrawing.h"
+#include "panel/PanelOpening.h"
+#include "vi/FPDCODataInterface.h"
+#include "vi/Notifications.h"
+#include "vi/VI.h"
+#include "windows/Above.h"
+#include "windows/EventQueue.h"
+#include "windows/Windows.h"
+
+namespace {
+
+constexpr uint32_t kLongestDrainMs = 20;  // then the user's events have their turn
+uint32_t gUpdateRateMs = 10;              // 0: each update by itself
+
+struct UpdateRecord {
+    UpdateKind kind;
+    uint32_t a, b;
+    bool operator==(const UpdateRecord&) const = default;
+};
+constexpr bool IsOfControl(UpdateKind kind) {  // waits once for each control, and for the others that are shown with it
+    return kind != kUQNoop && kind != kUQSynchronize && kind != kUQPanelUpdate;
+}
+
+void LetGoOn(DSHeader* program, uint32_t element) {
+    if (QE* const waiting = QEFromIdx(program, element))
+        EnQRunQ(waiting);
+    else
+        DbgMsg(kDWarn) << "bad QE Index in kUQSynchronize branch";
+}
+
+class UpdateQueue final : public PanelOfProgram {
+public:
+    explicit UpdateQueue(DataSpace* program) : m_program(program) {}
+    ~UpdateQueue() override;
+    MgErr Create() { return ThMutexCreate(&m_mutex, "heapUpdateQueue"); }
+    MgErr Add(const UpdateRecord& record);
+    void Remove(const UpdateRecord& record);
+    void Drain(bool discard);
+
+private:
+    friend void Posted(uint64_t queue, uint64_t, uint64_t, uint64_t);
+    bool IsWaitingLocked(const UpdateRecord& record) const {
+        return record.a < m_waiting.size() && m_waiting[record.a] >> record.kind & 1;
+    }
+    bool PopLocked(UpdateRecord* record);
+    MgErr Post();
+    void Perform(const UpdateRecord& record);
+
+    DataSpace* const m_program;
+    ThMutex m_mutex = nullptr;  // guards the next four
+    std::deque<UpdateRecord> m_records;
+    std::vector<uint8_t> m_waiting;  // of each control the kinds that are among them
+    bool m_isPosted = false, m_isBatched = false;
+    // On the UI thread.
+    bool m_isDraining = false, m_drainsAgain = false;
+    bool* m_isGone = nullptr;  // for the drain that is under way
+};
+
+// Queues with new values, to be shown when the timer fires.
+ThMutex gBatchMutex;  // guards the next one; taken after none
+std::vector<UpdateQueue*> gBatch;
+
+void Unbatch(UpdateQueue* queue) {
+    if (!gBatchMutex) return;
+    const ThMutexScope lock(gBatchMutex);
+    gBatch.erase(std::remove(gBatch.begin(), gBatch.end(), queue), gBatch.end());
+}
+
+void Posted(uint64_t queue, uint64_t, uint64_t, uint64_t) {
+    auto* const updates = reinterpret_cast<UpdateQueue*>(queue);
+    {
+        const ThMutexScope lock(updates->m_mutex);
+        updates->m_isPosted = false;
+    }
+    updates->Drain(false);
+}
+
+UpdateQueue::~UpdateQueue() {
+    if (m_isGone) *m_isGone = true;
+    Unbatch(this);
+    FlushQueuedEvents(
+        [](const WEvent& event, uint64_t queue) {
+            return event.what == weUserProc && event.data[0] == reinterpret_cast<uintptr_t>(Posted) &&
+                   event.data[1] == queue;
+        },
+        reinterpret_cast<uintptr_t>(this));
+    if (m_mutex) ThMutexDestroy(m_mutex);
+}
+
+MgErr UpdateQueue::Post() {
+    return PostUserProcEvent(Posted, reinterpret_cast<uintptr_t>(this), 0, 0, 0);
+}
+
+MgErr UpdateQueue::Add(const UpdateRecord& record) try {
+    const bool isLater = IsOfControl(record.kind) && gUpdateRateMs;
+    {
+        const ThMutexScope lock(m_mutex);
+        if (IsOfControl(record.kind)) {
+            if (IsWaitingLocked(record)) return kErrNone;
+            if (record.a >= m_waiting.size()) m_waiting.resize(size_t{record.a} + 1);
+        }
+        m_records.push_back(record);
+        if (IsOfControl(record.kind)) m_waiting[record.a] |= static_cast<uint8_t>(1 << record.kind);
+        if (m_isPosted || (isLater && m_isBatched)) return kErrNone;
+        (isLater ? m_isBatched : m_isPosted) = true;
+    }
+    if (isLater) {
+        const ThMutexScope lock(gBatchMutex);
+        gBatch.push_back(this);
+        WStartTimer(kApplicationWindow, gUpdateRateMs, kPanelUpdateTimer);
+        return kErrNone;
+    }
+    const MgErr err = Post();
+    if (!err) return kErrNone;
+    const ThMutexScope lock(m_mutex);
+    m_isPosted = false;
+    if (record.kind != kUQSynchronize) return err;
+    const auto own = std::find(m_records.begin(), m_records.end(), record);
+    if (own == m_records.end()) return kErrNone;  // another event has come by
+    m_records.erase(own);
+    return err;
+} catch (const std::bad_alloc&) {
+    const ThMutexScope lock(m_mutex);
+    m_isBatched = false;
+    return kErrNoMemory;
+}
+
+void UpdateQueue::Remove(const UpdateRecord& record) {
+    {
+        const ThMutexScope lock(m_mutex);
+        const auto found = std::find(m_records.begin(), m_records.end(), record);
+        if (found == m_records.end()) return;
+        m_records.erase(found);
+        if (IsOfControl(record.kind)) m_waiting[record.a] &= static_cast<uint8_t>(~(1 << record.kind));
+    }
+    if (record.kind == kUQSynchronize) LetGoOn(m_program->Header(), record.b);
+}
+
+bool UpdateQueue::PopLocked(UpdateRecord* record) {
+    if (m_records.empty()) return false;
+    *record = m_records.front();
+    m_records.pop_front();
+    if (IsOfControl(record->kind)) m_waiting[record->a] &= static_cast<uint8_t>(~(1 << record->kind));
+    return true;
+}
+
+// What is there now. What it does may ask for more, or even end the program.
+void UpdateQueue::Drain(bool discard) {
+    if (m_isDraining) {
+        m_drainsAgain = true;
+        return;
+    }
+    bool isGone = false;
+    m_isGone = &isGone;
+    m_isDraining = true;
+    Unbatch(this);
+    size_t left;
+    {
+        const ThMutexScope lock(m_mutex);
+        m_isBatched = false;
+        left = m_records.size();
+    }
+    const uint32_t start = MilliSecs();
+    for (; left; left--) {
+        UpdateRecord record;
+        {
+            const ThMutexScope lock(m_mutex);
+            if (!PopLocked(&record)) break;
+        }
+        if (!discard)
+            Perform(record);
+        else if (record.kind == kUQSynchronize)
+            LetGoOn(m_program->Header(), record.b);
+        if (isGone) return;
+        if (!discard && MilliSecs() - start > kLongestDrainMs) break;
+    }
+    m_isGone = nullptr;
+    m_isDraining = false;
+    const bool isCut = left > 1;
+    if (!std::exchange(m_drainsAgain, false) && !isCut) return;
+    {
+        const ThMutexScope lock(m_mutex);
+        if (m_isPosted) return;
+        m_isPosted = true;
+    }
+    if (!Post()) return;
+    const ThMutexScope lock(m_mutex);
+    m_isPosted = false;
+}
+
+void UpdateQueue::Perform(const UpdateRecord& record) {
+    DSHeader* const program = m_program->Header();
+    switch (record.kind) {
+        case kUQNoop:
+            DbgMsg(kDPrintf) << "kUQNoop!!!";
+            break;
+        case kUQValueChanged:
+            DCOExecValueChanged(program, static_cast<int32_t>(record.a), program->panelFollowsCalls);
+            break;
+        case kUQSynchronize:
+            LetGoOn(program, record.b);
+            break;
+        case kUQPanelUpdate:
+            if (program->panelFollowsCalls && program->vi->GetFPHeap()) InvalObj(program->vi->GetFPHeap(), nullptr);
+            break;
+        case kUQReadDone:  // nothing is connected yet
+        case kUQPublish:
+        case kUQWriteDone:
+            break;
+        default:
+            DbgMsg(kDWarn) << "Unknown update message " << record.kind;
+    }
+}
+
+UpdateQueue* QueueOf(DSHeader* program) {
+    DataSpace* const space = program ? program->dataSpace : nullptr;
+    return space ? static_cast<UpdateQueue*>(space->panel.load(std::memory_order_acquire)) : nullptr;
+}
+
+constexpr uint8_t kShows = 0x1, kCloses = 0x2, kOnlyIfClosed = 0x40;  // of a call, as DSHeader::callOptions
+
+class PanelsOfPrograms final : public IFrontPanelExec {
+    MgErr ScheduleDisplayUpdate(DSHeader* program, int32_t control) override {
+        return QueueUpdate(program, static_cast<uint32_t>(control), 0, kUQValueChanged);
+    }
+    void NewPanelInput(DSHeader* program) override { SignalFPActivity(program); }
+    void ValueWasRead(DSHeader*, int32_t) override {}
+    MgErr UpdateForCall(DSHeader* program, QE* waiting) override {
+        return QueueOf(program) ? QueueUpdate(program, 0, waiting->index, kUQSynchronize) : MgErr{kErrNotSupported};
+    }
+    void ShowForCall(DSHeader* program, uint8_t options) override {
+        ObjectHeap* const heap = program->vi->GetFPHeap();
+        const bool isOpen = heap && HeapGetWindow(heap);
+        if (!(options & kShows) || (options & kOnlyIfClosed && isOpen)) return;
+        program->panelWasShown = OpenFrontPanel(program->vi, true) && !isOpen;
+    }
+    void CallEnded(DSHeader* program, uint8_t options) override {
+        ProcessUpdateQueue(program);
+        if (!std::exchange(program->panelWasShown, uint8_t{0}) || !(options & kCloses)) return;
+        if (ObjectHeap* const heap = program->vi->GetFPHeap()) ClosePanel(heap);
+    }
+} gPanels;
+
+void SetFollows(DSHeader* program, bool on) {  // the program's threads read it meanwhile
+    __atomic_store_n(&program->panelFollowsCalls, uint8_t{on}, __ATOMIC_RELEASE);
+    __atomic_store_n(&program->tracksPanelTransfer, uint8_t{1}, __ATOMIC_RELEASE);
+}
+
+BasicObject* ControllerAt(const VirtualInstrument& vi, int32_t index) {
+    const ObjectHeap* const heap = vi.GetFPHeap();
+    const OHExtension* const extension = heap ? HeapExtension(heap) : nullptr;
+    if (!extension || !ObjIsKindOf(extension->root, kFrontPanelClass)) return nullptr;
+    const ObjList* const all = static_cast<const StdCluster*>(extension->root)->ddoList;
+    if (all && index >= 0 && index < all->count) return all->At(index);
+    DbgMsg(kDWarn) << "Out of bounds TypedObjList access (index: " << index << ", nObj: " << (all ? all->count : 0)
+                   << ")";
+    return nullptr;
+}
+
+// The program's value goes into the panel's, which mostly has the same type.
+MgErr TakeProgramsValue(DSHeader* program, const FPDCOInfo& control, const QXDataPtr& operate) {
+    const TDImpPtr& type = DCOValueType(program, control);
+    if (type.Get() == operate.type.Get() || !type.CmpTD(operate.type, kCmpIgnoreTypedefs))
+        return ReadDCOTransferData(program, control.index, operate.data, kReadForPanel, nullptr, nullptr);
+    MgErr err = kErrNone;
+    QXLocalValue value(type, &err);
+    if (!err) err = ReadDCOTransferData(program, control.index, value.data, kReadForPanel, nullptr, nullptr);
+    return err ? err : type.CopyDataConvert(operate.type, value.data, operate.data);
+}
+
+bool KeepsOldValues() {
+    static const bool keeps = [] {
+        uint8_t always = true, ofArrays = true;
+        CfgGetDefault(FourCC("Bool"), "useOldData", &always);
+        CfgGetDefault(FourCC("Bool"), "useOldDataOnArrays", &ofArrays);
+        return always && ofArrays;
+    }();
+    return keeps;
+}
+
+}  // namespace
+
+MgErr QueueUpdate(DSHeader* program, uint32_t a, uint32_t b, UpdateKind kind) {
+    UpdateQueue* const queue = QueueOf(program);
+    const MgErr err = queue ? queue->Add({kind, a, b}) : kErrNone;
+    if (kind == kUQSynchronize && (!queue || err)) LetGoOn(program, b);
+    return err;
+}
+void CancelUpdate(DSHeader* program, uint32_t a, uint32_t b, UpdateKind kind) {
+    if (UpdateQueue* const queue = QueueOf(program)) queue->Remove({kind, a, b});
+}
+void ProcessUpdateQueue(DSHeader* program) {
+    if (UpdateQueue* const queue = QueueOf(program)) queue->Drain(false);
+}
+void DiscardUpdateQueue(DSHeader* program) {
+    if (UpdateQueue* const queue = QueueOf(program)) queue->Drain(true);
+}
+// Programs read their input when they get to it. Who watches panels from other machines is told here one day.
+void SignalFPActivity(DSHeader*) {}
+
+void PanelUpdatesAreDue() {
+    size_t count;
+    {
+        const ThMutexScope lock(gBatchMutex);
+        count = gBatch.size();
+    }
+    while (count--) {
+        UpdateQueue* queue;
+        {
+            const ThMutexScope lock(gBatchMutex);
+            if (gBatch.empty()) return;
+            queue = gBatch.front();
+            gBatch.erase(gBatch.begin());
+        }
+        queue->Drain(false);
+    }
+}
+
+MgErr FollowProgram(VirtualInstrument& vi) {
+    DataSpace* const space = vi.Execution().DataBlock();
+    if (!space) return kErrNone;
+    constexpr int32_t kUsualRate = 10, kSlowestRate = 1000;
+    int32_t rate = kUsualRate;
+    CfgGetDefault(FourCC("I32 "), "FPUpdateRate", &rate);
+    gUpdateRateMs = static_cast<uint32_t>(rate < 0 ? kUsualRate : std::min(rate, kSlowestRate));
+    if (!gBatchMutex)
+        if (const MgErr err = ThMutexCreate(&gBatchMutex, "gBatchDCOUpdatesMutex")) return err;
+    if (!space->panel) {
+        auto* const queue = new (std::nothrow) UpdateQueue(space);
+        if (!queue) return kErrNoMemory;
+        if (const MgErr err = queue->Create()) {
+            delete queue;
+            return err;
+        }
+        space->panel.store(queue, std::memory_order_release);
+    }
+    SetFrontPanelExec(&gPanels);
+    SetFollows(space->Header(), true);
+    FPObjUpdateFromExec(space->Header());
+    return kErrNone;
+}
+void StopFollowingProgram(VirtualInstrument& vi) {
+    if (DataSpace* const space = vi.Execution().DataBlock()) SetFollows(space->Header(), false);
+}
+
+void FPObjUpdateFromExec(DSHeader* program) {
+    for (int32_t i = 0; GetFPDCOInfo(program, i); i++) DCOExecValueChanged(program, i, true);
+}
+
+void DCOExecValueChanged(DSHeader* program, int32_t dcoIndex, bool notify) {
+    VirtualInstrument* const vi = program->vi;
+    if (!vi || !vi->GetFPHeap() || !GetFPDCOInfo(program, 0)) return;
+    const FPDCOInfo* const control = GetFPDCOInfo(program, dcoIndex);
+    if (!control) {
+        DbgMsg(kDWarn) << "FPDCO index out of table range";
+        return;
+    }
+    {
+        const TransferBuffer* const buffer = GetTransferBuffer(program, *control);
+        const ThMutexScope lock(buffer->mutex);
+        if (!buffer->pendingForPanel) return;  // it has been shown already
+    }
+    FPDCOData* const data = vi->FPData().GetDCORecord(dcoIndex);
+    if (!data) {
+        DbgMsg(kDWarn) << "No FPDCOTable Entry";
+        return;
+    }
+    const bool keepsOld = notify && KeepsOldValues() && !data->old.CopyFrom(data->operate);
+    if (const MgErr err = TakeProgramsValue(program, *control, data->operate)) {
+        DbgMsg(kDWarn) << "the value of a program can't be shown: " << err;
+        return;
+    }
+    if (!notify) return;
+    const VINotificationEvent news(kDCOExecValueChanged, vi, static_cast<uint32_t>(dcoIndex), true);
+    if (BasicObject* const controller = ControllerAt(*vi, dcoIndex))
+        oDisplayVal(controller, keepsOld ? data->old.data : nullptr, data->operate.data, 0);
+    BroadcastNotification(news);
+}
+
+void DisplayOperateDataNow(VirtualInstrument& vi, int32_t dcoIndex) {
+    FPDCOData* const data = vi.FPData().GetDCORecord(dcoIndex);
+    BasicObject* const controller = ControllerAt(vi, dcoIndex);
+    if (controller && data && HeapGetWindow(vi.GetFPHeap())) DisplayObjNow(controller, nullptr, data->operate.data, 0);
+}

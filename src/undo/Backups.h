@@ -1,0 +1,9 @@
+// What undo needs to know of a value before it changes. For the UI thread.
+#pragma once
+#include "mgcore/MgTypes.h"
+
+class BasicObject;
+class ObjectHeap;
+
+// To be called before each change of an object's value. data: 0 the one that is shown, 1 the default one.
+MgErr BkUpDSObject(ObjectHeap* heap, BasicObject* object, int32_t data, int32_t recipeExtra = 0);

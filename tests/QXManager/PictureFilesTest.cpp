@@ -1,0 +1,103 @@
+// What people see of image files.
+#include <zlib.h>
+
+#include "ImagesFixture.h"
+#include "QXManager/ImageFiles.h"
+#include "TempFolder.h"
+#include "qxrt/Images.h"
+
+namespace {
+
+using namespace std::string_literals;
+
+std::string Word(uint32_t value) {
+    std::string bytes;
+    for (int shift = 24; shift >= 0; shift -= 8) bytes += static_cast<char>(value >> shift);
+    return bytes;
+}
+std::string Chunk(const std::string& typeAndData) {
+    const auto* bytes = reinterpret_cast<const Bytef*>(typeAndData.data());
+    const uLong sum = crc32(0, bytes, static_cast<uInt>(typeAndData.size()));
+    return Word(static_cast<uint32_t>(typeAndData.size() - 4)) + typeAndData + Word(static_cast<uint32_t>(sum));
+}
+
+struct PictureFilesTest : ImagesFixture {
+    int32_t Open(const std::string& bytes) {
+        int32_t image = 0;
+        m_error = IGetFile(TextPath(m_folder.Write("image", bytes).c_str()).Get(), &image, 0);
+        return image;
+    }
+    const TempFolder m_folder;
+    MgErr m_error = 0;
+};
+
+TEST_F(PictureFilesTest, KeepTheirColours) {
+    const uint32_t colors[] = {0xFF0000, 0x0000FF};
+    const struct {
+        const char* name;
+        int32_t depth;
+        uint32_t colorCount;
+        std::vector<uint8_t> pixels;
+        std::string transparent;  // a chunk
+        const char* shown;        // over green
+    } cases[] = {
+        {"two colours", 1, 2, {0x60, 0}, "", "rbbr\n"},
+        {"one colour", 8, 1, {0, 0, 0, 0}, "", "rrrr\n"},
+        {"an index is transparent", 8, 2, {0, 1, 1, 0}, "tRNS\0"s, "gbbg\n"},
+        {"a bit is transparent", 1, 2, {0x60, 0}, "tRNS\xFF\0"s, "rggr\n"},
+        {"a true colour is transparent",
+         24,
+         0,
+         {255, 0, 0, 0, 0, 255, 0, 0, 255, 0, 0, 0},
+         "tRNS\0\xFF\0\0\0\0"s,
+         "gbb#\n"},
+    };
+    const Rect to = {0, 0, 1, 4};
+    for (const auto& c : cases) {
+        std::string png;
+        ASSERT_EQ(kErrNone,
+                  WritePNG(&png, -1, 4, 1, c.depth, c.pixels.data(), c.colorCount ? colors : nullptr, c.colorCount));
+        if (!c.transparent.empty()) png.insert(png.find("IDAT") - 4, Chunk(c.transparent));
+        const int32_t image = Open(png);
+        ASSERT_EQ(kErrNone, m_error) << c.name;
+        Paint({0, 0, 40, 40}, 0x00FF00);
+        IDraw(image, nullptr, &to, uint64_t{0xFFFFFF} << 32, uint64_t{0xFFFFFF} << 32);
+        EXPECT_EQ(c.shown, Shown(4, 1)) << c.name;
+        IRelease(image);
+    }
+}
+
+TEST_F(PictureFilesTest, TakeOnlyWhatIsSeenWhenTheyAreEnlarged) {
+    const uint8_t pixels[] = {255, 0, 0, 0, 0, 255, 0, 255, 0, 0, 0, 0};
+    std::string png;
+    ASSERT_EQ(kErrNone, WritePNG(&png, -1, 2, 2, 24, pixels, nullptr, 0));
+    const int32_t image = Open(png);
+    const Rect huge = {-15000, -15000, 15004, 15004};
+    IDraw(image, nullptr, &huge, uint64_t{0xFFFFFF} << 32, uint64_t{0xFFFFFF} << 32);
+    EXPECT_EQ("rrbb\nrrbb\ngg##\ngg##\n", Shown(4, 4));
+
+    // Again, from what the display has kept, and at other places and sizes.
+    const ColorPair plain = uint64_t{0xFFFFFF} << 32;
+    const Rect clip = {1, 1, 3, 3}, shifted = {-14999, -14999, 15005, 15005}, small = {0, 0, 2, 2};
+    Paint({0, 0, 40, 40}, 0xFFFFFF);
+    WClipSave save;
+    WLimitClip(&clip, &save);
+    IDraw(image, nullptr, &huge, plain, plain);
+    WRestoreClip(&save);
+    EXPECT_EQ("....\n.rb.\n.g#.\n....\n", Shown(4, 4));
+    IDraw(image, nullptr, &shifted, plain, plain);
+    EXPECT_EQ("rrrb\nrrrb\nrrrb\nggg#\n", Shown(4, 4));
+    IDraw(image, nullptr, &small, plain, plain);
+    EXPECT_EQ("rbrb\ng#rb\n", Shown(4, 2));
+}
+
+// The first would take gigabytes.
+TEST_F(PictureFilesTest, AreRefusedWhenTheyCannotHoldWhatTheyClaim) {
+    const std::string side = Word(32767);
+    Open("\x89PNG\r\n\x1A\n" + Chunk("IHDR" + side + side + "\x08\6\0\0\0"s) + Chunk("IDAT\x78\x01"s) + Chunk("IEND"));
+    EXPECT_EQ(kErrBadArg, m_error);
+    Open("\xFF\xD8\xFF\xC0\0\x0B\x08\x7F\xFF\x7F\xFF\1\1\x11\0\xFF\xDA\0\x08\1\1\0\0\x3F\0"s);
+    EXPECT_EQ(kErrBadArg, m_error);
+}
+
+}  // namespace

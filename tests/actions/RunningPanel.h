@@ -1,0 +1,49 @@
+// For tests in which programs run while their panels are open.
+#pragma once
+#include "actions/PanelClick.h"
+#include "execsys/LoadedVI.h"
+#include "execsys/PanelTransfer.h"
+#include "execsys/Programs.h"
+#include "panel/PanelOpening.h"
+#include "tdcore/SharedTDs.h"
+
+class RunningPanelTest : public ExecSystemThreadTest {
+protected:
+    void SetUp() override {
+        ASSERT_TRUE(StartXServer());
+        ASSERT_EQ(0, GetMainLoopService()->Acquire());
+        ASSERT_EQ(0, GetWindowManagerService()->Acquire());
+        ASSERT_TRUE(WStartUserInterface());
+        ASSERT_EQ(0, NewTypeManager());
+        Start();
+        program = std::make_unique<LoadedVI>(UntilItIsTrue, std::vector<Terminal>{{GetBooleanTDR(), false}});
+        program->Init();
+    }
+    void TearDown() override {
+        program.reset();
+        FinishExec();
+        SetFrontPanelExec(nullptr);
+        DisposeTypeManager();
+        GetWindowManagerService()->Release();
+        GetMainLoopService()->Release();
+    }
+    WindHandle Open() {
+        EXPECT_TRUE(OpenFrontPanel(&program->vi, true));
+        WindowsFixture::Pump();
+        return HeapGetWindow(program->vi.GetFPHeap());
+    }
+    bool Runs() const { return program->vi.Execution().IsRunning(); }
+    bool Ends() const {
+        return WindowsFixture::PumpUntil([&] { return program->vi.GetExecState() == kVIIsIdle; });
+    }
+
+    std::unique_ptr<LoadedVI> program;  // waits for its one control
+
+private:
+    // The click may come before the program has begun, which takes the value then.
+    static int64_t UntilItIsTrue(DSHeader* program, QE*, int64_t state) {
+        uint8_t isTrue = 0;
+        ReadDCOTransferData(program, 0, &isTrue, kReadAlways, nullptr, nullptr);
+        return isTrue ? kEndOfDiagram : -state;
+    }
+};

@@ -1,0 +1,61 @@
+#include "actions/Tracking.h"
+
+#include "actions/RunningPanel.h"
+#include "windows/TrackingLoop.h"
+
+namespace {
+
+// A button that a press and its release turn on: the control of a program's terminal 0.
+struct Button final : DDO {
+    uint8_t isOn;
+
+    uint32_t Mouse(const ToolRecord& tool, DoitStep at, ActionRecord& record) override {
+        if (!at || !DPtInRect(PackPoint(tool.where), &bounds)) return 0;
+        InitDoitRec(at, this, FourCC("DDO "), kObjectItself, 0);
+        record.track = {heap, this, tool.where, 0};
+        return tool.kind == kPressTool ? kTrackAction : kSwallowedAction;
+    }
+    uint32_t Doit(DoitStep, uint32_t action, ActionRecord& record) override {
+        if (action != kTrackAction) return 0;
+        if (record.event.what != weMouseUp) return record.event.what == weAbortTrack ? 0 : uint32_t{kReplyTrackOn};
+        isOn = DPtInRect(PackPoint(record.where), &bounds) != 0;
+        DSHeader* const program = HeapGetVI(heap)->Program()->space->Header();
+        EXPECT_EQ(0, WriteDCOTransferData(program, 0, &isOn, kWriteFromPanel, nullptr, nullptr, false));
+        return kReplyValueChanged;
+    }
+};
+constexpr int32_t kButtonClass = 400;
+HeapClassRegistration<Button> gButtonClass(kButtonClass, "Test Button", kDDOClass, "DDO ");
+
+using TrackingThreadTest = RunningPanelTest;
+
+TEST_F(TrackingThreadTest, AControlFollowsTheMouseUntilTheButtonIsUp) {
+    auto* const button = AddToPane<Button>(MakePanel(program->vi), kButtonClass, {10, 20, 30, 80});
+    const WindHandle window = Open();
+    ASSERT_EQ(0, program->vi.Execution().Go());
+    Click(window, 5, 5);  // beside it
+    SendButton(window, ButtonPress, 25, 15);
+    SendButton(window, ButtonRelease, 25, 50);  // let go elsewhere
+    WindowsFixture::Pump();
+    EXPECT_FALSE(button->isOn);
+    EXPECT_TRUE(Runs());
+
+    Click(window, 25, 15);
+    EXPECT_TRUE(Ends());
+    EXPECT_TRUE(button->isOn);
+}
+
+// Programs go on while the mouse is held.
+TEST_F(TrackingThreadTest, APanelMayCloseUnderTheMouse) {
+    AddToPane<Button>(MakePanel(program->vi), kButtonClass, {10, 20, 30, 80});
+    const WindHandle window = Open();
+    SendButton(window, ButtonPress, 25, 15);
+    PostUserProcEvent(
+        [](uint64_t vi, uint64_t, uint64_t, uint64_t) { reinterpret_cast<VirtualInstrument*>(vi)->SetFPHeap(nullptr); },
+        reinterpret_cast<uint64_t>(&program->vi), 0, 0, 0);
+    WindowsFixture::Pump();
+    EXPECT_EQ(nullptr, program->vi.GetFPHeap());
+    EXPECT_FALSE(WIsTracking());
+}
+
+}  // namespace

@@ -1,0 +1,145 @@
+#include "controls/Boolean.h"
+
+#include "actions/EventContexts.h"
+#include "actions/RunningPanel.h"
+#include "heapobjs/MultiCosmetic.h"
+#include "heapobjs/MultiLabel.h"
+#include "panel/TrackedObject.h"
+#include "windows/TrackingLoop.h"
+
+namespace {
+
+constexpr int32_t kResizingClass = 403;
+class ResizingPart final : public Part {
+public:
+    uint32_t Message(int32_t, ObjMessage&) override { return kReplyResized; }
+};
+const HeapClassRegistration<ResizingPart> gResizingClass(kResizingClass, "Resizing", kPartClass, "COSM");
+
+// A program that waits for the one Boolean of its panel, which lies at (20, 10) to (80, 30).
+class BooleanThreadTest : public RunningPanelTest {
+protected:
+    void SetUp() override {
+        RunningPanelTest::SetUp();
+        const Rect place = {10, 20, 30, 80};
+        boolean = AddControl<StdBool>(MakeFullPanel(program->vi), kBooleanClass, GetBooleanTDR(), place);
+        face = AddPart<MultiCosmetic>(boolean, kMultiCosmeticClass, kButtonPart, place);
+        window = Open();
+    }
+    bool Value() const { return *static_cast<uint8_t*>(boolean->owner->DataPtr(boolean, 0)) != 0; }
+    uint32_t Send(int32_t event, Point where) {
+        NewDoEventContext context;
+        const DoitStep at = context.First();
+        InitDoitRec(at, boolean, FourCC("DDO "), kPartByIndex, 0);
+        InitDoitRec(at.Next(), face, FourCC("COSM"), kObjectItself, 0);
+        ActionRecord record;
+        record.event.what = event;
+        record.where = where;
+        return boolean->Doit(at, kTrackAction, record);
+    }
+
+    StdBool* boolean = nullptr;
+    MultiCosmetic* face = nullptr;
+    WindHandle window = nullptr;
+};
+
+TEST_F(BooleanThreadTest, AClickEndsAProgramThatWaitsForIt) {
+    ASSERT_EQ(0, program->vi.Execution().Go());
+    ::Click(window, 5, 5);
+    AddPart<Cosmetic>(boolean, kCosmeticClass, kLabelPart, {0, 20, 9, 80});
+    boolean->bounds.top = 0;
+    ::Click(window, 25, 5);  // its name
+    WindowsFixture::Pump();
+    EXPECT_FALSE(WIsTracking());
+    EXPECT_TRUE(Runs());
+    EXPECT_FALSE(Value());
+    ::Click(window, 25, 15);
+    EXPECT_TRUE(Ends());
+    EXPECT_TRUE(Value());
+}
+
+TEST_F(BooleanThreadTest, ItsActionSaysWhenAClickChangesTheValue) {
+    constexpr Point kInside = {15, 25}, kOutside = {15, 90};
+    const struct {
+        uint32_t action;
+        Point released;
+        bool whileDown, afterwards;
+    } cases[] = {
+        {0, kInside, true, true},
+        {StdBool::kOnRelease, kInside, false, true},
+        {StdBool::kOnRelease, kOutside, false, false},
+        {StdBool::kBackOnRelease, kInside, true, false},
+        {StdBool::kBackOnRelease | StdBool::kLatches, kInside, true, true},
+    };
+    for (const auto& c : cases) {
+        boolean->objFlags = c.action;
+        *static_cast<uint8_t*>(boolean->owner->DataPtr(boolean, 0)) = 0;
+        const uint32_t reply = Send(weMouseDown, kInside);
+        EXPECT_EQ(c.whileDown, Value()) << c.action;
+        EXPECT_EQ(c.action != 0, (reply & kReplyTrackOn) != 0) << c.action;
+        EXPECT_EQ(c.action != 0, IsBoolTracked(boolean));
+        if (c.action) {
+            EXPECT_TRUE(Send(weMouseMove, c.released) & kReplyTrackOn);
+            EXPECT_FALSE(Send(weMouseUp, c.released) & kReplyTrackOn);
+        }
+        EXPECT_EQ(c.afterwards, Value()) << c.action;
+        SetTrackedObj(nullptr);
+    }
+}
+
+TEST_F(BooleanThreadTest, DisabledAndIndicatingOnesTakeNoClicks) {
+    for (const uint32_t flag : {kObjDisabled, kObjGreyed, kObjIndicator, kObjHidden}) {
+        boolean->objFlags = flag;
+        ::Click(window, 25, 15);
+        WindowsFixture::Pump();
+        EXPECT_FALSE(Value()) << flag;
+    }
+}
+
+// It would stay on when the release wrote the opposite of what is there.
+TEST_F(BooleanThreadTest, AButtonGoesBackWhateverTheProgramWroteMeanwhile) {
+    boolean->objFlags = StdBool::kBackOnRelease;
+    auto* const value = static_cast<uint8_t*>(boolean->owner->DataPtr(boolean, 0));
+    Send(weMouseDown, {15, 25});
+    *value = 0;
+    Send(weMouseUp, {15, 25});
+    EXPECT_FALSE(Value());
+}
+
+TEST_F(BooleanThreadTest, TheButtonGrowsAndShrinksWithTheTextInIt) {
+    auto* const text = AddPart<MultiLabel>(boolean, kMultiLabelClass, kButtonTextPart, {15, 10, 25, 90});
+    text->masterPart = kButtonPart;
+    text->howGrow = 15;
+    text->objFlags = 0x10;
+    boolean->MinButSize = {20, 60};
+    const auto sizeOf = [](const Part* part) {
+        return std::pair(part->bounds.bottom - part->bounds.top, part->bounds.right - part->bounds.left);
+    };
+    boolean->Size(nullptr, kButtonTextPart);
+    EXPECT_EQ(std::pair(20, 88), sizeOf(face));
+    EXPECT_EQ(std::pair(10, 80), sizeOf(text));
+
+    // Its new font is smaller: the button has the user's size again.
+    AddPart<ResizingPart>(boolean, kResizingClass, kThirdButtonPart, {15, 40, 25, 60});
+    text->bounds = {15, 40, 25, 60};
+    ObjMessage message;
+    boolean->Message(21, message);
+    EXPECT_EQ(std::pair(20, 60), sizeOf(face));
+}
+
+TEST_F(BooleanThreadTest, NothingRefersToAnObjectThatIsDisposedOf) {
+    OHExtension* const extension = HeapExtension(boolean->heap);
+    auto* const other = AddPart<StdBool>(boolean, kBooleanClass, 0, {});
+    extension->selection = NewObjList(boolean->heap, 0);
+    ASSERT_EQ(0, ObjListInsert(&extension->selection, other, 0));
+    extension->keyFocus = extension->editObject = other;
+    SetTrackedObj(other);
+    ASSERT_TRUE(ObjListRemove(boolean->partsList, other));
+    ASSERT_EQ(0, DisposeObject(other));
+    EXPECT_EQ(0, extension->selection->count);
+    EXPECT_EQ(nullptr, extension->keyFocus);
+    EXPECT_EQ(nullptr, extension->editObject);
+    EXPECT_FALSE(IsBoolTracked(other));
+}
+
+}  // namespace

@@ -1,0 +1,150 @@
+#include "panel/UpdateQueue.h"
+
+#include "DebugCapture.h"
+#include "actions/PanelClick.h"
+#include "execsupp/TextResults.h"
+#include "execsys/LoadedVI.h"
+#include "execsys/Programs.h"
+#include "heapobjs/MultiLabel.h"
+#include "panel/PanelOfVI.h"
+#include "panel/PanelOpening.h"
+#include "vi/FPDCODataInterface.h"
+#include "vi/Notifications.h"
+
+namespace {
+
+std::atomic<int32_t> gLast;
+
+// Counts as fast as it can.
+int64_t CountsTo(DSHeader* program, QE*, int64_t state) {
+    auto& number = *reinterpret_cast<int32_t*>(program->dataSpace->Value(LoadedVI::kOwnNumber));
+    number++;
+    EXPECT_EQ(0, WriteDCOTransferData(program, 0, &number, kWriteFromDiagram, nullptr, nullptr, false));
+    return number < gLast ? -state : kEndOfDiagram;
+}
+
+class UpdateQueueThreadTest : public ExecSystemThreadTest {
+protected:
+    void SetUp() override {
+        ASSERT_TRUE(StartXServer());
+        ASSERT_EQ(0, GetMainLoopService()->Acquire());
+        ASSERT_EQ(0, GetWindowManagerService()->Acquire());
+        ASSERT_TRUE(WStartUserInterface());
+        ASSERT_EQ(0, NewTypeManager());
+        Start();
+        gLast = INT32_MAX;
+    }
+    void TearDown() override {
+        program.reset();
+        FinishExec();
+        SetFrontPanelExec(nullptr);
+        DisposeTypeManager();
+        GetWindowManagerService()->Release();
+        GetMainLoopService()->Release();
+    }
+    void Load(Diagram diagram) {
+        program = std::make_unique<LoadedVI>(diagram, std::vector<Terminal>{{GetInt32TDR(), true}});
+        program->Init();
+        GetFPDCOInfo(program->Get(), 0)->copyProcIdx = 3;
+        SetPanelTypes(program->vi, {GetInt32TDR()});
+        EXPECT_EQ(0, program->vi.FPData().Init(program->vi));
+        LoadPanelOf(program->vi, 1);
+    }
+    int32_t Shown() const {
+        const auto* const text = static_cast<NumericLabel*>(HeapUIDToObj(program->vi.GetFPHeap(), 12));
+        return std::atoi(std::string(TextOf(text->GetText())).c_str());
+    }
+    int32_t DarkPixels() const {
+        const WindHandle window = HeapGetWindow(program->vi.GetFPHeap());
+        int32_t dark = 0;
+        for (int y = 10; y < 30; y++)
+            for (int x = 10; x < 110; x++) dark += (WindowsFixture::PixelAt(window, x, y) & 0xFF) < 0x60;
+        return dark;
+    }
+    std::unique_ptr<LoadedVI> program;
+};
+
+TEST_F(UpdateQueueThreadTest, ANumberInAWindowCountsWithItsRunningProgram) {
+    Load(CountsTo);
+    ASSERT_TRUE(OpenFrontPanel(&program->vi, true));
+    WindowsFixture::Pump();
+    ASSERT_EQ(0, program->vi.Execution().Go());
+    for (int32_t turn = 0, before = 0; turn < 3; turn++, before = Shown())
+        ASSERT_TRUE(WindowsFixture::PumpUntil([&] { return Shown() > before; })) << before;
+    WindowsFixture::Pump();
+    EXPECT_GT(DarkPixels(), 5);
+
+    // Closed, it isn't told; when it opens again, it has the last value.
+    ClosePanel(program->vi.GetFPHeap());
+    WindowsFixture::Pump();
+    const int32_t closed = Shown();
+    gLast = 0;
+    ASSERT_TRUE(WindowsFixture::PumpUntil([&] { return program->vi.GetExecState() == kVIIsIdle; }));
+    EXPECT_EQ(closed, Shown());
+    const int32_t last = *reinterpret_cast<int32_t*>(program->space->Value(LoadedVI::kOwnNumber));
+    ASSERT_TRUE(OpenFrontPanel(&program->vi, true));
+    EXPECT_EQ(last, *static_cast<int32_t*>(program->vi.FPData().GetOperateDataPtr(0)));
+    WindowsFixture::Pump();
+    EXPECT_EQ(last, Shown());
+}
+
+int64_t WaitsForPanel(DSHeader* program, QE* element, int64_t state) {
+    if (state != kDiagram) {
+        gDone++;
+        return kEndOfDiagram;
+    }
+    const int32_t number = 7;
+    EXPECT_EQ(0, WriteDCOTransferData(program, 0, &number, kWriteFromDiagram, nullptr, nullptr, false));
+    element->resumeState = kDiagram + 1;
+    QueueUpdate(program, 0, element->index, kUQSynchronize);
+    return 0;
+}
+
+// However its wait ends, a program never stands still for ever.
+TEST_F(UpdateQueueThreadTest, WhoeverWaitsForThePanelGoesOn) {
+    Load(WaitsForPanel);
+    const auto runs = [&](int32_t times) {
+        EXPECT_TRUE(WindowsFixture::PumpUntil([&] { return program->vi.GetExecState() == kVIIsIdle; }));
+        EXPECT_EQ(times, gDone);
+    };
+    ASSERT_EQ(0, program->vi.Execution().Go());
+    runs(1);  // its panel has never been open
+    ASSERT_TRUE(OpenFrontPanel(&program->vi, true));
+    WindowsFixture::Pump();
+    ASSERT_EQ(0, program->vi.Execution().Go());
+    runs(2);
+    EXPECT_EQ(7, Shown()) << "it is shown by then";
+
+    const auto waits = [&] {
+        ASSERT_EQ(0, program->vi.Execution().Go());
+        const QE& entry = program->Get()->entryQE;
+        for (int32_t ms = 0; entry.resumeState != kDiagram + 1 && ms < 20000; ms++) ThSleep(1);
+        ThSleep(5);
+    };
+    waits();
+    DiscardUpdateQueue(program->Get());
+    runs(3);
+    waits();
+    CancelUpdate(program->Get(), 0, program->Get()->entryQE.index, kUQSynchronize);
+    runs(4);
+    DebugCapture messages;
+    QueueUpdate(program->Get(), 0, 1000, kUQSynchronize);
+    WindowsFixture::Pump();
+    EXPECT_TRUE(messages.Has(kDWarn, "bad QE Index in kUQSynchronize branch"));
+}
+
+// A program whose panel is open may go at any time.
+TEST_F(UpdateQueueThreadTest, UpdatesGoWithTheirProgram) {
+    Load(CountsTo);
+    ASSERT_TRUE(OpenFrontPanel(&program->vi, true));
+    int32_t number = 1;
+    program->Get()->showsWrites = 1;
+    EXPECT_EQ(0, WriteDCOTransferData(program->Get(), 0, &number, kWriteFromDiagram, nullptr, nullptr, false));
+    EXPECT_EQ(0, QueueUpdate(program->Get(), 0, 0, kUQPanelUpdate));
+    program.reset();
+    WindowsFixture::Pump();
+    ThSleep(20);
+    WindowsFixture::Pump();
+}
+
+}  // namespace
