@@ -45,16 +45,24 @@ struct ProcImageParams {
 };
 using ImageProc = int32_t(uint32_t request, ProcImageState* state, ProcImageParams* params);
 enum ProcImageRequest : uint32_t {
+    kProcInit = 0,           // rect: a new one, of which nothing is stored
     kProcDraw = 1,           // rect, foreColor, backColor
     kProcHitPoint = 2,       // rect, point: result
+    kProcHitRect = 3,        // rect, rect2: result
     kProcNaturalRect = 4,    // rect
+    kProcBoundsChanged = 5,  // rect, rect2 the old ones: point1, point2
+    kProcDefaultColors = 6,  // foreColor, backColor
     kProcSolidity = 7,       // foreColor, backColor: result, result2
+    kProcHasState = 10,      // version, 0 the present one: result; then each user needs an image of its own
+    kProcFlatten = 11,       // flatData: new
+    kProcUnflatten = 12,     // flatData, version
     kProcGetEndPoints = 13,  // point1, point2
     kProcSetEndPoints = 14,  // rect, point1, point2
     kProcIsTranslucent = 15,
     kProcMinSize = 16,    // size
     kProcMonoImage = 17,  // rect, foreColor, backColor: the result is an image to draw instead, or 0
-    kProcLookClass = 18,
+    kProcLookClass = 18,  // result: 1, 2 rendered, 3 the desktop's, 4 shaded boxes, 5 flat
+    kProcQuery19 = 19,    // result: 1 or 2; nobody asks
     kProcFillColor = 20,  // foreColor, backColor: result
     kProcSetValues = 21,
     kProcDrawsWhenRecording = 22,

@@ -17,6 +17,11 @@ constexpr Point UnpackPoint(PackedPoint p) {
     return {static_cast<int16_t>(p), static_cast<int16_t>(p >> 16)};
 }
 
+inline Rect InsetRect(Rect r, int32_t by) {
+    DInsetRect(&r, by, by);
+    return r;
+}
+
 void DDeltaPt(PackedPoint a, PackedPoint b, Point* out);  // b - a
 void DScalePt(Point* p, const double* fv, const double* fh);
 double DPtDistance(PackedPoint a, PackedPoint b);

@@ -1,50 +1,42 @@
+// Shapes with straight edges.
 #include "QXManager/Shapes.h"
 
-#include <algorithm>
-
-#include "QXManager/DrawProcs.h"
-#include "QXManager/Pens.h"
+#include "QXManager/ShapesPriv.h"
 #include "mgcore/DebugStream.h"
 
 namespace {
 
-struct Look {
-    explicit Look(uint32_t frameColor, uint32_t shapeFlags) : frame(frameColor), flags(shapeFlags), mono(DIsBW()) {
-        solid = flags & (mono ? kSolidOnMono : kSolidShape);
-        plain = flags & (mono ? kPlainOnMono : kPlainShape);
-        DGetHilites(frame, &light, &dark, 0.5, 0.5);
-        if (flags & kSunkenShape) std::swap(light, dark);
-    }
-    uint32_t frame, flags, light, dark;
-    bool mono, solid, plain;
-};
-
-void Select(uint32_t color, uint32_t bwColor = 0) {
-    DSelectNormPen(color, bwColor);
-}
-bool Refused(const Rect* r, const char* message) {
-    if (r && !DEmptyRect(r)) return false;
-    DbgMsg(kDPrintf) << message;
-    return true;
-}
-Rect Grown(Rect r, int32_t by) {
-    DInsetRect(&r, -by, -by);
-    return r;
-}
-
 // Corner to corner over the left and top edges, and over the others.
 void TopLeft(const Rect& r, uint32_t color) {
-    Select(color);
+    SelectShade(color);
     DMoveTo(r.left, r.bottom - 2);
     DMHLineTo(r.right - 2, r.top, 1);
 }
 void BottomRight(const Rect& r, uint32_t color) {
-    Select(color);
+    SelectShade(color);
     DMoveTo(r.right - 1, r.top + 1);
     DMHLineTo(r.left + 1, r.bottom - 1, 1);
 }
+void Relief(const Rect& r, uint32_t frame, uint32_t light, uint32_t dark) {
+    SelectShade(frame);
+    DSetPixel(r.right - 1, r.top);
+    DSetPixel(r.left, r.bottom - 1);
+    TopLeft(r, light);
+    BottomRight(r, dark);
+}
+void Paint(const Rect& r, uint32_t color, uint32_t bwColor = 0xFFFFFF) {
+    if (color == kNoColor || DEmptyRect(&r)) return;
+    SelectShade(color, bwColor);
+    DPaintRect(&r);
+}
 
 }  // namespace
+
+bool RefusedShape(const Rect* r, const char* message) {
+    if (r && !DEmptyRect(r)) return false;
+    DbgMsg(kDPrintf) << message;
+    return true;
+}
 
 int32_t InsetByBevel(Rect* r, int32_t width) {
     if (width > 0) {
@@ -57,34 +49,31 @@ int32_t InsetByBevel(Rect* r, int32_t width) {
 }
 
 void DrawRect(const Rect* given, uint32_t frame, uint32_t fill, uint32_t flags, int32_t bevel, uint32_t extra) {
-    if (Refused(given, "DrawRect empty rect")) return;
+    if (RefusedShape(given, "DrawRect empty rect")) return;
     const PenScope pen;
-    const Look look(frame, flags);
+    const ShapeLook look(frame, flags);
     Rect r = *given;
     if (flags & kInnerShape) DInsetRect(&r, 1, 1);
     if (look.solid || (look.plain && frame == fill && !extra)) {
-        Select(frame);
+        SelectShade(frame);
         return DPaintRect(&r);
+    }
+    if (look.styled && !look.plain) {
+        const StyledPen styled(fill, frame);
+        return DPaintRectStyled(&r, extra & kUprightShape ? 2 : 1);
     }
     Rect inner = r;
     const int32_t rings = InsetByBevel(&inner, bevel);
-    if (fill != kNoColor) {
-        Select(fill, 0xFFFFFF);
-        DPaintRect(&inner);
-    }
+    Paint(inner, fill);
     if (frame != kNoColor) {
         for (int32_t ring = 1; ring <= rings; ring++) {
-            const Rect edge = Grown(inner, ring);
+            const Rect edge = InsetRect(inner, -ring);
             if (look.plain || look.mono) {
-                Select(frame);
+                SelectShade(frame);
                 DFrameRect(&edge);
-                continue;
+            } else {
+                Relief(edge, frame, look.light, look.dark);
             }
-            Select(frame);
-            DSetPixel(edge.right - 1, edge.top);
-            DSetPixel(edge.left, edge.bottom - 1);
-            TopLeft(edge, look.light);
-            BottomRight(edge, look.dark);
         }
         if (look.mono && !look.plain && rings > 0) {  // gray instead of a shadow
             DSelectPen(gGrayPen, 0, 0xFFFFFF);
@@ -94,25 +83,52 @@ void DrawRect(const Rect* given, uint32_t frame, uint32_t fill, uint32_t flags, 
         }
     }
     if (flags & kBlackOutline) {
-        Select(0);
+        SelectShade(0);
         DFrameRect(&r);
     }
-    if (extra) DrawGroove(&r, frame, fill, flags, extra);
+    if (extra && !look.styled) DrawGroove(&r, frame, fill, flags, extra);
 }
 
 void DrawRectShaded(const Rect* r, uint32_t frame, uint32_t fill, uint32_t flags, int32_t bevel, uint32_t extra,
                     int32_t kind) {
     if (kind == 5) {
-        uint32_t unused;
-        DGetHilites(fill, &unused, &fill, 0, 0.35);
+        DGetHilites(fill, nullptr, &fill, 0, 0.35);
         if (fill == kNoColor) fill = 0xEEEEEE;
     }
     DrawRect(r, frame, fill, flags, bevel, extra);
 }
 
+void DrawRectFrame(const Rect* r, uint32_t frame, uint32_t fill, uint32_t flags, int32_t bevel) {
+    if (RefusedShape(r, "DrawRectFrame empty rect")) return;
+    const PenScope pen;
+    const ShapeLook look(frame, flags);
+    Rect inner = *r;
+    InsetByBevel(&inner, bevel);
+    if (look.solid) {
+        Paint(*r, fill);
+        Paint(inner, frame, 0);
+    } else {
+        Paint({r->top, r->left, r->bottom, inner.left}, fill);
+        Paint({r->top, r->left, inner.top, inner.right}, fill);
+        Paint({r->top, inner.right, r->bottom, r->right}, fill);
+        Paint({inner.bottom, r->left, r->bottom, r->right}, fill);
+    }
+    if (frame == kNoColor) return;
+    if (look.mono || look.flags & kPlainShape) {
+        SelectShade(frame);
+        DFrameRect(&inner);
+        return DFrameRect(r);
+    }
+    uint32_t light, dark;
+    DGetHilites(frame, &light, &dark, 0.5, 0.5);
+    if (flags & kSunkenShape) std::swap(light, dark);
+    Relief(*r, frame, light, dark);
+    Relief(inner, frame, dark, light);
+}
+
 void DrawGroove(const Rect* r, uint32_t frame, uint32_t fill, uint32_t flags, uint32_t orientation) {
     const PenScope pen;
-    const Look look(frame, flags);
+    const ShapeLook look(frame, flags);
     const bool upright = (orientation & kUprightShape) == kUprightShape;
     const int32_t middle = upright ? (r->left + r->right) / 2 : (r->top + r->bottom) / 2;
     const auto line = [&](int32_t at) {
@@ -120,17 +136,17 @@ void DrawGroove(const Rect* r, uint32_t frame, uint32_t fill, uint32_t flags, ui
         DLineTo(upright ? at : r->right - 1, upright ? r->bottom - 1 : at);
     };
     if (look.mono || look.plain || look.solid) {
-        Select(frame);
+        SelectShade(frame);
         return line(middle);
     }
-    Select(look.dark);
+    SelectShade(look.dark);
     line(middle);
-    Select(look.light, fill);
+    SelectShade(look.light, fill);
     line(middle + 1);
 }
 
 bool MakeTri(const Rect* r, uint32_t direction, Point out[3]) {
-    if (Refused(r, "MakeTri empty rect")) return false;
+    if (RefusedShape(r, "MakeTri empty rect")) return false;
     const auto h = int16_t(r->left + (r->right - r->left) / 2), v = int16_t(r->top + (r->bottom - r->top) / 2);
     const auto right = int16_t(r->right - 1), bottom = int16_t(r->bottom - 1);
     const Point up[] = {{bottom, r->left}, {r->top, h}, {bottom, right}},
@@ -144,26 +160,148 @@ bool MakeTri(const Rect* r, uint32_t direction, Point out[3]) {
                 3, out);
     return true;
 }
-void DrawTriCore(const Point corners[3], uint32_t frame, uint32_t fill, uint32_t flags) {
+bool IsTriDarkFirst(uint32_t flags, bool shadowLeads) {
+    if (DIsBW()) return flags & (shadowLeads ? kOtherHalfGray : kOtherGraySide);
+    return flags & (shadowLeads ? kSwappedTab : kSunkenShape);
+}
+void DrawTriCore(const Point corners[3], uint32_t frame, uint32_t fill, uint32_t flags, bool firstDark) {
     const PenScope pen;
-    const Look look(frame, flags);
+    const ShapeLook look(frame, flags & ~uint32_t{kSunkenShape});
     const Point closed[] = {corners[0], corners[1], corners[2], corners[0]};
     const uint32_t inside = look.solid ? frame : fill;
     if (inside != kNoColor) {
-        Select(inside, look.solid ? 0 : 0xFFFFFF);
+        SelectShade(inside, look.solid ? 0 : 0xFFFFFF);
         DPaintPoly(closed, 3, 0);
     }
     if (frame == kNoColor) return;
-    if (look.mono || look.plain || look.solid) {
-        Select(frame);
+    if (look.plain || look.solid) {
+        SelectShade(frame);
         return DPolyLine(closed, 3);
     }
-    Select(look.light);
+    if (look.mono) {  // gray inside the sides that lie in the shadow
+        const int32_t v = (corners[0].v + corners[1].v + corners[2].v) / 3,
+                      h = (corners[0].h + corners[1].h + corners[2].h) / 3;
+        Point inner[4];
+        std::transform(closed, closed + 4, inner, [&](Point p) {
+            return Point{int16_t(p.v + (p.v < v) - (p.v > v)), int16_t(p.h + (p.h < h) - (p.h > h))};
+        });
+        DSelectPen(gGrayPen, 0, 0xFFFFFF);
+        firstDark ? DPolyLine(inner, 2) : DPolyLine(inner + 2, 1);
+        SelectShade(frame);
+        return DPolyLine(closed, 3);
+    }
+    SelectShade(firstDark ? look.dark : look.light);
     DPolyLine(closed, 2);
-    Select(look.dark);
+    SelectShade(firstDark ? look.light : look.dark);
     DPolyLine(closed + 2, 1);
 }
 void DrawTri(const Rect* r, uint32_t frame, uint32_t fill, uint32_t flags, uint32_t direction) {
     Point corners[3];
-    if (MakeTri(r, direction, corners)) DrawTriCore(corners, frame, fill, flags);
+    if (MakeTri(r, direction, corners))
+        DrawTriCore(corners, frame, fill, flags, IsTriDarkFirst(flags, direction == kLeftShape));
+}
+
+void DrawTab(const Rect* r, uint32_t light, uint32_t fill, uint32_t flags, uint32_t direction) {
+    if (RefusedShape(r, "DrawTab: empty rect")) return;
+    const PenScope pen;
+    uint32_t high, low, mark;
+    DGetHilites(light, &high, &low, 0.5, 0.5);
+    if (flags & kSwappedTab) std::swap(high, low);
+    Paint(InsetRect(*r, 1), fill);
+    for (const int32_t ring : {2, 1}) {
+        const Rect edge = InsetRect(*r, ring);
+        if (!DEmptyRect(&edge)) Relief(edge, high, low, high);
+    }
+    SelectShade(0);
+    DFrameRect(r);
+
+    DGetHilites(fill, nullptr, &mark, 0, 0.35);
+    const auto part = [&](int32_t top, int32_t left, int32_t bottom, int32_t right) {
+        const int32_t width = RectWidth(r), height = RectHeight(r);
+        return Rect{int16_t(r->top + height * top / 100), int16_t(r->left + width * left / 100),
+                    int16_t(r->top + height * bottom / 100), int16_t(r->left + width * right / 100)};
+    };
+    const bool pressed = flags & kSunkenShape;
+    const Rect triangle = pressed ? part(35, 47, 77, 77) : part(27, 36, 71, 67);
+    const uint32_t color = pressed ? 0x666666 : flags & kSolidShape ? mark : 0;
+    if (!DEmptyRect(&triangle)) DrawTri(&triangle, color, color, kPlainShape | kPlainOnMono | kSolidOnMono, direction);
+}
+
+void DrawTab(const Rect* r, uint32_t frame, uint32_t fill, int32_t kind, uint32_t side, bool flat) {
+    if (RefusedShape(r, "DrawTab: empty rect")) return;
+    if (RectWidth(r) <= 3) {
+        DbgMsg(kDPrintf) << "DrawTab: tab too thin";
+        return;
+    }
+    const PenScope pen;
+    const bool front = kind == 0 || kind == 2 || kind == 4, mono = DIsBW();
+    const bool upright = side == kLeftShape || side == kRightShape;
+    // Moves the edge that joins the page, the one across from it, and the two others.
+    const auto resized = [&](int32_t joined, int32_t outer, int32_t others) {
+        int32_t top = others, left = others, bottom = others, right = others;
+        (side == kLeftShape ? right : side == kRightShape ? left : side == kDownShape ? top : bottom) = joined;
+        (side == kLeftShape ? left : side == kRightShape ? right : side == kDownShape ? bottom : top) = outer;
+        return Rect{int16_t(r->top - top), int16_t(r->left - left), int16_t(r->bottom + bottom),
+                    int16_t(r->right + right)};
+    };
+    if (flat && !front) {
+        const Rect behind = resized(2, 0, 1);
+        return DrawTabSelection(&behind, frame);
+    }
+    uint32_t body = fill, light = frame, dark = frame;
+    if (kind == 4 && !flat) {
+        DGetHilites(fill, nullptr, &body, 0, 0.35);
+        if (body == kNoColor) body = 0x666666;
+    }
+    if (!flat) DGetHilites(frame, &light, &dark, 0.5, 0.5);
+    const Rect tab = front ? *r : resized(-1, -2, 0);
+    if (DEmptyRect(&tab)) return;
+    Paint(tab, body);
+    // The sides that don't join the page; light falls from above and the left.
+    const auto edge = [&](int32_t fromH, int32_t fromV, int32_t toH, int32_t toV, bool lit) {
+        SelectShade(mono ? 0 : lit ? light : dark);
+        DMoveTo(fromH, fromV);
+        DLineTo(toH, toV);
+    };
+    const int32_t right = tab.right - 1, bottom = tab.bottom - 1, cut = flat ? 0 : 1;  // its outer corners are cut
+    if (side != kLeftShape)
+        edge(right, tab.top + (upright || side != kDownShape) * cut, right,
+             bottom - (upright || side == kDownShape) * cut, false);
+    if (side == kLeftShape || side == kRightShape || side == kDownShape)
+        edge(tab.left + (side != kRightShape) * cut, bottom, right - (side != kLeftShape) * cut, bottom, false);
+    if (side != kRightShape)
+        edge(tab.left, tab.top + (side != kDownShape) * cut, tab.left, bottom - (upright || side == kDownShape) * cut,
+             true);
+    if (side != kDownShape)
+        edge(tab.left + (side != kRightShape) * cut, tab.top, right - (side != kLeftShape) * cut, tab.top, true);
+}
+
+void DrawTabSelection(const Rect* r, uint32_t color) {
+    if (color == kNoColor) return;
+    const Rect grown = r ? InsetRect(*r, -1) : Rect{};
+    uint32_t frame, fill;
+    DGetHilites(color, &frame, nullptr, 0.6, 0);
+    DGetHilites(color, &fill, nullptr, 0.8, 0);
+    DrawRect(&grown, frame, fill, kStyledShape, 1, kUprightShape);
+    DrawRect(&grown, color, kNoColor, kPlainShape, 1, 0);
+}
+
+void DrawArrowTowardsDownLeftOrRight(const Rect* r, uint32_t color, uint32_t direction) {
+    Rect box = InsetRect(*r, 2);
+    const bool toRight = direction == kRightShape;
+    if (toRight) {
+        box.top = int16_t(box.top + 5);
+        box.left = int16_t(box.left + 5);
+    }
+    if (RefusedShape(&box, "DrawArrowTowardsDownLeftOrRight() empty rect")) return;
+    const PenScope pen;
+    const int32_t size = std::min(RectWidth(&box), RectHeight(&box)) - 1, head = size / 2, tipV = box.bottom - 1,
+                  tipH = toRight ? box.right - 1 : box.left, away = toRight ? -1 : 1;
+    const Point corner[] = {{int16_t(tipV - head), int16_t(tipH)},
+                            {int16_t(tipV), int16_t(tipH)},
+                            {int16_t(tipV), int16_t(tipH + away * head)}};
+    SelectShade(color);
+    DPolyLine(corner, 2);
+    DMoveTo(tipH, tipV);
+    DLineTo(tipH + away * size, tipV - size);
 }

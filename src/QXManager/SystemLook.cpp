@@ -17,7 +17,8 @@ constexpr uint32_t Sys(uint32_t index) {
 }
 // Of the desktop's look.
 constexpr uint32_t kDark = Sys(3), kLight = Sys(4), kShadow = Sys(5), kGlyph = Sys(6), kBar = Sys(8), kField = Sys(0xA),
-                   kMark = Sys(0xC), kFace = Sys(0x15), kTrack = Sys(0x16), kDarker = Sys(0x35), kLighter = Sys(0x36);
+                   kTab = Sys(0xB), kMark = Sys(0xC), kFace = Sys(0x15), kTrack = Sys(0x16), kDarker = Sys(0x35),
+                   kLighter = Sys(0x36);
 
 bool Refused(const Rect* r) {
     if (r && !DEmptyRect(r)) return false;
@@ -28,11 +29,6 @@ void Paint(const Rect& r, uint32_t color) {
     if (DEmptyRect(&r)) return;
     DSelectNormPen(color, 0xFFFFFF);
     DPaintRect(&r);
-}
-Rect Inset(const Rect& r, int32_t by) {
-    Rect inner = r;
-    DInsetRect(&inner, by, by);
-    return inner;
 }
 struct At {  // like a Point, of any numbers
     int32_t v, h;
@@ -68,13 +64,13 @@ void SysDrawRadioButton(const Rect* r, int32_t state) {
     if (state >= kSysOff && state <= kSysPressedOn) {
         DSelectNormPen(state >= kSysPressedOff ? kFace : kField, 0xFFFFFF);
         DPaintOval(r);
-        const Rect dot = Inset(*r, std::max((std::min(RectHeight(r), RectWidth(r)) - 4) / 3 - 1, 3));
+        const Rect dot = InsetRect(*r, std::max((std::min(RectHeight(r), RectWidth(r)) - 4) / 3 - 1, 3));
         if (state & 1) {
             DSelectNormPen(kMark, 0);
             DPaintOval(&dot);
         }
     }
-    const Rect inner = Inset(*r, 1);
+    const Rect inner = InsetRect(*r, 1);
     const struct {
         const Rect* r;
         uint32_t color;
@@ -101,7 +97,7 @@ void SysCheckMarkSize(int32_t* width, int32_t* height) {
 void SysDrawCheckBox(const Rect* r, int32_t state) {
     const PenScope pen;
     DrawRect(r, kNoColor, kField, kPlainOnMono, 0, 0);
-    const Rect inner = Inset(*r, 2);
+    const Rect inner = InsetRect(*r, 2);
     if (state == kSysPressedOff || state == kSysPressedOn) Paint(inner, kFace);
     if (state == kSysOn || state == kSysPressedOn) SysDrawCheckMark(&inner);
     DrawFrameStyle(r, kSunkenFrame);
@@ -158,7 +154,7 @@ void SysDrawArrowButton(const Rect* r, int32_t state, bool back, bool vertical) 
     }
     const PenScope pen;
     DrawFrameStyle(r, state == 1 ? kSunkenFrame : kRaisedFrame);
-    const Rect field = Inset(*r, 2);
+    const Rect field = InsetRect(*r, 2);
     Paint(field, kFace);
     const int32_t size = std::min((RectWidth(&field) / 2 + 1) / 2, RectHeight(&field) / 2);
     Point c;
@@ -251,7 +247,7 @@ void SysDrawTrackFace(const Rect* r, bool dithered) {
     if (Refused(r)) return;
     const PenScope pen;
     DrawFrameStyle(r, kRaisedFrame2);
-    const Rect inner = Inset(*r, 2);
+    const Rect inner = InsetRect(*r, 2);
     dithered ? Dither(inner, kTrack, kLight) : Paint(inner, kTrack);
 }
 void SysDrawTrackRect(const Rect* r) {
@@ -280,7 +276,7 @@ void SysDrawSunkenWell(const Rect* r, bool vertical) {
     const PenScope pen;
     Lines(kShadow, {{t, e - 1}, {t, l}, {b - 1 - vertical, l}});
     Lines(kLight, {{b - 1, l}, {b - 1, e - 1}, {t, e - 1}});
-    Paint(Inset(*r, 1), kTrack);
+    Paint(InsetRect(*r, 1), kTrack);
 }
 void SysDrawFilledRect6(const Rect* r) {
     SysPaintRect(r, kGlyph);
@@ -301,6 +297,69 @@ void SysDrawArrowFace(const Rect* r, bool pressed, int32_t direction) {
     if (Refused(r)) return;
     SBarDrawButtonFace(r, kShadow, kLight, pressed, direction >= 0 && direction < 8 ? arrows[direction] : kNoArrow,
                        kGlyph, kFace);
+}
+
+void SysDrawScrollBox(const Rect* r, bool field) {
+    if (Refused(r)) return;
+    const PenScope pen;
+    field ? FillAndFrame(*r, kField, kSunkenFrame) : DrawFrameStyle(r, kSunkenFrame);
+    Rect box = InsetRect(*r, 2);
+    if (field) box.left = int16_t(box.right - gScrollBarSizes.h);
+    Point c;
+    RectCentroid(&box, &c);
+    if (RectWidth(&box) < 2) DSetRect(&box, c.h - 1, box.top, c.h + 1, box.bottom);
+    if (RectHeight(&box) < 2) DSetRect(&box, box.left, c.v - 1, box.right, c.v + 1);
+    FillAndFrame(box, kFace, kRaisedFrame);
+    SBarDrawArrowGlyph(&box, kArrowDown, kGlyph, false);
+}
+void SysDrawShapeByKey(const Rect* r, uint32_t frame, uint32_t fill, uint32_t key) {
+    if (Refused(r)) return;
+    const PenScope pen;
+    const bool boxed = key & kBlackOutline, solid = key & kSolidShape;
+    if (!(key & (kPlainShape | kSolidShape))) {
+        Paint(*r, fill);
+        if (key & 0x200) {
+            DrawFrameStyle(r, kRaisedFrame);
+        } else {
+            DSelectNormPen(frame, 0);
+            DFrameRect(r);
+        }
+        return SBarDrawArrowGlyph(r, kArrowDown, frame, false);
+    }
+    if (boxed) {
+        Paint(*r, solid ? frame : fill);
+        DSelectNormPen(frame, 0);
+        DFrameRect(r);
+    }
+    const int32_t high = boxed ? 5 : 4, margin = boxed ? 4 : 2, top = (r->top + r->bottom - high) / 2;
+    Rect triangle;
+    DSetRect(&triangle, r->left + margin, top, r->right - margin, top + high);
+    const uint32_t color = solid ? fill : frame;
+    if (!DEmptyRect(&triangle)) DrawTri(&triangle, color, color, kPlainShape | kPlainOnMono | kSolidOnMono, kDownShape);
+}
+void SysDrawTabPart(const Rect* r, uint32_t flags, uint32_t direction) {
+    DrawTab(r, kTab, kTab, flags, direction);
+}
+void SysDrawPageTab(const Rect* r, int32_t kind, uint32_t side) {
+    DrawTab(r, kTab, kTab, kind, side, false);
+}
+void SysDrawShadedRect(const Rect* r, uint32_t flags, int32_t bevel, uint32_t extra, int32_t kind) {
+    DrawRectShaded(r, kTab, kTab, flags, bevel, extra, kind);
+}
+
+int32_t SysFocusMetrics(SystemFocus focus, Rect* r, int32_t* width, int32_t* height) {
+    if (focus == kFocusInside && r) DInsetRect(r, 4, 4);
+    const int32_t metric = focus != kNoFocusFrame;
+    if (width) *width = metric;
+    if (height) *height = metric;
+    return metric;
+}
+void SysDrawFocusFrame(SystemFocus focus, const Rect* r) {
+    Rect frame = *r;
+    if (!SysFocusMetrics(focus, &frame, nullptr, nullptr) || DEmptyRect(&frame)) return;
+    const PenScope pen;
+    DSelectNormPen(0, 0);
+    DFrameRect(&frame);
 }
 
 void SysDrawTextInLook(TextRecord* text, int32_t state) {

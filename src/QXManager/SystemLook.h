@@ -30,6 +30,17 @@ void SysPaintRect(const Rect* r, uint32_t color);
 void SysDrawBevelFace(const Rect* r, int32_t state);
 void SysDrawArrowFace(const Rect* r, bool pressed, int32_t direction);
 
+void SysDrawScrollBox(const Rect* r, bool field);  // the button of a pull-down list; the field is what it belongs to
+void SysDrawShapeByKey(const Rect* r, uint32_t frame, uint32_t fill, uint32_t key);  // a mark for it: ShapeFlags
+void SysDrawTabPart(const Rect* r, uint32_t flags, uint32_t direction);  // these three are shapes in the desktop's gray
+void SysDrawPageTab(const Rect* r, int32_t kind, uint32_t side);
+void SysDrawShadedRect(const Rect* r, uint32_t flags, int32_t bevel, uint32_t extra, int32_t kind);
+
+enum SystemFocus : int32_t { kFocusAround, kFocusInside, kNoFocusFrame };
+// How broad the frame of the control with the keyboard is; r becomes its place. Outputs may be null.
+int32_t SysFocusMetrics(SystemFocus focus, Rect* r, int32_t* width, int32_t* height);
+void SysDrawFocusFrame(SystemFocus focus, const Rect* r);
+
 void SysDrawTextInLook(TextRecord* text, int32_t state);  // a pixel lower on pressed buttons
 uint32_t SysTextColorForState(int32_t state);
 uint32_t SysFrameColorForState(int32_t state);

@@ -3,6 +3,7 @@
 #include <map>
 
 #include "QXManager/Images.h"
+#include "glyphs/Glyphs.h"
 #include "heapobjs/BasicObject.h"
 #include "mgcore/ResourceManager.h"
 #include "panel/loaddata.h"
@@ -12,6 +13,15 @@
 static std::map<int32_t, uint32_t>& Owners() {
     static std::map<int32_t, uint32_t> owners;
     return owners;
+}
+
+int32_t GetPanelImage(int32_t index) {
+    const int32_t image = GetGlyphImage(index);  // the only ones there are yet
+    if (!image || !GlyphHasState(image)) return image;
+    int32_t own;
+    if (IDuplicate(image, &own)) return 0;
+    Owners()[own] = 1;
+    return own;
 }
 
 MgErr LoadPanelImage(RFReader* file, int32_t id, int32_t* image) {

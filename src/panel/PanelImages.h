@@ -1,12 +1,11 @@
 // The images of panel objects: built-in ones, which have numbers, and those in a VI's file. An object owns what it got
 // from here and gives it back.
 #pragma once
+#include "glyphs/Above.h"  // GetPanelImage
 #include "saveload/SaveLoadErr.h"
 
 class HeapLoad;
 class RFReader;
-
-int32_t GetPanelImage(int32_t index);  // a built-in one, which stays the panel's; 0 when there is none
 
 // id: of a resource of the file, which may be null; below 0 the built-in image with that number; 0 for none.
 MgErr LoadPanelImage(RFReader* file, int32_t id, int32_t* image);

@@ -1,14 +1,8 @@
 // Answers for what this component does not have yet. Whoever builds the real thing removes its lines here.
 #include "panel/Cursors.h"
 #include "panel/KeyFocus.h"
-#include "panel/PanelImages.h"
 #include "panel/VIStringsImport.h"
 #include "qxrt/Images.h"
-
-// No built-in images can be drawn.
-int32_t GetPanelImage(int32_t) {
-    return 0;
-}
 
 // Every cursor is the arrow.
 void SetObjCursor(int32_t, WindHandle window) {

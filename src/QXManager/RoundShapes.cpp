@@ -1,0 +1,242 @@
+// Ovals, and rectangles whose corners are round: a quarter of the way along each side, or all of it at the ends of
+// oblongs.
+#include <cmath>
+
+#include "QXManager/ShapesPriv.h"
+
+namespace {
+
+constexpr uint32_t kNoFill = kNoColor;
+
+// An arc clockwise from start, light where light falls on an oval that turns at the angle, else dark.
+void ReliefArc(const Rect& r, int32_t turn, int32_t start, int32_t extent, uint32_t light, uint32_t dark) {
+    if (light == dark) {
+        SelectShade(light);
+        return DFrameArc(&r, start, extent);
+    }
+    const int32_t end = start + extent;
+    for (int32_t half = turn - 360; half < end; half += 180) {
+        const int32_t from = std::max(start, half), to = std::min(end, half + 180);
+        if (from >= to) continue;
+        SelectShade(((half - turn) / 180) % 2 ? light : dark);
+        DFrameArc(&r, from, to - from);
+    }
+}
+
+// The outline of a rectangle with corners of that diameter, half a step of the light from 45 degrees on.
+void ReliefRing(const Rect& r, int32_t corner, uint32_t light, uint32_t dark) {
+    const int32_t c = std::min({corner, RectWidth(&r), RectHeight(&r)}), reach = c / 2;
+    const auto box = [&](int32_t left, int32_t top) {
+        return Rect{int16_t(top), int16_t(left), int16_t(top + c), int16_t(left + c)};
+    };
+    const auto line = [&](uint32_t color, int32_t h, int32_t v, int32_t toH, int32_t toV) {
+        if (h > toH || v > toV) return;
+        SelectShade(color);
+        DMoveTo(h, v);
+        DLineTo(toH, toV);
+    };
+    const int32_t right = r.right - c, bottom = r.bottom - c;
+    if (c > 1) {
+        ReliefArc(box(r.left, r.top), 45, 270, 90, light, dark);
+        ReliefArc(box(right, r.top), 45, 0, 90, light, dark);
+        ReliefArc(box(right, bottom), 45, 90, 90, light, dark);
+        ReliefArc(box(r.left, bottom), 45, 180, 90, light, dark);
+    }
+    line(light, r.left + reach, r.top, r.right - 1 - reach, r.top);
+    line(light, r.left, r.top + reach, r.left, r.bottom - 1 - reach);
+    line(dark, r.right - 1, r.top + reach, r.right - 1, r.bottom - 1 - reach);
+    line(dark, r.left + reach, r.bottom - 1, r.right - 1 - reach, r.bottom - 1);
+}
+
+// Gray on one side, from the turn on, and the outline around it.
+void MonoArcs(const Rect& r, int32_t turn, int32_t bevel, const ShapeLook& look) {
+    DSelectPen(gGrayPen, 0, 0xFFFFFF);
+    if (look.flags & kOtherGraySide) turn += 180;
+    for (int32_t k = std::min(bevel, 10); k >= 0; k--) {
+        const Rect ring = InsetRect(r, k + 1);
+        if (!DEmptyRect(&ring)) DFrameArc(&ring, turn + 4 * k, 180 - 16 * k);
+    }
+    SelectShade(look.frame);
+    DFrameArc(&r, 0, 360);
+}
+
+void DrawRounded(const Rect& given, int32_t corner, const ShapeLook& look, uint32_t fill, int32_t bevel, bool tight,
+                 uint32_t extra) {
+    Rect r = given;
+    const bool inner = look.flags & kInnerShape;
+    if (inner) {
+        DInsetRect(&r, 1, 1);
+        corner = tight ? 2 : 6;
+        if (DEmptyRect(&r)) return;
+    }
+    const auto paint = [&] { inner ? DPaintRoundRectAlt(&r, corner, corner) : DPaintRoundRect(&r, corner, corner); };
+    if (look.solid) {
+        SelectShade(look.frame);
+        return paint();
+    }
+    if (look.styled) {
+        const StyledPen styled(fill, look.frame);
+        if (look.flags & kFramedStyle) return DPaintFramedRoundRect(&r, 6, 6);
+        DPaintRoundRectStyled(&r, 6, 6, extra & kLevelShape ? 2 : 1);
+        if (!look.plain) return;
+    } else if (fill != kNoFill) {
+        SelectShade(fill, 0xFFFFFF);
+        paint();
+    }
+    if (look.frame == kNoColor) return;
+    if (inner && look.plain) {
+        SelectShade(look.frame);
+        return DFrameRoundRectAlt(&r, corner, corner);
+    }
+    Rect core = r;
+    const int32_t rings = std::max(InsetByBevel(&core, bevel), 1);
+    for (int32_t ring = rings - 1; ring >= 0; ring--) {
+        const bool black = ring == 0 && look.flags & kBlackOutline;
+        const uint32_t light = black       ? 0
+                               : look.mono ? look.frame
+                                           : look.light,
+                       dark = black       ? 0
+                              : look.mono ? look.frame
+                                          : look.dark;
+        ReliefRing(InsetRect(r, ring), corner - 2 * ring, light, dark);
+    }
+    if (look.mono && !look.plain) {
+        const Rect shade = InsetRect(r, rings);
+        if (DEmptyRect(&shade)) return;
+        DSelectPen(gGrayPen, 0, 0xFFFFFF);
+        const bool other = look.flags & kOtherGraySide;
+        const int32_t reach = corner / 2;
+        DMoveTo(shade.left + reach, other ? shade.top : shade.bottom - 1);
+        DLineTo(shade.right - 1 - reach, other ? shade.top : shade.bottom - 1);
+        DMoveTo(other ? shade.left : shade.right - 1, shade.top + reach);
+        DLineTo(other ? shade.left : shade.right - 1, shade.bottom - 1 - reach);
+    }
+}
+
+void DrawRnd(const Rect* r, uint32_t frame, uint32_t fill, uint32_t flags, int32_t bevel, uint32_t extra, bool tight) {
+    if (RefusedShape(r, "DrawRndRect empty rect")) return;
+    const PenScope pen;
+    DrawRounded(*r, std::min(RectWidth(r), RectHeight(r)) / 2 & ~1, ShapeLook(frame, flags), fill, bevel, tight, extra);
+}
+
+}  // namespace
+
+int32_t ShadingAngle(const Rect* r) {
+    const int32_t height = RectHeight(r);
+    return height > 0 ? int32_t(std::atan(double(RectWidth(r)) / height) * 57.2957795) : 45;
+}
+
+void DrawOval(const Rect* given, uint32_t frame, uint32_t fill, uint32_t flags, int32_t bevel, uint32_t extra) {
+    if (RefusedShape(given, "DrawOval empty rect")) return;
+    const PenScope pen;
+    const ShapeLook look(frame, flags);
+    Rect r = *given;
+    const bool inner = flags & kInnerShape;
+    if (inner) DInsetRect(&r, 1, 1);
+    if (DEmptyRect(&r)) return;
+    if (look.solid) {
+        SelectShade(frame);
+        return DPaintOval(&r);
+    }
+    if (look.styled) {
+        const StyledPen styled(fill, frame);
+        if (flags & kFramedStyle) return DPaintFramedOval(&r);
+        DPaintOvalStyled(&r, extra & kLevelShape ? 2 : 1);
+        if (!look.plain) return;
+    } else if (fill != kNoColor) {
+        SelectShade(fill, 0xFFFFFF);
+        inner ? DPaintOvalAlt(&r) : DPaintOval(&r);
+    }
+    if (frame == kNoColor) return;
+    const int32_t turn = ShadingAngle(&r);
+    if (look.mono && !look.plain) return MonoArcs(r, turn, bevel, look);
+    Rect core = r;
+    const int32_t rings = std::max(InsetByBevel(&core, bevel), 1);
+    for (int32_t ring = rings - 1; ring >= 0; ring--) {
+        const Rect edge = InsetRect(r, ring);
+        if (look.plain) {
+            SelectShade(frame);
+            inner ? DFrameOvalAlt(&edge) : DFrameOval(&edge);
+        } else {
+            ReliefArc(edge, turn, 0, 360, look.light, look.dark);
+        }
+    }
+    if (flags & kBlackOutline) {
+        SelectShade(0);
+        DFrameOval(&r);
+    }
+}
+
+void DrawOvalFrame(const Rect* r, uint32_t frame, uint32_t fill, uint32_t flags, int32_t bevel) {
+    if (RefusedShape(r, "DrawOvalFrame empty rect")) return;
+    const PenScope pen;
+    const ShapeLook look(frame, flags);
+    Rect inner = *r;
+    const int32_t width = InsetByBevel(&inner, bevel);
+    if (look.solid) {
+        SelectShade(fill, 0xFFFFFF);
+        if (fill != kNoColor) DPaintOval(r);
+        SelectShade(frame);
+        if (frame != kNoColor) DPaintOval(&inner);
+    } else if (fill != kNoColor && width >= 2) {
+        const StyledPen band(fill, fill, int16_t(width));  // a broad line; thin ones would leave gaps
+        const Rect middle = InsetRect(*r, width / 2);
+        DFrameArc(&middle, 0, 360);
+    }
+    if (frame == kNoColor) return;
+    uint32_t light = frame, dark = frame;
+    if (!look.mono && !(flags & kPlainShape)) DGetHilites(frame, &light, &dark, 0.5, 0.5);
+    if (flags & kSunkenShape) std::swap(light, dark);
+    ReliefArc(*r, ShadingAngle(r), 0, 360, light, dark);
+    ReliefArc(inner, ShadingAngle(&inner), 0, 360, dark, light);
+}
+
+void DrawHalfOval(const Rect* r, uint32_t frame, uint32_t fill, uint32_t flags, uint32_t direction) {
+    if (RefusedShape(r, "DrawHalfOval empty rect")) return;
+    const PenScope pen;
+    const ShapeLook look(frame, flags);
+    const int32_t start = direction & kUpShape ? 270 : direction & kLeftShape ? 180 : direction & kRightShape ? 0 : 90;
+    if (look.solid) {
+        SelectShade(frame);
+        return DPaintArc(r, start, 180);
+    }
+    if (flags & kFramedStyle && !look.mono) {
+        const StyledPen styled(fill, frame);
+        return DPaintHalfOval(r);
+    }
+    if (fill != kNoColor) {
+        SelectShade(fill, 0xFFFFFF);
+        DPaintArc(r, start, 180);
+    }
+    if (frame == kNoColor) return;
+    if (look.mono && !look.plain) {
+        DSelectPen(gGrayPen, 0, 0xFFFFFF);
+        for (const int32_t ring : {1, 2}) {
+            const Rect inner = InsetRect(*r, ring);
+            if (!DEmptyRect(&inner)) DFrameArc(&inner, start + 2, 176);
+        }
+    }
+    ReliefArc(*r, ShadingAngle(r), start, 180, look.mono ? frame : look.light, look.mono ? frame : look.dark);
+    // The straight side faces the light when the oval's half lies behind it.
+    const bool upright = start % 180 == 0, lit = start == 90 || start == 0;
+    const int32_t v = (r->top + r->bottom) / 2 - (start == 270), h = (r->left + r->right) / 2 - (start == 180);
+    SelectShade(look.mono ? frame : lit ? look.light : look.dark);
+    DMoveTo(upright ? h : r->left, upright ? r->top : v);
+    DLineTo(upright ? h : r->right - 1, upright ? r->bottom - 1 : v);
+}
+
+void DrawRndRect(const Rect* r, uint32_t frame, uint32_t fill, uint32_t flags, int32_t bevel, uint32_t extra) {
+    DrawRnd(r, frame, fill, flags, bevel, extra, false);
+}
+void DrawRndRectTight(const Rect* r, uint32_t frame, uint32_t fill, uint32_t flags, int32_t bevel, uint32_t extra) {
+    DrawRnd(r, frame, fill, flags, bevel, extra, true);
+}
+
+void DrawOblong(const Rect* r, uint32_t frame, uint32_t fill, uint32_t flags, int32_t bevel, uint32_t extra) {
+    if (RefusedShape(r, "DrawOblong empty rect")) return;
+    const int32_t width = RectWidth(r), height = RectHeight(r);
+    const bool upright = extra & kUprightShape;
+    if (upright ? height <= width : width <= height) return DrawOval(r, frame, fill, flags, bevel, 0);
+    const PenScope pen;
+    DrawRounded(*r, std::min(width, height), ShapeLook(frame, flags), fill, bevel, false, extra);
+}

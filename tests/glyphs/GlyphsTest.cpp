@@ -1,0 +1,79 @@
+#include "glyphs/Glyphs.h"
+
+#include <vector>
+
+#include "QXManager/Images.h"
+#include "QXManager/ImagesPriv.h"
+#include "QXManager/PixmapFixture.h"
+
+namespace {
+
+struct GlyphsTest : PixmapFixture<60, 50> {
+    static constexpr Rect kBounds = {10, 15, 40, 45};
+
+    static std::vector<unsigned long> Drawn(int32_t glyph) {
+        Clear();
+        IDraw(GetGlyphImage(glyph), nullptr, &kBounds, uint64_t{0x9BC3E6} << 32 | 0x606060, uint64_t{0xFFFFFF} << 32);
+        XImage* image = XGetImage(gDisplay, gPort.drawable, 0, 0, 60, 50, AllPlanes, ZPixmap);
+        std::vector<unsigned long> pixels;
+        for (int v = 0; v < 50; v++)
+            for (int h = 0; h < 60; h++) pixels.push_back(XGetPixel(image, h, v) & 0xFFFFFF);
+        XDestroyImage(image);
+        return pixels;
+    }
+};
+
+// Behind these stand some that are a little larger than they are told, like the selected tab.
+constexpr int32_t kLastOfButtons = 101;
+
+TEST_F(GlyphsTest, EveryNumberHasAnImageAndButtonsStayInTheirBounds) {
+    EXPECT_EQ(0, GetGlyphImage(kFirstGlyph - 1));
+    EXPECT_EQ(0, GetGlyphImage(kLastGlyph + 1));
+    for (int32_t glyph = kFirstGlyph; glyph <= kLastGlyph; glyph++) {
+        ASSERT_NE(0, GetGlyphImage(glyph)) << glyph;
+        const std::vector<unsigned long> pixels = Drawn(glyph);
+        if (glyph > kLastOfButtons) continue;
+        int outside = 0;
+        for (int v = 0; v < 50; v++)
+            for (int h = 0; h < 60; h++)
+                outside += !DPtInRect(PackPoint({int16_t(v), int16_t(h)}), &kBounds) &&
+                           pixels[size_t(v * 60 + h)] != 0xFFFFFF;
+        EXPECT_EQ(0, outside) << glyph;
+    }
+}
+
+TEST_F(GlyphsTest, StatesLookDifferent) {
+    const struct {
+        const char* what;
+        int32_t off, on;
+    } cases[] = {{"round push button", 42, 45}, {"square push button", 51, 54}, {"upright switch", 62, 63},
+                 {"level switch", 60, 61},      {"toggle", 66, 67},             {"round lamp", 84, 85},
+                 {"square lamp", 88, 89},       {"button with lamp", 90, 91},   {"desktop's button", 272, 274},
+                 {"radio button", 292, 293},    {"check box", 296, 297}};
+    for (const auto& c : cases) {
+        const std::vector<unsigned long> off = Drawn(c.off);
+        EXPECT_NE(off, std::vector<unsigned long>(off.size(), 0xFFFFFF)) << c.what;
+        EXPECT_NE(off, Drawn(c.on)) << c.what;
+    }
+}
+
+TEST_F(GlyphsTest, RoundOnesAreHitWhereTheyAreRound) {
+    const auto hit = [](int32_t glyph, Point p) {
+        Rect r = kBounds;
+        ProcImageParams params = {};
+        params.rect = &r;
+        params.point = PackPoint(p);
+        EXPECT_EQ(0, IProcImageRequest(GetGlyphImage(glyph), kProcHitPoint, &params));
+        return params.result != 0;
+    };
+    constexpr int32_t kOvalGlyph = 21, kBoxGlyph = 9, kOvalFrameGlyph = 36;
+    const Point corner = {11, 16}, middle = {25, 30}, edge = {25, 16}, outside = {25, 45};
+    EXPECT_TRUE(hit(kBoxGlyph, corner));
+    EXPECT_FALSE(hit(kBoxGlyph, outside));
+    EXPECT_FALSE(hit(kOvalGlyph, corner));
+    EXPECT_TRUE(hit(kOvalGlyph, middle));
+    EXPECT_TRUE(hit(kOvalFrameGlyph, edge));
+    EXPECT_FALSE(hit(kOvalFrameGlyph, middle));
+}
+
+}  // namespace
