@@ -20,3 +20,25 @@ void DrawSquarePush(const Rect* r, uint32_t frame, uint32_t fill, uint32_t optio
 void DrawRoundPush(const Rect* r, uint32_t frame, uint32_t fill, uint32_t option, uint32_t push);
 void DrawUDSlider(const Rect* r, uint32_t frame, uint32_t fill, uint32_t direction, uint32_t push);
 void DrawLRSlider(const Rect* r, uint32_t frame, uint32_t fill, uint32_t direction, uint32_t push);
+
+// Triangles, buttons with arrows, and the flat parts.
+bool MakeRightTri(const Rect* r, uint32_t direction, Point out[3]);  // its right angle lies where the direction points
+void DrawArrowRect(const Rect* r, uint32_t frame, uint32_t fill, uint32_t style, uint32_t direction);
+void DrawKOVArrowRect(const Rect* r, uint32_t frame, uint32_t fill, uint32_t direction);
+void DrawKOVTriangle(const Rect* r, uint32_t color, uint32_t direction);
+void DrawSymbolButton(const Rect* r, uint32_t frame, uint32_t fill, int32_t symbol);
+void DrawKOVSlidePointer(const Rect* r, uint32_t frame, uint32_t fill, uint32_t direction);  // down or left
+void DrawKOVSplitterBar(const Rect* r, uint32_t frame, uint32_t fill, uint32_t orientation);
+void DrawKOVSlideSwitch(const Rect* r, uint32_t thumbFrame, uint32_t thumbFill, uint32_t trackFrame, uint32_t trackFill,
+                        uint32_t direction, uint32_t flags);
+void DrawKOVRadioButton(const Rect* r, uint32_t frame, uint32_t fill);
+void DrawKOVCheckBoxButton(const Rect* r, uint32_t frame, uint32_t fill);
+void DrawKOVErrorStatus(const Rect* r, uint32_t frame, uint32_t fill);
+
+// Reference numbers, documents, paths, classes, tags.
+void DrawRefNum(const Rect* r, uint32_t frame, uint32_t fill, uint32_t flags, bool flat = false);
+void DrawDocument(const Rect* r, uint32_t frame, uint32_t fill, uint32_t flags);
+void DrawPathGlyph(const Rect* r, uint32_t frame, uint32_t fill, uint32_t flags);
+void DrawClassGlyph(const Rect* r, uint32_t color);
+void DrawTagGlyph(const Rect* r, uint32_t frame, uint32_t fill, uint32_t flags);
+void DrawDiamond(const Rect* r, uint32_t frame, uint32_t fill, uint32_t flags);

@@ -145,6 +145,7 @@ constexpr GlyphKind kCutBox = {
 constexpr GlyphKind kTriangle = {
     .draw =
         [](const Glyph& g) {
+            if (g.key & 0x200000) return DrawKOVTriangle(&g.r, g.frame, g.Direction());
             Point corners[3];
             if (MakeTri(&g.r, g.Direction(), corners))
                 DrawTriCore(corners, g.frame, g.fill, g.Flags(), IsTriDarkFirst(g.key, g.Direction() == kLeftShape));
@@ -482,6 +483,101 @@ constexpr GlyphKind kFilledFrame = {
     .hit = kFrame.hit,
 };
 
+// Arrows and the flat parts.
+
+constexpr GlyphKind kRightTriangle = {
+    .draw =
+        [](const Glyph& g) {
+            Point corners[3];
+            if (MakeRightTri(&g.r, g.Direction(), corners))
+                DrawTriCore(corners, g.frame, g.fill, g.Flags(), IsTriDarkFirst(g.key, g.Direction() == kDownShape));
+        },
+    .hit =
+        [](const Glyph& g, PackedPoint p) {
+            Point corners[3];
+            return MakeRightTri(&g.r, g.Direction(), corners) && PtInConvexPoly(p, 3, corners);
+        },
+};
+constexpr uint32_t kFlatArrow = 0x200000;
+constexpr GlyphKind kArrowButton = {
+    .draw =
+        [](const Glyph& g) {
+            g.key& kFlatArrow ? DrawKOVArrowRect(&g.r, g.frame, g.fill, g.Direction())
+                              : DrawArrowRect(&g.r, g.frame, g.fill, g.Flags(), g.Direction());
+        },
+    .solidity = Solidity::kWhenColored,
+};
+template <int32_t symbol>
+constexpr GlyphKind kSymbolButton = {
+    .draw = [](const Glyph& g) { DrawSymbolButton(&g.r, g.frame, g.fill, symbol); },
+    .solidity = Solidity::kWhenColored,
+};
+template <uint32_t direction>
+constexpr GlyphKind kFlatPointer = {
+    .draw =
+        [](const Glyph& g) {
+            const Rect r = InsetRect(g.r, 1);
+            DrawKOVSlidePointer(&r, g.frame, g.fill, direction);
+        },
+    .solidity = Solidity::kWhenColored,
+};
+constexpr GlyphKind kFlatRadioButton = {
+    .draw = [](const Glyph& g) { DrawKOVRadioButton(&g.r, g.frame, g.fill); },
+    .round = true,
+};
+constexpr GlyphKind kFlatCheckBox = {
+    .draw = [](const Glyph& g) { DrawKOVCheckBoxButton(&g.r, g.frame, g.fill); },
+    .solidity = Solidity::kWhenColored,
+};
+constexpr GlyphKind kErrorSign = {
+    .draw = [](const Glyph& g) { DrawKOVErrorStatus(&g.r, g.frame, g.fill); },
+    .solidity = Solidity::kWhenColored,
+};
+constexpr GlyphKind kSplitterBar = {
+    .draw = [](const Glyph& g) { DrawKOVSplitterBar(&g.r, g.frame, g.fill, g.Direction()); },
+    .look = kFlatLook,
+};
+constexpr GlyphKind kSlideSwitch = {
+    .draw =
+        [](const Glyph& g) {
+            constexpr uint32_t kGray = 0xA8ABAE, kOn = 0x4384B7;
+            uint32_t accent = kGray;
+            if ((g.key & 0xF00) == 0x200) accent = kOn;
+            if ((g.key & 0xF00) == 0x400) DGetHilites(g.frame, nullptr, &accent, 0, 0.4);
+            DrawKOVSlideSwitch(&g.r, kGray, g.fill, accent, g.frame, g.Direction(), g.Flags());
+        },
+    .look = kFlatLook,
+};
+
+// Signs.
+
+constexpr GlyphKind kSheet = {
+    .draw =
+        [](const Glyph& g) {
+            g.Has(0xC00) ? DrawDocument(&g.r, g.frame, g.fill, g.Flags())
+                         : DrawRefNum(&g.r, g.frame, g.fill, g.Flags());
+        },
+    .hit = OnRing<0xE00, 5, 5>,
+};
+constexpr GlyphKind kFlatSheet = {
+    .draw = [](const Glyph& g) { DrawRefNum(&g.r, 0x7F7F, 0xFFFFFF, g.Flags(), true); },
+    .hit = OnRing<0xE00, 3, 5>,
+};
+constexpr GlyphKind kPathSign = {.draw = Flagged<DrawPathGlyph>};
+constexpr GlyphKind kClassTree = {.draw = [](const Glyph& g) { DrawClassGlyph(&g.r, g.frame); }};
+constexpr GlyphKind kTag = {
+    .draw = [](const Glyph& g) { DrawTagGlyph(&g.r, g.frame, g.fill, g.key & 0xF0FF1F); },
+};
+constexpr GlyphKind kDiamond = {
+    .draw = Flagged<DrawDiamond>,
+    .hit =
+        [](const Glyph& g, PackedPoint p) {
+            const int16_t h = int16_t((g.r.left + g.r.right) >> 1), v = int16_t((g.r.top + g.r.bottom) >> 1);
+            const Point corners[] = {{g.r.bottom, h}, {v, g.r.left}, {g.r.top, h}, {v, g.r.right}};
+            return PtInConvexPoly(p, 4, corners);
+        },
+};
+
 constexpr GlyphKind kLater = {.draw = [](const Glyph&) {}};
 
 struct GlyphRun {
@@ -516,11 +612,12 @@ constexpr GlyphRun kRuns[] = {
     {102, GlyphProc<kTriangle>, {0x14200, 0x24200, 0x44200, 0x84200, 0x14100, 0x24100, 0x44100,
                                  0x84100, 0x14400, 0x24400, 0x44400, 0x84400, 0x12200, 0x22200,
                                  0x42200, 0x82200, 0x11100, 0x21100, 0x41100, 0x81100}},
-    {122, GlyphProc<kLater>, {0x14200, 0x24200, 0x44200, 0x84200, 0x14100, 0x24100, 0x44100, 0x84100,
-                              0x14400, 0x24400, 0x44400, 0x84400, 0x12200, 0x22200, 0x42200, 0x82200,
-                              0x11100, 0x21100, 0x41100, 0x81100, 0x14200, 0x24200, 0x44200, 0x84200,
-                              0x14100, 0x24100, 0x44100, 0x84100, 0x14400, 0x24400, 0x44400, 0x84400,
-                              0x12200, 0x22200, 0x42200, 0x82200, 0x11100, 0x21100, 0x41100, 0x81100}},
+    {122, GlyphProc<kRightTriangle>, {0x14200, 0x24200, 0x44200, 0x84200, 0x14100, 0x24100, 0x44100,
+                                      0x84100, 0x14400, 0x24400, 0x44400, 0x84400, 0x12200, 0x22200,
+                                      0x42200, 0x82200, 0x11100, 0x21100, 0x41100, 0x81100}},
+    {142, GlyphProc<kArrowButton>, {0x14200, 0x24200, 0x44200, 0x84200, 0x14100, 0x24100, 0x44100,
+                                    0x84100, 0x14400, 0x24400, 0x44400, 0x84400, 0x12200, 0x22200,
+                                    0x42200, 0x82200, 0x11100, 0x21100, 0x41100, 0x81100}},
     {162,
      GlyphProc<kRoundedBox>,
      {0x4201, 0x4101, 0x4401, 0x2201, 0x1101, 0x8401, 0x4202, 0x4102, 0x4402, 0x2202, 0x1102, 0x8402}},
@@ -534,9 +631,9 @@ constexpr GlyphRun kRuns[] = {
     {232, GlyphProc<kLater>, {0x10001, 0x20001, 0x10002, 0x20002, 0x10003, 0x20003}},
     {238, GlyphProc<kFrame>, {0x201}},
     {239, GlyphProc<kBox>, {0x4400}},
-    {240, GlyphProc<kLater>, {0x1100, 0x4400, 0x8400}},
+    {240, GlyphProc<kSheet>, {0x1100, 0x4400, 0x8400}},
     {243, GlyphProc<kKnob>, {0}},
-    {244, GlyphProc<kLater>, {0x4400, 0x8400}},
+    {244, GlyphProc<kPathSign>, {0x4400, 0x8400}},
     {246, GlyphProc<kBox>, {0x102202, 0x101102}},
     {248, GlyphProc<kOval>, {0x102202, 0x101102}},
     {250, GlyphProc<kRoundedBox>, {0x102202, 0x101102}},
@@ -545,9 +642,9 @@ constexpr GlyphRun kRuns[] = {
     {259, GlyphProc<kOvalFrame>, {0xA00, 0x900, 0xC00}},
     {262, GlyphProc<kLater>, {0x4200, 0x4100, 0x4201, 0x4101, 0x4202, 0x4102}},
     {268, GlyphProc<kCutBox>, {0x14200, 0x24200}},
-    {270, GlyphProc<kLater>, {0x4400, 0x8400}},
+    {270, GlyphProc<kDiamond>, {0x4400, 0x8400}},
     {272, GlyphProc<kSysPushButton>, {0, 0x1, 0x3, 0x2}},
-    {276, GlyphProc<kLater>, {0x2200}},
+    {276, GlyphProc<kSheet>, {0x2200}},
     {277, GlyphProc<kSysScrollBox>, {0x200}},
     {278, GlyphProc<kLater>, {0x4203, 0x4103, 0x4204, 0x4104, 0x4205, 0x4105, 0x4206, 0x4106, 0x4207, 0x4107}},
     {288, GlyphProc<kTriangle>, {0x18400, 0x28400, 0x48400, 0x88400}},
@@ -571,7 +668,7 @@ constexpr GlyphRun kRuns[] = {
     {366, GlyphProc<kSysScrollBox>, {0}},
     {367, GlyphProc<kLater>, {0x30001, 0xC0001, 0x30002, 0xC0002, 0x30003, 0xC0003}},
     {373, GlyphProc<kSysMark>, {0x200, 0x100}},
-    {375, GlyphProc<kLater>, {0x4001, 0x8001}},
+    {375, GlyphProc<kTag>, {0x4001, 0x8001}},
     {377, GlyphProc<kSysMark>, {0x100400, 0x100800}},
     {379, GlyphProc<kWindowFill>, {0}},
     {380, GlyphProc<kWindowBox>, {0}},
@@ -581,15 +678,19 @@ constexpr GlyphRun kRuns[] = {
     {386, GlyphProc<kSysButtonFrame>, {0, 0x1, 0x3, 0x2, 0x100, 0x101}},
     {392, GlyphProc<kLater>, {0x500}},
     {393, GlyphProc<kBareLamp>, {0}},
-    {394,
-     GlyphProc<kLater>,
-     {0x4200,   0x4002,   0x4004,  0x4400,  0x4401,  0x4402,   0x4403,   0x4100,  0x4201,   0x400,    0x90000, 0x90001,
-      0x210003, 0x490004, 0x88005, 0x4101,  0x4202,  0x88002,  0x48007,  0x9,     0x2009,   0xA,      0x200A,  0x1400A,
-      0x1600A,  0x4102,   0x4000C, 0x4000D, 0xE,     0x200E,   0x800F,   0x8010,  0x11,     0x88012,  0x40008, 0x4002,
-      0x8002,   0x4004,   0x8004,  0x4008,  0x8008,  0x490013, 0x490014, 0x80015, 0x88016,  0x80017,  0x82015, 0x18,
-      0x94013,  0x94014,  0x94004, 0x48019, 0x4001A, 0x4201A,  0x4001B,  0x4001C, 0x4001D,  0x4801E,  0x1F,    0x4101A,
-      0x4301A,  0x301F,   0x100A,  0x300A,  0x1500A, 0x1700A,  0x40020,  0x41020, 0x14100D, 0x14000D, 0x40021, 0x1021,
-      0x42021,  0x3021,   0x40022, 0x1022,  0x42022, 0x3022,   0x23,     0x1023,  0x2023,   0x3023}},
+    {394, GlyphProc<kLater>, {0x4200}},
+    {395, GlyphProc<kTag>, {0x4002, 0x4004}},
+    {397, GlyphProc<kLater>, {0x4400, 0x4401, 0x4402, 0x4403, 0x4100, 0x4201}},
+    {403, GlyphProc<kClassTree>, {0x400}},
+    {404, GlyphProc<kLater>, {0x90000, 0x90001, 0x210003, 0x490004, 0x88005, 0x4101,  0x4202, 0x88002, 0x48007,
+                              0x9,     0x2009,  0xA,      0x200A,   0x1400A, 0x1600A, 0x4102, 0x4000C, 0x4000D,
+                              0xE,     0x200E,  0x800F,   0x8010,   0x11,    0x88012, 0x40008}},
+    {429, GlyphProc<kTag>, {0x4002, 0x8002, 0x4004, 0x8004, 0x4008, 0x8008}},
+    {435, GlyphProc<kLater>, {0x490013, 0x490014, 0x80015, 0x88016, 0x80017, 0x82015, 0x18,    0x94013, 0x94014,
+                              0x94004,  0x48019,  0x4001A, 0x4201A, 0x4001B, 0x4001C, 0x4001D, 0x4801E, 0x1F,
+                              0x4101A,  0x4301A,  0x301F,  0x100A,  0x300A,  0x1500A, 0x1700A, 0x40020, 0x41020,
+                              0x14100D, 0x14000D, 0x40021, 0x1021,  0x42021, 0x3021,  0x40022, 0x1022,  0x42022,
+                              0x3022,   0x23,     0x1023,  0x2023,  0x3023}},
     {476, GlyphProc<kTab>, {0, 0x1, 0x2, 0x3, 0x4, 0x5}},
     {482, GlyphProc<kShadedBox>, {0x404201, 0x404203, 0x404205}},
     {485, GlyphProc<kSysTab>, {0, 0x1, 0x2, 0x3, 0x4, 0x5}},
@@ -634,10 +735,10 @@ constexpr GlyphRun kRuns[] = {
     {666, GlyphProc<kLater>, {0, 0x1, 0x2, 0x3, 0x800000, 0x800001, 0x800002, 0x800003}},
     {674, GlyphProc<kSysPaint>, {0}},
     {675, GlyphProc<kPlainFrameOnly>, {0}},
-    {676, GlyphProc<kLater>, {0x2200, 0x1100}},
+    {676, GlyphProc<kFlatSheet>, {0x2200, 0x1100}},
     {678, GlyphProc<kSysAnyCheckBox>, {0, 0x1, 0x3, 0x2}},
     {682, GlyphProc<kSysPaint>, {0x1}},
-    {683, GlyphProc<kLater>, {0x4010}},
+    {683, GlyphProc<kTag>, {0x4010}},
     {684, GlyphProc<kSysPushButton>, {0x9}},
     {685, GlyphProc<kSysCheckBox>, {0x9, 0xA}},
     {687, GlyphProc<kSysRadioButton>, {0x9, 0xA}},
@@ -670,11 +771,18 @@ constexpr GlyphRun kRuns[] = {
     {771, GlyphProc<kArrowCheckBox>, {0x401}},
     {772, GlyphProc<kTightBox>, {0x804401}},
     {773, GlyphProc<kSysFrame>, {0x804401}},
-    {774, GlyphProc<kLater>, {0x244400, 0x284400}},
+    {774, GlyphProc<kArrowButton>, {0x244400, 0x284400}},
     {776, GlyphProc<kSelection>, {0x204400}},
-    {777, GlyphProc<kLater>, {0x204400, 0x204400, 0x204400, 0x4400, 0x4400, 0, 0x204400, 0x800500, 0x820106}},
+    {777, GlyphProc<kSymbolButton<0>>, {0x204400}},
+    {778, GlyphProc<kSymbolButton<1>>, {0x204400}},
+    {779, GlyphProc<kSymbolButton<2>>, {0x204400}},
+    {780, GlyphProc<kFlatPointer<kLeftShape>>, {0x4400}},
+    {781, GlyphProc<kFlatPointer<kDownShape>>, {0x4400}},
+    {782, GlyphProc<kFlatRadioButton>, {0}},
+    {783, GlyphProc<kFlatCheckBox>, {0x204400}},
+    {784, GlyphProc<kLater>, {0x800500, 0x820106}},
     {786, GlyphProc<kFlatBox>, {0x4401}},
-    {787, GlyphProc<kLater>, {0}},
+    {787, GlyphProc<kErrorSign>, {0}},
     {788, GlyphProc<kFlatTab>, {0, 0x1, 0x2, 0x3, 0x4, 0x5}},
     {794, GlyphProc<kShadedBox>, {0x4401, 0x404203, 0x404205}},
     {797,
@@ -682,10 +790,10 @@ constexpr GlyphRun kRuns[] = {
      {0x10000, 0x10001, 0x10002, 0x10003, 0x10004, 0x10005, 0x80000, 0x80001, 0x80002, 0x80003, 0x80004, 0x80005,
       0x20000, 0x20001, 0x20002, 0x20003, 0x20004, 0x20005}},
     {815, GlyphProc<kTriangle>, {0x214400, 0x224400, 0x244400, 0x284400}},
-    {819,
-     GlyphProc<kLater>,
-     {0x30000, 0xC0000, 0xA40100, 0x40200, 0x40400, 0xA20100, 0x20200, 0x20400, 0x10100, 0x10200, 0x10400, 0x80100,
-      0x80200, 0x80400}},
+    {819, GlyphProc<kSplitterBar>, {0x30000, 0xC0000}},
+    {821,
+     GlyphProc<kSlideSwitch>,
+     {0xA40100, 0x40200, 0x40400, 0xA20100, 0x20200, 0x20400, 0x10100, 0x10200, 0x10400, 0x80100, 0x80200, 0x80400}},
     {833, GlyphProc<kFilledFrame>, {0x400}},
     {834, GlyphProc<kSysArrowFace>, {0x40200, 0x80200, 0x10200, 0x20200}},
     {838, GlyphProc<kSysTrack>, {0x200, 0xC0200}},

@@ -36,8 +36,8 @@ TEST_F(GlyphsTest, EveryNumberHasAnImageAndButtonsStayInTheirBounds) {
         int outside = 0;
         for (int v = 0; v < 50; v++)
             for (int h = 0; h < 60; h++)
-                outside += !DPtInRect(PackPoint({int16_t(v), int16_t(h)}), &kBounds) &&
-                           pixels[size_t(v * 60 + h)] != 0xFFFFFF;
+                outside +=
+                    !DPtInRect(PackPoint({int16_t(v), int16_t(h)}), &kBounds) && pixels[size_t(v * 60 + h)] != 0xFFFFFF;
         EXPECT_EQ(0, outside) << glyph;
     }
 }
@@ -46,14 +46,51 @@ TEST_F(GlyphsTest, StatesLookDifferent) {
     const struct {
         const char* what;
         int32_t off, on;
-    } cases[] = {{"round push button", 42, 45}, {"square push button", 51, 54}, {"upright switch", 62, 63},
-                 {"level switch", 60, 61},      {"toggle", 66, 67},             {"round lamp", 84, 85},
-                 {"square lamp", 88, 89},       {"button with lamp", 90, 91},   {"desktop's button", 272, 274},
-                 {"radio button", 292, 293},    {"check box", 296, 297}};
+    } cases[] = {{"round push button", 42, 45},
+                 {"square push button", 51, 54},
+                 {"upright switch", 62, 63},
+                 {"level switch", 60, 61},
+                 {"toggle", 66, 67},
+                 {"round lamp", 84, 85},
+                 {"square lamp", 88, 89},
+                 {"button with lamp", 90, 91},
+                 {"desktop's button", 272, 274},
+                 {"radio button", 292, 293},
+                 {"check box", 296, 297},
+                 {"arrow button", 144, 145},
+                 {"flat arrow button", 774, 775},
+                 {"triangle", 102, 103},
+                 {"right triangle", 122, 123},
+                 {"sheet", 240, 241},
+                 {"path", 244, 270},
+                 {"symbol button", 778, 779},
+                 {"slide pointer", 780, 781},
+                 {"flat check box", 782, 783},
+                 {"slide switch", 821, 824},
+                 {"tag", 375, 395}};
     for (const auto& c : cases) {
         const std::vector<unsigned long> off = Drawn(c.off);
         EXPECT_NE(off, std::vector<unsigned long>(off.size(), 0xFFFFFF)) << c.what;
         EXPECT_NE(off, Drawn(c.on)) << c.what;
+    }
+}
+
+// Panels squeeze their parts to nothing, and leave out either colour.
+TEST_F(GlyphsTest, AllDrawInAnySizeWithAnyColors) {
+    constexpr uint32_t kGray = 0x606060;
+    for (const Rect& r : {Rect{5, 5, 5, 5}, {5, 5, 6, 6}, {5, 5, 7, 8}, {5, 5, 9, 45}, {1, 9, 49, 12}}) {
+        for (const auto& [frame, fill] : {std::pair{kGray, kGray}, {kNoColor, kGray}, {kGray, kNoColor}}) {
+            for (int32_t glyph = kFirstGlyph; glyph <= kLastGlyph; glyph++) {
+                Rect own = r;
+                ProcImageParams params = {};
+                params.rect = &own;
+                params.foreColor = frame;
+                params.backColor = fill;
+                EXPECT_EQ(0, IProcImageRequest(GetGlyphImage(glyph), kProcDraw, &params)) << glyph;
+                params.rect = &own;
+                EXPECT_EQ(0, IProcImageRequest(GetGlyphImage(glyph), kProcHitPoint, &params)) << glyph;
+            }
+        }
     }
 }
 
