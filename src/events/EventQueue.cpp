@@ -8,6 +8,8 @@
 #include "qxrt/Events.h"
 #include "qxrt/Time.h"
 
+uint32_t gEventKindCounts[128];
+
 namespace {
 
 constexpr uint32_t kMayBeRefused = 0x80000000;
@@ -44,11 +46,17 @@ bool IsOlder(Event& a, Event& b) {
     return MillisecCmp(a.Data().sequence, b.Data().sequence) < 0;
 }
 
+void CountKind(const EventKind& kind, uint32_t change) {
+    __atomic_fetch_add(&EventKindCount(kind), change, __ATOMIC_RELAXED);
+}
+
 void Unregister(Oracle& oracle, uint32_t queue, const EventKind& kind) {
     const auto found = oracle.registrations.find(kind);
     if (found == oracle.registrations.end()) return;
     std::erase(found->second, queue);
-    if (found->second.empty()) oracle.registrations.erase(found);
+    if (!found->second.empty()) return;
+    CountKind(kind, -1u);
+    oracle.registrations.erase(found);
 }
 
 }  // namespace
@@ -212,6 +220,7 @@ void DestroyEventQueue(uint32_t id) {
         const std::unique_lock lock(oracle.mutex);
         for (auto one = oracle.registrations.begin(); one != oracle.registrations.end();) {
             std::erase(one->second, id);
+            if (one->second.empty()) CountKind(one->first, -1u);
             one = one->second.empty() ? oracle.registrations.erase(one) : std::next(one);
         }
     }
@@ -227,7 +236,9 @@ MgErr ChangeEventRegistrations(std::span<const EventRegistration> changes) try {
             continue;
         }
         std::vector<uint32_t>& queues = oracle.registrations[change.kind];
-        if (std::find(queues.begin(), queues.end(), change.queue) == queues.end()) queues.push_back(change.queue);
+        if (std::find(queues.begin(), queues.end(), change.queue) != queues.end()) continue;
+        queues.push_back(change.queue);
+        if (queues.size() == 1) CountKind(change.kind, 1);
     }
     return kErrNone;
 } catch (const std::bad_alloc&) {
@@ -237,17 +248,16 @@ MgErr ChangeEventRegistrations(std::span<const EventRegistration> changes) try {
 void UnregisterVI(const ObjectHeap* panel) {
     Oracle& oracle = TheOracle();
     const std::unique_lock lock(oracle.mutex);
-    std::erase_if(oracle.registrations, [panel](const auto& one) { return one.first.heap == panel; });
+    std::erase_if(oracle.registrations, [panel](const auto& one) {
+        if (one.first.heap == panel) CountKind(one.first, -1u);
+        return one.first.heap == panel;
+    });
 }
 
-bool IsEventRegistered(const EventKind& kind) {
+bool FindEventRegistration(const EventKind& kind) {
     Oracle& oracle = TheOracle();
     const std::shared_lock lock(oracle.mutex);
     return oracle.registrations.contains(kind);
-}
-
-bool IsEventRegistered(const EventSource& source, uint32_t type) {
-    return IsEventRegistered(InterfaceEvent(source, type));
 }
 
 EventD MakeEventD(const EventSource& source, uint32_t type) {
@@ -281,6 +291,8 @@ int32_t FlushEvents(std::span<const uint32_t> queues, const FlushTest& test) {
 void DisposeEventQueues() {
     Oracle& oracle = TheOracle();
     const std::unique_lock lock(oracle.mutex);
+    for (const auto& one : oracle.registrations)
+        if (!one.second.empty()) CountKind(one.first, -1u);
     oracle.registrations.clear();
     oracle.queues.clear();
     oracle.queues.emplace_back();

@@ -103,10 +103,21 @@ struct EventRegistration {
 };
 // All of them as one step. Twice the same is once.
 MgErr ChangeEventRegistrations(std::span<const EventRegistration> changes);
-bool IsEventRegistered(const EventKind& kind);
-bool IsEventRegistered(const EventSource& source, uint32_t type);
 inline EventKind InterfaceEvent(const EventSource& source, uint32_t type) {
     return {kSourceInterface, type, source.kind, 0, source.heap, source.uid};
+}
+
+// Each move of the mouse asks, and mostly nobody wants to know: that takes one look at a count.
+extern uint32_t gEventKindCounts[128];  // of the kinds that somebody has registered for
+inline uint32_t& EventKindCount(const EventKind& kind) {
+    return gEventKindCounts[(kind.type ^ kind.source) % 128];
+}
+bool FindEventRegistration(const EventKind& kind);
+inline bool IsEventRegistered(const EventKind& kind) {
+    return __atomic_load_n(&EventKindCount(kind), __ATOMIC_RELAXED) && FindEventRegistration(kind);
+}
+inline bool IsEventRegistered(const EventSource& source, uint32_t type) {
+    return IsEventRegistered(InterfaceEvent(source, type));
 }
 void UnregisterVI(const ObjectHeap* panel);  // which goes: nobody waits for its events any more
 bool OccurEvent(const EventPtr& event);      // whether a queue got it

@@ -14,5 +14,6 @@ EventSource EventsOfPanel(ObjectHeap* heap);
 // All of these answer whether somebody got the event.
 // Once for each change before which BkUpDSObject was called while the program ran. It may have ended since.
 bool RaiseValueChange(BasicObject* control);
+bool RaiseKeyEvents(ObjectHeap* heap, const WEvent& key);  // of the panel, and of the control that has the keys
 bool RaiseControlNotifyEvent(ObjectHeap* heap, const BasicObject* control, uint32_t type);  // without data
 bool OpenDocumentApplicationEvent(Path document);

@@ -2,6 +2,7 @@
 
 #include "QXManager/Pens.h"
 #include "actions/MouseDispatch.h"
+#include "events/PanelEvents.h"
 #include "heapobjs/OHExtension.h"
 #include "panel/PanelOpening.h"
 #include "windows/EventQueue.h"
@@ -39,7 +40,13 @@ int32_t HandlePanelEvent(WEvent* event, uint64_t refCon, Wind_t*) {
         case wePostFilterPopupClick:
             DoMouse(event, heap, false);
             return 1;
+        case weKey:
+        case weKeyRepeat:
+        case weKeyUp:
+            RaiseKeyEvents(heap, *event);
+            return 0;
         case weCloseBox:
+            if (FPHeapHasEventHandling(heap)) RaiseEvent<FPClosingD>(EventsOfPanel(heap), kPanelCloseEvent);
             ClosePanel(heap);
             return 1;
         case weWindDestroy:  // whoever destroys it

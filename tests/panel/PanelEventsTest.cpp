@@ -17,8 +17,15 @@ protected:
         boolean = AddControl<StdBool>(MakeFullPanel(program->vi), kBooleanClass, GetBooleanTDR(), place);
         AddPart<MultiCosmetic>(boolean, kMultiCosmeticClass, kButtonPart, place);
         window = Open();
-        const uint32_t cases[] = {1, 0, 7, 3, 0, kSourceInterface, kValueChangeEvent, kOfControl, boolean->uid,
-                                  0, 0, 0, 0, 0};
+        constexpr uint32_t kOfThisVI = 5, kCaseWords = 12;
+        uint32_t cases[2 + 3 * kCaseWords] = {3};
+        const uint32_t known[][7] = {
+            {7, 3, 0, kSourceInterface, kValueChangeEvent, kOfControl, boolean->uid},
+            {8, kOfThisVI, 0, kSourceInterface, kKeyDownEvent, kOfVI, 0},
+            {9, kOfThisVI, 0, kSourceInterface, kPanelCloseEvent, kOfVI, 0},
+        };
+        for (size_t i = 0; i < std::size(known); i++)
+            std::memcpy(cases + 2 + i * kCaseWords, known[i], sizeof known[i]);
         node.cases = DSNewHClr(sizeof cases);
         std::memcpy(*node.cases, cases, sizeof cases);
         ASSERT_EQ(0, EventNodeRTInit(Header(), Info(), &queue, nullptr, 1));
@@ -64,6 +71,28 @@ TEST_F(PanelEventsThreadTest, AClickRunsTheCaseForTheNewValue) {
     ::Click(window, 25, 15);
     WindowsFixture::Pump();
     EXPECT_EQ(-43, Take()) << "nothing runs any more";
+}
+
+TEST_F(PanelEventsThreadTest, KeysAndTheCloseBoxReachTheProgram) {
+    ASSERT_EQ(0, program->vi.Execution().Go());
+    WEvent key = {};
+    key.what = weKey;
+    key.window = window;
+    key.input.character = 'a';
+    key.input.virtualKey = 27;
+    WSendEvent(&key);
+    ASSERT_EQ(8, Take());
+    EXPECT_EQ('a', static_cast<const KeyDownD*>(record.event)->character);
+    EventNodeDoneProcessing(queue, record.event, nullptr, 0, 0, 0, 0, nullptr, 0, 0);
+    key.input.virtualKey = 72;
+    WSendEvent(&key);
+    EXPECT_EQ(-43, Take());
+    key.what = weCloseBox;
+    WSendEvent(&key);
+    ASSERT_EQ(9, Take());
+    EventNodeDoneProcessing(queue, record.event, nullptr, 0, 0, 0, 0, nullptr, 0, 0);
+    EXPECT_EQ(0, program->vi.Execution().Abort());
+    EXPECT_TRUE(Ends());
 }
 
 TEST_F(PanelEventsThreadTest, NobodyWaitsForAPanelThatHasGone) {
