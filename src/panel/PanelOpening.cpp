@@ -3,50 +3,155 @@
 #include <algorithm>
 
 #include "heapobjs/OHExtension.h"
+#include "panel/CoordSystems.h"
 #include "panel/LoadInRunTime.h"
 #include "panel/PanelWindow.h"
 #include "panel/UpdateQueue.h"
+#include "qxrt/Strings.h"
 #include "vi/VI.h"
+#include "vi/VIDisposal.h"
+#include "vi/VISet.h"
 #include "windows/EventQueue.h"
 #include "windows/Windows.h"
 
-// Each new window lies a step further right and down, as far as all of it fits on the screen. A file can say any size:
-// none is larger than the screen, or too small to be seen.
-static Rect PlaceForWindow(uint32_t style, const Rect& panel) {
-    constexpr int32_t kSteps = 10, kStepRight = 10, kStepDown = 30, kSmallest = 64;
-    static int32_t opened;
+namespace {
+
+constexpr uint32_t kPanelStyle = kCloseBoxStyle | kResizableStyle | kMinimizableStyle;
+constexpr int32_t kSmallest = 64;  // of windows; a file can say any size
+
+int32_t gOpenPanels;
+
+struct Staggering {
+    Rect area;              // of the screen, that windows may take
+    int32_t width, height;  // of a window
+    int32_t places, stepRight, stepDown;
+};
+// So that the last window ends where the area does.
+Staggering PlanPlaces() {
+    constexpr int32_t kMargin = 2, kBottom = 50, kLeft = 270, kTop = 25, kWidth = 765, kHeight = 350;
     Rect screen, shell;
     WGetScreenRect({0, 0}, &screen);
-    WGetShellRect(style, &shell);
-    const int32_t step = opened++ % kSteps, firstLeft = screen.left + shell.left, firstTop = screen.top + shell.top;
-    const int32_t width = std::clamp<int32_t>(panel.right - panel.left, kSmallest, screen.right - firstLeft);
-    const int32_t height = std::clamp<int32_t>(panel.bottom - panel.top, kSmallest, screen.bottom - firstTop);
-    const int32_t left = std::min(firstLeft + step * kStepRight, screen.right - width);
-    const int32_t top = std::min(firstTop + step * kStepDown, screen.bottom - height);
-    return {int16_t(top), int16_t(left), int16_t(top + height), int16_t(left + width)};
+    WGetShellRect(kPanelStyle, &shell);
+    const Rect area = {int16_t(screen.top + kMargin + shell.top + kTop),
+                       int16_t(screen.left + kMargin + shell.left + kLeft), int16_t(screen.bottom - kMargin - kBottom),
+                       int16_t(screen.right - kMargin)};
+    Staggering plan = {area, 0, 0, 2, 10, 30};
+    plan.width = std::min<int32_t>(std::max(RectWidth(&area) / 2, kWidth), RectWidth(&area));
+    plan.height = std::min<int32_t>(std::max(RectHeight(&area) / 2, kHeight), RectHeight(&area));
+    const int32_t right = RectWidth(&area) - plan.width, down = RectHeight(&area) - plan.height;
+    const int32_t places = std::min(right / plan.stepRight + 1, down / plan.stepDown + 1) & ~1;
+    if (places < 2) return plan;
+    plan.places = places;
+    plan.stepRight = right / (places - 1);
+    plan.stepDown = down / (places - 1);
+    return plan;
 }
 
-static WindHandle NewPanelWindow(const VirtualInstrument& vi, ObjectHeap* heap) {
-    constexpr uint32_t kStyle = kCloseBoxStyle | kResizableStyle | kMinimizableStyle;
+// What a panel without saved bounds shows: all of its objects, in a window of good proportions that stays in its place.
+void FitGoldenRatio(const Rect& place, Rect* panel) {
+    constexpr double kWider = 1.618, kHigher = 0.618;
+    const auto grow = [](int32_t wanted, int32_t size, int32_t most) {
+        return std::max(0, std::min(wanted - size, most - size));
+    };
+    const int32_t width = RectWidth(panel), height = RectHeight(panel);
+    const int32_t wider = grow(int32_t(width + std::max(0.0, kWider * height - width)), width, RectWidth(&place));
+    panel->right = int16_t(panel->right + wider - wider / 2);
+    panel->left = int16_t(panel->left - wider / 2);
+    const int32_t higher =
+        grow(int32_t(height + std::max(0.0, kHigher * (width + wider) - height)), height, RectHeight(&place));
+    panel->bottom = int16_t(panel->bottom + higher - higher / 2);
+    panel->top = int16_t(panel->top - higher / 2);
+}
+
+Rect SavedPlace(const OHExtension& extension, Rect place) {
+    if (extension.pUseStoredPos) {
+        place.left = extension.pRuntimeLeft;
+        place.top = extension.pRuntimeTop;
+    }
+    return place;
+}
+
+// The part of the panel that shows, and where on the screen.
+struct WindowPlan {
+    Rect panel, place;
+};
+WindowPlan PlanWindow(const OHExtension& extension) {
     constexpr int32_t kMargin = 32;
-    const OHExtension& extension = *HeapExtension(heap);
-    Rect panel = extension.pBounds;
+    const Rect free = StaggerWindowRect(true);
+    WindowPlan plan = {extension.pBounds, SavedPlace(extension, free)};
+    Rect& panel = plan.panel;
     if (DEmptyRect(&panel)) {
         extension.root->GetBounds(&panel);
         DInsetRect(&panel, -kMargin, -kMargin);
+        FitGoldenRatio(free, &panel);
     }
-    const Rect place = PlaceForWindow(kStyle, panel);
-    const WindHandle window =
-        WCreateEx(kStyle, vi.GetTitle(), HandlePanelEvent, &place, 0, 0, reinterpret_cast<uint64_t>(heap), 0);
-    if (window) WSetOrigin(window, {panel.top, panel.left});
+    PinRectToScreen(kPanelStyle, &plan.place);
+    Rect screen;
+    WGetScreenRect({plan.place.top, plan.place.left}, &screen);
+    const bool hasSize = extension.pUseStoredSize && extension.pRuntimeWidth > 0 && extension.pRuntimeHeight > 0;
+    const int32_t width = hasSize ? extension.pRuntimeWidth : panel.right - panel.left;
+    const int32_t height = hasSize ? extension.pRuntimeHeight : panel.bottom - panel.top;
+    // Whole on the screen, if it can be.
+    Rect shell, &place = plan.place;
+    WGetShellRect(kPanelStyle, &shell);
+    const int32_t firstLeft = screen.left + shell.left, firstTop = screen.top + shell.top;
+    const int32_t w = std::clamp(width, kSmallest, std::max(kSmallest, screen.right - firstLeft));
+    const int32_t h = std::clamp(height, kSmallest, std::max(kSmallest, screen.bottom - firstTop));
+    const int32_t left = std::max(firstLeft, std::min<int32_t>(place.left, screen.right - w));
+    const int32_t top = std::max(firstTop, std::min<int32_t>(place.top, screen.bottom - h));
+    place = {int16_t(top), int16_t(left), int16_t(top + h), int16_t(left + w)};
+    return plan;
+}
+
+WindHandle OpenPanelWindow(const VirtualInstrument& vi, ObjectHeap* heap, WindHandle window) {
+    const WindowPlan plan = PlanWindow(*HeapExtension(heap));
+    const auto refCon = reinterpret_cast<uint64_t>(heap);
+    if (window && WIsWindow(window)) {
+        WSetRefCon(window, refCon);
+        WSetHandler(window, HandlePanelEvent);
+    } else {
+        window = WCreateEx(kPanelStyle, vi.GetTitle(), HandlePanelEvent, &plan.place, 0, 0, refCon, 0);
+    }
+    if (window) WSetOrigin(window, {plan.panel.top, plan.panel.left});
     return window;
+}
+
+VirtualInstrument* HeldMaster(VirtualInstrument* vi) {  // by the open panel of a clone
+    VirtualInstrument* const master = vi && vi->IsClone() ? vi->GetMasterVI() : vi;
+    return master == vi ? nullptr : master;
+}
+
+}  // namespace
+
+Rect StaggerWindowRect(bool restart) {
+    static int32_t opened;
+    static Staggering plan;
+    if (restart && !gOpenPanels) opened = 0;
+    if (!opened) plan = PlanPlaces();
+    const int32_t i = opened++ % plan.places;
+    const int32_t left = plan.area.left + i * plan.stepRight, top = plan.area.top + i * plan.stepDown;
+    return {int16_t(top), int16_t(left), int16_t(top + plan.height), int16_t(left + plan.width)};
+}
+
+void PinRectToScreen(uint32_t style, Rect* r) {
+    constexpr int32_t kMargin = 4, kVisible = 120;
+    Rect screen, shell;
+    WGetScreenRect({r->top, r->left}, &screen);
+    WGetShellRect(style, &shell);
+    const int32_t left = std::clamp<int32_t>(r->left, screen.left + shell.left + kMargin,
+                                             std::max(screen.left + shell.left + kMargin, screen.right - kVisible));
+    const int32_t top = std::clamp<int32_t>(r->top, screen.top + shell.top + kMargin,
+                                            std::max(screen.top + shell.top + kMargin, screen.bottom - kVisible));
+    *r = {int16_t(top), int16_t(left), int16_t(std::min(r->bottom + top - r->top, INT16_MAX)),
+          int16_t(std::min(r->right + left - r->left, INT16_MAX))};
 }
 
 bool OpenFrontPanel(VirtualInstrument* vi, const PanelOpenOptions& options) {
     if (!vi) return false;
     const VITypes kind = vi->GetKind();
     if (kind == kPxCallerVI || kind == kPxCalleeVI) {
-        DbgMsg(kDWarn) << "OpenFrontPanel on proxy; don't do that!";
+        DebugStream message(QX_SOURCE_NAME, __LINE__, kDPrintf);
+        DbgOutVI(message << "OpenFrontPanel on proxy ", vi) << "; don't do that!";
         return false;
     }
     if (kind == kUnsupportedVI || kind == kStatechartVI) return false;
@@ -58,10 +163,31 @@ bool OpenFrontPanel(VirtualInstrument* vi, const PanelOpenOptions& options) {
     if (!extension->root || !extension->volatileFields) return false;
     WindHandle& window = extension->volatileFields->window.mWind;
     const bool isNew = !window && options.openWindow;
-    if (isNew) window = NewPanelWindow(*vi, heap);
+    if (isNew) {
+        window = OpenPanelWindow(*vi, heap, options.window);
+        if (!window) return false;
+        gOpenPanels++;
+        if (VirtualInstrument* const master = HeldMaster(vi)) SetPurgeability(*master, false);
+    }
     if (window && options.show) WBringToFront(window);
-    if (window && isNew) FollowProgram(*vi);
+    if (isNew) FollowProgram(*vi);
     return window || !options.openWindow;
+}
+
+bool OpenFrontPanelHeld(VirtualInstrument* vi, bool show) {
+    if (!IsValidVI(vi)) return false;
+    bool isOpen;
+    {
+        const VIHold hold(*vi);
+        isOpen = OpenFrontPanel(vi, show);
+    }
+    if (!isOpen) CloseVI(*vi);
+    return isOpen;
+}
+
+ObjectHeap* GetFPHeap(VirtualInstrument& vi) {
+    if (!vi.GetFPHeap()) LoadPanelHeap(vi);
+    return vi.GetFPHeap();
 }
 
 void ClosePanel(ObjectHeap* heap) {
@@ -69,4 +195,53 @@ void ClosePanel(ObjectHeap* heap) {
     const WindHandle window =
         extension && extension->volatileFields ? extension->volatileFields->window.mWind : nullptr;
     if (window) WDestroy(window);
+}
+
+void PanelWindowIsGone(ObjectHeap* heap) {
+    const OHExtension* const extension = HeapExtension(heap);
+    if (!std::exchange(extension->volatileFields->window.mWind, nullptr)) return;
+    gOpenPanels--;
+    VirtualInstrument* const vi = extension->vi;
+    if (!vi) return;
+    StopFollowingProgram(*vi);
+    if (VirtualInstrument* const master = HeldMaster(vi)) {
+        SetPurgeability(*master, true);
+        PostCloseVI(*master);  // if nobody else needs it
+    }
+}
+
+MgErr SetVITitle(VirtualInstrument& vi, ConstPStr title, bool* changed) {
+    const ConstPStr now = vi.GetTitle();
+    if (now == title || (now && title && PStrEqual(now, title))) return kErrNone;
+    if (const MgErr err = vi.SetTitle(title)) return err;
+    if (changed) *changed = true;
+    ObjectHeap* const heap = vi.GetFPHeap();
+    if (const WindHandle window = heap && HeapGetTop(heap) == heap ? HeapGetWindow(heap) : nullptr)
+        WSetTitle(window, title);
+    return kErrNone;
+}
+
+Rect HeapWindowRect(ObjectHeap* heap) {
+    Rect place = {};
+    if (const WindHandle window = HeapGetWindow(heap)) WGetRect(window, &place);
+    ObjectHeap* const top = HeapGetTop(heap);
+    const ParentRec* const parent = top == heap ? nullptr : HeapGetParentRec(heap);
+    BasicObject* const shows = parent ? HeapUIDToObj(parent->mParentHeap, parent->mParentObj) : nullptr;
+    if (shows) {
+        shows->GetRect(&place, 0);
+        ObjLocalToGlobalRect(shows, &place);
+    }
+    return place;
+}
+void InvalidateHeap(ObjectHeap* heap) {
+    const Rect place = HeapWindowRect(heap);
+    if (const WindHandle window = HeapGetWindow(heap)) WInvalRect(window, &place);
+}
+void ClipToHeap(ObjectHeap* heap, WClipSave* clip) {
+    const Rect place = HeapWindowRect(heap);
+    WSetClipRect(&place, clip);
+}
+bool PointInHeap(ObjectHeap* heap, Point point) {
+    const Rect place = HeapWindowRect(heap);
+    return DPtInRect(PackPoint(point), &place);
 }

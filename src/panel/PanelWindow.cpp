@@ -4,8 +4,6 @@
 #include "actions/MouseDispatch.h"
 #include "heapobjs/OHExtension.h"
 #include "panel/PanelOpening.h"
-#include "panel/UpdateQueue.h"
-#include "vi/VI.h"
 #include "windows/EventQueue.h"
 #include "windows/Windows.h"
 
@@ -45,8 +43,7 @@ int32_t HandlePanelEvent(WEvent* event, uint64_t refCon, Wind_t*) {
             ClosePanel(heap);
             return 1;
         case weWindDestroy:  // whoever destroys it
-            extension->volatileFields->window.mWind = nullptr;
-            if (extension->vi) StopFollowingProgram(*extension->vi);
+            PanelWindowIsGone(heap);
             return 1;
     }
     return 0;

@@ -2,8 +2,10 @@
 #include <new>
 
 #include "heapobjs/OHExtension.h"
+#include "heapobjs/SuperCluster.h"
 #include "panel/HeapObjMap.h"
 #include "undo/Transactions.h"
+#include "vi/Above.h"
 #include "vi/VI.h"
 
 MgErr VirtualInstrument::SetFPHeap(ObjectHeap* heap) {
@@ -34,4 +36,21 @@ void VirtualInstrument::DisposePanel() {
 BasicObject* VIUIDToObj(VirtualInstrument* vi, uint32_t uid) {
     const HeapObjVector* map = vi->GetHeapObjMap();
     return map ? map->GetObjID(int32_t(uid)) : nullptr;
+}
+
+MgErr MakeEmptyPanel(VirtualInstrument& vi, uint16_t options) {
+    ObjectHeap* const heap = NewObjHeap(kPanelHeap, kExtensionClass, 0);
+    if (!heap) return kErrNoMemory;
+    if (MgErr err = vi.SetFPHeap(heap)) return err;
+    auto* const panel = static_cast<SuperCluster*>(NewObject(heap, 0, kFrontPanelClass));
+    auto* const pane = panel ? static_cast<Pane*>(NewObject(heap, 0, kPaneClass)) : nullptr;
+    if (!pane) return kErrNoMemory;
+    panel->ddoList = NewObjList(heap, 0);
+    panel->paneHierarchy = pane;
+    pane->owner = panel;
+    pane->zPlaneList = NewObjList(heap, 0);
+    OHExtension* const extension = HeapExtension(heap);
+    extension->root = panel;
+    extension->winFlags = options;
+    return panel->ddoList && pane->zPlaneList ? kErrNone : MgErr{kErrNoMemory};
 }

@@ -88,6 +88,8 @@ TEST_F(UpdateQueueThreadTest, ANumberInAWindowCountsWithItsRunningProgram) {
     EXPECT_EQ(last, Shown());
 }
 
+std::atomic<int32_t> gWaits;
+
 int64_t WaitsForPanel(DSHeader* program, QE* element, int64_t state) {
     if (state != kDiagram) {
         gDone++;
@@ -97,6 +99,7 @@ int64_t WaitsForPanel(DSHeader* program, QE* element, int64_t state) {
     EXPECT_EQ(0, WriteDCOTransferData(program, 0, &number, kWriteFromDiagram, nullptr, nullptr, false));
     element->resumeState = kDiagram + 1;
     QueueUpdate(program, 0, element->index, kUQSynchronize);
+    gWaits++;
     return 0;
 }
 
@@ -116,10 +119,9 @@ TEST_F(UpdateQueueThreadTest, WhoeverWaitsForThePanelGoesOn) {
     EXPECT_EQ(7, Shown()) << "it is shown by then";
 
     const auto waits = [&] {
+        const int32_t before = gWaits;
         ASSERT_EQ(0, program->vi.Execution().Go());
-        const QE& entry = program->Get()->entryQE;
-        for (int32_t ms = 0; entry.resumeState != kDiagram + 1 && ms < 20000; ms++) ThSleep(1);
-        ThSleep(5);
+        for (int32_t ms = 0; before == gWaits && ms < 20000; ms++) ThSleep(1);
     };
     waits();
     DiscardUpdateQueue(program->Get());

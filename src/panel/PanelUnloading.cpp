@@ -1,0 +1,89 @@
+#include "panel/PanelUnloading.h"
+
+#include "execsys/DataSpace.h"
+#include "heapobjs/OHExtension.h"
+#include "mgcore/DebugStream.h"
+#include "panel/PanelOpening.h"
+#include "panel/UpdateQueue.h"
+#include "vi/VI.h"
+#include "vi/VIDisposal.h"
+
+namespace {
+
+constexpr uint32_t kIsBeingDisposed = 0x8000000;  // of heaps
+constexpr VIFlags3 kIsEdited = MakeVIFlags3(0x200);
+
+bool HasPanelOfAClone(const VirtualInstrument& vi) {
+    if (!vi.HasClones()) return false;
+    for (const VirtualInstrument* clone = vi.NextClone(); clone; clone = clone->NextClone())
+        if (clone->GetFPHeap()) return true;
+    return false;
+}
+
+// What the flags of a VI and its master say against it.
+bool KeepsItsPanel(const VirtualInstrument& vi) {
+    constexpr uint64_t kMasterKeeps = 0x2000000 | 0x20093000, kKeeps = 0x20000000 | 0x8000, kIsClosed = 0x800000;
+    const VirtualInstrument& master = *vi.GetMasterVI();
+    if (master.flags3 & MakeVIFlags3(0x10000000) || master.GetInstrState() & kMasterKeeps) return true;
+    if (!vi.IsClone() && !(vi.GetInstrState() & kIsClosed && vi.GetExecState())) return true;
+    return vi.GetInstrState() & kKeeps || vi.flags & MakeVIFlags(0x100) ||
+           vi.flags3 & (kIsEdited | MakeVIFlags3(0x2400)) || vi.flags4 & MakeVIFlags4(0x280000) ||
+           vi.flags6 & MakeVIFlags6(0x80000);
+}
+
+}  // namespace
+
+bool DisposableHeap(const ObjectHeap* heap) {
+    if (!heap) {
+        DbgMsg(kDWarnInternal) << "NULL heap passed to DisposableHeap";
+        return false;
+    }
+    const VirtualInstrument* const vi = HeapGetVI(heap);
+    if (!vi) return false;
+    if (vi->IsClone() && vi->flags3 & vi3DisposingVI) return true;
+    return vi->GetMasterVI()->Identity().GetKind() != kNoLocation && !KeepsItsPanel(*vi) && !HasPanelOfAClone(*vi);
+}
+
+void DisposeHeapAndWindows(ObjectHeap* heap, VirtualInstrument* vi) {
+    if (heap->flags & kIsBeingDisposed) return;
+    if (!vi) vi = HeapGetVI(heap);
+    if (heap->kind == kPanelHeap) ClosePanel(heap);
+    const OHExtension* const extension = HeapExtension(heap);
+    if (extension && extension->volatileFields && extension->volatileFields->window.mWind)
+        DbgMsg(kDWarn) << "Disposing of heap with a window";
+    heap->flags |= kIsBeingDisposed;
+    if (vi && vi->GetFPHeap() == heap)
+        vi->SetFPHeap(nullptr);
+    else
+        DisposeHeapWithData(heap);
+}
+
+bool DisposeHeapIfDisposable(ObjectHeap* heap, VirtualInstrument& vi) {
+    if (!DisposableHeap(heap)) return false;
+    // What the program has written last is there when the panel comes again.
+    if (DataSpace* const program = vi.Execution().DataBlock()) FPObjUpdateFromExec(program->Header());
+    DisposeHeapAndWindows(heap, &vi);
+    return true;
+}
+
+bool DisposeHeapIfClosed(VirtualInstrument& vi) {
+    VirtualInstrument& master = *vi.GetMasterVI();
+    ObjectHeap* const heap = master.GetFPHeap();
+    return heap && !HeapGetWindow(heap) && DisposeHeapIfDisposable(heap, master);
+}
+bool DisposeHeapIfIdle(VirtualInstrument& vi) {
+    ObjectHeap* const heap = vi.GetFPHeap();
+    return heap && !HeapGetWindow(heap) && DisposableHeap(heap) && DisposeHeapIfClosed(vi);
+}
+bool ClosePanelAndDispose(VirtualInstrument& vi) {
+    ObjectHeap* const heap = vi.GetFPHeap();
+    if (!heap) return false;
+    ClosePanel(heap);
+    return DisposeHeapIfDisposable(heap, vi);
+}
+void ClosePanelLater(VirtualInstrument& vi, bool closeVI) {
+    const OHExtension* const extension = vi.GetFPHeap() ? HeapExtension(vi.GetFPHeap()) : nullptr;
+    if (!extension || !extension->volatileFields || !extension->volatileFields->window.mWind) return;
+    ClosePanelAndDispose(vi);
+    if (closeVI) PostCloseVI(vi);
+}

@@ -1,0 +1,8 @@
+// What VIs ask of those who know their panels.
+#pragma once
+#include "mgcore/MgTypes.h"
+
+class VirtualInstrument;
+
+// Gives a new VI a panel without controls. options: which parts of its window show, as saved with panels.
+MgErr MakeEmptyPanel(VirtualInstrument& vi, uint16_t options);

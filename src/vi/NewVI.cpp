@@ -1,0 +1,116 @@
+#include "vi/NewVI.h"
+
+#include <memory>
+
+#include "context/QXContext.h"
+#include "execsys/CodeProcs.h"
+#include "execsys/VIProgram.h"
+#include "linker/VILinkObj.h"
+#include "mgcore/DebugStream.h"
+#include "mgcore/QXExcept.h"
+#include "tdcore/SharedTDs.h"
+#include "tdcore/TDBlock.h"
+#include "tdcore/TDFunction.h"
+#include "vi/Above.h"
+#include "vi/VIDisposal.h"
+#include "vi/VIFactory.h"
+#include "vi/VISet.h"
+#include "vi/VISettings.h"
+
+namespace {
+
+constexpr VIFlags7 kIsTemplateCopy = MakeVIFlags7(0x4000000);
+constexpr VIFlags4 kHasTemplatesName = MakeVIFlags4(0x1000);
+
+struct KindOfVI {
+    bool exists, hasPanel;
+    uint16_t panelOptions;
+    bool isLinked;  // those of the application's own windows are not
+    bool isInSet;
+    bool runsOnUI;  // and has memory at once: it is never compiled
+};
+constexpr KindOfVI KindOf(uint16_t kind) {
+    switch (kind) {
+        case kDialogVI:
+            return {true, true, 0, false, false, true};
+        case kProbeVI:
+            return {true, true, 0, true, false, false};
+        case kClipboardVI:
+            return {true, true, 3, true, false, true};
+        case kHierarchyVI:
+            return {true, true, 27, false, false, true};
+        case kPxCallerVI:
+        case kPxCalleeVI:
+            return {true, false, 0, true, true, false};
+        case kStandardVI:
+        case kGlobalVI:
+        case kControlVI:
+        case kFacadeVI:
+        case kMethodVI:
+        case kStatechartVI:
+            return {true, true, 31, true, true, false};
+        default:
+            return {};
+    }
+}
+
+void Check(MgErr err, const char* step) {
+    if (err) ThrowMgErr(err, step);
+}
+
+void SetUp(VirtualInstrument& vi, const KindOfVI& kind) {
+    VISettingsRecord& settings = vi.Settings();
+    settings.priority = 1;
+    settings.execSystem = kind.runsOnUI || vi.GetKind() == kPxCalleeVI ? 0 : -1;
+    if (kind.hasPanel) Check(MakeEmptyPanel(vi, kind.panelOptions), "a panel");
+    vi.SetExecState(1);
+    if (kind.isLinked) {
+        vi.SetInstrState(viDebugCapable);
+        SetInterfaceTypes(vi, vi.GetKind() == kPxCallerVI ? GetNullTDR() : MakeEmptyFunctionTD().Canonical());
+        MgErr err = kErrNone;
+        if (kind.hasPanel) CreateHeapLinkObj(&err, vi, kPanelLink, vi.Identity(), nullptr);
+        Check(err, "linking a panel");
+        CreateVILinkObj(&err, vi, vi.GetKind() == kControlVI ? kControlLink : kVILink, vi.Identity(), nullptr);
+        Check(err, "linking a VI");
+    }
+    if (kind.runsOnUI) Check(MakeNewDataSpace(vi), "a data space");
+    if (vi.GetKind() == kPxCallerVI) vi.flags |= viCallsRunInClones;
+    if (kind.isInSet) Check(TestSetInsert(vi), "a VI comes into memory");
+}
+
+}  // namespace
+
+MgErr MakeNewDataSpace(VirtualInstrument& vi) {
+    return TryMgErr([&]() -> MgErr {
+        auto program = std::make_unique<VIProgram>();
+        uint32_t index;
+        MgErr err = program->types.AddTD(GetVoidTDR(), 0, &index);  // the header
+        if (!err) err = program->types.AddTD(MakeAlignedBlockTD(4 * kDSCodeInfoWords, 8), 0, &index);
+        program->code = NewCProcs(0);
+        if (!err && !program->code) err = kErrNoMemory;
+        if (!err) program->space = DataSpace::Create(&err, &vi, &program->types, program->code.get());
+        if (!err) err = InitDataSpace(program->space.get());
+        if (!err) vi.SetProgram(program.release());
+        return err;
+    });
+}
+
+VirtualInstrument* NewVICore(uint16_t number, const LinkIdentity& identity) {
+    const KindOfVI kind = KindOf(number);
+    if (!kind.exists) {
+        DbgMsg(kDWarnInternal) << "Bad VI type passed to NewVICore";
+        return nullptr;
+    }
+    std::unique_ptr<VirtualInstrument> vi(CreateVI(static_cast<int16_t>(number), identity, nullptr));
+    const MgErr err = vi ? TryMgErr([&] { SetUp(*vi, kind); }) : MgErr{kErrNoMemory};
+    if (!err) return vi.release();
+    DbgMsg(kDPrintf) << "NewVICore Failed: " << err;
+    return nullptr;
+}
+
+bool IsTemplateCopy(const VirtualInstrument& vi) {
+    return bool(vi.flags7 & kIsTemplateCopy);
+}
+bool IsNewFromTemplate(const VirtualInstrument& vi) {
+    return IsTemplateCopy(vi) && vi.flags4 & kHasTemplatesName;
+}

@@ -1,0 +1,72 @@
+#include "panel/PanelUnloading.h"
+
+#include <memory>
+
+#include "DebugCapture.h"
+#include "heapobjs/OHExtension.h"
+#include "mgcore/PathTexts.h"
+#include "panel/PanelOfVI.h"
+#include "panel/PanelOpening.h"
+#include "vi/VIFactory.h"
+#include "windows/WindowsFixture.h"
+
+namespace {
+
+struct PanelUnloadingTest : WindowsFixture {
+    void SetUp() override {
+        WindowsFixture::SetUp();
+        ASSERT_TRUE(WStartUserInterface());
+        const AutoPath path(PathRef("/tests/a.vi", PathRefFormatUnix()));
+        vi.reset(CreateVI(kStandardVI, LinkIdentity::InitFromPath(path, 0), nullptr));
+        vi->SetInstrState(0x800000);  // it was loaded, and can be again
+        vi->SetExecState(1);
+        EXPECT_EQ(0, vi->SetFPHeap(NewObjHeap(kPanelHeap, kExtensionClass, 0)));
+        HeapExtension(vi->GetFPHeap())->root = NewObject(vi->GetFPHeap(), 0, kPaneClass);
+    }
+    std::unique_ptr<VirtualInstrument> vi;
+};
+
+TEST_F(PanelUnloadingTest, APanelGoesWhenNobodyNeedsIt) {
+    ASSERT_TRUE(OpenFrontPanel(vi.get(), true));
+    EXPECT_FALSE(DisposeHeapIfClosed(*vi)) << "it shows";
+    EXPECT_FALSE(DisposeHeapIfIdle(*vi));
+    ClosePanel(vi->GetFPHeap());
+    const struct {
+        const char* what;
+        VIFlags3 flags;
+        uint64_t state;
+    } kNeeded[] = {
+        {"edited", MakeVIFlags3(0x200), 0x800000}, {"reserved", {}, 0x800000 | viReserved}, {"not saved", {}, 0}};
+    for (const auto& c : kNeeded) {
+        vi->flags3 = c.flags;
+        vi->SetInstrState(c.state);
+        EXPECT_FALSE(DisposeHeapIfClosed(*vi)) << c.what;
+    }
+    vi->flags3 = {};
+    vi->SetInstrState(0x800000);
+    EXPECT_TRUE(DisposeHeapIfClosed(*vi));
+    EXPECT_FALSE(vi->GetFPHeap());
+    EXPECT_FALSE(DisposeHeapIfClosed(*vi));
+}
+
+TEST_F(PanelUnloadingTest, AMastersPanelStaysAsLongAsAClonesDoes) {
+    const std::unique_ptr<VirtualInstrument> clone(vi->Clone(1));
+    EXPECT_EQ(0, clone->SetFPHeap(NewObjHeap(kPanelHeap, kExtensionClass, 0)));
+    EXPECT_FALSE(DisposeHeapIfClosed(*vi));
+    EXPECT_EQ(0, clone->SetFPHeap(nullptr));
+    EXPECT_TRUE(DisposeHeapIfClosed(*vi));
+}
+
+TEST_F(PanelUnloadingTest, AnOpenPanelGoesWithItsWindow) {
+    ASSERT_TRUE(OpenFrontPanel(vi.get(), true));
+    const WindHandle window = HeapGetWindow(vi->GetFPHeap());
+    DisposeHeapAndWindows(vi->GetFPHeap());
+    EXPECT_FALSE(vi->GetFPHeap());
+    Pump();
+    EXPECT_FALSE(WIsWindow(window));
+    DebugCapture messages;
+    EXPECT_FALSE(DisposableHeap(nullptr));
+    EXPECT_TRUE(messages.Has(kDWarnInternal, "NULL heap passed to DisposableHeap"));
+}
+
+}  // namespace
