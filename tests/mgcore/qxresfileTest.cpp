@@ -298,9 +298,9 @@ TEST(qxresfileTest, AFullDiskLeavesTheOldFile) {
 TEST(qxresfileTest, WhoHasAFileOpenKeepsItWhileOthersChangeIt) {
     const TempFolder folder;
     folder.Write("f", kSample);
-    const auto open = [&](const char* mode) { return AutoFile(fopen((folder / "f").c_str(), mode)); };
-    OpenResFile reader(open("r").get(), OpenResFile::kReadOnly);
-    OpenResFile writer(open("r+").get(), OpenResFile::kReadWrite), late(open("r+").get(), OpenResFile::kReadWrite);
+    const auto open = [&] { return AutoFile(fopen((folder / "f").c_str(), "r+")); };
+    OpenResFile reader(open().get(), OpenResFile::kReadOnly);
+    OpenResFile writer(open().get(), OpenResFile::kReadWrite), late(open().get(), OpenResFile::kReadWrite);
     EXPECT_EQ(kErrNone, writer->Remove(writer.Find("Data", -1)));
     EXPECT_EQ(kErrNone, writer->RUpdateFile());
     EXPECT_EQ("abcde", reader.Get("Data", -1));
@@ -309,7 +309,7 @@ TEST(qxresfileTest, WhoHasAFileOpenKeepsItWhileOthersChangeIt) {
     EXPECT_EQ(kErrFileBusy, late->RUpdateFile()) << "it would undo what the other one did";
     EXPECT_EQ(kErrNone, writer.Add("More", 1, "again"));
     EXPECT_EQ(kErrNone, writer->RUpdateFile());
-    OpenResFile now(open("r").get(), OpenResFile::kReadOnly);
+    OpenResFile now(open().get(), OpenResFile::kReadOnly);
     EXPECT_EQ("error 15", now.Get("Data", -1));
     EXPECT_EQ("xy", now.Get("Data", 7));
     EXPECT_EQ("again", now.Get("More", 1));
