@@ -163,13 +163,13 @@ bool SkipLiteral(const std::string& literal, std::string_view* text) {
     return true;
 }
 
+// At most 18 digits, which always fit.
 bool ReadDigits(std::string_view* text, size_t most, int64_t* value) {
     std::string_view rest = *text;
     SkipBlanks(&rest);
     *value = 0;
     size_t count = 0;
-    for (; count < std::min(most, rest.size()) && IsDigit(rest[count]); count++)
-        *value = std::min<int64_t>(*value * 10 + rest[count] - '0', INT32_MAX);
+    for (; count < std::min(most, rest.size()) && IsDigit(rest[count]); count++) *value = *value * 10 + rest[count] - '0';
     if (!count) return false;
     rest.remove_prefix(count);
     *text = rest;

@@ -148,7 +148,9 @@ MgErr AsFileError(MgErr err) {
 
 size_t SavedElementSize(const TDImpPtr& element, const FlatForm& form) {
     if (PlainNumberWidth(element)) return element.DataSize();
-    return element.IsFixedSize() ? FlatDataSizeFor(element, nullptr, form.version) : 0;
+    if (!element.IsFixedSize()) return 0;
+    QXDataWriter writer(static_cast<OutputBuf*>(nullptr), form.version, form.order);  // extended numbers: 10 or 16 bytes
+    return element.FlatDataSize(writer, nullptr);
 }
 
 ElementReader::ElementReader(File file, const TDImpPtr& element, const FlatForm& form)

@@ -200,8 +200,12 @@ std::string Formatting::FlaggedText(const FormatSpec& spec, const Number& number
         // In its own type, whose digits end where its accuracy does.
         alignas(16) uint8_t own[16];
         const int32_t part = number.IsComplex() ? number.type - 3 : number.type;
-        const int32_t type = part && NumTypeClass(part) == kNumClassReal && !isInteger ? part : int32_t{kNumExtended};
+        int32_t type = part && NumTypeClass(part) == kNumClassReal && !isInteger ? part : int32_t{kNumExtended};
         ConvertNum(kNumExtended, &value, type, own);
+        if (long double back; std::isfinite(value)) {  // rounding may have made the largest numbers too large for it
+            ConvertNum(type, own, kNumExtended, &back);
+            if (!std::isfinite(back)) ConvertNum(kNumExtended, &value, type = kNumExtended, own);
+        }
         char text[1024];
         const int32_t length = NumToTextEx(own, type, isInteger ? FixedForm(0) : DisplayFormatToKCode(format), text,
                                            sizeof text, m_decimalPoint, prefix);
@@ -213,10 +217,23 @@ std::string Formatting::FlaggedText(const FormatSpec& spec, const Number& number
     return all;
 }
 
+// The digits of an integer that needs no rounding: the way over a real number would lose some of 64 bits. Empty for others.
+std::string WholeDigits(const FormatSpec& spec, const Number& number, int32_t code, bool isInteger) {
+    if (!number.type || !IsIntegerType(number.type) || (!isInteger && code > 0)) return {};
+    char text[kNumTextSize];
+    const int32_t form = isInteger ? code : int32_t{kDecimalCode};
+    const int32_t length = NumToTextEx(number.data, number.type, form, text, sizeof text, '.', nullptr);
+    const int32_t digits = length - (text[0] == '-'), wanted = spec.precision < 0 ? kUsualDigits : spec.precision;
+    const bool fits = !spec.significant || digits == wanted || (digits < wanted && (isInteger || spec.trim));
+    return fits ? std::string(text, static_cast<size_t>(length)) : std::string();
+}
+
 std::string Formatting::NumberText(const FormatSpec& spec, const Number& number, int32_t code, int32_t* prefix) const {
     const bool isInteger = code >= kDecimalCode && code <= kBinaryCode;
-    if (isInteger ? spec.significant && code <= kUnsignedCode : spec.significant || spec.trim)
-        return FlaggedText(spec, number, code, prefix);
+    if (isInteger ? spec.significant && code <= kUnsignedCode : spec.significant || spec.trim) {
+        const std::string whole = WholeDigits(spec, number, code, isInteger);
+        return whole.empty() ? FlaggedText(spec, number, code, prefix) : whole;
+    }
     char text[1024];
     const int32_t length = number.type
                                ? NumToTextEx(number.data, number.type, code, text, sizeof text, m_decimalPoint, prefix)

@@ -160,7 +160,9 @@ MgErr Scanning::Time(const FormatSpec& spec, const TDImpPtr& type, void* out) {
 MgErr Scanning::Integer(const FormatSpec& spec, const TDImpPtr& type, void* out) {
     const char letter = spec.letter | 0x20;
     const int32_t base = letter == 'x' ? 16 : letter == 'o' ? 8 : letter == 'b' ? 2 : 10;
-    const std::string_view most = Most(spec);
+    std::string_view most = Most(spec);
+    const size_t plus = most.size() > 1 && most[0] == '+' && isxdigit(static_cast<unsigned char>(most[1]));
+    most.remove_prefix(plus);  // unsigned numbers have no sign of their own
     const int32_t plain = type.IsBoolean()      ? int32_t{kNumU8}
                           : type.IsFixedPoint() ? int32_t{kNumExtended}
                                                 : PlainNumericCode(type.TypeCode());
@@ -173,7 +175,7 @@ MgErr Scanning::Integer(const FormatSpec& spec, const TDImpPtr& type, void* out)
         TextToInt64(&at, static_cast<int32_t>(std::min<size_t>(most.size(), INT32_MAX)), readAs, base, isUnsigned);
     const auto length = static_cast<size_t>(at - most.data());
     if (!length) return kScanMismatch;
-    Take(length);
+    Take(plus + length);
     if (plain == kNumI64 && isUnsigned && base == 10 && value < 0) value = INT64_MAX;
     if (IsIntegerType(plain) && base == 10 && NumTypeSize(plain) < 8) {
         const int32_t bits = 8 * NumTypeSize(plain);

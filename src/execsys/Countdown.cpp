@@ -17,6 +17,7 @@ ThEvent gStop;
 ThMutex gHookMutex;
 void (*gHook)();
 std::atomic<uint32_t> gCount{0};
+bool gIgnoresAlarm;
 std::atomic<std::atomic<int32_t>*> gSecondCounter{nullptr};
 
 template <class T>
@@ -57,12 +58,16 @@ MgErr CDMgrInit() {
     OccSetNearlyFullHook([] { CDSetCount(0); });
     // An alarm that nobody handles would end the process; a host's own handler stays.
     struct sigaction alarm;
-    if (!sigaction(SIGALRM, nullptr, &alarm) && alarm.sa_handler == SIG_DFL) signal(SIGALRM, SIG_IGN);
+    gIgnoresAlarm = !sigaction(SIGALRM, nullptr, &alarm) && alarm.sa_handler == SIG_DFL;
+    if (gIgnoresAlarm) signal(SIGALRM, SIG_IGN);
     return kErrNone;
 }
 
 void CDMgrFinish() {
     OccSetNearlyFullHook(nullptr);
+    struct sigaction alarm;  // the host may have set a handler since
+    if (gIgnoresAlarm && !sigaction(SIGALRM, nullptr, &alarm) && alarm.sa_handler == SIG_IGN) signal(SIGALRM, SIG_DFL);
+    gIgnoresAlarm = false;
     if (gThread) {
         ThEventSignal(gStop);
         ThThreadDestroy(gThread);

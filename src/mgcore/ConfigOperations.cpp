@@ -4,6 +4,7 @@
 
 #include "inifile/IniFile.h"
 #include "mgcore/DebugStream.h"
+#include "mgcore/FileManagerPriv.h"
 #include "mgcore/PathRef.h"
 #include "mgcore/QXExcept.h"
 #include "qxrt/Configuration.h"
@@ -77,15 +78,20 @@ static MgErr CheckFileText(const std::string& name, const std::string& text) {
     return text.find_first_of(kLineEnds) == text.npos ? MgErr{kErrNone} : MgErr{kCfgBadText};
 }
 
-ZDINIConfigOperations::ZDINIConfigOperations(const std::string& filePath, const std::string& section)
-    : m_filePath(filePath), m_section(section), m_ini(IniNew(0)) {
-    if (!m_ini || ThMutexCreate(&m_mutex, nullptr)) {
-        IniFree(m_ini);
-        ThrowMgErr(kErrNoMemory, "ZDINIConfigOperations");
-    }
+static IniObject* NewSettings() {
+    IniObject* const ini = IniNew(0);
+    if (!ini) return nullptr;
     // Quotes stay: they belong to the text of the value's type, which takes them off exactly once.
-    IniSetReadOptions(m_ini, kIniReadColons | kIniReadComments);
-    IniSetWriteOptions(m_ini, -1, 0, kIniWriteSafely | kIniWriteUniqueTemp | kIniWriteComments);
+    IniSetReadOptions(ini, kIniReadColons | kIniReadComments);
+    IniSetWriteOptions(ini, -1, 0, kIniWriteSafely | kIniWriteUniqueTemp | kIniWriteComments);
+    return ini;
+}
+
+ZDINIConfigOperations::ZDINIConfigOperations(const std::string& filePath, const std::string& section)
+    : m_filePath(filePath), m_section(section), m_ini(NewSettings()) {
+    if (m_ini && !ThMutexCreate(&m_mutex, nullptr)) return;
+    IniFree(m_ini);
+    ThrowMgErr(kErrNoMemory, "ZDINIConfigOperations");
 }
 
 ZDINIConfigOperations::~ZDINIConfigOperations() {
@@ -93,12 +99,20 @@ ZDINIConfigOperations::~ZDINIConfigOperations() {
     IniFree(m_ini);
 }
 
-MgErr ZDINIConfigOperations::LoadLocked() {
+// Of a link, what it leads to: that is the file that gets replaced.
+static std::string ResolvedName(std::string name) {
+    CanonicalizePathText(&name);
+    return name;
+}
+
+MgErr ZDINIConfigOperations::LoadLocked(Freshness wanted) {
     if (MgErr err = IniResultToMgErr(IniLoadFile(m_ini, m_filePath.c_str()))) return err;
     const char* only = nullptr;
     if (IniSectionCount(m_ini) == 1 && IniSectionNameAt(m_ini, 1, &only) && !strcmp(only, "(null)")) {
         IniRenameSection(m_ini, "(null)", m_section.c_str());
-        SaveLocked();  // the settings count as well when the file cannot be written
+        // Who writes keeps the others away already. The settings count as well when the file cannot be written.
+        FolderLock others;
+        if (wanted == kOfNow || (!others.Take(ResolvedName(m_filePath)) && !IniFileChanged(m_ini))) SaveLocked();
     }
     return kErrNone;
 }
@@ -111,9 +125,15 @@ MgErr ZDINIConfigOperations::RefreshLocked(Freshness wanted) {
     const uint32_t now = MilliSecs();
     if (wanted == kOfTheLastSecond && m_checked && now - m_checkedMs < kFreshForMs) return kErrNone;
     const int32_t changed = IniFileChanged(m_ini);
-    if (changed == kIniNotFound) return kErrNotFound;
+    if (changed == kIniNotFound) {  // somebody has deleted it, with all its settings
+        IniObject* const empty = NewSettings();
+        if (!empty) return kErrNoMemory;
+        IniFree(m_ini);
+        m_ini = empty;
+        return kErrNotFound;
+    }
     if (changed) {
-        if (MgErr err = LoadLocked()) return err;
+        if (MgErr err = LoadLocked(wanted)) return err;
     }
     m_checked = true;
     m_checkedMs = now;
@@ -146,6 +166,8 @@ MgErr ZDINIConfigOperations::Write(const std::string& section, const std::string
     PathRef folder = PathRef(m_filePath, PathRefFormatCommandLine()).Parent();
     if (MgErr err = FCreateFolderChain(&folder)) return err;
     ThMutexScope hold(m_mutex);
+    FolderLock others;  // from reading what they have saved until ours is with it
+    if (MgErr err = others.Take(ResolvedName(m_filePath))) return err;
     if (MgErr err = RefreshLocked(kOfNow); err && err != kErrNotFound) return err;
     // A line without a value is no setting: it would stay for ever, and the next write would add another.
     const int32_t changed = text.empty() ? IniRemoveKey(m_ini, section.c_str(), name.c_str())
@@ -156,6 +178,8 @@ MgErr ZDINIConfigOperations::Write(const std::string& section, const std::string
 MgErr ZDINIConfigOperations::Remove(const std::string& section, const std::string& name) {
     if (section.empty() || name.empty()) return kErrBadArg;
     ThMutexScope hold(m_mutex);
+    FolderLock others;
+    if (MgErr err = others.Take(ResolvedName(m_filePath))) return err;
     if (MgErr err = RefreshLocked(kOfNow)) return err == kErrNotFound ? MgErr{kErrNone} : err;
     const int32_t removed = IniRemoveKey(m_ini, section.c_str(), name.c_str());
     return removed == 1 ? SaveLocked() : IniResultToMgErr(removed);

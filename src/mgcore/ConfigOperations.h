@@ -57,7 +57,7 @@ public:
 private:
     enum Freshness { kOfTheLastSecond, kOfNow };
     MgErr RefreshLocked(Freshness wanted);  // 7: there is no file
-    MgErr LoadLocked();
+    MgErr LoadLocked(Freshness wanted);
     MgErr SaveLocked();
 
     ThMutex m_mutex = nullptr;  // guards what follows

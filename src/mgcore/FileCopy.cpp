@@ -1,6 +1,7 @@
 // Changes of whole files and folders. Whatever fails leaves what was there: a new file comes to its name by a step that
 // replaces nothing, only a file that the call has made itself is deleted, and a source goes last.
 #include <fcntl.h>
+#include <sys/file.h>
 #include <unistd.h>
 
 #include <cerrno>
@@ -106,6 +107,65 @@ MgErr Remove(const char* name) {
 }
 
 }  // namespace
+
+// ---- Replacing
+
+MgErr FolderLock::Take(const std::string& fileName) {
+    constexpr int kTries = 5000;  // a millisecond each; replacing a file takes a few
+    const std::string folder = fileName.substr(0, fileName.rfind('/') + 1);
+    m_folder.Reset(open(folder.empty() ? "." : folder.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC));
+    for (int i = 0; m_folder && flock(m_folder, LOCK_EX | LOCK_NB); i++) {
+        if (errno != EWOULDBLOCK && errno != EINTR) return kErrNone;
+        if (i == kTries) return kErrFileBusy;
+        usleep(1000);
+    }
+    return kErrNone;
+}
+
+MgErr FileReplacement::Begin(int former) {
+    struct stat status, named;
+    char name[PATH_MAX];
+    if (fstat(former, &status)) return ErrnoToMgErr(-1);
+    const ssize_t length = readlink(("/proc/self/fd/" + std::to_string(former)).c_str(), name, sizeof name);
+    if (length <= 0 || length == sizeof name || status.st_nlink > 1) return kErrNone;
+    m_target.assign(name, static_cast<size_t>(length));
+    if (!status.st_nlink) {  // it has lost its name, or never had one; the system says so behind it
+        const std::string_view end = " (deleted)";
+        if (m_target.ends_with(end)) m_target.resize(m_target.size() - end.size());
+        return IsThere(m_target.c_str()) ? kErrFileBusy : kErrNone;
+    }
+    if (const MgErr err = m_lock.Take(m_target)) return err;
+    if (stat(m_target.c_str(), &named) || named.st_dev != status.st_dev || named.st_ino != status.st_ino)
+        return kErrFileBusy;
+    std::string temporary = m_target.substr(0, m_target.rfind('/') + 1) + "qxrt$$.TMPXXXXXX";
+    m_copy.Reset(mkostemp(temporary.data(), O_CLOEXEC));
+    if (!m_copy) return errno == EACCES || errno == EPERM || errno == EROFS ? MgErr{kErrNone} : ErrnoToMgErr(-1);
+    m_temporary = std::move(temporary);
+    int64_t copied;
+    const AutoDescriptor source(open(m_target.c_str(), O_RDONLY | O_CLOEXEC));  // a position of its own
+    if (!source) return ErrnoToMgErr(-1);
+    if (const MgErr err = CopyData(source, m_copy, m_temporary.c_str(), &copied)) return err;
+    // Only a privileged process can give a file away; then the group alone may still work.
+    Allow(fchown(m_copy, status.st_uid, status.st_gid) && fchown(m_copy, UINT32_MAX, status.st_gid));
+    Allow(fchmod(m_copy, status.st_mode & 07777));
+    return kErrNone;
+}
+
+File FileReplacement::TakeFile() {
+    const File file = m_copy ? fdopen(m_copy, "r+") : nullptr;
+    if (file) m_copy.Release();
+    return file;
+}
+
+MgErr FileReplacement::Finish() {
+    if (rename(m_temporary.c_str(), m_target.c_str())) return ErrnoToMgErr(-1);
+    m_temporary.clear();
+    return kErrNone;
+}
+
+FileReplacement::~FileReplacement() {
+    if (!m_temporary.empty()) unlink(m_temporary.c_str());
+}
 
 MgErr FCopy(Path source, Path destination) {
     const FileName from(source), to(destination, true);

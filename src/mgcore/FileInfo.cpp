@@ -154,6 +154,7 @@ MgErr FSetExtendedInfo(Path path, const FExtInfoRec* info) {
     if (MgErr err =
             SetRights(name, sameOwner ? nullptr : info->owner, sameOwner ? nullptr : info->group, &info->permissions))
         return err;
+    if (info->mDate == now.mDate) return kErrNone;  // the record has 32 bits of it, and whole seconds
     int64_t seconds = info->mDate;
     StdToT(&seconds);
     const utimbuf times{seconds, seconds};

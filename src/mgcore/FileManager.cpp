@@ -315,6 +315,14 @@ MgErr FMSeek(File file, int32_t offset, int32_t from) {
     return FMSeek64(file, offset, from);
 }
 
+// Others may have changed the file since its buffer was read. fflush alone keeps what lies before the position, and
+// fseeko goes back into that.
+static bool ForgetWhatWasRead(File file) {
+    if (fflush(file)) return false;
+    if (__freading(file)) file->_IO_read_base = file->_IO_read_ptr = file->_IO_read_end = file->_IO_buf_base;
+    return true;
+}
+
 MgErr FMSeek64(File file, int64_t offset, int32_t from) {
     if (!file) return kErrBadArg;
     if (!offset && from == kFromCurrent) return kErrNone;
@@ -326,6 +334,7 @@ MgErr FMSeek64(File file, int64_t offset, int32_t from) {
     int64_t target;
     if (__builtin_add_overflow(static_cast<int64_t>(base), offset, &target) || target > static_cast<int64_t>(end))
         return kErrEOF;
+    if (!ForgetWhatWasRead(file)) return EndFailedWrite(file, kErrIO);
     if (fseeko(file, target < 0 ? 0 : target, SEEK_SET)) return ErrnoToMgErr(-1);
     clearerr(file);
     return target < 0 ? kErrEOF : kErrNone;
@@ -359,7 +368,7 @@ MgErr FLockOrUnlockRange(File file, int32_t from, int32_t offset, int32_t length
     range.l_start = (from == kFromCurrent ? static_cast<off_t>(position) : 0) + offset;
     range.l_len = length;
     if (fcntl(fileno(file), F_SETLK, &range)) return ErrnoToMgErr(-1);
-    return lock && fflush(file) ? EndFailedWrite(file, kErrIO) : written;  // this drops what was read, too
+    return lock && !ForgetWhatWasRead(file) ? EndFailedWrite(file, kErrIO) : written;
 }
 
 // ---- Rights

@@ -28,6 +28,8 @@ private:
 MgErr WriteErrorOf(int32_t error, MgErr otherwise);
 // 7 when nothing is there.
 MgErr GetStatus(const char* name, bool followLinks, struct stat* status);
+// Resolves links and what else the system resolves in the part that exists.
+void CanonicalizePathText(std::string* text);
 MgErr SetRights(const char* name, ConstPStr owner, ConstPStr group, const uint32_t* permissions);
 
 // Closes at the end of the scope.
@@ -48,4 +50,32 @@ public:
 
 private:
     int m_fd;
+};
+
+// Keeps other processes, and other threads, that take it from replacing files of one folder. It leaves no file behind.
+class FolderLock {
+public:
+    FolderLock() : m_folder(-1) {}
+    // 5 when somebody keeps it for long. Where the system has no such locks there is none, and no error.
+    MgErr Take(const std::string& fileName);
+
+private:
+    AutoDescriptor m_folder;
+};
+
+// A copy of an open file that takes its place in one step, when it is whole. Who has the former file open keeps it.
+class FileReplacement {
+public:
+    FileReplacement() : m_copy(-1) {}
+    ~FileReplacement();
+    // 5 when somebody has replaced the file since it was opened.
+    MgErr Begin(int former);
+    // Null when the file has to be changed in place: it has other names or none, or its folder takes no new file.
+    File TakeFile();
+    MgErr Finish();  // what was written to the file has been flushed
+
+private:
+    FolderLock m_lock;
+    AutoDescriptor m_copy;
+    std::string m_target, m_temporary;  // the second one empty when there is none
 };

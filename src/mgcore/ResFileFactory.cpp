@@ -96,6 +96,9 @@ MgErr ResFileFactory::ROpenFile(Path path, uint32_t permission, ResFile** file, 
             if (found != gShareTable->end()) {
                 found->second.users++;
                 *file = found->second.file;
+                const ResHeader header = found->second.file->GetHeader();
+                if (type) *type = header.fileType;
+                if (creator) *creator = header.creator;
                 return kErrNone;
             }
         }

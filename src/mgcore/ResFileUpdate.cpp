@@ -1,4 +1,4 @@
-// Writing a resource file: its changes in place, or all of it into a new image.
+// Writing a resource file: its changes into a copy that takes its place, or all of it into a new image.
 //
 //     header | data area: unchanged resources in the order in which they lay, then the changed ones | map
 //
@@ -8,6 +8,8 @@
 #include <cstring>
 
 #include "mgcore/Endianizer.h"
+#include "mgcore/FileManagerPriv.h"
+#include "mgcore/QXExcept.h"
 #include "mgcore/ResFileIO.h"
 #include "mgcore/qxresfile.h"
 
@@ -25,9 +27,37 @@ static uint64_t StoredSpace(uint32_t size) {
 
 MgErr QXResFile::UpdateLocked() {
     if (!(m_map.Attributes() & kResMapChanged) || !m_io->HasBytes()) return kErrNone;
-    if (const MgErr err = WriteLocked()) return err;
+    if (const MgErr err = m_io->GetFile() ? ReplaceLocked() : WriteLocked()) return err;
     m_map.Attributes() &= ~kResMapChanged;
     return kErrNone;
+}
+
+// Others may read the file, even from a mapping, so it stays as it is until the new one is whole. After a failure the
+// map says again what the old file holds.
+MgErr QXResFile::ReplaceLocked() {
+    struct Stored {
+        uint32_t dataOffset, attributes;
+    };
+    FileReplacement replacement;
+    if (const MgErr err = replacement.Begin(fileno(m_io->GetFile()))) return err;
+    const File file = replacement.TakeFile();
+    if (!file) return WriteLocked();
+    auto io = std::make_unique<ResFileIO>(file, false);
+    const ResHeader header = m_map.Header();
+    std::vector<Stored> stored(m_map.Count());
+    for (uint32_t i = 0; i < stored.size(); i++)
+        stored[i] = {m_map.Entries()[i].dataOffset, m_map.Entries()[i].attributes};
+    m_io.swap(io);
+    MgErr err = TryMgErr([&] { return WriteLocked(); });
+    if (!err) err = replacement.Finish();
+    if (!err) return kErrNone;
+    m_io.swap(io);
+    m_map.Header() = header;
+    for (uint32_t i = 0; i < stored.size(); i++) {
+        m_map.Entries()[i].dataOffset = stored[i].dataOffset;
+        m_map.Entries()[i].attributes = stored[i].attributes;
+    }
+    return err;
 }
 
 // Finds a place for the data of every entry, in the order in which they will lie.

@@ -78,6 +78,7 @@ private:
 
     MgErr UpdateLocked();
     MgErr PlaceLocked(std::vector<Placed>* places, uint32_t* dataSize);
+    MgErr ReplaceLocked();
     MgErr WriteLocked();
     MgErr WriteResourceLocked(const Placed& place);
     MgErr BuildImageLocked(UHandle* image);

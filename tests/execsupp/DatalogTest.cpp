@@ -100,6 +100,23 @@ TEST_F(Datalog, TheIndexFindsRecordsOfAnySize) {
     EXPECT_EQ(0, RTFPClose(refnum));
 }
 
+TEST_F(Datalog, TwoRefnumsShareALog) {
+    MagicCookie first, second, reader;
+    EXPECT_EQ(0, OpenLog("string", kFileCreate, kOpenReadWrite, &first));
+    EXPECT_EQ(0, OpenLog("string", kFileOpen, kOpenReadWrite, &second));
+    EXPECT_EQ(0, OpenLog("string", kFileOpen, kOpenReadOnly, &reader));
+    EXPECT_EQ("4", Next(reader));
+    for (int i = 0; i < 10; i++) {
+        EXPECT_EQ(0, Append(first, {"a" + std::to_string(i)}));
+        EXPECT_EQ(0, Append(second, {"b" + std::to_string(i)}));
+    }
+    for (int i = 0; i < 10; i++) {
+        EXPECT_EQ("a" + std::to_string(i), Next(reader));
+        EXPECT_EQ("b" + std::to_string(i), Next(reader));
+    }
+    for (const MagicCookie refnum : {first, second, reader}) EXPECT_EQ(0, RTFPClose(refnum));
+}
+
 TEST_F(Datalog, CutLogsGoOn) {
     MagicCookie refnum;
     EXPECT_EQ(0, OpenLog("string", kFileCreate, kOpenReadWrite, &refnum));

@@ -71,6 +71,17 @@ TEST_F(FileBinary, LargeArraysComeBackInEveryOrder) {
     }
 }
 
+TEST_F(FileBinary, ExtendedNumbersComeBackInEveryOrder) {
+    PlainArray<long double> numbers({4}, {1.5L, -2, 3e100L, 0.1L});
+    const int32_t all = -1;
+    m_folder.Write("f", "");
+    for (const uint16_t order : {0, 1, 2}) {
+        EXPECT_EQ(0, Write("array ext", numbers.Var(), 0, order));
+        const std::string four = "0: " + Saved(TypeFromText("array ext"), numbers.Var());
+        EXPECT_EQ(four, Read("array ext", "ext", &all, 1, order)) << order;
+    }
+}
+
 TEST_F(FileBinary, ReadsWhatIsThere) {
     HandleWatch watch;
     const int32_t all = -1, two = 2, five = 5, wrong = -2, matrix[] = {3, 4}, zero = 0;

@@ -124,6 +124,11 @@ TEST(FormatTest, Numbers) {
     EXPECT_EQ("18446744073709551615 FF -1",
               Args().Add(GetUInt64TDR(), large).Add(GetInt8TDR(), minus).Format("%d %x %2$d"));
     EXPECT_EQ("18400000000000000000", Args().Add(GetUInt64TDR(), large).Format("%_3d"));
+    int64_t exact = -9223372036854775807;
+    EXPECT_EQ("-9223372036854775807 -9223372036854775807",
+              Args().Add(GetInt64TDR(), exact).Add(GetInt64TDR(), exact).Format("%_19d %#f"));
+    double largest = std::numeric_limits<double>::max();
+    EXPECT_EQ("1.8E+308", Args().Add(GetFloat64TDR(), largest).Format("%_2e"));
     double complex[] = {1.5, -2};
     EXPECT_EQ("1.50 -2.00 i", Args().Add(GetComplex128TDR(), complex).Format("%.2f"));
     EXPECT_EQ("1.5 -2 i", Args().Add(GetComplex128TDR(), complex).Format("%#.2f"));
@@ -243,6 +248,8 @@ TEST(ScanTest, Numbers) {
         {"%t", "1:02:03.5", 3723.5, ""},
         {"%^<%Y-%m-%d %H:%M>T", "1904-01-02 00:01!", 86460, "!"},
         {"%d", "99999999999", 99999999999, ""},
+        {"%d", "+5", 5, ""},
+        {"%<%S>t", "3786912000", 3786912000, ""},
         {"%f", "9007199254740992.99999999999999999999", 9007199254740992 + 0.99999999999999999999L, ""},
         {"%f", "+ 9007199254740993.0000000000000001", 9007199254740994, ""},  // above the middle by a little
         {"%f", "1e999", INFINITY, ""},
@@ -262,6 +269,9 @@ TEST(ScanTest, Numbers) {
     EXPECT_EQ(127, small);
     EXPECT_EQ(4000000000u, wide);
     EXPECT_EQ(UINT64_MAX, large);
+    EXPECT_EQ("", integers.Scan("%d %d %u", "+5 +6 +7"));
+    EXPECT_EQ(6u, wide);
+    EXPECT_EQ(7u, large);
     integers.Scan("%x %d %u", "FF -1 5");
     EXPECT_EQ(-1, small);
     EXPECT_EQ(UINT32_MAX, wide);

@@ -1,5 +1,9 @@
 #include "mgcore/ConfigManager.h"
 
+#include <sys/wait.h>
+#include <unistd.h>
+
+#include <algorithm>
 #include <thread>
 
 #include "ConfigFixture.h"
@@ -80,6 +84,36 @@ TEST_F(ConfigManagerTest, AWriteKeepsWhatOthersWroteMeanwhile) {
     Put("[testRT]\na=4\nb=3\n");
     Config().Remove(kI32, "b"s, false);
     EXPECT_EQ("[testRT]\na=4\n", Text());
+}
+
+TEST_F(ConfigManagerTest, ProgramsThatWriteAtOnceLoseNothing) {
+    constexpr int kPrograms = 3, kSettings = 40;
+    pid_t children[kPrograms];
+    for (int program = 0; program < kPrograms; program++) {
+        children[program] = fork();
+        if (children[program]) continue;
+        ZDINIConfigOperations settings(folder / "test.conf", "testRT");
+        int failed = 0;
+        for (int i = 0; i < kSettings; i++)
+            failed += settings.Write("p" + std::to_string(program) + "k" + std::to_string(i), "1") != 0;
+        _exit(failed);
+    }
+    for (const pid_t child : children) {
+        int status = -1;
+        waitpid(child, &status, 0);
+        EXPECT_EQ(0, status);
+    }
+    const std::string text = Text();
+    EXPECT_EQ(kPrograms * kSettings + 1, std::count(text.begin(), text.end(), '\n'));
+    EXPECT_EQ(1, folder.Count());
+}
+
+TEST_F(ConfigManagerTest, DeletedSettingsStayDeleted) {
+    Put("[testRT]\na=1\nb=2\n");
+    EXPECT_EQ(1, Number("a"));
+    unlink((folder / "test.conf").c_str());
+    EXPECT_EQ(0, WriteNumber("c", 3));
+    EXPECT_EQ("[testRT]\nc=3\n", Text());
 }
 
 TEST_F(ConfigManagerTest, SettingsBeforeAnyHeaderGetTheSection) {

@@ -77,6 +77,21 @@ TEST_F(FileInfoTest, InformationCanBeReadAndSet) {
     EXPECT_EQ(1, TryMgErr([&] { P(m_folder.Path()).Size(PathRef::kLogicalSize); }));
 }
 
+TEST_F(FileInfoTest, ADateThatWasNotChangedStays) {
+    m_folder.Write("f", "");
+    const timespec times[2] = {{2524608000, 5}, {2524608000, 5}};  // 2050, more than the record can hold
+    utimensat(AT_FDCWD, (m_folder / "f").c_str(), times, 0);
+    FExtInfoRec info;
+    EXPECT_EQ(0, FGetExtendedInfo(At("f"), &info, UINT32_MAX));
+    info.permissions = 0600;
+    EXPECT_EQ(0, FSetExtendedInfo(At("f"), &info));
+    struct stat status {};
+    stat((m_folder / "f").c_str(), &status);
+    EXPECT_EQ(0600u, status.st_mode & 0777);
+    EXPECT_EQ(2524608000, status.st_mtim.tv_sec);
+    EXPECT_EQ(5, status.st_mtim.tv_nsec);
+}
+
 TEST_F(FileInfoTest, VolumesEndWhereTheyAreMounted) {
     const SmallDisk disk(m_folder / "disk");
     if (!disk.IsMounted()) GTEST_SKIP() << "needs the right to mount";

@@ -200,6 +200,20 @@ TEST_F(FileManagerTest, ALockGuardsWhatIsReadAndWrittenUnderIt) {
     EXPECT_EQ(0, FMClose(m_file));
 }
 
+TEST_F(FileManagerTest, ASeekReadsWhatOthersWroteMeanwhile) {
+    m_folder.Write("f", "0123456789");
+    ASSERT_EQ(0, FMOpen(&m_file, At("f"), kOpenReadOnly, kDenyNeither));
+    for (const char* text : {"abcdefghij", "short", "much longer than it was"}) {
+        FMRead(m_file, 100, &m_count, m_buffer);
+        m_folder.Write("f", text);
+        EXPECT_EQ(0, FMSeek(m_file, 0, kFromStart));
+        EXPECT_EQ(4, FMRead(m_file, 100, &m_count, m_buffer));
+        EXPECT_EQ(text, std::string(m_buffer, m_count));
+        EXPECT_EQ(0, FMSeek(m_file, 0, kFromStart));
+    }
+    EXPECT_EQ(0, FMClose(m_file));
+}
+
 TEST_F(FileManagerTest, AFullDiskIsTold) {
     const AutoPath full(P("/dev/full"));
     ASSERT_EQ(0, FMOpen(&m_file, full, kOpenWriteOnlyTruncate, kDenyNeither));

@@ -93,6 +93,11 @@ TEST_F(ResourceManagerTest, SharesReadOnlyTextFiles) {
         const uint32_t first = Open(name), second = Open(name);
         EXPECT_NE(first, second);
         EXPECT_EQ(name[0] == 't', Handle(first) == Handle(second));
+        uint32_t again, type, creator;
+        EXPECT_EQ(kErrNone, ROpenFile(At(name), 1, &again, &type, &creator));
+        EXPECT_EQ(kType, type);
+        EXPECT_EQ(kCreator, creator);
+        EXPECT_EQ(kErrNone, RCloseFile(again));
         EXPECT_EQ(kErrNone, RCloseFile(first));
         EXPECT_EQ("data", Get(second));
         EXPECT_EQ("error 13", Get(first));

@@ -10,6 +10,7 @@
 
 #include "DebugCapture.h"
 #include "ResFiles.h"
+#include "TempFolder.h"
 
 using namespace std::string_literals;
 
@@ -292,6 +293,27 @@ TEST(qxresfileTest, AFullDiskLeavesTheOldFile) {
     OpenResFile res(file.get(), OpenResFile::kReadOnly);
     EXPECT_EQ("error 15", res.Get("Data", -1)) << "the next attempt succeeded";
     EXPECT_EQ("lasts", res.Get("Last", 2));
+}
+
+TEST(qxresfileTest, WhoHasAFileOpenKeepsItWhileOthersChangeIt) {
+    const TempFolder folder;
+    folder.Write("f", kSample);
+    const auto open = [&] { return AutoFile(fopen((folder / "f").c_str(), "r+")); };
+    OpenResFile reader(open().get(), OpenResFile::kReadOnly);
+    OpenResFile writer(open().get(), OpenResFile::kReadWrite), late(open().get(), OpenResFile::kReadWrite);
+    EXPECT_EQ(kErrNone, writer->Remove(writer.Find("Data", -1)));
+    EXPECT_EQ(kErrNone, writer->RUpdateFile());
+    EXPECT_EQ("abcde", reader.Get("Data", -1));
+    EXPECT_EQ("xy", reader.Get("Data", 7));
+    EXPECT_EQ(kErrNone, late.Add("More", 1, "late"));
+    EXPECT_EQ(kErrFileBusy, late->RUpdateFile()) << "it would undo what the other one did";
+    EXPECT_EQ(kErrNone, writer.Add("More", 1, "again"));
+    EXPECT_EQ(kErrNone, writer->RUpdateFile());
+    OpenResFile now(open().get(), OpenResFile::kReadOnly);
+    EXPECT_EQ("error 15", now.Get("Data", -1));
+    EXPECT_EQ("xy", now.Get("Data", 7));
+    EXPECT_EQ("again", now.Get("More", 1));
+    EXPECT_EQ(1, folder.Count());
 }
 
 TEST(qxresfileTest, ResourcesThatShareTheirBytesPartWithoutHarm) {
