@@ -151,3 +151,10 @@ uint32_t DDO::ShowHide(int32_t partID, int32_t mode, ActionRecord& record, int32
     if (isName || !DEqualRect(&all, &bounds)) reply |= kReplyResized;
     return reply;
 }
+
+uint32_t DDO::Message(int32_t code, ObjMessage& message) {
+    constexpr int32_t kForWholeControls = 60, kResetSizes = 140;
+    if (code == kForWholeControls) return 0;
+    const uint32_t reply = code == kResetSizes ? ResetPartSize() : 0;
+    return reply & kReplyEndsMessage ? reply : reply | Grouper::Message(code, message);
+}

@@ -25,6 +25,7 @@ public:
     uint32_t ShowHide(int32_t partID, int32_t mode, ActionRecord& record, int32_t* status) override;
     uint32_t DisplayVal(const void* old, const void* value, int32_t form) override;
     bool GetLabelRect(Rect* out) override;
+    uint32_t Message(int32_t code, ObjMessage& message) override;
     void RedirectToScratch() override;
     CLStrObj* GetDescription() const override;
     void SetDescription(CLStrObj* text) override { description = text; }

@@ -96,6 +96,13 @@ TEST_F(BooleanThreadTest, DisabledAndIndicatingOnesTakeNoClicks) {
     }
 }
 
+TEST_F(BooleanThreadTest, MessagesForWholeControlsDontReachTheirParts) {
+    AddPart<ResizingPart>(boolean, kResizingClass, kThirdButtonPart, {15, 40, 25, 60});
+    ObjMessage message;
+    EXPECT_EQ(0u, boolean->Message(60, message));
+    EXPECT_EQ(uint32_t{kReplyResized}, boolean->Message(140, message));
+}
+
 // It would stay on when the release wrote the opposite of what is there.
 TEST_F(BooleanThreadTest, AButtonGoesBackWhateverTheProgramWroteMeanwhile) {
     boolean->objFlags = StdBool::kBackOnRelease;
