@@ -44,15 +44,17 @@ bool InSet(std::string_view set, uint8_t c) {
     return negated;
 }
 
-// Runs a program, which may come from anywhere, at one place of the text.
+// Runs a program, which may come from anywhere, at one place of the text. It tries one way to match after the other,
+// which is quick for nearly all patterns; it gives up when it has looked at far more characters than there are.
 class Matcher {
 public:
-    Matcher(std::string_view program, std::string_view text) : m_program(program), m_text(text) {}
+    Matcher(std::string_view program, std::string_view text)
+        : m_program(program), m_text(text), m_left(100000 + 8 * (program.size() + text.size())) {}
 
     // The end of the match, or npos. at: the place in the program.
     size_t Match(size_t at, size_t position) {
         m_choices.clear();
-        for (;;) {
+        while (m_left) {
             const size_t next = Step(&at, position);
             if (next == kMatched) return position;
             position = next;
@@ -64,7 +66,9 @@ public:
                 if (position == choice.shortest) m_choices.pop_back();
             }
         }
+        return npos;
     }
+    bool HasGivenUp() const { return !m_left; }
 
     static constexpr size_t npos = std::string_view::npos;
 
@@ -89,6 +93,7 @@ private:
             position + (repeats == kAnyTimes || repeats == kOnceOrMore ? room : std::min<size_t>(room, 1));
         size_t longest = position;
         while (longest < most && Fits(kind, operand, m_text[longest])) longest++;
+        m_left -= std::min(m_left, 1 + longest - position);
         if (longest < shortest) return npos;
         if (longest > shortest) m_choices.push_back({*at, shortest, longest});
         return longest;
@@ -109,6 +114,104 @@ private:
 
     const std::string_view m_program, m_text;
     std::vector<Choice> m_choices;
+    size_t m_left;  // characters to look at
+};
+
+// The same for patterns with which that would take too long. All ways to match go on side by side, the preferred ones
+// first, and no two that would go on alike: the time never exceeds the length of the text times that of the program.
+class SideBySideMatcher {
+public:
+    SideBySideMatcher(std::string_view program, std::string_view text) : m_text(text) {
+        m_isAnchored = !program.empty() && static_cast<uint8_t>(program[0]) == kStartAnchor;
+        for (size_t at = m_isAnchored; m_elements.empty() || m_elements.back().IsElement();)
+            m_elements.push_back(ReadElement(program, &at));
+        m_seen.resize(2 * m_elements.size());
+    }
+
+    // The first match that begins at a place or, unless the program is anchored, behind it.
+    bool Find(size_t from, size_t* begin, size_t* end) {
+        bool found = false;
+        for (size_t position = from;; position++) {
+            if (!found && (m_isAnchored ? position == from : position < m_text.size())) {
+                if (m_ways.empty() && !m_isAnchored) position = NextStart(position);
+                if (position == std::string_view::npos) break;
+                Add(m_ways, 0, position, position);
+            }
+            if (m_ways.empty() && (found || m_isAnchored || position >= m_text.size())) break;
+            m_next.clear();
+            for (const Way& way : m_ways) {
+                const Element& element = m_elements[way.state / 2];
+                if (element.kind == kEnd || (element.kind == kEndAnchor && position == m_text.size())) {
+                    *begin = way.begin;
+                    *end = position;
+                    found = true;
+                    break;  // the others were only for the case that this one fails
+                }
+                if (position < m_text.size() && element.Fits(m_text[position]))
+                    Add(m_next, element.StateAfter(way.state), way.begin, position + 1);
+            }
+            m_ways.swap(m_next);
+            if (position >= m_text.size()) break;
+        }
+        return found;
+    }
+
+private:
+    struct Element {
+        uint8_t kind, repeats;
+        std::string_view operand;
+
+        bool IsElement() const { return kind == kAny || kind == kSet || kind == kLiteral; }
+        bool Fits(char c) const {
+            if (kind == kAny) return true;
+            return kind == kLiteral ? !operand.empty() && operand[0] == c
+                                    : kind == kSet && InSet(operand, static_cast<uint8_t>(c));
+        }
+        // A state is twice the number of an element; one more when that needs no further character.
+        bool MayEnd(uint32_t state) const { return IsElement() && repeats && (repeats != kOnceOrMore || state & 1); }
+        uint32_t StateAfter(uint32_t state) const {
+            return repeats == kAnyTimes || repeats == kOnceOrMore ? state | 1 : (state | 1) + 1;
+        }
+    };
+    struct Way {
+        uint32_t state;
+        size_t begin;
+    };
+
+    static Element ReadElement(std::string_view program, size_t* at) {
+        const auto opcode = static_cast<uint8_t>(*at < program.size() ? program[*at] : 0);
+        const uint8_t kind = opcode & ~kRepeats;
+        const Element element = {kind, static_cast<uint8_t>(opcode & kRepeats), {}};
+        if (!element.IsElement()) return {opcode, 0, {}};
+        const std::string_view rest = program.substr(++*at);
+        const size_t length = kind == kAny || rest.empty() ? 0
+                              : kind == kLiteral           ? 1
+                                                           : std::max<size_t>(static_cast<uint8_t>(rest[0]), 1);
+        *at += length;
+        return {kind, element.repeats,
+                kind == kSet ? rest.substr(std::min<size_t>(1, rest.size()), length ? length - 1 : 0)
+                             : rest.substr(0, length)};
+    }
+    size_t NextStart(size_t position) const {
+        const Element& first = m_elements[0];
+        if (first.kind != kLiteral || first.repeats || first.operand.empty()) return position;
+        return m_text.find(first.operand[0], position);
+    }
+    // To take one more character comes before going on behind the element.
+    void Add(std::vector<Way>& ways, uint32_t state, size_t begin, size_t position) {
+        for (;; state = (state | 1) + 1) {
+            if (m_seen[state] == position + 1) return;
+            m_seen[state] = position + 1;
+            ways.push_back({state, begin});
+            if (!m_elements[state / 2].MayEnd(state)) return;
+        }
+    }
+
+    const std::string_view m_text;
+    bool m_isAnchored;
+    std::vector<Element> m_elements;  // the last one is an end, or what no program has
+    std::vector<size_t> m_seen;       // of each state the last position, plus 1
+    std::vector<Way> m_ways, m_next;
 };
 
 std::string Compile(std::string_view pattern) {
@@ -194,7 +297,7 @@ MgErr MatchPattern(LStrHandle compiled, int32_t length, const uint8_t* text, int
         if (opcode == kStartAnchor) {
             end = matcher.Match(1, start);
         } else {
-            for (; from < whole.size() && end == Matcher::npos; from++) {
+            for (; from < whole.size() && !matcher.HasGivenUp(); from++) {
                 if (opcode == kLiteral && program.size() > 1) {
                     from = whole.find(program[1], from);
                     if (from == std::string_view::npos) break;
@@ -204,7 +307,8 @@ MgErr MatchPattern(LStrHandle compiled, int32_t length, const uint8_t* text, int
             }
         }
     }
-    const bool found = end != Matcher::npos;
+    bool found = end != Matcher::npos;
+    if (matcher.HasGivenUp() && !found) found = SideBySideMatcher(program, whole).Find(start, &from, &end);
     if (next) *next = found ? static_cast<int32_t>(end) : -1;
     void* const results[] = {before, match, after};
     std::string copy;  // when a variable for a part holds the text itself

@@ -20,6 +20,7 @@
 #include "mgcore/DebugStream.h"
 #include "mgcore/MemoryManager.h"
 #include "mgcore/Random.h"
+#include "panel/UpdateQueue.h"
 #include "qxrt/Charts.h"
 #include "qxrt/DataInterfaces.h"
 #include "qxrt/DebugOutput.h"
@@ -62,7 +63,7 @@ static const Routine kRoutines[] = {
     /*  23 */ ROUTINE(RefObjCookieNameSubStrCmp), MISSING(TevrinGetAttribute), MISSING(TevrinSetAttribute),
     /*  26 */ MISSING(ProgRetrieveRun), ROUTINE(EnQRunQ), ROUTINE(CondSchedClmp), ROUTINE(WriteDCOTransferData),
     /*  30 */ ROUTINE(EnqPrRunQ), ROUTINE(RemQEVIEntry), ROUTINE(UnitAccess), ROUTINE(ExecPostedProcRecPost),
-    /*  34 */ MISSING(InitAllocProfStats), NOTHING, MISSING(QueueUpdate), ROUTINE(CallSubroutine),
+    /*  34 */ MISSING(InitAllocProfStats), NOTHING, ROUTINE(QueueUpdate), ROUTINE(CallSubroutine),
     /*  38 */ ROUTINE(ReturnFromSubroutine), ROUTINE(RealWait), ROUTINE(VINormalInitCProcsHelper),
     /*  41 */ ROUTINE(WriteFlatTransferData), ROUTINE(WriteFlatHandleTransferData), ROUTINE(ReadFlatTransferData),
     /*  44 */ ROUTINE(ReadFlatHandleTransferData), ROUTINE(VICodeFailure), ROUTINE(NormalVIInitProc),

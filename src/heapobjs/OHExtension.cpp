@@ -64,6 +64,21 @@ BasicObject* HeapGetHost(const ObjectHeap* heap) {
     return isShown ? HeapUIDToObj(parent->mParentHeap, parent->mParentObj) : nullptr;
 }
 
+MgErr HeapSetParentHeapAndObjID(ObjectHeap* heap, ObjectHeap* parent, uint32_t object) {
+    ParentRec* const record = HeapGetParentRec(heap);
+    if (!record) return kErrBadArg;
+    for (const ObjectHeap* above = parent; above && IsValidObjHeap(above);) {
+        if (above == heap) {
+            DbgMsg(kDWarnInternal) << "a panel can't be shown within itself";
+            return kErrBadArg;
+        }
+        const ParentRec* const next = HeapGetParentRec(above);
+        above = next && next->mParentObj ? next->mParentHeap : nullptr;
+    }
+    *record = {parent, parent ? object : 0};
+    return kErrNone;
+}
+
 ObjectHeap* HeapGetTop(ObjectHeap* heap) {
     for (;;) {
         ParentRec* parent = HeapGetParentRec(heap);

@@ -60,9 +60,11 @@ VirtualInstrument* HeapGetVI(const ObjectHeap* heap);
 uint32_t HeapVIVersion(const ObjectHeap* heap);  // that saved its VI; the running one without a VI
 ParentRec* HeapGetParentRec(const ObjectHeap* heap);
 BasicObject* HeapGetHost(const ObjectHeap* heap);  // the object of another panel that shows this one; null for none
-ObjectHeap* HeapGetTop(ObjectHeap* heap);          // the panel that shows it, or shows the one that does, and so on
-WindHandle HeapGetWindow(ObjectHeap* heap);        // in which it appears; null for none
-void InvalObj(ObjectHeap* heap, const Rect* r);    // has that part of its window drawn again; null: all of it
+// Null for none. 1, and nothing changes, when the panel shows that one itself, directly or through others.
+MgErr HeapSetParentHeapAndObjID(ObjectHeap* heap, ObjectHeap* parent, uint32_t object);
+ObjectHeap* HeapGetTop(ObjectHeap* heap);        // the panel that shows it, or shows the one that does, and so on
+WindHandle HeapGetWindow(ObjectHeap* heap);      // in which it appears; null for none
+void InvalObj(ObjectHeap* heap, const Rect* r);  // has that part of its window drawn again; null: all of it
 // It is being disposed of: nothing is selected, focused, followed by the mouse or pointed at that isn't there.
 void HeapForgetObject(BasicObject* object);
 bool IsExcludedFromCopies(const BasicObject* object);

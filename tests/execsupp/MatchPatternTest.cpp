@@ -70,6 +70,19 @@ TEST(MatchPatternTest, LongRunsNeedNoStack) {
     EXPECT_EQ(200000, Search(pattern, text).next);
 }
 
+// One way after the other, the first of these would take years.
+TEST(MatchPatternTest, NoPatternTakesForEver) {
+    const std::string many(100000, 'a'), few(4000, 'a');
+    EXPECT_EQ(-1, Search("a*a*a*a*a*b$", few).next);
+    EXPECT_EQ(-1, Search("^a+a+a+a+a+b", few).next);
+    EXPECT_EQ(-1, Search("a*b", many).next);
+    const Found found = Search("a*a*a+[ab]?b.*c", many + "xaabbcbcd");
+    EXPECT_EQ(many + "x", found.before);
+    EXPECT_EQ("aabbcbc", found.match);
+    EXPECT_EQ("d", found.after);
+    EXPECT_EQ("aab", Search("a*a*a*a*b$", few + "xaab").match);
+}
+
 TEST(MatchPatternTest, PartsMayReplaceTheText) {
     LongText compiled, text("key=value"), match, after;
     MakePattern(1, Bytes("="), compiled.Var());

@@ -91,8 +91,12 @@ TEST_F(ObjHeapTest, HeapsAreKnownWhileTheyLive) {
     InitHeapWatcher(&onA, a, 5);
     InitHeapWatcher(&onB, b, 6);
     InitHeapWatcher(&onNone, nullptr, 0);
-    HeapGetParentRec(b)->mParentHeap = a;  // a panel within another one
-    HeapGetParentRec(b)->mParentObj = 3;
+    EXPECT_EQ(0, HeapSetParentHeapAndObjID(b, a, 3));  // a panel within another one
+    {
+        DebugCapture messages;
+        EXPECT_EQ(1, HeapSetParentHeapAndObjID(a, b, 3)) << "which it can't show itself";
+        EXPECT_EQ(1, HeapSetParentHeapAndObjID(a, a, 3));
+    }
     EXPECT_EQ(a, HeapGetTop(b));
 
     DebugCapture messages;
