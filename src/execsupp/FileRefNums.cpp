@@ -303,9 +303,14 @@ MgErr FRefNumToFD(MagicCookie refnum, File* file) {
     return open ? kErrNone : kErrBadArg;
 }
 
+// The path never changes, so nobody waits for who reads the file: a pipe may deliver nothing for long.
 MgErr FRefNumToPath(MagicCookie refnum, Path path) {
-    const OpenFile file(refnum);
-    const MgErr err = file ? FPathCpy(path, file->path) : MgErr{kErrBadArg};
+    FileRefNumInfo* info;
+    MgErr err = kErrBadArg;
+    if (gJar.AcquireCookie(refnum, &info)) {
+        if (!info->disposed) err = FPathCpy(path, info->path);
+        Release(refnum, info);
+    }
     if (err && path) FNotAPath(path);
     return err;
 }

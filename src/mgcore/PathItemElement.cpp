@@ -296,11 +296,18 @@ void PathItemStorage::FreeElementLocked(PathItemElement* element) {
 
 MgErr PathItemStorage::Init() {
     static constexpr const char* kRootNames[5] = {"[absolute]", "[relative]", "[unc]", nullptr, "[NULL]"};
-    s_blocks = new (std::nothrow) std::vector<Block*>;
+    if (!s_blocks) s_blocks = new (std::nothrow) std::vector<Block*>;
     s_locations = new (std::nothrow) std::map<std::string, PathItemElement*, std::less<>>;
     if (!s_blocks || !s_locations) return kErrNoMemory;
     if (MgErr err = ThMutexCreate(&gPathTreeMutex, "PathItemElement")) return err;
     ThMutexScope lock(gPathTreeMutex);
+    for (Block* block : *s_blocks) {  // those that paths from before the last end still refer to
+        for (PathItemElement& element : block->slots) {
+            if (element.IsInUse()) continue;
+            element.m_parent = s_free;
+            s_free = &element;
+        }
+    }
     for (uint32_t kind = 0; kind < 5; kind++) {
         if (!kRootNames[kind]) continue;
         s_roots[kind] = NewElementLocked(kRootNames[kind], HashPathName(kRootNames[kind]), nullptr);
@@ -309,51 +316,65 @@ MgErr PathItemStorage::Init() {
     return kErrNone;
 }
 
-// A live element whose count exceeds its children is held by a path, or, for a root, by the store.
-void PathItemStorage::ReportLeaksLocked() {
-    for (Block* block : *s_blocks) {
-        for (const PathItemElement& element : block->slots) {
-            const uint32_t own = element.m_childCount + (element.m_parent ? 0 : 1);
-            if (!element.IsInUse() || element.Count() <= own) continue;
-            DbgMsg(kDPrintf) << "Leaked Path Element: " << element.Count() - own << " refs to "
-                             << element.m_name.c_str();
-        }
-    }
-}
-
-// What is still referred to afterwards is lost: a path that outlives the tree must not be used, only destroyed.
-MgErr PathItemStorage::Uninit() {
-    if (!gPathTreeMutex) return kErrNone;
+// Who hears the messages may make paths, so they go out before the tree ends, and when nothing is locked.
+void PathItemStorage::ReportLeaks() {
+    if (!gPathTreeMutex) return;
+    std::vector<std::pair<int32_t, std::string>> messages;
     {
         ThMutexScope lock(gPathTreeMutex);
         for (const auto& [name, element] : *s_locations) element->ReleaseLocked();
         s_locations->clear();
-        ReportLeaksLocked();
         size_t reclaimed = 0;
-        for (uint32_t kind = 0; kind < 5; kind++) {
-            PathItemElement* root = s_roots[kind];
-            s_roots[kind] = nullptr;
-            if (!root) continue;
-            root->ReleaseLocked();
-            if (root->IsInUse()) DbgMsg(kDDump) << "Possible path leak, unable to purge elements of base #" << kind;
-        }
         for (Block* block : *s_blocks) {
-            const auto live = std::count_if(std::begin(block->slots), std::end(block->slots),
-                                            [](const PathItemElement& element) { return element.IsInUse(); });
+            size_t live = 0;
+            for (const PathItemElement& element : block->slots) {
+                // One that is held by more than its children and, if it is a root, the store.
+                const uint32_t own = element.m_childCount + (element.m_parent ? 0 : 1);
+                if (!element.IsInUse()) continue;
+                live += element.m_parent || element.Count() > 1;
+                if (element.Count() > own)
+                    messages.emplace_back(kDPrintf, "Leaked Path Element: " + std::to_string(element.Count() - own) +
+                                                        " refs to " + element.m_name);
+            }
             if (live)
-                DbgMsg(kDDump) << "Killing a storage buffer with " << live << " live object(s)";
+                messages.emplace_back(kDDump,
+                                      "Killing a storage buffer with " + std::to_string(live) + " live object(s)");
             else
                 reclaimed += sizeof *block;
-            delete block;
         }
-        DbgMsg(kDPrintf) << "Path Garbage Collect: " << reclaimed << " bytes reclaimed";
+        for (uint32_t kind = 0; kind < 5; kind++)
+            if (s_roots[kind] && s_roots[kind]->Count() > 1)
+                messages.emplace_back(kDDump,
+                                      "Possible path leak, unable to purge elements of base #" + std::to_string(kind));
+        messages.emplace_back(kDPrintf, "Path Garbage Collect: " + std::to_string(reclaimed) + " bytes reclaimed");
+    }
+    for (const auto& [severity, text] : messages) DbgMsg(severity) << text.c_str();
+}
+
+// A path that outlives the tree must not be used, only destroyed, even after the next start: its elements stay.
+MgErr PathItemStorage::Uninit() {
+    if (!gPathTreeMutex) return kErrNone;
+    {
+        ThMutexScope lock(gPathTreeMutex);
+        for (PathItemElement*& root : s_roots) {
+            if (root) root->ReleaseLocked();
+            root = nullptr;
+        }
+        std::erase_if(*s_blocks, [](Block* block) {
+            const bool live = std::any_of(std::begin(block->slots), std::end(block->slots),
+                                          [](const PathItemElement& element) { return element.IsInUse(); });
+            if (!live) delete block;
+            return !live;
+        });
         s_free = nullptr;
     }
     ThMutexDestroy(gPathTreeMutex);
     gPathTreeMutex = nullptr;
-    delete s_blocks;
+    if (s_blocks->empty()) {
+        delete s_blocks;
+        s_blocks = nullptr;
+    }
     delete s_locations;
-    s_blocks = nullptr;
     s_locations = nullptr;
     return kErrNone;
 }

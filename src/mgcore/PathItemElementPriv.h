@@ -198,6 +198,7 @@ public:
     static constexpr uint32_t kSlotsPerBlock = 512;
 
     static MgErr Init();
+    static void ReportLeaks();  // just before the end
     static MgErr Uninit();
     static size_t CountBlocks();
 
@@ -219,7 +220,6 @@ private:
     static PathItemElement* NewElementLocked(std::string_view name, uint32_t hash, PathItemElement* parent);
     static void FreeElementLocked(PathItemElement* element);
     static bool AddBlockLocked();
-    static void ReportLeaksLocked();
 
     static PathItemElement* s_roots[5];
     static PathItemElement* s_free;        // free slots

@@ -65,6 +65,7 @@ MgErr PathRef::Init() {
 }
 
 MgErr PathRef::Uninit() {
+    PathItemStorage::ReportLeaks();
     delete gNotAPath;
     gNotAPath = nullptr;
     DisposeExtensionLists();

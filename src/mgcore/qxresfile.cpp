@@ -66,12 +66,12 @@ static std::string NameOf(const ResFileIO& io) {
     return length > 0 ? std::string(text, static_cast<size_t>(length)) : "";
 }
 
-MgErr QXResFile::ReadMapLocked(const ResFileIO& io) {
+MgErr QXResFile::ReadMap(const ResFileIO& io, ResMap* map) {
     ResHeader header;
     uint64_t fileSize = 0;
     if (const MgErr err = ReadRsrcHeader(io, &header)) return err;
     if (const MgErr err = io.GetSize(&fileSize)) return err;
-    if (!header.mapSize) return m_map.MakeEmpty(header);
+    if (!header.mapSize) return map->MakeEmpty(header);
     if (header.mapOffset > fileSize || header.mapSize > fileSize - header.mapOffset) return kErrEOF;
 
     const uint8_t* bytes = io.View(header.mapOffset, header.mapSize);
@@ -84,7 +84,7 @@ MgErr QXResFile::ReadMapLocked(const ResFileIO& io) {
     }
     const bool weak = gUseWeakRsrcFileValidation;
     int32_t failed = 0;
-    const MgErr err = m_map.Read(header, bytes, header.mapSize, weak ? ResMap::kWeak : ResMap::kStrict, &failed);
+    const MgErr err = map->Read(header, bytes, header.mapSize, weak ? ResMap::kWeak : ResMap::kStrict, &failed);
     if (!failed) return err;
     if (failed == ResMap::kHeadersDiffer) DbgMsg(kDWarn) << "QXResFile::VerifyRsrcHeaderAgreement: no agreement;";
     if (weak) return failed == ResMap::kTypesBeyondMap || failed == ResMap::kNamesBeyondMap ? kErrIO : kErrGeneric;
@@ -93,14 +93,11 @@ MgErr QXResFile::ReadMapLocked(const ResFileIO& io) {
 }
 
 MgErr QXResFile::Open(ResFileIO* io) {
+    ResMap map;  // read without the lock: it says what is wrong with a file, and who hears that may use other ones
+    if (const MgErr err = TryMgErr([&] { return ReadMap(*io, &map); })) return err;
     ThMutexScope lock(gResFileMutex);
     if (m_isOpen) return kErrGeneric;
-    try {
-        if (const MgErr err = ReadMapLocked(*io)) return err;
-    } catch (...) {
-        QXExcept caught(kErrNone, "", QX_SOURCE_NAME, __LINE__);
-        return GetExceptionInCatch(caught, QX_SOURCE_NAME, __LINE__).GetErrorCode();
-    }
+    m_map = std::move(map);
     m_map.Attributes() = io->IsReadOnly() ? kResMapReadOnly : 0;
     if (io->IsReadOnly()) io->Map(m_map.Header().dataOffset, m_map.Header().dataSize);
     m_io.reset(io);

@@ -62,7 +62,7 @@ private:
     MgErr WhenOpen(Work work);  // under the mutex; an exception becomes its code
 
     // These expect the mutex held.
-    MgErr ReadMapLocked(const ResFileIO& io);
+    static MgErr ReadMap(const ResFileIO& io, ResMap* map);
     MgErr StoredSizeLocked(const ResEntry* entry, uint32_t* size) const;
     MgErr LoadLocked(ResEntry* entry, QXResource** resource);
     MgErr RegisterLocked(ResEntry* entry, std::unique_ptr<ResourceData>* data, QXResource** resource);

@@ -1,6 +1,8 @@
 #include "execsupp/FileRefNums.h"
 
 #include <atomic>
+#include <chrono>
+#include <future>
 #include <thread>
 
 #include "DebugCapture.h"
@@ -30,6 +32,22 @@ TEST_F(FileRefNums, OpenAsTheOperationSays) {
     EXPECT_EQ(1430, FPOpenFilePrim(AutoPath(P("relative")), 0, 0, &refnum, 0));
     EXPECT_EQ(1, FPOpenFilePrim(At("old"), 0, 8, &refnum, 0));
     EXPECT_EQ(0, FPOpenFilePrim(At("old"), 0, 0, nullptr, 0));  // only asks
+}
+
+TEST_F(FileRefNums, TellTheirPathWhileSomebodyReads) {
+    const MagicCookie refnum = Open("f");
+    std::future<std::string> asked;
+    {
+        const OpenFile reading(refnum);
+        asked = std::async(std::launch::async, [&] {
+            AutoPath path;
+            FPRefnumToPath(refnum, path.Var());
+            return std::string(TextOf(*path.Get()));
+        });
+        EXPECT_EQ(std::future_status::ready, asked.wait_for(std::chrono::seconds(10)));
+    }
+    EXPECT_EQ(m_folder / "f", asked.get());
+    EXPECT_EQ(0, RTFPClose(refnum));
 }
 
 TEST_F(FileRefNums, KnowTheirFile) {

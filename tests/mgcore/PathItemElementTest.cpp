@@ -1,5 +1,8 @@
 #include "mgcore/PathItemElementPriv.h"
 
+#include <sys/wait.h>
+#include <unistd.h>
+
 #include <cstring>
 
 #include "DebugCapture.h"
@@ -26,6 +29,27 @@ TEST(PathItemElementTest, BlocksFillUpBeforeOthersAreMade) {
     paths.clear();
     for (uint32_t i = 0; i < 2 * PathItemStorage::kSlotsPerBlock; i++) paths.push_back(P("/m" + std::to_string(i)));
     EXPECT_EQ(grown, PathItemStorage::CountBlocks()) << "slots are used again";
+}
+
+TEST(PathItemElementTest, PathsMayOutliveTheTreeAndItsNextStart) {
+    const pid_t child = fork();  // the paths of other tests stay out of it
+    if (!child) {
+        static int messages;
+        auto* const old = new PathRef(P("/kept/long"));
+        SetDebugOutputProc([](const char*, int32_t, int32_t, uint32_t, const char*, void*) {
+            messages += P("/made/by/who/hears/it").Depth() == 5;
+        });
+        PathRef::Uninit();
+        const bool wasTold = messages > 0;
+        PathRef::Init();
+        const PathRef fresh = P("/kept/long");
+        delete old;
+        const bool works = fresh.Element() == P("/kept/long").Element() && PathItemStorage::Contains(fresh.Element());
+        _exit(wasTold && works ? 0 : 1);
+    }
+    int status = -1;
+    waitpid(child, &status, 0);
+    EXPECT_EQ(0, status);
 }
 
 TEST(PathItemElementTest, TooManyReleasesAreReported) {
