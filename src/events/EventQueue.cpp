@@ -15,14 +15,17 @@ constexpr uint32_t kMayBeRefused = 0x80000000;
 struct HashKind {
     size_t operator()(const EventKind& kind) const {
         uint64_t hash = (kind.ref ^ uint64_t{kind.type} << 32 ^ kind.source) * 0x9E3779B97F4A7C15;
+        hash = (hash ^ hash >> 32 ^ reinterpret_cast<uintptr_t>(kind.heap) ^ uint64_t{kind.uid} << 48) *
+               0x9E3779B97F4A7C15;
         return hash ^ hash >> 32 ^ kind.flags;
     }
 };
 struct Oracle {
-    // Taken before that of a queue, and shared by those who only deliver.
+    // Taken before that of a queue, and shared by those who only look.
     std::shared_mutex mutex;
     std::deque<EventQueue> queues;  // none moves
     std::unordered_map<EventKind, std::vector<uint32_t>, HashKind> registrations;
+    uint32_t sequence = 0;
 
     Oracle() { queues.emplace_back(); }  // nobody gets 0
 };
@@ -30,7 +33,6 @@ Oracle& TheOracle() {
     static Oracle& oracle = *new Oracle;  // programs may still run while the process ends
     return oracle;
 }
-uint32_t gSequence;
 
 bool IsAhead(Event& event) {
     return event.Data().options & kAheadOfOthers;
@@ -232,19 +234,42 @@ MgErr ChangeEventRegistrations(std::span<const EventRegistration> changes) try {
     return kErrNoMemory;
 }
 
+void UnregisterVI(const ObjectHeap* panel) {
+    Oracle& oracle = TheOracle();
+    const std::unique_lock lock(oracle.mutex);
+    std::erase_if(oracle.registrations, [panel](const auto& one) { return one.first.heap == panel; });
+}
+
 bool IsEventRegistered(const EventKind& kind) {
     Oracle& oracle = TheOracle();
     const std::shared_lock lock(oracle.mutex);
     return oracle.registrations.contains(kind);
 }
 
+bool IsEventRegistered(const EventSource& source, uint32_t type) {
+    return IsEventRegistered(InterfaceEvent(source, type));
+}
+
+EventD MakeEventD(const EventSource& source, uint32_t type) {
+    EventD data = {};
+    data.heap = source.heap;
+    data.uid = source.uid;
+    data.flags = source.kind;
+    data.type = type;
+    data.time = MilliSecs();
+    return data;
+}
+
 bool OccurEvent(const EventPtr& event) {
     Oracle& oracle = TheOracle();
     EventD& data = event->Data();
-    const std::shared_lock lock(oracle.mutex);
-    const auto found = oracle.registrations.find({data.source, data.type, data.flags, data.ref});
+    EventKind kind{data.source, data.type, data.flags, data.ref};
+    if (data.source == kSourceInterface)
+        kind = {data.source, data.type, data.flags, 0, static_cast<const ObjectHeap*>(data.heap), data.uid};
+    const std::unique_lock lock(oracle.mutex);  // events stand in their queues in the order of their numbers
+    const auto found = oracle.registrations.find(kind);
     if (found == oracle.registrations.end()) return false;
-    data.sequence = __atomic_fetch_add(&gSequence, 1, __ATOMIC_RELAXED);
+    data.sequence = oracle.sequence++;
     for (const uint32_t queue : found->second) oracle.queues[queue].Put(event, data.ref);
     return true;
 }

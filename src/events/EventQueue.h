@@ -40,6 +40,16 @@ public:
 };
 using EventPtr = std::shared_ptr<Event>;
 
+// Of whom events of the interface are: a control, a panel, or the application.
+class ObjectHeap;
+struct EventSource {
+    ObjectHeap* heap = nullptr;  // of the panel; null for the application
+    uint32_t uid = 0;            // of the control; 0 for the panel itself
+    uint32_t kind = kOfApplication;
+    bool operator==(const EventSource&) const = default;
+};
+EventD MakeEventD(const EventSource& source, uint32_t type);  // that happens now
+
 class EventQueue {
 public:
     struct Front {
@@ -82,6 +92,8 @@ void DestroyEventQueue(uint32_t id);      // with its registrations
 struct EventKind {
     uint32_t source, type, flags;
     uint64_t ref;
+    const ObjectHeap* heap = nullptr;  // as in EventSource, for the interface's events
+    uint32_t uid = 0;
     bool operator==(const EventKind&) const = default;
 };
 struct EventRegistration {
@@ -92,7 +104,12 @@ struct EventRegistration {
 // All of them as one step. Twice the same is once.
 MgErr ChangeEventRegistrations(std::span<const EventRegistration> changes);
 bool IsEventRegistered(const EventKind& kind);
-bool OccurEvent(const EventPtr& event);  // whether a queue got it
+bool IsEventRegistered(const EventSource& source, uint32_t type);
+inline EventKind InterfaceEvent(const EventSource& source, uint32_t type) {
+    return {kSourceInterface, type, source.kind, 0, source.heap, source.uid};
+}
+void UnregisterVI(const ObjectHeap* panel);  // which goes: nobody waits for its events any more
+bool OccurEvent(const EventPtr& event);      // whether a queue got it
 
 // Asks about the events that wait in these queues, the newest first, but not about those that may still be refused.
 // What is answered true goes.

@@ -1,13 +1,16 @@
 // What the compiled code of an event structure calls.
 #include <cstring>
 #include <new>
+#include <utility>
 
 #include "events/DynamicEvents.h"
+#include "execsys/DSHeader.h"
 #include "mgcore/MemoryManager.h"
 #include "qxrt/Time.h"
 #include "tdcore/TDArray.h"
 #include "tdcore/TDCluster.h"
 #include "typedesc/DSTM.h"
+#include "vi/VI.h"
 
 // 12 words for each case; the compiler uses others, too.
 struct EventCase {
@@ -87,10 +90,36 @@ private:
 
 }  // namespace
 
-// Cases for objects of the interface come with its panels.
-MgErr EventNodeRTInit(DSHeader*, const EventNodeInfo* info, uint32_t* queue, uint32_t* processingQueue, int32_t start) {
+// Questions are not asked yet: nobody would carry out what the user wants once the program has agreed. So nobody can
+// register for them, and all goes on as if no program had.
+static MgErr RegisterCases(const DSHeader* program, const EventCases& cases, uint32_t queue) try {
+    constexpr uint32_t kIsQuestion = 0x80000000, kForRegistrations = 1;
+    ObjectHeap* const panel = program && program->vi ? program->vi->GetFPHeap() : nullptr;
+    std::vector<EventRegistration> changes;
+    for (int32_t i = 0; i < cases.count; i++) {
+        const EventCase& one = cases.cases[i];
+        if (one.type == kTimeoutEvent || one.type & kIsQuestion || one.referenceKind == kForRegistrations) continue;
+        if (one.source != kSourceInterface) continue;
+        const bool isOfApplication = one.flags & kOfApplication;
+        if (!isOfApplication && !panel) continue;
+        const EventSource source{isOfApplication ? nullptr : panel, isOfApplication ? 0 : one.uid, one.flags};
+        changes.push_back({queue, InterfaceEvent(source, one.type), true});
+    }
+    return ChangeEventRegistrations(changes);
+} catch (const std::bad_alloc&) {
+    return kErrNoMemory;
+}
+
+MgErr EventNodeRTInit(DSHeader* program, const EventNodeInfo* info, uint32_t* queue, uint32_t* processingQueue,
+                      int32_t start) {
     if (!HasCases(info) || !info->wakeUp || !queue) return kErrBadArg;
-    if (start) return AllocEventQueue(info->wakeUp, queue);
+    if (start) {
+        MgErr err = AllocEventQueue(info->wakeUp, queue);
+        if (err) return err;
+        err = RegisterCases(program, **info->cases, *queue);
+        if (err) DestroyEventQueue(std::exchange(*queue, 0u));
+        return err;
+    }
     if (processingQueue) {
         EventQueue* const processing = *processingQueue ? FindEventQueue(*processingQueue) : nullptr;
         if (processing) processing->Done();
@@ -137,11 +166,10 @@ int32_t GetPendingEventRTInfo(uint32_t* queue, int32_t count, const uint32_t* re
 int32_t GetEventRTData(DSHeader*, const EventNodeInfo* info, uint32_t id, EventNodeRecord* record, uint32_t dynamic,
                        MagicCookie timer, uint64_t hasTimeout, uint32_t) {
     EventQueue* const queue = FindEventQueue(id);
-    if (!record || !queue) return -1;
+    if (!record || !queue || !HasCases(info)) return -1;
     if (record->count > 0 && !dynamic) queue->GiveBack();
     const EventQueue::Front front = queue->Look(!dynamic);
     if (!front.data && (!hasTimeout || (timer && !HandlerTimedOut(timer)))) return kNoCase;
-    if (!HasCases(info)) return -1;
     EventD timeout = {};
     timeout.flags = kOfApplication;
     timeout.type = kTimeoutEvent;

@@ -3,6 +3,7 @@
 #include <utility>
 
 #include "editor/osupport.h"
+#include "events/PanelEvents.h"
 #include "execsys/VIProgram.h"
 #include "heapobjs/FPDCO.h"
 #include "heapobjs/OHExtension.h"
@@ -68,8 +69,12 @@ static void GiveToProgram(FPDCO* controller) {
     if (!vi || !vi->Execution().DataBlock() || index < 0 || !value) return;
     WriteDCOTransferData(vi->Execution().DataBlock()->Header(), index, value, kWriteFromPanel, nullptr, nullptr, false);
 }
+static void TellProgram(FPDCO* controller) {
+    GiveToProgram(controller);
+    if (controller->ddo) RaiseValueChange(controller->ddo);
+}
 uint32_t DCOCheckReply(BasicObject* controller, uint32_t reply) {
     if (reply & kReplyValueChanged && !(reply & kReplyValueSent) && ObjClassId(controller) == kFPDCOClass)
-        GiveToProgram(static_cast<FPDCO*>(controller));
+        TellProgram(static_cast<FPDCO*>(controller));
     return reply & ~uint32_t{kReplyValueSent};
 }

@@ -1,6 +1,7 @@
 // How a VI holds its panel, a heap of objects.
 #include <new>
 
+#include "events/EventQueue.h"
 #include "heapobjs/OHExtension.h"
 #include "heapobjs/SuperCluster.h"
 #include "panel/HeapObjMap.h"
@@ -12,6 +13,7 @@ MgErr VirtualInstrument::SetFPHeap(ObjectHeap* heap) {
     OHExtension* extension = heap ? HeapExtension(heap) : nullptr;
     if (heap && !extension) return kErrBadArg;
     if (m_panelHeap && m_panelHeap != heap) {
+        UnregisterVI(m_panelHeap);
         DisposeHeapWithData(m_panelHeap);
         if (m_heapObjMap) m_heapObjMap->Clear();
         flags3 &= ~(vi3InTransaction | vi3AbortTransaction);  // what was going on there ends with it

@@ -1,7 +1,10 @@
 // There is no undo yet: nothing is recorded, and nothing can be taken back.
+#include "events/PanelEvents.h"
+#include "heapobjs/FPDCO.h"
 #include "undo/Backups.h"
 #include "undo/Transactions.h"
 #include "undo/UndoActions.h"
+#include "vi/FPDCODataInterface.h"
 
 MgErr BeginTransaction(VirtualInstrument*, int32_t, ConstPStr, int32_t) {
     return kErrNone;
@@ -17,8 +20,17 @@ void PurgeUndo(VirtualInstrument*) {}
 bool CurTransactionHasChanges(const VirtualInstrument*) {
     return false;
 }
-MgErr BkUpDSObject(ObjectHeap*, BasicObject*, int32_t, int32_t) {
-    return kErrNone;
+// Only what the program is to be told of the change is kept: the value before it.
+MgErr BkUpDSObject(ObjectHeap*, BasicObject* object, int32_t data, int32_t) {
+    while (object && ObjClassId(object) != kFPDCOClass) object = object->owner;
+    auto* const controller = static_cast<FPDCO*>(object);
+    if (data || !controller || !controller->ddo || !controller->data) return kErrNone;
+    if (!FPHeapHasEventHandling(controller->heap) ||
+        !IsEventRegistered(EventsOfControl(controller->ddo), kValueChangeEvent))
+        return kErrNone;
+    const MgErr err = controller->data->old.CopyFrom(controller->data->operate);
+    controller->data->hasOld = !err;
+    return err;
 }
 int32_t UndoItem(VirtualInstrument*, ObjectHeap*, DoitStep, uint32_t, const ActionRecord*) {
     return kNoUndoRecord;

@@ -22,6 +22,7 @@ public:
 
     const TDImpPtr& Type() const { return operate.type; }
     QXDataPtr operate, defaultValue, old;  // what it is now, what it can be reset to, and what it was before a change
+    bool hasOld = false;                   // since the last change that programs were told of
 
 private:
     FPDCOData() = default;
