@@ -101,12 +101,21 @@ uint32_t StdBool::Toggle() {
     return value ? SetValue(!ValueAt(value)) : uint32_t{kReplyFailed};
 }
 
+static bool IsOverButton(StdBool* object, Point where) {  // its text may lie beside it, and counts too
+    const Part* const button = FindPart(object, kButtonPart);
+    Rect whole;
+    object->GetRect(&whole, 0);
+    if (!button) return DPtInRect(PackPoint(where), &whole);
+    const Part* const text = FindPart(object, kButtonTextPart);
+    const auto isOver = [&](const Part* part) {
+        return part && !part->IsHidden() && DPtInRect(PackPoint(where), &part->bounds);
+    };
+    return isOver(button) || isOver(text);
+}
+
 // While the button is down. Replies without kReplyTrackOn end that.
 uint32_t StdBool::PressForRelease(int32_t event, Point where) {
-    Rect button;
-    GetRect(&button, 0);
-    if (const Part* face = FindPart(this, kButtonPart)) button = face->bounds;
-    const bool isInside = event == weMouseDown || DPtInRect(PackPoint(where), &button);
+    const bool isInside = event == weMouseDown || IsOverButton(this, where);
     if (event == weMouseUp || event == weAbortTrack) {
         const bool changes = std::exchange(gPointerInside, false) && event == weMouseUp;
         return changes ? Toggle() : Redisplay();

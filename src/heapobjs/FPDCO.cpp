@@ -154,6 +154,13 @@ uint32_t FPDCO::Doit(DoitStep at, uint32_t action, ActionRecord& record) {
     return !self || !reply || reply & kReplyFailed ? reply : DCOCheckReply(this, reply);
 }
 
+uint32_t FPDCO::Message(int32_t code, ObjMessage& message) {
+    if (!ddo) return 0;
+    const ObjWatcher self(this);
+    const uint32_t reply = oMessage(ddo, code, message);
+    return !self || !reply || reply & kReplyFailed ? reply : DCOCheckReply(this, reply);
+}
+
 void FPDCO::Draw(void*, int32_t) {
     constexpr int32_t kWithData = 4;
     if (!ddo || ddo->IsHidden()) return;

@@ -41,13 +41,13 @@ public:
     MgErr CompleteCopy(BasicObject* source, int32_t mode) override;
     uint32_t Mouse(const ToolRecord& tool, DoitStep at, ActionRecord& record) override;
     uint32_t Doit(DoitStep at, uint32_t action, ActionRecord& record) override;
+    uint32_t Message(int32_t code, ObjMessage& message) override;
     void Draw(void*, int32_t mode) override;
     void GetRect(Rect* out, int32_t selector) override;
     void RedirectToScratch() override;
     uint32_t DisplayVal(const void* old, const void* value, int32_t form) override {
         return ddo && ddo->IsKindOf(kDDOClass) ? ddo->DisplayVal(old, value, form) : 0;
     }
-    uint32_t Message(int32_t code, ObjMessage& message) override { return ddo ? oMessage(ddo, code, message) : 0; }
     uint32_t Traverse(ObjTraversal& walk) override;
     void Invalidate(int32_t mode) override {
         if (ddo) ddo->Invalidate(mode);

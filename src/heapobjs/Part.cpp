@@ -3,6 +3,7 @@
 #include "heapobjs/OHExtension.h"
 #include "panel/HeapObjSaveTable.h"
 #include "panel/PanelState.h"
+#include "panel/Replies.h"
 #include "panel/loaddata.h"
 
 static HeapClassRegistration<Part> gPartClass(kPartClass, "Part", kBasicObjectClass, "None");
@@ -171,7 +172,17 @@ uint32_t Grouper::Message(int32_t code, ObjMessage& message) {
     for (int32_t i = parts ? parts->count : 0; i-- > 0 && !(reply & (kReplyFailed | kReplyConsumed));) {
         if (partsList != parts) break;
         BasicObject* part = i < parts->count ? OwnPart(i) : nullptr;
-        if (part) reply |= oMessage(part, code, message);
+        if (!part) continue;
+        const Part* const before = part->IsKindOf(kPartClass) ? static_cast<Part*>(part) : nullptr;
+        const Rect place = before ? before->bounds : Rect{};
+        const int16_t id = before ? before->partID : int16_t{0}, order = before ? before->partOrder : int16_t{0};
+        const uint32_t answer = oMessage(part, code, message);
+        reply |= answer;
+        if (!id) continue;  // only named parts have others around them that make room
+        message.partID = id;
+        message.partOrder = order;
+        if (answer & kReplyResized) gPanelState.lastRect = place;
+        if (!(answer & kReplyFailed)) DDOCheckReply(this, id, answer);
     }
     return reply;
 }

@@ -12,7 +12,12 @@ namespace {
 constexpr int32_t kResizingClass = 403;
 class ResizingPart final : public Part {
 public:
-    uint32_t Message(int32_t, ObjMessage&) override { return kReplyResized; }
+    uint32_t Message(int32_t, ObjMessage&) override {
+        bounds.right = int16_t(bounds.right + wider);
+        return kReplyResized | also;
+    }
+    int16_t wider;
+    uint32_t also;  // what it answers besides
 };
 const HeapClassRegistration<ResizingPart> gResizingClass(kResizingClass, "Resizing", kPartClass, "COSM");
 
@@ -101,6 +106,39 @@ TEST_F(BooleanThreadTest, MessagesForWholeControlsDontReachTheirParts) {
     ObjMessage message;
     EXPECT_EQ(0u, boolean->Message(60, message));
     EXPECT_EQ(uint32_t{kReplyResized}, boolean->Message(140, message));
+}
+
+TEST_F(BooleanThreadTest, WhatLiesBesideAPartMakesRoomWhenAMessageWidensIt) {
+    auto* const wide = AddPart<ResizingPart>(boolean, kResizingClass, kThirdButtonPart, {10, 90, 20, 100});
+    auto* const beside = AddPart<Cosmetic>(boolean, kCosmeticClass, kLabelPart, {10, 105, 20, 125});
+    wide->wider = 30;
+    beside->masterPart = kThirdButtonPart;
+    beside->howGrow = kMoveWithRight;
+    ObjMessage message;
+    boolean->owner->Message(21, message);  // as its panel does
+    EXPECT_EQ(135, beside->bounds.left);
+    EXPECT_EQ(155, boolean->bounds.right);
+}
+
+TEST_F(BooleanThreadTest, ReleasedOverTheTextBesideItAButtonIsPressedToo) {
+    auto* const text = AddPart<Part>(boolean, kPartClass, kButtonTextPart, {10, 85, 30, 120});
+    boolean->objFlags = StdBool::kOnRelease;
+    for (const bool isShown : {false, true}) {
+        text->objFlags = isShown ? 0 : uint32_t{kObjHidden};
+        Send(weMouseDown, {15, 25});
+        Send(weMouseMove, {15, 100});
+        Send(weMouseUp, {15, 100});
+        EXPECT_EQ(isShown, Value());
+    }
+}
+
+TEST_F(BooleanThreadTest, AValueThatAMessageChangesReachesTheProgram) {
+    AddPart<ResizingPart>(boolean, kResizingClass, kThirdButtonPart, {15, 40, 25, 60})->also = kReplyValueChanged;
+    ASSERT_EQ(0, program->vi.Execution().Go());
+    *static_cast<uint8_t*>(boolean->owner->DataPtr(boolean, 0)) = 1;
+    ObjMessage message;
+    boolean->owner->Message(21, message);
+    EXPECT_TRUE(Ends());
 }
 
 // It would stay on when the release wrote the opposite of what is there.
