@@ -5,7 +5,7 @@
 #include <gtest/gtest.h>
 
 // Hosts call from threads with little room.
-TEST(StackLeftThreadTest, ASmallStackIsNotShortFromTheStart) {
+TEST(StackLeftTest, ASmallStackIsNotShortFromTheStart) {
     pthread_attr_t attributes;
     pthread_attr_init(&attributes);
     pthread_attr_setstacksize(&attributes, 192 * 1024);
