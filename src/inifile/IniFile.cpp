@@ -71,6 +71,15 @@ constexpr std::string_view kNoSection = "(null)";  // its keys stand before the 
 
 struct IniObject {
     explicit IniObject(bool byName) : sorted(byName) {}
+    IniObject(const IniObject&) = delete;
+    ~IniObject() { Hold(-1); }
+
+    // The file of the stamp stays open: else a file that replaces it could get its inode number, and look the same when
+    // its size and time are the same too.
+    void Hold(int descriptor) {
+        if (held >= 0) close(held);
+        held = descriptor < 0 ? -1 : fcntl(descriptor, F_DUPFD_CLOEXEC, 0);
+    }
 
     bool sorted;
     Records<Section> sections;
@@ -79,6 +88,7 @@ struct IniObject {
     std::string result;          // of IniGetString
     std::string fileName;
     FileStamp stamp{};
+    int held = -1;
     int32_t readFlags = kIniReadDoubleQuotes;
     int32_t writeFlags = kIniWriteSafely | kIniWriteUniqueTemp | kIniWriteBlanks | kIniWriteSync;
     int32_t maxWidth = 80;
@@ -312,6 +322,7 @@ int32_t IniLoadFile(IniObject* ini, const char* fileName) try {
     if (!stream) return errno == ENOENT || errno == ENOTDIR ? kIniNotFound : kIniCannotRead;
     struct stat info {};
     int32_t result = fstat(fileno(stream), &info) ? int32_t{kIniReadFailed} : IniReadStream(ini, stream);
+    if (result >= 0) ini->Hold(S_ISREG(info.st_mode) ? fileno(stream) : -1);
     fclose(stream);
     if (result < 0) return result;
     ini->fileName = std::move(name);
@@ -341,8 +352,13 @@ static int32_t WriteAndClose(IniObject* ini, FILE* stream, const struct stat* fo
     }
     struct stat info;
     if (fstat(file, &info) && result >= 0) result = kIniWriteFailed;
+    const int written = result < 0 || !S_ISREG(info.st_mode) ? -1 : fcntl(file, F_DUPFD_CLOEXEC, 0);
     if (fclose(stream) && result >= 0) result = kIniWriteFailed;
-    if (result >= 0) ini->stamp = StampOf(info);
+    if (result >= 0) {
+        ini->stamp = StampOf(info);
+        ini->Hold(written);
+    }
+    if (written >= 0) close(written);
     return result;
 }
 

@@ -1,5 +1,7 @@
 #include "mgcore/ConfigManager.h"
 
+#include <fcntl.h>
+#include <sys/stat.h>
 #include <sys/wait.h>
 #include <unistd.h>
 
@@ -106,6 +108,24 @@ TEST_F(ConfigManagerTest, ProgramsThatWriteAtOnceLoseNothing) {
     const std::string text = Text();
     EXPECT_EQ(kPrograms * kSettings + 1, std::count(text.begin(), text.end(), '\n'));
     EXPECT_EQ(1, folder.Count());
+}
+
+// The second of two quick replacements may get the inode number that the first has freed.
+TEST_F(ConfigManagerTest, AWriteSeesChangesOfTheSameSizeAndTime) {
+    const std::string file = folder / "test.conf";
+    ZDINIConfigOperations ours(file, "testRT"), theirs(file, "testRT");
+    ASSERT_EQ(0, theirs.Write("theirs", "0"));
+    for (const char* last : {"1", "2", "3", "4"}) {
+        ASSERT_EQ(0, ours.Write("ours", last));
+        struct stat before;
+        ASSERT_EQ(0, stat(file.c_str(), &before));
+        ASSERT_EQ(0, theirs.Write("theirs", "x"));
+        ASSERT_EQ(0, theirs.Write("theirs", last));
+        const timespec times[2] = {before.st_atim, before.st_mtim};
+        ASSERT_EQ(0, utimensat(AT_FDCWD, file.c_str(), times, 0));
+        ASSERT_EQ(0, ours.Write("ours", "y"));
+        EXPECT_EQ("[testRT]\ntheirs=" + std::string(last) + "\nours=y\n", Text());
+    }
 }
 
 TEST_F(ConfigManagerTest, DeletedSettingsStayDeleted) {
