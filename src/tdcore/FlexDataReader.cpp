@@ -456,12 +456,19 @@ MgErr ReadData(const Described& described, Cursor& data, const TDImpPtr& type, u
     }
     if (code == kFlexArray) {
         if (!type.IsArray()) return kErrBadFlexData;
-        return ReadArray(described, data, type, reinterpret_cast<UHandle*>(place), mode);
+        const auto& array = static_cast<const TDArrayBaseImp&>(*type);
+        if (!array.NumDims() || array.DimSizeCode() == TDArrayBaseImp::kVariable)
+            return ReadArray(described, data, type, reinterpret_cast<UHandle*>(place), mode);
+        // Fixed and bounded arrays keep their block: they take what fits from an array of any size.
+        const TDImpPtr anySize = MakeArrayTD(array.NumDims(), array.Elt());
+        const QXLocalValue value(anySize, &err);
+        if (!err) err = ReadArray(described, data, anySize, static_cast<UHandle*>(value.data), mode);
+        return err ? err : anySize.CopyDataConvert(type, value.data, place);
     }
     const bool fixedPoint = code == kFlexFixedPoint || code == kFlexFixedPointWithRange;
     const TDImpPtr& stored = described.type;
     const auto read = [&](uint8_t* to) { return fixedPoint ? ReadFixedPoint(data, stored, to, mode) : ReadScalar(code, data, to, mode); };
-    if (stored.IsSame(type) || (!fixedPoint && PlainNumericCode(type.TypeCode()) == stored.TypeCode())) {
+    if (stored.IsSame(type) || (!fixedPoint && !HasBoundedSize(type) && PlainNumericCode(type.TypeCode()) == stored.TypeCode())) {
         err = read(place);
     } else {  // another type was expected
         const QXLocalValue value(stored, &err);

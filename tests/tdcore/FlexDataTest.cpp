@@ -241,6 +241,35 @@ TEST_F(FlexDataTest, TheValuesMayStandElsewhere) {
     }
 }
 
+TEST_F(FlexDataTest, FixedAndBoundedValuesKeepTheirRoom) {
+    const auto arrayOf = [](const TDImpPtr& element, int32_t size) {
+        const TDImpPtr type = MakeArrayTDWithDims(1, element);
+        type.SetDimSize(0, size);
+        return type.Canonical();
+    };
+    constexpr int32_t kBounded = 50, kFixed = TDArrayBaseImp::Fixed(50);
+    QXDataPtr source{(MakeClusterTD() << MakeArrayTD(1, GetStringTDR()) << MakeArrayTD(1, GetInt32TDR()) << GetStringTDR()).Canonical()};
+    source.Allocate();
+    ASSERT_EQ(0, SetArraySize(GetStringTDR(), static_cast<UHandle*>(source.Element(0).data), 2));
+    ASSERT_EQ(0, SetArraySize(GetInt32TDR(), static_cast<UHandle*>(source.Element(1).data), 60));
+    LongText text("abcdef");
+    ASSERT_EQ(0, GetStringTDR().CopyData(text.Var(), source.Element(2).data));
+    const std::string flat = Flat(source.type, source.data);
+    source.Dispose();
+
+    FlexReadOptions options;
+    options.expected =
+        (MakeClusterTD() << arrayOf(GetStringTDR(), kBounded) << arrayOf(GetInt32TDR(), kFixed) << MakeStringTD(nullptr, 4)).Canonical();
+    QXDataPtr read{};
+    ASSERT_EQ(0, UnFlattenFromVIFlexData(&read.type, &read.data, flat.data(), static_cast<int64_t>(flat.size()), options));
+    const auto sizeOf = [&](uint32_t i) { return *reinterpret_cast<int32_t*>(**static_cast<UHandle*>(read.Element(i).data)); };
+    EXPECT_EQ(2, sizeOf(0));
+    EXPECT_EQ(50, sizeOf(1));
+    EXPECT_EQ("abcd", StrOf(*static_cast<LStrHandle*>(read.Element(2).data)));
+    EXPECT_EQ(0, read.type.ResetToDefaultData(read.data));  // which visits all the room that the types promise
+    read.Dispose();
+}
+
 TEST_F(FlexDataTest, VariantsInVariantsKeepTheirDepth) {
     for (const TDImpPtr& type : {GetVariantTDR(), (MakeClusterTD() << GetVariantTDR()).Canonical(), MakeArrayTD(1, GetVariantTDR())})
         for (int depth = 0; depth < 4; depth++) {
