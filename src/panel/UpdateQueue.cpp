@@ -9,6 +9,7 @@
 #include "execsys/DataSpace.h"
 #include "execsys/PanelTransfer.h"
 #include "heapobjs/OHExtension.h"
+#include "heapobjs/ObjWatcher.h"
 #include "heapobjs/Pane.h"
 #include "mgcore/ConfigManager.h"
 #include "mgcore/DebugStream.h"
@@ -360,7 +361,10 @@ void StopFollowingProgram(VirtualInstrument& vi) {
 }
 
 void FPObjUpdateFromExec(DSHeader* program) {
-    for (int32_t i = 0; GetFPDCOInfo(program, i); i++) DCOExecValueChanged(program, i, true);
+    ObjectHeap* const heap = program->vi ? program->vi->GetFPHeap() : nullptr;
+    if (!heap) return;
+    const ObjWatcher panel(HeapExtension(heap));  // who hears of a value may end the program
+    for (int32_t i = 0; panel && GetFPDCOInfo(program, i); i++) DCOExecValueChanged(program, i, true);
 }
 
 void DCOExecValueChanged(DSHeader* program, int32_t dcoIndex, bool notify) {
