@@ -178,4 +178,17 @@ TEST_F(UpdateQueueThreadTest, WhoHearsOfAValueMayEndTheProgram) {
     }
 }
 
+TEST_F(UpdateQueueThreadTest, AValueThatCameWhileThePanelClosedIsThereWhenItOpens) {
+    Load(CountsTo);
+    ASSERT_TRUE(OpenFrontPanel(&program->vi, true));
+    WindowsFixture::Pump();
+    program->Get()->showsWrites = 1;
+    const int32_t number = 42;
+    EXPECT_EQ(0, WriteDCOTransferData(program->Get(), 0, &number, kWriteFromDiagram, nullptr, nullptr, false));
+    ClosePanel(program->vi.GetFPHeap());
+    ProcessUpdateQueue(program->Get());
+    ASSERT_TRUE(OpenFrontPanel(&program->vi, true));
+    EXPECT_EQ(42, Shown());
+}
+
 }  // namespace
