@@ -132,7 +132,7 @@ uint32_t DoTransaction(const PanelRequest& given, uint32_t* changed) {
     }
     if (!request.vi) return DoAction(request, nullptr);  // a panel of no VI: there is nothing to undo it in
 
-    const RequestedVI vi(request.vi, request.heap);
+    const RequestedVI vi(request.vi, request.heap ? request.heap : request.vi->GetFPHeap());
     uint32_t reply;
     const bool suppressed = bool(vi->flags7 & vi7SuppressTransactions);
     if (vi->flags3 & vi3InTransaction && !suppressed) {

@@ -33,7 +33,10 @@ void TrackControl(ObjectHeap* heap, DoitStep path, ActionRecord& record) {
         DbgMsg(kDWarn) << "bad focus";
         return;
     }
+    const ObjWatcher root(HeapExtension(heap)->root), followed(object);
+    const auto isThere = [&] { return root && followed; };  // programs and handlers may close the panel meanwhile
     if (HeapExtension(object->heap)->keyFocus != object) CommitHeapKeyFocus(object->heap);
+    if (!isThere()) return;
     const WindHandle window = HeapGetWindow(heap);
     if (!window || (record.event.what == weMouseDown && WTrackingWindow())) return;
     const VirtualInstrument* vi = HeapGetVI(heap);
@@ -42,13 +45,12 @@ void TrackControl(ObjectHeap* heap, DoitStep path, ActionRecord& record) {
         return;
     }
 
-    const ObjWatcher root(HeapExtension(heap)->root), followed(object);
-    const auto isThere = [&] { return root && followed; };  // programs go on while the mouse is followed
     record.track.startMs = MilliSecs();
     WStartTracking(window, false);
     uint32_t reply = HeapDoitEx(heap, path, kTrackAction, record);
     while (isThere() && reply & kReplyTrackOn) {
         DlgDispatchEvent(heap, path, reply, &record, kTrackAction);
+        if (!root) break;
         UpdateWindowOf(heap);
         if (record.event.what == weAbortTrack || record.event.what == weMouseUp) break;  // whatever it answered
         WGetTrackEvent(&record.event, kTrackingIntervalMs);
@@ -63,7 +65,7 @@ void TrackControl(ObjectHeap* heap, DoitStep path, ActionRecord& record) {
     WEndTrack();
     if (!root) return;
     DlgDispatchEvent(heap, path, reply, &record, kTrackAction);
-    UpdateWindowOf(heap);
+    if (root) UpdateWindowOf(heap);
 }
 
 // A text that takes a click as a whole gets it once.

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "heapobjs/OHExtension.h"
+#include "heapobjs/ObjWatcher.h"
 #include "panel/CoordSystems.h"
 #include "panel/LoadInRunTime.h"
 #include "panel/PanelWindow.h"
@@ -170,7 +171,9 @@ bool OpenFrontPanel(VirtualInstrument* vi, const PanelOpenOptions& options) {
         if (VirtualInstrument* const master = HeldMaster(vi)) SetPurgeability(*master, false);
     }
     if (window && options.show) WBringToFront(window);
+    const ObjWatcher panel(extension->root);
     if (isNew) FollowProgram(*vi);
+    if (!panel) return false;  // who hears of its values may unload it
     return window || !options.openWindow;
 }
 

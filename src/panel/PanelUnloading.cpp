@@ -2,6 +2,7 @@
 
 #include "execsys/DataSpace.h"
 #include "heapobjs/OHExtension.h"
+#include "heapobjs/ObjWatcher.h"
 #include "mgcore/DebugStream.h"
 #include "panel/PanelOpening.h"
 #include "panel/UpdateQueue.h"
@@ -61,7 +62,9 @@ void DisposeHeapAndWindows(ObjectHeap* heap, VirtualInstrument* vi) {
 bool DisposeHeapIfDisposable(ObjectHeap* heap, VirtualInstrument& vi) {
     if (!DisposableHeap(heap)) return false;
     // What the program has written last is there when the panel comes again.
+    const ObjWatcher panel(HeapExtension(heap));
     if (DataSpace* const program = vi.Execution().DataBlock()) FPObjUpdateFromExec(program->Header());
+    if (!panel) return true;  // who heard of that has done it already
     DisposeHeapAndWindows(heap, &vi);
     return true;
 }

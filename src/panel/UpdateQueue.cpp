@@ -9,6 +9,7 @@
 #include "execsys/DataSpace.h"
 #include "execsys/PanelTransfer.h"
 #include "heapobjs/OHExtension.h"
+#include "heapobjs/ObjWatcher.h"
 #include "heapobjs/Pane.h"
 #include "mgcore/ConfigManager.h"
 #include "mgcore/DebugStream.h"
@@ -332,6 +333,14 @@ void PanelUpdatesAreDue() {
     }
 }
 
+// The panel took them over without showing them: texts still say what was there before.
+static void ShowValuesTakenWhileClosed(VirtualInstrument& vi, const DSHeader* program) {
+    for (int32_t i = 0; GetFPDCOInfo(program, i); i++) {
+        const FPDCOData* const data = vi.FPData().GetDCORecord(i);
+        BasicObject* const controller = data && data->operate.data ? ControllerAt(vi, i) : nullptr;
+        if (controller) oDisplayVal(controller, nullptr, data->operate.data, 0);
+    }
+}
 MgErr FollowProgram(VirtualInstrument& vi) {
     DataSpace* const space = vi.Execution().DataBlock();
     if (!space) return kErrNone;
@@ -352,7 +361,11 @@ MgErr FollowProgram(VirtualInstrument& vi) {
     }
     SetFrontPanelExec(&gPanels);
     SetFollows(space->Header(), true);
+    ObjectHeap* const heap = vi.GetFPHeap();
+    if (!heap) return kErrNone;
+    const ObjWatcher panel(HeapExtension(heap));
     FPObjUpdateFromExec(space->Header());
+    if (panel) ShowValuesTakenWhileClosed(vi, space->Header());
     return kErrNone;
 }
 void StopFollowingProgram(VirtualInstrument& vi) {
@@ -360,7 +373,10 @@ void StopFollowingProgram(VirtualInstrument& vi) {
 }
 
 void FPObjUpdateFromExec(DSHeader* program) {
-    for (int32_t i = 0; GetFPDCOInfo(program, i); i++) DCOExecValueChanged(program, i, true);
+    ObjectHeap* const heap = program->vi ? program->vi->GetFPHeap() : nullptr;
+    if (!heap) return;
+    const ObjWatcher panel(HeapExtension(heap));  // who hears of a value may end the program
+    for (int32_t i = 0; panel && GetFPDCOInfo(program, i); i++) DCOExecValueChanged(program, i, true);
 }
 
 void DCOExecValueChanged(DSHeader* program, int32_t dcoIndex, bool notify) {

@@ -17,7 +17,10 @@
 #include "panel/loaddata.h"
 #include "saveload/HeapStream.h"
 #include "tdcore/SharedTDs.h"
+#include "undo/Transactions.h"
 #include "vi/VIFactory.h"
+#include "windows/EventQueue.h"
+#include "windows/TrackingLoop.h"
 
 namespace {
 
@@ -122,6 +125,38 @@ TEST_F(DamagedWindowFuzzTest, TheyShowAndTakeClicksInTheirWindows) {
         BroadcastCall(vi->GetFPHeap(), [](BasicObject* object) { oUpdate(object, 2); });
         Pump();
     });
+    DisposeTypeManager();
+}
+
+// Programs may close a panel, unload it or end its VI at any moment, also while the mouse is held on it.
+TEST_F(DamagedWindowFuzzTest, TheyMayGoUnderTheMouse) {
+    EXPECT_EQ(0, NewTypeManager());
+    ASSERT_TRUE(WStartUserInterface());
+    const std::string panel = PanelOfBooleans();
+    static std::unique_ptr<VirtualInstrument> vi;
+    const auto end = [](uint64_t way, uint64_t, uint64_t, uint64_t) {
+        if (!vi || !vi->GetFPHeap()) return;
+        if (way == 0) ClosePanel(vi->GetFPHeap());
+        if (way == 1) vi->SetFPHeap(nullptr);
+        if (way == 2) vi.reset();
+    };
+    Fuzz(60, [&](std::mt19937& random) {
+        vi = LoadDamaged(panel, random);
+        if (!vi || !OpenFrontPanel(vi.get(), true)) return;
+        const WindHandle window = HeapGetWindow(vi->GetFPHeap());
+        Pump();
+        const uint32_t last = random() % 4;
+        for (uint32_t step = 0; step <= last; step++) {
+            const int at = 5 + int(random() % 50);
+            SendButton(window, ButtonPress, at, at);
+            if (step == last) PostUserProcEvent(end, random() % 3, 0, 0, 0);
+            if (step < last || random() % 2) SendButton(window, ButtonRelease, at, at);
+            if (step == last || random() % 2) Pump();
+        }
+        EXPECT_FALSE(WIsTracking());
+        EXPECT_TRUE(!vi || !(vi->flags3 & vi3InTransaction));
+    });
+    vi.reset();
     DisposeTypeManager();
 }
 

@@ -149,4 +149,46 @@ TEST_F(UpdateQueueThreadTest, UpdatesGoWithTheirProgram) {
     WindowsFixture::Pump();
 }
 
+// Who hears of a value may end its program: while the panel opens, and while updates are carried out.
+TEST_F(UpdateQueueThreadTest, WhoHearsOfAValueMayEndTheProgram) {
+    struct Ender final : INotificationEventHandler {
+        std::unique_ptr<LoadedVI>& program;
+        explicit Ender(std::unique_ptr<LoadedVI>& one) : program(one) {}
+        void HandleEvent(const NotificationEvent&) override { program.reset(); }
+    };
+    for (const bool opens : {true, false}) {
+        Load(CountsTo);
+        ASSERT_TRUE(OpenFrontPanel(&program->vi, true));
+        WindowsFixture::Pump();
+        if (opens) ClosePanel(program->vi.GetFPHeap());
+        program->Get()->showsWrites = 1;
+        const int32_t number = 1;
+        EXPECT_EQ(0, WriteDCOTransferData(program->Get(), 0, &number, kWriteFromDiagram, nullptr, nullptr, false));
+        EXPECT_EQ(0, QueueUpdate(program->Get(), 0, 0, kUQValueChanged));
+        EXPECT_EQ(0, QueueUpdate(program->Get(), 0, 0, kUQPanelUpdate));
+        const NotificationKind kinds[] = {kDCOExecValueChanged};
+        const MagicCookie notifier = CreateNotifier(std::make_shared<Ender>(program), kinds);
+        if (opens)
+            EXPECT_FALSE(OpenFrontPanel(&program->vi, true));
+        else
+            ProcessUpdateQueue(program->Get());
+        EXPECT_EQ(nullptr, program);
+        EXPECT_EQ(0, DestroyNotifier(notifier));
+        WindowsFixture::Pump();
+    }
+}
+
+TEST_F(UpdateQueueThreadTest, AValueThatCameWhileThePanelClosedIsThereWhenItOpens) {
+    Load(CountsTo);
+    ASSERT_TRUE(OpenFrontPanel(&program->vi, true));
+    WindowsFixture::Pump();
+    program->Get()->showsWrites = 1;
+    const int32_t number = 42;
+    EXPECT_EQ(0, WriteDCOTransferData(program->Get(), 0, &number, kWriteFromDiagram, nullptr, nullptr, false));
+    ClosePanel(program->vi.GetFPHeap());
+    ProcessUpdateQueue(program->Get());
+    ASSERT_TRUE(OpenFrontPanel(&program->vi, true));
+    EXPECT_EQ(42, Shown());
+}
+
 }  // namespace
