@@ -282,7 +282,9 @@ bool ContinueTransfer(const XEvent& event) {
     found->sent += count;
     if (count) return true;
     gTransfers.erase(found);
-    XSelectInput(gDisplay, changed.window, 0);
+    if (std::none_of(gTransfers.begin(), gTransfers.end(),
+                     [&](const Transfer& one) { return one.requestor == changed.window; }))
+        XSelectInput(gDisplay, changed.window, 0);
     return true;
 }
 void WHandleSelectionClear(unsigned long selection) {

@@ -22,8 +22,8 @@ public:
     ~Client() { XCloseDisplay(m_display); }
     Atom Name(const char* name) const { return XInternAtom(m_display, name, 0); }
 
-    void Ask(const char* selection, const char* target) {
-        XConvertSelection(m_display, Name(selection), Name(target), Name("HERE"), m_window, CurrentTime);
+    void Ask(const char* selection, const char* target, const char* property = "HERE") {
+        XConvertSelection(m_display, Name(selection), Name(target), Name(property), m_window, CurrentTime);
         XSync(m_display, 0);
     }
     std::string Answer(int mostMs = 5000) {
@@ -52,6 +52,17 @@ public:
         }
         XFree(data);
         return answer;
+    }
+    // Takes the next piece, if there is one. False: it was the last.
+    bool TakePiece(const char* property, std::string* all) {
+        Atom type;
+        int format;
+        unsigned long count, left;
+        unsigned char* data = nullptr;
+        XGetWindowProperty(m_display, m_window, Name(property), 0, 1 << 20, 1, 0, &type, &format, &count, &left, &data);
+        if (format == 8) all->append(reinterpret_cast<char*>(data), count);
+        if (data) XFree(data);
+        return format != 8 || count;
     }
     void Own(const char* selection) {
         XSetSelectionOwner(m_display, Name(selection), m_window, CurrentTime);
@@ -144,6 +155,25 @@ TEST_F(SelectionsThreadTest, OtherProgramsGetTheClipboard) {
     EXPECT_NE("one\ntwo", client.Answer()) << "nothing is selected";
     ASSERT_EQ(0, TGetClipboard(m_text));
     EXPECT_EQ("one\ntwo", LStrHandleToStdString(m_text));
+}
+
+TEST_F(SelectionsThreadTest, OneWindowTakesTwoLargeTextsAtOnce) {
+    const std::string shorter(17000000, 's'), longer(18000000, 'l');
+    ASSERT_EQ(0, StdStringToLStrHandleSafe(shorter, &m_text));
+    ASSERT_EQ(0, TSetClipboard(m_text));
+    ASSERT_EQ(0, WSetPrimarySelection(longer.data(), static_cast<int32_t>(longer.size())));
+    Client client;
+    client.Ask("CLIPBOARD", "STRING", "ONE");
+    client.Ask("PRIMARY", "STRING", "TWO");
+    std::string one, two;
+    bool oneGoesOn = true, twoGoesOn = true;
+    for (int i = 0; i < 2000 && (oneGoesOn || twoGoesOn); i++) {
+        Pump();
+        if (oneGoesOn) oneGoesOn = client.TakePiece("ONE", &one);
+        if (twoGoesOn) twoGoesOn = client.TakePiece("TWO", &two);
+    }
+    EXPECT_TRUE(one == shorter) << one.size();
+    EXPECT_TRUE(two == longer) << two.size();
 }
 
 TEST_F(SelectionsThreadTest, ReadsWhatOtherProgramsOffer) {
