@@ -7,7 +7,8 @@
 #include "panel/PanelOpening.h"
 #include "tdcore/SharedTDs.h"
 
-class RunningPanelTest : public ExecSystemThreadTest {
+// Programs, windows and types. The programs go before what they need.
+class PanelProgramsTest : public ExecSystemThreadTest {
 protected:
     void SetUp() override {
         ASSERT_TRUE(StartXServer());
@@ -16,8 +17,6 @@ protected:
         ASSERT_TRUE(WStartUserInterface());
         ASSERT_EQ(0, NewTypeManager());
         Start();
-        program = std::make_unique<LoadedVI>(UntilItIsTrue, std::vector<Terminal>{{GetBooleanTDR(), false}});
-        program->Init();
     }
     void TearDown() override {
         program.reset();
@@ -26,6 +25,17 @@ protected:
         DisposeTypeManager();
         GetWindowManagerService()->Release();
         GetMainLoopService()->Release();
+    }
+
+    std::unique_ptr<LoadedVI> program;
+};
+
+class RunningPanelTest : public PanelProgramsTest {  // its program waits for its one control
+protected:
+    void SetUp() override {
+        ASSERT_NO_FATAL_FAILURE(PanelProgramsTest::SetUp());
+        program = std::make_unique<LoadedVI>(UntilItIsTrue, std::vector<Terminal>{{GetBooleanTDR(), false}});
+        program->Init();
     }
     WindHandle Open() {
         EXPECT_TRUE(OpenFrontPanel(&program->vi, true));
@@ -36,8 +46,6 @@ protected:
     bool Ends() const {
         return WindowsFixture::PumpUntil([&] { return program->vi.GetExecState() == kVIIsIdle; });
     }
-
-    std::unique_ptr<LoadedVI> program;  // waits for its one control
 
 private:
     // The click may come before the program has begun, which takes the value then.

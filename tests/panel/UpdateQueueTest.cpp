@@ -1,7 +1,7 @@
 #include "panel/UpdateQueue.h"
 
 #include "DebugCapture.h"
-#include "actions/PanelClick.h"
+#include "actions/RunningPanel.h"
 #include "execsupp/TextResults.h"
 #include "execsys/LoadedVI.h"
 #include "execsys/Programs.h"
@@ -23,24 +23,11 @@ int64_t CountsTo(DSHeader* program, QE*, int64_t state) {
     return number < gLast ? -state : kEndOfDiagram;
 }
 
-class UpdateQueueThreadTest : public ExecSystemThreadTest {
+class UpdateQueueThreadTest : public PanelProgramsTest {
 protected:
     void SetUp() override {
-        ASSERT_TRUE(StartXServer());
-        ASSERT_EQ(0, GetMainLoopService()->Acquire());
-        ASSERT_EQ(0, GetWindowManagerService()->Acquire());
-        ASSERT_TRUE(WStartUserInterface());
-        ASSERT_EQ(0, NewTypeManager());
-        Start();
+        ASSERT_NO_FATAL_FAILURE(PanelProgramsTest::SetUp());
         gLast = INT32_MAX;
-    }
-    void TearDown() override {
-        program.reset();
-        FinishExec();
-        SetFrontPanelExec(nullptr);
-        DisposeTypeManager();
-        GetWindowManagerService()->Release();
-        GetMainLoopService()->Release();
     }
     void Load(Diagram diagram) {
         program = std::make_unique<LoadedVI>(diagram, std::vector<Terminal>{{GetInt32TDR(), true}});
@@ -61,7 +48,6 @@ protected:
             for (int x = 10; x < 110; x++) dark += (WindowsFixture::PixelAt(window, x, y) & 0xFF) < 0x60;
         return dark;
     }
-    std::unique_ptr<LoadedVI> program;
 };
 
 TEST_F(UpdateQueueThreadTest, ANumberInAWindowCountsWithItsRunningProgram) {
