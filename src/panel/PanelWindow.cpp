@@ -5,6 +5,7 @@
 #include "events/PanelEvents.h"
 #include "heapobjs/OHExtension.h"
 #include "panel/PanelOpening.h"
+#include "panel/Selection.h"
 #include "windows/EventQueue.h"
 #include "windows/Windows.h"
 
@@ -45,6 +46,9 @@ int32_t HandlePanelEvent(WEvent* event, uint64_t refCon, Wind_t*) {
         case weKeyUp:
             RaiseKeyEvents(heap, *event);
             return 0;
+        case weTimer:
+            if (event->timer == kSelectionTimer) MoveSelectionFrames(heap);
+            return 1;
         case weCloseBox:
             if (FPHeapHasEventHandling(heap)) RaiseEvent<FPClosingD>(EventsOfPanel(heap), kPanelCloseEvent);
             ClosePanel(heap);
