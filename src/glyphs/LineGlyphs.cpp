@@ -237,10 +237,11 @@ struct Line {
         to = {r.top, toLeft ? r.left : right};
     }
     // An image that all users share has no ends: it runs as a new one would.
+    static bool IsShared(const ProcImageState& state) {
+        return std::all_of(state.values, state.values + 4, [](int16_t n) { return !n; });
+    }
     static Line Of(const ProcImageState& state, const Rect* r) {
-        const Line stored(state);
-        return r && std::all_of(state.values, state.values + 4, [](int16_t n) { return !n; }) ? Line(*r, state.key)
-                                                                                              : stored;
+        return r && IsShared(state) ? Line(*r, state.key) : Line(state);
     }
     void Keep(ProcImageState* state) const {
         const int16_t values[] = {from.v, from.h, to.v, to.h};
@@ -261,7 +262,7 @@ void PiccLineUpdateRect(Rect* r, uint32_t key, const Line& line, bool flat) {
     PolyListBounds(r, MakeLinePolys(line.from, line.to, WidthOf(key), key, false, flat));
 }
 
-void DrawLine(const Rect& r, uint32_t key, Line line, uint32_t color, bool flat) {
+void DrawLine(const Rect* r, uint32_t key, Line line, uint32_t color, bool flat) {  // null: where it lies
     static LazyConfigValue_Bool32 smoothLines("SmoothLineDrawing", 1, 1);
     const PenScope pen;
     if (key & kChiseled) return DrawChiseledLine(PackPoint(line.from), PackPoint(line.to), key, color);
@@ -270,7 +271,7 @@ void DrawLine(const Rect& r, uint32_t key, Line line, uint32_t color, bool flat)
     PolyList list = MakeLinePolys(line.from, line.to, width, key, true, flat);
     Rect own = line.Span();
     PolyListBounds(&own, list);
-    if (!DEqualRect(&own, &r)) MapPolyList(&list, own, r, &line.from, &line.to);
+    if (r && !DEqualRect(&own, r)) MapPolyList(&list, own, *r, &line.from, &line.to);
     DSelectNormPen(color, 0);
     const bool smooth = smoothLines.Get() || key & kSmooth;
     if (width == 1) {
@@ -292,7 +293,7 @@ int32_t AnswerLine(uint32_t request, ProcImageState* state, ProcImageParams* par
             return 0;
         case kProcDraw:
             if (!r) return 1;
-            DrawLine(*r, key, Line::Of(*state, r), params->foreColor, flat);
+            DrawLine(Line::IsShared(*state) ? nullptr : r, key, Line::Of(*state, r), params->foreColor, flat);
             return 0;
         case kProcHitPoint: {
             if (!r) return 1;

@@ -188,7 +188,11 @@ constexpr GlyphKind kStirrerSign = {
             const PenScope pen;
             const Sign s(g);
             const Stirrer stirrer(s);
-            for (const auto& blade : stirrer.blades) s.Outline(blade, 0);
+            for (const auto& blade : stirrer.blades) {
+                DSelectNormPen(g.fill, 0xFFFFFF);
+                DPaintPoly(blade, 2, 0);
+                s.Line({blade[0], blade[1], blade[2]});
+            }
             s.Oval(stirrer.ends[1], 0, 180);
             s.Oval(stirrer.ends[0], 180, 180);
             s.Line({At(s.ch, s.r.top), stirrer.hub});

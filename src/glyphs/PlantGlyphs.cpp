@@ -1,6 +1,7 @@
 // Pipes, and the machines between them. Each piece has a geometry that is drawn and hit. Where the key asks for shading
 // it has gradients, or, for valves, edges in the light; else it is flat, as on black-and-white displays.
 #include <algorithm>
+#include <cmath>
 
 #include "QXManager/Pens.h"
 #include "glyphs/GlyphKinds.h"
@@ -338,9 +339,9 @@ void DrawPump(const Glyph& g) {
         return DrawOval(&pump.casing, g.frame, g.fill, kPlainShape | kPlainOnMono, 1, 0);
     }
     const Shades shades(g.fill);
-    constexpr int32_t kFineness = 3;
-    FanShade(pump.base, kUpShape, shades.mid, shades.light, shades.dark, kFineness);
-    ShadePipe(pump.outlet, kLevelShape, shades, kFineness);
+    const int32_t fineness = PipeFineness(g.r);
+    FanShade(pump.base, kUpShape, shades.mid, shades.light, shades.dark, fineness);
+    ShadePipe(pump.outlet, kLevelShape, shades, fineness);
     Rect ring = pump.casing;
     const auto arc = [&ring](uint32_t color, int32_t start, int32_t extent) {
         DSelectNormPen(color, 0xFFFFFF);
@@ -399,18 +400,25 @@ void DrawMotor(const Glyph& g) {
         return;
     }
     const Shades shades(g.fill);
-    constexpr int32_t kFineness = 3;
-    const Rect& body = motor.body;
-    const auto fan = [&](const Rect& r, uint32_t direction, bool level) {
-        Point corners[3];
-        if (!DEmptyRect(&r) && MakeTri(&r, direction, corners))
-            FanShade(corners, direction, level ? shades.dark : shades.mid, shades.light,
-                     level ? shades.mid : shades.dark, kFineness);
-    };
-    fan({int16_t((g.r.top + g.r.bottom) / 2), body.left, g.r.bottom, body.right}, kUpShape, false);
-    if (!DEmptyRect(&body)) ShadePipe(body, kLevelShape, shades, kFineness);
-    fan({body.top, g.r.left, body.bottom, body.left}, kLeftShape, true);
-    fan({body.top, body.right, body.bottom, g.r.right}, kRightShape, true);
+    const int32_t fineness = PipeFineness(g.r);
+    Point foot[3];
+    const Rect under = {int16_t((g.r.top + g.r.bottom) / 2), motor.body.left, g.r.bottom, motor.body.right};
+    if (!DEmptyRect(&under) && MakeTri(&under, kUpShape, foot))
+        FanShade(foot, kUpShape, shades.mid, shades.light, shades.dark, fineness);
+    // Row for row, so that the caps go on from the body.
+    const Rect& cap = motor.caps[0];
+    const int32_t height = RectHeight(&cap);
+    const double reach = RectWidth(&cap) / 2.0;
+    for (int32_t row = 0; row < height; row++) {
+        const double part = (row + 0.5) / height, off = 2 * part - 1;
+        const auto side = int32_t(reach * (1 - std::sqrt(1 - off * off)));
+        const Rect line = {int16_t(cap.top + row), int16_t(g.r.left + side), int16_t(cap.top + row + 1),
+                           int16_t(g.r.right - side)};
+        DSelectNormPen(
+            off < 0 ? ShadeBetween(shades.light, shades.mid, -off) : ShadeBetween(shades.light, shades.dark, off),
+            0xFFFFFF);
+        if (!DEmptyRect(&line)) DPaintRect(&line);
+    }
 }
 bool HitsMotor(const Glyph& g, PackedPoint p) {
     Motor motor;

@@ -50,10 +50,11 @@ uint32_t Turned(uint32_t direction, uint32_t key) {
     return clockwise[(size_t(first) + (key & kTurns) / 0x1000) % 4];
 }
 void DrawFlat(const Rect& r, uint32_t color, uint32_t key) {
-    constexpr uint32_t kRaised = kPlainOnMono | 0x200, kSunken = kPlainOnMono | kSunkenShape, kGround = 0x9A9A9A;
+    constexpr uint32_t kRaised = kPlainOnMono | 0x200, kSunken = kPlainOnMono | kSunkenShape, kGround = 0x909090;
     const uint32_t mode = key & kMode, model = key & kModel;
-    if (mode == kRenderShadow || key & kShadowLook || DEmptyRect(&r)) return;
-    const bool embossed = mode == kRenderEmboss;
+    constexpr uint32_t kInnerShadow = 39;
+    if (DEmptyRect(&r) || mode == kRenderShadow || (key & kShadowLook && model != kInnerShadow)) return;
+    const bool embossed = mode == kRenderEmboss || model == kInnerShadow;
     const uint32_t edge = embossed ? kGround : color, fill = embossed ? kNoColor : color;
     const int32_t bevel = std::min(RectWidth(&r), RectHeight(&r)) < 16 ? 1 : 2;
     switch (ShapeOf(model)) {

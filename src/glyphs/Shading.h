@@ -7,8 +7,9 @@ struct Shades {  // of a fill; no colour has none
     explicit Shades(uint32_t fill);
     uint32_t light, mid, dark;
 };
-uint32_t MixShades(uint32_t a, uint32_t b, double t);  // in hue, lightness and saturation: a at 0, b at 1
-int32_t FinenessFor(int32_t span);                     // its significant bits
+uint32_t MixShades(uint32_t a, uint32_t b, double t);         // in hue, lightness and saturation: a at 0, b at 1
+uint32_t ShadeBetween(uint32_t from, uint32_t to, double t);  // of a gradient
+int32_t FinenessFor(int32_t span);                            // its significant bits
 
 // orientation: kUprightShape from the bottom up, kLevelShape from the left on. Any other paints nothing.
 void GradientBands(const Rect& r, uint32_t from, uint32_t to, uint32_t orientation, int32_t fineness);

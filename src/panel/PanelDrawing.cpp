@@ -199,7 +199,7 @@ void PaintBackgroundInContainer(BasicObject* object, const Rect& r, uint32_t col
 void DrawImageOrGreyed(int32_t image, const Rect& r, bool greyOut) {
     constexpr uint64_t kPlain = uint64_t{0xFFFFFF} << 32;
     IDraw(image, nullptr, &r, kPlain, kPlain);
-    if (greyOut) GreyOutRect(r, kCanvasColor);
+    if (greyOut) DGrayOutRect(&r, kCanvasColor);
 }
 
 bool HasGreyedAncestor(const BasicObject* object) {
