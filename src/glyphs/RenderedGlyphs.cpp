@@ -55,7 +55,7 @@ void DrawFlat(const Rect& r, uint32_t color, uint32_t key) {
     constexpr uint32_t kInnerShadow = 39;
     if (DEmptyRect(&r) || mode == kRenderShadow || (key & kShadowLook && model != kInnerShadow)) return;
     const bool embossed = mode == kRenderEmboss || model == kInnerShadow;
-    const uint32_t edge = embossed ? kGround : color, fill = embossed ? kNoColor : color;
+    const uint32_t edge = embossed ? kGround : color, fill = embossed ? kNoColor : DIsBW() ? 0xFFFFFF : color;
     const int32_t bevel = std::min(RectWidth(&r), RectHeight(&r)) < 16 ? 1 : 2;
     switch (ShapeOf(model)) {
         case FlatShape::kNone:
