@@ -137,7 +137,8 @@ constexpr GlyphKind kBottleSign = {
         },
     .hit =
         [](const Glyph& g, PackedPoint p) {
-            const Point* c = Bottle(Sign(g, false)).corners;
+            const Bottle bottle{Sign(g, false)};
+            const Point* c = bottle.corners;
             const Point neck[] = {c[0], c[1], c[2], c[7]}, shoulders[] = {c[2], c[3], c[6], c[7]},
                         body[] = {c[3], c[4], c[5], c[6]};
             return PtInConvexPoly(p, 4, neck) || PtInConvexPoly(p, 4, shoulders) || PtInConvexPoly(p, 4, body);

@@ -11,6 +11,7 @@ namespace {
 constexpr int32_t kLevelLine = 367, kBroadLine = 237;
 
 struct LineGlyphsTest : testing::Test {
+    LineGlyphsTest() { params.rect = &r; }
     ~LineGlyphsTest() override { IRelease(image); }
     int32_t Ask(uint32_t request) { return IProcImageRequest(image, request, &params); }
     static int32_t OwnImage(int32_t glyph) {
@@ -20,7 +21,7 @@ struct LineGlyphsTest : testing::Test {
     }
     const int32_t image = OwnImage(kLevelLine);
     Rect r = {0, 0, 10, 20};
-    ProcImageParams params = {&r};
+    ProcImageParams params = {};
 };
 
 TEST_F(LineGlyphsTest, StoredStateComesBackAndAShortOneChangesNothing) {

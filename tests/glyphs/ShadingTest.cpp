@@ -49,7 +49,7 @@ TEST_F(ShadingTest, BendsHaveNoGapsAndARoundCorner) {
     for (int i = 0; i < 40; i++) {
         EXPECT_NE(0xFFFFFFu, At(i, 2)) << i;
         EXPECT_NE(0xFFFFFFu, At(38, i)) << i;
-        EXPECT_NE(0xFFFFFFu, At(i, 39 - i)) << i;
+        EXPECT_NE(0xFFFFFFu, At(i, i)) << i;
     }
     EXPECT_EQ(0xFFFFFFu, At(1, 38));
 }
