@@ -177,19 +177,8 @@ MgErr ValidateColorList(UHandle colors) {
 
 // Backgrounds.
 
-static void GreyOutRect(const Rect& r, uint32_t color) {
-    PenState state = {};
-    state.fore = color;
-    const PenScope saved;
-    const int32_t pen = DNewPen(gGrayOutPen, kPenFore, &state);
-    DSetPenTransparent(pen);
-    DSelectPen(pen, 0xFFFFFF, 0xFFFFFF);
-    DPaintRect(&r);
-    DSelectNormPen(0, 0xFFFFFF);
-    DDestroyPen(pen);
-}
 void PaintRectOrGreyOut(const Rect& r, uint32_t color, bool greyOut) {
-    if (greyOut) return GreyOutRect(r, color);
+    if (greyOut) return DGrayOutRect(&r, color);
     const PenScope pen;
     DSelectNormPen(color, 0xFFFFFF);
     DPaintRect(&r);
@@ -208,6 +197,7 @@ void PaintBackgroundInContainer(BasicObject* object, const Rect& r, uint32_t col
     if (behind && IsDirectPart(behind, object)) behind = behind->owner;
     (behind ? behind : object)->PaintBackground(r, color, greyOut);
 }
+
 namespace {
 
 class ImagePort {  // what is drawn meanwhile goes to the image
@@ -237,7 +227,7 @@ static int32_t NewMaskOfEveryOtherPixel(const Rect& r) {
 void DrawImageOrGreyed(int32_t image, const Rect& r, bool greyOut) {
     constexpr uint64_t kPlain = uint64_t{0xFFFFFF} << 32;
     const int32_t mask = greyOut && gCurWind ? NewMaskOfEveryOtherPixel(r) : 0;
-    if (greyOut && !mask) return GreyOutRect(r, kCanvasColor);
+    if (greyOut && !mask) return DGrayOutRect(&r, kCanvasColor);
     IDrawMasked(image, nullptr, &r, kPlain, kPlain, mask);
     if (mask) IRelease(mask);
 }
