@@ -126,11 +126,12 @@ static ObjectHeap* gFramedHeap;
 static uint32_t gDashPhase;
 static int32_t NewDashPen() {
     PenState dashes = {};
+    dashes.back = 0xFFFFFF;
     for (uint32_t row = 0; row < 8; row++) {
         const uint32_t shift = (row + gDashPhase) % 8;
         dashes.pattern[row] = uint8_t(0xF0F0u >> shift);
     }
-    return DNewPen(1, kPenPattern, &dashes);
+    return DNewPen(1, kPenPattern | kPenFore | kPenBack, &dashes);
 }
 void MoveSelectionFrames(ObjectHeap* heap) {
     if (!IsValidObjHeap(gFramedHeap) || HeapGetTop(gFramedHeap) != heap) return;

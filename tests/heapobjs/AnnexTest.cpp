@@ -55,6 +55,7 @@ TEST(AnnexTest, ACopyBeginsWithoutWhatTheProgramHasDone) {
 TEST(AnnexTest, AMenuFileLiesBesideItsVI) {
     const AutoPath path(PathRef("/lab/main.vi", PathRefFormatUnix()));
     const std::unique_ptr<VirtualInstrument> vi(CreateVI(kStandardVI, LinkIdentity::InitFromPath(path, 0), nullptr));
+    vi->Settings().savedVersion = 0x22308000;
     auto* const annex = AddPart<Annex>(AddToPane<DDO>(MakePanel(*vi), kDDOClass), kAnnexClass, kAnnexPart, {});
     const auto fileOf = [&](const std::string& text) {
         const std::string list = std::string("\1\0\0\0", 4) + char(text.size()) + text;
