@@ -87,6 +87,7 @@ MgErr AppendName(BaseMenu* menu, ConstPStr name, int32_t behind) {
 MgErr FillFontMenu(BaseMenu* menu, int32_t fixedItems, Summary* all) {
     const AutoDSHandle<CPStrHandle> families(reinterpret_cast<CPStrHandle>(DSNewHClr(sizeof(int32_t))));
     if (!families) return kErrNoMemory;
+    fixedItems = std::min(fixedItems, MenuCountItems(menu));
     const int32_t count = TGetFontFamilies(families.Get());
     while (MenuCountItems(menu) > fixedItems) MenuDeleteItem(menu, kLastMenuItem);  // of the last time
     for (int32_t i = 0; i < count; i++) {

@@ -136,6 +136,7 @@ void BaseMenu::CreateMenuWindow(const Rect& global) {
     lastItem = 0;
     lastItemEnabled = false;
     window = WCreateEx(kMenuWindow, name, HandleMenuWindow, &r, 0, 0, reinterpret_cast<uint64_t>(this), 0);
+    ownsWindow = window;
     if (window) WShowEx(window, 0);  // the keys stay where they are
 }
 

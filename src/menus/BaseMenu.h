@@ -66,6 +66,7 @@ public:
     int32_t minWidth = 0, coerceWidth = 0, coerceHeight = 0;  // 0: free
     uint32_t iconSize = 0;
     WindHandle window = nullptr;  // null: closed
+    bool ownsWindow = false;      // bars are drawn in that of a panel
     void* data = nullptr;         // of the kind, which frees it
     uint32_t userData[4] = {};
     MenuLink subTrack, parent;

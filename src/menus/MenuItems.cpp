@@ -135,10 +135,6 @@ bool BaseMenuItem::Matches(const BaseMenuItem* other, MatchBy by) const {
     return other && (!by.id || m_itemID == other->m_itemID) && (!by.submenu || GetSubMenu() == other->GetSubMenu()) &&
            (!by.name || AreEqual(GetName(), other->GetName())) && (!by.tag || AreEqual(GetTag(), other->GetTag()));
 }
-void BaseMenuItem::Dump(DebugStream& stream) const {
-    stream << "MenuItem name: ";
-    GetName() ? stream << DbgFmtPStr(GetName()) : stream << "<none>";
-}
 
 int32_t MenuItemDisplayName(ConstPStr name, PStr out, bool showMnemonic, int32_t font) {
     const int32_t length = name[0];

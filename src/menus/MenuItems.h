@@ -4,8 +4,6 @@
 
 #include "menus/Menus.h"
 
-class DebugStream;
-
 // Points to a menu as long as that lives.
 class MenuLink {
 public:
@@ -128,7 +126,6 @@ public:
     bool Matches(const BaseMenuItem* other, MatchBy by) const;
     virtual int32_t GetHeight() const = 0;
     virtual void Draw(const Rect* r, uint32_t look) = 0;
-    void Dump(DebugStream& stream) const;
 
 protected:
     BaseMenuItem(const BaseMenuItem& other);

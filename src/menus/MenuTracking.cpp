@@ -15,6 +15,7 @@
 #include "windows/EventQueue.h"
 #include "windows/Input.h"
 #include "windows/MainLoop.h"
+#include "windows/TipStrips.h"
 #include "windows/TrackingLoop.h"
 #include "windows/Windows.h"
 
@@ -386,6 +387,7 @@ public:
         WEndTrack();
         WStartTrack(0);
         WKeepPointer(window);
+        WMenuBarState();  // a tip would be in the way
         gTracker = tracker;
         ForgetTypeAhead();
     }
@@ -502,8 +504,9 @@ void CloseMenuChain(BaseMenu* menu, BaseMenu* returnTo) {
     if (!menu) return;
     CloseSubMenu(menu);
     const WindHandle window = menu->window;
-    if (!window) return;
+    if (!window || !menu->ownsWindow) return;
     menu->window = nullptr;
+    menu->ownsWindow = false;
     WSetHandler(window, nullptr);
     WDestroy(window);
     if (menu->scMaxItem != menu->Count()) MenuResetBounds(menu);

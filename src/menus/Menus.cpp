@@ -146,3 +146,31 @@ BaseMenu* MenuFindMenuAtPoint(BaseMenu* menu, Point global) {
 void MenuCloseSubMenus(BaseMenu* menu, BaseMenu* returnTo) {
     CloseMenuChain(menu, returnTo);
 }
+
+// Bars, and what all lists share.
+
+static MenuBar* AsBar(BaseMenu* menu) {
+    if (menu && !menu->IsBar()) DbgMsg(kDWarnInternal) << "A menu that is no bar is used as one.";
+    return menu && menu->IsBar() ? static_cast<MenuBar*>(menu) : nullptr;
+}
+void MenuBarDraw(BaseMenu* bar, const Rect* r, int32_t highlighted) {
+    if (MenuBar* const menu = AsBar(bar)) menu->DrawBar(*r, highlighted);
+}
+static bool NothingChosen(int32_t* menuID, int32_t* item, uint64_t* itemID) {
+    *menuID = *item = 0;
+    *itemID = 0;
+    return false;
+}
+bool MenuBarSelect(BaseMenu* bar, const Rect* r, Point where, const WEvent* event, int32_t* menuID, int32_t* item,
+                   uint64_t* itemID) {
+    MenuBar* const menu = AsBar(bar);
+    return menu ? menu->Select(*r, where, event, menuID, item, itemID) : NothingChosen(menuID, item, itemID);
+}
+bool MenuBarKeyboard(BaseMenu* bar, const Rect* r, uint32_t character, int32_t* menuID, int32_t* item,
+                     uint64_t* itemID) {
+    MenuBar* const menu = AsBar(bar);
+    return menu ? menu->Keyboard(*r, character, menuID, item, itemID) : NothingChosen(menuID, item, itemID);
+}
+void SetListMenuCheckMarkImage(int32_t image) {
+    ListMenu::SetCheckMarkImage(image);
+}

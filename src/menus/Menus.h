@@ -185,6 +185,16 @@ inline MenuEvent& MenuEventOf(WEvent& event) {
 }
 static_assert(sizeof(MenuTrackEvent) <= sizeof(WEvent::data) && sizeof(MenuEvent) <= sizeof(WEvent::data));
 
+// Bars lie in a panel's window, which they are drawn in and used in while it is set up; r: where.
+void MenuBarDraw(BaseMenu* bar, const Rect* r, int32_t highlighted = 0);
+// From a press of the mouse, and from the key that leads to the bar: with a character to the title that has it, with 0
+// to the first. False: nothing was chosen, and all outputs are 0. event: the press, or null.
+bool MenuBarSelect(BaseMenu* bar, const Rect* r, Point where, const WEvent* event, int32_t* menuID, int32_t* item,
+                   uint64_t* itemID);
+bool MenuBarKeyboard(BaseMenu* bar, const Rect* r, uint32_t character, int32_t* menuID, int32_t* item,
+                     uint64_t* itemID);
+void SetListMenuCheckMarkImage(int32_t image);  // of all lists; 0: the standard one
+
 // Keys. The position of the item that a key chooses, or 0; window: is asked to bring its menus up to date, or null.
 int32_t MenuKey(BaseMenu* menu, const MenuShortcut* key, bool acceptDisabled, uint64_t* itemID, int32_t* menuID,
                 WindHandle window);

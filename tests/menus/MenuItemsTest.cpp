@@ -6,6 +6,7 @@
 #include "../Texts.h"
 #include "menus/BaseMenu.h"
 #include "menus/MenuManager.h"
+#include "menus/MenusPriv.h"
 #include "windows/Input.h"
 
 namespace {
@@ -55,7 +56,8 @@ TEST_F(MenuItemsTest, MarksInNames) {
 
 TEST_F(MenuItemsTest, SeparatorsAreItemsOfTheirOwn) {
     for (const bool byTag : {false, true}) {
-        ListMenuItem item(ShortText(byTag ? "x" : "-"), 0, ShortText(byTag ? "APP_SEPARATOR" : ""));
+        ShortText tag("APP_SEPARATOR");
+        ListMenuItem item(ShortText(byTag ? "x" : "-"), 0, byTag ? PStr(tag) : nullptr);
         EXPECT_TRUE(item.IsSeparator());
         EXPECT_FALSE(item.IsEnabled());
         EXPECT_EQ("-", StrOf(item.GetName()));
@@ -67,7 +69,7 @@ TEST_F(MenuItemsTest, SeparatorsAreItemsOfTheirOwn) {
     MenuCleanUpSeparators(menu.get(), false);
     EXPECT_EQ("A,-,B", Names(menu));
 
-    gMenuSettings.abbreviates = true;
+    gMenuSettings.abbreviates = gMenusAbbreviated = true;
     const struct {
         const char *names, *hidden;
     } cases[] = {{"~A,-,B", "110"}, {"A,-,B", "000"}, {"A,-,~C,-,B", "01100"}, {"A,-,~B,C", "0010"}};
@@ -79,6 +81,7 @@ TEST_F(MenuItemsTest, SeparatorsAreItemsOfTheirOwn) {
         EXPECT_EQ(c.hidden, hidden) << c.names;
     }
     gMenuSettings = {};
+    gMenusAbbreviated = false;
 }
 
 TEST_F(MenuItemsTest, ItemsComeAndGo) {

@@ -16,6 +16,7 @@ struct MenuTrackingTest : MenusFixture {
         return isChosen ? std::to_string(id) + ":" + std::to_string(item) : "none";
     }
     std::string Choice(BaseMenu* menu, std::initializer_list<KeySym> keys) {
+        Do([] { Move({235, 315}); });  // the mouse is elsewhere
         for (const KeySym key : keys) Do([=, this] { Key(key); });
         return Choice(menu);
     }
@@ -181,6 +182,31 @@ TEST_F(MenuTrackingTest, LongMenusScroll) {
     EXPECT_FALSE(menu->hasScrollBar) << "only while it was open";
 }
 
+TEST_F(MenuTrackingTest, RarelyUsedItemsComeWhenTheyAreWanted) {
+    gMenuSettings.abbreviates = true;
+    BaseMenu* const menu = List(5, "A,B,C,D");
+    for (const int32_t i : {2, 4}) menu->At(i)->SetRarelyUsed(true);
+    int32_t before = 0;
+    Do([&] {
+        before = menu->Height();
+        const Point last = Over(menu, 3);
+        Click({static_cast<int16_t>(last.v + 20), last.h});
+    });
+    WaitForClick();
+    Do([&] {
+        const Point last = Over(menu, 3);
+        Click({static_cast<int16_t>(last.v + 20), last.h});  // the row with the arrows
+    });
+    Do([&] {
+        EXPECT_GT(menu->Height(), before);
+        Click(Over(menu, 2));
+    });
+    EXPECT_EQ("5:2", Choice(menu));
+    EXPECT_FALSE(menu->At(2)->GetFlag(kItemRarelyUsed)) << "from now on it shows";
+    EXPECT_TRUE(menu->At(4)->GetFlag(kItemRarelyUsed));
+    EXPECT_EQ("5:3", Choice(menu, {XK_Down, XK_Down, XK_Down, XK_Return}));
+}
+
 TEST_F(MenuTrackingTest, MenusStayOnTheScreen) {
     BaseMenu* const menu = List(5, "A,B,C,D,E,F");
     const Rect screen = {0, 0, 240, 320};
@@ -274,6 +300,16 @@ TEST_F(MenuBarTest, TheMouseGoesFromTitleToTitle) {
     EXPECT_EQ("none", Press(3)) << "it is disabled";
     Do([&] { Button(ButtonRelease, Title(4)); });
     EXPECT_EQ("60:4:104", Press(4));
+}
+
+TEST_F(MenuBarTest, ABarThatGoesLeavesItsWindow) {
+    Until([&] { return m_file->window != nullptr; });
+    Do([&] {
+        DisposeMenu(m_bar);
+        m_menus.erase(m_menus.begin());
+    });
+    EXPECT_EQ("none", Press(1));
+    EXPECT_TRUE(WIsWindow(m_window));
 }
 
 TEST_F(MenuBarTest, TheKeysGoThere) {
