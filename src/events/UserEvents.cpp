@@ -139,7 +139,7 @@ MgErr UserEventPost(DSHeader*, uint32_t refnum, const DSTM*, uint32_t, void* dat
     const Acquired event(refnum);
     if (!event || !data) return kErrBadArg;
     if (event->context != CurrentAppContext()) return kErrOtherContext;
-    return Post(refnum, event->info, data, order ? 0 : kAheadOfOthers);
+    return Post(refnum, event->info, data, order ? 0 : uint32_t{kAheadOfOthers});
 }
 
 MgErr RaiseNotifierEvent(uint32_t refnum, const TDImpPtr& type, const void* notification) try {
