@@ -13,7 +13,18 @@ namespace {
 
 struct UnderMouse {
     EventSource source;
-    Point where;  // in the coordinates of its panel
+    Point mouse;  // in the window
+
+    bool Wants(uint32_t type) const { return IsEventRegistered(source, type); }
+    Point Where() const {  // in the coordinates of its panel
+        Point where = mouse;
+        BasicObject* const control = source.uid ? HeapUIDToObj(source.heap, source.uid) : nullptr;
+        if (control)
+            GlobalPointToOwningPane(control, &where);
+        else
+            GlobalPointToTopLeftPane(source.heap, &where);
+        return where;
+    }
 };
 
 // Behind the numbers of an event of the mouse there is room for whose program was asked last.
@@ -56,12 +67,15 @@ private:
 };
 
 void TellOfClick(const UnderMouse& target, const WEvent& click) {
-    RaiseEvent<MouseDownD>(target.source, kMouseDownEvent, target.where, click.input.character, click.input.modifiers);
+    if (target.Wants(kMouseDownEvent))
+        RaiseEvent<MouseDownD>(target.source, kMouseDownEvent, target.Where(), click.input.character,
+                               click.input.modifiers);
 }
 // True: its program is asked. Otherwise it has been told.
 bool AskAboutClick(ObjectHeap* panel, const UnderMouse& target, const WEvent& click) {
     const auto hold = [&] { return std::make_unique<HeldClick>(panel, click, target.source); };
-    if (RaiseQuestion<MouseDownD>(target.source, kMouseDownQuestion, hold, target.where, click.input.character,
+    if (target.Wants(kMouseDownQuestion) &&
+        RaiseQuestion<MouseDownD>(target.source, kMouseDownQuestion, hold, target.Where(), click.input.character,
                                   click.input.modifiers))
         return true;
     TellOfClick(target, click);
@@ -71,10 +85,10 @@ bool AskAboutClick(ObjectHeap* panel, const UnderMouse& target, const WEvent& cl
 // Everything but clicks and moves.
 void TellOfMouse(const UnderMouse& target, const WEvent& event) {
     const InputEvent& input = event.input;
-    if (event.what == weMouseUp)
-        RaiseEvent<MouseUpD>(target.source, kMouseUpEvent, target.where, input.character, input.modifiers);
-    if (event.what == weMouseWheel)
-        RaiseEvent<MouseWheelD>(target.source, kMouseWheelEvent, target.where, static_cast<int32_t>(input.wheelDelta),
+    if (event.what == weMouseUp && target.Wants(kMouseUpEvent))
+        RaiseEvent<MouseUpD>(target.source, kMouseUpEvent, target.Where(), input.character, input.modifiers);
+    if (event.what == weMouseWheel && target.Wants(kMouseWheelEvent))
+        RaiseEvent<MouseWheelD>(target.source, kMouseWheelEvent, target.Where(), static_cast<int32_t>(input.wheelDelta),
                                 uint32_t(input.wheelAxis == 1), input.modifiers);
 }
 
@@ -85,16 +99,13 @@ std::vector<UnderMouse> OnPath(DoitStep path, Point where) {
     std::vector<UnderMouse> found;
     for (; path && path->kind; path = path.Peek()) {
         const DoitRec& step = *path;
-        Point here = where;
         if (step.kind == FourCC("SUBP")) {
             auto* const inner = reinterpret_cast<ObjectHeap*>(step.index);
             if (!IsValidObjHeap(inner) || !FPHeapHasEventHandling(inner)) continue;
-            GlobalPointToTopLeftPane(inner, &here);
-            found.push_back({EventsOfPanel(inner), here});
+            found.push_back({EventsOfPanel(inner), where});
         } else if (step.object && FPHeapHasEventHandling(step.object->heap) &&
                    ((step.kind == FourCC("DDO ") && step.object->IsKindOf(kDDOClass)) || IsSplitterItself(step))) {
-            GlobalPointToOwningPane(step.object, &here);
-            found.push_back({EventsOfControl(step.object), here});
+            found.push_back({EventsOfControl(step.object), where});
         }
     }
     return found;
@@ -111,6 +122,9 @@ void LeaveHovered(size_t count) {  // all but so many
         RaiseEvent<MouseLeaveD>(left, kMouseLeaveEvent);
     }
 }
+void TellOfMove(const UnderMouse& target) {
+    if (target.Wants(kMouseMoveEvent)) RaiseEvent<MouseMoveD>(target.source, kMouseMoveEvent, target.Where());
+}
 void Hover(const std::vector<UnderMouse>& now) {
     size_t same = 0;
     while (same < now.size() && same < gHovered.size() && now[same].source == gHovered[same]) same++;
@@ -120,7 +134,7 @@ void Hover(const std::vector<UnderMouse>& now) {
             gHovered.push_back(now[i].source);
             RaiseEvent<MouseEnterD>(now[i].source, kMouseEnterEvent);
         }
-        RaiseEvent<MouseMoveD>(now[i].source, kMouseMoveEvent, now[i].where);
+        TellOfMove(now[i]);
     }
 }
 
@@ -128,11 +142,10 @@ void Hover(const std::vector<UnderMouse>& now) {
 
 bool RaisePanelMouseEvents(ObjectHeap* heap, const WEvent& event) {
     if (!FPHeapHasEventHandling(heap)) return false;
-    UnderMouse panel{EventsOfPanel(heap), event.input.where};
-    GlobalPointToTopLeftPane(heap, &panel.where);
+    const UnderMouse panel{EventsOfPanel(heap), event.input.where};
     if (event.what == weMouseDown || event.what == wePopupClick) return AskAboutClick(heap, panel, event);
     if (HasAgreed(event) && WasAsked(event, panel.source)) TellOfClick(panel, event);
-    if (event.what == weMouseMove) RaiseEvent<MouseMoveD>(panel.source, kMouseMoveEvent, panel.where);
+    if (event.what == weMouseMove) TellOfMove(panel);
     TellOfMouse(panel, event);
     return false;
 }

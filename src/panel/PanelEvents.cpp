@@ -21,9 +21,12 @@
 #include "windows/EventQueue.h"
 #include "windows/TrackingLoop.h"
 
+static bool IsRunningOrReserved(const VirtualInstrument& vi) {
+    return vi.GetExecState() & ~uint32_t{kVIIsIdle};
+}
 bool FPHeapHasEventHandling(const ObjectHeap* heap) {
     const VirtualInstrument* const vi = heap && heap->kind == kPanelHeap ? HeapGetVI(heap) : nullptr;
-    return vi && (vi->GetExecState() != kVIIsIdle || vi->IsFacadeVI());
+    return vi && (IsRunningOrReserved(*vi) || vi->IsFacadeVI());
 }
 
 EventSource EventsOfControl(const BasicObject* control) {
@@ -225,7 +228,7 @@ MgErr FindRunningPanel(VirtualInstrument* vi, ObjectHeap** panel) {
     constexpr MgErr kErrNotOpen = 1001, kErrNotRunning = 1027;
     *panel = vi->GetFPHeap();
     if (!*panel || !HeapGetWindow(*panel)) return kErrNotOpen;
-    return vi->GetExecState() == kVIIsIdle ? kErrNotRunning : MgErr{kErrNone};
+    return IsRunningOrReserved(*vi) ? MgErr{kErrNone} : kErrNotRunning;
 }
 std::string NameOfPanelObject(uint32_t ref) {
     VirtualInstrument* vi;

@@ -40,7 +40,8 @@ public:
     EventStructure& operator=(const EventStructure&) = delete;
 
     void Stop() {
-        if (queue) EXPECT_EQ(0, EventNodeRTInit(m_program, Info(), &queue, nullptr, 0));
+        if (!queue) return;
+        EXPECT_EQ(0, EventNodeRTInit(m_program, Info(), &queue, nullptr, 0));
     }
     // The number of the case, or -43. Of a registration, when it is given.
     int32_t Take(uint32_t registration = 0) {
