@@ -1,9 +1,9 @@
 #include "events/PanelEvents.h"
 
-#include "events/EventCallbacks.h"
 #include "events/Above.h"
 #include "events/DynamicEvents.h"
 #include "events/UserEvents.h"
+#include "execsupp/TextResults.h"
 #include "panel/EventPanel.h"
 #include "panel/PanelLocks.h"
 
@@ -166,6 +166,42 @@ TEST_F(PanelEventsThreadTest, NobodyWaitsForAPanelThatHasGone) {
     EXPECT_TRUE(IsEventRegistered(source, kValueChangeEvent));
     program->vi.SetFPHeap(nullptr);
     EXPECT_FALSE(IsEventRegistered(source, kValueChangeEvent));
+    EndProgram();
+}
+
+// What waits and what has been, for whoever watches.
+TEST_F(PanelEventsThreadTest, AreShownToWhoWatches) {
+    MagicCookie watcher = AllocOccur();
+    UHandle names = nullptr, data = nullptr;
+    uint32_t next = 0;
+    const auto look = [&] { return GetQXEventQueueDebugData(&watcher, &names, &data, &next, 0, 2); };
+    const auto count = [](UHandle array) { return *reinterpret_cast<const int32_t*>(*array); };
+    struct Data {
+        UHandle lines, table;
+    };
+    const auto& its = [&]() -> const Data& { return *reinterpret_cast<const Data*>(*data + 8); };
+    EventStructure events(Header(), {{1, 0, kKeyDownEvent, kOfVI, 0}});
+    EXPECT_EQ(1, GetQXEventQueueDebugData(&watcher, &names, &data, &next, 0, 1));
+    ASSERT_EQ(0, look());
+    for (int i = 0; i < 3; i++) Send(weKey, 'a', 27);
+    EXPECT_EQ(1, events.TakeAndFinish());
+    ASSERT_EQ(0, look());
+    ASSERT_EQ(1, count(names));
+    EXPECT_EQ(1, count(its().lines));
+    EXPECT_EQ(2, count(its().table));
+    const LStrHandle line = *reinterpret_cast<const LStrHandle*>(*its().lines + 8);
+    EXPECT_EQ(0u, TextOf(line).find(std::to_string(next - 3) + "\t" + std::to_string(events.queue) + "\t"));
+    EXPECT_EQ(6, std::count((*line)->str, (*line)->str + (*line)->cnt, '\t'));
+    events.Stop();
+    ASSERT_EQ(0, look());
+    EXPECT_EQ(1, count(names)) << "its end, too";
+    EXPECT_EQ(2, count(its().lines));
+    DeallocOccur(watcher);
+    watcher = 0;
+    ASSERT_EQ(0, look());
+    EXPECT_EQ(0, count(names));
+    DSDisposeHandle(names);
+    DSDisposeHandle(data);
     EndProgram();
 }
 
