@@ -47,8 +47,8 @@ BENCH(EventToManyQueues, "a thousand events, each to 100 queues") {
         };
         std::deque<Queue> queues(kQueues);
         for (int32_t i = 0; i < kEvents; i++) {
-            const EventPtr event = std::make_shared<EventOf<MouseMoveD>>(MakeEventD(kSomeControl, kMouseMoveEvent),
-                                                                         Point{1, 2});
+            const EventPtr event =
+                std::make_shared<EventOf<MouseMoveD>>(MakeEventD(kSomeControl, kMouseMoveEvent), Point{1, 2});
             for (Queue& queue : queues) {
                 const std::lock_guard hold(queue.mutex);
                 queue.events.push_back(event);
@@ -66,7 +66,8 @@ BENCH(EventsFlushed, "200,000 events into four queues, and half of them flushed"
         const std::vector<uint32_t> queues = MakeQueues(4);
         for (int32_t i = 0; i < kEvents; i++) OccurEvent(event);
         uint32_t flushed = 0, i = 0;
-        FlushEvents(queues, [&](uint32_t, uint32_t, uint64_t) { return i++ % 2 == 0; }, &flushed);
+        FlushEvents(
+            queues, [&](uint32_t, uint32_t, uint64_t) { return i++ % 2 == 0; }, &flushed);
         Keep(flushed);
         DropQueues(queues);
     });

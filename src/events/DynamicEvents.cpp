@@ -84,7 +84,10 @@ public:
         return AddRef(ref);
     }
     MgErr AddRef(uint64_t ref) {
-        EventRegistration change{m_queue, {m_entry.source, m_entry.type, m_entry.flags, ref}, m_on, ref,
+        EventRegistration change{m_queue,
+                                 {m_entry.source, m_entry.type, m_entry.flags, ref},
+                                 m_on,
+                                 ref,
                                  (m_entry.options & kLocksPanel) != 0};
         MgErr err = m_entry.source == kSourceInterface ? FindSource(&change) : MgErr{kErrNone};
         if (!err && m_on) err = MakeCallback(&change.callback);

@@ -28,9 +28,7 @@ struct EventFields {
     TDImpPtr record;
     uint8_t* data;
     uint32_t first, count;
-    QXDataPtr At(uint32_t i) const {
-        return {GetEltTDR(record, first + i), data + record.EltOffset(first + i)};
-    }
+    QXDataPtr At(uint32_t i) const { return {GetEltTDR(record, first + i), data + record.EltOffset(first + i)}; }
 };
 std::optional<EventFields> FieldsOf(Event& event) {
     if (event.Slot() < 0) return std::nullopt;
@@ -66,8 +64,7 @@ MgErr FillCommon(const EventD& event, QXDataPtr terminal) {
     if (event.source == kSourceInterface) EventToEventTypeEnum(static_cast<int32_t>(event.type), &type);
     const uint32_t values[] = {event.source, type, event.time};
     if (!terminal.type.IsCluster() || terminal.type.NumElts() != std::size(values)) return kErrBadArg;
-    for (uint32_t i = 0; i < std::size(values); i++)
-        ElementOf(terminal, i).SetInt32(static_cast<int32_t>(values[i]));
+    for (uint32_t i = 0; i < std::size(values); i++) ElementOf(terminal, i).SetInt32(static_cast<int32_t>(values[i]));
     return kErrNone;
 }
 

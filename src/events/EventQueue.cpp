@@ -288,8 +288,8 @@ void EventQueue::Put(const EventPtr& event, uint64_t ref, PanelLock lock) {
     const std::lock_guard hold(m_mutex);
     if (m_state != kInUse) return;
     const EventD& data = event->Data();
-    QueuedEventEntry entry{event, ref, std::move(lock), data.sequence, data.type, data.time,
-                           (data.options & kAheadOfOthers) != 0};
+    QueuedEventEntry entry{
+        event, ref, std::move(lock), data.sequence, data.type, data.time, (data.options & kAheadOfOthers) != 0};
     if (entry.isAhead) {
         auto place = m_entries.begin() + (m_handlers > 0 && !m_entries.empty());  // the handled one keeps its place
         while (place != m_entries.end() && place->isAhead) ++place;

@@ -24,9 +24,9 @@ struct DSHeader;
 struct QE;
 
 constexpr uint32_t kTimeoutEvent = 0x40000001, kUserEventCode = 1000;
-constexpr uint32_t kIsQuestion = 0x80000000;                                              // bit of EventD::type
-enum : uint32_t { kSourceInterface = 0, kSourceNotifier = 17, kSourceUserEvent = 25 };    // EventD::source
-enum : uint32_t { kOfApplication = 1, kOfVI = 2, kOfControl = 4 };                        // EventD::flags
+constexpr uint32_t kIsQuestion = 0x80000000;                                                // bit of EventD::type
+enum : uint32_t { kSourceInterface = 0, kSourceNotifier = 17, kSourceUserEvent = 25 };      // EventD::source
+enum : uint32_t { kOfApplication = 1, kOfVI = 2, kOfControl = 4 };                          // EventD::flags
 enum : uint32_t { kOfAnyApplication = 1, kAlsoOfMainApplication = 2, kAheadOfOthers = 4 };  // EventD::options
 
 // What compiled code reads of an event. What its kind has besides follows.
@@ -80,7 +80,7 @@ public:
     virtual std::pair<TDImpPtr, void*> Value() const { return {}; }
 
     std::unique_ptr<FilterEventData> action;  // of a question
-    uint64_t raisersRef = 0;  // EventD::ref, before it became that of a program
+    uint64_t raisersRef = 0;                  // EventD::ref, before it became that of a program
 };
 
 // Of whom events of the interface are: a control, a panel, or the application.
@@ -114,10 +114,10 @@ struct QueuedEventEntry {
     PanelLock lock;
     uint32_t sequence = 0, type = 0, time = 0;  // of the event
     bool isAhead = false;
-    bool isFlushed = false;  // it goes when it comes to the front
+    bool isFlushed = false;                                             // it goes when it comes to the front
     bool isLeftOut = false, isDiscarded = false, isNotHandled = false;  // for whoever watches
-    bool isDecided = false;  // the program has answered the question
-    QE** waiter = nullptr;   // a cell of the program that may hold what goes on when the answer has been carried out
+    bool isDecided = false;                                             // the program has answered the question
+    QE** waiter = nullptr;  // a cell of the program that may hold what goes on when the answer has been carried out
     void ResumeWaiter();
 };
 

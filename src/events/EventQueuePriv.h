@@ -61,7 +61,7 @@ private:
 };
 
 // For whoever watches the queues.
-extern std::atomic<MagicCookie> gEventWatcher;  // 0: nobody
+extern std::atomic<MagicCookie> gEventWatcher;                    // 0: nobody
 void RecordEvent(uint32_t queue, const QueuedEventEntry& entry);  // which leaves it
 void TellEventWatcher();
 inline bool AreEventsWatched() {

@@ -194,8 +194,7 @@ struct ValueChangedD : EventD {
     void *oldValue, *newValue;
     TDImpPtr valueType;
     ValueChangedD(const EventD& header, const void* oldOne, const void* newOne, const TDImpPtr& type);
-    ValueChangedD(const ValueChangedD& other)
-        : ValueChangedD(other, other.oldValue, other.newValue, other.valueType) {}
+    ValueChangedD(const ValueChangedD& other) : ValueChangedD(other, other.oldValue, other.newValue, other.valueType) {}
     ValueChangedD& operator=(const ValueChangedD&) = delete;
     ~ValueChangedD();
 };
@@ -545,13 +544,12 @@ bool RaiseEvent(const EventSource& source, uint32_t type, Fields&&... fields) tr
     return false;
 }
 
-// Asks programs whether the user may do that. True: it is up to them now, and the raiser leaves it. makeAction gives the
-// FilterEventData with which that goes on; it is called only when somebody has registered.
+// Asks programs whether the user may do that. True: it is up to them now, and the raiser leaves it. makeAction gives
+// the FilterEventData with which that goes on; it is called only when somebody has registered.
 template <class Record, class Action, class... Fields>
 bool RaiseQuestion(const EventSource& source, uint32_t type, Action&& makeAction, Fields&&... fields) try {
     if (!IsEventRegistered(source, type)) return false;
-    const auto event =
-        std::make_shared<EventOf<Record>>(MakeEventD(source, type), std::forward<Fields>(fields)...);
+    const auto event = std::make_shared<EventOf<Record>>(MakeEventD(source, type), std::forward<Fields>(fields)...);
     event->action = makeAction();
     return OccurEvent(event);
 } catch (const std::bad_alloc&) {

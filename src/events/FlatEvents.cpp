@@ -137,8 +137,7 @@ MgErr FlattenValueChange(const ValueChangedD& change, std::string* bytes) {
     bytes->assign(kLengthBytes, 0);
     if (const MgErr err = Append(gEventDataTDs[ValueChangedD::kSlot], &record, bytes)) return err;
     const auto length = static_cast<uint32_t>(bytes->size() - kLengthBytes);
-    for (size_t i = 0; i < kLengthBytes; i++)
-        (*bytes)[i] = static_cast<char>(length >> (8 * (kLengthBytes - 1 - i)));
+    for (size_t i = 0; i < kLengthBytes; i++) (*bytes)[i] = static_cast<char>(length >> (8 * (kLengthBytes - 1 - i)));
     return Append(change.valueType, change.oldValue, bytes);
 }
 EventPtr GenerateValueChange(const EventD& header, std::string_view bytes, const QXDataPtr& value) {

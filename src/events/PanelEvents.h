@@ -22,20 +22,21 @@ public:
 
 protected:
     virtual bool Change(EventD&, WEvent*) { return true; }  // by what programs have changed; false: it doesn't come
-    ObjectHeap* const m_panel;  // of the window
+    ObjectHeap* const m_panel;                              // of the window
     const WEvent m_event;
 };
 
 // The next three answer true when a program is asked. Then the caller leaves the event, which comes back under one of
 // the codes wePostFilter... and is to be given to the same functions again.
 bool RaisePanelMouseEvents(ObjectHeap* heap, const WEvent& event);
-bool RaiseControlMouseEvents(ObjectHeap* heap, DoitStep path, const WEvent& event);  // of all that the path leads through
-bool RaiseKeyEvents(ObjectHeap* heap, const WEvent& key);  // of the panel, and of the control that has the keys
+bool RaiseControlMouseEvents(ObjectHeap* heap, DoitStep path,
+                             const WEvent& event);          // of all that the path leads through
+bool RaiseKeyEvents(ObjectHeap* heap, const WEvent& key);   // of the panel, and of the control that has the keys
 void RaiseWindowEnterLeave(ObjectHeap* heap, bool enters);  // the mouse
 
 // All of these answer whether somebody got the event.
-// Once for each change before which BkUpDSObject was called while the program ran. It may have ended since. Of a cluster
-// it tells the elements that have changed, too.
+// Once for each change before which BkUpDSObject was called while the program ran. It may have ended since. Of a
+// cluster it tells the elements that have changed, too.
 bool RaiseValueChange(BasicObject* control);
 bool IsValueChangeRegistered(const BasicObject* control);  // or that of something in it
 bool RaiseControlNotifyEvent(ObjectHeap* heap, const BasicObject* control, uint32_t type);  // without data

@@ -164,8 +164,8 @@ bool RaiseControlMouseEvents(ObjectHeap* heap, DoitStep path, const WEvent& even
     }
     auto next = targets.begin();
     if (HasAgreed(event) && !WasAsked(event, EventsOfPanel(heap))) {
-        next = std::find_if(next, targets.end(),
-                            [&](const UnderMouse& target) { return WasAsked(event, target.source); });
+        next =
+            std::find_if(next, targets.end(), [&](const UnderMouse& target) { return WasAsked(event, target.source); });
         if (next != targets.end()) TellOfClick(*next++, event);
     }
     const ObjWatcher panel(HeapExtension(heap));

@@ -36,8 +36,7 @@ EventSource EventsOfPanel(ObjectHeap* heap) {
     return {heap, 0, kOfVI};
 }
 
-HeldWindowEvent::HeldWindowEvent(ObjectHeap* panel, const WEvent& event)
-    : m_panel(HeapGetTop(panel)), m_event(event) {}
+HeldWindowEvent::HeldWindowEvent(ObjectHeap* panel, const WEvent& event) : m_panel(HeapGetTop(panel)), m_event(event) {}
 
 void HeldWindowEvent::CarryOut(EventD& answer) {
     const WindHandle window = m_event.window;
@@ -93,8 +92,8 @@ static bool RaiseValueChanges(BasicObject* control, const ValueChange& change) {
     if (!watcher) return isRaised;
     if (BasicObject* const wrapped = GetWrappedDDO(control); wrapped && wrapped != control)
         isRaised |= RaiseValueChanges(wrapped, change);
-    return (watcher && RaiseEvent<ValueChangedD>(EventsOfControl(control), kValueChangeEvent, change.before,
-                                                 change.now, change.type)) ||
+    return (watcher && RaiseEvent<ValueChangedD>(EventsOfControl(control), kValueChangeEvent, change.before, change.now,
+                                                 change.type)) ||
            isRaised;
 }
 bool RaiseValueChange(BasicObject* control) {
@@ -184,7 +183,7 @@ private:
 
 struct KeyTarget {
     EventSource source;
-    uint32_t focus;  // by which programs know the control that has the keys
+    uint32_t focus;              // by which programs know the control that has the keys
     int32_t asked, askedRepeat;  // the codes under which the key comes back
 };
 
@@ -212,8 +211,8 @@ bool RaiseKeyEvents(ObjectHeap* heap, const WEvent& key) {
         return false;
     }
     if (IsSilentKey(key.input.virtualKey)) return false;
-    const bool isRepeat = key.what == weKeyRepeat || key.what == wePostFilterVIKeyRepeat ||
-                          key.what == wePostFilterControlKeyRepeat;
+    const bool isRepeat =
+        key.what == weKeyRepeat || key.what == wePostFilterVIKeyRepeat || key.what == wePostFilterControlKeyRepeat;
     const bool isNew = key.what == weKey || key.what == weKeyRepeat;
     const bool controlHasAgreed = key.what == wePostFilterControlKey || key.what == wePostFilterControlKeyRepeat;
     const KeyTarget toPanel{EventsOfPanel(heap), focus, wePostFilterVIKey, wePostFilterVIKeyRepeat};

@@ -99,8 +99,9 @@ void ForgetPanelLocks(const ObjectHeap* panel) {
 
 // What only concerns the window goes on, and what a program has let pass.
 static bool MayWait(int32_t what) {
-    constexpr int32_t kNever[] = {weWindSize, weWindMove,     weWindShow,      weWindHide, weWindDraw,
-                                  weKillFocus, weSetFocus, weProcessDeferredEvents, weGetIcon,  weWindReplaced};
+    constexpr int32_t kNever[] = {weWindSize, weWindMove,    weWindShow, weWindHide,
+                                  weWindDraw, weKillFocus,   weSetFocus, weProcessDeferredEvents,
+                                  weGetIcon,  weWindReplaced};
     return what >= 0 && !(what >= wePostFilterCloseBox && what <= wePostFilterMenuSelect) &&
            std::find(std::begin(kNever), std::end(kNever), what) == std::end(kNever);
 }

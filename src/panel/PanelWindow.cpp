@@ -37,7 +37,7 @@ static void TellOfSize(ObjectHeap* heap, const WEvent& event) {
         before.bottom = int16_t(now.bottom - event.size.heightChange);
     }
     constexpr uint32_t kNormal = 1, kMinimized = 2, kMaximized = 3;
-    const uint32_t state = event.what == weWindMinimize              ? kMinimized
+    const uint32_t state = event.what == weWindMinimize     ? kMinimized
                            : isSize && event.size.maximized ? kMaximized
                                                             : kNormal;
     RaiseEvent<PanelSizedD>(panel, kPanelResizeEvent, before, now, uint32_t(event.size.previousState), state);
@@ -52,8 +52,7 @@ static void CloseUnlessRefused(ObjectHeap* heap, const WEvent& event) {
             close.what = wePostFilterCloseBox;
             return std::make_unique<HeldWindowEvent>(heap, close);
         };
-        if (event.what == weCloseBox &&
-            RaiseQuestion<FPClosingD>(EventsOfPanel(heap), kPanelCloseQuestion, hold))
+        if (event.what == weCloseBox && RaiseQuestion<FPClosingD>(EventsOfPanel(heap), kPanelCloseQuestion, hold))
             return;
         RaiseEvent<FPClosingD>(EventsOfPanel(heap), kPanelCloseEvent);
         if (!panel) return;

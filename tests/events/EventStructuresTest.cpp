@@ -290,7 +290,8 @@ TEST_F(EventsThreadTest, ComeFromNotifiers) {
     entry.value = reinterpret_cast<void*>(uintptr_t{notifier});
     EXPECT_EQ(0, DynEventRegister(nullptr, registration, record, 1, 0));
     EventQueue* const queue = QueueOfRegistration(registration);
-    for (int32_t value : {8, 9}) EXPECT_EQ(0, NotifierSend(nullptr, notifier, &value, &types, static_cast<int32_t>(number), 0));
+    for (int32_t value : {8, 9})
+        EXPECT_EQ(0, NotifierSend(nullptr, notifier, &value, &types, static_cast<int32_t>(number), 0));
     for (const int32_t expected : {8, 9}) {
         const EventD* const event = queue->Look(true).data;
         ASSERT_NE(nullptr, event);

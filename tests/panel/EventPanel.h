@@ -23,8 +23,8 @@ public:
         for (size_t i = 0; i < cases.size(); i++) {
             const KnownCase& one = cases[i];
             const uint32_t kind = one.isDynamic ? 1 : one.flags == kOfControl ? kOfControlByUID : kOfThisVI;
-            const uint32_t known[] = {one.index, kind,      one.options, one.source, one.type, one.flags,
-                                      one.uid,   0,         0,           0,          one.isDynamic};
+            const uint32_t known[] = {one.index, kind, one.options, one.source, one.type,     one.flags,
+                                      one.uid,   0,    0,           0,          one.isDynamic};
             std::copy(std::begin(known), std::end(known), words.begin() + static_cast<long>(2 + i * kCaseWords));
         }
         m_info.cases = DSNewHClr(words.size() * 4);

@@ -141,8 +141,7 @@ TEST_F(PanelEventsThreadTest, AProgramChangesKeysAndClicks) {
 }
 
 TEST_F(PanelEventsThreadTest, InputWaitsWhileThePanelIsLocked) {
-    EventStructure events(Header(),
-                          {{1, kLocksPanel, kKeyDownEvent, kOfVI, 0}, {2, 0, kKeyUpEvent, kOfVI, 0}});
+    EventStructure events(Header(), {{1, kLocksPanel, kKeyDownEvent, kOfVI, 0}, {2, 0, kKeyUpEvent, kOfVI, 0}});
     Send(weKey, 'a', 27);
     Send(weKeyUp, 'a', 27);
     Send(weKey, 'b', 27);
