@@ -39,7 +39,7 @@ bool IsOlder(const QueuedEventEntry& a, const QueuedEventEntry& b) {
 }
 
 void CountKind(const EventKind& kind, uint32_t change) {
-    __atomic_fetch_add(&EventKindCount(kind), change, __ATOMIC_RELAXED);
+    __atomic_fetch_add(&EventKindCount(kind.source, kind.type), change, __ATOMIC_RELAXED);
 }
 
 void Unregister(EventOracle& oracle, uint32_t queue, const EventKind& kind) {
@@ -158,10 +158,11 @@ MgErr EventQueues::Alloc(EventOracle& oracle, uint32_t* id) {
     return kErrNone;
 }
 
-void EventQueues::End(EventQueue& queue) {
+void EventQueues::End(EventQueue& queue, bool isAborted) {
     EventQueue::Entries dropped;  // they go without the lock
     const std::lock_guard hold(queue.m_mutex);
     queue.m_observers.clear();
+    if (isAborted) queue.m_handlers = 0;
     if (queue.m_handlers && !queue.m_entries.empty()) {
         DbgMsg(kDPrintf) << "WARNING: destroying QueueObject with numHandlers==" << queue.m_handlers << " (> 0)";
         queue.m_state = EventQueue::kEnding;
@@ -326,7 +327,7 @@ EventQueue* FindEventQueue(uint32_t id) {
     return id && id < oracle.queues.size() ? &oracle.queues[id] : nullptr;
 }
 
-void DestroyEventQueue(uint32_t id) {
+void DestroyEventQueue(uint32_t id, bool isAborted) {
     EventOracle& oracle = TheEventOracle();
     std::vector<EventRegistrant> gone;  // callbacks go without the lock
     {
@@ -341,7 +342,7 @@ void DestroyEventQueue(uint32_t id) {
             one = one->second.empty() ? oracle.registrations.erase(one) : std::next(one);
         }
     }
-    if (EventQueue* const queue = FindEventQueue(id)) EventQueues::End(*queue);
+    if (EventQueue* const queue = FindEventQueue(id)) EventQueues::End(*queue, isAborted);
 }
 
 MgErr ChangeEventRegistrations(std::span<const EventRegistration> changes) try {

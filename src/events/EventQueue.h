@@ -167,7 +167,8 @@ private:
 
 MgErr AllocEventQueue(MagicCookie observer, uint32_t* id);
 EventQueue* FindEventQueue(uint32_t id);  // null for an id that no queue ever had; valid as long as the engine runs
-void DestroyEventQueue(uint32_t id);      // with its registrations
+// With its registrations. isAborted: the program that handled its front event will not say so any more.
+void DestroyEventQueue(uint32_t id, bool isAborted = false);
 
 struct EventKind {
     uint32_t source, type, flags;
@@ -193,15 +194,18 @@ inline EventKind InterfaceEvent(const EventSource& source, uint32_t type) {
 
 // Each move of the mouse asks, and mostly nobody wants to know: that takes one look at a count.
 extern uint32_t gEventKindCounts[128];  // of the kinds that somebody has registered for
-inline uint32_t& EventKindCount(const EventKind& kind) {
-    return gEventKindCounts[(kind.type ^ kind.source) % 128];
+inline uint32_t& EventKindCount(uint32_t source, uint32_t type) {
+    return gEventKindCounts[(type ^ source) % 128];
+}
+inline bool MayBeRegistered(uint32_t source, uint32_t type) {
+    return __builtin_expect(__atomic_load_n(&EventKindCount(source, type), __ATOMIC_RELAXED) != 0, 0);
 }
 bool FindEventRegistration(const EventKind& kind);
 inline bool IsEventRegistered(const EventKind& kind) {
-    return __atomic_load_n(&EventKindCount(kind), __ATOMIC_RELAXED) && FindEventRegistration(kind);
+    return MayBeRegistered(kind.source, kind.type) && FindEventRegistration(kind);
 }
 inline bool IsEventRegistered(const EventSource& source, uint32_t type) {
-    return IsEventRegistered(InterfaceEvent(source, type));
+    return MayBeRegistered(kSourceInterface, type) && FindEventRegistration(InterfaceEvent(source, type));
 }
 void UnregisterVI(const ObjectHeap* panel);  // which goes: nobody waits for its events any more
 

@@ -35,7 +35,7 @@ EventOracle& TheEventOracle();
 class EventQueues {
 public:
     static MgErr Alloc(EventOracle& oracle, uint32_t* id);
-    static void End(EventQueue& queue);
+    static void End(EventQueue& queue, bool isAborted);
     static MgErr Flush(EventOracle& oracle, std::span<const uint32_t> ids, const FlushTest& test, uint32_t* flushed);
     static EventPtr TakeAnswered(EventQueue& queue, uint32_t sequence);  // null when it has gone
     static std::mutex& Mutex(EventQueue& queue) { return queue.m_mutex; }

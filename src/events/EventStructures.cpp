@@ -51,6 +51,10 @@ bool HasCases(const EventNodeInfo* info) {
     return info && info->cases && !DSCheckHandle(reinterpret_cast<UHandle>(info->cases));
 }
 
+uint32_t UIDOf(const EventCase& one) {  // of the control whose events it handles
+    return one.flags & kOfControl ? one.uid : 0;
+}
+
 // Whether a value names an event: by its type, its refnum, or both.
 class Wanted {
 public:
@@ -94,7 +98,7 @@ private:
 
 // A panel that has been unloaded has no events.
 static MgErr RegisterCases(const DSHeader* program, const EventCases& cases, uint32_t queue) try {
-    constexpr uint32_t kForRegistrations = 1, kOfThisVI = 5, kLocksPanel = 1;
+    constexpr uint32_t kForRegistrations = 1, kLocksPanel = 1;
     VirtualInstrument* const vi = program ? program->vi : nullptr;
     ObjectHeap* const panel = vi ? vi->GetFPHeap() : nullptr;
     std::vector<EventRegistration> changes;
@@ -104,7 +108,7 @@ static MgErr RegisterCases(const DSHeader* program, const EventCases& cases, uin
         if (one.source != kSourceInterface) continue;
         const bool isOfApplication = one.flags & kOfApplication;
         if (!isOfApplication && !panel) continue;
-        const uint32_t uid = isOfApplication || one.referenceKind == kOfThisVI ? 0 : one.uid;
+        const uint32_t uid = UIDOf(one);
         const EventSource source{isOfApplication ? nullptr : panel, uid, one.flags};
         const uint32_t ref = isOfApplication ? 0 : RefOfPanelObject(vi, uid);
         changes.push_back({queue, InterfaceEvent(source, one.type), true, ref, (one.options & kLocksPanel) != 0});
@@ -116,7 +120,7 @@ static MgErr RegisterCases(const DSHeader* program, const EventCases& cases, uin
 
 // A program that was aborted doesn't stop its event structures.
 static void EndWithProgram(void* queue) {
-    DestroyEventQueue(static_cast<uint32_t>(reinterpret_cast<uintptr_t>(queue)));
+    DestroyEventQueue(static_cast<uint32_t>(reinterpret_cast<uintptr_t>(queue)), true);
 }
 static void* ArgumentOf(uint32_t queue) {
     return reinterpret_cast<void*>(uintptr_t{queue});
@@ -203,7 +207,7 @@ int32_t GetEventRTData(DSHeader* program, const EventNodeInfo* info, uint32_t id
         if (one.type != event.type || one.source != event.source || one.flags != event.flags) continue;
         if (!front.data) return one.index;
         if ((one.isDynamic != 0) != (dynamic != 0)) continue;
-        if (!dynamic && event.heap && (one.uid != event.uid || event.heap != panel)) continue;
+        if (!dynamic && event.heap && (UIDOf(one) != event.uid || event.heap != panel)) continue;
         const int32_t limit = one.options >> 8 & 0xFF;
         if (!dynamic && !IsQuestion(event) && one.options & kLimited && limit && queue->CountLikeFront() >= limit) {
             queue->MarkFront(true);

@@ -6,6 +6,7 @@
 #include "execsupp/TextResults.h"
 #include "panel/EventPanel.h"
 #include "panel/PanelLocks.h"
+#include "undo/Backups.h"
 
 namespace {
 
@@ -25,6 +26,34 @@ TEST_F(PanelEventsThreadTest, AClickRunsTheCaseForTheNewValue) {
     ::Click(window, 25, 15);
     WindowsFixture::Pump();
     EXPECT_EQ(-43, events.Take()) << "nothing runs any more";
+}
+
+// Of a cluster, the elements that have changed come first.
+TEST_F(PanelEventsThreadTest, AClusterTellsWhichElementsHaveChanged) {
+    const TDImpPtr type = (MakeClusterTD() << GetBooleanTDR() << GetInt32TDR()).Canonical();
+    auto* const panel = static_cast<SuperCluster*>(HeapExtension(Panel())->root);
+    auto* const cluster = AddControl<StdCluster>(panel, kClusterClass, type, {40, 20, 90, 80});
+    cluster->ddoList = NewObjList(Panel(), 0);
+    uint32_t uids[2];
+    for (uint32_t& uid : uids) {
+        BasicObject* const element = NewObject(Panel(), 0, kNumericClass);
+        element->owner = cluster;
+        EXPECT_EQ(0, ObjListInsert(&cluster->ddoList, element, ObjList::kAtEnd));
+        uid = element->uid;
+    }
+    EventStructure events(Header(), {{1, 0, kValueChangeEvent, kOfControl, uids[0]},
+                                     {2, 0, kValueChangeEvent, kOfControl, uids[1]},
+                                     {3, 0, kValueChangeEvent, kOfControl, cluster->uid}});
+    auto* const value = static_cast<uint8_t*>(cluster->owner->DataPtr(cluster, 0));
+    ASSERT_EQ(0, BkUpDSObject(Panel(), cluster, 0));
+    *reinterpret_cast<int32_t*>(value + type.EltOffset(1)) = 6;
+    EXPECT_TRUE(RaiseValueChange(cluster));
+    ASSERT_EQ(2, events.Take());
+    EXPECT_EQ(0, *static_cast<const int32_t*>(events.Event<ValueChangedD>().oldValue));
+    EXPECT_EQ(6, *static_cast<const int32_t*>(events.Event<ValueChangedD>().newValue));
+    events.Done();
+    for (const int32_t expected : {3, -43}) EXPECT_EQ(expected, events.TakeAndFinish());
+    EndProgram();
 }
 
 TEST_F(PanelEventsThreadTest, KeysAndTheMouseReachPanelsAndControls) {
