@@ -43,7 +43,7 @@ private:
 
     int16_t Look(const void* value) const;  // which of its faces shows that; null is false
     void DrawFaces(const void* value, int32_t state, bool full);
-    bool IsDefaultButton() const;  // Enter presses it
+    bool IsDefaultButton() const;   // Enter presses it
     MultiCosmetic* Button() const;  // null when it is something else, as the next
     MultiLabel* ButtonText() const;
 

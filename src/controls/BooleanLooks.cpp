@@ -25,8 +25,8 @@ static bool IsMultiCosmetic(const BasicObject* object) {
 static bool IsFace(const BasicObject* object) {
     const int32_t id = object->IsKindOf(kPartClass) ? static_cast<const Part*>(object)->partID : 0;
     if (id == kButtonTextPart) return object->IsKindOf(kMultiLabelClass);
-    const bool showsValue = id == kButtonPart || (id >= kButtonGlyphPart && id <= kButtonOverlayPart) ||
-                            id == kThirdButtonPart;
+    const bool showsValue =
+        id == kButtonPart || (id >= kButtonGlyphPart && id <= kButtonOverlayPart) || id == kThirdButtonPart;
     return showsValue && IsMultiCosmetic(object);
 }
 MultiCosmetic* StdBool::Button() const {
@@ -81,7 +81,9 @@ void StdBool::Blink(void* data, uint32_t event) {
     const Cosmetic* const button = Button();
     const bool showsThrough = !button || button->fgColor == kNoColor || button->bgColor == kNoColor;
     if (showsThrough || ObjOrOwnerIsGreyed(this, true)) return oUpdate(this, 0);
-    DrawFaces(data ? data : owner ? owner->DataPtr(this, 2) : nullptr,
+    DrawFaces(data    ? data
+              : owner ? owner->DataPtr(this, 2)
+                      : nullptr,
               event == kAsUsual ? kDrawBlinkOff : kDrawBlinkOn, false);
 }
 

@@ -87,7 +87,7 @@ static MgErr ReplaceIfNew(CPStrHandle list, int32_t i, const std::string& text, 
     wanted[0] = uint8_t(length);
     std::copy_n(text.data(), length, wanted + 1);
     const uint8_t* const old = CPStrIndex(list, i);
-    if (std::equal(wanted, wanted + length + 1, old)) return kErrNone;
+    if (old[0] == length && std::equal(wanted, wanted + length + 1, old)) return kErrNone;
     *changed = true;
     return CPStrReplace(list, wanted, i);
 }

@@ -111,15 +111,16 @@ PackedPoint MinSizeForAttachedParts(const Grouper* owner, const Part* resized, c
             return;
         const bool canShrink = part->IsKindOf(kCosmeticClass);
         const int32_t partWidth = RectWidth(&r), partHeight = RectHeight(&r);
-        const Point least = canShrink ? LeastSizeOfText(part, smallest) : Point{int16_t(partHeight), int16_t(partWidth)};
-        slackH = SlackFor(width, partWidth, least.h,
-                          rightMoves ? r.left - proposed.left : proposed.right - r.right, part->howGrow,
-                          rightMoves ? kMoveWithRight : kMoveWithLeft, rightMoves ? kMoveWithLeft : kMoveWithRight,
-                          rightMoves ? kStretchRight : kStretchLeft, slackH);
-        slackV = SlackFor(height, partHeight, least.v,
-                          bottomMoves ? r.top - proposed.top : proposed.bottom - r.bottom, part->howGrow,
-                          bottomMoves ? kMoveWithBottom : kMoveWithTop, bottomMoves ? kMoveWithTop : kMoveWithBottom,
-                          bottomMoves ? kStretchBottom : kStretchTop, slackV);
+        const Point least =
+            canShrink ? LeastSizeOfText(part, smallest) : Point{int16_t(partHeight), int16_t(partWidth)};
+        slackH =
+            SlackFor(width, partWidth, least.h, rightMoves ? r.left - proposed.left : proposed.right - r.right,
+                     part->howGrow, rightMoves ? kMoveWithRight : kMoveWithLeft,
+                     rightMoves ? kMoveWithLeft : kMoveWithRight, rightMoves ? kStretchRight : kStretchLeft, slackH);
+        slackV =
+            SlackFor(height, partHeight, least.v, bottomMoves ? r.top - proposed.top : proposed.bottom - r.bottom,
+                     part->howGrow, bottomMoves ? kMoveWithBottom : kMoveWithTop,
+                     bottomMoves ? kMoveWithTop : kMoveWithBottom, bottomMoves ? kStretchBottom : kStretchTop, slackV);
     });
     return PackPoint({int16_t(std::max(smallest, height - slackV)), int16_t(std::max(smallest, width - slackH))});
 }

@@ -3,11 +3,11 @@
 #include <algorithm>
 #include <iterator>
 
-#include "editor/DocMods.h"
 #include "QXManager/Pens.h"
 #include "actions/EventContexts.h"
 #include "controls/ObjectState.h"
 #include "dialogs/Dialogs.h"
+#include "editor/DocMods.h"
 #include "editor/osupport.h"
 #include "heapobjs/GrowRecord.h"
 #include "heapobjs/Label.h"
@@ -148,8 +148,8 @@ uint32_t DDO::PrepareGrow(uint32_t options, GrowRecord& grow) {
 }
 uint32_t DDO::GrowLimits(uint32_t options, GrowRecord& grow, bool passUp) {
     constexpr uint32_t kSizedByOwner = 0x20;
-    const bool isOwn = grow.growPart && grow.growPart != this && grow.growPart->owner == this &&
-                       grow.growPart->IsKindOf(kPartClass);
+    const bool isOwn =
+        grow.growPart && grow.growPart != this && grow.growPart->owner == this && grow.growPart->IsKindOf(kPartClass);
     if (!isOwn) return PassGrowInfoToOwner(this, options, grow, passUp);
     auto* const part = static_cast<Part*>(grow.growPart);
     if (part->objFlags & kSizedByOwner) {

@@ -80,8 +80,8 @@ public:
 
 protected:
     void DrawMarks();  // what lies over a control that has drawn itself: the frame of the focus, grey when disabled
-    MgErr UseType(TDImpPtr type);        // a new control has values of it, and is their name
-    void TakeFocusAfterClick();          // in panels where clicks give it to any control
+    MgErr UseType(TDImpPtr type);  // a new control has values of it, and is their name
+    void TakeFocusAfterClick();    // in panels where clicks give it to any control
 
 private:
     enum WheelState : uint8_t { kWheelIsAway, kWheelEnters, kWheelIsArmed };

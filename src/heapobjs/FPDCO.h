@@ -27,9 +27,9 @@ struct ValuesMessage : ObjMessage {
 class FPDCO final : public DCO {
 public:
     enum FPDCOFlags : uint32_t { kIsNew = 0x40000 };  // bound, and without data of its own so far
-    BasicObject* ddo;  // the control; null when there is none
-    int16_t conNum;    // its terminal; -1 for none
-    FPDCOData* data;   // the VI's record of it, counted; null before there is a value
+    BasicObject* ddo;                                 // the control; null when there is none
+    int16_t conNum;                                   // its terminal; -1 for none
+    FPDCOData* data;                                  // the VI's record of it, counted; null before there is a value
 
     const HeapObjSaveTable& SaveTable() const override;
     SaveLoadErr LoadObjectData(HeapLoad& load, const SLTag& tag, const SaveField& field) override;

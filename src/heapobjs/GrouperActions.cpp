@@ -1,8 +1,8 @@
 // How clicks find their part, and how actions go the same way. See heapobjs/Actions.h.
 #include "controls/ObjectState.h"
 #include "heapobjs/Actions.h"
-#include "heapobjs/Part.h"
 #include "heapobjs/ObjWatcher.h"
+#include "heapobjs/Part.h"
 #include "panel/PanelState.h"
 #include "panel/Replies.h"
 

@@ -4,7 +4,7 @@
 #include "heapobjs/Pane.h"
 
 uint32_t EnsureFPDCO(StdCluster* panel, BasicObject* control, FPDCO** out, bool takeOut) {
-    auto* controller = ObjClassId(control->owner) == kFPDCOClass ? static_cast<FPDCO*>(control->owner) : nullptr;
+    auto* controller = ObjIsKindOf(control->owner, kFPDCOClass) ? static_cast<FPDCO*>(control->owner) : nullptr;
     if (controller && takeOut && controller->owner && controller->owner->ReleaseChild(controller, 3) == kAdoptionFailed)
         return kAdoptionFailed;
     if (!controller) {

@@ -10,8 +10,12 @@ const char* ObjectClassIdText(uint16_t) {
 }
 
 // Panels are neither shown to other machines nor on those of real-time targets.
-RemotePanelInterface* GetRemotePanelInterface() { return nullptr; }
-RTProtocolInterface* GetRTProtocolInterface() { return nullptr; }
+RemotePanelInterface* GetRemotePanelInterface() {
+    return nullptr;
+}
+RTProtocolInterface* GetRTProtocolInterface() {
+    return nullptr;
+}
 
 // There are no references to applications and controls.
 AppServerExec* GetAppServerExec() {

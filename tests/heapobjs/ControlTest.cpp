@@ -1,6 +1,7 @@
 #include "actions/EventContexts.h"
 #include "actions/PanelClick.h"
 #include "controls/Boolean.h"
+#include "heapobjs/Cosmetic.h"
 #include "heapobjs/GrowRecord.h"
 #include "panel/PanelState.h"
 #include "tdcore/SharedTDs.h"

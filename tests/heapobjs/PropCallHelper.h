@@ -24,7 +24,7 @@ private:
         std::vector<int32_t> path = {int32_t(ids.size())};
         for (const uint32_t id : ids) path.push_back(int32_t(id));
         PropEntry entry;
-        entry.flags = flags | (ids.size() > 1 ? PropEntry::kHasPath : 0);
+        entry.flags = flags | (ids.size() > 1 ? uint32_t{PropEntry::kHasPath} : 0);
         entry.id = ids[0];
         entry.path = reinterpret_cast<PropPath*>(path.data());
         entry.type = value.type;
