@@ -8,6 +8,7 @@
 #include "panel/LoadInRunTime.h"
 #include "panel/PanelWindow.h"
 #include "panel/UpdateQueue.h"
+#include "qxrt/PanelData.h"
 #include "qxrt/Strings.h"
 #include "vi/VI.h"
 #include "vi/VIDisposal.h"
@@ -177,6 +178,9 @@ bool OpenFrontPanel(VirtualInstrument* vi, const PanelOpenOptions& options) {
     return window || !options.openWindow;
 }
 
+int32_t OpenSubWindow(VirtualInstrument* vi) {
+    return OpenFrontPanel(vi, true);
+}
 bool OpenFrontPanelHeld(VirtualInstrument* vi, bool show) {
     if (!IsValidVI(vi)) return false;
     bool isOpen;
