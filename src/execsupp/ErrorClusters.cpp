@@ -36,12 +36,7 @@ std::string LayOut(std::string_view name, const std::string& callers) {
         const std::string text = GetAppIndString(kUnnamedNode, 1);
         return text.empty() ? std::string("%s:  %s") : text;
     }();
-    std::string text = format;
-    for (const std::string_view part : {name, std::string_view(callers)}) {
-        const size_t place = text.find("%s");
-        if (place != std::string::npos) text.replace(place, 2, part);
-    }
-    return text;
+    return FillText(format, {name, callers});
 }
 
 MgErr SetFromName(ErrorCluster* cluster, uint32_t status, int32_t code, const std::string& name, LStrHandle appended,
@@ -51,6 +46,17 @@ MgErr SetFromName(ErrorCluster* cluster, uint32_t status, int32_t code, const st
 }
 
 }  // namespace
+
+std::string FillText(std::string_view text, std::initializer_list<std::string_view> arguments) {
+    std::string filled;
+    for (const std::string_view argument : arguments) {
+        const size_t place = text.find("%s");
+        if (place == std::string_view::npos) break;
+        filled.append(text.substr(0, place)).append(argument);
+        text.remove_prefix(place + 2);
+    }
+    return filled.append(text);
+}
 
 std::string NodeName(int32_t list, int32_t argument) {
     constexpr int32_t kCommonNames = 2356;

@@ -14,5 +14,8 @@ ErrorSourceTag FindErrorSourceTag(std::string_view text, int32_t* start, int32_t
 // Of a list of names, 0 for the common one; empty when it isn't there. argument: from 1, 0 for none.
 std::string NodeName(int32_t list, int32_t argument);
 
+// Each "%s" of the text gets the next argument, whatever that holds.
+std::string FillText(std::string_view text, std::initializer_list<std::string_view> arguments);
+
 MgErr SetErrorIOClustWithAppendInfo(ErrorCluster* cluster, uint32_t status, int32_t code, int32_t sourceKind,
                                     const void* source, LStrHandle appended, DSHeader* dataSpace, bool addsDetail);

@@ -5,6 +5,7 @@
 #include <string>
 #include <string_view>
 
+#include "execsupp/ErrorClusters.h"
 #include "execsupp/qxerrors.h"
 #include "execsys/DSHeader.h"
 #include "linker/ScriptLinks.h"
@@ -59,8 +60,9 @@ MgErr MoveValue(DSHeader* program, const ScriptNodeTable& node, const ScriptTerm
     return isDone ? kErrNone : isOutput ? kNoOutput : kInputRefused;
 }
 MgErr MoveValues(DSHeader* program, const ScriptNodeTable& node, bool outputs, Failure& failure) {
-    for (int32_t i = 0; i < node.terminalCount; i++) {
-        const ScriptTerminal& terminal = node.terminals[i];
+    const ScriptTerminal* const first = node.terminals;
+    for (const ScriptTerminal* one = first; one < first + node.terminalCount; one++) {
+        const ScriptTerminal& terminal = *one;
         if ((terminal.flags & 1) != outputs) continue;
         if (const MgErr err = MoveValue(program, node, terminal, failure)) return err;
     }
@@ -80,18 +82,6 @@ MgErr Run(DSHeader* program, const ScriptNodeTable& node, Failure& failure) {
     return MoveValues(program, node, true, failure);
 }
 
-// Each "%s" of the text gets the next argument, whatever that holds.
-std::string Fill(std::string_view text, std::initializer_list<std::string> arguments) {
-    std::string filled;
-    for (const std::string& argument : arguments) {
-        const size_t place = text.find("%s");
-        if (place == std::string_view::npos) break;
-        filled.append(text.substr(0, place)).append(argument);
-        text.remove_prefix(place + 2);
-    }
-    return filled.append(text);
-}
-
 std::string Message(const Failure& failure) {
     const std::string server = failure.text.get();
     const bool isSomewhere = failure.code == kScriptFailed && (!failure.line || !failure.column);
@@ -102,13 +92,13 @@ std::string Message(const Failure& failure) {
         case kInputRefused:
         case kNoOutput: {
             const char* const name = failure.terminal ? failure.terminal->name : nullptr;
-            return Fill(text, {name ? name : ""}) + " Server:\"" + server + "\"";
+            return FillText(text, {name ? name : ""}) + " Server:\"" + server + "\"";
         }
         case kScriptFailed:
-            return isSomewhere ? Fill(text, {server})
-                               : Fill(text, {std::to_string(failure.line), std::to_string(failure.column), server});
+            return isSomewhere ? FillText(text, {server})
+                               : FillText(text, {std::to_string(failure.line), std::to_string(failure.column), server});
         case kNoServer:
-            return Fill(text, {ScriptDLLObj::GetFolder().ToString()});
+            return FillText(text, {ScriptDLLObj::GetFolder().ToString()});
         default:
             return text;
     }

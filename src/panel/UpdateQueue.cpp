@@ -1,6 +1,7 @@
 #include "panel/UpdateQueue.h"
 
 #include <algorithm>
+#include <atomic>
 #include <deque>
 #include <new>
 #include <vector>
@@ -29,7 +30,7 @@
 namespace {
 
 constexpr uint32_t kLongestDrainMs = 20;  // then the user's events have their turn
-uint32_t gUpdateRateMs = 10;              // 0: each update by itself
+std::atomic<uint32_t> gUpdateRateMs{10};  // 0: each update by itself
 
 struct UpdateRecord {
     UpdateKind kind;
@@ -114,9 +115,10 @@ MgErr UpdateQueue::Post() {
 
 MgErr UpdateQueue::Batch() {
     const ThMutexScope lock(gBatchMutex);
-    if (const MgErr err = TryMgErr([&] { gBatch.push_back(this); })) return err;
-    WStartTimer(kApplicationWindow, gUpdateRateMs, kPanelUpdateTimer);
-    return kErrNone;
+    return TryMgErr([this] {
+        gBatch.push_back(this);
+        WStartTimer(kApplicationWindow, gUpdateRateMs, kPanelUpdateTimer);
+    });
 }
 
 MgErr UpdateQueue::AppendLocked(const UpdateRecord& record) {

@@ -3,10 +3,13 @@
 #include "TempFolder.h"
 #include "Texts.h"
 #include "archives/PseudoPaths.h"
+#include "execsupp/qxerrors.h"
 #include "execsys/LoadedVI.h"
 #include "linker/LinkIds.h"
 #include "linker/ScriptLinks.h"
+#include "mgcore/ServiceRegistry.h"
 #include "tdcore/Values.h"
+#include "typedesc/Table.h"
 
 namespace {
 
@@ -14,6 +17,8 @@ namespace {
 class ScriptNodesTest : public testing::Test {
 protected:
     ScriptNodesTest() {
+        MGSetAppPath((BuiltFolder() + "qxrt").c_str());  // with the texts of errors
+        EXPECT_EQ(0, GetQXErrorsService()->Acquire());
         const std::string libraries = std::filesystem::read_symlink("/proc/self/exe").parent_path() / "tests";
         const std::string map = m_folder.Write("map", "<resource>/script==>" + libraries + "\n");
         EXPECT_EQ(0, ReadPseudoPathRemapFile(PathRef(map, PathRefFormatUnix())));
@@ -21,19 +26,24 @@ protected:
         node.terminalCount = 3;
         ScriptTerminal* const terminals = node.terminals;
         for (int32_t i = 0; i < 3; i++) {
-            const uint32_t item = GetFPDCOInfo(program.Get(), i)->dataItem;
+            const uint32_t item = ValueItem(i);
             terminals[i] = {program.types.Offset(item), item, i == 1 ? "b" : "a", i == 2, 0};
         }
-        node.script = program.types.Offset(GetFPDCOInfo(program.Get(), 3)->dataItem);
+        node.script = program.types.Offset(ValueItem(3));
         Value(0) = 30;
         Value(1) = 12;
     }
     ~ScriptNodesTest() override {
         SetErrorIOClust(&error, 0, 0, 0, nullptr, nullptr, 0);
         ClearPseudoPathCaches();
+        GetQXErrorsService()->Release();
+        MGSetAppPath(nullptr);
+    }
+    static uint32_t ValueItem(int32_t terminal) {  // a terminal has four
+        return LoadedVI::kOwnNumber + 2 + 4 * static_cast<uint32_t>(terminal);
     }
     int32_t& Value(int32_t terminal) {
-        return *reinterpret_cast<int32_t*>(reinterpret_cast<uint8_t*>(program.Get()) + node.terminals[terminal].data);
+        return *reinterpret_cast<int32_t*>(reinterpret_cast<uint8_t*>(program.Get()) + (&node.terminals[0] + terminal)->data);
     }
     MgErr Run(const char* script) {
         const LongText text(script);
@@ -70,7 +80,7 @@ TEST_F(ScriptNodesTest, AServerRunsTheText) {
     Value(0) = -12;
     EXPECT_EQ(1050, Run("fail"));
     EXPECT_EQ(std::string::npos, StrOf(error.source).find("line")) << "it doesn't say where";
-    node.terminals[1].name = "refused";
+    node.more[0].name = "refused";
     EXPECT_EQ(1047, Run(""));
     EXPECT_NE(std::string::npos, StrOf(error.source).find("\"refused\"")) << StrOf(error.source);
     ScriptNodeCleanup(&node);

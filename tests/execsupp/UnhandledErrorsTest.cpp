@@ -2,6 +2,7 @@
 #include "actions/RunningPanel.h"
 #include "context/QXContext.h"
 #include "execsupp/ErrorClusters.h"
+#include "execsys/CleanupProcs.h"
 
 namespace {
 
@@ -23,6 +24,7 @@ class UnhandledErrorsThreadTest : public PanelProgramsTest {
 protected:
     void SetUp() override {
         ASSERT_NO_FATAL_FAILURE(PanelProgramsTest::SetUp());
+        ASSERT_EQ(0, InitCleanupProcManager());
         MgErr err = -1;
         context = QXContext::Open(&err, "Unhandled errors");
         ASSERT_EQ(0, err);
@@ -37,6 +39,7 @@ protected:
         program.reset();
         context->CloseNow();
         PanelProgramsTest::TearDown();
+        DisposeCleanupProcManager();
     }
     int32_t Runs() {
         const int32_t before = gDone;
@@ -62,6 +65,8 @@ TEST_F(UnhandledErrorsThreadTest, AProgramWaitsUntilItsUserHasBeenTold) {
 TEST_F(UnhandledErrorsThreadTest, AnAbortEndsTheWait) {
     DebugCapture messages;
     const auto isPosted = [] { return CountQueuedEvents() > 0; };
+    WindowsFixture::Pump();
+    ASSERT_FALSE(isPosted());
     ASSERT_EQ(0, program->vi.Execution().Go());
     for (int32_t ms = 0; !isPosted() && ms < 20000; ms++) ThSleep(1);
     EXPECT_EQ(0, program->vi.Execution().Abort());

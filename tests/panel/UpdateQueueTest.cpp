@@ -10,6 +10,7 @@
 #include "heapobjs/MultiLabel.h"
 #include "panel/PanelOfVI.h"
 #include "panel/PanelOpening.h"
+#include "panel/TrackedObject.h"
 #include "vi/FPDCODataInterface.h"
 #include "vi/Notifications.h"
 
@@ -228,11 +229,12 @@ TEST_F(UpdateQueueThreadTest, LatchedButtonsGoBackWhenTheyHaveBeenRead) {
 
     gStays = 1;  // as long as it is pressed
     gPresses = 0;
-    button->objFlags |= StdBool::kBackOnRelease;
-    SendButton(window, ButtonPress, 25, 15);
+    SetTrackedObj(button);
+    const uint8_t isTrue = *static_cast<uint8_t*>(program->vi.FPData().GetOperateDataPtr(0)) = 1;
+    EXPECT_EQ(0, WriteDCOTransferData(program->Get(), 0, &isTrue, kWriteFromPanel, nullptr, nullptr, false));
     EXPECT_TRUE(WindowsFixture::PumpUntil([&] { return gPresses > 3; }));
     EXPECT_TRUE(isDown());
-    SendButton(window, ButtonRelease, 25, 15);
+    SetTrackedObj(nullptr);
     EXPECT_TRUE(goesUp());
     gLast = 0;
     EXPECT_TRUE(WindowsFixture::PumpUntil([&] { return program->vi.GetExecState() == kVIIsIdle; }));
