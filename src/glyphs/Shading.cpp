@@ -36,13 +36,6 @@ uint32_t MixShades(uint32_t a, uint32_t b, double t) {
     return mixed.Color();
 }
 
-uint32_t ShadeBetween(uint32_t from, uint32_t to, double t) {
-    if (from == kNoColor || to == kNoColor) return kNoColor;
-    HLS color(from);
-    color.l += (HLS(to).l - color.l) * float(t);
-    return color.Color();
-}
-
 Shades::Shades(uint32_t fill) {
     DGetHilites(fill, &light, &dark, 0.5, 0.5);
     mid = MixShades(light, dark, 0.5);
@@ -54,6 +47,10 @@ int32_t FinenessFor(int32_t span) {
     return bits;
 }
 
+uint32_t ShadeBetween(uint32_t from, uint32_t to, double t) {
+    DBlendColor(from, to, &from, t);
+    return from;
+}
 static int32_t BandWidth(int32_t span, int32_t fineness) {
     return std::max(1, span >> std::clamp(fineness, 0, 15));
 }
@@ -71,11 +68,9 @@ struct Gradient {
     std::vector<Band> bands;
 
     void Make() {
-        const HLS start(from);
-        const float slope = (HLS(to).l - start.l) / float(span);
         bands.clear();
         for (int32_t at = 0; at < span; at += step) {
-            const uint32_t color = hls2rgb(nullptr, start.h, start.l + slope * float(at), start.s);
+            const uint32_t color = ShadeBetween(from, to, double(at) / span);
             if (bands.empty() || bands.back().color != color) bands.push_back({0, color});
             bands.back().end = std::min(at + step, span);
         }
@@ -204,7 +199,8 @@ void SweepShade(const Rect& r, int32_t level, int32_t upright, uint32_t directio
             continue;
         }
         for (int i = 0; i < kSteps; i += 2)
-            paint(MixShades(uprightColor, levelColor, (i + 1.0) / kSteps), outline[i], outline[i + 1], outline[i + 2]);
+            paint(ShadeBetween(uprightColor, levelColor, (i + 1.0) / kSteps), outline[i], outline[i + 1],
+                  outline[i + 2]);
     }
 }
 
