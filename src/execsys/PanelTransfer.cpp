@@ -223,8 +223,6 @@ MgErr ReadDCOTransferData(DSHeader* program, int32_t index, void* destination, i
     if (pending ? !*pending : mode != kReadAlways) return kErrNone;
     const MgErr err = CopyDCOValue(program, *control, At(program, control->valueOffset), destination);
     if (err || !pending) return err;  // what could not be read still waits
-    IFrontPanelExec* const panels = mode == kReadForPanel ? gPanels.load() : nullptr;
-    if (panels) panels->ValueWasRead(program, index);
     *pending = 0;
     return kErrNone;
 }
@@ -273,7 +271,15 @@ MgErr WriteDCOTransferData(DSHeader* program, int32_t index, const void* source,
     }
     if (!panels) return kErrNone;
     if (mode == kWriteFromPanel) panels->NewPanelInput(program);
-    return tell ? panels->ScheduleDisplayUpdate(program, index) : kErrNone;
+    const MgErr err = tell ? panels->ScheduleDisplayUpdate(program, index) : kErrNone;
+    if (err) AskForNextValue(program, *control);
+    return err;
+}
+
+void AskForNextValue(DSHeader* program, const FPDCOInfo& control) {
+    TransferBuffer* const buffer = GetTransferBuffer(program, control);
+    const ThMutexScope lock(buffer->mutex);
+    buffer->updateRequested = 1;
 }
 
 MgErr ReadFlatTransferData(DSHeader* program, int32_t index, void* destination, const void*, const void*) {

@@ -5,6 +5,7 @@
 #include "execsys/DataSpace.h"
 #include "linker/LinkInfo.h"
 #include "linker/LinkSaveInfo.h"
+#include "linker/ScriptLinks.h"
 #include "linker/VILinkObj.h"
 #include "mgcore/DebugStream.h"
 #include "mgcore/QXExcept.h"
@@ -120,8 +121,11 @@ MgErr ReadDSToStaticVI(QXDataReader& reader, uint32_t, LinkObj& refer, LoadState
 MgErr ReadDSToCallByRef(QXDataReader& reader, uint32_t, LinkObj& refer, LoadState* load) {
     return ReadOffsetRef<DSToCallByRefLinkRef>(reader, FourCC("DSCB"), refer, load);
 }
+MgErr ReadDSToScript(QXDataReader& reader, uint32_t, LinkObj& refer, LoadState* load) {
+    return ReadOffsetRef<DSToScriptLinkRef>(reader, FourCC("DSSC"), refer, load);
+}
 
 const LinkRefTypeRegistration gCalls(FourCC("DSDS"), ReadDSToDS), gStatic(FourCC("DSSV"), ReadDSToStaticVI),
-    gByReference(FourCC("DSCB"), ReadDSToCallByRef);
+    gByReference(FourCC("DSCB"), ReadDSToCallByRef), gScripts(FourCC("DSSC"), ReadDSToScript);
 
 }  // namespace
