@@ -1,5 +1,6 @@
 // Where the bytes of a resource file lie: on disk, in an image in memory, or nowhere yet. Offsets count from the start.
 #pragma once
+#include "mgcore/FileReplacement.h"
 #include "qxrt/Files.h"
 
 class ResFileIO {
@@ -13,6 +14,8 @@ public:
 
     bool IsReadOnly() const { return m_readOnly; }
     File GetFile() const { return m_file; }  // null when the bytes lie elsewhere
+    const FileState& State() const { return m_state; }  // of the file, when it was opened or last changed from here
+    void NoteState();
     UHandle GetImage() const { return m_image; }
     bool HasBytes() const { return m_file || m_image; }
     bool OwnsImage() const { return m_ownsImage; }
@@ -26,18 +29,20 @@ public:
     // Makes sure that writing up to this size finds room. When there is none, everything is as before.
     MgErr Reserve(uint64_t size);
 
-    // Bytes that need no reading: of an image, or of the part of a read-only file that was mapped. Null when they lie
-    // elsewhere. Those of a read-only file or image stay where they are.
+    // Bytes that need no reading: of an image, or of the part of a read-only file that was mapped (a small one is
+    // read). Null when they lie elsewhere. Those of a read-only file or image stay where they are.
     void Map(uint64_t offset, uint64_t size);
     const uint8_t* View(uint64_t offset, size_t size) const;
     void Unmap();
 
 private:
     File m_file = nullptr;
+    FileState m_state;
     UHandle m_image = nullptr;
     bool m_readOnly = false;
     bool m_ownsImage = false;
     uint8_t* m_mapping = nullptr;
     uint64_t m_mappingOffset = 0;
     uint64_t m_mappingSize = 0;
+    bool m_isCopy = false;  // m_mapping was read, not mapped
 };

@@ -316,6 +316,29 @@ TEST(qxresfileTest, WhoHasAFileOpenKeepsItWhileOthersChangeIt) {
     EXPECT_EQ(1, folder.Count());
 }
 
+TEST(qxresfileTest, WhoComesLateIsToldWhateverHappenedToTheFile) {
+    const TempFolder folder;
+    const auto open = [&](const char* name) { return AutoFile(fopen((folder / name).c_str(), "r+")); };
+    folder.Write("f", kSample);
+    std::filesystem::create_hard_link(folder / "f", folder / "other");
+    {
+        OpenResFile first(open("f").get(), OpenResFile::kReadWrite), late(open("other").get(), OpenResFile::kReadWrite);
+        EXPECT_EQ(kErrNone, first.Add("More", 1, "first"));
+        EXPECT_EQ(kErrNone, late.Add("More", 1, "later"));
+        EXPECT_EQ(kErrNone, first->RUpdateFile());
+        EXPECT_EQ(kErrFileBusy, late->RUpdateFile());
+        EXPECT_EQ(kErrNone, first.Add("More", 2, "again"));
+        EXPECT_EQ(kErrNone, first->RUpdateFile());
+    }
+    OpenResFile now(open("other").get(), OpenResFile::kReadWrite);
+    EXPECT_EQ("first", now.Get("More", 1));
+    EXPECT_EQ("again", now.Get("More", 2));
+    EXPECT_EQ("lasts", now.Get("Last", 2));
+    EXPECT_EQ(kErrNone, now.Add("More", 3, "lost"));
+    for (const char* name : {"f", "other"}) std::filesystem::remove(folder / name);
+    EXPECT_EQ(kErrNotFound, now->RUpdateFile()) << "nobody could ever read it";
+}
+
 TEST(qxresfileTest, ResourcesThatShareTheirBytesPartWithoutHarm) {
     AutoFile file = TempFile(Patched(kSample, kMap + 112, Big32(0)));  // "Data 7" lies where "Data -1" does
     {
@@ -355,14 +378,17 @@ TEST(qxresfileTest, ReadOnlyFilesRefuseChanges) {
 }
 
 TEST(qxresfileTest, AFileThatIsCutWhileItIsOpenGivesErrors) {
-    OpenResFile made;
-    made.Add("Data", 1, "first");
-    made.Add("Data", 2, std::string(100000, 'x'));
-    const AutoFile file = TempFile(made.Image());
-    OpenResFile res(file.get(), OpenResFile::kReadOnly);
-    EXPECT_EQ(0, ftruncate(fileno(file.get()), 60));
-    EXPECT_EQ("first", res.Get("Data", 1));
-    EXPECT_EQ("error 4", res.Get("Data", 2));
+    for (const bool isLarge : {false, true}) {  // a small file has been read
+        const std::string data(isLarge ? 1000000 : 1000, 'x');
+        OpenResFile made;
+        made.Add("Data", 1, "first");
+        made.Add("Data", 2, data);
+        const AutoFile file = TempFile(made.Image());
+        OpenResFile res(file.get(), OpenResFile::kReadOnly);
+        EXPECT_EQ(0, ftruncate(fileno(file.get()), 60));
+        EXPECT_EQ("first", res.Get("Data", 1));
+        EXPECT_EQ(isLarge ? "error 4" : data, res.Get("Data", 2));
+    }
 }
 
 TEST(qxresfileTest, HandlesAndObjectsHaveOneOwner) {
