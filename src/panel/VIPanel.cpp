@@ -5,6 +5,8 @@
 #include "heapobjs/OHExtension.h"
 #include "heapobjs/SuperCluster.h"
 #include "panel/HeapObjMap.h"
+#include "panel/PanelLocks.h"
+#include "server/PanelRefs.h"
 #include "undo/Transactions.h"
 #include "vi/Above.h"
 #include "vi/VI.h"
@@ -14,6 +16,7 @@ MgErr VirtualInstrument::SetFPHeap(ObjectHeap* heap) {
     if (heap && !extension) return kErrBadArg;
     if (m_panelHeap && m_panelHeap != heap) {
         UnregisterVI(m_panelHeap);
+        ForgetPanelLocks(m_panelHeap);
         DisposeHeapWithData(m_panelHeap);
         if (m_heapObjMap) m_heapObjMap->Clear();
         flags3 &= ~(vi3InTransaction | vi3AbortTransaction);  // what was going on there ends with it
@@ -32,6 +35,7 @@ HeapObjVector* VirtualInstrument::GetHeapObjMap() {
 
 void VirtualInstrument::DisposePanel() {
     SetFPHeap(nullptr);
+    ForgetRefsOfVI(this);
     delete std::exchange(m_heapObjMap, nullptr);
 }
 
@@ -45,14 +49,9 @@ MgErr MakeEmptyPanel(VirtualInstrument& vi, uint16_t options) {
     if (!heap) return kErrNoMemory;
     if (MgErr err = vi.SetFPHeap(heap)) return err;
     auto* const panel = static_cast<SuperCluster*>(NewObject(heap, 0, kFrontPanelClass));
-    auto* const pane = panel ? static_cast<Pane*>(NewObject(heap, 0, kPaneClass)) : nullptr;
-    if (!pane) return kErrNoMemory;
-    panel->ddoList = NewObjList(heap, 0);
-    panel->paneHierarchy = pane;
-    pane->owner = panel;
-    pane->zPlaneList = NewObjList(heap, 0);
+    if (!panel || !panel->Create()) return kErrNoMemory;
     OHExtension* const extension = HeapExtension(heap);
     extension->root = panel;
     extension->winFlags = options;
-    return panel->ddoList && pane->zPlaneList ? kErrNone : MgErr{kErrNoMemory};
+    return kErrNone;
 }

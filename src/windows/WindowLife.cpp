@@ -4,6 +4,7 @@
 #include <vector>
 
 #include "QXManager/Images.h"
+#include "menus/Menus.h"
 #include "mgcore/DebugStream.h"
 #include "mgcore/MemoryManager.h"
 #include "windows/Display.h"
@@ -372,6 +373,7 @@ void WSetVisible(WindHandle window, bool visible, bool activate, uint32_t previo
         activate = false;
     if (atOnce) WSetVisibleState(window, true);
     if (activate && !held.IsGone()) WActivate(window, 1);
+    if (activate && !held.IsGone()) SendMenuActivationEvent(window, 0, 0, false, nullptr);
 }
 
 void WSetVisibleState(WindHandle window, bool visible) {
