@@ -1,6 +1,8 @@
 #include "execsys/CodeProcs.h"
 
+#include <algorithm>
 #include <cstdlib>
+#include <iterator>
 #include <utility>
 
 #include "execsys/DataSpace.h"
@@ -24,7 +26,10 @@ enum CodeInfoWord : uint32_t {
     kClumps = 9,
     kClumpOffset = 10,
     kClumpItem = 11,
+    kParameterTable = 13,
+    kParameterTableItem = 14,
     kEntryValues = 18,
+    kListsItem = 20,
     kReturnedValues = 23,
 };
 
@@ -100,6 +105,20 @@ void InitCodeItems(DSHeader* program, uint32_t* info) {
     info[kSecondOffset] = second;
 }
 
+// What the compiler says of the program stands in tables that the engine checks once and then fills in.
+bool TablesAreApart(const uint32_t* info) {
+    constexpr uint32_t kCalls = 34, kCallsItem = 36;
+    const uint32_t items[] = {1,
+                              info[kControls] ? info[kControlTableItem] : DSTM::kNoValue,
+                              info[kClumps] ? info[kClumpItem] : DSTM::kNoValue,
+                              static_cast<int32_t>(info[kParameterTable]) > 0 ? info[kParameterTableItem] : DSTM::kNoValue,
+                              info[kListsItem] ? info[kListsItem] : DSTM::kNoValue,
+                              info[kCalls] ? info[kCallsItem] : DSTM::kNoValue};
+    for (const uint32_t& item : items)
+        if (item != DSTM::kNoValue && std::count(&item, std::end(items), item) > 1) return false;
+    return true;
+}
+
 bool NeedsPanelService(const DSHeader* program) {
     for (int32_t i = 0; const FPDCOInfo* const control = GetFPDCOInfo(program, i); i++)
         if (control->alwaysService) return true;
@@ -122,6 +141,13 @@ uint8_t RunCategory(const DSHeader* program) {
     if (program->sharesInvariant) return isSubroutine ? 0 : 2;
     if (vi.IsReentrant() && vi.flags & viUsesClonePool) return 4;
     return isSubroutine ? 1 : 3;
+}
+
+bool IsCodeTable(const DSHeader* program, uint32_t index) {
+    const uint32_t* const info = GetDSCodeInfo(program);
+    if (!info) return false;
+    return index <= 1 || (info[kControls] && index == info[kControlTableItem]) ||
+           (info[kClumps] && index == info[kClumpItem]) || index == info[kParameterTableItem] || index == info[kListsItem];
 }
 
 uint32_t* GetDSCodeInfo(const DSHeader* program) {
@@ -153,6 +179,7 @@ MgErr NormalVIInitProc(DSHeader* program) {
     uint32_t* const info = GetDSCodeInfo(program);
     if (!program->vi || !info) return kErrBadArg;
     const VirtualInstrument& vi = *program->vi;
+    if (!TablesAreApart(info)) return kErrBadArg;
     program->viKind = vi.GetKind();
     if (!program->calleeOfProxy) program->mayRunTopLevel = 1;
     program->hasEntryValues = info[kEntryValues] != 0;
