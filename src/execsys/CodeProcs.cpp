@@ -195,7 +195,7 @@ MgErr NormalVIInitProc(DSHeader* program) {
         if (!table || controls > INT32_MAX || isShared != bool(tableItem & DSTM::kSecondTable)) return kErrBadArg;
     }
     if (const MgErr err = InitClumps(program, info[kClumps], info[kClumpItem])) return err;
-    program->nDCOs = static_cast<int32_t>(controls);
+    program->nDCOs = table ? static_cast<int32_t>(controls) : 0;
     program->dcoTableOffset = static_cast<int32_t>(table);
     if (const MgErr err = InitPanelTransfer(program)) return err;
     MgErr err = InitControlLists(program, info);
