@@ -8,3 +8,9 @@ bool DlgDispatchMouseEvent(ObjectHeap*, DoitStep, const WEvent&, uint32_t) {
 MgErr ShowVIPropertiesDialog(VirtualInstrument*) {
     return kErrNotSupported;
 }
+bool PanelFocusOnClick(const ObjectHeap*) {
+    return false;
+}
+BasicObject* DlgFindHotKeyItem(ObjectHeap*, uint16_t, uint32_t) {
+    return nullptr;
+}

@@ -75,6 +75,7 @@ protected:
 void SetFrontPanelExec(IFrontPanelExec* panels);  // while no program runs
 IFrontPanelExec* GetFrontPanelExec();             // null without a user interface
 
+bool IsTransferBuffer(const TDImpPtr& type);  // a cluster of one, and the value behind it
 TransferBuffer* GetTransferBuffer(DSHeader* program, const FPDCOInfo& control);
 FPDCOInfo* GetFPDCOInfo(const DSHeader* program, int32_t control);  // null for none
 // Before the program runs, its master first. 1 for a damaged table; then it has no controls.

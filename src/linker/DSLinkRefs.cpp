@@ -21,7 +21,7 @@ DataSpace* DataSpaceLinkRef::GetDataSpace() const {
 void* DataSpaceLinkRef::PlaceAt(DataSpace& dataSpace, int32_t offset, uint32_t size) const {
     const bool isOfProxy = offset == offsetof(DSHeader, calleeOfProxy) && GetType() == FourCC("DSDS");
     const bool isValue =
-        offset >= 0 && !(offset % alignof(void*)) && dataSpace.Holds(static_cast<uint32_t>(offset), size);
+        offset >= 0 && !(offset % alignof(void*)) && dataSpace.HasPlainPlace(static_cast<uint32_t>(offset), size);
     if (isOfProxy || isValue) return reinterpret_cast<uint8_t*>(dataSpace.Header()) + offset;
     DbgMsg(kDWarn) << "patching " << GetType() << " at bad offset(" << GetRefer().GetIdentity() << ","
                    << DbgFmtHex("0x%08x", static_cast<uint32_t>(offset)) << ") with DS(" << GetIdentity() << ")";

@@ -1,4 +1,6 @@
 // Answers for what this component does not have yet. Whoever builds the real thing removes its lines here.
+#include "heapobjs/PropCall.h"
+#include "panel/Blinking.h"
 #include "panel/Cursors.h"
 #include "panel/KeyFocus.h"
 #include "panel/VIStringsImport.h"
@@ -28,4 +30,33 @@ MgErr SetKeyFocus(ObjectHeap*, BasicObject*, uint32_t, uint32_t) {
 
 MgErr ImportStringsIntoVI(VirtualInstrument*, Path, uint32_t, Path) {
     return kErrNotSupported;
+}
+
+// Objects have only the properties of their own classes.
+uint32_t HandleControlProperty(BasicObject*, PropCall& call) {
+    return call.Fail(kErrNotSupported);
+}
+uint32_t HandleObjectProperty(BasicObject*, PropCall& call) {
+    return call.Fail(kErrNotSupported);
+}
+uint32_t HandlePanelProperty(BasicObject*, PropCall& call) {
+    return call.Fail(kErrNotSupported);
+}
+uint32_t HandleControlMethod(BasicObject*, MethodCall& call) {
+    return call.Fail(kErrNotSupported);
+}
+uint32_t HandlePanelMethod(BasicObject*, MethodCall& call) {
+    return call.Fail(kErrNotSupported);
+}
+
+// Nothing blinks.
+void SetObjBlink(BasicObject*, bool) {}
+bool ObjIsBlinking(const BasicObject*) {
+    return false;
+}
+int32_t ObjBlinkDrawState(const BasicObject*, int32_t state) {
+    return state;
+}
+BlinkColors GetBlinkColors() {
+    return {0xFFFF00, 0xFF0000};
 }
