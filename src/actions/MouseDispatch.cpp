@@ -6,6 +6,7 @@
 #include "actions/ShortcutMenus.h"
 #include "actions/Tracking.h"
 #include "dialogs/Dialogs.h"
+#include "events/PanelEvents.h"
 #include "heapobjs/OHExtension.h"
 #include "heapobjs/ObjWatcher.h"
 #include "mgcore/ConfigManager.h"
@@ -95,7 +96,10 @@ static void DoAfterEdit(const Click& click, uint32_t toldAction = kButtonAction)
 static void DoColorAction(const Click& click) {
     constexpr uint32_t kBothColors = 0x50000, kUnset = 0xE2E2E2;
     click.record.colors = {kBothColors, kUnset, kUnset};
+    const ObjWatcher root(HeapExtension(click.heap)->root);
     DoAfterEdit(click, kColorAction);
+    VirtualInstrument* const vi = root ? HeapGetVI(click.heap) : nullptr;
+    if (vi) EndTransaction(vi);
 }
 static void DoScroll(const Click& click) {
     DoitStep last = click.path;
@@ -109,7 +113,7 @@ static void DoClick(const Click& click) {
     switch (click.action) {
         case kNoAction:
         case kSwallowedAction:
-            if (tool == kPressTool) CommitHeapKeyFocus(click.heap);
+            if (tool == kPressTool) CommitHeapKeyFocus(HeapGetTop(click.heap));
             if (click.action && tool & 1) DbgMsg(kDWarnInternal) << "idle event returned ignore";
             break;
         case kIdleAction:
@@ -157,6 +161,9 @@ static void DoClick(const Click& click) {
 uint32_t DoMouse(WEvent* event, ObjectHeap* heap, bool eventsOnly) {
     const OHExtension* extension = HeapExtension(heap);
     if (!extension || !extension->root) return kNoAction;
+    const ObjWatcher root(extension->root);  // programs hear of the event, and may close the panel
+    if (event->what != weMouseDownRepost && RaisePanelMouseEvents(heap, *event)) return kSwallowedAction;
+    if (!root) return kNoAction;
     WEvent seen = *event;
     switch (event->what) {
         case weMouseMove:
@@ -176,7 +183,6 @@ uint32_t DoMouse(WEvent* event, ObjectHeap* heap, bool eventsOnly) {
     ActionRecord record;
     PrepareMouseTool(heap, &seen, record);
     NewDoEventContext context;
-    const ObjWatcher root(extension->root);
     uint32_t action;
     {
         ObjOperationScope operation(heap);
@@ -187,6 +193,7 @@ uint32_t DoMouse(WEvent* event, ObjectHeap* heap, bool eventsOnly) {
         if (!rests) gPanelState.lastEvent = seen;
         if (gPanelState.tool.kind == kPopUpTool) SelectForMenu(heap, action, record);
     }
+    if (event->what != weMouseDownRepost && RaiseControlMouseEvents(heap, context.First(), *event)) return action;
     if (!root || eventsOnly || DlgDispatchMouseEvent(heap, context.First(), seen, action)) return action;
     DoClick({heap, context.First(), action, record});
     return action;
