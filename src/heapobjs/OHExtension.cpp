@@ -2,8 +2,10 @@
 
 #include <new>
 
+#include "heapobjs/Actions.h"
 #include "heapobjs/Attachment.h"
 #include "panel/HeapObjSaveTable.h"
+#include "panel/KeyMap.h"
 #include "panel/TrackedObject.h"
 #include "panel/loaddata.h"
 #include "saveload/LoadFormat.h"
@@ -101,6 +103,9 @@ bool IsExcludedFromCopies(const BasicObject* object) {
     return excluded && (object == excluded || ObjListSearch(excluded, object) >= 0);
 }
 
+VolatileHeapFields::~VolatileHeapFields() {
+    delete focusPath;
+}
 static MgErr NewVolatileHeapFields(uint32_t heapKind, VolatileHeapFields** out) {
     *out = nullptr;
     if (heapKind != kPanelHeap) return kErrNone;
@@ -190,7 +195,9 @@ void HeapForgetObject(BasicObject* object) {
     AttachmentsForgetHost(object);
     OHExtension* const extension = HeapExtension(object->heap);
     if (!extension || extension == object) return;
-    for (BasicObject** place : {&extension->editObject, &extension->keyFocus, &extension->growObj}) {
+    KeyMapForgetObject(object);
+    for (BasicObject** place :
+         {&extension->root, &extension->editObject, &extension->keyFocus, &extension->growObj}) {
         if (*place == object) *place = nullptr;
     }
     for (ObjList** list : {&extension->selection, &extension->blinkList}) {

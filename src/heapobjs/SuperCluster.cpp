@@ -6,7 +6,10 @@
 #include "heapobjs/ObjWatcher.h"
 #include "panel/CoordSystems.h"
 #include "panel/HeapObjSaveTable.h"
+#include "panel/KeyFocus.h"
 #include "panel/Replies.h"
+#include "windows/EventQueue.h"
+#include "windows/Input.h"
 
 static HeapClassRegistration<SuperCluster> gFrontPanelClass(kFrontPanelClass, "Front Panel", kClusterClass, "FPSC");
 
@@ -30,6 +33,11 @@ uint32_t SuperCluster::Mouse(const ToolRecord& tool, DoitStep at, ActionRecord& 
     return rests ? uint32_t{kIdleAction} : action;
 }
 
+static bool IsFocusKey(const WEvent& event) {
+    const bool isKey = event.what == weKey || event.what == weKeyRepeat;
+    return isKey && (event.input.virtualKey == vkFocusForward || event.input.virtualKey == vkFocusBackward);
+}
+
 // To the pane with all that lies there, or to a control by its number.
 uint32_t SuperCluster::Doit(DoitStep at, uint32_t action, ActionRecord& record) {
     if (!at || (at->object && at->object != this) || at->kind != FourCC("FPSC")) {
@@ -45,7 +53,7 @@ uint32_t SuperCluster::Doit(DoitStep at, uint32_t action, ActionRecord& record) 
             oUpdate(this, 0);
             return kReplyResized;
         }
-        return 0;
+        return action == kEventAction && IsFocusKey(record.event) ? ChooseNewKbdFocus(this, record) : 0;
     }
     if (at->part == kElementOfList && paneHierarchy && paneHierarchy->owner == this) {
         reply = paneHierarchy->Doit(at.Peek(), action, record);
@@ -56,6 +64,8 @@ uint32_t SuperCluster::Doit(DoitStep at, uint32_t action, ActionRecord& record) 
         reply = control->Doit(at.Peek(), action, record);
     }
     if (self && !(reply & kReplyFailed)) reply = ClusterCheckReply(this, &paneHierarchy, reply);
+    if (self && action == kEventAction && reply & kReplyNotTaken && IsFocusKey(record.event))
+        reply = (reply & ~uint32_t{kReplyNotTaken | kReplyValueChanged}) | ChooseNewKbdFocus(this, record);
     if (self && reply & kReplyRecolored) SetHeapDocMod(heap, 0x80000200);
     return reply;
 }

@@ -4,6 +4,7 @@
 #include "actions/MouseDispatch.h"
 #include "events/PanelEvents.h"
 #include "heapobjs/OHExtension.h"
+#include "panel/KeyFocus.h"
 #include "panel/PanelOpening.h"
 #include "windows/EventQueue.h"
 #include "windows/Windows.h"
@@ -44,7 +45,7 @@ int32_t HandlePanelEvent(WEvent* event, uint64_t refCon, Wind_t*) {
         case weKeyRepeat:
         case weKeyUp:
             RaiseKeyEvents(heap, *event);
-            return 0;
+            return HandlePanelKey(*event, heap);
         case weCloseBox:
             if (FPHeapHasEventHandling(heap)) RaiseEvent<FPClosingD>(EventsOfPanel(heap), kPanelCloseEvent);
             ClosePanel(heap);

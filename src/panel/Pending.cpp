@@ -1,6 +1,5 @@
 // Answers for what this component does not have yet. Whoever builds the real thing removes its lines here.
 #include "panel/Cursors.h"
-#include "panel/KeyFocus.h"
 #include "panel/VIStringsImport.h"
 #include "qxrt/Images.h"
 
@@ -13,17 +12,6 @@ void SetCursorOfAllWindows(int32_t) {}
 bool BusyCursorStep(bool, int32_t* frame, bool) {
     *frame = 0;
     return false;
-}
-
-// Nothing has the key focus.
-MgErr FinishKeyFocusEdit(ObjectHeap*) {
-    return kErrNone;
-}
-MgErr CommitHeapKeyFocus(ObjectHeap*) {
-    return kErrNone;
-}
-MgErr SetKeyFocus(ObjectHeap*, BasicObject*, uint32_t, uint32_t) {
-    return 1;
 }
 
 MgErr ImportStringsIntoVI(VirtualInstrument*, Path, uint32_t, Path) {
