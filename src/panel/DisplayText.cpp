@@ -93,11 +93,11 @@ size_t SkipText(std::string_view expected, std::string_view text, size_t at, boo
     const auto lower = [](char c) { return tolower(static_cast<unsigned char>(c)); };
     size_t i = 0;
     for (;;) {
+        const size_t next = i, matched = at;
         while (i < expected.size() && isBlank(expected[i])) i++;
-        const size_t matched = at;
         while (at < text.size() && isBlank(text[at])) at++;
         *whole = i == expected.size();
-        if (*whole || at == text.size()) return matched;
+        if (*whole || at == text.size()) return i > next ? at : matched;
         if (lower(expected[i]) != lower(text[at])) return at;
         i++, at++;
     }

@@ -5,6 +5,7 @@
 
 #include "actions/EventContexts.h"
 #include "actions/Requests.h"
+#include "controls/ObjectState.h"
 #include "dialogs/Dialogs.h"
 #include "heapobjs/FPDCO.h"
 #include "heapobjs/OHExtension.h"
@@ -164,9 +165,8 @@ static BasicObject* ControlOf(BasicObject* element) {  // of a panel they are da
 }
 static uint32_t Offer(BasicObject* control, ActionRecord& record) {
     NewDoEventContext context;
-    bool isHidden = false, isDisabled = false;
-    if (!control || !ObjBuildDoitPath(control, {.hidden = &isHidden, .disabled = &isDisabled}) || isHidden ||
-        isDisabled)
+    bool isHidden = false;
+    if (!control || !ObjBuildDoitPath(control, {.hidden = &isHidden}) || isHidden || ObjIsDisabled(control, true))
         return kReplyNotTaken;
     DoitStep last = context.First();
     while (last.Peek() && last.Peek()->kind) last = last.Peek();
@@ -330,5 +330,5 @@ bool HandlePanelKey(const WEvent& event, ObjectHeap* heap) {
     const WindHandle window = HeapWatcherGetHeap(&watcher) ? HeapGetWindow(heap) : nullptr;
     ReleaseHeapWatcher(&watcher);
     if (window) WUpdate(window);
-    return reply && !(reply & kReplyFailed);
+    return reply & ~uint32_t{kReplyNotTaken} && !(reply & kReplyFailed);
 }

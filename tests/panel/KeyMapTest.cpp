@@ -2,6 +2,7 @@
 
 #include <memory>
 
+#include "AppTexts.h"
 #include "DebugCapture.h"
 #include "actions/PanelClick.h"
 #include "panel/HeapObjSaveTable.h"
@@ -38,6 +39,7 @@ protected:
     ObjectHeap* heap = panel->heap;
     DDO* one = AddToPane<DDO>(panel->GetPane(), kBooleanClass);
     DDO* other = AddToPane<DDO>(panel->GetPane(), kNumericClass);
+    const AppTexts texts;
     DebugCapture reports;  // keyboards of tests have no function keys
 };
 
@@ -62,6 +64,7 @@ TEST_F(KeyMapTest, AKeyHasOneControlAndAControlOneKeyForEachAction) {
     EXPECT_EQ(nullptr, map.targetForEvent(Event(vkF5, 0, kShiftModifier)));
     EXPECT_EQ(0, DisposeObject(one));
     EXPECT_EQ("20=b0 ", Keys());
+    panel->keyMappingList->DisposeAll();
     EXPECT_EQ(0, DisposeObject(panel->keyMappingList));
     EXPECT_EQ("", Keys());
 }
