@@ -16,6 +16,7 @@ void XServer::Start() {
     int ends[2];
     if (pipe(ends)) return;
     const std::string writeEnd = std::to_string(ends[1]);
+    m_owner = getpid();
     m_process = fork();
     if (!m_process) {
         prctl(PR_SET_PDEATHSIG, SIGTERM);  // should the tests crash
@@ -29,7 +30,7 @@ void XServer::Start() {
     close(ends[0]);
 }
 void XServer::Stop() {
-    if (m_process <= 0) return;
+    if (m_process <= 0 || getpid() != m_owner) return;  // a test's child ends too
     kill(m_process, SIGTERM);
     waitpid(m_process, nullptr, 0);
     m_process = -1;

@@ -16,5 +16,5 @@ struct XServer {
 
 private:
     void Start();
-    int m_process = -1;
+    int m_process = -1, m_owner = 0;
 };

@@ -11,6 +11,7 @@
 #include "Bench.h"
 #include "appcore/QXMGAppInterface.h"
 #include "execsupp/FileRefNums.h"
+#include "mgcore/FileManager.h"
 #include "mgcore/MGAppInterface.h"
 #include "mgcore/MemoryManager.h"
 #include "mgcore/PathManager.h"
@@ -164,6 +165,25 @@ BENCH(ReadLines, "200000 lines of a file as an array of strings") {
         std::vector<std::string> lines;
         for (std::string line; std::getline(in, line);) lines.push_back(line);
         Keep(lines.data());
+    });
+}
+
+BENCH(ReadLineByLine, "a million lines of an open file, one at a time") {
+    Files files;
+    {
+        std::ofstream out(files.m_text);
+        for (int32_t i = 0; i < kNumbers; i++) out << "channel " << i << "; 0.12345678; 17\n";
+    }
+    std::string line;
+    bench.Ours([&] {
+        File file;
+        FMOpen(&file, files.m_path, kOpenReadOnly, kDenyNeither);
+        while (!FReadLine(file, INT32_MAX, &line)) Keep(line);
+        FMClose(file);
+    });
+    bench.Against("getline", [&] {
+        std::ifstream in(files.m_text);
+        while (std::getline(in, line)) Keep(line);
     });
 }
 

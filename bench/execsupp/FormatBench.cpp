@@ -6,7 +6,10 @@
 
 #include "Bench.h"
 #include "execsupp/FormatLanguage.h"
+#include "mgcore/MemoryManager.h"
 #include "tdcore/SharedTDs.h"
+#include "tdcore/TDArray.h"
+#include "typedesc/DSTM.h"
 
 namespace {
 
@@ -130,4 +133,50 @@ BENCH(ScanInteger, "a million integers with %d") {
         for (const std::string& one : texts) Keep(strtol(one.c_str(), nullptr, 10));
     });
     bench.Against("std::from_chars", [&] { FromChars<int32_t>(texts); });
+}
+
+// A million numbers in rows of ten.
+BENCH(TableOut, "a million doubles to a table with %.3f") {
+    const auto& numbers = Numbers();
+    DSTM types;
+    uint32_t type = 0;
+    if (types.AddTD(MakeArrayTD(2, GetFloat64TDR()), 0, &type)) abort();
+    alignas(SliceRec) uint8_t storage[sizeof(uint8_t*) + 2 * sizeof(SubArrayDim)];
+    auto* const view = reinterpret_cast<SliceRec*>(storage);
+    view->data = reinterpret_cast<uint8_t*>(const_cast<double*>(numbers.data()));
+    view->dims[0] = {kMillion / 10, 80};
+    view->dims[1] = {10, 8};
+    bench.Ours([&] {
+        AutoDSHandle<LStrHandle> text;
+        ArrayToTable(view, &types, type, 4, reinterpret_cast<const uint8_t*>("%.3f"), text.Var(), 0, nullptr);
+    });
+    bench.Against("std::to_chars", [&] {
+        std::string text;
+        char one[400];
+        for (const double number : numbers) {
+            text.append(one, std::to_chars(one, one + sizeof one, number, std::chars_format::fixed, 3).ptr);
+            text += '\t';
+        }
+        Keep(text);
+    });
+}
+BENCH(TableIn, "a million doubles from a table") {
+    std::string text;
+    for (const std::string& one : Texts(Numbers(), "%.3f")) text += one + (text.size() % 10 ? '\t' : '\n');
+    DSTM types;
+    uint32_t type = 0;
+    if (types.AddTD(MakeArrayTD(2, GetFloat64TDR()), 0, &type)) abort();
+    bench.Ours([&] {
+        AutoDSHandle<> array;
+        TableToArray(static_cast<int32_t>(text.size()), reinterpret_cast<const uint8_t*>(text.data()), 2,
+                     reinterpret_cast<const uint8_t*>("%f"), &types, type, array.Var(), 0, nullptr, 0);
+    });
+    bench.Against("std::from_chars", [&] {
+        std::vector<double> all;
+        for (const char *at = text.data(), *end = at + text.size(); at < end; at++) {
+            all.emplace_back();
+            at = std::from_chars(at, end, all.back()).ptr;
+        }
+        Keep(all.data());
+    });
 }

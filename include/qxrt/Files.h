@@ -3,12 +3,10 @@
 #ifndef QXRT_FILES_H
 #define QXRT_FILES_H
 
-#include <stdio.h>
-
 #include "qxrt/Paths.h"
 
-/* An open file is the C library's stream. */
-typedef FILE* File;
+/* An open file. What it has read ahead counts until the next seek or lock. */
+typedef struct FileStream* File;
 
 enum { /* open modes */
        kOpenReadWrite = 0,

@@ -271,6 +271,21 @@ int32_t TGetFontFamilies(CPStrHandle list) {
     return count;
 }
 
+bool FamilyHasFontLike(ConstPStr family, int32_t font) {
+    const FontEntry* const entry = TIsValidFont(font) ? FindFont(font) : nullptr;
+    if (!entry) return false;
+    const std::string name(reinterpret_cast<const char*>(family) + 1, family[0]);
+    const std::string start = name[0] == '-' ? name : (name.find('-') == std::string::npos ? "-*-" : "-") + name;
+    const auto wanted = Split(start);
+    for (const Record& record : FindCatalogueRange(start + "-")) {
+        const FontNameAttributes& has = record.attributes;
+        if (Same(Split(record.name)[kFamily], wanted[kFamily]) && (!has.size || has.size == entry->size) &&
+            has.bold == IsBold(*entry) && has.italic == IsItalic(*entry))
+            return true;
+    }
+    return false;
+}
+
 int32_t TGetAllFontNames(CPStrHandle list) {
     CPStrClear(list);
     int32_t count = 0;

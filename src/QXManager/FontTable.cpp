@@ -296,7 +296,9 @@ int32_t TModifyFont(int32_t font, ConstPStr name, int16_t size, uint16_t style, 
     } else if (!(change & kChangeStyle)) {
         style = oldStyle;
     }
-    int32_t newSize = change & kAddSize ? std::max(oldSize + size, 2) : change & kChangeSize ? size : oldSize;
+    if (change & kSubtractSize) size = static_cast<int16_t>(-size);
+    const bool isStep = change & (kAddSize | kSubtractSize);
+    int32_t newSize = isStep ? std::max(oldSize + size, 2) : change & kChangeSize ? size : oldSize;
     int32_t newWeight = change & kAddWeight ? oldWeight + weight : change & kChangeWeight ? weight : oldWeight;
     newSize = std::clamp<int32_t>(newSize, 0, INT16_MAX);
     newWeight = std::clamp(newWeight, -1000, 1000);

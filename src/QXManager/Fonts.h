@@ -49,6 +49,7 @@ enum FontChangeBits : uint16_t {  // what TModifyFont takes from its arguments, 
     kAddWeight = 0x040,
     kChangeStyle = 0x080,
     kChangeUTF16 = 0x100,
+    kSubtractSize = 0x200,
     kChangeAll = 0x18D,
 };
 int32_t TModifyFont(int32_t font, ConstPStr name, int16_t size, uint16_t style, int16_t weight, uint16_t change);

@@ -77,6 +77,7 @@ std::vector<std::string> ListXFonts();  // the full names of all that the displa
 void TDisposeFontMapTable();            // the fonts of the file that texts were last loaded from
 void BuildFontCatalogue();
 void DisposeFontCatalogue();
+bool FamilyHasFontLike(ConstPStr family, int32_t font);  // as large, bold and italic
 std::string FindCatalogueFont(const std::string& name, int32_t size, uint16_t style, int32_t weight);  // empty: none
 // Of an X name: whether it says bold and italic, and its size; 0: any.
 struct FontNameAttributes {

@@ -16,6 +16,8 @@
 namespace {
 
 constexpr uint64_t kMostPixels = uint64_t{1} << 27;  // of all frames; files can claim any size
+constexpr uint64_t kPixelsInByte = 2730;             // a code of 12 bits stands for up to 4095
+constexpr uint64_t kModestPixels = 1 << 22;          // of the screen, which a small frame need not fill
 constexpr uint32_t kLeastDelay = 100;                // ms; many files have shorter ones and were never shown faster
 constexpr int32_t kForever = INT32_MAX;
 enum Disposal : uint8_t { kClear = 2, kRestore = 3 };  // what becomes of a frame before the next one
@@ -52,7 +54,7 @@ struct Contents final : GIFStrategy {
         const GIFImage& p = next.place;
         pixelCount += uint64_t{p.width} * p.height;
         decoder.reset();
-        if (pixelCount > kMostPixels) return error = kErrNoMemory;
+        if (pixelCount > std::min(kMostPixels, fileSize * kPixelsInByte)) return error = kErrNoMemory;
         next.rowBytes = GIFGetRowLayout(p.width, 8).rowBytes;
         next.pixels.assign(GIFFrameBytes(p.width, p.height, 8), 0);
         decoder = std::make_unique<GIFDecoder>();
@@ -82,7 +84,7 @@ struct Contents final : GIFStrategy {
     int32_t loops = -1;  // after the first time; 0: for ever; -1: none
     Frame next;
     std::unique_ptr<GIFDecoder> decoder;
-    uint64_t pixelCount = 0;
+    uint64_t pixelCount = 0, fileSize = 0;
     MgErr error = kErrNone;
 };
 
@@ -170,10 +172,14 @@ private:
 MgErr NewGIFAnimation(Path path, AnimatedImage** animation) try {
     *animation = nullptr;
     auto contents = std::make_unique<Contents>();
+    FExtInfoRec info;
+    if (FGetExtendedInfo(path, &info, UINT32_MAX)) return kErrBadArg;
+    contents->fileSize = static_cast<uint64_t>(info.size);
     if (MgErr err = GIFReader(path).Run(*contents)) return err;
     if (contents->error) return contents->error;
     if (contents->frames.empty()) return kErrBadArg;
-    if (uint64_t{contents->screen.width} * contents->screen.height > kMostPixels ||
+    const uint64_t most = std::min(kMostPixels, std::max(kModestPixels, contents->fileSize * kPixelsInByte));
+    if (uint64_t{contents->screen.width} * contents->screen.height > most ||
         contents->screen.width > INT16_MAX || contents->screen.height > INT16_MAX)
         return kErrBadArg;
     *animation = new GIFAnimation(std::move(contents));

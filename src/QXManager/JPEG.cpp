@@ -1,8 +1,7 @@
 // JPEG files through the system's library, whose errors jump out of it: between its calls only plain values change.
-#include <sys/stat.h>
-
 #include <csetjmp>
 #include <cstdio>
+#include <cstdlib>
 #include <new>
 #include <vector>
 // The library's header needs the one above it.
@@ -11,6 +10,7 @@
 
 #include "QXManager/ImageFiles.h"
 #include "mgcore/DebugStream.h"
+#include "mgcore/FileBuffers.h"
 #include "qxrt/Files.h"
 
 namespace {
@@ -44,7 +44,9 @@ jpeg_error_mgr* Install(Errors* errors) {
     return &errors->manager;
 }
 
-bool Write(File file, uint32_t quality, uint32_t width, uint32_t height, const uint8_t* pixels) {
+// The bytes are the caller's to free, also after a failure.
+bool Write(uint8_t** bytes, unsigned long* size, uint32_t quality, uint32_t width, uint32_t height,
+           const uint8_t* pixels) {
     jpeg_compress_struct codec = {};
     Errors errors;
     codec.err = Install(&errors);
@@ -53,7 +55,7 @@ bool Write(File file, uint32_t quality, uint32_t width, uint32_t height, const u
         return false;
     }
     jpeg_create_compress(&codec);
-    jpeg_stdio_dest(&codec, file);
+    jpeg_mem_dest(&codec, bytes, size);
     codec.image_width = width;
     codec.image_height = height;
     codec.input_components = 3;
@@ -77,10 +79,8 @@ bool CanHold(int64_t size, const jpeg_decompress_struct& codec) {
     return pixels / (codec.arith_code ? 32768 : 512) <= size;
 }
 
-bool Read(File file, uint32_t* width, int32_t* height, uint8_t* pixels, uint32_t* colors, bool evenRows,
+bool Read(const std::string& file, uint32_t* width, int32_t* height, uint8_t* pixels, uint32_t* colors, bool evenRows,
           bool quantise) {
-    struct stat status;
-    if (fstat(fileno(file), &status)) return false;
     jpeg_decompress_struct codec = {};
     Errors errors;
     codec.err = Install(&errors);
@@ -89,9 +89,9 @@ bool Read(File file, uint32_t* width, int32_t* height, uint8_t* pixels, uint32_t
         return false;
     }
     jpeg_create_decompress(&codec);
-    jpeg_stdio_src(&codec, file);
+    jpeg_mem_src(&codec, reinterpret_cast<const uint8_t*>(file.data()), file.size());
     jpeg_read_header(&codec, 1);
-    if (!CanHold(status.st_size, codec)) {
+    if (!CanHold(static_cast<int64_t>(file.size()), codec)) {
         jpeg_destroy_decompress(&codec);
         return false;
     }
@@ -150,7 +150,11 @@ int32_t QXImageDataToJPEG(Path path, uint32_t quality, uint32_t width, uint32_t 
         DbgMsg(kDPrintf) << "write_JPEG_file can't open " << path;
         return 0;
     }
-    const bool written = Write(file, quality, width, height, depth == 24 ? pixels : expanded.data());
+    uint8_t* bytes = nullptr;
+    unsigned long size = 0;
+    const bool written = Write(&bytes, &size, quality, width, height, depth == 24 ? pixels : expanded.data()) &&
+                         !WriteToFile(file, bytes, size);
+    std::free(bytes);
     return FMClose(file) == kErrNone && written;
 } catch (const std::bad_alloc&) {
     DbgMsg(kDPrintf) << "can't allocate memory for temp buffer";
@@ -164,14 +168,12 @@ int32_t QXImageToJPEG(const char* path, uint32_t quality, uint32_t width, uint32
 
 int32_t JPEGToQXImageData(Path path, uint32_t* width, int32_t* height, uint8_t* pixels, uint32_t* colors,
                           uint32_t evenRows, uint32_t quantise) {
-    File file;
-    if (FMOpen(&file, path, kOpenReadOnly, kDenyNeither)) {
+    std::string file;
+    if (ReadImageFile(path, &file)) {
         DbgMsg(kDPrintf) << "cannot open " << path;
         return 0;
     }
-    const bool read = Read(file, width, height, pixels, colors, evenRows != 0, quantise != 0);
-    FMClose(file);
-    return read;
+    return Read(file, width, height, pixels, colors, evenRows != 0, quantise != 0);
 }
 int32_t JPEGToQXImageDataPreflight(Path path, uint32_t* width, int32_t* height) {
     return JPEGToQXImageData(path, width, height, nullptr, nullptr, 0, 0);

@@ -9,6 +9,7 @@
 #include <vector>
 
 #include "mgcore/DebugStream.h"
+#include "mgcore/FileBuffers.h"
 #include "mgcore/MemoryManager.h"
 #include "qxrt/Files.h"
 
@@ -184,10 +185,14 @@ MgErr ReadImageFile(Path path, std::string* data) {
     File file;
     if (FMOpen(&file, path, kOpenReadOnly, kDenyNeither)) return kErrIO;
     char buffer[32768];
-    while (const size_t count = fread(buffer, 1, sizeof buffer, file)) data->append(buffer, count);
-    const bool failed = ferror(file);
+    size_t count;
+    MgErr err;
+    do {
+        err = ReadFromFile(file, buffer, sizeof buffer, &count);
+        data->append(buffer, count);
+    } while (!err);
     FMClose(file);
-    return failed ? kErrIO : kErrNone;
+    return err == kErrEOF ? kErrNone : kErrIO;
 }
 
 MgErr WritePNG(std::string* png, int32_t compression, uint32_t width, uint32_t height, int32_t depth,
@@ -281,8 +286,8 @@ MgErr QXImageDataToPNG(Path path, int32_t compression, uint32_t width, uint32_t 
     if (MgErr err = WritePNG(&bytes, compression, width, height, depth, pixels, colors, colorCount)) return err;
     File file;
     if (FCreateAlways(&file, path, 0666, kOpenWriteOnly, kDenyReadWrite, nullptr)) return kErrIO;
-    const bool written = fwrite(bytes.data(), 1, bytes.size(), file) == bytes.size();
-    return FMClose(file) || !written ? kErrIO : kErrNone;
+    const MgErr written = WriteToFile(file, bytes.data(), bytes.size());
+    return FMClose(file) || written ? kErrIO : kErrNone;
 }
 MgErr QXImageToPNG(const char* path, int32_t compression, uint32_t width, uint32_t height, int16_t depth,
                    const uint8_t* pixels, const uint32_t* colors, uint32_t colorCount) {

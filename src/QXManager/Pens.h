@@ -11,6 +11,8 @@ void DrawMgrExit();  // before the display is closed
 extern int32_t gGrayPen;     // every other pixel black
 extern int32_t gGrayOutPen;  // the same, leaving the pixels between
 
+void DGrayOutRect(const Rect* r, uint32_t color);  // every other pixel
+
 class PenScope {  // the pen that was selected is again at the end
 public:
     PenScope() { DSavePen(&m_saved); }

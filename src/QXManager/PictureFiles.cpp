@@ -67,7 +67,7 @@ MgErr ReadGIF(Path path, int32_t* image) {
 
 MgErr ReadAny(Path path, File file, int32_t* image) {
     uint8_t start[8] = {};
-    if (fread(start, 1, sizeof start, file) == sizeof start && IsWindowDump(start))
+    if (!FMRead(file, sizeof start, nullptr, start) && IsWindowDump(start))
         return FMSeek(file, 0, kFromStart) ? kErrIO : ReadWindowDump(file, image);
     if (start[0] == 0xFF && start[1] == 0xD8) return ReadJPEG(path, image);
     return memcmp(start, "GIF8", 4) ? ReadPNGFile(path, image) : ReadGIF(path, image);
@@ -154,9 +154,9 @@ int32_t IIsAnimatedImageFile(Path path) {
     File file;
     if (FExists(path) != 1 || FMOpen(&file, path, kOpenReadOnly, kDenyNeither)) return 0;
     char start[6] = {};
-    const size_t count = fread(start, 1, sizeof start, file);
+    const MgErr err = FMRead(file, sizeof start, nullptr, start);
     FMClose(file);
-    return count == sizeof start &&
+    return !err &&
            (!memcmp(start, "GIF87a", 6) || !memcmp(start, "GIF89a", 6) || !memcmp(start, "\x8AMNG", 4));
 }
 

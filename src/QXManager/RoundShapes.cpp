@@ -9,43 +9,60 @@ namespace {
 constexpr uint32_t kNoFill = kNoColor;
 
 // An arc clockwise from start, light where light falls on an oval that turns at the angle, else dark.
-void ReliefArc(const Rect& r, int32_t turn, int32_t start, int32_t extent, uint32_t light, uint32_t dark) {
-    if (light == dark) {
-        SelectShade(light);
-        return DFrameArc(&r, start, extent);
-    }
+void ReliefArc(const Rect& r, int32_t turn, int32_t start, int32_t extent, uint32_t light, uint32_t dark,
+               int32_t width = 1) {
+    if (light == dark) return DrawBand(r, width, light, start, extent);
     const int32_t end = start + extent;
     for (int32_t half = turn - 360; half < end; half += 180) {
         const int32_t from = std::max(start, half), to = std::min(end, half + 180);
         if (from >= to) continue;
-        SelectShade(((half - turn) / 180) % 2 ? light : dark);
-        DFrameArc(&r, from, to - from);
+        DrawBand(r, width, ((half - turn) / 180) % 2 ? light : dark, from, to - from);
     }
 }
 
 // The outline of a rectangle with corners of that diameter, half a step of the light from 45 degrees on.
-void ReliefRing(const Rect& r, int32_t corner, uint32_t light, uint32_t dark) {
+Rect CornerBox(const Rect& r, int32_t size, bool right, bool bottom) {
+    const int32_t left = right ? r.right - size : r.left, top = bottom ? r.bottom - size : r.top;
+    return {int16_t(top), int16_t(left), int16_t(top + size), int16_t(left + size)};
+}
+void ReliefRing(const Rect& r, int32_t corner, uint32_t light, uint32_t dark, int32_t width) {
     const int32_t c = std::min({corner, RectWidth(&r), RectHeight(&r)}), reach = c / 2;
-    const auto box = [&](int32_t left, int32_t top) {
-        return Rect{int16_t(top), int16_t(left), int16_t(top + c), int16_t(left + c)};
-    };
-    const auto line = [&](uint32_t color, int32_t h, int32_t v, int32_t toH, int32_t toV) {
-        if (h > toH || v > toV) return;
-        SelectShade(color);
-        DMoveTo(h, v);
-        DLineTo(toH, toV);
-    };
-    const int32_t right = r.right - c, bottom = r.bottom - c;
     if (c > 1) {
-        ReliefArc(box(r.left, r.top), 45, 270, 90, light, dark);
-        ReliefArc(box(right, r.top), 45, 0, 90, light, dark);
-        ReliefArc(box(right, bottom), 45, 90, 90, light, dark);
-        ReliefArc(box(r.left, bottom), 45, 180, 90, light, dark);
+        ReliefArc(CornerBox(r, c, false, false), 45, 270, 90, light, dark, width);
+        ReliefArc(CornerBox(r, c, true, false), 45, 0, 90, light, dark, width);
+        ReliefArc(CornerBox(r, c, true, true), 45, 90, 90, light, dark, width);
+        ReliefArc(CornerBox(r, c, false, true), 45, 180, 90, light, dark, width);
     }
-    line(light, r.left + reach, r.top, r.right - 1 - reach, r.top);
-    line(light, r.left, r.top + reach, r.left, r.bottom - 1 - reach);
-    line(dark, r.right - 1, r.top + reach, r.right - 1, r.bottom - 1 - reach);
-    line(dark, r.left + reach, r.bottom - 1, r.right - 1 - reach, r.bottom - 1);
+    const auto side = [](uint32_t color, const Rect& band) {
+        if (DEmptyRect(&band)) return;
+        SelectShade(color);
+        DPaintRect(&band);
+    };
+    const auto left = int16_t(r.left + reach), top = int16_t(r.top + reach), right = int16_t(r.right - reach),
+               bottom = int16_t(r.bottom - reach);
+    side(light, {r.top, left, int16_t(r.top + width), right});
+    side(light, {top, r.left, bottom, int16_t(r.left + width)});
+    side(dark, {top, int16_t(r.right - width), bottom, r.right});
+    side(dark, {int16_t(r.bottom - width), left, r.bottom, right});
+}
+
+// All that the ring around it takes in.
+void PaintRounded(const Rect& r, int32_t corner) {
+    if (DEmptyRect(&r)) return;
+    const int32_t c = std::min({corner, RectWidth(&r), RectHeight(&r)});
+    if (c < 2) return DPaintRect(&r);
+    for (const bool right : {false, true}) {
+        for (const bool bottom : {false, true}) {
+            const Rect box = CornerBox(r, c, right, bottom);
+            PaintDisc(&box);
+        }
+    }
+    const int32_t reach = c / 2;
+    Rect upright = r, level = r;
+    DInsetRect(&upright, reach, 0);
+    DInsetRect(&level, 0, reach);
+    for (const Rect& part : {upright, level})
+        if (!DEmptyRect(&part)) DPaintRect(&part);
 }
 
 // Gray on one side, from the turn on, and the outline around it.
@@ -69,36 +86,36 @@ void DrawRounded(const Rect& given, int32_t corner, const ShapeLook& look, uint3
         corner = tight ? 2 : 6;
         if (DEmptyRect(&r)) return;
     }
-    const auto paint = [&] { inner ? DPaintRoundRectAlt(&r, corner, corner) : DPaintRoundRect(&r, corner, corner); };
+    const bool paper = !DDrawsPixels();
+    const auto paint = [&] {
+        if (!paper) return PaintRounded(r, corner);
+        inner ? DPaintRoundRectAlt(&r, corner, corner) : DPaintRoundRect(&r, corner, corner);
+    };
     if (look.solid) {
         SelectShade(look.frame);
         return paint();
     }
-    if (look.styled) {
+    if (look.styled && paper) {
         const StyledPen styled(fill, look.frame);
         if (look.flags & kFramedStyle) return DPaintFramedRoundRect(&r, 6, 6);
         DPaintRoundRectStyled(&r, 6, 6, extra & kLevelShape ? 2 : 1);
-        if (!look.plain) return;
     } else if (fill != kNoFill) {
         SelectShade(fill, 0xFFFFFF);
         paint();
     }
-    if (look.frame == kNoColor) return;
-    if (inner && look.plain) {
+    if (look.frame == kNoColor || (look.styled && !look.plain)) return;
+    if (inner && look.plain && paper) {
         SelectShade(look.frame);
         return DFrameRoundRectAlt(&r, corner, corner);
     }
     Rect core = r;
     const int32_t rings = std::max(InsetByBevel(&core, bevel), 1);
-    for (int32_t ring = rings - 1; ring >= 0; ring--) {
-        const bool black = ring == 0 && look.flags & kBlackOutline;
-        const uint32_t light = black       ? 0
-                               : look.mono ? look.frame
-                                           : look.light,
-                       dark = black       ? 0
-                              : look.mono ? look.frame
-                                          : look.dark;
-        ReliefRing(InsetRect(r, ring), corner - 2 * ring, light, dark);
+    const uint32_t light = look.mono ? look.frame : look.light, dark = look.mono ? look.frame : look.dark;
+    ReliefRing(r, corner, light, dark, rings);
+    if (look.flags & kBlackOutline) ReliefRing(r, corner, 0, 0, 1);
+    if (rings > 1 && fill != kNoFill) {  // the ring's arcs are broader
+        SelectShade(fill, 0xFFFFFF);
+        PaintRounded(core, corner - 2 * rings);
     }
     if (look.mono && !look.plain) {
         const Rect shade = InsetRect(r, rings);
@@ -121,6 +138,24 @@ void DrawRnd(const Rect* r, uint32_t frame, uint32_t fill, uint32_t flags, int32
 
 }  // namespace
 
+void DrawBand(const Rect& r, int32_t width, uint32_t color, int32_t start, int32_t extent) {
+    if (width <= 1) {
+        SelectShade(color);
+        return DFrameArc(&r, start, extent);
+    }
+    const Rect middle = InsetRect(r, width / 2);
+    const StyledPen band(color, color, int16_t(width | 1));
+    DFrameArc(&middle, start, extent);
+}
+void PaintDisc(const Rect* r) {
+    for (const Point by : {Point{0, 0}, {0, -1}, {-1, 0}, {-1, -1}}) {  // one alone leaves gaps at the upper left
+        Rect moved = *r;
+        DOffsetRect(&moved, by.h, by.v);
+        DPaintOval(&moved);
+    }
+    DFrameOval(r);
+}
+
 int32_t ShadingAngle(const Rect* r) {
     const int32_t height = RectHeight(r);
     return height > 0 ? int32_t(std::atan(double(RectWidth(r)) / height) * 57.2957795) : 45;
@@ -136,30 +171,32 @@ void DrawOval(const Rect* given, uint32_t frame, uint32_t fill, uint32_t flags, 
     if (DEmptyRect(&r)) return;
     if (look.solid) {
         SelectShade(frame);
-        return DPaintOval(&r);
+        return PaintDisc(&r);
     }
-    if (look.styled) {
+    const bool paper = !DDrawsPixels();
+    if (look.styled && paper) {
         const StyledPen styled(fill, frame);
         if (flags & kFramedStyle) return DPaintFramedOval(&r);
         DPaintOvalStyled(&r, extra & kLevelShape ? 2 : 1);
-        if (!look.plain) return;
     } else if (fill != kNoColor) {
         SelectShade(fill, 0xFFFFFF);
-        inner ? DPaintOvalAlt(&r) : DPaintOval(&r);
+        inner&& paper ? DPaintOvalAlt(&r) : PaintDisc(&r);
     }
+    if (look.styled && !look.plain) return;
     if (frame == kNoColor) return;
     const int32_t turn = ShadingAngle(&r);
     if (look.mono && !look.plain) return MonoArcs(r, turn, bevel, look);
     Rect core = r;
-    const int32_t rings = std::max(InsetByBevel(&core, bevel), 1);
-    for (int32_t ring = rings - 1; ring >= 0; ring--) {
-        const Rect edge = InsetRect(r, ring);
-        if (look.plain) {
-            SelectShade(frame);
-            inner ? DFrameOvalAlt(&edge) : DFrameOval(&edge);
-        } else {
-            ReliefArc(edge, turn, 0, 360, look.light, look.dark);
-        }
+    const int32_t width = std::max(InsetByBevel(&core, bevel), 1);
+    if (look.plain && inner) {
+        SelectShade(frame);
+        DFrameOvalAlt(&r);
+    } else if (width > 1 && fill != kNoColor) {  // a broader band, of which the middle covers what is too much
+        ReliefArc(r, turn, 0, 360, look.light, look.dark, width);
+        SelectShade(fill, 0xFFFFFF);
+        PaintDisc(&core);
+    } else {
+        ReliefArc(r, turn, 0, 360, look.light, look.dark, width - !(width & 1));
     }
     if (flags & kBlackOutline) {
         SelectShade(0);
@@ -175,13 +212,11 @@ void DrawOvalFrame(const Rect* r, uint32_t frame, uint32_t fill, uint32_t flags,
     const int32_t width = InsetByBevel(&inner, bevel);
     if (look.solid) {
         SelectShade(fill, 0xFFFFFF);
-        if (fill != kNoColor) DPaintOval(r);
+        if (fill != kNoColor) PaintDisc(r);
         SelectShade(frame);
-        if (frame != kNoColor) DPaintOval(&inner);
+        if (frame != kNoColor) PaintDisc(&inner);
     } else if (fill != kNoColor && width >= 2) {
-        const StyledPen band(fill, fill, int16_t(width));  // a broad line; thin ones would leave gaps
-        const Rect middle = InsetRect(*r, width / 2);
-        DFrameArc(&middle, 0, 360);
+        DrawBand(*r, width, fill, 0, 360);
     }
     if (frame == kNoColor) return;
     uint32_t light = frame, dark = frame;
@@ -201,7 +236,7 @@ void DrawHalfOval(const Rect* r, uint32_t frame, uint32_t fill, uint32_t flags, 
         return DPaintArc(r, start, 180);
     }
     if (flags & kFramedStyle && !look.mono) {
-        const StyledPen styled(fill, frame);
+        const StyledPen styled(frame, fill);  // it fills in the back colour, unlike ovals
         return DPaintHalfOval(r);
     }
     if (fill != kNoColor) {

@@ -9,6 +9,7 @@
 #include "QXManager/FarShapes.h"
 #include "QXManager/Images.h"
 #include "QXManager/Pens.h"
+#include "QXManager/SmoothLines.h"
 #include "QXManager/qxpict.h"
 #include "mgcore/DebugStream.h"
 #include "windows/Display.h"
@@ -110,6 +111,19 @@ void PolyLine(int32_t opcode, const P* points, int32_t last) {
     if (last < 1) return;
     if (GC gc = CurrentPenGC()) DrawLines(gc, points, size_t(last) + 1);
     gPenLoc = end;
+}
+
+template <class P>
+bool SmoothPolyLine(const P* points, int32_t last) {
+    if (!points || gPort.recording || IsPenHidden() || last < 1) return false;
+    GC gc = CurrentPenGC();
+    if (!gc) return false;
+    std::vector<Point32> mapped;
+    for (int32_t i = 0; i <= last; i++)
+        mapped.push_back(Moved({points[i].v, points[i].h}, -gPort.originH, -gPort.originV));
+    if (!DrawSmoothLines(gc, mapped.data(), last)) return false;
+    gPenLoc = {points[last].v, points[last].h};
+    return true;
 }
 
 template <class P>
@@ -322,6 +336,12 @@ public:
     }
     void DPolyLine(const Point* points, int32_t last) override { PolyLine(16, points, last); }
     void DPolyLine32(const Point32* points, int32_t last) override { PolyLine(49, points, last); }
+    void DSmoothPolyLine(const Point* points, int32_t last) override {
+        if (!SmoothPolyLine(points, last)) DPolyLine(points, last);
+    }
+    void DSmoothPolyLine32(const Point32* points, int32_t last) override {
+        if (!SmoothPolyLine(points, last)) DPolyLine32(points, last);
+    }
     void DPaintPoly(const Point* points, int32_t last, int32_t shape) override { PaintPoly(17, points, last, shape); }
     void DPaintPoly32(const Point32* points, int32_t last, int32_t shape) override {
         PaintPoly(50, points, last, shape);

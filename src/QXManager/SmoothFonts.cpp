@@ -149,10 +149,12 @@ const BidiLibrary& Bidi() {
     return library;
 }
 
-// Whether a letter of UTF-8 begins here that is written from the right: Hebrew, Arabic and their neighbours.
-bool IsFromTheRight(const std::string& text, size_t at) {
+// Whether a letter of UTF-8 begins here that is written from the right, as Hebrew, Arabic and their neighbours, or the
+// order to write all that follows so.
+bool IsFromTheRight(std::string_view text, size_t at) {
     const auto lead = uint8_t(text[at]), next = at + 1 < text.size() ? uint8_t(text[at + 1]) : uint8_t{0};
-    return (lead >= 0xD6 && lead <= 0xDF) || (lead == 0xE0 && next >= 0xA0 && next <= 0xA3) ||
+    const bool isOrdered = lead == 0xE2 && next == 0x80 && at + 2 < text.size() && uint8_t(text[at + 2]) == 0xAE;
+    return isOrdered || (lead >= 0xD6 && lead <= 0xDF) || (lead == 0xE0 && next >= 0xA0 && next <= 0xA3) ||
            (lead == 0xEF && next >= 0xAC && next <= 0xBB);
 }
 
@@ -294,13 +296,29 @@ std::string SeenText(std::string text) {
     return WStringToUTF8(shown);
 }
 
-bool IsWrittenFromRight(const std::string& text) {
-    if (gFontMode != FontMode::kSmooth || !IsLocaleUTF8()) return false;
-    bool hasLetters = false;
-    for (size_t at = 0; at < text.size(); at++) {
-        const auto byte = uint8_t(text[at]);
-        if (byte >= 0xC0 ? !IsFromTheRight(text, at) : byte < 0x80 && isalnum(byte)) return false;
-        hasLetters |= byte >= 0xC0;
-    }
-    return hasLetters && Bidi().order;
+static bool ShowsDirections() {
+    return gFontMode == FontMode::kSmooth && IsLocaleUTF8() && Bidi().order;
+}
+bool HasLettersFromRight(std::string_view text) {
+    size_t at = 0;
+    while (at < text.size() && !(text[at] & 0x80 && IsFromTheRight(text, at))) at++;
+    return at < text.size() && ShowsDirections();
+}
+bool IsLetterFromRight(uint32_t character) {
+    return ((character >= 0x590 && character < 0x900) || (character >= 0xFB1D && character < 0xFEFF)) &&
+           ShowsDirections();
+}
+
+std::vector<int8_t> LetterLevels(const std::wstring& letters, TextDirection* direction) {
+    if (letters.empty() || !ShowsDirections()) return {};
+    const std::vector<FriBidiChar> written(letters.begin(), letters.end());
+    std::vector<FriBidiLevel> levels(letters.size());
+    FriBidiParType paragraph = *direction == TextDirection::kFromLeft    ? FRIBIDI_PAR_LTR
+                               : *direction == TextDirection::kFromRight ? FRIBIDI_PAR_RTL
+                                                                         : FRIBIDI_PAR_ON;
+    if (!Bidi().order(written.data(), FriBidiStrIndex(written.size()), &paragraph, nullptr, nullptr, nullptr,
+                      levels.data()))
+        return {};
+    *direction = FRIBIDI_IS_RTL(paragraph) ? TextDirection::kFromRight : TextDirection::kFromLeft;
+    return {levels.begin(), levels.end()};
 }

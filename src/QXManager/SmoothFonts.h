@@ -3,6 +3,7 @@
 #pragma once
 #include <cstdint>
 #include <string>
+#include <string_view>
 #include <vector>
 
 #include "QXManager/FontsPriv.h"
@@ -22,4 +23,10 @@ void DrawSmoothText(SmoothFont& font, _XGC* gc, int32_t x, int32_t y, const std:
 
 // The letters of a text in the order and the shapes in which they are seen; most texts are so already.
 std::string SeenText(std::string text);
-bool IsWrittenFromRight(const std::string& text);  // all of its letters
+bool HasLettersFromRight(std::string_view text);  // of UTF-8, where such texts are shown as they should be
+bool IsLetterFromRight(uint32_t character);
+
+enum class TextDirection { kOfItsLetters, kFromLeft, kFromRight };
+// How deep each letter is nested in texts of the other direction; the odd ones run from the right. Answers the direction
+// of the whole where it was that of its letters. Empty when there are none, or all texts run from the left here.
+std::vector<int8_t> LetterLevels(const std::wstring& letters, TextDirection* direction);

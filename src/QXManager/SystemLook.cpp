@@ -6,7 +6,7 @@
 #include "QXManager/DrawProcs.h"
 #include "QXManager/Pens.h"
 #include "QXManager/ScrollBars.h"
-#include "QXManager/Shapes.h"
+#include "QXManager/ShapesPriv.h"
 #include "QXManager/TextRecord.h"
 #include "mgcore/DebugStream.h"
 
@@ -61,25 +61,20 @@ void SysDrawRadioButton(const Rect* r, int32_t state) {
         return;
     }
     const PenScope pen;
-    if (state >= kSysOff && state <= kSysPressedOn) {
-        DSelectNormPen(state >= kSysPressedOff ? kFace : kField, 0xFFFFFF);
-        DPaintOval(r);
-        const Rect dot = InsetRect(*r, std::max((std::min(RectHeight(r), RectWidth(r)) - 4) / 3 - 1, 3));
-        if (state & 1) {
-            DSelectNormPen(kMark, 0);
-            DPaintOval(&dot);
-        }
-    }
-    const Rect inner = InsetRect(*r, 1);
+    const bool filled = state >= kSysOff && state <= kSysPressedOn;
     const struct {
-        const Rect* r;
+        int32_t width;
         uint32_t color;
         int32_t start;
-    } arcs[] = {{r, kLight, 45}, {r, kShadow, 225}, {&inner, kFace, 45}, {&inner, kDark, 225}};
-    for (const auto& arc : arcs) {
-        DSelectNormPen(arc.color, 0);
-        DFrameArc(arc.r, arc.start, 180);
-    }
+    } arcs[] = {{filled ? 3 : 1, kFace, 45}, {filled ? 3 : 1, kDark, 225}, {1, kLight, 45}, {1, kShadow, 225}};
+    for (const auto& arc : arcs) DrawBand(*r, arc.width, arc.color, arc.start, 180);
+    if (!filled) return;
+    const Rect field = InsetRect(*r, 2),
+               dot = InsetRect(*r, std::max((std::min(RectHeight(r), RectWidth(r)) - 4) / 3, 4));
+    DSelectNormPen(state >= kSysPressedOff ? kFace : kField, 0xFFFFFF);
+    if (!DEmptyRect(&field)) PaintDisc(&field);
+    DSelectNormPen(kMark, 0);
+    if (state & 1 && !DEmptyRect(&dot)) PaintDisc(&dot);
 }
 
 void SysDrawCheckMark(const Rect* r) {

@@ -403,23 +403,13 @@ int32_t LineLeft(const TextRecord& r, const TextLine& line) {
     if (r.flags & kAlignCenter) return r.content.left + (Width(r.content) - line.centerWidth) / 2;
     return r.content.left;
 }
-bool BeginsAtRight(const TextRecord& r, size_t line) {
-    if (r.runs.size() > 1 || r.flags & (kPasswordText | kHexText) || TIsUTF16Font(r.style.font)) return false;
-    const int32_t start = r.lines[line].start;
-    return IsWrittenFromRight({reinterpret_cast<const char*>(r.Bytes()) + start, size_t(LineEnd(r, line) - start)});
-}
-int32_t PlaceInLine(const TextRecord& r, size_t index, int32_t offset) {
-    const TextLine& line = r.lines[index];
-    const int32_t left = LineLeft(r, line), width = TRangeWidth(r, line.start, offset);
-    return BeginsAtRight(r, index) ? left + std::max(line.width - width, 0) : left + width;
-}
 Point32 TOffsetToPoint(const TextRecord& r, int32_t offset, bool atLineStart) {
     if (r.lines.empty()) {
         DbgMsg(kDWarnInternal) << "No line table";
         return {};
     }
     const size_t index = LineOf(r, offset, atLineStart);
-    return {LineTop(r, index) + r.lines[index].ascent, PlaceInLine(r, index, offset)};
+    return {LineTop(r, index) + r.lines[index].ascent, PlaceInLine(r, index, offset, atLineStart)};
 }
 
 Rect TextFrame::ToScreen(const Rect& r) const {
@@ -467,28 +457,7 @@ int32_t TPointToOffsetInternal(const TextRecord& r, Point screen, bool* atLineSt
     size_t index = 0;
     for (int32_t bottom = r.content.top + r.lines[0].height; p.v >= bottom && index + 1 < r.lines.size();)
         bottom += r.lines[++index].height;
-    const TextLine& line = r.lines[index];
-    int32_t end = LineEnd(r, index);
-    if (!(r.flags & kHexText))
-        while (end > line.start && IsLineEndAt(r, PrevChar(r, end))) end = PrevChar(r, end);
-
-    // The boundary between two characters that is nearest.
-    const int32_t fromLeft = p.h - LineLeft(r, line);
-    const int32_t distance = BeginsAtRight(r, index) ? line.width - fromLeft : fromLeft;
-    int32_t at = line.start, width = 0;
-    while (at < end) {
-        const int32_t next = NextChar(r, at);
-        const bool hex = r.flags & kHexText;  // whose bytes stand in pairs
-        const int32_t nextWidth = hex ? TRangeWidth(r, line.start, next) : width + TRangeWidth(r, at, next);
-        if (nextWidth > distance) {
-            if (distance - width >= nextWidth - distance) at = next;
-            break;
-        }
-        at = next;
-        width = nextWidth;
-    }
-    *atLineStart = at == line.start;
-    return at;
+    return OffsetInLine(r, index, p.h, atLineStart);
 }
 int32_t TPointToOffset(TextRecord* text, Point p) {
     if (!GivenText(text)) return 0;

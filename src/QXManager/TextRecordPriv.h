@@ -111,10 +111,27 @@ int32_t LineEnd(const TextRecord& r, size_t line);  // where the next begins
 int32_t LineTop(const TextRecord& r, size_t line);
 size_t LineOf(const TextRecord& r, int32_t offset, bool atLineStart);
 int32_t LineLeft(const TextRecord& r, const TextLine& line);
-// Lines of Hebrew or Arabic alone begin at their right end. Where they are mixed with others, the caret counts from the
-// left.
-bool BeginsAtRight(const TextRecord& r, size_t line);
-int32_t PlaceInLine(const TextRecord& r, size_t line, int32_t offset);
+// The parts of a line from the left to the right. All characters of one run the same way, and have one style where they
+// run from the right.
+struct LinePart {
+    int32_t start, end;
+    bool fromRight;
+    int32_t left, width;
+};
+struct LineParts {
+    std::vector<LinePart> parts;  // at least one
+    bool fromRight = false;       // the line's own direction
+};
+LineParts PartsOfLine(const TextRecord& r, size_t line);
+// beforeNext: at the character behind the offset, not at the one before it.
+int32_t PlaceInLine(const TextRecord& r, size_t line, int32_t offset, bool beforeNext);
+int32_t OffsetInLine(const TextRecord& r, size_t line, int32_t h, bool* beforeNext);
+// Where characters between two offsets are seen, with what is free before the line's start and behind its end.
+struct TextSpan {
+    int32_t left, right;
+};
+std::vector<TextSpan> SpansInLine(const TextRecord& r, size_t line, int32_t from, int32_t to, bool withStart,
+                                  bool withEnd);
 Point32 TOffsetToPoint(const TextRecord& r, int32_t offset, bool atLineStart);  // on the base line
 // The nearest boundary between characters. atLineStart, which may be null: of two lines that meet there, the lower one.
 int32_t TPointToOffsetInternal(const TextRecord& r, Point screen, bool* atLineStart);

@@ -15,6 +15,7 @@
 #include "QXManager/ImagesPriv.h"
 #include "QXManager/Pixels.h"
 #include "mgcore/BinData.h"
+#include "mgcore/FileBuffers.h"
 #include "qxrt/Files.h"
 
 namespace {
@@ -50,7 +51,7 @@ MgErr ReadExactly(File file, size_t size, std::vector<uint8_t>* bytes) {
     uint64_t end, at;
     if (FGetEOF64(file, &end) || FMTell64(file, &at) || size > end - at) return kErrEOF;  // before memory is taken
     bytes->resize(size);
-    return fread(bytes->data(), 1, size, file) == size ? kErrNone : kErrIO;
+    return ReadFromFile(file, bytes->data(), size, &size) ? kErrIO : kErrNone;
 }
 
 }  // namespace
@@ -152,9 +153,7 @@ MgErr IDumpImage(int32_t image, File file) try {
     const size_t headerSize = buffer.Count();
     UHandle header = buffer.ReleaseHandle(false);
     if (!header) return kErrNoMemory;
-    const bool written =
-        fwrite(*header, 1, headerSize, file) == headerSize && fwrite(pixels.data(), 1, size, file) == size;
-    return written ? kErrNone : kErrIO;
+    return WriteToFile(file, *header, headerSize) || WriteToFile(file, pixels.data(), size) ? kErrIO : kErrNone;
 } catch (const std::bad_alloc&) {
     return kErrNoMemory;
 }

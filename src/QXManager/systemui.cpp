@@ -9,12 +9,13 @@ namespace {
 
 constexpr uint32_t kUnset = kNoColor + 2;
 constexpr uint32_t kFace = 0xCCCCCC, kWhite = 0xFFFFFF, kLight = 0xE2E2E2, kGray = 0x7F7F7F;
+constexpr uint32_t kMarked = 0x000080, kOnMarked = kWhite;  // until the configuration is read
 
 uint32_t gSystemColors[65] = {
     kNoColor, kUnset,   kUnset,   0,        0xEEEEEE,
-    0x666666, 0,        kFace,    0,        0,  // 0
+    0x666666, 0,        kFace,    kMarked,  kOnMarked,  // 0
     kWhite,   kFace,    0,        0,        0,
-    kFace,    kFace,    kWhite,   0,        0,  // 10
+    kFace,    kFace,    kWhite,   0,        kMarked,  // 10
     kWhite,   kFace,    kFace,    kFace,    kFace,
     0,        0,        0,        0,        kFace,  // 20
     kFace,    kLight,   kLight,   kWhite,   kGray,
@@ -23,7 +24,7 @@ uint32_t gSystemColors[65] = {
     0,        kFace,    0,        kFace,    kFace,  // 40
     kLight,   0,        kFace,    0,        kFace,
     0,        0x0000FF, 0xCCFFFF, kWhite,   kGray,  // 50: 53 is as 3, 54 as 15
-    0,        0,        kWhite,   0,        0,      // 60
+    0,        0,        kWhite,   kMarked,  kOnMarked,  // 60
 };
 
 }  // namespace

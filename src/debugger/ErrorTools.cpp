@@ -462,7 +462,7 @@ MgErr GetLogFilePath(Path path) {
     return TryMgErr([&] { *path = PathRef(LogPath("log"), PathRefFormatUnix()); });
 }
 
-MgErr CreateLogFileInWorkingFolder(const char* name, FILE** file) {
+MgErr CreateLogFileInWorkingFolder(const char* name, File* file) {
     PathRef path;
     Path variable = &path;
     if (FCurrentDirPath(&variable) || path.AppendName(name)) return kErrNoMemory;

@@ -5,6 +5,7 @@
 
 #include "mgcore/StringOutput.h"
 #include "qxrt/DebugOutput.h"
+#include "qxrt/Files.h"
 
 class LStrOutput;
 
@@ -37,7 +38,7 @@ int32_t DBMgErr(const char* file, int32_t line, MgErr err, const char* text, con
 LStrOutput*
 GetDebugPrintMirror();  // gets what is echoed and printed, when it is on; null while the service doesn't run
 
-MgErr CreateLogFileInWorkingFolder(const char* name, FILE** file);  // empties one that exists
+MgErr CreateLogFileInWorkingFolder(const char* name, File* file);  // empties one that exists
 
 class IServiceObject;
 IServiceObject* GetDBGService();  // the settings, the log and the handler of crashes

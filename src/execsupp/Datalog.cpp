@@ -1,8 +1,14 @@
 // Data logs as programs use them: opened, checked, converted, written and read record by record.
 #include "execsupp/Datalog.h"
 
+#include <sys/stat.h>
+#include <unistd.h>
+
 #include <algorithm>
-#include <cstdio>
+#include <map>
+#include <memory>
+#include <mutex>
+#include <utility>
 #include <vector>
 
 #include "data/QXEditor.h"
@@ -12,6 +18,7 @@
 #include "execsupp/WriteBuffer.h"
 #include "execsys/DSHeader.h"
 #include "mgcore/FileManager.h"
+#include "mgcore/FileReplacement.h"
 #include "mgcore/LazyConfigValue.h"
 #include "mgcore/MemoryManager.h"
 #include "mgcore/PathRef.h"
@@ -134,6 +141,50 @@ MgErr CopyRecords(MagicCookie from, MagicCookie to, const DatalogType& log, cons
     return err;
 }
 
+// Keeps other threads from changing a log meanwhile, also through refnums of their own: each would take the same place
+// for its records. Readers need nothing of the kind, because the header tells only of what is complete.
+class LogChange {
+public:
+    explicit LogChange(const OpenFile& file) {
+        if (!file->logWriters) file->logWriters = WritersOf(file.Get());
+        m_writers = file->logWriters;
+        m_writers->lock();
+    }
+    ~LogChange() { m_writers->unlock(); }
+    LogChange(const LogChange&) = delete;
+    LogChange& operator=(const LogChange&) = delete;
+
+private:
+    using Writers = std::shared_ptr<std::recursive_mutex>;
+    static Writers WritersOf(File file) {
+        static std::mutex guard;
+        static std::map<std::pair<dev_t, ino_t>, std::weak_ptr<std::recursive_mutex>> logs;
+        struct stat status;
+        if (fstat(FDescriptor(file), &status)) ThrowMgErr(ErrnoToMgErr(-1), "data log");
+        const std::lock_guard<std::mutex> lock(guard);
+        std::erase_if(logs, [](const auto& log) { return log.second.expired(); });
+        auto& known = logs[{status.st_dev, status.st_ino}];
+        Writers writers = known.lock();
+        if (!writers) known = writers = std::make_shared<std::recursive_mutex>();
+        return writers;
+    }
+    Writers m_writers;
+};
+
+// An empty log in the file that will take the place of another one.
+MgErr NewLogIn(const FileReplacement& replacement, Path path, const TDImpPtr& record, MagicCookie* refnum) {
+    AutoDescriptor copy(dup(replacement.Descriptor()));
+    File file;
+    uint32_t format = 0;
+    if (!copy) return ErrnoToMgErr(-1);
+    if (const MgErr err = FOpenDescriptor(copy, kOpenReadWrite, &file)) return err;
+    copy.Release();
+    MgErr err = WriteNewDatalog(file, record, &format);
+    if (!err) err = NewFileRefNum(path, file, refnum, kOpenReadWrite, format);
+    if (err) FMClose(file);
+    return err;
+}
+
 MgErr MayConvert(Path path) {
     if (gSilentConversion.Get()) return kErrNone;
     QXEditor* const editor = GetFileIOComponentImports().mi_Editor;
@@ -208,6 +259,7 @@ MgErr ConvertDatalogFile(MagicCookie refnum, uint16_t access, uint16_t deny, con
     const OpenFile file(refnum);
     if (!file) return kErrBadArg;
     return TryMgErr([&]() -> MgErr {
+        const LogChange change(file);
         DatalogType log;
         AutoPath old;
         FExtInfoRec info;
@@ -219,26 +271,20 @@ MgErr ConvertDatalogFile(MagicCookie refnum, uint16_t access, uint16_t deny, con
         const size_t least = FlatDataSizeFor(log.record, nullptr, DatalogDataVersion(log.header.format));
         if (log.header.count * uint64_t{least} > static_cast<uint64_t>(info.size)) return kErrBadFlattened;
 
-        // Beside the old one, which the complete new one then replaces in one step.
-        PathRef fresh = old.Get()->Parent();
-        const AutoPath freshPath(fresh.MakeUniquePath("log", "tmp", ""));
+        FileReplacement fresh;
         MagicCookie freshLog;
-        const FileCreation how = {false, kOpenReadWrite, kDenyNeither, nullptr, &info.permissions};
-        if (const MgErr err = CreateFileForRefnum(freshPath, how, log.record, &freshLog)) return err;
+        if (const MgErr err = fresh.Begin(old.Get()->ToString(PathRefFormatUnix()), info.permissions)) return err;
+        if (const MgErr err = NewLogIn(fresh, file->path, log.record, &freshLog)) return err;
         file->record = 0;
         MgErr err = CopyRecords(refnum, freshLog, log, dataSpace);
-        if (!err) err = FPFlush(freshLog);
         if (const MgErr closed = CloseFileRefNum(freshLog); !err) err = closed;
-        if (!err &&
-            std::rename(fresh.ToString(PathRefFormatUnix()).c_str(), old.Get()->ToString(PathRefFormatUnix()).c_str()))
-            err = ErrnoToMgErr(-1);
-        if (err) {
-            FRemove(freshPath);
-            return err;
-        }
-        FMClose(file.Get());
-        file->file = nullptr;
-        if ((err = FMOpen(&file->file, old, access, deny))) return err;
+        if (!err) err = fresh.Finish();
+        if (err) return err;
+        FMClose(file.Exchange(nullptr));
+        File again;
+        if ((err = FMOpen(&again, old, access, deny))) return err;
+        file.Exchange(again);
+        file->logWriters = nullptr;
         file->record = 0;
         file->access = access;
         file->logType = nullptr;
@@ -276,6 +322,7 @@ MgErr OpenDatalogWithConversion(Path path, uint16_t access, uint16_t deny, const
 MgErr WriteDatalogRecords(MagicCookie refnum, const TDImpPtr& record, const void* data, const TDImpPtr& type) {
     const OpenFile file(refnum);
     if (!file || !record || !type || !data) return kErrBadArg;
+    const LogChange change(file);
     DatalogType log;
     if (const MgErr err = LoadLog(file, &log)) return err;
     const uint32_t before = log.header.count;
@@ -299,10 +346,13 @@ MgErr WriteDatalogRecords(MagicCookie refnum, const TDImpPtr& record, const void
         err = WriteElements(file, &log, GetEltTDRFromContainer(type), ArrayElts(type, array),
                             static_cast<uint32_t>(count));
     }
-    if (err) return err;
+    if (err) {
+        FDropWritten(file.Get());  // others may have written there before it could be tried again
+        return err;
+    }
     // The process may end at any time, so the system always gets everything; the disk does with each block of records.
     file->record = log.header.count;
-    if (before && (before - 1) / kRecordsInBlock == (log.header.count - 1) / kRecordsInBlock && !fflush(file.Get()))
+    if (before && (before - 1) / kRecordsInBlock == (log.header.count - 1) / kRecordsInBlock && !FWriteBack(file.Get()))
         return file.Written();
     return FFlush(file.Get());
 }
@@ -344,6 +394,7 @@ MgErr SeekDatalogRecord(MagicCookie refnum, uint16_t mode, int64_t offset, int64
 MgErr CutDatalog(MagicCookie refnum, uint32_t count) {
     const OpenFile file(refnum);
     if (!file) return kErrBadArg;
+    const LogChange change(file);
     DatalogType log;
     if (const MgErr err = LoadLog(file, &log)) return err;
     if (count >= log.header.count) return count == log.header.count ? kErrNone : kErrBadArg;

@@ -2,6 +2,7 @@
 #include "execsupp/FileRefNums.h"
 
 #include <new>
+#include <utility>
 
 #include "execsupp/Datalog.h"
 #include "execsupp/WriteBuffer.h"
@@ -92,6 +93,11 @@ OpenFile::~OpenFile() {
     Release(m_refnum, m_info);
 }
 
+File OpenFile::Exchange(File file) const {
+    const std::lock_guard<std::mutex> lock(m_info->swap);
+    return std::exchange(m_info->file, file);
+}
+
 MgErr OpenFile::Written() const {
     return m_info->access & kUnbuffered ? FFlush(m_info->file) : MgErr{kErrNone};
 }
@@ -125,12 +131,26 @@ MgErr DisposeFileRefNum(MagicCookie refnum) {
     return kErrNone;
 }
 
+// Who waits for a pipe or a device through this refnum gets 1, so that closing waits for nobody who may wait for ever.
+static void EndWaiting(MagicCookie refnum) {
+    FileRefNumInfo* info;
+    if (!gJar.AcquireCookie(refnum, &info)) return;
+    if (info->busy.try_lock()) {
+        info->busy.unlock();
+    } else {
+        const std::lock_guard<std::mutex> lock(info->swap);
+        if (info->file) FEndWaiting(info->file);
+    }
+    Release(refnum, info);
+}
+
 // The system's file is gone even when closing it fails, so the refnum goes too.
 MgErr CloseFileRefNum(MagicCookie refnum) {
+    EndWaiting(refnum);
     const OpenFile file(refnum);
     if (!file) return kErrBadArg;
-    const MgErr err = file.Get() ? FMClose(file.Get()) : MgErr{kErrNone};
-    file->file = nullptr;
+    const File open = file.Exchange(nullptr);
+    const MgErr err = open ? FMClose(open) : MgErr{kErrNone};
     const MgErr disposed = DisposeFileRefNum(refnum);
     return err ? err : disposed;
 }
@@ -266,10 +286,11 @@ MgErr FPDenyAccess(MagicCookie refnum, uint16_t deny) {
     if (const MgErr err = FMTell64(file.Get(), &position)) return err;
     uint32_t access = file->access;
     if (access % 4 == kOpenWriteOnlyTruncate) access -= kOpenWriteOnlyTruncate - kOpenWriteOnly;
-    const MgErr closed = FMClose(file.Get());
-    file->file = nullptr;
-    MgErr err = FMOpen(&file->file, file->path, access, deny);
-    if (!err) err = FMSeek64(file->file, static_cast<int64_t>(position), kFromStart);
+    const MgErr closed = FMClose(file.Exchange(nullptr));
+    File again;
+    MgErr err = FMOpen(&again, file->path, access, deny);
+    file.Exchange(again);
+    if (!err) err = FMSeek64(again, static_cast<int64_t>(position), kFromStart);
     if (closed) err = closed;
     if (err) RTFPClose(refnum);
     return err;

@@ -1,6 +1,7 @@
 // Refnums of open files, as the file routines use them; those for programs are in qxrt/FileIO.h.
 #pragma once
 #include <atomic>
+#include <memory>
 #include <mutex>
 
 #include "mgcore/Path.h"
@@ -20,8 +21,11 @@ struct FileRefNumInfo {
     uint16_t access = 0;
     TDImpPtr logType;  // of a data log's records as the file says, once somebody asked, and where they begin
     uint64_t logStart = 0;
-    std::atomic<bool> disposed = false;  // who still uses it is the last
+    std::shared_ptr<std::recursive_mutex> logWriters;  // shared by all that this process has open on a data log
+    std::atomic<bool> disposed = false;                // who still uses it is the last
     std::recursive_mutex busy;
+    std::mutex swap;  // after busy; held while the file is exchanged, and while somebody who is not busy with it tells it to
+                      // wait for nothing any more
 };
 
 // Holds an open file, so that no other thread uses or closes it: one routine's reads and writes stay together.
@@ -34,6 +38,7 @@ public:
     explicit operator bool() const { return m_info != nullptr; }  // false: no such refnum, error 1
     FileRefNumInfo* operator->() const { return m_info; }
     File Get() const { return m_info->file; }
+    File Exchange(File file) const;  // answers the former one
     MgErr Written() const;  // after writing: a file without buffers has everything on the disk then
 
 private:

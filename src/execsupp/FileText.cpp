@@ -7,6 +7,7 @@
 
 #include "execsupp/FormatLanguage.h"
 #include "mgcore/DebugStream.h"
+#include "mgcore/FileManager.h"
 #include "mgcore/QXExcept.h"
 #include "tdcore/TDArray.h"
 #include "tdcore/TDStringBaseImp.h"
@@ -169,26 +170,8 @@ MgErr ReadTextValue(File file, int32_t count, bool convertEOL, const TDImpPtr& t
 }
 
 MgErr ReadTextLine(File file, std::string* line) {
-    line->clear();
-    int c = EOF;
-    flockfile(file);
-    while (line->size() < kMostText && (c = getc_unlocked(file)) != EOF) {
-        line->push_back(static_cast<char>(c));
-        if (c == '\n') break;
-        if (c != '\r') continue;
-        const int next = getc_unlocked(file);
-        if (next == '\n')
-            line->push_back('\n');
-        else if (next != EOF)
-            ungetc(next, file);
-        break;
-    }
-    const bool failed = ferror_unlocked(file);
-    if (failed || feof_unlocked(file)) clearerr_unlocked(file);
-    funlockfile(file);
-    if (failed) return kErrIO;
-    if (c == EOF) return kErrEOF;
-    return line->size() < kMostText ? kErrNone : kErrNoMemory;
+    const MgErr err = FReadLine(file, kMostText, line);
+    return !err && line->size() >= kMostText ? MgErr{kErrNoMemory} : err;
 }
 
 MgErr FPWriteTextToByteStream(MagicCookie refnum, const void* data, const TDImpPtr& type, bool convertEOL) {

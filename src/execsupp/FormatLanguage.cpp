@@ -193,6 +193,15 @@ void FormatReader::ReadSpec() {
     if (m_at < m_end) m_at++;
 }
 
+FormatOfOne::FormatOfOne(std::string_view format, FormatReader::Use use) : m_format(format) {
+    FormatReader reader(format, use);
+    if (reader.Next() != FormatReader::kSpec) return;
+    m_spec = reader.Spec();
+    m_decimalPoint = reader.DecimalPoint();
+    m_following = reader.Following();
+    m_isAlone = reader.Next() == FormatReader::kEnd;
+}
+
 ByteSet::ByteSet(std::string_view text) {
     const bool isComplement = text.starts_with('^');
     const char *at = text.data() + isComplement, *const end = text.data() + text.size();

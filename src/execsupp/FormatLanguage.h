@@ -98,6 +98,20 @@ struct ScanResult {
 ScanResult ScanValues(std::string_view format, const FormatValuesList& values, const void* const* defaults,
                       bool forFile, std::string_view* text);
 
+// A format for many values, one at a time. It is read only once when it is a conversion and nothing else.
+class FormatOfOne {
+public:
+    FormatOfOne(std::string_view format, FormatReader::Use use);  // the text stays the caller's
+    MgErr Write(const TDImpPtr& type, const void* value, std::string* out) const;
+    void Scan(std::string_view text, const TDImpPtr& type, void* value, const DSTM* types) const;  // or the default value
+
+private:
+    const std::string_view m_format;
+    FormatSpec m_spec;
+    char m_decimalPoint = '.', m_following = 0;
+    bool m_isAlone = false;
+};
+
 // What displays and formats share about text values.
 bool IsPlainNumber(const TDImpPtr& type);           // without a unit, names or a fixed point
 bool IsTextType(const TDImpPtr& type);              // a string, a part of one, a tag, a path, or a refnum by its name

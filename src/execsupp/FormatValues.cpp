@@ -97,6 +97,10 @@ private:
 };
 
 void Formatting::Field(const FormatSpec& spec, std::string_view text, bool zeros, bool takesSign) {
+    if (!spec.width && !spec.plus) {
+        m_out->append(text);
+        return;
+    }
     const bool isNegative = text.starts_with('-'), sign = takesSign && spec.plus && !isNegative;
     const size_t length = text.size() + sign, width = static_cast<size_t>(spec.width);
     const size_t fill = width > length ? width - length : 0;
@@ -319,6 +323,13 @@ void Formatting::Value(const FormatSpec& spec, const TDImpPtr& type, const void*
             const int32_t length = NumToTextEx(data, static_cast<int32_t>(plain), code, text, sizeof text, '.', nullptr);
             return Field(spec, {text, static_cast<size_t>(length)}, spec.zeros);
         }
+        if (plain == kNumDouble && (spec.letter | 0x20) == 'f' && !spec.significant && !spec.trim && !type.HasUnits()) {
+            char text[1024];
+            const int32_t precision = std::min(spec.precision < 0 ? kUsualDigits : spec.precision, kMostDigits);
+            const int32_t length =
+                NumToTextEx(data, kNumDouble, FixedForm(precision), text, sizeof text, decimalPoint, nullptr);
+            return Field(spec, {text, static_cast<size_t>(length)}, spec.zeros);
+        }
         if ((spec.letter | 0x20) != 't') return NumberValue(spec, type, data);
     }
     if (TextValue(spec, type, data)) return;
@@ -370,4 +381,10 @@ MgErr FormatValues(std::string_view format, const FormatValuesList& values, bool
     return kErrNone;
 } catch (const std::bad_alloc&) {
     return kErrNoMemory;
+}
+
+MgErr FormatOfOne::Write(const TDImpPtr& type, const void* value, std::string* out) const {
+    if (!m_isAlone) return FormatValues(m_format, {nullptr, 0, nullptr, &type, const_cast<void*>(value)}, false, out);
+    Formatting(false, out).Value(m_spec, type, value, m_decimalPoint);
+    return kErrNone;
 }

@@ -315,3 +315,10 @@ ScanResult ScanValues(std::string_view format, const FormatValuesList& values, c
     for (; next < values.Count(); next++) setUnread(next);
     return result;
 }
+
+void FormatOfOne::Scan(std::string_view text, const TDImpPtr& type, void* value, const DSTM* types) const {
+    if (!m_isAlone)
+        ScanValues(m_format, {nullptr, 0, types, &type, value}, nullptr, false, &text);
+    else if (Scanning(false, true, &text).Value(m_spec, type, value, nullptr, m_decimalPoint, m_following))
+        type.ResetToDefaultData(value);
+}

@@ -25,7 +25,7 @@ public:
         : m_dims(array.dims),
           m_nDims(nDims),
           m_element(element),
-          m_format(format),
+          m_format(format, FormatReader::kToFormat),
           m_delimiter(delimiter),
           m_indices(static_cast<size_t>(nDims)) {}
 
@@ -34,8 +34,7 @@ public:
         for (int64_t i = 0; i < dim.size; i++, data += dim.stride) {
             if (dimension == m_nDims - 1) {
                 if (i) m_text += m_delimiter;
-                if (const MgErr err = FormatValues(m_format, {nullptr, 0, nullptr, &m_element, data}, false, &m_text))
-                    return err;
+                if (const MgErr err = m_format.Write(m_element, data, &m_text)) return err;
                 continue;
             }
             m_indices[static_cast<size_t>(dimension)] = i;
@@ -60,7 +59,8 @@ private:
     const SubArrayDim* const m_dims;
     const int32_t m_nDims;
     const TDImpPtr& m_element;
-    const std::string_view m_format, m_delimiter;
+    const FormatOfOne m_format;
+    const std::string_view m_delimiter;
     std::vector<int64_t> m_indices;
     std::string m_text;
 };
@@ -72,13 +72,14 @@ public:
         : m_text(text), m_nDims(nDims), m_delimiters(std::move(delimiters)) {
         if (m_delimiters.empty()) m_delimiters.push_back("\t");
         std::stable_sort(m_delimiters.begin(), m_delimiters.end(), [](auto a, auto b) { return a.size() > b.size(); });
-        for (std::string_view one : m_delimiters) m_firstBytes += one[0];
-        if (nDims > 1) m_firstBytes += "\r\n";
+        for (std::string_view one : m_delimiters) m_mayEnd[static_cast<uint8_t>(one[0])] = true;
+        if (nDims > 1) m_mayEnd['\r'] = m_mayEnd['\n'] = true;
     }
 
     struct Page {
         std::vector<int32_t> indices;  // of the outer dimensions
-        std::vector<std::vector<std::string_view>> rows;
+        std::vector<std::string_view> fields;
+        std::vector<size_t> rowEnds;  // in the fields
     };
     std::vector<Page> Read() {
         std::vector<Page> pages;
@@ -90,7 +91,8 @@ public:
                     m_at += LineEnd(m_at);
                     break;
                 }
-                page.rows.push_back(Row());
+                Row(&page.fields);
+                page.rowEnds.push_back(page.fields.size());
             }
             pages.push_back(std::move(page));
         }
@@ -118,24 +120,23 @@ private:
         }
         return indices;
     }
-    std::vector<std::string_view> Row() {
-        std::vector<std::string_view> fields;
+    void Row(std::vector<std::string_view>* fields) {
         size_t start = m_at;
         for (size_t at = m_at;;) {
-            at = std::min(m_text.find_first_of(m_firstBytes, at), m_text.size());
+            while (at < m_text.size() && !m_mayEnd[static_cast<uint8_t>(m_text[at])]) at++;
             if (at == m_text.size() || (m_nDims > 1 && LineEnd(at))) {
                 std::string_view last = m_text.substr(start, at - start);
                 if (m_nDims == 1)
                     last.remove_suffix(last.ends_with("\r\n") ? 2 : last.ends_with('\r') || last.ends_with('\n'));
-                fields.push_back(last);
+                fields->push_back(last);
                 m_at = at + LineEnd(at);
-                return fields;
+                return;
             }
             size_t length = 0;
             for (std::string_view one : m_delimiters)
                 if (!length && m_text.substr(at).starts_with(one)) length = one.size();
             if (length) {
-                fields.push_back(m_text.substr(start, at - start));
+                fields->push_back(m_text.substr(start, at - start));
                 start = at + length;
             }
             at += std::max<size_t>(length, 1);
@@ -145,7 +146,7 @@ private:
     const std::string_view m_text;
     const int32_t m_nDims;
     std::vector<std::string_view> m_delimiters;  // the longest first
-    std::string m_firstBytes;
+    bool m_mayEnd[256] = {};  // a field, at such a byte
     size_t m_at = 0;
 };
 
@@ -199,8 +200,12 @@ MgErr TableToArray(int32_t length, const uint8_t* text, int32_t formatLength, co
     size_t rows = 0, columns = 0;
     std::vector<int32_t> sizes(static_cast<size_t>(nDims), 1);
     for (const TableReader::Page& page : pages) {
-        rows = std::max(rows, page.rows.size());
-        for (const auto& row : page.rows) columns = std::max(columns, row.size());
+        rows = std::max(rows, page.rowEnds.size());
+        size_t start = 0;
+        for (const size_t end : page.rowEnds) {
+            columns = std::max(columns, end - start);
+            start = end;
+        }
     }
     // The headers tell where each page belongs, if there is one for each place.
     size_t places = 1;
@@ -225,19 +230,14 @@ MgErr TableToArray(int32_t length, const uint8_t* text, int32_t formatLength, co
     std::copy(sizes.begin(), sizes.end(), reinterpret_cast<int32_t*>(**array));
 
     const TDImpPtr& element = GetEltTDRFromContainer(td);
-    const std::string_view elementFormat = ElementFormat(element, formatLength, format);
+    const FormatOfOne elementFormat(ElementFormat(element, formatLength, format), FormatReader::kToScan);
     const uint32_t size = element.DataSize();
-    uint8_t* const elements = ArrayElts(td, *array);
-    size_t index = 0;
+    uint8_t* place = ArrayElts(td, *array);
     for (const TableReader::Page& page : pages) {
-        for (size_t row = 0; row < rows; row++, index += columns) {
-            if (row >= page.rows.size()) continue;
-            for (size_t column = 0; column < page.rows[row].size(); column++) {
-                std::string_view field = page.rows[row][column];
-                ScanValues(elementFormat, {nullptr, 0, types, &element, elements + (index + column) * size}, nullptr,
-                           false, &field);
-            }
-        }
+        size_t field = 0;
+        for (size_t row = 0; row < rows; row++, place += columns * size)
+            for (size_t column = 0; row < page.rowEnds.size() && field < page.rowEnds[row]; column++)
+                elementFormat.Scan(page.fields[field++], element, place + column * size, types);
     }
     return kErrNone;
 } catch (const std::bad_alloc&) {

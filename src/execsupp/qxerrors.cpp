@@ -22,6 +22,7 @@
 #include "mgcore/MemoryManager.h"
 #include "mgcore/PathRef.h"
 #include "mgcore/QXExcept.h"
+#include "mgcore/QuietLock.h"
 #include "mgcore/ServiceRegistry.h"
 #include "mgcore/StringUtils.h"
 #include "mgcore/ThMutex.h"
@@ -250,7 +251,7 @@ bool GetErrorText(int32_t code, PStr shortText, LStrHandle* text) {
     if (!shortText && !text) return false;
     AutoDSHandle<LStrHandle> found;
     {
-        ThMutexScope hold(gErrorParseGuard);
+        QuietLock hold(gErrorParseGuard);
         found.Reset(FindOwnTextLocked(code));
     }
     if (shortText) shortText[0] = 0;
@@ -293,7 +294,7 @@ MgErr GetErrorHandleOrUnspecified(int32_t code, LStrHandle* text) {
 
 int32_t GGetOneErrorCode(int32_t code, LStrHandle* text) {
     if (!text) return 0;
-    ThMutexScope hold(gErrorParseGuard);
+    QuietLock hold(gErrorParseGuard);
     LStrHandle found = LoadAllLocked() ? Texts().all.GetErrorTextHandle(code) : nullptr;
     if (!found) return 0;
     DSDisposeHandle(reinterpret_cast<UHandle>(*text));
@@ -333,7 +334,7 @@ static bool AreGiven(std::initializer_list<NamedArgument> arguments) {
 }
 
 int32_t GGetNumErrorFamilies(int32_t* count) {
-    ThMutexScope hold(gErrorParseGuard);
+    QuietLock hold(gErrorParseGuard);
     const bool loaded = LoadAllLocked();
     if (!AreGiven({{count, "numFamilies"}})) return 0;
     *count = static_cast<int32_t>(Texts().all.GetNumFamilies());
@@ -345,7 +346,7 @@ static int32_t SizeOf(LStrArrayHandle array) {
 }
 
 int32_t GGetAllErrorFamilies(LStrArrayHandle families, LStrArrayHandle displayNames) {
-    ThMutexScope hold(gErrorParseGuard);
+    QuietLock hold(gErrorParseGuard);
     if (!LoadAllLocked()) return 0;
     const int32_t size = std::min(SizeOf(families), SizeOf(displayNames));
     if (SizeOf(families) != SizeOf(displayNames)) {
@@ -371,7 +372,7 @@ int32_t GGetAllErrorFamilies(LStrArrayHandle families, LStrArrayHandle displayNa
 int32_t GGetNumErrorCodesInFamily(const LStrHandle* family, int32_t* count) {
     if (!AreGiven({{family, "inputFamilyName"}, {count, "numCodes"}}) || !AreGiven({{*family, "*inputFamilyName"}}))
         return 0;
-    ThMutexScope hold(gErrorParseGuard);
+    QuietLock hold(gErrorParseGuard);
     const bool loaded = LoadAllLocked();
     *count = loaded ? Texts().all.GetNumCodesInFamily(LStrHandleToStdString(*family)) : 0;
     return loaded;
@@ -381,7 +382,7 @@ int32_t GGetErrorCodes(const LStrHandle* family, ErrorCodeArrayHandle* codes, LS
     if (!AreGiven({{family, "inputFamilyName"}, {codes, "ecArray"}, {texts, "errMsgArray"}}) ||
         !AreGiven({{*family, "*inputFamilyName"}, {*codes, "*ecArray"}, {*texts, "*errMsgArray"}}))
         return 0;
-    ThMutexScope hold(gErrorParseGuard);
+    QuietLock hold(gErrorParseGuard);
     if (!LoadAllLocked()) return 0;
     ErrorCodeCache::CodeTexts found;
     Texts().all.GetCodesInFamily(LStrHandleToStdString(*family), &found);
@@ -397,7 +398,7 @@ int32_t GGetErrorCodes(const LStrHandle* family, ErrorCodeArrayHandle* codes, LS
 
 MgErr ImportErrorTexts(UHandle flattened) {
     if (!AreGiven({{flattened, "errorCodeData"}})) return kErrBadArg;
-    ThMutexScope hold(gErrorParseGuard);
+    QuietLock hold(gErrorParseGuard);
     ErrorTexts& texts = Texts();
     const MgErr err = TryMgErr([&]() -> MgErr {
         MemInputBuf bytes(*flattened, static_cast<size_t>(DSGetHandleSize(flattened)));

@@ -14,6 +14,7 @@
 #include "mgcore/ConfigManager.h"
 #include "mgcore/DebugStream.h"
 #include "mgcore/MGSingleton.h"
+#include "mgcore/QuietLock.h"
 
 namespace {
 
@@ -324,7 +325,7 @@ int64_t ReleaseDS(DSHeader* callee) {
     }
     QE *goesOn = nullptr, *caller;
     {
-        const ThMutexScope entryLock(callee->entryMutex);
+        const QuietLock entryLock(callee->entryMutex);
         QE& entry = callee->entryQE;
         EContext* const context = entry.context;
         caller = callee->caller;

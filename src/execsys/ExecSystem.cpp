@@ -18,6 +18,7 @@
 #include "mgcore/ConfigManager.h"
 #include "mgcore/DebugStream.h"
 #include "mgcore/MemoryManager.h"
+#include "mgcore/QuietLock.h"
 #include "mgcore/Strings.h"
 #include "mgcore/Time.h"
 
@@ -433,7 +434,7 @@ void DumpExecSystems() {
     for (int32_t index = 0; gExec && index < kPredefinedQueues; index++) {
         RunQ* const queue = gExec->systems[index].queue.get();
         if (!queue) continue;
-        const ThMutexScope lock(queue->mutex);
+        const QuietLock lock(queue->mutex);
         DbgMsg(kDPrintf) << "ESIdx (" << index << ") dqPending(" << queue->waiting << ") nECs(" << queue->Contexts()
                          << ") qCount(" << queue->queue.Count() << ")";
         for (int32_t i = 0; i < queue->Contexts(); i++) {

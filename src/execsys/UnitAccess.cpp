@@ -9,6 +9,7 @@
 #include "execsys/DSHeader.h"
 #include "execsys/ExecSystem.h"
 #include "mgcore/DebugStream.h"
+#include "mgcore/QuietLock.h"
 
 struct alignas(64) UnitAccessRecord {  // threads that use different ones don't share a cache line
     static constexpr uint32_t kActive = FourCC("UACC"), kInactive = FourCC("UANA");
@@ -174,7 +175,7 @@ bool ReleaseUnit(UnitAccessRecord* record, const QE* element) {
 
 int32_t UnitAccess(UnitAccessRecord* record, QE* element, int32_t function) {
     if (!IsRecord(record)) return kNotDone;
-    const ThMutexScope lock(record->mutex);
+    const QuietLock lock(record->mutex);
     if (record->tag != UnitAccessRecord::kActive) return kNotDone;
     switch (function) {
         case kUnitCancel:

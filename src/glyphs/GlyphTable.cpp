@@ -6,8 +6,10 @@
 #include "QXManager/ScrollBars.h"
 #include "QXManager/SystemLook.h"
 #include "glyphs/GlyphFamilies.h"
-#include "glyphs/GlyphProcs.h"
+#include "glyphs/GlyphKinds.h"
 #include "glyphs/Glyphs.h"
+#include "glyphs/LineGlyphs.h"
+#include "glyphs/Shading.h"
 #include "mgcore/DebugStream.h"
 
 namespace {
@@ -49,7 +51,14 @@ void Frame(const Rect& r, uint32_t color) {
 // Shapes.
 
 constexpr GlyphKind kBox = {
-    .draw = [](const Glyph& g) { DrawRect(&g.r, g.frame, g.fill, g.Flags(), g.Bevel(), g.Direction()); },
+    .draw =
+        [](const Glyph& g) {
+            constexpr uint32_t kBanded = 0x200000, kGrip = kInnerShape | kSunkenShape;
+            const bool banded = g.key & kBanded && !(g.key & kInnerShape), plain = DIsBW() || DGetDepth() <= 8;
+            if (banded && !plain) return DrawShadedBox(&g.r, g.fill, g.Direction());
+            if (!(g.key & kBanded) && (g.key & kGrip) == kGrip) return DrawSizeGrip(&g.r);
+            DrawRect(&g.r, g.frame, g.fill, g.Flags(), g.Bevel(), banded ? 0 : g.Direction());
+        },
     .solidity = Solidity::kWhenColored,
     .answer19 = [](uint32_t key) -> uint32_t { return key & 0xFF ? 2 : 1; },
 };
@@ -103,10 +112,15 @@ constexpr GlyphKind kTightBox = {
 constexpr GlyphKind kOblong = {
     .draw = [](const Glyph& g) { DrawOblong(&g.r, g.frame, g.fill, g.Flags(), g.Bevel(), g.Direction()); },
 };
+uint32_t HalfOf(const Glyph& g) {  // one of them has several bits
+    for (const uint32_t side : {kLeftShape, kRightShape, kUpShape})
+        if (g.key & side) return side;
+    return kDownShape;
+}
 Rect WholeOval(const Glyph& g) {  // half of which fills the glyph
     Rect r = g.r;
     const int32_t width = RectWidth(&r), height = RectHeight(&r);
-    switch (g.Direction()) {
+    switch (HalfOf(g)) {
         case kLeftShape:
             r.right = int16_t(r.right + width);
             break;
@@ -125,7 +139,7 @@ constexpr GlyphKind kHalfOval = {
     .draw =
         [](const Glyph& g) {
             const Rect whole = WholeOval(g);
-            DrawHalfOval(&whole, g.frame, g.fill, g.Flags(), g.Direction());
+            DrawHalfOval(&whole, g.frame, g.fill, g.Flags(), HalfOf(g));
         },
     .hit =
         [](const Glyph& g, PackedPoint p) {
@@ -578,8 +592,6 @@ constexpr GlyphKind kDiamond = {
         },
 };
 
-constexpr GlyphKind kLater = {.draw = [](const Glyph&) {}};
-
 struct GlyphRun {
     int32_t first;  // the others follow
     ImageProc* procedure;
@@ -628,7 +640,7 @@ constexpr GlyphRun kRuns[] = {
                                  0x14400, 0x24400, 0x44400, 0x84400, 0x12200, 0x22200, 0x42200, 0x82200,
                                  0x11100, 0x21100, 0x41100, 0x81100, 0x18400, 0x28400, 0x48400, 0x88400}},
     {222, GlyphProc<kBox>, {0x34201, 0x34101, 0x34401, 0x32201, 0x31101, 0xC4201, 0xC4101, 0xC4401, 0xC2201, 0xC1101}},
-    {232, GlyphProc<kLater>, {0x10001, 0x20001, 0x10002, 0x20002, 0x10003, 0x20003}},
+    {232, GlyphProc<kLine>, {0x10001, 0x20001, 0x10002, 0x20002, 0x10003, 0x20003}},
     {238, GlyphProc<kFrame>, {0x201}},
     {239, GlyphProc<kBox>, {0x4400}},
     {240, GlyphProc<kSheet>, {0x1100, 0x4400, 0x8400}},
@@ -640,33 +652,50 @@ constexpr GlyphRun kRuns[] = {
     {252, GlyphProc<kOblong>, {0x1C2202, 0x1C1102, 0x132202, 0x131102}},
     {256, GlyphProc<kFrame>, {0xA00, 0x900, 0xC00}},
     {259, GlyphProc<kOvalFrame>, {0xA00, 0x900, 0xC00}},
-    {262, GlyphProc<kLater>, {0x4200, 0x4100, 0x4201, 0x4101, 0x4202, 0x4102}},
+    {262, GlyphProc<kImageOnButton>, {0x4200, 0x4100, 0x4201, 0x4101, 0x4202, 0x4102}},
     {268, GlyphProc<kCutBox>, {0x14200, 0x24200}},
     {270, GlyphProc<kDiamond>, {0x4400, 0x8400}},
     {272, GlyphProc<kSysPushButton>, {0, 0x1, 0x3, 0x2}},
     {276, GlyphProc<kSheet>, {0x2200}},
     {277, GlyphProc<kSysScrollBox>, {0x200}},
-    {278, GlyphProc<kLater>, {0x4203, 0x4103, 0x4204, 0x4104, 0x4205, 0x4105, 0x4206, 0x4106, 0x4207, 0x4107}},
+    {278, GlyphProc<kImageOnButton>, {0x4203, 0x4103, 0x4204, 0x4104, 0x4205, 0x4105, 0x4206, 0x4106, 0x4207, 0x4107}},
     {288, GlyphProc<kTriangle>, {0x18400, 0x28400, 0x48400, 0x88400}},
     {292, GlyphProc<kSysRadioButton>, {0, 0x1, 0x3, 0x2}},
     {296, GlyphProc<kSysCheckBox>, {0, 0x1, 0x3, 0x2}},
     {300, GlyphProc<kSysWhiteField>, {0}},
     {301, GlyphProc<kSysField>, {0, 0}},
     {303, GlyphProc<kSysFrame>, {0}},
-    {304, GlyphProc<kLater>, {0x14200, 0x24200, 0x44200, 0x84200, 0x14200, 0x24200, 0x44200, 0x84200, 0x14200,
-                              0x24200, 0x44200, 0x84200, 0x14200, 0x24200, 0x44200, 0x84200, 0x34200, 0xC4200,
-                              0x14200, 0x24200, 0x34200, 0x14400, 0x24400, 0x44400, 0x84400, 0x14400, 0x24400,
-                              0x44400, 0x84400, 0x14400, 0x24400, 0x44400, 0x84400, 0x14400, 0x24400, 0x44400,
-                              0x84400, 0x34400, 0xC4400, 0x14400, 0x24400, 0x34400}},
+    {304, GlyphProc<kBoxValve>, {0x14200, 0x24200, 0x44200, 0x84200}},
+    {308, GlyphProc<kDomeValve>, {0x14200, 0x24200, 0x44200, 0x84200}},
+    {312, GlyphProc<kTee>, {0x14200, 0x24200, 0x44200, 0x84200}},
+    {316, GlyphProc<kFlangedElbow>, {0x14200, 0x24200, 0x44200, 0x84200}},
+    {320, GlyphProc<kFlangedPipe>, {0x34200, 0xC4200}},
+    {322, GlyphProc<kPump>, {0x14200, 0x24200}},
+    {324, GlyphProc<kMotor>, {0x34200}},
+    {325, GlyphProc<kBoxValve>, {0x14400, 0x24400, 0x44400, 0x84400}},
+    {329, GlyphProc<kDomeValve>, {0x14400, 0x24400, 0x44400, 0x84400}},
+    {333, GlyphProc<kTee>, {0x14400, 0x24400, 0x44400, 0x84400}},
+    {337, GlyphProc<kFlangedElbow>, {0x14400, 0x24400, 0x44400, 0x84400}},
+    {341, GlyphProc<kFlangedPipe>, {0x34400, 0xC4400}},
+    {343, GlyphProc<kPump>, {0x14400, 0x24400}},
+    {345, GlyphProc<kMotor>, {0x34400}},
     {346, GlyphProc<kBar>, {0x38800, 0xC8800}},
     {348, GlyphProc<kArrowMark>, {0x48800, 0x88800, 0x28800, 0x18800}},
-    {352, GlyphProc<kLater>, {0x4200}},
+    {352, GlyphProc<kFunnel>, {0x4200}},
     {353, GlyphProc<kMiddleBar>, {0x8400}},
-    {354, GlyphProc<kLater>, {0x4200, 0x4400, 0x4400, 0x4400, 0x4400, 0x4400, 0x4400, 0x4400, 0x4400}},
+    {354, GlyphProc<kHopper>, {0x4200}},
+    {355, GlyphProc<kTankSign>, {0x4400}},
+    {356, GlyphProc<kExchangerSign>, {0x4400}},
+    {357, GlyphProc<kBottleSign>, {0x4400}},
+    {358, GlyphProc<kConveyorSign>, {0x4400}},
+    {359, GlyphProc<kCrossedSign>, {0x4400}},
+    {360, GlyphProc<kStirrerSign>, {0x4400}},
+    {361, GlyphProc<kConeSign>, {0x4400}},
+    {362, GlyphProc<kZigzagSign>, {0x4400}},
     {363, GlyphProc<kSysGroupFrame>, {0x4400, 0x8400}},
     {365, GlyphProc<kSysBackground>, {0}},
     {366, GlyphProc<kSysScrollBox>, {0}},
-    {367, GlyphProc<kLater>, {0x30001, 0xC0001, 0x30002, 0xC0002, 0x30003, 0xC0003}},
+    {367, GlyphProc<kLine>, {0x30001, 0xC0001, 0x30002, 0xC0002, 0x30003, 0xC0003}},
     {373, GlyphProc<kSysMark>, {0x200, 0x100}},
     {375, GlyphProc<kTag>, {0x4001, 0x8001}},
     {377, GlyphProc<kSysMark>, {0x100400, 0x100800}},
@@ -676,41 +705,59 @@ constexpr GlyphRun kRuns[] = {
     {382, GlyphProc<kBox>, {0x2C4400, 0x234400}},
     {384, GlyphProc<kSysMark>, {0x400, 0x800}},
     {386, GlyphProc<kSysButtonFrame>, {0, 0x1, 0x3, 0x2, 0x100, 0x101}},
-    {392, GlyphProc<kLater>, {0x500}},
+    {392, GlyphProc<kLine>, {0x500}},
     {393, GlyphProc<kBareLamp>, {0}},
-    {394, GlyphProc<kLater>, {0x4200}},
+    {394, GlyphProc<kImageOnKnob>, {0x4200}},
     {395, GlyphProc<kTag>, {0x4002, 0x4004}},
-    {397, GlyphProc<kLater>, {0x4400, 0x4401, 0x4402, 0x4403, 0x4100, 0x4201}},
+    {397, GlyphProc<kFolderButton>, {0x4400, 0x4401, 0x4402, 0x4403}},
+    {401, GlyphProc<kImageOnKnob>, {0x4100, 0x4201}},
     {403, GlyphProc<kClassTree>, {0x400}},
-    {404, GlyphProc<kLater>, {0x90000, 0x90001, 0x210003, 0x490004, 0x88005, 0x4101,  0x4202, 0x88002, 0x48007,
-                              0x9,     0x2009,  0xA,      0x200A,   0x1400A, 0x1600A, 0x4102, 0x4000C, 0x4000D,
-                              0xE,     0x200E,  0x800F,   0x8010,   0x11,    0x88012, 0x40008}},
+    {404, GlyphProc<kRendered>, {0x90000, 0x90001, 0x210003, 0x490004, 0x88005}},
+    {409, GlyphProc<kImageOnKnob>, {0x4101, 0x4202}},
+    {411, GlyphProc<kRendered>, {0x88002}},
+    {412, GlyphProc<kRenderedWithSheet>, {0x48007}},
+    {413, GlyphProc<kRendered>, {0x9, 0x2009, 0xA, 0x200A, 0x1400A, 0x1600A}},
+    {419, GlyphProc<kImageOnKnob>, {0x4102}},
+    {420, GlyphProc<kRendered>, {0x4000C, 0x4000D, 0xE, 0x200E, 0x800F, 0x8010, 0x11, 0x88012, 0x40008}},
     {429, GlyphProc<kTag>, {0x4002, 0x8002, 0x4004, 0x8004, 0x4008, 0x8008}},
-    {435, GlyphProc<kLater>, {0x490013, 0x490014, 0x80015, 0x88016, 0x80017, 0x82015, 0x18,    0x94013, 0x94014,
-                              0x94004,  0x48019,  0x4001A, 0x4201A, 0x4001B, 0x4001C, 0x4001D, 0x4801E, 0x1F,
-                              0x4101A,  0x4301A,  0x301F,  0x100A,  0x300A,  0x1500A, 0x1700A, 0x40020, 0x41020,
-                              0x14100D, 0x14000D, 0x40021, 0x1021,  0x42021, 0x3021,  0x40022, 0x1022,  0x42022,
-                              0x3022,   0x23,     0x1023,  0x2023,  0x3023}},
+    {435,
+     GlyphProc<kRendered>,
+     {0x490013, 0x490014, 0x80015, 0x88016, 0x80017, 0x82015, 0x18, 0x94013, 0x94014, 0x94004}},
+    {445, GlyphProc<kRenderedSlider>, {0x48019}},
+    {446, GlyphProc<kRendered>, {0x4001A,  0x4201A,  0x4001B, 0x4001C, 0x4001D, 0x4801E, 0x1F,    0x4101A,
+                                 0x4301A,  0x301F,   0x100A,  0x300A,  0x1500A, 0x1700A, 0x40020, 0x41020,
+                                 0x14100D, 0x14000D, 0x40021, 0x1021,  0x42021, 0x3021,  0x40022, 0x1022,
+                                 0x42022,  0x3022,   0x23,    0x1023,  0x2023,  0x3023}},
     {476, GlyphProc<kTab>, {0, 0x1, 0x2, 0x3, 0x4, 0x5}},
     {482, GlyphProc<kShadedBox>, {0x404201, 0x404203, 0x404205}},
     {485, GlyphProc<kSysTab>, {0, 0x1, 0x2, 0x3, 0x4, 0x5}},
     {491, GlyphProc<kSysShadedBox>, {0x404201, 0x404203, 0x404205}},
-    {494,
-     GlyphProc<kLater>,
-     {0x100, 0x200, 0x400, 0, 0x1, 0x40026, 0x40026, 0x20101, 0x20102, 0x21002, 0x21004, 0x2, 0x3, 0x4, 0x5, 0, 0x5,
-      0x850027}},
+    {494, GlyphProc<kImageSign>, {0x100, 0x200, 0x400}},
+    {497, GlyphProc<kRendered>, {0, 0x1}},
+    {499, GlyphProc<kRenderedTab>, {0x40026, 0x40026}},
+    {501, GlyphProc<kLine>, {0x20101, 0x20102, 0x21002, 0x21004}},
+    {505, GlyphProc<kRenderedTab>, {0x2, 0x3, 0x4, 0x5}},
+    {509, GlyphProc<kRenderedPage>, {0, 0x5}},
+    {511, GlyphProc<kRendered>, {0x850027}},
     {512, GlyphProc<kMarkedBox>, {0x20200, 0x20100, 0x10200, 0x10100, 0x20A00, 0x10A00}},
     {518, GlyphProc<kSysMarkedBox>, {0x20200, 0x20100, 0x10200, 0x10100, 0x20A00, 0x10A00}},
-    {524,
-     GlyphProc<kLater>,
-     {0x20200, 0x20100, 0x10200, 0x10100, 0x20A00, 0x10A00, 0x28, 0x14028, 0x1002, 0x20000, 0x40029, 0x42021, 0x46021,
-      0x804400, 0x804401, 0x804402, 0x804403}},
+    {524, GlyphProc<kRenderedMarkedBox>, {0x20200, 0x20100, 0x10200, 0x10100, 0x20A00, 0x10A00}},
+    {530, GlyphProc<kRendered>, {0x28, 0x14028}},
+    {532, GlyphProc<kLine>, {0x1002}},
+    {533, GlyphProc<kDropDownSign>, {0x20000}},
+    {534, GlyphProc<kRendered>, {0x40029}},
+    {535, GlyphProc<kRenderedField>, {0x42021, 0x46021}},
+    {537, GlyphProc<kFolderButton>, {0x804400, 0x804401, 0x804402, 0x804403}},
     {541, GlyphProc<kBox>, {0x800100}},
-    {542, GlyphProc<kLater>, {0x4000,  0x100,   0x200,   0x491013, 0x491014, 0x89005, 0x95013, 0x95014, 0x83015,
-                              0x89016, 0x81017, 0x81015, 0x48007,  0x48019,  0x302C,  0x2C,    0x102C,  0x202C,
-                              0x302B,  0x2B,    0x102B,  0x202B,   0x2A,     0x43026, 0x43026, 0x3002,  0x3003,
-                              0x3004,  0x3005,  0x42026, 0x42026,  0x2002,   0x2003,  0x2004,  0x2005,  0x41026,
-                              0x41026, 0x1002,  0x1003,  0x1004,   0x1005}},
+    {542, GlyphProc<kLine>, {0x4000}},
+    {543, GlyphProc<kRenderedBarBox>, {0x100, 0x200}},
+    {545, GlyphProc<kRendered>, {0x491013, 0x491014, 0x89005, 0x95013, 0x95014, 0x83015, 0x89016,
+                                 0x81017,  0x81015,  0x48007, 0x48019, 0x302C,  0x2C,    0x102C,
+                                 0x202C,   0x302B,   0x2B,    0x102B,  0x202B,  0x2A}},
+    {565,
+     GlyphProc<kRenderedTab>,
+     {0x43026, 0x43026, 0x3002, 0x3003, 0x3004, 0x3005, 0x42026, 0x42026, 0x2002, 0x2003, 0x2004, 0x2005, 0x41026,
+      0x41026, 0x1002, 0x1003, 0x1004, 0x1005}},
     {583,
      GlyphProc<kTab>,
      {0x10000, 0x10001, 0x10002, 0x10003, 0x10004, 0x10005, 0x80000, 0x80001, 0x80002, 0x80003, 0x80004, 0x80005,
@@ -719,20 +766,21 @@ constexpr GlyphRun kRuns[] = {
      GlyphProc<kSysTab>,
      {0x10000, 0x10001, 0x10002, 0x10003, 0x10004, 0x10005, 0x80000, 0x80001, 0x80002, 0x80003, 0x80004, 0x80005,
       0x20000, 0x20001, 0x20002, 0x20003, 0x20004, 0x20005}},
-    {619, GlyphProc<kLater>, {0x8402}},
+    {619, GlyphProc<kDottedBox>, {0x8402}},
     {620, GlyphProc<kSysArrowButton>, {0x10000, 0x20000, 0x40000, 0x80000, 0x10001, 0x20001, 0x40001, 0x80001}},
     {628, GlyphProc<kSysPointer>, {0x10200, 0x20200, 0x40200, 0x80200, 0x10100, 0x20100, 0x40100, 0x80100}},
     {636, GlyphProc<kSysTrackFace>, {0xC0100, 0xC0200, 0x30100, 0x30200}},
     {640, GlyphProc<kSysSunkenBorder>, {0x30001, 0xC0001}},
-    {642, GlyphProc<kLater>, {0xC0001, 0x30001}},
+    {642, GlyphProc<kSysLine>, {0xC0001, 0x30001}},
     {644, GlyphProc<kSysTrack>, {0, 0x1}},
-    {646, GlyphProc<kLater>, {0xC0000, 0x30000}},
+    {646, GlyphProc<kSysBar>, {0xC0000, 0x30000}},
     {648, GlyphProc<kSysArrowFace>, {0x40000, 0x80000, 0x10000, 0x20000, 0x40001, 0x80001, 0x10001, 0x20001}},
     {656, GlyphProc<kSysWell>, {0xC0000, 0x30000}},
     {658, GlyphProc<kSysProgress>, {0xC0000, 0x30000}},
-    {660, GlyphProc<kLater>, {0x20000, 0x80000, 0x20000, 0x80000}},
+    {660, GlyphProc<kPlusMinusSign>, {0x20000, 0x80000}},
+    {662, GlyphProc<kPointerSign>, {0x20000, 0x80000}},
     {664, GlyphProc<kSysFace>, {0, 0x3}},
-    {666, GlyphProc<kLater>, {0, 0x1, 0x2, 0x3, 0x800000, 0x800001, 0x800002, 0x800003}},
+    {666, GlyphProc<kWindowButton>, {0, 0x1, 0x2, 0x3, 0x800000, 0x800001, 0x800002, 0x800003}},
     {674, GlyphProc<kSysPaint>, {0}},
     {675, GlyphProc<kPlainFrameOnly>, {0}},
     {676, GlyphProc<kFlatSheet>, {0x2200, 0x1100}},
@@ -748,26 +796,28 @@ constexpr GlyphRun kRuns[] = {
     {699, GlyphProc<kSysTab>, {0x40006, 0x10006, 0x80006, 0x20006}},
     {703, GlyphProc<kSysScrollBox>, {0x209}},
     {704, GlyphProc<kSysBox>, {0}},
-    {705, GlyphProc<kLater>, {0x48007}},
+    {705, GlyphProc<kRenderedWithBox>, {0x48007}},
     {706, GlyphProc<kSysSquareMark>, {0, 0x1}},
     {708, GlyphProc<kSysFace>, {0x9, 0xA}},
     {710, GlyphProc<kSysTrack>, {0xC0000, 0xC0001, 0x9, 0xC0009}},
     {714, GlyphProc<kSysArrowFace>, {0x40009, 0x80009, 0x10009, 0x20009}},
     {718, GlyphProc<kMarkedBox>, {0x80200, 0x80100, 0x80A00, 0x40200, 0x40100, 0x40A00}},
     {724, GlyphProc<kSysMarkedBox>, {0x80200, 0x80100, 0x80A00, 0x40200, 0x40100, 0x40A00}},
-    {730, GlyphProc<kLater>, {0x80200, 0x80100, 0x80A00, 0x40200, 0x40100, 0x40A00, 0x14200, 0x24200, 0x44200,
-                              0x84200, 0x34200, 0xC4200, 0x44200, 0x14200, 0x84200, 0x24200, 0x14400, 0x24400,
-                              0x44400, 0x84400, 0x34400, 0xC4400, 0x44400, 0x14400, 0x84400, 0x24400}},
+    {730, GlyphProc<kRenderedMarkedBox>, {0x80200, 0x80100, 0x80A00, 0x40200, 0x40100, 0x40A00}},
+    {736, GlyphProc<kElbow>, {0x14200, 0x24200, 0x44200, 0x84200}},
+    {740, GlyphProc<kPipe>, {0x34200, 0xC4200, 0x44200, 0x14200, 0x84200, 0x24200}},
+    {746, GlyphProc<kElbow>, {0x14400, 0x24400, 0x44400, 0x84400}},
+    {750, GlyphProc<kPipe>, {0x34400, 0xC4400, 0x44400, 0x14400, 0x84400, 0x24400}},
     {756, GlyphProc<kSysSquareMark>, {0xB}},
     {757, GlyphProc<kOval>, {0x804401, 0xAC4401, 0xA34401}},
     {760, GlyphProc<kBox>, {0xAC4401, 0xA34401}},
     {762, GlyphProc<kRoundedBox>, {0x804401, 0xAC4401, 0xA34401}},
-    {765, GlyphProc<kLater>, {0x800500}},
+    {765, GlyphProc<kLine>, {0x800500}},
     {766, GlyphProc<kRoundedBox>, {0xEC4401}},
     {767, GlyphProc<kOval>, {0xEC4401}},
-    {768, GlyphProc<kLater>, {0}},
+    {768, GlyphProc<kCorner>, {0}},
     {769, GlyphProc<kHalfOval>, {0x4E4401}},
-    {770, GlyphProc<kLater>, {0x920902}},
+    {770, GlyphProc<kLine>, {0x920902}},
     {771, GlyphProc<kArrowCheckBox>, {0x401}},
     {772, GlyphProc<kTightBox>, {0x804401}},
     {773, GlyphProc<kSysFrame>, {0x804401}},
@@ -780,7 +830,7 @@ constexpr GlyphRun kRuns[] = {
     {781, GlyphProc<kFlatPointer<kDownShape>>, {0x4400}},
     {782, GlyphProc<kFlatRadioButton>, {0}},
     {783, GlyphProc<kFlatCheckBox>, {0x204400}},
-    {784, GlyphProc<kLater>, {0x800500, 0x820106}},
+    {784, GlyphProc<kFlatLine>, {0x800500, 0x820106}},
     {786, GlyphProc<kFlatBox>, {0x4401}},
     {787, GlyphProc<kErrorSign>, {0}},
     {788, GlyphProc<kFlatTab>, {0, 0x1, 0x2, 0x3, 0x4, 0x5}},

@@ -84,14 +84,15 @@ void DrawRoundPushCap(Rect* r, uint32_t frame, uint32_t fill, int32_t depth, uin
     }
     const int32_t dh = push == kPushDown ? 0 : -1, dv = push == kPushLeft ? 0 : 1;
     if (fill != kNoColor && depth > 1) {
-        PiccSelectShadePen(fill, true);
+        constexpr int32_t kBroad = 3;  // so that nothing shows between them
+        uint32_t light, dark;
+        DCalcHiliteColor(fill, &light, &dark);
         for (int32_t i = 1; i < depth; i++) {
             DOffsetRect(r, dh, dv);
-            DFrameArc(r, -90, extent);
+            DrawBand(*r, kBroad, light, -90, extent);
         }
-        PiccSelectShadePen(fill, false);
         for (int32_t i = 1; i < depth; i++) {
-            DFrameArc(r, turn, extent);
+            DrawBand(*r, kBroad, dark, turn, extent);
             DOffsetRect(r, -dh, -dv);
         }
     }
@@ -139,7 +140,7 @@ void DrawSlider(const Rect* r, uint32_t frame, uint32_t fill, bool upright, bool
 
 void DrawKnob(const Rect* r, uint32_t frame, uint32_t fill) {
     if (RefusedShape(r, "DrawKnob empty rect")) return;
-    const int32_t turn = ShadingAngle(r);
+    const int32_t turn = ShadingAngle(r), rim = std::max(2, RectHeight(r) >> 3) + 1;
     const PenScope pen;
     if (DIsBW()) {
         DSelectNormPen(fill, fill);
@@ -155,13 +156,11 @@ void DrawKnob(const Rect* r, uint32_t frame, uint32_t fill) {
         }
     } else {
         if (fill != kNoColor) {  // two narrow ridges where light and shadow meet
-            PiccSelectShadePen(fill, true);
-            DPaintArc(r, turn + 180, 180);
-            PiccSelectShadePen(fill, false);
-            DPaintArc(r, turn + 20, 140);
-            DSelectNormPen(fill, fill);
-            DPaintArc(r, turn, 20);
-            DPaintArc(r, turn + 160, 20);
+            uint32_t light, dark;
+            DCalcHiliteColor(fill, &light, &dark);
+            DrawBand(*r, rim, fill, 0, 360);
+            DrawBand(*r, rim, light, turn + 180, 180);
+            DrawBand(*r, rim, dark, turn + 20, 140);
         }
         if (frame != kNoColor) {
             const Shades shades(frame);
@@ -169,7 +168,7 @@ void DrawKnob(const Rect* r, uint32_t frame, uint32_t fill) {
             Arc(*r, shades.light, frame, turn + 180, 180);
         }
     }
-    const Rect boss = InsetRect(*r, std::max(2, RectHeight(r) >> 3));
+    const Rect boss = InsetRect(*r, rim - 1);
     if (!DEmptyRect(&boss)) DrawOval(&boss, frame, fill, kRaised, 1, 0);
 }
 

@@ -22,6 +22,25 @@ SaveLoadErr Cosmetic::LoadObjectData(HeapLoad& load, const SLTag& tag, const Sav
     return tag.id == SaveTag("image") ? LoadImageField(load, &image) : Part::LoadObjectData(load, tag, field);
 }
 
+MgErr Cosmetic::EndLoadData(HeapLoad& load) {
+    PlacePanelImage(image, bounds);
+    return Part::EndLoadData(load);
+}
+
+uint32_t Cosmetic::OffsetBy(Point offset) {
+    const Rect old = bounds;
+    const uint32_t reply = Part::OffsetBy(offset);
+    Rect now = bounds;
+    if (owner) MovePanelImage(image, old, &now);  // a copy's image is still the original's
+    return reply;
+}
+uint32_t Cosmetic::Size(const Rect* r, int32_t changedPart) {
+    const Rect old = bounds;
+    const uint32_t reply = Part::Size(r, changedPart);
+    MovePanelImage(image, old, &bounds);
+    return reply;
+}
+
 MgErr Cosmetic::CopyToHeap(ObjectHeap* to, Point offset, uint32_t flags) {
     if (ObjGetScratch(this)) return kErrNone;
     if (MgErr err = BasicObject::CopyToHeap(to, offset, flags)) return err;
@@ -48,6 +67,8 @@ MgErr Cosmetic::Dispose(int32_t) {
 MgErr Cosmetic::CompleteCopy(BasicObject* source, int32_t mode) {
     const MgErr err = QXCopyImage(&image);
     if (err) image = 0;
+    Rect now = bounds;
+    MovePanelImage(image, static_cast<const Cosmetic*>(source)->bounds, &now);
     const MgErr failed = Part::CompleteCopy(source, mode);
     return err ? err : failed;
 }

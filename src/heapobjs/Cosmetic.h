@@ -13,6 +13,9 @@ public:
     const HeapObjSaveTable& SaveTable() const override { return Table(); }
     static const HeapObjSaveTable& Table();
     SaveLoadErr LoadObjectData(HeapLoad& load, const SLTag& tag, const SaveField& field) override;
+    MgErr EndLoadData(HeapLoad& load) override;
+    uint32_t OffsetBy(Point offset) override;
+    uint32_t Size(const Rect* r, int32_t changedPart) override;
     BasicObject* Init(Point place, int16_t templateId) override;
     MgErr CopyToHeap(ObjectHeap* to, Point offset, uint32_t flags) override;
     // The colours that the mask names: 0x100 the foreground, 0x200 the background. Reply 0x100 when one is new.

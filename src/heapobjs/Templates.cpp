@@ -89,6 +89,7 @@ BasicObject* Cosmetic::Init(Point place, int16_t templateId) {
     if (from.Data().Status()) return nullptr;
     image = ImageOfTemplate(kind, id);
     DOffsetRect(&bounds, place.h, place.v);
+    PlacePanelImage(image, bounds);
     return this;
 }
 

@@ -1,6 +1,5 @@
 // An object holds each section's and each key's own comment lines: those that stand before it in the file. What follows
-// the last key is the object's. Saving goes through a temporary file in the target's folder, readable by its owner only
-// until it takes the target's place.
+// the last key is the object's. Saving replaces the file in one step.
 #include "inifile/IniFile.h"
 
 #include <fcntl.h>
@@ -17,6 +16,8 @@
 #include <string>
 #include <string_view>
 #include <vector>
+
+#include "mgcore/FileReplacement.h"
 
 namespace {
 
@@ -339,20 +340,14 @@ int32_t IniFileChanged(IniObject* ini) {
     return StampOf(info) != ini->stamp;
 }
 
-// Writes the text, gives the file its final owner and permissions when there is a former one, and closes it.
-static int32_t WriteAndClose(IniObject* ini, FILE* stream, const struct stat* former) {
+// Writes the text and closes the file.
+static int32_t WriteAndClose(IniObject* ini, FILE* stream) {
     const int file = fileno(stream);
     int32_t result = IniWriteStream(ini, stream);
-    if (result >= 0 && ini->writeFlags & kIniWriteSync && fsync(file)) result = kIniWriteFailed;
-    if (former) {
-        // Only a privileged process can give a file away; then the group alone may still work.
-        static_cast<void>(fchown(file, former->st_uid, former->st_gid) &&
-                          fchown(file, static_cast<uid_t>(-1), former->st_gid));
-        if (fchmod(file, former->st_mode & 07777) && result >= 0) result = kIniNotWritable;
-    }
     struct stat info;
     if (fstat(file, &info) && result >= 0) result = kIniWriteFailed;
     const int written = result < 0 || !S_ISREG(info.st_mode) ? -1 : fcntl(file, F_DUPFD_CLOEXEC, 0);
+    if (written >= 0 && ini->writeFlags & kIniWriteSync && fsync(file)) result = kIniWriteFailed;
     if (fclose(stream) && result >= 0) result = kIniWriteFailed;
     if (result >= 0) {
         ini->stamp = StampOf(info);
@@ -362,31 +357,25 @@ static int32_t WriteAndClose(IniObject* ini, FILE* stream, const struct stat* fo
     return result;
 }
 
-static int32_t Replace(IniObject* ini, const std::string& target) {
-    struct stat former {};
-    const bool exists = stat(target.c_str(), &former) == 0;
-    if (exists) {
-        const int file = open(target.c_str(), O_RDWR | O_CLOEXEC | O_NONBLOCK);
-        if (file < 0) return kIniNotWritable;
-        close(file);
-    } else {
-        former.st_uid = static_cast<uid_t>(-1);  // as it comes
-        former.st_gid = static_cast<gid_t>(-1);
-        former.st_mode = 0644;
+static int32_t Replace(IniObject* ini, const char* fileName) {
+    FileReplacement replacement;
+    if (const MgErr err = replacement.Begin(fileName, 0644))
+        return err == kErrIO || err == kErrDiskFull ? kIniNoTemporary : kIniNotWritable;
+    AutoDescriptor copy(fcntl(replacement.Descriptor(), F_DUPFD_CLOEXEC, 0));
+    FILE* const stream = copy ? fdopen(copy, "wb") : nullptr;
+    if (!stream) return kIniCannotWrite;
+    copy.Release();
+    if (const int32_t result = WriteAndClose(ini, stream); result < 0) return result;
+    if (const MgErr err = replacement.Finish(ini->writeFlags & kIniWriteSync)) {
+        ini->stamp = {};
+        return err == kErrDiskFull ? kIniWriteFailed : kIniNotWritable;
     }
-    std::string temporary = target.substr(0, target.rfind('/') + 1) + "ini$$.TMPXXXXXX";
-    const int file = mkostemp(temporary.data(), O_CLOEXEC);
-    if (file < 0) return exists ? kIniNoTemporary : kIniNotWritable;
-    FILE* stream = fdopen(file, "wb");
-    int32_t result = kIniCannotWrite;
-    if (stream) {
-        result = WriteAndClose(ini, stream, &former);
-    } else {
-        close(file);
+    struct stat info;
+    if (replacement.KeepsPlace()) {
+        ini->stamp = stat(fileName, &info) ? FileStamp{} : StampOf(info);
+        ini->Hold(-1);
     }
-    if (result >= 0 && rename(temporary.c_str(), target.c_str())) result = kIniNotWritable;
-    if (result < 0) unlink(temporary.c_str());
-    return result;
+    return 1;
 }
 
 int32_t IniSaveFile(IniObject* ini, const char* fileName) try {
@@ -395,14 +384,10 @@ int32_t IniSaveFile(IniObject* ini, const char* fileName) try {
     int32_t result = kIniCannotWrite;
     struct stat info;
     const bool isDevice = stat(fileName, &info) == 0 && !S_ISREG(info.st_mode);  // /dev/null is not to be replaced
-    if (ini->writeFlags & kIniWriteSafely && !isDevice) {
-        char* real = realpath(fileName, nullptr);  // a link stays, and what it names is replaced
-        const std::string target = real ? real : fileName;
-        free(real);
-        result = Replace(ini, target);
-    } else if (FILE* stream = fopen(fileName, "wbe")) {
-        result = WriteAndClose(ini, stream, nullptr);
-    }
+    if (ini->writeFlags & kIniWriteSafely && !isDevice)
+        result = Replace(ini, fileName);
+    else if (FILE* stream = fopen(fileName, "wbe"))
+        result = WriteAndClose(ini, stream);
     if (result >= 0) ini->fileName = std::move(name);
     return result;
 } catch (const std::bad_alloc&) {

@@ -5,6 +5,7 @@
 #include "inifile/IniFile.h"
 #include "mgcore/DebugStream.h"
 #include "mgcore/FileManagerPriv.h"
+#include "mgcore/FileReplacement.h"
 #include "mgcore/PathRef.h"
 #include "mgcore/QXExcept.h"
 #include "qxrt/Configuration.h"

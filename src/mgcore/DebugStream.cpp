@@ -11,6 +11,7 @@
 #include <string>
 
 #include "mgcore/MGAppInterface.h"
+#include "mgcore/QuietLock.h"
 #include "mgcore/ServiceRegistry.h"
 #include "mgcore/StackChain.h"
 
@@ -142,8 +143,44 @@ DebugStream::DebugStream(const char* file, int32_t line, int32_t severity)
     m_position = m_text;
 }
 
+namespace {
+
+struct WaitingMessage {
+    WaitingMessage* next;
+    const char* file;
+    int32_t line, severity;
+    uint32_t hash;
+    void* reserved;
+    char text[1];  // and more
+};
+thread_local uint32_t gPostponed;  // scopes that are open
+thread_local WaitingMessage *gFirstWaiting, *gLastWaiting;
+
+}  // namespace
+
+DbgPostpone::DbgPostpone() {
+    gPostponed++;
+}
+
+DbgPostpone::~DbgPostpone() {
+    if (--gPostponed) return;
+    while (WaitingMessage* const message = gFirstWaiting) {
+        gFirstWaiting = message->next;
+        DebugOutputDispatch(message->file, message->line, message->severity, message->hash, message->text,
+                            message->reserved);
+        std::free(message);
+    }
+}
+
 DebugStream::~DebugStream() {
-    DebugOutputDispatch(m_file, m_line, m_severity, m_hash, m_text, m_reserved);
+    if (!gPostponed || m_severity == kDAbort) {
+        DebugOutputDispatch(m_file, m_line, m_severity, m_hash, m_text, m_reserved);
+    } else if (void* const room = std::malloc(sizeof(WaitingMessage) + std::strlen(m_text))) {  // else it is lost
+        auto* const message = new (room) WaitingMessage{nullptr, m_file, m_line, m_severity, m_hash, m_reserved, {}};
+        std::strcpy(message->text, m_text);
+        (gFirstWaiting ? gLastWaiting->next : gFirstWaiting) = message;
+        gLastWaiting = message;
+    }
     if (m_slot)
         __atomic_store_n(&static_cast<PoolEntry*>(m_slot)->inUse, 0, __ATOMIC_RELEASE);
     else if (m_text != gNoText)

@@ -1,4 +1,4 @@
-// The C library buffers the files, so input takes no more than it is asked for, and the position in the file is always
+// The files have buffers, so input takes no more than it is asked for, and the position in the file is always
 // that of the reader. Only bytes that were peeked at wait here.
 #include "mgcore/FileBuffers.h"
 

@@ -1,7 +1,6 @@
 // Changes of whole files and folders. Whatever fails leaves what was there: a new file comes to its name by a step that
 // replaces nothing, only a file that the call has made itself is deleted, and a source goes last.
 #include <fcntl.h>
-#include <sys/file.h>
 #include <unistd.h>
 
 #include <cerrno>
@@ -13,6 +12,7 @@
 
 #include "mgcore/DebugStream.h"
 #include "mgcore/FileManagerPriv.h"
+#include "mgcore/FileReplacement.h"
 #include "mgcore/PathRef.h"
 #include "mgcore/QXExcept.h"
 
@@ -42,28 +42,6 @@ MgErr WriteBlock(int fd, const char* bytes, size_t count, const char* name) {
         count -= static_cast<size_t>(done);
     }
     return kErrNone;
-}
-
-// The system copies by itself where it can, which shares the disk blocks on some file systems; files whose size it does
-// not know, as below /proc, give nothing that way.
-MgErr CopyData(int source, int destination, const char* name, int64_t* copied) {
-    *copied = 0;
-    for (ssize_t done; (done = copy_file_range(source, nullptr, destination, nullptr, kMostAtOnce, 0)) > 0;)
-        *copied += done;
-    char block[kBlockSize];
-    for (;;) {
-        const ssize_t got = read(source, block, sizeof block);
-        if (got == 0) return kErrNone;
-        if (got < 0 && errno != EINTR) return kErrIO;
-        if (got < 0) continue;
-        if (MgErr err = WriteBlock(destination, block, static_cast<size_t>(got), name)) return err;
-        *copied += got;
-    }
-}
-
-bool IsThere(const char* name) {
-    struct stat status;
-    return !GetStatus(name, false, &status);
 }
 
 // The system's error, or 0.
@@ -108,63 +86,26 @@ MgErr Remove(const char* name) {
 
 }  // namespace
 
-// ---- Replacing
-
-MgErr FolderLock::Take(const std::string& fileName) {
-    constexpr int kTries = 5000;  // a millisecond each; replacing a file takes a few
-    const std::string folder = fileName.substr(0, fileName.rfind('/') + 1);
-    m_folder.Reset(open(folder.empty() ? "." : folder.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC));
-    for (int i = 0; m_folder && flock(m_folder, LOCK_EX | LOCK_NB); i++) {
-        if (errno != EWOULDBLOCK && errno != EINTR) return kErrNone;
-        if (i == kTries) return kErrFileBusy;
-        usleep(1000);
+// The system copies by itself where it can, which shares the disk blocks on some file systems; files whose size it does
+// not know, as below /proc, give nothing that way.
+MgErr CopyData(int source, int destination, const char* name, int64_t* copied) {
+    *copied = 0;
+    for (ssize_t done; (done = copy_file_range(source, nullptr, destination, nullptr, kMostAtOnce, 0)) > 0;)
+        *copied += done;
+    char block[kBlockSize];
+    for (;;) {
+        const ssize_t got = read(source, block, sizeof block);
+        if (got == 0) return kErrNone;
+        if (got < 0 && errno != EINTR) return kErrIO;
+        if (got < 0) continue;
+        if (MgErr err = WriteBlock(destination, block, static_cast<size_t>(got), name)) return err;
+        *copied += got;
     }
-    return kErrNone;
 }
 
-MgErr FileReplacement::Begin(int former) {
-    struct stat status, named;
-    char name[PATH_MAX];
-    if (fstat(former, &status)) return ErrnoToMgErr(-1);
-    const ssize_t length = readlink(("/proc/self/fd/" + std::to_string(former)).c_str(), name, sizeof name);
-    if (length <= 0 || length == sizeof name || status.st_nlink > 1) return kErrNone;
-    m_target.assign(name, static_cast<size_t>(length));
-    if (!status.st_nlink) {  // it has lost its name, or never had one; the system says so behind it
-        const std::string_view end = " (deleted)";
-        if (m_target.ends_with(end)) m_target.resize(m_target.size() - end.size());
-        return IsThere(m_target.c_str()) ? kErrFileBusy : kErrNone;
-    }
-    if (const MgErr err = m_lock.Take(m_target)) return err;
-    if (stat(m_target.c_str(), &named) || named.st_dev != status.st_dev || named.st_ino != status.st_ino)
-        return kErrFileBusy;
-    std::string temporary = m_target.substr(0, m_target.rfind('/') + 1) + "qxrt$$.TMPXXXXXX";
-    m_copy.Reset(mkostemp(temporary.data(), O_CLOEXEC));
-    if (!m_copy) return errno == EACCES || errno == EPERM || errno == EROFS ? MgErr{kErrNone} : ErrnoToMgErr(-1);
-    m_temporary = std::move(temporary);
-    int64_t copied;
-    const AutoDescriptor source(open(m_target.c_str(), O_RDONLY | O_CLOEXEC));  // a position of its own
-    if (!source) return ErrnoToMgErr(-1);
-    if (const MgErr err = CopyData(source, m_copy, m_temporary.c_str(), &copied)) return err;
-    // Only a privileged process can give a file away; then the group alone may still work.
-    Allow(fchown(m_copy, status.st_uid, status.st_gid) && fchown(m_copy, UINT32_MAX, status.st_gid));
-    Allow(fchmod(m_copy, status.st_mode & 07777));
-    return kErrNone;
-}
-
-File FileReplacement::TakeFile() {
-    const File file = m_copy ? fdopen(m_copy, "r+") : nullptr;
-    if (file) m_copy.Release();
-    return file;
-}
-
-MgErr FileReplacement::Finish() {
-    if (rename(m_temporary.c_str(), m_target.c_str())) return ErrnoToMgErr(-1);
-    m_temporary.clear();
-    return kErrNone;
-}
-
-FileReplacement::~FileReplacement() {
-    if (!m_temporary.empty()) unlink(m_temporary.c_str());
+bool IsThere(const char* name) {
+    struct stat status;
+    return !GetStatus(name, false, &status);
 }
 
 MgErr FCopy(Path source, Path destination) {
@@ -178,21 +119,12 @@ MgErr FCopyThenRemove(Path source, Path destination) {
     AutoDescriptor in(-1);
     struct stat status, old;
     if (MgErr err = OpenSource(from, &in, &status)) return err;
-    AutoDescriptor out(open(to, O_WRONLY | O_NONBLOCK | O_CLOEXEC));
-    const bool made = !out && errno == ENOENT;
-    if (made) out.Reset(open(to, O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, kPermissionBits));
-    if (!out || fstat(out, &old)) return ErrnoToMgErr(-1);
-    if (old.st_dev == status.st_dev && old.st_ino == status.st_ino) return kErrDuplicatePath;
-    if (!S_ISREG(old.st_mode)) return kErrIO;
-
-    // Takes the room first, so that a full disk is found before anything is written over.
-    MgErr err = kErrNone;
-    if (status.st_size && fallocate(out, FALLOC_FL_KEEP_SIZE, 0, status.st_size)) err = WriteErrorOf(errno, kErrNone);
-    int64_t size = old.st_size;
-    if (!err) err = CopyData(in, out, to, &size);
-    if (ftruncate(out, size) && !err) err = ErrnoToMgErr(-1);
-    if (!err && (fsync(out) || !out.Close())) err = WriteErrorOf(errno, kErrIO);
-    if (err && made) unlink(to);
+    if (!stat(to, &old) && old.st_dev == status.st_dev && old.st_ino == status.st_ino) return kErrDuplicatePath;
+    FileReplacement replacement;
+    int64_t size;
+    MgErr err = replacement.Begin(to.Text(), FGetDefPerm(kPermissionBits));
+    if (!err) err = CopyData(in, replacement.Descriptor(), to, &size);
+    if (!err) err = replacement.Finish();
     return err ? err : Remove(from);
 }
 

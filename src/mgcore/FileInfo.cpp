@@ -172,7 +172,7 @@ MgErr FGetFileModDate(Path path, File file, uint32_t* date, int32_t* readOnly) {
     if (!date) return kErrBadArg;
     struct stat status;
     if (file) {
-        if (fstat(fileno(file), &status)) return ErrnoToMgErr(-1);
+        if (fstat(FDescriptor(file), &status)) return ErrnoToMgErr(-1);
     } else {
         const FileName name(path);
         if (name.Error()) return name.Error();

@@ -1,9 +1,8 @@
-// Open files. The stream is all that there is to one: no table is kept. Locks are those that the system keeps for a
-// process as a whole, so that one process may open a file several times; it loses them when it closes any of these.
+// Open files. Locks are those that the system keeps for a process as a whole, so that one process may open a file several
+// times; it loses them when it closes any of these.
 #include "mgcore/FileManager.h"
 
 #include <fcntl.h>
-#include <stdio_ext.h>
 #include <unistd.h>
 
 #include <algorithm>
@@ -16,6 +15,7 @@
 
 #include "mgcore/DebugStream.h"
 #include "mgcore/FileManagerPriv.h"
+#include "mgcore/FileStreamPriv.h"
 #include "mgcore/MemoryManager.h"
 #include "mgcore/PathManager.h"
 #include "mgcore/PathRef.h"
@@ -87,6 +87,11 @@ MgErr WriteErrorOf(int32_t error, MgErr otherwise) {
     return error == ENOSPC || error == EDQUOT ? MgErr{kErrDiskFull} : otherwise;
 }
 
+// Of a transfer. Who was told to wait no longer has lost the file.
+static MgErr ErrorOf(int32_t error, MgErr otherwise) {
+    return error == ECANCELED ? MgErr{kErrBadArg} : WriteErrorOf(error, otherwise);
+}
+
 MgErr GetStatus(const char* name, bool followLinks, struct stat* status) {
     if (!(followLinks ? stat(name, status) : lstat(name, status))) return kErrNone;
     return errno == ENOTDIR ? MgErr{kErrNotFound} : ErrnoToMgErr(-1);
@@ -121,13 +126,9 @@ bool AutoDescriptor::Close() {
 
 namespace {
 
-constexpr struct {
-    int flags;
-    const char* streamMode;  // tells only how the stream will be used
-} kOpenModes[] = {{O_RDWR, "r+"}, {O_RDONLY, "r"}, {O_WRONLY, "w"}, {O_WRONLY, "w"}};
-
 int FlagsOf(uint32_t openMode) {
-    return kOpenModes[openMode % 4].flags | O_CLOEXEC | (openMode & kOpenSynchronous ? O_SYNC : 0);
+    constexpr int kAccess[] = {O_RDWR, O_RDONLY, O_WRONLY, O_WRONLY};
+    return kAccess[openMode % 4] | O_CLOEXEC | (openMode & kOpenSynchronous ? O_SYNC : 0);
 }
 
 // Also a file that is open for reading alone. Another descriptor would end the process's lock when it is closed.
@@ -148,13 +149,6 @@ MgErr LockAndEmpty(int fd, uint32_t denyMode, short lockType, bool empties, bool
     return kErrNone;
 }
 
-MgErr MakeStream(AutoDescriptor& fd, uint32_t openMode, File* file) {
-    *file = fdopen(fd, kOpenModes[openMode % 4].streamMode);
-    if (!*file) return ErrnoToMgErr(-1);
-    fd.Release();
-    return kErrNone;
-}
-
 MgErr Create(File* file, Path path, uint32_t permissions, uint32_t openMode, uint32_t denyMode, ConstPStr group,
              bool replaces) {
     if (!file) return kErrBadArg;
@@ -172,7 +166,8 @@ MgErr Create(File* file, Path path, uint32_t permissions, uint32_t openMode, uin
     if (!err) {
         if (group) SetRights(name, nullptr, group, nullptr);
         SetRights(name, nullptr, nullptr, &permissions);
-        err = MakeStream(fd, openMode, file);
+        err = FOpenDescriptor(fd, openMode, file);
+        if (!err) fd.Release();
     }
     if (err && made) unlink(name);
     return err;
@@ -192,7 +187,9 @@ MgErr FMOpen(File* file, Path path, uint32_t openMode, uint32_t denyMode) {
     if (MgErr err = LockAndEmpty(fd, denyMode, access == kOpenReadOnly ? F_RDLCK : F_WRLCK,
                                  access == kOpenWriteOnlyTruncate, false))
         return err;
-    return MakeStream(fd, openMode, file);
+    const MgErr err = FOpenDescriptor(fd, openMode, file);
+    if (!err) fd.Release();
+    return err;
 }
 
 MgErr FCreate(File* file, Path path, uint32_t permissions, uint32_t openMode, uint32_t denyMode, ConstPStr group) {
@@ -203,45 +200,61 @@ MgErr FCreateAlways(File* file, Path path, uint32_t permissions, uint32_t openMo
     return Create(file, path, permissions, openMode, denyMode, group, true);
 }
 
+MgErr FOpenDescriptor(int fd, uint32_t openMode, File* file) {
+    *file = new (std::nothrow) FileStream(fd, openMode);
+    return *file ? kErrNone : kErrNoMemory;
+}
+
 MgErr FMClose(File file) {
     if (!file) return kErrBadArg;
-    return fclose(file) ? WriteErrorOf(errno, kErrIO) : kErrNone;
+    const int error = file->Close();
+    delete file;
+    return error ? ErrorOf(error, kErrIO) : kErrNone;
+}
+
+int FDescriptor(File file) {
+    return file->Descriptor();
+}
+
+void FEndWaiting(File file) {
+    file->EndWaiting();
 }
 
 // ---- Reading and writing
 
-// The stream forgets the error, which the next call would report as its own.
-static MgErr EndFailedWrite(File file, MgErr otherwise) {
-    const MgErr err = WriteErrorOf(errno, otherwise);
-    clearerr(file);
-    return err;
-}
-
 MgErr FMRead(File file, int32_t count, uint32_t* countRead, void* buffer) {
     if (countRead) *countRead = 0;
     if (!file || count < 0 || (count && !buffer)) return kErrBadArg;
-    if (__fpending(file) && fflush(file)) return EndFailedWrite(file, kErrIO);  // reading would lose it
-    const size_t got = count ? fread(buffer, 1, static_cast<size_t>(count), file) : 0;
+    size_t got = 0;
+    const int error = file->Read(buffer, static_cast<size_t>(count), &got);
     if (countRead) *countRead = static_cast<uint32_t>(got);
-    const bool failed = ferror(file), ended = feof(file);
-    if (!failed && !ended) return kErrNone;
-    if (failed) DbgMsg(kDPrintf) << "FMRead returned err " << errno;
-    clearerr(file);
-    return failed ? kErrIO : kErrEOF;
+    if (error) DbgMsg(kDPrintf) << "FMRead returned err " << error;
+    if (error) return ErrorOf(error, kErrIO);
+    return got < static_cast<size_t>(count) ? kErrEOF : kErrNone;
+}
+
+MgErr FReadLine(File file, size_t most, std::string* line) {
+    bool ended = false;
+    line->clear();
+    const int error = file->ReadLine(line, most, &ended);
+    return error ? ErrorOf(error, kErrIO) : ended ? MgErr{kErrEOF} : MgErr{kErrNone};
 }
 
 MgErr FMWrite(File file, int32_t count, uint32_t* countWritten, const void* buffer) {
     if (countWritten) *countWritten = 0;
     if (!file || count < 0 || (count && !buffer)) return kErrBadArg;
     if (!count) return kErrNone;
-    const size_t done = fwrite(buffer, 1, static_cast<size_t>(count), file);
+    size_t done = 0;
+    const int error = file->Write(buffer, static_cast<size_t>(count), &done);
     if (countWritten) *countWritten = static_cast<uint32_t>(done);
-    return ferror(file) ? EndFailedWrite(file, kErrNoPermission) : kErrNone;
+    return error ? ErrorOf(error, kErrNoPermission) : kErrNone;
 }
 
 MgErr FMWriteEOL(File file) {
     if (!file) return kErrBadArg;
-    return putc('\n', file) == EOF ? EndFailedWrite(file, kErrIO) : kErrNone;
+    size_t done = 0;
+    const int error = file->Write("\n", 1, &done);
+    return error ? ErrorOf(error, kErrIO) : kErrNone;
 }
 
 int32_t FPrintf(File file, const char* format, ...) {
@@ -264,37 +277,29 @@ int32_t FPrintf(File file, const char* format, ...) {
 // What is no disk file has no disk to go to.
 MgErr FFlush(File file) {
     if (!file) return kErrBadArg;
-    if (fflush(file)) return EndFailedWrite(file, kErrIO);
-    const int fd = fileno(file);
+    if (const int error = file->Flush()) return ErrorOf(error, kErrIO);
+    const int fd = file->Descriptor();
     if (fcntl(fd, F_GETFL) & O_SYNC || !fsync(fd) || errno == EINVAL || errno == EROFS) return kErrNone;
     return WriteErrorOf(errno, kErrIO);
+}
+
+MgErr FWriteBack(File file) {
+    const int error = file->Flush();
+    return error ? ErrorOf(error, kErrIO) : kErrNone;
+}
+
+void FDropWritten(File file) {
+    file->DropWritten();
 }
 
 // ---- Positions
 
 MgErr FMTell64(File file, uint64_t* position) {
-    if (!file || !position) return kErrBadArg;
-    const off_t at = ftello(file);
-    if (at < 0) return ErrnoToMgErr(-1);
-    *position = static_cast<uint64_t>(at);
-    return kErrNone;
+    return file && position ? ErrnoToMgErr(file->Tell(position)) : MgErr{kErrBadArg};
 }
 
 MgErr FGetEOF64(File file, uint64_t* size) {
-    uint64_t position;
-    if (!size) return kErrBadArg;
-    if (MgErr err = FMTell64(file, &position)) return err;
-    struct stat status;
-    if (!fstat(fileno(file), &status) && S_ISREG(status.st_mode)) {
-        // What the stream has not written yet ends at its position. Asked this way it keeps its buffer.
-        const auto written = static_cast<uint64_t>(status.st_size);
-        *size = __fpending(file) ? std::max(written, position) : written;
-        return kErrNone;
-    }
-    if (fseeko(file, 0, SEEK_END)) return ErrnoToMgErr(-1);
-    const MgErr err = FMTell64(file, size);
-    if (fseeko(file, static_cast<off_t>(position), SEEK_SET)) return ErrnoToMgErr(-1);
-    return err;
+    return file && size ? ErrnoToMgErr(file->GetSize(size)) : MgErr{kErrBadArg};
 }
 
 static MgErr GetLowBits(MgErr (*get)(File, uint64_t*), File file, uint32_t* out) {
@@ -315,14 +320,6 @@ MgErr FMSeek(File file, int32_t offset, int32_t from) {
     return FMSeek64(file, offset, from);
 }
 
-// Others may have changed the file since its buffer was read. fflush alone keeps what lies before the position, and
-// fseeko goes back into that.
-static bool ForgetWhatWasRead(File file) {
-    if (fflush(file)) return false;
-    if (__freading(file)) file->_IO_read_base = file->_IO_read_ptr = file->_IO_read_end = file->_IO_buf_base;
-    return true;
-}
-
 MgErr FMSeek64(File file, int64_t offset, int32_t from) {
     if (!file) return kErrBadArg;
     if (!offset && from == kFromCurrent) return kErrNone;
@@ -334,9 +331,7 @@ MgErr FMSeek64(File file, int64_t offset, int32_t from) {
     int64_t target;
     if (__builtin_add_overflow(static_cast<int64_t>(base), offset, &target) || target > static_cast<int64_t>(end))
         return kErrEOF;
-    if (!ForgetWhatWasRead(file)) return EndFailedWrite(file, kErrIO);
-    if (fseeko(file, target < 0 ? 0 : target, SEEK_SET)) return ErrnoToMgErr(-1);
-    clearerr(file);
+    if (const int error = file->Seek(target < 0 ? 0 : static_cast<uint64_t>(target))) return ErrorOf(error, kErrIO);
     return target < 0 ? kErrEOF : kErrNone;
 }
 
@@ -345,30 +340,20 @@ MgErr FSetEOF(File file, int32_t size) {
 }
 
 MgErr FSetEOF64(File file, int64_t size) {
-    if (!file || size < 0) return kErrBadArg;
-    uint64_t position;
-    if (fflush(file)) return EndFailedWrite(file, kErrIO);
-    if (MgErr err = FMTell64(file, &position)) return err;
-    if (ftruncate(fileno(file), size)) return ErrnoToMgErr(-1);
-    const bool behind = position > static_cast<uint64_t>(size);
-    return behind && fseeko(file, size, SEEK_SET) ? ErrnoToMgErr(-1) : kErrNone;
+    return file && size >= 0 ? ErrnoToMgErr(file->SetSize(static_cast<uint64_t>(size))) : MgErr{kErrBadArg};
 }
 
-// The stream's position is not the descriptor's, so a range from there counts from the start. What is written under a
-// lock reaches the file before the lock ends, and what was read before it is read again.
+// The file's position is not the descriptor's, so a range from there counts from the start.
 MgErr FLockOrUnlockRange(File file, int32_t from, int32_t offset, int32_t length, int32_t lock) {
     if (!file || from < kFromStart || from > kFromCurrent) return kErrBadArg;
     uint64_t position;
     if (MgErr err = FMTell64(file, &position)) return err;
-    const MgErr written = fflush(file) ? EndFailedWrite(file, kErrIO) : MgErr{kErrNone};
-    if (written && lock) return written;
     struct flock range {};
     range.l_type = lock ? F_WRLCK : F_UNLCK;
     range.l_whence = from == kFromEnd ? SEEK_END : SEEK_SET;
     range.l_start = (from == kFromCurrent ? static_cast<off_t>(position) : 0) + offset;
     range.l_len = length;
-    if (fcntl(fileno(file), F_SETLK, &range)) return ErrnoToMgErr(-1);
-    return lock && !ForgetWhatWasRead(file) ? EndFailedWrite(file, kErrIO) : written;
+    return ErrnoToMgErr(file->Lock(range));
 }
 
 // ---- Rights

@@ -185,16 +185,24 @@ bool FastCheckHandleInZone(UHandle h, uint8_t levelThatTestsMembership) {
     return false;
 }
 
+// Grows the data where they are, if their block has the room. A size below the present one is left to others.
+[[gnu::always_inline]] inline bool TakeSpare(HandleBlockHeader* header, size_t size) {
+    const size_t more = size - header->capacity;  // a huge number for less
+    if (more > header->spare) return false;
+    header->spare -= more;
+    header->size = header->capacity = size;
+    return true;
+}
+
 // A resize that needs no other memory: the block is large enough, and not much too large.
 bool FitsInPlace(HandleBlockHeader* header, size_t size, const Placement& place) {
     if (kAddressSanitizer) return false;  // which sees more when the data move
+    if (size >= header->capacity) return TakeSpare(header, size);
     const size_t room = header->capacity + header->spare;
-    if (size > room) return false;
     // Small blocks are reused by their size; of others a part may stay unused, most of all while data grow and shrink.
     const bool reused = place.alignment == 8 && size < kSmallHandle;
     const size_t most = reused ? 0 : std::max(size / 4, 4 * place.alignment);
-    const bool tooLarge = size < header->capacity && room - size > most;
-    if (tooLarge && BlockSize(header->capacity, place) != BlockSize(size, place)) return false;
+    if (room - size > most && BlockSize(header->capacity, place) != BlockSize(size, place)) return false;
     header->spare = room - size;
     header->size = header->capacity = size;
     return true;
@@ -345,10 +353,7 @@ template <class MayStay>
     const uintptr_t data = LoadMaster(h);
     if (!HoldsData(data)) return false;
     HandleBlockHeader* header = reinterpret_cast<HandleBlockHeader*>(data) - 1;
-    const size_t more = size - header->capacity;  // a huge number for less
-    if (more > header->spare || !mayStay(reinterpret_cast<uint8_t*>(data), header->capacity)) return false;
-    header->spare -= more;
-    header->size = header->capacity = size;
+    if (!mayStay(reinterpret_cast<uint8_t*>(data), header->capacity) || !TakeSpare(header, size)) return false;
     CountMemory(kResizes);
     return true;
 }

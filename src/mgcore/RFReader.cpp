@@ -72,13 +72,13 @@ MgErr RFReader::GetNamedPtr(uint32_t type, ConstPStr name, const uint8_t** bytes
     return PlaceOf(err, resource, bytes, size);
 }
 MgErr RFReader::GetHandle(uint32_t type, int32_t id, UHandle* data) {
-    ThMutexScope lock(gResourceUseMutex);
+    QuietLock lock(gResourceUseMutex);
     Resource* resource = nullptr;
     const MgErr err = m_file ? m_file->Get(type, id, &resource) : MgErr{kErrResNotFound};
     return TakeHandle(err, resource, data);
 }
 MgErr RFReader::GetNamedHandle(uint32_t type, ConstPStr name, UHandle* data) {
-    ThMutexScope lock(gResourceUseMutex);
+    QuietLock lock(gResourceUseMutex);
     Resource* resource = nullptr;
     const MgErr err = m_file ? m_file->GetNamed(type, name, &resource) : MgErr{kErrResNotFound};
     return TakeHandle(err, resource, data);
@@ -162,14 +162,14 @@ MgErr ReadPath(const Bytes& flattened, Path* path) {
 MgErr RGetStrResource(uint32_t file, int32_t id, PStr text) {
     if (!text) return kErrBadArg;
     Bytes found;
-    ThMutexScope lock(gResourceUseMutex);
+    QuietLock lock(gResourceUseMutex);
     const MgErr err = FindStr(file, id, &found);
     Store(found, text);
     return err;
 }
 MgErr RGetStrResourceString(uint32_t file, std::string& text, int32_t id) {
     Bytes found;
-    ThMutexScope lock(gResourceUseMutex);
+    QuietLock lock(gResourceUseMutex);
     const MgErr err = FindStr(file, id, &found);
     Store(found, text);
     return err;
@@ -178,14 +178,14 @@ MgErr RGetStrResourceString(uint32_t file, std::string& text, int32_t id) {
 MgErr RGetIndString(uint32_t file, PStr text, int32_t id, int32_t index) {
     if (!text) return kErrBadArg;
     Bytes found;
-    ThMutexScope lock(gResourceUseMutex);
+    QuietLock lock(gResourceUseMutex);
     const MgErr err = FindIndStr(file, id, index, &found);
     Store(found, text);
     return err;
 }
 MgErr RGetIndStringHandle(uint32_t file, std::string& text, int32_t id, int32_t index) {
     Bytes found;
-    ThMutexScope lock(gResourceUseMutex);
+    QuietLock lock(gResourceUseMutex);
     const MgErr err = FindIndStr(file, id, index, &found);
     Store(found, text);
     return err;
@@ -213,7 +213,7 @@ MgErr RGetIndLString(uint32_t file, LStrHandle* text, int32_t id, int32_t index,
     if (!text) return kErrBadArg;
     *text = nullptr;
     Bytes found;
-    ThMutexScope lock(gResourceUseMutex);
+    QuietLock lock(gResourceUseMutex);
     if (const MgErr err = FindIndLongString(file, id, index, listType, &found)) return err;
     AutoDSHandle<LStrHandle> made(reinterpret_cast<LStrHandle>(DSNewHandle(sizeof(int32_t) + found.size)));
     if (!made) return kErrNoMemory;
@@ -224,7 +224,7 @@ MgErr RGetIndLString(uint32_t file, LStrHandle* text, int32_t id, int32_t index,
 }
 MgErr RGetIndLStringString(uint32_t file, std::string& text, int32_t id, int32_t index, uint32_t listType) {
     Bytes found;
-    ThMutexScope lock(gResourceUseMutex);
+    QuietLock lock(gResourceUseMutex);
     const MgErr err = FindIndLongString(file, id, index, listType, &found);
     Store(found, text);
     return err;
@@ -233,7 +233,7 @@ MgErr RGetIndLStringString(uint32_t file, std::string& text, int32_t id, int32_t
 MgErr RGetPathResource(uint32_t file, uint32_t type, int32_t id, Path* path) {
     if (!path) return kErrBadArg;
     Bytes found;
-    ThMutexScope lock(gResourceUseMutex);
+    QuietLock lock(gResourceUseMutex);
     const MgErr err = RFReader(file).GetPtr(type, id, &found.start, &found.size);
     return err ? err : ReadPath(found, path);
 }
@@ -241,7 +241,7 @@ MgErr RGetPathResource(uint32_t file, uint32_t type, int32_t id, Path* path) {
 MgErr RGetIndPathResource(uint32_t file, Path* path, int32_t id, int32_t index) {
     if (!path) return kErrBadArg;
     Bytes list, found;
-    ThMutexScope lock(gResourceUseMutex);
+    QuietLock lock(gResourceUseMutex);
     if (const MgErr err = RFReader(file).GetPtr(FourCC("PTH#"), id, &list.start, &list.size)) return err;
     const MgErr err = FindPathInList(list.start, list.size, index, &found.start, &found.size);
     return err ? err : ReadPath(found, path);

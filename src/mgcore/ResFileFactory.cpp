@@ -5,10 +5,12 @@
 
 #include "mgcore/ConfigManager.h"
 #include "mgcore/DebugStream.h"
+#include "mgcore/FileManagerPriv.h"
 #include "mgcore/MGAppInterface.h"
 #include "mgcore/PathRef.h"
 #include "mgcore/QXExcept.h"
 #include "mgcore/ResFileIO.h"
+#include "mgcore/WholeFile.h"
 #include "mgcore/qxresfile.h"
 #include "qxrt/Files.h"
 
@@ -25,16 +27,6 @@ using ShareTable = std::map<PathRef, SharedFile, LexicalOrder>;
 
 ThMutex gShareMutex;      // guards the table; comes before the mutex of the files
 ShareTable* gShareTable;  // null when nothing is shared
-
-template <class Work>
-MgErr Catching(Work work) {
-    try {
-        return work();
-    } catch (...) {
-        QXExcept caught(kErrNone, "", QX_SOURCE_NAME, __LINE__);
-        return GetExceptionInCatch(caught, QX_SOURCE_NAME, __LINE__).GetErrorCode();
-    }
-}
 
 MgErr OpenBytes(Path path, uint32_t permission, std::unique_ptr<ResFileIO>* io) {
     if (FIsNotRegularFile(path)) return kErrIO;
@@ -87,9 +79,9 @@ void ResFileFactory::Stop() {
 MgErr ResFileFactory::ROpenFile(Path path, uint32_t permission, ResFile** file, uint32_t* type, uint32_t* creator) {
     ClearOut(file, type, creator);
     if (!path || !file || permission > kOpenReadOnly) return kErrBadArg;
-    return Catching([&]() -> MgErr {
+    return TryMgErr([&]() -> MgErr {
         std::unique_ptr<QXResFile> made;  // ends after the lock, which closing a file takes too
-        ThMutexScope lock(gShareMutex);
+        QuietLock lock(gShareMutex);
         const bool mayShare = gShareTable && permission == kOpenReadOnly;
         if (mayShare) {
             const auto found = gShareTable->find(*path);
@@ -112,7 +104,7 @@ MgErr ResFileFactory::ROpenFile(Path path, uint32_t permission, ResFile** file, 
 }
 
 MgErr ResFileFactory::EndSharing(const QXResFile* file) {
-    ThMutexScope lock(gShareMutex);
+    QuietLock lock(gShareMutex);
     if (!gShareTable) return kErrNone;
     for (auto shared = gShareTable->begin(); shared != gShareTable->end(); ++shared) {
         if (shared->second.file != file) continue;
@@ -128,7 +120,7 @@ MgErr ResFileFactory::ROpenFileNoCache(UHandle image, uint32_t permission, ResFi
     ClearOut(file, type, creator);
     if (!file || permission > kOpenReadOnly) return kErrBadArg;
     if (const MgErr err = DSCheckHandle(image)) return err;
-    return Catching([&]() -> MgErr {
+    return TryMgErr([&]() -> MgErr {
         auto io = std::make_unique<ResFileIO>(image, permission == kOpenReadOnly);
         ResFileIO* bytes = io.get();
         std::unique_ptr<QXResFile> made;
@@ -142,7 +134,7 @@ MgErr ResFileFactory::ROpenFileNoCache(UHandle image, uint32_t permission, ResFi
 MgErr ResFileFactory::ROpenFileOrApp(Path path, uint32_t permission, ResFile** file) {
     if (!MGGetIsRunTime(nullptr) || (path && !FIsEmptyPath(path)))
         return ROpenFile(path, permission, file, nullptr, nullptr);
-    return Catching([&] {
+    return TryMgErr([&] {
         PathRef app;
         Path appPath = &app;
         const char* recorded = MGGetAppPath();
@@ -154,7 +146,7 @@ MgErr ResFileFactory::ROpenFileOrApp(Path path, uint32_t permission, ResFile** f
 MgErr ResFileFactory::RCreateMemFile(uint32_t creator, uint32_t type, ResFile** file) {
     ClearOut(file, nullptr, nullptr);
     if (!file) return kErrBadArg;
-    return Catching([&]() -> MgErr {
+    return TryMgErr([&]() -> MgErr {
         auto made = std::make_unique<QXResFile>();
         if (const MgErr err = made->OpenNew(creator, type)) return err;
         *file = made.release();
@@ -164,10 +156,14 @@ MgErr ResFileFactory::RCreateMemFile(uint32_t creator, uint32_t type, ResFile** 
 
 MgErr ResFileFactory::RCreateFile(Path path, bool replace, uint32_t creator, uint32_t type, uint32_t permissions) {
     uint8_t bytes[ResHeader::kSize];
-    File file = nullptr;
     ResHeader::New(type, creator).Write(bytes);
-    const auto create = replace ? FCreateAlways : FCreate;
-    if (const MgErr err = create(&file, path, permissions, kOpenReadWrite, kDenyNeither, nullptr)) return err;
+    if (replace) {  // who has the former file open, and maybe mapped, keeps it
+        const FileName name(path, true);
+        if (name.Error()) return name.Error();
+        return WriteWholeFile(name.Text(), {reinterpret_cast<const char*>(bytes), sizeof bytes}, &permissions);
+    }
+    File file = nullptr;
+    if (const MgErr err = FCreate(&file, path, permissions, kOpenReadWrite, kDenyNeither, nullptr)) return err;
     const MgErr written = FMWrite(file, sizeof bytes, nullptr, bytes);
     const MgErr closed = FMClose(file);
     if (!written && !closed) return kErrNone;
@@ -178,7 +174,7 @@ MgErr ResFileFactory::RCreateFile(Path path, bool replace, uint32_t creator, uin
 MgErr ResFileFactory::RGetFileTypeCreator(Path path, uint32_t* type, uint32_t* creator) {
     ClearOut(nullptr, type, creator);
     if (!path) return kErrBadArg;
-    return Catching([&]() -> MgErr {
+    return TryMgErr([&]() -> MgErr {
         std::unique_ptr<ResFileIO> io;
         ResHeader header;
         if (const MgErr err = OpenBytes(path, kOpenReadOnly, &io)) return err;

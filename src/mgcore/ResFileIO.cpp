@@ -12,7 +12,9 @@
 #include "mgcore/FileManager.h"
 #include "mgcore/MemoryManager.h"
 
-ResFileIO::ResFileIO(File file, bool readOnly) : m_file(file), m_readOnly(readOnly) {}
+ResFileIO::ResFileIO(File file, bool readOnly) : m_file(file), m_readOnly(readOnly) {
+    NoteState();
+}
 ResFileIO::ResFileIO(UHandle image, bool readOnly) : m_image(image), m_readOnly(readOnly) {}
 
 ResFileIO::~ResFileIO() {
@@ -21,12 +23,16 @@ ResFileIO::~ResFileIO() {
     if (m_ownsImage) DSDisposeHandle(m_image);
 }
 
+void ResFileIO::NoteState() {
+    if (m_file) m_state = FileState::Of(FDescriptor(m_file));
+}
+
 MgErr ResFileIO::GetSize(uint64_t* size) const {
     *size = 0;
     if (m_image) *size = static_cast<uint64_t>(DSGetHandleSize(m_image));
     if (!m_file) return kErrNone;
     struct stat info;
-    if (fstat(fileno(m_file), &info)) return ErrnoToMgErr(-1);
+    if (fstat(FDescriptor(m_file), &info)) return ErrnoToMgErr(-1);
     *size = static_cast<uint64_t>(info.st_size);
     return kErrNone;
 }
@@ -38,7 +44,7 @@ MgErr ResFileIO::Read(uint64_t offset, void* bytes, size_t size) const {
     }
     if (!m_file) return kErrEOF;
     for (auto* to = static_cast<uint8_t*>(bytes); size;) {
-        const ssize_t got = pread(fileno(m_file), to, size, static_cast<off_t>(offset));
+        const ssize_t got = pread(FDescriptor(m_file), to, size, static_cast<off_t>(offset));
         if (got < 0 && errno == EINTR) continue;
         if (got <= 0) return got ? ErrnoToMgErr(-1) : kErrEOF;
         to += got;
@@ -57,7 +63,7 @@ MgErr ResFileIO::Write(uint64_t offset, const void* bytes, size_t size) {
         return kErrNone;
     }
     for (auto* from = static_cast<const uint8_t*>(bytes); size;) {
-        const ssize_t put = pwrite(fileno(m_file), from, size, static_cast<off_t>(offset));
+        const ssize_t put = pwrite(FDescriptor(m_file), from, size, static_cast<off_t>(offset));
         if (put < 0 && errno == EINTR) continue;
         if (put < 0) return ErrnoToMgErr(-1);
         from += put;
@@ -70,7 +76,7 @@ MgErr ResFileIO::Write(uint64_t offset, const void* bytes, size_t size) {
 MgErr ResFileIO::SetSize(uint64_t size) {
     if (m_readOnly || !HasBytes()) return kErrNoPermission;
     if (m_image) return DSSetHandleSize(m_image, size);
-    return ftruncate(fileno(m_file), static_cast<off_t>(size)) ? ErrnoToMgErr(-1) : kErrNone;
+    return ftruncate(FDescriptor(m_file), static_cast<off_t>(size)) ? ErrnoToMgErr(-1) : kErrNone;
 }
 
 MgErr ResFileIO::Flush() {
@@ -82,7 +88,7 @@ MgErr ResFileIO::Reserve(uint64_t size) {
     uint64_t old = 0;
     if (const MgErr err = GetSize(&old)) return err;
     if (m_image) return size > old ? DSSetHSzClr(m_image, size) : kErrNone;
-    const int failed = posix_fallocate(fileno(m_file), 0, static_cast<off_t>(size));
+    const int failed = posix_fallocate(FDescriptor(m_file), 0, static_cast<off_t>(size));
     if (failed && size > old) SetSize(old);
     return failed ? ErrnoToMgErr(failed) : kErrNone;
 }
@@ -93,7 +99,7 @@ void ResFileIO::Map(uint64_t offset, uint64_t size) {
     if (offset > fileSize || size > fileSize - offset) return;  // reading a mapping behind the end ends the process
     const uint64_t start = offset - offset % static_cast<uint64_t>(sysconf(_SC_PAGESIZE));
     const uint64_t length = offset + size - start;
-    void* mapping = mmap(nullptr, length, PROT_READ, MAP_SHARED, fileno(m_file), static_cast<off_t>(start));
+    void* mapping = mmap(nullptr, length, PROT_READ, MAP_SHARED, FDescriptor(m_file), static_cast<off_t>(start));
     if (mapping == MAP_FAILED) {
         DbgMsg(kDWarn) << "****err from mmap is " << DbgFmtHex("0x%08x", errno);
         return;

@@ -1,5 +1,6 @@
 // Where the bytes of a resource file lie: on disk, in an image in memory, or nowhere yet. Offsets count from the start.
 #pragma once
+#include "mgcore/FileReplacement.h"
 #include "qxrt/Files.h"
 
 class ResFileIO {
@@ -13,6 +14,8 @@ public:
 
     bool IsReadOnly() const { return m_readOnly; }
     File GetFile() const { return m_file; }  // null when the bytes lie elsewhere
+    const FileState& State() const { return m_state; }  // of the file, when it was opened or last changed from here
+    void NoteState();
     UHandle GetImage() const { return m_image; }
     bool HasBytes() const { return m_file || m_image; }
     bool OwnsImage() const { return m_ownsImage; }
@@ -34,6 +37,7 @@ public:
 
 private:
     File m_file = nullptr;
+    FileState m_state;
     UHandle m_image = nullptr;
     bool m_readOnly = false;
     bool m_ownsImage = false;

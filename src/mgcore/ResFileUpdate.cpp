@@ -4,11 +4,15 @@
 //
 // What did not change moves only towards the start, so that nothing is overwritten before it is read. Everything that
 // may fail for want of memory or room on the disk comes before the first write.
+#include <fcntl.h>
+#include <unistd.h>
+
 #include <algorithm>
 #include <cstring>
 
 #include "mgcore/Endianizer.h"
-#include "mgcore/FileManagerPriv.h"
+#include "mgcore/FileManager.h"
+#include "mgcore/FileReplacement.h"
 #include "mgcore/QXExcept.h"
 #include "mgcore/ResFileIO.h"
 #include "mgcore/qxresfile.h"
@@ -39,9 +43,12 @@ MgErr QXResFile::ReplaceLocked() {
         uint32_t dataOffset, attributes;
     };
     FileReplacement replacement;
-    if (const MgErr err = replacement.Begin(fileno(m_io->GetFile()))) return err;
-    const File file = replacement.TakeFile();
-    if (!file) return WriteLocked();
+    if (const MgErr err = replacement.BeginWithCopy(FDescriptor(m_io->GetFile()), m_io->State())) return err;
+    AutoDescriptor copy(fcntl(replacement.Descriptor(), F_DUPFD_CLOEXEC, 0));
+    File file;
+    if (!copy) return ErrnoToMgErr(-1);
+    if (const MgErr err = FOpenDescriptor(copy, kOpenReadWrite, &file)) return err;
+    copy.Release();
     auto io = std::make_unique<ResFileIO>(file, false);
     const ResHeader header = m_map.Header();
     std::vector<Stored> stored(m_map.Count());
@@ -50,7 +57,14 @@ MgErr QXResFile::ReplaceLocked() {
     m_io.swap(io);
     MgErr err = TryMgErr([&] { return WriteLocked(); });
     if (!err) err = replacement.Finish();
-    if (!err) return kErrNone;
+    if (!err) {
+        if (replacement.KeepsPlace())
+            m_io.swap(io);
+        else
+            dup3(replacement.Descriptor(), FDescriptor(m_io->GetFile()), O_CLOEXEC);
+        m_io->NoteState();
+        return kErrNone;
+    }
     m_io.swap(io);
     m_map.Header() = header;
     for (uint32_t i = 0; i < stored.size(); i++) {

@@ -128,7 +128,7 @@ MgErr RCreateFile(Path path, int32_t replace, uint32_t creator, uint32_t type, u
 MgErr RChain(uint32_t* chain, int32_t count, const uint32_t* files) {
     if (!chain || (count > 0 && !files)) return kErrBadArg;
     *chain = 0;
-    try {
+    return TryMgErr([&]() -> MgErr {
         std::vector<ResChain*> members;
         for (int32_t i = 0; i < count; ++i) {
             ResFile* file = FindResFile(files[i]);
@@ -143,10 +143,7 @@ MgErr RChain(uint32_t* chain, int32_t count, const uint32_t* files) {
         if (!*chain) return kErrNoMemory;
         made.release();
         return kErrNone;
-    } catch (...) {
-        QXExcept caught(kErrNone, "", QX_SOURCE_NAME, __LINE__);
-        return GetExceptionInCatch(caught, QX_SOURCE_NAME, __LINE__).GetErrorCode();
-    }
+    });
 }
 
 // What a reader has registered is not this number's to destroy.
@@ -202,7 +199,7 @@ MgErr RGetMemFileHandle(uint32_t file, UHandle* image) {
 MgErr RGet(uint32_t file, uint32_t type, int32_t id, UHandle* data) {
     if (!data) return kErrBadArg;
     Resource* resource = nullptr;
-    ThMutexScope lock(gResourceUseMutex);
+    QuietLock lock(gResourceUseMutex);
     const MgErr err = FindResChain(file)->Get(type, id, &resource);
     return HandleOf(err, resource, data);
 }
@@ -214,7 +211,7 @@ MgErr RGetString(uint32_t file, int32_t id, UHandle* data) {
 MgErr RGetNamed(uint32_t file, uint32_t type, ConstPStr name, UHandle* data) {
     if (!data || !name) return kErrBadArg;
     Resource* resource = nullptr;
-    ThMutexScope lock(gResourceUseMutex);
+    QuietLock lock(gResourceUseMutex);
     const MgErr err = FindResChain(file)->GetNamed(type, name, &resource);
     return HandleOf(err, resource, data);
 }
@@ -222,7 +219,7 @@ MgErr RGetNamed(uint32_t file, uint32_t type, ConstPStr name, UHandle* data) {
 MgErr RGetInd(uint32_t file, uint32_t type, int32_t index, UHandle* data) {
     if (!data) return kErrBadArg;
     Resource* resource = nullptr;
-    ThMutexScope lock(gResourceUseMutex);
+    QuietLock lock(gResourceUseMutex);
     const MgErr err = FindResFile(file)->GetInd(type, index, &resource);
     return HandleOf(err, resource, data);
 }
@@ -255,7 +252,7 @@ MgErr RAdd(UHandle data, uint32_t file, uint32_t type, int32_t id, ConstPStr nam
 
 // All reasons to refuse come before the resource lets go of its data.
 MgErr RRemove(UHandle data, uint32_t file) {
-    ThMutexScope lock(gResourceUseMutex);
+    QuietLock lock(gResourceUseMutex);
     Resource *resource = FindResource(data), *held = nullptr;
     ResFile* from = FindResFile(file);
     uint32_t attributes = 0, fileAttributes = 0;
@@ -283,11 +280,11 @@ MgErr RChanged(UHandle data) {
     return FindResource(data)->Changed();
 }
 MgErr RRelease(UHandle data) {
-    ThMutexScope lock(gResourceUseMutex);
+    QuietLock lock(gResourceUseMutex);
     return FindResource(data)->Release();
 }
 MgErr RDetach(UHandle data) {
-    ThMutexScope lock(gResourceUseMutex);
+    QuietLock lock(gResourceUseMutex);
     Resource* resource = FindResource(data);
     const MgErr err = resource->Detach();
     if (!err) delete resource;

@@ -1,7 +1,7 @@
 // The numbers of open resource files, chains and readers.
 #pragma once
 #include "mgcore/CookieManager.h"
-#include "mgcore/ThMutex.h"
+#include "mgcore/QuietLock.h"
 
 class ResChain;
 

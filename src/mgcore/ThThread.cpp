@@ -18,6 +18,7 @@
 #include "mgcore/DebugStream.h"
 #include "mgcore/MGAppInterface.h"
 #include "mgcore/MemoryManager.h"
+#include "mgcore/QuietLock.h"
 #include "mgcore/ServiceRegistry.h"
 #include "mgcore/ThEvent.h"
 #include "mgcore/ThMutex.h"
@@ -314,7 +315,7 @@ void ThThreadDestroy(ThThread thread) {
     if (own && IsRunning()) pthread_setspecific(gRecordKey, nullptr);
     if (!own && thread->pseudo) DbgMsg(kDPrintf) << "WARNING: Destroying PseudoThread from another thread";
     {
-        ThMutexScope lock(gCreateThread);
+        QuietLock lock(gCreateThread);
         if (thread->index < kMaxThreads && gThreads[thread->index] == thread)
             __atomic_store_n(&gThreads[thread->index], nullptr, __ATOMIC_RELEASE);
         else
@@ -361,7 +362,7 @@ MgErr ThThreadSetPriority(ThThread thread, int32_t priorityClass) {
         return kErrNone;
     }
     const auto& wanted = gClasses[priorityClass];
-    ThMutexScope lock(gCreateThread);
+    QuietLock lock(gCreateThread);
     const sched_param param = {wanted.priority};
     if (const int error = pthread_setschedparam(thread->system, wanted.policy, &param))
         DbgMsg(kDPrintf) << "prio=" << wanted.priority << " ret=" << error;

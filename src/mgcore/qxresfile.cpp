@@ -8,6 +8,7 @@
 
 #include "mgcore/DebugStream.h"
 #include "mgcore/Endianizer.h"
+#include "mgcore/FileManager.h"
 #include "mgcore/QXExcept.h"
 #include "mgcore/ResFileFactory.h"
 #include "mgcore/ResFileIO.h"
@@ -21,14 +22,9 @@ bool gUseWeakRsrcFileValidation;
 
 template <class Work>
 MgErr QXResFile::WhenOpen(Work work) {
-    ThMutexScope lock(gResFileMutex);
+    QuietLock lock(gResFileMutex);
     if (!m_isOpen) return kErrNotResFile;
-    try {
-        return work();
-    } catch (...) {
-        QXExcept caught(kErrNone, "", QX_SOURCE_NAME, __LINE__);
-        return GetExceptionInCatch(caught, QX_SOURCE_NAME, __LINE__).GetErrorCode();
-    }
+    return TryMgErr(work);
 }
 
 // A read-only file may lie within a larger one, whose last 4 bytes say where.
@@ -61,7 +57,7 @@ MgErr QXResFile::ReadRsrcHeader(const ResFileIO& io, ResHeader* header) {
 static std::string NameOf(const ResFileIO& io) {
     if (!io.GetFile()) return "memory image";
     char text[4096];
-    const std::string link = "/proc/self/fd/" + std::to_string(fileno(io.GetFile()));
+    const std::string link = "/proc/self/fd/" + std::to_string(FDescriptor(io.GetFile()));
     const ssize_t length = readlink(link.c_str(), text, sizeof text);
     return length > 0 ? std::string(text, static_cast<size_t>(length)) : "";
 }
@@ -95,7 +91,7 @@ MgErr QXResFile::ReadMap(const ResFileIO& io, ResMap* map) {
 MgErr QXResFile::Open(ResFileIO* io) {
     ResMap map;  // read without the lock: it says what is wrong with a file, and who hears that may use other ones
     if (const MgErr err = TryMgErr([&] { return ReadMap(*io, &map); })) return err;
-    ThMutexScope lock(gResFileMutex);
+    QuietLock lock(gResFileMutex);
     if (m_isOpen) return kErrGeneric;
     m_map = std::move(map);
     m_map.Attributes() = io->IsReadOnly() ? kResMapReadOnly : 0;
@@ -106,16 +102,14 @@ MgErr QXResFile::Open(ResFileIO* io) {
 }
 
 MgErr QXResFile::OpenNew(uint32_t creator, uint32_t fileType) {
-    ThMutexScope lock(gResFileMutex);
+    QuietLock lock(gResFileMutex);
     if (m_isOpen) return kErrGeneric;
-    try {
+    const MgErr err = TryMgErr([&] {
         m_io = std::make_unique<ResFileIO>();
-        if (m_map.MakeEmpty(ResHeader::New(fileType, creator)))
-            ThrowMgErr(kErrNoMemory, "Cannot allocate resource map handle");
-    } catch (...) {
-        QXExcept caught(kErrNone, "", QX_SOURCE_NAME, __LINE__);
-        const MgErr err = GetExceptionInCatch(caught, QX_SOURCE_NAME, __LINE__).GetErrorCode();
-        DbgMsg(kDWarn) << caught.what();
+        return m_map.MakeEmpty(ResHeader::New(fileType, creator));
+    });
+    if (err) {
+        DbgMsg(kDWarn) << "Cannot allocate resource map handle";
         return err;
     }
     m_isOpen = true;
@@ -123,7 +117,7 @@ MgErr QXResFile::OpenNew(uint32_t creator, uint32_t fileType) {
 }
 
 ResHeader QXResFile::GetHeader() const {
-    ThMutexScope lock(gResFileMutex);
+    QuietLock lock(gResFileMutex);
     return m_map.Header();
 }
 
@@ -144,7 +138,7 @@ MgErr QXResFile::Close() {
 
 QXResFile::~QXResFile() {
     Close();
-    ThMutexScope lock(gResFileMutex);
+    QuietLock lock(gResFileMutex);
     if (m_isOpen) DisposeLocked();  // its changes could not be written
 }
 
@@ -284,7 +278,7 @@ MgErr QXResFile::GetIndPStrPtr(PStr* string, int32_t id, int32_t index, uint32_t
 
 MgErr QXResFile::FindByHandle(UHandle handle, Resource** resource) {
     *resource = nullptr;
-    ThMutexScope lock(gResFileMutex);
+    QuietLock lock(gResFileMutex);
     if (!m_map.IsMade()) {
         DbgMsg(kDWarn) << "FindRsrcListFromHandle - Resource map is NULL, m_isOpen = " << m_isOpen
                        << "theResource = " << DbgFmtPtr(handle);
@@ -299,7 +293,7 @@ MgErr QXResFile::FindByHandle(UHandle handle, Resource** resource) {
 Resource* QXResFile::FindInAnyFile(UHandle handle) {
     QXResource* found = nullptr;
     if (gResHandles.TryFind(handle, &found)) return found;
-    ThMutexScope lock(gResFileMutex);
+    QuietLock lock(gResFileMutex);
     return gResHandles.Find(handle);
 }
 
@@ -480,6 +474,7 @@ MgErr QXResFile::RPreAllocFile(uint32_t size) {
         if (const MgErr err = m_io->Reserve(old + size)) return err;
         const MgErr err = m_io->Flush();
         if (err) m_io->SetSize(old);
+        m_io->NoteState();
         return err;
     });
 }
@@ -546,7 +541,7 @@ UHandle MappedResource::Handle() {
 
 template <class Work>
 MgErr QXResource::WithEntry(Work work) {
-    ThMutexScope lock(gResFileMutex);
+    QuietLock lock(gResFileMutex);
     ResEntry* entry = m_file ? m_file->EntryOfLocked(this) : nullptr;
     if (!entry) return kErrResNotFound;
     return work(entry);
@@ -623,7 +618,7 @@ MgErr QXResource::GetInfo(int32_t* id, uint32_t* type, PStr name) {
 }
 
 UHandle QXResource::GetHandle() {
-    ThMutexScope lock(gResFileMutex);
+    QuietLock lock(gResFileMutex);
     return m_file ? GetHandleLocked() : nullptr;
 }
 
@@ -639,7 +634,7 @@ void QXResource::ForgetHandleLocked() {
 }
 
 void QXResource::DropData() {
-    ThMutexScope lock(gResFileMutex);
+    QuietLock lock(gResFileMutex);
     ForgetHandleLocked();
     m_data->Forget();
 }

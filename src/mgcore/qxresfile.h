@@ -5,10 +5,10 @@
 #include <vector>
 
 #include "mgcore/CookieManager.h"
+#include "mgcore/QuietLock.h"
 #include "mgcore/ResFile.h"
 #include "mgcore/ResHandleTable.h"
 #include "mgcore/ResMap.h"
-#include "mgcore/ThMutex.h"
 
 class QXResource;
 class ResFileIO;

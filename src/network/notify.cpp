@@ -17,6 +17,7 @@
 
 #include "mgcore/ConfigManager.h"
 #include "mgcore/DebugStream.h"
+#include "mgcore/QuietLock.h"
 #include "mgcore/ThEvent.h"
 #include "mgcore/ThMutex.h"
 #include "mgcore/ThThread.h"
@@ -203,7 +204,7 @@ bool IsNotifyThread() {
 }
 
 MgErr StartNotify(int descriptor, uint32_t cookie) {
-    const ThMutexScope lock(gEvt->mutex);
+    const QuietLock lock(gEvt->mutex);
     if (gEvt->sockets.size() + 1 >= gEvt->limit) {
         DbgMsg(kDWarn) << "StartNotify: too many open sockets";
         return kNCTooManySockets;

@@ -176,19 +176,8 @@ MgErr ValidateColorList(UHandle colors) {
 
 // Backgrounds.
 
-static void GreyOutRect(const Rect& r, uint32_t color) {
-    PenState state = {};
-    state.fore = color;
-    const PenScope saved;
-    const int32_t pen = DNewPen(gGrayOutPen, kPenFore, &state);
-    DSetPenTransparent(pen);
-    DSelectPen(pen, 0xFFFFFF, 0xFFFFFF);
-    DPaintRect(&r);
-    DSelectNormPen(0, 0xFFFFFF);
-    DDestroyPen(pen);
-}
 void PaintRectOrGreyOut(const Rect& r, uint32_t color, bool greyOut) {
-    if (greyOut) return GreyOutRect(r, color);
+    if (greyOut) return DGrayOutRect(&r, color);
     const PenScope pen;
     DSelectNormPen(color, 0xFFFFFF);
     DPaintRect(&r);
@@ -210,7 +199,7 @@ void PaintBackgroundInContainer(BasicObject* object, const Rect& r, uint32_t col
 void DrawImageOrGreyed(int32_t image, const Rect& r, bool greyOut) {
     constexpr uint64_t kPlain = uint64_t{0xFFFFFF} << 32;
     IDraw(image, nullptr, &r, kPlain, kPlain);
-    if (greyOut) GreyOutRect(r, kCanvasColor);
+    if (greyOut) DGrayOutRect(&r, kCanvasColor);
 }
 
 bool HasGreyedAncestor(const BasicObject* object) {

@@ -1,10 +1,12 @@
 #include "panel/PanelImages.h"
 
+#include <algorithm>
 #include <map>
 
 #include "QXManager/Images.h"
 #include "glyphs/Glyphs.h"
 #include "heapobjs/BasicObject.h"
+#include "mgcore/MemoryManager.h"
 #include "mgcore/ResourceManager.h"
 #include "panel/loaddata.h"
 #include "saveload/ObjectLoaders.h"
@@ -15,13 +17,30 @@ static std::map<int32_t, uint32_t>& Owners() {
     return owners;
 }
 
-int32_t GetPanelImage(int32_t index) {
-    const int32_t image = GetGlyphImage(index);  // the only ones there are yet
-    if (!image || !GlyphHasState(image)) return image;
+static MgErr MakeOwnImage(int32_t* image) {
     int32_t own;
-    if (IDuplicate(image, &own)) return 0;
-    Owners()[own] = 1;
-    return own;
+    if (MgErr err = IDuplicate(*image, &own)) return err;
+    Owners()[*image = own] = 1;
+    return kErrNone;
+}
+int32_t GetPanelImage(int32_t index) {
+    int32_t image = GetGlyphImage(index);  // the only ones there are yet
+    return !image || !GlyphHasState(image) || !MakeOwnImage(&image) ? image : 0;
+}
+
+void PlacePanelImage(int32_t image, const Rect& bounds) {
+    Point ends[2] = {};
+    if (!image || IProcImagePoints(image, ends, nullptr) || ends[0].h || ends[0].v || ends[1].h || ends[1].v) return;
+    ProcImageParams params = {};
+    Rect place = bounds;
+    params.rect = &place;
+    IProcImageRequest(image, kProcInit, &params);
+}
+void MovePanelImage(int32_t image, const Rect& old, Rect* bounds) {
+    ProcImageParams params = {};
+    params.rect = bounds;
+    params.rect2 = &old;
+    if (image && !DEqualRect(&old, bounds)) IProcImageRequest(image, kProcBoundsChanged, &params);
 }
 
 MgErr LoadPanelImage(RFReader* file, int32_t id, int32_t* image) {
@@ -43,6 +62,7 @@ MgErr LoadPanelImage(RFReader* file, int32_t id, int32_t* image) {
 }
 
 MgErr QXCopyImage(int32_t* image) {
+    if (GlyphHasState(*image)) return MakeOwnImage(image);
     const auto found = Owners().find(*image);
     if (found != Owners().end()) found->second++;
     return kErrNone;
@@ -54,6 +74,27 @@ void QXDisposeImage(int32_t image) {
     IRelease(image);
 }
 
+// What a line's file says of it: in the stream itself, or in a resource.
+static void RestoreImageState(HeapLoad& load, int32_t image, int32_t resource, const Point* ends) {
+    constexpr uint32_t kStateResource = FourCC("PICC");
+    if (!image || !GlyphHasState(image)) return;
+    ProcImageParams params = {};
+    if (ends) {
+        const int16_t values[] = {ends[0].v, ends[0].h, ends[1].v, ends[1].h};
+        std::copy_n(values, 4, params.values);
+        params.point1 = PackPoint(ends[0]);
+        params.point2 = PackPoint(ends[1]);
+        IProcImageRequest(image, kProcSetEndPoints, &params);
+        IProcImageRequest(image, kProcSetValues, &params);
+        return;
+    }
+    if (!resource || !load.resources || load.resources->GetHandle(kStateResource, resource, &params.flatData)) return;
+    const AutoDSHandle<> data(params.flatData);
+    params.version = load.version;
+    if (IProcImageRequest(image, kProcUnflatten, &params))
+        DbgMsg(kDPrintf) << "Could not read the state of the image " << resource;
+}
+
 SaveLoadErr LoadImageField(HeapLoad& load, int32_t* image) {
     constexpr uint32_t kImagesAreRecords = 0x08002000;
     static const SLTag kClasses[] = {{600, "Image"}, kEndOfTags};
@@ -62,12 +103,14 @@ SaveLoadErr LoadImageField(HeapLoad& load, int32_t* image) {
     struct Loader final : ISpecificObjectLoader {
         Loader() : ISpecificObjectLoader(kClasses, 600, kFields) {}
         SaveLoadErr LoadItem(LoadFormat& reader, const SLTag& field) override {
-            int32_t internals;
-            Point point;
-            if (field.id > 2) return reader.ReadPoint(&point);
-            return reader.ReadInt32(field.id == 0 ? &id : &internals);
+            int32_t key;
+            if (field.id < 2) return reader.ReadInt32(field.id == 0 ? &id : &internals);
+            hasEnds = true;
+            return field.id == 2 ? reader.ReadInt32(&key) : reader.ReadPoint(&ends[field.id - 3]);
         }
-        int32_t id = 0;
+        int32_t id = 0, internals = 0;
+        bool hasEnds = false;
+        Point ends[2] = {};
     } record;
     if (SaveLoadErr err =
             load.version < kImagesAreRecords ? load.reader.ReadInt32(&record.id) : record.Load(load.reader))
@@ -76,5 +119,6 @@ SaveLoadErr LoadImageField(HeapLoad& load, int32_t* image) {
     // An object without its image is better than none.
     if (MgErr err = LoadPanelImage(load.resources, record.id, image))
         DbgMsg(kDPrintf) << "Could not load the image " << record.id << ", error " << err;
+    RestoreImageState(load, *image, record.internals, record.hasEnds ? record.ends : nullptr);
     return kSLDone;
 }

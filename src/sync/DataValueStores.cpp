@@ -10,6 +10,7 @@
 #include "execsys/UnitAccess.h"
 #include "mgcore/ConfigManager.h"
 #include "mgcore/DebugStream.h"
+#include "mgcore/QuietLock.h"
 #include "mgcore/ServiceRegistry.h"
 #include "mgcore/ThMutex.h"
 #include "objmgr/RefnumPredicates.h"
@@ -330,7 +331,7 @@ DVRStores* GetDVRStores(uint64_t context) {
     const uint64_t generation = gGeneration;
     if (last.generation == generation && last.context == context) return last.stores;
     if (!gIsRunning) return nullptr;
-    const ThMutexScope lock(gDVRStoresMutex);
+    const QuietLock lock(gDVRStoresMutex);
     try {
         std::unique_ptr<DVRStores>& place = gStores[context];
         if (!place) {

@@ -18,6 +18,7 @@
 #include "mgcore/DebugStream.h"
 #include "mgcore/MGAppInterface.h"
 #include "mgcore/MemoryManager.h"
+#include "mgcore/QuietLock.h"
 #include "mgcore/ServiceRegistry.h"
 #include "mgcore/StringUtils.h"
 #include "mgcore/ThMutex.h"
@@ -268,7 +269,7 @@ IServiceObject* GetRealTimeFIFOsService() {
 
 MgErr RTFIFOSysInit() {
     if (!gCreateDeleteMutex) return kErrGeneric;  // the service does not run
-    const ThMutexScope lock(gCreateDeleteMutex);
+    const QuietLock lock(gCreateDeleteMutex);
     if (!gHasJar) {
         if (gJar.Create()) {
             DbgMsg(kDWarn) << "Can't create FIFO Refnum Cookie Jar";

@@ -73,9 +73,54 @@ QxVariant::QxVariant(const QxVariant& other) : QxVariant() {
     if (Copy(&other)) throw 1;
 }
 
+namespace {
+
+// Contents that nest deeper than a function can call itself, in clusters, arrays or attributes. They wait until a caller
+// has room.
+struct Postponed {
+    QxVariant contents;
+    Postponed* next;
+};
+thread_local Postponed* tPostponed;
+thread_local bool tReleasesPostponed;
+
+int64_t ReleasePostponed() {
+    int64_t released = 0;
+    if (!tPostponed || tReleasesPostponed || IsStackShort()) return released;
+    tReleasesPostponed = true;
+    while (Postponed* const first = tPostponed) {
+        tPostponed = first->next;
+        released += first->contents.ReleaseContents();
+        delete first;
+    }
+    tReleasesPostponed = false;
+    return released;
+}
+
+}  // namespace
+
+bool QxVariant::Postpone() {
+    const bool isSimple = m_attributes.empty() && (!m_data || m_plainSize);
+    if (isSimple || !IsStackShort()) return false;
+    if (auto* const last = new (std::nothrow) Postponed{{}, tPostponed}) {
+        std::swap(last->contents.m_data, m_data);
+        std::swap(last->contents.m_plainSize, m_plainSize);
+        std::swap(last->contents.m_type, m_type);
+        last->contents.m_attributes.swap(m_attributes);
+        tPostponed = last;
+    } else {  // rather lost than the end of the process
+        m_data = nullptr;
+        new (&m_attributes) Attributes;
+    }
+    return true;
+}
+
 QxVariant::~QxVariant() {
-    ClearAttributes();
-    FreeData();
+    if (!Postpone()) {
+        ClearAttributes();
+        FreeData();
+    }
+    ReleasePostponed();
 }
 
 QxVariant* QxVariant::Create() {
@@ -100,6 +145,15 @@ int64_t QxVariant::ReleaseNested() {
 
 void QxVariant::FreeData() {
     if (!m_data) return;
+    if (!m_plainSize && IsStackShort()) {
+        Attributes kept;
+        kept.swap(m_attributes);
+        const TDImpPtr type = m_type;
+        Postpone();
+        m_type = type;
+        kept.swap(m_attributes);
+        return;
+    }
     if (m_type.IsVariant()) ReleaseNested();
     m_type.DeflateDataEx(m_data, true);
     DSDisposePtr(static_cast<UPtr>(m_data));
@@ -477,6 +531,7 @@ uint32_t QxVariant::VerifyData() const {
 int64_t QxVariant::ReleaseContents() {
     CheckSane(this, true);
     int64_t released = kObjectBytes;
+    if (Postpone()) return released;
     if (m_data && m_type.IsVariant()) released += ReleaseNested();
     if (m_data) released += m_type.DeflateDataEx(m_data, true);
     DSDisposePtr(static_cast<UPtr>(m_data));
@@ -486,7 +541,7 @@ int64_t QxVariant::ReleaseContents() {
     for (const auto& [name, value] : m_attributes)
         if (value) released += value->ReleaseContents();
     ClearAttributes();
-    return released;
+    return released + ReleasePostponed();
 }
 
 void QxVariant::GetCompleteDataSize(uint64_t* blocks, uint64_t* bytes) const {

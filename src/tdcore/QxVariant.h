@@ -144,6 +144,7 @@ private:
     QxVariant** Nested() const { return static_cast<QxVariant**>(m_data); }  // of a variant that holds a variant
     void FreeData();
     int64_t ReleaseNested();
+    bool Postpone();  // when the stack is too short to release the contents now
     MgErr SetPlain(const void* data, const TDImpPtr& type);
 
     uint32_t m_plainSize = 0;  // of a value that is copied as its bytes; 0 when the type must be asked

@@ -161,10 +161,16 @@ struct {
     bool isDouble = false;
 } gClicks;
 Point gLastMousePoint;
+bool gKeepsPointer;
 unsigned long gUserTime;
 XModifierKeymap* gModifierMap;
 XIM gInputMethod;
 XFontSet gInputFonts;
+
+void GrabPointer(unsigned long xWindow, unsigned long time) {
+    XGrabPointer(gDisplay, xWindow, 1, ButtonPressMask | ButtonReleaseMask | PointerMotionMask, GrabModeAsync,
+                 GrabModeAsync, 0, 0, time);
+}
 
 // What a modifier key adds while it is held.
 uint32_t BitsOfModifierKey(unsigned code) {
@@ -389,6 +395,17 @@ bool WIsMappedVKey(uint16_t key) {
     return key == vkAscii ||
            std::any_of(std::begin(kKeys), std::end(kKeys), [key](const auto& row) { return row.key == key; });
 }
+void WKeepPointer(WindHandle window) {
+    gKeepsPointer = window;
+    if (!gDisplay) return;
+    if (window && (*window)->xWindow) return GrabPointer((*window)->xWindow, CurrentTime);
+    constexpr uint32_t kAnyButton = kLeftButton | kMiddleButton | kRightButton;
+    const bool isHeld = gXLastMouseEvent.what != weMouseUp && gXLastMouseEvent.input.modifiers & kAnyButton;
+    if (!isHeld) XUngrabPointer(gDisplay, CurrentTime);  // else when it is released
+}
+bool WUsesControlAsMeta() {
+    return Settings().useControlAsMeta;
+}
 void NoteUserTime(unsigned long time) {
     gUserTime = time;
 }
@@ -453,8 +470,7 @@ bool WHandleButton(XEvent* xEvent, WEvent* out) {
     const bool isWheel = button == Button4 || button == Button5;
     if (button > Button5 || (isWheel && !isPress)) return false;
     if (isPress && !isWheel) {
-        XGrabPointer(gDisplay, xEvent->xany.window, 1, ButtonPressMask | ButtonReleaseMask | PointerMotionMask,
-                     GrabModeAsync, GrabModeAsync, 0, 0, xEvent->xbutton.time);
+        GrabPointer(xEvent->xany.window, xEvent->xbutton.time);
         if (!(*window)->active && !out) {
             const WindHandle active = WActiveDocWind(0);
             if (active && active != window && IsDocument(**window)) WActivateForFocus(active, false);
@@ -462,7 +478,7 @@ bool WHandleButton(XEvent* xEvent, WEvent* out) {
             if (held.IsGone()) return false;
         }
         StopCycler();
-    } else if (!isMotion && !isWheel) {
+    } else if (!isMotion && !isWheel && !gKeepsPointer) {
         XUngrabPointer(gDisplay, xEvent->xbutton.time);
     }
 

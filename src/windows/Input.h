@@ -40,4 +40,7 @@ static_assert(vkAscii == 27 && vkEscape == 45 && vkTab == 75);
 
 void WGetLastMousePoint(Point* out);  // on the screen
 bool WIsMappedVKey(uint16_t key);     // the keyboard may have it
+// While menus are open they get each click, wherever the mouse is. Null: no longer.
+void WKeepPointer(WindHandle window);
+bool WUsesControlAsMeta();            // its key is that of menus; else Alt is
 void WEventToLocal(WEvent* event);    // gives a key event the window's coordinates of its global point

@@ -83,6 +83,8 @@ void SetBytes(const XSelectionRequestEvent& request, Atom property, Atom type, s
     XSelectInput(gDisplay, request.requestor, PropertyChangeMask | StructureNotifyMask);
     std::erase_if(gTransfers,
                   [&](const Transfer& one) { return one.requestor == request.requestor && one.property == property; });
+    XWindowAttributes attributes;  // nobody would tell of the end of a window that is gone already
+    if (!XGetWindowAttributes(gDisplay, request.requestor, &attributes)) return;
     const unsigned long size = bytes.size();
     SetXProperty(request.requestor, property, gAtoms.incremental, &size, 1);
     gTransfers.push_back({request.requestor, property, type, std::move(bytes), 0});
@@ -175,9 +177,11 @@ bool AskOwner(int32_t index, Atom target) {
     return false;
 }
 
-// Takes the text out of our property, all pieces of it. Its type is 0 when there is no text.
+// Takes the text out of our property, all pieces of it. Its type is 0 when there is no text, or no end of it: texts hold
+// as much as a handle does, and another program may go on for ever.
 Atom TakeText(std::string* out) {
     constexpr int32_t kMostMs = 5000;  // for a piece, since the first one is there
+    constexpr size_t kMostBytes = INT32_MAX - 4;
     constexpr long kAllWords = 0x1FFFFFFF;
     const auto take = [out](Atom* type) {
         const XProperty property(gWM.topLevel, gAtoms.transfer, 0, true, kAllWords);
@@ -191,7 +195,9 @@ Atom TakeText(std::string* out) {
     if (type != gAtoms.incremental) return type == gAtoms.utf8String || type == XA_STRING ? type : 0;
     for (XEvent event; WaitForEvent(PropertyNotify, kMostMs, &event);) {
         if (event.xproperty.atom != gAtoms.transfer || event.xproperty.state != PropertyNewValue) continue;
-        if (take(&type) || !type) continue;  // no type: that event was older than the piece before
+        const bool more = take(&type);
+        if (out->size() > kMostBytes) return 0;
+        if (more || !type) continue;  // no type: that event was older than the piece before
         return type == gAtoms.utf8String || type == XA_STRING ? type : 0;
     }
     return 0;

@@ -6,6 +6,7 @@
 #include "QXManager/Fonts.h"
 #include "QXManager/Images.h"
 #include "QXManager/TextRecord.h"
+#include "menus/Menus.h"
 #include "mgcore/DebugStream.h"
 #include "qxrt/Images.h"
 #include "qxrt/Time.h"
@@ -233,7 +234,7 @@ MgErr WShowTipStrip(WindHandle owner, const uint8_t* text, int32_t length, const
 MgErr WShowHelpTip(WindHandle owner, const uint8_t* text, int32_t length, const Rect* target, const Rect* clear,
                    uint32_t timeoutMs) {
     constexpr uint32_t kNoTimeout = 0xFFFFFFFF;
-    if (!gManagerSettings.showsTips) return kErrNone;
+    if (!gManagerSettings.showsTips || IsMenuTracked()) return kErrNone;
     if (!WStartUserInterface()) return kErrNoMemory;
     WMenuBarState();
     SetText(text, length);

@@ -4,6 +4,7 @@
 #include <vector>
 
 #include "QXManager/Images.h"
+#include "menus/Menus.h"
 #include "mgcore/DebugStream.h"
 #include "mgcore/MemoryManager.h"
 #include "windows/Display.h"
@@ -19,6 +20,33 @@ constexpr uint32_t kNoPreviousStyle = 0x2000000;  // in the place of a style of 
 
 // Are gone, but their records are in use: scopes hold them, or somebody draws.
 std::vector<WindHandle> gKept;
+
+// Keeps notices from a window's handler, but that of its end: others may destroy the window meanwhile.
+class WithoutNotices {
+public:
+    explicit WithoutNotices(WindHandle window)
+        : m_window(window), m_handler((*window)->handler), m_outer(gInnermost) {  // the record is held
+        (*window)->handler = nullptr;
+        gInnermost = this;
+    }
+    ~WithoutNotices() {
+        gInnermost = m_outer;
+        if (!(*m_window)->disposing) (*m_window)->handler = m_handler;
+    }
+    WithoutNotices(const WithoutNotices&) = delete;
+    WithoutNotices& operator=(const WithoutNotices&) = delete;
+    static void End(WindHandle window) {
+        for (const WithoutNotices* at = gInnermost; at; at = at->m_outer)
+            if (at->m_window == window) (*window)->handler = at->m_handler;
+    }
+
+private:
+    const WindHandle m_window;
+    const WindowProc m_handler;
+    WithoutNotices* const m_outer;
+    static WithoutNotices* gInnermost;
+};
+WithoutNotices* WithoutNotices::gInnermost;
 
 int16_t Width(const Rect& r) {
     return static_cast<int16_t>(r.right - r.left);
@@ -219,6 +247,7 @@ void WDestroy(WindHandle window) {
     if (!window || (*window)->disposing || (*window)->flags & kDestroying) return;
     Wind_t& w = **window;
     w.flags |= kDestroying;
+    WithoutNotices::End(window);
     const HeldWindow held(window);
     const struct Last {
         WindHandle window;
@@ -344,6 +373,7 @@ void WSetVisible(WindHandle window, bool visible, bool activate, uint32_t previo
         activate = false;
     if (atOnce) WSetVisibleState(window, true);
     if (activate && !held.IsGone()) WActivate(window, 1);
+    if (activate && !held.IsGone()) SendMenuActivationEvent(window, 0, 0, false, nullptr);
 }
 
 void WSetVisibleState(WindHandle window, bool visible) {
@@ -511,7 +541,7 @@ MgErr WSetStyle(WindHandle window, uint32_t style, int64_t, uint32_t keepVisible
     const bool isSetUp = gCurWind == window;
     if (isSetUp) WSetPort(nullptr);
     {
-        const ValueScope<WindowProc> learnsNothing(w.handler, nullptr, w.handler);
+        const WithoutNotices silent(window);
         WSetVisible(window, false, false);
         if (held.IsGone()) {
             DestroyXWindow(fresh);

@@ -30,15 +30,17 @@ TEST_F(SystemLookTest, ShowsMarks) {
 
 TEST_F(SystemLookTest, ProgressIsCutAtTheEnd) {
     const Rect r = {10, 10, 20, 50};
+    uint32_t color = kNoColor + 8;
+    DResolveColor(&color);
     SysDrawProgressChunks(&r, false);
-    EXPECT_EQ(".######..######..######..######..######.", Row(15, 10, 50, 0));
+    EXPECT_EQ(".######..######..######..######..######.", Row(15, 10, 50, color));
     Clear();
     const Rect upright = {10, 10, 50, 20};
     SysDrawProgressChunks(&upright, true);
-    EXPECT_EQ("..........", Row(49, 10, 20, 0));
-    EXPECT_EQ("##########", Row(48, 10, 20, 0));
-    EXPECT_EQ("..........", Row(42, 10, 20, 0));
-    EXPECT_EQ("##########", Row(40, 10, 20, 0));
+    EXPECT_EQ("..........", Row(49, 10, 20, color));
+    EXPECT_EQ("##########", Row(48, 10, 20, color));
+    EXPECT_EQ("..........", Row(42, 10, 20, color));
+    EXPECT_EQ("##########", Row(40, 10, 20, color));
 }
 
 TEST_F(SystemLookTest, DrawsTextOfPressedButtonsLower) {

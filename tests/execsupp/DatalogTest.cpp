@@ -1,5 +1,7 @@
 #include "execsupp/Datalog.h"
 
+#include <thread>
+
 #include "DebugCapture.h"
 #include "data/QXEditor.h"
 #include "execsupp/FileIOImports.h"
@@ -115,6 +117,35 @@ TEST_F(Datalog, TwoRefnumsShareALog) {
         EXPECT_EQ("b" + std::to_string(i), Next(reader));
     }
     for (const MagicCookie refnum : {first, second, reader}) EXPECT_EQ(0, RTFPClose(refnum));
+}
+
+using DatalogThread = Datalog;
+TEST_F(DatalogThread, NoRecordTakesThePlaceOfAnother) {
+    constexpr int kEach = 200;
+    for (const char* type : {"string", "i32"}) {
+        MagicCookie refnums[3];
+        EXPECT_EQ(0, OpenLog(type, kFileReplaceOrCreate, kOpenReadWrite, &refnums[0]));
+        for (int i = 1; i < 3; i++) EXPECT_EQ(0, OpenLog(type, kFileOpen, kOpenReadWrite, &refnums[i]));
+        const uint32_t log = LogType(type), element = Type(type);
+        const bool isText = type == std::string("string");
+        std::vector<std::thread> writers;
+        for (const MagicCookie refnum : refnums)
+            writers.emplace_back([&, refnum] {
+                const LongText text("record");
+                const LStrHandle handle = text.Get();
+                const int32_t number = 7;
+                const void* const data = isText ? static_cast<const void*>(&handle) : &number;
+                for (int i = 0; i < kEach; i++) EXPECT_EQ(0, FPWriteDatalog(refnum, &m_map, log, element, data, 0));
+            });
+        for (std::thread& writer : writers) writer.join();
+        int64_t count = 0;
+        EXPECT_EQ(0, FPEOF(refnums[0], &m_map, log, 0, 0, nullptr, &count));
+        EXPECT_EQ(3 * kEach, count);
+        int64_t start = 0;
+        EXPECT_EQ(0, FPSeek(refnums[0], &m_map, log, 0, nullptr, &start, 0));
+        for (int i = 0; isText && i < 3 * kEach; i++) ASSERT_EQ("record", Next(refnums[0])) << i;
+        for (const MagicCookie refnum : refnums) EXPECT_EQ(0, RTFPClose(refnum));
+    }
 }
 
 TEST_F(Datalog, CutLogsGoOn) {

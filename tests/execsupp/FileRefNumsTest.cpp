@@ -108,6 +108,27 @@ TEST_F(FileRefNums, ClosingTellsOfAFullDisk) {
 
 // A file that is closed while another thread works with it.
 using FileRefNumsThread = FileRoutines;
+TEST_F(FileRefNumsThread, ClosingEndsTheWaitForAPipe) {
+    ASSERT_EQ(0, mkfifo((m_folder / "pipe").c_str(), 0600));
+    const int other = open((m_folder / "pipe").c_str(), O_RDWR);  // so that it never ends
+    const MagicCookie refnum = Open("pipe", kFileOpen, kOpenReadOnly);
+    EXPECT_EQ(3, write(other, "abc", 3));
+    std::atomic<int> ready = 0;
+    std::thread reader([&] {
+        const OpenFile file(refnum);
+        char bytes[10] = {};
+        uint32_t got;
+        ready = 1;
+        EXPECT_EQ(1, FMRead(file.Get(), 10, &got, bytes));
+        EXPECT_EQ("abc", std::string(bytes, got));
+    });
+    while (!ready) std::this_thread::yield();
+    EXPECT_EQ(0, RTFPClose(refnum));
+    EXPECT_FALSE(FIsARefNum(refnum));
+    reader.join();
+    close(other);
+}
+
 TEST_F(FileRefNumsThread, ClosingWaitsForThoseWhoUseTheFile) {
     for (int round = 0; round < 20; round++) {
         const MagicCookie refnum = Open("f");

@@ -1,5 +1,6 @@
 #include "glyphs/Glyphs.h"
 
+#include <set>
 #include <vector>
 
 #include "QXManager/Images.h"
@@ -67,12 +68,31 @@ TEST_F(GlyphsTest, StatesLookDifferent) {
                  {"slide pointer", 780, 781},
                  {"flat check box", 782, 783},
                  {"slide switch", 821, 824},
-                 {"tag", 375, 395}};
+                 {"tag", 375, 395},
+                 {"pipe", 740, 741},
+                 {"bend", 316, 317},
+                 {"valve", 304, 308},
+                 {"hopper", 352, 354},
+                 {"line", 367, 368},
+                 {"arrow", 501, 503},
+                 {"rendered field", 535, 536},
+                 {"rendered switch", 435, 436},
+                 {"folder button", 397, 398}};
     for (const auto& c : cases) {
         const std::vector<unsigned long> off = Drawn(c.off);
         EXPECT_NE(off, std::vector<unsigned long>(off.size(), 0xFFFFFF)) << c.what;
         EXPECT_NE(off, Drawn(c.on)) << c.what;
     }
+}
+
+// Shadows need the renderer, and some signs are images of the resource file.
+TEST_F(GlyphsTest, AllButShadowsAndMissingImagesShowSomething) {
+    const std::set<int32_t> empty = {417, 418, 442, 443, 444, 458, 459, 494, 495, 496, 531, 548, 549};
+    std::set<int32_t> found;
+    const std::vector<unsigned long> nothing(60 * 50, 0xFFFFFF);
+    for (int32_t glyph = kFirstGlyph; glyph <= kLastGlyph; glyph++)
+        if (Drawn(glyph) == nothing) found.insert(glyph);
+    EXPECT_EQ(empty, found);
 }
 
 // Panels squeeze their parts to nothing, and leave out either colour.

@@ -1,8 +1,10 @@
 #include "mgcore/FileManager.h"
 
 #include <sys/stat.h>
+#include <termios.h>
 
 #include <cerrno>
+#include <cstdlib>
 #include <vector>
 
 #include "DebugCapture.h"
@@ -34,7 +36,7 @@ TEST_F(FileManagerTest, OpensOnlyWhatIsThereAndLegal) {
         {"missing", 0, 2, 7}, {"f/x", 0, 2, 6}, {"f", 8, 2, 1}, {"f", 0, 3, 1}, {"f", 1, 0, 0}, {"f", 6, 1, 0},
     };
     for (const auto& c : cases) {
-        m_file = stdin;
+        m_file = reinterpret_cast<File>(this);
         EXPECT_EQ(c.expected, FMOpen(&m_file, At(c.name), c.openMode, c.denyMode)) << c.name;
         EXPECT_EQ(c.expected != 0, m_file == nullptr);
         EXPECT_EQ(c.expected ? 1 : 0, FMClose(m_file));
@@ -212,6 +214,49 @@ TEST_F(FileManagerTest, ASeekReadsWhatOthersWroteMeanwhile) {
         EXPECT_EQ(0, FMSeek(m_file, 0, kFromStart));
     }
     EXPECT_EQ(0, FMClose(m_file));
+}
+
+TEST_F(FileManagerTest, ReadersSeeWhatTheirProcessWrites) {
+    m_folder.Write("f", "0123456789");
+    File writer;
+    ASSERT_EQ(0, FMOpen(&m_file, At("f"), kOpenReadOnly, kDenyNeither));
+    ASSERT_EQ(0, FMOpen(&writer, At("f"), kOpenWriteOnly, kDenyNeither));
+    EXPECT_EQ(0, FMRead(m_file, 2, nullptr, m_buffer));
+    EXPECT_EQ(0, FMWrite(writer, 4, nullptr, "abcd"));
+    EXPECT_EQ(0, FMClose(writer));
+    EXPECT_EQ(0, FMRead(m_file, 3, nullptr, m_buffer + 2));
+    EXPECT_STREQ("01cd4", m_buffer);
+    EXPECT_EQ(0, FMClose(m_file));
+}
+
+TEST_F(FileManagerTest, ADeviceAnswersWhatItIsAsked) {
+    const int terminal = posix_openpt(O_RDWR | O_NOCTTY);
+    ASSERT_EQ(0, grantpt(terminal) | unlockpt(terminal));
+    termios raw;
+    tcgetattr(terminal, &raw);
+    cfmakeraw(&raw);
+    tcsetattr(terminal, TCSANOW, &raw);
+    ASSERT_EQ(0, FMOpen(&m_file, AutoPath(P(ptsname(terminal))), kOpenReadWrite, kDenyNeither));
+    EXPECT_EQ(6, write(terminal, "answer", 6));
+    EXPECT_EQ(0, FMRead(m_file, 2, nullptr, m_buffer));
+    EXPECT_EQ(0, FMWrite(m_file, 3, nullptr, "ask"));
+    char question[8] = {};
+    EXPECT_EQ(3, read(terminal, question, sizeof question)) << "at once";
+    EXPECT_EQ(0, FMRead(m_file, 4, nullptr, m_buffer + 2));
+    EXPECT_STREQ("answer", m_buffer) << "nothing that had come was lost";
+    EXPECT_EQ(0, FMClose(m_file));
+    close(terminal);
+}
+
+TEST_F(FileManagerTest, AHostMayEndWithoutClosingItsFiles) {
+    EXPECT_EXIT(
+        {
+            FCreate(&m_file, At("f"), 0600, kOpenReadWrite, kDenyReadWrite, nullptr);
+            FMWrite(m_file, 4, nullptr, "text");
+            std::exit(0);
+        },
+        testing::ExitedWithCode(0), "");
+    EXPECT_EQ("text", m_folder.Read("f"));
 }
 
 TEST_F(FileManagerTest, AFullDiskIsTold) {

@@ -9,6 +9,7 @@
 #include <string>
 
 #include "Texts.h"
+#include "mgcore/FileManager.h"
 #include "mgcore/ResFileIO.h"
 #include "mgcore/qxresfile.h"
 
@@ -50,7 +51,9 @@ public:
         Open(std::move(io));
     }
     OpenResFile(std::FILE* file, Mode mode) {  // takes another descriptor of it
-        Open(std::make_unique<ResFileIO>(fdopen(dup(fileno(file)), "r+"), mode == kReadOnly));
+        File opened;
+        EXPECT_EQ(kErrNone, FOpenDescriptor(dup(fileno(file)), kOpenReadWrite, &opened));
+        Open(std::make_unique<ResFileIO>(opened, mode == kReadOnly));
     }
     QXResFile* operator->() { return &m_file; }
 

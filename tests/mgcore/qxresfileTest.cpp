@@ -316,6 +316,29 @@ TEST(qxresfileTest, WhoHasAFileOpenKeepsItWhileOthersChangeIt) {
     EXPECT_EQ(1, folder.Count());
 }
 
+TEST(qxresfileTest, WhoComesLateIsToldWhateverHappenedToTheFile) {
+    const TempFolder folder;
+    const auto open = [&](const char* name) { return AutoFile(fopen((folder / name).c_str(), "r+")); };
+    folder.Write("f", kSample);
+    std::filesystem::create_hard_link(folder / "f", folder / "other");
+    {
+        OpenResFile first(open("f").get(), OpenResFile::kReadWrite), late(open("other").get(), OpenResFile::kReadWrite);
+        EXPECT_EQ(kErrNone, first.Add("More", 1, "first"));
+        EXPECT_EQ(kErrNone, late.Add("More", 1, "later"));
+        EXPECT_EQ(kErrNone, first->RUpdateFile());
+        EXPECT_EQ(kErrFileBusy, late->RUpdateFile());
+        EXPECT_EQ(kErrNone, first.Add("More", 2, "again"));
+        EXPECT_EQ(kErrNone, first->RUpdateFile());
+    }
+    OpenResFile now(open("other").get(), OpenResFile::kReadWrite);
+    EXPECT_EQ("first", now.Get("More", 1));
+    EXPECT_EQ("again", now.Get("More", 2));
+    EXPECT_EQ("lasts", now.Get("Last", 2));
+    EXPECT_EQ(kErrNone, now.Add("More", 3, "lost"));
+    for (const char* name : {"f", "other"}) std::filesystem::remove(folder / name);
+    EXPECT_EQ(kErrNotFound, now->RUpdateFile()) << "nobody could ever read it";
+}
+
 TEST(qxresfileTest, ResourcesThatShareTheirBytesPartWithoutHarm) {
     AutoFile file = TempFile(Patched(kSample, kMap + 112, Big32(0)));  // "Data 7" lies where "Data -1" does
     {

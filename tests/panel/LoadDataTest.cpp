@@ -5,6 +5,7 @@
 #include <memory>
 
 #include "DebugCapture.h"
+#include "QXManager/Images.h"
 #include "Texts.h"
 #include "editor/osupport.h"
 #include "heapobjs/DDO.h"
@@ -116,6 +117,38 @@ TEST(LoadDataTest, APanelDrawsWhatLiesInItsPaneFromTheBack) {
     Probe::drawn.clear();
     panel.root->Draw(nullptr, 4);
     EXPECT_EQ((std::vector<uint32_t>{30, 22}), Probe::drawn);
+}
+
+// Lines are stored with their ends; the others get them from their place. Both follow the object that shows them, and
+// each has its own.
+TEST(LoadDataTest, LinesKnowTheirEnds) {
+    constexpr int32_t kImageRecord = 600, kId = 0, kFirstEnd = 3, kSecondEnd = 4, kLine = 232, kLevelLine = 367;
+    HeapStream out;
+    out.Object(kRootObjectTag, kExtensionClass, 1).Object(SaveTag("root"), kGrouperClass, 2);
+    out.Array(SaveTag("partsList"), 3);
+    for (const int uid : {10, 11, 12}) {
+        out.Object(kArrayElementTag, kCosmeticClass, uid);
+        Part1(out, 0, {20, 10, 41, 61});
+        out.Open(SaveTag("image"), {{kClassAttribute, kImageRecord}}).Int(kId, uid == 12 ? -kLevelLine : -kLine);
+        if (uid != 12) out.Shorts(kFirstEnd, {20, 60}).Shorts(kSecondEnd, {40, 10});
+        out.Close(SaveTag("image")).Close(kArrayElementTag);
+    }
+    out.Close(SaveTag("partsList")).Close(SaveTag("root")).Close(kRootObjectTag);
+    LoadedPanel panel(out.Bytes());
+    ASSERT_EQ(0, panel.err);
+    const auto ends = [&](uint32_t uid) {
+        Point p[2] = {};
+        EXPECT_EQ(0, IProcImagePoints(static_cast<Cosmetic*>(HeapUIDToObj(panel.heap, uid))->image, p, nullptr));
+        return std::vector<int>{p[0].v, p[0].h, p[1].v, p[1].h};
+    };
+    EXPECT_EQ((std::vector<int>{20, 60, 40, 10}), ends(10));
+    EXPECT_EQ((std::vector<int>{30, 10, 30, 60}), ends(12));
+    HeapUIDToObj(panel.heap, 10)->OffsetBy({5, -3});
+    EXPECT_EQ((std::vector<int>{25, 57, 45, 7}), ends(10));
+    EXPECT_EQ((std::vector<int>{20, 60, 40, 10}), ends(11));
+    const Rect wider = {20, 10, 41, 101};
+    HeapUIDToObj(panel.heap, 11)->Size(&wider, 0);
+    EXPECT_EQ((std::vector<int>{20, 100, 40, 10}), ends(11));
 }
 
 TEST(LoadDataTest, APanelIsLoadedWithAllItsObjects) {

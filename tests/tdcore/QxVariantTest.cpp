@@ -1,5 +1,7 @@
 #include "tdcore/QxVariant.h"
 
+#include <pthread.h>
+
 #include "DebugCapture.h"
 #include "Fuzz.h"
 #include "TestClasses.h"
@@ -106,6 +108,31 @@ TEST_F(QxVariantTest, VariantsNestedTooDeepAreRefused) {
     const std::string saved = Saved(GetVariantTDR(), &variant);
     Holder read;
     EXPECT_EQ(116, Load(GetVariantTDR(), saved, &read));
+}
+
+// Variants that hold clusters with variants, and so on, in a thread with a small stack.
+TEST_F(QxVariantTest, ReleasesWhatNestsDeeperThanTheStack) {
+    const TDImpPtr type = (MakeClusterTD() << GetVariantTDR()).Canonical();
+    QxVariant* deep = nullptr;
+    for (int depth = 0; depth < 20000; depth++) {
+        QxVariant *outer = QxVariant::Create(), *none = nullptr;
+        ASSERT_EQ(0, outer->SetContents(&none, type));
+        auto** const inner = static_cast<QxVariant**>(outer->Data());
+        std::swap(*inner, deep);
+        delete deep;
+        deep = outer;
+    }
+    pthread_attr_t small;
+    pthread_attr_init(&small);
+    pthread_attr_setstacksize(&small, 1 << 20);
+    pthread_t thread;
+    const auto release = [](void* variant) -> void* {
+        delete static_cast<QxVariant*>(variant);
+        return nullptr;
+    };
+    ASSERT_EQ(0, pthread_create(&thread, &small, release, deep));
+    pthread_join(thread, nullptr);
+    pthread_attr_destroy(&small);
 }
 
 TEST_F(QxVariantTest, AVariantMayTakeOnWhatItHolds) {

@@ -186,6 +186,22 @@ TEST_F(WindowsTest, GoOnAfterAHandlerThrew) {
     s_onEvent = nullptr;
 }
 
+TEST_F(WindowsTest, LearnOfTheirEndWhileTheirStyleChanges) {
+    const WindHandle other = Make('o', kDecoratedStyle), made = Make('a', kDecoratedStyle);
+    Pump();
+    bool learnt = false;
+    s_onEvent = [&](WEvent* event) {
+        if (event->what == weWindDestroy && event->window == made) learnt = true;
+        if (event->window == other && WIsWindow(made)) WDestroy(made);  // it gets the focus for a moment
+        return 0;
+    };
+    WSetStyle(made, kDecoratedStyle | kResizableStyle, -4, 0);
+    if (WIsWindow(made)) WDestroy(made);
+    EXPECT_TRUE(learnt);
+    s_onEvent = nullptr;
+    Pump();
+}
+
 TEST_F(WindowsTest, EndTheMainLoopWhenTheServerGoesAway) {
     XServer server;
     ASSERT_FALSE(server.number.empty());

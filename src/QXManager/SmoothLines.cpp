@@ -1,0 +1,102 @@
+#include "QXManager/SmoothLines.h"
+
+#include <X11/extensions/Xrender.h>  // first: it needs the macros that our wrapper removes
+#include <dlfcn.h>
+
+#include <algorithm>
+#include <cmath>
+#include <vector>
+
+#include "QXManager/Port.h"
+#include "windows/Display.h"
+#include "windows/X11.h"
+
+namespace {
+
+#define RENDER_FUNCTIONS(F)                                                                                       \
+    F(XRenderQueryExtension)                                                                                      \
+    F(XRenderFindVisualFormat)                                                                                    \
+    F(XRenderFindStandardFormat) F(XRenderCreatePicture) F(XRenderSetPictureClipRegion) F(XRenderCreateSolidFill) \
+        F(XRenderCompositeTriangles) F(XRenderFreePicture)
+struct RenderLibrary {
+#define F(name) decltype(&::name) name;
+    RENDER_FUNCTIONS(F)
+#undef F
+};
+
+const RenderLibrary* Library() {
+    static RenderLibrary functions;
+    static const bool complete = [] {
+        void* library = dlopen("libXrender.so.1", RTLD_NOW);
+        bool found = library != nullptr;
+#define F(name)                                                                                    \
+    functions.name = found ? reinterpret_cast<decltype(&::name)>(dlsym(library, #name)) : nullptr; \
+    found &= functions.name != nullptr;
+        RENDER_FUNCTIONS(F)
+#undef F
+        return found;
+    }();
+    return complete ? &functions : nullptr;
+}
+
+void AddLine(std::vector<XTriangle>* out, Point32 from, Point32 to, double width) {
+    const double dh = double(to.h) - from.h, dv = double(to.v) - from.v, length = std::hypot(dh, dv);
+    if (length == 0) return;
+    const double acrossH = -dv / length * width / 2, acrossV = dh / length * width / 2;
+    const auto at = [](Point32 p, double h, double v) {  // pixels have their centre half a pixel further
+        return XPointFixed{XDoubleToFixed(p.h + 0.5 + h), XDoubleToFixed(p.v + 0.5 + v)};
+    };
+    const XPointFixed a = at(from, acrossH, acrossV), b = at(from, -acrossH, -acrossV), c = at(to, -acrossH, -acrossV),
+                      d = at(to, acrossH, acrossV);
+    out->push_back({a, b, c});
+    out->push_back({a, c, d});
+}
+
+}  // namespace
+
+bool DrawSmoothLines(_XGC* gc, const Point32* points, int32_t last) {
+    constexpr int32_t kFarthest = 30000;  // of the coordinates that it takes
+    XGCValues values;
+    const int screen = DefaultScreen(gDisplay);
+    if (gPort.depth < 24 || gPort.depth != DefaultDepth(gDisplay, screen) ||
+        !XGetGCValues(gDisplay, gc, GCForeground | GCFunction | GCFillStyle | GCLineStyle | GCLineWidth, &values) ||
+        values.function != GXcopy || values.fill_style != FillSolid || values.line_style != LineSolid ||
+        std::any_of(points, points + last + 1,
+                    [](Point32 p) { return std::abs(p.h) > kFarthest || std::abs(p.v) > kFarthest; }))
+        return false;
+    const RenderLibrary* render = Library();
+    int event, error;
+    if (!render || !render->XRenderQueryExtension(gDisplay, &event, &error)) return false;
+    XRenderPictFormat* format = render->XRenderFindVisualFormat(gDisplay, DefaultVisual(gDisplay, screen));
+    XRenderPictFormat* coverage = render->XRenderFindStandardFormat(gDisplay, PictStandardA8);
+    if (!format || !coverage) return false;
+
+    std::vector<XTriangle> triangles;
+    for (int32_t i = 0; i < last; i++) {
+        const Point32 from = points[i], to = points[i + 1];
+        if (from.h == to.h || from.v == to.v) {
+            XDrawLine(gDisplay, gPort.drawable, gc, from.h, from.v, to.h, to.v);
+        } else {
+            AddLine(&triangles, from, to, std::max(values.line_width, 1) + 0.5);
+        }
+    }
+    if (triangles.empty()) return true;
+    const Picture picture = render->XRenderCreatePicture(gDisplay, gPort.drawable, format, 0, nullptr);
+    if (gPort.kind == kWindowImage) {
+        if (gPort.windowClip) render->XRenderSetPictureClipRegion(gDisplay, picture, gPort.windowClip);
+    } else if (Region clip = gPort.clipRegion ? DMapRegionToOS(gPort.clipRegion) : nullptr) {
+        render->XRenderSetPictureClipRegion(gDisplay, picture, clip);
+        DDestroyRgn(clip);
+    }
+    const auto channel = [&](const int which) {
+        const int shift = gVisualFormat.redLow ? 8 * which : 16 - 8 * which;
+        return static_cast<unsigned short>((values.foreground >> shift & 0xFF) * 0x101);
+    };
+    const XRenderColor color = {channel(0), channel(1), channel(2), 0xFFFF};
+    const Picture ink = render->XRenderCreateSolidFill(gDisplay, &color);
+    render->XRenderCompositeTriangles(gDisplay, PictOpOver, ink, picture, coverage, 0, 0, triangles.data(),
+                                      int(triangles.size()));
+    render->XRenderFreePicture(gDisplay, ink);
+    render->XRenderFreePicture(gDisplay, picture);
+    return true;
+}

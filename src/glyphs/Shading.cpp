@@ -1,0 +1,187 @@
+#include "glyphs/Shading.h"
+
+#include <algorithm>
+#include <cmath>
+
+#include "QXManager/Pens.h"
+
+namespace {
+
+struct HLS {
+    explicit HLS(uint32_t color) {
+        DResolveColor(&color);
+        rgb2hls(color, &h, &l, &s);
+    }
+    uint32_t Color() const { return hls2rgb(nullptr, h, l, s); }
+    float h, l, s;
+};
+
+}  // namespace
+
+uint32_t MixShades(uint32_t a, uint32_t b, double t) {
+    if (a == kNoColor || b == kNoColor) return kNoColor;
+    const auto part = float(t);
+    HLS mixed(a);
+    const HLS to(b);
+    if (mixed.s == 0) mixed.h = to.h;
+    if (mixed.s != 0 && to.s != 0) {  // the short way round the circle
+        float turn = to.h - mixed.h;
+        if (turn > 180) turn -= 360;
+        if (turn < -180) turn += 360;
+        mixed.h = std::fmod(mixed.h + turn * part + 360, 360.0f);
+    }
+    mixed.l += (to.l - mixed.l) * part;
+    mixed.s += (to.s - mixed.s) * part;
+    return mixed.Color();
+}
+
+uint32_t ShadeBetween(uint32_t from, uint32_t to, double t) {
+    if (from == kNoColor || to == kNoColor) return kNoColor;
+    HLS color(from);
+    color.l += (HLS(to).l - color.l) * float(t);
+    return color.Color();
+}
+
+Shades::Shades(uint32_t fill) {
+    DGetHilites(fill, &light, &dark, 0.5, 0.5);
+    mid = MixShades(light, dark, 0.5);
+}
+
+int32_t FinenessFor(int32_t span) {
+    int32_t bits = 0;
+    for (; span > 0; span >>= 1) bits++;
+    return bits;
+}
+
+static int32_t BandWidth(int32_t span, int32_t fineness) {
+    return std::max(1, span >> std::clamp(fineness, 0, 15));
+}
+
+void GradientBands(const Rect& r, uint32_t from, uint32_t to, uint32_t orientation, int32_t fineness) {
+    const bool upright = orientation == kUprightShape;
+    if ((!upright && orientation != kLevelShape) || DEmptyRect(&r) || from == kNoColor || to == kNoColor) return;
+    const int32_t span = upright ? RectHeight(&r) : RectWidth(&r), step = BandWidth(span, fineness);
+    // Neighbours of one colour are one band.
+    uint32_t color = ShadeBetween(from, to, 0);
+    for (int32_t at = 0, next = step; at < span; next += step) {
+        const uint32_t nextColor = next < span ? ShadeBetween(from, to, double(next) / span) : kNoColor;
+        if (nextColor == color) continue;
+        const int32_t end = std::min(next, span);
+        const Rect band = upright ? Rect{int16_t(r.bottom - end), r.left, int16_t(r.bottom - at), r.right}
+                                  : Rect{r.top, int16_t(r.left + at), r.bottom, int16_t(r.left + end)};
+        DSelectNormPen(color, 0xFFFFFF);
+        DPaintRect(&band);
+        color = nextColor;
+        at = end;
+    }
+}
+
+void TwoHalfGradient(const Rect& r, uint32_t first, uint32_t middle, uint32_t last, uint32_t orientation,
+                     int32_t fineness) {
+    Rect from = r, to = r;
+    if (orientation == kUprightShape) {
+        from.right = to.left = int16_t((r.left + r.right) >> 1);
+    } else {
+        from.top = to.bottom = int16_t((r.top + r.bottom) >> 1);
+    }
+    const uint32_t across = orientation == kUprightShape ? kLevelShape : kUprightShape;
+    GradientBands(from, first, middle, across, fineness - 1);
+    GradientBands(to, middle, last, across, fineness - 1);
+}
+void ShadePipe(const Rect& r, uint32_t orientation, const Shades& shades, int32_t fineness) {
+    const bool upright = orientation == kUprightShape;
+    TwoHalfGradient(r, upright ? shades.mid : shades.dark, shades.light, upright ? shades.dark : shades.mid,
+                    orientation, fineness);
+}
+
+void FanShade(const Point corners[3], uint32_t direction, uint32_t first, uint32_t middle, uint32_t last,
+              int32_t fineness) {
+    const bool level = direction == kLeftShape || direction == kRightShape;  // and its base upright
+    if ((!level && direction != kUpShape && direction != kDownShape) || first == kNoColor) return;
+    const Point apex = corners[level ? 2 : direction == kUpShape ? 1 : 0];
+    const Point a = corners[direction == kUpShape || direction == kRightShape ? 0 : 1],
+                b = corners[!level                     ? 2
+                            : direction == kRightShape ? 1
+                                                       : 0];
+    // The base takes in its last pixels, which polygons leave out.
+    const int32_t low = level ? std::min(a.v, b.v) : std::min(a.h, b.h),
+                  high = (level ? std::max(a.v, b.v) : std::max(a.h, b.h)) + 1;
+    const int32_t base = (level ? a.h : a.v) + (direction == kLeftShape || direction == kUpShape);
+    const int32_t span = high - low, step = BandWidth(span, fineness);
+    const auto baseAt = [&](int32_t at) {
+        at = std::min(at, span);
+        return level ? Point{int16_t(high - at), int16_t(base)} : Point{int16_t(base), int16_t(low + at)};
+    };
+    for (int32_t at = 0; at < span; at += step) {
+        const double part = (at + step / 2.0) / span;
+        DSelectNormPen(part < 0.5 ? ShadeBetween(first, middle, 2 * part) : ShadeBetween(middle, last, 2 * part - 1),
+                       0xFFFFFF);
+        const Point fan[] = {apex, baseAt(at), baseAt(at + step), apex};
+        DPaintPoly(fan, 3, 0);
+    }
+}
+
+// Each layer is painted with all that lies within it, and the next one over that: so they meet without gaps. Where one
+// leg has its dark side outside and the other its light one, sectors lead from one to the other.
+void SweepShade(const Rect& r, int32_t level, int32_t upright, uint32_t direction, const Shades& shades,
+                int32_t fineness) {
+    if (DEmptyRect(&r) || shades.light == kNoColor) return;
+    const bool atRight = direction == kLeftShape || direction == kUpShape,
+               atBottom = direction == kLeftShape || direction == kRightShape;
+    const int32_t width = RectWidth(&r), height = RectHeight(&r);
+    const auto at = [&](double x, double y) {  // from the outer corner inwards
+        return Point{int16_t(std::lround(atBottom ? r.bottom - y : r.top + y)),
+                     int16_t(std::lround(atRight ? r.right - x : r.left + x))};
+    };
+    const auto colorAt = [&](double part, bool outerDark) {
+        const uint32_t outer = outerDark ? shades.dark : shades.mid, inner = outerDark ? shades.mid : shades.dark;
+        return part < 0.5 ? ShadeBetween(outer, shades.light, 2 * part)
+                          : ShadeBetween(shades.light, inner, 2 * part - 1);
+    };
+    const Point inner = at(width, height);
+    const int32_t span = std::max(width, height), step = BandWidth(span, fineness);
+    for (int32_t done = 0; done < span; done += step) {
+        const double part = double(done) / span, x = part * width, y = part * height;
+        const double radiusX = (width - x) / 2, radiusY = (height - y) / 2;
+        const uint32_t uprightColor = colorAt(part, atRight), levelColor = colorAt(part, atBottom);
+        const auto paint = [&](uint32_t color, Point a, Point b, Point c) {
+            const Point corners[] = {inner, a, b, c, inner};
+            DSelectNormPen(color, 0xFFFFFF);
+            DPaintPoly(corners, 4, 0);
+        };
+        if (upright) paint(uprightColor, at(width, height + upright), at(x, height + upright), at(x, height));
+        if (level) paint(levelColor, at(width + level, height), at(width + level, y), at(width, y));
+
+        // The outline around the corner, in steps that end where the arc does.
+        constexpr int kSide = 4, kArc = 12, kSteps = kSide + kArc + kSide;
+        Point outline[kSteps + 3];
+        for (int i = 0; i <= kSteps; i++) {
+            const double angle = std::clamp(double(i - kSide) / kArc, 0.0, 1.0) * 3.14159265358979 / 2;
+            const double beforeArc = std::max(0.0, 1 - double(i) / kSide),
+                         afterArc = std::max(0.0, double(i - kSide - kArc) / kSide);
+            outline[i] =
+                at(x + radiusX * (1 - std::cos(angle) + afterArc), y + radiusY * (1 - std::sin(angle) + beforeArc));
+        }
+        if (uprightColor == levelColor) {
+            outline[kSteps + 1] = inner;
+            outline[kSteps + 2] = outline[0];
+            DSelectNormPen(uprightColor, 0xFFFFFF);
+            DPaintPoly(outline, kSteps + 2, 1);
+            continue;
+        }
+        for (int i = 0; i < kSteps; i += 2)
+            paint(MixShades(uprightColor, levelColor, (i + 1.0) / kSteps), outline[i], outline[i + 1], outline[i + 2]);
+    }
+}
+
+void DrawShadedBox(const Rect* r, uint32_t fill, uint32_t direction) {
+    if (DEmptyRect(r) || fill == kNoColor || DIsBW()) return;
+    const PenScope pen;
+    const Shades shades(fill);
+    const auto middle = int16_t(r->top + RectHeight(r) / 4);
+    const auto paint = [&](const Rect& band, uint32_t first, uint32_t last) {
+        TwoHalfGradient(band, first, shades.mid, last, direction, FinenessFor(RectWidth(r) / 2));
+    };
+    paint({r->top, r->left, middle, r->right}, shades.light, shades.dark);
+    paint({middle, r->left, r->bottom, r->right}, shades.dark, shades.light);
+}

@@ -1,0 +1,169 @@
+#include "menus/BaseMenu.h"
+
+#include <algorithm>
+
+#include "QXManager/Fonts.h"
+#include "QXManager/ScrollBars.h"
+#include "menus/MenusPriv.h"
+#include "mgcore/DebugStream.h"
+#include "qxrt/Strings.h"
+#include "windows/Windows.h"
+
+static std::string WithLength(ConstPStr text) {
+    return text ? std::string(reinterpret_cast<const char*>(text), text[0] + size_t{1}) : std::string(1, 0);
+}
+
+BaseMenu::BaseMenu(ConstPStr menuTitle, int32_t id) : title(WithLength(menuTitle)), menuID(id), itemMenuID(id) {
+    SetFont(MenuFont());
+}
+BaseMenu::BaseMenu(const BaseMenu& other, int32_t id)
+    : title(other.title),
+      menuID(id),
+      itemMenuID(other.itemMenuID),
+      bounds(other.bounds),
+      minWidth(other.minWidth),
+      coerceWidth(other.coerceWidth),
+      coerceHeight(other.coerceHeight),
+      iconSize(other.iconSize),
+      parent(other.parent),
+      scMaxItem(other.scMaxItem),
+      scTopItem(other.scTopItem),
+      lastItem(other.lastItem),
+      enabled(other.enabled),
+      hasScrollBar(other.hasScrollBar),
+      lastItemEnabled(other.lastItemEnabled),
+      onLeftSide(other.onLeftSide),
+      flagBit5(other.flagBit5),
+      flagBit6(other.flagBit6),
+      stopsAtEnds(other.stopsAtEnds),
+      launchRect(other.launchRect) {
+    std::copy(std::begin(other.userData), std::end(other.userData), userData);
+    SetFont(other.font);
+    items.reserve(other.items.size());
+    for (const auto& item : other.items) {
+        items.emplace_back(item ? item->Clone() : nullptr);
+        if (item) items.back()->SetMenu(this);
+    }
+}
+BaseMenu::~BaseMenu() {
+    if (data) DbgMsg(kDWarnInternal) << "Menu still contains custom data - did it get cleaned up properly?";
+    MenuGoesOrChanges(this);
+    gMenuManager.OnMenuDestroyed(this);
+    if (window) CloseMenuChain(this, nullptr);
+    if (TIsValidFont(font)) TDisposeFont(font);
+    items.clear();
+    while (m_links) m_links->Set(nullptr);
+}
+
+void BaseMenu::SetFont(int32_t newFont) {
+    constexpr int32_t kHighest = 48;
+    if (newFont == font) return;
+    const int32_t old = font;
+    const bool exists = TIsValidFont(newFont), isLarge = exists && GetMenuFontHeight(newFont) > kHighest;
+    font = !exists ? -1 : isLarge ? TModifyFont(newFont, nullptr, kHighest, 0, 0, kChangeSize) : TRetainFont(newFont);
+    fontHeight = exists ? GetMenuFontHeight(font) : 0;
+    if (TIsValidFont(old)) TDisposeFont(old);
+    bounds = {};
+}
+void BaseMenu::ItemsChanged() {
+    bounds = {};
+    MenuGoesOrChanges(this);
+}
+
+// The layout.
+
+// A menu may be older than the display, on which its font depends.
+void BaseMenu::CalcMenuDimensions(const Rect* screen) {
+    if (!TIsValidFont(font)) SetFont(MenuFont());
+    CalcSize(screen);
+    if (coerceWidth) bounds.right = static_cast<int16_t>(bounds.left + coerceWidth);
+    if (coerceHeight) bounds.bottom = static_cast<int16_t>(bounds.top + coerceHeight);
+}
+void BaseMenu::EnsureLayout() {
+    if (DEmptyRect(&bounds)) CalcMenuDimensions(nullptr);
+}
+int32_t BaseMenu::GetItemsHeight(MenuItemRef first, int32_t count) {
+    int32_t from = ItemRefToPos(first);
+    if (from < 1 || from > Count()) from = 1;
+    const int32_t end = count < 1 || count > Count() - from + 1 ? Count() + 1 : from + count;
+    int32_t height = 2 * kFrameInset + 2;
+    for (int32_t i = from; i < end; i++)
+        if (const BaseMenuItem* const item = At(i); item && item->IsVisible()) height += item->GetHeight();
+    return height;
+}
+void BaseMenu::GetScrollRect(Rect* out) const {
+    *out = {};
+    if (!hasScrollBar) return;
+    *out = bounds;
+    out->left = static_cast<int16_t>(out->right - gScrollBarSizes.h);
+}
+
+// To the left when it doesn't fit to the right.
+static void PlaceBesideLaunchRect(Rect* r, const Rect& screen) {
+    constexpr int32_t kMargin = 4;
+    int32_t move = screen.right - (r->right + kMargin);
+    if (move > 0) {
+        move = std::max(0, screen.left + kMargin - r->left);
+    } else if (gMenuSettings.hotMenus) {
+        move = -2 - RectWidth(r);
+    }
+    if (r->left + move < screen.left) move = screen.left - r->left;
+    DOffsetRect(r, move, 0);
+}
+void BaseMenu::PlaceMenu(const Rect& launch, int32_t placement, const Rect& screen, Rect* out, int32_t, bool) {
+    scMaxItem = Count();
+    scTopItem = 1;
+    *out = bounds;
+    if (hasScrollBar) {
+        DOffsetRect(out, launch.left - kFrameInset / 2, launch.bottom);
+    } else {
+        const bool isBeside = placement == kMenuBeside || placement == kMenuBesideItem;
+        DOffsetRect(out, isBeside ? launch.right : launch.left, placement == kMenuBelow ? launch.bottom : launch.top);
+    }
+    PlaceBesideLaunchRect(out, screen);
+}
+
+// The window.
+
+static int32_t HandleMenuWindow(WEvent* event, uint64_t menu, Wind_t*) {
+    return menu ? MenuHandleWindowEvent(reinterpret_cast<BaseMenu*>(menu), event) : 0;
+}
+void BaseMenu::CreateMenuWindow(const Rect& global) {
+    constexpr uint32_t kMenuWindow = kModalStyle | kFloaterStyle;
+    Rect r = global;
+    DOffsetRect(&r, 0, -2);
+    const auto* const name = reinterpret_cast<ConstPStr>(title.size() > 1 ? title.data() : "\12\tAnon Menu");
+    lastItem = 0;
+    lastItemEnabled = false;
+    window = WCreateEx(kMenuWindow, name, HandleMenuWindow, &r, 0, 0, reinterpret_cast<uint64_t>(this), 0);
+    ownsWindow = window;
+    if (window) WShowEx(window, 0);  // the keys stay where they are
+}
+
+uint32_t BaseMenu::GetForeColor() const {
+    return gMenuSettings.text;
+}
+uint32_t BaseMenu::GetFillColors(uint32_t* back, bool) const {
+    if (back) *back = gMenuManager.backColor;
+    return gMenuSettings.fill;
+}
+void BaseMenu::EraseBackground(const Rect* r, bool highlighted) {
+    uint32_t back = 0;
+    const uint32_t fill = GetFillColors(&back, highlighted);
+    DSelectNormPen(fill, back);
+    DPaintRect(r ? r : &bounds);
+}
+int32_t BaseMenu::DrawFrame(const Rect& r, bool plain) {
+    constexpr uint32_t kEdge = 0x1000005;
+    if (!plain && NeedsScrollBar()) {
+        DSelectNormPen(kEdge, 0);
+        DFrameRect(&r);
+        return 1;
+    }
+    DrawFrameStyle(&r, kRaisedFrame);
+    return 2;
+}
+int32_t BaseMenu::UnhiliteItem() {
+    lastItem = 0;
+    return 0;
+}

@@ -1,0 +1,316 @@
+// Bars of titles. A title opens a pull-down menu, or is a command itself. While a bar is in use, the mouse and the side
+// arrows go from title to title.
+#include <algorithm>
+
+#include "QXManager/Colors.h"
+#include "QXManager/Fonts.h"
+#include "menus/MenusPriv.h"
+#include "mgcore/DebugStream.h"
+#include "windows/EventQueue.h"
+#include "windows/Input.h"
+#include "windows/TrackingLoop.h"
+#include "windows/Windows.h"
+
+namespace {
+
+constexpr int32_t kMaxNumMenuBarItems = 50;
+constexpr uint32_t kLight = kNoColor + 4, kGray = kNoColor + 5;
+constexpr uint32_t kIdleMs = 50;
+
+class TrackingScope {  // of what no menu tracks
+public:
+    explicit TrackingScope(WindHandle window) {
+        WEndTrack();
+        WStartTrack(0);
+        WKeepPointer(window);
+    }
+    ~TrackingScope() {
+        WKeepPointer(nullptr);
+        WEndTrack();
+    }
+    TrackingScope(const TrackingScope&) = delete;
+    TrackingScope& operator=(const TrackingScope&) = delete;
+};
+
+// The bar is in use, and knows its window.
+class BarScope {
+public:
+    explicit BarScope(MenuBar* bar) : m_bar(bar), m_window(bar->window) {
+        gBarsTracked++;
+        gOpenedBy = {};
+        bar->window = gCurWind;
+        bar->inTracking = true;
+        gMenusAbbreviated = gMenuSettings.abbreviates;
+    }
+    ~BarScope() {
+        gBarsTracked--;
+        if (!m_bar) return;
+        m_bar->window = m_window;
+        m_bar->inTracking = false;
+    }
+    BarScope(const BarScope&) = delete;
+    BarScope& operator=(const BarScope&) = delete;
+    bool IsGone() const { return !m_bar; }
+
+private:
+    const MenuLink m_bar;
+    const WindHandle m_window;
+};
+
+}  // namespace
+
+// The layout: each title as wide as its name and a gap. positions: where the titles begin, and the end of the last one.
+
+void MenuBar::GetTitlePositions(std::vector<int32_t>* out) const {
+    Point32 gap = {};
+    TMeasureText(reinterpret_cast<const uint8_t*>("W"), 1, font, &gap);
+    if (Count() > kMaxNumMenuBarItems) DbgMsg(kDWarnInternal) << "Menu contains more than kMaxNumMenuBarItems items.";
+    out->assign(1, bounds.left);
+    for (int32_t i = 1; i <= std::min(Count(), kMaxNumMenuBarItems); i++) {
+        const auto* const item = static_cast<const ListMenuItem*>(At(i));
+        out->push_back(out->back() + (item ? item->TextWidth(font) + std::max(gap.h, 6) : 0));
+    }
+}
+int32_t MenuBar::TitleAt(Point where) const {
+    if (!DPtInRect(PackPoint(where), &bounds)) return 0;
+    std::vector<int32_t> positions;
+    GetTitlePositions(&positions);
+    const auto end = std::lower_bound(positions.begin() + 1, positions.end(), where.h);
+    return end == positions.end() ? 0 : static_cast<int32_t>(end - positions.begin());
+}
+int32_t MenuBar::TitleAtPoint(Point global) const {
+    if (window) WGlobalToLocal(window, &global);
+    return TitleAt(global);
+}
+int32_t MenuBar::GetItemsHeight(MenuItemRef, int32_t) {
+    return gMenuManager.GetItemHeight();
+}
+void MenuBar::CalcSize(const Rect*) {
+    bounds = {};
+    std::vector<int32_t> positions;
+    GetTitlePositions(&positions);
+    DSetRect(&bounds, 0, 0, positions.back(), GetItemsHeight(0, 0));
+}
+void MenuBar::GetItemRect(int32_t position, Rect* out) {
+    std::vector<int32_t> positions;
+    GetTitlePositions(&positions);
+    if (position < 1 || position >= static_cast<int32_t>(positions.size())) return;
+    const auto i = static_cast<size_t>(position);
+    DSetRect(out, positions[i - 1], bounds.top + 1, positions[i], bounds.bottom - 1);
+}
+void MenuBar::SetLayout(const Rect& r) {
+    if (!TIsValidFont(font)) SetFont(MenuFont());
+    bounds = r;
+}
+
+// Drawing.
+
+void MenuBar::DrawTitle(int32_t position, uint32_t look) {
+    BaseMenuItem* const item = At(position);
+    Rect r = {};
+    GetItemRect(position, &r);
+    if (!item || DEmptyRect(&r)) return;
+    WClipSave clip;
+    WLimitClip(&bounds, &clip);
+    item->Draw(&r, look);
+    WRestoreClip(&clip);
+}
+void MenuBar::DrawBar(const Rect& r, int32_t highlighted) {
+    if (DEmptyRect(&r) || highlighted < 0 || highlighted > Count()) return;
+    SetLayout(r);
+    EraseBackground(nullptr);
+    for (const auto& [v, color] : {std::pair{r.bottom - 1, kLight}, std::pair{r.bottom - 2, kGray}}) {
+        DSelectNormPen(color, 0);
+        DMoveTo(r.left, v);
+        DLineTo(r.right - 1, v);
+    }
+    for (int32_t i = 1; i <= std::min(Count(), kMaxNumMenuBarItems); i++)
+        DrawTitle(i, i == highlighted && At(i) && At(i)->IsEnabled() ? kLookHighlighted : 0u);
+}
+
+// In use.
+
+// A title that is a command: it counts when the button goes up over it.
+int32_t MenuBar::TrackCommand(int32_t title, int32_t* chosenMenu, int32_t* chosenItem) {
+    const MenuLink held(this);
+    const TrackingScope tracking(window);
+    while (held) {
+        WEvent event;
+        WGetTrackEvent(&event, kIdleMs);
+        if (!held) break;
+        switch (event.what) {
+            case weAbortTrack:
+                *chosenMenu = 0;
+                return 0;
+            case weMouseUp:
+                *chosenMenu = 0;
+                if (TitleAtPoint(event.input.globalWhere) == title && At(title) && At(title)->IsEnabled()) {
+                    *chosenMenu = menuID;
+                    *chosenItem = title;
+                }
+                return 0;
+            case weMouseMove:
+                if (TitleAtPoint(event.input.globalWhere) != title) return 0;
+                break;
+            case weKey:
+                if (event.input.virtualKey == vkLeft) return kPreviousMenu;
+                if (event.input.virtualKey == vkRight) return kNextTitle;
+                if (event.input.virtualKey == vkEscape) return kCancelMenu;
+                break;
+            default:
+                break;
+        }
+    }
+    *chosenMenu = 0;
+    return 0;
+}
+
+// The mouse is beside the titles. 0: the user has given up.
+int32_t MenuBar::WaitForTitle() {
+    const MenuLink held(this);
+    Point where;
+    WGetLastMousePoint(&where);
+    if (const int32_t title = TitleAtPoint(where)) return title;
+    const TrackingScope tracking(window);
+    while (held) {
+        WEvent event;
+        WGetTrackEvent(&event, kIdleMs);
+        if (!held || event.what == weAbortTrack || event.what == weMouseUp || event.what == weMouseDown) return 0;
+        if (event.what == weKey && event.input.virtualKey == vkEscape) return 0;
+        if (event.what != weMouseMove) continue;
+        if (const int32_t title = TitleAtPoint(event.input.globalWhere)) return title;
+    }
+    return 0;
+}
+
+bool MenuBar::TrackBar(int32_t title, How how, int32_t* chosenMenu, int32_t* chosenItem) {
+    if (gBarsTracked) DbgMsg(kDWarnInternal) << "A menu bar is in use while another one is.";
+    const BarScope bar(this);
+    while (title) {
+        *chosenMenu = -1;
+        *chosenItem = 0;
+        const BaseMenuItem* const item = At(title);
+        const bool isEnabled = item && item->IsEnabled();
+        BaseMenu* const submenu = item ? item->GetSubMenu() : nullptr;
+        if (submenu && !isEnabled) return false;
+        DrawTitle(title, isEnabled ? kLookHighlighted | kLookOverOthers : uint32_t{kLookOverOthers});
+        int32_t code = 0;
+        if (submenu) {
+            Rect r = {};
+            GetItemRect(title, &r);
+            r = WToGlobal(window, r);
+            OpenSubMenu(this, r, submenu, true);
+            const PullDown pullDown = TrackPullDown(this, r, how == How::kKeys);
+            if (bar.IsGone()) return false;
+            code = pullDown.code;
+            if (!code && !pullDown.toOtherTitle) *chosenMenu = pullDown.menuID;
+            *chosenItem = pullDown.item;
+        } else {
+            code = TrackCommand(title, chosenMenu, chosenItem);
+            if (bar.IsGone()) return false;
+        }
+        DrawTitle(title, kLookOverOthers);
+        if (code == kCancelMenu) return false;
+        if (!code && *chosenMenu >= 0) return *chosenItem;
+        how = code ? How::kKeys : How::kMouse;
+        title = code ? NextItemPosFromKey(title, code == kNextTitle ? vkRight : vkLeft) : WaitForTitle();
+        if (bar.IsGone()) return false;
+    }
+    return false;
+}
+
+bool MenuBar::Select(const Rect& r, Point where, const WEvent* event, int32_t* chosenMenu, int32_t* chosenItem,
+                     uint64_t* itemID) {
+    *chosenMenu = *chosenItem = 0;
+    *itemID = 0;
+    if (event && !IsMenuTrackingEvent(event)) return false;
+    const PointerShapeScope arrow;
+    const MenuLink held(this);
+    const int32_t answer = SendMenuActivationEvent(kApplicationWindow, 0, 1, true, event);
+    if (!answer) WBeep();
+    if (answer <= 0 || !held) return false;
+    if (DEmptyRect(&r)) {
+        DbgMsg(kDWarn) << "Empty menu bar bounds.";
+        return false;
+    }
+    SetLayout(r);
+    const int32_t title = TitleAt(where);
+    const bool isChosen = title && TrackBar(title, How::kMouse, chosenMenu, chosenItem);
+    if (isChosen && held)
+        *itemID = MenuGetItemIDAt(this, *chosenMenu, *chosenItem);
+    else
+        *chosenMenu = *chosenItem = 0;
+    return isChosen && held;
+}
+
+// Goes along the titles until one is opened. 0: none is; a click goes to its caller.
+int32_t MenuBar::Browse(int32_t title, WEvent* click) {
+    const BarScope bar(this);
+    const TrackingScope tracking(window);
+    const auto leave = [&](int32_t decision) {
+        DrawTitle(title, kLookOverOthers);
+        return decision;
+    };
+    DrawTitle(title, kLookHighlighted | kLookOverOthers);
+    for (;;) {
+        WEvent event;
+        WGetTrackEvent(&event, kIdleMs);
+        if (bar.IsGone()) return 0;
+        const uint16_t key = event.input.virtualKey;
+        switch (event.what) {
+            case weAbortTrack:
+                return leave(0);
+            case weMouseDown:
+                if (TitleAtPoint(event.input.globalWhere)) *click = event;
+                return leave(0);
+            case weKey:
+            case weKeyRepeat:
+                break;
+            default:
+                continue;
+        }
+        if (key == vkEnter || key == vkReturn || key == vkUp || key == vkDown) return title;
+        if (key == vkPopupMenuBar || key == vkEscape) return leave(0);
+        if (key == vkLeft || key == vkRight) {
+            const int32_t next = NextItemPosFromKey(title, key);
+            leave(0);
+            title = next;
+            DrawTitle(title, kLookHighlighted | kLookOverOthers);
+        } else if (key == vkAscii) {
+            const int32_t next = FindItemByMnemonic(event.input.character);
+            if (next) {
+                leave(0);
+                return next;
+            }
+            WBeep();
+        }
+    }
+}
+bool MenuBar::Keyboard(const Rect& r, uint32_t character, int32_t* chosenMenu, int32_t* chosenItem, uint64_t* itemID) {
+    *chosenMenu = *chosenItem = 0;
+    *itemID = 0;
+    SetLayout(r);
+    const MenuLink held(this);
+    int32_t title = FindItemByMnemonic(character);
+    if (!title && character) {
+        WBeep();
+        return false;
+    }
+    if (!title) {
+        title = NextItemPosFromKey(0, vkRight);
+        if (!title) return false;
+        WEvent click = {};
+        title = Browse(title, &click);
+        if (held && click.what) {
+            Point where = click.input.globalWhere;
+            if (gCurWind) WGlobalToLocal(gCurWind, &where);
+            return Select(r, where, &click, chosenMenu, chosenItem, itemID);
+        }
+    }
+    const bool isChosen = held && title && TrackBar(title, How::kKeys, chosenMenu, chosenItem);
+    if (isChosen && held)
+        *itemID = MenuGetItemIDAt(this, *chosenMenu, *chosenItem);
+    else
+        *chosenMenu = *chosenItem = 0;
+    return isChosen && held;
+}

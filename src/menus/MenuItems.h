@@ -1,0 +1,191 @@
+// What stands in menus. An item belongs to the menu that it was inserted into.
+#pragma once
+#include <string>
+
+#include "menus/Menus.h"
+
+// Points to a menu as long as that lives.
+class MenuLink {
+public:
+    MenuLink() = default;
+    explicit MenuLink(BaseMenu* menu) { Set(menu); }
+    MenuLink(const MenuLink& other) { Set(other.m_menu); }
+    ~MenuLink() { Set(nullptr); }
+    MenuLink& operator=(const MenuLink& other) {
+        Set(other.m_menu);
+        return *this;
+    }
+    MenuLink& operator=(BaseMenu* menu) {
+        Set(menu);
+        return *this;
+    }
+    BaseMenu* Get() const { return m_menu; }
+    operator BaseMenu*() const { return m_menu; }
+    BaseMenu* operator->() const { return m_menu; }
+
+private:
+    friend class BaseMenu;
+    void Set(BaseMenu* menu) const;
+    // Mutable, since the menu's end changes constant links as well.
+    mutable BaseMenu* m_menu = nullptr;
+    mutable const MenuLink *m_next = nullptr, **m_place = nullptr;  // among the menu's links
+};
+
+enum MenuItemFlags : uint32_t {
+    kItemEnabled = 0x1,
+    kItemChecked = 0x2,
+    kItemFlagBit2 = 0x4,  // these two are for icons
+    kItemFlagBit3 = 0x8,
+    kItemRarelyUsed = 0x10,  // hidden while menus are abbreviated
+    kItemPromoted = 0x20,    // was one of those, until somebody chose it
+    kItemSeparator = 0x40,
+    kItemFlagBit7 = 0x80,
+    kItemHidesShortcut = 0x100,
+};
+// How an item is drawn. The same bits as in the flags, of which they are no part.
+enum MenuItemLook : uint32_t {
+    kLookPressed = 0x2000000,     // a title that is held down
+    kLookOverOthers = 0x4000000,  // it paints its own background
+    kLookMono = 0x8000000,
+    kLookUpArrow = 0x10000000,
+    kLookDownArrow = 0x20000000,
+    kLookExpands = 0x40000000,
+    kLookHighlighted = 0x80000000,
+};
+
+// Copies user data, or frees it: (0, data, &copy) and (1, data, null).
+using MenuUserDataProc = void (*)(int32_t request, uint64_t data, uint64_t* copy);
+
+class BaseMenuItem {
+public:
+    BaseMenuItem(ConstPStr name, uint64_t itemID);
+    virtual ~BaseMenuItem();
+    BaseMenuItem& operator=(const BaseMenuItem&) = delete;
+    virtual BaseMenuItem* Clone() const = 0;
+
+    BaseMenu* GetMenu() const { return m_menu; }  // null: in none
+    void SetMenu(BaseMenu* menu) { m_menu = menu; }
+    int32_t GetMenuID() const { return m_menuID; }
+    void SetMenuID(int32_t id) { m_menuID = id; }
+    uint64_t GetItemID() const { return m_itemID; }
+    void SetItemID(uint64_t id) { m_itemID = id; }
+    uint32_t GetCommand() const { return m_command; }
+    void SetCommand(uint32_t command) { m_command = command; }
+
+    // Null where there is none.
+    ConstPStr GetName() const { return AsPStr(m_name); }
+    ConstPStr GetTag() const;  // a member of a group has its head's
+    ConstPStr GetAltTag() const { return AsPStr(m_altTag); }
+    uint32_t GetTagHash() const;
+    bool HasName() const { return m_name.size() > 1; }
+    static constexpr int32_t kNameHasMarks = -1;
+    virtual void SetName(ConstPStr name, int32_t mnemonic = kNameHasMarks);
+    virtual void SetTag(ConstPStr tag);
+    void SetAltTag(ConstPStr tag) { Assign(tag, &m_altTag); }
+
+    uint32_t GetFlags() const { return m_flags; }
+    void SetFlags(uint32_t flags) { m_flags = flags; }
+    bool GetFlag(uint32_t flag) const { return m_flags & flag; }
+    void SetFlag(uint32_t flag, bool on) { m_flags = on ? m_flags | flag : m_flags & ~flag; }
+    bool IsEnabled() const { return GetFlag(kItemEnabled); }
+    void SetEnabled(bool on) { SetFlag(kItemEnabled, on); }
+    bool IsChecked() const { return GetFlag(kItemChecked); }
+    virtual void SetChecked(bool on) { SetFlag(kItemChecked, on); }
+    bool IsSeparator() const { return GetFlag(kItemSeparator); }
+    virtual void SetSeparator(bool on) { SetFlag(kItemSeparator, on); }
+    bool IsRarelyUsed() const;  // and hidden now
+    void SetRarelyUsed(bool on) { SetFlag(kItemRarelyUsed, on); }
+    virtual bool IsVisible() const { return true; }
+    bool IsSelectable() const;                   // a submenu without items isn't
+    uint32_t GetMark() const { return m_mark; }  // an image; 0: none, or the check mark
+    void SetMark(uint32_t mark) { m_mark = mark; }
+
+    const MenuShortcut* GetShortcut() const { return &m_shortcut; }
+    bool ShowsShortcut() const { return m_shortcut.virtualKey && !GetFlag(kItemHidesShortcut); }
+    void SetShortcut(const MenuShortcut* shortcut) { m_shortcut = *shortcut; }
+    BaseMenu* GetSubMenu() const { return m_submenu; }
+    void SetSubMenu(BaseMenu* submenu);                   // borrowed. Refuses one that leads back here
+    BaseMenu* GetLinkMenu() const { return m_linkMenu; }  // for whose item this one stands
+    void SetLinkMenu(BaseMenu* menu) { m_linkMenu = menu; }
+    BaseMenu* DetachSubMenu(const BaseMenu* menu);            // forgets it; the submenu that is left
+    int32_t GetGroupOffset() const { return m_groupOffset; }  // of a head the items of its group, of others back to it
+    void SetGroupOffset(int32_t offset) { m_groupOffset = offset; }
+
+    uint64_t GetUserData() const { return m_userData; }
+    void SetUserData(uint64_t data, MenuUserDataProc procedure);
+    const void* GetData() const { return m_data.empty() ? nullptr : m_data.data(); }
+    size_t GetDataSize() const { return m_data.size(); }
+    uint32_t GetDataType() const { return m_dataType; }
+    // A copy of the bytes; null: none. Of type 'MKey' they are a second shortcut.
+    void SetData(const void* data, size_t size, uint32_t type);
+
+    virtual void CopyAttributes(const BaseMenuItem& other);
+    struct MatchBy {
+        bool id = false, submenu = false, name = false, tag = false;
+    };
+    bool Matches(const BaseMenuItem* other, MatchBy by) const;
+    virtual int32_t GetHeight() const = 0;
+    virtual void Draw(const Rect* r, uint32_t look) = 0;
+
+protected:
+    BaseMenuItem(const BaseMenuItem& other);
+
+private:
+    // A length byte and the text; nothing where there is none. Short ones need no memory of their own.
+    using Text = std::string;
+    static ConstPStr AsPStr(const Text& text) {
+        return text.empty() ? nullptr : reinterpret_cast<ConstPStr>(text.data());
+    }
+    static void Assign(ConstPStr text, Text* out);
+    const BaseMenuItem* TagOwner() const;
+
+    BaseMenu* m_menu = nullptr;
+    uint64_t m_itemID;
+    Text m_name, m_tag, m_altTag, m_data;
+    uint32_t m_flags = kItemEnabled, m_mark = 0, m_tagHash = 0, m_command = 0, m_dataType = 0;
+    int32_t m_menuID = 0, m_groupOffset = 0;
+    MenuShortcut m_shortcut = {};
+    MenuLink m_submenu, m_linkMenu;
+    uint64_t m_userData = 0;
+    MenuUserDataProc m_userDataProc = nullptr;
+};
+
+struct RowColors;
+
+// A row of a list, or a title of a bar.
+class ListMenuItem final : public BaseMenuItem {
+public:
+    ListMenuItem(ConstPStr name, uint64_t itemID, ConstPStr tag, const void* data = nullptr, size_t dataSize = 0,
+                 uint32_t dataType = 0, bool checked = false);
+    BaseMenuItem* Clone() const override { return new ListMenuItem(*this); }
+
+    void SetName(ConstPStr name, int32_t mnemonic = kNameHasMarks) override;
+    void SetTag(ConstPStr tag) override;
+    void SetChecked(bool on) override;
+    void SetSeparator(bool on) override;
+    void CopyAttributes(const BaseMenuItem& other) override;
+    int32_t GetHeight() const override;
+    void Draw(const Rect* r, uint32_t look) override;
+
+    int32_t GetMnemonicPos() const { return m_mnemonicPos; }    // in the name, from 1; 0: none
+    uint8_t GetMnemonicChar() const { return m_mnemonicChar; }  // in upper case
+    int32_t GetListValue() const { return m_listValue; }        // the caller's
+    void SetListValue(int32_t value) { m_listValue = value; }
+    int32_t TextWidth(int32_t font) const;
+
+private:
+    ListMenuItem(const ListMenuItem&) = default;
+
+    void DrawContent(const Rect& r, const RowColors& colors, bool gray);
+    void DrawTitle(const Rect& r, uint32_t color);
+    void DrawSeparator(const Rect& r);
+    void DrawCheckMark(const Rect& column, const RowColors& colors);
+    void DrawMnemonic(Point text, uint32_t color);
+
+    int32_t m_mnemonicPos = 0, m_listValue = -1;
+    uint8_t m_mnemonicChar = 0;
+    mutable int32_t m_width = -1, m_widthFont = -1;  // of the name; -1: not measured
+};
+
+// Null for another kind, which is reported.
+ListMenuItem* AsListMenuItem(BaseMenuItem* item);

@@ -1,0 +1,673 @@
+// Open menus. While one is open, the loop here takes all events of the mouse and the keys. Other work goes on
+// meanwhile, and may delete a menu that is open, or change its items: then all of them close, and nothing is chosen.
+//
+// Menus that are open form a chain: each knows the submenu that is open from it. One of them is the active one: it has
+// the mouse over it, or was opened by a key.
+#include <algorithm>
+#include <cstdlib>
+#include <optional>
+
+#include "QXManager/Rectangles.h"
+#include "QXManager/ScrollBars.h"
+#include "menus/MenusPriv.h"
+#include "mgcore/DebugStream.h"
+#include "qxrt/Time.h"
+#include "windows/EventQueue.h"
+#include "windows/Input.h"
+#include "windows/MainLoop.h"
+#include "windows/TipStrips.h"
+#include "windows/TrackingLoop.h"
+#include "windows/Windows.h"
+
+bool gMenusAbbreviated;
+int32_t gBarsTracked;
+MenuItemLink gOpenedBy;
+
+namespace {
+
+constexpr uint32_t kClickMs = 250;  // a shorter press only opens the menu
+constexpr uint32_t kCloseMs = 400;  // for which a submenu stays that the mouse has left
+
+bool IsInside(Point p, const Rect& r) {
+    return DPtInRect(PackPoint(p), &r);
+}
+bool IsIn(const BaseMenu& menu, Point global) {
+    if (!menu.window) return false;
+    WGlobalToLocal(menu.window, &global);
+    return IsInside(global, menu.bounds);
+}
+// What is drawn on now; null: nothing, though the last window may still be set up.
+WindHandle PortWindow() {
+    return gCurWind && (*gCurWind)->setupDepth > 0 ? gCurWind : nullptr;
+}
+// The last of the open ones.
+BaseMenu* Innermost(BaseMenu* menu) {
+    while (menu && menu->subTrack) menu = menu->subTrack;
+    return menu;
+}
+WEvent Request(int32_t what, const BaseMenu& menu) {
+    WEvent event = {};
+    event.what = what;
+    event.window = menu.window;
+    return event;
+}
+
+// A submenu lies beside its item, so the way there leads over other items. As long as the mouse keeps moving between
+// the two, the submenu stays.
+class Corridor {
+public:
+    void Start(Point from, const Rect& submenu) {
+        m_on = from.v >= submenu.top && from.v < submenu.bottom;
+        m_toLeft = submenu.left < from.h;
+        m_submenu = submenu;
+        Renew(from);
+    }
+    void Stop() { m_on = false; }
+    bool Holds(Point p) {
+        constexpr uint32_t kFar = 24;
+        if (!m_on) return false;
+        const int32_t edge = m_toLeft ? m_submenu.right : m_submenu.left;
+        const int32_t low = std::min<int32_t>(m_nearEdge, edge), high = std::max<int32_t>(m_nearEdge, edge);
+        m_on = p.h >= low && p.h <= high && p.v >= m_submenu.top && p.v < m_submenu.bottom;
+        if (!m_on || MilliSecs() - m_since < kDeadlineMs) return m_on;
+        const int32_t dh = p.h - m_last.h, dv = p.v - m_last.v;
+        m_on = static_cast<uint32_t>(dh * dh + dv * dv) > kFar;
+        if (m_on) Renew(p);
+        return m_on;
+    }
+
+private:
+    static constexpr uint32_t kDeadlineMs = 100;
+    void Renew(Point p) {
+        constexpr int32_t kBehind = 3;
+        m_last = p;
+        m_since = MilliSecs();
+        m_nearEdge = p.h + (m_toLeft ? kBehind : -kBehind);
+    }
+
+    bool m_on = false, m_toLeft = false;
+    Rect m_submenu = {};
+    Point m_last = {};
+    int32_t m_nearEdge = 0;
+    uint32_t m_since = 0;
+};
+
+// From the first menu to the end of the choice.
+class Tracker {
+public:
+    enum class Mode { kPopUp, kPullDown, kPullDownByKeys };
+    // root: the menu that pops up, or the bar. launch: global, what was clicked to open it.
+    Tracker(BaseMenu* root, const Rect& launch, Mode mode) : m_root(root), m_launch(launch), m_mode(mode) {}
+    PullDown Run(int32_t initialItem);
+    void Abort() { m_aborted = true; }
+    void PassOutsideClick() const;  // when all menus are closed
+    bool Shows(const BaseMenu* menu) const;
+
+private:
+    bool IsPopUp() const { return m_mode == Mode::kPopUp; }
+    BaseMenu* First() const {
+        return IsPopUp() ? static_cast<BaseMenu*>(m_root) : m_root ? static_cast<BaseMenu*>(m_root->subTrack) : nullptr;
+    }
+    BaseMenu* MenuAt(Point global) const;
+    bool StaysOpen() const { return gMenuSettings.hotMenus || (m_active && m_active->hasScrollBar); }
+    void End() { m_ended = true; }
+    void Choose(int32_t menuID, int32_t item);
+
+    void Handle(const WEvent& event);
+    void Press(const WEvent& event);
+    void Release(const WEvent& event);
+    void Move(const WEvent& event);
+    void Ask(Point global, bool isOverOwner);
+    void Activate(BaseMenu* menu);
+    void FollowSubMenu(int32_t item);
+    void CloseWhatWasLeft();
+    void Key(const WEvent& event);
+    void Back(int32_t code);
+    void EnterSubMenu();
+
+    MenuLink m_root, m_active;
+    const Rect m_launch;
+    const Mode m_mode;
+    const uint32_t m_startMs = MilliSecs();
+    bool m_ended = false, m_aborted = false;
+    bool m_byKeys = false;        // the mouse doesn't count until it moves
+    bool m_hasEntered = false;    // it has been over an open menu
+    bool m_opensSubMenu = false;  // the row under the mouse does
+    MenuLink m_closing;           // its submenus close soon
+    uint32_t m_closingMs = 0;
+    Corridor m_corridor;
+    std::optional<WEvent> m_outside;  // the click that closed the menus
+    PullDown m_result;
+};
+Tracker* gTracker;
+
+BaseMenu* Tracker::MenuAt(Point global) const {
+    BaseMenu* found = nullptr;
+    for (BaseMenu* menu = First(); menu; menu = menu->subTrack)
+        if (IsIn(*menu, global)) found = menu;
+    return found;
+}
+bool Tracker::Shows(const BaseMenu* menu) const {
+    for (const BaseMenu* at = m_root; at; at = at->subTrack)
+        if (at == menu) return true;
+    return false;
+}
+void Tracker::Choose(int32_t menuID, int32_t item) {
+    m_result.menuID = menuID;
+    m_result.item = item;
+    End();
+}
+
+PullDown Tracker::Run(int32_t initialItem) {
+    m_active = First();
+    if (!m_active) return {};
+    if (m_active->hasScrollBar) m_active->lastItem = initialItem;
+    for (BaseMenu* menu = m_active; menu; menu = menu->subTrack)
+        if (menu->window) WUpdate(menu->window);
+    if (m_mode == Mode::kPullDownByKeys) EnterSubMenu();
+    while (!m_ended && !m_aborted) {
+        constexpr uint32_t kIdleMs = 50;
+        WEvent event;
+        WGetTrackEvent(&event, kIdleMs);
+        if (m_aborted || !m_root || !m_active) break;
+        Handle(event);
+        if (!m_ended && !m_aborted) CloseWhatWasLeft();
+    }
+    return m_aborted || !m_root || !m_active ? PullDown{} : m_result;
+}
+
+void Tracker::Handle(const WEvent& event) {
+    switch (event.what) {
+        case weAbortTrack:
+            return Abort();
+        case weMouseDown:
+        case wePopupClick:
+            return Press(event);
+        case weMouseUp:
+            return Release(event);
+        case weMouseMove:
+            if (m_byKeys && !MenuAt(event.input.globalWhere)) return;
+            m_byKeys = false;
+            return Move(event);
+        case weMouseIdle:
+            if (!m_byKeys) Move(event);
+            return;
+        case weKey:
+        case weKeyRepeat:
+            return Key(event);
+        case weMouseWheel: {
+            WEvent wheel = event;
+            wheel.window = m_active->window;
+            return SendToMenu(m_active, &wheel);
+        }
+        default:
+            return;
+    }
+}
+
+// The mouse.
+
+void Tracker::Press(const WEvent& event) {
+    const Point where = event.input.globalWhere;
+    m_byKeys = false;
+    BaseMenu* const menu = MenuAt(where);
+    if (menu) {
+        Point local = where;
+        WGlobalToLocal(menu->window, &local);
+        Rect bar;
+        menu->GetScrollRect(&bar);
+        if (menu->NeedsScrollBar() && IsInside(local, bar)) return MenuTrackScrollBar(menu, local, event.what);
+        return Move(event);
+    }
+    if (IsInside(where, m_launch)) {
+        if (gMenusAbbreviated) return First()->ExpandMenu();
+        return End();
+    }
+    if (!IsPopUp() && !m_root->IgnoresPoint(where)) return Move(event);
+    m_outside = event;
+    End();
+}
+
+void Tracker::Release(const WEvent& event) {
+    const bool wasShort = MilliSecs() - m_startMs < kClickMs;
+    if (StaysOpen() && wasShort) return;
+    BaseMenu* const menu = MenuAt(event.input.globalWhere);
+    if (menu) Move(event);
+    if (m_ended || m_aborted || !m_active) return;
+    const int32_t item = m_active->lastItem;
+    if (menu == m_active && item == kExpandRow) return m_active->ExpandMenu();
+    if (menu == m_active && item > 0 && m_opensSubMenu) {  // the submenu of what was clicked opens at once
+        if (!m_active->subTrack) {
+            WEvent open = Request(weMenuKey, *m_active);
+            MenuEventOf(open).item = item;
+            MenuEventOf(open).virtualKey = vkRight;
+            SendToMenu(m_active, &open);
+        }
+        if (StaysOpen()) return;
+    } else if (menu == m_active && item > 0 && m_active->enabled &&
+               (m_active->ShowsLastItemEnabled() || gMenuManager.allowDisabled)) {
+        if (gMenuSettings.abbreviates && gMenuSettings.promotes && !m_active->CanOpenFromLink())
+            m_active->MarkItemUsed(item);
+        return Choose(m_active->menuID, item);
+    }
+    if (!StaysOpen()) End();
+}
+
+void Tracker::Move(const WEvent& event) {
+    const Point where = event.input.globalWhere;
+    BaseMenu* const menu = MenuAt(where);
+    if (!menu && !IsPopUp() && !IsInside(where, m_launch) && !m_root->IgnoresPoint(where)) {
+        m_result.toOtherTitle = true;
+        return End();
+    }
+    m_hasEntered |= menu != nullptr;
+    if (m_active->hasScrollBar && !m_hasEntered) return;  // what a ring shows stays highlighted
+    if (menu && menu->subTrack && m_corridor.Holds(where)) return;
+    if (menu && menu != m_active) Activate(menu);
+    // Outside, the item keeps its highlight whose submenu is open.
+    const bool isOverOwner = m_active->subTrack && (!menu || IsInside(where, m_active->subTrack->launchRect));
+    Ask(where, isOverOwner);
+    if (isOverOwner && menu && m_active && m_active->subTrack && m_active->subTrack->window) {
+        Rect r;
+        WGetContentRect(m_active->subTrack->window, &r);
+        m_corridor.Start(where, r);
+    }
+}
+
+// The panel in which the menu was opened has no use for the click that only closes it.
+void Tracker::PassOutsideClick() const {
+    if (m_outside && m_outside->input.target != WActiveDocWind(0)) PassClickToWindow(&*m_outside, false, true);
+}
+
+// The menu that the mouse came to. From a submenu to the one before, the submenu stays for a while.
+void Tracker::Activate(BaseMenu* menu) {
+    m_active->UnhiliteItem();
+    m_corridor.Stop();
+    m_active = menu;
+    m_opensSubMenu = false;
+    for (BaseMenu* at = menu->parent; at && at != m_root; at = at->parent)
+        if (m_closing == at) m_closing = nullptr;
+    if (m_closing == m_root) m_closing = nullptr;
+}
+
+void Tracker::Ask(Point global, bool isOverOwner) {
+    if (!m_active->enabled || !m_active->window) return;
+    WEvent event;
+    SendMenuTrackRequest(&event, m_active->window, global, isOverOwner, m_active->lastItem);
+    if (m_aborted || !m_active) return;
+    const MenuTrackEvent& answer = MenuTrackOf(event);
+    m_opensSubMenu = answer.opensSubMenu;
+    if (answer.item == kOpenedSubMenu) {
+        m_closing = nullptr;
+        return;
+    }
+    if (answer.item < 0 && answer.item > kDownArrowRow) return;
+    m_active->lastItem = answer.item;
+    m_active->lastItemEnabled = answer.canChoose;
+    FollowSubMenu(answer.item);
+}
+
+void Tracker::FollowSubMenu(int32_t item) {
+    int32_t owner = 0;
+    if (!m_active->subTrack || !MenuFindSubMenuItemPos(m_active, m_active->subTrack, &owner)) return;
+    if (item == owner) {
+        m_closing = nullptr;
+    } else if (m_closing != m_active) {
+        m_closing = m_active;
+        m_closingMs = MilliSecs();
+    }
+}
+void Tracker::CloseWhatWasLeft() {
+    if (!m_closing || MilliSecs() - m_closingMs <= kCloseMs) return;
+    BaseMenu* const menu = m_closing;
+    m_closing = nullptr;
+    CloseSubMenu(menu);
+}
+
+// The keys.
+
+void Tracker::Key(const WEvent& event) {
+    if (event.input.virtualKey == vkPopupMenuBar && !(event.input.modifiers & ~uint32_t{kCapsLockModifier}))
+        return End();
+    const bool isSide = event.input.virtualKey == vkLeft || event.input.virtualKey == vkRight;
+    if (isSide && m_active->hasScrollBar && !m_active->AcceptsSideArrows()) return;
+    m_byKeys = true;
+    m_closing = nullptr;
+    m_corridor.Stop();
+    if (BaseMenu* const open = Innermost(m_active); open != m_active && open->lastItem > 0) m_active = open;
+    if (m_active->lastItem < 0 || m_active->lastItem > m_active->Count()) m_active->lastItem = 0;
+    WEvent request = Request(weMenuKey, *m_active);
+    MenuEventOf(request).item = m_active->lastItem;
+    MenuEventOf(request).modifiers = event.input.modifiers;
+    MenuEventOf(request).character = event.input.character;
+    MenuEventOf(request).virtualKey = event.input.virtualKey;
+    SendToMenu(m_active, &request);
+    if (m_aborted || !m_active) return;
+    const auto item = static_cast<int32_t>(MenuEventOf(request).item);
+    if (MenuEventOf(request).menuID) return Choose(MenuEventOf(request).menuID, item);
+    switch (item) {
+        case kOpenedSubMenu:
+            return EnterSubMenu();
+        case kNextTitle:
+        case kPreviousMenu:
+        case kCancelMenu:
+            return Back(item);
+        default:
+            m_active->lastItem = item;
+    }
+}
+
+void Tracker::EnterSubMenu() {
+    m_active = Innermost(m_active);
+    m_byKeys = true;
+    WEvent first = Request(weMenuKey, *m_active);
+    MenuEventOf(first).virtualKey = vkDown;
+    SendToMenu(m_active, &first);
+    if (m_active && MenuEventOf(first).item >= 0) m_active->lastItem = static_cast<int32_t>(MenuEventOf(first).item);
+}
+
+// Closes the innermost submenu, or for kNextTitle all of them. A bar goes on when its own pull-down would close.
+void Tracker::Back(int32_t code) {
+    BaseMenu* last = nullptr;
+    for (BaseMenu* menu = m_root; menu && menu->subTrack; menu = menu->subTrack) last = menu;
+    if (code == kNextTitle) last = m_root;
+    if (!last) return End();
+    if (last == m_root && !IsPopUp()) {
+        m_result.code = code;
+        return End();
+    }
+    CloseSubMenu(last);
+    m_active = last;
+}
+
+// One choice. Whatever way it ends, the menus close and the mouse is free again.
+class TrackingScope {
+public:
+    TrackingScope(Tracker* tracker, WindHandle window) : m_setup(PortWindow() ? PortWindow() : window) {
+        WEndTrack();
+        WStartTrack(0);
+        WKeepPointer(window);
+        WMenuBarState();  // a tip would be in the way
+        gTracker = tracker;
+        ForgetTypeAhead();
+    }
+    ~TrackingScope() {
+        gTracker = nullptr;
+        WKeepPointer(nullptr);
+        WEndTrack();
+    }
+    TrackingScope(const TrackingScope&) = delete;
+    TrackingScope& operator=(const TrackingScope&) = delete;
+
+private:
+    const WSetupScope m_setup;
+};
+
+}  // namespace
+
+bool IsMenuTracked() {
+    return gTracker;
+}
+void StopMenuTracking() {
+    if (gTracker) gTracker->Abort();
+}
+void MenuGoesOrChanges(const BaseMenu* menu) {
+    if (gTracker && gTracker->Shows(menu)) gTracker->Abort();
+}
+bool MenusAbbreviated() {
+    return gMenuSettings.abbreviates && gMenusAbbreviated;
+}
+
+PointerShapeScope::PointerShapeScope() : m_before(WSetCursorAll(-1)) {}
+PointerShapeScope::~PointerShapeScope() {
+    WSetCursorAll(m_before);
+}
+
+Rect WToGlobal(WindHandle window, const Rect& r) {
+    Point corner = {r.top, r.left};
+    if (window) WLocalToGlobal(window, &corner);
+    Rect global = r;
+    DOffsetRect(&global, corner.h - r.left, corner.v - r.top);
+    return global;
+}
+
+// What is sent.
+
+void SendToMenu(BaseMenu* menu, WEvent* event) {
+    if (!menu || !menu->window) return;
+    const HeldWindow held(menu->window);
+    const WSetupScope setup(menu->window);
+    menu->HandleWindowEvent(event);
+}
+int32_t SendMenuTrackRequest(WEvent* event, WindHandle window, Point global, bool inSubMenu, int32_t item) {
+    *event = {};
+    event->what = weMenuTrack;
+    event->window = window;
+    MenuTrackOf(*event) = {global, global, item, inSubMenu, 0, 1};
+    WGlobalToLocal(window, &MenuTrackOf(*event).where);
+    return WSendEvent(event);
+}
+// Posted, so that whoever hears of it can do as he likes with the menu.
+void PostMenuHilite(const BaseMenu&, int32_t menuID, int32_t item) {
+    if (gMenuManager.inactive) return;
+    WEvent event = {};
+    event.what = weMenuSelecting;
+    event.window = kApplicationWindow;
+    event.type = 1;
+    MenuEventOf(event).menuID = menuID;
+    MenuEventOf(event).item = item;
+    PostEventToQueue(event, true);
+}
+int32_t SendMenuActivationEvent(WindHandle window, uint32_t menuID, uint32_t item, bool hasKey, const WEvent* key) {
+    WEvent event = {};
+    event.what = weMenuInit;
+    event.window = window;
+    event.type = 1;
+    event.data[0] = menuID;
+    event.data[1] = item;
+    event.data[2] = hasKey;
+    event.data[3] = hasKey ? reinterpret_cast<uint64_t>(key) : 0;
+    return AnswerToMenuInit(WSendEvent(&event));
+}
+bool IsMenuTrackingEvent(const WEvent* event) {
+    return event->what == weMouseDown || event->what == weMouseUp || event->what == wePopupClick ||
+           event->what == weMenuKey;
+}
+
+void PassClickToWindow(const WEvent* event, bool keep, bool wasDown) {
+    if (!event || !gMenuSettings.passesClicks || LoopNesting() > 1) return;
+    if (event->what != weMouseDown && event->what != weMouseUp && event->what != wePopupClick) return;
+    const WindHandle window = event->input.target;
+    if (!window || !WIsWindow(window) || (event->what == weMouseUp && (keep || !wasDown))) return;
+    if (event->window && event->window != window && WIsWindow(event->window) && WGetStyle(event->window) & kModalStyle)
+        return;  // it is in front of the others
+    WActivate(window, 1);
+    if (!WIsWindow(window)) return;
+    WBringToFront(window);
+    WEvent click = *event;
+    if (click.what == weMouseUp) click.what = weMouseDown;
+    click.window = window;
+    click.type = 1;
+    click.input.where = click.input.globalWhere;
+    WGlobalToLocal(window, &click.input.where);
+    PostEventToQueue(click, false);
+}
+
+// Opening and closing.
+
+void CloseSubMenu(BaseMenu* menu) {
+    CloseMenuChain(menu->subTrack, menu);
+    menu->subTrack = nullptr;
+}
+
+void CloseMenuChain(BaseMenu* menu, BaseMenu* returnTo) {
+    if (!menu) return;
+    CloseSubMenu(menu);
+    const WindHandle window = menu->window;
+    if (!window || !menu->ownsWindow) return;
+    menu->window = nullptr;
+    menu->ownsWindow = false;
+    WSetHandler(window, nullptr);
+    WDestroy(window);
+    if (menu->scMaxItem != menu->Count()) MenuResetBounds(menu);
+    if (gTracker && returnTo && returnTo->window) WKeepPointer(returnTo->window);  // it went with the window
+}
+
+// Beside its item, or below the title of a bar; on the other side, or above it, when there is no room.
+void OpenSubMenu(BaseMenu* menu, const Rect& item, BaseMenu* submenu, bool below) {
+    constexpr int32_t kOverlap = 5, kMargin = 4;
+    CloseSubMenu(menu);
+    if (submenu->window) return;  // it is open already, from another item
+    Rect screen, r;
+    WGetScreenRect({item.top, item.left}, &screen);
+    submenu->CalcMenuDimensions(&screen);
+    submenu->PlaceMenu(item, below ? kMenuAtCorner : kMenuBeside, screen, &r, 0, false);
+    r = submenu->bounds;
+    const int32_t width = RectWidth(&r), height = RectHeight(&r);
+    int32_t h = item.left, v = item.bottom;
+    if (below) {
+        submenu->onLeftSide = false;
+        if (item.bottom + height > screen.bottom && item.top - (screen.top + kMargin) > height) v = item.top - height;
+    } else {
+        const int32_t right = item.right - kOverlap, left = item.left + kOverlap - width;
+        submenu->onLeftSide = menu->onLeftSide ? left > screen.left : right + width > screen.right;
+        h = submenu->onLeftSide ? left : right;
+        v = std::min(item.top + menu->GetScrollOrigin(), screen.bottom - kMargin - height);
+    }
+    h = std::max(std::min(h, screen.right - kMargin - width), screen.left + kMargin);
+    v = std::max(std::min(v, screen.bottom - height), screen.top + kMargin);
+    DOffsetRect(&r, h, v);
+    submenu->parent = menu;
+    submenu->launchRect = item;
+    submenu->CreateMenuWindow(r);
+    if (!submenu->window) return;
+    menu->subTrack = submenu;
+    WUpdate(submenu->window);
+}
+
+PullDown TrackPullDown(BaseMenu* bar, const Rect& title, bool byKeys) {
+    Tracker tracker(bar, title, byKeys ? Tracker::Mode::kPullDownByKeys : Tracker::Mode::kPullDown);
+    const MenuLink held(bar);
+    PullDown result;
+    {
+        const TrackingScope tracking(&tracker, bar->window);
+        result = tracker.Run(0);
+    }
+    if (held) CloseSubMenu(bar);
+    tracker.PassOutsideClick();
+    return result;
+}
+
+namespace {
+
+// What a pop-up changes of a menu while it is open.
+class PopUpScope {
+public:
+    explicit PopUpScope(BaseMenu* menu)
+        : m_menu(menu), m_hasScrollBar(menu->hasScrollBar), m_width(menu->coerceWidth), m_height(menu->coerceHeight) {
+        menu->inTracking = true;
+        menu->onLeftSide = false;
+    }
+    ~PopUpScope() {
+        if (!m_menu) return;
+        CloseMenuChain(m_menu, nullptr);
+        m_menu->inTracking = false;
+        m_menu->hasScrollBar = m_hasScrollBar;
+        m_menu->coerceWidth = m_width;
+        m_menu->coerceHeight = m_height;
+    }
+    PopUpScope(const PopUpScope&) = delete;
+    PopUpScope& operator=(const PopUpScope&) = delete;
+
+private:
+    const MenuLink m_menu;
+    const bool m_hasScrollBar;
+    const int32_t m_width, m_height;
+};
+
+}  // namespace
+
+bool MenuPopUpInRect(BaseMenu* menu, const Rect* r, int32_t* menuID, int32_t* item, int32_t placement,
+                     int32_t initialItem, bool limitHeight) {
+    if (menuID) *menuID = 0;
+    if (item) *item = 0;
+    if (!menu || !menu->Count() || !WStartUserInterface()) return false;
+    if (gTracker || menu->window) {  // only one is open at a time
+        StopMenuTracking();
+        return false;
+    }
+    const Rect launch = WToGlobal(PortWindow(), *r);
+    Rect screen, place;
+    WGetScreenRect({launch.top, launch.left}, &screen);
+    const PointerShapeScope arrow;
+    Tracker tracker(menu, launch, Tracker::Mode::kPopUp);
+    PullDown chosen;
+    {
+        const PopUpScope popUp(menu);
+        gMenusAbbreviated = gMenuSettings.abbreviates;
+        int32_t most = 0;
+        if (limitHeight && menu->LimitHeight(&most)) {
+            menu->coerceWidth = 0;
+            menu->coerceHeight = most;
+            menu->hasScrollBar = true;
+        }
+        initialItem = std::clamp(initialItem, 0, menu->Count());
+        menu->CalcMenuDimensions(&screen);
+        menu->PlaceMenu(launch, placement ? placement : int32_t{kMenuAtCorner}, screen, &place, initialItem, false);
+        menu->launchRect = {};
+        menu->CreateMenuWindow(place);
+        if (!menu->window) return false;
+        const TrackingScope tracking(&tracker, menu->window);
+        chosen = tracker.Run(initialItem);
+    }
+    tracker.PassOutsideClick();
+    const bool isChosen = chosen.menuID && chosen.item;
+    if (menuID) *menuID = isChosen ? chosen.menuID : 0;
+    if (item) *item = isChosen ? chosen.item : 0;
+    return isChosen;
+}
+bool MenuPopUpAtPoint(BaseMenu* menu, Point where, int32_t* menuID, int32_t* item, bool limitHeight,
+                      int32_t initialItem) {
+    const Rect r = {where.v, where.h, where.v, where.h};
+    return MenuPopUpInRect(menu, &r, menuID, item, 0, initialItem, limitHeight);
+}
+bool MenuPopUp(BaseMenu* menu, Point where, int32_t* menuID, int32_t* item) {
+    return MenuPopUpAtPoint(menu, where, menuID, item, false, 0);
+}
+
+void MenuTrackScrollBar(BaseMenu* menu, Point where, int32_t event) {
+    constexpr uint32_t kRepeatMs = 50;
+    if (!menu || !menu->window || menu->scMaxItem >= menu->Count()) return;
+    const MenuLink held(menu);
+    const HeldWindow window(menu->window);
+    const WSetupScope setup(window.Get());
+    if (event == wePopupClick) event = weMouseDown;
+    while (held && held->window == window.Get()) {
+        const int32_t rows = menu->scMaxItem, count = menu->Count(), top = menu->scTopItem;
+        Rect bar;
+        menu->GetScrollRect(&bar);
+        DInsetRect(&bar, 1, 1);
+        const int32_t code =
+            TrackSBarEvent(&bar, PackPoint(where), event, top - 1, rows, count, nullptr, nullptr, 1, 0, 1);
+        int32_t next = top;
+        if (!code) return;
+        if (code < 0) next = (code & 0x3FFFFFFF) + 1;
+        if (code == 2 || code == 3) next += code == 3 ? 1 : -1;
+        if (code == 6 || code == 7) next += code == 7 ? rows : -rows;
+        next = std::clamp(next, 1, std::max(count - rows + 1, 1));
+        if (next != top) {
+            menu->scTopItem = next;
+            WInvalRect(menu->window, &menu->bounds);
+            WUpdate(menu->window);
+        }
+        WEvent more;
+        WGetTrackEvent(&more, kRepeatMs);
+        if (more.what == weAbortTrack) {
+            StopMenuTracking();
+            return;
+        }
+        event = more.what;
+        where = more.input.globalWhere;
+        if (held && held->window) WGlobalToLocal(held->window, &where);
+    }
+}

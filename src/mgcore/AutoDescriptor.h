@@ -1,0 +1,21 @@
+// A descriptor of the system that is closed at the end of the scope.
+#pragma once
+
+class AutoDescriptor {
+public:
+    explicit AutoDescriptor(int fd) : m_fd(fd) {}
+    ~AutoDescriptor() { Close(); }
+    AutoDescriptor(const AutoDescriptor&) = delete;
+    AutoDescriptor& operator=(const AutoDescriptor&) = delete;
+    explicit operator bool() const { return m_fd >= 0; }
+    operator int() const { return m_fd; }
+    int Release();
+    bool Close();  // whether that went well
+    void Reset(int fd) {
+        Close();
+        m_fd = fd;
+    }
+
+private:
+    int m_fd;
+};

@@ -1,0 +1,208 @@
+#include "mgcore/FileReplacement.h"
+
+#include <fcntl.h>
+#include <sys/file.h>
+#include <sys/mman.h>
+#include <sys/stat.h>
+#include <sys/xattr.h>
+#include <unistd.h>
+
+#include <atomic>
+#include <cerrno>
+#include <climits>
+#include <cstdio>
+#include <cstdlib>
+#include <string_view>
+
+#include "mgcore/FileManagerPriv.h"
+
+namespace {
+
+std::string FolderOf(const std::string& fileName) {
+    return fileName.substr(0, fileName.rfind('/') + 1);
+}
+
+// 5 when somebody keeps the lock for long.
+MgErr LockWhole(int fd) {
+    constexpr int kTries = 5000;  // a millisecond each; replacing a file takes a few
+    for (int i = 0; flock(fd, LOCK_EX | LOCK_NB); i++) {
+        if (errno != EWOULDBLOCK && errno != EINTR) return kErrNone;
+        if (i == kTries) return kErrFileBusy;
+        usleep(1000);
+    }
+    return kErrNone;
+}
+
+// Some file systems, as those of memory sticks, keep no rights: that is no reason to fail.
+void Allow(int /* result */) {}
+
+// Access lists and what else is noted of a file.
+void CopyNotes(const std::string& from, int to) {
+    char names[4096], value[4096];
+    const ssize_t length = listxattr(from.c_str(), names, sizeof names);
+    for (ssize_t at = 0; at < length;) {
+        const char* const name = names + at;
+        const ssize_t size = getxattr(from.c_str(), name, value, sizeof value);
+        if (size >= 0) Allow(fsetxattr(to, name, value, static_cast<size_t>(size), 0));
+        at += static_cast<ssize_t>(std::string_view(name).size() + 1);
+    }
+}
+
+bool IsLater(const timespec& a, const timespec& b) {
+    return a.tv_sec != b.tv_sec ? a.tv_sec > b.tv_sec : a.tv_nsec > b.tv_nsec;
+}
+
+}  // namespace
+
+MgErr FolderLock::Take(const std::string& fileName) {
+    const std::string folder = FolderOf(fileName);
+    m_folder.Reset(open(folder.empty() ? "." : folder.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC));
+    return m_folder ? LockWhole(m_folder) : MgErr{kErrNone};
+}
+
+FileState FileState::Of(int fd) {
+    struct stat status;
+    if (fstat(fd, &status)) return {};
+    return {status.st_nlink != 0, status.st_size, status.st_mtim};
+}
+
+// ---- The new file
+
+// Only a privileged process can give a file away. Then the group alone may still work, which is enough when it had all
+// the rights of the owner.
+void FileReplacement::CopyRights(const struct stat& former) {
+    const uint32_t owner = former.st_mode >> 6 & 7, group = former.st_mode >> 3 & 7, others = former.st_mode & 7;
+    if (fchown(m_new, former.st_uid, former.st_gid)) {
+        struct stat made;
+        const bool keepsGroup = !fchown(m_new, UINT32_MAX, former.st_gid);
+        const bool isOurs = !fstat(m_new, &made) && made.st_uid == former.st_uid;
+        if (!isOurs && owner & ~(keepsGroup ? group : others)) m_keepsPlace = true;
+    }
+    Allow(fchmod(m_new, former.st_mode & 07777));
+    CopyNotes(m_target, m_new);
+}
+
+MgErr FileReplacement::MakeNew(const struct stat* former, uint32_t permissions) {
+    const std::string folder = FolderOf(m_target);
+    m_keepsPlace = former && former->st_nlink != 1;
+    const bool isNameless = former && !former->st_nlink;
+    if (!isNameless) m_new.Reset(open(folder.empty() ? "." : folder.c_str(), O_TMPFILE | O_RDWR | O_CLOEXEC, 0600));
+    if (!m_new && !isNameless && errno != EACCES && errno != EROFS && errno != ENOSPC) {  // not every file system has nameless files
+        std::string temporary = folder + "qxrt$$.TMPXXXXXX";
+        m_new.Reset(mkostemp(temporary.data(), O_CLOEXEC));
+        if (m_new) m_temporary = std::move(temporary);
+    }
+    if (!m_new && former && (m_keepsPlace || errno == EACCES || errno == EPERM || errno == EROFS)) {
+        m_keepsPlace = true;
+        m_new.Reset(memfd_create("replacement", MFD_CLOEXEC));
+    }
+    if (!m_new) return ErrnoToMgErr(-1);
+    if (!former)
+        Allow(fchmod(m_new, permissions));
+    else if (!m_keepsPlace)
+        CopyRights(*former);
+    return kErrNone;
+}
+
+void FileReplacement::SetPermissions(uint32_t permissions) {
+    Allow(m_keepsPlace ? chmod(m_target.c_str(), permissions) : fchmod(m_new, permissions));
+}
+
+MgErr FileReplacement::Begin(const std::string& name, uint32_t permissions) {
+    char* const real = realpath(name.c_str(), nullptr);
+    m_target = real ? real : name;
+    std::free(real);
+    struct stat former;
+    if (stat(m_target.c_str(), &former)) return IsThere(m_target.c_str()) ? kErrNotFound : MakeNew(nullptr, permissions);
+    if (!S_ISREG(former.st_mode)) return kErrIO;
+    if (faccessat(AT_FDCWD, m_target.c_str(), W_OK, AT_EACCESS)) return ErrnoToMgErr(-1);
+    return MakeNew(&former, permissions);
+}
+
+MgErr FileReplacement::BeginWithCopy(int former, const FileState& known) {
+    struct stat status, named;
+    char name[PATH_MAX];
+    const std::string link = "/proc/self/fd/" + std::to_string(former);
+    const ssize_t length = readlink(link.c_str(), name, sizeof name);
+    if (length <= 0 || fstat(former, &status)) return ErrnoToMgErr(-1);
+    m_target.assign(name, static_cast<size_t>(length));
+    if (!status.st_nlink && known.hasName) {
+        const std::string_view end = " (deleted)";  // which the system says behind the name
+        if (m_target.ends_with(end)) m_target.resize(m_target.size() - end.size());
+        return IsThere(m_target.c_str()) ? kErrFileBusy : kErrNotFound;
+    }
+    m_former = former;
+    if (status.st_nlink) {
+        if (const MgErr err = m_lock.Take(m_target)) return err;
+        if (stat(m_target.c_str(), &named) || named.st_dev != status.st_dev || named.st_ino != status.st_ino)
+            return kErrFileBusy;
+    }
+    if (const MgErr err = MakeNew(&status, 0)) return err;
+    if (m_keepsPlace) {  // its other names may lie in other folders
+        if (const MgErr err = LockWhole(former)) return err;
+        const FileState now = FileState::Of(former);
+        if (now.size != known.size || IsLater(now.modified, known.modified)) return kErrFileBusy;
+    }
+    const AutoDescriptor source(open(link.c_str(), O_RDONLY | O_CLOEXEC));  // a position of its own
+    int64_t copied;
+    return source ? CopyData(source, m_new, m_target.c_str(), &copied) : ErrnoToMgErr(-1);
+}
+
+// ---- Its place
+
+// All that may fail for want of room comes before the first byte is written over.
+MgErr FileReplacement::WriteOver() {
+    AutoDescriptor opened(m_former < 0 ? open(m_target.c_str(), O_RDWR | O_CLOEXEC) : -1);
+    const int to = m_former < 0 ? int{opened} : m_former;
+    struct stat before, made;
+    if (to < 0 || fstat(to, &before) || fstat(m_new, &made)) return ErrnoToMgErr(-1);
+    if (const MgErr err = m_former < 0 ? LockWhole(to) : MgErr{kErrNone}) return err;
+    const int noRoom = made.st_size ? posix_fallocate(to, 0, made.st_size) : 0;
+    if (noRoom == ENOSPC || noRoom == EDQUOT || noRoom == EFBIG) {
+        Allow(ftruncate(to, before.st_size));
+        return WriteErrorOf(noRoom, kErrIO);
+    }
+    int64_t copied;
+    if (lseek(m_new, 0, SEEK_SET) || lseek(to, 0, SEEK_SET)) return ErrnoToMgErr(-1);
+    if (const MgErr err = CopyData(m_new, to, m_target.c_str(), &copied)) return err;
+    if (ftruncate(to, made.st_size)) return ErrnoToMgErr(-1);
+    // The clock of files ticks slowly, and other writers have to see that this one was here.
+    if (!fstat(to, &made) && !IsLater(made.st_mtim, before.st_mtim)) {
+        timespec times[2] = {{0, UTIME_OMIT}, before.st_mtim};
+        if (++times[1].tv_nsec == 1'000'000'000) times[1] = {times[1].tv_sec + 1, 0};
+        Allow(futimens(to, times));
+    }
+    return fsync(to) && errno != EINVAL ? WriteErrorOf(errno, kErrIO) : MgErr{kErrNone};
+}
+
+MgErr FileReplacement::Finish(bool synced) {
+    if (m_keepsPlace) return WriteOver();
+    if (synced && fsync(m_new)) return WriteErrorOf(errno, kErrIO);
+    while (m_temporary.empty()) {
+        static std::atomic<uint32_t> count;
+        char name[64];
+        std::snprintf(name, sizeof name, "qxrt$$.TMP%x-%x", static_cast<uint32_t>(getpid()), count++);
+        const std::string link = "/proc/self/fd/" + std::to_string(int{m_new}), temporary = FolderOf(m_target) + name;
+        if (linkat(AT_FDCWD, link.c_str(), AT_FDCWD, temporary.c_str(), AT_SYMLINK_FOLLOW)) {
+            if (errno != EEXIST) return WriteErrorOf(errno, ErrnoToMgErr(-1));
+            continue;
+        }
+        m_temporary = temporary;
+        AutoDescriptor named(open(temporary.c_str(), O_RDWR | O_CLOEXEC));  // the system forgets that others had no name
+        if (!named) return ErrnoToMgErr(-1);
+        m_new.Reset(named.Release());
+    }
+    if (rename(m_temporary.c_str(), m_target.c_str())) return ErrnoToMgErr(-1);
+    m_temporary.clear();
+    m_keepsPlace = false;
+    if (!synced) return kErrNone;
+    const std::string folder = FolderOf(m_target);
+    const AutoDescriptor directory(open(folder.empty() ? "." : folder.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC));
+    if (directory) fsync(directory);
+    return kErrNone;
+}
+
+FileReplacement::~FileReplacement() {
+    if (!m_temporary.empty()) unlink(m_temporary.c_str());
+    if (m_keepsPlace && m_former >= 0) flock(m_former, LOCK_UN);
+}

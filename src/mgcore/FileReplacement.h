@@ -1,0 +1,61 @@
+// Replaces a file in one step, when the new one is whole: who reads it finds the old content or the new one, also after a
+// power failure, and who has the old file open keeps that. Without Finish everything stays as it was, and a process that
+// is killed leaves nothing behind.
+//
+// Links stay; what they lead to is replaced. The new file gets the rights of the former one. Some files have to keep their
+// place and get the new content there, once it is whole: those with several names, those whose folder takes no new file,
+// and those of another user who would lose a right, because only a privileged process can give files away.
+#pragma once
+#include <ctime>
+#include <string>
+
+#include "mgcore/AutoDescriptor.h"
+#include "mgcore/MgTypes.h"
+
+struct stat;
+
+// Keeps other processes, and other threads, that take it from replacing files of one folder. It leaves no file behind.
+class FolderLock {
+public:
+    FolderLock() : m_folder(-1) {}
+    // 5 when somebody keeps it for long. Where the system has no such locks there is none, and no error.
+    MgErr Take(const std::string& fileName);
+
+private:
+    AutoDescriptor m_folder;
+};
+
+// What tells that others have changed an open file.
+struct FileState {
+    bool hasName = false;
+    int64_t size = 0;
+    timespec modified{};
+    static FileState Of(int fd);
+};
+
+class FileReplacement {
+public:
+    FileReplacement() : m_new(-1) {}
+    ~FileReplacement();
+    // Starts with an empty file. permissions: of one that replaces none. 7 for a link that leads nowhere, 6 for what is no
+    // file of data.
+    MgErr Begin(const std::string& name, uint32_t permissions);
+    // Starts with a copy of an open file, which was in this state when its owner read it. 5 when somebody has replaced or
+    // changed it since, 7 when it has been deleted.
+    MgErr BeginWithCopy(int former, const FileState& known);
+    int Descriptor() const { return m_new; }  // of the new file; another one, which knows its name, after Finish
+    void SetPermissions(uint32_t permissions);
+    MgErr Finish(bool synced = true);         // synced: it is on the disk then
+    bool KeepsPlace() const { return m_keepsPlace; }
+
+private:
+    MgErr MakeNew(const struct stat* former, uint32_t permissions);
+    void CopyRights(const struct stat& former);
+    MgErr WriteOver();
+
+    FolderLock m_lock;
+    AutoDescriptor m_new;
+    int m_former = -1;                     // borrowed
+    std::string m_target, m_temporary;     // the second one empty while the new file has no name
+    bool m_keepsPlace = false;
+};

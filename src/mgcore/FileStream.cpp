@@ -1,0 +1,292 @@
+#include "mgcore/FileStreamPriv.h"
+
+#include <fcntl.h>
+#include <poll.h>
+#include <sys/eventfd.h>
+#include <sys/stat.h>
+#include <unistd.h>
+
+#include <algorithm>
+#include <cerrno>
+#include <climits>
+#include <cstring>
+#include <new>
+
+namespace {
+
+// One for several files, so that a reader may now and then read again what has not changed.
+constexpr size_t kCounters = 256;
+std::atomic<uint32_t> gChanges[kCounters];
+
+std::mutex gListMutex;  // before that of a file
+FileStream* gOpenFiles;
+
+}  // namespace
+
+FileStream::FileStream(int fd, uint32_t openMode)
+    : m_fd(fd),
+      m_canRead(openMode % 4 <= kOpenReadOnly),
+      m_canWrite(openMode % 4 != kOpenReadOnly),
+      m_isSynchronous(openMode & kOpenSynchronous),
+      m_canSeek(lseek(fd, 0, SEEK_CUR) >= 0),
+      m_changes(gChanges) {
+    struct stat status;
+    if (!fstat(fd, &status)) {
+        m_isRegular = S_ISREG(status.st_mode);
+        m_changes = &gChanges[(status.st_ino ^ status.st_dev) % kCounters];
+        if (!m_isRegular && !S_ISBLK(status.st_mode)) m_wake = eventfd(0, EFD_CLOEXEC | EFD_NONBLOCK);
+    }
+    const std::lock_guard<std::mutex> lock(gListMutex);
+    m_after = gOpenFiles;
+    if (m_after) m_after->m_before = this;
+    gOpenFiles = this;
+}
+
+FileStream::~FileStream() {
+    {
+        const std::lock_guard<std::mutex> lock(gListMutex);
+        (m_before ? m_before->m_after : gOpenFiles) = m_after;
+        if (m_after) m_after->m_before = m_before;
+    }
+    if (m_wake >= 0) close(m_wake);
+}
+
+int FileStream::Close() {
+    const std::lock_guard<std::mutex> lock(m_mutex);
+    const int written = FlushLocked();
+    const int closed = close(m_fd) ? errno : 0;
+    m_isDirty = false;
+    return written ? written : closed;
+}
+
+// A host may end without closing its files. What it has written must not be lost by that.
+[[gnu::destructor]] void FlushOpenFiles() {
+    const std::lock_guard<std::mutex> lock(gListMutex);
+    for (FileStream* file = gOpenFiles; file; file = file->m_after) {
+        file->EndWaiting();
+        if (!file->m_mutex.try_lock()) continue;
+        file->FlushLocked();
+        file->m_mutex.unlock();
+    }
+}
+
+// ---- The system's part
+
+bool FileStream::WaitLocked(short events) {
+    if (m_wake < 0) return true;
+    pollfd both[] = {{m_fd, events, 0}, {m_wake, POLLIN, 0}};
+    while (poll(both, 2, -1) < 0)
+        if (errno != EINTR) return true;  // the transfer itself will tell
+    if (both[0].revents) return true;
+    errno = ECANCELED;
+    return false;
+}
+
+void FileStream::EndWaiting() {
+    if (m_wake >= 0) eventfd_write(m_wake, 1);
+}
+
+ssize_t FileStream::ReadSomeLocked(void* to, size_t count) {
+    m_at += m_used;
+    m_next = m_used = 0;
+    m_seenChanges = *m_changes;
+    for (;;) {
+        if (!WaitLocked(POLLIN)) return -1;
+        const ssize_t got = m_canSeek ? pread(m_fd, to, count, static_cast<off_t>(m_at)) : read(m_fd, to, count);
+        if (got >= 0 || errno != EINTR) return got;
+    }
+}
+
+ssize_t FileStream::FillLocked() {
+    if (m_step > kLeastBuffer && !m_large) {
+        m_large.reset(new (std::nothrow) uint8_t[kMostBuffer]);
+        if (!m_large) m_step = kLeastBuffer;
+    }
+    m_buffer = m_large ? m_large.get() : m_small;
+    const ssize_t got = ReadSomeLocked(m_buffer, m_step);
+    if (got <= 0) return got;
+    m_used = static_cast<size_t>(got);
+    if (m_used == m_step) m_step = std::min(2 * m_step, kMostBuffer);
+    return got;
+}
+
+// A pipe takes so many bytes without waiting once it says that it takes any.
+int FileStream::WriteOutLocked(const uint8_t* from, size_t count, size_t* done) {
+    int error = 0;
+    while (*done < count && !error) {
+        if (!WaitLocked(POLLOUT)) return errno;
+        const uint8_t* const next = from + *done;
+        const size_t step = std::min(count - *done, m_wake < 0 ? size_t{SSIZE_MAX} : size_t{PIPE_BUF});
+        const ssize_t put =
+            m_canSeek ? pwrite(m_fd, next, step, static_cast<off_t>(m_at + *done)) : write(m_fd, next, step);
+        if (put > 0)
+            *done += static_cast<size_t>(put);
+        else if (!put || errno != EINTR)
+            error = put ? errno : EIO;
+    }
+    ++*m_changes;
+    return error;
+}
+
+// ---- The buffer
+
+void FileStream::ForgetLocked() {
+    if (m_isDirty || !m_canSeek) return;  // what a pipe has delivered comes only once
+    m_at += m_next;
+    m_next = m_used = 0;
+}
+
+int FileStream::FlushLocked() {
+    if (!m_isDirty) return 0;
+    size_t done = 0;
+    const int error = WriteOutLocked(m_buffer, m_used, &done);
+    m_at += done;
+    m_used -= done;
+    m_next = m_used;
+    m_isDirty = m_hasFailed = error != 0;
+    if (error) std::memmove(m_buffer, m_buffer + done, m_used);
+    return error;
+}
+
+int FileStream::PrepareToReadLocked() {
+    if (!m_canRead) return EBADF;
+    if (*m_changes != m_seenChanges) ForgetLocked();
+    return FlushLocked();
+}
+
+int FileStream::Read(void* to, size_t count, size_t* got) {
+    const std::lock_guard<std::mutex> lock(m_mutex);
+    if (const int error = PrepareToReadLocked()) return error;
+    for (auto* next = static_cast<uint8_t*>(to); *got < count;) {
+        const size_t left = count - *got;
+        if (m_next == m_used && left < kMostBuffer) {
+            const ssize_t filled = FillLocked();
+            if (filled <= 0) return filled ? errno : 0;
+        }
+        size_t taken = std::min(left, m_used - m_next);
+        if (taken) {
+            std::memcpy(next, m_buffer + m_next, taken);
+            m_next += taken;
+        } else {
+            const ssize_t read = ReadSomeLocked(next, left);
+            if (read <= 0) return read ? errno : 0;
+            taken = static_cast<size_t>(read);
+            m_at += taken;
+        }
+        next += taken;
+        *got += taken;
+    }
+    return 0;
+}
+
+int FileStream::ReadLine(std::string* line, size_t most, bool* ended) {
+    const std::lock_guard<std::mutex> lock(m_mutex);
+    if (const int error = PrepareToReadLocked()) return error;
+    for (bool afterReturn = false; line->size() < most;) {
+        if (m_next == m_used) {
+            const ssize_t filled = FillLocked();
+            *ended = !filled && !afterReturn;
+            if (filled <= 0) return filled ? errno : 0;
+        }
+        const auto* const from = reinterpret_cast<const char*>(m_buffer + m_next);
+        if (afterReturn) {
+            if (*from != '\n') return 0;
+            line->push_back('\n');
+            m_next++;
+            return 0;
+        }
+        size_t length = std::min(m_used - m_next, most - line->size());
+        const void* end = std::memchr(from, '\n', length);
+        if (end) length = static_cast<size_t>(static_cast<const char*>(end) - from) + 1;
+        if (const void* const other = std::memchr(from, '\r', length)) {
+            length = static_cast<size_t>(static_cast<const char*>(other) - from) + 1;
+            end = nullptr;
+            afterReturn = true;
+        }
+        line->append(from, length);
+        m_next += length;
+        if (end) return 0;
+    }
+    return 0;
+}
+
+int FileStream::Write(const void* from, size_t count, size_t* done) {
+    const std::lock_guard<std::mutex> lock(m_mutex);
+    if (!m_canWrite) return EBADF;
+    ForgetLocked();
+    // A device that answers gets everything at once, and its answers stay in the buffer.
+    const bool waits = count < kLeastBuffer && !m_isSynchronous && (m_canSeek || !m_canRead);
+    if (!waits || m_hasFailed || (m_isDirty && m_used + count > kLeastBuffer))
+        if (const int error = FlushLocked()) return error;
+    if (!waits) {
+        const int error = WriteOutLocked(static_cast<const uint8_t*>(from), count, done);
+        m_at += *done;
+        return error;
+    }
+    if (!m_isDirty) m_buffer = m_small;
+    std::memcpy(m_buffer + m_used, from, count);
+    m_next = m_used += count;
+    m_isDirty = true;
+    *done = count;
+    return 0;
+}
+
+int FileStream::Flush() {
+    const std::lock_guard<std::mutex> lock(m_mutex);
+    return FlushLocked();
+}
+
+void FileStream::DropWritten() {
+    const std::lock_guard<std::mutex> lock(m_mutex);
+    if (m_isDirty) m_next = m_used = 0;
+    m_isDirty = m_hasFailed = false;
+}
+
+// ---- Positions
+
+int FileStream::Tell(uint64_t* position) {
+    const std::lock_guard<std::mutex> lock(m_mutex);
+    if (!m_canSeek) return ESPIPE;
+    *position = PositionLocked();
+    return 0;
+}
+
+int FileStream::Seek(uint64_t position) {
+    const std::lock_guard<std::mutex> lock(m_mutex);
+    if (!m_canSeek) return ESPIPE;
+    if (const int error = FlushLocked()) return error;
+    ForgetLocked();
+    if (m_at != position) m_step = kLeastBuffer;
+    m_at = position;
+    return 0;
+}
+
+int FileStream::GetSize(uint64_t* size) {
+    const std::lock_guard<std::mutex> lock(m_mutex);
+    if (!m_canSeek) return ESPIPE;
+    struct stat status;
+    const off_t end = !m_isRegular ? lseek(m_fd, 0, SEEK_END) : fstat(m_fd, &status) ? -1 : status.st_size;
+    if (end < 0) return errno;
+    *size = m_isDirty ? std::max(static_cast<uint64_t>(end), PositionLocked()) : static_cast<uint64_t>(end);
+    return 0;
+}
+
+int FileStream::SetSize(uint64_t size) {
+    const std::lock_guard<std::mutex> lock(m_mutex);
+    if (const int error = FlushLocked()) return error;
+    ForgetLocked();
+    if (ftruncate(m_fd, static_cast<off_t>(size))) return errno;
+    ++*m_changes;
+    m_at = std::min(m_at, size);
+    return 0;
+}
+
+// What is written under a lock reaches the file before the lock ends, and what was read before it is read again.
+int FileStream::Lock(const struct flock& range) {
+    const std::lock_guard<std::mutex> lock(m_mutex);
+    const int written = FlushLocked();
+    if (written && range.l_type != F_UNLCK) return written;
+    if (fcntl(m_fd, F_SETLK, &range)) return errno;
+    ForgetLocked();
+    return written;
+}

@@ -1,0 +1,351 @@
+#include <X11/keysym.h>
+
+#include "MenusFixture.h"
+
+namespace {
+
+struct MenuTrackingTest : MenusFixture {
+    // Lets the user do his steps; "menu:item" or "none".
+    std::string Choice(BaseMenu* menu, Point where = {10, 20}) {
+        Begin();
+        int32_t id = 9, item = 9;
+        const bool isChosen = MenuPopUp(menu, where, &id, &item);
+        EXPECT_EQ(isChosen, id && item);
+        for (const BaseMenu* each : m_menus) EXPECT_EQ(nullptr, each->window);
+        EXPECT_FALSE(IsMenuTracked());
+        return isChosen ? std::to_string(id) + ":" + std::to_string(item) : "none";
+    }
+    std::string Choice(BaseMenu* menu, std::initializer_list<KeySym> keys) {
+        Do([] { Move({235, 315}); });  // the mouse is elsewhere
+        for (const KeySym key : keys) Do([=, this] { Key(key); });
+        return Choice(menu);
+    }
+    void WaitForClick() { Wait(300); }  // a shorter one only opens the menu
+};
+
+TEST_F(MenuTrackingTest, TheMouseChooses) {
+    BaseMenu* const menu = List(5, "A,B,-,C,D");
+    MenuDisableItem(menu, 4);
+    Do([&] { Click(Over(menu, 2)); });
+    WaitForClick();
+    Do([&] { Click(Over(menu, 4)); });
+    Do([&] { Click(Over(menu, 3)); });
+    Do([&] {
+        EXPECT_NE(nullptr, menu->window) << "neither a short click nor one on a disabled item closes it";
+        Click(Over(menu, 2));
+    });
+    EXPECT_EQ("5:2", Choice(menu));
+
+    gMenuSettings.hotMenus = false;  // opened by a press that goes on
+    Do([&] { Button(ButtonRelease, Over(menu, 5)); });
+    EXPECT_EQ("5:5", Choice(menu));
+    Do([&] { Button(ButtonRelease, Over(menu, 4)); });
+    EXPECT_EQ("none", Choice(menu));
+}
+
+TEST_F(MenuTrackingTest, AClickBesideItClosesTheMenu) {
+    BaseMenu* const menu = List(5, "A,B");
+    s_wanted = {weMouseDown, weMouseUp};
+    Do([&] { Click({200, 250}); });
+    EXPECT_EQ("none", Choice(menu));
+    Pump();
+    EXPECT_EQ("p1 p2 ", s_log) << "and acts on the window there";
+}
+
+TEST_F(MenuTrackingTest, SubMenusFollowTheMouse) {
+    BaseMenu *const menu = List(5, "A,More,C,D,E"), *const sub = List(6, "x,y,z"), *const empty = List(7, "");
+    MenuSetItemSubMenu(menu, 2, sub);
+    MenuSetItemSubMenu(menu, 5, empty);
+    const auto isOpen = [=] { return sub->window != nullptr; };
+    Do([&] { Move(Over(menu, 2)); });
+    Until(isOpen);
+    Do([&] { Move(Over(sub, 3)); });
+    Wait(60);
+    Do([&] {
+        EXPECT_EQ(3, sub->lastItem);
+        EXPECT_EQ(2, menu->lastItem) << "shows where it came from";
+        Move(Over(menu, 4));
+    });
+    Wait(100);
+    Do([&] { EXPECT_TRUE(isOpen()) << "for a while"; });
+    Until([=] { return !isOpen(); });
+    Do([&] { Click(Over(menu, 2)); });  // at once
+    Until(isOpen);
+    Do([&] { Click(Over(sub, 1)); });
+    EXPECT_EQ("6:1", Choice(menu));
+}
+
+TEST_F(MenuTrackingTest, TheWayToASubMenuLeadsOverOtherItems) {
+    BaseMenu *const menu = List(5, "A long name,More,C,D,E"), *const sub = List(6, "x,y,z,u,v");
+    MenuSetItemSubMenu(menu, 2, sub);
+    Do([&] { Click(Over(menu, 2)); });
+    Until([=] { return sub->window != nullptr; });
+    Point p;
+    for (int step = 1; step <= 4; step++) {
+        Do([&, step] {
+            p = Over(menu, 2);
+            Move({static_cast<int16_t>(p.v + 9 * step), static_cast<int16_t>(p.h + 7 * step)});
+        });
+        Wait(30);
+        Do([&] { EXPECT_EQ(2, menu->lastItem); });
+    }
+    Until([&] { return menu->lastItem > 2; });  // he stopped there
+    Do([&] { Key(XK_Escape); });
+    Do([&] { Key(XK_Escape); });
+    EXPECT_EQ("none", Choice(menu));
+}
+
+TEST_F(MenuTrackingTest, TheKeysChoose) {
+    BaseMenu *const menu = List(5, "_Alpha,-,_Beta,_More,Disabled"), *const sub = List(6, "one,two,three");
+    MenuSetItemSubMenu(menu, 4, sub);
+    MenuDisableItem(menu, 5);
+    const struct {
+        std::initializer_list<KeySym> keys;
+        const char* chosen;
+    } cases[] = {{{XK_Down, XK_Down, XK_Return}, "5:3"},
+                 {{XK_Down, XK_Up, XK_Up, XK_Return}, "5:3"},
+                 {{XK_End, XK_Right, XK_Down, XK_KP_Enter}, "6:2"},
+                 {{XK_End, XK_Right, XK_Left, XK_Home, XK_Return}, "5:1"},
+                 {{XK_b}, "5:3"},
+                 {{XK_m, XK_t, XK_h, XK_Return}, "6:3"},  // "th" finds the third
+                 {{XK_Down, XK_Escape}, "none"},
+                 {{XK_m, XK_Escape, XK_Escape}, "none"}};
+    for (const auto& c : cases) EXPECT_EQ(c.chosen, Choice(menu, c.keys)) << &c - cases;
+}
+
+TEST_F(MenuTrackingTest, AMenuThatGoesOrChangesCloses) {
+    BaseMenu *const menu = List(5, "A,More"), *sub = List(6, "x,y");
+    MenuSetItemSubMenu(menu, 2, sub);
+    const auto open = [&] {
+        Do([&] { Click(Over(menu, 2)); });
+        Until([&] { return sub->window != nullptr; });
+    };
+    open();
+    Do([&] { MenuDeleteItem(sub, 1); });
+    EXPECT_EQ("none", Choice(menu));
+    open();
+    Do([&] {
+        DisposeMenu(sub);
+        m_menus.pop_back();
+    });
+    EXPECT_EQ("none", Choice(menu));
+    Do([&] {
+        DisposeMenu(menu);
+        m_menus.clear();
+    });
+    EXPECT_EQ("none", Choice(menu));
+    Pump();
+    EXPECT_EQ("p", Order()) << "no window of theirs is left";
+}
+
+TEST_F(MenuTrackingTest, LongMenusScroll) {
+    std::string names = "1";
+    for (int i = 2; i <= 100; i++) names += "," + std::to_string(i);
+    BaseMenu* const menu = List(5, names);
+    Do([&] {
+        Rect r;
+        WGetContentRect(menu->window, &r);
+        EXPECT_LE(r.bottom, 240);
+        EXPECT_LT(menu->scMaxItem, 12);
+        Key(XK_End);
+    });
+    Do([&] {
+        EXPECT_EQ(100, menu->lastItem);
+        EXPECT_EQ(101 - menu->scMaxItem, menu->scTopItem);
+        Move(Over(menu, menu->scTopItem));  // the arrow
+    });
+    Until([&] { return menu->scTopItem < 85; });
+    Do([&] {
+        Move(Over(menu, menu->scTopItem + 3));
+        Button(ButtonPress, Over(menu, menu->scTopItem + 3), Button5);
+    });
+    WaitForClick();
+    Do([&] { Click(Over(menu, menu->scTopItem + 2)); });
+    const std::string chosen = Choice(menu);
+    EXPECT_EQ("5:" + std::to_string(menu->scTopItem + 2), chosen);
+
+    // With a scroll bar, as rings have it.
+    const Rect ring = {60, 40, 80, 140};
+    int32_t id, item;
+    Do([&] {
+        EXPECT_TRUE(menu->NeedsScrollBar());
+        EXPECT_EQ(50, menu->lastItem);
+        Rect r;
+        WGetContentRect(menu->window, &r);
+        EXPECT_EQ(77, r.top) << "below the ring";
+        Key(XK_Page_Down);
+    });
+    Do([&] { Key(XK_Return); });
+    Begin();
+    EXPECT_TRUE(MenuPopUpInRect(menu, &ring, &id, &item, 0, 50, true));
+    EXPECT_EQ(50 + menu->scMaxItem - 1, item);
+    EXPECT_FALSE(menu->hasScrollBar) << "only while it was open";
+}
+
+TEST_F(MenuTrackingTest, RarelyUsedItemsComeWhenTheyAreWanted) {
+    gMenuSettings.abbreviates = true;
+    BaseMenu* const menu = List(5, "A,B,C,D");
+    for (const int32_t i : {2, 4}) menu->At(i)->SetRarelyUsed(true);
+    int32_t before = 0;
+    Do([&] {
+        before = menu->Height();
+        const Point last = Over(menu, 3);
+        Click({static_cast<int16_t>(last.v + 20), last.h});
+    });
+    WaitForClick();
+    Do([&] {
+        const Point last = Over(menu, 3);
+        Click({static_cast<int16_t>(last.v + 20), last.h});  // the row with the arrows
+    });
+    Do([&] {
+        EXPECT_GT(menu->Height(), before);
+        Click(Over(menu, 2));
+    });
+    EXPECT_EQ("5:2", Choice(menu));
+    EXPECT_FALSE(menu->At(2)->GetFlag(kItemRarelyUsed)) << "from now on it shows";
+    EXPECT_TRUE(menu->At(4)->GetFlag(kItemRarelyUsed));
+    EXPECT_EQ("5:3", Choice(menu, {XK_Down, XK_Down, XK_Down, XK_Return}));
+}
+
+TEST_F(MenuTrackingTest, MenusStayOnTheScreen) {
+    BaseMenu* const menu = List(5, "A,B,C,D,E,F");
+    const Rect screen = {0, 0, 240, 320};
+    const struct {
+        Rect launch;
+        int32_t initialItem;
+        const char* name;
+    } cases[] = {{{10, 20, 10, 20}, 0, "fits"},
+                 {{10, 318, 10, 318}, 0, "at the right"},
+                 {{230, 20, 230, 20}, 0, "at the bottom"},
+                 {{120, 20, 140, 80}, 3, "over the third"},
+                 {{2, 20, 22, 80}, 6, "over the last, at the top"},
+                 {{220, 20, 238, 80}, 1, "over the first, at the bottom"}};
+    for (const auto& c : cases) {
+        Rect r;
+        MenuResetBounds(menu);
+        MenuPlaceMenu(menu, &c.launch, kMenuAtCorner, &screen, &r, c.initialItem);
+        EXPECT_TRUE(DRectInRect(&r, &screen)) << c.name << r.top << " " << r.bottom;
+        EXPECT_EQ(MenuGetBounds(menu)->bottom, RectHeight(&r)) << c.name;
+        if (c.initialItem != 3) continue;
+        Rect third;
+        menu->GetItemRect(3, &third);
+        EXPECT_NEAR(c.launch.top, r.top + third.top, 6);
+    }
+}
+
+struct MenuBarTest : MenusFixture {
+    void SetUp() override {
+        MenusFixture::SetUp();
+        NewMenuBar(&m_bar, ShortText("bar"), 60);
+        m_menus.push_back(m_bar);
+        Fill(m_bar, "_File,_Edit,_Run,_Command");
+        m_file = List(61, "_New,_Open");
+        m_edit = List(62, "_Undo,-,_Paste");
+        MenuSetItemSubMenu(m_bar, 1, m_file);
+        MenuSetItemSubMenu(m_bar, 2, m_edit);
+        MenuDisableItem(m_bar, 3);
+        m_window = Make('b', kFloaterStyle, {40, 20, 100, 300});
+        Pump();
+        m_place = {0, 0, 22, 280};
+        const WSetupScope setup(m_window);
+        Bar().DrawBar(m_place, 0);
+    }
+    MenuBar& Bar() { return static_cast<MenuBar&>(*m_bar); }
+    Point Title(int32_t title) {  // global
+        Point p = Over(m_bar, title);
+        if (!m_bar->window) WLocalToGlobal(m_window, &p);
+        return p;
+    }
+    static std::string Text(bool isChosen, int32_t id, int32_t item, uint64_t itemID) {
+        return isChosen ? std::to_string(id) + ":" + std::to_string(item) + ":" + std::to_string(itemID) : "none";
+    }
+    std::string Press(int32_t title) {
+        Begin();
+        int32_t id, item;
+        uint64_t itemID;
+        Point where = Title(title);
+        WGlobalToLocal(m_window, &where);
+        const WSetupScope setup(m_window);
+        const bool isChosen = Bar().Select(m_place, where, nullptr, &id, &item, &itemID);
+        return Text(isChosen, id, item, itemID);
+    }
+    std::string PressKeys(uint32_t mnemonic, std::initializer_list<KeySym> keys) {
+        for (const KeySym key : keys) Do([=, this] { Key(key); });
+        Begin();
+        int32_t id, item;
+        uint64_t itemID;
+        const WSetupScope setup(m_window);
+        const bool isChosen = Bar().Keyboard(m_place, mnemonic, &id, &item, &itemID);
+        return Text(isChosen, id, item, itemID);
+    }
+
+    BaseMenu *m_bar, *m_file, *m_edit;
+    WindHandle m_window;
+    Rect m_place;
+};
+
+TEST_F(MenuBarTest, TheMouseGoesFromTitleToTitle) {
+    Until([&] { return m_file->window != nullptr; });
+    Do([&] { Move(Title(2)); });
+    Until([&] { return m_edit->window != nullptr; });
+    Do([&] { EXPECT_EQ(nullptr, m_file->window); });
+    Wait(300);
+    Do([&] { Click(Over(m_edit, 3)); });
+    EXPECT_EQ("62:3:103", Press(1));
+
+    Until([&] { return m_file->window != nullptr; });
+    Do([&] { Click(Title(1)); });
+    EXPECT_EQ("none", Press(1)) << "its title closes a menu again";
+    Do([&] { Button(ButtonRelease, Title(3)); });
+    EXPECT_EQ("none", Press(3)) << "it is disabled";
+    Do([&] { Button(ButtonRelease, Title(4)); });
+    EXPECT_EQ("60:4:104", Press(4));
+}
+
+TEST_F(MenuBarTest, ABarThatGoesLeavesItsWindow) {
+    Until([&] { return m_file->window != nullptr; });
+    Do([&] {
+        DisposeMenu(m_bar);
+        m_menus.erase(m_menus.begin());
+    });
+    EXPECT_EQ("none", Press(1));
+    EXPECT_TRUE(WIsWindow(m_window));
+}
+
+TEST_F(MenuBarTest, TheKeysGoThere) {
+    const struct {
+        char mnemonic;
+        std::initializer_list<KeySym> keys;
+        const char* chosen;
+    } cases[] = {{'e', {XK_Down, XK_Return}, "62:3:103"},
+                 {'e', {XK_Left, XK_Return}, "61:1:101"},
+                 {0, {XK_Right, XK_Down, XK_p}, "62:3:103"},
+                 {0, {XK_f, XK_o}, "61:2:102"},
+                 {0, {XK_Escape}, "none"},
+                 {'x', {}, "none"}};
+    for (const auto& c : cases) EXPECT_EQ(c.chosen, PressKeys(static_cast<uint8_t>(c.mnemonic), c.keys)) << &c - cases;
+}
+
+TEST_F(MenuBarTest, ShortcutsFindTheirItems) {
+    MenuShortcut key;
+    MakeShortcut(&key, vkAscii, 'v', kMenuModifier);
+    MenuSetItemShortcut(m_edit, 3, &key);
+    WEvent event = {weKey, 0, m_window, 0, 0, {}};
+    event.input.virtualKey = vkAscii;
+    event.input.character = 'V';
+    event.input.modifiers = kMenuModifier;
+    WEvent pressed = event;
+    EXPECT_TRUE(MenuTranslateShortcut(m_bar, &pressed));
+    EXPECT_EQ(weMenuSelect, pressed.what);
+    EXPECT_EQ(62, MenuEventOf(pressed).menuID);
+    EXPECT_EQ(3, MenuEventOf(pressed).item);
+    EXPECT_EQ(103u, MenuEventOf(pressed).command);
+    MenuDisableItem(m_edit, 3);
+    pressed = event;
+    EXPECT_TRUE(MenuTranslateShortcut(m_bar, &pressed));
+    EXPECT_EQ(0, pressed.what) << "used up";
+    event.input.modifiers = 0;
+    EXPECT_FALSE(MenuTranslateShortcut(m_bar, &event)) << "that is text";
+}
+
+}  // namespace

@@ -1,0 +1,113 @@
+#include "mgcore/FileReplacement.h"
+
+#include <fcntl.h>
+#include <grp.h>
+#include <sys/stat.h>
+#include <sys/wait.h>
+#include <sys/xattr.h>
+#include <unistd.h>
+
+#include <csignal>
+#include <cstring>
+
+#include "TempFolder.h"
+#include "gtest/gtest.h"
+
+namespace {
+
+namespace fs = std::filesystem;
+
+struct stat StatusOf(const std::string& name) {
+    struct stat status {};
+    stat(name.c_str(), &status);
+    return status;
+}
+
+MgErr Replace(const std::string& name, const char* text) {
+    FileReplacement replacement;
+    if (const MgErr err = replacement.Begin(name, 0600)) return err;
+    if (write(replacement.Descriptor(), text, strlen(text)) < 0) return -1;
+    return replacement.Finish();
+}
+
+TEST(FileReplacementTest, AKilledProcessLeavesTheOldFileAlone) {
+    const TempFolder folder;
+    const std::string name = folder.Write("f", "old");
+    int written[2];
+    ASSERT_EQ(0, pipe(written));
+    const pid_t child = fork();
+    if (!child) {
+        FileReplacement replacement;
+        char done = !replacement.Begin(name, 0600) && write(replacement.Descriptor(), "new", 3) == 3 ? 'y' : 'n';
+        if (write(written[1], &done, 1) != 1) _exit(1);
+        pause();
+    }
+    char done = 0;
+    EXPECT_EQ(1, read(written[0], &done, 1));
+    EXPECT_EQ('y', done);
+    kill(child, SIGKILL);
+    waitpid(child, nullptr, 0);
+    EXPECT_EQ("old", folder.Read("f"));
+    EXPECT_EQ(1, folder.Count());
+    close(written[0]);
+    close(written[1]);
+}
+
+TEST(FileReplacementTest, OtherNamesGetTheNewContentToo) {
+    const TempFolder folder;
+    const std::string name = folder.Write("f", "something old");
+    fs::create_hard_link(name, folder / "other");
+    EXPECT_EQ(0, Replace(name, "new"));
+    EXPECT_EQ("new", folder.Read("other"));
+    EXPECT_EQ("new", folder.Read("f"));
+    EXPECT_EQ(2, folder.Count());
+}
+
+TEST(FileReplacementTest, RightsAndNotesStay) {
+    const TempFolder folder;
+    const std::string name = folder.Write("f", "old");
+    chmod(name.c_str(), 0640);
+    const bool hasNotes = !setxattr(name.c_str(), "user.origin", "lab", 3, 0);
+    EXPECT_EQ(0, Replace(name, "new"));
+    EXPECT_EQ(0640u, StatusOf(name).st_mode & 0777);
+    char origin[8] = {};
+    EXPECT_EQ(hasNotes ? 3 : -1, getxattr(name.c_str(), "user.origin", origin, sizeof origin));
+}
+
+// Somebody who may write the files of others, but cannot give files away.
+TEST(FileReplacementTest, TheOwnerKeepsHisFile) {
+    if (geteuid()) GTEST_SKIP() << "only root can be two users";
+    constexpr uid_t kOwner = 12345, kWriter = 23456, kGroup = 34567;
+    const TempFolder folder;
+    chmod(folder.Path().c_str(), 0777);
+    const fs::path above = folder.Path().parent_path();
+    fs::permissions(above, fs::perms::others_exec, fs::perm_options::add);
+    const struct {
+        uint32_t permissions;
+        uid_t ownerAfterwards;
+    } cases[] = {
+        {0660, kWriter},  // the former owner has the rights of the group
+        {0760, kOwner},   // he would lose one
+    };
+    for (const auto& c : cases) {
+        const std::string name = folder.Write("f", "old and longer");
+        ASSERT_EQ(0, chown(name.c_str(), kOwner, kGroup));
+        chmod(name.c_str(), c.permissions);
+        const pid_t child = fork();
+        if (!child) {
+            const gid_t group = kGroup;
+            if (setgroups(1, &group) || setgid(kWriter) || setuid(kWriter)) _exit(99);
+            _exit(Replace(name, "new"));
+        }
+        int status;
+        waitpid(child, &status, 0);
+        EXPECT_EQ(0, status);
+        EXPECT_EQ("new", folder.Read("f"));
+        EXPECT_EQ(c.ownerAfterwards, StatusOf(name).st_uid);
+        EXPECT_EQ(kGroup, StatusOf(name).st_gid);
+        EXPECT_EQ(c.permissions, StatusOf(name).st_mode & 07777);
+        fs::remove(name);
+    }
+}
+
+}  // namespace
