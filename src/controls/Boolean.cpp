@@ -7,14 +7,19 @@
 #include "controls/ObjectState.h"
 #include "editor/DocMods.h"
 #include "editor/osupport.h"
+#include "heapobjs/MultiCosmetic.h"
 #include "heapobjs/ObjWatcher.h"
 #include "heapobjs/ResizeParts.h"
+#include "mgcore/ConfigManager.h"
 #include "panel/DoitPaths.h"
 #include "panel/HeapObjSaveTable.h"
-#include "panel/PanelDrawing.h"
+#include "panel/PanelImages.h"
 #include "panel/PanelQueries.h"
 #include "panel/PanelState.h"
+#include "panel/SystemLook.h"
 #include "panel/TrackedObject.h"
+#include "panel/loaddata.h"
+#include "tdcore/SharedTDs.h"
 #include "undo/Backups.h"
 #include "windows/EventQueue.h"
 #include "windows/Input.h"
@@ -35,55 +40,40 @@ static bool ValueAt(const void* data) {
 }
 
 // Its faces: false, true, and true and false while it is pressed and will change.
-int16_t StdBool::Look(bool value) const {
+int16_t StdBool::Look(const void* value) const {
+    const bool isTrue = value && ValueAt(value);
     const bool willChange = objFlags & kOnRelease && GetTrackedObj() == this && gPointerInside;
-    return willChange ? int16_t(value ? 2 : 3) : int16_t(value);
-}
-// A file can put any part there: only these take the number of a face.
-static bool IsFace(const BasicObject* object) {
-    switch (object->IsKindOf(kPartClass) ? static_cast<const Part*>(object)->partID : 0) {
-        case kButtonPart:
-        case kButtonGlyphPart:
-        case kButtonOverlayPart:
-            return object->IsKindOf(kMultiCosmeticClass) || object->IsKindOf(kBigMultiCosmeticClass);
-        case kButtonTextPart:
-            return object->IsKindOf(kMultiLabelClass);
-        default:
-            return false;
-    }
+    return willChange ? int16_t(isTrue ? 2 : 3) : int16_t(isTrue);
 }
 
 // The text and the faces show what their owner is, never a value of their own.
 void* StdBool::DataPtr(BasicObject* part, int32_t mode) {
     return part && part != this ? nullptr : DDO::DataPtr(this, mode);
 }
-void StdBool::Draw(void* data, int32_t mode) {
-    const void* value = data ? data : owner ? owner->DataPtr(this, 2) : nullptr;
-    int16_t look = value ? Look(ValueAt(value)) : int16_t{0};
-    if (IsHidden()) return;
-    ForEachPartFromBack([&](BasicObject* part) {
-        if (!part->IsHidden()) part->Draw(IsFace(part) ? &look : nullptr, mode);
-    });
-    GreyOutObj(this);
+
+MgErr StdBool::EndLoadData(HeapLoad& load) {
+    // These versions left out the last of six images of the desktop's buttons.
+    constexpr uint32_t kFirstWithout = 0x8202000, kFirstWithAll = 0x8208003;
+    constexpr int32_t kLastFace = 5;
+    static constexpr int32_t kMissing[] = {0, 273, 688, 686};
+    MultiCosmetic* const button = load.version >= kFirstWithout && load.version < kFirstWithAll ? Button() : nullptr;
+    if (button && button->count == kLastFace + 1 && !button->entries[kLastFace].image) {
+        const BooleanLook look = BooleanSystemLook(this, kLastFace);
+        if (look != kOwnLook) button->entries[kLastFace].image = GetPanelImage(kMissing[look]);
+    }
+    return DDO::EndLoadData(load);
 }
 
-uint32_t StdBool::DisplayVal(const void* old, const void* value, int32_t form) {
-    if (!value) {
-        DbgMsg(kDWarn) << "StdBool::DisplayVal: no execute data";
-        return kReplyFailed;
+BasicObject* StdBool::Init(Point place, int16_t templateId) {
+    if (!DDO::Init(place, templateId) || UseType(GetBooleanTDR())) return nullptr;
+    dsw = 0;
+    Part* const text = FindPart(this, kButtonPart) ? BoolTextInButton(this) : nullptr;
+    if (text) {
+        CentrePart(text, FindPart(this, kButtonPart)->bounds);
+        Size(nullptr, kButtonTextPart);
     }
-    if (!ObjIsShown(this)) return 0;
-    const int16_t look = Look(ValueAt(value));
-    if (old && Look(ValueAt(old)) == look) return 0;
-    if (gPanelState.displayToGreyed || ObjOrOwnerIsGreyed(this, true)) {
-        oUpdate(this, 1);
-        return kReplyRedrawn;
-    }
-    uint32_t reply = 0;
-    ForEachPart([&](BasicObject* part) {
-        if (IsFace(part) && !part->IsHidden()) reply |= part->DisplayVal(nullptr, &look, form);
-    });
-    return reply;
+    RememberButtonSize();
+    return this;
 }
 
 uint32_t StdBool::Redisplay() {
@@ -144,11 +134,23 @@ uint32_t StdBool::Press(int32_t event, Point where, int32_t partID) {
     return objFlags & kLatches ? uint32_t{kReplyValueChanged} : SetValue(gBeforePress);
 }
 
+// Enter presses what has the focus. Some want that only of buttons.
+static bool EnterToggles(const StdBool* object) {
+    uint8_t onlyButtons = false;
+    CfgGetDefault(FourCC("Bool"), "enterTogglesOnlyButtons", &onlyButtons);
+    const BooleanLook look = onlyButtons ? BooleanSystemLook(object) : kOwnLook;
+    return look != kSystemRadioButton && look != kSystemCheckBox;
+}
 uint32_t StdBool::TakeKey(const ActionRecord& record) {
     const void* const value = owner ? owner->DataPtr(this, 2) : nullptr;
     if (!value) return kReplyFailed;
-    if (record.event.input.virtualKey != vkAscii) return 0;
+    const uint16_t key = record.event.input.virtualKey;
+    if (key == vkEnter || key == vkReturn) return EnterToggles(this) ? Toggle() : 0;
+    if (key != vkAscii) return 0;
     switch (record.event.input.character) {
+        case '\n':
+        case '\r':
+            return EnterToggles(this) ? Toggle() : 0;
         case ' ':
             return Toggle();
         case '+':
@@ -170,7 +172,7 @@ uint32_t StdBool::TakeKey(const ActionRecord& record) {
 // the size that the user gave it.
 constexpr int32_t kMarginWidth = 8, kMarginHeight = 4;
 
-static Part* TextInButton(const StdBool* object) {  // null when it lies elsewhere
+Part* BoolTextInButton(const StdBool* object) {
     constexpr uint16_t kInTheMiddle = kMoveWithLeft | kMoveWithRight | kMoveWithTop | kMoveWithBottom;
     constexpr uint32_t kLocked = 0x10;
     Part* const text = FindPart(object, kButtonTextPart);
@@ -204,7 +206,7 @@ uint32_t StdBool::SizeButton(const Rect& r) {
 
 uint32_t StdBool::Size(const Rect* r, int32_t changedPart) {
     Part* const button = FindPart(this, kButtonPart);
-    const Part* const text = changedPart == kButtonTextPart && button ? TextInButton(this) : nullptr;
+    const Part* const text = changedPart == kButtonTextPart && button ? BoolTextInButton(this) : nullptr;
     if (text) {
         const int32_t wider = Width(text->bounds) + kMarginWidth - Width(button->bounds);
         const int32_t higher = Height(text->bounds) + kMarginHeight - Height(button->bounds);
@@ -232,13 +234,27 @@ uint32_t StdBool::Size(const Rect* r, int32_t changedPart) {
 
 uint32_t StdBool::FitButtonToText() {
     const Part* const button = FindPart(this, kButtonPart);
-    const Part* const text = button ? TextInButton(this) : nullptr;
+    const Part* const text = button ? BoolTextInButton(this) : nullptr;
     if (!text) return 0;
     const int32_t width = Width(button->bounds), height = Height(button->bounds);
     const int32_t narrower = std::min(width - Width(text->bounds) - kMarginWidth, width - MinButSize.h);
     const int32_t lower = std::min(height - Height(text->bounds) - kMarginHeight, height - MinButSize.v);
     if (narrower <= 0 && lower <= 0) return Size(nullptr, kButtonTextPart);
     return SizeButton(Widened(button->bounds, -std::max(narrower, 0) / 2, -std::max(lower, 0) / 2));
+}
+
+// The desktop's radio buttons and check boxes have one size.
+uint32_t StdBool::ResetPartSize() {
+    constexpr int16_t kSize = 13;
+    const BooleanLook look = BooleanSystemLook(this);
+    if (look != kSystemRadioButton && look != kSystemCheckBox) return 0;
+    const Rect before = bounds;
+    Part* const button = FindPart(this, kButtonPart);
+    const Rect& old = button->bounds;
+    const Rect place = {old.top, old.left, PinnedAdd16(old.top, kSize), PinnedAdd16(old.left, kSize)};
+    if (button->Size(&place, 0)) return kReplyFailed;
+    Size(nullptr, 0);
+    return DEqualRect(&before, &bounds) ? 0 : uint32_t{kReplyResized};
 }
 
 uint32_t StdBool::ShowHide(int32_t partID, int32_t mode, ActionRecord& record, int32_t* status) {
@@ -263,7 +279,7 @@ uint32_t StdBool::Message(int32_t code, ObjMessage& message) {
     const ObjWatcher self(this);
     const uint32_t reply = DDO::Message(code, message);
     if (!self || !(reply & kReplyResized)) return reply;
-    if ((code == kNewFont || code == kImportStrings) && TextInButton(this)) {
+    if ((code == kNewFont || code == kImportStrings) && BoolTextInButton(this)) {
         oUpdate(this, 0);
         FitButtonToText();
         oUpdate(this, 0);
@@ -294,9 +310,11 @@ uint32_t StdBool::Doit(DoitStep at, uint32_t action, ActionRecord& record) {
     if (!self) return reply;
     if (reply & kReplyResized && !KeepsButtonSize(action)) RememberButtonSize();
     if (reply & (kReplyFailed | kReplyReplace)) return reply;
+    if (reply & kReplyTextEdited && record.partID == kButtonTextPart) SetHeapDocMod(heap, kLooksChanged);
     if (action == kTrackAction && reply & kReplyTrackOn) {
         const uint32_t pressed =
             IsPressedPart(record.partID) ? Press(record.event.what, record.where, record.partID) : 0;
+        if (self && pressed && !(pressed & (kReplyTrackOn | kReplyFailed))) TakeFocusAfterClick();
         return (reply & ~uint32_t{kReplyTrackOn}) | pressed;
     }
     if (!isForItself || !PartIsOperable(this)) return reply;

@@ -3,6 +3,9 @@
 #pragma once
 #include "heapobjs/DDO.h"
 
+class MultiCosmetic;
+class MultiLabel;
+
 class StdBool final : public DDO {
 public:
     enum Action : uint32_t {  // of its flags; none: when the button goes down
@@ -13,23 +16,46 @@ public:
     Point MinButSize;  // the button's, as the user has sized it
 
     const HeapObjSaveTable& SaveTable() const override;
+    MgErr EndLoadData(HeapLoad& load) override;
+    BasicObject* Init(Point place, int16_t templateId) override;
     uint32_t Size(const Rect* r, int32_t changedPart) override;  // a text within the button is never larger than that
+    void GetRect(Rect* out, int32_t selector) override;
+    uint32_t ResetPartSize() override;
     uint32_t ShowHide(int32_t partID, int32_t mode, ActionRecord& record, int32_t* status) override;
+    uint32_t SetColors(int32_t partID, int32_t partOrder, uint32_t fore, uint32_t back, uint32_t mask) override;
     uint32_t Message(int32_t code, ObjMessage& message) override;
     uint32_t Doit(DoitStep at, uint32_t action, ActionRecord& record) override;
+    uint32_t Property(PropCall& call) override;
     void* DataPtr(BasicObject* part, int32_t mode) override;
     void Draw(void* data, int32_t mode) override;
+    void DrawOutline(Point offset, uint32_t mode) override;
+    void Invalidate(int32_t mode) override;
+    void Blink(void* data, uint32_t event) override;
     uint32_t DisplayVal(const void* old, const void* value, int32_t form) override;
 
 private:
     uint32_t Toggle();
     uint32_t SetValue(bool value);
-    void RememberButtonSize();
-    uint32_t SizeButton(const Rect& r);
-    uint32_t FitButtonToText();
     uint32_t Press(int32_t event, Point where, int32_t partID);
     uint32_t PressForRelease(int32_t event, Point where);
     uint32_t TakeKey(const ActionRecord& record);
     uint32_t Redisplay();
-    int16_t Look(bool value) const;
+
+    int16_t Look(const void* value) const;  // which of its faces shows that; null is false
+    void DrawFaces(const void* value, int32_t state, bool full);
+    bool IsDefaultButton() const;   // Enter presses it
+    MultiCosmetic* Button() const;  // null when it is something else, as the next
+    MultiLabel* ButtonText() const;
+
+    void RememberButtonSize();
+    uint32_t SizeButton(const Rect& r);
+    uint32_t FitButtonToText();
+    uint32_t TextsProperty(PropCall& call);
+    uint32_t ColorsProperty(PropCall& call);
+    uint32_t LockTextProperty(PropCall& call);
+    uint32_t SeveralTextsProperty(PropCall& call);
+    uint32_t TextsHaveChanged(MultiLabel* text, PropCall& call);
 };
+
+// A text that lies in the middle of its button, and sizes it; null when it lies elsewhere.
+Part* BoolTextInButton(const StdBool* boolean);

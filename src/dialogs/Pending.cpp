@@ -11,3 +11,9 @@ bool DlgDispatchKeyEvent(ObjectHeap*, const WEvent&) {
 MgErr ShowVIPropertiesDialog(VirtualInstrument*) {
     return kErrNotSupported;
 }
+bool PanelFocusOnClick(const ObjectHeap*) {
+    return false;
+}
+BasicObject* DlgFindHotKeyItem(ObjectHeap*, uint16_t, uint32_t) {
+    return nullptr;
+}

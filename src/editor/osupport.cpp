@@ -2,6 +2,9 @@
 
 #include <algorithm>
 
+#include "QXManager/Fonts.h"
+#include "QXManager/TextRecord.h"
+#include "heapobjs/Label.h"
 #include "heapobjs/OHExtension.h"
 #include "vi/VI.h"
 
@@ -76,6 +79,17 @@ int32_t CountParts(const BasicObject* object, bool deep) {
     return count;
 }
 
+// What it is to a label that can become no smaller: a letter of its text.
+static Point LeastSizeOfText(const Part* part, int32_t smallest) {
+    constexpr uint8_t kLetter[] = {'v'};
+    constexpr int32_t kAround = 2;
+    TextRecord* const text = part->IsKindOf(kLabelClass) ? static_cast<const Label*>(part)->textRec : nullptr;
+    Point size = {int16_t(smallest), int16_t(smallest)};
+    if (!text) return size;
+    TTextSize(kLetter, 1, TGetFont(text), &size);
+    return {int16_t(size.v + kAround), int16_t(size.h + kAround)};
+}
+
 // One dimension: how much smaller the part can become before this one, which follows it, would lose its place.
 static int32_t SlackFor(int32_t size, int32_t partSize, int32_t extent, int32_t toFarEdge, uint32_t howGrow,
                         uint32_t moves, uint32_t movesOther, uint32_t stretches, int32_t slack) {
@@ -97,14 +111,55 @@ PackedPoint MinSizeForAttachedParts(const Grouper* owner, const Part* resized, c
             return;
         const bool canShrink = part->IsKindOf(kCosmeticClass);
         const int32_t partWidth = RectWidth(&r), partHeight = RectHeight(&r);
-        slackH = SlackFor(width, partWidth, canShrink ? smallest : partWidth,
-                          rightMoves ? r.left - proposed.left : proposed.right - r.right, part->howGrow,
-                          rightMoves ? kMoveWithRight : kMoveWithLeft, rightMoves ? kMoveWithLeft : kMoveWithRight,
-                          rightMoves ? kStretchRight : kStretchLeft, slackH);
-        slackV = SlackFor(height, partHeight, canShrink ? smallest : partHeight,
-                          bottomMoves ? r.top - proposed.top : proposed.bottom - r.bottom, part->howGrow,
-                          bottomMoves ? kMoveWithBottom : kMoveWithTop, bottomMoves ? kMoveWithTop : kMoveWithBottom,
-                          bottomMoves ? kStretchBottom : kStretchTop, slackV);
+        const Point least =
+            canShrink ? LeastSizeOfText(part, smallest) : Point{int16_t(partHeight), int16_t(partWidth)};
+        slackH =
+            SlackFor(width, partWidth, least.h, rightMoves ? r.left - proposed.left : proposed.right - r.right,
+                     part->howGrow, rightMoves ? kMoveWithRight : kMoveWithLeft,
+                     rightMoves ? kMoveWithLeft : kMoveWithRight, rightMoves ? kStretchRight : kStretchLeft, slackH);
+        slackV =
+            SlackFor(height, partHeight, least.v, bottomMoves ? r.top - proposed.top : proposed.bottom - r.bottom,
+                     part->howGrow, bottomMoves ? kMoveWithBottom : kMoveWithTop,
+                     bottomMoves ? kMoveWithTop : kMoveWithBottom, bottomMoves ? kStretchBottom : kStretchTop, slackV);
     });
     return PackPoint({int16_t(std::max(smallest, height - slackV)), int16_t(std::max(smallest, width - slackH))});
+}
+
+void ShiftTextForRadix(Grouper* numeric, const Part* radix, int32_t textPart) {
+    Part* const text = FindPart(numeric, numeric->heap->kind == kPanelHeap ? textPart : int32_t{kFramePart});
+    if (!radix || !text) {
+        DbgMsg(kDWarn) << "no radix or no fpPart found";
+        return;
+    }
+    const int32_t width = radix->IsHidden() ? RectWidth(&radix->bounds) : -RectWidth(&radix->bounds);
+    Rect place = text->bounds;
+    place.left = int16_t(place.left + width);
+    oUpdate(text, 0);
+    text->Size(&place, 0);
+    oUpdate(text, 0);
+    Part* const overflow = numeric->heap->kind == kPanelHeap ? FindPart(numeric, kOverflowPart) : nullptr;
+    if (!overflow) return;
+    oUpdate(overflow, 0);
+    overflow->OffsetBy({0, int16_t(width)});
+    oUpdate(overflow, 0);
+}
+
+bool ShowHideComboParts(Grouper* combo, bool showsList) {
+    const bool changed = ShowHidePart(combo, kItemListPart, showsList);
+    const Part* const button = FindPart(combo, kDropDownPart);
+    if (button && ShowHidePart(combo, kDropDownPart, !showsList)) {
+        if (Part* const text = FindPart(combo, kTextPart)) {
+            Rect place = text->bounds;
+            const int32_t width = RectWidth(&button->bounds);
+            place.right = int16_t(place.right + (showsList ? width : -width));
+            text->Size(&place, 0);
+            text->Size(nullptr, 0);
+        }
+        combo->Size(nullptr, kTextPart);
+        return true;
+    }
+    if (!changed) return false;
+    oUpdate(combo, 0);
+    combo->Size(nullptr, 0);
+    return true;
 }

@@ -16,3 +16,8 @@ int32_t CountParts(const BasicObject* object, bool deep);  // of a plain grouper
 // The smallest size that a part may get, so that what follows it keeps its place. corner: the one that is dragged, with
 // bit 1 a lower one, with bit 2 one on the right.
 PackedPoint MinSizeForAttachedParts(const Grouper* owner, const Part* resized, const Rect& proposed, int32_t corner);
+
+// A numeric's text makes room for its radix before that shows, and takes its room before it hides.
+void ShiftTextForRadix(Grouper* numeric, const Part* radix, int32_t textPart);
+// The item list of a combo box, or the button that opens one. Whether anything has changed.
+bool ShowHideComboParts(Grouper* combo, bool showsList);

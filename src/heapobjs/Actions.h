@@ -180,5 +180,7 @@ struct ActionRecord : ObjMessage {  // partID, partOrder: of what was hit, or ha
         uint32_t nextMs;
         bool stop, greyed;
         uint32_t greyColor;
-    } frame = {};  // 101
+    } frame = {};                  // 101
+    PropCall* property = nullptr;  // 70
+    MethodCall* method = nullptr;  // 71
 };

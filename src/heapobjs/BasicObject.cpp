@@ -13,6 +13,9 @@
 #include "panel/HeapObjSaveTable.h"
 #include "panel/PanelDrawing.h"
 #include "tdcore/TDImpPtr.h"
+#include "typedesc/ITypeDesc.h"
+#include "vi/VI.h"
+#include "vi/VISettings.h"
 
 static HeapClassRegistration<BasicObject> gClass(kBasicObjectClass, "", -1, "None");
 
@@ -154,6 +157,49 @@ uint32_t oTraverse(BasicObject* object, ObjTraversal& walk) {
     const uint32_t reply = object->Traverse(walk);
     walk.options |= callerDoesAfter;
     return reply;
+}
+
+// Of an external control only its program says what its shortcut menu is like inside.
+static BasicObject* OutermostExternalControl(const BasicObject* object) {
+    BasicObject* outermost = nullptr;
+    for (BasicObject* host = HeapGetHost(object->heap); host; host = HeapGetHost(host->heap)) {
+        if (ObjClassId(host) == kDIderedaClass) outermost = host;
+    }
+    return outermost;
+}
+uint32_t oInternalPopUp(BasicObject* object, ActionRecord& record) {
+    enum Phase : int32_t { kBuild, kBuildForRunning, kChosen, kChosenInside };
+    constexpr uint32_t kNoMenusInside = 0x80;  // of the saved options
+    BasicObject* const control = OutermostExternalControl(object);
+    if (!control) return object->InternalPopUp(record);
+    const int32_t phase = record.popUp.phase, itemID = record.popUp.itemID;
+    if (phase < kChosen) {
+        control->InternalPopUp(record);
+        record.popUp.phase = kBuildForRunning;
+    } else {
+        record.popUp.phase = kChosenInside;
+    }
+    const VirtualInstrument* const vi = HeapGetVI(object->heap);
+    const bool asks = !vi || !(vi->Settings().savedOptions & kNoMenusInside);
+    const uint32_t reply = asks ? object->InternalPopUp(record) : 0;
+    record.popUp.phase = phase;
+    record.popUp.itemID = itemID;
+    return reply;
+}
+
+uint32_t oPrivateDataBackup(BasicObject* object, int32_t kind, int32_t argument) {
+    constexpr uint32_t kUndoesProperties = 0x2;
+    const OHExtension* const extension = HeapExtension(object->heap);
+    if (extension && extension->stateFlags & kUndoesProperties)
+        DbgMsg(kDWarnInternal) << "private data are backed up while an undo is running: " << FormatHeapObj(object);
+    return object->PrivateDataBackup(kind, argument);
+}
+
+TDImpPtr ObjGetTDR(const BasicObject* object) {
+    VirtualInstrument* const vi = HeapGetVI(object->heap);
+    const uint32_t index = object->TypeDescIndex();
+    if (!vi || !index) return nullptr;
+    return GetTypeDescInterface()->GetTDRFromTypeIndex({&vi->Settings(), object->heap->kind}, index);
 }
 
 uint32_t oPrepareDispose(BasicObject* object) {

@@ -222,8 +222,13 @@ protected:
 void oUpdate(BasicObject* object, int32_t mode);  // draws it again when it can be seen
 uint32_t oMessage(BasicObject* object, int32_t code, ObjMessage& message);
 uint32_t oTraverse(BasicObject* object, ObjTraversal& walk);
+// Adds its items to the shortcut menu that is being built, or does what was chosen there: record.popUp says which. An
+// external control around the object comes first.
+uint32_t oInternalPopUp(BasicObject* object, ActionRecord& record);
+uint32_t oPrivateDataBackup(BasicObject* object, int32_t kind, int32_t argument);
 uint32_t oPrepareDispose(BasicObject* object);  // with the comments that point to it
 BasicObject* oGetScratch(BasicObject* object);  // null for null
+TDImpPtr ObjGetTDR(const BasicObject* object);  // the type of its data; null when it has none
 // What stands for the object in the heap: by its UID, or as the scratch says.
 BasicObject* ObjCounterpart(BasicObject* object, ObjectHeap* heap, bool byUID);
 void CopyPrivateBytes(const BasicObject* source, BasicObject* destination, int32_t count);  // from the flags on

@@ -1,10 +1,26 @@
 #include "heapobjs/Cosmetic.h"
 
+#include <algorithm>
+
 #include "QXManager/Colors.h"
+#include "editor/DocMods.h"
+#include "heapobjs/GrowRecord.h"
+#include "heapobjs/OHExtension.h"
+#include "heapobjs/Pane.h"
+#include "panel/Animations.h"
+#include "panel/Blinking.h"
+#include "panel/DoitPaths.h"
 #include "panel/HeapObjSaveTable.h"
+#include "panel/PaneHierarchy.h"
+#include "panel/PanelDrawing.h"
 #include "panel/PanelImages.h"
+#include "panel/PanelQueries.h"
+#include "panel/PartProperties.h"
+#include "panel/TrackedObject.h"
 #include "panel/loaddata.h"
 #include "qxrt/Images.h"
+#include "qxrt/Time.h"
+#include "vi/VI.h"
 
 static HeapClassRegistration<Cosmetic> gClass(kCosmeticClass, "Cosmetic", kPartClass, "COSM");
 
@@ -73,15 +89,131 @@ MgErr Cosmetic::CompleteCopy(BasicObject* source, int32_t mode) {
     return err ? err : failed;
 }
 
-void Cosmetic::Draw(void*, int32_t) {
+void Cosmetic::Draw(void*, int32_t mode) {
     constexpr uint32_t kCanvasBehind = kNoColor + 0x37;
     if (IsHidden() || !image) return;
     if (fgColor == kCanvasBehind || bgColor == kCanvasBehind) {
         return PaintBackground(bounds, kNoColor, false);
     }
-    const ColorPair colors = fgColor | uint64_t{bgColor} << 32;
+    const BlinkColors shown = mode == kDrawBlinkOn ? GetBlinkColors() : BlinkColors{fgColor, bgColor};
+    const ColorPair colors = shown.fore | uint64_t{shown.back} << 32;
     constexpr ColorPair kBlackOnWhite = uint64_t{0xFFFFFF} << 32;
     IDraw(image, nullptr, &bounds, colors, kBlackOnWhite);
+    ALAddAnimationToList(this);
+}
+
+void Cosmetic::DrawOutline(Point offset, uint32_t mode) {
+    constexpr uint32_t kStaysPut = 0x100, kHasNoFrame = 0x2000, kOfMoving = 0x7, kInvalidate = 0x20;
+    if ((objFlags & kStaysPut && mode & kOfMoving) || objFlags & kHasNoFrame) return;
+    Rect frame = bounds;
+    DOffsetRect(&frame, offset.h, offset.v);
+    DInsetRect(&frame, -1, -1);
+    if (mode & kInvalidate)
+        InvalObj(heap, &frame);
+    else
+        DFrameRect(&frame);
+}
+
+uint32_t Cosmetic::PrepareGrow(uint32_t options, GrowRecord& grow) {
+    constexpr uint32_t kSizedByOwner = 0x20, kGrowsFreely = 0x1;
+    constexpr uint16_t kWholeFrame = 0x4;
+    constexpr int32_t kLargest = 16000;
+    if (objFlags & kSizedByOwner) return Part::PrepareGrow(options, grow);
+    grow.growable = 1;
+    grow.modifiers = options & kGrowsFreely ? kWholeFrame : uint16_t{0};
+    grow.handlesArea = bounds;
+    const VirtualInstrument* const vi = HeapGetVI(heap);
+    grow.minHeight = grow.minWidth = vi && vi->GetKind() == kControlVI ? 1 : 5;
+    grow.maxHeight = int16_t(std::max<int32_t>(kLargest, RectHeight(&bounds)));
+    grow.maxWidth = int16_t(std::max<int32_t>(kLargest, RectWidth(&bounds)));
+    grow.verticalStep = grow.horizontalStep = 1;
+    return PassGrowInfoToOwner(this, options, grow, true);
+}
+
+// Its image is hit where it has pixels. What may be pressed is followed by the mouse.
+uint32_t Cosmetic::Mouse(const ToolRecord& tool, DoitStep at, ActionRecord& record) {
+    if (tool.kind == kHitTestTool) return Part::Mouse(tool, at, record);
+    if (!at || IsHidden() || !DPtInRect(PackPoint(tool.where), &bounds)) return 0;
+    if (image && IPtInImage(PackPoint(tool.where), image, &bounds) != 1) return 0;
+    InitDoitRec(at, this, FourCC("COSM"), kObjectItself, 0);
+    if (partID == kTabEditPart) return kSwallowedAction;
+    if (tool.kind & 1) {  // until the pointer moves: something else may lie over a part of it
+        record.cursor = 0;
+        return kIdleAction;
+    }
+    if (tool.kind == kPopUpTool && !(objFlags & kObjNoPopUp) && !partID) {
+        record.popUp.object = this;
+        return kPopUpAction;
+    }
+    if (tool.kind != kPressTool || !PartIsOperable(this)) return kSwallowedAction;
+    record.track = {heap, this, tool.where, 0};
+    return kTrackAction;
+}
+
+uint32_t Cosmetic::AdvanceAnimation(ActionRecord& record) {
+    constexpr uint32_t kNever = 0x7FFFFFFF;
+    if (IsHidden() || !image) {
+        record.frame.nextMs = kNever;
+        record.frame.stop = true;
+        return 0;
+    }
+    Draw(nullptr, kDrawAll);
+    if (record.frame.greyed) PaintRectOrGreyOut(bounds, record.frame.greyColor, true);
+    record.frame.nextMs = uint32_t(IGetCurFrameDelay(image, MilliSecs()));
+    return 0;
+}
+uint32_t Cosmetic::Doit(DoitStep, uint32_t action, ActionRecord& record) {
+    switch (action) {
+        case kPopUpAction:
+            return objFlags & kObjNoPopUp ? 0 : oInternalPopUp(this, record);
+        case kColorAction:
+            if (!CosmeticIsOperablePart(this) || !record.colors.mask) return 0;
+            return SetColors(0, 0, record.colors.fore, record.colors.back, record.colors.mask);
+        case kTrackAction:
+            SetTrackedObj(this);
+            return kReplyTrackOn;
+        case kPropertyAction:
+            return record.property ? Property(*record.property) : 0;
+        case kMethodAction:
+            return record.method ? Method(*record.method) : 0;
+        case kBlinkAction:
+            return AdvanceAnimation(record);
+        default:
+            return 0;
+    }
+}
+uint32_t Cosmetic::InternalPopUp(ActionRecord& record) {
+    record.popUp.section++;
+    return 0;
+}
+
+uint32_t Cosmetic::Property(PropCall& call) {
+    enum Id : uint32_t { kSize = 0x632CC00, kWidth, kHeight, kColors, kForeground, kBackground, kVisible, kPane };
+    call.partID = partID;
+    call.partOrder = partOrder;
+    const uint32_t id = call.Id();
+    if (id < kSize || id > kPane) return HandleObjectProperty(this, call);
+    if (!call.IsRead() && StrictTypeDefBlocksWrite(this, call)) return call.Fail(kPropInStrictTypeDef);
+    switch (id) {
+        case kSize:
+        case kWidth:
+        case kHeight:
+            return ObjSizeProperty(this, this, {1, 1}, PropPair(id - kSize), call);
+        case kVisible:
+            if (call.IsRead()) return call.Give(!IsHidden());
+            if (call.TakeBool() == !IsHidden()) return 0;
+            oUpdate(this, 0);
+            objFlags ^= kObjHidden;
+            oUpdate(this, 0);
+            SetHeapDocMod(heap, kLooksChanged);
+            if (partID >= kNumberTextPart && partID <= kRingTextPart) call.partID = 0;
+            return kReplyRedrawn | kReplyLookChanged | kReplyResized;
+        case kPane:
+            return call.IsRead() ? PropertyOfSubObject(FindOwningPane(this), 0, call) : call.Fail(kPropReadOnly);
+        default:
+            if (!call.IsRead() && !CosmeticIsOperablePart(this)) return call.Fail(kPropNoColors);
+            return CosmeticColorsProperty(this, PropPair(id - kColors), call);
+    }
 }
 
 uint32_t Cosmetic::Traverse(ObjTraversal& walk) {

@@ -23,7 +23,14 @@ public:
     MgErr Dispose(int32_t mode) override;
     MgErr CompleteCopy(BasicObject* source, int32_t mode) override;
     void Draw(void* data, int32_t mode) override;
+    void DrawOutline(Point offset, uint32_t mode) override;
+    uint32_t Property(PropCall& call) override;  // as a decoration
+    uint32_t PrepareGrow(uint32_t options, GrowRecord& grow) override;
+    uint32_t InternalPopUp(ActionRecord& record) override;
     uint32_t Mouse(const ToolRecord& tool, DoitStep at, ActionRecord& record) override;
     uint32_t Doit(DoitStep at, uint32_t action, ActionRecord& record) override;
     uint32_t Traverse(ObjTraversal& walk) override;
+
+private:
+    uint32_t AdvanceAnimation(ActionRecord& record);
 };

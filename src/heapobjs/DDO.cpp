@@ -3,13 +3,27 @@
 #include <algorithm>
 #include <iterator>
 
+#include "QXManager/Pens.h"
+#include "actions/EventContexts.h"
+#include "controls/ObjectState.h"
+#include "dialogs/Dialogs.h"
 #include "editor/DocMods.h"
 #include "editor/osupport.h"
+#include "heapobjs/GrowRecord.h"
+#include "heapobjs/Label.h"
 #include "heapobjs/OHExtension.h"
+#include "heapobjs/PropCall.h"
 #include "heapobjs/ResizeParts.h"
 #include "panel/HeapObjSaveTable.h"
 #include "panel/PanelDrawing.h"
+#include "panel/PanelQueries.h"
+#include "panel/PanelState.h"
+#include "panel/Selection.h"
 #include "panel/loaddata.h"
+#include "typedesc/InstrTypes.h"
+#include "undo/Backups.h"
+#include "vi/VI.h"
+#include "vi/VISettings.h"
 
 static HeapClassRegistration<DDO> gClass(kDDOClass, "DataDisplayObject", kGrouperClass, "DDO ");
 
@@ -45,11 +59,41 @@ MgErr DDO::EndLoadData(HeapLoad& load) {
     return Grouper::EndLoadData(load);
 }
 
+BasicObject* DDO::Init(Point place, int16_t templateId) {
+    static constexpr int16_t kTakeTheWheel[] = {80, 81, 82, 87, 88, 89, 91, 95, 148, 181, 194, 225, 230, 231};
+    if (!Grouper::Init(place, templateId)) return nullptr;
+    if (std::binary_search(std::begin(kTakeTheWheel), std::end(kTakeTheWheel), ObjClassId(this)))
+        mouseWheelSupport = CanScroll(this) ? 3 : 2;
+    return this;
+}
+
+MgErr DDO::UseType(TDImpPtr type) {
+    VirtualInstrument* const vi = HeapGetVI(heap);
+    if (!vi || !gTypeManager) return kErrBadArg;
+    uint8_t name[256];
+    if (ObjGetLabelText(this, name) && name[0]) {
+        type = type.StrippedCopy();
+        if (MgErr err = type.SetName(static_cast<ConstPStr>(name))) return err;
+    }
+    if (!gTypeManager->HasInstrTypeRec(vi->Settings()))
+        if (MgErr err = gTypeManager->NewInstrTypeRec(vi->Settings())) return err;
+    return gTypeManager->AddType(vi->Settings(), type, &typeDesc);
+}
+
+// The same type's index in another heap, whose VI may have another table; 0 without one.
+static uint32_t TypeInHeap(const DDO* control, const ObjectHeap* to) {
+    if (to == control->heap || !control->typeDesc) return control->typeDesc;
+    VirtualInstrument *const from = HeapGetVI(control->heap), *const own = HeapGetVI(to);
+    if (!from || !own || !gTypeManager || from->GetMasterVI() == own->GetMasterVI()) return control->typeDesc;
+    return gTypeManager->CopyTypeToHeap({&own->Settings(), to->kind}, {&from->Settings(), control->heap->kind},
+                                        control->typeDesc);
+}
 MgErr DDO::CopyToHeap(ObjectHeap* to, Point offset, uint32_t flags) {
     if (ObjGetScratch(this)) return kErrNone;
     const MgErr err = Grouper::CopyToHeap(to, offset, flags);
     auto* copy = static_cast<DDO*>(ObjGetScratch(this));
     if (!copy) return err;
+    copy->typeDesc = TypeInHeap(this, to);
     copy->description = nullptr;
     CLStrObj* text = GetDescription();
     if (err || !text) return err;
@@ -68,12 +112,107 @@ uint32_t DDO::SetIndicator(bool indicator) {
     objFlags ^= kObjIndicator;
     return 1;
 }
+bool DDO::IsTypeCompatible(const TDImpPtr& type) {
+    constexpr uint32_t kHarmless = ~0xFFF7E766u;
+    return !(ObjGetTDR(this).CmpTD(type, kCmpTellLosses) & ~kHarmless);
+}
+bool DDO::QueryFlag40000() const {
+    constexpr VIFlags kShowsAllMarks = MakeVIFlags(0x100000);
+    const VirtualInstrument* const vi = HeapGetVI(heap);
+    if (vi && vi->IsControlVI() && vi->flags & kShowsAllMarks) return false;
+    return objFlags & kObjIndicator && objFlags & kMark40000;
+}
+
+void DDO::GetRect(Rect* out, int32_t selector) {
+    constexpr uint32_t kBelongsToMain = 0x10;
+    *out = bounds;
+    if (selector != 2 && selector != 3 && selector != 5 && selector != 7) return;
+    const Part* const main = partsList ? FindPart(this, kMainPart) : nullptr;
+    if (!main) return;
+    *out = main->bounds;
+    if (selector != 3) return;
+    ForEachPart([&](const BasicObject* object) {
+        const auto* const part = object->IsKindOf(kPartClass) ? static_cast<const Part*>(object) : nullptr;
+        if (part && !part->IsHidden() && part->masterPart == main->partID && part->objFlags & kBelongsToMain)
+            DUnionRect(&part->bounds, out);
+    });
+    DInsetRect(out, -1, -1);
+}
+
+// What grows is a part; the others follow it.
+uint32_t DDO::PrepareGrow(uint32_t options, GrowRecord& grow) {
+    Part* const main = partsList ? FindPart(this, kMainPart) : nullptr;
+    if (!main) return BasicObject::PrepareGrow(options, grow);
+    grow.growPart = main;
+    return main->PrepareGrow(options, grow);
+}
+uint32_t DDO::GrowLimits(uint32_t options, GrowRecord& grow, bool passUp) {
+    constexpr uint32_t kSizedByOwner = 0x20;
+    const bool isOwn =
+        grow.growPart && grow.growPart != this && grow.growPart->owner == this && grow.growPart->IsKindOf(kPartClass);
+    if (!isOwn) return PassGrowInfoToOwner(this, options, grow, passUp);
+    auto* const part = static_cast<Part*>(grow.growPart);
+    if (part->objFlags & kSizedByOwner) {
+        Part* const main = FindPart(this, kMainPart);
+        if (main && main != part && !(main->objFlags & kSizedByOwner)) return PrepareGrow(options, grow);
+    } else {
+        const Point least = UnpackPoint(MinSizeForAttachedParts(this, part, grow.handlesArea, grow.handle));
+        grow.minHeight = std::max(grow.minHeight, least.v);
+        grow.minWidth = std::max(grow.minWidth, least.h);
+    }
+    return PassGrowInfoToOwner(this, options, grow, passUp);
+}
+
+void DDO::DrawFocusFrame(Point offset) {
+    Rect frame;
+    GetRect(&frame, 3);
+    DOffsetRect(&frame, offset.h, offset.v);
+    DFrameRect(&frame);
+}
+void DDO::DrawOutline(Point offset, uint32_t mode) {
+    constexpr uint32_t kOfFocus = 0x10;
+    if (mode & kOfFocus) DrawFocusFrame(offset);
+}
+void DDO::DrawMarks() {
+    constexpr uint32_t kOfFocus = 0x10;
+    const OHExtension* const extension = HeapExtension(heap);
+    if (!gPanelState.noFocusFrames && extension && extension->keyFocus == this &&
+        (objFlags & kObjHasFocus || PanelFocusOnClick(heap))) {
+        const PenScope pen;
+        DSelectNormPen(0, 0xFFFFFF);
+        DrawOutline({}, kOfFocus);
+    }
+    GreyOutObj(this);
+}
 
 // Classes of controls draw themselves; this one has nothing but parts.
 void DDO::Draw(void*, int32_t mode) {
     if (IsHidden()) return;
     DrawParts(nullptr, mode);
-    GreyOutObj(this);
+    DrawMarks();
+}
+void DDO::Blink(void* data, uint32_t event) {
+    constexpr uint32_t kAsUsual = 44, kHighlighted = 45;
+    if (ObjIsHidden(this, true)) return;
+    if (event == kAsUsual)
+        Draw(data, kDrawAll);
+    else if (event == kHighlighted)
+        oUpdate(this, 0);
+    else
+        DbgMsg(kDWarn) << "Blink called with invalid event type";
+}
+
+uint32_t DDO::Property(PropCall& call) {
+    call.partID = partID;
+    call.partOrder = partOrder;
+    return heap->kind == kPanelHeap ? HandleControlProperty(this, call) : call.Fail(kPropNotReadable);
+}
+uint32_t DDO::Method(MethodCall& call) {
+    return heap->kind == kPanelHeap ? HandleControlMethod(this, call) : call.Fail(kPropNotReadable);
+}
+uint32_t DDO::Adopt(BasicObject*, int32_t, int32_t, BasicObject**) {
+    DbgMsg(kDWarn) << "DDOOAdopt in runtime";
+    return 3;
 }
 
 // A number is shown by its text.
@@ -152,9 +291,25 @@ uint32_t DDO::ShowHide(int32_t partID, int32_t mode, ActionRecord& record, int32
     return reply;
 }
 
+uint32_t DDO::TakeValue(const TDImpPtr& type, const void* value) {
+    constexpr uint32_t kIsAnotherKind = 0x7FC0;
+    const TDImpPtr own = ObjGetTDR(this);
+    if (!value || !own || type.CmpTD(own, kCmpTellLosses) & kIsAnotherKind) {
+        WBeep();
+        return 0;
+    }
+    void* const data = owner ? owner->DataPtr(this, 0) : nullptr;
+    if (!data || BkUpDSObject(heap, this, 0) || type.CopyDataConvert(own, value, data)) return kReplyFailed;
+    return kReplyValueChanged | DisplayObjNow(this, nullptr, data, 0);
+}
+
 uint32_t DDO::Message(int32_t code, ObjMessage& message) {
     constexpr int32_t kForWholeControls = 60, kResetSizes = 140;
     if (code == kForWholeControls) return 0;
+    if (code == NewValueMessage::kCode && HeapSelectionContains(heap, this)) {
+        const auto& given = static_cast<const NewValueMessage&>(message);
+        return TakeValue(given.type, given.data);
+    }
     const uint32_t reply = code == kResetSizes ? ResetPartSize() : 0;
     return reply & kReplyEndsMessage ? reply : reply | Grouper::Message(code, message);
 }

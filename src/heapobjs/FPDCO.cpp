@@ -1,6 +1,7 @@
 #include "heapobjs/FPDCO.h"
 
 #include "heapobjs/Actions.h"
+#include "heapobjs/DDO.h"
 #include "heapobjs/OHExtension.h"
 #include "heapobjs/ObjWatcher.h"
 #include "heapobjs/Pane.h"
@@ -40,9 +41,23 @@ const HeapObjSaveTable& FPDCO::SaveTable() const {
 }
 
 TDImpPtr FPDCO::GetTDR() const {
-    VirtualInstrument* vi = HeapGetVI(heap);
-    if (!vi || !typeDesc) return nullptr;
-    return GetTypeDescInterface()->GetTDRFromTypeIndex({&vi->Settings(), heap->kind}, typeDesc);
+    return ObjGetTDR(this);
+}
+
+BasicObject* FPDCO::BindDDO(BasicObject* control) {
+    typeDesc = control->TypeDescIndex();
+    if (!typeDesc) return nullptr;
+    ddo = control;
+    conNum = -1;
+    control->owner = this;
+    if (InspectState()) return nullptr;
+    dsw &= uint16_t(~DDO::kRangeBits);
+    objFlags = (objFlags & ~uint32_t{kObjIndicator}) | (control->objFlags & kObjIndicator) | kIsNew;
+    return this;
+}
+MgErr FPDCO::InspectState() {
+    if (MgErr err = AllocData()) return err;
+    return ddo ? ddo->InspectState() : kErrNone;
 }
 
 MgErr FPDCO::AllocData() {
@@ -154,8 +169,20 @@ uint32_t FPDCO::Doit(DoitStep at, uint32_t action, ActionRecord& record) {
     return !self || !reply || reply & kReplyFailed ? reply : DCOCheckReply(this, reply);
 }
 
+// What is in a control has its values in that one's: which take part in message 60?
+static bool HasTextToLookAt(const BasicObject* control) {
+    const TDImpPtr type = ObjGetTDR(control);
+    return type.Traverse([](const TDImpPtr& node) { return node.TypeCode() == kTCString ? 1 : 0; },
+                         [](const TDImpPtr&) { return true; }) != 0;
+}
 uint32_t FPDCO::Message(int32_t code, ObjMessage& message) {
     if (!ddo) return 0;
+    if (code == ValuesMessage::kCode) {
+        if (!HasTextToLookAt(ddo)) return 0;
+        auto& values = static_cast<ValuesMessage&>(message);
+        values.operate = DataPtr(ddo, 0);
+        values.defaultValue = DataPtr(ddo, 1);
+    }
     const ObjWatcher self(this);
     const uint32_t reply = oMessage(ddo, code, message);
     return !self || !reply || reply & kReplyFailed ? reply : DCOCheckReply(this, reply);
@@ -166,6 +193,13 @@ void FPDCO::Draw(void*, int32_t) {
     if (!ddo || ddo->IsHidden()) return;
     // In damaged panels it may be no control: then its parts would take the value for one of their own.
     ddo->Draw(ddo->IsKindOf(kDDOClass) ? DataPtr(ddo, 0) : nullptr, kWithData);
+}
+uint32_t FPDCO::DisplayVal(const void* old, const void* value, int32_t form) {
+    if (!value) {
+        DbgMsg(kDWarn) << "FPDCO::DisplayVal: no execute data";
+        return kReplyFailed;
+    }
+    return ObjIsKindOf(ddo, kDDOClass) ? ddo->DisplayVal(old, value, form) : 0;
 }
 void FPDCO::GetRect(Rect* out, int32_t selector) {
     if (ddo)

@@ -18,15 +18,25 @@ public:
     uint32_t TypeDescIndex() const override { return typeDesc; }
 };
 
+// Message 60: an object may look at its values, or change them.
+struct ValuesMessage : ObjMessage {
+    static constexpr int32_t kCode = 60;
+    void *operate = nullptr, *defaultValue = nullptr;
+};
+
 class FPDCO final : public DCO {
 public:
-    BasicObject* ddo;  // the control; null when there is none
-    int16_t conNum;    // its terminal; -1 for none
-    FPDCOData* data;   // the VI's record of it, counted; null before there is a value
+    enum FPDCOFlags : uint32_t { kIsNew = 0x40000 };  // bound, and without data of its own so far
+    BasicObject* ddo;                                 // the control; null when there is none
+    int16_t conNum;                                   // its terminal; -1 for none
+    FPDCOData* data;                                  // the VI's record of it, counted; null before there is a value
 
     const HeapObjSaveTable& SaveTable() const override;
     SaveLoadErr LoadObjectData(HeapLoad& load, const SLTag& tag, const SaveField& field) override;
     MgErr EndLoadData(HeapLoad& load) override;
+    // Takes over a control that has come to the panel. Null when that fails.
+    BasicObject* BindDDO(BasicObject* control) override;
+    MgErr InspectState() override;
     MgErr AllocData();            // the type's default value
     int32_t GetDCOIndex() const;  // its place among the panel's controllers, and in the VI's table; -1 for none
     // Takes the VI's record of it, which keeps its values, or gives the VI its own when there is none.
@@ -45,9 +55,18 @@ public:
     void Draw(void*, int32_t mode) override;
     void GetRect(Rect* out, int32_t selector) override;
     void RedirectToScratch() override;
-    uint32_t DisplayVal(const void* old, const void* value, int32_t form) override {
-        return ddo && ddo->IsKindOf(kDDOClass) ? ddo->DisplayVal(old, value, form) : 0;
+    uint32_t DisplayVal(const void* old, const void* value, int32_t form) override;
+    void DrawOutline(Point offset, uint32_t mode) override {
+        if (ddo) ddo->DrawOutline(offset, mode);
     }
+    bool Help() override { return ddo && ddo->Help(); }
+    uint32_t FindMatch(ObjSearch& search, uint32_t flags, bool* goesIn) override {
+        return ddo ? ddo->FindMatch(search, flags, goesIn) : 0;
+    }
+    uint32_t MarkIfInRect(const Rect& r, Region region, uint32_t flags) override {
+        return ddo ? ddo->MarkIfInRect(r, region, flags) : 0;
+    }
+    uint32_t InternalPopUp(ActionRecord& record) override { return ddo ? ddo->InternalPopUp(record) : 0; }
     uint32_t Traverse(ObjTraversal& walk) override;
     void Invalidate(int32_t mode) override {
         if (ddo) ddo->Invalidate(mode);

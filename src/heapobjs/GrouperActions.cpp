@@ -1,15 +1,12 @@
 // How clicks find their part, and how actions go the same way. See heapobjs/Actions.h.
 #include "controls/ObjectState.h"
 #include "heapobjs/Actions.h"
-#include "heapobjs/Cosmetic.h"
-#include "heapobjs/DDO.h"
 #include "heapobjs/ObjWatcher.h"
-#include "panel/DoitPaths.h"
-#include "panel/PanelQueries.h"
+#include "heapobjs/Part.h"
 #include "panel/PanelState.h"
 #include "panel/Replies.h"
 
-static constexpr uint32_t kDDOKind = FourCC("DDO "), kCosmeticKind = FourCC("COSM");
+static constexpr uint32_t kDDOKind = FourCC("DDO ");
 
 static void NoteAnswering(const BasicObject* object, ActionRecord& record) {
     if (!object->IsKindOf(kPartClass) || !static_cast<const Part*>(object)->partID) return;
@@ -49,41 +46,4 @@ uint32_t Grouper::Doit(DoitStep at, uint32_t action, ActionRecord& record) {
     NoteAnswering(part, record);
     if (reply & kReplyResized) gPanelState.lastRect = place;
     return reply & kReplyFailed ? reply : DDOCheckReply(this, record.partID, reply);
-}
-
-uint32_t Cosmetic::Mouse(const ToolRecord& tool, DoitStep at, ActionRecord& record) {
-    if (tool.kind == kHitTestTool) return Part::Mouse(tool, at, record);
-    if (!at || IsHidden() || !DPtInRect(PackPoint(tool.where), &bounds)) return 0;
-    InitDoitRec(at, this, kCosmeticKind, kObjectItself, 0);
-    if (tool.kind & 1) return kIdleAction;  // until the pointer moves: something else may lie over a part of it
-    if (tool.kind != kPressTool || !PartIsOperable(this)) return kSwallowedAction;
-    record.track = {heap, this, tool.where, 0};
-    return kTrackAction;
-}
-uint32_t Cosmetic::Doit(DoitStep, uint32_t action, ActionRecord& record) {
-    switch (action) {
-        case kColorAction:
-            return record.colors.mask ? SetColors(0, 0, record.colors.fore, record.colors.back, record.colors.mask) : 0;
-        case kTrackAction:
-            return kReplyTrackOn;
-        default:
-            return 0;
-    }
-}
-
-// A disabled control, and an indicator, swallow clicks: what lies behind them doesn't get any.
-uint32_t DDO::Mouse(const ToolRecord& tool, DoitStep at, ActionRecord& record) {
-    const uint32_t action = Grouper::Mouse(tool, at, record);
-    if (!action || tool.kind == kHitTestTool || HeapTakesAllInput(heap)) return action;
-    const bool isOperable = PartIsOperable(this) || PartIdIsOperablePart(record.partID);
-    if (!(tool.kind & 1) && (ObjIsDisabled(this, true) || (action == kTrackAction && !isOperable))) {
-        InitDoitRec(at, this, kDDOKind, kObjectItself, 0);
-        record.partID = 0;
-        return kSwallowedAction;
-    }
-    if (action == kTrackAction && !IsWrapperPartId(record.partID)) {
-        record.track.heap = heap;
-        record.track.object = this;
-    }
-    return action;
 }

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <new>
 
+#include "QXManager/Colors.h"
 #include "heapobjs/OHExtension.h"
 #include "heapobjs/Templates.h"
 #include "panel/CoordSystems.h"
@@ -199,9 +200,33 @@ uint32_t BigMultiCosmetic::Size(const Rect* r, int32_t changedPart) {
     return 0;
 }
 
-uint32_t BigMultiCosmetic::SetColors(int32_t part, int32_t order, uint32_t fore, uint32_t back, uint32_t mask) {
-    const uint32_t reply = MultiCosmetic::SetColors(part, order, fore, back, mask);
-    if (count) entries[index].fgColor = fgColor, entries[index].bgColor = bgColor;
+uint32_t BigMultiCosmetic::SetEntryColors(int32_t place, uint32_t fore, uint32_t back, uint32_t mask) {
+    constexpr uint32_t kFore = 0x100, kBack = 0x200;
+    if (place < 0 || place >= count) return 0;
+    Entry& entry = entries[place];
+    const uint32_t newFore = mask & kFore ? fore : entry.fgColor, newBack = mask & kBack ? back : entry.bgColor;
+    if (newFore == entry.fgColor && newBack == entry.bgColor) return 0;
+    entry.fgColor = newFore;
+    entry.bgColor = newBack;
+    if (place == index) {
+        fgColor = newFore;
+        bgColor = newBack;
+    }
+    return kReplyRecolored;
+}
+// An arrow that is pressed has its own colours a little lighter.
+uint32_t BigMultiCosmetic::SetColors(int32_t, int32_t, uint32_t fore, uint32_t back, uint32_t mask) {
+    const bool isArrow = (partID == kIncrementPart || partID == kDecrementPart) && count == 2 && !index;
+    const uint32_t reply = SetEntryColors(index, fore, back, mask);
+    if (!reply) return 0;
+    if (isArrow) {
+        constexpr double kLighter = 0.2;
+        uint32_t lightFore = fore, lightBack = back, unused;
+        if (fore < kNoColor) DGetHilites(fore, &lightFore, &unused, kLighter, kLighter);
+        if (back < kNoColor) DGetHilites(back, &lightBack, &unused, kLighter, kLighter);
+        SetEntryColors(1, lightFore, lightBack, mask);
+    }
+    oUpdate(this, 0);
     return reply;
 }
 

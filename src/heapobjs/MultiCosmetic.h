@@ -38,6 +38,8 @@ public:
     uint32_t OffsetBy(Point offset) override;
     uint32_t Size(const Rect* r, int32_t changedPart) override;
     uint32_t SetColors(int32_t partID, int32_t partOrder, uint32_t fore, uint32_t back, uint32_t mask) override;
+    // Of one of them. Mask 0x100: the foreground, 0x200: the background. Reply 0x100 when one is new.
+    uint32_t SetEntryColors(int32_t entry, uint32_t fore, uint32_t back, uint32_t mask);
     void CoordinatesAreAbsolute(bool isOld) override;
     void GetRect(Rect* out, int32_t selector) override;  // of all; 1: of the one that is shown
 

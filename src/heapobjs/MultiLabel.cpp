@@ -7,9 +7,6 @@
 #include "heapobjs/OHExtension.h"
 #include "panel/DisplayText.h"
 #include "panel/HeapObjSaveTable.h"
-#include "typedesc/ITypeDesc.h"
-#include "vi/VI.h"
-#include "vi/VISettings.h"
 
 static HeapClassRegistration<MultiLabel> gMultiClass(kMultiLabelClass, "MultiLabel", kLabelClass, "COSM");
 static HeapClassRegistration<NumericLabel> gNumericClass(kNumericLabelClass, "Numeric Label", kLabelClass, "COSM");
@@ -34,17 +31,21 @@ const HeapObjSaveTable& SelectLabel::SaveTable() const {
 }
 
 bool MultiLabel::Show(uint32_t wanted) {
-    const int32_t count = buf ? (*buf)->cnt : 0;
+    const int32_t count = TextCount();
     if (!count) {
         DbgMsg(kDWarn) << "bad mlabel length";
         return false;
     }
     const int32_t shown = int32_t(std::min(wanted, uint32_t(count) - 1));
     if (shown == index) return false;
-    index = shown;
-    ConstPStr text = CPStrIndex(buf, index);
-    SetText(text + 1, text[0]);
+    ReplaceText(shown);
     return true;
+}
+MgErr MultiLabel::ReplaceText(int32_t i) {
+    static constexpr uint8_t kNone[] = {0};
+    index = i;
+    ConstPStr const text = i >= 0 && i < TextCount() ? CPStrIndex(buf, i) : kNone;
+    return SetText(text + 1, text[0]);
 }
 MgErr MultiLabel::EndLoadData(HeapLoad& load) {
     if (buf) Show(uint32_t(std::exchange(index, -1)));
@@ -68,10 +69,8 @@ MgErr NumericLabel::ShowValue(const void* data) {
     constexpr uint32_t kStaysEmpty = 0x10000000;
     constexpr size_t kLongest = 1024;
     std::string text;
-    VirtualInstrument* vi = HeapGetVI(heap);
-    if (!(objFlags & kStaysEmpty) && vi && owner) {
-        const TDImpPtr type =
-            GetTypeDescInterface()->GetTDRFromTypeIndex({&vi->Settings(), heap->kind}, owner->TypeDescIndex());
+    if (!(objFlags & kStaysEmpty) && HeapGetVI(heap) && owner) {
+        const TDImpPtr type = ObjGetTDR(owner);
         const std::string_view how = format ? TextOf(format) : "%0.2f";
         if (!type) return kErrBadArg;
         if (const MgErr err = FormatDataForDisplay(how, type, data, this, &text)) return err;

@@ -14,6 +14,9 @@ public:
     void Draw(void* data, int32_t mode) override;  // data: a 16-bit index, or null for the same as before
     uint32_t DisplayVal(const void* old, const void* data, int32_t form) override;
 
+    int32_t TextCount() const { return buf ? (*buf)->cnt : 0; }
+    MgErr ReplaceText(int32_t i);  // shows it anew, also when it is the same one
+
 private:
     bool Show(uint32_t wanted);  // the index is pinned; whether the text is another one now
 };

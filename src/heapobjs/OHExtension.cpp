@@ -4,6 +4,7 @@
 
 #include "heapobjs/Actions.h"
 #include "heapobjs/Attachment.h"
+#include "panel/Blinking.h"
 #include "panel/HeapObjSaveTable.h"
 #include "panel/KeyMap.h"
 #include "panel/TrackedObject.h"
@@ -178,6 +179,7 @@ MgErr OHExtension::EndLoadData(HeapLoad& load) {
     constexpr uint32_t kHasWindowPlace = 0x08002174, kHasScrollOrigin = 0x19002000;
     if (ObjIsKindOf(root, kExtensionClass)) root = nullptr;  // files can say anything
     if (!vi || heap->kind != kPanelHeap) return kErrNone;
+    PanelMayBlink(heap);
     if (load.version < kHasWindowPlace) {
         pRuntimeTop = pRuntimeLeft = pRuntimeWidth = pRuntimeHeight = pRuntimeMonitor = 0;
         const uint32_t options = vi->Settings().savedOptions;

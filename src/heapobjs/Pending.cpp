@@ -4,13 +4,8 @@
 #include "heapobjs/MultiLabel.h"
 
 static HeapClassRegistration<BasicObject> gBasicObjects[] = {
-    {3, "PrNodeList", -1, "None"},
-    {4, "PrFrameList", -1, "None"},
     {5, "PrVIPartList", -1, "None"},
-    {6, "GenericObject", -1, "GNRC"},
-    {8, "DataObject", -1, "GNRC"},
     {127, "Connector Pane", -1, "GNRC"},
-    {131, "TypeDescriptor", 8, "GNRC"},
     {132, "EditSelRec", -1, "BKUP"},
     {133, "Backup Heap Extension", -1, "BKUP"},
     {134, "Transaction Table", -1, "BKUP"},
@@ -23,7 +18,6 @@ static HeapClassRegistration<BasicObject> gBasicObjects[] = {
     {178, "SelList Backup", -1, "BKUP"},
     {199, "Page", 312, "GNRC"},
     {247, "SubVIFromCodeGen Backup", -1, "BKUP"},
-    {267, "UDClass IUse Link Information", 312, "GNRC"},
 };
 static HeapClassRegistration<Cosmetic> gSceneDisplayClass(352, "SceneDisplayCosm", 9, "COSM");
 static HeapClassRegistration<MultiLabel> gBigMultiLabelClass(kBigMultiLabelClass, "BigMultiLabel", kMultiLabelClass,

@@ -164,6 +164,12 @@ uint32_t MoveOrSizePart(Part* part, const Rect& from, const Rect& to, int32_t ch
     return part->OffsetBy({int16_t(to.top - from.top), int16_t(to.left - from.left)});
 }
 
+uint32_t CentrePart(Part* part, const Rect& on) {
+    const Rect& from = part->bounds;
+    return part->OffsetBy({int16_t((on.top + on.bottom - from.top - from.bottom) / 2),
+                           int16_t((on.left + on.right - from.left - from.right) / 2)});
+}
+
 bool AdjustKeepAway(Grouper* grouper, Part* part) {
     Part* const target = part->howGrow & kKeepsAway && part->masterPart ? FindPart(grouper, part->masterPart) : nullptr;
     if (!target) return false;

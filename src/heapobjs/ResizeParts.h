@@ -13,6 +13,7 @@ bool AdjustRectForResize(const Rect& oldRef, const Rect& newRef, const Rect& r, 
 // A part that keeps its distance chooses by its place which edges it follows.
 uint32_t KeepAwayFlags(const Part* part, const Rect& ref, const Rect& other);
 uint32_t MoveOrSizePart(Part* part, const Rect& from, const Rect& to, int32_t changedPart);
+uint32_t CentrePart(Part* part, const Rect& on);
 bool AdjustKeepAway(Grouper* grouper, Part* part);  // a part that grew towards its target goes back
 // A part that follows the main one with its edges has been resized: that one is, instead. The id of the part that has
 // changed in the end; 0 when it failed.

@@ -1,10 +1,15 @@
 #include "heapobjs/SuperCluster.h"
 
+#include "actions/EventContexts.h"
 #include "editor/DocMods.h"
 #include "heapobjs/Actions.h"
+#include "heapobjs/FPDCO.h"
 #include "heapobjs/OHExtension.h"
 #include "heapobjs/ObjWatcher.h"
+#include "heapobjs/PropCall.h"
+#include "panel/Adoption.h"
 #include "panel/CoordSystems.h"
+#include "panel/DoitPaths.h"
 #include "panel/HeapObjSaveTable.h"
 #include "panel/KeyFocus.h"
 #include "panel/Replies.h"
@@ -20,6 +25,90 @@ static const SaveField kFrontPanelFields[] = {
 const HeapObjSaveTable& SuperCluster::SaveTable() const {
     static const HeapObjSaveTable table(kFrontPanelFields, &StdCluster::Table());
     return table;
+}
+
+BasicObject* SuperCluster::Create() {
+    auto* const pane = static_cast<Pane*>(NewObject(heap, 0, kPaneClass));
+    if (!pane) return nullptr;
+    pane->owner = this;
+    paneHierarchy = pane;
+    pane->zPlaneList = NewObjList(heap, 0);
+    ddoList = NewObjList(heap, 0);
+    return pane->zPlaneList && ddoList ? this : nullptr;
+}
+
+static uint32_t AddToPane(Pane* pane, BasicObject* object, int32_t place) {
+    if (!pane->zPlaneList) pane->zPlaneList = NewObjList(pane->heap, 0);
+    if (!pane->zPlaneList) return kAdoptionFailed;
+    if (ObjListSearch(pane->zPlaneList, object) < 0 && ObjListInsert(&pane->zPlaneList, object, place))
+        return kAdoptionFailed;
+    object->owner = pane;
+    return kAdopted;
+}
+uint32_t SuperCluster::Adopt(BasicObject* child, int32_t place, int32_t mode, BasicObject** adopted) {
+    const HeapClass* const kind = child->Class();
+    const bool isControl = kind && kind->kind == FourCC("DDO ") && child->IsKindOf(kDDOClass);
+    if (!isControl && !(kind && (kind->kind == FourCC("COSM") || kind->kind == FourCC("DDO ")))) {
+        DbgMsg(kDWarn) << "SuperCluster::Adopt: unknown class -- " << FormatHeapObj(child);
+        return 0;
+    }
+    BasicObject* shown = ObjClassId(child->owner ? child->owner : child) == kFPDCOClass ? child->owner : child;
+    if (mode & kAmongValues && isControl) {
+        FPDCO* controller = nullptr;
+        if (EnsureFPDCO(this, child, &controller, mode & kAmongShown) != kAdopted) return kAdoptionFailed;
+        shown = controller;
+    } else if (mode & kAmongValues && ObjClassId(child) == kGrouperClass) {
+        if (const uint32_t result = AdoptGrouperToSupC(this, static_cast<Grouper*>(child)); result != kAdopted)
+            return result;
+    }
+    if (adopted) *adopted = shown;
+    if (!(mode & kAmongShown)) return kAdopted;
+    Pane* const pane = GetPane();
+    return pane ? AddToPane(pane, shown, mode & kAmongValues ? 0 : place) : uint32_t{kAdoptionFailed};
+}
+
+uint32_t SuperCluster::Size(const Rect* r, int32_t changedPart) {
+    Pane* const pane = GetPane();
+    if (!pane) return 0;
+    if (const uint32_t err = pane->Size(r, changedPart)) return err;
+    if (OHExtension* const extension = HeapExtension(heap)) extension->pBounds = r ? *r : pane->bounds;
+    return 0;
+}
+
+template <class Function>
+static void ForEachController(const SuperCluster* panel, const Function& function) {
+    const ObjWatcher self(const_cast<SuperCluster*>(panel));  // programs hear of new values, and may close it
+    for (int32_t i = 0; self && panel->ddoList && i < panel->ddoList->count; i++) {
+        BasicObject* const one = panel->ddoList->At(i);
+        if (ObjIsKindOf(one, kFPDCOClass)) function(static_cast<FPDCO*>(one));
+    }
+}
+uint32_t SuperCluster::DisplayVal(const void*, const void*, int32_t form) {
+    uint32_t reply = 0;
+    ForEachController(this, [&](FPDCO* one) {
+        if (void* const value = one->DataPtr(one->ddo, 0)) reply |= DisplayObjNow(one, nullptr, value, form);
+    });
+    return reply;
+}
+uint32_t SuperCluster::ResetValues(bool makeDefault) {
+    ForEachController(this, [=](FPDCO* one) {
+        if (one->ddo && !MakeCurValueDefault(one->ddo, makeDefault) && !makeDefault)
+            DCOCheckReply(one, kReplyValueChanged);
+    });
+    return makeDefault ? 0 : uint32_t{kReplyValueChanged};
+}
+
+uint32_t SuperCluster::Message(int32_t code, ObjMessage& message) {
+    const ObjWatcher self(this);
+    BasicObject* const pane = paneHierarchy && paneHierarchy->owner == this ? paneHierarchy : nullptr;
+    const uint32_t reply = pane ? oMessage(pane, code, message) : 0;
+    return self ? ClusterCheckReply(this, &paneHierarchy, reply) : reply;
+}
+uint32_t SuperCluster::Property(PropCall& call) {
+    return HandlePanelProperty(this, call);
+}
+uint32_t SuperCluster::Method(MethodCall& call) {
+    return HandlePanelMethod(this, call);
 }
 
 uint32_t SuperCluster::Mouse(const ToolRecord& tool, DoitStep at, ActionRecord& record) {
@@ -38,6 +127,43 @@ static bool IsFocusKey(const WEvent& event) {
     return isKey && (event.input.virtualKey == vkFocusForward || event.input.virtualKey == vkFocusBackward);
 }
 
+uint32_t SuperCluster::DoitItself(uint32_t action, ActionRecord& record) {
+    constexpr uint32_t kRevertToDefaults = 42, kMakeDefault = 43, kScrollBarsHaveChanged = 131;
+    switch (action) {
+        case kEventAction:  // a key, while nothing has the focus
+            return IsFocusKey(record.event) ? ChooseNewKbdFocus(this, record) : 0;
+        case kResizeAction:
+            if (Size(&record.rect, 0)) return kReplyFailed;
+            oUpdate(this, 0);
+            return kReplyResized;
+        case kRevertToDefaults:
+        case kMakeDefault:
+            return ResetValues(action == kMakeDefault);
+        case kPropertyAction:
+            return record.property ? Property(*record.property) : 0;
+        case kMethodAction:
+            return record.method ? Method(*record.method) : 0;
+        case kScrollBarsHaveChanged: {
+            ObjTraversal walk = {ObjTraversal::kBefore, [](BasicObject* object, ObjTraversal&, ObjTraversal::Options) {
+                                     object->UpdateSystemScrollbarSize();
+                                     return uint32_t{0};
+                                 }};
+            return oTraverse(this, walk);
+        }
+        case 21:  // what is selected gets another font, size or style
+        case 24:
+        case 25:
+        case 32:
+        case 55:
+        case 72:
+        case 73:
+        case 140:
+            return Message(int32_t(action), record);
+        default:
+            return 0;
+    }
+}
+
 // To the pane with all that lies there, or to a control by its number.
 uint32_t SuperCluster::Doit(DoitStep at, uint32_t action, ActionRecord& record) {
     if (!at || (at->object && at->object != this) || at->kind != FourCC("FPSC")) {
@@ -45,16 +171,8 @@ uint32_t SuperCluster::Doit(DoitStep at, uint32_t action, ActionRecord& record) 
         return kReplyFailed;
     }
     const ObjWatcher self(this);
+    if (at->part == kObjectItself) return DoitItself(action, record);
     uint32_t reply = 0;
-    if (at->part == kObjectItself) {
-        if (action == kResizeAction) {
-            if (Size(&record.rect, 0)) return kReplyFailed;
-            HeapExtension(heap)->pBounds = record.rect;
-            oUpdate(this, 0);
-            return kReplyResized;
-        }
-        return action == kEventAction && IsFocusKey(record.event) ? ChooseNewKbdFocus(this, record) : 0;
-    }
     if (at->part == kElementOfList && paneHierarchy && paneHierarchy->owner == this) {
         reply = paneHierarchy->Doit(at.Peek(), action, record);
     } else if (at->part == kInnerElement && ddoList && at->index >= 0 && at->index < ddoList->count) {
@@ -76,6 +194,14 @@ void SuperCluster::Draw(void*, int32_t mode) {
 void SuperCluster::GetRect(Rect* out, int32_t) {
     const OHExtension* extension = HeapExtension(heap);
     *out = extension ? extension->pBounds : Rect{};
+}
+void SuperCluster::Invalidate(int32_t mode) {
+    if (mode == 0) InvalObj(heap, nullptr);
+}
+uint32_t SuperCluster::Traverse(ObjTraversal& walk) {
+    const uint32_t reply = StdCluster::Traverse(walk);
+    const bool hasKeys = keyMappingList && keyMappingList->owner == this;
+    return reply & kReplyEndsWalk || !hasKeys ? reply : reply | oTraverse(keyMappingList, walk);
 }
 void SuperCluster::RedirectToScratch() {
     conPane = oGetScratch(conPane);

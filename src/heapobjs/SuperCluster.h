@@ -8,10 +8,28 @@ public:
     BasicObject* keyMappingList;
 
     const HeapObjSaveTable& SaveTable() const override;
+    BasicObject* Create() override;                                    // with a pane, and nothing in it
     void* DataPtr(BasicObject*, int32_t) override { return nullptr; }  // each control has its own
+    uint32_t TypeDescIndex() const override { return 0; }
+    uint32_t SetIndicator(bool) override { return 0; }
+    // Which lists of the panel the object comes to: that of the values, and that of what can be seen. A control gets a
+    // data controller, which then is *adopted.
+    enum AdoptMode : int32_t { kAmongShown = 1, kAmongValues = 2 };
+    uint32_t Adopt(BasicObject* child, int32_t place, int32_t mode, BasicObject** adopted) override;
+    uint32_t Size(const Rect* r, int32_t changedPart) override;
+    uint32_t DisplayVal(const void* old, const void* value, int32_t form) override;  // of all controls
+    uint32_t Message(int32_t code, ObjMessage& message) override;
+    uint32_t Property(PropCall& call) override;
+    uint32_t Method(MethodCall& call) override;
+    void Invalidate(int32_t mode) override;
     uint32_t Mouse(const ToolRecord& tool, DoitStep at, ActionRecord& record) override;
     uint32_t Doit(DoitStep at, uint32_t action, ActionRecord& record) override;
     void Draw(void* data, int32_t mode) override;
     void GetRect(Rect* out, int32_t selector) override;
     void RedirectToScratch() override;
+    uint32_t Traverse(ObjTraversal& walk) override;
+
+private:
+    uint32_t DoitItself(uint32_t action, ActionRecord& record);
+    uint32_t ResetValues(bool makeDefault);
 };

@@ -4,7 +4,7 @@
 #include "heapobjs/Pane.h"
 
 uint32_t EnsureFPDCO(StdCluster* panel, BasicObject* control, FPDCO** out, bool takeOut) {
-    auto* controller = ObjClassId(control->owner) == kFPDCOClass ? static_cast<FPDCO*>(control->owner) : nullptr;
+    auto* controller = ObjIsKindOf(control->owner, kFPDCOClass) ? static_cast<FPDCO*>(control->owner) : nullptr;
     if (controller && takeOut && controller->owner && controller->owner->ReleaseChild(controller, 3) == kAdoptionFailed)
         return kAdoptionFailed;
     if (!controller) {
@@ -15,7 +15,8 @@ uint32_t EnsureFPDCO(StdCluster* panel, BasicObject* control, FPDCO** out, bool 
     if (!panel->ddoList) panel->ddoList = NewObjList(panel->heap, 0);
     if (!panel->ddoList) return kAdoptionFailed;
     if (ObjListSearch(panel->ddoList, controller) >= 0) return kAdopted;
-    return ObjListInsert(&panel->ddoList, controller, ObjList::kAtEnd) ? kAdoptionFailed : kAdopted;
+    if (ObjListInsert(&panel->ddoList, controller, ObjList::kAtEnd)) return kAdoptionFailed;
+    return controller->ShareData() ? kAdoptionFailed : kAdopted;
 }
 
 static uint32_t ReportStranger(const BasicObject* object) {

@@ -1,4 +1,5 @@
 // Answers for what this component does not have yet. Whoever builds the real thing removes its lines here.
+#include "heapobjs/PropCall.h"
 #include "panel/Cursors.h"
 #include "panel/VIStringsImport.h"
 #include "qxrt/Images.h"
@@ -16,4 +17,21 @@ bool BusyCursorStep(bool, int32_t* frame, bool) {
 
 MgErr ImportStringsIntoVI(VirtualInstrument*, Path, uint32_t, Path) {
     return kErrNotSupported;
+}
+
+// Objects have only the properties of their own classes.
+uint32_t HandleControlProperty(BasicObject*, PropCall& call) {
+    return call.Fail(kErrNotSupported);
+}
+uint32_t HandleObjectProperty(BasicObject*, PropCall& call) {
+    return call.Fail(kErrNotSupported);
+}
+uint32_t HandlePanelProperty(BasicObject*, PropCall& call) {
+    return call.Fail(kErrNotSupported);
+}
+uint32_t HandleControlMethod(BasicObject*, MethodCall& call) {
+    return call.Fail(kErrNotSupported);
+}
+uint32_t HandlePanelMethod(BasicObject*, MethodCall& call) {
+    return call.Fail(kErrNotSupported);
 }

@@ -26,11 +26,11 @@ static bool Shows(const BasicObject* object, int32_t partID, const ImageNumbers&
     }
     return false;
 }
-static bool ShowsOnly(const BasicObject* object, int32_t partID, const ImageNumbers& numbers) {
+static bool ShowsOnly(const BasicObject* object, int32_t partID, const ImageNumbers& numbers, int32_t exceptFor) {
     const Cosmetic* part = CosmeticPart(object, partID);
     if (!part || !part->ImageCount()) return false;
     for (int32_t i = 0; i < part->ImageCount(); i++) {
-        if (!ShowsOneOf(part, i, numbers)) return false;
+        if (i != exceptFor && !ShowsOneOf(part, i, numbers)) return false;
     }
     return true;
 }
@@ -42,10 +42,10 @@ static bool IsSystemSlide(const BasicObject* object) {
     return (Shows(object, kThumbPart, {628, 629, 630, 631, 637, 639}) && Shows(object, kHousingPart, {640, 641})) ||
            (Shows(object, kHousingPart, {656, 657}) && Shows(object, kThumbFillPart, {658, 659}));
 }
-static bool IsSystemBoolean(const BasicObject* object) {
-    return ShowsOnly(object, kButtonPart, {272, 273, 274, 275, 684}) ||
-           ShowsOnly(object, kButtonPart, {292, 293, 294, 295, 687, 688}) ||
-           ShowsOnly(object, kButtonPart, {296, 297, 298, 299, 685, 686});
+BooleanLook BooleanSystemLook(const BasicObject* boolean, int32_t exceptFor) {
+    if (ShowsOnly(boolean, kButtonPart, {272, 273, 274, 275, 684}, exceptFor)) return kSystemButton;
+    if (ShowsOnly(boolean, kButtonPart, {292, 293, 294, 295, 687, 688}, exceptFor)) return kSystemRadioButton;
+    return ShowsOnly(boolean, kButtonPart, {296, 297, 298, 299, 685, 686}, exceptFor) ? kSystemCheckBox : kOwnLook;
 }
 static bool IsSystemNumeric(const BasicObject* object) {
     const int32_t text = FindPart(object, kRingTextPart) ? kRingTextPart : kNumberTextPart;
@@ -80,7 +80,7 @@ bool ObjIsSystemControl(const BasicObject* object) {
         case kListboxClass:
             return Shows(object, kFramePart, {300});
         case kBooleanClass:
-            return IsSystemBoolean(object);
+            return BooleanSystemLook(object) != kOwnLook;
         case kRadioButtonsClass:
             return Shows(object, kFramePart, {303});
         default:

@@ -45,14 +45,9 @@ MgErr MakeEmptyPanel(VirtualInstrument& vi, uint16_t options) {
     if (!heap) return kErrNoMemory;
     if (MgErr err = vi.SetFPHeap(heap)) return err;
     auto* const panel = static_cast<SuperCluster*>(NewObject(heap, 0, kFrontPanelClass));
-    auto* const pane = panel ? static_cast<Pane*>(NewObject(heap, 0, kPaneClass)) : nullptr;
-    if (!pane) return kErrNoMemory;
-    panel->ddoList = NewObjList(heap, 0);
-    panel->paneHierarchy = pane;
-    pane->owner = panel;
-    pane->zPlaneList = NewObjList(heap, 0);
+    if (!panel || !panel->Create()) return kErrNoMemory;
     OHExtension* const extension = HeapExtension(heap);
     extension->root = panel;
     extension->winFlags = options;
-    return panel->ddoList && pane->zPlaneList ? kErrNone : MgErr{kErrNoMemory};
+    return kErrNone;
 }

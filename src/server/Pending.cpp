@@ -1,6 +1,8 @@
 // Answers for what this component does not have yet. Whoever builds the real thing removes its lines here.
 #include "data/Above.h"
 #include "execsys/AppServerExec.h"
+#include "heapobjs/PropCall.h"
+#include "server/ObjectRefs.h"
 #include "typedesc/ObjectClassIds.h"
 
 const char* ObjectClassIdText(uint16_t) {
@@ -8,8 +10,12 @@ const char* ObjectClassIdText(uint16_t) {
 }
 
 // Panels are neither shown to other machines nor on those of real-time targets.
-RemotePanelInterface* GetRemotePanelInterface() { return nullptr; }
-RTProtocolInterface* GetRTProtocolInterface() { return nullptr; }
+RemotePanelInterface* GetRemotePanelInterface() {
+    return nullptr;
+}
+RTProtocolInterface* GetRTProtocolInterface() {
+    return nullptr;
+}
 
 // There are no references to applications and controls.
 AppServerExec* GetAppServerExec() {
@@ -19,4 +25,11 @@ AppServerExec* GetAppServerExec() {
         void FinishNativeCall(uint32_t) override {}
     } server;
     return &server;
+}
+
+MgErr GetObjRefnum(BasicObject*, int32_t, int32_t, uint32_t, const QXObjRef*, uint32_t*) {
+    return kErrNotSupported;
+}
+uint64_t GetPropDescFlags(uint32_t, const PropEntry& entry) {
+    return entry.flags & PropEntry::kHasOwnFlags ? entry.descFlags : UINT64_MAX;
 }

@@ -1,0 +1,217 @@
+// What programs can ask of Booleans and change in them.
+#include <algorithm>
+#include <iterator>
+#include <string>
+#include <vector>
+
+#include "controls/Boolean.h"
+#include "editor/DocMods.h"
+#include "editor/osupport.h"
+#include "heapobjs/MultiCosmetic.h"
+#include "heapobjs/MultiLabel.h"
+#include "heapobjs/PropCall.h"
+#include "heapobjs/ResizeParts.h"
+#include "mgcore/Strings.h"
+#include "panel/PartProperties.h"
+#include "panel/SystemLook.h"
+#include "panel/TrackedObject.h"
+
+static constexpr int32_t kFourTexts = 4;  // of false, true, and both while they are pressed
+
+uint32_t StdBool::Property(PropCall& call) {
+    enum Id : uint32_t {
+        kButtonSize = 0x6333801,
+        kButtonWidth,
+        kButtonHeight,
+        kTexts,
+        kColors,
+        kText,
+        kTextIsLocked,
+        kUnknown,
+        kIsPressed,
+        kHasSeveralTexts,
+        kKeyBinding,
+        kGlyphStretches,
+    };
+    const uint32_t id = call.Id();
+    if (id < kButtonSize || id > kGlyphStretches) return DDO::Property(call);
+    call.partID = partID;
+    call.partOrder = partOrder;
+    if (!call.IsRead() && StrictTypeDefBlocksWrite(this, call)) return call.Fail(kPropInStrictTypeDef);
+    switch (id) {
+        case kButtonSize:
+        case kButtonWidth:
+        case kButtonHeight: {
+            constexpr uint32_t kSizedByOwner = 0x20;
+            constexpr MgErr kCannotBeSized = 1487;
+            if (!call.IsRead() && objFlags & kSizedByOwner) return call.Fail(kCannotBeSized);
+            return PartSizeProperty(this, kButtonPart, 0, PropPair(id - kButtonSize), call);
+        }
+        case kTexts:
+            return TextsProperty(call);
+        case kColors:
+            return ColorsProperty(call);
+        case kText:
+            return PropertyOfSubObject(FindPart(this, kButtonTextPart), 0, call);
+        case kTextIsLocked:
+            return LockTextProperty(call);
+        case kIsPressed:
+            return call.IsRead() ? call.Give(IsBoolTracked(this)) : call.Fail(kPropReadOnly);
+        case kHasSeveralTexts:
+            return SeveralTextsProperty(call);
+        case kGlyphStretches: {
+            constexpr uint16_t kStretches = 0xF0, kKeepsItsSize = 0x0F;
+            Part* const glyph = FindPart(this, kButtonGrowPart);
+            if (!glyph) return call.Fail(kPropNoPart);
+            if (call.IsRead()) return call.Give((glyph->howGrow & kStretches) != 0);
+            glyph->howGrow = call.TakeBool() ? kStretches : kKeepsItsSize;
+            return 0;
+        }
+        case kKeyBinding:  // panels have no keys of their own yet
+            return call.Fail(kErrNotSupported);
+        default:
+            return call.Fail(kPropNotReadable);
+    }
+}
+
+// Short strings hold 255 bytes: what is longer ends with a whole character.
+static MgErr ReplaceIfNew(CPStrHandle list, int32_t i, const std::string& text, bool* changed) {
+    constexpr size_t kLongest = 255;
+    size_t length = 0;
+    while (length < text.size()) {
+        const size_t next = length + MBCharLength(text.data() + length, text.size() - length);
+        if (next > kLongest) break;
+        length = next;
+    }
+    uint8_t wanted[kLongest + 1];
+    wanted[0] = uint8_t(length);
+    std::copy_n(text.data(), length, wanted + 1);
+    const uint8_t* const old = CPStrIndex(list, i);
+    if (old[0] == length && std::equal(wanted, wanted + length + 1, old)) return kErrNone;
+    *changed = true;
+    return CPStrReplace(list, wanted, i);
+}
+
+uint32_t StdBool::TextsHaveChanged(MultiLabel* text, PropCall& call) {
+    oUpdate(text, 0);
+    text->ReplaceText(std::clamp(text->index, 0, std::max(text->TextCount() - 1, 0)));
+    text->Size(nullptr, 0);
+    oUpdate(text, 0);
+    call.partID = kButtonTextPart;
+    call.partOrder = 0;
+    return kReplyRedrawn | kReplyLookChanged | kReplyResized;
+}
+
+uint32_t StdBool::TextsProperty(PropCall& call) {
+    MultiLabel* const text = ButtonText();
+    if (!text || !text->TextCount()) return call.Fail(kPropNoText);
+    QXDataPtr value = call.Value();
+    if (!value.data) return 0;
+    if (call.IsRead()) {
+        if (MgErr err = value.SetArraySize(text->TextCount())) return call.Fail(err);
+        for (int32_t i = 0; i < text->TextCount(); i++) {
+            ConstPStr const one = CPStrIndex(text->buf, i);
+            const std::string shown(reinterpret_cast<const char*>(one + 1), one[0]);
+            if (MgErr err = value.Element(i).SetString(shown)) return call.Fail(err);
+        }
+        return 0;
+    }
+    // One text for all of them, one for false and one for true, or each its own.
+    static constexpr int32_t kFrom[][kFourTexts] = {{0, 0, 0, 0}, {0, 1, 0, 1}, {0, 1, 2, -1}, {0, 1, 2, 3}};
+    const auto given = int32_t(std::min<int64_t>(value.ArrayElementCount(), kFourTexts));
+    if (given <= 0) return 0;
+    std::vector<std::string> texts(static_cast<size_t>(given));
+    for (int32_t i = 0; i < given; i++) {
+        if (MgErr err = value.Element(i).GetString(&texts[size_t(i)])) return call.Fail(err);
+    }
+    bool changed = false;
+    for (int32_t i = 0; i < std::min(text->TextCount(), kFourTexts); i++) {
+        const int32_t from = text->TextCount() == 1 ? 0 : kFrom[given - 1][i];
+        if (from < 0) continue;
+        if (MgErr err = ReplaceIfNew(text->buf, i, texts[size_t(from)], &changed)) return call.Fail(err);
+    }
+    if (!changed) return 0;
+    SetHeapDocMod(heap, kLooksChanged);
+    return TextsHaveChanged(text, call);
+}
+
+uint32_t StdBool::SeveralTextsProperty(PropCall& call) {
+    MultiLabel* const text = ButtonText();
+    if (!text || !text->TextCount()) return call.Fail(kPropNoText);
+    const bool hasSeveral = text->TextCount() != 1;
+    if (call.IsRead()) return call.Give(hasSeveral);
+    if (call.TakeBool() == hasSeveral) return 0;
+    if (hasSeveral) {
+        while (text->TextCount() > 1) CPStrRemove(text->buf, text->TextCount() - 1);
+        text->ReplaceText(0);
+    } else {
+        uint8_t first[256];
+        std::copy_n(CPStrIndex(text->buf, 0), CPStrIndex(text->buf, 0)[0] + 1, first);
+        while (text->TextCount() < kFourTexts) {
+            if (MgErr err = CPStrInsert(text->buf, first, text->TextCount())) return call.Fail(err);
+        }
+    }
+    SetHeapDocMod(heap, kPartRestyled);
+    return 0;
+}
+
+uint32_t StdBool::ColorsProperty(PropCall& call) {
+    constexpr uint32_t kBoth = 0x300;
+    if (!call.IsRead() && BooleanSystemLook(this) != kOwnLook) return call.Fail(kPropNoColors);
+    MultiCosmetic* const button = Button();
+    if (!button) return call.Fail(kPropNoPart);
+    QXDataPtr value = call.Value();
+    if (!value.data) return 0;
+    auto* const big = button->IsKindOf(kBigMultiCosmeticClass) ? static_cast<BigMultiCosmetic*>(button) : nullptr;
+    const int32_t faces = big ? big->count : 1;
+    const auto colorAt = [&](int32_t i, int32_t which) { return value.Element(i).Element(which); };
+    if (call.IsRead()) {
+        if (MgErr err = value.SetArraySize(faces)) return call.Fail(err);
+        for (int32_t i = 0; i < faces; i++) {
+            colorAt(i, 0).SetInt32(int32_t(big ? big->entries[i].fgColor : button->fgColor));
+            colorAt(i, 1).SetInt32(int32_t(big ? big->entries[i].bgColor : button->bgColor));
+        }
+        return 0;
+    }
+    const auto given = int32_t(std::min<int64_t>(value.ArrayElementCount(), faces));
+    for (int32_t i = 0; i < given; i++) {
+        if (!IsPenColor(uint32_t(colorAt(i, 0).GetInt32())) || !IsPenColor(uint32_t(colorAt(i, 1).GetInt32())))
+            return call.Fail(kPropBadValue);
+    }
+    const bool pressedToo = given == 2 && faces == kFourTexts;  // the same colours as when it isn't pressed
+    uint32_t reply = 0;
+    for (int32_t i = 0; i < (pressedToo ? faces : given); i++) {
+        const auto fore = uint32_t(colorAt(i % given, 0).GetInt32()), back = uint32_t(colorAt(i % given, 1).GetInt32());
+        reply |= big ? big->SetEntryColors(i, fore, back, kBoth) : button->SetColors(0, 0, fore, back, kBoth);
+    }
+    if (!reply) return 0;
+    oUpdate(button, 0);
+    SetHeapDocMod(heap, kLooksChanged);
+    return kReplyRedrawn | kReplyRecolored;
+}
+
+uint32_t StdBool::LockTextProperty(PropCall& call) {
+    constexpr uint32_t kLocked = 0x10;
+    constexpr uint16_t kInTheMiddle = 15, kKeepsAway = 4096;
+    Part* const text = FindPart(this, kButtonTextPart);
+    if (!text) return call.Fail(kPropNoText);
+    const bool isLocked = text->objFlags & kLocked;
+    if (call.IsRead()) return call.Give(isLocked);
+    if (call.TakeBool() == isLocked) return 0;
+    SetHeapDocMod(heap, kPartRestyled);
+    text->objFlags ^= kLocked;
+    text->howGrow = isLocked ? kKeepsAway : kInTheMiddle;
+    if (isLocked) return 0;
+    text->masterPart = kButtonPart;
+    oUpdate(text, 0);
+    if (const Part* const button = FindPart(this, kButtonPart)) {
+        CentrePart(text, button->bounds);
+    } else {
+        DbgMsg(kDWarn) << "Missing bool button!";
+    }
+    text->Size(nullptr, 0);
+    oUpdate(text, 0);
+    call.partID = kButtonTextPart;
+    call.partOrder = 0;
+    return kReplyResized;
+}

@@ -1,0 +1,218 @@
+// What controls do with clicks, the wheel and the keys that move the focus, before their classes see what is left.
+#include <algorithm>
+#include <iterator>
+
+#include "controls/ObjectState.h"
+#include "dialogs/Dialogs.h"
+#include "heapobjs/Actions.h"
+#include "heapobjs/DDO.h"
+#include "heapobjs/OHExtension.h"
+#include "heapobjs/ObjWatcher.h"
+#include "heapobjs/PropCall.h"
+#include "mgcore/ConfigManager.h"
+#include "panel/DoitPaths.h"
+#include "panel/KeyFocus.h"
+#include "panel/PanelDrawing.h"
+#include "panel/PanelQueries.h"
+#include "panel/Replies.h"
+#include "windows/EventQueue.h"
+#include "windows/Input.h"
+
+static bool IsIdle(const ToolRecord& tool) {
+    return tool.kind & 1;
+}
+
+void DDO::NoteWheel(const ToolRecord& tool) {
+    constexpr int32_t kFarAway = 20;
+    const bool turnsNow = tool.kind == kWheelTool;
+    const int32_t dh = tool.where.h - m_wheelPoint.h, dv = tool.where.v - m_wheelPoint.v;
+    switch (m_wheelState) {
+        case kWheelIsAway:
+            m_wheelPoint = tool.where;
+            m_wheelState = turnsNow ? kWheelEnters : kWheelIsArmed;
+            break;
+        case kWheelEnters:
+            if (turnsNow)
+                m_wheelPoint = tool.where;
+            else if (dh * dh + dv * dv > kFarAway * kFarAway)
+                m_wheelState = kWheelIsArmed;
+            break;
+        case kWheelIsArmed:
+            break;
+    }
+}
+// Over a horizontal scroll bar the wheel moves sideways, whichever way it turns.
+uint32_t DDO::WheelActionAt(ActionRecord& record) const {
+    if (record.partID == kHorizontalBarPart && !record.scroll.horizontal)
+        std::swap(record.scroll.vertical, record.scroll.horizontal);
+    if (!(mouseWheelSupport & 1) || m_wheelState != kWheelIsArmed || objFlags & kIgnoresWheel) return kSwallowedAction;
+    if (!CanScrollHorizontally(this) && !CanScrollVertically(this))
+        return PartIsOperable(this) ? kWheelAction : kSwallowedAction;
+    return (record.scroll.horizontal ? HScrollKeysApply(this) : VScrollKeysApply(this)) ? kWheelAction
+                                                                                        : kSwallowedAction;
+}
+
+// The pressed one of a group of which one is always pressed: it can't be let go.
+static bool IsPressedRadioButton(const DDO* control) {
+    constexpr uint32_t kNoneMayBePressed = 0x4000000;
+    if (ObjClassId(control) != kBooleanClass || !control->owner) return false;
+    const BasicObject* const cluster = FindOwningRadioCluster(control);
+    if (!cluster || cluster->objFlags & kNoneMayBePressed) return false;
+    const void* const value = control->owner->DataPtr(const_cast<DDO*>(control), 3);
+    return value && *static_cast<const uint8_t*>(value);
+}
+
+uint32_t DDO::Mouse(const ToolRecord& tool, DoitStep at, ActionRecord& record) {
+    uint32_t action = Grouper::Mouse(tool, at, record);
+    if (tool.kind == kHitTestTool) return action;
+    if (!action) {
+        if (!DPtInRect(PackPoint(tool.where), &bounds)) m_wheelState = kWheelIsAway;
+        return 0;
+    }
+    const auto takeItself = [&](uint32_t answer) {
+        InitDoitRec(at, this, FourCC("DDO "), kObjectItself, 0);
+        return answer;
+    };
+    if (!HeapTakesAllInput(heap)) {
+        const bool isDisabled = ObjIsDisabled(this, true);
+        if ((!IsIdle(tool) && isDisabled) || (tool.kind == kPressTool && IsPressedRadioButton(this))) {
+            record.partID = 0;
+            return takeItself(kSwallowedAction);
+        }
+        NoteWheel(tool);
+        if (tool.kind == kWheelTool && action != kScrollAction && action != kWheelAction) return WheelActionAt(record);
+        action = ActionOutsideEditing(tool, action, record);
+        if (action == kSwallowedAction && !IsIdle(tool) && tool.kind != kPopUpTool) {
+            record.partID = 0;
+            return takeItself(action);
+        }
+    }
+    if (action == kTrackAction && !IsWrapperPartId(record.partID)) {
+        record.track.heap = heap;
+        record.track.object = this;
+    }
+    if (action != kSwallowedAction || tool.kind != kPopUpTool || objFlags & kObjNoPopUp || partID == kElementPart)
+        return action;
+    if (!record.popUp.object && !(objFlags & kObjNotHit)) record.popUp.object = this;
+    return takeItself(kPopUpAction);
+}
+
+// Indicators take no clicks, but for parts that only change how the value is seen.
+uint32_t DDO::ActionOutsideEditing(const ToolRecord& tool, uint32_t action, ActionRecord& record) {
+    const bool isOperable = PartIsOperable(this), isName = record.partID == kLabelPart || record.partID == kCaptionPart;
+    switch (action) {
+        case kTrackAction:
+            return isOperable || PartIdIsOperablePart(record.partID) ? action : uint32_t{kSwallowedAction};
+        case kEventAction:
+            if (isName && tool.kind == kPressTool) return kSwallowedAction;
+            return isOperable || PartIdIsDataPart(record.partID) ? action : uint32_t{kSwallowedAction};
+        case kIdleAction:
+            if (isName || (!isOperable && !PartIdIsDataPart(record.partID))) record.cursor = 0;  // nothing to edit here
+            return action;
+        default:
+            return action;
+    }
+}
+
+uint32_t DDO::Doit(DoitStep at, uint32_t action, ActionRecord& record) {
+    const ObjWatcher self(this);
+    const bool isForItself =
+        at && at->part == kObjectItself && at->kind == FourCC("DDO ") && (!at->object || at->object == this);
+    if (isForItself) {
+        record.partID = record.partOrder = 0;
+        const uint32_t reply = DoitItself(action, record);
+        return !self || reply & kReplyFailed ? reply : DDOCheckReply(this, record.partID, reply);
+    }
+    const bool isKey = record.event.what == weKey || record.event.what == weKeyRepeat;
+    if (action == kEventAction && isKey && !PartIsOperable(this) && !PartIdPassesDoit(record.partID)) {
+        static constexpr uint16_t kAlways[] = {vkEnter, vkCopy, vkRestore, vkFinish};
+        const uint16_t key = record.event.input.virtualKey;
+        if (std::find(std::begin(kAlways), std::end(kAlways), key) == std::end(kAlways)) return 1;
+    }
+    if (action == kBlinkAction && ObjOrOwnerIsGreyed(this, true)) {
+        record.frame.greyed = true;
+        record.frame.greyColor = GetObjCanvasColor(this, kCanvasColor);
+    }
+    const uint32_t reply = Grouper::Doit(at, action, record);
+    if (self && !(reply & kReplyFailed) && reply & kReplyRecolored && record.colors.mask)
+        SetColors(record.partID, record.partOrder, record.colors.fore, record.colors.back, record.colors.mask);
+    return reply;
+}
+
+uint32_t DDO::DoitItself(uint32_t action, ActionRecord& record) {
+    switch (action) {
+        case kPopUpAction:
+            return oInternalPopUp(this, record);
+        case kEventAction:
+            return record.event.what == weKey || record.event.what == weKeyRepeat ? TakeKeyEvent(record) : 0;
+        case kPropertyAction: {
+            if (!record.property) return 0;
+            const uint32_t reply = Property(*record.property);
+            record.partID = int16_t(record.property->partID);
+            record.partOrder = int16_t(record.property->partOrder);
+            return reply;
+        }
+        case kMethodAction:
+            return record.method ? Method(*record.method) : 0;
+        default:
+            return 0;
+    }
+}
+
+// Keys.
+
+static bool HasKeyFocus(const DDO* control) {
+    const OHExtension* const extension = HeapExtension(control->heap);
+    return extension && extension->keyFocus == control;
+}
+uint32_t DDO::GiveUpFocus(uint32_t reply) {
+    if (!HasKeyFocus(this)) return reply;
+    const ObjWatcher self(this);
+    objFlags &= ~uint32_t{kObjHasFocus};
+    oUpdate(this, 2);
+    return reply;
+}
+static bool ClicksGiveFocus() {
+    static const bool give = [] {
+        uint8_t on = true;
+        CfgGetDefault(FourCC("Bool"), "dialogClickFocus", &on);
+        return on != 0;
+    }();
+    return give;
+}
+void DDO::TakeFocusAfterClick() {
+    if (PanelFocusOnClick(heap) && ClicksGiveFocus()) TakeFocus();
+}
+uint32_t DDO::TakeFocus() {
+    if (PanelFocusOnClick(heap) && !ClicksGiveFocus() && !IsNotBoolColorRing(this)) return kReplyNotTaken;
+    const ObjWatcher self(this);
+    const MgErr refused = SetKeyFocus(heap, this, 0, 0);
+    if (!self || refused) return kReplyNotTaken;
+    objFlags |= kObjHasFocus;
+    UpdateAndInvalObj(this);
+    return 1;
+}
+// Tab goes on to the next control until one takes it.
+uint32_t DDO::TakeKeyEvent(ActionRecord& record) {
+    const uint16_t key = record.event.input.virtualKey;
+    const bool hasFocus = HasKeyFocus(this);
+    switch (key) {
+        case vkFocusForward:
+        case vkFocusBackward:
+        case vkHotKeyFocus:
+        case vkAttrFocus: {
+            const bool leaves = key == vkFocusForward || key == vkFocusBackward;
+            if (!PartIsOperable(this) || ObjIsHidden(this, true) || ObjIsDisabled(this, true)) return kReplyNotTaken;
+            if (hasFocus || (leaves && objFlags & kTakesFocusKeys)) return leaves ? GiveUpFocus(kReplyNotTaken) : 1;
+            return TakeFocus();
+        }
+        case vkFinish:
+            return GiveUpFocus(0);
+        case vkEnter:
+            return PanelFocusOnClick(heap) ? GiveUpFocus(0) : 1;
+        case vkFocusOutOf:
+            return kReplyKeyUsed | kReplyNotTaken | 1;
+        default:
+            return 1;
+    }
+}

@@ -1,0 +1,76 @@
+#include "heapobjs/PropCall.h"
+
+#include "editor/osupport.h"
+#include "heapobjs/PartIds.h"
+#include "mgcore/MemoryManager.h"
+#include "panel/PanelQueries.h"
+#include "server/ObjectRefs.h"
+
+static uint32_t* CurrentId(const PropCall& call) {
+    PropEntry& prop = *call.prop;
+    if (!(prop.flags & PropEntry::kHasPath)) return &prop.id;
+    if (prop.path && int64_t{call.level} < prop.path->count) return &prop.path->ids[call.level];
+    DbgMsg(kDWarn) << "GetCurrentPropSelector : invalid selector";
+    return nullptr;
+}
+uint32_t PropCall::Id() const {
+    const uint32_t* const id = CurrentId(*this);
+    return id ? *id : UINT32_MAX;
+}
+void PropCall::SetId(uint32_t id) const {
+    if (uint32_t* const place = CurrentId(*this)) *place = id;
+}
+bool PropCall::GoesOn() const {
+    return prop->flags & PropEntry::kHasPath && prop->path && int64_t{level} + 1 < prop->path->count;
+}
+
+uint32_t PropCall::Give(int32_t value) const {
+    if (prop->data) Value().SetInt32(value);
+    return 0;
+}
+uint32_t PropCall::Give(bool value) const {
+    if (prop->data) *static_cast<uint8_t*>(prop->data) = value;
+    return 0;
+}
+MgErr PropCall::Give(const LStr* text) const {
+    static constexpr LStr kEmpty = {};
+    if (!prop->data) return kErrNone;
+    if (!text) text = &kEmpty;
+    return DSSetHandleFromBytes(static_cast<UHandle*>(prop->data), text, sizeof text->cnt + size_t(text->cnt));
+}
+
+uint32_t PropertyOfSubObject(BasicObject* part, uint32_t partClass, PropCall& call, int32_t subType, int32_t index) {
+    const bool hasPath = call.prop->flags & PropEntry::kHasPath;
+    if (!hasPath && !call.IsRead()) return call.Fail(kPropReadOnly);
+    if (ObjIsKindOf(part, kTypeDefClass)) part = FindPart(part, kTypeDefControlPart);
+    if (!part) return call.Fail(kPropNoPart);
+    if (call.GoesOn()) {
+        const PropCall before = call;
+        call.level++;
+        call.objRef = nullptr;  // whoever needs one for the part makes it
+        call.classId = call.nextClassId = partClass;
+        const uint32_t reply = part->Property(call);
+        call.level = before.level;
+        call.objRef = before.objRef;
+        call.classId = before.classId;
+        return reply;
+    }
+    if (!call.IsRead() || !call.prop->data) return 0;
+    if (MgErr err = GetObjRefnum(part, subType, index, partClass, call.objRef, static_cast<uint32_t*>(call.prop->data)))
+        return call.Fail(err);
+    return 0;
+}
+
+// A control's name and caption may change in any case.
+static bool GoesThroughTexts(const PropCall& call) {
+    constexpr uint32_t kCaptionOfControl = 0x6332004, kLabelOfControl = 0x6332005;
+    const PropPath* const path = call.prop->flags & PropEntry::kHasPath ? call.prop->path : nullptr;
+    const uint32_t outer = path && path->count > 1 ? path->ids[path->count - 2] : 0;
+    return outer == kCaptionOfControl || outer == kLabelOfControl;
+}
+bool StrictTypeDefBlocksWrite(const BasicObject* object, const PropCall& call) {
+    constexpr uint64_t kAllowedInStrictTypeDefs = 0x200;
+    if (!call.prop || !IsFlaggedTypeDefContent(object)) return false;
+    if (!(object->owner && IsFlaggedTypeDefContent(object->owner)) && GoesThroughTexts(call)) return false;
+    return !(GetPropDescFlags(call.classId, *call.prop) & kAllowedInStrictTypeDefs);
+}

@@ -1,0 +1,107 @@
+// How programs read and write the properties of panel objects and call their methods. A request names a property by its
+// id, or by a path of them: each but the last leads from the object to one of its parts.
+//
+// A class answers the ids of its own, and hands the others to the class that it derives from:
+//
+//     uint32_t StdBool::Property(PropCall& call) {
+//         switch (call.Id()) {
+//             case kBoolIsPressed:
+//                 return call.IsRead() ? call.Give(IsBoolTracked(this)) : DDO::Property(call);
+//             ...
+//
+// The replies are those of ObjReply: what has changed. For the UI thread.
+#pragma once
+#include "heapobjs/BasicObject.h"
+#include "tdcore/QXDataPtr.h"
+
+class QXObjRef;
+
+// What a request can fail with, besides what is told elsewhere.
+enum PropErr : MgErr {
+    kPropReadOnly = 1029,
+    kPropNotReadable = 1043,  // or not by programs
+    kPropNoPart = 1054,
+    kPropUnknown = 1058,
+    kPropBadValue = 1077,
+    kPropInStrictTypeDef = 1082,  // which allows no other one in its instances
+    kPropNoText = 1123,
+    kPropNoColors = 1131,  // the object's look is that of the desktop
+};
+
+struct PropPath {
+    int32_t count;
+    uint32_t ids[1];  // and more, the outermost first
+};
+
+struct PropEntry {
+    enum Flags : uint32_t {
+        kRead = 0x1,  // otherwise it is written
+        kHasPath = 0x2,
+        kHasOwnFlags = 0xC,  // either: no class describes it
+    };
+    uint32_t flags = kRead;
+    uint32_t id = 0;
+    PropPath* path = nullptr;
+    uint64_t descFlags = 0;
+    TDImpPtr type;         // of the data
+    void* data = nullptr;  // the new value, or room for the one that is there; null: not wired
+};
+
+struct PropCall {
+    PropEntry* prop = nullptr;  // the one that is wanted
+    QXObjRef* objRef = nullptr;
+    uint32_t classId = 0;  // by which programs know the object
+    uint32_t nextClassId = 0;
+    uint32_t level = 0;  // of the path
+    int32_t partID = 0, partOrder = 0;
+    MgErr error = kErrNone;     // the first one
+    bool suppressDraw = false;  // the caller draws the object again, later
+    bool useUpdate = false;     // a new value is shown by drawing all of the object again
+    bool layoutFlag = false;    // of a graph only the data are drawn again
+    bool windowUpdate = false;
+
+    bool IsRead() const { return prop->flags & PropEntry::kRead; }
+    uint32_t Id() const;
+    void SetId(uint32_t id) const;  // for handing it to another class, which knows it by another one
+    bool GoesOn() const;            // the path leads on from what this id names
+    uint32_t Fail(MgErr err) {      // 0, the reply of whoever changes nothing
+        if (!error) error = err;
+        return 0;
+    }
+
+    // The value in the request, whatever numeric type that has.
+    QXDataPtr Value() const { return {prop->type, prop->data}; }
+    uint32_t Give(int32_t value) const;  // answers a read; 0, the reply
+    uint32_t Give(bool value) const;
+    MgErr Give(const LStr* text) const;  // null is empty
+    bool TakeBool() const { return prop->data && *static_cast<const uint8_t*>(prop->data); }
+    int32_t TakeInt32() const { return prop->data ? Value().GetInt32() : 0; }
+};
+
+struct MethodCall {
+    uint32_t id = 0;
+    PropEntry* parameters = nullptr;  // the first one is the answer
+    int32_t count = 0;
+    QXObjRef* objRef = nullptr;
+    uint32_t classId = 0;
+    MgErr error = kErrNone;
+
+    uint32_t Fail(MgErr err) {
+        if (!error) error = err;
+        return 0;
+    }
+};
+
+// A property that is a part of the object: a reference to it, or what the rest of the path says of it. The part may be
+// null.
+uint32_t PropertyOfSubObject(BasicObject* part, uint32_t partClass, PropCall& call, int32_t subType = 0,
+                             int32_t index = -1);
+// Whether the object lies within a type definition that doesn't allow this property to be written.
+bool StrictTypeDefBlocksWrite(const BasicObject* object, const PropCall& call);
+
+// Where properties of all controls end. They, too, answer what has changed.
+uint32_t HandleControlProperty(BasicObject* control, PropCall& call);
+uint32_t HandleObjectProperty(BasicObject* object, PropCall& call);  // of everything on a panel
+uint32_t HandleControlMethod(BasicObject* control, MethodCall& call);
+uint32_t HandlePanelProperty(BasicObject* panel, PropCall& call);
+uint32_t HandlePanelMethod(BasicObject* panel, MethodCall& call);
