@@ -1,9 +1,9 @@
 #include <functional>
 #include <mutex>
 
-#include "../../tests/execsys/LoadedVI.h"
 #include "Bench.h"
 #include "ExecServices.h"
+#include "execsys/LoadedVI.h"
 #include "execsys/ProxyCaller.h"
 #include "windows/MainLoop.h"
 

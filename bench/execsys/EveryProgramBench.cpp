@@ -3,9 +3,9 @@
 #include <mutex>
 #include <string>
 
-#include "../../tests/execsys/LoadedVI.h"
 #include "Bench.h"
 #include "ExecServices.h"
+#include "execsys/LoadedVI.h"
 #include "execsys/ProxyCaller.h"
 #include "mgcore/MemoryManager.h"
 #include "qxrt/Arrays.h"

@@ -1,6 +1,6 @@
 // What programs need to run in a benchmark.
 #pragma once
-#include "../../tests/TestApp.h"
+#include "TestApp.h"
 #include "execsys/ExecSystem.h"
 #include "mgcore/OccurrenceManager.h"
 #include "mgcore/ServiceRegistry.h"

@@ -1,4 +1,5 @@
-// Long menus. On a display, if there is one: xvfb-run build/release/qxrt_bench Menu
+// Long menus. On a display, if there is one: xvfb-run -s '-noreset' build/release/qxrt_bench Menu
+#include <array>
 #include <memory>
 #include <string>
 #include <vector>
@@ -70,6 +71,12 @@ BENCH(MenuOpening, "a menu of 10,000 items made, laid out, opened and closed") {
             TMeasureText(names->At(i) + 1, names->At(i)[0], MenuFont(), &size);
             Keep(size);
         }
+    });
+    bench.Against("as many objects", [=] {
+        std::vector<std::unique_ptr<std::array<char, sizeof(ListMenuItem)>>> objects;
+        for (int32_t i = 0; i < kItems; i++)
+            objects.push_back(std::make_unique<std::array<char, sizeof(ListMenuItem)>>());
+        Keep(objects.data());
     });
 }
 

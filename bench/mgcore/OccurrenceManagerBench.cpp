@@ -5,8 +5,8 @@
 #include <unordered_map>
 #include <vector>
 
-#include "../../tests/TestApp.h"
 #include "Bench.h"
+#include "TestApp.h"
 #include "mgcore/ServiceRegistry.h"
 #include "mgcore/ThThread.h"
 #include "mgcore/Time.h"

@@ -9,8 +9,8 @@
 #include <thread>
 #include <vector>
 
-#include "../../tests/TestApp.h"
 #include "Bench.h"
+#include "TestApp.h"
 #include "mgcore/OccurrenceManager.h"
 #include "mgcore/ServiceRegistry.h"
 #include "mgcore/ThThread.h"

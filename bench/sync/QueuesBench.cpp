@@ -1,8 +1,8 @@
 #include <deque>
 #include <mutex>
 
-#include "../../tests/TestApp.h"
 #include "Bench.h"
+#include "TestApp.h"
 #include "mgcore/ServiceRegistry.h"
 #include "sync/SyncObjects.h"
 #include "tdcore/SharedTDs.h"
@@ -20,7 +20,8 @@ BENCH(QueueElements, "a million integers through a queue, a thousand at a time")
     types.AddTD(GetInt32TDR(), 0, &type);
     QueueObtain(nullptr, nullptr, &types, static_cast<int32_t>(type), 1, nullptr, &queue, -1, 0);
     RelaunchData record = {};
-    InitRelaunchData(&record, nullptr, queue, 0, [](void*) {}, nullptr, 0, 0);
+    InitRelaunchData(
+        &record, nullptr, queue, 0, [](void*) {}, nullptr, 0, 0);
     bench.Ours([&] {
         for (int32_t i = 0; i < kMillion; i += 1000) {
             for (int32_t k = 0; k < 1000; k++) {

@@ -6,8 +6,8 @@
 #include <unordered_map>
 #include <vector>
 
-#include "../../tests/TestApp.h"
 #include "Bench.h"
+#include "TestApp.h"
 #include "execsys/DSHeader.h"
 #include "mgcore/MGAppInterface.h"
 #include "mgcore/ServiceRegistry.h"

@@ -1,6 +1,6 @@
 // The type manager within an application, for benchmarks of types and values.
 #pragma once
-#include "../../tests/TestApp.h"
+#include "TestApp.h"
 #include "mgcore/ServiceRegistry.h"
 #include "tdcore/TDUtility.h"
 #include "tdcore/TypeManager.h"

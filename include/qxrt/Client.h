@@ -3,7 +3,10 @@
  *
  * Today a client brings up the engine's managers (memory, text, files) and nothing else: no user interface and no
  * programs. They run on the thread that makes the first client. Clients of the kinds that bring programs of their own
- * are refused with 53 (not supported). */
+ * are refused with 53 (not supported).
+ *
+ * When the last client goes, all memory that the engine has given out goes with it, handles and pointers. A process
+ * that is forked while there is a client can't use the engine (53); it may release its clients, or just end. */
 #ifndef QXRT_CLIENT_H
 #define QXRT_CLIENT_H
 

@@ -7,13 +7,7 @@
 #ifndef QXRT_ERRORCLUSTERS_H
 #define QXRT_ERRORCLUSTERS_H
 
-#include "qxrt/MgTypes.h"
-
-#ifdef __cplusplus
-struct DSHeader;
-#else
-typedef struct DSHeader DSHeader;
-#endif
+#include "qxrt/PostedProcedures.h"
 
 typedef struct {
     uint8_t status; /* 1: an error; 0 with a code is a warning */
@@ -39,5 +33,29 @@ QX_EXPORT MgErr SetErrorIOClustWithArgAndSrc(ErrorCluster* cluster, uint32_t sta
 QX_EXPORT MgErr SetErrorIOClustWithRsrcAndErrString(ErrorCluster* cluster, uint32_t status, int32_t code,
                                                     int32_t nameList, LStrHandle* text, DSHeader* dataSpace,
                                                     uint32_t trace, int32_t addsDetail);
+
+/* What nodes keep of a call that others carry out for them. */
+typedef struct {
+    PostedProcBlock posted;
+    void* request; /* while it is under way */
+    int32_t code;
+    LStrHandle text; /* more about an error; null for none */
+} NodeCallBlock;
+typedef struct {
+    NodeCallBlock node;
+    int32_t failedProperty; /* from 1; 0 for none */
+} PropNodeCallBlock;
+/* The block's text adds to the source. It is disposed. */
+QX_EXPORT MgErr SetErrorIOClustWithRsrcAndParamBlock(ErrorCluster* cluster, uint32_t status, int32_t code,
+                                                     int32_t nameList, NodeCallBlock* block, DSHeader* dataSpace,
+                                                     uint32_t trace);
+QX_EXPORT MgErr SetErrorIOClustForPropNode(ErrorCluster* cluster, uint32_t status, int32_t code, int32_t nameList,
+                                           PropNodeCallBlock* block, DSHeader* dataSpace, uint32_t trace);
+
+/* An error has left a node whose error output is not wired. 0: the user is told, and the element waits until EnQRunQ
+ * puts it back on its queue; its resume state was stored before. 1: the program goes on. cluster: null, or without an
+ * error, for one that has only a code. */
+QX_EXPORT int32_t ErrorOutOccurred(DSHeader* dataSpace, QE* element, const ErrorCluster* cluster, int32_t code,
+                                   int32_t nameList, uint32_t trace, int32_t isTraced);
 
 #endif

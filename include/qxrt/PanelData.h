@@ -1,6 +1,6 @@
-/* Values between running programs and the controls on their panels. Each control has a buffer in the program's data space
- * that either side writes, and the other one reads when it gets to it. A control is given by its index; nothing happens
- * for an index that the program does not have. The observer arguments are for tools that watch programs. */
+/* Values between running programs and the controls on their panels. Each control has a buffer in the program's data
+ * space that either side writes, and the other one reads when it gets to it. A control is given by its index; nothing
+ * happens for an index that the program does not have. The observer arguments are for tools that watch programs. */
 #ifndef QXRT_PANELDATA_H
 #define QXRT_PANELDATA_H
 
@@ -31,12 +31,15 @@ QX_EXPORT MgErr ReadFlatTransferData(DSHeader* program, int32_t control, void* d
                                      const void* observer2);
 QX_EXPORT MgErr WriteFlatTransferData(DSHeader* program, int32_t control, const void* source, const void* observer1,
                                       const void* observer2);
-/* Strings, and arrays of elements that own nothing. size: 0 or -1 for those of any size, whose handle is made, resized or
- * disposed as needed. Else the block keeps its room, which is the most bytes there may be, or with the top bit exactly so
- * many; 1, and nothing is copied, when there are more. */
+/* Strings, and arrays of elements that own nothing. size: 0 or -1 for those of any size, whose handle is made, resized
+ * or disposed as needed. Else the block keeps its room, which is the most bytes there may be, or with the top bit
+ * exactly so many; 1, and nothing is copied, when there are more. */
 QX_EXPORT MgErr ReadFlatHandleTransferData(DSHeader* program, int32_t control, UHandle* destination,
                                            const void* observer1, const void* observer2, int32_t size);
 QX_EXPORT MgErr WriteFlatHandleTransferData(DSHeader* program, int32_t control, const UHandle* source,
                                             const void* observer1, const void* observer2, int32_t size);
+
+/* Shows the window of a program's panel in front of the others. 0: there is none. On the UI thread. */
+QX_EXPORT int32_t OpenSubWindow(VirtualInstrument* vi);
 
 #endif

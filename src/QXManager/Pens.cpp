@@ -1,11 +1,12 @@
 // The pen table. The normal pen, 1, is recoloured with every selection, so it borrows its graphics context: one for
-// each colour of the palette is kept, those least used go first, and one more serves all the colours between.
+// each colour of the palette is kept, those least used go first, and some more serve all the colours between.
 #include "QXManager/Pens.h"
 
 #include <algorithm>
 #include <cstring>
 #include <iterator>
 #include <new>
+#include <unordered_map>
 #include <vector>
 
 #include "QXManager/ColorPixels.h"
@@ -45,8 +46,19 @@ struct ColorGC {
 std::vector<Pen> gPens;
 int32_t gCurPen;  // 0: none
 bool gPenHidden;  // the normal pen has no colour
-ColorGC gColorGCs[256], gExactColorGC;
+ColorGC gColorGCs[256];
+struct ExactGC {
+    uint32_t color;
+    ColorGC entry;
+} gExactGCs[256];  // by a hash of the colour
 int32_t gColorGCCount;
+// What the contexts of pens are clipped to, and the origin of its coordinates; null: all of the drawable. X is told
+// only what changes.
+struct PenClip {
+    Region region = nullptr;
+    int32_t originH = 0, originV = 0;
+};
+std::unordered_map<GC, PenClip> gPenClips;
 
 Pen* Find(int32_t pen) {
     return pen > 0 && size_t(pen) < gPens.size() ? &gPens[size_t(pen)] : nullptr;
@@ -60,7 +72,14 @@ int32_t PortDepth() {
 Drawable TargetOfContexts() {
     return gPort.drawable ? gPort.drawable : DefaultRootWindow(gDisplay);
 }
+void ForgetClip(GC context) {
+    const auto found = gPenClips.find(context);
+    if (found == gPenClips.end()) return;
+    if (found->second.region) DDestroyRgn(found->second.region);
+    gPenClips.erase(found);
+}
 void Free(GC& context) {
+    if (context) ForgetClip(context);
     if (context && gDisplay) XFreeGC(gDisplay, context);
     context = nullptr;
 }
@@ -171,6 +190,24 @@ void RestoreOwnColors(Pen& pen) {
     pen.replaced = false;
 }
 
+void ClipPen(GC context) {
+    const bool window = gPort.kind == kWindowImage;  // its clip is in X coordinates
+    const Region clip = window ? gPort.windowClip : gPort.clipRegion;
+    const int32_t h = window ? 0 : gPort.originH, v = window ? 0 : gPort.originV;
+    const auto found = gPenClips.find(context);
+    if (found != gPenClips.end()) {
+        const PenClip& known = found->second;
+        if (clip ? known.region && known.originH == h && known.originV == v && XEqualRegion(known.region, clip)
+                 : window && !known.region)
+            return;
+    }
+    DSetGCClip(context);
+    if (!clip && !window) return;
+    Region copy = clip ? DRectRgn(nullptr) : nullptr;
+    if (copy) DCombineRgn(copy, clip, clip, 1);
+    if (copy || !clip) gPenClips[context] = {copy, h, v};
+}
+
 void SetCurPen(int32_t id) {
     Pen* pen = Find(id);
     if (!pen || !pen->inUse) {
@@ -187,7 +224,7 @@ void SetCurPen(int32_t id) {
             XSetTSOrigin(gDisplay, pen->context, origin.h, origin.v);
         pen->patternOrigin = origin;
     }
-    DSetGCClip(pen->context);
+    ClipPen(pen->context);
 }
 
 // A solid thin one of the colour.
@@ -218,11 +255,14 @@ void DropLeastUsed(const ColorGC* kept) {
 
 GC ContextOfColor(uint32_t color) {
     if (!gDisplay) return nullptr;
+    ExactGC& exact = gExactGCs[color * 0x9E3779B1 >> 24];
+    if (exact.entry.context && exact.color == color && exact.entry.depth == PortDepth()) return exact.entry.context;
     uint32_t found;
     const uint32_t index = DColorToIndex(color, PortDepth(), &found);
     if ((PortDepth() > 8 && found != color) || index >= std::size(gColorGCs)) {
-        UpdateColorGC(gExactColorGC, color);
-        return gExactColorGC.context;
+        UpdateColorGC(exact.entry, color);
+        exact.color = color;
+        return exact.entry.context;
     }
     ColorGC& entry = gColorGCs[index];
     if (!entry.context || entry.depth != PortDepth()) {
@@ -255,7 +295,7 @@ void DrawMgrExit() {
         Free(entry.context);
         entry.uses = 0;
     }
-    Free(gExactColorGC.context);
+    for (ExactGC& exact : gExactGCs) Free(exact.entry.context);
     gColorGCCount = 0;
     gCurPen = 0;
     gPenHidden = false;
@@ -455,6 +495,7 @@ GC CurrentPenGC(int32_t* width) {
 }
 
 void DSetGCClip(GC context) {
+    ForgetClip(context);
     if (!gPort.image) {
         DbgMsg(kDWarn) << " no image";
         return;
@@ -473,5 +514,5 @@ void DSetGCClip(GC context) {
     DDestroyRgn(clip);
 }
 void ClipCurrentPen() {
-    if (GC context = CurrentPenGC()) DSetGCClip(context);
+    if (GC context = CurrentPenGC()) ClipPen(context);
 }

@@ -52,14 +52,13 @@ void Paint(const Rect& r, uint32_t color) {
 }
 // Along the top and the left edge, then along the others.
 void Edges(const Rect& r, uint32_t first, uint32_t second) {
+    const auto right = int16_t(r.right - 1), bottom = int16_t(r.bottom - 1);
+    const Point upper[] = {{bottom, r.left}, {r.top, r.left}, {r.top, right}},
+                lower[] = {{bottom, r.left}, {bottom, right}, {r.top, right}};
     DSelectNormPen(first, 0);
-    DMoveTo(r.left, r.bottom - 1);
-    DLineTo(r.left, r.top);
-    DLineTo(r.right - 1, r.top);
+    DPolyLine(upper, 2);
     DSelectNormPen(second, 0);
-    DMoveTo(r.left, r.bottom - 1);
-    DLineTo(r.right - 1, r.bottom - 1);
-    DLineTo(r.right - 1, r.top);
+    DPolyLine(lower, 2);
 }
 
 int32_t FirstArrow(bool vertical) {

@@ -46,8 +46,8 @@ void DrawRndRect(const Rect* r, uint32_t frame, uint32_t fill, uint32_t flags, i
 void DrawRndRectTight(const Rect* r, uint32_t frame, uint32_t fill, uint32_t flags, int32_t bevel, uint32_t extra);
 void DrawOblong(const Rect* r, uint32_t frame, uint32_t fill, uint32_t flags, int32_t bevel, uint32_t extra);
 void PaintDisc(const Rect* r);  // an oval with all that its outline takes in; DPaintOval leaves some of that
-// A ring, or a part of one, within the outline of the oval. Rings of a pixel in each other would leave gaps. Its width is
-// odd, or becomes so: X draws the others beside their place.
+// A ring, or a part of one, within the outline of the oval. Rings of a pixel in each other would leave gaps. Its width
+// is odd, or becomes so: X draws the others beside their place.
 void DrawBand(const Rect& r, int32_t width, uint32_t color, int32_t start, int32_t extent);
 int32_t ShadingAngle(const Rect* r);  // degrees, where an oval's highlight ends and its shadow begins
 

@@ -6,6 +6,7 @@
 #include "actions/ShortcutMenus.h"
 #include "actions/Tracking.h"
 #include "dialogs/Dialogs.h"
+#include "events/PanelEvents.h"
 #include "heapobjs/OHExtension.h"
 #include "heapobjs/ObjWatcher.h"
 #include "mgcore/ConfigManager.h"
@@ -157,6 +158,9 @@ static void DoClick(const Click& click) {
 uint32_t DoMouse(WEvent* event, ObjectHeap* heap, bool eventsOnly) {
     const OHExtension* extension = HeapExtension(heap);
     if (!extension || !extension->root) return kNoAction;
+    const ObjWatcher root(extension->root);  // programs hear of the event, and may close the panel
+    if (event->what != weMouseDownRepost && RaisePanelMouseEvents(heap, *event)) return kSwallowedAction;
+    if (!root) return kNoAction;
     WEvent seen = *event;
     switch (event->what) {
         case weMouseMove:
@@ -176,7 +180,6 @@ uint32_t DoMouse(WEvent* event, ObjectHeap* heap, bool eventsOnly) {
     ActionRecord record;
     PrepareMouseTool(heap, &seen, record);
     NewDoEventContext context;
-    const ObjWatcher root(extension->root);
     uint32_t action;
     {
         ObjOperationScope operation(heap);
@@ -187,6 +190,7 @@ uint32_t DoMouse(WEvent* event, ObjectHeap* heap, bool eventsOnly) {
         if (!rests) gPanelState.lastEvent = seen;
         if (gPanelState.tool.kind == kPopUpTool) SelectForMenu(heap, action, record);
     }
+    if (event->what != weMouseDownRepost && RaiseControlMouseEvents(heap, context.First(), *event)) return action;
     if (!root || eventsOnly || DlgDispatchMouseEvent(heap, context.First(), seen, action)) return action;
     DoClick({heap, context.First(), action, record});
     return action;

@@ -1,5 +1,7 @@
 #include "qxrt/Client.h"
 
+#include <unistd.h>
+
 #include <mutex>
 #include <new>
 
@@ -12,11 +14,14 @@ struct CQXClient {
 
 static std::mutex gMutex;  // guards the count, and the engine's start and end
 static int32_t gClientCount;
+static pid_t gProcess;  // that started the engine. A forked child has its memory, but none of its threads
 
 static MgErr AddClient(const char* prefPath) {
     std::lock_guard hold(gMutex);
+    if (gClientCount && gProcess != getpid()) return kErrNotSupported;
     if (gClientCount == 0) {
         if (MgErr err = StartEngineCore(0, nullptr, prefPath)) return err;
+        gProcess = getpid();
     }
     gClientCount++;
     return kErrNone;
@@ -24,7 +29,7 @@ static MgErr AddClient(const char* prefPath) {
 
 static void RemoveClient() {
     std::lock_guard hold(gMutex);
-    if (gClientCount > 0 && --gClientCount == 0) StopEngineCore();
+    if (gClientCount > 0 && --gClientCount == 0 && gProcess == getpid()) StopEngineCore();
 }
 
 static MgErr MakeClient(QXClientRef* client, uint32_t kindAndOptions) {

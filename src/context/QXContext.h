@@ -82,6 +82,10 @@ public:
     bool RefusesReferences() const { return m_refusesReferences; }
     void RefuseReferences() { m_refusesReferences = true; }  // for ever
 
+    // Whether its users are told of errors that no program handles. Never of those in a private one.
+    bool ReportsErrors() const { return __atomic_load_n(&m_reportsErrors, __ATOMIC_RELAXED) && !IsPrivate(); }
+    void ReportErrors(bool on) { __atomic_store_n(&m_reportsErrors, on, __ATOMIC_RELAXED); }
+
     // Observers hear in the order of their installing. 1: null, or it observes already, or it does not.
     MgErr InstallACntxtObserver(CntxtObserver* observer);
     MgErr RemoveACntxtObserver(CntxtObserver* observer, bool notify = true);
@@ -103,7 +107,7 @@ private:
     const uint32_t m_flags;
     const uint32_t m_searchKey;
     uint32_t m_references = 1;
-    bool m_isClosing = false, m_refusesReferences = false, m_wasReleased = false;
+    bool m_isClosing = false, m_refusesReferences = false, m_wasReleased = false, m_reportsErrors = true;
     std::vector<CntxtObserver*> m_observers;
 };
 

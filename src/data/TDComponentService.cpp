@@ -33,6 +33,7 @@
 #include "tdutils/tdprint/TDPrint.h"
 #include "typedesc/BuiltinTypes.h"
 #include "typedesc/ITypeDesc.h"
+#include "typedesc/InstrTypes.h"
 #include "typedesc/ObjectClasses.h"
 #include "typedesc/SanityCheck.h"
 #include "typedesc/TDTable.h"
@@ -155,7 +156,8 @@ protected:
         gTDHooks.oldVariantReader = ReadOldVariant;
         GetDataComponentWiring() = DataComponents();
         if (const MgErr err = StartService(GetTypeManagerService())) return err;
-        MgErr err = InitMDTClasses();
+        MgErr err = NewTypeManager();
+        if (!err) err = InitMDTClasses();
         if (!err) err = InitTDRTableLoader();
         if (!err) err = InitEventDataTDs();
         if (!err) err = TDPrint::CreateSingletonInstance();
@@ -177,6 +179,7 @@ private:
         ReleaseEventDataTDs();
         UninitTDRTableLoader();
         UninitMDTClasses();
+        DisposeTypeManager();
         gTDHooks.eventTypeEnum = nullptr;
         gTDHooks.needsInflate = nullptr;
         gTDHooks.oldVariantReader = nullptr;

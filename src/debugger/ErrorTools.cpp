@@ -244,7 +244,9 @@ void DBDebugSink(const char* file, int32_t line, int32_t severity, uint32_t hash
     if (logged && IsWarning(severity) && gDebugReportHooks.dumpBreadCrumbs && ThIsStartUpThread())
         gDebugReportHooks.dumpBreadCrumbs(*gSettings.log);
     if (IsShown(message)) Alert(message);
-    if (severity >= kDAbort) Abort();
+    if (severity < kDAbort) return;
+    if (!gDebugSwitches.debugging) fprintf(stderr, "%s\n", message.text);  // else it has been echoed
+    Abort();
 }
 
 // --- Prints and fatal reports
@@ -352,7 +354,7 @@ std::string LogPath(const char* run) {
     const char* user = getenv("USER");
     if (!user) user = getenv("LOGNAME");
     std::string name = MGApp() ? NameOfFile(MGApp()->GetAppName()) : "<NULL_MGApp_unk_fname>";
-    name.append("_").append(VersionText()).append("_").append(user ? user : "").append("_");
+    name.append("_").append(VersionText()).append("_").append(user ? user : std::to_string(getuid())).append("_");
     std::replace(name.begin(), name.end(), '/', '_');
     name.resize(std::min(name.size(), size_t{248}));
     const std::unique_ptr<FileLoc> place(NewFileLoc(kFileLocLog, (name + run + ".txt").c_str(), false));

@@ -4,7 +4,11 @@
 #include <new>
 #include <utility>
 
+#include "events/Above.h"
+#include "events/EventCallbacks.h"
 #include "events/UserEvents.h"
+#include "execsys/AppServerExec.h"
+#include "execsys/DSHeader.h"
 #include "mgcore/CookieManager.h"
 #include "mgcore/DebugStream.h"
 #include "mgcore/MemoryManager.h"
@@ -58,7 +62,9 @@ MgErr CopyValue(const TDImpPtr& type, void** value) {
 // The refnums in a value, each of which is registered.
 class Changes {
 public:
-    Changes(uint32_t queue, const DynEventEntry& entry, bool on) : m_queue(queue), m_entry(entry), m_on(on) {}
+    // caller: the VI that registers.
+    Changes(VirtualInstrument* caller, uint32_t queue, const DynEventEntry& entry, bool on)
+        : m_caller(caller), m_queue(queue), m_entry(entry), m_on(on) {}
     MgErr Add(const TDImpPtr& type, const void* value) {
         if (const TDRead<TDArrayImp> array(type); array) return AddElements(*array.Get(), type, value);
         if (const TDRCluster cluster(type); cluster) {
@@ -78,14 +84,53 @@ public:
         return AddRef(ref);
     }
     MgErr AddRef(uint64_t ref) {
-        // The objects of the interface cannot be asked for events yet.
-        if (m_entry.source == kSourceInterface) return m_on ? kErrNotSupported : kErrNone;
-        list.push_back({m_queue, {m_entry.source, m_entry.type, m_entry.flags, ref}, m_on});
-        return kErrNone;
+        EventRegistration change{m_queue,
+                                 {m_entry.source, m_entry.type, m_entry.flags, ref},
+                                 m_on,
+                                 ref,
+                                 (m_entry.options & kLocksPanel) != 0};
+        MgErr err = m_entry.source == kSourceInterface ? FindSource(&change) : MgErr{kErrNone};
+        if (!err && m_on) err = MakeCallback(&change.callback);
+        if (!err) list.push_back(std::move(change));
+        return err;
     }
     std::vector<EventRegistration> list;
 
 private:
+    static constexpr uint32_t kLocksPanel = 1, kCallsBack = 2;
+    static constexpr MgErr kErrNoApplication = 1025, kErrNoVI = 1026;
+
+    MgErr FindSource(EventRegistration* change) const {
+        const auto ref = static_cast<uint32_t>(change->ref);
+        uint32_t uid = 0;
+        VirtualInstrument* vi = nullptr;
+        ObjectHeap* panel = nullptr;
+        if (m_entry.flags & kOfVI) {
+            const bool isCaller = ref == kThisOne;
+            if (isCaller ? !m_caller : (!FindPanelObject(ref, &vi, &uid) || uid)) return kErrNoVI;
+            if (isCaller) vi = m_caller;
+            change->ref = isCaller ? RefOfPanelObject(vi, 0) : ref;
+        } else if (m_entry.flags & kOfControl) {
+            if (!FindPanelObject(ref, &vi, &uid) || !uid) return kErrNoRegistration;
+        } else if (m_entry.flags & kOfApplication && ref != kThisOne) {
+            uint64_t context;
+            if (!GetAppServerExec()->FindContext(ref, &context)) return kErrNoApplication;
+        }
+        if (vi)
+            if (const MgErr err = FindRunningPanel(vi, &panel); err && (m_on || !panel)) return err;
+        change->kind = InterfaceEvent({panel, uid, m_entry.flags}, m_entry.type);
+        return kErrNone;
+    }
+    // A VI that is called for the events.
+    MgErr MakeCallback(std::shared_ptr<EventCallback>* callback) const {
+        VirtualInstrument* vi;
+        uint32_t uid;
+        if (!m_entry.callback) return m_entry.options & kCallsBack ? kErrNoVI : MgErr{kErrNone};
+        if (!FindPanelObject(m_entry.callback, &vi, &uid) || uid) return kErrNoVI;
+        MgErr err = kErrNone;
+        *callback = EventCallback::Make(&err, vi, m_entry.typeOfParameter, m_entry.parameter);
+        return err;
+    }
     MgErr AddElements(const TDArrayImp& array, const TDImpPtr& type, const void* value) {
         if (array.NumDims() != 1) {
             DbgMsg(kDWarn) << "bad event reg array dims";
@@ -102,13 +147,16 @@ private:
         }
         return first;
     }
+    static constexpr uint32_t kThisOne = 0xFFFFFFFF;  // the calling VI, its application
+
+    VirtualInstrument* const m_caller;
     const uint32_t m_queue;
     const DynEventEntry& m_entry;
     const bool m_on;
 };
 
-MgErr Change(uint32_t queue, const DynEventEntry& entry, void* value, bool on) {
-    Changes changes(queue, entry, on);
+MgErr Change(VirtualInstrument* caller, uint32_t queue, const DynEventEntry& entry, void* value, bool on) {
+    Changes changes(caller, queue, entry, on);
     const MgErr found =
         entry.typeOfValue ? changes.Add(entry.typeOfValue, value) : changes.AddRef(reinterpret_cast<uintptr_t>(value));
     const MgErr err = ChangeEventRegistrations(changes.list);
@@ -117,10 +165,10 @@ MgErr Change(uint32_t queue, const DynEventEntry& entry, void* value, bool on) {
 }
 
 // *stop is the error that ends the whole registration.
-MgErr Register(uint32_t queue, DynEventEntry& entry, MgErr* stop) {
+MgErr Register(VirtualInstrument* caller, uint32_t queue, DynEventEntry& entry, MgErr* stop) {
     const TDImpPtr valueType = TypeAt(entry, entry.valueType, 1), parameterType = TypeAt(entry, entry.parameterType, 0);
     if (entry.previous && (valueType || entry.previous != entry.value)) {
-        Change(queue, entry, entry.previous, false);
+        Change(caller, queue, entry, entry.previous, false);
         if (valueType && entry.previous != entry.value) DropValue(entry.typeOfValue, &entry.previous);
     }
     if (valueType) {
@@ -142,7 +190,7 @@ MgErr Register(uint32_t queue, DynEventEntry& entry, MgErr* stop) {
         if (!copy && !*stop) *stop = kErrNoMemory;
     }
     if (*stop || !entry.value) return *stop;
-    const MgErr err = Change(queue, entry, entry.value, true);
+    const MgErr err = Change(caller, queue, entry, entry.value, true);
     if (err && !entry.typeOfValue) entry.value = nullptr;
     return err;
 }
@@ -247,8 +295,9 @@ DynEventRegInfo** DynEventAllocRegInfo(int32_t count, uint32_t creation, uint32_
     return nullptr;
 }
 
-MgErr DynEventRegister(DSHeader*, uint32_t, DynEventRegInfo** record, uint32_t on, uint32_t) try {
+MgErr DynEventRegister(DSHeader* program, uint32_t, DynEventRegInfo** record, uint32_t on, uint32_t) try {
     if (!record || !FindEventQueue((*record)->queue)) return kErrNoRegistration;
+    VirtualInstrument* const caller = program ? program->vi : nullptr;
     MgErr first = kErrNone, stop = kErrNone;
     for (int32_t i = 0; i < (*record)->count; i++) {
         DynEventEntry& entry = (*record)->entries[i];
@@ -256,9 +305,9 @@ MgErr DynEventRegister(DSHeader*, uint32_t, DynEventRegInfo** record, uint32_t o
         if (stop)
             ForgetGiven(entry);
         else if (on)
-            err = Register((*record)->queue, entry, &stop);
+            err = Register(caller, (*record)->queue, entry, &stop);
         else if (entry.value)
-            err = Change((*record)->queue, entry, entry.value, false);
+            err = Change(caller, (*record)->queue, entry, entry.value, false);
         if (!first) first = err;
     }
     return first;

@@ -14,7 +14,7 @@ struct DynEventEntry {
     TDImpPtr typeOfValue;
     void* value;     // our own copy once it is registered
     void* previous;  // what was registered before
-    uint32_t optionWord;
+    uint32_t callback;  // the reference to a VI that is called for each event; 0 for none
     int32_t parameterType;
     TDImpPtr typeOfParameter;
     void* parameter;

@@ -1,145 +1,232 @@
-#include "events/EventQueue.h"
-
 #include <algorithm>
-#include <shared_mutex>
-#include <unordered_map>
 
+#include "context/ContextService.h"
+#include "events/Above.h"
+#include "events/EventCallbacks.h"
+#include "events/EventQueuePriv.h"
+#include "execsys/AppServerExec.h"
 #include "mgcore/DebugStream.h"
 #include "qxrt/Events.h"
+#include "qxrt/Execution.h"
 #include "qxrt/Time.h"
+#include "windows/EventQueue.h"
+#include "windows/TrackingLoop.h"
 
 uint32_t gEventKindCounts[128];
 
-namespace {
-
-constexpr uint32_t kMayBeRefused = 0x80000000;
-
-struct HashKind {
-    size_t operator()(const EventKind& kind) const {
-        uint64_t hash = (kind.ref ^ uint64_t{kind.type} << 32 ^ kind.source) * 0x9E3779B97F4A7C15;
-        hash = (hash ^ hash >> 32 ^ reinterpret_cast<uintptr_t>(kind.heap) ^ uint64_t{kind.uid} << 48) *
-               0x9E3779B97F4A7C15;
-        return hash ^ hash >> 32 ^ kind.flags;
-    }
-};
-struct Oracle {
-    // Taken before that of a queue, and shared by those who only look.
-    std::shared_mutex mutex;
-    std::deque<EventQueue> queues;  // none moves
-    std::unordered_map<EventKind, std::vector<uint32_t>, HashKind> registrations;
-    uint32_t sequence = 0;
-
-    Oracle() { queues.emplace_back(); }  // nobody gets 0
-};
-Oracle& TheOracle() {
-    static Oracle& oracle = *new Oracle;  // programs may still run while the process ends
+EventOracle& TheEventOracle() {
+    static EventOracle& oracle = *new EventOracle;  // programs may still run while the process ends
     return oracle;
 }
 
-bool IsAhead(Event& event) {
-    return event.Data().options & kAheadOfOthers;
+FilterEventData::FilterEventData() : m_isWithinTracking(WIsTracking()) {}
+
+PanelLock::~PanelLock() {
+    if (m_lock) UnlockPanelOfEvent(m_lock);
 }
 
+void QueuedEventEntry::ResumeWaiter() {
+    QE** const cell = std::exchange(waiter, nullptr);
+    if (QE* const element = cell ? std::exchange(*cell, nullptr) : nullptr) EnQRunQ(element);
+}
+
+namespace {
+
 // Whether a comes before b.
-bool IsOlder(Event& a, Event& b) {
-    if (IsAhead(a) != IsAhead(b)) return IsAhead(a);
-    return MillisecCmp(a.Data().sequence, b.Data().sequence) < 0;
+bool IsOlder(const QueuedEventEntry& a, const QueuedEventEntry& b) {
+    if (a.isAhead != b.isAhead) return a.isAhead;
+    return MillisecCmp(a.sequence, b.sequence) < 0;
 }
 
 void CountKind(const EventKind& kind, uint32_t change) {
-    __atomic_fetch_add(&EventKindCount(kind), change, __ATOMIC_RELAXED);
+    __atomic_fetch_add(&EventKindCount(kind.source, kind.type), change, __ATOMIC_RELAXED);
 }
 
-void Unregister(Oracle& oracle, uint32_t queue, const EventKind& kind) {
+void Unregister(EventOracle& oracle, uint32_t queue, const EventKind& kind) {
     const auto found = oracle.registrations.find(kind);
     if (found == oracle.registrations.end()) return;
-    std::erase(found->second, queue);
+    std::erase_if(found->second, [queue](const EventRegistrant& one) { return one.queue == queue; });
     if (!found->second.empty()) return;
     CountKind(kind, -1u);
     oracle.registrations.erase(found);
 }
 
+// Events of the application are for those who know the same application; ref is that of who raises the event.
+bool Receives(const EventRegistrant& registrant, const EventD& event, uint64_t ref) {
+    constexpr uint32_t kAppClose = 0x4000001A, kAppCloseQuestion = 0x80000004;
+    if (event.heap || event.source != kSourceInterface || registrant.ref == ref) return true;
+    AppServerExec& server = *GetAppServerExec();
+    uint64_t its = 0, raisers = 0;
+    const bool isKnown = server.FindContext(static_cast<uint32_t>(registrant.ref), &its);
+    if (ref && !(event.options & kOfAnyApplication) &&
+        !(isKnown && server.FindContext(static_cast<uint32_t>(ref), &raisers) && its == raisers))
+        return false;
+    const bool closes = event.type == kAppClose || event.type == kAppCloseQuestion;
+    return !closes || event.options & kAlsoOfMainApplication || (isKnown && QXContext::Find(its) != GetMainContext());
+}
+
+// The last program has answered.
+void ApplyAnswer(const EventPtr& event, bool discard) {
+    const std::unique_ptr<FilterEventData> action = std::move(event->action);
+    if (!action) return;
+    if (discard)
+        action->Refuse(event->Data());
+    else
+        action->CarryOut(event->Data());
+}
+// What the user has done while holding the mouse goes on there, everything else when nothing is held.
+LoopKind LoopOf(const Event& question) {
+    return question.action && question.action->IsWithinTracking() ? LoopKind::kAny : LoopKind::kNotTracking;
+}
+void PostAnswer(const EventPtr& event, bool discard) {
+    auto held = std::make_unique<EventPtr>(event);
+    const UserProc apply = [](uint64_t posted, uint64_t its, uint64_t, uint64_t) {
+        const std::unique_ptr<EventPtr> answered(reinterpret_cast<EventPtr*>(posted));
+        ApplyAnswer(*answered, its != 0);
+    };
+    const auto argument = reinterpret_cast<uintptr_t>(held.get());
+    if (!PostUserProcEvent(apply, argument, discard, 0, 0, false, nullptr, LoopOf(*event))) (void)held.release();
+}
+
+// The program has answered. Others are asked now; on the UI thread, where all questions are asked.
+void GoOnAsking(uint64_t queueId, uint64_t sequence, uint64_t discard, uint64_t) {
+    EventQueue* const queue = FindEventQueue(static_cast<uint32_t>(queueId));
+    const EventPtr event = queue ? EventQueues::TakeAnswered(*queue, static_cast<uint32_t>(sequence)) : nullptr;
+    if (!event) return;
+    const bool goesOn = !discard && OccurEvent(event, static_cast<uint32_t>(queueId));
+    queue->Done(discard);
+    if (!goesOn) ApplyAnswer(event, discard);
+}
+
+struct CallbackDelivery {
+    EventRegistrant registrant;
+    EventPtr event;
+};
+void CallBack(const CallbackDelivery& delivery) {
+    const EventRegistrant& registrant = delivery.registrant;
+    const EventPtr& event = delivery.event;
+    bool discard = false;
+    {
+        const PanelLock lock(registrant.locksPanel ? LockPanelForEvent(static_cast<ObjectHeap*>(event->Data().heap))
+                                                   : 0);
+        registrant.callback->Call(*event, registrant.ref, &discard);
+    }
+    if (!IsQuestion(event->Data()) || OccurEvent(event, registrant.queue)) return;
+    PostAnswer(event, discard);
+}
+
 }  // namespace
 
-// What those functions do that need to see into queues.
-class EventQueues {
-public:
-    static MgErr Alloc(Oracle& oracle, uint32_t* id) {
-        const std::unique_lock lock(oracle.mutex);
-        auto queue = std::find_if(oracle.queues.begin(), oracle.queues.end(), [](EventQueue& one) {
-            const std::lock_guard hold(one.m_mutex);
-            return one.m_state == EventQueue::kFree;
-        });
-        if (queue == oracle.queues.end()) {
-            oracle.queues.emplace_back();
-            queue = oracle.queues.end() - 1;
-        }
-        const std::lock_guard hold(queue->m_mutex);
-        queue->m_state = EventQueue::kInUse;
-        *id = static_cast<uint32_t>(queue - oracle.queues.begin());
-        return kErrNone;
+QueueCursors::QueueCursors(std::span<EventQueue* const> queues, bool withHandled) {
+    m_cursors.reserve(queues.size());
+    for (EventQueue* const queue : queues) {
+        std::unique_lock hold(EventQueues::Mutex(*queue));
+        auto& entries = EventQueues::Entries(*queue);
+        const bool skips = !withHandled && EventQueues::IsHandled(*queue) && !entries.empty();
+        m_cursors.push_back({std::move(hold), entries.begin() + skips, entries.end()});
     }
-    static void End(EventQueue& queue) {
-        std::vector<EventPtr> dropped;  // goes without the lock
-        const std::lock_guard hold(queue.m_mutex);
-        queue.m_observers.clear();
-        if (queue.m_handlers && !queue.m_entries.empty()) {
-            DbgMsg(kDPrintf) << "WARNING: destroying QueueObject with numHandlers==" << queue.m_handlers << " (> 0)";
-            queue.m_state = EventQueue::kEnding;
-            while (queue.m_entries.size() > 1) {
-                dropped.push_back(std::move(queue.m_entries.back().event));
-                queue.m_entries.pop_back();
-            }
-        } else {
-            queue.End(&dropped);
-        }
-    }
-    static int32_t Flush(Oracle& oracle, std::span<const uint32_t> ids, const FlushTest& test) {
-        const std::unique_lock lock(oracle.mutex);  // so that nobody else holds several queues
-        std::vector<EventQueue*> queues;
-        for (const uint32_t id : ids) {
-            EventQueue* const queue = id < oracle.queues.size() ? &oracle.queues[id] : nullptr;
-            if (queue && std::find(queues.begin(), queues.end(), queue) == queues.end()) queues.push_back(queue);
-        }
-        std::vector<std::unique_lock<std::mutex>> holds;
-        std::vector<EventQueue::Entry*> entries;
-        for (EventQueue* const queue : queues) {
-            holds.emplace_back(queue->m_mutex);
-            for (size_t i = queue->m_handlers > 0; i < queue->m_entries.size(); i++)
-                if (!queue->m_entries[i].isFlushed) entries.push_back(&queue->m_entries[i]);
-        }
-        std::stable_sort(entries.begin(), entries.end(), [](const EventQueue::Entry* a, const EventQueue::Entry* b) {
-            return IsOlder(*b->event, *a->event);
-        });
-        int32_t count = 0;
-        for (EventQueue::Entry* const entry : entries) {
-            const EventD& data = entry->event->Data();
-            uint32_t type = 0;
-            EventToEventTypeEnum(static_cast<int32_t>(data.type), &type);
-            if (data.type & kMayBeRefused || !test(type, data.time, entry->ref)) continue;
-            entry->isFlushed = true;
-            count++;
-        }
-        return count;
-    }
-};
+}
+QueuedEventEntry* QueueCursors::Next(uint32_t* place) {
+    Cursor* first = nullptr;
+    for (Cursor& one : m_cursors)
+        if (one.front != one.back && (!first || IsOlder(*one.front, *first->front))) first = &one;
+    if (!first) return nullptr;
+    if (place) *place = static_cast<uint32_t>(first - m_cursors.data());
+    return &*first->front++;
+}
+QueuedEventEntry* QueueCursors::NextNewest() {
+    Cursor* last = nullptr;
+    for (Cursor& one : m_cursors)
+        if (one.front != one.back && (!last || !IsOlder(*(one.back - 1), *(last->back - 1)))) last = &one;
+    return last ? &*--last->back : nullptr;
+}
 
-void EventQueue::DropFlushed(std::vector<EventPtr>* dropped) {
+MgErr EventQueues::Alloc(EventOracle& oracle, uint32_t* id) {
+    const std::unique_lock lock(oracle.mutex);
+    auto queue = std::find_if(oracle.queues.begin(), oracle.queues.end(), [](EventQueue& one) {
+        const std::lock_guard hold(one.m_mutex);
+        return one.m_state == EventQueue::kFree;
+    });
+    if (queue == oracle.queues.end()) {
+        oracle.queues.emplace_back();
+        queue = oracle.queues.end() - 1;
+    }
+    const std::lock_guard hold(queue->m_mutex);
+    queue->m_state = EventQueue::kInUse;
+    queue->m_reader = {};
+    queue->m_id = *id = static_cast<uint32_t>(queue - oracle.queues.begin());
+    return kErrNone;
+}
+
+void EventQueues::End(EventQueue& queue, bool isAborted) {
+    EventQueue::Entries dropped;  // they go without the lock
+    const std::lock_guard hold(queue.m_mutex);
+    queue.m_observers.clear();
+    if (isAborted) queue.m_handlers = 0;
+    if (queue.m_handlers && !queue.m_entries.empty()) {
+        DbgMsg(kDPrintf) << "WARNING: destroying QueueObject with numHandlers==" << queue.m_handlers << " (> 0)";
+        queue.m_state = EventQueue::kEnding;
+        queue.m_entries.front().waiter = nullptr;  // it goes with the program
+        queue.m_entries.front().lock = {};
+        while (queue.m_entries.size() > 1) {
+            dropped.push_back(std::move(queue.m_entries.back()));
+            queue.m_entries.pop_back();
+        }
+    } else {
+        queue.End(&dropped);
+    }
+}
+
+MgErr EventQueues::Flush(EventOracle& oracle, std::span<const uint32_t> ids, const FlushTest& test,
+                         uint32_t* flushed) try {
+    const std::unique_lock lock(oracle.mutex);  // so that nobody else holds several queues
+    std::vector<EventQueue*> queues;
+    for (const uint32_t id : ids) {
+        EventQueue* const queue = id < oracle.queues.size() ? &oracle.queues[id] : nullptr;
+        if (queue && std::find(queues.begin(), queues.end(), queue) == queues.end()) queues.push_back(queue);
+    }
+    QueueCursors cursors(queues, false);
+    while (QueuedEventEntry* const entry = cursors.NextNewest()) {
+        if (entry->isFlushed || entry->type & kIsQuestion) continue;
+        uint32_t type = 0;
+        EventToEventTypeEnum(static_cast<int32_t>(entry->type), &type);
+        if (!test(type, entry->time, entry->ref)) continue;
+        entry->isFlushed = true;
+        ++*flushed;
+    }
+    return kErrNone;
+} catch (const std::bad_alloc&) {
+    return kErrNoMemory;
+}
+
+EventPtr EventQueues::TakeAnswered(EventQueue& queue, uint32_t sequence) {
+    const std::lock_guard hold(queue.m_mutex);
+    if (queue.m_entries.empty() || queue.m_state != EventQueue::kInUse) return nullptr;
+    QueuedEventEntry& front = queue.m_entries.front();
+    return front.sequence == sequence && std::exchange(front.isDecided, false) ? front.event : nullptr;
+}
+
+void EventQueue::DropFlushed(Entries* dropped) {
     while (!m_handlers && !m_entries.empty() && m_entries.front().isFlushed) {
-        dropped->push_back(std::move(m_entries.front().event));
+        if (AreEventsWatched()) RecordEvent(m_id, m_entries.front());
+        dropped->push_back(std::move(m_entries.front()));
         m_entries.pop_front();
     }
 }
 
-void EventQueue::End(std::vector<EventPtr>* dropped) {
-    for (Entry& entry : m_entries) dropped->push_back(std::move(entry.event));
+void EventQueue::End(Entries* dropped) {
+    for (QueuedEventEntry& entry : m_entries) {
+        entry.isFlushed = true;
+        if (AreEventsWatched()) RecordEvent(m_id, entry);
+        dropped->push_back(std::move(entry));
+    }
     m_entries.clear();
     m_handlers = 0;
     m_state = kFree;
 }
 
 EventQueue::Front EventQueue::Look(bool take) {
-    std::vector<EventPtr> dropped;
+    Entries dropped;
     const std::lock_guard hold(m_mutex);
     DropFlushed(&dropped);
     if (m_entries.empty() || m_entries.front().isFlushed) return {};
@@ -148,43 +235,69 @@ EventQueue::Front EventQueue::Look(bool take) {
 }
 
 void EventQueue::GiveBack() {
-    Finish(false);
-}
-void EventQueue::Done() {
-    Finish(true);
+    Entries dropped;
+    const std::lock_guard hold(m_mutex);
+    Finish(false, false, &dropped);
 }
 
-void EventQueue::Finish(bool isHandled) {
-    std::vector<EventPtr> dropped;
+void EventQueue::Done(bool discard, bool isAnswer, QE** waiter) {
+    Entries dropped;
     const std::lock_guard hold(m_mutex);
+    const bool hasFront = !m_entries.empty();
+    if (waiter && hasFront) m_entries.front().waiter = waiter;
+    if (isAnswer && hasFront && m_state == kInUse && m_entries.front().event->action) {
+        QueuedEventEntry& front = m_entries.front();
+        front.isDecided = true;
+        if (!PostUserProcEvent(GoOnAsking, m_id, front.sequence, discard, 0, false, nullptr, LoopOf(*front.event)))
+            return;
+        front.isDecided = false;  // nobody can carry it out
+    }
+    Finish(true, discard, &dropped);
+}
+
+void EventQueue::Finish(bool isHandled, bool isDiscarded, Entries* dropped) {
     if (isHandled && m_handlers == 1 && !m_entries.empty()) {
-        dropped.push_back(std::move(m_entries.front().event));
+        QueuedEventEntry& front = m_entries.front();
+        front.isDiscarded |= isDiscarded;
+        if (AreEventsWatched()) RecordEvent(m_id, front);
+        front.ResumeWaiter();
+        dropped->push_back(std::move(front));
         m_entries.pop_front();
     }
     if (m_handlers) m_handlers--;
-    if (!m_handlers && m_state == kEnding) End(&dropped);
+    if (!m_handlers && m_state == kEnding) End(dropped);
 }
 
 int32_t EventQueue::CountLikeFront() {
     const std::lock_guard hold(m_mutex);
     if (m_entries.empty()) return 0;
     const EventD& front = m_entries.front().event->Data();
-    return static_cast<int32_t>(std::count_if(m_entries.begin() + 1, m_entries.end(), [&front](const Entry& entry) {
-        const EventD& one = entry.event->Data();
-        return one.heap == front.heap && one.uid == front.uid && one.flags == front.flags &&
-               one.source == front.source && one.type == front.type;
-    }));
+    return static_cast<int32_t>(
+        std::count_if(m_entries.begin() + 1, m_entries.end(), [&front](const QueuedEventEntry& entry) {
+            const EventD& one = entry.event->Data();
+            return one.heap == front.heap && one.uid == front.uid && one.flags == front.flags &&
+                   one.source == front.source && one.type == front.type;
+        }));
 }
 
-void EventQueue::Put(const EventPtr& event, uint64_t ref) {
+void EventQueue::MarkFront(bool isLeftOut) {
+    const std::lock_guard hold(m_mutex);
+    if (!m_entries.empty()) (isLeftOut ? m_entries.front().isLeftOut : m_entries.front().isNotHandled) = true;
+}
+
+void EventQueue::Put(const EventPtr& event, uint64_t ref, PanelLock lock) {
     const std::lock_guard hold(m_mutex);
     if (m_state != kInUse) return;
-    auto place = m_entries.end();
-    if (IsAhead(*event)) {
-        place = m_entries.begin() + (m_handlers > 0 && !m_entries.empty());  // the handled one keeps its place
-        while (place != m_entries.end() && IsAhead(*place->event)) ++place;
+    const EventD& data = event->Data();
+    QueuedEventEntry entry{
+        event, ref, std::move(lock), data.sequence, data.type, data.time, (data.options & kAheadOfOthers) != 0};
+    if (entry.isAhead) {
+        auto place = m_entries.begin() + (m_handlers > 0 && !m_entries.empty());  // the handled one keeps its place
+        while (place != m_entries.end() && place->isAhead) ++place;
+        m_entries.insert(place, std::move(entry));
+    } else {
+        m_entries.push_back(std::move(entry));
     }
-    m_entries.insert(place, Entry{event, ref});
     for (const MagicCookie observer : m_observers) Occur(observer);
 }
 
@@ -202,43 +315,50 @@ void EventQueue::Unobserve(MagicCookie occurrence) {
 }
 
 MgErr AllocEventQueue(MagicCookie observer, uint32_t* id) try {
-    const MgErr err = EventQueues::Alloc(TheOracle(), id);
+    const MgErr err = EventQueues::Alloc(TheEventOracle(), id);
     return err || !observer ? err : FindEventQueue(*id)->Observe(observer);
 } catch (const std::bad_alloc&) {
     return kErrNoMemory;
 }
 
 EventQueue* FindEventQueue(uint32_t id) {
-    Oracle& oracle = TheOracle();
+    EventOracle& oracle = TheEventOracle();
     const std::shared_lock lock(oracle.mutex);
     return id && id < oracle.queues.size() ? &oracle.queues[id] : nullptr;
 }
 
-void DestroyEventQueue(uint32_t id) {
-    Oracle& oracle = TheOracle();
+void DestroyEventQueue(uint32_t id, bool isAborted) {
+    EventOracle& oracle = TheEventOracle();
+    std::vector<EventRegistrant> gone;  // callbacks go without the lock
     {
         const std::unique_lock lock(oracle.mutex);
         for (auto one = oracle.registrations.begin(); one != oracle.registrations.end();) {
-            std::erase(one->second, id);
+            std::erase_if(one->second, [&](EventRegistrant& registrant) {
+                if (registrant.queue != id) return false;
+                if (registrant.callback) gone.push_back(std::move(registrant));
+                return true;
+            });
             if (one->second.empty()) CountKind(one->first, -1u);
             one = one->second.empty() ? oracle.registrations.erase(one) : std::next(one);
         }
     }
-    if (EventQueue* const queue = FindEventQueue(id)) EventQueues::End(*queue);
+    if (EventQueue* const queue = FindEventQueue(id)) EventQueues::End(*queue, isAborted);
 }
 
 MgErr ChangeEventRegistrations(std::span<const EventRegistration> changes) try {
-    Oracle& oracle = TheOracle();
+    EventOracle& oracle = TheEventOracle();
     const std::unique_lock lock(oracle.mutex);
     for (const EventRegistration& change : changes) {
         if (!change.on) {
             Unregister(oracle, change.queue, change.kind);
             continue;
         }
-        std::vector<uint32_t>& queues = oracle.registrations[change.kind];
-        if (std::find(queues.begin(), queues.end(), change.queue) != queues.end()) continue;
-        queues.push_back(change.queue);
-        if (queues.size() == 1) CountKind(change.kind, 1);
+        std::vector<EventRegistrant>& registrants = oracle.registrations[change.kind];
+        const auto isThisQueue = [&](const EventRegistrant& one) { return one.queue == change.queue; };
+        if (std::find_if(registrants.begin(), registrants.end(), isThisQueue) != registrants.end()) continue;
+        const uint64_t ref = change.kind.source == kSourceInterface ? change.ref : change.kind.ref;
+        registrants.push_back({change.queue, ref, change.locksPanel, change.callback});
+        if (registrants.size() == 1) CountKind(change.kind, 1);
     }
     return kErrNone;
 } catch (const std::bad_alloc&) {
@@ -246,16 +366,19 @@ MgErr ChangeEventRegistrations(std::span<const EventRegistration> changes) try {
 }
 
 void UnregisterVI(const ObjectHeap* panel) {
-    Oracle& oracle = TheOracle();
+    EventOracle& oracle = TheEventOracle();
+    std::vector<std::vector<EventRegistrant>> gone;  // callbacks go without the lock
     const std::unique_lock lock(oracle.mutex);
-    std::erase_if(oracle.registrations, [panel](const auto& one) {
-        if (one.first.heap == panel) CountKind(one.first, -1u);
-        return one.first.heap == panel;
+    std::erase_if(oracle.registrations, [&](auto& one) {
+        if (one.first.heap != panel) return false;
+        CountKind(one.first, -1u);
+        gone.push_back(std::move(one.second));
+        return true;
     });
 }
 
 bool FindEventRegistration(const EventKind& kind) {
-    Oracle& oracle = TheOracle();
+    EventOracle& oracle = TheEventOracle();
     const std::shared_lock lock(oracle.mutex);
     return oracle.registrations.contains(kind);
 }
@@ -270,29 +393,60 @@ EventD MakeEventD(const EventSource& source, uint32_t type) {
     return data;
 }
 
-bool OccurEvent(const EventPtr& event) {
-    Oracle& oracle = TheOracle();
+bool OccurEvent(const EventPtr& event, uint32_t afterQueue) {
+    EventOracle& oracle = TheEventOracle();
     EventD& data = event->Data();
-    EventKind kind{data.source, data.type, data.flags, data.ref};
-    if (data.source == kSourceInterface)
-        kind = {data.source, data.type, data.flags, 0, static_cast<const ObjectHeap*>(data.heap), data.uid};
-    const std::unique_lock lock(oracle.mutex);  // events stand in their queues in the order of their numbers
-    const auto found = oracle.registrations.find(kind);
-    if (found == oracle.registrations.end()) return false;
-    data.sequence = oracle.sequence++;
-    for (const uint32_t queue : found->second) oracle.queues[queue].Put(event, data.ref);
-    return true;
+    const bool isOfInterface = data.source == kSourceInterface;
+    EventKind kind{data.source, data.type, data.flags, isOfInterface ? 0 : data.ref};
+    if (isOfInterface) kind.heap = static_cast<const ObjectHeap*>(data.heap), kind.uid = data.uid;
+    std::vector<CallbackDelivery> callbacks;
+    bool isReceived = false;
+    {
+        const std::unique_lock lock(oracle.mutex);  // events stand in their queues in the order of their numbers
+        const auto found = oracle.registrations.find(kind);
+        if (found == oracle.registrations.end()) return false;
+        auto registrant = found->second.begin();
+        if (afterQueue) {
+            while (registrant != found->second.end() && registrant->queue != afterQueue) ++registrant;
+            if (registrant != found->second.end()) ++registrant;
+        } else {
+            data.sequence = oracle.sequence++;
+            event->raisersRef = data.ref;
+        }
+        for (; registrant != found->second.end(); ++registrant) {
+            if (isOfInterface && !Receives(*registrant, data, event->raisersRef)) continue;
+            // Programs read the reference in the event.
+            if (isOfInterface && !isReceived) data.ref = registrant->ref;
+            const EventPtr copy = data.ref == registrant->ref ? nullptr : event->Copy();
+            if (copy) copy->Data().ref = registrant->ref;
+            const EventPtr& its = copy ? copy : event;
+            if (registrant->callback)
+                callbacks.push_back({*registrant, its});
+            else
+                oracle.queues[registrant->queue].Put(
+                    its, registrant->ref,
+                    PanelLock(registrant->locksPanel ? LockPanelForEvent(static_cast<ObjectHeap*>(data.heap)) : 0));
+            isReceived = true;
+            if (IsQuestion(data)) break;
+        }
+    }
+    if (isReceived && AreEventsWatched()) TellEventWatcher();
+    for (const CallbackDelivery& one : callbacks) CallBack(one);
+    return isReceived;
 }
 
-int32_t FlushEvents(std::span<const uint32_t> queues, const FlushTest& test) {
-    return EventQueues::Flush(TheOracle(), queues, test);
+MgErr FlushEvents(std::span<const uint32_t> queues, const FlushTest& test, uint32_t* flushed) {
+    return EventQueues::Flush(TheEventOracle(), queues, test, flushed);
 }
 
 void DisposeEventQueues() {
-    Oracle& oracle = TheOracle();
+    EventOracle& oracle = TheEventOracle();
+    std::vector<std::vector<EventRegistrant>> gone;
     const std::unique_lock lock(oracle.mutex);
-    for (const auto& one : oracle.registrations)
+    for (auto& one : oracle.registrations) {
         if (!one.second.empty()) CountKind(one.first, -1u);
+        gone.push_back(std::move(one.second));
+    }
     oracle.registrations.clear();
     oracle.queues.clear();
     oracle.queues.emplace_back();

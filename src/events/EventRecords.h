@@ -177,6 +177,7 @@ struct EventBits {  // two of the modifiers
 
 // The records. Each is built from the header and its own fields.
 struct PlainEventD : EventD {  // closing, redrawing, entering, leaving, and whatever else has no more to tell
+    static constexpr int32_t kSlot = 0;
     explicit PlainEventD(const EventD& header) : EventD(header) {}
 };
 using FPClosingD = PlainEventD;
@@ -189,33 +190,38 @@ using VIWillBePurgedD = PlainEventD;
 
 // With copies of both values, in blocks.
 struct ValueChangedD : EventD {
+    static constexpr int32_t kSlot = 2;
     void *oldValue, *newValue;
     TDImpPtr valueType;
     ValueChangedD(const EventD& header, const void* oldOne, const void* newOne, const TDImpPtr& type);
-    ValueChangedD(const ValueChangedD&) = delete;
+    ValueChangedD(const ValueChangedD& other) : ValueChangedD(other, other.oldValue, other.newValue, other.valueType) {}
     ValueChangedD& operator=(const ValueChangedD&) = delete;
     ~ValueChangedD();
 };
 
 struct AppCloseD : EventD {
+    static constexpr int32_t kSlot = 1;
     uint8_t quitValue;  // by its raiser
     uint8_t force = 0;
     AppCloseD(const EventD& header, uint8_t quit) : EventD(header), quitValue(quit) {}
 };
 
 struct MenuSelectedD : EventD {
+    static constexpr int32_t kSlot = 3;
     uint32_t menu;
     EventText tag, path;
     MenuSelectedD(const EventD& header, uint32_t menuRef, EventText itemTag, EventText itemPath)
         : EventD(header), menu(menuRef), tag(std::move(itemTag)), path(std::move(itemPath)) {}
 };
 struct MenuActivationD : EventD {
+    static constexpr int32_t kSlot = 14;
     uint32_t menu;
     MenuActivationD(const EventD& header, uint32_t menuRef) : EventD(header), menu(menuRef) {}
 };
 
 // Of the mouse; the place is in the coordinates of the panel that the event is of.
 struct MouseEventD : EventD {
+    static constexpr int32_t kSlot = 4;
     EventPoint where;
     uint16_t button;  // 1 the left one, 2 the right one, 3 the middle one
     EventBits bits;
@@ -230,10 +236,12 @@ struct MouseEventD : EventD {
 using MouseDownD = MouseEventD;
 using MouseUpD = MouseEventD;
 struct MouseMoveD : EventD {
+    static constexpr int32_t kSlot = 5;
     EventPoint where;
     MouseMoveD(const EventD& header, Point place) : EventD(header), where(place) {}
 };
 struct MouseWheelD : EventD {
+    static constexpr int32_t kSlot = 33;
     EventPoint where;
     int32_t amount;
     uint16_t axis;  // 1 for a horizontal flag of 0
@@ -244,6 +252,7 @@ struct MouseWheelD : EventD {
 
 // Of the keyboard. focus: the reference to the control that has the keys, or 0.
 struct KeyEventD : EventD {
+    static constexpr int32_t kSlot = 6;
     uint16_t character, virtualKey, scanCode;
     EventBits bits;
     EventKeys keys;
@@ -253,6 +262,7 @@ struct KeyEventD : EventD {
 using KeyDownD = KeyEventD;
 using KeyRepeatD = KeyEventD;
 struct KeyUpD : EventD {
+    static constexpr int32_t kSlot = 7;
     uint16_t scanCode;
     EventBits bits;
     EventKeys keys;
@@ -269,21 +279,25 @@ uint16_t InputVirtualKey(uint16_t eventVirtualKey);  // and back
 
 // Of lists and trees.
 struct ListBoxDblClkD : MouseEventD {
+    static constexpr int32_t kSlot = 8;
     uint32_t item;
     ListBoxDblClkD(const EventD& header, Point place, uint32_t modifiers, uint32_t index)
         : MouseEventD(header, place, 1, modifiers), item(index) {}
 };
 struct TreeDblClkD : MouseEventD {
+    static constexpr int32_t kSlot = 13;
     EventText tag;
     uint32_t clickCode;
     TreeDblClkD(const EventD& header, Point place, uint32_t modifiers, EventText itemTag, uint32_t code)
         : MouseEventD(header, place, 1, modifiers), tag(std::move(itemTag)), clickCode(code) {}
 };
 struct TreeItemOpenCloseD : EventD {
+    static constexpr int32_t kSlot = 9;
     EventText tag;
     TreeItemOpenCloseD(const EventD& header, EventText itemTag) : EventD(header), tag(std::move(itemTag)) {}
 };
 struct TreeDropD : EventD {
+    static constexpr int32_t kSlot = 10;
     EventText tag, parentTag;
     uint8_t option;  // by its raiser
     EventKeys keys;
@@ -295,22 +309,26 @@ struct TreeDropD : EventD {
           keys(modifiers) {}
 };
 struct TreeDragD : TreeDropD {
+    static constexpr int32_t kSlot = 12;
     uint8_t isDrag = 1;
     using TreeDropD::TreeDropD;
 };
 struct SCLCellEditD : EventD {  // of a list
+    static constexpr int32_t kSlot = 23;
     EventText text;
     int32_t row;
     SCLCellEditD(const EventD& header, EventText cellText, int32_t cellRow)
         : EventD(header), text(std::move(cellText)), row(cellRow) {}
 };
 struct MCLCellEditD : EventD {  // of a list with columns, and of a table
+    static constexpr int32_t kSlot = 24;
     EventText text;
     int32_t row, column;
     MCLCellEditD(const EventD& header, EventText cellText, int32_t cellRow, int32_t cellColumn)
         : EventD(header), text(std::move(cellText)), row(cellRow), column(cellColumn) {}
 };
 struct TreeCellEditD : EventD {
+    static constexpr int32_t kSlot = 25;
     EventText tag, text;
     int32_t column;
     TreeCellEditD(const EventD& header, EventText itemTag, EventText cellText, int32_t cellColumn)
@@ -319,6 +337,7 @@ struct TreeCellEditD : EventD {
 
 // Of dragging and dropping.
 struct DragStartingD : MouseEventD {
+    static constexpr int32_t kSlot = 18;
     EventDragData data;
     uint32_t allowed;  // by its raiser
     DragStartingD(const EventD& header, Point place, uint32_t button, uint32_t modifiers, UHandle dragData,
@@ -326,20 +345,24 @@ struct DragStartingD : MouseEventD {
         : MouseEventD(header, place, button, modifiers), data(dragData), allowed(allowedEffects) {}
 };
 struct DropTargetD : MouseEventD {
+    static constexpr int32_t kSlot = 21;
     EventTexts names;  // of the data that are dragged
     uint8_t accept = 0;
     DropTargetD(const EventD& header, Point place, uint32_t button, uint32_t modifiers, UHandle dataNames)
         : MouseEventD(header, place, button, modifiers), names(dataNames) {}
 };
 struct DropTargetLeaveD : EventD {
+    static constexpr int32_t kSlot = 22;
     EventTexts names;
     DropTargetLeaveD(const EventD& header, UHandle dataNames) : EventD(header), names(dataNames) {}
 };
 struct DragEndedD : EventD {
+    static constexpr int32_t kSlot = 20;
     uint16_t effect;  // by its raiser
     DragEndedD(const EventD& header, uint16_t dragEffect) : EventD(header), effect(dragEffect) {}
 };
 struct GiveFeedbackD : EventD {
+    static constexpr int32_t kSlot = 19;
     uint16_t effect;
     uint32_t cursor = 0;
     GiveFeedbackD(const EventD& header, uint16_t dragEffect) : EventD(header), effect(dragEffect) {}
@@ -347,10 +370,12 @@ struct GiveFeedbackD : EventD {
 
 // Of sizes.
 struct PaneSizeD : EventD {
+    static constexpr int32_t kSlot = 26;
     EventRect before, now;
     PaneSizeD(const EventD& header, const Rect& old, const Rect& r) : EventD(header), before(old), now(r) {}
 };
 struct PanelSizedD : EventD {
+    static constexpr int32_t kSlot = 11;
     EventRect before, now;
     uint32_t option, windowState;  // normal, minimized, maximized
     // state: 0 and 1 are normal, 2 minimized, 3 maximized.
@@ -367,6 +392,7 @@ struct ScaleRange {
     double minimum, maximum, increment, minorIncrement, start;
 };
 struct GraphScaleRngChgD : EventD {
+    static constexpr int32_t kSlot = 15;
     int16_t kind;
     uint32_t scale, scaleRef;
     ScaleRange range;
@@ -382,6 +408,7 @@ struct PlotAttributes {
     uint8_t flag, bits[4];
 };
 struct PlotAttrChgD : EventD {
+    static constexpr int32_t kSlot = 16;
     uint32_t plot, option;
     PlotAttributes before, now;
     PlotAttrChgD(const EventD& header, uint32_t index, uint32_t raisersOption, const PlotAttributes& old,
@@ -389,6 +416,7 @@ struct PlotAttrChgD : EventD {
         : EventD(header), plot(index), option(raisersOption), before(old), now(attributes) {}
 };
 struct CursorEventD : EventD {
+    static constexpr int32_t kSlot = 17;
     uint32_t cursor, cursorRef, plot, point;
     double x, y;
     CursorEventD(const EventD& header, uint32_t index, uint32_t ref, uint32_t cursorPlot, uint32_t cursorPoint,
@@ -398,6 +426,7 @@ struct CursorEventD : EventD {
 
 // Of shortcut menus. object: the reference to what was clicked.
 struct PopUpActivationD : EventD {
+    static constexpr int32_t kSlot = 28;
     uint32_t menu;
     EventPoint where;
     uint32_t object;
@@ -405,6 +434,7 @@ struct PopUpActivationD : EventD {
         : EventD(header), menu(menuRef), where(place), object(objectRef) {}
 };
 struct PopUpSelectedD : EventD {
+    static constexpr int32_t kSlot = 27;
     uint32_t menu;
     EventText tag, path;
     EventPoint where;
@@ -421,14 +451,17 @@ struct PopUpSelectedD : EventD {
 
 // Of the application.
 struct SelectionChgD : EventD {
+    static constexpr int32_t kSlot = -1;
     EventObjectRefs objects;
     SelectionChgD(const EventD& header, UHandle selection);  // null: none
 };
 struct OSOpenDocD : EventD {
+    static constexpr int32_t kSlot = -1;
     EventPath path;
     OSOpenDocD(const EventD& header, Path document) : EventD(header), path(document) {}
 };
 struct VIActivationD : EventD {
+    static constexpr int32_t kSlot = -1;
     EventText name;
     uint32_t isFirst;  // 1 when the raiser's flag is clear
     uint32_t application;
@@ -437,6 +470,7 @@ struct VIActivationD : EventD {
 };
 using VIDeactivationD = VIActivationD;
 struct ContextHelpUpdatedD : EventD {
+    static constexpr int32_t kSlot = -1;
     EventPath path;
     EventText tag, label, caption, description;
     ContextHelpUpdatedD(const EventD& header, Path helpPath, EventText helpTag, EventText labelText,
@@ -449,22 +483,26 @@ struct ContextHelpUpdatedD : EventD {
           description(std::move(descriptionText)) {}
 };
 struct BookmarkInfoChangedD : EventD {
+    static constexpr int32_t kSlot = -1;
     EventPaths paths;
     EventTexts names;
     BookmarkInfoChangedD(const EventD& header, UHandle somePaths, UHandle someNames)
         : EventD(header), paths(somePaths), names(someNames) {}
 };
 struct WindowOpenedD : EventD {
+    static constexpr int32_t kSlot = -1;
     EventText title;
     uint32_t window, application;  // by its raiser
     WindowOpenedD(const EventD& header, EventText windowTitle, uint32_t first, uint32_t second)
         : EventD(header), title(std::move(windowTitle)), window(first), application(second) {}
 };
 struct VIScrollD : EventD {
+    static constexpr int32_t kSlot = -1;
     EventRect visible;
     VIScrollD(const EventD& header, const Rect& r) : EventD(header), visible(r) {}
 };
 struct AppCursorChangedD : EventD {
+    static constexpr int32_t kSlot = 34;
     uint32_t cursor;
     uint64_t value;
     EventText name;
@@ -472,6 +510,7 @@ struct AppCursorChangedD : EventD {
         : EventD(header), cursor(number), value(raisersValue), name(std::move(cursorName)) {}
 };
 struct AutoErrorOccurredD : EventD {
+    static constexpr int32_t kSlot = -1;
     uint32_t status;
     int32_t code;
     EventText source;
@@ -485,7 +524,10 @@ class EventOf final : public Event {
 public:
     template <class... Fields>
     explicit EventOf(const EventD& header, Fields&&... fields) : m_record(header, std::forward<Fields>(fields)...) {}
+    explicit EventOf(const Record& record) : m_record(record) {}
     EventD& Data() override { return m_record; }
+    EventPtr Copy() const override { return std::make_shared<EventOf>(m_record); }
+    int32_t Slot() const override { return Record::kSlot; }
     Record& Get() { return m_record; }
 
 private:
@@ -498,6 +540,18 @@ template <class Record, class... Fields>
 bool RaiseEvent(const EventSource& source, uint32_t type, Fields&&... fields) try {
     if (!IsEventRegistered(source, type)) return false;
     return OccurEvent(std::make_shared<EventOf<Record>>(MakeEventD(source, type), std::forward<Fields>(fields)...));
+} catch (const std::bad_alloc&) {
+    return false;
+}
+
+// Asks programs whether the user may do that. True: it is up to them now, and the raiser leaves it. makeAction gives
+// the FilterEventData with which that goes on; it is called only when somebody has registered.
+template <class Record, class Action, class... Fields>
+bool RaiseQuestion(const EventSource& source, uint32_t type, Action&& makeAction, Fields&&... fields) try {
+    if (!IsEventRegistered(source, type)) return false;
+    const auto event = std::make_shared<EventOf<Record>>(MakeEventD(source, type), std::forward<Fields>(fields)...);
+    event->action = makeAction();
+    return OccurEvent(event);
 } catch (const std::bad_alloc&) {
     return false;
 }

@@ -3,7 +3,9 @@
 #include <new>
 #include <utility>
 
+#include "events/Above.h"
 #include "events/DynamicEvents.h"
+#include "events/EventInspector.h"
 #include "execsys/DSHeader.h"
 #include "mgcore/MemoryManager.h"
 #include "qxrt/Time.h"
@@ -49,6 +51,10 @@ bool HasCases(const EventNodeInfo* info) {
     return info && info->cases && !DSCheckHandle(reinterpret_cast<UHandle>(info->cases));
 }
 
+uint32_t UIDOf(const EventCase& one) {  // of the control whose events it handles
+    return one.flags & kOfControl ? one.uid : 0;
+}
+
 // Whether a value names an event: by its type, its refnum, or both.
 class Wanted {
 public:
@@ -90,24 +96,34 @@ private:
 
 }  // namespace
 
-// Questions are not asked yet: nobody would carry out what the user wants once the program has agreed. So nobody can
-// register for them, and all goes on as if no program had.
+// A panel that has been unloaded has no events.
 static MgErr RegisterCases(const DSHeader* program, const EventCases& cases, uint32_t queue) try {
-    constexpr uint32_t kIsQuestion = 0x80000000, kForRegistrations = 1;
-    ObjectHeap* const panel = program && program->vi ? program->vi->GetFPHeap() : nullptr;
+    constexpr uint32_t kForRegistrations = 1, kLocksPanel = 1;
+    VirtualInstrument* const vi = program ? program->vi : nullptr;
+    ObjectHeap* const panel = vi ? vi->GetFPHeap() : nullptr;
     std::vector<EventRegistration> changes;
     for (int32_t i = 0; i < cases.count; i++) {
         const EventCase& one = cases.cases[i];
-        if (one.type == kTimeoutEvent || one.type & kIsQuestion || one.referenceKind == kForRegistrations) continue;
+        if (one.type == kTimeoutEvent || one.referenceKind == kForRegistrations) continue;
         if (one.source != kSourceInterface) continue;
         const bool isOfApplication = one.flags & kOfApplication;
         if (!isOfApplication && !panel) continue;
-        const EventSource source{isOfApplication ? nullptr : panel, isOfApplication ? 0 : one.uid, one.flags};
-        changes.push_back({queue, InterfaceEvent(source, one.type), true});
+        const uint32_t uid = UIDOf(one);
+        const EventSource source{isOfApplication ? nullptr : panel, uid, one.flags};
+        const uint32_t ref = isOfApplication ? 0 : RefOfPanelObject(vi, uid);
+        changes.push_back({queue, InterfaceEvent(source, one.type), true, ref, (one.options & kLocksPanel) != 0});
     }
     return ChangeEventRegistrations(changes);
 } catch (const std::bad_alloc&) {
     return kErrNoMemory;
+}
+
+// A program that was aborted doesn't stop its event structures.
+static void EndWithProgram(void* queue) {
+    DestroyEventQueue(static_cast<uint32_t>(reinterpret_cast<uintptr_t>(queue)), true);
+}
+static void* ArgumentOf(uint32_t queue) {
+    return reinterpret_cast<void*>(uintptr_t{queue});
 }
 
 MgErr EventNodeRTInit(DSHeader* program, const EventNodeInfo* info, uint32_t* queue, uint32_t* processingQueue,
@@ -116,16 +132,24 @@ MgErr EventNodeRTInit(DSHeader* program, const EventNodeInfo* info, uint32_t* qu
     if (start) {
         MgErr err = AllocEventQueue(info->wakeUp, queue);
         if (err) return err;
+        NoteEventNode(*queue, program, info);
         err = RegisterCases(program, **info->cases, *queue);
-        if (err) DestroyEventQueue(std::exchange(*queue, 0u));
+        if (err)
+            DestroyEventQueue(std::exchange(*queue, 0u));
+        else
+            RTSetCleanupProc(EndWithProgram, ArgumentOf(*queue), kCleanOnIdle);
         return err;
     }
     if (processingQueue) {
         EventQueue* const processing = *processingQueue ? FindEventQueue(*processingQueue) : nullptr;
-        if (processing) processing->Done();
+        if (processing) processing->Done(true);
         *processingQueue = 0;
     }
-    DestroyEventQueue(*queue);
+    if (IsEventQueueOf(*queue, program, info)) {
+        RTSetCleanupProc(EndWithProgram, ArgumentOf(*queue), kCleanRemove);
+        NoteEventNode(*queue, nullptr, nullptr);
+        DestroyEventQueue(*queue);
+    }
     *queue = 0;
     return kErrNone;
 }
@@ -136,10 +160,12 @@ int32_t GetPendingEventRTInfo(uint32_t* queue, int32_t count, const uint32_t* re
     EventQueue::Front first = chosen ? chosen->Look(false) : EventQueue::Front();
     bool isTaken = false;
     int32_t position = 0;
+    const uint32_t own = *queue;
     for (int32_t i = 0; i < count; i++) {
         uint32_t id;
         DynEventRegInfo** its;
         EventQueue* const one = QueueOfRegistration(refnums[i], &id, &its);
+        if (one && AreEventsWatched()) NoteReaderOfQueue(id, own);
         const EventQueue::Front front = one ? one->Look(true) : EventQueue::Front();
         if (!front.data) continue;
         const bool isAhead = front.data->options & kAheadOfOthers;
@@ -163,8 +189,8 @@ int32_t GetPendingEventRTInfo(uint32_t* queue, int32_t count, const uint32_t* re
     return position;
 }
 
-int32_t GetEventRTData(DSHeader*, const EventNodeInfo* info, uint32_t id, EventNodeRecord* record, uint32_t dynamic,
-                       MagicCookie timer, uint64_t hasTimeout, uint32_t) {
+int32_t GetEventRTData(DSHeader* program, const EventNodeInfo* info, uint32_t id, EventNodeRecord* record,
+                       uint32_t dynamic, MagicCookie timer, uint64_t hasTimeout, uint32_t) {
     EventQueue* const queue = FindEventQueue(id);
     if (!record || !queue || !HasCases(info)) return -1;
     if (record->count > 0 && !dynamic) queue->GiveBack();
@@ -175,25 +201,35 @@ int32_t GetEventRTData(DSHeader*, const EventNodeInfo* info, uint32_t id, EventN
     timeout.type = kTimeoutEvent;
     const EventD& event = front.data ? *front.data : timeout;
     record->event = front.data;
+    const void* const panel = program && program->vi ? program->vi->GetFPHeap() : nullptr;
     for (int32_t i = 0; i < (*info->cases)->count; i++) {
         const EventCase& one = (*info->cases)->cases[i];
         if (one.type != event.type || one.source != event.source || one.flags != event.flags) continue;
-        if (front.data && ((one.isDynamic != 0) != (dynamic != 0) || (!dynamic && one.uid != event.uid))) continue;
+        if (!front.data) return one.index;
+        if ((one.isDynamic != 0) != (dynamic != 0)) continue;
+        if (!dynamic && event.heap && (UIDOf(one) != event.uid || event.heap != panel)) continue;
         const int32_t limit = one.options >> 8 & 0xFF;
-        if (front.data && !dynamic && one.options & kLimited && limit && queue->CountLikeFront() >= limit)
+        if (!dynamic && !IsQuestion(event) && one.options & kLimited && limit && queue->CountLikeFront() >= limit) {
+            queue->MarkFront(true);
             return kNoCase;
+        }
         return one.index;
     }
+    if (front.data) queue->MarkFront(false);
     return kNoCase;
 }
 
-int32_t EventNodeDoneProcessing(uint32_t id, void* event, int32_t*, uint32_t, uint32_t, uint64_t,
-                                uint32_t skipProcedure, DSHeader*, uint32_t, uint32_t) {
+int32_t EventNodeDoneProcessing(uint32_t id, void* event, int32_t* state, uint32_t, uint32_t discard, uint64_t waiter,
+                                uint32_t skipProcedure, DSHeader* program, uint32_t, uint32_t) {
     const auto* const data = static_cast<const EventD*>(event);
-    EventQueue* const queue = data ? FindEventQueue(id) : nullptr;
+    if (!data) {
+        if (id && state && *state >= 0) RecordTimeout(id);
+        return 0;
+    }
+    EventQueue* const queue = FindEventQueue(id);
     if (!queue) return 0;
     if (!skipProcedure && data->callback) data->callback(data->callbackArgument);
-    queue->Done();
+    queue->Done(discard != 0, program && IsQuestion(*data), reinterpret_cast<QE**>(waiter));
     return 0;
 }
 
@@ -210,13 +246,15 @@ MgErr FlushEventQueue(uint32_t, int32_t count, const uint32_t* refnums, uint32_t
             err = kErrNoRegistration;
     }
     const TDImpPtr valueType = value && types ? types->Get(type).type : TDImpPtr();
-    const int32_t count2 = FlushEvents(queues, [&](uint32_t eventType, uint32_t time, uint64_t ref) {
+    uint32_t count2 = 0;
+    const auto test = [&](uint32_t eventType, uint32_t time, uint64_t ref) {
         if (before && MillisecCmp(time, before) >= 0) return false;
         if (valueType && !Wanted(eventType, ref).IsIn(valueType, value)) return false;
         return keep-- <= 0;
-    });
-    if (flushed) *flushed += static_cast<uint32_t>(count2);
-    return err;
+    };
+    const MgErr result = FlushEvents(queues, test, &count2);
+    if (flushed) *flushed += count2;
+    return err ? err : result;
 } catch (const std::bad_alloc&) {
     return kErrNoMemory;
 }

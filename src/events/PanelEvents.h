@@ -1,19 +1,48 @@
-// How panels tell running programs what their user does. For the UI thread; panel/PanelEvents.cpp has the functions.
+// How panels tell running programs what their user does, and ask them whether he may. For the UI thread;
+// panel/PanelEvents.cpp has the functions.
 //
-// Ask FPHeapHasEventHandling first, then RaiseEvent with a record out of events/EventRecords.h. Programs cannot answer
-// questions yet: IsEventRegistered answers false for all of them.
+// Whoever raises other events asks FPHeapHasEventHandling first, then calls RaiseEvent or RaiseQuestion with a record
+// out of events/EventRecords.h. Programs may close the panel meanwhile.
 #pragma once
 #include "events/EventRecords.h"
 
 class BasicObject;
+class VirtualInstrument;
+struct DoitStep;
 
 bool FPHeapHasEventHandling(const ObjectHeap* heap);  // whether a program runs behind the panel
 EventSource EventsOfControl(const BasicObject* control);
 EventSource EventsOfPanel(ObjectHeap* heap);
 
+// A window's event that comes back when programs have let it pass.
+class HeldWindowEvent : public FilterEventData {
+public:
+    HeldWindowEvent(ObjectHeap* panel, const WEvent& event);
+    void CarryOut(EventD& answer) override;
+
+protected:
+    virtual bool Change(EventD&, WEvent*) { return true; }  // by what programs have changed; false: it doesn't come
+    ObjectHeap* const m_panel;                              // of the window
+    const WEvent m_event;
+};
+
+// The next three answer true when a program is asked. Then the caller leaves the event, which comes back under one of
+// the codes wePostFilter... and is to be given to the same functions again.
+bool RaisePanelMouseEvents(ObjectHeap* heap, const WEvent& event);
+bool RaiseControlMouseEvents(ObjectHeap* heap, DoitStep path,
+                             const WEvent& event);          // of all that the path leads through
+bool RaiseKeyEvents(ObjectHeap* heap, const WEvent& key);   // of the panel, and of the control that has the keys
+void RaiseWindowEnterLeave(ObjectHeap* heap, bool enters);  // the mouse
+
 // All of these answer whether somebody got the event.
-// Once for each change before which BkUpDSObject was called while the program ran. It may have ended since.
+// Once for each change before which BkUpDSObject was called while the program ran. It may have ended since. Of a
+// cluster it tells the elements that have changed, too.
 bool RaiseValueChange(BasicObject* control);
-bool RaiseKeyEvents(ObjectHeap* heap, const WEvent& key);  // of the panel, and of the control that has the keys
+bool IsValueChangeRegistered(const BasicObject* control);  // or that of something in it
 bool RaiseControlNotifyEvent(ObjectHeap* heap, const BasicObject* control, uint32_t type);  // without data
 bool OpenDocumentApplicationEvent(Path document);
+bool RaiseApplicationNotification();
+bool RaiseVIActivation(VirtualInstrument* vi, bool isActive);
+// The numbers of a scale are kept without its multiplier and offset.
+bool FireScaleRangeChangeEvent(const EventSource& graph, uint32_t type, int16_t scaleKind, uint32_t index, uint32_t ref,
+                               const ScaleRange& kept, double multiplier, double offset);

@@ -35,9 +35,9 @@ RefCountedCookieJar<UserEventRefnum> gUserEvents;
 
 class UserEvent final : public Event {
 public:
-    UserEvent(uint32_t refnum, UserEventInfo* info, uint32_t options) : m_data{} {
+    UserEvent(uint32_t refnum, UserEventInfo* info, uint32_t options, uint32_t source = kSourceUserEvent) : m_data{} {
         info->users++;
-        m_data.header.source = kSourceUserEvent;
+        m_data.header.source = source;
         m_data.header.type = kUserEventCode;
         m_data.header.ref = refnum;
         m_data.header.options = options;
@@ -56,6 +56,7 @@ public:
         return m_data.value ? m_data.info->type.CopyData(value, m_data.value) : MgErr{kErrNoMemory};
     }
     EventD& Data() override { return m_data.header; }
+    std::pair<TDImpPtr, void*> Value() const override { return {m_data.info->type, m_data.value}; }
 
 private:
     struct {
@@ -138,7 +139,18 @@ MgErr UserEventPost(DSHeader*, uint32_t refnum, const DSTM*, uint32_t, void* dat
     const Acquired event(refnum);
     if (!event || !data) return kErrBadArg;
     if (event->context != CurrentAppContext()) return kErrOtherContext;
-    return Post(refnum, event->info, data, order ? 0 : kAheadOfOthers);
+    return Post(refnum, event->info, data, order ? 0 : uint32_t{kAheadOfOthers});
+}
+
+MgErr RaiseNotifierEvent(uint32_t refnum, const TDImpPtr& type, const void* notification) try {
+    const auto release = [](UserEventInfo* its) { its->Release(); };  // the event has its own
+    const std::unique_ptr<UserEventInfo, decltype(release)> info(new UserEventInfo(type), release);
+    const auto event = std::make_shared<UserEvent>(refnum, info.get(), 0, kSourceNotifier);
+    if (const MgErr err = event->CopyValue(notification)) return err;
+    OccurEvent(event);
+    return kErrNone;
+} catch (const std::bad_alloc&) {
+    return kErrNoMemory;
 }
 
 MgErr PostQXUserEvent(uint32_t refnum, void* data) {

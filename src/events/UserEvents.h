@@ -1,4 +1,4 @@
-// The refnums of user events; programs use the functions of the public header.
+// The refnums of user events, and the events of notifiers; programs use the functions of the public header.
 #pragma once
 #include "mgcore/MgTypes.h"
 
@@ -7,3 +7,7 @@ void DisposeUserEventJar();
 
 class IServiceObject;
 IServiceObject* GetEventService();
+
+// For programs that have registered for what is sent through a notifier.
+class TDImpPtr;
+MgErr RaiseNotifierEvent(uint32_t refnum, const TDImpPtr& type, const void* notification);

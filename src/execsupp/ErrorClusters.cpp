@@ -36,19 +36,7 @@ std::string LayOut(std::string_view name, const std::string& callers) {
         const std::string text = GetAppIndString(kUnnamedNode, 1);
         return text.empty() ? std::string("%s:  %s") : text;
     }();
-    std::string text = format;
-    for (const std::string_view part : {name, std::string_view(callers)}) {
-        const size_t place = text.find("%s");
-        if (place != std::string::npos) text.replace(place, 2, part);
-    }
-    return text;
-}
-
-std::string NodeName(int32_t list, int32_t argument) {
-    constexpr int32_t kCommonNames = 2356;
-    std::string name = GetAppIndString(list ? list : kCommonNames, 1);
-    if (!name.empty() && argument > 0) name += " (arg " + std::to_string(argument) + ")";
-    return name;
+    return FillText(format, {name, callers});
 }
 
 MgErr SetFromName(ErrorCluster* cluster, uint32_t status, int32_t code, const std::string& name, LStrHandle appended,
@@ -58,6 +46,24 @@ MgErr SetFromName(ErrorCluster* cluster, uint32_t status, int32_t code, const st
 }
 
 }  // namespace
+
+std::string FillText(std::string_view text, std::initializer_list<std::string_view> arguments) {
+    std::string filled;
+    for (const std::string_view argument : arguments) {
+        const size_t place = text.find("%s");
+        if (place == std::string_view::npos) break;
+        filled.append(text.substr(0, place)).append(argument);
+        text.remove_prefix(place + 2);
+    }
+    return filled.append(text);
+}
+
+std::string NodeName(int32_t list, int32_t argument) {
+    constexpr int32_t kCommonNames = 2356;
+    std::string name = GetAppIndString(list ? list : kCommonNames, 1);
+    if (!name.empty() && argument > 0) name += " (arg " + std::to_string(argument) + ")";
+    return name;
+}
 
 std::string_view GetErrorSourceTag(ErrorSourceTag tag) {
     return kTags[static_cast<size_t>(tag)];
@@ -134,4 +140,18 @@ MgErr SetErrorIOClustWithRsrcAndErrString(ErrorCluster* cluster, uint32_t status
         SetFromName(cluster, status, code, NodeName(nameList, 0), text ? *text : nullptr, dataSpace, addsDetail != 0);
     if (text) DSDisposeHandleVar(reinterpret_cast<UHandle*>(text));
     return err;
+}
+static MgErr SetFromBlock(ErrorCluster* cluster, uint32_t status, int32_t code, const std::string& name,
+                          NodeCallBlock* block, DSHeader* dataSpace) {
+    const MgErr err = SetFromName(cluster, status, code, name, block->text, dataSpace, true);
+    DSDisposeHandleVar(reinterpret_cast<UHandle*>(&block->text));
+    return err;
+}
+MgErr SetErrorIOClustWithRsrcAndParamBlock(ErrorCluster* cluster, uint32_t status, int32_t code, int32_t nameList,
+                                           NodeCallBlock* block, DSHeader* dataSpace, uint32_t) {
+    return SetFromBlock(cluster, status, code, NodeName(nameList, 0), block, dataSpace);
+}
+MgErr SetErrorIOClustForPropNode(ErrorCluster* cluster, uint32_t status, int32_t code, int32_t nameList,
+                                 PropNodeCallBlock* block, DSHeader* dataSpace, uint32_t) {
+    return SetFromBlock(cluster, status, code, NodeName(nameList, block->failedProperty), &block->node, dataSpace);
 }

@@ -6,7 +6,7 @@
 #include "execsys/DSHeader.h"
 #include "extcode/ExternalCode.h"
 
-class TDImpPtr;
+class DSTM;
 
 constexpr MgErr kErrExternalException = 1097, kErrGuardDamaged = 1516;
 
@@ -38,3 +38,20 @@ MgErr ExtFuncCBWrapper(ExtCallback callback, int32_t hooks, void** instanceData)
 MgErr ExtFuncParamSizeWrapper(UHandle source, UHandle* destination, int32_t least, int32_t sourceOffset,
                               int32_t destinationOffset, int32_t elementSize, int32_t kind, int32_t flags);
 MgErr ExtFuncParamCheckGuardWrapper(UHandle buffer, int32_t, int32_t offset, int32_t elementSize);
+// The same for arrays of any number of dimensions, without more room than they need. The buffer may be the source.
+MgErr ExtFuncParamSrcGuardWrapper(UHandle source, UHandle* destination, int32_t dimensions, int32_t sourceOffset,
+                                  int32_t destinationOffset, int32_t elementSize, int32_t kind, int32_t flags);
+MgErr ExtFuncParamSrcCheckGuardWrapper(UHandle buffer, int32_t dimensions, int32_t offset, int32_t elementSize,
+                                       int32_t kind);
+// Elements in a buffer that has room for the wide ones.
+int32_t ExtFuncResizeElementsInPlace(void* elements, int32_t count, int32_t flags);
+// They report what a library has damaged. Types are given by their indices in the program's map.
+void ExtFuncDWarnOnCorruption(MgErr err, Path library, const DSTM* types, uint32_t connector);
+void ExtFuncWarnTerminalCorruption(const void* data, const DSTM* types, uint32_t connector, uint32_t terminal,
+                                   Path library);
+
+// A node whose library the program names while it runs has its functions there afterwards; none for an empty path.
+// node: the offset of its ExtFuncNode.
+MgErr ExtFuncDynLibWrapper(Path library, DSHeader* program, int32_t node);
+// Asks the library once whether it can be used; state: the offset of the node's ExtFuncState.
+MgErr ExtFuncCheckQXLibStatus(DSHeader* program, int32_t state);

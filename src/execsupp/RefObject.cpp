@@ -164,6 +164,7 @@ MgErr RefObjAllocSessions(UserDefinedRefObject* object, int32_t count) {
 
 void RefObjFreeSessions(UserDefinedRefObject* object) {
     object->sessions.clear();
+    RefObjPublishSession(object);
     if (const int32_t count = RefObjTopLevelVICount(object)) {
         DbgMsg(kDWarnInternal) << "Why do we have " << count
                                << " toplevel VIs still listed when we are deleting a session???";
@@ -184,7 +185,33 @@ static RefObjSession* SessionAt(UserDefinedRefObject* object, int32_t index, con
     return &object->sessions[static_cast<size_t>(index)];
 }
 void RefObjSetSession(UserDefinedRefObject* object, uint64_t session, int32_t index) {
-    if (RefObjSession* slot = SessionAt(object, index, "setSession")) slot->session = session;
+    RefObjSession* const slot = SessionAt(object, index, "setSession");
+    if (!slot) return;
+    slot->session = session;
+    RefObjPublishSession(object);
+}
+void RefObjPublishSession(UserDefinedRefObject* object) {
+    auto& published = object->published;
+    const uint32_t changes = published.changes;  // only who has the mutex writes
+    const uint32_t isOpen = !object->sessions.empty() && !object->closing;
+    __atomic_store_n(&published.changes, changes + 1, __ATOMIC_RELAXED);
+    __atomic_store_n(&published.session, isOpen ? object->sessions[0].session : 0, __ATOMIC_RELEASE);
+    __atomic_store_n(&published.isOpen, isOpen, __ATOMIC_RELEASE);
+    __atomic_store_n(&published.changes, changes + 2, __ATOMIC_RELEASE);
+}
+bool RefObjReadSession(const RefObject* refnum, uint64_t* session) {
+    const RefObjReadScope reading;
+    const UserDefinedRefObject* const object = IsLiveRefObject(refnum) ? AsUserDefinedRefObject(refnum) : nullptr;
+    *session = 0;
+    if (!object) return false;
+    for (;;) {
+        const uint32_t changes = __atomic_load_n(&object->published.changes, __ATOMIC_ACQUIRE);
+        const uint64_t found = __atomic_load_n(&object->published.session, __ATOMIC_ACQUIRE);
+        const uint32_t isOpen = __atomic_load_n(&object->published.isOpen, __ATOMIC_ACQUIRE);
+        if (changes & 1 || __atomic_load_n(&object->published.changes, __ATOMIC_RELAXED) != changes) continue;
+        *session = found;
+        return isOpen != 0;
+    }
 }
 void RefObjSetSessionId(UserDefinedRefObject* object, const TDOMIdImpPtr& id, const OMClass* omClass, int32_t index) {
     RefObjSession* const slot = SessionAt(object, index, "setId");

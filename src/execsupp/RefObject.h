@@ -75,6 +75,11 @@ struct UserDefinedRefObject : RefObject {
     std::shared_ptr<std::latch> settled;  // while closing: opens when that is over
     std::set<std::string> names;
     std::shared_ptr<FlatImage> flatImage;  // of an image, made when somebody asks for it
+    // The first session, for those who only look it up: they take no mutex. changes is odd while the others change.
+    struct {
+        uint32_t changes = 0, isOpen = 0;
+        uint64_t session = 0;
+    } published;
 };
 constexpr uint64_t kRetiredGeneration = 1;  // the object can only be found for a duplicate
 
@@ -103,6 +108,9 @@ MgErr RefObjAllocSessions(UserDefinedRefObject* object, int32_t count);  // noth
 void RefObjFreeSessions(UserDefinedRefObject* object);
 void RefObjSetSession(UserDefinedRefObject* object, uint64_t session, int32_t index);
 void RefObjSetSessionId(UserDefinedRefObject* object, const TDOMIdImpPtr& id, const OMClass* omClass, int32_t index);
+// After a change of the first session or of closing, but for the two above.
+void RefObjPublishSession(UserDefinedRefObject* object);
+bool RefObjReadSession(const RefObject* refnum, uint64_t* session);  // any thread, any address; false: there is none
 int32_t RefObjFindSession(const UserDefinedRefObject* object, uint64_t session);  // -1 when there is none
 // 0 when the text names the class of the last session or one of its ancestors; else how it compares with that class.
 int32_t RefObjMatchesClassDef(const UserDefinedRefObject* object, LStrHandle text);

@@ -9,10 +9,12 @@
 #include "execsys/CodeProcs.h"
 #include "execsys/EContext.h"
 #include "execsys/ExecContext.h"
+#include "execsys/PanelTransfer.h"
 #include "execsys/Parameters.h"
 #include "execsys/PostedProcedures.h"
 #include "execsys/SubVICalls.h"
 #include "execsys/VIRuns.h"
+#include "mgcore/ClearMemory.h"
 #include "tdcore/QXData.h"
 #include "tdcore/TDContainer.h"
 #include "typedesc/DSTM.h"
@@ -56,7 +58,7 @@ MgErr DataSpace::Block::Grow(uint32_t needed) {
         room > UINT32_MAX ? nullptr : static_cast<uint8_t*>(std::aligned_alloc(kAlignment, room)));
     if (!grown) return kErrNoMemory;
     if (size) std::memcpy(grown.get(), bytes.get(), size);
-    std::memset(grown.get() + size, 0, room - size);
+    ClearMemory(grown.get() + size, room - size);
     bytes = std::move(grown);
     size = static_cast<uint32_t>(room);
     return kErrNone;
@@ -81,6 +83,12 @@ void DataSpace::ForEach(uint32_t first, uint32_t without, Visit visit) const {
     if (m_invariant.size && first <= 1) walk(DSTM::kSecondTable, types->SecondCount(), types->SecondSummaryFlags());
 }
 
+bool DataSpace::HasPlainPlace(uint32_t offset, uint32_t size) const {
+    const DSTMEntry* const entry = Holds(offset, size) && Header()->typeMap ? Header()->typeMap->At(offset) : nullptr;
+    return entry && size <= entry->type.DataSize() - (offset - entry->offset) && !entry->type.ShapeCode() &&
+           !IsTransferBuffer(entry->type);
+}
+
 uint8_t* DataSpace::Value(uint32_t index) const {
     DSHeader* const header = Header();
     const uint32_t offset = header->typeMap->Offset(index);
@@ -96,8 +104,11 @@ uint8_t* DataSpace::Value(uint32_t index) const {
 std::unique_ptr<DataSpace> DataSpace::Make(MgErr* err, VirtualInstrument* vi, DSTM* types, CProcs* code,
                                            DataSpace* shared) {
     std::unique_ptr<DataSpace> space(new (std::nothrow) DataSpace);
-    *err = space ? kErrNone : MgErr{kErrNoMemory};
-    if (!space) return nullptr;
+    *err = !space                                                                      ? MgErr{kErrNoMemory}
+           : types && types->Count() && types->Get(0).flags & DSTMEntry::kTakesNoSpace ? MgErr{kErrBadArg}
+                                                                                       // the header
+                                                                                       : kErrNone;
+    if (*err) return nullptr;
     uint32_t size = 0;
     if (code && code->operations[kMainBlockSize])
         size =

@@ -10,6 +10,7 @@
 #include "qxrt/DataCopy.h"
 #include "tdcore/SharedTDs.h"
 #include "tdcore/TDArray.h"
+#include "tdcore/TDDataType.h"
 #include "typedesc/DSTM.h"
 
 namespace {
@@ -27,6 +28,12 @@ const TDImpPtr& BufferedType(const DSHeader* program, const FPDCOInfo& control) 
     return GetEltTDR(program->typeMap->Get(control.bufItem).type, 1);
 }
 
+// Values are copied between the diagram and the buffer as what the diagram has.
+bool ServesAs(const TDImpPtr& type, const TDImpPtr& buffered) {
+    if (!type.ShapeCode() && !buffered.ShapeCode()) return type.DataSize() == buffered.DataSize();
+    return type.CmpTD(buffered, kCmpLengthsMayDiffer) <= kTDServes && HasSameLayout(type, buffered);
+}
+
 // False for one whose buffer is not in the data space.
 bool Derive(DSHeader* program, FPDCOInfo* control) {
     DSTM* const types = program->typeMap;
@@ -34,7 +41,7 @@ bool Derive(DSHeader* program, FPDCOInfo* control) {
     for (const uint32_t item : {control->dataItem, control->secondItem})
         if (HasType(*types, item) && (item & DSTM::kSecondTable || !program->dataSpace->Value(item))) return false;
     const TDImpPtr& cluster = types->Get(control->bufItem).type;
-    if (!cluster.IsCluster() || !program->dataSpace->Value(control->bufItem)) return false;
+    if (!IsTransferBuffer(cluster) || !program->dataSpace->Value(control->bufItem)) return false;
     const TDImpPtr& value = BufferedType(program, *control);
     control->bufOffset = types->Offset(control->bufItem);
     control->valueOffset = value.AlignOffset(control->bufOffset + sizeof(TransferBuffer));
@@ -44,6 +51,7 @@ bool Derive(DSHeader* program, FPDCOInfo* control) {
     control->dataOffset = HasType(*types, control->dataItem) ? types->Offset(control->dataItem) : 0;
     control->secondOffset = HasType(*types, control->secondItem) ? types->Offset(control->secondItem) : 0;
     const TDImpPtr& type = DCOValueType(program, *control);
+    if (!ServesAs(type, value)) return false;
     control->arrHdrSize = type.IsArray() ? static_cast<uint8_t>(static_cast<TDArrayImp*>(type.Get())->HeaderSize())
                           : type.IsStringBase() || type.IsTag() ? 4
                                                                 : 0;
@@ -104,6 +112,10 @@ void SetFrontPanelExec(IFrontPanelExec* panels) {
 }
 IFrontPanelExec* GetFrontPanelExec() {
     return gPanels;
+}
+
+bool IsTransferBuffer(const TDImpPtr& type) {
+    return type.IsCluster() && type.NumElts() >= 2 && GetEltTDR(type, 0).DataSize() == sizeof(TransferBuffer);
 }
 
 TransferBuffer* GetTransferBuffer(DSHeader* program, const FPDCOInfo& control) {
@@ -211,8 +223,6 @@ MgErr ReadDCOTransferData(DSHeader* program, int32_t index, void* destination, i
     if (pending ? !*pending : mode != kReadAlways) return kErrNone;
     const MgErr err = CopyDCOValue(program, *control, At(program, control->valueOffset), destination);
     if (err || !pending) return err;  // what could not be read still waits
-    IFrontPanelExec* const panels = mode == kReadForPanel ? gPanels.load() : nullptr;
-    if (panels) panels->ValueWasRead(program, index);
     *pending = 0;
     return kErrNone;
 }
@@ -261,7 +271,15 @@ MgErr WriteDCOTransferData(DSHeader* program, int32_t index, const void* source,
     }
     if (!panels) return kErrNone;
     if (mode == kWriteFromPanel) panels->NewPanelInput(program);
-    return tell ? panels->ScheduleDisplayUpdate(program, index) : kErrNone;
+    const MgErr err = tell ? panels->ScheduleDisplayUpdate(program, index) : kErrNone;
+    if (err) AskForNextValue(program, *control);
+    return err;
+}
+
+void AskForNextValue(DSHeader* program, const FPDCOInfo& control) {
+    TransferBuffer* const buffer = GetTransferBuffer(program, control);
+    const ThMutexScope lock(buffer->mutex);
+    buffer->updateRequested = 1;
 }
 
 MgErr ReadFlatTransferData(DSHeader* program, int32_t index, void* destination, const void*, const void*) {

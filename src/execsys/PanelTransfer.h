@@ -64,7 +64,6 @@ class IFrontPanelExec {
 public:
     virtual MgErr ScheduleDisplayUpdate(DSHeader* program, int32_t control) = 0;  // on any thread
     virtual void NewPanelInput(DSHeader* program) = 0;
-    virtual void ValueWasRead(DSHeader* program, int32_t control) = 0;  // by the panel; the control is locked
     // Calls. What waits for the panel goes on by EnQRunQ; options are those of the header.
     virtual MgErr UpdateForCall(DSHeader* program, QE* waiting) = 0;   // its values are given and shown first
     virtual void ShowForCall(DSHeader* program, uint8_t options) = 0;  // on the UI thread, as the next
@@ -76,6 +75,7 @@ protected:
 void SetFrontPanelExec(IFrontPanelExec* panels);  // while no program runs
 IFrontPanelExec* GetFrontPanelExec();             // null without a user interface
 
+bool IsTransferBuffer(const TDImpPtr& type);  // a cluster of one, and the value behind it
 TransferBuffer* GetTransferBuffer(DSHeader* program, const FPDCOInfo& control);
 FPDCOInfo* GetFPDCOInfo(const DSHeader* program, int32_t control);  // null for none
 // Before the program runs, its master first. 1 for a damaged table; then it has no controls.
@@ -88,6 +88,8 @@ MgErr CopyDCOValue(DSHeader* program, const FPDCOInfo& control, const void* sour
 MgErr CopyToOperate(DSHeader* program, int32_t control, const void* value, int32_t mode, bool convert);
 MgErr CopyFromOperate(DSHeader* program, int32_t control, void* destination, int32_t mode);  // the other way round
 void ForgetPanelInput(DSHeader* program);                                                    // of parts of controls
+// The panel could not take a value: it is told when the program writes the next one, though this one still waits.
+void AskForNextValue(DSHeader* program, const FPDCOInfo& control);
 // What the buffer of a control holds, whether or not it has been read before.
 MgErr TakeDCOValue(DSHeader* program, const FPDCOInfo& control, void* destination);
 const TDImpPtr& DCOValueType(const DSHeader* program, const FPDCOInfo& control);  // in the diagram

@@ -55,11 +55,12 @@ void FillEntry(DSHeader* program, const VirtualInstrument& vi, int32_t terminal,
 // What compiled code reads or writes through a control's description must lie among the program's own values.
 bool HasSlots(const DSHeader* program, const FPDCOInfo& control) {
     const DataSpace& space = *program->dataSpace;
-    if (control.paramSlot && (control.paramSlot % sizeof(void*) || !space.Holds(control.paramSlot, sizeof(void*))))
+    if (control.paramSlot &&
+        (control.paramSlot % sizeof(void*) || !space.HasPlainPlace(control.paramSlot, sizeof(void*))))
         return false;
     const uint32_t slice = 8 + 16 * (control.rank ? control.rank : 1);
     return !control.storageOffset ||
-           (control.storageOffset % sizeof(void*) == 0 && space.Holds(control.storageOffset, slice));
+           (control.storageOffset % sizeof(void*) == 0 && space.HasPlainPlace(control.storageOffset, slice));
 }
 
 }  // namespace
@@ -101,9 +102,11 @@ MgErr InitControlLists(DSHeader* program, uint32_t* info) {
         info[list.start] = info[list.count] ? offset : 0;
         offset += info[list.count] * sizeof(uint32_t);
     }
-    for (uint32_t list = 0; !err && list < kControlLists; list++)
+    for (uint32_t list = 0; !err && list < kControlLists; list++) {
+        const uint32_t mark = list == kReturnedControls ? 0x80000000u : 0;  // which only those may have
         for (const uint32_t index : ControlsOf(program, static_cast<ControlList>(list)))
-            if ((index & INT32_MAX) >= static_cast<uint32_t>(program->nDCOs)) err = kErrBadArg;
+            if ((index & ~mark) >= static_cast<uint32_t>(program->nDCOs)) err = kErrBadArg;
+    }
     if (err) program->controlLists = nullptr;
     return err;
 }

@@ -414,9 +414,7 @@ void DrawMotor(const Glyph& g) {
         const auto side = int32_t(reach * (1 - std::sqrt(1 - off * off)));
         const Rect line = {int16_t(cap.top + row), int16_t(g.r.left + side), int16_t(cap.top + row + 1),
                            int16_t(g.r.right - side)};
-        DSelectNormPen(
-            off < 0 ? ShadeBetween(shades.light, shades.mid, -off) : ShadeBetween(shades.light, shades.dark, off),
-            0xFFFFFF);
+        DSelectNormPen(ShadeBetween(shades.light, off < 0 ? shades.mid : shades.dark, std::abs(off)), 0xFFFFFF);
         if (!DEmptyRect(&line)) DPaintRect(&line);
     }
 }
@@ -462,7 +460,8 @@ void DrawHopper(const Glyph& g) {
     const Shades shades(g.fill);
     const int32_t half = RectWidth(&g.r) / 2, fineness = std::min(FinenessFor(half), 6);
     const double part = half ? std::min(1.0, double(hopper.slant) / half) : 0;
-    const uint32_t left = MixShades(shades.mid, shades.light, part), right = MixShades(shades.dark, shades.light, part);
+    const uint32_t left = ShadeBetween(shades.mid, shades.light, part),
+                   right = ShadeBetween(shades.dark, shades.light, part);
     if (!spout)
         TwoHalfGradient({g.r.top, g.r.left, hopper.top, g.r.right}, shades.mid, shades.light, shades.dark,
                         kUprightShape, fineness);
@@ -470,8 +469,8 @@ void DrawHopper(const Glyph& g) {
         {At(hopper.column.left, hopper.bottom), At(g.r.left, hopper.top), At(hopper.column.left, hopper.top)},
         {At(hopper.column.right - 1, hopper.bottom), At(hopper.column.right - 1, hopper.top),
          At(g.r.right - 1, hopper.top)}};
-    FanShade(corners[0], kDownShape, shades.mid, MixShades(shades.mid, left, 0.5), left, fineness);
-    FanShade(corners[1], kDownShape, right, MixShades(right, shades.dark, 0.5), shades.dark, fineness);
+    FanShade(corners[0], kDownShape, shades.mid, ShadeBetween(shades.mid, left, 0.5), left, fineness);
+    FanShade(corners[1], kDownShape, right, ShadeBetween(right, shades.dark, 0.5), shades.dark, fineness);
     TwoHalfGradient(hopper.column, left, shades.light, right, kUprightShape, fineness);
 }
 template <bool spout>

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <vector>
 
 #include "QXManager/Pens.h"
 
@@ -35,13 +36,6 @@ uint32_t MixShades(uint32_t a, uint32_t b, double t) {
     return mixed.Color();
 }
 
-uint32_t ShadeBetween(uint32_t from, uint32_t to, double t) {
-    if (from == kNoColor || to == kNoColor) return kNoColor;
-    HLS color(from);
-    color.l += (HLS(to).l - color.l) * float(t);
-    return color.Color();
-}
-
 Shades::Shades(uint32_t fill) {
     DGetHilites(fill, &light, &dark, 0.5, 0.5);
     mid = MixShades(light, dark, 0.5);
@@ -53,25 +47,60 @@ int32_t FinenessFor(int32_t span) {
     return bits;
 }
 
+uint32_t ShadeBetween(uint32_t from, uint32_t to, double t) {
+    DBlendColor(from, to, &from, t);
+    return from;
+}
 static int32_t BandWidth(int32_t span, int32_t fineness) {
     return std::max(1, span >> std::clamp(fineness, 0, 15));
 }
 
+namespace {
+
+// The bands of a gradient, where neighbours of one colour are one. Panels draw the same ones again and again.
+struct Gradient {
+    struct Band {
+        int32_t end;
+        uint32_t color;
+    };
+    uint32_t from, to;
+    int32_t span = 0, step;
+    std::vector<Band> bands;
+
+    void Make() {
+        bands.clear();
+        for (int32_t at = 0; at < span; at += step) {
+            const uint32_t color = ShadeBetween(from, to, double(at) / span);
+            if (bands.empty() || bands.back().color != color) bands.push_back({0, color});
+            bands.back().end = std::min(at + step, span);
+        }
+    }
+};
+const Gradient& FindGradient(uint32_t from, uint32_t to, int32_t span, int32_t step) {
+    static Gradient recent[64];
+    Gradient& gradient = recent[(from + 31 * (to + 31 * uint32_t(span))) * 0x9E3779B1 >> 26];
+    if (gradient.span != span || gradient.from != from || gradient.to != to || gradient.step != step) {
+        gradient.from = from;
+        gradient.to = to;
+        gradient.span = span;
+        gradient.step = step;
+        gradient.Make();
+    }
+    return gradient;
+}
+
+}  // namespace
+
 void GradientBands(const Rect& r, uint32_t from, uint32_t to, uint32_t orientation, int32_t fineness) {
     const bool upright = orientation == kUprightShape;
     if ((!upright && orientation != kLevelShape) || DEmptyRect(&r) || from == kNoColor || to == kNoColor) return;
-    const int32_t span = upright ? RectHeight(&r) : RectWidth(&r), step = BandWidth(span, fineness);
-    // Neighbours of one colour are one band.
-    uint32_t color = ShadeBetween(from, to, 0);
-    for (int32_t at = 0, next = step; at < span; next += step) {
-        const uint32_t nextColor = next < span ? ShadeBetween(from, to, double(next) / span) : kNoColor;
-        if (nextColor == color) continue;
-        const int32_t end = std::min(next, span);
+    const int32_t span = upright ? RectHeight(&r) : RectWidth(&r);
+    int32_t at = 0;
+    for (const auto& [end, color] : FindGradient(from, to, span, BandWidth(span, fineness)).bands) {
         const Rect band = upright ? Rect{int16_t(r.bottom - end), r.left, int16_t(r.bottom - at), r.right}
                                   : Rect{r.top, int16_t(r.left + at), r.bottom, int16_t(r.left + end)};
         DSelectNormPen(color, 0xFFFFFF);
         DPaintRect(&band);
-        color = nextColor;
         at = end;
     }
 }
@@ -170,7 +199,8 @@ void SweepShade(const Rect& r, int32_t level, int32_t upright, uint32_t directio
             continue;
         }
         for (int i = 0; i < kSteps; i += 2)
-            paint(MixShades(uprightColor, levelColor, (i + 1.0) / kSteps), outline[i], outline[i + 1], outline[i + 2]);
+            paint(ShadeBetween(uprightColor, levelColor, (i + 1.0) / kSteps), outline[i], outline[i + 1],
+                  outline[i + 2]);
     }
 }
 

@@ -1,5 +1,5 @@
-// Gradients for what looks round: pipes, tanks, cones. A gradient keeps the hue of its first colour and moves the
-// lightness, in bands of the span divided by 2 to the power of fineness. Light falls from above and the left.
+// Gradients for what looks round: pipes, tanks, cones. They have bands of the span divided by 2 to the power of
+// fineness. Light falls from above and the left.
 #pragma once
 #include "glyphs/GlyphSupport.h"
 
@@ -8,7 +8,7 @@ struct Shades {  // of a fill; no colour has none
     uint32_t light, mid, dark;
 };
 uint32_t MixShades(uint32_t a, uint32_t b, double t);         // in hue, lightness and saturation: a at 0, b at 1
-uint32_t ShadeBetween(uint32_t from, uint32_t to, double t);  // of a gradient
+uint32_t ShadeBetween(uint32_t from, uint32_t to, double t);  // in a gradient
 int32_t FinenessFor(int32_t span);                            // its significant bits
 
 // orientation: kUprightShape from the bottom up, kLevelShape from the left on. Any other paints nothing.

@@ -5,6 +5,7 @@
 #include "execsys/DataSpace.h"
 #include "linker/LinkInfo.h"
 #include "linker/LinkSaveInfo.h"
+#include "linker/ScriptLinks.h"
 #include "linker/VILinkObj.h"
 #include "mgcore/DebugStream.h"
 #include "mgcore/QXExcept.h"
@@ -20,7 +21,7 @@ DataSpace* DataSpaceLinkRef::GetDataSpace() const {
 void* DataSpaceLinkRef::PlaceAt(DataSpace& dataSpace, int32_t offset, uint32_t size) const {
     const bool isOfProxy = offset == offsetof(DSHeader, calleeOfProxy) && GetType() == FourCC("DSDS");
     const bool isValue =
-        offset >= 0 && !(offset % alignof(void*)) && dataSpace.Holds(static_cast<uint32_t>(offset), size);
+        offset >= 0 && !(offset % alignof(void*)) && dataSpace.HasPlainPlace(static_cast<uint32_t>(offset), size);
     if (isOfProxy || isValue) return reinterpret_cast<uint8_t*>(dataSpace.Header()) + offset;
     DbgMsg(kDWarn) << "patching " << GetType() << " at bad offset(" << GetRefer().GetIdentity() << ","
                    << DbgFmtHex("0x%08x", static_cast<uint32_t>(offset)) << ") with DS(" << GetIdentity() << ")";
@@ -120,8 +121,11 @@ MgErr ReadDSToStaticVI(QXDataReader& reader, uint32_t, LinkObj& refer, LoadState
 MgErr ReadDSToCallByRef(QXDataReader& reader, uint32_t, LinkObj& refer, LoadState* load) {
     return ReadOffsetRef<DSToCallByRefLinkRef>(reader, FourCC("DSCB"), refer, load);
 }
+MgErr ReadDSToScript(QXDataReader& reader, uint32_t, LinkObj& refer, LoadState* load) {
+    return ReadOffsetRef<DSToScriptLinkRef>(reader, FourCC("DSSC"), refer, load);
+}
 
 const LinkRefTypeRegistration gCalls(FourCC("DSDS"), ReadDSToDS), gStatic(FourCC("DSSV"), ReadDSToStaticVI),
-    gByReference(FourCC("DSCB"), ReadDSToCallByRef);
+    gByReference(FourCC("DSCB"), ReadDSToCallByRef), gScripts(FourCC("DSSC"), ReadDSToScript);
 
 }  // namespace

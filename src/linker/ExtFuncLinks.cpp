@@ -1,7 +1,7 @@
 #include "linker/ExtFuncLinks.h"
 
-#include "extcode/LibraryNames.h"
 #include "execsys/DataSpace.h"
+#include "extcode/LibraryNames.h"
 #include "linker/FileLocator.h"
 #include "linker/LinkInfo.h"
 #include "linker/LinkSaveInfo.h"
@@ -9,31 +9,12 @@
 #include "mgcore/DebugStream.h"
 #include "mgcore/PathRef.h"
 #include "mgcore/QXExcept.h"
+#include "mgcore/StringUtils.h"
 #include "tdcore/QualifiedName.h"
 
 namespace {
 
-// What the compiler made for a node that calls: where its record lies, and the names of up to three functions.
-struct CallEntry {
-    int32_t record;
-    uint32_t reserved[3];
-    LStrHandle names[3];
-};
-static_assert(sizeof(CallEntry) == 40);
-
-struct CallRecord {
-    ExtLib_t* library;
-    ExtProc functions[3];
-    uint64_t reserved32[2];
-    Path path;  // of the library
-    uint64_t reserved56;
-    ExtProc status;  // tells of the library's own errors
-    uint32_t hasStatus;
-    uint32_t reserved76[3];
-};
-static_assert(sizeof(CallRecord) == 88 && offsetof(CallRecord, path) == 48 && offsetof(CallRecord, status) == 64);
-
-constexpr char kEngine[] = "Qarnix", kStatusFunction[] = "QXDLLStatus";
+constexpr char kEngine[] = "Qarnix";
 
 ExtProc Find(ExtLib_t* library, const std::string& name) {
     ExtProc function = nullptr;
@@ -74,27 +55,23 @@ LinkObj* DSToExtFuncLinkRef::LoadRefee(LoadState& load, MgErr* err) {
 }
 
 void DSToExtFuncLinkRef::PatchOffset(DataSpace& dataSpace, int32_t offset) {
-    const auto* const entry = static_cast<const CallEntry*>(PlaceAt(dataSpace, offset, sizeof(CallEntry)));
-    void* const place = entry ? PlaceAt(dataSpace, entry->record, sizeof(CallRecord)) : nullptr;
+    const auto* const node = static_cast<const ExtFuncNode*>(PlaceAt(dataSpace, offset, sizeof(ExtFuncNode)));
+    void* const place = node ? PlaceAt(dataSpace, node->state, sizeof(ExtFuncState)) : nullptr;
     if (!place) return;
-    CallRecord& record = *static_cast<CallRecord*>(place);
+    ExtFuncState& state = *static_cast<ExtFuncState*>(place);
     const auto* const refee = static_cast<const ExtFuncLinkObj*>(GetRefee());
     ExtLib_t* const library = refee ? refee->GetLibrary() : nullptr;
-    record.library = library;
-    for (size_t i = 0; i < std::size(record.functions); i++) {
-        const LStrHandle name = entry->names[i];
-        record.functions[i] = library && name ? Find(library, std::string(reinterpret_cast<const char*>((*name)->str),
-                                                                          static_cast<size_t>((*name)->cnt)))
-                                              : nullptr;
-    }
+    state.function = refee ? refee->GetFunction() : nullptr;
+    for (size_t i = 0; i < std::size(state.callbacks); i++)
+        state.callbacks[i] = library ? Find(library, LStrHandleToStdString(node->callbacks[i])) : nullptr;
     const bool isEngine = GetIdentity().GetName().starts_with(std::string(kEngine) + ":");
-    record.status = library && !isEngine ? Find(library, kStatusFunction) : nullptr;
-    record.hasStatus = record.status != nullptr;
+    state.status = library && !isEngine ? Find(library, kExtStatusFunction) : nullptr;
+    state.asksStatus = state.status != nullptr;
     if (!refee) {
-        FDestroyPath(&record.path);
+        FDestroyPath(&state.path);
     } else if (FIsAPath(GetIdentity().GetPath())) {
-        if (!record.path) record.path = FEmptyPath(nullptr);
-        if (record.path) FPathCpy(record.path, GetIdentity().GetPath());
+        if (!state.path) state.path = FEmptyPath(nullptr);
+        if (state.path) FPathCpy(state.path, GetIdentity().GetPath());
     }
 }
 

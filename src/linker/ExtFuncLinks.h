@@ -5,6 +5,30 @@
 #include "linker/DSLinkRefs.h"
 #include "qxrt/ExternalCode.h"
 
+// What the compiler made for a node that calls a function: the offset of its state in the data space, and the names of
+// the function and of three that its library may have: called before the program may run, when it may no more, and when
+// the call is aborted. The first name is only there when the program says the library's path while it runs.
+struct ExtFuncNode {
+    int32_t state;
+    uint32_t reserved;
+    LStrHandle function, callbacks[3];
+};
+static_assert(sizeof(ExtFuncNode) == 40);
+struct ExtFuncState {
+    ExtProc function, callbacks[3];
+    uint32_t hooks;
+    void* instanceData;  // of the callbacks
+    Path path;           // of the library
+    ExtLib_t* library;   // when the node has loaded it itself
+    ExtProc status;      // tells of the library's own errors
+    uint32_t asksStatus;
+    MgErr statusCode;
+    LStrHandle statusText;
+};
+static_assert(sizeof(ExtFuncState) == 88 && offsetof(ExtFuncState, path) == 48 &&
+              offsetof(ExtFuncState, status) == 64 && offsetof(ExtFuncState, statusText) == 80);
+constexpr char kExtStatusFunction[] = "QXDLLStatus";
+
 // One for each function that any program calls. It is broken while its library or the function in it is missing.
 class ExtFuncLinkObj final : public LinkObj {
 public:
@@ -14,6 +38,7 @@ public:
     // The library where the path says, or else where programs are searched, or where the system's loader finds it.
     MgErr LoadLibrary(const std::string& library, const std::string& function, LoadState& load);
     ExtLib_t* GetLibrary() const { return m_library; }
+    ExtProc GetFunction() const { return m_function; }
 
 private:
     ~ExtFuncLinkObj() override;

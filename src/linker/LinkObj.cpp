@@ -2,6 +2,7 @@
 #include "linker/LinkObj.h"
 
 #include <algorithm>
+#include <atomic>
 #include <string>
 
 #include "linker/LinkRef.h"
@@ -26,13 +27,22 @@ LinkObj::~LinkObj() {
     Unlink();
 }
 
+// Objects go when memory has run out, too. Then some items keep a state that is not theirs any more, and from then on
+// who goes is looked for among all of them: nobody may remember an object that is gone.
+static std::atomic<bool> gHasLostStates;
+
 void LinkObj::Unlink() {
+    const auto tryTo = [](auto step) {
+        if (TryMgErr(step)) gHasLostStates = true;  // the step itself is done: only who should hear of it did not
+    };
     m_flags |= kLinkObjIsRemoved;
-    while (!m_referring.empty()) m_referring.back()->Patch(nullptr);
-    while (!m_held.empty()) m_held.back()->Dispose();
-    while (!m_parts.empty()) m_parts.back()->SetWhole(nullptr);
-    SetWhole(this);
+    while (!m_referring.empty()) tryTo([this] { m_referring.back()->Patch(nullptr); });
+    while (!m_held.empty()) tryTo([this] { m_held.back()->Dispose(); });
+    while (!m_parts.empty()) tryTo([this] { m_parts.back()->SetWhole(nullptr); });
+    tryTo([this] { SetWhole(this); });
     RemoveLast(LinkBucketOf(m_identity).objects, this);
+    for (uint32_t i = 0; gHasLostStates && i < kLinkIdentityBuckets; i++)
+        for (LinkObj* const object : LinkBucketAt(i).objects) std::erase(object->m_brokenUses, this);
 }
 
 void LinkObj::Remove() {

@@ -1,6 +1,7 @@
 #include "linker/VILinkRefs.h"
 
 #include <algorithm>
+#include <unordered_set>
 
 #include "linker/LinkInfo.h"
 #include "linker/LinkSaveInfo.h"
@@ -42,16 +43,16 @@ void RemoveCallerLink(VirtualInstrument& caller, VirtualInstrument& callee) {
 
 // Whether a call would wait for itself. Reentrant VIs that share clones may call themselves, as deep as they like.
 static bool IsIllegalRecursion(const VirtualInstrument& caller, const VirtualInstrument& callee) {
-    std::vector<const VirtualInstrument*> toDo{&callee}, seen;
+    std::vector<const VirtualInstrument*> toDo{&callee};
+    std::unordered_set<const VirtualInstrument*> seen;
     const auto mayRecur = [](const VirtualInstrument& vi) {
         return vi.flags & viCallsRunInClones && vi.flags & viUsesClonePool;
     };
     while (!toDo.empty()) {
         const VirtualInstrument* const vi = toDo.back();
         toDo.pop_back();
-        if (mayRecur(*vi) || std::find(seen.begin(), seen.end(), vi) != seen.end()) continue;
+        if (mayRecur(*vi) || !seen.insert(vi).second) continue;
         if (vi == &caller) return true;
-        seen.push_back(vi);
         const std::vector<VirtualInstrument*>& callees = vi->Settings().callees.All();
         toDo.insert(toDo.end(), callees.begin(), callees.end());
     }

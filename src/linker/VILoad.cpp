@@ -1,8 +1,10 @@
 #include "linker/VILoad.h"
 
 #include "linker/VILinkObj.h"
+#include "mgcore/DebugStream.h"
 #include "mgcore/PathRef.h"
 #include "mgcore/QXExcept.h"
+#include "mgcore/StackLeft.h"
 #include "saveload/LoadInstrument.h"
 #include "vi/VI.h"
 #include "vi/VISet.h"
@@ -52,6 +54,10 @@ MgErr CoreInstLoadMethod(const LinkIdentity& wanted, uint32_t fileType, LoadStat
                          LoadInstrumentSource** given) {
     *vi = nullptr;
     load.locatedHow = kNotLocated;
+    if (IsStackShort()) {  // each VI is loaded while the one that uses it is read
+        DbgMsg(kDWarn) << "too many VIs that use each other in a row: " << wanted << " is not loaded";
+        return kErrNoMemory;
+    }
     LinkIdentity identity = wanted;
     LoadInstrumentSource* own = nullptr;
     const bool isGiven = given && *given;

@@ -1,6 +1,7 @@
 // Lists of rows: how large they are, where they open, and how they are drawn. While a list is scrolled, all its rows
 // are equally high, and the first and the last one that show become arrows, unless there is a scroll bar.
 #include <algorithm>
+#include <typeinfo>
 
 #include "QXManager/Colors.h"
 #include "QXManager/Fonts.h"
@@ -40,7 +41,7 @@ ListMenu::ListMenu(const ListMenu& other, int32_t id)
       m_shortcutLeft(other.m_shortcutLeft),
       m_shortcutRight(other.m_shortcutRight) {}
 bool ListMenu::AcceptsItem(const BaseMenuItem& item) const {
-    return dynamic_cast<const ListMenuItem*>(&item);
+    return typeid(item) == typeid(ListMenuItem);
 }
 
 void ListMenu::SetCheckMarkImage(int32_t image) {

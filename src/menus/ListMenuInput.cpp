@@ -87,7 +87,7 @@ void ListMenu::Track(MenuTrackEvent* event) {
         now = HitTest(event->where, old);
     if (now != old) {
         RedrawRows(old, now);
-        if (now >= 0) PostMenuHilite(*this, now ? menuID : 0, now);
+        if (now >= 0) PostMenuHilite(now ? menuID : 0, now);
     }
     event->item = now;
     event->opensSubMenu = event->canChoose = 0;
@@ -150,7 +150,7 @@ int32_t ListMenu::UnhiliteItem() {
     int32_t owner = 0;
     if (subTrack) MenuFindSubMenuItemPos(this, subTrack, &owner);
     if (owner != lastItem) RedrawRows(lastItem, owner);
-    if (owner > 0) PostMenuHilite(*this, menuID, owner);
+    if (owner > 0) PostMenuHilite(menuID, owner);
     return lastItem = owner;
 }
 
@@ -250,7 +250,7 @@ void ListMenu::HiliteItem(int32_t position, int32_t previous) {
     lastItem = position;
     ScrollToItem(position);  // draws all when it scrolls
     if (scTopItem == top) RedrawRows(previous, position);
-    PostMenuHilite(*this, menuID, position);
+    PostMenuHilite(menuID, position);
 }
 
 int32_t ListMenu::NextItemPosFromKey(int32_t position, uint16_t key) {

@@ -24,6 +24,8 @@ void MenuLink::Set(BaseMenu* menu) const {
     menu->m_links = this;
 }
 
+const BaseMenuItem::Extras BaseMenuItem::kNoExtras;
+
 BaseMenuItem::BaseMenuItem(ConstPStr name, uint64_t itemID) : m_itemID(itemID) {
     Assign(name, &m_name);
 }
@@ -31,21 +33,17 @@ BaseMenuItem::BaseMenuItem(const BaseMenuItem& other)
     : m_menu(other.m_menu),
       m_itemID(other.m_itemID),
       m_name(other.m_name),
-      m_altTag(other.m_altTag),
-      m_data(other.m_data),
       m_flags(other.m_flags),
       m_mark(other.m_mark),
-      m_command(other.m_command),
-      m_dataType(other.m_dataType),
       m_menuID(other.m_menuID),
-      m_groupOffset(other.m_groupOffset),
-      m_shortcut(other.m_shortcut),
-      m_submenu(other.m_submenu),
-      m_linkMenu(other.m_linkMenu) {
-    Assign(other.GetTag(), &m_tag);
-    m_tagHash = other.GetTagHash();
-    SetUserData(other.m_userData, other.m_userDataProc);
-    if (m_userData && m_userDataProc) m_userDataProc(0, other.m_userData, &m_userData);
+      m_groupOffset(other.m_groupOffset) {
+    if (other.m_extras) m_extras = std::make_unique<Extras>(*other.m_extras);
+    if (const ConstPStr tag = other.GetTag()) {  // one that it has from its group becomes its own
+        Assign(tag, &MakeMore().tag);
+        m_extras->tagHash = other.GetTagHash();
+    }
+    const Extras& more = other.More();
+    if (more.userData && more.userDataProc) more.userDataProc(0, more.userData, &m_extras->userData);
 }
 BaseMenuItem::~BaseMenuItem() {
     SetUserData(0, nullptr);
@@ -57,7 +55,7 @@ void BaseMenuItem::Assign(ConstPStr text, Text* out) {
 
 // Whose tag counts.
 const BaseMenuItem* BaseMenuItem::TagOwner() const {
-    if (!m_tag.empty() || m_groupOffset >= 0 || !m_menu) return this;
+    if (m_groupOffset >= 0 || !m_menu || !More().tag.empty()) return this;
     const auto& items = m_menu->items;
     const auto place =
         std::find_if(items.begin(), items.end(), [this](const auto& item) { return item.get() == this; });
@@ -66,10 +64,10 @@ const BaseMenuItem* BaseMenuItem::TagOwner() const {
     return head ? head : this;
 }
 ConstPStr BaseMenuItem::GetTag() const {
-    return AsPStr(TagOwner()->m_tag);
+    return AsPStr(TagOwner()->More().tag);
 }
 uint32_t BaseMenuItem::GetTagHash() const {
-    return TagOwner()->m_tagHash;
+    return TagOwner()->More().tagHash;
 }
 
 void BaseMenuItem::SetName(ConstPStr name, int32_t) {
@@ -77,15 +75,17 @@ void BaseMenuItem::SetName(ConstPStr name, int32_t) {
     Assign(name, &m_name);
 }
 void BaseMenuItem::SetTag(ConstPStr tag) {
-    Assign(tag, &m_tag);
-    m_tagHash = m_tag.size() > 1 ? PStrHash(AsPStr(m_tag), 1) : 0;
+    if (!tag) return;
+    Assign(tag, &MakeMore().tag);
+    m_extras->tagHash = tag[0] ? PStrHash(tag, 1) : 0;
 }
 
 bool BaseMenuItem::IsRarelyUsed() const {
     return GetFlag(kItemRarelyUsed) && MenusAbbreviated();
 }
 bool BaseMenuItem::IsSelectable() const {
-    return IsEnabled() && !gMenuManager.inactive && (!m_submenu || m_submenu->Count());
+    const BaseMenu* const submenu = GetSubMenu();
+    return IsEnabled() && !gMenuManager.inactive && (!submenu || submenu->Count());
 }
 
 // Whether one of the menus that open from the first is the other.
@@ -101,32 +101,36 @@ void BaseMenuItem::SetSubMenu(BaseMenu* submenu) {
         DbgMsg(kDWarn) << "A menu cannot open from itself.";
         return;
     }
-    m_submenu = submenu;
+    if (submenu || m_extras) MakeMore().submenu = submenu;
 }
 BaseMenu* BaseMenuItem::DetachSubMenu(const BaseMenu* menu) {
-    if (m_linkMenu == menu) m_linkMenu = nullptr;
-    if (m_submenu == menu) m_submenu = nullptr;
-    return m_submenu;
+    if (menu && GetLinkMenu() == menu) m_extras->linkMenu = nullptr;
+    if (menu && GetSubMenu() == menu) m_extras->submenu = nullptr;
+    return GetSubMenu();
 }
 
 void BaseMenuItem::SetUserData(uint64_t data, MenuUserDataProc procedure) {
-    if (m_userData && m_userDataProc) m_userDataProc(1, m_userData, nullptr);
-    m_userData = data;
-    m_userDataProc = procedure;
+    if (!m_extras && !data) return;
+    Extras& more = MakeMore();
+    if (more.userData && more.userDataProc) more.userDataProc(1, more.userData, nullptr);
+    more.userData = data;
+    more.userDataProc = procedure;
 }
 void BaseMenuItem::SetData(const void* data, size_t size, uint32_t type) {
     if (type == FourCC("MKey")) size = sizeof(MenuShortcut);
     if (!data) size = 0;
-    m_data.assign(static_cast<const char*>(data), size);
-    m_dataType = size ? type : 0;
+    if (!m_extras && !size) return;
+    MakeMore().data.assign(static_cast<const char*>(data), size);
+    m_extras->dataType = size ? type : 0;
 }
 
 void BaseMenuItem::CopyAttributes(const BaseMenuItem& other) {
     m_menuID = other.m_menuID;
     m_flags = other.m_flags;
     m_mark = other.m_mark;
-    m_shortcut = other.m_shortcut;
-    m_command = other.m_command;
+    if (!m_extras && !other.m_extras) return;
+    MakeMore().shortcut = *other.GetShortcut();
+    m_extras->command = other.GetCommand();
 }
 static bool AreEqual(ConstPStr a, ConstPStr b) {
     return a && b ? !PStrCmp(a, b) : a == b;
@@ -240,11 +244,8 @@ int32_t ListMenuItem::TextWidth(int32_t font) const {
     return m_width = size.h;
 }
 int32_t ListMenuItem::GetHeight() const {
-    const auto* const menu = dynamic_cast<const ListMenu*>(GetMenu());
-    if (!menu) {
-        DbgMsg(kDWarn) << "Invalid menu cast!";
-        return 0;
-    }
+    const auto* const menu = static_cast<const ListMenu*>(GetMenu());  // no others take such items
+    if (!menu) return 0;
     constexpr int32_t kLeast = 5;
     return IsSeparator() ? std::max(menu->fontHeight / 3, kLeast) + 2 * kMenuMargin : menu->GetRowHeight();
 }

@@ -1,5 +1,6 @@
 // What stands in menus. An item belongs to the menu that it was inserted into.
 #pragma once
+#include <memory>
 #include <string>
 
 #include "menus/Menus.h"
@@ -69,19 +70,19 @@ public:
     void SetMenuID(int32_t id) { m_menuID = id; }
     uint64_t GetItemID() const { return m_itemID; }
     void SetItemID(uint64_t id) { m_itemID = id; }
-    uint32_t GetCommand() const { return m_command; }
-    void SetCommand(uint32_t command) { m_command = command; }
+    uint32_t GetCommand() const { return More().command; }
+    void SetCommand(uint32_t command) { MakeMore().command = command; }
 
     // Null where there is none.
     ConstPStr GetName() const { return AsPStr(m_name); }
     ConstPStr GetTag() const;  // a member of a group has its head's
-    ConstPStr GetAltTag() const { return AsPStr(m_altTag); }
+    ConstPStr GetAltTag() const { return AsPStr(More().altTag); }
     uint32_t GetTagHash() const;
     bool HasName() const { return m_name.size() > 1; }
     static constexpr int32_t kNameHasMarks = -1;
     virtual void SetName(ConstPStr name, int32_t mnemonic = kNameHasMarks);
     virtual void SetTag(ConstPStr tag);
-    void SetAltTag(ConstPStr tag) { Assign(tag, &m_altTag); }
+    void SetAltTag(ConstPStr tag) { Assign(tag, &MakeMore().altTag); }
 
     uint32_t GetFlags() const { return m_flags; }
     void SetFlags(uint32_t flags) { m_flags = flags; }
@@ -100,22 +101,22 @@ public:
     uint32_t GetMark() const { return m_mark; }  // an image; 0: none, or the check mark
     void SetMark(uint32_t mark) { m_mark = mark; }
 
-    const MenuShortcut* GetShortcut() const { return &m_shortcut; }
-    bool ShowsShortcut() const { return m_shortcut.virtualKey && !GetFlag(kItemHidesShortcut); }
-    void SetShortcut(const MenuShortcut* shortcut) { m_shortcut = *shortcut; }
-    BaseMenu* GetSubMenu() const { return m_submenu; }
-    void SetSubMenu(BaseMenu* submenu);                   // borrowed. Refuses one that leads back here
-    BaseMenu* GetLinkMenu() const { return m_linkMenu; }  // for whose item this one stands
-    void SetLinkMenu(BaseMenu* menu) { m_linkMenu = menu; }
+    const MenuShortcut* GetShortcut() const { return &More().shortcut; }
+    bool ShowsShortcut() const { return GetShortcut()->virtualKey && !GetFlag(kItemHidesShortcut); }
+    void SetShortcut(const MenuShortcut* shortcut) { MakeMore().shortcut = *shortcut; }
+    BaseMenu* GetSubMenu() const { return More().submenu; }
+    void SetSubMenu(BaseMenu* submenu);                        // borrowed. Refuses one that leads back here
+    BaseMenu* GetLinkMenu() const { return More().linkMenu; }  // for whose item this one stands
+    void SetLinkMenu(BaseMenu* menu) { MakeMore().linkMenu = menu; }
     BaseMenu* DetachSubMenu(const BaseMenu* menu);            // forgets it; the submenu that is left
     int32_t GetGroupOffset() const { return m_groupOffset; }  // of a head the items of its group, of others back to it
     void SetGroupOffset(int32_t offset) { m_groupOffset = offset; }
 
-    uint64_t GetUserData() const { return m_userData; }
+    uint64_t GetUserData() const { return More().userData; }
     void SetUserData(uint64_t data, MenuUserDataProc procedure);
-    const void* GetData() const { return m_data.empty() ? nullptr : m_data.data(); }
-    size_t GetDataSize() const { return m_data.size(); }
-    uint32_t GetDataType() const { return m_dataType; }
+    const void* GetData() const { return GetDataSize() ? More().data.data() : nullptr; }
+    size_t GetDataSize() const { return More().data.size(); }
+    uint32_t GetDataType() const { return More().dataType; }
     // A copy of the bytes; null: none. Of type 'MKey' they are a second shortcut.
     void SetData(const void* data, size_t size, uint32_t type);
 
@@ -139,15 +140,27 @@ private:
     static void Assign(ConstPStr text, Text* out);
     const BaseMenuItem* TagOwner() const;
 
+    struct Extras {  // that the thousands of items of long lists don't have
+        Text tag, altTag, data;
+        uint32_t tagHash = 0, command = 0, dataType = 0;
+        MenuShortcut shortcut = {};
+        MenuLink submenu, linkMenu;
+        uint64_t userData = 0;
+        MenuUserDataProc userDataProc = nullptr;
+    };
+    static const Extras kNoExtras;
+    const Extras& More() const { return m_extras ? *m_extras : kNoExtras; }
+    Extras& MakeMore() {
+        if (!m_extras) m_extras = std::make_unique<Extras>();
+        return *m_extras;
+    }
+
     BaseMenu* m_menu = nullptr;
     uint64_t m_itemID;
-    Text m_name, m_tag, m_altTag, m_data;
-    uint32_t m_flags = kItemEnabled, m_mark = 0, m_tagHash = 0, m_command = 0, m_dataType = 0;
+    Text m_name;
+    std::unique_ptr<Extras> m_extras;
+    uint32_t m_flags = kItemEnabled, m_mark = 0;
     int32_t m_menuID = 0, m_groupOffset = 0;
-    MenuShortcut m_shortcut = {};
-    MenuLink m_submenu, m_linkMenu;
-    uint64_t m_userData = 0;
-    MenuUserDataProc m_userDataProc = nullptr;
 };
 
 struct RowColors;

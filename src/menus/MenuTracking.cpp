@@ -105,9 +105,7 @@ public:
 
 private:
     bool IsPopUp() const { return m_mode == Mode::kPopUp; }
-    BaseMenu* First() const {
-        return IsPopUp() ? static_cast<BaseMenu*>(m_root) : m_root ? static_cast<BaseMenu*>(m_root->subTrack) : nullptr;
-    }
+    BaseMenu* First() const { return IsPopUp() || !m_root ? m_root.Get() : m_root->subTrack.Get(); }
     BaseMenu* MenuAt(Point global) const;
     bool StaysOpen() const { return gMenuSettings.hotMenus || (m_active && m_active->hasScrollBar); }
     void End() { m_ended = true; }
@@ -448,7 +446,7 @@ int32_t SendMenuTrackRequest(WEvent* event, WindHandle window, Point global, boo
     return WSendEvent(event);
 }
 // Posted, so that whoever hears of it can do as he likes with the menu.
-void PostMenuHilite(const BaseMenu&, int32_t menuID, int32_t item) {
+void PostMenuHilite(int32_t menuID, int32_t item) {
     if (gMenuManager.inactive) return;
     WEvent event = {};
     event.what = weMenuSelecting;
@@ -458,15 +456,12 @@ void PostMenuHilite(const BaseMenu&, int32_t menuID, int32_t item) {
     MenuEventOf(event).item = item;
     PostEventToQueue(event, true);
 }
-int32_t SendMenuActivationEvent(WindHandle window, uint32_t menuID, uint32_t item, bool hasKey, const WEvent* key) {
+int32_t SendMenuActivationEvent(WindHandle window, int32_t menuID, int32_t item, bool hasKey, const WEvent* key) {
     WEvent event = {};
     event.what = weMenuInit;
     event.window = window;
     event.type = 1;
-    event.data[0] = menuID;
-    event.data[1] = item;
-    event.data[2] = hasKey;
-    event.data[3] = hasKey ? reinterpret_cast<uint64_t>(key) : 0;
+    MenuInitOf(event) = {menuID, item, hasKey, hasKey ? key : nullptr};
     return AnswerToMenuInit(WSendEvent(&event));
 }
 bool IsMenuTrackingEvent(const WEvent* event) {

@@ -177,6 +177,14 @@ struct MenuEvent {  // weMenuSelect: an item was chosen; weMenuKey: a key for an
     uint32_t opensSubMenu, modifiers, character;
     uint16_t virtualKey;
 };
+struct MenuInitEvent {  // weMenuInit: a window's menus are to be brought up to date
+    int32_t menuID, item;
+    uint32_t byUser;    // who is about to open them
+    const WEvent* key;  // or click that does it, or null
+};
+inline MenuInitEvent& MenuInitOf(WEvent& event) {
+    return reinterpret_cast<MenuInitEvent&>(event.data);
+}
 inline MenuTrackEvent& MenuTrackOf(WEvent& event) {
     return reinterpret_cast<MenuTrackEvent&>(event.data);
 }
@@ -203,5 +211,5 @@ bool MenuTranslateShortcut(BaseMenu* menu, WEvent* event, const Rect* bar = null
 
 // Asks a window to bring its menus up to date before they show or a key looks for an item: weMenuInit. 0: nobody did,
 // below 0: the key has been used.
-int32_t SendMenuActivationEvent(WindHandle window, uint32_t menuID, uint32_t item, bool hasKey, const WEvent* key);
+int32_t SendMenuActivationEvent(WindHandle window, int32_t menuID, int32_t item, bool hasKey, const WEvent* key);
 bool IsMenuTrackingEvent(const WEvent* event);  // clicks, and keys for menus

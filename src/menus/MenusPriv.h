@@ -21,7 +21,7 @@ void CloseSubMenu(BaseMenu* menu);                                              
 void CloseMenuChain(BaseMenu* menu, BaseMenu* returnTo);  // the menu and its open submenus, or null
 void DrawExpandRow(const Rect& r, bool highlighted, const ListMenu& menu);
 void ForgetTypeAhead();
-void PostMenuHilite(const BaseMenu& menu, int32_t menuID, int32_t item);
+void PostMenuHilite(int32_t menuID, int32_t item);
 void SendToMenu(BaseMenu* menu, WEvent* event);  // the menu may be gone afterwards
 int32_t AnswerToMenuInit(int32_t answer);        // Pending.cpp
 void MenuGoesOrChanges(const BaseMenu* menu);

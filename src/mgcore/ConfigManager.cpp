@@ -286,3 +286,18 @@ class ConfigManager_Service final : public RefcountedServiceObject_T<ConfigManag
 IServiceObject* GetConfigManagerService() {
     return ConfigManager_Service::Instance();
 }
+
+MgErr CfgGetPathList(ConstPStr name, PathListHandle list) {
+    if (!list) return kErrBadArg;
+    const AutoDSHandle<> read(DSNewHClr(sizeof(PathList)));
+    if (!read.Get()) return kErrNoMemory;
+    if (const MgErr err = CfgGetDefault(FourCC("PLst"), name, read.Get())) return err;
+    const auto size = static_cast<size_t>(DSGetHandleSize(read.Get()));
+    if (const MgErr err = DSSetHandleSize(reinterpret_cast<UHandle>(list), size)) {
+        PathList& paths = *reinterpret_cast<PathList*>(*read.Get());
+        while (paths.cnt > 0) FDestroyPath(&paths.elt[--paths.cnt]);
+        return err;
+    }
+    std::memcpy(*list, *read.Get(), size);  // with its paths
+    return kErrNone;
+}

@@ -7,10 +7,14 @@
 
 #include <cerrno>
 #include <cstring>
+#include <new>
 
 #include "mgcore/DebugStream.h"
 #include "mgcore/FileManager.h"
 #include "mgcore/MemoryManager.h"
+
+// Up to this size reading costs less than a mapping, whose end interrupts every core.
+constexpr uint64_t kMostToRead = 256 << 10;
 
 ResFileIO::ResFileIO(File file, bool readOnly) : m_file(file), m_readOnly(readOnly) {
     NoteState();
@@ -97,6 +101,19 @@ void ResFileIO::Map(uint64_t offset, uint64_t size) {
     uint64_t fileSize = 0;
     if (!m_file || !size || GetSize(&fileSize)) return;
     if (offset > fileSize || size > fileSize - offset) return;  // reading a mapping behind the end ends the process
+    if (size <= kMostToRead) {
+        auto* const copy = new (std::nothrow) uint8_t[size];
+        if (!copy) return;
+        if (Read(offset, copy, size)) {
+            delete[] copy;
+            return;
+        }
+        m_mapping = copy;
+        m_mappingOffset = offset;
+        m_mappingSize = size;
+        m_isCopy = true;
+        return;
+    }
     const uint64_t start = offset - offset % static_cast<uint64_t>(sysconf(_SC_PAGESIZE));
     const uint64_t length = offset + size - start;
     void* mapping = mmap(nullptr, length, PROT_READ, MAP_SHARED, FDescriptor(m_file), static_cast<off_t>(start));
@@ -115,12 +132,16 @@ const uint8_t* ResFileIO::View(uint64_t offset, size_t size) const {
     const uint64_t length = m_image ? static_cast<uint64_t>(DSGetHandleSize(m_image)) : m_mappingSize;
     if (!bytes || offset < start || offset - start > length || size > length - (offset - start)) return nullptr;
     uint64_t fileSize = 0;  // somebody may have cut the file, and then touching what is gone ends the process
-    if (!m_image && (GetSize(&fileSize) || offset + size > fileSize)) return nullptr;
+    if (!m_image && !m_isCopy && (GetSize(&fileSize) || offset + size > fileSize)) return nullptr;
     return bytes + (offset - start);
 }
 
 void ResFileIO::Unmap() {
-    if (m_mapping) munmap(m_mapping, m_mappingSize);
+    if (m_isCopy)
+        delete[] m_mapping;
+    else if (m_mapping)
+        munmap(m_mapping, m_mappingSize);
+    m_isCopy = false;
     m_mapping = nullptr;
     m_mappingSize = 0;
 }

@@ -29,8 +29,8 @@ public:
     // Makes sure that writing up to this size finds room. When there is none, everything is as before.
     MgErr Reserve(uint64_t size);
 
-    // Bytes that need no reading: of an image, or of the part of a read-only file that was mapped. Null when they lie
-    // elsewhere. Those of a read-only file or image stay where they are.
+    // Bytes that need no reading: of an image, or of the part of a read-only file that was mapped (a small one is
+    // read). Null when they lie elsewhere. Those of a read-only file or image stay where they are.
     void Map(uint64_t offset, uint64_t size);
     const uint8_t* View(uint64_t offset, size_t size) const;
     void Unmap();
@@ -44,4 +44,5 @@ private:
     uint8_t* m_mapping = nullptr;
     uint64_t m_mappingOffset = 0;
     uint64_t m_mappingSize = 0;
+    bool m_isCopy = false;  // m_mapping was read, not mapped
 };

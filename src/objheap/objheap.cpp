@@ -203,7 +203,16 @@ void ForEachObjHeap(void (*function)(ObjectHeap* heap)) {
 }
 
 void ObjectHeap::BroadcastCallEx(ObjectHeap* heap, BroadcastCallEx_Callback& callback) {
-    for (ObjBlock* block : std::vector(HeapPools::Of(heap).objects)) callback.Call(ObjectIn(block));
+    std::vector<ObjBlock*>& objects = HeapPools::Of(heap).objects;
+    std::vector<ObjBlock*> all;
+    try {
+        all = objects;
+    } catch (
+        const std::bad_alloc&) {  // heaps are cleared without memory, too; backwards nothing that goes hides another
+        for (size_t i = objects.size(); i--;)
+            if (i < objects.size()) callback.Call(ObjectIn(objects[i]));
+    }
+    for (ObjBlock* const block : all) callback.Call(ObjectIn(block));
 }
 
 void AddHeapObjectsToMap(ObjectHeap* heap, VirtualInstrument* vi) {

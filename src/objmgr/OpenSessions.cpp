@@ -288,7 +288,6 @@ MgErr OpenClaimed(const SesnToOpen& what, RefObject* refnum) {
         const RefObjHold hold(refnum);
         UserDefinedRefObject* const object = hold ? AsUserDefinedRefObject(refnum) : nullptr;
         if (object && object->settled == settled) {
-            object->closing = false;
             if (!err && !opening.sessions.empty()) {
                 registered = RefObjAllocSessions(object, static_cast<int32_t>(opening.sessions.size()));
                 if (!registered) {
@@ -297,6 +296,8 @@ MgErr OpenClaimed(const SesnToOpen& what, RefObject* refnum) {
                     GMHandleCleanup(object, FindSesnProps(what.id)->CleanupMode());
                 }
             }
+            object->closing = false;  // others see all of it, or nothing
+            RefObjPublishSession(object);
         }
     }
     settled->count_down();

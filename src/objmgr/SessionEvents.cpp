@@ -51,6 +51,7 @@ public:
         return kErrNone;
     }
     EventD& Data() override { return m_data.header; }
+    std::pair<TDImpPtr, void*> Value() const override { return {m_type, m_value}; }
     void SetHeader(const EventKind& kind) {
         m_data.header.source = kind.source;
         m_data.header.type = kind.type;

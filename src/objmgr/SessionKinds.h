@@ -9,6 +9,8 @@
 // The numbers stand in saved programs.
 enum ProcSelection : uint8_t {
     kProcCompareUserData = 0,
+    kProcWidenUserData = 1,
+    kProcGetUserDataError = 2,
     kProcOpen = 5,
     kProcClose = 6,
     kProcCloseProxy = 7,
@@ -23,6 +25,9 @@ enum ProcSelection : uint8_t {
     kProcOpenWithContextProxy = 16,
     kProcFlatten2 = 17,
     kProcLeafClassForTag = 20,
+    kProcHasEmbeddedDataType = 26,
+    kProcGetEmbeddedDataType = 27,
+    kProcSetEmbeddedDataType = 28,
     kProcFlatten3 = 31,
     kProcSelections = 32
 };

@@ -3,6 +3,7 @@
 
 #include "execsupp/RefObjectPtrValidityChecker.h"
 #include "mgcore/DebugStream.h"
+#include "objmgr/KindQuestions.h"
 #include "objmgr/RefnumPredicates.h"
 #include "objmgr/Sessions.h"
 #include "qxrt/Sessions.h"
@@ -69,28 +70,6 @@ class ObjectManagerForTDCore final : public IObjectManagerForTDCore {
     }
 };
 
-// Whether the user data of two types match, as their kind's library says. Its answer has other bits than ours.
-int32_t CompareUserData(const TDOMIdImpPtr& id, const QxVariant* a, const QxVariant* b, uint64_t contextA,
-                        uint64_t contextB, uint32_t* status) {
-    constexpr struct { uint32_t library, comparison; } kBits[] = {{1, 256}, {2, 16}, {4, 2}};
-    if (!contextA || contextA != contextB) return kErrBadArg;
-    const ObjMgrLock lock;  // such questions come one at a time
-    const OMRCGenTypeProps* const props = FindSesnProps(id);
-    MgErr (*compare)(const QxVariant* a, const QxVariant* b, uint64_t context, uint32_t* answer) = nullptr;
-    if (const MgErr err = props ? props->Resolve(kProcCompareUserData, &compare) : MgErr{kErrBadArg}) return err;
-    if (!compare) return kErrBadArg;
-    uint32_t answer = 0;
-    if (const MgErr err = compare(a, b, contextA, &answer)) return err;
-    *status = 0;
-    for (const auto& [library, comparison] : kBits)
-        if (answer & library) *status |= comparison;
-    if (answer & ~7u) {
-        DbgMsg(kDWarnInternal) << "Undefined bits were returned from GMCompareUserData";
-        *status |= 256;
-    }
-    return kErrNone;
-}
-
 int64_t IsValidSession(int64_t, int64_t refnum, int64_t) {
     uint64_t session = 0;
     GMFindSesn(RefObjOfValue(&refnum), nullptr, &session, nullptr);
@@ -110,7 +89,7 @@ MgErr StartSessionKinds() {
     if (const MgErr err = RegisterIsARefnumFunction(
             kRefnumDevice, [](int64_t, int64_t refnum, int64_t) -> int64_t { return refnum != 0; }))
         return err;
-    TDRRCRefnum::SetComparisonFunc(CompareUserData);
+    InstallKindQuestions();
     SetObjectManagerForTDCore(&gForTypes);
     return kErrNone;
 }

@@ -113,6 +113,11 @@ MgErr GMFindSesn(const RefObject* refnum, const char* className, uint64_t* sessi
     if (found) *found = 0;
     if (info) *info = {};
     if (generation) *generation = 0;
+    if (!className && !info && !generation) {
+        const bool isOpen = RefObjReadSession(refnum, session);
+        if (found) *found = isOpen;
+        return kErrNone;
+    }
     const RefObjHold hold(refnum);
     const UserDefinedRefObject* const object = hold ? AsUserDefinedRefObject(refnum) : nullptr;
     if (!object || object->sessions.empty() || object->closing) return kErrNone;

@@ -5,22 +5,55 @@
 #include "heapobjs/BasicObject.h"
 #include "vi/VI.h"
 
-BasicObject* HeapObjVector::GetObjID(int32_t uid) const {
-    if (uid < 0) DbgMsg(kDWarn) << "bad UID in GetObjID()";
-    return uid > 0 && uid <= Count() ? m_objects[size_t(uid) - 1] : nullptr;
-}
-
-bool HeapObjVector::Reserve(uint32_t uid) try {
-    if (uid > kMaxUID) return false;  // files say them: they must not cost any memory
-    if (uid > m_objects.size()) m_objects.resize(uid);
+bool ObjectPages::MakeRoom(uint32_t i) try {
+    if (i / kPage >= m_pages.size()) m_pages.resize(i / kPage + 1);
+    std::unique_ptr<Page>& page = m_pages[i / kPage];
+    if (!page) page = std::make_unique<Page>();
     return true;
 } catch (const std::bad_alloc&) {
     return false;
 }
 
+void ObjectPages::Set(uint32_t i, BasicObject* object) {
+    if (object || i < m_size) {
+        if (!object && !m_pages[i / kPage]) return;
+        (*m_pages[i / kPage])[i % kPage] = object;
+    }
+    if (object && i >= m_size) m_size = i + 1;
+    while (m_size && !Get(m_size - 1)) {
+        const uint32_t last = (m_size - 1) / kPage;
+        m_size = m_pages[last] ? m_size - 1 : last * kPage;
+    }
+}
+
+MgErr ObjectPages::CopyFrom(const ObjectPages& other) try {
+    std::vector<std::unique_ptr<Page>> pages(other.m_pages.size());
+    for (size_t i = 0; i < pages.size(); i++)
+        if (other.m_pages[i]) pages[i] = std::make_unique<Page>(*other.m_pages[i]);
+    m_pages = std::move(pages);
+    m_size = other.m_size;
+    return kErrNone;
+} catch (const std::bad_alloc&) {
+    return kErrNoMemory;
+}
+
+void ObjectPages::Clear() {
+    m_pages.clear();
+    m_size = 0;
+}
+
+BasicObject* HeapObjVector::GetObjID(int32_t uid) const {
+    if (uid < 0) DbgMsg(kDWarn) << "bad UID in GetObjID()";
+    return uid > 0 ? m_objects.Get(uint32_t(uid) - 1) : nullptr;
+}
+
+bool HeapObjVector::Reserve(uint32_t uid) {
+    return uid <= kMaxUID && m_objects.MakeRoom(uid - 1);
+}
+
 // Above all others when none is free below.
 uint32_t HeapObjVector::NextFreeUID() {
-    while (m_taken < m_objects.size() && m_objects[m_taken]) m_taken++;
+    while (m_objects.Get(m_taken)) m_taken++;
     return m_taken + 1;
 }
 
@@ -34,15 +67,15 @@ uint32_t HeapObjVector::AddObjectWithID(BasicObject* object, uint32_t uid) {
         return 0;
     }
     if (!Reserve(uid)) return 0;
-    BasicObject* other = m_objects[uid - 1];
+    BasicObject* other = m_objects.Get(uid - 1);
     if (other && other != object) {
         const uint32_t free = NextFreeUID();
         if (!Reserve(free)) return 0;
         MoveInClones(uid, free);
-        m_objects[free - 1] = other;
+        m_objects.Set(free - 1, other);
         other->uid = free;
     }
-    m_objects[uid - 1] = object;
+    m_objects.Set(uid - 1, object);
     object->uid = uid;
     return uid;
 }
@@ -59,13 +92,12 @@ void HeapObjVector::MoveInClones(uint32_t from, uint32_t to) {
 }
 
 void HeapObjVector::RemoveUID(uint32_t uid) {
-    if (!uid || uid > m_objects.size()) {
+    if (!uid || uid > m_objects.Size()) {
         DbgMsg(kDWarn) << "Removing past bounds, " << uid << ", " << Count();
         return;
     }
     if (uid <= m_taken) m_taken = uid - 1;
-    m_objects[uid - 1] = nullptr;
-    while (!m_objects.empty() && !m_objects.back()) m_objects.pop_back();
+    m_objects.Set(uid - 1, nullptr);
 }
 void HeapObjVector::RemoveObject(BasicObject* object) {
     if (object->uid)
@@ -77,7 +109,7 @@ void HeapObjVector::RemoveObjectsOfHeap(const ObjectHeap* heap) {
     for (const uint32_t uid : UIDsOfHeap(heap)) RemoveUID(uid);
 }
 void HeapObjVector::Clear() {
-    m_objects = {};
+    m_objects.Clear();
     m_taken = 0;
 }
 
@@ -94,32 +126,31 @@ void HeapObjVector::TransferUID(BasicObject* object, BasicObject* replacement) {
 }
 
 bool HeapObjVector::IsValidUID(uint32_t uid) const {
-    if (uid && uid <= m_objects.size() && m_objects[uid - 1]) return true;
+    if (uid && m_objects.Get(uid - 1)) return true;
     DbgOutVI(DbgMsg(kDWarn) << "Bad UID " << uid << " in ", m_vi);
     return false;
 }
 void HeapObjVector::ExchangeUIDs(uint32_t a, uint32_t b) {
     if (!IsValidUID(a) || !IsValidUID(b)) return;
     if (m_vi && m_vi->HasClones()) DbgMsg(kDWarn) << "Exchanging UIDs for a VI with clones.";
-    std::swap(m_objects[a - 1], m_objects[b - 1]);
-    m_objects[a - 1]->uid = a;
-    m_objects[b - 1]->uid = b;
+    BasicObject *const first = m_objects.Get(a - 1), *const second = m_objects.Get(b - 1);
+    m_objects.Set(a - 1, second);
+    m_objects.Set(b - 1, first);
+    second->uid = a;
+    first->uid = b;
 }
 
 std::vector<uint32_t> HeapObjVector::UIDsOfHeap(const ObjectHeap* heap) const {
     std::vector<uint32_t> uids;
-    for (size_t i = m_objects.size(); i-- > 0;) {
-        if (m_objects[i] && m_objects[i]->heap == heap) uids.push_back(uint32_t(i) + 1);
-    }
+    for (uint32_t i = m_objects.Size(); i-- > 0;)
+        if (const BasicObject* const object = m_objects.Get(i); object && object->heap == heap) uids.push_back(i + 1);
     return uids;
 }
 
-MgErr HeapObjVector::CopyFrom(const HeapObjVector& other) try {
-    m_objects = other.m_objects;
+MgErr HeapObjVector::CopyFrom(const HeapObjVector& other) {
+    if (const MgErr err = m_objects.CopyFrom(other.m_objects)) return err;
     m_taken = other.m_taken;
     return kErrNone;
-} catch (const std::bad_alloc&) {
-    return kErrNoMemory;
 }
 
 void HeapObjVector::Dump() const {

@@ -1,6 +1,8 @@
 // The objects of a VI's panel by their UIDs, small numbers from 1 that name an object as long as it exists, also in
 // files and to remote users. Clones of a VI have maps of their own, with the same UIDs for the same objects.
 #pragma once
+#include <array>
+#include <memory>
 #include <vector>
 
 #include "mgcore/MgTypes.h"
@@ -9,11 +11,30 @@ class BasicObject;
 class ObjectHeap;
 class VirtualInstrument;
 
+// By number, in pages that exist only where there are objects: a file may say any number.
+class ObjectPages {
+public:
+    uint32_t Size() const { return m_size; }  // behind the last object
+    BasicObject* Get(uint32_t i) const {
+        return i < m_size && m_pages[i / kPage] ? (*m_pages[i / kPage])[i % kPage] : nullptr;
+    }
+    bool MakeRoom(uint32_t i);                  // false when memory runs out
+    void Set(uint32_t i, BasicObject* object);  // where there is room, or null
+    MgErr CopyFrom(const ObjectPages& other);
+    void Clear();
+
+private:
+    static constexpr uint32_t kPage = 512;
+    using Page = std::array<BasicObject*, kPage>;
+    std::vector<std::unique_ptr<Page>> m_pages;
+    uint32_t m_size = 0;
+};
+
 class HeapObjVector {
 public:
     explicit HeapObjVector(VirtualInstrument* vi) : m_vi(vi) {}
 
-    int32_t Count() const { return int32_t(m_objects.size()); }  // the highest UID
+    int32_t Count() const { return int32_t(m_objects.Size()); }  // the highest UID
     BasicObject* GetObjID(int32_t uid) const;                    // null when there is none
     // Both return the UID, or 0 when memory runs out. An object that has the UID already moves to another one.
     uint32_t AddObject(BasicObject* object);
@@ -30,9 +51,8 @@ public:
 
     template <class Function>
     void ForEach(const Function& function) const {
-        for (BasicObject* object : m_objects) {
-            if (object) function(object);
-        }
+        for (uint32_t i = 0; i < m_objects.Size(); i++)
+            if (BasicObject* const object = m_objects.Get(i)) function(object);
     }
 
 private:
@@ -43,6 +63,6 @@ private:
     void MoveInClones(uint32_t from, uint32_t to);
 
     VirtualInstrument* const m_vi;
-    std::vector<BasicObject*> m_objects;  // UID 1 first; the last is never null
-    uint32_t m_taken = 0;                 // no UID up to this is free
+    ObjectPages m_objects;  // UID 1 first
+    uint32_t m_taken = 0;   // no UID up to this is free
 };

@@ -4,7 +4,7 @@
 //     inside: u32 length, and the stream of objects
 //
 // Beside it, all with the VI's id: FPSE u32 number of objects; GTMI u32 count, and for each graph its UID and the index
-// of its type. Numbers are big-endian.
+// of its type; DTHP the types of its objects. Numbers are big-endian.
 #include "panel/LoadInRunTime.h"
 
 #include <algorithm>
@@ -15,6 +15,7 @@
 #include "linker/LoadState.h"
 #include "linker/VILoad.h"
 #include "mgcore/BinData.h"
+#include "mgcore/DebugStream.h"
 #include "mgcore/MemoryManager.h"
 #include "mgcore/ResourceManager.h"
 #include "mgcore/ZUncompress.h"
@@ -22,6 +23,7 @@
 #include "panel/loaddata.h"
 #include "saveload/LoadInstrument.h"
 #include "saveload/LoadInstrumentSource.h"
+#include "typedesc/InstrTypes.h"
 #include "vi/VI.h"
 #include "vi/VISettings.h"
 
@@ -75,6 +77,18 @@ static MgErr LoadGraphTypes(VirtualInstrument& vi, RFReader& file, int32_t id) {
     return in.Status();
 }
 
+static MgErr LoadObjectTypes(VirtualInstrument& vi, RFReader& file, int32_t id) {
+    if (gTypeManager->HasInstrTypeRec(vi.Settings())) return kErrNone;
+    MgErr err = gTypeManager->NewInstrTypeRec(vi.Settings());
+    if (err) {
+        DbgMsg(kDWarn) << "Error " << err << " found from gTypeManager->RegisterVI in LoadVIHeapNew";
+    } else if ((err = gTypeManager->LoadVIDataTypes(vi.Settings(), id, file))) {
+        DbgMsg(kDWarn) << "Error " << err << " found from gTypeManager->LoadVIDataTypes in LoadVIHeapNew";
+        gTypeManager->RemoveInstrTypeRec(vi.Settings());
+    }
+    return err;
+}
+
 MgErr LoadPanelHeap(VirtualInstrument& vi, RFReader& file, int32_t id) {
     if (vi.GetFPHeap()) return kErrNone;
     const uint32_t version = vi.Settings().savedVersion;
@@ -91,6 +105,7 @@ MgErr LoadPanelHeap(VirtualInstrument& vi, RFReader& file, int32_t id) {
     ObjectHeap* heap = NewObjHeap(kPanelHeap, kExtensionClass, ExpectedObjects(file, id));
     if (!heap) return kErrNoMemory;
     MgErr err = vi.SetFPHeap(heap);
+    if (!err) err = LoadObjectTypes(vi, file, id);
     if (!err) err = LoadHeap(heap, form, stream, length, version, &file);
     if (err) vi.SetFPHeap(nullptr);
     return err;

@@ -2,16 +2,31 @@
 
 #include <utility>
 
+#include "actions/EventContexts.h"
+#include "context/QXContext.h"
+#include "events/Above.h"
 #include "heapobjs/FPDCO.h"
+#include "heapobjs/Label.h"
 #include "heapobjs/OHExtension.h"
+#include "heapobjs/ObjWatcher.h"
+#include "heapobjs/Pane.h"
 #include "panel/DoitPaths.h"
+#include "panel/KeyFocus.h"
+#include "panel/PanelLocks.h"
+#include "panel/PanelQueries.h"
+#include "tdcore/TDContainer.h"
+#include "tdcore/TDUtilityCompare.h"
 #include "vi/FPDCODataInterface.h"
 #include "vi/VI.h"
 #include "windows/EventQueue.h"
+#include "windows/TrackingLoop.h"
 
+static bool IsRunningOrReserved(const VirtualInstrument& vi) {
+    return vi.GetExecState() & ~uint32_t{kVIIsIdle};
+}
 bool FPHeapHasEventHandling(const ObjectHeap* heap) {
     const VirtualInstrument* const vi = heap && heap->kind == kPanelHeap ? HeapGetVI(heap) : nullptr;
-    return vi && vi->GetExecState() != kVIIsIdle;
+    return vi && (IsRunningOrReserved(*vi) || vi->IsFacadeVI());
 }
 
 EventSource EventsOfControl(const BasicObject* control) {
@@ -21,30 +36,211 @@ EventSource EventsOfPanel(ObjectHeap* heap) {
     return {heap, 0, kOfVI};
 }
 
+HeldWindowEvent::HeldWindowEvent(ObjectHeap* panel, const WEvent& event) : m_panel(HeapGetTop(panel)), m_event(event) {}
+
+void HeldWindowEvent::CarryOut(EventD& answer) {
+    const WindHandle window = m_event.window;
+    const auto isThere = [&] { return WIsWindow(window) && WGetRefCon(window) == reinterpret_cast<uint64_t>(m_panel); };
+    WEvent event = m_event;
+    if (!isThere() || !Change(answer, &event) || !isThere()) return;
+    if (WTrackingWindow() == window)
+        PushHeldEvent(m_panel, event, true);  // whoever follows the mouse there fetches it
+    else
+        WSendEvent(&event);
+}
+
+// Values.
+
+template <class Function>
+static bool AnyElement(const BasicObject* control, const Function& function) {
+    const auto* const cluster = ObjIsKindOf(control, kClusterClass) ? static_cast<const StdCluster*>(control) : nullptr;
+    for (int32_t i = 0; cluster && cluster->ddoList && i < cluster->ddoList->count; i++)
+        if (BasicObject* const element = cluster->ddoList->At(i); element && function(element)) return true;
+    return false;
+}
+bool IsValueChangeRegistered(const BasicObject* control) {
+    if (IsEventRegistered(EventsOfControl(control), kValueChangeEvent)) return true;
+    const BasicObject* const wrapped = GetWrappedDDO(control);
+    return (wrapped && wrapped != control && IsValueChangeRegistered(wrapped)) ||
+           AnyElement(control, IsValueChangeRegistered);
+}
+
+namespace {
+
+struct ValueChange {
+    TDImpPtr type;
+    const void *before, *now;
+};
+
+}  // namespace
+
+// Elements come before their cluster.
+static bool RaiseValueChanges(BasicObject* control, const ValueChange& change) {
+    bool isRaised = false;
+    const ObjWatcher watcher(control);
+    if (change.type.IsCluster() && ObjIsKindOf(control, kClusterClass)) {
+        uint32_t i = 0;
+        AnyElement(control, [&](BasicObject* element) {
+            if (i >= change.type.NumElts()) return true;
+            const uint32_t offset = change.type.EltOffset(i);
+            const ValueChange its{GetEltTDR(change.type, i++), static_cast<const uint8_t*>(change.before) + offset,
+                                  static_cast<const uint8_t*>(change.now) + offset};
+            if (CompareDataTDR(its.type, its.before, its.now, 0, 0)) isRaised |= RaiseValueChanges(element, its);
+            return !watcher;
+        });
+    }
+    if (!watcher) return isRaised;
+    if (BasicObject* const wrapped = GetWrappedDDO(control); wrapped && wrapped != control)
+        isRaised |= RaiseValueChanges(wrapped, change);
+    return (watcher && RaiseEvent<ValueChangedD>(EventsOfControl(control), kValueChangeEvent, change.before, change.now,
+                                                 change.type)) ||
+           isRaised;
+}
 bool RaiseValueChange(BasicObject* control) {
-    const EventSource source = EventsOfControl(control);
     BasicObject* const controller = FindDCOOwner(control);
     if (!ObjIsKindOf(controller, kFPDCOClass) || static_cast<FPDCO*>(controller)->ddo != control) return false;
     FPDCOData* const data = static_cast<FPDCO*>(controller)->data;
     if (!data || !std::exchange(data->hasOld, false)) return false;
-    return RaiseEvent<ValueChangedD>(source, kValueChangeEvent, data->old.data, data->operate.data, data->Type());
+    data->Retain();  // callbacks may close the panel
+    const bool isRaised = RaiseValueChanges(control, {data->Type(), data->old.data, data->operate.data});
+    data->Release();
+    return isRaised;
 }
 
-// Keys that only move the focus, or change what others do, are no events of their own.
+// Keys.
+
+// Those that only move the focus, or change what others do, are no events of their own.
 static bool IsSilentKey(uint16_t virtualKey) {
     return virtualKey == 72 || virtualKey == 74 || (virtualKey >= 28 && virtualKey <= 44 && virtualKey != 29);
 }
-static bool RaiseKeyEvent(const EventSource& source, const WEvent& key) {
-    if (key.what == weKeyUp) return RaiseEvent<KeyUpD>(source, kKeyUpEvent, key.input, 0u);
-    return RaiseEvent<KeyEventD>(source, key.what == weKey ? kKeyDownEvent : kKeyRepeatEvent, key.input, 0u);
+static BasicObject* ControlWithKeys(const ObjectHeap* heap) {
+    constexpr int16_t kIndexDigits = 8002;
+    BasicObject* control = HeapExtension(heap)->keyFocus;
+    while (control && !control->IsKindOf(kDDOClass)) control = control->owner;
+    if (!control || ObjClassId(control) != kNumericClass) return control;
+    for (BasicObject* above = control->owner; above; above = above->owner) {
+        if (above->IsKindOf(kSlideClass)) return above;
+        if (above->IsKindOf(kArrayClass)) return static_cast<Part*>(control)->partID == kIndexDigits ? above : control;
+        if (!above->IsKindOf(kGrouperClass)) break;
+    }
+    return control;
+}
+
+namespace {
+
+class HeldKey final : public HeldWindowEvent {
+public:
+    HeldKey(ObjectHeap* panel, const WEvent& key, int32_t comesBackAs, uint32_t focus)
+        : HeldWindowEvent(panel, key), m_comesBackAs(comesBackAs), m_focus(focus) {}
+    void CarryOut(EventD& answer) override {
+        const uint32_t wanted = static_cast<const KeyEventD&>(answer).focus;
+        if (wanted == m_focus) return HeldWindowEvent::CarryOut(answer);
+        // The program has given the key to another control. That has the focus for as long.
+        VirtualInstrument* vi;
+        uint32_t uid;
+        BasicObject* control = nullptr;
+        if (wanted && (!FindPanelObject(wanted, &vi, &uid) || !(control = VIUIDToObj(vi, uid)))) return;
+        ObjectHeap* const panel = control ? control->heap : m_panel;
+        if (!IsValidObjHeap(panel)) return;
+        BasicObject* const before = HeapExtension(panel)->keyFocus;
+        const uint32_t uidBefore = before ? before->uid : 0;
+        if (!Focus(panel, control)) return;
+        HeldWindowEvent::CarryOut(answer);
+        if (IsValidObjHeap(panel) && uidBefore && HeapExtension(panel)->keyFocus == control)
+            Focus(panel, HeapUIDToObj(panel, uidBefore));
+    }
+
+private:
+    static bool Focus(ObjectHeap* panel, BasicObject* control) {
+        if (!control) return !CommitHeapKeyFocus(panel);
+        const NewDoEventContext context;
+        return ObjBuildDoitPath(control) && !SetKeyFocus(panel, control, 0, 0);
+    }
+    // Only what the program has changed; some keys have more to them than programs get.
+    bool Change(EventD& answer, WEvent* event) override {
+        constexpr uint16_t kCharacterKey = 27, kCharacterInBothBytes = 29;
+        constexpr uint32_t kPlatformBits[] = {0x80, 0x20};
+        const auto& key = static_cast<const KeyEventD&>(answer);
+        const KeyEventD before(answer, m_event.input, m_focus);
+        InputEvent& input = event->input;
+        event->what = m_comesBackAs;
+        if (key.virtualKey != before.virtualKey) input.virtualKey = InputVirtualKey(key.virtualKey);
+        if (key.virtualKey != before.virtualKey || key.character != before.character) {
+            const auto swapped = static_cast<uint16_t>(key.character << 8 | key.character >> 8);
+            input.character = input.virtualKey == kCharacterKey           ? key.character
+                              : input.virtualKey == kCharacterInBothBytes ? swapped
+                                                                          : 0;
+        }
+        input.modifiers = (input.modifiers & ~before.keys.Modifiers()) | key.keys.Modifiers();
+        const uint8_t bits[] = {key.bits.first, key.bits.second};
+        for (int i = 0; i < 2; i++)
+            input.modifiers = (input.modifiers & ~kPlatformBits[i]) | (bits[i] ? kPlatformBits[i] : 0);
+        return true;
+    }
+    const int32_t m_comesBackAs;
+    const uint32_t m_focus;
+};
+
+struct KeyTarget {
+    EventSource source;
+    uint32_t focus;              // by which programs know the control that has the keys
+    int32_t asked, askedRepeat;  // the codes under which the key comes back
+};
+
+}  // namespace
+
+static bool RaiseKeyDown(ObjectHeap* heap, const KeyTarget& target, const WEvent& key, bool isRepeat, bool mayAsk) {
+    const auto hold = [&] {
+        return std::make_unique<HeldKey>(heap, key, isRepeat ? target.askedRepeat : target.asked, target.focus);
+    };
+    if (mayAsk && RaiseQuestion<KeyEventD>(target.source, isRepeat ? kKeyRepeatQuestion : kKeyDownQuestion, hold,
+                                           key.input, target.focus))
+        return true;
+    RaiseEvent<KeyEventD>(target.source, isRepeat ? kKeyRepeatEvent : kKeyDownEvent, key.input, target.focus);
+    return false;
 }
 bool RaiseKeyEvents(ObjectHeap* heap, const WEvent& key) {
-    if (!FPHeapHasEventHandling(heap) || (key.what != weKeyUp && IsSilentKey(key.input.virtualKey))) return false;
-    const bool isRaised = RaiseKeyEvent(EventsOfPanel(heap), key);
-    const BasicObject* control = HeapExtension(heap)->keyFocus;
-    while (control && !control->IsKindOf(kDDOClass)) control = control->owner;
-    return (control && RaiseKeyEvent(EventsOfControl(control), key)) || isRaised;
+    if (!FPHeapHasEventHandling(heap)) return false;
+    const ObjWatcher panel(HeapExtension(heap));
+    const BasicObject* const control = ControlWithKeys(heap);
+    const uint32_t focus = control ? RefOfPanelObject(HeapGetVI(heap), control->uid) : 0;
+    const EventSource ofControl = control ? EventsOfControl(control) : EventSource();
+    if (key.what == weKeyUp) {
+        RaiseEvent<KeyUpD>(EventsOfPanel(heap), kKeyUpEvent, key.input, focus);
+        if (control) RaiseEvent<KeyUpD>(ofControl, kKeyUpEvent, key.input, focus);
+        return false;
+    }
+    if (IsSilentKey(key.input.virtualKey)) return false;
+    const bool isRepeat =
+        key.what == weKeyRepeat || key.what == wePostFilterVIKeyRepeat || key.what == wePostFilterControlKeyRepeat;
+    const bool isNew = key.what == weKey || key.what == weKeyRepeat;
+    const bool controlHasAgreed = key.what == wePostFilterControlKey || key.what == wePostFilterControlKeyRepeat;
+    const KeyTarget toPanel{EventsOfPanel(heap), focus, wePostFilterVIKey, wePostFilterVIKeyRepeat};
+    if (!controlHasAgreed && RaiseKeyDown(heap, toPanel, key, isRepeat, isNew)) return true;
+    const KeyTarget toControl{ofControl, focus, wePostFilterControlKey, wePostFilterControlKeyRepeat};
+    return panel && focus && RaiseKeyDown(heap, toControl, key, isRepeat, !controlHasAgreed);
 }
+
+// References.
+
+MgErr FindRunningPanel(VirtualInstrument* vi, ObjectHeap** panel) {
+    constexpr MgErr kErrNotOpen = 1001, kErrNotRunning = 1027;
+    *panel = vi->GetFPHeap();
+    if (!*panel || !HeapGetWindow(*panel)) return kErrNotOpen;
+    return IsRunningOrReserved(*vi) ? MgErr{kErrNone} : kErrNotRunning;
+}
+std::string NameOfPanelObject(uint32_t ref) {
+    VirtualInstrument* vi;
+    uint32_t uid;
+    if (!FindPanelObject(ref, &vi, &uid)) return {};
+    if (!uid) return '"' + GetVIDisplayName(vi) + '"';
+    uint8_t label[256];
+    const BasicObject* const control = VIUIDToObj(vi, uid);
+    if (!control || !ObjGetLabelText(control, label)) return {};
+    return '"' + std::string(reinterpret_cast<const char*>(label + 1), label[0]) + '"';
+}
+
+// Others.
 
 bool RaiseControlNotifyEvent(ObjectHeap* heap, const BasicObject* control, uint32_t type) {
     return FPHeapHasEventHandling(heap) && RaiseEvent<PlainEventD>(EventsOfControl(control), type);
@@ -52,4 +248,21 @@ bool RaiseControlNotifyEvent(ObjectHeap* heap, const BasicObject* control, uint3
 
 bool OpenDocumentApplicationEvent(Path document) {
     return RaiseEvent<OSOpenDocD>(EventSource(), kOSOpenDocumentEvent, document);
+}
+bool RaiseApplicationNotification() {
+    return RaiseEvent<PlainEventD>(EventSource(), kApplicationNotification);
+}
+bool RaiseVIActivation(VirtualInstrument* vi, bool isActive) {
+    const uint32_t type = isActive ? kVIActivationEvent : kVIDeactivationEvent;
+    if (!IsEventRegistered(EventSource(), type)) return false;
+    const std::string name = GetVIDisplayName(vi);
+    return RaiseEvent<VIActivationD>(EventSource(), type, EventText(name.data(), name.size()), false, 0u);
+}
+
+bool FireScaleRangeChangeEvent(const EventSource& graph, uint32_t type, int16_t scaleKind, uint32_t index, uint32_t ref,
+                               const ScaleRange& kept, double multiplier, double offset) {
+    const ScaleRange range = {kept.minimum * multiplier + offset, kept.maximum * multiplier + offset,
+                              kept.increment * multiplier, kept.minorIncrement * multiplier,
+                              kept.start * multiplier + offset};
+    return RaiseEvent<GraphScaleRngChgD>(graph, type, scaleKind, index, ref, range);
 }

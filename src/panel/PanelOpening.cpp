@@ -5,9 +5,12 @@
 #include "heapobjs/OHExtension.h"
 #include "heapobjs/ObjWatcher.h"
 #include "panel/CoordSystems.h"
+#include "panel/KeyFocus.h"
 #include "panel/LoadInRunTime.h"
 #include "panel/PanelWindow.h"
+#include "panel/Selection.h"
 #include "panel/UpdateQueue.h"
+#include "qxrt/PanelData.h"
 #include "qxrt/Strings.h"
 #include "vi/VI.h"
 #include "vi/VIDisposal.h"
@@ -177,6 +180,9 @@ bool OpenFrontPanel(VirtualInstrument* vi, const PanelOpenOptions& options) {
     return window || !options.openWindow;
 }
 
+int32_t OpenSubWindow(VirtualInstrument* vi) {
+    return OpenFrontPanel(vi, true);
+}
 bool OpenFrontPanelHeld(VirtualInstrument* vi, bool show) {
     if (!IsValidVI(vi)) return false;
     bool isOpen;
@@ -194,10 +200,19 @@ ObjectHeap* GetFPHeap(VirtualInstrument& vi) {
 }
 
 void ClosePanel(ObjectHeap* heap) {
-    const OHExtension* extension = HeapExtension(heap);
-    const WindHandle window =
-        extension && extension->volatileFields ? extension->volatileFields->window.mWind : nullptr;
-    if (window) WDestroy(window);
+    OHExtension* const extension = HeapExtension(heap);
+    if (!extension || !extension->volatileFields || !extension->volatileFields->window.mWind) return;
+    // What the user has typed counts. Who hears of it may unload the panel.
+    const ObjWatcher panel(extension);
+    FinishKeyFocusEdit(heap);
+    if (!panel) return;
+    EmptyHeapSelection(heap);
+    BroadcastCall(heap, [](BasicObject* object) {
+        constexpr int32_t kPanelCloses = 129;
+        ObjMessage closing{};
+        oMessage(object, kPanelCloses, closing);
+    });
+    if (panel && extension->volatileFields->window.mWind) WDestroy(extension->volatileFields->window.mWind);
 }
 
 void PanelWindowIsGone(ObjectHeap* heap) {

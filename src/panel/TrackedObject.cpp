@@ -1,19 +1,42 @@
 #include "panel/TrackedObject.h"
 
+#include <mutex>
+
+#include "heapobjs/FPDCO.h"
+#include "heapobjs/OHExtension.h"
 #include "qxrt/Time.h"
 
 static BasicObject* gTracked;
-static const BasicObject* gPublishedBool;  // atomic
+
+static struct {
+    std::mutex mutex;  // guards the others
+    const BasicObject* object;
+    const VirtualInstrument* vi;
+    int32_t dcoIndex;  // -1 within another control
+} gPublishedBool;
 
 void SetTrackedObj(BasicObject* object) {
     gTracked = object;
-    if (!object || ObjClassId(object) == kBooleanClass) __atomic_store_n(&gPublishedBool, object, __ATOMIC_RELEASE);
+    if (object && ObjClassId(object) != kBooleanClass) return;
+    const VirtualInstrument* const vi = object ? HeapGetVI(object->heap) : nullptr;
+    const BasicObject* const controller = object ? object->owner : nullptr;
+    const int32_t index =
+        ObjIsKindOf(controller, kFPDCOClass) ? static_cast<const FPDCO*>(controller)->GetDCOIndex() : -1;
+    const std::lock_guard lock(gPublishedBool.mutex);
+    gPublishedBool.object = object;
+    gPublishedBool.vi = vi;
+    gPublishedBool.dcoIndex = index;
 }
 BasicObject* GetTrackedObj() {
     return gTracked;
 }
 bool IsBoolTracked(const BasicObject* object) {
-    return object && __atomic_load_n(&gPublishedBool, __ATOMIC_ACQUIRE) == object;
+    const std::lock_guard lock(gPublishedBool.mutex);
+    return object && gPublishedBool.object == object;
+}
+bool IsBoolTracked(const VirtualInstrument* vi, int32_t dcoIndex) {
+    const std::lock_guard lock(gPublishedBool.mutex);
+    return gPublishedBool.object && gPublishedBool.vi == vi && gPublishedBool.dcoIndex == dcoIndex;
 }
 
 bool RepeatTimerDue(uint32_t start, uint32_t intervalMs) {

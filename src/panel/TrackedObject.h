@@ -2,10 +2,13 @@
 #pragma once
 #include "heapobjs/BasicObject.h"
 
+class VirtualInstrument;
+
 void SetTrackedObj(BasicObject* object);  // null: none any more
 BasicObject* GetTrackedObj();
 // Whether the user is pressing this Boolean; from any thread. A latched one isn't reset meanwhile.
 bool IsBoolTracked(const BasicObject* object);
+bool IsBoolTracked(const VirtualInstrument* vi, int32_t dcoIndex);  // by its place on the panel
 
 // While a button is held whose effect repeats. start: a MilliSecs() tick when it goes down, and 0 from then on. Whether
 // it is time again.

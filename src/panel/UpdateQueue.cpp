@@ -1,6 +1,7 @@
 #include "panel/UpdateQueue.h"
 
 #include <algorithm>
+#include <atomic>
 #include <deque>
 #include <new>
 #include <vector>
@@ -13,10 +14,12 @@
 #include "heapobjs/Pane.h"
 #include "mgcore/ConfigManager.h"
 #include "mgcore/DebugStream.h"
+#include "mgcore/QXExcept.h"
 #include "mgcore/ThMutex.h"
 #include "mgcore/Time.h"
 #include "panel/PanelDrawing.h"
 #include "panel/PanelOpening.h"
+#include "panel/TrackedObject.h"
 #include "vi/FPDCODataInterface.h"
 #include "vi/Notifications.h"
 #include "vi/VI.h"
@@ -27,7 +30,7 @@
 namespace {
 
 constexpr uint32_t kLongestDrainMs = 20;  // then the user's events have their turn
-uint32_t gUpdateRateMs = 10;              // 0: each update by itself
+std::atomic<uint32_t> gUpdateRateMs{10};  // 0: each update by itself
 
 struct UpdateRecord {
     UpdateKind kind;
@@ -59,8 +62,10 @@ private:
     bool IsWaitingLocked(const UpdateRecord& record) const {
         return record.a < m_waiting.size() && m_waiting[record.a] >> record.kind & 1;
     }
+    MgErr AppendLocked(const UpdateRecord& record);
     bool PopLocked(UpdateRecord* record);
     MgErr Post();
+    MgErr Batch();
     void Perform(const UpdateRecord& record);
 
     DataSpace* const m_program;
@@ -108,38 +113,44 @@ MgErr UpdateQueue::Post() {
     return PostUserProcEvent(Posted, reinterpret_cast<uintptr_t>(this), 0, 0, 0);
 }
 
-MgErr UpdateQueue::Add(const UpdateRecord& record) try {
-    const bool isLater = IsOfControl(record.kind) && gUpdateRateMs;
-    {
-        const ThMutexScope lock(m_mutex);
+MgErr UpdateQueue::Batch() {
+    const ThMutexScope lock(gBatchMutex);
+    return TryMgErr([this] {
+        gBatch.push_back(this);
+        WStartTimer(kApplicationWindow, gUpdateRateMs, kPanelUpdateTimer);
+    });
+}
+
+MgErr UpdateQueue::AppendLocked(const UpdateRecord& record) {
+    return TryMgErr([&] {
         if (IsOfControl(record.kind)) {
-            if (IsWaitingLocked(record)) return kErrNone;
+            if (IsWaitingLocked(record)) return;
             if (record.a >= m_waiting.size()) m_waiting.resize(size_t{record.a} + 1);
         }
         m_records.push_back(record);
         if (IsOfControl(record.kind)) m_waiting[record.a] |= static_cast<uint8_t>(1 << record.kind);
-        if (m_isPosted || (isLater && m_isBatched)) return kErrNone;
-        (isLater ? m_isBatched : m_isPosted) = true;
+    });
+}
+
+MgErr UpdateQueue::Add(const UpdateRecord& record) {
+    const bool isLater = IsOfControl(record.kind) && gUpdateRateMs;
+    bool& isAnnounced = isLater ? m_isBatched : m_isPosted;
+    {
+        const ThMutexScope lock(m_mutex);
+        if (const MgErr err = AppendLocked(record)) return err;
+        if (m_isPosted || isAnnounced) return kErrNone;
+        isAnnounced = true;
     }
-    if (isLater) {
-        const ThMutexScope lock(gBatchMutex);
-        gBatch.push_back(this);
-        WStartTimer(kApplicationWindow, gUpdateRateMs, kPanelUpdateTimer);
-        return kErrNone;
-    }
-    const MgErr err = Post();
+    const MgErr err = isLater ? Batch() : Post();
     if (!err) return kErrNone;
+    // What waits goes with the next record that can be announced; but no element may wait for that.
     const ThMutexScope lock(m_mutex);
-    m_isPosted = false;
+    isAnnounced = false;
     if (record.kind != kUQSynchronize) return err;
     const auto own = std::find(m_records.begin(), m_records.end(), record);
     if (own == m_records.end()) return kErrNone;  // another event has come by
     m_records.erase(own);
     return err;
-} catch (const std::bad_alloc&) {
-    const ThMutexScope lock(m_mutex);
-    m_isBatched = false;
-    return kErrNoMemory;
 }
 
 void UpdateQueue::Remove(const UpdateRecord& record) {
@@ -241,7 +252,6 @@ class PanelsOfPrograms final : public IFrontPanelExec {
         return QueueUpdate(program, static_cast<uint32_t>(control), 0, kUQValueChanged);
     }
     void NewPanelInput(DSHeader* program) override { SignalFPActivity(program); }
-    void ValueWasRead(DSHeader*, int32_t) override {}
     MgErr UpdateForCall(DSHeader* program, QE* waiting) override {
         return QueueOf(program) ? QueueUpdate(program, 0, waiting->index, kUQSynchronize) : MgErr{kErrNotSupported};
     }
@@ -311,6 +321,28 @@ void ProcessUpdateQueue(DSHeader* program) {
 }
 void DiscardUpdateQueue(DSHeader* program) {
     if (UpdateQueue* const queue = QueueOf(program)) queue->Drain(true);
+}
+void LatchedBoolTxDataHasBeenRead(DSHeader* program, int32_t index, TransferBuffer*, const void*, uint32_t,
+                                  uint32_t state, int32_t staysWhilePressed) {
+    const FPDCOInfo* const control = GetFPDCOInfo(program, index);
+    const uint8_t isTrue = state & 1, byDefault = state >> 1 & 1;
+    if (!control || isTrue == byDefault) return;
+    const bool stays = staysWhilePressed && IsBoolTracked(program->vi, index);
+    TransferBuffer* const buffer = GetTransferBuffer(program, *control);
+    bool isTold = false;
+    {
+        const ThMutexScope lock(buffer->mutex);
+        buffer->pendingForDiagram = 1;
+        if (!stays) {
+            reinterpret_cast<uint8_t*>(program)[control->valueOffset] = byDefault;
+            isTold = buffer->updateRequested || !buffer->pendingForPanel;
+            buffer->pendingForPanel = 1;
+            buffer->updateRequested = 0;
+        }
+    }
+    SignalFPActivity(program);
+    if (isTold && QueueUpdate(program, static_cast<uint32_t>(index), 0, kUQValueChanged))
+        AskForNextValue(program, *control);
 }
 // Programs read their input when they get to it. Who watches panels from other machines is told here one day.
 void SignalFPActivity(DSHeader*) {}
@@ -400,6 +432,7 @@ void DCOExecValueChanged(DSHeader* program, int32_t dcoIndex, bool notify) {
     const bool keepsOld = notify && KeepsOldValues() && !data->old.CopyFrom(data->operate);
     if (const MgErr err = TakeProgramsValue(program, *control, data->operate)) {
         DbgMsg(kDWarn) << "the value of a program can't be shown: " << err;
+        AskForNextValue(program, *control);
         return;
     }
     if (!notify) return;

@@ -5,6 +5,8 @@
 #include "heapobjs/OHExtension.h"
 #include "heapobjs/SuperCluster.h"
 #include "panel/HeapObjMap.h"
+#include "panel/PanelLocks.h"
+#include "server/PanelRefs.h"
 #include "undo/Transactions.h"
 #include "vi/Above.h"
 #include "vi/VI.h"
@@ -14,6 +16,7 @@ MgErr VirtualInstrument::SetFPHeap(ObjectHeap* heap) {
     if (heap && !extension) return kErrBadArg;
     if (m_panelHeap && m_panelHeap != heap) {
         UnregisterVI(m_panelHeap);
+        ForgetPanelLocks(m_panelHeap);
         DisposeHeapWithData(m_panelHeap);
         if (m_heapObjMap) m_heapObjMap->Clear();
         flags3 &= ~(vi3InTransaction | vi3AbortTransaction);  // what was going on there ends with it
@@ -32,6 +35,7 @@ HeapObjVector* VirtualInstrument::GetHeapObjMap() {
 
 void VirtualInstrument::DisposePanel() {
     SetFPHeap(nullptr);
+    ForgetRefsOfVI(this);
     delete std::exchange(m_heapObjMap, nullptr);
 }
 

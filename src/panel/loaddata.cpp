@@ -34,7 +34,7 @@ SaveLoadErr BasicObject::LoadFields(HeapLoad& load) {
         if ((err = LoadObjectData(load, *tag, *table.FindEntryById(tag->id)))) {
             DbgMsg(kDPrintf) << "LoadObjectData error " << uint32_t(err) << ", UID " << uid << ", tag '" << tag->name
                              << "' (" << tag->id << "), dpid " << ObjClassId(this);
-            if ((err = load.reader.SkipObject(*tag))) return err;
+            if (err == kSLNoMemory || (err = load.reader.SkipObject(*tag))) return err;
         } else if ((err = load.reader.EndObject(*tag))) {
             return err;
         }
@@ -158,8 +158,10 @@ SaveLoadErr HeapLoad::LoadObjectList(BasicObject* owner, ObjList** field, int32_
         if (SaveLoadErr err = reader.BeginObject(tags, &tag, &attributes)) return err;
         if (index >= count || tag->id != kArrayElementTag) return reader.EndArray();
         if (attributes) attributes->GetInt(kIndexAttribute, &index);
+        if (index > count) index = count;
         BasicObject* element = nullptr;
         SaveLoadErr err = index < 0 || index >= count ? kSLWrongContent : LoadObjectRef(list, index, owner, &element);
+        if (err == kSLNoMemory) return err;
         if ((err = err ? reader.SkipObject(*tag) : reader.EndObject(*tag))) return err;
         if (element) list->SetAt(index, element);
     }

@@ -1,8 +1,11 @@
 // The readers of the five forms of heap streams.
 #pragma once
+#include <cstring>
+#include <new>
 #include <string>
 #include <vector>
 
+#include "mgcore/MemoryManager.h"
 #include "saveload/LoadContext.h"
 #include "saveload/LoadFormat.h"
 
@@ -257,3 +260,22 @@ private:
     TextAttributeList m_attributes;
     std::string m_text;  // of ReadDataSize
 };
+
+// The texts of a list, gathered first: inserting into a list walks all of it.
+template <class Read>
+SaveLoadErr ReadShortTexts(int32_t count, CPStrHandle* out, Read read) try {
+    std::string all(sizeof(int32_t), '\0');
+    for (int32_t i = 0; i < count; i++) {
+        uint8_t item[256];
+        if (const SaveLoadErr err = read(item)) return err;
+        all.append(reinterpret_cast<const char*>(item), item[0] + 1u);
+    }
+    const UHandle list = DSNewHandle(all.size());
+    if (!list) return kSLNoMemory;
+    std::memcpy(*list, all.data(), all.size());
+    *out = reinterpret_cast<CPStrHandle>(list);
+    (**out)->cnt = count > 0 ? count : 0;
+    return kSLDone;
+} catch (const std::bad_alloc&) {
+    return kSLNoMemory;
+}

@@ -188,17 +188,12 @@ SaveLoadErr LoadVerboseTT::ReadPStrList(CPStrHandle* out) {
     if (ReadNull(&err)) return err;
     int32_t count;
     if ((err = ReadDataSize(&count))) return err;
-    AutoDSHandle<CPStrHandle> list(reinterpret_cast<CPStrHandle>(DSNewHClr(sizeof(int32_t))));
-    if (!list) return kSLNoMemory;
-    for (int32_t i = 0; i < count; i++) {
+    return ReadShortTexts(count, out, [this](PStr item) {
         std::string text;
-        uint8_t item[256];
-        if ((err = ReadText(&text))) return err;
-        StdStringToPStr(text, item);
-        if (CPStrInsert(list.Get(), item, i)) return kSLNoMemory;
-    }
-    *out = list.Release();
-    return kSLDone;
+        const SaveLoadErr failed = ReadText(&text);
+        if (!failed) StdStringToPStr(text, item);
+        return failed;
+    });
 }
 
 SaveLoadErr LoadVerboseTT::ReadPath(Path* path) {

@@ -192,15 +192,7 @@ SaveLoadErr LoadXML2::ReadPStrList(CPStrHandle* out) {
     if (m_in.Match(" [NULL]")) return kSLDone;
     int32_t count;
     if (!m_in.Match(" (") || !m_in.ReadDecimal(&count) || !m_in.Match(")")) return kSLWrongContent;
-    AutoDSHandle<CPStrHandle> list(reinterpret_cast<CPStrHandle>(DSNewHClr(sizeof(int32_t))));
-    if (!list) return kSLNoMemory;
-    for (int32_t i = 0; i < count; i++) {
-        uint8_t item[256];
-        if (SaveLoadErr err = ReadShortText(item, 255)) return err;
-        if (CPStrInsert(list.Get(), item, i)) return kSLNoMemory;
-    }
-    *out = list.Release();
-    return kSLDone;
+    return ReadShortTexts(count, out, [this](PStr item) { return ReadShortText(item, 255); });
 }
 SaveLoadErr LoadXML2::ReadPath(Path* path) {
     BeginValue();

@@ -7,11 +7,14 @@
 #include <map>
 #include <memory>
 #include <new>
+#include <optional>
 #include <string>
 #include <type_traits>
 #include <utility>
 #include <vector>
 
+#include "events/EventQueue.h"
+#include "events/UserEvents.h"
 #include "execsys/DSHeader.h"
 #include "execsys/ExecContext.h"
 #include "mgcore/CookieManager.h"
@@ -25,6 +28,7 @@
 #include "sync/ElementBuffer.h"
 #include "sync/SyncObjects.h"
 #include "sync/Waiters.h"
+#include "tdcore/QXDataPtr.h"
 #include "tdcore/TDArray.h"
 #include "tdcore/TDContainer.h"
 #include "tdcore/TDOMIdImp.h"
@@ -669,10 +673,22 @@ MgErr NotifierStatus(QE* clump, uint32_t refnum, LStrHandle* name, int32_t* wait
     Store(waiting, status.readers);
     return err;
 }
-MgErr NotifierSend(QE* clump, uint32_t refnum, void* notification, const DSTM*, int32_t, uint32_t) {
-    return With(gNotifiers, [&](MechFactory& f) {
+MgErr NotifierSend(QE* clump, uint32_t refnum, void* notification, const DSTM* types, int32_t type, uint32_t) {
+    // Event structures may wait for it, too. Sending takes the value away.
+    const bool isAwaited = refnum && types && type >= 0 && notification &&
+                           IsEventRegistered({kSourceNotifier, kUserEventCode, 0, refnum});
+    const TDImpPtr sent = isAwaited ? types->Get(static_cast<uint32_t>(type)).type : TDImpPtr();
+    MgErr copyErr = kErrNone;
+    std::optional<QXLocalValue> copy;
+    if (sent) {
+        copy.emplace(sent, &copyErr);
+        if (!copyErr) copyErr = sent.CopyData(notification, copy->data);
+    }
+    const MgErr err = With(gNotifiers, [&](MechFactory& f) {
         return f.InsertMech(clump, refnum, true, notification, nullptr, 0, true, nullptr);
     });
+    if (err || !sent) return err;
+    return copyErr ? MgErr{kErrNoMemory} : RaiseNotifierEvent(refnum, sent, copy->data);
 }
 MgErr NotifierWait(QE* clump, uint32_t refnum, void* notification, int32_t timeoutMs, RelaunchData* record,
                    int32_t nonConsuming, int32_t ignorePrevious, uint32_t* lastSeen) {

@@ -4,6 +4,7 @@
 #include <cstring>
 #include <string>
 
+#include "mgcore/ClearMemory.h"
 #include "mgcore/DebugStream.h"
 #include "mgcore/MemoryManager.h"
 #include "tdcore/ITDVisitor.h"
@@ -24,16 +25,28 @@ constexpr size_t kHeader = sizeof(int32_t);
 constexpr uint32_t kMostUncheckedText = 0x200000;  // a longer text must lie in the input before memory is taken
 constexpr MgErr kErrNoMemoryForString = 1156;
 
-LStrHandle& Value(void* data) { return *static_cast<LStrHandle*>(data); }
-LStrHandle Value(const void* data) { return *static_cast<const LStrHandle*>(data); }
-UHandle Untyped(LStrHandle text) { return reinterpret_cast<UHandle>(text); }
-UHandle* Untyped(LStrHandle* text) { return reinterpret_cast<UHandle*>(text); }
+LStrHandle& Value(void* data) {
+    return *static_cast<LStrHandle*>(data);
+}
+LStrHandle Value(const void* data) {
+    return *static_cast<const LStrHandle*>(data);
+}
+UHandle Untyped(LStrHandle text) {
+    return reinterpret_cast<UHandle>(text);
+}
+UHandle* Untyped(LStrHandle* text) {
+    return reinterpret_cast<UHandle*>(text);
+}
 
-int64_t SizeOf(LStrHandle text) { return DSGetHandleSize(Untyped(text)); }
+int64_t SizeOf(LStrHandle text) {
+    return DSGetHandleSize(Untyped(text));
+}
 
 }  // namespace
 
-uint32_t TDStringBaseImp::ComputeHash() const { return TDImp::ComputeHash() + static_cast<uint32_t>(m_strlen); }
+uint32_t TDStringBaseImp::ComputeHash() const {
+    return TDImp::ComputeHash() + static_cast<uint32_t>(m_strlen);
+}
 
 MgErr TDStringBaseImp::FlatTDSize(size_t* size, TDDataWriter& writer, int32_t* index) const {
     *size += sizeof m_strlen;
@@ -65,7 +78,9 @@ MgErr TDStringBaseImp::ReadTDBody(TDDataReader& reader) {
 uint32_t TDStringBaseImp::DataSize(const ITargetPlatformAlignment* layout) const {
     return layout ? layout->GetPointerSize() : sizeof(LStrHandle);
 }
-uint32_t TDStringBaseImp::ShapeCode(uint32_t) const { return 2; }
+uint32_t TDStringBaseImp::ShapeCode(uint32_t) const {
+    return 2;
+}
 
 uint32_t TDStringBaseImp::VerifyData(const void* data) const {
     const LStrHandle text = Value(data);
@@ -118,7 +133,9 @@ size_t TDStringBaseImp::FlatDataSize(QXDataWriter&, const void* data) const {
     const LStrHandle text = Value(data);
     return kHeader + (text ? (*text)->cnt : 0);
 }
-bool TDStringBaseImp::IsFixedSize() const { return IsFixedLength(); }
+bool TDStringBaseImp::IsFixedSize() const {
+    return IsFixedLength();
+}
 
 size_t TDStringBaseImp::WriteData(QXDataWriter& writer, const void* data, size_t count, MgErr* status) const {
     const auto* values = static_cast<const LStrHandle*>(data);
@@ -145,7 +162,7 @@ static MgErr ReadText(QXDataReader& reader, LStrHandle* text, const TDStringBase
     LStr& value = ***text;
     value.cnt = static_cast<int32_t>(type.IsFixedLength() ? limit : kept);
     reader.ReadBytes(value.str, kept);
-    std::memset(value.str + kept, 0, limit - kept);
+    ClearMemory(value.str + kept, limit - kept);
     reader.ReadBytes(nullptr, length - kept);
     return reader.Status();
 }
@@ -179,10 +196,12 @@ MgErr TDStringBaseImp::CopyDataConvertCore(const TDImpPtr& destinationType, cons
                                            uint32_t) const {
     const uint16_t from = TypeCode(), to = destinationType.TypeCode();
     if (from != to && !(from == kTCString && to == kTCTag) && !(from == kTCTag && to == kTCString)) {
-        DbgMsg(kDWarn) << "CopyDataConvert tcDst=" << DbgFmtNum("0x%08x", to) << ", tcSrc=" << DbgFmtNum("0x%08x", from);
+        DbgMsg(kDWarn) << "CopyDataConvert tcDst=" << DbgFmtNum("0x%08x", to)
+                       << ", tcSrc=" << DbgFmtNum("0x%08x", from);
         return kErrBadArg;
     }
-    return static_cast<const TDStringBaseImp*>(destinationType.Get())->TDStringBaseImp::CopyData(source, destination, 0, 0);
+    return static_cast<const TDStringBaseImp*>(destinationType.Get())
+        ->TDStringBaseImp::CopyData(source, destination, 0, 0);
 }
 
 MgErr TDStringBaseImp::ResetToDefaultData(void* data) const {
@@ -232,13 +251,15 @@ uint32_t CompareTextTypes(const TDStringBaseImp& type, const TDImp& other, uint3
 uint32_t CompareStringTypes(const TDStringBaseImp& type, const TDImp& other, uint32_t options) {
     uint32_t result;
     if (other.IsStringOrSubString()) {
-        result = type.TypeCode() == other.TypeCode() || (options & kCmpLengthsMayDiffer) ? 0 : uint32_t{kTDLengthsDiffer};
+        result =
+            type.TypeCode() == other.TypeCode() || (options & kCmpLengthsMayDiffer) ? 0 : uint32_t{kTDLengthsDiffer};
     } else if (other.TypeCode() == kTCTag) {
         result = type.IsSubString() ? kTDServes | kTDLengthsDiffer : kTDServes;
     } else if (other.IsTagRefnum()) {
         return options & kCmpTellLosses ? kTDConverts | kTDLoses : kTDConverts;
     } else {
-        return (options & kCmpAsSaved) && (other.IsNotifierRefnum() || other.IsQueueRefnum()) ? 0 : uint32_t{kTDDifferent};
+        return (options & kCmpAsSaved) && (other.IsNotifierRefnum() || other.IsQueueRefnum()) ? 0
+                                                                                              : uint32_t{kTDDifferent};
     }
     const auto& theirs = static_cast<const TDStringBaseImp&>(other);
     if (type.StringKind() == theirs.StringKind()) return result;
@@ -246,9 +267,13 @@ uint32_t CompareStringTypes(const TDStringBaseImp& type, const TDImp& other, uin
     return (bothFixed ? kTDLengthsDiffer : result) | CompareLengths(type, theirs, options, bothFixed);
 }
 
-TDImpPtr TDStringImp::MakeNew() const { return TDImpPtr(new (std::nothrow) TDStringImp); }
+TDImpPtr TDStringImp::MakeNew() const {
+    return TDImpPtr(new (std::nothrow) TDStringImp);
+}
 TD_ACCEPT(TDStringImp, String)
-void TDStringImp::Dump(const char* prefix) const { DumpStringKind(*this, prefix, "string"); }
+void TDStringImp::Dump(const char* prefix) const {
+    DumpStringKind(*this, prefix, "string");
+}
 uint32_t TDStringImp::CmpTD(const TDImp& other, uint32_t options, uint32_t) const {
     return CompareStringTypes(*this, other, options);
 }
@@ -260,7 +285,8 @@ MgErr TDStringImp::CopyDataConvertCore(const TDImpPtr& destinationType, const vo
         // A view never reaches past the source's bytes, whatever length its type asks for.
         const auto& type = static_cast<const TDStringBaseImp&>(*destinationType);
         const int32_t count = text ? (*text)->cnt : 0;
-        const int32_t length = type.IsVariableLength() ? count : std::min(count, static_cast<int32_t>(type.LengthLimit()));
+        const int32_t length =
+            type.IsVariableLength() ? count : std::min(count, static_cast<int32_t>(type.LengthLimit()));
         *static_cast<SubStringRec*>(destination) = {text ? (*text)->str : nullptr, length, 1};
         return kErrNone;
     }
@@ -276,9 +302,13 @@ MgErr TDStringImp::CopyDataConvertCore(const TDImpPtr& destinationType, const vo
     return TDStringBaseImp::CopyDataConvertCore(destinationType, source, destination, options);
 }
 
-TDImpPtr TDPictImp::MakeNew() const { return TDImpPtr(new (std::nothrow) TDPictImp); }
+TDImpPtr TDPictImp::MakeNew() const {
+    return TDImpPtr(new (std::nothrow) TDPictImp);
+}
 TD_ACCEPT(TDPictImp, Pict)
-void TDPictImp::Dump(const char* prefix) const { DumpStringKind(*this, prefix, "picture"); }
+void TDPictImp::Dump(const char* prefix) const {
+    DumpStringKind(*this, prefix, "picture");
+}
 uint32_t TDPictImp::CmpTD(const TDImp& other, uint32_t options, uint32_t) const {
     return CompareTextTypes(*this, other, options);
 }
@@ -289,8 +319,12 @@ static TDImpPtr MakeText(const char* name, int32_t strlen) {
     if (type && name && *name) type.SetName(name);
     return type;
 }
-TDImpPtr MakeStringTD(const char* name, int32_t strlen) { return MakeText<TDStringImp>(name, strlen); }
-TDImpPtr MakePictTD(const char* name, int32_t strlen) { return MakeText<TDPictImp>(name, strlen); }
+TDImpPtr MakeStringTD(const char* name, int32_t strlen) {
+    return MakeText<TDStringImp>(name, strlen);
+}
+TDImpPtr MakePictTD(const char* name, int32_t strlen) {
+    return MakeText<TDPictImp>(name, strlen);
+}
 
 const TDImpPtr& GetStringTDR() {
     static StaticTDR holder;

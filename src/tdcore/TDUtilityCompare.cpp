@@ -30,7 +30,9 @@ struct Options {
 };
 int32_t Compare(const TDImpPtr& type, const void* a, const void* b, const Options& options);
 
-int32_t Order(uint64_t a, uint64_t b) { return a < b ? -1 : int32_t{a > b}; }
+int32_t Order(uint64_t a, uint64_t b) {
+    return a < b ? -1 : int32_t{a > b};
+}
 
 int32_t CompareTexts(LStrHandle a, LStrHandle b) {
     const int32_t aCount = a ? (*a)->cnt : 0, bCount = b ? (*b)->cnt : 0;
@@ -47,7 +49,8 @@ int32_t CompareHandles(UHandle a, UHandle b) {
 
 // True when every byte of such a value counts, so that equal values have equal bytes.
 bool HasNoGaps(const TDImpPtr& type) {
-    if (type.IsFixedPoint()) return type.IsComplex() || type.DataSize() == sizeof(uint64_t);  // without an overflow status
+    if (type.IsFixedPoint())
+        return type.IsComplex() || type.DataSize() == sizeof(uint64_t);  // without an overflow status
     if (type.IsRepeatedBlock()) return HasNoGaps(GetEltTDRFromContainer(type));
     if (!type.IsCluster()) return true;
     uint32_t sum = 0;
@@ -79,11 +82,25 @@ int32_t CompareArrays(const TDImpPtr& type, UHandle a, UHandle b, const Options&
     return 0;
 }
 
+// The commonest elements of clusters need no further call.
+int32_t CompareElement(const TDImpPtr& type, const void* a, const void* b, const Options& options) {
+    const uint16_t code = type->PlainCode();
+    if (!gProcedures[code & 0xFF].procedure) {
+        if (code == kTCString) return CompareTexts(Load<LStrHandle>(a), Load<LStrHandle>(b));
+        if (code == kTCInt32 && !options.rawNumerics) {
+            const auto first = Load<int32_t>(a), second = Load<int32_t>(b);
+            return first < second ? -1 : int32_t{first > second};
+        }
+    }
+    return Compare(type, a, b, options);
+}
+
 // Element by element. Bytes between elements are no part of the value.
 int32_t CompareElements(const TDImpPtr& type, uint64_t count, const void* a, const void* b, const Options& options) {
     if (options.flat && !type.ShapeCode()) {
         if (HasNoGaps(type)) return std::memcmp(a, b, type.DataSize());
-        if (!options.rawNumerics) return CompareElements(type, count, a, b, {options.ordering, options.flat, 1, options.reserved});
+        if (!options.rawNumerics)
+            return CompareElements(type, count, a, b, {options.ordering, options.flat, 1, options.reserved});
     }
     const auto* cluster = type->PlainCode() == kTCCluster ? static_cast<const TDClusterImp*>(type.Get()) : nullptr;
     const uint32_t* offsets = cluster ? cluster->Offsets() : nullptr;
@@ -91,8 +108,9 @@ int32_t CompareElements(const TDImpPtr& type, uint64_t count, const void* a, con
     for (uint64_t i = 0; i < count; i++) {
         const TDImpPtr& element = cluster ? cluster->Elts()[i] : GetEltTDRFromContainer(type);
         offset = offsets ? offsets[i] : element.AlignOffset(offset);
-        if (const int32_t order = Compare(element, ValueAt(a, offset), ValueAt(b, offset), options)) return order;
-        offset += element.DataSize();
+        if (const int32_t order = CompareElement(element, ValueAt(a, offset), ValueAt(b, offset), options))
+            return order;
+        if (!offsets) offset += element.DataSize();
     }
     return 0;
 }
@@ -124,7 +142,8 @@ int32_t Compare(const TDImpPtr& type, const void* a, const void* b, const Option
         return static_cast<const TDBasicNumericImp&>(*type).TDBasicNumericImp::CompareValues(a, b);
     switch (code) {
         case kTCVoid:
-        case kTCVoidBlock: return 0;
+        case kTCVoidBlock:
+            return 0;
         case kTCBooleanU16: {
             const uint16_t first = Load<uint16_t>(a);
             return first == Load<uint16_t>(b) ? 0 : first ? 1 : -1;
@@ -135,31 +154,47 @@ int32_t Compare(const TDImpPtr& type, const void* a, const void* b, const Option
         }
         case kTCString:
         case kTCPict:
-        case kTCTag: return CompareTexts(Load<LStrHandle>(a), Load<LStrHandle>(b));
-        case 49: return CompareHandles(Load<UHandle>(a), Load<UHandle>(b));  // a handle of plain bytes
-        case kTCPath: return FPathCmpOrdered(Load<Path>(a), Load<Path>(b));
+        case kTCTag:
+            return CompareTexts(Load<LStrHandle>(a), Load<LStrHandle>(b));
+        case 49:
+            return CompareHandles(Load<UHandle>(a), Load<UHandle>(b));  // a handle of plain bytes
+        case kTCPath:
+            return FPathCmpOrdered(Load<Path>(a), Load<Path>(b));
         case kTCSubString:
         case kTCSubArray:
             DbgMsg(kDWarn) << "CompareData for subtypes should be implemented correctly.";
             return std::memcmp(a, b, type.DataSize());
-        case kTCArray: return CompareArrays(type, Load<UHandle>(a), Load<UHandle>(b), options);
-        case kTCCluster: return CompareElements(type, static_cast<const TDClusterImp&>(*type).NumElts(), a, b, options);
-        case kTCVariant: return CompareVariants(Load<const QxVariant*>(a), Load<const QxVariant*>(b), options.ordering, options.flat);
-        case kTCMeasureData: return Compare(MeasureElementTD(type), a, b, options);
+        case kTCArray:
+            return CompareArrays(type, Load<UHandle>(a), Load<UHandle>(b), options);
+        case kTCCluster:
+            return CompareElements(type, static_cast<const TDClusterImp&>(*type).NumElts(), a, b, options);
+        case kTCVariant:
+            return CompareVariants(Load<const QxVariant*>(a), Load<const QxVariant*>(b), options.ordering,
+                                   options.flat);
+        case kTCMeasureData:
+            return Compare(MeasureElementTD(type), a, b, options);
         case kTCBlock:
         case kTCTypeBlock:
         case kTCAlignedBlock:
-        case kTCPtr: return std::memcmp(a, b, type.DataSize());
-        case kTCRepeatedBlock: return CompareElements(type, type.RepeatCount(), a, b, options);
-        case kTCRefnum: return CompareRefnums(type, a, b, options.flat);
-        case kTCSet: return CompareCollections<GSet>(a, b, options);
-        case kTCMap: return CompareCollections<GMap>(a, b, options);
+        case kTCPtr:
+            return std::memcmp(a, b, type.DataSize());
+        case kTCRepeatedBlock:
+            return CompareElements(type, type.RepeatCount(), a, b, options);
+        case kTCRefnum:
+            return CompareRefnums(type, a, b, options.flat);
+        case kTCSet:
+            return CompareCollections<GSet>(a, b, options);
+        case kTCMap:
+            return CompareCollections<GMap>(a, b, options);
         case kTCExtData:
-            DbgMsg(kDWarn) << "No registered compare proc for extDataCode. All data values will compare as equal to other.";
+            DbgMsg(kDWarn)
+                << "No registered compare proc for extDataCode. All data values will compare as equal to other.";
             return 0;
-        default: break;
+        default:
+            break;
     }
-    if (type.IsNumeric()) return options.rawNumerics && HasNoGaps(type) ? std::memcmp(a, b, type.DataSize()) : type.CompareValues(a, b);
+    if (type.IsNumeric())
+        return options.rawNumerics && HasNoGaps(type) ? std::memcmp(a, b, type.DataSize()) : type.CompareValues(a, b);
     DbgMsg(kDWarn) << "CompareData: tc=" << DbgFmtNum("0x%08x", code) << "?";
     return 0;
 }
@@ -177,7 +212,7 @@ MgErr RegisterCompareProc(int16_t typeCode, bool (*predicate)(const TDImpPtr& ty
     return kErrNone;
 }
 
-int32_t CompareData(const TDImpPtr& type, uint8_t reserved, const void* a, const void* b, int32_t ordering, int32_t flat,
-                    int32_t rawNumerics) {
+int32_t CompareData(const TDImpPtr& type, uint8_t reserved, const void* a, const void* b, int32_t ordering,
+                    int32_t flat, int32_t rawNumerics) {
     return Compare(type, a, b, {ordering, flat, rawNumerics, reserved});
 }

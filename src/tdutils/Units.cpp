@@ -7,6 +7,7 @@
 #include <vector>
 
 #include "mgcore/DebugStream.h"
+#include "qxrt/Units.h"
 
 namespace {
 
@@ -246,4 +247,24 @@ MgErr ReprefixUnitText(std::string* text, int32_t exponent) {
     const size_t length = text->size() - start - rest.size();
     text->replace(start, length, prefix + (isAnother ? "-" : "") + name);
     return kErrNone;
+}
+
+int32_t UnitCompileFromG(const char* text, double* offset, double* scale, int8_t exponents[9]) {
+    constexpr int32_t kExponentTooLarge = 8, kNoRoom = 9, kLowest = -64, kHighest = 63;
+    std::string_view rest = text;
+    CompiledUnit unit;
+    int32_t err = CompileUnitText(&rest, &unit, true);
+    if (!err) {
+        if (offset) *offset = unit.offset;
+        if (scale) *scale = unit.scale;
+        if (!exponents) err = kNoRoom;
+        for (int32_t i = 0; i < kBaseUnits && exponents; i++) {
+            const auto found = unit.exponents.find(i);
+            const int32_t exponent = found == unit.exponents.end() ? 0 : found->second;
+            if (exponent < kLowest || exponent > kHighest) err = kExponentTooLarge;
+            exponents[i] = static_cast<int8_t>(exponent);
+        }
+    }
+    const auto place = static_cast<int32_t>(std::min<ptrdiff_t>(rest.data() - text + 1, INT16_MAX));
+    return err * 0x10000 + (rest.empty() ? 0 : place);
 }

@@ -1,5 +1,6 @@
 #include "typedesc/DSTM.h"
 
+#include <algorithm>
 #include <new>
 
 #include "mgcore/DebugStream.h"
@@ -26,7 +27,8 @@ MgErr DSTM::Append(uint32_t table, const TDImpPtr& type, uint32_t flags, uint32_
     }
     const auto position = static_cast<uint32_t>(entries.size() - 1);
     LayoutEntry(table, position, layout);
-    const uint64_t end = uint64_t{entries.back().offset} + (flags & DSTMEntry::kTakesNoSpace ? 0 : entries.back().type.DataSize());
+    const uint64_t end =
+        uint64_t{entries.back().offset} + (flags & DSTMEntry::kTakesNoSpace ? 0 : entries.back().type.DataSize());
     if (end > kMostValueSize) {  // offsets behind it would wrap, and its values lie over others
         entries.pop_back();
         return kErrNoMemory;
@@ -58,6 +60,19 @@ DSTMEntry* DSTM::GetForChange(uint32_t index) {
     std::vector<DSTMEntry>& entries = m_tables[index & kSecondTable ? 1 : 0].entries;
     const uint32_t position = index & ~kSecondTable;
     return index != kNoValue && position < entries.size() ? &entries[position] : nullptr;
+}
+
+const DSTMEntry* DSTM::At(uint32_t offset) const {
+    const std::vector<DSTMEntry>& entries = m_tables[0].entries;
+    const auto next = std::upper_bound(entries.begin(), entries.end(), offset,
+                                       [](uint32_t wanted, const DSTMEntry& entry) { return wanted < entry.offset; });
+    // Entries without room lie where the next one begins.
+    for (auto entry = next; entry != entries.begin();) {
+        --entry;
+        if (entry->flags & DSTMEntry::kTakesNoSpace || !entry->type) continue;
+        return offset - entry->offset < entry->type.DataSize() ? &*entry : nullptr;
+    }
+    return nullptr;
 }
 
 void DSTM::LayoutEntry(uint32_t table, uint32_t position, const ITargetPlatformAlignment* layout) {

@@ -32,7 +32,8 @@ public:
     MgErr AddEntryCopy(const DSTMEntry& entry, uint32_t* index, const ITargetPlatformAlignment* layout = nullptr) {
         return AddTD(entry.type, entry.flags, index, layout);
     }
-    MgErr AddSecondEntryCopy(const DSTMEntry& entry, uint32_t* index, const ITargetPlatformAlignment* layout = nullptr) {
+    MgErr AddSecondEntryCopy(const DSTMEntry& entry, uint32_t* index,
+                             const ITargetPlatformAlignment* layout = nullptr) {
         return AddSecondTD(entry.type, entry.flags, index, layout);
     }
     void Compact();  // gives back the room for more entries
@@ -51,6 +52,7 @@ public:
         return position < entries.size() ? entries[position] : Invalid(index);
     }
     DSTMEntry* GetForChange(uint32_t index);     // null for such an index
+    const DSTMEntry* At(uint32_t offset) const;  // of the first table, whose value covers the offset; or null
     // Where a value lies; all ones when there is none. Without a layout in this process.
     uint32_t Offset(uint32_t index, const ITargetPlatformAlignment* layout = nullptr);
     uint32_t DataSize(const ITargetPlatformAlignment* layout = nullptr);  // the end of the last value

@@ -4,7 +4,7 @@
 
 #include "mgcore/DebugStream.h"
 #include "mgcore/MemoryManager.h"
-#include "mgcore/ResFile.h"
+#include "mgcore/ResourceManager.h"
 #include "tdcore/SharedTDs.h"
 #include "tdcore/StaticTDR.h"
 #include "tdcore/TD80ReadWrite.h"
@@ -74,7 +74,8 @@ MgErr TypeManager::AddType(IVITypes& vi, const TDImpPtr& type, uint32_t* index) 
 
 MgErr TypeManager::SetTypeIn(const TypedHeap& heap, uint32_t index, const TDImpPtr& type) {
     TMTypeList* types = FindOrReport(heap);
-    return types ? types->SetTD(static_cast<int32_t>(index), TypeInContext(type, heap.vi->Master()->Context())) : MgErr{kErrBadArg};
+    return types ? types->SetTD(static_cast<int32_t>(index), TypeInContext(type, heap.vi->Master()->Context()))
+                 : MgErr{kErrBadArg};
 }
 
 MgErr TypeManager::SetType(const TypedHeap& heap, uint32_t index, const TDImpPtr& type) {
@@ -102,9 +103,10 @@ uint32_t TypeManager::CopyTypeToHeap(const TypedHeap& to, const TypedHeap& from,
     return copy;
 }
 
-MgErr TypeManager::LoadVIDataTypes(IVITypes& vi, int32_t resourceId, ResChain& file) {
-    Resource* resource = nullptr;
-    if (const MgErr err = file.Get(FourCC("DTHP"), resourceId, &resource)) return err;
+MgErr TypeManager::LoadVIDataTypes(IVITypes& vi, int32_t resourceId, RFReader& file) {
+    const uint8_t* saved;
+    uint32_t size;
+    if (const MgErr err = file.GetPtr(FourCC("DTHP"), resourceId, &saved, &size)) return err;
     const uint32_t version = vi.SavedVersion();
     if (version < kFirstWithTypeTable) return kErrTooOld;
     if (version < kFirstWithPresentTable) {
@@ -115,11 +117,9 @@ MgErr TypeManager::LoadVIDataTypes(IVITypes& vi, int32_t resourceId, ResChain& f
                "it in this post-8.0 version.";
         return kErrGeneric;
     }
-    const UHandle saved = resource->GetHandle();
-    if (!saved) return kErrNoMemory;
     PersistTDData persist(vi.LibraryTypes() ? vi.LibraryTypes() : vi.OwnTypes(), vi.Context(), version);
     auto types = std::make_unique<TMTypeList>();
-    if (const MgErr err = UnFlattenListOfTypes(persist, saved, *types, nullptr, false)) return err;
+    if (const MgErr err = UnFlattenListOfTypesFromBuffer(persist, saved, size, *types, nullptr, false)) return err;
     if (!FindOrReport({&vi, FourCC("FPHP")})) return kErrBadArg;
     vi.Master()->m_panelTypes = std::move(types);
     return kErrNone;

@@ -5,7 +5,7 @@
 #pragma once
 #include "typedesc/IVITypes.h"
 
-class ResChain;
+class RFReader;
 
 class TypeManager {
 public:
@@ -27,7 +27,7 @@ public:
     uint32_t CopyTypeToHeap(const TypedHeap& to, const TypedHeap& from, uint32_t index);  // the new index; 0 on failure
 
     // Reads the table that the VI was saved with. 1126 for a VI of old versions, whose types stand elsewhere.
-    MgErr LoadVIDataTypes(IVITypes& vi, int32_t resourceId, ResChain& file);
+    MgErr LoadVIDataTypes(IVITypes& vi, int32_t resourceId, RFReader& file);
 
 private:
     static int32_t Position(uint32_t index) { return static_cast<int32_t>(index - 1); }

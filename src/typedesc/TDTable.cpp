@@ -53,7 +53,10 @@ std::unique_ptr<uint8_t[]> ReadTableFile(uint64_t* size) {
     folder.Append("tdtable.tdr");
     File file = nullptr;
     MgErr err = FMOpen(&file, &folder, kOpenReadOnly, kDenyNeither);
-    if (err) DbgMsg(kDWarn) << "InitTDRTableLoader: error(" << err << ") opening \"" << folder << "\"";
+    if (err) {
+        DbgMsg(kDWarn) << "InitTDRTableLoader: error(" << err << ") opening \"" << folder << "\"";
+        fprintf(stderr, "Qarnix cannot start without \"%s\".\n", folder.ToString(PathRefFormatUnix()).c_str());
+    }
     Check(err, "opening tdtable file");
     std::unique_ptr<uint8_t[]> bytes;
     err = FGetEOF64(file, size);

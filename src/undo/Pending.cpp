@@ -25,9 +25,7 @@ MgErr BkUpDSObject(ObjectHeap*, BasicObject* object, int32_t data, int32_t) {
     while (object && ObjClassId(object) != kFPDCOClass) object = object->owner;
     auto* const controller = static_cast<FPDCO*>(object);
     if (data || !controller || !controller->ddo || !controller->data) return kErrNone;
-    if (!FPHeapHasEventHandling(controller->heap) ||
-        !IsEventRegistered(EventsOfControl(controller->ddo), kValueChangeEvent))
-        return kErrNone;
+    if (!FPHeapHasEventHandling(controller->heap) || !IsValueChangeRegistered(controller->ddo)) return kErrNone;
     const MgErr err = controller->data->old.CopyFrom(controller->data->operate);
     controller->data->hasOld = !err;
     return err;

@@ -23,6 +23,21 @@ std::vector<Notifier>& Notifiers() {
 MagicCookie gLastCookie;
 std::atomic<uint64_t> gWanted;  // by anybody: most news interest nobody
 
+// A VI goes on the thread that tells of it, or not before that is over.
+class Broadcast {
+public:
+    explicit Broadcast(const VirtualInstrument* about) : vi(about) { tInnermost = this; }
+    ~Broadcast() { tInnermost = outer; }
+    Broadcast(const Broadcast&) = delete;
+    Broadcast& operator=(const Broadcast&) = delete;
+
+    static thread_local Broadcast* tInnermost;
+    const VirtualInstrument* const vi;
+    Broadcast* const outer = tInnermost;
+    bool isStopped = false;
+};
+thread_local Broadcast* Broadcast::tInnermost;
+
 void CountWanted() {
     uint64_t wanted = 0;
     for (const Notifier& notifier : Notifiers()) wanted |= notifier.kinds;
@@ -67,5 +82,13 @@ void BroadcastNotification(const NotificationEvent& event, MagicCookie except) {
         for (const Notifier& notifier : Notifiers())
             if (notifier.kinds & bit && notifier.cookie != except) handlers.push_back(notifier.handler);
     }
-    for (const auto& handler : handlers) handler->HandleEvent(event);
+    Broadcast own(event.vi);
+    for (const auto& handler : handlers) {
+        if (own.isStopped) return;
+        handler->HandleEvent(event);
+    }
+}
+void StopNewsOf(const VirtualInstrument& vi) {
+    for (Broadcast* one = Broadcast::tInnermost; one; one = one->outer)
+        if (one->vi == &vi) one->isStopped = true;
 }

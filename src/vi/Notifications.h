@@ -33,14 +33,14 @@ enum NotificationKind : int32_t {
 
 struct NotificationEvent {
     const NotificationKind kind;
+    VirtualInstrument* const vi = nullptr;  // that it is about
 };
 // Of the kinds from 16 on. The numbers: states the old and the new one; reservations the old state and whether the VI
 // is being entered; free runs whether they are on; values the index of the control and whether its listeners are told.
 struct VINotificationEvent : NotificationEvent {
-    VirtualInstrument* const vi;
     const uint32_t numbers[2];
     VINotificationEvent(NotificationKind news, VirtualInstrument* of, uint32_t first = 0, uint32_t second = 0)
-        : NotificationEvent{news}, vi(of), numbers{first, second} {}
+        : NotificationEvent{news, of}, numbers{first, second} {}
 };
 
 class INotificationEventHandler {
@@ -53,3 +53,4 @@ MagicCookie CreateNotifier(std::shared_ptr<INotificationEventHandler> handler,
                            std::span<const NotificationKind> kinds);  // 0 on failure
 MgErr DestroyNotifier(MagicCookie notifier);  // 1 when there is none. Calls that are under way go on.
 void BroadcastNotification(const NotificationEvent& event, MagicCookie except = 0);
+void StopNewsOf(const VirtualInstrument& vi);  // it goes: who has not heard of it yet doesn't any more

@@ -11,6 +11,7 @@
 #include "vi/AutoFlag.h"
 #include "vi/Clones.h"
 #include "vi/FPDCODataInterface.h"
+#include "vi/Notifications.h"
 #include "vi/VISet.h"
 #include "vi/VISettings.h"
 
@@ -26,6 +27,7 @@ VirtualInstrument::VirtualInstrument(VITypes kind, const LinkIdentity& identity)
     : m_identity(identity), m_settings(new VISettingsRecord(identity)), m_kind(kind), m_fpData(new FPDCODataInterface) {}
 
 VirtualInstrument::~VirtualInstrument() {
+    StopNewsOf(*this);
     TestSetRemove(*this);
     RemoveLinkObjsOf(*this);
     DisposePanel();

@@ -50,6 +50,7 @@ constexpr VIFlags viSuspendOnCall = MakeVIFlags(0x1000);
 constexpr VIFlags viCodeReleased = MakeVIFlags(0x10000);
 constexpr VIFlags viSubroutine = MakeVIFlags(0x20000);
 constexpr VIFlags viHasClones = MakeVIFlags(0x1000000);            // they are made when it is loaded
+constexpr VIFlags viReportsErrors = MakeVIFlags(0x20000000);       // that its code doesn't handle
 constexpr VIFlags viReentrant = viCallsRunInClones | viHasClones;  // either bit
 
 constexpr VIFlags2 vi2AlwaysInline = MakeVIFlags2(0x20000);

@@ -4,7 +4,9 @@
 #include "events/DynamicEvents.h"
 #include "events/UserEvents.h"
 #include "execsys/Programs.h"
+#include "qxrt/Synchronization.h"
 #include "qxrt/Time.h"
+#include "sync/SyncObjects.h"
 #include "tdcore/TDArray.h"
 #include "tdcore/TDCluster.h"
 #include "tdcore/TDContainerRefnum.h"
@@ -272,6 +274,34 @@ TEST_F(EventsThreadTest, ComeFromManyThreads) {
         last[static_cast<size_t>(value / kEach)] = value % kEach;
     }
     for (std::thread& thread : threads) thread.join();
+}
+
+// Event structures may wait for what is sent through a notifier.
+TEST_F(EventsThreadTest, ComeFromNotifiers) {
+    ASSERT_EQ(0, GetQueuesAndNotifiersService()->Acquire());
+    uint32_t notifier = 0, registration = 0;
+    const LStrHandle name = nullptr;
+    ASSERT_EQ(0, NotifierObtain(nullptr, &name, &types, static_cast<int32_t>(number), 1, nullptr, &notifier, 0));
+    DynEventRegInfo** const record = DynEventAllocRegInfo(1, 0, &registration);
+    DynEventEntry& entry = (*record)->entries[0];
+    entry.type = kUserEventCode;
+    entry.source = kSourceNotifier;
+    entry.parameterType = -1;
+    entry.value = reinterpret_cast<void*>(uintptr_t{notifier});
+    EXPECT_EQ(0, DynEventRegister(nullptr, registration, record, 1, 0));
+    EventQueue* const queue = QueueOfRegistration(registration);
+    for (int32_t value : {8, 9})
+        EXPECT_EQ(0, NotifierSend(nullptr, notifier, &value, &types, static_cast<int32_t>(number), 0));
+    for (const int32_t expected : {8, 9}) {
+        const EventD* const event = queue->Look(true).data;
+        ASSERT_NE(nullptr, event);
+        EXPECT_EQ(notifier, event->ref);
+        EXPECT_EQ(expected, **reinterpret_cast<int32_t* const*>(event + 1));
+        queue->Done();
+    }
+    EXPECT_EQ(0, Free(registration));
+    EXPECT_EQ(0, NotifierRelease1(nullptr, notifier, 1, nullptr, nullptr, -1, nullptr, 0));
+    EXPECT_EQ(0, GetQueuesAndNotifiersService()->Release());
 }
 
 }  // namespace

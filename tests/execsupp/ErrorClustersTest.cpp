@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include "Texts.h"
+#include "mgcore/StringUtils.h"
 
 namespace {
 
@@ -45,6 +46,15 @@ TEST_F(ErrorClustersTest, TextsAreAppendedBehindATag) {
     EXPECT_EQ(0, SetErrorIOClustWithRsrcAndErrString(&error, 1, 1, 1, text.Var(), nullptr, 0, 0));
     EXPECT_EQ(nullptr, text.Get());
     EXPECT_EQ("<ERR>\ngone", Source());
+    PropNodeCallBlock block = {};
+    block.failedProperty = 2;
+    for (const bool isProperty : {false, true}) {
+        block.node.text = StdStringToLStrHandle("more");
+        EXPECT_EQ(0, isProperty ? SetErrorIOClustForPropNode(&error, 1, 1, 1, &block, nullptr, 0)
+                                : SetErrorIOClustWithRsrcAndParamBlock(&error, 1, 1, 1, &block.node, nullptr, 0));
+        EXPECT_EQ(nullptr, block.node.text);
+        EXPECT_EQ("<APPEND>\nmore", Source());
+    }
     int32_t start, end;
     EXPECT_EQ(ErrorSourceTag::kObject, FindErrorSourceTag("x<OBJ>", &start, &end));
     EXPECT_EQ(1, start);

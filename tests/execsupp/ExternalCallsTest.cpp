@@ -3,9 +3,12 @@
 
 #include <gtest/gtest.h>
 
+#include <filesystem>
 #include <stdexcept>
 
 #include "Texts.h"
+#include "linker/ExtFuncLinks.h"
+#include "mgcore/PathRef.h"
 
 namespace {
 
@@ -74,6 +77,102 @@ TEST(ExternalCallsTest, ExceptionsBecomeErrors) {
     EXPECT_EQ(kErrExternalException, ExtFuncWrapper(throws, 0, 0, dataSpace, kElement, 0));
     EXPECT_THROW(ExtFuncWrapper(throws, 0, 1, dataSpace, kElement, 0), std::runtime_error);
     EXPECT_EQ(kErrExternalException, ExtFuncCBWrapper([](void**) -> MgErr { throw 1; }, 0, nullptr));
+}
+
+TEST(ExternalCallsTest, ArraysOfAnyShapeHaveGuards) {
+    const auto make = [] {  // 2 x 3
+        const UHandle array = DSNewHClr(8 + 6 * 8);
+        const int32_t sizes[] = {2, 3};
+        std::memcpy(*array, sizes, sizeof sizes);
+        for (int64_t i = 0; i < 6; i++) std::memcpy(*array + 8 + 8 * i, &i, sizeof i);
+        return array;
+    };
+    for (const bool isInPlace : {true, false}) {
+        for (const int32_t flags : {int32_t{kExtGuard}, kExtGuard | kExtCompact}) {
+            AutoDSHandle<UHandle> source(make()), other;
+            AutoDSHandle<UHandle>& buffer = isInPlace ? source : other;
+            const int32_t size = flags & kExtCompact ? 4 : 8;
+            EXPECT_EQ(0, ExtFuncParamSrcGuardWrapper(source.Get(), buffer.Var(), 2, 8, 8, 8, kExtArray, flags));
+            EXPECT_EQ(3, reinterpret_cast<int32_t*>(*buffer.Get())[1]);
+            for (int32_t i = 0; i < 6; i++) EXPECT_EQ(i, *reinterpret_cast<int32_t*>(*buffer.Get() + 8 + size * i));
+            EXPECT_EQ(0, ExtFuncParamSrcCheckGuardWrapper(buffer.Get(), 2, 8, size, kExtArray));
+            (*buffer.Get())[8 + 6 * size] = 0;
+            EXPECT_EQ(kErrGuardDamaged, ExtFuncParamSrcCheckGuardWrapper(buffer.Get(), 2, 8, size, kExtArray));
+        }
+    }
+    // A library that says more elements than it got.
+    AutoDSHandle<UHandle> numbers(DSNewHClr(8 + 3 * 4));
+    *reinterpret_cast<int32_t*>(*numbers.Get()) = 1000000;
+    EXPECT_EQ(0, ExtFuncParamSizeWrapper(nullptr, numbers.Var(), 0, 8, 8, 8, kExtFlatArray, kExtWiden));
+    EXPECT_EQ(3, *reinterpret_cast<int32_t*>(*numbers.Get()));
+}
+
+// Its node, and the library when it is loaded.
+class LibraryNodeTest : public testing::Test {
+protected:
+    LibraryNodeTest() {
+        const std::string library = m_folder + "/driver.so";
+        EXPECT_EQ(0, LoadExternalLib(library.c_str(), &m_library, nullptr));
+        *Symbol("gDriverCalls") = 0;
+        Status() = 0;
+        m_node.node.state = offsetof(Node, state);
+        m_node.node.function = m_work.Get();
+        m_node.node.callbacks[0] = m_reserve.Get();
+        m_node.node.callbacks[1] = m_unreserve.Get();
+    }
+    ~LibraryNodeTest() override {
+        EXPECT_EQ(0, Use(""));
+        UnloadExternalLib(m_library);
+    }
+    MgErr Use(const std::string& name) {
+        const AutoPath path(name.empty() ? PathRef(PathRef::kRelative)
+                                         : PathRef(m_folder + "/" + name, PathRefFormatUnix()));
+        return ExtFuncDynLibWrapper(path, reinterpret_cast<DSHeader*>(&m_node), 0);
+    }
+    char* Symbol(const char* name) {
+        ExtProc place = nullptr;
+        EXPECT_EQ(0, LoadExternalFunc(name, m_library, &place));
+        return reinterpret_cast<char*>(place);
+    }
+    int32_t& Status() { return *reinterpret_cast<int32_t*>(Symbol("gDriverStatus")); }
+    std::string Calls() {
+        char* const calls = Symbol("gDriverCalls");
+        const std::string taken = calls;
+        *calls = 0;
+        return taken;
+    }
+    const ExtFuncState& State() const { return m_node.state; }
+
+private:
+    const std::string m_folder = std::filesystem::read_symlink("/proc/self/exe").parent_path() / "tests";
+    const LongText m_work{"DriverWork"}, m_reserve{"DriverReserve"}, m_unreserve{"DriverUnreserve"};
+    ExtLib_t* m_library = nullptr;
+    struct Node {
+        ExtFuncNode node;
+        ExtFuncState state;
+    } m_node = {};
+};
+
+TEST_F(LibraryNodeTest, ProgramsNameTheirLibrariesWhileTheyRun) {
+    EXPECT_EQ(kErrNoLibrary, Use("none.so"));
+    ASSERT_EQ(0, Use("driver.so"));
+    EXPECT_EQ("SR", Calls());
+    EXPECT_EQ(42, reinterpret_cast<int32_t (*)(int32_t)>(State().function)(21));
+    EXPECT_EQ(std::string(255, 'x'), StrOf(State().statusText));
+    for (const char* same : {"driver.so", "driver.*", "driver.*", "driver.so"}) EXPECT_EQ(0, Use(same));
+    EXPECT_EQ("", Calls());
+    EXPECT_EQ(0, Use(""));
+    EXPECT_EQ("U", Calls());
+    EXPECT_EQ(nullptr, State().function);
+}
+
+TEST_F(LibraryNodeTest, ALibraryThatRefusesIsNotUsed) {
+    Status() = 1;
+    EXPECT_EQ(44, Use("driver.so"));
+    EXPECT_EQ("S", Calls()) << "nothing was reserved";
+    EXPECT_EQ(nullptr, State().library);
+    Status() = 0;
+    EXPECT_EQ(0, Use("driver.so"));
 }
 
 }  // namespace

@@ -58,7 +58,6 @@ protected:
     }
     MgErr ScheduleDisplayUpdate(DSHeader*, int32_t) override { return updates++, kErrNone; }
     void NewPanelInput(DSHeader*) override { inputs++; }
-    void ValueWasRead(DSHeader*, int32_t) override { reads++; }
     MgErr UpdateForCall(DSHeader*, QE*) override { return kErrNotSupported; }
     void ShowForCall(DSHeader*, uint8_t) override {}
     void CallEnded(DSHeader*, uint8_t) override {}
@@ -66,7 +65,7 @@ protected:
     DSTM types;
     std::unique_ptr<DataSpace> space;
     DSHeader* program = nullptr;
-    int updates = 0, inputs = 0, reads = 0;
+    int updates = 0, inputs = 0;
 };
 
 TEST_F(PanelTransferTest, EachSideReadsWhatTheOtherWroteOnce) {
@@ -82,7 +81,6 @@ TEST_F(PanelTransferTest, EachSideReadsWhatTheOtherWroteOnce) {
     EXPECT_EQ(7, Read(kReadAlways));
     EXPECT_EQ(1, inputs);
     EXPECT_EQ(1, updates);  // the second value came before the panel had read the first
-    EXPECT_EQ(1, reads);
 }
 
 TEST_F(PanelTransferTest, CallsThatShowNothingWriteOnlyWhenTheyMust) {

@@ -69,3 +69,16 @@ EXPORT int32_t CamUnflatten(uint64_t* session, Text* data) {
     *session = (uint64_t)atoi(text) + 5000;
     return 0;
 }
+
+/* Of user data, which the test gives as numbers. Meanwhile a thread of the library may have something to do. */
+EXPORT void (*gCamThread)(void);
+EXPORT int32_t CamCompare(const void* a, const void* b, uint64_t context, uint32_t* bits) {
+    if (gCamThread) gCamThread();
+    *bits = a == b ? 0 : 2;
+    return context == 1 ? 0 : 5;
+}
+EXPORT int32_t CamHasType(const void* refnum, uint64_t context, uint32_t* answer) {
+    (void)context;
+    *answer = refnum != 0;
+    return 0;
+}

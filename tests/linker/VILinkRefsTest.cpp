@@ -5,8 +5,8 @@
 
 #include "Fuzz.h"
 #include "Texts.h"
-#include "extcode/LibraryNames.h"
 #include "execsys/LoadedVI.h"
+#include "extcode/LibraryNames.h"
 #include "linker/DSLinkRefs.h"
 #include "linker/ExtFuncLinks.h"
 #include "linker/LinkIds.h"
@@ -174,6 +174,7 @@ TEST(VILinkRefsTest, ExternalFunctionsGetTheirRecords) {
         return ref;
     };
     LinkRef* found = call("getpid");
+    EXPECT_EQ(reinterpret_cast<void*>(getpid), word(0));  // that the program calls
     EXPECT_EQ(reinterpret_cast<void*>(getpid), word(2));
     EXPECT_EQ(nullptr, word(1));
     EXPECT_EQ(kVIIsIdle, caller->GetExecState());

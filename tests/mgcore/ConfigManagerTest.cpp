@@ -238,6 +238,18 @@ TEST_F(ConfigManagerTest, OtherFilesHaveManagersOfTheirOwn) {
     FDestroyPath(&own);
 }
 
+TEST_F(ConfigManagerTest, ListsOfPathsGoIntoTheCallersHandle) {
+    Put("[testRT]\nfolders=\"/a:/b/c\"\n");
+    const AutoDSHandle<> list(DSNewHClr(sizeof(PathList)));
+    const auto paths = reinterpret_cast<PathListHandle>(list.Get());
+    EXPECT_EQ(kErrBadArg, CfgGetPathList(ShortText("folders"), nullptr));
+    EXPECT_EQ(kCfgNotFound, CfgGetPathList(ShortText("none"), paths));
+    ASSERT_EQ(0, CfgGetPathList(ShortText("folders"), paths));
+    ASSERT_EQ(2, (*paths)->cnt);
+    EXPECT_EQ("/b/c", (*paths)->elt[1]->ToString());
+    for (int32_t i = 0; i < 2; i++) FDestroyPath(&(*paths)->elt[i]);
+}
+
 TEST_F(ConfigManagerTest, TheDefaultFileLiesBesideTheProgram) {
     const PathRef program(std::filesystem::read_symlink("/proc/self/exe"), PathRefFormatUnix());
     ConfigManager manager{PathRef()};

@@ -378,14 +378,17 @@ TEST(qxresfileTest, ReadOnlyFilesRefuseChanges) {
 }
 
 TEST(qxresfileTest, AFileThatIsCutWhileItIsOpenGivesErrors) {
-    OpenResFile made;
-    made.Add("Data", 1, "first");
-    made.Add("Data", 2, std::string(100000, 'x'));
-    const AutoFile file = TempFile(made.Image());
-    OpenResFile res(file.get(), OpenResFile::kReadOnly);
-    EXPECT_EQ(0, ftruncate(fileno(file.get()), 60));
-    EXPECT_EQ("first", res.Get("Data", 1));
-    EXPECT_EQ("error 4", res.Get("Data", 2));
+    for (const bool isLarge : {false, true}) {  // a small file has been read
+        const std::string data(isLarge ? 1000000 : 1000, 'x');
+        OpenResFile made;
+        made.Add("Data", 1, "first");
+        made.Add("Data", 2, data);
+        const AutoFile file = TempFile(made.Image());
+        OpenResFile res(file.get(), OpenResFile::kReadOnly);
+        EXPECT_EQ(0, ftruncate(fileno(file.get()), 60));
+        EXPECT_EQ("first", res.Get("Data", 1));
+        EXPECT_EQ(isLarge ? "error 4" : data, res.Get("Data", 2));
+    }
 }
 
 TEST(qxresfileTest, HandlesAndObjectsHaveOneOwner) {

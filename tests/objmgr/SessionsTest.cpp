@@ -7,7 +7,10 @@
 #include "execsys/Clumps.h"
 #include "execsys/DataSpace.h"
 #include "execsys/EContext.h"
+#include "gencode/SessionRoutines.h"
 #include "linker/LinkIds.h"
+#include "objmgr/KindQuestions.h"
+#include "tdcore/TDOMIdRefnum.h"
 #include "typedesc/DSTM.h"
 #include "vi/VI.h"
 
@@ -278,6 +281,63 @@ TEST_F(SessionsThreadTest, OneThreadOpensAndTheOthersWait) {
         EXPECT_EQ("open[front] " + std::to_string(100 + round) + ";close " + std::to_string(100 + round) + ";",
                   Calls());
     }
+}
+
+// The library has a thread that opens a session while it answers.
+TEST_F(SessionsTest, LibrariesAnswerQuestionsAboutTheirData) {
+    const TDOMIdImpPtr id = MakeSesnKindId(kRefnumUserDefinedTag, "Asked", "Cam");
+    SesnKindInfo info;
+    info.SetLibrary(Library());
+    info.procs[kProcCompareUserData] = "CamCompare";
+    info.procs[kProcHasEmbeddedDataType] = "CamHasType";
+    EXPECT_EQ(0, GMDefineKindClass(id, info));
+    ExtProc place = nullptr;
+    ExtLib_t* library = nullptr;
+    EXPECT_EQ(0, LoadExternalLib(Library().c_str(), &library, nullptr));
+    EXPECT_EQ(0, LoadExternalFunc("gCamThread", library, &place));
+    auto& thread = *reinterpret_cast<void (**)()>(place);
+    thread = [] {
+        std::thread([] {
+            RefObject* refnum = nullptr;
+            EXPECT_EQ(0, Register("meanwhile", 7, &refnum, "Other"));
+        }).join();
+    };
+    const auto* const a = reinterpret_cast<const QxVariant*>(&info);
+    uint32_t answer = 9;
+    EXPECT_EQ(0, TDCallRCRefnumComparisonFunc(id, a, nullptr, 1, 1, &answer));
+    EXPECT_EQ(16u, answer);
+    thread = nullptr;
+    EXPECT_EQ(1, TDCallRCRefnumComparisonFunc(id, a, a, 1, 2, &answer));
+    EXPECT_EQ(5, TDCallRCRefnumComparisonFunc(id, a, a, 2, 2, &answer));
+    EXPECT_EQ(0, GMHasEmbeddedDataType(id, a, 1, &answer));
+    EXPECT_EQ(1u, answer);
+    EXPECT_EQ(kErrNotSupported, GMSetEmbeddedDataType(id, a, 1, nullptr));
+    uint64_t error = 9;
+    EXPECT_EQ(kErrBadArg, GMGetUserDataError(id, {a, a, 1}, &error));
+    EXPECT_EQ(0u, error);
+    UnloadExternalLib(library);
+}
+
+// As compiled code asks for them.
+TEST_F(SessionsTest, CookiesStandForRefnums) {
+    RefObject* refnum = nullptr;
+    EXPECT_EQ(0, Register("a", 7, &refnum));
+    RefObjCookie cookie = {};
+    EXPECT_EQ(0, gencode::GMRefnumToCookie(&refnum, &cookie));
+    uint64_t session = 0;
+    uint32_t found = 0;
+    EXPECT_EQ(0, gencode::GMCookieDataToSesn(&cookie, &session, &found));
+    EXPECT_EQ(7u, session);
+    EXPECT_EQ(1u, found);
+    RefObject* again = nullptr;
+    EXPECT_EQ(0, gencode::GMCookieToRefnum(&cookie, &again));
+    EXPECT_EQ(refnum, again);
+    EXPECT_EQ(0, gencode::GMUnregisterSesnCookie(&cookie));
+    EXPECT_EQ(0u, SessionOf(refnum));
+    const RefObjCookie none = {};
+    EXPECT_EQ(0, gencode::GMCookieDataToSesn(&none, &session, &found));
+    EXPECT_EQ(0u, found);
+    EXPECT_EQ(1, gencode::GMFindSesnOfClassInfo(&refnum, nullptr, &session, nullptr, &found));
 }
 
 }  // namespace

@@ -5,6 +5,7 @@
 
 #include "DebugCapture.h"
 #include "actions/PanelClick.h"
+#include "panel/BooleansOnPanel.h"
 #include "panel/KeyMap.h"
 #include "panel/Selection.h"
 #include "vi/VIFactory.h"
@@ -133,6 +134,27 @@ TEST_F(KeyFocusTest, ControlsAndPanelsMayGoWhileTheyHandleAKey) {
     EXPECT_EQ('b', Focus());
     gOnKey = [this] { vi.reset(); };
     EXPECT_NO_FATAL_FAILURE(Tab());
+}
+
+// As the user has it.
+using KeysOnPanelThreadTest = BooleansOnPanelTest;
+TEST_F(KeysOnPanelThreadTest, TabAndSpacePressOneAfterTheOther) {
+    const auto focus = [this] { return HeapExtension(vi->GetFPHeap())->keyFocus; };
+    std::string seen;
+    for (int i = 0; i < 3; i++) {
+        Key(XK_Tab);
+        EXPECT_EQ(booleans[i], focus());
+        Key(XK_space);
+        seen += Values() + " ";
+    }
+    Key(XK_Tab, ShiftMask);
+    Key(XK_f);
+    EXPECT_EQ("100 110 111 ", seen);
+    EXPECT_EQ("101", Values());
+    KeyMap(vi->GetFPHeap()).bind({vkF5, 0, 0}, booleans[0], KeyAction::Toggle);
+    Key(XK_F5);
+    EXPECT_EQ("001", Values());
+    EXPECT_EQ(booleans[1], focus());
 }
 
 }  // namespace

@@ -10,6 +10,7 @@
 #include "mgcore/ResFiles.h"
 #include "mgcore/ResourceManager.h"
 #include "saveload/HeapStream.h"
+#include "typedesc/InstrTypes.h"
 #include "vi/VIFactory.h"
 #include "vi/VISettings.h"
 
@@ -60,10 +61,13 @@ TEST(LoadInRunTimeTest, TheFirstFormOfAPanelThatAFileHasIsLoaded) {
          1,
          0},
     };
+    ASSERT_EQ(0, NewTypeManager());
+    const std::string noTypes(6, '\0');
     for (const auto& c : cases) {
         DebugCapture messages;
         OpenResFile resources;
         for (const auto& [type, bytes] : c.resources) ASSERT_EQ(0, resources.Add(type, 7, bytes));
+        ASSERT_EQ(0, resources.Add("DTHP", 7, noTypes));
         RFReader file(resources.operator->());
         const std::unique_ptr<VirtualInstrument> vi(CreateVI(kStandardVI, {}, nullptr));
         vi->Settings().savedVersion = c.version;
@@ -77,6 +81,7 @@ TEST(LoadInRunTimeTest, TheFirstFormOfAPanelThatAFileHasIsLoaded) {
         EXPECT_EQ(0, LoadPanelHeap(*vi, file, 7));  // it has it
         EXPECT_EQ(panel, vi->GetFPHeap());
     }
+    DisposeTypeManager();
 }
 
 }  // namespace

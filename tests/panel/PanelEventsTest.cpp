@@ -1,105 +1,322 @@
 #include "events/PanelEvents.h"
 
-#include "actions/RunningPanel.h"
-#include "controls/Boolean.h"
-#include "heapobjs/MultiCosmetic.h"
-#include "qxrt/Events.h"
-#include "qxrt/Occurrences.h"
+#include "events/Above.h"
+#include "events/DynamicEvents.h"
+#include "events/UserEvents.h"
+#include "execsupp/TextResults.h"
+#include "panel/EventPanel.h"
+#include "panel/PanelLocks.h"
+#include "undo/Backups.h"
 
 namespace {
 
-// A program with a Boolean on its panel, and an event structure that has a case for each change of its value.
-class PanelEventsThreadTest : public RunningPanelTest {
-protected:
-    void SetUp() override {
-        RunningPanelTest::SetUp();
-        const Rect place = {10, 20, 30, 80};
-        boolean = AddControl<StdBool>(MakeFullPanel(program->vi), kBooleanClass, GetBooleanTDR(), place);
-        AddPart<MultiCosmetic>(boolean, kMultiCosmeticClass, kButtonPart, place);
-        window = Open();
-        constexpr uint32_t kOfThisVI = 5, kCaseWords = 12;
-        uint32_t cases[2 + 3 * kCaseWords] = {3};
-        const uint32_t known[][7] = {
-            {7, 3, 0, kSourceInterface, kValueChangeEvent, kOfControl, boolean->uid},
-            {8, kOfThisVI, 0, kSourceInterface, kKeyDownEvent, kOfVI, 0},
-            {9, kOfThisVI, 0, kSourceInterface, kPanelCloseEvent, kOfVI, 0},
-        };
-        for (size_t i = 0; i < std::size(known); i++)
-            std::memcpy(cases + 2 + i * kCaseWords, known[i], sizeof known[i]);
-        node.cases = DSNewHClr(sizeof cases);
-        std::memcpy(*node.cases, cases, sizeof cases);
-        ASSERT_EQ(0, EventNodeRTInit(Header(), Info(), &queue, nullptr, 1));
-    }
-    void TearDown() override {
-        EXPECT_EQ(0, EventNodeRTInit(Header(), Info(), &queue, nullptr, 0));
-        DeallocOccur(node.wakeUp);
-        DSDisposeHandle(node.cases);
-        RunningPanelTest::TearDown();
-    }
-    DSHeader* Header() const { return program->vi.Execution().DataBlock()->Header(); }
-    const EventNodeInfo* Info() const { return reinterpret_cast<const EventNodeInfo*>(&node); }
-    int32_t Take() {
-        return GetEventRTData(Header(), Info(), queue, reinterpret_cast<EventNodeRecord*>(&record), 0, 0, 0, 0);
-    }
-
-    struct {
-        MagicCookie wakeUp = AllocOccur();
-        uint32_t reserved = 0;
-        UHandle cases = nullptr;
-    } node;
-    struct {
-        void* unused;
-        EventD* event;
-        uint32_t unused2[10];
-    } record = {};
-    uint32_t queue = 0;
-    StdBool* boolean = nullptr;
-    WindHandle window = nullptr;
-};
+using PanelEventsThreadTest = EventPanelTest;
 
 TEST_F(PanelEventsThreadTest, AClickRunsTheCaseForTheNewValue) {
-    ASSERT_EQ(0, program->vi.Execution().Go());
+    EventStructure events(Header(), {{7, 0, kValueChangeEvent, kOfControl, boolean->uid}});
     ::Click(window, 25, 15);
     EXPECT_TRUE(Ends());
-    ASSERT_EQ(7, Take());
-    const auto* const event = static_cast<const ValueChangedD*>(record.event);
-    EXPECT_EQ(program->vi.GetFPHeap(), event->heap);
-    EXPECT_EQ(0, *static_cast<const uint8_t*>(event->oldValue));
-    EXPECT_EQ(1, *static_cast<const uint8_t*>(event->newValue));
-    EventNodeDoneProcessing(queue, record.event, nullptr, 0, 0, 0, 0, nullptr, 0, 0);
-    EXPECT_EQ(-43, Take()) << "once";
+    ASSERT_EQ(7, events.Take());
+    const auto& event = events.Event<ValueChangedD>();
+    EXPECT_EQ(Panel(), event.heap);
+    EXPECT_EQ(0, *static_cast<const uint8_t*>(event.oldValue));
+    EXPECT_EQ(1, *static_cast<const uint8_t*>(event.newValue));
+    events.Done();
+    EXPECT_EQ(-43, events.Take()) << "once";
     ::Click(window, 25, 15);
     WindowsFixture::Pump();
-    EXPECT_EQ(-43, Take()) << "nothing runs any more";
+    EXPECT_EQ(-43, events.Take()) << "nothing runs any more";
 }
 
-TEST_F(PanelEventsThreadTest, KeysAndTheCloseBoxReachTheProgram) {
-    ASSERT_EQ(0, program->vi.Execution().Go());
-    WEvent key = {};
-    key.what = weKey;
-    key.window = window;
-    key.input.character = 'a';
-    key.input.virtualKey = 27;
-    WSendEvent(&key);
-    ASSERT_EQ(8, Take());
-    EXPECT_EQ('a', static_cast<const KeyDownD*>(record.event)->character);
-    EventNodeDoneProcessing(queue, record.event, nullptr, 0, 0, 0, 0, nullptr, 0, 0);
-    key.input.virtualKey = 72;
-    WSendEvent(&key);
-    EXPECT_EQ(-43, Take());
-    key.what = weCloseBox;
-    WSendEvent(&key);
-    ASSERT_EQ(9, Take());
-    EventNodeDoneProcessing(queue, record.event, nullptr, 0, 0, 0, 0, nullptr, 0, 0);
-    EXPECT_EQ(0, program->vi.Execution().Abort());
+// Of a cluster, the elements that have changed come first.
+TEST_F(PanelEventsThreadTest, AClusterTellsWhichElementsHaveChanged) {
+    const TDImpPtr type = (MakeClusterTD() << GetBooleanTDR() << GetInt32TDR()).Canonical();
+    auto* const panel = static_cast<SuperCluster*>(HeapExtension(Panel())->root);
+    auto* const cluster = AddControl<StdCluster>(panel, kClusterClass, type, {40, 20, 90, 80});
+    cluster->ddoList = NewObjList(Panel(), 0);
+    uint32_t uids[2];
+    for (uint32_t& uid : uids) {
+        BasicObject* const element = NewObject(Panel(), 0, kNumericClass);
+        element->owner = cluster;
+        EXPECT_EQ(0, ObjListInsert(&cluster->ddoList, element, ObjList::kAtEnd));
+        uid = element->uid;
+    }
+    EventStructure events(Header(), {{1, 0, kValueChangeEvent, kOfControl, uids[0]},
+                                     {2, 0, kValueChangeEvent, kOfControl, uids[1]},
+                                     {3, 0, kValueChangeEvent, kOfControl, cluster->uid}});
+    auto* const value = static_cast<uint8_t*>(cluster->owner->DataPtr(cluster, 0));
+    ASSERT_EQ(0, BkUpDSObject(Panel(), cluster, 0));
+    *reinterpret_cast<int32_t*>(value + type.EltOffset(1)) = 6;
+    EXPECT_TRUE(RaiseValueChange(cluster));
+    ASSERT_EQ(2, events.Take());
+    EXPECT_EQ(0, *static_cast<const int32_t*>(events.Event<ValueChangedD>().oldValue));
+    EXPECT_EQ(6, *static_cast<const int32_t*>(events.Event<ValueChangedD>().newValue));
+    events.Done();
+    for (const int32_t expected : {3, -43}) EXPECT_EQ(expected, events.TakeAndFinish());
+    EndProgram();
+}
+
+TEST_F(PanelEventsThreadTest, KeysAndTheMouseReachPanelsAndControls) {
+    EventStructure events(Header(), {{1, 0, kKeyDownEvent, kOfVI, 0},
+                                     {2, 0, kMouseDownEvent, kOfVI, 0},
+                                     {3, 0, kMouseDownEvent, kOfControl, boolean->uid},
+                                     {4, 0, kMouseUpEvent, kOfControl, boolean->uid},
+                                     {5, 0, kMouseEnterEvent, kOfControl, boolean->uid},
+                                     {6, 0, kMouseLeaveEvent, kOfControl, boolean->uid}});
+    Send(weKey, 'a', 27);
+    ASSERT_EQ(1, events.Take());
+    EXPECT_EQ('a', events.Event<KeyDownD>().character);
+    events.Done();
+    Send(weKey, 0, 72);
+    EXPECT_EQ(-43, events.Take());
+
+    WEvent mouse = {};
+    mouse.window = window;
+    const auto send = [&](int32_t what, int16_t v, int16_t h) {
+        mouse.what = what;
+        mouse.input.where = {v, h};
+        mouse.input.character = 1;
+        WSendEvent(&mouse);
+    };
+    for (const int16_t h : {25, 26, 150}) send(weMouseMove, 15, h);
+    for (const int32_t expected : {5, 6, -43}) EXPECT_EQ(expected, events.TakeAndFinish());
+    send(weMouseUp, 15, 30);
+    ASSERT_EQ(4, events.Take());
+    EXPECT_EQ(30, events.Event<MouseUpD>().where.h);
+    events.Done();
+    ::Click(window, 25, 15);
+    for (const int32_t expected : {2, 3})
+        EXPECT_TRUE(WindowsFixture::PumpUntil([&] { return events.TakeAndFinish() == expected; })) << expected;
     EXPECT_TRUE(Ends());
+}
+
+TEST_F(PanelEventsThreadTest, AProgramKeepsItsPanelOpen) {
+    const std::vector<KnownCase> cases = {{9, kLocksPanel, kPanelCloseQuestion, kOfVI, 0}};
+    EventStructure first(Header(), cases), second(Header(), cases);
+    Send(weCloseBox);
+    EXPECT_TRUE(IsPanelLocked(Panel()));
+    EXPECT_EQ(-43, second.Take()) << "one after the other";
+    ASSERT_EQ(9, first.Take());
+    first.Done(true);
+    WindowsFixture::Pump();
+    EXPECT_EQ(-43, second.Take());
+    EXPECT_TRUE(WIsWindow(window));
+    EXPECT_FALSE(IsPanelLocked(Panel()));
+
+    Send(weCloseBox);
+    for (EventStructure* const one : {&first, &second}) {
+        ASSERT_EQ(9, one->Take());
+        EXPECT_TRUE(WIsWindow(window));
+        one->Done();
+        WindowsFixture::Pump();
+    }
+    EXPECT_FALSE(WIsWindow(window));
+    EndProgram();
+}
+
+// An event structure that ends answers nothing, and a panel that has gone cannot be closed.
+TEST_F(PanelEventsThreadTest, QuestionsMayStayWithoutAnswer) {
+    const std::vector<KnownCase> cases = {{9, kLocksPanel, kPanelCloseQuestion, kOfVI, 0}};
+    {
+        EventStructure events(Header(), cases);
+        Send(weCloseBox);
+        ASSERT_EQ(9, events.Take());
+    }
+    WindowsFixture::Pump();
+    EXPECT_TRUE(WIsWindow(window));
+    EXPECT_FALSE(IsPanelLocked(Panel()));
+    EventStructure events(Header(), cases);
+    Send(weCloseBox);
+    ASSERT_EQ(9, events.Take());
+    program->vi.SetFPHeap(nullptr);
+    events.Done();
+    WindowsFixture::Pump();
+    EndProgram();
+}
+
+TEST_F(PanelEventsThreadTest, AProgramChangesKeysAndClicks) {
+    EventStructure events(Header(), {{1, kLocksPanel, kKeyDownQuestion, kOfVI, 0},
+                                     {2, 0, kKeyDownEvent, kOfVI, 0},
+                                     {3, kLocksPanel, kMouseDownQuestion, kOfControl, boolean->uid},
+                                     {4, 0, kMouseDownEvent, kOfControl, boolean->uid}});
+    constexpr uint16_t kCharacter = 27, kReturn = 55;
+    Send(weKey, 'a', kCharacter);
+    ASSERT_EQ(1, events.Take());
+    events.Event<KeyDownD>().character = 'b';
+    events.Done();
+    WindowsFixture::Pump();
+    ASSERT_EQ(2, events.Take());
+    EXPECT_EQ('b', events.Event<KeyDownD>().character);
+    events.Done();
+    Send(weKey, '\r', kReturn);  // is the same afterwards
+    EXPECT_EQ(1, events.TakeAndFinish());
+    WindowsFixture::Pump();
+    ASSERT_EQ(2, events.Take());
+    EXPECT_EQ('\r', events.Event<KeyDownD>().character);
+    events.Done();
+
+    ::Click(window, 25, 15);
+    WindowsFixture::Pump();
+    ASSERT_EQ(3, events.Take());
+    events.Done(true);
+    WindowsFixture::Pump();
+    EXPECT_EQ(-43, events.Take());
+    EXPECT_TRUE(Runs()) << "it was not pressed";
+    ::Click(window, 25, 15);
+    WindowsFixture::Pump();
+    EXPECT_EQ(3, events.TakeAndFinish());
+    EXPECT_TRUE(Ends());
+    EXPECT_EQ(4, events.TakeAndFinish());
+}
+
+TEST_F(PanelEventsThreadTest, InputWaitsWhileThePanelIsLocked) {
+    EventStructure events(Header(), {{1, kLocksPanel, kKeyDownEvent, kOfVI, 0}, {2, 0, kKeyUpEvent, kOfVI, 0}});
+    Send(weKey, 'a', 27);
+    Send(weKeyUp, 'a', 27);
+    Send(weKey, 'b', 27);
+    ASSERT_EQ(1, events.Take());
+    WindowsFixture::Pump();
+    events.Done();
+    EXPECT_EQ(-43, events.Take());
+    WindowsFixture::Pump();
+    EXPECT_EQ(2, events.TakeAndFinish());
+    ASSERT_EQ(1, events.Take());
+    EXPECT_EQ('b', events.Event<KeyDownD>().character);
+    events.Stop();
+    WindowsFixture::Pump();
+    EXPECT_FALSE(IsPanelLocked(Panel()));
+    EndProgram();
 }
 
 TEST_F(PanelEventsThreadTest, NobodyWaitsForAPanelThatHasGone) {
+    EventStructure events(Header(), {{7, 0, kValueChangeEvent, kOfControl, boolean->uid}});
     const EventSource source = EventsOfControl(boolean);
     EXPECT_TRUE(IsEventRegistered(source, kValueChangeEvent));
     program->vi.SetFPHeap(nullptr);
     EXPECT_FALSE(IsEventRegistered(source, kValueChangeEvent));
+    EndProgram();
+}
+
+// What waits and what has been, for whoever watches.
+TEST_F(PanelEventsThreadTest, AreShownToWhoWatches) {
+    MagicCookie watcher = AllocOccur();
+    UHandle names = nullptr, data = nullptr;
+    uint32_t next = 0;
+    const auto look = [&] { return GetQXEventQueueDebugData(&watcher, &names, &data, &next, 0, 2); };
+    const auto count = [](UHandle array) { return *reinterpret_cast<const int32_t*>(*array); };
+    struct Data {
+        UHandle lines, table;
+    };
+    const auto& its = [&]() -> const Data& { return *reinterpret_cast<const Data*>(*data + 8); };
+    EventStructure events(Header(), {{1, 0, kKeyDownEvent, kOfVI, 0}});
+    EXPECT_EQ(1, GetQXEventQueueDebugData(&watcher, &names, &data, &next, 0, 1));
+    ASSERT_EQ(0, look());
+    for (int i = 0; i < 3; i++) Send(weKey, 'a', 27);
+    EXPECT_EQ(1, events.TakeAndFinish());
+    ASSERT_EQ(0, look());
+    ASSERT_EQ(1, count(names));
+    EXPECT_EQ(1, count(its().lines));
+    EXPECT_EQ(2, count(its().table));
+    const LStrHandle line = *reinterpret_cast<const LStrHandle*>(*its().lines + 8);
+    EXPECT_EQ(0u, TextOf(line).find(std::to_string(next - 3) + "\t" + std::to_string(events.queue) + "\t"));
+    EXPECT_EQ(6, std::count((*line)->str, (*line)->str + (*line)->cnt, '\t'));
+    events.Stop();
+    ASSERT_EQ(0, look());
+    EXPECT_EQ(1, count(names)) << "its end, too";
+    EXPECT_EQ(2, count(its().lines));
+    DeallocOccur(watcher);
+    watcher = 0;
+    ASSERT_EQ(0, look());
+    EXPECT_EQ(0, count(names));
+    DSDisposeHandle(names);
+    DSDisposeHandle(data);
+    EndProgram();
+}
+
+// Registrations that a program makes while it runs.
+class PanelRegistrationsThreadTest : public EventPanelTest {
+protected:
+    void SetUp() override {
+        EventPanelTest::SetUp();
+        ASSERT_EQ(0, GetEventService()->Acquire());
+    }
+    void TearDown() override {
+        EXPECT_EQ(0, GetEventService()->Release());
+        EventPanelTest::TearDown();
+    }
+    uint32_t Register(uint32_t ref, uint32_t type, uint32_t flags, MgErr expected = 0, uint32_t callback = 0) {
+        uint32_t registration = 0;
+        DynEventRegInfo** const record = DynEventAllocRegInfo(1, 0, &registration);
+        DynEventEntry& entry = (*record)->entries[0];
+        entry.type = type;
+        entry.flags = flags;
+        entry.parameterType = -1;
+        entry.callback = callback;
+        entry.value = reinterpret_cast<void*>(uintptr_t{ref});
+        EXPECT_EQ(expected, DynEventRegister(Header(), registration, record, 1, 0));
+        return registration;
+    }
+    static void Free(uint32_t registration) { EXPECT_EQ(0, DynEventFreeRegInfo(nullptr, 1, &registration, 0, 0, 0)); }
+};
+
+TEST_F(PanelRegistrationsThreadTest, LeadToControlsAndVIs) {
+    constexpr uint32_t kThisVI = 0xFFFFFFFF;
+    EventStructure events(Header(), {{1, 0, kKeyDownEvent, kOfVI, 0, kSourceInterface, 1},
+                                     {2, 0, kValueChangeEvent, kOfControl, 0, kSourceInterface, 1}});
+    const uint32_t ofVI = Register(kThisVI, kKeyDownEvent, kOfVI);
+    const uint32_t control = RefOfPanelObject(&program->vi, boolean->uid);
+    const uint32_t ofControl = Register(control, kValueChangeEvent, kOfControl);
+    Register(12345, kValueChangeEvent, kOfControl, 1055);
+    Register(12345, kKeyDownEvent, kOfVI, 1026);
+    Register(12345, kAppInstanceCloseEvent, kOfApplication, 1025);
+    Send(weKey, 'a', 27);
+    ASSERT_EQ(1, events.Take(ofVI));
+    EXPECT_EQ(RefOfPanelObject(&program->vi, 0), events.Event<KeyDownD>().ref);
+    events.Done();
+    Free(ofVI);
+    Send(weKey, 'a', 27);
+    ::Click(window, 25, 15);
+    EXPECT_TRUE(Ends());
+    ASSERT_EQ(2, events.Take(ofControl));
+    EXPECT_EQ(control, events.Event<ValueChangedD>().ref);
+    events.Done();
+    Register(control, kValueChangeEvent, kOfControl, 1027);
+}
+
+// A VI that is called for clicks: it discards them, or makes double ones of them.
+bool gDiscards;
+int32_t gCalls;
+int64_t AnswerClick(DSHeader* program, QE*, int64_t) {
+    gCalls++;
+    Param<uint8_t>(program, 0) = gDiscards;
+    return kEndOfDiagram;
+}
+TEST_F(PanelRegistrationsThreadTest, CallVIs) {
+    const TDImpPtr nothing = GetVoidTDR();
+    const TDImpPtr common = (MakeClusterTD() << GetUInt32TDR() << GetUInt32TDR() << GetUInt32TDR()).Canonical();
+    LoadedVI callback(AnswerClick, {{GetBooleanTDR(), true},
+                                    {nothing, true},
+                                    {nothing, true},
+                                    {nothing, true},
+                                    {nothing, false},
+                                    {nothing, false},
+                                    {GetUInt32TDR(), false},
+                                    {common, false}});
+    callback.Init();
+    const uint32_t registration = Register(RefOfPanelObject(&program->vi, boolean->uid), kMouseDownQuestion, kOfControl,
+                                           0, RefOfPanelObject(&callback.vi, 0));
+    gDiscards = true;
+    gCalls = 0;
+    ::Click(window, 25, 15);
+    EXPECT_TRUE(WindowsFixture::PumpUntil([] { return gCalls == 1; }));
+    WindowsFixture::Pump();
+    EXPECT_TRUE(Runs());
+    gDiscards = false;
+    ::Click(window, 25, 15);
+    EXPECT_TRUE(Ends());
+    EXPECT_EQ(2, gCalls);
+    Free(registration);
+    WindowsFixture::Pump();
 }
 
 }  // namespace

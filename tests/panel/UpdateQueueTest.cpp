@@ -2,12 +2,15 @@
 
 #include "DebugCapture.h"
 #include "actions/RunningPanel.h"
+#include "controls/Boolean.h"
 #include "execsupp/TextResults.h"
 #include "execsys/LoadedVI.h"
 #include "execsys/Programs.h"
+#include "heapobjs/MultiCosmetic.h"
 #include "heapobjs/MultiLabel.h"
 #include "panel/PanelOfVI.h"
 #include "panel/PanelOpening.h"
+#include "panel/TrackedObject.h"
 #include "vi/FPDCODataInterface.h"
 #include "vi/Notifications.h"
 
@@ -175,6 +178,66 @@ TEST_F(UpdateQueueThreadTest, AValueThatCameWhileThePanelClosedIsThereWhenItOpen
     ProcessUpdateQueue(program->Get());
     ASSERT_TRUE(OpenFrontPanel(&program->vi, true));
     EXPECT_EQ(42, Shown());
+}
+
+// The panel couldn't take it, or had no memory to remember it.
+TEST_F(UpdateQueueThreadTest, AValueThatIsMissedDoesNotHoldBackTheNext) {
+    Load(CountsTo);
+    ASSERT_TRUE(OpenFrontPanel(&program->vi, true));
+    WindowsFixture::Pump();
+    program->Get()->showsWrites = 1;
+    uint8_t& copy = GetFPDCOInfo(program->Get(), 0)->copyProcIdx;
+    for (const int32_t number : {5, 6}) {
+        EXPECT_EQ(0, WriteDCOTransferData(program->Get(), 0, &number, kWriteFromDiagram, nullptr, nullptr, false));
+        const uint8_t good = std::exchange(copy, number == 5 ? uint8_t{99} : copy);
+        ProcessUpdateQueue(program->Get());
+        copy = good;
+    }
+    EXPECT_EQ(6, Shown());
+}
+
+std::atomic<int32_t> gPresses, gStays;
+
+int64_t ReadsButton(DSHeader* program, QE*, int64_t state) {
+    uint8_t isTrue = 0;
+    ReadDCOTransferData(program, 0, &isTrue, kReadAlways, nullptr, nullptr);
+    TransferBuffer* const buffer = GetTransferBuffer(program, *GetFPDCOInfo(program, 0));
+    LatchedBoolTxDataHasBeenRead(program, 0, buffer, nullptr, 0, isTrue, gStays);
+    gPresses += isTrue;
+    return gLast ? -state : kEndOfDiagram;
+}
+
+TEST_F(UpdateQueueThreadTest, LatchedButtonsGoBackWhenTheyHaveBeenRead) {
+    program = std::make_unique<LoadedVI>(ReadsButton, std::vector<Terminal>{{GetBooleanTDR(), false}});
+    program->Init();
+    GetFPDCOInfo(program->Get(), 0)->copyProcIdx = 1;
+    const Rect place = {10, 20, 30, 80};
+    auto* const button = AddControl<StdBool>(MakeFullPanel(program->vi), kBooleanClass, GetBooleanTDR(), place);
+    AddPart<MultiCosmetic>(button, kMultiCosmeticClass, kButtonPart, place);
+    EXPECT_EQ(0, static_cast<FPDCO*>(button->owner)->ShareData());
+    ASSERT_TRUE(OpenFrontPanel(&program->vi, true));
+    WindowsFixture::Pump();
+    const WindHandle window = HeapGetWindow(program->vi.GetFPHeap());
+    const auto isDown = [&] { return *static_cast<uint8_t*>(program->vi.FPData().GetOperateDataPtr(0)) != 0; };
+    const auto goesUp = [&] { return WindowsFixture::PumpUntil([&] { return gPresses && !isDown(); }); };
+    gPresses = gStays = 0;
+    ASSERT_EQ(0, program->vi.Execution().Go());
+    button->objFlags |= StdBool::kLatches;
+    Click(window, 25, 15);
+    EXPECT_TRUE(goesUp());
+    EXPECT_EQ(1, gPresses);
+
+    gStays = 1;  // as long as it is pressed
+    gPresses = 0;
+    SetTrackedObj(button);
+    const uint8_t isTrue = *static_cast<uint8_t*>(program->vi.FPData().GetOperateDataPtr(0)) = 1;
+    EXPECT_EQ(0, WriteDCOTransferData(program->Get(), 0, &isTrue, kWriteFromPanel, nullptr, nullptr, false));
+    EXPECT_TRUE(WindowsFixture::PumpUntil([&] { return gPresses > 3; }));
+    EXPECT_TRUE(isDown());
+    SetTrackedObj(nullptr);
+    EXPECT_TRUE(goesUp());
+    gLast = 0;
+    EXPECT_TRUE(WindowsFixture::PumpUntil([&] { return program->vi.GetExecState() == kVIIsIdle; }));
 }
 
 }  // namespace

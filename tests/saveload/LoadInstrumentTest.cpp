@@ -1,38 +1,32 @@
 #include "saveload/LoadInstrument.h"
 
-#include <zlib.h>
-
+#include "Fuzz.h"
 #include "archives/OpenArchives.h"
 #include "context/Contexts.h"
 #include "execsys/CleanupProcs.h"
-#include "execsys/CodeBlocks.h"
 #include "execsys/LoadedVI.h"
 #include "execsys/Programs.h"
 #include "heapobjs/OHExtension.h"
 #include "linker/LinkObj.h"
-#include "linker/SavedLinks.h"
 #include "linker/VILoad.h"
-#include "mgcore/PathTexts.h"
-#include "mgcore/ResFiles.h"
 #include "mgcore/ResourceManager.h"
+#include "mgcore/ZUncompress.h"
 #include "panel/LoadInRunTime.h"
 #include "qxrt/Time.h"
-#include "saveload/HeapStream.h"
-#include "tdcore/TD80ReadWrite.h"
-#include "tdcore/Values.h"
-#include "typedesc/DataSpaceTypes.h"
+#include "saveload/SavedVI.h"
+#include "typedesc/InstrTypes.h"
 #include "vi/VISet.h"
 #include "windows/MainLoop.h"
 
 namespace {
 
 std::atomic<int32_t> gFound;
-constexpr uint32_t kCallee = 4;  // where a program has the memory of what it calls
 
 // The diagram tells the number that it was saved with.
 int64_t TellsItsNumber(DSHeader* program, QE* element, int64_t state) {
     if (state != kDiagram) return LoadedVI::Run(program, element, state);
-    gFound = *reinterpret_cast<int32_t*>(program->dataSpace->Value(2));
+    const uint8_t* const number = program->dataSpace->Value(kSavedNumber);  // a damaged VI may have no room for it
+    gFound = number ? *reinterpret_cast<const int32_t*>(number) : 0;
     return kEndOfDiagram;
 }
 
@@ -44,12 +38,14 @@ protected:
         EXPECT_EQ(0, GetResourceManagerService()->Acquire());
         EXPECT_EQ(0, GetArchiveService()->Acquire());
         Start();
+        EXPECT_EQ(0, NewTypeManager());
         context = std::make_unique<TestContext>();
         gFound = 0;
     }
     ~LoadInstrumentThreadTest() override {
         CleanUpTestSet(*context);
         context.reset();
+        DisposeTypeManager();
         GetArchiveService()->Release();
         GetResourceManagerService()->Release();
         FinishExec();
@@ -57,78 +53,8 @@ protected:
         GetMainLoopService()->Release();
     }
 
-    // A VI without terminals, which may use another one. Without one of its resources, if that is named.
     void Save(const char* name, uint8_t number, const char* callee = nullptr, uint32_t without = 0) {
-        PathRef path = P(folder / name);
-        uint32_t file = 0;
-        ASSERT_EQ(0, RCreateFile(&path, 1, FourCC("QRNX"), FourCC("QXIN"), 0600));
-        ASSERT_EQ(0, ROpenFile(&path, 0, &file, nullptr, nullptr));
-        const auto add = [&](const char(&type)[5], UHandle data) {
-            if (FourCC(type) == without)
-                DSDisposeHandle(data);
-            else
-                EXPECT_EQ(0, RAdd(data, file, FourCC(type), 0, nullptr));
-        };
-        std::string record("\x22\x30\x80\0", 4);
-        record.resize(160);
-        record[31] = kVIIsIdle;
-        record[33] = 1;  // its priority
-        record[35] = kStandardVI;
-        add("QXSR", HandleOf(record));
-
-        void (*const init)(CProcs**) = [](CProcs** holder) {
-            VINormalInitCProcsHelper(holder, 1);
-            (*holder)->runProcs[0] = TellsItsNumber;
-        };
-        std::string code = Block("\x48\xB8" + Raw(init) + "\xFF\xE0", {"own"});
-        code[13] = 1;  // for desktop targets
-        add("VCDD", HandleOf(code));
-
-        TMTypeList all, map;
-        PersistTDData persist(&all, 0, kRunningVersion);
-        const int32_t flags[] = {0, 1, 1, 0, 0, 0};
-        for (const TDImpPtr& type :
-             {GetDataSpaceHeaderTDR(), MakeAlignedBlockTD(4 * kDSCodeInfoWords, 8), GetInt32TDR(),
-              MakeAlignedBlockTD(sizeof(ParamTable) + 16, 8), GetUInt64TDR(), GetVoidTDR()})
-            map.Append(type);
-        const TDImpPtr pane = MakeEmptyFunctionTD().Canonical();
-        UHandle flat = nullptr;
-        EXPECT_EQ(0, FlattenListOfTypes(persist, map, flags, &flat, false));
-        add("TM8D", flat);
-        EXPECT_EQ(0, FlattenOneType(persist, pane, &flat));
-        add("CONP", flat);
-        uint32_t info[kDSCodeInfoWords] = {};
-        info[13] = 1;
-        info[14] = 3;  // the table of its parameters
-        add("DFDD", HandleOf(std::string(reinterpret_cast<const char*>(info), sizeof info) + std::string(3, '\0') +
-                             static_cast<char>(number)));
-        SavedLinks links(callee ? 1 : 0, &persist);
-        if (callee) links.Add("VIVI", callee, 0, pane, (folder / callee).c_str()).writer.WriteUInt8(0);
-        add("LIvi", links.Release());
-        if (callee) {
-            DSTM layout;
-            for (const TDImpPtr& type : map) EXPECT_EQ(0, layout.AddTD(type, 0, nullptr));
-            SavedLinks calls(1, &persist);
-            calls.Add("DSDS", callee, 0, pane, (folder / callee).c_str());
-            for (const uint32_t word : {1u, layout.Offset(kCallee), 0u}) calls.writer.WriteUInt32(word);
-            add("LIds", calls.Release());
-        }
-
-        PersistTDData own(kRunningVersion);
-        EXPECT_EQ(0, FlattenListOfTypes(own, all, nullptr, &flat, false));
-        const size_t size = DSGetHandleSize(flat);
-        std::string packed(4 + compressBound(size), '\0');
-        const auto count = static_cast<uint32_t>(size);
-        GetSwappingEndianizer()->Copy32Out(&count, packed.data());
-        uLongf length = packed.size() - 4;
-        compress(reinterpret_cast<Bytef*>(&packed[4]), &length, *flat, size);
-        packed.resize(4 + length);
-        DSDisposeHandle(flat);
-        add("VCTP", HandleOf(packed));
-        const std::string panel = "<SL__rootObject class=\"part\" uid=\"1\"><objFlags>" + std::to_string(number) +
-                                  "</objFlags></SL__rootObject>";
-        add("FPHX", HandleOf(HeapStream::Number(int32_t(panel.size())) + panel));
-        EXPECT_EQ(0, RCloseFile(file));
+        SaveVI<TellsItsNumber>(folder, name, number, callee, without);
     }
 
     VirtualInstrument* Load(const char* name, MgErr expected = 0) {
@@ -221,6 +147,68 @@ TEST_F(LoadInstrumentThreadTest, NothingStaysOfAFileThatIsIncomplete) {
     ASSERT_TRUE(vi);
     EXPECT_EQ(0u, vi->GetExecState()) << "it has to be compiled";
     Load("none.vi", 7);
+}
+
+struct DamagedVIFuzzThreadTest : LoadInstrumentThreadTest {};
+
+// A VI whose file somebody has changed is refused, or loads, shows its panel, runs and goes.
+TEST_F(DamagedVIFuzzThreadTest, ItDoesNoHarm) {
+    SaveVI<TellsItsNumber>(folder, "callee.vi", 2, nullptr, 0, true);
+    SaveVI<TellsItsNumber>(folder, "a.vi", 1, "callee.vi", 0, true);
+    struct Part {
+        uint32_t type;
+        std::string bytes;
+        bool isPacked;
+    };
+    std::vector<Part> parts;
+    {
+        OpenResFile file(folder.Read("a.vi"), OpenResFile::kReadOnly);
+        constexpr char kTypes[][5] = {"QXSR", "TM8D", "CONP", "DFDD", "LIvi", "LIds", "VCTP", "DTHP", "FPHb", "VCDD"};
+        for (const auto& type : kTypes) {
+            const bool isPacked = FourCC(type) == FourCC("VCTP") || FourCC(type) == FourCC("FPHb");
+            std::string bytes = file.Get(type, 0);
+            if (isPacked) {
+                AutoDSHandle<> packed(HandleOf(bytes)), unpacked;
+                ASSERT_EQ(0, ZUncompressHandle(packed.Get(), unpacked.Var()));
+                bytes = BytesOf(unpacked.Get());
+            }
+            parts.push_back({FourCC(type), bytes, isPacked});
+        }
+    }
+    ASSERT_TRUE(Load("a.vi"));
+    CleanUpTestSet(*context);
+    int32_t loaded = 0, ran = 0;
+    const uint32_t runs = Fuzz(400, [&](std::mt19937& random) {
+        const size_t damaged = random() % (parts.size() - 1);  // machine code may do anything
+        PathRef path = P(folder / "b.vi");
+        uint32_t file = 0;
+        std::filesystem::remove(folder / "b.vi");
+        ASSERT_EQ(0, RCreateFile(&path, 1, FourCC("QRNX"), FourCC("QXIN"), 0600));
+        ASSERT_EQ(0, ROpenFile(&path, 0, &file, nullptr, nullptr));
+        for (size_t i = 0; i < parts.size(); i++) {
+            const std::string bytes = i == damaged ? Damaged(parts[i].bytes, random) : parts[i].bytes;
+            EXPECT_EQ(0, RAdd(HandleOf(parts[i].isPacked ? Packed(bytes) : bytes), file, parts[i].type, 0, nullptr));
+        }
+        ASSERT_EQ(0, RCloseFile(file));
+        MgErr err;
+        VirtualInstrument* const vi =
+            LoadVIByIdentity(Id("b.vi"), kLoadQuietly | kLoadSearchesNot | kLoadOpensPanel, &err);
+        EXPECT_EQ(!err, vi != nullptr);
+        if (vi) {
+            loaded++;
+            if (!vi->Execution().Go()) {
+                ran++;
+                for (const uint32_t start = MilliSecs(); vi->GetExecState() != kVIIsIdle;) {
+                    ASSERT_GT(20000u, MilliSecs() - start) << "it does not end";
+                    PostUserProcEvent([](uint64_t, uint64_t, uint64_t, uint64_t) { QuitMainLoop(1); }, 0, 0, 0, 0);
+                    RunMainLoop();
+                }
+            }
+        }
+        CleanUpTestSet(*context);
+    });
+    EXPECT_GT(loaded, int32_t(runs / 8)) << "most changes are harmless";
+    EXPECT_GT(ran, int32_t(runs / 16));
 }
 
 }  // namespace

@@ -2,6 +2,8 @@
 
 #include <cmath>
 
+#include "qxrt/Units.h"
+
 static CompiledUnit Compiled(std::string_view text, int32_t expected = 0, bool definition = false) {
     CompiledUnit unit;
     EXPECT_EQ(expected, CompileUnitText(&text, &unit, definition)) << text;
@@ -46,4 +48,18 @@ TEST(Units, PrefixesCanChange) {
         EXPECT_EQ(test.err, ReprefixUnitText(&text, test.exponent)) << test.text;
         EXPECT_EQ(test.result, text);
     }
+}
+
+TEST(Units, DefinitionsForOtherPrograms) {
+    double offset = 5, scale = 5;
+    int8_t exponents[9];
+    EXPECT_EQ(0, UnitCompileFromG("* 12 in/s", &offset, &scale, exponents));
+    EXPECT_DOUBLE_EQ(0.3048, scale);
+    EXPECT_EQ(0, offset);
+    EXPECT_EQ(1, exponents[3]);
+    EXPECT_EQ(-1, exponents[2]);
+    EXPECT_EQ(5 * 0x10000 + 3, UnitCompileFromG("m spoon", nullptr, &scale, exponents));
+    EXPECT_DOUBLE_EQ(0.3048, scale);
+    EXPECT_EQ(8 * 0x10000, UnitCompileFromG("m^70", nullptr, nullptr, exponents));
+    EXPECT_EQ(9 * 0x10000, UnitCompileFromG("m", nullptr, nullptr, nullptr));
 }

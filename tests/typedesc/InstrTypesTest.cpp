@@ -5,6 +5,7 @@
 
 #include "DebugCapture.h"
 #include "mgcore/ResFileIO.h"
+#include "mgcore/ResourceManager.h"
 #include "mgcore/qxresfile.h"
 #include "tdcore/SharedTDs.h"
 #include "tdcore/TDDictionary.h"
@@ -111,13 +112,14 @@ TEST_F(InstrTypes, AVIBringsItsTable) {
     QXResFile file;
     ASSERT_EQ(0, file.OpenNew(0, 0));
     ASSERT_EQ(0, file.Add(flat, FourCC("DTHP"), 0, nullptr));
-    EXPECT_EQ(0, gTypeManager->LoadVIDataTypes(m_a, 0, file));
+    RFReader reader(&file);
+    EXPECT_EQ(0, gTypeManager->LoadVIDataTypes(m_a, 0, reader));
     EXPECT_TRUE(GetTDRFromTypeIndex(m_a.Panel(), 2).IsSame(GetStringTDR()));
-    EXPECT_EQ(15, gTypeManager->LoadVIDataTypes(m_a, 1, file));
+    EXPECT_EQ(15, gTypeManager->LoadVIDataTypes(m_a, 1, reader));
     m_a.version = 0x08002100;
-    EXPECT_EQ(kErrGeneric, gTypeManager->LoadVIDataTypes(m_a, 0, file));
+    EXPECT_EQ(kErrGeneric, gTypeManager->LoadVIDataTypes(m_a, 0, reader));
     m_a.version = 0x08002081;
-    EXPECT_EQ(1126, gTypeManager->LoadVIDataTypes(m_a, 0, file));
+    EXPECT_EQ(1126, gTypeManager->LoadVIDataTypes(m_a, 0, reader));
     file.Close();
 }
 

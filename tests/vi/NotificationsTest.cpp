@@ -4,6 +4,8 @@
 
 #include <string>
 
+#include "vi/VIKinds.h"
+
 namespace {
 
 class Listener final : public INotificationEventHandler {
@@ -44,6 +46,26 @@ TEST(NotificationsTest, ReachWhoWantsThem) {
     BroadcastNotification({kVIExecStateIsChanged});
     EXPECT_EQ("16 16 ", heardB);
     EXPECT_EQ(0u, CreateNotifier(nullptr, states));
+}
+
+// The first one who hears of a VI ends it.
+TEST(NotificationsTest, NobodyHearsOfAVIThatHasGone) {
+    struct Ender final : INotificationEventHandler {
+        std::unique_ptr<StandardVI> vi = std::make_unique<StandardVI>(LinkIdentity());
+        int32_t heard = 0;
+        void HandleEvent(const NotificationEvent& event) override {
+            heard++;
+            if (event.vi == vi.get()) vi.reset();
+        }
+    };
+    const NotificationKind kinds[] = {kVIExecStateIsChanged};
+    const auto first = std::make_shared<Ender>(), second = std::make_shared<Ender>();
+    const MagicCookie notifiers[] = {CreateNotifier(first, kinds), CreateNotifier(second, kinds)};
+    BroadcastNotification(VINotificationEvent(kVIExecStateIsChanged, first->vi.get()));
+    BroadcastNotification(VINotificationEvent(kVIExecStateIsChanged, second->vi.get()));
+    EXPECT_EQ(2, first->heard);
+    EXPECT_EQ(1, second->heard);
+    for (const MagicCookie notifier : notifiers) EXPECT_EQ(0, DestroyNotifier(notifier));
 }
 
 }  // namespace

@@ -1,0 +1,26 @@
+#include "execsupp/ExternalCalls.h"
+
+#include "Bench.h"
+
+static MgErr Twice(void*, int32_t, int32_t, void*, int32_t, uint64_t extra) {
+    return static_cast<MgErr>(2 * extra);
+}
+
+BENCH(ExternalCall, "a million calls of an external function") {
+    constexpr uint64_t kCalls = 1000000;
+    static DSHeader header{};
+    static ExtThunk volatile function = Twice;
+    bench.Ours([] {
+        for (uint64_t i = 0; i < kCalls; i++)
+            Keep(ExtFuncWrapper(function, 0, 0, reinterpret_cast<uint8_t*>(&header), offsetof(DSHeader, topQE), i));
+    });
+    bench.Against("through a pointer, in a try block", [] {
+        for (uint64_t i = 0; i < kCalls; i++) {
+            try {
+                Keep(function(&header, 0, 0, &header, 0, i));
+            } catch (...) {
+                Keep(i);
+            }
+        }
+    });
+}

@@ -1,0 +1,69 @@
+// What the sources of event queues share.
+#pragma once
+#include <atomic>
+#include <shared_mutex>
+#include <unordered_map>
+
+#include "events/EventQueue.h"
+
+struct EventRegistrant {
+    uint32_t queue;
+    uint64_t ref;
+    bool locksPanel;
+    std::shared_ptr<EventCallback> callback;
+};
+struct HashEventKind {
+    size_t operator()(const EventKind& kind) const {
+        uint64_t hash = (kind.ref ^ uint64_t{kind.type} << 32 ^ kind.source) * 0x9E3779B97F4A7C15;
+        hash = (hash ^ hash >> 32 ^ reinterpret_cast<uintptr_t>(kind.heap) ^ uint64_t{kind.uid} << 48) *
+               0x9E3779B97F4A7C15;
+        return hash ^ hash >> 32 ^ kind.flags;
+    }
+};
+struct EventOracle {
+    // Taken before that of a queue, and shared by those who only look.
+    std::shared_mutex mutex;
+    std::deque<EventQueue> queues;  // none moves
+    std::unordered_map<EventKind, std::vector<EventRegistrant>, HashEventKind> registrations;
+    std::atomic<uint32_t> sequence{0};
+
+    EventOracle() { queues.emplace_back(); }  // nobody gets 0
+};
+EventOracle& TheEventOracle();
+
+// What needs to see into queues.
+class EventQueues {
+public:
+    static MgErr Alloc(EventOracle& oracle, uint32_t* id);
+    static void End(EventQueue& queue, bool isAborted);
+    static MgErr Flush(EventOracle& oracle, std::span<const uint32_t> ids, const FlushTest& test, uint32_t* flushed);
+    static EventPtr TakeAnswered(EventQueue& queue, uint32_t sequence);  // null when it has gone
+    static std::mutex& Mutex(EventQueue& queue) { return queue.m_mutex; }
+    static bool IsHandled(const EventQueue& queue) { return queue.m_handlers > 0; }  // the front
+    static std::deque<QueuedEventEntry>& Entries(EventQueue& queue) { return queue.m_entries; }
+    static EventQueueReader& Reader(EventQueue& queue) { return queue.m_reader; }
+};
+
+// Goes through several queues at once, in the order in which their events are delivered or the other way round. It
+// holds all of them. Of a queue whose front is being handled that one may be left out.
+class QueueCursors {
+public:
+    QueueCursors(std::span<EventQueue* const> queues, bool withHandled);  // each queue once; throws bad_alloc
+    QueuedEventEntry* Next(uint32_t* place = nullptr);                    // null at the end; of the queue in the list
+    QueuedEventEntry* NextNewest();
+
+private:
+    struct Cursor {
+        std::unique_lock<std::mutex> hold;
+        std::deque<QueuedEventEntry>::iterator front, back;  // what is left
+    };
+    std::vector<Cursor> m_cursors;
+};
+
+// For whoever watches the queues.
+extern std::atomic<MagicCookie> gEventWatcher;                    // 0: nobody
+void RecordEvent(uint32_t queue, const QueuedEventEntry& entry);  // which leaves it
+void TellEventWatcher();
+inline bool AreEventsWatched() {
+    return gEventWatcher.load(std::memory_order_relaxed);
+}

@@ -1,0 +1,140 @@
+#include "execsupp/ScriptNodes.h"
+
+#include <memory>
+#include <new>
+#include <string>
+#include <string_view>
+
+#include "execsupp/ErrorClusters.h"
+#include "execsupp/qxerrors.h"
+#include "execsys/DSHeader.h"
+#include "linker/ScriptLinks.h"
+#include "mgcore/ConfigManager.h"
+#include "mgcore/DebugStream.h"
+#include "mgcore/MemoryManager.h"
+#include "mgcore/PathRef.h"
+#include "mgcore/StringUtils.h"
+#include "mgcore/ThThread.h"
+#include "tdcore/QXData.h"
+#include "typedesc/DSTM.h"
+#include "typedesc/OldTD.h"
+
+namespace {
+
+constexpr MgErr kNoInstance = 1046, kInputRefused = 1047, kNoOutput = 1048, kScriptRefused = 1049, kScriptFailed = 1050,
+                kNoServer = 1053, kScriptFailedSomewhere = 1089;
+
+void Check(const ScriptNodeTable* node, const char* message) {
+    if (node->tag != ScriptNodeTable::kTag) DbgMsg(kDAbort) << message;
+}
+
+struct Failure {
+    MgErr code = kErrNone;
+    const ScriptTerminal* terminal = nullptr;
+    int32_t line = 1, column = 1;
+    std::unique_ptr<char[]> text;  // the server's
+};
+
+// Calls the server with its buffer for texts, which has an end whatever the server did.
+template <class Call>
+bool Succeeds(Failure& failure, Call call) {
+    const bool isDone = call(failure.text.get()) == 1;
+    failure.text[kScriptErrorSize - 1] = 0;
+    return isDone;
+}
+
+MgErr MoveValue(DSHeader* program, const ScriptNodeTable& node, const ScriptTerminal& terminal, Failure& failure) {
+    const bool isOutput = terminal.flags & 1;
+    const ScriptDLLObj& server = *node.server;
+    const AutoDSPtr<uint8_t> type(ConvertTDRToOldTD(program->typeMap->Get(terminal.type).type, kRunningVersion));
+    failure.terminal = &terminal;
+    if (!type.Get()) return kNoOutput;
+    void* const data = reinterpret_cast<uint8_t*>(program) + terminal.data;
+    const auto plain = isOutput ? server.GetQarnixData : server.SetQarnixData;
+    const auto withText = isOutput ? server.GetQarnixDataEx : server.SetQarnixDataEx;
+    const bool isDone = Succeeds(failure, [&](char* text) {
+        return withText ? withText(node.instance, data, terminal.name, type.Get(), text)
+               : plain  ? plain(node.instance, data, terminal.name, type.Get())
+                        : 0;
+    });
+    return isDone ? kErrNone : isOutput ? kNoOutput : kInputRefused;
+}
+MgErr MoveValues(DSHeader* program, const ScriptNodeTable& node, bool outputs, Failure& failure) {
+    const ScriptTerminal* const first = node.terminals;
+    for (const ScriptTerminal* one = first; one < first + node.terminalCount; one++) {
+        const ScriptTerminal& terminal = *one;
+        if ((terminal.flags & 1) != outputs) continue;
+        if (const MgErr err = MoveValue(program, node, terminal, failure)) return err;
+    }
+    failure.terminal = nullptr;
+    return kErrNone;
+}
+
+MgErr Run(DSHeader* program, const ScriptNodeTable& node, Failure& failure) {
+    const ScriptDLLObj& server = *node.server;
+    if (const MgErr err = MoveValues(program, node, false, failure)) return err;
+    auto* const script = reinterpret_cast<LStrHandle*>(reinterpret_cast<uint8_t*>(program) + node.script);
+    if (!server.SetScript || server.SetScript(node.instance, script) != 1) return kScriptRefused;
+    if (!server.Execute || !Succeeds(failure, [&](char* text) {
+            return server.Execute(node.instance, &failure.line, &failure.column, text);
+        }))
+        return kScriptFailed;
+    return MoveValues(program, node, true, failure);
+}
+
+std::string Message(const Failure& failure) {
+    const std::string server = failure.text.get();
+    const bool isSomewhere = failure.code == kScriptFailed && (!failure.line || !failure.column);
+    AutoDSHandle<LStrHandle> handle;
+    GetErrorText(isSomewhere ? kScriptFailedSomewhere : failure.code, nullptr, handle.Var());
+    const std::string text = LStrHandleToStdString(handle.Get());
+    switch (failure.code) {
+        case kInputRefused:
+        case kNoOutput: {
+            const char* const name = failure.terminal ? failure.terminal->name : nullptr;
+            return FillText(text, {name ? name : ""}) + " Server:\"" + server + "\"";
+        }
+        case kScriptFailed:
+            return isSomewhere ? FillText(text, {server})
+                               : FillText(text, {std::to_string(failure.line), std::to_string(failure.column), server});
+        case kNoServer:
+            return FillText(text, {ScriptDLLObj::GetFolder().ToString()});
+        default:
+            return text;
+    }
+}
+
+}  // namespace
+
+void ScriptNodeInitServer(ScriptNodeTable* node) {
+    Check(node, "Corrupted Script Node Runtime Table!");
+    if (!node->server || !node->server->InitNew) return;
+    int32_t delayMs = 0;  // so that a debugger can be there first
+    CfgGetDefault(FourCC("I32 "), "scriptServerDelay", &delayMs);
+    if (delayMs > 0) ThSleep(static_cast<uint32_t>(delayMs));
+    node->instance = node->server->InitNew(1);
+}
+void ScriptNodeCleanup(ScriptNodeTable* node) {
+    Check(node, "Corrupted Script Node Runtime Table!");
+    if (!node->instance || !node->server) return;
+    if (node->server->Cleanup) node->server->Cleanup(node->instance);
+    node->instance = 0;
+}
+
+MgErr ScriptNodeExec(DSHeader* program, ScriptNodeTable* node, ErrorCluster* error, uint32_t trace) try {
+    Check(node, "ScriptNodeExec: Corrupted Script RunTime Table!");
+    Failure failure;
+    failure.text = std::make_unique<char[]>(kScriptErrorSize);
+    if (!node->server || !node->instance) {
+        failure.code = node->server ? kNoInstance : kNoServer;
+    } else {
+        if (node->server->BeginExecute) node->server->BeginExecute(node->instance);
+        failure.code = Run(program, *node, failure);
+        if (node->server->EndExecute) node->server->EndExecute(node->instance);
+    }
+    if (failure.code && error)
+        SetErrorIOClust(error, 1, failure.code, kSourceIsCStr, Message(failure).c_str(), program, trace);
+    return failure.code;
+} catch (const std::bad_alloc&) {
+    return kErrNoMemory;
+}

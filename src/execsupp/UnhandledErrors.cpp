@@ -1,0 +1,105 @@
+// Errors that leave a node without anybody to take them: event structures hear of them, and the user. The program waits
+// for the user. A report that comes when the program has been aborted finds nobody.
+#include <map>
+#include <mutex>
+
+#include "context/QXContext.h"
+#include "events/EventRecords.h"
+#include "execsupp/Above.h"
+#include "execsupp/CallChain.h"
+#include "execsupp/ErrorClusters.h"
+#include "execsupp/TextResults.h"
+#include "execsys/DSHeader.h"
+#include "mgcore/QXExcept.h"
+#include "vi/VI.h"
+#include "windows/EventQueue.h"
+
+namespace {
+
+struct Report {
+    QE* element;  // that waits
+    UnhandledError error;
+};
+struct Reports {
+    std::mutex mutex;
+    uintptr_t last = 0;
+    std::map<uintptr_t, Report> waiting;  // by their numbers
+};
+Reports& AllReports() {
+    static auto& reports = *new Reports;
+    return reports;
+}
+
+void GoOnWithoutReport(void* number) {
+    Reports& reports = AllReports();
+    QE* element;
+    {
+        const std::lock_guard lock(reports.mutex);
+        const auto report = reports.waiting.extract(reinterpret_cast<uintptr_t>(number));
+        if (!report) return;
+        element = report.mapped().element;
+    }
+    EnQRunQ(element);
+}
+
+void Show(uint64_t number, uint64_t, uint64_t, uint64_t) {
+    Reports& reports = AllReports();
+    UnhandledError error;
+    {
+        const std::lock_guard lock(reports.mutex);
+        const auto report = reports.waiting.find(number);
+        if (report == reports.waiting.end()) return;
+        error = report->second.error;
+    }
+    ShowAutomaticErrorReport(error);
+    GoOnWithoutReport(reinterpret_cast<void*>(number));
+}
+
+// False: the element doesn't wait.
+bool Post(QE* element, UnhandledError&& error) {
+    Reports& reports = AllReports();
+    uintptr_t number = 0;
+    if (TryMgErr([&] {
+            const std::lock_guard lock(reports.mutex);
+            reports.waiting.emplace(reports.last + 1, Report{element, std::move(error)});
+            number = ++reports.last;
+        }))
+        return false;
+    void* const argument = reinterpret_cast<void*>(number);
+    // From here on its abort, or the report, may have it go on at any time.
+    const MgErr err = RTSetCleanupProc(GoOnWithoutReport, argument, kCleanOnClumpAbort);
+    if (!err && !PostUserProcEvent(Show, number, 0, 0, 0)) return true;
+    const std::lock_guard lock(reports.mutex);
+    return !reports.waiting.erase(number);
+}
+
+// Whoever called the program asynchronously gets its errors.
+bool IsCalledByProxy(const DSHeader* program) {
+    while (const DSHeader* const caller = CallerDataSpace(program)) program = caller;
+    return program->vi && program->vi->GetKind() == kPxCallerVI;
+}
+
+}  // namespace
+
+int32_t ErrorOutOccurred(DSHeader* dataSpace, QE* element, const ErrorCluster* cluster, int32_t code, int32_t nameList,
+                         uint32_t, int32_t) {
+    constexpr int32_t kGoesOn = 1, kWaits = 0;
+    VirtualInstrument* const vi = dataSpace->vi;
+    if (!vi || !(vi->flags & viReportsErrors)) return kGoesOn;
+    const QXContext* const context = QXContext::Find(ContextOfVI(vi));
+    const bool isShown = context && context->ReportsErrors() && UserSeesErrors() && !IsCalledByProxy(dataSpace);
+    const bool isHeard = IsEventRegistered(EventSource(), kAutoErrorOccurredEvent);
+    if (!isShown && !isHeard) return kGoesOn;
+    UnhandledError error{vi, code, {}, {}};
+    if (TryMgErr([&] {
+            const bool isGiven = cluster && cluster->status;
+            if (isGiven) error.code = cluster->code;
+            error.source = isGiven ? std::string(TextOf(cluster->source)) : nameList ? NodeName(nameList, 0) : "";
+            error.callers = CallChainText(dataSpace);
+        }))
+        return kGoesOn;
+    if (isHeard)
+        RaiseEvent<AutoErrorOccurredD>(EventSource(), kAutoErrorOccurredEvent, true, error.code,
+                                       EventText(error.source.data(), error.source.size()));
+    return isShown && element && Post(element, std::move(error)) ? kWaits : kGoesOn;
+}

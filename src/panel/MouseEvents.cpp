@@ -1,0 +1,184 @@
+// What programs are told of the mouse: those of the panels under it, and of the controls. Each of them may be asked
+// about a click, from the panel inwards; between two questions the click comes back to the window.
+#include <algorithm>
+#include <vector>
+
+#include "events/PanelEvents.h"
+#include "heapobjs/OHExtension.h"
+#include "heapobjs/ObjWatcher.h"
+#include "panel/CoordSystems.h"
+#include "windows/EventQueue.h"
+
+namespace {
+
+struct UnderMouse {
+    EventSource source;
+    Point mouse;  // in the window
+
+    bool Wants(uint32_t type) const { return IsEventRegistered(source, type); }
+    Point Where() const {  // in the coordinates of its panel
+        Point where = mouse;
+        BasicObject* const control = source.uid ? HeapUIDToObj(source.heap, source.uid) : nullptr;
+        if (control)
+            GlobalPointToOwningPane(control, &where);
+        else
+            GlobalPointToTopLeftPane(source.heap, &where);
+        return where;
+    }
+};
+
+// Behind the numbers of an event of the mouse there is room for whose program was asked last.
+constexpr int kAskedPanel = 7, kAskedControl = 8;
+bool HasAgreed(const WEvent& event) {
+    return event.what == wePostFilterMouseDown || event.what == wePostFilterPopupClick;
+}
+bool WasAsked(const WEvent& event, const EventSource& source) {
+    return event.data[kAskedPanel] == reinterpret_cast<uintptr_t>(source.heap) &&
+           event.data[kAskedControl] == source.uid;
+}
+
+class HeldClick final : public HeldWindowEvent {
+public:
+    HeldClick(ObjectHeap* panel, const WEvent& click, const EventSource& asked)
+        : HeldWindowEvent(panel, click), m_asked(asked) {}
+
+private:
+    bool Change(EventD& answer, WEvent* event) override {
+        constexpr uint32_t kButtons = 0x400 | 0x4000 | 0x2000, kDouble = 0x800, kPlatform = 0x20;
+        constexpr uint32_t kButton[] = {0, 0x400, 0x4000, 0x2000};
+        const auto& click = static_cast<const MouseEventD&>(answer);
+        const MouseEventD before(answer, m_event.input.where, m_event.input.character, m_event.input.modifiers);
+        InputEvent& input = event->input;
+        bool opensMenu = m_event.what == wePopupClick || m_event.what == wePostFilterPopupClick;
+        if (click.button != before.button) {
+            opensMenu = click.button == 2;
+            input.character = click.button;
+            input.modifiers = (input.modifiers & ~kButtons) | (click.button <= 3 ? kButton[click.button] : 0);
+        }
+        event->what = opensMenu ? wePostFilterPopupClick : wePostFilterMouseDown;
+        input.modifiers = (input.modifiers & ~before.keys.Modifiers()) | click.keys.Modifiers();
+        if (click.bits.first != before.bits.first) input.modifiers ^= kDouble;
+        if (click.bits.second != before.bits.second) input.modifiers ^= kPlatform;
+        event->data[kAskedPanel] = reinterpret_cast<uintptr_t>(m_asked.heap);
+        event->data[kAskedControl] = m_asked.uid;
+        return true;
+    }
+    const EventSource m_asked;
+};
+
+void TellOfClick(const UnderMouse& target, const WEvent& click) {
+    if (target.Wants(kMouseDownEvent))
+        RaiseEvent<MouseDownD>(target.source, kMouseDownEvent, target.Where(), click.input.character,
+                               click.input.modifiers);
+}
+// True: its program is asked. Otherwise it has been told.
+bool AskAboutClick(ObjectHeap* panel, const UnderMouse& target, const WEvent& click) {
+    const auto hold = [&] { return std::make_unique<HeldClick>(panel, click, target.source); };
+    if (target.Wants(kMouseDownQuestion) &&
+        RaiseQuestion<MouseDownD>(target.source, kMouseDownQuestion, hold, target.Where(), click.input.character,
+                                  click.input.modifiers))
+        return true;
+    TellOfClick(target, click);
+    return false;
+}
+
+// Everything but clicks and moves.
+void TellOfMouse(const UnderMouse& target, const WEvent& event) {
+    const InputEvent& input = event.input;
+    if (event.what == weMouseUp && target.Wants(kMouseUpEvent))
+        RaiseEvent<MouseUpD>(target.source, kMouseUpEvent, target.Where(), input.character, input.modifiers);
+    if (event.what == weMouseWheel && target.Wants(kMouseWheelEvent))
+        RaiseEvent<MouseWheelD>(target.source, kMouseWheelEvent, target.Where(), static_cast<int32_t>(input.wheelDelta),
+                                uint32_t(input.wheelAxis == 1), input.modifiers);
+}
+
+bool IsSplitterItself(const DoitRec& step) {
+    return ObjClassId(step.object) == kSplitterClass && (step.part == 0 || step.part == 2);
+}
+std::vector<UnderMouse> OnPath(DoitStep path, Point where) {
+    std::vector<UnderMouse> found;
+    for (; path && path->kind; path = path.Peek()) {
+        const DoitRec& step = *path;
+        if (step.kind == FourCC("SUBP")) {
+            auto* const inner = reinterpret_cast<ObjectHeap*>(step.index);
+            if (!IsValidObjHeap(inner) || !FPHeapHasEventHandling(inner)) continue;
+            found.push_back({EventsOfPanel(inner), where});
+        } else if (step.object && FPHeapHasEventHandling(step.object->heap) &&
+                   ((step.kind == FourCC("DDO ") && step.object->IsKindOf(kDDOClass)) || IsSplitterItself(step))) {
+            found.push_back({EventsOfControl(step.object), where});
+        }
+    }
+    return found;
+}
+
+// Where the mouse was last, from the window inwards. Objects and panels may have gone since; then nobody waits for
+// their events any more.
+std::vector<EventSource> gHovered;
+
+void LeaveHovered(size_t count) {  // all but so many
+    while (gHovered.size() > count) {
+        const EventSource left = gHovered.back();
+        gHovered.pop_back();
+        RaiseEvent<MouseLeaveD>(left, kMouseLeaveEvent);
+    }
+}
+void TellOfMove(const UnderMouse& target) {
+    if (target.Wants(kMouseMoveEvent)) RaiseEvent<MouseMoveD>(target.source, kMouseMoveEvent, target.Where());
+}
+void Hover(const std::vector<UnderMouse>& now) {
+    size_t same = 0;
+    while (same < now.size() && same < gHovered.size() && now[same].source == gHovered[same]) same++;
+    LeaveHovered(same);
+    for (size_t i = 0; i < now.size(); i++) {
+        if (i >= same) {
+            gHovered.push_back(now[i].source);
+            RaiseEvent<MouseEnterD>(now[i].source, kMouseEnterEvent);
+        }
+        TellOfMove(now[i]);
+    }
+}
+
+}  // namespace
+
+bool RaisePanelMouseEvents(ObjectHeap* heap, const WEvent& event) {
+    if (!FPHeapHasEventHandling(heap)) return false;
+    const UnderMouse panel{EventsOfPanel(heap), event.input.where};
+    if (event.what == weMouseDown || event.what == wePopupClick) return AskAboutClick(heap, panel, event);
+    if (HasAgreed(event) && WasAsked(event, panel.source)) TellOfClick(panel, event);
+    if (event.what == weMouseMove) TellOfMove(panel);
+    TellOfMouse(panel, event);
+    return false;
+}
+
+bool RaiseControlMouseEvents(ObjectHeap* heap, DoitStep path, const WEvent& event) {
+    const bool isClick = event.what == weMouseDown || event.what == wePopupClick || HasAgreed(event);
+    if (!isClick && event.what != weMouseUp && event.what != weMouseMove && event.what != weMouseWheel) return false;
+    const std::vector<UnderMouse> targets = OnPath(path, event.input.where);
+    if (event.what == weMouseMove) {
+        Hover(targets);
+        return false;
+    }
+    if (!isClick) {
+        for (const UnderMouse& target : targets) TellOfMouse(target, event);
+        return false;
+    }
+    auto next = targets.begin();
+    if (HasAgreed(event) && !WasAsked(event, EventsOfPanel(heap))) {
+        next =
+            std::find_if(next, targets.end(), [&](const UnderMouse& target) { return WasAsked(event, target.source); });
+        if (next != targets.end()) TellOfClick(*next++, event);
+    }
+    const ObjWatcher panel(HeapExtension(heap));
+    for (; panel && next != targets.end(); ++next)
+        if (AskAboutClick(heap, *next, event)) return true;
+    return false;
+}
+
+void RaiseWindowEnterLeave(ObjectHeap* heap, bool enters) {
+    LeaveHovered(0);
+    if (!FPHeapHasEventHandling(heap)) return;
+    if (enters)
+        RaiseEvent<MouseEnterD>(EventsOfPanel(heap), kMouseEnterEvent);
+    else
+        RaiseEvent<MouseLeaveD>(EventsOfPanel(heap), kMouseLeaveEvent);
+}

@@ -1,0 +1,153 @@
+#include "panel/PanelLocks.h"
+
+#include <algorithm>
+#include <deque>
+#include <mutex>
+#include <new>
+#include <unordered_map>
+#include <vector>
+
+#include "events/Above.h"
+#include "execsys/EContext.h"
+#include "heapobjs/OHExtension.h"
+#include "vi/VI.h"
+#include "windows/EventQueue.h"
+
+namespace {
+
+struct PanelLocks {
+    std::mutex mutex;
+    uint64_t last = 0;
+    std::unordered_map<uint64_t, std::vector<const ObjectHeap*>> locks;  // each with the panels that it holds
+    std::unordered_map<const ObjectHeap*, uint32_t> counts;              // of the panels that are locked
+};
+PanelLocks& Locks() {
+    static PanelLocks& locks = *new PanelLocks;  // programs may still run while the process ends
+    return locks;
+}
+
+struct HeldEvent {
+    const ObjectHeap* panel;
+    WEvent event;
+};
+std::deque<HeldEvent> gHeld;  // UI thread only
+auto FindHeld(const ObjectHeap* panel) {
+    return std::find_if(gHeld.begin(), gHeld.end(), [panel](const HeldEvent& one) { return one.panel == panel; });
+}
+
+void TakeHeldSoon(const ObjectHeap* panel) {
+    WEvent event = {};
+    event.what = weProcessDeferredEvents;
+    event.window = HeapGetWindow(const_cast<ObjectHeap*>(panel));
+    if (event.window) PostEventToQueue(event, true, LoopKind::kNotTracking);
+}
+
+void Unlock(uint64_t lock, uint64_t, uint64_t, uint64_t) {
+    PanelLocks& its = Locks();
+    std::vector<const ObjectHeap*> free;
+    {
+        const std::lock_guard hold(its.mutex);
+        const auto found = its.locks.find(lock);
+        if (found == its.locks.end()) return;
+        for (const ObjectHeap* const panel : found->second)
+            if (!--its.counts[panel]) {
+                its.counts.erase(panel);
+                free.push_back(panel);
+            }
+        its.locks.erase(found);
+    }
+    for (const ObjectHeap* const panel : free) TakeHeldSoon(panel);
+}
+
+}  // namespace
+
+uint64_t LockPanelForEvent(ObjectHeap* panel) try {
+    std::vector<const ObjectHeap*> panels;
+    for (; panel && IsValidObjHeap(panel);) {
+        panels.push_back(panel);
+        const ParentRec* const parent = HeapGetParentRec(panel);
+        panel = parent && parent->mParentObj ? parent->mParentHeap : nullptr;
+    }
+    if (panels.empty()) return 0;
+    PanelLocks& its = Locks();
+    const std::lock_guard hold(its.mutex);
+    for (const ObjectHeap* const one : panels) its.counts.try_emplace(one, 0);
+    for (const ObjectHeap* const one : panels) its.counts[one]++;
+    its.locks.emplace(++its.last, std::move(panels));
+    return its.last;
+} catch (const std::bad_alloc&) {
+    return 0;
+}
+
+void UnlockPanelOfEvent(uint64_t lock) {
+    if (IsUIThreadContext() || PostUserProcEvent(Unlock, lock, 0, 0, 0)) Unlock(lock, 0, 0, 0);
+}
+
+bool IsPanelLocked(const ObjectHeap* panel) {
+    PanelLocks& its = Locks();
+    const std::lock_guard hold(its.mutex);
+    return its.counts.contains(panel);
+}
+
+void ForgetPanelLocks(const ObjectHeap* panel) {
+    DiscardHeldEvents(panel);
+    PanelLocks& its = Locks();
+    const std::lock_guard hold(its.mutex);
+    if (its.counts.erase(panel))
+        for (auto& lock : its.locks) std::erase(lock.second, panel);
+}
+
+// What only concerns the window goes on, and what a program has let pass.
+static bool MayWait(int32_t what) {
+    constexpr int32_t kNever[] = {weWindSize, weWindMove,    weWindShow, weWindHide,
+                                  weWindDraw, weKillFocus,   weSetFocus, weProcessDeferredEvents,
+                                  weGetIcon,  weWindReplaced};
+    return what >= 0 && !(what >= wePostFilterCloseBox && what <= wePostFilterMenuSelect) &&
+           std::find(std::begin(kNever), std::end(kNever), what) == std::end(kNever);
+}
+bool HoldPanelInput(ObjectHeap* panel, const WEvent& event) {
+    if (event.what == weDiscardDeferredEvents) DiscardHeldEvents(panel);
+    const bool isLocked = IsPanelLocked(panel);
+    if (!MayWait(event.what) || (!isLocked && FindHeld(panel) == gHeld.end())) return false;
+    if (event.what == weWindActivate && !isLocked) return false;
+    return !PushHeldEvent(panel, event);
+}
+
+bool PopHeldEvent(ObjectHeap* panel, WEvent* event) {
+    const auto first = FindHeld(panel);
+    if (first == gHeld.end() || IsPanelLocked(panel)) return false;
+    *event = first->event;
+    gHeld.erase(first);
+    return true;
+}
+
+MgErr PushHeldEvent(ObjectHeap* panel, const WEvent& event, bool asFirst) try {
+    const bool isMove = event.what == weMouseMove || event.what == weMouseIdle;
+    if (isMove && !gHeld.empty() && gHeld.back().panel == panel && gHeld.back().event.what == event.what)
+        gHeld.pop_back();
+    if (asFirst)
+        gHeld.push_front({panel, event});
+    else
+        gHeld.push_back({panel, event});
+    if (!IsPanelLocked(panel)) TakeHeldSoon(panel);
+    return kErrNone;
+} catch (const std::bad_alloc&) {
+    return kErrNoMemory;
+}
+
+void DiscardHeldEvents(const ObjectHeap* panel) {
+    std::erase_if(gHeld, [panel](const HeldEvent& one) { return one.panel == panel; });
+}
+
+void FetchTrackingEvent(ObjectHeap* panel, WEvent* event, uint32_t intervalMs) {
+    HeapWatcher watcher;
+    InitHeapWatcher(&watcher, panel, 0);
+    while (!PopHeldEvent(panel, event)) {
+        WGetTrackEvent(event, intervalMs);
+        const bool isThere = HeapWatcherGetHeap(&watcher);
+        if (!isThere) event->what = weAbortTrack;
+        if (event->what == weAbortTrack || !IsPanelLocked(panel)) break;
+        if (event->what != weMouseIdle) PushHeldEvent(panel, *event);
+    }
+    ReleaseHeapWatcher(&watcher);
+}

@@ -1,0 +1,19 @@
+// While a program handles an event that locks its panel, the panel takes no input: that waits, and comes in its order
+// when the program is done. See events/Above.h for the functions that lock. For the UI thread.
+#pragma once
+#include "qxrt/Windows.h"
+
+class ObjectHeap;
+
+bool IsPanelLocked(const ObjectHeap* panel);
+void ForgetPanelLocks(const ObjectHeap* panel);  // which goes
+
+// True when the event is to wait; the panel gets it from here. weProcessDeferredEvents makes it take what waits.
+bool HoldPanelInput(ObjectHeap* panel, const WEvent& event);
+bool PopHeldEvent(ObjectHeap* panel, WEvent* event);  // false when none waits, or the panel is locked
+MgErr PushHeldEvent(ObjectHeap* panel, const WEvent& event, bool asFirst = false);
+void DiscardHeldEvents(const ObjectHeap* panel);
+
+// For loops that follow the mouse over a panel, in place of WGetTrackEvent: while the panel is locked they get nothing
+// but weAbortTrack. The panel may be gone afterwards.
+void FetchTrackingEvent(ObjectHeap* panel, WEvent* event, uint32_t intervalMs);

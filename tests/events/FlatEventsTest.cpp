@@ -1,0 +1,53 @@
+#include "events/FlatEvents.h"
+
+#include "events/EventRecords.h"
+#include "execsupp/TextResults.h"
+#include "tdcore/SharedTDs.h"
+#include "typedesc/BuiltinTypes.h"
+#include "typedesc/Table.h"
+
+namespace {
+
+constexpr EventSource kSender{nullptr, 5, kOfControl};
+
+// Bytes that end too early or say something else give an event or none, and never more than was sent.
+void ReadDamaged(uint32_t type, const std::string& bytes, const QXDataPtr& value = {}) {
+    for (size_t size = 0; size < bytes.size(); size++) GenerateEvent(kSender, type, bytes.substr(0, size), value);
+    for (size_t i = 0; i < bytes.size(); i++) {
+        std::string damaged = bytes;
+        damaged[i] = static_cast<char>(~damaged[i]);
+        GenerateEvent(kSender, type, damaged, value);
+    }
+}
+
+TEST(FlatEvents, ComeBackAsTheyWere) {
+    OpenTable open;
+    std::string bytes;
+    EventOf<TreeCellEditD> edit(MakeEventD(kSender, kCellEditQuestion), EventText("tag", 3), EventText("cell", 4), 7);
+    edit.Data().ref = 12345;
+    ASSERT_EQ(0, FlattenEvent(edit, &bytes));
+    const EventPtr made = GenerateEvent({nullptr, 9, kOfControl}, kCellEditQuestion, bytes, {}, TreeCellEditD::kSlot);
+    ASSERT_NE(nullptr, made);
+    const auto& record = static_cast<const TreeCellEditD&>(made->Data());
+    EXPECT_EQ(9u, record.uid);
+    EXPECT_EQ(0u, record.ref);
+    EXPECT_EQ("cell", TextOf(record.text.Get()));
+    EXPECT_EQ(7, record.column);
+    ReadDamaged(kCellEditQuestion, bytes);
+    EXPECT_EQ(nullptr, GenerateEvent(kSender, kCellEditQuestion, bytes)) << "of which control?";
+    EXPECT_EQ(nullptr, GenerateEvent(kSender, kUserEventCode, bytes));
+
+    const int32_t before = 3, now = 4;
+    int32_t receivers = 40;
+    const EventOf<ValueChangedD> change(MakeEventD(kSender, kValueChangeEvent), &before, &now, GetInt32TDR());
+    ASSERT_EQ(0, FlattenEvent(change, &bytes));
+    const QXDataPtr value{GetInt32TDR(), &receivers};
+    const EventPtr changed = GenerateEvent(kSender, kValueChangeEvent, bytes, value);
+    ASSERT_NE(nullptr, changed);
+    const auto& values = static_cast<const ValueChangedD&>(changed->Data());
+    EXPECT_EQ(3, *static_cast<int32_t*>(values.oldValue));
+    EXPECT_EQ(40, *static_cast<int32_t*>(values.newValue));
+    ReadDamaged(kValueChangeEvent, bytes, value);
+}
+
+}  // namespace

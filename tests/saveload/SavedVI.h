@@ -1,0 +1,147 @@
+// VI files for tests, complete enough to be loaded and run.
+#pragma once
+#include <gtest/gtest.h>
+#include <zlib.h>
+
+#include <string>
+
+#include "TempFolder.h"
+#include "execsys/CodeBlocks.h"
+#include "execsys/LoadedVI.h"
+#include "linker/SavedLinks.h"
+#include "mgcore/PathTexts.h"
+#include "mgcore/ResFiles.h"
+#include "panel/PanelOfVI.h"
+#include "saveload/HeapStream.h"
+#include "tdcore/TD80ReadWrite.h"
+#include "tdcore/Values.h"
+#include "typedesc/DataSpaceTypes.h"
+
+constexpr uint32_t kSavedNumber = 2;  // the type with the number
+constexpr uint32_t kCallee = 4;       // the type with the memory of what the VI calls
+
+// As files have what they compress.
+inline std::string Packed(const std::string& bytes) {
+    std::string packed(4 + compressBound(bytes.size()), '\0');
+    const auto count = static_cast<uint32_t>(bytes.size());
+    GetSwappingEndianizer()->Copy32Out(&count, packed.data());
+    uLongf length = packed.size() - 4;
+    compress(reinterpret_cast<Bytef*>(&packed[4]), &length, reinterpret_cast<const Bytef*>(bytes.data()), bytes.size());
+    packed.resize(4 + length);
+    return packed;
+}
+
+// A VI without terminals, whose diagram is a function of the test; it may use another one in the same folder. Its data
+// space has a number at type kSavedNumber. Without one of its resources, if that is named. With controls it has
+// terminals.
+template <Diagram diagram>
+void SaveVI(const TempFolder& folder, const char* name, uint8_t number, const char* callee = nullptr,
+            uint32_t without = 0, bool controls = false) {
+    PathRef path = P(folder / name);
+    uint32_t file = 0;
+    ASSERT_EQ(0, RCreateFile(&path, 1, FourCC("QRNX"), FourCC("QXIN"), 0600));
+    ASSERT_EQ(0, ROpenFile(&path, 0, &file, nullptr, nullptr));
+    const auto add = [&](const char(&type)[5], UHandle data) {
+        if (FourCC(type) == without)
+            DSDisposeHandle(data);
+        else
+            EXPECT_EQ(0, RAdd(data, file, FourCC(type), 0, nullptr));
+    };
+    std::string record("\x22\x30\x80\0", 4);
+    record.resize(160);
+    record[31] = kVIIsIdle;
+    record[33] = 1;  // its priority
+    record[35] = kStandardVI;
+    add("QXSR", HandleOf(record));
+
+    void (*const init)(CProcs**) = [](CProcs** holder) {
+        VINormalInitCProcsHelper(holder, 1);
+        (*holder)->runProcs[0] = diagram;
+    };
+    std::string code = Block("\x48\xB8" + Raw(init) + "\xFF\xE0", {"own"});
+    code[13] = 1;  // for desktop targets
+    add("VCDD", HandleOf(code));
+
+    TMTypeList all, map;
+    PersistTDData persist(&all, 0, kRunningVersion);
+    std::vector<int32_t> flags;
+    const auto value = [&](const TDImpPtr& type, bool isSaved = false) {
+        map.Append(type);
+        flags.push_back(isSaved);
+        return static_cast<uint32_t>(map.Count() - 1);
+    };
+    const uint32_t n = controls ? 2 : 0;
+    value(GetDataSpaceHeaderTDR());
+    value(MakeAlignedBlockTD(4 * kDSCodeInfoWords, 8), true);
+    value(GetInt32TDR(), true);
+    const uint32_t table = value(MakeAlignedBlockTD(sizeof(ParamTable) + 16 * (n + 1), 8));
+    value(GetUInt64TDR());
+    uint32_t info[kDSCodeInfoWords] = {};
+    info[13] = 1;
+    info[14] = table;
+    std::string defaults = std::string(3, '\0') + static_cast<char>(number);
+    TDImpPtr pane = MakeEmptyFunctionTD();
+    if (controls) {  // a number that comes in and a text that goes out
+        const TDImpPtr types[] = {GetInt32TDR(), GetStringTDR()};
+        info[6] = info[12] = n;
+        info[8] = value(MakeAlignedBlockTD(n * sizeof(FPDCOInfo), 8), true);
+        info[20] = value(MakeAlignedBlockTD(4 * n, 4), true);
+        info[23] = info[28] = 1;
+        const TDImpPtr state = (MakeClusterTD() << GetUInt64TDR() << GetUInt64TDR() << GetUInt64TDR()).Canonical();
+        FPDCOInfo described[2] = {};
+        for (uint32_t i = 0; i < n; i++) {
+            described[i].index = static_cast<int16_t>(i);
+            described[i].conNum = static_cast<int8_t>(i);
+            described[i].bufItem = value((MakeClusterTD() << state << types[i]).Canonical());
+            described[i].dataItem = value(types[i]);
+            described[i].secondItem = value((MakeClusterTD() << types[i] << GetUInt64TDR()).Canonical());
+            const uint32_t slot = value(GetUInt64TDR());
+            DSTM layout;
+            for (const TDImpPtr& type : map) EXPECT_EQ(0, layout.AddTD(type, 0, nullptr));
+            described[i].paramSlot = layout.Offset(slot);
+            EXPECT_EQ(0, pane.AppendEltTD(types[i]));
+            EXPECT_EQ(0, AppendFunctionPtabEntry(pane, i ? uint32_t{kPtabOutput} : 0));
+        }
+        defaults += Raw(described[0]) + Raw(described[1]) + Raw(1u) + Raw(0u);  // first those that go out
+    }
+    value(GetVoidTDR());  // ends the list
+    pane = pane.Canonical();
+    flags.insert(flags.end(), 2, 0);
+    UHandle flat = nullptr;
+    EXPECT_EQ(0, FlattenListOfTypes(persist, map, flags.data(), &flat, false));
+    add("TM8D", flat);
+    EXPECT_EQ(0, FlattenOneType(persist, pane, &flat));
+    add("CONP", flat);
+    add("DFDD", HandleOf(std::string(reinterpret_cast<const char*>(info), sizeof info) + defaults));
+    SavedLinks links(callee ? 1 : 0, &persist);
+    if (callee) links.Add("VIVI", callee, 0, pane, (folder / callee).c_str()).writer.WriteUInt8(0);
+    add("LIvi", links.Release());
+    if (callee) {
+        DSTM layout;
+        for (const TDImpPtr& type : map) EXPECT_EQ(0, layout.AddTD(type, 0, nullptr));
+        SavedLinks calls(1, &persist);
+        calls.Add("DSDS", callee, 0, pane, (folder / callee).c_str());
+        for (const uint32_t word : {1u, layout.Offset(kCallee), 0u}) calls.writer.WriteUInt32(word);
+        add("LIds", calls.Release());
+    }
+
+    TMTypeList ofPanel;
+    if (controls)
+        for (const TDImpPtr& type : {GetInt32TDR(), GetStringTDR()}) ofPanel.Append(type);
+    EXPECT_EQ(0, FlattenListOfTypes(persist, ofPanel, nullptr, &flat, false));
+    add("DTHP", flat);
+
+    PersistTDData own(kRunningVersion);
+    EXPECT_EQ(0, FlattenListOfTypes(own, all, nullptr, &flat, false));
+    add("VCTP", HandleOf(Packed(BytesOf(flat))));
+    DSDisposeHandle(flat);
+    const std::string panel = controls ? StreamOfPanel(static_cast<int32_t>(n))
+                                       : "<SL__rootObject class=\"part\" uid=\"1\"><objFlags>" +
+                                             std::to_string(number) + "</objFlags></SL__rootObject>";
+    const std::string stream = HeapStream::Number(static_cast<int32_t>(panel.size())) + panel;
+    if (controls)
+        add("FPHb", HandleOf(Packed(stream)));
+    else
+        add("FPHX", HandleOf(stream));
+    EXPECT_EQ(0, RCloseFile(file));
+}
