@@ -8,6 +8,7 @@
 #include "panel/KeyFocus.h"
 #include "panel/PanelLocks.h"
 #include "panel/PanelOpening.h"
+#include "panel/Selection.h"
 #include "windows/EventQueue.h"
 #include "windows/Windows.h"
 
@@ -93,6 +94,9 @@ static int32_t HandleNow(WEvent* event, ObjectHeap* heap) {
         case wePostFilterVIKey:
         case wePostFilterVIKeyRepeat:
             return HandleKey(heap, *event);
+        case weTimer:
+            if (event->timer == kSelectionTimer) MoveSelectionFrames(heap);
+            return 1;
         case weCloseBox:
         case wePostFilterCloseBox:
             CloseUnlessRefused(heap, *event);
