@@ -96,7 +96,10 @@ static void DoAfterEdit(const Click& click, uint32_t toldAction = kButtonAction)
 static void DoColorAction(const Click& click) {
     constexpr uint32_t kBothColors = 0x50000, kUnset = 0xE2E2E2;
     click.record.colors = {kBothColors, kUnset, kUnset};
+    const ObjWatcher root(HeapExtension(click.heap)->root);
     DoAfterEdit(click, kColorAction);
+    VirtualInstrument* const vi = root ? HeapGetVI(click.heap) : nullptr;
+    if (vi) EndTransaction(vi);
 }
 static void DoScroll(const Click& click) {
     DoitStep last = click.path;
@@ -110,7 +113,7 @@ static void DoClick(const Click& click) {
     switch (click.action) {
         case kNoAction:
         case kSwallowedAction:
-            if (tool == kPressTool) CommitHeapKeyFocus(click.heap);
+            if (tool == kPressTool) CommitHeapKeyFocus(HeapGetTop(click.heap));
             if (click.action && tool & 1) DbgMsg(kDWarnInternal) << "idle event returned ignore";
             break;
         case kIdleAction:

@@ -9,9 +9,13 @@
 // An action can do anything, also close the panel or remove the VI from memory.
 #include "actions/Requests.h"
 
+#include <string>
+
 #include "actions/EventContexts.h"
 #include "dialogs/Dialogs.h"
 #include "heapobjs/OHExtension.h"
+#include "mgcore/BreadCrumbs.h"
+#include "mgcore/StringOutput.h"
 #include "panel/KeyFocus.h"
 #include "panel/PanelState.h"
 #include "panel/VIStringsImport.h"
@@ -41,6 +45,27 @@ private:
     VirtualInstrument* const m_vi;
     const bool m_hasHeap;
     HeapWatcher m_heap;
+};
+
+class GoDoitBreadCrumb final : public DbgInfoBreadCrumb {
+public:
+    GoDoitBreadCrumb(const RequestedVI& vi, const PanelRequest& request) : m_vi(vi), m_request(request) {}
+    void DumpCrumb(StringOutput& out) const override {
+        if (!m_vi) {
+            out.Printf("GoDoit: Act %d, on what has gone\n", m_request.action);
+            return;
+        }
+        out.Printf("GoDoit: VI \"%s\" (%z), ", GetVIDisplayName(m_vi.Get()).c_str(), m_vi->Identity().GetPath());
+        if (m_request.heap)
+            out.Printf("HeapClass \"%4c\", ", m_request.heap->kind);
+        else
+            out.Printf("NULL Heap, ");
+        out.Printf("Act %d, \n", m_request.action);
+    }
+
+private:
+    const RequestedVI& m_vi;
+    const PanelRequest& m_request;
 };
 
 class InTransaction {
@@ -133,6 +158,7 @@ uint32_t DoTransaction(const PanelRequest& given, uint32_t* changed) {
     if (!request.vi) return DoAction(request, nullptr);  // a panel of no VI: there is nothing to undo it in
 
     const RequestedVI vi(request.vi, request.heap ? request.heap : request.vi->GetFPHeap());
+    const GoDoitBreadCrumb crumb(vi, request);
     uint32_t reply;
     const bool suppressed = bool(vi->flags7 & vi7SuppressTransactions);
     if (vi->flags3 & vi3InTransaction && !suppressed) {

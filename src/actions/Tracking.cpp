@@ -2,12 +2,15 @@
 
 #include "QXManager/Pens.h"
 #include "actions/BusyCursor.h"
+#include "actions/MouseDispatch.h"
 #include "actions/Requests.h"
 #include "dialogs/Dialogs.h"
 #include "editor/osupport.h"
+#include "events/PanelEvents.h"
 #include "heapobjs/OHExtension.h"
 #include "heapobjs/ObjWatcher.h"
 #include "heapobjs/Part.h"
+#include "mgcore/LazyConfigValue.h"
 #include "panel/CoordSystems.h"
 #include "panel/Cursors.h"
 #include "panel/Invalidation.h"
@@ -18,6 +21,7 @@
 #include "undo/Transactions.h"
 #include "vi/VI.h"
 #include "windows/EventQueue.h"
+#include "windows/Input.h"
 #include "windows/TrackingLoop.h"
 #include "windows/Windows.h"
 
@@ -25,6 +29,53 @@ static constexpr uint32_t kTrackingIntervalMs = 50;
 
 static void UpdateWindowOf(ObjectHeap* heap) {
     if (const WindHandle window = HeapGetWindow(heap)) WUpdate(window);
+}
+
+// A click that comes while its panel is being changed waits until that is over: who changes it may have opened a
+// dialog, and handles events meanwhile. When the button is up again by then, the control learns that too.
+
+static bool IsButtonDown() {  // what an event says of the buttons was so before it
+    const WEvent& last = gXLastMouseEvent;
+    return last.what == weMouseDown || (last.what != weMouseUp && last.input.modifiers & kLeftButton);
+}
+static bool IsBeingChanged(uint64_t panel, uint64_t, uint64_t, uint64_t) {
+    const auto* const heap = reinterpret_cast<const ObjectHeap*>(panel);
+    const VirtualInstrument* const vi = IsValidObjHeap(heap) ? HeapGetVI(heap) : nullptr;
+    return vi && vi->flags3 & vi3InTransaction;
+}
+static void ClickAgain(uint64_t panel, uint64_t where, uint64_t globalWhere, uint64_t modifiers) {
+    auto* const heap = reinterpret_cast<ObjectHeap*>(panel);
+    const WindHandle window = IsValidObjHeap(heap) ? HeapGetWindow(heap) : nullptr;
+    if (!window) return;
+    WEvent event = {};
+    event.what = weMouseDownRepost;
+    event.window = event.input.target = window;
+    event.type = 1;
+    event.input.where = UnpackPoint(PackedPoint(where));
+    event.input.globalWhere = UnpackPoint(PackedPoint(globalWhere));
+    event.input.modifiers = uint32_t(modifiers);
+    event.input.character = 1;
+    if (!IsButtonDown()) {
+        WEvent up = event;
+        up.what = weMouseUp;
+        PostEventToQueue(up, false);
+    }
+    WSendEvent(&event);
+}
+static void ClickLater(ObjectHeap* heap, const WEvent& click) {
+    PostUserProcEvent(ClickAgain, reinterpret_cast<uint64_t>(heap), PackPoint(click.input.where),
+                      PackPoint(click.input.globalWhere), click.input.modifiers, false, IsBeingChanged);
+}
+
+static bool IsKey(int32_t what) {
+    return (what >= weKey && what <= weKeyUp) || (what >= wePostFilterControlKey && what <= wePostFilterVIKeyRepeat);
+}
+// Programs hear of what the user does meanwhile, as of everything else.
+static void TellPrograms(ObjectHeap* heap, const BasicObject* object, WEvent* event) {
+    if (IsKey(event->what))
+        RaiseKeyEvents(object->heap, *event);
+    else if (FPHeapHasEventHandling(heap) && event->what != weMouseIdle && event->what != weAbortTrack)
+        DoMouse(event, heap, true);
 }
 
 void TrackControl(ObjectHeap* heap, DoitStep path, ActionRecord& record) {
@@ -40,10 +91,7 @@ void TrackControl(ObjectHeap* heap, DoitStep path, ActionRecord& record) {
     const WindHandle window = HeapGetWindow(heap);
     if (!window || (record.event.what == weMouseDown && WTrackingWindow())) return;
     const VirtualInstrument* vi = HeapGetVI(heap);
-    if (record.event.what == weMouseDown && vi && vi->flags3 & vi3InTransaction) {
-        PostEventToQueue(record.event, false);
-        return;
-    }
+    if (record.event.what == weMouseDown && vi && vi->flags3 & vi3InTransaction) return ClickLater(heap, record.event);
 
     record.track.startMs = MilliSecs();
     WStartTracking(window, false);
@@ -57,8 +105,10 @@ void TrackControl(ObjectHeap* heap, DoitStep path, ActionRecord& record) {
         if (!isThere()) break;
         if (record.event.what == weAbortTrack)
             oUpdate(object, 0);
-        else if (record.event.what != weKey && record.event.what != weKeyRepeat && record.event.what != weKeyUp)
+        else if (!IsKey(record.event.what))
             record.where = record.event.input.where;
+        TellPrograms(heap, object, &record.event);
+        if (!isThere()) break;
         reply = HeapDoitEx(heap, path, kTrackAction, record);
     }
     SetTrackedObj(nullptr);
@@ -91,7 +141,10 @@ void ApplyIdleResult(ObjectHeap* heap, ActionRecord& record) {
         }
     }
     EditorStillBusy(0);
-    SetObjCursor(record.cursor ? record.cursor : -1, window);
+    const VirtualInstrument* const vi = HeapGetVI(heap);
+    static LazyConfigValue_Bool32 operatesRunning("operateCursorRunningVIs", 0, 1);
+    const bool isHand = record.cursor || (vi && vi->GetKind() != kDialogVI && operatesRunning.Get());
+    SetObjCursor(isHand ? record.cursor : -1, window);
 }
 
 // Frames of two pixels, along the inside of an object.

@@ -18,6 +18,7 @@
 #include "QXManager/LStrOutput.h"
 #include "debugger/CrashHandler.h"
 #include "debugger/LogText.h"
+#include "mgcore/BreadCrumbs.h"
 #include "mgcore/ConfigCoreTypes.h"
 #include "mgcore/ConfigManager.h"
 #include "mgcore/DebugStream.h"
@@ -241,8 +242,7 @@ void DBDebugSink(const char* file, int32_t line, int32_t severity, uint32_t hash
     const bool logged = Log(message);
     if (gDebugSwitches.debugging) Echo(message);
     if (gCache && (severity == kDWarnInternal || severity == kDWarn)) gCache->append(message.shortLine).append("\n");
-    if (logged && IsWarning(severity) && gDebugReportHooks.dumpBreadCrumbs && ThIsStartUpThread())
-        gDebugReportHooks.dumpBreadCrumbs(*gSettings.log);
+    if (logged && IsWarning(severity)) DumpBreadCrumbs(*gSettings.log);
     if (IsShown(message)) Alert(message);
     if (severity < kDAbort) return;
     if (!gDebugSwitches.debugging) fprintf(stderr, "%s\n", message.text);  // else it has been echoed

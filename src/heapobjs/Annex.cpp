@@ -1,10 +1,11 @@
 #include "heapobjs/Annex.h"
 
 #include "editor/osupport.h"
-#include "heapobjs/ObjList.h"
+#include "heapobjs/OHExtension.h"
 #include "mgcore/MemoryManager.h"
 #include "panel/HeapObjSaveTable.h"
 #include "panel/loaddata.h"
+#include "vi/VI.h"
 
 static HeapClassRegistration<Annex> gClass(kAnnexClass, "Annex", kPartClass, "COSM");
 
@@ -91,6 +92,22 @@ uint32_t Annex::TraverseLists(ObjTraversal& walk) {
         if (object && !(reply & kReplyEndsWalk)) reply |= oTraverse(object, walk);
     }
     return reply;
+}
+
+// One that is relative counts from the folder of the VI, unless an old version has saved it.
+PathRef Annex::MenuFile() const {
+    constexpr uint32_t kPathsAreRelative = 0x08006031;
+    if (!(objFlags & kMenuFromFile) || !rtPopupString) return PathRef();
+    const auto* const bytes = reinterpret_cast<const uint8_t*>(*rtPopupString);
+    const size_t size = size_t(DSGetHandleSize(reinterpret_cast<UHandle>(rtPopupString)));
+    std::string text;
+    for (size_t at = sizeof(int32_t); at < size && bytes[at] < size - at; at += 1u + bytes[at])
+        text.append(reinterpret_cast<const char*>(bytes) + at + 1, bytes[at]);
+    if (text.empty()) return PathRef();
+    PathRef file(text, PathRefFormatPlatformIndependent());
+    const VirtualInstrument* const vi = HeapGetVI(heap);
+    if (!file.IsOfRootKind(PathRef::kRelative) || !vi || HeapVIVersion(heap) < kPathsAreRelative) return file;
+    return PathRef(vi->Identity().GetPath()).Parent().Append(file);
 }
 
 Annex* FindAnnex(const BasicObject* control) {

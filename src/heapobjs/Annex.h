@@ -1,6 +1,7 @@
 // What a control has beside its value and its look: one of its parts, which never shows.
 #pragma once
 #include "heapobjs/Part.h"
+#include "mgcore/PathRef.h"
 #include "mgcore/Strings.h"
 
 class Annex final : public Part {
@@ -33,6 +34,7 @@ public:
     void GetRect(Rect* out, int32_t) override { *out = {}; }
     void RedirectToScratch() override;
     uint32_t Traverse(ObjTraversal& walk) override;
+    PathRef MenuFile() const;  // absolute, when the menu comes from a file; else not-a-path
 
 private:
     uint32_t TraverseLists(ObjTraversal& walk);

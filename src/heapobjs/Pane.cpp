@@ -126,15 +126,36 @@ void Pane::CalcCoordSystemClipRect(BasicObject* child, Rect* clip) {
     ObjOffsetRectByPaneOrigin(this, clip);
 }
 
+void Pane::DrawImage(Point origin) const {
+    enum Mode : uint32_t { kStretched = 0, kCentred = 1, kTiled = 2 };
+    constexpr uint64_t kPlain = uint64_t{0xFFFFFF} << 32;
+    const Rect content = ContentRect();
+    Rect place = bounds;
+    DOffsetRect(&place, origin.h - content.left, origin.v - content.top);
+    const uint32_t mode = paneFlags >> 15 & 3;
+    if (mode == kCentred) {
+        Rect own = {};
+        IGetRect(image, &own);
+        DOffsetRect(&own, (place.left + place.right) / 2 - (own.left + own.right) / 2,
+                    (place.top + place.bottom) / 2 - (own.top + own.bottom) / 2);
+        place = own;
+    }
+    if (mode == kTiled)
+        ITileImage(image, &place);
+    else
+        IDraw(image, nullptr, &place, kPlain, kPlain);
+}
 void Pane::PaintBackground(const Rect& r, uint32_t color, bool grey) {
-    if (image) return DrawImageOrGreyed(image, r, grey);
-    PaintContentBackground(this, r, color, grey);
+    const int32_t pixmap = RenderPaneBackgroundImage(this, r);
+    if (!pixmap) return PaintContentBackground(this, r, color, grey);
+    DrawImageOrGreyed(pixmap, r, grey);
+    IRelease(pixmap);
 }
 void Pane::Draw(void*, int32_t mode) {
     if (IsHidden()) return;
     DrawParts(nullptr, mode);
-    if (image) IDraw(image, nullptr, &bounds, uint64_t{0xFFFFFF} << 32, uint64_t{0xFFFFFF} << 32);
     ObjCoordSystemSetGPortInside(this);
+    if (image) DrawImage({});
     for (int32_t i = zPlaneList ? zPlaneList->count : 0; i-- > 0;) {
         BasicObject* object = ObjectAt(i);
         if (object && !object->IsHidden()) object->Draw(object->owner->DataPtr(object, 3), mode);

@@ -21,6 +21,7 @@ public:
     MgErr Dispose(int32_t mode) override;
     MgErr CompleteCopy(BasicObject* source, int32_t mode) override;
     void Draw(void* data, int32_t mode) override;
+    void DrawImage(Point origin) const;  // its image, as it lies behind its objects, of which that is the (0, 0)
     void GetRect(Rect* out, int32_t selector) override;
     void CalcCoordSystemClipRect(BasicObject* child, Rect* clip) override;
     void PointToParentCoords(Point* point) override;

@@ -8,6 +8,7 @@
 #include "heapobjs/OHExtension.h"
 #include "heapobjs/Pane.h"
 #include "panel/PanelQueries.h"
+#include "panel/Replies.h"
 #include "tdcore/QXDataPtr.h"
 #include "undo/Backups.h"
 #include "vi/VI.h"
@@ -150,6 +151,7 @@ MgErr MakeCurValueDefault(BasicObject* control, bool makeDefault) {
     if (!makeDefault) {
         if (MgErr err = QXDataPtr(operate).CopyFrom(defaultValue)) return err;
         DisplayObjNow(control, nullptr, operate.data, 0);
+        GiveToProgram(static_cast<FPDCO*>(controller));
         return 0;
     }
     if (MgErr err = defaultValue.CopyFrom(operate)) return err;

@@ -14,6 +14,7 @@
 #include "heapobjs/FPDCO.h"
 #include "heapobjs/OHExtension.h"
 #include "heapobjs/Pane.h"
+#include "panel/CoordSystems.h"
 #include "panel/PaneHierarchy.h"
 #include "panel/PanelQueries.h"
 #include "panel/PanelState.h"
@@ -196,10 +197,52 @@ void PaintBackgroundInContainer(BasicObject* object, const Rect& r, uint32_t col
     if (behind && IsDirectPart(behind, object)) behind = behind->owner;
     (behind ? behind : object)->PaintBackground(r, color, greyOut);
 }
+
+namespace {
+
+class ImagePort {  // what is drawn meanwhile goes to the image
+public:
+    explicit ImagePort(int32_t image) : m_image(image) { IOpen(image, &m_saved); }
+    ~ImagePort() { IClose(m_image, &m_saved); }
+    ImagePort(const ImagePort&) = delete;
+    ImagePort& operator=(const ImagePort&) = delete;
+
+private:
+    const int32_t m_image;
+    IPortSave m_saved;
+};
+
+}  // namespace
+
+static int32_t NewMaskOfEveryOtherPixel(const Rect& r) {
+    int32_t mask = 0;
+    if (ICreatePixmap(gCurWind, &r, 1, &mask, 0)) return 0;
+    const ImagePort port(mask);
+    const PenScope pen;
+    DSelectPen(gGrayPen, 0, 0xFFFFFF);
+    DPaintRect(&r);
+    DSelectNormPen(0, 0xFFFFFF);
+    return mask;
+}
 void DrawImageOrGreyed(int32_t image, const Rect& r, bool greyOut) {
     constexpr uint64_t kPlain = uint64_t{0xFFFFFF} << 32;
-    IDraw(image, nullptr, &r, kPlain, kPlain);
-    if (greyOut) DGrayOutRect(&r, kCanvasColor);
+    const int32_t mask = greyOut && gCurWind ? NewMaskOfEveryOtherPixel(r) : 0;
+    if (greyOut && !mask) return DGrayOutRect(&r, kCanvasColor);
+    IDrawMasked(image, nullptr, &r, kPlain, kPlain, mask);
+    if (mask) IRelease(mask);
+}
+
+int32_t RenderPaneBackgroundImage(Pane* pane, const Rect& r) {
+    int32_t pixmap = 0;
+    if (!pane->image || !gCurWind || ICreatePixmap(gCurWind, &r, 0, &pixmap, 0)) return 0;
+    Rect origin = {};  // of the pane's objects, in the present coordinates
+    CoordSystemRectToGlobal({pane->heap, pane}, &origin, &origin);
+    GlobalRectToCoordSystem(CurrentCoordSystem(), &origin, &origin);
+    const uint32_t color = ContentColor(pane);
+    const ImagePort port(pixmap);
+    PaintRectOrGreyOut(r, color == kNoColor ? kCanvasColor : color, false);
+    pane->DrawImage({origin.top, origin.left});
+    return pixmap;
 }
 
 bool HasGreyedAncestor(const BasicObject* object) {

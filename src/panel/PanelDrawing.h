@@ -3,6 +3,8 @@
 #pragma once
 #include "heapobjs/BasicObject.h"
 
+class Pane;
+
 enum DrawState : int32_t {
     kDrawBlinkOn = 1,  // only the parts that show the value, as the next
     kDrawBlinkOff = 2,
@@ -27,7 +29,9 @@ void PaintRectOrGreyOut(const Rect& r, uint32_t color, bool greyOut);
 void PaintBackgroundFromOwner(BasicObject* object, const Rect& r, uint32_t color, bool greyOut);
 void PaintContentBackground(BasicObject* object, const Rect& r, uint32_t color, bool greyOut);
 void PaintBackgroundInContainer(BasicObject* object, const Rect& r, uint32_t color, bool greyOut);
-void DrawImageOrGreyed(int32_t image, const Rect& r, bool greyOut);
+void DrawImageOrGreyed(int32_t image, const Rect& r, bool greyOut);  // grey: every other pixel of it
+// What a pane with an image shows in that rectangle behind its objects: a new pixmap; 0 without an image.
+int32_t RenderPaneBackgroundImage(Pane* pane, const Rect& r);
 void GreyOutObj(BasicObject* object);  // when it has drawn itself; nothing unless it is greyed
 bool HasGreyedAncestor(const BasicObject* object);
 

@@ -249,6 +249,10 @@ int32_t RadioValueToIndex(const BasicObject* cluster, int32_t value) {
 
 // What may be operated.
 
+DataSpace* GetPanelDataSpace(const ObjectHeap* heap) {
+    const VirtualInstrument* vi = HeapGetVI(heap);
+    return vi ? vi->Execution().DataBlock() : nullptr;
+}
 bool HeapTakesAllInput(const ObjectHeap* heap) {
     const VirtualInstrument* vi = HeapGetVI(heap);
     return vi && vi->GetInstrState() & viPanelIsEdited;

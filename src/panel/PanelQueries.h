@@ -3,6 +3,7 @@
 #pragma once
 #include "heapobjs/Actions.h"
 
+class DataSpace;
 class Part;
 
 // Bits of a VI's instrument state.
@@ -63,7 +64,8 @@ constexpr bool RangesOverlap(int32_t a1, int32_t a2, int32_t b1, int32_t b2) {
 int32_t RadioIndexToValue(const BasicObject* cluster, int32_t index);
 int32_t RadioValueToIndex(const BasicObject* cluster, int32_t value);
 
-bool HeapTakesAllInput(const ObjectHeap* heap);  // disabled objects, too: the panel is being edited
+DataSpace* GetPanelDataSpace(const ObjectHeap* heap);  // that its program runs in; null without one
+bool HeapTakesAllInput(const ObjectHeap* heap);        // disabled objects, too: the panel is being edited
 bool HeapIsRunTimeOperable(const ObjectHeap* heap);
 // A control that can't be operated gets neither events nor steps; other actions reach it.
 bool CanOperateForAction(const BasicObject* object, uint32_t action, const ActionRecord& record);

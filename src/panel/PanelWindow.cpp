@@ -7,6 +7,7 @@
 #include "heapobjs/ObjWatcher.h"
 #include "panel/PanelLocks.h"
 #include "panel/PanelOpening.h"
+#include "panel/Selection.h"
 #include "windows/EventQueue.h"
 #include "windows/Windows.h"
 
@@ -85,6 +86,9 @@ static int32_t HandleNow(WEvent* event, ObjectHeap* heap) {
         case wePostFilterVIKeyRepeat:
             RaiseKeyEvents(heap, *event);
             return 0;
+        case weTimer:
+            if (event->timer == kSelectionTimer) MoveSelectionFrames(heap);
+            return 1;
         case weCloseBox:
         case wePostFilterCloseBox:
             CloseUnlessRefused(heap, *event);

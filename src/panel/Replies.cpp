@@ -61,13 +61,12 @@ uint32_t ClusterCheckReply(BasicObject* object, BasicObject** member, uint32_t r
     return DisposeObject(old) ? uint32_t{kReplyFailed} : reply & ~uint32_t{kReplyMemberReplaced};
 }
 
-// What the panel shows is the program's input now.
-static void GiveToProgram(FPDCO* controller) {
-    VirtualInstrument* const vi = HeapGetVI(controller->heap);
+void GiveToProgram(FPDCO* controller) {
+    const DataSpace* const program = GetPanelDataSpace(controller->heap);
     const int32_t index = controller->GetDCOIndex();
     void* const value = controller->DataPtr(controller->ddo, 0);
-    if (!vi || !vi->Execution().DataBlock() || index < 0 || !value) return;
-    WriteDCOTransferData(vi->Execution().DataBlock()->Header(), index, value, kWriteFromPanel, nullptr, nullptr, false);
+    if (!program || index < 0 || !value) return;
+    WriteDCOTransferData(program->Header(), index, value, kWriteFromPanel, nullptr, nullptr, false);
 }
 static void TellProgram(FPDCO* controller) {
     GiveToProgram(controller);

@@ -1,5 +1,7 @@
 #include "panel/Selection.h"
 
+#include <utility>
+
 #include "QXManager/Pens.h"
 #include "controls/ObjectState.h"
 #include "heapobjs/OHExtension.h"
@@ -118,6 +120,27 @@ void GetSelectionClipRect(ObjectHeap* heap, Rect* out) {
 }
 
 static constexpr uint32_t kEraseFrame = 0x20;
+
+// The dashes move along, a pixel at a time. One panel has such frames, the one where something was selected last.
+static ObjectHeap* gFramedHeap;
+static uint32_t gDashPhase;
+static int32_t NewDashPen() {
+    PenState dashes = {};
+    dashes.back = 0xFFFFFF;
+    for (uint32_t row = 0; row < 8; row++) {
+        const uint32_t shift = (row + gDashPhase) % 8;
+        dashes.pattern[row] = uint8_t(0xF0F0u >> shift);
+    }
+    return DNewPen(1, kPenPattern | kPenFore | kPenBack, &dashes);
+}
+void MoveSelectionFrames(ObjectHeap* heap) {
+    if (!IsValidObjHeap(gFramedHeap) || HeapGetTop(gFramedHeap) != heap) return;
+    VolatileHeapFields* const fields = HeapExtension(gFramedHeap)->volatileFields;
+    if (!fields || !std::exchange(fields->framesShow, false)) return;
+    gDashPhase++;
+    DrawHeapSelectionFrames(gFramedHeap);
+}
+
 static void FrameSelected(ObjectHeap* heap, uint32_t mode) {
     const ObjList* list = Selected(heap);
     for (int32_t i = 0; i < list->count; i++) {
@@ -133,7 +156,9 @@ void DrawHeapSelectionFrames(ObjectHeap* heap) {
     VolatileHeapFields* const fields = HeapExtension(heap)->volatileFields;
     if (!window || !WIsVisible(window) || !fields || fields->framesShow || (vi && vi->GetKind() == kClipboardVI))
         return;
+    constexpr uint32_t kStepMs = 125;
     fields->framesShow = true;
+    gFramedHeap = heap;
     Rect clip;
     GetSelectionClipRect(heap, &clip);
     WSetupSave setup;
@@ -141,12 +166,16 @@ void DrawHeapSelectionFrames(ObjectHeap* heap) {
     WClipSave before;
     WLimitClip(&clip, &before);
     {
-        PenScope pen;
-        DSelectNormPen(0, 0xFFFFFF);
+        const PenScope saved;
+        const int32_t pen = NewDashPen();
+        DSelectPen(pen, 0, 0xFFFFFF);
         FrameSelected(heap, 0);
+        DSelectNormPen(0, 0xFFFFFF);
+        DDestroyPen(pen);
     }
     WRestoreClip(&before);
     WRestore(&setup);
+    WStartTimer(window, kStepMs, kSelectionTimer);
 }
 bool HideHeapSelectionFrames(ObjectHeap* heap) {
     VolatileHeapFields* const fields = heap ? HeapExtension(heap)->volatileFields : nullptr;

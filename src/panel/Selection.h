@@ -17,7 +17,9 @@ void SelectObjOrGroup(ObjectHeap* heap, BasicObject* object);                   
 // onlyIfRelated is set and the object has nothing to do with those that are selected.
 bool ObjSelect(BasicObject* object, bool onlyIfRelated, bool redraw);
 
-// Dashed frames around them.
+// Dashed frames around them, which move while the panel's window has this timer.
+constexpr int32_t kSelectionTimer = 17;
+void MoveSelectionFrames(ObjectHeap* heap);  // it has fired in the window of that panel
 void DrawHeapSelectionFrames(ObjectHeap* heap);
 bool HideHeapSelectionFrames(ObjectHeap* heap);  // whether they were there, as the next
 bool HideObjSelectionFrame(BasicObject* object);

@@ -134,6 +134,12 @@ int32_t CountQueuedEvents() {
                                 std::find_if_not(gQueue->entries.begin(), gQueue->entries.end(), isHeld));
 }
 
+bool CanDeliverQueuedEvent() {
+    if (!gQueue) return false;
+    const ThMutexScope lock(gQueue->mutex);
+    return !std::all_of(gQueue->entries.begin(), gQueue->entries.end(), IsHeldBack);
+}
+
 uint32_t FlushQueuedEvents(bool (*matches)(const WEvent& event, uint64_t argument), uint64_t argument) {
     if (!gQueue) return 0;
     const ThMutexScope lock(gQueue->mutex);

@@ -79,6 +79,7 @@ MgErr PostUserProcEvent(UserProc function, uint64_t a1, uint64_t a2, uint64_t a3
 
 bool GetNextQueuedEvent(WEvent* out);  // the first that may be delivered now; on the UI thread
 int32_t CountQueuedEvents();           // that wait for delivery
+bool CanDeliverQueuedEvent();          // now: not all of them are held back
 uint32_t FlushQueuedEvents(bool (*matches)(const WEvent& event, uint64_t argument), uint64_t argument);  // how many
 
 // True holds an event back. mask: the deepest nesting of loops in its low 15 bits, conditions above.

@@ -278,7 +278,7 @@ bool HasXEvent() {
 }  // namespace
 
 int32_t WEventAvail() {
-    if (CountQueuedEvents() || TrackerHasEvents()) return 1;
+    if (CanDeliverQueuedEvent() || TrackerHasEvents()) return 1;
     for (WindHandle at = gWM.first; at; at = (*at)->next)
         if ((*at)->visible && (*at)->updateRegion) return 1;
     return HasXEvent();

@@ -1,5 +1,6 @@
 #include "actions/Requests.h"
 
+#include <cstring>
 #include <functional>
 #include <memory>
 #include <stdexcept>
@@ -7,7 +8,10 @@
 #include "DebugCapture.h"
 #include "actions/EventContexts.h"
 #include "actions/PanelClick.h"
+#include "mgcore/BreadCrumbs.h"
+#include "mgcore/StringOutput.h"
 #include "panel/DoitPaths.h"
+#include "qxrt/Threads.h"
 #include "undo/Transactions.h"
 #include "vi/VIFactory.h"
 
@@ -84,6 +88,28 @@ TEST_F(RequestsTest, APanelSurvivesWhatItsActionsDo) {
 
     Actor::s_doit = [&](Actor&, uint32_t) -> uint32_t { return vi.reset(), 0; };
     EXPECT_EQ(0u, Do());
+}
+
+TEST_F(RequestsTest, ReportsSayWhichRequestWasUnderWay) {
+    struct Lines final : StringOutputBase {
+        void Open(int32_t) override {}
+        void VPrintData(const char* format, va_list args) override {
+            char line[256];
+            line[SPrintfv(line, sizeof line - 1, format, int32_t(std::strlen(format)), args)] = 0;
+            text += line;
+        }
+        std::string text;
+    } lines;
+    ThRegisterStartUpThread();
+    Actor::s_doit = [&](Actor&, uint32_t) -> uint32_t {
+        DumpBreadCrumbs(lines);
+        vi->SetFPHeap(nullptr);
+        DumpBreadCrumbs(lines);
+        return 0;
+    };
+    Do();
+    EXPECT_NE(lines.text.npos, lines.text.find("GoDoit: VI \"\" (NULL), HeapClass \"FPHP\", Act 80, \n")) << lines.text;
+    EXPECT_NE(lines.text.npos, lines.text.find("GoDoit: Act 80, on what has gone\n")) << lines.text;
 }
 
 TEST(EventContextsTest, EachEventHasAPathOfItsOwn) {

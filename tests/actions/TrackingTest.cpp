@@ -1,6 +1,7 @@
 #include "actions/Tracking.h"
 
 #include "actions/RunningPanel.h"
+#include "undo/Transactions.h"
 #include "windows/TrackingLoop.h"
 
 namespace {
@@ -56,6 +57,19 @@ TEST_F(TrackingThreadTest, APanelMayCloseUnderTheMouse) {
     WindowsFixture::Pump();
     EXPECT_EQ(nullptr, program->vi.GetFPHeap());
     EXPECT_FALSE(WIsTracking());
+}
+
+// Whoever changes it may have a dialog open, which lets others handle their events.
+TEST_F(TrackingThreadTest, AClickWaitsWhileItsPanelIsBeingChanged) {
+    auto* const button = AddToPane<Button>(MakePanel(program->vi), kButtonClass, {10, 20, 30, 80});
+    const WindHandle window = Open();
+    program->vi.flags3 |= vi3InTransaction;
+    Click(window, 25, 15);
+    WindowsFixture::Pump();
+    EXPECT_FALSE(button->isOn);
+    program->vi.flags3 &= ~vi3InTransaction;
+    EXPECT_TRUE(WindowsFixture::PumpUntil([&] { return button->isOn; }));
+    EXPECT_FALSE(WIsTracking()) << "the mouse is up";
 }
 
 }  // namespace

@@ -10,8 +10,11 @@
 #include "Texts.h"
 #include "debugger/CrashHandler.h"
 #include "debugger/LogText.h"
+#include "mgcore/BreadCrumbs.h"
 #include "mgcore/DebugStream.h"
 #include "mgcore/PathRef.h"
+#include "mgcore/StringOutput.h"
+#include "qxrt/Threads.h"
 
 namespace fs = std::filesystem;
 using testing::internal::CaptureStderr;
@@ -85,6 +88,29 @@ TEST_F(ErrorToolsTest, AWarningIsABlockWithItsStack) {
                        "</DEBUG_OUTPUT>\n\n0x0000"))
         << log;
     EXPECT_EQ(log.npos, log.find("not logged"));
+}
+
+namespace {
+
+struct Crumb final : DbgInfoBreadCrumb {
+    explicit Crumb(const char* what) : label(what) {}
+    void DumpCrumb(StringOutput& out) const override { FormatBreadCrumbLine(out, nullptr, nullptr, label); }
+    const char* const label;
+};
+
+}  // namespace
+
+TEST_F(ErrorToolsTest, AWarningTellsWhatTheUserInterfaceWasDoing) {
+    ThRegisterStartUpThread();
+    Start("");
+    const Crumb opening("opening a panel");
+    { const Crumb over("what is over"); }
+    const Crumb loading("loading its images");
+    DebugStream("a", 1, kDWarn) << "it broke";
+    std::thread([] { DebugStream("a", 2, kDWarn) << "elsewhere"; }).join();
+    EXPECT_EQ(1, CountInLog("*** Dumping Bread Crumb Stack ***\n"
+                            "#   loading its images\n#   opening a panel\n*** End Dump ***\n"))
+        << LogText();
 }
 
 TEST_F(ErrorToolsTest, LimitsAndSkipListsKeepTheLogShort) {

@@ -4,7 +4,7 @@
 
 #include "DebugCapture.h"
 #include "actions/EventContexts.h"
-#include "actions/PanelClick.h"
+#include "actions/RunningPanel.h"
 #include "heapobjs/FPDCO.h"
 #include "heapobjs/SuperCluster.h"
 #include "panel/Replies.h"
@@ -77,6 +77,24 @@ TEST_F(DoitPathsTest, AControlMakesRoomForAPartThatHasGrown) {
     DebugCapture messages;
     EXPECT_EQ(kReplyResized, DDOCheckReply(control, 123, kReplyResized));
     EXPECT_TRUE(messages.Has(kDPrintf, "bad partID in DDOCheckReply -- partID 123"));
+}
+
+using DefaultValueThreadTest = RunningPanelTest;  // its program ends when it gets true
+
+TEST_F(DefaultValueThreadTest, AControlThatGoesBackToItsDefaultTellsItsProgram) {
+    SuperCluster* const panel = MakeFullPanel(program->vi);
+    auto* const control = AddControl<DDO>(panel, kDDOClass, GetBooleanTDR(), {10, 10, 20, 20});
+    Open();
+    uint8_t* const shown = static_cast<uint8_t*>(control->owner->DataPtr(control, 0));
+    *shown = 1;
+    EXPECT_EQ(0, MakeCurValueDefault(control, true));
+    *shown = 0;
+    ASSERT_EQ(0, program->vi.Execution().Go());
+    WindowsFixture::Pump();
+    EXPECT_TRUE(Runs());
+    EXPECT_EQ(0, MakeCurValueDefault(control, false));
+    EXPECT_EQ(1, *shown);
+    EXPECT_TRUE(Ends());
 }
 
 }  // namespace

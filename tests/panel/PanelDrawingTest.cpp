@@ -10,6 +10,7 @@
 #include "heapobjs/Cosmetic.h"
 #include "mgcore/MemoryManager.h"
 #include "panel/PanelOpening.h"
+#include "qxrt/Images.h"
 #include "vi/VIFactory.h"
 
 namespace {
@@ -45,6 +46,51 @@ TEST_F(PanelDrawingTest, AGreyedControlLosesEveryOtherPixel) {
     control->objFlags |= kObjGreyed;
     oUpdate(control, 2);
     EXPECT_EQ(50, blackPixels());
+}
+
+// The left half of the pane is blue, the right one red.
+TEST_F(PanelDrawingTest, APaneShowsItsImageBehindAllItsObjects) {
+    constexpr uint32_t kBlue = 0x0000FF, kRed = 0xFF0000;
+    Pane* const pane = panel->GetPane();
+    AddPart<Cosmetic>(pane, kCosmeticClass, kContentPart, {0, 0, 100, 200});
+    ASSERT_TRUE(OpenFrontPanel(vi.get(), true));
+    const WindHandle window = HeapGetWindow(vi->GetFPHeap());
+    {
+        const WSetupScope setup(window);
+        const Rect all = {0, 0, 10, 20}, right = {0, 10, 10, 20};
+        ASSERT_EQ(0, ICreatePixmap(window, &all, 0, &pane->image, 0));
+        IPortSave port;
+        IOpen(pane->image, &port);
+        const PenScope pen;
+        for (const auto& [place, color] : {std::pair{all, kBlue}, {right, kRed}}) {
+            DSelectNormPen(color, 0);
+            DPaintRect(&place);
+        }
+        IClose(pane->image, &port);
+    }
+    WInvalRect(window, nullptr);
+    Pump();
+    EXPECT_EQ(kBlue, PixelAt(window, 50, 50));
+    EXPECT_EQ(kRed, PixelAt(window, 150, 50));
+
+    // Behind a control that lets it through, and between the pixels of one that is disabled.
+    control->objFlags |= kObjGreyed;
+    control->OffsetBy({40, 85});
+    oUpdate(control, 2);
+    Pump();
+    int blue = 0, red = 0, black = 0;
+    for (int y = 50; y < 60; y++) {
+        for (int x = 95; x < 105; x++) {
+            const uint32_t pixel = PixelAt(window, x, y);
+            blue += pixel == kBlue;
+            red += pixel == kRed;
+            black += !pixel;
+        }
+    }
+    EXPECT_EQ(25, blue);
+    EXPECT_EQ(25, red);
+    EXPECT_EQ(50, black);
+    IRelease(std::exchange(pane->image, 0));
 }
 
 TEST_F(PanelDrawingTest, TheCanvasIsTheFirstOpaqueColorBehindAnObject) {

@@ -2,9 +2,11 @@
 
 #include <gtest/gtest.h>
 
+#include <algorithm>
 #include <memory>
 
 #include "actions/PanelClick.h"
+#include "panel/PanelOpening.h"
 #include "vi/VIFactory.h"
 
 namespace {
@@ -61,6 +63,45 @@ TEST_F(SelectionTest, SomeObjectsCannotBeSelected) {
     Select({objects[0]});
     EXPECT_EQ(0u, SetHeapSelection(pane->heap, objects[1]));
     EXPECT_EQ(List{}, Selected());
+}
+
+struct Framed final : Part {
+    void DrawOutline(Point, uint32_t mode) override {
+        constexpr uint32_t kErase = 0x20;
+        if (!(mode & kErase)) DFrameRect(&bounds);
+    }
+};
+constexpr int32_t kFramedClass = 395;
+HeapClassRegistration<Framed> gFramedClass(kFramedClass, "Framed", kPartClass, "COSM");
+
+struct SelectionFramesTest : WindowsFixture {};
+
+TEST_F(SelectionFramesTest, DashesMoveAroundWhatIsSelected) {
+    const std::unique_ptr<VirtualInstrument> vi(CreateVI(kStandardVI, {}, nullptr));
+    Pane* const pane = MakePanel(*vi);
+    auto* const object = AddToPane<Framed>(pane, kFramedClass, {10, 10, 50, 50});
+    HeapExtension(pane->heap)->selection = NewObjList(pane->heap, 0);
+    HeapExtension(pane->heap)->pBounds = {0, 0, 100, 200};
+    ASSERT_TRUE(OpenFrontPanel(vi.get(), true));
+    const WindHandle window = HeapGetWindow(pane->heap);
+    Pump();
+    const auto topEdge = [&] {
+        std::string dashes;
+        for (int x = 10; x < 26; x++) dashes += PixelAt(window, x, 10) ? ' ' : '-';
+        return dashes;
+    };
+    EXPECT_EQ(std::string(16, ' '), topEdge());
+    EXPECT_EQ(0u, SetHeapSelection(pane->heap, object));
+    DrawHeapSelectionFrames(pane->heap);
+    const std::string first = topEdge();
+    EXPECT_EQ(8, std::count(first.begin(), first.end(), '-')) << first;
+    EXPECT_TRUE(PumpUntil([&] { return topEdge() != first; }));
+    const std::string second = topEdge();
+    EXPECT_EQ(8, std::count(second.begin(), second.end(), '-')) << second;
+
+    EXPECT_TRUE(HideHeapSelectionFrames(pane->heap));
+    WInvalRect(window, nullptr);
+    EXPECT_TRUE(PumpUntil([&] { return topEdge() == std::string(16, ' '); }));
 }
 
 }  // namespace
