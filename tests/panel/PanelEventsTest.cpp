@@ -1,5 +1,7 @@
 #include "events/PanelEvents.h"
 
+#include <thread>
+
 #include "events/Above.h"
 #include "events/DynamicEvents.h"
 #include "events/UserEvents.h"
@@ -7,6 +9,7 @@
 #include "panel/EventPanel.h"
 #include "panel/PanelLocks.h"
 #include "undo/Backups.h"
+#include "windows/TrackingLoop.h"
 
 namespace {
 
@@ -167,6 +170,36 @@ TEST_F(PanelEventsThreadTest, AProgramChangesKeysAndClicks) {
     EXPECT_EQ(3, events.TakeAndFinish());
     EXPECT_TRUE(Ends());
     EXPECT_EQ(4, events.TakeAndFinish());
+}
+
+// While the user holds the mouse, too: the answer comes where the mouse is followed.
+TEST_F(PanelEventsThreadTest, QuestionsAreAnsweredWhileTheMouseIsHeld) {
+    EventStructure events(Header(), {{1, kLocksPanel, kKeyDownQuestion, kOfVI, 0}, {2, 0, kKeyDownEvent, kOfVI, 0}});
+    const UserProc type = [](uint64_t test, uint64_t, uint64_t, uint64_t) {
+        EXPECT_TRUE(WIsTracking());
+        auto& its = *reinterpret_cast<PanelEventsThreadTest*>(test);
+        WEvent key = {};
+        key.what = weKey;
+        key.window = its.window;
+        key.input.virtualKey = 27;
+        PushHeldEvent(its.Panel(), key);
+    };
+    const UserProc letGo = [](uint64_t test, uint64_t, uint64_t, uint64_t) {
+        EXPECT_TRUE(WIsTracking());
+        SendButton(reinterpret_cast<PanelEventsThreadTest*>(test)->window, ButtonRelease, 25, 15);
+    };
+    const auto self = reinterpret_cast<uintptr_t>(this);
+    boolean->objFlags |= StdBool::kOnRelease;
+    std::thread other([&] {
+        for (const int32_t expected : {1, 2})
+            while (events.TakeAndFinish() != expected) SignalBGTask();  // there is always work
+        PostUserProcEvent(letGo, self, 0, 0, 0);
+    });
+    SendButton(window, ButtonPress, 25, 15);
+    const DeferProc untilItIsHeld = [](uint64_t, uint64_t, uint64_t, uint64_t) { return !WIsTracking(); };
+    PostUserProcEvent(type, self, 0, 0, 0, false, untilItIsHeld);
+    EXPECT_TRUE(Ends());
+    other.join();
 }
 
 TEST_F(PanelEventsThreadTest, InputWaitsWhileThePanelIsLocked) {
@@ -339,7 +372,11 @@ int64_t PostUserEvent(DSHeader* program, QE*, int64_t) {
 TEST_F(PanelRegistrationsThreadTest, CallVIsForUserEvents) {
     const TDImpPtr nothing = GetVoidTDR();
     LoadedVI callback(TakeUserEvent,
-                      {{nothing, true}, {nothing, true}, {nothing, true}, {nothing, true}, {GetInt32TDR(), false},
+                      {{nothing, true},
+                       {nothing, true},
+                       {nothing, true},
+                       {nothing, true},
+                       {GetInt32TDR(), false},
                        {GetInt32TDR(), false}},
                       {}, viReentrant);
     callback.Init();
