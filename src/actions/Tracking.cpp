@@ -71,16 +71,18 @@ static void ClickLater(ObjectHeap* heap, const WEvent& click) {
 static bool IsKey(int32_t what) {
     return (what >= weKey && what <= weKeyUp) || (what >= wePostFilterControlKey && what <= wePostFilterVIKeyRepeat);
 }
-// Programs hear of what the user does meanwhile, as of everything else. True: one is asked about the event, which comes
-// back when it agrees.
+// Programs hear of what the user does meanwhile, as of everything else. True: one is asked whether he may. The control
+// gets it when it comes back.
 static bool TellPrograms(ObjectHeap* heap, const BasicObject* object, WEvent* event) {
+    bool isAsked = false;
     if (IsKey(event->what)) {
-        if (RaiseKeyEvents(object->heap, *event)) return true;
-    } else if (FPHeapHasEventHandling(heap) && event->what != weMouseIdle && event->what != weAbortTrack) {
+        isAsked = RaiseKeyEvents(object->heap, *event);
+    } else if (event->what != weMouseIdle && event->what != weAbortTrack && FPHeapHasEventHandling(heap)) {
         DoMouse(event, heap, true);
+        isAsked = (event->what == weMouseDown || event->what == wePopupClick) && IsPanelLocked(heap);
     }
     event->what = CodeBeforeQuestion(event->what);
-    return false;
+    return isAsked;
 }
 
 void TrackControl(ObjectHeap* heap, DoitStep path, ActionRecord& record) {
@@ -113,9 +115,7 @@ void TrackControl(ObjectHeap* heap, DoitStep path, ActionRecord& record) {
         else if (!IsKey(record.event.what))
             record.where = record.event.input.where;
         const bool isAsked = TellPrograms(heap, object, &record.event);
-        if (!isThere()) break;
-        if (isAsked) continue;
-        reply = HeapDoitEx(heap, path, kTrackAction, record);
+        if (isThere() && !isAsked) reply = HeapDoitEx(heap, path, kTrackAction, record);
     }
     SetTrackedObj(nullptr);
     WEndTrack();
