@@ -9,6 +9,7 @@
 #include "actions/EventContexts.h"
 #include "actions/Requests.h"
 #include "dialogs/Dialogs.h"
+#include "heapobjs/FPDCO.h"
 #include "heapobjs/OHExtension.h"
 #include "heapobjs/ObjWatcher.h"
 #include "heapobjs/SuperCluster.h"
@@ -16,6 +17,7 @@
 #include "panel/DoitPaths.h"
 #include "panel/HeapObjSaveTable.h"
 #include "panel/KeyFocus.h"
+#include "panel/SystemLook.h"
 #include "panel/loaddata.h"
 #include "saveload/ObjectLoaders.h"
 #include "windows/EventQueue.h"
@@ -177,6 +179,9 @@ bool KeyMapList::SwizzleReference(int32_t index, BasicObject* target) {
 // A file can have any keys, in any order, for any object.
 MgErr KeyMapList::EndLoadData(HeapLoad& load) {
     KeyBinding* const end = bindings + count;
+    for (KeyBinding* binding = bindings; binding != end; binding++) {
+        if (ObjIsKindOf(binding->object, kFPDCOClass)) binding->object = static_cast<FPDCO*>(binding->object)->ddo;
+    }
     const auto isWrong = [](const KeyBinding& binding) {
         const bool isForPanel = binding.action == KeyAction::PanelMessage;
         return binding.action > KeyAction::PanelMessage || !binding.key.code ||
@@ -346,7 +351,11 @@ void KeyMap::normalizeKey(QXKey* key) const {
     const bool isEnter = (key->code == vkEnter && !(key->modifiers & kEndsEdit)) ||
                          (key->code == vkAscii && (key->character == '\r' || key->character == '\n'));
     if (!isEnter) return;
-    if (ObjIsKindOf(FocusOf(m_heap), kBooleanClass)) return;  // which it presses
+    const BasicObject* const focus = FocusOf(m_heap);
+    if (ObjIsKindOf(focus, kBooleanClass)) {  // which they press, as the desktop's buttons but not its other switches
+        const BooleanLook look = BooleanSystemLook(focus);
+        if (look != kSystemRadioButton && look != kSystemCheckBox) return;
+    }
     key->code = vkReturn;
     key->character = 0;
 }

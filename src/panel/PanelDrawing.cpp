@@ -6,12 +6,14 @@
 
 #include "QXManager/Colors.h"
 #include "QXManager/Pens.h"
+#include "QXManager/Port.h"
 #include "actions/EventContexts.h"
 #include "controls/Containers.h"
 #include "controls/ObjectState.h"
 #include "editor/osupport.h"
 #include "heapobjs/Cosmetic.h"
 #include "heapobjs/FPDCO.h"
+#include "heapobjs/Label.h"
 #include "heapobjs/OHExtension.h"
 #include "heapobjs/Pane.h"
 #include "panel/CoordSystems.h"
@@ -62,6 +64,16 @@ void DrawPart(BasicObject* object, void* data, BasicObject* part, int32_t state,
         return;
     }
     part->Draw(data, showsValue ? state : int32_t{kDrawAll});
+}
+
+bool ObjNeedsDraw(BasicObject* object) {
+    constexpr int16_t kFrames = 12;  // around it: that of the focus, and others
+    const bool pointsElsewhere = object->IsKindOf(kLabelClass) && static_cast<const Label*>(object)->attachment;
+    if (gPanelState.drawEverything || pointsElsewhere) return true;
+    Rect r;
+    object->GetBounds(&r);
+    DInsetRect(&r, -kFrames, -kFrames);
+    return gPort.kind == kWindowImage ? WNeedsDraw(&r) : DSectRect(&r, &gPort.clip, nullptr);
 }
 
 static bool DrawsItsPane(const StdCluster* cluster) {
