@@ -17,7 +17,7 @@ struct PanelWithKeys {
         HeapExtension(heap)->root = panel;
         KeyMap map(heap);
         for (int i = 0; i < kKeys; i++) {
-            const QXKey key = {vkF1, i, 0};
+            const QXKey key = {vkAscii, i, 0};
             map.bind(key, panel, KeyAction::PanelMessage);
             same[key] = panel;
         }
@@ -25,7 +25,7 @@ struct PanelWithKeys {
     ~PanelWithKeys() { DisposeHeapWithData(heap); }
     static WEvent Press(int i) {
         WEvent event = {};
-        event.input.virtualKey = vkF1;
+        event.input.virtualKey = vkAscii;
         event.input.character = uint32_t(i) * 7919 % kKeys;
         return event;
     }

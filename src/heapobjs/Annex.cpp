@@ -133,7 +133,9 @@ static uint32_t SetOptions(BasicObject* control, uint32_t mask, uint32_t options
 DragMode GetDragMode(const BasicObject* control) {
     const Annex* const annex = FindAnnex(control);
     const uint32_t options = annex ? annex->annexDDOFlag : 0;
-    return options & Annex::kDragModeOn ? DragMode::On : options & Annex::kDragModeOff ? DragMode::Off : DragMode::Default;
+    return options & Annex::kDragModeOn    ? DragMode::On
+           : options & Annex::kDragModeOff ? DragMode::Off
+                                           : DragMode::Default;
 }
 uint32_t SetDragMode(BasicObject* control, DragMode mode) {
     const uint32_t options = mode == DragMode::On    ? uint32_t{Annex::kDragModeOn}

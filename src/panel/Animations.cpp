@@ -15,7 +15,9 @@
 
 constexpr int16_t kTabImagesPart = 99;  // shows all of its images
 
-static bool IsAnimated(int32_t image) { return image && IGetImageType(image) == kAnimatedImage; }
+static bool IsAnimated(int32_t image) {
+    return image && IGetImageType(image) == kAnimatedImage;
+}
 
 template <class Function>
 static void ForEachShownImage(const Cosmetic* part, const Function& function) {
@@ -89,7 +91,8 @@ void Tick(uint64_t dueMs, uint64_t, uint64_t, uint64_t) {
         const bool shows = moving.Lives() && HeapGetWindow(moving.heap) && !ObjIsHidden(moving.part, true);
         bool hasChanged = false;
         if (shows)
-            ForEachShownImage(moving.part, [&](int32_t image) { hasChanged |= ITimeToUpdateAnimation(image, now) != 0; });
+            ForEachShownImage(moving.part,
+                              [&](int32_t image) { hasChanged |= ITimeToUpdateAnimation(image, now) != 0; });
         const int32_t delay = shows && !hasChanged ? ALGetCosmeticFrameDelay(moving.part, now) : INT_MAX;
         if (hasChanged) changed.push_back(moving);
         if (delay == INT_MAX) {

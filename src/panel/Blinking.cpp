@@ -4,8 +4,8 @@
 #include <vector>
 
 #include "context/UserProcTimer.h"
-#include "heapobjs/ObjWatcher.h"
 #include "heapobjs/OHExtension.h"
+#include "heapobjs/ObjWatcher.h"
 #include "mgcore/ConfigManager.h"
 #include "panel/CoordSystems.h"
 #include "panel/PanelDrawing.h"

@@ -232,7 +232,9 @@ static BasicObject* FindKeyNavigationOwner(const ObjectHeap* heap) {  // through
     return focus;
 }
 // These keys scroll, or step as the wheel does where nothing can scroll.
-static bool IsScrollKey(uint16_t key) { return key >= 76 && key <= 79; }
+static bool IsScrollKey(uint16_t key) {
+    return key >= 76 && key <= 79;
+}
 static uint32_t Scroll(uint16_t key, ObjectHeap* heap) {
     constexpr int32_t kPictureClass = 95;
     const bool isHorizontal = key <= 77, isForward = key == 77 || key == 78;

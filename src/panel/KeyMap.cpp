@@ -29,7 +29,9 @@ static constexpr int32_t kActionNames = 506, kKeyNames = 11109, kShownKeyNames =
 
 static constexpr uint32_t kKeyModifiers = kShiftModifier | kMenuModifier;
 
-bool QXKey::operator==(const QXKey& other) const { return !(*this < other) && !(other < *this); }
+bool QXKey::operator==(const QXKey& other) const {
+    return !(*this < other) && !(other < *this);
+}
 bool QXKey::operator<(const QXKey& other) const {
     if (int16_t(code) != int16_t(other.code)) return int16_t(code) < int16_t(other.code);
     if (character != other.character) return character < other.character;
@@ -58,7 +60,9 @@ QXKey QXKey::fromName(std::string_view name, bool menuModifier, bool shift, MgEr
     return key;
 }
 
-static bool IsFunctionKey(int32_t code) { return (code >= vkF1 && code <= vkF12) || (code >= vkF13 && code <= vkF24); }
+static bool IsFunctionKey(int32_t code) {
+    return (code >= vkF1 && code <= vkF12) || (code >= vkF13 && code <= vkF24);
+}
 
 bool QXKey::isMappable() const {
     constexpr int32_t kFirstScrollKey = 76, kLastScrollKey = 79;
@@ -73,8 +77,8 @@ bool QXKey::isMappable() const {
 static int32_t ShownNameOf(int32_t code) {  // 0 for none
     static constexpr struct {
         int32_t code, item;
-    } kNames[] = {{noVirtualKey, 1}, {vkClear, 2},    {vkInsert, 3},   {vkDelete, 4},  {vkHome, 5},
-                  {vkEnd, 6},        {vkPageUp, 7},   {vkPageDown, 8}, {vkReturn, 9},  {vkEscape, 10},
+    } kNames[] = {{noVirtualKey, 1}, {vkClear, 2},     {vkInsert, 3},      {vkDelete, 4}, {vkHome, 5},
+                  {vkEnd, 6},        {vkPageUp, 7},    {vkPageDown, 8},    {vkReturn, 9}, {vkEscape, 10},
                   {vkPlay, 11},      {vkVolumeUp, 13}, {vkVolumeDown, 14}, {vkMute, 12}};
     if (code >= vkF1 && code <= vkF12) return code;
     if (code >= vkF13 && code <= vkF24) return code - vkF13 + 27;
@@ -129,8 +133,8 @@ static bool KeepsRoomFor(KeyMapList* list, int32_t count) {
 SaveLoadErr KeyMapList::LoadObjectData(HeapLoad& load, const SLTag& tag, const SaveField& field) {
     static const SLTag kClasses[] = {{700, "KeyMappingBinding"}, kEndOfTags};
     enum Item { kCode, kCharacter, kModifiers, kObject, kAction };
-    static const SLTag kItems[] = {{kCode, "VKey"}, {kCharacter, "CharCode"}, {kModifiers, "Mods"},
-                                   {kObject, "Obj"}, {kAction, "Action"},     kEndOfTags};
+    static const SLTag kItems[] = {{kCode, "VKey"},  {kCharacter, "CharCode"}, {kModifiers, "Mods"},
+                                   {kObject, "Obj"}, {kAction, "Action"},      kEndOfTags};
     struct BindingLoader final : ISpecificObjectLoader {
         BindingLoader(HeapLoad& from, KeyMapList& to, int32_t at)
             : ISpecificObjectLoader(kClasses, 700, kItems), heapLoad(from), list(to), index(at) {}
@@ -359,8 +363,9 @@ void KeyMap::normalizeKey(QXKey* key) const {
     key->code = vkReturn;
     key->character = 0;
 }
-static QXKey KeyOf(const WEvent& event) {
-    return {event.input.virtualKey, int32_t(event.input.character), event.input.modifiers};
+static QXKey KeyOf(const WEvent& event) {  // of keys with a name the character says nothing
+    const bool isCharacter = event.input.virtualKey == vkAscii;
+    return {event.input.virtualKey, isCharacter ? int32_t(event.input.character) : 0, event.input.modifiers};
 }
 BasicObject* KeyMap::targetForEvent(const WEvent& event) const {
     QXKey key = KeyOf(event);

@@ -66,14 +66,19 @@ void DrawPart(BasicObject* object, void* data, BasicObject* part, int32_t state,
     part->Draw(data, showsValue ? state : int32_t{kDrawAll});
 }
 
+// Each new value on a panel asks this of all its objects.
 bool ObjNeedsDraw(BasicObject* object) {
-    constexpr int16_t kFrames = 12;  // around it: that of the focus, and others
-    const bool pointsElsewhere = object->IsKindOf(kLabelClass) && static_cast<const Label*>(object)->attachment;
-    if (gPanelState.drawEverything || pointsElsewhere) return true;
+    constexpr int32_t kFrames = 12;  // around it: that of the focus, and others
+    if (gPanelState.drawEverything) return true;
     Rect r;
     object->GetBounds(&r);
+    const Rect& clip = gPort.clip;
+    const bool isOutside = r.left - kFrames >= clip.right || r.right + kFrames <= clip.left ||
+                           r.top - kFrames >= clip.bottom || r.bottom + kFrames <= clip.top;
+    if (isOutside)  // comments may point to something that isn't
+        return ObjClassId(object) == kLabelClass && static_cast<const Label*>(object)->attachment;
     DInsetRect(&r, -kFrames, -kFrames);
-    return gPort.kind == kWindowImage ? WNeedsDraw(&r) : DSectRect(&r, &gPort.clip, nullptr);
+    return gPort.kind != kWindowImage || WNeedsDraw(&r);
 }
 
 static bool DrawsItsPane(const StdCluster* cluster) {

@@ -40,7 +40,9 @@ MgErr GetObjSizeFromRef(uint32_t control, int32_t* width, int32_t* height) {
     });
 }
 
-static int16_t Pinned(int32_t value) { return int16_t(std::clamp<int32_t>(value, SHRT_MIN, SHRT_MAX)); }
+static int16_t Pinned(int32_t value) {
+    return int16_t(std::clamp<int32_t>(value, SHRT_MIN, SHRT_MAX));
+}
 
 MgErr ResizeObjFromRef(uint32_t control, int32_t* width, int32_t* height) {
     if (!width || !height) return kErrBadArg;
@@ -70,9 +72,9 @@ static int32_t DialogKindOf(const BasicObject* object) {
     if (!ObjIsSystemControl(object)) return -1;
     static constexpr struct {
         int32_t heapClass, kind;
-    } kKinds[] = {{kListboxClass, 6}, {kListboxControlClass, 6}, {kStringClass, 1},   {kPathClass, 15},
-                  {kRingClass, 2},    {kTreeClass, 8},           {kTabControlClass, 9}, {kRadioButtonsClass, 16},
-                  {kTableControlClass, 7}, {kComboBoxClass, 17}, {kScrollbarClass, 18}, {kSplitterClass, 19},
+    } kKinds[] = {{kListboxClass, 6},      {kListboxControlClass, 6}, {kStringClass, 1},     {kPathClass, 15},
+                  {kRingClass, 2},         {kTreeClass, 8},           {kTabControlClass, 9}, {kRadioButtonsClass, 16},
+                  {kTableControlClass, 7}, {kComboBoxClass, 17},      {kScrollbarClass, 18}, {kSplitterClass, 19},
                   {kTernaryClass, 20}};
     const int32_t heapClass = ObjClassId(object);
     if (heapClass == kBooleanClass) {

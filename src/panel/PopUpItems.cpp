@@ -50,8 +50,12 @@ uint32_t TogglePartAndCompanion(BasicObject* control, int32_t partID) {
     return kReplyLookChanged;
 }
 
-bool GetControlFlag20(const BasicObject* control) { return control->objFlags & kFlag20; }
-bool GetControlFlag21(const BasicObject* control) { return control->objFlags & kFlag21; }
+bool GetControlFlag20(const BasicObject* control) {
+    return control->objFlags & kFlag20;
+}
+bool GetControlFlag21(const BasicObject* control) {
+    return control->objFlags & kFlag21;
+}
 uint32_t ToggleControlFlag21(BasicObject* control) {
     control->objFlags ^= kFlag21;
     oUpdate(control, 0);

@@ -127,8 +127,9 @@ TEST(DamagedPanelFuzzTest, KeysDoNoHarm) {
         const auto vi = LoadDamaged(panel, random);
         if (!vi) return;
         ObjectHeap* const heap = vi->GetFPHeap();
-        constexpr uint16_t kKeys[] = {vkFocusForward, vkFocusBackward, vkAscii, vkAscii, vkF1, vkF2, vkF3,
-                                      vkReturn, vkEnter, vkCopy, vkFocusInto, vkFocusOutOf, vkHotKeyFocus};
+        constexpr uint16_t kKeys[] = {vkFocusForward, vkFocusBackward, vkAscii, vkAscii, vkF1,        vkF2,
+                                      vkF3,           vkReturn,        vkEnter, vkCopy,  vkFocusInto, vkFocusOutOf,
+                                      vkHotKeyFocus};
         for (int32_t i = 0; i < 12; i++) {
             WEvent event = {};
             event.what = random() % 8 ? weKey : weKeyRepeat;

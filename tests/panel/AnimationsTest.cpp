@@ -18,9 +18,9 @@ namespace {
 int32_t BlinkingImage() {
     const TempFolder folder;
     const std::string colors = "\xFF\0\0\0\xFF\0\0\0\xFF\0\0\0"s, control = "!\xF9\4\0\x0A\0\0\0"s;
-    const std::string name = folder.Write(
-        "image", "GIF89a\2\0\1\0\x91\0\0"s + colors + "!\xFF\xBNETSCAPE2.0\3\1\0\0\0"s + control +
-                     ",\0\0\0\0\2\0\1\0\0\2\2\x84\x0A\0"s + control + ",\1\0\0\0\1\0\1\0\0\2\2\x4C\1\0;"s);
+    const std::string name =
+        folder.Write("image", "GIF89a\2\0\1\0\x91\0\0"s + colors + "!\xFF\xBNETSCAPE2.0\3\1\0\0\0"s + control +
+                                  ",\0\0\0\0\2\0\1\0\0\2\2\x84\x0A\0"s + control + ",\1\0\0\0\1\0\1\0\0\2\2\x4C\1\0;"s);
     Path path = nullptr;
     int32_t image = 0;
     EXPECT_EQ(kErrNone, FFileSystemCStrToPath(name.c_str(), &path));
@@ -42,12 +42,14 @@ TEST_F(AnimationsThreadTest, AnImageMovesAsLongAsItsPanelShows) {
     WindowsFixture::Pump();
     const WindHandle window = HeapGetWindow(vi->GetFPHeap());
     for (const uint32_t color : {kBlue, kGreen, kBlue, kGreen})
-        EXPECT_TRUE(WindowsFixture::PumpUntil([&] { return WindowsFixture::PixelAt(window, 11, 10) == color; })) << color;
+        EXPECT_TRUE(WindowsFixture::PumpUntil([&] { return WindowsFixture::PixelAt(window, 11, 10) == color; }))
+            << color;
     ClosePanel(vi->GetFPHeap());
     const uint32_t start = MilliSecs();
     WindowsFixture::PumpUntil([start] { return MilliSecs() - start > 250; });
     ASSERT_TRUE(OpenFrontPanel(vi.get(), true));
-    EXPECT_TRUE(WindowsFixture::PumpUntil([&] { return WindowsFixture::PixelAt(HeapGetWindow(vi->GetFPHeap()), 11, 10) == kBlue; }));
+    EXPECT_TRUE(WindowsFixture::PumpUntil(
+        [&] { return WindowsFixture::PixelAt(HeapGetWindow(vi->GetFPHeap()), 11, 10) == kBlue; }));
 }
 
 }  // namespace
