@@ -282,13 +282,8 @@ TEST_F(SmoothFontsTest, LinesMayMixDirections) {
                       end = start + Width(hebrew, font);
         const struct {
             int32_t h, offset;
-        } clicks[] = {{2, 0},
-                      {start - 1, 3},
-                      {start + 2, 11},
-                      {end - first, 5},
-                      {end - 2, 3},
-                      {end + 2, 11},
-                      {end + Width(" c", font), 13}};
+        } clicks[] = {{2, 0},         {start - 1, 3}, {start + 2, 11},           {end - first, 5},
+                      {end - 2, 3}, {end + 2, 11},  {end + Width(" c", font), 13}};
         for (const auto& c : clicks) EXPECT_EQ(c.offset, TPointToOffset(text, {15, int16_t(c.h)})) << c.h;
 
         TSetSelection(text, 1, 5);  // "b " and the first letter from the right

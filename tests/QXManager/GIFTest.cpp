@@ -14,7 +14,8 @@ namespace {
 
 const std::string kHead = "GIF89a\x0A\0\x0A\0\x91\0\0"s + "\xFF\xFF\xFF\xFF\0\0\0\0\xFF\0\0\0"s;
 const std::string kImageHead = ",\0\0\0\0\x0A\0\x0A\0\0\2"s;
-const std::string kData = "\x8C\x2D\x99\x87\x2A\x1C\xDC\x33\xA0\x02\x75\xEC\x95\xFA\xA8\xDE\x60\x8C\x04\x91\x4C\x01"s;
+const std::string kData =
+    "\x8C\x2D\x99\x87\x2A\x1C\xDC\x33\xA0\x02\x75\xEC\x95\xFA\xA8\xDE\x60\x8C\x04\x91\x4C\x01"s;
 const std::string kImage = kImageHead + "\x16" + kData + "\0"s;
 const std::string kControl = "!\xF9\4\1\0\0\0\0"s;
 const std::string kComment = "!\xFE\3abc\0"s;
@@ -76,27 +77,13 @@ TEST(GIFTest, DecodesAKnownImage) {
     EXPECT_EQ((std::vector<uint8_t>{0x55, 0x6A, 0xA0, 0}), std::vector<uint8_t>(frame.begin(), frame.begin() + 4));
     std::string digits;
     for (const char pixel : Pixels(frame, 10, 10, 2)) digits += static_cast<char>('0' + pixel);
-    EXPECT_EQ(
-        "1111122222"
-        "1111122222"
-        "1111122222"
-        "1110000222"
-        "1110000222"
-        "2220000111"
-        "2220000111"
-        "2222211111"
-        "2222211111"
-        "2222211111",
-        digits);
+    EXPECT_EQ("1111122222" "1111122222" "1111122222" "1110000222" "1110000222"
+              "2220000111" "2220000111" "2222211111" "2222211111" "2222211111", digits);
 }
 
 TEST(GIFTest, DecodesEveryDepthAcrossBlocks) {
     std::mt19937 random(1);
-    const struct {
-        uint8_t bits;
-        uint16_t width, height;
-        uint32_t colors;
-    } cases[] = {
+    const struct { uint8_t bits; uint16_t width, height; uint32_t colors; } cases[] = {
         {2, 7, 5, 4}, {3, 5, 9, 8}, {4, 301, 40, 1}, {5, 33, 3, 32}, {8, 300, 200, 256}, {8, 301, 200, 2},
     };
     for (const auto& c : cases)
@@ -126,13 +113,7 @@ TEST(GIFTest, RefusesCodeSizesThatGIFDoesNotHave) {
 
 TEST(GIFTest, FramesBeforeADamagedBlockStand) {
     const TempFolder folder;
-    const struct {
-        const char* what;
-        std::string bytes;
-        MgErr expected;
-        uint32_t frames;
-        bool transparent;
-    } cases[] = {
+    const struct { const char* what; std::string bytes; MgErr expected; uint32_t frames; bool transparent; } cases[] = {
         {"whole", kHead + kComment + kImage + kControl + kImage + ";", 0, 2, true},
         {"no image", kHead + ";", 0, 0, false},
         {"another version", "GIF88a" + kHead.substr(6) + kImage + ";", 1, 0, false},
@@ -191,8 +172,8 @@ TEST(GIFTest, FuzzDamagedFiles) {
     EXPECT_EQ(0, GIFReader(AutoPath(P(folder.Write("f", whole)))).Run(painter));
     EXPECT_EQ("abc", painter.m_comment);
     EXPECT_LT(0u, Fuzz(2000, [&](std::mt19937& random) {
-                  GIFReader(AutoPath(P(folder.Write("f", Damaged(whole, random))))).Run(painter);
-              }));
+        GIFReader(AutoPath(P(folder.Write("f", Damaged(whole, random))))).Run(painter);
+    }));
 }
 
 // A file takes no more memory than its bytes can fill.
