@@ -1,6 +1,6 @@
 #include <memory>
 
-#include "actions/PanelClick.h"
+#include "actions/RunningPanel.h"
 #include "events/Above.h"
 #include "heapobjs/MultiCosmetic.h"
 #include "qxrt/Controls.h"
@@ -8,7 +8,8 @@
 
 namespace {
 
-TEST(PanelExportsTest, ExternalCodeResizesControlsWithinTheirLimits) {
+using PanelExportsThreadTest = PanelProgramsTest;
+TEST_F(PanelExportsThreadTest, ExternalCodeResizesControlsWithinTheirLimits) {
     const std::unique_ptr<VirtualInstrument> vi(CreateVI(kStandardVI, {}, nullptr));
     auto* const control = AddToPane<DDO>(MakeFullPanel(*vi)->GetPane(), kBooleanClass, {10, 10, 40, 60});
     AddPart<Cosmetic>(control, kCosmeticClass, kButtonPart, {10, 10, 40, 60});
