@@ -110,6 +110,9 @@ static int32_t HandleNow(WEvent* event, ObjectHeap* heap) {
         case weLeaveWindow:
             RaiseWindowEnterLeave(heap, event->what == weEnterWindow);
             return 0;
+        case weKillFocus:
+            FinishKeyFocusEdit(heap);
+            return 0;
         case weWindActivate:
         case weWindDeactivate:
             if (VirtualInstrument* const vi = HeapGetVI(heap)) RaiseVIActivation(vi, event->what == weWindActivate);
