@@ -75,6 +75,7 @@ std::set<const ObjectHeap*>& LiveHeaps() {
     return heaps;
 }
 const ObjectHeap* gLastHeaps[2];
+uint64_t gObjectsGone = 0;
 
 }  // namespace
 
@@ -135,6 +136,7 @@ static ObjectHeap* NewHeapHeader(uint32_t kind, size_t expectedObjects) try {
 
 static void FreeHeap(ObjectHeap* heap) {
     HeapPools& pools = HeapPools::Of(heap);
+    gObjectsGone += pools.objects.size();
     LiveHeaps().erase(heap);
     for (ObjBlock* block : pools.objects) {
         pools.FreeStack(block);
@@ -315,6 +317,7 @@ void ReplaceObject(ObjectHeap* heap, BasicObject* old, BasicObject* replacement)
     }
     HeapPools& pools = HeapPools::Of(heap);
     ObjBlock *oldBlock = BlockOf(old), *newBlock = BlockOf(replacement);
+    gObjectsGone++;
     if (oldBlock->scratch) pools.FreeStack(oldBlock);
     oldBlock->classId = 0;
     if (HeapObjVector* map = ObjHeapObjMap(heap)) {
@@ -352,6 +355,7 @@ MgErr DisposeObject(BasicObject* object) {
                         << " uid=" << object->uid;
         return kErrNone;
     }
+    gObjectsGone++;
     HeapForgetObject(object);
     if (object->uid) {
         HeapObjVector* map = ObjHeapObjMap(heap);
@@ -387,6 +391,10 @@ bool IsHeapObject(const BasicObject* object) {
         if (pools.Find(BlockOf(object)) != pools.objects.end()) return true;
     }
     return false;
+}
+
+uint64_t ObjectsGone() {
+    return gObjectsGone;
 }
 
 bool ObjIsKindOf(const BasicObject* object, int32_t classId) {

@@ -85,6 +85,7 @@ int32_t ObjClassId(const BasicObject* object);
 size_t ObjSize(const BasicObject* object);  // room, to the byte that was asked for
 void SetObjClassId(BasicObject* object, int32_t classId);
 bool IsHeapObject(const BasicObject* object);                        // of any pointer
+uint64_t ObjectsGone();  // of all heaps, ever: while it is the same, every object is still where it was
 bool ObjIsKindOf(const BasicObject* object, int32_t classId);        // false for null
 BasicObject* HeapUIDToObj(const ObjectHeap* heap, uint32_t uid);     // null without one
 uint32_t ObjUID(const ObjectHeap* heap, const BasicObject* object);  // 0 when the heap's VI keeps no ids
