@@ -3,6 +3,7 @@
 #include "heapobjs/GrowRecord.h"
 #include "heapobjs/OHExtension.h"
 #include "panel/HeapObjSaveTable.h"
+#include "panel/PanelDrawing.h"
 #include "panel/PanelState.h"
 #include "panel/Replies.h"
 #include "panel/loaddata.h"
@@ -154,6 +155,7 @@ void Grouper::DrawParts(void* data, int32_t mode) {
     ForEachPartFromBack([&](BasicObject* part) {
         if (part->IsHidden()) return;
         const bool hasData = part->IsKindOf(kDDOClass);
+        if (hasData && !ObjIsToBeDrawn(part)) return;
         part->Draw(hasData && owner ? owner->DataPtr(part, 3) : data, mode);
     });
 }

@@ -30,6 +30,15 @@ int32_t CheckDrawState(const ObjectHeap* heap, int32_t state) {
 }
 
 // Parts that show the value of their owner, by its class.
+bool ObjIsToBeDrawn(BasicObject* object) {
+    constexpr int16_t kAround = 8;  // rings and shadows lie outside of an object
+    if (gPanelState.drawEverything || gPort.recording) return true;
+    Rect place;
+    object->GetRect(&place, 0);
+    DInsetRect(&place, -kAround, -kAround);
+    return DSectRect(&place, &gPort.clip, nullptr) && (gPort.kind != kWindowImage || WNeedsDraw(&place));
+}
+
 bool IsBlinkPart(const BasicObject* object, int32_t partID) {
     struct Row {
         std::initializer_list<int32_t> classes, parts;
