@@ -32,7 +32,7 @@ int32_t CheckDrawState(const ObjectHeap* heap, int32_t state) {
 // Parts that show the value of their owner, by its class.
 bool ObjIsToBeDrawn(BasicObject* object) {
     constexpr int16_t kAround = 8;  // rings and shadows lie outside of an object
-    if (gPanelState.drawEverything || gPort.recording) return true;
+    if (!gPort.image || gPort.recording || gPanelState.drawEverything) return true;
     Rect place;
     object->GetRect(&place, 0);
     DInsetRect(&place, -kAround, -kAround);
