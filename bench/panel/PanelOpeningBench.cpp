@@ -13,6 +13,7 @@
 #include "mgcore/ServiceRegistry.h"
 #include "panel/CoordSystems.h"
 #include "panel/PanelDrawing.h"
+#include "panel/PanelImages.h"
 #include "vi/VIKinds.h"
 #include "windows/Display.h"
 #include "windows/MainLoop.h"
@@ -21,6 +22,8 @@
 #include "windows/X11.h"
 
 namespace {
+
+constexpr int32_t kSquareButton = 51;
 
 struct FullVI {
     FullVI() {
@@ -49,6 +52,7 @@ struct FullVI {
             auto* const face = static_cast<Cosmetic*>(NewObject(heap, 0, kCosmeticClass));
             face->owner = control;
             face->bounds = control->bounds;
+            face->image = GetPanelImage(kSquareButton);
             ObjListInsert(&control->partsList, face, ObjList::kAtEnd);
             ObjListInsert(&group->partsList, control, ObjList::kAtEnd);
             if (i == 500) oneOfThem = control;

@@ -24,7 +24,7 @@ namespace {
 struct ObjBlock {
     size_t size;        // with this
     uintptr_t scratch;  // the word itself, or from the second reservation on a ScratchStack
-    uintptr_t classId;
+    uintptr_t classId;  // ObjClassId reads it
 };
 using ScratchStack = std::vector<uintptr_t>;  // a word for each reservation
 
@@ -369,9 +369,6 @@ MgErr DisposeObject(BasicObject* object) {
     return kErrNone;
 }
 
-int32_t ObjClassId(const BasicObject* object) {
-    return int32_t(BlockOf(object)->classId);
-}
 size_t ObjSize(const BasicObject* object) {
     return BlockOf(object)->size - sizeof(ObjBlock);
 }
@@ -397,8 +394,7 @@ uint64_t ObjectsGone() {
     return gObjectsGone;
 }
 
-bool ObjIsKindOf(const BasicObject* object, int32_t classId) {
-    if (!object) return false;
+bool AskObjIsKindOf(const BasicObject* object, int32_t classId) {
     const int32_t own = ObjClassId(object);
     if (HeapClassById(own)) return ClassIdIsKindOf(own, classId);
     DbgMsg(kDAbort) << "Heap object with invalid id";
