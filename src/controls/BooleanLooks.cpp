@@ -109,8 +109,8 @@ uint32_t StdBool::DisplayVal(const void* old, const void* value, int32_t form) {
 // Rings.
 
 bool StdBool::IsDefaultButton() const {
-    return BooleanSystemLook(this) == kSystemButton && HeapIsRunTimeOperable(heap) && !ObjOrOwnerIsGreyed(this, true) &&
-           KeyMap(heap).lookupTarget({vkReturn}) == this;
+    return KeyMap(heap).lookupTarget({vkReturn}) == this && HeapIsRunTimeOperable(heap) &&
+           !ObjOrOwnerIsGreyed(this, true) && BooleanSystemLook(this) == kSystemButton;
 }
 static constexpr int16_t kRingWidth = 2;  // of the default button; others have half of it
 
