@@ -1,111 +1,57 @@
 // Needs a display: xvfb-run -a build/release/bench/qxrt_bench Redraw
-#include "panel/PanelOpening.h"
-
-#include <memory>
+#include <gtest/gtest.h>
 
 #include "../../tests/TestApp.h"
+#include "../../tests/panel/PanelOfVI.h"
 #include "Bench.h"
-#include "QXManager/Images.h"
-#include "heapobjs/Cosmetic.h"
-#include "heapobjs/DDO.h"
-#include "heapobjs/OHExtension.h"
-#include "heapobjs/Pane.h"
+#include "heapobjs/FPDCO.h"
 #include "mgcore/ServiceRegistry.h"
 #include "panel/CoordSystems.h"
-#include "panel/PanelDrawing.h"
-#include "panel/PanelImages.h"
+#include "panel/PanelOpening.h"
+#include "tdcore/SharedTDs.h"
 #include "vi/VIKinds.h"
-#include "windows/Display.h"
 #include "windows/MainLoop.h"
 #include "windows/WindowManager.h"
 #include "windows/Windows.h"
-#include "windows/X11.h"
 
-namespace {
+constexpr int32_t kControls = 1000, kValues = 200;
 
-constexpr int32_t kSquareButton = 51;
-
-struct FullVI {
-    FullVI() {
-        GetMainLoopService()->Acquire();
-        GetWindowManagerService()->Acquire();
-        ObjectHeap* const heap = NewObjHeap(kPanelHeap, kExtensionClass, 0);
-        vi.SetFPHeap(heap);
-        auto* const pane = static_cast<Pane*>(NewObject(heap, 0, kPaneClass));
-        pane->zPlaneList = NewObjList(heap, 0);
-        pane->bounds = HeapExtension(heap)->pBounds = {0, 0, 600, 1000};
-        HeapExtension(heap)->root = pane;
-        Grouper* group = nullptr;
-        for (int i = 0; i < 1000; i++) {
-            const auto top = int16_t(i / 40 * 24), left = int16_t(i % 40 * 25);
-            if (i % 100 == 0) {
-                group = static_cast<Grouper*>(NewObject(heap, 0, kGrouperClass));
-                group->owner = pane;
-                group->bounds = {top, 0, int16_t(top + 68), 1000};
-                group->partsList = NewObjList(heap, 0);
-                ObjListInsert(&pane->zPlaneList, group, ObjList::kAtEnd);
-            }
-            auto* const control = static_cast<DDO*>(NewObject(heap, 0, kDDOClass));
-            control->owner = group;
-            control->bounds = {top, left, int16_t(top + 20), int16_t(left + 22)};
-            control->partsList = NewObjList(heap, 0);
-            auto* const face = static_cast<Cosmetic*>(NewObject(heap, 0, kCosmeticClass));
-            face->owner = control;
-            face->bounds = control->bounds;
-            face->image = GetPanelImage(kSquareButton);
-            ObjListInsert(&control->partsList, face, ObjList::kAtEnd);
-            ObjListInsert(&group->partsList, control, ObjList::kAtEnd);
-            if (i == 500) oneOfThem = control;
-        }
-    }
-    ~FullVI() {
-        vi.SetFPHeap(nullptr);
-        GetWindowManagerService()->Release();
-        GetMainLoopService()->Release();
-    }
-    template <class Function>
-    void Time(const Function& draw) {  // with the window's port, until the server has drawn it
-        const ObjCoordSystemScope port(HeapExtension(vi.GetFPHeap())->root);
-        draw();
-        XSync(gDisplay, 0);
-    }
+BENCH(Redraw, "a new value on a panel of a thousand numbers") {
     const TestApp app;
-    StandardVI vi{LinkIdentity()};
-    DDO* oneOfThem = nullptr;
-};
-
-}  // namespace
-
-BENCH(RedrawPanel, "a thousand controls in ten groups are drawn") {
-    const auto open = std::make_shared<FullVI>();
-    if (!OpenFrontPanel(&open->vi, true)) return;
-    BasicObject* const root = HeapExtension(open->vi.GetFPHeap())->root;
-    constexpr Rect kAll = {0, 0, 600, 1000};
-    int32_t picture = 0;
-    open->Time([&] {
-        IPortSave save;
-        ICreatePict(nullptr, &kAll, 0, nullptr, 0, &picture);
-        IOpen(picture, &save);
-        root->Draw(nullptr, kDrawAll);
-        IClose(picture, &save);
-    });
-    bench.Ours([=] { open->Time([=] { root->Draw(nullptr, kDrawAll); }); });
-    bench.Against("the same calls, recorded", [=] { open->Time([=] { IDrawPicture(picture, nullptr, &kAll); }); });
-    IRelease(picture);
-}
-
-BENCH(RedrawControl, "one of a thousand controls in ten groups is drawn") {
-    const auto open = std::make_shared<FullVI>();
-    if (!OpenFrontPanel(&open->vi, true)) return;
-    BasicObject* const root = HeapExtension(open->vi.GetFPHeap())->root;
-    const auto clipped = [=](BasicObject* object) {
-        open->Time([=] {
-            WClipSave clip;
-            WLimitClipRect(&open->oneOfThem->bounds, &clip);
-            object->Draw(nullptr, kDrawAll);
-            WRestoreClip(&clip);
+    GetMainLoopService()->Acquire();
+    GetWindowManagerService()->Acquire();
+    NewTypeManager();
+    if (!WStartUserInterface()) return;
+    {
+        StandardVI vi{LinkIdentity()};
+        SetPanelTypes(vi, std::vector<TDImpPtr>(kControls, GetInt32TDR()));
+        ObjectHeap* const heap = LoadPanelOf(vi, kControls);
+        HeapExtension(heap)->pBounds = {0, 0, 700, 200};
+        OpenFrontPanel(&vi, true);
+        while (WEventAvail()) WMainLoop(false);
+        const WindHandle window = HeapGetWindow(heap);
+        BasicObject* const control = HeapUIDToObj(heap, 11);
+        void* const value = control->owner->DataPtr(control, 0);
+        bench.Ours([=] {
+            for (int32_t i = 0; i < kValues; i++) {
+                *static_cast<int32_t*>(value) = i;
+                control->DisplayVal(nullptr, value, 0);
+                WUpdate(window);
+            }
         });
-    };
-    bench.Ours([=] { clipped(root); });
-    bench.Against("its own drawing", [=] { clipped(open->oneOfThem); });
+        bench.Against("drawing that number", [=] {
+            for (int32_t i = 0; i < kValues; i++) {
+                *static_cast<int32_t*>(value) = i;
+                const ObjCoordSystemScope port(control);
+                Rect r;
+                control->GetRect(&r, 0);
+                control->PaintBackground(r, 0x1000000, false);
+                control->Draw(value, 4);
+            }
+        });
+        ClosePanel(heap);
+    }
+    DisposeTypeManager();
+    GetWindowManagerService()->Release();
+    GetMainLoopService()->Release();
 }

@@ -155,7 +155,7 @@ void Grouper::DrawParts(void* data, int32_t mode) {
     ForEachPartFromBack([&](BasicObject* part) {
         if (part->IsHidden()) return;
         const bool hasData = part->IsKindOf(kDDOClass);
-        if (hasData && !ObjIsToBeDrawn(part)) return;
+        if (hasData && !ObjNeedsDraw(part)) return;
         part->Draw(hasData && owner ? owner->DataPtr(part, 3) : data, mode);
     });
 }

@@ -6,12 +6,14 @@
 
 #include "QXManager/Colors.h"
 #include "QXManager/Pens.h"
+#include "QXManager/Port.h"
 #include "actions/EventContexts.h"
 #include "controls/Containers.h"
 #include "controls/ObjectState.h"
 #include "editor/osupport.h"
 #include "heapobjs/Cosmetic.h"
 #include "heapobjs/FPDCO.h"
+#include "heapobjs/Label.h"
 #include "heapobjs/OHExtension.h"
 #include "heapobjs/Pane.h"
 #include "panel/CoordSystems.h"
@@ -30,15 +32,6 @@ int32_t CheckDrawState(const ObjectHeap* heap, int32_t state) {
 }
 
 // Parts that show the value of their owner, by its class.
-bool ObjIsToBeDrawn(BasicObject* object) {
-    constexpr int16_t kAround = 8;  // rings and shadows lie outside of an object
-    if (!gPort.image || gPort.recording || gPanelState.drawEverything) return true;
-    Rect place;
-    object->GetRect(&place, 0);
-    DInsetRect(&place, -kAround, -kAround);
-    return DSectRect(&place, &gPort.clip, nullptr) && (gPort.kind != kWindowImage || WNeedsDraw(&place));
-}
-
 bool IsBlinkPart(const BasicObject* object, int32_t partID) {
     struct Row {
         std::initializer_list<int32_t> classes, parts;
@@ -71,6 +64,21 @@ void DrawPart(BasicObject* object, void* data, BasicObject* part, int32_t state,
         return;
     }
     part->Draw(data, showsValue ? state : int32_t{kDrawAll});
+}
+
+// Each new value on a panel asks this of all its objects.
+bool ObjNeedsDraw(BasicObject* object) {
+    constexpr int32_t kFrames = 12;  // around it: that of the focus, and others
+    if (gPanelState.drawEverything || !gPort.image) return true;
+    Rect r;
+    object->GetBounds(&r);
+    const Rect& clip = gPort.clip;
+    const bool isOutside = r.left - kFrames >= clip.right || r.right + kFrames <= clip.left ||
+                           r.top - kFrames >= clip.bottom || r.bottom + kFrames <= clip.top;
+    if (isOutside)  // comments may point to something that isn't
+        return ObjClassId(object) == kLabelClass && static_cast<const Label*>(object)->attachment;
+    DInsetRect(&r, -kFrames, -kFrames);
+    return gPort.kind != kWindowImage || WNeedsDraw(&r);
 }
 
 static bool DrawsItsPane(const StdCluster* cluster) {
