@@ -5,6 +5,7 @@
 #include "events/PanelEvents.h"
 #include "heapobjs/OHExtension.h"
 #include "heapobjs/ObjWatcher.h"
+#include "panel/KeyFocus.h"
 #include "panel/PanelLocks.h"
 #include "panel/PanelOpening.h"
 #include "panel/Selection.h"
@@ -61,6 +62,14 @@ static void CloseUnlessRefused(ObjectHeap* heap, const WEvent& event) {
     ClosePanel(heap);
 }
 
+static int32_t HandleKey(ObjectHeap* heap, const WEvent& event) {
+    if (RaiseKeyEvents(heap, event)) return 1;
+    WEvent key = event;
+    if (event.what == wePostFilterControlKey || event.what == wePostFilterVIKey) key.what = weKey;
+    if (event.what == wePostFilterControlKeyRepeat || event.what == wePostFilterVIKeyRepeat) key.what = weKeyRepeat;
+    return HandlePanelKey(key, heap);
+}
+
 static int32_t HandleNow(WEvent* event, ObjectHeap* heap) {
     switch (event->what) {
         case weWindDraw:
@@ -84,8 +93,7 @@ static int32_t HandleNow(WEvent* event, ObjectHeap* heap) {
         case wePostFilterControlKeyRepeat:
         case wePostFilterVIKey:
         case wePostFilterVIKeyRepeat:
-            RaiseKeyEvents(heap, *event);
-            return 0;
+            return HandleKey(heap, *event);
         case weTimer:
             if (event->timer == kSelectionTimer) MoveSelectionFrames(heap);
             return 1;
