@@ -102,11 +102,16 @@ void PolyListBounds(Rect* r, const PolyList& list) {
 }
 
 void MapPolyList(PolyList* list, const Rect& from, const Rect& to, Point* first, Point* second) {
-    const auto scale = [](int32_t to, int32_t from) { return from ? double(to) / from : 1; };
-    const double h = scale(RectWidth(&to), RectWidth(&from)), v = scale(RectHeight(&to), RectHeight(&from));
-    const auto map = [&](Point* p) {
-        *p = {Pinned((p->v - from.top) * v + to.top), Pinned((p->h - from.left) * h + to.left)};
+    // What is flat keeps its width, and lies in the middle.
+    const auto axis = [](int32_t fromStart, int32_t fromLength, int32_t toStart, int32_t toLength) {
+        const bool flat = fromLength <= 1;
+        const double scale = flat ? 1 : double(toLength) / fromLength;
+        const int32_t start = flat ? toStart + (toLength - 1) / 2 : toStart;
+        return [=](int32_t at) { return Pinned((at - fromStart) * scale + start); };
     };
+    const auto v = axis(from.top, RectHeight(&from), to.top, RectHeight(&to)),
+               h = axis(from.left, RectWidth(&from), to.left, RectWidth(&to));
+    const auto map = [&](Point* p) { *p = {v(p->v), h(p->h)}; };
     for (int32_t i = 0; i < list->pointCount; i++) map(&list->points[i]);
     for (Point* p : {first, second})
         if (p) map(p);

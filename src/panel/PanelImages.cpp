@@ -31,7 +31,7 @@ int32_t GetPanelImage(int32_t index) {
 
 void PlacePanelImage(int32_t image, const Rect& bounds) {
     Point ends[2] = {};
-    if (!image || IProcImagePoints(image, ends, nullptr) || ends[0].h || ends[0].v || ends[1].h || ends[1].v) return;
+    if (!image || !GlyphHasState(image) || IProcImagePoints(image, ends, nullptr) || ends[0].h || ends[0].v || ends[1].h || ends[1].v) return;
     ProcImageParams params = {};
     Rect place = bounds;
     params.rect = &place;
