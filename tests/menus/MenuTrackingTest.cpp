@@ -167,6 +167,7 @@ TEST_F(MenuTrackingTest, AScrollBarChoosesNothing) {
     const auto open = [&] {
         const Rect ring = {60, 40, 80, 140};
         int32_t id, item;
+        Move({235, 315});
         Begin();
         EXPECT_FALSE(MenuPopUpInRect(menu, &ring, &id, &item, 0, 50, true));
     };
