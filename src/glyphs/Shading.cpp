@@ -160,7 +160,7 @@ void GradientBands(const Rect& r, uint32_t from, uint32_t to, uint32_t orientati
     if ((!upright && orientation != kLevelShape) || DEmptyRect(&r) || from == kNoColor || to == kNoColor) return;
     const int32_t span = upright ? RectHeight(&r) : RectWidth(&r);
     const Gradient& gradient = FindGradient(from, to, span, BandWidth(span, fineness));
-    if (DGetDepth() <= 8) return PaletteBands(r, upright, gradient);
+    if (const int32_t depth = DGetDepth(); depth > 0 && depth <= 8) return PaletteBands(r, upright, gradient);
     int32_t at = 0;
     for (const auto& [end, color] : gradient.bands) {
         const Rect band = Band(r, upright, at, end);
