@@ -15,12 +15,16 @@
 #include "heapobjs/FPDCO.h"
 #include "heapobjs/Label.h"
 #include "heapobjs/OHExtension.h"
+#include "heapobjs/ObjWatcher.h"
 #include "heapobjs/Pane.h"
+#include "heapobjs/PaneMap.h"
 #include "panel/CoordSystems.h"
+#include "panel/Invalidation.h"
 #include "panel/PaneHierarchy.h"
 #include "panel/PanelQueries.h"
 #include "panel/PanelState.h"
 #include "qxrt/Images.h"
+#include "undo/Transactions.h"
 #include "windows/Windows.h"
 
 int32_t CheckDrawState(const ObjectHeap* heap, int32_t state) {
@@ -300,6 +304,59 @@ void MarkGraphsForDisplay(BasicObject* cluster) {
             MarkGraphsForDisplay(element);
     }
 }
+// A panel shows new values all the time. When nothing else lies where one has changed the object's look, drawing that
+// takes far less than an update of the panel.
+static bool DrawAlone(BasicObject* object, const Rect& changed) {  // in the window's coordinates; its port is set
+    constexpr int32_t kFrames = 4;
+    auto* const pane = static_cast<Pane*>(object->owner);
+    Rect r;
+    GlobalRectToCoordSystem(CurrentCoordSystem(), &changed, &r);
+    static std::vector<int32_t> near;
+    near.clear();
+    PaneMap::Of(pane).Find(r, &near);
+    for (const int32_t i : near) {
+        BasicObject* const other = pane->zPlaneList->At(i);
+        if (other == object || !other || other->IsHidden()) continue;
+        if (ObjClassId(other) == kLabelClass && static_cast<const Label*>(other)->attachment) return false;
+        Rect place = {};
+        other->GetBounds(&place);
+        DInsetRect(&place, -kFrames, -kFrames);
+        if (DSectRect(&place, &r, nullptr)) return false;
+    }
+    Rect whole = {};
+    object->GetBounds(&whole);
+    Rect inside;
+    DSectRect(&whole, &r, &inside);
+    if (!DEqualRect(&whole, &inside)) WLimitClipRect(&r, nullptr);
+    pane->PaintBackground(r, kNoColor, false);
+    object->Draw(pane->DataPtr(object, 3), kDrawAll);
+    return true;
+}
+static bool CanDrawAlone(const BasicObject* object, WindHandle window) {
+    const BasicObject* const pane = object->owner;
+    const OHExtension* const extension = HeapExtension(object->heap);
+    if (extension->volatileFields->framesShow) return false;
+    if (extension->editObject && IsOwnerOf(object, extension->editObject)) return false;  // has a caret
+    const bool isBusy = (*window)->drawingRegion || (*window)->collectsInvalidations || gPanelState.drawEverything ||
+                        gPanelState.imagingMode || gPanelState.arrayElement;
+    return !isBusy && ObjClassId(pane) == kPaneClass && IsRootPane(pane) && !HeapGetHost(object->heap) &&
+           !PanelDrawingSuspended(object->heap);
+}
+static uint32_t ShowNewValue(BasicObject* object, WindHandle window, const void* old, const void* value, int32_t form) {
+    if (!CanDrawAlone(object, window)) return DisplayObjNow(object, old, value, form);
+    ObjectHeap* const heap = object->heap;
+    const ObjWatcher lives(object), panel(HeapExtension(heap));
+    const ObjOperationScope operation(heap);
+    const ObjCoordSystemScope port(object);
+    WCollectInvals(window, true);
+    const uint32_t reply = object->DisplayVal(old, value, form);
+    if (!panel || HeapGetWindow(heap) != window) return reply;
+    const Rect changed = (*window)->collectedRect;
+    if (lives && !DEmptyRect(&changed) && DrawAlone(object, changed)) (*window)->collectedRect = {};
+    WCollectInvals(window, false);
+    return reply;
+}
+
 uint32_t oDisplayVal(BasicObject* object, const void* old, const void* value, int32_t form) {
     constexpr uint32_t kDisplaysAlways = 0x1000000;  // of heaps
     const WindHandle window = HeapGetWindow(object->heap);
@@ -310,7 +367,8 @@ uint32_t oDisplayVal(BasicObject* object, const void* old, const void* value, in
         if (ObjIsKindOf(control, kClusterClass)) MarkGraphsForDisplay(control);
         return 0;
     }
-    const uint32_t reply = DisplayObjNow(object, old, value, form);
+    const uint32_t reply =
+        isSeen ? ShowNewValue(object, window, old, value, form) : DisplayObjNow(object, old, value, form);
     if (reply & kReplyFailed) DbgMsg(kDPrintf) << "!!! not enough memory for oDisplayVal to complete";
     return 0;
 }

@@ -27,6 +27,15 @@ struct BlackPart final : Part {
 constexpr int32_t kBlackClass = 396;
 HeapClassRegistration<BlackPart> gBlackClass(kBlackClass, "Black", kPartClass, "COSM");
 
+struct ValueControl final : DDO {
+    uint32_t DisplayVal(const void*, const void*, int32_t) override {
+        oUpdate(this, 2);
+        return kReplyRedrawn;
+    }
+};
+constexpr int32_t kValueClass = 405;
+HeapClassRegistration<ValueControl> gValueClass(kValueClass, "Value", kDDOClass, "DDO ");
+
 struct PanelDrawingTest : WindowsFixture {
     std::unique_ptr<VirtualInstrument> vi{CreateVI(kStandardVI, {}, nullptr)};
     SuperCluster* panel = MakeFullPanel(*vi);
@@ -61,6 +70,29 @@ TEST_F(PanelDrawingTest, OnlyWhatLiesInTheUpdateIsDrawn) {
     oUpdate(control, 2);
     Pump();
     EXPECT_EQ(1, gDrawn);
+}
+
+TEST_F(PanelDrawingTest, ANewValueIsDrawnAtOnceUnlessSomethingElseLiesThere) {
+    constexpr Rect kPlace = {40, 10, 50, 20};
+    auto* const shown = AddToPane<ValueControl>(panel->GetPane(), kValueClass, kPlace);
+    AddPart<BlackPart>(shown, kBlackClass, kFramePart, kPlace);
+    ASSERT_TRUE(OpenFrontPanel(vi.get(), true));
+    const WindHandle window = HeapGetWindow(vi->GetFPHeap());
+    const int32_t value = 0;
+    const auto drawnAtOnce = [&] {
+        Pump();
+        gDrawn = 0;
+        oDisplayVal(shown, nullptr, &value, 0);
+        return gDrawn;
+    };
+    EXPECT_EQ(1, drawnAtOnce());
+    EXPECT_EQ(0, WUpdateAll()) << "nothing is left to draw";
+    control->OffsetBy({25, 0});
+    oUpdate(control, 2);
+    EXPECT_EQ(0, drawnAtOnce());
+    Pump();
+    EXPECT_EQ(2, gDrawn);
+    EXPECT_EQ(0u, PixelAt(window, 15, 37)) << "where it has moved to";
 }
 
 // The left half of the pane is blue, the right one red.
