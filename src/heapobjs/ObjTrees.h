@@ -1,5 +1,5 @@
-// An object with everything that belongs to it: its parts, lists, texts, what lies in its panes. What that is the tables
-// of what is saved of the classes tell. For the UI thread.
+// An object with everything that belongs to it: its parts, lists, texts, what lies in its panes. What that is the
+// tables of what is saved of the classes tell. For the UI thread.
 #pragma once
 #include "heapobjs/BasicObject.h"
 

@@ -1,5 +1,5 @@
-// Where the objects of a pane lie. A new value on a panel has only the objects near it drawn, and the others need not be
-// asked: of a large panel that would take much longer than the drawing.
+// Where the objects of a pane lie. A new value on a panel has only the objects near it drawn, and the others need not
+// be asked: of a large panel that would take much longer than the drawing.
 //
 // The places are taken anew after any object has moved, come or gone: whoever changes the place of one by other means
 // than OffsetBy and Size has it drawn again by oUpdate, which counts too. For the UI thread.

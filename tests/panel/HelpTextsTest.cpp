@@ -1,7 +1,7 @@
 #include "panel/HelpTexts.h"
 
-#include "QXManager/TextRecord.h"
 #include "QXManager/TextFixture.h"
+#include "QXManager/TextRecord.h"
 
 namespace {
 
