@@ -9,9 +9,12 @@
 #include "actions/PanelClick.h"
 #include "heapobjs/Cosmetic.h"
 #include "mgcore/MemoryManager.h"
+#include "panel/PanelOfVI.h"
 #include "panel/PanelOpening.h"
 #include "qxrt/Images.h"
+#include "tdcore/SharedTDs.h"
 #include "vi/VIFactory.h"
+#include "vi/VIKinds.h"
 
 namespace {
 
@@ -93,6 +96,38 @@ TEST_F(PanelDrawingTest, ANewValueIsDrawnAtOnceUnlessSomethingElseLiesThere) {
     Pump();
     EXPECT_EQ(2, gDrawn);
     EXPECT_EQ(0u, PixelAt(window, 15, 37)) << "where it has moved to";
+}
+
+TEST_F(PanelDrawingTest, ANumberLooksAsAfterAnUpdateOfThePanel) {
+    ASSERT_TRUE(WStartUserInterface());
+    ASSERT_EQ(0, NewTypeManager());
+    {
+        StandardVI numbers{LinkIdentity()};
+        SetPanelTypes(numbers, {GetInt32TDR()});
+        ObjectHeap* const heap = LoadPanelOf(numbers, 1);
+        ASSERT_TRUE(OpenFrontPanel(&numbers, true));
+        Pump();
+        const WindHandle window = HeapGetWindow(heap);
+        const auto look = [&] {
+            std::string dark;
+            for (int y = 0; y < 32; y++)
+                for (int x = 0; x < 110; x++) dark += PixelAt(window, x, y) < 0x808080 ? '#' : '.';
+            return dark;
+        };
+        BasicObject* const controller = HeapUIDToObj(heap, 10);
+        auto* const value = static_cast<int32_t*>(controller->DataPtr(nullptr, 0));
+        for (const int32_t number : {88888888, 7}) {  // the old text goes
+            *value = number;
+            oDisplayVal(controller, nullptr, value, 0);
+            EXPECT_FALSE(WUpdateAll());
+            const std::string alone = look();
+            EXPECT_NE(std::string::npos, alone.find('#'));
+            WInvalRect(window, nullptr);
+            Pump();
+            EXPECT_EQ(look(), alone) << number;
+        }
+    }
+    DisposeTypeManager();
 }
 
 // The left half of the pane is blue, the right one red.
