@@ -304,46 +304,53 @@ void MarkGraphsForDisplay(BasicObject* cluster) {
             MarkGraphsForDisplay(element);
     }
 }
-// A panel shows new values all the time. When nothing else lies where one has changed the object's look, drawing that
-// takes far less than an update of the panel.
-static bool DrawAlone(BasicObject* object, const Rect& changed) {  // in the window's coordinates; its port is set
-    constexpr int32_t kFrames = 4;
+static bool HasWideFrame(const BasicObject* control) {  // buttons that Return presses, and what has the focus
+    return control && (control->objFlags & kObjHasFocus || ObjIsKindOf(control, kBooleanClass));
+}
+
+// A panel shows new values all the time. Drawing what lies where one has changed the look of its object takes far less
+// than an update of the window. The port is the object's; the rectangle has the window's coordinates.
+static void DrawChanged(BasicObject* object, const Rect& changed) {
     auto* const pane = static_cast<Pane*>(object->owner);
     Rect r;
     GlobalRectToCoordSystem(CurrentCoordSystem(), &changed, &r);
-    static std::vector<int32_t> near;
-    near.clear();
+    std::vector<int32_t> near;
     PaneMap::Of(pane).Find(r, &near);
-    for (const int32_t i : near) {
-        BasicObject* const other = pane->zPlaneList->At(i);
-        if (other == object || !other || other->IsHidden()) continue;
-        if (ObjClassId(other) == kLabelClass && static_cast<const Label*>(other)->attachment) return false;
-        Rect place = {};
-        other->GetBounds(&place);
-        DInsetRect(&place, -kFrames, -kFrames);
-        if (DSectRect(&place, &r, nullptr)) return false;
-    }
-    Rect whole = {};
-    object->GetBounds(&whole);
-    Rect inside;
-    DSectRect(&whole, &r, &inside);
-    if (!DEqualRect(&whole, &inside)) WLimitClipRect(&r, nullptr);
+    bool staysInside = true;
+    std::erase_if(near, [&](int32_t i) {
+        BasicObject* const one = pane->zPlaneList->At(i);
+        if (!one || one->owner != pane || one->IsHidden()) return true;
+        if (ObjClassId(one) == kLabelClass && static_cast<const Label*>(one)->attachment) return staysInside = false;
+        Rect place = {}, common;
+        one->GetBounds(&place);
+        if (one == object) {
+            DSectRect(&place, &r, &common);
+            staysInside &= DEqualRect(&place, &common);
+            return false;
+        }
+        const int32_t frame = ObjIsKindOf(one, kFPDCOClass) && HasWideFrame(static_cast<FPDCO*>(one)->ddo) ? 12 : 4;
+        DInsetRect(&place, -frame, -frame);
+        if (!DSectRect(&place, &r, nullptr)) return true;
+        return staysInside = false;
+    });
+    if (!staysInside) WLimitClipRect(&r, nullptr);
     pane->PaintBackground(r, kNoColor, false);
-    object->Draw(pane->DataPtr(object, 3), kDrawAll);
-    return true;
+    for (const int32_t i : near) {
+        BasicObject* const one = pane->zPlaneList->At(i);
+        one->Draw(pane->DataPtr(one, 3), kDrawAll);
+    }
 }
-static bool CanDrawAlone(const BasicObject* object, WindHandle window) {
+static bool CanDrawChanged(const BasicObject* object, WindHandle window) {
     const BasicObject* const pane = object->owner;
     const OHExtension* const extension = HeapExtension(object->heap);
-    if (extension->volatileFields->framesShow) return false;
-    if (extension->editObject && IsOwnerOf(object, extension->editObject)) return false;  // has a caret
+    if (extension->editObject || extension->volatileFields->framesShow) return false;  // a caret would stay behind
     const bool isBusy = (*window)->drawingRegion || (*window)->collectsInvalidations || gPanelState.drawEverything ||
                         gPanelState.imagingMode || gPanelState.arrayElement;
     return !isBusy && ObjClassId(pane) == kPaneClass && IsRootPane(pane) && !HeapGetHost(object->heap) &&
            !PanelDrawingSuspended(object->heap);
 }
 static uint32_t ShowNewValue(BasicObject* object, WindHandle window, const void* old, const void* value, int32_t form) {
-    if (!CanDrawAlone(object, window)) return DisplayObjNow(object, old, value, form);
+    if (!CanDrawChanged(object, window)) return DisplayObjNow(object, old, value, form);
     ObjectHeap* const heap = object->heap;
     const ObjWatcher lives(object), panel(HeapExtension(heap));
     const ObjOperationScope operation(heap);
@@ -352,7 +359,10 @@ static uint32_t ShowNewValue(BasicObject* object, WindHandle window, const void*
     const uint32_t reply = object->DisplayVal(old, value, form);
     if (!panel || HeapGetWindow(heap) != window) return reply;
     const Rect changed = (*window)->collectedRect;
-    if (lives && !DEmptyRect(&changed) && DrawAlone(object, changed)) (*window)->collectedRect = {};
+    if (lives && !DEmptyRect(&changed)) {
+        DrawChanged(object, changed);
+        (*window)->collectedRect = {};
+    }
     WCollectInvals(window, false);
     return reply;
 }

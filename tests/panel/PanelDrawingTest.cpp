@@ -75,7 +75,7 @@ TEST_F(PanelDrawingTest, OnlyWhatLiesInTheUpdateIsDrawn) {
     EXPECT_EQ(1, gDrawn);
 }
 
-TEST_F(PanelDrawingTest, ANewValueIsDrawnAtOnceUnlessSomethingElseLiesThere) {
+TEST_F(PanelDrawingTest, ANewValueIsDrawnAtOnceWithWhatLiesThere) {
     constexpr Rect kPlace = {40, 10, 50, 20};
     auto* const shown = AddToPane<ValueControl>(panel->GetPane(), kValueClass, kPlace);
     AddPart<BlackPart>(shown, kBlackClass, kFramePart, kPlace);
@@ -86,15 +86,13 @@ TEST_F(PanelDrawingTest, ANewValueIsDrawnAtOnceUnlessSomethingElseLiesThere) {
         Pump();
         gDrawn = 0;
         oDisplayVal(shown, nullptr, &value, 0);
+        EXPECT_FALSE(WUpdateAll()) << "nothing is left to draw";
         return gDrawn;
     };
     EXPECT_EQ(1, drawnAtOnce());
-    EXPECT_EQ(0, WUpdateAll()) << "nothing is left to draw";
     control->OffsetBy({25, 0});
     oUpdate(control, 2);
-    EXPECT_EQ(0, drawnAtOnce());
-    Pump();
-    EXPECT_EQ(2, gDrawn);
+    EXPECT_EQ(2, drawnAtOnce());
     EXPECT_EQ(0u, PixelAt(window, 15, 37)) << "where it has moved to";
 }
 
