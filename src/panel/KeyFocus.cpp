@@ -53,10 +53,17 @@ void ClearKeyFocus(ObjectHeap* heap) {
     if (ObjIsKindOf(object, kBooleanClass)) UpdateDefaultButton(heap);
 }
 
-// What a container holds may have moved into another one since, or the panel on the way has been closed.
-static bool IsAlive(DoitStep path) {
-    for (; path && path->kind; path = path.Peek()) {
-        if (!IsHeapObject(path->object)) return false;
+// Since the focus came there, other objects may have come and gone, and its container may be another one. Which element
+// of an array it is, only the way from then knows.
+static bool WayToFocus(DoitStep kept, BasicObject* focus) {  // into the current context
+    BasicObject* target = nullptr;
+    for (DoitStep at = kept; at && at->kind; at = at.Peek()) target = at->object;
+    if (!IsHeapObject(target)) target = focus;  // the panel in a subpanel has gone
+    if (!ObjBuildDoitPath(target, {.includeSubPanels = true})) return false;
+    DoitStep now = CurrentDoEventContext();
+    for (; now && now->kind && kept->kind && now->object == kept->object; now = now.Peek(), kept = kept.Peek()) {
+        const bool isElement = kept->part == kInnerElement || kept->part == kListRow;
+        if (isElement && kept->kind != FourCC("SUBP")) *now = *kept;
     }
     return true;
 }
@@ -67,10 +74,7 @@ static uint32_t SendToFocus(ObjectHeap* heap, uint32_t action, ActionRecord& rec
     const OHExtension* const extension = HeapExtension(heap);
     if (!focusPath || !extension->root || !extension->keyFocus) return 0;
     NewDoEventContext context;
-    if (IsAlive(focusPath->First()))
-        *context.First().path = *focusPath;
-    else if (!ObjBuildDoitPath(extension->keyFocus, {.includeSubPanels = true}))
-        return 0;
+    if (!WayToFocus(focusPath->First(), extension->keyFocus)) return 0;
     record.heap = heap;
     const VirtualInstrument* const vi = extension->vi;
     const bool isWithin = vi && vi->flags3 & vi3InTransaction && !(vi->flags7 & vi7SuppressTransactions);

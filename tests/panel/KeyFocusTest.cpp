@@ -114,6 +114,22 @@ TEST_F(KeyFocusTest, KeysGoToTheFocusUntilItIsFinished) {
     EXPECT_EQ('-', Focus());
 }
 
+TEST_F(KeyFocusTest, KeysFindTheFocusWhereverItIsNow) {
+    Pane* const pane = panel->GetPane();
+    auto* const controller = static_cast<FPDCO*>(takers[0]->owner);
+    Tab();
+    gNoted.clear();
+    EXPECT_TRUE(ObjListSendToBack(pane->zPlaneList, controller));
+    EXPECT_TRUE(Press(vkAscii, 'x'));
+    auto* const other = AddToPane<FPDCO>(pane, kFPDCOClass);
+    other->ddo = std::exchange(controller->ddo, nullptr);
+    other->ddo->owner = other;
+    for (ObjList* list : {pane->zPlaneList, panel->ddoList}) ObjListRemove(list, controller);
+    EXPECT_EQ(0, DisposeObject(controller));
+    EXPECT_TRUE(Press(vkAscii, 'x'));
+    EXPECT_EQ("a27 a27 ", gNoted);
+}
+
 TEST_F(KeyFocusTest, ABoundKeyReachesItsControlWhateverHasTheFocus) {
     KeyMap(heap).bind({vkF5, 0, 0}, takers[1], KeyAction::Focus);
     Tab();
