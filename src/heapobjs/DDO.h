@@ -12,6 +12,8 @@
 #include "heapobjs/Part.h"
 #include "tdcore/TDImpPtr.h"
 
+struct ValueRange;  // panel/DataRanges.h
+
 // Message 26: a value for the control that is selected, pasted or dropped there.
 struct NewValueMessage : ObjMessage {
     static constexpr int32_t kCode = 26;
@@ -77,6 +79,7 @@ public:
     virtual bool CanAcceptType(const TDImpPtr&) const { return true; }
     virtual void SetElementData(void*, void*) {}  // of a container, where an element has its value
     virtual bool QueryFlag40000() const;
+    virtual bool GetValueRange(ValueRange*) const { return false; }  // of a number; false: it has none
 
 protected:
     void DrawMarks();  // what lies over a control that has drawn itself: the frame of the focus, grey when disabled
