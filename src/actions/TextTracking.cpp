@@ -10,8 +10,9 @@
 #include "heapobjs/ObjWatcher.h"
 #include "panel/CoordSystems.h"
 #include "panel/KeyFocus.h"
-#include "vi/VI.h"
+#include "panel/PanelLocks.h"
 #include "undo/Transactions.h"
+#include "vi/VI.h"
 #include "windows/EventQueue.h"
 #include "windows/Input.h"
 #include "windows/Selections.h"
@@ -21,11 +22,13 @@ static constexpr uint32_t kTrackingIntervalMs = 50;
 
 // The label that has the text, while there is one.
 static Label* LabelWithText(BasicObject* object, const TextRecord* text) {
-    if (object->IsKindOf(kLabelClass)) return static_cast<Label*>(object)->textRec == text ? static_cast<Label*>(object) : nullptr;
+    if (object->IsKindOf(kLabelClass))
+        return static_cast<Label*>(object)->textRec == text ? static_cast<Label*>(object) : nullptr;
     Label* found = nullptr;
     if (object->IsKindOf(kGrouperClass))
         static_cast<Grouper*>(object)->ForEachPart([&](BasicObject* part) {
-            if (part->IsKindOf(kLabelClass) && static_cast<Label*>(part)->textRec == text) found = static_cast<Label*>(part);
+            if (part->IsKindOf(kLabelClass) && static_cast<Label*>(part)->textRec == text)
+                found = static_cast<Label*>(part);
         });
     return found;
 }
@@ -71,14 +74,14 @@ void TrackTextSelection(ObjectHeap* heap, DoitStep path, ActionRecord& record) {
         WStartTracking(window, false);
         while (isThere() && reply & kReplyTrackOn && record.text.flags & kSelectsByMouse) {
             WUpdate(window);
-            WGetTrackEvent(&record.event, kTrackingIntervalMs);
+            FetchTrackingEvent(heap, &record.event, kTrackingIntervalMs);
             if (!isThere() || record.event.what == weAbortTrack) break;
             record.where = record.event.input.where;
-            TellPrograms(heap, record.text.object, &record.event);
+            const bool isAsked = TellPrograms(heap, record.text.object, &record.event);
             if (!isThere() || HeapExtension(record.text.heap)->keyFocus != record.text.object) break;
             const bool isUp = record.event.what == weMouseUp;
             const bool isOfMouse = isUp || record.event.what == weMouseMove || record.event.what == weMouseIdle;
-            if (isOfMouse) tell();
+            if (isOfMouse && !isAsked) tell();
             if (isUp) break;
         }
         WEndTrack();

@@ -10,6 +10,7 @@
 #include "QXManager/TextRecord.h"
 #include "dialogs/Dialogs.h"
 #include "editor/osupport.h"
+#include "execsupp/TextResults.h"
 #include "heapobjs/LabelEditing.h"
 #include "panel/HeapObjSaveTable.h"
 #include "panel/PanelQueries.h"

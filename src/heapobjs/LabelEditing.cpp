@@ -350,7 +350,8 @@ static uint32_t TakeControlKey(DDO* control, Label* label, ActionRecord& record,
         record.partID = label->partID;
         return reply | kReplyTrackOn;
     }
-    if (!LabelIsEdited(label) && key.virtualKey != vkFinish && key.virtualKey != vkEnter) {  // the focus came by program
+    if (!LabelIsEdited(label) && key.virtualKey != vkFinish &&
+        key.virtualKey != vkEnter) {  // the focus came by program
         extension->editObject = label;
         ShowEdit(label, 0, INT_MAX);
     }
@@ -376,8 +377,8 @@ uint32_t LabelPartDoit(DDO* control, Label* label, int32_t partID, ActionRecord&
     const uint16_t key = IsKey(record.event) ? record.event.input.virtualKey : uint16_t{noVirtualKey};
     if (label->IsHidden() || label->objFlags & kNoTextEdit) {
         if (!LabelIsEdited(label) || (key != vkEnter && key != vkFinish)) return reply;
-        DbgMsg(kDPrintf) << "---> Active text in a label with hiddenMask or noTextEditMask!  "
-                         << FormatHeapObj(control) << " <---";
+        DbgMsg(kDPrintf) << "---> Active text in a label with hiddenMask or noTextEditMask!  " << FormatHeapObj(control)
+                         << " <---";
     }
     if (reply & kReplyNotTaken) {  // somebody else gets the keys
         if (reply & kReplyKeyUsed) return reply;
@@ -493,8 +494,7 @@ uint32_t SetTextJustify(Label* label, uint32_t bits) {
     TSetFlags(label->textRec, flags | (bits & kJustification), false);
     const uint32_t reply = InterpretLabel(label, nullptr, 0);
     const Point now = centre();
-    if (now.h != before.h || now.v != before.v)
-        label->OffsetBy({int16_t(before.v - now.v), int16_t(before.h - now.h)});
+    if (now.h != before.h || now.v != before.v) label->OffsetBy({int16_t(before.v - now.v), int16_t(before.h - now.h)});
     oUpdate(label, 0);
     return reply | kReplyLookChanged;
 }

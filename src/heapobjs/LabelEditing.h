@@ -1,7 +1,7 @@
 // Typing into the texts of a panel: those in strings, numbers, paths and time stamps, and labels of their own. A click
 // or Tab gives a control the keys and begins the edit; the heap extension's editObject is the label then. Enter, and
-// whatever takes the keys away, ends it: the reply has kReplyTextEdited when the text isn't what it was, and the control
-// takes over what its label says. Escape shows the old value again. For the UI thread.
+// whatever takes the keys away, ends it: the reply has kReplyTextEdited when the text isn't what it was, and the
+// control takes over what its label says. Escape shows the old value again. For the UI thread.
 //
 //     uint32_t StdPath::Doit(DoitStep at, uint32_t action, ActionRecord& record) {
 //         uint32_t reply = DDO::Doit(at, action, record);
@@ -15,15 +15,15 @@ class DDO;
 
 enum EditedLabelFlags : uint32_t {
     kNoTextEdit = 0x400,
-    kReturnEnds = 0x200000,      // Return ends the edit as Enter does, rather than begin a line
-    kUpdatesAtOnce = 0x400000,   // each key gives the control a new value
+    kReturnEnds = 0x200000,        // Return ends the edit as Enter does, rather than begin a line
+    kUpdatesAtOnce = 0x400000,     // each key gives the control a new value
     kTextHasChanged = 0x20000000,  // since the edit began
 };
-constexpr uint32_t kReplyTyped = 0x20000000;    // of the label: its text is another one
-constexpr uint32_t kSelectsByMouse = 0x1;        // of ActionRecord::text: the button is still down
+constexpr uint32_t kReplyTyped = 0x20000000;  // of the label: its text is another one
+constexpr uint32_t kSelectsByMouse = 0x1;     // of ActionRecord::text: the button is still down
 
-// An event for a control's text, after the control itself has answered `reply`. Without a label it is the part with that
-// id; nothing happens when there is none.
+// An event for a control's text, after the control itself has answered `reply`. Without a label it is the part with
+// that id; nothing happens when there is none.
 uint32_t LabelPartDoit(DDO* control, Label* label, int32_t partID, ActionRecord& record, uint32_t reply);
 // The same for a label that stands alone, and what LabelPartDoit leaves to it.
 uint32_t LabelTextDoit(Label* label, ActionRecord& record, uint32_t reply);
@@ -33,7 +33,8 @@ bool LabelIsEdited(const Label* label);
 void EndLabelEdit(Label* label);  // no caret any more; nobody is told of what was typed
 bool IsReturnKey(const WEvent& event);
 
-// Replaces the text, or without one lays it out again; a label that fits its text gets another size. kReplyResized then.
+// Replaces the text, or without one lays it out again; a label that fits its text gets another size. kReplyResized
+// then.
 uint32_t InterpretLabel(Label* label, const uint8_t* text, int32_t length);
 uint32_t InterpretLabel(Label* label, const LStr& text);
 void SelectTextRange(Label* label, int32_t start, int32_t end);  // as a click does, and scrolls to it
@@ -42,8 +43,8 @@ void SelectTextRange(Label* label, int32_t start, int32_t end);  // as a click d
 uint32_t DoTextCommand(DDO* control, DoitStep at, const ActionRecord& record);
 bool TextCanTakeUnicode(const Label* label, bool warn);
 
-// Where an array draws its elements with one control, a label whose text is being edited shows other values for as long.
-// Its own text comes back with this. The label may be null: any one of the heap's.
+// Where an array draws its elements with one control, a label whose text is being edited shows other values for as
+// long. Its own text comes back with this. The label may be null: any one of the heap's.
 void DoEditText(ObjectHeap* heap, BasicObject* target = nullptr);
 
 // How the text of a part is laid out. They answer what has changed.

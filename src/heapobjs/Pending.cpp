@@ -24,7 +24,6 @@ static HeapClassRegistration<MultiLabel> gBigMultiLabelClass(kBigMultiLabelClass
                                                              "COSM");
 static HeapClassRegistration<DDO> gDDOs[] = {
     {80, "Numeric", 77, "DDO "},
-    {81, "String", 77, "DDO "},
     {82, "Array", 77, "DDO "},
     {85, "RefNum", 270, "DDO "},
     {86, "Color Box", 80, "DDO "},
@@ -40,10 +39,8 @@ static HeapClassRegistration<DDO> gDDOs[] = {
     {100, "Type Definition", 77, "DDO "},
     {101, "Color Ramp", 80, "DDO "},
     {105, "Listbox", 77, "DDO "},
-    {148, "Tag", 81, "DDO "},
     {171, "OleVariant", 77, "DDO "},
     {175, "ActiveX Container", 77, "DDO "},
-    {181, "Combo Box", 81, "DDO "},
     {184, "MeasurementData", 77, "DDO "},
     {194, "QxVariant", 77, "DDO "},
     {195, "Tab Control", 77, "DDO "},
