@@ -4,10 +4,10 @@
 #include <string>
 
 #include "QXManager/Fonts.h"
-#include "QXManager/ScrollBars.h"
 #include "QXManager/TextRecord.h"
 #include "actions/EventContexts.h"
 #include "controls/ObjectState.h"
+#include "controls/TextBoxes.h"
 #include "editor/DocMods.h"
 #include "editor/osupport.h"
 #include "heapobjs/Annex.h"
@@ -18,7 +18,6 @@
 #include "heapobjs/ObjWatcher.h"
 #include "mgcore/Formatter.h"
 #include "panel/Blinking.h"
-#include "panel/CoordSystems.h"
 #include "panel/PanelDrawing.h"
 #include "panel/PanelQueries.h"
 #include "panel/PanelState.h"
@@ -30,14 +29,11 @@
 #include "tdcore/TDStringBaseImp.h"
 #include "undo/Backups.h"
 #include "vi/FPDCODataInterface.h"
-#include "windows/Input.h"
 
 static HeapClassRegistration<StdString> gClass(kStringClass, "String", kDDOClass, "DDO ");
 
 Label* StdString::TextPart() const {
-    Part* const part = FindPart(this, kTextPart);
-    Label* const label = ObjIsKindOf(part, kLabelClass) ? static_cast<Label*>(part) : nullptr;
-    return label && label->textRec ? label : nullptr;
+    return TextOfBox(this);
 }
 
 BasicObject* StdString::Init(Point place, int16_t templateId) {
@@ -166,7 +162,7 @@ uint32_t StdString::SetStringDisplayStyle(StringDisplay display) {
     if (display == StringDisplay::kPassword) flags |= kPasswordText;
     if (display == StringDisplay::kHex) flags |= kHexText;
     TSetFlags(text->textRec, flags, false);
-    const uint32_t reply = InterpretLabel(text, ShownValue(owner ? owner->DataPtr(this, 2) : nullptr));
+    const uint32_t reply = InterpretLabel(text, ShownValue(ShownValueOf(this)));
     if (Part* glyph = FindPart(this, kFormatPart)) oUpdate(glyph, 0);
     SetHeapDocMod(heap, kLooksChanged);
     return reply | kReplyLookChanged;
@@ -189,7 +185,7 @@ void StdString::DrawStringParts(const void* value, int32_t state, bool full) {
 }
 void StdString::Draw(void* data, int32_t mode) {
     if (ObjIsHidden(this, true) && !gPanelState.drawEverything) return;
-    const void* const value = data ? data : owner ? owner->DataPtr(this, 2) : nullptr;
+    const void* const value = data ? data : ShownValueOf(this);
     DrawStringParts(value, ObjBlinkDrawState(this, CheckDrawState(heap, mode)), true);
     DrawMarks();
 }
@@ -197,29 +193,12 @@ void StdString::Blink(void* data, uint32_t event) {
     constexpr uint32_t kAsUsual = 44;
     if (ObjIsHidden(this, true)) return;
     if (ObjOrOwnerIsGreyed(this, true)) return oUpdate(this, 0);
-    const void* const value = data ? data : owner ? owner->DataPtr(this, 2) : nullptr;
+    const void* const value = data ? data : ShownValueOf(this);
     DrawStringParts(value, event == kAsUsual ? kDrawBlinkOff : kDrawBlinkOn, false);
 }
 
 // The mouse and the keys.
 
-uint32_t StdString::WheelAction(DoitStep at, ActionRecord& record) {
-    constexpr int32_t kPixelsPerStep = 20;
-    Label* const text = TextPart();
-    InitDoitRec(at, this, FourCC("DDO "), kObjectItself, 0);
-    if (!text || record.event.input.modifiers & kMenuModifier) return kSwallowedAction;
-    const uint32_t flags = TGetFlags(text->textRec);
-    const int32_t down = -record.scroll.vertical, right = record.scroll.horizontal;
-    if (record.scroll.vertical && TFindPart(text->textRec, record.where) == kInHorizontalBar)
-        record.scroll = {0, down * kPixelsPerStep};
-    else if (record.scroll.vertical && flags & kVerticalBar)
-        record.scroll = {down, 0};
-    else if (right && flags & kHorizontalBar)
-        record.scroll = {0, right};
-    else
-        return kSwallowedAction;
-    return kScrollAction;
-}
 uint32_t StdString::Mouse(const ToolRecord& tool, DoitStep at, ActionRecord& record) {
     const uint32_t action = DDO::Mouse(tool, at, record);
     if (tool.kind == kHitTestTool) return action;
@@ -228,48 +207,9 @@ uint32_t StdString::Mouse(const ToolRecord& tool, DoitStep at, ActionRecord& rec
         return kPopUpClickAction;
     }
     if (action == kTrackAction && record.partID == kPathValidityPart) return kSwallowedAction;
-    if (action == kWheelAction && ObjClassId(this) != kComboBoxClass) return WheelAction(at, record);
-    if (action == kEventAction && record.partID == kTextPart) {
-        record.text.heap = heap;
-        record.text.object = this;
-        InitDoitRec(at, this, FourCC("DDO "), kObjectItself, 0);
-    }
+    if (action == kWheelAction && ObjClassId(this) != kComboBoxClass) return TextBoxWheelAction(this, at, record);
+    if (action == kEventAction && record.partID == kTextPart) PutTextEventTarget(this, at, record);
     return action;
-}
-
-uint32_t StdString::Scroll(const ActionRecord& record) {
-    Label* const text = TextPart();
-    if (!text) {
-        DbgMsg(kDWarnInternal) << "bad string control, no str text";
-        return kReplyFailed;
-    }
-    const ObjCoordSystemScope port(text);
-    if (record.scroll.vertical) {
-        int32_t top = 0;
-        TGetTopLine(text->textRec, &top);
-        TScrollToLine(text->textRec, std::max(top + record.scroll.vertical, 0), kLineToTop, true, 0);
-    }
-    if (record.scroll.horizontal) {
-        Point at, room = {};
-        TGetScroll(text->textRec, &at);
-        Rect outer, content;
-        TGetTextBounds(text->textRec, &outer, &content);
-        const bool hasBar = TGetScrollBarRoom(text->textRec, &room);
-        const int32_t most = RectWidth(&content) - RectWidth(&outer) + (hasBar ? room.h : 0);
-        at.h = int16_t(std::max(std::min(at.h + record.scroll.horizontal, most), -1));
-        TSetScroll(text->textRec, at);
-        oUpdate(text, 0);
-    }
-    return kReplyRedrawn;
-}
-
-// A box that is too low for a scroll bar loses it.
-uint32_t StdString::RemoveUselessBar() {
-    Label* const text = TextPart();
-    if (!text || !(TGetFlags(text->textRec) & kVerticalBar)) return 0;
-    Rect outer;
-    TGetOuterRect(text->textRec, &outer);
-    return RectHeight(&outer) < 2 * gScrollBarSizes.h ? SetTextVScrollbar(text, false) : 0;
 }
 
 uint32_t StdString::Doit(DoitStep at, uint32_t action, ActionRecord& record) {
@@ -283,13 +223,13 @@ uint32_t StdString::Doit(DoitStep at, uint32_t action, ActionRecord& record) {
         if (reply & (kReplyTextEdited | kReplyResized)) record.partID = kTextPart;
         reply = DDOCheckReply(this, kTextPart, reply);
     } else if (isForItself && action == kScrollAction) {
-        reply |= Scroll(record);
+        reply |= ScrollTextBox(this, record);
     } else if (isForItself && action == kPopUpClickAction) {
         reply |= ChooseDisplay(record.where);
     }
     if (!self || reply & kReplyFailed) return reply;
     if (reply & kReplyTextEdited && record.partID == kTextPart) return CommitStringText(reply);
-    return reply & kReplyResized ? reply | RemoveUselessBar() : reply;
+    return reply & kReplyResized ? reply | RemoveUselessBar(this) : reply;
 }
 
 uint32_t StdString::Message(int32_t code, ObjMessage& message) {

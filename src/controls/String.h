@@ -36,10 +36,6 @@ protected:
 private:
     void DrawStringParts(const void* value, int32_t state, bool full);
     uint32_t ChooseDisplay(Point where);
-    uint32_t WheelAction(DoitStep at, ActionRecord& record);
-    uint32_t Scroll(const ActionRecord& record);
-    uint32_t RemoveUselessBar();
-    uint32_t SizeProperty(int32_t partID, uint32_t which, PropCall& call);
     uint32_t DisplayProperty(PropCall& call);
     uint32_t UpdatesAtOnceProperty(PropCall& call);
     uint32_t WrapProperty(PropCall& call);

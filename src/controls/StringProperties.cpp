@@ -5,15 +5,13 @@
 #include "QXManager/TextRecord.h"
 #include "actions/EventContexts.h"
 #include "controls/String.h"
+#include "controls/TextBoxes.h"
 #include "editor/DocMods.h"
 #include "editor/osupport.h"
 #include "heapobjs/Annex.h"
 #include "heapobjs/LabelEditing.h"
 #include "heapobjs/ObjWatcher.h"
 #include "heapobjs/PropCall.h"
-#include "menus/Menus.h"
-#include "mgcore/ResourceManager.h"
-#include "panel/CoordSystems.h"
 #include "panel/PanelState.h"
 #include "panel/PartProperties.h"
 #include "tdcore/TDString.h"
@@ -177,26 +175,9 @@ uint32_t StdString::GlyphProperty(PropCall& call) {
 
 uint32_t StdString::ChooseDisplay(Point where) {
     constexpr int32_t kNames = 34181, kCount = 4;
-    BaseMenu* menu = nullptr;
-    if (NewListMenu(&menu, nullptr, 0)) return kReplyFailed;
-    for (int32_t i = 0; i < kCount; i++) {
-        const std::string name = GetAppIndString(kNames, i + 1);
-        uint8_t text[256];
-        text[0] = uint8_t(std::min<size_t>(name.size(), 255));
-        std::copy_n(name.data(), text[0], text + 1);
-        BaseMenuItem* item = nullptr;
-        const bool isCurrent = i == int32_t(GetStringDisplayStyle());
-        if (!NewListMenuItem(&item, text, 0, nullptr, nullptr, 0, 0, isCurrent))
-            MenuInsertItem(menu, item, kLastMenuItem);
-    }
     const ObjWatcher self(this);
-    int32_t menuID = 0, chosen = 0;
-    {
-        const ObjCoordSystemScope port(this);
-        MenuPopUp(menu, where, &menuID, &chosen);
-    }
-    DisposeMenu(menu);
-    return self && chosen > 0 ? SetStringDisplayStyle(StringDisplay(chosen - 1)) : 0;
+    const int32_t chosen = ChooseText(this, where, kNames, kCount, int32_t(GetStringDisplayStyle()) + 1);
+    return self && chosen ? SetStringDisplayStyle(StringDisplay(chosen - 1)) : 0;
 }
 
 // Methods. Texts and sizes are those of the value, whether or not the panel has shown it yet.
@@ -208,7 +189,7 @@ uint32_t StdString::Method(MethodCall& call) {
     if (!text) return call.Fail(kPropNoPart);
     if (call.id == kAppend) return AppendText(call);
     const PanelStateScope everything(gPanelState.drawEverything, true);
-    text->ShowText(ShownValue(owner ? owner->DataPtr(this, 2) : nullptr));
+    text->ShowText(ShownValue(ShownValueOf(this)));
     if (call.id == kFitToText) return FitToText(call);
     if (call.id == kGetLine) return GetLine(call);
     if (call.count < 2 || !call.parameters[1].data) return call.Fail(kErrBadArg);

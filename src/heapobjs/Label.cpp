@@ -12,6 +12,7 @@
 #include "editor/osupport.h"
 #include "execsupp/TextResults.h"
 #include "heapobjs/LabelEditing.h"
+#include "heapobjs/LabelLinks.h"
 #include "panel/HeapObjSaveTable.h"
 #include "panel/PanelQueries.h"
 #include "panel/PanelState.h"
@@ -140,7 +141,10 @@ void Label::RedirectToScratch() {
 void Label::Draw(void* data, int32_t mode) {
     if (IsHidden()) return;
     Cosmetic::Draw(data, mode);
-    if (textRec) DDrawTextRec(textRec, 0);
+    if (!textRec) return;
+    TextRecord* const links = HyperlinkLabelCopy(this);
+    DDrawTextRec(links ? links : textRec, 0);
+    if (links) TDispose(links);
 }
 
 bool Label::ShowText(const LStr& text) {

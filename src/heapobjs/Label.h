@@ -32,6 +32,8 @@ public:
     uint32_t DisplayVal(const void* old, const void* text, int32_t form) override;  // an LStr
     uint32_t Mouse(const ToolRecord& tool, DoitStep at, ActionRecord& record) override;
     uint32_t Doit(DoitStep at, uint32_t action, ActionRecord& record) override;
+    uint32_t Message(int32_t code, ObjMessage& message) override;
+    uint32_t Property(PropCall& call) override;
     void RedirectToScratch() override;
 
     MgErr SetText(const uint8_t* text, int32_t length);  // as its flags show it

@@ -499,6 +499,20 @@ uint32_t SetTextJustify(Label* label, uint32_t bits) {
     return reply | kReplyLookChanged;
 }
 
+bool IsMainTextPart(const Label* label) {
+    switch (label->owner ? ObjClassId(label->owner) : 0) {
+        case kRingClass:
+            return label->partID == kRingTextPart;
+        case kNumericClass:
+        case kTimeStampClass:
+            return label->partID == kNumberTextPart;
+        case kStringClass:
+        case kComboBoxClass:
+            return label->partID == kTextPart;
+        default:
+            return false;
+    }
+}
 void ShowClippedTextTip(Label* label, Point where) {
     constexpr int32_t kEdge = 10, kLongest = 255;
     Rect outer, content;
@@ -507,7 +521,7 @@ void ShowClippedTextTip(Label* label, Point where) {
     const bool atLeft = content.left < outer.left && where.h < outer.left + kEdge;
     const bool atRight = content.right > outer.right && where.h >= outer.right - kEdge;
     const WindHandle window = HeapGetWindow(label->heap);
-    if ((!atLeft && !atRight) || !window) return;
+    if ((!atLeft && !atRight) || !window || WTipStripOwner() == window) return;
     const LStrHandle text = label->GetText();
     Rect place = label->bounds;
     ObjLocalToGlobalRect(label, &place);

@@ -56,5 +56,6 @@ void SetTextOverflowGradient(Label* label, bool on);
 uint32_t ToggleTextOverflowGradient(Label* label);
 uint32_t SetTextJustify(Label* label, uint32_t bits);
 
+bool IsMainTextPart(const Label* label);  // shows the value of a string, a number or a ring
 // The whole of a text that is cut off at an edge, when the pointer is near that.
 void ShowClippedTextTip(Label* label, Point where);

@@ -30,7 +30,6 @@ static HeapClassRegistration<DDO> gDDOs[] = {
     {87, "Ring", 80, "DDO "},
     {88, "Slide", 80, "DDO "},
     {89, "Knob", 88, "DDO "},
-    {91, "Path", 77, "DDO "},
     {92, "Table", 77, "DDO "},
     {94, "Graph/Chart", 77, "DDO "},
     {95, "Picture", 77, "DDO "},
