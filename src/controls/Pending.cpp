@@ -1,6 +1,11 @@
 // Arrays, refnums, tab controls and type definitions are plain controls yet: they contain nothing but their parts, and
 // all pages show.
 #include "controls/Containers.h"
+#include "controls/String.h"
+
+// Names of instruments and combo boxes are strings without a list.
+static HeapClassRegistration<StdString> gStrings[] = {{148, "Tag", kStringClass, "DDO "},
+                                                      {181, "Combo Box", kStringClass, "DDO "}};
 
 BasicObject* ContentOfContainer(const BasicObject*) {
     return nullptr;

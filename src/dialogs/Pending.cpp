@@ -1,5 +1,6 @@
 // No panel runs as a dialog yet.
 #include "dialogs/Dialogs.h"
+#include "dialogs/FileDialog.h"
 
 void DlgDispatchEvent(ObjectHeap*, DoitStep, uint32_t, ActionRecord*, uint32_t) {}
 bool DlgDispatchMouseEvent(ObjectHeap*, DoitStep, const WEvent&, uint32_t) {
@@ -16,4 +17,9 @@ bool PanelFocusOnClick(const ObjectHeap*) {
 }
 BasicObject* DlgFindHotKeyItem(ObjectHeap*, uint16_t, uint32_t) {
     return nullptr;
+}
+
+// The user cannot choose a file yet.
+MgErr FileDialogSinglePath(const FileDialogRequest&, PathRef*) {
+    return kFileDialogCancelled;
 }
