@@ -4,8 +4,6 @@
 #include "heapobjs/DDO.h"
 #include "tdcore/QXDataPtr.h"
 
-class NumericLabel;
-
 enum NumericMenuItem : int32_t {  // how a number is shown, by the items of the menu of its radix; 6: none of them
     kDecimalItem = 1,
     kHexItem = 2,
@@ -28,7 +26,7 @@ public:
     BasicObject* Init(Point place, int16_t templateId) override;
     MgErr Dispose(int32_t mode) override;
     MgErr CompleteCopy(BasicObject* source, int32_t mode) override;
-    MgErr InspectState() override;
+    MgErr InspectState() override { return MakeRange(); }
     uint32_t SetIndicator(bool indicator) override;
     uint32_t Size(const Rect* r, int32_t changedPart) override;
     uint32_t ResetPartSize() override;
@@ -48,26 +46,23 @@ public:
     virtual bool CanAcceptComplex() const { return objFlags & kMayBeComplex; }
     virtual bool CanAcceptFixedPoint() const { return true; }
 
-    NumericLabel* NumberText() const;            // null when it has none
     QXDataPtr GetRangeItem(RangeItem which) const;  // no data: it has no range
-    MgErr MakeRange();                           // of zeros, where it may have one and has none yet
-    uint32_t CommitNumberText(uint32_t reply);   // takes over what its text says, as the user has left it
-    uint32_t ChangeDisplay(NumericMenuItem item);
+    MgErr MakeRange();                              // that of its type, where it may have one and has none yet
+    uint32_t FitNumberText();                       // after another format or font: the control has room for it
     NumericMenuItem DisplayItem() const;
+    uint32_t SetDisplayItem(NumericMenuItem item);
+    uint32_t SetNumberFormat(std::string_view format);  // of its text
 
 protected:
     // Its parts, the last first. Classes with others draw those themselves.
-    virtual void DrawValueParts(void* data, int32_t state, bool full);
-    bool MayHaveRange() const;
+    virtual void DrawValueParts(const void* value, int32_t state, bool full);
 
 private:
+    bool MayHaveRange() const;
+    MgErr AllocRange();
     uint32_t ChooseDisplay(Point where);
-    uint32_t TakeTextEvent(ActionRecord& record, uint32_t reply);
+    uint32_t ToggleOverflow();
 };
 
 // The type of a control's value, or of the first of several; null for what is neither a number nor a time.
 TDImpPtr SingleNumberType(const BasicObject* control);
-NumericLabel* NumberTextOf(const DDO* control);  // of numbers and time stamps; null without one
-// Whether the arrows show. 1054 without them.
-MgErr StdNumIsIncDecVisible(const DDO* control, bool* visible);
-uint32_t SetNumIncDecVisible(DDO* control, bool visible);

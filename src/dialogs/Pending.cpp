@@ -1,6 +1,7 @@
 // No panel runs as a dialog yet.
 #include "dialogs/Dialogs.h"
 #include "dialogs/FileDialog.h"
+#include "dialogs/TimeDialog.h"
 
 void DlgDispatchEvent(ObjectHeap*, DoitStep, uint32_t, ActionRecord*, uint32_t) {}
 bool DlgDispatchMouseEvent(ObjectHeap*, DoitStep, const WEvent&, uint32_t) {
@@ -22,4 +23,9 @@ BasicObject* DlgFindHotKeyItem(ObjectHeap*, uint16_t, uint32_t) {
 // The user cannot choose a file yet.
 MgErr FileDialogSinglePath(const FileDialogRequest&, PathRef*) {
     return kFileDialogCancelled;
+}
+
+// Nor a time.
+MgErr PickTimeDialog(std::string_view, ATime128*) {
+    return kTimeDialogCancelled;
 }

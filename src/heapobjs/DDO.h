@@ -74,6 +74,8 @@ public:
     // something else leaves the control as it is, and sounds.
     uint32_t TakeValue(const TDImpPtr& type, const void* value);
 
+    void TakeFocusAfterClick();  // in panels where clicks give it to any control
+
     virtual void DrawFocusFrame(Point offset);  // with the current pen
     virtual bool CanAcceptTypeCode(uint16_t) const { return true; }
     virtual bool CanAcceptType(const TDImpPtr&) const { return true; }
@@ -84,7 +86,6 @@ public:
 protected:
     void DrawMarks();  // what lies over a control that has drawn itself: the frame of the focus, grey when disabled
     MgErr UseType(TDImpPtr type);  // a new control has values of it, and is their name
-    void TakeFocusAfterClick();    // in panels where clicks give it to any control
 
 private:
     enum WheelState : uint8_t { kWheelIsAway, kWheelEnters, kWheelIsArmed };

@@ -23,11 +23,9 @@ static HeapClassRegistration<Cosmetic> gSceneDisplayClass(352, "SceneDisplayCosm
 static HeapClassRegistration<MultiLabel> gBigMultiLabelClass(kBigMultiLabelClass, "BigMultiLabel", kMultiLabelClass,
                                                              "COSM");
 static HeapClassRegistration<DDO> gDDOs[] = {
-    {80, "Numeric", 77, "DDO "},
     {82, "Array", 77, "DDO "},
     {85, "RefNum", 270, "DDO "},
     {86, "Color Box", 80, "DDO "},
-    {87, "Ring", 80, "DDO "},
     {88, "Slide", 80, "DDO "},
     {89, "Knob", 88, "DDO "},
     {92, "Table", 77, "DDO "},
@@ -45,7 +43,6 @@ static HeapClassRegistration<DDO> gDDOs[] = {
     {195, "Tab Control", 77, "DDO "},
     {200, "Tab Array", 77, "DDO "},
     {207, "SubPanelControl", 77, "DDO "},
-    {223, "Time Stamp", 77, "DDO "},
     {225, "Table Control", 233, "DDO "},
     {226, "Digital Table", 233, "DDO "},
     {230, "Listbox Control", 234, "DDO "},

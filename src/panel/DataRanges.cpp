@@ -8,6 +8,7 @@
 #include "heapobjs/FPDCO.h"
 #include "heapobjs/SuperCluster.h"
 #include "mgcore/ATime128.h"
+#include "qxrt/Numerics.h"
 #include "tdcore/TDNumeric.h"
 
 long double NumberAt(const TDImpPtr& type, const void* data) {

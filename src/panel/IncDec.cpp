@@ -7,7 +7,9 @@
 #include <string>
 
 #include "QXManager/DisplayFormat.h"
+#include "QXManager/TimeManager.h"
 #include "actions/EventContexts.h"
+#include "controls/NumberEditing.h"
 #include "controls/Numeric.h"
 #include "controls/TimeStamp.h"
 #include "execsupp/TextResults.h"
@@ -207,8 +209,8 @@ bool IncDecArgs(const DDO* control, StepRecord& step) {
     std::memset(step.increment, 0, sizeof step.increment);
     if (type.IsTimestamp()) {
         const auto* const time = control->IsKindOf(kTimeStampClass) ? static_cast<const StdAbsTime*>(control) : nullptr;
-        Store(time ? time->absTime_min : gMinTimeStamp, step.least);
-        Store(time ? time->absTime_max : gMaxTimeStamp, step.most);
+        Store(time ? time->absTime_min : ATime128{0, kEarliestTime}, step.least);
+        Store(time ? time->absTime_max : ATime128{0, kLatestTime}, step.most);
         if (time && time->absTime_inc > 0) Store(TimeFromSeconds(time->absTime_inc), step.increment);
         return true;
     }
@@ -382,5 +384,5 @@ uint32_t IncDecUpdateSNum(DDO* control, ActionRecord& record) {
     if (!std::memcmp(step.data, step.value, size)) return 0;
     if (control->partID != kIndexDisplayPart && BkUpDSObject(control->heap, control, 0)) return kReplyFailed;
     std::memcpy(step.data, step.value, size);
-    return reply | control->ShowNewValue();
+    return reply | ShowNewNumber(control);
 }

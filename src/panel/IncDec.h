@@ -3,6 +3,9 @@
 // long as the arrow is held. It takes one step at once, and the next ones in their time. With Shift they come faster, and
 // grow. For the UI thread.
 #pragma once
+#include <string>
+#include <string_view>
+
 #include "heapobjs/Actions.h"
 #include "tdcore/TDImpPtr.h"
 
