@@ -11,6 +11,7 @@
 #include "actions/EventContexts.h"
 #include "controls/NumberEditing.h"
 #include "controls/Numeric.h"
+#include "controls/Ring.h"
 #include "controls/TimeStamp.h"
 #include "execsupp/TextResults.h"
 #include "heapobjs/MultiLabel.h"
@@ -370,6 +371,7 @@ uint32_t IncDec(const DDO* control, ActionRecord& record) {
 }
 
 uint32_t IncDecUpdateSNum(DDO* control, ActionRecord& record) {
+    if (control->IsKindOf(kRingClass)) return static_cast<StdRing*>(control)->StepItem(record);
     StepRecord& step = record.step;
     if (!IncDecArgs(control, step)) return kReplyFailed;
     const uint32_t reply = IncDec(control, record);
