@@ -18,6 +18,7 @@
 #include "heapobjs/MultiCosmetic.h"
 #include "heapobjs/OHExtension.h"
 #include "heapobjs/ObjWatcher.h"
+#include "mgcore/MemoryManager.h"
 #include "mgcore/QXExcept.h"
 #include "panel/Blinking.h"
 #include "panel/CoordSystems.h"
@@ -33,6 +34,8 @@
 #include "typedesc/TDTable.h"
 #include "undo/Backups.h"
 #include "vi/FPDCODataInterface.h"
+#include "windows/EventQueue.h"
+#include "windows/Input.h"
 
 static HeapClassRegistration<StdPath> gClass(kPathClass, "Path", kDDOClass, "DDO ");
 
@@ -51,6 +54,7 @@ static TDImpPtr BrowseType() {
 MgErr StdPath::AllocBrowseOptions() {
     if (browseOptions) return kErrNone;
     QXDataPtr options{BrowseType(), nullptr};
+    if (!options.type) return kErrNotSupported;
     if (MgErr err = options.Allocate()) return err;
     browseOptions = options.data;
     return kErrNone;
@@ -159,7 +163,7 @@ bool StdPath::HasPathValue() const {
     return data && data->Type().IsPath();
 }
 PathRef StdPath::ShownPath(const void* value) const {
-    return value && HasPathValue() ? PathRef(*static_cast<const Path*>(value)) : PathRef(PathRef::kRelative);
+    return value && HasPathValue() ? PathRef(*static_cast<const Path*>(value)) : PathRef(PathRef::kAbsolute);
 }
 MgErr StdPath::StorePath(const PathRef& path) {
     void* const value = owner && HasPathValue() ? owner->DataPtr(this, 0) : nullptr;
@@ -237,8 +241,8 @@ static void StrikeOut(const Cosmetic* glyph) {
     const int32_t d = (std::min(RectHeight(&r), RectWidth(&r)) / 2 + 1) / 2;
     const PenScope pen;
     DSelectNormPen(glyph->fgColor, 0xFFFFFF);
-    DMoveTo({int16_t(r.bottom - 1 - d), r.left});
-    DLineTo({int16_t(r.top + d), int16_t(r.right - 1)});
+    DMoveTo(r.left, r.bottom - 1 - d);
+    DLineTo(r.right - 1, r.top + d);
 }
 void StdPath::DrawPathParts(const void* value, int32_t state, bool full) {
     ShowPath(value);
@@ -347,7 +351,7 @@ uint32_t StdPath::SetPathNotAPath(bool makePath) {
     const OHExtension* const extension = HeapExtension(heap);
     if (extension && extension->keyFocus == this) FinishKeyFocusEdit(heap);
     if (!self || ShownPath(ShownValueOf(this)).IsAPath() == makePath) return 0;
-    if (StorePath(makePath ? PathRef(PathRef::kRelative) : PathRef())) return kReplyFailed;
+    if (StorePath(makePath ? PathRef(PathRef::kAbsolute) : PathRef())) return kReplyFailed;
     return kReplyValueChanged | DisplayObjNow(this, nullptr, owner->DataPtr(this, 0), 0);
 }
 uint32_t StdPath::ChooseValidity(Point where) {

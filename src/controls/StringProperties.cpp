@@ -246,8 +246,8 @@ uint32_t StdString::AppendText(MethodCall& call) {
     auto* const value = HasTextValue() && owner ? static_cast<LStrHandle*>(owner->DataPtr(this, 0)) : nullptr;
     if (!value) return call.Fail(kErrNoMemory);
     if (MgErr err = BkUpDSObject(heap, this, 0)) return call.Fail(err);
-    if (!*value)
-        if (MgErr err = LStrFromPtr(value, 0, nullptr)) return call.Fail(err);
-    if (MgErr err = LHStrAppendLStrEfficient(*value, *more)) return call.Fail(err);
+    const MgErr err =
+        *value ? LHStrAppendLStrEfficient(*value, *more) : LStrFromPtr(value, (*more)->cnt, (*more)->str);
+    if (err) return call.Fail(err);
     return kReplyValueChanged | DisplayObjNow(this, nullptr, value, 0);
 }

@@ -181,8 +181,10 @@ public:
     ClipboardText& operator=(const ClipboardText&) = delete;
     TextRecord* Get() const { return m_text; }
     bool Read() const {
-        AutoDSHandle<LStrHandle> text;
-        if (!m_text || LStrFromPtr(text.Var(), 0, nullptr) || TGetClipboard(text.Get())) return false;
+        const AutoDSHandle<LStrHandle> text(reinterpret_cast<LStrHandle>(DSNewHandle(sizeof(int32_t))));
+        if (!m_text || !text) return false;
+        (*text)->cnt = 0;
+        if (TGetClipboard(text.Get())) return false;
         return !TSetText(m_text, (*text)->str, (*text)->cnt);
     }
     void Write() const {  // unless nothing was selected
@@ -500,11 +502,12 @@ uint32_t SetTextJustify(Label* label, uint32_t bits) {
 }
 
 bool IsMainTextPart(const Label* label) {
+    constexpr int32_t kTimeStamp = 223;
     switch (label->owner ? ObjClassId(label->owner) : 0) {
         case kRingClass:
             return label->partID == kRingTextPart;
         case kNumericClass:
-        case kTimeStampClass:
+        case kTimeStamp:
             return label->partID == kNumberTextPart;
         case kStringClass:
         case kComboBoxClass:

@@ -12,6 +12,7 @@
 #include "heapobjs/LabelEditing.h"
 #include "heapobjs/LabelLinks.h"
 #include "heapobjs/MultiLabel.h"
+#include "heapobjs/OHExtension.h"
 #include "panel/PanelQueries.h"
 #include "panel/TextProperties.h"
 #include "server/ObjectRefs.h"

@@ -3,7 +3,10 @@
 #include <algorithm>
 #include <string>
 
+#include "QXManager/Fonts.h"
+#include "QXManager/TextRecord.h"
 #include "execsupp/TextResults.h"
+#include "heapobjs/LabelEditing.h"
 #include "heapobjs/OHExtension.h"
 #include "mgcore/Strings.h"
 #include "panel/DisplayText.h"
