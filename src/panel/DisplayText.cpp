@@ -68,7 +68,6 @@ MgErr Refuse(const char* why) {
 
 // A time stamp of zero is one that was never set. It shows as the moment before the first that can be.
 constexpr int64_t kNeverSet = -9593251201;  // a second before 1600
-constexpr int32_t kTimeStampClass = 223;
 
 struct Number {
     TDImpPtr type;
