@@ -60,7 +60,7 @@ TEST_F(NumericThreadTest, TheUserTypesANumber) {
     const struct {
         const char *typed, *shown;
         double value;
-    } cases[] = {{"42", "42.00", 42}, {"3.14159", "3.14", 3.14159}, {"zq7", "7.00", 7}, {"-", "7.00", 7}};
+    } cases[] = {{"42", "42.00", 42}, {"3.14159", "3.14", 3.14159}, {"wq7", "7.00", 7}, {"-", "7.00", 7}};
     for (const auto& c : cases) {
         ClickAt(20, 20);
         TSetSelection(NumberTextOf(number)->textRec, 0, 100);

@@ -3,6 +3,7 @@
 #include "controls/NumberEditing.h"
 #include "heapobjs/MultiLabel.h"
 #include "heapobjs/PropCallHelper.h"
+#include "panel/KeyFocus.h"
 #include "panel/DataRanges.h"
 #include "panel/TextOnPanel.h"
 #include "tdcore/TDArray.h"
@@ -70,7 +71,7 @@ TEST_F(RingThreadTest, TheMenuAndTheKeysChooseAnItem) {
 TEST_F(RingThreadTest, ProgramsGiveItemsValuesOfTheirOwn) {
     constexpr uint32_t kValues = 0x633E001, kStrings = 0x633C807, kDisabled = 0x633C808, kCount = 0x633C809;
     StdRing* const ring = Add(GetFloat64TDR(), {10, 10, 30, 110}, {"a", "b", "c"});
-    PropRequest values(MakeArrayTD(GetFloat64TDR()));
+    PropRequest values(MakeArrayTD(1, GetFloat64TDR()));
     const auto write = [&](std::initializer_list<double> numbers) {
         values.value.SetNumericArray(kTCFloat64, numbers.begin(), int32_t(numbers.size()));
         values.Write(ring, {kValues});
@@ -87,14 +88,14 @@ TEST_F(RingThreadTest, ProgramsGiveItemsValuesOfTheirOwn) {
     EXPECT_EQ(0, write({0.1, 0.2, 0.3, 5}));
     EXPECT_EQ(4, ring->RingItemCount());
 
-    PropRequest strings(MakeArrayTD(GetStringTDR()));
+    PropRequest strings(MakeArrayTD(1, GetStringTDR()));
     strings.Read(ring, {kStrings});
     ASSERT_EQ(4, strings.value.ArrayElementCount());
     std::string last;
     strings.value.Element(3).GetString(&last);
     EXPECT_EQ("<5.000000>", last);
 
-    PropRequest disabled(MakeArrayTD(GetInt32TDR()));
+    PropRequest disabled(MakeArrayTD(1, GetInt32TDR()));
     const int32_t items[] = {-1, 1, 99};
     disabled.value.SetNumericArray(kTCInt32, items, 3);
     disabled.Write(ring, {kDisabled});
