@@ -3,6 +3,7 @@
 #include "controls/NumberEditing.h"
 #include "heapobjs/MultiLabel.h"
 #include "heapobjs/PropCallHelper.h"
+#include "menus/Menus.h"
 #include "panel/KeyFocus.h"
 #include "panel/DataRanges.h"
 #include "panel/TextOnPanel.h"
@@ -50,12 +51,12 @@ TEST_F(RingThreadTest, TheMenuAndTheKeysChooseAnItem) {
     StdRing* const ring = Add(GetUInt16TDR(), {10, 10, 30, 110}, {"off", "slow", "fast"});
     ASSERT_EQ(0, ring->DisableItem(1, true));
     Open();
-    // It opens over the ring, with the present item under the pointer.
-    SendButton(window, ButtonPress, 50, 20);
-    SendButton(window, ButtonRelease, 50, 20);
-    Key(XK_Down);
-    Key(XK_Down);
-    Key(XK_Return);
+    const auto chooseNext = [](uint64_t test, uint64_t, uint64_t, uint64_t) {  // while the menu is open
+        for (const KeySym key : {XK_End, XK_Return}) reinterpret_cast<RingThreadTest*>(test)->SendKey(key);
+    };
+    PostUserProcEvent(chooseNext, reinterpret_cast<uint64_t>(this), 0, 0, 0, false,
+                      [](uint64_t, uint64_t, uint64_t, uint64_t) { return !IsMenuTracked(); });
+    ClickAt(50, 20);
     EXPECT_EQ(2, Value(ring));
     EXPECT_EQ("fast", Shown(ring));
 

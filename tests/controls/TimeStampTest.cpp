@@ -3,6 +3,7 @@
 #include "QXManager/TimeManager.h"
 #include "controls/NumberEditing.h"
 #include "heapobjs/MultiLabel.h"
+#include "mdt/MeasurementData.h"
 #include "panel/TextOnPanel.h"
 
 namespace {
@@ -11,6 +12,8 @@ class TimeStampThreadTest : public TextOnPanelTest {
 protected:
     void SetUp() override {
         ASSERT_NO_FATAL_FAILURE(TextOnPanelTest::SetUp());
+        ASSERT_EQ(0, InitMDTClasses());
+        SetMDTManagerForTDCore(GetMDTManager());
         const Rect place = {10, 10, 30, 190};
         stamp = AddControl<StdAbsTime>(panel, kTimeStampClass, GetTimestampTDR(), place);
         text = static_cast<NumericLabel*>(AddText(stamp, kNumberTextPart, place, kWrapWords | kEditable, kNumericLabelClass));
@@ -19,6 +22,11 @@ protected:
         stamp->absTime_min = {0, kEarliestTime};
         stamp->absTime_max = {0, kLatestTime};
         Open();
+    }
+    void TearDown() override {
+        TextOnPanelTest::TearDown();
+        SetMDTManagerForTDCore(nullptr);
+        UninitMDTClasses();
     }
     void Set(int year, int month, int day, int hour) {
         const QXDateRec date = {0, 0, 0, hour, day, month, year, 0, 0, 0};

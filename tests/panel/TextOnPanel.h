@@ -20,6 +20,20 @@ inline Label* AddText(Grouper* owner, int16_t partID, Rect bounds, uint32_t flag
 }
 
 class TextOnPanelTest : public PanelProgramsTest {
+public:
+    void SendKey(KeySym symbol, unsigned state = 0) const {
+        XEvent event = {};
+        event.xkey.type = KeyPress;
+        event.xkey.display = gDisplay;
+        event.xkey.window = WGetXWindow(window);
+        event.xkey.keycode = XKeysymToKeycode(gDisplay, symbol);
+        event.xkey.state = state;
+        event.xkey.time = MilliSecs();
+        XSendEvent(gDisplay, event.xkey.window, 0, 0, &event);
+        event.type = KeyRelease;
+        XSendEvent(gDisplay, event.xkey.window, 0, 0, &event);
+    }
+
 protected:
     void SetUp() override {
         ASSERT_NO_FATAL_FAILURE(PanelProgramsTest::SetUp());
@@ -36,16 +50,7 @@ protected:
         window = HeapGetWindow(vi->GetFPHeap());
     }
     void Key(KeySym symbol, unsigned state = 0) const {
-        XEvent event = {};
-        event.xkey.type = KeyPress;
-        event.xkey.display = gDisplay;
-        event.xkey.window = WGetXWindow(window);
-        event.xkey.keycode = XKeysymToKeycode(gDisplay, symbol);
-        event.xkey.state = state;
-        event.xkey.time = MilliSecs();
-        XSendEvent(gDisplay, event.xkey.window, 0, 0, &event);
-        event.type = KeyRelease;
-        XSendEvent(gDisplay, event.xkey.window, 0, 0, &event);
+        SendKey(symbol, state);
         WindowsFixture::Pump();
     }
     void Type(const std::string& text) const {  // letters that need no Shift
