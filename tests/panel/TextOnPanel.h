@@ -35,7 +35,7 @@ protected:
         WindowsFixture::Pump();
         window = HeapGetWindow(vi->GetFPHeap());
     }
-    void Key(KeySym symbol, unsigned state = 0) const {
+    void SendKey(KeySym symbol, unsigned state = 0) const {  // for the next time that events are handled
         XEvent event = {};
         event.xkey.type = KeyPress;
         event.xkey.display = gDisplay;
@@ -46,6 +46,9 @@ protected:
         XSendEvent(gDisplay, event.xkey.window, 0, 0, &event);
         event.type = KeyRelease;
         XSendEvent(gDisplay, event.xkey.window, 0, 0, &event);
+    }
+    void Key(KeySym symbol, unsigned state = 0) const {
+        SendKey(symbol, state);
         WindowsFixture::Pump();
     }
     void Type(const std::string& text) const {  // letters that need no Shift
