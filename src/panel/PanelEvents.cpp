@@ -49,6 +49,23 @@ void HeldWindowEvent::CarryOut(EventD& answer) {
         WSendEvent(&event);
 }
 
+int32_t CodeBeforeQuestion(int32_t what) {
+    switch (what) {
+        case wePostFilterControlKey:
+        case wePostFilterVIKey:
+            return weKey;
+        case wePostFilterControlKeyRepeat:
+        case wePostFilterVIKeyRepeat:
+            return weKeyRepeat;
+        case wePostFilterMouseDown:
+            return weMouseDown;
+        case wePostFilterPopupClick:
+            return wePopupClick;
+        default:
+            return what;
+    }
+}
+
 // Values.
 
 template <class Function>
