@@ -73,10 +73,15 @@ static bool IsKey(int32_t what) {
     return (what >= weKey && what <= weKeyUp) || (what >= wePostFilterControlKey && what <= wePostFilterVIKeyRepeat);
 }
 bool TellPrograms(ObjectHeap* heap, const BasicObject* object, WEvent* event) {
-    if (IsKey(event->what)) return RaiseKeyEvents(object->heap, *event);
-    if (event->what == weMouseIdle || event->what == weAbortTrack || !FPHeapHasEventHandling(heap)) return false;
-    DoMouse(event, heap, true);
-    return (event->what == weMouseDown || event->what == wePopupClick) && IsPanelLocked(heap);
+    bool isAsked = false;
+    if (IsKey(event->what)) {
+        isAsked = RaiseKeyEvents(object->heap, *event);
+    } else if (event->what != weMouseIdle && event->what != weAbortTrack && FPHeapHasEventHandling(heap)) {
+        DoMouse(event, heap, true);
+        isAsked = (event->what == weMouseDown || event->what == wePopupClick) && IsPanelLocked(heap);
+    }
+    event->what = CodeBeforeQuestion(event->what);
+    return isAsked;
 }
 
 void TrackControl(ObjectHeap* heap, DoitStep path, ActionRecord& record) {

@@ -4,6 +4,6 @@
 
 // A click that comes while its panel is being changed waits until that is over.
 void ClickLater(ObjectHeap* heap, const WEvent& click);
-// Programs hear of what the user does meanwhile, as of everything else. True: one is asked whether he may, and the
-// control doesn't get it.
+// Programs hear of what the user does meanwhile, as of everything else. True: one is asked whether he may. The control
+// gets it when it comes back.
 bool TellPrograms(ObjectHeap* heap, const BasicObject* object, WEvent* event);

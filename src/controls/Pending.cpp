@@ -3,9 +3,8 @@
 #include "controls/Containers.h"
 #include "controls/String.h"
 
-// Names of instruments and combo boxes are strings without a list.
-static HeapClassRegistration<StdString> gStrings[] = {{148, "Tag", kStringClass, "DDO "},
-                                                      {181, "Combo Box", kStringClass, "DDO "}};
+// Names of instruments are strings without a list.
+static HeapClassRegistration<StdString> gTagClass(kTagClass, "Tag", kStringClass, "DDO ");
 
 BasicObject* ContentOfContainer(const BasicObject*) {
     return nullptr;

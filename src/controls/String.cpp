@@ -92,11 +92,11 @@ uint32_t StdString::DisplayVal(const void* old, const void* value, int32_t) {
     }
     Label* const text = TextPart();
     if (!text || !ObjIsShown(this)) return 0;
-    const LStr& shown = ShownValue(value);
-    if (old && !gPanelState.displayUnchanged && !LStrCmp(&ShownValue(old), &shown)) return 0;
+    const LStr& now = ShownValue(value);
+    if (old && !gPanelState.displayUnchanged && !LStrCmp(&ShownValue(old), &now)) return 0;
     const PanelStateScope greyed(gPanelState.displayToGreyed,
                                  gPanelState.displayToGreyed || ObjOrOwnerIsGreyed(this, true));
-    return text->DisplayVal(nullptr, &shown, 0);
+    return text->DisplayVal(nullptr, &NameOfValue(now), 0);
 }
 
 MgErr StdString::StoreText(const uint8_t* text, int32_t length) {
@@ -130,9 +130,9 @@ uint32_t StdString::CommitStringText(uint32_t reply) {
     MgErr err;
     if (label->objFlags & kBackslashCodes) {
         const std::string plain = WithoutCodes(typed);
-        err = StoreText(reinterpret_cast<const uint8_t*>(plain.data()), int32_t(plain.size()));
+        err = StoreTyped(reinterpret_cast<const uint8_t*>(plain.data()), int32_t(plain.size()));
     } else {
-        err = StoreText(typed.str, typed.cnt);
+        err = StoreTyped(typed.str, typed.cnt);
     }
     if (err) return reply | kReplyFailed;
     reply |= DisplayObjNow(this, nullptr, owner->DataPtr(this, 0), 0);
@@ -170,7 +170,7 @@ uint32_t StdString::SetStringDisplayStyle(StringDisplay display) {
 
 // What the parts beside the text show, for those that have several looks.
 void StdString::DrawStringParts(const void* value, int32_t state, bool full) {
-    if (Label* text = TextPart()) text->ShowText(ShownValue(value));
+    if (Label* text = TextPart()) text->ShowText(NameOfValue(ShownValue(value)));
     ForEachPartFromBack([&](BasicObject* object) {
         if (object->IsHidden() && !gPanelState.drawEverything) return;
         int16_t look = 0;
@@ -204,6 +204,7 @@ uint32_t StdString::Mouse(const ToolRecord& tool, DoitStep at, ActionRecord& rec
     if (tool.kind == kHitTestTool) return action;
     if (action == kTrackAction && (record.partID == kFormatPart || record.partID == kGlyphCompanionPart)) {
         InitDoitRec(at, this, FourCC("DDO "), kObjectItself, 0);
+        record.popUp.menuID = kDisplayMenu;
         return kPopUpClickAction;
     }
     if (action == kTrackAction && record.partID == kPathValidityPart) return kSwallowedAction;
@@ -225,7 +226,7 @@ uint32_t StdString::Doit(DoitStep at, uint32_t action, ActionRecord& record) {
     } else if (isForItself && action == kScrollAction) {
         reply |= ScrollTextBox(this, record);
     } else if (isForItself && action == kPopUpClickAction) {
-        reply |= ChooseDisplay(record.where);
+        reply |= OpenMenu(record.popUp.menuID, record.where);
     }
     if (!self || reply & kReplyFailed) return reply;
     if (reply & kReplyTextEdited && record.partID == kTextPart) return CommitStringText(reply);

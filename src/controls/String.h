@@ -33,9 +33,14 @@ protected:
     const LStr& ShownValue(const void* value) const;  // of a value as Draw and DisplayVal have it
     MgErr StoreText(const uint8_t* text, int32_t length);
 
+    // For those whose values have names. What is answered is good until the next call.
+    virtual const LStr& NameOfValue(const LStr& value) { return value; }
+    virtual MgErr StoreTyped(const uint8_t* text, int32_t length) { return StoreText(text, length); }
+    enum OwnMenu : int32_t { kDisplayMenu = 301, kItemsMenu = 79 };
+    virtual uint32_t OpenMenu(int32_t menu, Point where);
+
 private:
     void DrawStringParts(const void* value, int32_t state, bool full);
-    uint32_t ChooseDisplay(Point where);
     uint32_t DisplayProperty(PropCall& call);
     uint32_t UpdatesAtOnceProperty(PropCall& call);
     uint32_t WrapProperty(PropCall& call);

@@ -173,7 +173,7 @@ uint32_t StdString::GlyphProperty(PropCall& call) {
     return kReplyLookChanged;
 }
 
-uint32_t StdString::ChooseDisplay(Point where) {
+uint32_t StdString::OpenMenu(int32_t, Point where) {
     constexpr int32_t kNames = 34181, kCount = 4;
     const ObjWatcher self(this);
     const int32_t chosen = ChooseText(this, where, kNames, kCount, int32_t(GetStringDisplayStyle()) + 1);
@@ -189,7 +189,7 @@ uint32_t StdString::Method(MethodCall& call) {
     if (!text) return call.Fail(kPropNoPart);
     if (call.id == kAppend) return AppendText(call);
     const PanelStateScope everything(gPanelState.drawEverything, true);
-    text->ShowText(ShownValue(ShownValueOf(this)));
+    text->ShowText(NameOfValue(ShownValue(ShownValueOf(this))));
     if (call.id == kFitToText) return FitToText(call);
     if (call.id == kGetLine) return GetLine(call);
     if (call.count < 2 || !call.parameters[1].data) return call.Fail(kErrBadArg);
@@ -246,8 +246,7 @@ uint32_t StdString::AppendText(MethodCall& call) {
     auto* const value = HasTextValue() && owner ? static_cast<LStrHandle*>(owner->DataPtr(this, 0)) : nullptr;
     if (!value) return call.Fail(kErrNoMemory);
     if (MgErr err = BkUpDSObject(heap, this, 0)) return call.Fail(err);
-    const MgErr err =
-        *value ? LHStrAppendLStrEfficient(*value, *more) : LStrFromPtr(value, (*more)->cnt, (*more)->str);
+    const MgErr err = *value ? LHStrAppendLStrEfficient(*value, *more) : LStrFromPtr(value, (*more)->cnt, (*more)->str);
     if (err) return call.Fail(err);
     return kReplyValueChanged | DisplayObjNow(this, nullptr, value, 0);
 }

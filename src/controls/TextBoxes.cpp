@@ -81,7 +81,7 @@ uint32_t RemoveUselessBar(const DDO* control) {
 
 int32_t ChooseText(DDO* control, Point where, int32_t list, int32_t count, int32_t current, uint32_t disabled) {
     BaseMenu* menu = nullptr;
-    if (NewListMenu(&menu, nullptr, 0)) return 0;
+    if (NewListMenu(&menu, nullptr, 1)) return 0;
     for (int32_t i = 1; i <= count; i++) {
         const std::string name = GetAppIndString(list, i);
         uint8_t text[256];

@@ -3,6 +3,8 @@
 #include "dialogs/FileDialog.h"
 #include "dialogs/TimeDialog.h"
 
+#include "panel/KeyMap.h"
+
 void DlgDispatchEvent(ObjectHeap*, DoitStep, uint32_t, ActionRecord*, uint32_t) {}
 bool DlgDispatchMouseEvent(ObjectHeap*, DoitStep, const WEvent&, uint32_t) {
     return false;
@@ -16,8 +18,8 @@ MgErr ShowVIPropertiesDialog(VirtualInstrument*) {
 bool PanelFocusOnClick(const ObjectHeap*) {
     return false;
 }
-BasicObject* DlgFindHotKeyItem(ObjectHeap*, uint16_t, uint32_t) {
-    return nullptr;
+BasicObject* DlgFindHotKeyItem(ObjectHeap* heap, uint16_t virtualKey, uint32_t modifiers) {
+    return KeyMap(heap).lookupTarget({virtualKey, 0, modifiers});
 }
 
 // The user cannot choose a file yet.

@@ -147,13 +147,37 @@ void Label::Draw(void* data, int32_t mode) {
     if (links) TDispose(links);
 }
 
+// Logs grow at their end: of a long text only what differs is laid out again.
+
+static int32_t CommonBeginning(const uint8_t* a, const uint8_t* b, int32_t length) {
+    constexpr int32_t kBlock = 4096;
+    int32_t same = 0;
+    while (length - same >= kBlock && !std::memcmp(a + same, b + same, kBlock)) same += kBlock;
+    while (same < length && a[same] == b[same]) same++;
+    while (same > 0 && same < length && (a[same] & 0xC0) == 0x80) same--;  // whole characters
+    return same;
+}
+static MgErr ReplaceText(TextRecord* text, const LStr& now) {
+    constexpr int32_t kLong = 4096;
+    const LStr& old = **TGetText(text);
+    if (old.cnt < kLong || now.cnt < kLong || TIsActive(text) || TGetRunCount(text))
+        return TSetText(text, now.str, now.cnt);
+    const int32_t same = CommonBeginning(old.str, now.str, std::min(old.cnt, now.cnt));
+    int32_t start, end;
+    TGetSelection(text, &start, &end);
+    TSetSelection(text, same, old.cnt);
+    TInsert(text, now.str + same, now.cnt - same);
+    TSetSelection(text, start, end);
+    return (*TGetText(text))->cnt == now.cnt ? kErrNone : MgErr{kErrNoMemory};
+}
+
 bool Label::ShowText(const LStr& text) {
     if (!textRec) return false;
     if (LabelIsEdited(this) && !PutEditAside() && objFlags & kTextHasChanged) return false;
     const LStr* const old = *GetText();
     if (!(objFlags & (kBackslashCodes | kInAngleBrackets))) {
         if (old->cnt == text.cnt && !std::memcmp(old->str, text.str, size_t(text.cnt))) return false;
-        return !SetText(text.str, text.cnt);
+        return !::ReplaceText(textRec, text);
     }
     const std::string before(reinterpret_cast<const char*>(old->str), size_t(old->cnt));
     return !SetText(text.str, text.cnt) && TextOf(GetText()) != before;

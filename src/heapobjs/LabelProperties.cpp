@@ -202,7 +202,7 @@ uint32_t Label::Property(PropCall& call) {
         const uint32_t reply =
             owner->ShowHide(partID, call.TakeBool() ? kShowHideShown : kShowHideHidden, record, &status);
         if (status == 1) return call.Fail(kNotHere);
-        if (status) return reply;
+        if (status) return status == kShowHideNothing ? 0 : reply | kReplyLookChanged;
     }
     if (id < kText || id > kShowsOverflow) return Cosmetic::Property(call);
     call.partID = partID;

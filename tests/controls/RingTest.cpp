@@ -12,6 +12,9 @@
 namespace {
 
 class RingThreadTest : public TextOnPanelTest {
+public:
+    using TextOnPanelTest::SendKey;
+
 protected:
     StdRing* Add(const TDImpPtr& type, Rect place, const std::vector<const char*>& items) {
         auto* const ring = AddControl<StdRing>(panel, kRingClass, type, place);

@@ -20,20 +20,6 @@ inline Label* AddText(Grouper* owner, int16_t partID, Rect bounds, uint32_t flag
 }
 
 class TextOnPanelTest : public PanelProgramsTest {
-public:
-    void SendKey(KeySym symbol, unsigned state = 0) const {
-        XEvent event = {};
-        event.xkey.type = KeyPress;
-        event.xkey.display = gDisplay;
-        event.xkey.window = WGetXWindow(window);
-        event.xkey.keycode = XKeysymToKeycode(gDisplay, symbol);
-        event.xkey.state = state;
-        event.xkey.time = MilliSecs();
-        XSendEvent(gDisplay, event.xkey.window, 0, 0, &event);
-        event.type = KeyRelease;
-        XSendEvent(gDisplay, event.xkey.window, 0, 0, &event);
-    }
-
 protected:
     void SetUp() override {
         ASSERT_NO_FATAL_FAILURE(PanelProgramsTest::SetUp());
@@ -48,6 +34,18 @@ protected:
         ASSERT_TRUE(OpenFrontPanel(vi.get(), true));
         WindowsFixture::Pump();
         window = HeapGetWindow(vi->GetFPHeap());
+    }
+    void SendKey(KeySym symbol, unsigned state = 0) const {  // for the next time that events are handled
+        XEvent event = {};
+        event.xkey.type = KeyPress;
+        event.xkey.display = gDisplay;
+        event.xkey.window = WGetXWindow(window);
+        event.xkey.keycode = XKeysymToKeycode(gDisplay, symbol);
+        event.xkey.state = state;
+        event.xkey.time = MilliSecs();
+        XSendEvent(gDisplay, event.xkey.window, 0, 0, &event);
+        event.type = KeyRelease;
+        XSendEvent(gDisplay, event.xkey.window, 0, 0, &event);
     }
     void Key(KeySym symbol, unsigned state = 0) const {
         SendKey(symbol, state);
