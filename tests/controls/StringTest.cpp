@@ -178,6 +178,26 @@ TEST_F(StringThreadTest, MethodsAppendToTheValueAndReadItsLines) {
     EXPECT_EQ(1088, call.error);
 }
 
+TEST_F(StringThreadTest, TheMouseSelectsAndTheMiddleButtonPastes) {
+    LStrFromPtr(static_cast<LStrHandle*>(strings[0]->owner->DataPtr(strings[0], 0)), 11, "hello world");
+    strings[0]->Draw(nullptr, 4);
+    const auto drag = [this](int from, int to) {
+        SendButton(window, ButtonPress, from, 12);
+        SendButton(window, MotionNotify, to, 12);
+        SendButton(window, ButtonRelease, to, 12);
+        WindowsFixture::Pump();
+    };
+    drag(12, 140);
+    int32_t start, end;
+    EXPECT_TRUE(TGetSelection(texts[0]->textRec, &start, &end));
+    EXPECT_EQ(11, end - start);
+    Click(window, 20, 60, 2);
+    WindowsFixture::Pump();
+    EXPECT_EQ("hello world", Shown(1));
+    Key(XK_KP_Enter);
+    EXPECT_EQ("hello world", Value(1));
+}
+
 // The value of a damaged panel's control may be something else.
 TEST_F(StringThreadTest, AStringOfAnotherTypeShowsNothing) {
     auto* const odd = AddControl<StdString>(panel, kStringClass, GetInt32TDR(), {5, 10, 45, 150});
