@@ -1,5 +1,6 @@
 // A click into a text, and the mouse while it selects there. The text shows what is selected at once; its control gets
 // each event too, the first of which gives it the keys.
+#include "QXManager/Fonts.h"
 #include "QXManager/TextRecord.h"
 #include "actions/Requests.h"
 #include "actions/Tracking.h"
@@ -8,6 +9,7 @@
 #include "heapobjs/LabelEditing.h"
 #include "heapobjs/OHExtension.h"
 #include "heapobjs/ObjWatcher.h"
+#include "mgcore/MemoryManager.h"
 #include "panel/CoordSystems.h"
 #include "panel/KeyFocus.h"
 #include "panel/PanelLocks.h"
@@ -40,6 +42,26 @@ static void GiveSelectionToOthers(const ActionRecord& record) {
     WSetPrimarySelection(reinterpret_cast<const char*>((*label->GetText())->str) + start, end - start);
 }
 
+// The middle button puts what is selected anywhere on the screen where it was pressed.
+static void PasteSelection(ObjectHeap* heap, DoitStep path, const ActionRecord& pressed) {
+    constexpr Rect kAnyPlace = {16, 16, 32, 32};
+    const AutoDSHandle<LStrHandle> text(reinterpret_cast<LStrHandle>(DSNewHandle(sizeof(int32_t))));
+    if (!text) return;
+    (*text)->cnt = 0;
+    if (WGetPrimarySelection(text.Get()) || !(*text)->cnt) return;
+    ActionRecord key;
+    key.heap = heap;
+    key.event = pressed.event;
+    key.event.what = weKey;
+    key.event.input.virtualKey = vkPaste;
+    key.event.input.character = key.event.input.modifiers = 0;
+    key.text.record = TNew(&kAnyPlace, kWrapWords, (*text)->str, (*text)->cnt, gStandardFonts.application, 0, 0xFFFFFF);
+    if (!key.text.record) return;
+    TextRecord* const own = key.text.record;
+    HeapDoitEx(heap, path, kEventAction, key);
+    TDispose(own);
+}
+
 void TrackTextSelection(ObjectHeap* heap, DoitStep path, ActionRecord& record) {
     if (!record.text.heap || !record.text.object || record.event.what != weMouseDown) return;
     const ObjWatcher root(HeapExtension(heap)->root), clicked(record.text.object);
@@ -58,6 +80,9 @@ void TrackTextSelection(ObjectHeap* heap, DoitStep path, ActionRecord& record) {
     const VirtualInstrument* const vi = HeapGetVI(heap);
     if (vi && vi->flags3 & vi3InTransaction) return ClickLater(heap, record.event);
 
+    constexpr uint32_t kMiddle = 3;
+    const bool isMiddle = record.event.input.character == kMiddle;
+    if (isMiddle) record.event.input.modifiers &= ~uint32_t{kDoubleClick | kTripleClick | kShiftModifier};
     Point where = record.event.input.where;
     label->GlobalToLocal(&where);
     int32_t pressed;
@@ -87,6 +112,10 @@ void TrackTextSelection(ObjectHeap* heap, DoitStep path, ActionRecord& record) {
         WEndTrack();
     }
     if (!isThere()) return;
-    GiveSelectionToOthers(record);
+    if (isMiddle)
+        PasteSelection(heap, path, record);
+    else
+        GiveSelectionToOthers(record);
+    if (!root) return;
     WUpdate(window);
 }

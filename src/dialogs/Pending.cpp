@@ -3,8 +3,6 @@
 #include "dialogs/FileDialog.h"
 #include "dialogs/TimeDialog.h"
 
-#include "panel/KeyMap.h"
-
 void DlgDispatchEvent(ObjectHeap*, DoitStep, uint32_t, ActionRecord*, uint32_t) {}
 bool DlgDispatchMouseEvent(ObjectHeap*, DoitStep, const WEvent&, uint32_t) {
     return false;
@@ -17,9 +15,6 @@ MgErr ShowVIPropertiesDialog(VirtualInstrument*) {
 }
 bool PanelFocusOnClick(const ObjectHeap*) {
     return false;
-}
-BasicObject* DlgFindHotKeyItem(ObjectHeap* heap, uint16_t virtualKey, uint32_t modifiers) {
-    return KeyMap(heap).lookupTarget({virtualKey, 0, modifiers});
 }
 
 // The user cannot choose a file yet.

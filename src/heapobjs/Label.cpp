@@ -13,9 +13,12 @@
 #include "execsupp/TextResults.h"
 #include "heapobjs/LabelEditing.h"
 #include "heapobjs/LabelLinks.h"
+#include "panel/Blinking.h"
 #include "panel/HeapObjSaveTable.h"
+#include "panel/PanelDrawing.h"
 #include "panel/PanelQueries.h"
 #include "panel/PanelState.h"
+#include "panel/PartProperties.h"
 #include "panel/SavedText.h"
 #include "panel/loaddata.h"
 
@@ -142,9 +145,14 @@ void Label::Draw(void* data, int32_t mode) {
     if (IsHidden()) return;
     Cosmetic::Draw(data, mode);
     if (!textRec) return;
-    TextRecord* const links = HyperlinkLabelCopy(this);
-    DDrawTextRec(links ? links : textRec, 0);
-    if (links) TDispose(links);
+    TextRecord* copy = HyperlinkLabelCopy(this);
+    if (mode == kDrawBlinkOn && !LabelIsEdited(this)) {
+        const BlinkColors colors = GetBlinkColors();
+        if (!copy) copy = TDuplicate(textRec, true);
+        if (copy) SetWholeTextColors(copy, &colors.fore, &colors.back);
+    }
+    DDrawTextRec(copy ? copy : textRec, 0);
+    if (copy) TDispose(copy);
 }
 
 // Logs grow at their end: of a long text only what differs is laid out again.

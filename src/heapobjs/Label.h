@@ -34,6 +34,7 @@ public:
     uint32_t Doit(DoitStep at, uint32_t action, ActionRecord& record) override;
     uint32_t Message(int32_t code, ObjMessage& message) override;
     uint32_t Property(PropCall& call) override;
+    uint32_t Method(MethodCall& call) override;
     void RedirectToScratch() override;
 
     MgErr SetText(const uint8_t* text, int32_t length);  // as its flags show it

@@ -3,6 +3,7 @@
 #include "editor/DocMods.h"
 #include "heapobjs/LabelEditing.h"
 #include "heapobjs/LabelLinks.h"
+#include "heapobjs/PropCall.h"
 #include "panel/PanelQueries.h"
 #include "panel/PanelState.h"
 
@@ -37,6 +38,25 @@ uint32_t Label::Mouse(const ToolRecord& tool, DoitStep at, ActionRecord& record)
 uint32_t Label::Doit(DoitStep at, uint32_t action, ActionRecord& record) {
     if (action != kEventAction) return Cosmetic::Doit(at, action, record);
     return IsHidden() ? 0 : LabelTextDoit(this, record, 0);
+}
+
+// A name goes back to where it is in new controls: above them, at their left edge; that of tab controls below.
+uint32_t Label::Method(MethodCall& call) {
+    constexpr uint32_t kToDefaultPlace = 0x632D400;
+    if (call.id != kToDefaultPlace) return Cosmetic::Method(call);
+    if ((partID != kLabelPart && partID != kCaptionPart) || !owner) return 0;
+    const uint32_t wasHidden = objFlags & kObjHidden;
+    objFlags |= kObjHidden;
+    Rect main = {}, whole = {};
+    owner->GetRect(&main, 2);
+    owner->GetRect(&whole, 3);
+    objFlags = (objFlags & ~uint32_t{kObjHidden}) | wasHidden;
+    const int32_t top = ObjClassId(owner) == kTabControlClass ? whole.bottom : whole.top - RectHeight(&bounds);
+    oUpdate(this, 0);
+    OffsetBy({int16_t(top - bounds.top), int16_t(main.left - bounds.left)});
+    oUpdate(this, 0);
+    SetHeapDocMod(heap, kObjAdopted);
+    return kReplyResized;
 }
 
 uint32_t Label::Message(int32_t code, ObjMessage& message) {

@@ -178,6 +178,51 @@ TEST_F(StringThreadTest, MethodsAppendToTheValueAndReadItsLines) {
     EXPECT_EQ(1088, call.error);
 }
 
+TEST_F(StringThreadTest, TheMouseSelectsAndTheMiddleButtonPastes) {
+    LStrFromPtr(static_cast<LStrHandle*>(strings[0]->owner->DataPtr(strings[0], 0)), 11, "hello world");
+    strings[0]->Draw(nullptr, 4);
+    const auto drag = [this](int from, int to) {
+        SendButton(window, ButtonPress, from, 12);
+        SendButton(window, MotionNotify, to, 12);
+        SendButton(window, ButtonRelease, to, 12);
+        WindowsFixture::Pump();
+    };
+    drag(12, 140);
+    int32_t start, end;
+    EXPECT_TRUE(TGetSelection(texts[0]->textRec, &start, &end));
+    EXPECT_EQ(11, end - start);
+    Click(window, 20, 60, 2);
+    WindowsFixture::Pump();
+    EXPECT_EQ("hello world", Shown(1));
+    Key(XK_KP_Enter);
+    EXPECT_EQ("hello world", Value(1));
+}
+
+// A program that waits for a word.
+int64_t UntilItIsStop(DSHeader* program, QE*, int64_t state) {
+    LStrHandle text = nullptr;
+    ReadDCOTransferData(program, 0, &text, kReadAlways, nullptr, nullptr);
+    const AutoDSHandle<LStrHandle> owned(text);
+    return text && StrOf(text) == "stop" ? kEndOfDiagram : -state;
+}
+TEST_F(StringThreadTest, TextReachesTheProgramThatRuns) {
+    program = std::make_unique<LoadedVI>(UntilItIsStop, std::vector<Terminal>{{GetStringTDR(), false}});
+    program->Init();
+    constexpr Rect kPlace = {5, 10, 45, 150};
+    auto* const string = AddControl<StdString>(MakeFullPanel(program->vi), kStringClass, GetStringTDR(), kPlace);
+    AddText(string, kTextPart, kPlace);
+    EXPECT_EQ(0, static_cast<FPDCO*>(string->owner)->ShareData());
+    ASSERT_TRUE(OpenFrontPanel(&program->vi, true));
+    WindowsFixture::Pump();
+    window = HeapGetWindow(program->vi.GetFPHeap());
+    ASSERT_EQ(0, program->vi.Execution().Go());
+    ClickAt(20, 15);
+    Type("stop");
+    EXPECT_TRUE(program->vi.Execution().IsRunning());
+    Key(XK_KP_Enter);
+    EXPECT_TRUE(WindowsFixture::PumpUntil([this] { return program->vi.GetExecState() == kVIIsIdle; }));
+}
+
 // The value of a damaged panel's control may be something else.
 TEST_F(StringThreadTest, AStringOfAnotherTypeShowsNothing) {
     auto* const odd = AddControl<StdString>(panel, kStringClass, GetInt32TDR(), {5, 10, 45, 150});
