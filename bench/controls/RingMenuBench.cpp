@@ -19,7 +19,8 @@ BENCH(RingMenu, "the menu of a ring with 10,000 items is made") {
     bench.Against("as many strings", [=] {
         std::vector<std::string> all;
         const uint8_t* at = (*texts)->str;
-        for (int32_t i = 0; i < kItems; i++, at += at[0] + 1) all.emplace_back(reinterpret_cast<const char*>(at + 1), at[0]);
+        for (int32_t i = 0; i < kItems; i++, at += at[0] + 1)
+            all.emplace_back(reinterpret_cast<const char*>(at + 1), at[0]);
         Keep(all.data());
     });
 }

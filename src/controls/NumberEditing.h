@@ -1,6 +1,6 @@
-// How the user changes numbers and time stamps: he types them, or steps them with their arrows, the arrow keys, the wheel
-// and keys that are bound to it. Of a time it is the field with the caret that is stepped, of a number the digit before
-// it. For the UI thread.
+// How the user changes numbers and time stamps: he types them, or steps them with their arrows, the arrow keys, the
+// wheel and keys that are bound to it. Of a time it is the field with the caret that is stepped, of a number the digit
+// before it. For the UI thread.
 #pragma once
 #include <string_view>
 

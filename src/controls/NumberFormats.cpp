@@ -27,8 +27,8 @@ FormatCodeAndPrecision ParseFormatCode(std::string_view format) {
         conversions++;
         const size_t letter = kLetters.find(part.display.conversion);
         if (letter == std::string_view::npos) return {};
-        found.code = part.display.engineering && part.display.conversion == 'e' ? int16_t{kEngineeringFormat}
-                                                                                : int16_t(letter);
+        found.code =
+            part.display.engineering && part.display.conversion == 'e' ? int16_t{kEngineeringFormat} : int16_t(letter);
         found.precision = int16_t(std::clamp(part.Precision(), 0, 0x7FFF));
     }
     return isValid && conversions == 1 ? found : FormatCodeAndPrecision();

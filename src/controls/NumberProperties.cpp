@@ -83,8 +83,8 @@ uint32_t OutOfRangeProperty(DDO* control, OutOfRangeAction which, PropCall& call
     if (call.IsRead()) return 0;
     if (uint32_t(actions[0]) > 1 || uint32_t(actions[1]) > 1 || uint32_t(actions[2]) > 3)
         return call.Fail(kPropBadValue);
-    const auto bits = uint16_t((actions[0] ? kRaisesToLeast : 0) | (actions[1] ? kLowersToMost : 0) |
-                               kIncrementBits[actions[2]]);
+    const auto bits =
+        uint16_t((actions[0] ? kRaisesToLeast : 0) | (actions[1] ? kLowersToMost : 0) | kIncrementBits[actions[2]]);
     if (bits == (control->dsw & DDO::kRangeBits)) return 0;
     control->dsw = uint16_t((control->dsw & ~DDO::kRangeBits) | bits);
     SetHeapDocMod(control->heap, kOutOfRangeActionsChanged);
@@ -182,7 +182,8 @@ static uint32_t SetNumDataRange(StdNumeric* number, const DisplayedRange& old, D
     void* const value = number->owner ? number->owner->DataPtr(number, 0) : nullptr;
     if (!value || BkUpDSObject(number->heap, number, 0)) return call.Fail(kErrBadArg) | kReplyFailed;
     const uint32_t reply = ShowNewNumber(number);
-    return kReplyRedraw | ((number->dsw & kRangeStatus) == kRangeStatus ? reply : reply & ~uint32_t{kReplyValueChanged});
+    return kReplyRedraw |
+           ((number->dsw & kRangeStatus) == kRangeStatus ? reply : reply & ~uint32_t{kReplyValueChanged});
 }
 
 static uint32_t RangeProperty(StdNumeric* number, int32_t which, PropCall& call) {  // 0: all of it
@@ -250,8 +251,8 @@ uint32_t StdNumeric::Property(PropCall& call) {
     };
     constexpr uint32_t kTextClass = 5, kNumericTextClass = 39;
     const uint32_t id = call.Id();
-    const bool isOwn =
-        (id >= kFormatAndPrecision && id <= kOverflowVisible && id != 0x633B009) || (id >= kTextWidth && id <= kIsEmpty);
+    const bool isOwn = (id >= kFormatAndPrecision && id <= kOverflowVisible && id != 0x633B009) ||
+                       (id >= kTextWidth && id <= kIsEmpty);
     if (!isOwn) return DDO::Property(call);
     call.partID = partID;
     call.partOrder = partOrder;
@@ -310,7 +311,8 @@ uint32_t StdNumeric::Property(PropCall& call) {
         default: {  // of fixed-point numbers
             if (!call.IsRead()) return call.Fail(kPropNotReadable);
             if (!type.IsFixedPoint()) return call.Fail(kNotFixedPoint);
-            const uint32_t which = id == kHasOverflowStatus ? uint32_t{kFixedPointIncludeOverflow} : id - kFixedPointFirst;
+            const uint32_t which =
+                id == kHasOverflowStatus ? uint32_t{kFixedPointIncludeOverflow} : id - kFixedPointFirst;
             if (call.prop->data) TDGetProperties(type, which, call.prop->type, call.prop->data);
             return 0;
         }

@@ -224,8 +224,8 @@ uint32_t StdNumeric::ResetPartSize() {
     down->Size(&lower, 0);
     text->Size(&rest, 0);
     if (Part* const unit = FindPart(this, kUnitLabelPart))
-        unit->OffsetBy({int16_t(around.bottom - unit->bounds.bottom),
-                        int16_t(around.right + kUnitGap - unit->bounds.left)});
+        unit->OffsetBy(
+            {int16_t(around.bottom - unit->bounds.bottom), int16_t(around.right + kUnitGap - unit->bounds.left)});
     bounds = UnionOfPartRects(this);
     return DEqualRect(&before, &bounds) ? 0 : uint32_t{kReplyResized};
 }
@@ -371,7 +371,7 @@ NumericMenuItem StdNumeric::DisplayItem() const {
     }
     if (code >= kSICode && code < kEngineeringCode) return kPrefixItem;
     return (code <= 0 && code > -kDecimalCode) || code == kDecimalCode || code == kUnsignedCode ? kDecimalItem
-                                                                                               : kNoFormatItem;
+                                                                                                : kNoFormatItem;
 }
 
 uint32_t StdNumeric::SetNumberFormat(std::string_view format) {

@@ -18,8 +18,8 @@ public:
     enum RingContent : int32_t { kTextsOnly = 0, kPicturesOnly = 1, kPicturesAndTexts = 2 };
     static constexpr int32_t kOtherValue = -1;  // in place of an item
 
-    int16_t cols;       // of the menu of pictures; 0: as many as it takes
-    UHandle itemFlags;  // a u32 for each item, 0x1: disabled; an array of the program's, owned, as the next
+    int16_t cols;        // of the menu of pictures; 0: as many as it takes
+    UHandle itemFlags;   // a u32 for each item, 0x1: disabled; an array of the program's, owned, as the next
     UHandle itemValues;  // of the ring's type; null: each has its place
 
     const HeapObjSaveTable& SaveTable() const override;
@@ -39,12 +39,14 @@ public:
 
     MultiLabel* ItemText() const;  // these two: null without one
     MultiCosmetic* ItemPictures() const;
-    RingContent GetRingForm() const { return !ItemPictures() ? kTextsOnly : ItemText() ? kPicturesAndTexts : kPicturesOnly; }
+    RingContent GetRingForm() const {
+        return !ItemPictures() ? kTextsOnly : ItemText() ? kPicturesAndTexts : kPicturesOnly;
+    }
 
     int32_t RingItemCount() const;
     bool RingItemDisabled(int32_t item) const;  // pinned
     MgErr DisableItem(int32_t item, bool disabled);
-    const void* RingItemValue(int32_t item) const;  // null when it has none of its own
+    const void* RingItemValue(int32_t item) const;    // null when it has none of its own
     int32_t RingValueIndex(const void* value) const;  // kOtherValue for none
     uint32_t RingSelectItem(int32_t item);            // as the user does; what has changed
     uint32_t StepItem(ActionRecord& record);          // see panel/IncDec.h

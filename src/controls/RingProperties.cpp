@@ -311,9 +311,8 @@ uint32_t StdRing::Property(PropCall& call) {
     };
     constexpr uint32_t kTextClass = 5;
     const uint32_t id = call.Id();
-    const bool isOwn = (id >= kSize && id <= kUndefinedLast) ||
-                       (id >= kOtherValues && id <= kSameUndefinedLast && id != 0x633E002 &&
-                        (id != kForm || call.IsRead()));
+    const bool isOwn = (id >= kSize && id <= kUndefinedLast) || (id >= kOtherValues && id <= kSameUndefinedLast &&
+                                                                 id != 0x633E002 && (id != kForm || call.IsRead()));
     if (!isOwn) return StdNumeric::Property(call);
     call.partID = partID;
     call.partOrder = partOrder;

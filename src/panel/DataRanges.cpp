@@ -93,8 +93,8 @@ static uint32_t CoerceNumber(const DDO* control, const TDImpPtr& type, void* dat
     }
     if (std::fabs(range.increment) >= kNoIncrement && std::isfinite(value)) {
         uint32_t onGrid = 0;
-        const double stepped = CoerceToIncrement(modes, &onGrid, GridTolerance(type), double(range.least),
-                                                 range.increment, double(value));
+        const double stepped =
+            CoerceToIncrement(modes, &onGrid, GridTolerance(type), double(range.least), range.increment, double(value));
         status |= onGrid;
         if (onGrid & kCoerced) {
             value = stepped;

@@ -121,7 +121,9 @@ MgErr ReadTime(const DisplayFormat& display, char point, std::string_view* text,
     return kErrNone;
 }
 
-bool IsBlank(std::string_view text) { return text.find_first_not_of(' ') == std::string_view::npos; }
+bool IsBlank(std::string_view text) {
+    return text.find_first_not_of(' ') == std::string_view::npos;
+}
 
 // An integer may be typed as "2.7", and becomes 3; what is too large becomes the largest.
 bool ReadPlainNumber(std::string_view text, const TDImpPtr& type, int16_t code, char point, void* out) {

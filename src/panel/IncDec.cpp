@@ -115,8 +115,7 @@ ATime128 TimeFromSeconds(long double seconds) {
 class TimeSteps final : public IncDecHandler {
 public:
     void ScaleIncrement(const StepRecord&, void* increment, bool larger) const override {
-        static constexpr double kUnits[] = {0.001, 0.01,  0.1,    1,       60,
-                                            3600,  86400, 604800, 2592000, 31536000};
+        static constexpr double kUnits[] = {0.001, 0.01, 0.1, 1, 60, 3600, 86400, 604800, 2592000, 31536000};
         const auto by = double(Fixed128ToExtended(Load<ATime128>(increment)));
         const double* const above = std::upper_bound(std::begin(kUnits), std::end(kUnits), by);
         const double* const from = std::lower_bound(std::begin(kUnits), std::end(kUnits), by);

@@ -1,7 +1,7 @@
 // Steps values up and down: numbers and times whose arrows are held, or that the wheel and the keys step. Whoever steps
 // a control's value sets step.state (and step.mode) of the action record, and calls IncDecUpdateSNum for each event as
-// long as the arrow is held. It takes one step at once, and the next ones in their time. With Shift they come faster, and
-// grow. For the UI thread.
+// long as the arrow is held. It takes one step at once, and the next ones in their time. With Shift they come faster,
+// and grow. For the UI thread.
 #pragma once
 #include <string>
 #include <string_view>

@@ -45,8 +45,9 @@ size_t FindInvalidNumericChar(std::string_view text, const TDImpPtr& type, const
 
 bool NumericKeyAllowed(const InputEvent& key, const TDImpPtr& type, const DisplayFormat& format, std::string_view shown,
                        std::string_view pasted) {
-    static constexpr uint16_t kAlways[] = {vkClear, vkEnter, vkUp,   vkDown,    vkLeft,   vkRight,      vkDelete, vkHome,
-                                           vkEnd,   vkCut,   vkCopy, vkRestore, vkFinish, vkFlashCaret, vkEscape};
+    static constexpr uint16_t kAlways[] = {vkClear, vkEnter,   vkUp,     vkDown,       vkLeft,
+                                           vkRight, vkDelete,  vkHome,   vkEnd,        vkCut,
+                                           vkCopy,  vkRestore, vkFinish, vkFlashCaret, vkEscape};
     const std::string valid = GetValidNumericChars(type, format);
     const auto isValid = [&](char c) {
         return valid.empty() || valid.find(c) != std::string::npos || shown.find(c) != std::string_view::npos;

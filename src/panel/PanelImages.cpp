@@ -43,9 +43,7 @@ static int32_t LoadPiece(RFReader& file, int32_t piece) {
     return list.Data().Status() || ICreateSubImage(picture, &part, &image) ? 0 : image;
 }
 static int32_t PanelImageByIndex(int32_t index) {
-    static constexpr struct {
-        int32_t first, last, resource;
-    } kPictures[] = {{3000, 3091, 11500}, {7000, 7171, 140}};
+    static constexpr struct { int32_t first, last, resource; } kPictures[] = {{3000, 3091, 11500}, {7000, 7171, 140}};
     static std::map<int32_t, int32_t> loaded;
     if (const auto found = loaded.find(index); found != loaded.end()) return found->second;
     const uint32_t resources = MGApp() ? MGApp()->GetAppResFile() : 0;
@@ -72,7 +70,9 @@ int32_t GetPanelImage(int32_t index) {
 
 void PlacePanelImage(int32_t image, const Rect& bounds) {
     Point ends[2] = {};
-    if (!image || !GlyphHasState(image) || IProcImagePoints(image, ends, nullptr) || ends[0].h || ends[0].v || ends[1].h || ends[1].v) return;
+    if (!image || !GlyphHasState(image) || IProcImagePoints(image, ends, nullptr) || ends[0].h || ends[0].v ||
+        ends[1].h || ends[1].v)
+        return;
     ProcImageParams params = {};
     Rect place = bounds;
     params.rect = &place;

@@ -23,7 +23,8 @@ protected:
         DInsetRect(&text, 2, 2);
         up.left = down.left = int16_t(place.right - 17);
         up.bottom = down.top = int16_t((place.top + place.bottom) / 2);
-        auto* const label = static_cast<NumericLabel*>(AddText(number, kNumberTextPart, text, kWrapWords | kEditable, kNumericLabelClass));
+        auto* const label = static_cast<NumericLabel*>(
+            AddText(number, kNumberTextPart, text, kWrapWords | kEditable, kNumericLabelClass));
         EXPECT_EQ(0, LStrFromPtr(&label->format, int32_t(strlen(format)), reinterpret_cast<const uint8_t*>(format)));
         AddArrow(number, kIncrementPart, up, 622);
         AddArrow(number, kDecrementPart, down, 623);

@@ -4,8 +4,8 @@
 #include "heapobjs/MultiLabel.h"
 #include "heapobjs/PropCallHelper.h"
 #include "menus/Menus.h"
-#include "panel/KeyFocus.h"
 #include "panel/DataRanges.h"
+#include "panel/KeyFocus.h"
 #include "panel/TextOnPanel.h"
 #include "tdcore/TDArray.h"
 
@@ -31,9 +31,7 @@ protected:
         StoreNumber(SingleNumberType(ring), value, ring->owner->DataPtr(ring, 0));
         ShowNewNumber(ring);
     }
-    static double Value(const StdRing* ring) {
-        return double(NumberAt(SingleNumberType(ring), ShownNumber(ring)));
-    }
+    static double Value(const StdRing* ring) { return double(NumberAt(SingleNumberType(ring), ShownNumber(ring))); }
     static std::string Shown(const StdRing* ring) { return StrOf(ring->ItemText()->GetText()); }
 };
 

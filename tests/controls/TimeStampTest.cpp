@@ -16,9 +16,11 @@ protected:
         SetMDTManagerForTDCore(GetMDTManager());
         const Rect place = {10, 10, 30, 190};
         stamp = AddControl<StdAbsTime>(panel, kTimeStampClass, GetTimestampTDR(), place);
-        text = static_cast<NumericLabel*>(AddText(stamp, kNumberTextPart, place, kWrapWords | kEditable, kNumericLabelClass));
+        text = static_cast<NumericLabel*>(
+            AddText(stamp, kNumberTextPart, place, kWrapWords | kEditable, kNumericLabelClass));
         const std::string format = "%^<%Y-%m-%d %H:%M:%S>T";
-        ASSERT_EQ(0, LStrFromPtr(&text->format, int32_t(format.size()), reinterpret_cast<const uint8_t*>(format.data())));
+        ASSERT_EQ(0,
+                  LStrFromPtr(&text->format, int32_t(format.size()), reinterpret_cast<const uint8_t*>(format.data())));
         stamp->absTime_min = {0, kEarliestTime};
         stamp->absTime_max = {0, kLatestTime};
         Open();
