@@ -235,6 +235,15 @@ static uint32_t TakeTextEvent(DDO* control, ActionRecord& record, uint32_t reply
             GoToField(control, text, key.virtualKey == vkRight))
             return reply | kReplyTrackOn;
     }
+    constexpr uint32_t kClicks = kDoubleClick | kTripleClick;
+    if (record.event.what == weMouseDown && (key.modifiers & kClicks) == kDoubleClick) {  // a part of a time
+        const std::vector<DisplayField> fields = FieldsOf(control, text);
+        const DisplayField* const field = FieldAt(fields, record.text.start + 1);
+        if (field && field->format.display.conversion == 'T') {
+            record.text.start = field->start;
+            record.text.end = field->end;
+        }
+    }
     const bool isForFocus = key.virtualKey >= vkFocusForward && key.virtualKey <= vkAttrFocus;
     if (isKey && !isForFocus && !IsAccepted(control, text, record)) return kReplyTrackOn;
     const ObjWatcher lives(control);

@@ -6,6 +6,7 @@
 #include "QXManager/TextRecord.h"
 #include "controls/Ring.h"
 #include "editor/osupport.h"
+#include "glyphs/Glyphs.h"
 #include "heapobjs/MultiCosmetic.h"
 #include "heapobjs/MultiLabel.h"
 #include "menus/MenuItems.h"
@@ -61,13 +62,21 @@ static BaseMenu* BuildPictMenu(const MultiCosmetic* pictures, const MultiLabel* 
     return menu;
 }
 
+// The usual look of rings: their list slides out of it.
+static bool HasMenuFrame(const Part* content) {
+    constexpr int32_t kMenuFrame = 277;
+    return ObjIsKindOf(content, kMultiCosmeticClass) &&
+           static_cast<const Cosmetic*>(content)->image == GetGlyphImage(kMenuFrame);
+}
+
 int32_t RingPopUp(StdRing* ring, int32_t count, int32_t checked, bool fromArrow) {
     constexpr int32_t kNone = -1, kMenuTexts = 34184, kOtherItem = 1;
     const MultiCosmetic* const pictures = ring->ItemPictures();
     const MultiLabel* const text = ring->ItemText();
     const Part* const content = FindPart(ring, kContentPart);
-    BaseMenu* const menu = pictures ? BuildPictMenu(pictures, text, count)
-                                    : BuildRingMenu(text->buf, count, fromArrow ? kNone : checked, false);
+    BaseMenu* const menu = pictures
+                               ? BuildPictMenu(pictures, text, count)
+                               : BuildRingMenu(text->buf, count, fromArrow ? kNone : checked, HasMenuFrame(content));
     if (!menu) return kNone;
     for (int32_t i = 0; i < MenuCountItems(menu); i++)
         if (ring->RingItemDisabled(i)) MenuDisableItem(menu, i + 1);

@@ -208,13 +208,10 @@ bool UpdatePanelRangeState(SuperCluster* panel, bool recheck) {
         BasicObject* const element = panel->ddoList->At(i);
         if (!ObjIsKindOf(element, kFPDCOClass)) continue;
         auto* const controller = static_cast<FPDCO*>(element);
-        if (!(controller->dsw & DDO::kRangeBits) || !ObjIsKindOf(controller->ddo, kDDOClass)) continue;
-        auto* const control = static_cast<DDO*>(controller->ddo);
-        if (recheck) {
-            const bool now = CoerceObjectValue(control, controller->DataPtr(control, 0));
-            controller->dsw = uint16_t((controller->dsw & ~kRangeStatus) | (now ? kOutOfRange : 0));
-        }
-        isOut |= (controller->dsw & kRangeStatus) == kOutOfRange;
+        auto* const control = ObjIsKindOf(controller->ddo, kDDOClass) ? static_cast<DDO*>(controller->ddo) : nullptr;
+        if (!control || !(control->dsw & DDO::kRangeBits)) continue;
+        if (recheck) CoerceObjectValue(control, controller->DataPtr(control, 0));
+        isOut |= (control->dsw & kRangeStatus) == kOutOfRange;
     }
     return isOut;
 }

@@ -7,6 +7,7 @@
 #include "heapobjs/MultiLabel.h"
 #include "heapobjs/PropCallHelper.h"
 #include "panel/DataRanges.h"
+#include "panel/IncDec.h"
 #include "panel/PanelImages.h"
 #include "panel/TextOnPanel.h"
 #include "tdcore/TDCluster.h"
@@ -95,6 +96,40 @@ TEST_F(NumericThreadTest, ArrowsKeysAndTheWheelStep) {
     EXPECT_EQ(108, Value(number));
 }
 
+TEST_F(NumericThreadTest, ARunningProgramFollowsTheNumber) {
+    const auto untilItIsThree = [](DSHeader* data, QE*, int64_t state) -> int64_t {
+        int32_t value = 0;
+        ReadDCOTransferData(data, 0, &value, kReadAlways, nullptr, nullptr);
+        return value == 3 ? kEndOfDiagram : -state;
+    };
+    program = std::make_unique<LoadedVI>(untilItIsThree, std::vector<Terminal>{{GetInt32TDR(), false}});
+    program->Init();
+    panel = MakeFullPanel(program->vi);
+    StdNumeric* const number = Add(GetInt32TDR(), {10, 10, 30, 110}, "%d");
+    ASSERT_TRUE(OpenFrontPanel(&program->vi, true));
+    WindowsFixture::Pump();
+    window = HeapGetWindow(program->vi.GetFPHeap());
+    ASSERT_EQ(0, program->vi.Execution().Go());
+    for (int32_t i = 1; i <= 3; i++) {
+        EXPECT_TRUE(program->vi.Execution().IsRunning());
+        ClickAt(100, 14);
+        EXPECT_EQ(i, Value(number));
+    }
+    EXPECT_TRUE(WindowsFixture::PumpUntil([&] { return program->vi.GetExecState() == kVIIsIdle; }));
+}
+
+TEST_F(NumericThreadTest, WhatIsBeingTypedStaysWhenTheProgramWrites) {
+    StdNumeric* const number = Add(GetInt32TDR(), {10, 10, 30, 110}, "%d");
+    Open();
+    ClickAt(20, 20);
+    Type("12");
+    const std::string typed = Shown(number);
+    Set(number, 7);
+    EXPECT_EQ(typed, Shown(number));
+    Key(XK_Escape);
+    EXPECT_EQ("7", Shown(number));
+}
+
 TEST_F(NumericThreadTest, AValueIsBroughtIntoItsRange) {
     StdNumeric* const number = Add(GetFloat64TDR(), {10, 10, 30, 110}, "%.2f");
     const struct {
@@ -124,6 +159,52 @@ TEST_F(NumericThreadTest, AValueIsBroughtIntoItsRange) {
     number->objFlags |= kObjIndicator;
     double value = 12;
     EXPECT_EQ(0u, CoerceVal(number, &value));
+}
+
+TEST_F(NumericThreadTest, StepsEndAtTheLimits) {
+    const struct {
+        const TDImpPtr& type;
+        double value, most, increment;
+        uint16_t modes;
+        bool up;
+        int32_t steps;
+        double becomes;
+    } cases[] = {
+        {GetInt8TDR(), 127, 127, 0, 0, true, 1, 127},
+        {GetInt8TDR(), 126, 127, 0, 0, true, 1, 127},
+        {GetUInt64TDR(), 0, 9, 0, 0, false, 1, 0},
+        {GetFloat64TDR(), 0.3, 9, 0.1, 0, false, 3, 0},
+        {GetInt32TDR(), 10, 12, 5, 0, true, 1, 10},
+        {GetFloat64TDR(), 9.5, 10, 1, 0, true, 1, 9.6},  // a tenth still fits
+        {GetFloat64TDR(), 9.5, 10, 1, kLowersToMost, true, 1, 9.5},
+    };
+    for (const auto& c : cases) {
+        StdNumeric* const number = Add(c.type, {10, 10, 30, 110}, "%f");
+        SetRange(number, 0, c.most, c.increment);
+        number->dsw = c.modes;
+        StoreNumber(c.type, c.value, number->owner->DataPtr(number, 0));
+        for (int32_t i = 0; i < c.steps; i++) {
+            ActionRecord record;
+            record.step.state = c.up ? kStepUp : kStepDown;
+            EXPECT_FALSE(IncDecUpdateSNum(number, record) & kReplyFailed);
+        }
+        EXPECT_DOUBLE_EQ(c.becomes, Value(number)) << c.value << ' ' << c.increment;
+    }
+}
+
+TEST_F(NumericThreadTest, ItsRadixChangesOnlyTheDigits) {
+    StdNumeric* const number = Add(GetInt32TDR(), {10, 10, 30, 110}, "<%04d>");
+    Set(number, 48);
+    EXPECT_EQ(kDecimalItem, number->DisplayItem());
+    const struct {
+        NumericMenuItem item;
+        const char* shown;
+    } cases[] = {{kHexItem, "<0030>"}, {kOctalItem, "<0060>"}, {kBinaryItem, "<110000>"}, {kDecimalItem, "<0048>"}};
+    for (const auto& c : cases) {
+        number->SetDisplayItem(c.item);
+        EXPECT_EQ(c.item, number->DisplayItem());
+        EXPECT_EQ(c.shown, Shown(number));
+    }
 }
 
 TEST_F(NumericThreadTest, ProgramsReadAndChangeItsRange) {
