@@ -2,6 +2,11 @@
 #include "dialogs/Dialogs.h"
 #include "dialogs/FileDialog.h"
 
+// The user cannot choose a file yet.
+MgErr FileDialogSinglePath(const FileDialogRequest&, PathRef*) {
+    return kFileDialogCancelled;
+}
+
 void DlgDispatchEvent(ObjectHeap*, DoitStep, uint32_t, ActionRecord*, uint32_t) {}
 bool DlgDispatchMouseEvent(ObjectHeap*, DoitStep, const WEvent&, uint32_t) {
     return false;
@@ -14,9 +19,4 @@ MgErr ShowVIPropertiesDialog(VirtualInstrument*) {
 }
 bool PanelFocusOnClick(const ObjectHeap*) {
     return false;
-}
-
-// The user cannot choose a file yet.
-MgErr FileDialogSinglePath(const FileDialogRequest&, PathRef*) {
-    return kFileDialogCancelled;
 }
