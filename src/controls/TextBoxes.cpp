@@ -79,7 +79,7 @@ uint32_t RemoveUselessBar(const DDO* control) {
     return RectHeight(&outer) < 2 * gScrollBarSizes.h ? SetTextVScrollbar(text, false) : 0;
 }
 
-int32_t ChooseText(DDO* control, Point where, int32_t list, int32_t count, int32_t current) {
+int32_t ChooseText(DDO* control, Point where, int32_t list, int32_t count, int32_t current, uint32_t disabled) {
     BaseMenu* menu = nullptr;
     if (NewListMenu(&menu, nullptr, 1)) return 0;
     for (int32_t i = 1; i <= count; i++) {
@@ -91,6 +91,8 @@ int32_t ChooseText(DDO* control, Point where, int32_t list, int32_t count, int32
         if (!NewListMenuItem(&item, text, 0, nullptr, nullptr, 0, 0, i == current))
             MenuInsertItem(menu, item, kLastMenuItem);
     }
+    for (int32_t i = 1; i <= count; i++)
+        if (disabled & 1u << i) MenuDisableItem(menu, i);
     int32_t menuID = 0, chosen = 0;
     {
         const ObjCoordSystemScope port(control);

@@ -14,5 +14,5 @@ void PutTextEventTarget(DDO* control, DoitStep at, ActionRecord& record);  // a 
 const void* ShownValueOf(const DDO* control);  // what its owner has for it; null for nothing
 
 // Shows a menu of a list of the engine's texts at the control; the number of the one that was chosen, or 0. The control
-// may have gone by then.
-int32_t ChooseText(DDO* control, Point where, int32_t list, int32_t count, int32_t current);
+// may have gone by then. disabled: a bit for each that cannot be chosen, from 0x2 on.
+int32_t ChooseText(DDO* control, Point where, int32_t list, int32_t count, int32_t current, uint32_t disabled = 0);

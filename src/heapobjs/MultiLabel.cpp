@@ -12,6 +12,7 @@
 #include "panel/DisplayText.h"
 #include "panel/HeapObjSaveTable.h"
 #include "panel/PanelQueries.h"
+#include "panel/PanelState.h"
 
 static HeapClassRegistration<MultiLabel> gMultiClass(kMultiLabelClass, "MultiLabel", kLabelClass, "COSM");
 static HeapClassRegistration<NumericLabel> gNumericClass(kNumericLabelClass, "Numeric Label", kLabelClass, "COSM");
@@ -126,6 +127,7 @@ uint32_t MultiLabel::DisplayVal(const void*, const void* data, int32_t) {
 MgErr NumericLabel::ShowValue(const void* data) {
     constexpr uint32_t kStaysEmpty = 0x10000000;
     constexpr size_t kLongest = 1024;
+    if (LabelIsEdited(this) && objFlags & kTextHasChanged && !gPanelState.arrayElement) return kErrNone;
     std::string text;
     if (!(objFlags & kStaysEmpty) && HeapGetVI(heap) && owner) {
         const TDImpPtr type = ObjGetTDR(owner);
