@@ -35,20 +35,8 @@ protected:
         WindowsFixture::Pump();
         window = HeapGetWindow(vi->GetFPHeap());
     }
-    void SendKey(KeySym symbol, unsigned state = 0) const {  // for the next time that events are handled
-        XEvent event = {};
-        event.xkey.type = KeyPress;
-        event.xkey.display = gDisplay;
-        event.xkey.window = WGetXWindow(window);
-        event.xkey.keycode = XKeysymToKeycode(gDisplay, symbol);
-        event.xkey.state = state;
-        event.xkey.time = MilliSecs();
-        XSendEvent(gDisplay, event.xkey.window, 0, 0, &event);
-        event.type = KeyRelease;
-        XSendEvent(gDisplay, event.xkey.window, 0, 0, &event);
-    }
     void Key(KeySym symbol, unsigned state = 0) const {
-        SendKey(symbol, state);
+        SendKey(window, symbol, state);
         WindowsFixture::Pump();
     }
     void Type(const std::string& text) const {  // letters that need no Shift
