@@ -93,7 +93,7 @@ TEST_F(ComboBoxThreadTest, TheButtonOpensTheList) {
     WindowsFixture::s_onEvent = [&](WEvent* event) {  // the keys come when the menu is open
         if (event->what != weTimer) return 0;
         if (!IsMenuTracked()) return WStartTimer(clock, 10, 1) ? 1 : 0;
-        for (const KeySym key : {XK_Down, XK_Down, XK_Return}) SendKey(window, key);
+        for (const KeySym key : {XK_Down, XK_Down, XK_Return}) SendKey(key);
         return 1;
     };
     WStartTimer(clock, 10, 1);

@@ -35,8 +35,11 @@ protected:
         WindowsFixture::Pump();
         window = HeapGetWindow(vi->GetFPHeap());
     }
+    void SendKey(KeySym symbol, unsigned state = 0) const {  // for the next time that events are handled
+        ::SendKey(window, symbol, state);
+    }
     void Key(KeySym symbol, unsigned state = 0) const {
-        SendKey(window, symbol, state);
+        SendKey(symbol, state);
         WindowsFixture::Pump();
     }
     void Type(const std::string& text) const {  // letters that need no Shift
