@@ -36,7 +36,7 @@ struct ValueControl final : DDO {
         return kReplyRedrawn;
     }
 };
-constexpr int32_t kValueClass = 405;
+constexpr int32_t kValueClass = 401;
 HeapClassRegistration<ValueControl> gValueClass(kValueClass, "Value", kDDOClass, "DDO ");
 
 struct PanelDrawingTest : WindowsFixture {
