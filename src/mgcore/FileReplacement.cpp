@@ -141,10 +141,11 @@ MgErr FileReplacement::BeginWithCopy(int former, const FileState& known) {
     const ssize_t length = readlink(link.c_str(), name, sizeof name);
     if (length <= 0 || fstat(former, &status)) return ErrnoToMgErr(-1);
     m_target.assign(name, static_cast<size_t>(length));
-    if (!status.st_nlink && known.hasName) {
+    if (!status.st_nlink) {
         const std::string_view end = " (deleted)";  // which the system says behind the name
         if (m_target.ends_with(end)) m_target.resize(m_target.size() - end.size());
-        return IsThere(m_target.c_str()) ? kErrFileBusy : kErrNotFound;
+        if (IsThere(m_target.c_str())) return kErrFileBusy;  // replaced, maybe even before its owner could look at it
+        if (known.hasName) return kErrNotFound;
     }
     m_former = former;
     if (status.st_nlink) {

@@ -339,6 +339,18 @@ TEST(qxresfileTest, WhoComesLateIsToldWhateverHappenedToTheFile) {
     EXPECT_EQ(kErrNotFound, now->RUpdateFile()) << "nobody could ever read it";
 }
 
+// Between opening the file and looking at it.
+TEST(qxresfileTest, AFileThatWasReplacedAtOnceIsNotWritten) {
+    const TempFolder folder;
+    folder.Write("f", kSample);
+    folder.Write("new", kEmptyFile);
+    const AutoFile file(fopen((folder / "f").c_str(), "r+"));
+    std::filesystem::rename(folder / "new", folder / "f");
+    OpenResFile late(file.get(), OpenResFile::kReadWrite);
+    EXPECT_EQ(kErrNone, late.Add("More", 1, "late"));
+    EXPECT_EQ(kErrFileBusy, late->RUpdateFile()) << "nobody would ever read it";
+}
+
 // As copying another file over it does.
 TEST(qxresfileTest, WhatOthersWroteInPlaceStays) {
     const TempFolder folder;
