@@ -1,7 +1,7 @@
 // No panel runs as a dialog yet.
 #include "dialogs/Dialogs.h"
-
-#include "panel/KeyMap.h"
+#include "dialogs/FileDialog.h"
+#include "dialogs/TimeDialog.h"
 
 void DlgDispatchEvent(ObjectHeap*, DoitStep, uint32_t, ActionRecord*, uint32_t) {}
 bool DlgDispatchMouseEvent(ObjectHeap*, DoitStep, const WEvent&, uint32_t) {
@@ -16,6 +16,13 @@ MgErr ShowVIPropertiesDialog(VirtualInstrument*) {
 bool PanelFocusOnClick(const ObjectHeap*) {
     return false;
 }
-BasicObject* DlgFindHotKeyItem(ObjectHeap* heap, uint16_t virtualKey, uint32_t modifiers) {
-    return KeyMap(heap).lookupTarget({virtualKey, 0, modifiers});
+
+// The user cannot choose a file yet.
+MgErr FileDialogSinglePath(const FileDialogRequest&, PathRef*) {
+    return kFileDialogCancelled;
+}
+
+// Nor a time.
+MgErr PickTimeDialog(std::string_view, ATime128*) {
+    return kTimeDialogCancelled;
 }

@@ -55,6 +55,7 @@ enum HeapClassId : int32_t {
     kPartClass = 201,
     kSubPanelClass = 207,
     kGridClass = 210,
+    kTimeStampClass = 223,
     kNumericLabelClass = 224,
     kTableControlClass = 225,
     kListboxControlClass = 230,
@@ -87,6 +88,10 @@ void RegisterHeapClass(const HeapClass* heapClass);  // kept; takes the place of
 const HeapClass* HeapClassById(int32_t id);          // null for a number without a class
 const HeapClass* HeapClassByName(ConstPStr name);    // the first of that name; null without one
 bool ClassIdIsKindOf(int32_t id, int32_t ancestor);  // or the same class
+
+// Its answers so far: mouse events and redraws ask all the time.
+enum Kinship : uint8_t { kNotAsked, kIsKind, kIsNoKind };
+extern Kinship gKinship[kHeapClasses][kHeapClasses];
 
 template <class T>
 class HeapClassRegistration {

@@ -63,10 +63,10 @@ static void CloseUnlessRefused(ObjectHeap* heap, const WEvent& event) {
 }
 
 static int32_t HandleKey(ObjectHeap* heap, const WEvent& event) {
-    if (RaiseKeyEvents(heap, event)) return 1;
+    const ObjWatcher panel(HeapExtension(heap));
+    if (RaiseKeyEvents(heap, event) || !panel) return 1;
     WEvent key = event;
-    if (event.what == wePostFilterControlKey || event.what == wePostFilterVIKey) key.what = weKey;
-    if (event.what == wePostFilterControlKeyRepeat || event.what == wePostFilterVIKeyRepeat) key.what = weKeyRepeat;
+    key.what = CodeBeforeQuestion(event.what);
     return HandlePanelKey(key, heap);
 }
 

@@ -202,6 +202,23 @@ TEST_F(PanelEventsThreadTest, QuestionsAreAnsweredWhileTheMouseIsHeld) {
     other.join();
 }
 
+TEST_F(PanelEventsThreadTest, AProgramGivesAKeyToAnotherControl) {
+    constexpr uint16_t kReturn = 55;
+    EventStructure events(Header(), {{1, kLocksPanel, kKeyDownQuestion, kOfVI, 0}});
+    Send(weKey, '\r', kReturn);
+    ASSERT_EQ(1, events.Take());
+    EXPECT_EQ(0u, events.Event<KeyDownD>().focus);
+    events.Event<KeyDownD>().focus = 12345;  // is no control: nobody gets it
+    events.Done();
+    WindowsFixture::Pump();
+    EXPECT_TRUE(Runs());
+    Send(weKey, '\r', kReturn);
+    ASSERT_EQ(1, events.Take());
+    events.Event<KeyDownD>().focus = RefOfPanelObject(&program->vi, boolean->uid);
+    events.Done();
+    EXPECT_TRUE(Ends()) << "it was pressed";
+}
+
 TEST_F(PanelEventsThreadTest, InputWaitsWhileThePanelIsLocked) {
     EventStructure events(Header(), {{1, kLocksPanel, kKeyDownEvent, kOfVI, 0}, {2, 0, kKeyUpEvent, kOfVI, 0}});
     Send(weKey, 'a', 27);
