@@ -1,4 +1,4 @@
-// Needs a display: xvfb-run -a build/release/bench/qxrt_bench String
+// Needs a display: xvfb-run -a build/release/bench/qxrt_bench TextAppend
 #include <gtest/gtest.h>
 
 #include "../../tests/TestApp.h"
@@ -53,7 +53,7 @@ public:
 
 }  // namespace
 
-BENCH(StringAppend, "1 KB appended to a text of 10 MB that shows") {
+BENCH(TextAppend, "1 KB appended to a text of 10 MB that shows") {
     const TestApp app;
     GetMainLoopService()->Acquire();
     GetWindowManagerService()->Acquire();

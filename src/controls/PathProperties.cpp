@@ -90,16 +90,8 @@ uint32_t StdPath::Property(PropCall& call) {
         case kScrollbar:
             if (call.IsRead()) return call.Give(text && TGetFlags(text->textRec) & kVerticalBar);
             return text ? SetTextVScrollbar(text, call.TakeBool()) : call.Fail(kPropNoPart);
-        case kTakesDrops: {
-            constexpr MgErr kIndicatorTakesNothing = 1157;
-            Annex* const annex = FindAnnex(this);
-            if (call.IsRead()) return call.Give(annex && annex->annexDDOFlag & Annex::kDropText);
-            if (call.TakeBool() && objFlags & kObjIndicator) return call.Fail(kIndicatorTakesNothing);
-            if (!annex) return call.Fail(kPropNoPart);
-            annex->annexDDOFlag &= ~uint32_t{Annex::kDropText};
-            if (call.TakeBool()) annex->annexDDOFlag |= Annex::kDropText;
-            return 0;
-        }
+        case kTakesDrops:
+            return DragOptionProperty(this, Annex::kDropText, call);
         case kShowsAll:
             if (call.IsRead()) return call.Give(!(objFlags & kAbbreviates));
             objFlags = call.TakeBool() ? objFlags & ~uint32_t{kAbbreviates} : objFlags | kAbbreviates;

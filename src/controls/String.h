@@ -45,7 +45,6 @@ private:
     uint32_t UpdatesAtOnceProperty(PropCall& call);
     uint32_t WrapProperty(PropCall& call);
     uint32_t GlyphProperty(PropCall& call);
-    uint32_t DragProperty(uint32_t option, PropCall& call);
     uint32_t AppendText(MethodCall& call);
     uint32_t GetLine(MethodCall& call);
     uint32_t FitToText(MethodCall& call);

@@ -18,8 +18,7 @@
 #include "tdcore/TDStringBaseImp.h"
 #include "undo/Backups.h"
 
-static constexpr MgErr kOnlyForStrings = 1, kNoSuchLine = 1088, kIndicatorTakesNothing = 1157, kIsBeingEdited = 1190,
-                       kNotInThisLook = 1362;
+static constexpr MgErr kOnlyForStrings = 1, kNoSuchLine = 1088, kIsBeingEdited = 1190, kNotInThisLook = 1362;
 static constexpr uint32_t kShownAnew = kReplyRedrawn | kReplyLookChanged;
 
 uint32_t StdString::Property(PropCall& call) {
@@ -98,9 +97,9 @@ uint32_t StdString::Property(PropCall& call) {
         case kWraps:
             return WrapProperty(call);
         case kDragOut:
-            return DragProperty(Annex::kDragTextOut, call);
         case kDropIn:
-            return DragProperty(Annex::kDropText, call);
+            if (ObjClassId(this) != kStringClass) return call.Fail(kOnlyForStrings);
+            return DragOptionProperty(this, id == kDragOut ? Annex::kDragTextOut : Annex::kDropText, call);
         default:
             return GlyphProperty(call);
     }
@@ -144,16 +143,6 @@ uint32_t StdString::WrapProperty(PropCall& call) {
     oUpdate(text, 0);
     SetHeapDocMod(heap, kLooksChanged);
     return kShownAnew;
-}
-
-uint32_t StdString::DragProperty(uint32_t option, PropCall& call) {
-    if (ObjClassId(this) != kStringClass) return call.Fail(kOnlyForStrings);
-    Annex* const annex = FindAnnex(this);
-    if (call.IsRead()) return call.Give(annex && annex->annexDDOFlag & option);
-    if (call.TakeBool() && objFlags & kObjIndicator) return call.Fail(kIndicatorTakesNothing);
-    if (!annex) return call.Fail(kPropNoPart);
-    annex->annexDDOFlag = call.TakeBool() ? annex->annexDDOFlag | option : annex->annexDDOFlag & ~option;
-    return 0;
 }
 
 // What shows how the text is to be read, and chooses it.

@@ -6,7 +6,9 @@
 #include "QXManager/ScrollBars.h"
 #include "QXManager/TextRecord.h"
 #include "editor/osupport.h"
+#include "heapobjs/Annex.h"
 #include "heapobjs/DDO.h"
+#include "heapobjs/PropCall.h"
 #include "menus/Menus.h"
 #include "mgcore/ResourceManager.h"
 #include "panel/CoordSystems.h"
@@ -100,4 +102,14 @@ int32_t ChooseText(DDO* control, Point where, int32_t list, int32_t count, int32
     }
     DisposeMenu(menu);
     return chosen;
+}
+
+uint32_t DragOptionProperty(DDO* control, uint32_t option, PropCall& call) {
+    constexpr MgErr kIndicatorTakesNothing = 1157;
+    Annex* const annex = FindAnnex(control);
+    if (call.IsRead()) return call.Give(annex && annex->annexDDOFlag & option);
+    if (call.TakeBool() && control->objFlags & kObjIndicator) return call.Fail(kIndicatorTakesNothing);
+    if (!annex) return call.Fail(kPropNoPart);
+    annex->annexDDOFlag = call.TakeBool() ? annex->annexDDOFlag | option : annex->annexDDOFlag & ~option;
+    return 0;
 }

@@ -120,7 +120,12 @@ uint32_t Label::SetColors(int32_t part, int32_t order, uint32_t fore, uint32_t b
     constexpr int16_t kFixedColors = 81;
     constexpr uint32_t kBack = 0x200;
     if (partID == kFixedColors) return 0;
-    if (textRec && mask & kBack) TSetFontAndColor(textRec, nullptr, &back, false);
+    if (textRec && mask & kBack) {
+        TSetFontAndColor(textRec, nullptr, &back, false);
+        const uint32_t flags = TGetFlags(textRec) & ~uint32_t{kExtraMargin};
+        const bool standsAlone = !partID || partID == kLabelPart;  // with a background it keeps away from the edges
+        if (standsAlone) TSetFlags(textRec, back == kNoColor ? flags : flags | kExtraMargin, false);
+    }
     return Cosmetic::SetColors(part, order, fore, back, mask);
 }
 

@@ -301,7 +301,7 @@ static uint32_t GiveToFocus(ObjectHeap* heap, ActionRecord& record) {
 static int32_t EditCommandOf(const InputEvent& key) {
     if (key.virtualKey >= vkCut && key.virtualKey <= vkPaste) return kCutCommand + (key.virtualKey - vkCut);
     if (key.virtualKey != vkAscii || !(key.modifiers & kMenuModifier)) return 0;
-    switch (key.character) {
+    switch (key.character | 0x20) {  // also with Caps Lock
         case 'x':
             return kCutCommand;
         case 'c':

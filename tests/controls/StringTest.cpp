@@ -2,13 +2,30 @@
 
 #include <gtest/gtest.h>
 
+#include <functional>
+
 #include "DebugCapture.h"
 #include "heapobjs/Annex.h"
 #include "heapobjs/PropCallHelper.h"
+#include "panel/KeyFocus.h"
+#include "panel/PanelState.h"
 #include "panel/TextOnPanel.h"
+#include "windows/Input.h"
 #include "windows/Selections.h"
 
 namespace {
+
+// Does something when it loses the keys, as a program that hears of a new value.
+constexpr int32_t kLeaverClass = 405;
+std::function<void()> gOnLeave;
+class Leaver final : public DDO {
+public:
+    uint32_t Doit(DoitStep, uint32_t, ActionRecord& record) override {
+        if (record.event.input.virtualKey == vkFinish && gOnLeave) std::exchange(gOnLeave, nullptr)();
+        return 0;
+    }
+};
+const HeapClassRegistration<Leaver> gLeaverClass(kLeaverClass, "Leaver", kDDOClass, "DDO ");
 
 class StringThreadTest : public TextOnPanelTest {
 protected:
@@ -196,6 +213,31 @@ TEST_F(StringThreadTest, TheMouseSelectsAndTheMiddleButtonPastes) {
     EXPECT_EQ("hello world", Shown(1));
     Key(XK_KP_Enter);
     EXPECT_EQ("hello world", Value(1));
+}
+
+TEST_F(StringThreadTest, ThePanelMayCloseWhenAnotherControlLosesTheKeys) {
+    auto* const leaver = AddControl<Leaver>(panel, kLeaverClass, GetStringTDR(), {90, 10, 95, 20});
+    ObjectHeap* const heap = panel->heap;
+    EXPECT_EQ(0, SetKeyFocus(heap, leaver, 0, nullptr));
+    gOnLeave = [this] { vi.reset(); };
+    ClickAt(20, 15);
+    EXPECT_EQ(nullptr, vi.get());
+}
+// The text of an array's element that is being edited, while other elements are drawn with the same control.
+TEST_F(StringThreadTest, AnEditedTextWaitsWhileOtherElementsAreDrawn) {
+    ClickAt(20, 15);
+    Type("mine");
+    const LongText other("other");
+    {
+        const PanelStateScope array(gPanelState.arrayElement, static_cast<BasicObject*>(strings[0]));
+        EXPECT_TRUE(texts[0]->ShowText(**other));
+        EXPECT_EQ("other", Shown());
+    }
+    DoEditText(panel->heap, strings[0]);
+    EXPECT_EQ("mine", Shown());
+    EXPECT_TRUE(TIsActive(texts[0]->textRec));
+    Key(XK_KP_Enter);
+    EXPECT_EQ("mine", Value());
 }
 
 // A program that waits for a word.

@@ -36,16 +36,7 @@ protected:
         window = HeapGetWindow(vi->GetFPHeap());
     }
     void SendKey(KeySym symbol, unsigned state = 0) const {  // for the next time that events are handled
-        XEvent event = {};
-        event.xkey.type = KeyPress;
-        event.xkey.display = gDisplay;
-        event.xkey.window = WGetXWindow(window);
-        event.xkey.keycode = XKeysymToKeycode(gDisplay, symbol);
-        event.xkey.state = state;
-        event.xkey.time = MilliSecs();
-        XSendEvent(gDisplay, event.xkey.window, 0, 0, &event);
-        event.type = KeyRelease;
-        XSendEvent(gDisplay, event.xkey.window, 0, 0, &event);
+        ::SendKey(window, symbol, state);
     }
     void Key(KeySym symbol, unsigned state = 0) const {
         SendKey(symbol, state);
