@@ -10,6 +10,8 @@
 #include "panel/PanelWindow.h"
 #include "panel/Selection.h"
 #include "panel/UpdateQueue.h"
+#include "panel/WindowAreas.h"
+#include "panel/WindowState.h"
 #include "qxrt/PanelData.h"
 #include "qxrt/Strings.h"
 #include "vi/VI.h"
@@ -94,7 +96,8 @@ WindowPlan PlanWindow(const OHExtension& extension) {
     WGetScreenRect({plan.place.top, plan.place.left}, &screen);
     const bool hasSize = extension.pUseStoredSize && extension.pRuntimeWidth > 0 && extension.pRuntimeHeight > 0;
     const int32_t width = hasSize ? extension.pRuntimeWidth : panel.right - panel.left;
-    const int32_t height = hasSize ? extension.pRuntimeHeight : panel.bottom - panel.top;
+    const int32_t above = panel.top - ContentToWindowRect(extension.winFlags, panel, true).top;
+    const int32_t height = above + (hasSize ? extension.pRuntimeHeight : panel.bottom - panel.top);
     // Whole on the screen, if it can be.
     Rect shell, &place = plan.place;
     WGetShellRect(kPanelStyle, &shell);
@@ -108,7 +111,9 @@ WindowPlan PlanWindow(const OHExtension& extension) {
 }
 
 WindHandle OpenPanelWindow(const VirtualInstrument& vi, ObjectHeap* heap, WindHandle window) {
-    const WindowPlan plan = PlanWindow(*HeapExtension(heap));
+    OHExtension* const extension = HeapExtension(heap);
+    extension->winFlags = ComputeWindowOptions(heap);
+    const WindowPlan plan = PlanWindow(*extension);
     const auto refCon = reinterpret_cast<uint64_t>(heap);
     if (window && WIsWindow(window)) {
         WSetRefCon(window, refCon);
@@ -116,7 +121,9 @@ WindHandle OpenPanelWindow(const VirtualInstrument& vi, ObjectHeap* heap, WindHa
     } else {
         window = WCreateEx(kPanelStyle, vi.GetTitle(), HandlePanelEvent, &plan.place, 0, 0, refCon, 0);
     }
-    if (window) WSetOrigin(window, {plan.panel.top, plan.panel.left});
+    if (!window) return nullptr;
+    const Rect whole = ContentToWindowRect(extension->winFlags, plan.panel, true);
+    WSetOrigin(window, {whole.top, whole.left});
     return window;
 }
 
@@ -170,6 +177,7 @@ bool OpenFrontPanel(VirtualInstrument* vi, const PanelOpenOptions& options) {
     if (isNew) {
         window = OpenPanelWindow(*vi, heap, options.window);
         if (!window) return false;
+        SetHeapPanelBounds(heap, HeapWindowRect(heap));
         gOpenPanels++;
         if (VirtualInstrument* const master = HeldMaster(vi)) SetPurgeability(*master, false);
     }
@@ -241,8 +249,11 @@ MgErr SetVITitle(VirtualInstrument& vi, ConstPStr title, bool* changed) {
 
 Rect HeapWindowRect(ObjectHeap* heap) {
     Rect place = {};
-    if (const WindHandle window = HeapGetWindow(heap)) WGetRect(window, &place);
     ObjectHeap* const top = HeapGetTop(heap);
+    if (const WindHandle window = HeapGetWindow(top)) {
+        WGetRect(window, &place);
+        place = WindowToContentRect(HeapExtension(top)->winFlags, place, top->kind == kPanelHeap);
+    }
     const ParentRec* const parent = top == heap ? nullptr : HeapGetParentRec(heap);
     BasicObject* const shows = parent ? HeapUIDToObj(parent->mParentHeap, parent->mParentObj) : nullptr;
     if (shows) {

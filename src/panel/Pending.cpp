@@ -3,7 +3,9 @@
 #include "panel/Blinking.h"
 #include "panel/Cursors.h"
 #include "panel/KeyFocus.h"
+#include "panel/Toolbar.h"
 #include "panel/VIStringsImport.h"
+#include "panel/WindowState.h"
 #include "qxrt/Images.h"
 
 // Every cursor is the arrow.
@@ -59,4 +61,16 @@ int32_t ObjBlinkDrawState(const BasicObject*, int32_t state) {
 }
 BlinkColors GetBlinkColors() {
     return {0xFFFF00, 0xFF0000};
+}
+
+// Nothing surrounds a panel.
+uint16_t ComputeWindowOptions(const ObjectHeap*) {
+    return 0;
+}
+bool ToolbarWorksWhileHeld(ObjectHeap*, Point) {
+    return false;
+}
+void DrawToolbar(ObjectHeap*, const Rect&) {}
+bool ToolbarMouseDown(ObjectHeap*, const WEvent&) {
+    return false;
 }

@@ -1,0 +1,10 @@
+// The band with the buttons that run, pause and stop a program, above its panel. Where it lies: panel/WindowAreas.h. For
+// the UI thread.
+#pragma once
+#include "qxrt/Windows.h"
+
+class ObjectHeap;
+
+bool ToolbarWorksWhileHeld(ObjectHeap* heap, Point where);  // a button there stops a program that holds its panel
+void DrawToolbar(ObjectHeap* heap, const Rect& toolbar);
+bool ToolbarMouseDown(ObjectHeap* heap, const WEvent& event);  // until the button is up
