@@ -1,4 +1,5 @@
 // Sessions behind refnums, which each node of a program looks up.
+#include <filesystem>
 #include <memory>
 #include <shared_mutex>
 #include <thread>
@@ -20,6 +21,7 @@ constexpr int32_t kThreads = 8, kSessions = 100, kLookUps = 100000;
 
 struct OpenSessions {
     OpenSessions() {
+        MGSetAppPath((std::filesystem::read_symlink("/proc/self/exe").parent_path() / "../standins/qxrt").c_str());
         GetTDComponentService()->Acquire();
         GetRefObjListService()->Acquire();
         GetObjMgrService()->Acquire();
@@ -37,6 +39,7 @@ struct OpenSessions {
         GetObjMgrService()->Release();
         GetRefObjListService()->Release();
         GetTDComponentService()->Release();
+        MGSetAppPath(nullptr);
     }
     template <class LookUp>
     void OnThreads(LookUp lookUp) const {

@@ -1,15 +1,13 @@
 // Needs a display: xvfb-run -a build/release/bench/qxrt_bench OpenPanel
 #include "panel/PanelOpening.h"
 
-#include <memory>
+#include <gtest/gtest.h>
 
 #include "../../tests/TestApp.h"
+#include "../../tests/panel/PanelOfVI.h"
 #include "Bench.h"
-#include "heapobjs/Cosmetic.h"
-#include "heapobjs/DDO.h"
-#include "heapobjs/OHExtension.h"
-#include "heapobjs/Pane.h"
 #include "mgcore/ServiceRegistry.h"
+#include "tdcore/SharedTDs.h"
 #include "vi/VIKinds.h"
 #include "windows/MainLoop.h"
 #include "windows/WindowManager.h"
@@ -17,52 +15,58 @@
 
 namespace {
 
-struct FullVI {
-    FullVI() {
+constexpr int32_t kControls = 1000;
+
+struct Desktop {
+    Desktop() {
         GetMainLoopService()->Acquire();
         GetWindowManagerService()->Acquire();
-        ObjectHeap* const heap = NewObjHeap(kPanelHeap, kExtensionClass, 0);
-        vi.SetFPHeap(heap);
-        auto* const pane = static_cast<Pane*>(NewObject(heap, 0, kPaneClass));
-        pane->zPlaneList = NewObjList(heap, 0);
-        pane->bounds = HeapExtension(heap)->pBounds = {0, 0, 600, 1000};
-        HeapExtension(heap)->root = pane;
-        for (int i = 0; i < 1000; i++) {
-            const auto top = int16_t(i / 40 * 24), left = int16_t(i % 40 * 25);
-            auto* const control = static_cast<DDO*>(NewObject(heap, 0, kDDOClass));
-            control->owner = pane;
-            control->bounds = {top, left, int16_t(top + 20), int16_t(left + 22)};
-            control->partsList = NewObjList(heap, 0);
-            auto* const face = static_cast<Cosmetic*>(NewObject(heap, 0, kCosmeticClass));
-            face->owner = control;
-            face->bounds = control->bounds;
-            ObjListInsert(&control->partsList, face, ObjList::kAtEnd);
-            ObjListInsert(&pane->zPlaneList, control, ObjList::kAtEnd);
-        }
+        NewTypeManager();
     }
-    ~FullVI() {
-        vi.SetFPHeap(nullptr);
+    ~Desktop() {
+        DisposeTypeManager();
         GetWindowManagerService()->Release();
         GetMainLoopService()->Release();
     }
-    void Draw() {
-        const WindHandle window = HeapGetWindow(vi.GetFPHeap());
-        WInvalRect(window, nullptr);
-        WUpdate(window);
-    }
     const TestApp app;
+};
+
+struct FullVI {
+    FullVI() {
+        uint32_t index = 0;
+        gTypeManager->NewInstrTypeRec(vi.Settings());
+        for (int i = 0; i < kControls; i++) gTypeManager->AddType(vi.Settings(), GetInt32TDR(), &index);
+        ObjectHeap* const heap = NewObjHeap(kPanelHeap, kExtensionClass, 0);
+        vi.SetFPHeap(heap);
+        const std::string bytes = StreamOfPanel(kControls);
+        LoadHeap(heap, kBinary2, bytes.data(), bytes.size(), 0x22308000, nullptr);
+        HeapExtension(heap)->pBounds = {0, 0, 700, 200};
+    }
+    void Draw() {
+        WInvalRect(HeapGetWindow(vi.GetFPHeap()), nullptr);
+        do WMainLoop(false);
+        while (WEventAvail());
+    }
     StandardVI vi{LinkIdentity()};
 };
 
 }  // namespace
 
-BENCH(OpenPanel, "opens a loaded panel of a thousand controls, and closes it") {
-    const auto opened = std::make_shared<FullVI>(), open = std::make_shared<FullVI>();
-    if (!OpenFrontPanel(&open->vi, true)) return;
-    bench.Ours([=] {
-        OpenFrontPanel(&opened->vi, true);
-        opened->Draw();
-        ClosePanel(opened->vi.GetFPHeap());
+BENCH(OpenPanel, "opens a loaded panel of a thousand numbers, and closes it") {
+    const Desktop desktop;
+    if (!WStartUserInterface()) return;  // texts are loaded with their fonts
+    FullVI opened, open;
+    OpenFrontPanel(&open.vi, true);
+    bench.Ours([&] {
+        OpenFrontPanel(&opened.vi, true);
+        opened.Draw();
+        ClosePanel(opened.vi.GetFPHeap());
     });
-    bench.Against("drawing it in an open window", [=] { open->Draw(); });
+    bench.Against("drawing it in an open window", [&] { open.Draw(); });
+    bench.Against("that, and an empty window", [&] {
+        const Rect place = {100, 300, 800, 500};
+        const WindHandle window = WCreateEx(kCloseBoxStyle, nullptr, nullptr, &place, 0, 1, 0, 0);
+        open.Draw();
+        WDestroy(window);
+    });
 }

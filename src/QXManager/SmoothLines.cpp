@@ -13,12 +13,15 @@
 
 namespace {
 
-#define RENDER_FUNCTIONS(F)                                                                                       \
-    F(XRenderQueryExtension)                                                                                      \
-    F(XRenderFindVisualFormat)                                                                                    \
-    F(XRenderFindStandardFormat)                                                                                  \
-    F(XRenderCreatePicture) F(XRenderSetPictureClipRegion) F(XRenderCreateSolidFill) F(XRenderCompositeTriangles) \
-        F(XRenderFreePicture)
+#define RENDER_FUNCTIONS(F)        \
+    F(XRenderQueryExtension)       \
+    F(XRenderFindVisualFormat)     \
+    F(XRenderFindStandardFormat)   \
+    F(XRenderCreatePicture)        \
+    F(XRenderSetPictureClipRegion) \
+    F(XRenderCreateSolidFill)      \
+    F(XRenderCompositeTriangles)   \
+    F(XRenderFreePicture)
 struct RenderLibrary {
 #define F(name) decltype(&::name) name;
     RENDER_FUNCTIONS(F)

@@ -3,11 +3,11 @@
 #pragma once
 #include <vector>
 
+#include "../saveload/HeapStream.h"
 #include "heapobjs/OHExtension.h"
 #include "heapobjs/Pane.h"
 #include "panel/HeapObjSaveTable.h"
 #include "panel/loaddata.h"
-#include "saveload/HeapStream.h"
 #include "tdcore/TypeManager.h"
 #include "typedesc/InstrTypes.h"
 #include "vi/VI.h"
