@@ -14,3 +14,6 @@ bool PanelFocusOnClick(const ObjectHeap*) {
 BasicObject* DlgFindHotKeyItem(ObjectHeap*, uint16_t, uint32_t) {
     return nullptr;
 }
+int32_t DlgFilterVIEvents(WEvent*, ObjectHeap*) {
+    return 0;
+}

@@ -10,6 +10,7 @@ struct DocWndRec {
     uint32_t mFlags;
     Point mEdittimePos{-1, -1};  // -1: not set
     int16_t mEdittimeWidth, mEdittimeHeight;
+    int16_t mInUse;  // how many of its events are being handled, one within the other
 };
 struct ParentRec {
     ObjectHeap* mParentHeap;  // the panel that shows this one in itself

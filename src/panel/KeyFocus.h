@@ -6,3 +6,4 @@ MgErr FinishKeyFocusEdit(ObjectHeap* heap);  // takes over what was typed so far
 MgErr CommitHeapKeyFocus(ObjectHeap* heap);  // the same, and nobody has the focus
 // 1: the object doesn't want it. The path of the current event leads to the object.
 MgErr SetKeyFocus(ObjectHeap* heap, BasicObject* object, uint32_t flags, uint32_t selection);
+bool HandlePanelKey(const WEvent& key, ObjectHeap* heap);

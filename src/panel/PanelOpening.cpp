@@ -10,6 +10,7 @@
 #include "panel/PanelWindow.h"
 #include "panel/Selection.h"
 #include "panel/UpdateQueue.h"
+#include "panel/VIWindows.h"
 #include "panel/WindowAreas.h"
 #include "panel/WindowState.h"
 #include "qxrt/PanelData.h"
@@ -117,9 +118,11 @@ WindHandle OpenPanelWindow(const VirtualInstrument& vi, ObjectHeap* heap, WindHa
     const auto refCon = reinterpret_cast<uint64_t>(heap);
     if (window && WIsWindow(window)) {
         WSetRefCon(window, refCon);
-        WSetHandler(window, HandlePanelEvent);
+        WSetHandler(window, PanelWindowProc);
     } else {
-        window = WCreateEx(kPanelStyle, vi.GetTitle(), HandlePanelEvent, &plan.place, 0, 0, refCon, 0);
+        uint8_t title[256];
+        CToPStr(BuildVIWindowTitle(vi).c_str(), title);
+        window = WCreateEx(kPanelStyle, title, PanelWindowProc, &plan.place, 0, 0, refCon, 0);
     }
     if (!window) return nullptr;
     const Rect whole = ContentToWindowRect(extension->winFlags, plan.panel, true);
@@ -241,9 +244,7 @@ MgErr SetVITitle(VirtualInstrument& vi, ConstPStr title, bool* changed) {
     if (now == title || (now && title && PStrEqual(now, title))) return kErrNone;
     if (const MgErr err = vi.SetTitle(title)) return err;
     if (changed) *changed = true;
-    ObjectHeap* const heap = vi.GetFPHeap();
-    if (const WindHandle window = heap && HeapGetTop(heap) == heap ? HeapGetWindow(heap) : nullptr)
-        WSetTitle(window, title);
+    UpdateVIWindowTitle(&vi);
     return kErrNone;
 }
 

@@ -30,6 +30,10 @@ MgErr SetKeyFocus(ObjectHeap*, BasicObject*, uint32_t, uint32_t) {
     return 1;
 }
 
+bool HandlePanelKey(const WEvent&, ObjectHeap*) {
+    return false;
+}
+
 MgErr ImportStringsIntoVI(VirtualInstrument*, Path, uint32_t, Path) {
     return kErrNotSupported;
 }
@@ -71,6 +75,7 @@ bool ToolbarWorksWhileHeld(ObjectHeap*, Point) {
     return false;
 }
 void DrawToolbar(ObjectHeap*, const Rect&) {}
+void DrawIconPane(ObjectHeap*, const Rect&, const Rect&) {}
 bool ToolbarMouseDown(ObjectHeap*, const WEvent&) {
     return false;
 }
