@@ -4,21 +4,24 @@
 #include "heapobjs/ObjList.h"
 #include "qxrt/Windows.h"
 
+class DoitPath;
+
 // What a panel has only while it is in memory.
 struct DocWndRec {
     WindHandle mWind;  // null while the panel has no window
     uint32_t mFlags;
     Point mEdittimePos{-1, -1};  // -1: not set
     int16_t mEdittimeWidth, mEdittimeHeight;
-    int16_t mInUse;  // how many of its events are being handled, one within the other
 };
 struct ParentRec {
     ObjectHeap* mParentHeap;  // the panel that shows this one in itself
     uint32_t mParentObj;      // the UID of the object there that does
 };
 struct VolatileHeapFields {
+    ~VolatileHeapFields();
     DocWndRec window;
     ParentRec parent;
+    DoitPath* focusPath;  // to what has the key focus; owned, null for none
     bool framesShow;  // around what is selected
     bool editsCell;   // events about the edit of a cell are being delivered
 };
@@ -29,7 +32,7 @@ public:
     VirtualInstrument* vi;               // null for a heap without one
     ObjList* selection;                  // what the user has selected
     BasicObject* editObject;             // whose text is being edited; null for none
-    BasicObject* keyFocus;               // gets the keys; null for none
+    BasicObject* keyFocus;               // gets the keys; null for none: see panel/KeyFocus.h
     VolatileHeapFields* volatileFields;  // of panels; owned
     uint16_t winFlags;
     uint16_t instrStyle;

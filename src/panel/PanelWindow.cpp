@@ -31,20 +31,20 @@ int32_t HandleNow(WEvent* event, ObjectHeap* heap);
 // A menu, a dialog or a control that follows the mouse lets other events come while its own is being handled.
 class InUseScope {
 public:
-    explicit InUseScope(ObjectHeap* heap) : m_panel(HeapExtension(heap)), m_count(Count(heap)), m_before(*m_count) {
-        ++*m_count;
-    }
-    ~InUseScope() {
-        if (m_panel) *m_count = m_before;
-    }
+    explicit InUseScope(const ObjectHeap* heap) : m_panel(heap), m_outer(s_innermost) { s_innermost = this; }
+    ~InUseScope() { s_innermost = m_outer; }
     InUseScope(const InUseScope&) = delete;
     InUseScope& operator=(const InUseScope&) = delete;
-    static int16_t* Count(ObjectHeap* heap) { return &HeapExtension(heap)->volatileFields->window.mInUse; }
+    static int32_t Count(const ObjectHeap* heap) {  // of the panel's events
+        int32_t count = 0;
+        for (const InUseScope* at = s_innermost; at; at = at->m_outer) count += at->m_panel == heap;
+        return count;
+    }
 
 private:
-    const ObjWatcher m_panel;
-    int16_t* const m_count;
-    const int16_t m_before;
+    const ObjectHeap* const m_panel;
+    const InUseScope* const m_outer;
+    static inline const InUseScope* s_innermost;
 };
 
 bool IsIn(const Rect& area, const WEvent& event) {
@@ -144,7 +144,7 @@ int32_t CloseWindow(const WEvent& event, ObjectHeap* heap) {
     if (event.what == weCloseBox) {
         FinishKeyFocusEdit(heap);
         if (!panel || !StopForClosing(heap) || !panel) return 1;
-        if (const int16_t count = *InUseScope::Count(heap); count > 1) {
+        if (const int32_t count = InUseScope::Count(heap); count > 1) {
             DbgMsg(kDPrintf) << "A panel stays open, since " << count - 1 << " of its events are being handled";
             return 1;
         }
