@@ -15,6 +15,7 @@
 #include "panel/Cursors.h"
 #include "panel/Invalidation.h"
 #include "panel/KeyFocus.h"
+#include "panel/PanelLocks.h"
 #include "panel/PanelState.h"
 #include "panel/TrackedObject.h"
 #include "qxrt/Time.h"
@@ -70,12 +71,13 @@ static void ClickLater(ObjectHeap* heap, const WEvent& click) {
 static bool IsKey(int32_t what) {
     return (what >= weKey && what <= weKeyUp) || (what >= wePostFilterControlKey && what <= wePostFilterVIKeyRepeat);
 }
-// Programs hear of what the user does meanwhile, as of everything else.
-static void TellPrograms(ObjectHeap* heap, const BasicObject* object, WEvent* event) {
-    if (IsKey(event->what))
-        RaiseKeyEvents(object->heap, *event);
-    else if (FPHeapHasEventHandling(heap) && event->what != weMouseIdle && event->what != weAbortTrack)
-        DoMouse(event, heap, true);
+// Programs hear of what the user does meanwhile, as of everything else. True: one is asked whether he may, and the
+// control doesn't get it.
+static bool TellPrograms(ObjectHeap* heap, const BasicObject* object, WEvent* event) {
+    if (IsKey(event->what)) return RaiseKeyEvents(object->heap, *event);
+    if (event->what == weMouseIdle || event->what == weAbortTrack || !FPHeapHasEventHandling(heap)) return false;
+    DoMouse(event, heap, true);
+    return (event->what == weMouseDown || event->what == wePopupClick) && IsPanelLocked(heap);
 }
 
 void TrackControl(ObjectHeap* heap, DoitStep path, ActionRecord& record) {
@@ -101,15 +103,14 @@ void TrackControl(ObjectHeap* heap, DoitStep path, ActionRecord& record) {
         if (!root) break;
         UpdateWindowOf(heap);
         if (record.event.what == weAbortTrack || record.event.what == weMouseUp) break;  // whatever it answered
-        WGetTrackEvent(&record.event, kTrackingIntervalMs);
+        FetchTrackingEvent(heap, &record.event, kTrackingIntervalMs);
         if (!isThere()) break;
         if (record.event.what == weAbortTrack)
             oUpdate(object, 0);
         else if (!IsKey(record.event.what))
             record.where = record.event.input.where;
-        TellPrograms(heap, object, &record.event);
-        if (!isThere()) break;
-        reply = HeapDoitEx(heap, path, kTrackAction, record);
+        const bool isAsked = TellPrograms(heap, object, &record.event);
+        if (isThere() && !isAsked) reply = HeapDoitEx(heap, path, kTrackAction, record);
     }
     SetTrackedObj(nullptr);
     WEndTrack();

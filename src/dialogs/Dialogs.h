@@ -6,6 +6,7 @@
 void DlgDispatchEvent(ObjectHeap* heap, DoitStep path, uint32_t reply, ActionRecord* record, uint32_t action);
 // Before the action that a click calls for. True: the dialog took the click.
 bool DlgDispatchMouseEvent(ObjectHeap* heap, DoitStep path, const WEvent& event, uint32_t action);
+bool DlgDispatchKeyEvent(ObjectHeap* heap, const WEvent& key);  // the same of a key
 MgErr ShowVIPropertiesDialog(VirtualInstrument* vi);
 bool PanelFocusOnClick(const ObjectHeap* heap);  // runs as a dialog, where a click gives the focus to any control
 // What a key operates in a panel; null for nothing.

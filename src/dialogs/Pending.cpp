@@ -5,6 +5,9 @@ void DlgDispatchEvent(ObjectHeap*, DoitStep, uint32_t, ActionRecord*, uint32_t) 
 bool DlgDispatchMouseEvent(ObjectHeap*, DoitStep, const WEvent&, uint32_t) {
     return false;
 }
+bool DlgDispatchKeyEvent(ObjectHeap*, const WEvent&) {
+    return false;
+}
 MgErr ShowVIPropertiesDialog(VirtualInstrument*) {
     return kErrNotSupported;
 }

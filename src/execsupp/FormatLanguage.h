@@ -78,6 +78,9 @@ MgErr ChooseFormat(LStrHandle given, const FormatValuesList& values, int32_t* ba
 // out.
 MgErr FormatValues(std::string_view format, const FormatValuesList& values, bool forFile, std::string* out);
 
+// One value in a conversion that was read before. Throws std::bad_alloc.
+void FormatValue(const FormatSpec& spec, const TDImpPtr& type, const void* value, char decimalPoint, std::string* out);
+
 // A time stamp, or seconds of a type that is not complex. What is no time, as NaN, is written as a number.
 void TimeValueToText(std::string_view expandedFormat, const TDImpPtr& type, const void* value, bool utc,
                      char decimalPoint, std::string* out);

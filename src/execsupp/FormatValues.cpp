@@ -357,6 +357,10 @@ void TimeValueToText(std::string_view expandedFormat, const TDImpPtr& type, cons
     AbsTimeToText(expandedFormat, time, digits, utc, decimalPoint, out);
 }
 
+void FormatValue(const FormatSpec& spec, const TDImpPtr& type, const void* value, char decimalPoint, std::string* out) {
+    Formatting(false, out).Value(spec, type, value, decimalPoint);
+}
+
 MgErr FormatValues(std::string_view format, const FormatValuesList& values, bool forFile, std::string* out) try {
     Formatting formatting(forFile, out);
     FormatReader reader(format, FormatReader::kToFormat);

@@ -89,6 +89,7 @@ enum PanelAction : uint32_t {
     kEventAction = 15,  // a click or a key, for text and for the focus
     kPopUpClickAction = 22,
     kDropAction = 34,
+    kMenuCommandAction = 45,  // popUp.itemID: kCutCommand and so on
     kNoCallAction = 50,
     kImportStringsAction = 53,  // the first of the VI itself, as the next two
     kNothingAction = 56,
@@ -105,6 +106,8 @@ enum PanelAction : uint32_t {
     kToggleAction = 132,
     kAnnotationMenuAction = 134,
     kCursorHookAction = 137,
+    kPanelMessageAction = 142,  // a key that the panel has for itself
+    kUnusedKeyAction = 144,     // one that the focus didn't want
     kStepUpAction = 146,
     kStepDownAction = 147,
     kPlainAction = 148,  // without a transaction
@@ -113,6 +116,8 @@ enum PanelAction : uint32_t {
     kWheelAction = 166,
     kHitAction = 167,  // a hit test has found its object
 };
+
+enum EditCommand : int32_t { kCutCommand = 667, kCopyCommand = 668, kPasteCommand = 669 };
 
 enum ToolKind : int32_t {
     kPopUpTool = 0,

@@ -7,6 +7,7 @@
 #include "heapobjs/GrowRecord.h"
 #include "heapobjs/OHExtension.h"
 #include "heapobjs/Pane.h"
+#include "panel/Animations.h"
 #include "panel/Blinking.h"
 #include "panel/DoitPaths.h"
 #include "panel/HeapObjSaveTable.h"
@@ -98,6 +99,7 @@ void Cosmetic::Draw(void*, int32_t mode) {
     const ColorPair colors = shown.fore | uint64_t{shown.back} << 32;
     constexpr ColorPair kBlackOnWhite = uint64_t{0xFFFFFF} << 32;
     IDraw(image, nullptr, &bounds, colors, kBlackOnWhite);
+    ALAddAnimationToList(this);
 }
 
 void Cosmetic::DrawOutline(Point offset, uint32_t mode) {

@@ -22,6 +22,25 @@ struct GrowRecord {
     uint16_t modifiers;
 };
 
+// These are for PrepareGrow and GrowLimits.
 void GrabHandlesPreventGrowing(GrowRecord& grow);
+void GrabHandlesPreventGrowingExceptLabels(const BasicObject* object, GrowRecord& grow);
+void SetDiscreteHorizontalGrow(GrowRecord& grow);  // by whole pixels
+void SetDiscreteGrow(GrowRecord& grow);
+bool SetDefaultGrowPart(BasicObject* object, GrowRecord& grow, int32_t partID);  // whether it is another one now
+bool GrowPartIs(const BasicObject* object, const BasicObject* growPart, int32_t partID);
 // What the object's owners have to say: 1 at the outermost, 0 when they aren't to be asked.
 uint32_t PassGrowInfoToOwner(BasicObject* object, uint32_t options, GrowRecord& grow, bool passUp);
+
+// Which edges move: without any of these the right and the lower one.
+enum GrowDirection : uint32_t {
+    kGrowLeftEdge = 0x10,
+    kGrowWidthAround = 0x30,
+    kGrowTopEdge = 0x40,
+    kGrowHeightAround = 0xC0,
+};
+// Moves the object's edges by the record's deltas, as far as it allows. The deltas become (0, 0, height, width) of what
+// was granted. The output may be the rectangle itself.
+void SizeObjectRect(Rect* out, const Rect& object, GrowRecord& grow, uint32_t direction);
+// Gives the object its new place and size, and has it drawn there. Of a control it is its main part's. Reply bits.
+uint32_t GrowObject(BasicObject* object, const Rect& r);

@@ -3,8 +3,9 @@
 #include <algorithm>
 #include <string>
 
-#include "execsupp/FormatLanguage.h"
+#include "execsupp/TextResults.h"
 #include "heapobjs/OHExtension.h"
+#include "panel/DisplayText.h"
 #include "panel/HeapObjSaveTable.h"
 
 static HeapClassRegistration<MultiLabel> gMultiClass(kMultiLabelClass, "MultiLabel", kLabelClass, "COSM");
@@ -70,11 +71,9 @@ MgErr NumericLabel::ShowValue(const void* data) {
     std::string text;
     if (!(objFlags & kStaysEmpty) && HeapGetVI(heap) && owner) {
         const TDImpPtr type = ObjGetTDR(owner);
-        FormatValuesList value;
-        value.type = &type;
-        value.value = const_cast<void*>(data);
         const std::string_view how = format ? TextOf(format) : "%0.2f";
-        if (MgErr err = type ? FormatValues(how, value, false, &text) : MgErr{kErrBadArg}) return err;
+        if (!type) return kErrBadArg;
+        if (const MgErr err = FormatDataForDisplay(how, type, data, this, &text)) return err;
         if (text.size() > kLongest) return kErrBadArg;
     }
     const LStrHandle old = GetText();

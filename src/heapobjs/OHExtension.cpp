@@ -2,8 +2,11 @@
 
 #include <new>
 
+#include "heapobjs/Actions.h"
 #include "heapobjs/Attachment.h"
+#include "panel/Blinking.h"
 #include "panel/HeapObjSaveTable.h"
+#include "panel/KeyMap.h"
 #include "panel/TrackedObject.h"
 #include "panel/loaddata.h"
 #include "saveload/LoadFormat.h"
@@ -101,6 +104,9 @@ bool IsExcludedFromCopies(const BasicObject* object) {
     return excluded && (object == excluded || ObjListSearch(excluded, object) >= 0);
 }
 
+VolatileHeapFields::~VolatileHeapFields() {
+    delete focusPath;
+}
 static MgErr NewVolatileHeapFields(uint32_t heapKind, VolatileHeapFields** out) {
     *out = nullptr;
     if (heapKind != kPanelHeap) return kErrNone;
@@ -173,6 +179,7 @@ MgErr OHExtension::EndLoadData(HeapLoad& load) {
     constexpr uint32_t kHasWindowPlace = 0x08002174, kHasScrollOrigin = 0x19002000;
     if (ObjIsKindOf(root, kExtensionClass)) root = nullptr;  // files can say anything
     if (!vi || heap->kind != kPanelHeap) return kErrNone;
+    PanelMayBlink(heap);
     if (load.version < kHasWindowPlace) {
         pRuntimeTop = pRuntimeLeft = pRuntimeWidth = pRuntimeHeight = pRuntimeMonitor = 0;
         const uint32_t options = vi->Settings().savedOptions;
@@ -190,7 +197,9 @@ void HeapForgetObject(BasicObject* object) {
     AttachmentsForgetHost(object);
     OHExtension* const extension = HeapExtension(object->heap);
     if (!extension || extension == object) return;
-    for (BasicObject** place : {&extension->editObject, &extension->keyFocus, &extension->growObj}) {
+    KeyMapForgetObject(object);
+    for (BasicObject** place :
+         {&extension->root, &extension->editObject, &extension->keyFocus, &extension->growObj}) {
         if (*place == object) *place = nullptr;
     }
     for (ObjList** list : {&extension->selection, &extension->blinkList}) {

@@ -18,7 +18,6 @@ static HeapClassRegistration<BasicObject> gBasicObjects[] = {
     {178, "SelList Backup", -1, "BKUP"},
     {199, "Page", 312, "GNRC"},
     {247, "SubVIFromCodeGen Backup", -1, "BKUP"},
-    {257, "Key Mapping Lis", 312, "LIST"},
 };
 static HeapClassRegistration<Cosmetic> gSceneDisplayClass(352, "SceneDisplayCosm", 9, "COSM");
 static HeapClassRegistration<MultiLabel> gBigMultiLabelClass(kBigMultiLabelClass, "BigMultiLabel", kMultiLabelClass,

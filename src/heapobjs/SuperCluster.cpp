@@ -11,7 +11,10 @@
 #include "panel/CoordSystems.h"
 #include "panel/DoitPaths.h"
 #include "panel/HeapObjSaveTable.h"
+#include "panel/KeyFocus.h"
 #include "panel/Replies.h"
+#include "windows/EventQueue.h"
+#include "windows/Input.h"
 
 static HeapClassRegistration<SuperCluster> gFrontPanelClass(kFrontPanelClass, "Front Panel", kClusterClass, "FPSC");
 
@@ -119,9 +122,16 @@ uint32_t SuperCluster::Mouse(const ToolRecord& tool, DoitStep at, ActionRecord& 
     return rests ? uint32_t{kIdleAction} : action;
 }
 
+static bool IsFocusKey(const WEvent& event) {
+    const bool isKey = event.what == weKey || event.what == weKeyRepeat;
+    return isKey && (event.input.virtualKey == vkFocusForward || event.input.virtualKey == vkFocusBackward);
+}
+
 uint32_t SuperCluster::DoitItself(uint32_t action, ActionRecord& record) {
     constexpr uint32_t kRevertToDefaults = 42, kMakeDefault = 43, kScrollBarsHaveChanged = 131;
     switch (action) {
+        case kEventAction:  // a key, while nothing has the focus
+            return IsFocusKey(record.event) ? ChooseNewKbdFocus(this, record) : 0;
         case kResizeAction:
             if (Size(&record.rect, 0)) return kReplyFailed;
             oUpdate(this, 0);
@@ -172,6 +182,8 @@ uint32_t SuperCluster::Doit(DoitStep at, uint32_t action, ActionRecord& record) 
         reply = control->Doit(at.Peek(), action, record);
     }
     if (self && !(reply & kReplyFailed)) reply = ClusterCheckReply(this, &paneHierarchy, reply);
+    if (self && action == kEventAction && reply & kReplyNotTaken && IsFocusKey(record.event))
+        reply = (reply & ~uint32_t{kReplyNotTaken | kReplyValueChanged}) | ChooseNewKbdFocus(this, record);
     if (self && reply & kReplyRecolored) SetHeapDocMod(heap, 0x80000200);
     return reply;
 }

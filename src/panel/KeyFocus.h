@@ -1,9 +1,21 @@
-// Which object of a panel gets the keys, and the text that is being edited in it. For the UI thread.
+// Which object of a panel gets the keys, and the text that is being edited in it. A panel that is shown in another one
+// has a focus of its own; the panels around it have theirs at the control that shows it. For the UI thread.
 #pragma once
 #include "heapobjs/Actions.h"
 
-MgErr FinishKeyFocusEdit(ObjectHeap* heap);  // takes over what was typed so far; the focus stays
-MgErr CommitHeapKeyFocus(ObjectHeap* heap);  // the same, and nobody has the focus
-// 1: the object doesn't want it. The path of the current event leads to the object.
-MgErr SetKeyFocus(ObjectHeap* heap, BasicObject* object, uint32_t flags, uint32_t selection);
+class StdCluster;
+
+// What the user types on a panel: to the control that has the key, else to the one with the focus. Tab goes to the next
+// control. Whether somebody wanted it.
 bool HandlePanelKey(const WEvent& key, ObjectHeap* heap);
+
+// 1: the object doesn't want it. The text is that of its parts that is to be edited, or null. The path of the current
+// event leads to the object; without one it is looked for.
+MgErr SetKeyFocus(ObjectHeap* heap, BasicObject* object, uint32_t flags, BasicObject* text);
+MgErr FinishKeyFocusEdit(ObjectHeap* heap);  // takes over what was typed so far, and nobody has the focus any more
+MgErr CommitHeapKeyFocus(ObjectHeap* heap);  // as the Enter key does: the object may keep the focus
+void ClearKeyFocus(ObjectHeap* heap);        // nobody has it, whatever was typed
+
+// The focus goes on to the next control, or the one before, that takes it: the reply of that one, which lacks
+// kReplyNotTaken. For panels, and clusters in which Tab goes round.
+uint32_t ChooseNewKbdFocus(StdCluster* root, ActionRecord& record);

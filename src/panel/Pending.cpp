@@ -1,8 +1,6 @@
 // Answers for what this component does not have yet. Whoever builds the real thing removes its lines here.
 #include "heapobjs/PropCall.h"
-#include "panel/Blinking.h"
 #include "panel/Cursors.h"
-#include "panel/KeyFocus.h"
 #include "panel/Toolbar.h"
 #include "panel/VIStringsImport.h"
 #include "panel/WindowState.h"
@@ -16,21 +14,6 @@ void SetObjCursor(int32_t, WindHandle window) {
 void SetCursorOfAllWindows(int32_t) {}
 bool BusyCursorStep(bool, int32_t* frame, bool) {
     *frame = 0;
-    return false;
-}
-
-// Nothing has the key focus.
-MgErr FinishKeyFocusEdit(ObjectHeap*) {
-    return kErrNone;
-}
-MgErr CommitHeapKeyFocus(ObjectHeap*) {
-    return kErrNone;
-}
-MgErr SetKeyFocus(ObjectHeap*, BasicObject*, uint32_t, uint32_t) {
-    return 1;
-}
-
-bool HandlePanelKey(const WEvent&, ObjectHeap*) {
     return false;
 }
 
@@ -53,18 +36,6 @@ uint32_t HandleControlMethod(BasicObject*, MethodCall& call) {
 }
 uint32_t HandlePanelMethod(BasicObject*, MethodCall& call) {
     return call.Fail(kErrNotSupported);
-}
-
-// Nothing blinks.
-void SetObjBlink(BasicObject*, bool) {}
-bool ObjIsBlinking(const BasicObject*) {
-    return false;
-}
-int32_t ObjBlinkDrawState(const BasicObject*, int32_t state) {
-    return state;
-}
-BlinkColors GetBlinkColors() {
-    return {0xFFFF00, 0xFF0000};
 }
 
 // Nothing surrounds a panel.

@@ -27,6 +27,11 @@ public:
     SaveLoadErr LoadObject(BasicObject* owner, BasicObject** object);
     SaveLoadErr LoadSavedField(BasicObject* object, const SLTag& tag, const SaveField& field);
 
+    // An object that may come later in the stream: then the holder is told by SwizzleReference.
+    SaveLoadErr LoadReference(BasicObject* holder, int32_t tag, BasicObject** object) {
+        return LoadObjectRef(holder, tag, nullptr, object);
+    }
+
     SaveLoadErr SkipElements();  // of the array that has begun
 
 private:

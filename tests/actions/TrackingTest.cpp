@@ -1,6 +1,6 @@
 #include "actions/Tracking.h"
 
-#include "actions/RunningPanel.h"
+#include "panel/EventPanel.h"
 #include "undo/Transactions.h"
 #include "windows/TrackingLoop.h"
 
@@ -70,6 +70,19 @@ TEST_F(TrackingThreadTest, AClickWaitsWhileItsPanelIsBeingChanged) {
     program->vi.flags3 &= ~vi3InTransaction;
     EXPECT_TRUE(WindowsFixture::PumpUntil([&] { return button->isOn; }));
     EXPECT_FALSE(WIsTracking()) << "the mouse is up";
+}
+
+using TrackedEventsThreadTest = EventPanelTest;
+
+TEST_F(TrackedEventsThreadTest, ProgramsHearWhatHappensWhileAControlFollowsTheMouse) {
+    boolean->objFlags |= StdBool::kOnRelease;
+    EventStructure events(
+        Header(), {{1, 0, kMouseDownEvent, kOfControl, boolean->uid}, {2, 0, kMouseUpEvent, kOfControl, boolean->uid}});
+    Click(window, 25, 15);
+    EXPECT_TRUE(Ends()) << "it is true now";
+    EXPECT_EQ(1, events.TakeAndFinish());
+    EXPECT_EQ(2, events.TakeAndFinish());
+    EXPECT_EQ(-43, events.TakeAndFinish());
 }
 
 }  // namespace

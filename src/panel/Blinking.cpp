@@ -1,0 +1,107 @@
+#include "panel/Blinking.h"
+
+#include <algorithm>
+#include <vector>
+
+#include "context/UserProcTimer.h"
+#include "heapobjs/ObjWatcher.h"
+#include "heapobjs/OHExtension.h"
+#include "mgcore/ConfigManager.h"
+#include "panel/CoordSystems.h"
+#include "panel/PanelDrawing.h"
+#include "panel/PanelQueries.h"
+#include "undo/Transactions.h"
+#include "windows/Windows.h"
+
+// Panels with objects that blink: a tick looks at no others. One that has gone leaves at the next tick.
+static std::vector<ObjectHeap*> gBlinkingPanels;
+static bool gIsHighlighted, gIsTicking;
+
+static uint32_t IntervalMs() {
+    constexpr int32_t kLeast = 20;
+    int32_t interval = 1000;
+    CfgGetDefault(FourCC("I32 "), "blinkInterval", &interval);
+    return uint32_t(std::max(interval, kLeast));
+}
+BlinkColors GetBlinkColors() {
+    static const BlinkColors colors = [] {
+        BlinkColors read = {0xFFFF00, 0xFF0000};
+        CfgGetDefault(FourCC("Colr"), "blinkForeground", &read.fore);
+        CfgGetDefault(FourCC("Colr"), "blinkBackground", &read.back);
+        return read;
+    }();
+    return colors;
+}
+
+static const ObjList* BlinkListOf(const ObjectHeap* heap) {  // null for none that blinks
+    const OHExtension* const extension = heap->kind == kPanelHeap ? HeapExtension(heap) : nullptr;
+    const ObjList* const list = extension ? extension->blinkList : nullptr;
+    return list && list->count ? list : nullptr;
+}
+
+static void BlinkPanel(ObjectHeap* heap) {
+    constexpr uint32_t kAsUsual = 44, kHighlighted = 45;
+    const WindHandle window = HeapGetWindow(heap);
+    if (!window || !WIsVisible(window)) return;
+    HeapWatcher watcher;
+    InitHeapWatcher(&watcher, heap, 0);
+    {
+        ObjOperationScope operation(heap);
+        for (int32_t i = 0; HeapWatcherGetHeap(&watcher); i++) {
+            const ObjList* const list = BlinkListOf(heap);
+            if (!list || i >= list->count) break;
+            BasicObject* const object = list->At(i);
+            if (!object || !ObjIsShown(object)) continue;
+            const ObjCoordSystemScope port(object);
+            object->Blink(object->owner ? object->owner->DataPtr(object, 2) : nullptr,
+                          gIsHighlighted ? kHighlighted : kAsUsual);
+        }
+    }
+    const bool lives = HeapWatcherGetHeap(&watcher);
+    ReleaseHeapWatcher(&watcher);
+    if (lives) WUpdate(window);
+}
+
+static void StartTicking();
+static void Tick(uint64_t, uint64_t, uint64_t, uint64_t) {
+    gIsTicking = false;
+    const std::vector<ObjectHeap*> panels = gBlinkingPanels;
+    std::erase_if(gBlinkingPanels, [](const ObjectHeap* heap) { return !IsValidObjHeap(heap) || !BlinkListOf(heap); });
+    gIsHighlighted = !gIsHighlighted && !gBlinkingPanels.empty();
+    for (ObjectHeap* heap : panels) {
+        if (IsValidObjHeap(heap)) BlinkPanel(heap);
+    }
+    if (!gBlinkingPanels.empty()) StartTicking();
+}
+static void StartTicking() {
+    if (!gIsTicking) gIsTicking = !PostUserProcAfterDelay(IntervalMs(), Tick, 0);
+}
+
+void PanelMayBlink(ObjectHeap* heap) {
+    if (!BlinkListOf(heap)) return;
+    if (std::find(gBlinkingPanels.begin(), gBlinkingPanels.end(), heap) == gBlinkingPanels.end())
+        gBlinkingPanels.push_back(heap);
+    StartTicking();
+}
+
+void SetObjBlink(BasicObject* object, bool on) {
+    OHExtension* const extension = object->heap->kind == kPanelHeap ? HeapExtension(object->heap) : nullptr;
+    if (!extension || FindOwningArray(object) || on == ObjIsBlinking(object)) return;
+    if (!on) {
+        ObjListRemove(extension->blinkList, object);
+        oUpdate(object, 0);
+        return;
+    }
+    if (!extension->blinkList) extension->blinkList = NewObjList(object->heap, 0, kCrossListClass);
+    if (!extension->blinkList || ObjListInsert(&extension->blinkList, object, ObjList::kAtEnd)) return;
+    PanelMayBlink(object->heap);
+}
+bool ObjIsBlinking(const BasicObject* object) {
+    const ObjList* const list = BlinkListOf(object->heap);
+    return list && ObjListSearch(list, object) >= 0;
+}
+
+int32_t ObjBlinkDrawState(const BasicObject* object, int32_t state) {
+    if (!(state & kDrawAll) || !ObjIsBlinking(object) || FindOwningArray(object)) return state;
+    return gIsHighlighted ? kDrawBlinkOn : state;
+}

@@ -1,0 +1,334 @@
+#include "panel/KeyFocus.h"
+
+#include <climits>
+#include <new>
+
+#include "actions/EventContexts.h"
+#include "actions/Requests.h"
+#include "controls/ObjectState.h"
+#include "dialogs/Dialogs.h"
+#include "heapobjs/FPDCO.h"
+#include "heapobjs/OHExtension.h"
+#include "heapobjs/ObjWatcher.h"
+#include "heapobjs/SuperCluster.h"
+#include "panel/DoitPaths.h"
+#include "panel/KeyMap.h"
+#include "panel/PanelQueries.h"
+#include "panel/Selection.h"
+#include "undo/Transactions.h"
+#include "vi/VI.h"
+#include "windows/EventQueue.h"
+#include "windows/Input.h"
+
+static constexpr uint32_t kRefusesFocus = 0x400;  // of an object's flags
+
+static BasicObject* FocusOf(const ObjectHeap* heap) {
+    const OHExtension* const extension = HeapExtension(heap);
+    return extension ? extension->keyFocus : nullptr;
+}
+static DoitPath* FocusPathOf(const ObjectHeap* heap) {
+    const OHExtension* const extension = HeapExtension(heap);
+    return extension && extension->volatileFields ? extension->volatileFields->focusPath : nullptr;
+}
+
+// The button that Return presses shows that, unless another one has the focus.
+static void UpdateDefaultButton(ObjectHeap* heap) {
+    if (heap->kind != kPanelHeap) return;
+    BasicObject* const button = KeyMap(heap).lookupTarget({vkReturn, 0, 0});
+    if (ObjIsKindOf(button, kBooleanClass)) oUpdate(button, 2);
+}
+
+void ClearKeyFocus(ObjectHeap* heap) {
+    OHExtension* const extension = HeapExtension(heap);
+    if (!extension) return;
+    BasicObject* const object = std::exchange(extension->keyFocus, nullptr);
+    extension->editObject = nullptr;
+    if (extension->volatileFields) delete std::exchange(extension->volatileFields->focusPath, nullptr);
+    if (!object) return;
+    if (object->objFlags & kObjHasFocus) {
+        object->objFlags &= ~uint32_t{kObjHasFocus};
+        oUpdate(object, 2);
+    }
+    if (ObjIsKindOf(object, kBooleanClass)) UpdateDefaultButton(heap);
+}
+
+// An action for what has the focus. Within a transaction it is part of that.
+static uint32_t SendToFocus(ObjectHeap* heap, uint32_t action, ActionRecord& record) {
+    const DoitPath* const focusPath = FocusPathOf(heap);
+    const OHExtension* const extension = HeapExtension(heap);
+    if (!focusPath || !extension->root) return 0;
+    NewDoEventContext context;
+    *context.First().path = *focusPath;
+    record.heap = heap;
+    const VirtualInstrument* const vi = extension->vi;
+    const bool isWithin = vi && vi->flags3 & vi3InTransaction && !(vi->flags7 & vi7SuppressTransactions);
+    const ObjWatcher root(extension->root);
+    const uint32_t reply = isWithin ? extension->root->Doit(context.First(), action, record)
+                                    : HeapDoitEx(heap, context.First(), action, record);
+    if (root) DlgDispatchEvent(heap, context.First(), reply, &record, action);
+    return reply;
+}
+
+// Ends what the focus does, with a key that no keyboard has. Objects that do so may ask for the same again.
+static uint32_t EndFocus(ObjectHeap* heap, uint16_t key, uint32_t modifiers) {
+    static ObjectHeap* ending;
+    if (ending == heap) return 1;
+    ObjectHeap* const before = std::exchange(ending, heap);
+    ActionRecord record;
+    record.event.what = weKey;
+    record.event.input.virtualKey = key;
+    record.event.input.modifiers = modifiers;
+    HeapWatcher watcher;
+    InitHeapWatcher(&watcher, heap, 0);
+    VirtualInstrument* const vi = HeapGetVI(heap);
+    const bool wasInOperation = vi && vi->flags7 & vi7ObjOperation;  // undo is to know of what was typed
+    if (wasInOperation) VIEndObjOperation(vi);
+    const uint32_t reply = SendToFocus(heap, kEventAction, record);
+    if (wasInOperation && HeapWatcherGetHeap(&watcher)) VIBeginObjOperation(vi);
+    const bool isGone = !HeapWatcherGetHeap(&watcher);
+    ReleaseHeapWatcher(&watcher);
+    ending = before;
+    return isGone ? 1 : reply;
+}
+
+MgErr FinishKeyFocusEdit(ObjectHeap* heap) {
+    if (!heap) return kErrNone;
+    ObjectHeap* const top = HeapGetTop(heap);
+    if (!FocusOf(top)) return kErrNone;
+    HeapWatcher watcher;
+    InitHeapWatcher(&watcher, heap, 0);
+    EndFocus(top, vkFinish, 0);
+    for (ObjectHeap* at = HeapWatcherGetHeap(&watcher); at;) {
+        ClearKeyFocus(at);
+        const BasicObject* const host = HeapGetHost(at);
+        at = host ? host->heap : nullptr;
+    }
+    ReleaseHeapWatcher(&watcher);
+    return kErrNone;
+}
+
+MgErr CommitHeapKeyFocus(ObjectHeap* heap) {
+    constexpr uint32_t kEndsEdit = 0x100;
+    if (!heap) return kErrNone;
+    ObjectHeap* const top = HeapGetTop(heap);
+    if (FocusOf(top) && !(EndFocus(top, vkEnter, kEndsEdit) & kReplyTrackOn)) ClearKeyFocus(top);
+    return kErrNone;
+}
+
+static bool LeadsTo(DoitStep path, const BasicObject* object) {
+    if (!path || !path->kind) return false;
+    while (path.Peek() && path.Peek()->kind) path = path.Peek();
+    return path->object == object;
+}
+static MgErr SetHeapKeyFocusObject(ObjectHeap* heap, BasicObject* object, BasicObject* text) {
+    OHExtension* const extension = HeapExtension(heap);
+    if (!extension || !extension->volatileFields) return kErrBadArg;
+    auto* const path = new (std::nothrow) DoitPath;
+    if (!path) return kErrNoMemory;
+    const DoitStep current = CurrentDoEventContext();
+    if (LeadsTo(current, object)) {
+        *path = *current.path;
+    } else {
+        NewDoEventContext context;
+        if (ObjBuildDoitPath(object, {.includeSubPanels = true})) *path = *context.First().path;
+    }
+    delete std::exchange(extension->volatileFields->focusPath, path);
+    extension->keyFocus = object;
+    extension->editObject = text;
+    oUpdate(object, 2);
+    return kErrNone;
+}
+
+MgErr SetKeyFocus(ObjectHeap* heap, BasicObject* object, uint32_t, BasicObject* text) {
+    if (!heap || !object) return kErrBadArg;
+    if (object->objFlags & kRefusesFocus) return 1;
+    if (FocusOf(HeapGetTop(heap)) && FocusOf(heap) != object) {
+        const ObjWatcher lives(object);
+        FinishKeyFocusEdit(heap);
+        if (!lives) return 1;
+    }
+    for (BasicObject* host = HeapGetHost(heap); host; host = HeapGetHost(host->heap)) {
+        if (const MgErr err = SetHeapKeyFocusObject(host->heap, host, nullptr)) return err;
+    }
+    if (const MgErr err = SetHeapKeyFocusObject(heap, object, text)) {
+        FinishKeyFocusEdit(heap);
+        return err;
+    }
+    if (ObjIsKindOf(object, kBooleanClass)) UpdateDefaultButton(heap);
+    return kErrNone;
+}
+
+// Going on with Tab.
+
+static BasicObject* ControlOf(BasicObject* element) {  // of a panel they are data controllers
+    return ObjIsKindOf(element, kFPDCOClass) ? static_cast<FPDCO*>(element)->ddo : element;
+}
+static uint32_t Offer(BasicObject* control, ActionRecord& record) {
+    NewDoEventContext context;
+    bool isHidden = false;
+    if (!control || !ObjBuildDoitPath(control, {.hidden = &isHidden}) || isHidden || ObjIsDisabled(control, true))
+        return kReplyNotTaken;
+    DoitStep last = context.First();
+    while (last.Peek() && last.Peek()->kind) last = last.Peek();
+    record.text.start = 0;
+    record.text.end = INT_MAX;
+    const ObjWatcher lives(control);
+    const uint32_t reply = control->Doit(last, kEventAction, record);
+    return reply || !lives || FocusOf(control->heap) ? reply : uint32_t{kReplyNotTaken};
+}
+
+uint32_t ChooseNewKbdFocus(StdCluster* root, ActionRecord& record) {
+    const uint16_t key = record.event.input.virtualKey;
+    if (key == vkHotKeyFocus || key == vkAttrFocus) return 0;
+    const bool isBackward = key == vkFocusBackward || record.event.input.modifiers & kShiftModifier;
+    const int32_t count = root->ddoList ? root->ddoList->count : 0;
+    BasicObject* const focus = FocusOf(root->heap);
+    int32_t index = isBackward ? count : -1;
+    for (int32_t i = 0; focus && i < count; i++) {
+        const BasicObject* const control = ControlOf(root->ddoList->At(i));
+        if (control && (control == focus || IsOwnerOf(control, focus))) index = i;
+    }
+    const ObjWatcher lives(root);
+    uint32_t reply = kReplyNotTaken;
+    for (int32_t tried = 0; tried < count && reply & kReplyNotTaken; tried++) {
+        FinishKeyFocusEdit(root->heap);
+        if (!lives || !root->ddoList || !root->ddoList->count) return 0;
+        const int32_t now = root->ddoList->count;  // a program may have changed the panel
+        index = isBackward ? (index <= 0 || index > now ? now - 1 : index - 1) : (index + 1) % now;
+        reply = Offer(ControlOf(root->ddoList->At(index)), record);
+        if (!lives) return 0;
+    }
+    return reply;
+}
+
+// Keys from the keyboard.
+
+static void RewriteKey(WEvent* key, const BasicObject* focus) {
+    constexpr int32_t kTakesTab = 308;
+    uint16_t& code = key->input.virtualKey;
+    const bool isShifted = key->input.modifiers & kShiftModifier, isMenu = key->input.modifiers & kMenuModifier;
+    if (code == vkAscii && key->input.character == '\t')
+        code = ObjIsKindOf(focus, kTakesTab) ? vkTab : isShifted ? vkFocusBackward : vkFocusForward;
+    else if (isMenu && code == vkDown)
+        code = vkFocusInto;
+    else if (isMenu && code == vkUp)
+        code = vkFocusOutOf;
+}
+
+static BasicObject* FindKeyBinding(const WEvent& key, ObjectHeap* heap) {
+    const VirtualInstrument* const vi = HeapGetVI(heap);
+    if (heap->kind != kPanelHeap || (vi && vi->GetInstrState() & viPanelIsEdited)) return nullptr;
+    return KeyMap(heap).targetForEvent(key);
+}
+
+static BasicObject* FindKeyNavigationOwner(const ObjectHeap* heap) {  // through subpanels
+    BasicObject* focus = FocusOf(heap);
+    for (int32_t depth = 0; focus && ObjIsKindOf(focus, kSubPanelClass) && depth < kMostDoitSteps; depth++) {
+        VirtualInstrument* const shown = focus->GetReferencedVI();
+        ObjectHeap* const inner = shown ? shown->GetFPHeap() : nullptr;
+        focus = inner ? FocusOf(inner) : nullptr;
+    }
+    return focus;
+}
+// These keys scroll, or step as the wheel does where nothing can scroll.
+static bool IsScrollKey(uint16_t key) { return key >= 76 && key <= 79; }
+static uint32_t Scroll(uint16_t key, ObjectHeap* heap) {
+    constexpr int32_t kPictureClass = 95;
+    const bool isHorizontal = key <= 77, isForward = key == 77 || key == 78;
+    const BasicObject* const object = FindKeyNavigationOwner(heap);
+    if (!ObjIsKindOf(object, kDDOClass)) return 0;
+    const bool scrolls = CanScroll(object);
+    if (scrolls && !(isHorizontal ? CanScrollHorizontally(object) : CanScrollVertically(object))) return 0;
+    int32_t step = scrolls ? (isForward ? 3 : -3) : (isForward ? -1 : 1);
+    if (scrolls && object->IsKindOf(kPictureClass)) step *= 10;
+    ActionRecord record;
+    (isHorizontal ? record.scroll.horizontal : record.scroll.vertical) = step;
+    return SendToFocus(heap, scrolls ? kScrollAction : kWheelAction, record);
+}
+
+static bool EditsSelection(const WEvent& key) {
+    switch (key.input.virtualKey) {
+        case vkClear:
+        case vkUp:
+        case vkDown:
+        case vkLeft:
+        case vkRight:
+        case vkDelete:
+        case vkCut:
+        case vkPaste:
+            return true;
+        case vkAscii:
+            return key.input.character == 127 || key.input.character == 8;
+        default:
+            return false;
+    }
+}
+
+static uint32_t GiveToPanel(ObjectHeap* heap, ActionRecord& record) {  // nothing has the focus
+    const OHExtension* const extension = HeapExtension(heap);
+    if (!extension->root) return 0;
+    const ObjWatcher root(extension->root);
+    const auto send = [&](uint32_t action) {
+        NewDoEventContext context;
+        InitDoitRec(context.First(), extension->root, FourCC("FPSC"), kObjectItself, 0);
+        const uint32_t reply = HeapDoitEx(heap, context.First(), action, record);
+        if (root) DlgDispatchEvent(heap, context.First(), reply, &record, action);
+        return reply;
+    };
+    const uint32_t reply = send(kEventAction);
+    return int32_t(reply) < 0 && root ? send(kUnusedKeyAction) : reply;
+}
+
+static uint32_t GiveToFocus(ObjectHeap* heap, ActionRecord& record) {
+    HeapWatcher watcher;
+    InitHeapWatcher(&watcher, heap, 0);
+    const BasicObject* const before = FocusOf(heap);
+    uint32_t reply = SendToFocus(heap, kEventAction, record);
+    const bool lives = HeapWatcherGetHeap(&watcher);
+    ReleaseHeapWatcher(&watcher);
+    if (!lives) return reply;
+    if (int32_t(reply) < 0) return SendToFocus(heap, kUnusedKeyAction, record);
+    if (!(reply & kReplyTrackOn) && FocusOf(heap) == before) ClearKeyFocus(heap);
+    return reply;
+}
+
+static uint32_t GiveKey(const WEvent& key, ObjectHeap* heap) {
+    const uint16_t code = key.input.virtualKey;
+    const BasicObject* const focus = FocusOf(heap);
+    ActionRecord record;
+    record.event = key;
+    record.heap = heap;
+    record.text.end = INT_MAX;
+    if (code == vkFlashCaret) {
+        ObjOperationScope operation(heap);
+        return focus ? SendToFocus(heap, kEventAction, record) : 0;
+    }
+    if (IsScrollKey(code)) return Scroll(code, heap);
+    const bool isBound = FindKeyBinding(key, heap);
+    if (!focus && !isBound && HeapSelectionCount(heap) && EditsSelection(key)) {
+        WBeep();
+        return 0;
+    }
+    if (focus && code >= vkCut && code <= vkPaste) {
+        record.popUp.itemID = kCutCommand + (code - vkCut);
+        SendToFocus(heap, kMenuCommandAction, record);
+        return 1;
+    }
+    if (DlgDispatchKeyEvent(heap, key)) return 0;
+    if (isBound) return KeyMap(heap).performAction(key, record);
+    return focus ? GiveToFocus(heap, record) : GiveToPanel(heap, record);
+}
+
+bool HandlePanelKey(const WEvent& event, ObjectHeap* heap) {
+    heap = HeapGetTop(heap);
+    if (!HeapExtension(heap) || (event.what != weKey && event.what != weKeyRepeat)) return false;
+    WEvent key = event;
+    RewriteKey(&key, FocusOf(heap));
+    HeapWatcher watcher;
+    InitHeapWatcher(&watcher, heap, 0);
+    const uint32_t reply = GiveKey(key, heap);
+    const WindHandle window = HeapWatcherGetHeap(&watcher) ? HeapGetWindow(heap) : nullptr;
+    ReleaseHeapWatcher(&watcher);
+    if (window) WUpdate(window);
+    return reply & ~uint32_t{kReplyNotTaken} && !(reply & kReplyFailed);
+}

@@ -1,0 +1,43 @@
+#include "panel/NumericChars.h"
+
+#include <algorithm>
+
+#include "QXManager/DisplayFormat.h"
+#include "qxrt/Strings.h"
+
+std::string GetValidNumericChars(const TDImpPtr& type, const DisplayFormat& format) {
+    const auto withDigits = [&](const char* digits, const char* fixedPoint) {
+        return std::string(type.IsFixedPoint() ? fixedPoint : digits) + "\b\x7F";
+    };
+    switch (format.conversion) {
+        case 'T':
+            return {};
+        case 'b':
+            return withDigits("01+-", ".x^2345678901+-");
+        case 'o':
+            return withDigits("01234567+-", ".x^8901234567+-");
+        case 'x':
+            return withDigits("0123456789aAbBcCdDeEfF+-", ".x^0123456789aAbBcCdDeEfF+-");
+        default:
+            break;
+    }
+    // Each kind of number takes what follows its first character here: names of numbers, signs, digits, prefixes.
+    std::string all = ":rgRGFaAinIN-Ee+5678901234YcdahGTPEZnumkMyzafp. \b\x7F";
+    const char point = format.decimalSeparator ? format.decimalSeparator : static_cast<char>(GetDecimalPointChar());
+    std::replace(all.begin(), all.end(), '.', point);
+    size_t first = 13;
+    if (format.conversion == 't')
+        first = 0;
+    else if (type.IsComplex())
+        first = 1;
+    else if (type.IsFloatingPoint())
+        first = 5;
+    else if (type.IsSigned() || type.IsFixedPoint())
+        first = 12;
+    return all.substr(first);
+}
+
+size_t FindInvalidNumericChar(std::string_view text, const TDImpPtr& type, const DisplayFormat& format) {
+    const std::string valid = GetValidNumericChars(type, format);
+    return valid.empty() ? text.size() : std::min(text.find_first_not_of(valid), text.size());
+}

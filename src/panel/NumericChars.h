@@ -1,0 +1,12 @@
+// What may be typed into the display of a number.
+#pragma once
+#include <string>
+#include <string_view>
+
+#include "tdcore/TDImpPtr.h"
+
+struct DisplayFormat;
+
+std::string GetValidNumericChars(const TDImpPtr& type, const DisplayFormat& format);  // empty: all
+// The place of the first one that isn't among them; the text's length when there is none.
+size_t FindInvalidNumericChar(std::string_view text, const TDImpPtr& type, const DisplayFormat& format);

@@ -1,0 +1,10 @@
+// The unit beside a number on the panel: which one it is, and the value in it. For the UI thread.
+#pragma once
+#include "heapobjs/Label.h"
+
+struct CompiledUnit;
+
+// Of the object or the nearest owner that has one. Null when the type has no units, or the label names none of them.
+Label* FindUnitLabel(const BasicObject* object, const TDImpPtr& type, CompiledUnit* unit);
+// Of a plain number, from the label's unit to the base units or back. Both may be the same place.
+void ConvertUnitValue(const void* value, bool toBase, void* out, int32_t numberType, const CompiledUnit& unit);

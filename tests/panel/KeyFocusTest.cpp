@@ -1,0 +1,160 @@
+#include "panel/KeyFocus.h"
+
+#include <functional>
+#include <memory>
+
+#include "DebugCapture.h"
+#include "actions/PanelClick.h"
+#include "panel/BooleansOnPanel.h"
+#include "panel/KeyMap.h"
+#include "panel/Selection.h"
+#include "vi/VIFactory.h"
+#include "windows/EventQueue.h"
+#include "windows/Input.h"
+
+namespace {
+
+// Takes the focus unless it is told not to, and notes what it gets: "a39 a27".
+constexpr int32_t kTakerClass = 404;
+std::string gNoted;
+std::function<void()> gOnKey;
+class FocusTaker final : public DDO {
+public:
+    uint32_t Doit(DoitStep at, uint32_t action, ActionRecord& record) override {
+        if (!at || at->part != kObjectItself) return 0;
+        const uint16_t key = record.event.input.virtualKey;
+        gNoted += char('a' + ddoIndex) + std::to_string(action == kEventAction ? int(key) : int(action)) + " ";
+        if (action != kEventAction) return kReplyValueChanged;
+        if (gOnKey) return std::exchange(gOnKey, nullptr)(), 1;  // it may have gone
+        if (key == vkFinish) return 0;
+        const bool isFocusKey = key >= vkFocusForward && key <= vkAttrFocus;
+        if (!isFocusKey) return 1;
+        const bool hasFocus = HeapExtension(heap)->keyFocus == this;
+        if (hasFocus && (key == vkFocusForward || key == vkFocusBackward)) return kReplyNotTaken;
+        return !hasFocus && SetKeyFocus(heap, this, 0, nullptr) ? uint32_t{kReplyNotTaken} : 1;
+    }
+};
+const HeapClassRegistration<FocusTaker> gTakerClass(kTakerClass, "FocusTaker", kDDOClass, "DDO ");
+
+class KeyFocusTest : public testing::Test {
+protected:
+    KeyFocusTest() {
+        for (int16_t i = 0; i < 3; i++) {
+            auto* const controller = AddToPane<FPDCO>(panel->GetPane(), kFPDCOClass);
+            EXPECT_EQ(0, ObjListInsert(&panel->ddoList, controller, ObjList::kAtEnd));
+            takers[i] = static_cast<FocusTaker*>(NewObject(heap, 0, kTakerClass));
+            takers[i]->owner = controller;
+            takers[i]->ddoIndex = i;
+            controller->ddo = takers[i];
+        }
+        gNoted.clear();
+        gOnKey = nullptr;
+    }
+    bool Press(uint16_t key, uint32_t character = 0, uint32_t modifiers = 0) {
+        WEvent event = {};
+        event.what = weKey;
+        event.input.virtualKey = key;
+        event.input.character = character;
+        event.input.modifiers = modifiers;
+        return HandlePanelKey(event, heap);
+    }
+    bool Tab(uint32_t modifiers = 0) { return Press(vkAscii, '\t', modifiers); }
+    char Focus() const {  // '-' for none
+        const BasicObject* const focus = HeapExtension(heap)->keyFocus;
+        for (int i = 0; i < 3; i++) {
+            if (focus == takers[i]) return char('a' + i);
+        }
+        return focus ? '?' : '-';
+    }
+
+    std::unique_ptr<VirtualInstrument> vi{CreateVI(kStandardVI, {}, nullptr)};
+    SuperCluster* panel = MakeFullPanel(*vi);
+    ObjectHeap* heap = panel->heap;
+    FocusTaker* takers[3];
+    DebugCapture reports;
+};
+
+TEST_F(KeyFocusTest, TabGoesRoundTheControlsThatTakeTheFocus) {
+    std::string way;
+    for (int i = 0; i < 4; i++) {
+        EXPECT_TRUE(Tab());
+        way += Focus();
+    }
+    EXPECT_EQ("abca", way);
+    EXPECT_TRUE(Tab(kShiftModifier));
+    EXPECT_EQ('c', Focus());
+    takers[0]->objFlags |= kObjHidden;
+    takers[1]->objFlags |= 0x400;  // refuses it
+    EXPECT_TRUE(Tab());
+    EXPECT_EQ('c', Focus());
+    takers[2]->objFlags |= kObjDisabled;
+    EXPECT_FALSE(Tab());
+    EXPECT_EQ('-', Focus());
+    EXPECT_FALSE(Tab(kShiftModifier));
+}
+
+TEST_F(KeyFocusTest, KeysGoToTheFocusUntilItIsFinished) {
+    EXPECT_FALSE(Press(vkAscii, 'x'));
+    EXPECT_EQ("", gNoted);
+    Tab();
+    gNoted.clear();
+    EXPECT_TRUE(Press(vkAscii, 'x'));
+    EXPECT_TRUE(Press(vkCopy));
+    EXPECT_EQ("a27 a45 ", gNoted);
+    EXPECT_EQ(0, SetKeyFocus(heap, takers[2], 0, nullptr));  // as a program does
+    EXPECT_EQ("a27 a45 a35 ", gNoted);
+    EXPECT_EQ('c', Focus());
+    Press(vkAscii, 'x');
+    EXPECT_EQ(0, FinishKeyFocusEdit(heap));
+    EXPECT_EQ("a27 a45 a35 c27 c35 ", gNoted);
+    EXPECT_EQ('-', Focus());
+}
+
+TEST_F(KeyFocusTest, ABoundKeyReachesItsControlWhateverHasTheFocus) {
+    KeyMap(heap).bind({vkF5, 0, 0}, takers[1], KeyAction::Focus);
+    Tab();
+    EXPECT_TRUE(Press(vkF5));
+    EXPECT_EQ('b', Focus());
+    EXPECT_TRUE(Press(vkAscii, 'x'));
+    EXPECT_EQ("a39 b43 a35 b27 ", gNoted);
+    KeyMap(heap).bind({vkF6, 0, 0}, takers[1], KeyAction::Toggle);
+    EXPECT_FALSE(Press(vkF6));
+    EXPECT_TRUE(reports.Has(kDWarnInternal, "Toggle only works on boolean or ternary controls"));
+}
+
+TEST_F(KeyFocusTest, ControlsAndPanelsMayGoWhileTheyHandleAKey) {
+    Tab();
+    gOnKey = [this] {
+        static_cast<FPDCO*>(takers[0]->owner)->ddo = nullptr;
+        DisposeObject(takers[0]);
+    };
+    Press(vkAscii, 'x');
+    EXPECT_EQ('-', Focus());
+    Tab();
+    EXPECT_EQ('b', Focus());
+    gOnKey = [this] { vi.reset(); };
+    EXPECT_NO_FATAL_FAILURE(Tab());
+}
+
+// As the user has it.
+using KeysOnPanelThreadTest = BooleansOnPanelTest;
+TEST_F(KeysOnPanelThreadTest, TabAndSpacePressOneAfterTheOther) {
+    const auto focus = [this] { return HeapExtension(vi->GetFPHeap())->keyFocus; };
+    std::string seen;
+    for (int i = 0; i < 3; i++) {
+        Key(XK_Tab);
+        EXPECT_EQ(booleans[i], focus());
+        Key(XK_space);
+        seen += Values() + " ";
+    }
+    Key(XK_Tab, ShiftMask);
+    Key(XK_f);
+    EXPECT_EQ("100 110 111 ", seen);
+    EXPECT_EQ("101", Values());
+    KeyMap(vi->GetFPHeap()).bind({vkF5, 0, 0}, booleans[0], KeyAction::Toggle);
+    Key(XK_F5);
+    EXPECT_EQ("001", Values());
+    EXPECT_EQ(booleans[1], focus());
+}
+
+}  // namespace
