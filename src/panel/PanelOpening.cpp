@@ -15,6 +15,8 @@
 #include "panel/WindowState.h"
 #include "qxrt/PanelData.h"
 #include "qxrt/Strings.h"
+#include "vi/Above.h"
+#include "vi/InUseMarks.h"
 #include "vi/VI.h"
 #include "vi/VIDisposal.h"
 #include "vi/VISet.h"
@@ -226,12 +228,17 @@ void ClosePanel(ObjectHeap* heap) {
     if (panel && extension->volatileFields->window.mWind) WDestroy(extension->volatileFields->window.mWind);
 }
 
+bool IsPanelOpen(const VirtualInstrument& vi) {
+    return vi.GetFPHeap() && HeapGetWindow(vi.GetFPHeap());
+}
+
 void PanelWindowIsGone(ObjectHeap* heap) {
     const OHExtension* const extension = HeapExtension(heap);
     if (!std::exchange(extension->volatileFields->window.mWind, nullptr)) return;
     gOpenPanels--;
     VirtualInstrument* const vi = extension->vi;
     if (!vi) return;
+    if (IsInUseRootVI(*vi)) PostUpdateVIInUseMarks();
     StopFollowingProgram(*vi);
     if (VirtualInstrument* const master = HeldMaster(vi)) {
         SetPurgeability(*master, true);
