@@ -24,9 +24,9 @@ int32_t SetKeyboardHandlerProc(int32_t operation, KeyboardHandlerProc handler, i
 }
 static int32_t CallKeyboardHandler(const WEvent& key) {
     const InputEvent& input = key.input;
-    const KeyboardHookRecord record = {key.what,        key.window,      PackPoint(input.where),
-                                       PackPoint(input.globalWhere),     input.modifiers,
-                                       input.character, input.virtualKey, input.scanCode};
+    const KeyboardHookRecord record = {
+        key.what,        key.window,      PackPoint(input.where), PackPoint(input.globalWhere),
+        input.modifiers, input.character, input.virtualKey,       input.scanCode};
     return gHook.handler(&record, gHook.reference);
 }
 

@@ -102,8 +102,9 @@ static bool IsPanelHeld(const ObjectHeap* panel) {
     const VirtualInstrument* const vi = HeapGetVI(panel);
     return IsPanelLocked(panel) || (vi && vi->GetPanelUse());
 }
-void TakeHeldInput(ObjectHeap* panel) {
-    if (FindHeld(panel) != gHeld.end() && !IsPanelHeld(panel)) TakeHeldSoon(panel);
+void TakeHeldInput() {
+    for (const HeldEvent& one : gHeld)
+        if (!IsPanelHeld(one.panel)) TakeHeldSoon(one.panel);  // once for each panel
 }
 
 // What only concerns the window goes on, and what a program has let pass.

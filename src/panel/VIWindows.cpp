@@ -4,15 +4,14 @@
 
 #include "QXManager/Alerts.h"
 #include "context/QXContext.h"
-#include "execsys/EContext.h"
 #include "heapobjs/OHExtension.h"
 #include "heapobjs/ObjWatcher.h"
 #include "linker/VILinkObj.h"
 #include "mgcore/ResourceManager.h"
-#include "tdcore/QualifiedName.h"
 #include "panel/PanelLocks.h"
 #include "panel/PanelUnloading.h"
 #include "qxrt/Strings.h"
+#include "tdcore/QualifiedName.h"
 #include "vi/VI.h"
 #include "vi/VISet.h"
 #include "windows/EventQueue.h"
@@ -25,17 +24,11 @@ ObjectHeap* HeapFromWindow(WindHandle window) {
 void DeferPanelEvents(VirtualInstrument* vi) {
     if (vi) vi->IncrementPanelUse();
 }
-static void TakeHeldInputOfVI(uint64_t address, uint64_t, uint64_t, uint64_t) {
-    const auto* const vi = reinterpret_cast<const VirtualInstrument*>(address);
-    ObjectHeap* const panel = IsValidVI(vi) && !vi->GetPanelUse() ? vi->GetFPHeap() : nullptr;
-    if (panel) TakeHeldInput(panel);
-}
 uint32_t EndDeferPanelEvents(VirtualInstrument* vi) {
     if (!vi || !vi->GetPanelUse()) return 0;
     const uint32_t left = vi->DecrementPanelUse();
-    const auto address = reinterpret_cast<uint64_t>(vi);
-    if (!left && PostUserProcEvent(TakeHeldInputOfVI, address, 0, 0, 0) && IsUIThreadContext())
-        TakeHeldInputOfVI(address, 0, 0, 0);  // there is no queue
+    const auto takeAll = [](uint64_t, uint64_t, uint64_t, uint64_t) { TakeHeldInput(); };
+    if (!left) PostUserProcEvent(takeAll, 0, 0, 0, 0, true);
     return left;
 }
 
@@ -86,8 +79,8 @@ bool StopForClosing(ObjectHeap* heap) {
     const ObjWatcher panel(HeapExtension(heap));
     bool isStopped;
     if (state == kVIIsSuspended) {
-        isStopped = !TwoButtonAlert(kMessageIsCText, question.c_str(), text(kCancel, buttons[0]),
-                                    text(kStop, buttons[1]), 1);
+        isStopped =
+            !TwoButtonAlert(kMessageIsCText, question.c_str(), text(kCancel, buttons[0]), text(kStop, buttons[1]), 1);
     } else {
         const int32_t choice = ThreeButtonAlert(kMessageIsCText, question.c_str(), text(kCancel, buttons[0]),
                                                 text(kRun, buttons[1]), text(kAbort, buttons[2]), 1);

@@ -1,5 +1,5 @@
-// The windows of VIs. A window that shows a panel has its heap as reference value. For the UI thread, unless a line says
-// otherwise.
+// The windows of VIs. A window that shows a panel has its heap as reference value. For the UI thread, unless a line
+// says otherwise.
 #pragma once
 #include <string>
 

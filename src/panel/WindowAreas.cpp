@@ -148,7 +148,8 @@ bool GetVertScrollBarRect(ObjectHeap* heap, Rect* out) {
 bool IsFrameAreaHit(const WEvent& event, ObjectHeap* heap) {
     const PackedPoint where = PackPoint(event.input.where);
     Rect area;
-    if (GetStatePanelRect(heap, &area) && DPtInRect(where, &area)) return ToolbarWorksWhileHeld(heap, event.input.where);
+    if (GetStatePanelRect(heap, &area) && DPtInRect(where, &area))
+        return ToolbarWorksWhileHeld(heap, event.input.where);
     return (GetHorizScrollBarRect(heap, &area) && DPtInRect(where, &area)) ||
            (GetVertScrollBarRect(heap, &area) && DPtInRect(where, &area));
 }

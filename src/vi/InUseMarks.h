@@ -5,5 +5,5 @@
 class VirtualInstrument;
 
 void UpdateVIInUseMarks();
-void PostUpdateVIInUseMarks();  // soon, and once for many requests
+void PostUpdateVIInUseMarks();                    // soon, and once for many requests
 bool IsInUseRootVI(const VirtualInstrument& vi);  // it is in use, and nobody who calls it is

@@ -107,7 +107,9 @@ TEST_F(VIHierarchyTest, KnowsWhatIsInUse) {
     EXPECT_FALSE(isInUse(circle) || isInUse(left));
     EXPECT_TRUE(IsInUseRootVI(top));
     for (const VirtualInstrument* const vi : {&callee, &left, &circle}) EXPECT_FALSE(IsInUseRootVI(*vi));
+    top.Settings().callees.Remove(&callee);
     callee.Settings().callers.Remove(&top);
+    circle.Settings().callees.Remove(&circle);
     circle.Settings().callers.Remove(&circle);
 }
 
