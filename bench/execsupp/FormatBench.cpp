@@ -162,7 +162,8 @@ BENCH(TableOut, "a million doubles to a table with %.3f") {
 }
 BENCH(TableIn, "a million doubles from a table") {
     std::string text;
-    for (const std::string& one : Texts(Numbers(), "%.3f")) text += one + (text.size() % 10 ? '\t' : '\n');
+    size_t count = 0;
+    for (const std::string& one : Texts(Numbers(), "%.3f")) text += one + (++count % 10 ? '\t' : '\n');
     DSTM types;
     uint32_t type = 0;
     if (types.AddTD(MakeArrayTD(2, GetFloat64TDR()), 0, &type)) abort();

@@ -8,6 +8,7 @@
 #include "QXManager/support.h"
 #include "mgcore/ConfigManager.h"
 #include "mgcore/DebugStream.h"
+#include "windows/Display.h"
 
 int32_t gTextErr;
 StandardFonts gStandardFonts;
@@ -142,7 +143,7 @@ XFont* Open(const std::string& name, const Request& request, bool search, bool* 
     *substituted = true;
     font = OpenSimilar(request);
     if (!font) font = OpenXFont("fixed", request.size, italic, request.weight);
-    if (!font) DbgMsg(kDAbort) << "XLoadQueryFont \"fixed\" failed.";
+    if (!font && DisplayFile() >= 0) DbgMsg(kDAbort) << "XLoadQueryFont \"fixed\" failed.";
     return font;
 }
 
@@ -200,7 +201,14 @@ int32_t TRetainFont(int32_t font) {
     return font;
 }
 
-int32_t TNewFont(ConstPStr name, int16_t size, uint16_t style, int16_t weight) {
+// When there is no memory for the one that is wanted.
+static int32_t InsteadOfFont() {
+    const int32_t font = TRetainFont(gStandardFonts.application);
+    gTextErr |= kTextSubstituted;
+    return font;
+}
+
+int32_t TNewFont(ConstPStr name, int16_t size, uint16_t style, int16_t weight) try {
     if (!name || !name[0]) return TRetainFont(gStandardFonts.application);
     uint8_t qxName[256];
     TDiagramFontNameToQX(name, qxName);
@@ -239,6 +247,8 @@ int32_t TNewFont(ConstPStr name, int16_t size, uint16_t style, int16_t weight) {
         gFonts.push_back(std::move(entry));
     }
     return int32_t(place);
+} catch (const std::bad_alloc&) {
+    return InsteadOfFont();
 }
 
 void TDisposeFont(int32_t font) {
@@ -275,7 +285,7 @@ void TDisposeFont(int32_t font) {
     TDisposeFontMapTable();
 }
 
-int32_t TModifyFont(int32_t font, ConstPStr name, int16_t size, uint16_t style, int16_t weight, uint16_t change) {
+int32_t TModifyFont(int32_t font, ConstPStr name, int16_t size, uint16_t style, int16_t weight, uint16_t change) try {
     if (!change) return TRetainFont(font);
     style &= 0x106F;
     uint8_t oldName[256] = {};
@@ -308,6 +318,8 @@ int32_t TModifyFont(int32_t font, ConstPStr name, int16_t size, uint16_t style, 
     uint8_t text[256];
     PutText(wanted, text);
     return TNewFont(text, int16_t(newSize), style, int16_t(newWeight));
+} catch (const std::bad_alloc&) {
+    return InsteadOfFont();
 }
 
 int32_t TApplyFontChange(int32_t font, int32_t source, uint16_t change, int32_t keptStyle) {

@@ -10,7 +10,8 @@
 
 #include "QXManager/ImageFiles.h"
 #include "mgcore/DebugStream.h"
-#include "mgcore/FileBuffers.h"
+#include "mgcore/PathRef.h"
+#include "mgcore/WholeFile.h"
 #include "qxrt/Files.h"
 
 namespace {
@@ -145,17 +146,16 @@ int32_t QXImageDataToJPEG(Path path, uint32_t quality, uint32_t width, uint32_t 
     if (!pixels || (!colors && (depth == 4 || depth == 8))) return 0;
     const std::vector<uint8_t> expanded =
         depth == 24 ? std::vector<uint8_t>() : Expanded(width, height, depth, pixels, colors);
-    File file;
-    if (FCreateAlways(&file, path, 0666, kOpenWriteOnly, kDenyReadWrite, nullptr)) {
-        DbgMsg(kDPrintf) << "write_JPEG_file can't open " << path;
-        return 0;
-    }
     uint8_t* bytes = nullptr;
     unsigned long size = 0;
-    const bool written = Write(&bytes, &size, quality, width, height, depth == 24 ? pixels : expanded.data()) &&
-                         !WriteToFile(file, bytes, size);
+    bool written = Write(&bytes, &size, quality, width, height, depth == 24 ? pixels : expanded.data());
+    if (written && WriteWholeFile(PathRef(path).ToString(PathRefFormatUnix()),
+                                  {reinterpret_cast<const char*>(bytes), size})) {
+        DbgMsg(kDPrintf) << "write_JPEG_file can't open " << path;
+        written = false;
+    }
     std::free(bytes);
-    return FMClose(file) == kErrNone && written;
+    return written;
 } catch (const std::bad_alloc&) {
     DbgMsg(kDPrintf) << "can't allocate memory for temp buffer";
     return 0;

@@ -37,7 +37,7 @@ struct Cursor {
         return at - start;
     }
     bool Word(const char* word) {  // of three letters
-        if (text.size() - at < 3 || strncasecmp(text.data() + at, word, 3)) return false;
+        if (text.size() - at < 3 || (text[at] | 0x20) != word[0] || strncasecmp(text.data() + at, word, 3)) return false;
         at += 3;
         return true;
     }
@@ -106,6 +106,10 @@ size_t NumberLength(std::string_view text, char decimalPoint) {
 }
 
 bool ReadDouble(std::string_view number, char decimalPoint, double* value) {
+    const char* const whole = number.data() + number.size();
+    if (decimalPoint == '.')  // most numbers are as the library wants them
+        if (const auto [end, error] = std::from_chars(number.data(), whole, *value); error == std::errc() && end == whole)
+            return true;
     char plain[64];
     size_t length = 0;
     for (const char c : number) {

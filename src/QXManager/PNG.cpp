@@ -11,6 +11,8 @@
 #include "mgcore/DebugStream.h"
 #include "mgcore/FileBuffers.h"
 #include "mgcore/MemoryManager.h"
+#include "mgcore/PathRef.h"
+#include "mgcore/WholeFile.h"
 #include "qxrt/Files.h"
 
 namespace {
@@ -284,10 +286,7 @@ MgErr QXImageDataToPNG(Path path, int32_t compression, uint32_t width, uint32_t 
                        const uint8_t* pixels, const uint32_t* colors, uint32_t colorCount) {
     std::string bytes;
     if (MgErr err = WritePNG(&bytes, compression, width, height, depth, pixels, colors, colorCount)) return err;
-    File file;
-    if (FCreateAlways(&file, path, 0666, kOpenWriteOnly, kDenyReadWrite, nullptr)) return kErrIO;
-    const MgErr written = WriteToFile(file, bytes.data(), bytes.size());
-    return FMClose(file) || written ? kErrIO : kErrNone;
+    return WriteWholeFile(PathRef(path).ToString(PathRefFormatUnix()), bytes) ? kErrIO : kErrNone;
 }
 MgErr QXImageToPNG(const char* path, int32_t compression, uint32_t width, uint32_t height, int16_t depth,
                    const uint8_t* pixels, const uint32_t* colors, uint32_t colorCount) {

@@ -283,7 +283,9 @@ std::string SeenText(std::string text) {
     if (!library.order) return text;
     const std::wstring letters = ReadUTF8(text);
     std::vector<FriBidiChar> written(letters.begin(), letters.end()), seen(letters.size() + 1);
-    FriBidiParType direction = FRIBIDI_PAR_ON;  // that of the first letter
+    constexpr FriBidiChar kOrder = 0x202E;
+    // That of the first letter. An order holds for blanks at the end as well.
+    FriBidiParType direction = written[0] == kOrder ? FRIBIDI_PAR_RTL : FRIBIDI_PAR_ON;
     if (!library.order(written.data(), FriBidiStrIndex(written.size()), &direction, seen.data(), nullptr, nullptr,
                        nullptr))
         return text;

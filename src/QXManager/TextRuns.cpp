@@ -1,8 +1,10 @@
 // The styles of a text's parts. The style of the record itself is that of the whole text, or, when there are runs, of
 // what is typed next.
 #include <algorithm>
+#include <new>
 
 #include "QXManager/TextRecordPriv.h"
+#include "mgcore/DebugStream.h"
 
 namespace {
 
@@ -12,6 +14,13 @@ template <class Change>
 bool ChangeSelection(TextRecord& r, const FontRun& oldStyle, Change change) {
     const int32_t start = std::clamp(r.selStart, 0, r.Length()), end = std::clamp(r.selEnd, start, r.Length());
     if (start == end || (r.runs.empty() && start == 0 && end == r.Length())) return false;
+    try {  // the room for all that may become of the runs, so that nothing fails half way
+        constexpr size_t kMore = 3;
+        if (r.runs.capacity() < r.runs.size() + kMore) r.runs.reserve(2 * r.runs.size() + kMore);
+    } catch (const std::bad_alloc&) {
+        DbgMsg(kDWarn) << "No memory for the styles of a text";
+        return false;
+    }
     if (r.runs.empty()) {
         r.runs.push_back({0, TRetainFont(oldStyle.font), oldStyle.color});
     }

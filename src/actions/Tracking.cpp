@@ -71,13 +71,18 @@ static void ClickLater(ObjectHeap* heap, const WEvent& click) {
 static bool IsKey(int32_t what) {
     return (what >= weKey && what <= weKeyUp) || (what >= wePostFilterControlKey && what <= wePostFilterVIKeyRepeat);
 }
-// Programs hear of what the user does meanwhile, as of everything else. True: one is asked whether he may, and the
-// control doesn't get it.
+// Programs hear of what the user does meanwhile, as of everything else. True: one is asked whether he may. The control
+// gets it when it comes back.
 static bool TellPrograms(ObjectHeap* heap, const BasicObject* object, WEvent* event) {
-    if (IsKey(event->what)) return RaiseKeyEvents(object->heap, *event);
-    if (event->what == weMouseIdle || event->what == weAbortTrack || !FPHeapHasEventHandling(heap)) return false;
-    DoMouse(event, heap, true);
-    return (event->what == weMouseDown || event->what == wePopupClick) && IsPanelLocked(heap);
+    bool isAsked = false;
+    if (IsKey(event->what)) {
+        isAsked = RaiseKeyEvents(object->heap, *event);
+    } else if (event->what != weMouseIdle && event->what != weAbortTrack && FPHeapHasEventHandling(heap)) {
+        DoMouse(event, heap, true);
+        isAsked = (event->what == weMouseDown || event->what == wePopupClick) && IsPanelLocked(heap);
+    }
+    event->what = CodeBeforeQuestion(event->what);
+    return isAsked;
 }
 
 void TrackControl(ObjectHeap* heap, DoitStep path, ActionRecord& record) {

@@ -34,7 +34,7 @@ struct OpenOne {
 std::recursive_mutex gMutex;
 OpenOne gOpen[1 + kWriters];  // the first is for reading
 int32_t gCachingDepth, gLastWriter = -1;
-int32_t gKeepsWriters = 1, gSavesIntoOriginal = 1;  // settings
+int32_t gKeepsWriters = 1;  // a setting
 
 MgErr TemporaryPath(const OpenOne& one, Path* path) {
     if (const MgErr err = FTempDirPath(path)) return err;
@@ -49,16 +49,6 @@ void Forget(OpenOne* one) {
 void RemoveCopy(Path copy) {
     const MgErr err = FRemove(copy);
     if (err && err != kErrNotFound) DbgMsg(kDWarn) << "error removing \"" << *copy << "\": " << err;
-}
-
-MgErr Replace(Path copy, Path archive) {
-    if (gSavesIntoOriginal) return FCopyThenRemove(copy, archive);
-    const MgErr err = FRemove(archive);
-    if (err && err != kErrNotFound) {
-        DbgMsg(kDWarn) << "error calling FRemove " << err;
-        return err;
-    }
-    return FMove(copy, archive);
 }
 
 // The name of the copy is used again. What could not be written must not go with it.
@@ -80,7 +70,7 @@ MgErr WriteBack(Path copy, Path archive) {
     int32_t attempt = 0;
     do {
         if (attempt) ThSleep(static_cast<uint32_t>(gArchiveWriteBack.pauseMs));
-        err = Replace(copy, archive);
+        err = FCopyThenRemove(copy, archive);  // in one step: whoever is killed leaves the old one or the new one
     } while (++attempt < gArchiveWriteBack.attempts && err);
     if (err || attempt > 1)
         DbgMsg(kDPrintf) << "MoveTmpFileToDestCore " << (err ? "failed" : "succeeded") << " after " << attempt
@@ -186,7 +176,6 @@ public:
 private:
     MgErr Initialize() override {
         CfgGetDefault(FourCC("Bool"), "gCachedArc.extreme", &gKeepsWriters);
-        CfgGetDefault(FourCC("Bool"), "SaveBackIntoOriginalFile", &gSavesIntoOriginal);
         return kErrNone;
     }
     MgErr Uninitialize() override {

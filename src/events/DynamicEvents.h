@@ -12,8 +12,8 @@ struct DynEventEntry {
     int32_t valueType;  // an index; the type of a user event's refnum, say, or of an array or a cluster of refnums
     uint32_t reserved;
     TDImpPtr typeOfValue;
-    void* value;     // our own copy once it is registered
-    void* previous;  // what was registered before
+    void* value;        // our own copy once it is registered
+    void* previous;     // what was registered before
     uint32_t callback;  // the reference to a VI that is called for each event; 0 for none
     int32_t parameterType;
     TDImpPtr typeOfParameter;

@@ -203,7 +203,7 @@ EventPtr EventQueues::TakeAnswered(EventQueue& queue, uint32_t sequence) {
     const std::lock_guard hold(queue.m_mutex);
     if (queue.m_entries.empty() || queue.m_state != EventQueue::kInUse) return nullptr;
     QueuedEventEntry& front = queue.m_entries.front();
-    return front.sequence == sequence && std::exchange(front.isDecided, false) ? front.event : nullptr;
+    return front.sequence == sequence && front.isDecided ? front.event : nullptr;
 }
 
 void EventQueue::DropFlushed(Entries* dropped) {
@@ -229,7 +229,7 @@ EventQueue::Front EventQueue::Look(bool take) {
     Entries dropped;
     const std::lock_guard hold(m_mutex);
     DropFlushed(&dropped);
-    if (m_entries.empty() || m_entries.front().isFlushed) return {};
+    if (m_entries.empty() || m_entries.front().isFlushed || m_entries.front().isDecided) return {};
     m_handlers += take;
     return {&m_entries.front().event->Data(), m_entries.front().ref};
 }
@@ -261,8 +261,11 @@ void EventQueue::Finish(bool isHandled, bool isDiscarded, Entries* dropped) {
         front.isDiscarded |= isDiscarded;
         if (AreEventsWatched()) RecordEvent(m_id, front);
         front.ResumeWaiter();
+        const bool wasDecided = front.isDecided;
         dropped->push_back(std::move(front));
         m_entries.pop_front();
+        if (wasDecided && !m_entries.empty())  // who looked meanwhile has seen nothing
+            for (const MagicCookie observer : m_observers) Occur(observer);
     }
     if (m_handlers) m_handlers--;
     if (!m_handlers && m_state == kEnding) End(dropped);

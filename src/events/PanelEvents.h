@@ -32,6 +32,7 @@ bool RaisePanelMouseEvents(ObjectHeap* heap, const WEvent& event);
 bool RaiseControlMouseEvents(ObjectHeap* heap, DoitStep path,
                              const WEvent& event);          // of all that the path leads through
 bool RaiseKeyEvents(ObjectHeap* heap, const WEvent& key);   // of the panel, and of the control that has the keys
+int32_t CodeBeforeQuestion(int32_t what);                   // what an event was that has come back; any other as it is
 void RaiseWindowEnterLeave(ObjectHeap* heap, bool enters);  // the mouse
 
 // All of these answer whether somebody got the event.

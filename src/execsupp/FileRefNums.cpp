@@ -317,14 +317,20 @@ int64_t FPIsARefnumDSP(const void* dataSpace, int64_t refnum, int32_t kind, int6
     return CallIsARefnumFunction(kind, static_cast<int64_t>(DataSpaceContext(dataSpace)), refnum, flags);
 }
 
+// These wait for nobody who reads the file: a pipe may deliver nothing for long. The path never changes.
 MgErr FRefNumToFD(MagicCookie refnum, File* file) {
     if (!file) return kErrBadArg;
-    const OpenFile open(refnum);
-    *file = open ? open.Get() : nullptr;
-    return open ? kErrNone : kErrBadArg;
+    *file = nullptr;
+    FileRefNumInfo* info;
+    if (!gJar.AcquireCookie(refnum, &info)) return kErrBadArg;
+    {
+        const std::lock_guard<std::mutex> lock(info->swap);
+        if (!info->disposed) *file = info->file;
+    }
+    Release(refnum, info);
+    return *file ? kErrNone : kErrBadArg;
 }
 
-// The path never changes, so nobody waits for who reads the file: a pipe may deliver nothing for long.
 MgErr FRefNumToPath(MagicCookie refnum, Path path) {
     FileRefNumInfo* info;
     MgErr err = kErrBadArg;
@@ -346,8 +352,8 @@ MgErr FPRefnumToPath(MagicCookie refnum, Path* path) {
 
 MgErr SetFileIOErrorText(LStrHandle* text, MagicCookie refnum, Path path, MgErr error) {
     if (!error || !text) return error;
-    const OpenFile file(refnum);
-    if (file) path = file->path;
+    const AutoPath own(FNotAPath(nullptr));
+    if (own.Get() && !FRefNumToPath(refnum, own)) path = own;
     if (!path || FPathToDSString(path, text)) DSDisposeHandleVar(reinterpret_cast<UHandle*>(text));
     return error;
 }

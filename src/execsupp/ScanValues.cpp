@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cctype>
+#include <charconv>
 #include <cmath>
 #include <cstring>
 #include <limits>
@@ -25,6 +26,7 @@ namespace {
 constexpr std::string_view kBlanks = "\t\n\f\r ";
 
 void SkipBlanks(std::string_view* text) {
+    if (!text->empty() && static_cast<uint8_t>(text->front()) > ' ') return;
     text->remove_prefix(std::min(text->find_first_not_of(kBlanks), text->size()));
 }
 bool IsLetter(char c) {
@@ -197,6 +199,17 @@ MgErr Scanning::Integer(const FormatSpec& spec, const TDImpPtr& type, void* out)
 
 MgErr Scanning::Real(const FormatSpec& spec, const TDImpPtr& type, void* out, char following) {
     const std::string_view most = Most(spec);
+    const bool hasPrefix = (spec.letter | 0x20) == 'p', isDouble = !hasPrefix && type.TypeCode() == kTCFloat64;
+    if (isDouble && m_decimalPoint == '.' && !most.empty() && (isdigit(static_cast<uint8_t>(most[0])) || most[0] == '-')) {
+        double number;  // the most frequent case: nothing but a number
+        const char* const end = most.data() + most.size();
+        if (const auto read = std::from_chars(most.data(), end, number);
+            read.ec == std::errc() && read.ptr == end && std::isfinite(number)) {
+            Take(most.size());
+            std::memcpy(out, &number, sizeof number);
+            return kErrNone;
+        }
+    }
     std::string_view rest = most;
     if (type.IsComplex() && !type.IsFixedPoint()) {
         long double parts[2];
@@ -211,9 +224,7 @@ MgErr Scanning::Real(const FormatSpec& spec, const TDImpPtr& type, void* out, ch
     }
     const size_t length = NumberLength(most, m_decimalPoint);
     if (!length) return kScanMismatch;
-    const bool hasPrefix = (spec.letter | 0x20) == 'p';
-    if (double number; !hasPrefix && type.TypeCode() == kTCFloat64 &&
-                       ReadDouble(most.substr(0, length), m_decimalPoint, &number)) {
+    if (double number; isDouble && ReadDouble(most.substr(0, length), m_decimalPoint, &number)) {
         Take(length);
         std::memcpy(out, &number, sizeof number);
         return kErrNone;

@@ -73,12 +73,16 @@ public:
         if (m_delimiters.empty()) m_delimiters.push_back("\t");
         std::stable_sort(m_delimiters.begin(), m_delimiters.end(), [](auto a, auto b) { return a.size() > b.size(); });
         for (std::string_view one : m_delimiters) m_mayEnd[static_cast<uint8_t>(one[0])] = true;
+        m_areBytes = m_delimiters[0].size() == 1;
         if (nDims > 1) m_mayEnd['\r'] = m_mayEnd['\n'] = true;
     }
 
     struct Page {
         std::vector<int32_t> indices;  // of the outer dimensions
-        std::vector<std::string_view> fields;
+        struct Field {
+            uint32_t start, end;  // in the text
+        };
+        std::vector<Field> fields;
         std::vector<size_t> rowEnds;  // in the fields
     };
     std::vector<Page> Read() {
@@ -91,8 +95,14 @@ public:
                     m_at += LineEnd(m_at);
                     break;
                 }
+                const size_t start = m_at;
                 Row(&page.fields);
                 page.rowEnds.push_back(page.fields.size());
+                if (page.rowEnds.size() > 1 || m_nDims > 2) continue;
+                // Most rows are like the first one.
+                const size_t alike = std::min((m_text.size() - start) / (m_at - start) + 2, m_text.size() - m_at);
+                page.rowEnds.reserve(alike);
+                page.fields.reserve(std::min(alike * page.fields.size(), m_text.size()));
             }
             pages.push_back(std::move(page));
         }
@@ -120,23 +130,23 @@ private:
         }
         return indices;
     }
-    void Row(std::vector<std::string_view>* fields) {
+    void Row(std::vector<Page::Field>* fields) {
         size_t start = m_at;
         for (size_t at = m_at;;) {
             while (at < m_text.size() && !m_mayEnd[static_cast<uint8_t>(m_text[at])]) at++;
             if (at == m_text.size() || (m_nDims > 1 && LineEnd(at))) {
-                std::string_view last = m_text.substr(start, at - start);
-                if (m_nDims == 1)
-                    last.remove_suffix(last.ends_with("\r\n") ? 2 : last.ends_with('\r') || last.ends_with('\n'));
-                fields->push_back(last);
+                const std::string_view last = m_text.substr(start, at - start);
+                const size_t lineEnd =
+                    m_nDims > 1 ? 0 : last.ends_with("\r\n") ? 2 : last.ends_with('\r') || last.ends_with('\n');
+                fields->push_back({static_cast<uint32_t>(start), static_cast<uint32_t>(at - lineEnd)});
                 m_at = at + LineEnd(at);
                 return;
             }
-            size_t length = 0;
+            size_t length = m_areBytes;
             for (std::string_view one : m_delimiters)
                 if (!length && m_text.substr(at).starts_with(one)) length = one.size();
             if (length) {
-                fields->push_back(m_text.substr(start, at - start));
+                fields->push_back({static_cast<uint32_t>(start), static_cast<uint32_t>(at)});
                 start = at + length;
             }
             at += std::max<size_t>(length, 1);
@@ -147,6 +157,7 @@ private:
     const int32_t m_nDims;
     std::vector<std::string_view> m_delimiters;  // the longest first
     bool m_mayEnd[256] = {};  // a field, at such a byte
+    bool m_areBytes;          // the delimiters
     size_t m_at = 0;
 };
 
@@ -236,8 +247,10 @@ MgErr TableToArray(int32_t length, const uint8_t* text, int32_t formatLength, co
     for (const TableReader::Page& page : pages) {
         size_t field = 0;
         for (size_t row = 0; row < rows; row++, place += columns * size)
-            for (size_t column = 0; row < page.rowEnds.size() && field < page.rowEnds[row]; column++)
-                elementFormat.Scan(page.fields[field++], element, place + column * size, types);
+            for (size_t column = 0; row < page.rowEnds.size() && field < page.rowEnds[row]; column++) {
+                const auto [start, end] = page.fields[field++];
+                elementFormat.Scan(whole.substr(start, end - start), element, place + column * size, types);
+            }
     }
     return kErrNone;
 } catch (const std::bad_alloc&) {

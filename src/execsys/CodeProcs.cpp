@@ -1,6 +1,8 @@
 #include "execsys/CodeProcs.h"
 
+#include <algorithm>
 #include <cstdlib>
+#include <iterator>
 #include <utility>
 
 #include "execsys/DataSpace.h"
@@ -24,7 +26,10 @@ enum CodeInfoWord : uint32_t {
     kClumps = 9,
     kClumpOffset = 10,
     kClumpItem = 11,
+    kParameterTable = 13,
+    kParameterTableItem = 14,
     kEntryValues = 18,
+    kListsItem = 20,
     kReturnedValues = 23,
 };
 
@@ -100,6 +105,26 @@ void InitCodeItems(DSHeader* program, uint32_t* info) {
     info[kSecondOffset] = second;
 }
 
+// Where the compiler says all that: the first value, of those that instances share if there are any.
+uint32_t CodeInfoItem(const DSTM& types) {
+    return types.SecondCount() < 2 ? 1 : DSTM::kSecondTable | 1;
+}
+
+// What the compiler says of the program stands in tables that the engine checks once and then fills in.
+bool TablesAreApart(const DSHeader* program, const uint32_t* info) {
+    constexpr uint32_t kCalls = 34, kCallsItem = 36;
+    const uint32_t items[] = {
+        CodeInfoItem(*program->typeMap),
+        info[kControls] ? info[kControlTableItem] : DSTM::kNoValue,
+        info[kClumps] ? info[kClumpItem] : DSTM::kNoValue,
+        static_cast<int32_t>(info[kParameterTable]) > 0 ? info[kParameterTableItem] : DSTM::kNoValue,
+        info[kListsItem] ? info[kListsItem] : DSTM::kNoValue,
+        info[kCalls] ? info[kCallsItem] : DSTM::kNoValue};
+    for (const uint32_t& item : items)
+        if (item != DSTM::kNoValue && std::count(&item, std::end(items), item) > 1) return false;
+    return true;
+}
+
 bool NeedsPanelService(const DSHeader* program) {
     for (int32_t i = 0; const FPDCOInfo* const control = GetFPDCOInfo(program, i); i++)
         if (control->alwaysService) return true;
@@ -124,10 +149,18 @@ uint8_t RunCategory(const DSHeader* program) {
     return isSubroutine ? 1 : 3;
 }
 
+bool IsCodeTable(const DSHeader* program, uint32_t index) {
+    const uint32_t* const info = GetDSCodeInfo(program);
+    if (!info) return false;
+    return !index || index == CodeInfoItem(*program->typeMap) ||
+           (info[kControls] && index == info[kControlTableItem]) || (info[kClumps] && index == info[kClumpItem]) ||
+           index == info[kParameterTableItem] || index == info[kListsItem];
+}
+
 uint32_t* GetDSCodeInfo(const DSHeader* program) {
     const DSTM* const types = program->typeMap;
     if (!types || (types->Count() < 2 && types->SecondCount() < 2)) return nullptr;
-    const uint32_t index = types->SecondCount() < 2 ? 1 : DSTM::kSecondTable | 1;
+    const uint32_t index = CodeInfoItem(*types);
     if (types->Get(index).type.DataSize() != 4 * kDSCodeInfoWords) return nullptr;
     return reinterpret_cast<uint32_t*>(program->dataSpace->Value(index));
 }
@@ -153,6 +186,7 @@ MgErr NormalVIInitProc(DSHeader* program) {
     uint32_t* const info = GetDSCodeInfo(program);
     if (!program->vi || !info) return kErrBadArg;
     const VirtualInstrument& vi = *program->vi;
+    if (!TablesAreApart(program, info)) return kErrBadArg;
     program->viKind = vi.GetKind();
     if (!program->calleeOfProxy) program->mayRunTopLevel = 1;
     program->hasEntryValues = info[kEntryValues] != 0;
@@ -168,7 +202,7 @@ MgErr NormalVIInitProc(DSHeader* program) {
         if (!table || controls > INT32_MAX || isShared != bool(tableItem & DSTM::kSecondTable)) return kErrBadArg;
     }
     if (const MgErr err = InitClumps(program, info[kClumps], info[kClumpItem])) return err;
-    program->nDCOs = static_cast<int32_t>(controls);
+    program->nDCOs = table ? static_cast<int32_t>(controls) : 0;
     program->dcoTableOffset = static_cast<int32_t>(table);
     if (const MgErr err = InitPanelTransfer(program)) return err;
     MgErr err = InitControlLists(program, info);

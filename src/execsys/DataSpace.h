@@ -45,7 +45,7 @@ public:
     bool Holds(uint32_t offset, uint32_t size) const {  // behind the header, in the memory of this instance
         return offset >= sizeof(DSHeader) && offset <= m_main.size && size <= m_main.size - offset;
     }
-    // Within one value there that owns nothing, so that addresses can be written to it.
+    // Within one value there that owns nothing and says nothing about the program: addresses can be written to it.
     bool HasPlainPlace(uint32_t offset, uint32_t size) const;
 
     MgErr InflateDefaults(uint32_t first);

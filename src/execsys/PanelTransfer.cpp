@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cstring>
 
+#include "execsys/CodeProcs.h"
 #include "execsys/DataSpace.h"
 #include "mgcore/DebugStream.h"
 #include "mgcore/MemoryManager.h"
@@ -38,6 +39,8 @@ bool ServesAs(const TDImpPtr& type, const TDImpPtr& buffered) {
 bool Derive(DSHeader* program, FPDCOInfo* control) {
     DSTM* const types = program->typeMap;
     if (!HasType(*types, control->bufItem) || control->bufItem & DSTM::kSecondTable) return false;
+    for (const uint32_t item : {control->bufItem, control->dataItem, control->secondItem})
+        if (IsCodeTable(program, item)) return false;
     for (const uint32_t item : {control->dataItem, control->secondItem})
         if (HasType(*types, item) && (item & DSTM::kSecondTable || !program->dataSpace->Value(item))) return false;
     const TDImpPtr& cluster = types->Get(control->bufItem).type;

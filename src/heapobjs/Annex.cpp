@@ -1,5 +1,6 @@
 #include "heapobjs/Annex.h"
 
+#include "editor/DocMods.h"
 #include "editor/osupport.h"
 #include "heapobjs/OHExtension.h"
 #include "mgcore/MemoryManager.h"
@@ -117,4 +118,36 @@ Annex* FindAnnex(const BasicObject* control) {
 uint16_t DDOGetEventSourceId(const BasicObject* control) {
     const Annex* annex = FindAnnex(control);
     return annex ? annex->eventSource : uint16_t{0};
+}
+
+// Dragging and dropping.
+
+static uint32_t SetOptions(BasicObject* control, uint32_t mask, uint32_t options) {
+    Annex* const annex = FindAnnex(control);
+    if (!annex) return kReplyFailed;
+    const uint32_t before = std::exchange(annex->annexDDOFlag, (annex->annexDDOFlag & ~mask) | options);
+    if (annex->annexDDOFlag == before) return 0;
+    SetHeapDocMod(control->heap, kPartRestyled);
+    return kReplyLookChanged;
+}
+DragMode GetDragMode(const BasicObject* control) {
+    const Annex* const annex = FindAnnex(control);
+    const uint32_t options = annex ? annex->annexDDOFlag : 0;
+    return options & Annex::kDragModeOn    ? DragMode::On
+           : options & Annex::kDragModeOff ? DragMode::Off
+                                           : DragMode::Default;
+}
+uint32_t SetDragMode(BasicObject* control, DragMode mode) {
+    const uint32_t options = mode == DragMode::On    ? uint32_t{Annex::kDragModeOn}
+                             : mode == DragMode::Off ? uint32_t{Annex::kDragModeOff}
+                                                     : 0;
+    return SetOptions(control, Annex::kDragModeOn | Annex::kDragModeOff, options);
+}
+bool DropEnabled(const BasicObject* control) {
+    constexpr uint32_t kIsOff = 0x10;
+    const Annex* const annex = FindAnnex(control);
+    return annex && !(annex->annexDDOFlag & kIsOff);
+}
+uint32_t SetDropEnabled(BasicObject* control, bool on) {
+    return SetOptions(control, Annex::kDropSwitch, on ? 0 : uint32_t{Annex::kDropSwitch});
 }

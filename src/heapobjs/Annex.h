@@ -42,3 +42,10 @@ private:
 
 Annex* FindAnnex(const BasicObject* control);              // null when it has none
 uint16_t DDOGetEventSourceId(const BasicObject* control);  // 0 without one
+
+// What the user may drag out of a list, a table or a text, and drop into it. Replies: kReplyFailed without an annex.
+enum class DragMode : int32_t { Default = 0, On = 1, Off = 2 };
+DragMode GetDragMode(const BasicObject* control);
+uint32_t SetDragMode(BasicObject* control, DragMode mode);
+bool DropEnabled(const BasicObject* control);
+uint32_t SetDropEnabled(BasicObject* control, bool on);

@@ -158,7 +158,8 @@ void Pane::Draw(void*, int32_t mode) {
     if (image) DrawImage({});
     for (int32_t i = zPlaneList ? zPlaneList->count : 0; i-- > 0;) {
         BasicObject* object = ObjectAt(i);
-        if (object && !object->IsHidden()) object->Draw(object->owner->DataPtr(object, 3), mode);
+        if (object && !object->IsHidden() && ObjNeedsDraw(object))
+            object->Draw(object->owner->DataPtr(object, 3), mode);
     }
     ObjCoordSystemRestoreGPort();
 }

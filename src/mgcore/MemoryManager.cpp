@@ -130,7 +130,7 @@ uint8_t* NewBlock(size_t size, const Placement& place, bool clear) {
 
 enum ResizeFlags { kPlain = 0, kClear = 1, kUseCache = 2, kNoContents = 4, kBySize = 8 };  // kBySize: placed by ForSize
 
-// Whether data may stay in their place. When only their size asks for another one, multiples of 8 are good for all data
+// Whether a place is good for the data. When only their size asks for another one, multiples of 8 are good for all data
 // that are not small: texts and arrays of small numbers that grow step by step would move with almost every step.
 [[gnu::always_inline]] inline bool Serves(const Placement& old, const Placement& place, int flags) {
     return old == place ||
@@ -194,9 +194,12 @@ bool FastCheckHandleInZone(UHandle h, uint8_t levelThatTestsMembership) {
     return true;
 }
 
-// A resize that needs no other memory: the block is large enough, and not much too large.
-bool FitsInPlace(HandleBlockHeader* header, size_t size, const Placement& place) {
-    if (kAddressSanitizer) return false;  // which sees more when the data move
+// Decides whether data stay where they are, and resizes them then: the place is good for them, and their block is large
+// enough, and not much too large.
+bool StaysInPlace(uint8_t* data, size_t size, const Placement& wanted, int flags) {
+    const Placement place = PlacementOf(data);
+    HandleBlockHeader* header = HeaderOf(data);
+    if (kAddressSanitizer || !Serves(place, wanted, flags)) return false;  // the sanitizer sees more when data move
     if (size >= header->capacity) return TakeSpare(header, size);
     const size_t room = header->capacity + header->spare;
     // Small blocks are reused by their size; of others a part may stay unused, most of all while data grow and shrink.
@@ -249,7 +252,7 @@ MgErr ResizeData(UHandle h, size_t size, const Placement& place, int flags) {
     } else {
         const size_t blockSize = BlockSize(size, place);
         if (!blockSize) return kErrNoMemory;
-        if (Serves(oldPlace, place, flags) && FitsInPlace(header, size, oldPlace)) {
+        if (StaysInPlace(data, size, place, flags)) {
             if (gMemorySettings.handleMode & kGuardWrite) WriteGuards(data, size);
         } else {
             data = MoveToNewBlock(data, size, blockSize, place, flags);

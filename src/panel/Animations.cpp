@@ -15,7 +15,9 @@
 
 constexpr int16_t kTabImagesPart = 99;  // shows all of its images
 
-static bool IsAnimated(int32_t image) { return image && IGetImageType(image) == kAnimatedImage; }
+static bool IsAnimated(int32_t image) {
+    return image && IGetImageType(image) == kAnimatedImage;
+}
 
 template <class Function>
 static void ForEachShownImage(const Cosmetic* part, const Function& function) {
@@ -54,8 +56,9 @@ struct Moving {
     }
 };
 std::vector<Moving> gMoving;
-uint32_t gDueMs;  // of the next tick; while there is one
-int32_t gTicks;   // that are still to come: one that was overtaken by an earlier one does nothing
+// The next tick. One that an earlier one has overtaken does nothing.
+uint32_t gDueMs;
+bool gIsTicking;
 
 bool AnimationsAreOn() {
     static const bool on = [] {
@@ -69,16 +72,16 @@ bool AnimationsAreOn() {
 void Tick(uint64_t dueMs, uint64_t, uint64_t, uint64_t);
 void TickAt(uint32_t now, int32_t delay) {
     delay = std::max(delay, 1);
+    constexpr uint32_t kLostMs = 5000;  // the timers have been stopped since
     const uint32_t due = now + uint32_t(delay);
-    if (gTicks && MillisecCmp(gDueMs, due) <= 0) return;
-    if (PostUserProcAfterDelay(uint32_t(delay), Tick, due)) return;
-    gTicks++;
+    if (gIsTicking && MillisecCmp(gDueMs, due) <= 0 && MillisecCmp(gDueMs + kLostMs, now) > 0) return;
+    gIsTicking = !PostUserProcAfterDelay(uint32_t(delay), Tick, due);
     gDueMs = due;
 }
 
 void Tick(uint64_t dueMs, uint64_t, uint64_t, uint64_t) {
-    gTicks--;
-    if (gTicks && uint32_t(dueMs) != gDueMs) return;
+    if (uint32_t(dueMs) != gDueMs) return;
+    gIsTicking = false;
     const uint32_t now = MilliSecs();
     int32_t next = INT_MAX;
     // Those that have changed are drawn, which adds them again.
@@ -88,7 +91,8 @@ void Tick(uint64_t dueMs, uint64_t, uint64_t, uint64_t) {
         const bool shows = moving.Lives() && HeapGetWindow(moving.heap) && !ObjIsHidden(moving.part, true);
         bool hasChanged = false;
         if (shows)
-            ForEachShownImage(moving.part, [&](int32_t image) { hasChanged |= ITimeToUpdateAnimation(image, now) != 0; });
+            ForEachShownImage(moving.part,
+                              [&](int32_t image) { hasChanged |= ITimeToUpdateAnimation(image, now) != 0; });
         const int32_t delay = shows && !hasChanged ? ALGetCosmeticFrameDelay(moving.part, now) : INT_MAX;
         if (hasChanged) changed.push_back(moving);
         if (delay == INT_MAX) {

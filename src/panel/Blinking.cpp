@@ -4,18 +4,20 @@
 #include <vector>
 
 #include "context/UserProcTimer.h"
-#include "heapobjs/ObjWatcher.h"
 #include "heapobjs/OHExtension.h"
+#include "heapobjs/ObjWatcher.h"
 #include "mgcore/ConfigManager.h"
 #include "panel/CoordSystems.h"
 #include "panel/PanelDrawing.h"
 #include "panel/PanelQueries.h"
+#include "qxrt/Time.h"
 #include "undo/Transactions.h"
 #include "windows/Windows.h"
 
 // Panels with objects that blink: a tick looks at no others. One that has gone leaves at the next tick.
 static std::vector<ObjectHeap*> gBlinkingPanels;
 static bool gIsHighlighted, gIsTicking;
+static uint32_t gDueMs;  // of the next tick
 
 static uint32_t IntervalMs() {
     constexpr int32_t kLeast = 20;
@@ -74,7 +76,11 @@ static void Tick(uint64_t, uint64_t, uint64_t, uint64_t) {
     if (!gBlinkingPanels.empty()) StartTicking();
 }
 static void StartTicking() {
-    if (!gIsTicking) gIsTicking = !PostUserProcAfterDelay(IntervalMs(), Tick, 0);
+    constexpr uint32_t kLostMs = 5000;  // the timers have been stopped since
+    const uint32_t now = MilliSecs(), interval = IntervalMs();
+    if (gIsTicking && MillisecCmp(gDueMs + kLostMs, now) > 0) return;
+    gIsTicking = !PostUserProcAfterDelay(interval, Tick, 0);
+    gDueMs = now + interval;
 }
 
 void PanelMayBlink(ObjectHeap* heap) {

@@ -120,19 +120,12 @@ static bool LeadsTo(DoitStep path, const BasicObject* object) {
     while (path.Peek() && path.Peek()->kind) path = path.Peek();
     return path->object == object;
 }
-static MgErr SetHeapKeyFocusObject(ObjectHeap* heap, BasicObject* object, BasicObject* text) {
+static MgErr SetHeapKeyFocusObject(ObjectHeap* heap, BasicObject* object, BasicObject* text, const DoitPath& path) {
     OHExtension* const extension = HeapExtension(heap);
     if (!extension || !extension->volatileFields) return kErrBadArg;
-    auto* const path = new (std::nothrow) DoitPath;
-    if (!path) return kErrNoMemory;
-    const DoitStep current = CurrentDoEventContext();
-    if (LeadsTo(current, object)) {
-        *path = *current.path;
-    } else {
-        NewDoEventContext context;
-        if (ObjBuildDoitPath(object, {.includeSubPanels = true})) *path = *context.First().path;
-    }
-    delete std::exchange(extension->volatileFields->focusPath, path);
+    auto* const kept = new (std::nothrow) DoitPath(path);
+    if (!kept) return kErrNoMemory;
+    delete std::exchange(extension->volatileFields->focusPath, kept);
     extension->keyFocus = object;
     extension->editObject = text;
     oUpdate(object, 2);
@@ -147,15 +140,23 @@ MgErr SetKeyFocus(ObjectHeap* heap, BasicObject* object, uint32_t, BasicObject* 
         FinishKeyFocusEdit(heap);
         if (!lives) return 1;
     }
-    for (BasicObject* host = HeapGetHost(heap); host; host = HeapGetHost(host->heap)) {
-        if (const MgErr err = SetHeapKeyFocusObject(host->heap, host, nullptr)) return err;
+    // Also the panels around this one have the whole way.
+    DoitPath path;
+    const DoitStep current = CurrentDoEventContext();
+    if (LeadsTo(current, object)) {
+        path = *current.path;
+    } else {
+        NewDoEventContext context;
+        if (ObjBuildDoitPath(object, {.includeSubPanels = true})) path = *context.First().path;
     }
-    if (const MgErr err = SetHeapKeyFocusObject(heap, object, text)) {
+    MgErr err = SetHeapKeyFocusObject(heap, object, text, path);
+    for (BasicObject* host = HeapGetHost(heap); host && !err; host = HeapGetHost(host->heap))
+        err = SetHeapKeyFocusObject(host->heap, host, nullptr, path);
+    if (err)
         FinishKeyFocusEdit(heap);
-        return err;
-    }
-    if (ObjIsKindOf(object, kBooleanClass)) UpdateDefaultButton(heap);
-    return kErrNone;
+    else if (ObjIsKindOf(object, kBooleanClass))
+        UpdateDefaultButton(heap);
+    return err;
 }
 
 // Going on with Tab.
@@ -231,7 +232,9 @@ static BasicObject* FindKeyNavigationOwner(const ObjectHeap* heap) {  // through
     return focus;
 }
 // These keys scroll, or step as the wheel does where nothing can scroll.
-static bool IsScrollKey(uint16_t key) { return key >= 76 && key <= 79; }
+static bool IsScrollKey(uint16_t key) {
+    return key >= 76 && key <= 79;
+}
 static uint32_t Scroll(uint16_t key, ObjectHeap* heap) {
     constexpr int32_t kPictureClass = 95;
     const bool isHorizontal = key <= 77, isForward = key == 77 || key == 78;

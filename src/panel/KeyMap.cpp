@@ -9,6 +9,7 @@
 #include "actions/EventContexts.h"
 #include "actions/Requests.h"
 #include "dialogs/Dialogs.h"
+#include "heapobjs/FPDCO.h"
 #include "heapobjs/OHExtension.h"
 #include "heapobjs/ObjWatcher.h"
 #include "heapobjs/SuperCluster.h"
@@ -16,6 +17,7 @@
 #include "panel/DoitPaths.h"
 #include "panel/HeapObjSaveTable.h"
 #include "panel/KeyFocus.h"
+#include "panel/SystemLook.h"
 #include "panel/loaddata.h"
 #include "saveload/ObjectLoaders.h"
 #include "windows/EventQueue.h"
@@ -27,7 +29,9 @@ static constexpr int32_t kActionNames = 506, kKeyNames = 11109, kShownKeyNames =
 
 static constexpr uint32_t kKeyModifiers = kShiftModifier | kMenuModifier;
 
-bool QXKey::operator==(const QXKey& other) const { return !(*this < other) && !(other < *this); }
+bool QXKey::operator==(const QXKey& other) const {
+    return !(*this < other) && !(other < *this);
+}
 bool QXKey::operator<(const QXKey& other) const {
     if (int16_t(code) != int16_t(other.code)) return int16_t(code) < int16_t(other.code);
     if (character != other.character) return character < other.character;
@@ -56,7 +60,9 @@ QXKey QXKey::fromName(std::string_view name, bool menuModifier, bool shift, MgEr
     return key;
 }
 
-static bool IsFunctionKey(int32_t code) { return (code >= vkF1 && code <= vkF12) || (code >= vkF13 && code <= vkF24); }
+static bool IsFunctionKey(int32_t code) {
+    return (code >= vkF1 && code <= vkF12) || (code >= vkF13 && code <= vkF24);
+}
 
 bool QXKey::isMappable() const {
     constexpr int32_t kFirstScrollKey = 76, kLastScrollKey = 79;
@@ -71,8 +77,8 @@ bool QXKey::isMappable() const {
 static int32_t ShownNameOf(int32_t code) {  // 0 for none
     static constexpr struct {
         int32_t code, item;
-    } kNames[] = {{noVirtualKey, 1}, {vkClear, 2},    {vkInsert, 3},   {vkDelete, 4},  {vkHome, 5},
-                  {vkEnd, 6},        {vkPageUp, 7},   {vkPageDown, 8}, {vkReturn, 9},  {vkEscape, 10},
+    } kNames[] = {{noVirtualKey, 1}, {vkClear, 2},     {vkInsert, 3},      {vkDelete, 4}, {vkHome, 5},
+                  {vkEnd, 6},        {vkPageUp, 7},    {vkPageDown, 8},    {vkReturn, 9}, {vkEscape, 10},
                   {vkPlay, 11},      {vkVolumeUp, 13}, {vkVolumeDown, 14}, {vkMute, 12}};
     if (code >= vkF1 && code <= vkF12) return code;
     if (code >= vkF13 && code <= vkF24) return code - vkF13 + 27;
@@ -127,8 +133,8 @@ static bool KeepsRoomFor(KeyMapList* list, int32_t count) {
 SaveLoadErr KeyMapList::LoadObjectData(HeapLoad& load, const SLTag& tag, const SaveField& field) {
     static const SLTag kClasses[] = {{700, "KeyMappingBinding"}, kEndOfTags};
     enum Item { kCode, kCharacter, kModifiers, kObject, kAction };
-    static const SLTag kItems[] = {{kCode, "VKey"}, {kCharacter, "CharCode"}, {kModifiers, "Mods"},
-                                   {kObject, "Obj"}, {kAction, "Action"},     kEndOfTags};
+    static const SLTag kItems[] = {{kCode, "VKey"},  {kCharacter, "CharCode"}, {kModifiers, "Mods"},
+                                   {kObject, "Obj"}, {kAction, "Action"},      kEndOfTags};
     struct BindingLoader final : ISpecificObjectLoader {
         BindingLoader(HeapLoad& from, KeyMapList& to, int32_t at)
             : ISpecificObjectLoader(kClasses, 700, kItems), heapLoad(from), list(to), index(at) {}
@@ -177,6 +183,9 @@ bool KeyMapList::SwizzleReference(int32_t index, BasicObject* target) {
 // A file can have any keys, in any order, for any object.
 MgErr KeyMapList::EndLoadData(HeapLoad& load) {
     KeyBinding* const end = bindings + count;
+    for (KeyBinding* binding = bindings; binding != end; binding++) {
+        if (ObjIsKindOf(binding->object, kFPDCOClass)) binding->object = static_cast<FPDCO*>(binding->object)->ddo;
+    }
     const auto isWrong = [](const KeyBinding& binding) {
         const bool isForPanel = binding.action == KeyAction::PanelMessage;
         return binding.action > KeyAction::PanelMessage || !binding.key.code ||
@@ -346,12 +355,17 @@ void KeyMap::normalizeKey(QXKey* key) const {
     const bool isEnter = (key->code == vkEnter && !(key->modifiers & kEndsEdit)) ||
                          (key->code == vkAscii && (key->character == '\r' || key->character == '\n'));
     if (!isEnter) return;
-    if (ObjIsKindOf(FocusOf(m_heap), kBooleanClass)) return;  // which it presses
+    const BasicObject* const focus = FocusOf(m_heap);
+    if (ObjIsKindOf(focus, kBooleanClass)) {  // which they press, as the desktop's buttons but not its other switches
+        const BooleanLook look = BooleanSystemLook(focus);
+        if (look != kSystemRadioButton && look != kSystemCheckBox) return;
+    }
     key->code = vkReturn;
     key->character = 0;
 }
-static QXKey KeyOf(const WEvent& event) {
-    return {event.input.virtualKey, int32_t(event.input.character), event.input.modifiers};
+static QXKey KeyOf(const WEvent& event) {  // of keys with a name the character says nothing
+    const bool isCharacter = event.input.virtualKey == vkAscii;
+    return {event.input.virtualKey, isCharacter ? int32_t(event.input.character) : 0, event.input.modifiers};
 }
 BasicObject* KeyMap::targetForEvent(const WEvent& event) const {
     QXKey key = KeyOf(event);

@@ -6,12 +6,14 @@
 
 #include "QXManager/Colors.h"
 #include "QXManager/Pens.h"
+#include "QXManager/Port.h"
 #include "actions/EventContexts.h"
 #include "controls/Containers.h"
 #include "controls/ObjectState.h"
 #include "editor/osupport.h"
 #include "heapobjs/Cosmetic.h"
 #include "heapobjs/FPDCO.h"
+#include "heapobjs/Label.h"
 #include "heapobjs/OHExtension.h"
 #include "heapobjs/Pane.h"
 #include "panel/CoordSystems.h"
@@ -62,6 +64,21 @@ void DrawPart(BasicObject* object, void* data, BasicObject* part, int32_t state,
         return;
     }
     part->Draw(data, showsValue ? state : int32_t{kDrawAll});
+}
+
+// Each new value on a panel asks this of all its objects.
+bool ObjNeedsDraw(BasicObject* object) {
+    constexpr int32_t kFrames = 12;  // around it: that of the focus, and others
+    if (gPanelState.drawEverything) return true;
+    Rect r;
+    object->GetBounds(&r);
+    const Rect& clip = gPort.clip;
+    const bool isOutside = r.left - kFrames >= clip.right || r.right + kFrames <= clip.left ||
+                           r.top - kFrames >= clip.bottom || r.bottom + kFrames <= clip.top;
+    if (isOutside)  // comments may point to something that isn't
+        return ObjClassId(object) == kLabelClass && static_cast<const Label*>(object)->attachment;
+    DInsetRect(&r, -kFrames, -kFrames);
+    return gPort.kind != kWindowImage || WNeedsDraw(&r);
 }
 
 static bool DrawsItsPane(const StdCluster* cluster) {

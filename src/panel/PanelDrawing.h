@@ -19,6 +19,9 @@ int32_t CheckDrawState(const ObjectHeap* heap, int32_t state);  // the one to dr
 void DrawPart(BasicObject* object, void* data, BasicObject* part, int32_t state, bool full);
 bool IsBlinkPart(const BasicObject* object, int32_t partID);  // shows the object's value
 
+// Whether any of it lies in what is being drawn. The port has the coordinates of the object.
+bool ObjNeedsDraw(BasicObject* object);
+
 // What lies behind an object: the first opaque colour of its owners. Both outputs may be null.
 uint32_t GetObjCanvasColor(const BasicObject* object, uint32_t defaultColor, ObjectHeap** outHeap = nullptr,
                            const BasicObject** outObject = nullptr);

@@ -2,7 +2,6 @@
 
 #include <utility>
 
-#include "actions/EventContexts.h"
 #include "context/QXContext.h"
 #include "events/Above.h"
 #include "heapobjs/FPDCO.h"
@@ -47,6 +46,23 @@ void HeldWindowEvent::CarryOut(EventD& answer) {
         PushHeldEvent(m_panel, event, true);  // whoever follows the mouse there fetches it
     else
         WSendEvent(&event);
+}
+
+int32_t CodeBeforeQuestion(int32_t what) {
+    switch (what) {
+        case wePostFilterControlKey:
+        case wePostFilterVIKey:
+            return weKey;
+        case wePostFilterControlKeyRepeat:
+        case wePostFilterVIKeyRepeat:
+            return weKeyRepeat;
+        case wePostFilterMouseDown:
+            return weMouseDown;
+        case wePostFilterPopupClick:
+            return wePopupClick;
+        default:
+            return what;
+    }
 }
 
 // Values.
@@ -152,9 +168,7 @@ public:
 
 private:
     static bool Focus(ObjectHeap* panel, BasicObject* control) {
-        if (!control) return !CommitHeapKeyFocus(panel);
-        const NewDoEventContext context;
-        return ObjBuildDoitPath(control) && !SetKeyFocus(panel, control, 0, 0);
+        return control ? !SetKeyFocus(panel, control, 0, nullptr) : !CommitHeapKeyFocus(panel);
     }
     // Only what the program has changed; some keys have more to them than programs get.
     bool Change(EventD& answer, WEvent* event) override {

@@ -49,12 +49,10 @@ static void ChooseEnterOrNewLine(WEvent* key) {
 
 int32_t HandleWindowKey(WEvent* event, ObjectHeap* heap) {
     const ObjWatcher panel(HeapExtension(heap));
-    const bool isRepeat = event->what == weKeyRepeat || event->what == wePostFilterControlKeyRepeat ||
-                          event->what == wePostFilterVIKeyRepeat;
     if (event->what != wePostFilterKeyActivateMenu && (RaiseKeyEvents(heap, *event) || !panel)) return 0;
     if (event->what == weKeyUp) return 0;
-    event->what = isRepeat ? weKeyRepeat : weKey;
-    if (!isRepeat && TranslateMenuKey(event, heap)) return panel ? HandleMenuSelection(*event, heap) : 1;
+    event->what = event->what == wePostFilterKeyActivateMenu ? int32_t{weKey} : CodeBeforeQuestion(event->what);
+    if (event->what == weKey && TranslateMenuKey(event, heap)) return panel ? HandleMenuSelection(*event, heap) : 1;
     if (!panel) return 0;
     if (gHook.handler && gHook.mode) {
         if (const int32_t answer = CallKeyboardHandler(*event)) return answer;

@@ -44,7 +44,12 @@ QXDataPtr QXDataPtr::LookThroughVariants() const {
 
 MgErr QXDataPtr::Allocate() {
     data = DSNewPClr(type.DataSize());
-    return data ? InitDefault() : MgErr{kErrNoMemory};
+    const MgErr err = data ? InitDefault() : MgErr{kErrNoMemory};
+    if (err && data) {
+        DSDisposePtr(static_cast<UPtr>(data));
+        data = nullptr;
+    }
+    return err;
 }
 MgErr QXDataPtr::InitDefault() { return type.InflateDefData(data, false, true); }
 MgErr QXDataPtr::Reset() {

@@ -1,6 +1,7 @@
 #include "tdcore/StaticTDR.h"
 
 #include <mutex>
+#include <new>
 
 namespace {
 std::mutex gRegisterMutex;  // guards registration
@@ -8,7 +9,7 @@ StaticTDR* gFirstStatic;    // the holders that are filled
 }  // namespace
 
 void StaticTDR::Register(const TDImpPtr& type) {
-    if (!type) return;  // out of memory: the next use tries again
+    if (!type) throw std::bad_alloc();  // the next use tries again
     const std::lock_guard lock(gRegisterMutex);
     if (m_registered) return;
     m_type = type;

@@ -62,7 +62,7 @@ DSTMEntry* DSTM::GetForChange(uint32_t index) {
     return index != kNoValue && position < entries.size() ? &entries[position] : nullptr;
 }
 
-const DSTMEntry* DSTM::At(uint32_t offset) const {
+uint32_t DSTM::IndexAt(uint32_t offset) const {
     const std::vector<DSTMEntry>& entries = m_tables[0].entries;
     const auto next = std::upper_bound(entries.begin(), entries.end(), offset,
                                        [](uint32_t wanted, const DSTMEntry& entry) { return wanted < entry.offset; });
@@ -70,9 +70,9 @@ const DSTMEntry* DSTM::At(uint32_t offset) const {
     for (auto entry = next; entry != entries.begin();) {
         --entry;
         if (entry->flags & DSTMEntry::kTakesNoSpace || !entry->type) continue;
-        return offset - entry->offset < entry->type.DataSize() ? &*entry : nullptr;
+        return offset - entry->offset < entry->type.DataSize() ? static_cast<uint32_t>(entry - entries.begin()) : kNoValue;
     }
-    return nullptr;
+    return kNoValue;
 }
 
 void DSTM::LayoutEntry(uint32_t table, uint32_t position, const ITargetPlatformAlignment* layout) {

@@ -52,7 +52,7 @@ public:
         return position < entries.size() ? entries[position] : Invalid(index);
     }
     DSTMEntry* GetForChange(uint32_t index);     // null for such an index
-    const DSTMEntry* At(uint32_t offset) const;  // of the first table, whose value covers the offset; or null
+    uint32_t IndexAt(uint32_t offset) const;  // of the value of the first table that covers the offset; kNoValue
     // Where a value lies; all ones when there is none. Without a layout in this process.
     uint32_t Offset(uint32_t index, const ITargetPlatformAlignment* layout = nullptr);
     uint32_t DataSize(const ITargetPlatformAlignment* layout = nullptr);  // the end of the last value

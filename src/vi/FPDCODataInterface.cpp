@@ -14,7 +14,6 @@ FPDCOData* FPDCOData::New(const TDImpPtr& type) {
     for (QXDataPtr* value : {&made->operate, &made->defaultValue, &made->old}) {
         value->type = type;
         if (!value->Allocate()) continue;
-        value->data = nullptr;
         made->Release();
         return nullptr;
     }

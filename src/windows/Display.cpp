@@ -27,7 +27,9 @@ XIOErrorHandler gOtherHandler;
 int HandleIOError(Display* display) {
     return display == gDisplay || !gOtherHandler ? 0 : gOtherHandler(display);
 }
-void HandleLostServer(Display*, void*) {
+void HandleLostServer(Display* display, void*) {  // the library calls it again and again
+    DropRequests(display);
+    if (gServerIsGone) return;
     gServerIsGone = true;
     DbgMsg(kDWarn) << "The X server has gone away.";
     QuitMainLoop(1);

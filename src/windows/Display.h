@@ -13,7 +13,8 @@ void WCloseDisplay();
 
 // When the server goes away, calls of the X library do nothing from then on, and the main loop ends with 1: programs
 // and their files are closed as at any other end.
-int DisplayFile();  // to wait for its events; -1 without a server
+int DisplayFile();                            // to wait for its events; -1 without a server
+void DropRequests(struct _XDisplay* display);  // from now on
 
 struct VisualFormat {  // how pixels hold colours
     uint32_t id;       // of the visual

@@ -31,6 +31,7 @@ void (*gDesktopHandler)();
 
 // On the UI thread alone, but for the request.
 bool gRunning;
+bool gWasSignalled;  // and nobody has looked for work since
 std::atomic<bool> gQuitRequested{false};
 std::atomic<int32_t> gExitCode{0};
 bool gNestedLoopEnds;
@@ -52,6 +53,7 @@ void Deliver(const WEvent& event) {
 bool WorkStep() {
     const NestingScope nesting;
     bool didSomething = false;
+    gWasSignalled = false;
     WCheckTimers();
     WEvent event;
     for (int32_t left = CountQueuedEvents(); left > 0 && GetNextQueuedEvent(&event); left--) {
@@ -72,6 +74,7 @@ EventStep StepEvents() {
 }
 
 void ForgetSignals() {
+    gWasSignalled = true;
     uint64_t count;
     gSignalled = false;
     if (read(gWakeFile, &count, sizeof count) < 0) return;  // it was not written to yet; that ends the next wait
@@ -186,7 +189,8 @@ void SignalBGTask() {
     if (write(gWakeFile, &one, sizeof one) < 0) return;  // only when there are too many already
 }
 bool DoPostedWork() {
-    return (gSignalled || MsToNextTimer() == 0) && (ForgetSignals(), WorkStep());
+    if (gSignalled) ForgetSignals();
+    return (gWasSignalled || CountQueuedEvents() || MsToNextTimer() == 0) && WorkStep();
 }
 // Events that are held back are asked again soon.
 void WaitForWork(int32_t mostMs) {

@@ -162,7 +162,7 @@ IServiceObject* GetWindowManagerService() {
 }
 
 bool WStartUserInterface() {
-    if (gState != Interface::kReady) return gState == Interface::kRunning;
+    if (gState != Interface::kReady) return gState == Interface::kRunning && DisplayFile() >= 0;
     gState = Interface::kFailed;  // the user is told once
     if (WOpenDisplay()) return false;
     gState = Interface::kRunning;

@@ -324,8 +324,9 @@ void WGetTrackEvent(WEvent* event, uint32_t timeoutMs) {
             if (!isFiltered && TrackXEvent(&xEvent, event)) break;
             continue;
         }
-        if (DoPostedWork() || WUpdateAll()) continue;
+        const bool worked = DoPostedWork() || WUpdateAll();
         const uint32_t past = MilliSecs() - start;
+        if (worked && (timeoutMs == kNoTimeout || past < timeoutMs)) continue;  // there may always be some
         if (gTracking.state != Tracking::kRuns) continue;  // that work may have destroyed the window
         if (timeoutMs != kNoTimeout && past >= timeoutMs) {
             MakeIdle(event);

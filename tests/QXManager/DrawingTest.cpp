@@ -1,8 +1,10 @@
 #include <cstring>
+#include <random>
 #include <set>
 
 #include "PixmapFixture.h"
 #include "QXManager/ColorPixels.h"
+#include "QXManager/Shapes.h"
 #include "mgcore/MemoryManager.h"
 
 namespace {
@@ -104,6 +106,47 @@ TEST_F(DrawingTest, ShapesMayReachFarBeyondThePort) {
     DMoveTo(5, 7);
     DMHLineTo(70000, 90000, 1);
     EXPECT_EQ(Box(7, 5, kSize, 6), Drawn());
+}
+
+// Whatever a damaged panel says of its size: the server refuses nothing, and nothing is overrun.
+TEST_F(DrawingTest, AnyCoordinatesAreHarmless) {
+    static int errors;
+    errors = 0;
+    const XErrorHandler before = XSetErrorHandler([](Display*, XErrorEvent*) { return ++errors; });
+    constexpr int kEdges[] = {INT16_MIN, -32767, -20000, -1, 0, 1, 7, 20, 39, 300, 16383, 32766, INT16_MAX};
+    std::mt19937 random(5);
+    const auto any = [&] { return int16_t(kEdges[random() % std::size(kEdges)]); };
+    const DebugCapture messages;
+    for (int i = 0; i < 3000; i++) {
+        const Rect r = {any(), any(), any(), any()};
+        const int a = any(), b = any();
+        const uint32_t flags = uint32_t(random()) & 0xF0FF00;
+        if (i % 50 == 0) DSetOrigin(PackPoint({any(), any()}));
+        DMoveTo(a, b);
+        DLineTo(r.left, r.top);
+        DMHLineTo(b, a, i & 1);
+        DFrameRect(&r);
+        DPaintRect(&r);
+        DFrameRoundRect(&r, a, b);
+        DPaintRoundRect(&r, a, b);
+        DFrameOval(&r);
+        DPaintOval(&r);
+        DPaintHalfOval(&r);
+        DFrameArc(&r, a, b);
+        DPaintArc(&r, a, b);
+        DInvertRect(&r, 0, 0);
+        const Point corners[] = {{any(), any()}, {any(), any()}, {any(), any()}, {any(), any()}};
+        DPolyLine(corners, 3);
+        DPaintPoly(corners, 3, i % 3);
+        DrawRect(&r, 0x808080, 0xFFFFFF, flags, a % 9, 0);
+        DrawOval(&r, 0x808080, 0xFFFFFF, flags, a % 9, 0);
+        DrawRndRect(&r, 0x808080, 0xFFFFFF, flags, a % 9, 0);
+        DrawOblong(&r, 0x808080, 0xFFFFFF, flags, a % 9, 0);
+        DrawTri(&r, 0x808080, 0xFFFFFF, flags & ~0xF0000u, kUpShape);
+    }
+    XSync(gDisplay, 0);
+    XSetErrorHandler(before);
+    EXPECT_EQ(0, errors);
 }
 
 TEST_F(DrawingTest, ShapesMayHaveAnyNumberOfPoints) {

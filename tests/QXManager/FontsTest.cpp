@@ -1,6 +1,7 @@
 #include <algorithm>
 #include <clocale>
 #include <cstdlib>
+#include <random>
 #include <vector>
 
 #include "QXManager/TextRecordPriv.h"
@@ -8,6 +9,7 @@
 #include "TextFixture.h"
 #include "mgcore/MemoryManager.h"
 #include "mgcore/ServiceRegistry.h"
+#include "windows/Input.h"
 
 // The fontconfig library keeps what its settings say where the leak checker cannot see it.
 extern "C" __attribute__((visibility("default"))) const char* __lsan_default_suppressions() {
@@ -293,6 +295,39 @@ TEST_F(SmoothFontsTest, LinesMayMixDirections) {
         TDispose(text);
     }
     TDisposeFont(font);
+}
+
+// Letters of all directions, marks that change them, and bytes that are none.
+TEST_F(SmoothFontsTest, AnyTextCanBeShownAndEdited) {
+    const char* const parts[] = {"a",  " ",  "12", "(", ")", "\n", "\r\n", "\t", "\xD7\xA9", "\xD8\xA8", "\xD9\x85", "\xE2\x80\xAE",
+                                 "\xE2\x80\xAA", "\xE2\x80\xAC", "\xE2\x80\x8F", "\xCC\x81", "\xF0\x9F\x98\x80", "\xFF", "\xE2", "\xD7", "\x01"};
+    const int32_t fonts[] = {Font("DejaVu Sans", 12), Font("DejaVu Sans", 20, kUnderline)};
+    std::mt19937 random(3);
+    for (int round = 0; round < 150; round++) {
+        std::string line;
+        for (size_t i = random() % 40; i > 0; i--) line += parts[random() % std::size(parts)];
+        const auto any = [&] { return int32_t(random() % (line.size() + 3)) - 1; };
+        constexpr uint32_t kFlags[] = {kWrapWords, kWrapAnywhere, kUnwrapped, kFitToText, kOneLine,
+                                       kWrapWords | kPasswordText, kWrapWords | kHexText, kWrapWords | kAlignRight,
+                                       kWrapWords | kRotatedText1, kUnwrapped | kAlignCenter | kRotatedText2};
+        const Rect r = {0, 0, 100, int16_t(5 + random() % 200)};
+        TextRecord* const text = TNew(&r, kFlags[random() % std::size(kFlags)] | kEditable | kShowsSelection, Bytes(line),
+                                      int32_t(line.size()), fonts[0], 0, 0xFFFFFF);
+        for (int step = 0; step < 8; step++) {
+            const int32_t start = any(), end = any();
+            TSetSelection(text, start, end);
+            if (step & 1) TSetRangeFont(text, fonts[1], start, end, kChangeAll, false);
+            TActivate(text, true);
+            TKey(text, random() & 1 ? vkLeft : vkUp, 0, random() & 1 ? uint32_t{kShiftModifier} : 0u, true);
+            if (step == 5) TKey(text, vkAscii, 'x', 0, true);
+            DDrawTextRec(text, 0);
+            const int32_t offset = TPointToOffset(text, {int16_t(random() % 100), int16_t(random() % 200)});
+            EXPECT_GE(offset, 0);
+            EXPECT_LE(offset, (*TGetText(text))->cnt);
+        }
+        TDispose(text);
+    }
+    for (const int32_t font : fonts) TDisposeFont(font);
 }
 
 TEST_F(SmoothFontsTest, MeasureAndDrawCharacters) {

@@ -2,8 +2,10 @@
 #include <vector>
 
 #include "Fuzz.h"
+#include "QXManager/GIFAnimation.h"
 #include "QXManager/GIFDecoder.h"
 #include "QXManager/GIFReader.h"
+#include "QXManager/ImagesPriv.h"
 #include "mgcore/FilesForTests.h"
 
 using namespace std::string_literals;
@@ -172,6 +174,24 @@ TEST(GIFTest, FuzzDamagedFiles) {
     EXPECT_LT(0u, Fuzz(2000, [&](std::mt19937& random) {
         GIFReader(AutoPath(P(folder.Write("f", Damaged(whole, random))))).Run(painter);
     }));
+}
+
+// A file takes no more memory than its bytes can fill.
+TEST(GIFTest, ClaimsOfSizeNeedBytes) {
+    const TempFolder folder;
+    const auto open = [&](const std::string& bytes) {
+        AnimatedImage* image = nullptr;
+        const MgErr err = NewGIFAnimation(AutoPath(P(folder.Write("f", bytes))), &image);
+        delete image;
+        return err;
+    };
+    const std::string large = "\x40\x2D\x40\x2D"s;  // 11584 by 11584
+    std::string screen = kHead + kImage + ";", frame = screen;
+    screen.replace(6, 4, large);
+    frame.replace(kHead.size() + 5, 4, large);
+    EXPECT_EQ(0, open(kHead + kImage + ";"));
+    EXPECT_EQ(kErrBadArg, open(screen));
+    EXPECT_EQ(kErrNoMemory, open(frame));
 }
 
 }  // namespace

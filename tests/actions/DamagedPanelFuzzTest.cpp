@@ -11,6 +11,8 @@
 #include "panel/CoordSystems.h"
 #include "panel/DoitPaths.h"
 #include "panel/HeapObjSaveTable.h"
+#include "panel/KeyFocus.h"
+#include "panel/KeyMap.h"
 #include "panel/PanelDrawing.h"
 #include "panel/PanelOpening.h"
 #include "panel/PanelQueries.h"
@@ -20,6 +22,7 @@
 #include "undo/Transactions.h"
 #include "vi/VIFactory.h"
 #include "windows/EventQueue.h"
+#include "windows/Input.h"
 #include "windows/TrackingLoop.h"
 
 namespace {
@@ -50,7 +53,14 @@ std::string PanelOfBooleans() {
     part(kCosmeticClass, 4, kContentPart, 0, 0);
     out.Close(SaveTag("partsList")).Array(SaveTag("zPlaneList"), 2);
     out.Reference(kArrayElementTag, 10).Reference(kArrayElementTag, 20).Close(SaveTag("zPlaneList"));
-    out.Close(SaveTag("paneHierarchy")).Close(SaveTag("root")).Close(kRootObjectTag);
+    out.Close(SaveTag("paneHierarchy"));
+    out.Object(SaveTag("keyMappingList"), KeyMapList::kClass, 5).Array(SaveTag("bindings"), 3);
+    for (const int i : {0, 1, 2}) {
+        out.Open(kArrayElementTag, {{kClassAttribute, 700}}).Int(0, vkF1 + i).Int(1, 0).Int(2, 0);
+        out.Reference(3, i ? 21 : 11).Int(4, i).Close(kArrayElementTag);
+    }
+    out.Close(SaveTag("bindings")).Close(SaveTag("keyMappingList"));
+    out.Close(SaveTag("root")).Close(kRootObjectTag);
     return out.Bytes();
 }
 
@@ -106,6 +116,38 @@ TEST(DamagedPanelFuzzTest, ClicksDoNoHarm) {
         BroadcastCall(heap, AskAndAct);
     });
     EXPECT_GT(acted, 1000) << "most panels still answer";
+    DisposeTypeManager();
+}
+
+TEST(DamagedPanelFuzzTest, KeysDoNoHarm) {
+    EXPECT_EQ(0, NewTypeManager());
+    const std::string panel = PanelOfBooleans();
+    int32_t handled = 0;
+    Fuzz(3000, [&](std::mt19937& random) {
+        const auto vi = LoadDamaged(panel, random);
+        if (!vi) return;
+        ObjectHeap* const heap = vi->GetFPHeap();
+        constexpr uint16_t kKeys[] = {vkFocusForward, vkFocusBackward, vkAscii, vkAscii, vkF1,        vkF2,
+                                      vkF3,           vkReturn,        vkEnter, vkCopy,  vkFocusInto, vkFocusOutOf,
+                                      vkHotKeyFocus};
+        for (int32_t i = 0; i < 12; i++) {
+            WEvent event = {};
+            event.what = random() % 8 ? weKey : weKeyRepeat;
+            event.input.virtualKey = random() % 8 ? kKeys[random() % std::size(kKeys)] : uint16_t(random() % 80);
+            event.input.character = random() % 2 ? ' ' : '\t';
+            event.input.modifiers = random() % 4 ? 0 : random() % 64;
+            handled += HandlePanelKey(event, heap);
+            if (random() % 16) continue;
+            BasicObject* const victim = HeapUIDToObj(heap, 10 + random() % 16);
+            if (!victim) continue;
+            victim->DisposeAll();
+            victim->DisposeFieldData();
+            DisposeObject(victim);
+            break;  // the others may still name it
+        }
+        FinishKeyFocusEdit(heap);
+    });
+    EXPECT_GT(handled, 1000) << "most panels still answer";
     DisposeTypeManager();
 }
 

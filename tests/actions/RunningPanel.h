@@ -1,6 +1,7 @@
 // For tests in which programs run while their panels are open.
 #pragma once
 #include "actions/PanelClick.h"
+#include "context/UserProcTimer.h"
 #include "execsys/LoadedVI.h"
 #include "execsys/PanelTransfer.h"
 #include "execsys/Programs.h"
@@ -20,6 +21,7 @@ protected:
     }
     void TearDown() override {
         program.reset();
+        DisposeUserProcTimer();  // which belongs to the UI thread's occurrences
         FinishExec();
         SetFrontPanelExec(nullptr);
         DisposeTypeManager();

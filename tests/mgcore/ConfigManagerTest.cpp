@@ -10,6 +10,7 @@
 
 #include "ConfigFixture.h"
 #include "DebugCapture.h"
+#include "FilesForTests.h"
 #include "Texts.h"
 #include "mgcore/ConfigOperations.h"
 #include "mgcore/PathRef.h"
@@ -134,6 +135,20 @@ TEST_F(ConfigManagerTest, DeletedSettingsStayDeleted) {
     unlink((folder / "test.conf").c_str());
     EXPECT_EQ(0, WriteNumber("c", 3));
     EXPECT_EQ("[testRT]\nc=3\n", Text());
+}
+
+TEST_F(ConfigManagerTest, AFullDiskTakesNoSettingsAway) {
+    const SmallDisk disk(folder / "disk");
+    if (!disk.IsMounted()) GTEST_SKIP() << "only root can mount a disk";
+    const std::string old = "[a]\nkept=" + std::string(20000, 'x') + "\n";
+    folder.Write("disk/s.conf", old);
+    folder.Write("disk/filler", std::string(30000, 'x'));
+    ZDINIConfigOperations settings(folder / "disk/s.conf", "a");
+    EXPECT_EQ(kErrDiskFull, settings.Write("more", "1"));
+    EXPECT_EQ(old, folder.Read("disk/s.conf"));
+    unlink((folder / "disk/filler").c_str());
+    EXPECT_EQ(kErrNone, settings.Write("more", "2"));
+    EXPECT_EQ(old + "more=2\n", folder.Read("disk/s.conf"));
 }
 
 TEST_F(ConfigManagerTest, SettingsBeforeAnyHeaderGetTheSection) {

@@ -79,18 +79,19 @@ TEST(FileReplacementTest, TheOwnerKeepsHisFile) {
     if (geteuid()) GTEST_SKIP() << "only root can be two users";
     constexpr uid_t kOwner = 12345, kWriter = 23456, kGroup = 34567;
     const TempFolder folder;
-    chmod(folder.Path().c_str(), 0777);
     const fs::path above = folder.Path().parent_path();
     fs::permissions(above, fs::perms::others_exec, fs::perm_options::add);
     const struct {
-        uint32_t permissions;
+        uint32_t folder, permissions;
         uid_t ownerAfterwards;
     } cases[] = {
-        {0660, kWriter},  // the former owner has the rights of the group
-        {0760, kOwner},   // he would lose one
+        {0777, 0660, kWriter},  // the former owner has the rights of the group
+        {0777, 0760, kOwner},   // he would lose one
+        {0755, 0660, kOwner},   // there can be no new file
     };
     for (const auto& c : cases) {
         const std::string name = folder.Write("f", "old and longer");
+        chmod(folder.Path().c_str(), c.folder);
         ASSERT_EQ(0, chown(name.c_str(), kOwner, kGroup));
         chmod(name.c_str(), c.permissions);
         const pid_t child = fork();

@@ -279,6 +279,16 @@ TEST_F(ResourceManagerTest, ReadersAndWritersHoldAFile) {
     DSDisposeHandle(data);
 }
 
+TEST_F(ResourceManagerTest, WhoReadsAFileKeepsItWhenItIsMadeAnew) {
+    Make("f", std::string(100000, 'x'));
+    const uint32_t reader = Open("f");
+    EXPECT_EQ(kErrNone, RCreateFile(At("f"), 1, kCreator, kType, 0640));
+    EXPECT_EQ(std::string(100000, 'x'), Get(reader));
+    EXPECT_EQ(32u, m_folder.Read("f").size());
+    EXPECT_EQ(std::filesystem::perms{0640}, std::filesystem::status(m_folder / "f").permissions());
+    EXPECT_EQ(kErrNone, RCloseFile(reader));
+}
+
 TEST_F(ResourceManagerTest, AFileThatCannotBeWrittenStaysOpen) {
     SmallDisk disk(m_folder / "disk");
     if (!disk.IsMounted()) GTEST_SKIP() << "needs root";

@@ -96,7 +96,6 @@ protected:
         ASSERT_EQ(0, program->vi.Execution().Go());
     }
     DSHeader* Header() const { return program->vi.Execution().DataBlock()->Header(); }
-    ObjectHeap* Panel() const { return program->vi.GetFPHeap(); }
     int32_t Send(int32_t what, uint32_t character = 0, uint16_t virtualKey = 0) {
         WEvent event = {};
         event.what = what;
@@ -110,6 +109,8 @@ protected:
         EXPECT_TRUE(Ends());
     }
 
+public:  // for functions that tests post
+    ObjectHeap* Panel() const { return program->vi.GetFPHeap(); }
     StdBool* boolean = nullptr;
     WindHandle window = nullptr;
 };

@@ -154,6 +154,9 @@ TEST_F(KeysOnPanelThreadTest, TabAndSpacePressOneAfterTheOther) {
     KeyMap(vi->GetFPHeap()).bind({vkF5, 0, 0}, booleans[0], KeyAction::Toggle);
     Key(XK_F5);
     EXPECT_EQ("001", Values());
+    KeyMap(vi->GetFPHeap()).bind({vkReturn, 0, 0}, booleans[2], KeyAction::Toggle);
+    Key(XK_Return);
+    EXPECT_EQ("000", Values());
     EXPECT_EQ(booleans[1], focus());
 }
 

@@ -132,11 +132,11 @@ TEST_F(KeyMapTest, SavedKeysAreSortedAndThoseOfNoControlDropped) {
     const std::string bytes = out.Bytes();
     EXPECT_EQ(0, LoadHeap(loaded, kBinary2, bytes.data(), bytes.size(), 0x22308000, nullptr));
     const std::vector<KeyBinding> keys = KeyMap(loaded).all();
-    ASSERT_EQ(2u, keys.size());
+    EXPECT_EQ(3u, keys.size());
     EXPECT_EQ(kF5, keys[0].key);
     EXPECT_EQ(KeyAction::Focus, keys[0].action);
     EXPECT_EQ(kF6, keys[1].key);
-    EXPECT_EQ(kBooleanClass, ObjClassId(keys[0].object));
+    for (const KeyBinding& key : keys) EXPECT_EQ(kBooleanClass, ObjClassId(key.object));  // also of its controller
     DisposeHeapWithData(loaded);
 }
 

@@ -15,8 +15,10 @@
 
 namespace {
 
+int gDrawn;  // how many of these
 struct BlackPart final : Part {
     void Draw(void*, int32_t) override {
+        gDrawn++;
         const PenScope pen;
         DSelectNormPen(0, 0);
         DPaintRect(&bounds);
@@ -46,6 +48,19 @@ TEST_F(PanelDrawingTest, AGreyedControlLosesEveryOtherPixel) {
     control->objFlags |= kObjGreyed;
     oUpdate(control, 2);
     EXPECT_EQ(50, blackPixels());
+}
+
+TEST_F(PanelDrawingTest, OnlyWhatLiesInTheUpdateIsDrawn) {
+    for (int16_t i = 2; i < 6; i++) {
+        const Rect place = {10, int16_t(i * 30), 20, int16_t(i * 30 + 10)};
+        AddPart<BlackPart>(AddToPane<DDO>(panel->GetPane(), kDDOClass, place), kBlackClass, kFramePart, place);
+    }
+    ASSERT_TRUE(OpenFrontPanel(vi.get(), true));
+    Pump();
+    gDrawn = 0;
+    oUpdate(control, 2);
+    Pump();
+    EXPECT_EQ(1, gDrawn);
 }
 
 // The left half of the pane is blue, the right one red.

@@ -1,5 +1,7 @@
 #include "events/PanelEvents.h"
 
+#include <thread>
+
 #include "events/Above.h"
 #include "events/DynamicEvents.h"
 #include "events/UserEvents.h"
@@ -7,6 +9,7 @@
 #include "panel/EventPanel.h"
 #include "panel/PanelLocks.h"
 #include "undo/Backups.h"
+#include "windows/TrackingLoop.h"
 
 namespace {
 
@@ -169,6 +172,53 @@ TEST_F(PanelEventsThreadTest, AProgramChangesKeysAndClicks) {
     EXPECT_EQ(4, events.TakeAndFinish());
 }
 
+// While the user holds the mouse, too: the answer comes where the mouse is followed.
+TEST_F(PanelEventsThreadTest, QuestionsAreAnsweredWhileTheMouseIsHeld) {
+    EventStructure events(Header(), {{1, kLocksPanel, kKeyDownQuestion, kOfVI, 0}, {2, 0, kKeyDownEvent, kOfVI, 0}});
+    const UserProc type = [](uint64_t test, uint64_t, uint64_t, uint64_t) {
+        EXPECT_TRUE(WIsTracking());
+        auto& its = *reinterpret_cast<PanelEventsThreadTest*>(test);
+        WEvent key = {};
+        key.what = weKey;
+        key.window = its.window;
+        key.input.virtualKey = 27;
+        PushHeldEvent(its.Panel(), key);
+    };
+    const UserProc letGo = [](uint64_t test, uint64_t, uint64_t, uint64_t) {
+        EXPECT_TRUE(WIsTracking());
+        SendButton(reinterpret_cast<PanelEventsThreadTest*>(test)->window, ButtonRelease, 25, 15);
+    };
+    const auto self = reinterpret_cast<uintptr_t>(this);
+    boolean->objFlags |= StdBool::kOnRelease;
+    std::thread other([&] {
+        for (const int32_t expected : {1, 2})
+            while (events.TakeAndFinish() != expected) SignalBGTask();  // there is always work
+        PostUserProcEvent(letGo, self, 0, 0, 0);
+    });
+    SendButton(window, ButtonPress, 25, 15);
+    const DeferProc untilItIsHeld = [](uint64_t, uint64_t, uint64_t, uint64_t) { return !WIsTracking(); };
+    PostUserProcEvent(type, self, 0, 0, 0, false, untilItIsHeld);
+    EXPECT_TRUE(Ends());
+    other.join();
+}
+
+TEST_F(PanelEventsThreadTest, AProgramGivesAKeyToAnotherControl) {
+    constexpr uint16_t kReturn = 55;
+    EventStructure events(Header(), {{1, kLocksPanel, kKeyDownQuestion, kOfVI, 0}});
+    Send(weKey, '\r', kReturn);
+    ASSERT_EQ(1, events.Take());
+    EXPECT_EQ(0u, events.Event<KeyDownD>().focus);
+    events.Event<KeyDownD>().focus = 12345;  // is no control: nobody gets it
+    events.Done();
+    WindowsFixture::Pump();
+    EXPECT_TRUE(Runs());
+    Send(weKey, '\r', kReturn);
+    ASSERT_EQ(1, events.Take());
+    events.Event<KeyDownD>().focus = RefOfPanelObject(&program->vi, boolean->uid);
+    events.Done();
+    EXPECT_TRUE(Ends()) << "it was pressed";
+}
+
 TEST_F(PanelEventsThreadTest, InputWaitsWhileThePanelIsLocked) {
     EventStructure events(Header(), {{1, kLocksPanel, kKeyDownEvent, kOfVI, 0}, {2, 0, kKeyUpEvent, kOfVI, 0}});
     Send(weKey, 'a', 27);
@@ -317,6 +367,66 @@ TEST_F(PanelRegistrationsThreadTest, CallVIs) {
     EXPECT_EQ(2, gCalls);
     Free(registration);
     WindowsFixture::Pump();
+}
+
+// Posting a user event calls the VI on the program's own thread, with the event's data and the registration's
+// parameter. It may post that event again, but not without end.
+uint32_t gUserEvent;
+const DSTM* gTypes;
+std::vector<int32_t> gGot;
+int64_t TakeUserEvent(DSHeader* program, QE*, int64_t) {
+    const int32_t value = Param<int32_t>(program, 5);
+    gGot.push_back(value + Param<int32_t>(program, 4));
+    int32_t next = value + 1;
+    UserEventPost(program, gUserEvent, gTypes, 1, &next, 1, 0);
+    return kEndOfDiagram;
+}
+int64_t PostUserEvent(DSHeader* program, QE*, int64_t) {
+    int32_t value = 0;
+    EXPECT_EQ(0, UserEventPost(program, gUserEvent, gTypes, 1, &value, 1, 0));
+    return kEndOfDiagram;
+}
+TEST_F(PanelRegistrationsThreadTest, CallVIsForUserEvents) {
+    const TDImpPtr nothing = GetVoidTDR();
+    LoadedVI callback(TakeUserEvent,
+                      {{nothing, true},
+                       {nothing, true},
+                       {nothing, true},
+                       {nothing, true},
+                       {GetInt32TDR(), false},
+                       {GetInt32TDR(), false}},
+                      {}, viReentrant);
+    callback.Init();
+    LoadedVI poster(PostUserEvent);
+    poster.Init();
+    DSTM types;
+    uint32_t number = 0;
+    types.AddTD(GetVoidTDR(), 0, &number);
+    types.AddTD(GetInt32TDR(), 0, &number);
+    ASSERT_EQ(1u, number);
+    gTypes = &types;
+    gGot.clear();
+    gUserEvent = UserEventCreate(nullptr, &types, number, 0);
+    uint32_t registration = 0;
+    DynEventRegInfo** const record = DynEventAllocRegInfo(1, 0, &registration);
+    int32_t parameter = 100;
+    DynEventEntry& entry = (*record)->entries[0];
+    entry.type = kUserEventCode;
+    entry.source = kSourceUserEvent;
+    entry.types = &types;
+    entry.parameterType = static_cast<int32_t>(number);
+    entry.parameter = &parameter;
+    entry.callback = RefOfPanelObject(&callback.vi, 0);
+    entry.value = reinterpret_cast<void*>(uintptr_t{gUserEvent});
+    ASSERT_EQ(0, DynEventRegister(Header(), registration, record, 1, 0));
+    ASSERT_EQ(0, poster.vi.Execution().Go());
+    EXPECT_TRUE(WindowsFixture::PumpUntil([&] { return poster.vi.GetExecState() == kVIIsIdle; }));
+    ASSERT_EQ(20u, gGot.size());
+    for (int32_t i = 0; i < 20; i++) EXPECT_EQ(100 + i, gGot[static_cast<size_t>(i)]);
+    Free(registration);
+    UserEventDestroy(nullptr, gUserEvent, 0);
+    WindowsFixture::Pump();
+    EndProgram();
 }
 
 }  // namespace

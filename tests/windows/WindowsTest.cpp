@@ -1,6 +1,7 @@
 #include "windows/Windows.h"
 
 #include "DebugCapture.h"
+#include "QXManager/Fonts.h"
 #include "QXManager/Images.h"
 #include "Texts.h"
 #include "WindowsFixture.h"
@@ -211,7 +212,14 @@ TEST_F(WindowsTest, EndTheMainLoopWhenTheServerGoesAway) {
     server.Stop();
     WInvalRect(window, nullptr);
     EXPECT_EQ(1, RunMainLoop());
-    WMove(window, 3, 4);  // does no harm
+    // What follows does no harm, however much it is.
+    WMove(window, 3, 4);
+    for (int i = 0; i < 2000; i++) {
+        WInvalRect(window, nullptr);
+        WUpdate(window);
+    }
+    EXPECT_EQ(nullptr, Make('b', kDecoratedStyle));
+    TDisposeFont(TNewFont(reinterpret_cast<ConstPStr>("\4none"), 77, 0, 0));
 }
 
 TEST_F(WindowsTest, GetTheArrowWhenTheirCursorGoes) {

@@ -1,0 +1,16 @@
+/* Controls of front panels, by their references, for external code that shows something in them. On any thread; they
+ * wait for the UI thread. 53 (not supported): the reference is none of a control of a panel; 1: an address is missing.
+ */
+#ifndef QXRT_CONTROLS_H
+#define QXRT_CONTROLS_H
+
+#include "qxrt/MgTypes.h"
+
+QX_EXPORT MgErr GetObjSizeFromRef(uint32_t control, int32_t* width, int32_t* height); /* in pixels, without its label */
+/* By so much, or less where the size is negative. They get what the control allowed. */
+QX_EXPORT MgErr ResizeObjFromRef(uint32_t control, int32_t* width, int32_t* height);
+/* Which control of the desktop it looks like: 0 number, 1 text, 2 ring, 3 number with arrows, 4 slider, 5 progress bar,
+ * 6 list, 7 table, 8 tree, 9 tabs, 10 button, 11 check box, 12 radio button, 15 path, 16 group of radio buttons,
+ * 17 combo box, 18 scroll bar, 19 splitter, 20 button with three states; -1 none. */
+QX_EXPORT MgErr IsDialogControlFromRef(uint32_t control, int32_t* kind);
+#endif

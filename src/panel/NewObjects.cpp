@@ -1,0 +1,91 @@
+#include "panel/NewObjects.h"
+
+#include "QXManager/DisplayFormat.h"
+#include "QXManager/TextRecord.h"
+#include "editor/osupport.h"
+#include "execsupp/TextResults.h"
+#include "heapobjs/MultiLabel.h"
+#include "mgcore/ConfigManager.h"
+
+#include "tdcore/TDImpPtr.h"
+
+bool IsLabelClass(int32_t classId) {
+    switch (classId) {
+        case kLabelClass:
+        case kMultiLabelClass:
+        case kBigMultiLabelClass:
+        case kSelectLabelClass:
+        case kNumericLabelClass:
+            return true;
+        default:
+            return false;
+    }
+}
+
+static Point WayTo(LabelPlace place, const Rect& owner, const Rect& label) {
+    const int32_t toMiddle = RectWidth(&owner) / 2 - RectWidth(&label) / 2 + owner.left - label.left;
+    const int32_t toCentre = RectHeight(&owner) / 2 - RectHeight(&label) / 2 + owner.top - label.top;
+    // Those at an edge stand a pixel within it.
+    const int32_t left = owner.left - label.left + 1, right = owner.right - label.right - 1;
+    const int32_t top = owner.top - label.top + 1, bottom = owner.bottom - label.bottom - 1;
+    const int32_t above = owner.top - label.bottom, below = owner.bottom - label.top;
+    const int32_t before = owner.left - label.right, behind = owner.right - label.left;
+    const int32_t ways[13][2] = {
+        {0, 0},           {above, left},  {above, toMiddle}, {above, right}, {top, behind},    {toCentre, behind},
+        {bottom, behind}, {below, right}, {below, toMiddle}, {below, left},  {bottom, before}, {toCentre, before},
+        {top, before}};
+    return {int16_t(ways[place][0]), int16_t(ways[place][1])};
+}
+static uint32_t AlignmentAt(LabelPlace place) {
+    switch (place) {
+        case kLabelAbove:
+        case kLabelBelow:
+            return kAlignCenter;
+        case kLabelAboveRight:
+        case kLabelBelowRight:
+            return kAlignRight;
+        default:
+            return 0;
+    }
+}
+
+void PlaceLabel(Part* label, BasicObject* owner, LabelPlace place) {
+    constexpr uint32_t kLocked = 0x10;
+    if (label->objFlags & kLocked || owner->IsKindOf(kPaneClass) || owner->IsKindOf(kSplitterClass)) return;
+    if (place <= kLabelStays || place > kLabelLeftTop) return;
+    Rect around;
+    owner->GetRect(&around, 2);
+    const Point way = WayTo(place, around, label->bounds);
+    if (!way.v && !way.h) return;
+    oUpdate(label, 0);
+    label->OffsetBy(way);
+    if (ObjIsKindOf(label, kLabelClass)) {
+        TextRecord* const text = static_cast<Label*>(label)->textRec;
+        if (text && place != kLabelRightTop)
+            TSetFlags(text, (TGetFlags(text) & ~uint32_t{kAlignRight | kAlignCenter}) | AlignmentAt(place), false);
+    }
+    owner->Size(nullptr, label->partID);
+    oUpdate(label, 0);
+}
+void PlaceLabelByDefault(Part* label, BasicObject* owner) {
+    const bool isIndicator = owner->objFlags & kObjIndicator;
+    int32_t place = kLabelAboveLeft;
+    CfgGetDefault(FourCC("I32 "), isIndicator ? "indicatorLabelPosition" : "controlLabelPosition", &place);
+    PlaceLabel(label, owner, LabelPlace(place));
+}
+
+static std::string FormatOfUser(bool isIndicator) {
+    uint8_t text[256] = {};
+    CfgGetDefault(FourCC("PStr"), isIndicator ? "defaultIndicatorFormat" : "defaultControlFormat", text);
+    const std::string format(reinterpret_cast<const char*>(text + 1), text[0]);
+    bool isValid = false;
+    ParseFormatText(format, &isValid);
+    return isValid ? format : std::string();
+}
+MgErr SetDefaultFormat(BasicObject* numeric, const TDImpPtr& type) {
+    Part* const part = numeric->IsKindOf(kNumericClass) ? FindPart(numeric, kNumberTextPart) : nullptr;
+    if (!part || ObjClassId(part) != kNumericLabelClass) return kErrNone;
+    const std::string format = type.IsInteger() ? "%.0f" : FormatOfUser(numeric->objFlags & kObjIndicator);
+    if (format.empty()) return kErrNone;
+    return SetText(&static_cast<NumericLabel*>(part)->format, format);
+}

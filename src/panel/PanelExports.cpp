@@ -1,0 +1,98 @@
+#include <algorithm>
+#include <climits>
+
+#include "QXManager/Rectangles.h"
+#include "actions/EventContexts.h"
+#include "controls/ObjectState.h"
+#include "editor/osupport.h"
+#include "events/Above.h"
+#include "execsys/UIThreadCall.h"
+#include "heapobjs/GrowRecord.h"
+#include "heapobjs/OHExtension.h"
+#include "heapobjs/Part.h"
+#include "panel/SystemLook.h"
+#include "qxrt/Controls.h"
+#include "undo/Transactions.h"
+#include "vi/VI.h"
+
+static BasicObject* PanelObjectOf(uint32_t ref) {  // null for what is none now
+    VirtualInstrument* vi = nullptr;
+    uint32_t uid = 0;
+    ObjectHeap* const heap = FindPanelObject(ref, &vi, &uid) && uid ? vi->GetFPHeap() : nullptr;
+    BasicObject* const object = heap ? HeapUIDToObj(heap, uid) : nullptr;
+    return object && heap->kind == kPanelHeap ? object : nullptr;
+}
+static Rect BodyOf(BasicObject* object) {
+    Rect r;
+    object->GetRect(&r, 2);
+    return r;
+}
+
+MgErr GetObjSizeFromRef(uint32_t control, int32_t* width, int32_t* height) {
+    if (!width || !height) return kErrBadArg;
+    return CallOnUIThread([=]() -> MgErr {
+        BasicObject* const object = PanelObjectOf(control);
+        if (!object) return kErrNotSupported;
+        const Rect body = BodyOf(object);
+        *width = RectWidth(&body);
+        *height = RectHeight(&body);
+        return kErrNone;
+    });
+}
+
+static int16_t Pinned(int32_t value) {
+    return int16_t(std::clamp<int32_t>(value, SHRT_MIN, SHRT_MAX));
+}
+
+MgErr ResizeObjFromRef(uint32_t control, int32_t* width, int32_t* height) {
+    if (!width || !height) return kErrBadArg;
+    return CallOnUIThread([=]() -> MgErr {
+        BasicObject* const object = PanelObjectOf(control);
+        if (!object) return kErrNotSupported;
+        GrowRecord grow = {};
+        grow.growPart = object;
+        grow.handle = -1;
+        object->PrepareGrow(0, grow);
+        grow.deltas = {0, 0, Pinned(*height), Pinned(*width)};
+        Rect r = BodyOf(object);
+        if (DEmptyRect(&r)) grow.growable = 0;
+        SizeObjectRect(&r, r, grow, 0);
+        const Rect granted = grow.deltas;
+        if (granted.bottom || granted.right) {
+            ObjOperationScope operation(object->heap);
+            if (GrowObject(object, r) & kReplyFailed) return kErrNoMemory;
+        }
+        *width = granted.right;
+        *height = granted.bottom;
+        return kErrNone;
+    });
+}
+
+static int32_t DialogKindOf(const BasicObject* object) {
+    if (!ObjIsSystemControl(object)) return -1;
+    static constexpr struct {
+        int32_t heapClass, kind;
+    } kKinds[] = {{kListboxClass, 6},      {kListboxControlClass, 6}, {kStringClass, 1},     {kPathClass, 15},
+                  {kRingClass, 2},         {kTreeClass, 8},           {kTabControlClass, 9}, {kRadioButtonsClass, 16},
+                  {kTableControlClass, 7}, {kComboBoxClass, 17},      {kScrollbarClass, 18}, {kSplitterClass, 19},
+                  {kTernaryClass, 20}};
+    const int32_t heapClass = ObjClassId(object);
+    if (heapClass == kBooleanClass) {
+        const BooleanLook look = BooleanSystemLook(object);
+        return look == kSystemButton ? 10 : look == kSystemRadioButton ? 12 : 11;
+    }
+    if (heapClass == kSlideClass) return FindPart(object, kThumbFillPart) ? 5 : 4;
+    for (const auto& one : kKinds) {
+        if (one.heapClass == heapClass) return one.kind;
+    }
+    return object->IsKindOf(kNumericClass) ? (FindPart(object, kIncrementPart) ? 3 : 0) : -1;
+}
+MgErr IsDialogControlFromRef(uint32_t control, int32_t* kind) {
+    if (!kind) return kErrBadArg;
+    return CallOnUIThread([=]() -> MgErr {
+        const BasicObject* const object = PanelObjectOf(control);
+        if (!object) return kErrNotSupported;
+        *kind = DialogKindOf(object);
+        return kErrNone;
+    });
+}
