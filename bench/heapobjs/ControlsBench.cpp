@@ -43,7 +43,7 @@ struct FullPanel {
 
 struct Comparing {
     virtual ~Comparing() = default;
-    virtual int Compare(const void* a, const void* b) const { return std::memcmp(a, b, 1); }
+    [[gnu::noipa]] virtual int Compare(const void* a, const void* b) const { return std::memcmp(a, b, 1); }
 };
 
 }  // namespace

@@ -360,7 +360,7 @@ MgErr DSetPenState(int32_t id, int32_t mask, const PenState* state) {
 }
 
 void DSetPenTransparent(int32_t id) {
-    Pen* pen = Find(id);
+    Pen* pen = id == kNormPen ? nullptr : Find(id);
     if (!pen) return;
     pen->transparent = true;
     UpdateContext(*pen);

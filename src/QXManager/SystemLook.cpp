@@ -339,7 +339,8 @@ void SysDrawPageTab(const Rect* r, int32_t kind, uint32_t side) {
     DrawTab(r, kTab, kTab, kind, side, false);
 }
 void SysDrawShadedRect(const Rect* r, uint32_t flags, int32_t bevel, uint32_t extra, int32_t kind) {
-    DrawRectShaded(r, kTab, kTab, flags, bevel, extra, kind);
+    const bool mono = DIsBW();
+    DrawRectShaded(r, mono ? 0 : kTab, mono ? 0xFFFFFF : kTab, flags, bevel, extra, kind);
 }
 
 int32_t SysFocusMetrics(SystemFocus focus, Rect* r, int32_t* width, int32_t* height) {

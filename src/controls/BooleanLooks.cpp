@@ -11,6 +11,7 @@
 #include "heapobjs/MultiLabel.h"
 #include "heapobjs/OHExtension.h"
 #include "panel/Blinking.h"
+#include "panel/KeyMap.h"
 #include "panel/PanelDrawing.h"
 #include "panel/PanelQueries.h"
 #include "panel/PanelState.h"
@@ -108,8 +109,8 @@ uint32_t StdBool::DisplayVal(const void* old, const void* value, int32_t form) {
 // Rings.
 
 bool StdBool::IsDefaultButton() const {
-    if (!HeapIsRunTimeOperable(heap) || ObjOrOwnerIsGreyed(this, true)) return false;
-    return DlgFindHotKeyItem(heap, vkReturn, 0) == this && BooleanSystemLook(this) == kSystemButton;
+    return KeyMap(heap).lookupTarget({vkReturn}) == this && HeapIsRunTimeOperable(heap) &&
+           !ObjOrOwnerIsGreyed(this, true) && BooleanSystemLook(this) == kSystemButton;
 }
 static constexpr int16_t kRingWidth = 2;  // of the default button; others have half of it
 

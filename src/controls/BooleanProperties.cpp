@@ -15,6 +15,7 @@
 #include "panel/PartProperties.h"
 #include "panel/SystemLook.h"
 #include "panel/TrackedObject.h"
+#include "tdcore/TDArray.h"
 
 static constexpr int32_t kFourTexts = 4;  // of false, true, and both while they are pressed
 
@@ -162,6 +163,7 @@ uint32_t StdBool::ColorsProperty(PropCall& call) {
     if (!button) return call.Fail(kPropNoPart);
     QXDataPtr value = call.Value();
     if (!value.data) return 0;
+    if (GetEltTDRFromContainer(value.type).NumElts() != 2) return call.Fail(kErrBadArg);
     auto* const big = button->IsKindOf(kBigMultiCosmeticClass) ? static_cast<BigMultiCosmetic*>(button) : nullptr;
     const int32_t faces = big ? big->count : 1;
     const auto colorAt = [&](int32_t i, int32_t which) { return value.Element(i).Element(which); };

@@ -1,8 +1,6 @@
 // No panel runs as a dialog yet.
 #include "dialogs/Dialogs.h"
 
-#include "panel/KeyMap.h"
-
 void DlgDispatchEvent(ObjectHeap*, DoitStep, uint32_t, ActionRecord*, uint32_t) {}
 bool DlgDispatchMouseEvent(ObjectHeap*, DoitStep, const WEvent&, uint32_t) {
     return false;
@@ -15,9 +13,6 @@ MgErr ShowVIPropertiesDialog(VirtualInstrument*) {
 }
 bool PanelFocusOnClick(const ObjectHeap*) {
     return false;
-}
-BasicObject* DlgFindHotKeyItem(ObjectHeap* heap, uint16_t virtualKey, uint32_t modifiers) {
-    return KeyMap(heap).lookupTarget({virtualKey, 0, modifiers});
 }
 int32_t DlgFilterVIEvents(WEvent*, ObjectHeap*) {
     return 0;

@@ -23,14 +23,23 @@ static void ForEachRealPart(const Grouper* grouper, const Function& function) {
 }
 
 Part* FindPart(const BasicObject* object, int32_t partID, int32_t partOrder) {
+    const Grouper* const grouper = AsGrouper(object, "FindPart");
+    const ObjList* const parts = grouper ? grouper->partsList : nullptr;
     Part* found = nullptr;
-    ForEachRealPart(AsGrouper(object, "FindPart"), [&](Part* part) {
+    if (partID && partOrder != kHighestOrder) {  // the usual question: the first one is the answer
+        for (int32_t i = 0; parts && i < parts->count; i++) {
+            BasicObject* const one = parts->At(i);
+            if (!one || one->owner != object || !one->IsKindOf(kPartClass)) continue;
+            auto* const part = static_cast<Part*>(one);
+            if (part->partID == partID && part->partOrder == partOrder) return part;
+        }
+        return nullptr;
+    }
+    ForEachRealPart(grouper, [&](Part* part) {
         if (!partID) {
             if (!part->masterPart && part->partID != kAnnexPart && part->partID != kBoundingPart) found = part;
-        } else if (part->partID == partID) {
-            if (partOrder == kHighestOrder ? part->partOrder > (found ? found->partOrder : -1)
-                                           : !found && part->partOrder == partOrder)
-                found = part;
+        } else if (part->partID == partID && part->partOrder > (found ? found->partOrder : -1)) {
+            found = part;
         }
     });
     return found;

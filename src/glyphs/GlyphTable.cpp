@@ -331,7 +331,7 @@ constexpr GlyphKind kSysMark = {
 };
 constexpr uint32_t kWindowBackground = Sys(0x15);
 constexpr GlyphKind kWindowFill = {
-    .draw = [](const Glyph& g) { DrawRect(&g.r, kWindowBackground, kWindowBackground, 0x8800, 0, 0); },
+    .draw = [](const Glyph& g) { SysPaintRect(&g.r, kWindowBackground); },
     .solidity = Solidity::kOpaque,
 };
 constexpr GlyphKind kWindowBox = {

@@ -27,9 +27,11 @@ constexpr uint32_t kHead = 0x100, kBothHeads = 0x200, kWedge = 0x400, kNotch = 0
                    kHeavy = 0x4000, kSmooth = 0x800000;
 constexpr double kQuarter = 3.14159265358979323846 / 2;
 
+int16_t Pinned(double at) {
+    return int16_t(std::clamp(at, -32768.0, 32767.0));
+}
 Point Moved(Point p, double dh, double dv) {
-    const auto pinned = [](double at) { return int16_t(std::clamp(std::round(at), -32768.0, 32767.0)); };
-    return {pinned(p.v + dv), pinned(p.h + dh)};
+    return {Pinned(std::round(p.v + dv)), Pinned(std::round(p.h + dh))};
 }
 void Add(PolyList* list, std::initializer_list<Point> corners) {
     list->records[list->count++] = {int32_t(corners.size()), 0};
@@ -96,15 +98,20 @@ void PolyListBounds(Rect* r, const PolyList& list) {
         bottom = std::max<int32_t>(bottom, p.v);
         right = std::max<int32_t>(right, p.h);
     }
-    *r = {int16_t(top), int16_t(left), int16_t(bottom + 1), int16_t(right + 1)};
+    *r = {int16_t(top), int16_t(left), Pinned(bottom + 1), Pinned(right + 1)};
 }
 
 void MapPolyList(PolyList* list, const Rect& from, const Rect& to, Point* first, Point* second) {
-    const auto scale = [](int32_t to, int32_t from) { return from ? double(to) / from : 1; };
-    const double h = scale(RectWidth(&to), RectWidth(&from)), v = scale(RectHeight(&to), RectHeight(&from));
-    const auto map = [&](Point* p) {
-        *p = {int16_t((p->v - from.top) * v + to.top), int16_t((p->h - from.left) * h + to.left)};
+    // What is flat keeps its width, and lies in the middle.
+    const auto axis = [](int32_t fromStart, int32_t fromLength, int32_t toStart, int32_t toLength) {
+        const bool flat = fromLength <= 1;
+        const double scale = flat ? 1 : double(toLength) / fromLength;
+        const int32_t start = flat ? toStart + (toLength - 1) / 2 : toStart;
+        return [=](int32_t at) { return Pinned((at - fromStart) * scale + start); };
     };
+    const auto v = axis(from.top, RectHeight(&from), to.top, RectHeight(&to)),
+               h = axis(from.left, RectWidth(&from), to.left, RectWidth(&to));
+    const auto map = [&](Point* p) { *p = {v(p->v), h(p->h)}; };
     for (int32_t i = 0; i < list->pointCount; i++) map(&list->points[i]);
     for (Point* p : {first, second})
         if (p) map(p);
@@ -248,8 +255,8 @@ struct Line {
         std::copy_n(values, 4, state->values);
     }
     Rect Span() const {
-        return {std::min(from.v, to.v), std::min(from.h, to.h), int16_t(std::max(from.v, to.v) + 1),
-                int16_t(std::max(from.h, to.h) + 1)};
+        return {std::min(from.v, to.v), std::min(from.h, to.h), Pinned(std::max(from.v, to.v) + 1),
+                Pinned(std::max(from.h, to.h) + 1)};
     }
 };
 
@@ -310,9 +317,9 @@ int32_t AnswerLine(uint32_t request, ProcImageState* state, ProcImageParams* par
                           right = r->right - old.right;
             Line line(*state);
             const bool downwards = line.from.v < line.to.v, toLeft = line.from.h >= line.to.h;
-            line.from = {int16_t(line.from.v + (downwards ? top : bottom)),
-                         int16_t(line.from.h + (toLeft ? right : left))};
-            line.to = {int16_t(line.to.v + (downwards ? bottom : top)), int16_t(line.to.h + (toLeft ? left : right))};
+            line.from = {Pinned(line.from.v + (downwards ? top : bottom)),
+                         Pinned(line.from.h + (toLeft ? right : left))};
+            line.to = {Pinned(line.to.v + (downwards ? bottom : top)), Pinned(line.to.h + (toLeft ? left : right))};
             line.Keep(state);
             PiccLineUpdateRect(r, key, line, flat);
             params->point1 = PackPoint(line.from);

@@ -89,16 +89,81 @@ const Gradient& FindGradient(uint32_t from, uint32_t to, int32_t span, int32_t s
     return gradient;
 }
 
+// Displays with a palette have few of the colours. There each run of bands in one of them is half plain, and half a
+// pattern that leads to the next.
+
+// One of three patterns, by how far the second colour of either pair is from the first.
+class DitherPen {
+public:
+    DitherPen(uint32_t a, uint32_t b, uint32_t c, uint32_t d) {
+        static constexpr uint8_t kRows[][2] = {{0x88, 0x22}, {0xAA, 0x55}, {0x77, 0xDD}};
+        const double first = std::abs(double(a) - b), second = std::abs(double(c) - d),
+                     ratio = std::min(first, second) / std::max({first, second, 1.0});
+        const auto& rows = kRows[ratio <= 0.25 ? 0 : ratio <= 0.5 ? 1 : 2];
+        PenState state = {};
+        state.fore = first <= second ? a : c;
+        state.back = first <= second ? c : a;
+        for (int i = 0; i < 8; i++) state.pattern[i] = rows[i & 1];
+        m_pen = DNewPen(gGrayPen, kPenFore | kPenBack | kPenPattern, &state);
+        DSelectPen(m_pen, 0, 0xFFFFFF);
+    }
+    ~DitherPen() {
+        DSelectNormPen(0, 0xFFFFFF);
+        DDestroyPen(m_pen);
+    }
+    DitherPen(const DitherPen&) = delete;
+    DitherPen& operator=(const DitherPen&) = delete;
+
+private:
+    int32_t m_pen;
+};
+void TwoTonePaint(const Rect& r, uint32_t a, uint32_t b, uint32_t c, uint32_t d, bool upright) {
+    Rect plain = r, mixed = r;
+    if (upright)
+        plain.top = mixed.bottom = int16_t((r.top + r.bottom) >> 1);
+    else
+        plain.right = mixed.left = int16_t((r.left + r.right) >> 1);
+    DSelectNormPen(c, 0xFFFFFF);
+    if (!DEmptyRect(&plain)) DPaintRect(&plain);
+    const DitherPen pen(a, b, c, d);
+    if (!DEmptyRect(&mixed)) DPaintRect(&mixed);
+}
+
+Rect Band(const Rect& r, bool upright, int32_t from, int32_t to) {  // upright ones begin at the bottom
+    return upright ? Rect{int16_t(r.bottom - to), r.left, int16_t(r.bottom - from), r.right}
+                   : Rect{r.top, int16_t(r.left + from), r.bottom, int16_t(r.left + to)};
+}
+void PaletteBands(const Rect& r, bool upright, const Gradient& gradient) {
+    const auto inTable = [](uint32_t color) {
+        DColorToIndex(color, DGetDepth(), &color);
+        return color;
+    };
+    uint32_t first = gradient.from, run = inTable(first);
+    int32_t start = 0, at = 0;
+    for (const auto& [end, color] : gradient.bands) {
+        const uint32_t own = inTable(color);
+        if (own != run) {
+            TwoTonePaint(Band(r, upright, start, at), own, color, run, first, upright);
+            start = at;
+            run = own;
+            first = color;
+        }
+        at = end;
+    }
+    TwoTonePaint(Band(r, upright, start, at), run, gradient.to, run, first, upright);
+}
+
 }  // namespace
 
 void GradientBands(const Rect& r, uint32_t from, uint32_t to, uint32_t orientation, int32_t fineness) {
     const bool upright = orientation == kUprightShape;
     if ((!upright && orientation != kLevelShape) || DEmptyRect(&r) || from == kNoColor || to == kNoColor) return;
     const int32_t span = upright ? RectHeight(&r) : RectWidth(&r);
+    const Gradient& gradient = FindGradient(from, to, span, BandWidth(span, fineness));
+    if (const int32_t depth = DGetDepth(); depth > 0 && depth <= 8) return PaletteBands(r, upright, gradient);
     int32_t at = 0;
-    for (const auto& [end, color] : FindGradient(from, to, span, BandWidth(span, fineness)).bands) {
-        const Rect band = upright ? Rect{int16_t(r.bottom - end), r.left, int16_t(r.bottom - at), r.right}
-                                  : Rect{r.top, int16_t(r.left + at), r.bottom, int16_t(r.left + end)};
+    for (const auto& [end, color] : gradient.bands) {
+        const Rect band = Band(r, upright, at, end);
         DSelectNormPen(color, 0xFFFFFF);
         DPaintRect(&band);
         at = end;

@@ -186,7 +186,7 @@ void DDO::TakeFocusAfterClick() {
 uint32_t DDO::TakeFocus() {
     if (PanelFocusOnClick(heap) && !ClicksGiveFocus() && !IsNotBoolColorRing(this)) return kReplyNotTaken;
     const ObjWatcher self(this);
-    const MgErr refused = SetKeyFocus(heap, this, 0, 0);
+    const MgErr refused = SetKeyFocus(heap, this, 0, nullptr);
     if (!self || refused) return kReplyNotTaken;
     objFlags |= kObjHasFocus;
     UpdateAndInvalObj(this);

@@ -16,7 +16,7 @@ static int32_t CheckedIndex(const ObjList* list, int32_t index) {
     DbgMsg(kDWarn) << "Out of bounds TypedObjList access (index: " << index << ", nObj: " << list->count << ")";
     return 0;
 }
-BasicObject* ObjList::At(int32_t index) const {
+BasicObject* ObjList::AtOutside(int32_t index) const {
     return count > 0 ? m_elements[CheckedIndex(this, index)] : nullptr;
 }
 void ObjList::SetAt(int32_t index, BasicObject* object) {

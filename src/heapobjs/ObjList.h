@@ -8,7 +8,9 @@ public:
     static constexpr int32_t kAtEnd = 0x7FFFFFFF;
     int32_t count;
 
-    BasicObject* At(int32_t index) const;  // null for an empty list; a report, and the first, outside of it
+    BasicObject* At(int32_t index) const {  // null for an empty list; a report, and the first, outside of it
+        return index >= 0 && index < count ? m_elements[index] : AtOutside(index);
+    }
     void SetAt(int32_t index, BasicObject* object);
     int32_t Capacity() const;
 
@@ -20,6 +22,7 @@ private:
     friend MgErr ObjListInsert(ObjList**, BasicObject*, int32_t);
     friend BasicObject* ObjListDelete(ObjList*, int32_t);
     friend bool MoveInList(ObjList*, BasicObject*, bool, const char*);
+    BasicObject* AtOutside(int32_t index) const;
     BasicObject* m_elements[1];  // and more
 };
 

@@ -1,7 +1,9 @@
 #include "heapobjs/Part.h"
 
+#include "heapobjs/GrowRecord.h"
 #include "heapobjs/OHExtension.h"
 #include "panel/HeapObjSaveTable.h"
+#include "panel/PanelDrawing.h"
 #include "panel/PanelState.h"
 #include "panel/Replies.h"
 #include "panel/loaddata.h"
@@ -153,6 +155,7 @@ void Grouper::DrawParts(void* data, int32_t mode) {
     ForEachPartFromBack([&](BasicObject* part) {
         if (part->IsHidden()) return;
         const bool hasData = part->IsKindOf(kDDOClass);
+        if (hasData && !ObjNeedsDraw(part)) return;
         part->Draw(hasData && owner ? owner->DataPtr(part, 3) : data, mode);
     });
 }
@@ -206,4 +209,20 @@ void Grouper::Invalidate(int32_t mode) {
     if (mode == 2) return Part::Invalidate(mode);
     objFlags &= ~kObjMoved;
     if (mode == 0 || mode == 1) ForEachPart([&](BasicObject* part) { oUpdate(part, mode); });
+}
+
+static constexpr uint32_t kKeepsItsSize = 0x10000;  // of a plain grouper, as the next
+uint32_t Grouper::GrowLimits(uint32_t options, GrowRecord& grow, bool passUp) {
+    if (objFlags & kKeepsItsSize) GrabHandlesPreventGrowing(grow);
+    return PassGrowInfoToOwner(this, options, grow, passUp);
+}
+uint32_t Grouper::PrepareGrow(uint32_t options, GrowRecord& grow) {
+    constexpr uint32_t kIsLocked = 0x40000;
+    constexpr int16_t kSmallest = 5, kLargest = 4096;
+    if (objFlags & (kKeepsItsSize | kIsLocked)) return Part::PrepareGrow(options, grow);
+    grow.growable = 1;
+    grow.handlesArea = bounds;
+    grow.minHeight = grow.minWidth = kSmallest;
+    grow.maxHeight = grow.maxWidth = kLargest;
+    return PassGrowInfoToOwner(this, options, grow, true);
 }

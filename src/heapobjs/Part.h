@@ -71,6 +71,8 @@ public:
     void Invalidate(int32_t mode) override;
     uint32_t Mouse(const ToolRecord& tool, DoitStep at, ActionRecord& record) override;
     uint32_t Doit(DoitStep at, uint32_t action, ActionRecord& record) override;
+    uint32_t GrowLimits(uint32_t options, GrowRecord& grow, bool passUp) override;
+    uint32_t PrepareGrow(uint32_t options, GrowRecord& grow) override;
 
 protected:
     void DrawParts(void* data, int32_t mode);

@@ -7,6 +7,7 @@
 #include "menus/MenusPriv.h"
 #include "mgcore/DebugStream.h"
 #include "qxrt/Strings.h"
+#include "windows/EventQueue.h"
 #include "windows/Windows.h"
 
 static std::string WithLength(ConstPStr text) {
@@ -49,7 +50,7 @@ BaseMenu::~BaseMenu() {
     if (data) DbgMsg(kDWarnInternal) << "Menu still contains custom data - did it get cleaned up properly?";
     MenuGoesOrChanges(this);
     gMenuManager.OnMenuDestroyed(this);
-    if (window) CloseMenuChain(this, nullptr);
+    CloseMenuChain(this, nullptr);
     if (TIsValidFont(font)) TDisposeFont(font);
     items.clear();
     while (m_links) m_links->Set(nullptr);
@@ -68,6 +69,40 @@ void BaseMenu::SetFont(int32_t newFont) {
 void BaseMenu::ItemsChanged() {
     bounds = {};
     MenuGoesOrChanges(this);
+}
+
+// What is open, for those who look for a fault.
+
+void BaseMenu::Dump(DebugStream& out) const {
+    out << "Menu title: " << (title.size() > 1 ? title.data() + 1 : "<none>") << ", numItems: " << Count();
+}
+void BaseMenu::DumpFields(DebugStream& out) const {
+    const auto rect = [&](const char* name, const Rect& r) {
+        out << name << r.top << " " << r.left << " " << r.bottom << " " << r.right << "\n";
+    };
+    const auto numbers = [&](std::initializer_list<std::pair<const char*, int32_t>> all) {
+        for (const auto& [name, value] : all) out << name << "=" << value << "\n";
+    };
+    out << "data=" << data << "\nprivate=" << static_cast<const void*>(&items) << "\n";
+    rect("bounds=", bounds);
+    numbers({{"minWidth", minWidth},
+             {"coerceWidth", coerceWidth},
+             {"coerceHeight", coerceHeight},
+             {"font", font},
+             {"fontHeight", fontHeight}});
+    out << "[WINDOW] " << static_cast<const void*>(window) << "\n";
+    numbers({{"numItems", Count()}, {"menuId", menuID}});
+    rect("launchRect=", launchRect);
+    numbers({{"enabled", enabled}});
+    out << "[MENU] " << static_cast<const void*>(subTrack.Get()) << "  subTrack\n[MENU] "
+        << static_cast<const void*>(parent.Get()) << "  parent\n";
+    numbers({{"scMaxItem", scMaxItem},
+             {"scTopItem", scTopItem},
+             {"lastItem", lastItem},
+             {"lastItemEnabled", ShowsLastItemEnabled()},
+             {"onLeftSide", onLeftSide},
+             {"isBar", IsBar()}});
+    out << "title=" << title.data() + 1 << "\n";
 }
 
 // The layout.
@@ -107,7 +142,7 @@ static void PlaceBesideLaunchRect(Rect* r, const Rect& screen) {
     } else if (gMenuSettings.hotMenus) {
         move = -2 - RectWidth(r);
     }
-    if (r->left + move < screen.left) move = screen.left - r->left;
+    move = std::max(std::min(move, screen.right - r->right), screen.left - r->left);
     DOffsetRect(r, move, 0);
 }
 void BaseMenu::PlaceMenu(const Rect& launch, int32_t placement, const Rect& screen, Rect* out, int32_t, bool) {
@@ -125,8 +160,14 @@ void BaseMenu::PlaceMenu(const Rect& launch, int32_t placement, const Rect& scre
 
 // The window.
 
-static int32_t HandleMenuWindow(WEvent* event, uint64_t menu, Wind_t*) {
-    return menu ? MenuHandleWindowEvent(reinterpret_cast<BaseMenu*>(menu), event) : 0;
+static int32_t HandleMenuWindow(WEvent* event, uint64_t refCon, Wind_t*) {
+    auto* const menu = reinterpret_cast<BaseMenu*>(refCon);
+    if (!menu) return 0;
+    if (event->what != weWindDestroy) return menu->HandleWindowEvent(event);
+    menu->window = nullptr;  // somebody else closes it
+    menu->ownsWindow = false;
+    MenuGoesOrChanges(menu);
+    return 0;
 }
 void BaseMenu::CreateMenuWindow(const Rect& global) {
     constexpr uint32_t kMenuWindow = kModalStyle | kFloaterStyle;

@@ -8,6 +8,8 @@
 
 #include "menus/MenuItems.h"
 
+class DebugStream;
+
 class BaseMenu {
 public:
     BaseMenu(ConstPStr title, int32_t menuID);
@@ -59,6 +61,8 @@ public:
     void CreateMenuWindow(const Rect& global);
     void ItemsChanged();  // the layout is out of date, and an open menu closes
     std::string GetTitleText() const { return title.substr(1); }
+    void Dump(DebugStream& out) const;        // its title, and how many items it has
+    void DumpFields(DebugStream& out) const;  // a line for each
 
     std::string title;           // with its length before it
     int32_t menuID, itemMenuID;  // the latter goes to items without one
@@ -87,6 +91,20 @@ private:
     friend class MenuLink;
     const MenuLink* m_links = nullptr;
 };
+
+// The nearest menu of that class among those that lead to this one, and the item there; null: none.
+template <class MenuClass>
+MenuClass* MenuFindParentMenuByClassID(const BaseMenu* menu, uint64_t* itemID) {
+    *itemID = 0;
+    for (; menu && menu->parent; menu = menu->parent) {
+        auto* const found = dynamic_cast<MenuClass*>(menu->parent.Get());
+        int32_t position = 0;
+        if (!found) continue;
+        if (MenuFindSubMenuItemPos(found, menu, &position)) *itemID = found->At(position)->GetItemID();
+        return found;
+    }
+    return nullptr;
+}
 
 enum MenuPart : int32_t {  // instead of a position
     kNextTitle = -2,
@@ -196,6 +214,7 @@ private:
     int32_t TitleAt(Point where) const;
     void DrawTitle(int32_t position, uint32_t look);
     bool TrackBar(int32_t title, How how, int32_t* menuID, int32_t* item);
+    int32_t Choose(int32_t title, int32_t* menuID, int32_t* item) const;
     int32_t TrackCommand(int32_t title, int32_t* menuID, int32_t* item);
     int32_t WaitForTitle();
     int32_t Browse(int32_t title, WEvent* click);

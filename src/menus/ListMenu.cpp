@@ -169,6 +169,7 @@ void ListMenu::PlaceWithScrollBar(const Rect& launch, const Rect& screen, Rect* 
         height = screen.bottom - out->top;
     }
     height = std::max(height, 2 * kEdge + GetRowHeight());
+    out->top = static_cast<int16_t>(std::max(std::min<int32_t>(out->top, screen.bottom - height), int32_t{screen.top}));
     hasScrollBar = false;
     int32_t rows = RowsThatFit(height, 1, false);
     if (rows < Count()) {
@@ -188,14 +189,17 @@ void ListMenu::PlaceWithScrollBar(const Rect& launch, const Rect& screen, Rect* 
 // So that the item lies over the launch rectangle. below: it opens a row lower.
 void ListMenu::PlaceOverItem(const Rect& launch, const Rect& screen, Rect* out, int32_t k, bool below) {
     const int32_t frame = 2 * kEdge, above = launch.top - screen.top, under = screen.bottom - launch.bottom;
+    const auto limited = [&](int32_t room) {  // separators are as high as other rows when not all of them show
+        return RowsThatFit(room, 1, RowsThatFit(room, 1, false) < Count());
+    };
     int32_t rows = Count(), top = 1, height = Height(), v;
     k = std::min(k, Count());
     if (k != 1 && above < GetRowHeight() + frame) {
-        rows = std::min(rows, RowsThatFit(under - frame, 1, false));
+        rows = std::min(rows, limited(under - frame));
         top = k - 1;
         v = launch.bottom;
     } else if (k < Count() && under < GetRowHeight() + frame) {
-        rows = std::min(rows, RowsThatFit(above - frame, 1, false));
+        rows = std::min(rows, limited(above - frame));
         top = k + 2 - rows;
         v = INT32_MIN;
     } else {

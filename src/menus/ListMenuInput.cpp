@@ -403,6 +403,7 @@ bool MenuTranslateShortcut(BaseMenu* menu, WEvent* event, const Rect* bar) {
     if (!menu || event->what != weKey) return false;
     if (menu->IsBar() && bar && event->input.virtualKey == vkPopupMenuBar) {
         const MenuLink held(menu);
+        const WSetupScope panel(event->window);
         const uint32_t character = event->input.character;
         SendMenuActivationEvent(event->window, 0, 1, true, nullptr);
         MenuEvent chosen = {};

@@ -19,10 +19,10 @@ constexpr uint32_t kIdleMs = 50;
 
 class TrackingScope {  // of what no menu tracks
 public:
-    explicit TrackingScope(WindHandle window) {
+    explicit TrackingScope(BaseMenu* bar) : m_bar(bar), m_panel(bar->window) {
         WEndTrack();
         WStartTrack(0);
-        WKeepPointer(window);
+        WKeepPointer(bar->window);
     }
     ~TrackingScope() {
         WKeepPointer(nullptr);
@@ -30,12 +30,20 @@ public:
     }
     TrackingScope(const TrackingScope&) = delete;
     TrackingScope& operator=(const TrackingScope&) = delete;
+    bool NextEvent(WEvent* event) const {  // false: the bar or its panel is gone
+        WGetTrackEvent(event, kIdleMs);
+        return m_bar && !m_panel.IsGone();
+    }
+
+private:
+    const MenuLink m_bar;
+    const HeldWindow m_panel;
 };
 
 // The bar is in use, and knows its window.
 class BarScope {
 public:
-    explicit BarScope(MenuBar* bar) : m_bar(bar), m_window(bar->window) {
+    explicit BarScope(MenuBar* bar) : m_bar(bar), m_window(bar->window), m_panel(gCurWind) {
         gBarsTracked++;
         gOpenedBy = {};
         bar->window = gCurWind;
@@ -50,11 +58,12 @@ public:
     }
     BarScope(const BarScope&) = delete;
     BarScope& operator=(const BarScope&) = delete;
-    bool IsGone() const { return !m_bar; }
+    bool IsGone() const { return !m_bar || m_panel.IsGone(); }  // or its panel
 
 private:
     const MenuLink m_bar;
     const WindHandle m_window;
+    const HeldWindow m_panel;
 };
 
 }  // namespace
@@ -130,25 +139,23 @@ void MenuBar::DrawBar(const Rect& r, int32_t highlighted) {
 
 // In use.
 
-// A title that is a command: it counts when the button goes up over it.
+int32_t MenuBar::Choose(int32_t title, int32_t* chosenMenu, int32_t* chosenItem) const {
+    const bool canBe = At(title) && At(title)->IsEnabled();
+    *chosenMenu = canBe ? menuID : 0;
+    *chosenItem = canBe ? title : 0;
+    return 0;
+}
+// A title that is a command: it counts when the button goes up over it, or with Enter.
 int32_t MenuBar::TrackCommand(int32_t title, int32_t* chosenMenu, int32_t* chosenItem) {
-    const MenuLink held(this);
-    const TrackingScope tracking(window);
-    while (held) {
-        WEvent event;
-        WGetTrackEvent(&event, kIdleMs);
-        if (!held) break;
+    const TrackingScope tracking(this);
+    for (WEvent event; tracking.NextEvent(&event);) {
         switch (event.what) {
             case weAbortTrack:
                 *chosenMenu = 0;
                 return 0;
             case weMouseUp:
                 *chosenMenu = 0;
-                if (TitleAtPoint(event.input.globalWhere) == title && At(title) && At(title)->IsEnabled()) {
-                    *chosenMenu = menuID;
-                    *chosenItem = title;
-                }
-                return 0;
+                return TitleAtPoint(event.input.globalWhere) == title ? Choose(title, chosenMenu, chosenItem) : 0;
             case weMouseMove:
                 if (TitleAtPoint(event.input.globalWhere) != title) return 0;
                 break;
@@ -156,7 +163,8 @@ int32_t MenuBar::TrackCommand(int32_t title, int32_t* chosenMenu, int32_t* chose
                 if (event.input.virtualKey == vkLeft) return kPreviousMenu;
                 if (event.input.virtualKey == vkRight) return kNextTitle;
                 if (event.input.virtualKey == vkEscape) return kCancelMenu;
-                break;
+                if (event.input.virtualKey != vkReturn && event.input.virtualKey != vkEnter) break;
+                return Choose(title, chosenMenu, chosenItem);
             default:
                 break;
         }
@@ -167,15 +175,12 @@ int32_t MenuBar::TrackCommand(int32_t title, int32_t* chosenMenu, int32_t* chose
 
 // The mouse is beside the titles. 0: the user has given up.
 int32_t MenuBar::WaitForTitle() {
-    const MenuLink held(this);
     Point where;
     WGetLastMousePoint(&where);
     if (const int32_t title = TitleAtPoint(where)) return title;
-    const TrackingScope tracking(window);
-    while (held) {
-        WEvent event;
-        WGetTrackEvent(&event, kIdleMs);
-        if (!held || event.what == weAbortTrack || event.what == weMouseUp || event.what == weMouseDown) return 0;
+    const TrackingScope tracking(this);
+    for (WEvent event; tracking.NextEvent(&event);) {
+        if (event.what == weAbortTrack || event.what == weMouseUp || event.what == weMouseDown) return 0;
         if (event.what == weKey && event.input.virtualKey == vkEscape) return 0;
         if (event.what != weMouseMove) continue;
         if (const int32_t title = TitleAtPoint(event.input.globalWhere)) return title;
@@ -246,16 +251,13 @@ bool MenuBar::Select(const Rect& r, Point where, const WEvent* event, int32_t* c
 // Goes along the titles until one is opened. 0: none is; a click goes to its caller.
 int32_t MenuBar::Browse(int32_t title, WEvent* click) {
     const BarScope bar(this);
-    const TrackingScope tracking(window);
+    const TrackingScope tracking(this);
     const auto leave = [&](int32_t decision) {
         DrawTitle(title, kLookOverOthers);
         return decision;
     };
     DrawTitle(title, kLookHighlighted | kLookOverOthers);
-    for (;;) {
-        WEvent event;
-        WGetTrackEvent(&event, kIdleMs);
-        if (bar.IsGone()) return 0;
+    for (WEvent event; tracking.NextEvent(&event);) {
         const uint16_t key = event.input.virtualKey;
         switch (event.what) {
             case weAbortTrack:
@@ -285,6 +287,7 @@ int32_t MenuBar::Browse(int32_t title, WEvent* click) {
             WBeep();
         }
     }
+    return 0;
 }
 bool MenuBar::Keyboard(const Rect& r, uint32_t character, int32_t* chosenMenu, int32_t* chosenItem, uint64_t* itemID) {
     *chosenMenu = *chosenItem = 0;

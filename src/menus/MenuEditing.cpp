@@ -101,9 +101,10 @@ MgErr MenuInsertSortedItem(BaseMenu* menu, BaseMenuItem* item, MenuItemRef behin
         memmove(sought + 1, sought + 3, sought[0] - size_t{2});
         sought[0] = static_cast<uint8_t>(sought[0] - 2);
     }
+    count = std::clamp(count, 0, menu->Count());
     const int32_t start = behind.position == kLastMenuItem ? menu->Count() - count : menu->ItemRefToPos(behind);
     int32_t at = std::clamp(start, 0, menu->Count());
-    const int32_t end = std::clamp(start + count, at, menu->Count());
+    const int32_t end = std::min(at + count, menu->Count());
     for (; at < end; at++) {
         Copy(menu->At(at + 1) ? menu->At(at + 1)->GetName() : nullptr, name);
         const int32_t difference = PStrCmp(sought, name);
@@ -270,6 +271,15 @@ int32_t MenuFindItemByName(BaseMenu* menu, ConstPStr name, bool deep, BaseMenu**
                PStrEqual(item.GetName(), name);
     });
 }
+int32_t MenuFindItemPos(const BaseMenu* menu, const BaseMenuItem* sought) {
+    for (int32_t i = 1; menu && i <= menu->Count(); i++)
+        if (menu->At(i) == sought) return i;
+    return -1;
+}
+bool MenuContainsMatchingItem(const BaseMenu* menu, const BaseMenuItem& sought, bool deep, BaseMenuItem::MatchBy by) {
+    return Find(const_cast<BaseMenu*>(menu), deep, nullptr,
+                [&](const auto& item) { return sought.Matches(&item, by); });
+}
 bool MenuFindSubMenuItemPos(const BaseMenu* menu, const BaseMenu* submenu, int32_t* position) {
     *position = 0;
     if (!menu || !submenu) return false;
@@ -331,12 +341,11 @@ MgErr MenuGroupItems(BaseMenu* menu, int32_t position, int32_t count, ConstPStr 
 static MgErr FindGroup(const BaseMenu& menu, int32_t* position, int32_t* count) {
     const BaseMenuItem* item = menu.At(*position);
     if (!item) return kErrBadArg;
-    if (item->GetGroupOffset() < 0) {
-        *position += item->GetGroupOffset();
-        item = menu.At(*position);
-    }
+    const int32_t behindHead = std::max(-item->GetGroupOffset(), 0);
+    *position -= behindHead;
+    item = menu.At(*position);
     *count = item ? item->GetGroupOffset() : 0;
-    if (*count > 0) {
+    if (*count > behindHead) {  // else the head is gone, and this is somebody else's
         *count = std::min(*count, menu.Count() - *position + 1);
         return kErrNone;
     }
@@ -367,26 +376,27 @@ MgErr MenuInsertGroup(BaseMenu* menu, ConstPStr tag, int32_t behind, uint64_t it
     if (behind < 0) behind = menu->Count();
     const int32_t count = std::min(most, source->Count() - sourcePosition + 1);
     if (count <= 0) return kErrNone;
-    int32_t inserted = 0;
+    if (behind > menu->Count()) return kErrBadArg;
+    std::vector<std::unique_ptr<BaseMenuItem>> copies;  // all of them first, for it may be the same menu
     MgErr err = TryMgErr([&] {
-        for (MgErr each = kErrNone; inserted < count && !each;) {
-            const BaseMenuItem* const from = source->At(sourcePosition + inserted);
-            auto* const item = new ListMenuItem(from ? from->GetName() : nullptr, inserted ? 0 : itemID, nullptr);
-            if (from) {
-                item->CopyAttributes(*from);
-                item->SetSubMenu(from->GetSubMenu());
-            }
-            each = MenuInsertItem(menu, item, behind + inserted);
-            if (each) return each;
-            inserted++;
+        for (int32_t i = 0; i < count; i++) {
+            const BaseMenuItem* const from = source->At(sourcePosition + i);
+            copies.push_back(
+                std::make_unique<ListMenuItem>(from ? from->GetName() : nullptr, i ? 0 : itemID, nullptr));
+            if (!from) continue;
+            copies.back()->CopyAttributes(*from);
+            copies.back()->SetSubMenu(from->GetSubMenu());
         }
-        return MenuGroupItems(menu, behind + 1, count, tag);
     });
-    if (!err) {
-        MenuLinkItem(menu, behind + 1, source, sourcePosition, false);
-        return kErrNone;
+    int32_t inserted = 0;
+    while (!err && inserted < count) {
+        err = MenuInsertItem(menu, copies[size_t(inserted)].release(), behind + inserted);
+        inserted += !err;
     }
-    while (inserted-- > 0) MenuDeleteItem(menu, behind + 1);
+    if (!err) err = MenuGroupItems(menu, behind + 1, count, tag);
+    if (source == menu && sourcePosition > behind) sourcePosition += count;
+    if (!err && !MenuLinkItem(menu, behind + 1, source, sourcePosition, false)) err = kErrBadArg;
+    while (err && inserted-- > 0) MenuDeleteItem(menu, behind + 1);
     return err;
 }
 
@@ -407,6 +417,7 @@ bool MenuResolveLinkedItem(BaseMenu* menu, int32_t position, BaseMenu** found, i
     const BaseMenuItem* item = menu ? menu->At(position) : nullptr;
     const int32_t behindHead = item ? std::max(-item->GetGroupOffset(), 0) : 0;
     if (behindHead) item = menu->At(position - behindHead);
+    if (behindHead && (!item || item->GetGroupOffset() <= behindHead)) return false;
     BaseMenu* const other = item ? item->GetLinkMenu() : nullptr;
     int32_t at = other ? MenuFindItemByID(other, item->GetItemID(), false) : 0;
     if (other && !at) at = MenuFindItemByTag(other, item->GetTag(), false);

@@ -56,12 +56,8 @@ void BaseMenuItem::Assign(ConstPStr text, Text* out) {
 // Whose tag counts.
 const BaseMenuItem* BaseMenuItem::TagOwner() const {
     if (m_groupOffset >= 0 || !m_menu || !More().tag.empty()) return this;
-    const auto& items = m_menu->items;
-    const auto place =
-        std::find_if(items.begin(), items.end(), [this](const auto& item) { return item.get() == this; });
-    const auto position = static_cast<int32_t>(place - items.begin()) + 1;
-    const BaseMenuItem* const head = place == items.end() ? nullptr : m_menu->At(position + m_groupOffset);
-    return head ? head : this;
+    const BaseMenuItem* const head = m_menu->At(MenuFindItemPos(m_menu, this) + m_groupOffset);
+    return head && head->m_groupOffset > -m_groupOffset ? head : this;  // else the head is gone
 }
 ConstPStr BaseMenuItem::GetTag() const {
     return AsPStr(TagOwner()->More().tag);

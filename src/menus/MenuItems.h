@@ -163,6 +163,9 @@ private:
     int32_t m_menuID = 0, m_groupOffset = 0;
 };
 
+int32_t MenuFindItemPos(const BaseMenu* menu, const BaseMenuItem* item);  // -1: it is in another one
+bool MenuContainsMatchingItem(const BaseMenu* menu, const BaseMenuItem& item, bool deep, BaseMenuItem::MatchBy by);
+
 struct RowColors;
 
 // A row of a list, or a title of a bar.

@@ -37,6 +37,12 @@ bool IsIn(const BaseMenu& menu, Point global) {
     WGlobalToLocal(menu.window, &global);
     return IsInside(global, menu.bounds);
 }
+bool IsOnScrollBar(const BaseMenu& menu, Point global) {
+    Rect bar;
+    menu.GetScrollRect(&bar);
+    WGlobalToLocal(menu.window, &global);
+    return menu.NeedsScrollBar() && IsInside(global, bar);
+}
 // What is drawn on now; null: nothing, though the last window may still be set up.
 WindHandle PortWindow() {
     return gCurWind && (*gCurWind)->setupDepth > 0 ? gCurWind : nullptr;
@@ -101,6 +107,7 @@ public:
     Tracker(BaseMenu* root, const Rect& launch, Mode mode) : m_root(root), m_launch(launch), m_mode(mode) {}
     PullDown Run(int32_t initialItem);
     void Abort() { m_aborted = true; }
+    bool IsAborted() const { return m_aborted; }
     void PassOutsideClick() const;  // when all menus are closed
     bool Shows(const BaseMenu* menu) const;
 
@@ -164,10 +171,12 @@ PullDown Tracker::Run(int32_t initialItem) {
     for (BaseMenu* menu = m_active; menu; menu = menu->subTrack)
         if (menu->window) WUpdate(menu->window);
     if (m_mode == Mode::kPullDownByKeys) EnterSubMenu();
+    const HeldWindow panel(gCurWind);  // in which the menu was opened
     while (!m_ended && !m_aborted) {
         constexpr uint32_t kIdleMs = 50;
         WEvent event;
         WGetTrackEvent(&event, kIdleMs);
+        if (panel.IsGone()) Abort();
         if (m_aborted || !m_root || !m_active) break;
         Handle(event);
         if (!m_ended && !m_aborted) CloseWhatWasLeft();
@@ -211,12 +220,10 @@ void Tracker::Press(const WEvent& event) {
     m_byKeys = false;
     BaseMenu* const menu = MenuAt(where);
     if (menu) {
+        if (!IsOnScrollBar(*menu, where)) return Move(event);
         Point local = where;
         WGlobalToLocal(menu->window, &local);
-        Rect bar;
-        menu->GetScrollRect(&bar);
-        if (menu->NeedsScrollBar() && IsInside(local, bar)) return MenuTrackScrollBar(menu, local, event.what);
-        return Move(event);
+        return MenuTrackScrollBar(menu, local, event.what);
     }
     if (IsInside(where, m_launch)) {
         if (gMenusAbbreviated) return First()->ExpandMenu();
@@ -231,6 +238,7 @@ void Tracker::Release(const WEvent& event) {
     const bool wasShort = MilliSecs() - m_startMs < kClickMs;
     if (StaysOpen() && wasShort) return;
     BaseMenu* const menu = MenuAt(event.input.globalWhere);
+    if (menu && IsOnScrollBar(*menu, event.input.globalWhere)) return;
     if (menu) Move(event);
     if (m_ended || m_aborted || !m_active) return;
     const int32_t item = m_active->lastItem;
@@ -260,6 +268,7 @@ void Tracker::Move(const WEvent& event) {
         return End();
     }
     m_hasEntered |= menu != nullptr;
+    if (menu && IsOnScrollBar(*menu, where)) return;
     if (m_active->hasScrollBar && !m_hasEntered) return;  // what a ring shows stays highlighted
     if (menu && menu->subTrack && m_corridor.Holds(where)) return;
     if (menu && menu != m_active) Activate(menu);
@@ -492,21 +501,25 @@ void PassClickToWindow(const WEvent* event, bool keep, bool wasDown) {
 // Opening and closing.
 
 void CloseSubMenu(BaseMenu* menu) {
+    const MenuLink held(menu);
     CloseMenuChain(menu->subTrack, menu);
-    menu->subTrack = nullptr;
+    if (held) menu->subTrack = nullptr;
 }
 
+// Other windows hear that a menu's window goes, and may delete menus then.
 void CloseMenuChain(BaseMenu* menu, BaseMenu* returnTo) {
     if (!menu) return;
+    const MenuLink held(menu), next(returnTo);
     CloseSubMenu(menu);
+    if (!held) return;
     const WindHandle window = menu->window;
     if (!window || !menu->ownsWindow) return;
     menu->window = nullptr;
     menu->ownsWindow = false;
     WSetHandler(window, nullptr);
     WDestroy(window);
-    if (menu->scMaxItem != menu->Count()) MenuResetBounds(menu);
-    if (gTracker && returnTo && returnTo->window) WKeepPointer(returnTo->window);  // it went with the window
+    if (held && menu->scMaxItem != menu->Count()) MenuResetBounds(menu);
+    if (gTracker && next && next->window) WKeepPointer(next->window);  // it went with the window
 }
 
 // Beside its item, or below the title of a bar; on the other side, or above it, when there is no room.
@@ -658,10 +671,8 @@ void MenuTrackScrollBar(BaseMenu* menu, Point where, int32_t event) {
         }
         WEvent more;
         WGetTrackEvent(&more, kRepeatMs);
-        if (more.what == weAbortTrack) {
-            StopMenuTracking();
-            return;
-        }
+        if (more.what == weAbortTrack) StopMenuTracking();
+        if (gTracker && gTracker->IsAborted()) return;
         event = more.what;
         where = more.input.globalWhere;
         if (held && held->window) WGlobalToLocal(held->window, &where);

@@ -17,7 +17,8 @@ struct MenuItemRef {
 };
 constexpr int32_t kLastMenuItem = -1;  // as a position to change, delete or insert behind
 
-// The caller's, to be deleted. Menus that are shown alone have id 0 or one that others have as well.
+// The caller's, to be deleted. Menus that are shown alone may have an id that others have as well, but not 0: from such
+// a menu nothing is chosen.
 enum ListMenuFlags : uint32_t {
     kMenuShowsTitle = 1,
     kMenuSlides = 2,

@@ -6,8 +6,7 @@
 
 // Both are written while the library is loaded or on the UI thread.
 static const HeapClass* gClasses[kHeapClasses];
-enum Kinship : uint8_t { kNotAsked, kIsKind, kIsNoKind };
-static Kinship gKinship[kHeapClasses][kHeapClasses];  // mouse events and redraws ask all the time
+Kinship gKinship[kHeapClasses][kHeapClasses];
 
 static bool IsClassId(int32_t id) {
     return uint32_t(id) < kHeapClasses;

@@ -88,6 +88,10 @@ const HeapClass* HeapClassById(int32_t id);          // null for a number withou
 const HeapClass* HeapClassByName(ConstPStr name);    // the first of that name; null without one
 bool ClassIdIsKindOf(int32_t id, int32_t ancestor);  // or the same class
 
+// Its answers so far: mouse events and redraws ask all the time.
+enum Kinship : uint8_t { kNotAsked, kIsKind, kIsNoKind };
+extern Kinship gKinship[kHeapClasses][kHeapClasses];
+
 template <class T>
 class HeapClassRegistration {
 public:

@@ -24,7 +24,7 @@ namespace {
 struct ObjBlock {
     size_t size;        // with this
     uintptr_t scratch;  // the word itself, or from the second reservation on a ScratchStack
-    uintptr_t classId;
+    uintptr_t classId;  // ObjClassId reads it
 };
 using ScratchStack = std::vector<uintptr_t>;  // a word for each reservation
 
@@ -75,6 +75,7 @@ std::set<const ObjectHeap*>& LiveHeaps() {
     return heaps;
 }
 const ObjectHeap* gLastHeaps[2];
+uint64_t gObjectsGone = 0;
 
 }  // namespace
 
@@ -135,6 +136,7 @@ static ObjectHeap* NewHeapHeader(uint32_t kind, size_t expectedObjects) try {
 
 static void FreeHeap(ObjectHeap* heap) {
     HeapPools& pools = HeapPools::Of(heap);
+    gObjectsGone += pools.objects.size();
     LiveHeaps().erase(heap);
     for (ObjBlock* block : pools.objects) {
         pools.FreeStack(block);
@@ -315,6 +317,7 @@ void ReplaceObject(ObjectHeap* heap, BasicObject* old, BasicObject* replacement)
     }
     HeapPools& pools = HeapPools::Of(heap);
     ObjBlock *oldBlock = BlockOf(old), *newBlock = BlockOf(replacement);
+    gObjectsGone++;
     if (oldBlock->scratch) pools.FreeStack(oldBlock);
     oldBlock->classId = 0;
     if (HeapObjVector* map = ObjHeapObjMap(heap)) {
@@ -352,6 +355,7 @@ MgErr DisposeObject(BasicObject* object) {
                         << " uid=" << object->uid;
         return kErrNone;
     }
+    gObjectsGone++;
     HeapForgetObject(object);
     if (object->uid) {
         HeapObjVector* map = ObjHeapObjMap(heap);
@@ -365,9 +369,6 @@ MgErr DisposeObject(BasicObject* object) {
     return kErrNone;
 }
 
-int32_t ObjClassId(const BasicObject* object) {
-    return int32_t(BlockOf(object)->classId);
-}
 size_t ObjSize(const BasicObject* object) {
     return BlockOf(object)->size - sizeof(ObjBlock);
 }
@@ -389,8 +390,11 @@ bool IsHeapObject(const BasicObject* object) {
     return false;
 }
 
-bool ObjIsKindOf(const BasicObject* object, int32_t classId) {
-    if (!object) return false;
+uint64_t ObjectsGone() {
+    return gObjectsGone;
+}
+
+bool AskObjIsKindOf(const BasicObject* object, int32_t classId) {
     const int32_t own = ObjClassId(object);
     if (HeapClassById(own)) return ClassIdIsKindOf(own, classId);
     DbgMsg(kDAbort) << "Heap object with invalid id";

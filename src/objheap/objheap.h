@@ -80,12 +80,21 @@ BasicObject* ObjToObj(ObjectHeap* heap, BasicObject* source);  // a copy
 // Makes it larger, never smaller. Whoever has a pointer to the object must get the new one from *object.
 MgErr SetObjSize(ObjectHeap* heap, BasicObject** object, size_t size);
 void ReplaceObject(ObjectHeap* heap, BasicObject* old, BasicObject* replacement);
-MgErr DisposeObject(BasicObject* object);  // its memory: see DisposeAll of objects for what it holds
-int32_t ObjClassId(const BasicObject* object);
+MgErr DisposeObject(BasicObject* object);               // its memory: see DisposeAll of objects for what it holds
+inline int32_t ObjClassId(const BasicObject* object) {  // the word before the object
+    return int32_t(reinterpret_cast<const uintptr_t*>(object)[-1]);
+}
 size_t ObjSize(const BasicObject* object);  // room, to the byte that was asked for
 void SetObjClassId(BasicObject* object, int32_t classId);
-bool IsHeapObject(const BasicObject* object);                        // of any pointer
-bool ObjIsKindOf(const BasicObject* object, int32_t classId);        // false for null
+bool IsHeapObject(const BasicObject* object);  // of any pointer
+uint64_t ObjectsGone();  // of all heaps, ever: while it is the same, every object is still where it was
+bool AskObjIsKindOf(const BasicObject* object, int32_t classId);
+inline bool ObjIsKindOf(const BasicObject* object, int32_t classId) {  // false for null
+    if (!object) return false;
+    const auto own = uint32_t(ObjClassId(object));
+    const Kinship known = own < kHeapClasses && uint32_t(classId) < kHeapClasses ? gKinship[own][classId] : kNotAsked;
+    return known ? known == kIsKind : AskObjIsKindOf(object, classId);
+}
 BasicObject* HeapUIDToObj(const ObjectHeap* heap, uint32_t uid);     // null without one
 uint32_t ObjUID(const ObjectHeap* heap, const BasicObject* object);  // 0 when the heap's VI keeps no ids
 

@@ -69,7 +69,7 @@ void DrawPart(BasicObject* object, void* data, BasicObject* part, int32_t state,
 // Each new value on a panel asks this of all its objects.
 bool ObjNeedsDraw(BasicObject* object) {
     constexpr int32_t kFrames = 12;  // around it: that of the focus, and others
-    if (gPanelState.drawEverything) return true;
+    if (gPanelState.drawEverything || !gPort.image) return true;
     Rect r;
     object->GetBounds(&r);
     const Rect& clip = gPort.clip;

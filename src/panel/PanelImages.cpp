@@ -18,10 +18,11 @@ static std::map<int32_t, uint32_t>& Owners() {
 }
 
 static MgErr MakeOwnImage(int32_t* image) {
-    int32_t own;
-    if (MgErr err = IDuplicate(*image, &own)) return err;
-    Owners()[*image = own] = 1;
-    return kErrNone;
+    int32_t own = 0;
+    const MgErr err = IDuplicate(*image, &own);
+    *image = err ? 0 : own;
+    if (!err) Owners()[own] = 1;
+    return err;
 }
 int32_t GetPanelImage(int32_t index) {
     int32_t image = GetGlyphImage(index);  // the only ones there are yet
@@ -30,7 +31,7 @@ int32_t GetPanelImage(int32_t index) {
 
 void PlacePanelImage(int32_t image, const Rect& bounds) {
     Point ends[2] = {};
-    if (!image || IProcImagePoints(image, ends, nullptr) || ends[0].h || ends[0].v || ends[1].h || ends[1].v) return;
+    if (!image || !GlyphHasState(image) || IProcImagePoints(image, ends, nullptr) || ends[0].h || ends[0].v || ends[1].h || ends[1].v) return;
     ProcImageParams params = {};
     Rect place = bounds;
     params.rect = &place;
@@ -47,7 +48,7 @@ MgErr LoadPanelImage(RFReader* file, int32_t id, int32_t* image) {
     *image = 0;
     if (!id) return kErrNone;
     if (id < 0) {
-        *image = GetPanelImage(-id);
+        *image = GetPanelImage(-int64_t{id} > kLastGlyph ? 0 : -id);
         return *image ? kErrNone : kErrBadArg;
     }
     MgErr err = kErrNotFound;

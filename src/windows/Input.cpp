@@ -399,9 +399,13 @@ void WKeepPointer(WindHandle window) {
     gKeepsPointer = window;
     if (!gDisplay) return;
     if (window && (*window)->xWindow) return GrabPointer((*window)->xWindow, CurrentTime);
-    constexpr uint32_t kAnyButton = kLeftButton | kMiddleButton | kRightButton;
-    const bool isHeld = gXLastMouseEvent.what != weMouseUp && gXLastMouseEvent.input.modifiers & kAnyButton;
-    if (!isHeld) XUngrabPointer(gDisplay, CurrentTime);  // else when it is released
+    // While a button is held, the window that it went down in keeps the mouse. The last event doesn't tell: the release
+    // can lie in the queue for a window that is gone.
+    ::Window root, child;
+    int h, v, localH, localV;
+    unsigned state = 0;
+    XQueryPointer(gDisplay, DefaultRootWindow(gDisplay), &root, &child, &h, &v, &localH, &localV, &state);
+    if (!(state & (Button1Mask | Button2Mask | Button3Mask))) XUngrabPointer(gDisplay, CurrentTime);
 }
 bool WUsesControlAsMeta() {
     return Settings().useControlAsMeta;
@@ -455,7 +459,10 @@ bool WHandleKeyRelease(XEvent* xEvent, WEvent* out, bool tracking) {
 bool WHandleButton(XEvent* xEvent, WEvent* out) {
     const bool isMotion = xEvent->type == MotionNotify, isPress = xEvent->type == ButtonPress;
     const WindHandle window = WFindWindowForXWindow(xEvent->xany.window);
-    if (!window) return false;
+    if (!window) {
+        if (xEvent->type == ButtonRelease && !gKeepsPointer) XUngrabPointer(gDisplay, xEvent->xbutton.time);
+        return false;
+    }
     const HeldWindow held(window);
     // Both records begin alike.
     const int x = isMotion ? xEvent->xmotion.x : xEvent->xbutton.x,

@@ -7,6 +7,8 @@
 #include "actions/PanelClick.h"
 #include "actions/Requests.h"
 #include "controls/ObjectState.h"
+#include "heapobjs/GrowRecord.h"
+#include "heapobjs/PropCallHelper.h"
 #include "heapobjs/ResizeParts.h"
 #include "panel/CoordSystems.h"
 #include "panel/DoitPaths.h"
@@ -19,6 +21,7 @@
 #include "panel/loaddata.h"
 #include "saveload/HeapStream.h"
 #include "tdcore/SharedTDs.h"
+#include "tdcore/TDContainer.h"
 #include "undo/Transactions.h"
 #include "vi/VIFactory.h"
 #include "windows/EventQueue.h"
@@ -44,7 +47,9 @@ std::string PanelOfBooleans() {
         out.Array(SaveTag("partsList"), 4);
         part(uid == 10 ? kMultiCosmeticClass : kBigMultiCosmeticClass, uid + 2, kButtonPart, 0, 0);
         part(kCosmeticClass, uid + 3, kLabelPart, kButtonPart, 0x1005);
-        part(kCosmeticClass, uid + 4, kButtonTextPart, kButtonPart, 0x0F);
+        out.Object(kArrayElementTag, kMultiLabelClass, uid + 4).Int(SaveTag("partID"), kButtonTextPart);
+        out.Int(SaveTag("masterPart"), kButtonPart).Int(SaveTag("howGrow"), 0x0F).Int(SaveTag("objFlags"), 0x10);
+        out.Shorts(SaveTag("bounds"), {5, 5, 15, 35}).Value(SaveTag("buf"), "\3off\2on").Close(kArrayElementTag);
         part(kAnnexClass, uid + 5, kAnnexPart, 0, 0);
         out.Close(SaveTag("partsList")).Close(SaveTag("ddo")).Close(kArrayElementTag);
     }
@@ -64,6 +69,25 @@ std::string PanelOfBooleans() {
     return out.Bytes();
 }
 
+void AskForProperties(BasicObject* object) {
+    static const TDImpPtr kColors = (MakeClusterTD() << GetUInt32TDR() << GetUInt32TDR()).Canonical();
+    const struct {
+        TDImpPtr type;
+        std::vector<uint32_t> ids;
+    } requests[] = {{GetInt32TDR(), {0x6333802}},
+                    {MakeArrayTD(1, GetStringTDR()), {0x6333804}},
+                    {MakeArrayTD(1, kColors), {0x6333805}},
+                    {GetBooleanTDR(), {0x6333806, 0x632CC06}},
+                    {GetBooleanTDR(), {0x6333807}},
+                    {GetBooleanTDR(), {0x633380A}},
+                    {GetInt32TDR(), {0x632CC01}}};
+    for (const auto& one : requests) {
+        PropRequest request(one.type);
+        request.Read(object, one.ids);
+        request.Write(object, one.ids);
+    }
+}
+
 void AskAndAct(BasicObject* object) {
     Rect r = {};
     object->GetRect(&r, 0);
@@ -76,6 +100,9 @@ void AskAndAct(BasicObject* object) {
         object->Size(&larger, 0);
         object->Size(nullptr, kButtonPart);
     }
+    GrowRecord grow = {};
+    object->PrepareGrow(0, grow);
+    AskForProperties(object);
     NewDoEventContext context;
     if (!ObjBuildDoitPath(object)) return;
     ActionRecord record;
@@ -84,6 +111,11 @@ void AskAndAct(BasicObject* object) {
         HeapDoitEx(object->heap, context.First(), kTrackAction, record);
     }
     HeapDoit(object->heap, context.First(), kToggleAction, record);
+    record.event.what = weKey;
+    for (const uint16_t key : {vkReturn, vkFocusForward, vkHotKeyFocus, vkFinish}) {
+        record.event.input.virtualKey = key;
+        HeapDoit(object->heap, context.First(), kEventAction, record);
+    }
 }
 
 std::unique_ptr<VirtualInstrument> LoadDamaged(const std::string& panel, std::mt19937& random) {

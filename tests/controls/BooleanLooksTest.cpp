@@ -3,7 +3,9 @@
 #include "actions/RunningPanel.h"
 #include "controls/Boolean.h"
 #include "heapobjs/MultiCosmetic.h"
+#include "panel/KeyMap.h"
 #include "panel/PanelImages.h"
+#include "windows/Input.h"
 
 namespace {
 
@@ -57,6 +59,17 @@ TEST_F(BooleanLooksThreadTest, AClickShowsTheOtherState) {
         WindowsFixture::Pump();
         EXPECT_NE(before, Pixels(window, c.place)) << c.what;
     }
+}
+
+TEST_F(BooleanLooksThreadTest, TheButtonThatReturnPressesHasARing) {
+    constexpr Rect kAround = {4, 4, 46, 96};
+    StdBool* const button = Add({10, 10, 40, 90}, 272, 273);
+    const WindHandle window = Open();
+    const std::vector<uint32_t> before = Pixels(window, kAround);
+    ASSERT_EQ(kErrNone, KeyMap(panel->heap).bind({vkReturn}, button, KeyAction::Toggle));
+    WInvalRect(window, nullptr);
+    WindowsFixture::Pump();
+    EXPECT_NE(before, Pixels(window, kAround));
 }
 
 }  // namespace

@@ -95,6 +95,11 @@ TEST_F(GlyphsTest, AllButShadowsAndMissingImagesShowSomething) {
     EXPECT_EQ(empty, found);
 }
 
+TEST_F(GlyphsTest, SystemBoxesAreWhiteInBlackAndWhite) {
+    gPort.mono = 1;
+    for (const int32_t glyph : {379, 491, 492}) EXPECT_EQ(0xFFFFFFu, Drawn(glyph)[25 * 60 + 30]) << glyph;
+}
+
 // Panels squeeze their parts to nothing, and leave out either colour.
 TEST_F(GlyphsTest, AllDrawInAnySizeWithAnyColors) {
     constexpr uint32_t kGray = 0x606060;

@@ -2,9 +2,12 @@
 
 #include <gtest/gtest.h>
 
+#include <array>
+
 #include "DebugCapture.h"
 #include "glyphs/Glyphs.h"
 #include "mgcore/MemoryManager.h"
+#include "panel/PanelImages.h"
 
 namespace {
 
@@ -59,6 +62,14 @@ TEST_F(LineGlyphsTest, BoundsHoldTheWholeLineAndHitsAreNearIt) {
     IRelease(broad);
 }
 
+TEST_F(LineGlyphsTest, AtTheEdgeOfAllCoordinatesBoundsStayBounds) {
+    IProcImageSetWords(image, PackPoint({-32768, -32768}), PackPoint({32767, 32767}), &r);
+    EXPECT_TRUE(DEqualRect(&r, std::array{Rect{-32768, -32768, 32767, 32767}}.data()));
+    int32_t stored = 7;
+    EXPECT_NE(0, LoadPanelImage(nullptr, INT32_MIN, &stored)) << "a number that files can hold";
+    EXPECT_EQ(0, stored);
+}
+
 // Arrows: what the body leaves to the head, and its corners.
 TEST(LinePolysTest, HeadsLieAtTheEnds) {
     const Point from = {20, 0}, to = {20, 100};
@@ -74,11 +85,11 @@ TEST(LinePolysTest, HeadsLieAtTheEnds) {
     EXPECT_EQ(15, notched.pointCount);
 }
 
-TEST(LinePolysTest, AFlatLineIsMappedWithoutDividingByItsHeight) {
+TEST(LinePolysTest, AFlatLineLiesInTheMiddleOfAnotherPlace) {
     PolyList list = MakeLinePolys({5, 0}, {5, 10}, 2, 0, true, false);
     Point end = {5, 10};
     MapPolyList(&list, {5, 0, 5, 10}, {105, 0, 125, 20}, &end, nullptr);
-    EXPECT_EQ(105, end.v);
+    EXPECT_EQ(114, end.v);
     EXPECT_EQ(20, end.h);
 }
 

@@ -1,8 +1,11 @@
 #include "glyphs/Shading.h"
 
+#include <cstring>
 #include <set>
 
+#include "QXManager/ColorPixels.h"
 #include "QXManager/PixmapFixture.h"
+#include "mgcore/MemoryManager.h"
 
 namespace {
 
@@ -42,6 +45,28 @@ TEST_F(ShadingTest, PipesAreLightestAlongTheirAxis) {
     GradientBands({5, 5, 10, 10}, 0x123456, 0xFFFFFF, kLevelShape, -3);  // one band
     EXPECT_EQ(At(5, 5), At(9, 9));
     EXPECT_EQ(0xFFFFFFu, At(10, 9));
+}
+
+TEST_F(ShadingTest, DisplaysWithAPaletteMixItsColors) {
+    const AutoDSHandle<> palette(DSNewHClr(4 + 221 * 8));
+    for (int index = 0; index < 221; index++) {
+        const auto level = [=](int place) { return uint32_t(index / place % 6 * 51); };
+        const uint32_t gray = uint32_t(index - 216) * 51 + 25;
+        const uint32_t color = index < 216 ? level(36) << 16 | level(6) << 8 | level(1) : gray * 0x10101;
+        for (int word : {0, 4}) memcpy(*palette.Get() + 4 + index * 8 + word, &color, sizeof color);
+    }
+    ASSERT_EQ(0, DSetAppColors(palette.Get(), palette.Get(), nullptr));
+    gPort.depth = 8;
+    GradientBands({0, 0, 40, 40}, 0, 0xFFFFFF, kLevelShape, 5);
+    gAppPalette = nullptr;
+    int plain = 0, mixed = 0;
+    for (int h = 0; h < 40; h++) {
+        std::set<uint32_t> column;
+        for (int v = 0; v < 8; v++) column.insert(At(h, v));
+        (column.size() == 1 ? plain : mixed)++;
+    }
+    EXPECT_GT(plain, 10);
+    EXPECT_GT(mixed, 10);
 }
 
 TEST_F(ShadingTest, BendsHaveNoGapsAndARoundCorner) {

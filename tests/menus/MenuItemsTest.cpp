@@ -7,6 +7,7 @@
 #include "menus/BaseMenu.h"
 #include "menus/MenuManager.h"
 #include "menus/MenusPriv.h"
+#include "mgcore/DebugStream.h"
 #include "windows/Input.h"
 
 namespace {
@@ -132,8 +133,18 @@ TEST_F(MenuItemsTest, GroupsCountAsOne) {
     EXPECT_EQ(menu.get(), found);
     EXPECT_EQ(3, position);
 
+    EXPECT_EQ(1, MenuInsertGroup(other.get(), ShortText("FILES"), 9, 0, menu.get(), 2, 2));
+    EXPECT_EQ("X,f1,f2,Y", Names(other));
+    EXPECT_EQ(0, MenuInsertGroup(menu.get(), ShortText("FILES"), 0, 0, menu.get(), 2, 2)) << "within one menu";
+    EXPECT_EQ("f1,f2,A,f1,f2,f3,B", Names(menu));
+    EXPECT_EQ(0, MenuDeleteGroup(menu.get(), 2));
+
     MenuDeleteItem(menu.get(), 2);  // the members are left alone
     EXPECT_EQ(4, MenuCountEntries(menu.get()));
+    EXPECT_EQ(0, MenuGroupItems(menu.get(), 1, 1, ShortText("ONE")));
+    EXPECT_EQ(42, MenuDeleteGroup(menu.get(), 2)) << "what stands in front is another group";
+    EXPECT_EQ(nullptr, menu->At(2)->GetTag());
+    EXPECT_EQ(0, MenuUngroupItems(menu.get(), 1));
     EXPECT_EQ(42, MenuDeleteGroup(menu.get(), 1));
     EXPECT_EQ(0, MenuDeleteGroup(other.get(), 3));
     EXPECT_EQ("X,Y", Names(other));
@@ -157,6 +168,19 @@ TEST_F(MenuItemsTest, SearchesGoThroughSubMenus) {
     EXPECT_EQ(deep.get(), MenuFindSubMenuByID(menu.get(), 3, true));
     EXPECT_EQ(7u, MenuGetItemIDAt(menu.get(), 3, 1));
     EXPECT_EQ(5, MenuCountItems(menu.get(), true));
+    uint64_t itemID;
+    EXPECT_EQ(sub.get(), MenuFindParentMenuByClassID<ListMenu>(deep.get(), &itemID));
+    EXPECT_EQ(102u, itemID);
+    EXPECT_EQ(nullptr, MenuFindParentMenuByClassID<MenuBar>(deep.get(), &itemID));
+    EXPECT_EQ(2, MenuFindItemPos(sub.get(), sub->At(2)));
+    EXPECT_EQ(-1, MenuFindItemPos(menu.get(), sub->At(2)));
+    BaseMenuItem::MatchBy name;
+    name.name = true;
+    const ListMenuItem now(ShortText("Now"), 1, nullptr);
+    EXPECT_TRUE(MenuContainsMatchingItem(menu.get(), now, true, name));
+    EXPECT_FALSE(MenuContainsMatchingItem(menu.get(), now, false, name));
+    menu->Dump(DbgMsg(kDDump) << "");
+    EXPECT_TRUE(reports.Has(kDDump, "Menu title: list, numItems: 2"));
 
     MenuSetItemSubMenu(deep.get(), 1, menu.get());
     EXPECT_EQ(nullptr, deep->At(1)->GetSubMenu()) << "which would never end";

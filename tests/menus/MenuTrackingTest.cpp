@@ -138,6 +138,59 @@ TEST_F(MenuTrackingTest, AMenuThatGoesOrChangesCloses) {
     EXPECT_EQ("p", Order()) << "no window of theirs is left";
 }
 
+TEST_F(MenuTrackingTest, MenusCloseWithTheirPanelAndWhenSomebodyClosesTheirWindow) {
+    BaseMenu *const menu = List(5, "A,More,C"), *const sub = List(6, "x,y");
+    MenuSetItemSubMenu(menu, 2, sub);
+    const WindHandle panel = Make('q', kFloaterStyle);
+    Pump();
+    WSetFocus(m_panel);
+    for (WindHandle* const gone : {&sub->window, &menu->window, const_cast<WindHandle*>(&panel)}) {
+        Do([&] { Click(Over(menu, 2)); });
+        Until([&] { return sub->window != nullptr; });
+        Do([=] { WDestroy(*gone); });
+        const WSetupScope setup(panel);
+        EXPECT_EQ("none", Choice(menu));
+    }
+}
+
+TEST_F(MenuTrackingTest, AScrollBarChoosesNothing) {
+    std::string names = "1";
+    for (int i = 2; i <= 100; i++) names += "," + std::to_string(i);
+    BaseMenu* const menu = List(5, names);
+    const auto lowerArrow = [=] {
+        Rect r;
+        menu->GetScrollRect(&r);
+        Point p = {int16_t(r.bottom - 6), int16_t((r.left + r.right) / 2)};
+        WLocalToGlobal(menu->window, &p);
+        return p;
+    };
+    const auto open = [&] {
+        const Rect ring = {60, 40, 80, 140};
+        int32_t id, item;
+        Move({235, 315});
+        Begin();
+        EXPECT_FALSE(MenuPopUpInRect(menu, &ring, &id, &item, 0, 50, true));
+    };
+    int32_t top = 0;
+    WaitForClick();
+    Do([&] {
+        top = menu->scTopItem;
+        Click(lowerArrow());
+    });
+    Until([&] { return menu->scTopItem == top + 1; });
+    Do([&] { Button(ButtonRelease, lowerArrow()); });
+    Do([&] {
+        EXPECT_EQ(50, menu->lastItem) << "and highlights none";
+        Key(XK_Escape);
+    });
+    open();
+
+    Do([&] { Button(ButtonPress, lowerArrow()); });
+    Until([&] { return menu->scTopItem > top; });
+    Do([&] { MenuDeleteItem(menu, 3); });  // while it is held
+    open();
+}
+
 TEST_F(MenuTrackingTest, LongMenusScroll) {
     std::string names = "1";
     for (int i = 2; i <= 100; i++) names += "," + std::to_string(i);
@@ -219,7 +272,8 @@ TEST_F(MenuTrackingTest, MenusStayOnTheScreen) {
                  {{230, 20, 230, 20}, 0, "at the bottom"},
                  {{120, 20, 140, 80}, 3, "over the third"},
                  {{2, 20, 22, 80}, 6, "over the last, at the top"},
-                 {{220, 20, 238, 80}, 1, "over the first, at the bottom"}};
+                 {{220, 20, 238, 80}, 1, "over the first, at the bottom"},
+                 {{100, 350, 120, 390}, 0, "of a panel that lies half outside"}};
     for (const auto& c : cases) {
         Rect r;
         MenuResetBounds(menu);
@@ -231,6 +285,10 @@ TEST_F(MenuTrackingTest, MenusStayOnTheScreen) {
         menu->GetItemRect(3, &third);
         EXPECT_NEAR(c.launch.top, r.top + third.top, 6);
     }
+    BaseMenu* const mixed = List(6, "A,-,B,-,C,-,D,-,E,-,F,-,G,-,H,-,I,-,J,-,K,-,L,-,M,-,N,-,O,-,P,-,Q,-,R,-,S,-,T");
+    Rect r;
+    MenuPlaceMenu(mixed, &cases[4].launch, kMenuAtCorner, &screen, &r, 20);
+    EXPECT_TRUE(DRectInRect(&r, &screen)) << "separators are higher when it scrolls: " << r.bottom;
 }
 
 struct MenuBarTest : MenusFixture {
@@ -312,6 +370,17 @@ TEST_F(MenuBarTest, ABarThatGoesLeavesItsWindow) {
     EXPECT_TRUE(WIsWindow(m_window));
 }
 
+TEST_F(MenuBarTest, TheBarIsLeftWhenItsPanelGoes) {
+    for (const int32_t title : {1, 4, 0}) {  // a pull-down, a command, the keys
+        WSetFocus(m_panel);
+        Wait(30);
+        Do([&] { WDestroy(m_window); });
+        EXPECT_EQ("none", title ? Press(title) : PressKeys(0, {}));
+        m_window = Make('b', kFloaterStyle, {40, 20, 100, 300});
+        Pump();
+    }
+}
+
 TEST_F(MenuBarTest, TheKeysGoThere) {
     const struct {
         char mnemonic;
@@ -321,6 +390,7 @@ TEST_F(MenuBarTest, TheKeysGoThere) {
                  {'e', {XK_Left, XK_Return}, "61:1:101"},
                  {0, {XK_Right, XK_Down, XK_p}, "62:3:103"},
                  {0, {XK_f, XK_o}, "61:2:102"},
+                 {'c', {XK_Return}, "60:4:104"},
                  {0, {XK_Escape}, "none"},
                  {'x', {}, "none"}};
     for (const auto& c : cases) EXPECT_EQ(c.chosen, PressKeys(static_cast<uint8_t>(c.mnemonic), c.keys)) << &c - cases;

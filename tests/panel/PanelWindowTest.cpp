@@ -3,7 +3,7 @@
 #include <algorithm>
 
 #include "DebugCapture.h"
-#include "menus/Menus.h"
+#include "menus/MenuItems.h"
 #include "panel/EventPanel.h"
 #include "panel/PanelLocks.h"
 #include "panel/VIWindows.h"
@@ -97,6 +97,43 @@ TEST_F(PanelWindowThreadTest, AMenuBarLiesAboveThePanel) {
     WindowsFixture::Pump();
     EXPECT_TRUE(Runs());
     DisposeMenu(menu);
+    EndProgram();
+}
+
+// What the commands in a bar do to the panel's VI.
+TEST_F(PanelWindowThreadTest, MenuCommandsRunAndStopThePanelsVI) {
+    constexpr uint32_t kRun = 735, kStop = 737;
+    BaseMenu* bar = nullptr;
+    uint8_t text[32];
+    ASSERT_EQ(0, NewMenuBar(&bar, nullptr, 0));
+    for (const uint32_t command : {kRun, kStop}) {
+        BaseMenuItem* item = nullptr;
+        CToPStr("Command", text);
+        ASSERT_EQ(0, NewListMenuItem(&item, text, command));
+        ASSERT_EQ(0, MenuInsertItem(bar, item, kLastMenuItem));
+    }
+    SetHeapMenuBar(Panel(), bar);
+    const auto enabled = [&] {
+        EXPECT_EQ(1, UpdateMenusForWindow(window));
+        return std::string(MenuGetItem(bar, 1)->IsEnabled() ? "run " : "") +
+               (MenuGetItem(bar, 2)->IsEnabled() ? "stop" : "");
+    };
+    const auto choose = [&](uint32_t command) {
+        WEvent event = {};
+        event.what = weMenuSelect;
+        event.window = window;
+        MenuEventOf(event).command = command;
+        return WSendEvent(&event);
+    };
+    EXPECT_EQ("stop", enabled());
+    EXPECT_EQ(1, choose(kRun)) << "runs already";
+    EXPECT_EQ(1, choose(kStop));
+    EXPECT_TRUE(Ends());
+    EXPECT_EQ("run ", enabled());
+    EXPECT_EQ(1, choose(kRun));
+    EXPECT_TRUE(Runs());
+    EXPECT_EQ(0, choose(123456)) << "somebody else's";
+    DisposeMenu(bar);
     EndProgram();
 }
 
