@@ -27,6 +27,7 @@ int64_t Nothing(DSHeader*, QE*, int64_t) {
 }  // namespace
 
 BENCH(LoadVIs, "400 small VIs, each using the next, loaded from their files and unloaded") {
+    const StartTypes types;
     const ExecServices services;
     GetMainLoopService()->Acquire();
     InitCleanupProcManager();

@@ -129,6 +129,15 @@ MgErr FPDCO::EndLoadData(HeapLoad& load) {
         ddo = nullptr;
     }
     if (MgErr err = ShareData()) return err;
+    // The control reads the value by the type that it names itself.
+    if (DDO* const control = ObjIsKindOf(ddo, kDDOClass) ? static_cast<DDO*>(ddo) : nullptr;
+        control && control->typeDesc != typeDesc) {
+        const TDImpPtr own = GetTDR(), claimed = ObjGetTDR(control);
+        if (!own || !claimed || own.CmpTD(claimed, kCmpIgnoreTypedefs)) {
+            DbgMsg(kDWarn) << FormatHeapObj(control) << " has another type than its value";
+            control->typeDesc = typeDesc;
+        }
+    }
     return DCO::EndLoadData(load);
 }
 
