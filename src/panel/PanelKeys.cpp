@@ -4,7 +4,9 @@
 #include "heapobjs/OHExtension.h"
 #include "heapobjs/ObjWatcher.h"
 #include "mgcore/LazyConfigValue.h"
+#include "panel/DebugKeys.h"
 #include "panel/KeyFocus.h"
+#include "panel/KeyMap.h"
 #include "panel/WindowMenus.h"
 #include "windows/EventQueue.h"
 #include "windows/Input.h"
@@ -52,7 +54,8 @@ int32_t HandleWindowKey(WEvent* event, ObjectHeap* heap) {
     if (event->what != wePostFilterKeyActivateMenu && (RaiseKeyEvents(heap, *event) || !panel)) return 0;
     if (event->what == weKeyUp) return 0;
     event->what = event->what == wePostFilterKeyActivateMenu ? int32_t{weKey} : CodeBeforeQuestion(event->what);
-    if (event->what == weKey && TranslateMenuKey(event, heap)) return panel ? HandleMenuSelection(*event, heap) : 1;
+    if (event->what == weKey && !DebugKeysArmed() && TranslateMenuKey(event, heap))
+        return panel ? HandleMenuSelection(*event, heap) : 1;
     if (!panel) return 0;
     if (gHook.handler && gHook.mode) {
         if (const int32_t answer = CallKeyboardHandler(*event)) return answer;
@@ -60,8 +63,9 @@ int32_t HandleWindowKey(WEvent* event, ObjectHeap* heap) {
     }
     const bool asksAfterwards = gHook.handler && !gHook.mode;
     if (IsModifierKey(event->input.virtualKey)) return asksAfterwards ? CallKeyboardHandler(*event) : 0;
+    if (HandleDebugKey(*event)) return 1;
     WEvent key = *event;
-    ChooseEnterOrNewLine(&key);
+    if (!KeyMap(heap).targetForEvent(key)) ChooseEnterOrNewLine(&key);  // Return may be some control's
     if (HandlePanelKey(key, heap)) return 1;
     return gHook.handler && !gHook.mode ? CallKeyboardHandler(*event) : 0;
 }

@@ -7,6 +7,7 @@
 #include "actions/EventContexts.h"
 #include "actions/Requests.h"
 #include "heapobjs/OHExtension.h"
+#include "heapobjs/ObjWatcher.h"
 #include "heapobjs/SuperCluster.h"
 #include "menus/MenuManager.h"
 #include "mgcore/ConfigManager.h"
@@ -179,21 +180,20 @@ void SetHeapPanelBounds(ObjectHeap* heap, const Rect& content) {
     }
     const HeapPortScope port(heap);
     VirtualInstrument* const vi = extension->vi;
+    const ObjWatcher panel(extension);
     NewDoEventContext context;
     InitDoitRec(context.First(), extension->root, FourCC("FPSC"), kObjectItself, 0);
     ActionRecord record;
     record.heap = heap;
     record.rect = content;
     if (vi && MayBeUndone(*vi)) {
-        HeapWatcher panel;
-        InitHeapWatcher(&panel, heap, 0);
         HeapDoitEx(heap, context.First(), kResizeAction, record);
-        if (HeapWatcherGetHeap(&panel)) EndTransaction(vi);
-        ReleaseHeapWatcher(&panel);
+        if (panel) EndTransaction(vi);
     } else {
         const ObjOperationScope operation(heap);
         extension->root->Doit(context.First(), kResizeAction, record);
     }
+    if (panel) extension->pBounds = content;  // of a panel that can't be laid out, too
 }
 
 static constexpr VIFlags6 vi6LaysOutPanes = MakeVIFlags6(0x2000000);
