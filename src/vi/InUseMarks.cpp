@@ -1,6 +1,7 @@
 #include "vi/InUseMarks.h"
 
 #include <algorithm>
+#include <vector>
 
 #include "context/QXContext.h"
 #include "vi/Above.h"
@@ -13,18 +14,17 @@
 static bool IsLeftOut(const VirtualInstrument& vi) {
     return bool(vi.GetMasterVI()->flags2 & vi2ApartFromCallers);
 }
-template <class Visit>
-static void ForEachVI(Visit visit) {
-    for (const QXContext* const context : QXContext::All())
-        for (TestSetIterator all(context->GetNumber()); VirtualInstrument* const vi = all.Next();) visit(*vi);
-}
 
 void UpdateVIInUseMarks() {
-    ForEachVI([](VirtualInstrument& vi) { vi.flags2 &= ~vi2InFlaggedHierarchy; });
-    ForEachVI([](VirtualInstrument& vi) {
-        if (vi.flags2 & vi2InFlaggedHierarchy || IsLeftOut(vi)) return;
-        if (vi.Settings().callers.All().empty() || IsPanelOpen(vi)) FlagCalleeHierarchy(vi);
-    });
+    std::vector<VirtualInstrument*> roots;
+    for (const QXContext* const context : QXContext::All()) {
+        for (TestSetIterator all(context->GetNumber()); VirtualInstrument* const vi = all.Next();) {
+            vi->flags2 &= ~vi2InFlaggedHierarchy;
+            if (!IsLeftOut(*vi) && (vi->Settings().callers.All().empty() || IsPanelOpen(*vi))) roots.push_back(vi);
+        }
+    }
+    for (VirtualInstrument* const vi : roots)
+        if (!(vi->flags2 & vi2InFlaggedHierarchy)) FlagCalleeHierarchy(*vi);
 }
 
 void PostUpdateVIInUseMarks() {
