@@ -104,7 +104,12 @@ TEST(FileReplacementTest, WhoIsKilledWhileHeWritesOverAFileLeavesAWholeOne) {
         fs::create_hard_link(name, folder / "other");
         const int file = open(name.c_str(), O_RDONLY);
         const pid_t child = fork();
-        if (!child) _exit(WriteWholeFile(name, text, nullptr));
+        if (!child) {
+            FileReplacement replacement;
+            if (replacement.Begin(name, 0600)) _exit(1);
+            if (write(replacement.Descriptor(), text.data(), kSize) != static_cast<ssize_t>(kSize)) _exit(2);
+            _exit(replacement.Finish(false));  // a busy disk may take long
+        }
         char first = 'a';
         for (int i = 0; i < 50'000'000 && first != 'b'; i++) ASSERT_EQ(1, pread(file, &first, 1, 0));
         kill(child, SIGKILL);
