@@ -32,6 +32,14 @@ protected:
         ShowNewNumber(ring);
     }
     static double Value(const StdRing* ring) { return double(NumberAt(SingleNumberType(ring), ShownNumber(ring))); }
+    void ChooseLast() {  // of the menu that a click opens
+        const auto choose = [](uint64_t test, uint64_t, uint64_t, uint64_t) {
+            for (const KeySym key : {XK_End, XK_Return}) reinterpret_cast<RingThreadTest*>(test)->SendKey(key);
+        };
+        PostUserProcEvent(choose, reinterpret_cast<uint64_t>(this), 0, 0, 0, false,
+                          [](uint64_t, uint64_t, uint64_t, uint64_t) { return !IsMenuTracked(); });
+        ClickAt(50, 20);
+    }
     static std::string Shown(const StdRing* ring) { return StrOf(ring->ItemText()->GetText()); }
 };
 
@@ -52,12 +60,7 @@ TEST_F(RingThreadTest, TheMenuAndTheKeysChooseAnItem) {
     StdRing* const ring = Add(GetUInt16TDR(), {10, 10, 30, 110}, {"off", "slow", "fast"});
     ASSERT_EQ(0, ring->DisableItem(1, true));
     Open();
-    const auto chooseNext = [](uint64_t test, uint64_t, uint64_t, uint64_t) {  // while the menu is open
-        for (const KeySym key : {XK_End, XK_Return}) reinterpret_cast<RingThreadTest*>(test)->SendKey(key);
-    };
-    PostUserProcEvent(chooseNext, reinterpret_cast<uint64_t>(this), 0, 0, 0, false,
-                      [](uint64_t, uint64_t, uint64_t, uint64_t) { return !IsMenuTracked(); });
-    ClickAt(50, 20);
+    ChooseLast();
     EXPECT_EQ(2, Value(ring));
     EXPECT_EQ("fast", Shown(ring));
 
@@ -68,6 +71,19 @@ TEST_F(RingThreadTest, TheMenuAndTheKeysChooseAnItem) {
     EXPECT_EQ(2, Value(ring));
     Key(XK_Down);
     EXPECT_EQ(0, Value(ring));
+}
+
+TEST_F(RingThreadTest, AnotherValueIsTyped) {
+    StdRing* const ring = Add(GetInt32TDR(), {10, 10, 30, 110}, {"off", "slow"});
+    ring->objFlags |= StdRing::kTakesOtherValues;
+    Open();
+    ChooseLast();
+    EXPECT_TRUE(LabelIsEdited(NumberTextOf(ring)));
+    Type("7");
+    Key(XK_KP_Enter);
+    EXPECT_EQ(7, Value(ring));
+    EXPECT_EQ("<7.00>", Shown(ring));
+    EXPECT_TRUE(NumberTextOf(ring)->IsHidden());
 }
 
 TEST_F(RingThreadTest, ProgramsGiveItemsValuesOfTheirOwn) {
