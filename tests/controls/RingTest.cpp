@@ -6,6 +6,7 @@
 #include "menus/Menus.h"
 #include "panel/DataRanges.h"
 #include "panel/KeyFocus.h"
+#include "panel/PanelOfVI.h"
 #include "panel/TextOnPanel.h"
 #include "tdcore/TDArray.h"
 
@@ -71,6 +72,34 @@ TEST_F(RingThreadTest, TheMenuAndTheKeysChooseAnItem) {
     EXPECT_EQ(2, Value(ring));
     Key(XK_Down);
     EXPECT_EQ(0, Value(ring));
+}
+
+TEST_F(RingThreadTest, ItsItemsAreLoaded) {
+    std::unique_ptr<VirtualInstrument> saved;
+    const auto ringWith = [&](int32_t values) {  // two texts
+        saved.reset(CreateVI(kStandardVI, {}, nullptr));
+        SetPanelTypes(*saved, {GetInt32TDR()});
+        ObjectHeap* const heap = NewObjHeap(kPanelHeap, kExtensionClass, 0);
+        EXPECT_EQ(0, saved->SetFPHeap(heap));
+        HeapStream out;
+        out.Object(kRootObjectTag, kRingClass, 2).Int(SaveTag("typeDesc"), 1).Array(SaveTag("partsList"), 1);
+        out.Object(kArrayElementTag, kMultiLabelClass, 3).Int(SaveTag("partID"), kRingTextPart);
+        out.Value(SaveTag("buf"), "\3off\2on").Close(kArrayElementTag).Close(SaveTag("partsList"));
+        out.Int(SaveTag("StdNumMin"), 5).Int(SaveTag("StdNumMax"), 9).Array(SaveTag("ringSparseValues"), values);
+        for (int32_t i = 0; i < values; i++) out.Int(kArrayElementTag, 5 + 4 * i);
+        out.Close(SaveTag("ringSparseValues")).Array(SaveTag("ringDisabledIndicies"), 2);
+        out.Int(kArrayElementTag, 1).Int(kArrayElementTag, 7).Close(SaveTag("ringDisabledIndicies"));
+        out.Close(kRootObjectTag);
+        EXPECT_EQ(0, LoadHeap(heap, kBinary2, out.Bytes().data(), out.Bytes().size(), 0x22308000, nullptr));
+        return static_cast<StdRing*>(HeapExtension(heap)->root);
+    };
+    StdRing* const ring = ringWith(2);
+    ASSERT_EQ(2, ring->RingItemCount());
+    EXPECT_FALSE(ring->RingItemDisabled(0));
+    EXPECT_TRUE(ring->RingItemDisabled(1));
+    EXPECT_EQ(9, *static_cast<const int32_t*>(ring->RingItemValue(1)));
+    EXPECT_EQ(5, ring->GetRangeItem(StdNumeric::kMinimum).GetInt32());
+    EXPECT_EQ(nullptr, ringWith(3)->itemValues) << "there are as many as items, or none";
 }
 
 TEST_F(RingThreadTest, AnotherValueIsTyped) {
