@@ -77,7 +77,7 @@ uint32_t SuperCluster::Size(const Rect* r, int32_t changedPart) {
 
 template <class Function>
 static void ForEachController(const SuperCluster* panel, const Function& function) {
-    const ObjWatcher self(const_cast<SuperCluster*>(panel));  // programs hear of new values, and may close it
+    const ObjWatcher self(panel);  // programs hear of new values, and may close it
     for (int32_t i = 0; self && panel->ddoList && i < panel->ddoList->count; i++) {
         BasicObject* const one = panel->ddoList->At(i);
         if (ObjIsKindOf(one, kFPDCOClass)) function(static_cast<FPDCO*>(one));

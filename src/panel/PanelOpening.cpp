@@ -4,6 +4,7 @@
 
 #include "heapobjs/OHExtension.h"
 #include "heapobjs/ObjWatcher.h"
+#include "panel/Blinking.h"
 #include "panel/CoordSystems.h"
 #include "panel/KeyFocus.h"
 #include "panel/LoadInRunTime.h"
@@ -171,6 +172,7 @@ bool OpenFrontPanel(VirtualInstrument* vi, const PanelOpenOptions& options) {
         window = OpenPanelWindow(*vi, heap, options.window);
         if (!window) return false;
         gOpenPanels++;
+        PanelMayBlink(heap);
         if (VirtualInstrument* const master = HeldMaster(vi)) SetPurgeability(*master, false);
     }
     if (window && options.show) WBringToFront(window);
