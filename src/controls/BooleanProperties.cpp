@@ -144,13 +144,13 @@ uint32_t StdBool::SeveralTextsProperty(PropCall& call) {
     if (call.TakeBool() == hasSeveral) return 0;
     if (hasSeveral) {
         while (text->TextCount() > 1) CPStrRemove(text->buf, text->TextCount() - 1);
-        text->ReplaceText(0);
-    } else {
-        uint8_t first[256];
-        std::copy_n(CPStrIndex(text->buf, 0), CPStrIndex(text->buf, 0)[0] + 1, first);
-        while (text->TextCount() < kFourTexts) {
-            if (MgErr err = CPStrInsert(text->buf, first, text->TextCount())) return call.Fail(err);
-        }
+        SetHeapDocMod(heap, kPartRestyled);
+        return text->index ? TextsHaveChanged(text, call) : 0;
+    }
+    uint8_t first[256];
+    std::copy_n(CPStrIndex(text->buf, 0), CPStrIndex(text->buf, 0)[0] + 1, first);
+    while (text->TextCount() < kFourTexts) {
+        if (MgErr err = CPStrInsert(text->buf, first, text->TextCount())) return call.Fail(err);
     }
     SetHeapDocMod(heap, kPartRestyled);
     return 0;

@@ -5,21 +5,14 @@
 
 class ObjWatcher {
 public:
-    explicit ObjWatcher(BasicObject* object) : m_object(object), m_uid(object->uid), m_gone(ObjectsGone()) {
-        InitHeapWatcher(&m_heap, object->heap, 0);
+    explicit ObjWatcher(const BasicObject* object) {
+        InitHeapWatcher(&m_watcher, object->heap, reinterpret_cast<uintptr_t>(object));
     }
-    ~ObjWatcher() { ReleaseHeapWatcher(&m_heap); }
+    ~ObjWatcher() { ReleaseHeapWatcher(&m_watcher); }
     ObjWatcher(const ObjWatcher&) = delete;
     ObjWatcher& operator=(const ObjWatcher&) = delete;
-    explicit operator bool() const {
-        if (ObjectsGone() == m_gone) return true;
-        const ObjectHeap* heap = HeapWatcherGetHeap(&m_heap);
-        return heap && IsHeapObject(m_object) && m_object->heap == heap && m_object->uid == m_uid;
-    }
+    explicit operator bool() const { return HeapWatcherGetHeap(&m_watcher); }
 
 private:
-    HeapWatcher m_heap;
-    BasicObject* const m_object;
-    const uint32_t m_uid;
-    const uint64_t m_gone;
+    HeapWatcher m_watcher;
 };

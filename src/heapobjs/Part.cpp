@@ -2,6 +2,7 @@
 
 #include "heapobjs/GrowRecord.h"
 #include "heapobjs/OHExtension.h"
+#include "heapobjs/PaneMap.h"
 #include "panel/HeapObjSaveTable.h"
 #include "panel/PanelDrawing.h"
 #include "panel/PanelState.h"
@@ -43,12 +44,14 @@ uint32_t Part::OffsetBy(Point offset) {
     bounds.left = int16_t(bounds.left + offset.h);
     bounds.right = int16_t(bounds.right + offset.h);
     objFlags |= kObjMoved;
+    PlacesHaveChanged();
     return 0;
 }
 uint32_t Part::Size(const Rect* r, int32_t) {
     gPanelState.lastRect = bounds;
     if (r) bounds = *r;
     objFlags |= kObjMoved;
+    PlacesHaveChanged();
     return 0;
 }
 void Part::GetRect(Rect* out, int32_t) {
@@ -136,6 +139,7 @@ uint32_t Grouper::Size(const Rect* r, int32_t) {
     });
     bounds = all;
     objFlags |= kObjMoved;
+    PlacesHaveChanged();
     return 0;
 }
 

@@ -40,8 +40,7 @@ MgErr PropCall::Give(const LStr* text) const {
 }
 
 uint32_t PropertyOfSubObject(BasicObject* part, uint32_t partClass, PropCall& call, int32_t subType, int32_t index) {
-    const bool hasPath = call.prop->flags & PropEntry::kHasPath;
-    if (!hasPath && !call.IsRead()) return call.Fail(kPropReadOnly);
+    if (!call.IsRead() && !call.GoesOn()) return call.Fail(kPropReadOnly);
     if (ObjIsKindOf(part, kTypeDefClass)) part = FindPart(part, kTypeDefControlPart);
     if (!part) return call.Fail(kPropNoPart);
     if (call.GoesOn()) {
@@ -55,7 +54,7 @@ uint32_t PropertyOfSubObject(BasicObject* part, uint32_t partClass, PropCall& ca
         call.classId = before.classId;
         return reply;
     }
-    if (!call.IsRead() || !call.prop->data) return 0;
+    if (!call.prop->data) return 0;
     if (MgErr err = GetObjRefnum(part, subType, index, partClass, call.objRef, static_cast<uint32_t*>(call.prop->data)))
         return call.Fail(err);
     return 0;

@@ -15,6 +15,7 @@
 
 #include "heapobjs/BasicObject.h"
 #include "heapobjs/OHExtension.h"
+#include "mgcore/AddressSanitizer.h"
 #include "mgcore/StringUtils.h"
 #include "panel/HeapObjMap.h"
 #include "vi/VI.h"
@@ -40,10 +41,14 @@ public:
     void* Take() {
         if (!m_free && !AddChunk()) return nullptr;
         Free* block = m_free;
+        ASAN_UNPOISON_MEMORY_REGION(block, m_blockSize);
         m_free = block->next;
         return block;
     }
-    void Return(void* block) { m_free = new (block) Free{m_free}; }
+    void Return(void* block) {
+        m_free = new (block) Free{m_free};
+        ASAN_POISON_MEMORY_REGION(block, m_blockSize);
+    }
 
 private:
     struct Free {
@@ -75,7 +80,6 @@ std::set<const ObjectHeap*>& LiveHeaps() {
     return heaps;
 }
 const ObjectHeap* gLastHeaps[2];
-uint64_t gObjectsGone = 0;
 
 }  // namespace
 
@@ -109,6 +113,11 @@ struct HeapPools {
         else
             std::free(block);
     }
+    void TellWatchers(const BasicObject* gone) {
+        for (HeapWatcher* watcher = watchers; watcher; watcher = watcher->next) {
+            if (watcher->userWord == reinterpret_cast<uintptr_t>(gone)) watcher->alive = 0;
+        }
+    }
     bool HasStacks() const { return reservations.size() > 1; }
     void FreeStack(ObjBlock* block) {
         if (HasStacks()) delete reinterpret_cast<ScratchStack*>(block->scratch);
@@ -136,7 +145,6 @@ static ObjectHeap* NewHeapHeader(uint32_t kind, size_t expectedObjects) try {
 
 static void FreeHeap(ObjectHeap* heap) {
     HeapPools& pools = HeapPools::Of(heap);
-    gObjectsGone += pools.objects.size();
     LiveHeaps().erase(heap);
     for (ObjBlock* block : pools.objects) {
         pools.FreeStack(block);
@@ -317,7 +325,7 @@ void ReplaceObject(ObjectHeap* heap, BasicObject* old, BasicObject* replacement)
     }
     HeapPools& pools = HeapPools::Of(heap);
     ObjBlock *oldBlock = BlockOf(old), *newBlock = BlockOf(replacement);
-    gObjectsGone++;
+    pools.TellWatchers(old);
     if (oldBlock->scratch) pools.FreeStack(oldBlock);
     oldBlock->classId = 0;
     if (HeapObjVector* map = ObjHeapObjMap(heap)) {
@@ -355,7 +363,7 @@ MgErr DisposeObject(BasicObject* object) {
                         << " uid=" << object->uid;
         return kErrNone;
     }
-    gObjectsGone++;
+    pools.TellWatchers(object);
     HeapForgetObject(object);
     if (object->uid) {
         HeapObjVector* map = ObjHeapObjMap(heap);
@@ -388,10 +396,6 @@ bool IsHeapObject(const BasicObject* object) {
         if (pools.Find(BlockOf(object)) != pools.objects.end()) return true;
     }
     return false;
-}
-
-uint64_t ObjectsGone() {
-    return gObjectsGone;
 }
 
 bool AskObjIsKindOf(const BasicObject* object, int32_t classId) {

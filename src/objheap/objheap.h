@@ -87,7 +87,6 @@ inline int32_t ObjClassId(const BasicObject* object) {  // the word before the o
 size_t ObjSize(const BasicObject* object);  // room, to the byte that was asked for
 void SetObjClassId(BasicObject* object, int32_t classId);
 bool IsHeapObject(const BasicObject* object);  // of any pointer
-uint64_t ObjectsGone();  // of all heaps, ever: while it is the same, every object is still where it was
 bool AskObjIsKindOf(const BasicObject* object, int32_t classId);
 inline bool ObjIsKindOf(const BasicObject* object, int32_t classId) {  // false for null
     if (!object) return false;
@@ -102,13 +101,13 @@ uint32_t ObjUID(const ObjectHeap* heap, const BasicObject* object);  // 0 when t
 struct HeapWatcher {
     ObjectHeap* heap;
     uint32_t alive;
-    uint64_t userWord;
+    uint64_t userWord;  // the address of an object of the heap: then it knows whether that one still lives
     uint32_t verifier;
     HeapWatcher* next;
 };
 void InitHeapWatcher(HeapWatcher* watcher, ObjectHeap* heap, uint64_t userWord);  // heap: or null
 void ReleaseHeapWatcher(HeapWatcher* watcher);
-ObjectHeap* HeapWatcherGetHeap(const HeapWatcher* watcher);  // null once the heap is gone
+ObjectHeap* HeapWatcherGetHeap(const HeapWatcher* watcher);  // null once the heap, or its object, is gone
 
 // One word for each object, with which an operation on a whole heap keeps notes: mostly the object's counterpart in
 // another heap. Reservations nest: each has words of its own, which begin as 0 and hide those of the one before.

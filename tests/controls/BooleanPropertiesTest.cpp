@@ -81,8 +81,11 @@ TEST_F(BooleanPropertiesTest, ItsTextsAreOneOrOneForEachFace) {
     texts.Write(boolean, {kTexts});
     EXPECT_LE(CPStrIndex(text->buf, 0)[0], 255) << "a short string holds no more";
     *static_cast<uint8_t*>(several.value.data) = 0;
-    several.Write(boolean, {kHasSeveralTexts});
+    text->ReplaceText(3);
+    EXPECT_EQ(kReplyRedrawn | kReplyLookChanged | kReplyResized, several.Write(boolean, {kHasSeveralTexts}))
+        << "the one that was shown has gone";
     EXPECT_EQ(1, text->TextCount());
+    EXPECT_EQ(0, text->index);
 }
 
 TEST_F(BooleanPropertiesTest, EachFaceHasItsColors) {
@@ -142,6 +145,8 @@ TEST_F(BooleanPropertiesTest, APathLeadsToWhatAPartHas) {
     EXPECT_EQ(0x123456u, text->fgColor);
     EXPECT_EQ(0u, color.Write(boolean, {kTextPart}));
     EXPECT_EQ(kPropReadOnly, color.error);
+    color.Write(boolean, {kTextPart, 0x6333806});
+    EXPECT_NE(0, color.error);
     EXPECT_EQ(0u, color.Read(boolean, {0x6332040}));
     EXPECT_EQ(kErrNotSupported, color.error) << "those of all controls";
 }

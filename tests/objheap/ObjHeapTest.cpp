@@ -7,6 +7,7 @@
 #include "heapobjs/CLStrObj.h"
 #include "heapobjs/OHExtension.h"
 #include "heapobjs/ObjList.h"
+#include "heapobjs/ObjWatcher.h"
 
 namespace {
 
@@ -51,6 +52,19 @@ TEST_F(ObjHeapTest, ObjectsAreInTheOrderOfTheirMakingAndTheirRoomIsUsedAgain) {
     EXPECT_EQ((std::vector{a, c, d}), All());
     BroadcastCall(heap, [](BasicObject* object) { DisposeObject(object); });
     EXPECT_TRUE(All().empty());
+}
+
+// The next one of its size lies where it was, and has its id, too.
+TEST_F(ObjHeapTest, AnotherObjectInItsPlaceIsNotTheOneThatWasWatched) {
+    BasicObject* const object = New();
+    const ObjWatcher watcher(object), other(New());
+    EXPECT_TRUE(watcher);
+    DisposeObject(object);
+    EXPECT_EQ(object, New());
+    EXPECT_FALSE(watcher);
+    EXPECT_TRUE(other);
+    DisposeHeapWithData(heap);
+    EXPECT_FALSE(other);
 }
 
 TEST_F(ObjHeapTest, AnObjectGrowsInItsPlaceOfTheOrder) {
