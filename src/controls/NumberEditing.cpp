@@ -360,6 +360,8 @@ static void LayOutBesideArrow(DDO* control, bool indicator) {
 
 uint32_t LayOutAsIndicator(DDO* control, bool indicator) {
     uint32_t changed = 0;
+    NumericLabel* const text = NumberTextOf(control);
+    if (indicator && text && LabelIsEdited(text)) ClearKeyFocus(control->heap);  // nobody types there any more
     if (indicator && !(control->objFlags & StdNumeric::kKeepsArrows)) {
         changed |= ShowHidePart(control, kIncrementPart, false);
         changed |= ShowHidePart(control, kDecrementPart, false);

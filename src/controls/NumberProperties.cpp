@@ -15,11 +15,9 @@
 #include "heapobjs/MultiLabel.h"
 #include "mgcore/ATime128.h"
 #include "panel/DataRanges.h"
-#include "panel/UnitLabels.h"
-#include "qxrt/Numerics.h"
+#include "panel/DisplayUnit.h"
 #include "tdcore/TDNumeric.h"
 #include "tdutils/TDNumericText.h"
-#include "tdutils/Units.h"
 #include "undo/Backups.h"
 
 static constexpr MgErr kWithoutPart = 1072, kNoRange = 1192, kNotFixedPoint = 1086, kOfIndicator = 1157;
@@ -134,28 +132,13 @@ namespace {
 struct DisplayedRange {
     double items[3] = {};  // by StdNumeric::RangeItem
 };
-class RangeUnit {
-public:
-    explicit RangeUnit(const DDO* control, const TDImpPtr& type) : m_hasUnit(type.HasUnits()) {
-        if (m_hasUnit) FindUnitLabel(control, type, &m_unit);
-    }
-    double Convert(double value, bool toBase) const {
-        if (m_hasUnit) ConvertUnitValue(&value, toBase, &value, kNumDouble, m_unit);
-        return value;
-    }
-    double ConvertStep(double step, bool toBase) const { return Convert(step, toBase) - Convert(0, toBase); }
-
-private:
-    const bool m_hasUnit;
-    CompiledUnit m_unit;
-};
 
 }  // namespace
 
 static bool GetNumDataRange(const StdNumeric* number, DisplayedRange* out) {
     ValueRange range;
     if (!number->GetValueRange(&range)) return false;
-    const RangeUnit unit(number, SingleNumberType(number));
+    const DisplayUnit unit(number, SingleNumberType(number));
     out->items[StdNumeric::kMinimum] = unit.Convert(double(range.least), false);
     out->items[StdNumeric::kMaximum] = unit.Convert(double(range.most), false);
     out->items[StdNumeric::kIncrement] = unit.ConvertStep(range.increment, false);
@@ -169,7 +152,7 @@ static uint32_t SetNumDataRange(StdNumeric* number, const DisplayedRange& old, D
     if (!std::memcmp(&old, &range, sizeof old)) return 0;
     oPrivateDataBackup(number, kRangeBackup, 0);
     const TDImpPtr type = SingleNumberType(number);
-    const RangeUnit unit(number, type);
+    const DisplayUnit unit(number, type);
     for (const auto item : {StdNumeric::kMinimum, StdNumeric::kMaximum, StdNumeric::kIncrement}) {
         const double wanted = range.items[item];
         const bool isStep = item == StdNumeric::kIncrement;

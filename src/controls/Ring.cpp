@@ -7,6 +7,7 @@
 #include <string>
 
 #include "QXManager/Colors.h"
+#include "QXManager/TextRecord.h"
 #include "actions/EventContexts.h"
 #include "controls/NumberEditing.h"
 #include "controls/ObjectState.h"
@@ -339,12 +340,13 @@ uint32_t StdRing::EditOtherValue() {
         ShowHidePart(this, kNumberTextPart, true);
         text->objFlags |= kShownForEdit;
     }
+    if (const void* value = ShownNumber(this)) text->DisplayVal(nullptr, value, 0);
     SelectTextRange(text, 0, INT_MAX);
     return 0;
 }
 static void HideAfterEdit(StdRing* ring) {
     NumericLabel* const text = NumberTextOf(ring);
-    if (!text || !(text->objFlags & kShownForEdit) || LabelIsEdited(text)) return;
+    if (!text || !(text->objFlags & kShownForEdit) || TIsActive(text->textRec)) return;
     text->objFlags &= ~kShownForEdit;
     ShowHidePart(ring, kNumberTextPart, false);
 }

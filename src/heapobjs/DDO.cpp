@@ -208,15 +208,6 @@ uint32_t DDO::Adopt(BasicObject*, int32_t, int32_t, BasicObject**) {
     return 3;
 }
 
-// A number is shown by its text.
-uint32_t DDO::DisplayVal(const void* old, const void* value, int32_t form) {
-    for (const int32_t id : {kNumberTextPart, kTextPart}) {
-        Part* const text = FindPart(this, id);
-        if (ObjIsKindOf(text, kNumericLabelClass)) return text->DisplayVal(old, value, form);
-    }
-    return 0;
-}
-
 bool DDO::GetLabelRect(Rect* out) {
     const Part* label = FindPart(this, kLabelPart);
     if (!label || label->IsHidden()) return false;

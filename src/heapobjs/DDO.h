@@ -58,7 +58,6 @@ public:
     void DrawOutline(Point offset, uint32_t mode) override;
     void Blink(void* data, uint32_t event) override;
     uint32_t ShowHide(int32_t partID, int32_t mode, ActionRecord& record, int32_t* status) override;
-    uint32_t DisplayVal(const void* old, const void* value, int32_t form) override;
     bool GetLabelRect(Rect* out) override;
     uint32_t Message(int32_t code, ObjMessage& message) override;
     uint32_t Property(PropCall& call) override;

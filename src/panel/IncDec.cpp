@@ -20,6 +20,7 @@
 #include "panel/DataRanges.h"
 #include "panel/DisplayFields.h"
 #include "panel/DisplayText.h"
+#include "panel/DisplayUnit.h"
 #include "tdcore/TDNumeric.h"
 #include "undo/Backups.h"
 #include "windows/Input.h"
@@ -271,7 +272,10 @@ static bool DigitStep(const DisplayField& field, const TDImpPtr& type, const DDO
     BlankLeadingSign(&text);
     MakeDigitIncrementText(&text, digits, field.format.DecimalPoint(), caret);
     size_t at = 0;
-    return !TextToNumFormatCode(field.format, text, &at, type, step.value, out, control);
+    if (TextToNumFormatCode(field.format, text, &at, type, step.value, out, control)) return false;
+    // Read as a value, an increment in degrees Celsius would begin at the freezing point.
+    if (type.HasUnits()) StoreNumber(type, NumberAt(type, out) - DisplayUnit(control, type).Convert(0, true), out);
+    return true;
 }
 
 // Of the field of the text with the caret; false: there is none.
@@ -343,6 +347,8 @@ uint32_t IncDec(const DDO* control, ActionRecord& record) {
     if (IsFirst(step) && !IncrementFromText(control, type, step)) {
         if (hasIncrement)
             std::memcpy(step.working, step.increment, sizeof step.working);
+        else if (type.HasUnits())
+            StoreNumber(type, DisplayUnit(control, type).ConvertStep(1, true), step.working);
         else
             StoreUnitIncrement(type, step.working);
     }

@@ -11,7 +11,7 @@
 #include "panel/IncDec.h"
 #include "panel/PanelImages.h"
 #include "panel/TextOnPanel.h"
-#include "tdcore/TDCluster.h"
+#include "tdcore/TDAttributes.h"
 
 namespace {
 
@@ -229,6 +229,25 @@ TEST_F(NumericThreadTest, AnIndicatorHasNoArrows) {
     EXPECT_EQ(0, Value(number));
     number->SetIndicator(false);
     EXPECT_TRUE(PartIsHidden(number, kIncrementPart)) << "whoever wants them shows them";
+}
+
+TEST_F(NumericThreadTest, StepsAreInTheUnitThatShows) {
+    const TDImpPtr metres = MakeNumericTD(kTCFloat64);
+    const TDUnitsImpPtr units(new TDUnitsImp);
+    units->SetUnit(3, 1);
+    metres.SetUnits(units);
+    StdNumeric* const number = Add(metres.Canonical(), {10, 10, 30, 110}, "%.1f");
+    Label* const unit = AddText(number, kUnitLabelPart, {10, 115, 30, 150});
+    ASSERT_EQ(0, unit->SetText(reinterpret_cast<const uint8_t*>("cm"), 2));
+    Set(number, 1.5);
+    Open();
+    EXPECT_EQ("150.0", Shown(number));
+    ClickAt(100, 14);
+    EXPECT_DOUBLE_EQ(1.51, Value(number));
+    ClickAt(20, 20);
+    TSetSelection(NumberTextOf(number)->textRec, 1, 1);
+    Key(XK_Up);
+    EXPECT_EQ("251.0", Shown(number));
 }
 
 TEST_F(NumericThreadTest, ItsRadixChangesOnlyTheDigits) {

@@ -6,6 +6,7 @@
 #include "menus/Menus.h"
 #include "panel/DataRanges.h"
 #include "panel/KeyFocus.h"
+#include "panel/PanelOfVI.h"
 #include "panel/TextOnPanel.h"
 #include "tdcore/TDArray.h"
 
@@ -32,6 +33,14 @@ protected:
         ShowNewNumber(ring);
     }
     static double Value(const StdRing* ring) { return double(NumberAt(SingleNumberType(ring), ShownNumber(ring))); }
+    void ChooseLast() {  // of the menu that a click opens
+        const auto choose = [](uint64_t test, uint64_t, uint64_t, uint64_t) {
+            for (const KeySym key : {XK_End, XK_Return}) reinterpret_cast<RingThreadTest*>(test)->SendKey(key);
+        };
+        PostUserProcEvent(choose, reinterpret_cast<uint64_t>(this), 0, 0, 0, false,
+                          [](uint64_t, uint64_t, uint64_t, uint64_t) { return !IsMenuTracked(); });
+        ClickAt(50, 20);
+    }
     static std::string Shown(const StdRing* ring) { return StrOf(ring->ItemText()->GetText()); }
 };
 
@@ -52,12 +61,7 @@ TEST_F(RingThreadTest, TheMenuAndTheKeysChooseAnItem) {
     StdRing* const ring = Add(GetUInt16TDR(), {10, 10, 30, 110}, {"off", "slow", "fast"});
     ASSERT_EQ(0, ring->DisableItem(1, true));
     Open();
-    const auto chooseNext = [](uint64_t test, uint64_t, uint64_t, uint64_t) {  // while the menu is open
-        for (const KeySym key : {XK_End, XK_Return}) reinterpret_cast<RingThreadTest*>(test)->SendKey(key);
-    };
-    PostUserProcEvent(chooseNext, reinterpret_cast<uint64_t>(this), 0, 0, 0, false,
-                      [](uint64_t, uint64_t, uint64_t, uint64_t) { return !IsMenuTracked(); });
-    ClickAt(50, 20);
+    ChooseLast();
     EXPECT_EQ(2, Value(ring));
     EXPECT_EQ("fast", Shown(ring));
 
@@ -68,6 +72,47 @@ TEST_F(RingThreadTest, TheMenuAndTheKeysChooseAnItem) {
     EXPECT_EQ(2, Value(ring));
     Key(XK_Down);
     EXPECT_EQ(0, Value(ring));
+}
+
+TEST_F(RingThreadTest, ItsItemsAreLoaded) {
+    std::unique_ptr<VirtualInstrument> saved;
+    const auto ringWith = [&](int32_t values) {  // two texts
+        saved.reset(CreateVI(kStandardVI, {}, nullptr));
+        SetPanelTypes(*saved, {GetInt32TDR()});
+        ObjectHeap* const heap = NewObjHeap(kPanelHeap, kExtensionClass, 0);
+        EXPECT_EQ(0, saved->SetFPHeap(heap));
+        HeapStream out;
+        out.Object(kRootObjectTag, kRingClass, 2).Int(SaveTag("typeDesc"), 1).Array(SaveTag("partsList"), 1);
+        out.Object(kArrayElementTag, kMultiLabelClass, 3).Int(SaveTag("partID"), kRingTextPart);
+        out.Value(SaveTag("buf"), "\3off\2on").Close(kArrayElementTag).Close(SaveTag("partsList"));
+        out.Int(SaveTag("StdNumMin"), 5).Int(SaveTag("StdNumMax"), 9).Array(SaveTag("ringSparseValues"), values);
+        for (int32_t i = 0; i < values; i++) out.Int(kArrayElementTag, 5 + 4 * i);
+        out.Close(SaveTag("ringSparseValues")).Array(SaveTag("ringDisabledIndicies"), 2);
+        out.Int(kArrayElementTag, 1).Int(kArrayElementTag, 7).Close(SaveTag("ringDisabledIndicies"));
+        out.Close(kRootObjectTag);
+        EXPECT_EQ(0, LoadHeap(heap, kBinary2, out.Bytes().data(), out.Bytes().size(), 0x22308000, nullptr));
+        return static_cast<StdRing*>(HeapExtension(heap)->root);
+    };
+    StdRing* const ring = ringWith(2);
+    ASSERT_EQ(2, ring->RingItemCount());
+    EXPECT_FALSE(ring->RingItemDisabled(0));
+    EXPECT_TRUE(ring->RingItemDisabled(1));
+    EXPECT_EQ(9, *static_cast<const int32_t*>(ring->RingItemValue(1)));
+    EXPECT_EQ(5, ring->GetRangeItem(StdNumeric::kMinimum).GetInt32());
+    EXPECT_EQ(nullptr, ringWith(3)->itemValues) << "there are as many as items, or none";
+}
+
+TEST_F(RingThreadTest, AnotherValueIsTyped) {
+    StdRing* const ring = Add(GetInt32TDR(), {10, 10, 30, 110}, {"off", "slow"});
+    ring->objFlags |= StdRing::kTakesOtherValues;
+    Open();
+    ChooseLast();
+    EXPECT_TRUE(LabelIsEdited(NumberTextOf(ring)));
+    Type("7");
+    Key(XK_KP_Enter);
+    EXPECT_EQ(7, Value(ring));
+    EXPECT_EQ("<7.00>", Shown(ring));
+    EXPECT_TRUE(NumberTextOf(ring)->IsHidden());
 }
 
 TEST_F(RingThreadTest, ProgramsGiveItemsValuesOfTheirOwn) {
