@@ -10,7 +10,8 @@
 
 namespace {
 
-constexpr int32_t kDragFollows = 5;
+// Programs go on while the mouse is followed, and may close their panel.
+const TextRecord* gTrackedText;
 
 int32_t LetterWidth(const TextRecord& r) {
     Point32 size;
@@ -93,7 +94,7 @@ int32_t ClickText(TextRecord& r, Point p, uint32_t modifiers) {
     bool atLineStart;
     const int32_t offset = TPointToOffsetInternal(r, p, &atLineStart);
     TScrollToOffset(&r, offset, true);
-    int32_t result = kDragFollows;
+    int32_t result = kTextDragFollows;
     if (modifiers & kShiftModifier) {
         TSetSelShown(r, r.AnchorEnd(), offset, atLineStart);
     } else if (modifiers & kTripleClick) {
@@ -114,31 +115,17 @@ int32_t ClickText(TextRecord& r, Point p, uint32_t modifiers) {
     return result;
 }
 
-// anchorStart and anchorEnd: the word that was clicked; one offset otherwise.
-void TDragTo(TextRecord& r, Point p, int32_t anchorStart, int32_t anchorEnd) {
-    gTextErr = 0;
-    bool atLineStart;
-    const int32_t offset = TPointToOffsetInternal(r, p, &atLineStart);
-    int32_t start = offset, end = offset;
-    if (r.Is(kWordDrag)) TWordBounds(r, offset, &start, &end);
-    if (offset < anchorStart) {
-        TSetSelShown(r, anchorEnd, std::min(start, offset), atLineStart);
-    } else {
-        TSetSelShown(r, anchorStart, offset > anchorEnd ? std::max(end, offset) : anchorEnd, atLineStart);
-    }
-    Rect outer;
-    TGetOuterRect(&r, &outer);
-    if (!DPtInRect(PackPoint(p), &outer)) TAutoScroll(r, p);
-}
-
 void TrackBar(TextRecord& r, Point p, bool vertical) {
+    gTrackedText = &r;
     for (;;) {
         const TextBar bar = GetBar(r, vertical);
         const int32_t code =
             TrackSBar(&bar.rect, PackPoint(p), bar.value, bar.visible, bar.total, nullptr, nullptr, vertical, 0, 1);
+        if (gTrackedText != &r) return;
         if (!code) break;
         TScrollByCode(r, code, false, 0);
     }
+    gTrackedText = nullptr;
     if (r.Is(kActiveText) || !(r.flags & kOwnerPaints)) return;
     Rect outer;
     TGetOuterRect(&r, &outer);
@@ -162,7 +149,11 @@ TextBar GetBar(const TextRecord& r, bool vertical) {
             r.content.right - r.content.left + 1 + 2 * TTextMargin(r)};
 }
 
-int32_t TClick(TextRecord* text, Point p, uint32_t modifiers) {
+void ForgetTrackedText(const TextRecord* text) {
+    if (gTrackedText == text) gTrackedText = nullptr;
+}
+
+int32_t TPress(TextRecord* text, Point p, uint32_t modifiers) {
     gTextErr = 0;
     const int32_t part = TFindPart(text, p);
     if (part == kInVerticalBar || part == kInHorizontalBar) {
@@ -172,22 +163,48 @@ int32_t TClick(TextRecord* text, Point p, uint32_t modifiers) {
     if (part != kInText) return part;
     TextRecord& r = *text;
     const int32_t result = ClickText(r, p, modifiers);
-    if (result != kDragFollows) return result;
-    const int32_t anchorStart = r.Is(kWordDrag) ? r.selStart : r.AnchorEnd();
-    const int32_t anchorEnd = r.Is(kWordDrag) ? r.selEnd : anchorStart;
+    r.anchorStart = r.Is(kWordDrag) ? r.selStart : r.AnchorEnd();
+    r.anchorEnd = r.Is(kWordDrag) ? r.selEnd : r.anchorStart;
+    return result;
+}
+void TDragTo(TextRecord* text, Point p) {
+    gTextErr = 0;
+    if (!GivenText(text)) return;
+    TextRecord& r = *text;
+    TXCalText(r);  // it may have changed since
+    const int32_t anchorStart = std::min(r.anchorStart, r.Length()), anchorEnd = std::min(r.anchorEnd, r.Length());
+    bool atLineStart;
+    const int32_t offset = TPointToOffsetInternal(r, p, &atLineStart);
+    int32_t start = offset, end = offset;
+    if (r.Is(kWordDrag)) TWordBounds(r, offset, &start, &end);
+    if (offset < anchorStart) {
+        TSetSelShown(r, anchorEnd, std::min(start, offset), atLineStart);
+    } else {
+        TSetSelShown(r, anchorStart, offset > anchorEnd ? std::max(end, offset) : anchorEnd, atLineStart);
+    }
+    Rect outer;
+    TGetOuterRect(&r, &outer);
+    if (!DPtInRect(PackPoint(p), &outer)) TAutoScroll(r, p);
+    TSyncCurRun(r);
+    TUpdateCaret(r, 1000, true);
+}
 
+int32_t TClick(TextRecord* text, Point p, uint32_t modifiers) {
+    const int32_t result = TPress(text, p, modifiers);
+    if (result != kTextDragFollows) return result;
+    gTrackedText = text;
     WStartTrack(0);
     for (;;) {
         WEvent event;
         WGetTrackEvent(&event, 100);
+        if (gTrackedText != text) break;
         if (event.what == weKey || event.what == weKeyRepeat) continue;
         const bool moves = event.what == weMouseDown || event.what == weMouseMove || event.what == weMouseIdle;
-        if (moves || event.what == weMouseUp) TDragTo(r, event.input.where, anchorStart, anchorEnd);
+        if (moves || event.what == weMouseUp) TDragTo(text, event.input.where);
         if (!moves) break;
     }
     WEndTrack();
-    TSyncCurRun(r);
-    TUpdateCaret(r, 1000, true);
+    gTrackedText = nullptr;
     return kInText;
 }
 

@@ -101,6 +101,7 @@ TextRecord* TNew(const Rect* rect, uint32_t flags, const uint8_t* bytes, int32_t
 void TDispose(TextRecord* text) {
     gTextErr = 0;
     if (!GivenText(text)) return;
+    ForgetTrackedText(text);
     if (text->Is(kActiveText)) {
         DbgMsg(kDPrintf) << "### Disposing Active Text!";
         TDeactivate(text, true);

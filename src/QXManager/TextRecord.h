@@ -112,6 +112,11 @@ void TDeactivate(TextRecord* text, bool redraw);
 constexpr int32_t kCaretBlinkEvent = 72;
 void TCaretBlink(TextRecord* text);
 int32_t TClick(TextRecord* text, Point p, uint32_t modifiers);  // TextPart; follows the mouse until it is released
+// The same for whoever follows the mouse itself: after kTextDragFollows TDragTo gets where it is. Scroll bars are done
+// when TPress returns; the text may have gone meanwhile.
+constexpr int32_t kTextDragFollows = 5;
+int32_t TPress(TextRecord* text, Point p, uint32_t modifiers);
+void TDragTo(TextRecord* text, Point p);
 bool TKey(TextRecord* text, int32_t key, uint32_t character, uint32_t modifiers, bool redraw);
 void TScroll(TextRecord* text, int32_t code);
 void TInsert(TextRecord* text, const uint8_t* bytes, int32_t length);  // in the place of the selection

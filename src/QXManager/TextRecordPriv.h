@@ -67,6 +67,7 @@ struct TextRecord {
     int32_t lengthChange = 0;
     int32_t caretColumn = kNoColumn;  // where going up and down began
     bool backwards = false;           // the start of the selection moves, not its end
+    int32_t anchorStart = 0, anchorEnd = 0;  // what the mouse pressed on: a word, or twice the same place
 
     int32_t Length() const { return text ? (*text)->cnt : 0; }
     const uint8_t* Bytes() const { return (*text)->str; }
@@ -147,6 +148,8 @@ int32_t TWordEnd(const TextRecord& r, int32_t offset);
 int32_t TWordStart(const TextRecord& r, int32_t offset);
 void TWordBounds(const TextRecord& r, int32_t offset, int32_t* start, int32_t* end);
 int32_t TWordStep(const TextRecord& r, int32_t offset, int32_t direction);
+
+void ForgetTrackedText(const TextRecord* text);  // it is being disposed of
 
 // The selection on the screen.
 void TUpdateCaret(TextRecord& r, int32_t delayMs, bool draw);

@@ -4,6 +4,7 @@
 #include "actions/BusyCursor.h"
 #include "actions/MouseDispatch.h"
 #include "actions/Requests.h"
+#include "actions/TrackingPriv.h"
 #include "dialogs/Dialogs.h"
 #include "editor/osupport.h"
 #include "events/PanelEvents.h"
@@ -63,7 +64,7 @@ static void ClickAgain(uint64_t panel, uint64_t where, uint64_t globalWhere, uin
     }
     WSendEvent(&event);
 }
-static void ClickLater(ObjectHeap* heap, const WEvent& click) {
+void ClickLater(ObjectHeap* heap, const WEvent& click) {
     PostUserProcEvent(ClickAgain, reinterpret_cast<uint64_t>(heap), PackPoint(click.input.where),
                       PackPoint(click.input.globalWhere), click.input.modifiers, false, IsBeingChanged);
 }
@@ -71,9 +72,7 @@ static void ClickLater(ObjectHeap* heap, const WEvent& click) {
 static bool IsKey(int32_t what) {
     return (what >= weKey && what <= weKeyUp) || (what >= wePostFilterControlKey && what <= wePostFilterVIKeyRepeat);
 }
-// Programs hear of what the user does meanwhile, as of everything else. True: one is asked whether he may. The control
-// gets it when it comes back.
-static bool TellPrograms(ObjectHeap* heap, const BasicObject* object, WEvent* event) {
+bool TellPrograms(ObjectHeap* heap, const BasicObject* object, WEvent* event) {
     bool isAsked = false;
     if (IsKey(event->what)) {
         isAsked = RaiseKeyEvents(object->heap, *event);
@@ -125,13 +124,6 @@ void TrackControl(ObjectHeap* heap, DoitStep path, ActionRecord& record) {
 }
 
 // A text that takes a click as a whole gets it once.
-void TrackTextSelection(ObjectHeap* heap, DoitStep path, ActionRecord& record) {
-    if (!record.text.heap || !record.text.object || record.event.what != weMouseDown) return;
-    const ObjWatcher root(HeapExtension(heap)->root);
-    const uint32_t reply = HeapDoitEx(heap, path, kEventAction, record);
-    if (root) DlgDispatchEvent(heap, path, reply, &record, kEventAction);
-}
-
 void ApplyIdleResult(ObjectHeap* heap, ActionRecord& record) {
     const WindHandle window = HeapGetWindow(record.heap ? record.heap : heap);
     if (!window) return;

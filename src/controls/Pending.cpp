@@ -1,6 +1,10 @@
 // Arrays, refnums, tab controls and type definitions are plain controls yet: they contain nothing but their parts, and
 // all pages show.
 #include "controls/Containers.h"
+#include "controls/String.h"
+
+// Names of instruments are strings without a list.
+static HeapClassRegistration<StdString> gTagClass(kTagClass, "Tag", kStringClass, "DDO ");
 
 BasicObject* ContentOfContainer(const BasicObject*) {
     return nullptr;

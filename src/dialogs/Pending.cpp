@@ -1,5 +1,7 @@
 // No panel runs as a dialog yet.
 #include "dialogs/Dialogs.h"
+#include "dialogs/FileDialog.h"
+#include "dialogs/TimeDialog.h"
 
 void DlgDispatchEvent(ObjectHeap*, DoitStep, uint32_t, ActionRecord*, uint32_t) {}
 bool DlgDispatchMouseEvent(ObjectHeap*, DoitStep, const WEvent&, uint32_t) {
@@ -13,4 +15,14 @@ MgErr ShowVIPropertiesDialog(VirtualInstrument*) {
 }
 bool PanelFocusOnClick(const ObjectHeap*) {
     return false;
+}
+
+// The user cannot choose a file yet.
+MgErr FileDialogSinglePath(const FileDialogRequest&, PathRef*) {
+    return kFileDialogCancelled;
+}
+
+// Nor a time.
+MgErr PickTimeDialog(std::string_view, ATime128*) {
+    return kTimeDialogCancelled;
 }

@@ -133,6 +133,17 @@ struct ToolRecord {  // an event as objects see it
     uint32_t modifiers;
 };
 
+// A value that is being stepped, as long as its arrow is held: see panel/IncDec.h.
+struct StepRecord {
+    int32_t state = 0;             // StepState; 0: none
+    int32_t start = -1, end = -1;  // what is selected in the control's text; -1: it isn't edited
+    uint16_t radix = 10, mode = 0;
+    uint32_t startMs = 0, progress = 0;
+    int32_t ticks = 0;
+    void* data = nullptr;  // where the control has its value
+    alignas(16) uint8_t value[16] = {}, least[16] = {}, most[16] = {}, increment[16] = {}, working[16] = {};
+};
+
 // What goes with an action. It is made new for each event; the numbers say for which actions a field is.
 struct ActionRecord : ObjMessage {  // partID, partOrder: of what was hit, or has answered
     WEvent event = {};
@@ -170,9 +181,7 @@ struct ActionRecord : ObjMessage {  // partID, partOrder: of what was hit, or ha
         BasicObject* object;
         uint32_t options, mode;
     } grab = {};  // 12
-    struct {
-        int32_t state, start, end;
-    } step = {};  // 14, 146, 147
+    StepRecord step;  // 14, 146, 147
     struct {
         int32_t vertical, horizontal;
     } scroll = {};  // 126, 166

@@ -12,6 +12,8 @@
 #include "heapobjs/Part.h"
 #include "tdcore/TDImpPtr.h"
 
+struct ValueRange;  // panel/DataRanges.h
+
 // Message 26: a value for the control that is selected, pasted or dropped there.
 struct NewValueMessage : ObjMessage {
     static constexpr int32_t kCode = 26;
@@ -72,16 +74,18 @@ public:
     // something else leaves the control as it is, and sounds.
     uint32_t TakeValue(const TDImpPtr& type, const void* value);
 
+    void TakeFocusAfterClick();  // in panels where clicks give it to any control
+
     virtual void DrawFocusFrame(Point offset);  // with the current pen
     virtual bool CanAcceptTypeCode(uint16_t) const { return true; }
     virtual bool CanAcceptType(const TDImpPtr&) const { return true; }
     virtual void SetElementData(void*, void*) {}  // of a container, where an element has its value
     virtual bool QueryFlag40000() const;
+    virtual bool GetValueRange(ValueRange*) const { return false; }  // of a number; false: it has none
 
 protected:
     void DrawMarks();  // what lies over a control that has drawn itself: the frame of the focus, grey when disabled
     MgErr UseType(TDImpPtr type);  // a new control has values of it, and is their name
-    void TakeFocusAfterClick();    // in panels where clicks give it to any control
 
 private:
     enum WheelState : uint8_t { kWheelIsAway, kWheelEnters, kWheelIsArmed };

@@ -6,6 +6,7 @@
 #include "dialogs/Dialogs.h"
 #include "heapobjs/Actions.h"
 #include "heapobjs/DDO.h"
+#include "heapobjs/LabelEditing.h"
 #include "heapobjs/OHExtension.h"
 #include "heapobjs/ObjWatcher.h"
 #include "heapobjs/PropCall.h"
@@ -120,7 +121,8 @@ uint32_t DDO::Doit(DoitStep at, uint32_t action, ActionRecord& record) {
         at && at->part == kObjectItself && at->kind == FourCC("DDO ") && (!at->object || at->object == this);
     if (isForItself) {
         record.partID = record.partOrder = 0;
-        const uint32_t reply = DoitItself(action, record);
+        const uint32_t reply =
+            action == kMenuCommandAction ? DoTextCommand(this, at, record) : DoitItself(action, record);
         return !self || reply & kReplyFailed ? reply : DDOCheckReply(this, record.partID, reply);
     }
     const bool isKey = record.event.what == weKey || record.event.what == weKeyRepeat;

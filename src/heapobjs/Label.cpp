@@ -1,14 +1,24 @@
 #include "heapobjs/Label.h"
 
 #include <algorithm>
+#include <climits>
 #include <cstring>
 #include <string>
 
 #include "QXManager/Colors.h"
 #include "QXManager/Fonts.h"
 #include "QXManager/TextRecord.h"
+#include "dialogs/Dialogs.h"
 #include "editor/osupport.h"
+#include "execsupp/TextResults.h"
+#include "heapobjs/LabelEditing.h"
+#include "heapobjs/LabelLinks.h"
+#include "panel/Blinking.h"
 #include "panel/HeapObjSaveTable.h"
+#include "panel/PanelDrawing.h"
+#include "panel/PanelQueries.h"
+#include "panel/PanelState.h"
+#include "panel/PartProperties.h"
 #include "panel/SavedText.h"
 #include "panel/loaddata.h"
 
@@ -54,32 +64,54 @@ void Label::SetTextRect(const Rect& frame) {
     TSetRect(textRec, &frame);
 }
 
-uint32_t Label::Size(const Rect* r, int32_t changedPart) {
+// What the text needs; of an empty one, what a letter would.
+Rect Label::NaturalFrame(const Rect& frame) {
     constexpr int32_t kLargest = 16000;
+    const uint32_t flags = TGetFlags(textRec);
+    const bool isEmpty = !(*GetText())->cnt;
+    if (isEmpty) TSetText(textRec, reinterpret_cast<const uint8_t*>("v"), 1);
+    const uint32_t layout = (flags & kTextLayout) == kUnwrappedLimited ? kFitToTextLimited : kFitToText;
+    Rect natural;
+    TSetFlags(textRec, (flags & ~uint32_t{kTextLayout}) | layout, false);
+    TGetTextBounds(textRec, &natural, nullptr);
+    TSetFlags(textRec, flags, false);
+    if (isEmpty) TSetText(textRec, nullptr, 0);
+    TSetRect(textRec, &frame);  // it has become as large as its text
+    Rect out = frame;
+    if (objFlags & kFitsWidth) {
+        out.left = natural.left;
+        out.right = int16_t(std::min<int32_t>(natural.right, natural.left + kLargest));
+    }
+    if (!(objFlags & kFitsHeight)) return out;
+    out.top = natural.top;
+    out.bottom = int16_t(std::min<int32_t>(natural.bottom, natural.top + kLargest));
+    if (partID == kOtherLabelPart) out.bottom = std::max(out.bottom, frame.bottom);
+    if (RectHeight(&out) < kLargest || !partID) return out;
+    objFlags &= ~uint32_t{kFitsWidth | kFitsHeight};  // too much to be shown at once
+    TSetFlags(textRec, (flags & ~uint32_t{kTextLayout}) | kWrapWords | kVerticalBar | kSmallBars, false);
+    return out;
+}
+
+uint32_t Label::Size(const Rect* r, int32_t changedPart) {
+    constexpr uint16_t kInTheMiddle = kMoveWithLeft | kMoveWithRight | kMoveWithTop | kMoveWithBottom;
     if (!textRec) return Cosmetic::Size(r, changedPart);
+    const Rect old = bounds;
     Rect frame;
     TGetOuterRect(textRec, &frame);
     if (r) {
         frame = {int16_t(frame.top + r->top - bounds.top), int16_t(frame.left + r->left - bounds.left),
                  int16_t(frame.bottom + r->bottom - bounds.bottom), int16_t(frame.right + r->right - bounds.right)};
     } else if (objFlags & (kFitsWidth | kFitsHeight)) {
-        const uint32_t flags = TGetFlags(textRec);
-        Rect natural;
-        TSetFlags(textRec, (flags & ~uint32_t{kTextLayout}) | kFitToText, false);
-        TGetTextBounds(textRec, &natural, nullptr);
-        TSetFlags(textRec, flags, false);
-        TSetRect(textRec, &frame);  // it has become as large as its text
-        if (objFlags & kFitsWidth) {
-            frame.left = natural.left;
-            frame.right = int16_t(std::min<int32_t>(natural.right, natural.left + kLargest));
-        }
-        if (objFlags & kFitsHeight) {
-            frame.top = natural.top;
-            frame.bottom = int16_t(std::min<int32_t>(natural.bottom, natural.top + kLargest));
-        }
+        const Rect natural = NaturalFrame(frame);
+        const bool staysCentred = masterPart && (howGrow & 0xF) == kInTheMiddle;
+        const int32_t right = staysCentred ? (frame.left + frame.right - natural.left - natural.right) / 2 : 0;
+        const int32_t down = staysCentred ? (frame.top + frame.bottom - natural.top - natural.bottom) / 2 : 0;
+        frame = natural;
+        DOffsetRect(&frame, right, down);
     }
     SetTextRect(frame);
     if (r) bounds = *r;
+    gPanelState.lastRect = old;
     objFlags |= kObjMoved;
     return 0;
 }
@@ -88,11 +120,17 @@ uint32_t Label::SetColors(int32_t part, int32_t order, uint32_t fore, uint32_t b
     constexpr int16_t kFixedColors = 81;
     constexpr uint32_t kBack = 0x200;
     if (partID == kFixedColors) return 0;
-    if (textRec && mask & kBack) TSetFontAndColor(textRec, nullptr, &back, false);
+    if (textRec && mask & kBack) {
+        TSetFontAndColor(textRec, nullptr, &back, false);
+        const uint32_t flags = TGetFlags(textRec) & ~uint32_t{kExtraMargin};
+        const bool standsAlone = !partID || partID == kLabelPart;  // with a background it keeps away from the edges
+        if (standsAlone) TSetFlags(textRec, back == kNoColor ? flags : flags | kExtraMargin, false);
+    }
     return Cosmetic::SetColors(part, order, fore, back, mask);
 }
 
 MgErr Label::Dispose(int32_t mode) {
+    ForgetEdit();
     if (textRec) TDispose(std::exchange(textRec, nullptr));
     return Cosmetic::Dispose(mode);
 }
@@ -111,16 +149,57 @@ void Label::RedirectToScratch() {
 void Label::Draw(void* data, int32_t mode) {
     if (IsHidden()) return;
     Cosmetic::Draw(data, mode);
-    if (textRec) DDrawTextRec(textRec, 0);
+    if (!textRec) return;
+    TextRecord* copy = HyperlinkLabelCopy(this);
+    if (mode == kDrawBlinkOn && !LabelIsEdited(this)) {
+        const BlinkColors colors = GetBlinkColors();
+        if (!copy) copy = TDuplicate(textRec, true);
+        if (copy) SetWholeTextColors(copy, &colors.fore, &colors.back);
+    }
+    DDrawTextRec(copy ? copy : textRec, 0);
+    if (copy) TDispose(copy);
 }
 
+// Logs grow at their end: of a long text only what differs is laid out again.
+
+static int32_t CommonBeginning(const uint8_t* a, const uint8_t* b, int32_t length) {
+    constexpr int32_t kBlock = 4096;
+    int32_t same = 0;
+    while (length - same >= kBlock && !std::memcmp(a + same, b + same, kBlock)) same += kBlock;
+    while (same < length && a[same] == b[same]) same++;
+    while (same > 0 && same < length && (a[same] & 0xC0) == 0x80) same--;  // whole characters
+    return same;
+}
+static MgErr ReplaceText(TextRecord* text, const LStr& now) {
+    constexpr int32_t kLong = 4096;
+    const LStr& old = **TGetText(text);
+    if (old.cnt < kLong || now.cnt < kLong || TIsActive(text) || TGetRunCount(text))
+        return TSetText(text, now.str, now.cnt);
+    const int32_t same = CommonBeginning(old.str, now.str, std::min(old.cnt, now.cnt));
+    int32_t start, end;
+    TGetSelection(text, &start, &end);
+    TSetSelection(text, same, old.cnt);
+    TInsert(text, now.str + same, now.cnt - same);
+    TSetSelection(text, start, end);
+    return (*TGetText(text))->cnt == now.cnt ? kErrNone : MgErr{kErrNoMemory};
+}
+
+bool Label::ShowText(const LStr& text) {
+    if (!textRec) return false;
+    if (LabelIsEdited(this) && !PutEditAside() && objFlags & kTextHasChanged) return false;
+    const LStr* const old = *GetText();
+    if (!(objFlags & (kBackslashCodes | kInAngleBrackets))) {
+        if (old->cnt == text.cnt && !std::memcmp(old->str, text.str, size_t(text.cnt))) return false;
+        return !::ReplaceText(textRec, text);
+    }
+    const std::string before(reinterpret_cast<const char*>(old->str), size_t(old->cnt));
+    return !SetText(text.str, text.cnt) && TextOf(GetText()) != before;
+}
 uint32_t Label::DisplayVal(const void*, const void* value, int32_t) {
     static constexpr LStr kNoText = {};
-    const LStr& text = value ? *static_cast<const LStr*>(value) : kNoText;
-    const LStrHandle old = GetText();
-    if (old && (*old)->cnt == text.cnt && !std::memcmp((*old)->str, text.str, size_t(text.cnt))) return 0;
-    if (SetText(text.str, text.cnt)) return kReplyFailed;
-    if (IsHidden()) return 0;
+    const bool isNew = ShowText(value ? *static_cast<const LStr*>(value) : kNoText);
+    if ((!isNew && !gPanelState.displayUnchanged) || !ObjIsShown(this)) return 0;
+    if (isNew && LabelIsEdited(this) && PanelFocusOnClick(heap)) TSetSelection(textRec, 0, INT_MAX);
     oUpdate(this, 0);
     return kReplyRedrawn;
 }

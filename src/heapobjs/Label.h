@@ -30,13 +30,23 @@ public:
     void Draw(void* data, int32_t mode) override;
     uint32_t ShowHide(int32_t partID, int32_t mode, ActionRecord& record, int32_t* status) override;
     uint32_t DisplayVal(const void* old, const void* text, int32_t form) override;  // an LStr
+    uint32_t Mouse(const ToolRecord& tool, DoitStep at, ActionRecord& record) override;
+    uint32_t Doit(DoitStep at, uint32_t action, ActionRecord& record) override;
+    uint32_t Message(int32_t code, ObjMessage& message) override;
+    uint32_t Property(PropCall& call) override;
+    uint32_t Method(MethodCall& call) override;
     void RedirectToScratch() override;
 
     MgErr SetText(const uint8_t* text, int32_t length);  // as its flags show it
     LStrHandle GetText() const;                          // the record's own; null without one
+    bool ShowText(const LStr& text);  // whether it is another one now; what the user is changing stays
 
 private:
     void SetTextRect(const Rect& frame);
+    Rect NaturalFrame(const Rect& frame);
+    // While the elements of an array are drawn, of which one is being edited: see DoEditText.
+    bool PutEditAside();
+    void ForgetEdit();
 };
 
 // The text of an object's label, or of a label itself; false, and an empty text, when there is none.

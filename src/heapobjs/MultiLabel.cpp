@@ -3,10 +3,16 @@
 #include <algorithm>
 #include <string>
 
+#include "QXManager/Fonts.h"
+#include "QXManager/TextRecord.h"
 #include "execsupp/TextResults.h"
+#include "heapobjs/LabelEditing.h"
 #include "heapobjs/OHExtension.h"
+#include "mgcore/Strings.h"
 #include "panel/DisplayText.h"
 #include "panel/HeapObjSaveTable.h"
+#include "panel/PanelQueries.h"
+#include "panel/PanelState.h"
 
 static HeapClassRegistration<MultiLabel> gMultiClass(kMultiLabelClass, "MultiLabel", kLabelClass, "COSM");
 static HeapClassRegistration<NumericLabel> gNumericClass(kNumericLabelClass, "Numeric Label", kLabelClass, "COSM");
@@ -47,6 +53,59 @@ MgErr MultiLabel::ReplaceText(int32_t i) {
     ConstPStr const text = i >= 0 && i < TextCount() ? CPStrIndex(buf, i) : kNone;
     return SetText(text + 1, text[0]);
 }
+MgErr MultiLabel::SetEntry(int32_t i, std::string_view text) {
+    if (i < 0 || i >= TextCount()) {
+        DbgMsg(kDWarn) << "bad mlabel length";
+        return kErrBadArg;
+    }
+    size_t length = 0;
+    while (length < text.size()) {  // whole characters
+        const size_t next = length + MBCharLength(text.data() + length, text.size() - length);
+        if (next > 255) break;
+        length = next;
+    }
+    uint8_t entry[256];
+    entry[0] = uint8_t(length);
+    std::copy_n(text.data(), length, entry + 1);
+    return CPStrReplace(buf, entry, i);
+}
+
+uint32_t MultiLabel::Size(const Rect* r, int32_t changedPart) {
+    const bool fits = objFlags & (kFitsWidth | kFitsHeight);
+    if (r || !fits || !textRec || TextCount() < 2 || heap->kind != kPanelHeap) return Label::Size(r, changedPart);
+    const std::string shown(TextOf(GetText()));
+    int32_t start, end;
+    TGetSelection(textRec, &start, &end);
+    Rect all = {};
+    uint32_t reply = 0;
+    for (int32_t i = 0; i < TextCount() && !reply; i++) {
+        ConstPStr const text = CPStrIndex(buf, i);
+        if (SetText(text + 1, text[0])) return kReplyFailed;
+        reply = Label::Size(nullptr, changedPart);
+        i ? DUnionRect(&bounds, &all) : void(all = bounds);
+    }
+    TSetText(textRec, reinterpret_cast<const uint8_t*>(shown.data()), int32_t(shown.size()));
+    TSetSelection(textRec, start, end);
+    return reply ? reply : Label::Size(&all, changedPart);
+}
+
+// Only where panels are edited.
+uint32_t MultiLabel::Mouse(const ToolRecord& tool, DoitStep at, ActionRecord& record) {
+    return HeapTakesAllInput(heap) ? Label::Mouse(tool, at, record) : Cosmetic::Mouse(tool, at, record);
+}
+// A text that was edited is the one that the owner's value says; that of a button also while it is pressed.
+uint32_t MultiLabel::Doit(DoitStep at, uint32_t action, ActionRecord& record) {
+    const uint32_t reply = Label::Doit(at, action, record);
+    if (action != kEventAction || reply & kReplyFailed || !(reply & kReplyTextEdited)) return reply;
+    constexpr int16_t kThreeStateText = 110;
+    const std::string text(TextOf(GetText()));
+    if (SetEntry(index, text)) return reply;
+    const int32_t pressed = partID == kButtonTextPart ? index + 2 : partID == kThreeStateText ? index + 3 : -1;
+    if (pressed >= 0 && pressed < TextCount()) SetEntry(pressed, text);
+    Size(nullptr, 0);
+    return reply;
+}
+
 MgErr MultiLabel::EndLoadData(HeapLoad& load) {
     if (buf) Show(uint32_t(std::exchange(index, -1)));
     return Label::EndLoadData(load);
@@ -68,6 +127,7 @@ uint32_t MultiLabel::DisplayVal(const void*, const void* data, int32_t) {
 MgErr NumericLabel::ShowValue(const void* data) {
     constexpr uint32_t kStaysEmpty = 0x10000000;
     constexpr size_t kLongest = 1024;
+    if (LabelIsEdited(this) && objFlags & kTextHasChanged && !gPanelState.arrayElement) return kErrNone;
     std::string text;
     if (!(objFlags & kStaysEmpty) && HeapGetVI(heap) && owner) {
         const TDImpPtr type = ObjGetTDR(owner);
@@ -79,6 +139,32 @@ MgErr NumericLabel::ShowValue(const void* data) {
     const LStrHandle old = GetText();
     if (old && TextOf(old) == text) return kErrNone;
     return SetText(reinterpret_cast<const uint8_t*>(text.data()), int32_t(text.size()));
+}
+static int32_t LineCount(std::string_view text) {
+    int32_t lines = 1;
+    for (size_t i = 0; i < text.size(); i++) {
+        if (text[i] != '\r' && text[i] != '\n') continue;
+        lines++;
+        const char other = text[i] == '\r' ? '\n' : '\r';
+        if (i + 1 < text.size() && text[i + 1] == other) i++;
+    }
+    return lines;
+}
+uint32_t NumericLabel::Size(const Rect* r, int32_t changedPart) {
+    constexpr uint32_t kBoth = kFitsWidth | kFitsHeight;
+    if (r || !textRec || !(objFlags & kBoth)) return Label::Size(r, changedPart);
+    if ((objFlags & kBoth) == kBoth) return Label::Size(nullptr, changedPart);
+    const std::string_view text = TextOf(GetText());
+    Point32 line;
+    const std::string_view measured = text.empty() ? "v" : text.substr(0, text.find_first_of("\r\n"));
+    TMeasureText(reinterpret_cast<const uint8_t*>(measured.data()), int32_t(measured.size()), TGetFont(textRec), &line);
+    Rect frame;
+    TGetOuterRect(textRec, &frame);
+    const int32_t insets = RectHeight(&bounds) - RectHeight(&frame);
+    const int32_t height = LineCount(format ? TextOf(format) : "%0.2f") * line.v + insets;
+    Rect place = bounds;
+    place.bottom = int16_t(std::min(place.top + height, int32_t{INT16_MAX}));
+    return Label::Size(&place, changedPart);
 }
 void NumericLabel::Draw(void* data, int32_t mode) {
     if (data) ShowValue(data);

@@ -1,5 +1,7 @@
 // Labels whose text comes from their owner's value.
 #pragma once
+#include <string_view>
+
 #include "heapobjs/Label.h"
 #include "qxrt/Strings.h"
 
@@ -11,11 +13,15 @@ public:
     const HeapObjSaveTable& SaveTable() const override { return Table(); }
     static const HeapObjSaveTable& Table();
     MgErr EndLoadData(HeapLoad& load) override;
+    uint32_t Size(const Rect* r, int32_t changedPart) override;  // null: so that each of its texts has room
+    uint32_t Mouse(const ToolRecord& tool, DoitStep at, ActionRecord& record) override;
+    uint32_t Doit(DoitStep at, uint32_t action, ActionRecord& record) override;
     void Draw(void* data, int32_t mode) override;  // data: a 16-bit index, or null for the same as before
     uint32_t DisplayVal(const void* old, const void* data, int32_t form) override;
 
     int32_t TextCount() const { return buf ? (*buf)->cnt : 0; }
-    MgErr ReplaceText(int32_t i);  // shows it anew, also when it is the same one
+    MgErr ReplaceText(int32_t i);                      // shows it anew, also when it is the same one
+    MgErr SetEntry(int32_t i, std::string_view text);  // cut at 255 bytes
 
 private:
     bool Show(uint32_t wanted);  // the index is pinned; whether the text is another one now
@@ -26,8 +32,10 @@ public:
     LStrHandle format;  // owned; null stands for "%0.2f"
 
     const HeapObjSaveTable& SaveTable() const override;
+    uint32_t Size(const Rect* r, int32_t changedPart) override;  // null: as many lines as its format has
     void Draw(void* data, int32_t mode) override;  // data: the owner's value, or null for the same text as before
     uint32_t DisplayVal(const void* old, const void* data, int32_t form) override;
+    uint32_t Property(PropCall& call) override;
 
 private:
     MgErr ShowValue(const void* data);

@@ -1,5 +1,6 @@
 // Classes that have no functions of their own yet: their objects are what their nearest ancestor here is. They are
 // loaded with the fields that it knows, and show the parts that they have. Whoever builds a class removes its line.
+#include "controls/Numeric.h"
 #include "heapobjs/DDO.h"
 #include "heapobjs/MultiLabel.h"
 
@@ -22,34 +23,29 @@ static HeapClassRegistration<BasicObject> gBasicObjects[] = {
 static HeapClassRegistration<Cosmetic> gSceneDisplayClass(352, "SceneDisplayCosm", 9, "COSM");
 static HeapClassRegistration<MultiLabel> gBigMultiLabelClass(kBigMultiLabelClass, "BigMultiLabel", kMultiLabelClass,
                                                              "COSM");
-static HeapClassRegistration<DDO> gDDOs[] = {
-    {80, "Numeric", 77, "DDO "},
-    {81, "String", 77, "DDO "},
-    {82, "Array", 77, "DDO "},
-    {85, "RefNum", 270, "DDO "},
+static HeapClassRegistration<StdNumeric> gNumerics[] = {
     {86, "Color Box", 80, "DDO "},
-    {87, "Ring", 80, "DDO "},
     {88, "Slide", 80, "DDO "},
     {89, "Knob", 88, "DDO "},
-    {91, "Path", 77, "DDO "},
+    {101, "Color Ramp", 80, "DDO "},
+};
+static HeapClassRegistration<DDO> gDDOs[] = {
+    {82, "Array", 77, "DDO "},
+    {85, "RefNum", 270, "DDO "},
     {92, "Table", 77, "DDO "},
     {94, "Graph/Chart", 77, "DDO "},
     {95, "Picture", 77, "DDO "},
     {96, "Pixmap", 77, "DDO "},
     {97, "UserItem", 77, "DDO "},
     {100, "Type Definition", 77, "DDO "},
-    {101, "Color Ramp", 80, "DDO "},
     {105, "Listbox", 77, "DDO "},
-    {148, "Tag", 81, "DDO "},
     {171, "OleVariant", 77, "DDO "},
     {175, "ActiveX Container", 77, "DDO "},
-    {181, "Combo Box", 81, "DDO "},
     {184, "MeasurementData", 77, "DDO "},
     {194, "QxVariant", 77, "DDO "},
     {195, "Tab Control", 77, "DDO "},
     {200, "Tab Array", 77, "DDO "},
     {207, "SubPanelControl", 77, "DDO "},
-    {223, "Time Stamp", 77, "DDO "},
     {225, "Table Control", 233, "DDO "},
     {226, "Digital Table", 233, "DDO "},
     {230, "Listbox Control", 234, "DDO "},

@@ -55,6 +55,7 @@ enum HeapClassId : int32_t {
     kPartClass = 201,
     kSubPanelClass = 207,
     kGridClass = 210,
+    kTimeStampClass = 223,
     kNumericLabelClass = 224,
     kTableControlClass = 225,
     kListboxControlClass = 230,

@@ -68,7 +68,6 @@ MgErr Refuse(const char* why) {
 
 // A time stamp of zero is one that was never set. It shows as the moment before the first that can be.
 constexpr int64_t kNeverSet = -9593251201;  // a second before 1600
-constexpr int32_t kTimeStampClass = 223;
 
 struct Number {
     TDImpPtr type;
@@ -122,7 +121,9 @@ MgErr ReadTime(const DisplayFormat& display, char point, std::string_view* text,
     return kErrNone;
 }
 
-bool IsBlank(std::string_view text) { return text.find_first_not_of(' ') == std::string_view::npos; }
+bool IsBlank(std::string_view text) {
+    return text.find_first_not_of(' ') == std::string_view::npos;
+}
 
 // An integer may be typed as "2.7", and becomes 3; what is too large becomes the largest.
 bool ReadPlainNumber(std::string_view text, const TDImpPtr& type, int16_t code, char point, void* out) {

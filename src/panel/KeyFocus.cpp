@@ -8,6 +8,7 @@
 #include "controls/ObjectState.h"
 #include "dialogs/Dialogs.h"
 #include "heapobjs/FPDCO.h"
+#include "heapobjs/LabelEditing.h"
 #include "heapobjs/OHExtension.h"
 #include "heapobjs/ObjWatcher.h"
 #include "heapobjs/SuperCluster.h"
@@ -42,7 +43,8 @@ void ClearKeyFocus(ObjectHeap* heap) {
     OHExtension* const extension = HeapExtension(heap);
     if (!extension) return;
     BasicObject* const object = std::exchange(extension->keyFocus, nullptr);
-    extension->editObject = nullptr;
+    BasicObject* const text = std::exchange(extension->editObject, nullptr);
+    if (ObjIsKindOf(text, kLabelClass)) EndLabelEdit(static_cast<Label*>(text));
     if (extension->volatileFields) delete std::exchange(extension->volatileFields->focusPath, nullptr);
     if (!object) return;
     if (object->objFlags & kObjHasFocus) {
@@ -295,6 +297,21 @@ static uint32_t GiveToFocus(ObjectHeap* heap, ActionRecord& record) {
     return reply;
 }
 
+// The shortcuts of the menus that panels have no menu bar for; 0 for others.
+static int32_t EditCommandOf(const InputEvent& key) {
+    if (key.virtualKey >= vkCut && key.virtualKey <= vkPaste) return kCutCommand + (key.virtualKey - vkCut);
+    if (key.virtualKey != vkAscii || !(key.modifiers & kMenuModifier)) return 0;
+    switch (key.character | 0x20) {  // also with Caps Lock
+        case 'x':
+            return kCutCommand;
+        case 'c':
+            return kCopyCommand;
+        case 'v':
+            return kPasteCommand;
+        default:
+            return 0;
+    }
+}
 static uint32_t GiveKey(const WEvent& key, ObjectHeap* heap) {
     const uint16_t code = key.input.virtualKey;
     const BasicObject* const focus = FocusOf(heap);
@@ -312,8 +329,8 @@ static uint32_t GiveKey(const WEvent& key, ObjectHeap* heap) {
         WBeep();
         return 0;
     }
-    if (focus && code >= vkCut && code <= vkPaste) {
-        record.popUp.itemID = kCutCommand + (code - vkCut);
+    if (const int32_t command = focus && !isBound ? EditCommandOf(key.input) : 0) {
+        record.popUp.itemID = command;
         SendToFocus(heap, kMenuCommandAction, record);
         return 1;
     }

@@ -4,6 +4,7 @@
 
 #include "QXManager/DisplayFormat.h"
 #include "qxrt/Strings.h"
+#include "windows/Input.h"
 
 std::string GetValidNumericChars(const TDImpPtr& type, const DisplayFormat& format) {
     const auto withDigits = [&](const char* digits, const char* fixedPoint) {
@@ -40,4 +41,19 @@ std::string GetValidNumericChars(const TDImpPtr& type, const DisplayFormat& form
 size_t FindInvalidNumericChar(std::string_view text, const TDImpPtr& type, const DisplayFormat& format) {
     const std::string valid = GetValidNumericChars(type, format);
     return valid.empty() ? text.size() : std::min(text.find_first_not_of(valid), text.size());
+}
+
+bool NumericKeyAllowed(const InputEvent& key, const TDImpPtr& type, const DisplayFormat& format, std::string_view shown,
+                       std::string_view pasted) {
+    static constexpr uint16_t kAlways[] = {vkClear, vkEnter,   vkUp,     vkDown,       vkLeft,
+                                           vkRight, vkDelete,  vkHome,   vkEnd,        vkCut,
+                                           vkCopy,  vkRestore, vkFinish, vkFlashCaret, vkEscape};
+    const std::string valid = GetValidNumericChars(type, format);
+    const auto isValid = [&](char c) {
+        return valid.empty() || valid.find(c) != std::string::npos || shown.find(c) != std::string_view::npos;
+    };
+    if (key.virtualKey == vkAscii) return key.character < 128 && isValid(char(key.character));
+    if (key.virtualKey == vkPaste)
+        return std::all_of(pasted.begin(), pasted.end(), [&](char c) { return c == ' ' || isValid(c); });
+    return std::find(std::begin(kAlways), std::end(kAlways), key.virtualKey) != std::end(kAlways);
 }

@@ -5,7 +5,8 @@
 
 #include "QXManager/Images.h"
 #include "glyphs/Glyphs.h"
-#include "heapobjs/BasicObject.h"
+#include "heapobjs/Templates.h"
+#include "mgcore/MGAppInterface.h"
 #include "mgcore/MemoryManager.h"
 #include "mgcore/ResourceManager.h"
 #include "panel/loaddata.h"
@@ -24,14 +25,54 @@ static MgErr MakeOwnImage(int32_t* image) {
     if (!err) Owners()[own] = 1;
     return err;
 }
+
+// Pictures of the engine's resource file, by their numbers. They are loaded once, and stay.
+//
+//     2000 to 2109  pieces of one picture, which a list of rectangles cuts out: both have the number 129
+//     3000 to 3091  pictures 11500 and on
+//     7000 to 7171  icons 140 and on
+static int32_t LoadPiece(RFReader& file, int32_t piece) {
+    constexpr int32_t kPictureKind = 17, kPicture = 129;
+    static int32_t picture = -1;
+    if (picture < 0 && ILoadImage(file, kPictureKind, kPicture, &picture, false)) picture = 0;
+    ObjTemplate list(FourCC("Rct#"), kPicture);
+    if (!picture || piece >= list.Data().ReadUInt16()) return 0;
+    Rect part = {};
+    for (int32_t i = 0; i <= piece; i++) part = list.ReadRect();
+    int32_t image = 0;
+    return list.Data().Status() || ICreateSubImage(picture, &part, &image) ? 0 : image;
+}
+static int32_t PanelImageByIndex(int32_t index) {
+    static constexpr struct { int32_t first, last, resource; } kPictures[] = {{3000, 3091, 11500}, {7000, 7171, 140}};
+    static std::map<int32_t, int32_t> loaded;
+    if (const auto found = loaded.find(index); found != loaded.end()) return found->second;
+    const uint32_t resources = MGApp() ? MGApp()->GetAppResFile() : 0;
+    if (!resources) return 0;
+    RFReader file(resources);
+    int32_t image = 0;
+    if (index >= 2000 && index <= 2109) image = LoadPiece(file, index - 2000);
+    for (const auto& pictures : kPictures) {
+        if (index >= pictures.first && index <= pictures.last)
+            LoadPanelImage(&file, pictures.resource + index - pictures.first, &image);
+    }
+    if (!image) DbgMsg(kDPrintf) << "bad image index " << index;
+    return loaded[index] = image;
+}
+
 int32_t GetPanelImage(int32_t index) {
-    int32_t image = GetGlyphImage(index);  // the only ones there are yet
+    constexpr int32_t kFirstPiece = 2000;
+    if (!index) return 0;
+    if (index < kFirstGlyph) index += kFirstPiece - 1;  // the first ones have two numbers
+    if (index > kLastGlyph) return PanelImageByIndex(index);
+    int32_t image = GetGlyphImage(index);
     return !image || !GlyphHasState(image) || !MakeOwnImage(&image) ? image : 0;
 }
 
 void PlacePanelImage(int32_t image, const Rect& bounds) {
     Point ends[2] = {};
-    if (!image || !GlyphHasState(image) || IProcImagePoints(image, ends, nullptr) || ends[0].h || ends[0].v || ends[1].h || ends[1].v) return;
+    if (!image || !GlyphHasState(image) || IProcImagePoints(image, ends, nullptr) || ends[0].h || ends[0].v ||
+        ends[1].h || ends[1].v)
+        return;
     ProcImageParams params = {};
     Rect place = bounds;
     params.rect = &place;

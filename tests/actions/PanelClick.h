@@ -82,6 +82,18 @@ inline void SendButton(WindHandle window, int type, int x, int y, unsigned butto
     event.xbutton.time = 1000;
     XSendEvent(gDisplay, WGetXWindow(window), 0, 0, &event);
 }
+inline void SendKey(WindHandle window, KeySym symbol, unsigned state = 0) {
+    XEvent event = {};
+    event.xkey.display = gDisplay;
+    event.xkey.window = WGetXWindow(window);
+    event.xkey.keycode = XKeysymToKeycode(gDisplay, symbol);
+    event.xkey.state = state;
+    event.xkey.time = MilliSecs();
+    for (const int type : {KeyPress, KeyRelease}) {
+        event.type = type;
+        XSendEvent(gDisplay, event.xkey.window, 0, 0, &event);
+    }
+}
 inline void Click(WindHandle window, int x, int y, unsigned button = 1) {
     SendButton(window, ButtonPress, x, y, button);
     SendButton(window, ButtonRelease, x, y, button);

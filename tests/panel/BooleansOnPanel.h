@@ -34,14 +34,7 @@ protected:
     }
 
     void Key(KeySym symbol, unsigned state = 0) const {
-        XEvent event = {};
-        event.xkey.type = KeyPress;
-        event.xkey.display = gDisplay;
-        event.xkey.window = WGetXWindow(window);
-        event.xkey.keycode = XKeysymToKeycode(gDisplay, symbol);
-        event.xkey.state = state;
-        event.xkey.time = MilliSecs();
-        XSendEvent(gDisplay, event.xkey.window, 0, 0, &event);
+        SendKey(window, symbol, state);
         WindowsFixture::Pump();
     }
 

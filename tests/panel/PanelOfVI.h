@@ -37,7 +37,7 @@ inline std::string StreamOfPanel(int32_t controls) {
         out.Object(SaveTag("ddo"), kNumericClass, uid + 1).Int(SaveTag("typeDesc"), i + 1);
         part(82, 30 * i + 10, 10, 20, 100);
         out.Array(SaveTag("partsList"), 1).Object(kArrayElementTag, kNumericLabelClass, uid + 2);
-        part(11, 0, 0, 20, 100);
+        part(10, 0, 0, 20, 100);
         out.Value(SaveTag("format"), "%d");
         out.Open(SaveTag("textRec"), {{kClassAttribute, 1}}).Int(2, 0).Value(3, "").Shorts(4, {0, 0, 20, 100});
         out.Value(5, HeapStream::Number(0xFFFFFF)).Close(SaveTag("textRec"));

@@ -1,0 +1,276 @@
+#include "controls/ComboBox.h"
+
+#include <algorithm>
+#include <cstring>
+
+#include "QXManager/Colors.h"
+#include "QXManager/TextRecord.h"
+#include "actions/EventContexts.h"
+#include "controls/TextBoxes.h"
+#include "editor/osupport.h"
+#include "execsupp/TextResults.h"
+#include "heapobjs/LabelEditing.h"
+#include "heapobjs/ObjWatcher.h"
+#include "heapobjs/PropCall.h"
+#include "heapobjs/Templates.h"
+#include "panel/DoitPaths.h"
+#include "panel/HeapObjSaveTable.h"
+#include "panel/PanelDrawing.h"
+#include "panel/loaddata.h"
+#include "saveload/ObjectLoaders.h"
+#include "tdcore/SharedTDs.h"
+#include "tdcore/TDArray.h"
+#include "windows/EventQueue.h"
+#include "windows/Input.h"
+
+static HeapClassRegistration<StdComboBox> gClass(kComboBoxClass, "Combo Box", kStringClass, "DDO ");
+
+static const SaveField kFields[] = {
+    Saved<&StdComboBox::selLabFlags>("selLabFlags", kSaveInt32),
+    Saved<&StdComboBox::selLabData>("selLabData", kSaveInt32),
+    Saved<&StdComboBox::cboxTdOffset>("cboxTdOffset", kSaveInt32),
+    SavedByClass("comboBoxIndex"),
+    SavedByClass("comboBoxValues"),
+};
+const HeapObjSaveTable& StdComboBox::SaveTable() const {
+    static const HeapObjSaveTable table(kFields, &DDO::Table());
+    return table;
+}
+SaveLoadErr StdComboBox::LoadObjectData(HeapLoad& load, const SLTag& tag, const SaveField& field) {
+    struct Loader final : IGenericArrayLoader {
+        explicit Loader(LStrArrayHandle* to) : texts(to) {}
+        SaveLoadErr SetSize(int32_t size) override { return MgErrToSaveLoadErr(LStrArraySetSize(texts, size)); }
+        SaveLoadErr LoadElement(LoadFormat& reader, int32_t i) override { return reader.ReadLStr(&(**texts)->elt[i]); }
+        LStrArrayHandle* texts;
+    };
+    if (tag.id == SaveTag("comboBoxIndex")) return load.reader.ReadInt32(&currentItem);
+    if (tag.id == SaveTag("comboBoxValues")) return Loader(&values).Load(load.reader);
+    return StdString::LoadObjectData(load, tag, field);
+}
+
+// The template has only the options.
+BasicObject* StdComboBox::Init(Point place, int16_t templateId) {
+    if (!StdString::Init(place, templateId)) return nullptr;
+    ObjTemplate from(FourCC("SLbO"), templateId);
+    if (!from) return nullptr;
+    selLabFlags = from.Data().ReadUInt32();
+    currentItem = -1;
+    if (Part* list = FindPart(this, kItemListPart)) {
+        list->masterPart = kFramePart;
+        ShowHideComboParts(this, false);
+    } else {
+        selLabFlags &= ~uint32_t{kMatchesCase};
+    }
+    return from.Data().Status() ? nullptr : this;
+}
+MgErr StdComboBox::Dispose(int32_t mode) {
+    LStrArraySetSize(&values, 0);
+    return StdString::Dispose(mode);
+}
+MgErr StdComboBox::CompleteCopy(BasicObject* source, int32_t mode) {
+    const LStrArrayHandle from = std::exchange(values, nullptr);
+    if (MgErr err = StdString::CompleteCopy(source, mode)) return err;
+    const int32_t count = from ? (*from)->cnt : 0;
+    if (MgErr err = count ? LStrArraySetSize(&values, count) : MgErr{kErrNone}) return err;
+    for (int32_t i = 0; i < count; i++) {
+        const std::string_view text = TextOf((*from)->elt[i]);
+        if (MgErr err = LStrFromPtr(&(*values)->elt[i], int32_t(text.size()), text.data())) return err;
+    }
+    return kErrNone;
+}
+
+// Items. The list beside the text has their names.
+
+std::vector<TextItem> StdComboBox::GetComboItems() const {
+    constexpr uint32_t kItemNames = 0x6337409;
+    std::vector<TextItem> items;
+    if (Part* const list = FindPart(this, kItemListPart)) {
+        QXLocalValue names(MakeArrayTD(1, GetStringTDR()));
+        PropEntry entry;
+        entry.id = kItemNames;
+        entry.type = names.type;
+        entry.data = names.data;
+        PropCall call;
+        call.prop = &entry;
+        list->Property(call);
+        const auto count = call.error ? 0 : int32_t(names.ArrayElementCount());
+        for (int32_t i = 0; i < count; i++) {
+            items.emplace_back();
+            names.Element(i).GetString(&items.back().name);
+        }
+    }
+    const int32_t own = items.empty() && values ? (*values)->cnt : 0;  // without names they speak for themselves
+    for (int32_t i = 0; i < own; i++) items.push_back({std::string(TextOf((*values)->elt[i])), false, 0});
+    return items;
+}
+std::string StdComboBox::ValueOfItem(int32_t index, const std::vector<TextItem>& items) const {
+    const bool hasOwn = values && index < (*values)->cnt;
+    return hasOwn ? std::string(TextOf((*values)->elt[index])) : items[size_t(index)].name;
+}
+
+const LStr& StdComboBox::NameOfValue(const LStr& value) {
+    static std::vector<int32_t> buffer;  // with the length first
+    const std::string_view text = TextOf(value.str, value.cnt);
+    const std::vector<TextItem> items = GetComboItems();
+    const auto count = int32_t(items.size());
+    const int32_t first = currentItem >= 0 && currentItem < count ? currentItem : 0;
+    currentItem = -1;
+    for (int32_t i = 0; i < count && currentItem < 0; i++)
+        if (ValueOfItem((first + i) % count, items) == text) currentItem = (first + i) % count;
+    if (currentItem < 0) return value;
+    const std::string& name = items[size_t(currentItem)].name;
+    buffer.assign(name.size() / sizeof(int32_t) + 2, 0);
+    buffer[0] = int32_t(name.size());
+    std::memcpy(buffer.data() + 1, name.data(), name.size());
+    return *reinterpret_cast<const LStr*>(buffer.data());
+}
+MgErr StdComboBox::StoreTyped(const uint8_t* text, int32_t length) {
+    const std::vector<TextItem> items = GetComboItems();
+    currentItem = FindTextItem(items, TextOf(text, length), currentItem, selLabFlags);
+    if (currentItem < 0) return StoreText(text, length);
+    const std::string value = ValueOfItem(currentItem, items);
+    return StoreText(reinterpret_cast<const uint8_t*>(value.data()), int32_t(value.size()));
+}
+uint32_t StdComboBox::TakeItem(int32_t index, const std::vector<TextItem>& items) {
+    if (index < 0 || index >= int32_t(items.size()) || !items[size_t(index)].IsChoice()) return 0;
+    const std::string value = ValueOfItem(index, items);
+    currentItem = index;
+    if (StoreText(reinterpret_cast<const uint8_t*>(value.data()), int32_t(value.size()))) return kReplyFailed;
+    if (Label* text = TextPart()) text->objFlags &= ~uint32_t{kTextHasChanged};
+    return kReplyValueChanged | DisplayObjNow(this, nullptr, owner->DataPtr(this, 0), 0);
+}
+uint32_t StdComboBox::Step(int32_t by) {
+    const std::vector<TextItem> items = GetComboItems();
+    const auto count = int32_t(items.size());
+    int32_t index = currentItem;
+    if (index < 0 && TextPart()) index = FindTextItemByPrefix(items, TextOf(TextPart()->GetText()), 0, 0).index;
+    const int32_t direction = by < 0 ? -1 : 1;
+    for (int32_t left = std::min(std::abs(by), count); left > 0; left--) {
+        int32_t next = index + direction;
+        while (next >= 0 && next < count && !items[size_t(next)].IsChoice()) next += direction;
+        if (next < 0 || next >= count) break;
+        index = next;
+    }
+    return index == currentItem ? 0 : TakeItem(index, items);
+}
+
+// The mouse and the keys.
+
+uint32_t StdComboBox::OpenMenu(int32_t menu, Point where) {
+    Label* const text = TextPart();
+    if (menu != kItemsMenu || !text) return StdString::OpenMenu(menu, where);
+    const std::vector<TextItem> items = GetComboItems();
+    const ObjWatcher self(this);
+    const int32_t chosen = DoSelLabelMenu(text, items, currentItem);
+    return self && chosen >= 0 ? TakeItem(chosen, items) : 0;
+}
+uint32_t StdComboBox::Mouse(const ToolRecord& tool, DoitStep at, ActionRecord& record) {
+    const uint32_t action = StdString::Mouse(tool, at, record);
+    if (!action || tool.kind == kHitTestTool) return action;
+    const Label* const text = TextPart();
+    const bool isInText = text && DPtInRect(PackPoint(tool.where), &text->bounds);
+    if (action == kWheelAction) {
+        InitDoitRec(at, this, FourCC("DDO "), kObjectItself, 0);
+        return isInText ? action : uint32_t{kSwallowedAction};
+    }
+    const bool isButton = action == kTrackAction && record.partID == kDropDownPart;
+    const bool isMenuOnly = tool.kind == kPressTool && isInText && text->objFlags & kNoTextEdit && PartIsOperable(this);
+    if (!isButton && !isMenuOnly) return action;
+    InitDoitRec(at, this, FourCC("DDO "), kObjectItself, 0);
+    record.popUp.menuID = kItemsMenu;
+    return kPopUpClickAction;
+}
+uint32_t StdComboBox::Doit(DoitStep at, uint32_t action, ActionRecord& record) {
+    const bool isForItself = at && at->part == kObjectItself && at->kind == FourCC("DDO ");
+    const bool isKey = action == kEventAction && (record.event.what == weKey || record.event.what == weKeyRepeat);
+    const uint16_t key = record.event.input.virtualKey;
+    if (isForItself && PartIsOperable(this)) {
+        if (action == kWheelAction) return Step(-record.scroll.vertical);
+        if (isKey && (key == vkUp || key == vkDown)) return kReplyTrackOn | Step(key == vkUp ? -1 : 1);
+    }
+    const ObjWatcher self(this);
+    const uint32_t reply = StdString::Doit(at, action, record);
+    const bool isTyped = isForItself && isKey && key == vkAscii && record.event.input.character >= ' ';
+    Label* const text = self && isTyped && reply & kReplyTyped ? TextPart() : nullptr;
+    if (text) CompleteSelLabel(text, GetComboItems(), currentItem, selLabFlags);
+    return reply;
+}
+
+// Without items its button is grey.
+void StdComboBox::Draw(void* data, int32_t mode) {
+    StdString::Draw(data, mode);
+    Part* const button = FindPart(this, kDropDownPart);
+    if (!ObjIsKindOf(button, kCosmeticClass) || button->IsHidden() || !GetComboItems().empty()) return;
+    Rect inside = button->bounds;
+    DInsetRect(&inside, 1, 1);
+    const uint32_t color = static_cast<Cosmetic*>(button)->bgColor;
+    PaintRectOrGreyOut(inside, color == kNoColor ? GetObjCanvasColor(this, kCanvasColor) : color, true);
+}
+
+// What programs can ask of it.
+
+uint32_t StdComboBox::OptionProperty(uint32_t option, PropCall& call) {
+    if (call.IsRead()) return call.Give((selLabFlags & option) != 0);
+    selLabFlags = call.TakeBool() ? selLabFlags | option : selLabFlags & ~option;
+    if (option == kTakesOtherTexts) DropUnknownValue();
+    return kReplyLookChanged;
+}
+void StdComboBox::DropUnknownValue() {
+    if (selLabFlags & kTakesOtherTexts) return;
+    NameOfValue(ShownValue(ShownValueOf(this)));
+    if (currentItem < 0) MakeCurValueDefault(this, false);
+}
+// Names, or clusters of a name and a value.
+uint32_t StdComboBox::ItemsProperty(bool withValues, PropCall& call) {
+    QXDataPtr all = call.Value();
+    if (!all.data || !all.type.IsArray()) return 0;
+    const std::vector<TextItem> items = GetComboItems();
+    if (call.IsRead()) {
+        if (MgErr err = all.SetArraySize(int32_t(items.size()))) return call.Fail(err);
+        for (int32_t i = 0; i < int32_t(items.size()); i++) {
+            QXDataPtr one = all.Element(i);
+            const MgErr err = (withValues ? one.Element(0) : one).SetString(items[size_t(i)].name);
+            if (err) return call.Fail(err);
+            if (withValues)
+                if (MgErr failed = one.Element(1).SetString(ValueOfItem(i, items))) return call.Fail(failed);
+        }
+        return 0;
+    }
+    const auto count = int32_t(std::min<int64_t>(all.ArrayElementCount(), INT32_MAX));
+    if (MgErr err = LStrArraySetSize(&values, count)) return call.Fail(err);
+    for (int32_t i = 0; i < count; i++) {
+        std::string text;
+        const QXDataPtr one = all.Element(i);
+        if (MgErr err = (withValues ? one.Element(1) : one).GetString(&text)) return call.Fail(err);
+        if (MgErr err = LStrFromPtr(&(*values)->elt[i], int32_t(text.size()), text.data())) return call.Fail(err);
+    }
+    oUpdate(this, 0);
+    return kReplyRedrawn | kReplyLookChanged;
+}
+
+uint32_t StdComboBox::Property(PropCall& call) {
+    enum Id : uint32_t {
+        kTakesOthers = 0x6347002,
+        kNames,
+        kNamesAndValues,
+        kUnused,
+        kCase,
+        kFirst,
+    };
+    const uint32_t id = call.Id();
+    if (id < kTakesOthers || id > kFirst || id == kUnused) return StdString::Property(call);
+    call.partID = partID;
+    call.partOrder = partOrder;
+    if (!call.IsRead() && StrictTypeDefBlocksWrite(this, call)) return call.Fail(kPropInStrictTypeDef);
+    switch (id) {
+        case kNames:
+        case kNamesAndValues:
+            return ItemsProperty(id == kNamesAndValues, call);
+        case kCase:
+            return OptionProperty(kMatchesCase, call);
+        case kFirst:
+            return OptionProperty(kTakesFirstMatch, call);
+        default:
+            return OptionProperty(kTakesOtherTexts, call);
+    }
+}

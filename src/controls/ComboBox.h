@@ -1,0 +1,40 @@
+// A string with a list of texts to choose from. Each has a name that shows and a value of its own, which mostly is the
+// same. Whether the user may type others is an option.
+#pragma once
+#include "controls/String.h"
+#include "heapobjs/SelectionLabels.h"
+#include "qxrt/Strings.h"
+
+class StdComboBox final : public StdString {
+public:
+    uint32_t selLabFlags;  // ItemOptions
+    int32_t selLabData;
+    int32_t cboxTdOffset;    // only in older files
+    int32_t currentItem;     // -1: the value is none of them
+    LStrArrayHandle values;  // owned; null for none. There may be fewer than items: then a name is the value
+
+    const HeapObjSaveTable& SaveTable() const override;
+    SaveLoadErr LoadObjectData(HeapLoad& load, const SLTag& tag, const SaveField& field) override;
+    BasicObject* Init(Point place, int16_t templateId) override;
+    MgErr Dispose(int32_t mode) override;
+    MgErr CompleteCopy(BasicObject* source, int32_t mode) override;
+    uint32_t Mouse(const ToolRecord& tool, DoitStep at, ActionRecord& record) override;
+    uint32_t Doit(DoitStep at, uint32_t action, ActionRecord& record) override;
+    uint32_t Property(PropCall& call) override;
+    void Draw(void* data, int32_t mode) override;
+
+    std::vector<TextItem> GetComboItems() const;
+
+protected:
+    const LStr& NameOfValue(const LStr& value) override;
+    MgErr StoreTyped(const uint8_t* text, int32_t length) override;
+    uint32_t OpenMenu(int32_t menu, Point where) override;
+
+private:
+    std::string ValueOfItem(int32_t index, const std::vector<TextItem>& items) const;
+    uint32_t TakeItem(int32_t index, const std::vector<TextItem>& items);
+    uint32_t Step(int32_t by);
+    uint32_t OptionProperty(uint32_t option, PropCall& call);
+    uint32_t ItemsProperty(bool withValues, PropCall& call);
+    void DropUnknownValue();
+};

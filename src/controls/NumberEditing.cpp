@@ -1,0 +1,375 @@
+#include "controls/NumberEditing.h"
+
+#include <algorithm>
+#include <climits>
+#include <string>
+
+#include "QXManager/Images.h"
+#include "QXManager/TextRecord.h"
+#include "actions/EventContexts.h"
+#include "controls/Numeric.h"
+#include "controls/ObjectState.h"
+#include "controls/TextBoxes.h"
+#include "editor/DocMods.h"
+#include "editor/osupport.h"
+#include "execsupp/TextResults.h"
+#include "heapobjs/LabelEditing.h"
+#include "heapobjs/MultiCosmetic.h"
+#include "heapobjs/MultiLabel.h"
+#include "heapobjs/OHExtension.h"
+#include "heapobjs/ObjWatcher.h"
+#include "heapobjs/PropCall.h"
+#include "heapobjs/ResizeParts.h"
+#include "panel/DataRanges.h"
+#include "panel/DisplayFields.h"
+#include "panel/DisplayText.h"
+#include "panel/DoitPaths.h"
+#include "panel/IncDec.h"
+#include "panel/KeyFocus.h"
+#include "panel/NumericChars.h"
+#include "panel/PanelQueries.h"
+#include "panel/PanelState.h"
+#include "panel/Replies.h"
+#include "panel/SystemLook.h"
+#include "panel/TrackedObject.h"
+#include "undo/Backups.h"
+#include "windows/EventQueue.h"
+#include "windows/Input.h"
+
+static constexpr uint32_t kStaysEmpty = 0x10000000;  // of the text, until there is a new value
+
+NumericLabel* NumberTextOf(const DDO* control) {
+    Part* const part = control->partsList ? FindPart(control, kNumberTextPart) : nullptr;
+    auto* const text = ObjIsKindOf(part, kNumericLabelClass) ? static_cast<NumericLabel*>(part) : nullptr;
+    return text && text->textRec ? text : nullptr;
+}
+std::string_view NumberFormatOf(const NumericLabel* text) {
+    return text && text->format ? TextOf(text->format) : "%0.2f";
+}
+const void* ShownNumber(const DDO* control) {
+    return control->owner ? control->owner->DataPtr(const_cast<DDO*>(control), 2) : nullptr;
+}
+
+// New values.
+
+uint32_t ShowNewNumber(DDO* control) {
+    void* const data = control->owner ? control->owner->DataPtr(control, 0) : nullptr;
+    if (!data) return kReplyFailed;
+    uint32_t reply = kReplyValueChanged;
+    if (control->partID == kValueDisplayPart)
+        CoerceDigitalDisplay(control);
+    else if (control->dsw & DDO::kRangeBits)
+        reply |= RangeStatusFlag(control, data);
+    const PanelStateScope again(gPanelState.displayUnchanged, true);
+    return reply | DisplayObjNow(control, nullptr, data, 0);
+}
+
+uint32_t CommitNumberText(DDO* control) {
+    NumericLabel* const text = NumberTextOf(control);
+    const TDImpPtr type = SingleNumberType(control);
+    void* const data = control->owner ? control->owner->DataPtr(control, 0) : nullptr;
+    if (!text || !type || !data) return kReplyFailed;
+    alignas(16) uint8_t typed[32] = {};
+    if (type.DataSize() > sizeof typed) return kReplyFailed;
+    if (ScanDataFromDisplay(NumberFormatOf(text), TextOf(text->GetText()), type, data, typed, control))
+        return ShowNewNumber(control) & ~uint32_t{kReplyValueChanged};  // as it was
+    if (control->partID != kIndexDisplayPart && BkUpDSObject(control->heap, control, 0)) return kReplyFailed;
+    if (type.CopyData(typed, data)) return kReplyFailed;
+    text->objFlags &= ~kStaysEmpty;
+    return ShowNewNumber(control);
+}
+
+// The selection, while the text is edited.
+
+static bool HasKeys(const DDO* control, const NumericLabel* text) {
+    const OHExtension* const extension = HeapExtension(control->heap);
+    return extension && extension->keyFocus && (extension->keyFocus == control || extension->keyFocus == text);
+}
+static void NoteSelection(const DDO* control, StepRecord& step) {
+    NumericLabel* const text = NumberTextOf(control);
+    step.start = step.end = -1;
+    if (text && HasKeys(control, text) && LabelIsEdited(text)) TGetSelection(text->textRec, &step.start, &step.end);
+}
+static void Select(NumericLabel* text, int32_t start, int32_t end) {
+    TSetSelection(text->textRec, start, end);
+    oUpdate(text, 0);
+}
+static int32_t LengthOf(const NumericLabel* text) {
+    return (*text->GetText())->cnt;
+}
+static std::vector<DisplayField> FieldsOf(const DDO* control, const NumericLabel* text) {
+    const void* const value = ShownNumber(control);
+    return value ? GetDisplayFields(NumberFormatOf(text), SingleNumberType(control), value, control)
+                 : std::vector<DisplayField>();
+}
+static void SelectField(NumericLabel* text, const DisplayField& field, StepRecord& step) {
+    step.start = field.start + (field.timeCode == 'u');  // behind the point
+    step.end = field.end;
+    Select(text, step.start, step.end);
+}
+
+static uint32_t StepNow(DDO* control, ActionRecord& record) {
+    NumericLabel* const text = NumberTextOf(control);
+    StepRecord& step = record.step;
+    const ObjWatcher lives(control);
+    uint32_t typed = 0;
+    if (text && text->objFlags & kTextHasChanged) {  // it is from there that the user steps
+        text->objFlags &= ~uint32_t{kTextHasChanged};
+        typed = CommitNumberText(control);
+        if (!lives) return kReplyFailed;
+        NoteSelection(control, step);
+    }
+    const bool isSelected = text && step.end >= 0;
+    const int32_t length = isSelected ? LengthOf(text) : 0;
+    const std::vector<DisplayField> fields = isSelected ? FieldsOf(control, text) : std::vector<DisplayField>();
+    const DisplayField* const field = FieldAt(fields, step.end);
+    const uint32_t reply = IncDecUpdateSNum(control, record);
+    if (!lives || !(reply & kReplyValueChanged) || !isSelected) return reply | typed;
+    if (field && field->timeCode) {
+        const std::vector<DisplayField> now = FieldsOf(control, text);
+        const auto index = size_t(field - fields.data());
+        if (index < now.size()) SelectField(text, now[index], step);
+        return reply | typed;
+    }
+    const int32_t newLength = LengthOf(text), longer = newLength - length;
+    if (step.start == 0 && step.end == length) {
+        step.end = newLength;
+    } else if (step.end > 0) {
+        step.start = std::clamp(step.start + longer, 0, newLength);
+        step.end = std::clamp(step.end + longer, 0, newLength);
+    }
+    Select(text, step.start, step.end);
+    return reply | typed;
+}
+
+// Arrows that are held.
+
+static void ShowArrow(BasicObject* arrow, bool isPressed) {
+    const int16_t face = isPressed;
+    if (ObjIsKindOf(arrow, kCosmeticClass)) DisplayObjNow(arrow, nullptr, &face, 0);
+}
+static uint32_t HoldArrow(DDO* control, ActionRecord& record, uint32_t reply) {
+    StepRecord& step = record.step;
+    if (record.event.what == weAbortTrack || record.event.what == weMouseUp) {
+        const ObjWatcher lives(control);
+        BasicObject* const arrow = GetTrackedObj();
+        SetTrackedObj(nullptr);
+        ShowArrow(arrow, false);
+        step.state = kNoStep;
+        if (lives && record.event.what == weMouseUp) control->TakeFocusAfterClick();
+        return reply & ~uint32_t{kReplyTrackOn};
+    }
+    if (!PartIsOperable(control) || ObjIsHidden(control, true)) return reply & ~uint32_t{kReplyTrackOn};
+    const bool isFirst = step.state == kStepUp || step.state == kStepDown;
+    if (isFirst) {
+        NoteSelection(control, step);
+        ShowArrow(GetTrackedObj(), true);
+    }
+    const ObjWatcher lives(control);
+    const uint32_t stepped = StepNow(control, record);
+    if (!lives || stepped & kReplyFailed) return kReplyFailed;
+    if (isFirst) step.state = step.state == kStepUp ? kStepUpAgain : kStepDownAgain;
+    return reply | stepped | kReplyTrackOn;
+}
+
+static uint32_t StepOnce(DDO* control, ActionRecord& record, bool up) {
+    if (!PartIsOperable(control) || ObjIsHidden(control, true) ||
+        (ObjIsDisabled(control, true) && !HeapTakesAllInput(control->heap)) || !ObjOnEnabledTabPages(control))
+        return 0;
+    record.step = {};
+    record.step.state = up ? kStepUp : kStepDown;
+    NoteSelection(control, record.step);
+    return StepNow(control, record);
+}
+
+// Keys.
+
+static bool IsKey(const WEvent& event) {
+    return event.what == weKey || event.what == weKeyRepeat;
+}
+
+// Of a time that is edited, the arrow keys to the sides go from field to field.
+static bool GoToField(const DDO* control, NumericLabel* text, bool forward) {
+    const std::vector<DisplayField> fields = FieldsOf(control, text);
+    if (fields.empty() || fields[0].format.display.conversion != 'T') return false;
+    StepRecord selection;
+    TGetSelection(text->textRec, &selection.start, &selection.end);
+    const auto at = std::find_if(fields.begin(), fields.end(), [&](const DisplayField& field) {
+        return RangesOverlap(field.start, field.end, selection.start, selection.end);
+    });
+    if (at == fields.end()) return true;
+    const auto next = forward ? std::min(at + 1, fields.end() - 1) : at == fields.begin() ? at : at - 1;
+    SelectField(text, *next, selection);
+    return true;
+}
+
+static bool IsAccepted(const DDO* control, const NumericLabel* text, const ActionRecord& record) {
+    const TDImpPtr type = SingleNumberType(control);
+    if (!type || type.HasUnits()) return true;  // with the name of a unit
+    std::string shown;
+    for (const FormatSegment& part : ParseFormatText(NumberFormatOf(text))) {
+        if (part.isText) shown += part.text;
+    }
+    std::string_view pasted;
+    if (record.event.input.virtualKey == vkPaste && record.text.record) pasted = TextOf(TGetText(record.text.record));
+    for (const FormatSegment& part : ParseFormatText(NumberFormatOf(text))) {
+        if (!part.isText && !part.error && part.display.conversion != '.')
+            return NumericKeyAllowed(record.event.input, type, part.display, shown, pasted);
+    }
+    return true;
+}
+
+static uint32_t TakeTextEvent(DDO* control, ActionRecord& record, uint32_t reply) {
+    NumericLabel* const text = NumberTextOf(control);
+    if (!text) return reply;
+    InputEvent& key = record.event.input;
+    const bool isKey = IsKey(record.event), isOperable = PartIsOperable(control);
+    if (isKey && IsReturnKey(record.event)) key.virtualKey = vkEnter;
+    if (isKey && HasKeys(control, text) && !(reply & ~uint32_t{kReplyTrackOn})) {
+        if ((key.virtualKey == vkUp || key.virtualKey == vkDown) && isOperable) {
+            const ObjWatcher lives(control);
+            const uint32_t stepped = StepOnce(control, record, key.virtualKey == vkUp);
+            return lives ? reply | stepped | kReplyTrackOn : stepped;
+        }
+        if ((key.virtualKey == vkLeft || key.virtualKey == vkRight) && LabelIsEdited(text) &&
+            GoToField(control, text, key.virtualKey == vkRight))
+            return reply | kReplyTrackOn;
+    }
+    constexpr uint32_t kClicks = kDoubleClick | kTripleClick;
+    if (record.event.what == weMouseDown && (key.modifiers & kClicks) == kDoubleClick) {  // a part of a time
+        const std::vector<DisplayField> fields = FieldsOf(control, text);
+        const DisplayField* const field = FieldAt(fields, record.text.start + 1);
+        if (field && field->format.display.conversion == 'T') {
+            record.text.start = field->start;
+            record.text.end = field->end;
+        }
+    }
+    const bool isForFocus = key.virtualKey >= vkFocusForward && key.virtualKey <= vkAttrFocus;
+    if (isKey && !isForFocus && !IsAccepted(control, text, record)) return kReplyTrackOn;
+    const ObjWatcher lives(control);
+    reply = LabelPartDoit(control, text, kNumberTextPart, record, reply);
+    if (!lives) return reply;
+    if (reply & (kReplyTextEdited | kReplyResized)) record.partID = kNumberTextPart;
+    return DDOCheckReply(control, kNumberTextPart, reply);
+}
+
+uint32_t NumberMouse(DDO* control, DoitStep at, ActionRecord& record, uint32_t action) {
+    if (action == kTrackAction && IsStepArrow(record.partID)) {
+        record.step = {};
+        record.step.state =
+            record.partID == kIncrementPart || record.partID == kSlideIncrementPart ? kStepUp : kStepDown;
+    } else if (action == kEventAction && record.partID == kNumberTextPart) {
+        PutTextEventTarget(control, at, record);
+    } else if (action == kWheelAction && !record.scroll.vertical) {
+        return kSwallowedAction;
+    }
+    return action;
+}
+
+uint32_t NumberDoit(DDO* control, DoitStep at, uint32_t action, ActionRecord& record, uint32_t reply) {
+    const bool isForItself = at && at->part == kObjectItself && at->kind == FourCC("DDO ");
+    const ObjWatcher lives(control);
+    switch (action) {
+        case kWheelAction:
+            return reply | StepOnce(control, record, record.scroll.vertical > 0);
+        case kStepUpAction:
+        case kStepDownAction:
+            return reply | StepOnce(control, record, action == kStepUpAction);
+        case kTrackAction:
+            if (record.step.state && IsStepArrow(record.partID)) return HoldArrow(control, record, reply);
+            if (reply & kReplyTrackOn && (record.event.what == weMouseUp || record.event.what == weAbortTrack)) {
+                SetTrackedObj(nullptr);
+                control->TakeFocusAfterClick();
+                return reply & ~uint32_t{kReplyTrackOn};
+            }
+            return reply;
+        case kEventAction:
+            if (isForItself) reply = TakeTextEvent(control, record, reply);
+            break;
+        default:
+            break;
+    }
+    if (!lives || reply & kReplyFailed || !(reply & kReplyTextEdited) || record.partID != kNumberTextPart) return reply;
+    return (reply & ~uint32_t{kReplyTextEdited}) | CommitNumberText(control);
+}
+
+// The arrows.
+
+MgErr StdNumIsIncDecVisible(const DDO* control, bool* visible) {
+    const Part *const up = FindPart(control, kIncrementPart), *const down = FindPart(control, kDecrementPart);
+    *visible = up && down && !up->IsHidden();
+    if (!up || !down) return kPropNoPart;
+    if (up->IsHidden() != down->IsHidden())
+        DbgMsg(kDWarnInternal) << "StdNumIsIncDecVisible: inc and dec hidden flags don't match";
+    return kErrNone;
+}
+uint32_t SetNumIncDecVisible(DDO* control, bool visible) {
+    if (control->objFlags & kObjIndicator) return kReplyFailed;
+    ShowHidePart(control, kIncrementPart, visible);
+    ShowHidePart(control, kDecrementPart, visible);
+    SetHeapDocMod(control->heap, kPartRestyled);
+    return kReplyLookChanged | kReplyResized;
+}
+
+// Where the arrows leave room, the text takes it, on the side where they were.
+
+static int32_t LookOf(const Part* part) {
+    return ObjIsKindOf(part, kCosmeticClass) ? int32_t(IQueryProcImage(static_cast<const Cosmetic*>(part)->image)) : 0;
+}
+static void MoveLeftEdge(Part* part, int32_t by) {
+    Rect place = part->bounds;
+    place.left = PinnedAdd16(place.left, by);
+    part->Size(&place, 0);
+}
+static void LayOutBesideArrow(DDO* control, bool indicator) {
+    constexpr int32_t kArrowsLeft = 4, kArrowsOutside = 5;
+    Part *const frame = FindPart(control, kFramePart), *const arrow = FindPart(control, kIncrementPart);
+    Part* const ring = FindPart(control, kRingTextPart);
+    Part* const text = ring ? ring : FindPart(control, kNumberTextPart);
+    const int32_t look = LookOf(frame);
+    if (!frame || !arrow || !text || FindPart(control, kRingPicturePart) ||
+        (look != kArrowsLeft && look != kArrowsOutside))
+        return;
+    const Rect a = arrow->bounds, old = text->bounds;
+    Part* const radix = FindPart(control, kFormatPart);
+    const int32_t radixWidth = radix && !radix->IsHidden() ? RectWidth(&radix->bounds) : 0;
+    Rect place = old;
+    if (look == kArrowsLeft) {
+        if (a.left >= old.left) return;
+        place.left = int16_t((indicator ? a.left + 2 : a.right + 5) + radixWidth);
+    } else if (a.bottom <= old.top || a.top >= old.bottom || (a.left >= old.left && a.right <= old.right)) {
+        return;
+    } else if (old.left < a.left) {
+        place.right = int16_t(indicator ? a.right - 1 : a.left - 3);
+        Rect around = frame->bounds;
+        around.right = PinnedAdd16(around.right, place.right - old.right);
+        frame->Size(&around, 0);
+    } else {
+        place.left = int16_t((indicator ? a.left + 2 : a.right + 4) + radixWidth);
+        MoveLeftEdge(frame, place.left - old.left);
+    }
+    const int32_t moved = place.left - old.left;
+    text->Size(&place, 0);
+    if (radix && moved) radix->OffsetBy({0, int16_t(moved)});
+    const int32_t companion = look == kArrowsLeft ? kTextCompanionPart : kGlyphCompanionPart;
+    control->ForEachPart([&](BasicObject* part) {
+        if (part->IsKindOf(kPartClass) && static_cast<Part*>(part)->partID == companion && moved)
+            MoveLeftEdge(static_cast<Part*>(part), moved);
+    });
+}
+
+uint32_t LayOutAsIndicator(DDO* control, bool indicator) {
+    uint32_t changed = 0;
+    if (indicator && !(control->objFlags & StdNumeric::kKeepsArrows)) {
+        changed |= ShowHidePart(control, kIncrementPart, false);
+        changed |= ShowHidePart(control, kDecrementPart, false);
+        control->ResetPartSize();
+        LayOutBesideArrow(control, true);
+    }
+    constexpr int32_t kControlColor = 5, kIndicatorColor = 4;
+    for (const int32_t part : {kNumberTextPart, kRingTextPart, kContentPart, kFramePart}) {
+        if (FindPart(control, part))
+            changed |= SwapControlIndicatorColors(control, indicator, part, kControlColor, kIndicatorColor);
+    }
+    return changed;
+}

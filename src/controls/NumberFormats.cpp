@@ -1,0 +1,98 @@
+#include "controls/NumberFormats.h"
+
+#include <algorithm>
+#include <iterator>
+
+#include "QXManager/DisplayFormat.h"
+#include "QXManager/TimeFormat.h"
+#include "controls/Numeric.h"
+#include "editor/DocMods.h"
+#include "editor/osupport.h"
+#include "execsupp/TextResults.h"
+#include "heapobjs/MultiLabel.h"
+#include "heapobjs/PropCall.h"
+#include "mgcore/DebugStream.h"
+#include "panel/PanelState.h"
+#include "tdutils/TDNumericText.h"
+
+static constexpr std::string_view kLetters = "feeboxtTp";
+static constexpr int32_t kMostDigits[] = {64, 62, 31, 0, 0, 0, 99, 12, 30};  // 0: always none
+
+FormatCodeAndPrecision ParseFormatCode(std::string_view format) {
+    bool isValid;
+    FormatCodeAndPrecision found;
+    int32_t conversions = 0;
+    for (const FormatSegment& part : ParseFormatText(format, &isValid)) {
+        if (part.isText || part.error || part.display.conversion == '.') continue;
+        conversions++;
+        const size_t letter = kLetters.find(part.display.conversion);
+        if (letter == std::string_view::npos) return {};
+        found.code =
+            part.display.engineering && part.display.conversion == 'e' ? int16_t{kEngineeringFormat} : int16_t(letter);
+        found.precision = int16_t(std::clamp(part.Precision(), 0, 0x7FFF));
+    }
+    return isValid && conversions == 1 ? found : FormatCodeAndPrecision();
+}
+
+MgErr FormatCodeToText(FormatCodeAndPrecision wanted, std::string* format) {
+    constexpr MgErr kTooPrecise = 1434, kNoSuchCode = 1435, kNegativePrecision = 1436;
+    if (wanted.code < 0 || wanted.code >= kOtherFormat) return kNoSuchCode;
+    if (wanted.precision < 0) return kNegativePrecision;
+    const int32_t most = kMostDigits[wanted.code];
+    if (most && wanted.precision > most) return kTooPrecise;
+    if (wanted.code == kAbsoluteTimeFormat) {
+        *format = "%<" + DefaultTimeFormat(wanted.precision) + ">T";
+        return kErrNone;
+    }
+    *format = wanted.code == kEngineeringFormat ? "%^." : "%.";
+    *format += std::to_string(most ? wanted.precision : 0);
+    *format += kLetters[size_t(wanted.code)];
+    return kErrNone;
+}
+
+bool FormatSuitsType(std::string_view format, const TDImpPtr& type) {
+    bool isValid;
+    const std::vector<FormatSegment> parts = ParseFormatText(format, &isValid);
+    return isValid && std::all_of(parts.begin(), parts.end(), [&](const FormatSegment& part) {
+               return part.isText || part.display.conversion == '.' ||
+                      TDSupportsFormat(type, part.display.conversion, part.display.precision);
+           });
+}
+
+std::string WithConversion(std::string_view format, char letter) {
+    std::string changed(format);
+    size_t at = 0;
+    for (const FormatSegment& part : ParseFormatText(format)) {
+        if (part.isText || part.error || part.display.conversion == '.') continue;
+        const size_t found = changed.find(part.text, at);
+        if (found == std::string::npos) return {};
+        at = found + part.text.size();
+        changed[at - 1] = letter;
+    }
+    return changed;
+}
+
+MgErr SetNumLabelFormat(NumericLabel* label, std::string_view format, uint32_t* reply) {
+    constexpr uint32_t kFormatChanged = 0x80000C00;
+    *reply = 0;
+    BasicObject* const control = label->owner;
+    if (!control || !label->textRec) return kErrBadArg;
+    if (format == (label->format ? TextOf(label->format) : std::string_view())) return kErrNone;
+    if (!FormatSuitsType(format, SingleNumberType(control))) return kPropBadValue;
+    const auto* const bytes = reinterpret_cast<const uint8_t*>(format.data());
+    if (MgErr err = LStrFromPtr(&label->format, int32_t(format.size()), bytes)) return err;
+    oUpdate(label, 0);
+    const Rect before = label->bounds;
+    const void* const value = control->DataPtr(label, 2);
+    if (value) label->DisplayVal(nullptr, value, 0);
+    label->Size(nullptr, 0);
+    oUpdate(label, 0);
+    if (Part* const radix = FindPart(control, kFormatPart)) oUpdate(radix, 0);
+    SetHeapDocMod(label->heap, kFormatChanged);
+    *reply = kReplyLookChanged | kReplyRedrawn;
+    if (!DEqualRect(&before, &label->bounds)) {
+        gPanelState.lastRect = before;
+        *reply |= kReplyResized;
+    }
+    return kErrNone;
+}

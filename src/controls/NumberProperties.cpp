@@ -1,0 +1,402 @@
+// What programs can ask of numbers and time stamps, and change in them.
+#include "controls/NumberProperties.h"
+
+#include <cstring>
+#include <iterator>
+
+#include "QXManager/TextRecord.h"
+#include "controls/NumberEditing.h"
+#include "controls/NumberFormats.h"
+#include "controls/Numeric.h"
+#include "controls/TimeStamp.h"
+#include "editor/DocMods.h"
+#include "editor/osupport.h"
+#include "execsupp/TextResults.h"
+#include "heapobjs/MultiLabel.h"
+#include "mgcore/ATime128.h"
+#include "panel/DataRanges.h"
+#include "panel/UnitLabels.h"
+#include "qxrt/Numerics.h"
+#include "tdcore/TDNumeric.h"
+#include "tdutils/TDNumericText.h"
+#include "tdutils/Units.h"
+#include "undo/Backups.h"
+
+static constexpr MgErr kWithoutPart = 1072, kNoRange = 1192, kNotFixedPoint = 1086, kOfIndicator = 1157;
+
+static uint32_t UseFormat(DDO* control, NumericLabel* text, const std::string& format, PropCall& call) {
+    uint32_t reply = 0;
+    if (MgErr err = SetNumLabelFormat(text, format, &reply)) return call.Fail(err);
+    if (!reply) return 0;
+    if (reply & kReplyResized) control->Size(nullptr, kNumberTextPart);
+    call.partID = kNumberTextPart;
+    call.partOrder = 0;
+    return reply;
+}
+uint32_t NumberFormatProperty(DDO* control, MgErr withoutText, PropCall& call) {
+    NumericLabel* const text = NumberTextOf(control);
+    if (!text) return call.Fail(withoutText);
+    if (call.IsRead()) {
+        const MgErr err = call.Give(text->format ? *text->format : nullptr);
+        return err ? call.Fail(err) : 0;
+    }
+    std::string format;
+    if (MgErr err = call.Value().GetString(&format)) return call.Fail(err);
+    return UseFormat(control, text, format, call);
+}
+uint32_t NumberPrecisionProperty(DDO* control, MgErr withoutText, PropPair which, PropCall& call) {
+    NumericLabel* const text = NumberTextOf(control);
+    if (!text && call.IsRead()) DbgMsg(kDWarn) << "Bad label in num";
+    if (!text) return call.IsRead() ? GivePair(call, which, 0, 0) : call.Fail(withoutText);
+    const FormatCodeAndPrecision now = ParseFormatCode(NumberFormatOf(text));
+    if (call.IsRead()) return GivePair(call, which, now.code, now.precision);
+    int32_t code = now.code, precision = now.precision;
+    TakePair(call, which, &code, &precision);
+    if (code == now.code && precision == now.precision) return 0;
+    std::string format;
+    if (MgErr err = FormatCodeToText({int16_t(code), int16_t(precision)}, &format)) return call.Fail(err);
+    return UseFormat(control, text, format, call);
+}
+
+uint32_t OutOfRangeProperty(DDO* control, OutOfRangeAction which, PropCall& call) {
+    static constexpr uint16_t kIncrementBits[] = {0, kStepsToNearest, kStepsUp, kStepsDown};
+    const uint16_t steps = control->dsw & kStepsToNearest;
+    int32_t actions[] = {control->dsw & kRaisesToLeast ? 1 : 0, control->dsw & kLowersToMost ? 1 : 0,
+                         steps == kStepsToNearest ? 1
+                         : steps == kStepsUp      ? 2
+                         : steps                  ? 3
+                                                  : 0};
+    static constexpr int32_t kItemOf[] = {0, 1, 0, 2};  // the cluster begins with the minimum
+    QXDataPtr value = call.Value();
+    if (!value.data) return 0;
+    const bool isCluster = which == kAllActions;
+    if (isCluster && (!value.type.IsCluster() || value.ArrayElementCount() != int64_t{std::size(actions)}))
+        return call.Fail(kPropBadValue);
+    for (int32_t i = 0; i < int32_t(std::size(actions)); i++) {
+        if (!isCluster && kItemOf[which] != i) continue;
+        QXDataPtr item = isCluster ? value.Element(i) : value;
+        if (call.IsRead())
+            item.SetInt32(actions[i]);
+        else
+            actions[i] = item.GetInt32();
+    }
+    if (call.IsRead()) return 0;
+    if (uint32_t(actions[0]) > 1 || uint32_t(actions[1]) > 1 || uint32_t(actions[2]) > 3)
+        return call.Fail(kPropBadValue);
+    const auto bits =
+        uint16_t((actions[0] ? kRaisesToLeast : 0) | (actions[1] ? kLowersToMost : 0) | kIncrementBits[actions[2]]);
+    if (bits == (control->dsw & DDO::kRangeBits)) return 0;
+    control->dsw = uint16_t((control->dsw & ~DDO::kRangeBits) | bits);
+    SetHeapDocMod(control->heap, kOutOfRangeActionsChanged);
+    return kReplyRedraw;
+}
+
+uint32_t EmptyNumberProperty(DDO* control, PropCall& call) {
+    constexpr uint32_t kStaysEmpty = 0x10000000;
+    NumericLabel* const text = NumberTextOf(control);
+    if (!text) {
+        if (call.IsRead()) call.Give(false);
+        return call.Fail(kPropNoPart);
+    }
+    if (call.IsRead()) return call.Give((text->objFlags & kStaysEmpty) != 0);
+    text->objFlags &= ~kStaysEmpty;
+    if (call.TakeBool()) {
+        text->objFlags |= kStaysEmpty;
+        text->SetText(nullptr, 0);
+    }
+    oUpdate(control, 0);
+    SetHeapDocMod(control->heap, kLooksChanged);
+    return kReplyLookChanged;
+}
+
+uint32_t IncDecVisibleProperty(DDO* control, PropCall& call) {
+    bool visible;
+    const MgErr err = StdNumIsIncDecVisible(control, &visible);
+    if (call.IsRead()) {
+        call.Give(visible);
+        return err ? call.Fail(err) : 0;
+    }
+    if (control->objFlags & kObjIndicator) return call.Fail(kOfIndicator);
+    if (err) return call.Fail(err);
+    return call.TakeBool() == visible ? 0 : SetNumIncDecVisible(control, call.TakeBool());
+}
+
+static uint32_t PartVisibleProperty(const DDO* control, int32_t partID, PropCall& call) {
+    const Part* const part = FindPart(control, partID);
+    if (!call.IsRead() || !part) return call.Fail(kPropNoPart);
+    return call.Give(!part->IsHidden());
+}
+
+// The range of a number, in the unit that it shows.
+
+namespace {
+
+struct DisplayedRange {
+    double items[3] = {};  // by StdNumeric::RangeItem
+};
+class RangeUnit {
+public:
+    explicit RangeUnit(const DDO* control, const TDImpPtr& type) : m_hasUnit(type.HasUnits()) {
+        if (m_hasUnit) FindUnitLabel(control, type, &m_unit);
+    }
+    double Convert(double value, bool toBase) const {
+        if (m_hasUnit) ConvertUnitValue(&value, toBase, &value, kNumDouble, m_unit);
+        return value;
+    }
+    double ConvertStep(double step, bool toBase) const { return Convert(step, toBase) - Convert(0, toBase); }
+
+private:
+    const bool m_hasUnit;
+    CompiledUnit m_unit;
+};
+
+}  // namespace
+
+static bool GetNumDataRange(const StdNumeric* number, DisplayedRange* out) {
+    ValueRange range;
+    if (!number->GetValueRange(&range)) return false;
+    const RangeUnit unit(number, SingleNumberType(number));
+    out->items[StdNumeric::kMinimum] = unit.Convert(double(range.least), false);
+    out->items[StdNumeric::kMaximum] = unit.Convert(double(range.most), false);
+    out->items[StdNumeric::kIncrement] = unit.ConvertStep(range.increment, false);
+    return true;
+}
+
+static uint32_t SetNumDataRange(StdNumeric* number, const DisplayedRange& old, DisplayedRange range, PropCall& call) {
+    constexpr int32_t kRangeBackup = -1004;
+    double &least = range.items[StdNumeric::kMinimum], &most = range.items[StdNumeric::kMaximum];
+    if (least > most) std::swap(least, most);
+    if (!std::memcmp(&old, &range, sizeof old)) return 0;
+    oPrivateDataBackup(number, kRangeBackup, 0);
+    const TDImpPtr type = SingleNumberType(number);
+    const RangeUnit unit(number, type);
+    for (const auto item : {StdNumeric::kMinimum, StdNumeric::kMaximum, StdNumeric::kIncrement}) {
+        const double wanted = range.items[item];
+        const bool isStep = item == StdNumeric::kIncrement;
+        if (wanted == old.items[item] || (isStep && !(wanted >= 0))) continue;
+        StoreNumber(type, isStep ? unit.ConvertStep(wanted, true) : unit.Convert(wanted, true),
+                    number->GetRangeItem(item).data);
+    }
+    SetHeapDocMod(number->heap, kDataRangeChanged);
+    if (!(number->dsw & DDO::kRangeBits)) return kReplyRedraw;
+    void* const value = number->owner ? number->owner->DataPtr(number, 0) : nullptr;
+    if (!value || BkUpDSObject(number->heap, number, 0)) return call.Fail(kErrBadArg) | kReplyFailed;
+    const uint32_t reply = ShowNewNumber(number);
+    return kReplyRedraw |
+           ((number->dsw & kRangeStatus) == kRangeStatus ? reply : reply & ~uint32_t{kReplyValueChanged});
+}
+
+static uint32_t RangeProperty(StdNumeric* number, int32_t which, PropCall& call) {  // 0: all of it
+    DisplayedRange old;
+    if (!GetNumDataRange(number, &old)) return call.Fail(kNoRange);
+    const QXDataPtr value = call.Value();
+    if (!value.data) return 0;
+    if (!which && (!value.type.IsCluster() || value.ArrayElementCount() != 3)) return call.Fail(kPropBadValue);
+    DisplayedRange range = old;
+    for (int32_t i = 0; i < 3; i++) {
+        if (which && which != i + 1) continue;
+        QXDataPtr item = which ? value : value.Element(i);
+        if (call.IsRead())
+            item.SetDouble(range.items[i]);
+        else
+            range.items[i] = item.GetDouble();
+    }
+    return call.IsRead() ? 0 : SetNumDataRange(number, old, range, call);
+}
+
+static uint32_t CoerceProperty(StdNumeric* number, PropCall& call) {
+    if (call.IsRead()) return call.Give(int32_t{(number->dsw & DDO::kRangeBits) != 0});
+    const int32_t on = call.TakeInt32();
+    if (on != 0 && on != 1) return call.Fail(kPropBadValue);
+    const auto dsw = uint16_t((number->dsw & ~DDO::kRangeBits) | (on ? DDO::kRangeBits : 0));
+    if (dsw == number->dsw) return 0;
+    number->dsw = dsw;
+    SetHeapDocMod(number->heap, kOutOfRangeActionsChanged);
+    return kReplyRedraw;
+}
+
+uint32_t StdNumeric::Property(PropCall& call) {
+    enum Id : uint32_t {
+        kFormatAndPrecision = 0x633B000,
+        kFormat,
+        kPrecision,
+        kRepresentation,
+        kRange,
+        kRangeMinimum,
+        kRangeMaximum,
+        kRangeIncrement,
+        kCoerces,
+        kUnit = 0x633B00A,
+        kActions,
+        kActionAtMaximum,
+        kActionAtMinimum,
+        kActionAtIncrement,
+        kFormatText,
+        kIncrementKey,
+        kDecrementKey,
+        kFixedPointFirst,
+        kFixedPointLast = 0x633B01D,
+        kMark,
+        kHasOverflowStatus,
+        kOverflowVisible,
+        kTextWidth = 0x633BC01,  // of a display
+        kRadixVisible,
+        kText,
+        kArrowsVisible,
+        kDisplayFormatText,
+        kDisplayFormatAndPrecision,
+        kDisplayFormat,
+        kDisplayPrecision,
+        kIsEmpty,
+    };
+    constexpr uint32_t kTextClass = 5, kNumericTextClass = 39;
+    const uint32_t id = call.Id();
+    const bool isOwn = (id >= kFormatAndPrecision && id <= kOverflowVisible && id != 0x633B009) ||
+                       (id >= kTextWidth && id <= kIsEmpty);
+    if (!isOwn) return DDO::Property(call);
+    call.partID = partID;
+    call.partOrder = partOrder;
+    if (!call.IsRead() && StrictTypeDefBlocksWrite(this, call)) return call.Fail(kPropInStrictTypeDef);
+    const TDImpPtr type = SingleNumberType(this);
+    if (!type) return call.Fail(kPropBadValue);
+    switch (id) {
+        case kFormatAndPrecision:
+        case kFormat:
+        case kPrecision:
+            return NumberPrecisionProperty(this, kWithoutPart, PropPair(id - kFormatAndPrecision), call);
+        case kDisplayFormatAndPrecision:
+        case kDisplayFormat:
+        case kDisplayPrecision:
+            return NumberPrecisionProperty(this, kWithoutPart, PropPair(id - kDisplayFormatAndPrecision), call);
+        case kRepresentation:
+            if (!call.IsRead()) return call.Fail(kPropNotReadable);
+            return call.Give(NumericRepresentation(type));
+        case kRange:
+        case kRangeMinimum:
+        case kRangeMaximum:
+        case kRangeIncrement:
+            return RangeProperty(this, int32_t(id - kRange), call);
+        case kCoerces:
+            return CoerceProperty(this, call);
+        case kUnit:
+            return PropertyOfSubObject(FindPart(this, kUnitLabelPart), kTextClass, call);
+        case kActions:
+        case kActionAtMaximum:
+        case kActionAtMinimum:
+        case kActionAtIncrement:
+            return OutOfRangeProperty(this, OutOfRangeAction(id - kActions), call);
+        case kFormatText:
+            return NumberFormatProperty(this, kWithoutPart, call);
+        case kDisplayFormatText:
+            return NumberFormatProperty(this, kPropNoPart, call);
+        case kIncrementKey:
+        case kDecrementKey:
+            return call.Fail(kErrNotSupported);
+        case kMark:
+            return call.IsRead() ? call.Give((objFlags & kMark10000) != 0) : call.Fail(kPropNotReadable);
+        case kOverflowVisible:
+            return call.IsRead() ? PartVisibleProperty(this, kOverflowPart, call) : call.Fail(kPropNotReadable);
+        case kTextWidth:
+            return FindPart(this, kNumberTextPart) || call.IsRead()
+                       ? PartSizeProperty(this, kNumberTextPart, 0, kFirstOfPair, call)
+                       : 0;
+        case kRadixVisible:
+            return PartVisibleProperty(this, kFormatPart, call);
+        case kText:
+            return PropertyOfSubObject(FindPart(this, kNumberTextPart), kNumericTextClass, call);
+        case kArrowsVisible:
+            return IncDecVisibleProperty(this, call);
+        case kIsEmpty:
+            return EmptyNumberProperty(this, call);
+        default: {  // of fixed-point numbers
+            if (!call.IsRead()) return call.Fail(kPropNotReadable);
+            if (!type.IsFixedPoint()) return call.Fail(kNotFixedPoint);
+            const uint32_t which =
+                id == kHasOverflowStatus ? uint32_t{kFixedPointIncludeOverflow} : id - kFixedPointFirst;
+            if (call.prop->data) TDGetProperties(type, which, call.prop->type, call.prop->data);
+            return 0;
+        }
+    }
+}
+
+uint32_t NumericLabel::Property(PropCall& call) {
+    enum Id : uint32_t { kFormatAndPrecision = 0x632E400, kFormat, kPrecision, kFormatText };
+    const uint32_t id = call.Id();
+    if (id < kFormatAndPrecision || id > kFormatText) return Label::Property(call);
+    if (!ObjIsKindOf(owner, kDDOClass)) return call.Fail(kPropUnknown);
+    auto* const control = static_cast<DDO*>(owner);
+    if (!call.IsRead() && StrictTypeDefBlocksWrite(control, call)) return call.Fail(kPropInStrictTypeDef);
+    if (id == kFormatText) return NumberFormatProperty(control, kPropUnknown, call);
+    return NumberPrecisionProperty(control, kWithoutPart, PropPair(id - kFormatAndPrecision), call);
+}
+
+// Time stamps.
+
+uint32_t StdAbsTime::RangeProperty(uint32_t which, PropCall& call) {  // 0: all of it
+    const QXDataPtr value = call.Value();
+    if (!value.data) return 0;
+    if (!which && (!value.type.IsCluster() || value.ArrayElementCount() != 3)) return call.Fail(kPropBadValue);
+    ATime128 limits[] = {absTime_min, absTime_max};
+    double increment = absTime_inc;
+    for (uint32_t i = 0; i < 3; i++) {
+        if (which && which != i + 1) continue;
+        QXDataPtr item = which ? value : value.Element(int32_t(i));
+        if (i == 2) {
+            call.IsRead() ? item.SetDouble(increment) : void(increment = item.GetDouble());
+            continue;
+        }
+        if (!item.type.IsTimestamp()) {
+            DbgMsg(kDWarn) << "StdAbsTime::Property () : ATime128 Min/Max must be timestamp";
+            return kReplyFailed;
+        }
+        call.IsRead() ? item.SetTimestamp(limits[i]) : item.GetTimestamp(&limits[i]);
+    }
+    if (call.IsRead()) return 0;
+    if (!(increment >= 0)) increment = absTime_inc;
+    const bool isSame = !Fixed128Compare(limits[0], absTime_min) && !Fixed128Compare(limits[1], absTime_max) &&
+                        increment == absTime_inc;
+    if (isSame) return 0;
+    absTime_min = limits[0];
+    absTime_max = limits[1];
+    absTime_inc = increment;
+    SetHeapDocMod(heap, kDataRangeChanged);
+    if (!(dsw & kRangeBits)) return kReplyRedraw;
+    const uint32_t reply = BkUpDSObject(heap, this, 0) ? uint32_t{kReplyFailed} : ShowNewNumber(this);
+    return kReplyRedraw | ((dsw & kRangeStatus) == kRangeStatus ? reply : reply & ~uint32_t{kReplyValueChanged});
+}
+uint32_t StdAbsTime::Property(PropCall& call) {
+    enum Id : uint32_t {
+        kFormatText = 0x2C7A800,
+        kRange,
+        kRangeMinimum,
+        kRangeMaximum,
+        kRangeIncrement,
+        kActions,
+        kActionAtMaximum,
+        kActionAtMinimum,
+        kActionAtIncrement,
+        kText,
+        kIsEmpty,
+    };
+    constexpr uint32_t kNumericTextClass = 39;
+    const uint32_t id = call.Id();
+    if (id < kFormatText || id > kIsEmpty) return DDO::Property(call);
+    call.partID = partID;
+    call.partOrder = partOrder;
+    if (!call.IsRead() && StrictTypeDefBlocksWrite(this, call)) return call.Fail(kPropInStrictTypeDef);
+    switch (id) {
+        case kFormatText:
+            return NumberFormatProperty(this, kPropUnknown, call);
+        case kRange:
+        case kRangeMinimum:
+        case kRangeMaximum:
+        case kRangeIncrement:
+            return RangeProperty(id - kRange, call);
+        case kText:
+            return PropertyOfSubObject(FindPart(this, kNumberTextPart), kNumericTextClass, call);
+        case kIsEmpty:
+            return EmptyNumberProperty(this, call);
+        default:
+            return OutOfRangeProperty(this, OutOfRangeAction(id - kActions), call);
+    }
+}

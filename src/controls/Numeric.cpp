@@ -1,0 +1,456 @@
+#include "controls/Numeric.h"
+
+#include <algorithm>
+#include <cstring>
+#include <iterator>
+
+#include "QXManager/DisplayFormat.h"
+#include "controls/NumberEditing.h"
+#include "controls/NumberFormats.h"
+#include "controls/ObjectState.h"
+#include "controls/TextBoxes.h"
+#include "editor/osupport.h"
+#include "glyphs/Glyphs.h"
+#include "heapobjs/GrowRecord.h"
+#include "heapobjs/LabelEditing.h"
+#include "heapobjs/MultiCosmetic.h"
+#include "heapobjs/MultiLabel.h"
+#include "heapobjs/ObjWatcher.h"
+#include "heapobjs/ResizeParts.h"
+#include "heapobjs/Templates.h"
+#include "mgcore/MemoryManager.h"
+#include "mgcore/NumToText.h"
+#include "panel/Blinking.h"
+#include "panel/DataRanges.h"
+#include "panel/DoitPaths.h"
+#include "panel/HeapObjSaveTable.h"
+#include "panel/KeyFocus.h"
+#include "panel/PanelDrawing.h"
+#include "panel/PanelQueries.h"
+#include "panel/PanelState.h"
+#include "panel/TrackedObject.h"
+#include "panel/TypedValues.h"
+#include "panel/loaddata.h"
+#include "tdcore/TDContainer.h"
+#include "tdcore/TDFixedPoint.h"
+#include "tdcore/TDNumeric.h"
+#include "tdutils/TDNumericText.h"
+#include "undo/Backups.h"
+#include "windows/EventQueue.h"
+
+static HeapClassRegistration<StdNumeric> gClass(kNumericClass, "Numeric", kDDOClass, "DDO ");
+
+static const SaveField kFields[] = {SavedByClass("StdNumMin"), SavedByClass("StdNumMax"), SavedByClass("StdNumInc"),
+                                    SavedByClass("format")};
+const HeapObjSaveTable& StdNumeric::Table() {
+    static const HeapObjSaveTable table(kFields, &DDO::Table());
+    return table;
+}
+
+TDImpPtr SingleNumberType(const BasicObject* control) {
+    const TDImpPtr type = ObjGetTDR(control);
+    const TDImpPtr single = type.IsCluster() ? GetEltTDR(type, 0) : type;
+    if (single.IsNumeric() || single.IsTimestamp()) return single;
+    DbgMsg(kDWarnInternal) << "StdNumMeth with non-Numeric type?!?";
+    return nullptr;
+}
+
+// Its range.
+
+bool StdNumeric::MayHaveRange() const {
+    return heap->kind == kPanelHeap && (!partID || partID == kTypeDefControlPart);
+}
+static uint32_t RangeOffset(const TDImpPtr& type, int32_t item) {
+    uint32_t offset = 0;
+    for (int32_t i = 0; i < item; i++) offset = type.AlignOffset(offset + type.DataSize());
+    return offset;
+}
+QXDataPtr StdNumeric::GetRangeItem(RangeItem which) const {
+    const TDImpPtr type = minMaxInc ? SingleNumberType(this) : TDImpPtr();
+    if (!type) return {};
+    return {type, static_cast<uint8_t*>(minMaxInc) + RangeOffset(type, which)};
+}
+MgErr StdNumeric::AllocRange() {
+    const TDImpPtr type = SingleNumberType(this);
+    if (minMaxInc || !type) return kErrNone;
+    minMaxInc = DSNewPClr(RangeOffset(type, 3));
+    return minMaxInc ? kErrNone : MgErr{kErrNoMemory};
+}
+MgErr StdNumeric::MakeRange() {
+    if (minMaxInc || !MayHaveRange() || !typeDesc) return kErrNone;
+    if (MgErr err = AllocRange()) return err;
+    const TDImpPtr type = SingleNumberType(this);
+    if (!type) return kErrNone;
+    double least, most;
+    NumericTypeRange(type, &least, &most);
+    StoreNumber(type, least, GetRangeItem(kMinimum).data);
+    StoreNumber(type, most, GetRangeItem(kMaximum).data);
+    return kErrNone;
+}
+bool StdNumeric::GetValueRange(ValueRange* out) const {
+    const QXDataPtr least = GetRangeItem(kMinimum);
+    if (!least.data || least.type.IsComplex()) return false;
+    out->least = NumberAt(least.type, least.data);
+    out->most = NumberAt(least.type, GetRangeItem(kMaximum).data);
+    out->increment = double(NumberAt(least.type, GetRangeItem(kIncrement).data));
+    return true;
+}
+
+SaveLoadErr StdNumeric::LoadObjectData(HeapLoad& load, const SLTag& tag, const SaveField& field) {
+    int32_t item;
+    switch (tag.id) {
+        case SaveTag("StdNumMin"):
+            item = kMinimum;
+            break;
+        case SaveTag("StdNumMax"):
+            item = kMaximum;
+            break;
+        case SaveTag("StdNumInc"):
+            item = kIncrement;
+            break;
+        case SaveTag("format"): {  // of old versions, whose texts have their own now
+            int16_t unused;
+            return load.reader.ReadInt16(&unused);
+        }
+        default:
+            return DDO::LoadObjectData(load, tag, field);
+    }
+    if (AllocRange()) return kSLNoMemory;
+    const QXDataPtr place = GetRangeItem(RangeItem(item));
+    return place.data ? ReadItemOfType(load.reader, place.type, place.data) : SaveLoadErr{kSLBadArg};
+}
+MgErr StdNumeric::EndLoadData(HeapLoad& load) {
+    if (MgErr err = DDO::EndLoadData(load)) return err;
+    if (!MayHaveRange()) return Dispose(0);
+    return MakeRange();
+}
+MgErr StdNumeric::Dispose(int32_t) {
+    if (minMaxInc) DSDisposePtr(static_cast<UPtr>(std::exchange(minMaxInc, nullptr)));
+    return kErrNone;
+}
+MgErr StdNumeric::CompleteCopy(BasicObject* source, int32_t mode) {
+    minMaxInc = nullptr;
+    if (MgErr err = DDO::CompleteCopy(source, mode)) return err;
+    const auto* const from = static_cast<const StdNumeric*>(source);
+    const TDImpPtr type = from->minMaxInc ? SingleNumberType(from) : TDImpPtr();
+    if (!type) return kErrNone;
+    const uint32_t size = RangeOffset(type, 3);
+    minMaxInc = DSNewPClr(size);
+    if (!minMaxInc) return kErrNoMemory;
+    std::memcpy(minMaxInc, from->minMaxInc, size);
+    return kErrNone;
+}
+
+// 0 u16 type | 2 u16 how it is shown, a KCode
+BasicObject* StdNumeric::Init(Point place, int16_t templateId) {
+    constexpr uint32_t kTemplates = FourCC("SNUM");
+    constexpr int16_t kUsualTemplate = 50;
+    if (!DDO::Init(place, templateId)) return nullptr;
+    ObjTemplate own(kTemplates, templateId), usual(kTemplates, kUsualTemplate);
+    ObjTemplate& from = own ? own : usual;
+    if (!from) return nullptr;
+    const uint16_t code = from.Data().ReadUInt16();
+    const auto format = int16_t(from.Data().ReadUInt16());
+    const TDImpPtr type = MakeNumericTD(PlainNumericCode(code));
+    if (from.Data().Status() || !type || UseType(type)) return nullptr;
+    dsw = 0;
+    objFlags |= kMark40000;
+    if (MakeRange()) return nullptr;
+    NumericLabel* const text = NumberTextOf(this);
+    if (!text) return this;
+    const std::string how = KCodeToFormatText(format);
+    if (LStrFromPtr(&text->format, int32_t(how.size()), reinterpret_cast<const uint8_t*>(how.data()))) return nullptr;
+    if (IsMainTextPart(text)) SetTextOverflowGradient(text, true);
+    return FitNumberText() & kReplyFailed ? nullptr : this;
+}
+
+bool StdNumeric::CanAcceptTypeCode(uint16_t code) const {
+    const TDImpPtr type = MakeNumericTD(PlainNumericCode(code));
+    return type && CanAcceptType(type);
+}
+bool StdNumeric::CanAcceptType(const TDImpPtr& type) const {
+    return DDO::CanAcceptType(type) && type.IsNumeric() && (!type.IsComplex() || CanAcceptComplex()) &&
+           (!type.IsFixedPoint() || CanAcceptFixedPoint());
+}
+
+// Its parts, and where they are.
+
+void* StdNumeric::DataPtr(BasicObject* part, int32_t mode) {
+    const int32_t id = ObjIsKindOf(part, kPartClass) ? static_cast<const Part*>(part)->partID : 0;
+    const bool showsValue = !part || part == this || id == kValueDisplayPart || id == kNumberTextPart;
+    return showsValue ? DDO::DataPtr(this, mode) : nullptr;
+}
+
+static bool ShowsImage(const Part* part, int32_t image) {
+    return ObjIsKindOf(part, kCosmeticClass) && static_cast<const Cosmetic*>(part)->image == GetGlyphImage(image);
+}
+static Part* TextBesideArrows(const StdNumeric* number) {
+    Part* const ring = FindPart(number, kRingTextPart);
+    return ring ? ring : FindPart(number, kNumberTextPart);
+}
+// The usual one, whose arrows lie within its frame at the right.
+static bool HasStandardLook(const StdNumeric* number) {
+    return TextBesideArrows(number) && ShowsImage(FindPart(number, kFramePart), 301) &&
+           ShowsImage(FindPart(number, kIncrementPart), 622) && ShowsImage(FindPart(number, kDecrementPart), 623);
+}
+
+uint32_t StdNumeric::Size(const Rect* r, int32_t changedPart) {
+    if (changedPart == kNumberTextPart || changedPart == kRingTextPart || changedPart == kColorSwatchPart)
+        changedPart = AdjustMaster(this, changedPart);
+    if (const uint32_t err = DDO::Size(r, changedPart)) return err;
+    if (!HasStandardLook(this)) return 0;
+    const Rect up = FindPart(this, kIncrementPart)->bounds;
+    const Rect down = {up.bottom, up.left, PinnedAdd16(up.bottom, RectHeight(&up)), up.right};
+    return FindPart(this, kDecrementPart)->Size(&down, 0);
+}
+
+uint32_t StdNumeric::ResetPartSize() {
+    constexpr int32_t kInset = 2, kArrowWidth = 17, kUnitGap = 3;
+    if (!HasStandardLook(this)) return 0;
+    Part *const frame = FindPart(this, kFramePart), *const up = FindPart(this, kIncrementPart);
+    Part *const down = FindPart(this, kDecrementPart), *const text = TextBesideArrows(this);
+    const Rect before = bounds;
+    up->howGrow = 0x1840;
+    down->howGrow = 0x1480;
+    Rect around = frame->bounds;
+    around.right = std::max(around.right, up->bounds.right);
+    Rect inner = around;
+    DInsetRect(&inner, kInset, kInset);
+    const auto middle = int16_t(inner.top + RectHeight(&inner) / 2), left = int16_t(around.right - kArrowWidth);
+    const Rect upper = {inner.top, left, middle, inner.right}, lower = {middle, left, inner.bottom, inner.right};
+    const Rect rest = {inner.top, inner.left, inner.bottom, up->IsHidden() ? inner.right : left};
+    frame->Size(&around, 0);
+    up->Size(&upper, 0);
+    down->Size(&lower, 0);
+    text->Size(&rest, 0);
+    if (Part* const unit = FindPart(this, kUnitLabelPart))
+        unit->OffsetBy(
+            {int16_t(around.bottom - unit->bounds.bottom), int16_t(around.right + kUnitGap - unit->bounds.left)});
+    bounds = UnionOfPartRects(this);
+    return DEqualRect(&before, &bounds) ? 0 : uint32_t{kReplyResized};
+}
+
+uint32_t StdNumeric::FitNumberText() {
+    NumericLabel* const text = NumberTextOf(this);
+    if (!text) return 0;
+    const Rect before = bounds, old = text->bounds;
+    oUpdate(this, 0);
+    if (text->Size(nullptr, 0)) return kReplyFailed;
+    if (DEqualRect(&old, &text->bounds)) return 0;
+    gPanelState.lastRect = old;
+    if (Size(nullptr, kNumberTextPart)) return kReplyFailed;
+    oUpdate(this, 0);
+    return DEqualRect(&before, &bounds) ? 0 : uint32_t{kReplyResized};
+}
+
+uint32_t StdNumeric::GrowLimits(uint32_t options, GrowRecord& grow, bool passUp) {
+    if (DDO::GrowLimits(options, grow, false)) return 1;
+    if (GrowPartIs(this, grow.growPart, kFramePart) && grow.growable) grow.modifiers |= GrowRecord::kNoVertical;
+    return PassGrowInfoToOwner(this, options, grow, passUp);
+}
+
+// Both arrows have the same colours, and the radix the background of the frame around it.
+uint32_t StdNumeric::SetColors(int32_t id, int32_t order, uint32_t fore, uint32_t back, uint32_t mask) {
+    constexpr uint32_t kFore = 0x100, kBack = 0x200;
+    const auto set = [&](int32_t partner, uint32_t foreground, uint32_t which) {
+        Part* const part = FindPart(this, partner);
+        return part ? part->SetColors(partner, order, foreground, back, which) : 0;
+    };
+    switch (id) {
+        case kIncrementPart:
+            return set(kDecrementPart, fore, mask);
+        case kDecrementPart:
+            return set(kIncrementPart, fore, mask);
+        case kFramePart:
+            return mask & kBack ? set(kFormatPart, fore, kBack) : 0;
+        case kFormatPart:
+            return mask & kBack ? set(kFramePart, back, kFore | kBack) : 0;
+        default:
+            return 0;
+    }
+}
+
+uint32_t StdNumeric::SetIndicator(bool indicator) {
+    uint32_t changed = DDO::SetIndicator(indicator);
+    if (partsList) changed |= LayOutAsIndicator(this, indicator);
+    if (!changed) return 0;
+    oUpdate(this, 0);
+    return 1;
+}
+
+// Drawing.
+
+static bool HasOverflow(const TDImpPtr& type) {
+    const TDRead<TDFixedPointImp> fixed(type);
+    return fixed && fixed->IncludesOverflow();
+}
+constexpr size_t kOverflowByte = 8;  // behind the word of a fixed-point number
+
+void StdNumeric::DrawValueParts(const void* value, int32_t state, bool full) {
+    ForEachPartFromBack([&](BasicObject* object) {
+        if (object->IsHidden() && !gPanelState.drawEverything) return;
+        int16_t face = 0;
+        void* data = nullptr;
+        const int32_t id = object->IsKindOf(kPartClass) ? static_cast<const Part*>(object)->partID : 0;
+        switch (id) {
+            case kNumberTextPart:
+                data = const_cast<void*>(value);
+                break;
+            case kIncrementPart:
+            case kDecrementPart:
+            case kSecondIncrementPart:
+            case kSecondDecrementPart:
+                face = GetTrackedObj() == object;
+                data = &face;
+                break;
+            case kOverflowPart:
+                face = value && HasOverflow(ObjGetTDR(this)) && static_cast<const uint8_t*>(value)[kOverflowByte] & 1;
+                data = &face;
+                break;
+            case kFormatPart: {
+                const NumericMenuItem item = DisplayItem();
+                face = item == kNoFormatItem ? int16_t{0} : int16_t(item - 1);
+                data = &face;
+                break;
+            }
+            default:
+                break;
+        }
+        const bool hasFaces = object->IsKindOf(kMultiCosmeticClass) || object->IsKindOf(kBigMultiCosmeticClass);
+        DrawPart(this, id == kNumberTextPart || hasFaces ? data : nullptr, object, state, full);
+    });
+}
+void StdNumeric::Draw(void* data, int32_t mode) {
+    if (ObjIsHidden(this, true) && !gPanelState.drawEverything) return;
+    const void* const value = data ? data : ShownNumber(this);
+    DrawValueParts(value, ObjBlinkDrawState(this, CheckDrawState(heap, mode)), true);
+    DrawMarks();
+}
+void StdNumeric::Blink(void* data, uint32_t event) {
+    constexpr uint32_t kAsUsual = 44;
+    if (ObjIsHidden(this, true)) return;
+    if (ObjOrOwnerIsGreyed(this, true)) return oUpdate(this, 0);
+    const void* const value = data ? data : ShownNumber(this);
+    DrawValueParts(value, event == kAsUsual ? kDrawBlinkOff : kDrawBlinkOn, false);
+}
+
+uint32_t StdNumeric::DisplayVal(const void* old, const void* value, int32_t form) {
+    if (!value) {
+        DbgMsg(kDWarn) << "StdNumeric::DisplayVal: no execute data";
+        return kReplyFailed;
+    }
+    if (!ObjIsShown(this)) return 0;
+    const TDImpPtr type = ObjGetTDR(this);
+    if (old && !gPanelState.displayUnchanged && !std::memcmp(old, value, type.DataSize())) return 0;
+    const PanelStateScope greyed(gPanelState.displayToGreyed,
+                                 gPanelState.displayToGreyed || ObjOrOwnerIsGreyed(this, true));
+    Part *const text = FindPart(this, kNumberTextPart), *const lamp = FindPart(this, kOverflowPart);
+    uint32_t reply = text ? text->DisplayVal(old, value, form) : 0;
+    Part* const display = type.IsCluster() ? nullptr : FindPart(this, kValueDisplayPart);  // of a slide
+    if (display) reply |= display->DisplayVal(old, value, form);
+    if (lamp && type.IsFixedPoint()) {
+        const int16_t face = HasOverflow(type) && static_cast<const uint8_t*>(value)[kOverflowByte] & 1;
+        reply |= lamp->DisplayVal(nullptr, &face, 0);
+    }
+    return reply;
+}
+
+// Its radix.
+
+NumericMenuItem StdNumeric::DisplayItem() const {
+    const NumericLabel* const text = NumberTextOf(this);
+    if (!text) return kNoFormatItem;
+    const int16_t code = FormatTextToKCode(NumberFormatOf(text));
+    switch (code) {
+        case kHexCode:
+            return kHexItem;
+        case kOctalCode:
+            return kOctalItem;
+        case kBinaryCode:
+            return kBinaryItem;
+        default:
+            break;
+    }
+    if (code >= kSICode && code < kEngineeringCode) return kPrefixItem;
+    return (code <= 0 && code > -kDecimalCode) || code == kDecimalCode || code == kUnsignedCode ? kDecimalItem
+                                                                                                : kNoFormatItem;
+}
+
+uint32_t StdNumeric::SetNumberFormat(std::string_view format) {
+    NumericLabel* const text = NumberTextOf(this);
+    uint32_t reply = 0;
+    if (!text || SetNumLabelFormat(text, format, &reply)) return kReplyFailed;
+    if (reply & kReplyResized) Size(nullptr, kNumberTextPart);
+    return reply;
+}
+static bool IsTimeFormat(std::string_view format) {
+    const std::vector<FormatSegment> parts = ParseFormatText(format);
+    return std::any_of(parts.begin(), parts.end(), [](const FormatSegment& part) {
+        return !part.isText && (part.display.conversion == 't' || part.display.conversion == 'T');
+    });
+}
+uint32_t StdNumeric::SetDisplayItem(NumericMenuItem item) {
+    const TDImpPtr type = SingleNumberType(this);
+    NumericLabel* const text = NumberTextOf(this);
+    if (!type || !text || item < kDecimalItem || item > kPrefixItem) return 0;
+    constexpr int16_t kForIntegers[] = {0, kHexCode, kOctalCode, kBinaryCode, kSICode};
+    constexpr int16_t kForReals[] = {kDefaultKCode, kHexCode, kOctalCode, kBinaryCode, kSICode + 2};
+    const std::string wanted = KCodeToFormatText((type.IsInteger() ? kForIntegers : kForReals)[item - 1]);
+    const std::string_view now = NumberFormatOf(text);
+    const char letter = item == kDecimalItem && type.IsInteger() ? 'd' : wanted.back();
+    const std::string format = IsTimeFormat(now) ? wanted : WithConversion(now, letter);
+    const ObjWatcher lives(this);
+    if (LabelIsEdited(text)) FinishKeyFocusEdit(heap);
+    return lives ? SetNumberFormat(format.empty() ? wanted : format) : uint32_t{kReplyFailed};
+}
+uint32_t StdNumeric::ChooseDisplay(Point where) {
+    constexpr int32_t kTexts = 34183;
+    const TDImpPtr type = SingleNumberType(this);
+    if (!type || IsFlaggedTypeDefContent(this)) return 0;
+    uint32_t disabled = 0;
+    for (const auto& [item, letter] : {std::pair(kHexItem, 'x'), {kOctalItem, 'o'}, {kBinaryItem, 'b'}})
+        if (!TDSupportsFormat(type, letter, 0)) disabled |= 1u << item;
+    const ObjWatcher lives(this);
+    const int32_t chosen = ChooseText(this, where, kTexts, kPrefixItem, DisplayItem(), disabled);
+    return lives && chosen ? SetDisplayItem(NumericMenuItem(chosen)) : 0;
+}
+
+// Actions.
+
+uint32_t StdNumeric::ToggleOverflow() {
+    auto* const value = owner ? static_cast<uint8_t*>(owner->DataPtr(this, 0)) : nullptr;
+    if (!value) return kReplyFailed;
+    if (!HasOverflow(ObjGetTDR(this))) return 0;
+    if (BkUpDSObject(heap, this, 0)) return kReplyFailed;
+    value[kOverflowByte] ^= 1;
+    return ShowNewNumber(this);
+}
+
+uint32_t StdNumeric::Mouse(const ToolRecord& tool, DoitStep at, ActionRecord& record) {
+    const uint32_t action = DDO::Mouse(tool, at, record);
+    if (!action || tool.kind == kHitTestTool) return action;
+    if (action == kTrackAction && (record.partID == kFormatPart || record.partID == kGlyphCompanionPart)) {
+        InitDoitRec(at, this, FourCC("DDO "), kObjectItself, 0);
+        return kPopUpClickAction;
+    }
+    if (action == kWheelAction && IsKindOf(kColorBoxClass)) return kSwallowedAction;
+    return NumberMouse(this, at, record, action);
+}
+uint32_t StdNumeric::Doit(DoitStep at, uint32_t action, ActionRecord& record) {
+    const bool isForItself = at && at->part == kObjectItself && at->kind == FourCC("DDO ");
+    const ObjWatcher lives(this);
+    const uint32_t reply = DDO::Doit(at, action, record);
+    if (!lives || reply & kReplyFailed) return reply;
+    if (action == kPopUpClickAction && isForItself) return reply | ChooseDisplay(record.where);
+    if (action == kTrackAction && record.partID == kOverflowPart && record.event.what == weMouseDown)
+        return (reply & ~uint32_t{kReplyTrackOn}) | ToggleOverflow();
+    return NumberDoit(this, at, action, record, reply);
+}
+
+uint32_t StdNumeric::Message(int32_t code, ObjMessage& message) {
+    constexpr int32_t kNewFont = 21;
+    const ObjWatcher lives(this);
+    const uint32_t reply = DDO::Message(code, message);
+    if (!lives || reply & kReplyEndsMessage || code != kNewFont) return reply;
+    return reply | FitNumberText();
+}

@@ -1,0 +1,68 @@
+// A number: its value as text, arrows that step it, and perhaps its unit, its radix and a lamp for overflow. It may
+// have a range: see panel/DataRanges.h. Rings, slides and the controls for colours derive from it.
+#pragma once
+#include "heapobjs/DDO.h"
+#include "tdcore/QXDataPtr.h"
+
+enum NumericMenuItem : int32_t {  // how a number is shown, by the items of the menu of its radix; 6: none of them
+    kDecimalItem = 1,
+    kHexItem = 2,
+    kOctalItem = 3,
+    kBinaryItem = 4,
+    kPrefixItem = 5,
+    kNoFormatItem = 6,
+};
+
+class StdNumeric : public DDO {
+public:
+    enum Flags : uint32_t { kMayBeComplex = 0x20000, kKeepsArrows = 0x40000000 };
+    enum RangeItem : int32_t { kMinimum = 0, kMaximum = 1, kIncrement = 2 };
+    void* minMaxInc;  // its range: three values of its type, one behind the other; owned, null when it has none
+
+    const HeapObjSaveTable& SaveTable() const override { return Table(); }
+    static const HeapObjSaveTable& Table();
+    SaveLoadErr LoadObjectData(HeapLoad& load, const SLTag& tag, const SaveField& field) override;
+    MgErr EndLoadData(HeapLoad& load) override;
+    BasicObject* Init(Point place, int16_t templateId) override;
+    MgErr Dispose(int32_t mode) override;
+    MgErr CompleteCopy(BasicObject* source, int32_t mode) override;
+    MgErr InspectState() override { return MakeRange(); }
+    uint32_t SetIndicator(bool indicator) override;
+    uint32_t Size(const Rect* r, int32_t changedPart) override;
+    uint32_t ResetPartSize() override;
+    uint32_t GrowLimits(uint32_t options, GrowRecord& grow, bool passUp) override;
+    uint32_t SetColors(int32_t partID, int32_t partOrder, uint32_t fore, uint32_t back, uint32_t mask) override;
+    void* DataPtr(BasicObject* part, int32_t mode) override;
+    uint32_t Mouse(const ToolRecord& tool, DoitStep at, ActionRecord& record) override;
+    uint32_t Doit(DoitStep at, uint32_t action, ActionRecord& record) override;
+    uint32_t Message(int32_t code, ObjMessage& message) override;
+    uint32_t Property(PropCall& call) override;
+    void Draw(void* data, int32_t mode) override;
+    void Blink(void* data, uint32_t event) override;
+    uint32_t DisplayVal(const void* old, const void* value, int32_t form) override;
+    bool GetValueRange(ValueRange* out) const override;
+    bool CanAcceptTypeCode(uint16_t code) const override;
+    bool CanAcceptType(const TDImpPtr& type) const override;
+    virtual bool CanAcceptComplex() const { return objFlags & kMayBeComplex; }
+    virtual bool CanAcceptFixedPoint() const { return true; }
+
+    QXDataPtr GetRangeItem(RangeItem which) const;  // no data: it has no range
+    MgErr MakeRange();                              // that of its type, where it may have one and has none yet
+    uint32_t FitNumberText();                       // after another format or font: the control has room for it
+    NumericMenuItem DisplayItem() const;
+    uint32_t SetDisplayItem(NumericMenuItem item);
+    uint32_t SetNumberFormat(std::string_view format);  // of its text
+
+protected:
+    // Its parts, the last first. Classes with others draw those themselves.
+    virtual void DrawValueParts(const void* value, int32_t state, bool full);
+
+private:
+    bool MayHaveRange() const;
+    MgErr AllocRange();
+    uint32_t ChooseDisplay(Point where);
+    uint32_t ToggleOverflow();
+};
+
+// The type of a control's value, or of the first of several; null for what is neither a number nor a time.
+TDImpPtr SingleNumberType(const BasicObject* control);

@@ -1,0 +1,388 @@
+#include "controls/PathControl.h"
+
+#include <algorithm>
+#include <string>
+
+#include "QXManager/Pens.h"
+#include "QXManager/TextFitting.h"
+#include "QXManager/TextRecord.h"
+#include "actions/EventContexts.h"
+#include "controls/ObjectState.h"
+#include "controls/TextBoxes.h"
+#include "dialogs/FileDialog.h"
+#include "editor/osupport.h"
+#include "execsupp/TextResults.h"
+#include "heapobjs/Annex.h"
+#include "heapobjs/FPDCO.h"
+#include "heapobjs/LabelEditing.h"
+#include "heapobjs/MultiCosmetic.h"
+#include "heapobjs/OHExtension.h"
+#include "heapobjs/ObjWatcher.h"
+#include "mgcore/MemoryManager.h"
+#include "mgcore/QXExcept.h"
+#include "panel/Blinking.h"
+#include "panel/CoordSystems.h"
+#include "panel/HeapObjSaveTable.h"
+#include "panel/KeyFocus.h"
+#include "panel/PanelDrawing.h"
+#include "panel/PanelQueries.h"
+#include "panel/PanelState.h"
+#include "panel/Replies.h"
+#include "panel/SystemLook.h"
+#include "panel/loaddata.h"
+#include "tdcore/SharedTDs.h"
+#include "typedesc/TDTable.h"
+#include "undo/Backups.h"
+#include "vi/FPDCODataInterface.h"
+#include "windows/EventQueue.h"
+#include "windows/Input.h"
+
+static HeapClassRegistration<StdPath> gClass(kPathClass, "Path", kDDOClass, "DDO ");
+
+static const SaveField kFields[] = {Saved<&StdPath::tdOffset>("tdOffset", kSaveInt32), SavedByClass("browseOptions")};
+const HeapObjSaveTable& StdPath::SaveTable() const {
+    static const HeapObjSaveTable table(kFields, &DDO::Table());
+    return table;
+}
+
+// How the dialog of the button is.
+
+static TDImpPtr BrowseType() {
+    constexpr int32_t kType = 465;
+    return LazyInitTDRTableEntry(kType);
+}
+MgErr StdPath::AllocBrowseOptions() {
+    if (browseOptions) return kErrNone;
+    QXDataPtr options{BrowseType(), nullptr};
+    if (!options.type) return kErrNotSupported;
+    if (MgErr err = options.Allocate()) return err;
+    browseOptions = options.data;
+    return kErrNone;
+}
+QXDataPtr StdPath::BrowseOption(int32_t member) const {
+    return browseOptions ? QXDataPtr{BrowseType(), browseOptions}.Element(member) : QXDataPtr();
+}
+MgErr StdPath::Dispose(int32_t) {
+    if (browseOptions) QXDataPtr{BrowseType(), std::exchange(browseOptions, nullptr)}.Dispose();
+    return kErrNone;
+}
+MgErr StdPath::CompleteCopy(BasicObject* source, int32_t mode) {
+    void* const options = std::exchange(browseOptions, nullptr);
+    if (MgErr err = DDO::CompleteCopy(source, mode)) return err;
+    if (!options) return kErrNone;
+    if (MgErr err = AllocBrowseOptions()) return err;
+    return QXDataPtr{BrowseType(), browseOptions}.CopyFrom({BrowseType(), options});
+}
+// A record of its members, by their numbers.
+SaveLoadErr StdPath::LoadObjectData(HeapLoad& load, const SLTag& tag, const SaveField& field) {
+    static const SLTag kItems[] = {{kPrompt, "prompt"},
+                                   {kPattern, "pattern"},
+                                   {kSelectionMode, "mode"},
+                                   {kStartPath, "startPath"},
+                                   {kPatternLabel, "patternLabel"},
+                                   {kButtonText, "buttonText"},
+                                   kEndOfTags};
+    if (tag.id != SaveTag("browseOptions")) return DDO::LoadObjectData(load, tag, field);
+    if (AllocBrowseOptions()) return kSLNoMemory;
+    LoadFormat& reader = load.reader;
+    const IAttributeList* attributes;
+    if (SaveLoadErr err = reader.GetAttributes(&attributes)) return err;
+    for (;;) {
+        const SLTag* item;
+        SaveLoadErr err = reader.BeginObjectInTable(kItems, &item);
+        if (err == kSLNotFound) continue;
+        if (err) return err;
+        if (item->id == kEndTag) return reader.EndObjectBody();
+        void* const member = BrowseOption(item->id).data;
+        if (item->id == kSelectionMode)
+            err = reader.ReadInt32(static_cast<int32_t*>(member));
+        else if (item->id == kStartPath)
+            err = reader.ReadPath(static_cast<Path*>(member));
+        else
+            err = reader.ReadLStr(static_cast<LStrHandle*>(member));
+        if (err) {
+            reader.SkipObject(*item);
+            return err;
+        }
+        if ((err = reader.EndObject(*item))) return err;
+    }
+}
+
+BasicObject* StdPath::Init(Point place, int16_t templateId) {
+    if (!DDO::Init(place, templateId) || UseType(GetPathTDR())) return nullptr;
+    objFlags |= kAbbreviates;
+    if (objFlags & kObjIndicator) {
+        ShowHidePart(this, kBrowsePart, false);
+    } else if (Annex* annex = FindAnnex(this)) {
+        annex->annexDDOFlag |= Annex::kDropText;
+    }
+    return this;
+}
+
+// The text gets the room of a button that doesn't show.
+void StdPath::MakeRoomForButton() {
+    constexpr int16_t kBesideButton = 4, kBesideFrame = 3;
+    const Part* const button = FindPart(this, kBrowsePart);
+    Label* const text = TextOfBox(this);
+    if (!button || !text || !FindPart(this, kFramePart) || button->bounds.right < text->bounds.right) return;
+    const int32_t right =
+        button->IsHidden() ? button->bounds.right - kBesideFrame : button->bounds.left - kBesideButton;
+    const int32_t wider = right - text->bounds.right;
+    ForEachPart([&](BasicObject* object) {
+        auto* const part = object->IsKindOf(kPartClass) ? static_cast<Part*>(object) : nullptr;
+        if (!part || (part != text && part->partID != kTextCompanionPart)) return;
+        Rect place = part->bounds;
+        place.right = int16_t(place.right + wider);
+        part->Size(&place, 0);
+    });
+    oUpdate(this, 0);
+}
+uint32_t StdPath::SetIndicator(bool indicator) {
+    constexpr int32_t kControlColor = 5, kIndicatorColor = 4;
+    uint32_t changed = DDO::SetIndicator(indicator);
+    if (!partsList) return changed;
+    if (changed && indicator) {
+        ShowHidePart(this, kBrowsePart, false);
+        MakeRoomForButton();
+        if (Annex* annex = FindAnnex(this)) annex->annexDDOFlag &= ~uint32_t{Annex::kDropText};
+    }
+    for (const int32_t part : {kFramePart, kTextPart})
+        changed |= SwapControlIndicatorColors(this, indicator, part, kControlColor, kIndicatorColor);
+    if (!changed) return 0;
+    oUpdate(this, 0);
+    Size(nullptr, 0);
+    oUpdate(this, 0);
+    return changed;
+}
+
+// The value.
+
+bool StdPath::HasPathValue() const {
+    if (ObjClassId(owner) != kFPDCOClass) return ObjGetTDR(this).IsPath();
+    const FPDCOData* const data = static_cast<const FPDCO*>(owner)->data;
+    return data && data->Type().IsPath();
+}
+PathRef StdPath::ShownPath(const void* value) const {
+    return value && HasPathValue() ? PathRef(*static_cast<const Path*>(value)) : PathRef(PathRef::kAbsolute);
+}
+MgErr StdPath::StorePath(const PathRef& path) {
+    void* const value = owner && HasPathValue() ? owner->DataPtr(this, 0) : nullptr;
+    if (!value) return kErrBadArg;
+    if (MgErr err = BkUpDSObject(heap, this, 0)) return err;
+    return path.CopyToPath(static_cast<Path*>(value));
+}
+
+// Its middle gives way to dots.
+static std::string Shortened(const std::string& text, const PathRef::MeasurementStyle& measure) {
+    if (!measure.IsTooLong(text)) return text;
+    std::vector<size_t> ends;  // of its characters
+    for (size_t at = 0; at < text.size();) ends.push_back(at += MBCharLength(text.data() + at, text.size() - at));
+    const auto with = [&](size_t kept) {
+        const size_t front = (kept + 1) / 2, back = kept / 2;
+        const size_t head = front ? ends[front - 1] : 0, tail = back < ends.size() ? ends[ends.size() - back - 1] : 0;
+        return text.substr(0, head) + "..." + text.substr(tail);
+    };
+    size_t fits = 0, tooMany = ends.size();
+    while (fits + 1 < tooMany) {
+        const size_t middle = (fits + tooMany) / 2;
+        (measure.IsTooLong(with(middle)) ? tooMany : fits) = middle;
+    }
+    return with(fits);
+}
+static std::string TextOfPath(const PathRef& path) {
+    std::string text;
+    const MgErr err = path.ToStringInFormat(&text, PathRefFormatDisplay());
+    return err ? "?" + std::to_string(err) : text;
+}
+void StdPath::ShowPath(const void* value) {
+    constexpr uint32_t kBars = kVerticalBar | kHorizontalBar;
+    Label* const label = TextOfBox(this);
+    if (!label) return;
+    const PathRef path = ShownPath(value);
+    std::string text = TextOfPath(path);
+    const uint32_t flags = TGetFlags(label->textRec);
+    const bool isShort = objFlags & kAbbreviates && !(label->objFlags & (kFitsWidth | kFitsHeight)) && !(flags & kBars);
+    if (isShort && path.IsAPath() && !LabelIsEdited(label)) {
+        Rect room;
+        TGetOuterRect(label->textRec, &room);
+        text = Shortened(
+            text, FontAndRectMeasurementStyle(TGetFont(label->textRec), RectHeight(&room), RectWidth(&room), flags));
+    }
+    LStrHandle shown = nullptr;
+    if (!LStrFromPtr(&shown, int32_t(text.size()), text.data())) label->ShowText(**shown);
+    const AutoDSHandle<LStrHandle> owned(shown);
+}
+
+bool StdPath::ShowsShortPath() const {
+    const Label* const text = TextOfBox(this);
+    return text && objFlags & kAbbreviates && TextOf(text->GetText()) != TextOfPath(ShownPath(ShownValueOf(this)));
+}
+
+uint32_t StdPath::DisplayVal(const void* old, const void* value, int32_t) {
+    if (!value) {
+        DbgMsg(kDWarn) << "StdPath::DisplayVal: no execute data";
+        return kReplyFailed;
+    }
+    Label* const text = TextOfBox(this);
+    if (!text || !ObjIsShown(this)) return 0;
+    const PathRef now = ShownPath(value);
+    if (old && !gPanelState.displayUnchanged && now.Compare(ShownPath(old), PathRef::kExact)) return 0;
+    if (LabelIsEdited(text) && text->objFlags & kTextHasChanged) return 0;
+    ShowPath(value);
+    oUpdate(this, 1);
+    if (Part* glyph = FindPart(this, kPathValidityPart)) oUpdate(glyph, 0);
+    return kReplyRedrawn;
+}
+
+// Drawing. A stroke lies across the glyph of what is no path.
+
+static void StrikeOut(const Cosmetic* glyph) {
+    const Rect& r = glyph->bounds;
+    const int32_t d = (std::min(RectHeight(&r), RectWidth(&r)) / 2 + 1) / 2;
+    const PenScope pen;
+    DSelectNormPen(glyph->fgColor, 0xFFFFFF);
+    DMoveTo(r.left, r.bottom - 1 - d);
+    DLineTo(r.right - 1, r.top + d);
+}
+void StdPath::DrawPathParts(const void* value, int32_t state, bool full) {
+    ShowPath(value);
+    const bool isPath = ShownPath(value).IsAPath();
+    ForEachPartFromBack([&](BasicObject* object) {
+        if (object->IsHidden() && !gPanelState.drawEverything) return;
+        const bool isGlyph =
+            object->IsKindOf(kCosmeticClass) && static_cast<Part*>(object)->partID == kPathValidityPart;
+        int16_t look = objFlags & kObjIndicator ? 1 : 0;
+        DrawPart(this, isGlyph && object->IsKindOf(kMultiCosmeticClass) ? &look : nullptr, object, state, full);
+        if (isGlyph && !isPath) StrikeOut(static_cast<const Cosmetic*>(object));
+    });
+}
+void StdPath::Draw(void* data, int32_t mode) {
+    if (ObjIsHidden(this, true) && !gPanelState.drawEverything) return;
+    DrawPathParts(data ? data : ShownValueOf(this), ObjBlinkDrawState(this, CheckDrawState(heap, mode)), true);
+    DrawMarks();
+}
+void StdPath::Blink(void* data, uint32_t event) {
+    constexpr uint32_t kAsUsual = 44;
+    if (ObjIsHidden(this, true)) return;
+    if (ObjOrOwnerIsGreyed(this, true)) return oUpdate(this, 0);
+    DrawPathParts(data ? data : ShownValueOf(this), event == kAsUsual ? kDrawBlinkOff : kDrawBlinkOn, false);
+}
+
+// The mouse and the keys.
+
+uint32_t StdPath::Mouse(const ToolRecord& tool, DoitStep at, ActionRecord& record) {
+    const uint32_t action = DDO::Mouse(tool, at, record);
+    if (tool.kind == kHitTestTool) return action;
+    if (action == kWheelAction) return TextBoxWheelAction(this, at, record);
+    if (action == kEventAction && record.partID == kTextPart) PutTextEventTarget(this, at, record);
+    if (action != kTrackAction || record.partID != kPathValidityPart || FindOwningCollection(this)) return action;
+    InitDoitRec(at, this, FourCC("DDO "), kObjectItself, 0);
+    return kPopUpClickAction;
+}
+
+// The whole path shows while it is edited. What was selected in the short text is found in it again.
+uint32_t StdPath::StdPathTextDoit(ActionRecord& record, uint32_t reply) {
+    Label* const label = TextOfBox(this);
+    if (!label) return reply;
+    const bool wasEdited = LabelIsEdited(label);
+    const bool isPress = record.event.what == weMouseDown;
+    if (isPress && !ShownPath(ShownValueOf(this)).IsAPath()) {
+        record.text.start = 0;
+        record.text.end = INT32_MAX;
+        record.text.flags &= ~kSelectsByMouse;
+    }
+    const ObjWatcher self(this);
+    reply = LabelPartDoit(this, label, kTextPart, record, reply);
+    if (!self || wasEdited || !LabelIsEdited(label) || label->objFlags & kTextHasChanged) return reply;
+    const std::string shown(TextOf(label->GetText())), full = TextOfPath(ShownPath(ShownValueOf(this)));
+    if (shown == full) return reply;
+    const auto same =
+        int32_t(std::mismatch(shown.begin(), shown.end(), full.begin(), full.end()).first - shown.begin());
+    const auto longer = int32_t(full.size()) - int32_t(shown.size());
+    int32_t start, end;
+    TGetSelection(label->textRec, &start, &end);
+    const ObjCoordSystemScope port(label);
+    TSetText(label->textRec, reinterpret_cast<const uint8_t*>(full.data()), int32_t(full.size()));
+    TSetSelection(label->textRec, start > same ? start + longer : start, end > same ? end + longer : end);
+    TScrollToOffset(label->textRec, end > same ? end + longer : end, false);
+    oUpdate(label, 0);
+    return reply;
+}
+
+uint32_t StdPath::CommitPathText(uint32_t reply) {
+    Label* const label = TextOfBox(this);
+    if (!label) return reply;
+    PathRef path;
+    const std::string text(TextOf(label->GetText()));
+    if (MgErr err = TryMgErr([&] { path = PathRef(text, PathRefFormatDisplay()); }))
+        DbgMsg(kDPrintf) << "no path: " << text.c_str() << ", error " << err;
+    if (StorePath(path)) return reply | kReplyFailed;
+    const PanelStateScope again(gPanelState.displayUnchanged, true);  // it may be short now
+    reply |= DisplayObjNow(this, nullptr, owner->DataPtr(this, 0), 0);
+    return (reply & ~uint32_t{kReplyTextEdited}) | kReplyValueChanged;
+}
+
+uint32_t StdPath::Doit(DoitStep at, uint32_t action, ActionRecord& record) {
+    const bool isForItself = at && at->part == kObjectItself && at->kind == FourCC("DDO ");
+    const ObjWatcher self(this);
+    if (isForItself && action == kEventAction && IsReturnKey(record.event)) record.event.input.virtualKey = vkEnter;
+    uint32_t reply = DDO::Doit(at, action, record);
+    if (!self || reply & kReplyFailed) return reply;
+    if (isForItself && action == kEventAction) {
+        reply = StdPathTextDoit(record, reply);
+        if (!self) return reply;
+        if (reply & (kReplyTextEdited | kReplyResized)) record.partID = kTextPart;
+        reply = DDOCheckReply(this, kTextPart, reply);
+    } else if (isForItself && action == kScrollAction) {
+        reply |= ScrollTextBox(this, record);
+    } else if (isForItself && action == kPopUpClickAction) {
+        reply |= ChooseValidity(record.where);
+    }
+    if (!self || reply & kReplyFailed) return reply;
+    if (reply & kReplyTextEdited && record.partID == kTextPart) return CommitPathText(reply);
+    if (reply & kReplyResized) reply |= RemoveUselessBar(this);
+    const bool isButton = !isForItself && record.partID == kBrowsePart && action != kPopUpAction;
+    return isButton && reply & kReplyValueChanged ? DoBrowseButton() : reply;
+}
+
+// Whether the value is to be a path at all.
+uint32_t StdPath::SetPathNotAPath(bool makePath) {
+    const ObjWatcher self(this);
+    const OHExtension* const extension = HeapExtension(heap);
+    if (extension && extension->keyFocus == this) FinishKeyFocusEdit(heap);
+    if (!self || ShownPath(ShownValueOf(this)).IsAPath() == makePath) return 0;
+    if (StorePath(makePath ? PathRef(PathRef::kAbsolute) : PathRef())) return kReplyFailed;
+    return kReplyValueChanged | DisplayObjNow(this, nullptr, owner->DataPtr(this, 0), 0);
+}
+uint32_t StdPath::ChooseValidity(Point where) {
+    const bool isPath = ShownPath(ShownValueOf(this)).IsAPath();
+    const ObjWatcher self(this);
+    const int32_t chosen = ChooseText(this, where, 34182, 2, isPath ? 1 : 2);
+    return self && chosen ? SetPathNotAPath(chosen == 1) : 0;
+}
+
+uint32_t StdPath::DoBrowseButton() {
+    const ObjWatcher self(this);
+    const OHExtension* const extension = HeapExtension(heap);
+    if (extension && extension->keyFocus == this) FinishKeyFocusEdit(heap);
+    if (!self) return 0;
+    FileDialogRequest request;
+    request.start = ShownPath(ShownValueOf(this));
+    if (browseOptions) {
+        const struct {
+            int32_t member;
+            std::string* text;
+        } texts[] = {{kPrompt, &request.prompt},
+                     {kPattern, &request.pattern},
+                     {kPatternLabel, &request.patternLabel},
+                     {kButtonText, &request.buttonText}};
+        for (const auto& one : texts) BrowseOption(one.member).GetString(one.text);
+        request.options = uint32_t(BrowseOption(kSelectionMode).GetInt32());
+        const PathRef start(*static_cast<Path*>(BrowseOption(kStartPath).data));
+        if (start.IsAPath() && start.Depth()) request.start = start;
+    }
+    PathRef chosen;
+    if (FileDialogSinglePath(request, &chosen) || !self) return kReplyFailed;
+    if (StorePath(chosen)) return kReplyFailed;
+    return kReplyValueChanged | DisplayObjNow(this, nullptr, owner->DataPtr(this, 0), 0);
+}

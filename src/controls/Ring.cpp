@@ -1,0 +1,393 @@
+#include "controls/Ring.h"
+
+#include <algorithm>
+#include <climits>
+#include <cmath>
+#include <cstring>
+#include <string>
+
+#include "QXManager/Colors.h"
+#include "actions/EventContexts.h"
+#include "controls/NumberEditing.h"
+#include "controls/ObjectState.h"
+#include "controls/RingMenus.h"
+#include "editor/osupport.h"
+#include "execsupp/TextResults.h"
+#include "heapobjs/LabelEditing.h"
+#include "heapobjs/MultiCosmetic.h"
+#include "heapobjs/MultiLabel.h"
+#include "heapobjs/OHExtension.h"
+#include "heapobjs/ObjWatcher.h"
+#include "heapobjs/ResizeParts.h"
+#include "mgcore/MemoryManager.h"
+#include "panel/DataRanges.h"
+#include "panel/DisplayText.h"
+#include "panel/DoitPaths.h"
+#include "panel/HeapObjSaveTable.h"
+#include "panel/IncDec.h"
+#include "panel/PanelDrawing.h"
+#include "panel/PanelQueries.h"
+#include "panel/PanelState.h"
+#include "panel/TrackedObject.h"
+#include "panel/TypedValues.h"
+#include "panel/loaddata.h"
+#include "tdcore/SharedTDs.h"
+#include "undo/Backups.h"
+#include "vi/VI.h"
+#include "windows/EventQueue.h"
+#include "windows/Input.h"
+#include "windows/Windows.h"
+
+static HeapClassRegistration<StdRing> gClass(kRingClass, "Ring", kNumericClass, "DDO ");
+
+static const SaveField kFields[] = {Saved<&StdRing::cols>("cols", kSaveInt16), SavedByClass("ringSparseValues"),
+                                    SavedByClass("ringDisabledIndicies")};
+const HeapObjSaveTable& StdRing::SaveTable() const {
+    static const HeapObjSaveTable table(kFields, &StdNumeric::Table());
+    return table;
+}
+
+// Its items.
+
+static int32_t CountOf(UHandle array) {
+    return array ? *reinterpret_cast<const int32_t*>(*array) : 0;
+}
+static uint32_t* FlagsOf(UHandle flags) {
+    return reinterpret_cast<uint32_t*>(*flags) + 1;
+}
+
+MultiLabel* StdRing::ItemText() const {
+    Part* const part = partsList ? FindPart(this, kRingTextPart) : nullptr;
+    return ObjIsKindOf(part, kMultiLabelClass) ? static_cast<MultiLabel*>(part) : nullptr;
+}
+MultiCosmetic* StdRing::ItemPictures() const {
+    Part* const part = partsList ? FindPart(this, kRingPicturePart) : nullptr;
+    const bool hasSeveral = ObjIsKindOf(part, kMultiCosmeticClass) || ObjIsKindOf(part, kBigMultiCosmeticClass);
+    return hasSeveral ? static_cast<MultiCosmetic*>(part) : nullptr;
+}
+int32_t StdRing::CountShownItems() const {
+    const MultiCosmetic* const pictures = ItemPictures();
+    const MultiLabel* const text = ItemText();
+    return pictures ? pictures->count : text ? text->TextCount() : 1;
+}
+int32_t StdRing::RingItemCount() const {
+    return CountOf(itemFlags);
+}
+int32_t StdRing::SelectableCount() const {
+    constexpr VIFlags kShowsUndefinedItems = MakeVIFlags(0x80000);
+    const VirtualInstrument* const vi = HeapGetVI(heap);
+    const bool isHidden = objFlags & kLastIsUndefined && !(vi && vi->flags & kShowsUndefinedItems);
+    return std::max(RingItemCount() - isHidden, 0);
+}
+MgErr StdRing::SyncRingItemCount() {
+    const int32_t wanted = std::max(CountShownItems(), 0), now = RingItemCount();
+    if (itemFlags && wanted == now) return kErrNone;
+    const size_t size = sizeof(int32_t) * (size_t(wanted) + 1);
+    if (!itemFlags && !(itemFlags = DSNewHClr(size))) return kErrNoMemory;
+    if (MgErr err = DSSetHandleSize(itemFlags, size)) return err;
+    if (wanted > now) std::memset(FlagsOf(itemFlags) + now, 0, sizeof(int32_t) * size_t(wanted - now));
+    *reinterpret_cast<int32_t*>(*itemFlags) = wanted;
+    return kErrNone;
+}
+bool StdRing::RingItemDisabled(int32_t item) const {
+    const int32_t count = RingItemCount();
+    return count && FlagsOf(itemFlags)[std::clamp(item, 0, count - 1)] & 1;
+}
+MgErr StdRing::DisableItem(int32_t item, bool disabled) {
+    if (item < 0 || item >= RingItemCount()) return kErrBadArg;
+    uint32_t& flags = FlagsOf(itemFlags)[item];
+    flags = disabled ? flags | 1 : flags & ~1u;
+    return kErrNone;
+}
+
+const void* StdRing::RingItemValue(int32_t item) const {
+    const TDImpPtr type = itemValues ? SingleNumberType(this) : TDImpPtr();
+    if (!type || item < 0 || item >= CountOf(itemValues)) return nullptr;
+    return *itemValues + type.AlignOffset(sizeof(int32_t)) + size_t(item) * type.DataSize();
+}
+int32_t StdRing::RingValueIndex(const void* value) const {
+    const TDImpPtr type = SingleNumberType(this);
+    const int32_t count = RingItemCount();
+    if (!type || !count) return kOtherValue;
+    if (itemValues) {  // mostly it is the one that shows, or is near
+        const MultiLabel* const text = ItemText();
+        const int32_t from = text && text->index > 0 && text->index < count ? text->index : 0;
+        for (int32_t i = 0; i < count; i++) {
+            const int32_t item = (from + i) % count;
+            const void* const own = RingItemValue(item);
+            if (own && !type.CompareValues(own, value)) return item;
+        }
+        return kOtherValue;
+    }
+    const long double number = NumberAt(type, value);
+    if (number >= 0 && number < count) return int32_t(number);
+    const bool showsAnItem = ItemPictures() || type.HasEnum();
+    return !showsAnItem ? kOtherValue : number < 0 && type.IsSigned() ? 0 : count - 1;
+}
+
+bool FindItemRing(BasicObject* object, StdRing** ring) {
+    const bool isRing = ObjIsKindOf(object, kRingClass) && static_cast<StdRing*>(object)->itemValues;
+    if (ring) *ring = isRing ? static_cast<StdRing*>(object) : nullptr;
+    return isRing;
+}
+
+SaveLoadErr StdRing::LoadObjectData(HeapLoad& load, const SLTag& tag, const SaveField& field) {
+    if (tag.id == SaveTag("ringSparseValues")) {
+        const TDImpPtr type = SingleNumberType(this);
+        return type ? Load1DArray(load.reader, type, &itemValues) : SaveLoadErr{kSLBadArg};
+    }
+    if (tag.id != SaveTag("ringDisabledIndicies")) return StdNumeric::LoadObjectData(load, tag, field);
+    return Load1DArray(load.reader, GetInt32TDR(), &itemFlags);  // which ones: the others come at the end
+}
+MgErr StdRing::EndLoadData(HeapLoad& load) {
+    if (partID != kValueDisplayPart) objFlags &= ~0x80000u;
+    const AutoDSHandle<> disabled(std::exchange(itemFlags, nullptr));
+    if (MgErr err = SyncRingItemCount()) return err;
+    const int32_t count = RingItemCount();
+    for (int32_t i = 0; i < CountOf(disabled.Get()); i++) {
+        const auto item = int32_t(FlagsOf(disabled.Get())[i]);
+        if (DisableItem(item, true)) DbgMsg(kDWarnInternal) << "A ring's disabled item " << item << " isn't there";
+    }
+    if (itemValues && CountOf(itemValues) != count) {
+        DbgMsg(kDWarnInternal) << "A ring's parse values array size " << CountOf(itemValues)
+                               << " doesn't agree with the number of items in the ring";
+        DSDisposeHandle(std::exchange(itemValues, nullptr));
+    }
+    return StdNumeric::EndLoadData(load);
+}
+MgErr StdRing::InspectState() {
+    if (MgErr err = SyncRingItemCount()) return err;
+    return StdNumeric::InspectState();
+}
+BasicObject* StdRing::Init(Point place, int16_t templateId) {
+    if (!StdNumeric::Init(place, templateId) || SyncRingItemCount()) return nullptr;
+    cols = 0;
+    const Part* const content = FindPart(this, kContentPart);
+    MultiCosmetic* const pictures = ItemPictures();
+    if (pictures && content) CentrePart(pictures, content->bounds);
+    if (MultiLabel* text = ItemText(); text && IsMainTextPart(text)) SetTextOverflowGradient(text, true);
+    return this;
+}
+MgErr StdRing::Dispose(int32_t mode) {
+    for (UHandle* const handle : {&itemFlags, &itemValues})
+        if (*handle) DSDisposeHandle(std::exchange(*handle, nullptr));
+    return StdNumeric::Dispose(mode);
+}
+MgErr StdRing::CompleteCopy(BasicObject* source, int32_t mode) {
+    itemFlags = itemValues = nullptr;
+    if (MgErr err = StdNumeric::CompleteCopy(source, mode)) return err;
+    const auto* const from = static_cast<const StdRing*>(source);
+    const auto copy = [](UHandle handle, UHandle* to) {
+        return handle ? DSSetHandleFromBytes(to, *handle, size_t(DSGetHandleSize(handle))) : MgErr{kErrNone};
+    };
+    if (MgErr err = copy(from->itemFlags, &itemFlags)) return err;
+    return copy(from->itemValues, &itemValues);
+}
+
+MgErr StdRing::SetRingItems(CPStrHandle texts, UHandle values) {
+    MultiLabel* const text = ItemText();
+    if (text && texts) {
+        if (MgErr err = DSSetHandleFromBytes(reinterpret_cast<UHandle*>(&text->buf), *texts, size_t(CPStrSize(*texts))))
+            return err;
+    }
+    if (itemValues) DSDisposeHandle(std::exchange(itemValues, nullptr));
+    if (values) {
+        if (MgErr err = DSSetHandleFromBytes(&itemValues, *values, size_t(DSGetHandleSize(values)))) return err;
+    }
+    return SyncRingItemCount();
+}
+uint32_t StdRing::RefreshItems() {
+    MultiLabel* const text = ItemText();
+    if (text) text->index = -1;  // what it shows may be another text now
+    if (const void* value = ShownNumber(this)) ShowItemText(value);
+    oUpdate(this, 0);
+    return kReplyRedrawn | kReplyLookChanged;
+}
+
+// How it looks.
+
+void* StdRing::DataPtr(BasicObject* part, int32_t mode) {  // its texts and pictures show an item
+    const bool showsItem = part && (part == ItemText() || part == ItemPictures());
+    return showsItem ? nullptr : StdNumeric::DataPtr(part, mode);
+}
+void StdRing::CalcCoordSystemClipRect(BasicObject* child, Rect* clip) {
+    StdNumeric::CalcCoordSystemClipRect(child, clip);
+    const Part* const content = FindPart(this, kContentPart);
+    if (!content || !child || child != ItemPictures()) return;
+    Rect inner = content->bounds;
+    DInsetRect(&inner, 1, 1);
+    DSectRect(clip, &inner, clip);
+}
+
+// Whether it is another text now.
+bool StdRing::ShowItemText(const void* value) {
+    MultiLabel* const text = ItemText();
+    if (!text || !text->textRec || LabelIsEdited(text)) return false;
+    const int32_t item = RingValueIndex(value);
+    if (item != kOtherValue) {
+        const bool isNew = text->index != item;
+        text->objFlags &= ~uint32_t{kInAngleBrackets};
+        if (isNew) text->ReplaceText(item);
+        return isNew;
+    }
+    std::string shown;
+    const NumericLabel* const number = NumberTextOf(this);
+    if (number) FormatDataForDisplay(NumberFormatOf(number), SingleNumberType(this), value, this, &shown);
+    shown = number ? "<" + shown + ">" : std::string();
+    if (text->index < 0 && TextOf(text->GetText()) == shown) return false;
+    text->index = -1;
+    text->SetText(reinterpret_cast<const uint8_t*>(shown.data()), int32_t(shown.size()));
+    return true;
+}
+
+static void GreyDisabledRingItem(const StdRing* ring, const Cosmetic* part, int32_t item) {
+    if (item < 0 || !ring->RingItemDisabled(item)) return;
+    Rect r = part->bounds;
+    DInsetRect(&r, 1, 1);
+    if (DEmptyRect(&r)) return;
+    const bool isOpaque = part->bgColor != kNoColor;
+    PaintRectOrGreyOut(r, isOpaque ? part->bgColor : GetObjCanvasColor(ring, 0xFFFFFF), true);
+}
+
+void StdRing::DrawValueParts(const void* value, int32_t state, bool full) {
+    if (value) ShowItemText(value);
+    const int32_t item = value ? RingValueIndex(value) : 0;
+    const Part* const content = FindPart(this, kContentPart);
+    MultiCosmetic* const pictures = ItemPictures();
+    const MultiLabel* const text = ItemText();
+    bool contentIsBehind = false;
+    ForEachPartFromBack([&](BasicObject* part) {
+        if (part->IsHidden() && !gPanelState.drawEverything) return;
+        const int32_t id = part->IsKindOf(kPartClass) ? static_cast<const Part*>(part)->partID : 0;
+        const bool isNumber = id == kNumberTextPart;
+        auto face = uint16_t(part == pictures ? std::max(item, 0) : GetTrackedObj() == part);
+        const bool hasFaces = part->IsKindOf(kMultiCosmeticClass) || part->IsKindOf(kBigMultiCosmeticClass);
+        void* const data = isNumber ? const_cast<void*>(value) : hasFaces ? &face : nullptr;
+        contentIsBehind |= part == content;
+        WClipSave before;
+        const bool isClipped = part == pictures && contentIsBehind;
+        if (isClipped) {
+            Rect inner = content->bounds;
+            DInsetRect(&inner, 1, 1);
+            WLimitClipRect(&inner, &before);
+        }
+        DrawPart(this, data, part, state, full);
+        if (part == text || part == pictures) GreyDisabledRingItem(this, static_cast<const Cosmetic*>(part), item);
+        if (isClipped) WRestoreClip(&before);
+    });
+}
+
+uint32_t StdRing::DisplayVal(const void* old, const void* value, int32_t form) {
+    if (!value) {
+        DbgMsg(kDWarn) << "StdRing::DisplayVal: no execute data";
+        return kReplyFailed;
+    }
+    if (!ObjIsShown(this)) return 0;
+    const size_t size = ObjGetTDR(this).DataSize();
+    if (old && !gPanelState.displayUnchanged && !std::memcmp(old, value, size)) return 0;
+    uint32_t reply = 0;
+    if (ShowItemText(value)) {
+        oUpdate(ItemText(), 0);
+        reply |= kReplyRedrawn;
+    }
+    const int32_t item = RingValueIndex(value);
+    if (MultiCosmetic* const pictures = ItemPictures()) {
+        const auto index = uint16_t(std::max(item, 0));
+        reply |= pictures->DisplayVal(nullptr, &index, 0);
+    }
+    Part* const number = FindPart(this, kNumberTextPart);
+    return number ? reply | number->DisplayVal(old, value, form) : reply;
+}
+
+// The user chooses.
+
+uint32_t StdRing::RingSelectItem(int32_t item) {
+    void* const value = owner ? owner->DataPtr(this, 0) : nullptr;
+    const TDImpPtr type = SingleNumberType(this);
+    if (!value || !type || item < 0 || item >= RingItemCount()) return kReplyFailed;
+    if (RingValueIndex(value) == item && (itemValues || NumberAt(type, value) == item)) return 0;
+    if (BkUpDSObject(heap, this, 0)) return kReplyFailed;
+    if (const void* own = RingItemValue(item))
+        std::memcpy(value, own, type.DataSize());
+    else
+        StoreNumber(type, item, value);
+    return ShowNewNumber(this);
+}
+
+// The list reads downwards: up is the item before. It goes round, and past what cannot be chosen.
+uint32_t StdRing::StepItem(ActionRecord& record) {
+    const int32_t count = SelectableCount();
+    const void* const value = ShownNumber(this);
+    if (!count || !value) return kReplyFailed;
+    if (!StepIsDue(this, record)) return 0;
+    const bool up = StepsUp(record.step.state);
+    const int32_t now = RingValueIndex(value);
+    int32_t item = now >= 0 && now < count ? now : up ? 0 : -1;
+    for (int32_t tried = 0; tried < count; tried++) {
+        item = (item + (up ? count - 1 : 1)) % count;
+        if (!RingItemDisabled(item)) return item == now ? 0 : RingSelectItem(item);
+    }
+    return 0;
+}
+
+static constexpr uint32_t kShownForEdit = 0x80000000;  // of the text for other values
+uint32_t StdRing::EditOtherValue() {
+    NumericLabel* const text = NumberTextOf(this);
+    if (!text) return 0;
+    if (text->IsHidden()) {
+        ShowHidePart(this, kNumberTextPart, true);
+        text->objFlags |= kShownForEdit;
+    }
+    SelectTextRange(text, 0, INT_MAX);
+    return 0;
+}
+static void HideAfterEdit(StdRing* ring) {
+    NumericLabel* const text = NumberTextOf(ring);
+    if (!text || !(text->objFlags & kShownForEdit) || LabelIsEdited(text)) return;
+    text->objFlags &= ~kShownForEdit;
+    ShowHidePart(ring, kNumberTextPart, false);
+}
+
+uint32_t StdRing::OpenMenu(int32_t part) {
+    if (!ItemText() && !ItemPictures()) {
+        DbgMsg(kDWarnInternal) << " bad ring";
+        return 0;
+    }
+    const void* const value = ShownNumber(this);
+    if (!value) return kReplyFailed;
+    const ObjWatcher lives(this);
+    const int32_t chosen = RingPopUp(this, SelectableCount(), RingValueIndex(value), part == kSecondaryTextPart);
+    if (!lives || chosen < 0) return 0;
+    return chosen < RingItemCount() && chosen < SelectableCount() ? RingSelectItem(chosen) : EditOtherValue();
+}
+
+static bool OpensMenu(int32_t partID) {
+    constexpr int32_t kParts[] = {kRingTextPart, kRingPicturePart, kContentPart, 47, kDropDownPart, kSecondaryTextPart};
+    return std::find(std::begin(kParts), std::end(kParts), partID) != std::end(kParts);
+}
+uint32_t StdRing::Mouse(const ToolRecord& tool, DoitStep at, ActionRecord& record) {
+    const uint32_t action = StdNumeric::Mouse(tool, at, record);
+    if (action != kTrackAction || !OpensMenu(record.partID)) return action;
+    record.popUp.itemID = record.partID;
+    InitDoitRec(at, this, FourCC("DDO "), kObjectItself, 0);
+    return kPopUpClickAction;
+}
+uint32_t StdRing::Doit(DoitStep at, uint32_t action, ActionRecord& record) {
+    const bool isForItself = at && at->part == kObjectItself && at->kind == FourCC("DDO ");
+    const ObjWatcher lives(this);
+    if (isForItself && action == kPopUpClickAction && OpensMenu(record.popUp.itemID)) {
+        const uint32_t reply = PartIsOperable(this) ? OpenMenu(record.popUp.itemID) : 0;
+        if (lives && !(reply & kReplyFailed)) TakeFocusAfterClick();
+        return reply;
+    }
+    const bool isKey = action == kEventAction && (record.event.what == weKey || record.event.what == weKeyRepeat);
+    const uint16_t key = isKey ? record.event.input.virtualKey : uint16_t{noVirtualKey};
+    const bool opens = key == vkFocusInto || (key == vkAscii && record.event.input.character == ' ');
+    const NumericLabel* const number = NumberTextOf(this);
+    const uint32_t reply = StdNumeric::Doit(at, action, record);
+    if (!lives || reply & kReplyFailed) return reply;
+    if (isKey) HideAfterEdit(this);
+    const bool hasFocus = isForItself && HeapExtension(heap) && HeapExtension(heap)->keyFocus == this;
+    if (!opens || !hasFocus || !PartIsOperable(this) || (number && LabelIsEdited(number))) return reply;
+    return reply | OpenMenu(kRingTextPart);
+}

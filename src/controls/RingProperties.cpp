@@ -1,0 +1,366 @@
+// What programs can ask of rings and enumerations, and change in them: above all their items.
+#include <algorithm>
+#include <cstring>
+#include <string>
+#include <vector>
+
+#include "controls/NumberEditing.h"
+#include "controls/NumberProperties.h"
+#include "controls/Ring.h"
+#include "editor/DocMods.h"
+#include "editor/osupport.h"
+#include "heapobjs/MultiLabel.h"
+#include "heapobjs/OHExtension.h"
+#include "mgcore/MemoryManager.h"
+#include "panel/DataRanges.h"
+#include "panel/DoitPaths.h"
+#include "panel/PanelQueries.h"
+#include "panel/TextProperties.h"
+#include "tdcore/TDArray.h"
+#include "vi/VI.h"
+
+static constexpr MgErr kEnumOfRunningVI = 1073, kSameValueTwice = 1129;
+static constexpr int32_t kItemsBackup = -1016;
+
+namespace {
+
+// A list of short strings that grows at its end.
+class TextList {
+public:
+    explicit TextList(size_t expected) { m_bytes.reserve(sizeof(int32_t) + 16 * expected); }
+    void Append(std::string_view text) {  // whole characters of it
+        constexpr size_t kLongest = 255;
+        size_t length = std::min(text.size(), kLongest);
+        while (length < text.size() && length > 0 && (text[length] & 0xC0) == 0x80) length--;
+        m_bytes.push_back(char(length));
+        m_bytes.append(text.substr(0, length));
+        m_count++;
+    }
+    int32_t Count() const { return m_count; }
+    MgErr Make(AutoDSHandle<CPStrHandle>* list) const {
+        const std::string all = std::string(reinterpret_cast<const char*>(&m_count), sizeof m_count) + m_bytes;
+        UHandle handle = nullptr;
+        if (MgErr err = DSSetHandleFromBytes(&handle, all.data(), all.size())) return err;
+        *list = AutoDSHandle<CPStrHandle>(reinterpret_cast<CPStrHandle>(handle));
+        return kErrNone;
+    }
+
+private:
+    int32_t m_count = 0;
+    std::string m_bytes;
+};
+
+}  // namespace
+
+template <class Function>
+static void ForEachText(const MultiLabel* text, const Function& function) {
+    if (!text || !text->buf) return;
+    const uint8_t* at = (*text->buf)->str;
+    for (int32_t i = 0; i < text->TextCount(); i++, at += at[0] + 1)
+        function(i, std::string(reinterpret_cast<const char*>(at + 1), at[0]));
+}
+// What an item without a text shows: its value.
+static std::string TextOfValue(const TDImpPtr& type, const void* value) {
+    const long double number = NumberAt(type, value);
+    if (type.IsReal() || type.IsComplex()) return "<" + std::to_string(double(number)) + ">";
+    return "<" + std::to_string(int64_t(number)) + ">";
+}
+static void AppendMissingTexts(const TDImpPtr& type, UHandle values, TextList* texts) {
+    const int32_t count = values ? *reinterpret_cast<const int32_t*>(*values) : 0;
+    const uint32_t first = type.AlignOffset(sizeof(int32_t));
+    for (int32_t i = texts->Count(); i < count; i++)
+        texts->Append(TextOfValue(type, *values + first + size_t(i) * type.DataSize()));
+}
+
+static uint32_t ItemsHaveChanged(StdRing* ring, PropCall& call) {
+    constexpr uint32_t kEnumChanged = 0x80000004;
+    SetHeapDocMod(ring->heap, SingleNumberType(ring).HasEnum() ? kEnumChanged : uint32_t{kLooksChanged});
+    call.partID = ring->partID;
+    return ring->RefreshItems();
+}
+
+// Nothing of a ring changes when it fails.
+static uint32_t UseItems(StdRing* ring, const TextList& texts, UHandle values, PropCall& call) {
+    AutoDSHandle<CPStrHandle> list;
+    if (MgErr err = texts.Make(&list)) return call.Fail(err);
+    oPrivateDataBackup(ring, kItemsBackup, 0);
+    if (MgErr err = ring->SetRingItems(list.Get(), values)) return call.Fail(err);
+    return ItemsHaveChanged(ring, call);
+}
+
+static bool IsProtectedEnum(const StdRing* ring) {
+    return SingleNumberType(ring).HasEnum() && FindOwningTypeDef(ring);
+}
+
+uint32_t StdRing::StringsProperty(PropCall& call) {
+    MultiLabel* const text = ItemText();
+    QXDataPtr value = call.Value();
+    if (!value.data || !text) return 0;
+    if (call.IsRead()) {
+        MgErr err = value.SetArraySize(text->TextCount());
+        if (!err) {
+            QXDataCursor at = value.Begin();
+            ForEachText(text, [&](int32_t i, const std::string& one) {
+                if (i) at.Advance(1);
+                if (!err) err = (*at).SetString(one);
+            });
+        }
+        return err ? call.Fail(err) : 0;
+    }
+    if (IsProtectedEnum(this)) return call.Fail(kPropInStrictTypeDef);
+    const auto given = int32_t(value.ArrayElementCount());
+    TextList texts{size_t(given)};
+    std::vector<std::string> now;
+    ForEachText(text, [&](int32_t, const std::string& one) { now.push_back(one); });
+    const int32_t most = itemValues ? std::min(given, RingItemCount()) : given;
+    bool isSame = given == int32_t(now.size());
+    QXDataCursor at = value.Begin();
+    for (int32_t i = 0; i < most; i++) {
+        if (i) at.Advance(1);
+        std::string one;
+        if (MgErr err = (*at).GetString(&one)) return call.Fail(err);
+        isSame = isSame && one == now[size_t(i)];
+        texts.Append(one);
+    }
+    if (isSame) return 0;
+    const VirtualInstrument* const vi = HeapGetVI(heap);
+    if (SingleNumberType(this).HasEnum() && vi && vi->GetExecState() > kVIIsIdle) return call.Fail(kEnumOfRunningVI);
+    if (itemValues) AppendMissingTexts(SingleNumberType(this), itemValues, &texts);
+    if (!texts.Count()) texts.Append("");
+    const AutoDSHandle<> values(std::exchange(itemValues, nullptr));
+    return UseItems(this, texts, values.Get(), call);
+}
+
+// Items with the values 0, 1, 2 need none of their own.
+static bool CountsFromZero(const TDImpPtr& type, UHandle values) {
+    const int32_t count = *reinterpret_cast<const int32_t*>(*values);
+    const uint8_t* at = *values + type.AlignOffset(sizeof(int32_t));
+    for (int32_t i = 0; i < count; i++, at += type.DataSize())
+        if (NumberAt(type, at) != i) return false;
+    return true;
+}
+static bool HasOneTwice(const TDImpPtr& type, UHandle values) {
+    std::vector<long double> sorted(size_t(*reinterpret_cast<const int32_t*>(*values)));
+    const uint8_t* at = *values + type.AlignOffset(sizeof(int32_t));
+    for (long double& value : sorted) {
+        value = NumberAt(type, at);
+        at += type.DataSize();
+    }
+    std::sort(sorted.begin(), sorted.end());
+    return std::adjacent_find(sorted.begin(), sorted.end()) != sorted.end();
+}
+
+static MgErr ReadValues(const TDImpPtr& type, const QXDataPtr& given, int32_t element, AutoDSHandle<>* out) {
+    const auto count = int32_t(given.ArrayElementCount());
+    const uint32_t first = type.AlignOffset(sizeof(int32_t));
+    *out = AutoDSHandle<>(DSNewHClr(first + size_t(count) * type.DataSize()));
+    if (!out->Get()) return kErrNoMemory;
+    *reinterpret_cast<int32_t*>(*out->Get()) = count;
+    QXDataCursor at = given.Begin();
+    for (int32_t i = 0; i < count; i++) {
+        if (i) at.Advance(1);
+        const QXDataPtr one = element < 0 ? *at : (*at).Element(element);
+        if (!one.type.IsNumeric()) return kPropBadValue;
+        if (MgErr err = one.type.CopyDataConvert(type, one.data, *out->Get() + first + size_t(i) * type.DataSize()))
+            return err;
+    }
+    return kErrNone;
+}
+
+uint32_t StdRing::ValuesProperty(PropCall& call) {
+    QXDataPtr value = call.Value();
+    if (!value.data) return 0;
+    const TDImpPtr type = SingleNumberType(this);
+    const MultiLabel* const text = ItemText();
+    if (call.IsRead()) {
+        const int32_t count = itemValues ? RingItemCount() : text ? text->TextCount() : 0;
+        if (value.SetArraySize(count)) return kReplyFailed;
+        QXDataCursor at = value.Begin();
+        for (int32_t i = 0; i < count; i++) {
+            if (i) at.Advance(1);
+            const void* const own = RingItemValue(i);
+            const QXDataPtr item = *at;
+            own ? void(type.CopyDataConvert(item.type, own, item.data)) : StoreNumber(item.type, i, item.data);
+        }
+        return 0;
+    }
+    if (!text || !text->TextCount()) return 0;
+    TextList texts{size_t(text->TextCount())};
+    if (!value.ArrayElementCount()) {
+        texts.Append("");
+        return UseItems(this, texts, nullptr, call);
+    }
+    AutoDSHandle<> values;
+    if (MgErr err = ReadValues(type, value, -1, &values)) return call.Fail(err);
+    if (HasOneTwice(type, values.Get())) return call.Fail(kSameValueTwice);
+    const auto count = int32_t(value.ArrayElementCount());
+    ForEachText(text, [&](int32_t i, const std::string& one) {
+        if (i < count) texts.Append(one);
+    });
+    const bool needsNone = count == text->TextCount() && CountsFromZero(type, values.Get());
+    if (needsNone && !itemValues) return 0;
+    AppendMissingTexts(type, values.Get(), &texts);
+    return UseItems(this, texts, needsNone ? nullptr : values.Get(), call);
+}
+
+uint32_t StdRing::StringsAndValuesProperty(PropCall& call) {
+    QXDataPtr value = call.Value();
+    if (!value.data) return 0;
+    const TDImpPtr type = SingleNumberType(this);
+    const MultiLabel* const text = ItemText();
+    if (call.IsRead()) {
+        MgErr err = value.SetArraySize(text ? text->TextCount() : 0);
+        QXDataCursor at = value.Begin();
+        ForEachText(text, [&](int32_t i, const std::string& one) {
+            if (err) return;
+            if (i) at.Advance(1);
+            const QXDataPtr item = *at;
+            if (!item.type.IsCluster() || item.ArrayElementCount() < 2) {
+                err = kPropBadValue;
+                return;
+            }
+            const QXDataPtr number = item.Element(1);
+            const void* const own = RingItemValue(i);
+            err = item.Element(0).SetString(one);
+            own ? void(type.CopyDataConvert(number.type, own, number.data)) : StoreNumber(number.type, i, number.data);
+        });
+        return err ? call.Fail(err) : 0;
+    }
+    if (IsProtectedEnum(this)) return call.Fail(kPropInStrictTypeDef);
+    TextList texts{size_t(value.ArrayElementCount())};
+    if (!value.ArrayElementCount()) {
+        texts.Append("");
+        return UseItems(this, texts, nullptr, call);
+    }
+    const QXDataPtr first = *value.Begin();
+    if (!first.type.IsCluster() || first.ArrayElementCount() < 2) return call.Fail(kPropBadValue);
+    AutoDSHandle<> values;
+    if (MgErr err = ReadValues(type, value, 1, &values)) return call.Fail(err);
+    if (HasOneTwice(type, values.Get())) return call.Fail(kSameValueTwice);
+    QXDataCursor at = value.Begin();
+    for (int64_t i = 0; i < value.ArrayElementCount(); i++) {
+        if (i) at.Advance(1);
+        std::string one;
+        if (MgErr err = (*at).Element(0).GetString(&one)) return call.Fail(err);
+        texts.Append(one);
+    }
+    return UseItems(this, texts, CountsFromZero(type, values.Get()) ? nullptr : values.Get(), call);
+}
+
+uint32_t StdRing::DisabledItemsProperty(PropCall& call) {
+    QXDataPtr value = call.Value();
+    if (!value.data) return 0;
+    if (call.IsRead()) {
+        std::vector<int32_t> disabled;
+        for (int32_t i = 0; i < RingItemCount(); i++)
+            if (RingItemDisabled(i)) disabled.push_back(i);
+        const MgErr err = value.SetNumericArray(kTCInt32, disabled.data(), int32_t(disabled.size()));
+        return err ? call.Fail(err) : 0;
+    }
+    oPrivateDataBackup(this, kItemsBackup, 0);
+    const void* const shown = ShownNumber(this);
+    const int32_t now = shown ? RingValueIndex(shown) : kOtherValue;
+    const bool before = now >= 0 && RingItemDisabled(now);
+    for (int32_t i = 0; i < RingItemCount(); i++) DisableItem(i, false);
+    QXDataCursor at = value.Begin();
+    for (int64_t i = 0; i < value.ArrayElementCount(); i++) {
+        if (i) at.Advance(1);
+        DisableItem((*at).GetInt32(), true);  // others than its items don't matter
+    }
+    if (now < 0 || RingItemDisabled(now) == before) return 0;
+    oUpdate(this, 0);
+    return kReplyRedrawn | kReplyLookChanged;
+}
+
+uint32_t StdRing::OtherValuesProperty(PropCall& call) {
+    const bool takes = objFlags & kTakesOtherValues;
+    if (call.IsRead()) return call.Give(takes);
+    if (call.TakeBool() == takes) return 0;
+    objFlags ^= kTakesOtherValues;
+    SetHeapDocMod(heap, kPartRestyled);
+    const void* const value = ShownNumber(this);
+    if (takes && value && RingValueIndex(value) == kOtherValue) MakeCurValueDefault(this, false);
+    return 0;
+}
+
+uint32_t StdRing::Property(PropCall& call) {
+    enum Id : uint32_t {
+        kSize = 0x633C800,
+        kWidth,
+        kHeight,
+        kTextColors,
+        kTextColor,
+        kTextBackground,
+        kNumberText,
+        kStrings,
+        kDisabledItems,
+        kItemCount,
+        kFontFirst,
+        kFontLast = 0x633C811,
+        kItemTextReference,
+        kArrowsVisible,
+        kUndefinedLast,
+        kOtherValues = 0x633E000,
+        kValues,
+        kSameValues = 0x633E003,
+        kStringsAndValues,
+        kSameStringsAndValues,
+        kForm,
+        kPicturesEqual,
+        kSameUndefinedLast,
+    };
+    constexpr uint32_t kTextClass = 5;
+    const uint32_t id = call.Id();
+    const bool isOwn = (id >= kSize && id <= kUndefinedLast) || (id >= kOtherValues && id <= kSameUndefinedLast &&
+                                                                 id != 0x633E002 && (id != kForm || call.IsRead()));
+    if (!isOwn) return StdNumeric::Property(call);
+    call.partID = partID;
+    call.partOrder = partOrder;
+    if (!call.IsRead() && StrictTypeDefBlocksWrite(this, call)) return call.Fail(kPropInStrictTypeDef);
+    const auto flag = [&](uint32_t bit) {
+        if (call.IsRead()) return call.Give((objFlags & bit) != 0);
+        objFlags = call.TakeBool() ? objFlags | bit : objFlags & ~bit;
+        return uint32_t{kReplyLookChanged};
+    };
+    switch (id) {
+        case kSize:
+        case kWidth:
+        case kHeight:
+            return PartSizeProperty(this, kMainPart, 0, PropPair(id - kSize), call);
+        case kTextColors:
+        case kTextColor:
+        case kTextBackground:
+            return PartTextColorsProperty(this, kRingTextPart, 0, PropPair(id - kTextColors), call);
+        case kNumberText:
+            return PropertyOfSubObject(FindPart(this, kNumberTextPart), kTextClass, call);
+        case kItemTextReference:
+            return PropertyOfSubObject(ItemText(), kTextClass, call);
+        case kStrings:
+            return StringsProperty(call);
+        case kDisabledItems:
+            return DisabledItemsProperty(call);
+        case kItemCount:
+            return call.IsRead() ? call.Give(RingItemCount()) : call.Fail(kPropReadOnly);
+        case kArrowsVisible:
+            return IncDecVisibleProperty(this, call);
+        case kUndefinedLast:
+        case kSameUndefinedLast:
+            return flag(kLastIsUndefined);
+        case kPicturesEqual:
+            return flag(kEqualPictures);
+        case kOtherValues:
+            return OtherValuesProperty(call);
+        case kValues:
+        case kSameValues:
+            return ValuesProperty(call);
+        case kStringsAndValues:
+        case kSameStringsAndValues:
+            return StringsAndValuesProperty(call);
+        case kForm:
+            return call.Give(int32_t{GetRingForm()});
+        default: {
+            MultiLabel* const text = ItemText();
+            return text ? TextFontProperty(text, int32_t(id - kFontFirst), call) : call.Fail(kPropNoPart);
+        }
+    }
+}

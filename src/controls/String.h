@@ -1,0 +1,51 @@
+// A string: a box with a text, which the user may change. Its value is always the plain bytes; they show as they are,
+// with backslash codes, hidden as a password, or as hexadecimal digits.
+#pragma once
+#include "heapobjs/DDO.h"
+
+class Label;
+
+enum class StringDisplay : int32_t { kNormal = 0, kCodes = 1, kPassword = 2, kHex = 3 };  // as programs know them
+
+class StdString : public DDO {  // combo boxes and names of instruments derive from it
+public:
+    BasicObject* Init(Point place, int16_t templateId) override;
+    uint32_t SetIndicator(bool indicator) override;
+    uint32_t GrowLimits(uint32_t options, GrowRecord& grow, bool passUp) override;
+    uint32_t Mouse(const ToolRecord& tool, DoitStep at, ActionRecord& record) override;
+    uint32_t Doit(DoitStep at, uint32_t action, ActionRecord& record) override;
+    uint32_t Message(int32_t code, ObjMessage& message) override;
+    uint32_t Property(PropCall& call) override;
+    uint32_t Method(MethodCall& call) override;
+    void Draw(void* data, int32_t mode) override;
+    void Blink(void* data, uint32_t event) override;
+    uint32_t DisplayVal(const void* old, const void* value, int32_t form) override;
+
+    Label* TextPart() const;  // null when it has none, as damaged ones do
+    StringDisplay GetStringDisplayStyle() const;
+    uint32_t SetStringDisplayStyle(StringDisplay display);
+
+    // The control takes over what its text says, as the user has left it.
+    uint32_t CommitStringText(uint32_t reply);
+
+protected:
+    bool HasTextValue() const;                        // a damaged panel may say something else
+    const LStr& ShownValue(const void* value) const;  // of a value as Draw and DisplayVal have it
+    MgErr StoreText(const uint8_t* text, int32_t length);
+
+    // For those whose values have names. What is answered is good until the next call.
+    virtual const LStr& NameOfValue(const LStr& value) { return value; }
+    virtual MgErr StoreTyped(const uint8_t* text, int32_t length) { return StoreText(text, length); }
+    enum OwnMenu : int32_t { kDisplayMenu = 301, kItemsMenu = 79 };
+    virtual uint32_t OpenMenu(int32_t menu, Point where);
+
+private:
+    void DrawStringParts(const void* value, int32_t state, bool full);
+    uint32_t DisplayProperty(PropCall& call);
+    uint32_t UpdatesAtOnceProperty(PropCall& call);
+    uint32_t WrapProperty(PropCall& call);
+    uint32_t GlyphProperty(PropCall& call);
+    uint32_t AppendText(MethodCall& call);
+    uint32_t GetLine(MethodCall& call);
+    uint32_t FitToText(MethodCall& call);
+};

@@ -1,0 +1,168 @@
+#include "controls/TimeStamp.h"
+
+#include <cstring>
+
+#include "QXManager/Images.h"
+#include "QXManager/TimeManager.h"
+#include "controls/NumberEditing.h"
+#include "controls/ObjectState.h"
+#include "dialogs/TimeDialog.h"
+#include "editor/osupport.h"
+#include "heapobjs/GrowRecord.h"
+#include "heapobjs/LabelEditing.h"
+#include "heapobjs/MultiCosmetic.h"
+#include "heapobjs/MultiLabel.h"
+#include "heapobjs/ObjWatcher.h"
+#include "heapobjs/ResizeParts.h"
+#include "panel/Blinking.h"
+#include "panel/HeapObjSaveTable.h"
+#include "panel/PanelDrawing.h"
+#include "panel/PanelQueries.h"
+#include "panel/PanelState.h"
+#include "panel/TrackedObject.h"
+#include "panel/TypedValues.h"
+#include "panel/loaddata.h"
+#include "tdcore/SharedTDs.h"
+#include "undo/Backups.h"
+#include "windows/EventQueue.h"
+
+static HeapClassRegistration<StdAbsTime> gClass(kTimeStampClass, "Time Stamp", kDDOClass, "DDO ");
+
+static const SaveField kFields[] = {SavedByClass("absTime_min"), SavedByClass("absTime_max"),
+                                    Saved<&StdAbsTime::absTime_inc>("absTime_inc", kSaveFloat64)};
+const HeapObjSaveTable& StdAbsTime::SaveTable() const {
+    static const HeapObjSaveTable table(kFields, &DDO::Table());
+    return table;
+}
+
+static void UseWholeRange(StdAbsTime* control) {
+    control->absTime_min = {0, kEarliestTime};
+    control->absTime_max = {0, kLatestTime};
+    control->absTime_inc = 0;
+}
+SaveLoadErr StdAbsTime::BeginLoadData(HeapLoad& load) {
+    UseWholeRange(this);
+    return DDO::BeginLoadData(load);
+}
+SaveLoadErr StdAbsTime::LoadObjectData(HeapLoad& load, const SLTag& tag, const SaveField& field) {
+    if (tag.id == SaveTag("absTime_min")) return ReadTime128(load.reader, &absTime_min);
+    if (tag.id == SaveTag("absTime_max")) return ReadTime128(load.reader, &absTime_max);
+    return DDO::LoadObjectData(load, tag, field);
+}
+
+BasicObject* StdAbsTime::Init(Point place, int16_t templateId) {
+    if (!DDO::Init(place, templateId) || UseType(GetTimestampTDR())) return nullptr;
+    if (objFlags & kObjIndicator) ShowHidePart(this, kBrowsePart, false);
+    UseWholeRange(this);
+    NumericLabel* const text = NumberTextOf(this);
+    if (!text) return nullptr;
+    SetTextOverflowGradient(text, true);
+    return this;
+}
+
+uint32_t StdAbsTime::Size(const Rect* r, int32_t changedPart) {
+    return DDO::Size(r, changedPart == kNumberTextPart ? AdjustMaster(this, changedPart) : changedPart);
+}
+uint32_t StdAbsTime::GrowLimits(uint32_t options, GrowRecord& grow, bool passUp) {
+    if (DDO::GrowLimits(options, grow, false)) return 1;
+    if (GrowPartIs(this, grow.growPart, kFramePart)) grow.modifiers |= GrowRecord::kNoVertical;
+    return PassGrowInfoToOwner(this, options, grow, passUp);
+}
+uint32_t StdAbsTime::PrepareGrow(uint32_t options, GrowRecord& grow) {
+    DDO::PrepareGrow(options, grow);
+    grow.modifiers |= GrowRecord::kNoVertical;
+    return 1;
+}
+uint32_t StdAbsTime::SetColors(int32_t id, int32_t order, uint32_t fore, uint32_t back, uint32_t mask) {
+    if (id != kIncrementPart && id != kDecrementPart) return 0;
+    const int32_t partner = id == kIncrementPart ? kDecrementPart : kIncrementPart;
+    Part* const part = FindPart(this, partner);
+    return part ? part->SetColors(partner, order, fore, back, mask) : 0;
+}
+
+uint32_t StdAbsTime::SetIndicator(bool indicator) {
+    constexpr uint32_t kUsualFrame = 4;
+    uint32_t changed = DDO::SetIndicator(indicator);
+    if (indicator) changed |= ShowHidePart(this, kBrowsePart, false);
+    const Part *const frame = FindPart(this, kFramePart), *const button = FindPart(this, kBrowsePart);
+    NumericLabel* const text = NumberTextOf(this);
+    const bool isUsual = ObjIsKindOf(frame, kCosmeticClass) &&
+                         IQueryProcImage(static_cast<const Cosmetic*>(frame)->image) == kUsualFrame;
+    if (indicator && isUsual && button && text && button->bounds.right >= text->bounds.right) {
+        Rect place = text->bounds;
+        const int32_t wider = button->bounds.right - place.right;
+        place.right = button->bounds.right;  // the text takes the room of the button
+        text->Size(&place, 0);
+        ForEachPart([&](BasicObject* object) {
+            auto* const part = ObjIsKindOf(object, kPartClass) ? static_cast<Part*>(object) : nullptr;
+            if (!part || part->partID != kTextCompanionPart) return;
+            Rect around = part->bounds;
+            around.right = PinnedAdd16(around.right, wider);
+            part->Size(&around, 0);
+        });
+    }
+    if (partsList) changed |= LayOutAsIndicator(this, indicator);
+    if (!changed) return 0;
+    oUpdate(this, 0);
+    return 1;
+}
+
+void* StdAbsTime::DataPtr(BasicObject* part, int32_t mode) {
+    const bool isButton = ObjIsKindOf(part, kPartClass) && static_cast<const Part*>(part)->partID == kBrowsePart;
+    return isButton ? nullptr : DDO::DataPtr(this, mode);
+}
+
+void StdAbsTime::Draw(void* data, int32_t mode) {
+    if (ObjIsHidden(this, true) && !gPanelState.drawEverything) return;
+    const void* const value = data ? data : ShownNumber(this);
+    const int32_t state = ObjBlinkDrawState(this, CheckDrawState(heap, mode));
+    ForEachPartFromBack([&](BasicObject* part) {
+        if (part->IsHidden() && !gPanelState.drawEverything) return;
+        const int32_t id = part->IsKindOf(kPartClass) ? static_cast<const Part*>(part)->partID : 0;
+        int16_t face = GetTrackedObj() == part;
+        const bool hasFaces = part->IsKindOf(kMultiCosmeticClass) || part->IsKindOf(kBigMultiCosmeticClass);
+        DrawPart(this,
+                 id == kNumberTextPart ? const_cast<void*>(value)
+                 : hasFaces            ? &face
+                                       : nullptr,
+                 part, state, true);
+    });
+    DrawMarks();
+}
+uint32_t StdAbsTime::DisplayVal(const void* old, const void* value, int32_t form) {
+    if (!value) return kReplyFailed;
+    if (!ObjIsShown(this)) return 0;
+    if (old && !gPanelState.displayUnchanged && !std::memcmp(old, value, sizeof(ATime128))) return 0;
+    const PanelStateScope greyed(gPanelState.displayToGreyed,
+                                 gPanelState.displayToGreyed || ObjOrOwnerIsGreyed(this, true));
+    Part* const text = FindPart(this, kNumberTextPart);
+    return text ? text->DisplayVal(old, value, form) : 0;
+}
+
+uint32_t StdAbsTime::Mouse(const ToolRecord& tool, DoitStep at, ActionRecord& record) {
+    const uint32_t action = DDO::Mouse(tool, at, record);
+    return action && tool.kind != kHitTestTool ? NumberMouse(this, at, record, action) : action;
+}
+uint32_t StdAbsTime::Browse() {
+    auto* const value = owner ? static_cast<ATime128*>(owner->DataPtr(this, 0)) : nullptr;
+    if (!value) return kReplyFailed;
+    const ObjWatcher lives(this);
+    ATime128 chosen = *value;
+    const MgErr err = PickTimeDialog(NumberFormatOf(NumberTextOf(this)), &chosen);
+    if (!lives || err) return 0;
+    auto* const now = static_cast<ATime128*>(owner->DataPtr(this, 0));
+    if (!now || BkUpDSObject(heap, this, 0)) return kReplyFailed;
+    *now = chosen;
+    return ShowNewNumber(this);
+}
+uint32_t StdAbsTime::Doit(DoitStep at, uint32_t action, ActionRecord& record) {
+    const ObjWatcher lives(this);
+    const uint32_t reply = DDO::Doit(at, action, record);
+    if (!lives || reply & kReplyFailed) return reply;
+    if (action == kTrackAction && record.partID == kBrowsePart) {
+        if (record.event.what != weMouseUp) return reply;
+        SetTrackedObj(nullptr);
+        return (reply & ~uint32_t{kReplyTrackOn}) | Browse();
+    }
+    return NumberDoit(this, at, action, record, reply);
+}

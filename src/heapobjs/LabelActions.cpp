@@ -1,0 +1,74 @@
+// What the mouse and the keys do with labels. The texts in controls come here first, and then to LabelPartDoit.
+#include "QXManager/TextRecord.h"
+#include "editor/DocMods.h"
+#include "heapobjs/LabelEditing.h"
+#include "heapobjs/LabelLinks.h"
+#include "heapobjs/PropCall.h"
+#include "panel/PanelQueries.h"
+#include "panel/PanelState.h"
+
+static bool ShowsValue(const Label* label) {
+    return label->partID >= kNumberTextPart && label->partID <= kRingTextPart;
+}
+// Comments and names only while the panel is edited.
+static bool IsEditableByMouse(const Label* label) {
+    if (label->objFlags & kNoTextEdit) return false;
+    return ShowsValue(label) || (HeapTakesAllInput(label->heap) && !gPanelState.typeDef);
+}
+
+uint32_t Label::Mouse(const ToolRecord& tool, DoitStep at, ActionRecord& record) {
+    constexpr int32_t kIBeam = 11, kLyingIBeam = 70;
+    const uint32_t action = Cosmetic::Mouse(tool, at, record);
+    if (!action || !textRec || (tool.kind != kPressTool && tool.kind != kOtherTool)) return action;
+    const int32_t place = TFindPart(textRec, tool.where);
+    if (tool.kind == kPressTool && place == kInText && OpenLinkAt(this, TPointToOffset(textRec, tool.where)))
+        return kSwallowedAction;
+    const bool inBar = place == kInVerticalBar || place == kInHorizontalBar;
+    if (tool.kind == kOtherTool) {
+        if (IsMainTextPart(this) && !(TGetFlags(textRec) & kPasswordText)) ShowClippedTextTip(this, tool.where);
+        if (inBar || !IsEditableByMouse(this)) return action;
+        record.cursor = place != kInText ? 0 : TGetFlags(textRec) & kRotatedText ? kLyingIBeam : kIBeam;
+        return action;
+    }
+    if (!inBar && (!IsEditableByMouse(this) || place == kOutsideText)) return kSwallowedAction;
+    record.text = {heap, this, textRec, 0, 0, 0};
+    return kEventAction;
+}
+
+uint32_t Label::Doit(DoitStep at, uint32_t action, ActionRecord& record) {
+    if (action != kEventAction) return Cosmetic::Doit(at, action, record);
+    return IsHidden() ? 0 : LabelTextDoit(this, record, 0);
+}
+
+// A name goes back to where it is in new controls: above them, at their left edge; that of tab controls below.
+uint32_t Label::Method(MethodCall& call) {
+    constexpr uint32_t kToDefaultPlace = 0x632D400;
+    if (call.id != kToDefaultPlace) return Cosmetic::Method(call);
+    if ((partID != kLabelPart && partID != kCaptionPart) || !owner) return 0;
+    const uint32_t wasHidden = objFlags & kObjHidden;
+    objFlags |= kObjHidden;
+    Rect main = {}, whole = {};
+    owner->GetRect(&main, 2);
+    owner->GetRect(&whole, 3);
+    objFlags = (objFlags & ~uint32_t{kObjHidden}) | wasHidden;
+    const int32_t top = ObjClassId(owner) == kTabControlClass ? whole.bottom : whole.top - RectHeight(&bounds);
+    oUpdate(this, 0);
+    OffsetBy({int16_t(top - bounds.top), int16_t(main.left - bounds.left)});
+    oUpdate(this, 0);
+    SetHeapDocMod(heap, kObjAdopted);
+    return kReplyResized;
+}
+
+uint32_t Label::Message(int32_t code, ObjMessage& message) {
+    constexpr int32_t kRefit = 21;  // the fonts have changed
+    if (code != kRefit) return Cosmetic::Message(code, message);
+    const Rect before = bounds;
+    oUpdate(this, 0);
+    if (Size(nullptr, 0)) return kReplyFailed;
+    if (DEqualRect(&before, &bounds)) return 0;
+    oUpdate(this, 0);
+    message.partID = partID;
+    message.partOrder = partOrder;
+    SetHeapDocMod(heap, kLabelFitted);
+    return kReplyResized;
+}

@@ -1,0 +1,61 @@
+// Typing into the texts of a panel: those in strings, numbers, paths and time stamps, and labels of their own. A click
+// or Tab gives a control the keys and begins the edit; the heap extension's editObject is the label then. Enter, and
+// whatever takes the keys away, ends it: the reply has kReplyTextEdited when the text isn't what it was, and the
+// control takes over what its label says. Escape shows the old value again. For the UI thread.
+//
+//     uint32_t StdPath::Doit(DoitStep at, uint32_t action, ActionRecord& record) {
+//         uint32_t reply = DDO::Doit(at, action, record);
+//         if (action == kEventAction && isForItself) reply = LabelPartDoit(this, nullptr, kTextPart, record, reply);
+//         if (reply & kReplyTextEdited) ... take the label's text as the new value, and answer kReplyValueChanged
+#pragma once
+#include "heapobjs/Actions.h"
+#include "heapobjs/Label.h"
+
+class DDO;
+
+enum EditedLabelFlags : uint32_t {
+    kNoTextEdit = 0x400,
+    kReturnEnds = 0x200000,        // Return ends the edit as Enter does, rather than begin a line
+    kUpdatesAtOnce = 0x400000,     // each key gives the control a new value
+    kTextHasChanged = 0x20000000,  // since the edit began
+};
+constexpr uint32_t kReplyTyped = 0x20000000;  // of the label: its text is another one
+constexpr uint32_t kSelectsByMouse = 0x1;     // of ActionRecord::text: the button is still down
+
+// An event for a control's text, after the control itself has answered `reply`. Without a label it is the part with
+// that id; nothing happens when there is none.
+uint32_t LabelPartDoit(DDO* control, Label* label, int32_t partID, ActionRecord& record, uint32_t reply);
+// The same for a label that stands alone, and what LabelPartDoit leaves to it.
+uint32_t LabelTextDoit(Label* label, ActionRecord& record, uint32_t reply);
+uint32_t TextObjDoit(Label* label, ActionRecord& record, uint32_t reply);  // with the label's port already set
+
+bool LabelIsEdited(const Label* label);
+void EndLabelEdit(Label* label);  // no caret any more; nobody is told of what was typed
+bool IsReturnKey(const WEvent& event);
+
+// Replaces the text, or without one lays it out again; a label that fits its text gets another size. kReplyResized
+// then.
+uint32_t InterpretLabel(Label* label, const uint8_t* text, int32_t length);
+uint32_t InterpretLabel(Label* label, const LStr& text);
+void SelectTextRange(Label* label, int32_t start, int32_t end);  // as a click does, and scrolls to it
+
+// Cut, copy and paste of what is selected in the text that has the keys: kCutCommand and so on.
+uint32_t DoTextCommand(DDO* control, DoitStep at, const ActionRecord& record);
+bool TextCanTakeUnicode(const Label* label, bool warn);
+
+// Where an array draws its elements with one control, a label whose text is being edited shows other values for as
+// long. Its own text comes back with this. The label may be null: any one of the heap's.
+void DoEditText(ObjectHeap* heap, BasicObject* target = nullptr);
+
+// How the text of a part is laid out. They answer what has changed.
+uint32_t SetSizeToText(Label* label, bool relayout);
+void ClearSizeToText(Label* label);
+uint32_t SetTextVScrollbar(Label* label, bool on);
+uint32_t SetTextHScrollbar(Label* label, bool on);
+void SetTextOverflowGradient(Label* label, bool on);
+uint32_t ToggleTextOverflowGradient(Label* label);
+uint32_t SetTextJustify(Label* label, uint32_t bits);
+
+bool IsMainTextPart(const Label* label);  // shows the value of a string, a number or a ring
+// The whole of a text that is cut off at an edge, when the pointer is near that.
+void ShowClippedTextTip(Label* label, Point where);

@@ -1,0 +1,100 @@
+#include "heapobjs/LabelLinks.h"
+
+#include <string>
+
+#include "QXManager/Fonts.h"
+#include "QXManager/TextRecord.h"
+#include "execsupp/TextResults.h"
+#include "windows/Browser.h"
+
+bool TakesLinks(const Label* label) {
+    constexpr int32_t kNoLinksWithin = 22;
+    return ObjClassId(label) == kLabelClass && (!label->partID || label->partID == kOtherLabelPart) &&
+           !(label->owner && ObjClassId(label->owner) == kNoLinksWithin);
+}
+
+static bool IsLetter(char c) {
+    return (c >= 'a' && c <= 'z') || (c >= 'A' && c <= 'Z');
+}
+static bool IsBlank(char c) {
+    return c == ' ' || (c >= '\t' && c <= '\r');
+}
+
+LinkInText FindLink(std::string_view text, int32_t from) {
+    constexpr std::string_view kAfterScheme = "://", kNotAtEnd = "!),.;]<>";
+    constexpr size_t kShortest = 5;
+    for (size_t colon = text.find(kAfterScheme); colon != std::string_view::npos;
+         colon = text.find(kAfterScheme, colon + 1)) {
+        size_t start = colon;
+        while (start > 0 && IsLetter(text[start - 1])) start--;
+        if (start == colon) continue;
+        size_t end = colon + kAfterScheme.size();
+        const bool isEnclosed = start > 0 && text[start - 1] == '<' && text.find('>', end) != std::string_view::npos;
+        LinkInText link;
+        if (isEnclosed) {
+            end = text.find('>', end);
+        } else {
+            while (end < text.size() && !IsBlank(text[end]) && text[end] != '<') end++;
+            const size_t close = end < text.size() && text[end] == '<' ? text.find('>', end) : std::string_view::npos;
+            if (close != std::string_view::npos) {
+                link.shownStart = int32_t(end) + 1;
+                link.shownEnd = link.wholeEnd = int32_t(close);
+                link.wholeEnd++;
+            } else {
+                while (end > start && kNotAtEnd.find(text[end - 1]) != std::string_view::npos) end--;
+            }
+        }
+        link.start = int32_t(start);
+        link.end = int32_t(end);
+        if (!link.wholeEnd) link.wholeEnd = link.end;
+        if (end - start >= kShortest && link.wholeEnd > from) return link;
+    }
+    return {};
+}
+
+bool OpenLinkAt(const Label* label, int32_t offset) {
+    if (!TakesLinks(label) || !(label->objFlags & kOpensLinks) || !label->textRec) return false;
+    const std::string_view text = TextOf(label->GetText());
+    const LinkInText link = FindLink(text, offset);
+    if (!link || offset < link.start) return false;
+    WWWOpenURLInBrowser(std::string(text.substr(size_t(link.start), size_t(link.end - link.start))).c_str());
+    return true;
+}
+
+// Words in the look of links, unless somebody has given them one of their own.
+static void Underline(TextRecord* text, int32_t start, int32_t end) {
+    constexpr uint32_t kLinkColor = 0x0000FF;
+    const int32_t font = TGetFontRef(text);
+    const int32_t underlined = TModifyFont(font, nullptr, 0, kUnderline, 0, kAddStyle);
+    TSetRangeFont(text, underlined, start, end, kChangeAll, false);
+    TSetRangeColor(text, &kLinkColor, start, end);
+    TDisposeFont(underlined);
+    TDisposeFont(font);
+}
+static void Remove(TextRecord* text, int32_t start, int32_t end) {
+    TSetSelection(text, start, end);
+    TDelete(text);
+}
+
+TextRecord* HyperlinkLabelCopy(const Label* label) {
+    if (!(label->objFlags & kOpensLinks) || !TakesLinks(label)) return nullptr;
+    const std::string_view text = TextOf(label->GetText());
+    LinkInText link = FindLink(text, 0);
+    TextRecord* const copy = link ? TDuplicate(label->textRec, false) : nullptr;
+    if (!copy) return nullptr;
+    const bool showsAll = TGetFlags(copy) & kDimmedText;
+    for (int32_t removed = 0; link; link = FindLink(text, link.wholeEnd)) {
+        const int32_t start = link.start - removed;
+        if (showsAll || link.shownEnd == link.shownStart) {
+            Underline(copy, start, (showsAll ? link.wholeEnd : link.end) - removed);
+            continue;
+        }
+        const int32_t shown = link.shownEnd - link.shownStart;
+        Remove(copy, link.shownEnd - removed, link.wholeEnd - removed);
+        Remove(copy, start, link.shownStart - removed);
+        Underline(copy, start, start + shown);
+        removed += link.wholeEnd - link.start - shown;
+    }
+    TSetSelection(copy, 0, 0);
+    return copy;
+}

@@ -1,0 +1,265 @@
+// What programs can ask of labels and change in them.
+#include <algorithm>
+#include <string>
+
+#include "QXManager/Fonts.h"
+#include "QXManager/TextRecord.h"
+#include "editor/DocMods.h"
+#include "events/Above.h"
+#include "execsupp/TextResults.h"
+#include "heapobjs/Attachment.h"
+#include "heapobjs/DDO.h"
+#include "heapobjs/LabelEditing.h"
+#include "heapobjs/LabelLinks.h"
+#include "heapobjs/MultiLabel.h"
+#include "heapobjs/OHExtension.h"
+#include "panel/PanelQueries.h"
+#include "panel/TextProperties.h"
+#include "server/ObjectRefs.h"
+#include "vi/VI.h"
+
+namespace {
+
+enum Id : uint32_t {
+    kText = 0x632D800,
+    kFont,
+    kSelection,
+    kSelectionStart,
+    kSelectionEnd,
+    kFirstLine,
+    kFitsText,
+    kFirstFontItem,
+    kLastFontItem = kFirstFontItem + 6,
+    kColors,
+    kColor,
+    kBackground,
+    kIsUTF16,
+    kTextSize,
+    kTextWidth,
+    kTextHeight,
+    kJustification,
+    kOrientation,
+    kNameFlag,
+    kWholeTextFont,
+    kPointsAt,
+    kHasLinks,
+    kShowsOverflow,
+    kVisible = 0x632CC06,
+};
+static_assert(kShowsOverflow == 0x632D81B);
+
+constexpr uint32_t kNameMark = 0x800000;  // of names and captions
+constexpr MgErr kNotByPrograms = 1012, kNotWhileRunning = 1073, kNotHere = 1186, kNameOfTypeDef = 1314,
+                kCannotBeTurned = 1453;
+
+bool IsRunning(const Label* label) {
+    const VirtualInstrument* const vi = HeapGetVI(label->heap);
+    return vi && vi->GetExecState() & ~uint32_t{kVIIsIdle};
+}
+bool IsName(const Label* label) {
+    return label->partID == kLabelPart || label->partID == kCaptionPart;
+}
+uint32_t Redrawn(Label* label, const PropCall& call, uint32_t reply) {
+    if (label->IsHidden() || call.suppressDraw) return reply | kReplyLookChanged;
+    oUpdate(label, 0);
+    return reply | kReplyRedrawn;
+}
+
+// The label shows its control's value as it is now, whether or not the panel was drawn since.
+void BringUpToDate(Label* label) {
+    const bool showsValue = label->partID >= kNumberTextPart && label->partID <= kRingTextPart;
+    BasicObject* const control = label->owner;
+    if (!showsValue || LabelIsEdited(label) || !ObjIsKindOf(control, kDDOClass) || !control->owner) return;
+    if (const void* value = control->owner->DataPtr(control, 2)) control->DisplayVal(nullptr, value, 0);
+}
+
+uint32_t WriteText(Label* label, PropCall& call) {
+    if (label->partID == kLabelPart)
+        return call.Fail(IsRunning(label)                  ? kNotWhileRunning
+                         : FindOwningTypeDef(label->owner) ? kNameOfTypeDef
+                                                           : kNotByPrograms);
+    std::string text;
+    if (call.prop->data)
+        if (MgErr err = call.Value().GetString(&text)) return call.Fail(err);
+    if (TextOf(label->GetText()) == text) return 0;
+    oUpdate(label, 0);
+    if (label->IsKindOf(kMultiLabelClass)) {
+        auto* const several = static_cast<MultiLabel*>(label);
+        if (MgErr err = several->SetEntry(several->index, text)) return call.Fail(err);
+        several->ReplaceText(several->index);
+    } else if (MgErr err =
+                   TSetText(label->textRec, reinterpret_cast<const uint8_t*>(text.data()), int32_t(text.size()))) {
+        return call.Fail(err);
+    }
+    label->Size(nullptr, 0);
+    SetHeapDocMod(label->heap, kPartRestyled);
+    return Redrawn(label, call, kReplyLookChanged | kReplyResized);
+}
+
+// Start and end; below 0 the end of the text.
+uint32_t SelectionProperty(Label* label, PropPair which, PropCall& call) {
+    int32_t start, end;
+    TGetSelection(label->textRec, &start, &end);
+    if (call.IsRead()) return GivePair(call, which, start, end);
+    int32_t newStart = start, newEnd = end;
+    TakePair(call, which, &newStart, &newEnd);
+    const int32_t length = (*label->GetText())->cnt;
+    newStart = newStart < 0 ? length : newStart;
+    newEnd = newEnd < 0 ? length : newEnd;
+    TSetSelection(label->textRec, newStart, std::max(newStart, newEnd));
+    TGetSelection(label->textRec, &newStart, &newEnd);
+    return newStart == start && newEnd == end ? 0 : Redrawn(label, call, 0);
+}
+uint32_t FirstLineProperty(Label* label, PropCall& call) {
+    if (call.IsRead()) {
+        int32_t line = 0;
+        TGetTopLine(label->textRec, &line);
+        return call.Give(line);
+    }
+    const int32_t line = call.TakeInt32(), last = TGetLineCount(label->textRec) - 1;
+    return TScrollToLine(label->textRec, line < 0 ? last : line, kLineToTop, false, 0) ? Redrawn(label, call, 0) : 0;
+}
+uint32_t FitsTextProperty(Label* label, PropCall& call) {
+    constexpr uint32_t kBoth = kFitsWidth | kFitsHeight;
+    const bool fits = (label->objFlags & kBoth) == kBoth;
+    if (call.IsRead()) return call.Give(fits);
+    if (label->partID && !IsName(label) && label->partID != kUnitLabelPart) return call.Fail(kPropReadOnly);
+    if (call.TakeBool() == fits) return 0;
+    if (!fits) return SetSizeToText(label, true);
+    ClearSizeToText(label);
+    return 0;
+}
+uint32_t UTF16Property(Label* label, PropCall& call) {
+    const int32_t font = TGetFont(label->textRec);
+    if (call.IsRead()) return call.Give(TIsUTF16Font(font));
+    if (call.TakeBool() == TIsUTF16Font(font)) return 0;
+    const int32_t wanted = call.TakeBool() ? TGetUnicodeFont(font) : TRetainFont(gStandardFonts.application);
+    TSetRangeFont(label->textRec, wanted, 0, INT32_MAX, kChangeAll, false);
+    TDisposeFont(wanted);
+    return Redrawn(label, call, 0);
+}
+uint32_t JustificationProperty(Label* label, PropCall& call) {
+    const uint32_t flags = TGetFlags(label->textRec);
+    if (call.IsRead()) return call.Give(JustifyModeToDiagVal(flags));
+    const int32_t bits = DiagValToJustifyMode(call.TakeInt32());
+    if (bits < 0) return call.Fail(kPropBadValue);
+    TSetFlags(label->textRec, (flags & ~uint32_t{kAlignRight | kAlignCenter}) | uint32_t(bits), false);
+    oUpdate(label, 0);
+    SetHeapDocMod(label->heap, kLabelFitted);
+    return kReplyLookChanged;
+}
+uint32_t OrientationProperty(Label* label, PropCall& call) {
+    const uint32_t flags = TGetFlags(label->textRec);
+    const int32_t now = flags & kRotatedText1                                  ? 2
+                        : flags & kRotatedText2                                ? 3
+                        : (flags & kTextLayout) == uint32_t{kUnwrappedLimited} ? 1
+                                                                               : 0;
+    if (call.IsRead()) return call.Give(now);
+    if (label->partID && !IsName(label)) return call.Fail(kCannotBeTurned);
+    bool changed;
+    const uint32_t reply = SetTextOrientationMode(label, call.TakeInt32(), &changed);
+    return reply & kReplyFailed ? call.Fail(kPropBadValue) : reply;
+}
+// What a comment's arrow leads to.
+uint32_t PointsAtProperty(const Label* label, PropCall& call) {
+    Attachment* const arrow =
+        ObjIsKindOf(label->attachment, kAttachmentClass) ? static_cast<Attachment*>(label->attachment) : nullptr;
+    if (!arrow || !call.prop->data) return 0;
+    auto* const refnum = static_cast<uint32_t*>(call.prop->data);
+    if (call.IsRead()) {
+        BasicObject* const target = AttachmentGetHost(arrow);
+        *refnum = 0;
+        const MgErr err = target ? GetObjRefnum(target, 0, -1, 0, call.objRef, refnum) : MgErr{kErrNone};
+        return err ? call.Fail(err) : 0;
+    }
+    VirtualInstrument* vi = nullptr;
+    uint32_t uid = 0;
+    BasicObject* const target = FindPanelObject(*refnum, &vi, &uid) ? HeapUIDToObj(label->heap, uid) : nullptr;
+    if (target == label || target == arrow) return call.Fail(kPropBadValue);
+    AttachmentSetHost(arrow, target);
+    return 0;
+}
+uint32_t LinksProperty(Label* label, PropCall& call) {
+    if (!TakesLinks(label)) return call.Fail(kPropBadValue);
+    if (call.IsRead()) return call.Give((label->objFlags & kOpensLinks) != 0);
+    label->objFlags = call.TakeBool() ? label->objFlags | kOpensLinks : label->objFlags & ~uint32_t{kOpensLinks};
+    return Redrawn(label, call, kReplyLookChanged);
+}
+uint32_t OverflowProperty(Label* label, PropCall& call) {
+    const bool shows = TGetFlags(label->textRec) & kOverflowMarks;
+    if (!IsMainTextPart(label)) return call.Fail(kPropNotReadable);
+    if (call.IsRead()) return call.Give(shows);
+    return call.TakeBool() == shows ? 0 : ToggleTextOverflowGradient(label);
+}
+
+}  // namespace
+
+uint32_t Label::Property(PropCall& call) {
+    const uint32_t id = call.Id();
+    if (id == kVisible && !call.IsRead() && owner && partID) {  // the owner may have something to say
+        ActionRecord record;
+        int32_t status = 0;
+        const uint32_t reply =
+            owner->ShowHide(partID, call.TakeBool() ? kShowHideShown : kShowHideHidden, record, &status);
+        if (status == 1) return call.Fail(kNotHere);
+        if (status) return status == kShowHideNothing ? 0 : reply | kReplyLookChanged;
+    }
+    if (id < kText || id > kShowsOverflow) return Cosmetic::Property(call);
+    call.partID = partID;
+    call.partOrder = partOrder;
+    if (!call.IsRead() && StrictTypeDefBlocksWrite(this, call)) return call.Fail(kPropInStrictTypeDef);
+    if (!textRec) return call.Fail(kPropNoText);
+    BringUpToDate(this);
+    if (id == kFont || (id >= kFirstFontItem && id <= kLastFontItem))
+        return TextFontProperty(this, id == kFont ? int32_t{kWholeFont} : int32_t(id - kFirstFontItem + kFontName),
+                                call);
+    switch (id) {
+        case kText: {
+            if (!call.IsRead()) return WriteText(this, call);
+            const MgErr err = call.Give(*GetText());
+            return err ? call.Fail(err) : 0;
+        }
+        case kSelection:
+        case kSelectionStart:
+        case kSelectionEnd:
+            return SelectionProperty(this, PropPair(id - kSelection), call);
+        case kFirstLine:
+            return FirstLineProperty(this, call);
+        case kFitsText:
+            return FitsTextProperty(this, call);
+        case kColors:
+        case kColor:
+        case kBackground:
+            return TextColorsProperty(this, PropPair(id - kColors), call);
+        case kIsUTF16:
+            return UTF16Property(this, call);
+        case kTextSize:
+        case kTextWidth:
+        case kTextHeight: {
+            if (!call.IsRead()) return call.Fail(kPropReadOnly);
+            Rect content;
+            TGetTextBounds(textRec, nullptr, &content);
+            return GivePair(call, PropPair(id - kTextSize), TGetMaxLineWidth(textRec), RectHeight(&content));
+        }
+        case kJustification:
+            return JustificationProperty(this, call);
+        case kOrientation:
+            return OrientationProperty(this, call);
+        case kNameFlag:
+            if (!IsName(this)) return call.Fail(kPropReadOnly);
+            if (call.IsRead()) return call.Give((objFlags & kNameMark) != 0);
+            objFlags = call.TakeBool() ? objFlags | kNameMark : objFlags & ~kNameMark;
+            return 0;
+        case kWholeTextFont: {
+            if (call.IsRead()) return Cosmetic::Property(call);
+            TSetRangeFont(textRec, call.TakeInt32(), 0, INT32_MAX, kChangeAll, false);
+            return Redrawn(this, call, 0);
+        }
+        case kPointsAt:
+            return PointsAtProperty(this, call);
+        case kHasLinks:
+            return LinksProperty(this, call);
+        default:
+            return OverflowProperty(this, call);
+    }
+}

@@ -1,0 +1,5 @@
+// Showing pages in the user's browser.
+#pragma once
+#include "mgcore/MgTypes.h"
+
+MgErr WWWOpenURLInBrowser(const char* url);

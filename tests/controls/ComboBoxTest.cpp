@@ -1,0 +1,106 @@
+#include "controls/ComboBox.h"
+
+#include <gtest/gtest.h>
+
+#include <array>
+
+#include "heapobjs/PropCallHelper.h"
+#include "menus/Menus.h"
+#include "panel/TextOnPanel.h"
+#include "windows/EventQueue.h"
+
+namespace {
+
+TEST(SelectionLabelsTest, TheItemWithTheLongestBeginningIsFound) {
+    const std::vector<TextItem> items = {{"Banana"}, {"apricot"}, {"Apple"}, {"-"}, {"apes", true}, {"apron"}};
+    const struct {
+        std::string_view text;
+        int32_t start;
+        uint32_t options;
+        int32_t index, length;
+    } cases[] = {
+        {"ap", 0, 0, 2, 2},  // the shortest, the first one of these
+        {"ap", 4, 0, 5, 2},   {"ap", 4, kTakesFirstMatch, 1, 2},
+        {"apr", 0, 0, 5, 3},  {"ap", 0, kMatchesCase, 5, 2},
+        {"apes", 0, 0, 2, 2}, {"x", 0, 0, -1, 0},
+        {"", 0, 0, -1, 0},
+    };
+    for (const auto& one : cases) {
+        const ItemMatch match = FindTextItemByPrefix(items, one.text, one.start, one.options);
+        EXPECT_EQ(one.index, match.index) << one.text;
+        EXPECT_EQ(one.length, match.length) << one.text;
+    }
+    EXPECT_EQ(2, FindTextItem(items, "APPLE", 0, 0));
+    EXPECT_EQ(-1, FindTextItem(items, "APPLE", 0, kMatchesCase));
+    EXPECT_EQ(-1, FindTextItem(items, "Appl", 0, 0));
+}
+
+class ComboBoxThreadTest : public TextOnPanelTest {
+protected:
+    void SetUp() override {
+        ASSERT_NO_FATAL_FAILURE(TextOnPanelTest::SetUp());
+        constexpr Rect kPlace = {5, 10, 25, 110}, kButton = {5, 112, 25, 128};
+        combo = AddControl<StdComboBox>(panel, kComboBoxClass, GetStringTDR(), {5, 10, 25, 128});
+        text = AddText(combo, kTextPart, kPlace, kUnwrapped | kEditable, kSelectLabelClass);
+        AddPart<Cosmetic>(combo, kCosmeticClass, kDropDownPart, kButton);
+        combo->mouseWheelSupport = 3;
+        PropRequest items(MakeArrayTD(1, GetStringTDR()));
+        items.value.SetArraySize(3);
+        for (int32_t i = 0; i < 3; i++)
+            items.value.Element(i).SetString(std::string{"red\0green\0grey" + std::array{0, 4, 10}[size_t(i)]});
+        items.Write(combo, {0x6347003});
+        ASSERT_EQ(0, items.error);
+        Open();
+    }
+    StdComboBox* combo = nullptr;
+    Label* text = nullptr;
+};
+
+TEST_F(ComboBoxThreadTest, TypingCompletesFromTheItems) {
+    ClickAt(20, 15);
+    Type("g");
+    EXPECT_EQ("grey", StrOf(text->GetText()));
+    Type("re");
+    EXPECT_EQ("grey", StrOf(text->GetText()));
+    Type("e");
+    EXPECT_EQ("green", StrOf(text->GetText()));
+    Key(XK_KP_Enter);
+    EXPECT_EQ("green", TextIn(combo));
+    EXPECT_EQ(1, combo->currentItem);
+    ClickAt(20, 15);
+    Key(XK_Down);
+    EXPECT_EQ("grey", TextIn(combo));
+    Key(XK_Down);
+    Key(XK_Up);
+    Key(XK_Up);
+    EXPECT_EQ("red", TextIn(combo));
+    Key(XK_KP_Enter);
+
+    combo->selLabFlags = kTakesOtherTexts;
+    ClickAt(20, 15);
+    Key(XK_Home, ShiftMask);
+    Key(XK_End);
+    Type("x");
+    Key(XK_KP_Enter);
+    EXPECT_EQ("redx", TextIn(combo));
+    EXPECT_EQ(-1, combo->currentItem);
+}
+
+TEST_F(ComboBoxThreadTest, TheButtonOpensTheList) {
+    SendButton(window, ButtonPress, 120, 15);
+    SendButton(window, ButtonRelease, 120, 15);
+    const WindHandle clock = WCreateEx(kEventHandlerStyle, nullptr, WindowsFixture::Handle, nullptr, 0, 0, 'c', 0);
+    WindowsFixture::s_onEvent = [&](WEvent* event) {  // the keys come when the menu is open
+        if (event->what != weTimer) return 0;
+        if (!IsMenuTracked()) return WStartTimer(clock, 10, 1) ? 1 : 0;
+        for (const KeySym key : {XK_Down, XK_Down, XK_Return}) SendKey(key);
+        return 1;
+    };
+    WStartTimer(clock, 10, 1);
+    WindowsFixture::Pump();
+    EXPECT_EQ("green", TextIn(combo));
+    WindowsFixture::s_onEvent = nullptr;
+    WDestroy(clock);
+}
+
+}  // namespace

@@ -1,0 +1,237 @@
+#include "controls/Numeric.h"
+
+#include <cmath>
+
+#include "controls/NumberEditing.h"
+#include "heapobjs/MultiCosmetic.h"
+#include "heapobjs/MultiLabel.h"
+#include "heapobjs/PropCallHelper.h"
+#include "panel/DataRanges.h"
+#include "panel/IncDec.h"
+#include "panel/PanelImages.h"
+#include "panel/TextOnPanel.h"
+#include "tdcore/TDCluster.h"
+
+namespace {
+
+// A number with arrows, which shows as saved ones do.
+class NumericThreadTest : public TextOnPanelTest {
+protected:
+    StdNumeric* Add(const TDImpPtr& type, Rect place, const char* format) {
+        auto* const number = AddControl<StdNumeric>(panel, kNumericClass, type, place);
+        Rect text = place, up = place, down = place;
+        text.right = int16_t(place.right - 17);
+        DInsetRect(&text, 2, 2);
+        up.left = down.left = int16_t(place.right - 17);
+        up.bottom = down.top = int16_t((place.top + place.bottom) / 2);
+        auto* const label = static_cast<NumericLabel*>(
+            AddText(number, kNumberTextPart, text, kWrapWords | kEditable, kNumericLabelClass));
+        EXPECT_EQ(0, LStrFromPtr(&label->format, int32_t(strlen(format)), reinterpret_cast<const uint8_t*>(format)));
+        AddArrow(number, kIncrementPart, up, 622);
+        AddArrow(number, kDecrementPart, down, 623);
+        AddPart<Cosmetic>(number, kCosmeticClass, kFramePart, place)->image = GetPanelImage(301);
+        EXPECT_EQ(0, number->InspectState());
+        return number;
+    }
+    static void AddArrow(StdNumeric* number, int16_t id, Rect place, int32_t image) {
+        auto* const arrow = AddPart<Cosmetic>(number, kCosmeticClass, id, place);
+        arrow->image = GetPanelImage(image);
+        arrow->fgColor = 0x404040;
+        arrow->bgColor = 0xD0D0D0;
+    }
+    static double Value(const StdNumeric* number) {
+        return double(NumberAt(SingleNumberType(number), ShownNumber(number)));
+    }
+    static void Set(StdNumeric* number, double value) {
+        StoreNumber(SingleNumberType(number), value, number->owner->DataPtr(number, 0));
+        ShowNewNumber(number);
+    }
+    static void SetRange(StdNumeric* number, double least, double most, double increment) {
+        number->GetRangeItem(StdNumeric::kMinimum).SetDouble(least);
+        number->GetRangeItem(StdNumeric::kMaximum).SetDouble(most);
+        number->GetRangeItem(StdNumeric::kIncrement).SetDouble(increment);
+    }
+    static std::string Shown(const StdNumeric* number) { return StrOf(NumberTextOf(number)->GetText()); }
+};
+
+TEST_F(NumericThreadTest, TheUserTypesANumber) {
+    StdNumeric* const number = Add(GetFloat64TDR(), {10, 10, 30, 110}, "%.2f");
+    Set(number, 1.5);
+    Open();
+    EXPECT_EQ("1.50", Shown(number));
+    const struct {
+        const char *typed, *shown;
+        double value;
+    } cases[] = {{"42", "42.00", 42}, {"3.14159", "3.14", 3.14159}, {"wq7", "7.00", 7}, {"-", "7.00", 7}};
+    for (const auto& c : cases) {
+        ClickAt(20, 20);
+        TSetSelection(NumberTextOf(number)->textRec, 0, 100);
+        Type(c.typed);
+        Key(XK_KP_Enter);
+        EXPECT_EQ(c.value, Value(number)) << c.typed;
+        EXPECT_EQ(c.shown, Shown(number)) << c.typed;
+    }
+}
+
+TEST_F(NumericThreadTest, ArrowsKeysAndTheWheelStep) {
+    StdNumeric* const number = Add(GetInt32TDR(), {10, 10, 30, 110}, "%d");
+    number->mouseWheelSupport = 3;
+    Set(number, 99);
+    Open();
+    ClickAt(100, 14);
+    EXPECT_EQ(100, Value(number));
+    ClickAt(100, 26);
+    ClickAt(100, 26);
+    EXPECT_EQ(98, Value(number));
+    EXPECT_EQ("98", Shown(number));
+
+    // With the caret behind the tens, it is these; it keeps its place when the text grows.
+    ClickAt(20, 20);
+    TSetSelection(NumberTextOf(number)->textRec, 1, 1);
+    Key(XK_Up);
+    EXPECT_EQ(108, Value(number));
+    Key(XK_Up);
+    EXPECT_EQ(118, Value(number));
+    Key(XK_Down);
+    EXPECT_EQ(108, Value(number));
+}
+
+TEST_F(NumericThreadTest, ARunningProgramFollowsTheNumber) {
+    const auto untilItIsThree = [](DSHeader* data, QE*, int64_t state) -> int64_t {
+        int32_t value = 0;
+        ReadDCOTransferData(data, 0, &value, kReadAlways, nullptr, nullptr);
+        return value == 3 ? kEndOfDiagram : -state;
+    };
+    program = std::make_unique<LoadedVI>(untilItIsThree, std::vector<Terminal>{{GetInt32TDR(), false}});
+    program->Init();
+    panel = MakeFullPanel(program->vi);
+    StdNumeric* const number = Add(GetInt32TDR(), {10, 10, 30, 110}, "%d");
+    ASSERT_TRUE(OpenFrontPanel(&program->vi, true));
+    WindowsFixture::Pump();
+    window = HeapGetWindow(program->vi.GetFPHeap());
+    ASSERT_EQ(0, program->vi.Execution().Go());
+    for (int32_t i = 1; i <= 3; i++) {
+        EXPECT_TRUE(program->vi.Execution().IsRunning());
+        ClickAt(100, 14);
+        EXPECT_EQ(i, Value(number));
+    }
+    EXPECT_TRUE(WindowsFixture::PumpUntil([&] { return program->vi.GetExecState() == kVIIsIdle; }));
+}
+
+TEST_F(NumericThreadTest, WhatIsBeingTypedStaysWhenTheProgramWrites) {
+    StdNumeric* const number = Add(GetInt32TDR(), {10, 10, 30, 110}, "%d");
+    Open();
+    ClickAt(20, 20);
+    Type("12");
+    const std::string typed = Shown(number);
+    Set(number, 7);
+    EXPECT_EQ(typed, Shown(number));
+    Key(XK_Escape);
+    EXPECT_EQ("7", Shown(number));
+}
+
+TEST_F(NumericThreadTest, AValueIsBroughtIntoItsRange) {
+    StdNumeric* const number = Add(GetFloat64TDR(), {10, 10, 30, 110}, "%.2f");
+    const struct {
+        uint16_t modes;
+        double increment, value, becomes;
+        uint32_t status;
+    } cases[] = {
+        {0, 0, 12, 12, kOutOfRange},
+        {kLowersToMost, 0, 12, 10, kRangeStatus},
+        {kRaisesToLeast, 0, 12, 12, kOutOfRange},
+        {kRaisesToLeast, 0, -1, 0, kRangeStatus},
+        {kStepsToNearest, 0.5, 3.3, 3.5, kRangeStatus},
+        {kStepsToNearest, 0.5, 3.25, 3.5, kRangeStatus},
+        {kStepsDown, 0.5, 3.3, 3, kRangeStatus},
+        {kStepsUp, 0.5, 3.3, 3.5, kRangeStatus},
+        {kStepsUp, 0.1, 0.3, 0.3, 0},
+        {0, 1, 2.0000001, 2.0000001, kOutOfRange},
+        {DDO::kRangeBits, 0, NAN, 10, kRangeStatus},
+    };
+    for (const auto& c : cases) {
+        SetRange(number, 0, 10, c.increment);
+        number->dsw = c.modes;
+        double value = c.value;
+        EXPECT_EQ(c.status, CoerceVal(number, &value)) << c.modes << ' ' << c.value;
+        EXPECT_DOUBLE_EQ(c.becomes, value) << c.modes << ' ' << c.value;
+    }
+    number->objFlags |= kObjIndicator;
+    double value = 12;
+    EXPECT_EQ(0u, CoerceVal(number, &value));
+}
+
+TEST_F(NumericThreadTest, StepsEndAtTheLimits) {
+    const struct {
+        const TDImpPtr& type;
+        double value, most, increment;
+        uint16_t modes;
+        bool up;
+        int32_t steps;
+        double becomes;
+    } cases[] = {
+        {GetInt8TDR(), 127, 127, 0, 0, true, 1, 127},
+        {GetInt8TDR(), 126, 127, 0, 0, true, 1, 127},
+        {GetUInt64TDR(), 0, 9, 0, 0, false, 1, 0},
+        {GetFloat64TDR(), 0.3, 9, 0.1, 0, false, 3, 0},
+        {GetInt32TDR(), 10, 12, 5, 0, true, 1, 10},
+        {GetFloat64TDR(), 9.5, 10, 1, 0, true, 1, 9.6},  // a tenth still fits
+        {GetFloat64TDR(), 9.5, 10, 1, kLowersToMost, true, 1, 9.5},
+    };
+    for (const auto& c : cases) {
+        StdNumeric* const number = Add(c.type, {10, 10, 30, 110}, "%f");
+        SetRange(number, 0, c.most, c.increment);
+        number->dsw = c.modes;
+        StoreNumber(c.type, c.value, number->owner->DataPtr(number, 0));
+        for (int32_t i = 0; i < c.steps; i++) {
+            ActionRecord record;
+            record.step.state = c.up ? kStepUp : kStepDown;
+            EXPECT_FALSE(IncDecUpdateSNum(number, record) & kReplyFailed);
+        }
+        EXPECT_DOUBLE_EQ(c.becomes, Value(number)) << c.value << ' ' << c.increment;
+    }
+}
+
+TEST_F(NumericThreadTest, ItsRadixChangesOnlyTheDigits) {
+    StdNumeric* const number = Add(GetInt32TDR(), {10, 10, 30, 110}, "<%04d>");
+    Set(number, 48);
+    EXPECT_EQ(kDecimalItem, number->DisplayItem());
+    const struct {
+        NumericMenuItem item;
+        const char* shown;
+    } cases[] = {{kHexItem, "<0030>"}, {kOctalItem, "<0060>"}, {kBinaryItem, "<110000>"}, {kDecimalItem, "<0048>"}};
+    for (const auto& c : cases) {
+        number->SetDisplayItem(c.item);
+        EXPECT_EQ(c.item, number->DisplayItem());
+        EXPECT_EQ(c.shown, Shown(number));
+    }
+}
+
+TEST_F(NumericThreadTest, ProgramsReadAndChangeItsRange) {
+    StdNumeric* const number = Add(GetFloat64TDR(), {10, 10, 30, 110}, "%.2f");
+    SetRange(number, 0, 10, 1);
+    number->dsw = kLowersToMost;
+    Set(number, 7);
+    PropRequest maximum(GetFloat64TDR());
+    constexpr uint32_t kMaximumId = 0x633B006, kMinimumId = 0x633B005, kFormatTextId = 0x633B00F;
+    maximum.value.SetDouble(5);
+    EXPECT_TRUE(maximum.Write(number, {kMaximumId}) & kReplyValueChanged);
+    EXPECT_EQ(5, Value(number));
+    maximum.value.SetDouble(-3);  // below the minimum: it is that now
+    maximum.Write(number, {kMaximumId});
+    maximum.Read(number, {kMinimumId});
+    EXPECT_EQ(-3, maximum.value.GetDouble());
+    maximum.Read(number, {kMaximumId});
+    EXPECT_EQ(0, maximum.value.GetDouble());
+
+    PropRequest format(GetStringTDR());
+    format.value.SetString("%.4f V");
+    format.Write(number, {kFormatTextId});
+    EXPECT_EQ(0, format.error);
+    EXPECT_EQ("0.0000 V", Shown(number));
+    format.value.SetString("%x");
+    format.Write(number, {kFormatTextId});
+    EXPECT_EQ(1077, format.error);
+}
+
+}  // namespace

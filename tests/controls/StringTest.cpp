@@ -1,0 +1,278 @@
+#include "controls/String.h"
+
+#include <gtest/gtest.h>
+
+#include <functional>
+
+#include "DebugCapture.h"
+#include "heapobjs/Annex.h"
+#include "heapobjs/PropCallHelper.h"
+#include "panel/KeyFocus.h"
+#include "panel/PanelState.h"
+#include "panel/TextOnPanel.h"
+#include "windows/Input.h"
+#include "windows/Selections.h"
+
+namespace {
+
+// Does something when it loses the keys, as a program that hears of a new value.
+constexpr int32_t kLeaverClass = 405;
+std::function<void()> gOnLeave;
+class Leaver final : public DDO {
+public:
+    uint32_t Doit(DoitStep, uint32_t, ActionRecord& record) override {
+        if (record.event.input.virtualKey == vkFinish && gOnLeave) std::exchange(gOnLeave, nullptr)();
+        return 0;
+    }
+};
+const HeapClassRegistration<Leaver> gLeaverClass(kLeaverClass, "Leaver", kDDOClass, "DDO ");
+
+class StringThreadTest : public TextOnPanelTest {
+protected:
+    void SetUp() override {
+        ASSERT_NO_FATAL_FAILURE(TextOnPanelTest::SetUp());
+        for (int16_t i = 0; i < 2; i++) {
+            const Rect place = {int16_t(45 * i + 5), 10, int16_t(45 * i + 45), 150};
+            strings[i] = AddControl<StdString>(panel, kStringClass, GetStringTDR(), place);
+            texts[i] = AddText(strings[i], kTextPart, place);
+        }
+        Open();
+    }
+    std::string Shown(int i = 0) const { return StrOf(texts[i]->GetText()); }
+    std::string Value(int i = 0) const { return TextIn(strings[i]); }
+
+    StdString* strings[2] = {};
+    Label* texts[2] = {};
+};
+
+TEST_F(StringThreadTest, WhatIsTypedBecomesTheValueWhenTheEditEnds) {
+    ClickAt(20, 15);
+    EXPECT_TRUE(LabelIsEdited(texts[0]));
+    Type("hello");
+    EXPECT_EQ("hello", Shown());
+    EXPECT_EQ("", Value());
+    Key(XK_KP_Enter);
+    EXPECT_EQ("hello", Value());
+    EXPECT_FALSE(TIsActive(texts[0]->textRec));
+
+    ClickAt(20, 15);
+    Key(XK_End);
+    Key(XK_Return);
+    Type("you");
+    Key(XK_Tab);  // to the other one
+    EXPECT_EQ("hello\nyou", Value());
+    Type("x");
+    ClickAt(20, 15);
+    EXPECT_EQ("x", Value(1));
+    Type("y");
+    Key(XK_Escape);
+    EXPECT_EQ("hello\nyou", Shown());
+    EXPECT_EQ(nullptr, HeapExtension(vi->GetFPHeap())->keyFocus);
+}
+
+TEST_F(StringThreadTest, FlagsSayWhatReturnDoesAndWhenTheValueChanges) {
+    texts[0]->objFlags |= kReturnEnds;
+    texts[1]->objFlags |= kUpdatesAtOnce;
+    ClickAt(20, 15);
+    Type("a");
+    Key(XK_Return);
+    EXPECT_EQ("a", Value());
+    ClickAt(20, 60);
+    Type("b");
+    EXPECT_EQ("b", Value(1));
+    Type("c");
+    EXPECT_EQ("bc", Value(1));
+    EXPECT_TRUE(LabelIsEdited(texts[1]));
+}
+
+TEST_F(StringThreadTest, TextGoesThroughTheClipboardButNoPasswords) {
+    ClickAt(20, 15);
+    Type("abc");
+    Key(XK_Left, ShiftMask);
+    Key(XK_Left, ShiftMask);
+    Key(XK_x, ControlMask);
+    EXPECT_EQ("a", Shown());
+    Key(XK_Tab);
+    Key(XK_v, ControlMask);
+    Key(XK_v, ControlMask);
+    EXPECT_EQ("bcbc", Shown(1));
+    Key(XK_KP_Enter);
+    strings[1]->SetStringDisplayStyle(StringDisplay::kPassword);
+    ClickAt(20, 60);
+    Key(XK_Home, ShiftMask);
+    Key(XK_End, ShiftMask);
+    Key(XK_c, ControlMask);
+    LongText clipboard("");
+    EXPECT_EQ(0, TGetClipboard(*clipboard.Var()));
+    EXPECT_EQ("bc", StrOf(*clipboard.Var()));
+}
+
+TEST_F(StringThreadTest, IndicatorsCanBeReadAndNotChanged) {
+    LStrFromPtr(static_cast<LStrHandle*>(strings[0]->owner->DataPtr(strings[0], 0)), 3, "abc");
+    strings[0]->owner->SetIndicator(true);
+    ClickAt(20, 15);
+    EXPECT_TRUE(LabelIsEdited(texts[0]));
+    Type("x");
+    Key(XK_Delete);
+    EXPECT_EQ("abc", Shown());
+    Key(XK_KP_Enter);
+    EXPECT_EQ("abc", Value());
+}
+
+TEST_F(StringThreadTest, TheUsersTextStaysWhileTheProgramWritesAnotherValue) {
+    LongText now("now"), later("later");
+    ClickAt(20, 15);
+    strings[0]->DisplayVal(nullptr, now.Var(), 0);
+    EXPECT_EQ("now", Shown());
+    Type("x");
+    strings[0]->DisplayVal(nullptr, later.Var(), 0);
+    EXPECT_EQ(std::string::npos, Shown().find("later"));
+    Key(XK_KP_Enter);
+    strings[0]->DisplayVal(nullptr, later.Var(), 0);
+    EXPECT_EQ("later", Shown());
+}
+
+TEST_F(StringThreadTest, ADisplayStyleChangesWhatShowsAndIsTyped) {
+    const auto set = [&](int32_t style) {
+        PropRequest request(GetInt32TDR());
+        request.value.SetInt32(style);
+        request.Write(strings[0], {0x6345805});
+        return request.error;
+    };
+    LStrFromPtr(static_cast<LStrHandle*>(strings[0]->owner->DataPtr(strings[0], 0)), 4, "a b\n");
+    EXPECT_EQ(0, set(1));
+    EXPECT_EQ("a\\sb\\n", Shown());
+    ClickAt(20, 15);
+    Key(XK_Home);
+    EXPECT_EQ(1190, set(0)) << "while it is edited";
+    Key(XK_backslash);
+    Type("00");
+    Key(XK_KP_Enter);
+    EXPECT_EQ(std::string("\0a b\n", 5), Value());
+    EXPECT_EQ("\\00a\\sb\\n", Shown());
+    EXPECT_EQ(0, set(3));
+    EXPECT_EQ(std::string("\0a b\n", 5), Shown());
+    EXPECT_EQ(1077, set(4));
+    EXPECT_EQ(StringDisplay::kHex, strings[0]->GetStringDisplayStyle());
+
+    PropRequest wraps(GetBooleanTDR());
+    EXPECT_EQ(0u, wraps.Write(strings[0], {0x6345812}));
+    EXPECT_EQ(1362, wraps.error) << "only in the normal look";
+}
+
+TEST_F(StringThreadTest, MethodsAppendToTheValueAndReadItsLines) {
+    QXLocalValue text(GetStringTDR()), line(GetInt32TDR()), start(GetInt32TDR()), end(GetInt32TDR());
+    text.SetString("one\ntwo");
+    PropEntry parameters[5];
+    const auto put = [&](int i, const QXDataPtr& value) {
+        parameters[i].type = value.type;
+        parameters[i].data = value.data;
+    };
+    MethodCall call;
+    call.parameters = parameters;
+    put(1, text);
+    call.id = 0x6345403;
+    call.count = 2;
+    EXPECT_TRUE(strings[0]->Method(call) & kReplyValueChanged);
+    strings[0]->Method(call);
+    EXPECT_EQ("one\ntwoone\ntwo", Value());
+    EXPECT_EQ(Value(), Shown());
+
+    call.id = 0x6345401;
+    call.count = 5;
+    line.SetInt32(1);
+    put(1, line);
+    put(2, text);
+    put(3, start);
+    put(4, end);
+    strings[0]->Method(call);
+    std::string found;
+    text.GetString(&found);
+    EXPECT_EQ("twoone", found.substr(0, 6));
+    EXPECT_EQ(4, start.GetInt32());
+    line.SetInt32(7);
+    strings[0]->Method(call);
+    EXPECT_EQ(1088, call.error);
+}
+
+TEST_F(StringThreadTest, TheMouseSelectsAndTheMiddleButtonPastes) {
+    LStrFromPtr(static_cast<LStrHandle*>(strings[0]->owner->DataPtr(strings[0], 0)), 11, "hello world");
+    strings[0]->Draw(nullptr, 4);
+    const auto drag = [this](int from, int to) {
+        SendButton(window, ButtonPress, from, 12);
+        SendButton(window, MotionNotify, to, 12);
+        SendButton(window, ButtonRelease, to, 12);
+        WindowsFixture::Pump();
+    };
+    drag(12, 140);
+    int32_t start, end;
+    EXPECT_TRUE(TGetSelection(texts[0]->textRec, &start, &end));
+    EXPECT_EQ(11, end - start);
+    Click(window, 20, 60, 2);
+    WindowsFixture::Pump();
+    EXPECT_EQ("hello world", Shown(1));
+    Key(XK_KP_Enter);
+    EXPECT_EQ("hello world", Value(1));
+}
+
+TEST_F(StringThreadTest, ThePanelMayCloseWhenAnotherControlLosesTheKeys) {
+    auto* const leaver = AddControl<Leaver>(panel, kLeaverClass, GetStringTDR(), {90, 10, 95, 20});
+    ObjectHeap* const heap = panel->heap;
+    EXPECT_EQ(0, SetKeyFocus(heap, leaver, 0, nullptr));
+    gOnLeave = [this] { vi.reset(); };
+    ClickAt(20, 15);
+    EXPECT_EQ(nullptr, vi.get());
+}
+// The text of an array's element that is being edited, while other elements are drawn with the same control.
+TEST_F(StringThreadTest, AnEditedTextWaitsWhileOtherElementsAreDrawn) {
+    ClickAt(20, 15);
+    Type("mine");
+    const LongText other("other");
+    {
+        const PanelStateScope array(gPanelState.arrayElement, static_cast<BasicObject*>(strings[0]));
+        EXPECT_TRUE(texts[0]->ShowText(**other));
+        EXPECT_EQ("other", Shown());
+    }
+    DoEditText(panel->heap, strings[0]);
+    EXPECT_EQ("mine", Shown());
+    EXPECT_TRUE(TIsActive(texts[0]->textRec));
+    Key(XK_KP_Enter);
+    EXPECT_EQ("mine", Value());
+}
+
+// A program that waits for a word.
+int64_t UntilItIsStop(DSHeader* program, QE*, int64_t state) {
+    LStrHandle text = nullptr;
+    ReadDCOTransferData(program, 0, &text, kReadAlways, nullptr, nullptr);
+    const AutoDSHandle<LStrHandle> owned(text);
+    return text && StrOf(text) == "stop" ? kEndOfDiagram : -state;
+}
+TEST_F(StringThreadTest, TextReachesTheProgramThatRuns) {
+    program = std::make_unique<LoadedVI>(UntilItIsStop, std::vector<Terminal>{{GetStringTDR(), false}});
+    program->Init();
+    constexpr Rect kPlace = {5, 10, 45, 150};
+    auto* const string = AddControl<StdString>(MakeFullPanel(program->vi), kStringClass, GetStringTDR(), kPlace);
+    AddText(string, kTextPart, kPlace);
+    EXPECT_EQ(0, static_cast<FPDCO*>(string->owner)->ShareData());
+    ASSERT_TRUE(OpenFrontPanel(&program->vi, true));
+    WindowsFixture::Pump();
+    window = HeapGetWindow(program->vi.GetFPHeap());
+    ASSERT_EQ(0, program->vi.Execution().Go());
+    ClickAt(20, 15);
+    Type("stop");
+    EXPECT_TRUE(program->vi.Execution().IsRunning());
+    Key(XK_KP_Enter);
+    EXPECT_TRUE(WindowsFixture::PumpUntil([this] { return program->vi.GetExecState() == kVIIsIdle; }));
+}
+
+// The value of a damaged panel's control may be something else.
+TEST_F(StringThreadTest, AStringOfAnotherTypeShowsNothing) {
+    auto* const odd = AddControl<StdString>(panel, kStringClass, GetInt32TDR(), {5, 10, 45, 150});
+    Label* const label = AddText(odd, kTextPart, {5, 10, 45, 150});
+    *static_cast<int32_t*>(odd->owner->DataPtr(odd, 0)) = 0x1234;
+    odd->Draw(nullptr, 4);
+    EXPECT_EQ("", StrOf(label->GetText()));
+    EXPECT_TRUE(odd->CommitStringText(kReplyTextEdited) & kReplyFailed);
+}
+
+}  // namespace

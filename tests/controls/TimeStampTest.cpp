@@ -1,0 +1,78 @@
+#include "controls/TimeStamp.h"
+
+#include "QXManager/TimeManager.h"
+#include "controls/NumberEditing.h"
+#include "heapobjs/MultiLabel.h"
+#include "mdt/MeasurementData.h"
+#include "panel/TextOnPanel.h"
+
+namespace {
+
+class TimeStampThreadTest : public TextOnPanelTest {
+protected:
+    void SetUp() override {
+        ASSERT_NO_FATAL_FAILURE(TextOnPanelTest::SetUp());
+        ASSERT_EQ(0, InitMDTClasses());
+        SetMDTManagerForTDCore(GetMDTManager());
+        const Rect place = {10, 10, 30, 190};
+        stamp = AddControl<StdAbsTime>(panel, kTimeStampClass, GetTimestampTDR(), place);
+        text = static_cast<NumericLabel*>(
+            AddText(stamp, kNumberTextPart, place, kWrapWords | kEditable, kNumericLabelClass));
+        const std::string format = "%^<%Y-%m-%d %H:%M:%S>T";
+        ASSERT_EQ(0,
+                  LStrFromPtr(&text->format, int32_t(format.size()), reinterpret_cast<const uint8_t*>(format.data())));
+        stamp->absTime_min = {0, kEarliestTime};
+        stamp->absTime_max = {0, kLatestTime};
+        Open();
+    }
+    void TearDown() override {
+        TextOnPanelTest::TearDown();
+        SetMDTManagerForTDCore(nullptr);
+        UninitMDTClasses();
+    }
+    void Set(int year, int month, int day, int hour) {
+        const QXDateRec date = {0, 0, 0, hour, day, month, year, 0, 0, 0};
+        ASSERT_EQ(0, QXDateRecToATime128(&date, true, static_cast<ATime128*>(stamp->owner->DataPtr(stamp, 0))));
+        ShowNewNumber(stamp);
+    }
+    std::string Shown() const { return StrOf(text->GetText()); }
+
+    StdAbsTime* stamp = nullptr;
+    NumericLabel* text = nullptr;
+};
+
+TEST_F(TimeStampThreadTest, TheArrowKeysStepTheFieldWithTheCaret) {
+    Set(2021, 1, 15, 12);
+    EXPECT_EQ("2021-01-15 12:00:00", Shown());
+    ClickAt(20, 20);
+    const struct {
+        int32_t caret;
+        KeySym key;
+        const char* shown;
+    } cases[] = {{6, XK_Up, "2021-02-15 12:00:00"},    {6, XK_Up, "2021-03-15 12:00:00"},
+                 {2, XK_Down, "2020-03-15 12:00:00"},  {9, XK_Up, "2020-03-16 12:00:00"},
+                 {12, XK_Down, "2020-03-16 11:00:00"}, {18, XK_Down, "2020-03-16 10:59:59"}};
+    for (const auto& c : cases) {
+        TSetSelection(text->textRec, c.caret, c.caret);
+        Key(c.key);
+        EXPECT_EQ(c.shown, Shown());
+    }
+    int32_t start, end;
+    TGetSelection(text->textRec, &start, &end);
+    EXPECT_EQ(std::pair(17, 19), std::pair(start, end));
+    Key(XK_Left);
+    TGetSelection(text->textRec, &start, &end);
+    EXPECT_EQ(std::pair(14, 16), std::pair(start, end));
+}
+
+TEST_F(TimeStampThreadTest, ADateIsTyped) {
+    Set(2021, 1, 15, 12);
+    ClickAt(20, 20);
+    TSetSelection(text->textRec, 0, 4);
+    Type("1999");
+    Key(XK_KP_Enter);
+    EXPECT_EQ("1999-01-15 12:00:00", Shown());
+    EXPECT_EQ(2999246400, ATime128GetSeconds(static_cast<const ATime128*>(ShownNumber(stamp))));
+}
+
+}  // namespace

@@ -1,0 +1,30 @@
+#include "heapobjs/LabelLinks.h"
+
+#include <gtest/gtest.h>
+
+namespace {
+
+TEST(LabelLinksTest, FindsAddressesWithoutWhatFollowsThem) {
+    const struct {
+        std::string_view text;
+        std::string_view address, shown;
+    } cases[] = {
+        {"see http://a.org/b, page 2", "http://a.org/b", ""},
+        {"(http://a.org).", "http://a.org", ""},
+        {"<http://a.org/a b> c", "http://a.org/a b", ""},
+        {"http://a.org<the manual> c", "http://a.org", "the manual"},
+        {"a://", "", ""},
+        {"://x", "", ""},
+        {"no link", "", ""},
+        {"http://a.org<unfinished", "http://a.org", ""},
+    };
+    for (const auto& one : cases) {
+        const LinkInText link = FindLink(one.text, 0);
+        EXPECT_EQ(one.address, one.text.substr(size_t(link.start), size_t(link.end - link.start))) << one.text;
+        EXPECT_EQ(one.shown, one.text.substr(size_t(link.shownStart), size_t(link.shownEnd - link.shownStart)));
+    }
+    const std::string_view two = "http://a.org http://b.org";
+    EXPECT_EQ(13, FindLink(two, FindLink(two, 0).wholeEnd).start);
+}
+
+}  // namespace

@@ -1,0 +1,63 @@
+// Controls with a text on a panel that shows, and the keys that the user presses there.
+#pragma once
+#include <string>
+
+#include "QXManager/Fonts.h"
+#include "QXManager/TextRecord.h"
+#include "Texts.h"
+#include "actions/RunningPanel.h"
+#include "heapobjs/LabelEditing.h"
+#include "vi/VIFactory.h"
+#include "windows/X11.h"
+
+inline Label* AddText(Grouper* owner, int16_t partID, Rect bounds, uint32_t flags = kWrapWords | kEditable,
+                      int32_t classId = kLabelClass) {
+    auto* const label = AddPart<Label>(owner, classId, partID, bounds);
+    DInsetRect(&bounds, 1, 1);
+    label->textRec = TNew(&bounds, flags, nullptr, 0, gStandardFonts.application, 0, 0xFFFFFF);
+    EXPECT_NE(nullptr, label->textRec);
+    return label;
+}
+
+class TextOnPanelTest : public PanelProgramsTest {
+protected:
+    void SetUp() override {
+        ASSERT_NO_FATAL_FAILURE(PanelProgramsTest::SetUp());
+        vi.reset(CreateVI(kStandardVI, {}, nullptr));
+        panel = MakeFullPanel(*vi);
+    }
+    void TearDown() override {
+        vi.reset();
+        PanelProgramsTest::TearDown();
+    }
+    void Open() {
+        ASSERT_TRUE(OpenFrontPanel(vi.get(), true));
+        WindowsFixture::Pump();
+        window = HeapGetWindow(vi->GetFPHeap());
+    }
+    void SendKey(KeySym symbol, unsigned state = 0) const {  // for the next time that events are handled
+        ::SendKey(window, symbol, state);
+    }
+    void Key(KeySym symbol, unsigned state = 0) const {
+        SendKey(symbol, state);
+        WindowsFixture::Pump();
+    }
+    void Type(const std::string& text) const {  // letters that need no Shift
+        for (const char c : text) Key(KeySym(c));
+    }
+    void ClickAt(int x, int y) const {
+        Click(window, x, y);
+        WindowsFixture::Pump();
+    }
+    static std::string TextIn(BasicObject* control) {  // its value
+        return TextAt(control->owner->DataPtr(control, 0));
+    }
+    static std::string TextAt(const void* value) {
+        const LStrHandle text = *static_cast<const LStrHandle*>(value);
+        return text ? StrOf(text) : std::string();
+    }
+
+    std::unique_ptr<VirtualInstrument> vi;
+    SuperCluster* panel = nullptr;
+    WindHandle window = nullptr;
+};

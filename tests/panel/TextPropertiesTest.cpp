@@ -1,0 +1,153 @@
+#include "panel/TextProperties.h"
+
+#include <gtest/gtest.h>
+
+#include "QXManager/Fonts.h"
+#include "controls/String.h"
+#include "heapobjs/LabelLinks.h"
+#include "heapobjs/MultiLabel.h"
+#include "heapobjs/PropCallHelper.h"
+#include "panel/TextOnPanel.h"
+#include "tdcore/TDCluster.h"
+
+namespace {
+
+class TextPropertiesThreadTest : public TextOnPanelTest {
+protected:
+    void SetUp() override {
+        ASSERT_NO_FATAL_FAILURE(TextOnPanelTest::SetUp());
+        constexpr Rect kPlace = {20, 10, 60, 150}, kName = {2, 10, 18, 80};
+        string = AddControl<StdString>(panel, kStringClass, GetStringTDR(), kPlace);
+        text = AddText(string, kTextPart, kPlace);
+        name = AddText(string, kLabelPart, kName);
+        comment = AddToPane<Label>(panel->GetPane(), kLabelClass, {70, 10, 90, 150});
+        comment->textRec = TNew(&comment->bounds, kWrapWords, nullptr, 0, gStandardFonts.application, 0, 0xFFFFFF);
+        Open();
+    }
+    MgErr WriteInt(Label* label, uint32_t id, int32_t value) {
+        PropRequest request(GetInt32TDR());
+        request.value.SetInt32(value);
+        request.Write(label, {id});
+        return request.error;
+    }
+    int32_t ReadInt(Label* label, uint32_t id) {
+        PropRequest request(GetInt32TDR());
+        request.Read(label, {id});
+        EXPECT_EQ(0, request.error);
+        return request.value.GetInt32();
+    }
+    MgErr WriteText(Label* label, const std::string& value, uint32_t id = 0x632D800) {
+        PropRequest request(GetStringTDR());
+        request.value.SetString(value);
+        request.Write(label, {id});
+        return request.error;
+    }
+
+    StdString* string = nullptr;
+    Label *text = nullptr, *name = nullptr, *comment = nullptr;
+};
+
+TEST_F(TextPropertiesThreadTest, ProgramsChangeTextsButNoNames) {
+    EXPECT_EQ(0, WriteText(comment, "see this"));
+    EXPECT_EQ("see this", StrOf(comment->GetText()));
+    EXPECT_EQ(1012, WriteText(name, "other"));
+    EXPECT_EQ("", StrOf(name->GetText()));
+}
+
+TEST_F(TextPropertiesThreadTest, FontsChangeWhereTheTextIsSelected) {
+    WriteText(comment, "see this");
+    EXPECT_EQ(0, WriteInt(comment, 0x632D803, 0));
+    EXPECT_EQ(0, WriteInt(comment, 0x632D804, 3));
+    EXPECT_EQ(0, WriteInt(comment, 0x632D808, 24));
+    EXPECT_EQ(2, TGetRunCount(comment->textRec));
+    int32_t font, start, end;
+    uint32_t color;
+    int16_t size;
+    TGetRun(comment->textRec, 0, &font, &color, &start, &end);
+    TGetFontInfo(font, nullptr, &size, nullptr, nullptr);
+    EXPECT_EQ(24, size);
+    EXPECT_EQ(3, end);
+    PropRequest bold(GetBooleanTDR());
+    *static_cast<uint8_t*>(bold.value.data) = 1;
+    bold.Write(comment, {0x632D809});
+    EXPECT_EQ(0, bold.error);
+    bold.Read(comment, {0x632D809});
+    EXPECT_EQ(1, *static_cast<uint8_t*>(bold.value.data));
+    EXPECT_EQ(1077, WriteInt(comment, 0x632D80D, 0x1000000)) << "a text without a colour";
+    EXPECT_EQ(0, WriteInt(comment, 0x632D80F, 0xFF0000));
+    EXPECT_EQ(0xFF0000, ReadInt(comment, 0x632D80F));
+    EXPECT_EQ(3, ReadInt(comment, 0x632D804)) << "the selection stays";
+}
+
+TEST_F(TextPropertiesThreadTest, LinesRunAsTheyAreTold) {
+    WriteText(comment, "see this");
+    for (const int32_t value : {1, 2, 0}) {
+        EXPECT_EQ(0, WriteInt(comment, 0x632D815, value));
+        EXPECT_EQ(value, ReadInt(comment, 0x632D815));
+    }
+    EXPECT_EQ(1077, WriteInt(comment, 0x632D815, 3));
+    const Rect before = comment->bounds;
+    EXPECT_EQ(0, WriteInt(comment, 0x632D816, 2));
+    EXPECT_EQ(2, ReadInt(comment, 0x632D816));
+    EXPECT_EQ(RectWidth(&before), RectHeight(&comment->bounds));
+    EXPECT_EQ(0, WriteInt(comment, 0x632D816, 0));
+    EXPECT_EQ(RectWidth(&before), RectWidth(&comment->bounds));
+    EXPECT_EQ(1077, WriteInt(comment, 0x632D816, 4));
+    EXPECT_EQ(1453, WriteInt(text, 0x632D816, 2));
+}
+
+TEST_F(TextPropertiesThreadTest, LinksShowInTheirOwnLook) {
+    WriteText(comment, "see http://a.org<the manual>.");
+    EXPECT_EQ(nullptr, HyperlinkLabelCopy(comment));
+    comment->objFlags |= kOpensLinks;
+    TextRecord* const shown = HyperlinkLabelCopy(comment);
+    ASSERT_NE(nullptr, shown);
+    EXPECT_EQ("see the manual.", StrOf(TGetText(shown)));
+    int32_t font, start, end;
+    uint32_t color;
+    TGetRun(shown, 1, &font, &color, &start, &end);
+    EXPECT_EQ(0xFFu, color);
+    EXPECT_EQ(4, start);
+    EXPECT_EQ(14, end);
+    TDispose(shown);
+    EXPECT_EQ("see http://a.org<the manual>.", StrOf(comment->GetText()));
+}
+
+TEST_F(TextPropertiesThreadTest, ALabelOfSeveralTextsHasRoomForEach) {
+    auto* const several = AddPart<MultiLabel>(string, kMultiLabelClass, kButtonTextPart, {70, 10, 90, 150});
+    several->textRec = TNew(&several->bounds, kWrapWords, nullptr, 0, gStandardFonts.application, 0, 0xFFFFFF);
+    CPStrInsert(several->buf = reinterpret_cast<CPStrHandle>(DSNewHClr(sizeof(int32_t))), ShortText("on"), 0);
+    CPStrInsert(several->buf, ShortText("a much longer text"), 1);
+    several->ReplaceText(0);
+    several->objFlags |= kFitsWidth | kFitsHeight;
+    several->Size(nullptr, 0);
+    Point32 longest;
+    TMeasureText(reinterpret_cast<const uint8_t*>("a much longer text"), 18, gStandardFonts.application, &longest);
+    EXPECT_GE(RectWidth(&several->bounds), longest.h);
+    EXPECT_EQ("on", StrOf(several->GetText()));
+    EXPECT_EQ(0, several->SetEntry(0, "off"));
+    EXPECT_NE(0, several->SetEntry(2, "x"));
+    EXPECT_EQ("off", StrOf(CPStrIndex(several->buf, 0)));
+}
+
+// A log that grows at its end.
+TEST_F(TextPropertiesThreadTest, LongTextsChangeWhereTheyDiffer) {
+    std::string log(6000, 'a');
+    for (size_t i = 50; i < log.size(); i += 50) log[i] = '\n';
+    const auto show = [&](const std::string& value) {
+        const LongText now(value);
+        const bool isNew = text->ShowText(**now);
+        EXPECT_EQ(value, StrOf(text->GetText()));
+        return isNew;
+    };
+    EXPECT_TRUE(show(log));
+    EXPECT_FALSE(show(log));
+    const int32_t lines = TGetLineCount(text->textRec);
+    EXPECT_TRUE(show(log + "\nmore\nand \xC3\xA4"));
+    EXPECT_EQ(lines + 2, TGetLineCount(text->textRec));
+    EXPECT_TRUE(show(log + "\nmore\nand \xC3\xB6"));
+    EXPECT_TRUE(show(log.substr(0, 5000)));
+    EXPECT_TRUE(show("b" + log));
+}
+
+}  // namespace
