@@ -20,7 +20,7 @@ public:
     int16_t wider;
     uint32_t also;  // what it answers besides
 };
-constexpr int32_t kClosingClass = 409;
+constexpr int32_t kClosingClass = 394;
 class ClosingPart final : public Part {  // a program that hears of the message unloads the panel
 public:
     uint32_t Message(int32_t, ObjMessage&) override {
