@@ -23,7 +23,8 @@ public:
 constexpr int32_t kClosingClass = 394;
 class ClosingPart final : public Part {  // a program that hears of the message unloads the panel
 public:
-    uint32_t Message(int32_t, ObjMessage&) override {
+    uint32_t Message(int32_t code, ObjMessage&) override {
+        if (code != 21) return 0;
         DisposeHeapAndWindows(heap);
         return kReplyResized | kReplyValueChanged;
     }
