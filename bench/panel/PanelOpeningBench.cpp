@@ -6,9 +6,12 @@
 #include "../../tests/TestApp.h"
 #include "../../tests/panel/PanelOfVI.h"
 #include "Bench.h"
+#include "actions/MouseDispatch.h"
 #include "mgcore/ServiceRegistry.h"
+#include "panel/PanelWindow.h"
 #include "tdcore/SharedTDs.h"
 #include "vi/VIKinds.h"
+#include "windows/EventQueue.h"
 #include "windows/MainLoop.h"
 #include "windows/WindowManager.h"
 #include "windows/Windows.h"
@@ -69,4 +72,27 @@ BENCH(OpenPanel, "opens a loaded panel of a thousand numbers, and closes it") {
         open.Draw();
         WDestroy(window);
     });
+}
+
+BENCH(WindowMouseMoves, "a thousand moves of the mouse over a panel of a thousand numbers") {
+    const Desktop desktop;
+    if (!WStartUserInterface()) return;
+    FullVI open;
+    OpenFrontPanel(&open.vi, true);
+    open.Draw();
+    ObjectHeap* const heap = open.vi.GetFPHeap();
+    WEvent move = {};
+    move.what = weMouseMove;
+    move.window = move.input.target = HeapGetWindow(heap);
+    const auto moveAll = [&](const auto& give) {
+        for (int i = 0; i < 1000; i++) {
+            WEvent event = move;
+            event.input.where = {int16_t(i * 37 % 700), int16_t(i * 59 % 200)};
+            give(&event);
+        }
+    };
+    bench.Ours([&] {
+        moveAll([&](WEvent* event) { PanelWindowProc(event, reinterpret_cast<uint64_t>(heap), *event->window); });
+    });
+    bench.Against("DoMouse for each", [&] { moveAll([&](WEvent* event) { DoMouse(event, heap, false); }); });
 }

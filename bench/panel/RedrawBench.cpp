@@ -7,6 +7,7 @@
 #include "heapobjs/FPDCO.h"
 #include "mgcore/ServiceRegistry.h"
 #include "panel/CoordSystems.h"
+#include "panel/PanelDrawing.h"
 #include "panel/PanelOpening.h"
 #include "tdcore/SharedTDs.h"
 #include "vi/VIKinds.h"
@@ -35,7 +36,7 @@ BENCH(Redraw, "a new value on a panel of a thousand numbers") {
         bench.Ours([=] {
             for (int32_t i = 0; i < kValues; i++) {
                 *static_cast<int32_t*>(value) = i;
-                control->DisplayVal(nullptr, value, 0);
+                oDisplayVal(control->owner, nullptr, value, 0);  // as for the values of programs
                 WUpdate(window);
             }
         });

@@ -14,6 +14,7 @@ QX_EXPORT void QXGetInstalledDevices(uint64_t, uint64_t, uint64_t, int32_t* erro
 QX_EXPORT void QXGetExampleDescription(uint64_t, uint64_t, uint64_t, uint64_t, int32_t* error);
 QX_EXPORT MgErr QXSetDefaultPrinter(uint64_t, uint64_t, uint64_t);
 QX_EXPORT MgErr QXImageToGIF(uint64_t, uint64_t, uint64_t, uint64_t, uint64_t, uint64_t, uint64_t, uint64_t);
+QX_EXPORT MgErr CopyGlobalWhoInvokedIconEditorToDiagram(void);
 
 /* Left over from tools; they do nothing. */
 QX_EXPORT int32_t DbgPrintf(const char* format, ...);

@@ -67,13 +67,13 @@ static uint32_t RangeOffset(const TDImpPtr& type, int32_t item) {
 }
 QXDataPtr StdNumeric::GetRangeItem(RangeItem which) const {
     const TDImpPtr type = minMaxInc ? SingleNumberType(this) : TDImpPtr();
-    if (!type) return {};
-    return {type, static_cast<uint8_t*>(minMaxInc) + RangeOffset(type, which)};
+    if (!type || int64_t{RangeOffset(type, 3)} > DSGetHandleSize(minMaxInc)) return {};  // it was made for another type
+    return {type, *minMaxInc + RangeOffset(type, which)};
 }
 MgErr StdNumeric::AllocRange() {
     const TDImpPtr type = SingleNumberType(this);
     if (minMaxInc || !type) return kErrNone;
-    minMaxInc = DSNewPClr(RangeOffset(type, 3));
+    minMaxInc = DSNewHClr(RangeOffset(type, 3));
     return minMaxInc ? kErrNone : MgErr{kErrNoMemory};
 }
 MgErr StdNumeric::MakeRange() {
@@ -83,6 +83,7 @@ MgErr StdNumeric::MakeRange() {
     if (!type) return kErrNone;
     double least, most;
     NumericTypeRange(type, &least, &most);
+    if (!GetRangeItem(kMinimum).data) return kErrNone;
     StoreNumber(type, least, GetRangeItem(kMinimum).data);
     StoreNumber(type, most, GetRangeItem(kMaximum).data);
     return kErrNone;
@@ -121,24 +122,25 @@ SaveLoadErr StdNumeric::LoadObjectData(HeapLoad& load, const SLTag& tag, const S
 }
 MgErr StdNumeric::EndLoadData(HeapLoad& load) {
     if (MgErr err = DDO::EndLoadData(load)) return err;
+    ForEachPart([&](BasicObject* part) {  // it shows this one's value, or the first of several
+        auto* const display = ObjIsKindOf(part, kNumericClass) ? static_cast<DDO*>(part) : nullptr;
+        if (!display || display->partID != kValueDisplayPart || display->typeDesc == typeDesc) return;
+        const TDImpPtr own = SingleNumberType(this), claimed = SingleNumberType(display);
+        if (!own || !claimed || own.CmpTD(claimed, kCmpIgnoreTypedefs)) display->typeDesc = 0;
+    });
     if (!MayHaveRange()) return Dispose(0);
     return MakeRange();
 }
 MgErr StdNumeric::Dispose(int32_t) {
-    if (minMaxInc) DSDisposePtr(static_cast<UPtr>(std::exchange(minMaxInc, nullptr)));
+    if (minMaxInc) DSDisposeHandle(std::exchange(minMaxInc, nullptr));
     return kErrNone;
 }
 MgErr StdNumeric::CompleteCopy(BasicObject* source, int32_t mode) {
     minMaxInc = nullptr;
     if (MgErr err = DDO::CompleteCopy(source, mode)) return err;
     const auto* const from = static_cast<const StdNumeric*>(source);
-    const TDImpPtr type = from->minMaxInc ? SingleNumberType(from) : TDImpPtr();
-    if (!type) return kErrNone;
-    const uint32_t size = RangeOffset(type, 3);
-    minMaxInc = DSNewPClr(size);
-    if (!minMaxInc) return kErrNoMemory;
-    std::memcpy(minMaxInc, from->minMaxInc, size);
-    return kErrNone;
+    if (!from->minMaxInc) return kErrNone;
+    return DSSetHandleFromBytes(&minMaxInc, *from->minMaxInc, size_t(DSGetHandleSize(from->minMaxInc)));
 }
 
 // 0 u16 type | 2 u16 how it is shown, a KCode

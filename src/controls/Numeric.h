@@ -17,7 +17,7 @@ class StdNumeric : public DDO {
 public:
     enum Flags : uint32_t { kMayBeComplex = 0x20000, kKeepsArrows = 0x40000000 };
     enum RangeItem : int32_t { kMinimum = 0, kMaximum = 1, kIncrement = 2 };
-    void* minMaxInc;  // its range: three values of its type, one behind the other; owned, null when it has none
+    UHandle minMaxInc;  // its range: three values of its type, one behind the other; owned, null when it has none
 
     const HeapObjSaveTable& SaveTable() const override { return Table(); }
     static const HeapObjSaveTable& Table();

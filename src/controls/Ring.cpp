@@ -103,7 +103,8 @@ MgErr StdRing::DisableItem(int32_t item, bool disabled) {
 const void* StdRing::RingItemValue(int32_t item) const {
     const TDImpPtr type = itemValues ? SingleNumberType(this) : TDImpPtr();
     if (!type || item < 0 || item >= CountOf(itemValues)) return nullptr;
-    return *itemValues + type.AlignOffset(sizeof(int32_t)) + size_t(item) * type.DataSize();
+    const int64_t at = type.AlignOffset(sizeof(int32_t)) + int64_t{item} * type.DataSize();
+    return at + type.DataSize() <= DSGetHandleSize(itemValues) ? *itemValues + at : nullptr;
 }
 int32_t StdRing::RingValueIndex(const void* value) const {
     const TDImpPtr type = SingleNumberType(this);

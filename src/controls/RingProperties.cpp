@@ -68,8 +68,11 @@ static std::string TextOfValue(const TDImpPtr& type, const void* value) {
 static void AppendMissingTexts(const TDImpPtr& type, UHandle values, TextList* texts) {
     const int32_t count = values ? *reinterpret_cast<const int32_t*>(*values) : 0;
     const uint32_t first = type.AlignOffset(sizeof(int32_t));
-    for (int32_t i = texts->Count(); i < count; i++)
-        texts->Append(TextOfValue(type, *values + first + size_t(i) * type.DataSize()));
+    for (int32_t i = texts->Count(); i < count; i++) {
+        const int64_t at = first + int64_t{i} * type.DataSize();
+        if (at + type.DataSize() > DSGetHandleSize(values)) return;  // it was made for another type
+        texts->Append(TextOfValue(type, *values + at));
+    }
 }
 
 static uint32_t ItemsHaveChanged(StdRing* ring, PropCall& call) {

@@ -132,7 +132,7 @@ void StdAbsTime::Draw(void* data, int32_t mode) {
 uint32_t StdAbsTime::DisplayVal(const void* old, const void* value, int32_t form) {
     if (!value) return kReplyFailed;
     if (!ObjIsShown(this)) return 0;
-    if (old && !gPanelState.displayUnchanged && !std::memcmp(old, value, sizeof(ATime128))) return 0;
+    if (old && !gPanelState.displayUnchanged && !std::memcmp(old, value, ObjGetTDR(this).DataSize())) return 0;
     const PanelStateScope greyed(gPanelState.displayToGreyed,
                                  gPanelState.displayToGreyed || ObjOrOwnerIsGreyed(this, true));
     Part* const text = FindPart(this, kNumberTextPart);
@@ -145,7 +145,7 @@ uint32_t StdAbsTime::Mouse(const ToolRecord& tool, DoitStep at, ActionRecord& re
 }
 uint32_t StdAbsTime::Browse() {
     auto* const value = owner ? static_cast<ATime128*>(owner->DataPtr(this, 0)) : nullptr;
-    if (!value) return kReplyFailed;
+    if (!value || !ObjGetTDR(this).IsTimestamp()) return kReplyFailed;
     const ObjWatcher lives(this);
     ATime128 chosen = *value;
     const MgErr err = PickTimeDialog(NumberFormatOf(NumberTextOf(this)), &chosen);

@@ -9,3 +9,5 @@ bool DlgDispatchMouseEvent(ObjectHeap* heap, DoitStep path, const WEvent& event,
 bool DlgDispatchKeyEvent(ObjectHeap* heap, const WEvent& key);  // the same of a key
 MgErr ShowVIPropertiesDialog(VirtualInstrument* vi);
 bool PanelFocusOnClick(const ObjectHeap* heap);  // runs as a dialog, where a click gives the focus to any control
+// Before the panel does anything with an event of its window. What isn't 0 is the answer to it.
+int32_t DlgFilterVIEvents(WEvent* event, ObjectHeap* heap);

@@ -16,6 +16,9 @@ MgErr ShowVIPropertiesDialog(VirtualInstrument*) {
 bool PanelFocusOnClick(const ObjectHeap*) {
     return false;
 }
+int32_t DlgFilterVIEvents(WEvent*, ObjectHeap*) {
+    return 0;
+}
 
 // The user cannot choose a file yet.
 MgErr FileDialogSinglePath(const FileDialogRequest&, PathRef*) {

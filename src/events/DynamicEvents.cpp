@@ -112,9 +112,12 @@ private:
             change->ref = isCaller ? RefOfPanelObject(vi, 0) : ref;
         } else if (m_entry.flags & kOfControl) {
             if (!FindPanelObject(ref, &vi, &uid) || !uid) return kErrNoRegistration;
-        } else if (m_entry.flags & kOfApplication && ref != kThisOne) {
+        } else if (m_entry.flags & kOfApplication) {
             uint64_t context;
-            if (!GetAppServerExec()->FindContext(ref, &context)) return kErrNoApplication;
+            if (ref == kThisOne)
+                change->ref = 0;
+            else if (!GetAppServerExec()->FindContext(ref, &context))
+                return kErrNoApplication;
         }
         if (vi)
             if (const MgErr err = FindRunningPanel(vi, &panel); err && (m_on || !panel)) return err;

@@ -25,8 +25,8 @@ PanelLock::~PanelLock() {
     if (m_lock) UnlockPanelOfEvent(m_lock);
 }
 
-void QueuedEventEntry::ResumeWaiter() {
-    QE** const cell = std::exchange(waiter, nullptr);
+void EventQueue::ResumeWaiter() {
+    QE** const cell = std::exchange(m_waiter, nullptr);
     if (QE* const element = cell ? std::exchange(*cell, nullptr) : nullptr) EnQRunQ(element);
 }
 
@@ -166,10 +166,10 @@ void EventQueues::End(EventQueue& queue, bool isAborted) {
     if (queue.m_handlers && !queue.m_entries.empty()) {
         DbgMsg(kDPrintf) << "WARNING: destroying QueueObject with numHandlers==" << queue.m_handlers << " (> 0)";
         queue.m_state = EventQueue::kEnding;
-        queue.m_entries.front().waiter = nullptr;  // it goes with the program
+        queue.m_waiter = nullptr;  // it goes with the program
         queue.m_entries.front().lock = {};
         while (queue.m_entries.size() > 1) {
-            dropped.push_back(std::move(queue.m_entries.back()));
+            dropped.some.push_back(std::move(queue.m_entries.back()));
             queue.m_entries.pop_back();
         }
     } else {
@@ -202,26 +202,28 @@ MgErr EventQueues::Flush(EventOracle& oracle, std::span<const uint32_t> ids, con
 EventPtr EventQueues::TakeAnswered(EventQueue& queue, uint32_t sequence) {
     const std::lock_guard hold(queue.m_mutex);
     if (queue.m_entries.empty() || queue.m_state != EventQueue::kInUse) return nullptr;
-    QueuedEventEntry& front = queue.m_entries.front();
-    return front.sequence == sequence && front.isDecided ? front.event : nullptr;
+    const QueuedEventEntry& front = queue.m_entries.front();
+    return front.sequence == sequence && queue.m_isDecided ? front.event : nullptr;
 }
 
 void EventQueue::DropFlushed(Entries* dropped) {
     while (!m_handlers && !m_entries.empty() && m_entries.front().isFlushed) {
         if (AreEventsWatched()) RecordEvent(m_id, m_entries.front());
-        dropped->push_back(std::move(m_entries.front()));
+        dropped->some.push_back(std::move(m_entries.front()));
         m_entries.pop_front();
     }
 }
 
 void EventQueue::End(Entries* dropped) {
-    for (QueuedEventEntry& entry : m_entries) {
-        entry.isFlushed = true;
-        if (AreEventsWatched()) RecordEvent(m_id, entry);
-        dropped->push_back(std::move(entry));
-    }
-    m_entries.clear();
+    if (AreEventsWatched())
+        for (QueuedEventEntry& entry : m_entries) {
+            entry.isFlushed = true;
+            RecordEvent(m_id, entry);
+        }
+    if (!m_entries.empty()) dropped->all = std::exchange(m_entries, {});
     m_handlers = 0;
+    m_isDecided = false;
+    m_waiter = nullptr;
     m_state = kFree;
 }
 
@@ -229,7 +231,7 @@ EventQueue::Front EventQueue::Look(bool take) {
     Entries dropped;
     const std::lock_guard hold(m_mutex);
     DropFlushed(&dropped);
-    if (m_entries.empty() || m_entries.front().isFlushed || m_entries.front().isDecided) return {};
+    if (m_entries.empty() || m_entries.front().isFlushed || m_isDecided) return {};
     m_handlers += take;
     return {&m_entries.front().event->Data(), m_entries.front().ref};
 }
@@ -244,13 +246,13 @@ void EventQueue::Done(bool discard, bool isAnswer, QE** waiter) {
     Entries dropped;
     const std::lock_guard hold(m_mutex);
     const bool hasFront = !m_entries.empty();
-    if (waiter && hasFront) m_entries.front().waiter = waiter;
+    if (waiter && hasFront) m_waiter = waiter;
     if (isAnswer && hasFront && m_state == kInUse && m_entries.front().event->action) {
-        QueuedEventEntry& front = m_entries.front();
-        front.isDecided = true;
+        const QueuedEventEntry& front = m_entries.front();
+        m_isDecided = true;
         if (!PostUserProcEvent(GoOnAsking, m_id, front.sequence, discard, 0, false, nullptr, LoopOf(*front.event)))
             return;
-        front.isDecided = false;  // nobody can carry it out
+        m_isDecided = false;  // nobody can carry it out
     }
     Finish(true, discard, &dropped);
 }
@@ -260,9 +262,9 @@ void EventQueue::Finish(bool isHandled, bool isDiscarded, Entries* dropped) {
         QueuedEventEntry& front = m_entries.front();
         front.isDiscarded |= isDiscarded;
         if (AreEventsWatched()) RecordEvent(m_id, front);
-        front.ResumeWaiter();
-        const bool wasDecided = front.isDecided;
-        dropped->push_back(std::move(front));
+        ResumeWaiter();
+        const bool wasDecided = std::exchange(m_isDecided, false);
+        dropped->some.push_back(std::move(front));
         m_entries.pop_front();
         if (wasDecided && !m_entries.empty())  // who looked meanwhile has seen nothing
             for (const MagicCookie observer : m_observers) Occur(observer);
@@ -292,15 +294,13 @@ void EventQueue::Put(const EventPtr& event, uint64_t ref, PanelLock lock) {
     const std::lock_guard hold(m_mutex);
     if (m_state != kInUse) return;
     const EventD& data = event->Data();
-    QueuedEventEntry entry{
-        event, ref, std::move(lock), data.sequence, data.type, data.time, (data.options & kAheadOfOthers) != 0};
-    if (entry.isAhead) {
-        auto place = m_entries.begin() + (m_handlers > 0 && !m_entries.empty());  // the handled one keeps its place
+    const bool isAhead = data.options & kAheadOfOthers;
+    auto place = m_entries.end();
+    if (isAhead) {
+        place = m_entries.begin() + (m_handlers > 0 && !m_entries.empty());  // the handled one keeps its place
         while (place != m_entries.end() && place->isAhead) ++place;
-        m_entries.insert(place, std::move(entry));
-    } else {
-        m_entries.push_back(std::move(entry));
     }
+    m_entries.insert(place, {event, ref, std::move(lock), data.sequence, data.type, data.time, isAhead});
     for (const MagicCookie observer : m_observers) Occur(observer);
 }
 

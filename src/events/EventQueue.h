@@ -12,6 +12,7 @@
 #include <functional>
 #include <memory>
 #include <mutex>
+#include <optional>
 #include <span>
 #include <string>
 #include <utility>
@@ -116,9 +117,6 @@ struct QueuedEventEntry {
     bool isAhead = false;
     bool isFlushed = false;                                             // it goes when it comes to the front
     bool isLeftOut = false, isDiscarded = false, isNotHandled = false;  // for whoever watches
-    bool isDecided = false;                                             // the program has answered the question
-    QE** waiter = nullptr;  // a cell of the program that may hold what goes on when the answer has been carried out
-    void ResumeWaiter();
 };
 
 // Which event structure reads a queue, for whoever watches.
@@ -151,15 +149,21 @@ public:
 private:
     friend class EventQueues;
     enum State { kInUse, kFree, kEnding };  // ending: when its front event has been handled
-    using Entries = std::vector<QueuedEventEntry>;
+    struct Entries {                        // that go when the lock is free
+        std::vector<QueuedEventEntry> some;
+        std::optional<std::deque<QueuedEventEntry>> all;
+    };
     void DropFlushed(Entries* dropped);
     void End(Entries* dropped);
     void Finish(bool isHandled, bool isDiscarded, Entries* dropped);
+    void ResumeWaiter();
 
     std::mutex m_mutex;
     uint32_t m_id = 0;
     int32_t m_handlers = 0;
     std::deque<QueuedEventEntry> m_entries;
+    bool m_isDecided = false;  // the program has answered the question at the front, and doesn't see it any more
+    QE** m_waiter = nullptr;   // a cell of the program that may hold what goes on when the answer has been carried out
     std::vector<MagicCookie> m_observers;
     State m_state = kInUse;
     EventQueueReader m_reader;

@@ -282,7 +282,10 @@ MgErr ConvertDatalogFile(MagicCookie refnum, uint16_t access, uint16_t deny, con
         if (err) return err;
         FMClose(file.Exchange(nullptr));
         File again;
-        if ((err = FMOpen(&again, old, access, deny))) return err;
+        if ((err = FMOpen(&again, old, access, deny))) {
+            CloseFileRefNum(refnum);  // others may wait for it
+            return err;
+        }
         file.Exchange(again);
         file->logWriters = nullptr;
         file->record = 0;

@@ -27,6 +27,9 @@ MgErr QXSetDefaultPrinter(uint64_t, uint64_t, uint64_t) {
 MgErr QXImageToGIF(uint64_t, uint64_t, uint64_t, uint64_t, uint64_t, uint64_t, uint64_t, uint64_t) {
     return kErrNotSupported;
 }
+MgErr CopyGlobalWhoInvokedIconEditorToDiagram() {
+    return kErrNotSupported;
+}
 
 int32_t DbgPrintf(const char*, ...) {
     return 0;

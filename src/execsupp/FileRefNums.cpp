@@ -75,10 +75,16 @@ MgErr OpenDatalog(MagicCookie refnum, uint16_t access, uint16_t deny, const void
 
 // ---- The table
 
-OpenFile::OpenFile(MagicCookie refnum) : m_info(nullptr), m_refnum(refnum) {
+OpenFile::OpenFile(MagicCookie refnum, bool endsWaiting) : m_info(nullptr), m_refnum(refnum) {
     FileRefNumInfo* info;
     if (!gJar.AcquireCookie(refnum, &info)) return;
-    info->busy.lock();
+    if (!info->busy.try_lock()) {
+        if (endsWaiting) {
+            const std::lock_guard<std::mutex> lock(info->swap);
+            if (info->file) FEndWaiting(info->file);
+        }
+        info->busy.lock();
+    }
     if (!info->disposed) {
         m_info = info;
         return;
@@ -131,23 +137,9 @@ MgErr DisposeFileRefNum(MagicCookie refnum) {
     return kErrNone;
 }
 
-// Who waits for a pipe or a device through this refnum gets 1, so that closing waits for nobody who may wait for ever.
-static void EndWaiting(MagicCookie refnum) {
-    FileRefNumInfo* info;
-    if (!gJar.AcquireCookie(refnum, &info)) return;
-    if (info->busy.try_lock()) {
-        info->busy.unlock();
-    } else {
-        const std::lock_guard<std::mutex> lock(info->swap);
-        if (info->file) FEndWaiting(info->file);
-    }
-    Release(refnum, info);
-}
-
 // The system's file is gone even when closing it fails, so the refnum goes too.
 MgErr CloseFileRefNum(MagicCookie refnum) {
-    EndWaiting(refnum);
-    const OpenFile file(refnum);
+    const OpenFile file(refnum, true);
     if (!file) return kErrBadArg;
     const File open = file.Exchange(nullptr);
     const MgErr err = open ? FMClose(open) : MgErr{kErrNone};

@@ -31,7 +31,8 @@ struct FileRefNumInfo {
 // Holds an open file, so that no other thread uses or closes it: one routine's reads and writes stay together.
 class OpenFile {
 public:
-    explicit OpenFile(MagicCookie refnum);
+    // endsWaiting: whoever waits for a pipe or a device through the refnum gets 1, as he may wait for ever.
+    explicit OpenFile(MagicCookie refnum, bool endsWaiting = false);
     ~OpenFile();
     OpenFile(const OpenFile&) = delete;
     OpenFile& operator=(const OpenFile&) = delete;

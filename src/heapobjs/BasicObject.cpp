@@ -7,6 +7,7 @@
 #include "heapobjs/AttachmentStorage.h"
 #include "heapobjs/GrowRecord.h"
 #include "heapobjs/OHExtension.h"
+#include "heapobjs/PaneMap.h"
 #include "heapobjs/Part.h"
 #include "mgcore/MemoryManager.h"
 #include "panel/CoordSystems.h"
@@ -140,6 +141,8 @@ void BasicObject::RedirectToScratch() {
 
 // Invalidate only says what is to be drawn. Who draws at once does it within an ObjCoordSystemScope.
 void oUpdate(BasicObject* object, int32_t mode) {
+    // Of the parts of a control this only says how they look.
+    if (!object->IsKindOf(kCosmeticClass) || !static_cast<Part*>(object)->partID) PlacesHaveChanged();
     if (!IsValidObjHeap(object->heap)) return;
     const WindHandle window = HeapGetWindow(object->heap);
     if (!window || !WIsVisible(window)) return;

@@ -12,6 +12,7 @@
 #include "heapobjs/GrowRecord.h"
 #include "heapobjs/Label.h"
 #include "heapobjs/OHExtension.h"
+#include "heapobjs/ObjTrees.h"
 #include "heapobjs/PropCall.h"
 #include "heapobjs/ResizeParts.h"
 #include "panel/HeapObjSaveTable.h"
@@ -80,20 +81,12 @@ MgErr DDO::UseType(TDImpPtr type) {
     return gTypeManager->AddType(vi->Settings(), type, &typeDesc);
 }
 
-// The same type's index in another heap, whose VI may have another table; 0 without one.
-static uint32_t TypeInHeap(const DDO* control, const ObjectHeap* to) {
-    if (to == control->heap || !control->typeDesc) return control->typeDesc;
-    VirtualInstrument *const from = HeapGetVI(control->heap), *const own = HeapGetVI(to);
-    if (!from || !own || !gTypeManager || from->GetMasterVI() == own->GetMasterVI()) return control->typeDesc;
-    return gTypeManager->CopyTypeToHeap({&own->Settings(), to->kind}, {&from->Settings(), control->heap->kind},
-                                        control->typeDesc);
-}
 MgErr DDO::CopyToHeap(ObjectHeap* to, Point offset, uint32_t flags) {
     if (ObjGetScratch(this)) return kErrNone;
     const MgErr err = Grouper::CopyToHeap(to, offset, flags);
     auto* copy = static_cast<DDO*>(ObjGetScratch(this));
     if (!copy) return err;
-    copy->typeDesc = TypeInHeap(this, to);
+    copy->typeDesc = TypeInHeap(typeDesc, heap, to);
     copy->description = nullptr;
     CLStrObj* text = GetDescription();
     if (err || !text) return err;

@@ -75,6 +75,8 @@ int32_t FPDCO::GetDCOIndex() const {
 }
 
 MgErr FPDCO::ShareData() {
+    // A damaged file can name another type behind the value.
+    if (data && GetTDR().CmpTD(data->Type(), kCmpIgnoreTypedefs)) std::exchange(data, nullptr)->Release();
     VirtualInstrument* const vi = HeapGetVI(heap);
     const int32_t index = vi ? GetDCOIndex() : -1;
     if (index < 0) return AllocData();

@@ -14,6 +14,7 @@
 #include "heapobjs/DDO.h"
 #include "heapobjs/OHExtension.h"
 #include "heapobjs/ObjWatcher.h"
+#include "heapobjs/ResizeParts.h"
 #include "mgcore/MemoryManager.h"
 #include "panel/CoordSystems.h"
 #include "panel/DoitPaths.h"
@@ -525,11 +526,13 @@ void ShowClippedTextTip(Label* label, Point where) {
     const bool atRight = content.right > outer.right && where.h >= outer.right - kEdge;
     const WindHandle window = HeapGetWindow(label->heap);
     if ((!atLeft && !atRight) || !window || WTipStripOwner() == window) return;
-    const LStrHandle text = label->GetText();
+    const LStr& text = **label->GetText();
+    const int32_t length = std::min(text.cnt, kLongest), font = TGetFont(label->textRec);
     Rect place = label->bounds;
     ObjLocalToGlobalRect(label, &place);
-    Point corner = {place.top, place.left};
+    Point corner = {place.top, place.left}, size;
     WLocalToGlobal(window, &corner);
-    DOffsetRect(&place, corner.h - place.left, corner.v - place.top);
-    WShowTipStrip(window, (*text)->str, std::min((*text)->cnt, kLongest), &place, TGetFont(label->textRec), 0, 1);
+    WMeasureTipStripText(&size, text.str, length, font);
+    place = {corner.v, corner.h, PinnedAdd16(corner.v, size.v), PinnedAdd16(corner.h, size.h)};
+    WShowTipStrip(window, text.str, length, &place, font, 0, 1);
 }

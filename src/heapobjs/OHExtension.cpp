@@ -130,6 +130,7 @@ MgErr OHExtension::Dispose(int32_t) {
 MgErr OHExtension::CompleteCopy(BasicObject*, int32_t mode) {
     volatileFields = nullptr;
     vi = nullptr;
+    keyFocus = editObject = nullptr;
     stateFlags = 0;
     if (mode == 1) ctlDataObj = nullptr;
     return NewVolatileHeapFields(heap->kind, &volatileFields);

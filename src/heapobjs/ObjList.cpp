@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "heapobjs/PaneMap.h"
 #include "panel/HeapObjSaveTable.h"
 
 static HeapClassRegistration<ObjList> gListClass(kListClass, "List", -1, "LIST");
@@ -21,6 +22,7 @@ BasicObject* ObjList::AtOutside(int32_t index) const {
 }
 void ObjList::SetAt(int32_t index, BasicObject* object) {
     if (count > 0) m_elements[CheckedIndex(this, index)] = object;
+    PlacesHaveChanged();
 }
 
 bool ObjList::SwizzleReference(int32_t index, BasicObject* target) {
@@ -68,6 +70,7 @@ MgErr ObjListInsert(ObjList** list, BasicObject* element, int32_t index) {
     std::copy_backward(elements + index, elements + count, elements + count + 1);
     elements[index] = element;
     (*list)->count++;
+    PlacesHaveChanged();
     return kErrNone;
 }
 
@@ -78,6 +81,7 @@ BasicObject* ObjListDelete(ObjList* list, int32_t index) {
     BasicObject* element = elements[index];
     std::copy(elements + index + 1, elements + list->count, elements + index);
     elements[--list->count] = nullptr;
+    PlacesHaveChanged();
     return element;
 }
 
@@ -115,6 +119,7 @@ bool MoveInList(ObjList* list, BasicObject* element, bool toFront, const char* c
     }
     BasicObject **at = list->m_elements + index, **begin = list->m_elements, **end = begin + list->count;
     if (at == (toFront ? begin : end - 1)) return false;
+    PlacesHaveChanged();
     toFront ? std::rotate(begin, at, at + 1) : std::rotate(at, at + 1, end);
     return true;
 }

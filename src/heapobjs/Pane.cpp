@@ -1,14 +1,17 @@
 #include "heapobjs/Pane.h"
 
+#include "QXManager/Port.h"
 #include "editor/osupport.h"
 #include "heapobjs/Actions.h"
 #include "heapobjs/OHExtension.h"
 #include "heapobjs/ObjWatcher.h"
+#include "heapobjs/PaneMap.h"
 #include "panel/CoordSystems.h"
 #include "panel/HeapObjSaveTable.h"
 #include "panel/PanelDrawing.h"
 #include "panel/PanelImages.h"
 #include "panel/PanelQueries.h"
+#include "panel/PanelState.h"
 #include "panel/loaddata.h"
 #include "qxrt/Images.h"
 #include "tdcore/QXDataPtr.h"
@@ -56,6 +59,7 @@ MgErr Pane::EndLoadData(HeapLoad& load) {
 }
 MgErr Pane::Dispose(int32_t mode) {
     QXDisposeImage(std::exchange(image, 0));
+    PaneMap::Forget(this);
     return Grouper::Dispose(mode);
 }
 MgErr Pane::CompleteCopy(BasicObject* source, int32_t mode) {
@@ -156,10 +160,17 @@ void Pane::Draw(void*, int32_t mode) {
     DrawParts(nullptr, mode);
     ObjCoordSystemSetGPortInside(this);
     if (image) DrawImage({});
-    for (int32_t i = zPlaneList ? zPlaneList->count : 0; i-- > 0;) {
+    const auto draw = [&](int32_t i) {
         BasicObject* object = ObjectAt(i);
         if (object && !object->IsHidden() && ObjNeedsDraw(object))
             object->Draw(object->owner->DataPtr(object, 3), mode);
+    };
+    if (gPanelState.drawEverything || !gPort.image) {
+        for (int32_t i = zPlaneList ? zPlaneList->count : 0; i-- > 0;) draw(i);
+    } else {
+        std::vector<int32_t> near;
+        PaneMap::Of(this).Find(gPort.clip, &near);
+        for (const int32_t i : near) draw(i);
     }
     ObjCoordSystemRestoreGPort();
 }

@@ -3,6 +3,7 @@
 #include "heapobjs/GrowRecord.h"
 #include "heapobjs/OHExtension.h"
 #include "heapobjs/ObjWatcher.h"
+#include "heapobjs/PaneMap.h"
 #include "panel/HeapObjSaveTable.h"
 #include "panel/PanelDrawing.h"
 #include "panel/PanelState.h"
@@ -44,12 +45,14 @@ uint32_t Part::OffsetBy(Point offset) {
     bounds.left = int16_t(bounds.left + offset.h);
     bounds.right = int16_t(bounds.right + offset.h);
     objFlags |= kObjMoved;
+    PlacesHaveChanged();
     return 0;
 }
 uint32_t Part::Size(const Rect* r, int32_t) {
     gPanelState.lastRect = bounds;
     if (r) bounds = *r;
     objFlags |= kObjMoved;
+    PlacesHaveChanged();
     return 0;
 }
 void Part::GetRect(Rect* out, int32_t) {
@@ -137,6 +140,7 @@ uint32_t Grouper::Size(const Rect* r, int32_t) {
     });
     bounds = all;
     objFlags |= kObjMoved;
+    PlacesHaveChanged();
     return 0;
 }
 

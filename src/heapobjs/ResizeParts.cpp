@@ -8,6 +8,7 @@
 #include "editor/osupport.h"
 #include "heapobjs/FPDCO.h"
 #include "heapobjs/Label.h"
+#include "heapobjs/PaneMap.h"
 #include "panel/PanelState.h"
 
 static constexpr uint32_t kVerticalEdges = 0xCC0, kHorizontalEdges = 0x330;
@@ -307,6 +308,7 @@ uint32_t ResizeDDOParts(Grouper* grouper, const Rect* r, int32_t partID) {
         if (const uint32_t err = ResizeAttachedParts(grouper, changed)) return err;
     }
     grouper->bounds = UnionOfPartRects(grouper);
+    PlacesHaveChanged();
     gPanelState.lastRect = old;
     return 0;
 }

@@ -7,6 +7,7 @@
 #include "heapobjs/OHExtension.h"
 #include "heapobjs/ObjWatcher.h"
 #include "heapobjs/PropCall.h"
+#include "heapobjs/ResizeParts.h"
 #include "panel/Adoption.h"
 #include "panel/CoordSystems.h"
 #include "panel/DoitPaths.h"
@@ -67,10 +68,30 @@ uint32_t SuperCluster::Adopt(BasicObject* child, int32_t place, int32_t mode, Ba
     return pane ? AddToPane(pane, shown, mode & kAmongValues ? 0 : place) : uint32_t{kAdoptionFailed};
 }
 
+// What lies near the right or lower edge of a pane, as its scroll bars do, stays there. Its objects keep their places.
+static uint32_t SizePane(Pane* pane, const Rect& r) {
+    const Rect old = pane->bounds;
+    const auto follow = [](int16_t edge, int16_t first, int16_t last, int32_t newFirst, int32_t newLast) {
+        return PinnedAdd16(edge, edge - first <= last - edge ? newFirst - first : newLast - last);
+    };
+    uint32_t reply = 0;
+    pane->ForEachPart([&](BasicObject* part) {
+        Rect place;
+        part->GetRect(&place, 0);
+        const Rect moved = {follow(place.top, old.top, old.bottom, r.top, r.bottom),
+                            follow(place.left, old.left, old.right, r.left, r.right),
+                            follow(place.bottom, old.top, old.bottom, r.top, r.bottom),
+                            follow(place.right, old.left, old.right, r.left, r.right)};
+        reply |= part->Size(&moved, 0) & kReplyFailed;
+    });
+    pane->bounds = r;
+    pane->objFlags |= kObjMoved;
+    return reply;
+}
 uint32_t SuperCluster::Size(const Rect* r, int32_t changedPart) {
     Pane* const pane = GetPane();
     if (!pane) return 0;
-    if (const uint32_t err = pane->Size(r, changedPart)) return err;
+    if (const uint32_t err = r ? SizePane(pane, *r) : pane->Size(nullptr, changedPart)) return err;
     if (OHExtension* const extension = HeapExtension(heap)) extension->pBounds = r ? *r : pane->bounds;
     return 0;
 }

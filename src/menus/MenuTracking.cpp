@@ -9,6 +9,7 @@
 
 #include "QXManager/Rectangles.h"
 #include "QXManager/ScrollBars.h"
+#include "menus/Above.h"
 #include "menus/MenusPriv.h"
 #include "mgcore/DebugStream.h"
 #include "qxrt/Time.h"
@@ -471,7 +472,7 @@ int32_t SendMenuActivationEvent(WindHandle window, int32_t menuID, int32_t item,
     event.window = window;
     event.type = 1;
     MenuInitOf(event) = {menuID, item, hasKey, hasKey ? key : nullptr};
-    return AnswerToMenuInit(WSendEvent(&event));
+    return window == kApplicationWindow ? UpdateMenusForWindow(nullptr) : WSendEvent(&event);
 }
 bool IsMenuTrackingEvent(const WEvent* event) {
     return event->what == weMouseDown || event->what == weMouseUp || event->what == wePopupClick ||

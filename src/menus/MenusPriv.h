@@ -23,7 +23,6 @@ void DrawExpandRow(const Rect& r, bool highlighted, const ListMenu& menu);
 void ForgetTypeAhead();
 void PostMenuHilite(int32_t menuID, int32_t item);
 void SendToMenu(BaseMenu* menu, WEvent* event);  // the menu may be gone afterwards
-int32_t AnswerToMenuInit(int32_t answer);        // Pending.cpp
 void MenuGoesOrChanges(const BaseMenu* menu);
 Rect WToGlobal(WindHandle window, const Rect& r);
 

@@ -10,10 +10,13 @@
 #include <atomic>
 #include <cerrno>
 #include <climits>
+#include <csignal>
 #include <cstdio>
 #include <cstdlib>
 #include <string_view>
+#include <vector>
 
+#include "mgcore/DebugStream.h"
 #include "mgcore/FileManagerPriv.h"
 
 namespace {
@@ -38,12 +41,14 @@ void Allow(int /* result */) {}
 
 // Access lists and what else is noted of a file.
 void CopyNotes(const std::string& from, int to) {
-    char names[4096], value[4096];
-    const ssize_t length = listxattr(from.c_str(), names, sizeof names);
+    constexpr size_t kMost = 65536;  // of the names and of each value; the system takes no more
+    if (listxattr(from.c_str(), nullptr, 0) <= 0) return;
+    std::vector<char> names(kMost), value(kMost);
+    const ssize_t length = listxattr(from.c_str(), names.data(), kMost);
     for (ssize_t at = 0; at < length;) {
-        const char* const name = names + at;
-        const ssize_t size = getxattr(from.c_str(), name, value, sizeof value);
-        if (size >= 0) Allow(fsetxattr(to, name, value, static_cast<size_t>(size), 0));
+        const char* const name = names.data() + at;
+        const ssize_t size = getxattr(from.c_str(), name, value.data(), kMost);
+        if (size >= 0) Allow(fsetxattr(to, name, value.data(), static_cast<size_t>(size), 0));
         at += static_cast<ssize_t>(std::string_view(name).size() + 1);
     }
 }
@@ -58,6 +63,16 @@ MgErr FolderLock::Take(const std::string& fileName) {
     const std::string folder = FolderOf(fileName);
     m_folder.Reset(open(folder.empty() ? "." : folder.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC));
     return m_folder ? LockWhole(m_folder) : MgErr{kErrNone};
+}
+
+int ReserveSpace(int fd, int64_t size) {
+    if (!size) return 0;
+    sigset_t all, before;
+    sigfillset(&all);
+    pthread_sigmask(SIG_SETMASK, &all, &before);
+    const int error = posix_fallocate(fd, 0, size);
+    pthread_sigmask(SIG_SETMASK, &before, nullptr);
+    return error;
 }
 
 FileState FileState::Of(int fd) {
@@ -126,10 +141,11 @@ MgErr FileReplacement::BeginWithCopy(int former, const FileState& known) {
     const ssize_t length = readlink(link.c_str(), name, sizeof name);
     if (length <= 0 || fstat(former, &status)) return ErrnoToMgErr(-1);
     m_target.assign(name, static_cast<size_t>(length));
-    if (!status.st_nlink && known.hasName) {
+    if (!status.st_nlink) {
         const std::string_view end = " (deleted)";  // which the system says behind the name
         if (m_target.ends_with(end)) m_target.resize(m_target.size() - end.size());
-        return IsThere(m_target.c_str()) ? kErrFileBusy : kErrNotFound;
+        if (IsThere(m_target.c_str())) return kErrFileBusy;  // replaced, maybe even before its owner could look at it
+        if (known.hasName) return kErrNotFound;
     }
     m_former = former;
     if (status.st_nlink) {
@@ -138,11 +154,10 @@ MgErr FileReplacement::BeginWithCopy(int former, const FileState& known) {
             return kErrFileBusy;
     }
     if (const MgErr err = MakeNew(&status, 0)) return err;
-    if (m_keepsPlace) {  // its other names may lie in other folders
+    if (m_keepsPlace)  // its other names may lie in other folders
         if (const MgErr err = LockWhole(former)) return err;
-        const FileState now = FileState::Of(former);
-        if (now.size != known.size || IsLater(now.modified, known.modified)) return kErrFileBusy;
-    }
+    const FileState now = FileState::Of(former);
+    if (now.size != known.size || IsLater(now.modified, known.modified)) return kErrFileBusy;
     const AutoDescriptor source(open(link.c_str(), O_RDONLY | O_CLOEXEC));  // a position of its own
     int64_t copied;
     return source ? CopyData(source, m_new, m_target.c_str(), &copied) : ErrnoToMgErr(-1);
@@ -150,34 +165,8 @@ MgErr FileReplacement::BeginWithCopy(int former, const FileState& known) {
 
 // ---- Its place
 
-// All that may fail for want of room comes before the first byte is written over.
-MgErr FileReplacement::WriteOver() {
-    AutoDescriptor opened(m_former < 0 ? open(m_target.c_str(), O_RDWR | O_CLOEXEC) : -1);
-    const int to = m_former < 0 ? int{opened} : m_former;
-    struct stat before, made;
-    if (to < 0 || fstat(to, &before) || fstat(m_new, &made)) return ErrnoToMgErr(-1);
-    if (const MgErr err = m_former < 0 ? LockWhole(to) : MgErr{kErrNone}) return err;
-    const int noRoom = made.st_size ? posix_fallocate(to, 0, made.st_size) : 0;
-    if (noRoom == ENOSPC || noRoom == EDQUOT || noRoom == EFBIG) {
-        Allow(ftruncate(to, before.st_size));
-        return WriteErrorOf(noRoom, kErrIO);
-    }
-    int64_t copied;
-    if (lseek(m_new, 0, SEEK_SET) || lseek(to, 0, SEEK_SET)) return ErrnoToMgErr(-1);
-    if (const MgErr err = CopyData(m_new, to, m_target.c_str(), &copied)) return err;
-    if (ftruncate(to, made.st_size)) return ErrnoToMgErr(-1);
-    // The clock of files ticks slowly, and other writers have to see that this one was here.
-    if (!fstat(to, &made) && !IsLater(made.st_mtim, before.st_mtim)) {
-        timespec times[2] = {{0, UTIME_OMIT}, before.st_mtim};
-        if (++times[1].tv_nsec == 1'000'000'000) times[1] = {times[1].tv_sec + 1, 0};
-        Allow(futimens(to, times));
-    }
-    return fsync(to) && errno != EINVAL ? WriteErrorOf(errno, kErrIO) : MgErr{kErrNone};
-}
-
-MgErr FileReplacement::Finish(bool synced) {
-    if (m_keepsPlace) return WriteOver();
-    if (synced && fsync(m_new)) return WriteErrorOf(errno, kErrIO);
+// Beside the file that it replaces.
+MgErr FileReplacement::GiveName() {
     while (m_temporary.empty()) {
         static std::atomic<uint32_t> count;
         char name[64];
@@ -188,10 +177,56 @@ MgErr FileReplacement::Finish(bool synced) {
             continue;
         }
         m_temporary = temporary;
-        AutoDescriptor named(open(temporary.c_str(), O_RDWR | O_CLOEXEC));  // the system forgets that others had no name
+        // The system forgets that others had no name.
+        AutoDescriptor named(open(temporary.c_str(), O_RDWR | O_CLOEXEC));
+        struct stat made;
+        if (!named && errno == EACCES && !fstat(m_new, &made)) {  // nobody may change it later, not even its owner
+            Allow(fchmod(m_new, 0600));
+            named.Reset(open(temporary.c_str(), O_RDWR | O_CLOEXEC));
+            Allow(fchmod(m_new, made.st_mode & 07777));
+        }
         if (!named) return ErrnoToMgErr(-1);
         m_new.Reset(named.Release());
     }
+    return kErrNone;
+}
+
+// All that may fail for want of room comes before the first byte is written over. Meanwhile the new content has a name
+// of its own where the folder takes one: it is whole whatever happens to the process or the disk.
+MgErr FileReplacement::WriteOver(bool synced) {
+    AutoDescriptor opened(m_former < 0 ? open(m_target.c_str(), O_RDWR | O_CLOEXEC) : -1);
+    const int to = m_former < 0 ? int{opened} : m_former;
+    struct stat before, made;
+    if (to < 0 || fstat(to, &before) || fstat(m_new, &made)) return ErrnoToMgErr(-1);
+    if (const MgErr err = m_former < 0 ? LockWhole(to) : MgErr{kErrNone}) return err;
+    const int noRoom = ReserveSpace(to, made.st_size);
+    if (noRoom && noRoom != EINVAL && noRoom != EOPNOTSUPP) {  // which come from file systems that reserve nothing
+        Allow(ftruncate(to, before.st_size));
+        return WriteErrorOf(noRoom, kErrIO);
+    }
+    const bool isSafe = (!synced || !fsync(m_new)) && !GiveName();
+    int64_t copied;
+    if (lseek(m_new, 0, SEEK_SET) || lseek(to, 0, SEEK_SET)) return ErrnoToMgErr(-1);
+    MgErr err = CopyData(m_new, to, m_target.c_str(), &copied);
+    if (!err && ftruncate(to, made.st_size)) err = ErrnoToMgErr(-1);
+    if (err) {
+        if (isSafe) DbgMsg(kDWarn) << m_target.c_str() << " is damaged; all of it is in " << m_temporary.c_str();
+        if (isSafe) m_temporary.clear();
+        return err;
+    }
+    // The clock of files ticks slowly, and other writers have to see that this one was here.
+    if (!fstat(to, &made) && !IsLater(made.st_mtim, before.st_mtim)) {
+        timespec times[2] = {{0, UTIME_OMIT}, before.st_mtim};
+        if (++times[1].tv_nsec == 1'000'000'000) times[1] = {times[1].tv_sec + 1, 0};
+        Allow(futimens(to, times));
+    }
+    return fsync(to) && errno != EINVAL ? WriteErrorOf(errno, kErrIO) : MgErr{kErrNone};
+}
+
+MgErr FileReplacement::Finish(bool synced) {
+    if (m_keepsPlace) return WriteOver(synced);
+    if (synced && fsync(m_new)) return WriteErrorOf(errno, kErrIO);
+    if (const MgErr err = GiveName()) return err;
     if (rename(m_temporary.c_str(), m_target.c_str())) return ErrnoToMgErr(-1);
     m_temporary.clear();
     m_keepsPlace = false;

@@ -4,7 +4,8 @@
 //
 // Links stay; what they lead to is replaced. The new file gets the rights of the former one. Some files have to keep their
 // place and get the new content there, once it is whole: those with several names, those whose folder takes no new file,
-// and those of another user who would lose a right, because only a privileged process can give files away.
+// and those of another user who would lose a right, because only a privileged process can give files away. A process that
+// ends while it writes over one leaves the new content in a file "qxrt$$.TMP..." beside it, where the folder takes one.
 #pragma once
 #include <ctime>
 #include <string>
@@ -24,6 +25,9 @@ public:
 private:
     AutoDescriptor m_folder;
 };
+
+// Makes sure that the file can take so many bytes; answers the system's error, or 0. Signals don't end it half-way.
+int ReserveSpace(int fd, int64_t size);
 
 // What tells that others have changed an open file.
 struct FileState {
@@ -51,7 +55,8 @@ public:
 private:
     MgErr MakeNew(const struct stat* former, uint32_t permissions);
     void CopyRights(const struct stat& former);
-    MgErr WriteOver();
+    MgErr GiveName();
+    MgErr WriteOver(bool synced);
 
     FolderLock m_lock;
     AutoDescriptor m_new;

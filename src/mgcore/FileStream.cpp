@@ -2,6 +2,7 @@
 
 #include <fcntl.h>
 #include <poll.h>
+#include <pthread.h>
 #include <sys/eventfd.h>
 #include <sys/stat.h>
 #include <unistd.h>
@@ -20,6 +21,7 @@ std::atomic<uint32_t> gChanges[kCounters];
 
 std::mutex gListMutex;  // before that of a file
 FileStream* gOpenFiles;
+bool gIsForked;  // some files may be locked by threads that this process doesn't have
 
 }  // namespace
 
@@ -36,6 +38,8 @@ FileStream::FileStream(int fd, uint32_t openMode)
         m_changes = &gChanges[(status.st_ino ^ status.st_dev) % kCounters];
         if (!m_isRegular && !S_ISBLK(status.st_mode)) m_wake = eventfd(0, EFD_CLOEXEC | EFD_NONBLOCK);
     }
+    static const int atFork = pthread_atfork(HoldForFork, [] { gListMutex.unlock(); }, GoOnAfterFork);
+    (void)atFork;
     const std::lock_guard<std::mutex> lock(gListMutex);
     m_after = gOpenFiles;
     if (m_after) m_after->m_before = this;
@@ -59,15 +63,40 @@ int FileStream::Close() {
     return written ? written : closed;
 }
 
-// A host may end without closing its files. What it has written must not be lost by that.
+// A host may end without closing its files. What it has written must not be lost by that, even if other threads write on.
 [[gnu::destructor]] void FlushOpenFiles() {
+    constexpr int kPatienceMs = 2000;
     const std::lock_guard<std::mutex> lock(gListMutex);
     for (FileStream* file = gOpenFiles; file; file = file->m_after) {
         file->EndWaiting();
-        if (!file->m_mutex.try_lock()) continue;
+        bool isOurs = file->m_mutex.try_lock();
+        for (int i = 0; !isOurs && !gIsForked && i < kPatienceMs; i++) {
+            usleep(1000);
+            isOurs = file->m_mutex.try_lock();
+        }
+        if (!isOurs) continue;
         file->FlushLocked();
         file->m_mutex.unlock();
     }
+}
+
+// What waits to be written is the parent's: from the child it would come a second time, or over what is newer.
+void FileStream::HoldForFork() {
+    gListMutex.lock();
+    for (FileStream* file = gOpenFiles; file; file = file->m_after) {
+        if (!file->m_canSeek || !file->m_mutex.try_lock()) continue;
+        file->FlushLocked();
+        file->m_mutex.unlock();
+    }
+}
+void FileStream::GoOnAfterFork() {
+    gIsForked = true;
+    for (FileStream* file = gOpenFiles; file; file = file->m_after) {
+        if (!file->m_mutex.try_lock()) continue;
+        file->DropLocked();
+        file->m_mutex.unlock();
+    }
+    gListMutex.unlock();
 }
 
 // ---- The system's part
@@ -236,10 +265,14 @@ int FileStream::Flush() {
     return FlushLocked();
 }
 
-void FileStream::DropWritten() {
-    const std::lock_guard<std::mutex> lock(m_mutex);
+void FileStream::DropLocked() {
     if (m_isDirty) m_next = m_used = 0;
     m_isDirty = m_hasFailed = false;
+}
+
+void FileStream::DropWritten() {
+    const std::lock_guard<std::mutex> lock(m_mutex);
+    DropLocked();
 }
 
 // ---- Positions

@@ -37,6 +37,8 @@ public:
 
 private:
     friend void FlushOpenFiles();
+    static void HoldForFork();
+    static void GoOnAfterFork();
     static constexpr size_t kLeastBuffer = 4096, kMostBuffer = 65536;
 
     // These expect the mutex held.
@@ -47,6 +49,7 @@ private:
     int WriteOutLocked(const uint8_t* from, size_t count, size_t* done);
     int FlushLocked();
     void ForgetLocked();  // what was read ahead
+    void DropLocked();    // what waits to be written
     bool WaitLocked(short events);
 
     std::mutex m_mutex;

@@ -92,7 +92,7 @@ MgErr ResFileIO::Reserve(uint64_t size) {
     uint64_t old = 0;
     if (const MgErr err = GetSize(&old)) return err;
     if (m_image) return size > old ? DSSetHSzClr(m_image, size) : kErrNone;
-    const int failed = posix_fallocate(FDescriptor(m_file), 0, static_cast<off_t>(size));
+    const int failed = ReserveSpace(FDescriptor(m_file), static_cast<int64_t>(size));
     if (failed && size > old) SetSize(old);
     return failed ? ErrnoToMgErr(failed) : kErrNone;
 }

@@ -14,7 +14,7 @@
 #include "undo/Transactions.h"
 #include "windows/Windows.h"
 
-// Panels with objects that blink: a tick looks at no others. One that has gone leaves at the next tick.
+// Open panels with objects that blink: a tick looks at no others. One that was closed leaves at the next tick.
 static std::vector<ObjectHeap*> gBlinkingPanels;
 static bool gIsHighlighted, gIsTicking;
 static uint32_t gDueMs;  // of the next tick
@@ -45,11 +45,10 @@ static void BlinkPanel(ObjectHeap* heap) {
     constexpr uint32_t kAsUsual = 44, kHighlighted = 45;
     const WindHandle window = HeapGetWindow(heap);
     if (!window || !WIsVisible(window)) return;
-    HeapWatcher watcher;
-    InitHeapWatcher(&watcher, heap, 0);
+    const ObjWatcher panel(HeapExtension(heap));
     {
         ObjOperationScope operation(heap);
-        for (int32_t i = 0; HeapWatcherGetHeap(&watcher); i++) {
+        for (int32_t i = 0; panel; i++) {
             const ObjList* const list = BlinkListOf(heap);
             if (!list || i >= list->count) break;
             BasicObject* const object = list->At(i);
@@ -59,16 +58,16 @@ static void BlinkPanel(ObjectHeap* heap) {
                           gIsHighlighted ? kHighlighted : kAsUsual);
         }
     }
-    const bool lives = HeapWatcherGetHeap(&watcher);
-    ReleaseHeapWatcher(&watcher);
-    if (lives) WUpdate(window);
+    if (panel && HeapGetWindow(heap) == window) WUpdate(window);
 }
 
 static void StartTicking();
 static void Tick(uint64_t, uint64_t, uint64_t, uint64_t) {
     gIsTicking = false;
     const std::vector<ObjectHeap*> panels = gBlinkingPanels;
-    std::erase_if(gBlinkingPanels, [](const ObjectHeap* heap) { return !IsValidObjHeap(heap) || !BlinkListOf(heap); });
+    std::erase_if(gBlinkingPanels, [](ObjectHeap* heap) {
+        return !IsValidObjHeap(heap) || !BlinkListOf(heap) || !HeapGetWindow(heap);
+    });
     gIsHighlighted = !gIsHighlighted && !gBlinkingPanels.empty();
     for (ObjectHeap* heap : panels) {
         if (IsValidObjHeap(heap)) BlinkPanel(heap);

@@ -5,7 +5,7 @@
 // Elements of arrays never blink.
 void SetObjBlink(BasicObject* object, bool on);
 bool ObjIsBlinking(const BasicObject* object);
-void PanelMayBlink(ObjectHeap* heap);  // it has been loaded, with what was blinking
+void PanelMayBlink(ObjectHeap* heap);  // it has been loaded or opened, with what was blinking
 // The state to draw with: of an object that blinks kDrawAll is the one whose turn it is. See panel/PanelDrawing.h.
 int32_t ObjBlinkDrawState(const BasicObject* object, int32_t state);
 

@@ -159,7 +159,7 @@ static uint32_t CoerceTime(const StdAbsTime* control, ATime128* time) {
 uint32_t CoerceVal(BasicObject* object, void* value) {
     if (object->objFlags & kObjIndicator) return 0;
     if (object->IsKindOf(kTimeStampClass)) {
-        if (value) return CoerceTime(static_cast<const StdAbsTime*>(object), static_cast<ATime128*>(value));
+        if (value && ObjGetTDR(object).IsTimestamp()) return CoerceTime(static_cast<const StdAbsTime*>(object), static_cast<ATime128*>(value));
         DbgMsg(kDWarn) << "bad Timestamp data";
         return 0;
     }

@@ -32,13 +32,14 @@ const ParsedFormat& Parse(std::string_view text) {
     static thread_local ParsedFormat formats[kKept];
     ParsedFormat& format = formats[std::hash<std::string_view>()(text) % kKept];
     if (format.text == text && !text.empty()) return format;
-    format.text = text;
+    format.text.clear();  // until all is there
     format.parts = ParseFormatText(text, &format.isValid);
     std::erase_if(format.parts, [](const FormatSegment& part) {  // it counts in what follows
         return !part.isText && !part.error && part.display.conversion == '.';
     });
     format.conversions = 0;
     for (const FormatSegment& part : format.parts) format.conversions += !part.isText;
+    format.text = text;
     return format;
 }
 
@@ -256,7 +257,7 @@ MgErr ScanDataFromDisplay(std::string_view format, std::string_view text, const 
             if (whole) at = behind;  // else only the number was typed
         }
     }
-    if (!parsed.isValid) return kErrBadArg;
+    if (!parsed.isValid || !old) return kErrBadArg;
 
     MgErr err = kErrBadArg;
     for (size_t i = 0; i < parsed.parts.size(); i++) {

@@ -1,17 +1,38 @@
 #include "panel/HelpTexts.h"
 
+#include "QXManager/Colors.h"
+#include "QXManager/Fonts.h"
+#include "QXManager/TextRecord.h"
 #include "editor/osupport.h"
+#include "execsupp/ErrorClusters.h"
 #include "execsupp/TextResults.h"
 #include "heapobjs/ObjNames.h"
+#include "heapobjs/ResizeParts.h"
 #include "mgcore/ResourceManager.h"
+#include "mgcore/Strings.h"
 #include "panel/KeyMap.h"
+
+// Whole characters, and a note that there is more.
+static std::string Shortened(std::string text) {
+    constexpr size_t kMost = 8192;
+    constexpr int32_t kHelpParts = 12001, kNote = 2;
+    if (text.size() <= kMost) return text;
+    size_t length = 0;
+    while (length < text.size()) {
+        const size_t next = length + MBCharLength(text.data() + length, text.size() - length);
+        if (next > kMost) break;
+        length = next;
+    }
+    text.resize(length);
+    return text + "\n\n" + FillText(GetAppIndString(kHelpParts, kNote), {std::to_string(kMost)});
+}
 
 MgErr DDOHelpMethAllocDesc(BasicObject* control, std::string* text) {
     constexpr int32_t kDefaultText = 2025;
     text->clear();
     BasicObject* const inner = ObjIsKindOf(control, kTypeDefClass) ? FindPart(control, kTypeDefControlPart) : nullptr;
     if (const LStr* own = GetObjDescriptionString(inner ? inner : control, kDescriptionText))
-        *text = TextOf(own->str, own->cnt);
+        *text = Shortened(std::string(TextOf(own->str, own->cnt)));
     if (text->empty()) *text = GetAppStrResource(kDefaultText);
     if (text->empty()) {
         DbgMsg(kDWarnInternal) << "The default DDO help string is empty.";
@@ -44,4 +65,30 @@ std::vector<std::string> HelpParagraphs(std::string_view text) {
         paragraphs.emplace_back(paragraph);
     }
     return paragraphs;
+}
+
+static bool HasTextBelow(std::string_view paragraph) {  // its first line
+    return paragraph.substr(LineEnd(paragraph, 0)).find_first_not_of(" \t\r\n") != std::string_view::npos;
+}
+std::vector<TextRecord*> LayoutHelpParagraphs(std::string_view text, int32_t width, Rect* all) {
+    constexpr int32_t kGap = 8;
+    std::vector<TextRecord*> records;
+    Rect place = {PinnedAdd16(all->bottom, kGap), all->left, PinnedAdd16(all->bottom, kGap),
+                  PinnedAdd16(all->left, width)};
+    for (const std::string& paragraph : HelpParagraphs(text)) {
+        const uint32_t layout = HasTextBelow(paragraph) ? kUnwrapped : kWrapWords;
+        records.reserve(records.size() + 1);
+        TextRecord* const record = TNew(&place, layout, reinterpret_cast<const uint8_t*>(paragraph.data()),
+                                        int32_t(paragraph.size()), gStandardFonts.application, 0, kNoColor);
+        if (!record) continue;
+        Rect content;
+        TGetTextBounds(record, nullptr, &content);
+        Rect view = place;
+        view.bottom = PinnedAdd16(view.top, RectHeight(&content));
+        TSetRect(record, &view);
+        DUnionRect(&view, all);
+        place.top = place.bottom = view.bottom;
+        records.push_back(record);
+    }
+    return records;
 }

@@ -15,6 +15,7 @@
 #include "panel/DoitPaths.h"
 #include "panel/KeyMap.h"
 #include "panel/PanelQueries.h"
+#include "panel/PanelState.h"
 #include "panel/Selection.h"
 #include "undo/Transactions.h"
 #include "vi/VI.h"
@@ -54,13 +55,28 @@ void ClearKeyFocus(ObjectHeap* heap) {
     if (ObjIsKindOf(object, kBooleanClass)) UpdateDefaultButton(heap);
 }
 
+// Since the focus came there, other objects may have come and gone, and its container may be another one. Which element
+// of an array it is, only the way from then knows.
+static bool WayToFocus(DoitStep kept, BasicObject* focus) {  // into the current context
+    BasicObject* target = nullptr;
+    for (DoitStep at = kept; at && at->kind; at = at.Peek()) target = at->object;
+    if (!IsHeapObject(target)) target = focus;  // the panel in a subpanel has gone
+    if (!ObjBuildDoitPath(target, {.includeSubPanels = true})) return false;
+    DoitStep now = CurrentDoEventContext();
+    for (; now && now->kind && kept->kind && now->object == kept->object; now = now.Peek(), kept = kept.Peek()) {
+        const bool isElement = kept->part == kInnerElement || kept->part == kListRow;
+        if (isElement && kept->kind != FourCC("SUBP")) *now = *kept;
+    }
+    return true;
+}
+
 // An action for what has the focus. Within a transaction it is part of that.
 static uint32_t SendToFocus(ObjectHeap* heap, uint32_t action, ActionRecord& record) {
-    const DoitPath* const focusPath = FocusPathOf(heap);
+    DoitPath* const focusPath = FocusPathOf(heap);
     const OHExtension* const extension = HeapExtension(heap);
-    if (!focusPath || !extension->root) return 0;
+    if (!focusPath || !extension->root || !extension->keyFocus) return 0;
     NewDoEventContext context;
-    *context.First().path = *focusPath;
+    if (!WayToFocus(focusPath->First(), extension->keyFocus)) return 0;
     record.heap = heap;
     const VirtualInstrument* const vi = extension->vi;
     const bool isWithin = vi && vi->flags3 & vi3InTransaction && !(vi->flags7 & vi7SuppressTransactions);
@@ -75,37 +91,31 @@ static uint32_t SendToFocus(ObjectHeap* heap, uint32_t action, ActionRecord& rec
 static uint32_t EndFocus(ObjectHeap* heap, uint16_t key, uint32_t modifiers) {
     static ObjectHeap* ending;
     if (ending == heap) return 1;
-    ObjectHeap* const before = std::exchange(ending, heap);
+    const PanelStateScope<ObjectHeap*> isEnding(ending, heap);
     ActionRecord record;
     record.event.what = weKey;
     record.event.input.virtualKey = key;
     record.event.input.modifiers = modifiers;
-    HeapWatcher watcher;
-    InitHeapWatcher(&watcher, heap, 0);
+    const ObjWatcher panel(HeapExtension(heap));
     VirtualInstrument* const vi = HeapGetVI(heap);
     const bool wasInOperation = vi && vi->flags7 & vi7ObjOperation;  // undo is to know of what was typed
     if (wasInOperation) VIEndObjOperation(vi);
     const uint32_t reply = SendToFocus(heap, kEventAction, record);
-    if (wasInOperation && HeapWatcherGetHeap(&watcher)) VIBeginObjOperation(vi);
-    const bool isGone = !HeapWatcherGetHeap(&watcher);
-    ReleaseHeapWatcher(&watcher);
-    ending = before;
-    return isGone ? 1 : reply;
+    if (wasInOperation && panel) VIBeginObjOperation(vi);
+    return panel ? reply : 1;
 }
 
 MgErr FinishKeyFocusEdit(ObjectHeap* heap) {
     if (!heap) return kErrNone;
     ObjectHeap* const top = HeapGetTop(heap);
     if (!FocusOf(top)) return kErrNone;
-    HeapWatcher watcher;
-    InitHeapWatcher(&watcher, heap, 0);
+    const ObjWatcher panel(HeapExtension(heap)), whole(HeapExtension(top));
     EndFocus(top, vkFinish, 0);
-    for (ObjectHeap* at = HeapWatcherGetHeap(&watcher); at;) {
+    for (ObjectHeap* at = panel ? heap : whole ? top : nullptr; at;) {
         ClearKeyFocus(at);
         const BasicObject* const host = HeapGetHost(at);
         at = host ? host->heap : nullptr;
     }
-    ReleaseHeapWatcher(&watcher);
     return kErrNone;
 }
 
@@ -113,7 +123,9 @@ MgErr CommitHeapKeyFocus(ObjectHeap* heap) {
     constexpr uint32_t kEndsEdit = 0x100;
     if (!heap) return kErrNone;
     ObjectHeap* const top = HeapGetTop(heap);
-    if (FocusOf(top) && !(EndFocus(top, vkEnter, kEndsEdit) & kReplyTrackOn)) ClearKeyFocus(top);
+    if (!FocusOf(top)) return kErrNone;
+    const ObjWatcher panel(HeapExtension(top));
+    if (!(EndFocus(top, vkEnter, kEndsEdit) & kReplyTrackOn) && panel) ClearKeyFocus(top);
     return kErrNone;
 }
 
@@ -285,13 +297,10 @@ static uint32_t GiveToPanel(ObjectHeap* heap, ActionRecord& record) {  // nothin
 }
 
 static uint32_t GiveToFocus(ObjectHeap* heap, ActionRecord& record) {
-    HeapWatcher watcher;
-    InitHeapWatcher(&watcher, heap, 0);
+    const ObjWatcher panel(HeapExtension(heap));
     const BasicObject* const before = FocusOf(heap);
-    uint32_t reply = SendToFocus(heap, kEventAction, record);
-    const bool lives = HeapWatcherGetHeap(&watcher);
-    ReleaseHeapWatcher(&watcher);
-    if (!lives) return reply;
+    const uint32_t reply = SendToFocus(heap, kEventAction, record);
+    if (!panel) return reply;
     if (int32_t(reply) < 0) return SendToFocus(heap, kUnusedKeyAction, record);
     if (!(reply & kReplyTrackOn) && FocusOf(heap) == before) ClearKeyFocus(heap);
     return reply;
@@ -344,11 +353,9 @@ bool HandlePanelKey(const WEvent& event, ObjectHeap* heap) {
     if (!HeapExtension(heap) || (event.what != weKey && event.what != weKeyRepeat)) return false;
     WEvent key = event;
     RewriteKey(&key, FocusOf(heap));
-    HeapWatcher watcher;
-    InitHeapWatcher(&watcher, heap, 0);
+    const ObjWatcher panel(HeapExtension(heap));
     const uint32_t reply = GiveKey(key, heap);
-    const WindHandle window = HeapWatcherGetHeap(&watcher) ? HeapGetWindow(heap) : nullptr;
-    ReleaseHeapWatcher(&watcher);
+    const WindHandle window = panel ? HeapGetWindow(heap) : nullptr;
     if (window) WUpdate(window);
     return reply & ~uint32_t{kReplyNotTaken} && !(reply & kReplyFailed);
 }

@@ -6,10 +6,12 @@
 #include <climits>
 #include <new>
 
+#include "QXManager/TextRecord.h"
 #include "actions/EventContexts.h"
 #include "actions/Requests.h"
 #include "dialogs/Dialogs.h"
 #include "heapobjs/FPDCO.h"
+#include "heapobjs/Label.h"
 #include "heapobjs/OHExtension.h"
 #include "heapobjs/ObjWatcher.h"
 #include "heapobjs/SuperCluster.h"
@@ -188,7 +190,7 @@ MgErr KeyMapList::EndLoadData(HeapLoad& load) {
     }
     const auto isWrong = [](const KeyBinding& binding) {
         const bool isForPanel = binding.action == KeyAction::PanelMessage;
-        return binding.action > KeyAction::PanelMessage || !binding.key.code ||
+        return binding.action > KeyAction::PanelMessage || !int16_t(binding.key.code) ||
                !(isForPanel || ObjIsKindOf(binding.object, kDDOClass));
     };
     KeyBinding* last = std::remove_if(bindings, end, isWrong);
@@ -386,7 +388,7 @@ private:
     uint32_t Toggle(bool continues);
     uint32_t Step(KeyAction action, bool continues);
     uint32_t AfterFocus(KeyAction action, ActionRecord& record);
-    void ReturnFocus(BasicObject* object);
+    void ReturnFocus(BasicObject* object, int32_t start, int32_t end);
     uint32_t Send(BasicObject* object, uint32_t action, ActionRecord& record, bool continues, uint32_t toldAction);
 
     ObjectHeap* const m_heap;
@@ -410,7 +412,7 @@ uint32_t BoundAction::Send(BasicObject* object, uint32_t action, ActionRecord& r
     else
         reply = continues ? HeapDoit(m_heap, context.First(), action, record)
                           : HeapDoitEx(m_heap, context.First(), action, record);
-    if (lives && (action != kEventAction || FocusOf(m_heap) == object))
+    if (lives && m_lives && (action != kEventAction || FocusOf(m_heap) == object))
         DlgDispatchEvent(m_heap, context.First(), reply, &record, toldAction);
     return reply;
 }
@@ -421,16 +423,18 @@ uint32_t BoundAction::Focus(ActionRecord& record) {
     record.text.end = INT_MAX;
     return Send(m_object, kEventAction, record, false, kEventAction);
 }
-void BoundAction::ReturnFocus(BasicObject* object) {
+void BoundAction::ReturnFocus(BasicObject* object, int32_t start, int32_t end) {
     ActionRecord record;
     record.event = m_event;
     record.event.what = weKey;
     record.event.input.virtualKey = vkAttrFocus;
-    record.text.end = INT_MAX;
+    record.text.start = start;
+    record.text.end = end;
     Send(object, kEventAction, record, false, kEventAction);
 }
 
 // A control that has the focus keeps it, and its text is taken over first: the program may need both.
+// What was selected there is so again.
 uint32_t BoundAction::Toggle(bool continues) {
     if (!m_object->IsKindOf(kBooleanClass) && !m_object->IsKindOf(kTernaryClass)) {
         DbgMsg(kDWarnInternal) << "Toggle only works on boolean or ternary controls";
@@ -439,13 +443,17 @@ uint32_t BoundAction::Toggle(bool continues) {
     BasicObject* const focus = FocusOf(HeapGetTop(m_heap));
     const uint32_t uid = focus ? focus->uid : 0;
     ObjectHeap* const focusHeap = focus ? focus->heap : nullptr;
+    int32_t start = 0, end = INT_MAX;
+    const BasicObject* const text = focus ? HeapExtension(focusHeap)->editObject : nullptr;
+    if (ObjIsKindOf(text, kLabelClass) && static_cast<const Label*>(text)->textRec)
+        TGetSelection(static_cast<const Label*>(text)->textRec, &start, &end);
     if (focus && focus != m_object) FinishKeyFocusEdit(m_heap);
     if (!m_lives) return kReplyFailed;
     ActionRecord record;
     record.event = m_event;
     const uint32_t reply = Send(m_object, kToggleAction, record, continues, kToggleAction);
     if (!m_lives || !focus || focus == m_object) return reply;
-    if (IsHeapObject(focus) && focus->heap == focusHeap && focus->uid == uid) ReturnFocus(focus);
+    if (IsHeapObject(focus) && focus->heap == focusHeap && focus->uid == uid) ReturnFocus(focus, start, end);
     return reply;
 }
 uint32_t BoundAction::Step(KeyAction action, bool continues) {

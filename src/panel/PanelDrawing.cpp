@@ -15,12 +15,16 @@
 #include "heapobjs/FPDCO.h"
 #include "heapobjs/Label.h"
 #include "heapobjs/OHExtension.h"
+#include "heapobjs/ObjWatcher.h"
 #include "heapobjs/Pane.h"
+#include "heapobjs/PaneMap.h"
 #include "panel/CoordSystems.h"
+#include "panel/Invalidation.h"
 #include "panel/PaneHierarchy.h"
 #include "panel/PanelQueries.h"
 #include "panel/PanelState.h"
 #include "qxrt/Images.h"
+#include "undo/Transactions.h"
 #include "windows/Windows.h"
 
 int32_t CheckDrawState(const ObjectHeap* heap, int32_t state) {
@@ -300,6 +304,69 @@ void MarkGraphsForDisplay(BasicObject* cluster) {
             MarkGraphsForDisplay(element);
     }
 }
+static bool HasWideFrame(const BasicObject* control) {  // buttons that Return presses, and what has the focus
+    return control && (control->objFlags & kObjHasFocus || ObjIsKindOf(control, kBooleanClass));
+}
+
+// A panel shows new values all the time. Drawing what lies where one has changed the look of its object takes far less
+// than an update of the window. The port is the object's; the rectangle has the window's coordinates.
+static void DrawChanged(BasicObject* object, const Rect& changed) {
+    auto* const pane = static_cast<Pane*>(object->owner);
+    Rect r;
+    GlobalRectToCoordSystem(CurrentCoordSystem(), &changed, &r);
+    std::vector<int32_t> near;
+    PaneMap::Of(pane).Find(r, &near);
+    bool staysInside = true;
+    std::erase_if(near, [&](int32_t i) {
+        BasicObject* const one = pane->zPlaneList->At(i);
+        if (!one || one->owner != pane || one->IsHidden()) return true;
+        if (ObjClassId(one) == kLabelClass && static_cast<const Label*>(one)->attachment) return staysInside = false;
+        Rect place = {}, common;
+        one->GetBounds(&place);
+        if (one == object) {
+            DSectRect(&place, &r, &common);
+            staysInside &= DEqualRect(&place, &common);
+            return false;
+        }
+        const int32_t frame = ObjIsKindOf(one, kFPDCOClass) && HasWideFrame(static_cast<FPDCO*>(one)->ddo) ? 12 : 4;
+        DInsetRect(&place, -frame, -frame);
+        if (!DSectRect(&place, &r, nullptr)) return true;
+        return staysInside = false;
+    });
+    if (!staysInside) WLimitClipRect(&r, nullptr);
+    pane->PaintBackground(r, kNoColor, false);
+    for (const int32_t i : near) {
+        BasicObject* const one = pane->zPlaneList->At(i);
+        one->Draw(pane->DataPtr(one, 3), kDrawAll);
+    }
+}
+static bool CanDrawChanged(const BasicObject* object, WindHandle window) {
+    const BasicObject* const pane = object->owner;
+    const OHExtension* const extension = HeapExtension(object->heap);
+    if (extension->editObject || extension->volatileFields->framesShow) return false;  // a caret would stay behind
+    const bool isBusy = (*window)->drawingRegion || (*window)->collectsInvalidations || gPanelState.drawEverything ||
+                        gPanelState.imagingMode || gPanelState.arrayElement;
+    return !isBusy && ObjClassId(pane) == kPaneClass && IsRootPane(pane) && !HeapGetHost(object->heap) &&
+           !PanelDrawingSuspended(object->heap);
+}
+static uint32_t ShowNewValue(BasicObject* object, WindHandle window, const void* old, const void* value, int32_t form) {
+    if (!CanDrawChanged(object, window)) return DisplayObjNow(object, old, value, form);
+    ObjectHeap* const heap = object->heap;
+    const ObjWatcher lives(object), panel(HeapExtension(heap));
+    const ObjOperationScope operation(heap);
+    const ObjCoordSystemScope port(object);
+    WCollectInvals(window, true);
+    const uint32_t reply = object->DisplayVal(old, value, form);
+    if (!panel || HeapGetWindow(heap) != window) return reply;
+    const Rect changed = (*window)->collectedRect;
+    if (lives && !DEmptyRect(&changed)) {
+        DrawChanged(object, changed);
+        (*window)->collectedRect = {};
+    }
+    WCollectInvals(window, false);
+    return reply;
+}
+
 uint32_t oDisplayVal(BasicObject* object, const void* old, const void* value, int32_t form) {
     constexpr uint32_t kDisplaysAlways = 0x1000000;  // of heaps
     const WindHandle window = HeapGetWindow(object->heap);
@@ -310,7 +377,8 @@ uint32_t oDisplayVal(BasicObject* object, const void* old, const void* value, in
         if (ObjIsKindOf(control, kClusterClass)) MarkGraphsForDisplay(control);
         return 0;
     }
-    const uint32_t reply = DisplayObjNow(object, old, value, form);
+    const uint32_t reply =
+        isSeen ? ShowNewValue(object, window, old, value, form) : DisplayObjNow(object, old, value, form);
     if (reply & kReplyFailed) DbgMsg(kDPrintf) << "!!! not enough memory for oDisplayVal to complete";
     return 0;
 }

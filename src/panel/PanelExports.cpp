@@ -1,5 +1,6 @@
 #include <algorithm>
 #include <climits>
+#include <utility>
 
 #include "QXManager/Rectangles.h"
 #include "actions/EventContexts.h"
@@ -47,13 +48,14 @@ static int16_t Pinned(int32_t value) {
 MgErr ResizeObjFromRef(uint32_t control, int32_t* width, int32_t* height) {
     if (!width || !height) return kErrBadArg;
     return CallOnUIThread([=]() -> MgErr {
+        const int32_t wantedHeight = std::exchange(*height, 0), wantedWidth = std::exchange(*width, 0);
         BasicObject* const object = PanelObjectOf(control);
         if (!object) return kErrNotSupported;
         GrowRecord grow = {};
         grow.growPart = object;
         grow.handle = -1;
         object->PrepareGrow(0, grow);
-        grow.deltas = {0, 0, Pinned(*height), Pinned(*width)};
+        grow.deltas = {0, 0, Pinned(wantedHeight), Pinned(wantedWidth)};
         Rect r = BodyOf(object);
         if (DEmptyRect(&r)) grow.growable = 0;
         SizeObjectRect(&r, r, grow, 0);

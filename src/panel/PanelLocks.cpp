@@ -97,6 +97,16 @@ void ForgetPanelLocks(const ObjectHeap* panel) {
         for (auto& lock : its.locks) std::erase(lock.second, panel);
 }
 
+// A program handles an event of the panel, or needs it as it is: see DeferPanelEvents.
+static bool IsPanelHeld(const ObjectHeap* panel) {
+    const VirtualInstrument* const vi = HeapGetVI(panel);
+    return IsPanelLocked(panel) || (vi && vi->GetPanelUse());
+}
+void TakeHeldInput() {
+    for (const HeldEvent& one : gHeld)
+        if (!IsPanelHeld(one.panel)) TakeHeldSoon(one.panel);  // once for each panel
+}
+
 // What only concerns the window goes on, and what a program has let pass.
 static bool MayWait(int32_t what) {
     constexpr int32_t kNever[] = {weWindSize, weWindMove,    weWindShow, weWindHide,
@@ -107,15 +117,14 @@ static bool MayWait(int32_t what) {
 }
 bool HoldPanelInput(ObjectHeap* panel, const WEvent& event) {
     if (event.what == weDiscardDeferredEvents) DiscardHeldEvents(panel);
-    const bool isLocked = IsPanelLocked(panel);
-    if (!MayWait(event.what) || (!isLocked && FindHeld(panel) == gHeld.end())) return false;
-    if (event.what == weWindActivate && !isLocked) return false;
+    if (!MayWait(event.what) || (!IsPanelHeld(panel) && FindHeld(panel) == gHeld.end())) return false;
+    if (event.what == weWindActivate && !IsPanelLocked(panel)) return false;
     return !PushHeldEvent(panel, event);
 }
 
 bool PopHeldEvent(ObjectHeap* panel, WEvent* event) {
     const auto first = FindHeld(panel);
-    if (first == gHeld.end() || IsPanelLocked(panel)) return false;
+    if (first == gHeld.end() || IsPanelHeld(panel)) return false;
     *event = first->event;
     gHeld.erase(first);
     return true;
@@ -129,7 +138,7 @@ MgErr PushHeldEvent(ObjectHeap* panel, const WEvent& event, bool asFirst) try {
         gHeld.push_front({panel, event});
     else
         gHeld.push_back({panel, event});
-    if (!IsPanelLocked(panel)) TakeHeldSoon(panel);
+    if (!IsPanelHeld(panel)) TakeHeldSoon(panel);
     return kErrNone;
 } catch (const std::bad_alloc&) {
     return kErrNoMemory;

@@ -13,6 +13,7 @@ bool HoldPanelInput(ObjectHeap* panel, const WEvent& event);
 bool PopHeldEvent(ObjectHeap* panel, WEvent* event);  // false when none waits, or the panel is locked
 MgErr PushHeldEvent(ObjectHeap* panel, const WEvent& event, bool asFirst = false);
 void DiscardHeldEvents(const ObjectHeap* panel);
+void TakeHeldInput();  // soon: each panel that is no longer held
 
 // For loops that follow the mouse over a panel, in place of WGetTrackEvent: while the panel is locked they get nothing
 // but weAbortTrack. The panel may be gone afterwards.

@@ -4,14 +4,20 @@
 
 #include "heapobjs/OHExtension.h"
 #include "heapobjs/ObjWatcher.h"
+#include "panel/Blinking.h"
 #include "panel/CoordSystems.h"
 #include "panel/KeyFocus.h"
 #include "panel/LoadInRunTime.h"
 #include "panel/PanelWindow.h"
 #include "panel/Selection.h"
 #include "panel/UpdateQueue.h"
+#include "panel/VIWindows.h"
+#include "panel/WindowAreas.h"
+#include "panel/WindowState.h"
 #include "qxrt/PanelData.h"
 #include "qxrt/Strings.h"
+#include "vi/Above.h"
+#include "vi/InUseMarks.h"
 #include "vi/VI.h"
 #include "vi/VIDisposal.h"
 #include "vi/VISet.h"
@@ -94,7 +100,8 @@ WindowPlan PlanWindow(const OHExtension& extension) {
     WGetScreenRect({plan.place.top, plan.place.left}, &screen);
     const bool hasSize = extension.pUseStoredSize && extension.pRuntimeWidth > 0 && extension.pRuntimeHeight > 0;
     const int32_t width = hasSize ? extension.pRuntimeWidth : panel.right - panel.left;
-    const int32_t height = hasSize ? extension.pRuntimeHeight : panel.bottom - panel.top;
+    const int32_t above = panel.top - ContentToWindowRect(extension.winFlags, panel, true).top;
+    const int32_t height = above + (hasSize ? extension.pRuntimeHeight : panel.bottom - panel.top);
     // Whole on the screen, if it can be.
     Rect shell, &place = plan.place;
     WGetShellRect(kPanelStyle, &shell);
@@ -108,15 +115,21 @@ WindowPlan PlanWindow(const OHExtension& extension) {
 }
 
 WindHandle OpenPanelWindow(const VirtualInstrument& vi, ObjectHeap* heap, WindHandle window) {
-    const WindowPlan plan = PlanWindow(*HeapExtension(heap));
+    OHExtension* const extension = HeapExtension(heap);
+    extension->winFlags = ComputeWindowOptions(heap);
+    const WindowPlan plan = PlanWindow(*extension);
     const auto refCon = reinterpret_cast<uint64_t>(heap);
     if (window && WIsWindow(window)) {
         WSetRefCon(window, refCon);
-        WSetHandler(window, HandlePanelEvent);
+        WSetHandler(window, PanelWindowProc);
     } else {
-        window = WCreateEx(kPanelStyle, vi.GetTitle(), HandlePanelEvent, &plan.place, 0, 0, refCon, 0);
+        uint8_t title[256];
+        CToPStr(BuildVIWindowTitle(vi).c_str(), title);
+        window = WCreateEx(kPanelStyle, title, PanelWindowProc, &plan.place, 0, 0, refCon, 0);
     }
-    if (window) WSetOrigin(window, {plan.panel.top, plan.panel.left});
+    if (!window) return nullptr;
+    const Rect whole = ContentToWindowRect(extension->winFlags, plan.panel, true);
+    WSetOrigin(window, {whole.top, whole.left});
     return window;
 }
 
@@ -170,7 +183,9 @@ bool OpenFrontPanel(VirtualInstrument* vi, const PanelOpenOptions& options) {
     if (isNew) {
         window = OpenPanelWindow(*vi, heap, options.window);
         if (!window) return false;
+        SetHeapPanelBounds(heap, HeapWindowRect(heap));
         gOpenPanels++;
+        PanelMayBlink(heap);
         if (VirtualInstrument* const master = HeldMaster(vi)) SetPurgeability(*master, false);
     }
     if (window && options.show) WBringToFront(window);
@@ -215,12 +230,17 @@ void ClosePanel(ObjectHeap* heap) {
     if (panel && extension->volatileFields->window.mWind) WDestroy(extension->volatileFields->window.mWind);
 }
 
+bool IsPanelOpen(const VirtualInstrument& vi) {
+    return vi.GetFPHeap() && HeapGetWindow(vi.GetFPHeap());
+}
+
 void PanelWindowIsGone(ObjectHeap* heap) {
     const OHExtension* const extension = HeapExtension(heap);
     if (!std::exchange(extension->volatileFields->window.mWind, nullptr)) return;
     gOpenPanels--;
     VirtualInstrument* const vi = extension->vi;
     if (!vi) return;
+    if (IsInUseRootVI(*vi)) PostUpdateVIInUseMarks();
     StopFollowingProgram(*vi);
     if (VirtualInstrument* const master = HeldMaster(vi)) {
         SetPurgeability(*master, true);
@@ -233,16 +253,17 @@ MgErr SetVITitle(VirtualInstrument& vi, ConstPStr title, bool* changed) {
     if (now == title || (now && title && PStrEqual(now, title))) return kErrNone;
     if (const MgErr err = vi.SetTitle(title)) return err;
     if (changed) *changed = true;
-    ObjectHeap* const heap = vi.GetFPHeap();
-    if (const WindHandle window = heap && HeapGetTop(heap) == heap ? HeapGetWindow(heap) : nullptr)
-        WSetTitle(window, title);
+    UpdateVIWindowTitle(&vi);
     return kErrNone;
 }
 
 Rect HeapWindowRect(ObjectHeap* heap) {
     Rect place = {};
-    if (const WindHandle window = HeapGetWindow(heap)) WGetRect(window, &place);
     ObjectHeap* const top = HeapGetTop(heap);
+    if (const WindHandle window = HeapGetWindow(top)) {
+        WGetRect(window, &place);
+        place = WindowToContentRect(HeapExtension(top)->winFlags, place, top->kind == kPanelHeap);
+    }
     const ParentRec* const parent = top == heap ? nullptr : HeapGetParentRec(heap);
     BasicObject* const shows = parent ? HeapUIDToObj(parent->mParentHeap, parent->mParentObj) : nullptr;
     if (shows) {

@@ -1,33 +1,112 @@
 #include "panel/PanelWindow.h"
 
-#include "QXManager/Pens.h"
+#include <algorithm>
+
 #include "actions/MouseDispatch.h"
+#include "dialogs/Dialogs.h"
 #include "events/PanelEvents.h"
 #include "heapobjs/OHExtension.h"
 #include "heapobjs/ObjWatcher.h"
+#include "heapobjs/SuperCluster.h"
+#include "mgcore/DebugStream.h"
 #include "panel/KeyFocus.h"
+#include "panel/PanelKeys.h"
 #include "panel/PanelLocks.h"
 #include "panel/PanelOpening.h"
 #include "panel/Selection.h"
+#include "panel/Toolbar.h"
+#include "panel/VIWindows.h"
+#include "panel/WindowAreas.h"
+#include "panel/WindowDrawing.h"
+#include "panel/WindowMenus.h"
 #include "windows/EventQueue.h"
+#include "windows/Input.h"
+#include "windows/TipStrips.h"
 #include "windows/Windows.h"
 
-static void DrawPanel(const OHExtension& extension, const WEvent& event) {
-    constexpr uint32_t kTransparent = 0x1000000;
-    constexpr int32_t kDrawAll = 4;
-    if (!extension.root) return;
-    WSetupSave setup;
-    PenSel pen;
-    WSetup(event.window, &setup);
-    DSavePen(&pen);
-    extension.root->PaintBackground(event.rect, kTransparent, false);
-    extension.root->Draw(nullptr, kDrawAll);
-    DRestorePen(&pen);
-    WRestore(&setup);
+namespace {
+
+int32_t HandleNow(WEvent* event, ObjectHeap* heap);
+
+// A menu, a dialog or a control that follows the mouse lets other events come while its own is being handled.
+class InUseScope {
+public:
+    explicit InUseScope(const ObjectHeap* heap) : m_panel(heap), m_outer(s_innermost) { s_innermost = this; }
+    ~InUseScope() { s_innermost = m_outer; }
+    InUseScope(const InUseScope&) = delete;
+    InUseScope& operator=(const InUseScope&) = delete;
+    static int32_t Count(const ObjectHeap* heap) {  // of the panel's events
+        int32_t count = 0;
+        for (const InUseScope* at = s_innermost; at; at = at->m_outer) count += at->m_panel == heap;
+        return count;
+    }
+
+private:
+    const ObjectHeap* const m_panel;
+    const InUseScope* const m_outer;
+    static inline const InUseScope* s_innermost;
+};
+
+bool IsIn(const Rect& area, const WEvent& event) {
+    return DPtInRect(PackPoint(event.input.where), &area);
+}
+
+// The mouse.
+
+int32_t HandleClick(WEvent* event, ObjectHeap* heap) {
+    Rect area, icon;
+    if (PointInHeap(heap, event->input.where) || (GetIconPaneRect(heap, &area, &icon) && IsIn(area, *event))) {
+        DoMouse(event, heap, false);
+        return 1;
+    }
+    if (GetMenuBarRect(heap, &area) && IsIn(area, *event)) return TrackWindowMenuBar(event, heap);
+    if (event->what == wePopupClick) {
+        WBeep();
+        return 0;
+    }
+    return GetStatePanelRect(heap, &area) && IsIn(area, *event) && ToolbarMouseDown(heap, *event);
+}
+
+// The mouse came from the tip that shows over the window, or went there.
+bool IsTipStripEnterLeave(const WEvent& event) {
+    const WindHandle tip = WTipStripWindow();
+    if (!tip || WTipStripOwner() != event.window || !WIsActive(event.window)) return false;
+    Rect place;
+    WGetContentRect(tip, &place);
+    return DPtInRect(PackPoint(event.input.globalWhere), &place);
+}
+int32_t EnterOrLeave(const WEvent& event, ObjectHeap* heap) {
+    if (IsTipStripEnterLeave(event)) return 0;
+    const bool enters = event.what == weEnterWindow;
+    const ObjWatcher panel(HeapExtension(heap));
+    RaiseWindowEnterLeave(heap, enters);
+    if (panel && !enters && WGetManagerState() && WTipStripOwner() == event.window) WMenuBarState();
+    return 0;
+}
+
+// Sizes.
+
+// Places beyond that have no room left for what lies around them.
+void KeepOriginInRange(WindHandle window) {
+    constexpr int32_t kFarthest = 32172;
+    Rect r;
+    WGetRect(window, &r);
+    const auto correction = [](int32_t first, int32_t last) {
+        return first < -kFarthest ? -kFarthest - first : std::min(kFarthest - last, 0);
+    };
+    const int32_t down = correction(r.top, r.bottom), right = correction(r.left, r.right);
+    if (!down && !right) return;
+    WSetOrigin(window, {int16_t(r.top + down), int16_t(r.left + right)});
+    WInvalRect(window, nullptr);
+}
+void FollowWindowSize(const WEvent& event, ObjectHeap* heap) {
+    if (WIsMinimized(event.window)) return;
+    KeepOriginInRange(event.window);
+    SetHeapPanelBounds(heap, HeapWindowRect(heap));
 }
 
 // The user may resize panels whose programs want to know.
-static void TellOfSize(ObjectHeap* heap, const WEvent& event) {
+void TellOfSize(ObjectHeap* heap, const WEvent& event) {
     const EventSource panel = EventsOfPanel(heap);
     if (!FPHeapHasEventHandling(heap) || !IsEventRegistered(panel, kPanelResizeEvent)) return;
     const bool isSize = event.what == weWindSize;
@@ -45,47 +124,115 @@ static void TellOfSize(ObjectHeap* heap, const WEvent& event) {
     RaiseEvent<PanelSizedD>(panel, kPanelResizeEvent, before, now, uint32_t(event.size.previousState), state);
 }
 
-// The program may keep its panel open.
-static void CloseUnlessRefused(ObjectHeap* heap, const WEvent& event) {
+// The desktop has other scroll bars from now on.
+void ScrollBarsHaveChanged(ObjectHeap* heap) {
+    BasicObject* const root = HeapExtension(heap)->root;
+    if (!ObjIsKindOf(root, kFrontPanelClass)) return;
+    const ObjOperationScope operation(heap);
+    oUpdate(root, 0);
+    ObjTraversal walk = {ObjTraversal::kBefore, [](BasicObject* object, ObjTraversal&, ObjTraversal::Options) {
+                             object->UpdateSystemScrollbarSize();
+                             return uint32_t{0};
+                         }};
+    oTraverse(root, walk);
+}
+
+// Closing.
+
+int32_t CloseWindow(const WEvent& event, ObjectHeap* heap) {
+    const ObjWatcher panel(HeapExtension(heap));
+    if (event.what == weCloseBox) {
+        FinishKeyFocusEdit(heap);
+        if (!panel || !StopForClosing(heap) || !panel) return 1;
+        if (const int32_t count = InUseScope::Count(heap); count > 1) {
+            DbgMsg(kDPrintf) << "A panel stays open, since " << count - 1 << " of its events are being handled";
+            return 1;
+        }
+    }
     if (FPHeapHasEventHandling(heap)) {
-        const ObjWatcher panel(HeapExtension(heap));
         const auto hold = [&] {
             WEvent close = event;
             close.what = wePostFilterCloseBox;
             return std::make_unique<HeldWindowEvent>(heap, close);
         };
         if (event.what == weCloseBox && RaiseQuestion<FPClosingD>(EventsOfPanel(heap), kPanelCloseQuestion, hold))
-            return;
+            return 1;
         RaiseEvent<FPClosingD>(EventsOfPanel(heap), kPanelCloseEvent);
-        if (!panel) return;
+        if (!panel) return 1;
     }
-    ClosePanel(heap);
+    ClosePanelFromCloseBox(heap);
+    return 1;
 }
 
-static int32_t HandleKey(ObjectHeap* heap, const WEvent& event) {
+void Activate(ObjectHeap* heap, bool isActive) {
     const ObjWatcher panel(HeapExtension(heap));
-    if (RaiseKeyEvents(heap, event) || !panel) return 1;
-    WEvent key = event;
-    key.what = CodeBeforeQuestion(event.what);
-    return HandlePanelKey(key, heap);
+    if (!isActive) {
+        ResetPanelCursor(heap);
+        if (WTipStripOwner() == HeapGetWindow(heap)) WMenuBarState();
+    }
+    if (VirtualInstrument* const vi = HeapGetVI(heap)) RaiseVIActivation(vi, isActive);
 }
 
-static int32_t HandleNow(WEvent* event, ObjectHeap* heap) {
+// What the window's frame, the desktop and the engine tell it.
+int32_t HandleNotice(WEvent* event, ObjectHeap* heap) {
     switch (event->what) {
         case weWindDraw:
-            DrawPanel(*HeapExtension(heap), *event);
+            DrawPanelWindow(*event, heap);
             return 1;
+        case weTimer:
+            if (event->timer == kSelectionTimer) MoveSelectionFrames(heap);
+            return 1;
+        case weWindSize:
+        case weWindMinimize:
+        case weWindRestore: {
+            const ObjWatcher panel(HeapExtension(heap));
+            if (event->what == weWindSize) FollowWindowSize(*event, heap);
+            if (panel) TellOfSize(heap, *event);
+            return 0;
+        }
+        case weWindActivate:
+        case weWindDeactivate:
+            Activate(heap, event->what == weWindActivate);
+            return 0;
+        case weKillFocus:
+            FinishKeyFocusEdit(heap);
+            return 0;
+        case weSetFocus:
+            ResetPanelCursor(heap);
+            return 0;
+        case weHeapUpdateWindowStyle:
+            ScrollBarsHaveChanged(heap);
+            return 0;
+        case weWindDestroy:  // whoever destroys it
+            DiscardHeldEvents(heap);
+            SetHeapMenuBar(heap, nullptr);
+            PanelWindowIsGone(heap);
+            return 1;
+        default:
+            return 0;
+    }
+}
+
+int32_t HandleNow(WEvent* event, ObjectHeap* heap) {
+    if (const int32_t answer = DlgFilterVIEvents(event, heap)) return answer;
+    switch (event->what) {
         case weMouseDown:
-        case weMouseUp:
-        case weMouseMove:
-        case weMouseIdle:
-        case weMouseWheel:
         case weMouseDownRepost:
         case wePopupClick:
+            return HandleClick(event, heap);
+        case weMouseUp:
+        case weMouseWheel:
         case wePostFilterMouseDown:
         case wePostFilterPopupClick:
-            DoMouse(event, heap, false);
+            if (PointInHeap(heap, event->input.where)) DoMouse(event, heap, false);
             return 1;
+        case weMouseMove:
+        case weMouseIdle:
+            SetPanelCursor(event, heap);
+            return 1;
+        case weEnterWindow:
+        case weLeaveWindow:
+            return EnterOrLeave(*event, heap);
         case weKey:
         case weKeyRepeat:
         case weKeyUp:
@@ -93,43 +240,34 @@ static int32_t HandleNow(WEvent* event, ObjectHeap* heap) {
         case wePostFilterControlKeyRepeat:
         case wePostFilterVIKey:
         case wePostFilterVIKeyRepeat:
-            return HandleKey(heap, *event);
-        case weTimer:
-            if (event->timer == kSelectionTimer) MoveSelectionFrames(heap);
-            return 1;
+        case wePostFilterKeyActivateMenu:
+            return HandleWindowKey(event, heap);
+        case weMenuInit:
+            return UpdateMenusForWindow(event->window);
+        case weMenuSelect:
+        case wePostFilterMenuSelect:
+            return HandleMenuSelection(*event, heap);
+        case wePostFilterMouseActivateMenu:
+            return TrackWindowMenuBar(event, heap);
         case weCloseBox:
         case wePostFilterCloseBox:
-            CloseUnlessRefused(heap, *event);
-            return 1;
-        case weWindSize:
-        case weWindMinimize:
-        case weWindRestore:
-            TellOfSize(heap, *event);
-            return 0;
-        case weEnterWindow:
-        case weLeaveWindow:
-            RaiseWindowEnterLeave(heap, event->what == weEnterWindow);
-            return 0;
-        case weKillFocus:
-            FinishKeyFocusEdit(heap);
-            return 0;
-        case weWindActivate:
-        case weWindDeactivate:
-            if (VirtualInstrument* const vi = HeapGetVI(heap)) RaiseVIActivation(vi, event->what == weWindActivate);
-            return 0;
-        case weWindDestroy:  // whoever destroys it
-            DiscardHeldEvents(heap);
-            PanelWindowIsGone(heap);
-            return 1;
+            return CloseWindow(*event, heap);
+        default:
+            return HandleNotice(event, heap);
     }
-    return 0;
 }
 
-int32_t HandlePanelEvent(WEvent* event, uint64_t refCon, Wind_t*) {
+}  // namespace
+
+int32_t PanelWindowProc(WEvent* event, uint64_t refCon, Wind_t*) {
     auto* const heap = reinterpret_cast<ObjectHeap*>(refCon);
-    if (HoldPanelInput(heap, *event)) return 0;
+    if (!heap || event->what == weWindCreate) return 0;  // it has no place yet
+    const InUseScope inUse(heap);
+    const bool isFrameClick = event->what == weMouseDown && IsFrameAreaHit(*event, heap);
+    if (!isFrameClick && HoldPanelInput(heap, *event)) return 0;
     if (event->what != weProcessDeferredEvents) return HandleNow(event, heap);
     const ObjWatcher panel(HeapExtension(heap));
-    for (WEvent held; panel && PopHeldEvent(heap, &held);) HandleNow(&held, heap);
-    return 0;
+    int32_t answer = 0;
+    for (WEvent held; panel && PopHeldEvent(heap, &held);) answer = HandleNow(&held, heap);
+    return answer;
 }

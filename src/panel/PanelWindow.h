@@ -2,4 +2,6 @@
 #pragma once
 #include "qxrt/Windows.h"
 
-int32_t HandlePanelEvent(WEvent* event, uint64_t heap, Wind_t* window);  // of windows that show an ObjectHeap
+// Of windows that show an ObjectHeap. What may not go on while a program handles an event of the panel waits, and comes
+// in its order. 0: the event was for nobody, or waits.
+int32_t PanelWindowProc(WEvent* event, uint64_t heap, Wind_t* window);

@@ -13,8 +13,8 @@
 #include "mgcore/QXExcept.h"
 #include "mgcore/ResourceManager.h"
 #include "mgcore/ZUncompress.h"
-#include "saveload/Above.h"
 #include "qxrt/Resources.h"
+#include "saveload/Above.h"
 #include "saveload/CodeLoading.h"
 #include "saveload/LoadInstrumentSource.h"
 #include "tdcore/QXData.h"
@@ -23,6 +23,7 @@
 #include "vi/BadVI.h"
 #include "vi/FPDCODataInterface.h"
 #include "vi/SaveRecord.h"
+#include "vi/VIKinds.h"
 #include "vi/VISet.h"
 
 namespace {
@@ -49,6 +50,7 @@ public:
         CreateVI(identity);
         SettleFlags();
         LoadTypes();
+        LoadOfKind();
         if (!(m_load.flags & (kLoadWithoutLinks | kLoadWithoutSubVIs))) {
             LoadProgram();
             LoadLinks();
@@ -107,6 +109,22 @@ private:
         PersistTDData types = TypesOfData();
         const MgErr err = m_source.GetTypeResource(types, FourCC("CONP"), &settings.conPaneType);
         if (err != kErrResNotFound || !(m_vi->GetInstrState() & kNeedsCompile)) Check(err, "a connector pane");
+    }
+
+    // What only VIs of its kind have.
+    void LoadOfKind() {
+        UHandle data;
+        if (m_vi->IsMethodVI() && !m_source.GetResource(FourCC("VIMS"), &data)) {
+            auto signature = std::make_unique<MethodSignature>();
+            Read(data, [&](QXDataReader& reader) { return signature->Load(reader); });
+            static_cast<MethodVI*>(m_vi)->signature = std::move(signature);
+        }
+        if (m_vi->GetKind() == kSubSystemVI && !m_source.GetResource(FourCC("SBSP"), &data)) {
+            Read(data, [&](QXDataReader& reader) {
+                static_cast<SubSystemVI*>(m_vi)->LoadSettings(reader);
+                return MgErr{kErrNone};
+            });
+        }
     }
 
     // A VI whose code cannot be used is in memory, but broken.

@@ -6,3 +6,4 @@ class VirtualInstrument;
 
 // Gives a new VI a panel without controls. options: which parts of its window show, as saved with panels.
 MgErr MakeEmptyPanel(VirtualInstrument& vi, uint16_t options);
+bool IsPanelOpen(const VirtualInstrument& vi);  // in a window of its own, or within another panel

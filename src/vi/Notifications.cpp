@@ -44,6 +44,12 @@ void CountWanted() {
     gWanted = wanted;
 }
 
+bool IsThere(MagicCookie notifier) {  // another one who heard the news may have ended it
+    const std::lock_guard hold(gMutex);
+    return std::any_of(Notifiers().begin(), Notifiers().end(),
+                       [notifier](const Notifier& one) { return one.cookie == notifier; });
+}
+
 }  // namespace
 
 MagicCookie CreateNotifier(std::shared_ptr<INotificationEventHandler> handler,
@@ -76,16 +82,16 @@ MgErr DestroyNotifier(MagicCookie notifier) {
 void BroadcastNotification(const NotificationEvent& event, MagicCookie except) {
     const uint64_t bit = event.kind >= 0 && event.kind < kNotificationKinds ? uint64_t{1} << event.kind : 0;
     if (!(gWanted.load(std::memory_order_relaxed) & bit)) return;
-    std::vector<std::shared_ptr<INotificationEventHandler>> handlers;
+    std::vector<Notifier> wanted;
     {
         const std::lock_guard hold(gMutex);
         for (const Notifier& notifier : Notifiers())
-            if (notifier.kinds & bit && notifier.cookie != except) handlers.push_back(notifier.handler);
+            if (notifier.kinds & bit && notifier.cookie != except) wanted.push_back(notifier);
     }
     Broadcast own(event.vi);
-    for (const auto& handler : handlers) {
+    for (const Notifier& notifier : wanted) {
         if (own.isStopped) return;
-        handler->HandleEvent(event);
+        if (&notifier == &wanted.front() || IsThere(notifier.cookie)) notifier.handler->HandleEvent(event);
     }
 }
 void StopNewsOf(const VirtualInstrument& vi) {

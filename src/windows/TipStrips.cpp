@@ -106,8 +106,8 @@ int32_t HandleTipEvent(WEvent* event, uint64_t, Wind_t*) {
         case weWindDraw:
             if (gTip.isShown) Draw(event->window);
             break;
-        case weWindDestroy:
-            gTip.owner = nullptr;
+        case weWindDestroy:  // perhaps with all windows, when the engine ends
+            gTip.window = gTip.owner = nullptr;
             break;
         case weMouseDown:
         case wePopupClick:

@@ -69,6 +69,45 @@ std::string PanelOfBooleans() {
     return out.Bytes();
 }
 
+// A number, a ring and a time stamp with a display of its own.
+std::string PanelOfNumbers() {
+    HeapStream out;
+    out.Object(kRootObjectTag, kExtensionClass, 1).Object(SaveTag("root"), kFrontPanelClass, 2);
+    out.Array(SaveTag("ddoList"), 3);
+    for (const int i : {1, 2, 3}) {
+        const int uid = 10 * i;
+        static constexpr int kClasses[] = {kNumericClass, kRingClass, kTimeStampClass};
+        out.Object(kArrayElementTag, kFPDCOClass, uid).Int(SaveTag("typeDesc"), i + 1);
+        out.Object(SaveTag("ddo"), kClasses[i - 1], uid + 1).Int(SaveTag("typeDesc"), i + 1);
+        out.Shorts(SaveTag("bounds"), {uid, uid, uid + 20, uid + 40}).Int(SaveTag("dsw"), 0x1E0);
+        out.Array(SaveTag("partsList"), 4);
+        for (const int id : {kIncrementPart, kDecrementPart})
+            out.Object(kArrayElementTag, kCosmeticClass, uid + 1 + id)
+                .Int(SaveTag("partID"), id)
+                .Shorts(SaveTag("bounds"), {0, 30, 20, 40})
+                .Close(kArrayElementTag);
+        out.Object(kArrayElementTag, kNumericLabelClass, uid + 5).Int(SaveTag("partID"), kNumberTextPart);
+        out.Value(SaveTag("format"), i == 3 ? "%<%H:%M:%S%3u>T" : "%.2f").Shorts(SaveTag("bounds"), {0, 0, 20, 30});
+        out.Open(SaveTag("textRec"), {{kClassAttribute, 1}}).Int(2, 0).Value(3, "").Shorts(4, {0, 0, 20, 30});
+        out.Value(5, HeapStream::Number(0xFFFFFF)).Close(SaveTag("textRec")).Close(kArrayElementTag);
+        out.Object(kArrayElementTag, kMultiLabelClass, uid + 6).Int(SaveTag("partID"), kRingTextPart);
+        out.Shorts(SaveTag("bounds"), {5, 5, 15, 35}).Value(SaveTag("buf"), "\3off\2on").Close(kArrayElementTag);
+        out.Close(SaveTag("partsList"));
+        if (i == 1) out.Int(SaveTag("StdNumMin"), 0).Int(SaveTag("StdNumMax"), 9);
+        if (i == 2) {
+            out.Array(SaveTag("ringSparseValues"), 2).Int(kArrayElementTag, 7).Int(kArrayElementTag, 8);
+            out.Close(SaveTag("ringSparseValues")).Array(SaveTag("ringDisabledIndicies"), 1).Int(kArrayElementTag, 1);
+            out.Close(SaveTag("ringDisabledIndicies"));
+        }
+        out.Close(SaveTag("ddo")).Close(kArrayElementTag);
+    }
+    out.Close(SaveTag("ddoList")).Object(SaveTag("paneHierarchy"), kPaneClass, 3);
+    out.Shorts(SaveTag("bounds"), {0, 0, 100, 100}).Shorts(SaveTag("origin"), {0, 0}).Array(SaveTag("zPlaneList"), 3);
+    for (const int uid : {10, 20, 30}) out.Reference(kArrayElementTag, uid);
+    out.Close(SaveTag("zPlaneList")).Close(SaveTag("paneHierarchy")).Close(SaveTag("root")).Close(kRootObjectTag);
+    return out.Bytes();
+}
+
 void AskForProperties(BasicObject* object) {
     static const TDImpPtr kColors = (MakeClusterTD() << GetUInt32TDR() << GetUInt32TDR()).Canonical();
     const struct {
@@ -80,7 +119,13 @@ void AskForProperties(BasicObject* object) {
                     {GetBooleanTDR(), {0x6333806, 0x632CC06}},
                     {GetBooleanTDR(), {0x6333807}},
                     {GetBooleanTDR(), {0x633380A}},
-                    {GetInt32TDR(), {0x632CC01}}};
+                    {GetInt32TDR(), {0x632CC01}},
+                    {GetFloat64TDR(), {0x633B006}},
+                    {GetInt32TDR(), {0x633B00E}},
+                    {GetStringTDR(), {0x633B00F}},
+                    {MakeArrayTD(1, GetStringTDR()), {0x633C807}},
+                    {MakeArrayTD(1, GetInt32TDR()), {0x633E001}},
+                    {MakeArrayTD(1, GetInt32TDR()), {0x633C808}}};
     for (const auto& one : requests) {
         PropRequest request(one.type);
         request.Read(object, one.ids);
@@ -110,7 +155,8 @@ void AskAndAct(BasicObject* object) {
         record.event.what = what;
         HeapDoitEx(object->heap, context.First(), kTrackAction, record);
     }
-    HeapDoit(object->heap, context.First(), kToggleAction, record);
+    for (const uint32_t action : {kToggleAction, kStepUpAction, kStepDownAction})
+        HeapDoit(object->heap, context.First(), action, record);
     record.event.what = weKey;
     for (const uint16_t key : {vkReturn, vkFocusForward, vkHotKeyFocus, vkFinish}) {
         record.event.input.virtualKey = key;
@@ -121,7 +167,8 @@ void AskAndAct(BasicObject* object) {
 std::unique_ptr<VirtualInstrument> LoadDamaged(const std::string& panel, std::mt19937& random) {
     std::unique_ptr<VirtualInstrument> vi(CreateVI(kStandardVI, {}, nullptr));
     EXPECT_EQ(0, gTypeManager->NewInstrTypeRec(vi->Settings()));
-    EXPECT_EQ(0, gTypeManager->AddType(vi->Settings(), GetBooleanTDR(), nullptr));
+    for (const TDImpPtr& type : {GetBooleanTDR(), GetInt32TDR(), GetInt16TDR(), GetTimestampTDR()})
+        EXPECT_EQ(0, gTypeManager->AddType(vi->Settings(), type, nullptr));
     ObjectHeap* const heap = NewObjHeap(kPanelHeap, kExtensionClass, 0);
     EXPECT_EQ(0, vi->SetFPHeap(heap));
     const std::string bytes = random() % 20 ? Damaged(panel, random) : panel;
@@ -131,10 +178,10 @@ std::unique_ptr<VirtualInstrument> LoadDamaged(const std::string& panel, std::mt
 
 TEST(DamagedPanelFuzzTest, ClicksDoNoHarm) {
     EXPECT_EQ(0, NewTypeManager());
-    const std::string panel = PanelOfBooleans();
+    const std::string panels[] = {PanelOfBooleans(), PanelOfNumbers()};
     int32_t acted = 0;
-    Fuzz(3000, [&](std::mt19937& random) {
-        const auto vi = LoadDamaged(panel, random);
+    Fuzz(5000, [&](std::mt19937& random) {
+        const auto vi = LoadDamaged(panels[random() % 2], random);
         if (!vi) return;
         ObjectHeap* const heap = vi->GetFPHeap();
         for (const int32_t what : {weMouseMove, weMouseDown, wePopupClick, weMouseWheel}) {
@@ -153,10 +200,11 @@ TEST(DamagedPanelFuzzTest, ClicksDoNoHarm) {
 
 TEST(DamagedPanelFuzzTest, KeysDoNoHarm) {
     EXPECT_EQ(0, NewTypeManager());
-    const std::string panel = PanelOfBooleans();
+    const std::string panels[] = {PanelOfBooleans(), PanelOfNumbers()};
     int32_t handled = 0;
     Fuzz(3000, [&](std::mt19937& random) {
-        const auto vi = LoadDamaged(panel, random);
+        const uint32_t which = random() % 2;
+        const auto vi = LoadDamaged(panels[which], random);
         if (!vi) return;
         ObjectHeap* const heap = vi->GetFPHeap();
         constexpr uint16_t kKeys[] = {vkFocusForward, vkFocusBackward, vkAscii, vkAscii, vkF1,        vkF2,
@@ -169,9 +217,14 @@ TEST(DamagedPanelFuzzTest, KeysDoNoHarm) {
             event.input.character = random() % 2 ? ' ' : '\t';
             event.input.modifiers = random() % 4 ? 0 : random() % 64;
             handled += HandlePanelKey(event, heap);
-            if (random() % 16) continue;
+            if (which || random() % 16) continue;
             BasicObject* const victim = HeapUIDToObj(heap, 10 + random() % 16);
             if (!victim) continue;
+            if (ObjIsKindOf(victim->owner, kFPDCOClass))
+                static_cast<FPDCO*>(victim->owner)->ddo = nullptr;
+            else if (!ObjIsKindOf(victim->owner, kGrouperClass) || !static_cast<Grouper*>(victim->owner)->partsList ||
+                     !ObjListRemove(static_cast<Grouper*>(victim->owner)->partsList, victim))
+                continue;
             victim->DisposeAll();
             victim->DisposeFieldData();
             DisposeObject(victim);

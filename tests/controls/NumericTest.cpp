@@ -3,6 +3,7 @@
 #include <cmath>
 
 #include "controls/NumberEditing.h"
+#include "editor/osupport.h"
 #include "heapobjs/MultiCosmetic.h"
 #include "heapobjs/MultiLabel.h"
 #include "heapobjs/PropCallHelper.h"
@@ -84,6 +85,28 @@ TEST_F(NumericThreadTest, ArrowsKeysAndTheWheelStep) {
     ClickAt(100, 26);
     EXPECT_EQ(98, Value(number));
     EXPECT_EQ("98", Shown(number));
+
+    // The wheel counts where the mouse has moved to.
+    const auto move = [&](int x) {
+        XEvent event = {};
+        event.xmotion.type = MotionNotify;
+        event.xmotion.display = gDisplay;
+        event.xmotion.window = WGetXWindow(window);
+        event.xmotion.x = x;
+        event.xmotion.y = 20;
+        event.xmotion.time = MilliSecs();
+        XSendEvent(gDisplay, event.xmotion.window, 0, 0, &event);
+        WindowsFixture::Pump();
+    };
+    move(30);
+    move(60);
+    for (const unsigned wheelUp : {4, 4, 4}) Click(window, 60, 20, wheelUp);
+    WindowsFixture::Pump();
+    EXPECT_EQ(101, Value(number));
+    constexpr unsigned kWheelDown = 5;
+    for (int i = 0; i < 3; i++) Click(window, 60, 20, kWheelDown);
+    WindowsFixture::Pump();
+    EXPECT_EQ(98, Value(number));
 
     // With the caret behind the tens, it is these; it keeps its place when the text grows.
     ClickAt(20, 20);
@@ -190,6 +213,22 @@ TEST_F(NumericThreadTest, StepsEndAtTheLimits) {
         }
         EXPECT_DOUBLE_EQ(c.becomes, Value(number)) << c.value << ' ' << c.increment;
     }
+}
+
+TEST_F(NumericThreadTest, AnIndicatorHasNoArrows) {
+    StdNumeric* const number = Add(GetInt32TDR(), {10, 10, 30, 110}, "%d");
+    Open();
+    number->SetIndicator(true);
+    EXPECT_TRUE(PartIsHidden(number, kIncrementPart));
+    EXPECT_TRUE(PartIsHidden(number, kDecrementPart));
+    EXPECT_EQ(108, NumberTextOf(number)->bounds.right) << "the text has their room";
+    ClickAt(20, 20);
+    Key(XK_Up);
+    Type("5");
+    Key(XK_KP_Enter);
+    EXPECT_EQ(0, Value(number));
+    number->SetIndicator(false);
+    EXPECT_TRUE(PartIsHidden(number, kIncrementPart)) << "whoever wants them shows them";
 }
 
 TEST_F(NumericThreadTest, ItsRadixChangesOnlyTheDigits) {

@@ -12,6 +12,7 @@
 #include "panel/TextOnPanel.h"
 #include "windows/Input.h"
 #include "windows/Selections.h"
+#include "windows/TipStrips.h"
 
 namespace {
 
@@ -223,6 +224,20 @@ TEST_F(StringThreadTest, ThePanelMayCloseWhenAnotherControlLosesTheKeys) {
     ClickAt(20, 15);
     EXPECT_EQ(nullptr, vi.get());
 }
+// It is there till the end: the engine's end takes it away.
+TEST_F(StringThreadTest, ATipShowsWhatIsCutOff) {
+    LStrFromPtr(static_cast<LStrHandle*>(strings[0]->owner->DataPtr(strings[0], 0)), 40,
+                "a text that is much longer than its box.");
+    TSetFlags(texts[0]->textRec, kUnwrapped | kEditable, false);
+    strings[0]->Draw(nullptr, 4);
+    SendButton(window, MotionNotify, 70, 15);
+    WindowsFixture::Pump();
+    EXPECT_EQ(nullptr, WTipStripWindow());
+    SendButton(window, MotionNotify, 145, 15);
+    WindowsFixture::Pump();
+    EXPECT_NE(nullptr, WTipStripWindow());
+}
+
 // The text of an array's element that is being edited, while other elements are drawn with the same control.
 TEST_F(StringThreadTest, AnEditedTextWaitsWhileOtherElementsAreDrawn) {
     ClickAt(20, 15);

@@ -129,6 +129,34 @@ TEST_F(FileRefNumsThread, ClosingEndsTheWaitForAPipe) {
     close(other);
 }
 
+TEST_F(FileRefNumsThread, ClosingEndsAWaitThatBeginsJustThen) {
+    ASSERT_EQ(0, mkfifo((m_folder / "pipe").c_str(), 0600));
+    const int other = open((m_folder / "pipe").c_str(), O_RDWR);
+    for (int round = 0; round < 60 && !HasFailure(); round++) {
+        const MagicCookie refnum = Open("pipe", kFileOpen, kOpenReadOnly);
+        std::atomic<int> ready = 0;
+        std::thread reader([&] {
+            char byte;
+            ready = 1;
+            while (ready < 2) std::this_thread::yield();
+            const OpenFile file(refnum);
+            if (file) FMRead(file.Get(), 1, nullptr, &byte);
+        });
+        while (!ready) std::this_thread::yield();
+        std::future<MgErr> closed = std::async(std::launch::async, [&] {
+            ready = 2;
+            return RTFPClose(refnum);
+        });
+        EXPECT_EQ(std::future_status::ready, closed.wait_for(std::chrono::seconds(20))) << "round " << round;
+        if (HasFailure()) {
+            EXPECT_EQ(1, write(other, "x", 1));
+        }
+        EXPECT_EQ(0, closed.get());
+        reader.join();
+    }
+    close(other);
+}
+
 TEST_F(FileRefNumsThread, ClosingWaitsForThoseWhoUseTheFile) {
     for (int round = 0; round < 20; round++) {
         const MagicCookie refnum = Open("f");

@@ -4,11 +4,15 @@
 #include <termios.h>
 
 #include <cerrno>
+#include <atomic>
 #include <cstdlib>
+#include <thread>
 #include <vector>
 
 #include "DebugCapture.h"
 #include "FilesForTests.h"
+
+void FlushOpenFiles();  // at the end of a process
 
 namespace {
 
@@ -257,6 +261,49 @@ TEST_F(FileManagerTest, AHostMayEndWithoutClosingItsFiles) {
         },
         testing::ExitedWithCode(0), "");
     EXPECT_EQ("text", m_folder.Read("f"));
+}
+
+// Its other threads go on writing until the very end.
+using FileManagerThread = FileManagerTest;
+TEST_F(FileManagerThread, WhatWasWrittenBeforeTheEndIsInTheFile) {
+    ASSERT_EQ(0, FCreate(&m_file, At("f"), 0600, kOpenReadWrite, kDenyNeither, nullptr));
+    std::atomic<uint32_t> written = 0;
+    std::atomic<bool> ends = false;
+    std::thread writer([&] {
+        for (; !ends; written += 50) FMWrite(m_file, 50, nullptr, m_buffer);
+    });
+    for (int round = 0; round < 300; round++) {
+        const uint32_t before = written;
+        FlushOpenFiles();
+        EXPECT_LE(before, std::filesystem::file_size(m_folder / "f"));
+    }
+    ends = true;
+    writer.join();
+    EXPECT_EQ(0, FMClose(m_file));
+}
+
+TEST_F(FileManagerTest, AForkedProcessWritesNothingOfItsParent) {
+    ASSERT_EQ(0, FCreate(&m_file, At("f"), 0600, kOpenReadWrite, kDenyNeither, nullptr));
+    EXPECT_EQ(0, FMWrite(m_file, 3, nullptr, "old"));
+    int end[2];
+    ASSERT_EQ(0, pipe(end));
+    const pid_t child = fork();
+    if (!child) {
+        close(end[1]);
+        char c;
+        if (read(end[0], &c, 1) < 0) _exit(1);
+        FlushOpenFiles();
+        _exit(0);
+    }
+    EXPECT_EQ(0, FMSeek(m_file, 0, kFromStart));
+    EXPECT_EQ(0, FMWrite(m_file, 3, nullptr, "new"));
+    EXPECT_EQ(0, FMClose(m_file));
+    close(end[0]);
+    close(end[1]);
+    int status;
+    waitpid(child, &status, 0);
+    EXPECT_EQ(0, status);
+    EXPECT_EQ("new", m_folder.Read("f"));
 }
 
 TEST_F(FileManagerTest, AFullDiskIsTold) {

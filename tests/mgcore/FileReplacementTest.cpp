@@ -11,6 +11,7 @@
 #include <cstring>
 
 #include "TempFolder.h"
+#include "mgcore/WholeFile.h"
 #include "gtest/gtest.h"
 
 namespace {
@@ -72,6 +73,48 @@ TEST(FileReplacementTest, RightsAndNotesStay) {
     EXPECT_EQ(0640u, StatusOf(name).st_mode & 0777);
     char origin[8] = {};
     EXPECT_EQ(hasNotes ? 3 : -1, getxattr(name.c_str(), "user.origin", origin, sizeof origin));
+}
+
+// The system lets root write everything.
+TEST(FileReplacementTest, UsersMakeFilesThatNobodyMayChange) {
+    if (geteuid()) GTEST_SKIP() << "only root can be two users";
+    const TempFolder folder;
+    fs::permissions(folder.Path().parent_path(), fs::perms::others_exec, fs::perm_options::add);
+    chmod(folder.Path().c_str(), 0777);
+    const pid_t child = fork();
+    if (!child) {
+        const uint32_t readOnly = 0444;
+        _exit(setgroups(0, nullptr) || setgid(23456) || setuid(23456) ? 99
+                                                                      : WriteWholeFile(folder / "f", "new", &readOnly));
+    }
+    int status;
+    waitpid(child, &status, 0);
+    EXPECT_EQ(0, status);
+    EXPECT_EQ("new", folder.Read("f"));
+    EXPECT_EQ(0444u, StatusOf(folder / "f").st_mode & 07777);
+    EXPECT_EQ(1, folder.Count());
+}
+
+// A file with several names is written over, and that takes its time.
+TEST(FileReplacementTest, WhoIsKilledWhileHeWritesOverAFileLeavesAWholeOne) {
+    constexpr size_t kSize = 4 << 20;
+    for (int round = 0; round < 3; round++) {
+        const TempFolder folder;
+        const std::string name = folder.Write("f", std::string(kSize, 'a')), text(kSize, 'b');
+        fs::create_hard_link(name, folder / "other");
+        const int file = open(name.c_str(), O_RDONLY);
+        const pid_t child = fork();
+        if (!child) _exit(WriteWholeFile(name, text, nullptr));
+        char first = 'a';
+        for (int i = 0; i < 50'000'000 && first != 'b'; i++) ASSERT_EQ(1, pread(file, &first, 1, 0));
+        kill(child, SIGKILL);
+        waitpid(child, nullptr, 0);
+        close(file);
+        bool isWhole = false;
+        for (const auto& entry : fs::directory_iterator(folder.Path()))
+            isWhole = isWhole || folder.Read(entry.path().filename()) == text;
+        EXPECT_TRUE(isWhole);
+    }
 }
 
 // Somebody who may write the files of others, but cannot give files away.

@@ -339,6 +339,29 @@ TEST(qxresfileTest, WhoComesLateIsToldWhateverHappenedToTheFile) {
     EXPECT_EQ(kErrNotFound, now->RUpdateFile()) << "nobody could ever read it";
 }
 
+// Between opening the file and looking at it.
+TEST(qxresfileTest, AFileThatWasReplacedAtOnceIsNotWritten) {
+    const TempFolder folder;
+    folder.Write("f", kSample);
+    folder.Write("new", kEmptyFile);
+    const AutoFile file(fopen((folder / "f").c_str(), "r+"));
+    std::filesystem::rename(folder / "new", folder / "f");
+    OpenResFile late(file.get(), OpenResFile::kReadWrite);
+    EXPECT_EQ(kErrNone, late.Add("More", 1, "late"));
+    EXPECT_EQ(kErrFileBusy, late->RUpdateFile()) << "nobody would ever read it";
+}
+
+// As copying another file over it does.
+TEST(qxresfileTest, WhatOthersWroteInPlaceStays) {
+    const TempFolder folder;
+    folder.Write("f", kSample);
+    OpenResFile late(AutoFile(fopen((folder / "f").c_str(), "r+")).get(), OpenResFile::kReadWrite);
+    EXPECT_EQ(kErrNone, late.Add("More", 1, "late"));
+    folder.Write("f", kEmptyFile);
+    EXPECT_EQ(kErrFileBusy, late->RUpdateFile());
+    EXPECT_EQ(kEmptyFile, folder.Read("f"));
+}
+
 TEST(qxresfileTest, ResourcesThatShareTheirBytesPartWithoutHarm) {
     AutoFile file = TempFile(Patched(kSample, kMap + 112, Big32(0)));  // "Data 7" lies where "Data -1" does
     {

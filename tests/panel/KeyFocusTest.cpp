@@ -4,7 +4,10 @@
 #include <memory>
 
 #include "DebugCapture.h"
+#include "QXManager/Fonts.h"
+#include "QXManager/TextRecord.h"
 #include "actions/PanelClick.h"
+#include "heapobjs/Label.h"
 #include "panel/BooleansOnPanel.h"
 #include "panel/KeyMap.h"
 #include "panel/Selection.h"
@@ -16,7 +19,7 @@ namespace {
 
 // Takes the focus unless it is told not to, and notes what it gets: "a39 a27".
 constexpr int32_t kTakerClass = 404;
-std::string gNoted;
+std::string gNoted, gSelected;
 std::function<void()> gOnKey;
 class FocusTaker final : public DDO {
 public:
@@ -27,6 +30,7 @@ public:
         if (action != kEventAction) return kReplyValueChanged;
         if (gOnKey) return std::exchange(gOnKey, nullptr)(), 1;  // it may have gone
         if (key == vkFinish) return 0;
+        if (key == vkAttrFocus) gSelected = std::to_string(record.text.start) + "-" + std::to_string(record.text.end);
         const bool isFocusKey = key >= vkFocusForward && key <= vkAttrFocus;
         if (!isFocusKey) return 1;
         const bool hasFocus = HeapExtension(heap)->keyFocus == this;
@@ -110,6 +114,22 @@ TEST_F(KeyFocusTest, KeysGoToTheFocusUntilItIsFinished) {
     EXPECT_EQ('-', Focus());
 }
 
+TEST_F(KeyFocusTest, KeysFindTheFocusWhereverItIsNow) {
+    Pane* const pane = panel->GetPane();
+    auto* const controller = static_cast<FPDCO*>(takers[0]->owner);
+    Tab();
+    gNoted.clear();
+    EXPECT_TRUE(ObjListSendToBack(pane->zPlaneList, controller));
+    EXPECT_TRUE(Press(vkAscii, 'x'));
+    auto* const other = AddToPane<FPDCO>(pane, kFPDCOClass);
+    other->ddo = std::exchange(controller->ddo, nullptr);
+    other->ddo->owner = other;
+    for (ObjList* list : {pane->zPlaneList, panel->ddoList}) ObjListRemove(list, controller);
+    EXPECT_EQ(0, DisposeObject(controller));
+    EXPECT_TRUE(Press(vkAscii, 'x'));
+    EXPECT_EQ("a27 a27 ", gNoted);
+}
+
 TEST_F(KeyFocusTest, ABoundKeyReachesItsControlWhateverHasTheFocus) {
     KeyMap(heap).bind({vkF5, 0, 0}, takers[1], KeyAction::Focus);
     Tab();
@@ -158,6 +178,22 @@ TEST_F(KeysOnPanelThreadTest, TabAndSpacePressOneAfterTheOther) {
     Key(XK_Return);
     EXPECT_EQ("000", Values());
     EXPECT_EQ(booleans[1], focus());
+}
+
+TEST_F(KeysOnPanelThreadTest, AKeyThatTogglesLeavesTheFocusAndWhatIsSelectedThere) {
+    auto* const panel = static_cast<SuperCluster*>(HeapExtension(vi->GetFPHeap())->root);
+    auto* const taker = AddControl<FocusTaker>(panel, kTakerClass, GetInt32TDR(), {5, 100, 25, 150});
+    auto* const label = AddPart<Label>(taker, kLabelClass, kTextPart, {5, 100, 25, 150});
+    const char text[] = "hello";
+    label->textRec = TNew(&label->bounds, kWrapWords | kEditable, reinterpret_cast<const uint8_t*>(text), 5,
+                          gStandardFonts.application, 0, 0xFFFFFF);
+    TSetSelection(label->textRec, 1, 3);
+    ASSERT_EQ(0, SetKeyFocus(panel->heap, taker, 0, label));
+    KeyMap(panel->heap).bind({vkF5, 0, 0}, booleans[0], KeyAction::Toggle);
+    Key(XK_F5);
+    EXPECT_EQ("100", Values());
+    EXPECT_EQ("1-3", gSelected);
+    EXPECT_EQ(taker, HeapExtension(panel->heap)->keyFocus);
 }
 
 }  // namespace

@@ -9,9 +9,12 @@
 #include "actions/PanelClick.h"
 #include "heapobjs/Cosmetic.h"
 #include "mgcore/MemoryManager.h"
+#include "panel/PanelOfVI.h"
 #include "panel/PanelOpening.h"
 #include "qxrt/Images.h"
+#include "tdcore/SharedTDs.h"
 #include "vi/VIFactory.h"
+#include "vi/VIKinds.h"
 
 namespace {
 
@@ -26,6 +29,15 @@ struct BlackPart final : Part {
 };
 constexpr int32_t kBlackClass = 396;
 HeapClassRegistration<BlackPart> gBlackClass(kBlackClass, "Black", kPartClass, "COSM");
+
+struct ValueControl final : DDO {
+    uint32_t DisplayVal(const void*, const void*, int32_t) override {
+        oUpdate(this, 2);
+        return kReplyRedrawn;
+    }
+};
+constexpr int32_t kValueClass = 401;
+HeapClassRegistration<ValueControl> gValueClass(kValueClass, "Value", kDDOClass, "DDO ");
 
 struct PanelDrawingTest : WindowsFixture {
     std::unique_ptr<VirtualInstrument> vi{CreateVI(kStandardVI, {}, nullptr)};
@@ -61,6 +73,59 @@ TEST_F(PanelDrawingTest, OnlyWhatLiesInTheUpdateIsDrawn) {
     oUpdate(control, 2);
     Pump();
     EXPECT_EQ(1, gDrawn);
+}
+
+TEST_F(PanelDrawingTest, ANewValueIsDrawnAtOnceWithWhatLiesThere) {
+    constexpr Rect kPlace = {40, 10, 50, 20};
+    auto* const shown = AddToPane<ValueControl>(panel->GetPane(), kValueClass, kPlace);
+    AddPart<BlackPart>(shown, kBlackClass, kFramePart, kPlace);
+    ASSERT_TRUE(OpenFrontPanel(vi.get(), true));
+    const WindHandle window = HeapGetWindow(vi->GetFPHeap());
+    const int32_t value = 0;
+    const auto drawnAtOnce = [&] {
+        Pump();
+        gDrawn = 0;
+        oDisplayVal(shown, nullptr, &value, 0);
+        EXPECT_FALSE(WUpdateAll()) << "nothing is left to draw";
+        return gDrawn;
+    };
+    EXPECT_EQ(1, drawnAtOnce());
+    control->OffsetBy({25, 0});
+    oUpdate(control, 2);
+    EXPECT_EQ(2, drawnAtOnce());
+    EXPECT_EQ(0u, PixelAt(window, 15, 37)) << "where it has moved to";
+}
+
+TEST_F(PanelDrawingTest, ANumberLooksAsAfterAnUpdateOfThePanel) {
+    ASSERT_TRUE(WStartUserInterface());
+    ASSERT_EQ(0, NewTypeManager());
+    {
+        StandardVI numbers{LinkIdentity()};
+        SetPanelTypes(numbers, {GetInt32TDR()});
+        ObjectHeap* const heap = LoadPanelOf(numbers, 1);
+        ASSERT_TRUE(OpenFrontPanel(&numbers, true));
+        Pump();
+        const WindHandle window = HeapGetWindow(heap);
+        const auto look = [&] {
+            std::string dark;
+            for (int y = 0; y < 32; y++)
+                for (int x = 0; x < 110; x++) dark += PixelAt(window, x, y) < 0x808080 ? '#' : '.';
+            return dark;
+        };
+        BasicObject* const controller = HeapUIDToObj(heap, 10);
+        auto* const value = static_cast<int32_t*>(controller->DataPtr(nullptr, 0));
+        for (const int32_t number : {88888888, 7}) {  // the old text goes
+            *value = number;
+            oDisplayVal(controller, nullptr, value, 0);
+            EXPECT_FALSE(WUpdateAll());
+            const std::string alone = look();
+            EXPECT_NE(std::string::npos, alone.find('#'));
+            WInvalRect(window, nullptr);
+            Pump();
+            EXPECT_EQ(look(), alone) << number;
+        }
+    }
+    DisposeTypeManager();
 }
 
 // The left half of the pane is blue, the right one red.

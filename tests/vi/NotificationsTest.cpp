@@ -48,6 +48,20 @@ TEST(NotificationsTest, ReachWhoWantsThem) {
     EXPECT_EQ(0u, CreateNotifier(nullptr, states));
 }
 
+// Whoever has ended his notifier may have gone, too.
+TEST(NotificationsTest, NobodyHearsAfterHisEnd) {
+    std::string heard, unheard;
+    const NotificationKind kinds[] = {kVIPaused};
+    const auto first = std::make_shared<Listener>(&heard);
+    const MagicCookie own = CreateNotifier(first, kinds),
+                      other = CreateNotifier(std::make_shared<Listener>(&unheard), kinds);
+    first->endsItself = other;
+    BroadcastNotification({kVIPaused});
+    EXPECT_EQ("1 ", heard);
+    EXPECT_EQ(".", unheard);
+    EXPECT_EQ(0, DestroyNotifier(own));
+}
+
 // The first one who hears of a VI ends it.
 TEST(NotificationsTest, NobodyHearsOfAVIThatHasGone) {
     struct Ender final : INotificationEventHandler {

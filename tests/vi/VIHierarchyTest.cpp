@@ -6,6 +6,7 @@
 #include "execsys/LoadedVI.h"
 #include "linker/VILinkObj.h"
 #include "linker/VILinkRefs.h"
+#include "vi/InUseMarks.h"
 #include "vi/VIKinds.h"
 #include "vi/VISet.h"
 
@@ -89,6 +90,27 @@ TEST_F(VIHierarchyTest, FlagsWhatIsBelow) {
     FlagCalleeHierarchy(top);
     EXPECT_FALSE(above.flags2 & vi2InFlaggedHierarchy);
     for (const VirtualInstrument* const vi : {&top, &callee, &below}) EXPECT_TRUE(vi->flags2 & vi2InFlaggedHierarchy);
+}
+
+// Whose panel is open, or whom nobody calls, is in use with all below it.
+TEST_F(VIHierarchyTest, KnowsWhatIsInUse) {
+    VirtualInstrument &top = New("top"), &callee = New("callee"), &left = New("left"), &circle = New("circle");
+    top.Settings().callees.Add(&callee);
+    callee.Settings().callers.Add(&top);
+    circle.Settings().callees.Add(&circle);
+    circle.Settings().callers.Add(&circle);
+    left.flags2 |= vi2ApartFromCallers;
+    circle.flags2 |= vi2InFlaggedHierarchy;  // from before
+    UpdateVIInUseMarks();
+    const auto isInUse = [](const VirtualInstrument& vi) { return bool(vi.flags2 & vi2InFlaggedHierarchy); };
+    EXPECT_TRUE(isInUse(top) && isInUse(callee));
+    EXPECT_FALSE(isInUse(circle) || isInUse(left));
+    EXPECT_TRUE(IsInUseRootVI(top));
+    for (const VirtualInstrument* const vi : {&callee, &left, &circle}) EXPECT_FALSE(IsInUseRootVI(*vi));
+    top.Settings().callees.Remove(&callee);
+    callee.Settings().callers.Remove(&top);
+    circle.Settings().callees.Remove(&circle);
+    circle.Settings().callers.Remove(&circle);
 }
 
 TEST(VIDataSpacesTest, ThoseOfOtherVIsAreNotItsOwn) {

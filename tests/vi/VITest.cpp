@@ -12,6 +12,7 @@
 #include "typedesc/InstrTypes.h"
 #include "vi/AutoFlag.h"
 #include "vi/VIFactory.h"
+#include "vi/VIKinds.h"
 #include "vi/VISettings.h"
 
 namespace {
@@ -113,6 +114,30 @@ TEST(VITest, ClonesShareTheSettingsOfTheirMaster) {
     master.reset();  // before its clone
     EXPECT_EQ(9u, third->Settings().savedVersion);
     EXPECT_EQ(third.get(), third->GetMasterVI());
+}
+
+TEST(VITest, SomeKindsHaveMoreToThem) {
+    const auto master = Make(kMethodVI);
+    auto& method = static_cast<MethodVI&>(*master);
+    method.signature = std::make_unique<MethodSignature>();
+    method.signature->lone = 3;
+    {
+        const std::unique_ptr<VirtualInstrument> clone(master->Clone(1));
+        method.signature->lone = 4;
+        EXPECT_EQ(3, static_cast<MethodVI&>(*clone).signature->lone);
+        EXPECT_FALSE(IsSignatureValid(method));
+    }
+    const auto probe = Make(kProbeVI);
+    auto& original = static_cast<ProbeVI&>(*probe);
+    original.Settings().savedVersion = 9;
+    ProbeVI* copy = nullptr;
+    ASSERT_EQ(0, CopyProbeVI(original, original.Identity(), &copy));
+    EXPECT_EQ(9u, copy->Settings().savedVersion);
+    EXPECT_NE(&original.Settings(), &copy->Settings());
+    ASSERT_EQ(0, CopyProbeVI(original, original.Identity(), &copy)) << "in the place of the first";
+    ProbeVI* itself = &original;
+    EXPECT_EQ(1, CopyProbeVI(original, original.Identity(), &itself));
+    delete copy;
 }
 
 TEST(VITest, CopiesHaveSettingsOfTheirOwn) {

@@ -1,0 +1,24 @@
+/* Keys for external code, for the user-interface thread only. */
+#ifndef QXRT_KEYBOARDHOOK_H
+#define QXRT_KEYBOARDHOOK_H
+
+#include "qxrt/Windows.h"
+
+typedef struct {
+    int32_t what; /* 6: a key; 7: it is held down and repeats */
+    WindHandle window;
+    PackedPoint where, globalWhere;
+    uint32_t modifiers;
+    uint32_t character;
+    uint16_t virtualKey, scanCode;
+} KeyboardHookRecord;
+typedef int32_t (*KeyboardHandlerProc)(const KeyboardHookRecord* key,
+                                       uint32_t reference); /* not 0: it has used the key */
+
+/* Operation 1 installs the handler; 1 when there is one already, which stays. Operation 0 takes it away; 1 when there
+ * was none. In mode 0 it gets the keys that panels have no use for, and Shift, Control and their like; in other modes
+ * every key of a panel before the panel does. */
+QX_EXPORT int32_t SetKeyboardHandlerProc(int32_t operation, KeyboardHandlerProc handler, int32_t mode,
+                                         uint32_t reference);
+
+#endif

@@ -1,0 +1,79 @@
+#include "panel/DebugKeys.h"
+
+#include "context/QXContext.h"
+#include "debugger/ErrorTools.h"
+#include "mgcore/DebugStream.h"
+#include "mgcore/MemoryManager.h"
+#include "qxrt/MemoryManager.h"
+#include "qxrt/Time.h"
+#include "typedesc/InstrTypes.h"
+#include "vi/VI.h"
+#include "vi/VISet.h"
+#include "windows/Input.h"
+
+static uint32_t gArmedUntilMs;  // 0: not armed
+
+static const char* OnOff(bool on) {
+    return on ? "on" : "off";
+}
+static void ToggleSwitch(int32_t* value, const char* name) {
+    *value = !*value;
+    DbgMsg(kDPrintf) << name << " is " << OnOff(*value);
+}
+
+static void ListKeys();
+static void ListVIs() {
+    int32_t number = 0;
+    for (const QXContext* const context : QXContext::All()) {
+        DebugStream title(QX_SOURCE_NAME, __LINE__, kDPrintf);
+        DbgFmtQXContext(title << "*** VIs in ", context->GetNumber());
+        for (TestSetIterator all(context->GetNumber()); const VirtualInstrument* const vi = all.Next();) {
+            DebugStream line(QX_SOURCE_NAME, __LINE__, kDPrintf);
+            DbgOutVI(line << "     " << number++ << " state " << vi->GetInstrState() << " ", vi);
+        }
+    }
+}
+
+static constexpr struct {
+    char key;
+    const char* what;
+    void (*carryOut)();
+} kCommands[] = {
+    {'A', "check the heap", [] { DSHeapCheck(1); }},
+    {'B', "statistics of types",
+     [] {
+         DebugStream message(QX_SOURCE_NAME, __LINE__, kDPrintf);
+         DumpTDDictionaryStats(message);
+     }},
+    {'M', "check the memory all the time, or no longer",
+     [] { DbgMsg(kDPrintf) << "Memory checking is " << OnOff(ToggleMemoryChecking()); }},
+    {'P', "this list", ListKeys},
+    {'>', "the VIs in memory", ListVIs},
+    {'{', "check the heap when that is on", [] { HeapCheckIfEnabled(); }},
+    {'|', "echo every message, or no longer", [] { ToggleSwitch(&gDebugSwitches.debugging, "The echo of messages"); }},
+    {'~', "no alerts, or again", [] { ToggleSwitch(&gDebugSwitches.unattended, "Unattended mode"); }},
+};
+static void ListKeys() {
+    DbgMsg(kDPrintf) << "Control, Shift and D, and within 3/4 of a second one of these:";
+    for (const auto& command : kCommands) DbgMsg(kDPrintf) << " " << command.key << "  " << command.what;
+}
+
+bool DebugKeysArmed() {
+    if (!gDebugSwitches.debugkeys || !gArmedUntilMs) return false;
+    if (MillisecCmp(MilliSecs(), gArmedUntilMs) <= 0) return true;
+    gArmedUntilMs = 0;
+    return false;
+}
+bool HandleDebugKey(const WEvent& key) {
+    constexpr uint32_t kWaitMs = 750;
+    if (!gDebugSwitches.debugkeys || !(key.input.modifiers & kMenuModifier)) return false;
+    const uint32_t character = key.input.character;
+    if (!DebugKeysArmed()) {
+        if (character == 'P') ListKeys();
+        if (character == 'D') gArmedUntilMs = MilliSecs() + kWaitMs;
+        return character == 'P';
+    }
+    for (const auto& command : kCommands)
+        if (uint32_t(command.key) == character) command.carryOut();
+    return true;
+}

@@ -1,0 +1,71 @@
+#include "panel/PanelKeys.h"
+
+#include "events/PanelEvents.h"
+#include "heapobjs/OHExtension.h"
+#include "heapobjs/ObjWatcher.h"
+#include "mgcore/LazyConfigValue.h"
+#include "panel/DebugKeys.h"
+#include "panel/KeyFocus.h"
+#include "panel/KeyMap.h"
+#include "panel/WindowMenus.h"
+#include "windows/EventQueue.h"
+#include "windows/Input.h"
+
+static struct {
+    KeyboardHandlerProc handler;
+    int32_t mode;
+    uint32_t reference;
+} gHook;
+
+int32_t SetKeyboardHandlerProc(int32_t operation, KeyboardHandlerProc handler, int32_t mode, uint32_t reference) {
+    if (operation == 0) return std::exchange(gHook.handler, nullptr) ? 0 : 1;
+    if (operation != 1) return 0;
+    if (gHook.handler) return 1;
+    gHook = {handler, mode, reference};
+    return 0;
+}
+static int32_t CallKeyboardHandler(const WEvent& key) {
+    const InputEvent& input = key.input;
+    const KeyboardHookRecord record = {
+        key.what,        key.window,      PackPoint(input.where), PackPoint(input.globalWhere),
+        input.modifiers, input.character, input.virtualKey,       input.scanCode};
+    return gHook.handler(&record, gHook.reference);
+}
+
+static bool IsModifierKey(uint16_t key) {
+    return key >= vkShift && key <= vkNum;
+}
+
+// Return begins a new line and Enter is done with the text, or the other way round; with Option both change places, and
+// with Shift both begin a new line.
+static void ChooseEnterOrNewLine(WEvent* key) {
+    static LazyConfigValue_Bool32 returnIsEnter("returnKeyAction", 0, 1);
+    InputEvent& input = key->input;
+    if (input.virtualKey != vkReturn && input.virtualKey != vkEnter) return;
+    const bool hasOption = input.modifiers & kOptionModifier;
+    const bool isEnter = !(input.modifiers & kShiftModifier) &&
+                         (returnIsEnter.Get() ? !hasOption : hasOption || input.virtualKey == vkEnter);
+    input.virtualKey = isEnter ? vkEnter : vkAscii;
+    if (!isEnter) input.character = '\n';
+}
+
+int32_t HandleWindowKey(WEvent* event, ObjectHeap* heap) {
+    const ObjWatcher panel(HeapExtension(heap));
+    if (event->what != wePostFilterKeyActivateMenu && (RaiseKeyEvents(heap, *event) || !panel)) return 0;
+    if (event->what == weKeyUp) return 0;
+    event->what = event->what == wePostFilterKeyActivateMenu ? int32_t{weKey} : CodeBeforeQuestion(event->what);
+    if (event->what == weKey && !DebugKeysArmed() && TranslateMenuKey(event, heap))
+        return panel ? HandleMenuSelection(*event, heap) : 1;
+    if (!panel) return 0;
+    if (gHook.handler && gHook.mode) {
+        if (const int32_t answer = CallKeyboardHandler(*event)) return answer;
+        if (!panel) return 0;
+    }
+    const bool asksAfterwards = gHook.handler && !gHook.mode;
+    if (IsModifierKey(event->input.virtualKey)) return asksAfterwards ? CallKeyboardHandler(*event) : 0;
+    if (HandleDebugKey(*event)) return 1;
+    WEvent key = *event;
+    if (!KeyMap(heap).targetForEvent(key)) ChooseEnterOrNewLine(&key);  // Return may be some control's
+    if (HandlePanelKey(key, heap)) return 1;
+    return gHook.handler && !gHook.mode ? CallKeyboardHandler(*event) : 0;
+}

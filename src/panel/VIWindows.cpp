@@ -1,0 +1,156 @@
+#include "panel/VIWindows.h"
+
+#include <mutex>
+
+#include "QXManager/Alerts.h"
+#include "context/QXContext.h"
+#include "heapobjs/OHExtension.h"
+#include "heapobjs/ObjWatcher.h"
+#include "linker/VILinkObj.h"
+#include "mgcore/ResourceManager.h"
+#include "panel/PanelLocks.h"
+#include "panel/PanelUnloading.h"
+#include "qxrt/Strings.h"
+#include "tdcore/QualifiedName.h"
+#include "vi/VI.h"
+#include "vi/VISet.h"
+#include "windows/EventQueue.h"
+
+ObjectHeap* HeapFromWindow(WindHandle window) {
+    auto* const heap = window ? reinterpret_cast<ObjectHeap*>(WGetRefCon(window)) : nullptr;
+    return heap && IsValidObjHeap(heap) ? heap : nullptr;
+}
+
+void DeferPanelEvents(VirtualInstrument* vi) {
+    if (vi) vi->IncrementPanelUse();
+}
+uint32_t EndDeferPanelEvents(VirtualInstrument* vi) {
+    if (!vi || !vi->GetPanelUse()) return 0;
+    const uint32_t left = vi->DecrementPanelUse();
+    const auto takeAll = [](uint64_t, uint64_t, uint64_t, uint64_t) { TakeHeldInput(); };
+    if (!left) PostUserProcEvent(takeAll, 0, 0, 0, 0, true);
+    return left;
+}
+
+// Titles.
+
+std::string BuildVIWindowTitle(const VirtualInstrument& vi) {
+    constexpr size_t kLongest = 255;
+    constexpr int32_t kVITexts = 301, kOfClone = 22;
+    const ConstPStr own = vi.GetTitle();
+    std::string title = own ? std::string(reinterpret_cast<const char*>(own + 1), own[0]) : GetVIDisplayName(&vi);
+    if (vi.IsClone()) {
+        const std::string mark = " (" + GetAppIndString(kVITexts, kOfClone) + ")";
+        if (title.size() + mark.size() <= kLongest) title += mark;
+    }
+    if (title.size() > kLongest) title.resize(kLongest);
+    return title;
+}
+void UpdateVIWindowTitle(VirtualInstrument* vi) {
+    ObjectHeap* const heap = vi->GetFPHeap();
+    const WindHandle window = heap && HeapGetTop(heap) == heap ? HeapGetWindow(heap) : nullptr;
+    if (!window) return;
+    uint8_t title[256];
+    CToPStr(BuildVIWindowTitle(*vi).c_str(), title);
+    WSetTitle(window, title);
+}
+void RequestVIWindowTitleUpdate(VirtualInstrument* vi) {
+    const auto update = [](uint64_t address, uint64_t, uint64_t, uint64_t) {
+        auto* const renamed = reinterpret_cast<VirtualInstrument*>(address);
+        if (IsValidVI(renamed)) UpdateVIWindowTitle(renamed);
+    };
+    PostUserProcEvent(update, reinterpret_cast<uint64_t>(vi), 0, 0, 0, true);
+}
+
+// Closing.
+
+bool StopForClosing(ObjectHeap* heap) {
+    constexpr int32_t kQuestions = 6000, kButtons = 11114;
+    enum Button : int32_t { kCancel = 10, kRun = 19, kStop = 52, kAbort = 53 };
+    VirtualInstrument* const vi = HeapGetVI(heap);
+    const uint32_t state = vi ? vi->GetExecState() : 0;
+    if (state != kVIRunsTopLevel && state != kVIIsSuspended) return true;
+    uint8_t buttons[3][256];
+    const auto text = [](int32_t index, PStr out) {
+        CToPStr(GetAppIndString(kButtons, index).c_str(), out);
+        return ConstPStr(out);
+    };
+    const std::string question = GetAppIndString(kQuestions, state == kVIRunsTopLevel ? 1 : 2);
+    const ObjWatcher panel(HeapExtension(heap));
+    bool isStopped;
+    if (state == kVIIsSuspended) {
+        isStopped =
+            !TwoButtonAlert(kMessageIsCText, question.c_str(), text(kCancel, buttons[0]), text(kStop, buttons[1]), 1);
+    } else {
+        const int32_t choice = ThreeButtonAlert(kMessageIsCText, question.c_str(), text(kCancel, buttons[0]),
+                                                text(kRun, buttons[1]), text(kAbort, buttons[2]), 1);
+        if (panel && choice == 2) vi->Execution().Go();
+        isStopped = choice == 3;
+    }
+    if (!panel || !isStopped) return false;  // the program may have closed it meanwhile
+    vi->Execution().Abort();
+    return bool(panel);
+}
+
+void ClosePanelFromCloseBox(ObjectHeap* heap) {
+    VirtualInstrument* const vi = HeapGetVI(heap);
+    if (vi && vi->GetKind() == kClipboardVI) {
+        if (const WindHandle window = HeapGetWindow(heap)) WHide(window);
+    } else if (vi) {
+        ClosePanelLater(*vi, IsValidVI(vi));
+    }
+}
+
+// What others ask.
+
+bool VIPanelHasKeyFocus(const VirtualInstrument* vi) {
+    const ObjectHeap* const heap = vi ? vi->GetFPHeap() : nullptr;
+    return heap && HeapExtension(heap)->keyFocus;
+}
+bool CompareVIsByName(const VirtualInstrument* a, const VirtualInstrument* b) {
+    const QualifiedName &first = a->Identity().GetQualifiedName(), &second = b->Identity().GetQualifiedName();
+    const int order = first.Last().compare(second.Last());
+    return order ? order < 0 : first.Compare(second) < 0;
+}
+
+static uint64_t ContextOfPanel(const ObjectHeap* heap) {
+    return heap ? ContextOfVI(HeapGetVI(heap)) : 0;
+}
+static uint64_t FirstWindowContext(bool visibleOnly) {
+    for (WindHandle window = WFirstWindow(); window; window = WNextWindow(window)) {
+        const uint64_t context = visibleOnly && !WIsVisible(window) ? 0 : ContextOfPanel(HeapFromWindow(window));
+        if (context && !(GetContextFlags(context) & kPrivateContext)) return context;
+    }
+    return 0;
+}
+uint64_t GetCommandContext(ObjectHeap* heap, WindHandle window) {
+    if (!heap && window) heap = HeapFromWindow(window);
+    if (!heap && window) heap = HeapFromWindow(WActiveDocWind(0));
+    if (const uint64_t context = ContextOfPanel(heap)) return context;
+    const uint64_t context = FirstWindowContext(true);
+    return context ? context : FirstWindowContext(false);
+}
+uint64_t VILinkObjectContext(const LinkObj* object) {
+    return object && object->IsKindOf(kAnyVILink) ? ContextOfVI(object->GetVI()) : 0;
+}
+
+namespace {
+
+struct {
+    std::mutex mutex;
+    MenuLaunchVI vi;
+} gMenuLaunch;
+
+}  // namespace
+
+void RememberMenuLaunchVI(const ObjectHeap* heap) {
+    const VirtualInstrument* const vi = heap ? HeapGetVI(heap) : nullptr;
+    if (heap && !vi) return;
+    MenuLaunchVI now = {GetVIDisplayName(vi), ContextOfVI(vi)};
+    const std::lock_guard lock(gMenuLaunch.mutex);
+    gMenuLaunch.vi = std::move(now);
+}
+MenuLaunchVI GetMenuLaunchVI() {
+    const std::lock_guard lock(gMenuLaunch.mutex);
+    return gMenuLaunch.vi;
+}

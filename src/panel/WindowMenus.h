@@ -1,0 +1,16 @@
+// The menus of panels' windows: they are brought up to date before they open, and what the user chooses there is done.
+// For the UI thread.
+#pragma once
+#include "menus/Above.h"
+
+class BaseMenu;
+class ObjectHeap;
+
+// The menu bar above a panel, as long as the panel has a window; null for none.
+BaseMenu* GetHeapMenuBar(const ObjectHeap* heap);
+void SetHeapMenuBar(ObjectHeap* heap, BaseMenu* bar);  // borrowed; it may go at any time
+
+bool TranslateMenuKey(WEvent* key,
+                      ObjectHeap* heap);  // it becomes weMenuSelect; or opens a menu, where nothing is chosen
+int32_t TrackWindowMenuBar(const WEvent* event, ObjectHeap* heap);       // from a click on it
+int32_t HandleMenuSelection(const WEvent& selection, ObjectHeap* heap);  // 0: nobody knows the command

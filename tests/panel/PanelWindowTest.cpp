@@ -1,0 +1,180 @@
+#include "panel/PanelWindow.h"
+
+#include <algorithm>
+
+#include "DebugCapture.h"
+#include "menus/MenuItems.h"
+#include "panel/EventPanel.h"
+#include "panel/PanelLocks.h"
+#include "panel/VIWindows.h"
+#include "panel/WindowAreas.h"
+#include "panel/WindowMenus.h"
+#include "qxrt/KeyboardHook.h"
+#include "vi/VIFactory.h"
+#include "windows/Input.h"
+
+namespace {
+
+class PanelWindowThreadTest : public EventPanelTest {
+protected:
+    static Rect Resize(WindHandle panel, int16_t height, int16_t width) {
+        Rect place;
+        WGetContentRect(panel, &place);
+        place.bottom = int16_t(place.top + height);
+        place.right = int16_t(place.left + width);
+        WSize(panel, &place, 0, 0);
+        WindowsFixture::Pump();
+        const ObjectHeap* const heap = HeapFromWindow(panel);
+        return static_cast<SuperCluster*>(HeapExtension(heap)->root)->GetPane()->bounds;
+    }
+};
+
+TEST_F(PanelWindowThreadTest, APanelFillsItsWindow) {
+    const Rect larger = Resize(window, 300, 400);
+    EXPECT_EQ(300, RectHeight(&larger));
+    EXPECT_EQ(400, RectWidth(&larger));
+    const Rect smaller = Resize(window, 120, 150);
+    EXPECT_EQ(120, RectHeight(&smaller));
+    EXPECT_EQ(150, RectWidth(&smaller));
+    EndProgram();
+}
+
+// One waits for its program, the other one doesn't.
+TEST_F(PanelWindowThreadTest, PanelsSideBySideTakeInputOfTheirOwn) {
+    LoadedVI other([](DSHeader*, QE*, int64_t) { return int64_t{kEndOfDiagram}; }, {{GetBooleanTDR(), false}});
+    other.Init();
+    const Rect place = {10, 20, 30, 80};
+    StdBool* const second = AddControl<StdBool>(MakeFullPanel(other.vi), kBooleanClass, GetBooleanTDR(), place);
+    AddPart<MultiCosmetic>(second, kMultiCosmeticClass, kButtonPart, place);
+    ASSERT_TRUE(OpenFrontPanel(&other.vi, true));
+    WindowsFixture::Pump();
+    const WindHandle otherWindow = HeapGetWindow(other.vi.GetFPHeap());
+    const auto isTrue = [](StdBool* control) {
+        return *static_cast<const uint8_t*>(control->DataPtr(control, 0)) != 0;
+    };
+
+    DeferPanelEvents(&program->vi);
+    ::Click(window, 25, 15);
+    ::Click(otherWindow, 25, 15);
+    WindowsFixture::Pump();
+    EXPECT_TRUE(Runs());
+    EXPECT_TRUE(isTrue(second));
+    EndDeferPanelEvents(&program->vi);
+    EXPECT_TRUE(Ends()) << "the click came";
+    other.vi.SetFPHeap(nullptr);
+}
+
+TEST_F(PanelWindowThreadTest, AMenuBarLiesAboveThePanel) {
+    BaseMenu *bar = nullptr, *menu = nullptr;
+    BaseMenuItem *item = nullptr, *title = nullptr;
+    uint8_t text[32];
+    ASSERT_EQ(0, NewMenuBar(&bar, nullptr, 0));
+    ASSERT_EQ(0, NewListMenu(&menu, nullptr, 0));
+    CToPStr("Item", text);
+    ASSERT_EQ(0, NewListMenuItem(&item, text, 667));
+    ASSERT_EQ(0, MenuInsertItem(menu, item, kLastMenuItem));
+    ASSERT_EQ(0, NewListMenuItem(&title, text));
+    ASSERT_EQ(0, MenuInsertItem(bar, title, kLastMenuItem));
+    MenuSetItemSubMenu(bar, 1, menu);
+    SetHeapMenuBar(Panel(), bar);
+    HeapExtension(Panel())->winFlags = kFrameMenuBar;
+    const int height = GetMenuBarHeight();
+    ASSERT_GT(height, 10);
+    WSetOrigin(window, {int16_t(-height), 0});
+    const Rect content = Resize(window, int16_t(100 + height), 200);
+    EXPECT_EQ(0, content.top);
+    EXPECT_EQ(100, content.bottom);
+    WInvalRect(window, nullptr);
+    WindowsFixture::Pump();
+    int dark = 0;
+    for (int x = 0; x < 60; x++)
+        for (int y = 0; y < height - 3; y++) dark += (WindowsFixture::PixelAt(window, x, y) & 0xFF) < 0x60;
+    EXPECT_GT(dark, 10) << "the title";
+
+    DisposeMenu(bar);
+    EXPECT_EQ(nullptr, GetHeapMenuBar(Panel()));
+    ::Click(window, 5, -5);
+    WindowsFixture::Pump();
+    EXPECT_TRUE(Runs());
+    DisposeMenu(menu);
+    EndProgram();
+}
+
+// What the commands in a bar do to the panel's VI.
+TEST_F(PanelWindowThreadTest, MenuCommandsRunAndStopThePanelsVI) {
+    constexpr uint32_t kRun = 735, kStop = 737;
+    BaseMenu* bar = nullptr;
+    uint8_t text[32];
+    ASSERT_EQ(0, NewMenuBar(&bar, nullptr, 0));
+    for (const uint32_t command : {kRun, kStop}) {
+        BaseMenuItem* item = nullptr;
+        CToPStr("Command", text);
+        ASSERT_EQ(0, NewListMenuItem(&item, text, command));
+        ASSERT_EQ(0, MenuInsertItem(bar, item, kLastMenuItem));
+    }
+    SetHeapMenuBar(Panel(), bar);
+    const auto enabled = [&] {
+        EXPECT_EQ(1, UpdateMenusForWindow(window));
+        return std::string(MenuGetItem(bar, 1)->IsEnabled() ? "run " : "") +
+               (MenuGetItem(bar, 2)->IsEnabled() ? "stop" : "");
+    };
+    const auto choose = [&](uint32_t command) {
+        WEvent event = {};
+        event.what = weMenuSelect;
+        event.window = window;
+        MenuEventOf(event).command = command;
+        return WSendEvent(&event);
+    };
+    EXPECT_EQ("stop", enabled());
+    EXPECT_EQ(1, choose(kRun)) << "runs already";
+    EXPECT_EQ(1, choose(kStop));
+    EXPECT_TRUE(Ends());
+    EXPECT_EQ("run ", enabled());
+    EXPECT_EQ(1, choose(kRun));
+    EXPECT_TRUE(Runs());
+    EXPECT_EQ(0, choose(123456)) << "somebody else's";
+    DisposeMenu(bar);
+    EndProgram();
+}
+
+std::string gKeys;
+
+TEST_F(PanelWindowThreadTest, ExternalCodeGetsTheKeysThatNobodyWants) {
+    const auto note = [](const KeyboardHookRecord* key, uint32_t answer) {
+        gKeys += std::to_string(key->what) + static_cast<char>(key->character);
+        return static_cast<int32_t>(answer);
+    };
+    EXPECT_EQ(0, SetKeyboardHandlerProc(1, note, 0, 0));
+    EXPECT_EQ(1, SetKeyboardHandlerProc(1, nullptr, 1, 0));
+    Send(weKeyRepeat, 'a', vkAscii);
+    Send(weKey, 'b', vkShift);
+    EXPECT_EQ("7a6b", gKeys);
+    EXPECT_EQ(0, SetKeyboardHandlerProc(0, nullptr, 0, 0));
+    EXPECT_EQ(1, SetKeyboardHandlerProc(0, nullptr, 0, 0));
+    EXPECT_EQ(0, SetKeyboardHandlerProc(1, note, 1, 5));
+    EXPECT_EQ(5, Send(weKey, 'c', vkAscii)) << "before the panel";
+    EXPECT_EQ(0, SetKeyboardHandlerProc(0, nullptr, 0, 0));
+    EndProgram();
+}
+
+// A dialog runs inside of the click that opened it.
+TEST_F(PanelWindowThreadTest, APanelStaysOpenWhileItsEventsAreBeingHandled) {
+    EventStructure events(Header(), {});
+    static WindHandle panel;
+    panel = window;
+    const auto close = [](const KeyboardHookRecord*, uint32_t) {
+        WSendCloseBox(panel);
+        return 1;
+    };
+    EXPECT_EQ(0, SetKeyboardHandlerProc(1, close, 1, 0));
+    Send(weKey, 'a', vkAscii);
+    EXPECT_TRUE(WIsWindow(window));
+    EXPECT_EQ(0, SetKeyboardHandlerProc(0, nullptr, 0, 0));
+    events.Stop();
+    Send(weCloseBox);
+    WindowsFixture::Pump();
+    EXPECT_FALSE(WIsWindow(window));
+    EndProgram();
+}
+
+}  // namespace
