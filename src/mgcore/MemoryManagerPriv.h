@@ -6,16 +6,8 @@
 //     handle's block:   [AlignRecord] | HandleBlockHeader | [front guard] | data (capacity bytes) | [back guard]
 //     pointer block:    [PtrBlockHeader, whose end is the front guard] | data | [back guard]
 #pragma once
+#include "mgcore/AddressSanitizer.h"
 #include "mgcore/MemoryManager.h"
-
-#if defined(__SANITIZE_ADDRESS__)
-#include <sanitizer/asan_interface.h>
-constexpr bool kAddressSanitizer = true;
-#else
-constexpr bool kAddressSanitizer = false;
-#define ASAN_POISON_MEMORY_REGION(address, size) ((void)(address), (void)(size))
-#define ASAN_UNPOISON_MEMORY_REGION(address, size) ((void)(address), (void)(size))
-#endif
 
 constexpr size_t kGuardSize = 8;
 constexpr size_t kPtrExtra = 3 * kGuardSize;  // size word and both guards

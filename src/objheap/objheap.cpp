@@ -15,6 +15,7 @@
 
 #include "heapobjs/BasicObject.h"
 #include "heapobjs/OHExtension.h"
+#include "mgcore/AddressSanitizer.h"
 #include "mgcore/StringUtils.h"
 #include "panel/HeapObjMap.h"
 #include "vi/VI.h"
@@ -40,10 +41,14 @@ public:
     void* Take() {
         if (!m_free && !AddChunk()) return nullptr;
         Free* block = m_free;
+        ASAN_UNPOISON_MEMORY_REGION(block, m_blockSize);
         m_free = block->next;
         return block;
     }
-    void Return(void* block) { m_free = new (block) Free{m_free}; }
+    void Return(void* block) {
+        m_free = new (block) Free{m_free};
+        ASAN_POISON_MEMORY_REGION(block, m_blockSize);
+    }
 
 private:
     struct Free {
