@@ -116,7 +116,6 @@ static constexpr int16_t kRingWidth = 2;  // of the default button; others have 
 
 void StdBool::DrawOutline(Point offset, uint32_t mode) {
     constexpr uint32_t kOfFocus = 0x10;
-    constexpr int32_t kRoundness = 6;
     const Part* const button = FindPart(this, kButtonPart);
     if (!(mode & kOfFocus) || !button || BooleanSystemLook(this) != kSystemButton)
         return DDO::DrawOutline(offset, mode);
@@ -124,7 +123,7 @@ void StdBool::DrawOutline(Point offset, uint32_t mode) {
     DOffsetRect(&ring, offset.h, offset.v);
     for (int16_t i = IsDefaultButton() ? kRingWidth : 1; i > 0; i--) {
         DInsetRect(&ring, -1, -1);
-        DFrameRoundRect(&ring, kRoundness, kRoundness);
+        DFrameRect(&ring);
     }
 }
 void StdBool::Invalidate(int32_t mode) {

@@ -2,6 +2,7 @@
 
 #include "heapobjs/GrowRecord.h"
 #include "heapobjs/OHExtension.h"
+#include "heapobjs/ObjWatcher.h"
 #include "heapobjs/PaneMap.h"
 #include "panel/HeapObjSaveTable.h"
 #include "panel/PanelDrawing.h"
@@ -172,8 +173,9 @@ void Grouper::RedirectToScratch() {
     BasicObject::RedirectToScratch();
 }
 
-// Parts may come and go meanwhile: those that were there get it.
+// Parts may come and go meanwhile: those that were there get it. All of the panel can go, too.
 uint32_t Grouper::Message(int32_t code, ObjMessage& message) {
+    const ObjWatcher self(this);
     uint32_t reply = 0;
     ObjList* const parts = partsList;
     for (int32_t i = parts ? parts->count : 0; i-- > 0 && !(reply & (kReplyFailed | kReplyConsumed));) {
@@ -185,6 +187,7 @@ uint32_t Grouper::Message(int32_t code, ObjMessage& message) {
         const int16_t id = before ? before->partID : int16_t{0}, order = before ? before->partOrder : int16_t{0};
         const uint32_t answer = oMessage(part, code, message);
         reply |= answer;
+        if (!self) break;
         if (!id) continue;  // only named parts have others around them that make room
         message.partID = id;
         message.partOrder = order;

@@ -4,6 +4,7 @@
 #include "actions/RunningPanel.h"
 #include "heapobjs/MultiCosmetic.h"
 #include "heapobjs/MultiLabel.h"
+#include "panel/PanelUnloading.h"
 #include "panel/TrackedObject.h"
 #include "windows/TrackingLoop.h"
 
@@ -19,6 +20,16 @@ public:
     int16_t wider;
     uint32_t also;  // what it answers besides
 };
+constexpr int32_t kClosingClass = 394;
+class ClosingPart final : public Part {  // a program that hears of the message unloads the panel
+public:
+    uint32_t Message(int32_t code, ObjMessage&) override {
+        if (code != 21) return 0;
+        DisposeHeapAndWindows(heap);
+        return kReplyResized | kReplyValueChanged;
+    }
+};
+const HeapClassRegistration<ClosingPart> gClosingClass(kClosingClass, "Closing", kPartClass, "COSM");
 const HeapClassRegistration<ResizingPart> gResizingClass(kResizingClass, "Resizing", kPartClass, "COSM");
 
 // A program that waits for the one Boolean of its panel, which lies at (20, 10) to (80, 30).
@@ -139,6 +150,13 @@ TEST_F(BooleanThreadTest, AValueThatAMessageChangesReachesTheProgram) {
     ObjMessage message;
     boolean->owner->Message(21, message);
     EXPECT_TRUE(Ends());
+}
+
+TEST_F(BooleanThreadTest, ThePanelMayGoWhileItsPartsGetAMessage) {
+    AddPart<ClosingPart>(boolean, kClosingClass, kThirdButtonPart, {15, 40, 25, 60});
+    ObjMessage message;
+    EXPECT_TRUE(boolean->owner->Message(21, message) & kReplyResized);
+    EXPECT_FALSE(program->vi.GetFPHeap());
 }
 
 // It would stay on when the release wrote the opposite of what is there.
