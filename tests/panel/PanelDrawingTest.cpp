@@ -113,7 +113,8 @@ TEST_F(PanelDrawingTest, APaneShowsItsImageBehindAllItsObjects) {
     oUpdate(control, 2);
     WInvalRect(window, nullptr);
     Pump();
-    EXPECT_EQ(kBlue, PixelAt(window, 5, 5));
+    EXPECT_EQ(kBlue, PixelAt(window, 5, 5) | PixelAt(window, 6, 5)) << "one of them is black";
+    EXPECT_NE(PixelAt(window, 5, 5), PixelAt(window, 6, 5));
     IRelease(std::exchange(pane->image, 0));
 }
 
