@@ -8,6 +8,7 @@
 #include "QXManager/DrawProcs.h"
 #include "QXManager/ImagesPriv.h"
 #include "QXManager/Pixels.h"
+#include "QXManager/Port.h"
 #include "QXManager/TextRecord.h"
 #include "QXManager/qxpict.h"
 #include "mgcore/DebugStream.h"
@@ -266,10 +267,11 @@ void ITileImage(int32_t image, const Rect* r) {
     Rect tile = {};
     IGetRect(image, &tile);
     const int32_t width = RectWidth(&tile), height = RectHeight(&tile);
-    if (width < 1 || height < 1) return;
+    Rect seen = *r;
+    if (width < 1 || height < 1 || (gPort.image && !DSectRect(r, &gPort.clip, &seen))) return;
     const auto floor = [](int32_t value, int32_t step) { return value - ((value % step) + step) % step; };
-    for (int32_t v = floor(r->top, height); v < r->bottom; v += height) {
-        for (int32_t h = floor(r->left, width); h < r->right; h += width) {
+    for (int32_t v = floor(seen.top, height); v < seen.bottom; v += height) {
+        for (int32_t h = floor(seen.left, width); h < seen.right; h += width) {
             const Rect to = {static_cast<int16_t>(v), static_cast<int16_t>(h),
                              static_cast<int16_t>(std::min(v + height, int32_t{INT16_MAX})),
                              static_cast<int16_t>(std::min(h + width, int32_t{INT16_MAX}))};

@@ -22,28 +22,31 @@
 #include "undo/Transactions.h"
 #include "undo/UndoActions.h"
 #include "vi/VI.h"
+#include "vi/VISet.h"
 
 static constexpr uint32_t kRedrawAtEnd = 0x4000000;             // of heaps
 static constexpr uint64_t kStateUntilRequestEnds = 0x10000000;  // of the instrument state
 
 namespace {
 
-// Knows the VI as long as it lives. One with a panel goes after that.
+// Knows the VI as long as it lives. One with a panel goes after that; of others the set of VIs knows.
 class RequestedVI {
 public:
-    RequestedVI(VirtualInstrument* vi, ObjectHeap* heap) : m_vi(vi), m_hasHeap(heap) {
+    RequestedVI(VirtualInstrument* vi, ObjectHeap* heap) : m_vi(vi), m_hasHeap(heap), m_isInSet(IsValidVI(vi)) {
         InitHeapWatcher(&m_heap, heap, 0);
     }
     ~RequestedVI() { ReleaseHeapWatcher(&m_heap); }
     RequestedVI(const RequestedVI&) = delete;
     RequestedVI& operator=(const RequestedVI&) = delete;
-    explicit operator bool() const { return m_vi && (!m_hasHeap || HeapWatcherGetHeap(&m_heap)); }
+    explicit operator bool() const {
+        return m_hasHeap ? HeapWatcherGetHeap(&m_heap) != nullptr : !m_isInSet || IsValidVI(m_vi);
+    }
     VirtualInstrument* operator->() const { return m_vi; }
     VirtualInstrument* Get() const { return m_vi; }
 
 private:
     VirtualInstrument* const m_vi;
-    const bool m_hasHeap;
+    const bool m_hasHeap, m_isInSet;
     HeapWatcher m_heap;
 };
 

@@ -1,5 +1,8 @@
 #include "actions/Tracking.h"
 
+#include <algorithm>
+#include <list>
+
 #include "QXManager/Pens.h"
 #include "actions/BusyCursor.h"
 #include "actions/MouseDispatch.h"
@@ -40,23 +43,39 @@ static bool IsButtonDown() {  // what an event says of the buttons was so before
     const WEvent& last = gXLastMouseEvent;
     return last.what == weMouseDown || (last.what != weMouseUp && last.input.modifiers & kLeftButton);
 }
-static bool IsBeingChanged(uint64_t panel, uint64_t, uint64_t, uint64_t) {
-    const auto* const heap = reinterpret_cast<const ObjectHeap*>(panel);
-    const VirtualInstrument* const vi = IsValidObjHeap(heap) ? HeapGetVI(heap) : nullptr;
-    return vi && vi->flags3 & vi3InTransaction;
+
+namespace {
+
+struct WaitingClick {
+    explicit WaitingClick(ObjectHeap* heap, const WEvent& click) : event(click) { InitHeapWatcher(&panel, heap, 0); }
+    ~WaitingClick() { ReleaseHeapWatcher(&panel); }
+    WaitingClick(const WaitingClick&) = delete;
+    WaitingClick& operator=(const WaitingClick&) = delete;
+
+    HeapWatcher panel;
+    WEvent event;
+};
+std::list<WaitingClick>& gWaitingClicks = *new std::list<WaitingClick>;  // panels may go after static objects
+
+}  // namespace
+
+// A second one waits for the end of the first, which would take it for its own.
+static bool HasToWait(uint64_t click, uint64_t, uint64_t, uint64_t) {
+    ObjectHeap* const heap = HeapWatcherGetHeap(&reinterpret_cast<WaitingClick*>(click)->panel);
+    const VirtualInstrument* const vi = heap ? HeapGetVI(heap) : nullptr;
+    return vi && (vi->flags3 & vi3InTransaction || WTrackingWindow());
 }
-static void ClickAgain(uint64_t panel, uint64_t where, uint64_t globalWhere, uint64_t modifiers) {
-    auto* const heap = reinterpret_cast<ObjectHeap*>(panel);
-    const WindHandle window = IsValidObjHeap(heap) ? HeapGetWindow(heap) : nullptr;
+static void ClickAgain(uint64_t click, uint64_t, uint64_t, uint64_t) {
+    const auto waiting = std::find_if(gWaitingClicks.begin(), gWaitingClicks.end(), [click](const WaitingClick& one) {
+        return &one == reinterpret_cast<const WaitingClick*>(click);
+    });
+    ObjectHeap* const heap = HeapWatcherGetHeap(&waiting->panel);
+    const WindHandle window = heap ? HeapGetWindow(heap) : nullptr;
+    WEvent event = waiting->event;
+    gWaitingClicks.erase(waiting);
     if (!window) return;
-    WEvent event = {};
     event.what = weMouseDownRepost;
     event.window = event.input.target = window;
-    event.type = 1;
-    event.input.where = UnpackPoint(PackedPoint(where));
-    event.input.globalWhere = UnpackPoint(PackedPoint(globalWhere));
-    event.input.modifiers = uint32_t(modifiers);
-    event.input.character = 1;
     if (!IsButtonDown()) {
         WEvent up = event;
         up.what = weMouseUp;
@@ -65,8 +84,9 @@ static void ClickAgain(uint64_t panel, uint64_t where, uint64_t globalWhere, uin
     WSendEvent(&event);
 }
 void ClickLater(ObjectHeap* heap, const WEvent& click) {
-    PostUserProcEvent(ClickAgain, reinterpret_cast<uint64_t>(heap), PackPoint(click.input.where),
-                      PackPoint(click.input.globalWhere), click.input.modifiers, false, IsBeingChanged);
+    const WaitingClick& waiting = gWaitingClicks.emplace_back(heap, click);
+    if (PostUserProcEvent(ClickAgain, reinterpret_cast<uint64_t>(&waiting), 0, 0, 0, false, HasToWait))
+        gWaitingClicks.pop_back();
 }
 
 static bool IsKey(int32_t what) {
@@ -82,6 +102,45 @@ bool TellPrograms(ObjectHeap* heap, const BasicObject* object, WEvent* event) {
     }
     event->what = CodeBeforeQuestion(event->what);
     return isAsked;
+}
+
+namespace {
+
+class MouseTracking {  // ends also when an action throws: else no control would follow the mouse any more
+public:
+    explicit MouseTracking(WindHandle window) { WStartTracking(window, false); }
+    ~MouseTracking() {
+        SetTrackedObj(nullptr);
+        WEndTrack();
+    }
+    MouseTracking(const MouseTracking&) = delete;
+    MouseTracking& operator=(const MouseTracking&) = delete;
+};
+
+}  // namespace
+
+// What the control answered last.
+static uint32_t FollowMouse(ObjectHeap* heap, WindHandle window, DoitStep path, ActionRecord& record) {
+    BasicObject* const object = record.track.object;
+    const ObjWatcher root(HeapExtension(heap)->root), followed(object);
+    const auto isThere = [&] { return root && followed; };
+    const MouseTracking tracking(window);
+    uint32_t reply = HeapDoitEx(heap, path, kTrackAction, record);
+    while (isThere() && reply & kReplyTrackOn) {
+        DlgDispatchEvent(heap, path, reply, &record, kTrackAction);
+        if (!root) break;
+        UpdateWindowOf(heap);
+        if (record.event.what == weAbortTrack || record.event.what == weMouseUp) break;  // whatever it answered
+        FetchTrackingEvent(heap, &record.event, kTrackingIntervalMs);
+        if (!isThere()) break;
+        if (record.event.what == weAbortTrack)
+            oUpdate(object, 0);
+        else if (!IsKey(record.event.what))
+            record.where = record.event.input.where;
+        const bool isAsked = TellPrograms(heap, object, &record.event);
+        if (isThere() && !isAsked) reply = HeapDoitEx(heap, path, kTrackAction, record);
+    }
+    return reply;
 }
 
 void TrackControl(ObjectHeap* heap, DoitStep path, ActionRecord& record) {
@@ -100,24 +159,7 @@ void TrackControl(ObjectHeap* heap, DoitStep path, ActionRecord& record) {
     if (record.event.what == weMouseDown && vi && vi->flags3 & vi3InTransaction) return ClickLater(heap, record.event);
 
     record.track.startMs = MilliSecs();
-    WStartTracking(window, false);
-    uint32_t reply = HeapDoitEx(heap, path, kTrackAction, record);
-    while (isThere() && reply & kReplyTrackOn) {
-        DlgDispatchEvent(heap, path, reply, &record, kTrackAction);
-        if (!root) break;
-        UpdateWindowOf(heap);
-        if (record.event.what == weAbortTrack || record.event.what == weMouseUp) break;  // whatever it answered
-        FetchTrackingEvent(heap, &record.event, kTrackingIntervalMs);
-        if (!isThere()) break;
-        if (record.event.what == weAbortTrack)
-            oUpdate(object, 0);
-        else if (!IsKey(record.event.what))
-            record.where = record.event.input.where;
-        const bool isAsked = TellPrograms(heap, object, &record.event);
-        if (isThere() && !isAsked) reply = HeapDoitEx(heap, path, kTrackAction, record);
-    }
-    SetTrackedObj(nullptr);
-    WEndTrack();
+    const uint32_t reply = FollowMouse(heap, window, path, record);
     if (!root) return;
     DlgDispatchEvent(heap, path, reply, &record, kTrackAction);
     if (root) UpdateWindowOf(heap);

@@ -23,6 +23,13 @@ void GrabHandlesPreventGrowingExceptLabels(const BasicObject* object, GrowRecord
         GrowPartIs(object, grow.growPart, kLabelPart) || GrowPartIs(object, grow.growPart, kCaptionPart);
     if (isOwn && !isLabel) GrabHandlesPreventGrowing(grow);
 }
+void MinSizeFromRect(GrowRecord& grow, const Rect* r, int16_t width, int16_t height) {
+    const auto larger = [](int32_t size, int16_t least) {
+        return int16_t(std::clamp<int32_t>(size, least, INT16_MAX));
+    };
+    grow.minWidth = r ? larger(RectWidth(r), width) : width;
+    grow.minHeight = r ? larger(RectHeight(r), height) : height;
+}
 void SetDiscreteHorizontalGrow(GrowRecord& grow) {
     grow.modifiers |= GrowRecord::kDiscreteHorizontal;
     grow.horizontalStep = 1;
@@ -104,8 +111,7 @@ void SizeObjectRect(Rect* out, const Rect& object, GrowRecord& grow, uint32_t di
     dv = WithinLimits(height, dv, grow.minHeight, grow.maxHeight);
     dh = WithinLimits(width, dh, grow.minWidth, grow.maxWidth);
     deltas = {0, 0, PinnedAdd16(0, dv), PinnedAdd16(0, dh)};
-    MoveEdges(&r.top, &r.bottom, dv, direction & kGrowTopEdge,
-              (direction & kGrowHeightAround) == kGrowHeightAround);
+    MoveEdges(&r.top, &r.bottom, dv, direction & kGrowTopEdge, (direction & kGrowHeightAround) == kGrowHeightAround);
     MoveEdges(&r.left, &r.right, dh, direction & kGrowLeftEdge, (direction & kGrowWidthAround) == kGrowWidthAround);
     *out = r;
 }

@@ -25,7 +25,8 @@ struct GrowRecord {
 // These are for PrepareGrow and GrowLimits.
 void GrabHandlesPreventGrowing(GrowRecord& grow);
 void GrabHandlesPreventGrowingExceptLabels(const BasicObject* object, GrowRecord& grow);
-void SetDiscreteHorizontalGrow(GrowRecord& grow);  // by whole pixels
+void MinSizeFromRect(GrowRecord& grow, const Rect* r, int16_t width, int16_t height);  // r: at least that, or null
+void SetDiscreteHorizontalGrow(GrowRecord& grow);                                      // by whole pixels
 void SetDiscreteGrow(GrowRecord& grow);
 bool SetDefaultGrowPart(BasicObject* object, GrowRecord& grow, int32_t partID);  // whether it is another one now
 bool GrowPartIs(const BasicObject* object, const BasicObject* growPart, int32_t partID);

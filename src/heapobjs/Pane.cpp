@@ -150,9 +150,11 @@ void Pane::DrawImage(Point origin) const {
         IDraw(image, nullptr, &place, kPlain, kPlain);
 }
 void Pane::PaintBackground(const Rect& r, uint32_t color, bool grey) {
-    const int32_t pixmap = RenderPaneBackgroundImage(this, r);
+    Rect seen = r;  // objects may be far larger than what a pixmap can be
+    if (image && gPort.image && !DSectRect(&r, &gPort.clip, &seen)) return;
+    const int32_t pixmap = RenderPaneBackgroundImage(this, seen);
     if (!pixmap) return PaintContentBackground(this, r, color, grey);
-    DrawImageOrGreyed(pixmap, r, grey);
+    DrawImageOrGreyed(pixmap, seen, grey);
     IRelease(pixmap);
 }
 void Pane::Draw(void*, int32_t mode) {

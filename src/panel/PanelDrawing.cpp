@@ -18,9 +18,11 @@
 #include "heapobjs/ObjWatcher.h"
 #include "heapobjs/Pane.h"
 #include "heapobjs/PaneMap.h"
+#include "mgcore/LazyConfigValue.h"
 #include "panel/CoordSystems.h"
 #include "panel/Invalidation.h"
 #include "panel/PaneHierarchy.h"
+#include "panel/PanelOpening.h"
 #include "panel/PanelQueries.h"
 #include "panel/PanelState.h"
 #include "qxrt/Images.h"
@@ -174,6 +176,13 @@ uint32_t PanelBackgroundColor(const ObjectHeap* heap) {
     const Pane* pane = heap->kind == kPanelHeap ? GetTopLeftPane(heap) : nullptr;
     return heap->kind != kPanelHeap ? 0xFFFFFF : pane ? ContentColor(pane) : uint32_t{kNoColor};
 }
+void HighlightPanelWindow(ObjectHeap* heap) {
+    constexpr int32_t kMostPixelsToCloseIn = 8192;
+    if (!HeapGetWindow(heap)) return;
+    const Rect place = HeapWindowRect(heap);
+    const uint32_t color = PanelBackgroundColor(heap);
+    WFlashRect(HeapGetWindow(heap), &place, color == kNoColor ? kCanvasColor : color, kMostPixelsToCloseIn);
+}
 MgErr ValidateColorList(UHandle colors) {
     constexpr MgErr kBadValue = 1077;
     struct Entry {
@@ -255,7 +264,7 @@ void DrawImageOrGreyed(int32_t image, const Rect& r, bool greyOut) {
 
 int32_t RenderPaneBackgroundImage(Pane* pane, const Rect& r) {
     int32_t pixmap = 0;
-    if (!pane->image || !gCurWind || ICreatePixmap(gCurWind, &r, 0, &pixmap, 0)) return 0;
+    if (!pane->image || !gCurWind || DEmptyRect(&r) || ICreatePixmap(gCurWind, &r, 0, &pixmap, 0)) return 0;
     Rect origin = {};  // of the pane's objects, in the present coordinates
     CoordSystemRectToGlobal({pane->heap, pane}, &origin, &origin);
     GlobalRectToCoordSystem(CurrentCoordSystem(), &origin, &origin);
@@ -379,6 +388,8 @@ uint32_t oDisplayVal(BasicObject* object, const void* old, const void* value, in
     }
     const uint32_t reply =
         isSeen ? ShowNewValue(object, window, old, value, form) : DisplayObjNow(object, old, value, form);
+    static LazyConfigValue_Bool32 flushes("flushAfterDisplay", 1, 1);
+    if (isSeen && flushes.Get()) DFlush();
     if (reply & kReplyFailed) DbgMsg(kDPrintf) << "!!! not enough memory for oDisplayVal to complete";
     return 0;
 }

@@ -26,6 +26,7 @@ bool ObjNeedsDraw(BasicObject* object);
 uint32_t GetObjCanvasColor(const BasicObject* object, uint32_t defaultColor, ObjectHeap** outHeap = nullptr,
                            const BasicObject** outObject = nullptr);
 uint32_t PanelBackgroundColor(const ObjectHeap* heap);  // of its first pane
+void HighlightPanelWindow(ObjectHeap* heap);            // flashes it, for the user to find it
 // Of an array of records {double value, uint32_t colour}: 1077 when one can't be drawn. Null for none.
 MgErr ValidateColorList(UHandle colors);
 void PaintRectOrGreyOut(const Rect& r, uint32_t color, bool greyOut);

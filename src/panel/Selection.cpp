@@ -1,6 +1,8 @@
 #include "panel/Selection.h"
 
+#include <algorithm>
 #include <utility>
+#include <vector>
 
 #include "QXManager/Pens.h"
 #include "controls/ObjectState.h"
@@ -121,8 +123,12 @@ void GetSelectionClipRect(ObjectHeap* heap, Rect* out) {
 
 static constexpr uint32_t kEraseFrame = 0x20;
 
-// The dashes move along, a pixel at a time. One panel has such frames, the one where something was selected last.
-static ObjectHeap* gFramedHeap;
+// The dashes move along, a pixel at a time.
+static std::vector<ObjectHeap*> gFramedHeaps;  // may have gone
+static bool HasFrames(ObjectHeap* heap) {
+    const VolatileHeapFields* const fields = IsValidObjHeap(heap) ? HeapExtension(heap)->volatileFields : nullptr;
+    return fields && fields->framesShow;
+}
 static uint32_t gDashPhase;
 static int32_t NewDashPen() {
     PenState dashes = {};
@@ -134,11 +140,16 @@ static int32_t NewDashPen() {
     return DNewPen(1, kPenPattern | kPenFore | kPenBack, &dashes);
 }
 void MoveSelectionFrames(ObjectHeap* heap) {
-    if (!IsValidObjHeap(gFramedHeap) || HeapGetTop(gFramedHeap) != heap) return;
-    VolatileHeapFields* const fields = HeapExtension(gFramedHeap)->volatileFields;
-    if (!fields || !std::exchange(fields->framesShow, false)) return;
+    std::erase_if(gFramedHeaps, [](ObjectHeap* one) { return !HasFrames(one); });
+    const auto its = std::stable_partition(gFramedHeaps.begin(), gFramedHeaps.end(),
+                                           [heap](ObjectHeap* one) { return HeapGetTop(one) != heap; });
+    const std::vector<ObjectHeap*> framed(its, gFramedHeaps.end());
+    gFramedHeaps.erase(its, gFramedHeaps.end());
     gDashPhase++;
-    DrawHeapSelectionFrames(gFramedHeap);
+    for (ObjectHeap* const one : framed) {
+        HeapExtension(one)->volatileFields->framesShow = false;
+        DrawHeapSelectionFrames(one);
+    }
 }
 
 static void FrameSelected(ObjectHeap* heap, uint32_t mode) {
@@ -158,7 +169,7 @@ void DrawHeapSelectionFrames(ObjectHeap* heap) {
         return;
     constexpr uint32_t kStepMs = 125;
     fields->framesShow = true;
-    gFramedHeap = heap;
+    if (std::find(gFramedHeaps.begin(), gFramedHeaps.end(), heap) == gFramedHeaps.end()) gFramedHeaps.push_back(heap);
     Rect clip;
     GetSelectionClipRect(heap, &clip);
     WSetupSave setup;

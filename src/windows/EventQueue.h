@@ -67,7 +67,8 @@ enum class LoopKind : uint32_t {
 };
 
 using UserProc = void (*)(uint64_t, uint64_t, uint64_t, uint64_t);
-using DeferProc = bool (*)(uint64_t, uint64_t, uint64_t, uint64_t);  // true: not yet
+// True: not yet. Asked under the lock of the queue: it only looks at things, and posts nothing.
+using DeferProc = bool (*)(uint64_t, uint64_t, uint64_t, uint64_t);
 
 MgErr InitEventQueue();
 void DisposeEventQueue();

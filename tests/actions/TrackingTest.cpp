@@ -1,5 +1,9 @@
 #include "actions/Tracking.h"
 
+#include <new>
+
+#include "actions/EventContexts.h"
+#include "panel/DoitPaths.h"
 #include "panel/EventPanel.h"
 #include "undo/Transactions.h"
 #include "windows/TrackingLoop.h"
@@ -9,6 +13,7 @@ namespace {
 // A button that a press and its release turn on: the control of a program's terminal 0.
 struct Button final : DDO {
     uint8_t isOn;
+    int32_t presses;
 
     uint32_t Mouse(const ToolRecord& tool, DoitStep at, ActionRecord& record) override {
         if (!at || !DPtInRect(PackPoint(tool.where), &bounds)) return 0;
@@ -18,6 +23,7 @@ struct Button final : DDO {
     }
     uint32_t Doit(DoitStep, uint32_t action, ActionRecord& record) override {
         if (action != kTrackAction) return 0;
+        presses += record.event.what == weMouseDown;
         if (record.event.what != weMouseUp) return record.event.what == weAbortTrack ? 0 : uint32_t{kReplyTrackOn};
         isOn = DPtInRect(PackPoint(record.where), &bounds) != 0;
         DSHeader* const program = HeapGetVI(heap)->Program()->space->Header();
@@ -65,11 +71,54 @@ TEST_F(TrackingThreadTest, AClickWaitsWhileItsPanelIsBeingChanged) {
     const WindHandle window = Open();
     program->vi.flags3 |= vi3InTransaction;
     Click(window, 25, 15);
+    Click(window, 25, 15);
     WindowsFixture::Pump();
     EXPECT_FALSE(button->isOn);
     program->vi.flags3 &= ~vi3InTransaction;
-    EXPECT_TRUE(WindowsFixture::PumpUntil([&] { return button->isOn; }));
-    EXPECT_FALSE(WIsTracking()) << "the mouse is up";
+    EXPECT_TRUE(WindowsFixture::PumpUntil([&] { return button->presses == 2 && !WIsTracking(); })) << "the mouse is up";
+    EXPECT_TRUE(button->isOn);
+}
+
+// The next panel may get the memory of one that has gone.
+TEST_F(TrackingThreadTest, AWaitingClickIsForItsOwnPanelOnly) {
+    AddToPane<Button>(MakePanel(program->vi), kButtonClass, {10, 20, 30, 80});
+    const WindHandle window = Open();
+    program->vi.flags3 |= vi3InTransaction;
+    Click(window, 25, 15);
+    WindowsFixture::Pump();
+    program->vi.SetFPHeap(nullptr);
+    auto* const next = AddToPane<Button>(MakePanel(program->vi), kButtonClass, {10, 20, 30, 80});
+    Open();
+    WindowsFixture::Pump();
+    EXPECT_EQ(0, next->presses);
+}
+
+TEST_F(TrackingThreadTest, AnActionThatThrowsLetsGoOfTheMouse) {
+    struct Thrower final : DDO {
+        uint32_t Doit(DoitStep, uint32_t, ActionRecord&) override { throw std::bad_alloc(); }
+    };
+    constexpr int32_t kThrowerClass = 394;
+    static HeapClassRegistration<Thrower> throwerClass(kThrowerClass, "Test Thrower", kDDOClass, "DDO ");
+    auto* const thrower = AddToPane<Thrower>(MakePanel(program->vi), kThrowerClass, {10, 20, 30, 80});
+    Open();
+    NewDoEventContext context;
+    ASSERT_TRUE(ObjBuildDoitPath(thrower));
+    ActionRecord record;
+    record.event.what = weMouseDown;
+    record.track = {thrower->heap, thrower, {}, 0};
+    EXPECT_THROW(TrackControl(thrower->heap, context.First(), record), std::bad_alloc);
+    EXPECT_FALSE(WTrackingWindow());
+}
+
+TEST_F(TrackingThreadTest, AWindowMayCloseUnderTheMouseWhileItsPanelStays) {
+    auto* const button = AddToPane<Button>(MakePanel(program->vi), kButtonClass, {10, 20, 30, 80});
+    SendButton(Open(), ButtonPress, 25, 15);
+    PostUserProcEvent(
+        [](uint64_t heap, uint64_t, uint64_t, uint64_t) { ClosePanel(reinterpret_cast<ObjectHeap*>(heap)); },
+        reinterpret_cast<uint64_t>(button->heap), 0, 0, 0);
+    WindowsFixture::Pump();
+    EXPECT_FALSE(WTrackingWindow());
+    EXPECT_FALSE(button->isOn);
 }
 
 using TrackedEventsThreadTest = EventPanelTest;

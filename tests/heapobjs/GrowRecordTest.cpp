@@ -45,6 +45,18 @@ TEST(GrowRecordTest, AnObjectGrowsAsFarAsItsRecordAllows) {
     }
 }
 
+TEST(GrowRecordTest, TheLeastSizeMayBeThatOfARectangle) {
+    const Rect r = {10, 10, 40, 30}, huge = {-32768, 0, 32767, 5};
+    GrowRecord grow = {};
+    const auto least = [&](const Rect* from) {
+        MinSizeFromRect(grow, from, 25, 25);
+        return std::pair{grow.minWidth, grow.minHeight};
+    };
+    EXPECT_EQ((std::pair<int16_t, int16_t>{25, 30}), least(&r));
+    EXPECT_EQ((std::pair<int16_t, int16_t>{25, 25}), least(nullptr));
+    EXPECT_EQ((std::pair<int16_t, int16_t>{25, 32767}), least(&huge));
+}
+
 TEST(GrowRecordTest, OneWithoutASizeBecomesAPixelWhenItKeepsItsAspect) {
     DebugCapture reports;
     GrowRecord grow = {};

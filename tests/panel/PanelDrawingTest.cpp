@@ -170,6 +170,16 @@ TEST_F(PanelDrawingTest, APaneShowsItsImageBehindAllItsObjects) {
     EXPECT_EQ(25, blue);
     EXPECT_EQ(25, red);
     EXPECT_EQ(50, black);
+
+    // Files may say anything of how large something is.
+    constexpr uint32_t kTiles = 2 << 15;
+    pane->paneFlags |= kTiles;
+    pane->bounds = part->bounds = {-32768, -32768, 32767, 32767};
+    oUpdate(control, 2);
+    WInvalRect(window, nullptr);
+    Pump();
+    EXPECT_EQ(kBlue, PixelAt(window, 5, 5) | PixelAt(window, 6, 5)) << "one of them is black";
+    EXPECT_NE(PixelAt(window, 5, 5), PixelAt(window, 6, 5));
     IRelease(std::exchange(pane->image, 0));
 }
 

@@ -96,6 +96,20 @@ TEST_F(SelectionFramesTest, DashesMoveAroundWhatIsSelected) {
     const std::string first = topEdge();
     EXPECT_EQ(8, std::count(first.begin(), first.end(), '-')) << first;
     EXPECT_TRUE(PumpUntil([&] { return topEdge() != first; }));
+
+    // Also when something is selected on another panel.
+    const std::unique_ptr<VirtualInstrument> other(CreateVI(kStandardVI, {}, nullptr));
+    Pane* const otherPane = MakePanel(*other);
+    auto* const otherObject = AddToPane<Framed>(otherPane, kFramedClass, {10, 10, 50, 50});
+    HeapExtension(otherPane->heap)->selection = NewObjList(otherPane->heap, 0);
+    ASSERT_TRUE(OpenFrontPanel(other.get(), true));
+    Pump();
+    EXPECT_EQ(0u, SetHeapSelection(otherPane->heap, otherObject));
+    DrawHeapSelectionFrames(otherPane->heap);
+    other->SetFPHeap(nullptr);
+    const std::string before = topEdge();
+    EXPECT_TRUE(PumpUntil([&] { return topEdge() != before; }));
+
     const std::string second = topEdge();
     EXPECT_EQ(8, std::count(second.begin(), second.end(), '-')) << second;
 
