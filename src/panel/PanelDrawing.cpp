@@ -388,7 +388,8 @@ uint32_t oDisplayVal(BasicObject* object, const void* old, const void* value, in
     }
     const uint32_t reply =
         isSeen ? ShowNewValue(object, window, old, value, form) : DisplayObjNow(object, old, value, form);
-    static LazyConfigValue_Bool32 flushes("flushAfterDisplay", 1, 1);
+    // The main loop sends what is drawn before it waits; sending each value on its own takes ten times as long.
+    static LazyConfigValue_Bool32 flushes("flushAfterDisplay", 0, 1);
     if (isSeen && flushes.Get()) DFlush();
     if (reply & kReplyFailed) DbgMsg(kDPrintf) << "!!! not enough memory for oDisplayVal to complete";
     return 0;
