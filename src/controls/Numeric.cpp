@@ -128,7 +128,7 @@ MgErr StdNumeric::EndLoadData(HeapLoad& load) {
         const TDImpPtr own = SingleNumberType(this), claimed = SingleNumberType(display);
         if (!own || !claimed || own.CmpTD(claimed, kCmpIgnoreTypedefs)) display->typeDesc = 0;
     });
-    if (!MayHaveRange()) return Dispose(0);
+    if (!MayHaveRange()) return StdNumeric::Dispose(0);  // only the range: a ring keeps its items
     return MakeRange();
 }
 MgErr StdNumeric::Dispose(int32_t) {

@@ -187,15 +187,16 @@ MgErr StdRing::CompleteCopy(BasicObject* source, int32_t mode) {
 }
 
 MgErr StdRing::SetRingItems(CPStrHandle texts, UHandle values) {
+    AutoDSHandle<> own;  // they may be those that it has
+    if (values) {
+        if (MgErr err = DSSetHandleFromBytes(own.Var(), *values, size_t(DSGetHandleSize(values)))) return err;
+    }
     MultiLabel* const text = ItemText();
     if (text && texts) {
         if (MgErr err = DSSetHandleFromBytes(reinterpret_cast<UHandle*>(&text->buf), *texts, size_t(CPStrSize(*texts))))
             return err;
     }
-    if (itemValues) DSDisposeHandle(std::exchange(itemValues, nullptr));
-    if (values) {
-        if (MgErr err = DSSetHandleFromBytes(&itemValues, *values, size_t(DSGetHandleSize(values)))) return err;
-    }
+    std::swap(*own.Var(), itemValues);
     return SyncRingItemCount();
 }
 uint32_t StdRing::RefreshItems() {
@@ -361,7 +362,8 @@ uint32_t StdRing::OpenMenu(int32_t part) {
     const ObjWatcher lives(this);
     const int32_t chosen = RingPopUp(this, SelectableCount(), RingValueIndex(value), part == kSecondaryTextPart);
     if (!lives || chosen < 0) return 0;
-    return chosen < RingItemCount() && chosen < SelectableCount() ? RingSelectItem(chosen) : EditOtherValue();
+    if (chosen < SelectableCount()) return RingSelectItem(chosen);
+    return objFlags & kTakesOtherValues ? EditOtherValue() : 0;  // a program may have taken the item away
 }
 
 static bool OpensMenu(int32_t partID) {

@@ -1,5 +1,6 @@
 // What programs can ask of rings and enumerations, and change in them: above all their items.
 #include <algorithm>
+#include <cmath>
 #include <cstring>
 #include <string>
 #include <vector>
@@ -130,8 +131,7 @@ uint32_t StdRing::StringsProperty(PropCall& call) {
     if (SingleNumberType(this).HasEnum() && vi && vi->GetExecState() > kVIIsIdle) return call.Fail(kEnumOfRunningVI);
     if (itemValues) AppendMissingTexts(SingleNumberType(this), itemValues, &texts);
     if (!texts.Count()) texts.Append("");
-    const AutoDSHandle<> values(std::exchange(itemValues, nullptr));
-    return UseItems(this, texts, values.Get(), call);
+    return UseItems(this, texts, itemValues, call);
 }
 
 // Items with the values 0, 1, 2 need none of their own.
@@ -149,6 +149,7 @@ static bool HasOneTwice(const TDImpPtr& type, UHandle values) {
         value = NumberAt(type, at);
         at += type.DataSize();
     }
+    if (std::erase_if(sorted, [](long double value) { return std::isnan(value); }) > 1) return true;  // without order
     std::sort(sorted.begin(), sorted.end());
     return std::adjacent_find(sorted.begin(), sorted.end()) != sorted.end();
 }

@@ -110,6 +110,7 @@ public:
 };
 
 ATime128 TimeFromSeconds(long double seconds) {
+    seconds = std::min(seconds, 0x1p62L);  // later than all times, and still a sum that fits
     const long double whole = std::floor(seconds);
     return {uint64_t((seconds - whole) * 0x1p64L), int64_t(whole)};
 }

@@ -1,5 +1,7 @@
 #include "controls/Ring.h"
 
+#include <cmath>
+
 #include "controls/NumberEditing.h"
 #include "heapobjs/MultiLabel.h"
 #include "heapobjs/PropCallHelper.h"
@@ -76,7 +78,7 @@ TEST_F(RingThreadTest, TheMenuAndTheKeysChooseAnItem) {
 
 TEST_F(RingThreadTest, ItsItemsAreLoaded) {
     std::unique_ptr<VirtualInstrument> saved;
-    const auto ringWith = [&](int32_t values) {  // two texts
+    const auto ringWith = [&](int32_t values, int32_t partID = 0) {  // two texts
         saved.reset(CreateVI(kStandardVI, {}, nullptr));
         SetPanelTypes(*saved, {GetInt32TDR()});
         ObjectHeap* const heap = NewObjHeap(kPanelHeap, kExtensionClass, 0);
@@ -85,6 +87,7 @@ TEST_F(RingThreadTest, ItsItemsAreLoaded) {
         out.Object(kRootObjectTag, kRingClass, 2).Int(SaveTag("typeDesc"), 1).Array(SaveTag("partsList"), 1);
         out.Object(kArrayElementTag, kMultiLabelClass, 3).Int(SaveTag("partID"), kRingTextPart);
         out.Value(SaveTag("buf"), "\3off\2on").Close(kArrayElementTag).Close(SaveTag("partsList"));
+        if (partID) out.Int(SaveTag("partID"), partID);
         out.Int(SaveTag("StdNumMin"), 5).Int(SaveTag("StdNumMax"), 9).Array(SaveTag("ringSparseValues"), values);
         for (int32_t i = 0; i < values; i++) out.Int(kArrayElementTag, 5 + 4 * i);
         out.Close(SaveTag("ringSparseValues")).Array(SaveTag("ringDisabledIndicies"), 2);
@@ -99,6 +102,9 @@ TEST_F(RingThreadTest, ItsItemsAreLoaded) {
     EXPECT_TRUE(ring->RingItemDisabled(1));
     EXPECT_EQ(9, *static_cast<const int32_t*>(ring->RingItemValue(1)));
     EXPECT_EQ(5, ring->GetRangeItem(StdNumeric::kMinimum).GetInt32());
+    StdRing* const display = ringWith(2, kValueDisplayPart);  // of another control, whose range holds
+    EXPECT_EQ(2, display->RingItemCount());
+    EXPECT_NE(nullptr, display->itemValues);
     EXPECT_EQ(nullptr, ringWith(3)->itemValues) << "there are as many as items, or none";
 }
 
@@ -127,6 +133,7 @@ TEST_F(RingThreadTest, ProgramsGiveItemsValuesOfTheirOwn) {
     EXPECT_EQ(0, write({0, 1, 2}));
     EXPECT_EQ(nullptr, ring->itemValues);
     EXPECT_EQ(1129, write({1, 1, 2}));
+    EXPECT_EQ(1129, write({NAN, 1, NAN}));
     EXPECT_EQ(0, write({0.1, 0.2, 0.3}));
     Set(ring, 0.2);
     EXPECT_EQ("b", Shown(ring));

@@ -4,6 +4,7 @@
 #include "controls/NumberEditing.h"
 #include "heapobjs/MultiLabel.h"
 #include "mdt/MeasurementData.h"
+#include "panel/IncDec.h"
 #include "panel/TextOnPanel.h"
 
 namespace {
@@ -63,6 +64,16 @@ TEST_F(TimeStampThreadTest, TheArrowKeysStepTheFieldWithTheCaret) {
     Key(XK_Left);
     TGetSelection(text->textRec, &start, &end);
     EXPECT_EQ(std::pair(14, 16), std::pair(start, end));
+}
+
+TEST_F(TimeStampThreadTest, AnIncrementBeyondAllTimesGetsSmaller) {
+    Set(2021, 1, 15, 12);
+    stamp->absTime_inc = 1e300;
+    ActionRecord record;
+    record.step.state = kStepUp;
+    record.step.end = -1;
+    EXPECT_FALSE(IncDecUpdateSNum(stamp, record) & kReplyFailed);
+    EXPECT_EQ("2022-01-15 12:00:00", Shown());
 }
 
 TEST_F(TimeStampThreadTest, ADateIsTyped) {
