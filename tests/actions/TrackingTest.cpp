@@ -97,7 +97,7 @@ TEST_F(TrackingThreadTest, AnActionThatThrowsLetsGoOfTheMouse) {
     struct Thrower final : DDO {
         uint32_t Doit(DoitStep, uint32_t, ActionRecord&) override { throw std::bad_alloc(); }
     };
-    constexpr int32_t kThrowerClass = 402;
+    constexpr int32_t kThrowerClass = 393;
     static HeapClassRegistration<Thrower> throwerClass(kThrowerClass, "Test Thrower", kDDOClass, "DDO ");
     auto* const thrower = AddToPane<Thrower>(MakePanel(program->vi), kThrowerClass, {10, 20, 30, 80});
     Open();
