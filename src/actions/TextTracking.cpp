@@ -65,7 +65,9 @@ static void PasteSelection(ObjectHeap* heap, DoitStep path, const ActionRecord& 
 void TrackTextSelection(ObjectHeap* heap, DoitStep path, ActionRecord& record) {
     if (!record.text.heap || !record.text.object || record.event.what != weMouseDown) return;
     const ObjWatcher root(HeapExtension(heap)->root), clicked(record.text.object);
-    const auto isThere = [&] { return root && clicked; };  // programs and handlers may close the panel meanwhile
+    const WindHandle window = HeapGetWindow(heap);
+    // Programs and handlers may close the panel meanwhile, whose objects can stay loaded.
+    const auto isThere = [&] { return root && clicked && HeapGetWindow(heap) == window; };
     uint32_t reply = 0;
     const auto tell = [&] {
         reply = HeapDoitEx(heap, path, kEventAction, record);
@@ -74,8 +76,7 @@ void TrackTextSelection(ObjectHeap* heap, DoitStep path, ActionRecord& record) {
     if (!record.text.record) return tell();
 
     if (HeapExtension(record.text.heap)->keyFocus != record.text.object) FinishKeyFocusEdit(record.text.heap);
-    const WindHandle window = isThere() ? HeapGetWindow(heap) : nullptr;
-    Label* const label = window ? LabelWithText(record.text.object, record.text.record) : nullptr;
+    Label* const label = window && isThere() ? LabelWithText(record.text.object, record.text.record) : nullptr;
     if (!label || WTrackingWindow()) return;
     const VirtualInstrument* const vi = HeapGetVI(heap);
     if (vi && vi->flags3 & vi3InTransaction) return ClickLater(heap, record.event);
@@ -116,6 +117,5 @@ void TrackTextSelection(ObjectHeap* heap, DoitStep path, ActionRecord& record) {
         PasteSelection(heap, path, record);
     else
         GiveSelectionToOthers(record);
-    if (!root) return;
-    WUpdate(window);
+    if (isThere()) WUpdate(window);
 }

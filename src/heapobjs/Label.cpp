@@ -181,7 +181,8 @@ static MgErr ReplaceText(TextRecord* text, const LStr& now) {
     TSetSelection(text, same, old.cnt);
     TInsert(text, now.str + same, now.cnt - same);
     TSetSelection(text, start, end);
-    return (*TGetText(text))->cnt == now.cnt ? kErrNone : MgErr{kErrNoMemory};
+    // Inserting drops a byte order mark, which in the middle of a value belongs to it.
+    return (*TGetText(text))->cnt == now.cnt ? MgErr{kErrNone} : TSetText(text, now.str, now.cnt);
 }
 
 bool Label::ShowText(const LStr& text) {

@@ -47,7 +47,9 @@ LinkInText FindLink(std::string_view text, int32_t from) {
         link.start = int32_t(start);
         link.end = int32_t(end);
         if (!link.wholeEnd) link.wholeEnd = link.end;
-        if (end - start >= kShortest && link.wholeEnd > from) return link;
+        if (end - start < kShortest) continue;
+        if (link.wholeEnd > from) return link;
+        colon = size_t(link.wholeEnd) - 1;  // an address within it isn't another link
     }
     return {};
 }

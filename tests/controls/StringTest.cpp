@@ -8,6 +8,7 @@
 #include "heapobjs/Annex.h"
 #include "heapobjs/PropCallHelper.h"
 #include "panel/KeyFocus.h"
+#include "panel/PanelOpening.h"
 #include "panel/PanelState.h"
 #include "panel/TextOnPanel.h"
 #include "windows/Input.h"
@@ -27,6 +28,18 @@ public:
     }
 };
 const HeapClassRegistration<Leaver> gLeaverClass(kLeaverClass, "Leaver", kDDOClass, "DDO ");
+
+// Closes its panel, which stays loaded, when the mouse has pressed its text.
+constexpr int32_t kCloserClass = 406;
+class Closer final : public StdString {
+public:
+    uint32_t Doit(DoitStep at, uint32_t action, ActionRecord& record) override {
+        const uint32_t reply = StdString::Doit(at, action, record);
+        if (record.event.what == weMouseDown) ClosePanel(heap);
+        return reply;
+    }
+};
+const HeapClassRegistration<Closer> gCloserClass(kCloserClass, "Closer", kDDOClass, "DDO ");
 
 class StringThreadTest : public TextOnPanelTest {
 protected:
@@ -223,6 +236,25 @@ TEST_F(StringThreadTest, ThePanelMayCloseWhenAnotherControlLosesTheKeys) {
     gOnLeave = [this] { vi.reset(); };
     ClickAt(20, 15);
     EXPECT_EQ(nullptr, vi.get());
+}
+TEST_F(StringThreadTest, ThePanelMayCloseWhileItsTextIsPressed) {
+    constexpr Rect kPlace = {5, 160, 45, 250};
+    auto* const closer = AddControl<Closer>(panel, kCloserClass, GetStringTDR(), kPlace);
+    AddText(closer, kTextPart, kPlace);
+    ClickAt(170, 15);
+    EXPECT_EQ(nullptr, HeapGetWindow(panel->heap));
+}
+TEST_F(StringThreadTest, ALongTextKeepsAllBytesThatFollowWhatStays) {
+    const std::string same(5000, 'a');
+    const LongText before(same + "b"), now(same +
+                                           "\xFF\xFE"
+                                           "cd");
+    EXPECT_TRUE(texts[0]->ShowText(**before));
+    EXPECT_TRUE(texts[0]->ShowText(**now));
+    EXPECT_EQ(same +
+                  "\xFF\xFE"
+                  "cd",
+              Shown());
 }
 // It is there till the end: the engine's end takes it away.
 TEST_F(StringThreadTest, ATipShowsWhatIsCutOff) {

@@ -25,6 +25,8 @@ TEST(LabelLinksTest, FindsAddressesWithoutWhatFollowsThem) {
     }
     const std::string_view two = "http://a.org http://b.org";
     EXPECT_EQ(13, FindLink(two, FindLink(two, 0).wholeEnd).start);
+    const std::string_view nested = "http://a.org<x http://b.org>c<d>";
+    EXPECT_FALSE(FindLink(nested, FindLink(nested, 0).wholeEnd));
 }
 
 }  // namespace
