@@ -2,6 +2,7 @@
 
 #include <unistd.h>
 
+#include <atomic>
 #include <mutex>
 #include <new>
 
@@ -14,11 +15,17 @@ struct CQXClient {
 
 static std::mutex gMutex;  // guards the count, and the engine's start and end
 static int32_t gClientCount;
-static pid_t gProcess;  // that started the engine. A forked child has its memory, but none of its threads
+static std::atomic<pid_t> gProcess;  // that runs the engine, or 0
+
+// It has the engine's memory, but none of its threads; whoever held the mutex then never lets go of it here.
+static bool IsForkedChild() {
+    const pid_t process = gProcess;
+    return process && process != getpid();
+}
 
 static MgErr AddClient(const char* prefPath) {
+    if (IsForkedChild()) return kErrNotSupported;
     std::lock_guard hold(gMutex);
-    if (gClientCount && gProcess != getpid()) return kErrNotSupported;
     if (gClientCount == 0) {
         if (MgErr err = StartEngineCore(0, nullptr, prefPath)) return err;
         gProcess = getpid();
@@ -28,8 +35,11 @@ static MgErr AddClient(const char* prefPath) {
 }
 
 static void RemoveClient() {
+    if (IsForkedChild()) return;
     std::lock_guard hold(gMutex);
-    if (gClientCount > 0 && --gClientCount == 0 && gProcess == getpid()) StopEngineCore();
+    if (gClientCount <= 0 || --gClientCount) return;
+    StopEngineCore();
+    gProcess = 0;
 }
 
 static MgErr MakeClient(QXClientRef* client, uint32_t kindAndOptions) {

@@ -1,6 +1,7 @@
 #include "execsys/CodeProcs.h"
 
 #include <algorithm>
+#include <array>
 #include <cstdlib>
 #include <iterator>
 #include <utility>
@@ -110,19 +111,22 @@ uint32_t CodeInfoItem(const DSTM& types) {
     return types.SecondCount() < 2 ? 1 : DSTM::kSecondTable | 1;
 }
 
-// What the compiler says of the program stands in tables that the engine checks once and then fills in.
+// What the compiler says of the program stands in tables that the engine checks once and then fills in. The last one
+// has what it calls.
+std::array<uint32_t, 6> CodeTables(const DSHeader* program, const uint32_t* info) {
+    constexpr uint32_t kListCounts[] = {18, 21, 23, 25, 28, 32}, kCalls = 34, kCallsItem = 36;
+    const bool hasLists =
+        std::any_of(std::begin(kListCounts), std::end(kListCounts), [&](uint32_t i) { return info[i]; });
+    const auto item = [info](bool isUsed, uint32_t word) { return isUsed ? info[word] : DSTM::kNoValue; };
+    return {CodeInfoItem(*program->typeMap), item(info[kControls], kControlTableItem),
+            item(info[kClumps], kClumpItem), item(static_cast<int32_t>(info[kParameterTable]) > 0, kParameterTableItem),
+            item(hasLists, kListsItem),      item(info[kCalls], kCallsItem)};
+}
 bool TablesAreApart(const DSHeader* program, const uint32_t* info) {
-    constexpr uint32_t kCalls = 34, kCallsItem = 36;
-    const uint32_t items[] = {
-        CodeInfoItem(*program->typeMap),
-        info[kControls] ? info[kControlTableItem] : DSTM::kNoValue,
-        info[kClumps] ? info[kClumpItem] : DSTM::kNoValue,
-        static_cast<int32_t>(info[kParameterTable]) > 0 ? info[kParameterTableItem] : DSTM::kNoValue,
-        info[kListsItem] ? info[kListsItem] : DSTM::kNoValue,
-        info[kCalls] ? info[kCallsItem] : DSTM::kNoValue};
-    for (const uint32_t& item : items)
-        if (item != DSTM::kNoValue && std::count(&item, std::end(items), item) > 1) return false;
-    return true;
+    const auto tables = CodeTables(program, info);
+    return std::all_of(tables.begin(), tables.end(), [&](uint32_t item) {
+        return item == DSTM::kNoValue || std::count(tables.begin(), tables.end(), item) == 1;
+    });
 }
 
 bool NeedsPanelService(const DSHeader* program) {
@@ -149,12 +153,11 @@ uint8_t RunCategory(const DSHeader* program) {
     return isSubroutine ? 1 : 3;
 }
 
-bool IsCodeTable(const DSHeader* program, uint32_t index) {
+bool IsCodeTable(const DSHeader* program, uint32_t index, bool withCalls) {
     const uint32_t* const info = GetDSCodeInfo(program);
-    if (!info) return false;
-    return !index || index == CodeInfoItem(*program->typeMap) ||
-           (info[kControls] && index == info[kControlTableItem]) || (info[kClumps] && index == info[kClumpItem]) ||
-           index == info[kParameterTableItem] || index == info[kListsItem];
+    if (!info || index == DSTM::kNoValue) return false;
+    const auto tables = CodeTables(program, info);
+    return !index || std::find(tables.begin(), tables.end() - !withCalls, index) != tables.end() - !withCalls;
 }
 
 uint32_t* GetDSCodeInfo(const DSHeader* program) {

@@ -26,7 +26,8 @@ F* CodeOperationOf(const DSHeader* program, CodeOperation operation) {  // null:
 constexpr uint32_t kDSCodeInfoWords = 51;
 // What the compiler says of the data space, in numbers of 32 bits; null when it says nothing.
 uint32_t* GetDSCodeInfo(const DSHeader* program);
-bool IsCodeTable(const DSHeader* program, uint32_t index);  // whether the value tells about the program itself
+// Whether the value tells about the program itself; what it calls is written there while it is linked.
+bool IsCodeTable(const DSHeader* program, uint32_t index, bool withCalls);
 // Where an item of the type map lies; 0 for one that is missing or has less room.
 uint32_t DSItemOffset(const DSHeader* program, uint32_t index, uint64_t size);
 

@@ -86,7 +86,7 @@ void DataSpace::ForEach(uint32_t first, uint32_t without, Visit visit) const {
 bool DataSpace::HasPlainPlace(uint32_t offset, uint32_t size) const {
     const DSTM* const types = Header()->typeMap;
     const uint32_t index = types && Holds(offset, size) ? types->IndexAt(offset) : DSTM::kNoValue;
-    if (index == DSTM::kNoValue || IsCodeTable(Header(), index)) return false;
+    if (index == DSTM::kNoValue || IsCodeTable(Header(), index, false)) return false;
     const DSTMEntry& entry = types->Get(index);
     return size <= entry.type.DataSize() - (offset - entry.offset) && !entry.type.ShapeCode() &&
            !IsTransferBuffer(entry.type);

@@ -40,7 +40,7 @@ bool Derive(DSHeader* program, FPDCOInfo* control) {
     DSTM* const types = program->typeMap;
     if (!HasType(*types, control->bufItem) || control->bufItem & DSTM::kSecondTable) return false;
     for (const uint32_t item : {control->bufItem, control->dataItem, control->secondItem})
-        if (IsCodeTable(program, item)) return false;
+        if (IsCodeTable(program, item, true)) return false;
     for (const uint32_t item : {control->dataItem, control->secondItem})
         if (HasType(*types, item) && (item & DSTM::kSecondTable || !program->dataSpace->Value(item))) return false;
     const TDImpPtr& cluster = types->Get(control->bufItem).type;

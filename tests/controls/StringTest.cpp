@@ -30,7 +30,7 @@ public:
 const HeapClassRegistration<Leaver> gLeaverClass(kLeaverClass, "Leaver", kDDOClass, "DDO ");
 
 // Closes its panel, which stays loaded, when the mouse has pressed its text.
-constexpr int32_t kCloserClass = 406;
+constexpr int32_t kCloserClass = 392;
 class Closer final : public StdString {
 public:
     uint32_t Doit(DoitStep at, uint32_t action, ActionRecord& record) override {
