@@ -35,6 +35,13 @@ bool ServesAs(const TDImpPtr& type, const TDImpPtr& buffered) {
     return type.CmpTD(buffered, kCmpLengthsMayDiffer) <= kTDServes && HasSameLayout(type, buffered);
 }
 
+// The cell of a terminal: the value, and an address that the engine writes.
+bool IsCellOf(const TDImpPtr& type, const TDImpPtr& cell) {
+    if (!cell.IsCluster() || cell.NumElts() != 2) return ServesAs(type, cell);
+    const TDImpPtr& address = GetEltTDR(cell, 1);
+    return ServesAs(type, GetEltTDR(cell, 0)) && !address.ShapeCode() && address.DataSize() == sizeof(void*);
+}
+
 // False for one whose buffer is not in the data space.
 bool Derive(DSHeader* program, FPDCOInfo* control) {
     DSTM* const types = program->typeMap;
@@ -55,6 +62,7 @@ bool Derive(DSHeader* program, FPDCOInfo* control) {
     control->secondOffset = HasType(*types, control->secondItem) ? types->Offset(control->secondItem) : 0;
     const TDImpPtr& type = DCOValueType(program, *control);
     if (!ServesAs(type, value)) return false;
+    if (control->secondOffset && !IsCellOf(type, types->Get(control->secondItem).type)) return false;
     control->arrHdrSize = type.IsArray() ? static_cast<uint8_t>(static_cast<TDArrayImp*>(type.Get())->HeaderSize())
                           : type.IsStringBase() || type.IsTag() ? 4
                                                                 : 0;
