@@ -71,7 +71,6 @@ static HeapClassRegistration<Part> gParts[] = {
     {242, "GraphSplitBar", 201, "GNRC"},
 };
 static HeapClassRegistration<Grouper> gGroupers[] = {
-    {143, "Scale", 172, "DDO "},
     {210, "Grid Part", 172, "DDO "},
     {285, "Splitter Bar", 172, "DDO "},
 };

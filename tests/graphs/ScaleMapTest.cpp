@@ -8,6 +8,7 @@
 #include <vector>
 
 #include "qxrt/Numerics.h"
+#include "qxrt/Time.h"
 
 constexpr double kNaN = std::numeric_limits<double>::quiet_NaN();
 
