@@ -62,7 +62,7 @@ public:
     const TableCells& Cells() const { return const_cast<BaseTable*>(this)->Cells(); }
     Grid* GetGrid() const;  // null for a damaged one
     bool HasHeader(bool ofRows) const { return objFlags & (ofRows ? kShowsRowHeaders : kShowsColumnHeaders); }
-    GridAxis Axis(bool rows) const { return Cells().looks.Axis(rows, HasHeader(!rows)); }
+    virtual GridAxis Axis(bool rows) const { return Cells().looks.Axis(rows, HasHeader(!rows)); }
     CellIndex ToGrid(CellIndex cell) const { return {cell.row + HasHeader(false), cell.col + HasHeader(true)}; }
     CellIndex FromGrid(CellIndex cell) const { return {cell.row - HasHeader(false), cell.col - HasHeader(true)}; }
 

@@ -44,6 +44,12 @@ GridAxis::GridAxis(const std::vector<CellLook>& looks, bool rows, bool hasHeader
     }
     m_exceptions.resize(kept);
 }
+GridAxis GridAxis::WithSize(int32_t size) const {
+    GridAxis out = *this;
+    out.m_usual = Clamped(size);
+    out.m_exceptions.clear();
+    return out;
+}
 int64_t GridAxis::StartOfData(int32_t index) const {
     const auto next = std::lower_bound(m_exceptions.begin(), m_exceptions.end(), index,
                                        [](const Exception& one, int32_t i) { return one.index < i; });

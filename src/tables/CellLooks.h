@@ -32,6 +32,7 @@ struct CellLook {
 class GridAxis {
 public:
     GridAxis(const std::vector<CellLook>& looks, bool rows, bool hasHeader);
+    GridAxis WithSize(int32_t size) const;  // of all but the header
     int32_t Size(int32_t index) const;
     int64_t Start(int32_t index) const;              // from the first one
     int32_t IndexAt(int64_t offset) const;           // the first for what lies before it
