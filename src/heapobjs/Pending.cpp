@@ -47,7 +47,6 @@ static HeapClassRegistration<DDO> gDDOs[] = {
     {200, "Tab Array", 77, "DDO "},
     {207, "SubPanelControl", 77, "DDO "},
     {226, "Digital Table", 233, "DDO "},
-    {231, "Tree Control", 234, "DDO "},
     {233, "Base Table Control", 77, "DDO "},
     {234, "Base Listbox Control", 233, "DDO "},
     {238, "Plug-in Control", 77, "DDO "},

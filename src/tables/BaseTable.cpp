@@ -307,19 +307,21 @@ void BaseTable::FitRow(int32_t row) {
     int32_t height = 0;
     const auto raise = [&](CellIndex cell, const std::string& text) {
         const auto* const bytes = reinterpret_cast<const uint8_t*>(text.data());
-        height = std::max(height, MeasureCellText(bytes, int32_t(text.size()), looks.At(cell).font).v + margin);
+        height =
+            std::max(height, MeasureCellText(bytes, int32_t(text.size()), looks.At(ItemOfCell(cell)).font).v + margin);
     };
+    const int32_t item = ItemOfCell({row, 0}).row;
     for (const CellLook& look : looks.List())
-        if (look.attributes & kCellFont && (look.cells.row == row || look.cells.row == kEveryIndex))
+        if (look.attributes & kCellFont && (look.cells.row == item || look.cells.row == kEveryIndex))
             raise({row, look.cells.col}, {});
     const int32_t count = row == kHeaderIndex ? int32_t(Cells().columnHeaders.size()) : DataSize(false);
     for (int32_t col = kHeaderIndex; col < count; col++) {
         const std::string text = CellText({row, col});
         if (HasLineEnd(reinterpret_cast<const uint8_t*>(text.data()), int32_t(text.size()))) raise({row, col}, text);
     }
-    if (height == looks.At({row, kEveryIndex}).height) return;
+    if (height == looks.At({item, kEveryIndex}).height) return;
     CellLook look;
-    look.cells = {row, kEveryIndex};
+    look.cells = {item, kEveryIndex};
     look.attributes = kCellHeight;
     look.height = height;
     SetCellLook(look);

@@ -66,7 +66,11 @@ public:
     CellIndex ToGrid(CellIndex cell) const { return {cell.row + HasHeader(false), cell.col + HasHeader(true)}; }
     CellIndex FromGrid(CellIndex cell) const { return {cell.row - HasHeader(false), cell.col - HasHeader(true)}; }
 
-    virtual int32_t DataSize(bool rows) const = 0;  // how many the value has
+    // Looks and the active cell stay with what is in a row, which in trees can be another one later.
+    virtual CellIndex ItemOfCell(CellIndex cell) const { return cell; }
+    virtual CellIndex CellOfItem(CellIndex item) const { return item; }
+
+    virtual int32_t DataSize(bool rows) const = 0;  // how many can be seen by scrolling
     virtual std::string CellText(CellIndex) const { return {}; }
     virtual uint32_t StoreCellText(CellIndex, const std::string&) { return 0; }  // ObjReply: what has changed
 

@@ -161,7 +161,7 @@ uint32_t BaseTable::TrackCells(ActionRecord& record) {
         gDivider.cell = FromGrid(gDivider.cell);
         if (!IsOnLine(zone)) return 0;
         gDivider.isOfRow = zone == kOnBottomLine;
-        const CellLook look = Cells().looks.At(gDivider.isOfRow ? CellIndex{gDivider.cell.row, kEveryIndex}
+        const CellLook look = Cells().looks.At(gDivider.isOfRow ? ItemOfCell({gDivider.cell.row, kEveryIndex})
                                                                 : CellIndex{kEveryIndex, gDivider.cell.col});
         gDivider.offset = gDivider.isOfRow ? record.where.v - look.height : record.where.h - look.width;
         SetHeapDocMod(heap, kSizesChanged);
@@ -170,7 +170,7 @@ uint32_t BaseTable::TrackCells(ActionRecord& record) {
     const bool ofAll = record.event.input.modifiers & kShiftModifier;
     CellLook look;
     if (gDivider.isOfRow) {
-        look.cells.row = ofAll ? kEveryIndex : gDivider.cell.row;
+        look.cells.row = ofAll ? kEveryIndex : ItemOfCell(gDivider.cell).row;
         look.attributes = kCellHeight;
         look.height = record.where.v - gDivider.offset;
     } else {

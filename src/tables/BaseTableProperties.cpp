@@ -223,7 +223,7 @@ uint32_t BaseTable::Property(PropCall& call) {
         case kCellPlace: {
             const Grid* const grid = GetGrid();
             Rect bounds = {};
-            if (grid) grid->PlaceOf(ToGrid(activeCell), &bounds);
+            if (grid) grid->PlaceOf(ToGrid(CellOfItem(activeCell)), &bounds);
             return GivePlace(call, part, bounds);
         }
         default:
@@ -321,7 +321,7 @@ uint32_t BaseTable::CellProperty(int32_t what, int32_t part, PropCall& call) {
                 look.textColor = change.color;
                 reply |= store(kCellTextColor);
             }
-            FitRow(cell.row);
+            FitRow(CellOfItem(cell).row);
             oUpdate(this, 0);
             return reply;
         }

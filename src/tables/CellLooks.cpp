@@ -266,6 +266,12 @@ void CellLooks::Move(CellIndex at, int32_t rows, int32_t cols) {
     });
 }
 
+void CellLooks::Reorder(int32_t firstRow, const std::vector<int32_t>& places) {
+    for (CellLook& look : m_list)
+        if (look.cells.row >= firstRow && size_t(look.cells.row - firstRow) < places.size())
+            look.cells.row = places[size_t(look.cells.row - firstRow)];
+}
+
 // As it is saved.
 
 namespace {

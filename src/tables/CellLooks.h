@@ -63,6 +63,7 @@ public:
     void SetFont(CellIndex cells, const FontChange& change);
     // Rows or columns come before a cell, or go, from that one on: what is stored for the others moves.
     void Move(CellIndex at, int32_t rows, int32_t cols);
+    void Reorder(int32_t firstRow, const std::vector<int32_t>& places);  // where each row from there on is now
 
     GridAxis Axis(bool rows, bool hasHeader) const { return {m_list, rows, hasHeader}; }
     const std::vector<CellLook>& List() const { return m_list; }

@@ -305,17 +305,18 @@ int32_t BaseListbox::SymbolImage(int32_t symbol) const {
 }
 uint32_t BaseListbox::SetSymbol(CellIndex cell, int32_t symbol) {
     uint32_t reply = kReplyLookChanged;
+    const int32_t item = ItemOfCell(cell).row;
     CellLook look;
     look.attributes = kCellGlyph;
-    look.cells = {cell.row, kEveryIndex};
+    look.cells = {item, kEveryIndex};
     if (symbol == kSeparator) {
         std::vector<int32_t> rows = SelectedRows();
         if (std::erase(rows, cell.row)) reply |= StoreSelection(rows);
     } else if (SymbolOf(cell) != kSeparator) {
-        look.cells = {cell.row, tableFlags & kSymbolsInColumns ? cell.col : 0};
+        look.cells = {item, tableFlags & kSymbolsInColumns ? cell.col : 0};
     } else {
         SetCellLook(look);  // it was a line over the whole row
-        look.cells = {cell.row, tableFlags & kSymbolsInColumns ? cell.col : 0};
+        look.cells = {item, tableFlags & kSymbolsInColumns ? cell.col : 0};
     }
     look.glyph = symbol;
     SetCellLook(look);
@@ -392,7 +393,7 @@ void ListboxCell::Draw() const {
 
 void BaseListbox::FillCell(ListboxCell& cell, CellIndex index, CellState state) const {
     constexpr int32_t kIndentPixels = 10;
-    const CellLook look = Cells().looks.At(index);
+    const CellLook look = Cells().looks.At(ItemOfCell(index));
     const bool isData = index.row >= 0 && index.col >= 0;
     cell.font = look.font;
     cell.textMode = look.textMode | 0x2;

@@ -76,7 +76,7 @@ public:
     virtual int32_t ItemCount() const = 0;
     virtual const std::string* ItemText(int32_t row) const = 0;  // of its first column; null when it has none
     virtual bool IsSelectable(int32_t row) const = 0;
-    virtual int32_t SymbolOf(CellIndex cell) const { return Cells().looks.At(cell).glyph; }
+    int32_t SymbolOf(CellIndex cell) const { return Cells().looks.At(ItemOfCell(cell)).glyph; }
 
     // The selection: rows in their order. The answers are those of ObjReply.
     virtual std::vector<int32_t> SelectedRows() const = 0;

@@ -43,6 +43,14 @@ void ItemTexts::RemoveRows(int32_t at, int32_t count) {
     m_rows -= count;
 }
 
+void ItemTexts::Reorder(int32_t first, const std::vector<int32_t>& order) {
+    std::vector<std::string> moved;
+    moved.reserve(order.size() * size_t(m_columns));
+    for (const int32_t row : order)
+        for (int32_t column = 0; column < m_columns; column++) moved.push_back(std::move(At(row, column)));
+    std::move(moved.begin(), moved.end(), m_texts.begin() + long(Index(first, 0)));
+}
+
 // Behind the handle stand the sizes of the dimensions, and from the next multiple of 8 on the strings.
 MgErr ItemTexts::Take(const QXDataPtr& array) {
     const TDRead<TDArrayImp> type(array.type);

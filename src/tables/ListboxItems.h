@@ -22,6 +22,7 @@ public:
     void Resize(int32_t rows, int32_t columns);  // what is in both stays
     void InsertRows(int32_t at, int32_t count);  // empty ones
     void RemoveRows(int32_t at, int32_t count);
+    void Reorder(int32_t first, const std::vector<int32_t>& order);  // from there on: which row comes next
 
     // An array of strings with one dimension or two.
     MgErr Take(const QXDataPtr& array);

@@ -1,10 +1,6 @@
 #include "tables/Listbox.h"
 
-#include "events/PanelEvents.h"
-#include "panel/TextOnPanel.h"
-#include "tables/Grid.h"
-#include "tdcore/QXDataPtr.h"
-#include "tdcore/TDArray.h"
+#include "tables/TableOnPanel.h"
 
 namespace {
 
@@ -16,17 +12,7 @@ protected:
         const Rect outer = {10, 10, 90, 130};
         const TDImpPtr type = several ? MakeArrayTD(1, GetInt32TDR()) : GetInt32TDR();
         listbox = AddControl<Listbox>(panel, kListboxControlClass, type, outer);
-        AddPart<Cosmetic>(listbox, kCosmeticClass, kInnerFramePart, {78, 118, 90, 130});
-        AddPart<Cosmetic>(listbox, kCosmeticClass, kVerticalBarPart, {10, 118, 90, 130});
-        AddPart<Cosmetic>(listbox, kCosmeticClass, kHorizontalBarPart, {78, 10, 90, 118})->objFlags = kObjHidden;
-        auto* const grid = AddPart<Grid>(listbox, kGridClass, kGridPart, {10, 10, 90, 118});
-        AddPart<Cosmetic>(grid, kCosmeticClass, kContentPart, {10, 10, 90, 118});
-        AddPart<Cosmetic>(listbox, kCosmeticClass, kFramePart, outer);
-        auto* const label = static_cast<Label*>(NewObject(listbox->heap, 0, kLabelClass));
-        label->owner = grid;
-        label->objFlags = kObjHidden;
-        label->textRec = TNew(&outer, kOneLine | kEditable, nullptr, 0, gStandardFonts.application, 0, 0xFFFFFF);
-        grid->label = label;
+        AddTableParts(listbox, outer, false);
         listbox->tableFlags = BaseTable::kNoRowLines | BaseTable::kNoColumnLines;
         listbox->listboxFlags = several ? uint32_t{BaseListbox::kSeveral} : 0;
         listbox->selectionColor = 0x3060C0;

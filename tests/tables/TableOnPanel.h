@@ -6,6 +6,28 @@
 #include "tdcore/QXDataPtr.h"
 #include "tdcore/TDArray.h"
 
+// A frame with a grid in it, an upright scroll bar, and one along the bottom, which may be hidden.
+inline Grid* AddTableParts(BaseTable* table, Rect outer, bool hasLevelBar) {
+    constexpr int16_t kBar = 12;
+    const int16_t bottom = int16_t(outer.bottom - kBar), right = int16_t(outer.right - kBar);
+    AddPart<Cosmetic>(table, kCosmeticClass, kInnerFramePart, {bottom, right, outer.bottom, outer.right});
+    const int16_t end = hasLevelBar ? bottom : outer.bottom;
+    AddPart<Cosmetic>(table, kCosmeticClass, kVerticalBarPart, {outer.top, right, end, outer.right});
+    const Rect level = {bottom, outer.left, outer.bottom, right};
+    Cosmetic* const bar = AddPart<Cosmetic>(table, kCosmeticClass, kHorizontalBarPart, level);
+    if (!hasLevelBar) bar->objFlags |= kObjHidden;
+    const Rect cells = {outer.top, outer.left, end, right};
+    Grid* const grid = AddPart<Grid>(table, kGridClass, kGridPart, cells);
+    AddPart<Cosmetic>(grid, kCosmeticClass, kContentPart, cells);
+    AddPart<Cosmetic>(table, kCosmeticClass, kFramePart, outer);
+    auto* const label = static_cast<Label*>(NewObject(table->heap, 0, kLabelClass));
+    label->owner = grid;
+    label->objFlags = kObjHidden;
+    label->textRec = TNew(&outer, kOneLine | kEditable, nullptr, 0, gStandardFonts.application, 0, 0xFFFFFF);
+    grid->label = label;
+    return grid;
+}
+
 class TableOnPanelTest : public TextOnPanelTest {
 protected:
     static constexpr int kRowHeight = 20, kColumnWidth = 50;
@@ -15,17 +37,7 @@ protected:
         const Rect outer = {10, 10, 90, 190}, inner = {12, 12, 88, 188};
         const TDImpPtr type = MakeArrayTD(2, GetStringTDR());
         table = AddControl<TableControl>(panel, kTableControlClass, type, outer);
-        AddPart<Cosmetic>(table, kCosmeticClass, kInnerFramePart, {76, 176, 88, 188});
-        AddPart<Cosmetic>(table, kCosmeticClass, kVerticalBarPart, {12, 176, 76, 188});
-        AddPart<Cosmetic>(table, kCosmeticClass, kHorizontalBarPart, {76, 12, 88, 176});
-        grid = AddPart<Grid>(table, kGridClass, kGridPart, {12, 12, 76, 176});
-        AddPart<Cosmetic>(grid, kCosmeticClass, kContentPart, {12, 12, 76, 176});
-        AddPart<Cosmetic>(table, kCosmeticClass, kFramePart, inner)->howGrow = 0;
-        auto* const label = static_cast<Label*>(NewObject(table->heap, 0, kLabelClass));
-        label->owner = grid;
-        label->objFlags = kObjHidden;
-        label->textRec = TNew(&inner, kOneLine | kEditable, nullptr, 0, gStandardFonts.application, 0, 0xFFFFFF);
-        grid->label = label;
+        grid = AddTableParts(table, inner, true);
         table->borderColor = 0x808080;
         CellLook look;
         look.attributes = kCellWidth | kCellHeight;
