@@ -27,9 +27,7 @@ T* ItemAt(GraphList<T> list, int64_t index) {  // null where there is none
 
 constexpr uint32_t kNoPlotColor = 0x1000000;
 
-struct MappedPoint {  // pixels of the panel; a value without a place has the gapMarker of ScaleMap.h
-    int32_t y, x;
-};
+using MappedPoint = Point32;  // pixels of the panel; a value without a place has the gapMarker of ScaleMap.h
 
 struct PlotData {
     enum Flags : uint8_t { kSmooth = 0x1, kHidden = 0x2 };

@@ -4,10 +4,12 @@
 
 #include "tdcore/TDContainer.h"
 #include "typedesc/TDTable.h"
+#include "typedesc/Table.h"
 
 namespace {
 
 TEST(GraphTest, ItsRecordsLieWhereTheirTypesSay) {
+    const OpenTable types;
     const TDImpPtr& graph = LazyInitTDRTableEntry(452);
     const size_t graphOffsets[] = {offsetof(GraphPrivateData, plots),        offsetof(GraphPrivateData, activePlot),
                                    offsetof(GraphPrivateData, activeCursor), offsetof(GraphPrivateData, cursors),
@@ -34,6 +36,7 @@ TEST(GraphTest, ItsRecordsLieWhereTheirTypesSay) {
 
 // A copy has records of its own.
 TEST(GraphTest, ACopyHasItsOwnPlots) {
+    const OpenTable types;
     ObjectHeap* const heap = NewObjHeap(kPrintHeap, 0, 0);
     auto* const graph = static_cast<StdGraph*>(NewObject(heap, 0, kGraphClass));
     ASSERT_EQ(0, EnsureGraphData(graph));
