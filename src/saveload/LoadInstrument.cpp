@@ -15,6 +15,7 @@
 #include "mgcore/MemoryManager.h"
 #include "mgcore/QXExcept.h"
 #include "mgcore/ResourceManager.h"
+#include "mgcore/StackLeft.h"
 #include "mgcore/ZUncompress.h"
 #include "qxrt/Resources.h"
 #include "saveload/Above.h"
@@ -32,6 +33,7 @@
 
 namespace {
 
+constexpr MgErr kErrKindNotSupported = 1553;
 constexpr uint64_t kDebugCode = 0x40000000, kNeedsCompile = 0x2000;
 constexpr VIFlags7 kLoadedWithoutSubVIs = MakeVIFlags7(0x2000000);
 
@@ -88,20 +90,76 @@ public:
     Loader& operator=(const Loader&) = delete;
 
     void Load(const LinkIdentity& identity) {
+        Prepare(identity);
+        if (m_isLinked) {
+            ReadDataSpaceLinks(MakeDataSpaceLinkObj());
+            ReadLinks(MakeLinkObj());
+        }
+        InitProgram();
+        EnterContext();
+        MakeClones();
+    }
+    VirtualInstrument* Get() const { return m_vi; }
+    VirtualInstrument* Take() { return std::exchange(m_vi, nullptr); }
+    uint32_t SavedVersion() const { return m_savedVersion; }
+
+    // ---- The steps
+    void Prepare(const LinkIdentity& identity) {
         RefuseOf(identity);
         CreateVI(identity);
         ApplyLoadFlags();
         SettleFlags();
         LoadTypes();
         LoadOfKind();
-        if (!(m_load.flags & (kLoadWithoutLinks | kLoadWithoutSubVIs | kLoadWithoutCode))) {
-            LoadProgram();
-            LoadLinks();
-        }
-        Finish();
+        m_isLinked = !(m_load.flags & (kLoadWithoutLinks | kLoadWithoutSubVIs | kLoadWithoutCode));
+        if (m_isLinked) LoadProgram();
     }
-    VirtualInstrument* Take() { return std::exchange(m_vi, nullptr); }
-    uint32_t SavedVersion() const { return m_savedVersion; }
+    bool IsLinked() const { return m_isLinked; }
+
+    // What the VI uses is loaded while its references are read.
+    LinkObj* MakeDataSpaceLinkObj() {
+        DataSpace* const space = m_vi->Execution().DataBlock();
+        if (!space || m_vi->GetKind() == kProbeVI) return nullptr;
+        MgErr err;
+        LinkObj* const object = CreateDSLinkObj(&err, *space, m_vi->Identity(), &m_load);
+        Check(err, kLoadDataSpaceLinks);
+        return object;
+    }
+    void ReadDataSpaceLinks(LinkObj* object) {
+        UHandle links;
+        if (object && !m_source.GetResource(FourCC("LIds"), 0, &links))
+            ReadLinksOf(*object, links, kLoadDataSpaceLinks);
+    }
+    LinkObj* MakeLinkObj() {
+        MgErr err;
+        const uint32_t type = m_vi->GetKind() == kControlVI ? kControlLink : kVILink;
+        LinkObj* const object = CreateVILinkObj(&err, *m_vi, type, m_vi->Identity(), &m_load);
+        Check(err, kLoadLinks);
+        return object;
+    }
+    void ReadLinks(LinkObj* object) {
+        UHandle links;
+        if (m_vi->GetKind() == kProbeVI) return;
+        Check(m_source.GetResource(FourCC("LIvi"), 0, &links), kLoadLinks);
+        ReadLinksOf(*object, links, kLoadLinks);
+    }
+
+    // Callees first.
+    void InitProgram() {
+        if (DataSpace* const space = Space()) {
+            Check(InitDataSpace(space), kLoadFailed);
+            Check(m_vi->FPData().Init(*m_vi), kLoadFailed);
+        }
+        if (m_isLinked) LoadPanel();
+    }
+    void EnterContext() {
+        if (m_vi->GetKind() != kProbeVI && !(m_load.flags & kLoadWithoutLinks))
+            Check(TestSetInsert(*m_vi), kLoadFailed);
+    }
+    void MakeClones() {
+        if (Space()) Check(m_vi->Program()->CreateClones(), kLoadFailed);
+        m_vi->SetExecState(Space() && !IsVIBad(*m_vi, kAnyBadReason) ? uint32_t{kVIIsIdle} : 0);
+    }
 
 private:
     static void RefuseOf(const LinkIdentity& identity) {
@@ -293,63 +351,129 @@ private:
         Check(LoadPanelHeap(*m_vi, m_source.GetReader(), 0), kLoadPanel);
     }
 
-    // What the VI uses is loaded while its references are read.
-    void LoadLinks() {
-        const VITypes kind = m_vi->GetKind();
-        UHandle links;
-        MgErr err;
-        LinkObj* object = nullptr;
-        const auto read = [&](QXDataReader& reader) { return UnflattenLinkRefs(*object, reader, {}, &m_load); };
-        if (DataSpace* const space = m_vi->Execution().DataBlock(); space && kind != kProbeVI) {
-            object = CreateDSLinkObj(&err, *space, m_vi->Identity(), &m_load);
-            Check(err, kLoadDataSpaceLinks);
-            if (!m_source.GetResource(FourCC("LIds"), 0, &links)) Read(links, kLoadDataSpaceLinks, read);
-        }
-        object = CreateVILinkObj(&err, *m_vi, kind == kControlVI ? kControlLink : kVILink, m_vi->Identity(), &m_load);
-        Check(err, kLoadLinks);
-        if (kind == kProbeVI) return;
-        Check(m_source.GetResource(FourCC("LIvi"), 0, &links), kLoadLinks);
-        Read(links, kLoadLinks, read);
+    void ReadLinksOf(LinkObj& object, UHandle links, int32_t loadCode) {
+        Read(links, loadCode, [&](QXDataReader& reader) { return UnflattenLinkRefs(object, reader, {}, &m_load); });
     }
-
-    void Finish() {
-        VIProgram* const program = m_vi->Program();
-        const bool hasMemory = program && program->space;
-        if (hasMemory) {
-            Check(InitDataSpace(program->space.get()), kLoadFailed);
-            Check(m_vi->FPData().Init(*m_vi), kLoadFailed);
-        }
-        if (!(m_load.flags & (kLoadWithoutLinks | kLoadWithoutSubVIs))) LoadPanel();
-        if (m_vi->GetKind() != kProbeVI && !(m_load.flags & kLoadWithoutLinks))
-            Check(TestSetInsert(*m_vi), kLoadFailed);
-        if (hasMemory) Check(program->CreateClones(), kLoadFailed);
-        m_vi->SetExecState(hasMemory && !IsVIBad(*m_vi, kAnyBadReason) ? uint32_t{kVIIsIdle} : 0);
-    }
+    DataSpace* Space() const { return m_vi->Program() ? m_vi->Program()->space.get() : nullptr; }
 
     LoadInstrumentSource& m_source;
     LoadState& m_load;
     VirtualInstrument* m_vi = nullptr;
     uint32_t m_savedVersion = 0;
+    bool m_isLinked = false;
 };
+
+// What the load reads from, for the length of a scope.
+class Reading {
+public:
+    Reading(LoadState& load, LoadInstrumentSource* source, Path path)
+        : m_load(load), m_source(load.currentSource), m_path(load.currentPath) {
+        load.currentSource = source;
+        load.currentPath = path;
+    }
+    ~Reading() {
+        m_load.currentSource = m_source;
+        m_load.currentPath = m_path;
+    }
+    Reading(const Reading&) = delete;
+    Reading& operator=(const Reading&) = delete;
+
+private:
+    LoadState& m_load;
+    LoadInstrumentSource* const m_source;
+    const Path m_path;
+};
+
+struct OneOfMany {
+    LinkIdentity identity;
+    uint32_t index;
+    std::unique_ptr<Loader> loader;
+    LoadError error;
+    LinkObj *dataSpaceLinks = nullptr, *links = nullptr;
+    bool isPlaced = false;
+};
+
+// Callees before those that call them.
+void PlaceInOrder(std::vector<OneOfMany>& all, OneOfMany& one, std::vector<OneOfMany*>* order) {
+    if (std::exchange(one.isPlaced, true) || one.error) return;
+    for (const VirtualInstrument* const callee : one.loader->Get()->Settings().callees.All())
+        for (OneOfMany& other : all)
+            if (!other.error && other.loader->Get() == callee && !IsStackShort()) PlaceInOrder(all, other, order);
+    order->push_back(&one);
+}
 
 }  // namespace
 
+VirtualInstrument* BatchedLoadInstrument(MgErr* err, const LinkIdentity& identity, LoadInstrumentSource& source,
+                                         LoadState& load) {
+    const Reading reading(load, &source, identity.GetPath());
+    const DeferralScope deferral;
+    RegisterLoadInProgress scope(&load);
+    // What the image was opened for is loaded as the caller says; the rest may be of kinds that are not supported.
+    const uint64_t flags = load.flags, ofOthers = flags | kLoadMember;
+    std::vector<OneOfMany> all;
+    *err = TryMgErr([&] {
+        const uint32_t end = source.GetEndVI();
+        for (uint32_t i = source.GetFirstVI(); i < end; i++) {
+            source.SetCurrentVI(i);
+            const LinkIdentity* const entry = source.GetCurrentVIEntry(&identity);
+            all.push_back({entry ? *entry : identity, i, std::make_unique<Loader>(source, load), {}});
+        }
+    });
+    if (*err) return nullptr;
+    const auto step = [&](OneOfMany& one, auto work) {
+        if (one.error) return;
+        source.SetCurrentVI(one.index);
+        load.flags = one.identity.SameRecord(identity) ? flags : ofOthers;
+        one.error = Run([&] { work(*one.loader); });
+    };
+    const auto forAll = [&](auto work) {
+        for (OneOfMany& one : all) step(one, [&](Loader& loader) { work(one, loader); });
+    };
+    forAll([](OneOfMany& one, Loader& loader) { loader.Prepare(one.identity); });
+    // They find each other before anything else is loaded.
+    forAll([](OneOfMany& one, Loader& loader) {
+        if (!loader.IsLinked()) return;
+        one.dataSpaceLinks = loader.MakeDataSpaceLinkObj();
+        one.links = loader.MakeLinkObj();
+    });
+    forAll([](OneOfMany& one, Loader& loader) {
+        if (!loader.IsLinked()) return;
+        loader.ReadDataSpaceLinks(one.dataSpaceLinks);
+        loader.ReadLinks(one.links);
+    });
+    std::vector<OneOfMany*> order;
+    *err = TryMgErr([&] {
+        for (OneOfMany& one : all) PlaceInOrder(all, one, &order);
+    });
+    for (OneOfMany& one : all)
+        if (*err && !one.error) one.error = MakeLoadError(*err, kLoadFailed);
+    for (OneOfMany* const one : order) step(*one, [](Loader& loader) { loader.InitProgram(); });
+    for (OneOfMany* const one : order) step(*one, [](Loader& loader) { loader.EnterContext(); });
+    for (OneOfMany* const one : order) step(*one, [](Loader& loader) { loader.MakeClones(); });
+    load.flags = flags;
+
+    bool isTold = false;  // for an image one report is enough
+    VirtualInstrument* first = nullptr;
+    for (OneOfMany& one : all) {
+        if (!one.error) {
+            VirtualInstrument* const vi = one.loader->Take();
+            if (&one == &all[0]) first = vi;
+            scope.RegisterLoadedVI(vi);
+            continue;
+        }
+        if (one.error.mgErr != kErrKindNotSupported) *err = one.error.mgErr;
+        if (!(flags & kLoadFromImage && std::exchange(isTold, true)))
+            ReportLoadFailure(one.identity, one.error, load, one.loader->SavedVersion());
+        scope.RegisterLoadFailure(one.identity, one.error);
+        one.loader.reset();
+    }
+    return first;
+}
+
 VirtualInstrument* LoadInstrument(MgErr* err, const LinkIdentity& identity, LoadInstrumentSource** source,
                                   LoadState& load) {
-    const struct Reading {
-        Reading(LoadState& state, LoadInstrumentSource* from, Path path)
-            : load(state), source(state.currentSource), before(state.currentPath) {
-            load.currentSource = from;
-            load.currentPath = path;
-        }
-        ~Reading() {
-            load.currentSource = source;
-            load.currentPath = before;
-        }
-        LoadState& load;
-        LoadInstrumentSource* const source;
-        const Path before;
-    } reading(load, *source, identity.GetPath());
+    const Reading reading(load, *source, identity.GetPath());
     const DeferralScope deferral;
     RegisterLoadInProgress scope(&load);
     VirtualInstrument* vi = nullptr;

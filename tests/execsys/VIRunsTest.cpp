@@ -264,7 +264,9 @@ TEST_F(VIRunsThreadTest, AnyThreadCallsAProgram) {
 TEST_F(VIRunsThreadTest, ArraysComeAsSlices) {
     const TDImpPtr array = MakeArrayTD(1, GetInt32TDR());
     LoadedVI sum(
-        [](DSHeader* program, QE*, int64_t) -> int64_t {
+        [](DSHeader* program, QE* element, int64_t) -> int64_t {
+            element->stage = kShowValues;
+            EXPECT_EQ(kGoesOn, NormalVIRunProc(program, element));
             const auto& slice = Param<SliceRec>(program, 0);
             Param<int32_t>(program, 1) = 0;
             for (int64_t i = 0; i < slice.dims[0].size; i++)
@@ -292,7 +294,6 @@ TEST_F(VIRunsThreadTest, ArraysComeAsSlices) {
     *static_cast<UHandle*>(proxy->Value(0)) = given.Release();
     EXPECT_EQ(0, proxy->Call());
     EXPECT_EQ(15, *static_cast<int32_t*>(proxy->Value(1)));
-    EXPECT_EQ(0, proxy->Call());  // a call shows what its terminals have when it begins
     AutoDSHandle<> shown;
     EXPECT_EQ(0, ReadDCOTransferData(proxy->Callee(), 0, shown.Var(), kReadAlways, nullptr, nullptr));
     ASSERT_TRUE(shown.Get());

@@ -18,9 +18,11 @@
 #include "mgcore/ZUncompress.h"
 #include "panel/LoadInRunTime.h"
 #include "qxrt/Time.h"
+#include "saveload/ConPaneFromFile.h"
 #include "saveload/LoadInstrumentSourceImpl.h"
 #include "saveload/LoadScope.h"
 #include "saveload/SavedVI.h"
+#include "saveload/VIFromMemory.h"
 #include "typedesc/InstrTypes.h"
 #include "vi/VISet.h"
 #include "windows/MainLoop.h"
@@ -278,6 +280,94 @@ TEST_F(LoadInstrumentThreadTest, WorkWaitsForTheOutermostLoad) {
         EXPECT_EQ("", log);
     }
     EXPECT_EQ("a.vi", log);
+}
+
+// All VIs of a built image, one after the other.
+class FilesInARow final : public LoadInstrumentSourceImpl {
+public:
+    FilesInARow(const TempFolder& folder, std::vector<LinkIdentity> vis) : m_vis(std::move(vis)) {
+        for (const LinkIdentity& vi : m_vis) {
+            PathRef path = P(folder / vi.GetName().c_str());
+            EXPECT_EQ(0, ROpenFile(&path, 1, &m_files.emplace_back(), nullptr, nullptr));
+        }
+    }
+    ~FilesInARow() override {
+        m_res.Detach();
+        for (const uint32_t file : m_files) EXPECT_EQ(0, RCloseFile(file));
+    }
+    uint32_t GetVICount() override { return static_cast<uint32_t>(m_vis.size()); }
+    void SetCurrentVI(uint32_t index) override {
+        m_current = index;
+        m_res.Detach();
+        EXPECT_EQ(0, m_res.Attach(m_files[index]));
+    }
+    const LinkIdentity* GetCurrentVIEntry(const LinkIdentity*) override { return &m_vis[m_current]; }
+
+private:
+    const std::vector<LinkIdentity> m_vis;
+    std::vector<uint32_t> m_files;
+    uint32_t m_current = 0;
+};
+
+TEST_F(LoadInstrumentThreadTest, ManyVIsOfASourceFindEachOther) {
+    Save("a.vi", 1, "b.vi");
+    Save("b.vi", 2, "c.vi");
+    Save("c.vi", 3);
+    Save("bad.vi", 4, nullptr, FourCC("LIvi"));
+    FilesInARow source(folder, {Id("a.vi"), Id("b.vi"), Id("bad.vi"), Id("c.vi")});
+    std::filesystem::rename(folder / "b.vi", folder / "elsewhere.vi");
+    VirtualInstrument* a;
+    MgErr err = -1;
+    {
+        LoadState load(Id("a.vi"), kLoadQuietly | kLoadSearchesNot | kLoadFromImage);
+        a = BatchedLoadInstrument(&err, Id("a.vi"), source, load);
+    }
+    ASSERT_TRUE(a);
+    EXPECT_EQ(15, err) << "one of them is bad";
+    EXPECT_FALSE(FindVIByIdentity(Id("bad.vi")));
+    VirtualInstrument* const b = FindVIByIdentity(Id("b.vi"));
+    ASSERT_TRUE(b);
+    EXPECT_EQ(0, a->Settings().callees.Find(b));
+    EXPECT_EQ(0, b->Settings().callees.Find(FindVIByIdentity(Id("c.vi"))));
+    RunUntilIdle(*a);
+    EXPECT_EQ(1, gFound);
+}
+
+TEST_F(LoadInstrumentThreadTest, AFileSaysHowItsVIIsCalled) {
+    SaveVI<TellsItsNumber>(folder, "a.vi", 1, nullptr, 0, true);
+    PathRef path = P(folder / "a.vi");
+    const TDImpPtr pane = GetVIConPaneTDRFromFile(*context, &path);
+    ASSERT_TRUE(pane);
+    EXPECT_EQ(2u, pane.NumElts());
+    EXPECT_FALSE(FindVIByIdentity(Id("a.vi"))) << "nothing is loaded";
+    VirtualInstrument* const vi = Load("a.vi");
+    ASSERT_TRUE(vi);
+    EXPECT_EQ(pane.Get(), GetVIConPaneTDRFromFile(*context, &path).Get());
+    PathRef none = P(folder / "none.vi");
+    EXPECT_FALSE(GetVIConPaneTDRFromFile(*context, &none));
+}
+
+TEST_F(LoadInstrumentThreadTest, VIsComeFromMemory) {
+    Save("a.vi", 42);
+    std::ifstream in(folder / "a.vi", std::ios::binary);
+    const std::string bytes((std::istreambuf_iterator<char>(in)), {});
+    MgErr err = -1;
+    for (const uint32_t count : {0u, static_cast<uint32_t>(bytes.size() + 1)}) {
+        const AutoDSHandle<> image(HandleOf(Raw(count) + bytes));
+        EXPECT_FALSE(ExtractAndLoadVIFromHandle(&err, Id("b.vi"), image.Get(), kLoadQuietly));
+        EXPECT_EQ(1, err);
+    }
+    VirtualInstrument* vi;
+    {
+        const AutoDSHandle<> image(HandleOf(Raw(static_cast<uint32_t>(bytes.size())) + bytes));
+        vi = ExtractAndLoadVIFromHandle(&err, Id("b.vi"), image.Get(), kLoadQuietly);
+        EXPECT_EQ(0, err);
+        ASSERT_TRUE(vi);
+        EXPECT_EQ(vi, ExtractAndLoadVIFromHandle(&err, Id("b.vi"), nullptr, kLoadQuietly));
+    }
+    EXPECT_TRUE(vi->GetFPHeap());
+    RunUntilIdle(*vi);
+    EXPECT_EQ(42, gFound);
 }
 
 struct DamagedVIFuzzThreadTest : LoadInstrumentThreadTest {};
