@@ -17,17 +17,16 @@
 
 namespace {
 
-constexpr uint32_t kFace = kNoColor + 0x15, kAlertStyle = kModalStyle | kDecoratedStyle | kCloseBoxStyle;
+constexpr uint32_t kFace = kNoColor + 0x15, kTextColor = kNoColor + 0x19, kGrayText = kNoColor + 0x22,
+                   kAlertStyle = kModalStyle | kDecoratedStyle | kCloseBoxStyle;
 constexpr int32_t kGap = 20, kMargin = 10;
 
 Rect MakeRect(int32_t top, int32_t left, int32_t height, int32_t width) {
     const auto pin = [](int32_t n) { return int16_t(std::clamp(n, INT16_MIN + 0, INT16_MAX + 0)); };
     return {pin(top), pin(left), pin(top + height), pin(left + width)};
 }
-TextRecord* NewText(const std::string& text, uint32_t flags) {
-    const Rect r = {0, 0, 1, 1};
-    return TNew(&r, flags, reinterpret_cast<const uint8_t*>(text.data()), int32_t(text.size()), gStandardFonts.dialog,
-                SysTextColorForState(0), kNoColor);
+const uint8_t* Bytes(const std::string& text) {
+    return reinterpret_cast<const uint8_t*>(text.data());
 }
 
 class Alert* gInnermost;  // that the user sees
@@ -42,18 +41,13 @@ public:
         gInnermost = m_outer;
         if (m_outer && m_outer->m_hasEnded) WQuitNestedMainLoop();  // what ended it only reached the loop of this one
         if (m_window && WIsWindow(m_window)) WDestroy(m_window);
-        TDispose(m_message);
-        for (const Button& button : m_buttons) TDispose(button.text);
+        if (m_message) TDispose(m_message);
     }
     Alert(const Alert&) = delete;
     Alert& operator=(const Alert&) = delete;
     int32_t Run();
 
 private:
-    struct Button {
-        TextRecord* text;
-        Rect r;
-    };
     int32_t MakeButtons();
     void FitMessage(int32_t rowWidth, int32_t bandHeight, const Rect& screen);
     void LayOut();
@@ -69,7 +63,7 @@ private:
     Alert* m_outer;
     WindHandle m_window = nullptr;
     TextRecord* m_message = nullptr;
-    std::vector<Button> m_buttons;
+    std::vector<Rect> m_buttons;
     Rect m_size = {};
     int32_t m_focus, m_pressed = 0;  // buttons, from 1
     bool m_isOver = false;           // the mouse is still on the pressed one
@@ -83,10 +77,9 @@ int32_t Alert::MakeButtons() {
     int32_t width = 0;
     for (const std::string& label : m_alert.buttons) {
         Point text;
-        TTextSize(reinterpret_cast<const uint8_t*>(label.data()), int32_t(label.size()), gStandardFonts.dialog, &text);
-        const bool isGray = IsGray(int32_t(m_buttons.size()) + 1);
+        TTextSize(Bytes(label), int32_t(label.size()), gStandardFonts.dialog, &text);
         const Rect r = MakeRect(0, 0, text.v + kHeight, std::max(kLeastWidth, text.h + 2 * kTextMargin));
-        m_buttons.push_back({NewText(label, kFitToText | (isGray ? kDimmedText : kOneLine)), r});
+        m_buttons.push_back(r);
         width += RectWidth(&r) + (width ? kGap : 0);
     }
     return m_buttons.size() == 1 ? 2 * width + kGap : width;
@@ -96,7 +89,9 @@ int32_t Alert::MakeButtons() {
 // and never larger than the screen.
 void Alert::FitMessage(int32_t rowWidth, int32_t bandHeight, const Rect& screen) {
     constexpr int32_t kMuchWider = 250, kOfScreen = 80;
-    m_message = NewText(m_alert.message, kFitToText);
+    const Rect nothing = {0, 0, 1, 1};
+    m_message = TNew(&nothing, kFitToText, Bytes(m_alert.message), int32_t(m_alert.message.size()),
+                     gStandardFonts.dialog, kTextColor, kNoColor);
     if (!m_message) return;
     Rect text;
     TGetTextBounds(m_message, nullptr, &text);
@@ -125,7 +120,7 @@ void Alert::LayOut() {
     WGetScreenRect({10, 10}, &screen);
     const int32_t row = MakeButtons();
     int32_t high = 0;
-    for (const Button& button : m_buttons) high = std::max(high, RectHeight(&button.r));
+    for (const Rect& button : m_buttons) high = std::max(high, RectHeight(&button));
     FitMessage(row, high + kBelowButtons, screen);
     Rect text = {};
     if (m_message) TGetOuterRect(m_message, &text);
@@ -133,15 +128,10 @@ void Alert::LayOut() {
     if (m_message)
         TOffset(m_message, {int16_t(kMargin - text.top), int16_t((width - RectWidth(&text)) / 2 - text.left)});
     int32_t left = (width - row) / 2;
-    if (m_buttons.size() == 1) left += (row - RectWidth(&m_buttons[0].r)) / 2;
-    for (Button& button : m_buttons) {
-        button.r = MakeRect(RectHeight(&text) + kBelowText, left, RectHeight(&button.r), RectWidth(&button.r));
-        left = button.r.right + kGap;
-        if (!button.text) continue;
-        Rect label;
-        TGetOuterRect(button.text, &label);
-        TOffset(button.text, {int16_t((button.r.top + button.r.bottom - label.top - label.bottom) / 2),
-                              int16_t((button.r.left + button.r.right - label.left - label.right) / 2)});
+    if (m_buttons.size() == 1) left += (row - RectWidth(&m_buttons[0])) / 2;
+    for (Rect& button : m_buttons) {
+        button = MakeRect(RectHeight(&text) + kBelowText, left, RectHeight(&button), RectWidth(&button));
+        left = button.right + kGap;
     }
     const int32_t height = RectHeight(&text) + high + kBelowButtons;
     const bool isPlaced = m_alert.h < INT16_MAX - 1 && m_alert.v < INT16_MAX - 1;
@@ -157,26 +147,30 @@ void Alert::Draw() {
     DPaintRect(&all);
     if (m_message) DDrawTextRecPlain(m_message);
     for (int32_t i = 1; i <= int32_t(m_buttons.size()); i++) {
-        const Button& button = m_buttons[size_t(i - 1)];
-        const int32_t state = i == m_pressed && m_isOver ? kSysOn : kSysOff;
+        const Rect& button = m_buttons[size_t(i - 1)];
+        const std::string& label = m_alert.buttons[size_t(i - 1)];
+        const bool isDown = i == m_pressed && m_isOver;
+        Rect r = button;
         if (i == m_alert.defaultButton) {
-            Rect frame = button.r;
-            DInsetRect(&frame, -1, -1);
-            DSelectNormPen(SysTextColorForState(0), 0);
-            DFrameRect(&frame);
+            DInsetRect(&r, -1, -1);
+            DSelectNormPen(kTextColor, 0);
+            DFrameRect(&r);
         }
-        SysDrawPushButton(&button.r, state);
-        if (button.text) SysDrawTextInLook(button.text, state);
+        SysDrawPushButton(&button, isDown ? kSysOn : kSysOff);
+        r = button;
+        if (isDown) DOffsetRect(&r, 1, 1);
+        DDrawTextInRect(&r, kAlignCenter | kCenterVertically, Bytes(label), int32_t(label.size()),
+                        gStandardFonts.dialog, uint64_t{kNoColor} << 32 | (IsGray(i) ? kGrayText : kTextColor));
         if (i != m_focus) continue;
-        Rect inside = button.r;
-        DInsetRect(&inside, 4, 4);
-        SysDrawFocusFrame(kFocusInside, &inside);
+        r = button;
+        DInsetRect(&r, 3, 3);
+        SysDrawFocusFrame(kFocusInside, &r);
     }
 }
 
 int32_t Alert::ButtonAt(Point p) const {
     for (size_t i = 0; i < m_buttons.size(); i++)
-        if (DPtInRect(PackPoint(p), &m_buttons[i].r) && !IsGray(int32_t(i + 1))) return int32_t(i + 1);
+        if (DPtInRect(PackPoint(p), &m_buttons[i]) && !IsGray(int32_t(i + 1))) return int32_t(i + 1);
     return 0;
 }
 

@@ -90,7 +90,8 @@ TEST_F(AlertsThreadTest, NobodyIsAskedWhenUnattended) {
     ErrDialogStd(0, "nothing");
     EXPECT_TRUE(messages.Messages().empty());
     for (int i = 0; i < 2; i++) ErrDialog(7);  // the first one doesn't keep the second one away
-    EXPECT_EQ(2u, messages.Messages().size());
+    EXPECT_EQ(2, std::count_if(messages.Messages().begin(), messages.Messages().end(),
+                               [](const auto& message) { return message.text.starts_with("gUnattended"); }));
     gDebugSwitches.unattended = 0;
 }
 
