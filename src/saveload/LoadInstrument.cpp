@@ -4,8 +4,10 @@
 
 #include <cstring>
 #include <memory>
+#include <string>
 
 #include "context/QXContext.h"
+#include "debugger/LoadTraceLog.h"
 #include "execsys/CodeBlock.h"
 #include "execsys/VIProgram.h"
 #include "linker/DeferredAction.h"
@@ -92,8 +94,11 @@ public:
     void Load(const LinkIdentity& identity) {
         Prepare(identity);
         if (m_isLinked) {
+            const std::string name = identity.GetDisplayString();
+            LoadTraceLogPhase("LoadSubVIs", name.c_str());
             ReadDataSpaceLinks(MakeDataSpaceLinkObj());
             ReadLinks(MakeLinkObj());
+            LoadTraceLogPhase("Done LoadSubVIs", name.c_str());
         }
         InitProgram();
         EnterContext();
@@ -475,6 +480,8 @@ VirtualInstrument* LoadInstrument(MgErr* err, const LinkIdentity& identity, Load
     const Reading reading(load, *source, identity.GetPath());
     const DeferralScope deferral;
     RegisterLoadInProgress scope(&load);
+    const std::string name = identity.GetDisplayString();
+    LoadTraceLogPhase("StartLoad", name.c_str());
     VirtualInstrument* vi = nullptr;
     LoadError error;
     uint32_t savedVersion;
@@ -484,6 +491,7 @@ VirtualInstrument* LoadInstrument(MgErr* err, const LinkIdentity& identity, Load
         savedVersion = loader.SavedVersion();
         if (!error) vi = loader.Take();
     }
+    LoadTraceLogPhase("Done Load", name.c_str());
     if (error) {
         ReportLoadFailure(identity, error, load, savedVersion);
         scope.RegisterLoadFailure(identity, error);
