@@ -20,3 +20,5 @@ MgErr OpenCompiledFile(const LinkIdentity& identity, uint32_t* file, uint32_t* s
 
 // Classes whose members a load has brought are completed when it ends.
 void FinishClassLoads(LoadState* load);
+
+void PurgeUndo(VirtualInstrument* vi);

@@ -2,6 +2,8 @@
 
 #include <string>
 
+#include "QXManager/Alerts.h"
+#include "linker/DeferredAction.h"
 #include "linker/LinkIdentity.h"
 #include "linker/LoadState.h"
 #include "mgcore/DebugStream.h"
@@ -33,9 +35,20 @@ static bool IsForUser(const LinkIdentity& identity, LoadError error, const LoadS
     return identity.Matches(load.root);
 }
 
+class Telling final : public DeferredAction {
+public:
+    Telling(MgErr err, const std::string& text) : m_err(err), m_text(text) {}
+    void Run() override { ErrDialogStd(m_err, m_text); }
+
+private:
+    const MgErr m_err;
+    const std::string m_text;
+};
+
 void ReportLoadFailure(const LinkIdentity& identity, LoadError error, const LoadState& load, uint32_t savedVersion) {
     DbgMsg(kDPrintf) << "can't load vi:" << identity << ", error code= " << DbgFmtHex("0x%08x", error.loadCode)
                      << ", mgerr= " << error.mgErr;
     if (!IsForUser(identity, error, load)) return;
-    TryMgErr([&] { DbgMsg(kDWarn) << LoadFailureText(identity, error, savedVersion).c_str(); });
+    // When the load has ended: the user may go on working meanwhile.
+    TryMgErr([&] { QueueDeferredAction(new Telling(error.mgErr, LoadFailureText(identity, error, savedVersion))); });
 }

@@ -4,8 +4,10 @@
 
 #include <cstring>
 #include <memory>
+#include <string>
 
 #include "context/QXContext.h"
+#include "debugger/LoadTraceLog.h"
 #include "execsys/CodeBlock.h"
 #include "execsys/VIProgram.h"
 #include "linker/DeferredAction.h"
@@ -92,8 +94,11 @@ public:
     void Load(const LinkIdentity& identity) {
         Prepare(identity);
         if (m_isLinked) {
+            const std::string name = identity.GetDisplayString();
+            LoadTraceLogPhase("LoadSubVIs", name.c_str());
             ReadDataSpaceLinks(MakeDataSpaceLinkObj());
             ReadLinks(MakeLinkObj());
+            LoadTraceLogPhase("Done LoadSubVIs", name.c_str());
         }
         InitProgram();
         EnterContext();
@@ -294,11 +299,10 @@ private:
     void LoadProgram() {
         auto* const program = new VIProgram;
         m_vi->SetProgram(program);
-        const CodeState state = LoadCodeBlock(m_vi, m_source.GetResFileFor(FourCC("VCDD"), 0), 0, &program->block);
-        constexpr MgErr kErrWrongProcessor = 22, kErrWrongTarget = 57;
-        if (state == CodeState::kOtherProcessor) Check(kErrWrongProcessor, kLoadBadCode);
-        if (state == CodeState::kOtherTarget) Check(kErrWrongTarget, kLoadBadCode);
-        if (state == CodeState::kDamaged) Check(kErrPastEnd, kLoadBadCode);
+        const CodeState state = LoadCodeBlock(m_vi, m_source, 0, &program->block);
+        if (state == CodeState::kOtherProcessor) Check(kLoadBadCode);
+        if (state == CodeState::kOtherTarget) Check(kLoadOtherTarget);
+        if (state == CodeState::kDamaged) Check(kErrPastEnd, kLoadUncompress);
         const std::span<uint8_t> patches = program->block ? program->block->PatchBlock() : std::span<uint8_t>();
         if (!program->block || (!patches.empty() && PatchCode(patches, *program->block, true))) {
             const uint16_t kind = m_vi->GetKind();
@@ -313,10 +317,10 @@ private:
         options.context = ContextOfVI(m_vi);
         options.sharedTypes = Types();
         ResChain& types = m_source.GetResChainFor(FourCC("TM8D"), 0);
-        Check(LoadDataSpaceTypeMap(&program->types, 0, types, options, nullptr), kLoadFailed);
+        Check(LoadDataSpaceTypeMap(&program->types, 0, types, options, nullptr), kLoadDefaultData);
         MgErr err;
         program->space = DataSpace::Create(&err, m_vi, &program->types, program->code.get());
-        Check(err, kLoadFailed);
+        Check(err, kLoadDataSpace);
         LoadDefaults(*program);
         m_vi->Execution().SetDataBlock(program->space.get());
     }
@@ -327,11 +331,11 @@ private:
         UHandle saved;
         AutoDSHandle<> unfolded;
         if (m_source.GetResource(FourCC("DFDD"), 0, &saved)) {
-            Check(m_source.GetResource(FourCC("DFDS"), 0, &saved), kLoadFailed);
-            Check(ZUncompressHandle(saved, unfolded.Var()), kLoadFailed);
+            Check(m_source.GetResource(FourCC("DFDS"), 0, &saved), kLoadDefaultData);
+            Check(ZUncompressHandle(saved, unfolded.Var()), kLoadUncompress);
             saved = unfolded.Get();
         }
-        Read(saved, kLoadFailed, [&](QXDataReader& reader) {
+        Read(saved, kLoadDataSpace, [&](QXDataReader& reader) {
             return program.space->UnflattenDefaults(reader, m_vi->Settings().fileVersion);
         });
     }
@@ -476,6 +480,8 @@ VirtualInstrument* LoadInstrument(MgErr* err, const LinkIdentity& identity, Load
     const Reading reading(load, *source, identity.GetPath());
     const DeferralScope deferral;
     RegisterLoadInProgress scope(&load);
+    const std::string name = identity.GetDisplayString();
+    LoadTraceLogPhase("StartLoad", name.c_str());
     VirtualInstrument* vi = nullptr;
     LoadError error;
     uint32_t savedVersion;
@@ -485,6 +491,7 @@ VirtualInstrument* LoadInstrument(MgErr* err, const LinkIdentity& identity, Load
         savedVersion = loader.SavedVersion();
         if (!error) vi = loader.Take();
     }
+    LoadTraceLogPhase("Done Load", name.c_str());
     if (error) {
         ReportLoadFailure(identity, error, load, savedVersion);
         scope.RegisterLoadFailure(identity, error);

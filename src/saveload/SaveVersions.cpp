@@ -4,6 +4,7 @@
 
 #include "debugger/ErrorTools.h"
 #include "mgcore/DebugStream.h"
+#include "saveload/Above.h"
 #include "tdcore/QXData.h"
 #include "vi/VI.h"
 
@@ -35,4 +36,8 @@ MgErr MakeSaveOptionsForVersion(SaveOptions* options, uint64_t flags, uint32_t v
 
 SaveOptions MakeSaveOptionsForCurrentVersion(uint64_t flags, const VirtualInstrument& vi) {
     return MakeSaveOptions(flags, 0, kRunningVersion, vi);
+}
+
+void PrepareVIForSave(VirtualInstrument& vi, uint64_t flags) {
+    if (!(flags & kSaveKeepsUndo)) PurgeUndo(&vi);
 }

@@ -20,3 +20,4 @@ struct SaveOptions {
 SaveOptions MakeSaveOptions(uint64_t flags, uint32_t versionIndex, uint32_t version, const VirtualInstrument& vi);
 MgErr MakeSaveOptionsForVersion(SaveOptions* options, uint64_t flags, uint32_t version, const VirtualInstrument& vi);
 SaveOptions MakeSaveOptionsForCurrentVersion(uint64_t flags, const VirtualInstrument& vi);
+void PrepareVIForSave(VirtualInstrument& vi, uint64_t flags);  // its changes cannot be undone any more

@@ -9,11 +9,14 @@ enum LoadCode : int32_t {
     kLoadNewerVersion = 9,
     kLoadOlderVersion = 10,
     kLoadConnectorPane = 12,
+    kLoadDefaultData = 14,  // or the types of the program's data
+    kLoadDataSpace = 15,
     kLoadDataSpaceLinks = 16,
     kLoadLinks = 17,
     kLoadNeedsCompiler = 20,
     kLoadBadCode = 22,
     kLoadFailed = 23,  // for want of memory, or a reason that no other code has
+    kLoadUncompress = 38,
     kLoadKindSettings = 39,
     kLoadRefused = 41,  // by the target, or the user
     kLoadUnsupportedKind = 42,
@@ -25,6 +28,7 @@ enum LoadCode : int32_t {
     kLoadPackedVersion = 54,
     kLoadNoPackedLibrary = 55,
     kLoadNotInPackedLibrary = 56,
+    kLoadOtherTarget = 57,
     kLoadNoSaveRecord = 58,
     kLoadBadSaveRecord = 59,
     kLoadContainerImage = 60,

@@ -3,6 +3,7 @@
 #include <fstream>
 
 #include "Fuzz.h"
+#include "archives/ArchiveEditing.h"
 #include "archives/OpenArchives.h"
 #include "context/Contexts.h"
 #include "execsys/CleanupProcs.h"
@@ -347,6 +348,36 @@ TEST_F(LoadInstrumentThreadTest, AFileSaysHowItsVIIsCalled) {
     EXPECT_FALSE(GetVIConPaneTDRFromFile(*context, &none));
 }
 
+TEST_F(LoadInstrumentThreadTest, VIsLieInArchives) {
+    Save("a.vi", 42, "b.vi");
+    Save("b.vi", 2);
+    const std::string archived = folder / "pack.vpk";
+    PathRef path = P(archived);
+    ASSERT_EQ(0, CreateArchive(&path, false));
+    uint32_t archive = 0;
+    ASSERT_EQ(0, OpenArchive(&path, &archive, kOpenArchiveToWrite));
+    for (const char* name : {"a.vi", "b.vi"}) {
+        std::ifstream in(folder / name, std::ios::binary);
+        const std::string bytes((std::istreambuf_iterator<char>(in)), {});
+        int32_t id = 0;
+        EXPECT_EQ(0, ArchiveAddMemoryFile(archive, HandleOf(bytes), 5, 4, ShortText(name), FourCC("QXIN"), 0x22308000,
+                                          &id, 0, 0));
+        std::filesystem::remove(folder / name);
+    }
+    EXPECT_EQ(0, CloseArchive(archive, 0));
+    MgErr err = -1;
+    const auto id = [&](const char* name) { return LinkId(name, *context, (archived + "/" + name).c_str()); };
+    VirtualInstrument* const b = LoadVIByIdentity(id("b.vi"), kLoadQuietly | kLoadSearchesNot, &err);
+    EXPECT_EQ(0, err);
+    VirtualInstrument* const a = LoadVIByIdentity(id("a.vi"), kLoadQuietly | kLoadSearchesNot, &err);
+    EXPECT_EQ(0, err);
+    ASSERT_TRUE(a && b);
+    EXPECT_EQ(0, a->Settings().callees.Find(b));
+    EXPECT_EQ(0, LoadPanelHeap(*a));
+    RunUntilIdle(*a);
+    EXPECT_EQ(42, gFound);
+}
+
 TEST_F(LoadInstrumentThreadTest, VIsComeFromMemory) {
     Save("a.vi", 42);
     std::ifstream in(folder / "a.vi", std::ios::binary);
@@ -411,6 +442,10 @@ TEST_F(DamagedVIFuzzThreadTest, ItDoesNoHarm) {
             EXPECT_EQ(0, RAdd(HandleOf(parts[i].isPacked ? Packed(bytes) : bytes), file, parts[i].type, 0, nullptr));
         }
         ASSERT_EQ(0, RCloseFile(file));
+        if (random() % 4 == 0) {
+            const std::string group = TakeOut(folder / "b.vi", {"TM8D", "DFDD"});
+            Add(folder / "b.vi", FourCC("CGRS"), 0, Packed(random() % 2 ? Damaged(group, random) : group));
+        }
         MgErr err;
         VirtualInstrument* const vi =
             LoadVIByIdentity(Id("b.vi"), kLoadQuietly | kLoadSearchesNot | kLoadOpensPanel, &err);
