@@ -1,6 +1,7 @@
 // What the drawing manager is still to get.
 #include "QXManager/Alert.h"
 #include "QXManager/Alerts.h"
+#include "QXManager/Printing.h"
 #include "QXManager/RenderControl.h"
 #include "qxrt/Strings.h"
 
@@ -29,4 +30,15 @@ int32_t ThreeButtonAlert(uint32_t kind, const void* message, ConstPStr, ConstPSt
                          ConstPStr) {
     Tell(kind, message);
     return 3;
+}
+
+// There is no printing yet, so nothing is drawn on a page.
+bool DrawingToPrinter() {
+    return false;
+}
+void PSGetPrinterResolution(int32_t* horizontal, int32_t* vertical) {
+    *horizontal = *vertical = 72;
+}
+int32_t PSSetPrinterResolution(int32_t, int32_t) {
+    return 1;
 }
