@@ -310,7 +310,7 @@ MgErr MapWaveformPlot(const ScaleMap& givenX, const ScaleMap& givenY, PlotData* 
 
     const int64_t width = std::abs(int64_t{xScale.pixelEnd} - xScale.pixelStart);
     const bool isLong = xScale.mappingMode == kLinearMapping && count > 10 * width;
-    const bool reduces = isLong && plot->fillStyle < kFillToPlot && !(plot->plotFlags & PlotData::kDigital);
+    const bool reduces = isLong && plot->fillStyle < kFillToPlot && !(plot->plotFlags & PlotData::kReferenced);
     if (reduces && !plot->pointStyle && !(plot->fillStyle & kBarWidth)) {
         return DecimatePlot(xScale, yScale, plot, values, count, origin, step);
     }
@@ -336,7 +336,7 @@ MgErr MapXYPlot(const ScaleMap& givenX, const ScaleMap& givenY, PlotData* plot, 
     ScaleMapValuesToPixels32(yScale, yValues.typeCode, yValues.first, yValues.stride, static_cast<size_t>(count),
                              &points->v, sizeof *points);
 
-    if (plot->fillStyle >= kFillToPlot || plot->plotFlags & PlotData::kDigital) return kErrNone;
+    if (plot->fillStyle >= kFillToPlot || plot->plotFlags & PlotData::kReferenced) return kErrNone;
     const int32_t interp = plot->interp;
     const bool isStraight =
         !plot->pointStyle && !(plot->fillStyle & kBarWidth) && (interp == 0 || interp == 2 || interp > 5);

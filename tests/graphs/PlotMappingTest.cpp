@@ -157,7 +157,7 @@ TEST(PlotMapping, PointsAreLeftOutOnlyWhereThePictureStaysTheSame) {
     EXPECT_EQ((Points{{1, 5}, {3, 5}, {3, 9}, {1, 5}}), mapped(2, 0, 0));          // a line
     EXPECT_EQ((Points{{1, 5}, {2, 5}, {3, 5}, {3, 9}, {1, 5}}), mapped(2, 1, 0));  // with markers
     EXPECT_EQ(all, mapped(2, 0, 255));                                             // filled up to another plot
-    EXPECT_EQ(all, mapped(2, 0, 0, PlotData::kDigital));
+    EXPECT_EQ(all, mapped(2, 0, 0, PlotData::kReferenced));
 
     // Markers without lines: one for each pixel, however many there are.
     std::vector<double> many(5000), same(5000, 7);
