@@ -119,7 +119,7 @@ TEST_F(DigitalPlotsTest, RowsAreCountedFromTheBottomOfTheirScale) {
     range.scale = plots->GetPlotScale(kYScalePart, 0);
     plots->GetDataRange(range);
     EXPECT_EQ(std::pair(0.5, 2.5), std::pair(range.minimum, range.maximum));
-    range = {kXScalePart, plots->GetPlotScale(kXScalePart, 0)};
+    range = {kXScalePart, plots->GetPlotScale(kXScalePart, 0), false};
     Plot(1).mBits |= 2 << 4;
     plots->GetDataRange(range);
     EXPECT_EQ(std::pair(0.0, 3.0), std::pair(range.minimum, range.maximum));  // the last sample has a width
