@@ -58,6 +58,10 @@ public:
     void GetRect(Rect* out, int32_t selector) override;
     void Invalidate(int32_t mode) override;
     void Draw(void* data, int32_t mode) override;
+    uint32_t Mouse(const ToolRecord& tool, DoitStep at, ActionRecord& record) override;
+    uint32_t Doit(DoitStep at, uint32_t action, ActionRecord& record) override;
+    uint32_t Property(PropCall& call) override;
+    int32_t RefClass() const override;
     void DrawOutline(Point, uint32_t) override {}
 };
 
@@ -105,6 +109,12 @@ void DrawGridLineAtMarker(const Scale* scale, const ScaleMarkerRecord& marker, c
 
 Rect ScaleMarkerBounds(Scale* scale, bool labels, bool ticks);  // what they cover
 void ScaleCalcBounds(Scale* scale);                             // after any change of what it shows
+
+struct ScaleHit {
+    int32_t partID = 0;  // its label or one of its ticks; 0: neither
+    int32_t marker = Scale::kNoMarker;
+};
+ScaleHit ScaleHitTest(Scale* scale, Point where);
 
 // How much of it shows, by a number from 1 to 9; 6: it is hidden.
 int32_t GetScaleStyle(const Scale* scale);
