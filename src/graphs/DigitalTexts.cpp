@@ -37,13 +37,13 @@ std::string FormatDigitalStates(const uint8_t* states, int32_t count, const Digi
 
 // Null, and a report, without memory.
 static LStrHandle NewText(const std::string& text) {
-    LStrHandle handle = reinterpret_cast<LStrHandle>(DSNewHClr(sizeof(int32_t)));
-    if (handle &&
-        !LStrFromPtr(&handle, static_cast<int32_t>(text.size()), reinterpret_cast<const uint8_t*>(text.data()))) {
-        return handle;
+    AutoDSHandle<LStrHandle> made(
+        reinterpret_cast<LStrHandle>(DSNewHClr(sizeof(int32_t))));  // an empty one has one, too
+    const auto length = static_cast<int32_t>(text.size());
+    if (made && (!length || !LStrFromPtr(made.Var(), length, reinterpret_cast<const uint8_t*>(text.data())))) {
+        return made.Release();
     }
     DbgMsg(kDWarnInternal) << "Error allocating memory for digital string";
-    DSDisposeHandle(reinterpret_cast<UHandle>(handle));
     return nullptr;
 }
 

@@ -56,6 +56,7 @@ static bool ShowMarkerInLabel(Scale* scale, int32_t index) {
     });
     if (DEmptyRect(&bounds) || !label || !label->textRec) return false;
     TSetText(label->textRec, reinterpret_cast<const uint8_t*>(text.data()), int32_t(text.size()));
+    TSetFlags(label->textRec, TGetFlags(label->textRec) | kEditable, false);
     TSetRect(label->textRec, &frame);
     label->bounds = bounds;
     label->objFlags |= kReturnEnds;
@@ -133,7 +134,7 @@ uint32_t Scale::Doit(DoitStep at, uint32_t action, ActionRecord& record) {
     const ObjWatcher lives(this), labelLives(label);
     uint32_t reply = label->Doit(at.Peek(), action, record);
     if (!lives || !labelLives) return reply;
-    if (reply & kReplyTrackOn && LabelIsEdited(label)) return reply & ~uint32_t{kReplyResized};
+    if (label->textRec && TIsActive(label->textRec)) return (reply & ~uint32_t{kReplyResized}) | kReplyTrackOn;
     const int32_t marker = std::exchange(activeMarker, kNoMarker);
     if (reply & kReplyTextEdited && marker != kNoMarker) {
         const std::string typed(TextOf(label->GetText()));

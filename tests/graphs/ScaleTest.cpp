@@ -75,7 +75,7 @@ TEST_F(ScaleThreadTest, FindsItsMarkersAndTexts) {
         const char* labels;
     } cases[] = {
         {-5, 20, "20 -5 0 5 10 15 "}, {20, -5, "20 -5 0 5 10 15 "}, {0, 1, "1 0 0.2 0.4 0.6 0.8 "},
-        {5, 5, "5.5 4.5 4.7 4.9 5.1 5.3 "}, {0, 0, "1 -1 -0.5 0 0.5 "}, {-5, NAN, "5.5 -5 -2.5 0 2.5 5 "},
+        {5, 5, "5.5 4.5 4.6 4.8 5 5.2 5.4 "}, {0, 0, "1 -1 -0.75 -0.5 -0.25 0 0.25 0.5 0.75 "}, {-5, NAN, "1 -5 -4 -3 -2 -1 0 "},
     };
     for (const auto& c : cases) {
         bool changed = false;
@@ -91,7 +91,8 @@ TEST_F(ScaleThreadTest, FindsItsMarkersAndTexts) {
     EXPECT_EQ(4, scale->map.minimum);
     EXPECT_EQ(10, scale->map.maximum);
     EXPECT_EQ(kReplyNewRange, CalcScaleMarkers(scale, kLowerMarker, 10));  // then it is the larger one
-    EXPECT_EQ(10, scale->map.minimum + scale->map.maximum - 4);
+    EXPECT_EQ(10, scale->map.minimum);
+    EXPECT_EQ(4, scale->map.maximum);
     ASSERT_EQ(0, SetScaleRange(scale, 0, 0, 10));
     EXPECT_EQ(kReplyNewIncrement, CalcScaleMarkers(scale, 2, 4));
     EXPECT_EQ(4, scale->map.increment);
@@ -102,7 +103,7 @@ TEST_F(ScaleThreadTest, FindsItsMarkersAndTexts) {
     ASSERT_EQ(0, SetScaleRange(scale, kForceMarkers, 1, 1000));
     EXPECT_EQ(10, scale->map.increment);
     EXPECT_EQ(0, CalcScaleMarkers(scale, kLowerMarker, -5));
-    EXPECT_EQ(1, scale->map.minimum);
+    EXPECT_EQ(1, scale->map.LowerEnd());
 }
 
 TEST_F(ScaleThreadTest, NegativeMultipliersTurnTheTexts) {
@@ -110,7 +111,7 @@ TEST_F(ScaleThreadTest, NegativeMultipliersTurnTheTexts) {
     scale->map.multiplier = -2;
     scale->map.offset = 1;
     ASSERT_EQ(0, SetScaleRange(scale, kForceMarkers, 0, 10));
-    EXPECT_EQ("-19 1 0 -5 -10 -15 ", Labels(scale));
+    EXPECT_EQ("-19 1 -2.5 -5 -7.5 -10 -12.5 -15 ", Labels(scale));
 }
 
 TEST_F(ScaleThreadTest, SnapsToIncrements) {
@@ -129,7 +130,7 @@ TEST_F(ScaleThreadTest, SnapsToIncrements) {
 }
 
 TEST_F(ScaleThreadTest, TheUserTypesAnEnd) {
-    Scale* const scale = Upright();
+    Scale* const scale = AddScale(slide, {0, 10, 98, 70}, kEnds | kInner);
     ASSERT_EQ(0, SetScaleRange(scale, kForceMarkers, 0, 10));
     Open();
     const auto place = [&](int32_t marker) {
@@ -150,7 +151,7 @@ TEST_F(ScaleThreadTest, TheUserTypesAnEnd) {
         EXPECT_EQ(Scale::kNoMarker, scale->activeMarker);
     };
     type(kUpperMarker, "25");
-    EXPECT_EQ("25 0 5 10 15 20 ", Labels(scale));
+    EXPECT_EQ("25 0 ", Labels(scale));
     type(kLowerMarker, "5");
     EXPECT_EQ(5, scale->map.minimum);
     type(kFirstInnerMarker, "x");
@@ -249,9 +250,8 @@ TEST_F(ScaleThreadTest, ProgramsSetItsRange) {
     EXPECT_EQ(kBadValue, text.error);
 
     // All of it, to another type of cluster.
-    TDImpPtr fiveNumbers = MakeClusterTD();
-    for (int32_t i = 0; i < 5; i++) fiveNumbers << GetInt32TDR();
-    PropRequest all(fiveNumbers);
+    const TDImpPtr& i32 = GetInt32TDR();
+    PropRequest all((MakeClusterTD() << i32 << i32 << i32 << i32 << i32).Canonical());
     ASSERT_EQ(0, SetScaleRange(scale, 0, 100, 200));
     all.Read(scale, {kRange});
     EXPECT_EQ(100, all.value.Element(0).GetInt32());
