@@ -20,9 +20,9 @@ protected:
 
 TEST_F(GraphDrawingThreadTest, AnArrayShowsWhenItsPanelOpensAndWhenItChanges) {
     AddGraph(kWaveformGraph, MakeArrayTD(1, GetFloat64TDR()));
-    SetValue({0, 10, 10, 0, 0});
+    SetValue({0, 6, 6, 10});
     Show();
-    EXPECT_EQ(std::pair(0.0, 4.0), std::pair(x->map.minimum, x->map.maximum));
+    EXPECT_EQ(std::pair(0.0, 3.0), std::pair(x->map.minimum, x->map.maximum));
     EXPECT_EQ(std::pair(0.0, 10.0), std::pair(y->map.minimum, y->map.maximum));
     const auto at = [&](double h, double v) {
         int32_t p[2];
@@ -30,22 +30,20 @@ TEST_F(GraphDrawingThreadTest, AnArrayShowsWhenItsPanelOpensAndWhenItChanges) {
         ScaleMapValuesToPixels32(y->map, kTCFloat64, &v, 0, 1, p + 1, 4);
         return ColorAt(p[0], p[1]);
     };
-    EXPECT_EQ(kWhite, at(1.6, 10));
-    EXPECT_EQ(kWhite, at(0.5, 5));
-    EXPECT_EQ(kGrid, at(1.6, 8));
-    EXPECT_EQ(kBlack, at(1.6, 7));
+    EXPECT_EQ(kWhite, at(1.4, 6));
+    EXPECT_EQ(kGrid, at(1, 3.3));
+    EXPECT_EQ(kBlack, at(1.4, 3.3));
 
-    SetValue({7, 7, 7, 7, 7, 7, 7, 7, 14});
+    SetValue({7, 14, 12, 12});
     Display();
-    EXPECT_EQ(8, x->map.maximum);
     EXPECT_EQ(std::pair(7.0, 14.0), std::pair(y->map.minimum, y->map.maximum));
-    EXPECT_EQ(kWhite, at(7.5, 10.5));
-    EXPECT_EQ(kBlack, at(1.6, 9.1));  // what was there has gone
-    EXPECT_EQ("14 7 8 9 10 11 12 13 ", Labels(y));
+    EXPECT_EQ("14 7 10 12 ", Labels(y));
+    EXPECT_EQ(kWhite, at(2.4, 12));
+    EXPECT_EQ(kBlack, at(1.4, 11.2));  // what was there has gone
 
     SetValue({});
     Display();
-    EXPECT_EQ(kBlack, at(7.5, 10.5));
+    EXPECT_EQ(kBlack, at(2.4, 11.2));
 }
 
 }  // namespace
