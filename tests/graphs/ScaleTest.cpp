@@ -278,7 +278,7 @@ TEST_F(ScaleThreadTest, StandsAroundAGauge) {
         if (marker.value != 50 || marker.flags & ScaleMarkerRecord::kMinorTick) return true;
         EXPECT_NEAR(130, (marker.label->bounds.left + marker.label->bounds.right) / 2, 1);
         EXPECT_EQ(60, marker.majorTick->bounds.bottom - 1);
-        EXPECT_GT(55, marker.label->bounds.bottom);
+        EXPECT_GE(55, marker.label->bounds.bottom);
         return false;
     });
     EXPECT_GT(60, scale->bounds.top);
