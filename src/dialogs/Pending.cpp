@@ -3,23 +3,9 @@
 #include "dialogs/FileDialog.h"
 #include "dialogs/TimeDialog.h"
 
-void DlgDispatchEvent(ObjectHeap*, DoitStep, uint32_t, ActionRecord*, uint32_t) {}
-bool DlgDispatchMouseEvent(ObjectHeap*, DoitStep, const WEvent&, uint32_t) {
-    return false;
-}
-bool DlgDispatchKeyEvent(ObjectHeap*, const WEvent&) {
-    return false;
-}
 MgErr ShowVIPropertiesDialog(VirtualInstrument*) {
     return kErrNotSupported;
 }
-bool PanelFocusOnClick(const ObjectHeap*) {
-    return false;
-}
-int32_t DlgFilterVIEvents(WEvent*, ObjectHeap*) {
-    return 0;
-}
-
 // The user cannot choose a file yet.
 MgErr FileDialogSinglePath(const FileDialogRequest&, PathRef*) {
     return kFileDialogCancelled;

@@ -1,12 +1,14 @@
-// Makes the application's resource file of the lists of texts:
+// Makes the application's resource file of the lists of texts, and of the dialogs:
 //
-//     appresources resource/strings.txt qxrt.rsc
+//     appresources resource/strings.txt qxrt.rsc resource/dialogs/*.txt
 #include <fstream>
 #include <iostream>
+#include <iterator>
 #include <map>
 #include <sstream>
 #include <string>
 
+#include "dialogs/DialogText.h"
 #include "mgcore/PathManager.h"
 #include "mgcore/PathRef.h"
 #include "mgcore/ResourceManager.h"
@@ -67,7 +69,21 @@ std::string Pack(const Texts& texts) {
     return packed;
 }
 
-MgErr WriteFile(const Lists& lists, const Texts& single, const std::string& types, const char* file) {
+bool ReadDialogs(char** files, Texts* dialogs) {
+    for (; *files; files++) {
+        std::ifstream stream(*files);
+        const std::string text{std::istreambuf_iterator<char>(stream), {}};
+        DialogText dialog;
+        int32_t line = 0;
+        if (ParseDialog(text, &dialog, &line) && dialogs->emplace(dialog.id, text).second) continue;
+        std::cerr << *files << ":" << line << ": no dialog, or one whose number is taken\n";
+        return false;
+    }
+    return true;
+}
+
+MgErr WriteFile(const Lists& lists, const Texts& single, const std::string& types, const Texts& dialogs,
+                const char* file) {
     PathRef path(file, PathRefFormatUnix());
     uint32_t reference = 0;
     if (const MgErr err = RFReadWrite::Create(&path, true, kCreator, kType, 0644)) return err;
@@ -83,6 +99,10 @@ MgErr WriteFile(const Lists& lists, const Texts& single, const std::string& type
         const auto size = static_cast<uint32_t>(packed.size());
         if (const MgErr err = out.AddFromPtr(packed.data(), size, FourCC("STR "), id, nullptr)) return err;
     }
+    for (const auto& [id, text] : dialogs) {
+        const auto size = static_cast<uint32_t>(text.size());
+        if (const MgErr err = out.AddFromPtr(text.data(), size, FourCC("DLG3"), id, nullptr)) return err;
+    }
     const std::string packed{0, 0, 0, static_cast<char>(types.size() / 12)};
     const auto size = static_cast<uint32_t>(packed.size() + types.size());
     if (const MgErr err = out.AddFromPtr((packed + types).data(), size, FourCC("EXTL"), 0, nullptr)) return err;
@@ -92,17 +112,17 @@ MgErr WriteFile(const Lists& lists, const Texts& single, const std::string& type
 }  // namespace
 
 int main(int argc, char** argv) {
-    if (argc != 3) {
-        std::cerr << "usage: appresources LISTS FILE\n";
+    if (argc < 3) {
+        std::cerr << "usage: appresources LISTS FILE [DIALOG...]\n";
         return 2;
     }
     Lists lists;
-    Texts single;
+    Texts single, dialogs;
     std::string types;
-    if (!ReadTexts(argv[1], &lists, &single, &types) || GetPathManagerService()->Acquire() ||
+    if (!ReadTexts(argv[1], &lists, &single, &types) || !ReadDialogs(argv + 3, &dialogs) || GetPathManagerService()->Acquire() ||
         GetResourceManagerService()->Acquire())
         return 1;
-    const MgErr err = WriteFile(lists, single, types, argv[2]);
+    const MgErr err = WriteFile(lists, single, types, dialogs, argv[2]);
     if (err) std::cerr << argv[2] << " cannot be written: " << err << "\n";
     GetResourceManagerService()->Release();
     GetPathManagerService()->Release();
