@@ -15,6 +15,7 @@
 #include "context/ContextService.h"
 #include "data/TDComponentService.h"
 #include "debugger/ErrorTools.h"
+#include "dialogs/DialogService.h"
 #include "events/UserEvents.h"
 #include "execsupp/FileRefNums.h"
 #include "execsupp/RefObjList.h"
@@ -84,6 +85,7 @@ static IServiceObject* (*const kServices[])() = {
     GetExecutionService,
     GetQueuesAndNotifiersService,
     GetFileIOService,
+    GetDialogService,
     GetContextService,  // programs end while they have all of the above
 };
 static size_t gServicesStarted;

@@ -2,6 +2,7 @@
 #include <algorithm>
 #include <utility>
 
+#include "dialogs/DialogLists.h"
 #include "dialogs/Dialogs.h"
 #include "editor/DocMods.h"
 #include "panel/PanelQueries.h"
@@ -106,4 +107,35 @@ int32_t DlgGetDoubleClickListItem(ObjectHeap* dialog, int32_t item, int32_t* row
     const int32_t clicked = std::exchange(list->Data().doubleClickedRow, kEveryIndex);
     if (row) *row = clicked;
     return clicked != kEveryIndex;
+}
+
+void SetDialogRows(ObjectHeap* dialog, int32_t item, const std::vector<DialogRow>& rows) {
+    Listbox* const list = ListOf(dialog, item);
+    if (!list) return;
+    list->StoreSelection({});
+    ItemTexts texts;
+    texts.Resize(int32_t(rows.size()), 1);
+    std::vector<int32_t> disabled;
+    CellLook look;
+    look.attributes = kCellGlyph;
+    list->Cells().looks.Set(look);
+    for (size_t i = 0; i < rows.size(); i++) {
+        const int32_t row = int32_t(i);
+        texts.At(row, 0) = rows[i].text;
+        if (rows[i].isDisabled) disabled.push_back(row);
+        if (!rows[i].symbol) continue;
+        look.cells = {row, 0};
+        look.glyph = rows[i].symbol;
+        list->Cells().looks.Set(look);
+    }
+    list->SetFirstInView(true, 0);
+    list->Data().disabled.clear();
+    list->ReplaceItems(std::move(texts));
+    list->DisableItems(std::move(disabled));
+}
+void SetDialogListIsSingle(ObjectHeap* dialog, int32_t item, bool single) {
+    Listbox* const list = ListOf(dialog, item);
+    if (!list) return;
+    list->listboxFlags &= ~uint32_t{BaseListbox::kSeveral};
+    if (!single) list->listboxFlags |= BaseListbox::kSeveral;
 }

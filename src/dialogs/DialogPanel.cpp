@@ -200,13 +200,14 @@ BasicObject* PanelMaker::AddNumber(const DialogItemText& item) {
 
 BasicObject* PanelMaker::AddRing(const DialogItemText& item) {
     auto* const ring = NewControl<StdRing>(kRingClass, GetInt32TDR(), item.place);
-    Rect words = Inset(item.place, 2);
-    words.right = int16_t(words.right - RectHeight(&item.place));
-    auto* const text = NewText<MultiLabel>(ring, kMultiLabelClass, kRingTextPart, words, kCenterVertically);
+    Rect words = Inset(item.place, 2), arrow = Inset(item.place, 2);
+    words.right = arrow.left = int16_t(arrow.right - RectHeight(&arrow));
+    auto* const text = NewText<MultiLabel>(ring, kMultiLabelClass, kRingTextPart, words, kOneLine);
     Check(CPStrSetEmptyCount(&text->buf, 0));
     text->index = -1;
     NewText(ring, kNumericLabelClass, kNumberTextPart, words, kEditable)->objFlags |= kObjHidden;
-    NewPicture(ring, kFramePart, item.place, kPullDownImage);
+    NewPicture(ring, kButtonPart, arrow, kPullDownImage);
+    NewPicture(ring, kFramePart, item.place, kFieldImage);
     Check(ring->InspectState());
     return ring;
 }
@@ -231,7 +232,7 @@ BasicObject* PanelMaker::AddList(const DialogItemText& item) {
     grid->label = label;
     NewPicture(list, kFramePart, item.place, kFieldImage);
     list->tableFlags = BaseTable::kNoRowLines | BaseTable::kNoColumnLines;
-    list->listboxFlags = hasSeveral ? uint32_t{BaseListbox::kSeveral} : 0;
+    list->listboxFlags = BaseListbox::kShowsSymbols | (hasSeveral ? uint32_t{BaseListbox::kSeveral} : 0);
     list->selectionColor = 0x3060C0;
     list->focusRow = list->lastSelRow = -1;
     list->Data().texts.Resize(0, 1);

@@ -16,6 +16,11 @@ void PStrToStdStringAssign(ConstPStr text, std::string* out);
 MgErr PStrToStdStringSafe(ConstPStr text, std::string* out);
 PStr StdStringToPStr(const std::string& text, PStr out);  // the first 255 bytes; returns out
 MgErr StdStringToPStrChecked(const std::string& text, PStr out);  // 1 for a null buffer
+struct AsPStr {  // for functions that take a PStr
+    explicit AsPStr(const std::string& text) { StdStringToPStr(text, bytes); }
+    operator ConstPStr() const { return bytes; }
+    uint8_t bytes[256];
+};
 inline PStr PStrFromStdString(const std::string& text, PStr out) { return StdStringToPStr(text, out); }
 
 std::string LStrToStdString(const LStr* text);  // a null record or handle gives an empty string

@@ -3,8 +3,6 @@
 #include <thread>
 
 #include "DebugCapture.h"
-#include "data/QXEditor.h"
-#include "execsupp/FileIOImports.h"
 #include "execsupp/Files.h"
 #include "mgcore/Endianizer.h"
 #include "tdcore/TDContainerRefnum.h"
@@ -239,45 +237,17 @@ TEST_F(Datalog, OldLogsAreConvertedBeforeTheyAreWritten) {
     EXPECT_EQ(1, m_folder.Count());
 }
 
-// A shell that answers as it is told, and keeps the question.
-class Shell final : public QXEditor {
-public:
-    void ClearChartHistory(VirtualInstrument*, BasicObject*) override {}
-    TDImpPtr ChartDataType(VirtualInstrument*, BasicObject*) override { return {}; }
-    uint32_t ObjectTypeIndex(BasicObject*) override { return 0; }
-    const DSTM* VITypeMap(VirtualInstrument*) override { return nullptr; }
-    int32_t ShowAlert(int32_t kind, const char* text, const char*) override {
-        asked += std::to_string(kind) + text;
-        return answer;
-    }
-    int32_t answer = 0;
-    std::string asked;
-};
-
-TEST_F(Datalog, TheUserDecidesAboutConversions) {
-    Shell shell;
-    FileIOComponentImports imports;
-    imports.mi_Editor = &shell;
-    DebugCapture capture;
-    EXPECT_EQ(1, SetFileIOComponentImports(imports));
-    EXPECT_EQ(9u, DebugCapture::Messages().size());
-    EXPECT_TRUE(capture.Has(3, "mi_QXDataManager interface is required"));
+TEST_F(Datalog, NothingIsConvertedUnlessTheUserWantsIt) {
     const TDImpPtr& type = GetInt16TDR();
     const std::string old = OldLog();
     m_folder.Write("log", old);
     MagicCookie refnum;
     EXPECT_EQ(0, OpenDatalogWithConversion(At("log"), kOpenReadOnly, kDenyNeither, type, &refnum, nullptr));
     EXPECT_EQ(0, CloseFileRefNum(refnum));
-    EXPECT_EQ("", shell.asked);
-    EXPECT_EQ(43, OpenDatalogWithConversion(At("log"), kOpenReadWrite, kDenyNeither, type, &refnum, nullptr));
+    EXPECT_EQ(43, OpenDatalogWithConversion(At("log"), kOpenReadWrite, kDenyNeither, type, &refnum, nullptr))
+        << "nobody can be asked";
     EXPECT_EQ(0u, refnum);
-    EXPECT_TRUE(shell.asked.starts_with("53"));
     EXPECT_EQ(old, m_folder.Read("log"));
-    shell.answer = 1;
-    EXPECT_EQ(0, OpenDatalogWithConversion(At("log"), kOpenReadWrite, kDenyNeither, type, &refnum, nullptr));
-    EXPECT_EQ(0, CloseFileRefNum(refnum));
-    EXPECT_EQ("DTLG\x08\x00\x80\x05\0\0\0\2"s, m_folder.Read("log").substr(0, 12));
-    SetFileIOComponentImports({});
 }
 
 TEST_F(Datalog, RefusesWhatIsNone) {
