@@ -54,7 +54,7 @@ QX_EXPORT void DlgFitWindowToItems(ObjectHeap* dialog, int32_t first, int32_t la
 /* Values. The code says what the value is: 33 a byte for true or false, 48 a string, 50 a path, 52 a text that a zero
  * byte ends, 53 one with its length in front, 56 a string that a pointer leads to, 64 an array of i32, and those of
  * numbers. 16 when that is no value for the item; 1 when there is none to read. */
-enum { kBooleanValue = 33, kStringValue = 48, kPathValue = 50, kCTextValue = 52, kPStrValue = 53,
+enum { kRowValue = 3, kNumberValue = 10, kBooleanValue = 33, kStringValue = 48, kPathValue = 50, kCTextValue = 52, kPStrValue = 53,
        kStringByAddressValue = 56, kRowsValue = 64 };
 QX_EXPORT MgErr DlgSetCtrlVal(ObjectHeap* dialog, int32_t item, uint32_t code, const void* value);
 QX_EXPORT MgErr DlgGetCtrlVal(ObjectHeap* dialog, int32_t item, uint32_t code, void* value);

@@ -77,7 +77,7 @@ MgErr DlgSetCtrlVal(ObjectHeap* dialog, int32_t item, uint32_t code, const void*
     if (code != kCTextValue && code != kPStrValue) {
         const TDImpPtr type = TypeOfCode(code);
         const void* const from = code == kStringByAddressValue ? *static_cast<void* const*>(value) : value;
-        return !type || to.type.CopyDataConvert(type, from, to.data, 0) ? kNoValue : Show(control);
+        return !type || type.CopyDataConvert(to.type, from, to.data) ? kNoValue : Show(control);
     }
     const auto* const bytes = static_cast<const char*>(value);
     const std::string text =
@@ -99,7 +99,7 @@ MgErr DlgGetCtrlVal(ObjectHeap* dialog, int32_t item, uint32_t code, void* value
     if (!from.data || !value) return kErrBadArg;
     if (code != kCTextValue && code != kPStrValue && code != kStringByAddressValue) {
         const TDImpPtr type = TypeOfCode(code);
-        return type ? type.CopyDataConvert(from.type, from.data, value, 0) : MgErr{kErrBadArg};
+        return type ? from.type.CopyDataConvert(type, from.data, value) : MgErr{kErrBadArg};
     }
     if (!from.type.IsPath() && !from.type.IsString()) {
         DbgMsg(kDWarn) << "Non string and non tag in string code";

@@ -159,7 +159,7 @@ void FileChooser::List(const PathRef& wanted, const std::string& select) {
     }
     m_folder = folder;
     int32_t filter = kAllFiles;
-    DlgGetCtrlVal(m_dialog, kFilter, 3, &filter);
+    DlgGetCtrlVal(m_dialog, kFilter, kRowValue, &filter);
     const std::string patterns = filter == kByPattern ? DialogItemText(m_dialog, kPattern) : std::string();
     std::erase_if(m_items, [&](const FolderItem& item) { return !Shows(item, patterns); });
     if (Has(kChangesFolder)) {
@@ -196,11 +196,11 @@ void FileChooser::FillPlaces() {
         }
     }
     const int32_t here = 0;
-    DlgSetCtrlVal(m_dialog, kPlaces, 3, &here);
+    DlgSetCtrlVal(m_dialog, kPlaces, kRowValue, &here);
 }
 void FileChooser::GoToPlace() {
     int32_t place = 0;
-    DlgGetCtrlVal(m_dialog, kPlaces, 3, &place);
+    DlgGetCtrlVal(m_dialog, kPlaces, kRowValue, &place);
     const int32_t depth = int32_t(m_folder.Depth());
     PathRef folder = m_folder;
     std::string left;
@@ -326,7 +326,7 @@ void FileChooser::AcceptName() {
     }
     // The pattern gives a name the ending that it lacks.
     int32_t filter = kAllFiles;
-    DlgGetCtrlVal(m_dialog, kFilter, 3, &filter);
+    DlgGetCtrlVal(m_dialog, kFilter, kRowValue, &filter);
     const std::string patterns = filter == kByPattern ? DialogItemText(m_dialog, kPattern) : std::string();
     const std::string first = patterns.substr(0, patterns.find(';')), ending = first.substr(first.rfind('.') + 1);
     if (Has(kForSaving) && !patterns.empty() && !FitsPatterns(name, patterns) && !ending.empty() &&
@@ -352,8 +352,8 @@ void FileChooser::MakeFolder() {
     struct Asked {
         static int32_t Handle(WEvent* event, ObjectHeap* dialog, void*) {
             const int32_t item = ItemHasChanged(*event) ? ItemEventOf(*event).item : 0;
-            if (event->what == weDlgCancel || item == 4) DlgQuit(dialog, kFileDialogCancelled);
-            if (item == 2) DlgQuit(dialog, kErrNone);
+            if (event->what == weDlgCancel || item == 4) DlgQuit(dialog, false);
+            if (item == 2) DlgQuit(dialog, true);
             return 0;
         }
     };
@@ -363,7 +363,7 @@ void FileChooser::MakeFolder() {
     SetDialogItemText(asked, 1, GetAppIndString(kTexts, 35));
     DlgSetHotKey(asked, 2, &returnKey, -1);
     DlgSetKbdFocus(asked, 1, 0, INT_MAX);
-    const bool isWanted = !DlgBoxLoop(asked);
+    const bool isWanted = DlgBoxLoop(asked);
     const std::string name = DialogItemText(asked, 1);
     DlgUnload(asked);
     if (!isWanted) return;
@@ -407,7 +407,7 @@ void FileChooser::Hit(int32_t item) {
             break;
         case kFilter: {
             int32_t filter = kAllFiles;
-            DlgGetCtrlVal(m_dialog, kFilter, 3, &filter);
+            DlgGetCtrlVal(m_dialog, kFilter, kRowValue, &filter);
             (filter == kByPattern ? DlgShowControl : DlgHideControl)(m_dialog, kPattern);
             List(m_folder);
             break;
@@ -465,7 +465,7 @@ void FileChooser::FillFilter() {
     const std::string label = m_request.patternLabel;
     DlgInsertRingItem(m_dialog, kFilter, AsPStr(label.empty() ? GetAppIndString(kTexts, 34) : label), INT_MAX, false);
     const int32_t entry = m_request.pattern.empty() ? kAllFiles : kByPattern;
-    DlgSetCtrlVal(m_dialog, kFilter, 3, &entry);
+    DlgSetCtrlVal(m_dialog, kFilter, kRowValue, &entry);
     SetDialogItemText(m_dialog, kPattern, entry == kAllFiles ? "*" : m_request.pattern);
     if (entry == kAllFiles) DlgHideControl(m_dialog, kPattern);
 }

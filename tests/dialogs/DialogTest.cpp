@@ -2,6 +2,7 @@
 
 #include "AppTexts.h"
 #include "dialogs/DialogUser.h"
+#include "dialogs/TimeDialog.h"
 #include "heapobjs/DDO.h"
 
 namespace {
@@ -113,6 +114,21 @@ TEST_F(DialogThreadTest, ItemsHaveValues) {
     DlgGrayControl(dialog, kFolder, 2);
     EXPECT_EQ(kName, DlgGetKbdFocus(dialog));
     EXPECT_EQ("b", DialogItemText(dialog, kName));
+}
+
+TEST_F(DialogThreadTest, ATimeIsChosenByItsParts) {
+    const QXDateRec date = {0.5, 58, 59, 23, 31, 12, 2024, 0, 0, -1};
+    ATime128 time;
+    ASSERT_EQ(0, QXDateRecToATime128(&date, false, &time));
+    const ATime128 before = time;
+    Answer([](WindHandle window) {
+        for (const KeySym key : {XK_3, XK_0, XK_Return}) SendKey(window, key), WindowsFixture::Pump();
+    });
+    EXPECT_EQ(0, PickTimeDialog(&time));
+    EXPECT_EQ(ATime128GetSeconds(&before) - 86400, ATime128GetSeconds(&time));
+    EXPECT_EQ(ATime128GetFraction(&before), ATime128GetFraction(&time));
+    Answer([](WindHandle window) { Press(window, vkEscape); });
+    EXPECT_EQ(43, PickTimeDialog(&time));
 }
 
 }  // namespace
