@@ -33,8 +33,8 @@ QX_EXPORT void DlgUnload(ObjectHeap* dialog);
 QX_EXPORT void* DlgGetData(ObjectHeap* dialog);
 QX_EXPORT void DlgSetData(ObjectHeap* dialog, void* data);
 
-/* Shows it until somebody calls DlgQuit, whose result is the answer. Inside a procedure of another dialog, which goes on
- * then. A step only handles what has happened; without a dialog, too. */
+/* Shows it until somebody calls DlgQuit, whose result is the answer. Inside a procedure of another dialog, which goes
+ * on then. A step only handles what has happened; without a dialog, too. */
 QX_EXPORT uint32_t DlgBoxLoop(ObjectHeap* dialog);
 QX_EXPORT uint32_t DlgBoxStep(ObjectHeap* dialog);
 QX_EXPORT MgErr DlgQuit(ObjectHeap* dialog, uint32_t result);
@@ -54,8 +54,17 @@ QX_EXPORT void DlgFitWindowToItems(ObjectHeap* dialog, int32_t first, int32_t la
 /* Values. The code says what the value is: 33 a byte for true or false, 48 a string, 50 a path, 52 a text that a zero
  * byte ends, 53 one with its length in front, 56 a string that a pointer leads to, 64 an array of i32, and those of
  * numbers. 16 when that is no value for the item; 1 when there is none to read. */
-enum { kRowValue = 3, kNumberValue = 10, kBooleanValue = 33, kStringValue = 48, kPathValue = 50, kCTextValue = 52, kPStrValue = 53,
-       kStringByAddressValue = 56, kRowsValue = 64 };
+enum {
+    kRowValue = 3,
+    kNumberValue = 10,
+    kBooleanValue = 33,
+    kStringValue = 48,
+    kPathValue = 50,
+    kCTextValue = 52,
+    kPStrValue = 53,
+    kStringByAddressValue = 56,
+    kRowsValue = 64
+};
 QX_EXPORT MgErr DlgSetCtrlVal(ObjectHeap* dialog, int32_t item, uint32_t code, const void* value);
 QX_EXPORT MgErr DlgGetCtrlVal(ObjectHeap* dialog, int32_t item, uint32_t code, void* value);
 QX_EXPORT void DlgSetBoolText(ObjectHeap* dialog, int32_t item, ConstPStr text);
@@ -78,8 +87,9 @@ typedef struct {
     int32_t code, character;
     uint32_t modifiers;
 } DialogKey;
-QX_EXPORT void DlgSetHotKey(ObjectHeap* dialog, int32_t item, const DialogKey* key, int32_t action); /* -1: presses it */
-QX_EXPORT int32_t DlgFindHotKeyItem(ObjectHeap* dialog, const DialogKey* key);                       /* 0 for none */
+QX_EXPORT void DlgSetHotKey(ObjectHeap* dialog, int32_t item, const DialogKey* key,
+                            int32_t action);                                   /* -1: presses it */
+QX_EXPORT int32_t DlgFindHotKeyItem(ObjectHeap* dialog, const DialogKey* key); /* 0 for none */
 QX_EXPORT void DlgClearHotKeys(ObjectHeap* dialog);
 
 /* Lists. Rows count from 0. */
@@ -87,7 +97,7 @@ QX_EXPORT int32_t DlgGetListRowCount(ObjectHeap* dialog, int32_t item);
 QX_EXPORT void DlgDeleteList(ObjectHeap* dialog, int32_t item);
 QX_EXPORT MgErr DlgInsertListItem(ObjectHeap* dialog, int32_t item, int32_t row, ConstPStr text, int32_t symbol);
 QX_EXPORT MgErr DlgReplaceListItem(ObjectHeap* dialog, int32_t item, int32_t row, ConstPStr text, int32_t symbol);
-QX_EXPORT void DlgDeleteListItem(ObjectHeap* dialog, int32_t item, int32_t row); /* beyond the last one: that */
+QX_EXPORT void DlgDeleteListItem(ObjectHeap* dialog, int32_t item, int32_t row);     /* beyond the last one: that */
 QX_EXPORT int32_t DlgFindListItem(ObjectHeap* dialog, int32_t item, ConstPStr text); /* -1 for none */
 QX_EXPORT void DlgEnableListItem(ObjectHeap* dialog, int32_t item, int32_t row, uint32_t enable);
 QX_EXPORT int32_t DlgIsListItemEnabled(ObjectHeap* dialog, int32_t item, int32_t row);

@@ -220,8 +220,8 @@ BasicObject* PanelMaker::AddList(const DialogItemText& item) {
     const Rect inner = Inset(item.place, 2);
     const int16_t right = int16_t(inner.right - kBar);
     NewPicture(list, kVerticalBarPart, {inner.top, right, inner.bottom, inner.right}, 0);
-    NewPicture(list, kHorizontalBarPart, {int16_t(inner.bottom - kBar), inner.left, inner.bottom, right}, 0)->objFlags |=
-        kObjHidden;
+    NewPicture(list, kHorizontalBarPart, {int16_t(inner.bottom - kBar), inner.left, inner.bottom, right}, 0)
+        ->objFlags |= kObjHidden;
     const Rect cells = {inner.top, inner.left, inner.bottom, right};
     auto* const grid = NewPart<Grid>(list, kGridClass, kGridPart, cells);
     NewPicture(grid, kContentPart, cells, 0)->bgColor = kFieldColor;

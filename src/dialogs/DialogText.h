@@ -1,4 +1,5 @@
-// How dialogs are written down, in the application's resource file: a line for the dialog, and one for each thing in it.
+// How dialogs are written down, in the application's resource file: a line for the dialog, and one for each thing in
+// it.
 //
 //     dialog 9900 "Options"              # its number and its title
 //     list 10 10 300 200                 # kind, left, top, width, height
@@ -13,8 +14,21 @@
 
 #include "qxrt/Rectangles.h"
 
-enum class DialogItemKind { kLabel, kFrame, kButton, kCheckBox, kRadioButton, kString, kText, kPassword, kNumber,
-                            kPath, kRing, kList, kSeveralList };
+enum class DialogItemKind {
+    kLabel,
+    kFrame,
+    kButton,
+    kCheckBox,
+    kRadioButton,
+    kString,
+    kText,
+    kPassword,
+    kNumber,
+    kPath,
+    kRing,
+    kList,
+    kSeveralList
+};
 struct DialogItemText {
     DialogItemKind kind;
     Rect place;

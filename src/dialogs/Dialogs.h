@@ -26,8 +26,8 @@ DialogItemEvent ItemEventOf(const WEvent& event);
 bool ItemHasChanged(const WEvent& event);  // its value
 constexpr int32_t kAnyDialogPlace = 32767;
 
-SuperCluster* DialogRoot(ObjectHeap* dialog);  // null for what is no panel
-DDO* DialogItem(ObjectHeap* dialog, int32_t item);  // null, and a message, for one that there isn't
+SuperCluster* DialogRoot(ObjectHeap* dialog);                 // null for what is no panel
+DDO* DialogItem(ObjectHeap* dialog, int32_t item);            // null, and a message, for one that there isn't
 int32_t ItemOfPath(const ObjectHeap* dialog, DoitStep path);  // 0 for none
 
 std::string DialogItemText(ObjectHeap* dialog, int32_t item);

@@ -192,7 +192,8 @@ void FileChooser::FillPlaces() {
     if (Has(kChangesFolder)) {
         for (const PathRef& folder : m_remembered.recent.List()) {
             uint8_t text[256];
-            if (!ShortenPathForDisplay(folder, kMostShown, text)) DlgInsertRingItem(m_dialog, kPlaces, text, INT_MAX, 0);
+            if (!ShortenPathForDisplay(folder, kMostShown, text))
+                DlgInsertRingItem(m_dialog, kPlaces, text, INT_MAX, 0);
         }
     }
     const int32_t here = 0;
@@ -370,9 +371,9 @@ void FileChooser::MakeFolder() {
     PathRef folder = m_folder;
     constexpr uint32_t kUsualRights = 0777;
     const bool isGood = !name.empty() && name.find('/') == name.npos && !folder.AppendName(name);
-    const MgErr err = !isGood                                   ? MgErr{kErrBadArg}
+    const MgErr err = !isGood                                       ? MgErr{kErrBadArg}
                       : ContainerKindOfPath(folder) != kNoContainer ? CreateContainerDir(folder)
-                                                                : FNewDir(AutoPath(folder), kUsualRights);
+                                                                    : FNewDir(AutoPath(folder), kUsualRights);
     if (err) return void(PathMessageAlertStd(kTexts, 21, m_folder, true, {}, {}, 1));
     List(folder);
 }

@@ -17,9 +17,9 @@ int32_t FolderItem::Symbol() const {
     static constexpr struct {
         uint32_t type;
         int32_t symbol;
-    } kSymbols[] = {{FourCC("QXIN"), 21}, {FourCC("QXDL"), 22}, {FourCC("QXCC"), 23}, {FourCC("QXSB"), 24},
-                    {kInArchive, 26},   {kInZip, 26},       {FourCC("sVIN"), 35}, {FourCC("sVCC"), 36},
-                    {FourCC("VIMA"), 41}};
+    } kSymbols[] = {{FourCC("QXIN"), 21}, {FourCC("QXDL"), 22}, {FourCC("QXCC"), 23},
+                    {FourCC("QXSB"), 24}, {kInArchive, 26},     {kInZip, 26},
+                    {FourCC("sVIN"), 35}, {FourCC("sVCC"), 36}, {FourCC("VIMA"), 41}};
     if (Kind() == kFolderKind) return name == ".." || name == "." ? kUp : kFolder;
     for (const auto& one : kSymbols)
         if (one.type == type) return one.symbol;

@@ -73,7 +73,8 @@ std::string_view Scale::Format() const {
 // Loading.
 
 static SaveLoadErr LoadColorMarkers(LoadFormat& reader, ScaleMap& map) {
-    static const SLTag kClasses[] = {{908, "ColorPair"}, kEndOfTags}, kItems[] = {{0, "value"}, {1, "color"}, kEndOfTags};
+    static const SLTag kClasses[] = {{908, "ColorPair"}, kEndOfTags},
+                       kItems[] = {{0, "value"}, {1, "color"}, kEndOfTags};
     struct PairLoader final : ISpecificObjectLoader {
         explicit PairLoader(ScaleMarker& to) : ISpecificObjectLoader(kClasses, 908, kItems), marker(to) {}
         SaveLoadErr LoadItem(LoadFormat& from, const SLTag& item) override {
@@ -232,7 +233,8 @@ static void SizeVertical(Scale* scale, const Rect& r) {
     const int32_t left = r.left - old.left, right = r.right - old.right;
     MoveEnds(scale->map, top, bottom);
     const Part *const ticks = FindPart(scale, kMajorTicksPart), *const label = FindPart(scale, kScaleLabelPart);
-    const bool ticksRight = ticks && label && ticks->bounds.left + ticks->bounds.right > label->bounds.left + label->bounds.right;
+    const bool ticksRight =
+        ticks && label && ticks->bounds.left + ticks->bounds.right > label->bounds.left + label->bounds.right;
     const int32_t tickSide = ticksRight ? right : left, otherSide = ticksRight ? left : right;
     scale->ForEachPart([&](BasicObject* object) {
         if (!object->IsKindOf(kPartClass)) return;
@@ -254,8 +256,10 @@ static void SizeVertical(Scale* scale, const Rect& r) {
             case kMinorTicksPart: {
                 Rect area = part->bounds;
                 DOffsetRect(&area, otherSide, 0);
-                if (ticksRight) area.right = int16_t(std::max(area.right + right - left, area.left + 1));
-                else area.left = int16_t(std::min(area.left + left - right, area.right - 1));
+                if (ticksRight)
+                    area.right = int16_t(std::max(area.right + right - left, area.left + 1));
+                else
+                    area.left = int16_t(std::min(area.left + left - right, area.right - 1));
                 part->Size(&area, 0);
                 return;
             }
@@ -281,12 +285,16 @@ static void SizeCircular(Scale* scale, const Rect& r) {
 uint32_t Scale::Size(const Rect* r, int32_t changedPart) {
     const Rect old = bounds;
     if (r) {
-        if (IsCircular()) SizeCircular(this, *r);
-        else if (IsHorizontal()) SizeHorizontal(this, *r);
-        else SizeVertical(this, *r);
+        if (IsCircular())
+            SizeCircular(this, *r);
+        else if (IsHorizontal())
+            SizeHorizontal(this, *r);
+        else
+            SizeVertical(this, *r);
         const bool isLarger = RectWidth(r) != RectWidth(&old) || RectHeight(r) != RectHeight(&old);
         if (isLarger && objFlags & kFollowsSize) CalcScaleMarkers(this, kNewIncrement);
-    } else if (const Part* const ramp = FindPart(this, kColorRampPart); changedPart == kColorRampPart && ramp && !IsCircular()) {
+    } else if (const Part* const ramp = FindPart(this, kColorRampPart);
+               changedPart == kColorRampPart && ramp && !IsCircular()) {
         const Rect& area = ramp->bounds;
         const int32_t low = (IsHorizontal() ? area.left : area.top) + 1;
         const int32_t high = (IsHorizontal() ? area.right : area.bottom) - 1;
@@ -332,7 +340,8 @@ static void DrawColorRamp(const Scale* scale, const Part* ramp) {
     int32_t from = first;  // of a run of lines with one colour
     for (int32_t pixel = first; pixel < end;) {
         const uint32_t color = colorAt(from);
-        while (++pixel < end && colorAt(pixel) == color) {}
+        while (++pixel < end && colorAt(pixel) == color) {
+        }
         Rect run = area;
         (across ? run.left : run.top) = int16_t(from);
         (across ? run.right : run.bottom) = int16_t(pixel);

@@ -1,6 +1,6 @@
 // The axis of a graph, a slide, a knob or a colour ramp: markers with texts and ticks along a run of pixels or an arc.
-// What it shows follows from its map; see graphs/ScaleMap.h. One label and two ticks serve for all markers: a walk moves
-// them from one to the next. For the UI thread.
+// What it shows follows from its map; see graphs/ScaleMap.h. One label and two ticks serve for all markers: a walk
+// moves them from one to the next. For the UI thread.
 #pragma once
 #include <string_view>
 
@@ -17,10 +17,10 @@ public:
         kCircular = 0x10000,
         kHasMarkers = 0x20000,  // map.markers says where they are
         kColorScale = 0x40000,
-        kDiscreteColors = 0x80000,    // the colours between two markers are those of the lower one
-        kUsesColorTable = 0x100000,   // its owner's; the markers say nothing
-        kHorizontal = 0x200000,       // of a circular one: the ticks point inwards
-        kFollowsSize = 0x400000,      // another size, other markers
+        kDiscreteColors = 0x80000,   // the colours between two markers are those of the lower one
+        kUsesColorTable = 0x100000,  // its owner's; the markers say nothing
+        kHorizontal = 0x200000,      // of a circular one: the ticks point inwards
+        kFollowsSize = 0x400000,     // another size, other markers
         kNoArc = 0x800000,
         kEndLabels = 0x1000000,
         kEndTicks = 0x2000000,
@@ -58,6 +58,10 @@ public:
     void GetRect(Rect* out, int32_t selector) override;
     void Invalidate(int32_t mode) override;
     void Draw(void* data, int32_t mode) override;
+    uint32_t Mouse(const ToolRecord& tool, DoitStep at, ActionRecord& record) override;
+    uint32_t Doit(DoitStep at, uint32_t action, ActionRecord& record) override;
+    uint32_t Property(PropCall& call) override;
+    int32_t RefClass() const override;
     void DrawOutline(Point, uint32_t) override {}
 };
 
@@ -106,6 +110,12 @@ void DrawGridLineAtMarker(const Scale* scale, const ScaleMarkerRecord& marker, c
 Rect ScaleMarkerBounds(Scale* scale, bool labels, bool ticks);  // what they cover
 void ScaleCalcBounds(Scale* scale);                             // after any change of what it shows
 
+struct ScaleHit {
+    int32_t partID = 0;  // its label or one of its ticks; 0: neither
+    int32_t marker = Scale::kNoMarker;
+};
+ScaleHit ScaleHitTest(Scale* scale, Point where);
+
 // How much of it shows, by a number from 1 to 9; 6: it is hidden.
 int32_t GetScaleStyle(const Scale* scale);
 bool SetScaleStyle(Scale* scale, int32_t style);  // false for another number
@@ -131,5 +141,5 @@ bool ScaleSnapRangeToIncrement(double* lower, double* upper, double increment, b
 double ScaleStartOffset(const Scale* scale);  // of markers that stand on whole days and hours of local time
 
 // The name of an axis: kTextRingPart.
-void AlignScaleNameLabel(Scale* scale);                         // along the scale, as its text is aligned
+void AlignScaleNameLabel(Scale* scale);                          // along the scale, as its text is aligned
 void PlaceScaleNameLabel(Scale* scale, const Rect& markerRect);  // of a graph: beside the markers

@@ -21,6 +21,22 @@ bool MayRangeShrink(Scale*, double, double, bool*, bool*) {
     return true;
 }
 
+bool ScaleNotFixedByGraphStyle(const Scale*) {
+    return true;
+}
+MgErr StoreScaleFormat(Scale* scale, std::string_view format) {
+    return LStrFromPtr(&scale->format, int32_t(format.size()), reinterpret_cast<const uint8_t*>(format.data()));
+}
+MgErr RebuildColorTable(Scale*) {
+    return kErrNone;
+}
+void RedrawOwnerOfColors(Scale* scale) {
+    if (scale->owner) oUpdate(scale->owner, 1);
+}
+void OwnerFollowsScale(Scale* scale) {
+    if (scale->owner) oUpdate(scale->owner, 0);
+}
+
 bool MakeRoomInGraph(Scale*, const Rect&) {
     return false;
 }

@@ -1,6 +1,7 @@
 // Shared by the sources of scales.
 #pragma once
 #include <cfloat>
+#include <string_view>
 
 #include "editor/osupport.h"
 #include "heapobjs/Part.h"
@@ -23,4 +24,9 @@ const Part* PlotAreaOfScale(const Scale* scale);
 // Whether a range that is fitted to the data may take the place of the present one now. A graph waits a while before it
 // lets a range shrink; until then only ends that move outwards may move.
 bool MayRangeShrink(Scale* scale, double lower, double upper, bool* moveLower, bool* moveUpper);
+bool ScaleNotFixedByGraphStyle(const Scale* scale);  // it may be logarithmic
+MgErr StoreScaleFormat(Scale* scale, std::string_view format);
+MgErr RebuildColorTable(Scale* scale);                      // of an intensity graph, after other colours
+void RedrawOwnerOfColors(Scale* scale);                     // which shows its values in them
+void OwnerFollowsScale(Scale* scale);                       // the user has changed its range or its markers
 bool MakeRoomInGraph(Scale* scale, const Rect& oldBounds);  // true: the graph is to be drawn whole

@@ -125,7 +125,7 @@ public:
     std::string CellText(CellIndex cell) const override;
     uint32_t StoreCellText(CellIndex cell, const std::string& text) override;  // unless programs are asked first
     uint32_t SetCellText(CellIndex cell, const std::string& text);
-    uint32_t ReplaceItems(ItemTexts texts);  // the selection and the looks stay at their rows
+    uint32_t ReplaceItems(ItemTexts texts);            // the selection and the looks stay at their rows
     uint32_t DisableItems(std::vector<int32_t> rows);  // and no others
     // Rows come there, empty ones, or go: what belongs to the others moves with them.
     uint32_t MoveItems(int32_t at, int32_t count);

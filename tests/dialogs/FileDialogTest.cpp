@@ -57,13 +57,13 @@ private:
 };
 
 TEST_F(FileDialogThreadTest, FilesAreChosenByKeys) {
-    EXPECT_EQ("b.vi", Choose(Typed("b")));           // the list finds it by its first letter
+    EXPECT_EQ("b.vi", Choose(Typed("b")));  // the list finds it by its first letter
     EXPECT_EQ("sub/inner.txt", Choose([] {
-        Keys keys = Typed("s");
-        keys.emplace_back(XK_Return, 0);  // opens it
-        keys.emplace_back(XK_i, 0);
-        return keys;
-    }()));
+                  Keys keys = Typed("s");
+                  keys.emplace_back(XK_Return, 0);  // opens it
+                  keys.emplace_back(XK_i, 0);
+                  return keys;
+              }()));
     request.options = kChoosesFiles | kChangesFolder | kForSaving;
     EXPECT_EQ("new.txt", Choose(Typed("new.txt")));
     request.pattern = "*.log;*.txt";
