@@ -12,6 +12,7 @@
 #include "QXManager/TextRecord.h"
 #include "execsupp/TextResults.h"
 #include "graphs/ColorMarkers.h"
+#include "graphs/ColorRamps.h"
 #include "graphs/ScaleArcs.h"
 #include "graphs/ScalePriv.h"
 #include "heapobjs/Label.h"
@@ -73,8 +74,7 @@ std::string_view Scale::Format() const {
 // Loading.
 
 static SaveLoadErr LoadColorMarkers(LoadFormat& reader, ScaleMap& map) {
-    static const SLTag kClasses[] = {{908, "ColorPair"}, kEndOfTags},
-                       kItems[] = {{0, "value"}, {1, "color"}, kEndOfTags};
+    static const SLTag kClasses[] = {{908, "ColorPair"}, kEndOfTags}, kItems[] = {{0, "value"}, {1, "color"}, kEndOfTags};
     struct PairLoader final : ISpecificObjectLoader {
         explicit PairLoader(ScaleMarker& to) : ISpecificObjectLoader(kClasses, 908, kItems), marker(to) {}
         SaveLoadErr LoadItem(LoadFormat& from, const SLTag& item) override {
@@ -233,8 +233,7 @@ static void SizeVertical(Scale* scale, const Rect& r) {
     const int32_t left = r.left - old.left, right = r.right - old.right;
     MoveEnds(scale->map, top, bottom);
     const Part *const ticks = FindPart(scale, kMajorTicksPart), *const label = FindPart(scale, kScaleLabelPart);
-    const bool ticksRight =
-        ticks && label && ticks->bounds.left + ticks->bounds.right > label->bounds.left + label->bounds.right;
+    const bool ticksRight = ticks && label && ticks->bounds.left + ticks->bounds.right > label->bounds.left + label->bounds.right;
     const int32_t tickSide = ticksRight ? right : left, otherSide = ticksRight ? left : right;
     scale->ForEachPart([&](BasicObject* object) {
         if (!object->IsKindOf(kPartClass)) return;
@@ -256,10 +255,8 @@ static void SizeVertical(Scale* scale, const Rect& r) {
             case kMinorTicksPart: {
                 Rect area = part->bounds;
                 DOffsetRect(&area, otherSide, 0);
-                if (ticksRight)
-                    area.right = int16_t(std::max(area.right + right - left, area.left + 1));
-                else
-                    area.left = int16_t(std::min(area.left + left - right, area.right - 1));
+                if (ticksRight) area.right = int16_t(std::max(area.right + right - left, area.left + 1));
+                else area.left = int16_t(std::min(area.left + left - right, area.right - 1));
                 part->Size(&area, 0);
                 return;
             }
@@ -285,16 +282,12 @@ static void SizeCircular(Scale* scale, const Rect& r) {
 uint32_t Scale::Size(const Rect* r, int32_t changedPart) {
     const Rect old = bounds;
     if (r) {
-        if (IsCircular())
-            SizeCircular(this, *r);
-        else if (IsHorizontal())
-            SizeHorizontal(this, *r);
-        else
-            SizeVertical(this, *r);
+        if (IsCircular()) SizeCircular(this, *r);
+        else if (IsHorizontal()) SizeHorizontal(this, *r);
+        else SizeVertical(this, *r);
         const bool isLarger = RectWidth(r) != RectWidth(&old) || RectHeight(r) != RectHeight(&old);
         if (isLarger && objFlags & kFollowsSize) CalcScaleMarkers(this, kNewIncrement);
-    } else if (const Part* const ramp = FindPart(this, kColorRampPart);
-               changedPart == kColorRampPart && ramp && !IsCircular()) {
+    } else if (const Part* const ramp = FindPart(this, kColorRampPart); changedPart == kColorRampPart && ramp && !IsCircular()) {
         const Rect& area = ramp->bounds;
         const int32_t low = (IsHorizontal() ? area.left : area.top) + 1;
         const int32_t high = (IsHorizontal() ? area.right : area.bottom) - 1;
@@ -320,36 +313,6 @@ static const uint32_t* ColorBeyondEnd(const Scale* scale, int32_t partID) {
     return low ? &scale->map.belowColour : &scale->map.aboveColour;
 }
 
-static void DrawColorRamp(const Scale* scale, const Part* ramp) {
-    Rect area = ramp->bounds;
-    const PenScope pen;
-    if (ramp->IsKindOf(kCosmeticClass)) {
-        DSelectNormPen(static_cast<const Cosmetic*>(ramp)->fgColor, 0);
-        DFrameRect(&area);
-    }
-    DInsetRect(&area, 1, 1);
-    const bool across = scale->IsHorizontal();
-    const int32_t first = across ? area.left : area.top, end = across ? area.right : area.bottom;
-    const auto colorAt = [&](int32_t pixel) {
-        double value;
-        ScaleMapPixels32ToValues(scale->map, kNumDouble, &pixel, 0, 1, &value, 0);
-        uint32_t color = ColorOfScale(scale, value);
-        DResolveColor(&color);
-        return color;
-    };
-    int32_t from = first;  // of a run of lines with one colour
-    for (int32_t pixel = first; pixel < end;) {
-        const uint32_t color = colorAt(from);
-        while (++pixel < end && colorAt(pixel) == color) {
-        }
-        Rect run = area;
-        (across ? run.left : run.top) = int16_t(from);
-        (across ? run.right : run.bottom) = int16_t(pixel);
-        PaintRectOrGreyOut(run, color, false);
-        from = pixel;
-    }
-}
-
 static void DrawArc(const Scale* scale, const Cosmetic* tick) {
     const ScaleMap& map = scale->map;
     const int32_t radius = map.radius;
@@ -372,7 +335,7 @@ void Scale::Draw(void*, int32_t mode) {
             case kMinorTicksPart:
                 return;
             case kColorRampPart:
-                if (!IsCircular()) DrawColorRamp(this, static_cast<const Part*>(object));
+                if (object->IsKindOf(kCosmeticClass)) DrawColorRamp(this, static_cast<const Cosmetic*>(object));
                 return;
             case kColorAbovePart:
             case kColorBelowPart:
@@ -395,6 +358,39 @@ void Scale::Draw(void*, int32_t mode) {
     });
     if (Part* const label = PartOfKind(this, kScaleLabelPart, kLabelClass); activeMarker != kNoMarker && label)
         label->Draw(nullptr, mode);  // what is being typed
+}
+
+uint32_t Scale::SetColors(int32_t id, int32_t order, uint32_t fore, uint32_t back, uint32_t mask) {
+    constexpr uint32_t kForeground = 0x100;
+    if (id && !(mask & kForeground)) return 0;
+    uint32_t reply = 0;
+    const auto set = [&](BasicObject* part) {
+        if (part) reply |= part->SetColors(0, order, fore, back, mask);
+    };
+    const auto setFrame = [&](int32_t box) {
+        if (const Part* const owner = FindPart(this, box)) set(FindPart(owner, kFramePart));
+    };
+    const auto setPart = [&](int32_t part) { set(PartOfKind(this, part, kCosmeticClass)); };
+    switch (id) {
+        case 0:
+            setPart(kScaleLabelPart);
+            break;
+        case kColorSwatchPart:
+        case kColorRampPart:
+            setFrame(kColorAbovePart);
+            setFrame(kColorBelowPart);
+            setPart(id == kColorRampPart ? kColorSwatchPart : kColorRampPart);
+            break;
+        case kColorAbovePart:
+        case kColorBelowPart:
+            setFrame(id == kColorAbovePart ? kColorBelowPart : kColorAbovePart);
+            setPart(kColorSwatchPart);
+            setPart(kColorRampPart);
+            break;
+        default:
+            break;
+    }
+    return reply;
 }
 
 void* Scale::DataPtr(BasicObject* object, int32_t mode) {

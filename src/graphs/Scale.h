@@ -1,6 +1,6 @@
 // The axis of a graph, a slide, a knob or a colour ramp: markers with texts and ticks along a run of pixels or an arc.
-// What it shows follows from its map; see graphs/ScaleMap.h. One label and two ticks serve for all markers: a walk
-// moves them from one to the next. For the UI thread.
+// What it shows follows from its map; see graphs/ScaleMap.h. One label and two ticks serve for all markers: a walk moves
+// them from one to the next. For the UI thread.
 #pragma once
 #include <string_view>
 
@@ -9,6 +9,7 @@
 #include "qxrt/Strings.h"
 
 class Cosmetic;
+class DDO;
 class Label;
 
 class Scale final : public Grouper {
@@ -17,10 +18,10 @@ public:
         kCircular = 0x10000,
         kHasMarkers = 0x20000,  // map.markers says where they are
         kColorScale = 0x40000,
-        kDiscreteColors = 0x80000,   // the colours between two markers are those of the lower one
-        kUsesColorTable = 0x100000,  // its owner's; the markers say nothing
-        kHorizontal = 0x200000,      // of a circular one: the ticks point inwards
-        kFollowsSize = 0x400000,     // another size, other markers
+        kDiscreteColors = 0x80000,    // the colours between two markers are those of the lower one
+        kUsesColorTable = 0x100000,   // its owner's; the markers say nothing
+        kHorizontal = 0x200000,       // of a circular one: the ticks point inwards
+        kFollowsSize = 0x400000,      // another size, other markers
         kNoArc = 0x800000,
         kEndLabels = 0x1000000,
         kEndTicks = 0x2000000,
@@ -54,6 +55,8 @@ public:
     MgErr CopyToHeap(ObjectHeap* to, Point offset, uint32_t flags) override;
     uint32_t OffsetBy(Point offset) override;
     uint32_t Size(const Rect* r, int32_t changedPart) override;
+    // Its colour ramp, the boxes at the ramp's ends and their frames have their colours together.
+    uint32_t SetColors(int32_t partID, int32_t partOrder, uint32_t fore, uint32_t back, uint32_t mask) override;
     void* DataPtr(BasicObject* object, int32_t mode) override;
     void GetRect(Rect* out, int32_t selector) override;
     void Invalidate(int32_t mode) override;
@@ -138,8 +141,14 @@ MgErr SetScaleRange(Scale* scale, uint32_t options, double lower, double upper, 
                     bool* relayout = nullptr);
 // Outwards to multiples of the increment; true when an end has moved.
 bool ScaleSnapRangeToIncrement(double* lower, double* upper, double increment, bool logarithmic, double offset);
+// Of a slide or a knob whose markers are the items of a ring: from the first to the last. Reply bits.
+uint32_t FitSlideScaleToRingItems(DDO* slide);
+// Of the scale of a slide: its ends, and the pixels where they are; any may be null. True when values grow downwards or
+// to the left.
+bool GetScaleRangeAndDirection(const BasicObject* object, double* minimum, double* maximum, int16_t* pixelStart,
+                               int16_t* pixelEnd);
 double ScaleStartOffset(const Scale* scale);  // of markers that stand on whole days and hours of local time
 
 // The name of an axis: kTextRingPart.
-void AlignScaleNameLabel(Scale* scale);                          // along the scale, as its text is aligned
+void AlignScaleNameLabel(Scale* scale);                         // along the scale, as its text is aligned
 void PlaceScaleNameLabel(Scale* scale, const Rect& markerRect);  // of a graph: beside the markers

@@ -64,11 +64,9 @@ static bool ShowMarkerInLabel(Scale* scale, int32_t index) {
 }
 
 // Of a press on the text of a marker: whether it is to be edited.
-static uint32_t PressLabel(Scale* scale, int32_t marker, int32_t part, const ToolRecord& tool, DoitStep at,
-                           ActionRecord& record) {
+static uint32_t PressLabel(Scale* scale, int32_t marker, int32_t part, const ToolRecord& tool, DoitStep at, ActionRecord& record) {
     Label* const label = LabelOf(scale);
-    if (scale->activeMarker != Scale::kNoMarker &&
-        scale->activeMarker != marker) {  // what was typed there counts first
+    if (scale->activeMarker != Scale::kNoMarker && scale->activeMarker != marker) {  // what was typed there counts first
         FinishKeyFocusEdit(scale->heap);
         return kSwallowedAction;
     }
@@ -117,11 +115,12 @@ static uint32_t TakeTypedValue(Scale* scale, int32_t marker, std::string_view te
     const double old = 0;
     double value = 0;
     if (ScanDataFromDisplay(scale->Format(), text, GetFloat64TDR(), &old, &value, nullptr)) return 0;
+    const Rect before = scale->bounds;
     oUpdate(scale, 0);
     const uint32_t reply = CalcScaleMarkers(scale, marker, value);
     ScaleCalcBounds(scale);
     oUpdate(scale, 0);
-    if (reply && !(reply & kReplyFailed)) OwnerFollowsScale(scale);
+    if (reply && !(reply & kReplyFailed)) OwnerFollowsScale(scale, before);
     return reply;
 }
 

@@ -79,9 +79,9 @@ MgErr SetScaleRange(Scale* scale, uint32_t options, double lower, double upper, 
     upper = std::clamp(upper, -kLargestEnd, kLargestEnd);
 
     bool moveLower = true, moveUpper = true;
-    if (options & kAutoscale && options & kMayHoldRange && scale->partID == kYScalePart && upper > lower &&
-        !MayRangeShrink(scale, lower, upper, &moveLower, &moveUpper) && !moveLower && !moveUpper)
-        return kErrNone;
+    if (options & kAutoscale && options & kMayHoldRange && scale->partID == kYScalePart && upper > lower)
+        HoldRange(scale, lower, upper, &moveLower, &moveUpper);
+    if (!moveLower && !moveUpper) return kErrNone;
 
     WidenRange(&lower, &upper);
     const bool isLog = map.mappingMode == kLogarithmicMapping;
@@ -108,12 +108,12 @@ MgErr SetScaleRange(Scale* scale, uint32_t options, double lower, double upper, 
         if (ScaleSnapRangeToIncrement(&low, &high, map.increment, log, ScaleStartOffset(scale))) map.start = low;
     }
     if (HasTooManyMarkers(map) && !ScaleShowsItems(scale)) {
-        DbgMsg(kDPrintf) << "too many markers in set limits: min " << map.minimum << ", max " << map.maximum
-                         << ", incr " << map.increment;
+        DbgMsg(kDPrintf) << "too many markers in set limits: min " << map.minimum << ", max " << map.maximum << ", incr "
+                         << map.increment;
         if (map.minimum == 0 && map.maximum == 0) map.maximum = 10;
         map.start = map.LowerEnd();
-        map.increment =
-            map.mappingMode == kLogarithmicMapping ? map.UpperEnd() / map.LowerEnd() : map.UpperEnd() - map.LowerEnd();
+        map.increment = map.mappingMode == kLogarithmicMapping ? map.UpperEnd() / map.LowerEnd()
+                                                               : map.UpperEnd() - map.LowerEnd();
     }
     ScaleCalcBounds(scale);
     if (options & kAutoscale) {

@@ -7,6 +7,7 @@
 #include "controls/NumberFormats.h"
 #include "editor/DocMods.h"
 #include "graphs/ColorMarkers.h"
+#include "graphs/IntensityColors.h"
 #include "graphs/Scale.h"
 #include "graphs/ScalePriv.h"
 #include "panel/PartProperties.h"
@@ -39,9 +40,7 @@ struct SettingsIn {
     QXDataPtr At(int32_t i) const { return cluster.Element(first + i); }
 };
 
-bool TruthOf(const QXDataPtr& value) {
-    return value.data && *static_cast<const uint8_t*>(value.data);
-}
+bool TruthOf(const QXDataPtr& value) { return value.data && *static_cast<const uint8_t*>(value.data); }
 void GiveTruth(const QXDataPtr& out, bool value) {
     if (out.data) *static_cast<uint8_t*>(out.data) = value;
 }
@@ -95,8 +94,7 @@ uint32_t SetRange(Scale* scale, ScaleAttr which, const QXDataPtr& value) {
 
 uint32_t SetInverted(Scale* scale, bool inverted, MgErr* err, bool deferDrawing) {
     if (inverted == ScaleIsInverted(scale)) return 0;
-    if (const uint32_t refused = oPrivateDataBackup(scale, kScaleBackup, 0))
-        return Report(err, MgErr(refused)), kReplyFailed;
+    if (const uint32_t refused = oPrivateDataBackup(scale, kScaleBackup, 0)) return Report(err, MgErr(refused)), kReplyFailed;
     if (!deferDrawing) oUpdate(scale, 0);
     std::swap(scale->map.minimum, scale->map.maximum);
     ScaleCalcBounds(scale);
@@ -146,8 +144,7 @@ uint32_t SetShownRange(Scale* scale, double lower, double upper) {
     const auto stored = [&](double value) { return (value - map.offset) / map.multiplier; };
     const bool inGraph = ObjIsKindOf(scale->owner, kGraphClass);
     bool changed;
-    SetScaleRange(scale, inGraph ? kExactRange | kAutoscale : uint32_t{kExactRange}, stored(lower), stored(upper),
-                  &changed);
+    SetScaleRange(scale, inGraph ? kExactRange | kAutoscale : uint32_t{kExactRange}, stored(lower), stored(upper), &changed);
     if (!changed) return 0;
     SetHeapDocMod(scale->heap, kDataRangeChanged);
     return kRangeChanged;
@@ -159,8 +156,8 @@ uint32_t SetShownIncrement(Scale* scale, double increment) {
     const ScaleMap& map = scale->map;
     // The marker after the smaller end, which is the larger one as shown when the multiplier is negative.
     const double end = map.Shown(map.LowerEnd());
-    const double second =
-        map.mappingMode == kLogarithmicMapping ? end * increment : end + std::copysign(1, map.multiplier) * increment;
+    const double second = map.mappingMode == kLogarithmicMapping ? end * increment
+                                                                  : end + std::copysign(1, map.multiplier) * increment;
     if (!CalcScaleMarkers(scale, Scale::kNoMarker, second)) return 0;
     RelayoutScale(scale);
     SetHeapDocMod(scale->heap, kDataRangeChanged);
@@ -199,10 +196,8 @@ void GetScaleAttr(const Scale* scale, ScaleAttr which, const QXDataPtr& out) {
         const double values[] = {range.lower, range.upper, range.increment};
         const bool whole = isAll || which == ScaleAttr::Range;
         for (int32_t i = 0; i < 3; i++) {
-            if (whole)
-                place(2).Element(i).SetDouble(values[i]);
-            else if (int32_t(which) == int32_t(ScaleAttr::Minimum) + i)
-                QXDataPtr(out).SetDouble(values[i]);
+            if (whole) place(2).Element(i).SetDouble(values[i]);
+            else if (int32_t(which) == int32_t(ScaleAttr::Minimum) + i) QXDataPtr(out).SetDouble(values[i]);
         }
     }
     if (Wants(which, ScaleAttr::Inverted, ScaleAttr::Inverted)) GiveTruth(place(3), ScaleIsInverted(scale));
@@ -266,10 +261,8 @@ static uint32_t TakeMarkers(Scale* scale, const QXDataPtr& value, MgErr* err) {
     const auto given = int32_t(std::min<int64_t>(value.ArrayElementCount(), kMostWrittenMarkers));
     const bool hasColors = given > 0 && value.Element(0).type.IsCluster();
     for (int32_t i = 0; hasColors && i < given; i++)
-        if (!IsPaintable(uint32_t(value.Element(i).Element(1).GetInt32())))
-            return Report(err, kPropBadValue), kReplyFailed;
-    if (const uint32_t refused = oPrivateDataBackup(scale, kScaleBackup, 0))
-        return Report(err, MgErr(refused)), kReplyFailed;
+        if (!IsPaintable(uint32_t(value.Element(i).Element(1).GetInt32()))) return Report(err, kPropBadValue), kReplyFailed;
+    if (const uint32_t refused = oPrivateDataBackup(scale, kScaleBackup, 0)) return Report(err, MgErr(refused)), kReplyFailed;
     const bool isColorScale = scale->objFlags & Scale::kColorScale;
     const int32_t count = hasColors || isColorScale ? std::max(given, 2) : given;
     if (MgErr failure = ScaleMarkerArrayResize(scale->map, count)) return Report(err, failure), kReplyFailed;
@@ -342,8 +335,7 @@ uint32_t SetColorScaleAttr(Scale* scale, int32_t which, const QXDataPtr& value, 
     }
     uint32_t reply = 0;
     if (!which) reply = SetScaleAttr(scale, ScaleAttr::All, value, nullptr, deferDrawing, 4);
-    if (which >= int32_t(ColorScaleAttr::FirstOfScale))
-        reply = SetScaleAttr(scale, ScaleAttr(which - 4), value, err, deferDrawing);
+    if (which >= int32_t(ColorScaleAttr::FirstOfScale)) reply = SetScaleAttr(scale, ScaleAttr(which - 4), value, err, deferDrawing);
     if (reply & kReplyNewRange & ~uint32_t{kReplyResized}) {
         FitColorMarkersToRange(scale);
         changed = true;
@@ -351,4 +343,11 @@ uint32_t SetColorScaleAttr(Scale* scale, int32_t which, const QXDataPtr& value, 
     if (changed && RebuildColorTable(scale)) return kReplyFailed;
     if (changed && !deferDrawing) ShowNewColors(scale);
     return 0;
+}
+
+bool SetColorTableFromAttr(StdGraph* graph, const QXDataPtr& colors) {
+    uint32_t taken[kIntensityColors];
+    int32_t count = 0;
+    colors.GetNumericArray(kNumU32, taken, kIntensityColors, &count);
+    return SetColorTable(graph, taken, std::min(count, kIntensityColors));
 }

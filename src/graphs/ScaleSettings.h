@@ -1,5 +1,5 @@
-// The settings of scales as programs have them: one cluster, or an element of it alone. Numbers are converted to and
-// from whatever types the program's value has. Writing does what the user's change would. For the UI thread.
+// The settings of scales as programs have them: one cluster, or an element of it alone. Numbers are converted to and from
+// whatever types the program's value has. Writing does what the user's change would. For the UI thread.
 #pragma once
 #include <string_view>
 
@@ -7,12 +7,13 @@
 #include "tdcore/QXDataPtr.h"
 
 class Scale;
+class StdGraph;
 
 enum class ScaleAttr : int32_t {
-    All = 0,    // { style, { format, precision }, { minimum, maximum, increment }, inverted, mapping, bit 0 clear }
-    Style = 1,  // from 0 on
+    All = 0,        // { style, { format, precision }, { minimum, maximum, increment }, inverted, mapping, bit 0 clear }
+    Style = 1,      // from 0 on
     FormatPair = 2,
-    Format = 3,  // a FormatCode
+    Format = 3,     // a FormatCode
     Precision = 4,
     Range = 5,
     Minimum = 6,
@@ -23,8 +24,8 @@ enum class ScaleAttr : int32_t {
     Operable = 11,
 };
 void GetScaleAttr(const Scale* scale, ScaleAttr which, const QXDataPtr& out);
-// Reply bits; kReplyFailed when it ended within. With a first element, All is that part of a larger cluster: one
-// element there, or each of its elements.
+// Reply bits; kReplyFailed when it ended within. With a first element, All is that part of a larger cluster: one element
+// there, or each of its elements.
 uint32_t SetScaleAttr(Scale* scale, ScaleAttr which, const QXDataPtr& value, MgErr* err, bool deferDrawing,
                       int32_t firstElement = 0);
 
@@ -38,6 +39,8 @@ enum class ColorScaleAttr : int32_t {
 };
 uint32_t GetColorScaleAttr(const Scale* scale, int32_t which, const QXDataPtr& out);
 uint32_t SetColorScaleAttr(Scale* scale, int32_t which, const QXDataPtr& value, bool deferDrawing, MgErr* err);
+
+bool SetColorTableFromAttr(StdGraph* graph, const QXDataPtr& colors);  // an array of them; whether it is another one
 
 // Values, or clusters of a value and a colour.
 MgErr GetScaleMarkerList(const Scale* scale, QXDataPtr out);

@@ -1,6 +1,7 @@
 #include "graphs/Scale.h"
 
 #include <cmath>
+#include <numbers>
 
 #include "controls/Numeric.h"
 #include "graphs/ColorMarkers.h"
@@ -47,8 +48,8 @@ TEST_F(ScaleThreadTest, WalksItsMarkers) {
         {1, {10, 0, 0, 2, 1}, 0, {10, 0, 2, 4, 6, 8}},
         {7, {0, 10, 0, 5, 1}, 0, {10, 0, 1, 2, 3, 4, 5, 6, 7, 8, 9}},
         {7, {0, 10, 2, 5, 1}, 0, {10, 0, 1, 2, 3, 4, 5, 6, 7, 8, 9}},
-        {7, {1, 1000, 1, 10, 1}, 1, {1000, 1,  1,  2,  3,  4,   5,   6,   7,   8,   9,   10,  10,  20,  30, 40,
-                                     50,   60, 70, 80, 90, 100, 100, 200, 300, 400, 500, 600, 700, 800, 900}},
+        {7, {1, 1000, 1, 10, 1}, 1, {1000, 1, 1, 2, 3, 4, 5, 6, 7, 8, 9, 10, 10, 20, 30, 40, 50, 60, 70, 80, 90, 100,
+                                     100, 200, 300, 400, 500, 600, 700, 800, 900}},
     };
     for (const auto& c : cases) {
         ASSERT_TRUE(SetScaleStyle(scale, c.style));
@@ -58,7 +59,7 @@ TEST_F(ScaleThreadTest, WalksItsMarkers) {
     }
     SetScaleStyle(scale, 1);
     SetMap(scale, -1, 1, -1, 0.1, 0.1);
-    EXPECT_EQ(0, Values(scale)[11]);   // exactly
+    EXPECT_EQ(0, Values(scale)[11]);  // exactly
     SetMap(scale, 0, 1e6, 0, 1, 0.1);  // whatever a file says, the walk ends
     EXPECT_GE(1603, Values(scale).size());
     SetMap(scale, 0, 10, 0, 0, 0);
@@ -74,12 +75,8 @@ TEST_F(ScaleThreadTest, FindsItsMarkersAndTexts) {
         double lower, upper;
         const char* labels;
     } cases[] = {
-        {-5, 20, "20 -5 0 5 10 15 "},
-        {20, -5, "20 -5 0 5 10 15 "},
-        {0, 1, "1 0 0.2 0.4 0.6 0.8 "},
-        {5, 5, "5.5 4.5 4.6 4.8 5 5.2 5.4 "},
-        {0, 0, "1 -1 -0.75 -0.5 -0.25 0 0.25 0.5 0.75 "},
-        {-5, NAN, "1 -5 -4 -3 -2 -1 0 "},
+        {-5, 20, "20 -5 0 5 10 15 "}, {20, -5, "20 -5 0 5 10 15 "}, {0, 1, "1 0 0.2 0.4 0.6 0.8 "},
+        {5, 5, "5.5 4.5 4.6 4.8 5 5.2 5.4 "}, {0, 0, "1 -1 -0.75 -0.5 -0.25 0 0.25 0.5 0.75 "}, {-5, NAN, "1 -5 -4 -3 -2 -1 0 "},
     };
     for (const auto& c : cases) {
         bool changed = false;
@@ -260,6 +257,32 @@ TEST_F(ScaleThreadTest, ProgramsSetItsRange) {
     all.Read(scale, {kRange});
     EXPECT_EQ(100, all.value.Element(0).GetInt32());
     EXPECT_EQ(200, all.value.Element(1).GetInt32());
+}
+
+TEST_F(ScaleThreadTest, StandsAroundAGauge) {
+    constexpr double kDegree = std::numbers::pi / 180;
+    auto* const scale = AddPart<Scale>(slide, kScaleClass, kScalePart, {20, 20, 240, 240});
+    scale->activeMarker = Scale::kNoMarker;
+    scale->objFlags |= kEnds | kInner | Scale::kMinorTicks | Scale::kCircular;
+    scale->map.arcStart = 225 * kDegree;
+    scale->map.arcSpan = 270 * kDegree;
+    scale->map.arcCentre = {130, 130};
+    scale->map.radius = 70;
+    AddText(scale, kScaleLabelPart, {0, 0, 16, 40})->objFlags |= kFitsWidth;
+    constexpr int32_t kLineGlyph = 232;
+    for (const int id : {kMajorTicksPart, kMinorTicksPart})
+        AddPart<Cosmetic>(scale, kCosmeticClass, int16_t(id), {0, 0, 1, 5})->image = GetPanelImage(kLineGlyph);
+    ASSERT_EQ(0, SetScaleRange(scale, kForceMarkers, 0, 100));
+    EXPECT_EQ("100 0 10 20 30 40 50 60 70 80 90 ", Labels(scale));
+    ForEachMarker(scale, 0, [&](const ScaleMarkerRecord& marker) {
+        if (marker.value != 50 || marker.flags & ScaleMarkerRecord::kMinorTick) return true;
+        EXPECT_NEAR(130, (marker.label->bounds.left + marker.label->bounds.right) / 2, 1);
+        EXPECT_EQ(60, marker.majorTick->bounds.bottom - 1);
+        EXPECT_GE(55, marker.label->bounds.bottom);
+        return false;
+    });
+    EXPECT_GT(60, scale->bounds.top);
+    EXPECT_LT(200, scale->bounds.right);
 }
 
 }  // namespace
