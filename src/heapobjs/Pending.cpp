@@ -46,10 +46,7 @@ static HeapClassRegistration<DDO> gDDOs[] = {
     {195, "Tab Control", 77, "DDO "},
     {200, "Tab Array", 77, "DDO "},
     {207, "SubPanelControl", 77, "DDO "},
-    {225, "Table Control", 233, "DDO "},
     {226, "Digital Table", 233, "DDO "},
-    {230, "Listbox Control", 234, "DDO "},
-    {231, "Tree Control", 234, "DDO "},
     {233, "Base Table Control", 77, "DDO "},
     {234, "Base Listbox Control", 233, "DDO "},
     {238, "Plug-in Control", 77, "DDO "},
@@ -72,6 +69,5 @@ static HeapClassRegistration<Part> gParts[] = {
 };
 static HeapClassRegistration<Grouper> gGroupers[] = {
     {143, "Scale", 172, "DDO "},
-    {210, "Grid Part", 172, "DDO "},
     {285, "Splitter Bar", 172, "DDO "},
 };

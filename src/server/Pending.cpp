@@ -1,6 +1,5 @@
 // Answers for what this component does not have yet. Whoever builds the real thing removes its lines here.
 #include "data/Above.h"
-#include "execsys/AppServerExec.h"
 #include "heapobjs/PropCall.h"
 #include "server/ObjectRefs.h"
 #include "typedesc/ObjectClassIds.h"
@@ -15,16 +14,6 @@ RemotePanelInterface* GetRemotePanelInterface() {
 }
 RTProtocolInterface* GetRTProtocolInterface() {
     return nullptr;
-}
-
-// There are no references to applications and controls.
-AppServerExec* GetAppServerExec() {
-    static class final : public AppServerExec {
-        bool FindContext(uint32_t, uint64_t*) override { return false; }
-        MgErr FindControlType(uint32_t, TDImpPtr*) override { return 1055; }
-        void FinishNativeCall(uint32_t) override {}
-    } server;
-    return &server;
 }
 
 MgErr GetObjRefnum(BasicObject*, int32_t, int32_t, uint32_t, const QXObjRef*, uint32_t*) {
