@@ -1,8 +1,5 @@
 // What the drawing manager is still to get.
-#include "QXManager/Alert.h"
-#include "QXManager/Alerts.h"
 #include "QXManager/RenderControl.h"
-#include "qxrt/Strings.h"
 
 bool RMCanRender() {
     return false;
@@ -10,23 +7,4 @@ bool RMCanRender() {
 int32_t RMRenderControl(RenderRequest* request) {
     if (!(request->flags & kRenderIsTranslucent)) return 0;
     return request->alpha < 255 || request->flags & (kRenderSoftEdge | kRenderOutline);
-}
-
-// There are no dialogs yet: what would be asked is told, and the answer is that of who closes the question.
-static void Tell(uint32_t kind, const void* message) {
-    uint8_t text[256] = {};
-    if (kind == kMessageIsCText)
-        CToPStr(static_cast<const char*>(message), text);
-    else if (kind == kMessageIsPStr)
-        PStrCpy(text, static_cast<ConstPStr>(message));
-    WAlert(text, 0);
-}
-bool TwoButtonAlert(uint32_t kind, const void* message, ConstPStr, ConstPStr, int32_t, int32_t, int32_t, ConstPStr) {
-    Tell(kind, message);
-    return false;
-}
-int32_t ThreeButtonAlert(uint32_t kind, const void* message, ConstPStr, ConstPStr, ConstPStr, int32_t, int32_t, int32_t,
-                         ConstPStr) {
-    Tell(kind, message);
-    return 3;
 }

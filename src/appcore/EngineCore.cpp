@@ -33,6 +33,7 @@
 #include "mgcore/PathExtensions.h"
 #include "mgcore/ProcessLocations.h"
 #include "mgcore/ServiceRegistry.h"
+#include "mgcore/Settings.h"
 #include "mgcore/ThThread.h"
 #include "network/connect.h"
 #include "network/svcloc_interface.h"
@@ -99,6 +100,7 @@ static MgErr StartAll(const char* prefPath) {
     OpenAppResFile();
     SetUpPaths();
     if (MgErr err = InitDefaultPaths()) return err;
+    LoadSettings();
     int32_t memoryChecking = 0;
     if (!CfgGetDefault(FourCC("Bool"), "memoryChecking", &memoryChecking)) SetMemoryChecking(memoryChecking);
     ReadDebugSwitches();

@@ -8,6 +8,7 @@
 #include "linker/SearchIndex.h"
 #include "mgcore/ConfigManager.h"
 #include "mgcore/LazyConfigValue.h"
+#include "mgcore/Settings.h"
 #include "mgcore/QXExcept.h"
 #include "qxrt/Archives.h"
 #include "saveload/VIFileInfo.h"

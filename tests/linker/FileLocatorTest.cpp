@@ -5,7 +5,7 @@
 #include <filesystem>
 
 #include "ConfigFixture.h"
-#include "archives/DefaultPaths.h"
+#include "mgcore/Settings.h"
 #include "linker/LinkIds.h"
 #include "linker/LinkObj.h"
 #include "mgcore/ResFiles.h"
