@@ -4,8 +4,8 @@
 
 #include "qxrt/Execution.h"
 
-/* By which a program knows a control of its own panel, by its UID. It stays until the VI goes. classId: 0 for any. index
- * and kind: -1 and 0 for the control itself; else a plot (1) or a cursor (2) of it. */
+/* By which a program knows a control of its own panel, by its UID. It stays until the VI goes. classId: 0 for any.
+ * index and kind: -1 and 0 for the control itself; else a plot (1) or a cursor (2) of it. */
 QX_EXPORT MgErr QXObjUIDGetImplicitControlRef(VirtualInstrument* vi, uint32_t uid, uint32_t classId, int32_t index,
                                               int32_t kind, uint32_t* refnum);
 QX_EXPORT MgErr QXObjRefRelease(uint32_t refnum); /* 1055 for none. References that the VI keeps stay */

@@ -125,8 +125,7 @@ MgErr QXObjUIDGetImplicitControlRef(VirtualInstrument* vi, uint32_t uid, uint32_
     if (!refnum) return kErrNone;
     *refnum = 0;
     if (!vi) return kErrBadArg;
-    const Held<QXObjRef> ref =
-        ObjRefs::FindOrMake(vi, {uid, kind, index, QXObjRef::kImplicit, 0}, int32_t(classId));
+    const Held<QXObjRef> ref = ObjRefs::FindOrMake(vi, {uid, kind, index, QXObjRef::kImplicit, 0}, int32_t(classId));
     if (!ref) return kErrNoMemory;
     *refnum = ref->refnum;
     return kErrNone;

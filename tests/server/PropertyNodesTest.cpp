@@ -24,8 +24,8 @@ protected:
         GetObjInfoTableIdx();
         context = std::make_unique<TestContext>();
         const std::vector<Terminal> terminals(2, {GetBooleanTDR(), false});
-        program = std::make_unique<LoadedVI>(Diagram, terminals, std::vector<LoadedVI*>{}, VIFlags{}, "Test.vi",
-                                             *context);
+        program =
+            std::make_unique<LoadedVI>(Diagram, terminals, std::vector<LoadedVI*>{}, VIFlags{}, "Test.vi", *context);
         program->Init();
         SuperCluster* const panel = MakeFullPanel(program->vi);
         for (int16_t i = 0; i < 2; i++) {
@@ -37,7 +37,7 @@ protected:
         WindowsFixture::Pump();
         gNode = {};
         PostedProcBlock& posted = gNode.call.node.posted;
-        posted.caller = &program->Get()->topQE;
+        posted.caller = &program->Get()->entryQE;
         posted.done = AllocOccur();
         posted.waitHandler = AllocOccurHdlr(
             posted.done, [](void* element) { EnQRunQ(static_cast<QE*>(element)); }, posted.caller);
@@ -74,7 +74,6 @@ protected:
         constexpr int64_t kWhenDone = kDiagram + 1;
         if (state == kWhenDone) return kEndOfDiagram;
         element->resumeState = kWhenDone;
-        gNode.call.node.posted.caller = element;
         return ExecPostedProcRecPost(header, &gNode.call.node.posted, kPropertyNodeProc, 0) ? 0 : kWhenDone;
     }
     inline static PropertyNode gNode;
@@ -86,7 +85,8 @@ protected:
 TEST_F(PropertyNodesThreadTest, AProgramHidesAndSetsItsControls) {
     uint8_t off = 0, on = 1, read = 0, visible = 1;
     Run(kImplicitRefnum, booleans[1]->uid,
-        {Bool(kVisible, &off), Bool(kValue, &on), Bool(kValue, &read, kNodeReads), Bool(kVisible, &visible, kNodeReads)});
+        {Bool(kVisible, &off), Bool(kValue, &on), Bool(kValue, &read, kNodeReads),
+         Bool(kVisible, &visible, kNodeReads)});
     EXPECT_EQ(0, gNode.call.node.code);
     EXPECT_TRUE(booleans[1]->IsHidden());
     EXPECT_FALSE(booleans[0]->IsHidden());
