@@ -15,6 +15,7 @@
 #include "context/ContextService.h"
 #include "data/TDComponentService.h"
 #include "debugger/ErrorTools.h"
+#include "debugger/LoadTraceLog.h"
 #include "events/UserEvents.h"
 #include "execsupp/FileRefNums.h"
 #include "execsupp/RefObjList.h"
@@ -81,6 +82,7 @@ static IServiceObject* (*const kServices[])() = {
     GetWindowManagerService,
     GetRefObjListService,
     GetObjMgrService,  // the sessions that programs leave open are closed when their execution ends
+    GetLoadTracerService,
     GetExecutionService,
     GetQueuesAndNotifiersService,
     GetFileIOService,
