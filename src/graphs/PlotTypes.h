@@ -50,9 +50,9 @@ struct ValueSearch {
 
 // The extent of plots along a scale. Each one that is asked widens it.
 struct PlotDataRange {
-    int32_t scaleKind;  // kXScalePart, kYScalePart, kZScalePart
-    Scale* scale;
-    bool logarithmic;
+    int32_t scaleKind = 0;  // kXScalePart, kYScalePart, kZScalePart
+    Scale* scale = nullptr;
+    bool logarithmic = false;
     bool found = false;                      // there is an extent: minimum and maximum are valid
     bool noLooseFit = false, force = false;  // how the scale is to take it
     double minimum = 0, maximum = 0;
