@@ -24,6 +24,7 @@
 #include "saveload/CodeLoading.h"
 #include "saveload/LoadFailure.h"
 #include "saveload/LoadScope.h"
+#include "saveload/SourceOnly.h"
 #include "tdcore/QXData.h"
 #include "typedesc/DataSpaceTypes.h"
 #include "typedesc/TypeUtilities.h"
@@ -31,6 +32,7 @@
 #include "vi/Clones.h"
 #include "vi/FPDCODataInterface.h"
 #include "vi/SaveRecord.h"
+#include "vi/TagDataTable.h"
 #include "vi/VIKinds.h"
 #include "vi/VISet.h"
 
@@ -277,6 +279,12 @@ private:
 
     // What only some VIs have, or those of its kind.
     void LoadOfKind() {
+        Check(LoadVITagsIntoVI(*m_vi, m_source), kLoadTags);
+        bool isKnown;
+        if (GetSourceOnlyTag(GetVITagTable(*m_vi), &isKnown))
+            m_vi->flags2 |= MakeVIFlags2(0x400);
+        else if (isKnown)
+            m_vi->flags7 |= MakeVIFlags7(0x20);
         UHandle data;
         if (!m_source.GetResource(FourCC("RTSG"), 0, &data)) {  // what the code was made for
             QXGuidType signature;
