@@ -9,6 +9,7 @@
 #include "qxrt/Strings.h"
 
 class Cosmetic;
+class DDO;
 class Label;
 
 class Scale final : public Grouper {
@@ -54,6 +55,8 @@ public:
     MgErr CopyToHeap(ObjectHeap* to, Point offset, uint32_t flags) override;
     uint32_t OffsetBy(Point offset) override;
     uint32_t Size(const Rect* r, int32_t changedPart) override;
+    // Its colour ramp, the boxes at the ramp's ends and their frames have their colours together.
+    uint32_t SetColors(int32_t partID, int32_t partOrder, uint32_t fore, uint32_t back, uint32_t mask) override;
     void* DataPtr(BasicObject* object, int32_t mode) override;
     void GetRect(Rect* out, int32_t selector) override;
     void Invalidate(int32_t mode) override;
@@ -138,6 +141,12 @@ MgErr SetScaleRange(Scale* scale, uint32_t options, double lower, double upper, 
                     bool* relayout = nullptr);
 // Outwards to multiples of the increment; true when an end has moved.
 bool ScaleSnapRangeToIncrement(double* lower, double* upper, double increment, bool logarithmic, double offset);
+// Of a slide or a knob whose markers are the items of a ring: from the first to the last. Reply bits.
+uint32_t FitSlideScaleToRingItems(DDO* slide);
+// Of the scale of a slide: its ends, and the pixels where they are; any may be null. True when values grow downwards or
+// to the left.
+bool GetScaleRangeAndDirection(const BasicObject* object, double* minimum, double* maximum, int16_t* pixelStart,
+                               int16_t* pixelEnd);
 double ScaleStartOffset(const Scale* scale);  // of markers that stand on whole days and hours of local time
 
 // The name of an axis: kTextRingPart.

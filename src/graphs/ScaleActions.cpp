@@ -115,11 +115,12 @@ static uint32_t TakeTypedValue(Scale* scale, int32_t marker, std::string_view te
     const double old = 0;
     double value = 0;
     if (ScanDataFromDisplay(scale->Format(), text, GetFloat64TDR(), &old, &value, nullptr)) return 0;
+    const Rect before = scale->bounds;
     oUpdate(scale, 0);
     const uint32_t reply = CalcScaleMarkers(scale, marker, value);
     ScaleCalcBounds(scale);
     oUpdate(scale, 0);
-    if (reply && !(reply & kReplyFailed)) OwnerFollowsScale(scale);
+    if (reply && !(reply & kReplyFailed)) OwnerFollowsScale(scale, before);
     return reply;
 }
 

@@ -8,12 +8,18 @@
 #include "controls/NumberFormats.h"
 #include "editor/DocMods.h"
 #include "graphs/ColorMarkers.h"
+#include "graphs/Graph.h"
+#include "graphs/GraphDrawing.h"
+#include "graphs/GraphScaleSettings.h"
+#include "graphs/GraphSupport.h"
 #include "graphs/Scale.h"
 #include "graphs/ScaleArcs.h"
+#include "graphs/ScaleAttributes.h"
 #include "graphs/ScalePriv.h"
 #include "graphs/ScaleSettings.h"
 #include "heapobjs/Label.h"
 #include "panel/PartProperties.h"
+#include "server/ObjectProperties.h"
 #include "tdcore/SharedTDs.h"
 
 namespace {
@@ -326,6 +332,148 @@ uint32_t PropertyOfRotaryScale(Scale* scale, PropCall& call) {
     return kReplyResized;
 }
 
+// Scales of graphs.
+
+uint32_t FollowInGraph(Scale* scale, StdGraph* graph, uint32_t reply, const Rect& oldBounds, const PropCall& call) {
+    if (scale->partID == kZScalePart) return reply;
+    if (reply & kReplyResized) reply |= AdjustGraphForScale(graph, scale->partID, scale->partOrder, 3, &oldBounds);
+    if (reply & kReplyNewRange & ~uint32_t{kReplyResized} && !call.layoutFlag) {
+        graph->objFlags |= kGraphRedrawAll;
+        oUpdate(graph, 1);
+        reply |= kReplyRedrawn;
+    }
+    return reply & ~uint32_t{kReplyResized};
+}
+
+uint32_t LooseFitProperty(Scale* scale, StdGraph* graph, PropCall& call) {
+    const bool isLoose = scale->objFlags & Scale::kLooseFit;
+    if (call.IsRead()) return call.Give(isLoose);
+    if (call.TakeBool() == isLoose) return 0;
+    scale->objFlags ^= Scale::kLooseFit;
+    if (ScaleFitIsOn(graph, scale->partID, scale->partOrder)) RedrawGraph(graph, {});
+    return kReplyRedrawn;
+}
+
+// 0x1000000 shows no lines.
+uint32_t GridColorsProperty(Scale* scale, StdGraph* graph, PropPair which, PropCall& call) {
+    ScaleAttrEntry* entry;
+    FindPlotAttrEntry(graph, scale->partID, scale->partOrder, &entry);
+    if (!entry) return call.Fail(kErrBadArg);
+    auto major = int32_t(entry->gridMaxColor), minor = int32_t(entry->gridMinColor);
+    if (call.IsRead()) return GivePair(call, which, major, minor);
+    TakePair(call, which, &major, &minor);
+    if (!IsPenColor(uint32_t(major)) || !IsPenColor(uint32_t(minor))) return call.Fail(kPropBadValue);
+    if (uint32_t(major) == entry->gridMaxColor && uint32_t(minor) == entry->gridMinColor) return 0;
+    entry->gridMaxColor = uint32_t(major);
+    entry->gridMinColor = uint32_t(minor);
+    graph->objFlags |= kGraphRedrawAll;
+    if (!call.suppressDraw) oUpdate(graph, 1);
+    return kReplyRecolored | kReplyRedrawn;
+}
+
+uint32_t NameLabelProperty(Scale* scale, MgErr without, PropCall& call) {
+    BasicObject* const name = FindPart(scale, kTextRingPart);
+    return name ? PropertyOfSubObject(name, 0, call) : call.Fail(without);
+}
+
+uint32_t PropertyOfGraphScale(Scale* scale, StdGraph* graph, PropCall& call) {
+    enum Id : uint32_t {
+        kFit = 0x6330800, kOffsetPair, kOffset, kMultiplier, kLooseFit, kMarkers, kName, kGridColors, kMajorGrid,
+        kMinorGrid, kUnitLabel, kApart,
+        kColorFit = 0x6331400, kColorMultiplier = 0x6331403, kColorLooseFit, kColorAttrs, kLastColorAttr = 0x6331408,
+        kRampVisible, kColorName, kColorUnitLabel,
+    };
+    const uint32_t id = call.Id();
+    const bool isColor = id >= kColorFit;
+    if ((id >= kFit && id <= kMultiplier) || (id >= kColorFit && id <= kColorMultiplier)) {
+        const auto which = int32_t(id - (isColor ? kColorFit : kFit)) + 1;
+        if (call.IsRead()) return GetGraphScaleAttr(scale, which, call.Value()), 0;
+        return SetGraphScaleAttr(scale, which, call.Value(), call.suppressDraw, &call.error);
+    }
+    if (id >= kColorAttrs && id <= kLastColorAttr) return ColorAttrProperty(scale, int32_t(id - kColorAttrs) + 1, call);
+    switch (id) {
+        case kLooseFit:
+        case kColorLooseFit:
+            return LooseFitProperty(scale, graph, call);
+        case kMarkers:
+            return MarkerListProperty(scale, call);
+        case kName:
+            return NameLabelProperty(scale, kPropNoText, call);
+        case kColorName:
+            return NameLabelProperty(scale, kPropNoPart, call);
+        case kGridColors:
+        case kMajorGrid:
+        case kMinorGrid:
+            return GridColorsProperty(scale, graph, PropPair(id - kGridColors), call);
+        case kRampVisible:
+            return RampVisibleProperty(scale, call);
+        case kUnitLabel:
+        case kColorUnitLabel: {
+            const int32_t unit = scale->partID == kXScalePart ? kXUnitLabelPart
+                                 : scale->partID == kYScalePart ? kYUnitLabelPart
+                                                                : kZUnitLabelPart;
+            BasicObject* const label = FindPart(graph, unit, scale->partOrder);
+            if (label) return PropertyOfSubObject(label, 0, call);
+            if (call.IsRead()) call.Value().Reset();  // no reference
+            return 0;
+        }
+        case kApart: {
+            ScaleAttrEntry* entry;
+            FindPlotAttrEntry(graph, scale->partID, scale->partOrder, &entry);
+            if (!entry) return call.Fail(kPropNoPart);
+            const bool isApart = entry->flags & ScaleAttrEntry::kLinesApart;
+            if (call.IsRead()) return call.Give(isApart);
+            if (call.TakeBool() == isApart || graph->objFlags & kGraphShowsBuses) return 0;
+            entry->flags ^= ScaleAttrEntry::kLinesApart;
+            return RedrawGraph(graph, {}) ? kReplyFailed : kReplyRedrawn;
+        }
+        default:
+            break;
+    }
+    const Rect before = scale->bounds;
+    const uint32_t reply = AfterNewRange(scale, PropertyOfAnyScale(scale, call), call);
+    return call.IsRead() ? reply : FollowInGraph(scale, graph, reply, before, call);
+}
+
+constexpr PropRow kRows[] = {
+    {0x632F000, 0x632F000, kPropI32, kPropLookFlags},     {0x632F001, 0x632F001, kPropAnyType, kPropLookFlags},
+    {0x632F002, 0x632F003, kPropI16, kPropLookFlags},     {0x632F004, 0x632F004, kPropAnyType, kPropStateFlags},
+    {0x632F005, 0x632F009, kPropDouble, kPropStateFlags}, {0x632F00A, 0x632F00A, kPropBool, kPropLookFlags},
+    {0x632F00B, 0x632F00B, kPropI16, kPropLookFlags},     {0x632F00C, 0x632F00C, kPropBool, kPropLookFlags},
+    {0x632F00D, 0x632F00E, kPropU32, kPropLookFlags},     {0x632F00F, 0x632F010, kPropBool, kPropStateFlags},
+    {0x632F011, 0x632F011, kPropAnyType, kPropStateFlags}, {0x632F012, 0x632F012, kPropAnyType, kPropLookFlags},
+    {0x632F013, 0x632F014, kPropU32, kPropLookFlags},     {0x632F015, 0x632F015, kPropTextRef, kPropRefFlags},
+    {0x632F016, 0x632F016, kPropString, kPropLookFlags},  {0x632F018, 0x632F018, kPropDouble, kPropLookFlags},
+};
+constexpr PropRow kColorRows[] = {
+    {0x632FC00, 0x632FC00, kPropBool, kPropLookFlags},
+    {0x632FC01, 0x632FC02, kPropU32, kPropLookFlags},
+    {0x632FC03, 0x632FC03, kPropAnyType, kPropLookFlags},
+    {0x632FC04, 0x632FC04, kPropBool, kPropStateFlags},
+};
+constexpr PropRow kRotaryRows[] = {
+    {0x7F6EBC00, 0x7F6EBC00, kPropAnyType, kPropLookFlags},
+    {0x7F6EBC01, 0x7F6EBC02, kPropDouble, kPropLookFlags},
+};
+constexpr PropRow kSlideRows[] = {{0xF159C00, 0xF159C00, kPropAnyType, kPropLookFlags}};
+constexpr PropRow kGraphRows[] = {
+    {0x6330800, 0x6330800, kPropI32, kPropStateFlags},    {0x6330801, 0x6330801, kPropAnyType, kPropStateFlags},
+    {0x6330802, 0x6330803, kPropDouble, kPropStateFlags}, {0x6330804, 0x6330804, kPropBool, kPropStateFlags},
+    {0x6330805, 0x6330805, kPropAnyType, kPropLookFlags}, {0x6330806, 0x6330806, kPropTextRef, kPropRefFlags},
+    {0x6330807, 0x6330807, kPropAnyType, kPropLookFlags}, {0x6330808, 0x6330809, kPropU32, kPropLookFlags},
+    {0x633080A, 0x633080A, kPropTextRef, kPropRefFlags},  {0x633080B, 0x633080B, kPropBool, kPropLookFlags},
+};
+constexpr PropRow kColorGraphRows[] = {
+    {0x6331400, 0x6331400, kPropI32, kPropStateFlags},    {0x6331401, 0x6331401, kPropAnyType, kPropStateFlags},
+    {0x6331402, 0x6331403, kPropDouble, kPropStateFlags}, {0x6331404, 0x6331405, kPropBool, kPropStateFlags},
+    {0x6331406, 0x6331407, kPropU32, kPropLookFlags},     {0x6331408, 0x6331408, kPropAnyType, kPropLookFlags},
+    {0x6331409, 0x6331409, kPropBool, kPropStateFlags},   {0x633140A, 0x633140B, kPropTextRef, kPropRefFlags},
+};
+const PropRows gProperties[] = {
+    {kPlainScale, kRows},           {kColorScaleClass, kColorRows}, {kRotaryScaleClass, kRotaryRows},
+    {kSlideScaleClass, kSlideRows}, {kGraphScaleClass, kGraphRows}, {kColorGraphScaleClass, kColorGraphRows},
+};
+
 }  // namespace
 
 int32_t Scale::RefClass() const {
@@ -346,8 +494,9 @@ uint32_t Scale::Property(PropCall& call) {
         case kColorScaleClass:
             reply = PropertyOfColorScale(this, call);
             break;
+        case kGraphScaleClass:
         case kColorGraphScaleClass:
-            reply = AfterNewRange(this, PropertyOfAnyScale(this, call), call);
+            reply = PropertyOfGraphScale(this, static_cast<StdGraph*>(owner), call);
             break;
         case kSlideScaleClass:
             reply = call.Id() == kMarkersOfSlide ? MarkerListProperty(this, call) : PropertyOfAnyScale(this, call);

@@ -7,6 +7,7 @@
 #include "controls/NumberFormats.h"
 #include "editor/DocMods.h"
 #include "graphs/ColorMarkers.h"
+#include "graphs/IntensityColors.h"
 #include "graphs/Scale.h"
 #include "graphs/ScalePriv.h"
 #include "panel/PartProperties.h"
@@ -342,4 +343,11 @@ uint32_t SetColorScaleAttr(Scale* scale, int32_t which, const QXDataPtr& value, 
     if (changed && RebuildColorTable(scale)) return kReplyFailed;
     if (changed && !deferDrawing) ShowNewColors(scale);
     return 0;
+}
+
+bool SetColorTableFromAttr(StdGraph* graph, const QXDataPtr& colors) {
+    uint32_t taken[kIntensityColors];
+    int32_t count = 0;
+    colors.GetNumericArray(kNumU32, taken, kIntensityColors, &count);
+    return SetColorTable(graph, taken, std::min(count, kIntensityColors));
 }

@@ -7,6 +7,7 @@
 #include "tdcore/QXDataPtr.h"
 
 class Scale;
+class StdGraph;
 
 enum class ScaleAttr : int32_t {
     All = 0,        // { style, { format, precision }, { minimum, maximum, increment }, inverted, mapping, bit 0 clear }
@@ -38,6 +39,8 @@ enum class ColorScaleAttr : int32_t {
 };
 uint32_t GetColorScaleAttr(const Scale* scale, int32_t which, const QXDataPtr& out);
 uint32_t SetColorScaleAttr(Scale* scale, int32_t which, const QXDataPtr& value, bool deferDrawing, MgErr* err);
+
+bool SetColorTableFromAttr(StdGraph* graph, const QXDataPtr& colors);  // an array of them; whether it is another one
 
 // Values, or clusters of a value and a colour.
 MgErr GetScaleMarkerList(const Scale* scale, QXDataPtr out);

@@ -1,6 +1,7 @@
 #include "graphs/Scale.h"
 
 #include <cmath>
+#include <numbers>
 
 #include "controls/Numeric.h"
 #include "graphs/ColorMarkers.h"
@@ -256,6 +257,32 @@ TEST_F(ScaleThreadTest, ProgramsSetItsRange) {
     all.Read(scale, {kRange});
     EXPECT_EQ(100, all.value.Element(0).GetInt32());
     EXPECT_EQ(200, all.value.Element(1).GetInt32());
+}
+
+TEST_F(ScaleThreadTest, StandsAroundAGauge) {
+    constexpr double kDegree = std::numbers::pi / 180;
+    auto* const scale = AddPart<Scale>(slide, kScaleClass, kScalePart, {20, 20, 240, 240});
+    scale->activeMarker = Scale::kNoMarker;
+    scale->objFlags |= kEnds | kInner | Scale::kMinorTicks | Scale::kCircular;
+    scale->map.arcStart = 225 * kDegree;
+    scale->map.arcSpan = 270 * kDegree;
+    scale->map.arcCentre = {130, 130};
+    scale->map.radius = 70;
+    AddText(scale, kScaleLabelPart, {0, 0, 16, 40})->objFlags |= kFitsWidth;
+    constexpr int32_t kLineGlyph = 232;
+    for (const int id : {kMajorTicksPart, kMinorTicksPart})
+        AddPart<Cosmetic>(scale, kCosmeticClass, int16_t(id), {0, 0, 1, 5})->image = GetPanelImage(kLineGlyph);
+    ASSERT_EQ(0, SetScaleRange(scale, kForceMarkers, 0, 100));
+    EXPECT_EQ("100 0 10 20 30 40 50 60 70 80 90 ", Labels(scale));
+    ForEachMarker(scale, 0, [&](const ScaleMarkerRecord& marker) {
+        if (marker.value != 50 || marker.flags & ScaleMarkerRecord::kMinorTick) return true;
+        EXPECT_NEAR(130, (marker.label->bounds.left + marker.label->bounds.right) / 2, 1);
+        EXPECT_EQ(60, marker.majorTick->bounds.bottom - 1);
+        EXPECT_GE(55, marker.label->bounds.bottom);
+        return false;
+    });
+    EXPECT_GT(60, scale->bounds.top);
+    EXPECT_LT(200, scale->bounds.right);
 }
 
 }  // namespace
