@@ -16,6 +16,7 @@
 #include "heapobjs/PaneMap.h"
 #include "heapobjs/ResizeParts.h"
 #include "panel/CoordSystems.h"
+#include "panel/Invalidation.h"
 #include "panel/PaneHierarchy.h"
 #include "panel/PanelQueries.h"
 #include "panel/Selection.h"
@@ -24,6 +25,7 @@
 #include "qxrt/Time.h"
 #include "undo/Transactions.h"
 #include "vi/VI.h"
+#include "windows/Scrolling.h"
 #include "windows/Windows.h"
 
 static int16_t Pinned(int32_t coordinate) {
@@ -81,9 +83,28 @@ void SetPaneOrigin(Pane* pane, Point origin) {
                     std::clamp<int16_t>(origin.h, -kFarthest, kFarthest)};
 }
 
-static void UpdateContent(Pane* pane) {
+// What shows already only moves. It can't where something doesn't move with the objects, or lies over them.
+static bool MovesWithObjects(const Pane* pane) {
+    const OHExtension* const extension = HeapExtension(pane->heap);
+    return !pane->image && IsPanelPane(pane) && !HeapGetHost(pane->heap) && !extension->editObject &&
+           !PanelDrawingSuspended(pane->heap);
+}
+static void UpdateContent(Pane* pane, Point old) {
+    const WindHandle window = HeapGetWindow(pane->heap);
+    if (!window || !WIsVisible(window)) return;
     Part* const content = pane->Content();
-    oUpdate(content ? static_cast<BasicObject*>(content) : pane, 0);
+    if (MovesWithObjects(pane)) {
+        const Point now = pane->origin;
+        pane->origin = old;  // what waits to be drawn is drawn where it was
+        const ObjWatcher self(pane);
+        WUpdate(window);
+        if (!self) return;
+        pane->origin = now;
+        WScrollRect(window, pane->ContentRect(), old.v - now.v, old.h - now.h);
+        if (!self) return;
+    } else {
+        oUpdate(content ? static_cast<BasicObject*>(content) : pane, 0);
+    }
     for (const bool vertical : {false, true}) {
         Part* const bar = pane->Bar(vertical);
         if (bar && !bar->IsHidden()) oUpdate(bar, 0);
@@ -107,7 +128,8 @@ void ScrollPane(Pane* pane, int32_t down, int32_t right, ScrollMode mode) {
     ObjectHeap* const heap = pane->heap;
     const ObjWatcher panel(HeapExtension(heap));
     const bool hadFrames = HideHeapSelectionFrames(heap);
-    UpdateContent(pane);
+    UpdateContent(pane, old);
+    if (!panel) return;
     if (const WindHandle window = HeapGetWindow(heap)) WUpdate(window);
     if (panel && hadFrames) DrawHeapSelectionFrames(heap);
     if (VirtualInstrument* const vi = panel ? HeapGetVI(heap) : nullptr) FireVIScroll(vi, true);

@@ -15,6 +15,7 @@
 #include "heapobjs/PaneMap.h"
 #include "heapobjs/PaneSizing.h"
 #include "heapobjs/ResizeParts.h"
+#include "heapobjs/ScaleObjects.h"
 #include "panel/PaneHierarchy.h"
 #include "panel/PanelQueries.h"
 #include "panel/WindowAreas.h"
@@ -220,7 +221,12 @@ uint32_t Pane::Size(const Rect* r, int32_t) {
     objFlags |= kObjMoved;
     paneFlags |= kDocBoundsAreOld | kWasResized;
     PlacesHaveChanged();
-    if (r && !DEqualRect(&now, &oldContent)) KeepObjectsInPlace(this, oldContent, now);
+    if (r && !DEqualRect(&now, &oldContent)) {
+        const ObjWatcher self(this);
+        KeepObjectsInPlace(this, oldContent, now);
+        PaneHasGrown(this, oldContent, now);
+        if (!self) return kReplyFailed;
+    }
     TellOfSize(this, old);
     return 0;
 }
@@ -253,17 +259,21 @@ uint32_t Pane::UpdateSystemScrollbarSize() {
 
 // Limits.
 
-// The control itself, of one that is wrapped in another or belongs to a controller.
-static BasicObject* WhatGrows(const Pane* pane) {
-    BasicObject* object = pane->growObj;
-    if (ObjIsKindOf(object, kFPDCOClass)) object = static_cast<FPDCO*>(object)->ddo;
-    BasicObject* const wrapped = object ? GetWrappedDDO(object) : nullptr;
-    return wrapped ? wrapped : object;
+// A file can name any object, and the one that it names may have gone.
+BasicObject* GetPaneGrowObject(const Pane* pane) {
+    for (int32_t i = 0; pane->growObj && pane->zPlaneList && i < pane->zPlaneList->count; i++) {
+        BasicObject* const object = pane->ObjectAt(i);
+        BasicObject* const shown = ObjIsKindOf(object, kFPDCOClass) ? static_cast<FPDCO*>(object)->ddo : object;
+        if (shown && (pane->growObj == object || pane->growObj == shown)) return shown;
+    }
+    return nullptr;
 }
 static SizeLimits LimitsOfPane(Pane* pane) {
     SizeLimits limits;
     const auto larger = [](int32_t a, int32_t b) { return int16_t(std::clamp<int32_t>(std::max(a, b), 0, INT16_MAX)); };
-    if (BasicObject* const grows = WhatGrows(pane)) {
+    if (BasicObject* const object = GetPaneGrowObject(pane)) {
+        BasicObject* const wrapped = GetWrappedDDO(object);
+        BasicObject* const grows = wrapped ? wrapped : object;
         GrowRecord grow = {};
         ReadGrowInfo(grows, grow);
         Rect r = {};
