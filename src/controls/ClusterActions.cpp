@@ -28,8 +28,9 @@ uint32_t StdCluster::Mouse(const ToolRecord& tool, DoitStep at, ActionRecord& re
     if (!at || IsHidden()) return 0;
     Pane* const pane = objFlags & kIsOneObject ? nullptr : GetPane();
     const ActionRecord before = record;
-    const uint32_t onParts = pane ? Grouper::Mouse(tool, at, record) : 0;
-    const bool isInside = onParts && record.partID == kContentPart;
+    const Part* const content = pane ? FindPart(this, kContentPart) : nullptr;
+    const bool isOver = content && DPtInRect(PackPoint(tool.where), &content->bounds);
+    const bool isInside = isOver && (!Grouper::Mouse(tool, at, record) || record.partID == kContentPart);
     record = before;
     if (!isInside) return DDO::Mouse(tool, at, record);
     const uint32_t action = pane->Mouse(tool, at.Next(), record);

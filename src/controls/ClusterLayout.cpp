@@ -29,8 +29,8 @@ namespace {
 
 class Arrangement {  // each object begins where the one before it ends
 public:
-    Arrangement(const StdCluster* cluster, const Rect& frame)
-        : m_isAside(cluster->objFlags & StdCluster::kArrangesAside), m_next{frame.top, frame.left} {}
+    Arrangement(const StdCluster* cluster, const Rect& area)
+        : m_isAside(cluster->objFlags & StdCluster::kArrangesAside), m_next{area.top, area.left} {}
     void Place(BasicObject* object) {
         const Rect r = PlaceOf(object);
         const Point by = {int16_t(m_next.v + kSpacing - r.top), int16_t(m_next.h + kSpacing - r.left)};
@@ -55,10 +55,10 @@ private:
 }  // namespace
 
 bool ArrangeCluster(StdCluster* cluster) {
-    const Part* const frame = FindPart(cluster, kFramePart);
+    const Part* const content = FindPart(cluster, kContentPart);
     Pane* const pane = cluster->GetPane();
-    if (!(cluster->objFlags & StdCluster::kArranges) || !frame || !pane) return false;
-    Rect corner = frame->bounds;
+    if (!(cluster->objFlags & StdCluster::kArranges) || !content || !pane) return false;
+    Rect corner = content->bounds;
     ObjOffsetRectByPaneOrigin(pane, &corner);
     Arrangement arrangement(cluster, corner);
     std::vector<const BasicObject*> placed;

@@ -275,7 +275,7 @@ static SizeLimits LimitsOfPane(Pane* pane) {
         BasicObject* const wrapped = GetWrappedDDO(object);
         BasicObject* const grows = wrapped ? wrapped : object;
         GrowRecord grow = {};
-        ReadGrowInfo(grows, grow);
+        grows->PrepareGrow(1, grow);
         Rect r = {};
         grows->GetRect(&r, 2);
         const int32_t height = RectHeight(&pane->bounds), width = RectWidth(&pane->bounds);

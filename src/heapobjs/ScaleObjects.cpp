@@ -33,6 +33,16 @@ static Rect BodyOf(BasicObject* object) {
     return r;
 }
 
+// Of an object that is resized without the user.
+static GrowRecord GrowInfoOf(BasicObject* object) {
+    constexpr uint32_t kByProgram = 0x1;
+    GrowRecord grow = {};
+    grow.growPart = object;
+    grow.handle = -1;
+    object->PrepareGrow(kByProgram, grow);
+    return grow;
+}
+
 bool CanScaleObj(const BasicObject* object) {
     static constexpr int16_t kNeverParts[] = {8002, 8012, 8013, 8015, 8022, 8023};
     const int32_t classId = ObjClassId(object);
@@ -48,8 +58,7 @@ bool CanScaleObj(const BasicObject* object) {
 // Grows it by so much around its centre, as far as it allows.
 static void GrowAroundCentre(BasicObject* object, int32_t higher, int32_t wider) {
     if (!higher && !wider) return;
-    GrowRecord grow;
-    ReadGrowInfo(object, grow);
+    GrowRecord grow = GrowInfoOf(object);
     grow.deltas = {0, 0, Pinned(higher), Pinned(wider)};
     Rect r = BodyOf(object);
     const Rect before = r;
@@ -161,8 +170,7 @@ static void GrowOne(Pane* pane, const Rect& edges) {
     BasicObject* const body = wrapped ? wrapped : object;
     const ObjWatcher self(pane), lives(body);
     const Rect old = BodyOf(body);
-    GrowRecord grow;
-    ReadGrowInfo(body, grow);
+    GrowRecord grow = GrowInfoOf(body);
     grow.deltas = edges;
     Rect r = old;
     const uint32_t direction = (edges.top ? uint32_t{kGrowTopEdge} : 0) | (edges.left ? uint32_t{kGrowLeftEdge} : 0);
@@ -203,8 +211,7 @@ MgErr FitObjToPane(BasicObject* object) {
     if (!self || !lives) return kErrBadArg;
     const Rect seen = GetPaneVisibleRect(pane), place = BodyOf(object);
     if (object->OffsetBy({int16_t(seen.top - place.top), int16_t(seen.left - place.left)})) return kErrBadArg;
-    GrowRecord grow;
-    ReadGrowInfo(object, grow);
+    GrowRecord grow = GrowInfoOf(object);
     Rect r = BodyOf(object);
     grow.deltas = {0, 0, Pinned(seen.bottom - r.bottom), Pinned(seen.right - r.right)};
     SizeObjectRect(&r, r, grow, 0);

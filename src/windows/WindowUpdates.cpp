@@ -163,7 +163,7 @@ bool WScrollRect(WindHandle window, const Rect& r, int32_t up, int32_t left) {
     const Drawable xWindow = WGetXWindow(window);
     const int32_t x = r.left - w.contentRect.left, y = r.top - w.contentRect.top;
     XGCValues values = {};
-    values.graphics_exposures = True;
+    values.graphics_exposures = 1;
     const GC context = XCreateGC(gDisplay, xWindow, GCGraphicsExposures, &values);
     XCopyArea(gDisplay, xWindow, xWindow, context, x + std::max(left, 0), y + std::max(up, 0),
               unsigned(width - std::abs(left)), unsigned(height - std::abs(up)), x + std::max(-left, 0),

@@ -232,15 +232,15 @@ TEST_F(PaneWindowTest, TheMouseScrollsByBarAndWheel) {
     EXPECT_EQ(-32, pane->origin.v);
     Click(window, x, bar.top + 4);
     Pump();
-    EXPECT_EQ(0, pane->origin.v);
+    EXPECT_EQ(-10, pane->origin.v);  // nothing more is above the first object
 
     Click(window, 150, 50, 5);  // the wheel, towards the user
     Pump();
-    EXPECT_EQ(-32, pane->origin.v);
+    EXPECT_EQ(-42, pane->origin.v);
     SetPaneScrollbarMode(pane, kBarNever, true);
     Click(window, 150, 50, 5);
     Pump();
-    EXPECT_EQ(-32, pane->origin.v);
+    EXPECT_EQ(-42, pane->origin.v);
 
     // The thumb of the other bar, which can't move.
     SendButton(window, ButtonPress, 80, pane->Bar(false)->bounds.top + 5);
