@@ -26,7 +26,10 @@ static constexpr uint32_t kTrackingIntervalMs = 50;
 static Label* LabelWithText(BasicObject* object, const TextRecord* text) {
     if (object->IsKindOf(kLabelClass))
         return static_cast<Label*>(object)->textRec == text ? static_cast<Label*>(object) : nullptr;
-    Label* found = nullptr;
+    BasicObject* const edited = HeapExtension(object->heap)->editObject;  // in a table's cell it is no part
+    Label* found = ObjIsKindOf(edited, kLabelClass) && static_cast<Label*>(edited)->textRec == text && text
+                       ? static_cast<Label*>(edited)
+                       : nullptr;
     if (object->IsKindOf(kGrouperClass))
         static_cast<Grouper*>(object)->ForEachPart([&](BasicObject* part) {
             if (part->IsKindOf(kLabelClass) && static_cast<Label*>(part)->textRec == text)

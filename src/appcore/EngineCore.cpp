@@ -15,6 +15,7 @@
 #include "context/ContextService.h"
 #include "data/TDComponentService.h"
 #include "debugger/ErrorTools.h"
+#include "debugger/LoadTraceLog.h"
 #include "events/UserEvents.h"
 #include "execsupp/FileRefNums.h"
 #include "execsupp/RefObjList.h"
@@ -33,6 +34,7 @@
 #include "mgcore/PathExtensions.h"
 #include "mgcore/ProcessLocations.h"
 #include "mgcore/ServiceRegistry.h"
+#include "mgcore/Settings.h"
 #include "mgcore/ThThread.h"
 #include "network/connect.h"
 #include "network/svcloc_interface.h"
@@ -80,6 +82,7 @@ static IServiceObject* (*const kServices[])() = {
     GetWindowManagerService,
     GetRefObjListService,
     GetObjMgrService,  // the sessions that programs leave open are closed when their execution ends
+    GetLoadTracerService,
     GetExecutionService,
     GetQueuesAndNotifiersService,
     GetFileIOService,
@@ -99,6 +102,7 @@ static MgErr StartAll(const char* prefPath) {
     OpenAppResFile();
     SetUpPaths();
     if (MgErr err = InitDefaultPaths()) return err;
+    LoadSettings();
     int32_t memoryChecking = 0;
     if (!CfgGetDefault(FourCC("Bool"), "memoryChecking", &memoryChecking)) SetMemoryChecking(memoryChecking);
     ReadDebugSwitches();

@@ -3,3 +3,4 @@
 #include <cstdint>
 
 void ReleaseDVRStores(uint64_t context);  // all references to data of a context that closes
+void ForgetApplication(uint64_t context);  // its references, when it has gone

@@ -125,7 +125,9 @@ void QXContext::CloseNow() {
     }
     NotifyObservers(kContextGoes);
     ReleaseDVRStores(m_number);
+    const uint64_t number = m_number;
     delete this;
+    ForgetApplication(number);
 }
 
 MgErr QXContext::SetName(const std::string& name) {

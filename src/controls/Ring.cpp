@@ -396,3 +396,8 @@ uint32_t StdRing::Doit(DoitStep at, uint32_t action, ActionRecord& record) {
     if (!opens || !hasFocus || !PartIsOperable(this) || (number && LabelIsEdited(number))) return reply;
     return reply | OpenMenu(kRingTextPart);
 }
+
+int32_t StdRing::RefClass() const {
+    constexpr int32_t kEnum = 35;
+    return ObjGetTDR(this).HasEnum() ? kEnum : 0;
+}

@@ -36,6 +36,7 @@ public:
     uint32_t DisplayVal(const void* old, const void* value, int32_t form) override;
     void CalcCoordSystemClipRect(BasicObject* child, Rect* clip) override;
     bool CanAcceptFixedPoint() const override { return false; }
+    int32_t RefClass() const override;
 
     MultiLabel* ItemText() const;  // these two: null without one
     MultiCosmetic* ItemPictures() const;

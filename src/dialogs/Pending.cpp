@@ -1,6 +1,7 @@
 // No panel runs as a dialog yet.
 #include "dialogs/Dialogs.h"
 #include "dialogs/FileDialog.h"
+#include "dialogs/Help.h"
 #include "dialogs/TimeDialog.h"
 
 void DlgDispatchEvent(ObjectHeap*, DoitStep, uint32_t, ActionRecord*, uint32_t) {}
@@ -28,4 +29,12 @@ MgErr FileDialogSinglePath(const FileDialogRequest&, PathRef*) {
 // Nor a time.
 MgErr PickTimeDialog(std::string_view, ATime128*) {
     return kTimeDialogCancelled;
+}
+
+// There are no help documents.
+bool HelpDocumentExists(int32_t) {
+    return false;
+}
+MgErr OpenHelpTopic(int32_t, const char*) {
+    return kErrNotSupported;
 }

@@ -9,6 +9,7 @@
 #include "events/UserEvents.h"
 #include "execsys/AppServerExec.h"
 #include "execsys/DSHeader.h"
+#include "execsys/UIThreadCall.h"
 #include "mgcore/CookieManager.h"
 #include "mgcore/DebugStream.h"
 #include "mgcore/MemoryManager.h"
@@ -159,12 +160,22 @@ private:
 };
 
 MgErr Change(VirtualInstrument* caller, uint32_t queue, const DynEventEntry& entry, void* value, bool on) {
-    Changes changes(caller, queue, entry, on);
-    const MgErr found =
-        entry.typeOfValue ? changes.Add(entry.typeOfValue, value) : changes.AddRef(reinterpret_cast<uintptr_t>(value));
-    const MgErr err = ChangeEventRegistrations(changes.list);
-    if (found && on) DbgMsg(kDPrintf) << "DynEventRegister err=" << found;
-    return err ? err : found;
+    const auto change = [&]() -> MgErr {
+        try {
+            Changes changes(caller, queue, entry, on);
+            const MgErr found = entry.typeOfValue ? changes.Add(entry.typeOfValue, value)
+                                                  : changes.AddRef(reinterpret_cast<uintptr_t>(value));
+            const MgErr err = ChangeEventRegistrations(changes.list);
+            return err ? err : found;
+        } catch (const std::bad_alloc&) {
+            return kErrNoMemory;
+        }
+    };
+    // VIs and panels go on the UI thread: there they stay until they are registered for.
+    const bool isOfPanel = entry.source == kSourceInterface && entry.flags & (kOfVI | kOfControl);
+    const MgErr err = isOfPanel ? CallOnUIThread(change) : change();
+    if (err && on) DbgMsg(kDPrintf) << "DynEventRegister err=" << err;
+    return err;
 }
 
 // *stop is the error that ends the whole registration.

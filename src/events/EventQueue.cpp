@@ -25,12 +25,11 @@ PanelLock::~PanelLock() {
     if (m_lock) UnlockPanelOfEvent(m_lock);
 }
 
-void EventQueue::ResumeWaiter() {
-    QE** const cell = std::exchange(m_waiter, nullptr);
+namespace {
+
+void Resume(QE** cell) {
     if (QE* const element = cell ? std::exchange(*cell, nullptr) : nullptr) EnQRunQ(element);
 }
-
-namespace {
 
 // Whether a comes before b.
 bool IsOlder(const QueuedEventEntry& a, const QueuedEventEntry& b) {
@@ -42,10 +41,15 @@ void CountKind(const EventKind& kind, uint32_t change) {
     __atomic_fetch_add(&EventKindCount(kind.source, kind.type), change, __ATOMIC_RELAXED);
 }
 
-void Unregister(EventOracle& oracle, uint32_t queue, const EventKind& kind) {
+// gone: callbacks go without the lock.
+void Unregister(EventOracle& oracle, uint32_t queue, const EventKind& kind, std::vector<EventRegistrant>* gone) {
     const auto found = oracle.registrations.find(kind);
     if (found == oracle.registrations.end()) return;
-    std::erase_if(found->second, [queue](const EventRegistrant& one) { return one.queue == queue; });
+    std::erase_if(found->second, [&](EventRegistrant& one) {
+        if (one.queue != queue) return false;
+        if (one.callback) gone->push_back(std::move(one));
+        return true;
+    });
     if (!found->second.empty()) return;
     CountKind(kind, -1u);
     oracle.registrations.erase(found);
@@ -78,24 +82,28 @@ void ApplyAnswer(const EventPtr& event, bool discard) {
 LoopKind LoopOf(const Event& question) {
     return question.action && question.action->IsWithinTracking() ? LoopKind::kAny : LoopKind::kNotTracking;
 }
-void PostAnswer(const EventPtr& event, bool discard) {
-    auto held = std::make_unique<EventPtr>(event);
-    const UserProc apply = [](uint64_t posted, uint64_t its, uint64_t, uint64_t) {
-        const std::unique_ptr<EventPtr> answered(reinterpret_cast<EventPtr*>(posted));
-        ApplyAnswer(*answered, its != 0);
-    };
-    const auto argument = reinterpret_cast<uintptr_t>(held.get());
-    if (!PostUserProcEvent(apply, argument, discard, 0, 0, false, nullptr, LoopOf(*event))) (void)held.release();
+// The answer travels on its own: the queue that it comes from may end before it arrives.
+struct Answer {
+    EventPtr event;
+    uint32_t queue;  // 0 for a callback
+    uint32_t sequence;
+    bool discards;
+};
+// Others are asked now; on the UI thread, where all questions are asked.
+void GoOnAsking(uint64_t posted, uint64_t, uint64_t, uint64_t) {
+    const std::unique_ptr<Answer> answer(reinterpret_cast<Answer*>(posted));
+    const bool goesOn = !answer->discards && answer->queue && OccurEvent(answer->event);
+    EventQueue* const queue = answer->queue ? FindEventQueue(answer->queue) : nullptr;
+    if (queue) queue->AnswerIsCarriedOut(answer->sequence);
+    if (!goesOn) ApplyAnswer(answer->event, answer->discards);
 }
-
-// The program has answered. Others are asked now; on the UI thread, where all questions are asked.
-void GoOnAsking(uint64_t queueId, uint64_t sequence, uint64_t discard, uint64_t) {
-    EventQueue* const queue = FindEventQueue(static_cast<uint32_t>(queueId));
-    const EventPtr event = queue ? EventQueues::TakeAnswered(*queue, static_cast<uint32_t>(sequence)) : nullptr;
-    if (!event) return;
-    const bool goesOn = !discard && OccurEvent(event, static_cast<uint32_t>(queueId));
-    queue->Done(discard);
-    if (!goesOn) ApplyAnswer(event, discard);
+MgErr PostAnswer(Answer its) {
+    const LoopKind loop = LoopOf(*its.event);
+    auto held = std::make_unique<Answer>(std::move(its));
+    const MgErr err =
+        PostUserProcEvent(GoOnAsking, reinterpret_cast<uintptr_t>(held.get()), 0, 0, 0, false, nullptr, loop);
+    if (!err) (void)held.release();
+    return err;
 }
 
 struct CallbackDelivery {
@@ -111,8 +119,7 @@ void CallBack(const CallbackDelivery& delivery) {
                                                    : 0);
         registrant.callback->Call(*event, registrant.ref, &discard);
     }
-    if (!IsQuestion(event->Data()) || OccurEvent(event, registrant.queue)) return;
-    PostAnswer(event, discard);
+    if (IsQuestion(event->Data()) && (discard || !OccurEvent(event))) PostAnswer({event, 0, 0, discard});
 }
 
 }  // namespace
@@ -166,7 +173,6 @@ void EventQueues::End(EventQueue& queue, bool isAborted) {
     if (queue.m_handlers && !queue.m_entries.empty()) {
         DbgMsg(kDPrintf) << "WARNING: destroying QueueObject with numHandlers==" << queue.m_handlers << " (> 0)";
         queue.m_state = EventQueue::kEnding;
-        queue.m_waiter = nullptr;  // it goes with the program
         queue.m_entries.front().lock = {};
         while (queue.m_entries.size() > 1) {
             dropped.some.push_back(std::move(queue.m_entries.back()));
@@ -199,13 +205,6 @@ MgErr EventQueues::Flush(EventOracle& oracle, std::span<const uint32_t> ids, con
     return kErrNoMemory;
 }
 
-EventPtr EventQueues::TakeAnswered(EventQueue& queue, uint32_t sequence) {
-    const std::lock_guard hold(queue.m_mutex);
-    if (queue.m_entries.empty() || queue.m_state != EventQueue::kInUse) return nullptr;
-    const QueuedEventEntry& front = queue.m_entries.front();
-    return front.sequence == sequence && queue.m_isDecided ? front.event : nullptr;
-}
-
 void EventQueue::DropFlushed(Entries* dropped) {
     while (!m_handlers && !m_entries.empty() && m_entries.front().isFlushed) {
         if (AreEventsWatched()) RecordEvent(m_id, m_entries.front());
@@ -222,7 +221,7 @@ void EventQueue::End(Entries* dropped) {
         }
     if (!m_entries.empty()) dropped->all = std::exchange(m_entries, {});
     m_handlers = 0;
-    m_isDecided = false;
+    m_isHandled = m_isAnswered = m_isMissed = false;
     m_waiter = nullptr;
     m_state = kFree;
 }
@@ -231,7 +230,11 @@ EventQueue::Front EventQueue::Look(bool take) {
     Entries dropped;
     const std::lock_guard hold(m_mutex);
     DropFlushed(&dropped);
-    if (m_entries.empty() || m_entries.front().isFlushed || m_isDecided) return {};
+    if (m_entries.empty()) return {};
+    if (m_entries.front().isFlushed || m_isHandled) {
+        m_isMissed = true;
+        return {};
+    }
     m_handlers += take;
     return {&m_entries.front().event->Data(), m_entries.front().ref};
 }
@@ -239,38 +242,49 @@ EventQueue::Front EventQueue::Look(bool take) {
 void EventQueue::GiveBack() {
     Entries dropped;
     const std::lock_guard hold(m_mutex);
-    Finish(false, false, &dropped);
+    Leave(false, &dropped);
 }
 
 void EventQueue::Done(bool discard, bool isAnswer, QE** waiter) {
     Entries dropped;
     const std::lock_guard hold(m_mutex);
-    const bool hasFront = !m_entries.empty();
-    if (waiter && hasFront) m_waiter = waiter;
-    if (isAnswer && hasFront && m_state == kInUse && m_entries.front().event->action) {
-        const QueuedEventEntry& front = m_entries.front();
-        m_isDecided = true;
-        if (!PostUserProcEvent(GoOnAsking, m_id, front.sequence, discard, 0, false, nullptr, LoopOf(*front.event)))
-            return;
-        m_isDecided = false;  // nobody can carry it out
+    if (m_handlers && !m_entries.empty()) {
+        QueuedEventEntry& front = m_entries.front();
+        front.isDiscarded |= discard;
+        // Of several who share the queue the last one sends the answer. Who discards the question decides for all.
+        if (isAnswer && m_handlers == 1 && front.event->action) {
+            m_isHandled = m_isAnswered = true;
+            m_waiter = waiter;
+            if (!PostAnswer({front.event, m_id, front.sequence, front.isDiscarded})) return;
+            m_waiter = nullptr;  // nobody can carry it out
+        }
     }
-    Finish(true, discard, &dropped);
+    Leave(true, &dropped);
+    Resume(waiter);
 }
 
-void EventQueue::Finish(bool isHandled, bool isDiscarded, Entries* dropped) {
-    if (isHandled && m_handlers == 1 && !m_entries.empty()) {
-        QueuedEventEntry& front = m_entries.front();
-        front.isDiscarded |= isDiscarded;
-        if (AreEventsWatched()) RecordEvent(m_id, front);
-        ResumeWaiter();
-        const bool wasDecided = std::exchange(m_isDecided, false);
-        dropped->some.push_back(std::move(front));
+void EventQueue::AnswerIsCarriedOut(uint32_t sequence) {
+    Entries dropped;
+    const std::lock_guard hold(m_mutex);
+    if (!m_isAnswered || m_entries.front().sequence != sequence) return;  // the queue has ended, and may be in use again
+    QE** const waiter = std::exchange(m_waiter, nullptr);
+    Leave(true, &dropped);
+    Resume(waiter);
+}
+
+void EventQueue::Leave(bool isHandled, Entries* dropped) {
+    if (!m_handlers) return;
+    m_isHandled |= isHandled;
+    if (--m_handlers) return;
+    if (m_isHandled && !m_entries.empty()) {
+        if (AreEventsWatched()) RecordEvent(m_id, m_entries.front());
+        dropped->some.push_back(std::move(m_entries.front()));
         m_entries.pop_front();
-        if (wasDecided && !m_entries.empty())  // who looked meanwhile has seen nothing
-            for (const MagicCookie observer : m_observers) Occur(observer);
     }
-    if (m_handlers) m_handlers--;
-    if (!m_handlers && m_state == kEnding) End(dropped);
+    m_isHandled = m_isAnswered = false;
+    if (std::exchange(m_isMissed, false) && !m_entries.empty())
+        for (const MagicCookie observer : m_observers) Occur(observer);
+    if (m_state == kEnding) End(dropped);
 }
 
 int32_t EventQueue::CountLikeFront() {
@@ -350,10 +364,11 @@ void DestroyEventQueue(uint32_t id, bool isAborted) {
 
 MgErr ChangeEventRegistrations(std::span<const EventRegistration> changes) try {
     EventOracle& oracle = TheEventOracle();
+    std::vector<EventRegistrant> gone;
     const std::unique_lock lock(oracle.mutex);
     for (const EventRegistration& change : changes) {
         if (!change.on) {
-            Unregister(oracle, change.queue, change.kind);
+            Unregister(oracle, change.queue, change.kind, &gone);
             continue;
         }
         std::vector<EventRegistrant>& registrants = oracle.registrations[change.kind];
@@ -380,6 +395,15 @@ void UnregisterVI(const ObjectHeap* panel) {
     });
 }
 
+void ForgetWaiter(QE** cell) {
+    EventOracle& oracle = TheEventOracle();
+    const std::shared_lock lock(oracle.mutex);
+    for (EventQueue& queue : oracle.queues) {
+        const std::lock_guard hold(EventQueues::Mutex(queue));
+        if (EventQueues::Waiter(queue) == cell) EventQueues::Waiter(queue) = nullptr;
+    }
+}
+
 bool FindEventRegistration(const EventKind& kind) {
     EventOracle& oracle = TheEventOracle();
     const std::shared_lock lock(oracle.mutex);
@@ -396,7 +420,7 @@ EventD MakeEventD(const EventSource& source, uint32_t type) {
     return data;
 }
 
-bool OccurEvent(const EventPtr& event, uint32_t afterQueue) {
+bool OccurEvent(const EventPtr& event) {
     EventOracle& oracle = TheEventOracle();
     EventD& data = event->Data();
     const bool isOfInterface = data.source == kSourceInterface;
@@ -408,16 +432,17 @@ bool OccurEvent(const EventPtr& event, uint32_t afterQueue) {
         const std::unique_lock lock(oracle.mutex);  // events stand in their queues in the order of their numbers
         const auto found = oracle.registrations.find(kind);
         if (found == oracle.registrations.end()) return false;
-        auto registrant = found->second.begin();
-        if (afterQueue) {
-            while (registrant != found->second.end() && registrant->queue != afterQueue) ++registrant;
-            if (registrant != found->second.end()) ++registrant;
-        } else {
+        std::vector<uint32_t>& asked = event->askedQueues;
+        if (asked.empty()) {
             data.sequence = oracle.sequence++;
             event->raisersRef = data.ref;
         }
-        for (; registrant != found->second.end(); ++registrant) {
+        for (auto registrant = found->second.begin(); registrant != found->second.end(); ++registrant) {
             if (isOfInterface && !Receives(*registrant, data, event->raisersRef)) continue;
+            if (IsQuestion(data)) {
+                if (std::find(asked.begin(), asked.end(), registrant->queue) != asked.end()) continue;
+                asked.push_back(registrant->queue);
+            }
             // Programs read the reference in the event.
             if (isOfInterface && !isReceived) data.ref = registrant->ref;
             const EventPtr copy = data.ref == registrant->ref ? nullptr : event->Copy();

@@ -2,7 +2,8 @@
 // events that a program registers for while it runs. A registration leads the events of one kind into a queue, or to a
 // VI that is called for each.
 //
-// The event at the front of a queue stays there while a program handles it.
+// The event at the front of a queue stays there while a program handles it. Several may share the queue of a
+// registration: who looks while others handle the front handles it, too, and it goes when all of them are done.
 //
 // Some events are questions: the user wants to do something, and the programs that have registered are asked one after
 // the other. What is to be done waits with the question. When all agree it is carried out, with what they have changed.
@@ -81,6 +82,7 @@ public:
     virtual std::pair<TDImpPtr, void*> Value() const { return {}; }
 
     std::unique_ptr<FilterEventData> action;  // of a question
+    std::vector<uint32_t> askedQueues;        // whose programs have the question, or have answered it
     uint64_t raisersRef = 0;                  // EventD::ref, before it became that of a program
 };
 
@@ -137,7 +139,9 @@ public:
     Front Look(bool take);  // taking it means to handle it
     void GiveBack();        // takes back one taking; the event stays
     // The handled one goes. discard: the answer to a question, of which others are asked now, or which is carried out.
+    // waiter: a cell of the program that may hold what goes on after that.
     void Done(bool discard = false, bool isAnswer = false, QE** waiter = nullptr);
+    void AnswerIsCarriedOut(uint32_t sequence);
     int32_t CountLikeFront();
     void MarkFront(bool isLeftOut);  // for whoever watches: the program leaves it out, or has no case for it
 
@@ -155,15 +159,16 @@ private:
     };
     void DropFlushed(Entries* dropped);
     void End(Entries* dropped);
-    void Finish(bool isHandled, bool isDiscarded, Entries* dropped);
-    void ResumeWaiter();
+    void Leave(bool isHandled, Entries* dropped);  // one of those who handle the front
 
     std::mutex m_mutex;
     uint32_t m_id = 0;
     int32_t m_handlers = 0;
     std::deque<QueuedEventEntry> m_entries;
-    bool m_isDecided = false;  // the program has answered the question at the front, and doesn't see it any more
-    QE** m_waiter = nullptr;   // a cell of the program that may hold what goes on when the answer has been carried out
+    bool m_isHandled = false;   // somebody is done with the front: nobody starts with it any more
+    bool m_isAnswered = false;  // all are, and what they have answered is on its way
+    bool m_isMissed = false;    // somebody looked meanwhile, and has seen nothing
+    QE** m_waiter = nullptr;    // of Done, until the answer has been carried out
     std::vector<MagicCookie> m_observers;
     State m_state = kInUse;
     EventQueueReader m_reader;
@@ -214,8 +219,9 @@ inline bool IsEventRegistered(const EventSource& source, uint32_t type) {
 void UnregisterVI(const ObjectHeap* panel);  // which goes: nobody waits for its events any more
 
 // Whether somebody got it: a queue or a callback. Callbacks run meanwhile, on this thread. A question goes to the first
-// who has registered, or to the first behind that queue.
-bool OccurEvent(const EventPtr& event, uint32_t afterQueue = 0);
+// who has registered and hasn't been asked yet.
+bool OccurEvent(const EventPtr& event);
+void ForgetWaiter(QE** cell);  // that EventQueue::Done was given: its program ends
 
 // Asks about the events that wait in these queues, the newest first, but not about questions. What is answered true
 // goes.

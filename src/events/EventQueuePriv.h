@@ -37,7 +37,7 @@ public:
     static MgErr Alloc(EventOracle& oracle, uint32_t* id);
     static void End(EventQueue& queue, bool isAborted);
     static MgErr Flush(EventOracle& oracle, std::span<const uint32_t> ids, const FlushTest& test, uint32_t* flushed);
-    static EventPtr TakeAnswered(EventQueue& queue, uint32_t sequence);  // null when it has gone
+    static QE**& Waiter(EventQueue& queue) { return queue.m_waiter; }
     static std::mutex& Mutex(EventQueue& queue) { return queue.m_mutex; }
     static bool IsHandled(const EventQueue& queue) { return queue.m_handlers > 0; }  // the front
     static std::deque<QueuedEventEntry>& Entries(EventQueue& queue) { return queue.m_entries; }

@@ -122,6 +122,9 @@ static MgErr RegisterCases(const DSHeader* program, const EventCases& cases, uin
 static void EndWithProgram(void* queue) {
     DestroyEventQueue(static_cast<uint32_t>(reinterpret_cast<uintptr_t>(queue)), true);
 }
+static void ForgetWaiterOfProgram(void* cell) {
+    ForgetWaiter(static_cast<QE**>(cell));
+}
 static void* ArgumentOf(uint32_t queue) {
     return reinterpret_cast<void*>(uintptr_t{queue});
 }
@@ -229,6 +232,7 @@ int32_t EventNodeDoneProcessing(uint32_t id, void* event, int32_t* state, uint32
     EventQueue* const queue = FindEventQueue(id);
     if (!queue) return 0;
     if (!skipProcedure && data->callback) data->callback(data->callbackArgument);
+    if (waiter && program) RTSetCleanupProc(ForgetWaiterOfProgram, reinterpret_cast<void*>(waiter), kCleanOnIdle);
     queue->Done(discard != 0, program && IsQuestion(*data), reinterpret_cast<QE**>(waiter));
     return 0;
 }

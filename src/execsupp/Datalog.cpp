@@ -24,6 +24,7 @@
 #include "mgcore/PathRef.h"
 #include "mgcore/QXExcept.h"
 #include "mgcore/ResourceManager.h"
+#include "saveload/SaveVersions.h"
 #include "tdcore/TD80ReadWrite.h"
 #include "tdcore/TDArray.h"
 #include "tdcore/TDDataType.h"
@@ -40,11 +41,6 @@ constexpr uint32_t kRecordsInBlock = 128;
 constexpr int32_t kConversionTexts = 701, kConversionPrompt = 8, kConversionButton = 12, kConversionAlert = 53;
 
 LazyConfigValue_Bool32 gSilentConversion("silentDatalogConvert", 0, 0);
-
-// The formats that a new log may get, the newest first.
-constexpr uint32_t kFormats[] = {kRunningVersion, 0x21008000, 0x20008000, 0x19008000, 0x18008000, 0x17008000,
-                                 0x16008000,      0x15008000, 0x14008000, 0x13008000, 0x12008004, 0x11008008,
-                                 0x10008000,      0x09008000, 0x08608001, 0x08508002, 0x08208002, 0x08008005};
 
 MgErr TypeSurvives(const TDImpPtr& type, uint32_t version, bool* survives) {
     PersistTDData persist(version);
@@ -210,14 +206,14 @@ MgErr ReadDatalogHeaderAndType(File file, uint64_t context, DatalogType* log) {
 }
 
 MgErr OldestDatalogVersionForType(const TDImpPtr& record, uint32_t* format) {
-    size_t good = 0, end = std::size(kFormats);
+    size_t good = 0, end = std::size(kSaveVersions);
     while (end - good > 1) {
         const size_t middle = (good + end) / 2;
         bool survives = false;
-        if (const MgErr err = TypeSurvives(record, kFormats[middle], &survives)) return err;
+        if (const MgErr err = TypeSurvives(record, kSaveVersions[middle], &survives)) return err;
         (survives ? good : end) = middle;
     }
-    *format = kFormats[good];
+    *format = kSaveVersions[good];
     return kErrNone;
 }
 

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cstring>
 
+#include "editor/osupport.h"
 #include "heapobjs/Actions.h"
 #include "heapobjs/AttachmentStorage.h"
 #include "heapobjs/GrowRecord.h"
@@ -15,6 +16,7 @@
 #include "panel/PanelDrawing.h"
 #include "tdcore/TDImpPtr.h"
 #include "typedesc/ITypeDesc.h"
+#include "typedesc/ObjectClasses.h"
 #include "vi/VI.h"
 #include "vi/VISettings.h"
 
@@ -259,4 +261,37 @@ void SafeDbgFmtHeapObj::Write(DebugStream& stream) const {
         stream << FormatHeapObj(m_object);
     else
         stream << "{o=<BadPtr>" << DbgFmtPtr(m_object) << "}";
+}
+
+static int32_t ClassOfWholeObject(const BasicObject* object) {
+    if (!object->heap || ObjHeapKind(object->heap) != kPanelHeap) return 0;
+    if (ObjClassId(object) != kTypeDefClass) {
+        const int32_t own = object->RefClass();
+        return own ? own : QXObjClassOfHeapClass(ObjClassId(object));
+    }
+    constexpr int32_t kGeneric = 3;
+    if (const BasicObject* const control = FindPart(const_cast<BasicObject*>(object), kTypeDefControlPart))
+        return GetQXObjClass(control, 0, true);
+    return object->owner && ObjClassId(object->owner) == kRefNumClass ? kGeneric : 0;
+}
+int32_t GetQXObjClass(const BasicObject* object, int32_t subType, bool report) {
+    constexpr int32_t kGeneric = 3, kPlot = 37, kCursor = 38, kConnectorPane = 56;
+    switch (subType) {
+        case 1:
+            return kPlot;
+        case 2:
+            return kCursor;
+        case 4:
+            return kConnectorPane;
+        default:
+            break;
+    }
+    if (subType > 0) {
+        DbgMsg(kDWarn) << "GetQXObjClass : Invalid QX object sub type!";
+        return 0;
+    }
+    const int32_t found = object ? ClassOfWholeObject(object) : 0;
+    if (found || !report) return found;
+    DbgMsg(kDWarn) << "There is no class by which programs know " << SafeDbgFmtHeapObj(object);
+    return kGeneric;
 }

@@ -207,6 +207,8 @@ public:
     virtual uint32_t Traverse(ObjTraversal&) { return 0; }
     virtual void Invalidate(int32_t) {}  // has it drawn again
     virtual uint32_t PrepareGrow(uint32_t options, GrowRecord& grow);
+    // For classes of which not all objects are the same to programs: see GetQXObjClass. 0: as its heap class says.
+    virtual int32_t RefClass() const { return 0; }
 
     const HeapClass* Class() const {
         return HeapClassById(ObjClassId(this));
@@ -217,6 +219,11 @@ public:
 protected:
     ~BasicObject() = default;
 };
+
+// The class, see typedesc/ObjectClasses.h, by which programs know an object, or a part of a graph or a panel that is no
+// object: subType 1 a plot, 2 a cursor, 4 the connector pane. 0 for none; when report is set that is logged, and
+// Generic stands for it.
+int32_t GetQXObjClass(const BasicObject* object, int32_t subType = 0, bool report = false);
 
 // The wrappers by which others call objects.
 void oUpdate(BasicObject* object, int32_t mode);  // draws it again when it can be seen

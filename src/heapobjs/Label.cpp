@@ -236,3 +236,8 @@ uint32_t Label::ShowHide(int32_t, int32_t mode, ActionRecord&, int32_t* status) 
     if (status) *status = hides ? kShowHideHidden : kShowHideShown;
     return kReplyRedrawn;
 }
+
+int32_t Label::RefClass() const {
+    constexpr int32_t kNumericText = 39;
+    return partID == kNumberTextPart ? kNumericText : 0;
+}

@@ -36,6 +36,7 @@ public:
     uint32_t Property(PropCall& call) override;
     uint32_t Method(MethodCall& call) override;
     void RedirectToScratch() override;
+    int32_t RefClass() const override;
 
     MgErr SetText(const uint8_t* text, int32_t length);  // as its flags show it
     LStrHandle GetText() const;                          // the record's own; null without one

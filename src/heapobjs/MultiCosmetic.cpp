@@ -234,3 +234,8 @@ void BigMultiCosmetic::GetRect(Rect* out, int32_t selector) {
     *out = selector == 1 || !count ? bounds : entries[0].bounds;
     for (int32_t i = 1; selector != 1 && i < count; i++) DUnionRect(&entries[i].bounds, out);
 }
+
+int32_t BigMultiCosmetic::RefClass() const {
+    constexpr int32_t kMultiSegmentPipe = 130;
+    return partID >= kPipePart && partID <= kPipeEndPart ? kMultiSegmentPipe : 0;
+}

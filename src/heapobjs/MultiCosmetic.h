@@ -42,6 +42,7 @@ public:
     uint32_t SetEntryColors(int32_t entry, uint32_t fore, uint32_t back, uint32_t mask);
     void CoordinatesAreAbsolute(bool isOld) override;
     void GetRect(Rect* out, int32_t selector) override;  // of all; 1: of the one that is shown
+    int32_t RefClass() const override;
 
 protected:
     void Show(uint32_t wanted) override;

@@ -33,7 +33,6 @@ static HeapClassRegistration<DDO> gDDOs[] = {
     {82, "Array", 77, "DDO "},
     {85, "RefNum", 270, "DDO "},
     {92, "Table", 77, "DDO "},
-    {94, "Graph/Chart", 77, "DDO "},
     {95, "Picture", 77, "DDO "},
     {96, "Pixmap", 77, "DDO "},
     {97, "UserItem", 77, "DDO "},
@@ -45,10 +44,7 @@ static HeapClassRegistration<DDO> gDDOs[] = {
     {195, "Tab Control", 77, "DDO "},
     {200, "Tab Array", 77, "DDO "},
     {207, "SubPanelControl", 77, "DDO "},
-    {225, "Table Control", 233, "DDO "},
     {226, "Digital Table", 233, "DDO "},
-    {230, "Listbox Control", 234, "DDO "},
-    {231, "Tree Control", 234, "DDO "},
     {233, "Base Table Control", 77, "DDO "},
     {234, "Base Listbox Control", 233, "DDO "},
     {238, "Plug-in Control", 77, "DDO "},
@@ -67,8 +63,4 @@ static HeapClassRegistration<DDO> gDDOs[] = {
 static HeapClassRegistration<Part> gParts[] = {
     {166, "WizardData", 201, "COSM"},
     {242, "GraphSplitBar", 201, "GNRC"},
-};
-static HeapClassRegistration<Grouper> gGroupers[] = {
-    {143, "Scale", 172, "DDO "},
-    {210, "Grid Part", 172, "DDO "},
 };

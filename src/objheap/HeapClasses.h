@@ -61,6 +61,7 @@ enum HeapClassId : int32_t {
     kListboxControlClass = 230,
     kTreeClass = 231,
     kBaseTableClass = 233,
+    kBaseListboxClass = 234,
     kRadioButtonsClass = 239,
     kDIderedaClass = 258,
     kObjectRefClass = 268,

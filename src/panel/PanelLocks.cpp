@@ -4,12 +4,14 @@
 #include <deque>
 #include <mutex>
 #include <new>
+#include <optional>
 #include <unordered_map>
 #include <vector>
 
 #include "events/Above.h"
 #include "execsys/EContext.h"
 #include "heapobjs/OHExtension.h"
+#include "qxrt/Time.h"
 #include "vi/VI.h"
 #include "windows/EventQueue.h"
 
@@ -72,8 +74,8 @@ uint64_t LockPanelForEvent(ObjectHeap* panel) try {
     PanelLocks& its = Locks();
     const std::lock_guard hold(its.mutex);
     for (const ObjectHeap* const one : panels) its.counts.try_emplace(one, 0);
-    for (const ObjectHeap* const one : panels) its.counts[one]++;
-    its.locks.emplace(++its.last, std::move(panels));
+    const auto lock = its.locks.emplace(++its.last, std::move(panels)).first;
+    for (const ObjectHeap* const one : lock->second) its.counts[one]++;
     return its.last;
 } catch (const std::bad_alloc&) {
     return 0;
@@ -86,7 +88,8 @@ void UnlockPanelOfEvent(uint64_t lock) {
 bool IsPanelLocked(const ObjectHeap* panel) {
     PanelLocks& its = Locks();
     const std::lock_guard hold(its.mutex);
-    return its.counts.contains(panel);
+    const auto found = its.counts.find(panel);
+    return found != its.counts.end() && found->second;  // 0: there was no memory for a lock
 }
 
 void ForgetPanelLocks(const ObjectHeap* panel) {
@@ -149,6 +152,8 @@ void DiscardHeldEvents(const ObjectHeap* panel) {
 }
 
 void FetchTrackingEvent(ObjectHeap* panel, WEvent* event, uint32_t intervalMs) {
+    constexpr uint32_t kLongestMs = 1000;  // until the user gets the other windows back, although a program still works
+    std::optional<uint32_t> releasedAt;
     HeapWatcher watcher;
     InitHeapWatcher(&watcher, panel, 0);
     while (!PopHeldEvent(panel, event)) {
@@ -157,6 +162,11 @@ void FetchTrackingEvent(ObjectHeap* panel, WEvent* event, uint32_t intervalMs) {
         if (!isThere) event->what = weAbortTrack;
         if (event->what == weAbortTrack || !IsPanelLocked(panel)) break;
         if (event->what != weMouseIdle) PushHeldEvent(panel, *event);
+        if (event->what == weMouseUp) releasedAt = MilliSecs();
+        if (releasedAt && MilliSecs() - *releasedAt > kLongestMs) {
+            event->what = weAbortTrack;
+            break;
+        }
     }
     ReleaseHeapWatcher(&watcher);
 }

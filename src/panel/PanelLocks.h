@@ -16,5 +16,6 @@ void DiscardHeldEvents(const ObjectHeap* panel);
 void TakeHeldInput();  // soon: each panel that is no longer held
 
 // For loops that follow the mouse over a panel, in place of WGetTrackEvent: while the panel is locked they get nothing
-// but weAbortTrack. The panel may be gone afterwards.
+// but weAbortTrack, which also comes when the button has been up for a second and the panel is still locked. The panel may
+// be gone afterwards.
 void FetchTrackingEvent(ObjectHeap* panel, WEvent* event, uint32_t intervalMs);

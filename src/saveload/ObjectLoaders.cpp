@@ -2,8 +2,13 @@
 
 SaveLoadErr ISpecificObjectLoader::Load(LoadFormat& reader) {
     const SLTag* field;
-    if (SaveLoadErr err = reader.GetClassAndUID(m_classes, &field, nullptr)) return err;
-    if (field->id != m_classId) return kSLNotFound;
+    if (m_classes) {
+        if (SaveLoadErr err = reader.GetClassAndUID(m_classes, &field, nullptr)) return err;
+        if (field->id != m_classId) return kSLNotFound;
+    } else {
+        const IAttributeList* attributes;
+        if (SaveLoadErr err = reader.GetAttributes(&attributes)) return err;
+    }
     for (;;) {
         SaveLoadErr err = reader.BeginObjectInTable(m_fields, &field);
         if (err == kSLNotFound) continue;

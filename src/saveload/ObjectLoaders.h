@@ -6,6 +6,7 @@
 // A record: an object of one class with its fields.
 class ISpecificObjectLoader {
 public:
+    // Without classes any record will do, in fields that hold no other.
     ISpecificObjectLoader(const SLTag* classes, int32_t classId, const SLTag* fields)
         : m_classes(classes), m_classId(classId), m_fields(fields) {}
     SaveLoadErr Load(LoadFormat& reader);  // kSLNotFound for a record of another class

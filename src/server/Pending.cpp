@@ -1,6 +1,5 @@
 // Answers for what this component does not have yet. Whoever builds the real thing removes its lines here.
 #include "data/Above.h"
-#include "execsys/AppServerExec.h"
 #include "heapobjs/PropCall.h"
 #include "server/ObjectRefs.h"
 #include "typedesc/ObjectClassIds.h"
@@ -17,19 +16,12 @@ RTProtocolInterface* GetRTProtocolInterface() {
     return nullptr;
 }
 
-// There are no references to applications and controls.
-AppServerExec* GetAppServerExec() {
-    static class final : public AppServerExec {
-        bool FindContext(uint32_t, uint64_t*) override { return false; }
-        MgErr FindControlType(uint32_t, TDImpPtr*) override { return 1055; }
-        void FinishNativeCall(uint32_t) override {}
-    } server;
-    return &server;
-}
-
 MgErr GetObjRefnum(BasicObject*, int32_t, int32_t, uint32_t, const QXObjRef*, uint32_t*) {
     return kErrNotSupported;
 }
-uint64_t GetPropDescFlags(uint32_t, const PropEntry& entry) {
-    return entry.flags & PropEntry::kHasOwnFlags ? entry.descFlags : UINT64_MAX;
+int32_t SubKindOfRef(const QXObjRef*) {
+    return 0;
+}
+MgErr GetRefOfVI(VirtualInstrument*, const QXObjRef*, uint32_t*) {
+    return kErrNotSupported;
 }

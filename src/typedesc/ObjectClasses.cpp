@@ -56,6 +56,16 @@ constexpr PropClassRec gQXObjs[] = {
 };
 // clang-format on
 
+// Heap classes in ascending order, and the classes of their objects.
+constexpr struct { int16_t heapClass, classId; } kOfHeapClasses[] = {
+    {9, 4},     {10, 5},    {13, 5},    {76, 31},   {77, 6},    {79, 8},    {80, 18},    {81, 27},   {82, 14},
+    {83, 30},   {85, 9},    {86, 7},    {87, 34},   {88, 20},   {89, 21},   {91, 11},    {92, 13},   {94, 24},
+    {95, 15},   {96, 78},   {97, 6},    {101, 19},  {105, 12},  {127, 56},  {143, 40},   {148, 28},  {149, 5},
+    {175, 16},  {181, 29},  {184, 47},  {194, 10},  {195, 55},  {199, 54},  {207, 66},   {223, 60},  {224, 5},
+    {225, 13},  {226, 61},  {230, 12},  {231, 65},  {238, 70},  {239, 72},  {241, 132},  {258, 6},   {268, 102},
+    {284, 75},  {285, 76},  {297, 90},  {305, 100}, {317, 130}, {332, 123}, {389, 136},  {390, 137},
+};
+
 // Ids lie in two runs: those of panel classes and others, and those of what stands on diagrams.
 constexpr int32_t kPanelIds = 140, kFirstDiagramId = 16384, kIds = 310;
 constexpr int32_t kGeneric = 3;
@@ -78,8 +88,7 @@ public:
         return classId > 0 && classId < kPanelIds && gRecords[classId].exists ? &gRecords[classId] : nullptr;
     }
     bool AllowsStrictType(int32_t classId) override {
-        const QXObjClassRecord* record = FindClassRecord(classId);
-        return record && record->isOnPanelOrDiagram;
+        return QXObjClassIsHeapObject(classId);
     }
 };
 
@@ -133,6 +142,16 @@ bool QXObjClassIsA(int32_t classId, int32_t ancestorId) {
     int32_t row = QXObjClassTableIndex(classId);
     while (row >= 0 && row != ancestor) row = gQXObjs[row].parent;
     return row >= 0;
+}
+
+bool QXObjClassIsHeapObject(int32_t classId) {
+    return classId > 0 && classId < kPanelIds && gRecords[classId].isOnPanelOrDiagram;
+}
+
+int32_t QXObjClassOfHeapClass(int32_t heapClass) {
+    const auto* const found = std::lower_bound(std::begin(kOfHeapClasses), std::end(kOfHeapClasses), heapClass,
+                                               [](const auto& row, int32_t id) { return row.heapClass < id; });
+    return found != std::end(kOfHeapClasses) && found->heapClass == heapClass ? found->classId : 0;
 }
 
 bool QXObjClassHasData(int32_t classId) {

@@ -2,6 +2,7 @@
 #pragma once
 #include <X11/Xlib.h>
 #include <X11/Xutil.h>
+#undef FontChange
 #undef None
 #undef Status
 #undef Bool

@@ -333,6 +333,27 @@ TEST_F(PanelRegistrationsThreadTest, LeadToControlsAndVIs) {
     Register(control, kValueChangeEvent, kOfControl, 1027);
 }
 
+// Several event structures may read one registration: each handles an event once, and a question has one answer.
+TEST_F(PanelRegistrationsThreadTest, AreShared) {
+    const uint32_t registration = Register(0xFFFFFFFF, kPanelCloseQuestion, kOfVI);
+    const std::vector<KnownCase> cases = {{9, 0, kPanelCloseQuestion, kOfVI, 0, kSourceInterface, 1}};
+    EventStructure first(Header(), cases), second(Header(), cases);
+    for (const bool discards : {true, false}) {
+        Send(weCloseBox);
+        ASSERT_EQ(9, first.Take(registration));
+        ASSERT_EQ(9, second.Take(registration));
+        first.Done(discards);
+        WindowsFixture::Pump();
+        EXPECT_EQ(-43, first.Take(registration)) << "once";
+        EXPECT_TRUE(WIsWindow(window));
+        second.Done();
+        if (!discards) Free(registration);  // the answer is on its way
+        WindowsFixture::Pump();
+        EXPECT_EQ(discards, WIsWindow(window));
+    }
+    EndProgram();
+}
+
 // A VI that is called for clicks: it discards them, or makes double ones of them.
 bool gDiscards;
 int32_t gCalls;

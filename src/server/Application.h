@@ -1,0 +1,29 @@
+// This application, as it is known by one of its contexts. Whoever asks anything of it, of its VIs or of the objects on
+// their panels comes through here: it says what may be done, and prepares the VI. What each property and method does is
+// told by those who know the things.
+#pragma once
+#include "server/References.h"
+
+class ThisApp final : public AppRefCore {
+public:
+    explicit ThisApp(uint64_t itsContext) : AppRefCore(itsContext) {}
+
+    MgErr OpenVIRefByName(const QualifiedName& name, OpenRequest& request) override;
+    MgErr OpenVIRefByPath(Path path, OpenRequest& request) override;
+    MgErr VIAttrVector(VIRef& ref, VectorRequest& request) override;
+    MgErr AppAttrVector(uint32_t refnum, VectorRequest& request) override;
+    MgErr VIDoMethod(VIRef& ref, MethodRequest& request) override;
+    MgErr AppDoMethod(uint32_t refnum, MethodRequest& request) override;
+    MgErr ReleaseAppRef(uint32_t refnum) override;
+    MgErr ReleaseVIRef(VIRef& ref) override;
+    void NoteAppRefsGone() override;
+    MgErr ReleaseObjRef(QXObjRef& ref) override;
+    MgErr ReleaseObjRefCore(QXObjRef& ref) override;
+    MgErr ObjAttrVector(QXObjRef& ref, VectorRequest& request) override;
+    MgErr ObjDoMethod(QXObjRef& ref, MethodRequest& request) override;
+    MgErr ObjRefTypeCast(QXObjRef& ref, CastRequest& request) override;
+    MgErr VIRefTypeCast(VIRef& ref, CastRequest& request) override;
+    bool IsSameApp(const AppRefCore& other) const override;
+    bool IsLocal() const override { return true; }
+    void Dump(const char* title) const override;
+};

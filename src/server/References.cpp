@@ -1,0 +1,164 @@
+#include "server/References.h"
+
+#include <algorithm>
+#include <new>
+
+#include "context/Above.h"
+#include "context/ContextService.h"
+#include "events/Above.h"
+#include "mgcore/DebugStream.h"
+#include "server/Application.h"
+#include "server/PanelRefs.h"
+#include "server/ReferencesPriv.h"
+#include "vi/VI.h"
+
+RefTables& TheRefs() {
+    static RefTables& refs = *new RefTables;  // programs may still run while the process ends
+    return refs;
+}
+
+uint32_t RefTables::NewNumberLocked(ServerRef* record) {
+    if (!m_jar.IsValid() && m_jar.Create()) return 0;
+    const uint32_t refnum = m_jar.NewCookie(record);
+    if (refnum) record->AddRef();
+    return refnum;
+}
+Held<ServerRef> RefTables::FindLocked(uint32_t refnum) const {
+    ServerRef* record = nullptr;
+    if (!refnum || !m_jar.IsValid() || m_jar.GetCookieInfo(refnum, &record)) return {};
+    return Held<ServerRef>(record);
+}
+Held<ServerRef> RefTables::ForgetNumberLocked(uint32_t refnum) {
+    ServerRef* record = nullptr;
+    if (!refnum || !m_jar.IsValid() || m_jar.DisposeCookie(refnum, &record)) return {};
+    if (!m_jar.JarSize()) m_jar.Dispose();
+    return Held<ServerRef>::Adopt(record);
+}
+void RefTables::ForgetVIIfUnusedLocked(const VirtualInstrument* vi) {
+    const auto found = vis.find(vi);
+    if (found != vis.end() && found->second.refs.empty() && found->second.objects.empty()) vis.erase(found);
+}
+
+template <class T>
+static Held<T> Resolve(uint32_t refnum, ServerRef::Kind kind, const char* name) {
+    if (!refnum) return {};
+    RefTables& its = TheRefs();
+    {
+        const RefLock lock(its.mutex);
+        const Held<ServerRef> found = its.FindLocked(refnum);
+        if (found && found->kind == kind) return Held<T>(static_cast<T*>(found.get()));
+    }
+    DbgMsg(kDPrintf) << name << ": couldn't find " << DbgFmtHex("0x%08x", refnum) << " in cookie jar";
+    return {};
+}
+Held<AppRefCore> ResolveQXAppRef(uint32_t refnum) {
+    if (refnum != UINT32_MAX) return Resolve<AppRefCore>(refnum, ServerRef::Kind::kApplication, "ResolveQXAppRef");
+    const QXContext* const main = GetMainContext();
+    return main ? ApplicationOf(main->GetNumber()) : Held<AppRefCore>();
+}
+Held<VIRef> ResolveVIRef(uint32_t refnum) {
+    return Resolve<VIRef>(refnum, ServerRef::Kind::kVI, "ResolveVIRef");
+}
+Held<QXObjRef> ResolveQXObjRef(uint32_t refnum) {
+    return Resolve<QXObjRef>(refnum, ServerRef::Kind::kObject, "ResolveQXObjRef");
+}
+
+Held<AppRefCore> ApplicationOf(uint64_t context) try {
+    if (!QXContext::Find(context)) return {};
+    RefTables& its = TheRefs();
+    const RefLock lock(its.mutex);
+    RefsOfApplication& known = its.applications[context];
+    if (!known.application) {
+        auto made = Held<AppRefCore>::Adopt(new ThisApp(context));
+        made->selfRefnum = its.NewNumberLocked(made.get());
+        if (!made->selfRefnum) return {};
+        known.application = std::move(made);
+    }
+    return known.application;
+} catch (const std::bad_alloc&) {
+    return {};
+}
+uint32_t QXContextGetThisAppRefnum(uint64_t context) {
+    const Held<AppRefCore> application = ApplicationOf(context);
+    return application ? application->selfRefnum : 0;
+}
+
+void ForgetApplication(uint64_t context) {
+    RefTables& its = TheRefs();
+    const RefLock lock(its.mutex);
+    const auto found = its.applications.find(context);
+    if (found == its.applications.end()) return;
+    const RefsOfApplication gone = std::move(found->second);
+    its.applications.erase(found);
+    if (!gone.application) return;
+    its.ForgetNumberLocked(gone.application->selfRefnum);
+    for (const uint32_t refnum : gone.refnums) its.ForgetNumberLocked(refnum);
+}
+
+uint32_t NewAppRef(AppRefCore& application) try {
+    const QXContext* const context = QXContext::Find(application.context);
+    if (!context || context->RefusesReferences()) return 0;
+    RefTables& its = TheRefs();
+    const RefLock lock(its.mutex);
+    const auto found = its.applications.find(application.context);
+    if (found == its.applications.end()) return 0;
+    std::vector<uint32_t>& refnums = found->second.refnums;
+    refnums.reserve(refnums.size() + 1);
+    const uint32_t refnum = its.NewNumberLocked(&application);
+    if (refnum) refnums.push_back(refnum);
+    return refnum;
+} catch (const std::bad_alloc&) {
+    return 0;
+}
+size_t NumOpenAppRefs(const AppRefCore& application) {
+    RefTables& its = TheRefs();
+    const RefLock lock(its.mutex);
+    const auto found = its.applications.find(application.context);
+    return found == its.applications.end() ? 0 : found->second.refnums.size();
+}
+
+// What is left of a VI that goes: numbers that stand for nothing any more.
+void ForgetRefsOfVI(const VirtualInstrument* vi) {
+    RefTables& its = TheRefs();
+    const RefLock lock(its.mutex);
+    const auto found = its.vis.find(vi);
+    if (found == its.vis.end()) return;
+    for (VIRef* const ref : found->second.refs) {
+        VIRefs::Forget(*ref);
+        its.ForgetNumberLocked(ref->refnum);
+    }
+    for (QXObjRef* const ref : found->second.objects) {
+        ObjRefs::Forget(*ref);
+        its.ForgetNumberLocked(ref->refnum);
+    }
+    its.vis.erase(found);
+}
+
+uint32_t RefOfPanelObject(VirtualInstrument* vi, uint32_t uid) {
+    if (!vi) return 0;
+    if (uid) {
+        const Held<QXObjRef> ref = ObjRefs::Implicit(vi, uid);
+        return ref ? ref->refnum : 0;
+    }
+    const Held<VIRef> ref = VIRefs::OwnRef(vi);
+    return ref ? ref->refnum : 0;
+}
+bool FindPanelObject(uint32_t refnum, VirtualInstrument** vi, uint32_t* uid) {
+    RefTables& its = TheRefs();
+    Held<ServerRef> found;
+    {
+        const RefLock lock(its.mutex);
+        found = its.FindLocked(refnum);
+    }
+    if (!found || found->kind == ServerRef::Kind::kApplication) return false;
+    if (found->kind == ServerRef::Kind::kVI) {
+        const auto& ref = static_cast<const VIRef&>(*found);
+        *uid = 0;
+        *vi = ref.IsOpen() ? ref.TargetVI() : nullptr;
+    } else {
+        const auto& ref = static_cast<const QXObjRef&>(*found);
+        *uid = ref.GetObjUID();
+        *vi = ref.GetRefFlags() & QXObjRef::kIsClosing ? nullptr : ref.GetVI();
+    }
+    return *vi;
+}

@@ -1,0 +1,361 @@
+#include "tables/BaseTable.h"
+
+#include <algorithm>
+#include <climits>
+#include <cstring>
+
+#include "QXManager/Fonts.h"
+#include "QXManager/ScrollBars.h"
+#include "QXManager/TextRecord.h"
+#include "controls/ObjectState.h"
+#include "editor/DocMods.h"
+#include "editor/osupport.h"
+#include "heapobjs/OHExtension.h"
+#include "heapobjs/ResizeParts.h"
+#include "heapobjs/Templates.h"
+#include "panel/Blinking.h"
+#include "panel/HeapObjSaveTable.h"
+#include "panel/PanelDrawing.h"
+#include "panel/PanelQueries.h"
+#include "panel/PanelState.h"
+#include "panel/TypedValues.h"
+#include "panel/loaddata.h"
+#include "saveload/ObjectLoaders.h"
+#include "tables/Grid.h"
+#include "tdcore/QXDataPtr.h"
+#include "tdcore/SharedTDs.h"
+#include "tdcore/TDArray.h"
+
+// Fields.
+
+static const SaveField kFields[] = {
+    Saved<&BaseTable::tableFlags>("tableFlags", kSaveInt32),
+    Saved<&BaseTable::tdOffset>("tdOffset", kSaveInt32),
+    Saved<&BaseTable::indexPosRow>("indexPosRow", kSaveInt32),
+    Saved<&BaseTable::indexPosCol>("indexPosCol", kSaveInt32),
+    Saved<&BaseTable::scrollPosV>("scrollPosV", kSaveInt32),
+    Saved<&BaseTable::scrollPosH>("scrollPosH", kSaveInt32),
+    Saved<&BaseTable::selectionColor>("selectionColor", kSaveColor),
+    Saved<&BaseTable::borderColor>("borderColor", kSaveColor),
+    SavedByClass("attributeList"),
+    SavedByClass("rowHeaders"),
+    SavedByClass("columnHeaders"),
+    SavedByClass("activeCell"),
+};
+const HeapObjSaveTable& BaseTable::Table() {
+    static const HeapObjSaveTable table(kFields, &DDO::Table());
+    return table;
+}
+
+TableCells& BaseTable::Cells() {
+    if (!cells) cells = new TableCells;
+    return *cells;
+}
+
+SaveLoadErr LoadCellIndex(LoadFormat& reader, CellIndex* index) {
+    static const SLTag kItems[] = {{0, "row"}, {1, "col"}, kEndOfTags};
+    struct Loader final : ISpecificObjectLoader {
+        explicit Loader(CellIndex& to) : ISpecificObjectLoader(nullptr, 0, kItems), index(to) {}
+        SaveLoadErr LoadItem(LoadFormat& from, const SLTag& item) override {
+            return from.ReadInt32(item.id ? &index.col : &index.row);
+        }
+        CellIndex& index;
+    };
+    return Loader(*index).Load(reader);
+}
+
+std::vector<std::string> TextsOfArray(UHandle array) {
+    std::vector<std::string> out;
+    const int32_t count = array ? *reinterpret_cast<const int32_t*>(*array) : 0;
+    const auto* const elements = array ? reinterpret_cast<const LStrHandle*>(*array + sizeof(void*)) : nullptr;
+    for (int32_t i = 0; i < count; i++) {
+        const LStrHandle text = elements[i];
+        out.emplace_back(text ? reinterpret_cast<const char*>((*text)->str) : "", text ? size_t((*text)->cnt) : 0);
+    }
+    return out;
+}
+MgErr TextsToArray(const std::vector<std::string>& texts, QXDataPtr value) {
+    if (!value.data) return kErrNone;
+    if (const MgErr err = value.SetArraySize(int32_t(texts.size()))) return err;
+    for (size_t i = 0; i < texts.size(); i++)
+        if (const MgErr err = value.Element(int32_t(i)).SetString(texts[i])) return err;
+    return kErrNone;
+}
+
+SaveLoadErr BaseTable::LoadObjectData(HeapLoad& load, const SLTag& tag, const SaveField& field) {
+    constexpr uint32_t kWidePositions = 0x08002061;
+    switch (tag.id) {
+        case SaveTag("attributeList"):
+            return Cells().looks.Load(load);
+        case SaveTag("activeCell"):
+            if (SaveLoadErr err = LoadCellIndex(load.reader, &activeCell)) return err;
+            activeCell = {std::max(activeCell.row, kEveryIndex), std::max(activeCell.col, kEveryIndex)};
+            return kSLDone;
+        case SaveTag("rowHeaders"):
+        case SaveTag("columnHeaders"): {
+            const TDImpPtr type = MakeArrayTD(1, GetStringTDR());
+            UHandle array = nullptr;
+            const SaveLoadErr err = Load1DArray(load.reader, GetStringTDR(), &array);
+            if (!err)
+                (tag.id == SaveTag("rowHeaders") ? Cells().rowHeaders : Cells().columnHeaders) = TextsOfArray(array);
+            type.DeflateDataEx(&array, true);
+            return err;
+        }
+        case SaveTag("scrollPosV"):
+        case SaveTag("scrollPosH"): {
+            if (load.version >= kWidePositions) return DDO::LoadObjectData(load, tag, field);
+            int16_t position;
+            if (SaveLoadErr err = load.reader.ReadInt16(&position)) return err;
+            (tag.id == SaveTag("scrollPosV") ? scrollPosV : scrollPosH) = position;
+            return kSLDone;
+        }
+        default:
+            return DDO::LoadObjectData(load, tag, field);
+    }
+}
+MgErr BaseTable::EndLoadData(HeapLoad& load) {
+    indexPosRow = std::max(indexPosRow, 0);
+    indexPosCol = std::max(indexPosCol, 0);
+    scrollPosH = std::max(scrollPosH, 0);
+    return DDO::EndLoadData(load);
+}
+MgErr BaseTable::Dispose(int32_t mode) {
+    delete std::exchange(cells, nullptr);
+    return DDO::Dispose(mode);
+}
+MgErr BaseTable::CompleteCopy(BasicObject* source, int32_t mode) {
+    const TableCells* const its = std::exchange(cells, nullptr);
+    if (const MgErr err = DDO::CompleteCopy(source, mode)) return err;
+    if (its) cells = new TableCells(*its);
+    return kErrNone;
+}
+
+// A template has: u32 flags | its two colours | i32 how many looks follow, of 40 bytes each:
+// i32 row, column, height, width, text mode, glyph | two colours | u32 which font: 1 system, 2 dialogs | u32 attributes
+BasicObject* BaseTable::Init(Point place, int16_t templateId) {
+    if (!DDO::Init(place, templateId)) return nullptr;
+    ObjTemplate from(FourCC("BTbl"), templateId);
+    if (!from) return nullptr;
+    tableFlags = from.Data().ReadUInt32();
+    selectionColor = from.ReadColor();
+    borderColor = from.ReadColor();
+    activeCell = {};
+    const int32_t count = from.Data().ReadInt32();
+    for (int32_t i = 0; i < count && !from.Data().Status(); i++) {
+        CellLook look;
+        look.cells = {from.Data().ReadInt32(), from.Data().ReadInt32()};
+        look.height = from.Data().ReadInt32();
+        look.width = from.Data().ReadInt32();
+        look.textMode = from.Data().ReadUInt32();
+        look.glyph = from.Data().ReadInt32();
+        look.textColor = from.ReadColor();
+        look.backColor = from.ReadColor();
+        from.Data().ReadUInt32();
+        look.attributes = from.Data().ReadUInt32();
+        if (!from.Data().Status()) Cells().looks.Set(look);
+    }
+    return LayoutScrollBars() & kReplyFailed ? nullptr : this;
+}
+
+Grid* BaseTable::GetGrid() const {
+    Part* const part = FindPart(this, kGridPart);
+    return ObjIsKindOf(part, kGridClass) ? static_cast<Grid*>(part) : nullptr;
+}
+
+// Scrolling.
+
+bool BaseTable::GetScrollPosition(int32_t* right, int32_t* down) {
+    const GridAxis rows = Axis(true), cols = Axis(false);
+    const auto offset = [](const GridAxis& axis, int32_t index, bool hasHeader) {
+        return int32_t(std::min<int64_t>(axis.Start(index + hasHeader) - axis.HeaderSize(), INT_MAX / 2));
+    };
+    *down = offset(rows, indexPosRow, HasHeader(false));
+    *right = tableFlags & kScrollsByPixel ? scrollPosH : offset(cols, indexPosCol, HasHeader(true));
+    return true;
+}
+void BaseTable::SetFirstInView(bool rows, int32_t index) {
+    index = std::max(index, 0);
+    if (rows) {
+        indexPosRow = index;
+    } else {
+        const GridAxis cols = Axis(false);
+        indexPosCol = index;
+        scrollPosH = int32_t(std::min<int64_t>(cols.Start(index + HasHeader(true)) - cols.HeaderSize(), INT_MAX / 2));
+    }
+    if (Grid* const grid = GetGrid()) grid->FitEditor();
+    oUpdate(this, 0);
+}
+void BaseTable::ScrollToCell(CellIndex cell, bool rows) {
+    Grid* const grid = GetGrid();
+    if (!grid) return;
+    const GridRegions regions = grid->Regions(grid->CellArea());
+    const GridRegion* const data = regions.Data();
+    const int32_t wanted = rows ? cell.row : cell.col, header = HasHeader(!rows);
+    if (!data || wanted < 0) return;
+    const GridAxis axis = Axis(rows);
+    const int32_t first = (rows ? data->first.row : data->first.col) - header;
+    const int64_t room = rows ? RectHeight(&data->rect) : RectWidth(&data->rect);
+    if (wanted <= first) return SetFirstInView(rows, wanted);
+    const int64_t end = axis.Start(wanted + header + 1);
+    if (end - axis.Start(first + header) <= room) return;
+    // The first one from which it can be seen whole.
+    int32_t top = axis.IndexAt(end - room) - header;
+    if (axis.Start(top + header) < end - room) top++;
+    SetFirstInView(rows, std::min(top, wanted));
+}
+int32_t BaseTable::CountInView(bool rows) const {
+    const Grid* const grid = GetGrid();
+    const GridRegions regions = grid ? grid->Regions(grid->CellArea()) : GridRegions();
+    const GridRegion* const data = regions.Data();
+    if (!data) return 0;
+    return rows ? data->last.row - data->first.row + 1 : data->last.col - data->first.col + 1;
+}
+
+BaseTable::BarState BaseTable::StateOfBar(bool vertical) const {
+    const int32_t first = FirstInView(vertical);
+    const int32_t headers = int32_t((vertical ? Cells().rowHeaders : Cells().columnHeaders).size());
+    const int32_t count = std::max(DataSize(vertical), headers);
+    if (!vertical && tableFlags & kScrollsByPixel) {
+        const Grid* const grid = GetGrid();
+        const Rect area = grid ? grid->CellArea() : Rect{};
+        const GridAxis cols = Axis(false);
+        return {scrollPosH, std::max(RectWidth(&area) - cols.HeaderSize(), 1),
+                int32_t(std::min<int64_t>(cols.Start(count + HasHeader(true)) - cols.HeaderSize(), INT_MAX / 2))};
+    }
+    const int32_t visible = CountInView(vertical);
+    return {first, visible, int32_t(std::max<int64_t>(int64_t{count} + 1, int64_t{first} + visible))};
+}
+
+// The bars lie along the edges of what is between the frame and the cells, and meet in a corner.
+uint32_t BaseTable::LayoutScrollBars() {
+    Part* const across = FindPart(this, kHorizontalBarPart);
+    Part* const upright = FindPart(this, kVerticalBarPart);
+    Part* const corner = FindPart(this, kInnerFramePart);
+    Grid* const grid = GetGrid();
+    if (!across || !upright || !grid) return kReplyFailed;
+    Rect h = across->bounds, v = upright->bounds, cellsRect = grid->bounds;
+    h.top = int16_t(h.bottom - gScrollBarSizes.v);
+    v.left = int16_t(v.right - gScrollBarSizes.h);
+    const int16_t bottom = across->IsHidden() ? h.bottom : h.top, right = upright->IsHidden() ? v.right : v.left;
+    const Rect square = {h.top, v.left, h.bottom, v.right};
+    v.bottom = bottom;
+    h.right = right;
+    cellsRect.bottom = bottom;
+    cellsRect.right = right;
+    across->Size(&h, 0);
+    upright->Size(&v, 0);
+    const uint32_t reply = grid->Size(&cellsRect, 0);
+    if (corner) {
+        corner->Size(&square, 0);
+        const bool shows = !across->IsHidden() && !upright->IsHidden();
+        corner->objFlags = shows ? corner->objFlags & ~uint32_t{kObjHidden} : corner->objFlags | kObjHidden;
+    }
+    grid->FitEditor();
+    return reply & kReplyFailed ? uint32_t{kReplyFailed} : 0;
+}
+uint32_t BaseTable::ShowScrollBar(bool vertical, bool show) {
+    Part* const bar = FindPart(this, vertical ? kVerticalBarPart : kHorizontalBarPart);
+    if (!bar) {
+        DbgMsg(kDWarn) << "Necessary table part not found when trying to show/hide table scrollbar";
+        return kReplyFailed;
+    }
+    if (bar->IsHidden() != show) return 0;
+    bar->objFlags ^= kObjHidden;
+    const uint32_t reply = LayoutScrollBars();
+    oUpdate(this, 0);
+    return reply | kReplyLookChanged | kReplyRedrawn;
+}
+uint32_t BaseTable::Size(const Rect* r, int32_t changedPart) {
+    const uint32_t reply = DDO::Size(r, changedPart);
+    return reply & kReplyFailed || !GetGrid() ? reply : reply | LayoutScrollBars();
+}
+
+uint32_t BaseTable::SetCountInView(bool rows, int32_t count) {
+    constexpr int64_t kLargest = 16000;
+    Part* const frame = FindPart(this, kFramePart);
+    Grid* const grid = GetGrid();
+    if (!frame || !grid) return kReplyFailed;
+    const GridAxis axis = Axis(rows);
+    const int32_t first = FirstInView(rows) + HasHeader(!rows);
+    int64_t size = axis.HeaderSize() + axis.Start(first + std::max(count, 1)) - axis.Start(first);
+    size = std::clamp<int64_t>(size, 5, kLargest);
+    Rect place = frame->bounds;
+    const Rect area = grid->CellArea();
+    const int32_t more = int32_t(size) - (rows ? RectHeight(&area) : RectWidth(&area));
+    int16_t& edge = rows ? place.bottom : place.right;
+    edge = PinnedAdd16(edge, more);
+    oUpdate(this, 0);
+    const Rect old = frame->bounds;
+    if (frame->Size(&place, 0) & kReplyFailed) return kReplyFailed;
+    gPanelState.lastRect = old;
+    const uint32_t reply = Size(nullptr, kFramePart);
+    oUpdate(this, 0);
+    return reply & kReplyFailed ? reply : uint32_t{kReplyLookChanged | kReplyRedrawn | kReplyResized};
+}
+
+// Heights.
+
+void BaseTable::SetCellLook(const CellLook& look) {
+    Cells().looks.Set(look);
+    oUpdate(this, 0);
+}
+void BaseTable::FitRow(int32_t row) {
+    if (!(tableFlags & kRowsFitText)) return;
+    if (row < kHeaderIndex) return FitAllRows();
+    const CellLooks& looks = Cells().looks;
+    const int32_t margin = tableFlags & kNoRowLines ? 1 : 3 + (row == kHeaderIndex);
+    int32_t height = 0;
+    const auto raise = [&](CellIndex cell, const std::string& text) {
+        const auto* const bytes = reinterpret_cast<const uint8_t*>(text.data());
+        height =
+            std::max(height, MeasureCellText(bytes, int32_t(text.size()), looks.At(ItemOfCell(cell)).font).v + margin);
+    };
+    const int32_t item = ItemOfCell({row, 0}).row;
+    for (const CellLook& look : looks.List())
+        if (look.attributes & kCellFont && (look.cells.row == item || look.cells.row == kEveryIndex))
+            raise({row, look.cells.col}, {});
+    const int32_t count = row == kHeaderIndex ? int32_t(Cells().columnHeaders.size()) : DataSize(false);
+    for (int32_t col = kHeaderIndex; col < count; col++) {
+        const std::string text = CellText({row, col});
+        if (HasLineEnd(reinterpret_cast<const uint8_t*>(text.data()), int32_t(text.size()))) raise({row, col}, text);
+    }
+    if (height == looks.At({item, kEveryIndex}).height) return;
+    CellLook look;
+    look.cells = {item, kEveryIndex};
+    look.attributes = kCellHeight;
+    look.height = height;
+    SetCellLook(look);
+}
+void BaseTable::FitAllRows() {
+    if (!(tableFlags & kRowsFitText)) return;
+    for (int32_t row = kHeaderIndex; row < DataSize(true); row++) FitRow(row);
+}
+
+// Drawing.
+
+void BaseTable::DrawTableParts(int32_t state, bool full) {
+    ForEachPartFromBack([&](BasicObject* object) {
+        if (object->IsHidden() && !gPanelState.drawEverything) return;
+        const auto* const part = object->IsKindOf(kPartClass) ? static_cast<const Part*>(object) : nullptr;
+        const int32_t id = part ? part->partID : 0;
+        if (id == kHorizontalBarPart || id == kVerticalBarPart) {
+            const bool vertical = id == kVerticalBarPart;
+            const BarState at = StateOfBar(vertical);
+            if (full) DrawSBar(&part->bounds, at.value, at.visible, at.total, nullptr, nullptr, vertical, 0);
+            return;
+        }
+        const void* const data = id == kValueDisplayPart ? DataOfIndexDisplay(part->partOrder) : nullptr;
+        DrawPart(this, const_cast<void*>(data), object, state, full);
+    });
+}
+void BaseTable::Draw(void*, int32_t mode) {
+    if (ObjIsHidden(this, true) && !gPanelState.drawEverything) return;
+    DrawTableParts(ObjBlinkDrawState(this, CheckDrawState(heap, mode)), true);
+    DrawMarks();
+}
+void BaseTable::Blink(void*, uint32_t event) {
+    constexpr uint32_t kAsUsual = 44;
+    if (ObjIsHidden(this, true)) return;
+    if (ObjOrOwnerIsGreyed(this, true)) return oUpdate(this, 0);
+    DrawTableParts(event == kAsUsual ? kDrawBlinkOff : kDrawBlinkOn, false);
+}

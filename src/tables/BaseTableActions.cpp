@@ -1,0 +1,252 @@
+// What the mouse and the keys do in tables, list boxes and trees: scrolling, moving the lines between rows and columns,
+// and typing into cells.
+#include <algorithm>
+#include <climits>
+#include <cstdlib>
+
+#include "QXManager/TextRecord.h"
+#include "controls/TextBoxes.h"
+#include "editor/DocMods.h"
+#include "editor/osupport.h"
+#include "execsupp/TextResults.h"
+#include "heapobjs/LabelEditing.h"
+#include "heapobjs/OHExtension.h"
+#include "heapobjs/ObjWatcher.h"
+#include "heapobjs/ResizeParts.h"
+#include "panel/CoordSystems.h"
+#include "panel/DoitPaths.h"
+#include "panel/PanelQueries.h"
+#include "qxrt/ScrollBars.h"
+#include "tables/BaseTable.h"
+#include "tables/Grid.h"
+#include "windows/EventQueue.h"
+#include "windows/Input.h"
+
+static constexpr uint32_t kDDOKind = FourCC("DDO ");
+
+static bool IsKey(const WEvent& event) {
+    return event.what == weKey || event.what == weKeyRepeat;
+}
+static bool IsOnLine(CellZone zone) {
+    return zone == kOnBottomLine || zone == kOnRightLine || zone == kOnCorner;
+}
+bool BaseTable::CanEditCell(CellIndex cell) const {
+    const bool isHeader = cell.row < 0 || cell.col < 0;
+    if (cell.row < 0 && cell.col < 0) return false;
+    if (HeapTakesAllInput(heap)) return true;
+    return PartIsOperable(this) && (!isHeader || tableFlags & kHeadersAreEdited);
+}
+
+uint32_t BaseTable::Mouse(const ToolRecord& tool, DoitStep at, ActionRecord& record) {
+    constexpr int32_t kIBeam = 11, kColumnLineCursor = 46, kRowLineCursor = 47, kRowsPerNotch = 3;
+    const uint32_t action = DDO::Mouse(tool, at, record);
+    if (!action || tool.kind == kHitTestTool) return action;
+    const auto takeItself = [&](uint32_t answer) {
+        InitDoitRec(at, this, kDDOKind, kObjectItself, 0);
+        return answer;
+    };
+    if (action == kWheelAction) {
+        record.scroll = {-record.scroll.vertical * kRowsPerNotch, record.scroll.horizontal};
+        return takeItself(kScrollAction);
+    }
+    Grid* const grid = record.partID == kGridPart ? GetGrid() : nullptr;
+    CellIndex cell;
+    CellZone zone;
+    if (!grid || !grid->CellAt(tool.where, &cell, &zone)) return action;
+    cell = FromGrid(cell);
+    const bool isSized =
+        IsOnLine(zone) && (cell.row < 0 || cell.col < 0) && (HeapTakesAllInput(heap) || tableFlags & kColumnsAreSized);
+    if (tool.kind == kOtherTool && action == kIdleAction) {
+        record.cursor = isSized             ? zone == kOnBottomLine ? kRowLineCursor : kColumnLineCursor
+                        : CanEditCell(cell) ? kIBeam
+                                            : 0;
+        return action;
+    }
+    if (tool.kind != kPressTool || action != kTrackAction) return action;
+    if (isSized) return takeItself(kTrackAction);
+    if (!CanEditCell(cell) || zone == kOnSymbol || zone == kOnExpander) return takeItself(kTrackAction);
+    record.text = {heap, this, nullptr, 0, 0, 0};
+    const Label* const editor = grid->Editor();
+    if (IsCellEdited() && DPtInRect(PackPoint(tool.where), &editor->bounds)) record.text.record = editor->textRec;
+    return takeItself(kEventAction);
+}
+
+uint32_t BaseTable::Doit(DoitStep at, uint32_t action, ActionRecord& record) {
+    const bool isForItself = at && at->part == kObjectItself && at->kind == kDDOKind;
+    const ObjWatcher self(this);
+    if (isForItself && action == kEventAction && IsKey(record.event) && IsCellEdited()) {
+        const uint16_t key = IsReturnKey(record.event) ? uint16_t{vkReturn} : record.event.input.virtualKey;
+        CellIndex next = EditedCell();
+        if (NextCell(key, &next)) {
+            const uint32_t stored = EndCellEdit();
+            return self ? stored | EditCell(next) | kReplyTrackOn : stored;
+        }
+    }
+    const uint32_t reply = DDO::Doit(at, action, record);
+    if (!self || (reply & kReplyFailed && action != kEventAction)) return reply;
+    const bool isBar = record.partID == kHorizontalBarPart || record.partID == kVerticalBarPart;
+    if (!isForItself)
+        return action == kTrackAction && isBar ? TrackScrollBar(record.partID == kVerticalBarPart, record) : reply;
+    switch (action) {
+        case kEventAction:
+            return TakeTextEvent(record, reply);
+        case kTrackAction:
+            return TrackCells(record);
+        case kScrollAction:
+            for (const bool rows : {true, false}) {
+                const int32_t by = rows ? record.scroll.vertical : record.scroll.horizontal;
+                const BarState bar = StateOfBar(rows);
+                const Part* const part = FindPart(this, rows ? kVerticalBarPart : kHorizontalBarPart);
+                const int32_t last = std::max(bar.total - bar.visible, 0);
+                if (by && part && !part->IsHidden())
+                    SetFirstInView(rows, std::clamp(FirstInView(rows) + by, 0, std::max(last, FirstInView(rows))));
+            }
+            return reply | kReplyRedrawn;
+        default:
+            return reply;
+    }
+}
+
+uint32_t BaseTable::TrackScrollBar(bool vertical, ActionRecord& record) {
+    enum Code { kUp = 2, kDown, kLeft, kRight, kPageUp, kPageDown, kPageLeft, kPageRight };
+    constexpr int32_t kPixelsPerStep = 10, kPosition = 0x3FFFFFFF;
+    const ObjWatcher self(this);
+    const uint32_t stored = record.event.what == weMouseDown && IsCellEdited() ? EndCellEdit() : 0;
+    Part* const bar = self ? FindPart(this, vertical ? kVerticalBarPart : kHorizontalBarPart) : nullptr;
+    if (!bar) return stored;
+    const BarState at = StateOfBar(vertical);
+    const bool byPixel = !vertical && tableFlags & kScrollsByPixel;
+    int32_t code;
+    {
+        const ObjCoordSystemScope port(bar);
+        code = TrackSBarEvent(&bar->bounds, PackPoint(record.where), record.event.what, at.value, at.visible, at.total,
+                              nullptr, nullptr, vertical, 0, 1);
+    }
+    if (!code) return stored;
+    const int32_t step = byPixel ? kPixelsPerStep : 1, page = std::max(at.visible - !byPixel, 1);
+    int64_t value = at.value;
+    if (code < 0) value = code & kPosition;
+    if (code == kUp || code == kLeft) value -= step;
+    if (code == kDown || code == kRight) value += step;
+    if (code == kPageUp || code == kPageLeft) value -= page;
+    if (code == kPageDown || code == kPageRight) value += page;
+    const int32_t wanted = int32_t(std::clamp<int64_t>(value, 0, std::max(at.total - at.visible, at.value)));
+    if (wanted != at.value && byPixel) {
+        const GridAxis cols = Axis(false);
+        scrollPosH = wanted;
+        indexPosCol = cols.IndexAt(int64_t{wanted} + cols.HeaderSize()) - HasHeader(true);
+        oUpdate(this, 0);
+    } else if (wanted != at.value) {
+        SetFirstInView(vertical, wanted);
+    }
+    return stored | kReplyTrackOn;
+}
+
+// The line that is dragged, and how far from it the mouse was pressed.
+static struct {
+    CellIndex cell;
+    bool isOfRow;
+    int32_t offset;
+} gDivider;
+
+uint32_t BaseTable::TrackCells(ActionRecord& record) {
+    constexpr uint32_t kSizesChanged = 0x80000100;
+    Grid* const grid = GetGrid();
+    if (!grid) return kReplyFailed;
+    const int32_t event = record.event.what;
+    if (event == weMouseDown) {
+        Rect bounds = {};
+        CellZone zone;
+        grid->CellAt(record.where, &gDivider.cell, &zone, &bounds);
+        gDivider.cell = FromGrid(gDivider.cell);
+        if (!IsOnLine(zone)) return 0;
+        gDivider.isOfRow = zone == kOnBottomLine;
+        const CellLook look = Cells().looks.At(gDivider.isOfRow ? ItemOfCell({gDivider.cell.row, kEveryIndex})
+                                                                : CellIndex{kEveryIndex, gDivider.cell.col});
+        gDivider.offset = gDivider.isOfRow ? record.where.v - look.height : record.where.h - look.width;
+        SetHeapDocMod(heap, kSizesChanged);
+        return kReplyTrackOn;
+    }
+    const bool ofAll = record.event.input.modifiers & kShiftModifier;
+    CellLook look;
+    if (gDivider.isOfRow) {
+        look.cells.row = ofAll ? kEveryIndex : ItemOfCell(gDivider.cell).row;
+        look.attributes = kCellHeight;
+        look.height = record.where.v - gDivider.offset;
+    } else {
+        look.cells.col = ofAll ? kEveryIndex : gDivider.cell.col;
+        look.attributes = kCellWidth;
+        look.width = record.where.h - gDivider.offset;
+    }
+    if (event != weAbortTrack) SetCellLook(look);
+    const bool isOver = event == weMouseUp || event == weAbortTrack;
+    return isOver ? kReplyLookChanged : uint32_t{kReplyLookChanged | kReplyTrackOn};
+}
+
+// Typing.
+
+bool BaseTable::IsCellEdited() const {
+    const Grid* const grid = GetGrid();
+    return grid && grid->IsEditing() && LabelIsEdited(grid->Editor());
+}
+CellIndex BaseTable::EditedCell() const {
+    const Grid* const grid = GetGrid();
+    return grid ? FromGrid({grid->labelPosRow, grid->labelPosCol}) : CellIndex{};
+}
+uint32_t BaseTable::EndCellEdit() {
+    Grid* const grid = GetGrid();
+    if (!grid || !grid->IsEditing()) return 0;
+    const CellIndex cell = EditedCell();
+    const std::string typed(TextOf(grid->Editor()->GetText()));
+    grid->EndEdit();
+    return StoreCellText(cell, typed);
+}
+
+// With the keys going to the cell from now on.
+uint32_t BaseTable::EditCell(CellIndex cell, ActionRecord* press) {
+    Grid* const grid = GetGrid();
+    if (!grid) return kReplyFailed;
+    if (!press)
+        for (const bool rows : {true, false}) ScrollToCell(cell, rows);
+    if (!grid->BeginEdit(ToGrid(cell))) return 0;
+    Label* const editor = grid->Editor();
+    if (!press) {
+        SelectTextRange(editor, 0, INT_MAX);
+        return kReplyTrackOn;
+    }
+    press->text.record = editor->textRec;
+    press->text.start = press->text.end = TPointToOffset(editor->textRec, press->where);
+    return LabelPartDoit(this, editor, kGridPart, *press, 0);
+}
+
+uint32_t BaseTable::TakeTextEvent(ActionRecord& record, uint32_t reply) {
+    Grid* const grid = GetGrid();
+    Label* const editor = grid ? grid->Editor() : nullptr;
+    if (!editor) return reply;
+    const ObjWatcher self(this);
+    const bool isPressedAnew = record.event.what == weMouseDown && record.text.record != editor->textRec;
+    if (isPressedAnew) {
+        reply |= EndCellEdit();
+        CellIndex cell;
+        CellZone zone;
+        if (!self || !grid->CellAt(record.where, &cell, &zone)) return reply;
+        return reply | EditCell(FromGrid(cell), &record);
+    }
+    if (!grid->IsEditing()) return reply;
+    reply = LabelPartDoit(this, editor, kGridPart, record, reply);
+    if (!self) return reply;
+    if (reply & kReplyTextEdited) {
+        const bool goesOn = TIsActive(editor->textRec);
+        const CellIndex cell = EditedCell();
+        reply = (reply & ~uint32_t{kReplyTextEdited}) | StoreCellText(cell, std::string(TextOf(editor->GetText())));
+        if (!goesOn) grid->EndEdit();
+    } else if (!TIsActive(editor->textRec)) {
+        grid->EndEdit();
+    } else {
+        grid->FitEditor();
+    }
+    return reply;
+}
+bool BaseTable::NextCell(uint16_t, CellIndex*) const {
+    return false;
+}

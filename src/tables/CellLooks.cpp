@@ -1,0 +1,349 @@
+#include "tables/CellLooks.h"
+
+#include <algorithm>
+#include <climits>
+#include <utility>
+
+#include "QXManager/Fonts.h"
+#include "mgcore/ResourceManager.h"
+#include "panel/TextProperties.h"
+#include "panel/loaddata.h"
+#include "saveload/ObjectLoaders.h"
+
+// Sizes.
+
+static int32_t Clamped(int32_t size) {
+    return std::clamp(size, 2, 16000);
+}
+
+GridAxis::GridAxis(const std::vector<CellLook>& looks, bool rows, bool hasHeader) : m_hasHeader(hasHeader) {
+    const uint32_t attribute = rows ? kCellHeight : kCellWidth;
+    m_usual = Clamped(0);
+    for (const CellLook& look : looks) {
+        const int32_t index = rows ? look.cells.row : look.cells.col, other = rows ? look.cells.col : look.cells.row;
+        if (!(look.attributes & attribute) || other != kEveryIndex) continue;
+        const int32_t size = Clamped(rows ? look.height : look.width);
+        if (index < 0) m_header = hasHeader ? size : 0;
+        if (index == kEveryIndex) {
+            m_usual = size;
+            m_exceptions.clear();
+        } else if (index >= 0) {
+            m_exceptions.push_back({index, size, 0});
+        }
+    }
+    // The newest of a row counts.
+    std::stable_sort(m_exceptions.begin(), m_exceptions.end(),
+                     [](const Exception& a, const Exception& b) { return a.index < b.index; });
+    int64_t more = 0;
+    size_t kept = 0;
+    for (size_t i = 0; i < m_exceptions.size(); i++) {
+        if (i + 1 < m_exceptions.size() && m_exceptions[i + 1].index == m_exceptions[i].index) continue;
+        Exception& one = m_exceptions[kept++] = m_exceptions[i];
+        one.moreBefore = more;
+        more += one.size - m_usual;
+    }
+    m_exceptions.resize(kept);
+}
+GridAxis GridAxis::WithSize(int32_t size) const {
+    GridAxis out = *this;
+    out.m_usual = Clamped(size);
+    out.m_exceptions.clear();
+    return out;
+}
+int64_t GridAxis::StartOfData(int32_t index) const {
+    const auto next = std::lower_bound(m_exceptions.begin(), m_exceptions.end(), index,
+                                       [](const Exception& one, int32_t i) { return one.index < i; });
+    int64_t more = 0;
+    if (next != m_exceptions.begin()) {
+        const Exception& last = *(next - 1);
+        more = last.moreBefore + last.size - m_usual;
+    }
+    return int64_t{index} * m_usual + more;
+}
+int64_t GridAxis::Start(int32_t index) const {
+    if (m_hasHeader && index < 1) return 0;
+    return m_header + StartOfData(std::max(index - m_hasHeader, 0));
+}
+int32_t GridAxis::Size(int32_t index) const {
+    if (m_hasHeader && index < 1) return m_header;
+    const int32_t data = index - m_hasHeader;
+    const auto found = std::lower_bound(m_exceptions.begin(), m_exceptions.end(), data,
+                                        [](const Exception& one, int32_t i) { return one.index < i; });
+    return found != m_exceptions.end() && found->index == data ? found->size : m_usual;
+}
+int32_t GridAxis::IndexAt(int64_t offset) const {
+    if (m_hasHeader && offset < m_header) return 0;
+    offset -= m_header;
+    if (offset < 0) return m_hasHeader;
+    const auto startOf = [this](const Exception& one) { return int64_t{one.index} * m_usual + one.moreBefore; };
+    const auto next = std::partition_point(m_exceptions.begin(), m_exceptions.end(),
+                                           [&](const Exception& one) { return startOf(one) <= offset; });
+    int64_t index = offset / m_usual;
+    if (next != m_exceptions.begin()) {
+        const Exception& last = *(next - 1);
+        const int64_t behind = offset - startOf(last) - last.size;
+        index = behind < 0 ? last.index : last.index + 1 + behind / m_usual;
+    }
+    return int32_t(std::min<int64_t>(index, INT_MAX - 1)) + m_hasHeader;
+}
+
+// Sets of cells.
+
+static int32_t Retained(int32_t font) {
+    return TIsValidFont(font) ? TRetainFont(font) : font;
+}
+static void Release(int32_t font) {
+    if (TIsValidFont(font)) TDisposeFont(font);
+}
+static void DropAttributes(CellLook& look, uint32_t attributes) {
+    if (look.attributes & attributes & kCellFont) Release(std::exchange(look.font, -1));
+    look.attributes &= ~attributes;
+}
+
+namespace {
+
+enum class Relation { kSame, kEntryInside, kSetInside, kOverlap, kApart };  // of an entry to a set
+
+// Both: what they have in common.
+Relation RelationOf(CellIndex set, CellIndex entry, CellIndex* both = nullptr) {
+    const auto common = [](int32_t a, int32_t b, int32_t* out) {
+        *out = a == kEveryIndex ? b : a;
+        return a == b || a == kEveryIndex || b == kEveryIndex;
+    };
+    CellIndex unused;
+    CellIndex& meet = both ? *both : unused;
+    if (!common(set.row, entry.row, &meet.row) || !common(set.col, entry.col, &meet.col)) return Relation::kApart;
+    if (set == entry) return Relation::kSame;
+    return meet == entry ? Relation::kEntryInside : meet == set ? Relation::kSetInside : Relation::kOverlap;
+}
+
+}  // namespace
+
+static bool SameIn(const CellLook& a, const CellLook& b, uint32_t attribute) {
+    switch (attribute) {
+        case kCellTextMode:
+            return a.textMode == b.textMode;
+        case kCellTextColor:
+            return a.textColor == b.textColor;
+        case kCellBackColor:
+            return a.backColor == b.backColor;
+        case kCellWidth:
+            return a.width == b.width;
+        case kCellHeight:
+            return a.height == b.height;
+        case kCellGlyph:
+            return a.glyph == b.glyph;
+        default:
+            return true;
+    }
+}
+static void Copy(const CellLook& from, CellLook* to, uint32_t attributes) {
+    if (attributes & kCellFont) to->font = from.font;
+    if (attributes & kCellTextMode) to->textMode = from.textMode;
+    if (attributes & kCellTextColor) to->textColor = from.textColor;
+    if (attributes & kCellBackColor) to->backColor = from.backColor;
+    if (attributes & kCellWidth) to->width = from.width;
+    if (attributes & kCellHeight) to->height = from.height;
+    if (attributes & kCellGlyph) to->glyph = from.glyph;
+}
+
+CellLooks::CellLooks() {
+    CellLook all;
+    all.attributes = kAllCellAttributes;
+    all.font = Retained(gStandardFonts.application);
+    all.backColor = 0xFFFFFF;
+    all.width = 50;
+    m_list.push_back(all);
+}
+CellLooks::CellLooks(const CellLooks& other) : m_list(other.m_list) {
+    for (CellLook& look : m_list)
+        if (look.attributes & kCellFont) look.font = Retained(look.font);
+}
+CellLooks::~CellLooks() {
+    for (CellLook& look : m_list) DropAttributes(look, kCellFont);
+}
+
+CellLook CellLooks::At(CellIndex cells) const {
+    CellLook out;
+    out.cells = cells;
+    for (const CellLook& look : m_list) {
+        const Relation relation = RelationOf(cells, look.cells);
+        if (relation != Relation::kSame && relation != Relation::kSetInside) continue;
+        Copy(look, &out, look.attributes);
+        out.attributes |= look.attributes;
+    }
+    return out;
+}
+
+void CellLooks::Set(const CellLook& given) {
+    CellLook look = given;
+    look.width = Clamped(look.width);
+    look.height = Clamped(look.height);
+    look.attributes &= kAllCellAttributes & ~uint32_t{kCellFont};
+    uint32_t needed = look.attributes;  // by a new entry
+    uint32_t open = needed;             // whose newest entry for these cells hasn't been found
+    uint32_t hidden = 0;                // where a newer entry has some of the cells
+    for (size_t i = m_list.size(); i-- > 0;) {
+        CellLook& entry = m_list[i];
+        const uint32_t common = entry.attributes & look.attributes;
+        switch (RelationOf(look.cells, entry.cells)) {
+            case Relation::kSame: {
+                const uint32_t here = open & ~hidden;
+                Copy(look, &entry, here);
+                entry.attributes |= here;
+                needed &= ~here;
+                open &= hidden;
+                if (i) DropAttributes(entry, open);
+                break;
+            }
+            case Relation::kEntryInside:
+                if (i) DropAttributes(entry, common);
+                break;
+            case Relation::kSetInside:
+                for (uint32_t bit = 1; bit <= kCellGlyph; bit <<= 1)
+                    if (common & open & ~hidden & bit && SameIn(look, entry, bit)) needed &= ~bit;
+                open &= ~common;
+                break;
+            case Relation::kOverlap:
+                hidden |= common;
+                break;
+            case Relation::kApart:
+                break;
+        }
+    }
+    std::erase_if(m_list, [this](const CellLook& entry) { return &entry != &m_list[0] && !entry.attributes; });
+    if (!needed) return;
+    look.attributes = needed;
+    look.font = -1;
+    m_list.push_back(look);
+}
+
+// Cells that lie in several sets keep what each of them gives of the font.
+void CellLooks::SetFont(CellIndex cells, const FontChange& change) {
+    for (size_t i = m_list.size(); i-- > 0;) {
+        if (!(m_list[i].attributes & kCellFont)) continue;
+        CellIndex both;
+        const Relation relation = RelationOf(cells, m_list[i].cells, &both);
+        if (relation == Relation::kApart) continue;
+        const int32_t font = change.AppliedTo(m_list[i].font);
+        if (relation == Relation::kSame || relation == Relation::kEntryInside) {
+            Release(std::exchange(m_list[i].font, font));
+            if (relation == Relation::kSame) return;
+            continue;
+        }
+        const auto own = std::find_if(m_list.begin() + long(i) + 1, m_list.end(),
+                                      [&](const CellLook& look) { return look.cells == both; });
+        if (own != m_list.end() && own->attributes & kCellFont) {
+            Release(font);
+        } else if (own != m_list.end()) {
+            own->font = font;
+            own->attributes |= kCellFont;
+        } else {
+            CellLook look;
+            look.cells = both;
+            look.attributes = kCellFont;
+            look.font = font;
+            m_list.insert(m_list.begin() + long(i) + 1, look);
+        }
+        if (relation == Relation::kSetInside) return;
+    }
+}
+
+bool MoveCellIndex(CellIndex* index, CellIndex at, int32_t rows, int32_t cols) {
+    const auto move = [](int32_t* place, int32_t from, int32_t by) {
+        if (!by || *place < from) return true;
+        if (*place + by < from) return false;
+        *place += by;
+        return true;
+    };
+    return move(&index->row, at.row, rows) & move(&index->col, at.col, cols);
+}
+void CellLooks::Move(CellIndex at, int32_t rows, int32_t cols) {
+    std::erase_if(m_list, [&](CellLook& look) {
+        if (&look == &m_list[0] || MoveCellIndex(&look.cells, at, rows, cols)) return false;
+        DropAttributes(look, kCellFont);
+        return true;
+    });
+}
+
+void CellLooks::Reorder(int32_t firstRow, const std::vector<int32_t>& places) {
+    for (CellLook& look : m_list)
+        if (look.cells.row >= firstRow && size_t(look.cells.row - firstRow) < places.size())
+            look.cells.row = places[size_t(look.cells.row - firstRow)];
+}
+
+// As it is saved.
+
+namespace {
+
+enum Item { kRow, kCol, kFont, kMode, kForeground, kBackground, kWidth, kHeight, kFlags, kGlyph };
+const SLTag kItems[] = {{kRow, "cellPosRow"},     {kCol, "cellPosCol"},     {kFont, "font"},   {kMode, "mode"},
+                        {kForeground, "fgColor"}, {kBackground, "bgColor"}, {kWidth, "width"}, {kHeight, "height"},
+                        {kFlags, "flags"},        {kGlyph, "glyphIndex"},   kEndOfTags};
+
+struct LookLoader final : ISpecificObjectLoader {
+    explicit LookLoader(CellLook& to) : ISpecificObjectLoader(nullptr, 0, kItems), look(to) {}
+    SaveLoadErr LoadItem(LoadFormat& reader, const SLTag& item) override {
+        const auto read = [&reader](uint32_t* to) { return reader.ReadInt32(reinterpret_cast<int32_t*>(to)); };
+        switch (item.id) {
+            case kRow:
+                return reader.ReadInt32(&look.cells.row);
+            case kCol:
+                return reader.ReadInt32(&look.cells.col);
+            case kFont:
+                return reader.ReadInt32(&look.font);
+            case kMode:
+                return read(&look.textMode);
+            case kForeground:
+                return reader.ReadColor(&look.textColor);
+            case kBackground:
+                return reader.ReadColor(&look.backColor);
+            case kWidth:
+                return reader.ReadInt32(&look.width);
+            case kHeight:
+                return reader.ReadInt32(&look.height);
+            case kFlags:
+                return read(&look.attributes);
+            default:
+                return reader.ReadInt32(&look.glyph);
+        }
+    }
+    CellLook& look;
+};
+struct LooksLoader final : IGenericArrayLoader {
+    SaveLoadErr SetSize(int32_t count) override {
+        looks.assign(size_t(count), {});
+        return kSLDone;
+    }
+    SaveLoadErr LoadElement(LoadFormat& reader, int32_t index) override {
+        return LookLoader(looks[size_t(index)]).Load(reader);
+    }
+    std::vector<CellLook> looks;
+};
+
+}  // namespace
+
+SaveLoadErr CellLooks::Load(HeapLoad& load) {
+    constexpr uint32_t kFontsAreNumbers = 0x08006062;
+    LooksLoader loader;
+    if (SaveLoadErr err = loader.Load(load.reader)) return err;
+    const bool hasFonts = gStandardFonts.application >= 0;
+    const uint32_t file = load.resources && load.version >= kFontsAreNumbers ? load.resources->GetRefNum() : 0;
+    for (CellLook& look : loader.looks) {
+        if (look.cells.row < kEveryIndex || look.cells.col < kEveryIndex) continue;
+        look.attributes &= kAllCellAttributes;
+        if (look.attributes & kCellFont)
+            look.font = !hasFonts ? -1
+                        : file    ? TLoadFontReference(file, look.font)
+                                  : Retained(gStandardFonts.application);
+        const bool isForAll = look.cells == CellIndex{kEveryIndex, kEveryIndex} && m_list.size() == 1;
+        if (!isForAll) {
+            m_list.push_back(look);
+            continue;
+        }
+        DropAttributes(m_list[0], look.attributes & kCellFont);
+        Copy(look, &m_list[0], look.attributes);
+        m_list[0].attributes |= look.attributes;
+    }
+    return kSLDone;
+}

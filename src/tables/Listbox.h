@@ -1,0 +1,142 @@
+// List boxes: the user chooses one of their items, or several, by mouse, by keys, or by typing how it begins.
+//
+// What list boxes and trees have in common is BaseListbox. It knows items by their rows; what the value says of them is
+// for the classes that derive from it.
+#pragma once
+#include "tables/BaseTable.h"
+#include "tables/ListboxItems.h"
+
+struct ListboxCell : BasicCell {
+    int32_t symbol = 0;  // an image; 0 for none
+    int32_t indent = 0;  // in pixels
+    Point symbolSize = {16, 16};
+    bool keepsSymbolRoom = false, isSeparator = false, hasFocus = false, focusOnWholeCell = false;
+
+    void Draw() const override;
+    Rect ContentRect() const override;
+    Rect SymbolRect() const;
+
+protected:
+    void DrawText() const override;
+    CellZone HitTestContent(Point p) const override;
+};
+
+struct ListboxData {  // what is behind a list box or a tree, besides its value
+    ItemTexts texts;
+    ItemSymbols symbols;
+    std::vector<int32_t> disabled, symbolColumns;                         // rows and columns, in order
+    int32_t doubleClickedRow = kEveryIndex, clickedHeader = kEveryIndex;  // kEveryIndex: none, since it was last asked
+    CellIndex clickedCell = {-5, -5};
+};
+
+class BaseListbox : public BaseTable {
+public:
+    enum ListFlags : uint32_t {
+        kAtLeastOne = 0x1,  // is always selected
+        kSeveral = 0x2,     // may be
+        kSelectionMode = 0x3,
+        kDragsItems = 0x8,
+        kCaseCounts = 0x10,  // for typing; the next one: it doesn't
+        kAnyCase = 0x20,
+        kHasColumns = 0x80,
+        kHighlightsCell = 0x100,
+        kIndents = 0x200,  // by the high half of an item's symbol
+        kShowsSymbols = 0x1000,
+        kTakesDrops = 0x4000,
+        kEditsItems = 0x10000,  // a click on a selected one
+        kShowsFocus = 0x20000,
+        kIgnoresDragging = 0x40000,
+        kOwnSymbolSizes = 0x80000,
+        kHighlightsRow = 0x100000,
+    };
+    static constexpr uint32_t kSymbolsInColumns = 0x40;  // of tableFlags
+    uint32_t listboxFlags;
+    int32_t focusRow;                             // on which keys act; -1 for none, as the next
+    int32_t headerImage, lastSelRow, lastSelCol;  // where a range begins
+    ListboxData* listData;                        // owned; see Data
+
+    const HeapObjSaveTable& SaveTable() const override { return Table(); }
+    static const HeapObjSaveTable& Table();
+    BasicObject* Init(Point place, int16_t templateId) override;
+    SaveLoadErr LoadObjectData(HeapLoad& load, const SLTag& tag, const SaveField& field) override;
+    MgErr EndLoadData(HeapLoad& load) override;
+    MgErr Dispose(int32_t mode) override;
+    MgErr CompleteCopy(BasicObject* source, int32_t mode) override;
+    uint32_t SetIndicator(bool indicator) override;
+    uint32_t DisplayVal(const void* old, const void* value, int32_t form) override;
+    uint32_t Doit(DoitStep at, uint32_t action, ActionRecord& record) override;
+    uint32_t Property(PropCall& call) override;
+    uint32_t Method(MethodCall& call) override;
+    GridAxis Axis(bool rows) const override;
+
+    ListboxData& Data();
+    const ListboxData& Data() const { return const_cast<BaseListbox*>(this)->Data(); }
+
+    // Items, by their rows.
+    virtual int32_t ItemCount() const = 0;
+    virtual const std::string* ItemText(int32_t row) const = 0;  // of its first column; null when it has none
+    virtual bool IsSelectable(int32_t row) const = 0;
+    int32_t SymbolOf(CellIndex cell) const { return Cells().looks.At(ItemOfCell(cell)).glyph; }
+
+    // The selection: rows in their order. The answers are those of ObjReply.
+    virtual std::vector<int32_t> SelectedRows() const = 0;
+    virtual uint32_t StoreSelection(const std::vector<int32_t>& rows) = 0;  // all of them can be selected
+    bool IsSelected(int32_t row) const;
+    uint32_t Select(std::vector<int32_t> rows);  // in any order; what can't be selected is left out
+    uint32_t SelectRange(int32_t from, int32_t to, bool adds);
+    uint32_t Toggle(int32_t row);
+    bool MayBeEmpty() const { return !(listboxFlags & kAtLeastOne); }
+    bool SelectsSeveral() const { return listboxFlags & kSeveral; }
+    int32_t FocusRow() const;  // or that of the selected item; -1 for none
+
+    int32_t SymbolImage(int32_t symbol) const;  // 0 for none
+    uint32_t SetSymbol(CellIndex cell, int32_t symbol);
+
+protected:
+    static constexpr int32_t kSeparator = -1;  // in the place of a symbol
+    struct CellState {
+        bool isHighlighted, isDisabled;
+    };
+    void FillCell(ListboxCell& cell, CellIndex index, CellState state) const;  // all but its text
+    bool CanEditCell(CellIndex cell) const override;
+    bool NextCell(uint16_t key, CellIndex* cell) const override;
+    uint32_t TrackCells(ActionRecord& record) override;
+    virtual void RaiseDoubleClick(int32_t row, const ActionRecord& record);
+    virtual MgErr UseSeveral(bool several) = 0;  // the value becomes an array, or a single one
+
+private:
+    uint32_t Press(int32_t row, uint32_t modifiers);
+    uint32_t TakeKey(const ActionRecord& record);
+    uint32_t TypeAhead(uint32_t character);
+    void MoveFocus(int32_t row);
+    uint32_t FlagProperty(uint32_t bits, PropCall& call);
+};
+
+class Listbox final : public BaseListbox {
+public:
+    const HeapObjSaveTable& SaveTable() const override;
+    BasicObject* Init(Point place, int16_t templateId) override;
+    SaveLoadErr LoadObjectData(HeapLoad& load, const SLTag& tag, const SaveField& field) override;
+    BasicCell* GetCellInfo(int32_t row, int32_t col) override;
+    uint32_t Property(PropCall& call) override;
+    uint32_t Method(MethodCall& call) override;
+
+    int32_t DataSize(bool rows) const override { return rows ? Data().texts.Rows() : Data().texts.Columns(); }
+    std::string CellText(CellIndex cell) const override;
+    uint32_t StoreCellText(CellIndex cell, const std::string& text) override;  // unless programs are asked first
+    uint32_t SetCellText(CellIndex cell, const std::string& text);
+    int32_t ItemCount() const override { return Data().texts.Rows(); }
+    const std::string* ItemText(int32_t row) const override;
+    bool IsSelectable(int32_t row) const override;
+    std::vector<int32_t> SelectedRows() const override;
+    uint32_t StoreSelection(const std::vector<int32_t>& rows) override;
+
+protected:
+    MgErr UseSeveral(bool several) override;
+
+private:
+    QXDataPtr Value(int32_t mode) const;
+    uint32_t ItemsProperty(PropCall& call);
+    uint32_t SymbolsProperty(PropCall& call);
+    uint32_t DisabledProperty(PropCall& call);
+};

@@ -1,0 +1,56 @@
+// What is in a list box: texts in rows and columns, and the symbols in front of them.
+#pragma once
+#include <string>
+#include <vector>
+
+#include "mgcore/MgTypes.h"
+#include "saveload/SaveLoadErr.h"
+
+class HeapLoad;
+class LoadFormat;
+struct QXDataPtr;
+
+class ItemTexts {
+public:
+    int32_t Rows() const { return m_rows; }
+    int32_t Columns() const { return m_columns; }
+    bool Has(int32_t row, int32_t column) const {
+        return row >= 0 && row < m_rows && column >= 0 && column < m_columns;
+    }
+    const std::string& At(int32_t row, int32_t column) const { return m_texts[Index(row, column)]; }
+    std::string& At(int32_t row, int32_t column) { return m_texts[Index(row, column)]; }
+    void Resize(int32_t rows, int32_t columns);  // what is in both stays
+    void InsertRows(int32_t at, int32_t count);  // empty ones
+    void RemoveRows(int32_t at, int32_t count);
+    void Reorder(int32_t first, const std::vector<int32_t>& order);  // from there on: which row comes next
+
+    // An array of strings with one dimension or two.
+    MgErr Take(const QXDataPtr& array);
+    MgErr Give(QXDataPtr array) const;
+    SaveLoadErr Load(LoadFormat& reader);
+
+private:
+    size_t Index(int32_t row, int32_t column) const { return size_t(row) * size_t(m_columns) + size_t(column); }
+    int32_t m_rows = 0, m_columns = 1;
+    std::vector<std::string> m_texts;  // row by row
+};
+
+// Images that programs have put in the place of the built-in symbols, by their numbers; 0: the built-in one.
+class ItemSymbols {
+public:
+    ItemSymbols() = default;
+    ItemSymbols(const ItemSymbols& other);
+    ~ItemSymbols();
+    ItemSymbols& operator=(const ItemSymbols&) = delete;
+    static constexpr int32_t kMost = 1 << 15;
+
+    int32_t Count() const { return int32_t(m_images.size()); }
+    int32_t At(int32_t symbol) const;
+    MgErr Set(int32_t symbol, int32_t image);  // takes the image, also when it fails
+    void Clear();
+    SaveLoadErr Load(HeapLoad& load);
+
+private:
+    std::vector<int32_t> m_images;
+};
+int32_t BuiltInSymbol(int32_t symbol);  // its image, from 1 to 41; 0 for none

@@ -1,0 +1,489 @@
+#include "tables/TableControl.h"
+
+#include <algorithm>
+#include <climits>
+
+#include "QXManager/Pens.h"
+#include "controls/ObjectState.h"
+#include "controls/TextBoxes.h"
+#include "editor/DocMods.h"
+#include "editor/osupport.h"
+#include "execsupp/TextResults.h"
+#include "heapobjs/Actions.h"
+#include "heapobjs/ObjWatcher.h"
+#include "heapobjs/PropCall.h"
+#include "mgcore/MemoryManager.h"
+#include "panel/DoitPaths.h"
+#include "panel/HeapObjSaveTable.h"
+#include "panel/KeyFocus.h"
+#include "panel/ObjectData.h"
+#include "panel/PanelQueries.h"
+#include "panel/PanelState.h"
+#include "panel/loaddata.h"
+#include "qxrt/Drawing.h"
+#include "tables/Grid.h"
+#include "tdcore/QXDataPtr.h"
+#include "tdcore/SharedTDs.h"
+#include "tdcore/TDArray.h"
+#include "undo/Backups.h"
+#include "windows/EventQueue.h"
+#include "windows/Input.h"
+#include "windows/Selections.h"
+
+static HeapClassRegistration<TableControl> gClass(kTableControlClass, "Table Control", kBaseTableClass, "DDO ");
+static constexpr uint32_t kDDOKind = FourCC("DDO ");
+
+static const SaveField kFields[] = {SavedByClass("minDataSel"), SavedByClass("maxDataSel"),
+                                    SavedByClass("pivotDataSel")};
+const HeapObjSaveTable& TableControl::SaveTable() const {
+    static const HeapObjSaveTable table(kFields, &BaseTable::Table());
+    return table;
+}
+SaveLoadErr TableControl::LoadObjectData(HeapLoad& load, const SLTag& tag, const SaveField& field) {
+    if (tag.id == SaveTag("minDataSel")) return LoadCellIndex(load.reader, &minDataSel);
+    if (tag.id == SaveTag("maxDataSel")) return LoadCellIndex(load.reader, &maxDataSel);
+    if (tag.id == SaveTag("pivotDataSel")) return LoadCellIndex(load.reader, &pivotDataSel);
+    return BaseTable::LoadObjectData(load, tag, field);
+}
+BasicObject* TableControl::Init(Point place, int16_t templateId) {
+    if (!BaseTable::Init(place, templateId) || UseType(MakeArrayTD(2, GetStringTDR()))) return nullptr;
+    minDataSel = maxDataSel = pivotDataSel = {kNoIndex, kNoIndex};
+    ShowHidePart(this, kValueDisplayPart, false, kEveryOrder, false);
+    return this;
+}
+
+// The value.
+
+struct TextTable {  // behind the handle
+    int32_t rows, cols;
+    LStrHandle texts[1];  // row by row
+};
+static TextTable* TableIn(UHandle value) {
+    return value ? reinterpret_cast<TextTable*>(*value) : nullptr;
+}
+static struct {  // while a value is drawn that isn't the control's own, as in arrays
+    const TableControl* table;
+    const void* value;
+} gDrawn;
+
+UHandle TableControl::Shown() const {
+    const TDImpPtr type = ObjGetTDR(this);
+    if (!type.IsArray()) return nullptr;  // a damaged panel may say so
+    const void* const value = gDrawn.table == this ? gDrawn.value : ShownValueOf(this);
+    return value ? *static_cast<const UHandle*>(value) : nullptr;
+}
+int32_t TableControl::DataSize(bool rows) const {
+    const TextTable* const table = TableIn(Shown());
+    return !table ? 0 : std::max(rows ? table->rows : table->cols, 0);
+}
+LStrHandle TableControl::TextAt(CellIndex cell) const {
+    TextTable* const table = TableIn(Shown());
+    if (!table || cell.row < 0 || cell.col < 0 || cell.row >= table->rows || cell.col >= table->cols) return nullptr;
+    return table->texts[int64_t{cell.row} * table->cols + cell.col];
+}
+static const std::string* HeaderAt(const std::vector<std::string>& headers, int32_t index) {
+    return index >= 0 && size_t(index) < headers.size() ? &headers[size_t(index)] : nullptr;
+}
+std::string TableControl::CellText(CellIndex cell) const {
+    if (cell.row >= 0 && cell.col >= 0) return std::string(TextOf(TextAt(cell)));
+    const std::string* const header =
+        cell.row < 0 ? HeaderAt(Cells().columnHeaders, cell.col) : HeaderAt(Cells().rowHeaders, cell.row);
+    return header && (cell.row >= 0 || cell.col >= 0) ? *header : std::string();
+}
+
+uint32_t TableControl::ChangeValue(const std::function<MgErr(UHandle* value, const TDImpPtr& type)>& change) {
+    auto* const value = owner ? static_cast<UHandle*>(owner->DataPtr(this, 0)) : nullptr;
+    const TDImpPtr type = ObjGetTDR(this);
+    if (!value || !type.IsArray() || BkUpDSObject(heap, this, 0)) return kReplyFailed;
+    const MgErr err = change(value, type);
+    oUpdate(this, 0);
+    return err ? uint32_t{kReplyFailed} : uint32_t{kReplyValueChanged | kReplyRedrawn};
+}
+static MgErr Resize(UHandle* value, const TDImpPtr& type, CellIndex at, int32_t rows, int32_t cols) {
+    for (const bool byRows : {true, false}) {
+        int32_t place[] = {at.row, at.col}, deltas[] = {byRows ? rows : 0, byRows ? 0 : cols};
+        if (!deltas[0] && !deltas[1]) continue;
+        if (const MgErr err = AdjustArray(type, value, place, deltas)) return err;
+    }
+    return kErrNone;
+}
+static MgErr SetText(UHandle value, CellIndex cell, const std::string& text) {
+    TextTable* const table = TableIn(value);
+    if (!table || cell.row >= table->rows || cell.col >= table->cols) return kErrBadArg;
+    QXDataPtr element = {GetStringTDR(), &table->texts[int64_t{cell.row} * table->cols + cell.col]};
+    return element.SetString(text);
+}
+
+uint32_t TableControl::StoreCellText(CellIndex cell, const std::string& text) {
+    constexpr int32_t kMostHeaders = 1 << 20;
+    constexpr uint32_t kHeadersChanged = 0x80000100;
+    if ((cell.row < 0 && cell.col < 0) || cell.row < kHeaderIndex || cell.col < kHeaderIndex) return 0;
+    if (CellText(cell) == text) return 0;
+    if (cell.row < 0 || cell.col < 0) {
+        std::vector<std::string>& headers = cell.row < 0 ? Cells().columnHeaders : Cells().rowHeaders;
+        const int32_t index = cell.row < 0 ? cell.col : cell.row;
+        if (index >= kMostHeaders) return kReplyFailed;
+        if (size_t(index) >= headers.size()) headers.resize(size_t(index) + 1);
+        headers[size_t(index)] = text;
+        SetHeapDocMod(heap, kHeadersChanged);
+        FitRow(cell.row);
+        oUpdate(this, 0);
+        return kReplyLookChanged;
+    }
+    const uint32_t reply = ChangeValue([&](UHandle* value, const TDImpPtr& type) {
+        const int32_t rows = std::max(cell.row + 1 - DataSize(true), 0),
+                      cols = std::max(cell.col + 1 - DataSize(false), 0);
+        if (const MgErr err = Resize(value, type, {DataSize(true), DataSize(false)}, rows, cols)) return err;
+        return SetText(*value, cell, text);
+    });
+    FitRow(cell.row);
+    return reply;
+}
+
+void* TableControl::DataPtr(BasicObject* object, int32_t mode) {
+    const auto* const part = ObjIsKindOf(object, kPartClass) ? static_cast<const Part*>(object) : nullptr;
+    if (part && part->owner == this && part->partID == kValueDisplayPart)
+        return const_cast<void*>(DataOfIndexDisplay(part->partOrder));
+    return BaseTable::DataPtr(object, mode);
+}
+const void* TableControl::DataOfIndexDisplay(int32_t order) const {
+    return order ? &indexPosRow : &indexPosCol;
+}
+
+// Looks.
+
+void TableControlCell::Draw() const {
+    BasicCell::Draw();
+    if (marking == kNone) return;
+    const Rect r = {bounds.top, bounds.left, int16_t(bounds.bottom - 1), int16_t(bounds.right - 1)};
+    const PenScope pen;
+    DSelectNormPen(selectionColor, 0);
+    if (marking == kSelected) return DFrameRect(&r);
+    const int32_t down = marking == kColumnBefore ? RectHeight(&r) - 1 : marking == kCornerBefore ? 2 : 0;
+    const int32_t right = marking == kRowBefore ? RectWidth(&r) - 1 : marking == kCornerBefore ? 2 : 0;
+    DMoveTo(r.left, r.top + down);
+    DLineTo(r.left, r.top);
+    DLineTo(r.left + right, r.top);
+}
+
+TableControlCell::Marking TableControl::MarkingOf(CellIndex cell) const {
+    enum Place { kOutside, kBefore, kWithin };
+    const auto place = [](int32_t first, int32_t last, int32_t index, int32_t count) {
+        if (first == kEveryIndex)
+            return !count ? index ? kOutside : kBefore : index >= 0 && index < count ? kWithin : kOutside;
+        if (last == kNoIndex) return index == first ? kBefore : kOutside;
+        return index >= first && index <= last ? kWithin : kOutside;
+    };
+    if (!(objFlags & kShowsSelection)) return TableControlCell::kNone;
+    const Place row = place(minDataSel.row, maxDataSel.row, cell.row, DataSize(true));
+    const Place col = place(minDataSel.col, maxDataSel.col, cell.col, DataSize(false));
+    if (row == kOutside || col == kOutside) return TableControlCell::kNone;
+    if (row == kWithin) return col == kWithin ? TableControlCell::kSelected : TableControlCell::kColumnBefore;
+    return col == kWithin ? TableControlCell::kRowBefore : TableControlCell::kCornerBefore;
+}
+
+BasicCell* TableControl::GetCellInfo(int32_t row, int32_t col) {
+    static TableControlCell& cell = *new TableControlCell;
+    static std::string header;
+    const CellIndex index = FromGrid({row, col});
+    const CellLook look = Cells().looks.At(index);
+    cell.index = {row, col};
+    cell.height = look.height;
+    cell.width = look.width;
+    cell.font = look.font;
+    cell.textColor = look.textColor;
+    cell.backColor = look.backColor;
+    cell.textMode = look.textMode | 0x2;
+    cell.bottomLine = {tableFlags & kNoRowLines ? 0 : index.row < 0 ? 2 : 1, borderColor};
+    cell.rightLine = {tableFlags & kNoColumnLines ? 0 : index.col < 0 ? 2 : 1, borderColor};
+    cell.selectionColor = selectionColor;
+    cell.marking = MarkingOf(index);
+    if (index.row < 0 || index.col < 0) {
+        header = CellText(index);
+        cell.text = reinterpret_cast<const uint8_t*>(header.data());
+        cell.textLength = int32_t(header.size());
+    } else {
+        const LStrHandle text = TextAt(index);
+        cell.text = text ? (*text)->str : nullptr;
+        cell.textLength = text ? (*text)->cnt : 0;
+    }
+    return &cell;
+}
+
+void TableControl::Draw(void* data, int32_t mode) {
+    const PanelStateScope drawn(gDrawn);
+    if (data) gDrawn = {this, data};
+    BaseTable::Draw(data, mode);
+}
+uint32_t TableControl::DisplayVal(const void*, const void* value, int32_t) {
+    if (!value) {
+        DbgMsg(kDWarn) << "NULL pointer passed in for new data in table's DisplayVal";
+        return kReplyFailed;
+    }
+    if (!ObjIsShown(this)) return 0;
+    oUpdate(this, 0);
+    return kReplyRedrawn;
+}
+
+// From cell to cell.
+
+bool TableControl::NextCell(uint16_t key, CellIndex* cell) const {
+    const bool isReturn = key == vkReturn && !(tableFlags & kReturnIsText);
+    const int32_t by = key == vkFocusForward ? 1 : key == vkFocusBackward ? -1 : 0;
+    if (!isReturn && !by) return false;
+    if (isReturn) return ++(cell->row < 0 ? cell->col : cell->row), true;
+    // Within what can be seen, and round.
+    const int32_t firstCol = indexPosCol, lastCol = firstCol + std::max(CountInView(false) - 2, 0);
+    const int32_t firstRow = indexPosRow, lastRow = firstRow + std::max(CountInView(true) - 2, 0);
+    if (cell->col < 0) {
+        cell->row = cell->row + by > lastRow ? firstRow : cell->row + by < firstRow ? lastRow : cell->row + by;
+        return true;
+    }
+    cell->col += by;
+    if (cell->col >= firstCol && cell->col <= lastCol) return true;
+    cell->col = by > 0 ? firstCol : lastCol;
+    if (cell->row < 0) return true;
+    cell->row += by;
+    if (cell->row > lastRow) cell->row = firstRow;
+    if (cell->row < firstRow) cell->row = lastRow;
+    return true;
+}
+
+// Selecting.
+
+uint32_t TableControl::TrackCells(ActionRecord& record) {
+    static bool isSelecting;
+    Grid* const grid = GetGrid();
+    const int32_t event = record.event.what;
+    CellIndex cell;
+    CellZone zone;
+    const bool isInCell = grid && grid->CellAt(record.where, &cell, &zone);
+    if (event == weMouseDown)
+        isSelecting = isInCell && objFlags & kShowsSelection && zone != kOnRightLine && zone != kOnBottomLine &&
+                      zone != kOnCorner;
+    if (!isSelecting) return BaseTable::TrackCells(record);
+    if (event == weMouseUp || event == weAbortTrack || !isInCell)
+        return event == weMouseUp || event == weAbortTrack ? 0 : uint32_t{kReplyTrackOn};
+    // A header stands for its whole row or column.
+    cell = FromGrid(cell);
+    const CellIndex hit = {cell.row < 0 ? kEveryIndex : cell.row, cell.col < 0 ? kEveryIndex : cell.col};
+    if (event == weMouseDown && !(record.event.input.modifiers & kShiftModifier)) {
+        const ObjWatcher self(this);
+        const uint32_t stored = EndCellEdit();
+        if (!self || SetKeyFocus(heap, this, 0, nullptr) || !self) return stored;
+        minDataSel = pivotDataSel = hit;
+        maxDataSel = {hit.row == kEveryIndex ? kEveryIndex : hit.row, hit.col == kEveryIndex ? kEveryIndex : hit.col};
+        oUpdate(this, 0);
+        return stored | kReplyTrackOn;
+    }
+    const auto extend = [](int32_t pivot, int32_t to, int32_t* first, int32_t* last) {
+        if (pivot < 0) return;
+        to = std::max(to, 0);
+        *first = std::min(pivot, to);
+        *last = std::max(pivot, to);
+    };
+    const CellIndex oldMin = minDataSel, oldMax = maxDataSel;
+    extend(pivotDataSel.row, hit.row, &minDataSel.row, &maxDataSel.row);
+    extend(pivotDataSel.col, hit.col, &minDataSel.col, &maxDataSel.col);
+    if (!(oldMin == minDataSel) || !(oldMax == maxDataSel)) oUpdate(this, 0);
+    return kReplyTrackOn;
+}
+
+TableControl::Block TableControl::Selected() const {
+    const auto range = [](int32_t first, int32_t last, int32_t count, int32_t* from, int32_t* length) {
+        *from = first == kEveryIndex ? 0 : std::clamp(first, 0, count);
+        const int32_t end = first == kEveryIndex ? count : last == kNoIndex ? *from : std::min(last, count - 1) + 1;
+        *length = std::max(end - *from, 0);
+    };
+    Block out;
+    range(minDataSel.row, maxDataSel.row, DataSize(true), &out.row, &out.rows);
+    range(minDataSel.col, maxDataSel.col, DataSize(false), &out.col, &out.cols);
+    return out;
+}
+static std::string TextOfCells(const TableControl& table, int32_t row, int32_t col, int32_t rows, int32_t cols) {
+    std::string out;
+    for (int32_t r = row; r < row + rows; r++) {
+        for (int32_t c = col; c < col + cols; c++) (out += c > col ? "\t" : "") += table.CellText({r, c});
+        out += '\n';
+    }
+    return out.empty() ? "\n" : out;
+}
+static MgErr PutOnClipboard(const std::string& text) {
+    AutoDSHandle<LStrHandle> copy;
+    const MgErr err = QXDataPtr{GetStringTDR(), copy.Var()}.SetString(text);
+    return err ? err : TSetClipboard(copy.Get());
+}
+std::string TableControl::SelectedText() const {
+    const Block block = Selected();
+    return TextOfCells(*this, block.row, block.col, block.rows, block.cols);
+}
+static std::vector<std::vector<std::string>> CellsOfText(std::string_view text) {
+    std::vector<std::vector<std::string>> out;
+    while (!text.empty()) {
+        const size_t end = std::min(text.find('\n'), text.size());
+        std::string_view line = text.substr(0, end);
+        text.remove_prefix(std::min(end + 1, text.size()));
+        if (!line.empty() && line.back() == '\r') line.remove_suffix(1);
+        out.emplace_back();
+        for (;;) {
+            const size_t tab = line.find('\t');
+            out.back().emplace_back(line.substr(0, tab));
+            if (tab == line.npos) break;
+            line.remove_prefix(tab + 1);
+        }
+    }
+    return out;
+}
+
+// Of whole rows the table loses or gets some, of whole columns too; of other blocks both change.
+uint32_t TableControl::Replace(const Block& block, const std::vector<std::vector<std::string>>& with) {
+    size_t cols = 0;
+    for (const auto& row : with) cols = std::max(cols, row.size());
+    const uint32_t reply = ChangeValue([&](UHandle* value, const TDImpPtr& type) {
+        const CellIndex at = {block.row, block.col};
+        const int32_t moreRows = int32_t(with.size()) - block.rows, moreCols = int32_t(cols) - block.cols;
+        if (const MgErr err = Resize(value, type, at, moreRows, moreCols)) return err;
+        for (size_t r = 0; r < with.size(); r++)
+            for (size_t c = 0; c < cols; c++) {
+                const CellIndex cell = {block.row + int32_t(r), block.col + int32_t(c)};
+                if (const MgErr err = SetText(*value, cell, c < with[r].size() ? with[r][c] : std::string()))
+                    return err;
+            }
+        return MgErr{kErrNone};
+    });
+    FitAllRows();
+    return reply;
+}
+
+uint32_t TableControl::EditCommand(int32_t command) {
+    const Block block = Selected();
+    const auto setClipboard = [&] { return !PutOnClipboard(SelectedText()); };
+    const bool hasCells = block.rows && block.cols;
+    switch (command) {
+        case kCopyCommand:
+            return hasCells && !setClipboard() ? uint32_t{kReplyFailed} : 0;
+        case kCutCommand: {
+            if (!hasCells) return 0;
+            if (!setClipboard()) return kReplyFailed;
+            const bool allRows = block.rows == DataSize(true), allCols = block.cols == DataSize(false);
+            const uint32_t reply = ChangeValue([&](UHandle* value, const TDImpPtr& type) {
+                return Resize(value, type, {block.row, block.col}, allRows && !allCols ? 0 : -block.rows,
+                              allCols && !allRows ? 0 : -block.cols);
+            });
+            maxDataSel = {kNoIndex, kNoIndex};
+            pivotDataSel = minDataSel;
+            FitAllRows();
+            return reply;
+        }
+        default: {
+            const AutoDSHandle<LStrHandle> text(reinterpret_cast<LStrHandle>(DSNewHandle(sizeof(int32_t))));
+            if (!text) return kReplyFailed;
+            (*text)->cnt = 0;
+            if (TGetClipboard(text.Get())) return 0;
+            const auto pasted = CellsOfText(TextOf(text.Get()));
+            if (pasted.empty()) return 0;
+            const uint32_t reply = Replace(block, pasted);
+            minDataSel = pivotDataSel = {block.row, block.col};
+            maxDataSel = {block.row + int32_t(pasted.size()) - 1, block.col + int32_t(pasted[0].size()) - 1};
+            return reply;
+        }
+    }
+}
+
+uint32_t TableControl::Doit(DoitStep at, uint32_t action, ActionRecord& record) {
+    const bool isForItself = at && at->part == kObjectItself && at->kind == kDDOKind;
+    const int32_t command = record.popUp.itemID;
+    if (isForItself && action == kMenuCommandAction && !IsCellEdited() && objFlags & kShowsSelection &&
+        command >= kCutCommand && command <= kPasteCommand)
+        return PartIsOperable(this) || command == kCopyCommand ? EditCommand(command) : 0;
+    const ObjWatcher self(this);
+    const uint32_t reply = BaseTable::Doit(at, action, record);
+    if (!self || isForItself || record.partID != kValueDisplayPart || !(reply & kReplyValueChanged)) return reply;
+    SetFirstInView(true, indexPosRow);  // typed into the displays of the first cell in view
+    SetFirstInView(false, indexPosCol);
+    return reply & ~uint32_t{kReplyValueChanged};
+}
+
+// What programs ask.
+
+uint32_t TableControl::Property(PropCall& call) {
+    enum Id : uint32_t {
+        kValue = 0x06338000,
+        kColumnsInView,
+        kRowsInView,
+        kIndexDisplays,
+        kSelectionStart = 0x0633800B,
+        kSelectionSize,
+        kAlias1 = 0x06338015,
+        kAlias2 = 0x06338019,
+    };
+    constexpr uint32_t kControlValue = 0x06332012;
+    const uint32_t id = call.Id();
+    const auto asControl = [&](uint32_t other) {
+        call.SetId(other);
+        const uint32_t reply = DDO::Property(call);
+        call.SetId(id);
+        return reply;
+    };
+    if (id == kValue) return asControl(kControlValue);
+    if (id == kAlias1) return asControl(kControlValue + 1);
+    if (id == kAlias2) return asControl(kControlValue + 0x12);
+    if ((id < kColumnsInView || id > kIndexDisplays) && id != kSelectionStart && id != kSelectionSize)
+        return BaseTable::Property(call);
+    call.partID = partID;
+    call.partOrder = partOrder;
+    if (!call.IsRead() && StrictTypeDefBlocksWrite(this, call)) return call.Fail(kPropInStrictTypeDef);
+    switch (id) {
+        case kColumnsInView:
+        case kRowsInView:
+            if (call.IsRead()) return call.Give(CountInView(id == kRowsInView));
+            return SetCountInView(id == kRowsInView, std::max(call.TakeInt32(), 1));
+        case kIndexDisplays:
+            if (call.IsRead()) return call.Give(!PartIsHidden(this, kValueDisplayPart));
+            return ShowHidePart(this, kValueDisplayPart, call.TakeBool()) ? uint32_t{kReplyLookChanged | kReplyRedrawn}
+                                                                          : 0;
+        case kSelectionStart:
+            if (call.IsRead()) return CellToValue(minDataSel, call.Value()), 0;
+            minDataSel = pivotDataSel = CellOfValue(call.Value());
+            maxDataSel = {minDataSel.row < 0 ? minDataSel.row : kNoIndex,
+                          minDataSel.col < 0 ? minDataSel.col : kNoIndex};
+            break;
+        default: {
+            const Block block = Selected();
+            if (call.IsRead()) return CellToValue({block.rows, block.cols}, call.Value()), 0;
+            const CellIndex size = CellOfValue(call.Value());
+            const auto last = [](int32_t first, int32_t count) {
+                return count < 1 ? kNoIndex : int32_t(std::min<int64_t>(int64_t{first} + count - 1, INT_MAX));
+            };
+            maxDataSel = {last(std::max(minDataSel.row, 0), size.row), last(std::max(minDataSel.col, 0), size.col)};
+        }
+    }
+    oUpdate(this, 0);
+    return kReplyRedrawn;
+}
+
+uint32_t TableControl::Method(MethodCall& call) {
+    enum Id : uint32_t { kSetCell = 0x06337C00, kToClipboard = 0x06337C04, kToSpreadsheet, kSetCell2 };
+    constexpr MgErr kNoSpreadsheet = 1568, kInCollection = 1681;
+    switch (call.id) {
+        case kSetCell:
+        case kSetCell2: {
+            const auto value = [&](int32_t i) { return QXDataPtr{call.parameters[i].type, call.parameters[i].data}; };
+            if (call.count < 4 || !value(1).data || !value(2).data || !value(3).data) return call.Fail(kErrBadArg);
+            if (FindOwningCollection(this)) return call.Fail(kInCollection);
+            const CellIndex cell = {value(1).GetInt32(), value(2).GetInt32()};
+            std::string text;
+            if (cell.row < kHeaderIndex || cell.col < kHeaderIndex) return call.Fail(kErrBadArg);
+            if (const MgErr err = value(3).GetString(&text)) return call.Fail(err);
+            return StoreCellText(cell, text) | kReplyRedrawn;
+        }
+        case kToClipboard: {
+            const MgErr err = PutOnClipboard(TextOfCells(*this, 0, 0, DataSize(true), DataSize(false)));
+            return err ? call.Fail(err) : 0;
+        }
+        case kToSpreadsheet:
+            return call.Fail(kNoSpreadsheet);
+        default:
+            return BaseTable::Method(call);
+    }
+}

@@ -1,0 +1,52 @@
+// A table of texts: the user types into its cells, selects a block of them, and cuts, copies and pastes it. Its value
+// is an array of strings with two dimensions; typing beyond it makes it larger.
+#pragma once
+#include <functional>
+
+#include "tables/BaseTable.h"
+
+struct TableControlCell final : BasicCell {
+    enum Marking { kNone, kColumnBefore, kRowBefore, kCornerBefore, kSelected } marking = kNone;
+    uint32_t selectionColor = 255;
+    void Draw() const override;
+};
+
+class TableControl final : public BaseTable {
+public:
+    // Selected are the cells from the first to the last. All rows: the first has kEveryIndex; none, but a place between
+    // two: the last has kNoIndex. The same with columns.
+    CellIndex minDataSel, maxDataSel, pivotDataSel;
+
+    const HeapObjSaveTable& SaveTable() const override;
+    BasicObject* Init(Point place, int16_t templateId) override;
+    SaveLoadErr LoadObjectData(HeapLoad& load, const SLTag& tag, const SaveField& field) override;
+    void Draw(void* data, int32_t mode) override;
+    uint32_t DisplayVal(const void* old, const void* value, int32_t form) override;
+    void* DataPtr(BasicObject* object, int32_t mode) override;
+    BasicCell* GetCellInfo(int32_t row, int32_t col) override;
+    uint32_t Doit(DoitStep at, uint32_t action, ActionRecord& record) override;
+    uint32_t Property(PropCall& call) override;
+    uint32_t Method(MethodCall& call) override;
+
+    int32_t DataSize(bool rows) const override;
+    std::string CellText(CellIndex cell) const override;
+    uint32_t StoreCellText(CellIndex cell, const std::string& text) override;
+
+protected:
+    bool NextCell(uint16_t key, CellIndex* cell) const override;
+    const void* DataOfIndexDisplay(int32_t order) const override;
+    uint32_t TrackCells(ActionRecord& record) override;
+
+private:
+    struct Block {  // of the selected cells, within the value
+        int32_t row, col, rows, cols;
+    };
+    UHandle Shown() const;  // the value: a count of rows, one of columns, and the texts row by row
+    LStrHandle TextAt(CellIndex cell) const;
+    TableControlCell::Marking MarkingOf(CellIndex cell) const;
+    Block Selected() const;
+    std::string SelectedText() const;  // with tabs between cells, and lines for rows
+    uint32_t Replace(const Block& block, const std::vector<std::vector<std::string>>& with);
+    uint32_t EditCommand(int32_t command);
+    uint32_t ChangeValue(const std::function<MgErr(UHandle* value, const TDImpPtr& type)>& change);
+};

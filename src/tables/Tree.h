@@ -1,0 +1,98 @@
+// Trees: list boxes whose items have others in them, which the user opens and closes. The value is the tag of the
+// selected item, or an array of tags.
+//
+// Rows are what can be seen, and what BaseListbox works with; items are all that there are.
+#pragma once
+#include "tables/Listbox.h"
+#include "tables/TreeItems.h"
+
+struct TreeCell final : ListboxCell {
+    int32_t level = -1;    // -1: no item; it is drawn with so many steps to the right
+    int32_t expander = 0;  // an image; 0 for none
+    bool hasLines = false, linesToChildren = false, isFirst = false;
+    uint32_t ends = 0;  // a bit for each level whose line ends in this row
+    uint32_t lineColor = 0;
+
+    static constexpr int32_t kStep = 16;
+    Rect ExpanderZone() const;
+
+protected:
+    void DrawText() const override;
+    CellZone HitTestContent(Point p) const override;
+};
+
+class Tree final : public BaseListbox {
+public:
+    enum TreeFlags : uint32_t {
+        kExpanders = 0x7,  // which ones, or none
+        kLines = 0x10,
+        kAllSelectable = 0x20,
+        kFixedExpanders = 0x40,
+        kParentsSelectable = 0x80,
+        kAllChildOnly = 0x100,
+        kOnlySiblings = 0x400,  // are selected together
+        kNoTopIndent = 0x800,
+        kUsualLines = 0x1000,
+    };
+    uint32_t treeFlags, hierarchyColor;
+    TreeItems* items;  // owned; see Items
+
+    const HeapObjSaveTable& SaveTable() const override;
+    BasicObject* Init(Point place, int16_t templateId) override;
+    SaveLoadErr LoadObjectData(HeapLoad& load, const SLTag& tag, const SaveField& field) override;
+    MgErr EndLoadData(HeapLoad& load) override;
+    MgErr Dispose(int32_t mode) override;
+    MgErr CompleteCopy(BasicObject* source, int32_t mode) override;
+    BasicCell* GetCellInfo(int32_t row, int32_t col) override;
+    GridAxis Axis(bool rows) const override;
+    uint32_t Doit(DoitStep at, uint32_t action, ActionRecord& record) override;
+    uint32_t Property(PropCall& call) override;
+    uint32_t Method(MethodCall& call) override;
+
+    TreeItems& Items();
+    const TreeItems& Items() const { return const_cast<Tree*>(this)->Items(); }
+    CellIndex ItemOfCell(CellIndex cell) const override { return {Items().ItemInRow(cell.row), cell.col}; }
+    CellIndex CellOfItem(CellIndex item) const override { return {Items().RowOf(item.row), item.col}; }
+    int32_t DataSize(bool rows) const override { return rows ? Items().RowCount() : Data().texts.Columns(); }
+    std::string CellText(CellIndex cell) const override;
+    uint32_t StoreCellText(CellIndex cell, const std::string& text) override;  // unless programs are asked first
+    uint32_t SetItemText(int32_t item, int32_t column, const std::string& text, bool isNamedAfterIt);
+
+    int32_t ItemCount() const override { return Items().RowCount(); }
+    const std::string* ItemText(int32_t row) const override;
+    bool IsSelectable(int32_t row) const override { return IsItemSelectable(Items().ItemInRow(row)); }
+    bool IsItemSelectable(int32_t item) const;
+    std::vector<int32_t> SelectedRows() const override;
+    uint32_t StoreSelection(const std::vector<int32_t>& rows) override;
+    std::vector<std::string> SelectedTags() const;
+
+    // Programs are asked first, and told afterwards. 0: nothing is in it, or it is so already.
+    uint32_t OpenItem(int32_t item, bool open);
+    void SetOpen(int32_t item, bool open);
+    void ShowItem(int32_t item);  // opens what it is in, and scrolls there
+
+    struct NewItem {
+        std::vector<std::string> texts;  // of its columns
+        std::string tag;
+        int32_t level = 0, symbol = 0;
+        bool isChildOnly = false;
+    };
+    void InsertItem(int32_t at, const NewItem& item);
+    void RemoveItems(int32_t first, int32_t end);
+    // At a place where the items still are as before. False: it would come into itself.
+    bool MoveItem(int32_t item, int32_t to, int32_t level, bool withContent);
+    // What is in an item, or the whole tree for -1.
+    void Sort(int32_t parent, int32_t column, bool anyCase, bool deep, bool descending);
+
+protected:
+    uint32_t TrackCells(ActionRecord& record) override;
+    void RaiseDoubleClick(int32_t row, const ActionRecord& record) override;
+    MgErr UseSeveral(bool several) override;
+
+private:
+    class KeepPlaces;
+    bool ShowsLines() const { return treeFlags & (kLines | kUsualLines); }
+    bool IsChildOnly(int32_t item) const;
+    void ReorderItems(int32_t first, const std::vector<int32_t>& order);
+    uint32_t ActiveItemProperty(uint32_t what, PropCall& call);
+};

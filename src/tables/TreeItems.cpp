@@ -1,0 +1,184 @@
+#include "tables/TreeItems.h"
+
+#include <algorithm>
+#include <cctype>
+
+#include "execsupp/TextResults.h"
+#include "mgcore/MemoryManager.h"
+#include "saveload/ObjectLoaders.h"
+
+int32_t TreeItems::EndOf(int32_t item) const {
+    int32_t end = item + 1;
+    while (end < Count() && At(end).level > At(item).level) end++;
+    return end;
+}
+int32_t TreeItems::ParentOf(int32_t item) const {
+    const int32_t level = At(item).level;
+    while (--item >= 0 && At(item).level >= level) continue;
+    return item;
+}
+bool TreeItems::HasShownChild(int32_t item) const {
+    for (int32_t i = item + 1; i < Count() && At(i).level > At(item).level; i++)
+        if (At(i).level == At(item).level + 1 && !(At(i).flags & TreeItem::kHidden)) return true;
+    return false;
+}
+bool TreeItems::AreSiblings(int32_t a, int32_t b) const {
+    if (!Has(a) || !Has(b)) return false;
+    const auto [first, last] = std::minmax(a, b);
+    for (int32_t i = first; i <= last; i++)
+        if (At(i).level < At(first).level) return false;
+    return At(last).level == At(first).level;
+}
+int32_t TreeItems::PlaceOfChild(int32_t parent, int32_t position) const {
+    const int32_t level = parent < 0 ? 0 : At(parent).level + 1;
+    int32_t at = parent + 1;
+    for (int32_t children = 0; at < Count() && At(at).level >= level; at++)
+        if (At(at).level == level && children++ == position) break;
+    return at;
+}
+
+// Rows.
+
+const std::vector<int32_t>& TreeItems::Rows() const {
+    if (m_rowsAreGood) return m_rows;
+    m_rows.clear();
+    int32_t closed = INT32_MAX;  // the level of an item whose content isn't shown
+    for (int32_t i = 0; i < Count(); i++) {
+        if (At(i).level > closed) continue;
+        closed = At(i).flags & (TreeItem::kClosed | TreeItem::kHidden) ? At(i).level : INT32_MAX;
+        if (!(At(i).flags & TreeItem::kHidden)) m_rows.push_back(i);
+    }
+    m_rowsAreGood = true;
+    return m_rows;
+}
+int32_t TreeItems::ItemInRow(int32_t row) const {
+    if (row < 0) return row;
+    const std::vector<int32_t>& rows = Rows();
+    return row < int32_t(rows.size()) ? rows[size_t(row)] : row - int32_t(rows.size()) + Count();
+}
+int32_t TreeItems::RowOf(int32_t item) const {
+    if (item < 0) return item;
+    const std::vector<int32_t>& rows = Rows();
+    if (item >= Count()) return int32_t(rows.size()) + item - Count();
+    return int32_t(std::upper_bound(rows.begin(), rows.end(), item) - rows.begin()) - 1;
+}
+bool TreeItems::IsShown(int32_t item) const {
+    return Has(item) && std::binary_search(Rows().begin(), Rows().end(), item);
+}
+
+// Tags.
+
+void TreeItems::ItemsMoved() {
+    m_rowsAreGood = m_placesAreGood = false;
+}
+int32_t TreeItems::Find(const std::string& tag) const {
+    if (!m_placesAreGood) {
+        m_places.clear();
+        for (int32_t i = 0; i < Count(); i++) m_places.try_emplace(At(i).tag, i);
+        m_placesAreGood = true;
+    }
+    const auto found = tag.empty() ? m_places.end() : m_places.find(tag);
+    return found == m_places.end() ? -1 : found->second;
+}
+
+static std::string Trimmed(const std::string& text) {
+    const auto isSpace = [](char c) { return std::isspace(uint8_t(c)) != 0; };
+    const auto first = std::find_if_not(text.begin(), text.end(), isSpace);
+    const auto last = std::find_if_not(text.rbegin(), std::make_reverse_iterator(first), isSpace).base();
+    return {first, last};
+}
+void TreeItems::SetTag(int32_t item, std::string tag, bool exactly) {
+    std::string& own = m_items[size_t(item)].tag;
+    if (!exactly) {
+        tag = Trimmed(tag);
+        if (tag.starts_with("TREE_")) tag.insert(0, "_");
+        if (!tag.empty() && own == tag) return;
+        if (tag.empty() || Find(tag) >= 0) {
+            int32_t& number = m_nextNumbers.try_emplace(tag, 1).first->second;
+            std::string numbered;
+            do {
+                numbered = tag + "_" + std::to_string(number++);
+            } while (Find(numbered) >= 0);
+            tag = std::move(numbered);
+        }
+    }
+    if (own == tag) return;
+    if (m_placesAreGood) {  // adding many items doesn't begin anew each time
+        const auto place = m_places.find(own);
+        if (own.empty())
+            m_places.try_emplace(tag, item);
+        else if (place != m_places.end() && place->second == item)
+            m_placesAreGood = false;
+    }
+    if (!own.empty()) m_nextNumbers.clear();
+    own = std::move(tag);
+}
+
+// Changes.
+
+void TreeItems::SetFlags(int32_t item, uint32_t flags) {
+    m_items[size_t(item)].flags = flags;
+    m_rowsAreGood = false;
+}
+void TreeItems::SetLevel(int32_t item, int32_t level) {
+    m_items[size_t(item)].level = level;
+    m_rowsAreGood = false;
+}
+void TreeItems::Insert(int32_t at, int32_t count) {
+    const bool isAtEnd = at >= Count();
+    m_items.insert(m_items.begin() + std::clamp(at, 0, Count()), size_t(count), {});
+    m_rowsAreGood = false;
+    if (!isAtEnd) m_placesAreGood = false;
+}
+void TreeItems::Remove(int32_t at, int32_t count) {
+    at = std::clamp(at, 0, Count());
+    m_items.erase(m_items.begin() + at, m_items.begin() + std::min(at + count, Count()));
+    m_nextNumbers.clear();
+    ItemsMoved();
+}
+void TreeItems::Reorder(int32_t first, const std::vector<int32_t>& order) {
+    std::vector<TreeItem> moved;
+    moved.reserve(order.size());
+    for (const int32_t item : order) moved.push_back(std::move(m_items[size_t(item)]));
+    std::move(moved.begin(), moved.end(), m_items.begin() + first);
+    ItemsMoved();
+}
+
+// As they are saved.
+
+SaveLoadErr TreeItems::Load(LoadFormat& reader, int32_t texts) {
+    static const SLTag kItems[] = {{0, "nodeFlags"}, {1, "tag"}, {2, "indentLevel"}, kEndOfTags};
+    struct ItemLoader final : ISpecificObjectLoader {
+        explicit ItemLoader(TreeItem& to) : ISpecificObjectLoader(nullptr, 0, kItems), item(to) {}
+        SaveLoadErr LoadItem(LoadFormat& from, const SLTag& field) override {
+            if (field.id == 0) return from.ReadInt32(reinterpret_cast<int32_t*>(&item.flags));
+            if (field.id == 2) return from.ReadInt32(&item.level);
+            AutoDSHandle<LStrHandle> text;
+            if (SaveLoadErr err = from.ReadLStr(text.Var())) return err;
+            item.tag = TextOf(text.Get());
+            return kSLDone;
+        }
+        TreeItem& item;
+    };
+    struct Loader final : IGenericArrayLoader {
+        SaveLoadErr SetSize(int32_t count) override {
+            items.assign(size_t(count), {});
+            return kSLDone;
+        }
+        SaveLoadErr LoadElement(LoadFormat& from, int32_t index) override {
+            return ItemLoader(items[size_t(index)]).Load(from);
+        }
+        std::vector<TreeItem> items;
+    } loader;
+    if (SaveLoadErr err = loader.Load(reader)) return err;
+    m_items = std::move(loader.items);
+    m_items.resize(std::max(m_items.size(), size_t(std::max(texts, 0))));
+    int32_t most = 0;
+    for (TreeItem& item : m_items) {
+        item.level = std::clamp(item.level, 0, most);
+        most = item.level + 1;
+    }
+    m_nextNumbers.clear();
+    ItemsMoved();
+    return kSLDone;
+}

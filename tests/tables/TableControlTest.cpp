@@ -1,0 +1,101 @@
+#include "tables/TableOnPanel.h"
+
+namespace {
+
+using TableControlThreadTest = TableOnPanelTest;
+
+TEST_F(TableControlThreadTest, CellsAreTypedInto) {
+    Fill(2, 2);
+    Open();
+    ClickCell(0, 1);
+    ASSERT_TRUE(table->IsCellEdited());
+    EXPECT_EQ((CellIndex{0, 1}), table->EditedCell());
+    Key(XK_End);
+    Type("ab");
+    Key(XK_Return);  // goes on below
+    EXPECT_EQ("0-1ab", table->CellText({0, 1}));
+    EXPECT_EQ((CellIndex{1, 1}), table->EditedCell());
+    ClickCell(2, 2);  // beyond the value
+    EXPECT_EQ(2, table->DataSize(true));
+    Type("new");
+    Key(XK_KP_Enter);
+    EXPECT_FALSE(table->IsCellEdited());
+    EXPECT_EQ(3, table->DataSize(true));
+    EXPECT_EQ(3, table->DataSize(false));
+    EXPECT_EQ("new", table->CellText({2, 2}));
+    EXPECT_EQ("1-1", table->CellText({1, 1}));
+    EXPECT_EQ("", table->CellText({1, 2}));
+}
+
+TEST_F(TableControlThreadTest, EscapeKeepsTheOldText) {
+    Fill(2, 2);
+    Open();
+    ClickCell(1, 0);
+    Type("x");
+    Key(XK_Escape);
+    EXPECT_FALSE(table->IsCellEdited());
+    EXPECT_EQ("1-0", table->CellText({1, 0}));
+}
+
+TEST_F(TableControlThreadTest, ScrollsByItsBarsAndTheWheel) {
+    Fill(100, 3);
+    Open();
+    const auto press = [this](int x, int y) {
+        SendButton(window, ButtonPress, x, y);
+        SendButton(window, ButtonRelease, x, y);
+        WindowsFixture::Pump();
+    };
+    press(182, 71);  // the arrow at the lower end
+    EXPECT_EQ(1, table->indexPosRow);
+    press(182, 60);  // the track
+    EXPECT_GT(table->indexPosRow, 2);
+    for (int i = 0; i < 40; i++) press(182, 60);
+    EXPECT_LE(table->indexPosRow, 100);
+    table->ScrollToCell({50, 0}, true);
+    EXPECT_EQ(50, table->indexPosRow);
+    table->ScrollToCell({52, 0}, true);
+    EXPECT_EQ(50, table->indexPosRow) << "it is in view";
+    table->ScrollToCell({53, 0}, true);
+    EXPECT_EQ(51, table->indexPosRow) << "so far that all of it shows";
+}
+
+TEST_F(TableControlThreadTest, TheUserMovesTheLinesBetweenColumns) {
+    Fill(3, 3);
+    table->objFlags |= BaseTable::kShowsColumnHeaders;
+    table->tableFlags |= BaseTable::kColumnsAreSized;
+    Open();
+    constexpr int kLine = 12 + kColumnWidth - 1;
+    SendButton(window, ButtonPress, kLine, 20);
+    XEvent move = {};
+    move.type = MotionNotify;
+    move.xmotion.window = WGetXWindow(window);
+    move.xmotion.state = Button1Mask;
+    move.xmotion.x = kLine + 30;
+    move.xmotion.y = 20;
+    XSendEvent(gDisplay, move.xmotion.window, 0, 0, &move);
+    SendButton(window, ButtonRelease, kLine + 30, 20);
+    WindowsFixture::Pump();
+    EXPECT_EQ(kColumnWidth + 30, table->Cells().looks.At({kEveryIndex, 0}).width);
+    EXPECT_EQ(kColumnWidth, table->Cells().looks.At({kEveryIndex, 1}).width);
+}
+
+// Headers select their row or column; what is cut comes back where it is pasted.
+TEST_F(TableControlThreadTest, BlocksAreCutAndPasted) {
+    Fill(3, 3);
+    table->objFlags |= BaseTable::kShowsColumnHeaders | BaseTable::kShowsSelection;
+    Open();
+    ClickCell(0, 1);  // a header
+    EXPECT_EQ((CellIndex{kEveryIndex, 1}), table->minDataSel);
+    const auto shortcut = [this](KeySym key) { Key(key, ControlMask); };
+    shortcut(XK_x);
+    EXPECT_EQ(3, table->DataSize(true));
+    EXPECT_EQ(2, table->DataSize(false));
+    EXPECT_EQ("2-2", table->CellText({2, 1}));
+    table->minDataSel.col = 0;  // before the first column, all rows
+    shortcut(XK_v);
+    EXPECT_EQ(3, table->DataSize(false));
+    EXPECT_EQ("2-1", table->CellText({2, 0}));
+    EXPECT_EQ("2-0", table->CellText({2, 1}));
+}
+
+}  // namespace

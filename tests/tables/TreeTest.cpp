@@ -1,0 +1,76 @@
+#include "tables/Tree.h"
+
+#include "tables/TableOnPanel.h"
+
+namespace {
+
+class TreeThreadTest : public TextOnPanelTest {
+protected:
+    void SetUp() override {
+        ASSERT_NO_FATAL_FAILURE(TextOnPanelTest::SetUp());
+        const Rect outer = {10, 10, 95, 150};
+        tree = AddControl<Tree>(panel, kTreeClass, GetStringTDR(), outer);
+        AddTableParts(tree, outer, false);
+        tree->tableFlags = BaseTable::kNoRowLines | BaseTable::kNoColumnLines;
+        tree->treeFlags = Tree::kLines | Tree::kParentsSelectable | 1;
+        tree->listboxFlags = BaseListbox::kShowsSymbols;
+        tree->selectionColor = 0x3060C0;
+        tree->focusRow = tree->lastSelRow = -1;
+        for (const auto& [text, level] :
+             {std::pair{"fruit", 0}, {"pear", 1}, {"apple", 1}, {"red", 2}, {"corn", 0}, {"ear", 1}})
+            tree->InsertItem(tree->Items().Count(), {{text}, "", level, 0, false});
+    }
+    std::string Shown() const {
+        std::string out;
+        for (int32_t row = 0; row < tree->ItemCount(); row++) out += tree->CellText({row, 0}) + " ";
+        return out;
+    }
+    std::string Value() const { return TextIn(tree); }
+    void ClickRow(int row, int x = 100) { ClickAt(x, 10 + row * 16 + 6); }
+
+    Tree* tree = nullptr;
+};
+
+TEST_F(TreeThreadTest, ItemsOpenAndClose) {
+    Open();
+    ClickRow(2);
+    EXPECT_EQ("apple", Value());
+    ClickRow(0, 20);  // its expander
+    EXPECT_EQ("fruit corn ear ", Shown());
+    EXPECT_EQ("apple", Value()) << "it stays selected";
+    ClickRow(1);
+    EXPECT_EQ("corn", Value());
+    Key(XK_Left);
+    EXPECT_EQ("fruit corn ", Shown());
+    Key(XK_Right);
+    Key(XK_Right);
+    EXPECT_EQ("ear", Value()) << "and on to what is in it";
+    Key(XK_Left);
+    EXPECT_EQ("corn", Value());
+    tree->ShowItem(tree->Items().Find("red"));
+    EXPECT_EQ("fruit pear apple red corn ear ", Shown());
+}
+
+TEST_F(TreeThreadTest, ContentGoesWhereItsItemGoes) {
+    Open();
+    tree->focusRow = 3;  // red
+    CellLook look;
+    look.cells = {3, kEveryIndex};
+    look.attributes = kCellBackColor;
+    look.backColor = 0xFF0000;
+    tree->SetCellLook(look);
+    tree->Sort(-1, 0, false, true, false);
+    EXPECT_EQ("corn ear fruit apple red pear ", Shown());
+    EXPECT_EQ(4, tree->focusRow);
+    EXPECT_EQ(0xFF0000u, tree->Cells().looks.At({4, 0}).backColor);
+    ASSERT_TRUE(tree->MoveItem(3, 0, 0, true));  // apple to the top
+    EXPECT_EQ("apple red corn ear fruit pear ", Shown());
+    EXPECT_EQ(1, tree->focusRow);
+    EXPECT_FALSE(tree->MoveItem(2, 4, 1, true)) << "not into itself";
+    tree->RemoveItems(0, 2);
+    EXPECT_EQ("corn ear fruit pear ", Shown());
+    EXPECT_EQ(0xFFFFFFu, tree->Cells().looks.At({1, 0}).backColor);
+    EXPECT_EQ(-1, tree->Items().Find("red"));
+}
+
+}  // namespace
