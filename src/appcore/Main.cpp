@@ -101,7 +101,7 @@ static MgErr LiveAndEnd(bool isTopLevel, void (*started)(MgErr err)) {
         if (started) started(kErrNone);
         RunMainLoop();
         SaveSettings();
-        if (isTopLevel) err = FirstDocumentError();
+        err = TakeDocumentError();
         SetEndsWithLastPanel(false);
         RemoveAppEvents();
     } else if (started) {

@@ -1,6 +1,7 @@
 #include "editor/Documents.h"
 
 #include <filesystem>
+#include <utility>
 
 #include "QXManager/Alerts.h"
 #include "context/AppState.h"
@@ -100,6 +101,7 @@ void OpenDocumentEvent(WEvent* event) {
     if (err == kErrNotFound || err == kErrNotSupported) ErrDialog(err, &path);  // who opens files tells of the others
 }
 
-MgErr FirstDocumentError() {
-    return gHasOpened ? kErrNone : gFirstError;
+MgErr TakeDocumentError() {
+    const MgErr err = std::exchange(gFirstError, kErrNone);
+    return std::exchange(gHasOpened, false) ? kErrNone : err;
 }

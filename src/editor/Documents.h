@@ -15,4 +15,4 @@ MgErr OpenDocument(const PathRef& path, uint64_t context, uint16_t mode);
 // for no progress window; a context, or 0 for that of the application. Any thread may post it.
 MgErr PostOpenDocument(const PathRef& path, uint16_t mode);
 void OpenDocumentEvent(WEvent* event);
-MgErr FirstDocumentError();  // of those events; 0 when one has opened a document
+MgErr TakeDocumentError();  // the first of those events since the last call; 0 when one has opened a document
