@@ -15,6 +15,8 @@
 #include "context/ContextService.h"
 #include "data/TDComponentService.h"
 #include "debugger/ErrorTools.h"
+#include "debugger/LoadTraceLog.h"
+#include "dialogs/DialogService.h"
 #include "events/UserEvents.h"
 #include "execsupp/FileRefNums.h"
 #include "execsupp/RefObjList.h"
@@ -81,9 +83,11 @@ static IServiceObject* (*const kServices[])() = {
     GetWindowManagerService,
     GetRefObjListService,
     GetObjMgrService,  // the sessions that programs leave open are closed when their execution ends
+    GetLoadTracerService,
     GetExecutionService,
     GetQueuesAndNotifiersService,
     GetFileIOService,
+    GetDialogService,
     GetContextService,  // programs end while they have all of the above
 };
 static size_t gServicesStarted;

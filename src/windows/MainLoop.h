@@ -13,6 +13,9 @@ bool IsQuitRequested();
 inline uint32_t WMainLoop(bool wait) {
     return WMainLoop(wait, 1);
 }
+// For who knows himself when it ends: whatever else runs in it and ends meanwhile, it goes on.
+void RunLoopUntil(const bool& hasEnded);
+
 // As long as it lives, the loops inside it count as the main one.
 class NestedRootLoop {
 public:

@@ -52,6 +52,18 @@ TEST_F(FileLocatorTest, LooksWhereItShouldBeAndThenSearches) {
     EXPECT_EQ(folder / "lib/missing.vi", Found(missing, other, kLocatedElsewhere));
 }
 
+// Programs come from systems that don't mind the case of names.
+TEST_F(FileLocatorTest, NamesMayDifferInTheirCase) {
+    std::filesystem::create_directories(folder / "Sub");
+    folder.Write("Sub/Name.vi", "");
+    folder.Write("two.vi", "");
+    folder.Write("TWO.vi", "");
+    LoadState load(LinkId("top"), kLoadSearchesNot);
+    EXPECT_EQ(folder / "Sub/Name.vi",
+              Found(LinkId("name.vi", 1, (folder / "sub/name.VI").c_str()), load, kLocatedInPlace));
+    EXPECT_EQ("error 7", Found(LinkId("Two.vi", 1, (folder / "Two.vi").c_str()), load, kNotLocated));
+}
+
 TEST_F(FileLocatorTest, FilesSayWhichLibraryTheyBelongTo) {
     EXPECT_EQ(0, GetResourceManagerService()->Acquire());
     const auto write = [&](const char* name, const std::string& owners) {
