@@ -16,6 +16,7 @@
 #include "data/TDComponentService.h"
 #include "debugger/ErrorTools.h"
 #include "debugger/LoadTraceLog.h"
+#include "dialogs/DialogService.h"
 #include "events/UserEvents.h"
 #include "execsupp/FileRefNums.h"
 #include "execsupp/RefObjList.h"
@@ -86,6 +87,7 @@ static IServiceObject* (*const kServices[])() = {
     GetExecutionService,
     GetQueuesAndNotifiersService,
     GetFileIOService,
+    GetDialogService,
     GetContextService,  // programs end while they have all of the above
 };
 static size_t gServicesStarted;

@@ -8,6 +8,7 @@
 #include "QXManager/Fonts.h"
 #include "QXManager/SystemLook.h"
 #include "QXManager/TextRecord.h"
+#include "dialogs/ModalLoop.h"
 #include "mgcore/Strings.h"
 #include "qxrt/Threads.h"
 #include "windows/Above.h"
@@ -29,17 +30,11 @@ const uint8_t* Bytes(const std::string& text) {
     return reinterpret_cast<const uint8_t*>(text.data());
 }
 
-class Alert* gInnermost;  // that the user sees
-
 class Alert {
 public:
-    explicit Alert(const AlertWindow& alert) : m_alert(alert), m_focus(alert.defaultButton) {
-        m_outer = std::exchange(gInnermost, this);
-    }
+    explicit Alert(const AlertWindow& alert) : m_alert(alert), m_focus(alert.defaultButton) {}
     ~Alert() {
-        m_hasEnded = true;
-        gInnermost = m_outer;
-        if (m_outer && m_outer->m_hasEnded) WQuitNestedMainLoop();  // what ended it only reached the loop of this one
+        m_loop.End();
         if (m_window && WIsWindow(m_window)) WDestroy(m_window);
         if (m_message) TDispose(m_message);
     }
@@ -60,14 +55,13 @@ private:
     int32_t Handle(WEvent* event);
 
     const AlertWindow& m_alert;
-    Alert* m_outer;
     WindHandle m_window = nullptr;
     TextRecord* m_message = nullptr;
     std::vector<Rect> m_buttons;
     Rect m_size = {};
     int32_t m_focus, m_pressed = 0;  // buttons, from 1
     bool m_isOver = false;           // the mouse is still on the pressed one
-    bool m_hasEnded = false;
+    ModalLoop m_loop;
     int32_t m_answer = kAlertClosed;
 };
 
@@ -176,8 +170,7 @@ int32_t Alert::ButtonAt(Point p) const {
 
 void Alert::End(int32_t answer) {
     m_answer = answer;
-    m_hasEnded = true;
-    WQuitNestedMainLoop();
+    m_loop.End();
 }
 void Alert::Press(int32_t button) {
     if (button == m_alert.otherButton) {
@@ -227,7 +220,7 @@ int32_t Alert::Handle(WEvent* event) {
             break;
         case weWindDestroy:  // perhaps by others, when the engine ends
             m_window = nullptr;
-            if (!m_hasEnded) End(kAlertClosed);
+            if (!m_loop.HasEnded()) End(kAlertClosed);
             break;
         case weKey:
             Key(*event);
@@ -268,7 +261,7 @@ int32_t Alert::Run() {
     };
     m_window = WCreate(kAlertStyle, title, handle, &m_size, 0, 1, reinterpret_cast<uint64_t>(this));
     if (!m_window) return kAlertNotShown;
-    while (!m_hasEnded && !IsQuitRequested()) WMainLoop(true);
+    m_loop.Run();
     return m_answer;
 }
 

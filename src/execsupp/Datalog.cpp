@@ -11,12 +11,12 @@
 #include <utility>
 #include <vector>
 
-#include "data/QXEditor.h"
+#include "QXManager/Alerts.h"
 #include "execsupp/DatalogPriv.h"
 #include "execsupp/FileElements.h"
-#include "execsupp/FileIOImports.h"
 #include "execsupp/WriteBuffer.h"
 #include "execsys/DSHeader.h"
+#include "execsys/UIThreadCall.h"
 #include "mgcore/FileManager.h"
 #include "mgcore/FileReplacement.h"
 #include "mgcore/LazyConfigValue.h"
@@ -32,13 +32,13 @@
 
 namespace {
 
-constexpr uint32_t kCompareStored = kCmpTypedefAloneIsFine | kCmpTerminalsOnly | kCmpTerminalLengthsMayDiffer | kCmpIgnoreThralls |
-                                    kCmpIgnoreHeldTypes;  // options for types that come from a file
+constexpr uint32_t kCompareStored = kCmpTypedefAloneIsFine | kCmpTerminalsOnly | kCmpTerminalLengthsMayDiffer |
+                                    kCmpIgnoreThralls | kCmpIgnoreHeldTypes;  // options for types that come from a file
 // That don't matter between a value and the records.
 constexpr uint32_t kRecordDifferences = kTDTypedefsDiffer | kTDServes | kTDConverts | kTDLoses;
 constexpr MgErr kErrRefused = 43;
 constexpr uint32_t kRecordsInBlock = 128;
-constexpr int32_t kConversionTexts = 701, kConversionPrompt = 8, kConversionButton = 12, kConversionAlert = 53;
+constexpr int32_t kConversionTexts = 701, kConversionPrompt = 8, kConversionButton = 12;
 
 LazyConfigValue_Bool32 gSilentConversion("silentDatalogConvert", 0, 0);
 
@@ -183,12 +183,12 @@ MgErr NewLogIn(const FileReplacement& replacement, Path path, const TDImpPtr& re
 
 MgErr MayConvert(Path path) {
     if (gSilentConversion.Get()) return kErrNone;
-    QXEditor* const editor = GetFileIOComponentImports().mi_Editor;
-    if (!editor) return kErrRefused;
     std::string prompt = GetAppIndString(kConversionTexts, kConversionPrompt);
     if (const size_t place = prompt.find("%z"); place != prompt.npos) prompt.replace(place, 2, path->ToString());
     const std::string button = GetAppIndString(kConversionTexts, kConversionButton);
-    return editor->ShowAlert(kConversionAlert, prompt.c_str(), button.c_str()) ? kErrNone : kErrRefused;
+    const MgErr refused = CallOnUIThread(
+        [&] { return TwoButtonAlertStd(prompt, button, {}, 1, {}) ? MgErr{kErrNone} : MgErr{kErrRefused}; });
+    return refused ? kErrRefused : kErrNone;
 }
 
 }  // namespace

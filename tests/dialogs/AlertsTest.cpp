@@ -1,31 +1,15 @@
 #include "QXManager/Alerts.h"
 
 #include "DebugCapture.h"
-#include "actions/RunningPanel.h"
 #include "debugger/ErrorTools.h"
+#include "dialogs/DialogUser.h"
 #include "mgcore/PathRef.h"
 #include "panel/VIWindows.h"
-#include "windows/Input.h"
 
 namespace {
 
-// What a user does as soon as an alert shows.
-class AlertsThreadTest : public PanelProgramsTest {
+class AlertsThreadTest : public DialogUserTest {
 protected:
-    static void Answer(const std::function<void(WindHandle)>& act) {
-        static std::function<void(WindHandle)> action;
-        action = act;
-        const auto look = [](uint64_t, uint64_t, uint64_t, uint64_t) { action(WActiveDocWind(0)); };
-        PostUserProcEvent(look, 0, 0, 0, 0);
-    }
-    static void Press(WindHandle window, uint16_t key, uint32_t character = 0) {
-        WEvent event = {};
-        event.what = weKey;
-        event.window = window;
-        event.input.virtualKey = key;
-        event.input.character = character;
-        WSendEvent(&event);
-    }
     static void Click(WindHandle window, int32_t h, int32_t fromBottom) {
         Rect r;
         WGetRect(window, &r);
