@@ -8,7 +8,7 @@
 #include "graphs/ScaleAttributes.h"
 #include "heapobjs/ResizeParts.h"
 #include "mgcore/DebugStream.h"
-#include "mgcore/LazyConfigValue.h"
+#include "mgcore/Settings.h"
 #include "panel/PanelState.h"
 
 // The frame grows where the texts of a scale reach beyond it. Everything else stays where the user has put it.
@@ -39,9 +39,8 @@ static bool MakeRoomInFrame(StdGraph* graph, const Scale& scale) {
 }
 
 uint32_t AdjustGraphForScale(StdGraph* graph, int32_t scaleKind, int32_t number, int32_t mode, const Rect* oldBounds) {
-    static LazyConfigValue_Bool32 enabled("enableAutoScales", 1, 1);
     static bool isRunning;  // the layout has scales computed again
-    if (!enabled.Get() || !(graph->objFlags & kGraphFitScaleLabels) || isRunning) return 0;
+    if (!GetSetting("enableAutoScales") || !(graph->objFlags & kGraphFitScaleLabels) || isRunning) return 0;
     if (mode == 3 && !oldBounds) {
         DbgMsg(kDWarnInternal) << "Invalid parameter to AdjustGraphForScale";
         return 0;
