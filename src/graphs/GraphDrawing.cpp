@@ -107,6 +107,9 @@ uint32_t DrawPlots(StdGraph* graph, const void* value, bool redraw, uint32_t opt
     const int32_t count = plots->PlotCount();
     if (count && SetNumPlots(graph, count, graph->graphData->minPlots)) return kReplyFailed;
     MarkReferencedPlots(graph->graphData);
+    const bool hasData = plots->HasData();
+    if (hasData && (graph->graphType == kDigitalGraph || graph->graphType == kMixedSignalGraph))
+        UpdateDigitalPlotFlags(graph, *plots);
 
     if (GetSetting("graphReadsAttributes") && graph->objFlags & kGraphUsesAttributes &&
         ApplyWaveformAttributes(graph, *plots))
@@ -116,7 +119,6 @@ uint32_t DrawPlots(StdGraph* graph, const void* value, bool redraw, uint32_t opt
     const bool mayFit = (!redraw || wasPending) && options & kMayFitScales;
     bool rescaled = false;
     if (mayFit && FitScales(graph, *plots, graph->objFlags & kGraphFitAll, &rescaled)) return kReplyFailed;
-    const bool hasData = plots->HasData();
     if (!isDynamic || hasData) plots->MapToPixels();
     EmptyPlotsFrom(graph, count);
 
