@@ -4,6 +4,7 @@
 
 #include "heapobjs/OHExtension.h"
 #include "heapobjs/ObjWatcher.h"
+#include "heapobjs/PaneSizing.h"
 #include "panel/Blinking.h"
 #include "panel/CoordSystems.h"
 #include "panel/KeyFocus.h"
@@ -181,9 +182,11 @@ bool OpenFrontPanel(VirtualInstrument* vi, const PanelOpenOptions& options) {
     WindHandle& window = extension->volatileFields->window.mWind;
     const bool isNew = !window && options.openWindow;
     if (isNew) {
+        UpdatePanelScrollbars(heap);
         window = OpenPanelWindow(*vi, heap, options.window);
         if (!window) return false;
         SetHeapPanelBounds(heap, HeapWindowRect(heap));
+        UpdatePanelWindowLimits(heap);
         gOpenPanels++;
         PanelMayBlink(heap);
         if (VirtualInstrument* const master = HeldMaster(vi)) SetPurgeability(*master, false);

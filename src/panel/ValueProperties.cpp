@@ -2,13 +2,13 @@
 // written, some raise an event, as if the user had entered it.
 #include <array>
 
+#include "controls/Cluster.h"
 #include "editor/osupport.h"
 #include "events/PanelEvents.h"
 #include "execsys/DataSpace.h"
 #include "heapobjs/FPDCO.h"
 #include "heapobjs/OHExtension.h"
 #include "heapobjs/ObjWatcher.h"
-#include "heapobjs/Pane.h"
 #include "panel/ControlProperties.h"
 #include "panel/PanelDrawing.h"
 #include "panel/PanelQueries.h"
