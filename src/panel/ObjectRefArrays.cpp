@@ -59,3 +59,8 @@ uint32_t GiveObjRefs(const std::vector<BasicObject*>& objects, PropCall& call, i
     QXDataPtr(array).SetArraySize(0);
     return call.Fail(err);
 }
+uint32_t ListedObjectsProperty(const ObjList* list, ListedObjects which, PropCall& call) {
+    std::vector<BasicObject*> found;
+    CollectObjects(list, which, &found);
+    return GiveObjRefs(found, call);
+}

@@ -18,3 +18,4 @@ void CollectPanelObjects(const ObjectHeap* heap, ListedObjects which, std::vecto
 
 // Answers a read. subType and index: of all of them, see GetObjRefnum. When one fails the list is empty.
 uint32_t GiveObjRefs(const std::vector<BasicObject*>& objects, PropCall& call, int32_t subType = 0, int32_t index = -1);
+uint32_t ListedObjectsProperty(const ObjList* list, ListedObjects which, PropCall& call);

@@ -20,9 +20,9 @@ protected:
         ASSERT_NO_FATAL_FAILURE(BooleansOnPanelTest::SetUp());
         panel = static_cast<SuperCluster*>(HeapExtension(vi->GetFPHeap())->root);
     }
-    std::vector<BasicObject*> List(uint32_t id) const {
+    std::vector<BasicObject*> List(uint32_t id, BasicObject* of = nullptr) const {
         PropRequest request(GetInt32ArrayTDR());
-        request.Read(panel, {id});
+        request.Read(of ? of : panel, {id});
         EXPECT_EQ(0, request.error);
         std::vector<BasicObject*> found;
         for (int32_t i = 0; i < request.value.ArrayElementCount(); i++)
@@ -42,6 +42,7 @@ TEST_F(PanelPropertiesTest, ItsObjectsAreListed) {
     EXPECT_EQ(Objects({line, inGroup}), List(kDecorations));
     EXPECT_EQ(Objects({booleans[0], booleans[1], booleans[2], line, inGroup}), List(kObjects));
     EXPECT_EQ(Objects({pane}), List(kPanes));
+    EXPECT_EQ(Objects({booleans[0], booleans[1], booleans[2]}), List(0x18166801, pane));
     PropRequest request(GetInt32ArrayTDR());
     request.Write(panel, {kControls});
     EXPECT_EQ(kPropReadOnly, request.error);
