@@ -19,9 +19,10 @@ class BasicObject;
 class DataSpace;
 class ObjectHeap;
 class ProxyCaller;
+class ProxyCallerAsyncRef;
 class QualifiedName;
 class VirtualInstrument;
-struct AsyncCallPool;
+struct CallSetup;
 struct PropEntry;
 
 enum ServerErr : MgErr {
@@ -229,14 +230,17 @@ public:
 
     VirtualInstrument* VI() const { return __atomic_load_n(&m_vi, __ATOMIC_ACQUIRE); }  // null when it has gone
     VirtualInstrument* TargetVI() const;  // the clone that is reserved for it, or the VI
-    DataSpace* Target() const { return m_target; }  // where its calls run
+    DataSpace* Target() const;            // where its calls run; the VI's own memory until it is reserved
     uint32_t GetFlags() const { return __atomic_load_n(&m_flags, __ATOMIC_ACQUIRE); }
     void SetFlags(uint32_t flags) { __atomic_or_fetch(&m_flags, flags, __ATOMIC_ACQ_REL); }
     void ClearFlags(uint32_t flags) { __atomic_and_fetch(&m_flags, ~flags, __ATOMIC_ACQ_REL); }
     bool IsOpen() const { return VI() && !(GetFlags() & kIsClosing); }
     uint32_t Options() const { return m_options; }
-    Reservation GetReservation() const { return m_reservation; }
-    ProxyCaller* Caller() const { return m_caller; }  // while it is reserved, unless its calls are direct
+    Reservation GetReservation() const { return Reservation(__atomic_load_n(&m_reservation, __ATOMIC_ACQUIRE)); }
+    // Refuses with 1027 while calls through it are under way, and editing always. Others: the VI can't be called now.
+    MgErr SetReservation(Reservation wanted);
+    ProxyCaller* Caller() const;  // while it is reserved, unless its calls are direct; on the UI thread, as the next
+    ProxyCallerAsyncRef* CallOfCaller() const;
 
 private:
     friend struct VIRefs;
@@ -246,11 +250,9 @@ private:
     VirtualInstrument* m_vi;
     uint32_t m_flags;
     const uint32_t m_options;
-    Reservation m_reservation = kNotReserved;
-    int32_t m_callCount = 0, m_asyncCallCount = 0;
-    DataSpace* m_target = nullptr;
-    ProxyCaller* m_caller = nullptr;
-    AsyncCallPool* m_pool = nullptr;
+    uint32_t m_reservation = kNotReserved;
+    int32_t m_callCount = 0;
+    CallSetup* m_calls = nullptr;  // while it is reserved for calls
 };
 
 // An object of a panel, or a part of one that is no object: a plot, a cursor.
@@ -337,6 +339,9 @@ uint32_t QXContextGetThisAppRefnum(uint64_t context);  // 0 as well
 // Another number for the application, which a program releases. 0 when it takes no references, or memory runs out.
 uint32_t NewAppRef(AppRefCore& application);
 size_t NumOpenAppRefs(const AppRefCore& application);
+
+// To a VI in memory; on the UI thread, with the answer in the request.
+MgErr OpenVIRefCore(VirtualInstrument& vi, OpenRequest& request);
 
 uint32_t GetVIServerClass(const VirtualInstrument& vi);  // of references to it: see typedesc/ObjectClasses.h
 bool VIHasReferences(const VirtualInstrument& vi);       // which keep it in memory
