@@ -12,12 +12,22 @@
 #include "heapobjs/PropCall.h"
 #include "heapobjs/ResizeParts.h"
 #include "mgcore/Strings.h"
+#include "panel/ControlProperties.h"
+#include "panel/KeyMap.h"
 #include "panel/PartProperties.h"
 #include "panel/SystemLook.h"
 #include "panel/TrackedObject.h"
+#include "server/ObjectProperties.h"
 #include "tdcore/TDArray.h"
 
 static constexpr int32_t kFourTexts = 4;  // of false, true, and both while they are pressed
+
+static constexpr PropRow kRows[] = {
+    {0x6333801, 0x6333805, kPropAnyType, kPropLookFlags}, {0x6333806, 0x6333806, kPropTextRef, kPropRefFlags},
+    {0x6333807, 0x633380A, kPropBool, kPropLookFlags},    {0x633380B, 0x633380B, kPropAnyType, kPropStateFlags},
+    {0x633380C, 0x633380C, kPropBool, kPropLookFlags},
+};
+static const PropRows gProperties(8, kRows);
 
 uint32_t StdBool::Property(PropCall& call) {
     enum Id : uint32_t {
@@ -68,8 +78,8 @@ uint32_t StdBool::Property(PropCall& call) {
             glyph->howGrow = call.TakeBool() ? kStretches : kKeepsItsSize;
             return 0;
         }
-        case kKeyBinding:  // panels have no keys of their own yet
-            return call.Fail(kErrNotSupported);
+        case kKeyBinding:
+            return KeyBindingProperty(this, KeyAction::Toggle, call);
         default:
             return call.Fail(kPropNotReadable);
     }

@@ -18,6 +18,7 @@
 #include "panel/PanelDrawing.h"
 #include "panel/loaddata.h"
 #include "saveload/ObjectLoaders.h"
+#include "server/ObjectProperties.h"
 #include "tdcore/SharedTDs.h"
 #include "tdcore/TDArray.h"
 #include "windows/EventQueue.h"
@@ -247,6 +248,9 @@ uint32_t StdComboBox::ItemsProperty(bool withValues, PropCall& call) {
     oUpdate(this, 0);
     return kReplyRedrawn | kReplyLookChanged;
 }
+
+static constexpr PropRow kRows[] = {{0x6347000, 0x6347007, kPropAnyType, kPropLookFlags}};
+static const PropRows gProperties(29, kRows);
 
 uint32_t StdComboBox::Property(PropCall& call) {
     enum Id : uint32_t {

@@ -14,8 +14,11 @@
 #include "execsupp/TextResults.h"
 #include "heapobjs/MultiLabel.h"
 #include "mgcore/ATime128.h"
+#include "panel/ControlProperties.h"
 #include "panel/DataRanges.h"
 #include "panel/DisplayUnit.h"
+#include "panel/KeyMap.h"
+#include "server/ObjectProperties.h"
 #include "tdcore/TDNumeric.h"
 #include "tdutils/TDNumericText.h"
 #include "undo/Backups.h"
@@ -198,6 +201,28 @@ static uint32_t CoerceProperty(StdNumeric* number, PropCall& call) {
     return kReplyRedraw;
 }
 
+// The limits of its value, and its keys, are no looks.
+static constexpr PropRow kNumericRows[] = {
+    {0x633B000, 0x633B003, kPropAnyType, kPropLookFlags}, {0x633B004, 0x633B009, kPropAnyType, kPropStateFlags},
+    {0x633B00A, 0x633B00A, kPropTextRef, kPropRefFlags},  {0x633B00B, 0x633B00E, kPropAnyType, kPropStateFlags},
+    {0x633B00F, 0x633B00F, kPropString, kPropLookFlags},  {0x633B010, 0x633B011, kPropAnyType, kPropStateFlags},
+    {0x633B012, 0x633B020, kPropAnyType, kPropLookFlags},
+};
+static constexpr PropRow kDigitalRows[] = {
+    {0x633BC01, 0x633BC02, kPropAnyType, kPropLookFlags},
+    {0x633BC03, 0x633BC03, kPropNumericTextRef, kPropRefFlags},
+    {0x633BC04, 0x633BC09, kPropAnyType, kPropLookFlags},
+};
+static constexpr PropRow kNumericTextRows[] = {{0x632E400, 0x632E403, kPropAnyType, kPropLookFlags}};
+static constexpr PropRow kTimeRows[] = {
+    {0x2C7A800, 0x2C7A800, kPropString, kPropLookFlags},
+    {0x2C7A801, 0x2C7A808, kPropAnyType, kPropStateFlags},
+    {0x2C7A809, 0x2C7A809, kPropNumericTextRef, kPropRefFlags},
+    {0x2C7A80A, 0x2C7A80A, kPropBool, kPropStateFlags},
+};
+static const PropRows gNumericProperties(17, kNumericRows), gDigitalProperties(18, kDigitalRows),
+    gNumericTextProperties(39, kNumericTextRows), gTimeProperties(60, kTimeRows);
+
 uint32_t StdNumeric::Property(PropCall& call) {
     enum Id : uint32_t {
         kFormatAndPrecision = 0x633B000,
@@ -273,8 +298,9 @@ uint32_t StdNumeric::Property(PropCall& call) {
         case kDisplayFormatText:
             return NumberFormatProperty(this, kPropNoPart, call);
         case kIncrementKey:
+            return KeyBindingProperty(this, KeyAction::Increment, call);
         case kDecrementKey:
-            return call.Fail(kErrNotSupported);
+            return KeyBindingProperty(this, KeyAction::Decrement, call);
         case kMark:
             return call.IsRead() ? call.Give((objFlags & kMark10000) != 0) : call.Fail(kPropNotReadable);
         case kOverflowVisible:

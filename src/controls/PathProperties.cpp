@@ -13,6 +13,7 @@
 #include "heapobjs/PropCall.h"
 #include "panel/CoordSystems.h"
 #include "panel/PartProperties.h"
+#include "server/ObjectProperties.h"
 
 static constexpr int32_t kModes[] = {0x1020000, 0x2020000, 0x3020000, 0x1040000, 0x2040000, 0x3040000, 0x5020000,
                                      0x6020000, 0x7020000, 0x7060000, 0x5040000, 0x6040000, 0x7040000, 0x1060000,
@@ -27,6 +28,13 @@ int32_t PathSelectionModeToIndex(int32_t mode) {
 int32_t PathSelectionIndexToMode(int32_t index) {
     return kModes[index >= 0 && index < int32_t(std::size(kModes)) ? index : kDefaultMode];
 }
+
+static constexpr PropRow kRows[] = {
+    {0x6336800, 0x6336804, kPropAnyType, kPropLookFlags},
+    {0x6336805, 0x6336805, kPropTextRef, kPropRefFlags},
+    {0x6336806, 0x6336818, kPropAnyType, kPropLookFlags},
+};
+static const PropRows gProperties(11, kRows);
 
 uint32_t StdPath::Property(PropCall& call) {
     enum Id : uint32_t {

@@ -17,6 +17,7 @@
 #include "panel/DoitPaths.h"
 #include "panel/PanelQueries.h"
 #include "panel/TextProperties.h"
+#include "server/ObjectProperties.h"
 #include "tdcore/TDArray.h"
 #include "vi/VI.h"
 
@@ -286,6 +287,14 @@ uint32_t StdRing::OtherValuesProperty(PropCall& call) {
     if (takes && value && RingValueIndex(value) == kOtherValue) MakeCurValueDefault(this, false);
     return 0;
 }
+
+static constexpr PropRow kNamedRows[] = {
+    {0x633C800, 0x633C811, kPropAnyType, kPropLookFlags},
+    {0x633C812, 0x633C812, kPropTextRef, kPropRefFlags},
+    {0x633C813, 0x633C814, kPropBool, kPropLookFlags},
+};
+static constexpr PropRow kRingRows[] = {{0x633E000, 0x633E008, kPropAnyType, kPropLookFlags}};
+static const PropRows gNamedProperties(32, kNamedRows), gRingProperties(34, kRingRows);
 
 uint32_t StdRing::Property(PropCall& call) {
     enum Id : uint32_t {

@@ -14,12 +14,21 @@
 #include "heapobjs/PropCall.h"
 #include "panel/PanelState.h"
 #include "panel/PartProperties.h"
+#include "server/ObjectProperties.h"
 #include "tdcore/TDString.h"
 #include "tdcore/TDStringBaseImp.h"
 #include "undo/Backups.h"
 
 static constexpr MgErr kOnlyForStrings = 1, kNoSuchLine = 1088, kIsBeingEdited = 1190, kNotInThisLook = 1362;
 static constexpr uint32_t kShownAnew = kReplyRedrawn | kReplyLookChanged;
+
+static constexpr PropRow kRows[] = {
+    {0x6345800, 0x6345803, kPropAnyType, kPropLookFlags},
+    {0x6345804, 0x6345804, kPropTextRef, kPropRefFlags},
+    {0x6345805, 0x6345815, kPropAnyType, kPropLookFlags},
+};
+static constexpr MethodRow kMethods[] = {{0x6345400, 0x6345403, kPropNoData, kPropLookFlags}};
+static const PropRows gProperties(27, kRows), gMethods(27, kMethods, true);
 
 uint32_t StdString::Property(PropCall& call) {
     enum Id : uint32_t {

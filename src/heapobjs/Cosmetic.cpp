@@ -20,6 +20,7 @@
 #include "panel/loaddata.h"
 #include "qxrt/Images.h"
 #include "qxrt/Time.h"
+#include "server/ObjectProperties.h"
 #include "vi/VI.h"
 
 static HeapClassRegistration<Cosmetic> gClass(kCosmeticClass, "Cosmetic", kPartClass, "COSM");
@@ -186,6 +187,13 @@ uint32_t Cosmetic::InternalPopUp(ActionRecord& record) {
     record.popUp.section++;
     return 0;
 }
+
+static constexpr PropRow kRows[] = {
+    {0x632CC00, 0x632CC05, kPropAnyType, kPropLookFlags},
+    {0x632CC06, 0x632CC06, kPropBool, kPropStateFlags},
+    {0x632CC07, 0x632CC07, kPropPaneRef, kPropRefFlags},
+};
+static const PropRows gProperties(4, kRows);
 
 uint32_t Cosmetic::Property(PropCall& call) {
     enum Id : uint32_t { kSize = 0x632CC00, kWidth, kHeight, kColors, kForeground, kBackground, kVisible, kPane };

@@ -12,6 +12,7 @@
 #include "heapobjs/Part.h"
 #include "tdcore/TDImpPtr.h"
 
+class Scale;        // graphs/Scale.h
 struct ValueRange;  // panel/DataRanges.h
 
 // Message 26: a value for the control that is selected, pasted or dropped there.
@@ -81,6 +82,8 @@ public:
     virtual void SetElementData(void*, void*) {}  // of a container, where an element has its value
     virtual bool QueryFlag40000() const;
     virtual bool GetValueRange(ValueRange*) const { return false; }  // of a number; false: it has none
+    // Of a scale whose markers stand for the control's items: the text of one, whose value it may change. -1 only asks.
+    virtual bool HasItemScale(const Scale*, int32_t, std::string*, double*) const { return false; }
 
 protected:
     void DrawMarks();  // what lies over a control that has drawn itself: the frame of the focus, grey when disabled

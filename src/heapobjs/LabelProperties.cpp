@@ -15,6 +15,7 @@
 #include "heapobjs/OHExtension.h"
 #include "panel/PanelQueries.h"
 #include "panel/TextProperties.h"
+#include "server/ObjectProperties.h"
 #include "server/ObjectRefs.h"
 #include "vi/VI.h"
 
@@ -193,6 +194,13 @@ uint32_t OverflowProperty(Label* label, PropCall& call) {
 }
 
 }  // namespace
+
+static constexpr PropRow kRows[] = {
+    {0x632D800, 0x632D800, kPropString, kPropLookFlags},
+    {0x632D801, 0x632D81B, kPropAnyType, kPropLookFlags},
+};
+static constexpr MethodRow kMethods[] = {{0x632D400, 0x632D400, kPropNoData, kPropLookFlags}};
+static const PropRows gProperties(5, kRows), gMethods(5, kMethods, true);
 
 uint32_t Label::Property(PropCall& call) {
     const uint32_t id = call.Id();

@@ -33,7 +33,6 @@ static HeapClassRegistration<DDO> gDDOs[] = {
     {82, "Array", 77, "DDO "},
     {85, "RefNum", 270, "DDO "},
     {92, "Table", 77, "DDO "},
-    {94, "Graph/Chart", 77, "DDO "},
     {95, "Picture", 77, "DDO "},
     {96, "Pixmap", 77, "DDO "},
     {97, "UserItem", 77, "DDO "},
@@ -68,6 +67,5 @@ static HeapClassRegistration<Part> gParts[] = {
     {242, "GraphSplitBar", 201, "GNRC"},
 };
 static HeapClassRegistration<Grouper> gGroupers[] = {
-    {143, "Scale", 172, "DDO "},
     {285, "Splitter Bar", 172, "DDO "},
 };

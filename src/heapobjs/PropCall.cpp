@@ -4,6 +4,7 @@
 #include "heapobjs/PartIds.h"
 #include "mgcore/MemoryManager.h"
 #include "panel/PanelQueries.h"
+#include "server/ObjectProperties.h"
 #include "server/ObjectRefs.h"
 
 static uint32_t* CurrentId(const PropCall& call) {
@@ -68,8 +69,11 @@ static bool GoesThroughTexts(const PropCall& call) {
     return outer == kCaptionOfControl || outer == kLabelOfControl;
 }
 bool StrictTypeDefBlocksWrite(const BasicObject* object, const PropCall& call) {
-    constexpr uint64_t kAllowedInStrictTypeDefs = 0x200;
     if (!call.prop || !IsFlaggedTypeDefContent(object)) return false;
     if (!(object->owner && IsFlaggedTypeDefContent(object->owner)) && GoesThroughTexts(call)) return false;
-    return !(GetPropDescFlags(call.classId, *call.prop) & kAllowedInStrictTypeDefs);
+    const PropEntry& prop = *call.prop;
+    if (prop.flags & PropEntry::kHasOwnFlags) return !(prop.descFlags & kPropInStrictTypeDefs);
+    const bool hasPath = prop.flags & PropEntry::kHasPath && prop.path && prop.path->count > 0;
+    const PropRow* const row = QXObjFindPropertyInfoById(hasPath ? prop.path->ids[prop.path->count - 1] : prop.id);
+    return row && !(row->flags & kPropInStrictTypeDefs);
 }

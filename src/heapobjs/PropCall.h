@@ -101,7 +101,8 @@ bool StrictTypeDefBlocksWrite(const BasicObject* object, const PropCall& call);
 
 // Where properties of all controls end. They, too, answer what has changed.
 uint32_t HandleControlProperty(BasicObject* control, PropCall& call);
-uint32_t HandleObjectProperty(BasicObject* object, PropCall& call);  // of everything on a panel
+uint32_t HandleObjectProperty(BasicObject* object, PropCall& call);   // of everything on a panel
+uint32_t HandleGenericProperty(BasicObject* object, PropCall& call);  // and of what is on none; the last one
 uint32_t HandleControlMethod(BasicObject* control, MethodCall& call);
 uint32_t HandlePanelProperty(BasicObject* panel, PropCall& call);
 uint32_t HandlePanelMethod(BasicObject* panel, MethodCall& call);

@@ -21,13 +21,7 @@ MgErr ImportStringsIntoVI(VirtualInstrument*, Path, uint32_t, Path) {
     return kErrNotSupported;
 }
 
-// Objects have only the properties of their own classes.
-uint32_t HandleControlProperty(BasicObject*, PropCall& call) {
-    return call.Fail(kErrNotSupported);
-}
-uint32_t HandleObjectProperty(BasicObject*, PropCall& call) {
-    return call.Fail(kErrNotSupported);
-}
+// Panels have neither properties nor methods yet.
 uint32_t HandlePanelProperty(BasicObject*, PropCall& call) {
     return call.Fail(kErrNotSupported);
 }

@@ -4,11 +4,11 @@
 
 class BasicObject;
 class QXObjRef;
-struct PropEntry;
+class VirtualInstrument;
 
 // A reference to the object, with the rights of the one that the request came through, which may be null. subType and
 // index say which part of a graph or a list is meant; 0 and -1: the object itself.
 MgErr GetObjRefnum(BasicObject* object, int32_t subType, int32_t index, uint32_t classId, const QXObjRef* through,
                    uint32_t* refnum);
-// What the class says of a property: when it may be written, and from where. All bits are set when it says nothing.
-uint64_t GetPropDescFlags(uint32_t classId, const PropEntry& entry);
+int32_t SubKindOfRef(const QXObjRef* ref);  // of the object that it names, as GetQXObjClass takes it; 0 for null
+MgErr GetRefOfVI(VirtualInstrument* vi, const QXObjRef* through, uint32_t* refnum);

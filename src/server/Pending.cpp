@@ -19,6 +19,9 @@ RTProtocolInterface* GetRTProtocolInterface() {
 MgErr GetObjRefnum(BasicObject*, int32_t, int32_t, uint32_t, const QXObjRef*, uint32_t*) {
     return kErrNotSupported;
 }
-uint64_t GetPropDescFlags(uint32_t, const PropEntry& entry) {
-    return entry.flags & PropEntry::kHasOwnFlags ? entry.descFlags : UINT64_MAX;
+int32_t SubKindOfRef(const QXObjRef*) {
+    return 0;
+}
+MgErr GetRefOfVI(VirtualInstrument*, const QXObjRef*, uint32_t*) {
+    return kErrNotSupported;
 }

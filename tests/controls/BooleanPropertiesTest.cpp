@@ -148,7 +148,7 @@ TEST_F(BooleanPropertiesTest, APathLeadsToWhatAPartHas) {
     color.Write(boolean, {kTextPart, 0x6333806});
     EXPECT_NE(0, color.error);
     EXPECT_EQ(0u, color.Read(boolean, {0x6332040}));
-    EXPECT_EQ(kErrNotSupported, color.error) << "those of all controls";
+    EXPECT_EQ(0, color.value.GetInt32()) << "what all controls have";
 }
 
 TEST_F(BooleanPropertiesTest, TheButtonsSizeStaysWithinItsLimits) {

@@ -1,0 +1,36 @@
+// Graphs and charts of all kinds: see graphType.
+#pragma once
+#include "graphs/GraphData.h"
+#include "heapobjs/DDO.h"
+
+class StdGraph final : public DDO {
+public:
+    uint32_t histTD;        // of a chart: the type of its history, in the VI's types; 0 without one
+    uint32_t histDSOffset;  // the history in the VI's data space; 0 without one
+    int32_t histTDOffset;
+    uint32_t cachedImage;  // of what was drawn; 0 for none
+    int32_t pMapOfst;
+    BasicObject* legendLbl;
+    int32_t activePlot;
+    int32_t textDivider;
+    int32_t activeXScale;
+    int32_t activeYScale;
+    int16_t graphCursor;  // the tool of its palette: 0 to 7
+    int16_t graphType;    // GraphType
+    uint32_t lastAutoScale;
+    float autoScaleDelay;
+    int32_t activeBus;
+    GraphPrivateData* graphData;  // owned; null until it is needed. See EnsureGraphData
+    IntensityData* intensity;     // owned; of graphs that show an image
+    int32_t tdOffset;
+    int32_t colorTDO;
+
+    MgErr Dispose(int32_t mode) override;
+    MgErr CompleteCopy(BasicObject* source, int32_t mode) override;
+
+    bool IsChart() const { return IsChartType(graphType); }
+};
+
+// Make the records when the graph lacks them, with their default values.
+MgErr EnsureGraphData(StdGraph* graph);
+MgErr EnsureIntensityData(StdGraph* graph);

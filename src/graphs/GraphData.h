@@ -1,0 +1,206 @@
+// What a graph keeps beside its value: its plots, cursors, buses and scales. Programs' properties and saved panels know
+// these records, whose types are entries 452 and 471 of the type table.
+//
+// Lists are handles with a count and the records after it. Their indexes come out of files: look records up by ItemAt.
+#pragma once
+#include <cstddef>
+
+#include "QXManager/Rectangles.h"
+#include "qxrt/Strings.h"
+
+template <class T>
+struct GraphArray {
+    int32_t count;
+    T items[1];
+};
+template <class T>
+using GraphList = GraphArray<T>**;  // null for none
+
+template <class T>
+int32_t ItemCount(GraphList<T> list) {
+    return list && *list && (*list)->count > 0 ? (*list)->count : 0;
+}
+template <class T>
+T* ItemAt(GraphList<T> list, int64_t index) {  // null where there is none
+    return index >= 0 && index < ItemCount(list) ? &(*list)->items[index] : nullptr;
+}
+
+constexpr uint32_t kNoPlotColor = 0x1000000;
+
+using MappedPoint = Point32;  // pixels of the panel; a value without a place has the gapMarker of ScaleMap.h
+
+struct PlotData {
+    enum Flags : uint8_t { kSmooth = 0x1, kHidden = 0x2 };
+    enum PlotFlags : uint16_t { kDigital = 0x1 };  // of plotFlags, in mixed-signal graphs
+    enum DigitalBits : int32_t { kShowsValues = 0x1, kValueFormat = 0x3C00 };
+
+    uint32_t color;
+    uint8_t flags;
+    uint8_t interp;
+    int16_t lineStyle;
+    int16_t pointStyle;
+    uint16_t fillStyle;
+    int16_t width;  // 0 to 5
+    uint16_t plotFlags;
+    LStrHandle plotName;
+    int32_t cnt;  // points of mapped that are in use
+    GraphList<MappedPoint> mapped;
+    uint32_t pointColor;
+    uint32_t fillColor;
+    uint16_t xScale;
+    uint16_t yScale;
+    int32_t mBits;     // DigitalBits
+    int32_t gtoIndex;  // the element of the value that the plot comes from; -1: none
+    int16_t unused;
+    int32_t fxpWordLen;
+    int32_t fxpIntegerLen;
+    uint8_t fxpIsSigned;
+    int32_t fxpFracDigits;
+    int32_t fxpStyle;
+};
+static_assert(sizeof(PlotData) == 88);
+
+struct CursorData {  // cursors and annotations
+    uint32_t flags;
+    int32_t plot;
+    int16_t glyph;
+    uint8_t lineStyle;
+    uint8_t lineWidth;
+    uint32_t color;
+    LStrHandle name;
+    double x, y, z;
+    uint32_t index;  // of the point under it
+    Point32 loc32;   // pixels
+    uint32_t font;
+    uint32_t mode;
+    Point txSize;
+    Point32 txOffset32;
+    uint8_t active;
+    int32_t port;  // plot area
+    uint16_t xScale, yScale;
+    GraphList<int32_t> watchPlots;
+    double txOffsetX, txOffsetY;
+};
+static_assert(sizeof(CursorData) == 120);
+
+struct PlotImages {  // flattened pictures behind, between and before the plots
+    LStrHandle plotPicBg, plotPicMg, plotPicFg;
+};
+struct CursorButtons {
+    uint8_t left, right, up, down;
+};
+struct PlotLegendRow {
+    LStrHandle name;
+    uint8_t menu, visBool;
+};
+static_assert(sizeof(PlotLegendRow) == 16);
+
+struct BusRecord {
+    GraphList<int32_t> plotIndexes;
+    uint8_t isBus;  // 0: plots that belong to no bus
+    PlotData pData;
+};
+static_assert(sizeof(BusRecord) == 104 && offsetof(BusRecord, pData) == 16);
+
+struct ScaleLegendRow {
+    LStrHandle name;
+    uint8_t lockMirror, fitMirror, formatPressed;
+};
+static_assert(sizeof(ScaleLegendRow) == 16);
+
+// x scales come first, then y, then z.
+struct ScaleAttrEntry {
+    enum Flags : uint32_t { kFits = 0x1, kLocked = 0x2, kLinesApart = 0x4, kLockedDigital = 0x8 };
+    enum Flavor : int16_t { kUndecided = 0, kDigital = 1, kAnalog = 2 };  // of the plot area
+
+    int16_t partID;     // kXScalePart, kYScalePart, kZScalePart
+    int16_t partOrder;  // the number of the scale
+    uint32_t flags;
+    uint32_t gridMaxColor, gridMinColor;  // kNoPlotColor: no lines
+    int16_t gridMaxLineStyle, gridMinLineStyle;
+    Rect scaleRect;
+    int16_t port;  // plot area of a y scale
+    int16_t scaleFlavor;
+};
+static_assert(sizeof(ScaleAttrEntry) == 32);
+
+struct GraphPrivateData {
+    enum Flags : uint32_t { kMark28 = 0x10000000, kMark29 = 0x20000000, kMark30 = 0x40000000 };  // grids of XY graphs
+
+    GraphList<PlotData> plots;
+    int32_t activePlot;
+    int32_t activeCursor;
+    GraphList<CursorData> cursors;
+    uint32_t flags;
+    GraphList<LStrHandle> tree;  // of plot area i the element i + 1
+    GraphList<PlotImages> images;
+    GraphList<CursorData> annotations;
+    int32_t activePort;
+    CursorButtons cursorButtons;
+    GraphList<LStrHandle> cursorLegend;
+    GraphList<PlotLegendRow> plotLegend;
+    int32_t minPlots;
+    GraphList<BusRecord> buses;
+    GraphList<ScaleLegendRow> scaleLegend;  // as many rows as scales has
+    GraphList<ScaleAttrEntry> scales;
+};
+static_assert(sizeof(GraphPrivateData) == 112);
+
+struct IntensityData {
+    GraphList<uint32_t> colors;
+    UHandle bitmap;  // two dimensions, then the pixels
+    Rect bounds;
+};
+static_assert(sizeof(IntensityData) == 24);
+
+enum GraphType : int16_t {
+    kXYGraph = 0,
+    kWaveformGraph = 1,
+    kTransposedWaveformGraph = 2,
+    kIntensityGraph = 3,
+    kTransposedIntensityGraph = 4,
+    kDigitalGraph = 5,
+    kSweepChart = 101,
+    kScopeChart = 102,
+    kStripChart = 103,
+    kIntensitySweepChart = 104,
+    kIntensityScopeChart = 105,
+    kIntensityStripChart = 106,
+    kMixedSignalGraph = 200,
+    kFirstSpecialXYGraph = 300,  // XY graphs with grids of their own
+    kLastSpecialXYGraph = 303,
+};
+constexpr bool IsChartType(int32_t type) {
+    return type > 100 && type < 200;
+}
+constexpr bool IsIntensityChartType(int32_t type) {
+    return type >= kIntensitySweepChart && type <= kIntensityStripChart;
+}
+constexpr bool IsIntensityType(int32_t type) {
+    return type == kIntensityGraph || type == kTransposedIntensityGraph || IsIntensityChartType(type);
+}
+constexpr bool IsSpecialXYType(int32_t type) {
+    return type >= kFirstSpecialXYGraph && type <= kLastSpecialXYGraph;
+}
+
+// Of a graph's objFlags.
+enum GraphFlags : uint32_t {
+    kGraphOffScreen = 0x10000,
+    kGraphNewXRange = 0x20000,  // once: the next drawing clears it
+    kGraphLegendFitsNames = 0x40000,
+    kGraphStacked = 0x80000,
+    kGraphRedrawAll = 0x100000,
+    kGraphFitX = 0x200000,
+    kGraphFitY = 0x400000,
+    kGraphFitZ = 0x80000000,
+    kGraphFitAll = kGraphFitX | kGraphFitY | kGraphFitZ,
+    kGraphDisplayPending = 0x800000,
+    kGraphIsChart = 0x1000000,     // of charts
+    kGraphShowsBuses = 0x1000000,  // of digital and mixed-signal graphs
+    kGraphFitScaleLabels = 0x2000000,
+    kGraphFreeMarks = 0x4000000,  // they may leave the plot area, and the scales follow
+    kGraphHighlightStates = 0x8000000,
+    kGraphUsesAttributes = 0x10000000,  // of waveforms: names and the like
+    kGraphTreeLegend = 0x20000000,      // of digital graphs
+    kGraphIgnoresX0 = 0x40000000,
+};

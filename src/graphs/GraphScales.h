@@ -1,0 +1,13 @@
+// The scales of a graph as a set: their tables, their ranges out of the data, their places along the plot areas.
+#pragma once
+#include "graphs/GraphData.h"
+
+class GraphTypeObject;
+class Scale;  // graphs/Scale.h
+class StdGraph;
+
+int32_t SyncScaleTables(StdGraph* graph);  // a row for each scale; how many there are
+// *changed stays as it is when the range does.
+MgErr AutoscaleScale(Scale* scale, int32_t scaleKind, GraphTypeObject& plots, bool* changed);
+MgErr SetScalePixelSpan(Scale* scale, const Rect& plotArea, bool vertical);
+MgErr PlaceGraphScales(StdGraph* graph);

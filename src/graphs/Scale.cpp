@@ -1,0 +1,395 @@
+#include "graphs/Scale.h"
+
+#include <algorithm>
+#include <cmath>
+#include <numbers>
+#include <string>
+#include <utility>
+
+#include "QXManager/DisplayFormat.h"
+#include "QXManager/Images.h"
+#include "QXManager/Pens.h"
+#include "QXManager/TextRecord.h"
+#include "execsupp/TextResults.h"
+#include "graphs/ColorMarkers.h"
+#include "graphs/ScaleArcs.h"
+#include "graphs/ScalePriv.h"
+#include "heapobjs/Label.h"
+#include "mgcore/MemoryManager.h"
+#include "panel/HeapObjSaveTable.h"
+#include "panel/PanelDrawing.h"
+#include "panel/PanelQueries.h"
+#include "panel/PanelState.h"
+#include "panel/loaddata.h"
+#include "qxrt/Colors.h"
+#include "qxrt/Drawing.h"
+#include "qxrt/Numerics.h"
+#include "saveload/ObjectLoaders.h"
+
+static HeapClassRegistration<Scale> gClass(kScaleClass, "Scale", kGrouperClass, "DDO ");
+
+template <auto member>
+static consteval SaveField OfMap(const char* name, SaveFieldKind kind) {
+    return {int16_t(SaveTagRow(name)), kind,
+            [](BasicObject* object) -> void* { return &(static_cast<Scale*>(object)->map.*member); }};
+}
+static const SaveField kFields[] = {
+    Saved<&Scale::tdOffset>("tdOffset", kSaveInt32),
+    Saved<&Scale::dynBounds>("dynBounds", kSaveRect),
+    Saved<&Scale::typeCode>("typeCode", kSaveInt16),
+    Saved<&Scale::nMajDivs>("nMajDivs", kSaveInt16),
+    Saved<&Scale::activeMarker>("activeMarker", kSaveInt16),
+    SavedByClass("format"),
+    OfMap<&ScaleMap::minimum>("scaleDMin", kSaveFloat64),
+    OfMap<&ScaleMap::maximum>("scaleDMax", kSaveFloat64),
+    OfMap<&ScaleMap::start>("scaleDStart", kSaveFloat64),
+    OfMap<&ScaleMap::increment>("scaleDIncr", kSaveFloat64),
+    OfMap<&ScaleMap::minorIncrement>("scaleDMinInc", kSaveFloat64),
+    OfMap<&ScaleMap::multiplier>("scaleDMultiplier", kSaveFloat64),
+    OfMap<&ScaleMap::offset>("scaleDOffset", kSaveFloat64),
+    OfMap<&ScaleMap::arcStart>("scaleRRef", kSaveFloat64),
+    OfMap<&ScaleMap::arcSpan>("scaleRngf", kSaveFloat64),
+    OfMap<&ScaleMap::arcCentre>("scaleCenter", kSavePoint),
+    OfMap<&ScaleMap::radius>("scaleRadius", kSaveInt16),
+    SavedByClass("scaleRMin"),
+    SavedByClass("scaleRMax"),
+    OfMap<&ScaleMap::mappingMode>("scaleFunIdx", kSaveInt16),
+    OfMap<&ScaleMap::belowColour>("scaleLoColor", kSaveColor),
+    OfMap<&ScaleMap::aboveColour>("scaleHiColor", kSaveColor),
+    SavedByClass("scaleColorData"),
+    OfMap<&ScaleMap::pixelStart>("scaleRMin32", kSaveInt32),
+    OfMap<&ScaleMap::pixelEnd>("scaleRMax32", kSaveInt32),
+    Saved<&Scale::autoscalePadding>("ScaleAutoscalePadding", kSaveFloat64),
+};
+const HeapObjSaveTable& Scale::SaveTable() const {
+    static const HeapObjSaveTable table(kFields, &Grouper::Table());
+    return table;
+}
+
+std::string_view Scale::Format() const {
+    return format ? TextOf(format) : std::string_view("%#g");
+}
+
+// Loading.
+
+static SaveLoadErr LoadColorMarkers(LoadFormat& reader, ScaleMap& map) {
+    static const SLTag kClasses[] = {{908, "ColorPair"}, kEndOfTags}, kItems[] = {{0, "value"}, {1, "color"}, kEndOfTags};
+    struct PairLoader final : ISpecificObjectLoader {
+        explicit PairLoader(ScaleMarker& to) : ISpecificObjectLoader(kClasses, 908, kItems), marker(to) {}
+        SaveLoadErr LoadItem(LoadFormat& from, const SLTag& item) override {
+            return item.id == 0 ? from.ReadFloat64(&marker.value) : from.ReadColor(&marker.colour);
+        }
+        ScaleMarker& marker;
+    };
+    struct Loader final : IGenericArrayLoader {
+        explicit Loader(ScaleMap& to) : scaleMap(to) {}
+        SaveLoadErr SetSize(int32_t count) override {
+            constexpr int32_t kMost = 1 << 20;
+            if (count > kMost) return kSLWrongContent;
+            return ScaleMarkerArrayResize(scaleMap, count) ? kSLNoMemory : kSLDone;
+        }
+        SaveLoadErr LoadElement(LoadFormat& from, int32_t index) override {
+            return PairLoader((*scaleMap.markers)->markers[index]).Load(from);
+        }
+        ScaleMap& scaleMap;
+    };
+    return Loader(map).Load(reader);
+}
+
+SaveLoadErr Scale::LoadObjectData(HeapLoad& load, const SLTag& tag, const SaveField& field) {
+    constexpr uint32_t kFormatIsText = 0x06502044;  // the version since when
+    const auto readShort = [&](int32_t* to) {
+        int16_t value = 0;
+        const SaveLoadErr err = load.reader.ReadInt16(&value);
+        if (!err) *to = value;
+        return err;
+    };
+    switch (tag.id) {
+        case SaveTag("scaleRMin"):
+            return readShort(&map.pixelStart);
+        case SaveTag("scaleRMax"):
+            return readShort(&map.pixelEnd);
+        case SaveTag("scaleColorData"):
+            return LoadColorMarkers(load.reader, map);
+        case SaveTag("format"): {
+            if (load.version >= kFormatIsText) return load.reader.ReadLStr(&format);
+            int32_t code = 0;
+            if (SaveLoadErr err = readShort(&code)) return err;
+            const std::string text = KCodeToFormatText(int16_t(code));
+            return LStrFromPtr(&format, int32_t(text.size()), reinterpret_cast<const uint8_t*>(text.data()))
+                       ? SaveLoadErr{kSLNoMemory}
+                       : SaveLoadErr{kSLDone};
+        }
+        default:
+            return Grouper::LoadObjectData(load, tag, field);
+    }
+}
+
+// The numbers of a file are used for loops and divisions.
+static void MendMap(ScaleMap& map) {
+    const auto mend = [](double* value, double otherwise) {
+        if (!std::isfinite(*value)) *value = otherwise;
+    };
+    mend(&map.minimum, 0);
+    mend(&map.maximum, 10);
+    map.minimum = std::clamp(map.minimum, -kLargestEnd, kLargestEnd);
+    map.maximum = std::clamp(map.maximum, -kLargestEnd, kLargestEnd);
+    mend(&map.start, map.LowerEnd());
+    mend(&map.increment, 0);
+    mend(&map.minorIncrement, 0);
+    mend(&map.offset, 0);
+    mend(&map.multiplier, 1);
+    if (map.multiplier == 0) map.multiplier = 1;
+    mend(&map.arcStart, 0);
+    mend(&map.arcSpan, 0);
+    map.arcSpan = std::clamp(map.arcSpan, 0.0, 2 * std::numbers::pi);
+    map.pixelStart = std::clamp(map.pixelStart, -kPixelLimit, kPixelLimit);
+    map.pixelEnd = std::clamp(map.pixelEnd, -kPixelLimit, kPixelLimit);
+}
+MgErr Scale::EndLoadData(HeapLoad& load) {
+    activeMarker = kNoMarker;
+    MendMap(map);
+    return Grouper::EndLoadData(load);
+}
+
+// Copies.
+
+MgErr Scale::Dispose(int32_t) {
+    if (format) DSDisposeHandle(reinterpret_cast<UHandle>(std::exchange(format, nullptr)));
+    if (map.markers) DSDisposeHandle(reinterpret_cast<UHandle>(std::exchange(map.markers, nullptr)));
+    return kErrNone;
+}
+MgErr Scale::CompleteCopy(BasicObject* source, int32_t mode) {
+    const ScaleMarkerArrayHandle old = std::exchange(map.markers, nullptr);
+    activeMarker = kNoMarker;
+    const LStrHandle text = std::exchange(format, nullptr);
+    if (MgErr err = Grouper::CompleteCopy(source, mode)) return err;
+    if (text && LStrFromPtr(&format, (*text)->cnt, (*text)->str)) return kErrNoMemory;
+    if (!old) return kErrNone;
+    if (MgErr err = ScaleMarkerArrayResize(map, (*old)->count)) return err;
+    std::copy_n((*old)->markers, (*old)->count, (*map.markers)->markers);
+    return kErrNone;
+}
+
+// Places.
+
+static void MoveMap(Scale* scale, Point by) {
+    ScaleMap& map = scale->map;
+    if (scale->IsCircular()) {
+        map.arcCentre = {int16_t(map.arcCentre.v + by.v), int16_t(map.arcCentre.h + by.h)};
+    } else {
+        const int32_t along = scale->IsHorizontal() ? by.h : by.v;
+        map.pixelStart += along;
+        map.pixelEnd += along;
+    }
+    DOffsetRect(&scale->dynBounds, by.h, by.v);
+}
+
+MgErr Scale::CopyToHeap(ObjectHeap* to, Point offset, uint32_t flags) {
+    if (ObjGetScratch(this)) return kErrNone;
+    const MgErr err = Grouper::CopyToHeap(to, offset, flags);
+    if (auto* const copy = static_cast<Scale*>(ObjGetScratch(this))) MoveMap(copy, offset);
+    return err;
+}
+uint32_t Scale::OffsetBy(Point offset) {
+    MoveMap(this, offset);
+    return Grouper::OffsetBy(offset);
+}
+void Scale::GetRect(Rect* out, int32_t selector) {
+    *out = selector == 3 ? InsetRect(bounds, -1) : bounds;
+}
+void Scale::Invalidate(int32_t mode) {
+    if (IsHidden()) return;
+    Part::Invalidate(mode);
+}
+
+// A straight scale that is made longer or moved at one end: that end of its pixels follows.
+static void MoveEnds(ScaleMap& map, int32_t low, int32_t high) {
+    const bool runsUp = map.pixelStart > map.pixelEnd;
+    map.pixelStart += runsUp ? high : low;
+    map.pixelEnd += runsUp ? low : high;
+}
+static void MovePart(Part* part, int32_t down, int32_t right) {
+    if (part && (down || right)) part->OffsetBy({int16_t(down), int16_t(right)});
+}
+
+static void SizeHorizontal(Scale* scale, const Rect& r) {
+    const Rect& old = scale->bounds;
+    const int32_t left = r.left - old.left, right = r.right - old.right;
+    MoveEnds(scale->map, left, right);
+    MovePart(FindPart(scale, kTextRingPart), 0, (left + right) / 2);
+    const Part *const ticks = FindPart(scale, kMajorTicksPart), *const label = FindPart(scale, kScaleLabelPart);
+    const bool ticksBelow = ticks && label && ticks->bounds.top > label->bounds.top;
+    const int32_t down = ticksBelow ? r.bottom - old.bottom : r.top - old.top;
+    scale->ForEachPart([&](BasicObject* part) {
+        if (down) part->OffsetBy({int16_t(down), 0});
+    });
+}
+
+static void SizeVertical(Scale* scale, const Rect& r) {
+    const Rect old = scale->bounds;
+    const int32_t top = r.top - old.top, bottom = r.bottom - old.bottom;
+    const int32_t left = r.left - old.left, right = r.right - old.right;
+    MoveEnds(scale->map, top, bottom);
+    const Part *const ticks = FindPart(scale, kMajorTicksPart), *const label = FindPart(scale, kScaleLabelPart);
+    const bool ticksRight = ticks && label && ticks->bounds.left + ticks->bounds.right > label->bounds.left + label->bounds.right;
+    const int32_t tickSide = ticksRight ? right : left, otherSide = ticksRight ? left : right;
+    scale->ForEachPart([&](BasicObject* object) {
+        if (!object->IsKindOf(kPartClass)) return;
+        auto* const part = static_cast<Part*>(object);
+        switch (part->partID) {
+            case kColorAbovePart:
+                return MovePart(part, top, tickSide);
+            case kColorBelowPart:
+                return MovePart(part, bottom, tickSide);
+            case kColorRampPart: {
+                Rect area = part->bounds;
+                area.top = int16_t(area.top + top);
+                area.bottom = int16_t(area.bottom + bottom);
+                DOffsetRect(&area, tickSide, 0);
+                part->Size(&area, 0);
+                return;
+            }
+            case kMajorTicksPart:
+            case kMinorTicksPart: {
+                Rect area = part->bounds;
+                DOffsetRect(&area, otherSide, 0);
+                if (ticksRight) area.right = int16_t(std::max(area.right + right - left, area.left + 1));
+                else area.left = int16_t(std::min(area.left + left - right, area.right - 1));
+                part->Size(&area, 0);
+                return;
+            }
+            case kTextRingPart:
+                return MovePart(part, (top + bottom) / 2, otherSide);
+            default:
+                return MovePart(part, 0, otherSide);
+        }
+    });
+}
+
+// The arc keeps its distance from the edges.
+static void SizeCircular(Scale* scale, const Rect& r) {
+    const Rect& old = scale->bounds;
+    ScaleMap& map = scale->map;
+    const int32_t wider = RectWidth(&r) - RectWidth(&old), higher = RectHeight(&r) - RectHeight(&old);
+    map.radius = int16_t(std::clamp(map.radius + std::min(wider, higher) / 2, 1, kPixelLimit));
+    map.arcCentre.v = int16_t(map.arcCentre.v + (r.top + r.bottom - old.top - old.bottom) / 2);
+    map.arcCentre.h = int16_t(map.arcCentre.h + (r.left + r.right - old.left - old.right) / 2);
+    if (Part* const ramp = PartOfKind(scale, kColorRampPart, kCosmeticClass)) PlaceColorRampOnArc(scale, ramp);
+}
+
+uint32_t Scale::Size(const Rect* r, int32_t changedPart) {
+    const Rect old = bounds;
+    if (r) {
+        if (IsCircular()) SizeCircular(this, *r);
+        else if (IsHorizontal()) SizeHorizontal(this, *r);
+        else SizeVertical(this, *r);
+        const bool isLarger = RectWidth(r) != RectWidth(&old) || RectHeight(r) != RectHeight(&old);
+        if (isLarger && objFlags & kFollowsSize) CalcScaleMarkers(this, kNewIncrement);
+    } else if (const Part* const ramp = FindPart(this, kColorRampPart); changedPart == kColorRampPart && ramp && !IsCircular()) {
+        const Rect& area = ramp->bounds;
+        const int32_t low = (IsHorizontal() ? area.left : area.top) + 1;
+        const int32_t high = (IsHorizontal() ? area.right : area.bottom) - 1;
+        const bool runsUp = map.pixelEnd <= map.pixelStart;
+        map.pixelStart = runsUp ? high : low;
+        map.pixelEnd = runsUp ? low : high;
+    }
+    ScaleCalcBounds(this);
+    gPanelState.lastRect = old;
+    objFlags |= kObjMoved;
+    return 0;
+}
+
+// Drawing.
+
+// Values run against the pixels: then the colours beyond the ends change places.
+static bool RunsAgainstValues(const ScaleMap& map) {
+    return (map.pixelEnd < map.pixelStart && map.maximum > map.minimum) ||
+           (map.pixelEnd > map.pixelStart && map.minimum > map.maximum);
+}
+static const uint32_t* ColorBeyondEnd(const Scale* scale, int32_t partID) {
+    const bool low = RunsAgainstValues(scale->map) == (partID == kColorBelowPart);
+    return low ? &scale->map.belowColour : &scale->map.aboveColour;
+}
+
+static void DrawColorRamp(const Scale* scale, const Part* ramp) {
+    Rect area = ramp->bounds;
+    const PenScope pen;
+    if (ramp->IsKindOf(kCosmeticClass)) {
+        DSelectNormPen(static_cast<const Cosmetic*>(ramp)->fgColor, 0);
+        DFrameRect(&area);
+    }
+    DInsetRect(&area, 1, 1);
+    const bool across = scale->IsHorizontal();
+    const int32_t first = across ? area.left : area.top, end = across ? area.right : area.bottom;
+    const auto colorAt = [&](int32_t pixel) {
+        double value;
+        ScaleMapPixels32ToValues(scale->map, kNumDouble, &pixel, 0, 1, &value, 0);
+        uint32_t color = ColorOfScale(scale, value);
+        DResolveColor(&color);
+        return color;
+    };
+    int32_t from = first;  // of a run of lines with one colour
+    for (int32_t pixel = first; pixel < end;) {
+        const uint32_t color = colorAt(from);
+        while (++pixel < end && colorAt(pixel) == color) {}
+        Rect run = area;
+        (across ? run.left : run.top) = int16_t(from);
+        (across ? run.right : run.bottom) = int16_t(pixel);
+        PaintRectOrGreyOut(run, color, false);
+        from = pixel;
+    }
+}
+
+static void DrawArc(const Scale* scale, const Cosmetic* tick) {
+    const ScaleMap& map = scale->map;
+    const int32_t radius = map.radius;
+    const Rect circle = {int16_t(map.arcCentre.v - radius), int16_t(map.arcCentre.h - radius),
+                         int16_t(map.arcCentre.v + radius), int16_t(map.arcCentre.h + radius)};
+    const auto degrees = [](double radians) { return int32_t(std::lround(radians * 180 / std::numbers::pi)); };
+    const PenScope pen;
+    DSelectNormPen(tick->fgColor, 0);
+    DFrameArc(&circle, 90 - degrees(map.arcStart), degrees(map.arcSpan));
+}
+
+void Scale::Draw(void*, int32_t mode) {
+    if ((IsHidden() && !gPanelState.drawEverything) || !ObjNeedsDraw(this)) return;
+    ForEachPartFromBack([&](BasicObject* object) {
+        if (object->IsHidden() || !object->IsKindOf(kPartClass)) return;
+        const int32_t id = static_cast<const Part*>(object)->partID;
+        switch (id) {
+            case kScaleLabelPart:
+            case kMajorTicksPart:
+            case kMinorTicksPart:
+                return;
+            case kColorRampPart:
+                if (!IsCircular()) DrawColorRamp(this, static_cast<const Part*>(object));
+                return;
+            case kColorAbovePart:
+            case kColorBelowPart:
+                return object->Draw(const_cast<uint32_t*>(ColorBeyondEnd(this, id)), mode);
+            default:
+                return object->Draw(nullptr, mode);
+        }
+    });
+    const auto* const tick = static_cast<const Cosmetic*>(PartOfKind(this, kMajorTicksPart, kCosmeticClass));
+    const bool hasArc = (objFlags & (kCircular | kEndTicks | kNoArc)) == (kCircular | kEndTicks);
+    if (hasArc && tick && tick->image && IQueryProcImagePoint(tick->image, nullptr, nullptr) == 2) DrawArc(this, tick);
+    ForEachMarker(this, kHidesEditedText, [&](const ScaleMarkerRecord& marker) {
+        const auto draw = [&](Cosmetic* part) {
+            if (part && !part->IsHidden() && ObjNeedsDraw(part)) part->Draw(nullptr, mode);
+        };
+        if (marker.flags & ScaleMarkerRecord::kShowsLabel) draw(marker.label);
+        if (marker.flags & ScaleMarkerRecord::kMinorTick) draw(marker.minorTick);
+        if (marker.flags & ScaleMarkerRecord::kShowsTick) draw(marker.majorTick);
+        return true;
+    });
+    if (Part* const label = PartOfKind(this, kScaleLabelPart, kLabelClass); activeMarker != kNoMarker && label)
+        label->Draw(nullptr, mode);  // what is being typed
+}
+
+void* Scale::DataPtr(BasicObject* object, int32_t mode) {
+    const int32_t id = ObjIsKindOf(object, kPartClass) ? static_cast<const Part*>(object)->partID : 0;
+    if (id == kColorAbovePart || id == kColorBelowPart) return const_cast<uint32_t*>(ColorBeyondEnd(this, id));
+    return owner ? owner->DataPtr(object, mode) : nullptr;
+}

@@ -1,0 +1,307 @@
+// Where a scale's markers stand: from its range, its length and the size of its texts follow the increment, the first
+// marker and the smaller ticks.
+#include <algorithm>
+#include <cmath>
+#include <numbers>
+#include <string>
+#include <vector>
+
+#include "QXManager/DisplayFormat.h"
+#include "QXManager/Images.h"
+#include "QXManager/TextRecord.h"
+#include "controls/Ring.h"
+#include "editor/osupport.h"
+#include "graphs/ColorMarkers.h"
+#include "graphs/Scale.h"
+#include "graphs/ScaleIncrements.h"
+#include "graphs/ScalePriv.h"
+#include "heapobjs/DDO.h"
+#include "heapobjs/Label.h"
+#include "mgcore/ATime128.h"
+#include "panel/DisplayText.h"
+#include "panel/DataRanges.h"
+#include "tdcore/SharedTDs.h"
+
+namespace {
+
+double Magnitude(const ScaleMap& map) { return std::fabs(map.multiplier); }
+
+struct TextSize {
+    int32_t width, height;
+};
+// Texts between the ends may be longer than theirs.
+bool TextsMayGrow(std::string_view format, double span) {
+    const std::vector<FormatSegment> parts = ParseFormatText(format);
+    return parts.size() == 1 && !parts[0].isText &&
+           (parts[0].display.engineering || (parts[0].display.alternate && span <= 9));
+}
+TextSize LargestLabel(const Scale* scale, const Label* label) {
+    const Rect own = label->bounds;
+    if (label->IsHidden() || !label->textRec) return {RectWidth(&own), RectHeight(&own)};
+    TextRecord* const copy = TDuplicate(label->textRec, false);
+    if (!copy) return {RectWidth(&own), RectHeight(&own)};
+    TSetFlags(copy, (TGetFlags(copy) & ~uint32_t{kTextLayout}) | kFitToText, false);
+    const double ends[] = {scale->map.Shown(scale->map.minimum), scale->map.Shown(scale->map.maximum)};
+    const bool mayGrow = TextsMayGrow(scale->Format(), std::fabs(ends[1] - ends[0]));
+    TextSize largest = {1, 1};
+    for (const double end : ends) {
+        std::string text;
+        FormatDataForDisplay(scale->Format(), GetFloat64TDR(), &end, nullptr, &text);
+        if (mayGrow) text += "00";
+        TSetText(copy, reinterpret_cast<const uint8_t*>(text.data()), static_cast<int32_t>(text.size()));
+        Rect r;
+        TGetTextBounds(copy, &r, nullptr);
+        largest = {std::max(largest.width, RectWidth(&r) + 2), std::max(largest.height, RectHeight(&r) + 2)};
+    }
+    TDispose(copy);
+    return largest;
+}
+
+// How many texts have room side by side; at least 2.
+int32_t CalcMaxMarkers(const Scale* scale) {
+    constexpr int32_t kGap = 4;
+    const auto* const label = static_cast<const Label*>(PartOfKind(scale, kScaleLabelPart, kLabelClass));
+    const TextSize size = label ? LargestLabel(scale, label) : TextSize{40, 16};
+    const ScaleMap& map = scale->map;
+    if (!scale->IsCircular()) {
+        const int32_t each = std::max((scale->IsHorizontal() ? size.width : size.height) + kGap, 1);
+        const int64_t length = std::llabs(int64_t{map.pixelEnd} - map.pixelStart);
+        return static_cast<int32_t>(std::clamp<int64_t>(length / each + 1, 2, kPixelLimit));
+    }
+    const auto* const tick = static_cast<const Cosmetic*>(PartOfKind(scale, kMajorTicksPart, kCosmeticClass));
+    double tickLength = 0, width = size.width / 2.0, height = size.height / 2.0;
+    if (tick) {
+        const bool isLine = tick->image && IQueryProcImagePoint(tick->image, nullptr, nullptr) == 2;
+        tickLength = isLine ? 5 : std::hypot(RectWidth(&tick->bounds), RectHeight(&tick->bounds));
+    }
+    if (scale->objFlags & Scale::kHorizontal) {
+        tickLength = -tickLength;
+        width = -width;
+        height = -height;
+    }
+    const double radius = map.radius + tickLength;
+    const auto angle = [](double across, double along) {
+        const double half = 2 * std::atan2(across, along);
+        return half < 0 ? half + 2 * std::numbers::pi : half;
+    };
+    const double each = (angle(width, radius + height) + angle(height, radius + width)) / 2;
+    return each > 0 ? static_cast<int32_t>(std::clamp(map.arcSpan / each, 2.0, double{kPixelLimit})) : 2;
+}
+
+// Smaller ticks stand about 7 pixels apart.
+double CalcMinorIncrement(Scale* scale) {
+    ScaleMap& map = scale->map;
+    if (scale->IsCircular()) return map.increment / 4;
+    const double lower = map.LowerEnd(), upper = map.UpperEnd();
+    const bool isLog = map.mappingMode == kLogarithmicMapping;
+    const double intervals = isLog ? std::fabs(std::log10(upper / lower) / std::log10(map.increment))
+                                   : (upper - lower) / map.increment;
+    constexpr double kTickDistance = 7;
+    double divisor = kTickDistance * std::round(intervals);
+    if (!(divisor >= 1)) divisor = isLog ? 1 : kTickDistance;
+    const double length = std::fabs(double(map.pixelEnd) - map.pixelStart);
+    const auto count = static_cast<int32_t>(std::min(std::round(length / divisor) + 2, isLog ? 15.0 : double{kPixelLimit}));
+    const double next = isLog ? map.start * map.increment : map.start + map.increment;
+    return GutsOfLinearCalcInc(count, -1, FormatTextToKCode(scale->Format()), map.Shown(map.start), map.Shown(next)) /
+           Magnitude(map);
+}
+
+// The first of the markers that lie on whole multiples of the increment, as they are shown.
+void CalcLinearStart(Scale* scale) {
+    ScaleMap& map = scale->map;
+    const double lower = map.LowerEnd(), step = Magnitude(map) * map.increment;
+    map.start = (std::floor(map.Shown(lower) / step) * step - map.offset) / map.multiplier;
+    map.start += ScaleStartOffset(scale);
+    for (int32_t i = 0; i < 11 && map.start < lower; i++) map.start += map.increment;
+    if (map.start < lower || !std::isfinite(map.start)) {
+        DbgMsg(kDPrintf) << "really bad start";
+        map.start = lower;
+    }
+}
+
+double LinearIncrement(const Scale* scale) {
+    const ScaleMap& map = scale->map;
+    const int16_t code = FormatTextToKCode(scale->Format());
+    const bool hasExponent = (code >= 1 && code <= 63) || (code >= 100 && code <= 162);
+    return GutsOfLinearCalcInc(CalcMaxMarkers(scale), hasExponent ? -1 : KCodePrecision(code), code,
+                               map.Shown(map.minimum), map.Shown(map.maximum)) /
+           Magnitude(map);
+}
+
+// A new value for one end. The other stays, unless both would be the same: then the old one of this end takes its place.
+// *ends: lower, upper.
+void ReplaceEnd(int32_t marker, double value, bool isSame, double* ends) {
+    const double lower = ends[0], upper = ends[1];
+    if (marker == kLowerMarker) {
+        ends[0] = value;
+        ends[1] = isSame ? lower : upper;
+    } else {
+        ends[1] = value;
+        ends[0] = isSame ? upper : lower;
+    }
+}
+
+bool StoreEnds(Scale* scale, const double* ends) {  // false: they are what they were
+    ScaleMap& map = scale->map;
+    const bool inverted = map.IsInverted();
+    const double minimum = ends[inverted], maximum = ends[!inverted];
+    if (minimum == map.minimum && maximum == map.maximum) return false;
+    map.minimum = minimum;
+    map.maximum = maximum;
+    return true;
+}
+
+uint32_t SetIncrement(ScaleMap& map, double increment) {
+    if (increment == map.increment) return 0;
+    map.increment = increment;
+    return kReplyNewIncrement;
+}
+
+uint32_t SetLinearMarker(Scale* scale, int32_t marker, double value) {
+    ScaleMap& map = scale->map;
+    uint32_t reply = 0;
+    const double lower = map.LowerEnd(), upper = map.UpperEnd();
+    if (marker == kNewIncrement) {
+        reply = SetIncrement(map, LinearIncrement(scale));
+    } else if (marker == kUpperMarker || marker == kLowerMarker) {
+        double ends[] = {lower, upper};
+        ReplaceEnd(marker, value, NearlyEqual(value, marker == kLowerMarker ? upper : lower), ends);
+        if (!StoreEnds(scale, ends)) return 0;
+        map.increment = LinearIncrement(scale);
+        reply = kReplyNewRange;
+    } else {
+        const double step = value - lower;
+        if (!(value <= upper && step > 0 && (upper - lower) / step < CalcMaxMarkers(scale))) {
+            DbgMsg(kDPrintf) << "Invalid Increment " << step;
+            return 0;
+        }
+        map.increment = step;
+        reply = kReplyNewIncrement;
+    }
+    CalcLinearStart(scale);
+    map.minorIncrement = CalcMinorIncrement(scale);
+    return reply;
+}
+
+// The smallest power of the increment that lies in the range.
+void CalcLogStart(ScaleMap& map) {
+    const double lower = map.LowerEnd(), step = std::log10(map.increment);
+    map.start = std::pow(map.increment, std::floor(std::log10(lower) / step));
+    if (map.start < lower && !NearlyEqual(map.start, lower)) map.start *= map.increment;
+    if (!std::isfinite(map.start) || map.start <= 0) map.start = lower;
+}
+
+uint32_t SetLogMarker(Scale* scale, int32_t marker, double value) {
+    ScaleMap& map = scale->map;
+    if (marker != kNewIncrement && !(value > 0)) return 0;
+    double lower = map.LowerEnd(), upper = map.UpperEnd();
+    if (!(lower > 0)) {
+        if (!(upper > 0)) upper = 10;
+        lower = upper / 1000;
+        const double ends[] = {lower, upper};
+        StoreEnds(scale, ends);
+    }
+    if (!(map.start > 0)) map.start = 1;
+    const int32_t most = CalcMaxMarkers(scale);
+    const int16_t code = FormatTextToKCode(scale->Format());
+    uint32_t reply = 0;
+    if (marker == kNewIncrement) {
+        if (lower == upper) return 0;
+        reply = SetIncrement(map, LogCalcInc(lower, upper, most, code));
+    } else if (marker == kUpperMarker || marker == kLowerMarker) {
+        double ends[] = {lower, upper};
+        ReplaceEnd(marker, value, value == (marker == kLowerMarker ? upper : lower), ends);
+        if (!StoreEnds(scale, ends)) return 0;
+        map.increment = LogCalcInc(ends[0], ends[1], most, code);
+        reply = kReplyNewRange;
+    } else {
+        const double ratio = value / lower;
+        if (!(value <= upper && value > lower && std::log10(upper / lower) / std::log10(ratio) < most)) {
+            DbgMsg(kDPrintf) << "Invalid Log Increment " << ratio;
+            return 0;
+        }
+        map.increment = ratio;
+        reply = kReplyNewIncrement;
+    }
+    CalcLogStart(map);
+    map.minorIncrement = CalcMinorIncrement(scale);
+    const double end = map.LowerEnd();
+    if (end < map.minorIncrement && map.start != end) map.minorIncrement /= map.increment;
+    return reply;
+}
+
+// The values of a ring's items, which the markers of its owner's scale stand for.
+void TakeMarkersOfRing(const StdRing& ring, ScaleMap& map) {
+    const TDImpPtr type = ObjGetTDR(&ring);
+    const int32_t count = std::min(ring.RingItemCount(), kMostItemMarkers);
+    double least = 0, most = std::max(count - 1, 0);
+    for (int32_t i = 0; i < count; i++) {
+        const void* const own = ring.RingItemValue(i);
+        const double value = own ? static_cast<double>(NumberAt(type, own)) : i;
+        least = i ? std::min(least, value) : value;
+        most = i ? std::max(most, value) : value;
+    }
+    map.start = least;
+    map.increment = count > 1 && most > least ? (most - least) / (count - 1) : 1;
+}
+
+bool TakeMarkersOfItems(Scale* scale) {
+    const auto* const owner = ObjIsKindOf(scale->owner, kDDOClass) ? static_cast<const DDO*>(scale->owner) : nullptr;
+    if (!owner || !owner->HasItemScale(scale, -1, nullptr, nullptr)) return false;
+    ScaleMap& map = scale->map;
+    map.start = owner->IsKindOf(kGraphClass) ? std::max(1.0, std::ceil(map.LowerEnd())) : 0;
+    map.increment = 1;
+    StdRing* ring = nullptr;
+    if (FindItemRing(scale->owner, &ring)) TakeMarkersOfRing(*ring, map);
+    map.mappingMode = kLinearMapping;
+    map.multiplier = 1;
+    map.minorIncrement = 0.5;
+    map.offset = 0;
+    return true;
+}
+
+}  // namespace
+
+double ScaleStartOffset(const Scale* scale) {
+    const std::vector<FormatSegment> parts = ParseFormatText(scale->Format());
+    const auto conversion = std::find_if(parts.begin(), parts.end(), [](const FormatSegment& part) { return !part.isText; });
+    if (conversion == parts.end() || conversion->display.conversion != 'T' || conversion->display.engineering) return 0;
+    const ScaleMap& map = scale->map;
+    ATime128 time, asUTC;
+    QXDateRec date;
+    Fixed128FromDouble(&time, map.start);
+    if (ATime128ToQXDateRec(&time, 0, &date)) return 0;
+    date.isDST = -1;
+    if (QXDateRecToATime128(&date, 1, &asUTC)) return 0;
+    const double offset = map.start - static_cast<double>(Fixed128ToExtended(asUTC));
+    return std::fabs(offset) > map.increment && map.increment > 0 ? std::fmod(offset, map.increment) : offset;
+}
+
+uint32_t CalcScaleMarkers(Scale* scale, int32_t marker, double value, int32_t* newIndex) {
+    constexpr int32_t kMarkersBackup = -1004;
+    if (newIndex) *newIndex = marker;
+    if (oPrivateDataBackup(scale, kMarkersBackup, 0)) return kReplyFailed;
+    if (TakeMarkersOfItems(scale)) return 0;
+    ScaleMap& map = scale->map;
+    if (!std::isfinite(value)) {
+        oUpdate(scale, 0);
+        return 0;
+    }
+    if (map.multiplier == 0 || !std::isfinite(map.multiplier)) {
+        DbgMsg(kDPrintf) << "multiplier is messed up, fixing it";
+        map.multiplier = 1;
+    }
+    value = std::clamp((value - map.offset) / map.multiplier, -kLargestEnd, kLargestEnd);
+    if (scale->objFlags & Scale::kHasMarkers && marker >= kFirstInnerMarker) {
+        double* const place = ScaleMarkerValuePtr(scale, marker);
+        if (!place) return 0;
+        *place = value;
+        const int32_t index = ScaleMarkerResort(map, marker);
+        if (newIndex) *newIndex = index;
+        return scale->objFlags & Scale::kColorScale ? kReplyNewRange : kReplyNewIncrement;
+    }
+    if (map.mappingMode == kLogarithmicMapping) return SetLogMarker(scale, marker, value);
+    if (map.mappingMode == kLinearMapping) return SetLinearMarker(scale, marker, value);
+    DbgMsg(kDWarn) << "This mapping function isn't supported";
+    return kReplyFailed;
+}

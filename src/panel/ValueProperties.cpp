@@ -1,0 +1,145 @@
+// The value of a control, for programs: a property that is the value itself, or a variant with it. Of those that can be
+// written, some raise an event, as if the user had entered it.
+#include "editor/osupport.h"
+#include "events/PanelEvents.h"
+#include "execsys/DataSpace.h"
+#include "heapobjs/FPDCO.h"
+#include "heapobjs/OHExtension.h"
+#include "heapobjs/ObjWatcher.h"
+#include "heapobjs/Pane.h"
+#include "panel/ControlProperties.h"
+#include "panel/PanelDrawing.h"
+#include "panel/PanelQueries.h"
+#include "panel/UpdateQueue.h"
+#include "tdcore/TDUtilityCompare.h"
+#include "typedesc/ITypeDesc.h"
+#include "undo/Backups.h"
+#include "vi/FPDCODataInterface.h"
+#include "vi/VI.h"
+
+enum ValueErr : MgErr { kErrNoValue = 1, kErrInCollection = 1681, kErrRefusesValues = 1157 };
+
+namespace {
+
+enum ValueOption : uint32_t {
+    kReads = 0x1,
+    kWrites = 0x2,
+    kIsVariant = 0x4,
+    kRaisesEvent = 0x8,
+    kIsDefault = 0x10,
+    kKeepsUndo = 0x20,
+};
+constexpr struct {
+    uint32_t id, options;
+} kValues[] = {
+    {0x633200D, kReads | kWrites | kIsVariant},
+    {0x633200E, kReads | kIsDefault | kIsVariant},
+    {0x6332012, kReads | kWrites},
+    {0x6332013, kReads | kIsDefault},
+    {0x633201F, kReads | kWrites | kIsVariant},
+    {0x6332023, kWrites | kIsVariant | kRaisesEvent},
+    {0x6332024, kWrites | kRaisesEvent},
+    {0x6332041, kWrites | kIsVariant | kKeepsUndo},
+};
+uint32_t OptionsOf(uint32_t id) {
+    for (const auto& value : kValues)
+        if (value.id == id) return value.options;
+    return 0;
+}
+
+// What the program has written since the panel looked last.
+void TakeWhatWaits(const BasicObject* control) {
+    DataSpace* const program = GetPanelDataSpace(control->heap);
+    const auto* const controller = static_cast<const FPDCO*>(GetOwningFPDCO(control));
+    const int32_t index = program && controller ? controller->GetDCOIndex() : -1;
+    if (index >= 0) DCOExecValueChanged(program->Header(), index, program->Header()->panelFollowsCalls);
+}
+void* DataOf(BasicObject* control, int32_t mode) {
+    return control->owner ? control->owner->DataPtr(control, mode) : nullptr;
+}
+
+uint32_t ReadValue(DDO* control, uint32_t options, PropCall& call) {
+    const bool isDefault = options & kIsDefault;
+    const ObjWatcher lives(control);
+    if (!isDefault) TakeWhatWaits(control);
+    if (!lives) return 0;
+    const void* const data = DataOf(control, isDefault ? 1 : 2);
+    if (!isDefault && (!data || FindOwningRefNum(control))) return call.Fail(kErrNoValue);
+    if (!data || !call.prop->data) return 0;
+    const TDImpPtr own = ObjGetTDR(control);
+    const TDImpPtr& wanted = call.prop->type ? call.prop->type : own;
+    return own ? call.Fail(own.CopyDataConvert(wanted, data, call.prop->data)) : call.Fail(kErrNoValue);
+}
+
+// One of several buttons, of which one is pressed: its cluster has the number of that.
+uint32_t WriteRadioButton(BasicObject* button, BasicObject* cluster, bool presses, bool raisesEvent, PropCall& call) {
+    constexpr uint32_t kMayHaveNone = 0x4000000;
+    const ObjList* const buttons = static_cast<const StdCluster*>(cluster)->ddoList;
+    const int32_t index = buttons ? ObjListSearch(buttons, TypeDefOrControl(button)) : -1;
+    auto* const value = static_cast<int32_t*>(DataOf(cluster, 0));
+    if (index < 0 || !value) {
+        DbgMsg(kDWarn) << "unfound radio button";
+        return kReplyFailed;
+    }
+    const int32_t own = RadioIndexToValue(cluster, index), before = *value;
+    if (presses ? before == own : before != own || !(cluster->objFlags & kMayHaveNone)) return 0;
+    const ObjWatcher lives(cluster);
+    if (raisesEvent) BkUpDSObject(cluster->heap, cluster, 0);
+    *value = presses ? own : 0;
+    oDisplayVal(cluster, &before, value, 0);
+    if (lives) call.partID = static_cast<Part*>(button)->partID;
+    return kReplyValueChanged;
+}
+
+uint32_t StoreValue(DDO* control, uint32_t options, const QXDataPtr& value, PropCall& call) {
+    const ObjWatcher lives(control);
+    void* const data = DataOf(control, 0);
+    if (!data) return call.Fail(kErrNoValue);
+    const bool raisesEvent = options & kRaisesEvent;
+    if (!raisesEvent && !CompareDataTDR(value.type, value.data, data, 0, 0)) return 0;
+    if (BasicObject* const cluster = FindOwningRadioCluster(control))
+        return WriteRadioButton(control, cluster, *static_cast<const uint8_t*>(value.data), raisesEvent, call);
+    if (options & (kRaisesEvent | kKeepsUndo))
+        if (const MgErr err = BkUpDSObject(control->heap, control, 0)) return call.Fail(err);
+    if (const MgErr err = value.type.CopyDataConvert(value.type, value.data, data)) return call.Fail(err);
+    uint32_t reply = kReplyValueChanged;
+    if (call.useUpdate)
+        oUpdate(control, 1);
+    else if (!call.suppressDraw)
+        reply |= oDisplayVal(control, nullptr, data, 0);
+    if (!lives) return 0;
+    call.partID = control->partID;
+    call.partOrder = control->partOrder;
+    return reply;
+}
+uint32_t WriteValue(DDO* control, uint32_t options, PropCall& call) {
+    constexpr uint16_t kRefusesValues = 0x10;
+    if (!call.prop->data) return 0;
+    if (FindOwningCollection(control)) return call.Fail(kErrInCollection);
+    const auto* const controller = static_cast<const FPDCO*>(GetOwningFPDCO(control));
+    if (controller && controller->dsw & kRefusesValues) return call.Fail(kErrRefusesValues);
+    const ObjWatcher lives(control);
+    TakeWhatWaits(control);
+    const TDImpPtr own = lives ? ObjGetTDR(control) : TDImpPtr();
+    if (!own) return call.Fail(kErrNoValue);
+    // A value of another type is converted first: what is no such value changes nothing.
+    if (!call.prop->type || (!(options & kIsVariant) && !own.CmpTD(call.prop->type, kCmpIgnoreTypedefs)))
+        return StoreValue(control, options, {own, call.prop->data}, call);
+    MgErr err = kErrNone;
+    QXLocalValue value(own, &err);
+    if (!err) err = value.InitDefault();
+    if (!err) err = call.prop->type.CopyDataConvert(own, call.prop->data, value.data);
+    return err ? call.Fail(err) : StoreValue(control, options, value, call);
+}
+
+}  // namespace
+
+bool IsControlValueProperty(uint32_t id) {
+    return OptionsOf(id) != 0;
+}
+uint32_t ControlValueProperty(DDO* control, PropCall& call) {
+    const uint32_t id = call.Id(), options = OptionsOf(id);
+    if (call.IsRead())
+        return options & kReads ? ReadValue(control, options, call) : HandleObjectProperty(control, call);
+    return options & kWrites ? WriteValue(control, options, call) : call.Fail(kPropNotReadable);
+}
