@@ -210,9 +210,8 @@ static MgErr Wait(JoinWaiter& waiter, uint32_t refnum, QE* element) {
     constexpr uint32_t kNoDeadline = UINT32_MAX;
     int32_t timeoutMs = -1;
     if (waiter.deadlineMs != kNoDeadline) {
-        timeoutMs = MillisecCmp(waiter.deadlineMs, MilliSecs()) > 0
-                        ? static_cast<int32_t>(waiter.deadlineMs - MilliSecs())
-                        : 0;
+        timeoutMs =
+            MillisecCmp(waiter.deadlineMs, MilliSecs()) > 0 ? static_cast<int32_t>(waiter.deadlineMs - MilliSecs()) : 0;
         if (timeoutMs <= 0) return kErrTooLate;
     }
     waiter.vi = refnum;
@@ -234,7 +233,8 @@ MgErr ACBRTryJoin(uint32_t refnum, DataSpace** call, JoinWaiter* waiter, QE* ele
     const Held<VIRef> ref = ResolveVIRef(refnum);
     if (ref && ref->IsOpen() && !(ref->Options() & kOpenCallAndCollect)) return kErrNotCollected;
     // What is collected counts as a call until it comes back.
-    if (const MgErr err = VIRefs::BeginCall(refnum, nullptr, &pool)) return err == kErrReservation ? MgErr{kErrNoVIRef} : err;
+    if (const MgErr err = VIRefs::BeginCall(refnum, nullptr, &pool))
+        return err == kErrReservation ? MgErr{kErrNoVIRef} : err;
     ProxyCaller* caller;
     MgErr err = pool->Collect(&caller);
     if (err == kErrInProgress) {

@@ -29,7 +29,10 @@ void ProxyCallerAsyncRef::Ended(ProxyCaller*, MgErr err, void* argument) {
     const auto its = Held<ProxyCallerAsyncRef>::Adopt(static_cast<ProxyCallerAsyncRef*>(argument));
     its->error = err;
     __atomic_store_n(&its->m_isInCallback, 1u, __ATOMIC_RELEASE);
-    __atomic_store_n(&its->m_stage, uint32_t{err == kErrCallAborted ? kAborted : err ? kFailed : kFinished},
+    __atomic_store_n(&its->m_stage,
+                     uint32_t{err == kErrCallAborted ? kAborted
+                              : err                  ? kFailed
+                                                     : kFinished},
                      __ATOMIC_RELEASE);
     if (const Callback call = its->callback) call(its.get(), its->userData);
     __atomic_store_n(&its->m_stage, uint32_t{kIdle}, __ATOMIC_RELEASE);

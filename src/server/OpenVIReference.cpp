@@ -132,6 +132,7 @@ MgErr ThisApp::OpenVIRefByPath(Path path, OpenRequest& request) {
     if (!path) return kErrBadArg;
     const QXContext* const its = QXContext::Find(context);
     const MgErr err = !its || its->IsClosing() ? MgErr{kErrAppCloses} : FindOrLoadVI(context, path, request);
-    if (err) AddServerText(&request.errorText, err == kErrNotFound ? kTextNoFile : kTextPathNotOpened, TextOfPath(path));
+    if (err)
+        AddServerText(&request.errorText, err == kErrNotFound ? kTextNoFile : kTextPathNotOpened, TextOfPath(path));
     return err;
 }

@@ -49,8 +49,9 @@ public:
     }
     bool AddRefIfHeld() const {  // false: it is going already
         uint32_t count = __atomic_load_n(&m_count, __ATOMIC_RELAXED);
-        while (count && !__atomic_compare_exchange_n(&m_count, &count, count + 1, true, __ATOMIC_ACQ_REL,
-                                                     __ATOMIC_RELAXED)) {}
+        while (count &&
+               !__atomic_compare_exchange_n(&m_count, &count, count + 1, true, __ATOMIC_ACQ_REL, __ATOMIC_RELAXED)) {
+        }
         return count;
     }
     Counted(const Counted&) = delete;
@@ -133,8 +134,8 @@ enum OpenOptions : uint32_t {
     kOpenForCalls = 0x8,      // reserves it; for reentrant VIs
     kOpenShowDialogs = 0x10,  // of loading
     kOpenNoProgress = 0x20,
-    kOpenSharedClones = 0x40,    // with the next two: calls run in the clones that all callers share
-    kOpenCallAndForget = 0x80,   // calls run in the background,
+    kOpenSharedClones = 0x40,     // with the next two: calls run in the clones that all callers share
+    kOpenCallAndForget = 0x80,    // calls run in the background,
     kOpenCallAndCollect = 0x100,  // and with this one somebody gets their results later
     kOpenRunsInBackground = kOpenCallAndForget | kOpenCallAndCollect,
     kOpenDispatches = 0x80000,
@@ -179,8 +180,8 @@ public:
     virtual MgErr AppDoMethod(uint32_t refnum, MethodRequest& request) = 0;
     virtual MgErr GetObjRef(FindObjRequest&) { return kErrNotServed; }
     virtual MgErr ReleaseAppRef(uint32_t refnum) = 0;
-    virtual MgErr ReleaseVIRef(VIRef& ref) = 0;  // for good; on the UI thread
-    virtual void NoteAppRefsGone() = 0;          // programs have none any more
+    virtual MgErr ReleaseVIRef(VIRef& ref) = 0;            // for good; on the UI thread
+    virtual void NoteAppRefsGone() = 0;                    // programs have none any more
     virtual MgErr ReleaseObjRef(class QXObjRef& ref) = 0;  // unless its VI keeps it
     virtual MgErr ReleaseObjRefCore(QXObjRef& ref) = 0;
     virtual MgErr ReleaseProjRef(uint32_t, bool) { return kErrNotServed; }
@@ -269,12 +270,12 @@ public:
     uint32_t refnum = 0;
 
     virtual VirtualInstrument* GetVI() const { return __atomic_load_n(&m_vi, __ATOMIC_ACQUIRE); }
-    virtual ObjectHeap* GetHeap() const;    // null while the panel isn't loaded
+    virtual ObjectHeap* GetHeap() const;     // null while the panel isn't loaded
     virtual BasicObject* GetObject() const;  // null when it has gone
     uint32_t GetObjUID() const { return m_uid; }
-    int32_t GetObjIndex() const { return m_index; }  // -1: the object itself
+    int32_t GetObjIndex() const { return m_index; }      // -1: the object itself
     int32_t GetObjSubKind() const { return m_subKind; }  // as GetQXObjClass takes it
-    int32_t GetClassId() const;  // by which it was found
+    int32_t GetClassId() const;                          // by which it was found
     uint32_t GetRefFlags() const { return m_flags; }
     uint32_t GetRefAccess() const { return m_access; }
 
@@ -334,7 +335,7 @@ protected:
 Held<AppRefCore> ResolveQXAppRef(uint32_t refnum);  // -1 is this application
 Held<VIRef> ResolveVIRef(uint32_t refnum);
 Held<QXObjRef> ResolveQXObjRef(uint32_t refnum);
-Held<AppRefCore> ApplicationOf(uint64_t context);  // null when the context has gone
+Held<AppRefCore> ApplicationOf(uint64_t context);      // null when the context has gone
 uint32_t QXContextGetThisAppRefnum(uint64_t context);  // 0 as well
 // Another number for the application, which a program releases. 0 when it takes no references, or memory runs out.
 uint32_t NewAppRef(AppRefCore& application);

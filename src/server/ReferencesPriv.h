@@ -1,6 +1,6 @@
 // The numbers of references, and what there is of each VI and application. Everything here is guarded by one mutex,
-// which is taken after that of the calls in the background, and before those of jars and allocators. Records may go under
-// it: what they do then takes no lock.
+// which is taken after that of the calls in the background, and before those of jars and allocators. Records may go
+// under it: what they do then takes no lock.
 #pragma once
 #include <map>
 #include <mutex>
@@ -15,7 +15,7 @@
 #include "server/References.h"
 
 struct RefsOfVI {
-    std::vector<VIRef*> refs;  // in the order of their making; borrowed, as all here
+    std::vector<VIRef*> refs;        // in the order of their making; borrowed, as all here
     std::vector<QXObjRef*> objects;  // by uid, kind, index, flags and access
     VIRef* own = nullptr;            // by which the VI knows itself
     uint32_t current = 0;            // through which a request runs
@@ -34,7 +34,7 @@ public:
     // 0 when memory runs out. The number holds the record.
     uint32_t NewNumberLocked(ServerRef* record);
     Held<ServerRef> FindLocked(uint32_t refnum) const;
-    VIRef* PeekVIRefLocked(uint32_t refnum) const;  // as long as the lock is held
+    VIRef* PeekVIRefLocked(uint32_t refnum) const;        // as long as the lock is held
     Held<ServerRef> ForgetNumberLocked(uint32_t refnum);  // with the reference that the number had; null for none
     void ForgetVIIfUnusedLocked(const VirtualInstrument* vi);
 
@@ -50,6 +50,7 @@ struct CallSetup {
     std::unique_ptr<ProxyCaller> caller;
     Held<ProxyCallerAsyncRef> request;
     Held<AsyncCallPool> pool;
+    bool isInCall = false;  // that somebody waits for
     DataSpace* target = nullptr;
     DataSpace* reserved = nullptr;  // what was reserved for direct calls
 };
@@ -66,6 +67,8 @@ struct VIRefs {  // what only this component does with references to VIs
     static MgErr BeginCall(uint32_t refnum, DataSpace** target, Held<AsyncCallPool>* pool);
     static MgErr EndCall(uint32_t refnum);  // 42: there is none
     static void CountCall(VIRef& ref);
+    static bool BeginOwnCall(VIRef& ref);  // in the reference's caller; false while another one is under way there
+    static void EndOwnCall(VIRef& ref);
     static int32_t CountCalls(const VIRef& ref);
     static Held<AsyncCallPool> PoolOf(const VIRef& ref);
 
@@ -74,7 +77,7 @@ struct VIRefs {  // what only this component does with references to VIs
     static MgErr ReleaseHere(VIRef& ref);
     static void Free(VIRef& ref);  // its number
 };
-struct ObjRefs {  // and with those to objects
+struct ObjRefs {                                                          // and with those to objects
     static Held<QXObjRef> Implicit(VirtualInstrument* vi, uint32_t uid);  // which the VI keeps; any thread
     static void Forget(QXObjRef& ref) { __atomic_store_n(&ref.m_vi, nullptr, __ATOMIC_RELEASE); }
 };

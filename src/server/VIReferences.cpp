@@ -1,5 +1,5 @@
-// References to VIs: what reserves them for calls, how calls through them are counted, and how they go. A reference that
-// is released while calls are under way only closes; the last call that ends frees it.
+// References to VIs: what reserves them for calls, how calls through them are counted, and how they go. A reference
+// that is released while calls are under way only closes; the last call that ends frees it.
 #include <algorithm>
 #include <new>
 
@@ -119,8 +119,8 @@ static MgErr SetUpProxyCalls(const VIRef& ref, VirtualInstrument& vi, CallSetup*
     MgErr err;
     calls->caller = ProxyCaller::Make(&err, &vi);
     if (err) return err;
-    calls->request = Held<ProxyCallerAsyncRef>::Adopt(
-        new ProxyCallerAsyncRef(ref.owner.get(), ref.refnum, calls->caller.get()));
+    calls->request =
+        Held<ProxyCallerAsyncRef>::Adopt(new ProxyCallerAsyncRef(ref.owner.get(), ref.refnum, calls->caller.get()));
     calls->target = calls->caller->Callee()->dataSpace;
     return kErrNone;
 }
@@ -195,6 +195,20 @@ void EndCallsByReference(VirtualInstrument& vi) {
 void VIRefs::CountCall(VIRef& ref) {
     const RefLock lock(TheRefs().mutex);
     ref.m_callCount++;
+}
+bool VIRefs::BeginOwnCall(VIRef& ref) {
+    const RefLock lock(TheRefs().mutex);
+    CallSetup* const calls = ref.m_calls;
+    if (!calls || calls->isInCall || calls->request->GetStage() != ProxyCallerAsyncRef::kIdle) return false;
+    ref.m_callCount++;
+    return calls->isInCall = true;
+}
+void VIRefs::EndOwnCall(VIRef& ref) {
+    {
+        const RefLock lock(TheRefs().mutex);
+        if (ref.m_calls) ref.m_calls->isInCall = false;
+    }
+    EndCall(ref.refnum);
 }
 Held<AsyncCallPool> VIRefs::PoolOf(const VIRef& ref) {
     const RefLock lock(TheRefs().mutex);
