@@ -34,7 +34,8 @@ enum CallPanelOptions : uint32_t {
     kCallIsModal = 0x2,   // before all others
 };
 
-// On the UI thread, whose events go on. 1: a terminal is missing, or of the other direction; 1039: the call was aborted.
+// On the UI thread, whose events go on. 1: a terminal is missing, or of the other direction; 1039: the call was
+// aborted.
 MgErr CallVIByPath(Path path, uint32_t options, const VICallParams& params, uint32_t application = UINT32_MAX);
 MgErr CallVIRef(uint32_t viRef, uint32_t options, const VICallParams& params);  // reserves it for the call
 MgErr CallVIRefWithParams(VIRef& ref, const VICallParams& params);              // which is reserved for calls

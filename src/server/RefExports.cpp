@@ -141,7 +141,8 @@ static bool CallsEachOther(const VirtualInstrument* caller, const VirtualInstrum
         open.pop_back();
         if (one == target) return true;
         for (const VirtualInstrument* const callee : one->Settings().callees.All())
-            if (callee->IsReentrant() && seen.insert(callee->GetMasterVI()).second) open.push_back(callee->GetMasterVI());
+            if (callee->IsReentrant() && seen.insert(callee->GetMasterVI()).second)
+                open.push_back(callee->GetMasterVI());
     }
     return false;
 }

@@ -62,8 +62,9 @@ inline std::vector<Terminal> NumberInAndOut() {
 // In the set of its context as long as it lives.
 class CalledVI : public LoadedVI {
 public:
-    CalledVI(Diagram diagram, uint64_t context, VIFlags flags = {}, const char* name = "Called.vi")
-        : LoadedVI(diagram, NumberInAndOut(), {}, flags, name, context) {
+    CalledVI(Diagram diagram, uint64_t context, VIFlags flags = {}, const char* name = "Called.vi",
+             const std::vector<Terminal>& terminals = NumberInAndOut())
+        : LoadedVI(diagram, terminals, {}, flags, name, context) {
         Init();
         EXPECT_EQ(0, TestSetInsert(vi));
         MgErr err = -1;
