@@ -18,6 +18,9 @@ typedef struct VirtualInstrument VirtualInstrument;
 QX_EXPORT VirtualInstrument* FindVIByName(const char* name);
 QX_EXPORT MgErr SaveRunTimeDialogVIs(void); /* 53: not on this platform */
 
+/* Whether a cache holds the file open; there is none: 0. */
+QX_EXPORT int32_t HasFileCacheOpenedFile(Path path);
+
 /* What kind of file a path names, also inside a container: 2 VI, 3 control, 4 polymorphic VI, 5 project, 6 library, 7
  * class, 17 VI archive, 19 a member that only its class file holds, 23 packed library, and 1 for what is no part of
  * programs. 0 and an error when there is none. The context may be null. */

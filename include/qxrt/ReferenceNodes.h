@@ -6,6 +6,12 @@
 #include "qxrt/ErrorClusters.h"
 #include "qxrt/Paths.h"
 
+#ifdef __cplusplus
+class DSTM;
+#else
+typedef struct DSTM DSTM;
+#endif
+
 enum { /* which posted procedure; 10 and 11 refuse with 1043 */
        kOpenVINodeProc = 3,
        kCloseNodeProc = 5,

@@ -3,6 +3,7 @@
 #include "UDClass/UDClassMembers.h"
 #include "UDClass/UDClassXML.h"
 #include "data/XMLDataWriter.h"
+#include "saveload/Above.h"
 
 UDClassInterface* GetUDClassInterface() { return nullptr; }
 
@@ -16,3 +17,5 @@ MgErr ReadUDClassDataXML(XMLDataReader&, const TDImpPtr&, void*) { return kErrNo
 
 MgErr UDClassParentInterfaces(const IUDClass&, std::vector<TDImpPtr>*) { return kErrNotSupported; }
 MgErr UDClassParentAndMembers(const IUDClass&, TDImpPtr*, std::vector<UDClassMemberVI>*) { return kErrNotSupported; }
+
+void FinishClassLoads(LoadState*) {}

@@ -15,6 +15,8 @@
 #include "context/ContextService.h"
 #include "data/TDComponentService.h"
 #include "debugger/ErrorTools.h"
+#include "debugger/LoadTraceLog.h"
+#include "dialogs/DialogService.h"
 #include "events/UserEvents.h"
 #include "execsupp/FileRefNums.h"
 #include "execsupp/RefObjList.h"
@@ -33,6 +35,7 @@
 #include "mgcore/PathExtensions.h"
 #include "mgcore/ProcessLocations.h"
 #include "mgcore/ServiceRegistry.h"
+#include "mgcore/Settings.h"
 #include "mgcore/ThThread.h"
 #include "network/connect.h"
 #include "network/svcloc_interface.h"
@@ -80,9 +83,11 @@ static IServiceObject* (*const kServices[])() = {
     GetWindowManagerService,
     GetRefObjListService,
     GetObjMgrService,  // the sessions that programs leave open are closed when their execution ends
+    GetLoadTracerService,
     GetExecutionService,
     GetQueuesAndNotifiersService,
     GetFileIOService,
+    GetDialogService,
     GetContextService,  // programs end while they have all of the above
 };
 static size_t gServicesStarted;
@@ -99,6 +104,7 @@ static MgErr StartAll(const char* prefPath) {
     OpenAppResFile();
     SetUpPaths();
     if (MgErr err = InitDefaultPaths()) return err;
+    LoadSettings();
     int32_t memoryChecking = 0;
     if (!CfgGetDefault(FourCC("Bool"), "memoryChecking", &memoryChecking)) SetMemoryChecking(memoryChecking);
     ReadDebugSwitches();

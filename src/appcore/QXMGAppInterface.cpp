@@ -8,8 +8,28 @@
 #include "mgcore/MGSingleton.h"
 #include "mgcore/PathRef.h"
 #include "mgcore/ResourceManager.h"
+#include "mgcore/StringUtils.h"
 
 static uint32_t gAppResFile;
+static char gName[1024] = "qxrt";
+static bool gIsTopLevel;
+
+// Texts of the application that the managers know by numbers of their own: runs of entries of its lists.
+static MgErr ReadAppString(int32_t index, PStr out) {
+    static constexpr struct {
+        int32_t list, entry, count;
+    } kRuns[] = {{501, 1, 3},   {502, 1, 2}, {500, 1, 9}, {14400, 1, 1}, {503, 1, 27},
+                 {503, 46, 27}, {504, 1, 8}, {505, 1, 1}, {10000, 1, 6}, {11502, 1, 4}};
+    if (index < 0) return kErrBadArg;
+    for (const auto& run : kRuns) {
+        if (index < run.count) {
+            const std::string text = GetAppIndString(run.list, run.entry + index);
+            return text.empty() ? MgErr{kErrNotFound} : StdStringToPStrChecked(text, out);
+        }
+        index -= run.count;
+    }
+    return kErrBadArg;
+}
 
 namespace {
 
@@ -33,18 +53,18 @@ public:
     const char* GetEmptyString() override { return ""; }
     MgErr QueryStatusReserved() override { return kErrNotSupported; }
 
-    // The engine is always a library in a host so far.
     const char* GetSecondAppName() const override { return ""; }
-    const char* GetAppName() const override { return "qxrt"; }
+    const char* GetAppName() const override { return gName; }
     const char* GetAppModDate() const override { return ""; }
-    bool IsTopLevel() const override { return false; }
+    bool IsTopLevel() const override { return gIsTopLevel; }
     bool IsBoundApp() const override { return false; }
 
-    // The application's own settings do not exist yet.
-    MgErr GetAppString(int32_t, PStr buffer, ConstPStr defaultText) override {
+    MgErr GetAppString(int32_t index, PStr buffer, ConstPStr defaultText) override {
+        const MgErr err = ReadAppString(index, buffer);
+        if (!err) return kErrNone;
         buffer[0] = 0;
         if (defaultText) memmove(buffer, defaultText, defaultText[0] + size_t{1});
-        return kErrNotSupported;
+        return err;
     }
     uint32_t GetAppResFile() override { return gAppResFile; }
     void* GetAppSettingsWord() override { return nullptr; }
@@ -65,6 +85,13 @@ private:
 
 MGAppInterface* GetQXMGAppInterface() {
     return &MGSingleton<QXMGAppInterface>();
+}
+
+void SetApplication(const char* name, bool isTopLevel) {
+    const size_t length = strnlen(name, sizeof gName - 1);
+    memmove(gName, name, length);
+    gName[length] = 0;
+    gIsTopLevel = isTopLevel;
 }
 
 MgErr OpenAppResFile() {

@@ -9,18 +9,12 @@
 #include "mgcore/DebugStream.h"
 #include "mgcore/PathRef.h"
 #include "mgcore/QXExcept.h"
-#include "mgcore/ResourceManager.h"
+#include "mgcore/Settings.h"
 #include "mgcore/SystemDirs.h"
 #include "qxrt/Files.h"
 
 using Folders = std::array<PathRef, kAppFolderCount>;  // not-a-path for those that there are not
 static Folders* gFolders;                              // set and cleared while one thread starts and stops the engine
-
-std::string GetConfigTokenName(int32_t token) {
-    constexpr int32_t kTokenNames = 11400;
-    const std::string name = GetAppIndString(kTokenNames, token);
-    return name.empty() ? "token" + std::to_string(token) : name;
-}
 
 static PathRef Configured(const std::string& setting, const PathRef& standard) {
     PathRef folder;

@@ -1,8 +1,6 @@
 // The folders that the application works with. They are found while the engine starts; most can be chosen by a setting,
 // which counts when it names a folder that exists.
 #pragma once
-#include <iosfwd>  // names std::string
-
 #include "mgcore/Path.h"
 
 enum AppFolder : int32_t {
@@ -20,5 +18,3 @@ MgErr GetAppFolder(AppFolder folder, Path path);  // 7 when there is none
 
 MgErr InitDefaultPaths();  // 7 without a folder for temporary files
 void ForgetDefaultPaths();
-
-std::string GetConfigTokenName(int32_t token);  // of a setting that is known by a number

@@ -10,6 +10,7 @@
 #include "controls/ObjectState.h"
 #include "controls/TextBoxes.h"
 #include "dialogs/FileDialog.h"
+#include "dialogs/FileModes.h"
 #include "editor/osupport.h"
 #include "execsupp/TextResults.h"
 #include "heapobjs/Annex.h"
@@ -377,7 +378,7 @@ uint32_t StdPath::DoBrowseButton() {
                      {kPatternLabel, &request.patternLabel},
                      {kButtonText, &request.buttonText}};
         for (const auto& one : texts) BrowseOption(one.member).GetString(one.text);
-        request.options = uint32_t(BrowseOption(kSelectionMode).GetInt32());
+        request.options = FileDialogFlagsForCode(BrowseOption(kSelectionMode).GetInt32());
         const PathRef start(*static_cast<Path*>(BrowseOption(kStartPath).data));
         if (start.IsAPath() && start.Depth()) request.start = start;
     }

@@ -46,7 +46,3 @@ private:
     uint32_t BrowseOptionsProperty(int32_t members, PropCall& call);
     uint32_t ButtonProperty(uint32_t id, PropCall& call);
 };
-
-// How a path's dialog chooses, as programs count it and as it is kept.
-int32_t PathSelectionModeToIndex(int32_t mode);
-int32_t PathSelectionIndexToMode(int32_t index);

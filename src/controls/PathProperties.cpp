@@ -7,6 +7,7 @@
 #include "controls/ObjectState.h"
 #include "controls/PathControl.h"
 #include "controls/TextBoxes.h"
+#include "dialogs/FileModes.h"
 #include "editor/DocMods.h"
 #include "editor/osupport.h"
 #include "heapobjs/Annex.h"
@@ -14,20 +15,6 @@
 #include "panel/CoordSystems.h"
 #include "panel/PartProperties.h"
 #include "server/ObjectProperties.h"
-
-static constexpr int32_t kModes[] = {0x1020000, 0x2020000, 0x3020000, 0x1040000, 0x2040000, 0x3040000, 0x5020000,
-                                     0x6020000, 0x7020000, 0x7060000, 0x5040000, 0x6040000, 0x7040000, 0x1060000,
-                                     0x2060000, 0x3060000, 0x5060000, 0x6060000, 0x10000,   0x4010000, 0xB060000};
-static constexpr int32_t kDefaultMode = 2;
-
-int32_t PathSelectionModeToIndex(int32_t mode) {
-    const int32_t mask = mode & 0x10000 ? 0x4010000 : 0xF070000;
-    const auto* const found = std::find(std::begin(kModes), std::end(kModes), mode & mask);
-    return found == std::end(kModes) ? kDefaultMode : int32_t(found - kModes);
-}
-int32_t PathSelectionIndexToMode(int32_t index) {
-    return kModes[index >= 0 && index < int32_t(std::size(kModes)) ? index : kDefaultMode];
-}
 
 static constexpr PropRow kRows[] = {
     {0x6336800, 0x6336804, kPropAnyType, kPropLookFlags},
@@ -122,8 +109,8 @@ uint32_t StdPath::BrowseOptionProperty(int32_t member, PropCall& call) {
     QXDataPtr value = call.Value();
     if (!value.data) return 0;
     if (member == kSelectionMode) {
-        if (call.IsRead()) return call.Give(PathSelectionModeToIndex(option.GetInt32()));
-        option.SetInt32(PathSelectionIndexToMode(value.GetInt32()));
+        if (call.IsRead()) return call.Give(FileDialogModeIndex(option.GetInt32()));
+        option.SetInt32(FileDialogModeCode(value.GetInt32()));
     } else if (MgErr err = call.IsRead() ? value.CopyFrom(option) : option.CopyFrom(value)) {
         return call.Fail(err);
     }

@@ -148,7 +148,7 @@ uint32_t StdAbsTime::Browse() {
     if (!value || !ObjGetTDR(this).IsTimestamp()) return kReplyFailed;
     const ObjWatcher lives(this);
     ATime128 chosen = *value;
-    const MgErr err = PickTimeDialog(NumberFormatOf(NumberTextOf(this)), &chosen);
+    const MgErr err = PickTimeDialog(&chosen);
     if (!lives || err) return 0;
     auto* const now = static_cast<ATime128*>(owner->DataPtr(this, 0));
     if (!now || BkUpDSObject(heap, this, 0)) return kReplyFailed;

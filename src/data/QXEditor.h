@@ -14,9 +14,6 @@ public:
     virtual uint32_t ObjectTypeIndex(BasicObject* object) = 0;  // of its data, in the VI's map; 0 when there is none
     virtual const DSTM* VITypeMap(VirtualInstrument* vi) = 0;   // null for null
 
-    // What the user answers; 0 when refused.
-    virtual int32_t ShowAlert(int32_t, const char*, const char*) { return 0; }
-
 protected:
     ~QXEditor() = default;
 };

@@ -1,13 +1,34 @@
-// Panels that run as dialogs: whoever shows one is told what the user does in it. For the UI thread.
+// Panels that run as dialogs. What a program of the engine needs of them stands in the public header; here is what the
+// panel tells them, and what their sources share. For the UI thread.
 #pragma once
+#include <string>
+
 #include "heapobjs/Actions.h"
+#include "qxrt/Dialogs.h"
+
+class DDO;
+class SuperCluster;
 
 // What an object that was operated has answered, and to which action. The path may be of no path.
 void DlgDispatchEvent(ObjectHeap* heap, DoitStep path, uint32_t reply, ActionRecord* record, uint32_t action);
 // Before the action that a click calls for. True: the dialog took the click.
 bool DlgDispatchMouseEvent(ObjectHeap* heap, DoitStep path, const WEvent& event, uint32_t action);
 bool DlgDispatchKeyEvent(ObjectHeap* heap, const WEvent& key);  // the same of a key
-MgErr ShowVIPropertiesDialog(VirtualInstrument* vi);
 bool PanelFocusOnClick(const ObjectHeap* heap);  // runs as a dialog, where a click gives the focus to any control
 // Before the panel does anything with an event of its window. What isn't 0 is the answer to it.
 int32_t DlgFilterVIEvents(WEvent* event, ObjectHeap* heap);
+
+MgErr ShowVIPropertiesDialog(VirtualInstrument* vi);
+
+// Of the engine's own resource file, modal. Null without a display, too.
+ObjectHeap* LoadEngineDialog(uint32_t id, DialogProc procedure, void* data);
+DialogItemEvent ItemEventOf(const WEvent& event);
+bool ItemHasChanged(const WEvent& event);  // its value
+constexpr int32_t kAnyDialogPlace = 32767;
+
+SuperCluster* DialogRoot(ObjectHeap* dialog);                 // null for what is no panel
+DDO* DialogItem(ObjectHeap* dialog, int32_t item);            // null, and a message, for one that there isn't
+int32_t ItemOfPath(const ObjectHeap* dialog, DoitStep path);  // 0 for none
+
+std::string DialogItemText(ObjectHeap* dialog, int32_t item);
+void SetDialogItemText(ObjectHeap* dialog, int32_t item, const std::string& text);

@@ -1,13 +1,40 @@
 // The dialog in which the user chooses files and folders. For the UI thread.
 #pragma once
+#include <functional>
 #include <string>
+#include <vector>
 
 #include "mgcore/PathRef.h"
 
+enum FileDialogOptions : uint32_t {
+    kOpensArchives = 0x1,  // of VIs, as if they were folders
+    kMakesFolders = 0x2,
+    kMakesArchives = 0x4,
+    kChoosesFiles = 0x8,
+    kChoosesFolders = 0x10,
+    kChoosesArchives = 0x20,
+    kChangesFolder = 0x40,  // else the user stays in the one where it begins
+    kForSaving = 0x80,      // asks before a file is to be replaced
+    kMustExist = 0x100,
+    kCannotCancel = 0x200,
+    kInSecondFolder = 0x400,  // there are two that are remembered: of the engine's own dialogs, and of programs'
+    kChoosesOne = 0x4000,
+    kKnownTypesOnly = 0x8000,
+    kOpensZips = 0x10000,
+    kChoosesZips = 0x20000,
+};
 struct FileDialogRequest {
-    uint32_t options = 0;  // what may be chosen
-    std::string prompt, pattern, patternLabel, buttonText;
-    PathRef start;
+    uint32_t options = kChoosesFiles | kChangesFolder | kMustExist | kChoosesOne;
+    // Patterns stand between semicolons; without a pattern all files show.
+    std::string prompt, pattern, patternLabel, buttonText, name;
+    PathRef start;  // a folder, or something in one
+    std::function<bool(const PathRef& file)> shows;
 };
 constexpr MgErr kFileDialogCancelled = 43;
+MgErr FileDialog(const FileDialogRequest& request, std::vector<PathRef>* chosen);  // 6 while one is open
 MgErr FileDialogSinglePath(const FileDialogRequest& request, PathRef* chosen);
+bool FileDialogIsOpen();
+
+// Where it begins when nobody says so.
+PathRef GetDefaultDialogDirectory();
+MgErr SetDefaultDialogDirectory(const PathRef& folder);  // 7 when it does not exist

@@ -11,12 +11,12 @@
 #include <utility>
 #include <vector>
 
-#include "data/QXEditor.h"
+#include "QXManager/Alerts.h"
 #include "execsupp/DatalogPriv.h"
 #include "execsupp/FileElements.h"
-#include "execsupp/FileIOImports.h"
 #include "execsupp/WriteBuffer.h"
 #include "execsys/DSHeader.h"
+#include "execsys/UIThreadCall.h"
 #include "mgcore/FileManager.h"
 #include "mgcore/FileReplacement.h"
 #include "mgcore/LazyConfigValue.h"
@@ -24,6 +24,7 @@
 #include "mgcore/PathRef.h"
 #include "mgcore/QXExcept.h"
 #include "mgcore/ResourceManager.h"
+#include "saveload/SaveVersions.h"
 #include "tdcore/TD80ReadWrite.h"
 #include "tdcore/TDArray.h"
 #include "tdcore/TDDataType.h"
@@ -31,20 +32,15 @@
 
 namespace {
 
-constexpr uint32_t kCompareStored = kCmpTypedefAloneIsFine | kCmpTerminalsOnly | kCmpTerminalLengthsMayDiffer | kCmpIgnoreThralls |
-                                    kCmpIgnoreHeldTypes;  // options for types that come from a file
+constexpr uint32_t kCompareStored = kCmpTypedefAloneIsFine | kCmpTerminalsOnly | kCmpTerminalLengthsMayDiffer |
+                                    kCmpIgnoreThralls | kCmpIgnoreHeldTypes;  // options for types that come from a file
 // That don't matter between a value and the records.
 constexpr uint32_t kRecordDifferences = kTDTypedefsDiffer | kTDServes | kTDConverts | kTDLoses;
 constexpr MgErr kErrRefused = 43;
 constexpr uint32_t kRecordsInBlock = 128;
-constexpr int32_t kConversionTexts = 701, kConversionPrompt = 8, kConversionButton = 12, kConversionAlert = 53;
+constexpr int32_t kConversionTexts = 701, kConversionPrompt = 8, kConversionButton = 12;
 
 LazyConfigValue_Bool32 gSilentConversion("silentDatalogConvert", 0, 0);
-
-// The formats that a new log may get, the newest first.
-constexpr uint32_t kFormats[] = {kRunningVersion, 0x21008000, 0x20008000, 0x19008000, 0x18008000, 0x17008000,
-                                 0x16008000,      0x15008000, 0x14008000, 0x13008000, 0x12008004, 0x11008008,
-                                 0x10008000,      0x09008000, 0x08608001, 0x08508002, 0x08208002, 0x08008005};
 
 MgErr TypeSurvives(const TDImpPtr& type, uint32_t version, bool* survives) {
     PersistTDData persist(version);
@@ -187,12 +183,12 @@ MgErr NewLogIn(const FileReplacement& replacement, Path path, const TDImpPtr& re
 
 MgErr MayConvert(Path path) {
     if (gSilentConversion.Get()) return kErrNone;
-    QXEditor* const editor = GetFileIOComponentImports().mi_Editor;
-    if (!editor) return kErrRefused;
     std::string prompt = GetAppIndString(kConversionTexts, kConversionPrompt);
     if (const size_t place = prompt.find("%z"); place != prompt.npos) prompt.replace(place, 2, path->ToString());
     const std::string button = GetAppIndString(kConversionTexts, kConversionButton);
-    return editor->ShowAlert(kConversionAlert, prompt.c_str(), button.c_str()) ? kErrNone : kErrRefused;
+    const MgErr refused = CallOnUIThread(
+        [&] { return TwoButtonAlertStd(prompt, button, {}, 1, {}) ? MgErr{kErrNone} : MgErr{kErrRefused}; });
+    return refused ? kErrRefused : kErrNone;
 }
 
 }  // namespace
@@ -210,14 +206,14 @@ MgErr ReadDatalogHeaderAndType(File file, uint64_t context, DatalogType* log) {
 }
 
 MgErr OldestDatalogVersionForType(const TDImpPtr& record, uint32_t* format) {
-    size_t good = 0, end = std::size(kFormats);
+    size_t good = 0, end = std::size(kSaveVersions);
     while (end - good > 1) {
         const size_t middle = (good + end) / 2;
         bool survives = false;
-        if (const MgErr err = TypeSurvives(record, kFormats[middle], &survives)) return err;
+        if (const MgErr err = TypeSurvives(record, kSaveVersions[middle], &survives)) return err;
         (survives ? good : end) = middle;
     }
-    *format = kFormats[good];
+    *format = kSaveVersions[good];
     return kErrNone;
 }
 

@@ -8,6 +8,8 @@
 #include "execsys/Parameters.h"
 #include "execsys/VIRuns.h"
 #include "mgcore/DebugStream.h"
+#include "tdcore/QXDataPtr.h"
+#include "tdcore/Slices.h"
 #include "windows/MainLoop.h"
 
 namespace {
@@ -79,6 +81,15 @@ bool HasPanelInput(DSHeader* program) {
     });
 }
 
+// Terminals with storage are given slices; panels have whole arrays.
+MgErr ShowSlice(DSHeader* program, const FPDCOInfo& control, const void* slice) {
+    const TDImpPtr& type = DCOValueType(program, control);
+    MgErr err = kErrNone;
+    QXLocalValue whole(type, &err);
+    if (!err) err = GetSliceTDR(type).CopyDataConvert(type, slice, whole.data);
+    return err ? err : CopyToOperate(program, control.index, whole.data, kWriteFromDiagram, false);
+}
+
 // The value of the terminal goes to the panel.
 MgErr ShowValue(DSHeader* program, uint32_t index) {
     const FPDCOInfo& control = *GetFPDCOInfo(program, static_cast<int32_t>(index));
@@ -86,7 +97,8 @@ MgErr ShowValue(DSHeader* program, uint32_t index) {
                                   ? *reinterpret_cast<void**>(reinterpret_cast<uint8_t*>(program) + control.paramSlot)
                                   : nullptr;
     if (!value) return kErrNone;
-    const MgErr err = CopyToOperate(program, control.index, value, kWriteFromDiagram, control.storageOffset != 0);
+    const MgErr err = control.storageOffset ? ShowSlice(program, control, value)
+                                            : CopyToOperate(program, control.index, value, kWriteFromDiagram, false);
     if (err) ReportRunError(program, -control.index, err, program->vi);
     return err;
 }

@@ -35,9 +35,8 @@ bool ServesAs(const TDImpPtr& type, const TDImpPtr& buffered) {
     return type.CmpTD(buffered, kCmpLengthsMayDiffer) <= kTDServes && HasSameLayout(type, buffered);
 }
 
-// The cell of a terminal: the value, and an address that the engine writes.
 bool IsCellOf(const TDImpPtr& type, const TDImpPtr& cell) {
-    if (!cell.IsCluster() || cell.NumElts() != 2) return ServesAs(type, cell);
+    if (!cell.IsCluster() || cell.NumElts() != 2) return false;
     const TDImpPtr& address = GetEltTDR(cell, 1);
     return ServesAs(type, GetEltTDR(cell, 0)) && !address.ShapeCode() && address.DataSize() == sizeof(void*);
 }
@@ -62,7 +61,10 @@ bool Derive(DSHeader* program, FPDCOInfo* control) {
     control->secondOffset = HasType(*types, control->secondItem) ? types->Offset(control->secondItem) : 0;
     const TDImpPtr& type = DCOValueType(program, *control);
     if (!ServesAs(type, value)) return false;
-    if (control->secondOffset && !IsCellOf(type, types->Get(control->secondItem).type)) return false;
+    if (control->secondOffset) {
+        const TDImpPtr& second = types->Get(control->secondItem).type;
+        if (!IsCellOf(type, second) && !ServesAs(type, second)) return false;
+    }
     control->arrHdrSize = type.IsArray() ? static_cast<uint8_t>(static_cast<TDArrayImp*>(type.Get())->HeaderSize())
                           : type.IsStringBase() || type.IsTag() ? 4
                                                                 : 0;
@@ -141,6 +143,14 @@ FPDCOInfo* GetFPDCOInfo(const DSHeader* program, int32_t control) {
 const TDImpPtr& DCOValueType(const DSHeader* program, const FPDCOInfo& control) {
     const DSTM& types = *program->typeMap;
     return HasType(types, control.dataItem) ? types.Get(control.dataItem).type : BufferedType(program, control);
+}
+
+void** AddressInCell(DSHeader* program, const FPDCOInfo& control) {
+    if (!control.secondOffset) return nullptr;
+    const TDImpPtr& cell = program->typeMap->Get(control.secondItem).type;
+    return IsCellOf(DCOValueType(program, control), cell)
+               ? reinterpret_cast<void**>(At(program, control.secondOffset + cell.EltOffset(1)))
+               : nullptr;
 }
 
 void* DCODefaultData(DSHeader* program, const FPDCOInfo& control) {

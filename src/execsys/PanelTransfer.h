@@ -95,3 +95,5 @@ MgErr TakeDCOValue(DSHeader* program, const FPDCOInfo& control, void* destinatio
 const TDImpPtr& DCOValueType(const DSHeader* program, const FPDCOInfo& control);  // in the diagram
 // Where a program that has not run yet has the value that the control was saved with, of that type.
 void* DCODefaultData(DSHeader* program, const FPDCOInfo& control);
+// The second item of a terminal is mostly a cell: the value, and an address that the engine writes. Null without a cell.
+void** AddressInCell(DSHeader* program, const FPDCOInfo& control);

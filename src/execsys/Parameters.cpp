@@ -8,6 +8,7 @@
 #include "mgcore/DebugStream.h"
 #include "mgcore/ThMutex.h"
 #include "tdcore/Slices.h"
+#include "tdcore/TDArray.h"
 #include "tdcore/TDContainer.h"
 #include "typedesc/DSTM.h"
 #include "vi/VI.h"
@@ -42,14 +43,26 @@ void FillEntry(DSHeader* program, const VirtualInstrument& vi, int32_t terminal,
     if (!control->secondOffset) return;
     uint8_t* const cell = At(program, control->secondOffset);
     entry->data = cell;
-    const TDImpPtr& type = program->typeMap->Get(control->secondItem).type;
-    if (!type.IsCluster() || type.NumElts() != 2) {
+    void** const address = AddressInCell(program, *control);
+    if (!address) {
         DbgMsg(kDWarn) << "Invalid Parameter Info with conPane index = " << terminal
                        << " and dcoIndex = " << control->index << " in VI " << GetVIDisplayName(&vi).c_str();
         return;
     }
+    const TDImpPtr& type = program->typeMap->Get(control->secondItem).type;
     entry->flags = std::min(GetEltTDR(type, 0).DataSize(), kMostParamBytes);
-    *reinterpret_cast<void**>(cell + type.EltOffset(1)) = At(program, control->dataOffset);
+    *address = DCODefaultData(program, *control);
+}
+
+// A slice of such values has room there, in a slot of its own or in plain bytes.
+bool IsSliceAt(const DSHeader* program, uint32_t offset, const TDImpPtr& type) {
+    if (offset % sizeof(void*) || !IsSliceableTDR(type)) return false;
+    const uint32_t dims = type.IsArray() ? ArrayNumDims(type) : 1;
+    const uint32_t size = sizeof(void*) + dims * sizeof(SubArrayDim);
+    const DSTM& types = *program->typeMap;
+    const DSTMEntry& entry = types.Get(types.IndexAt(offset));
+    return program->dataSpace->HasPlainPlace(offset, size) ||
+           (IsSliceTDR(entry.type) && entry.offset == offset && entry.type.DataSize() >= size);
 }
 
 // What compiled code reads or writes through a control's description must lie among the program's own values.
@@ -58,9 +71,7 @@ bool HasSlots(const DSHeader* program, const FPDCOInfo& control) {
     if (control.paramSlot &&
         (control.paramSlot % sizeof(void*) || !space.HasPlainPlace(control.paramSlot, sizeof(void*))))
         return false;
-    const uint32_t slice = 8 + 16 * (control.rank ? control.rank : 1);
-    return !control.storageOffset ||
-           (control.storageOffset % sizeof(void*) == 0 && space.HasPlainPlace(control.storageOffset, slice));
+    return !control.storageOffset || IsSliceAt(program, control.storageOffset, DCOValueType(program, control));
 }
 
 }  // namespace
@@ -158,9 +169,7 @@ void MoveParameters(DSHeader* program, const uint8_t* from, uint32_t size) {
         move(program->paramTable->Entries()[i].data);
     for (int32_t i = 0; const FPDCOInfo* const control = GetFPDCOInfo(program, i); i++) {
         if (void** const slot = Slot(program, *control)) move(*slot);
-        const TDImpPtr& cell = control->secondOffset ? program->typeMap->Get(control->secondItem).type : GetNullTDR();
-        if (cell.IsCluster() && cell.NumElts() == 2)
-            move(*reinterpret_cast<void**>(At(program, control->secondOffset + cell.EltOffset(1))));
+        if (void** const address = AddressInCell(program, *control)) move(*address);
     }
 }
 
@@ -202,7 +211,7 @@ MgErr CopyResults(DSHeader* program, const ParamTable& caller) {
             if (!entry->flags) continue;
         }
         if (!entry->data) continue;
-        if (const MgErr err = CopyDCOValue(program, control, At(program, control.dataOffset), entry->data)) return err;
+        if (const MgErr err = CopyDCOValue(program, control, DCODefaultData(program, control), entry->data)) return err;
     }
     return kErrNone;
 }

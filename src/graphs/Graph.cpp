@@ -1,13 +1,77 @@
 #include "graphs/Graph.h"
 
+#include <algorithm>
 #include <utility>
 
+#include "editor/osupport.h"
+#include "graphs/GraphDrawing.h"
+#include "graphs/GraphRecords.h"
+#include "graphs/PlotAreas.h"
+#include "mgcore/DebugStream.h"
+#include "panel/HeapObjSaveTable.h"
+#include "panel/loaddata.h"
 #include "qxrt/MemoryManager.h"
+#include "tdcore/TDContainer.h"
+#include "tdcore/TDDataType.h"
 #include "typedesc/TDTable.h"
 
 static HeapClassRegistration<StdGraph> gClass(kGraphClass, "Graph/Chart", kDDOClass, "DDO ");
 
 constexpr int32_t kGraphDataType = 452, kIntensityDataType = 471;
+
+static const SaveField kFields[] = {
+    Saved<&StdGraph::histTD>("histTD", kSaveTypeID),
+    Saved<&StdGraph::histTDOffset>("histTDOffset", kSaveInt32),
+    Saved<&StdGraph::pMapOfst>("pMapOfst", kSaveInt32),
+    Saved<&StdGraph::legendLbl>("legendLbl", kSaveOwnObject),
+    Saved<&StdGraph::activePlot>("activePlot", kSaveInt32),
+    Saved<&StdGraph::textDivider>("textDivider", kSaveInt32),
+    Saved<&StdGraph::activeXScale>("activeXScale", kSaveInt32),
+    Saved<&StdGraph::activeYScale>("activeYScale", kSaveInt32),
+    Saved<&StdGraph::graphCursor>("graphCursor", kSaveInt16),
+    Saved<&StdGraph::graphType>("graphType", kSaveInt16),
+    SavedByClass("autoScaleDelay"),
+    Saved<&StdGraph::activeBus>("activeBus", kSaveInt32),
+    SavedByClass("GraphMPlot"),
+    SavedByClass("GraphActivePlot"),
+    SavedByClass("GraphActiveCursor"),
+    SavedByClass("GraphFlags"),
+    SavedByClass("GraphTreeData"),
+    SavedByClass("GraphPlotImages"),
+    SavedByClass("GraphActivePort"),
+    SavedByClass("GraphCursorButtons"),
+    SavedByClass("GraphCursorLegendData"),
+    SavedByClass("GraphPlotLegendData"),
+    SavedByClass("GraphMinPlotNum"),
+    SavedByClass("GraphBusOrg"),
+    SavedByClass("GraphScalePalette"),
+    SavedByClass("GraphScaleData"),
+    SavedByClass("IntensityGraphCT"),
+    SavedByClass("IntensityGraphBMP"),
+    SavedByClass("IntensityGraphBounds"),
+    SavedByClass("GraphMPlot2013"),
+    SavedByClass("GraphBusOrg2013"),
+    SavedByClass("GraphCursors2014"),
+    SavedByClass("GraphAnnotations2014"),
+};
+const HeapObjSaveTable& StdGraph::SaveTable() const {
+    static const HeapObjSaveTable table(kFields, &DDO::Table());
+    return table;
+}
+static bool HasOwnField(int32_t tag) {
+    return std::any_of(std::begin(kFields), std::end(kFields), [&](const SaveField& one) { return one.Tag() == tag; });
+}
+SaveLoadErr StdGraph::LoadObjectData(HeapLoad& load, const SLTag& tag, const SaveField& field) {
+    if (tag.id == SaveTag("autoScaleDelay")) return load.reader.ReadFloat32(&autoScaleDelay);
+    if (field.kind == kSaveByClass && HasOwnField(tag.id)) return LoadGraphRecords(this, tag.id, load.reader);
+    return DDO::LoadObjectData(load, tag, field);
+}
+MgErr StdGraph::EndLoadData(HeapLoad& load) {
+    if (IsChart()) objFlags |= kGraphIsChart;
+    if (MgErr err = EnsureGraphData(this)) return err;
+    PinGraphRecords(this);
+    return DDO::EndLoadData(load);
+}
 
 template <class Record>
 static MgErr EnsureRecord(Record** record, int32_t typeIndex) {
@@ -46,6 +110,7 @@ MgErr EnsureIntensityData(StdGraph* graph) {
     return EnsureRecord(&graph->intensity, kIntensityDataType);
 }
 MgErr StdGraph::Dispose(int32_t mode) {
+    ReleaseGraphPixmap(this);
     DisposeRecord(&graphData, kGraphDataType);
     DisposeRecord(&intensity, kIntensityDataType);
     return DDO::Dispose(mode);
@@ -57,4 +122,59 @@ MgErr StdGraph::CompleteCopy(BasicObject* source, int32_t mode) {
                 imageErr = CopyRecord(from->intensity, &intensity, kIntensityDataType);
     if (MgErr baseErr = DDO::CompleteCopy(source, mode)) return baseErr;
     return err ? err : imageErr;
+}
+
+uint32_t StdGraph::OffsetBy(Point offset) {
+    if (const uint32_t reply = DDO::OffsetBy(offset)) return reply;
+    if (cachedImage) objFlags |= kGraphRedrawAll;
+    ReleaseGraphPixmap(this);
+    return 0;
+}
+uint32_t StdGraph::MarkForRedraw() {
+    objFlags |= kGraphRedrawAll;
+    return 0;
+}
+uint32_t StdGraph::SetIndicator(bool indicator) {
+    for (int32_t i = 0; Part* const display = FindPart(this, kValueDisplayPart, i); i++)
+        display->SetIndicator(indicator);
+    return DDO::SetIndicator(indicator);
+}
+
+// Of the legend tree of plot area i it is text i + 1. There is one for each plot area, and none for others.
+static void* TreeLegendData(StdGraph* graph, int32_t plotArea) {
+    constexpr uint32_t kTreeElement = 5;
+    const int32_t areas = GetPlotAreaBounds(graph);
+    if (plotArea < 0 || plotArea >= areas) return nullptr;
+    GraphList<LStrHandle>& texts = graph->graphData->tree;
+    if (ItemCount(texts) <= plotArea + 1) {
+        const TDImpPtr& text = GetEltTDRFromContainer(GetEltTDR(LazyInitTDRTableEntry(kGraphDataType), kTreeElement));
+        auto* const handle = reinterpret_cast<UHandle*>(&texts);
+        if (SetArraySize(text, handle, 0) || SetArraySize(text, handle, areas + 1)) return nullptr;
+    }
+    return ItemAt(texts, plotArea + 1);
+}
+// The legends show lists of the graph's own. A panel out of a file may have given them values of another type.
+void* StdGraph::DataPtr(BasicObject* object, int32_t mode) {
+    if (!object) return owner ? owner->DataPtr(this, mode) : nullptr;
+    if (!graphData || !object->IsKindOf(kPartClass)) return nullptr;
+    const auto* const part = static_cast<const Part*>(object);
+    const auto listFor = [&](uint32_t element) -> void* {
+        const TDImpPtr& type = LazyInitTDRTableEntry(kGraphDataType);
+        if (!HasSameLayout(ObjGetTDR(part), GetEltTDR(type, element))) return nullptr;
+        return reinterpret_cast<uint8_t*>(graphData) + type.EltOffset(element);
+    };
+    switch (part->partID) {
+        case kScaleLegendPart:
+            return listFor(14);
+        case kPlotLegendPart:
+            return listFor(11);
+        case kCursorButtonsPart:
+            return listFor(9);
+        case kCursorLegendPart:
+            return listFor(10);
+        case kTreeLegendPart:
+            return ObjGetTDR(part).TypeCode() == kTCString ? TreeLegendData(this, part->partOrder) : nullptr;
+        default:
+            return nullptr;
+    }
 }

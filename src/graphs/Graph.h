@@ -25,8 +25,19 @@ public:
     int32_t tdOffset;
     int32_t colorTDO;
 
+    const HeapObjSaveTable& SaveTable() const override;
+    SaveLoadErr LoadObjectData(HeapLoad& load, const SLTag& tag, const SaveField& field) override;
+    MgErr EndLoadData(HeapLoad& load) override;
     MgErr Dispose(int32_t mode) override;
     MgErr CompleteCopy(BasicObject* source, int32_t mode) override;
+    uint32_t OffsetBy(Point offset) override;
+    uint32_t Size(const Rect* r, int32_t changedPart) override;
+    void* DataPtr(BasicObject* part, int32_t mode) override;
+    uint32_t SetIndicator(bool indicator) override;
+    uint32_t MarkForRedraw() override;
+    void Draw(void* data, int32_t mode) override;
+    uint32_t DisplayVal(const void* old, const void* value, int32_t form) override;
+    void Blink(void* data, uint32_t event) override;
 
     bool IsChart() const { return IsChartType(graphType); }
 };

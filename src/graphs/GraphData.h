@@ -31,7 +31,7 @@ using MappedPoint = Point32;  // pixels of the panel; a value without a place ha
 
 struct PlotData {
     enum Flags : uint8_t { kSmooth = 0x1, kHidden = 0x2 };
-    enum PlotFlags : uint16_t { kDigital = 0x1 };  // of plotFlags, in mixed-signal graphs
+    enum PlotFlags : uint16_t { kReferenced = 0x1 };  // of plotFlags: another plot is filled to it
     enum DigitalBits : int32_t { kShowsValues = 0x1, kValueFormat = 0x3C00 };
 
     uint32_t color;

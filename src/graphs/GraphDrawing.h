@@ -10,11 +10,18 @@ enum GraphDrawOptions : uint32_t { kMayFitScales = 0x1, kIgnoreDynamicData = 0x2
 // kReplyFailed, and kReplyRedrawn when more than the plots has changed.
 uint32_t DrawGraphData(StdGraph* graph, const void* data, bool redraw, int32_t blink, uint32_t options);
 
+void FitGraphToData(StdGraph* graph, const void* data);  // what waits since it was not shown: the scales that fit
+
 // How many plot areas it has, and their common rectangle.
 int32_t GetPlotAreaBounds(const StdGraph* graph, Rect* bounds = nullptr);
 
 // The records of plots: as many as the data have, or at least wanted. New ones get default colours and names.
 MgErr SetNumPlots(StdGraph* graph, int32_t wanted, int32_t alsoWanted = 0);
+MgErr InitPlotDefaults(StdGraph* graph, PlotData* plot, PlotLegendRow* row, int32_t index, bool digital,
+                       int32_t colorIndex);  // row: or null
+uint32_t DefaultPlotColor(int32_t index);
+void ReleasePixelPoints(GraphPrivateData* data);
+void MarkReferencedPlots(GraphPrivateData* data);  // those that others are filled to: all of their points are kept
 
 // What RedrawGraph does beside drawing the plots again.
 struct GraphRedraw {

@@ -11,4 +11,5 @@ class StdGraph;
 // Nothing when the application or the graph wants no such layout. Reply bits.
 uint32_t AdjustGraphForScale(StdGraph* graph, int32_t scaleKind, int32_t number, int32_t mode, const Rect* oldBounds);
 uint32_t UpdateScaleLayouts(StdGraph* graph, uint32_t reply = 0);  // for all scales that have other bounds than before
+void GraphBoundsFromParts(StdGraph* graph);
 void SetScaleFormatString(Scale* scale, std::string_view format);  // its neighbours stay in place

@@ -12,6 +12,7 @@
 #include "QXManager/TextRecord.h"
 #include "execsupp/TextResults.h"
 #include "graphs/ColorMarkers.h"
+#include "graphs/ColorRamps.h"
 #include "graphs/ScaleArcs.h"
 #include "graphs/ScalePriv.h"
 #include "heapobjs/Label.h"
@@ -312,35 +313,6 @@ static const uint32_t* ColorBeyondEnd(const Scale* scale, int32_t partID) {
     return low ? &scale->map.belowColour : &scale->map.aboveColour;
 }
 
-static void DrawColorRamp(const Scale* scale, const Part* ramp) {
-    Rect area = ramp->bounds;
-    const PenScope pen;
-    if (ramp->IsKindOf(kCosmeticClass)) {
-        DSelectNormPen(static_cast<const Cosmetic*>(ramp)->fgColor, 0);
-        DFrameRect(&area);
-    }
-    DInsetRect(&area, 1, 1);
-    const bool across = scale->IsHorizontal();
-    const int32_t first = across ? area.left : area.top, end = across ? area.right : area.bottom;
-    const auto colorAt = [&](int32_t pixel) {
-        double value;
-        ScaleMapPixels32ToValues(scale->map, kNumDouble, &pixel, 0, 1, &value, 0);
-        uint32_t color = ColorOfScale(scale, value);
-        DResolveColor(&color);
-        return color;
-    };
-    int32_t from = first;  // of a run of lines with one colour
-    for (int32_t pixel = first; pixel < end;) {
-        const uint32_t color = colorAt(from);
-        while (++pixel < end && colorAt(pixel) == color) {}
-        Rect run = area;
-        (across ? run.left : run.top) = int16_t(from);
-        (across ? run.right : run.bottom) = int16_t(pixel);
-        PaintRectOrGreyOut(run, color, false);
-        from = pixel;
-    }
-}
-
 static void DrawArc(const Scale* scale, const Cosmetic* tick) {
     const ScaleMap& map = scale->map;
     const int32_t radius = map.radius;
@@ -363,7 +335,7 @@ void Scale::Draw(void*, int32_t mode) {
             case kMinorTicksPart:
                 return;
             case kColorRampPart:
-                if (!IsCircular()) DrawColorRamp(this, static_cast<const Part*>(object));
+                if (object->IsKindOf(kCosmeticClass)) DrawColorRamp(this, static_cast<const Cosmetic*>(object));
                 return;
             case kColorAbovePart:
             case kColorBelowPart:
@@ -386,6 +358,39 @@ void Scale::Draw(void*, int32_t mode) {
     });
     if (Part* const label = PartOfKind(this, kScaleLabelPart, kLabelClass); activeMarker != kNoMarker && label)
         label->Draw(nullptr, mode);  // what is being typed
+}
+
+uint32_t Scale::SetColors(int32_t id, int32_t order, uint32_t fore, uint32_t back, uint32_t mask) {
+    constexpr uint32_t kForeground = 0x100;
+    if (id && !(mask & kForeground)) return 0;
+    uint32_t reply = 0;
+    const auto set = [&](BasicObject* part) {
+        if (part) reply |= part->SetColors(0, order, fore, back, mask);
+    };
+    const auto setFrame = [&](int32_t box) {
+        if (const Part* const owner = FindPart(this, box)) set(FindPart(owner, kFramePart));
+    };
+    const auto setPart = [&](int32_t part) { set(PartOfKind(this, part, kCosmeticClass)); };
+    switch (id) {
+        case 0:
+            setPart(kScaleLabelPart);
+            break;
+        case kColorSwatchPart:
+        case kColorRampPart:
+            setFrame(kColorAbovePart);
+            setFrame(kColorBelowPart);
+            setPart(id == kColorRampPart ? kColorSwatchPart : kColorRampPart);
+            break;
+        case kColorAbovePart:
+        case kColorBelowPart:
+            setFrame(id == kColorAbovePart ? kColorBelowPart : kColorAbovePart);
+            setPart(kColorSwatchPart);
+            setPart(kColorRampPart);
+            break;
+        default:
+            break;
+    }
+    return reply;
 }
 
 void* Scale::DataPtr(BasicObject* object, int32_t mode) {

@@ -9,6 +9,7 @@
 #include "qxrt/Strings.h"
 
 class Cosmetic;
+class DDO;
 class Label;
 
 class Scale final : public Grouper {
@@ -54,10 +55,16 @@ public:
     MgErr CopyToHeap(ObjectHeap* to, Point offset, uint32_t flags) override;
     uint32_t OffsetBy(Point offset) override;
     uint32_t Size(const Rect* r, int32_t changedPart) override;
+    // Its colour ramp, the boxes at the ramp's ends and their frames have their colours together.
+    uint32_t SetColors(int32_t partID, int32_t partOrder, uint32_t fore, uint32_t back, uint32_t mask) override;
     void* DataPtr(BasicObject* object, int32_t mode) override;
     void GetRect(Rect* out, int32_t selector) override;
     void Invalidate(int32_t mode) override;
     void Draw(void* data, int32_t mode) override;
+    uint32_t Mouse(const ToolRecord& tool, DoitStep at, ActionRecord& record) override;
+    uint32_t Doit(DoitStep at, uint32_t action, ActionRecord& record) override;
+    uint32_t Property(PropCall& call) override;
+    int32_t RefClass() const override;
     void DrawOutline(Point, uint32_t) override {}
 };
 
@@ -106,6 +113,12 @@ void DrawGridLineAtMarker(const Scale* scale, const ScaleMarkerRecord& marker, c
 Rect ScaleMarkerBounds(Scale* scale, bool labels, bool ticks);  // what they cover
 void ScaleCalcBounds(Scale* scale);                             // after any change of what it shows
 
+struct ScaleHit {
+    int32_t partID = 0;  // its label or one of its ticks; 0: neither
+    int32_t marker = Scale::kNoMarker;
+};
+ScaleHit ScaleHitTest(Scale* scale, Point where);
+
 // How much of it shows, by a number from 1 to 9; 6: it is hidden.
 int32_t GetScaleStyle(const Scale* scale);
 bool SetScaleStyle(Scale* scale, int32_t style);  // false for another number
@@ -128,6 +141,12 @@ MgErr SetScaleRange(Scale* scale, uint32_t options, double lower, double upper, 
                     bool* relayout = nullptr);
 // Outwards to multiples of the increment; true when an end has moved.
 bool ScaleSnapRangeToIncrement(double* lower, double* upper, double increment, bool logarithmic, double offset);
+// Of a slide or a knob whose markers are the items of a ring: from the first to the last. Reply bits.
+uint32_t FitSlideScaleToRingItems(DDO* slide);
+// Of the scale of a slide: its ends, and the pixels where they are; any may be null. True when values grow downwards or
+// to the left.
+bool GetScaleRangeAndDirection(const BasicObject* object, double* minimum, double* maximum, int16_t* pixelStart,
+                               int16_t* pixelEnd);
 double ScaleStartOffset(const Scale* scale);  // of markers that stand on whole days and hours of local time
 
 // The name of an axis: kTextRingPart.

@@ -1,26 +1,109 @@
-// What scales ask of the graph that they belong to.
+// What scales ask of the object that they belong to, which mostly is a graph.
+#include <algorithm>
+
 #include "graphs/ColorMarkers.h"
+#include "graphs/Graph.h"
+#include "graphs/GraphDrawing.h"
+#include "graphs/GraphSupport.h"
+#include "graphs/IntensityColors.h"
 #include "graphs/Scale.h"
+#include "graphs/ScaleAttributes.h"
 #include "graphs/ScalePriv.h"
-#include "heapobjs/DDO.h"
+#include "qxrt/Time.h"
+
+StdGraph* GraphOfScale(const Scale* scale) {
+    return ObjIsKindOf(scale->owner, kGraphClass) ? static_cast<StdGraph*>(scale->owner) : nullptr;
+}
 
 bool ScaleShowsItems(const Scale* scale) {
     return ObjIsKindOf(scale->owner, kDDOClass) &&
            static_cast<const DDO*>(scale->owner)->HasItemScale(scale, -1, nullptr, nullptr);
 }
 
+// An intensity graph may have a table of colours from its program.
 uint32_t ColorOfScale(const Scale* scale, double value) {
-    return ColorRampColorAt(scale, value);
+    const StdGraph* const graph = scale->objFlags & Scale::kUsesColorTable ? GraphOfScale(scale) : nullptr;
+    const uint32_t* const colors = graph ? ColorTableOf(graph) : nullptr;
+    const double lower = scale->map.LowerEnd(), range = scale->map.UpperEnd() - lower;
+    if (!colors || !(range > 0)) return ColorRampColorAt(scale, value);
+    constexpr int32_t kInRange = kIntensityColors - 2;
+    const double part = std::clamp((value - lower) / range, 0.0, 1.0);
+    return colors[1 + std::min(int32_t(part * kInRange), kInRange - 1)];
 }
 
 const Part* PlotAreaOfScale(const Scale* scale) {
-    return ObjIsKindOf(scale->owner, kGraphClass) ? FindPart(scale->owner, kContentPart) : nullptr;
+    const StdGraph* const graph = GraphOfScale(scale);
+    if (!graph) return nullptr;
+    ScaleAttrEntry* entry;
+    FindPlotAttrEntry(graph, scale->partID, scale->partOrder, &entry);
+    return FindPart(graph, kContentPart, entry && scale->partID == kYScalePart ? entry->port : 0);
 }
 
-bool MayRangeShrink(Scale*, double, double, bool*, bool*) {
-    return true;
+bool ScaleNotFixedByGraphStyle(const Scale* scale) {
+    const StdGraph* const graph = GraphOfScale(scale);
+    if (!graph) return true;
+    const int32_t type = graph->graphType;
+    if (scale->partID == kXScalePart) return !graph->IsChart() && !IsIntensityType(type);
+    return scale->partID != kYScalePart || !IsIntensityType(type);
 }
 
-bool MakeRoomInGraph(Scale*, const Rect&) {
-    return false;
+MgErr StoreScaleFormat(Scale* scale, std::string_view format) {
+    if (GraphOfScale(scale)) return SetScaleFormatString(scale, format), kErrNone;
+    return LStrFromPtr(&scale->format, int32_t(format.size()), reinterpret_cast<const uint8_t*>(format.data()));
+}
+
+MgErr RebuildColorTable(Scale* scale) {
+    StdGraph* const graph = scale->partID == kZScalePart ? GraphOfScale(scale) : nullptr;
+    if (!graph) return kErrNone;
+    if (!(scale->objFlags & Scale::kUsesColorTable)) return BuildColorTable(graph);
+    if (!ColorTableOf(graph)) return kErrNone;
+    (*graph->intensity->colors)->items[0] = scale->map.belowColour;
+    (*graph->intensity->colors)->items[kIntensityColors - 1] = scale->map.aboveColour;
+    return kErrNone;
+}
+void RedrawOwnerOfColors(Scale* scale) {
+    if (StdGraph* const graph = GraphOfScale(scale)) graph->objFlags |= kGraphRedrawAll;
+    if (scale->owner) oUpdate(scale->owner, 1);
+}
+
+void OwnerFollowsScale(Scale* scale, const Rect& oldBounds) {
+    if (StdGraph* const graph = GraphOfScale(scale)) {
+        GraphRedraw what;
+        what.scaleKind = scale->partID;
+        what.scaleNumber = scale->partOrder;
+        what.oldBounds = &oldBounds;
+        RedrawGraph(graph, what);
+    } else if (scale->owner) {
+        oUpdate(scale->owner, 0);
+    }
+}
+
+// A new range that lacks a part of the present one has to wait until that is old enough. Till then only the end moves
+// outwards that does.
+void HoldRange(Scale* scale, double lower, double upper, bool* moveLower, bool* moveUpper) {
+    StdGraph* const graph = GraphOfScale(scale);
+    const ScaleMap& map = scale->map;
+    double nowLower = map.LowerEnd(), nowUpper = map.UpperEnd();
+    if (!graph || !(nowUpper > nowLower)) return;
+    const bool isLog = map.mappingMode == kLogarithmicMapping;
+    const double offset = ScaleStartOffset(scale);
+    ScaleSnapRangeToIncrement(&lower, &upper, map.increment, isLog, offset);
+    ScaleSnapRangeToIncrement(&nowLower, &nowUpper, map.increment, isLog, offset);
+    if (lower <= nowLower && upper >= nowUpper) return;
+    const auto holdMs = uint32_t(std::clamp(graph->autoScaleDelay, 0.0f, 1e6f) * 1000);
+    const uint32_t now = MilliSecs();
+    if (!graph->lastAutoScale || MillisecCmp(graph->lastAutoScale + holdMs, now) < 0) {
+        graph->lastAutoScale = now ? now : 1;
+        return;
+    }
+    *moveLower = lower < nowLower;
+    *moveUpper = upper > nowUpper;
+}
+
+bool MakeRoomInGraph(Scale* scale, const Rect& oldBounds) {
+    StdGraph* const graph = GraphOfScale(scale);
+    if (!graph) return false;
+    const uint32_t now = MilliSecs();
+    graph->lastAutoScale = now ? now : 1;  // 0 says never
+    return AdjustGraphForScale(graph, scale->partID, scale->partOrder, 3, &oldBounds) & kReplyRedrawn;
 }

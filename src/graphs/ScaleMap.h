@@ -1,6 +1,7 @@
 // How a scale maps values to pixels, or to the angles of an arc, and back.
 #pragma once
 #include "QXManager/Rectangles.h"
+#include "qxrt/Numerics.h"
 
 struct ScaleMarker {  // of a colour scale
     double value;

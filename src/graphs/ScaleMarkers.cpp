@@ -230,29 +230,33 @@ uint32_t SetLogMarker(Scale* scale, int32_t marker, double value) {
     return reply;
 }
 
-// The values of a ring's items, which the markers of its owner's scale stand for.
-void TakeMarkersOfRing(const StdRing& ring, ScaleMap& map) {
+struct ItemRange {
+    double least, most;
+    int32_t count;
+};
+ItemRange RangeOfItems(const StdRing& ring) {  // their places, unless they have values of their own
     const TDImpPtr type = ObjGetTDR(&ring);
     const int32_t count = std::min(ring.RingItemCount(), kMostItemMarkers);
-    double least = 0, most = std::max(count - 1, 0);
+    ItemRange range = {0, double(std::max(count - 1, 0)), count};
     for (int32_t i = 0; i < count; i++) {
         const void* const own = ring.RingItemValue(i);
         const double value = own ? static_cast<double>(NumberAt(type, own)) : i;
-        least = i ? std::min(least, value) : value;
-        most = i ? std::max(most, value) : value;
+        range.least = i ? std::min(range.least, value) : value;
+        range.most = i ? std::max(range.most, value) : value;
     }
-    map.start = least;
-    map.increment = count > 1 && most > least ? (most - least) / (count - 1) : 1;
+    return range;
 }
 
 bool TakeMarkersOfItems(Scale* scale) {
-    const auto* const owner = ObjIsKindOf(scale->owner, kDDOClass) ? static_cast<const DDO*>(scale->owner) : nullptr;
-    if (!owner || !owner->HasItemScale(scale, -1, nullptr, nullptr)) return false;
+    if (!ScaleShowsItems(scale)) return false;
     ScaleMap& map = scale->map;
-    map.start = owner->IsKindOf(kGraphClass) ? std::max(1.0, std::ceil(map.LowerEnd())) : 0;
+    map.start = GraphOfScale(scale) ? std::max(1.0, std::ceil(map.LowerEnd())) : 0;
     map.increment = 1;
-    StdRing* ring = nullptr;
-    if (FindItemRing(scale->owner, &ring)) TakeMarkersOfRing(*ring, map);
+    if (StdRing* ring = nullptr; FindItemRing(scale->owner, &ring)) {
+        const ItemRange items = RangeOfItems(*ring);
+        map.start = items.least;
+        if (items.most > items.least) map.increment = (items.most - items.least) / (items.count - 1);
+    }
     map.mappingMode = kLinearMapping;
     map.multiplier = 1;
     map.minorIncrement = 0.5;
@@ -275,6 +279,31 @@ double ScaleStartOffset(const Scale* scale) {
     if (QXDateRecToATime128(&date, 1, &asUTC)) return 0;
     const double offset = map.start - static_cast<double>(Fixed128ToExtended(asUTC));
     return std::fabs(offset) > map.increment && map.increment > 0 ? std::fmod(offset, map.increment) : offset;
+}
+
+uint32_t FitSlideScaleToRingItems(DDO* slide) {
+    constexpr uint32_t kShowsItems = 0x100000;
+    auto* const scale = static_cast<Scale*>(PartOfKind(slide, kScalePart, kScaleClass));
+    StdRing* ring = nullptr;
+    if (!scale || !slide->IsKindOf(kSlideClass) || !(slide->objFlags & kShowsItems)) return 0;
+    const bool hasRing = FindItemRing(slide, &ring) && ring->RingItemCount() > 1;
+    const ItemRange items = hasRing ? RangeOfItems(*ring) : ItemRange{0, 1, 2};
+    if (SetScaleRange(scale, kExactRange | kForceMarkers, items.least, items.most)) return kReplyFailed;
+    slide->Size(nullptr, 0);
+    return kReplyResized;
+}
+
+bool GetScaleRangeAndDirection(const BasicObject* object, double* minimum, double* maximum, int16_t* pixelStart,
+                               int16_t* pixelEnd) {
+    const auto* const scale = static_cast<const Scale*>(PartOfKind(object, kScalePart, kScaleClass));
+    if (!scale) return false;
+    const ScaleMap& map = scale->map;
+    if (minimum) *minimum = map.minimum;
+    if (maximum) *maximum = map.maximum;
+    if (pixelStart) *pixelStart = static_cast<int16_t>(map.pixelStart);
+    if (pixelEnd) *pixelEnd = static_cast<int16_t>(map.pixelEnd);
+    const bool isUsual = scale->IsHorizontal() ? map.pixelStart < map.pixelEnd : map.pixelStart >= map.pixelEnd;
+    return (map.maximum > map.minimum) != isUsual;
 }
 
 uint32_t CalcScaleMarkers(Scale* scale, int32_t marker, double value, int32_t* newIndex) {

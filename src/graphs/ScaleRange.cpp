@@ -79,9 +79,9 @@ MgErr SetScaleRange(Scale* scale, uint32_t options, double lower, double upper, 
     upper = std::clamp(upper, -kLargestEnd, kLargestEnd);
 
     bool moveLower = true, moveUpper = true;
-    if (options & kAutoscale && options & kMayHoldRange && scale->partID == kYScalePart && upper > lower &&
-        !MayRangeShrink(scale, lower, upper, &moveLower, &moveUpper) && !moveLower && !moveUpper)
-        return kErrNone;
+    if (options & kAutoscale && options & kMayHoldRange && scale->partID == kYScalePart && upper > lower)
+        HoldRange(scale, lower, upper, &moveLower, &moveUpper);
+    if (!moveLower && !moveUpper) return kErrNone;
 
     WidenRange(&lower, &upper);
     const bool isLog = map.mappingMode == kLogarithmicMapping;

@@ -111,6 +111,7 @@ public:
             if (!VisitMajor(kUpperMarker, m_upper) || !VisitMajor(kLowerMarker, m_lower)) return;
             if (!(m_flags & (Scale::kInnerLabels | Scale::kInnerTicks | Scale::kMinorTicks))) return;
             if (!Markers() && inner == m_lower) inner = Next(m_lower, index);
+            if (!(inner > m_lower)) return;
             if (!VisitMinor(m_lower, std::min(inner, m_upper))) return;
         }
         const int32_t most = m_items ? kMostItems : kMostMarkers;

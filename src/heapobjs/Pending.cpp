@@ -25,8 +25,6 @@ static HeapClassRegistration<MultiLabel> gBigMultiLabelClass(kBigMultiLabelClass
                                                              "COSM");
 static HeapClassRegistration<StdNumeric> gNumerics[] = {
     {86, "Color Box", 80, "DDO "},
-    {88, "Slide", 80, "DDO "},
-    {89, "Knob", 88, "DDO "},
     {101, "Color Ramp", 80, "DDO "},
 };
 static HeapClassRegistration<DDO> gDDOs[] = {
@@ -36,7 +34,6 @@ static HeapClassRegistration<DDO> gDDOs[] = {
     {95, "Picture", 77, "DDO "},
     {96, "Pixmap", 77, "DDO "},
     {97, "UserItem", 77, "DDO "},
-    {100, "Type Definition", 77, "DDO "},
     {105, "Listbox", 77, "DDO "},
     {171, "OleVariant", 77, "DDO "},
     {175, "ActiveX Container", 77, "DDO "},
@@ -49,7 +46,6 @@ static HeapClassRegistration<DDO> gDDOs[] = {
     {233, "Base Table Control", 77, "DDO "},
     {234, "Base Listbox Control", 233, "DDO "},
     {238, "Plug-in Control", 77, "DDO "},
-    {239, "Radio Buttons", 83, "DDO "},
     {241, "Stub DDO", 77, "DDO "},
     {258, "DIdereda", 207, "DDO "},
     {268, "Qarnix Object DDO", 270, "DDO "},
@@ -65,7 +61,4 @@ static HeapClassRegistration<DDO> gDDOs[] = {
 static HeapClassRegistration<Part> gParts[] = {
     {166, "WizardData", 201, "COSM"},
     {242, "GraphSplitBar", 201, "GNRC"},
-};
-static HeapClassRegistration<Grouper> gGroupers[] = {
-    {285, "Splitter Bar", 172, "DDO "},
 };

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "linker/LinkRef.h"
+#include "mgcore/DebugStream.h"
 #include "mgcore/QXExcept.h"
 
 static int StateOf(const LinkObj& object) {
@@ -16,7 +17,9 @@ static bool Has(const std::vector<LinkObj*>& list, const LinkObj* object) {
 BadStateChange::~BadStateChange() {
     const std::vector<Watched> watched = std::move(m_watched);
     for (const Watched& w : watched)
-        if (w.state != StateOf(*w.object)) w.object->BadStateChanged();
+        if (w.state != StateOf(*w.object))
+            if (const MgErr err = TryMgErr([&] { w.object->BadStateChanged(); }))  // items go without memory, too
+                DbgMsg(kDWarn) << "nobody was told that " << w.object->GetIdentity() << " changed: " << err;
 }
 
 void BadStateChange::Watch(LinkObj& object, bool tellAnyway) {

@@ -1,15 +1,22 @@
 #include "linker/FileLocator.h"
 
+#include <strings.h>
+
+#include <cstring>
 #include <list>
 
+#include "archives/ArchiveReading.h"
 #include "archives/DefaultPaths.h"
 #include "archives/PseudoPaths.h"
 #include "linker/LinkObj.h"
 #include "linker/SearchIndex.h"
 #include "mgcore/ConfigManager.h"
 #include "mgcore/LazyConfigValue.h"
+#include "mgcore/MemoryManager.h"
+#include "mgcore/Settings.h"
 #include "mgcore/QXExcept.h"
 #include "qxrt/Archives.h"
+#include "qxrt/Files.h"
 #include "saveload/VIFileInfo.h"
 #include "tdcore/QualifiedName.h"
 
@@ -33,10 +40,58 @@ MgErr FileLocator::Try(const PathRef& path, bool isSearching) {
     return err;
 }
 
+// The one name in a folder or an archive that differs from the given one only in its case; empty when there is none, or
+// several.
+static std::string NameIgnoringCase(const PathRef& folder, const std::string& name) {
+    AutoDSHandle<> names(DSNewHandle(sizeof(int32_t))), entries(DSNewHandle(0));
+    if (!names || !entries) return {};
+    std::memset(*names.Get(), 0, sizeof(int32_t));
+    const AutoPath path(folder);
+    const bool isFile = FExists(path) == 1;
+    if (isFile ? ArchiveListEntriesByPath(path, names.Get(), entries.Get(), kAsStored, 0, nullptr)
+               : FListDir(path, names.Get(), entries.Get()))
+        return {};
+    int32_t count;
+    std::memcpy(&count, *names.Get(), sizeof count);
+    std::string found;
+    const uint8_t* one = *names.Get() + sizeof count;
+    for (; count > 0; count--, one += 1 + one[0]) {
+        const std::string entry(reinterpret_cast<const char*>(one + 1), one[0]);
+        if (entry.size() != name.size() || strcasecmp(entry.c_str(), name.c_str())) continue;
+        if (!found.empty()) return {};
+        found = entry;
+    }
+    return found;
+}
+
+bool ResolvePathIgnoringCase(PathRef* path) {
+    PathRef found = *path;
+    while (found.Depth()) found = found.Parent();
+    for (uint32_t i = 0; i < path->Depth(); i++) {
+        const std::string& wanted = path->ItemAt(static_cast<int32_t>(i));
+        PathRef next = found;
+        if (FExists(AutoPath(next.Append(wanted))) <= 0) {
+            const std::string name = NameIgnoringCase(found, wanted);
+            if (name.empty()) return false;
+            next = found;
+            next.Append(name);
+        }
+        found = next;
+    }
+    if (!path->Depth()) return false;
+    *path = found;
+    return true;
+}
+
 MgErr FileLocator::LookForFile() {
     return TryMgErr([&]() -> MgErr {
-        const PathRef path = RealPath(PathRef(m_found.GetPath()));
-        return path.IsOfRootKind(PathRef::kAbsolute) && path.Depth() ? Try(path, false) : MgErr{kErrNotFound};
+        PathRef path = RealPath(PathRef(m_found.GetPath()));
+        if (!path.IsOfRootKind(PathRef::kAbsolute) || !path.Depth()) return kErrNotFound;
+        const MgErr err = Try(path, false);
+        // Programs come from systems that don't mind the case of names.
+        const PathRef wanted = path;
+        if (err != kErrNotFound || !ResolvePathIgnoringCase(&path) || path.Compare(wanted, PathRef::kExact)) return err;
+        return Try(path, false);
     });
 }
 
@@ -85,8 +140,8 @@ MgErr FileLocator::Search() {
         const bool isFound = entry.Depth() && entry.ItemAt(0) == kFoundFolders;
         for (PathRef folder : isFound ? m_load.GetFoundFolders() : std::vector<PathRef>{RealPath(entry)}) {
             if (!folder.IsOfRootKind(PathRef::kAbsolute) || !folder.Depth()) continue;
-            const bool isDeep = folder.ElementName() == kWithSubfolders;
-            if (isDeep) folder = folder.Parent();
+            const bool isDeep = entry.ElementName() == kWithSubfolders;
+            if (isDeep && !isFound) folder = folder.Parent();
             const MgErr err = isDeep ? SearchFolder(folder) : Try(folder.Append(m_wanted.GetName()), true);
             if (err != kErrNotFound) return err;
         }

@@ -4,6 +4,9 @@
 #include "mgcore/PathRef.h"
 
 PathRef RealPath(const PathRef& path);  // of one that begins with a symbolic folder; others stay
+// Gives the path the case that names have on disk, also within archives. False, and unchanged, when something on the way
+// is missing or not clear.
+bool ResolvePathIgnoringCase(PathRef* path);
 
 class FileLocator {
 public:

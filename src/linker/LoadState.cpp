@@ -76,9 +76,11 @@ bool LoadState::HasSearchedFor(const LinkIdentity& item) const {
 }
 
 void LoadState::AddFoundFolder(const PathRef& folder) {
-    for (const PathRef& known : m_lists->foundFolders)
-        if (known.Compare(folder, PathRef::kExact)) return;
-    TryMgErr([&] { m_lists->foundFolders.push_back(folder); });
+    std::vector<PathRef>& folders = m_lists->foundFolders;  // the newest first
+    TryMgErr([&] {
+        std::erase_if(folders, [&](const PathRef& known) { return known.Compare(folder, PathRef::kExact); });
+        folders.insert(folders.begin(), folder);
+    });
 }
 const std::vector<PathRef>& LoadState::GetFoundFolders() const {
     return m_lists->foundFolders;

@@ -12,22 +12,55 @@ class TMTypeList;
 
 constexpr MgErr kErrLoadStopped = 43;  // by the user
 
-// Options. Callers and the loader's own steps know them by their bits: never renumber them.
+// Options. Callers and the loader's own steps know them by their bits: never renumber them. Bits 6, 9, 22, 32 and 36
+// have no meaning.
+constexpr uint64_t LoadFlag(int bit) {
+    return uint64_t{1} << bit;
+}
 enum LoadStateFlags : uint64_t {
-    kLoadOpensPanel = uint64_t{1} << 0,
-    kLoadQuietly = uint64_t{1} << 2,          // asks the user nothing
-    kLoadWithoutProgress = uint64_t{1} << 7,  // shows none
-    kLoadWithoutLinks = uint64_t{1} << 12,    // of the VI, nor what it uses
-    kLoadWithoutSubVIs = uint64_t{1} << 14,   // and marks the VI so
-    kLoadKeepsSource = uint64_t{1} << 16,     // it stays the caller's
-    kLoadInstancesOnly = uint64_t{1} << 18,   // of what the VI uses
-    kLoadLibrariesOnly = uint64_t{1} << 21,   // of external code; nothing without kLoadFromImage
-    kLoadSearchesNot = uint64_t{1} << 27,     // for files that are not where they should be
-    kLoadOwnersOnly = uint64_t{1} << 38,      // instances, and what they are made from
-    kLoadTypesOnly = uint64_t{1} << 40,       // type definitions and classes
-    kLoadForReference = uint64_t{1} << 41,    // for one that says so
-    kLoadFromImage = uint64_t{1} << 42,       // a built application or library
-    kLoadPackedLibrary = uint64_t{1} << 43,   // from its image
+    // What happens to a VI that somebody opens.
+    kLoadOpensPanel = LoadFlag(0),
+    kLoadPrints = LoadFlag(1),            // the panel, afterwards; it does not run by itself
+    kLoadQuietly = LoadFlag(2),           // asks the user nothing
+    kLoadRuns = LoadFlag(3),              // also a VI that does not run when it is opened
+    kLoadTellsRunsEnd = LoadFlag(4),      // to the panel's window, when the run that it starts ends
+    kLoadRunsNot = LoadFlag(5),           // not even a VI that runs when it is opened
+    kLoadWithoutProgress = LoadFlag(7),   // shows none, and asks not whether to go on
+    kLoadActivatesNot = LoadFlag(10),     // the panel's window opens behind the others
+    kLoadByUser = LoadFlag(33),           // through a document
+    // How much is loaded.
+    kLoadForTypedef = LoadFlag(11),       // which panels are checked against
+    kLoadWithoutLinks = LoadFlag(12),     // of the VI, nor what it uses
+    kLoadWithoutCode = LoadFlag(13),
+    kLoadWithoutSubVIs = LoadFlag(14),    // and marks the VI so
+    kLoadWithoutAll = LoadFlag(17),       // only what describes the VI; nobody can cancel it
+    kLoadInstancesOnly = LoadFlag(18),    // of what the VI uses
+    kLoadNeedsPanel = LoadFlag(19),       // in memory, without a window
+    kLoadLibrariesOnly = LoadFlag(21),    // of external code; nothing without kLoadFromImage
+    kLoadNeedsIcon = LoadFlag(24),        // at once
+    kLoadNeedsPanelOfItem = LoadFlag(31),
+    kLoadOwnersOnly = LoadFlag(38),       // instances, and what they are made from
+    kLoadTypesOnly = LoadFlag(40),        // type definitions and classes
+    // Where it is found, and who hears of failures.
+    kLoadLooksAgain = LoadFlag(8),        // for what this load has not found before
+    kLoadFailsSilently = LoadFlag(15),
+    kLoadKeepsSource = LoadFlag(16),      // it stays the caller's
+    kLoadSearchesNot = LoadFlag(27),      // for files that are not where they should be
+    kLoadMember = LoadFlag(37),           // of a class; one of a kind that is not supported is not reported
+    kLoadForReference = LoadFlag(41),     // for one that says so
+    // What the VI is, or becomes.
+    kLoadPrivateData = LoadFlag(20),      // the control with the data of a class
+    kLoadSourceOnly = LoadFlag(23),       // its file is taken for one without code
+    kLoadKeepsCloneName = LoadFlag(25),
+    kLoadMarksVI6 = LoadFlag(26),         // flags6 0x2000000 while it is loaded
+    kLoadSaysSourceDate = LoadFlag(28),   // whether it has one is said by the next flag, not by its file
+    kLoadHasSourceDate = LoadFlag(29),
+    kLoadMarksVI4 = LoadFlag(30),         // flags4 0x2000000
+    kLoadMarksVI5 = LoadFlag(34),         // flags5 0x10000000
+    kLoadMakesLibrary = LoadFlag(35),     // which is new
+    kLoadMarksVI5And6 = LoadFlag(39),     // flags5 0x1, flags6 0x80000000
+    kLoadFromImage = LoadFlag(42),        // a built application or library
+    kLoadPackedLibrary = LoadFlag(43),    // from its image
 };
 constexpr uint64_t kLoadFlagsOfItem = 0x628'F4CB'013B;  // those that do not hold for what the item uses
 
@@ -81,6 +114,11 @@ private:
     Lists* const m_lists;
     LoadState* const m_parent;
 };
+
+// For AutoFlag of vi/AutoFlag.h.
+inline uint64_t& GetFlagWord(LoadState* load, uint64_t) {
+    return load->flags;
+}
 
 // Joins the load that runs, or begins one.
 class LoadStateScope {

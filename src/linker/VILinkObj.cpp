@@ -12,8 +12,13 @@ VILinkObj::VILinkObj(VirtualInstrument& vi, uint32_t type, const LinkIdentity& i
     vi.linkObj = this;
     const DataSpace* const dataSpace = vi.Execution().DataBlock();
     LinkObj* const parts[] = {dataSpace ? FindDSLinkObj(*dataSpace) : nullptr, FindHeapLinkObj(vi, kPanelLink)};
-    for (LinkObj* part : parts)
-        if (part) part->SetWhole(this);
+    for (LinkObj* part : parts) {
+        if (!part) continue;
+        const MgErr err = TryMgErr([&] { return part->SetWhole(this); });
+        if (!err) continue;
+        vi.linkObj = nullptr;  // what cannot be made is nobody's
+        ThrowMgErr(err, "the parts of a VI");
+    }
 }
 
 VILinkObj::~VILinkObj() {
@@ -37,6 +42,7 @@ bool VILinkObj::MatchesIdentity(const LinkIdentity& identity, bool anyContext) c
 
 bool VILinkObj::FindOwnErrors() {
     m_vi.flags = MissesRefees() ? m_vi.flags | viMissesSomething : m_vi.flags & ~viMissesSomething;
+    SetOrClearBadVILibrary(m_vi);
     return IsVIBad(m_vi, kOwnBadReasons);
 }
 

@@ -77,6 +77,7 @@ MgErr CoreInstLoadMethod(const LinkIdentity& wanted, uint32_t fileType, LoadStat
         const BeingLoaded scope(identity);
         *vi = LoadInstrument(&err, identity, source, load);
         if (err) load.AddFailedPath(identity.GetPath(), err);
+        if (*vi && load.flags & kLoadMarksVI6) (*vi)->flags6 &= ~MakeVIFlags6(0x2000000);
     }
     if (!isGiven || !(load.flags & kLoadKeepsSource)) ReleaseLoadSource(source);
     return err;

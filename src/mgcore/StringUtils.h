@@ -14,9 +14,16 @@ const std::string& GetEmptyStdString();
 std::string PStrToStdString(ConstPStr text);
 void PStrToStdStringAssign(ConstPStr text, std::string* out);
 MgErr PStrToStdStringSafe(ConstPStr text, std::string* out);
-PStr StdStringToPStr(const std::string& text, PStr out);  // the first 255 bytes; returns out
+PStr StdStringToPStr(const std::string& text, PStr out);          // the first 255 bytes; returns out
 MgErr StdStringToPStrChecked(const std::string& text, PStr out);  // 1 for a null buffer
-inline PStr PStrFromStdString(const std::string& text, PStr out) { return StdStringToPStr(text, out); }
+struct AsPStr {                                                   // for functions that take a PStr
+    explicit AsPStr(const std::string& text) { StdStringToPStr(text, bytes); }
+    operator ConstPStr() const { return bytes; }
+    uint8_t bytes[256];
+};
+inline PStr PStrFromStdString(const std::string& text, PStr out) {
+    return StdStringToPStr(text, out);
+}
 
 std::string LStrToStdString(const LStr* text);  // a null record or handle gives an empty string
 std::string LStrHandleToStdString(LStrHandle text);
@@ -32,8 +39,8 @@ MgErr StdStringAppendCStrSafe(std::string* out, const char* text);
 // How narrow text is to be read.
 enum NarrowEncoding : int32_t { kSystemText = 0, kUTF8Text = 1, kUTF8TextIfValid = 2 };
 
-// From the system's encoding and to it, character by character. 1 when one has no counterpart: U+FFFD or a question mark
-// stands in its place then.
+// From the system's encoding and to it, character by character. 1 when one has no counterpart: U+FFFD or a question
+// mark stands in its place then.
 MgErr SystemToWString(std::string_view text, std::wstring* out);
 MgErr WStringToStdString(std::wstring_view text, std::string* out);
 

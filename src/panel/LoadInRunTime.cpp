@@ -9,6 +9,7 @@
 
 #include <algorithm>
 
+#include "controls/Cluster.h"
 #include "heapobjs/FPDCO.h"
 #include "heapobjs/OHExtension.h"
 #include "heapobjs/Pane.h"
@@ -17,6 +18,7 @@
 #include "mgcore/BinData.h"
 #include "mgcore/DebugStream.h"
 #include "mgcore/MemoryManager.h"
+#include "mgcore/QXExcept.h"
 #include "mgcore/ResourceManager.h"
 #include "mgcore/ZUncompress.h"
 #include "objheap/objheap.h"
@@ -136,8 +138,7 @@ MgErr LoadPanelHeap(VirtualInstrument& vi) {
     LinkIdentity found = vi.Identity();
     LoadInstrumentSource* source = nullptr;
     if (MgErr err = LocateVISource(&found, kAnyVIFile, load.Get(), &source)) return err;
-    RFReader file(source->GetResFile());
-    const MgErr err = LoadPanelHeap(vi, file, 0);
+    const MgErr err = TryMgErr([&] { return LoadPanelHeap(vi, source->GetReader(), 0); });
     ReleaseLoadSource(&source);
     return err;
 }

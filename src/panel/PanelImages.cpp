@@ -31,12 +31,18 @@ static MgErr MakeOwnImage(int32_t* image) {
 //     2000 to 2109  pieces of one picture, which a list of rectangles cuts out: both have the number 129
 //     3000 to 3091  pictures 11500 and on
 //     7000 to 7171  icons 140 and on
+static bool IsStillThere(int32_t image, int32_t tag) {  // the table of images ends with the display
+    return image && IIsImageInUse(image) && IGetImageTag(image) == tag;
+}
 static int32_t LoadPiece(RFReader& file, int32_t piece) {
-    constexpr int32_t kPictureKind = 17, kPicture = 129;
-    static int32_t picture = -1;
-    if (picture < 0 && ILoadImage(file, kPictureKind, kPicture, &picture, false)) picture = 0;
+    constexpr int32_t kPictureKind = 17, kPicture = 129, kTag = -1;
+    static int32_t picture;
+    if (!IsStillThere(picture, kTag)) {
+        if (ILoadImage(file, kPictureKind, kPicture, &picture, false)) return picture = 0;
+        ISetImageTag(picture, kTag);
+    }
     ObjTemplate list(FourCC("Rct#"), kPicture);
-    if (!picture || piece >= list.Data().ReadUInt16()) return 0;
+    if (piece >= list.Data().ReadUInt16()) return 0;
     Rect part = {};
     for (int32_t i = 0; i <= piece; i++) part = list.ReadRect();
     int32_t image = 0;
@@ -45,7 +51,8 @@ static int32_t LoadPiece(RFReader& file, int32_t piece) {
 static int32_t PanelImageByIndex(int32_t index) {
     static constexpr struct { int32_t first, last, resource; } kPictures[] = {{3000, 3091, 11500}, {7000, 7171, 140}};
     static std::map<int32_t, int32_t> loaded;
-    if (const auto found = loaded.find(index); found != loaded.end()) return found->second;
+    const auto found = loaded.find(index);
+    if (found != loaded.end() && (!found->second || IsStillThere(found->second, -index))) return found->second;
     const uint32_t resources = MGApp() ? MGApp()->GetAppResFile() : 0;
     if (!resources) return 0;
     RFReader file(resources);
@@ -56,6 +63,7 @@ static int32_t PanelImageByIndex(int32_t index) {
             LoadPanelImage(&file, pictures.resource + index - pictures.first, &image);
     }
     if (!image) DbgMsg(kDPrintf) << "bad image index " << index;
+    if (image) ISetImageTag(image, -index);
     return loaded[index] = image;
 }
 

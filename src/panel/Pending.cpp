@@ -5,6 +5,7 @@
 #include "panel/VIStringsImport.h"
 #include "panel/WindowState.h"
 #include "qxrt/Images.h"
+#include "saveload/Above.h"
 
 // Every cursor is the arrow.
 void SetObjCursor(int32_t, WindHandle window) {
@@ -43,4 +44,16 @@ void DrawToolbar(ObjectHeap*, const Rect&) {}
 void DrawIconPane(ObjectHeap*, const Rect&, const Rect&) {}
 bool ToolbarMouseDown(ObjectHeap*, const WEvent&) {
     return false;
+}
+
+// No compiled files are kept.
+bool KeepsCodeApart() {
+    return false;
+}
+bool RTEHasObjCacheAccess() {
+    return false;
+}
+MgErr OpenCompiledFile(const LinkIdentity&, uint32_t* file, uint32_t* sourceDate) {
+    *file = *sourceDate = 0;
+    return kErrNone;
 }

@@ -3,14 +3,15 @@
 #include <mutex>
 
 #include "QXManager/Alerts.h"
+#include "context/AppState.h"
 #include "context/QXContext.h"
 #include "heapobjs/OHExtension.h"
 #include "heapobjs/ObjWatcher.h"
 #include "linker/VILinkObj.h"
 #include "mgcore/ResourceManager.h"
+#include "mgcore/Strings.h"
 #include "panel/PanelLocks.h"
 #include "panel/PanelUnloading.h"
-#include "qxrt/Strings.h"
 #include "tdcore/QualifiedName.h"
 #include "vi/VI.h"
 #include "vi/VISet.h"
@@ -70,20 +71,14 @@ bool StopForClosing(ObjectHeap* heap) {
     VirtualInstrument* const vi = HeapGetVI(heap);
     const uint32_t state = vi ? vi->GetExecState() : 0;
     if (state != kVIRunsTopLevel && state != kVIIsSuspended) return true;
-    uint8_t buttons[3][256];
-    const auto text = [](int32_t index, PStr out) {
-        CToPStr(GetAppIndString(kButtons, index).c_str(), out);
-        return ConstPStr(out);
-    };
+    const auto button = [](int32_t index) { return GetAppIndString(kButtons, index); };
     const std::string question = GetAppIndString(kQuestions, state == kVIRunsTopLevel ? 1 : 2);
     const ObjWatcher panel(HeapExtension(heap));
-    bool isStopped;
-    if (state == kVIIsSuspended) {
-        isStopped =
-            !TwoButtonAlert(kMessageIsCText, question.c_str(), text(kCancel, buttons[0]), text(kStop, buttons[1]), 1);
-    } else {
-        const int32_t choice = ThreeButtonAlert(kMessageIsCText, question.c_str(), text(kCancel, buttons[0]),
-                                                text(kRun, buttons[1]), text(kAbort, buttons[2]), 1);
+    bool isStopped = GetAppQuitState();  // then the user has been asked about all of them
+    if (!isStopped && state == kVIIsSuspended) {
+        isStopped = AskUser(question, {button(kCancel), button(kStop)}, 1) == 2;
+    } else if (!isStopped) {
+        const int32_t choice = AskUser(question, {button(kCancel), button(kRun), button(kAbort)}, 1);
         if (panel && choice == 2) vi->Execution().Go();
         isStopped = choice == 3;
     }

@@ -2,8 +2,23 @@
 #pragma once
 #include "mgcore/MgTypes.h"
 
+class LinkIdentity;
+class LoadState;
 class RFReader;
 class VirtualInstrument;
 
 // Loads the front panel out of the VI's file; id is that of its save record.
 MgErr LoadPanelHeap(VirtualInstrument& vi, RFReader& file, int32_t id);
+
+// VIs that are saved without their code find it among the compiled files that are kept. Nobody looks there unless the
+// setting sourceOnlyEnabled is on.
+bool KeepsCodeApart();
+bool RTEHasObjCacheAccess();
+// The file of code that fits the VI, which the caller takes, and the date of the VI's own file. file 0 and no error: there
+// is none.
+MgErr OpenCompiledFile(const LinkIdentity& identity, uint32_t* file, uint32_t* sourceDate);
+
+// Classes whose members a load has brought are completed when it ends.
+void FinishClassLoads(LoadState* load);
+
+void PurgeUndo(VirtualInstrument* vi);

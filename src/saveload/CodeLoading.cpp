@@ -8,8 +8,7 @@
 #include "mgcore/DebugStream.h"
 #include "mgcore/MemoryManager.h"
 #include "mgcore/ZUncompress.h"
-#include "qxrt/Resources.h"
-#include "saveload/VersionCompatibility.h"
+#include "saveload/LoadInstrumentSource.h"
 #include "tdcore/QXData.h"
 
 namespace {
@@ -23,12 +22,21 @@ bool Setting(const char* name) {
     return on;
 }
 
-// Stored as it is or compressed.
-CodeState ReadBlock(uint32_t file, int32_t id, std::unique_ptr<CodeBlock>* code) {
+// Made ready by a built image, stored as it is, or compressed.
+CodeState ReadBlock(LoadInstrumentSource& source, int32_t id, int32_t index, std::unique_ptr<CodeBlock>* code) {
+    void* ready = nullptr;
+    bool isReady = false;
+    if (const MgErr err = source.QueryPreloadedData(kPreloadedCode, static_cast<uint32_t>(index), &ready, &isReady); err)
+        return CodeState::kNone;
+    if (isReady && ready) {
+        code->reset(static_cast<CodeBlock*>(ready));
+        return CodeState::kLoaded;
+    }
+    if (isReady) DbgMsg(kDWarnInternal) << "error! Code block empty: " << index;
     UHandle data = nullptr;
     AutoDSHandle<> unfolded;
-    if (RGet(file, FourCC("VCDD"), id, &data)) {
-        if (RGet(file, FourCC("VICD"), id, &data)) return CodeState::kNone;
+    if (source.GetResource(FourCC("VCDD"), id, &data)) {
+        if (source.GetResource(FourCC("VICD"), id, &data)) return CodeState::kNone;
         if (ZUncompressHandle(data, unfolded.Var())) return CodeState::kDamaged;
         data = unfolded.Get();
     }
@@ -38,31 +46,35 @@ CodeState ReadBlock(uint32_t file, int32_t id, std::unique_ptr<CodeBlock>* code)
     return err == kErrNoMemory ? CodeState::kNone : CodeState::kOtherProcessor;
 }
 
-bool LoadVariant(uint32_t file, int32_t id, int32_t level, const std::string& signature) {
+bool LoadVariant(LoadInstrumentSource& source, int32_t id, int32_t index, int32_t level, const std::string& signature) {
     std::unique_ptr<CodeBlock> code;
-    if (ReadBlock(file, id, &code) != CodeState::kLoaded) return false;
+    if (ReadBlock(source, id + index, index, &code) != CodeState::kLoaded) return false;
     if (code->Name(0) != signature) {
-        DbgMsg(kDWarn) << "LoadReusableCode sig mismatch: cpuExt=" << level << " rid=" << id;
+        DbgMsg(kDWarn) << "LoadReusableCode sig mismatch: cpuExt=" << level << " rid=" << id + index;
         return false;
     }
     return IsVersionLoadable(code->Version(), kRunningVersion) && GetCodeRegistry().AddRoutine(code, level);
 }
 
 // Behind the VI's own block stand those for every processor, then those for each level of processors.
-bool LoadShared(uint32_t file, int32_t id, int32_t index, int32_t count, const std::string& signature) {
+bool LoadShared(LoadInstrumentSource& source, int32_t id, int32_t index, int32_t count, const std::string& signature) {
     if (GetCodeRegistry().AddUsage(signature)) return true;
     if (Setting("EnableReusableCodeCPUExt"))
         for (int32_t level = HostCpuExt(); level >= kFirstVariant; level--)
-            if (LoadVariant(file, id + (level - kFirstVariant + 1) * count + index, level, signature)) return true;
-    return LoadVariant(file, id + index, CodeRegistry::kForAll, signature);
+            if (LoadVariant(source, id, (level - kFirstVariant + 1) * count + index, level, signature)) return true;
+    return LoadVariant(source, id, index, CodeRegistry::kForAll, signature);
 }
 
 }  // namespace
 
-CodeState LoadCodeBlock(VirtualInstrument* vi, uint32_t file, int32_t id, std::unique_ptr<CodeBlock>* code) {
+CodeState LoadCodeBlock(VirtualInstrument* vi, LoadInstrumentSource& source, int32_t id,
+                        std::unique_ptr<CodeBlock>* code) {
     constexpr uint32_t kMostNames = 1 << 16;
-    const CodeState state = ReadBlock(file, id, code);
+    const CodeState state = ReadBlock(source, id, 0, code);
     if (state != CodeState::kLoaded) return state;
+    if ((*code)->Version() != kRunningVersion)
+        DbgMsg(kDPrintf) << "codeBlock version difference " << DbgFmtHex("0x%08x", (*code)->Version()) << ", "
+                         << DbgFmtHex("0x%08x", kRunningVersion);
     if (!((*code)->Flags() & kForThisTarget)) {
         code->reset();
         return CodeState::kOtherTarget;
@@ -72,7 +84,7 @@ CodeState LoadCodeBlock(VirtualInstrument* vi, uint32_t file, int32_t id, std::u
     for (uint32_t i = 1; i < names; i++) {
         const std::string signature((*code)->Name(i));
         if (names <= kMostNames && Setting("EnableReusableCode") &&
-            LoadShared(file, id, static_cast<int32_t>(i), static_cast<int32_t>(names), signature))
+            LoadShared(source, id, static_cast<int32_t>(i), static_cast<int32_t>(names), signature))
             continue;
         DbgMsg(kDPrintf) << "FAILED to load reusable code blocks, need recompile";
         while (--i) GetCodeRegistry().RemoveUsage((*code)->Name(i));

@@ -4,6 +4,7 @@
 
 #include "execsys/CodeBlock.h"
 
+class LoadInstrumentSource;
 class VirtualInstrument;
 
 enum class CodeState {
@@ -13,5 +14,8 @@ enum class CodeState {
     kOtherProcessor,  // or damaged
     kOtherTarget,
 };
-// file and id are those of the VI's save record. The routines that it shares are registered and count it as a user.
-CodeState LoadCodeBlock(VirtualInstrument* vi, uint32_t file, int32_t id, std::unique_ptr<CodeBlock>* code);
+// What sources have made ready of that type are addresses of code blocks, which the caller takes.
+constexpr uint32_t kPreloadedCode = FourCC("PDVC");
+// id is that of the VI's save record. The routines that it shares are registered and count it as a user.
+CodeState LoadCodeBlock(VirtualInstrument* vi, LoadInstrumentSource& source, int32_t id,
+                        std::unique_ptr<CodeBlock>* code);

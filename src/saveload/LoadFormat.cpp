@@ -43,7 +43,13 @@ SaveLoadErr LoadFormat::GetClassAndUID(const SLTag* classes, const SLTag** heapC
 SaveLoadErr LoadFormat::BeginArray(int32_t* count) {
     int32_t elements;
     if (SaveLoadErr err = BeginElements(&elements)) return err;
-    if (elements < 0 || size_t(elements) > BytesLeft()) return kSLWrongContent;
+    // Arrays may be sparse, though not without bounds.
+    constexpr size_t kMostSparse = 65536, kMostSparseInAll = 64 * kMostSparse;
+    if (elements < 0) return kSLWrongContent;
+    if (size_t(elements) > BytesLeft()) {
+        m_sparse += size_t(elements);
+        if (size_t(elements) > kMostSparse || m_sparse > kMostSparseInAll) return kSLWrongContent;
+    }
     *count = elements;
     return kSLDone;
 }

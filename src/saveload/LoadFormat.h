@@ -63,7 +63,7 @@ public:
     virtual SaveLoadErr EndObjectBody() = 0;
     virtual SaveLoadErr ReadReferenceUID(int32_t* uid) = 0;
     virtual SaveLoadErr IsReference(bool* out) = 0;  // or else an object
-    SaveLoadErr BeginArray(int32_t* count);          // not above the bytes that are left
+    SaveLoadErr BeginArray(int32_t* count);          // some elements may not be there
     virtual SaveLoadErr EndArray() = 0;
 
     virtual SaveLoadErr ReadBool(bool* out) = 0;
@@ -104,6 +104,9 @@ protected:
     virtual SaveLoadErr ReadInteger(int32_t* out, uint32_t size) = 0;     // for one of so many bytes
     virtual bool GetPosition(int32_t*, int32_t*) const { return false; }  // line and column, of a text
     TagStack m_open;
+
+private:
+    size_t m_sparse = 0;  // elements of arrays that have more of them than there are bytes
 };
 
 // Of the coordinates and UIDs in a stream of the newest form. By the version of the program that saved it.

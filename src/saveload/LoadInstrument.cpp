@@ -2,43 +2,91 @@
 // uses. Whatever fails, nothing of it stays.
 #include "saveload/LoadInstrument.h"
 
+#include <cstring>
 #include <memory>
+#include <string>
 
+#include "context/QXContext.h"
+#include "debugger/LoadTraceLog.h"
 #include "execsys/CodeBlock.h"
 #include "execsys/VIProgram.h"
+#include "linker/DeferredAction.h"
 #include "linker/LinkInfo.h"
 #include "linker/VILinkObj.h"
 #include "mgcore/DebugStream.h"
 #include "mgcore/MemoryManager.h"
 #include "mgcore/QXExcept.h"
 #include "mgcore/ResourceManager.h"
+#include "mgcore/StackLeft.h"
 #include "mgcore/ZUncompress.h"
 #include "qxrt/Resources.h"
 #include "saveload/Above.h"
 #include "saveload/CodeLoading.h"
-#include "saveload/LoadInstrumentSource.h"
+#include "saveload/LoadFailure.h"
+#include "saveload/LoadScope.h"
+#include "saveload/SourceOnly.h"
 #include "tdcore/QXData.h"
 #include "typedesc/DataSpaceTypes.h"
 #include "typedesc/TypeUtilities.h"
 #include "vi/BadVI.h"
+#include "vi/Clones.h"
 #include "vi/FPDCODataInterface.h"
 #include "vi/SaveRecord.h"
+#include "vi/TagDataTable.h"
 #include "vi/VIKinds.h"
 #include "vi/VISet.h"
 
 namespace {
 
-constexpr MgErr kErrCannotLoad = 1124, kErrSavedByNewer = 1125, kErrSavedByOlder = 1126, kErrOnlyCode = 1059;
+constexpr MgErr kErrKindNotSupported = 1553;
 constexpr uint64_t kDebugCode = 0x40000000, kNeedsCompile = 0x2000;
 constexpr VIFlags7 kLoadedWithoutSubVIs = MakeVIFlags7(0x2000000);
 
-void Check(MgErr err, const char* step) {
-    if (err) ThrowMgErr(err, step);
+// Ends a load. Other exceptions do, too, but leave the code of the step open.
+struct StepFailure {
+    LoadError error;
+};
+void Check(MgErr err, int32_t loadCode) {
+    if (err) throw StepFailure{MakeLoadError(err, loadCode)};
+}
+void Check(LoadCode code) {
+    if (code) throw StepFailure{MakeLoadError(kErrNone, code)};
+}
+
+template <class Steps>
+LoadError Run(Steps steps) {
+    LoadError error;
+    const MgErr other = TryMgErr([&] {
+        try {
+            steps();
+        } catch (const StepFailure& failure) {
+            error = failure.error;
+        }
+    });
+    return other ? MakeLoadError(other, kLoadFailed) : error;
+}
+
+// Bits of the flag words that meant something else before, or nothing, in VIs saved by versions older than these.
+void DropOldFlags(VirtualInstrument& vi) {
+    constexpr struct {
+        uint32_t since;
+        int word;
+        uint32_t bits;
+    } kMeanings[] = {{0x10002223, 2, 0x20000}, {0x10002230, 2, 0x200},       {0x10002275, 2, 0x800},
+                     {0x14008000, 2, 0x4000},  {0x13002111, 1, 0x20000000}};
+    const uint32_t version = vi.Settings().savedVersion;
+    for (const auto& m : kMeanings) {
+        if (!VersionShouldMutateToCurrent(version, m.since)) continue;
+        if (m.word == 1)
+            vi.flags &= ~MakeVIFlags(m.bits);
+        else
+            vi.flags2 &= ~MakeVIFlags2(m.bits);
+    }
 }
 
 class Loader {
 public:
-    Loader(const LoadInstrumentSource& source, LoadState& load) : m_source(source), m_load(load) {}
+    Loader(LoadInstrumentSource& source, LoadState& load) : m_source(source), m_load(load) {}
     ~Loader() {
         if (m_vi && m_vi->Program()) m_vi->Program()->DisposeClones();
         delete m_vi;  // with its link objects and its program
@@ -46,51 +94,167 @@ public:
     Loader(const Loader&) = delete;
     Loader& operator=(const Loader&) = delete;
 
-    VirtualInstrument* Load(const LinkIdentity& identity) {
+    void Load(const LinkIdentity& identity) {
+        Prepare(identity);
+        if (m_isLinked) {
+            const std::string name = identity.GetDisplayString();
+            LoadTraceLogPhase("LoadSubVIs", name.c_str());
+            ReadDataSpaceLinks(MakeDataSpaceLinkObj());
+            ReadLinks(MakeLinkObj());
+            LoadTraceLogPhase("Done LoadSubVIs", name.c_str());
+        }
+        InitProgram();
+        EnterContext();
+        MakeClones();
+    }
+    VirtualInstrument* Get() const { return m_vi; }
+    VirtualInstrument* Take() { return std::exchange(m_vi, nullptr); }
+    uint32_t SavedVersion() const { return m_savedVersion; }
+
+    // ---- The steps
+    void Prepare(const LinkIdentity& identity) {
+        RefuseOf(identity);
         CreateVI(identity);
+        ApplyLoadFlags();
         SettleFlags();
         LoadTypes();
         LoadOfKind();
-        if (!(m_load.flags & (kLoadWithoutLinks | kLoadWithoutSubVIs))) {
-            LoadProgram();
-            LoadLinks();
+        m_isLinked = !(m_load.flags & (kLoadWithoutLinks | kLoadWithoutSubVIs | kLoadWithoutCode));
+        if (m_isLinked) LoadProgram();
+    }
+    bool IsLinked() const { return m_isLinked; }
+
+    // What the VI uses is loaded while its references are read.
+    LinkObj* MakeDataSpaceLinkObj() {
+        DataSpace* const space = m_vi->Execution().DataBlock();
+        if (!space || m_vi->GetKind() == kProbeVI) return nullptr;
+        MgErr err;
+        LinkObj* const object = CreateDSLinkObj(&err, *space, m_vi->Identity(), &m_load);
+        Check(err, kLoadDataSpaceLinks);
+        return object;
+    }
+    void ReadDataSpaceLinks(LinkObj* object) {
+        UHandle links;
+        if (object && !m_source.GetResource(FourCC("LIds"), 0, &links))
+            ReadLinksOf(*object, links, kLoadDataSpaceLinks);
+    }
+    LinkObj* MakeLinkObj() {
+        MgErr err;
+        const uint32_t type = m_vi->GetKind() == kControlVI ? kControlLink : kVILink;
+        LinkObj* const object = CreateVILinkObj(&err, *m_vi, type, m_vi->Identity(), &m_load);
+        Check(err, kLoadLinks);
+        return object;
+    }
+    void ReadLinks(LinkObj* object) {
+        UHandle links;
+        if (m_vi->GetKind() == kProbeVI) return;
+        Check(m_source.GetResource(FourCC("LIvi"), 0, &links), kLoadLinks);
+        ReadLinksOf(*object, links, kLoadLinks);
+    }
+
+    // Callees first.
+    void InitProgram() {
+        if (DataSpace* const space = Space()) {
+            Check(InitDataSpace(space), kLoadFailed);
+            Check(m_vi->FPData().Init(*m_vi), kLoadFailed);
         }
-        Finish();
-        return std::exchange(m_vi, nullptr);
+        if (m_isLinked) LoadPanel();
+    }
+    void EnterContext() {
+        if (m_vi->GetKind() != kProbeVI && !(m_load.flags & kLoadWithoutLinks))
+            Check(TestSetInsert(*m_vi), kLoadFailed);
+    }
+    void MakeClones() {
+        if (Space()) Check(m_vi->Program()->CreateClones(), kLoadFailed);
+        m_vi->SetExecState(Space() && !IsVIBad(*m_vi, kAnyBadReason) ? uint32_t{kVIIsIdle} : 0);
     }
 
 private:
-    void CreateVI(const LinkIdentity& identity) {
-        uint32_t version;
-        const LoadCode code = m_source.CheckSavedVersion(&version);
-        if (code) ThrowMgErr(code == kLoadNewerVersion ? kErrSavedByNewer : kErrSavedByOlder, "the version of a VI");
-        UHandle saved;
-        if (m_source.GetResource(kSaveRecord, &saved))
-            ThrowMgErr(m_source.ResourceExists(kObjectSaveRecord) ? kErrOnlyCode : kErrSavedByOlder, "a save record");
-        VISaveRecord record;
-        Check(ReadSaveRecord(*saved, static_cast<size_t>(DSGetHandleSize(saved)), 0, &record), "a save record");
-        MgErr err;
-        const uint16_t wanted = m_load.flags & kLoadWithoutLinks ? uint16_t{kDialogVI} : kAnyVI;
-        m_vi = CreateVIOfKind(record.kind, identity, wanted, &err);
-        Check(err, "making a VI");
-        Check(ApplySaveRecord(*m_vi, saved, 0), "a save record");
+    static void RefuseOf(const LinkIdentity& identity) {
+        if (!identity.GetContext()) {
+            DbgMsg(kDWarnInternal) << "context is NULL in LoadInstrument";
+            Check(kErrBadArg, kLoadFailed);
+        }
+        if (const QXContext* const context = QXContext::Find(identity.GetContext()); context && context->IsClosing()) {
+            DbgMsg(kDWarn) << "You cannot load an instrument into a context that is being destroyed. All VIs are "
+                              "supposed to be gone by this point. "
+                           << identity;
+            Check(kErrGeneric, kLoadFailed);
+        }
     }
 
-    // Some of what a VI was saved with says what happened to it in memory then, and some depends on this load.
+    void CreateVI(const LinkIdentity& identity) {
+        bool loadable;
+        uint32_t ofCode;
+        Check(m_source.CheckSavedVersion(0, &loadable, &m_savedVersion));
+        Check(m_source.GetObjVersion7(m_savedVersion, &ofCode));
+        UHandle saved;
+        if (m_source.HasObjFile()) {
+            Check(m_source.GetResource(kObjectSaveRecord, 0, &saved), kLoadNoVersion);
+        } else if (m_source.GetResource(kSaveRecord, 0, &saved)) {
+            constexpr MgErr kErrOnlyCode = 1059;
+            if (m_source.ResourceExists(kObjectSaveRecord, 0)) Check(kErrOnlyCode, kLoadNoSaveRecord);
+            Check(kLoadOlderVersion);
+        }
+        if (ofCode == m_savedVersion) ofCode = 0;
+        VISaveRecord record;
+        Check(ReadSaveRecord(*saved, static_cast<size_t>(DSGetHandleSize(saved)), ofCode, &record), kLoadNoVersion);
+        MgErr err;
+        const uint16_t wanted = m_load.flags & kLoadWithoutLinks  ? uint16_t{kDialogVI}
+                                : m_load.flags & kLoadWithoutCode ? uint16_t{kStandardVI}
+                                                                  : kAnyVI;
+        m_vi = CreateVIOfKind(record.kind, identity, wanted, &err);
+        Check(err, kLoadNoVersion);
+        Check(ApplySaveRecord(*m_vi, saved, ofCode), kLoadNoVersion);
+        if (m_load.flags & kLoadPrivateData) m_vi->flags2 |= MakeVIFlags2(0x80000000);
+        m_vi->flags2 &= ~MakeVIFlags2(0x1000);
+    }
+
+    // Some flags depend on this load, and hold for the VI alone, not for what it uses.
+    void ApplyLoadFlags() {
+        VirtualInstrument& vi = *m_vi;
+        const auto take = [this](uint64_t flag) {
+            const bool isOn = m_load.flags & flag;
+            m_load.flags &= ~flag;
+            return isOn;
+        };
+        vi.flags6 |= MakeVIFlags6(0x800);
+        if (take(kLoadMarksVI4)) vi.flags4 |= MakeVIFlags4(0x2000000);
+        if (take(kLoadMarksVI5And6)) {
+            vi.flags5 |= MakeVIFlags5(0x1);
+            vi.flags6 |= MakeVIFlags6(0x80000000);
+        }
+        if (m_load.flags & kLoadWithoutSubVIs)
+            vi.flags7 |= kLoadedWithoutSubVIs;
+        else if (m_load.flags & kLoadInstancesOnly)
+            vi.flags3 |= MakeVIFlags3(0x10000);
+        if (m_load.flags & kLoadMarksVI5) vi.flags5 |= MakeVIFlags5(0x10000000);
+        if (m_load.flags & kLoadMarksVI6) vi.flags6 |= MakeVIFlags6(0x2000000);
+        if (m_load.flags & kLoadSourceOnly) vi.flags7 |= MakeVIFlags7(0x4000000);
+
+        uint32_t date = 0;
+        const bool hasDate = m_load.flags & kLoadSaysSourceDate ? m_load.flags & kLoadHasSourceDate
+                             : FIsAPath(vi.Identity().GetPath()) ? !m_source.GetSourceModDate(&date) && date
+                                                                 : false;
+        if (hasDate) vi.flags6 |= MakeVIFlags6(0x8000000);
+        vi.flags3 |= MakeVIFlags3(0x400000);
+    }
+
+    // Some of what a VI was saved with says what happened to it in memory then.
     void SettleFlags() {
         VirtualInstrument& vi = *m_vi;
         vi.flags |= viLoadedToRun | MakeVIFlags(0x2000);
         vi.flags &= ~(MakeVIFlags(0x40000000) | viNotReservable | viUsesBadVI);
-        if (m_load.flags & kLoadWithoutSubVIs) {
+        if (m_load.flags & kLoadWithoutSubVIs)
             vi.flags &= ~viReentrant;
-            vi.flags7 |= kLoadedWithoutSubVIs;
-        } else if (vi.flags & viCallsRunInClones) {
+        else if (vi.flags & viCallsRunInClones)
             vi.flags = (vi.flags & ~viCallsRunInClones) | viHasClones;
-        }
-        vi.flags2 &= ~MakeVIFlags2(0x1400);
-        vi.flags3 |= MakeVIFlags3(0x400000);
+        vi.flags2 &= ~MakeVIFlags2(0x400);
+        DropOldFlags(vi);
+        vi.flags3 &= ~MakeVIFlags3(0x1E80E681);
         uint64_t state = (vi.GetInstrState() | 0x800000) & ~uint64_t{0x20000000 | 0x884A4803};
         if (!(state & kDebugCode)) state &= ~viDebugCapable;
+        if (state & 0x20) vi.flags |= MakeVIFlags(0x40000);
         vi.SetInstrState(state);
         vi.SetExecState(0);  // until it can run
     }
@@ -102,25 +266,42 @@ private:
 
     void LoadTypes() {
         VISettingsRecord& settings = m_vi->Settings();
-        if (!m_load.sharedTypes)
-            if (const TypeLoadResult result = LoadListOfThisVIsSrcTypes(settings, m_source.GetResChain(), 0);
-                result.failed)
-                ThrowMgErr(result.err ? result.err : kErrCannotLoad, "the types of a VI");
+        if (!m_load.sharedTypes) {
+            constexpr MgErr kErrCannotLoad = 1124;
+            ResChain& file = m_source.GetResChainFor(FourCC("VCTP"), 0);
+            const TypeLoadResult result = LoadListOfThisVIsSrcTypes(settings, file, 0);
+            if (result.failed) Check(result.err ? result.err : kErrCannotLoad, kLoadFailed);
+        }
         PersistTDData types = TypesOfData();
-        const MgErr err = m_source.GetTypeResource(types, FourCC("CONP"), &settings.conPaneType);
-        if (err != kErrResNotFound || !(m_vi->GetInstrState() & kNeedsCompile)) Check(err, "a connector pane");
+        const MgErr err = m_source.GetTypeResource(types, FourCC("CONP"), 0, &settings.conPaneType);
+        if (err != kErrResNotFound || !(m_vi->GetInstrState() & kNeedsCompile)) Check(err, kLoadConnectorPane);
     }
 
-    // What only VIs of its kind have.
+    // What only some VIs have, or those of its kind.
     void LoadOfKind() {
+        Check(LoadVITagsIntoVI(*m_vi, m_source), kLoadTags);
+        bool isKnown;
+        if (GetSourceOnlyTag(GetVITagTable(*m_vi), &isKnown))
+            m_vi->flags2 |= MakeVIFlags2(0x400);
+        else if (isKnown)
+            m_vi->flags7 |= MakeVIFlags7(0x20);
         UHandle data;
-        if (m_vi->IsMethodVI() && !m_source.GetResource(FourCC("VIMS"), &data)) {
+        if (!m_source.GetResource(FourCC("RTSG"), 0, &data)) {  // what the code was made for
+            QXGuidType signature;
+            if (DSGetHandleSize(data) < int64_t{sizeof signature}) Check(kErrPastEnd, kLoadSignature);
+            std::memcpy(&signature, *data, sizeof signature);
+            UnsafeSetVISignature(*m_vi, signature, 2);
+        }
+        if (!m_source.GetResource(FourCC("CLNM"), 0, &data))  // its clones are called as they were before
+            Read(data, kLoadCloneName,
+                 [this](QXDataReader& reader) { return m_vi->GetCloneNumbers().Read(reader, ContextOfVI(m_vi)); });
+        if (m_vi->IsMethodVI() && !m_source.GetResource(FourCC("VIMS"), 0, &data)) {
             auto signature = std::make_unique<MethodSignature>();
-            Read(data, [&](QXDataReader& reader) { return signature->Load(reader); });
+            Read(data, kLoadKindSettings, [&](QXDataReader& reader) { return signature->Load(reader); });
             static_cast<MethodVI*>(m_vi)->signature = std::move(signature);
         }
-        if (m_vi->GetKind() == kSubSystemVI && !m_source.GetResource(FourCC("SBSP"), &data)) {
-            Read(data, [&](QXDataReader& reader) {
+        if (m_vi->GetKind() == kSubSystemVI && !m_source.GetResource(FourCC("SBSP"), 0, &data)) {
+            Read(data, kLoadKindSettings, [&](QXDataReader& reader) {
                 static_cast<SubSystemVI*>(m_vi)->LoadSettings(reader);
                 return MgErr{kErrNone};
             });
@@ -131,11 +312,10 @@ private:
     void LoadProgram() {
         auto* const program = new VIProgram;
         m_vi->SetProgram(program);
-        const CodeState state = LoadCodeBlock(m_vi, m_source.GetResFile(), 0, &program->block);
-        constexpr MgErr kErrWrongProcessor = 22, kErrWrongTarget = 57;
-        if (state == CodeState::kOtherProcessor) ThrowMgErr(kErrWrongProcessor, "compiled code");
-        if (state == CodeState::kOtherTarget) ThrowMgErr(kErrWrongTarget, "compiled code");
-        if (state == CodeState::kDamaged) ThrowMgErr(kErrPastEnd, "compiled code");
+        const CodeState state = LoadCodeBlock(m_vi, m_source, 0, &program->block);
+        if (state == CodeState::kOtherProcessor) Check(kLoadBadCode);
+        if (state == CodeState::kOtherTarget) Check(kLoadOtherTarget);
+        if (state == CodeState::kDamaged) Check(kErrPastEnd, kLoadUncompress);
         const std::span<uint8_t> patches = program->block ? program->block->PatchBlock() : std::span<uint8_t>();
         if (!program->block || (!patches.empty() && PatchCode(patches, *program->block, true))) {
             const uint16_t kind = m_vi->GetKind();
@@ -143,16 +323,17 @@ private:
             return;
         }
         program->code = NewCProcs(*program->block);
-        if (!program->code) ThrowMgErr(kErrNoMemory, "compiled code");
+        if (!program->code) Check(kErrNoMemory, kLoadFailed);
 
         TypeMapOptions options;
         options.version = m_vi->Settings().fileVersion;
         options.context = ContextOfVI(m_vi);
         options.sharedTypes = Types();
-        Check(LoadDataSpaceTypeMap(&program->types, 0, m_source.GetResChain(), options, nullptr), "a type map");
+        ResChain& types = m_source.GetResChainFor(FourCC("TM8D"), 0);
+        Check(LoadDataSpaceTypeMap(&program->types, 0, types, options, nullptr), kLoadDefaultData);
         MgErr err;
         program->space = DataSpace::Create(&err, m_vi, &program->types, program->code.get());
-        Check(err, "a data space");
+        Check(err, kLoadDataSpace);
         LoadDefaults(*program);
         m_vi->Execution().SetDataBlock(program->space.get());
     }
@@ -162,91 +343,174 @@ private:
         if (program.types.SummaryFlags() & kHasNoDefaults) return;
         UHandle saved;
         AutoDSHandle<> unfolded;
-        if (m_source.GetResource(FourCC("DFDD"), &saved)) {
-            Check(m_source.GetResource(FourCC("DFDS"), &saved), "default data");
-            Check(ZUncompressHandle(saved, unfolded.Var()), "default data");
+        if (m_source.GetResource(FourCC("DFDD"), 0, &saved)) {
+            Check(m_source.GetResource(FourCC("DFDS"), 0, &saved), kLoadDefaultData);
+            Check(ZUncompressHandle(saved, unfolded.Var()), kLoadUncompress);
             saved = unfolded.Get();
         }
-        Read(saved, [&](QXDataReader& reader) {
+        Read(saved, kLoadDataSpace, [&](QXDataReader& reader) {
             return program.space->UnflattenDefaults(reader, m_vi->Settings().fileVersion);
         });
     }
 
     template <class F>
-    void Read(UHandle data, F read) {
+    void Read(UHandle data, int32_t loadCode, F read) {
         if (!data) return;
         PersistTDData types = TypesOfData();
         MemInputBuf in(*data, static_cast<size_t>(DSGetHandleSize(data)));
         QXDataReader reader(&types, &in, GetSwappingEndianizer(), QXDataReader::kFromFile);
-        Check(read(reader), "reading a VI");
+        Check(read(reader), loadCode);
     }
 
     // Other panels are loaded when somebody needs them.
     void LoadPanel() {
-        if (!(m_load.flags & kLoadOpensPanel)) return;
-        RFReader file(m_source.GetResFile());
-        Check(LoadPanelHeap(*m_vi, file, 0), "a panel");
+        if (!(m_load.flags & (kLoadOpensPanel | kLoadNeedsPanel | kLoadNeedsPanelOfItem))) return;
+        Check(LoadPanelHeap(*m_vi, m_source.GetReader(), 0), kLoadPanel);
     }
 
-    // What the VI uses is loaded while its references are read.
-    void LoadLinks() {
-        const VITypes kind = m_vi->GetKind();
-        UHandle links;
-        MgErr err;
-        LinkObj* object = nullptr;
-        const auto read = [&](QXDataReader& reader) { return UnflattenLinkRefs(*object, reader, {}, &m_load); };
-        if (DataSpace* const space = m_vi->Execution().DataBlock(); space && kind != kProbeVI) {
-            object = CreateDSLinkObj(&err, *space, m_vi->Identity(), &m_load);
-            Check(err, "linking a data space");
-            if (!m_source.GetResource(FourCC("LIds"), &links)) Read(links, read);
-        }
-        object = CreateVILinkObj(&err, *m_vi, kind == kControlVI ? kControlLink : kVILink, m_vi->Identity(), &m_load);
-        Check(err, "linking a VI");
-        if (kind == kProbeVI) return;
-        Check(m_source.GetResource(FourCC("LIvi"), &links), "the links of a VI");
-        Read(links, read);
+    void ReadLinksOf(LinkObj& object, UHandle links, int32_t loadCode) {
+        Read(links, loadCode, [&](QXDataReader& reader) { return UnflattenLinkRefs(object, reader, {}, &m_load); });
     }
+    DataSpace* Space() const { return m_vi->Program() ? m_vi->Program()->space.get() : nullptr; }
 
-    void Finish() {
-        VIProgram* const program = m_vi->Program();
-        const bool hasMemory = program && program->space;
-        if (hasMemory) {
-            Check(InitDataSpace(program->space.get()), "a data space");
-            Check(m_vi->FPData().Init(*m_vi), "the values of a panel");
-        }
-        if (!(m_load.flags & (kLoadWithoutLinks | kLoadWithoutSubVIs))) LoadPanel();
-        if (m_vi->GetKind() != kProbeVI && !(m_load.flags & kLoadWithoutLinks))
-            Check(TestSetInsert(*m_vi), "a VI comes into memory");
-        if (hasMemory) Check(program->CreateClones(), "clones of what a VI calls");
-        m_vi->SetExecState(hasMemory && !IsVIBad(*m_vi, kAnyBadReason) ? uint32_t{kVIIsIdle} : 0);
-    }
-
-    const LoadInstrumentSource& m_source;
+    LoadInstrumentSource& m_source;
     LoadState& m_load;
     VirtualInstrument* m_vi = nullptr;
+    uint32_t m_savedVersion = 0;
+    bool m_isLinked = false;
 };
+
+// What the load reads from, for the length of a scope.
+class Reading {
+public:
+    Reading(LoadState& load, LoadInstrumentSource* source, Path path)
+        : m_load(load), m_source(load.currentSource), m_path(load.currentPath) {
+        load.currentSource = source;
+        load.currentPath = path;
+    }
+    ~Reading() {
+        m_load.currentSource = m_source;
+        m_load.currentPath = m_path;
+    }
+    Reading(const Reading&) = delete;
+    Reading& operator=(const Reading&) = delete;
+
+private:
+    LoadState& m_load;
+    LoadInstrumentSource* const m_source;
+    const Path m_path;
+};
+
+struct OneOfMany {
+    LinkIdentity identity;
+    uint32_t index;
+    std::unique_ptr<Loader> loader;
+    LoadError error;
+    LinkObj *dataSpaceLinks = nullptr, *links = nullptr;
+    bool isPlaced = false;
+};
+
+// Callees before those that call them.
+void PlaceInOrder(std::vector<OneOfMany>& all, OneOfMany& one, std::vector<OneOfMany*>* order) {
+    if (std::exchange(one.isPlaced, true) || one.error) return;
+    for (const VirtualInstrument* const callee : one.loader->Get()->Settings().callees.All())
+        for (OneOfMany& other : all)
+            if (!other.error && other.loader->Get() == callee && !IsStackShort()) PlaceInOrder(all, other, order);
+    order->push_back(&one);
+}
 
 }  // namespace
 
+VirtualInstrument* BatchedLoadInstrument(MgErr* err, const LinkIdentity& identity, LoadInstrumentSource& source,
+                                         LoadState& load) {
+    const Reading reading(load, &source, identity.GetPath());
+    const DeferralScope deferral;
+    RegisterLoadInProgress scope(&load);
+    // What the image was opened for is loaded as the caller says; the rest may be of kinds that are not supported.
+    const uint64_t flags = load.flags, ofOthers = flags | kLoadMember;
+    std::vector<OneOfMany> all;
+    *err = TryMgErr([&] {
+        const uint32_t end = source.GetEndVI();
+        for (uint32_t i = source.GetFirstVI(); i < end; i++) {
+            source.SetCurrentVI(i);
+            const LinkIdentity* const entry = source.GetCurrentVIEntry(&identity);
+            all.push_back({entry ? *entry : identity, i, std::make_unique<Loader>(source, load), {}});
+        }
+    });
+    if (*err) return nullptr;
+    const auto step = [&](OneOfMany& one, auto work) {
+        if (one.error) return;
+        source.SetCurrentVI(one.index);
+        load.flags = one.identity.SameRecord(identity) ? flags : ofOthers;
+        one.error = Run([&] { work(*one.loader); });
+    };
+    const auto forAll = [&](auto work) {
+        for (OneOfMany& one : all) step(one, [&](Loader& loader) { work(one, loader); });
+    };
+    forAll([](OneOfMany& one, Loader& loader) { loader.Prepare(one.identity); });
+    // They find each other before anything else is loaded.
+    forAll([](OneOfMany& one, Loader& loader) {
+        if (!loader.IsLinked()) return;
+        one.dataSpaceLinks = loader.MakeDataSpaceLinkObj();
+        one.links = loader.MakeLinkObj();
+    });
+    forAll([](OneOfMany& one, Loader& loader) {
+        if (!loader.IsLinked()) return;
+        loader.ReadDataSpaceLinks(one.dataSpaceLinks);
+        loader.ReadLinks(one.links);
+    });
+    std::vector<OneOfMany*> order;
+    *err = TryMgErr([&] {
+        for (OneOfMany& one : all) PlaceInOrder(all, one, &order);
+    });
+    for (OneOfMany& one : all)
+        if (*err && !one.error) one.error = MakeLoadError(*err, kLoadFailed);
+    for (OneOfMany* const one : order) step(*one, [](Loader& loader) { loader.InitProgram(); });
+    for (OneOfMany* const one : order) step(*one, [](Loader& loader) { loader.EnterContext(); });
+    for (OneOfMany* const one : order) step(*one, [](Loader& loader) { loader.MakeClones(); });
+    load.flags = flags;
+
+    bool isTold = false;  // for an image one report is enough
+    VirtualInstrument* first = nullptr;
+    for (OneOfMany& one : all) {
+        if (!one.error) {
+            VirtualInstrument* const vi = one.loader->Take();
+            if (&one == &all[0]) first = vi;
+            scope.RegisterLoadedVI(vi);
+            continue;
+        }
+        if (one.error.mgErr != kErrKindNotSupported) *err = one.error.mgErr;
+        if (!(flags & kLoadFromImage && std::exchange(isTold, true)))
+            ReportLoadFailure(one.identity, one.error, load, one.loader->SavedVersion());
+        scope.RegisterLoadFailure(one.identity, one.error);
+        one.loader.reset();
+    }
+    return first;
+}
+
 VirtualInstrument* LoadInstrument(MgErr* err, const LinkIdentity& identity, LoadInstrumentSource** source,
                                   LoadState& load) {
-    const struct Reading {
-        Reading(LoadState& state, LoadInstrumentSource* from, Path path)
-            : load(state), source(state.currentSource), before(state.currentPath) {
-            load.currentSource = from;
-            load.currentPath = path;
-        }
-        ~Reading() {
-            load.currentSource = source;
-            load.currentPath = before;
-        }
-        LoadState& load;
-        LoadInstrumentSource* const source;
-        const Path before;
-    } reading(load, *source, identity.GetPath());
+    const Reading reading(load, *source, identity.GetPath());
+    const DeferralScope deferral;
+    RegisterLoadInProgress scope(&load);
+    const std::string name = identity.GetDisplayString();
+    LoadTraceLogPhase("StartLoad", name.c_str());
     VirtualInstrument* vi = nullptr;
-    *err = TryMgErr([&] { vi = Loader(**source, load).Load(identity); });
-    if (*err) DbgMsg(kDPrintf) << "can't load vi:" << identity << ", mgerr= " << *err;
+    LoadError error;
+    uint32_t savedVersion;
+    {
+        Loader loader(**source, load);
+        error = Run([&] { loader.Load(identity); });
+        savedVersion = loader.SavedVersion();
+        if (!error) vi = loader.Take();
+    }
+    LoadTraceLogPhase("Done Load", name.c_str());
+    if (error) {
+        ReportLoadFailure(identity, error, load, savedVersion);
+        scope.RegisterLoadFailure(identity, error);
+    }
+    scope.RegisterLoadedVI(vi);
+    *err = error.mgErr;
     if (!(load.flags & kLoadKeepsSource)) ReleaseLoadSource(source);
     return vi;
 }

@@ -11,4 +11,8 @@ MgErr LocateVISource(LinkIdentity* identity, uint32_t fileType, LoadState& load,
 // and an error, when it fails.
 VirtualInstrument* LoadInstrument(MgErr* err, const LinkIdentity& identity, LoadInstrumentSource** source,
                                   LoadState& load);
+// All VIs of a source, which stays the caller's, step by step, so that they find each other. The first one; null when that
+// fails. The last error of any.
+VirtualInstrument* BatchedLoadInstrument(MgErr* err, const LinkIdentity& identity, LoadInstrumentSource& source,
+                                         LoadState& load);
 void ReleaseLoadSource(LoadInstrumentSource** source);  // closes one that nobody took; there may be none

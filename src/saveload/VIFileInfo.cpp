@@ -10,6 +10,7 @@
 #include "mgcore/MemoryManager.h"
 #include "mgcore/Strings.h"
 #include "mgcore/VersionText.h"
+#include "qxrt/Loading.h"
 #include "tdcore/QXData.h"
 #include "tdcore/QualifiedName.h"
 
@@ -164,4 +165,8 @@ MgErr ReadVISignatures(Path path, uint8_t (*signature0)[16], uint8_t (*signature
     std::memcpy(*signature0, *record + kFirst, 16);
     std::memcpy(*signature1, *record + kSecond, 16);
     return kErrNone;
+}
+
+int32_t HasFileCacheOpenedFile(Path) {
+    return 0;
 }

@@ -25,18 +25,6 @@ MgErr ThisApp::AppDoMethod(uint32_t, MethodRequest&) {
 MgErr ThisApp::ReleaseVIRef(VIRef& ref) {
     return VIRefs::ReleaseHere(ref);
 }
-MgErr ThisApp::ReleaseObjRef(QXObjRef&) {
-    return kErrNotSupported;
-}
-MgErr ThisApp::ReleaseObjRefCore(QXObjRef&) {
-    return kErrNotSupported;
-}
-MgErr ThisApp::ObjAttrVector(QXObjRef&, VectorRequest&) {
-    return kErrNotSupported;
-}
-MgErr ThisApp::ObjDoMethod(QXObjRef&, MethodRequest&) {
-    return kErrNotSupported;
-}
 MgErr ThisApp::ObjRefTypeCast(QXObjRef&, CastRequest&) {
     return kErrNotSupported;
 }

@@ -163,12 +163,35 @@ CellLooks::~CellLooks() {
     for (CellLook& look : m_list) DropAttributes(look, kCellFont);
 }
 
+static uint64_t KeyOf(CellIndex cells) {
+    return uint64_t(uint32_t(cells.row)) << 32 | uint32_t(cells.col);
+}
+std::vector<size_t> CellLooks::PlacesWith(CellIndex cells) const {
+    if (m_places.empty())
+        for (size_t i = 0; i < m_list.size(); i++) m_places[KeyOf(m_list[i].cells)].push_back(i);
+    std::vector<size_t> out;
+    const auto add = [&](CellIndex set) {
+        const auto found = m_places.find(KeyOf(set));
+        if (found != m_places.end()) out.insert(out.end(), found->second.begin(), found->second.end());
+    };
+    const bool isRow = cells.col == kEveryIndex, isColumn = cells.row == kEveryIndex;
+    add(cells);
+    if (!isRow) add({cells.row, kEveryIndex});
+    if (!isColumn) add({kEveryIndex, cells.col});
+    if (!isRow && !isColumn) add({kEveryIndex, kEveryIndex});
+    std::sort(out.begin(), out.end());
+    return out;
+}
+void CellLooks::Append(const CellLook& look) {
+    if (!m_places.empty()) m_places[KeyOf(look.cells)].push_back(m_list.size());
+    m_list.push_back(look);
+}
+
 CellLook CellLooks::At(CellIndex cells) const {
     CellLook out;
     out.cells = cells;
-    for (const CellLook& look : m_list) {
-        const Relation relation = RelationOf(cells, look.cells);
-        if (relation != Relation::kSame && relation != Relation::kSetInside) continue;
+    for (const size_t i : PlacesWith(cells)) {
+        const CellLook& look = m_list[i];
         Copy(look, &out, look.attributes);
         out.attributes |= look.attributes;
     }
@@ -183,7 +206,10 @@ void CellLooks::Set(const CellLook& given) {
     uint32_t needed = look.attributes;  // by a new entry
     uint32_t open = needed;             // whose newest entry for these cells hasn't been found
     uint32_t hidden = 0;                // where a newer entry has some of the cells
-    for (size_t i = m_list.size(); i-- > 0;) {
+    const bool isOneCell = look.cells.row != kEveryIndex && look.cells.col != kEveryIndex;
+    const std::vector<size_t> places = isOneCell ? PlacesWith(look.cells) : std::vector<size_t>();
+    for (size_t left = isOneCell ? places.size() : m_list.size(); left-- > 0;) {
+        const size_t i = isOneCell ? places[left] : left;
         CellLook& entry = m_list[i];
         const uint32_t common = entry.attributes & look.attributes;
         switch (RelationOf(look.cells, entry.cells)) {
@@ -211,15 +237,19 @@ void CellLooks::Set(const CellLook& given) {
                 break;
         }
     }
-    std::erase_if(m_list, [this](const CellLook& entry) { return &entry != &m_list[0] && !entry.attributes; });
+    if (!isOneCell) {  // of a single one an empty entry stays for the next time
+        m_places.clear();
+        std::erase_if(m_list, [this](const CellLook& entry) { return &entry != &m_list[0] && !entry.attributes; });
+    }
     if (!needed) return;
     look.attributes = needed;
     look.font = -1;
-    m_list.push_back(look);
+    Append(look);
 }
 
 // Cells that lie in several sets keep what each of them gives of the font.
 void CellLooks::SetFont(CellIndex cells, const FontChange& change) {
+    m_places.clear();
     for (size_t i = m_list.size(); i-- > 0;) {
         if (!(m_list[i].attributes & kCellFont)) continue;
         CellIndex both;
@@ -259,6 +289,7 @@ bool MoveCellIndex(CellIndex* index, CellIndex at, int32_t rows, int32_t cols) {
     return move(&index->row, at.row, rows) & move(&index->col, at.col, cols);
 }
 void CellLooks::Move(CellIndex at, int32_t rows, int32_t cols) {
+    m_places.clear();
     std::erase_if(m_list, [&](CellLook& look) {
         if (&look == &m_list[0] || MoveCellIndex(&look.cells, at, rows, cols)) return false;
         DropAttributes(look, kCellFont);
@@ -267,6 +298,7 @@ void CellLooks::Move(CellIndex at, int32_t rows, int32_t cols) {
 }
 
 void CellLooks::Reorder(int32_t firstRow, const std::vector<int32_t>& places) {
+    m_places.clear();
     for (CellLook& look : m_list)
         if (look.cells.row >= firstRow && size_t(look.cells.row - firstRow) < places.size())
             look.cells.row = places[size_t(look.cells.row - firstRow)];
@@ -324,6 +356,7 @@ struct LooksLoader final : IGenericArrayLoader {
 }  // namespace
 
 SaveLoadErr CellLooks::Load(HeapLoad& load) {
+    m_places.clear();
     constexpr uint32_t kFontsAreNumbers = 0x08006062;
     LooksLoader loader;
     if (SaveLoadErr err = loader.Load(load.reader)) return err;

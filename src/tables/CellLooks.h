@@ -1,6 +1,7 @@
 // How the cells of a table look: fonts, colours, sizes. Not each cell has them, but sets of cells: one, a row, a
 // column, or all; where sets meet, the newer entry counts. For the UI thread.
 #pragma once
+#include <unordered_map>
 #include <vector>
 
 #include "saveload/SaveLoadErr.h"
@@ -70,7 +71,13 @@ public:
     SaveLoadErr Load(HeapLoad& load);
 
 private:
+    // Of the entries whose set has all of these cells; the oldest first.
+    std::vector<size_t> PlacesWith(CellIndex cells) const;
+    void Append(const CellLook& look);
+
     std::vector<CellLook> m_list;  // the first one is for all cells
+    // A list box can have an entry for each of its rows: where those for a set are. Made when it is needed.
+    mutable std::unordered_map<uint64_t, std::vector<size_t>> m_places;
 };
 
 // The same for a single place; whether it is still there.

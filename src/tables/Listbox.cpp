@@ -179,6 +179,52 @@ uint32_t Listbox::SetCellText(CellIndex cell, const std::string& text) {
     return kReplyLookChanged | kReplyRedrawn;
 }
 
+uint32_t Listbox::ReplaceItems(ItemTexts texts) {
+    constexpr uint32_t kTextsChanged = 0x80000100;
+    Data().texts = std::move(texts);
+    const int32_t count = ItemCount();
+    const auto hasGone = [count](int32_t row) { return row >= count; };
+    std::erase_if(Data().disabled, hasGone);
+    std::vector<int32_t> rows = SelectedRows();
+    const uint32_t reply = std::erase_if(rows, hasGone) ? StoreSelection(rows) : 0;
+    if (indexPosRow >= count) SetFirstInView(true, std::max(count - 1, 0));
+    focusRow = std::min(focusRow, count - 1);
+    SetHeapDocMod(heap, kTextsChanged);
+    FitAllRows();
+    oUpdate(this, 0);
+    return reply | kReplyLookChanged | kReplyRedrawn;
+}
+uint32_t Listbox::DisableItems(std::vector<int32_t> disabled) {
+    std::sort(disabled.begin(), disabled.end());
+    disabled.erase(std::unique(disabled.begin(), disabled.end()), disabled.end());
+    Data().disabled = std::move(disabled);
+    std::vector<int32_t> rows = SelectedRows();
+    const bool changes = std::erase_if(rows, [this](int32_t row) { return !IsSelectable(row); });
+    oUpdate(this, 0);
+    return (changes ? StoreSelection(rows) : 0) | kReplyLookChanged | kReplyRedrawn;
+}
+uint32_t Listbox::MoveItems(int32_t at, int32_t count) {
+    ItemTexts texts = std::move(Data().texts);
+    if (count > 0)
+        texts.InsertRows(at, count);
+    else
+        texts.RemoveRows(at, -count);
+    Cells().looks.Move({at, 0}, count, 0);
+    const auto moved = [&](std::vector<int32_t> rows) {
+        std::erase_if(rows, [&](int32_t& row) {
+            CellIndex cell = {row, 0};
+            const bool stays = MoveCellIndex(&cell, {at, 0}, count, 0);
+            row = cell.row;
+            return !stays;
+        });
+        return rows;
+    };
+    const std::vector<int32_t> selected = moved(SelectedRows());
+    Data().disabled = moved(Data().disabled);
+    const uint32_t reply = ReplaceItems(std::move(texts));
+    return reply | StoreSelection(selected);
+}
+
 // What the user has typed into a cell, when programs have let it pass.
 namespace {
 class HeldCellText final : public FilterEventData {

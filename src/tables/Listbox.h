@@ -125,6 +125,10 @@ public:
     std::string CellText(CellIndex cell) const override;
     uint32_t StoreCellText(CellIndex cell, const std::string& text) override;  // unless programs are asked first
     uint32_t SetCellText(CellIndex cell, const std::string& text);
+    uint32_t ReplaceItems(ItemTexts texts);            // the selection and the looks stay at their rows
+    uint32_t DisableItems(std::vector<int32_t> rows);  // and no others
+    // Rows come there, empty ones, or go: what belongs to the others moves with them.
+    uint32_t MoveItems(int32_t at, int32_t count);
     int32_t ItemCount() const override { return Data().texts.Rows(); }
     const std::string* ItemText(int32_t row) const override;
     bool IsSelectable(int32_t row) const override;

@@ -240,24 +240,14 @@ static uint32_t GiveNumbers(const std::vector<int32_t>& numbers, PropCall& call)
 
 // What was selected beyond the last item isn't any more.
 uint32_t Listbox::ItemsProperty(PropCall& call) {
-    constexpr uint32_t kTextsChanged = 0x80000100;
     if (call.IsRead()) {
         const MgErr err = Data().texts.Give(call.Value());
         return err ? call.Fail(err) : 0;
     }
     if (!call.prop->data) return 0;
-    if (const MgErr err = Data().texts.Take(call.Value())) return call.Fail(err);
-    const int32_t count = ItemCount();
-    std::erase_if(Data().disabled, [count](int32_t row) { return row >= count; });
-    std::vector<int32_t> rows = SelectedRows();
-    const uint32_t reply =
-        std::erase_if(rows, [count](int32_t row) { return row >= count; }) ? StoreSelection(rows) : 0;
-    if (indexPosRow >= count) SetFirstInView(true, std::max(count - 1, 0));
-    focusRow = std::min(focusRow, count - 1);
-    SetHeapDocMod(heap, kTextsChanged);
-    FitAllRows();
-    oUpdate(this, 0);
-    return reply | kReplyLookChanged | kReplyRedrawn;
+    ItemTexts texts;
+    if (const MgErr err = texts.Take(call.Value())) return call.Fail(err);
+    return ReplaceItems(std::move(texts));
 }
 
 uint32_t Listbox::SymbolsProperty(PropCall& call) {
@@ -285,13 +275,7 @@ uint32_t Listbox::DisabledProperty(PropCall& call) {
     std::vector<int32_t> disabled = NumbersIn(call.Value());
     for (const int32_t row : disabled)
         if (row < 0 || row >= ItemCount()) return call.Fail(kPropBadValue);
-    std::sort(disabled.begin(), disabled.end());
-    disabled.erase(std::unique(disabled.begin(), disabled.end()), disabled.end());
-    Data().disabled = std::move(disabled);
-    std::vector<int32_t> rows = SelectedRows();
-    const bool changes = std::erase_if(rows, [this](int32_t row) { return !IsSelectable(row); });
-    oUpdate(this, 0);
-    return (changes ? StoreSelection(rows) : 0) | kReplyLookChanged | kReplyRedrawn;
+    return DisableItems(std::move(disabled));
 }
 
 uint32_t Listbox::Property(PropCall& call) {

@@ -36,7 +36,7 @@ public:
 
 private:
     Flags& m_word;
-    Flags m_setBits, m_savedMask, m_savedValues;
+    Flags m_setBits{}, m_savedMask{}, m_savedValues{};
 };
 
 VIFlagWords& GetFlagWords(VirtualInstrument* vi);

@@ -8,6 +8,7 @@
 #include "linker/VILinkObj.h"
 #include "mgcore/DebugStream.h"
 #include "mgcore/MemoryManager.h"
+#include "saveload/LoadScope.h"
 #include "vi/AutoFlag.h"
 #include "vi/Clones.h"
 #include "vi/FPDCODataInterface.h"
@@ -28,6 +29,7 @@ VirtualInstrument::VirtualInstrument(VITypes kind, const LinkIdentity& identity)
 
 VirtualInstrument::~VirtualInstrument() {
     StopNewsOf(*this);
+    UnregisterLoadedVI(*this);
     TestSetRemove(*this);
     RemoveLinkObjsOf(*this);
     DisposePanel();

@@ -142,17 +142,23 @@ bool IsQuitRequested() {
     return gQuitRequested;
 }
 
-uint32_t WMainLoop(int32_t wait, int32_t takesEvents) {
-    while (!gQuitRequested && !gNestedLoopEnds) {
+static void RunLoop(bool wait, bool takesEvents, const bool& hasEnded) {
+    while (!gQuitRequested && !hasEnded) {
         const EventStep step = takesEvents ? StepEvents() : EventStep::kNothing;
         if (gQuitRequested) break;
         const bool worked = WorkStep();
         if (step == EventStep::kTookEvent) continue;
         if (!wait) break;
-        if (!worked && step == EventStep::kNothing && !gNestedLoopEnds) WaitForWork(kIdleWait);
+        if (!worked && step == EventStep::kNothing && !hasEnded) WaitForWork(kIdleWait);
     }
+}
+uint32_t WMainLoop(int32_t wait, int32_t takesEvents) {
+    RunLoop(wait, takesEvents, gNestedLoopEnds);
     gNestedLoopEnds = false;
     return 0;
+}
+void RunLoopUntil(const bool& hasEnded) {
+    RunLoop(true, true, hasEnded);
 }
 void WRegisterXDesktopEventHandler(void (*handler)()) {
     gDesktopHandler = handler;
@@ -167,7 +173,7 @@ uint32_t LoopNesting() {
     return gNesting;
 }
 
-static int32_t gRootLoops;
+static std::atomic<int32_t> gRootLoops;
 NestedRootLoop::NestedRootLoop()
     : m_nesting(std::exchange(gNesting, 0)), m_dialogs(std::exchange(gWM.nativeDialogs, 0)) {
     gRootLoops++;
@@ -179,8 +185,8 @@ NestedRootLoop::~NestedRootLoop() {
     gNesting = m_nesting;
     gWM.nativeDialogs = m_dialogs;
 }
-bool IsInNestedRootLoop() {
-    return gRootLoops != 0;
+int32_t NestedRootLoops() {
+    return gRootLoops.load(std::memory_order_relaxed);
 }
 
 void SignalBGTask() {

@@ -13,6 +13,9 @@ bool IsQuitRequested();
 inline uint32_t WMainLoop(bool wait) {
     return WMainLoop(wait, 1);
 }
+// For who knows himself when it ends: whatever else runs in it and ends meanwhile, it goes on.
+void RunLoopUntil(const bool& hasEnded);
+
 // As long as it lives, the loops inside it count as the main one.
 class NestedRootLoop {
 public:
@@ -26,7 +29,10 @@ private:
     int32_t m_dialogs;
     WSetupSave m_setup;
 };
-bool IsInNestedRootLoop();
+int32_t NestedRootLoops();  // how many there are
+inline bool IsInNestedRootLoop() {
+    return NestedRootLoops() != 0;
+}
 uint32_t LoopNesting();  // how many of these calls are under way, one in the work of the main loop
 
 void SignalBGTask();  // from any thread: there is something to do

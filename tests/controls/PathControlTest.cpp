@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include "dialogs/FileModes.h"
 #include "heapobjs/PropCallHelper.h"
 #include "panel/TextOnPanel.h"
 #include "typedesc/Table.h"
@@ -44,8 +45,8 @@ TEST_F(PathControlThreadTest, ShowsALongPathInShortUntilItIsEdited) {
 }
 
 TEST_F(PathControlThreadTest, ModesOfTheDialogAreCounted) {
-    for (int32_t i = 0; i < 21; i++) EXPECT_EQ(i, PathSelectionModeToIndex(PathSelectionIndexToMode(i)));
-    EXPECT_EQ(PathSelectionIndexToMode(2), PathSelectionIndexToMode(21));
+    for (int32_t i = 0; i < 21; i++) EXPECT_EQ(i, FileDialogModeIndex(FileDialogModeCode(i)));
+    EXPECT_EQ(FileDialogModeCode(2), FileDialogModeCode(21));
 }
 
 TEST(PathControlTest, ProgramsSayHowTheDialogIs) {

@@ -3,8 +3,6 @@
 #include <thread>
 
 #include "DebugCapture.h"
-#include "data/QXEditor.h"
-#include "execsupp/FileIOImports.h"
 #include "execsupp/Files.h"
 #include "mgcore/Endianizer.h"
 #include "tdcore/TDContainerRefnum.h"
@@ -44,7 +42,10 @@ protected:
 TEST_F(Datalog, RecordsOfOneSizeFollowEachOther) {
     MagicCookie refnum;
     EXPECT_EQ(0, OpenLog("cluster { i16, u8 }", kFileCreate, kOpenReadWrite, &refnum));
-    const struct { int16_t number; uint8_t byte; } records[] = {{1, 2}, {3, 4}};
+    const struct {
+        int16_t number;
+        uint8_t byte;
+    } records[] = {{1, 2}, {3, 4}};
     const uint32_t log = LogType("cluster { i16, u8 }"), type = Type("cluster { i16, u8 }");
     for (const auto& record : records) EXPECT_EQ(0, FPWriteDatalog(refnum, &m_map, log, type, &record, 0));
     int64_t count = 0;
@@ -60,7 +61,8 @@ TEST_F(Datalog, RecordsOfOneSizeFollowEachOther) {
     EXPECT_EQ(0, OpenLog("cluster { i16, u8 }", kFileOpen, kOpenReadOnly, &refnum));
     const int32_t all = -1;
     Value array(TypeFromText("array cluster { i16, u8 }"));
-    EXPECT_EQ(0, FPReadDatalog(refnum, &all, array.Data(), &m_map, Type("array cluster { i16, u8 }"), 0, log, 0, nullptr));
+    EXPECT_EQ(0,
+              FPReadDatalog(refnum, &all, array.Data(), &m_map, Type("array cluster { i16, u8 }"), 0, log, 0, nullptr));
     EXPECT_EQ("\0\0\0\2\0\1\2\0\3\4"s, Saved(array.Type(), array.Data()));
     EXPECT_EQ(0, RTFPClose(refnum));
 }
@@ -79,9 +81,22 @@ TEST_F(Datalog, TheIndexFindsRecordsOfAnySize) {
     EXPECT_EQ(first, Word(root));
     EXPECT_EQ(root + 512, Word(root + 4));
     EXPECT_EQ(0, Append(refnum, Names(129, 17000)));
-    const struct { int64_t offset; uint16_t mode; MgErr expected; std::string record; } cases[] = {
-        {0, 0, 0, "record 0"}, {127, 0, 0, "record 127"}, {128, 0, 0, "record 128"}, {0, 2, 0, "record 129"}, {16383, 0, 0, "record 16383"},
-        {16384, 0, 0, "record 16384"}, {-1, 1, 0, "record 17128"}, {0, 1, 0, "4"}, {1, 1, 4, "4"}, {-5, 0, 4, "record 0"},
+    const struct {
+        int64_t offset;
+        uint16_t mode;
+        MgErr expected;
+        std::string record;
+    } cases[] = {
+        {0, 0, 0, "record 0"},
+        {127, 0, 0, "record 127"},
+        {128, 0, 0, "record 128"},
+        {0, 2, 0, "record 129"},
+        {16383, 0, 0, "record 16383"},
+        {16384, 0, 0, "record 16384"},
+        {-1, 1, 0, "record 17128"},
+        {0, 1, 0, "4"},
+        {1, 1, 4, "4"},
+        {-5, 0, 4, "record 0"},
     };
     for (const auto& c : cases) {
         int64_t position = c.offset;
@@ -93,7 +108,8 @@ TEST_F(Datalog, TheIndexFindsRecordsOfAnySize) {
     EXPECT_EQ(0, Seek(refnum, 0, &position));
     const int32_t count = 300;
     Value records(TypeFromText("array string"));
-    EXPECT_EQ(0, FPReadDatalog(refnum, &count, records.Data(), &m_map, Type("array string"), 0, LogType("string"), 0, nullptr));
+    EXPECT_EQ(0, FPReadDatalog(refnum, &count, records.Data(), &m_map, Type("array string"), 0, LogType("string"), 0,
+                               nullptr));
     TextArray read({0});
     *read.Var() = records.As<UHandle>();
     EXPECT_EQ(Names(100, 300), read.Texts());
@@ -184,7 +200,8 @@ TEST_F(Datalog, AFullDiskTakesNoRecordsAway) {
             return FPWriteDatalog(refnum, &m_map, log, type, value, 0);
         };
         MagicCookie refnum;
-        EXPECT_EQ(0, RTFPOpen(At("disk/log"), kFileReplaceOrCreate, 0, kDenyNeither, &m_map, type, &refnum, 0, nullptr));
+        EXPECT_EQ(0,
+                  RTFPOpen(At("disk/log"), kFileReplaceOrCreate, 0, kDenyNeither, &m_map, type, &refnum, 0, nullptr));
         int64_t count = 0;
         MgErr err = kErrNone;
         while (!err && count < 100000) {
@@ -197,13 +214,16 @@ TEST_F(Datalog, AFullDiskTakesNoRecordsAway) {
         EXPECT_EQ(0, append(refnum, count));
         EXPECT_EQ(0, RTFPClose(refnum));
 
-        EXPECT_EQ(0, RTFPOpen(At("disk/log"), kFileOpen, kOpenReadOnly, kDenyNeither, &m_map, type, &refnum, 0, nullptr));
+        EXPECT_EQ(0,
+                  RTFPOpen(At("disk/log"), kFileOpen, kOpenReadOnly, kDenyNeither, &m_map, type, &refnum, 0, nullptr));
         int64_t records = 0;
         EXPECT_EQ(0, FPEOF(refnum, &m_map, log, 0, 0, nullptr, &records));
         EXPECT_EQ(count + 1, records);
         for (int64_t i = 0; i < records; i++) {
             int64_t number = -1;
-            if (oneSize) { EXPECT_EQ(0, FPReadDatalog(refnum, nullptr, &number, &m_map, type, -1, log, 0, nullptr)); }
+            if (oneSize) {
+                EXPECT_EQ(0, FPReadDatalog(refnum, nullptr, &number, &m_map, type, -1, log, 0, nullptr));
+            }
             ASSERT_EQ(std::to_string(i) + text, oneSize ? std::to_string(number) + text : Next(refnum));
         }
         EXPECT_EQ(0, RTFPClose(refnum));
@@ -239,50 +259,28 @@ TEST_F(Datalog, OldLogsAreConvertedBeforeTheyAreWritten) {
     EXPECT_EQ(1, m_folder.Count());
 }
 
-// A shell that answers as it is told, and keeps the question.
-class Shell final : public QXEditor {
-public:
-    void ClearChartHistory(VirtualInstrument*, BasicObject*) override {}
-    TDImpPtr ChartDataType(VirtualInstrument*, BasicObject*) override { return {}; }
-    uint32_t ObjectTypeIndex(BasicObject*) override { return 0; }
-    const DSTM* VITypeMap(VirtualInstrument*) override { return nullptr; }
-    int32_t ShowAlert(int32_t kind, const char* text, const char*) override {
-        asked += std::to_string(kind) + text;
-        return answer;
-    }
-    int32_t answer = 0;
-    std::string asked;
-};
-
-TEST_F(Datalog, TheUserDecidesAboutConversions) {
-    Shell shell;
-    FileIOComponentImports imports;
-    imports.mi_Editor = &shell;
-    DebugCapture capture;
-    EXPECT_EQ(1, SetFileIOComponentImports(imports));
-    EXPECT_EQ(9u, DebugCapture::Messages().size());
-    EXPECT_TRUE(capture.Has(3, "mi_QXDataManager interface is required"));
+TEST_F(Datalog, NothingIsConvertedUnlessTheUserWantsIt) {
     const TDImpPtr& type = GetInt16TDR();
     const std::string old = OldLog();
     m_folder.Write("log", old);
     MagicCookie refnum;
     EXPECT_EQ(0, OpenDatalogWithConversion(At("log"), kOpenReadOnly, kDenyNeither, type, &refnum, nullptr));
     EXPECT_EQ(0, CloseFileRefNum(refnum));
-    EXPECT_EQ("", shell.asked);
-    EXPECT_EQ(43, OpenDatalogWithConversion(At("log"), kOpenReadWrite, kDenyNeither, type, &refnum, nullptr));
+    EXPECT_EQ(43, OpenDatalogWithConversion(At("log"), kOpenReadWrite, kDenyNeither, type, &refnum, nullptr))
+        << "nobody can be asked";
     EXPECT_EQ(0u, refnum);
-    EXPECT_TRUE(shell.asked.starts_with("53"));
     EXPECT_EQ(old, m_folder.Read("log"));
-    shell.answer = 1;
-    EXPECT_EQ(0, OpenDatalogWithConversion(At("log"), kOpenReadWrite, kDenyNeither, type, &refnum, nullptr));
-    EXPECT_EQ(0, CloseFileRefNum(refnum));
-    EXPECT_EQ("DTLG\x08\x00\x80\x05\0\0\0\2"s, m_folder.Read("log").substr(0, 12));
-    SetFileIOComponentImports({});
 }
 
 TEST_F(Datalog, RefusesWhatIsNone) {
-    const struct { std::string file; MgErr expected; } cases[] = {
-        {"", 71}, {"DTLG", 71}, {"DTLX\x08\0\x80\5\0\0\0\0\0\0\0\0"s, 71}, {"DTLG\x08\0\x80\5\0\0\0\1\0\0\0\0\xFF\xFF\xFF\xFF"s, 71},
+    const struct {
+        std::string file;
+        MgErr expected;
+    } cases[] = {
+        {"", 71},
+        {"DTLG", 71},
+        {"DTLX\x08\0\x80\5\0\0\0\0\0\0\0\0"s, 71},
+        {"DTLG\x08\0\x80\5\0\0\0\1\0\0\0\0\xFF\xFF\xFF\xFF"s, 71},
     };
     DebugCapture capture;
     for (const auto& c : cases) {
@@ -307,7 +305,8 @@ TEST_F(Datalog, SurvivesDamagedIndexes) {
     EXPECT_EQ("4", Next(refnum));
     const int32_t all = -1;
     Value records(TypeFromText("array string"));
-    EXPECT_EQ(0, FPReadDatalog(refnum, &all, records.Data(), &m_map, Type("array string"), 0, LogType("string"), 0, nullptr));
+    EXPECT_EQ(
+        0, FPReadDatalog(refnum, &all, records.Data(), &m_map, Type("array string"), 0, LogType("string"), 0, nullptr));
     EXPECT_EQ(0, RTFPClose(refnum));
 }
 

@@ -14,6 +14,8 @@
 #include "execsys/Programs.h"
 #include "execsys/VIEntryPoint.h"
 #include "qxrt/Time.h"
+#include "tdcore/Slices.h"
+#include "tdcore/TDArray.h"
 #include "windows/MainLoop.h"
 
 namespace {
@@ -256,6 +258,46 @@ TEST_F(VIRunsThreadTest, AnyThreadCallsAProgram) {
         proxies.clear();
         EXPECT_EQ(kVIIsIdle, twice.vi.GetExecState());
     }
+}
+
+// A program that keeps room for slices is given views of its callers' arrays; its panel gets whole arrays.
+TEST_F(VIRunsThreadTest, ArraysComeAsSlices) {
+    const TDImpPtr array = MakeArrayTD(1, GetInt32TDR());
+    LoadedVI sum(
+        [](DSHeader* program, QE* element, int64_t) -> int64_t {
+            element->stage = kShowValues;
+            EXPECT_EQ(kGoesOn, NormalVIRunProc(program, element));
+            const auto& slice = Param<SliceRec>(program, 0);
+            Param<int32_t>(program, 1) = 0;
+            for (int64_t i = 0; i < slice.dims[0].size; i++)
+                Param<int32_t>(program, 1) += *reinterpret_cast<const int32_t*>(slice.data + i * slice.dims[0].stride);
+            return kEndOfDiagram;
+        },
+        {{array, false}, {GetInt32TDR(), true}});
+    uint32_t room = 0;
+    ASSERT_EQ(0, sum.space->AddValue(GetSliceTDR(array), 0, &room));
+    auto* const controls = reinterpret_cast<FPDCOInfo*>(sum.space->Value(DSTM::kSecondTable | 3));
+    auto* const info = reinterpret_cast<uint32_t*>(sum.space->Value(DSTM::kSecondTable | 1));
+    controls[0].storageOffset = sum.types.Offset(room);
+    controls[0].copyBack = 1;  // also when nobody looks
+    info[18] = 1;  // the first control of the lists, which is shown on entry
+    *reinterpret_cast<uint32_t*>(sum.space->Value(DSTM::kSecondTable | 4)) = 0;
+    info[23] = 0;
+    sum.Init();
+    MgErr err = -1;
+    const std::unique_ptr<ProxyCaller> proxy = ProxyCaller::Make(&err, &sum.vi);
+    ASSERT_EQ(0, err);
+    const int32_t numbers[] = {3, 4, 5, 6};  // the first is their count
+    AutoDSHandle<> given(DSNewHandle(sizeof numbers));
+    std::memcpy(*given.Get(), numbers, sizeof numbers);
+    proxy->SetGiven(0, true);
+    *static_cast<UHandle*>(proxy->Value(0)) = given.Release();
+    EXPECT_EQ(0, proxy->Call());
+    EXPECT_EQ(15, *static_cast<int32_t*>(proxy->Value(1)));
+    AutoDSHandle<> shown;
+    EXPECT_EQ(0, ReadDCOTransferData(proxy->Callee(), 0, shown.Var(), kReadAlways, nullptr, nullptr));
+    ASSERT_TRUE(shown.Get());
+    EXPECT_EQ(0, std::memcmp(*shown.Get(), numbers, sizeof numbers));
 }
 
 // There are as many callers as threads call at the same time.

@@ -5,7 +5,7 @@
 #include <filesystem>
 
 #include "ConfigFixture.h"
-#include "archives/DefaultPaths.h"
+#include "mgcore/Settings.h"
 #include "linker/LinkIds.h"
 #include "linker/LinkObj.h"
 #include "mgcore/ResFiles.h"
@@ -50,6 +50,18 @@ TEST_F(FileLocatorTest, LooksWhereItShouldBeAndThenSearches) {
     EXPECT_EQ("error 7", Found(missing, other, kNotLocated));
     other.flags = 0;
     EXPECT_EQ(folder / "lib/missing.vi", Found(missing, other, kLocatedElsewhere));
+}
+
+// Programs come from systems that don't mind the case of names.
+TEST_F(FileLocatorTest, NamesMayDifferInTheirCase) {
+    std::filesystem::create_directories(folder / "Sub");
+    folder.Write("Sub/Name.vi", "");
+    folder.Write("two.vi", "");
+    folder.Write("TWO.vi", "");
+    LoadState load(LinkId("top"), kLoadSearchesNot);
+    EXPECT_EQ(folder / "Sub/Name.vi",
+              Found(LinkId("name.vi", 1, (folder / "sub/name.VI").c_str()), load, kLocatedInPlace));
+    EXPECT_EQ("error 7", Found(LinkId("Two.vi", 1, (folder / "Two.vi").c_str()), load, kNotLocated));
 }
 
 TEST_F(FileLocatorTest, FilesSayWhichLibraryTheyBelongTo) {

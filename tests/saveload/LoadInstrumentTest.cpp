@@ -1,22 +1,35 @@
 #include "saveload/LoadInstrument.h"
 
+#include <fstream>
+
 #include "Fuzz.h"
+#include "archives/ArchiveEditing.h"
 #include "archives/OpenArchives.h"
 #include "context/Contexts.h"
 #include "execsys/CleanupProcs.h"
 #include "execsys/LoadedVI.h"
 #include "execsys/Programs.h"
 #include "heapobjs/OHExtension.h"
+#include "linker/DeferredAction.h"
 #include "linker/LinkObj.h"
+#include "linker/VILinkObj.h"
 #include "linker/VILoad.h"
+#include "mgcore/QXExcept.h"
 #include "mgcore/ResourceManager.h"
 #include "mgcore/ZUncompress.h"
 #include "panel/LoadInRunTime.h"
 #include "qxrt/Time.h"
+#include "saveload/ConPaneFromFile.h"
+#include "saveload/LoadInstrumentSourceImpl.h"
+#include "saveload/LoadScope.h"
 #include "saveload/SavedVI.h"
+#include "saveload/VIFromMemory.h"
 #include "typedesc/InstrTypes.h"
+#include "vi/Clones.h"
 #include "vi/VISet.h"
 #include "windows/MainLoop.h"
+
+using namespace std::string_literals;
 
 namespace {
 
@@ -134,7 +147,7 @@ TEST_F(LoadInstrumentThreadTest, NothingStaysOfAFileThatIsIncomplete) {
     constexpr struct {
         char without[5];
         MgErr err;
-    } kCases[] = {{"QXSR", 1126}, {"CONP", 15}, {"TM8D", 15}, {"DFDD", 15}, {"LIvi", 15}, {"VCTP", 15}};
+    } kCases[] = {{"QXSR", 1124}, {"CONP", 15}, {"TM8D", 15}, {"DFDD", 15}, {"LIvi", 15}, {"VCTP", 15}};
     for (const auto& c : kCases) {
         SCOPED_TRACE(c.without);
         Save("a.vi", 1, nullptr, FourCC(c.without));
@@ -147,6 +160,263 @@ TEST_F(LoadInstrumentThreadTest, NothingStaysOfAFileThatIsIncomplete) {
     ASSERT_TRUE(vi);
     EXPECT_EQ(0u, vi->GetExecState()) << "it has to be compiled";
     Load("none.vi", 7);
+}
+
+// Moves resources of a VI's file to a file of their own.
+std::string TakeOut(const std::string& path, std::initializer_list<const char*> types) {
+    uint32_t from = 0, to = 0;
+    PathRef file = P(path);
+    EXPECT_EQ(0, ROpenFile(&file, 0, &from, nullptr, nullptr));
+    EXPECT_EQ(0, RCreateMemFile(&to, FourCC("QRNX"), FourCC("QXIN")));
+    for (const char* name : types) {
+        uint32_t type;
+        std::memcpy(&type, name, sizeof type);
+        UHandle data = nullptr;
+        EXPECT_EQ(0, RGet(from, type, 0, &data)) << name;
+        EXPECT_EQ(0, RRemove(data, from));
+        EXPECT_EQ(0, RAdd(data, to, type, 0, nullptr));
+    }
+    AutoDSHandle<> image;
+    EXPECT_EQ(0, RGetMemFileHandle(to, image.Var()));
+    EXPECT_EQ(0, RCloseFile(to));
+    EXPECT_EQ(0, RCloseFile(from));
+    return BytesOf(image.Get());
+}
+void Add(const std::string& path, uint32_t type, int32_t id, const std::string& bytes) {
+    uint32_t file = 0;
+    PathRef ref = P(path);
+    EXPECT_EQ(0, ROpenFile(&ref, 0, &file, nullptr, nullptr));
+    EXPECT_EQ(0, RAdd(HandleOf(bytes), file, type, id, nullptr));
+    EXPECT_EQ(0, RCloseFile(file));
+}
+
+TEST_F(LoadInstrumentThreadTest, CodeMayBeCompressedWithAllThatBelongsToIt) {
+    Save("a.vi", 42);
+    const std::string path = folder / "a.vi";
+    Add(path, FourCC("CGRS"), 0, Packed(TakeOut(path, {"VCDD", "TM8D", "DFDD"})));
+    VirtualInstrument* const vi = Load("a.vi");
+    ASSERT_TRUE(vi);
+    RunUntilIdle(*vi);
+    EXPECT_EQ(42, gFound);
+
+    Save("b.vi", 1);
+    Add(folder / "b.vi", FourCC("CGRS"), 0, "\0\0\0\4nonsense");
+    Load("b.vi", 74);
+}
+
+// A VI that was saved without its code runs with a file of code; one of another time is not used.
+TEST_F(LoadInstrumentThreadTest, CodeMayStandInAFileOfItsOwn) {
+    Save("a.vi", 42);
+    const std::string path = folder / "a.vi", code = TakeOut(path, {"VCDD", "TM8D", "DFDD"});
+    const auto load = [&](const char* version, MgErr expected) {
+        const std::string objPath = folder / "a.obj";
+        std::ofstream(objPath, std::ios::binary) << code;
+        uint32_t file = 0, obj = 0;
+        PathRef vi = P(path), ref = P(objPath);
+        EXPECT_EQ(0, ROpenFile(&vi, 1, &file, nullptr, nullptr));
+        UHandle record;
+        EXPECT_EQ(0, RGet(file, FourCC("QXSR"), 0, &record));
+        Add(objPath, FourCC("LSRO"), 0, BytesOf(record));
+        Add(objPath, FourCC("vers"), 7, std::string(version, 4));
+        EXPECT_EQ(0, ROpenFile(&ref, 1, &obj, nullptr, nullptr));
+        LoadInstrumentSource* source = nullptr;
+        EXPECT_EQ(0, DualFileSourceImpl::Create(&source, Id("a.vi"), file, obj));
+        UHandle none;
+        EXPECT_EQ(15, source->GetResource(FourCC("VITS"), 0, &none));
+        MgErr err = -1;
+        VirtualInstrument* const loaded =
+            LoadVIByIdentity(Id("a.vi"), kLoadQuietly | kLoadSearchesNot, &err, nullptr, &source);
+        EXPECT_EQ(expected, err);
+        EXPECT_FALSE(source);
+        return loaded;
+    };
+    EXPECT_FALSE(load("\x23\x00\x80\0", 1125));
+    VirtualInstrument* const vi = load("\x22\x30\x80\0", 0);
+    ASSERT_TRUE(vi);
+    RunUntilIdle(*vi);
+    EXPECT_EQ(42, gFound);
+}
+
+// What needs the whole tree waits for it; who goes meanwhile is left out.
+TEST_F(LoadInstrumentThreadTest, WorkWaitsForTheOutermostLoad) {
+    static std::string log;
+    log.clear();
+    struct Note final : DeferredAction {
+        explicit Note(char c) : letter(c) {}
+        void Run() override {
+            log += letter;
+            if (letter == 'a') QueueDeferredAction(new Note('z'));
+            if (letter == 'b') ThrowMgErr(5, "a test");
+        }
+        const char letter;
+    };
+    {
+        const DeferralScope outer;
+        EXPECT_EQ(0, QueueDeferredAction(new Note('a')));
+        { const DeferralScope inner; }
+        EXPECT_EQ(0, QueueDeferredAction(new Note('c')));
+        EXPECT_EQ(0, QueueDeferredAction(new Note('b'), true));
+        EXPECT_EQ("", log);
+    }
+    EXPECT_EQ("bac", log);
+    { const DeferralScope next; }
+    EXPECT_EQ("bacz", log);
+
+    Save("a.vi", 1);
+    Save("b.vi", 1);
+    EXPECT_FALSE(IsAnyLoadInProgress());
+    static VirtualInstrument *a, *b;
+    a = Load("a.vi"), b = Load("b.vi");
+    log.clear();
+    {
+        RegisterLoadInProgress outer(nullptr);
+        { const RegisterLoadInProgress inner(nullptr); }
+        for (VirtualInstrument* vi : {a, b, a}) {
+            outer.RegisterLoadedVI(vi);
+            DeferInterfaceLoad(*vi->linkObj, [](LinkObj& interface, LoadState*) -> MgErr {
+                EXPECT_FALSE(IsAnyLoadInProgress());
+                log += interface.GetIdentity().GetName();
+                CancelDeferredInterfaceLoad(*b->linkObj);  // as when it goes
+                UnregisterLoadedVI(*b);
+                ThrowMgErr(5, "a test");
+            });
+        }
+        EXPECT_EQ("", log);
+    }
+    EXPECT_EQ("a.vi", log);
+}
+
+// All VIs of a built image, one after the other.
+class FilesInARow final : public LoadInstrumentSourceImpl {
+public:
+    FilesInARow(const TempFolder& folder, std::vector<LinkIdentity> vis) : m_vis(std::move(vis)) {
+        for (const LinkIdentity& vi : m_vis) {
+            PathRef path = P(folder / vi.GetName().c_str());
+            EXPECT_EQ(0, ROpenFile(&path, 1, &m_files.emplace_back(), nullptr, nullptr));
+        }
+    }
+    ~FilesInARow() override {
+        m_res.Detach();
+        for (const uint32_t file : m_files) EXPECT_EQ(0, RCloseFile(file));
+    }
+    uint32_t GetVICount() override { return static_cast<uint32_t>(m_vis.size()); }
+    void SetCurrentVI(uint32_t index) override {
+        m_current = index;
+        m_res.Detach();
+        EXPECT_EQ(0, m_res.Attach(m_files[index]));
+    }
+    const LinkIdentity* GetCurrentVIEntry(const LinkIdentity*) override { return &m_vis[m_current]; }
+
+private:
+    const std::vector<LinkIdentity> m_vis;
+    std::vector<uint32_t> m_files;
+    uint32_t m_current = 0;
+};
+
+TEST_F(LoadInstrumentThreadTest, ManyVIsOfASourceFindEachOther) {
+    Save("a.vi", 1, "b.vi");
+    Save("b.vi", 2, "c.vi");
+    Save("c.vi", 3);
+    Save("bad.vi", 4, nullptr, FourCC("LIvi"));
+    FilesInARow source(folder, {Id("a.vi"), Id("b.vi"), Id("bad.vi"), Id("c.vi")});
+    std::filesystem::rename(folder / "b.vi", folder / "elsewhere.vi");
+    VirtualInstrument* a;
+    MgErr err = -1;
+    {
+        LoadState load(Id("a.vi"), kLoadQuietly | kLoadSearchesNot | kLoadFromImage);
+        a = BatchedLoadInstrument(&err, Id("a.vi"), source, load);
+    }
+    ASSERT_TRUE(a);
+    EXPECT_EQ(15, err) << "one of them is bad";
+    EXPECT_FALSE(FindVIByIdentity(Id("bad.vi")));
+    VirtualInstrument* const b = FindVIByIdentity(Id("b.vi"));
+    ASSERT_TRUE(b);
+    EXPECT_EQ(0, a->Settings().callees.Find(b));
+    EXPECT_EQ(0, b->Settings().callees.Find(FindVIByIdentity(Id("c.vi"))));
+    RunUntilIdle(*a);
+    EXPECT_EQ(1, gFound);
+}
+
+TEST_F(LoadInstrumentThreadTest, ClonesKeepTheirNumbers) {
+    Save("a.vi", 1);
+    Add(folder / "a.vi", FourCC("CLNM"), 0, "CLNM\0\0\0\1\0\0\0\7\0\0\0\3\0\0\0\2\0\0\0\1\4b.vi"s);
+    VirtualInstrument* const vi = Load("a.vi");
+    ASSERT_TRUE(vi);
+    uint32_t number = 0;
+    EXPECT_EQ(0, vi->GetCloneNumbers().Take({LinkId("b.vi", *context, nullptr), 2, 3}, &number));
+    EXPECT_EQ(7u, number);
+    EXPECT_EQ(0, vi->GetCloneNumbers().Take({LinkId("b.vi", *context, nullptr), 2, 4}, &number));
+    EXPECT_EQ(1u, number);
+    Save("c.vi", 1);
+    Add(folder / "c.vi", FourCC("CLNM"), 0, "CLNM\0\0\0\1"s);
+    Load("c.vi", 74);
+}
+
+TEST_F(LoadInstrumentThreadTest, AFileSaysHowItsVIIsCalled) {
+    SaveVI<TellsItsNumber>(folder, "a.vi", 1, nullptr, 0, true);
+    PathRef path = P(folder / "a.vi");
+    const TDImpPtr pane = GetVIConPaneTDRFromFile(*context, &path);
+    ASSERT_TRUE(pane);
+    EXPECT_EQ(2u, pane.NumElts());
+    EXPECT_FALSE(FindVIByIdentity(Id("a.vi"))) << "nothing is loaded";
+    VirtualInstrument* const vi = Load("a.vi");
+    ASSERT_TRUE(vi);
+    EXPECT_EQ(pane.Get(), GetVIConPaneTDRFromFile(*context, &path).Get());
+    PathRef none = P(folder / "none.vi");
+    EXPECT_FALSE(GetVIConPaneTDRFromFile(*context, &none));
+}
+
+TEST_F(LoadInstrumentThreadTest, VIsLieInArchives) {
+    Save("a.vi", 42, "b.vi");
+    Save("b.vi", 2);
+    const std::string archived = folder / "pack.vpk";
+    PathRef path = P(archived);
+    ASSERT_EQ(0, CreateArchive(&path, false));
+    uint32_t archive = 0;
+    ASSERT_EQ(0, OpenArchive(&path, &archive, kOpenArchiveToWrite));
+    for (const char* name : {"a.vi", "b.vi"}) {
+        std::ifstream in(folder / name, std::ios::binary);
+        const std::string bytes((std::istreambuf_iterator<char>(in)), {});
+        int32_t id = 0;
+        EXPECT_EQ(0, ArchiveAddMemoryFile(archive, HandleOf(bytes), 5, 4, ShortText(name), FourCC("QXIN"), 0x22308000,
+                                          &id, 0, 0));
+        std::filesystem::remove(folder / name);
+    }
+    EXPECT_EQ(0, CloseArchive(archive, 0));
+    MgErr err = -1;
+    const auto id = [&](const char* name) { return LinkId(name, *context, (archived + "/" + name).c_str()); };
+    VirtualInstrument* const b = LoadVIByIdentity(id("b.vi"), kLoadQuietly | kLoadSearchesNot, &err);
+    EXPECT_EQ(0, err);
+    VirtualInstrument* const a = LoadVIByIdentity(id("a.vi"), kLoadQuietly | kLoadSearchesNot, &err);
+    EXPECT_EQ(0, err);
+    ASSERT_TRUE(a && b);
+    EXPECT_EQ(0, a->Settings().callees.Find(b));
+    EXPECT_EQ(0, LoadPanelHeap(*a));
+    RunUntilIdle(*a);
+    EXPECT_EQ(42, gFound);
+}
+
+TEST_F(LoadInstrumentThreadTest, VIsComeFromMemory) {
+    Save("a.vi", 42);
+    std::ifstream in(folder / "a.vi", std::ios::binary);
+    const std::string bytes((std::istreambuf_iterator<char>(in)), {});
+    MgErr err = -1;
+    for (const uint32_t count : {0u, static_cast<uint32_t>(bytes.size() + 1)}) {
+        const AutoDSHandle<> image(HandleOf(Raw(count) + bytes));
+        EXPECT_FALSE(ExtractAndLoadVIFromHandle(&err, Id("b.vi"), image.Get(), kLoadQuietly));
+        EXPECT_EQ(1, err);
+    }
+    VirtualInstrument* vi;
+    {
+        const AutoDSHandle<> image(HandleOf(Raw(static_cast<uint32_t>(bytes.size())) + bytes));
+        vi = ExtractAndLoadVIFromHandle(&err, Id("b.vi"), image.Get(), kLoadQuietly);
+        EXPECT_EQ(0, err);
+        ASSERT_TRUE(vi);
+        EXPECT_EQ(vi, ExtractAndLoadVIFromHandle(&err, Id("b.vi"), nullptr, kLoadQuietly));
+    }
+    EXPECT_TRUE(vi->GetFPHeap());
+    RunUntilIdle(*vi);
+    EXPECT_EQ(42, gFound);
 }
 
 struct DamagedVIFuzzThreadTest : LoadInstrumentThreadTest {};
@@ -190,6 +460,10 @@ TEST_F(DamagedVIFuzzThreadTest, ItDoesNoHarm) {
             EXPECT_EQ(0, RAdd(HandleOf(parts[i].isPacked ? Packed(bytes) : bytes), file, parts[i].type, 0, nullptr));
         }
         ASSERT_EQ(0, RCloseFile(file));
+        if (random() % 4 == 0) {
+            const std::string group = TakeOut(folder / "b.vi", {"TM8D", "DFDD"});
+            Add(folder / "b.vi", FourCC("CGRS"), 0, Packed(random() % 2 ? Damaged(group, random) : group));
+        }
         MgErr err;
         VirtualInstrument* const vi =
             LoadVIByIdentity(Id("b.vi"), kLoadQuietly | kLoadSearchesNot | kLoadOpensPanel, &err);

@@ -9,6 +9,7 @@
 #include "mgcore/ResourceManager.h"
 #include "qxrt/Resources.h"
 #include "saveload/CodeLoading.h"
+#include "saveload/LoadInstrumentSourceImpl.h"
 #include "saveload/VIFileInfo.h"
 #include "saveload/VersionCompatibility.h"
 
@@ -97,28 +98,46 @@ TEST_F(VIFileTest, DamagedOnesAreRefused) {
     EXPECT_NE(0, ReadVIRevision(&none, &number));
 }
 
+struct OpenFileSource final : LoadInstrumentSourceImpl {
+    explicit OpenFileSource(uint32_t file) { EXPECT_EQ(0, m_res.Attach(file)); }
+    ~OpenFileSource() override { m_res.Detach(); }
+    MgErr QueryPreloadedData(uint32_t type, uint32_t part, void** data, bool* found) override {
+        *found = ready && type == kPreloadedCode && !part;
+        *data = *found ? ready.release() : nullptr;
+        return kErrNone;
+    }
+    std::unique_ptr<CodeBlock> ready;
+};
+
 TEST_F(VIFileTest, BringsItsCode) {
+    OpenFileSource source(file);
     const std::string code(16, '\x90');
     std::string own = Block(code, {"own", "first", "second"});
     own[13] = 1;  // for desktop targets
     Add("VCDD", own, 0);
     Add("VCDD", Block(code, {"first"}), 1);
     std::unique_ptr<CodeBlock> block;
-    EXPECT_EQ(CodeState::kNone, LoadCodeBlock(nullptr, file, 0, &block)) << "the second is missing";
+    EXPECT_EQ(CodeState::kNone, LoadCodeBlock(nullptr, source, 0, &block)) << "the second is missing";
     EXPECT_EQ(nullptr, GetCodeRegistry().GetCode("first"));
 
     Add("VCDD", Block(code, {"second"}), 2);
-    EXPECT_EQ(CodeState::kLoaded, LoadCodeBlock(nullptr, file, 0, &block));
+    EXPECT_EQ(CodeState::kLoaded, LoadCodeBlock(nullptr, source, 0, &block));
     EXPECT_NE(nullptr, GetCodeRegistry().GetCode("second"));
     GetCodeRegistry().ReleaseCodeBlockUsages(*block);
     EXPECT_EQ(nullptr, GetCodeRegistry().GetCode("second"));
 
-    EXPECT_EQ(CodeState::kOtherTarget, LoadCodeBlock(nullptr, file, 2, &block));
-    EXPECT_EQ(CodeState::kNone, LoadCodeBlock(nullptr, file, 7, &block));
+    EXPECT_EQ(CodeState::kOtherTarget, LoadCodeBlock(nullptr, source, 2, &block));
+    EXPECT_EQ(CodeState::kNone, LoadCodeBlock(nullptr, source, 7, &block));
     Add("VICD", "\0\0\1\0damaged", 8);
-    EXPECT_EQ(CodeState::kDamaged, LoadCodeBlock(nullptr, file, 8, &block));
+    EXPECT_EQ(CodeState::kDamaged, LoadCodeBlock(nullptr, source, 8, &block));
     Add("VCDD", "short", 9);
-    EXPECT_EQ(CodeState::kOtherProcessor, LoadCodeBlock(nullptr, file, 9, &block));
+    EXPECT_EQ(CodeState::kOtherProcessor, LoadCodeBlock(nullptr, source, 9, &block));
+
+    MgErr err;
+    own = Block(code, {"ready"});
+    source.ready = CodeBlock::Create({reinterpret_cast<const uint8_t*>(own.data()), own.size()}, &err);
+    EXPECT_EQ(CodeState::kOtherTarget, LoadCodeBlock(nullptr, source, 0, &block)) << "what is refused is freed";
+    EXPECT_FALSE(block);
 }
 
 TEST_F(VIFileTest, WhichVersionsLoad) {

@@ -1,8 +1,8 @@
 #include "server/CallVI.h"
 
 #include "DebugCapture.h"
-#include "server/CallRequest.h"
 #include "execsys/ProxyCaller.h"
+#include "server/CallRequest.h"
 #include "server/CalledVIs.h"
 
 namespace {

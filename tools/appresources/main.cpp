@@ -1,16 +1,21 @@
-// Makes the application's resource file of the lists of texts:
+// Makes the application's resource file of the lists of texts, the symbols and the dialogs:
 //
-//     appresources resource/strings.txt qxrt.rsc
+//     appresources resource/strings.txt qxrt.rsc resource/symbols.txt resource/dialogs/*.txt
 #include <fstream>
 #include <iostream>
+#include <iterator>
 #include <map>
 #include <sstream>
 #include <string>
+#include <vector>
 
+#include "dialogs/DialogText.h"
 #include "mgcore/PathManager.h"
 #include "mgcore/PathRef.h"
 #include "mgcore/ResourceManager.h"
 #include "mgcore/ServiceRegistry.h"
+#include "qxrt/ImageData.h"
+#include "qxrt/MemoryManager.h"
 
 namespace {
 
@@ -67,7 +72,81 @@ std::string Pack(const Texts& texts) {
     return packed;
 }
 
-MgErr WriteFile(const Lists& lists, const Texts& single, const std::string& types, const char* file) {
+// Symbols lie beside each other in one picture, from the first number on.
+class Symbols {
+public:
+    static constexpr int32_t kFirst = 2000, kCount = 110, kSize = 16;
+
+    bool Read(const char* file) {
+        std::ifstream stream(file);
+        std::string word;
+        int32_t line = 0;
+        while (std::getline(stream, word)) {
+            line++;
+            std::istringstream words(word);
+            if (!(words >> word) || word[0] == '#') continue;
+            int32_t symbol = -1;
+            bool isGood = word == "symbol" && words >> symbol && symbol >= kFirst && symbol < kFirst + kCount;
+            for (int32_t row = 0; isGood && row < kSize; row++, line++)
+                isGood = std::getline(stream, word) && ReadRow(word, symbol - kFirst, row);
+            if (isGood) continue;
+            std::cerr << file << ":" << line << ": no symbol\n";
+            return false;
+        }
+        return true;
+    }
+    MgErr Write(RFReadWrite& out) const {
+        constexpr int32_t kPicture = 129;
+        LStrHandle png = nullptr;
+        const auto* const pixels = reinterpret_cast<const uint8_t*>(m_pixels.data());
+        if (const MgErr err = QXImageDataToPNGByteArray(&png, 9, kCount * kSize, kSize, 32, pixels, nullptr, 0))
+            return err;
+        const auto size = static_cast<uint32_t>((*png)->cnt);
+        const MgErr err = out.AddFromPtr((*png)->str, size, FourCC("PNGI"), kPicture, nullptr);
+        DSDisposeHandle(reinterpret_cast<UHandle>(png));
+        std::string places;
+        const auto add = [&places](int32_t number) {
+            places += {static_cast<char>(number >> 8), static_cast<char>(number)};
+        };
+        add(kCount);
+        for (int32_t i = 0; i < kCount; i++)
+            for (const int32_t edge : {0, i * kSize, kSize, (i + 1) * kSize}) add(edge);
+        const auto length = static_cast<uint32_t>(places.size());
+        return err ? err : out.AddFromPtr(places.data(), length, FourCC("Rct#"), kPicture, nullptr);
+    }
+
+private:
+    bool ReadRow(const std::string& row, int32_t symbol, int32_t v) {
+        static const std::map<char, uint32_t> colors = {
+            {'k', 0x000000}, {'w', 0xFFFFFF}, {'d', 0x606060}, {'g', 0xB8B8B8}, {'y', 0xFFE080}, {'o', 0xB08020},
+            {'r', 0xD02020}, {'n', 0x20A040}, {'b', 0x2050B0}, {'l', 0xC0D8F8}};
+        if (row.size() != kSize) return false;
+        for (int32_t h = 0; h < kSize; h++) {
+            const auto color = colors.find(row[size_t(h)]);
+            if (color == colors.end() && row[size_t(h)] != '.') return false;
+            m_pixels[size_t((v * kCount + symbol) * kSize + h)] =
+                color == colors.end() ? 0 : __builtin_bswap32(0xFF000000 | color->second);
+        }
+        return true;
+    }
+    std::vector<uint32_t> m_pixels = std::vector<uint32_t>(size_t{kCount} * kSize * kSize);
+};
+
+bool ReadDialogs(char** files, Texts* dialogs) {
+    for (; *files; files++) {
+        std::ifstream stream(*files);
+        const std::string text{std::istreambuf_iterator<char>(stream), {}};
+        DialogText dialog;
+        int32_t line = 0;
+        if (ParseDialog(text, &dialog, &line) && dialogs->emplace(dialog.id, text).second) continue;
+        std::cerr << *files << ":" << line << ": no dialog, or one whose number is taken\n";
+        return false;
+    }
+    return true;
+}
+
+MgErr WriteFile(const Lists& lists, const Texts& single, const std::string& types, const Texts& dialogs,
+                const Symbols& symbols, const char* file) {
     PathRef path(file, PathRefFormatUnix());
     uint32_t reference = 0;
     if (const MgErr err = RFReadWrite::Create(&path, true, kCreator, kType, 0644)) return err;
@@ -83,6 +162,11 @@ MgErr WriteFile(const Lists& lists, const Texts& single, const std::string& type
         const auto size = static_cast<uint32_t>(packed.size());
         if (const MgErr err = out.AddFromPtr(packed.data(), size, FourCC("STR "), id, nullptr)) return err;
     }
+    if (const MgErr err = symbols.Write(out)) return err;
+    for (const auto& [id, text] : dialogs) {
+        const auto size = static_cast<uint32_t>(text.size());
+        if (const MgErr err = out.AddFromPtr(text.data(), size, FourCC("DLG3"), id, nullptr)) return err;
+    }
     const std::string packed{0, 0, 0, static_cast<char>(types.size() / 12)};
     const auto size = static_cast<uint32_t>(packed.size() + types.size());
     if (const MgErr err = out.AddFromPtr((packed + types).data(), size, FourCC("EXTL"), 0, nullptr)) return err;
@@ -92,17 +176,18 @@ MgErr WriteFile(const Lists& lists, const Texts& single, const std::string& type
 }  // namespace
 
 int main(int argc, char** argv) {
-    if (argc != 3) {
-        std::cerr << "usage: appresources LISTS FILE\n";
+    if (argc < 4) {
+        std::cerr << "usage: appresources LISTS FILE SYMBOLS [DIALOG...]\n";
         return 2;
     }
     Lists lists;
-    Texts single;
+    Texts single, dialogs;
     std::string types;
-    if (!ReadTexts(argv[1], &lists, &single, &types) || GetPathManagerService()->Acquire() ||
+    Symbols symbols;
+    if (!ReadTexts(argv[1], &lists, &single, &types) || !symbols.Read(argv[3]) || !ReadDialogs(argv + 4, &dialogs) || GetPathManagerService()->Acquire() ||
         GetResourceManagerService()->Acquire())
         return 1;
-    const MgErr err = WriteFile(lists, single, types, argv[2]);
+    const MgErr err = WriteFile(lists, single, types, dialogs, symbols, argv[2]);
     if (err) std::cerr << argv[2] << " cannot be written: " << err << "\n";
     GetResourceManagerService()->Release();
     GetPathManagerService()->Release();

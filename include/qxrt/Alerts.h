@@ -1,0 +1,17 @@
+/* Notices that the user has to confirm, and questions. For the user-interface thread; other events are handled
+ * meanwhile, and programs may close panels.
+ *
+ * kind says what the message is: 48 an LStrHandle, of which it is the address; 52 a text that ends with 0; 53 a PStr. A
+ * button of null has its usual text. The default one is pressed by Return. 32767 as a place: wherever it fits. */
+#ifndef QXRT_ALERTS_H
+#define QXRT_ALERTS_H
+
+#include "qxrt/MgTypes.h"
+
+QX_EXPORT void OneButtonAlert(uint32_t kind, const void* message, ConstPStr button, int32_t h, int32_t v,
+                              ConstPStr title);
+/* 1 for the first button; 0 for the second one, and when the alert is closed without any. */
+QX_EXPORT int32_t TwoButtonAlert(uint32_t kind, const void* message, ConstPStr first, ConstPStr second,
+                                 int32_t defaultButton, int32_t h, int32_t v, ConstPStr title);
+
+#endif

@@ -1,0 +1,113 @@
+/* Dialogs: panels that the user answers before he does anything else. The application's resource file has them, under
+ * numbers; their controls are items, counted from 1 in the order of the panel. For the UI thread.
+ *
+ * Items and dialogs that there are not: a message to the log, and nothing happens. */
+#ifndef QXRT_DIALOGS_H
+#define QXRT_DIALOGS_H
+
+#include "qxrt/Windows.h"
+
+#ifdef __cplusplus
+class ObjectHeap;
+#else
+typedef struct ObjectHeap ObjectHeap;
+#endif
+
+/* What the user did to an item, in the event's data. */
+typedef struct {
+    int32_t item;    /* 0 for none, -1 when it is not known */
+    uint32_t reply;  /* 0x8: its value has changed */
+    void* record;    /* the panel's */
+    uint32_t action; /* the panel's */
+    void* path;
+} DialogItemEvent;
+/* Gets the events of its window before the panel does; not 0: that was all. Codes of its own are 33 for an item, 34 and
+ * 35 for the mouse and a key there, 39 when the user closes the dialog, and 40 at its end. */
+typedef int32_t (*DialogProc)(WEvent* event, ObjectHeap* dialog, void* data);
+QX_EXPORT int32_t DlgDefaultProc(WEvent* event, ObjectHeap* dialog, void* data); /* 0 */
+
+/* Null when there is none with the number. It is hidden at first, in the middle of the screen. */
+QX_EXPORT ObjectHeap* DlgLoad(uint32_t file, uint32_t id, WindHandle parent, uint32_t style, DialogProc procedure,
+                              void* data);
+QX_EXPORT void DlgUnload(ObjectHeap* dialog);
+QX_EXPORT void* DlgGetData(ObjectHeap* dialog);
+QX_EXPORT void DlgSetData(ObjectHeap* dialog, void* data);
+
+/* Shows it until somebody calls DlgQuit, whose result is the answer. Inside a procedure of another dialog, which goes
+ * on then. A step only handles what has happened; without a dialog, too. */
+QX_EXPORT uint32_t DlgBoxLoop(ObjectHeap* dialog);
+QX_EXPORT uint32_t DlgBoxStep(ObjectHeap* dialog);
+QX_EXPORT MgErr DlgQuit(ObjectHeap* dialog, uint32_t result);
+QX_EXPORT MgErr DlgPostQuit(ObjectHeap* dialog, uint32_t result, uint32_t unload);
+
+/* Places are those of its content on the screen; 32767 stands for the middle. */
+QX_EXPORT MgErr DlgShow(ObjectHeap* dialog, uint32_t drawNow);
+QX_EXPORT MgErr DlgHide(ObjectHeap* dialog);
+QX_EXPORT MgErr DlgSetTitle(ObjectHeap* dialog, ConstPStr title);
+QX_EXPORT void DlgMove(ObjectHeap* dialog, int32_t h, int32_t v);
+QX_EXPORT void DlgSize(ObjectHeap* dialog, const Rect* content); /* null: so that all items have room */
+QX_EXPORT void DlgGetItemRect(ObjectHeap* dialog, int32_t item, Rect* out, int32_t selector); /* in the window */
+QX_EXPORT void DlgSetItemRect(ObjectHeap* dialog, int32_t item, const Rect* r);
+QX_EXPORT void DlgOffsetItem(ObjectHeap* dialog, int32_t item, PackedPoint offset);
+QX_EXPORT void DlgFitWindowToItems(ObjectHeap* dialog, int32_t first, int32_t last, int32_t margin, Rect* out);
+
+/* Values. The code says what the value is: 33 a byte for true or false, 48 a string, 50 a path, 52 a text that a zero
+ * byte ends, 53 one with its length in front, 56 a string that a pointer leads to, 64 an array of i32, and those of
+ * numbers. 16 when that is no value for the item; 1 when there is none to read. */
+enum {
+    kRowValue = 3,
+    kNumberValue = 10,
+    kBooleanValue = 33,
+    kStringValue = 48,
+    kPathValue = 50,
+    kCTextValue = 52,
+    kPStrValue = 53,
+    kStringByAddressValue = 56,
+    kRowsValue = 64
+};
+QX_EXPORT MgErr DlgSetCtrlVal(ObjectHeap* dialog, int32_t item, uint32_t code, const void* value);
+QX_EXPORT MgErr DlgGetCtrlVal(ObjectHeap* dialog, int32_t item, uint32_t code, void* value);
+QX_EXPORT void DlgSetBoolText(ObjectHeap* dialog, int32_t item, ConstPStr text);
+QX_EXPORT void DlgSetRadioGroup(ObjectHeap* dialog, int32_t first, int32_t last, int32_t chosen);
+QX_EXPORT void DlgShowControl(ObjectHeap* dialog, int32_t item);
+QX_EXPORT void DlgHideControl(ObjectHeap* dialog, int32_t item);
+QX_EXPORT void DlgGrayControl(ObjectHeap* dialog, int32_t item, int32_t state); /* 1: disabled, 2: and gray */
+QX_EXPORT void DlgRefresh(ObjectHeap* dialog, int32_t item);
+QX_EXPORT void DlgDisableTextSelection(ObjectHeap* dialog, int32_t item, uint32_t disable);
+
+/* Rings. An index beyond the last one appends. */
+QX_EXPORT MgErr DlgClearRingItems(ObjectHeap* dialog, int32_t item);
+QX_EXPORT MgErr DlgInsertRingItem(ObjectHeap* dialog, int32_t item, ConstPStr text, int32_t index, uint32_t disabled);
+QX_EXPORT MgErr DlgSetRingFromStringList(ObjectHeap* dialog, int32_t item, int32_t list);
+
+/* Keys. A key that is bound to an item operates it: Return presses a button so. */
+QX_EXPORT int32_t DlgGetKbdFocus(ObjectHeap* dialog); /* 0 for none */
+QX_EXPORT MgErr DlgSetKbdFocus(ObjectHeap* dialog, int32_t item, int32_t selectFrom, int32_t selectTo);
+typedef struct {
+    int32_t code, character;
+    uint32_t modifiers;
+} DialogKey;
+QX_EXPORT void DlgSetHotKey(ObjectHeap* dialog, int32_t item, const DialogKey* key,
+                            int32_t action);                                   /* -1: presses it */
+QX_EXPORT int32_t DlgFindHotKeyItem(ObjectHeap* dialog, const DialogKey* key); /* 0 for none */
+QX_EXPORT void DlgClearHotKeys(ObjectHeap* dialog);
+
+/* Lists. Rows count from 0. */
+QX_EXPORT int32_t DlgGetListRowCount(ObjectHeap* dialog, int32_t item);
+QX_EXPORT void DlgDeleteList(ObjectHeap* dialog, int32_t item);
+QX_EXPORT MgErr DlgInsertListItem(ObjectHeap* dialog, int32_t item, int32_t row, ConstPStr text, int32_t symbol);
+QX_EXPORT MgErr DlgReplaceListItem(ObjectHeap* dialog, int32_t item, int32_t row, ConstPStr text, int32_t symbol);
+QX_EXPORT void DlgDeleteListItem(ObjectHeap* dialog, int32_t item, int32_t row);     /* beyond the last one: that */
+QX_EXPORT int32_t DlgFindListItem(ObjectHeap* dialog, int32_t item, ConstPStr text); /* -1 for none */
+QX_EXPORT void DlgEnableListItem(ObjectHeap* dialog, int32_t item, int32_t row, uint32_t enable);
+QX_EXPORT int32_t DlgIsListItemEnabled(ObjectHeap* dialog, int32_t item, int32_t row);
+QX_EXPORT int32_t DlgGetListItemGlyph(ObjectHeap* dialog, int32_t item, int32_t row);
+QX_EXPORT void DlgSetListItemGlyph(ObjectHeap* dialog, int32_t item, int32_t row, int32_t symbol);
+QX_EXPORT void DlgSetListTopRow(ObjectHeap* dialog, int32_t item, int32_t row);
+/* The next selected row after that one; -1 for none. */
+QX_EXPORT int32_t DlgGetSelectedMultiListItem(ObjectHeap* dialog, int32_t item, int32_t after);
+QX_EXPORT int32_t DlgGetNumSelectedListItems(ObjectHeap* dialog, int32_t item);
+QX_EXPORT void DlgSetSelectedListItem(ObjectHeap* dialog, int32_t item, int32_t row, uint32_t scroll); /* -1: none */
+QX_EXPORT int32_t DlgGetDoubleClickListItem(ObjectHeap* dialog, int32_t item, int32_t* row); /* once for each; or 0 */
+
+#endif

@@ -1,0 +1,209 @@
+#include "QXManager/Alerts.h"
+
+#include <string>
+#include <utility>
+
+#include "QXManager/Alert.h"
+#include "context/AppState.h"
+#include "debugger/ErrorTools.h"
+#include "dialogs/AlertWindow.h"
+#include "dialogs/Help.h"
+#include "mgcore/ConfigManager.h"
+#include "mgcore/DebugStream.h"
+#include "mgcore/MemoryManager.h"
+#include "mgcore/PathRef.h"
+#include "mgcore/QXExcept.h"
+#include "mgcore/ResourceManager.h"
+#include "mgcore/StringUtils.h"
+#include "mgcore/qxstring.h"
+#include "windows/ManagerSettings.h"
+
+static std::string TextOr(int32_t list, int32_t entry, const char* instead) {
+    std::string text = GetAppIndString(list, entry);
+    return text.empty() ? instead : text;
+}
+
+static std::string MessageText(uint32_t kind, const void* message) {
+    std::string text;
+    if (!message) return text;
+    if (kind == kMessageIsCText)
+        StdStringAssignCStrSafe(&text, static_cast<const char*>(message));
+    else if (kind == kMessageIsPStr)
+        PStrToStdStringSafe(static_cast<ConstPStr>(message), &text);
+    else if (kind == kMessageIsHandle)
+        LStrHandleToStdStringSafe(*static_cast<const LStrHandle*>(message), &text);
+    else
+        DbgMsg(kDWarnInternal) << "Unknown type code in TypeCodeStringToStd";
+    return text;
+}
+static std::string ButtonText(ConstPStr text) {
+    return text ? PStrToStdString(text) : std::string();
+}
+
+static bool IsUnattended(const std::string& message, const char* alert) {
+    if (!gDebugSwitches.unattended) return false;
+    DbgMsg(kDWarn) << "gUnattended: (" << message.c_str() << "): Should not be putting up " << alert;
+    return true;
+}
+
+// The button, or closed.
+static int32_t Show(AlertWindow alert) {
+    static constexpr struct {
+        int32_t entry;
+        const char* text;
+    } kUsual[] = {{3, "OK"}, {4, "Cancel"}, {5, "Close"}};
+    for (size_t i = 0; i < alert.buttons.size(); i++)
+        if (alert.buttons[i].empty()) alert.buttons[i] = TextOr(14535, kUsual[i].entry, kUsual[i].text);
+    const int32_t count = static_cast<int32_t>(alert.buttons.size());
+    if (alert.defaultButton < 1 || alert.defaultButton > count) {
+        DbgMsg(kDWarnInternal) << "Buttons are one based.  Use either 1 " << (count == 3 ? ", 2 or 3." : "or 2.")
+                               << " Someone passed a default of " << alert.defaultButton;
+        alert.defaultButton = 1;
+    }
+    int32_t answer = kAlertNotShown;
+    TryMgErr([&] { answer = ShowAlertWindow(alert); });
+    if (answer != kAlertNotShown) return answer;
+    if (count > 1) DbgMsg(kDWarn) << "Nobody can be asked: " << alert.message.c_str();
+    uint8_t text[256];
+    WAlert(StdStringToPStr(alert.message, text), 1);
+    return kAlertClosed;
+}
+
+static void ShowNotice(const std::string& message, const std::string& button, const std::string& title, int32_t h,
+                       int32_t v) {
+    if (!gManagerSettings.noOneButtonAlerts) Show({message, title, {button}, 1, h, v, 0, nullptr});
+}
+static bool Ask(const std::string& message, const std::string& first, const std::string& second, int32_t defaultButton,
+                const std::string& title, int32_t h, int32_t v) {
+    if (gManagerSettings.noTwoButtonAlerts) return defaultButton == 1;
+    return Show({message, title, {first, second}, defaultButton, h, v, 0, nullptr}) == 1;
+}
+static void ShowNoticeWithHelp(const std::string& message, const std::string& button, uint32_t document,
+                               const char* topic, int32_t h, int32_t v) {
+    AlertWindow alert{message, {}, {button, TextOr(11500, 39, "Help")}, 1, h, v, 2, nullptr};
+    const auto number = static_cast<int32_t>(document);
+    if (HelpDocumentExists(number)) alert.otherWork = [=] { OpenHelpTopic(number, topic); };
+    Show(std::move(alert));
+}
+
+void OneButtonAlert(uint32_t kind, const void* message, ConstPStr button, int32_t h, int32_t v, ConstPStr title) {
+    const std::string text = MessageText(kind, message);
+    if (!IsUnattended(text, "OneButtonAlert")) ShowNotice(text, ButtonText(button), ButtonText(title), h, v);
+}
+int32_t TwoButtonAlert(uint32_t kind, const void* message, ConstPStr first, ConstPStr second, int32_t defaultButton,
+                       int32_t h, int32_t v, ConstPStr title) {
+    const std::string text = MessageText(kind, message);
+    if (IsUnattended(text, "TwoButtonAlert")) return defaultButton == 1;
+    return Ask(text, ButtonText(first), ButtonText(second), defaultButton, ButtonText(title), h, v);
+}
+int32_t ThreeButtonAlert(uint32_t kind, const void* message, ConstPStr first, ConstPStr second, ConstPStr third,
+                         int32_t defaultButton, int32_t h, int32_t v, ConstPStr title) {
+    const std::string text = MessageText(kind, message);
+    if (IsUnattended(text, "ThreeButtonAlert")) return defaultButton;
+    const int32_t answer = Show({text,
+                                 ButtonText(title),
+                                 {ButtonText(first), ButtonText(second), ButtonText(third)},
+                                 defaultButton,
+                                 h,
+                                 v,
+                                 0,
+                                 nullptr});
+    return answer == kAlertClosed ? 3 : answer;
+}
+void OneButtonAlertWithHelp(uint32_t kind, const void* message, ConstPStr button, uint32_t document, const char* topic,
+                            int32_t h, int32_t v) {
+    const std::string text = MessageText(kind, message);
+    if (!IsUnattended(text, "OneButtonAlertWithHelp"))
+        ShowNoticeWithHelp(text, ButtonText(button), document, topic, h, v);
+}
+bool TwoButtonAlertStockButtons(ConstPStr message, int32_t defaultButton, int32_t h, int32_t v) {
+    return TwoButtonAlert(kMessageIsPStr, message, nullptr, nullptr, defaultButton, h, v);
+}
+
+void OneButtonAlertStd(const std::string& message, const std::string& button, const std::string& title, int32_t h,
+                       int32_t v) {
+    int32_t logs = 0;
+    CfgGetDefault(FourCC("I32 "), "numStatusItemsToLog", &logs);
+    if (logs) WriteStatusMessage("OneButtonAlert: %s\n", message.c_str());
+    if (!IsUnattended(message, "OneButtonAlertStd")) ShowNotice(message, button, title, h, v);
+}
+bool TwoButtonAlertStd(const std::string& message, const std::string& first, const std::string& second,
+                       int32_t defaultButton, const std::string& title, int32_t h, int32_t v) {
+    if (IsUnattended(message, "a TwoButtonAlertStd")) return defaultButton == 1;
+    return Ask(message, first, second, defaultButton, title, h, v);
+}
+void OneButtonAlertWithHelpStd(const std::string& message, const std::string& button, uint32_t document,
+                               const char* topic, int32_t h, int32_t v) {
+    if (!IsUnattended(message, "OneButtonAlertWithHelpStd")) ShowNoticeWithHelp(message, button, document, topic, h, v);
+}
+int32_t AskUser(const std::string& message, std::initializer_list<std::string> buttons, int32_t defaultButton) {
+    if (IsUnattended(message, "a question")) return defaultButton;
+    return Show({message, {}, buttons, defaultButton, kAnyPlace, kAnyPlace, 0, nullptr});
+}
+
+// Paths in messages.
+
+MgErr ShortenPathForDisplay(const PathRef& path, int32_t most, PStr out) {
+    out[0] = 0;
+    if (most <= 0) return kErrNone;
+    return TryMgErr([&]() -> MgErr {
+        const std::string dots = "...";
+        std::string text;
+        if (const MgErr err = path.ToStringInFormat(&text, PathRefFormatDisplay())) return err;
+        const auto room = static_cast<size_t>(most < 255 ? most : 255);
+        if (text.size() > room && room <= dots.size()) {
+            text = dots.substr(0, room);
+        } else if (text.size() > room) {
+            const size_t left = room - dots.size();
+            const std::string name = path.ElementName();
+            std::string start = "/";  // the volume, as far as it can be told
+            if (path.IsOfRootKind(PathRef::kRelative))
+                start = path.ItemAt(0) + "/";
+            else if (TryMgErr([&] { start = path.Volume().ToString(); }))
+                TryMgErr([&] { start = path.Parent().Volume().ToString(); });
+            if (left < name.size())
+                text = name.substr(0, left) + dots;
+            else if (left <= name.size() + start.size())
+                text = dots + text.substr(text.size() - left);
+            else
+                text = start + dots + text.substr(text.size() - (left - start.size()));
+        }
+        StdStringToPStr(text, out);
+        return kErrNone;
+    });
+}
+
+std::string GetPathMessage(int32_t list, int32_t entry, const PathRef& path) {
+    constexpr int32_t kPathTexts = 11500, kEmptyPath = 28, kNotAPath = 29, kMost = 257;
+    const std::string format = GetAppIndString(list, entry);
+    if (format.empty()) {
+        DbgMsg(kDWarn) << "Couldn't get string for path msg.";
+        return format;
+    }
+    uint8_t text[256];
+    if (!path.IsAPath())
+        StdStringToPStr(GetAppIndString(kPathTexts, kNotAPath), text);
+    else if (!path.Depth())
+        StdStringToPStr(GetAppIndString(kPathTexts, kEmptyPath), text);
+    else
+        ShortenPathForDisplay(path, kMost - static_cast<int32_t>(format.size()), text);
+    // The text has one place for the path, of either kind of string.
+    const std::string name = PStrToStdString(text);
+    std::string message = format;
+    for (const char* place : {"%s", "%p", "%z"}) {
+        const size_t at = message.find(place);
+        if (at != std::string::npos) return message.replace(at, 2, name);
+    }
+    return message;
+}
+bool PathMessageAlertStd(int32_t list, int32_t entry, const PathRef& path, bool oneButton, const std::string& first,
+                         const std::string& second, int32_t defaultButton) {
+    const std::string message = GetPathMessage(list, entry, path);
+    if (!oneButton) return TwoButtonAlertStd(message, first, second, defaultButton, {});
+    OneButtonAlertStd(message, first, {});
+    return false;
+}
+bool PathMessageAlert(int32_t list, int32_t entry, const PathRef& path, bool oneButton, ConstPStr first,
+                      ConstPStr second, int32_t defaultButton) {
+    return PathMessageAlertStd(list, entry, path, oneButton, ButtonText(first), ButtonText(second), defaultButton);
+}

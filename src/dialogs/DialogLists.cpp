@@ -1,0 +1,141 @@
+// Lists in dialogs.
+#include <algorithm>
+#include <utility>
+
+#include "dialogs/DialogLists.h"
+#include "dialogs/Dialogs.h"
+#include "editor/DocMods.h"
+#include "panel/PanelQueries.h"
+#include "tables/Listbox.h"
+
+static Listbox* ListOf(ObjectHeap* dialog, int32_t item) {
+    DDO* const control = DialogItem(dialog, item);
+    if (ObjIsKindOf(control, kListboxControlClass)) return static_cast<Listbox*>(control);
+    DbgMsg(kDWarn) << "Calling Dlg for Base Listbox Control on a non-Base Listbox Control!";
+    return nullptr;
+}
+static std::string Text(ConstPStr text) {
+    return text ? std::string(reinterpret_cast<const char*>(text + 1), text[0]) : std::string();
+}
+
+int32_t DlgGetListRowCount(ObjectHeap* dialog, int32_t item) {
+    const Listbox* const list = ListOf(dialog, item);
+    return list ? list->ItemCount() : 0;
+}
+void DlgDeleteList(ObjectHeap* dialog, int32_t item) {
+    Listbox* const list = ListOf(dialog, item);
+    if (!list) return;
+    list->StoreSelection({});
+    list->ReplaceItems({});
+}
+MgErr DlgInsertListItem(ObjectHeap* dialog, int32_t item, int32_t row, ConstPStr text, int32_t symbol) {
+    Listbox* const list = ListOf(dialog, item);
+    if (!list) return kErrBadArg;
+    const int32_t count = list->ItemCount();
+    if (row < 0 || row > count) row = count;
+    list->MoveItems(row, 1);
+    return DlgReplaceListItem(dialog, item, row, text, symbol);
+}
+MgErr DlgReplaceListItem(ObjectHeap* dialog, int32_t item, int32_t row, ConstPStr text, int32_t symbol) {
+    Listbox* const list = ListOf(dialog, item);
+    if (!list || row < 0 || row >= list->ItemCount()) return kErrBadArg;
+    list->SetCellText({row, 0}, Text(text));
+    list->SetSymbol({row, 0}, symbol);
+    return kErrNone;
+}
+void DlgDeleteListItem(ObjectHeap* dialog, int32_t item, int32_t row) {
+    Listbox* const list = ListOf(dialog, item);
+    if (list && list->ItemCount()) list->MoveItems(std::clamp(row, 0, list->ItemCount() - 1), -1);
+}
+int32_t DlgFindListItem(ObjectHeap* dialog, int32_t item, ConstPStr text) {
+    const Listbox* const list = ListOf(dialog, item);
+    for (int32_t row = 0; list && row < list->ItemCount(); row++)
+        if (*list->ItemText(row) == Text(text)) return row;
+    return -1;
+}
+
+void DlgEnableListItem(ObjectHeap* dialog, int32_t item, int32_t row, uint32_t enable) {
+    Listbox* const list = ListOf(dialog, item);
+    if (!list || row < 0 || row >= list->ItemCount()) return;
+    std::vector<int32_t> disabled = list->Data().disabled;
+    std::erase(disabled, row);
+    if (!enable) disabled.push_back(row);
+    list->DisableItems(std::move(disabled));
+}
+int32_t DlgIsListItemEnabled(ObjectHeap* dialog, int32_t item, int32_t row) {
+    const Listbox* const list = ListOf(dialog, item);
+    return list && list->IsSelectable(row);
+}
+int32_t DlgGetListItemGlyph(ObjectHeap* dialog, int32_t item, int32_t row) {
+    const Listbox* const list = ListOf(dialog, item);
+    return list && row >= 0 && row < list->ItemCount() ? list->SymbolOf({row, 0}) : 0;
+}
+void DlgSetListItemGlyph(ObjectHeap* dialog, int32_t item, int32_t row, int32_t symbol) {
+    Listbox* const list = ListOf(dialog, item);
+    if (!list || row < 0 || row >= list->ItemCount()) return;
+    list->SetSymbol({row, 0}, symbol);
+    oUpdate(list, 0);
+}
+void DlgSetListTopRow(ObjectHeap* dialog, int32_t item, int32_t row) {
+    Listbox* const list = ListOf(dialog, item);
+    if (!list || row < 0) return;
+    list->SetFirstInView(true, std::clamp(row, 0, std::max(list->ItemCount() - list->CountInView(true), 0)));
+    oUpdate(list, 0);
+}
+
+int32_t DlgGetSelectedMultiListItem(ObjectHeap* dialog, int32_t item, int32_t after) {
+    const Listbox* const list = ListOf(dialog, item);
+    if (!list) return -1;
+    const std::vector<int32_t> rows = list->SelectedRows();
+    const auto found = std::upper_bound(rows.begin(), rows.end(), after);
+    return found == rows.end() ? -1 : *found;
+}
+int32_t DlgGetNumSelectedListItems(ObjectHeap* dialog, int32_t item) {
+    const Listbox* const list = ListOf(dialog, item);
+    return list ? int32_t(list->SelectedRows().size()) : 0;
+}
+void DlgSetSelectedListItem(ObjectHeap* dialog, int32_t item, int32_t row, uint32_t scroll) {
+    Listbox* const list = ListOf(dialog, item);
+    if (!list || row >= list->ItemCount()) return;
+    list->Select(row < 0 ? std::vector<int32_t>() : std::vector<int32_t>{row});
+    if (scroll && row >= 0) list->ScrollToCell({row, 0}, true);
+    oUpdate(list, 0);
+}
+int32_t DlgGetDoubleClickListItem(ObjectHeap* dialog, int32_t item, int32_t* row) {
+    Listbox* const list = ListOf(dialog, item);
+    if (!list) return false;
+    const int32_t clicked = std::exchange(list->Data().doubleClickedRow, kEveryIndex);
+    if (row) *row = clicked;
+    return clicked != kEveryIndex;
+}
+
+void SetDialogRows(ObjectHeap* dialog, int32_t item, const std::vector<DialogRow>& rows) {
+    Listbox* const list = ListOf(dialog, item);
+    if (!list) return;
+    list->StoreSelection({});
+    ItemTexts texts;
+    texts.Resize(int32_t(rows.size()), 1);
+    std::vector<int32_t> disabled;
+    CellLook look;
+    look.attributes = kCellGlyph;
+    list->Cells().looks.Set(look);
+    for (size_t i = 0; i < rows.size(); i++) {
+        const int32_t row = int32_t(i);
+        texts.At(row, 0) = rows[i].text;
+        if (rows[i].isDisabled) disabled.push_back(row);
+        if (!rows[i].symbol) continue;
+        look.cells = {row, 0};
+        look.glyph = rows[i].symbol;
+        list->Cells().looks.Set(look);
+    }
+    list->SetFirstInView(true, 0);
+    list->Data().disabled.clear();
+    list->ReplaceItems(std::move(texts));
+    list->DisableItems(std::move(disabled));
+}
+void SetDialogListIsSingle(ObjectHeap* dialog, int32_t item, bool single) {
+    Listbox* const list = ListOf(dialog, item);
+    if (!list) return;
+    list->listboxFlags &= ~uint32_t{BaseListbox::kSeveral};
+    if (!single) list->listboxFlags |= BaseListbox::kSeveral;
+}

@@ -1,0 +1,14 @@
+// Lists in dialogs that get all their rows at once. For the UI thread.
+#pragma once
+#include <string>
+#include <vector>
+
+class ObjectHeap;
+
+struct DialogRow {
+    std::string text;
+    int32_t symbol = 0;
+    bool isDisabled = false;
+};
+void SetDialogRows(ObjectHeap* dialog, int32_t item, const std::vector<DialogRow>& rows);  // nothing is selected then
+void SetDialogListIsSingle(ObjectHeap* dialog, int32_t item, bool single);  // the user can select one row only

@@ -1,0 +1,332 @@
+// How dialogs begin, run and end, and what happens to them meanwhile.
+#include <climits>
+#include <cstring>
+#include <map>
+#include <memory>
+
+#include "actions/EventContexts.h"
+#include "controls/Boolean.h"
+#include "dialogs/DialogPanel.h"
+#include "dialogs/DialogText.h"
+#include "dialogs/Dialogs.h"
+#include "dialogs/ModalLoop.h"
+#include "heapobjs/FPDCO.h"
+#include "heapobjs/OHExtension.h"
+#include "heapobjs/ObjWatcher.h"
+#include "heapobjs/SuperCluster.h"
+#include "mgcore/MGAppInterface.h"
+#include "mgcore/MemoryManager.h"
+#include "panel/DoitPaths.h"
+#include "panel/KeyFocus.h"
+#include "panel/KeyMap.h"
+#include "panel/PanelOpening.h"
+#include "panel/PanelQueries.h"
+#include "panel/PanelWindow.h"
+#include "qxrt/Resources.h"
+#include "vi/VI.h"
+#include "vi/VIDisposal.h"
+#include "vi/VIFactory.h"
+#include "windows/Above.h"
+#include "windows/Input.h"
+#include "windows/MainLoop.h"
+#include "windows/Windows.h"
+
+namespace {
+
+struct Answer {  // to the caller of a dialog's loop
+    ModalLoop loop;
+    uint32_t result = 0;
+};
+struct DialogState {
+    DialogProc procedure;  // null once the dialog has ended
+    void* data;
+    Answer* answer = nullptr;  // while its loop runs
+};
+std::map<const ObjectHeap*, DialogState>& Dialogs() {
+    static std::map<const ObjectHeap*, DialogState> dialogs;
+    return dialogs;
+}
+DialogState* StateOf(const ObjectHeap* dialog) {
+    const auto found = Dialogs().find(dialog);
+    return found == Dialogs().end() ? nullptr : &found->second;
+}
+
+ObjectHeap* gCurrent;  // that the user is to answer
+
+}  // namespace
+
+int32_t DlgDefaultProc(WEvent*, ObjectHeap*, void*) {
+    return 0;
+}
+
+// Loading.
+
+static bool ReadDialog(uint32_t file, uint32_t id, DialogText* dialog) {
+    UHandle data = nullptr;
+    if (!file || RGet(file, FourCC("DLG3"), int32_t(id), &data)) return false;
+    const std::string_view text(reinterpret_cast<const char*>(*data), size_t(DSGetHandleSize(data)));
+    const bool isGood = ParseDialog(text, dialog);
+    if (!isGood) DbgMsg(kDWarn) << "dialog " << id << " is damaged";
+    return isGood;
+}
+
+ObjectHeap* DlgLoad(uint32_t file, uint32_t id, WindHandle, uint32_t style, DialogProc procedure, void* data) {
+    DialogText text;
+    if (!WStartUserInterface() || !ReadDialog(file, id, &text)) return nullptr;
+    std::unique_ptr<VirtualInstrument> vi(CreateVI(kDialogVI, {}, nullptr));
+    if (!vi || MakeDialogPanel(*vi, text)) return nullptr;
+    ObjectHeap* const dialog = vi->GetFPHeap();
+    uint8_t title[256];
+    CToPStr(text.title.c_str(), title);
+    const WindHandle window = WCreateEx(style, title, PanelWindowProc, &HeapExtension(dialog)->pBounds, 0, 0,
+                                        reinterpret_cast<uint64_t>(dialog), 0);
+    if (!window) return nullptr;
+    if (!OpenFrontPanel(vi.get(), {.show = false, .window = window})) {
+        if (WIsWindow(window)) WDestroy(window);
+        return nullptr;
+    }
+    Dialogs()[dialog] = {procedure ? procedure : DlgDefaultProc, data};
+    vi.release();  // with its panel
+    DlgMove(dialog, kAnyDialogPlace, kAnyDialogPlace);
+    return dialog;
+}
+ObjectHeap* LoadEngineDialog(uint32_t id, DialogProc procedure, void* data) {
+    constexpr uint32_t kStyle = kModalStyle | kDecoratedStyle | kCloseBoxStyle;
+    return MGApp() ? DlgLoad(MGApp()->GetAppResFile(), id, nullptr, kStyle, procedure, data) : nullptr;
+}
+
+void DlgUnload(ObjectHeap* dialog) {
+    const DialogState* const state = StateOf(dialog);
+    if (!state) return;
+    if (state->answer) state->answer->loop.End();
+    Dialogs().erase(dialog);
+    DisposeInstrument(*HeapGetVI(dialog));
+}
+
+void* DlgGetData(ObjectHeap* dialog) {
+    const DialogState* const state = StateOf(dialog);
+    if (!state) DbgMsg(kDWarn) << "no such dialog";
+    return state ? state->data : nullptr;
+}
+void DlgSetData(ObjectHeap* dialog, void* data) {
+    DialogState* const state = StateOf(dialog);
+    if (!state) DbgMsg(kDWarn) << "no such dialog";
+    if (state) state->data = data;
+}
+
+// Running.
+
+namespace {
+
+class Turn {  // of a dialog to be answered; programs go on meanwhile
+public:
+    explicit Turn(ObjectHeap* dialog) : m_outer(gCurrent), m_focus(m_outer ? DlgGetKbdFocus(m_outer) : 0) {
+        gCurrent = dialog;
+        m_wasInExec = ChangeInExec(false);
+    }
+    ~Turn() {
+        ChangeInExec(m_wasInExec);
+        gCurrent = StateOf(m_outer) ? m_outer : nullptr;
+        if (gCurrent && m_focus > 0) DlgSetKbdFocus(gCurrent, m_focus, 0, INT_MAX);
+    }
+    Turn(const Turn&) = delete;
+    Turn& operator=(const Turn&) = delete;
+
+private:
+    ObjectHeap* const m_outer;
+    const int32_t m_focus;
+    bool m_wasInExec;
+};
+
+}  // namespace
+
+uint32_t DlgBoxLoop(ObjectHeap* dialog) {
+    DialogState* state = StateOf(dialog);
+    if (!state || !state->procedure || state->answer) return 0;
+    const Turn turn(dialog);
+    Answer answer;
+    state->answer = &answer;
+    DlgShow(dialog, false);
+    answer.loop.Run();
+    state = StateOf(dialog);
+    if (state) state->answer = nullptr;
+    DlgHide(dialog);
+    return answer.result;
+}
+uint32_t DlgBoxStep(ObjectHeap* dialog) {
+    if (!StateOf(dialog)) return WMainLoop(false);
+    const Turn turn(dialog);
+    return WMainLoop(false);
+}
+
+MgErr DlgPostQuit(ObjectHeap* dialog, uint32_t result, uint32_t unload) {
+    const DialogState* const state = StateOf(dialog);
+    const WindHandle window = state ? HeapGetWindow(dialog) : nullptr;
+    if (!window) return kErrBadArg;
+    WEvent event = {};
+    event.what = weDlgQuit;
+    event.window = window;
+    event.data[0] = result;
+    event.data[1] = unload;
+    return PostEventToQueue(event, false);
+}
+MgErr DlgQuit(ObjectHeap* dialog, uint32_t result) {
+    return DlgPostQuit(dialog, result, false);
+}
+
+static void End(ObjectHeap* dialog, uint32_t result, bool unload) {
+    DialogState& state = *StateOf(dialog);
+    state.procedure = nullptr;
+    if (state.answer) {
+        state.answer->result = result;
+        state.answer->loop.End();
+    }
+    DlgHide(dialog);
+    if (unload) DlgUnload(dialog);
+}
+
+int32_t DlgFilterVIEvents(WEvent* event, ObjectHeap* dialog) {
+    const DialogState* state = StateOf(dialog);
+    if (!state || !state->procedure) return 0;
+    const auto ask = [&] {
+        const int32_t answer = state->procedure(event, dialog, state->data);
+        state = StateOf(dialog);
+        return answer || !state;
+    };
+    if (ask()) return 1;
+    const bool isKey = event->what == weKey || event->what == weKeyRepeat;
+    if (event->what == weDlgQuit) {
+        End(dialog, uint32_t(event->data[0]), event->data[1]);
+        return 1;
+    }
+    if (event->what != weCloseBox && (!isKey || event->input.virtualKey != vkEscape)) return 0;
+    event->what = weDlgCancel;
+    ask();
+    return 1;  // only its procedure closes a dialog
+}
+
+// What the user does to items.
+
+DialogItemEvent ItemEventOf(const WEvent& event) {
+    DialogItemEvent item;
+    std::memcpy(&item, event.data, sizeof item);
+    return item;
+}
+bool ItemHasChanged(const WEvent& event) {
+    return event.what == weDlgDoit && ItemEventOf(event).reply & kReplyValueChanged;
+}
+
+static int32_t Tell(ObjectHeap* dialog, int32_t what, const DialogItemEvent& item) {
+    const DialogState* const state = StateOf(dialog);
+    const WindHandle window = state && state->procedure ? HeapGetWindow(dialog) : nullptr;
+    if (!window) return 0;
+    WEvent event = {};
+    event.what = what;
+    event.window = window;
+    static_assert(sizeof item <= sizeof event.data);
+    std::memcpy(event.data, &item, sizeof item);
+    return WSendEvent(&event);
+}
+
+bool PanelFocusOnClick(const ObjectHeap* heap) {
+    return StateOf(heap);
+}
+
+// A button is pressed once.
+static void LetGo(ObjectHeap* dialog, int32_t item) {
+    const DDO* const control = DialogItem(dialog, item);
+    if (!ObjIsKindOf(control, kBooleanClass) || !(control->objFlags & StdBool::kLatches)) return;
+    const uint8_t off = false;
+    DlgSetCtrlVal(dialog, item, kBooleanValue, &off);
+}
+void DlgDispatchEvent(ObjectHeap* heap, DoitStep path, uint32_t reply, ActionRecord* record, uint32_t action) {
+    if (!StateOf(heap)) return;
+    const int32_t item = path ? ItemOfPath(heap, path) : -1;
+    if (item > 0 && reply & kReplyValueChanged) LetGo(heap, item);
+    Tell(heap, weDlgDoit, {item, reply, record, action, path.path});
+}
+bool DlgDispatchMouseEvent(ObjectHeap* heap, DoitStep path, const WEvent& event, uint32_t action) {
+    if (!StateOf(heap)) return false;
+    return Tell(heap, weDlgMouse, {ItemOfPath(heap, path), 0, const_cast<WEvent*>(&event), action, path.path});
+}
+bool DlgDispatchKeyEvent(ObjectHeap* heap, const WEvent& key) {
+    return StateOf(heap) && Tell(heap, weDlgKey, {DlgGetKbdFocus(heap), 0, const_cast<WEvent*>(&key), 0, nullptr});
+}
+
+// Items.
+
+SuperCluster* DialogRoot(ObjectHeap* dialog) {
+    const OHExtension* const extension = IsValidObjHeap(dialog) ? HeapExtension(dialog) : nullptr;
+    return extension && ObjIsKindOf(extension->root, kFrontPanelClass) ? static_cast<SuperCluster*>(extension->root)
+                                                                       : nullptr;
+}
+DDO* DialogItem(ObjectHeap* dialog, int32_t item) {
+    const SuperCluster* const root = DialogRoot(dialog);
+    const ObjList* const items = root ? root->ddoList : nullptr;
+    BasicObject* const controller = items && item > 0 && item <= items->count ? items->At(item - 1) : nullptr;
+    if (ObjIsKindOf(controller, kFPDCOClass)) return static_cast<DDO*>(static_cast<FPDCO*>(controller)->ddo);
+    DbgMsg(kDWarnInternal) << "Dialog item id out of range";
+    return nullptr;
+}
+int32_t ItemOfPath(const ObjectHeap* dialog, DoitStep path) {
+    const SuperCluster* const root = DialogRoot(const_cast<ObjectHeap*>(dialog));
+    const ObjList* const items = root ? root->ddoList : nullptr;
+    for (; items && path && path->kind; path = path.Peek())
+        for (int32_t i = 0; i < items->count; i++)
+            if (items->At(i) == path->object) return i + 1;
+    return 0;
+}
+
+// Keys.
+
+int32_t DlgGetKbdFocus(ObjectHeap* dialog) {
+    const SuperCluster* const root = DialogRoot(dialog);
+    const BasicObject* const focus = root ? HeapExtension(dialog)->keyFocus : nullptr;
+    for (int32_t i = 0; focus && root->ddoList && i < root->ddoList->count; i++)
+        if (IsOwnerOf(root->ddoList->At(i), focus)) return i + 1;
+    return 0;
+}
+MgErr DlgSetKbdFocus(ObjectHeap* dialog, int32_t item, int32_t selectFrom, int32_t selectTo) {
+    DDO* const control = DialogItem(dialog, item);
+    if (!control) return kErrBadArg;
+    if (DlgGetKbdFocus(dialog) == item) return kErrNone;
+    const ObjWatcher lives(control);
+    FinishKeyFocusEdit(dialog);
+    NewDoEventContext context;
+    if (!lives || !ObjBuildDoitPath(control, {})) return kErrBadArg;
+    DoitStep last = context.First();
+    while (last.Peek() && last.Peek()->kind) last = last.Peek();
+    ActionRecord record;
+    record.heap = dialog;
+    record.event.what = weKey;
+    record.event.input.virtualKey = vkHotKeyFocus;
+    record.text.start = selectFrom;
+    record.text.end = selectTo;
+    return control->Doit(last, kEventAction, record) & (kReplyNotTaken | kReplyFailed) ? kErrBadArg : MgErr{kErrNone};
+}
+
+static QXKey KeyOf(const DialogKey& key) {
+    return {key.code, key.character, key.modifiers};
+}
+void DlgSetHotKey(ObjectHeap* dialog, int32_t item, const DialogKey* key, int32_t action) {
+    DDO* const control = DialogItem(dialog, item);
+    if (!control) return;
+    if (!KeyOf(*key).isMappable()) return void(DbgMsg(kDWarnInternal) << "Invalid hotKey");
+    const bool isButton = ObjIsKindOf(control, kBooleanClass);
+    const KeyAction wanted = action >= 0 ? KeyAction(action) : isButton ? KeyAction::ToggleAndFocus : KeyAction::Focus;
+    BasicObject* const before = KeyMap(dialog).lookupTarget(KeyOf(*key));
+    if (before == control) return;
+    KeyMap(dialog).bind(KeyOf(*key), control, wanted);
+    for (BasicObject* const button : {before, static_cast<BasicObject*>(control)})
+        if (button) UpdateAndInvalObj(button);  // the one that Return presses has a ring
+}
+int32_t DlgFindHotKeyItem(ObjectHeap* dialog, const DialogKey* key) {
+    const SuperCluster* const root = DialogRoot(dialog);
+    const BasicObject* const target = root ? KeyMap(dialog).lookupTarget(KeyOf(*key)) : nullptr;
+    for (int32_t i = 0; target && root->ddoList && i < root->ddoList->count; i++)
+        if (root->ddoList->At(i) == target || root->ddoList->At(i) == target->owner) return i + 1;
+    return 0;
+}
+void DlgClearHotKeys(ObjectHeap* dialog) {
+    if (DialogRoot(dialog)) KeyMap(dialog).clear();
+}

@@ -1,0 +1,114 @@
+// Where dialogs are on the screen, and their items in them.
+#include <algorithm>
+
+#include "dialogs/Dialogs.h"
+#include "heapobjs/FPDCO.h"
+#include "heapobjs/OHExtension.h"
+#include "heapobjs/SuperCluster.h"
+#include "panel/PanelOpening.h"
+#include "panel/PanelQueries.h"
+#include "panel/WindowAreas.h"
+#include "windows/Windows.h"
+
+static WindHandle WindowOf(ObjectHeap* dialog) {
+    return DialogRoot(dialog) ? HeapGetWindow(dialog) : nullptr;
+}
+
+MgErr DlgShow(ObjectHeap* dialog, uint32_t drawNow) {
+    const WindHandle window = WindowOf(dialog);
+    if (!window) return kErrNone;
+    WShow(window);
+    if (drawNow) WUpdate(window);
+    return kErrNone;
+}
+MgErr DlgHide(ObjectHeap* dialog) {
+    if (const WindHandle window = WindowOf(dialog)) WHide(window);
+    return kErrNone;
+}
+MgErr DlgSetTitle(ObjectHeap* dialog, ConstPStr title) {
+    if (const WindHandle window = WindowOf(dialog)) WSetTitle(window, title);
+    return kErrNone;
+}
+
+// Also for what the desktop puts around the window. A third of the room lies above.
+static void PutInMiddle(WindHandle window, Rect* r, bool across, bool down) {
+    Rect screen, shell;
+    WGetScreenRect({0, 0}, &screen);
+    WGetShellRect(WGetStyle(window), &shell);
+    const int32_t width = RectWidth(r), height = RectHeight(r);
+    const int32_t h = screen.left + shell.left + (RectWidth(&screen) - width - shell.left - shell.right) / 2;
+    const int32_t v = screen.top + shell.top + (RectHeight(&screen) - height - shell.top - shell.bottom) / 3;
+    DOffsetRect(r, int16_t(across ? h - r->left : 0), int16_t(down ? v - r->top : 0));
+}
+void DlgMove(ObjectHeap* dialog, int32_t h, int32_t v) {
+    constexpr int32_t kBoth = kAnyDialogPlace - 1;
+    const WindHandle window = WindowOf(dialog);
+    if (!window) return;
+    Rect r;
+    WGetContentRect(window, &r);
+    if (h == kBoth || v == kBoth) h = v = kAnyDialogPlace;
+    const bool across = h >= kAnyDialogPlace, down = v >= kAnyDialogPlace;
+    DOffsetRect(&r, int16_t(across ? 0 : h - r.left), int16_t(down ? 0 : v - r.top));
+    if (across || down) PutInMiddle(window, &r, across, down);
+    DlgSize(dialog, &r);
+}
+
+void DlgSize(ObjectHeap* dialog, const Rect* content) {
+    constexpr int16_t kMargin = 10;
+    const WindHandle window = WindowOf(dialog);
+    if (!window) return;
+    Rect r, screen;
+    WGetContentRect(window, &r);
+    if (content) {
+        r = *content;
+    } else {
+        Rect items;
+        DialogRoot(dialog)->GetPane()->GetRect(&items, 8);
+        r.bottom = int16_t(r.top + items.bottom + kMargin);
+        r.right = int16_t(r.left + items.right + kMargin);
+    }
+    WGetScreenRect({r.top, r.left}, &screen);
+    Rect both;
+    if (!DSectRect(&r, &screen, &both)) PutInMiddle(window, &r, true, true);
+    WSize(window, &r, 0, 0);
+    const Rect panel = HeapWindowRect(dialog);
+    SetHeapPanelBounds(dialog, panel);
+}
+
+void DlgGetItemRect(ObjectHeap* dialog, int32_t item, Rect* out, int32_t selector) {
+    *out = {};
+    if (DDO* const control = DialogItem(dialog, item)) control->GetRect(out, selector);
+}
+void DlgSetItemRect(ObjectHeap* dialog, int32_t item, const Rect* r) {
+    DDO* const control = DialogItem(dialog, item);
+    if (!control) return;
+    oUpdate(control, 0);
+    control->Size(r, 0);
+    oUpdate(control, 0);
+}
+void DlgOffsetItem(ObjectHeap* dialog, int32_t item, PackedPoint offset) {
+    DDO* const control = DialogItem(dialog, item);
+    if (!control) return;
+    oUpdate(control, 0);
+    control->OffsetBy(UnpackPoint(offset));
+    oUpdate(control, 0);
+}
+
+void DlgFitWindowToItems(ObjectHeap* dialog, int32_t first, int32_t last, int32_t margin, Rect* out) {
+    const WindHandle window = WindowOf(dialog);
+    if (!window) return;
+    Rect all = {};
+    for (int32_t item = first; item <= last; item++) {
+        Rect r;
+        DlgGetItemRect(dialog, item, &r, 0);
+        DUnionRect(&r, &all);
+    }
+    Rect content;
+    WGetContentRect(window, &content);
+    content.bottom = int16_t(content.top + RectHeight(&all) + 2 * margin);
+    content.right = int16_t(content.left + RectWidth(&all) + 2 * margin);
+    DlgSize(dialog, &content);
+    const Point way = {int16_t(margin - all.top), int16_t(margin - all.left)};
+    for (int32_t item = first; item <= last; item++) DlgOffsetItem(dialog, item, PackPoint(way));
+    if (out) *out = {0, 0, int16_t(RectHeight(&content)), int16_t(RectWidth(&content))};
+}

@@ -1,0 +1,148 @@
+// The dialogs that programs ask for. Their code posts what they want to know to the UI thread, where these run.
+#include "dialogs/DialogService.h"
+
+#include <utility>
+
+#include "QXManager/Alerts.h"
+#include "dialogs/FileDialog.h"
+#include "dialogs/FileModes.h"
+#include "execsupp/Datalog.h"
+#include "execsys/PostedProcedures.h"
+#include "mgcore/DebugStream.h"
+#include "mgcore/ResourceManager.h"
+#include "mgcore/ServiceRegistry.h"
+#include "mgcore/StringUtils.h"
+#include "qxrt/Archives.h"
+#include "qxrt/Files.h"
+
+namespace {
+
+struct AlertBlock : PostedProcBlock {  // of both kinds
+    void* reserved;                    // of those who answer later
+    LStrHandle message, first;
+};
+struct QuestionBlock : AlertBlock {
+    LStrHandle second;
+    uint8_t* answer;
+};
+
+uint32_t ShowNotice(PostedProcBlock* posted) {
+    const auto* const block = static_cast<const AlertBlock*>(posted);
+    OneButtonAlertStd(LStrHandleToStdString(block->message), LStrHandleToStdString(block->first), {});
+    return 0;
+}
+uint32_t AskQuestion(PostedProcBlock* posted) {
+    const auto* const block = static_cast<const QuestionBlock*>(posted);
+    PostedProcRecord* const record = posted->record;
+    const bool answer = TwoButtonAlertStd(LStrHandleToStdString(block->message), LStrHandleToStdString(block->first),
+                                          LStrHandleToStdString(block->second), 1, {});
+    if (PostedProcRecIsValid(record) && block->answer) *block->answer = answer;
+    return 0;
+}
+
+struct FileBlock : PostedProcBlock {
+    Path start, *chosen;
+    LStrHandle prompt, button;
+    int32_t buttonIndex;  // in one of two lists of texts; 0 for none
+    LStrHandle patternLabel, pattern, name;
+    const DSTM* logTypes;  // only data logs of that type
+    uint32_t logType;
+    int32_t selectMode;
+    uint8_t hasSelectMode;  // else the next one counts
+    int32_t operation;
+    uint8_t exists;
+    MgErr err;
+};
+enum Operation : int32_t { kCreate = 2, kReplaceOrCreate = 5, kReplace = 6, kCreateOrReplaceAny = 8 };
+
+std::string ButtonOf(const FileBlock& block) {
+    constexpr int32_t kButtons = 8090, kButtonsOfModes = 8096, kOfMode = 4;
+    if (block.button) return LStrHandleToStdString(block.button);
+    if (!block.buttonIndex) return {};
+    return block.buttonIndex == kOfMode ? GetAppIndString(kButtonsOfModes, block.selectMode + 1)
+                                        : GetAppIndString(kButtons, block.buttonIndex);
+}
+MgErr OptionsOf(const FileBlock& block, uint32_t* options) {
+    static constexpr uint32_t kOfOperations[] = {0x168, 0x168,  0x80EA, 0x6A,   0x6A,
+                                                 0xEA,  0x20DA, 0x205A, 0x2158, 0x2158};
+    const int32_t mode = block.hasSelectMode ? block.selectMode : block.operation;
+    if (mode < 0 || mode >= (block.hasSelectMode ? kFileDialogModes : int32_t(std::size(kOfOperations)))) {
+        DbgMsg(kDWarn) << "Invalid File Dialog " << (block.hasSelectMode ? "select" : "operation") << " mode: " << mode;
+        return kErrBadArg;
+    }
+    *options = (block.hasSelectMode ? FileDialogFlagsForCode(FileDialogModeCode(mode)) : kOfOperations[mode]) |
+               kInSecondFolder;
+    return kErrNone;
+}
+
+// When the program has gone meanwhile, its block has, too.
+uint32_t AskForFile(PostedProcBlock* posted) {
+    auto* const block = static_cast<FileBlock*>(posted);
+    PostedProcRecord* const record = posted->record;
+    FileDialogRequest request;
+    if ((block->err = OptionsOf(*block, &request.options))) return 0;
+    if (block->start) request.start = PathRef(block->start);
+    request.prompt = LStrHandleToStdString(block->prompt);
+    request.buttonText = ButtonOf(*block);
+    request.patternLabel = LStrHandleToStdString(block->patternLabel);
+    request.pattern = LStrHandleToStdString(block->pattern);
+    request.name = LStrHandleToStdString(block->name);
+    if (block->logTypes)
+        request.shows = [=](const PathRef& file) {
+            return PostedProcRecIsValid(record) && IsDatalogOfType(AutoPath(file), block->logTypes, block->logType);
+        };
+    PathRef chosen;
+    const MgErr err = FileDialogSinglePath(request, &chosen);
+    if (!PostedProcRecIsValid(record)) return 0;
+    block->err = err;
+    if (err) return 0;
+    block->err = chosen.CopyToPath(block->chosen);
+    block->exists = FExistsUseContainer(*block->chosen, nullptr, 0) != 0;
+    return 0;
+}
+
+// Asks for a file only when the program has none, and whether one that is there may be replaced.
+uint32_t FPFilePathUseDialogEventProc(PostedProcBlock* posted) {
+    constexpr int32_t kPathTexts = 11500, kReplaceFile = 7, kUseAnyway = 41;
+    constexpr MgErr kExistsAlready = 10;
+    auto* const block = static_cast<FileBlock*>(posted);
+    PostedProcRecord* const record = posted->record;
+    const bool wasGiven = block->start && PathRef(block->start).IsAPath();
+    if (!wasGiven) {
+        AskForFile(posted);
+        if (!PostedProcRecIsValid(record) || block->err) return 0;
+    }
+    const PathRef path(wasGiven ? block->start : *block->chosen);
+    const int32_t operation = block->operation;
+    const int32_t there = FExistsUseContainer(AutoPath(path), nullptr, 0);
+    constexpr int32_t kIsFile = 1;
+    block->exists = there != 0;
+    block->err = operation == kCreate && there ? kExistsAlready : MgErr{kErrNone};
+    const bool replaces = wasGiven && there == kIsFile && (operation == kReplaceOrCreate || operation == kReplace);
+    if (replaces || (there && operation == kCreateOrReplaceAny)) {
+        const int32_t question = operation == kCreateOrReplaceAny ? kUseAnyway : kReplaceFile;
+        const bool isWanted = PathMessageAlertStd(kPathTexts, question, path, false, {}, {}, 1);
+        if (!PostedProcRecIsValid(record)) return 0;
+        if (!isWanted) block->err = kFileDialogCancelled;
+    }
+    if (!block->err) block->err = path.CopyToPath(block->chosen);
+    return 0;
+}
+
+class DialogService final : public RefcountedServiceObject_T<DialogService> {
+    const char* GetName() const override { return "Dialog"; }
+    MgErr Initialize() override {
+        static constexpr std::pair<int32_t, ExecPostedProc> kProcedures[] = {
+            {0, AskForFile}, {1, ShowNotice}, {2, AskQuestion}, {13, FPFilePathUseDialogEventProc}};
+        for (const auto& [number, procedure] : kProcedures)
+            if (const MgErr err = RegisterExecPostedProc(number, procedure)) return err;
+        return kErrNone;
+    }
+    MgErr Uninitialize() override { return kErrNone; }
+};
+
+}  // namespace
+
+IServiceObject* GetDialogService() {
+    return DialogService::Instance();
+}

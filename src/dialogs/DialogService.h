@@ -1,0 +1,5 @@
+// The dialogs that programs ask for.
+#pragma once
+
+class IServiceObject;
+IServiceObject* GetDialogService();

@@ -1,0 +1,43 @@
+// How dialogs are written down, in the application's resource file: a line for the dialog, and one for each thing in
+// it.
+//
+//     dialog 9900 "Options"              # its number and its title
+//     list 10 10 300 200                 # kind, left, top, width, height
+//     button 150 220 80 24 "OK"
+//     label 10 222 60 16 "More" hidden   # a label is no item, the others are numbered as they come
+//
+// Texts have no quotation marks in them; # begins a comment outside a text.
+#pragma once
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "qxrt/Rectangles.h"
+
+enum class DialogItemKind {
+    kLabel,
+    kFrame,
+    kButton,
+    kCheckBox,
+    kRadioButton,
+    kString,
+    kText,
+    kPassword,
+    kNumber,
+    kPath,
+    kRing,
+    kList,
+    kSeveralList
+};
+struct DialogItemText {
+    DialogItemKind kind;
+    Rect place;
+    std::string text;  // of a button, or the first value of a string
+    bool isHidden;
+};
+struct DialogText {
+    int32_t id = 0;
+    std::string title;
+    std::vector<DialogItemText> items;
+};
+bool ParseDialog(std::string_view text, DialogText* dialog, int32_t* badLine = nullptr);

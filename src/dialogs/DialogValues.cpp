@@ -1,0 +1,205 @@
+// The values of a dialog's items, and how they look.
+#include <algorithm>
+#include <climits>
+#include <cstring>
+
+#include "QXManager/TextRecord.h"
+#include "actions/EventContexts.h"
+#include "controls/Ring.h"
+#include "controls/TextBoxes.h"
+#include "dialogs/Dialogs.h"
+#include "editor/osupport.h"
+#include "execsupp/TextResults.h"
+#include "heapobjs/MultiLabel.h"
+#include "heapobjs/OHExtension.h"
+#include "heapobjs/ObjWatcher.h"
+#include "heapobjs/SuperCluster.h"
+#include "mgcore/MGAppInterface.h"
+#include "mgcore/PathRef.h"
+#include "mgcore/ResourceManager.h"
+#include "mgcore/Strings.h"
+#include "panel/KeyFocus.h"
+#include "panel/PanelQueries.h"
+#include "tdcore/QXDataPtr.h"
+#include "tdcore/SharedTDs.h"
+#include "tdcore/TDArray.h"
+#include "tdcore/TDDataType.h"
+
+static QXDataPtr ValueOf(DDO* control) {
+    return {ObjGetTDR(control), control->owner->DataPtr(control, 0)};
+}
+
+// What the user is typing counts.
+std::string DialogItemText(ObjectHeap* dialog, int32_t item) {
+    DDO* const control = DialogItem(dialog, item);
+    if (!control) return {};
+    const Label* const box = ObjIsKindOf(control, kStringClass) ? TextOfBox(control) : nullptr;
+    if (box && LabelIsEdited(box)) return std::string(TextOf(box->GetText()));
+    const QXDataPtr value = ValueOf(control);
+    std::string text;
+    if (!value.type.IsPath()) return value.data && !value.GetString(&text) ? text : std::string();
+    return PathRef(*static_cast<const Path*>(value.data)).ToString();
+}
+void SetDialogItemText(ObjectHeap* dialog, int32_t item, const std::string& text) {
+    DlgSetCtrlVal(dialog, item, kCTextValue, text.c_str());
+}
+
+static MgErr Show(DDO* control) {
+    const QXDataPtr value = ValueOf(control);
+    return HeapGetWindow(control->heap) && DisplayObjNow(control, nullptr, value.data, 0) & kReplyFailed
+               ? MgErr{kErrGeneric}
+               : MgErr{kErrNone};
+}
+static TDImpPtr TypeOfCode(uint32_t code) {
+    switch (code) {
+        case kBooleanValue:
+            return GetBooleanTDR();
+        case kStringValue:
+        case kStringByAddressValue:
+            return GetStringTDR();
+        case kPathValue:
+            return GetPathTDR();
+        case kRowsValue:
+            return MakeArrayTD(1, GetInt32TDR());
+        default:
+            return code < kPathValue ? GetScalarTDRByTypeCode(uint16_t(code & ~0x10u)) : TDImpPtr();
+    }
+}
+
+constexpr MgErr kNoValue = 16;
+
+MgErr DlgSetCtrlVal(ObjectHeap* dialog, int32_t item, uint32_t code, const void* value) {
+    DDO* const control = DialogItem(dialog, item);
+    if (!control || !value) return kNoValue;
+    if (DlgGetKbdFocus(dialog) == item) ClearKeyFocus(dialog);  // what was typed there is of no use now
+    const QXDataPtr to = ValueOf(control);
+    if (!to.data) return kNoValue;
+    if (code != kCTextValue && code != kPStrValue) {
+        const TDImpPtr type = TypeOfCode(code);
+        const void* const from = code == kStringByAddressValue ? *static_cast<void* const*>(value) : value;
+        return !type || type.CopyDataConvert(to.type, from, to.data) ? kNoValue : Show(control);
+    }
+    const auto* const bytes = static_cast<const char*>(value);
+    const std::string text =
+        code == kCTextValue ? std::string(bytes) : std::string(bytes + 1, static_cast<const uint8_t*>(value)[0]);
+    MgErr err = kNoValue;
+    if (to.type.IsPath()) {
+        err = PathRef(text, PathRefFormatUnix()).CopyToPath(static_cast<Path*>(to.data));
+    } else if (to.type.IsString()) {
+        err = QXDataPtr(to).SetString(text);
+    } else {
+        DbgMsg(kDWarnInternal) << "Non string and non tag in string code";
+    }
+    return err ? kNoValue : Show(control);
+}
+
+MgErr DlgGetCtrlVal(ObjectHeap* dialog, int32_t item, uint32_t code, void* value) {
+    DDO* const control = DialogItem(dialog, item);
+    const QXDataPtr from = control ? ValueOf(control) : QXDataPtr();
+    if (!from.data || !value) return kErrBadArg;
+    if (code != kCTextValue && code != kPStrValue && code != kStringByAddressValue) {
+        const TDImpPtr type = TypeOfCode(code);
+        return type ? from.type.CopyDataConvert(type, from.data, value) : MgErr{kErrBadArg};
+    }
+    if (!from.type.IsPath() && !from.type.IsString()) {
+        DbgMsg(kDWarn) << "Non string and non tag in string code";
+        return kErrBadArg;
+    }
+    const std::string text = DialogItemText(dialog, item);
+    if (code == kStringByAddressValue) return SetText(static_cast<LStrHandle*>(value), text);
+    if (code == kCTextValue)
+        std::memcpy(value, text.c_str(), text.size() + 1);
+    else
+        CToPStr(text.substr(0, 255).c_str(), static_cast<PStr>(value));
+    return kErrNone;
+}
+
+void DlgSetBoolText(ObjectHeap* dialog, int32_t item, ConstPStr text) {
+    DDO* const control = DialogItem(dialog, item);
+    Part* const part = control ? FindPart(control, kButtonTextPart) : nullptr;
+    if (!ObjIsKindOf(part, kMultiLabelClass)) return;
+    auto* const label = static_cast<MultiLabel*>(part);
+    const std::string_view wanted(reinterpret_cast<const char*>(text + 1), text[0]);
+    for (int32_t i = 0; i < label->TextCount(); i++) label->SetEntry(i, wanted);
+    label->ReplaceText(std::max(label->index, 0));
+    UpdateAndInvalObj(control);
+}
+void DlgSetRadioGroup(ObjectHeap* dialog, int32_t first, int32_t last, int32_t chosen) {
+    if (chosen < first || chosen > last) return void(DbgMsg(kDWarnInternal) << "Master out of range");
+    for (int32_t item = first; item <= last; item++) {
+        const uint8_t on = item == chosen;
+        DlgSetCtrlVal(dialog, item, kBooleanValue, &on);
+    }
+}
+
+// The keys go on to the first item when theirs can't have them any more.
+static void LeaveItem(ObjectHeap* dialog, int32_t item) {
+    if (DlgGetKbdFocus(dialog) != item) return;
+    FinishKeyFocusEdit(dialog);
+    if (item != 1) DlgSetKbdFocus(dialog, 1, 0, INT_MAX);
+}
+void DlgShowControl(ObjectHeap* dialog, int32_t item) {
+    DDO* const control = DialogItem(dialog, item);
+    if (!control || !(control->objFlags & kObjHidden)) return;
+    control->objFlags &= ~uint32_t{kObjHidden};
+    UpdateAndInvalObj(control);
+}
+void DlgHideControl(ObjectHeap* dialog, int32_t item) {
+    DDO* const control = DialogItem(dialog, item);
+    if (!control || control->objFlags & kObjHidden) return;
+    LeaveItem(dialog, item);
+    oUpdate(control, 0);
+    control->objFlags |= kObjHidden;
+}
+void DlgGrayControl(ObjectHeap* dialog, int32_t item, int32_t state) {
+    constexpr uint32_t kGray = 0x80, kDisabled = 0x200, kStates[] = {0, kDisabled, kDisabled | kGray};
+    DDO* const control = DialogItem(dialog, item);
+    if (!control || state < 0 || state > 2 || (control->objFlags & kStates[2]) == kStates[state]) return;
+    control->objFlags = (control->objFlags & ~kStates[2]) | kStates[state];
+    if (state) LeaveItem(dialog, item);
+    UpdateAndInvalObj(control);
+}
+void DlgRefresh(ObjectHeap* dialog, int32_t item) {
+    if (DDO* const control = DialogItem(dialog, item)) UpdateAndInvalObj(control);
+}
+void DlgDisableTextSelection(ObjectHeap* dialog, int32_t item, uint32_t disable) {
+    DDO* const control = DialogItem(dialog, item);
+    const Label* const text = ObjIsKindOf(control, kStringClass) ? TextOfBox(control) : nullptr;
+    if (!text || !text->textRec) return;
+    const uint32_t flags = TGetFlags(text->textRec);
+    TSetFlags(text->textRec, disable ? flags & ~uint32_t{kAnySelection} : flags | kEditable, false);
+}
+
+// Rings.
+
+static StdRing* RingOf(ObjectHeap* dialog, int32_t item) {
+    DDO* const control = DialogItem(dialog, item);
+    if (ObjIsKindOf(control, kRingClass) && static_cast<StdRing*>(control)->ItemText())
+        return static_cast<StdRing*>(control);
+    DbgMsg(kDWarnInternal) << "no multilabel in ring";
+    return nullptr;
+}
+MgErr DlgClearRingItems(ObjectHeap* dialog, int32_t item) {
+    StdRing* const ring = RingOf(dialog, item);
+    if (!ring) return kErrBadArg;
+    const MgErr err = CPStrSetEmptyCount(&ring->ItemText()->buf, 0);
+    return err ? err : ring->SyncRingItemCount();
+}
+MgErr DlgInsertRingItem(ObjectHeap* dialog, int32_t item, ConstPStr text, int32_t index, uint32_t disabled) {
+    StdRing* const ring = RingOf(dialog, item);
+    if (!ring) return kErrBadArg;
+    MultiLabel* const texts = ring->ItemText();
+    index = std::clamp(index, 0, texts->TextCount());
+    if (const MgErr err = CPStrInsert(texts->buf, text ? text : PStr("\0"), index)) return err;
+    texts->index = -1;
+    if (const MgErr err = ring->SyncRingItemCount()) return err;
+    ring->RefreshItems();
+    return disabled ? ring->DisableItem(index, true) : MgErr{kErrNone};
+}
+MgErr DlgSetRingFromStringList(ObjectHeap* dialog, int32_t item, int32_t list) {
+    if (const MgErr err = DlgClearRingItems(dialog, item)) return err;
+    uint8_t text[256];
+    for (int32_t i = 1; MGApp() && !RGetIndString(MGApp()->GetAppResFile(), text, list, i) && text[0]; i++)
+        if (const MgErr err = DlgInsertRingItem(dialog, item, text, INT_MAX, false)) return err;
+    return kErrNone;
+}

@@ -1,0 +1,55 @@
+// One error alert at a time: what goes wrong while the user reads of an error is mostly due to the same cause.
+#include <string>
+
+#include "QXManager/Alerts.h"
+#include "execsupp/qxerrors.h"
+#include "mgcore/DebugStream.h"
+#include "mgcore/MemoryManager.h"
+#include "mgcore/PathRef.h"
+#include "mgcore/QXExcept.h"
+#include "mgcore/ResourceManager.h"
+#include "mgcore/StringUtils.h"
+
+static constexpr size_t kLongestMessage = 4096;
+static bool gIsOpen;  // the UI thread's
+
+template <class Function>
+static void ShowError(MgErr code, const char* caller, const Function& show) {
+    if (!code || gIsOpen) return;
+    gIsOpen = true;
+    const struct Scope {
+        ~Scope() { gIsOpen = false; }
+    } scope;
+    AutoDSHandle<LStrHandle> text;
+    if (GetErrorHandleOrUnspecified(code, text.Var()) || !text.Get()) {
+        DbgMsg(kDWarn) << "ErrDescriptionLStr failed, for error code " << code;
+        return;
+    }
+    const MgErr err = TryMgErr([&] { show(LStrHandleToStdString(text.Get())); });
+    if (err) DbgMsg(kDWarn) << "Exception in " << caller << ". Err=" << err;
+}
+
+void ErrDialogWithHelp(MgErr code, const PathRef* path, uint32_t document, const char* topic) {
+    ShowError(code, "ErrDialogWithHelp", [&](std::string text) {
+        if (path) text += "\n\n" + path->ToString();
+        if (text.size() > kLongestMessage) text.resize(kLongestMessage);
+        if (topic)
+            OneButtonAlertWithHelp(kMessageIsCText, text.c_str(), nullptr, document, topic);
+        else
+            OneButtonAlert(kMessageIsCText, text.c_str());
+    });
+}
+void ErrDialog(MgErr code, const PathRef* path) {
+    ErrDialogWithHelp(code, path, 0, nullptr);
+}
+void ErrDialogStd(MgErr code, const std::string& more) {
+    constexpr int32_t kMemoryHint = 11530, kMemoryDocument = 95;
+    ShowError(code, "ErrDialogStd", [&](const std::string& text) {
+        const std::string message = text + "\n\n" + more;
+        if (code == kErrNoMemory)
+            OneButtonAlertWithHelpStd(message + "\n\n" + GetAppIndString(kMemoryHint, 1), {}, kMemoryDocument,
+                                      "VI_Memory_Usage.html");
+        else
+            OneButtonAlertStd(message, {}, {});
+    });
+}

@@ -1,0 +1,30 @@
+// What the file dialog shows of a folder, or of an archive.
+#pragma once
+#include <string>
+#include <vector>
+
+#include "mgcore/PathRef.h"
+
+enum FileKind : uint32_t { kFileKind = 1, kFolderKind = 2, kArchiveKind = 4, kZipKind = 16 };
+
+struct FolderItem {
+    std::string name;
+    uint32_t flags = 0, type = 0;  // as FListDir has them
+    FileKind Kind() const;
+    int32_t Symbol() const;  // of list boxes
+};
+MgErr ListFolder(const PathRef& folder, std::vector<FolderItem>* items);  // by their names
+
+// 0: nothing is there.
+uint32_t KindOfFile(const PathRef& path);
+bool FitsPatterns(const std::string& name, const std::string& patterns);  // one of them, between semicolons
+
+class RecentFolders {  // of one list
+public:
+    void Add(const PathRef& folder);
+    void Remove(const PathRef& folder);
+    const std::vector<PathRef>& List() const { return m_folders; }  // the oldest first
+
+private:
+    std::vector<PathRef> m_folders;
+};

@@ -1,0 +1,14 @@
+// As long as it runs, the user can only answer whoever began it; other events are handled, and programs go on. They
+// nest. For the UI thread.
+#pragma once
+#include "windows/MainLoop.h"
+
+class ModalLoop {
+public:
+    void Run() { RunLoopUntil(m_hasEnded); }  // or until the application ends
+    void End() { m_hasEnded = true; }         // also when another one runs within it, which goes on
+    bool HasEnded() const { return m_hasEnded; }
+
+private:
+    bool m_hasEnded = false;
+};

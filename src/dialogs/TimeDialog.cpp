@@ -1,0 +1,76 @@
+#include "dialogs/TimeDialog.h"
+
+#include <climits>
+
+#include "QXManager/LocaleInfo.h"
+#include "dialogs/Dialogs.h"
+#include "mgcore/StringUtils.h"
+#include "windows/EventQueue.h"
+#include "windows/Input.h"
+
+namespace {
+
+constexpr uint32_t kIsWanted = 1;
+enum Item : int32_t { kDay = 1, kMonth, kYear, kHour, kMinute, kSecond, kNow, kOK, kCancel };
+
+void Show(ObjectHeap* dialog, const ATime128& time) {
+    QXDateRec date;
+    if (ATime128ToQXDateRec(&time, false, &date)) return;
+    const auto set = [dialog](int32_t item, double value) { DlgSetCtrlVal(dialog, item, kNumberValue, &value); };
+    set(kDay, date.day);
+    set(kMonth, date.month - 1);
+    set(kYear, date.year);
+    set(kHour, date.hour);
+    set(kMinute, date.minute);
+    set(kSecond, date.second + date.fraction);
+}
+MgErr Take(ObjectHeap* dialog, ATime128* time) {
+    const auto get = [dialog](int32_t item) {
+        double value = 0;
+        DlgGetCtrlVal(dialog, item, kNumberValue, &value);
+        return value;
+    };
+    QXDateRec date = {};
+    const double second = get(kSecond);
+    date.day = int32_t(get(kDay));
+    date.month = int32_t(get(kMonth)) + 1;
+    date.year = int32_t(get(kYear));
+    date.hour = int32_t(get(kHour));
+    date.minute = int32_t(get(kMinute));
+    date.second = int32_t(second);
+    date.fraction = second - date.second;
+    date.isDST = -1;
+    return QXDateRecToATime128(&date, false, time);
+}
+
+int32_t HandleEvent(WEvent* event, ObjectHeap* dialog, void*) {
+    const int32_t item = ItemHasChanged(*event) ? ItemEventOf(*event).item : 0;
+    if (item == kNow) {
+        ATime128 now;
+        GetCurrentATime128(&now);
+        Show(dialog, now);
+    } else if (item == kOK) {
+        DlgQuit(dialog, kIsWanted);
+    } else if (item == kCancel || event->what == weDlgCancel) {
+        DlgQuit(dialog, 0);
+    }
+    return 0;
+}
+
+}  // namespace
+
+MgErr PickTimeDialog(ATime128* time) {
+    ObjectHeap* const dialog = LoadEngineDialog(1810, HandleEvent, nullptr);
+    if (!dialog) return kErrNoMemory;
+    for (const std::string& month : GetLocaleInfo().months)
+        DlgInsertRingItem(dialog, kMonth, AsPStr(month), INT_MAX, false);
+    const DialogKey returnKey = {vkReturn, 0, 0};
+    DlgSetHotKey(dialog, kOK, &returnKey, -1);
+    Show(dialog, *time);
+    DlgSetKbdFocus(dialog, kDay, 0, INT_MAX);
+    ATime128 chosen;
+    const MgErr err = DlgBoxLoop(dialog) != kIsWanted ? kTimeDialogCancelled : Take(dialog, &chosen);
+    if (!err) *time = chosen;
+    DlgUnload(dialog);
+    return err;
+}

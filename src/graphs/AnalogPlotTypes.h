@@ -1,0 +1,100 @@
+// Plots of numbers: lines through values at even distances, or through points.
+#pragma once
+#include "graphs/PlotTypes.h"
+#include "graphs/PlotValues.h"
+
+// What one plot shows: y over x0, x0 + dx, ..., or y over the values of x.
+struct PlotSeries {
+    bool isEven = true;
+    double x0 = 0, dx = 1;
+    ValueRun x, y;
+    int32_t count = 0;
+
+    double XAt(int32_t index) const { return isEven ? x0 + index * dx : x.Value(index); }
+};
+
+// How the kinds of plots differ in what is asked of them.
+struct PlotManner {
+    int32_t nameText;            // of the list of plots' names
+    const char* nameFormat;      // without that list
+    bool onlyVertical = false;   // distances in pixels
+    bool widensForLog = false;   // a logarithmic x scale begins with the first x above 0
+    bool mayLackPoints = false;  // plots that were not mapped take part in searches, but aren't found
+    bool takesLastPlot = false;  // for one that it doesn't have
+};
+
+class AnalogBaseType : public GraphTypeObject {
+public:
+    void Render(int32_t plot) override;
+    void DrawLegendSample(int32_t plot, const Rect& r) override;
+    void GetDataRange(PlotDataRange& range) override;
+    PointStatus FindNearestPoint(const PixelSearch& search, int32_t* plot, int32_t* index, double* distance) override;
+    PointStatus FindPointAtValue(const ValueSearch& search, int32_t* plot, int32_t* index, double* distance) override;
+    PointStatus GetPointValue(int32_t plot, int32_t index, double* x, double* y, double* z) override;
+    MgErr MapToPixels() override;
+    int32_t IsDigitalPlot(int32_t) override { return 0; }
+    bool IsDigitalMember(int32_t) override { return false; }
+    LStrHandle GetGTOTypeName(int32_t plot) override;
+
+protected:
+    AnalogBaseType(const PlotManner& manner, StdGraph* graph, const QXDataPtr& data, int32_t firstPlot,
+                   int32_t dataKind, int32_t elementNumber)
+        : GraphTypeObject(graph, data, firstPlot, dataKind, elementNumber), m_manner(manner) {}
+
+    bool HasPoints() const;
+    virtual PlotSeries GetPlotData(int32_t plot) const = 0;  // counted from its first one
+    PlotValue Value() const { return {m_data.type, static_cast<const uint8_t*>(m_data.data)}; }
+
+private:
+    struct Hit {  // index -1: none
+        int32_t index = -1;
+        PointStatus status = kNoPlotData;
+        double distance = 0;
+    };
+    Hit NearestInPixels(int32_t plot, const PixelSearch& search);
+    Hit NearestAmongAll(const PixelSearch& search, int32_t* plot);
+    Hit NearestToValue(int32_t plot, const ValueSearch& search) const;
+    bool IsInPlotArea(int32_t plot, int32_t plotArea);
+    void SkipToVisibleX(int32_t plot, PlotSeries* series);
+
+    const PlotManner& m_manner;
+};
+
+class WaveformPlotType final : public AnalogBaseType {
+public:
+    WaveformPlotType(StdGraph* graph, const QXDataPtr& data, int32_t firstPlot, int32_t dataKind, int32_t element);
+    const QxVariant* GetPlotAttributes(int32_t plot) override;
+    bool HasData() override { return HasPoints(); }
+
+private:
+    PlotSeries GetPlotData(int32_t plot) const override;
+    bool m_isTransposed;  // a plot for each column of an array, not for each row
+};
+
+class XYPlotType final : public AnalogBaseType {
+public:
+    XYPlotType(StdGraph* graph, const QXDataPtr& data, int32_t firstPlot, int32_t dataKind, int32_t element);
+
+private:
+    PlotSeries GetPlotData(int32_t plot) const override;
+};
+
+// Each series is two plots: its magnitudes, then its phases.
+class MagPhasePlotType final : public AnalogBaseType {
+public:
+    MagPhasePlotType(StdGraph* graph, const QXDataPtr& data, int32_t firstPlot, int32_t dataKind, int32_t element);
+    bool HasData() override { return HasPoints(); }
+
+private:
+    PlotSeries GetPlotData(int32_t plot) const override;
+};
+
+// Charts draw their history, so that what a program adds to it is no plot.
+class ChartPlotType final : public AnalogBaseType {
+public:
+    ChartPlotType(StdGraph* graph, const QXDataPtr& data, int32_t firstPlot, int32_t dataKind, int32_t element);
+    LStrHandle GetGTOTypeName(int32_t plot) override;
+
+private:
+    PlotSeries GetPlotData(int32_t) const override { return {}; }
+};

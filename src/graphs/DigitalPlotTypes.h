@@ -1,0 +1,93 @@
+// Plots of digital lines. Each line has a row of its own, or all lines of the data are shown together as a bus, whose
+// value is the number that they form.
+#pragma once
+#include "graphs/PlotTypes.h"
+#include "graphs/PlotValues.h"
+
+// The samples of one plot, where they lie.
+struct DigitalSamples {
+    static constexpr int32_t kMostPackedLines = 32;
+
+    const uint8_t* first = nullptr;
+    ptrdiff_t stride = 0;  // bytes from one sample to the next
+    int32_t lines = 0;
+    bool isPacked = false;             // a line is a bit, else a byte with its DigitalState
+    int32_t bits[kMostPackedLines]{};  // of packed data: where the lines are in a sample; -1: it has no such bit
+
+    uint32_t ValueAt(int32_t sample) const;  // the first line is its highest bit; the last 32 lines count
+    uint32_t AllHigh() const { return lines < 32 ? (1u << lines) - 1 : ~0u; }
+    // A byte for each line, in place or in the buffer.
+    const uint8_t* StatesAt(int32_t sample, uint8_t (&buffer)[kMostPackedLines]) const;
+};
+
+class DigitalBaseType : public GraphTypeObject {
+public:
+    void Render(int32_t plot) override;
+    void DrawLegendSample(int32_t plot, const Rect& r) override;
+    void GetDataRange(PlotDataRange& range) override;
+    PointStatus FindNearestPoint(const PixelSearch& search, int32_t* plot, int32_t* index, double* distance) override;
+    PointStatus FindPointAtValue(const ValueSearch& search, int32_t* plot, int32_t* index, double* distance) override;
+    PointStatus GetPointValue(int32_t plot, int32_t index, double* x, double* y, double* z) override;
+    MgErr MapToPixels() override { return kErrNone; }
+    int32_t IsDigitalPlot(int32_t) override { return 1; }
+    bool IsDigitalMember(int32_t) override { return true; }
+    LStrHandle GetGTOTypeName(int32_t plot) override;
+    LStrHandle GetPointValueString(int32_t position, int32_t plot, const PlotData& format) override;
+
+    DigitalBaseType* DigitalPlots(int32_t plot) override { return OwnsPlot(plot) ? this : nullptr; }
+
+    virtual DigitalSamples GetPlotSamples(int32_t plot) const = 0;  // counted from its first one
+
+    // Positions along x are numbers of samples, or time stamps when the data have those. -1: no sample is shown there.
+    int32_t SampleAt(int64_t position) const;
+    int64_t LastPosition() const;  // -1 without samples
+    int64_t PositionOfSample(int32_t sample) const { return m_timeCount ? TimeAt(sample) : sample; }
+    // The first sample at or after the position, when that lies behind the one given; the number of samples without
+    // one.
+    int32_t NextSampleAt(double position, int32_t after) const;
+
+    int32_t SampleCount() const { return m_sampleCount; }
+    bool IsPerLine() const { return m_isPerLine; }
+    bool ShowsBus() const { return m_showsBus; }
+    double X0() const { return m_x0; }
+    double Dx() const { return m_dx; }
+
+protected:
+    using GraphTypeObject::GraphTypeObject;
+
+    uint32_t TimeAt(int32_t index) const;
+    void TakeStep(const PlotValue& record);  // x0 and dx
+
+    ArrayView m_samples;
+    const uint8_t* m_times = nullptr;
+    int32_t m_timeCount = 0;
+    int32_t m_sampleCount = 0;
+    bool m_isPerLine = false;
+    bool m_showsBus = false;
+    double m_x0 = 0, m_dx = 1;
+
+private:
+    int64_t PositionOf(double x, PointStatus* status) const;
+    bool IsInPlotArea(int32_t plot, int32_t plotArea) const;
+    int32_t ItsBus() const;
+};
+
+// Digital data, and waveforms of them.
+class DigitalTableType final : public DigitalBaseType {
+public:
+    DigitalTableType(StdGraph* graph, const QXDataPtr& data, int32_t firstPlot, int32_t dataKind, int32_t element);
+    const QxVariant* GetPlotAttributes(int32_t plot) override;
+    bool HasData() override { return m_samples.sizes[1] != 0; }
+    DigitalSamples GetPlotSamples(int32_t plot) const override;
+};
+
+// An older form: lines are bits. A mask names the lines of each plot.
+class Digital60ClusterType final : public DigitalBaseType {
+public:
+    Digital60ClusterType(StdGraph* graph, const QXDataPtr& data, int32_t firstPlot, int32_t dataKind, int32_t element);
+    DigitalSamples GetPlotSamples(int32_t plot) const override;
+
+private:
+    int32_t m_bytesPerSample = 0;
+    ArrayView m_mask;  // a row for each plot; without one a plot for each line
+};

@@ -1,0 +1,116 @@
+// How graphs show themselves, and new values.
+#include <algorithm>
+
+#include "QXManager/DrawProcs.h"
+#include "controls/ObjectState.h"
+#include "editor/osupport.h"
+#include "graphs/Graph.h"
+#include "graphs/GraphDrawing.h"
+#include "graphs/PlotAreas.h"
+#include "graphs/ScaleAttributes.h"
+#include "mgcore/DebugStream.h"
+#include "panel/Blinking.h"
+#include "panel/Invalidation.h"
+#include "panel/PanelDrawing.h"
+#include "panel/PanelQueries.h"
+#include "panel/PanelState.h"
+
+namespace {
+
+class ClipScope {
+public:
+    explicit ClipScope(const Rect& r) { WLimitClipRect(&r, &m_save); }
+    ~ClipScope() { WRestoreClip(&m_save); }
+    ClipScope(const ClipScope&) = delete;
+    ClipScope& operator=(const ClipScope&) = delete;
+
+private:
+    WClipSave m_save;
+};
+
+// Plots lie over all plot areas and what is behind them.
+const BasicObject* FrontmostPlotArea(const StdGraph* graph) {
+    const BasicObject* area = nullptr;
+    graph->ForEachPart([&](const BasicObject* part) {
+        const bool isOne = part->IsKindOf(kPartClass) && static_cast<const Part*>(part)->partID == kContentPart;
+        if (!area && isOne && !part->IsHidden()) area = part;
+    });
+    return area;
+}
+
+void DrawPartOfGraph(StdGraph* graph, Part* part, const Rect& inside) {
+    switch (part->partID) {
+        case kXScalePart:
+        case kYScalePart: {
+            const ClipScope clipped(inside);
+            part->Draw(graph->DataPtr(nullptr, 0), kDrawAll);
+            return;
+        }
+        default: {
+            void* const data = part->partID >= kFirstValuePart ? graph->DataPtr(part, 0) : nullptr;
+            if (part->partID < kFirstValuePart || data) part->Draw(data, kDrawAll);
+        }
+    }
+}
+
+}  // namespace
+
+void StdGraph::Draw(void* data, int32_t mode) {
+    if (IsHidden() && !gPanelState.drawEverything) return;
+    if (!ObjNeedsDraw(this)) return;
+    if (!graphData) {
+        DbgMsg(kDWarn) << "StdGraph::Draw: bad private data";
+        return;
+    }
+    const Part* const frame = FindPart(this, kFramePart);
+    if (!frame) DbgMsg(kDWarn) << "Graph missing frame";
+    const Part* const viewport = graphType == kMixedSignalGraph ? FindPart(this, kViewportPart) : nullptr;
+    const Rect inFrame = frame ? frame->bounds : bounds, inView = viewport ? viewport->bounds : inFrame;
+
+    if (objFlags & kGraphDisplayPending && data) FitGraphToData(this, data);
+    const BasicObject* const lastArea = FrontmostPlotArea(this);
+    ForEachPartFromBack([&](BasicObject* object) {
+        if (object->IsHidden() && !gPanelState.drawEverything) return;
+        if (object->IsKindOf(kPartClass) && ObjNeedsDraw(object)) {
+            auto* const part = static_cast<Part*>(object);
+            DrawPartOfGraph(this, part, part->partID == kXScalePart ? inFrame : inView);
+        }
+        if (object == lastArea && data) DrawGraphData(this, data, true, ObjBlinkDrawState(this, mode), kMayFitScales);
+    });
+    DrawMarks();
+}
+
+uint32_t StdGraph::DisplayVal(const void*, const void* value, int32_t) {
+    if (!value) {
+        DbgMsg(kDWarn) << "StdGraph::DisplayVal: no execute data";
+        return kReplyFailed;
+    }
+    if (!ObjIsShown(this) || PanelDrawingSuspended(heap)) {
+        if (!gPanelState.displayUnchanged) objFlags |= kGraphDisplayPending;
+        return 0;
+    }
+    if (gPanelState.displayToGreyed || ObjOrOwnerIsGreyed(this, true)) {
+        objFlags |= kGraphDisplayPending;
+        oUpdate(this, 0);
+        return kReplyRedrawn;
+    }
+    const Part* const area = FindPart(this, kContentPart);
+    if (!area) return 0;
+    const uint32_t reply = DrawGraphData(this, value, false, ObjBlinkDrawState(this, kDrawAll), kMayFitScales);
+    Part* const bar = FindPart(this, kHorizontalBarPart);
+    if (bar && !bar->IsHidden() && !(objFlags & kGraphDisplayPending)) oUpdate(bar, 0);
+    return reply;
+}
+
+void StdGraph::Blink(void* data, uint32_t event) {
+    constexpr uint32_t kHighlighted = 45;
+    Part* const area = FindPart(this, kContentPart);
+    if (ObjIsHidden(this, true) || !ObjNeedsDraw(this) || !area) return;
+    objFlags |= kGraphRedrawAll;
+    constexpr uint32_t kIsCovered = 0x4;
+    if (area->objFlags & kIsCovered || IsIntensityType(graphType) || !data) {
+        oUpdate(area, 0);
+        return;
+    }
+    DrawGraphData(this, data, true, event == kHighlighted ? kDrawBlinkOn : kDrawBlinkOff, 0);
+}

@@ -1,0 +1,193 @@
+// From the value of a graph to what its plot areas show. Charts show what they keep of earlier values: see GraphCharts.
+#include "graphs/GraphDrawing.h"
+
+#include <algorithm>
+
+#include "QXManager/Colors.h"
+#include "QXManager/DrawProcs.h"
+#include "controls/ObjectState.h"
+#include "editor/osupport.h"
+#include "graphs/Graph.h"
+#include "graphs/GraphAttributes.h"
+#include "graphs/GraphScales.h"
+#include "graphs/GraphSupport.h"
+#include "graphs/PlotAreas.h"
+#include "graphs/PlotDrawing.h"
+#include "graphs/PlotKinds.h"
+#include "graphs/PlotPoints.h"
+#include "graphs/Scale.h"
+#include "graphs/ScaleAttributes.h"
+#include "heapobjs/Cosmetic.h"
+#include "heapobjs/OHExtension.h"
+#include "mgcore/DebugStream.h"
+#include "mgcore/LazyConfigValue.h"
+#include "panel/Blinking.h"
+#include "panel/CoordSystems.h"
+#include "panel/Invalidation.h"
+#include "panel/PanelDrawing.h"
+
+namespace {
+
+struct PlotAreaLook {
+    Rect all, inner;
+    uint32_t drawing = 0;  // kAreaIsTransparent, kAreaIsCovered
+};
+PlotAreaLook LookAtPlotAreas(const StdGraph* graph) {
+    constexpr uint32_t kIsCovered = 0x4;  // of objects
+    PlotAreaLook look;
+    const int32_t areas = GetPlotAreaBounds(graph, &look.all);
+    graph->ForEachPart([&](BasicObject* object) {
+        if (!object->IsKindOf(kCosmeticClass)) return;
+        const auto* const part = static_cast<const Cosmetic*>(object);
+        const bool isArea = part->partID == kContentPart;
+        if (isArea && part->objFlags & kIsCovered) look.drawing |= kAreaIsCovered;
+        if ((isArea || (part->partID == kFramePart && areas > 1)) && part->bgColor == kNoColor)
+            look.drawing |= kAreaIsTransparent;
+    });
+    if (const Part* const viewport = graph->graphType == kMixedSignalGraph ? FindPart(graph, kViewportPart) : nullptr) {
+        look.all.top = viewport->bounds.top;
+        look.all.bottom = viewport->bounds.bottom;
+    }
+    look.inner = InsetRect(look.all, 1);
+    return look;
+}
+
+bool WantsPixmap(const StdGraph* graph) {
+    static LazyConfigValue_Bool32 allOffScreen("drawGraphsOffScreen", 0, 1), honored("honorOffScreenSettings", 1, 1);
+    return honored.Get() && (allOffScreen.Get() || graph->objFlags & kGraphOffScreen);
+}
+
+// The scales that fit, out of those that were asked for.
+MgErr FitScales(StdGraph* graph, GraphTypeObject& plots, uint32_t axes, bool* changed) {
+    constexpr struct {
+        uint32_t flag;
+        int32_t scaleKind;
+    } kAxes[] = {{kGraphFitX, kXScalePart}, {kGraphFitY, kYScalePart}, {kGraphFitZ, kZScalePart}};
+    for (const auto& axis : kAxes) {
+        if (!(axes & axis.flag)) continue;
+        Scale* scale;
+        for (int32_t i = 0; (scale = FindScale(graph, axis.scaleKind, i)); i++) {
+            if (!ScaleFitIsOn(graph, axis.scaleKind, i)) continue;
+            if (MgErr err = AutoscaleScale(scale, axis.scaleKind, plots, changed)) return err;
+            ScaleAttrEntry* entry;
+            FindPlotAttrEntry(graph, axis.scaleKind, i, &entry);
+            if (axis.scaleKind == kYScalePart && entry && entry->scaleFlavor == ScaleAttrEntry::kDigital) {
+                ScaleCalcBounds(scale);
+                UpdateScaleLayouts(graph);
+            }
+            if (axis.scaleKind == kZScalePart) oUpdate(scale, 0);
+        }
+    }
+    return kErrNone;
+}
+
+void EmptyPlotsFrom(StdGraph* graph, int32_t first) {
+    const GraphList<PlotData> plots = graph->graphData->plots;
+    for (int32_t i = ItemCount(plots); i-- > std::max(first, 0);) SetPointCount(&(*plots)->items[i], 0);
+}
+
+uint32_t InvalidateGraph(StdGraph* graph, const Rect& r) {
+    graph->objFlags |= kGraphDisplayPending;
+    InvalObj(graph->heap, &r);
+    if (Part* const bar = FindPart(graph, kHorizontalBarPart)) oUpdate(bar, 0);
+    return kReplyRedrawn;
+}
+
+uint32_t DrawPlots(StdGraph* graph, const void* value, bool redraw, uint32_t options, PlotAreaLook look) {
+    TDImpPtr plotted = ObjGetTDR(graph);
+    const QXDataPtr data = {plotted, const_cast<void*>(value)};
+    const bool isDynamic = plotted.IsExpressDynamic() && !(options & kIgnoreDynamicData);
+    const int32_t kind = ClassifyPlotData(graph->graphType, &plotted);
+    const AutoPlotTypes plots = New_GraphTypeObject(graph, data, 0, kind, 0);
+    if (!plots) {
+        DbgMsg(kDWarn) << "Unable to allocate objects for drawing graph";
+        return 0;
+    }
+    const int32_t count = plots->PlotCount();
+    if (count && SetNumPlots(graph, count, graph->graphData->minPlots)) return kReplyFailed;
+    MarkReferencedPlots(graph->graphData);
+
+    static LazyConfigValue_Bool32 readsAttributes("graphReadsAttributes", 1, 1);
+    if (readsAttributes.Get() && graph->objFlags & kGraphUsesAttributes && ApplyWaveformAttributes(graph, *plots))
+        return InvalidateGraph(graph, graph->bounds);
+
+    const uint32_t wasPending = graph->objFlags & kGraphDisplayPending;
+    const bool mayFit = (!redraw || wasPending) && options & kMayFitScales;
+    bool rescaled = false;
+    if (mayFit && FitScales(graph, *plots, graph->objFlags & kGraphFitAll, &rescaled)) return kReplyFailed;
+    const bool hasData = plots->HasData();
+    if (!isDynamic || hasData) plots->MapToPixels();
+    EmptyPlotsFrom(graph, count);
+
+    look.drawing |= (redraw ? kAreaIsRedrawn : 0u) | (plots->NeedsBackground() ? kAreaNeedsBackground : 0u) |
+                    (count > 0 || isDynamic || hasData ? kHasPlots : 0u);
+    uint32_t reply = DrawPlotAreas(graph, look.inner, look.drawing, plots.get());
+    const bool isPending = !redraw && reply & kReplyRedrawn;
+    graph->objFlags = isPending ? graph->objFlags | kGraphDisplayPending : graph->objFlags & ~kGraphDisplayPending;
+    if (!DDrawsPixels()) graph->objFlags |= kGraphRedrawAll;
+    return rescaled ? reply | kReplyRedrawn : reply;
+}
+
+}  // namespace
+
+uint32_t DrawGraphData(StdGraph* graph, const void* data, bool redraw, int32_t blink, uint32_t options) {
+    if (!data || ObjIsHidden(graph, true)) return 0;
+    if (!graph->graphData) {
+        DbgMsg(kDWarn) << "graph private data not allocated for draw";
+        return 0;
+    }
+    if (graph->IsChart()) return 0;
+    const PlotAreaLook look = LookAtPlotAreas(graph);
+    const bool isOpen = HeapGetWindow(graph->heap) != nullptr;
+    if (!redraw && isOpen && look.drawing) return InvalidateGraph(graph, look.inner);
+    if (DDrawsPixels() && isOpen && !look.drawing && WantsPixmap(graph)) {
+        if (!graph->cachedImage) CreateGraphPixmap(graph, &look.all);
+    } else {
+        ReleaseGraphPixmap(graph);
+    }
+    gBlinkingPlot = blink == kDrawBlinkOn ? ItemAt(graph->graphData->plots, graph->graphData->activePlot) : nullptr;
+    const uint32_t reply = DrawPlots(graph, data, redraw, options, look);
+    gBlinkingPlot = nullptr;
+    SyncScaleAttrRects(graph);
+    return reply;
+}
+
+void FitGraphToData(StdGraph* graph, const void* value) {
+    graph->objFlags &= ~uint32_t{kGraphDisplayPending};
+    const uint32_t axes = graph->objFlags & kGraphFitAll;
+    if (!axes || graph->IsChart()) return;
+    TDImpPtr plotted = ObjGetTDR(graph);
+    const QXDataPtr data = {plotted, const_cast<void*>(value)};
+    const int32_t kind = ClassifyPlotData(graph->graphType, &plotted);
+    const AutoPlotTypes plots = New_GraphTypeObject(graph, data, 0, kind, 0);
+    if (!plots || (plots->PlotCount() && SetNumPlots(graph, plots->PlotCount(), graph->graphData->minPlots))) return;
+    bool changed = false;
+    FitScales(graph, *plots, axes, &changed);
+}
+
+MgErr RedrawGraph(StdGraph* graph, const GraphRedraw& what) {
+    constexpr uint32_t kKept = kGraphFitAll | kGraphDisplayPending;
+    const uint32_t before = graph->objFlags;
+    uint32_t reply = 0;
+    if (what.scaleKind && what.oldBounds)
+        reply = AdjustGraphForScale(graph, what.scaleKind, what.scaleNumber, what.adjustMode, what.oldBounds);
+    const bool isWaveform = graph->graphType == kWaveformGraph || graph->graphType == kTransposedWaveformGraph;
+    const bool onlyX =
+        (what.scaleKind == kXScalePart || what.scaleKind == kHorizontalBarPart) && (isWaveform || graph->IsChart());
+    graph->objFlags &= ~(onlyX ? uint32_t{kGraphFitX} : uint32_t{kGraphFitAll});
+    graph->objFlags |= kGraphNewXRange | kGraphRedrawAll;
+    if (what.draw) {
+        const void* const data = graph->owner ? graph->owner->DataPtr(graph, 0) : nullptr;
+        if (data && HeapGetWindow(graph->heap) && !(before & kGraphDisplayPending)) {
+            const ObjCoordSystemScope port(graph);
+            reply |= DrawGraphData(graph, data, false, ObjBlinkDrawState(graph, kDrawAll), kMayFitScales);
+        }
+        Part* const bar = what.scrollBar ? FindPart(graph, kHorizontalBarPart) : nullptr;
+        if (bar && !bar->IsHidden()) oUpdate(bar, 0);
+    }
+    graph->objFlags |= before & kKept;
+    if (what.finish) graph->objFlags &= ~uint32_t{kGraphNewXRange};
+    InvalScaleLegend(graph);
+    if (before & kGraphDisplayPending || reply & kReplyRedrawn) oUpdate(graph, 0);
+    return reply & kReplyFailed ? kErrNoMemory : kErrNone;
+}

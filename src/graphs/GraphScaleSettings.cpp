@@ -1,0 +1,104 @@
+#include "graphs/GraphScaleSettings.h"
+
+#include <cmath>
+
+#include "graphs/Graph.h"
+#include "graphs/GraphDrawing.h"
+#include "graphs/Scale.h"
+#include "graphs/ScaleAttributes.h"
+#include "graphs/ScalePriv.h"
+#include "graphs/ScaleSettings.h"
+#include "heapobjs/PropCall.h"
+
+namespace {
+
+enum FitMode : int32_t { kFitOff = 0, kFitOnce = 1, kFitAlways = 2 };
+
+struct FitOfScale {
+    int32_t row;
+    ScaleAttrEntry* entry;  // null without one
+    bool isAlways;
+};
+FitOfScale FindFit(const StdGraph* graph, const Scale* scale) {
+    FitOfScale fit = {};
+    fit.row = FindPlotAttrEntry(graph, scale->partID, scale->partOrder, &fit.entry);
+    if (!fit.entry) return fit;
+    const bool isDigital = fit.entry->scaleFlavor == ScaleAttrEntry::kDigital;
+    fit.isAlways = fit.entry->flags & (isDigital ? ScaleAttrEntry::kLockedDigital : ScaleAttrEntry::kLocked);
+    return fit;
+}
+
+uint32_t SetFit(StdGraph* graph, Scale* scale, int32_t mode, MgErr* err) {
+    const FitOfScale fit = FindFit(graph, scale);
+    if (mode < kFitOff || mode > kFitAlways || !fit.entry) {
+        if (!*err) *err = kPropBadValue;
+        return 0;
+    }
+    if (mode == kFitOnce) {  // and then as before
+        const uint32_t flags = graph->objFlags & kGraphFitAll, entryFlags = fit.entry->flags;
+        const uint32_t reply = SetScaleFit(graph, fit.row, ScaleFit::On);
+        const FitOfScale now = FindFit(graph, scale);
+        if (now.entry) now.entry->flags = entryFlags;
+        graph->objFlags = (graph->objFlags & ~uint32_t{kGraphFitAll}) | flags;
+        return reply;
+    }
+    if ((mode == kFitAlways) == fit.isAlways) return 0;
+    return SetScaleFit(graph, fit.row, mode == kFitAlways ? ScaleFit::LockOn : ScaleFit::LockOff);
+}
+
+uint32_t SetOffsetAndMultiplier(StdGraph* graph, Scale* scale, double offset, double multiplier, bool deferDrawing) {
+    ScaleMap& map = scale->map;
+    if (!std::isfinite(offset)) offset = map.offset;
+    if (!std::isfinite(multiplier) || multiplier == 0) multiplier = map.multiplier;
+    if (offset == map.offset && multiplier == map.multiplier) return 0;
+    oUpdate(scale, 0);
+    map.offset = offset;
+    map.multiplier = multiplier;
+    CalcScaleMarkers(scale, kNewIncrement);
+    ScaleCalcBounds(scale);
+    if (deferDrawing) return kReplyRedrawn | kReplyResized;
+    graph->objFlags |= kGraphRedrawAll;
+    oUpdate(graph, 1);
+    return kReplyRedrawn | kReplyLookChanged | kReplyResized;
+}
+
+}  // namespace
+
+void GetGraphScaleAttr(const Scale* scale, int32_t which, const QXDataPtr& out) {
+    const StdGraph* const graph = GraphOfScale(scale);
+    if (!graph || !out.data) return;
+    const auto is = [&](GraphScaleAttr attr) { return !which || which == int32_t(attr); };
+    const auto place = [&](int32_t i) { return which ? out : out.Element(i); };
+    if (is(GraphScaleAttr::Fit)) place(0).SetInt32(FindFit(graph, scale).isAlways ? kFitAlways : kFitOff);
+    if (is(GraphScaleAttr::OffsetAndMultiplier)) {
+        place(1).Element(0).SetDouble(scale->map.offset);
+        place(1).Element(1).SetDouble(scale->map.multiplier);
+    }
+    if (which == int32_t(GraphScaleAttr::Offset)) QXDataPtr(out).SetDouble(scale->map.offset);
+    if (which == int32_t(GraphScaleAttr::Multiplier)) QXDataPtr(out).SetDouble(scale->map.multiplier);
+    if (!which) GetScaleAttr(scale, ScaleAttr::All, out.Element(2));
+    if (which >= int32_t(GraphScaleAttr::FirstOfScale)) GetScaleAttr(scale, ScaleAttr(which - 4), out);
+}
+
+uint32_t SetGraphScaleAttr(Scale* scale, int32_t which, const QXDataPtr& value, bool deferDrawing, MgErr* err,
+                           int32_t firstElement) {
+    MgErr ignored = kErrNone;
+    if (!err) err = &ignored;
+    StdGraph* const graph = GraphOfScale(scale);
+    if (!graph || !value.data) return 0;
+    const auto is = [&](GraphScaleAttr attr) { return !which || which == int32_t(attr); };
+    const auto element = [&](int32_t i) { return which ? value : value.Element(firstElement + i); };
+    uint32_t reply = 0;
+    if (is(GraphScaleAttr::Fit)) reply |= SetFit(graph, scale, element(0).GetInt32(), err);
+    double offset = scale->map.offset, multiplier = scale->map.multiplier;
+    if (is(GraphScaleAttr::OffsetAndMultiplier)) {
+        offset = element(1).Element(0).GetDouble();
+        multiplier = element(1).Element(1).GetDouble();
+    }
+    if (which == int32_t(GraphScaleAttr::Offset)) offset = value.GetDouble();
+    if (which == int32_t(GraphScaleAttr::Multiplier)) multiplier = value.GetDouble();
+    reply |= SetOffsetAndMultiplier(graph, scale, offset, multiplier, deferDrawing);
+    if (!which) reply |= SetScaleAttr(scale, ScaleAttr::All, value, err, deferDrawing, firstElement + 2);
+    if (which >= int32_t(GraphScaleAttr::FirstOfScale)) reply |= SetScaleAttr(scale, ScaleAttr(which - 4), value, err, deferDrawing);
+    return reply;
+}

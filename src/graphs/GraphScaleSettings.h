@@ -1,0 +1,19 @@
+// The settings of a graph's scales as programs have them: whether it fits the data, its offset and multiplier, and what
+// all scales have. For the UI thread.
+#pragma once
+#include "tdcore/QXDataPtr.h"
+
+class Scale;
+
+enum class GraphScaleAttr : int32_t {
+    All = 0,  // { fit, { offset, multiplier }, and the settings of the scale }
+    Fit = 1,  // 0 off, 1 once, 2 with each value
+    OffsetAndMultiplier = 2,
+    Offset = 3,
+    Multiplier = 4,
+    FirstOfScale = 5,
+};
+void GetGraphScaleAttr(const Scale* scale, int32_t which, const QXDataPtr& out);
+// Reply bits. With a first element, All is that part of a larger cluster.
+uint32_t SetGraphScaleAttr(Scale* scale, int32_t which, const QXDataPtr& value, bool deferDrawing, MgErr* err,
+                           int32_t firstElement = 0);

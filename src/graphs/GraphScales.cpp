@@ -1,0 +1,97 @@
+#include "graphs/GraphScales.h"
+
+#include <algorithm>
+#include <cmath>
+#include <cstdlib>
+
+#include "editor/osupport.h"
+#include "events/PanelEvents.h"
+#include "graphs/Graph.h"
+#include "graphs/PlotTypes.h"
+#include "graphs/Scale.h"
+#include "graphs/ScaleAttributes.h"
+#include "heapobjs/Annex.h"
+#include "mgcore/DebugStream.h"
+#include "tdcore/TDContainer.h"
+#include "tdcore/TDDataType.h"
+#include "typedesc/TDTable.h"
+
+constexpr int32_t kGraphDataType = 452, kScaleLegendElement = 14, kScalesElement = 15;
+
+int32_t SyncScaleTables(StdGraph* graph) {
+    int32_t x, y, z;
+    CountScalesByKind(graph, &x, &y, &z);
+    const int32_t count = x + y + z;
+    if (!x || !y || (IsIntensityType(graph->graphType) && !z)) {
+        DbgMsg(kDWarn) << "graph scales missing";
+        return count;
+    }
+    if (!graph->graphData) return count;
+    const auto resize = [&](uint32_t list, auto* handle) {
+        const TDImpPtr& element = GetEltTDRFromContainer(GetEltTDR(LazyInitTDRTableEntry(kGraphDataType), list));
+        if (SetArraySize(element, reinterpret_cast<UHandle*>(handle), count)) DbgMsg(kDWarn) << "no memory for scales";
+    };
+    resize(kScaleLegendElement, &graph->graphData->scaleLegend);
+    resize(kScalesElement, &graph->graphData->scales);
+    return count;
+}
+
+MgErr AutoscaleScale(Scale* scale, int32_t scaleKind, GraphTypeObject& plots, bool* changed) {
+    PlotDataRange range = {scaleKind, scale, scale->map.mappingMode == kLogarithmicMapping};
+    range.pixelLength = std::abs(scale->map.pixelEnd - scale->map.pixelStart);
+    plots.GetDataRange(range);
+    if (!range.found) return kErrNone;
+    if (scale->autoscalePadding != 0) {
+        const double margin = (range.maximum - range.minimum) * scale->autoscalePadding;
+        range.minimum -= margin;
+        range.maximum += margin;
+    }
+    const uint32_t options = kAutoscale | (range.noLooseFit ? kExactRange : 0u) | (range.force ? kForceMarkers : 0u);
+    bool isNew = false;
+    const MgErr err = SetScaleRange(scale, options, range.minimum, range.maximum, &isNew);
+    if (!isNew) return err;
+    *changed = true;
+    constexpr uint32_t kAutoscaleEvent = 0x4000004C;
+    BasicObject* const graph = scale->owner;
+    if (FPHeapHasEventHandling(scale->heap) && DDOGetEventSourceId(graph)) {
+        const ScaleMap& map = scale->map;
+        FireScaleRangeChangeEvent(
+            EventsOfControl(graph), kAutoscaleEvent, int16_t(ScaleKindIndex(scaleKind)), uint32_t(scale->partOrder), 0,
+            {map.minimum, map.maximum, map.increment, map.minorIncrement, map.start}, map.multiplier, map.offset);
+    }
+    return err;
+}
+
+MgErr SetScalePixelSpan(Scale* scale, const Rect& plotArea, bool vertical) {
+    ScaleMap& map = scale->map;
+    const int32_t near = vertical ? plotArea.top : plotArea.left, far = vertical ? plotArea.bottom : plotArea.right;
+    const bool isResized =
+        scale->objFlags & Scale::kFollowsSize && std::abs(map.pixelEnd - map.pixelStart) - 3 != far - near;
+    const bool isForward = map.pixelStart < map.pixelEnd;
+    int32_t &first = isForward ? map.pixelStart : map.pixelEnd, &last = isForward ? map.pixelEnd : map.pixelStart;
+    if (first != near + 1 || last != far - 2) {
+        constexpr int32_t kScaleData = -1004;
+        oPrivateDataBackup(scale, kScaleData, 0);
+        first = near + 1;
+        last = far - 2;
+    }
+    if (isResized) CalcScaleMarkers(scale, kNewIncrement);
+    ScaleCalcBounds(scale);
+    return kErrNone;
+}
+
+MgErr PlaceGraphScales(StdGraph* graph) {
+    MgErr err = kErrNone;
+    graph->ForEachPart([&](BasicObject* part) {
+        if (err || !part->IsKindOf(kScaleClass)) return;
+        auto* const scale = static_cast<Scale*>(part);
+        const bool isVertical = scale->partID == kYScalePart;
+        if (!isVertical && scale->partID != kXScalePart) return;
+        ScaleAttrEntry* entry = nullptr;
+        if (isVertical) FindPlotAttrEntry(graph, kYScalePart, scale->partOrder, &entry);
+        if (const Part* const area = FindPart(graph, kContentPart, entry ? entry->port : 0))
+            err = SetScalePixelSpan(scale, area->bounds, isVertical);
+    });
+    InvalScaleLegend(graph);
+    return err;
+}

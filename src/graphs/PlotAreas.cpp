@@ -1,0 +1,217 @@
+#include "graphs/PlotAreas.h"
+
+#include <algorithm>
+
+#include "QXManager/Colors.h"
+#include "QXManager/DrawProcs.h"
+#include "QXManager/Images.h"
+#include "QXManager/Pens.h"
+#include "editor/osupport.h"
+#include "graphs/Graph.h"
+#include "graphs/GraphDrawing.h"
+#include "graphs/PlotDrawing.h"
+#include "graphs/PlotLines.h"
+#include "graphs/Scale.h"
+#include "graphs/ScaleAttributes.h"
+#include "heapobjs/Cosmetic.h"
+#include "heapobjs/OHExtension.h"
+#include "mgcore/DebugStream.h"
+#include "qxrt/MemoryManager.h"
+
+namespace {
+
+class ClipScope {
+public:
+    explicit ClipScope(const Rect& r) { WLimitClipRect(&r, &m_save); }
+    ~ClipScope() { WRestoreClip(&m_save); }
+    ClipScope(const ClipScope&) = delete;
+    ClipScope& operator=(const ClipScope&) = delete;
+
+private:
+    WClipSave m_save;
+};
+
+Cosmetic* AsCosmetic(BasicObject* part) {
+    return ObjIsKindOf(part, kCosmeticClass) ? static_cast<Cosmetic*>(part) : nullptr;
+}
+uint32_t ColorOfArea(const StdGraph* graph, int32_t plotArea) {
+    const Cosmetic* const area = AsCosmetic(FindPart(graph, kContentPart, plotArea));
+    return area ? area->bgColor : kNoColor;
+}
+
+// From the back. Drawing makes no parts and takes none away.
+template <class Function>
+void ForEachPlotArea(const StdGraph* graph, const Function& function) {
+    graph->ForEachPartFromBack([&](BasicObject* object) {
+        if (!object->IsKindOf(kPartClass) || static_cast<Part*>(object)->partID != kContentPart) return;
+        if (!object->IsHidden()) function(static_cast<Part*>(object));
+    });
+}
+
+enum class GridLines { Minor, Major };
+void DrawScaleGrid(StdGraph* graph, GridLines which, const Part& area, const Rect* clip, int32_t scaleKind,
+                   int32_t offset) {
+    Rect place = InsetRect(area.bounds, 1);
+    if (clip && !DSectRect(&place, clip, &place)) return;
+    const ClipScope clipped(place);
+    const Rect whole = InsetRect(area.bounds, 1);
+    const GraphList<ScaleAttrEntry> scales = graph->graphData->scales;
+    for (int32_t i = 0; i < ItemCount(scales); i++) {
+        const ScaleAttrEntry entry = (*scales)->items[i];
+        if (entry.partID != scaleKind || (scaleKind == kYScalePart && entry.port != area.partOrder)) continue;
+        const bool isMajor = which == GridLines::Major;
+        const uint32_t color = isMajor && entry.gridMaxColor != kNoPlotColor ? entry.gridMaxColor : entry.gridMinColor;
+        if (color == kNoPlotColor) continue;
+        if (color == ColorOfArea(graph, area.partOrder) && !IsIntensityType(graph->graphType)) continue;
+        Scale* const scale = FindScale(graph, scaleKind, entry.partOrder);
+        if (!scale) {
+            DbgMsg(kDWarn) << "no y scale";
+            continue;
+        }
+        const PenScope pen;
+        SelectPlotPen(color, 0, isMajor ? entry.gridMaxLineStyle : entry.gridMinLineStyle);
+        const uint32_t ticks = kWithEndTicks | (isMajor ? kWithInnerTicks : kWithMinorTicks);
+        ForEachMarker(scale, kOnlyValues | ticks, [&](const ScaleMarkerRecord& marker) {
+            DrawGridLineAtMarker(scale, marker, whole, offset);
+            return true;
+        });
+    }
+}
+
+// Of one plot area: behind everything else, its own plots from the last to the first.
+void DrawPlotsOf(StdGraph* graph, const Part& area, GraphTypeObject* types) {
+    const ClipScope clipped(InsetRect(area.bounds, 1));
+    const GraphPrivateData* const data = graph->graphData;
+    for (int32_t i = ItemCount(data->plots); i-- > 0;) {
+        PlotData* const plot = ItemAt(data->plots, i);
+        if (!plot || PlotAreaOfPlot(graph, *plot) != area.partOrder) continue;
+        if (types) {
+            if (types->OwnsPlot(i)) types->Render(i);
+            continue;
+        }
+        DrawFillPlot(plot, nullptr, nullptr, graph, i);
+        DrawPlot(plot);
+    }
+}
+void DrawAllPlots(StdGraph* graph, GraphTypeObject* types) {
+    if (!ItemCount(graph->graphData->plots)) {
+        Rect all;
+        GetPlotAreaBounds(graph, &all);
+        if (!types || !IsIntensityType(graph->graphType) || ColorOfArea(graph, 0) == kNoColor) return;
+        const ClipScope clipped(InsetRect(all, 1));
+        types->Render(0);
+        return;
+    }
+    ForEachPlotArea(graph, [&](Part* area) { DrawPlotsOf(graph, *area, types); });
+}
+
+}  // namespace
+
+int32_t PlotAreaOfPlot(const StdGraph* graph, const PlotData& plot) {
+    ScaleAttrEntry* entry;
+    FindPlotAttrEntry(graph, kYScalePart, plot.yScale, &entry);
+    return entry ? entry->port : 0;
+}
+
+void DrawGraphGrids(StdGraph* graph, const Rect* clip, int32_t plotArea, int32_t offset) {
+    if (!graph->graphData || !ItemCount(graph->graphData->scales)) return;
+    for (const GridLines lines : {GridLines::Minor, GridLines::Major}) {
+        for (const int32_t scaleKind : {kXScalePart, kYScalePart}) {
+            ForEachPlotArea(graph, [&](Part* area) {
+                if (plotArea == kEveryPlotArea || area->partOrder == plotArea)
+                    DrawScaleGrid(graph, lines, *area, clip, scaleKind, offset);
+            });
+        }
+    }
+}
+
+// The pictures are recorded drawing, flattened.
+void DrawPlotAreaPicture(const StdGraph* graph, int32_t plotArea, LStrHandle picture) {
+    const Part* const area = FindPart(graph, kContentPart, plotArea);
+    if (!area || !picture || (*picture)->cnt <= 0) return;
+    const auto size = size_t((*picture)->cnt);
+    const UHandle stream = DSNewHandle(size);
+    if (!stream) return;
+    MoveBlock((*picture)->str, *stream, size);
+    int32_t image = 0;
+    if (ICreatePict(nullptr, &area->bounds, 0, stream, 0, &image)) {
+        DSDisposeHandle(stream);
+        return;
+    }
+    const ClipScope clipped(area->bounds);
+    IDrawPicture(image, nullptr, &area->bounds);
+    IRelease(image);
+}
+
+void PaintPlotAreaBackgrounds(StdGraph* graph, const Rect* clip, bool asParts, int32_t gridOffset) {
+    if (clip && DEmptyRect(clip)) return;
+    const auto paint = [&](const Cosmetic& part) {
+        Rect r = InsetRect(part.bounds, 1);
+        if (clip && !DSectRect(&r, clip, &r)) return;
+        const PenScope pen;
+        DSelectNormPen(part.bgColor, 0xFFFFFF);
+        if (part.bgColor != kNoColor) DPaintRect(&r);
+    };
+    graph->ForEachPartFromBack([&](BasicObject* object) {
+        Cosmetic* const part = AsCosmetic(object);
+        if (!part || part->IsHidden()) return;
+        if (part->partID == kFramePart && asParts) paint(*part);
+        if (part->partID != kContentPart) return;
+        asParts ? part->Draw(nullptr, 4) : paint(*part);
+        const PlotImages* const images = graph->graphData ? ItemAt(graph->graphData->images, part->partOrder) : nullptr;
+        if (images) DrawPlotAreaPicture(graph, part->partOrder, images->plotPicBg);
+        DrawGraphGrids(graph, clip, part->partOrder, gridOffset);
+        if (images) DrawPlotAreaPicture(graph, part->partOrder, images->plotPicMg);
+    });
+}
+
+int32_t CreateGraphPixmap(StdGraph* graph, const Rect* bounds) {
+    Rect all;
+    GetPlotAreaBounds(graph, &all);
+    if (!bounds) bounds = &all;
+    ReleaseGraphPixmap(graph);
+    int32_t image = 0;
+    if (DEmptyRect(bounds) || ICreatePixmap(HeapGetWindow(graph->heap), bounds, 0, &image, 0)) {
+        DbgMsg(kDPrintf) << "couldn't create pixmap of bnds " << bounds->top << " " << bounds->left << " "
+                         << bounds->bottom << " " << bounds->right;
+        return 0;
+    }
+    graph->cachedImage = uint32_t(image);
+    const int16_t type = graph->graphType;
+    if (IsIntensityType(type) || type == kStripChart) {
+        IPortSave save;
+        IOpen(image, &save);
+        PaintPlotAreaBackgrounds(graph, nullptr, true);
+        IClose(image, &save);
+    }
+    return image;
+}
+void ReleaseGraphPixmap(StdGraph* graph) {
+    if (graph->cachedImage) IRelease(int32_t(graph->cachedImage));
+    graph->cachedImage = 0;
+}
+
+uint32_t DrawPlotAreas(StdGraph* graph, const Rect& changed, uint32_t drawing, GraphTypeObject* plots) {
+    const bool isOpaque = !(drawing & (kAreaIsTransparent | kAreaIsCovered)), isRedrawn = drawing & kAreaIsRedrawn;
+    if (drawing & kAreaNeedsBackground && !isOpaque && !isRedrawn) {
+        InvalObj(graph->heap, &changed);
+        return kReplyRedrawn;
+    }
+    const int32_t pixmap = !graph->IsChart() && DDrawsPixels() && !gBlinkingPlot ? int32_t(graph->cachedImage) : 0;
+    IPortSave save;
+    if (pixmap) IOpen(pixmap, &save);
+    if (drawing & kAreaNeedsBackground)
+        PaintPlotAreaBackgrounds(graph, nullptr, false);
+    else if (isRedrawn)
+        DrawGraphGrids(graph, &changed, kEveryPlotArea);
+    if (drawing & kHasPlots) DrawAllPlots(graph, plots);
+    const PlotImages* const images = ItemAt(graph->graphData->images, 0);
+    if (images) DrawPlotAreaPicture(graph, 0, images->plotPicFg);
+    if (!pixmap) return 0;
+    IClose(pixmap, &save);
+    ForEachPlotArea(graph, [&](Part* area) {
+        const Rect r = InsetRect(area->bounds, 1);
+        IDraw(pixmap, &r, &r, 0, 0);
+    });
+    return 0;
+}

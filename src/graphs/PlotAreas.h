@@ -1,0 +1,27 @@
+// The plot areas of a graph: what lies behind its plots, their grid, and the plots themselves. In the current port.
+#pragma once
+#include "graphs/GraphData.h"
+
+class GraphTypeObject;
+class StdGraph;
+
+enum PlotAreaDrawing : uint32_t {
+    kAreaIsTransparent = 0x1,
+    kAreaIsCovered = 0x10,  // other objects lie over it
+    kChartScrolled = 0x100,
+    kAreaIsRedrawn = 0x1000,  // what is known already
+    kHasPlots = 0x10000,
+    kPlotsAreInPixmap = 0x100000,
+    kAreaNeedsBackground = 0x1000000,
+};
+// Reply bits: kReplyRedrawn when the area is to be drawn by the window instead. plots: null for charts.
+uint32_t DrawPlotAreas(StdGraph* graph, const Rect& changed, uint32_t drawing, GraphTypeObject* plots);
+
+constexpr int32_t kEveryPlotArea = -1;
+// Colours, pictures and grids. asParts: the frame and the plot areas draw themselves, too: for a new pixmap.
+void PaintPlotAreaBackgrounds(StdGraph* graph, const Rect* clip, bool asParts, int32_t gridOffset = 0);
+void DrawGraphGrids(StdGraph* graph, const Rect* clip, int32_t plotArea, int32_t offset = 0);
+void DrawPlotAreaPicture(const StdGraph* graph, int32_t plotArea, LStrHandle picture);
+int32_t CreateGraphPixmap(StdGraph* graph, const Rect* bounds = nullptr);  // 0 when there is none to be had
+void ReleaseGraphPixmap(StdGraph* graph);
+int32_t PlotAreaOfPlot(const StdGraph* graph, const PlotData& plot);

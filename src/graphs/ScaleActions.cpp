@@ -1,0 +1,147 @@
+// What the user does with a scale: he types another value over the text of a marker.
+#include <algorithm>
+#include <string>
+#include <utility>
+
+#include "QXManager/TextRecord.h"
+#include "controls/ObjectState.h"
+#include "execsupp/TextResults.h"
+#include "graphs/Scale.h"
+#include "graphs/ScalePriv.h"
+#include "graphs/ScaleSettings.h"
+#include "heapobjs/LabelEditing.h"
+#include "heapobjs/ObjWatcher.h"
+#include "panel/DisplayText.h"
+#include "panel/KeyFocus.h"
+#include "tdcore/SharedTDs.h"
+
+ScaleHit ScaleHitTest(Scale* scale, Point where) {
+    ScaleHit hit;
+    const auto meets = [&](const Part* part, int32_t id) {
+        if (!part || part->IsHidden()) return false;
+        constexpr int32_t kThin = 3;
+        Rect area = part->bounds;
+        const bool isTick = id != kScaleLabelPart;
+        if (isTick && !scale->IsCircular() && (scale->IsHorizontal() ? RectWidth(&area) : RectHeight(&area)) < kThin)
+            DInsetRect(&area, scale->IsHorizontal() ? -1 : 0, scale->IsHorizontal() ? 0 : -1);
+        if (!DPtInRect(PackPoint(where), &area)) return false;
+        hit.partID = id;
+        return true;
+    };
+    ForEachMarker(scale, 0, [&](const ScaleMarkerRecord& marker) {
+        if ((marker.flags & ScaleMarkerRecord::kShowsLabel && meets(marker.label, kScaleLabelPart)) ||
+            (marker.flags & ScaleMarkerRecord::kShowsTick && meets(marker.majorTick, kMajorTicksPart)) ||
+            (marker.flags & ScaleMarkerRecord::kMinorTick && meets(marker.minorTick, kMinorTicksPart)))
+            hit.marker = marker.index;
+        return !hit.partID;
+    });
+    return hit;
+}
+
+static Label* LabelOf(const Scale* scale) {
+    return static_cast<Label*>(PartOfKind(scale, kScaleLabelPart, kLabelClass));
+}
+
+// The label takes the place and the text of one marker, for editing it.
+static bool ShowMarkerInLabel(Scale* scale, int32_t index) {
+    Label* const label = LabelOf(scale);
+    std::string text;
+    Rect bounds = {}, frame = {};
+    ForEachMarker(scale, 0, [&](const ScaleMarkerRecord& marker) {
+        if (marker.index != index || !marker.label) return true;
+        text = TextOf(marker.label->GetText());
+        bounds = marker.label->bounds;
+        TGetOuterRect(marker.label->textRec, &frame);
+        return false;
+    });
+    if (DEmptyRect(&bounds) || !label || !label->textRec) return false;
+    TSetText(label->textRec, reinterpret_cast<const uint8_t*>(text.data()), int32_t(text.size()));
+    TSetFlags(label->textRec, TGetFlags(label->textRec) | kEditable, false);
+    TSetRect(label->textRec, &frame);
+    label->bounds = bounds;
+    label->objFlags |= kReturnEnds;
+    return true;
+}
+
+// Of a press on the text of a marker: whether it is to be edited.
+static uint32_t PressLabel(Scale* scale, int32_t marker, int32_t part, const ToolRecord& tool, DoitStep at, ActionRecord& record) {
+    Label* const label = LabelOf(scale);
+    if (scale->activeMarker != Scale::kNoMarker && scale->activeMarker != marker) {  // what was typed there counts first
+        FinishKeyFocusEdit(scale->heap);
+        return kSwallowedAction;
+    }
+    if (scale->activeMarker == Scale::kNoMarker && !ShowMarkerInLabel(scale, marker)) return kSwallowedAction;
+    scale->activeMarker = int16_t(marker);
+    *at = {scale, FourCC("DDO "), kPartByIndex, part};
+    InitDoitRec(at.Next(), label, FourCC("COSM"), kObjectItself, 0);
+    const int32_t offset = TPointToOffset(label->textRec, tool.where);
+    record.text = {scale->heap, label, label->textRec, offset, offset, 0};
+    record.partID = label->partID;
+    record.partOrder = label->partOrder;
+    return kEventAction;
+}
+
+uint32_t Scale::Mouse(const ToolRecord& tool, DoitStep at, ActionRecord& record) {
+    constexpr int32_t kIBeam = 11;
+    if (!at || ObjIsHidden(this, true) || !DPtInRect(PackPoint(tool.where), &bounds)) return 0;
+    if (tool.kind == kHitTestTool) return Grouper::Mouse(tool, at, record);
+    const DoitStep next = at.Next();
+    const ScaleHit hit = ScaleHitTest(this, tool.where);
+    const bool canEdit = !(objFlags & kObjIndicator) && !ScaleShowsItems(this);
+    for (int32_t i = 0; partsList && i < partsList->count; i++) {
+        BasicObject* const object = partsList->At(i);
+        if (!object || object->owner != this || !object->IsKindOf(kPartClass)) continue;
+        const int32_t id = static_cast<const Part*>(object)->partID;
+        if (id == kScaleLabelPart || id == kMajorTicksPart || id == kMinorTicksPart) {
+            if (id != hit.partID) continue;
+            const bool isText = id == kScaleLabelPart && canEdit;
+            if (isText && tool.kind == kPressTool) return PressLabel(this, hit.marker, i, tool, at, record);
+            InitDoitRec(at, this, FourCC("DDO "), kObjectItself, 0);
+            if (tool.kind != kOtherTool) return kSwallowedAction;
+            record.cursor = isText ? kIBeam : 0;
+            return kIdleAction;
+        }
+        if (const uint32_t action = object->Mouse(tool, next, record)) {
+            *at = {this, FourCC("DDO "), kPartByIndex, i};
+            return action;
+        }
+    }
+    InitDoitRec(at, this, FourCC("DDO "), kObjectItself, 0);
+    return 0;
+}
+
+// What was typed becomes the marker's value, and the others follow.
+static uint32_t TakeTypedValue(Scale* scale, int32_t marker, std::string_view text) {
+    const double old = 0;
+    double value = 0;
+    if (ScanDataFromDisplay(scale->Format(), text, GetFloat64TDR(), &old, &value, nullptr)) return 0;
+    const Rect before = scale->bounds;
+    oUpdate(scale, 0);
+    const uint32_t reply = CalcScaleMarkers(scale, marker, value);
+    ScaleCalcBounds(scale);
+    oUpdate(scale, 0);
+    if (reply && !(reply & kReplyFailed)) OwnerFollowsScale(scale, before);
+    return reply;
+}
+
+uint32_t Scale::Doit(DoitStep at, uint32_t action, ActionRecord& record) {
+    if (at && at->part == kObjectItself) {
+        if (action == kPropertyAction) return record.property ? Property(*record.property) : 0;
+        if (action == kMethodAction) return record.method ? Method(*record.method) : 0;
+        return 0;
+    }
+    Label* const label = LabelOf(this);
+    if (!at || !label || at.Peek()->object != label || action != kEventAction) return Grouper::Doit(at, action, record);
+    const ObjWatcher lives(this), labelLives(label);
+    uint32_t reply = label->Doit(at.Peek(), action, record);
+    if (!lives || !labelLives) return reply;
+    if (label->textRec && TIsActive(label->textRec)) return (reply & ~uint32_t{kReplyResized}) | kReplyTrackOn;
+    const int32_t marker = std::exchange(activeMarker, kNoMarker);
+    if (reply & kReplyTextEdited && marker != kNoMarker) {
+        const std::string typed(TextOf(label->GetText()));
+        reply |= TakeTypedValue(this, marker, typed);
+    }
+    if (!lives) return reply;
+    oUpdate(this, 0);
+    return reply & ~uint32_t{kReplyTextEdited | kReplyTyped};  // the owner has no such text
+}

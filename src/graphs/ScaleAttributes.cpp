@@ -1,0 +1,233 @@
+#include "graphs/ScaleAttributes.h"
+
+#include <algorithm>
+#include <vector>
+
+#include "editor/DocMods.h"
+#include "editor/osupport.h"
+#include "events/PanelEvents.h"
+#include "graphs/Graph.h"
+#include "graphs/GraphDrawing.h"
+#include "graphs/Scale.h"
+#include "heapobjs/Annex.h"
+#include "heapobjs/OHExtension.h"
+#include "heapobjs/ObjWatcher.h"
+#include "mgcore/DebugStream.h"
+#include "panel/Blinking.h"
+#include "panel/CoordSystems.h"
+#include "panel/PanelDrawing.h"
+
+int32_t FindPlotAttrEntry(const StdGraph* graph, int32_t scaleKind, int32_t number, ScaleAttrEntry** entry,
+                          ScaleLegendRow** row) {
+    if (entry) *entry = nullptr;
+    if (row) *row = nullptr;
+    if (!graph->graphData) return -1;
+    const GraphList<ScaleAttrEntry> scales = graph->graphData->scales;
+    for (int32_t i = 0; i < ItemCount(scales); i++) {
+        ScaleAttrEntry* const one = &(*scales)->items[i];
+        if (one->partID != scaleKind || one->partOrder != number) continue;
+        if (entry) *entry = one;
+        if (row) *row = ItemAt(graph->graphData->scaleLegend, i);
+        return i;
+    }
+    return -1;
+}
+Scale* FindScale(const StdGraph* graph, int32_t scaleKind, int32_t number) {
+    Part* const part = FindPart(graph, scaleKind, number);
+    return ObjIsKindOf(part, kScaleClass) ? static_cast<Scale*>(part) : nullptr;
+}
+
+template <class Function>
+static void ForEachScaleOf(const StdGraph* graph, int32_t scaleKind, const Function& function) {
+    const GraphList<ScaleAttrEntry> scales = graph->graphData ? graph->graphData->scales : nullptr;
+    for (int32_t i = 0; i < ItemCount(scales); i++) {
+        ScaleAttrEntry& entry = (*scales)->items[i];
+        if (entry.partID == scaleKind) function(entry);
+    }
+}
+bool GraphHasGridOnAxis(const StdGraph* graph, int32_t scaleKind, bool* minor) {
+    if (minor) *minor = false;
+    if (!graph->graphData) return false;
+    if (!(graph->graphData->flags & GraphPrivateData::kMark30) && IsSpecialXYType(graph->graphType)) return false;
+    bool any = false;
+    ForEachScaleOf(graph, scaleKind, [&](const ScaleAttrEntry& entry) {
+        any |= entry.gridMaxColor != kNoPlotColor || entry.gridMinColor != kNoPlotColor;
+        if (minor) *minor |= entry.gridMinColor != kNoPlotColor;
+    });
+    return any;
+}
+bool ScaleFitIsOn(const StdGraph* graph, int32_t scaleKind, int32_t number) {
+    bool fits = false;
+    ForEachScaleOf(graph, scaleKind, [&](const ScaleAttrEntry& entry) {
+        fits |= (number == -1 || entry.partOrder == number) && entry.flags & ScaleAttrEntry::kFits;
+    });
+    return fits;
+}
+
+uint32_t ToggleScaleNameLabel(Scale* scale, bool* changed) {
+    uint32_t reply = 0;
+    if (FindPart(scale, kTextRingPart) && ShowHidePart(scale, kTextRingPart, PartIsHidden(scale, kTextRingPart))) {
+        if (changed) *changed = true;
+        reply = kReplyResized;
+        ScaleCalcBounds(scale);
+    }
+    SetHeapDocMod(scale->heap, 0x80000100);
+    return reply;
+}
+void InvalScaleLegend(const StdGraph* graph) {
+    if (Part* const legend = FindPart(graph, kScaleLegendPart)) oUpdate(legend, 0);
+}
+bool SyncScaleAttrRects(StdGraph* graph, const Scale* scale) {
+    const GraphList<ScaleAttrEntry> scales = graph->graphData ? graph->graphData->scales : nullptr;
+    bool any = false;
+    for (int32_t i = 0; i < ItemCount(scales); i++) {
+        ScaleAttrEntry& entry = (*scales)->items[i];
+        Scale* const one = FindScale(graph, entry.partID, entry.partOrder);
+        if (!one) DbgMsg(kDWarn) << "missing scale";
+        if (!one || (scale && one != scale)) continue;
+        one->GetRect(&entry.scaleRect, 0);
+        any = true;
+    }
+    return any;
+}
+
+namespace {
+
+struct AxisRows {
+    int32_t first, end;
+};
+AxisRows RowsOfAxis(const StdGraph* graph, int32_t which) {
+    const int32_t rows = graph->graphData ? ItemCount(graph->graphData->scales) : 0;
+    if (which >= 0) return {std::min(which, rows), std::min(which + 1, rows)};
+    int32_t x, y, z;
+    CountScalesByKind(graph, &x, &y, &z);
+    const int32_t first = which == kAllXScales ? 0 : which == kAllYScales ? x : x + y;
+    const int32_t end = which == kAllXScales ? x : which == kAllYScales ? x + y : x + y + z;
+    return {std::min(first, rows), std::min(end, rows)};
+}
+uint32_t FlagOfAxis(int32_t scaleKind) {
+    return scaleKind == kXScalePart ? kGraphFitX : scaleKind == kYScalePart ? kGraphFitY : kGraphFitZ;
+}
+
+void BringWindowUpToDate(ObjectHeap* heap) {
+    if (const WindHandle window = HeapGetWindow(HeapGetTop(heap))) WUpdate(window);
+}
+
+// Tells programs which ranges the fit has changed.
+class RangeEvents {
+public:
+    RangeEvents(StdGraph* graph, AxisRows rows) : m_graph(graph), m_rows(rows) {
+        if (!FPHeapHasEventHandling(graph->heap) || !DDOGetEventSourceId(graph) ||
+            !IsEventRegistered(EventsOfControl(graph), kScaleRangeChangeEvent))
+            return;
+        ForEach([&](const Scale& scale, const ScaleAttrEntry&) { m_before.push_back(RangeOf(scale)); });
+    }
+    void Raise() {
+        if (m_before.empty()) return;
+        auto before = m_before.begin();
+        ForEach([&](const Scale& scale, const ScaleAttrEntry& entry) {
+            if (before == m_before.end()) return;
+            const ScaleRange old = *before++, now = RangeOf(scale);
+            if (old.minimum == now.minimum && old.maximum == now.maximum && old.increment == now.increment) return;
+            FireScaleRangeChangeEvent(EventsOfControl(m_graph), kScaleRangeChangeEvent,
+                                      int16_t(ScaleKindIndex(entry.partID)), uint32_t(entry.partOrder), 0, now,
+                                      scale.map.multiplier, scale.map.offset);
+        });
+    }
+
+private:
+    static ScaleRange RangeOf(const Scale& scale) {
+        const ScaleMap& map = scale.map;
+        return {map.minimum, map.maximum, map.increment, map.minorIncrement, map.start};
+    }
+    template <class Function>
+    void ForEach(const Function& function) const {
+        for (int32_t i = m_rows.first; i < m_rows.end; i++) {
+            const ScaleAttrEntry* const entry = ItemAt(m_graph->graphData->scales, i);
+            const Scale* const scale = entry ? FindScale(m_graph, entry->partID, entry->partOrder) : nullptr;
+            if (scale) function(*scale, *entry);
+        }
+    }
+
+    StdGraph* const m_graph;
+    const AxisRows m_rows;
+    std::vector<ScaleRange> m_before;
+};
+
+uint32_t DrawFitted(StdGraph* graph, AxisRows rows) {
+    const ObjWatcher lives(graph);
+    RangeEvents events(graph, rows);
+    const void* const data = graph->owner ? graph->owner->DataPtr(graph, 0) : nullptr;
+    uint32_t reply = 0;
+    if (data && HeapGetWindow(graph->heap)) {
+        const ObjCoordSystemScope port(graph);
+        reply = DrawGraphData(graph, data, false, ObjBlinkDrawState(graph, kDrawAll), kMayFitScales);
+    } else if (data) {
+        FitGraphToData(graph, data);
+    }
+    events.Raise();
+    if (!lives) return reply;
+    Part* const bar = FindPart(graph, kHorizontalBarPart);
+    if (bar && !bar->IsHidden() && !graph->IsChart()) oUpdate(bar, 0);
+    return reply;
+}
+
+}  // namespace
+
+uint32_t SetScaleFit(StdGraph* graph, int32_t which, ScaleFit mode) {
+    const AxisRows rows = RowsOfAxis(graph, which);
+    if (rows.first >= rows.end) return 0;
+    const int32_t scaleKind = (*graph->graphData->scales)->items[rows.first].partID;
+    const uint32_t axis = FlagOfAxis(scaleKind);
+    constexpr uint32_t kFits = ScaleAttrEntry::kFits, kLocked = ScaleAttrEntry::kLocked;
+    for (int32_t i = rows.first; i < rows.end; i++) {
+        uint32_t& flags = (*graph->graphData->scales)->items[i].flags;
+        ScaleLegendRow none = {}, *const row = ItemAt(graph->graphData->scaleLegend, i);
+        ScaleLegendRow& legend = row ? *row : none;
+        switch (mode) {
+            case ScaleFit::On:
+                flags |= kFits;
+                legend.fitMirror = 1;
+                break;
+            case ScaleFit::Off:
+                if (flags & kLocked) break;
+                if (legend.lockMirror) {
+                    DbgMsg(kDWarn) << "attempting to turn off scale fit on locked scale";
+                    break;
+                }
+                flags &= ~kFits;
+                legend.fitMirror = 0;
+                break;
+            case ScaleFit::LockOn:
+                flags |= kFits | kLocked;
+                legend.fitMirror = legend.lockMirror = 1;
+                break;
+            case ScaleFit::LockOff:
+                flags &= ~(kFits | kLocked);
+                legend.fitMirror = legend.lockMirror = 0;
+                break;
+        }
+    }
+    const bool turnsOn = mode == ScaleFit::On || mode == ScaleFit::LockOn;
+    if (which < 0 || mode == ScaleFit::LockOn || mode == ScaleFit::LockOff) InvalScaleLegend(graph);
+    const ObjWatcher lives(graph);
+    if (!turnsOn) {
+        if (!ScaleFitIsOn(graph, scaleKind, -1)) graph->objFlags &= ~axis;
+        BringWindowUpToDate(graph->heap);
+        return 0;
+    }
+    // Once: only this axis is computed now. The others keep what they had.
+    constexpr uint32_t kKept = kGraphFitAll | kGraphNewXRange;
+    const uint32_t before = graph->objFlags & kKept;
+    if (mode == ScaleFit::On) {
+        graph->objFlags = (graph->objFlags & ~uint32_t{kGraphFitAll}) | kGraphNewXRange | axis;
+    } else {
+        graph->objFlags |= axis;
+    }
+    BringWindowUpToDate(graph->heap);
+    if (!lives) return 0;
+    const uint32_t reply = DrawFitted(graph, rows);
+    if (!lives) return reply;
+    if (mode == ScaleFit::On) graph->objFlags = (graph->objFlags & ~kKept) | before | axis;
+    return reply;
+}

@@ -1,0 +1,512 @@
+// What programs can ask of scales, and change in them. Those of graphs, slides, colour ramps and knobs have properties
+// of their own beside those of all scales.
+#include <algorithm>
+#include <cmath>
+#include <numbers>
+
+#include "QXManager/Images.h"
+#include "controls/NumberFormats.h"
+#include "editor/DocMods.h"
+#include "graphs/ColorMarkers.h"
+#include "graphs/Graph.h"
+#include "graphs/GraphDrawing.h"
+#include "graphs/GraphScaleSettings.h"
+#include "graphs/GraphSupport.h"
+#include "graphs/Scale.h"
+#include "graphs/ScaleArcs.h"
+#include "graphs/ScaleAttributes.h"
+#include "graphs/ScalePriv.h"
+#include "graphs/ScaleSettings.h"
+#include "heapobjs/Label.h"
+#include "panel/PartProperties.h"
+#include "server/ObjectProperties.h"
+#include "tdcore/SharedTDs.h"
+
+namespace {
+
+constexpr uint32_t kRangeChanged = kReplyRedrawn | kReplyNewRange;
+constexpr int32_t kScaleBackup = -1004;
+constexpr MgErr kBadOwner = 1086;
+
+enum ScaleClass : int32_t {  // by which programs know them
+    kPlainScale = 40,
+    kColorScaleClass = 41,
+    kGraphScaleClass = 42,
+    kColorGraphScaleClass = 43,
+    kSlideScaleClass = 52,
+    kRotaryScaleClass = 69,
+};
+
+enum ScaleProp : uint32_t {
+    kStyleProp = 0x632F000,
+    kFormatPairProp,
+    kFormatProp,
+    kPrecisionProp,
+    kWholeRangeProp,  // { minimum, maximum, increment, minor increment, start }
+    kMinimumProp,
+    kMaximumProp,
+    kIncrementProp,
+    kMinorIncrementProp,
+    kStartProp,
+    kInvertedProp,
+    kMappingProp,
+    kOperableProp,
+    kMajorTickColorProp,
+    kMinorTickColorProp,
+    kAutoMarkersProp,
+    kVisibleProp,
+    kRangeProp,  // { minimum, maximum, increment }
+    kTextColorsProp,
+    kTextColorProp,
+    kTextBackgroundProp,
+    kTextProp,
+    kFormatStringProp,
+    kFitMarginProp = 0x632F018,
+};
+
+uint32_t Redrawn(Scale* scale, const PropCall& call) {
+    if (call.suppressDraw) return 0;
+    oUpdate(scale, 0);
+    return kReplyRedrawn;
+}
+
+uint32_t TickColorProperty(Scale* scale, int32_t partID, PropCall& call) {
+    auto* const tick = static_cast<Cosmetic*>(PartOfKind(scale, partID, kCosmeticClass));
+    if (!tick) return call.Fail(kPropNoPart);
+    if (call.IsRead()) return call.Give(int32_t(tick->fgColor));
+    const auto color = uint32_t(call.TakeInt32());
+    if (!IsPenColor(color)) return call.Fail(kPropBadValue);
+    tick->fgColor = color;
+    return Redrawn(scale, call) | kReplyRecolored;
+}
+
+uint32_t TextColorsProperty(Scale* scale, PropPair which, PropCall& call) {
+    if (!PartOfKind(scale, kScaleLabelPart, kLabelClass)) return call.Fail(kPropNoPart);
+    const uint32_t reply = PartTextColorsProperty(scale, kScaleLabelPart, 0, which, call);
+    return call.IsRead() || call.error ? reply : reply | Redrawn(scale, call);
+}
+
+// Markers that the scale finds itself, or those of its list.
+uint32_t AutoMarkersProperty(Scale* scale, PropCall& call) {
+    const bool isAuto = !(scale->objFlags & Scale::kHasMarkers);
+    if (call.IsRead()) return call.Give(isAuto);
+    if (call.TakeBool() == isAuto) return 0;
+    oUpdate(scale, 0);
+    scale->objFlags ^= Scale::kHasMarkers;
+    if (isAuto && !scale->IsHidden()) SetScaleStyle(scale, 1);
+    ScaleCalcBounds(scale);
+    oUpdate(scale, 0);
+    SetHeapDocMod(scale->heap, kLooksChanged);
+    return kReplyLookChanged | kReplyNewRange;
+}
+
+uint32_t VisibleProperty(Scale* scale, PropCall& call) {
+    if (call.IsRead()) return call.Give(!scale->IsHidden());
+    if (call.TakeBool() == !scale->IsHidden()) return 0;
+    uint32_t reply = Redrawn(scale, call);
+    scale->objFlags ^= kObjHidden;
+    reply |= Redrawn(scale, call);
+    SetHeapDocMod(scale->heap, kLooksChanged);
+    return reply | kReplyLookChanged | kReplyResized;
+}
+
+uint32_t FormatStringProperty(Scale* scale, PropCall& call) {
+    if (call.IsRead()) {
+        const MgErr err = call.Give(scale->format ? *scale->format : nullptr);
+        return err ? uint32_t{kReplyFailed} : 0;
+    }
+    std::string format;
+    if (MgErr err = call.Value().GetString(&format)) return call.Fail(err);
+    const int32_t code = scale->typeCode;
+    const bool isNumber = code >= 1 && code <= 30;
+    if (!isNumber && code != kTimeStampCode) {
+        DbgMsg(kDPrintf) << "HandleScaleProperty (kSclFormatStringAttr) : Need to handle format string validity for type "
+                         << code;
+        return call.Fail(kPropBadValue);
+    }
+    const TDImpPtr type = isNumber ? MakeNumericTD(uint16_t(code & 0xF)) : GetTimestampTDR();
+    if (format != scale->Format() && !FormatSuitsType(format, type)) return call.Fail(kPropBadValue);
+    return UseScaleFormat(scale, format, call.suppressDraw);
+}
+
+// The range with the places of the markers, or one number of it.
+
+struct MarkerRange {
+    double values[5];
+};
+MarkerRange MarkersAsShown(const Scale* scale) {
+    const ShownRange range = RangeAsShown(scale);
+    const ScaleMap& map = scale->map;
+    const double factor = map.mappingMode == kLogarithmicMapping ? 1 : std::fabs(map.multiplier);
+    return {{range.lower, range.upper, range.increment, map.minorIncrement * factor, map.Shown(map.start)}};
+}
+
+uint32_t Store(Scale* scale, double* place, double value, PropCall& call) {
+    if (const uint32_t refused = oPrivateDataBackup(scale, kScaleBackup, 0)) return call.Fail(MgErr(refused));
+    *place = value;
+    RelayoutScale(scale);
+    SetHeapDocMod(scale->heap, kDataRangeChanged);
+    return kRangeChanged;
+}
+
+uint32_t SetMinorIncrement(Scale* scale, double value, PropCall& call) {
+    ScaleMap& map = scale->map;
+    if (map.mappingMode != kLogarithmicMapping) value /= std::fabs(map.multiplier);
+    if (!std::isfinite(value) || value <= 0) return call.Fail(kPropBadValue);
+    return value < map.increment && value != map.minorIncrement ? Store(scale, &map.minorIncrement, value, call) : 0;
+}
+
+uint32_t SetStart(Scale* scale, double value, PropCall& call) {
+    ScaleMap& map = scale->map;
+    if (!std::isfinite(value)) return call.Fail(kPropBadValue);
+    const bool isLog = map.mappingMode == kLogarithmicMapping;
+    if (!isLog) value = (value - map.offset) / map.multiplier;
+    if (value == map.start) return 0;
+    const double lower = map.LowerEnd();
+    if (map.increment > 0 && (value < lower || value >= lower + map.increment)) {  // the first one in the range
+        value -= std::floor((value - lower) / map.increment) * map.increment;
+        if (value < lower) value += map.increment;
+    }
+    return Store(scale, &map.start, value, call);
+}
+
+uint32_t MarkerRangeProperty(Scale* scale, PropCall& call) {
+    const uint32_t id = call.Id();
+    const bool isWhole = id == kWholeRangeProp;
+    const QXDataPtr data = call.Value();
+    if (!data.data) return 0;
+    const auto place = [&](int32_t i) { return isWhole ? data.Element(i) : data; };
+    const MarkerRange now = MarkersAsShown(scale);
+    const auto isMeant = [&](int32_t i) { return isWhole || id == kMinimumProp + uint32_t(i); };
+    if (call.IsRead()) {
+        for (int32_t i = 0; i < 5; i++)
+            if (isMeant(i)) place(i).SetDouble(now.values[i]);
+        return 0;
+    }
+    MarkerRange wanted = now;
+    for (int32_t i = 0; i < 5; i++)
+        if (isMeant(i)) wanted.values[i] = place(i).GetDouble();
+    for (int32_t i = 0; i < 3; i++)
+        if (!std::isfinite(wanted.values[i])) return call.Fail(kPropBadValue);
+    double& lower = wanted.values[0];
+    double& upper = wanted.values[1];
+    if (!(lower < upper) && id == kMinimumProp) upper = lower == 0 ? 1 : lower + std::fabs(lower * 0.1);
+    if (!(lower < upper) && id == kMaximumProp) lower = upper == 0 ? -1 : upper - std::fabs(upper * 0.1);
+    uint32_t reply = 0;
+    if (isMeant(0) || isMeant(1)) reply |= SetShownRange(scale, lower, upper);
+    if (isMeant(2)) reply |= SetShownIncrement(scale, wanted.values[2]);
+    if (isMeant(3)) reply |= SetMinorIncrement(scale, wanted.values[3], call);
+    if (isMeant(4) && !call.error) reply |= SetStart(scale, wanted.values[4], call);
+    return reply;
+}
+
+uint32_t AttrProperty(Scale* scale, ScaleAttr which, PropCall& call) {
+    if (call.IsRead()) return GetScaleAttr(scale, which, call.Value()), 0;
+    return SetScaleAttr(scale, which, call.Value(), &call.error, call.suppressDraw);
+}
+
+uint32_t PropertyOfAnyScale(Scale* scale, PropCall& call) {
+    switch (const uint32_t id = call.Id()) {
+        case kStyleProp:
+        case kFormatPairProp:
+        case kFormatProp:
+        case kPrecisionProp:
+            return AttrProperty(scale, ScaleAttr(id - kStyleProp + 1), call);
+        case kRangeProp:
+            return AttrProperty(scale, ScaleAttr::Range, call);
+        case kInvertedProp:
+        case kMappingProp:
+        case kOperableProp:
+            return AttrProperty(scale, ScaleAttr(id - kInvertedProp + uint32_t(ScaleAttr::Inverted)), call);
+        case kWholeRangeProp:
+        case kMinimumProp:
+        case kMaximumProp:
+        case kIncrementProp:
+        case kMinorIncrementProp:
+        case kStartProp:
+            return MarkerRangeProperty(scale, call);
+        case kMajorTickColorProp:
+            return TickColorProperty(scale, kMajorTicksPart, call);
+        case kMinorTickColorProp:
+            return TickColorProperty(scale, kMinorTicksPart, call);
+        case kAutoMarkersProp:
+            return AutoMarkersProperty(scale, call);
+        case kVisibleProp:
+            return VisibleProperty(scale, call);
+        case kTextColorsProp:
+        case kTextColorProp:
+        case kTextBackgroundProp:
+            return TextColorsProperty(scale, PropPair(id - kTextColorsProp), call);
+        case kTextProp: {
+            constexpr uint32_t kTextClass = 5;
+            BasicObject* const text = PartOfKind(scale, kScaleLabelPart, kLabelClass);
+            if (!text) return call.Fail(kPropNoPart);
+            const uint32_t reply = PropertyOfSubObject(text, kTextClass, call);
+            return call.IsRead() || call.error ? reply : reply | Redrawn(scale, call);
+        }
+        case kFormatStringProp:
+            return FormatStringProperty(scale, call);
+        case kFitMarginProp:
+            if (call.IsRead()) return call.Value().SetDouble(scale->autoscalePadding), 0;
+            if (!std::isfinite(call.Value().GetDouble())) return call.Fail(kPropBadValue);
+            scale->autoscalePadding = call.Value().GetDouble();
+            return 0;
+        default:
+            return HandleObjectProperty(scale, call);
+    }
+}
+
+uint32_t MarkerListProperty(Scale* scale, PropCall& call) {
+    if (!call.IsRead()) return SetScaleMarkerList(scale, call.Value(), &call.error);
+    const MgErr err = GetScaleMarkerList(scale, call.Value());
+    return err ? call.Fail(err) | kReplyFailed : 0;
+}
+
+// Colours.
+
+uint32_t RampVisibleProperty(Scale* scale, PropCall& call) {
+    Part* const ramp = FindPart(scale, kColorRampPart);
+    if (call.IsRead()) return call.Give(ramp && !ramp->IsHidden());
+    if (!ramp) return call.Fail(kPropNoPart);
+    uint32_t reply = SetPartVisibleProperty(scale, kColorRampPart, call.TakeBool());
+    if (scale->IsCircular()) return reply | Redrawn(scale, call);
+    for (const int32_t id : {kColorBelowPart, kColorAbovePart})
+        if (FindPart(scale, id)) reply |= SetPartVisibleProperty(scale, id, call.TakeBool());
+    return reply;
+}
+
+uint32_t ColorAttrProperty(Scale* scale, int32_t which, PropCall& call) {
+    if (call.IsRead()) return GetColorScaleAttr(scale, which, call.Value());
+    if (which == int32_t(ColorScaleAttr::Markers) && !FindPart(scale, kColorRampPart)) return call.Fail(kPropNoPart);
+    return SetColorScaleAttr(scale, which, call.Value(), call.suppressDraw, &call.error);
+}
+
+// The colours keep their places between the ends when those have moved.
+uint32_t AfterNewRange(Scale* scale, uint32_t reply, const PropCall& call) {
+    if (call.IsRead() || !(reply & kReplyNewRange & ~uint32_t{kReplyResized})) return reply;
+    FitColorMarkersToRange(scale);
+    oUpdate(scale, 0);
+    return reply;
+}
+
+uint32_t PropertyOfColorScale(Scale* scale, PropCall& call) {
+    constexpr uint32_t kFirst = 0x632FC00, kVisible = 0x632FC04;
+    const uint32_t id = call.Id();
+    if (id >= kFirst && id < kVisible) return ColorAttrProperty(scale, int32_t(id - kFirst) + 1, call);
+    if (id == kVisible) return RampVisibleProperty(scale, call);
+    return AfterNewRange(scale, PropertyOfAnyScale(scale, call), call);
+}
+
+// The arcs of rendered knobs belong to their pictures.
+bool OwnerIsRendered(const Scale* scale) {
+    constexpr uint32_t kRendered = 2;
+    const Part* const main = scale->owner ? PartOfKind(scale->owner, kMainPart, kCosmeticClass) : nullptr;
+    return main && IQueryProcImage(static_cast<const Cosmetic*>(main)->image) == kRendered;
+}
+
+uint32_t PropertyOfRotaryScale(Scale* scale, PropCall& call) {
+    constexpr uint32_t kArc = 0x7F6EBC00, kArcStart = 0x7F6EBC01, kArcSpan = 0x7F6EBC02;
+    const uint32_t id = call.Id();
+    if (id < kArc || id > kArcSpan) return PropertyOfColorScale(scale, call);
+    ScaleMap& map = scale->map;
+    QXDataPtr data = call.Value();
+    if (!data.data) return 0;
+    const auto place = [&](int32_t i) { return id == kArc ? data.Element(i) : data; };
+    double arc[] = {map.arcStart, map.arcSpan};
+    for (int32_t i = 0; i < 2; i++) {
+        if (id != kArc && id != kArcStart + uint32_t(i)) continue;
+        if (call.IsRead()) place(i).SetDouble(arc[i]);
+        else arc[i] = place(i).GetDouble();
+    }
+    if (call.IsRead()) return 0;
+    if (!std::isfinite(arc[0]) || !(arc[1] >= 0 && arc[1] <= 2 * std::numbers::pi)) return call.Fail(kPropBadValue);
+    if (OwnerIsRendered(scale)) return call.Fail(kBadOwner);
+    if (arc[0] == map.arcStart && arc[1] == map.arcSpan) return 0;
+    if (const uint32_t refused = oPrivateDataBackup(scale, kScaleBackup, 0)) return call.Fail(MgErr(refused));
+    oUpdate(scale, 0);
+    map.arcStart = arc[0];
+    map.arcSpan = arc[1];
+    if (Part* const ramp = PartOfKind(scale, kColorRampPart, kCosmeticClass)) PlaceColorRampOnArc(scale, ramp);
+    RelayoutScale(scale);
+    SetHeapDocMod(scale->heap, kLooksChanged);
+    return kReplyResized;
+}
+
+// Scales of graphs.
+
+uint32_t FollowInGraph(Scale* scale, StdGraph* graph, uint32_t reply, const Rect& oldBounds, const PropCall& call) {
+    if (scale->partID == kZScalePart) return reply;
+    if (reply & kReplyResized) reply |= AdjustGraphForScale(graph, scale->partID, scale->partOrder, 3, &oldBounds);
+    if (reply & kReplyNewRange & ~uint32_t{kReplyResized} && !call.layoutFlag) {
+        graph->objFlags |= kGraphRedrawAll;
+        oUpdate(graph, 1);
+        reply |= kReplyRedrawn;
+    }
+    return reply & ~uint32_t{kReplyResized};
+}
+
+uint32_t LooseFitProperty(Scale* scale, StdGraph* graph, PropCall& call) {
+    const bool isLoose = scale->objFlags & Scale::kLooseFit;
+    if (call.IsRead()) return call.Give(isLoose);
+    if (call.TakeBool() == isLoose) return 0;
+    scale->objFlags ^= Scale::kLooseFit;
+    if (ScaleFitIsOn(graph, scale->partID, scale->partOrder)) RedrawGraph(graph, {});
+    return kReplyRedrawn;
+}
+
+// 0x1000000 shows no lines.
+uint32_t GridColorsProperty(Scale* scale, StdGraph* graph, PropPair which, PropCall& call) {
+    ScaleAttrEntry* entry;
+    FindPlotAttrEntry(graph, scale->partID, scale->partOrder, &entry);
+    if (!entry) return call.Fail(kErrBadArg);
+    auto major = int32_t(entry->gridMaxColor), minor = int32_t(entry->gridMinColor);
+    if (call.IsRead()) return GivePair(call, which, major, minor);
+    TakePair(call, which, &major, &minor);
+    if (!IsPenColor(uint32_t(major)) || !IsPenColor(uint32_t(minor))) return call.Fail(kPropBadValue);
+    if (uint32_t(major) == entry->gridMaxColor && uint32_t(minor) == entry->gridMinColor) return 0;
+    entry->gridMaxColor = uint32_t(major);
+    entry->gridMinColor = uint32_t(minor);
+    graph->objFlags |= kGraphRedrawAll;
+    if (!call.suppressDraw) oUpdate(graph, 1);
+    return kReplyRecolored | kReplyRedrawn;
+}
+
+uint32_t NameLabelProperty(Scale* scale, MgErr without, PropCall& call) {
+    BasicObject* const name = FindPart(scale, kTextRingPart);
+    return name ? PropertyOfSubObject(name, 0, call) : call.Fail(without);
+}
+
+uint32_t PropertyOfGraphScale(Scale* scale, StdGraph* graph, PropCall& call) {
+    enum Id : uint32_t {
+        kFit = 0x6330800, kOffsetPair, kOffset, kMultiplier, kLooseFit, kMarkers, kName, kGridColors, kMajorGrid,
+        kMinorGrid, kUnitLabel, kApart,
+        kColorFit = 0x6331400, kColorMultiplier = 0x6331403, kColorLooseFit, kColorAttrs, kLastColorAttr = 0x6331408,
+        kRampVisible, kColorName, kColorUnitLabel,
+    };
+    const uint32_t id = call.Id();
+    const bool isColor = id >= kColorFit;
+    if ((id >= kFit && id <= kMultiplier) || (id >= kColorFit && id <= kColorMultiplier)) {
+        const auto which = int32_t(id - (isColor ? kColorFit : kFit)) + 1;
+        if (call.IsRead()) return GetGraphScaleAttr(scale, which, call.Value()), 0;
+        return SetGraphScaleAttr(scale, which, call.Value(), call.suppressDraw, &call.error);
+    }
+    if (id >= kColorAttrs && id <= kLastColorAttr) return ColorAttrProperty(scale, int32_t(id - kColorAttrs) + 1, call);
+    switch (id) {
+        case kLooseFit:
+        case kColorLooseFit:
+            return LooseFitProperty(scale, graph, call);
+        case kMarkers:
+            return MarkerListProperty(scale, call);
+        case kName:
+            return NameLabelProperty(scale, kPropNoText, call);
+        case kColorName:
+            return NameLabelProperty(scale, kPropNoPart, call);
+        case kGridColors:
+        case kMajorGrid:
+        case kMinorGrid:
+            return GridColorsProperty(scale, graph, PropPair(id - kGridColors), call);
+        case kRampVisible:
+            return RampVisibleProperty(scale, call);
+        case kUnitLabel:
+        case kColorUnitLabel: {
+            const int32_t unit = scale->partID == kXScalePart ? kXUnitLabelPart
+                                 : scale->partID == kYScalePart ? kYUnitLabelPart
+                                                                : kZUnitLabelPart;
+            BasicObject* const label = FindPart(graph, unit, scale->partOrder);
+            if (label) return PropertyOfSubObject(label, 0, call);
+            if (call.IsRead()) call.Value().Reset();  // no reference
+            return 0;
+        }
+        case kApart: {
+            ScaleAttrEntry* entry;
+            FindPlotAttrEntry(graph, scale->partID, scale->partOrder, &entry);
+            if (!entry) return call.Fail(kPropNoPart);
+            const bool isApart = entry->flags & ScaleAttrEntry::kLinesApart;
+            if (call.IsRead()) return call.Give(isApart);
+            if (call.TakeBool() == isApart || graph->objFlags & kGraphShowsBuses) return 0;
+            entry->flags ^= ScaleAttrEntry::kLinesApart;
+            return RedrawGraph(graph, {}) ? kReplyFailed : kReplyRedrawn;
+        }
+        default:
+            break;
+    }
+    const Rect before = scale->bounds;
+    const uint32_t reply = AfterNewRange(scale, PropertyOfAnyScale(scale, call), call);
+    return call.IsRead() ? reply : FollowInGraph(scale, graph, reply, before, call);
+}
+
+constexpr PropRow kRows[] = {
+    {0x632F000, 0x632F000, kPropI32, kPropLookFlags},     {0x632F001, 0x632F001, kPropAnyType, kPropLookFlags},
+    {0x632F002, 0x632F003, kPropI16, kPropLookFlags},     {0x632F004, 0x632F004, kPropAnyType, kPropStateFlags},
+    {0x632F005, 0x632F009, kPropDouble, kPropStateFlags}, {0x632F00A, 0x632F00A, kPropBool, kPropLookFlags},
+    {0x632F00B, 0x632F00B, kPropI16, kPropLookFlags},     {0x632F00C, 0x632F00C, kPropBool, kPropLookFlags},
+    {0x632F00D, 0x632F00E, kPropU32, kPropLookFlags},     {0x632F00F, 0x632F010, kPropBool, kPropStateFlags},
+    {0x632F011, 0x632F011, kPropAnyType, kPropStateFlags}, {0x632F012, 0x632F012, kPropAnyType, kPropLookFlags},
+    {0x632F013, 0x632F014, kPropU32, kPropLookFlags},     {0x632F015, 0x632F015, kPropTextRef, kPropRefFlags},
+    {0x632F016, 0x632F016, kPropString, kPropLookFlags},  {0x632F018, 0x632F018, kPropDouble, kPropLookFlags},
+};
+constexpr PropRow kColorRows[] = {
+    {0x632FC00, 0x632FC00, kPropBool, kPropLookFlags},
+    {0x632FC01, 0x632FC02, kPropU32, kPropLookFlags},
+    {0x632FC03, 0x632FC03, kPropAnyType, kPropLookFlags},
+    {0x632FC04, 0x632FC04, kPropBool, kPropStateFlags},
+};
+constexpr PropRow kRotaryRows[] = {
+    {0x7F6EBC00, 0x7F6EBC00, kPropAnyType, kPropLookFlags},
+    {0x7F6EBC01, 0x7F6EBC02, kPropDouble, kPropLookFlags},
+};
+constexpr PropRow kSlideRows[] = {{0xF159C00, 0xF159C00, kPropAnyType, kPropLookFlags}};
+constexpr PropRow kGraphRows[] = {
+    {0x6330800, 0x6330800, kPropI32, kPropStateFlags},    {0x6330801, 0x6330801, kPropAnyType, kPropStateFlags},
+    {0x6330802, 0x6330803, kPropDouble, kPropStateFlags}, {0x6330804, 0x6330804, kPropBool, kPropStateFlags},
+    {0x6330805, 0x6330805, kPropAnyType, kPropLookFlags}, {0x6330806, 0x6330806, kPropTextRef, kPropRefFlags},
+    {0x6330807, 0x6330807, kPropAnyType, kPropLookFlags}, {0x6330808, 0x6330809, kPropU32, kPropLookFlags},
+    {0x633080A, 0x633080A, kPropTextRef, kPropRefFlags},  {0x633080B, 0x633080B, kPropBool, kPropLookFlags},
+};
+constexpr PropRow kColorGraphRows[] = {
+    {0x6331400, 0x6331400, kPropI32, kPropStateFlags},    {0x6331401, 0x6331401, kPropAnyType, kPropStateFlags},
+    {0x6331402, 0x6331403, kPropDouble, kPropStateFlags}, {0x6331404, 0x6331405, kPropBool, kPropStateFlags},
+    {0x6331406, 0x6331407, kPropU32, kPropLookFlags},     {0x6331408, 0x6331408, kPropAnyType, kPropLookFlags},
+    {0x6331409, 0x6331409, kPropBool, kPropStateFlags},   {0x633140A, 0x633140B, kPropTextRef, kPropRefFlags},
+};
+const PropRows gProperties[] = {
+    {kPlainScale, kRows},           {kColorScaleClass, kColorRows}, {kRotaryScaleClass, kRotaryRows},
+    {kSlideScaleClass, kSlideRows}, {kGraphScaleClass, kGraphRows}, {kColorGraphScaleClass, kColorGraphRows},
+};
+
+}  // namespace
+
+int32_t Scale::RefClass() const {
+    if (IsCircular()) return kRotaryScaleClass;
+    const bool hasColors = objFlags & kColorScale;
+    if (ObjIsKindOf(owner, kGraphClass)) return hasColors ? kColorGraphScaleClass : kGraphScaleClass;
+    if (ObjIsKindOf(owner, kSlideClass)) return kSlideScaleClass;
+    return hasColors ? kColorScaleClass : kPlainScale;
+}
+
+uint32_t Scale::Property(PropCall& call) {
+    constexpr uint32_t kMarkersOfSlide = 0xF159C00;
+    uint32_t reply;
+    switch (RefClass()) {
+        case kRotaryScaleClass:
+            reply = PropertyOfRotaryScale(this, call);
+            break;
+        case kColorScaleClass:
+            reply = PropertyOfColorScale(this, call);
+            break;
+        case kGraphScaleClass:
+        case kColorGraphScaleClass:
+            reply = PropertyOfGraphScale(this, static_cast<StdGraph*>(owner), call);
+            break;
+        case kSlideScaleClass:
+            reply = call.Id() == kMarkersOfSlide ? MarkerListProperty(this, call) : PropertyOfAnyScale(this, call);
+            break;
+        default:
+            reply = PropertyOfAnyScale(this, call);
+    }
+    if (!call.partID) {
+        call.partID = partID;
+        call.partOrder = partOrder;
+    }
+    return reply;
+}

@@ -1,0 +1,10 @@
+// The connector pane of a VI, whether or not it is in memory: what others have to know to call it.
+#pragma once
+#include "qxrt/Paths.h"
+#include "tdcore/TDImpPtr.h"
+
+class LoadInstrumentSource;
+
+// The file may lie in an archive; nothing is loaded. Null when there is no such VI, or it has no connector pane.
+TDImpPtr GetVIConPaneTDRFromFile(uint64_t context, Path path);
+TDImpPtr ReadConPaneTypeFromSource(LoadInstrumentSource& source, uint64_t context, int32_t id = 0);

@@ -1,0 +1,54 @@
+#include "saveload/LoadFailure.h"
+
+#include <string>
+
+#include "QXManager/Alerts.h"
+#include "linker/DeferredAction.h"
+#include "linker/LinkIdentity.h"
+#include "linker/LoadState.h"
+#include "mgcore/DebugStream.h"
+#include "mgcore/QXExcept.h"
+#include "mgcore/ResourceManager.h"
+#include "mgcore/VersionText.h"
+#include "tdcore/QXData.h"
+
+constexpr int32_t kWhatFailed = 305, kReasons = 14547;
+constexpr MgErr kErrKindNotSupported = 1553;
+
+static void Insert(std::string& text, const std::string& value) {
+    const size_t place = text.find("%s");
+    if (place != std::string::npos) text.replace(place, 2, value);
+}
+
+std::string LoadFailureText(const LinkIdentity& identity, LoadError error, uint32_t savedVersion) {
+    std::string reason = GetAppIndString(kReasons, error.loadCode), text = GetAppIndString(kWhatFailed, 1);
+    Insert(reason, savedVersion ? VersionToString(savedVersion, 0) : "?");
+    Insert(reason, VersionToString(kRunningVersion, 0));
+    Insert(text, identity.GetDisplayString());
+    return reason.empty() ? text : text + "\n" + reason;
+}
+
+// Whether the user is to hear of it. What an item misses shows in the item itself.
+static bool IsForUser(const LinkIdentity& identity, LoadError error, const LoadState& load) {
+    if (load.flags & (kLoadQuietly | kLoadFailsSilently) || load.isCancelled) return false;
+    if (load.flags & kLoadMember && error.mgErr == kErrKindNotSupported) return false;
+    return identity.Matches(load.root);
+}
+
+class Telling final : public DeferredAction {
+public:
+    Telling(MgErr err, const std::string& text) : m_err(err), m_text(text) {}
+    void Run() override { ErrDialogStd(m_err, m_text); }
+
+private:
+    const MgErr m_err;
+    const std::string m_text;
+};
+
+void ReportLoadFailure(const LinkIdentity& identity, LoadError error, const LoadState& load, uint32_t savedVersion) {
+    DbgMsg(kDPrintf) << "can't load vi:" << identity << ", error code= " << DbgFmtHex("0x%08x", error.loadCode)
+                     << ", mgerr= " << error.mgErr;
+    if (!IsForUser(identity, error, load)) return;
+    // When the load has ended: the user may go on working meanwhile.
+    TryMgErr([&] { QueueDeferredAction(new Telling(error.mgErr, LoadFailureText(identity, error, savedVersion))); });
+}

@@ -1,0 +1,9 @@
+// Tells why something could not be loaded: the log always, the user once for each load.
+#pragma once
+#include <iosfwd>
+
+#include "saveload/LoadInstrumentSource.h"
+
+// As users read it: what it was, and what went wrong. savedVersion: of its file; 0 when it is not known.
+std::string LoadFailureText(const LinkIdentity& identity, LoadError error, uint32_t savedVersion);
+void ReportLoadFailure(const LinkIdentity& identity, LoadError error, const LoadState& load, uint32_t savedVersion);

@@ -1,0 +1,130 @@
+#include "saveload/LoadScope.h"
+
+#include <algorithm>
+#include <unordered_set>
+#include <vector>
+
+#include "linker/LinkIdentity.h"
+#include "linker/VILinkObj.h"
+#include "mgcore/ConfigManager.h"
+#include "mgcore/DebugStream.h"
+#include "mgcore/QXExcept.h"
+#include "qxrt/Time.h"
+#include "saveload/Above.h"
+#include "vi/VI.h"
+
+namespace {
+
+struct Failure {
+    LinkIdentity identity;
+    LoadError error;
+};
+struct Interface {
+    LinkObj* object;
+    LoadOfInterface load;
+};
+
+// What one load of a whole tree has brought. An item that goes leaves a null behind: others go through the lists.
+struct Registry {
+    std::vector<VirtualInstrument*> vis;
+    std::unordered_set<const VirtualInstrument*> knownVIs;
+    std::vector<Interface> interfaces;
+    std::vector<Failure> failures;
+    uint32_t startMs = 0;
+
+    void Forget(const VirtualInstrument& vi) {
+        if (knownVIs.erase(&vi)) *std::find(vis.begin(), vis.end(), &vi) = nullptr;
+    }
+    void Forget(const LinkObj& interface) {
+        for (Interface& one : interfaces)
+            if (one.object == &interface) one.object = nullptr;
+    }
+};
+
+uint32_t gLoads;
+Registry& Current() {
+    static Registry* const registry = new Registry;
+    return *registry;
+}
+
+// One whose end is being worked through, while further loads may begin and end.
+struct Ending : Registry {
+    Ending() : Registry(std::exchange(Current(), {})), outer(innermost) { innermost = this; }
+    ~Ending() { innermost = outer; }
+    Ending(const Ending&) = delete;
+    Ending& operator=(const Ending&) = delete;
+    Ending* const outer;
+    static Ending* innermost;
+};
+Ending* Ending::innermost;
+
+template <class Visit>
+void ForEachRegistry(Visit visit) {
+    visit(Current());
+    for (Ending* one = Ending::innermost; one; one = one->outer) visit(*one);
+}
+
+void Report(const Ending& load) {
+    int32_t isOff = 0;
+    CfgGetDefault(FourCC("Bool"), "BrokenVI.DisableLogging", &isOff);
+    if (isOff) return;
+    size_t bad = 0;
+    for (const VirtualInstrument* vi : load.vis) {
+        if (!vi || !vi->linkObj || !vi->linkObj->IsBad()) continue;
+        bad++;
+        DbgMsg(kDPrintf) << "broken after loading: " << vi->Identity() << " flags="
+                         << DbgFmtHex("0x%08x", vi->flags.GetBits());
+    }
+    for (const Failure& failure : load.failures)
+        DbgMsg(kDPrintf) << "not loaded: " << failure.identity << " mgErr=" << failure.error.mgErr
+                         << " loadCode=" << failure.error.loadCode;
+    if (bad || !load.failures.empty())
+        DbgMsg(kDPrintf) << "loaded " << load.knownVIs.size() << " VIs in " << MilliSecs() - load.startMs << " ms: "
+                         << bad << " are broken, " << load.failures.size() << " failed";
+}
+
+}  // namespace
+
+RegisterLoadInProgress::RegisterLoadInProgress(LoadState* load, bool active) : m_load(load), m_isActive(active) {
+    if (active && !gLoads++) Current().startMs = MilliSecs();
+}
+
+RegisterLoadInProgress::~RegisterLoadInProgress() {
+    if (!m_isActive || --gLoads) return;
+    Ending load;
+    const auto tryTo = [](auto step) {  // what fails keeps nothing else from being done
+        if (const MgErr err = TryMgErr(step)) DbgMsg(kDWarn) << "a step at the end of a load failed: " << err;
+    };
+    tryTo([&] { FinishClassLoads(m_load); });
+    tryTo([&] { Report(load); });
+    for (size_t i = 0; i < load.interfaces.size(); i++)
+        if (const Interface one = load.interfaces[i]; one.object) tryTo([&] { one.load(*one.object, m_load); });
+}
+
+void RegisterLoadInProgress::RegisterLoadedVI(VirtualInstrument* vi) {
+    if (!m_isActive || !vi) return;
+    TryMgErr([&] {  // without memory for it the VI is not in the report
+        Registry& now = Current();
+        now.vis.reserve(now.vis.size() + 1);
+        if (now.knownVIs.insert(vi).second) now.vis.push_back(vi);
+    });
+}
+void RegisterLoadInProgress::RegisterLoadFailure(const LinkIdentity& identity, LoadError error) {
+    if (m_isActive) TryMgErr([&] { Current().failures.push_back({identity, error}); });
+}
+
+bool IsAnyLoadInProgress() {
+    return gLoads;
+}
+
+void DeferInterfaceLoad(LinkObj& interface, LoadOfInterface load) {
+    std::vector<Interface>& all = Current().interfaces;
+    const auto isSame = [&](const Interface& one) { return one.object == &interface; };
+    if (std::none_of(all.begin(), all.end(), isSame)) all.push_back({&interface, load});
+}
+void CancelDeferredInterfaceLoad(const LinkObj& interface) {
+    ForEachRegistry([&](Registry& registry) { registry.Forget(interface); });
+}
+void UnregisterLoadedVI(const VirtualInstrument& vi) {
+    ForEachRegistry([&](Registry& registry) { registry.Forget(vi); });
+}

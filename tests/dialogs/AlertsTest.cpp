@@ -1,0 +1,118 @@
+#include "QXManager/Alerts.h"
+
+#include "DebugCapture.h"
+#include "debugger/ErrorTools.h"
+#include "dialogs/DialogUser.h"
+#include "mgcore/PathRef.h"
+#include "panel/VIWindows.h"
+
+namespace {
+
+class AlertsThreadTest : public DialogUserTest {
+protected:
+    static void Click(WindHandle window, int32_t h, int32_t fromBottom) {
+        Rect r;
+        WGetRect(window, &r);
+        for (const int32_t what : {weMouseDown, weMouseUp}) {
+            WEvent event = {};
+            event.what = what;
+            event.window = window;
+            event.input.where = {int16_t(r.bottom - fromBottom), int16_t(h)};
+            WSendEvent(&event);
+        }
+    }
+    static int32_t Ask(int32_t defaultButton = 1) {
+        return ThreeButtonAlert(kMessageIsCText, "Stop it?", ConstPStr("\6Cancel"), ConstPStr("\3Run"),
+                                ConstPStr("\5Abort"), defaultButton);
+    }
+};
+
+TEST_F(AlertsThreadTest, TheAnswerIsTheButtonThatTheUserPresses) {
+    const struct {
+        const char* what;
+        std::function<void(WindHandle)> act;
+        int32_t answer;
+    } kAnswers[] = {
+        {"Return", [](WindHandle w) { Press(w, vkReturn); }, 2},
+        {"Escape", [](WindHandle w) { Press(w, vkEscape); }, 3},
+        {"the close box", [](WindHandle w) { WSendCloseBox(w); }, 3},
+        {"Tab and the blank", [](WindHandle w) { Press(w, vkTab), Press(w, vkAscii, ' '); }, 3},
+        {"Tab twice", [](WindHandle w) { Press(w, vkTab), Press(w, vkTab), Press(w, vkAscii, ' '); }, 1},
+        {"a click", [](WindHandle w) { Click(w, 30, 20); }, 1},
+        {"somebody destroys it", [](WindHandle w) { WDestroy(w); }, 3},
+    };
+    for (const auto& c : kAnswers) {
+        WindHandle alert = nullptr;
+        Answer([&](WindHandle window) { c.act(alert = window); });
+        EXPECT_EQ(c.answer, Ask(2)) << c.what;
+        EXPECT_FALSE(WIsWindow(alert)) << c.what;
+    }
+    Answer([](WindHandle w) { Press(w, vkEscape); });
+    EXPECT_FALSE(TwoButtonAlertStockButtons(ConstPStr("\2No"), 1));
+    Answer([](WindHandle w) { Press(w, vkEscape); });
+    EXPECT_EQ(0, AskUser("Really?", {"No", "Yes"}, 1)) << "closing is no answer";
+}
+
+TEST_F(AlertsThreadTest, AnAlertThatEndsBehindAnotherOneDoesNotStay) {
+    Answer([](WindHandle outer) {
+        Answer([=](WindHandle inner) {
+            WDestroy(outer);
+            Press(inner, vkReturn);
+        });
+        EXPECT_EQ(1, Ask());
+    });
+    EXPECT_EQ(3, Ask());
+}
+
+TEST_F(AlertsThreadTest, NobodyIsAskedWhenUnattended) {
+    DebugCapture messages;
+    gDebugSwitches.unattended = 1;
+    EXPECT_EQ(5, Ask(5));
+    EXPECT_FALSE(TwoButtonAlert(kMessageIsPStr, "\2Go", nullptr, nullptr, 2));
+    EXPECT_TRUE(messages.Has(kDWarn, "gUnattended: (Go): Should not be putting up TwoButtonAlert"));
+    messages.Messages().clear();
+    ErrDialogStd(0, "nothing");
+    EXPECT_TRUE(messages.Messages().empty());
+    for (int i = 0; i < 2; i++) ErrDialog(7);  // the first one doesn't keep the second one away
+    EXPECT_EQ(2, std::count_if(messages.Messages().begin(), messages.Messages().end(),
+                               [](const auto& message) { return message.text.starts_with("gUnattended"); }));
+    gDebugSwitches.unattended = 0;
+}
+
+TEST_F(AlertsThreadTest, LongMessagesAreBrokenAndNeverLargerThanTheScreen) {
+    Rect screen, r;
+    WGetScreenRect({10, 10}, &screen);
+    for (const size_t words : {size_t{100}, size_t{20000}}) {
+        std::string text;
+        for (size_t i = 0; i < words; i++) text += "laboratory ";
+        Answer([&](WindHandle w) {
+            WGetContentRect(w, &r);
+            Press(w, vkReturn);
+        });
+        OneButtonAlertStd(text, {}, {});
+        EXPECT_LE(r.right - r.left, screen.right - screen.left);
+        EXPECT_LE(r.bottom - r.top, screen.bottom - screen.top);
+        EXPECT_GE(r.top, screen.top);
+        EXPECT_GT(r.bottom - r.top, 100);
+    }
+}
+
+TEST(AlertPathsTest, PathsAreShortenedToFit) {
+    const PathRef path("/home/somebody/measurements/2024/first.vi", PathRefFormatUnix());
+    const struct {
+        int32_t most;
+        const char* text;
+    } kCases[] = {
+        {100, "/home/somebody/measurements/2024/first.vi"}, {0, ""}, {2, ".."}, {8, "first..."}, {11, "...first.vi"}};
+    for (const auto& c : kCases) {
+        uint8_t text[256];
+        EXPECT_EQ(0, ShortenPathForDisplay(path, c.most, text));
+        EXPECT_EQ(c.text, std::string(reinterpret_cast<char*>(text + 1), text[0])) << c.most;
+    }
+    uint8_t text[256];
+    EXPECT_EQ(0, ShortenPathForDisplay(path, 30, text));
+    EXPECT_EQ(30, text[0]);
+    EXPECT_TRUE(std::string(reinterpret_cast<char*>(text + 1), text[0]).ends_with("/2024/first.vi"));
+}
+
+}  // namespace

@@ -1,0 +1,134 @@
+#include "dialogs/Dialogs.h"
+
+#include "AppTexts.h"
+#include "dialogs/DialogUser.h"
+#include "dialogs/TimeDialog.h"
+#include "heapobjs/DDO.h"
+
+namespace {
+
+class DialogThreadTest : public DialogUserTest {
+protected:
+    void SetUp() override {
+        ASSERT_NO_FATAL_FAILURE(DialogUserTest::SetUp());
+        m_texts = std::make_unique<AppTexts>();
+        dialog = LoadEngineDialog(1800, Handle, this);
+        ASSERT_TRUE(dialog);
+    }
+    void TearDown() override {
+        DlgUnload(dialog);
+        m_texts.reset();
+        DialogUserTest::TearDown();
+    }
+    static int32_t Handle(WEvent* event, ObjectHeap* dialog, void* data) {
+        auto& test = *static_cast<DialogThreadTest*>(data);
+        if (event->what == weDlgCancel) DlgQuit(dialog, 99);
+        if (!ItemHasChanged(*event)) return 0;
+        test.changed.push_back(ItemEventOf(*event).item);
+        if (test.onChange) std::exchange(test.onChange, nullptr)();
+        if (test.changed.back() != kName) DlgQuit(dialog, uint32_t(test.changed.back()));
+        return 0;
+    }
+    void ClickItem(int32_t item) const {
+        Rect r;
+        DlgGetItemRect(dialog, item, &r, 0);
+        Click(HeapGetWindow(dialog), (r.left + r.right) / 2, (r.top + r.bottom) / 2);
+        WindowsFixture::Pump();
+    }
+
+    static constexpr int32_t kName = 1, kFolder = 2, kCancel = 4;
+    ObjectHeap* dialog = nullptr;
+    std::vector<int32_t> changed;
+    std::function<void()> onChange;
+
+private:
+    std::unique_ptr<AppTexts> m_texts;
+};
+
+TEST_F(DialogThreadTest, EndsWithWhatTheUserChose) {
+    const DialogKey returnKey = {vkReturn, 0, 0};
+    DlgSetHotKey(dialog, kFolder, &returnKey, -1);
+    EXPECT_EQ(kFolder, DlgFindHotKeyItem(dialog, &returnKey));
+    DlgSetKbdFocus(dialog, kName, 0, INT_MAX);
+    const struct {
+        const char* what;
+        std::function<void(WindHandle)> act;
+        uint32_t result;
+    } cases[] = {
+        {"Return", [](WindHandle w) { SendKey(w, XK_Return), WindowsFixture::Pump(); }, kFolder},
+        {"a click", [this](WindHandle) { ClickItem(kCancel); }, kCancel},
+        {"Escape", [](WindHandle w) { SendKey(w, XK_Escape), WindowsFixture::Pump(); }, 99},
+        {"the close box", [](WindHandle w) { WSendCloseBox(w); }, 99},
+    };
+    for (const auto& c : cases) {
+        Answer(c.act);
+        EXPECT_EQ(c.result, DlgBoxLoop(dialog)) << c.what;
+        EXPECT_FALSE(WIsVisible(HeapGetWindow(dialog))) << c.what;
+        DlgUnload(dialog);
+        dialog = LoadEngineDialog(1800, Handle, this);
+        DlgSetHotKey(dialog, kFolder, &returnKey, -1);
+    }
+}
+
+TEST_F(DialogThreadTest, TheOneBelowMayEndFirst) {
+    uint32_t inner = 0;
+    onChange = [&] {  // the click that ends this one opens another one first
+        ObjectHeap* const outer = dialog;
+        dialog = LoadEngineDialog(1800, Handle, this);
+        Answer([&](WindHandle) {
+            DlgPostQuit(outer, 5, true);
+            WindowsFixture::Pump();
+            ClickItem(kCancel);
+        });
+        inner = DlgBoxLoop(dialog);
+    };
+    ObjectHeap* const outer = dialog;
+    Answer([this](WindHandle) { ClickItem(kFolder); });
+    EXPECT_EQ(5u, DlgBoxLoop(outer));
+    EXPECT_EQ(uint32_t{kCancel}, inner);
+    EXPECT_FALSE(IsValidObjHeap(outer)) << "it was to be unloaded";
+    DlgUnload(outer);
+}
+
+TEST_F(DialogThreadTest, ItemsHaveValues) {
+    SetDialogItemText(dialog, kName, "a name");
+    uint8_t text[256] = {};
+    EXPECT_EQ(0, DlgGetCtrlVal(dialog, kName, kPStrValue, text));
+    EXPECT_STREQ("\6a name", reinterpret_cast<const char*>(text));
+    const int32_t number = 3;
+    EXPECT_EQ(16, DlgSetCtrlVal(dialog, kFolder, kCTextValue, "x")) << "a button has no text for a value";
+    EXPECT_EQ(16, DlgSetCtrlVal(dialog, 9, 3, &number)) << "there is no such item";
+    SetDialogItemText(dialog, kName, std::string(300, 'x'));
+    EXPECT_EQ(0, DlgGetCtrlVal(dialog, kName, kPStrValue, text));
+    EXPECT_EQ(255, text[0]);
+
+    // What the user is typing counts, and who can't have the keys any more gives them away.
+    DlgShow(dialog, true);
+    SetDialogItemText(dialog, kName, "");
+    DlgSetKbdFocus(dialog, kName, 0, INT_MAX);
+    EXPECT_EQ(kName, DlgGetKbdFocus(dialog));
+    SendKey(HeapGetWindow(dialog), XK_b);
+    WindowsFixture::Pump();
+    EXPECT_EQ("b", DialogItemText(dialog, kName));
+    DlgSetKbdFocus(dialog, kFolder, 0, INT_MAX);
+    DlgGrayControl(dialog, kFolder, 2);
+    EXPECT_EQ(kName, DlgGetKbdFocus(dialog));
+    EXPECT_EQ("b", DialogItemText(dialog, kName));
+}
+
+TEST_F(DialogThreadTest, ATimeIsChosenByItsParts) {
+    const QXDateRec date = {0.5, 58, 59, 23, 31, 12, 2024, 0, 0, -1};
+    ATime128 time;
+    ASSERT_EQ(0, QXDateRecToATime128(&date, false, &time));
+    const ATime128 before = time;
+    Answer([](WindHandle window) {
+        for (const KeySym key : {XK_3, XK_0, XK_Return}) SendKey(window, key), WindowsFixture::Pump();
+    });
+    EXPECT_EQ(0, PickTimeDialog(&time));
+    EXPECT_EQ(ATime128GetSeconds(&before) - 86400, ATime128GetSeconds(&time));
+    EXPECT_EQ(ATime128GetFraction(&before), ATime128GetFraction(&time));
+    Answer([](WindHandle window) { Press(window, vkEscape); });
+    EXPECT_EQ(43, PickTimeDialog(&time));
+}
+
+}  // namespace

@@ -1,0 +1,59 @@
+// A graph on a panel that shows: a frame, a plot area of 200 by 100 pixels, and a scale on two of its sides.
+#pragma once
+#include "graphs/Graph.h"
+#include "graphs/GraphDrawing.h"
+#include "graphs/GraphScales.h"
+#include "graphs/ScaleAttributes.h"
+#include "graphs/ScaleOnPanel.h"
+#include "tdcore/QXDataPtr.h"
+#include "tdcore/TDArray.h"
+#include "typedesc/Table.h"
+
+class GraphOnPanelTest : public ScaleOnPanelTest {
+protected:
+    static constexpr Rect kPlotArea = {10, 50, 110, 250};
+    static constexpr uint32_t kBlack = 0, kWhite = 0xFFFFFF, kGrid = 0x00007F;
+
+    void SetUp() override {
+        ASSERT_NO_FATAL_FAILURE(ScaleOnPanelTest::SetUp());
+        HeapExtension(vi->GetFPHeap())->pBounds = {0, 0, 160, 280};
+        panel->GetPane()->bounds = {0, 0, 160, 280};
+    }
+    StdGraph* AddGraph(int16_t graphType, const TDImpPtr& type) {
+        graph = AddControl<StdGraph>(panel, kGraphClass, type, {0, 0, 150, 270});
+        graph->graphType = graphType;
+        // The first part is the frontmost one.
+        x = AddScale(graph, {110, 40, 140, 260}, kScaleFlags | Scale::kHorizontal, kXScalePart);
+        y = AddScale(graph, {0, 5, 120, 49}, kScaleFlags, kYScalePart);
+        AddPart<Cosmetic>(graph, kCosmeticClass, kContentPart, kPlotArea)->bgColor = kBlack;
+        auto* const frame = AddPart<Cosmetic>(graph, kCosmeticClass, kFramePart, {0, 0, 150, 270});
+        frame->bgColor = 0xC0C0C0;
+        EXPECT_EQ(0, EnsureGraphData(graph));
+        EXPECT_EQ(2, SyncScaleTables(graph));
+        for (int32_t i = 0; i < 2; i++) {
+            ScaleAttrEntry* const entry = ItemAt(graph->graphData->scales, i);
+            *entry = {
+                int16_t(i ? kYScalePart : kXScalePart), 0, ScaleAttrEntry::kFits, kGrid, kNoPlotColor, 0, 0, {}, 0, 0};
+        }
+        graph->objFlags |= kGraphFitX | kGraphFitY;
+        EXPECT_EQ(0, PlaceGraphScales(graph));
+        return graph;
+    }
+    QXDataPtr Value() const { return {ObjGetTDR(graph), graph->owner->DataPtr(graph, 0)}; }
+    void Show() {
+        graph->objFlags |= kGraphDisplayPending;
+        Open();
+    }
+    uint32_t ColorAt(int32_t h, int32_t v) const {  // of the panel
+        XImage* const image = XGetImage(gDisplay, WGetXWindow(window), h, v, 1, 1, AllPlanes, ZPixmap);
+        const auto color = uint32_t(XGetPixel(image, 0, 0) & 0xFFFFFF);
+        XDestroyImage(image);
+        return color;
+    }
+
+    static constexpr uint32_t kScaleFlags =
+        Scale::kEndLabels | Scale::kEndTicks | Scale::kInnerLabels | Scale::kInnerTicks | Scale::kFollowsSize;
+    const OpenTable table;
+    StdGraph* graph = nullptr;
+    Scale *x = nullptr, *y = nullptr;
+};
