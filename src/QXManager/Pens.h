@@ -10,6 +10,7 @@ void DrawMgrExit();  // before the display is closed
 
 extern int32_t gGrayPen;     // every other pixel black
 extern int32_t gGrayOutPen;  // the same, leaving the pixels between
+extern int32_t gDrawingPen;  // anybody's: whoever selects it sets all that he needs
 
 void DGrayOutRect(const Rect* r, uint32_t color);  // every other pixel
 

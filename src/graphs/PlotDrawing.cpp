@@ -74,15 +74,14 @@ PrintPlotColour::~PrintPlotColour() {
 }
 
 void SelectPlotPen(uint32_t color, int32_t width, int32_t style) {
-    static const int32_t pen = DNewPen(-1, 0, nullptr);
     PenState state = {};
     state.fore = color;
     state.width = int16_t(std::clamp(width, 0, INT16_MAX));
     state.style = uint32_t(style);
     state.fillRule = 1;
     std::fill(std::begin(state.pattern), std::end(state.pattern), uint8_t{0xFF});
-    DSetPenState(pen, kPenFore | kPenWidth | kPenStyle | kPenFillRule | kPenPattern, &state);
-    DSelectPen(pen, 0, 0xFFFFFF);
+    DSetPenState(gDrawingPen, kPenFore | kPenWidth | kPenStyle | kPenFillRule | kPenPattern, &state);
+    DSelectPen(gDrawingPen, 0, 0xFFFFFF);
 }
 
 namespace {

@@ -21,6 +21,8 @@ GraphTypeObject::GraphTypeObject(StdGraph* graph, const QXDataPtr& data, int32_t
       m_dataKind(dataKind),
       m_elementNumber(elementNumber) {}
 
+constexpr int32_t kNoDigitalRow = 0x8000;  // of mBits
+
 GraphTypeObject::~GraphTypeObject() = default;
 
 struct GraphTypeObject::DigitalRows {
@@ -34,7 +36,6 @@ struct GraphTypeObject::DigitalRows {
 };
 
 const GraphTypeObject::DigitalRows& GraphTypeObject::Rows() {
-    constexpr int32_t kNoDigitalRow = 0x8000;  // of mBits
     if (m_group) return m_group->Rows();
     if (m_rows) return *m_rows;
     m_rows = std::make_unique<DigitalRows>();
@@ -144,4 +145,15 @@ int32_t ScaleKindIndex(int32_t scaleKind) {
     if (scaleKind == kZScalePart) return 2;
     DbgMsg(kDWarnInternal) << "Unknown Scale Type";
     return -1;
+}
+
+void UpdateDigitalPlotFlags(StdGraph* graph, GraphTypeObject& plots) {
+    const GraphList<PlotData> records = graph->graphData ? graph->graphData->plots : nullptr;
+    for (int32_t i = 0; i < ItemCount(records); i++) {
+        int32_t& bits = (*records)->items[i].mBits;
+        const bool isShown = i < plots.PlotCount();
+        if (isShown)
+            bits = plots.IsDigitalPlot(i) == 1 ? bits | PlotData::kShowsValues : bits & ~PlotData::kShowsValues;
+        if (graph->graphType != kMixedSignalGraph) bits = isShown ? bits & ~kNoDigitalRow : bits | kNoDigitalRow;
+    }
 }
