@@ -16,7 +16,7 @@
 #include "windows/Display.h"
 #include "windows/X11.h"
 
-int32_t gGrayPen, gGrayOutPen, gDrawingPen;
+int32_t gGrayPen, gGrayOutPen, gPlotPen;
 
 namespace {
 
@@ -286,7 +286,7 @@ void DrawMgrInit() {
     DSetPenTransparent(gGrayOutPen);
     const PenState shifted = {0, 0, {0x55, 0xAA, 0x55, 0xAA, 0x55, 0xAA, 0x55, 0xAA}, 0, 0, 0, 0, 0};
     gGrayPen = DNewPen(kNormPen, kPenFore | kPenPattern, &shifted);
-    gDrawingPen = DNewPen(-1, 0, nullptr);
+    gPlotPen = DNewPen(-1, 0, nullptr);
 }
 
 void DrawMgrExit() {

@@ -10,7 +10,7 @@ void DrawMgrExit();  // before the display is closed
 
 extern int32_t gGrayPen;     // every other pixel black
 extern int32_t gGrayOutPen;  // the same, leaving the pixels between
-extern int32_t gDrawingPen;  // anybody's: whoever selects it sets all that he needs
+extern int32_t gPlotPen;     // whoever draws with it sets all of it before
 
 void DGrayOutRect(const Rect* r, uint32_t color);  // every other pixel
 

@@ -4,7 +4,7 @@
 
 BasicObject* ContentOfContainer(
     const BasicObject* object);  // the element of an array, or what a refnum's control holds
-// Of an object in an array, a tab control, one of its pages or beside a splitter bar; -1 when it isn't there.
+// Of an object in an array, a tab control or one of its pages; -1 when it isn't there.
 int32_t IndexInContainer(const BasicObject* container, const BasicObject* object);
 bool IsCurrentPage(const BasicObject* page);  // of a tab control: it shows
 bool IsPageEnabled(const BasicObject* page);

@@ -1,4 +1,4 @@
-// Arrays, refnums, tab controls and type definitions are plain controls yet: they contain nothing but their parts, and
+// Arrays, refnums and tab controls are plain controls yet: they contain nothing but their parts, and
 // all pages show.
 #include "controls/Containers.h"
 #include "controls/String.h"
@@ -17,9 +17,6 @@ bool IsCurrentPage(const BasicObject*) {
 }
 bool IsPageEnabled(const BasicObject*) {
     return true;
-}
-uint32_t TypeDefStamp(const BasicObject*) {
-    return 0;
 }
 uint32_t SubPanelFlags(const BasicObject*) {
     return 0;

@@ -44,6 +44,7 @@ bool RaiseControlNotifyEvent(ObjectHeap* heap, const BasicObject* control, uint3
 bool OpenDocumentApplicationEvent(Path document);
 bool RaiseApplicationNotification();
 bool RaiseVIActivation(VirtualInstrument* vi, bool isActive);
+bool FireVIScroll(VirtualInstrument* vi, bool withRect);  // tells what shows of its panel now, unless that is split
 // The numbers of a scale are kept without its multiplier and offset.
 bool FireScaleRangeChangeEvent(const EventSource& graph, uint32_t type, int16_t scaleKind, uint32_t index, uint32_t ref,
                                const ScaleRange& kept, double multiplier, double offset);

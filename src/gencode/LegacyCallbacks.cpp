@@ -33,6 +33,7 @@
 #include "qxrt/FixedPoint.h"
 #include "qxrt/Matrices.h"
 #include "qxrt/Numerics.h"
+#include "qxrt/ObjectReferences.h"
 #include "qxrt/PanelData.h"
 #include "qxrt/PostedProcedures.h"
 #include "qxrt/RealTimeFIFOs.h"
@@ -101,11 +102,11 @@ static const Routine kRoutines[] = {
     /* 152 */ ROUTINE(InflateDefDataForCINDSTM), ROUTINE(RandomGen), ROUTINE(RandomGenWithState),
     /* 155 */ ROUTINE(RandomGenInitState), MISSING(QXShutDown), ROUTINE(ScriptNodeExec), ROUTINE(ScriptNodeCleanup),
     /* 159 */ ROUTINE(ScriptNodeInitServer), MISSING(RTVelkasRefOpen), MISSING(RTVelkasRefClose),
-    /* 162 */ MISSING(RTVelkasRefRead), MISSING(RTVelkasRefWrite), MISSING(QXObjUIDGetImplicitControlRef),
+    /* 162 */ MISSING(RTVelkasRefRead), MISSING(RTVelkasRefWrite), ROUTINE(QXObjUIDGetImplicitControlRef),
     /* 165 */ MISSING(VIRefPrepNativeCall), ROUTINE(CBRPrepareCall), ROUTINE(CBRPrepareFromPristine),
     /* 168 */ ROUTINE(CBRMoveDataCrossContext),
     /* 169 */ MISSING(VIRefFinishNativeCall), MISSING(QXAppRefRelease), MISSING(VIRefRelease), NOTHING,
-    /* 173 */ MISSING(QXObjRefRelease), MISSING(KillQXObjAsyncRef), MISSING(PostVIRefRelease),
+    /* 173 */ ROUTINE(QXObjRefRelease), MISSING(KillQXObjAsyncRef), MISSING(PostVIRefRelease),
     /* 176 */ ROUTINE(SetArraySzAndInflateNewEltDSTM), MISSING(GetDSFromVIRef), ROUTINE(SignalFPActivity),
     /* 179 */ ROUTINE(ErrorOutOccurred), ROUTINE(EventNodeRTInit), ROUTINE(GetEventRTData),
     /* 182 */ ROUTINE(EventNodeDoneProcessing), ROUTINE(SetEventNodeVariantData), ROUTINE(FlattenQXXMLDSTM),
@@ -125,7 +126,7 @@ static const Routine kRoutines[] = {
     /* 222 */ MISSING(GetVIRefForStatVIRef), MISSING(StatVIRefRelease), ROUTINE(DynEventAllocGUIDInfo),
     /* 225 */ ROUTINE(EventToEventTypeEnum), MISSING(PlugInDDOGenCodeCallBack), ROUTINE(ScheduleWait),
     /* 228 */ ROUTINE(TimedLoopReserveUnreserveProc), ROUTINE(TimedLoopActivateAlarm),
-    /* 230 */ ROUTINE(TimedLoopDeActivateAlarm), ROUTINE(TimedLoopAbortAlarm), MISSING(CompareQXObjRefs),
+    /* 230 */ ROUTINE(TimedLoopDeActivateAlarm), ROUTINE(TimedLoopAbortAlarm), ROUTINE(CompareQXObjRefs),
     /* 233 */ MISSING(CompareVIRefs), MISSING(CompareQXAppRefs), MISSING(QXObjGetThisAppRef),
     /* 236 */ MISSING(QXObjGetThisVIRef), MISSING(UDClassInstCopy), MISSING(UDClassInstSeparateFromDefaultDefault),
     /* 239 */ MISSING(DataContainingUDClassInstSeparateFromDefaultDefault), MISSING(UDClassInstCompareDowncast),

@@ -31,6 +31,7 @@ public:
     MgErr Dispose(int32_t mode) override;
     MgErr CompleteCopy(BasicObject* source, int32_t mode) override;
     uint32_t OffsetBy(Point offset) override;
+    uint32_t Size(const Rect* r, int32_t changedPart) override;
     void* DataPtr(BasicObject* part, int32_t mode) override;
     uint32_t SetIndicator(bool indicator) override;
     uint32_t MarkForRedraw() override;

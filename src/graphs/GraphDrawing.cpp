@@ -8,6 +8,7 @@
 #include "controls/ObjectState.h"
 #include "editor/osupport.h"
 #include "graphs/Graph.h"
+#include "graphs/GraphAttributes.h"
 #include "graphs/GraphScales.h"
 #include "graphs/GraphSupport.h"
 #include "graphs/PlotAreas.h"
@@ -52,7 +53,7 @@ PlotAreaLook LookAtPlotAreas(const StdGraph* graph) {
 }
 
 bool WantsPixmap(const StdGraph* graph) {
-    static LazyConfigValue_Bool32 allOffScreen("drawGraphsOffScreen", 0, 0), honored("honorOffScreenSettings", 0, 1);
+    static LazyConfigValue_Bool32 allOffScreen("drawGraphsOffScreen", 0, 1), honored("honorOffScreenSettings", 1, 1);
     return honored.Get() && (allOffScreen.Get() || graph->objFlags & kGraphOffScreen);
 }
 
@@ -107,6 +108,10 @@ uint32_t DrawPlots(StdGraph* graph, const void* value, bool redraw, uint32_t opt
     const bool hasDigital = graph->graphType == kDigitalGraph || graph->graphType == kMixedSignalGraph;
     if (hasDigital && count && plots->HasData()) UpdateDigitalPlotFlags(graph, *plots);
     MarkReferencedPlots(graph->graphData);
+
+    static LazyConfigValue_Bool32 readsAttributes("graphReadsAttributes", 1, 1);
+    if (readsAttributes.Get() && graph->objFlags & kGraphUsesAttributes && ApplyWaveformAttributes(graph, *plots))
+        return InvalidateGraph(graph, graph->bounds);
 
     const uint32_t wasPending = graph->objFlags & kGraphDisplayPending;
     const bool mayFit = (!redraw || wasPending) && options & kMayFitScales;

@@ -6,6 +6,7 @@
 #include "graphs/Graph.h"
 #include "graphs/Scale.h"
 #include "graphs/ScaleAttributes.h"
+#include "heapobjs/ResizeParts.h"
 #include "mgcore/DebugStream.h"
 #include "mgcore/LazyConfigValue.h"
 #include "panel/PanelState.h"
@@ -38,7 +39,7 @@ static bool MakeRoomInFrame(StdGraph* graph, const Scale& scale) {
 }
 
 uint32_t AdjustGraphForScale(StdGraph* graph, int32_t scaleKind, int32_t number, int32_t mode, const Rect* oldBounds) {
-    static LazyConfigValue_Bool32 enabled("enableAutoScales", 0, 1);
+    static LazyConfigValue_Bool32 enabled("enableAutoScales", 1, 1);
     static bool isRunning;  // the layout has scales computed again
     if (!enabled.Get() || !(graph->objFlags & kGraphFitScaleLabels) || isRunning) return 0;
     if (mode == 3 && !oldBounds) {
@@ -51,14 +52,7 @@ uint32_t AdjustGraphForScale(StdGraph* graph, int32_t scaleKind, int32_t number,
 }
 
 void GraphBoundsFromParts(StdGraph* graph) {
-    Rect all = {};
-    graph->ForEachPart([&](BasicObject* part) {
-        if (part->IsHidden() || !part->IsKindOf(kPartClass)) return;
-        Rect r = {};
-        part->GetBounds(&r);
-        DUnionRect(&r, &all);
-    });
-    if (!DEmptyRect(&all)) graph->bounds = all;
+    graph->bounds = UnionOfPartRects(graph);
 }
 
 uint32_t UpdateScaleLayouts(StdGraph* graph, uint32_t reply) {

@@ -80,8 +80,8 @@ void SelectPlotPen(uint32_t color, int32_t width, int32_t style) {
     state.style = uint32_t(style);
     state.fillRule = 1;
     std::fill(std::begin(state.pattern), std::end(state.pattern), uint8_t{0xFF});
-    DSetPenState(gDrawingPen, kPenFore | kPenWidth | kPenStyle | kPenFillRule | kPenPattern, &state);
-    DSelectPen(gDrawingPen, 0, 0xFFFFFF);
+    DSetPenState(gPlotPen, kPenFore | kPenWidth | kPenStyle | kPenFillRule | kPenPattern, &state);
+    DSelectPen(gPlotPen, 0, 0xFFFFFF);
 }
 
 namespace {

@@ -1,5 +1,6 @@
 #include "heapobjs/FPDCO.h"
 
+#include "controls/Cluster.h"
 #include "heapobjs/Actions.h"
 #include "heapobjs/DDO.h"
 #include "heapobjs/OHExtension.h"

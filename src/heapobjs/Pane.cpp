@@ -1,5 +1,9 @@
 #include "heapobjs/Pane.h"
 
+#include <algorithm>
+#include <utility>
+#include <vector>
+
 #include "QXManager/Port.h"
 #include "editor/osupport.h"
 #include "heapobjs/Actions.h"
@@ -8,19 +12,16 @@
 #include "heapobjs/PaneMap.h"
 #include "panel/CoordSystems.h"
 #include "panel/HeapObjSaveTable.h"
+#include "panel/PaneHierarchy.h"
 #include "panel/PanelDrawing.h"
 #include "panel/PanelImages.h"
 #include "panel/PanelQueries.h"
 #include "panel/PanelState.h"
 #include "panel/loaddata.h"
 #include "qxrt/Images.h"
-#include "tdcore/QXDataPtr.h"
-#include "typedesc/ITypeDesc.h"
-#include "vi/VI.h"
-#include "vi/VISettings.h"
+#include "qxrt/ScrollBars.h"
 
 static HeapClassRegistration<Pane> gPaneClass(kPaneClass, "Pane", kGrouperClass, "DDO ");
-static HeapClassRegistration<StdCluster> gClusterClass(kClusterClass, "Cluster", kDDOClass, "DDO ");
 
 static const SaveField kPaneFields[] = {
     Saved<&Pane::paneFlags>("paneFlags", kSaveInt32),
@@ -36,16 +37,6 @@ const HeapObjSaveTable& Pane::SaveTable() const {
     static const HeapObjSaveTable table(kPaneFields, &Grouper::Table());
     return table;
 }
-static const SaveField kClusterFields[] = {
-    Saved<&StdCluster::ddoList>("ddoList", kSaveList),
-    Saved<&StdCluster::paneHierarchy>("paneHierarchy", kSaveOwnObject),
-    Saved<&StdCluster::savedSize>("savedSize", kSaveRect),
-};
-const HeapObjSaveTable& StdCluster::Table() {
-    static const HeapObjSaveTable table(kClusterFields, &DDO::Table());
-    return table;
-}
-
 SaveLoadErr Pane::LoadObjectData(HeapLoad& load, const SLTag& tag, const SaveField& field) {
     return tag.id == SaveTag("image") ? LoadImageField(load, &image) : Grouper::LoadObjectData(load, tag, field);
 }
@@ -55,6 +46,9 @@ MgErr Pane::EndLoadData(HeapLoad& load) {
         BasicObject* object = zPlaneList->At(i);
         if (object && owner && object->owner == owner && !object->IsKindOf(kPaneClass)) object->owner = this;
     }
+    paneFlags |= kDocBoundsAreOld;
+    paneFlags &= ~uint32_t{kBarsAreChanging};
+    minPaneSize = {std::max(minPaneSize.v, int16_t{1}), std::max(minPaneSize.h, int16_t{1})};
     return Grouper::EndLoadData(load);
 }
 MgErr Pane::Dispose(int32_t mode) {
@@ -78,7 +72,7 @@ BasicObject* Pane::ObjectAt(int32_t index) const {
     return object && object->owner == this ? object : nullptr;
 }
 
-const Part* Pane::Content() const {
+Part* Pane::Content() const {
     const auto isContent = [&](int32_t index) {
         const BasicObject* part = partsList->At(index);
         return part && part->owner == this && part->IsKindOf(kPartClass) &&
@@ -89,12 +83,15 @@ const Part* Pane::Content() const {
         contentIndex = 0;
         while (contentIndex < count && !isContent(contentIndex)) contentIndex++;
     }
-    return contentIndex < count ? static_cast<const Part*>(partsList->At(contentIndex)) : nullptr;
+    return contentIndex < count ? static_cast<Part*>(partsList->At(contentIndex)) : nullptr;
 }
 // A pane without a content part, which no saved one is, shows its objects in all of it.
 Rect Pane::ContentRect() const {
     const Part* content = Content();
     return content ? content->bounds : bounds;
+}
+Part* Pane::Bar(bool vertical) const {
+    return FindPart(this, vertical ? kVerticalBarPart : kHorizontalBarPart);
 }
 void Pane::GetRect(Rect* out, int32_t selector) {
     constexpr int32_t kContent = 1, kBody = 2, kDocument = 8;
@@ -131,20 +128,19 @@ void Pane::CalcCoordSystemClipRect(BasicObject* child, Rect* clip) {
 }
 
 void Pane::DrawImage(Point origin) const {
-    enum Mode : uint32_t { kStretched = 0, kCentred = 1, kTiled = 2 };
     constexpr uint64_t kPlain = uint64_t{0xFFFFFF} << 32;
     const Rect content = ContentRect();
     Rect place = bounds;
     DOffsetRect(&place, origin.h - content.left, origin.v - content.top);
-    const uint32_t mode = paneFlags >> 15 & 3;
-    if (mode == kCentred) {
+    const PaneImageMode mode = GetPaneOption(this);
+    if (mode == kImageCentred) {
         Rect own = {};
         IGetRect(image, &own);
         DOffsetRect(&own, (place.left + place.right) / 2 - (own.left + own.right) / 2,
                     (place.top + place.bottom) / 2 - (own.top + own.bottom) / 2);
         place = own;
     }
-    if (mode == kTiled)
+    if (mode == kImageTiled)
         ITileImage(image, &place);
     else
         IDraw(image, nullptr, &place, kPlain, kPlain);
@@ -157,9 +153,15 @@ void Pane::PaintBackground(const Rect& r, uint32_t color, bool grey) {
     DrawImageOrGreyed(pixmap, seen, grey);
     IRelease(pixmap);
 }
+static bool IsBar(const BasicObject* part) {
+    const int32_t id = part->IsKindOf(kPartClass) ? static_cast<const Part*>(part)->partID : 0;
+    return id == kHorizontalBarPart || id == kVerticalBarPart;
+}
 void Pane::Draw(void*, int32_t mode) {
     if (IsHidden()) return;
-    DrawParts(nullptr, mode);
+    ForEachPartFromBack([&](BasicObject* part) {
+        if (!part->IsHidden() && !IsBar(part)) part->Draw(nullptr, mode);
+    });
     ObjCoordSystemSetGPortInside(this);
     if (image) DrawImage({});
     const auto draw = [&](int32_t i) {
@@ -175,11 +177,45 @@ void Pane::Draw(void*, int32_t mode) {
         for (const int32_t i : near) draw(i);
     }
     ObjCoordSystemRestoreGPort();
+    for (const bool vertical : {false, true}) DrawPaneScrollbar(this, vertical);
+}
+
+// The wheel scrolls what nobody else has a use for it, as far as the user may.
+static uint32_t ScrollByWheel(const Pane* pane, bool evenWithoutBars, ActionRecord& record) {
+    constexpr int32_t kPixelsPerStep = 32;
+    const bool isVertical = record.scroll.vertical;
+    if (!evenWithoutBars && !PaneScrolls(pane, isVertical)) return kSwallowedAction;
+    record.scroll = {-record.scroll.vertical * kPixelsPerStep, -record.scroll.horizontal * kPixelsPerStep};
+    return kScrollAction;
+}
+uint32_t Pane::MouseOnBar(bool vertical, const ToolRecord& tool, DoitStep at, ActionRecord& record) {
+    Part* const bar = Bar(vertical);
+    if (tool.kind == kWheelTool) {
+        InitDoitRec(at, this, FourCC("DDO "), kObjectItself, 0);
+        if (!vertical && !record.scroll.horizontal) std::swap(record.scroll.vertical, record.scroll.horizontal);
+        return ScrollByWheel(this, true, record);
+    }
+    *at = {this, FourCC("DDO "), kPartByIndex, ObjListSearch(partsList, bar)};
+    InitDoitRec(at.Next(), bar, FourCC("COSM"), kObjectItself, 0);
+    record.partID = bar->partID;
+    if (tool.kind & 1) {
+        record.cursor = -1;
+        record.rect = bar->bounds;
+        return kIdleAction;
+    }
+    if (tool.kind != kPressTool) return kSwallowedAction;
+    record.track = {heap, bar, tool.where, 0};
+    return kTrackAction;
 }
 
 // The frontmost object that wants it gets the event, with the place as it has it.
 uint32_t Pane::Mouse(const ToolRecord& tool, DoitStep at, ActionRecord& record) {
     if (!at || IsHidden()) return 0;
+    for (const bool vertical : {false, true}) {
+        const Part* const bar = Bar(vertical);
+        if (bar && !bar->IsHidden() && DPtInRect(PackPoint(tool.where), &bar->bounds))
+            return MouseOnBar(vertical, tool, at, record);
+    }
     const Rect content = ContentRect();
     if (!DEmptyRect(&content) && !DPtInRect(PackPoint(tool.where), &content)) return Grouper::Mouse(tool, at, record);
     ToolRecord inner = tool;
@@ -197,21 +233,72 @@ uint32_t Pane::Mouse(const ToolRecord& tool, DoitStep at, ActionRecord& record) 
     }
     record = before;
     InitDoitRec(at, this, FourCC("DDO "), kObjectItself, 0);
-    return 0;
+    return tool.kind == kWheelTool ? ScrollByWheel(this, false, record) : 0;
+}
+
+uint32_t Pane::DoitItself(uint32_t action, ActionRecord& record) {
+    switch (action) {
+        case kScrollAction: {
+            const ObjWatcher self(this);
+            ScrollPane(this, record.scroll.vertical, record.scroll.horizontal);
+            if (self) paneFlags |= kDocBoundsAreOld;
+            return 0;
+        }
+        case kPropertyAction:
+            return record.property ? Property(*record.property) : 0;
+        case kMethodAction:
+            return record.method ? Method(*record.method) : 0;
+        default:
+            return 0;
+    }
 }
 
 // The list may have changed since the path was made: then the action is for nobody.
 uint32_t Pane::Doit(DoitStep at, uint32_t action, ActionRecord& record) {
     if (!at) return 0;
-    if (at->part != kElementOfList) return Grouper::Doit(at, action, record);
+    if (at->part == kObjectItself && at->object == this) return DoitItself(action, record);
+    if (at->part != kElementOfList) {
+        const BasicObject* const part = at.Peek() ? at.Peek()->object : nullptr;
+        const bool isBar = action == kTrackAction && part && (part == Bar(false) || part == Bar(true));
+        return isBar ? TrackPaneScrollbar(this, part == Bar(true), record) : Grouper::Doit(at, action, record);
+    }
     BasicObject* const object = ObjectAt(int32_t(at->index));
     const DoitStep next = at.Peek();
     if (!object || !next || next->object != object) return 0;
     const ObjWatcher pane(this);
     ConvertArgsFromParent(this, nullptr, action, record);
     const uint32_t reply = object->Doit(next, action, record);
-    if (pane) ConvertArgsToParent(this, nullptr, action, record);
+    if (!pane) return reply;
+    ConvertArgsToParent(this, nullptr, action, record);
+    if (reply & (kReplyResized | kReplyNewPageBounds)) paneFlags |= kDocBoundsAreOld | kMarksBeforeDrawing;
     return reply;
+}
+
+// To its parts, and then to its objects, from the back. Some may leave meanwhile, or all of the panel.
+uint32_t Pane::Message(int32_t code, ObjMessage& message) {
+    constexpr int32_t kGrownBeside = 63, kScaled = 66, kBarsChanged = 140;
+    const ObjWatcher self(this);
+    uint32_t reply = code == kGrownBeside || code == kScaled ? 0 : Grouper::Message(code, message);
+    if (!self) return reply;
+    std::vector<BasicObject*> objects;
+    for (int32_t i = zPlaneList ? zPlaneList->count : 0; i-- > 0;) {
+        if (BasicObject* const object = ObjectAt(i)) objects.push_back(object);
+    }
+    for (BasicObject* const object : objects) {
+        if (reply & kReplyConsumed) break;
+        if (!zPlaneList || ObjListSearch(zPlaneList, object) < 0 || object->owner != this) continue;
+        reply |= oMessage(object, code, message);
+        if (!self) return reply;
+    }
+    if (code == kBarsChanged) reply |= UpdateSystemScrollbarSize();
+    if (reply & (kReplyResized | kReplyNewPageBounds)) paneFlags |= kDocBoundsAreOld | kMarksBeforeDrawing;
+    return reply;
+}
+
+void Pane::VisitPanes(PaneHierarchyWalker& walker) {
+    walker.BeginPane(*this);
+    walker.VisitPane(*this);
+    walker.EndPane(*this);
 }
 
 uint32_t Pane::Traverse(ObjTraversal& walk) {
@@ -223,52 +310,4 @@ uint32_t Pane::TraverseContent(ObjTraversal& walk) {
         if (BasicObject* object = ObjectAt(i)) reply |= oTraverse(object, walk);
     }
     return reply;
-}
-
-Pane* StdCluster::GetPane() const {
-    return paneHierarchy && paneHierarchy->owner == this && paneHierarchy->IsKindOf(kPaneClass)
-               ? static_cast<Pane*>(paneHierarchy)
-               : nullptr;
-}
-
-void* StdCluster::DataPtr(BasicObject* element, int32_t mode) {
-    void* value = DDO::DataPtr(this, mode);
-    const int32_t index = value && element && element != this && ddoList ? ObjListSearch(ddoList, element) : -1;
-    if (index < 0) return element == this || !element ? value : nullptr;
-    VirtualInstrument* vi = HeapGetVI(heap);
-    const TDImpPtr type =
-        vi ? GetTypeDescInterface()->GetTDRFromTypeIndex({&vi->Settings(), heap->kind}, typeDesc) : TDImpPtr();
-    const QXDataPtr cluster{type, value};
-    return type.IsCluster() && index < cluster.ArrayElementCount() ? cluster.Element(index).data : nullptr;
-}
-
-uint32_t StdCluster::OffsetBy(Point offset) {
-    Pane* pane = GetPane();
-    const uint32_t reply = DDO::OffsetBy(offset);
-    return pane && !reply ? pane->OffsetBy(offset) : reply;
-}
-void StdCluster::Draw(void* data, int32_t mode) {
-    if (IsHidden()) return;
-    DrawClusterParts(this, data, mode, true);
-}
-void StdCluster::RedirectToScratch() {
-    ddoList = static_cast<ObjList*>(oGetScratch(ddoList));
-    paneHierarchy = oGetScratch(paneHierarchy);
-    DDO::RedirectToScratch();
-}
-
-uint32_t StdCluster::Traverse(ObjTraversal& walk) {
-    const bool callerDoesAfter = walk.options & ObjTraversal::kCallerDoesAfter;
-    walk.options |= ObjTraversal::kCallerDoesAfter;
-    uint32_t reply = DDO::Traverse(walk);
-    if (!callerDoesAfter) walk.options &= ~uint32_t{ObjTraversal::kCallerDoesAfter};
-    for (int32_t i = 0; ddoList && i < ddoList->count && !(reply & kReplyEndsWalk); i++) {
-        BasicObject* element = ddoList->At(i);
-        if (element && element->owner == this) reply |= oTraverse(element, walk);
-    }
-    if (Pane* pane = reply & kReplyEndsWalk ? nullptr : GetPane()) reply |= oTraverse(pane, walk);
-    if (callerDoesAfter) return reply;
-    if (!(reply & kReplyEndsWalk) && walk.options & ObjTraversal::kAfter)
-        reply |= walk.function(this, walk, ObjTraversal::kAfter);
-    return reply & ~uint32_t{kReplySkipChildren};
 }

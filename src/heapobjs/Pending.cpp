@@ -36,7 +36,6 @@ static HeapClassRegistration<DDO> gDDOs[] = {
     {95, "Picture", 77, "DDO "},
     {96, "Pixmap", 77, "DDO "},
     {97, "UserItem", 77, "DDO "},
-    {100, "Type Definition", 77, "DDO "},
     {105, "Listbox", 77, "DDO "},
     {171, "OleVariant", 77, "DDO "},
     {175, "ActiveX Container", 77, "DDO "},
@@ -49,7 +48,6 @@ static HeapClassRegistration<DDO> gDDOs[] = {
     {233, "Base Table Control", 77, "DDO "},
     {234, "Base Listbox Control", 233, "DDO "},
     {238, "Plug-in Control", 77, "DDO "},
-    {239, "Radio Buttons", 83, "DDO "},
     {241, "Stub DDO", 77, "DDO "},
     {258, "DIdereda", 207, "DDO "},
     {268, "Qarnix Object DDO", 270, "DDO "},
@@ -65,7 +63,4 @@ static HeapClassRegistration<DDO> gDDOs[] = {
 static HeapClassRegistration<Part> gParts[] = {
     {166, "WizardData", 201, "COSM"},
     {242, "GraphSplitBar", 201, "GNRC"},
-};
-static HeapClassRegistration<Grouper> gGroupers[] = {
-    {285, "Splitter Bar", 172, "DDO "},
 };

@@ -13,6 +13,7 @@
 #include "panel/DoitPaths.h"
 #include "panel/HeapObjSaveTable.h"
 #include "panel/KeyFocus.h"
+#include "panel/PaneHierarchy.h"
 #include "panel/Replies.h"
 #include "windows/EventQueue.h"
 #include "windows/Input.h"
@@ -68,31 +69,13 @@ uint32_t SuperCluster::Adopt(BasicObject* child, int32_t place, int32_t mode, Ba
     return pane ? AddToPane(pane, shown, mode & kAmongValues ? 0 : place) : uint32_t{kAdoptionFailed};
 }
 
-// What lies near the right or lower edge of a pane, as its scroll bars do, stays there. Its objects keep their places.
-static uint32_t SizePane(Pane* pane, const Rect& r) {
-    const Rect old = pane->bounds;
-    const auto follow = [](int16_t edge, int16_t first, int16_t last, int32_t newFirst, int32_t newLast) {
-        return PinnedAdd16(edge, edge - first <= last - edge ? newFirst - first : newLast - last);
-    };
-    uint32_t reply = 0;
-    pane->ForEachPart([&](BasicObject* part) {
-        Rect place;
-        part->GetRect(&place, 0);
-        const Rect moved = {follow(place.top, old.top, old.bottom, r.top, r.bottom),
-                            follow(place.left, old.left, old.right, r.left, r.right),
-                            follow(place.bottom, old.top, old.bottom, r.top, r.bottom),
-                            follow(place.right, old.left, old.right, r.left, r.right)};
-        reply |= part->Size(&moved, 0) & kReplyFailed;
-    });
-    pane->bounds = r;
-    pane->objFlags |= kObjMoved;
-    return reply;
-}
 uint32_t SuperCluster::Size(const Rect* r, int32_t changedPart) {
-    Pane* const pane = GetPane();
-    if (!pane) return 0;
-    if (const uint32_t err = r ? SizePane(pane, *r) : pane->Size(nullptr, changedPart)) return err;
-    if (OHExtension* const extension = HeapExtension(heap)) extension->pBounds = r ? *r : pane->bounds;
+    BasicObject* const panes = GetPaneHierarchy(heap);
+    if (!panes) return 0;
+    if (const uint32_t err = panes->Size(r, changedPart)) return err;
+    Rect all = {};
+    panes->GetRect(&all, 0);
+    if (OHExtension* const extension = HeapExtension(heap)) extension->pBounds = r ? *r : all;
     return 0;
 }
 
@@ -210,7 +193,7 @@ uint32_t SuperCluster::Doit(DoitStep at, uint32_t action, ActionRecord& record) 
 }
 
 void SuperCluster::Draw(void*, int32_t mode) {
-    if (Pane* pane = GetPane()) pane->Draw(nullptr, mode);
+    if (BasicObject* const panes = GetPaneHierarchy(heap)) panes->Draw(nullptr, mode);
 }
 void SuperCluster::GetRect(Rect* out, int32_t) {
     const OHExtension* extension = HeapExtension(heap);

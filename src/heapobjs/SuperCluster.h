@@ -1,5 +1,6 @@
 // The panel as a whole: a cluster of the data controllers of all its controls.
 #pragma once
+#include "controls/Cluster.h"
 #include "heapobjs/Pane.h"
 
 class SuperCluster final : public StdCluster {  // the panel

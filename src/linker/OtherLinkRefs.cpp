@@ -1,4 +1,4 @@
-// References to what this engine has no classes for yet, such as libraries and interfaces. They are read, and find what
+// References to what this engine has no classes for yet, such as interfaces. They are read, and find what
 // they name when that is in memory; but nothing is missed without it. Whoever builds such a component takes its row
 // away and registers the type itself.
 #include <string>
@@ -24,7 +24,6 @@ struct OtherType {
     bool isForEditing = false;  // a VI that is loaded to run does without
 };
 constexpr OtherType kOtherTypes[] = {
-    {"VILB", "LIBR", "B"},
     {"IVOV", "BSVI", "B"},
     {"VIXC", "XCtl", "B84"},
     {"VIXN", "XNod", "B84"},

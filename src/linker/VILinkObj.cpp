@@ -42,6 +42,7 @@ bool VILinkObj::MatchesIdentity(const LinkIdentity& identity, bool anyContext) c
 
 bool VILinkObj::FindOwnErrors() {
     m_vi.flags = MissesRefees() ? m_vi.flags | viMissesSomething : m_vi.flags & ~viMissesSomething;
+    SetOrClearBadVILibrary(m_vi);
     return IsVIBad(m_vi, kOwnBadReasons);
 }
 

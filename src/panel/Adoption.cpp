@@ -1,7 +1,7 @@
 #include "panel/Adoption.h"
 
+#include "controls/Cluster.h"
 #include "heapobjs/FPDCO.h"
-#include "heapobjs/Pane.h"
 
 uint32_t EnsureFPDCO(StdCluster* panel, BasicObject* control, FPDCO** out, bool takeOut) {
     auto* controller = ObjIsKindOf(control->owner, kFPDCOClass) ? static_cast<FPDCO*>(control->owner) : nullptr;

@@ -64,6 +64,13 @@ void ObjCoordSystemSetGPortInside(BasicObject* system, uint32_t flags = 0);  // 
 void ObjCoordSystemRestoreGPort();
 const CoordSystem& CurrentCoordSystem();
 
+class ObjCoordSystemInsideScope {
+public:
+    explicit ObjCoordSystemInsideScope(BasicObject* system) { ObjCoordSystemSetGPortInside(system); }
+    ~ObjCoordSystemInsideScope() { ObjCoordSystemRestoreGPort(); }
+    ObjCoordSystemInsideScope(const ObjCoordSystemInsideScope&) = delete;
+    ObjCoordSystemInsideScope& operator=(const ObjCoordSystemInsideScope&) = delete;
+};
 class ObjCoordSystemScope {
 public:
     explicit ObjCoordSystemScope(BasicObject* object, uint32_t flags = 0) {

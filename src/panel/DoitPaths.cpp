@@ -3,6 +3,7 @@
 #include "actions/EventContexts.h"
 #include "controls/Containers.h"
 #include "controls/ObjectState.h"
+#include "controls/Splitter.h"
 #include "editor/DocMods.h"
 #include "heapobjs/FPDCO.h"
 #include "heapobjs/OHExtension.h"
@@ -43,10 +44,15 @@ static Step StepInto(const BasicObject* owner, const BasicObject* child) {
             return {kObjectItself, 0};
         case kListboxClass:
             return {kListRow, 0};
+        case kSplitterClass: {
+            const auto* const splitter = static_cast<const Splitter*>(owner);
+            return child == splitter->topOrLeft    ? Step{kElementOfList, Splitter::kTopOrLeft}
+                   : child == splitter->botOrRight ? Step{kElementOfList, Splitter::kBotOrRight}
+                                                   : Step{kNoWay, 0};
+        }
         case kArrayClass:
         case kTabControlClass:
-        case kPageClass:
-        case kSplitterClass: {
+        case kPageClass: {
             const int32_t index = IndexInContainer(owner, child);
             const uint32_t part = ObjClassId(owner) == kArrayClass ? kInnerElement : kElementOfList;
             return index < 0 ? Step{kNoWay, 0} : Step{part, index};

@@ -27,6 +27,7 @@ enum SaveFieldKind : uint8_t {
     kSaveInt32 = 105,
     kSaveInt16 = 106,
     kSaveInt8 = 107,
+    kSaveFloat32 = 108,
     kSaveFloat64 = 109,
     kSaveColor = 110,
     kSaveRect = 112,
@@ -39,6 +40,7 @@ enum SaveFieldKind : uint8_t {
     kSaveObject = 120,     // without an owner
     kSaveReference = 121,  // the same
     kSaveByClass = 124,    // LoadObjectData of the class reads it
+    kSaveNever = 127,      // files have none of it
     kSaveIgnored = 131,
 };
 
@@ -64,6 +66,8 @@ constexpr bool CanSaveAs(SaveFieldKind kind) {
             return is((int16_t*)nullptr) || is((uint16_t*)nullptr);
         case kSaveInt8:
             return is((int8_t*)nullptr) || is((uint8_t*)nullptr);
+        case kSaveFloat32:
+            return is((float*)nullptr);
         case kSaveFloat64:
             return is((double*)nullptr);
         case kSaveRect:
@@ -85,6 +89,7 @@ constexpr bool CanSaveAs(SaveFieldKind kind) {
         case kSaveReference:
             return is((BasicObject**)nullptr);
         case kSaveByClass:
+        case kSaveNever:
         case kSaveIgnored:
             return true;
     }

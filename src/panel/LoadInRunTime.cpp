@@ -9,6 +9,7 @@
 
 #include <algorithm>
 
+#include "controls/Cluster.h"
 #include "heapobjs/FPDCO.h"
 #include "heapobjs/OHExtension.h"
 #include "heapobjs/Pane.h"

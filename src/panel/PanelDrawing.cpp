@@ -8,6 +8,7 @@
 #include "QXManager/Pens.h"
 #include "QXManager/Port.h"
 #include "actions/EventContexts.h"
+#include "controls/Cluster.h"
 #include "controls/Containers.h"
 #include "controls/ObjectState.h"
 #include "editor/osupport.h"
@@ -122,9 +123,6 @@ static uint32_t PageColor(const BasicObject* page) {
     const Cosmetic* inner = frame ? CosmeticPart(frame, kFramePart) : nullptr;
     return inner ? inner->bgColor : uint32_t{kNoColor};
 }
-static bool IsRootPane(const BasicObject* pane) {
-    return pane->owner && (ObjClassId(pane->owner) == kFrontPanelClass || ObjClassId(pane->owner) == kSplitterClass);
-}
 static const BasicObject* TransparentHost(const ObjectHeap* heap) {
     constexpr uint32_t kTransparentBackground = 0x2;  // of subpanels
     const BasicObject* host = HeapGetHost(heap);
@@ -141,7 +139,7 @@ uint32_t GetObjCanvasColor(const BasicObject* object, uint32_t defaultColor, Obj
                 color = PageColor(at);
                 break;
             case kPaneClass:
-                if (const BasicObject* host = IsRootPane(at) ? TransparentHost(at->heap) : nullptr)
+                if (const BasicObject* host = IsPanelPane(at) ? TransparentHost(at->heap) : nullptr)
                     return GetObjCanvasColor(host, defaultColor, outHeap, outObject);
                 color = ContentColor(at);
                 break;
@@ -355,7 +353,7 @@ static bool CanDrawChanged(const BasicObject* object, WindHandle window) {
     if (extension->editObject || extension->volatileFields->framesShow) return false;  // a caret would stay behind
     const bool isBusy = (*window)->drawingRegion || (*window)->collectsInvalidations || gPanelState.drawEverything ||
                         gPanelState.imagingMode || gPanelState.arrayElement;
-    return !isBusy && ObjClassId(pane) == kPaneClass && IsRootPane(pane) && !HeapGetHost(object->heap) &&
+    return !isBusy && ObjClassId(pane) == kPaneClass && IsPanelPane(pane) && !HeapGetHost(object->heap) &&
            !PanelDrawingSuspended(object->heap);
 }
 static uint32_t ShowNewValue(BasicObject* object, WindHandle window, const void* old, const void* value, int32_t form) {

@@ -3,6 +3,7 @@
 #include <utility>
 
 #include "context/QXContext.h"
+#include "controls/Cluster.h"
 #include "events/Above.h"
 #include "heapobjs/FPDCO.h"
 #include "heapobjs/Label.h"
@@ -11,6 +12,7 @@
 #include "heapobjs/Pane.h"
 #include "panel/DoitPaths.h"
 #include "panel/KeyFocus.h"
+#include "panel/PaneHierarchy.h"
 #include "panel/PanelLocks.h"
 #include "panel/PanelQueries.h"
 #include "tdcore/TDContainer.h"
@@ -271,6 +273,12 @@ bool RaiseVIActivation(VirtualInstrument* vi, bool isActive) {
     if (!IsEventRegistered(EventSource(), type)) return false;
     const std::string name = GetVIDisplayName(vi);
     return RaiseEvent<VIActivationD>(EventSource(), type, EventText(name.data(), name.size()), false, 0u);
+}
+bool FireVIScroll(VirtualInstrument* vi, bool withRect) {
+    if (!IsEventRegistered(EventSource(), kVIScrollEvent)) return false;
+    const ObjectHeap* const heap = vi->GetFPHeap();
+    const Pane* const pane = withRect && heap ? GetHeapRootPane(heap) : nullptr;
+    return RaiseEvent<VIScrollD>(EventSource(), kVIScrollEvent, pane ? GetPaneVisibleRect(pane) : Rect{});
 }
 
 bool FireScaleRangeChangeEvent(const EventSource& graph, uint32_t type, int16_t scaleKind, uint32_t index, uint32_t ref,

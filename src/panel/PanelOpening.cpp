@@ -2,8 +2,10 @@
 
 #include <algorithm>
 
+#include "editor/Quit.h"
 #include "heapobjs/OHExtension.h"
 #include "heapobjs/ObjWatcher.h"
+#include "heapobjs/PaneSizing.h"
 #include "panel/Blinking.h"
 #include "panel/CoordSystems.h"
 #include "panel/KeyFocus.h"
@@ -181,9 +183,11 @@ bool OpenFrontPanel(VirtualInstrument* vi, const PanelOpenOptions& options) {
     WindHandle& window = extension->volatileFields->window.mWind;
     const bool isNew = !window && options.openWindow;
     if (isNew) {
+        UpdatePanelScrollbars(heap);
         window = OpenPanelWindow(*vi, heap, options.window);
         if (!window) return false;
         SetHeapPanelBounds(heap, HeapWindowRect(heap));
+        UpdatePanelWindowLimits(heap);
         gOpenPanels++;
         PanelMayBlink(heap);
         if (VirtualInstrument* const master = HeldMaster(vi)) SetPurgeability(*master, false);
@@ -238,6 +242,7 @@ void PanelWindowIsGone(ObjectHeap* heap) {
     const OHExtension* const extension = HeapExtension(heap);
     if (!std::exchange(extension->volatileFields->window.mWind, nullptr)) return;
     gOpenPanels--;
+    NotifyWindowsChanged();
     VirtualInstrument* const vi = extension->vi;
     if (!vi) return;
     if (IsInUseRootVI(*vi)) PostUpdateVIInUseMarks();

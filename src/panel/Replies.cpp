@@ -2,6 +2,7 @@
 
 #include <utility>
 
+#include "controls/Cluster.h"
 #include "editor/osupport.h"
 #include "events/PanelEvents.h"
 #include "execsys/VIProgram.h"

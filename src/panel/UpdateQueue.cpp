@@ -7,6 +7,7 @@
 #include <vector>
 
 #include "actions/EventContexts.h"
+#include "controls/Cluster.h"
 #include "execsys/DataSpace.h"
 #include "execsys/PanelTransfer.h"
 #include "heapobjs/OHExtension.h"

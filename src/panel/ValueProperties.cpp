@@ -1,12 +1,12 @@
 // The value of a control, for programs: a property that is the value itself, or a variant with it. Of those that can be
 // written, some raise an event, as if the user had entered it.
+#include "controls/Cluster.h"
 #include "editor/osupport.h"
 #include "events/PanelEvents.h"
 #include "execsys/DataSpace.h"
 #include "heapobjs/FPDCO.h"
 #include "heapobjs/OHExtension.h"
 #include "heapobjs/ObjWatcher.h"
-#include "heapobjs/Pane.h"
 #include "panel/ControlProperties.h"
 #include "panel/PanelDrawing.h"
 #include "panel/PanelQueries.h"

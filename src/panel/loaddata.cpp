@@ -67,6 +67,8 @@ SaveLoadErr HeapLoad::LoadSavedField(BasicObject* object, const SLTag& tag, cons
             return reader.ReadInt16(&At<int16_t>(field, object));
         case kSaveInt8:
             return reader.ReadInt8(&At<int8_t>(field, object));
+        case kSaveFloat32:
+            return reader.ReadFloat32(&At<float>(field, object));
         case kSaveFloat64:
             return reader.ReadFloat64(&At<double>(field, object));
         case kSaveColor:
@@ -95,6 +97,7 @@ SaveLoadErr HeapLoad::LoadSavedField(BasicObject* object, const SLTag& tag, cons
         case kSaveReference:
             return LoadObjectRef(object, tag.id, nullptr, &At<BasicObject*>(field, object));
         case kSaveByClass:
+        case kSaveNever:
             return kSLDone;
         case kSaveIgnored: {
             int32_t value;

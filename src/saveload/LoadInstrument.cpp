@@ -24,12 +24,15 @@
 #include "saveload/CodeLoading.h"
 #include "saveload/LoadFailure.h"
 #include "saveload/LoadScope.h"
+#include "saveload/SourceOnly.h"
 #include "tdcore/QXData.h"
 #include "typedesc/DataSpaceTypes.h"
 #include "typedesc/TypeUtilities.h"
 #include "vi/BadVI.h"
+#include "vi/Clones.h"
 #include "vi/FPDCODataInterface.h"
 #include "vi/SaveRecord.h"
+#include "vi/TagDataTable.h"
 #include "vi/VIKinds.h"
 #include "vi/VISet.h"
 
@@ -251,6 +254,7 @@ private:
         vi.flags3 &= ~MakeVIFlags3(0x1E80E681);
         uint64_t state = (vi.GetInstrState() | 0x800000) & ~uint64_t{0x20000000 | 0x884A4803};
         if (!(state & kDebugCode)) state &= ~viDebugCapable;
+        if (state & 0x20) vi.flags |= MakeVIFlags(0x40000);
         vi.SetInstrState(state);
         vi.SetExecState(0);  // until it can run
     }
@@ -273,8 +277,14 @@ private:
         if (err != kErrResNotFound || !(m_vi->GetInstrState() & kNeedsCompile)) Check(err, kLoadConnectorPane);
     }
 
-    // What only VIs of its kind have.
+    // What only some VIs have, or those of its kind.
     void LoadOfKind() {
+        Check(LoadVITagsIntoVI(*m_vi, m_source), kLoadTags);
+        bool isKnown;
+        if (GetSourceOnlyTag(GetVITagTable(*m_vi), &isKnown))
+            m_vi->flags2 |= MakeVIFlags2(0x400);
+        else if (isKnown)
+            m_vi->flags7 |= MakeVIFlags7(0x20);
         UHandle data;
         if (!m_source.GetResource(FourCC("RTSG"), 0, &data)) {  // what the code was made for
             QXGuidType signature;
@@ -282,6 +292,9 @@ private:
             std::memcpy(&signature, *data, sizeof signature);
             UnsafeSetVISignature(*m_vi, signature, 2);
         }
+        if (!m_source.GetResource(FourCC("CLNM"), 0, &data))  // its clones are called as they were before
+            Read(data, kLoadCloneName,
+                 [this](QXDataReader& reader) { return m_vi->GetCloneNumbers().Read(reader, ContextOfVI(m_vi)); });
         if (m_vi->IsMethodVI() && !m_source.GetResource(FourCC("VIMS"), 0, &data)) {
             auto signature = std::make_unique<MethodSignature>();
             Read(data, kLoadKindSettings, [&](QXDataReader& reader) { return signature->Load(reader); });

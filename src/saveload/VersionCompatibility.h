@@ -18,6 +18,7 @@ enum LoadCode : int32_t {
     kLoadFailed = 23,  // for want of memory, or a reason that no other code has
     kLoadUncompress = 38,
     kLoadKindSettings = 39,
+    kLoadTags = 40,
     kLoadRefused = 41,  // by the target, or the user
     kLoadUnsupportedKind = 42,
     kLoadPanel = 45,

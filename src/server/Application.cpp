@@ -30,18 +30,6 @@ MgErr ThisApp::AppDoMethod(uint32_t, MethodRequest&) {
 MgErr ThisApp::ReleaseVIRef(VIRef&) {
     return kErrNotSupported;
 }
-MgErr ThisApp::ReleaseObjRef(QXObjRef&) {
-    return kErrNotSupported;
-}
-MgErr ThisApp::ReleaseObjRefCore(QXObjRef&) {
-    return kErrNotSupported;
-}
-MgErr ThisApp::ObjAttrVector(QXObjRef&, VectorRequest&) {
-    return kErrNotSupported;
-}
-MgErr ThisApp::ObjDoMethod(QXObjRef&, MethodRequest&) {
-    return kErrNotSupported;
-}
 MgErr ThisApp::ObjRefTypeCast(QXObjRef&, CastRequest&) {
     return kErrNotSupported;
 }

@@ -15,13 +15,3 @@ RemotePanelInterface* GetRemotePanelInterface() {
 RTProtocolInterface* GetRTProtocolInterface() {
     return nullptr;
 }
-
-MgErr GetObjRefnum(BasicObject*, int32_t, int32_t, uint32_t, const QXObjRef*, uint32_t*) {
-    return kErrNotSupported;
-}
-int32_t SubKindOfRef(const QXObjRef*) {
-    return 0;
-}
-MgErr GetRefOfVI(VirtualInstrument*, const QXObjRef*, uint32_t*) {
-    return kErrNotSupported;
-}

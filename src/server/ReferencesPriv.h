@@ -46,6 +46,15 @@ struct VIRefs {  // what only this component does with references to VIs
     static void Forget(VIRef& ref) { __atomic_store_n(&ref.m_vi, nullptr, __ATOMIC_RELEASE); }
 };
 struct ObjRefs {  // and with those to objects
+    struct Key {
+        uint32_t uid;
+        int32_t subKind, index;
+        uint32_t flags, access;
+    };
+    // The one that there is already, if any. classId 0: asked for when somebody wants to know. Null without memory; any
+    // thread.
+    static Held<QXObjRef> FindOrMake(VirtualInstrument* vi, const Key& key, int32_t classId);
+    static void Release(QXObjRef& ref);
     static Held<QXObjRef> Implicit(VirtualInstrument* vi, uint32_t uid);  // which the VI keeps; any thread
     static void Forget(QXObjRef& ref) { __atomic_store_n(&ref.m_vi, nullptr, __ATOMIC_RELEASE); }
 };

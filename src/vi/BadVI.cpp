@@ -3,10 +3,10 @@
 #include "context/QXContext.h"
 #include "vi/VI.h"
 
-static constexpr VIFlags kBadByLibrary = MakeVIFlags(0x2000000) | viMissesSomething | viUsesBadVI;
+static constexpr VIFlags kBadByLibrary = viBadVILibrary | viMissesSomething | viUsesBadVI;
 
 bool IsVIBad(const VirtualInstrument& vi, BadReasons reasons) {
-    VIFlags bad = MakeVIFlags(0x82400807) | viNotReservable | viCodeReleased | viUsesBadVI;
+    VIFlags bad = MakeVIFlags(0x80400807) | viBadVILibrary | viNotReservable | viCodeReleased | viUsesBadVI;
     if (reasons == kOwnBadReasons) bad &= ~viUsesBadVI;
     if (GetContextFlags(ContextOfVI(&vi)) & kContextIgnoresLibraries) bad &= ~kBadByLibrary;
     return vi.flags & bad || vi.flags4 & MakeVIFlags4(0x4000) || vi.flags6 & MakeVIFlags6(0x2000);

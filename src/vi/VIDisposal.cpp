@@ -8,6 +8,7 @@
 #include "execsys/CleanupProcs.h"
 #include "execsys/ClonePool.h"
 #include "execsys/VIProgram.h"
+#include "libraries/QXLibrary.h"
 #include "linker/VILinkObj.h"
 #include "mgcore/DebugStream.h"
 #include "mgcore/ThThread.h"
@@ -144,6 +145,7 @@ bool DisposeInstruments(const std::vector<VirtualInstrument*>& vis) {
     // Their references reach into the memory of each other.
     for (VirtualInstrument* const vi : vis) RemoveLinkObjsOf(*vi);
     for (VirtualInstrument* const vi : vis) Dispose(*vi);
+    CloseUnusedLibraries();
     GarbageCollectTypesOnVIDispose();
     return true;
 }

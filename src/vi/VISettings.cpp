@@ -6,6 +6,7 @@
 #include "mgcore/DebugStream.h"
 #include "mgcore/QXExcept.h"
 #include "typedesc/InstrTypes.h"
+#include "vi/TagDataTable.h"
 #include "vi/VI.h"
 
 int32_t VIList::Find(const VirtualInstrument* vi) const {
@@ -22,6 +23,7 @@ void VIList::Remove(const VirtualInstrument* vi) {
     if (const int32_t index = Find(vi); index >= 0) m_vis.erase(m_vis.begin() + index);
 }
 
+VISettingsRecord::VISettingsRecord(const LinkIdentity& vi) : identity(vi) {}
 VISettingsRecord::~VISettingsRecord() = default;
 
 MgErr VISettingsRecord::CopyFrom(const VISettingsRecord& other) {

@@ -12,6 +12,7 @@
 #include "mgcore/QXGuid.h"
 #include "typedesc/IVITypes.h"
 
+class TagDataTable;
 class VirtualInstrument;
 
 // VIs that call a VI, or that it calls. Borrowed.
@@ -57,7 +58,7 @@ struct VISavedSettings {
 
 class VISettingsRecord final : public IVITypes, public VISavedSettings {
 public:
-    explicit VISettingsRecord(const LinkIdentity& vi) : identity(vi) {}
+    explicit VISettingsRecord(const LinkIdentity& vi);
     ~VISettingsRecord();
     VISettingsRecord(const VISettingsRecord&) = delete;
     VISettingsRecord& operator=(const VISettingsRecord&) = delete;
@@ -81,6 +82,7 @@ public:
     AutoDSHandle<LStrHandle> helpTag, helpDocument;
     uint8_t helpFlagA = 0, helpFlagB = 0;
     VIBindings bindings1, bindings2;
+    std::unique_ptr<TagDataTable> tags;  // null until it has one
 
     IVITypes* Master() override { return this; }
     uint32_t SavedVersion() const override { return savedVersion; }

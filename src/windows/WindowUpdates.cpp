@@ -13,6 +13,7 @@
 #include "qxrt/Threads.h"
 #include "qxrt/Time.h"
 #include "windows/Display.h"
+#include "windows/Scrolling.h"
 #include "windows/WindowsPriv.h"
 #include "windows/X11.h"
 
@@ -132,6 +133,55 @@ bool WUpdateAll() {
                               WUpdate(one);
                               if (!(*one)->disposing && (*one)->updateRegion) WUpdate(one);  // its drawing changed it
                           });
+}
+
+// The server tells which pixels it had not to copy, as under other windows.
+static void AwaitExposures(WindHandle window) {
+    const auto isOfWindow = [](Display*, XEvent* event, XPointer xWindow) -> int {
+        const bool is = event->type == GraphicsExpose || event->type == NoExpose;
+        return is && event->xgraphicsexpose.drawable == reinterpret_cast<Drawable>(xWindow);
+    };
+    const Drawable xWindow = WGetXWindow(window);
+    for (;;) {
+        XEvent event;
+        XIfEvent(gDisplay, &event, isOfWindow, reinterpret_cast<XPointer>(xWindow));
+        if (event.type == NoExpose) return;
+        const XGraphicsExposeEvent& area = event.xgraphicsexpose;
+        WExposeRect(xWindow, area.x, area.y, area.width, area.height);
+        if (!area.count) return;
+    }
+}
+bool WScrollRect(WindHandle window, const Rect& r, int32_t up, int32_t left) {
+    const int32_t height = RectHeight(&r), width = RectWidth(&r);
+    const bool isDrawn = window && IsDrawn(**window) && !(*window)->minimized && !(*window)->ownPort && !gWM.updating &&
+                         !(*window)->collectsInvalidations && !(*window)->updateRegion && gDisplay;
+    if (!isDrawn || std::abs(up) >= height || std::abs(left) >= width) {
+        WInvalRect(window, &r);
+        return false;
+    }
+    const Wind_t& w = **window;
+    const Drawable xWindow = WGetXWindow(window);
+    const int32_t x = r.left - w.contentRect.left, y = r.top - w.contentRect.top;
+    XGCValues values = {};
+    values.graphics_exposures = 1;
+    const GC context = XCreateGC(gDisplay, xWindow, GCGraphicsExposures, &values);
+    XCopyArea(gDisplay, xWindow, xWindow, context, x + std::max(left, 0), y + std::max(up, 0),
+              unsigned(width - std::abs(left)), unsigned(height - std::abs(up)), x + std::max(-left, 0),
+              y + std::max(-up, 0));
+    XFreeGC(gDisplay, context);
+    AwaitExposures(window);
+    Rect above = r, aside = r;
+    if (up > 0)
+        above.top = int16_t(r.bottom - up);
+    else
+        above.bottom = int16_t(r.top - up);
+    if (left > 0)
+        aside.left = int16_t(r.right - left);
+    else
+        aside.right = int16_t(r.left - left);
+    if (up) WInvalRect(window, &above);
+    if (left) WInvalRect(window, &aside);
+    return true;
 }
 
 int32_t WNeedsDraw(const Rect* r) {

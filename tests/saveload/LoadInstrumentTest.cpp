@@ -25,8 +25,11 @@
 #include "saveload/SavedVI.h"
 #include "saveload/VIFromMemory.h"
 #include "typedesc/InstrTypes.h"
+#include "vi/Clones.h"
 #include "vi/VISet.h"
 #include "windows/MainLoop.h"
+
+using namespace std::string_literals;
 
 namespace {
 
@@ -332,6 +335,21 @@ TEST_F(LoadInstrumentThreadTest, ManyVIsOfASourceFindEachOther) {
     EXPECT_EQ(0, b->Settings().callees.Find(FindVIByIdentity(Id("c.vi"))));
     RunUntilIdle(*a);
     EXPECT_EQ(1, gFound);
+}
+
+TEST_F(LoadInstrumentThreadTest, ClonesKeepTheirNumbers) {
+    Save("a.vi", 1);
+    Add(folder / "a.vi", FourCC("CLNM"), 0, "CLNM\0\0\0\1\0\0\0\7\0\0\0\3\0\0\0\2\0\0\0\1\4b.vi"s);
+    VirtualInstrument* const vi = Load("a.vi");
+    ASSERT_TRUE(vi);
+    uint32_t number = 0;
+    EXPECT_EQ(0, vi->GetCloneNumbers().Take({LinkId("b.vi", *context, nullptr), 2, 3}, &number));
+    EXPECT_EQ(7u, number);
+    EXPECT_EQ(0, vi->GetCloneNumbers().Take({LinkId("b.vi", *context, nullptr), 2, 4}, &number));
+    EXPECT_EQ(1u, number);
+    Save("c.vi", 1);
+    Add(folder / "c.vi", FourCC("CLNM"), 0, "CLNM\0\0\0\1"s);
+    Load("c.vi", 74);
 }
 
 TEST_F(LoadInstrumentThreadTest, AFileSaysHowItsVIIsCalled) {

@@ -1,0 +1,46 @@
+/* What compiled code hands to the engine when a program reads or writes properties, or calls a method. It posts one of
+ * the records below with ExecPostedProcRecPost; the answers and the error are there when that is done. */
+#ifndef QXRT_PROPERTYNODES_H
+#define QXRT_PROPERTYNODES_H
+
+#include "qxrt/ErrorClusters.h"
+
+enum { kPropertyNodeProc = 4, kMethodNodeProc = 6 }; /* which posted procedure */
+enum { kImplicitRefnum = 0xFFFFFFFFu };              /* this VI, this application, or a control of the VI's own panel */
+
+enum {
+    kNodeReads = 0x1,   /* otherwise it writes */
+    kNodeHasPath = 0x2, /* of several ids: each but the last leads on to a part of the object */
+};
+typedef struct {
+    uint32_t flags;
+    uint32_t id;
+    const int32_t* path; /* how many ids, and the ids */
+    uint64_t reserved;   /* 0 */
+    void* type;          /* a TDImpPtr, of MakeTDRFromDSTM */
+    void* data;          /* the value, or room for it; null: not wired */
+} NodeParameter;
+
+typedef struct {
+    PropNodeCallBlock call;
+    int32_t classId; /* of what the reference names */
+    uint32_t refnum;
+    DSHeader* program;
+    uint32_t uid; /* of the control, for kImplicitRefnum */
+    int32_t count;
+    NodeParameter* properties; /* carried out in this order; the first error ends it, */
+    uint32_t goesOn;           /* unless this is set */
+} PropertyNode;
+
+typedef struct {
+    NodeCallBlock call;
+    int32_t classId;
+    uint32_t refnum;
+    DSHeader* program;
+    uint32_t uid;
+    uint32_t method;
+    int32_t count;
+    NodeParameter* parameters; /* the first one is the answer */
+} MethodNode;
+
+#endif

@@ -1,0 +1,67 @@
+// Clusters: controls that show several values, each in a control of its own. These are the cluster's elements; their
+// order is that of the value. They lie in a pane, whose order says which of them is in front.
+//
+//     +-- frame ----------+
+//     | +-- content ----+ |   the pane shows in the content
+//     | |  o  [ 1.0 ]   | |
+//     | +---------------+ |
+//     +-------------------+
+#pragma once
+#include "heapobjs/DDO.h"
+
+class Pane;
+
+class StdCluster : public DDO {
+public:
+    enum ClusterFlags : uint32_t {
+        kFitsWidth = 0x200000,  // it is as large as its elements need
+        kFitsHeight = 0x400000,
+        kArrangesAside = 0x1000000,  // its elements lie side by side, or one below the other
+        kArrangesBelow = 0x2000000,
+        kIsOneObject = 0x10000000,  // to the mouse
+    };
+    static constexpr uint32_t kArranges = kArrangesAside | kArrangesBelow;
+    static constexpr uint32_t kFits = kFitsWidth | kFitsHeight;
+
+    ObjList* ddoList;            // the elements, in the order of the value; null for none
+    BasicObject* paneHierarchy;  // where they lie: a Pane
+    Rect savedSize;
+
+    Pane* GetPane() const;                              // null when it has none of its own
+    DDO* ElementAt(int32_t index) const;                // null for none
+    int32_t IndexOf(const BasicObject* element) const;  // -1 for none
+    int32_t ElementCount() const { return ddoList ? ddoList->count : 0; }
+
+    const HeapObjSaveTable& SaveTable() const override { return Table(); }
+    static const HeapObjSaveTable& Table();
+    MgErr CopyToHeap(ObjectHeap* to, Point offset, uint32_t flags) override;
+    void* DataPtr(BasicObject* element, int32_t mode) override;
+    uint32_t DisplayVal(const void* old, const void* value, int32_t form) override;
+    uint32_t OffsetBy(Point offset) override;
+    uint32_t Size(const Rect* r, int32_t changedPart) override;
+    uint32_t SetIndicator(bool indicator) override;
+    uint32_t UpdateSystemScrollbarSize() override;
+    MgErr InspectState() override;
+    void Draw(void* data, int32_t mode) override;
+    void RedirectToScratch() override;
+    uint32_t Traverse(ObjTraversal& walk) override;
+    uint32_t Mouse(const ToolRecord& tool, DoitStep at, ActionRecord& record) override;
+    uint32_t Doit(DoitStep at, uint32_t action, ActionRecord& record) override;
+    uint32_t Message(int32_t code, ObjMessage& message) override;
+    uint32_t Property(PropCall& call) override;
+    uint32_t Method(MethodCall& call) override;
+
+protected:
+    // Gives the value to each element that has another one than before.
+    uint32_t ShowElements(const void* old, const void* value, int32_t form);
+    virtual uint32_t ShowElement(DDO* element, int32_t index, const void* old, const void* value, int32_t form);
+    virtual uint32_t MoveFocusOn(uint32_t reply, ActionRecord& record);
+
+private:
+    uint32_t DoitInside(DoitStep at, uint32_t action, ActionRecord& record);
+    void TellElementsOfValues(ObjMessage& message);
+};
+
+// Whether anything has moved. forced: in type definitions that allow no change, too.
+bool ClusterAutosize(StdCluster* cluster, bool forced);
+bool ArrangeCluster(StdCluster* cluster);

@@ -1,0 +1,190 @@
+#include "controls/RadioCluster.h"
+
+#include <algorithm>
+#include <initializer_list>
+
+#include "actions/EventContexts.h"
+#include "controls/ObjectState.h"
+#include "editor/osupport.h"
+#include "events/PanelEvents.h"
+#include "heapobjs/Actions.h"
+#include "heapobjs/OHExtension.h"
+#include "heapobjs/ObjWatcher.h"
+#include "heapobjs/PropCall.h"
+#include "panel/DoitPaths.h"
+#include "panel/HeapObjSaveTable.h"
+#include "panel/KeyFocus.h"
+#include "panel/PanelQueries.h"
+#include "panel/PanelState.h"
+#include "tdcore/QXDataPtr.h"
+#include "tdcore/SharedTDs.h"
+#include "undo/Backups.h"
+#include "windows/EventQueue.h"
+#include "windows/Input.h"
+
+static HeapClassRegistration<RadioCluster> gClass(kRadioButtonsClass, "Radio Buttons", kClusterClass, "DDO ");
+
+static const SaveField kFields[] = {
+    Saved<&RadioCluster::tdOffset>("tdOffset", kSaveInt32),
+    Saved<&RadioCluster::dsOffset>("dsOffset", kSaveInt32),
+};
+const HeapObjSaveTable& RadioCluster::SaveTable() const {
+    static const HeapObjSaveTable table(kFields, &StdCluster::Table());
+    return table;
+}
+
+int32_t RadioCluster::PressedIndex(const void* value) const {
+    const int32_t number = value ? QXDataPtr{ObjGetTDR(this), const_cast<void*>(value)}.GetInt32() : -1;
+    const int32_t index = number < 0 ? -1 : RadioValueToIndex(this, number);
+    return index < ElementCount() ? index : -1;
+}
+
+// What the buttons read and write. The one that is being operated keeps what it has written until that is over.
+static uint8_t gShown, gOther;
+static const BasicObject* gOperated;
+
+void* RadioCluster::DataPtr(BasicObject* button, int32_t mode) {
+    void* const value = DDO::DataPtr(this, mode);
+    if (!value || !button || button == this) return value;
+    const int32_t index = IndexOf(button);
+    if (index < 0) return nullptr;
+    if (button == gOperated) return &gShown;
+    constexpr int32_t kDefault = 1, kAsSaved = 6;
+    uint8_t& cell = mode == kDefault || mode == kAsSaved ? gOther : gShown;
+    if (&cell == &gShown && gOperated) {
+        static uint8_t beside;  // another button is drawn meanwhile
+        beside = index == PressedIndex(value);
+        return &beside;
+    }
+    cell = index == PressedIndex(value);
+    return &cell;
+}
+
+uint32_t RadioCluster::DisplayVal(const void* old, const void* value, int32_t form) {
+    const bool isSame = old && value && PressedIndex(old) == PressedIndex(value);
+    return isSame && !gPanelState.displayUnchanged ? 0 : StdCluster::DisplayVal(old, value, form);
+}
+uint32_t RadioCluster::ShowElement(DDO* button, int32_t index, const void* old, const void* value, int32_t form) {
+    const uint8_t was = old && index == PressedIndex(old), is = index == PressedIndex(value);
+    return button->DisplayVal(old ? &was : nullptr, &is, form);
+}
+void RadioCluster::Invalidate(int32_t mode) {
+    if (mode != 1) return StdCluster::Invalidate(mode);
+    for (int32_t i = 0; i < ElementCount(); i++) {
+        if (DDO* const button = ElementAt(i)) oUpdate(button, mode);
+    }
+}
+
+// Operating.
+
+DDO* RadioCluster::ButtonOn(DoitStep at) const {
+    for (DoitStep step = at.Peek(); step && step->kind; step = step.Peek()) {
+        const int32_t index = IndexOf(step->object);
+        if (index >= 0) return ElementAt(index);
+    }
+    return nullptr;
+}
+
+// Each but the last reports the change of a button that another press has brought about.
+void RadioCluster::RaiseButtonChanges(int32_t before, int32_t now) {
+    if (before == now || !FPHeapHasEventHandling(heap)) return;
+    const ObjWatcher self(this);
+    const auto tell = [&](int32_t index, uint8_t is) {
+        const DDO* const element = self ? ElementAt(index) : nullptr;
+        const BasicObject* const wrapped = element ? GetWrappedDDO(element) : nullptr;
+        const uint8_t was = !is;
+        if (element)
+            RaiseEvent<ValueChangedD>(EventsOfControl(wrapped ? wrapped : element), kValueChangeEvent, &was, &is,
+                                      GetBooleanTDR());
+    };
+    tell(before, false);
+    tell(now, true);
+}
+
+uint32_t RadioCluster::TakePress(DDO* button, bool isPressed) {
+    void* const data = DDO::DataPtr(this, 0);
+    const int32_t index = IndexOf(button), before = PressedIndex(data);
+    if (!data || index < 0) return kReplyFailed;
+    if (!isPressed && !(objFlags & kMayHaveNone)) {  // one is always pressed
+        DisplayObjNow(this, nullptr, data, 0);
+        return kReplyFailed;
+    }
+    const int32_t now = isPressed ? index : index == before ? -1 : before;
+    if (BkUpDSObject(heap, this, 0)) return kReplyFailed;
+    QXDataPtr{ObjGetTDR(this), data}.SetInt32(now < 0 ? 0 : RadioIndexToValue(this, now));
+    const ObjWatcher self(this);
+    const uint32_t reply = kReplyValueChanged | DisplayObjNow(this, nullptr, data, 0);
+    if (self) RaiseButtonChanges(before, now);
+    return reply;
+}
+
+static bool IsKeyFor(const ActionRecord& record, std::initializer_list<uint16_t> keys) {
+    const bool isKey = record.event.what == weKey || record.event.what == weKeyRepeat;
+    for (const uint16_t key : keys) {
+        if (isKey && record.event.input.virtualKey == key) return true;
+    }
+    return false;
+}
+
+// The arrow keys press the next button.
+uint32_t RadioCluster::PressNext(bool isForward, ActionRecord& record) {
+    const ObjWatcher self(this);
+    record.event.input.virtualKey = isForward ? vkFocusForward : vkFocusBackward;
+    record.event.input.modifiers &= ~uint32_t{kShiftModifier};
+    const uint32_t reply = ChooseNewKbdFocus(this, record);
+    const OHExtension* const extension = self ? HeapExtension(heap) : nullptr;
+    BasicObject* focus = extension ? extension->keyFocus : nullptr;
+    while (focus && IndexOf(focus) < 0 && focus != this) focus = focus->owner;
+    const int32_t index = focus ? IndexOf(focus) : -1;
+    if (index < 0 || index == PressedIndex(DDO::DataPtr(this, 0))) return reply & ~uint32_t{kReplyNotTaken};
+    return (reply & ~uint32_t{kReplyNotTaken}) | TakePress(ElementAt(index), true);
+}
+// Tab comes to the pressed button, or to the first.
+uint32_t RadioCluster::OfferFocusToPressed(DoitStep at, ActionRecord& record) {
+    const int32_t index = std::max(PressedIndex(DDO::DataPtr(this, 0)), 0);
+    DDO* const button = ElementAt(index);
+    if (!button) return kReplyNotTaken;
+    record.event.input.virtualKey = vkFocusForward;
+    *at = {this, FourCC("DDO "), kInnerElement, index};
+    const DoitStep next = at.Next();
+    if (!next) return kReplyNotTaken;
+    InitDoitRec(next, button, FourCC("DDO "), kObjectItself, 0);
+    return StdCluster::Doit(at, kEventAction, record);
+}
+// Tab leaves the buttons.
+uint32_t RadioCluster::MoveFocusOn(uint32_t reply, ActionRecord& record) {
+    return reply & kReplyKeyUsed ? StdCluster::MoveFocusOn(reply, record) : reply;
+}
+
+uint32_t RadioCluster::Doit(DoitStep at, uint32_t action, ActionRecord& record) {
+    if (!at || FindOwningRefNum(this)) return StdCluster::Doit(at, action, record);
+    DDO* const button = ButtonOn(at);
+    const bool isKey = action == kEventAction && CanOperateForAction(this, action, record) && PartIsOperable(this);
+    if (button && isKey && IsKeyFor(record, {vkDown, vkRight})) return PressNext(true, record);
+    if (button && isKey && IsKeyFor(record, {vkUp, vkLeft})) return PressNext(false, record);
+    const OHExtension* const extension = HeapExtension(heap);
+    const bool hasFocus = extension && extension->keyFocus && IsOwnerOf(this, extension->keyFocus);
+    if (!button && isKey && !hasFocus && IsKeyFor(record, {vkFocusForward, vkFocusBackward, vkFocusInto}))
+        return OfferFocusToPressed(at, record);
+
+    const ObjWatcher self(this);
+    uint32_t reply;
+    bool isPressed;
+    {
+        if (button && action != kPropertyAction) gShown = IndexOf(button) == PressedIndex(DDO::DataPtr(this, 0));
+        const PanelStateScope<const BasicObject*> operated(gOperated, action == kPropertyAction ? nullptr : button);
+        reply = StdCluster::Doit(at, action, record);
+        isPressed = gShown;
+    }
+    if (!self || reply & kReplyFailed || action == kPropertyAction || !(reply & kReplyValueChanged) || !button)
+        return reply;
+    const uint32_t taken = TakePress(button, isPressed);
+    return taken & kReplyFailed ? (reply & ~uint32_t{kReplyValueChanged}) | taken : reply | taken;
+}
+
+uint32_t RadioCluster::Property(PropCall& call) {
+    constexpr uint32_t kNoneAllowed = 0x57ec2c00, kOfEditor = 0x57ec2c01;
+    const uint32_t id = call.Id();
+    if (id == kNoneAllowed && call.IsRead()) return call.Give(bool(objFlags & kMayHaveNone));
+    return id == kNoneAllowed || id == kOfEditor ? call.Fail(kPropNotReadable) : StdCluster::Property(call);
+}

@@ -1,0 +1,270 @@
+#include "controls/TypeDef.h"
+
+#include "controls/Containers.h"
+#include "controls/ObjectState.h"
+#include "editor/osupport.h"
+#include "heapobjs/GrowRecord.h"
+#include "heapobjs/OHExtension.h"
+#include "heapobjs/ObjWatcher.h"
+#include "heapobjs/PaneMap.h"
+#include "heapobjs/PropCall.h"
+#include "heapobjs/ResizeParts.h"
+#include "linker/VILinkObj.h"
+#include "panel/HeapObjSaveTable.h"
+#include "panel/PanelDrawing.h"
+#include "panel/PanelQueries.h"
+#include "panel/PanelState.h"
+#include "panel/Replies.h"
+#include "panel/loaddata.h"
+#include "vi/VI.h"
+#include "windows/EventQueue.h"
+#include "windows/Input.h"
+
+static HeapClassRegistration<TypeDef> gClass(kTypeDefClass, "Type Definition", kDDOClass, "DDO ");
+
+static const SaveField kFields[] = {
+    Saved<&TypeDef::stamp>("stamp", kSaveColor),
+    SavedByClass("kSLHDefaultValueMatchesCtlVI"),
+};
+const HeapObjSaveTable& TypeDef::SaveTable() const {
+    static const HeapObjSaveTable table(kFields, &DDO::Table());
+    return table;
+}
+SaveLoadErr TypeDef::LoadObjectData(HeapLoad& load, const SLTag& tag, const SaveField& field) {
+    if (tag.id != SaveTag("kSLHDefaultValueMatchesCtlVI")) return DDO::LoadObjectData(load, tag, field);
+    bool matches;
+    if (const SaveLoadErr err = load.reader.ReadBool(&matches)) return err;
+    knowsDefault = true;
+    defaultMatches = matches;
+    return kSLDone;
+}
+MgErr TypeDef::EndLoadData(HeapLoad& load) {
+    objFlags |= kHasNoVI;
+    return DDO::EndLoadData(load);
+}
+MgErr TypeDef::CompleteCopy(BasicObject* source, int32_t mode) {
+    if (heap != source->heap && HeapGetVI(heap) != HeapGetVI(source->heap)) {  // its linker finds its own
+        definition = nullptr;
+        objFlags |= kHasNoVI;
+    }
+    return DDO::CompleteCopy(source, mode);
+}
+void TypeDef::SetReferencedVI(VirtualInstrument* vi) {
+    definition = vi;
+    objFlags = vi ? objFlags & ~kHasNoVI : objFlags | kHasNoVI;
+    oUpdate(this, 0);
+}
+
+uint32_t TypeDefStamp(const BasicObject* typeDef) {
+    return ObjIsKindOf(typeDef, kTypeDefClass) ? static_cast<const TypeDef*>(typeDef)->stamp : 0;
+}
+DDO* TypeDef::Inner() const {
+    Part* const inner = FindPart(this, kTypeDefControlPart);
+    return ObjIsKindOf(inner, kDDOClass) ? static_cast<DDO*>(inner) : nullptr;
+}
+
+// The inner control's value is that of the definition.
+void* TypeDef::DataPtr(BasicObject*, int32_t mode) {
+    return owner ? owner->DataPtr(this, mode) : nullptr;
+}
+uint32_t TypeDef::DisplayVal(const void* old, const void* value, int32_t form) {
+    constexpr uint16_t kIsOutOfRange = 0x2000, kRangeState = 0xC;
+    constexpr uint32_t kDrawsAll = 0x4;
+    if (!ObjIsShown(this)) return 0;
+    DDO* const inner = Inner();
+    if (!inner) {
+        DbgMsg(kDWarn) << "TypeDef::DisplayVal: TypeDefODisplayVal: no ddo";
+        return kReplyFailed;
+    }
+    const PanelStateScope greyed(gPanelState.displayToGreyed,
+                                 gPanelState.displayToGreyed || ObjOrOwnerIsGreyed(this, true));
+    const ObjWatcher self(this);
+    const bool hasRange = dsw & kRangeBits;
+    if (hasRange) inner->dsw = uint16_t((inner->dsw & ~kIsOutOfRange) | (dsw & kIsOutOfRange));
+    uint32_t reply = inner->DisplayVal(old, value, form);
+    if (!self) return reply;
+    if (hasRange) {
+        inner->dsw &= uint16_t(~kIsOutOfRange);
+        if (!(dsw & kIsOutOfRange)) dsw = uint16_t((dsw & ~kRangeState) | (inner->dsw & kRangeState));
+    }
+    if (objFlags & kShowsGreyed) {
+        oUpdate(this, 0);
+        if (objFlags & kDrawsAll) reply |= kReplyRedrawn;
+    }
+    return reply;
+}
+MgErr TypeDef::InspectState() {
+    DDO* const inner = Inner();
+    return inner ? inner->InspectState() : kErrNone;
+}
+uint32_t TypeDef::SetIndicator(bool indicator) {
+    DDO* const inner = Inner();
+    const uint32_t changed = inner ? inner->SetIndicator(indicator) : 0;
+    if (changed) Size(nullptr, 0);
+    return changed | DDO::SetIndicator(indicator);
+}
+
+// Sizes. Its own name and caption lie where those of the inner control do.
+
+static uint32_t AlignTopLeft(const Part* reference, Part* part) {
+    if (!reference || !part) return 0;
+    const Point by = {int16_t(reference->bounds.top - part->bounds.top),
+                      int16_t(reference->bounds.left - part->bounds.left)};
+    return by.v || by.h ? part->OffsetBy(by) : 0;
+}
+uint32_t TypeDef::AlignTexts(bool byInner, int32_t textPart) {
+    DDO* const inner = Inner();
+    Part *const own = FindPart(this, textPart), *const its = inner ? FindPart(inner, textPart) : nullptr;
+    return byInner ? AlignTopLeft(its, own) : AlignTopLeft(own, its);
+}
+void TypeDef::PlaceGlyph() {
+    constexpr int16_t kSize = 8;
+    Part* const glyph = FindPart(this, kHoverPart);
+    DDO* const inner = Inner();
+    if (!glyph || !inner) return;
+    Rect place = {};
+    inner->GetRect(&place, 2);
+    if (ObjIsKindOf(inner, kArrayClass)) GetPartRect(inner, kFramePart, &place, 2);
+    const Rect r = {place.top, place.left, PinnedAdd16(place.top, kSize), PinnedAdd16(place.left, kSize)};
+    if (!DEqualRect(&r, &glyph->bounds)) glyph->Size(&r, 0);
+}
+void TypeDef::TakeBoundsOfParts() {
+    gPanelState.lastRect = bounds;
+    bounds = UnionOfPartRects(this);
+    objFlags |= kObjMoved;
+    PlacesHaveChanged();
+}
+
+uint32_t TypeDef::OffsetBy(Point offset) {
+    DDO* const inner = Inner();
+    if (!inner) return Grouper::OffsetBy(offset);
+    uint32_t failed = inner->OffsetBy(offset);
+    if (!failed) failed = AlignTexts(true, kLabelPart);
+    if (!failed) failed = AlignTexts(true, kCaptionPart);
+    if (failed) return failed;
+    PlaceGlyph();
+    TakeBoundsOfParts();
+    return 0;
+}
+uint32_t TypeDef::Size(const Rect* r, int32_t changedPart) {
+    DDO* const inner = Inner();
+    if (r || !inner) return DDO::Size(r, changedPart);
+    uint32_t failed = 0;
+    if (changedPart == kLabelPart || changedPart == kCaptionPart) {
+        failed = AlignTexts(false, changedPart);
+    } else if (changedPart) {
+        failed = AlignTexts(true, kLabelPart);
+        if (!failed) failed = AlignTexts(true, kCaptionPart);
+    }
+    PlaceGlyph();
+    if (!failed) TakeBoundsOfParts();
+    return failed;
+}
+uint32_t TypeDef::UpdateSystemScrollbarSize() {
+    Size(nullptr, 0);
+    return 0;
+}
+void TypeDef::GetRect(Rect* out, int32_t selector) {
+    DDO* const inner = selector == 2 || selector == 5 ? Inner() : nullptr;
+    if (inner)
+        inner->GetRect(out, selector);
+    else
+        DDO::GetRect(out, selector);
+}
+uint32_t TypeDef::PrepareGrow(uint32_t options, GrowRecord& grow) {
+    DDO* const inner = Inner();
+    if (inner) return inner->PrepareGrow(options, grow);
+    GrabHandlesPreventGrowing(grow);
+    return PassGrowInfoToOwner(this, options, grow, true);
+}
+uint32_t TypeDef::GrowLimits(uint32_t options, GrowRecord& grow, bool passUp) {
+    constexpr uint32_t kByProgram = 0x1;
+    if (stamp && !(options & kByProgram)) GrabHandlesPreventGrowingExceptLabels(this, grow);
+    return DDO::GrowLimits(options, grow, passUp);
+}
+
+// Drawing.
+
+void TypeDef::Draw(void* data, int32_t mode) {
+    if (IsHidden() || !ObjNeedsDraw(this)) return;
+    const DDO* const inner = Inner();
+    ForEachPartFromBack([&](BasicObject* part) {
+        if (!part->IsHidden() || gPanelState.drawEverything) part->Draw(part == inner ? data : nullptr, mode);
+    });
+    DrawMarks();
+    const VirtualInstrument* const vi = GetReferencedVI();
+    const bool isBroken = vi && vi->linkObj && vi->linkObj->IsBad();
+    if (!isBroken && !(objFlags & kShowsGreyed)) return;
+    PaintBackgroundInContainer(this, bounds, GetObjCanvasColor(this, kCanvasColor), true);
+}
+void TypeDef::Blink(void* data, uint32_t event) {
+    DDO* const inner = IsHidden() || !ObjNeedsDraw(this) ? nullptr : Inner();
+    if (inner) inner->Blink(data, event);
+}
+
+// Actions.
+
+uint32_t TypeDef::DoitInner(DoitStep at, uint32_t action, ActionRecord& record) {
+    DDO* const inner = Inner();
+    if (!inner) return 0;
+    const ObjWatcher self(this);
+    *at = {this, FourCC("DDO "), kPartByIndex, ObjListSearch(partsList, inner)};
+    const DoitStep next = at.Next();
+    if (!next) return 0;
+    InitDoitRec(next, inner, FourCC("DDO "), kObjectItself, 0);
+    const uint32_t reply = inner->Doit(next, action, record);
+    return !self || reply & kReplyFailed ? reply : DDOCheckReply(this, kTypeDefControlPart, reply);
+}
+
+static bool IsOwnMethod(const MethodCall* call) {
+    static constexpr uint32_t kOwn[] = {0x6331C09, 0x6331C0A, 0x634A800, 0x634A801, 0x6331C16, 0x6331C17};
+    for (const uint32_t id : kOwn) {
+        if (call && call->id == id) return true;
+    }
+    return false;
+}
+static bool IsFocusKey(const ActionRecord& record) {
+    if (record.event.what != weKey && record.event.what != weKeyRepeat) return false;
+    const uint16_t key = record.event.input.virtualKey;
+    return key == vkFocusForward || key == vkFocusBackward || key == vkHotKeyFocus || key == vkAttrFocus;
+}
+uint32_t TypeDef::Doit(DoitStep at, uint32_t action, ActionRecord& record) {
+    if (!at) return 0;
+    const bool isForItself = at->part == kObjectItself;
+    if (isForItself && (action == kResizeByAction || action == kPropertyAction ||
+                        (action == kMethodAction && !IsOwnMethod(record.method))))
+        return DoitInner(at, action, record);
+    const ObjWatcher self(this);
+    const bool wasGreyed = ObjOrOwnerIsGreyed(this, true);
+    const bool isAllowed = CanOperateForAction(this, action, record);
+    if (isForItself && action == kEventAction && IsFocusKey(record))
+        return isAllowed ? DoitInner(at, action, record) : uint32_t{kReplyNotTaken};
+    const uint32_t reply = isAllowed ? DDO::Doit(at, action, record) : 0;
+    if (!self) return reply;
+    if (wasGreyed != ObjOrOwnerIsGreyed(this, true)) oUpdate(this, 0);
+    if (reply & kReplyValueChanged && objFlags & kShowsGreyed) {
+        if (DDO* const inner = Inner()) oUpdate(inner, 0);
+    }
+    return reply;
+}
+
+uint32_t TypeDef::Message(int32_t code, ObjMessage& message) {
+    if (code != 60) return DDO::Message(code, message);
+    if (DDO* const inner = Inner()) return oMessage(inner, code, message);
+    DbgMsg(kDWarn) << "TypeDef has no ddo";
+    return kReplyFailed;
+}
+
+// The menu is that of the control.
+uint32_t TypeDef::InternalPopUp(ActionRecord& record) {
+    DDO* const inner = Inner();
+    if (!inner) {
+        DbgMsg(kDWarn) << "TypeDef::InternalPopUp: no TD DDO";
+        return kReplyFailed;
+    }
+    const ObjWatcher self(this);
+    record.popUp.level++;
+    const uint32_t reply = oInternalPopUp(inner, record);
+    record.popUp.level--;
+    return self && reply ? DDOCheckReply(this, kTypeDefControlPart, reply) : reply;
+}

@@ -1,0 +1,102 @@
+// What happens to plot areas and scales when a graph, or a part of it, gets another size.
+#include <algorithm>
+#include <vector>
+
+#include "editor/osupport.h"
+#include "graphs/Graph.h"
+#include "graphs/GraphDrawing.h"
+#include "graphs/GraphScales.h"
+#include "graphs/GraphSupport.h"
+#include "graphs/PlotAreas.h"
+#include "graphs/Scale.h"
+#include "heapobjs/GrowRecord.h"
+#include "heapobjs/ResizeParts.h"
+#include "mgcore/DebugStream.h"
+#include "panel/PanelState.h"
+
+namespace {
+
+Rect Moved(const Rect& r, const Rect& from, const Rect& to) {  // as the edges of another one have
+    return {PinnedAdd16(r.top, to.top - from.top), PinnedAdd16(r.left, to.left - from.left),
+            PinnedAdd16(r.bottom, to.bottom - from.bottom), PinnedAdd16(r.right, to.right - from.right)};
+}
+
+// Plot areas that lie one below the other share the change of the height; a scale stays beside its plot area.
+struct StackedAreas {
+    explicit StackedAreas(StdGraph* graph) : m_graph(graph) {
+        const int32_t count = GetPlotAreaBounds(graph, &m_all);
+        for (int32_t i = 0; count > 1 && i < count; i++) {
+            if (const Part* const area = FindPart(graph, kContentPart, i)) m_areas.push_back({i, area->bounds});
+        }
+        if (m_areas.empty()) return;
+        graph->ForEachPart([&](BasicObject* part) {
+            if (part->IsKindOf(kScaleClass))
+                m_scales.push_back({static_cast<Scale*>(part), static_cast<Scale*>(part)->bounds});
+        });
+    }
+    bool Any() const { return !m_areas.empty(); }
+    void FollowFrame(const Rect& from, const Rect& to) {
+        constexpr int32_t kLeastHeight = 5;
+        const Rect all = Moved(m_all, from, to);
+        int32_t change = RectHeight(&all) - RectHeight(&m_all), heights = 0, offset = all.top - m_all.top;
+        for (const auto& area : m_areas) heights += RectHeight(&area.place);
+        for (const auto& area : m_areas) {
+            const int32_t old = RectHeight(&area.place);
+            const int32_t height = heights > 0 ? std::max(old + change * old / heights, kLeastHeight) : old;
+            const int16_t top = PinnedAdd16(area.place.top, offset);
+            const Rect place = {top, all.left, PinnedAdd16(top, height), all.right};
+            if (Part* const part = FindPart(m_graph, kContentPart, area.number)) part->Size(&place, 0);
+            change -= height - old;
+            heights -= old;
+            offset += height - old;
+        }
+        for (const auto& [scale, old] : m_scales) {
+            const bool atEnd = scale->IsHorizontal() ? old.top >= m_all.bottom : old.left >= m_all.right;
+            const Rect& now = scale->bounds;
+            Point by = {};
+            if (scale->IsHorizontal())
+                by.v = int16_t((atEnd ? all.bottom - m_all.bottom : all.top - m_all.top) - (now.top - old.top));
+            else
+                by.h = int16_t((atEnd ? all.right - m_all.right : all.left - m_all.left) - (now.left - old.left));
+            if (by.v || by.h) scale->OffsetBy(by);
+        }
+    }
+
+private:
+    struct Area {
+        int32_t number;
+        Rect place;
+    };
+    struct ScalePlace {
+        Scale* scale;
+        Rect old;
+    };
+    StdGraph* const m_graph;
+    Rect m_all;
+    std::vector<Area> m_areas;
+    std::vector<ScalePlace> m_scales;
+};
+
+}  // namespace
+
+// The frame, or the part that is asked for, changes first. Then the object is told, and the others follow it.
+uint32_t StdGraph::Size(const Rect* r, int32_t changedPart) {
+    const Part* const frame = FindPart(this, kFramePart);
+    if (!frame) DbgMsg(kDWarnInternal) << "Frame Missing on Graph";
+    if (r) return DDO::Size(r, changedPart);
+    const Rect oldFrame = gPanelState.lastRect;
+    StackedAreas stacked(this);
+    if (const uint32_t err = DDO::Size(nullptr, changedPart)) return err;
+    const Rect last = gPanelState.lastRect;
+    const bool movesPlots = changedPart == kFramePart || changedPart == kContentPart || changedPart == kViewportPart ||
+                            changedPart == kLegendFramePart;
+    if (movesPlots) {
+        if (frame && changedPart == kFramePart && stacked.Any()) stacked.FollowFrame(oldFrame, frame->bounds);
+        if (MgErr err = PlaceGraphScales(this)) return uint32_t(err);
+        ReleaseGraphPixmap(this);
+        GraphBoundsFromParts(this);
+    }
+    gPanelState.lastRect = last;
+    objFlags |= kGraphRedrawAll;
+    return 0;
+}

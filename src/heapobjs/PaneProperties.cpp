@@ -1,0 +1,249 @@
+// How panes look, and what programs can ask of them.
+#include <algorithm>
+#include <climits>
+#include <utility>
+
+#include "QXManager/Colors.h"
+#include "editor/DocMods.h"
+#include "editor/osupport.h"
+#include "heapobjs/Cosmetic.h"
+#include "heapobjs/OHExtension.h"
+#include "heapobjs/Pane.h"
+#include "heapobjs/PaneMap.h"
+#include "heapobjs/PaneSizing.h"
+#include "panel/Adoption.h"
+#include "panel/CoordSystems.h"
+#include "panel/PaneHierarchy.h"
+#include "panel/PanelImages.h"
+#include "panel/PanelQueries.h"
+#include "panel/PartProperties.h"
+
+uint32_t GetPaneColor(const Pane* pane) {
+    const Part* const content = pane->Content();
+    return ObjIsKindOf(content, kCosmeticClass) ? static_cast<const Cosmetic*>(content)->bgColor : uint32_t{kNoColor};
+}
+void SetPaneColor(Pane* pane, uint32_t color) {
+    constexpr uint32_t kBothColors = 0x300;
+    if (Part* const content = pane->Content()) content->SetColors(kContentPart, 0, color, color, kBothColors);
+}
+
+PaneImageMode GetPaneOption(const Pane* pane) {
+    return PaneImageMode((pane->paneFlags & Pane::kImageMode) >> 15);
+}
+void SetPaneOption(Pane* pane, PaneImageMode mode) {
+    if (mode == GetPaneOption(pane)) return;
+    pane->paneFlags = (pane->paneFlags & ~uint32_t{Pane::kImageMode}) | uint32_t(mode) << 15;
+    SetHeapDocMod(pane->heap, kPartRestyled);
+    oUpdate(pane, 0);
+}
+void SetPaneImage(Pane* pane, int32_t image) {
+    QXDisposeImage(std::exchange(pane->image, image));
+    SetHeapDocMod(pane->heap, kPartRestyled);
+    oUpdate(pane, 0);
+}
+
+// Properties. Points and sizes have the horizontal part first.
+
+static uint32_t GiveRect(const PropCall& call, const Rect& r) {
+    const int16_t edges[] = {r.left, r.top, r.right, r.bottom};
+    const QXDataPtr value = call.Value();
+    for (int32_t i = 0; value.data && i < 4; i++) value.Element(i).SetInt32(edges[i]);
+    return 0;
+}
+static uint32_t OriginProperty(Pane* pane, PropCall& call) {
+    const Point old = pane->origin;
+    int32_t right = -old.h, down = -old.v;
+    if (call.IsRead()) return GivePair(call, kWholePair, right, down);
+    TakePair(call, kWholePair, &right, &down);
+    const auto opposite = [](int32_t distance) { return int16_t(std::clamp(-distance, -INT16_MAX, INT16_MAX)); };
+    SetPaneOrigin(pane, {opposite(down), opposite(right)});
+    if (pane->origin.v == old.v && pane->origin.h == old.h) return 0;
+    pane->paneFlags |= Pane::kDocBoundsAreOld;
+    oUpdate(pane, 0);
+    return kReplyRedrawn;
+}
+static uint32_t MinimumProperty(Pane* pane, PropCall& call) {
+    constexpr MgErr kTooSmall = 1442;
+    int32_t width = pane->minPaneSize.h, height = pane->minPaneSize.v;
+    if (call.IsRead()) return GivePair(call, kWholePair, width, height);
+    TakePair(call, kWholePair, &width, &height);
+    if (width < 1 || height < 1 || width > INT16_MAX || height > INT16_MAX) return call.Fail(kTooSmall);
+    pane->minPaneSize = {int16_t(height), int16_t(width)};
+    UpdatePanelWindowLimits(pane->heap);
+    return 0;
+}
+// The panel's answer stands for all of its panes.
+static void UpdateScrollOriginOfPanel(ObjectHeap* heap) {
+    PaneHWGetAllPanes panes;
+    panes.Walk(heap);
+    const bool all = !panes.found.empty() && std::all_of(panes.found.begin(), panes.found.end(),
+                                                         [](const Pane* pane) { return pane->paneScrollOrigin; });
+    if (OHExtension* const extension = HeapExtension(heap)) extension->scrollOrigin = all;
+}
+static uint32_t ScrollOriginProperty(Pane* pane, PropCall& call) {
+    if (call.IsRead()) return call.Give(pane->paneScrollOrigin || HeapExtension(pane->heap)->scrollOrigin);
+    if (call.TakeBool() == pane->paneScrollOrigin) return 0;
+    pane->paneScrollOrigin = call.TakeBool();
+    UpdateScrollOriginOfPanel(pane->heap);
+    SetHeapDocMod(pane->heap, kPartRestyled);
+    oUpdate(pane, 0);
+    return kReplyRedrawn;
+}
+static uint32_t ColorProperty(Pane* pane, PropCall& call) {
+    if (call.IsRead()) return call.Give(int32_t(GetPaneColor(pane)));
+    const auto color = uint32_t(call.TakeInt32());
+    if (!IsPenColor(color)) return call.Fail(kPropBadValue);
+    SetPaneColor(pane, color);
+    return kReplyRedrawn;
+}
+
+uint32_t Pane::Property(PropCall& call) {
+    enum Id : uint32_t {
+        kColor = 0x18166800,
+        kMinimum = 0x18166804,
+        kOrigin,
+        kHorizontalBar,
+        kVerticalBar,
+        kVisibleArea,
+        kLabel,
+        kImagePlace,
+        kPicture,
+        kScrollOrigin,
+    };
+    constexpr uint32_t kFirstOfObject = 0x632A800, kLastOfObject = 0x632A805;
+    constexpr MgErr kNoLabel = 2;
+    const uint32_t id = call.Id();
+    switch (id) {
+        case kColor:
+            return ColorProperty(this, call);
+        case kMinimum:
+            return MinimumProperty(this, call);
+        case kOrigin:
+            return OriginProperty(this, call);
+        case kHorizontalBar:
+        case kVerticalBar: {
+            const bool isVertical = id == kVerticalBar;
+            if (call.IsRead()) return call.Give(int32_t{GetPaneScrollbarMode(this, isVertical)});
+            const int32_t mode = call.TakeInt32();
+            SetPaneScrollbarMode(
+                this, mode == kBarAlways || mode == kBarWhileEdited ? PaneScrollbarMode(mode) : kBarNever, isVertical);
+            return kReplyRedrawn;
+        }
+        case kVisibleArea:
+            return call.IsRead() ? GiveRect(call, GetPaneVisibleRect(this)) : call.Fail(kPropReadOnly);
+        case kLabel: {
+            Part* const label = FindPart(this, kLabelPart);
+            if (label) return PropertyOfSubObject(label, 0, call);
+            DbgMsg(kDWarnInternal) << "Pane should always have a label.";
+            return call.Fail(kNoLabel);
+        }
+        case kImagePlace: {
+            if (call.IsRead()) return call.Give(int32_t(GetPaneOption(this)));
+            const int32_t mode = call.TakeInt32();
+            if (mode < kImageStretched || mode > kImageTiled) return call.Fail(kPropBadValue);
+            SetPaneOption(this, PaneImageMode(mode));
+            return kReplyRedrawn;
+        }
+        case kPicture:
+            return call.Fail(kPropNotReadable);
+        case kScrollOrigin:
+            return ScrollOriginProperty(this, call);
+        default:
+            if (!call.IsRead() && id >= kFirstOfObject && id <= kLastOfObject) return call.Fail(kPropReadOnly);
+            return HandleObjectProperty(this, call);
+    }
+}
+
+// Methods. Places count from the pane's (0, 0), or from the panel's.
+
+static uint32_t ConvertPoint(Pane* pane, MethodCall& call, bool toPanel) {
+    if (call.count < 2 || !call.parameters[0].data || !call.parameters[1].data) return call.Fail(kErrBadArg);
+    const QXDataPtr out{call.parameters[0].type, call.parameters[0].data},
+        in{call.parameters[1].type, call.parameters[1].data};
+    const auto coordinate = [&in](int32_t i) {
+        return int16_t(std::clamp(in.Element(i).GetInt32(), -INT16_MAX, INT16_MAX));
+    };
+    Point p = {coordinate(1), coordinate(0)};
+    if (toPanel) {
+        pane->PointToParentCoords(&p);
+        pane->LocalToGlobal(&p);
+    } else {
+        pane->GlobalToLocal(&p);
+        pane->ParentPointToObjCoords(&p);
+    }
+    out.Element(0).SetInt32(p.h);
+    out.Element(1).SetInt32(p.v);
+    return 0;
+}
+uint32_t Pane::Method(MethodCall& call) {
+    constexpr uint32_t kToPanel = 0x64AFA40A, kToPane = 0x64AFA40B, kOfControls = 0x06327400;
+    constexpr uint32_t kFirstOfEditor = 0x64AFA402, kLastOfEditor = 0x64AFA407;
+    constexpr MgErr kNotOfPanes = 1093;
+    if (call.id == kToPanel || call.id == kToPane) return ConvertPoint(this, call, call.id == kToPanel);
+    if (call.id >= kFirstOfEditor && call.id <= kLastOfEditor) return call.Fail(kPropNotReadable);
+    return call.Fail(call.id == kOfControls ? kNotOfPanes : MgErr{kPropUnknown});
+}
+
+// Coming and going.
+
+MgErr Pane::CopyToHeap(ObjectHeap* to, Point offset, uint32_t flags) {
+    if (ObjGetScratch(this)) return kErrNone;
+    MgErr err = Grouper::CopyToHeap(to, offset, flags);
+    auto* const copy = static_cast<Pane*>(ObjGetScratch(this));
+    if (!copy) return err ? err : MgErr{kErrNoMemory};
+    copy->growObj = nullptr;
+    copy->zPlaneList = nullptr;
+    if (err || !zPlaneList) return err;
+    copy->zPlaneList = NewObjList(to, zPlaneList->count, kListClass, true);
+    if (!copy->zPlaneList) return kErrNoMemory;
+    for (int32_t i = 0; i < zPlaneList->count && !err; i++) {  // which have the pane's own coordinates
+        BasicObject* const object = ObjectAt(i);
+        if (!object || (err = object->CopyToHeap(to, {}, flags))) continue;
+        BasicObject* const its = ObjGetScratch(object);
+        if (!its) return kErrNoMemory;
+        its->owner = copy;
+        err = ObjListInsert(&copy->zPlaneList, its, ObjList::kAtEnd);
+    }
+    if (growObj && growObj->owner == this) copy->growObj = ObjGetScratch(growObj);
+    return err;
+}
+
+enum PaneChildMode : uint32_t { kFromPane = 0x1, kFromOwners = 0x2, kKeepsPlace = 0x10 };
+
+uint32_t Pane::ReleaseChild(BasicObject* child, uint32_t mode) {
+    if (mode & kFromPane) {
+        if (!zPlaneList) return kAdoptionFailed;
+        if (!(mode & kKeepsPlace)) ObjOffsetByLocalToGlobal(child);
+        if (ObjListRemove(zPlaneList, child)) {
+            if (growObj == child || (growObj && IsOwnerOf(child, growObj))) growObj = nullptr;
+            child->owner = nullptr;
+        }
+        paneFlags |= kDocBoundsAreOld;
+        PlacesHaveChanged();
+    }
+    return mode & kFromOwners && owner ? 0 : kAdopted;
+}
+// The element that moves is the control's data controller, when it has one.
+uint32_t Pane::Adopt(BasicObject* child, int32_t place, int32_t mode, BasicObject** adopted) {
+    if (child->heap != heap) {
+        DbgMsg(kDWarn) << "an object of another heap can't come to a pane: " << FormatHeapObj(child);
+        return kAdoptionFailed;
+    }
+    BasicObject* const root = HeapExtension(heap)->root;
+    if (mode & kFromOwners && root && root != this &&
+        root->Adopt(child, place, kFromOwners, adopted) == kAdoptionFailed)
+        return kAdoptionFailed;
+    if (!(mode & kFromPane)) return kAdopted;
+    BasicObject* const moved = ObjIsKindOf(child->owner, kFPDCOClass) ? child->owner : child;
+    if (moved->owner && moved->owner != this && moved->owner->ReleaseChild(moved, kFromPane) == kAdoptionFailed)
+        return kAdoptionFailed;
+    if (!zPlaneList) zPlaneList = NewObjList(heap, 0);
+    if (!zPlaneList) return kAdoptionFailed;
+    if (ObjListSearch(zPlaneList, moved) < 0 && ObjListInsert(&zPlaneList, moved, mode & kFromOwners ? 0 : place))
+        return kAdoptionFailed;
+    moved->owner = this;
+    if (!(mode & kKeepsPlace)) ObjOffsetByGlobalToLocal(moved);
+    paneFlags |= kDocBoundsAreOld;
+    PlacesHaveChanged();
+    return kAdopted;
+}

@@ -1,0 +1,18 @@
+// Objects that follow the size of their pane: one of them, or all. For the UI thread.
+#pragma once
+#include "heapobjs/GrowRecord.h"
+
+class Pane;
+
+struct ScaleFactors {
+    float vertical, horizontal;
+};
+bool CanScaleObj(const BasicObject* object);
+// Each keeps its share of the pane. The point, in the objects' coordinates, is where nothing moves.
+void ScalePaneObjects(Pane* pane, const ScaleFactors& factors, Point fixed);
+// After the content has got another size, whatever that pane is to do with its objects then.
+void PaneHasGrown(Pane* pane, const Rect& old, const Rect& now);
+// Moves an object beside one that has grown, so that it keeps its place relative to the edges of that one. The record
+// tells by how much each edge has moved; grown is where it was, in the coordinates of both.
+void FollowGrownObj(BasicObject* object, const Rect& grown, const GrowRecord& record);
+MgErr FitObjToPane(BasicObject* object);  // it fills its pane from now on, whatever size that has

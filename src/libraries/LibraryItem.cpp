@@ -1,0 +1,79 @@
+#include "libraries/LibraryItem.h"
+
+#include <algorithm>
+
+#include "libraries/ItemTypeNames.h"
+#include "linker/LinkRef.h"
+
+LibraryItemKind LibraryItemKindOfType(const QXGuidType& type) {
+    static constexpr std::pair<std::string_view, LibraryItemKind> kKinds[] = {
+        {"Folder", LibraryItemKind::kFolder},
+        {"VI", LibraryItemKind::kVI},
+        {"Ability VI", LibraryItemKind::kVI},
+        {"Class Private Data", LibraryItemKind::kVI},
+        {"Property Folder", LibraryItemKind::kPropertyFolder},
+        {"Property Definition", LibraryItemKind::kFolder},
+        {"IIO Function Block", LibraryItemKind::kFunctionBlock},
+        {"Variable", LibraryItemKind::kVariable},
+        {"IO Server", LibraryItemKind::kOther},
+        {"Help Item", LibraryItemKind::kHelp},
+        {"Hyperlink", LibraryItemKind::kHyperlink},
+        {"LibraryData", LibraryItemKind::kData},
+    };
+    if (IsLibraryItemType(type)) return LibraryItemKind::kLibrary;
+    const std::string name = GetItemTypeName(type);
+    for (const auto& [known, kind] : kKinds)
+        if (name == known) return kind;
+    return LibraryItemKind::kFile;
+}
+
+LibraryItem::~LibraryItem() {
+    if (member) member->Dispose();
+}
+
+LibraryItem& LibraryItem::Add(std::unique_ptr<LibraryItem> child) {
+    child->m_parent = this;
+    auto place = m_children.end();
+    if (child->IsFolder())
+        place = std::find_if(m_children.begin(), m_children.end(), [](const auto& one) { return !one->IsFolder(); });
+    return **m_children.insert(place, std::move(child));
+}
+LibraryItem* LibraryItem::FindChild(LibraryItemKind ofKind, std::string_view name) const {
+    for (const auto& child : m_children)
+        if (child->kind == ofKind && child->m_name == name) return child.get();
+    return nullptr;
+}
+
+ItemScope LibraryItem::ScopeOfFolders() const {
+    const ItemScope outer = m_parent ? m_parent->ScopeOfFolders() : ItemScope::kNone;
+    return outer == ItemScope::kNone ? m_scope : outer;
+}
+ItemScope LibraryItem::GetScope() const {
+    const ItemScope scope = ScopeOfFolders();
+    return scope == ItemScope::kNone ? ItemScope::kPublic : scope;
+}
+MgErr LibraryItem::SetScope(ItemScope scope) {
+    constexpr MgErr kErrOfFolder = 1000, kNoSuchScope = 1088;
+    if (HasInheritedScope()) return kErrOfFolder;
+    if (scope > ItemScope::kCommunity || (scope == ItemScope::kNone && !IsFolder())) return kNoSuchScope;
+    m_scope = scope;
+    return kErrNone;
+}
+
+MgErr LibraryItem::TakeProperty(const std::string& name, const CProjectDataProperty& value) {
+    constexpr MgErr kErrDamaged = 74;
+    const bool isInteger = value.GetType() == kIntProp || value.GetType() == kUIntProp || value.GetType() == kBoolProp;
+    if (name == "ZD.LibItem.Scope") {
+        const int64_t scope = isInteger ? value.GetInteger() : 0;
+        if (scope < 1 || scope > int64_t(ItemScope::kCommunity)) return kErrDamaged;
+        SetScope(ItemScope(scope));  // unless its folder says it
+        return kErrNone;
+    }
+    if (name == "ZD.Lib.Hidden") {
+        if (!isInteger) return kErrDamaged;
+        isHidden = value.GetInteger();
+        return kErrNone;
+    }
+    properties.emplace(name, CProjectDataProperty(nullptr)).first->second.CopyValue(value);
+    return kErrNone;
+}

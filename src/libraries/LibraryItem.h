@@ -1,0 +1,67 @@
+// What a project library lists: a tree of folders with its members, which are files, and other things that only have a
+// name. Every item says who may use it; what a folder says holds for all in it.
+#pragma once
+#include <memory>
+#include <string>
+#include <vector>
+
+#include "libraries/ProjectDataItem.h"
+
+class LinkRef;
+class QXLibrary;
+
+enum class LibraryItemKind : uint32_t {
+    kFolder = FourCC("LBFL"),
+    kFunctionBlock = FourCC("LBFB"),
+    kPropertyFolder = FourCC("XIPF"),
+    kFile = FourCC("LBFI"),
+    kVariable = FourCC("LBVR"),
+    kLibrary = FourCC("LBLB"),
+    kVI = FourCC("LBVI"),
+    kOther = FourCC("LBNF"),
+    kHelp = FourCC("LBHE"),
+    kHyperlink = FourCC("LBHL"),
+    kData = FourCC("LBDI"),
+};
+LibraryItemKind LibraryItemKindOfType(const QXGuidType& type);
+
+enum class ItemScope : uint32_t { kNone = 0, kPublic = 1, kPrivate = 2, kProtected = 3, kCommunity = 4 };
+
+class LibraryItem {
+public:
+    LibraryItem(QXLibrary& library, LibraryItemKind kind, const QXGuidType& type, std::string name)
+        : library(library), kind(kind), type(type), m_name(std::move(name)) {}
+    ~LibraryItem();  // with its reference
+    LibraryItem(const LibraryItem&) = delete;
+    LibraryItem& operator=(const LibraryItem&) = delete;
+
+    QXLibrary& library;
+    const LibraryItemKind kind;
+    const QXGuidType type;  // of the project item that shows it
+    CProjectDataItem::PropertyMap properties;
+    LinkRef* member = nullptr;  // to the file that it stands for; null for others
+    bool isHidden = false;
+
+    const std::string& GetName() const { return m_name; }
+    LibraryItem* GetParent() const { return m_parent; }  // null for the library's root
+    const std::vector<std::unique_ptr<LibraryItem>>& GetChildren() const { return m_children; }
+    bool IsFolder() const {
+        return kind == LibraryItemKind::kFolder || kind == LibraryItemKind::kFunctionBlock ||
+               kind == LibraryItemKind::kPropertyFolder;
+    }
+    LibraryItem& Add(std::unique_ptr<LibraryItem> child);  // folders come before the others
+    LibraryItem* FindChild(LibraryItemKind ofKind, std::string_view name) const;
+
+    ItemScope GetScope() const;  // public when nobody says anything else
+    // 1000: its folder says it; 1088: there is no such scope.
+    MgErr SetScope(ItemScope scope);
+    bool HasInheritedScope() const { return m_parent && m_parent->ScopeOfFolders() != ItemScope::kNone; }
+    MgErr TakeProperty(const std::string& name, const CProjectDataProperty& value);  // as the library's file has it
+
+private:
+    ItemScope ScopeOfFolders() const;  // the outermost one that has any
+    std::string m_name;
+    LibraryItem* m_parent = nullptr;
+    ItemScope m_scope = ItemScope::kNone;
+    std::vector<std::unique_ptr<LibraryItem>> m_children;
+};

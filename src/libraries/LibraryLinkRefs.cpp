@@ -1,0 +1,79 @@
+#include "libraries/LibraryLinkRefs.h"
+
+#include "libraries/LibraryLoading.h"
+#include "libraries/QXLibrary.h"
+#include "linker/LinkInfo.h"
+#include "linker/LinkSaveInfo.h"
+#include "linker/VILinkObj.h"
+#include "linker/VILoad.h"
+#include "mgcore/QXExcept.h"
+
+// Members.
+
+bool MemberToLibraryRef::MayReferTo(const LinkObj& object) const {
+    if (!LinkRef::MayReferTo(object)) return false;
+    return m_type != kLibraryToOwner ||
+           !static_cast<const QXLibrary&>(object).IsWithin(static_cast<const QXLibrary&>(GetRefer()));
+}
+// Packed libraries can't be loaded yet.
+bool MemberToLibraryRef::IsFriendRef() const {
+    return GetIdentity().IsInPackedLibrary();
+}
+MgErr MemberToLibraryRef::RefeeChanged() {
+    GetRefer().TestBroken();
+    return kErrNone;
+}
+LinkObj* MemberToLibraryRef::LoadRefee(LoadState& load, MgErr* err) {
+    return LoadQXLibraryFile(err, GetIdentity(), load);
+}
+MgErr MemberToLibraryRef::AfterPatch(LinkObj*) {
+    GetRefer().TestBroken();
+    return kErrNone;
+}
+
+static MgErr ReadVIToLibrary(QXDataReader& reader, uint32_t, LinkObj& refer, LoadState* load) {
+    LinkSaveInfo saved;
+    if (const MgErr err = saved.Read(reader, refer)) return err;
+    if (FindLinkRef(refer.GetHeldLinkRefs(), saved.refee, kVIToLibrary)) return kErrNone;
+    return TryMgErr([&] { (new MemberToLibraryRef(saved.refee, refer, kVIToLibrary))->Load(load); });
+}
+static const LinkRefTypeRegistration gVIToLibrary(kVIToLibrary, ReadVIToLibrary);
+
+// Libraries.
+
+LibraryToItemRef::~LibraryToItemRef() {
+    if (m_item) m_item->member = nullptr;
+}
+bool LibraryToItemRef::IsKindOf(uint32_t type) const {
+    const bool isFriend = m_type == kLibraryToFriendLibrary || m_type == kLibraryToFriendVI;
+    return type == kLibraryToItem || (isFriend && type == kLibraryToFriend) || LinkRef::IsKindOf(type);
+}
+uint32_t LibraryToItemRef::GetRefeeType() const {
+    switch (m_type) {
+        case kLibraryToVI:
+        case kLibraryToFriendVI:
+            return kAnyVILink;
+        case kLibraryToLibrary:
+        case kLibraryToFriendLibrary:
+            return kLibraryLink;
+        default:
+            return m_type;  // nothing in memory
+    }
+}
+LinkObj* LibraryToItemRef::LoadRefee(LoadState& load, MgErr* err) {
+    if (m_type == kLibraryToVI) return LoadVILinkObj(err, GetIdentity(), kVILink, load);
+    return m_type == kLibraryToLibrary ? LoadQXLibraryFile(err, GetIdentity(), load) : nullptr;
+}
+// What belongs to a library is sound only when that says so, too; and others may use it, or may not.
+MgErr LibraryToItemRef::AfterPatch(LinkObj* old) {
+    for (LinkObj* const member : {old, GetRefee()}) {
+        if (!member || m_type != kLibraryToVI) continue;
+        LinkRefWalk users;
+        if (const MgErr err = TryMgErr([&] { users.refs = member->GetReferringLinkRefs(); })) return err;
+        member->TestBroken();
+        for (size_t i = 0; i < users.refs.size(); i++)
+            if (const LinkRef* const user = users.refs[i]; user && &user->GetRefer() != &GetRefer())
+                user->GetRefer().TestBroken();
+    }
+    return kErrNone;
+}

@@ -1,0 +1,46 @@
+// Who belongs to which library. A member refers to its library, and cannot be used without it; the library refers to
+// its members, which it does not need.
+#pragma once
+#include "linker/LinkRef.h"
+
+class LibraryItem;
+
+constexpr uint32_t kVIToLibrary = FourCC("VILB"), kLibraryToOwner = FourCC("SBLB"), kLibraryToItem = FourCC("LBRF"),
+                   kLibraryToVI = FourCC("LBVI"), kLibraryToLibrary = FourCC("LBSB"), kLibraryToFile = FourCC("LBFL"),
+                   kLibraryToVariable = FourCC("LBVR"), kLibraryToFriend = FourCC("LFrR"),
+                   kLibraryToFriendLibrary = FourCC("LFrL"), kLibraryToFriendVI = FourCC("LFrV");
+
+class MemberToLibraryRef final : public LinkRef {  // of a VI, or of a library in another one
+public:
+    MemberToLibraryRef(const LinkIdentity& identity, LinkObj& refer, uint32_t type)
+        : LinkRef(identity, refer), m_type(type) {}
+    uint32_t GetType() const override { return m_type; }
+    uint32_t GetRefeeType() const override { return FourCC("LIBR"); }
+    bool MayReferTo(const LinkObj& object) const override;  // no library that lies in the refer
+    bool IsFriendRef() const override;
+    MgErr RefeeChanged() override;
+
+private:
+    LinkObj* LoadRefee(LoadState& load, MgErr* err) override;
+    MgErr AfterPatch(LinkObj* old) override;
+    const uint32_t m_type;
+};
+
+class LibraryToItemRef final : public LinkRef {  // to a member, or to a friend, which has no item
+public:
+    LibraryToItemRef(const LinkIdentity& identity, LinkObj& library, uint32_t type, LibraryItem* item)
+        : LinkRef(identity, library), m_type(type), m_item(item) {}
+    ~LibraryToItemRef() override;
+    uint32_t GetType() const override { return m_type; }
+    bool IsKindOf(uint32_t type) const override;
+    uint32_t GetRefeeType() const override;
+    bool IsFriendRef() const override { return true; }
+    const LibraryItem* GetItem() const { return m_item; }
+
+private:
+    LinkObj* LoadRefee(LoadState& load, MgErr* err) override;
+    MgErr AfterPatch(LinkObj* old) override;
+    bool AffectsRefer() const override { return false; }
+    const uint32_t m_type;
+    LibraryItem* const m_item;
+};

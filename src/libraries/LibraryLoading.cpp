@@ -1,0 +1,275 @@
+#include "libraries/LibraryLoading.h"
+
+#include <cstdio>
+#include <optional>
+
+#include "archives/ArchiveReading.h"
+#include "libraries/ItemTypeNames.h"
+#include "libraries/LibraryLinkRefs.h"
+#include "libraries/ProjectData.h"
+#include "libraries/QXLibrary.h"
+#include "linker/FileLocator.h"
+#include "mgcore/DebugStream.h"
+#include "mgcore/MemoryManager.h"
+#include "mgcore/PathExtensions.h"
+#include "mgcore/QXExcept.h"
+#include "saveload/VersionCompatibility.h"
+#include "tdcore/QXData.h"
+#include "tdcore/QualifiedName.h"
+
+namespace {
+
+constexpr MgErr kErrDamaged = 74, kErrChanged = 89, kErrTooNew = 1125, kErrTooOld = 1452;
+
+class LibraryFileLocator final : public FileLocator {
+public:
+    using FileLocator::FileLocator;
+
+private:
+    MgErr CheckFile(bool) override {
+        const PathRef path = RealPath(PathRef(m_found.GetPath()));
+        return path.IsFile() ? kErrNone : kErrNotFound;
+    }
+};
+
+// Who needs a password to change a library signs it: the digest of the text, without its line ends, stands behind it.
+// A library without a password has none.
+struct SignedText {
+    std::string_view text;
+    std::optional<MD5Bytes> signature;
+};
+SignedText SplitSignature(std::string_view text) {
+    constexpr std::string_view kBegin = "<?sig ";
+    constexpr size_t kDigits = 32;
+    while (!text.empty() && (text.back() == '\r' || text.back() == '\n')) text.remove_suffix(1);
+    for (const std::string_view end : {"?>", ">"}) {
+        const size_t size = kBegin.size() + kDigits + end.size();
+        if (text.size() < size || !text.ends_with(end)) continue;
+        const std::string_view trailer = text.substr(text.size() - size);
+        const std::string digits(trailer.substr(kBegin.size(), kDigits));
+        if (!trailer.starts_with(kBegin) || digits.find_first_not_of("0123456789abcdefABCDEF") != digits.npos) continue;
+        MD5Bytes signature;
+        for (size_t i = 0; i < signature.size(); i++)
+            signature[i] = uint8_t(std::stoul(digits.substr(2 * i, 2), nullptr, 16));
+        return {text.substr(0, text.size() - size), signature};
+    }
+    return {text, {}};
+}
+MD5Bytes DigestOf(std::string_view text) {
+    std::string plain(text);
+    std::erase_if(plain, [](char c) { return c == '\r' || c == '\n'; });
+    return MD5Of(plain.data(), plain.size());
+}
+
+std::string TextProperty(const CProjectDataItem& item, std::string_view name) {
+    std::string text;
+    item.GetString(name, &text);
+    return text;
+}
+// "locked", or what a password gave; old files have the beginning of the word.
+bool NeedsPassword(const CProjectDataItem& root) {
+    const std::string text = TextProperty(root, "ZD.Lib.Locked");
+    return !std::string_view("locked").starts_with(text);
+}
+
+class LibraryReader {
+public:
+    LibraryReader(const LinkIdentity& wanted, LoadState& load) : m_identity(wanted), m_load(load) {}
+    MgErr ReadFile();
+    MgErr Make(QXLibrary** library);
+    const LinkIdentity& GetIdentity() const { return m_identity; }  // as the file says
+
+private:
+    MgErr TakeName(const CProjectDataItem& root);
+    MgErr TakeProperties(QXLibrary& library, const CProjectDataItem& root);
+    MgErr TakeVersion(QXLibrary& library, const std::string& text);
+    MgErr AddItems(const CProjectDataItem& from, LibraryItem& to);
+    MgErr AddItem(const CProjectDataItem& from, LibraryItem& to);
+    MgErr AddFriends(const CProjectDataItem& list, QXLibrary& library);
+    LinkIdentity IdentityOf(const CProjectDataItem& item, const QXLibrary& library) const;
+
+    LinkIdentity m_identity;
+    LoadState& m_load;
+    std::shared_ptr<CProjectData> m_document;
+    MD5Bytes m_digest = {};
+};
+
+MgErr LibraryReader::ReadFile() {
+    LibraryFileLocator locator(m_identity, m_load);
+    if (const MgErr err = locator.Locate()) return err;
+    m_identity = locator.GetFound();
+    const PathRef path = RealPath(PathRef(m_identity.GetPath()));
+    AutoDSHandle<> bytes;
+    if (const MgErr err = ReadWholeFile(AutoPath(path), bytes.Var())) return err;
+    const SignedText file =
+        SplitSignature({reinterpret_cast<const char*>(*bytes), size_t(DSGetHandleSize(bytes.Get()))});
+    m_digest = DigestOf(file.text);
+    if (file.signature && *file.signature != m_digest) return kErrChanged;
+    if (const MgErr err = LoadDomFromBuffer(path, file.text, &m_document)) return err;
+    const CProjectDataItem::Ref& root = m_document->GetRootItem();
+    if (!root) return kErrDamaged;
+    if (NeedsPassword(*root) != file.signature.has_value()) return kErrChanged;
+    const uint32_t version = m_document->GetVersion();
+    if (version > kRunningVersion) return kErrTooNew;
+    if (!IsVersionLoadable(version, kRunningVersion)) return kErrTooOld;
+    return TakeName(*root);
+}
+
+// The file says to which library it belongs.
+MgErr LibraryReader::TakeName(const CProjectDataItem& root) {
+    QualifiedName name;
+    if (const MgErr err = name.SetFromString(TextProperty(root, "ZD.Lib.ContainingLib"))) return err;
+    if (const MgErr err = name.Insert(m_identity.GetName(), name.Size())) return err;
+    m_identity = m_identity.WithQualifiedName(name);
+    return m_identity.IsNull() ? MgErr{kErrNoMemory} : MgErr{kErrNone};
+}
+
+MgErr LibraryReader::TakeVersion(QXLibrary& library, const std::string& text) {
+    unsigned parts[4] = {};
+    const int found = sscanf(text.c_str(), "%9u.%9u.%9u.%9u", &parts[0], &parts[1], &parts[2], &parts[3]);
+    for (int i = 0; i < found; i++) library.version[i] = uint16_t(parts[i]);
+    return kErrNone;
+}
+MgErr LibraryReader::TakeProperties(QXLibrary& library, const CProjectDataItem& root) {
+    constexpr uint32_t kLastWithDisplayName = 0x8002167;
+    for (const auto& [name, value] : root.GetProperties()) {
+        const std::string& text = value.GetText();
+        if (name == "ZD.Lib.Version") {
+            TakeVersion(library, text);
+        } else if (name == "ZD.Lib.LocalName" ||
+                   (name == "ZD.Lib.DisplayName" && library.fileVersion <= kLastWithDisplayName)) {
+            if (!text.empty()) library.displayName = text;
+        } else if (name == "ZD.Lib.Description") {
+            library.description = text;
+        } else if (name == "ZD.Lib.HelpTag") {
+            library.helpTag = text;
+        } else if (name == "ZD.Lib.HelpPath") {
+            root.GetPath(name, &library.helpPath);
+        } else if (name == "ZD.Lib.Locked") {
+            library.hasPassword = NeedsPassword(root);
+            library.isLocked = !library.hasPassword;
+        } else if (name == "ZD.Lib.Password") {
+            library.hasPassword = true;
+        } else if (name == "ZD.Lib.ContainingLibPath") {
+            LinkRef* const owner = library.GetOwnerRef();
+            PathRef path = PathRef(library.GetIdentity().GetPath()).Parent();
+            path.Append(PathRef(text, PathRefFormatPlatformAgnostic()));
+            if (path.Compare(PathRef(library.GetIdentity().GetPath()), PathRef::kExact)) return kErrDamaged;
+            if (owner && !owner->GetRefee() && !text.empty())
+                owner->UpdateName(owner->GetIdentity().WithPath(AutoPath(path)));
+        } else if (name != "ZD.Lib.ContainingLib") {
+            if (const MgErr err = library.root.TakeProperty(name, value)) return err;
+        }
+    }
+    return kErrNone;
+}
+
+LinkIdentity LibraryReader::IdentityOf(const CProjectDataItem& item, const QXLibrary& library) const {
+    std::string url;
+    item.GetURL(&url);
+    const PathRef path = url.empty() ? PathRef() : PathRef(url, PathRefFormatDisplay());
+    QualifiedName name;
+    if (name.Assign(library.GetIdentity().GetQualifiedName()) || name.Insert(item.GetLabel(), name.Size())) return {};
+    return LinkIdentity::Intern(name, library.GetIdentity().GetContext(),
+                                path.IsAPath() ? AutoPath(path).Get() : nullptr);
+}
+
+MgErr LibraryReader::AddFriends(const CProjectDataItem& list, QXLibrary& library) {
+    for (const CProjectDataItem::Ref& entry : *list.GetChildren()) {
+        const bool isLibrary = entry->GetType() == "Friended Library";
+        if (!isLibrary && entry->GetType() != "Friended VI") return kErrDamaged;
+        std::string url;
+        entry->GetURL(&url);
+        QualifiedName name;  // its own, with the libraries in front
+        if (const MgErr err = name.SetFromString(entry->GetLabel())) return err;
+        const PathRef path(url, PathRefFormatDisplay());
+        const LinkIdentity identity = LinkIdentity::Intern(name, library.GetIdentity().GetContext(), AutoPath(path));
+        if (const MgErr err = library.AddFriend(identity, isLibrary)) return err;
+    }
+    return kErrNone;
+}
+
+MgErr LibraryReader::AddItem(const CProjectDataItem& from, LibraryItem& to) {
+    QXLibrary& library = to.library;
+    if (from.GetType() == "Friends List") return AddFriends(from, library);
+    if (from.GetType() == "Parent Libraries") return kErrNone;  // of classes
+    const QXGuidType type = GetItemTypeFromName(from.GetType());
+    const LibraryItemKind kind = LibraryItemKindOfType(type);
+    auto made = std::make_unique<LibraryItem>(library, kind, type, from.GetLabel());
+    const bool isFile = kind == LibraryItemKind::kFile || kind == LibraryItemKind::kVI ||
+                        kind == LibraryItemKind::kLibrary || kind == LibraryItemKind::kVariable;
+    if (!isFile && to.FindChild(kind, from.GetLabel())) return kErrDamaged;
+    if (isFile) {
+        const LinkIdentity identity = IdentityOf(from, library);
+        const uint32_t refType = kind == LibraryItemKind::kVI        ? kLibraryToVI
+                                 : kind == LibraryItemKind::kLibrary ? kLibraryToLibrary
+                                 : kind == LibraryItemKind::kFile    ? kLibraryToFile
+                                                                     : kLibraryToVariable;
+        if (identity.IsNull()) return kErrNoMemory;
+        const LinkRef* const known = FindRegisteredLinkRef(identity, kLibraryToItem);
+        if (known && &known->GetRefer() == &library && !known->IsKindOf(kLibraryToFriend)) return kErrDamaged;
+        made->member = new LibraryToItemRef(identity, library, refType, made.get());
+    }
+    LibraryItem& item = to.Add(std::move(made));
+    for (const auto& [name, value] : from.GetProperties())
+        if (const MgErr err = item.TakeProperty(name, value)) return err;
+    return AddItems(from, item);
+}
+MgErr LibraryReader::AddItems(const CProjectDataItem& from, LibraryItem& to) {
+    for (const CProjectDataItem::Ref& child : *from.GetChildren())
+        if (const MgErr err = AddItem(*child, to)) return err;
+    return kErrNone;
+}
+
+MgErr LibraryReader::Make(QXLibrary** made) {
+    const CProjectDataItem& root = *m_document->GetRootItem();
+    const ItemKind kind = root.GetKind();
+    if (kind < kLibraryItem || kind == kEntryItem || kind == kPropertyElement) return kErrDamaged;
+    auto* const library = new QXLibrary(m_identity, m_document->GetVersion(), kind);
+    library->fileDigest = m_digest;
+    MgErr err = TryMgErr([&]() -> MgErr {
+        const MgErr failed = TakeProperties(*library, root);
+        return failed ? failed : AddItems(root, library->root);
+    });
+    if (!err && m_load.isCancelled) err = kErrLoadStopped;
+    const MgErr incomplete = library->Complete(&m_load);
+    if (!err) err = incomplete;
+    if (err) {
+        library->Remove();
+        return err;
+    }
+    *made = library;
+    return kErrNone;
+}
+
+}  // namespace
+
+QXLibrary* LoadQXLibraryFile(MgErr* err, const LinkIdentity& identity, LoadState& load) {
+    const auto fail = [&](MgErr code) {
+        *err = code;
+        return nullptr;
+    };
+    const auto isOther = [&](const LinkIdentity& found) {
+        if (found.Matches(identity)) return false;
+        DbgMsg(kDPrintf) << "Lib nesting mismatch " << found << " not equal " << identity;
+        return true;
+    };
+    *err = kErrNone;
+    if (identity.IsInPackedLibrary()) return fail(kErrNotFound);
+    if (LinkObj* const found = FindMatchingLinkObj(identity, kLibraryLink, false))
+        return isOther(found->GetIdentity()) ? fail(kErrNotFound) : static_cast<QXLibrary*>(found);
+    MgErr before = kErrNone;
+    if (load.HasFailedPath(identity.GetPath(), &before)) return fail(before ? before : kErrDamaged);
+
+    QXLibrary* library = nullptr;
+    *err = TryMgErr([&]() -> MgErr {
+        LibraryReader reader(identity, load);
+        if (const MgErr failed = reader.ReadFile()) return failed;
+        if (isOther(reader.GetIdentity())) return kErrNotFound;
+        return reader.Make(&library);
+    });
+    if (*err && *err != kErrNotFound) load.AddFailedPath(identity.GetPath(), *err);
+    if (!library) return nullptr;
+    if (LinkRef* const owner = library->GetOwnerRef()) owner->LoadTarget(load);
+    return library;
+}

@@ -1,0 +1,10 @@
+// Libraries come into memory from their files, as soon as something that belongs to them does. For the UI thread.
+#pragma once
+#include "linker/LoadState.h"
+
+class QXLibrary;
+
+// The one in memory, or loaded with those that it belongs to. Its members are loaded when somebody needs them. 7 when
+// there is no such file, or it is another library; 74 for a damaged one; 89 when it was changed by hand although that
+// takes a password; 1125 and 1452: it was saved by a release that is too new or too old.
+QXLibrary* LoadQXLibraryFile(MgErr* err, const LinkIdentity& identity, LoadState& load);

@@ -1,0 +1,175 @@
+#include "libraries/QXLibrary.h"
+
+#include <algorithm>
+
+#include "context/QXContext.h"
+#include "libraries/ItemTypeNames.h"
+#include "libraries/LibraryLinkRefs.h"
+#include "linker/VILinkObj.h"
+#include "mgcore/DebugStream.h"
+#include "mgcore/QXExcept.h"
+#include "tdcore/QualifiedName.h"
+#include "vi/BadVI.h"
+#include "vi/VI.h"
+
+static LinkIdentity OwnerIdentity(const LinkIdentity& identity) {  // null for what belongs to nothing
+    const QualifiedName& name = identity.GetQualifiedName();
+    QualifiedName owner;
+    return name.Size() < 2 || owner.PrependNames(name, 1) ? LinkIdentity()
+                                                          : LinkIdentity::Intern(owner, identity.GetContext(), nullptr);
+}
+
+QXLibrary::QXLibrary(const LinkIdentity& identity, uint32_t fileVersion, ItemKind fileKind)
+    : LinkObj(identity),
+      fileVersion(fileVersion),
+      displayName(identity.GetName()),
+      root(*this, LibraryItemKind::kFolder, GetItemTypeFromName("Folder"), "top"),
+      m_isClass(fileKind == kClassItem) {
+    if (const LinkIdentity owner = OwnerIdentity(identity); !owner.IsNull())
+        new MemberToLibraryRef(owner, *this, kLibraryToOwner);
+}
+
+bool QXLibrary::IsKindOf(uint32_t type) const {
+    static constexpr uint32_t kKinds[] = {FourCC("DOWN"), FourCC("SAVE"), FourCC("RLLO")};
+    return LinkObj::IsKindOf(type) || std::find(std::begin(kKinds), std::end(kKinds), type) != std::end(kKinds);
+}
+
+// The library that it belongs to.
+
+LinkRef* QXLibrary::GetOwnerRef() const {
+    if (GetIdentity().GetQualifiedName().Size() < 2) return nullptr;
+    for (LinkRef* const ref : GetHeldLinkRefs())
+        if (ref->GetType() == kLibraryToOwner) return ref;
+    return nullptr;
+}
+QXLibrary* QXLibrary::GetOwner() const {
+    const LinkRef* const ref = GetOwnerRef();
+    return ref ? static_cast<QXLibrary*>(ref->GetRefee()) : nullptr;
+}
+bool QXLibrary::IsWithin(const QXLibrary& other) const {
+    for (const QXLibrary* at = this; at; at = at->GetOwner())  // references make no circle
+        if (at == &other) return true;
+    return false;
+}
+// A library without the one that it belongs to can't say who may use it.
+bool QXLibrary::FindOwnErrors() {
+    return MissesRefees();
+}
+
+// Members.
+
+const LibraryItem* QXLibrary::FindMember(const LinkObj& object) const {
+    for (const LinkRef* const ref : object.GetReferringLinkRefs())
+        if (&ref->GetRefer() == this && ref->IsKindOf(kLibraryToItem) && !ref->IsKindOf(kLibraryToFriend))
+            return static_cast<const LibraryToItemRef*>(ref)->GetItem();
+    return nullptr;
+}
+MgErr QXLibrary::AddFriend(const LinkIdentity& identity, bool isLibrary) {
+    constexpr MgErr kErrItself = 1560, kErrOtherContext = 1561;
+    if (identity.GetContext() != GetIdentity().GetContext()) return kErrOtherContext;
+    if (identity.Matches(GetIdentity())) return kErrItself;
+    const uint32_t type = isLibrary ? kLibraryToFriendLibrary : kLibraryToFriendVI;
+    if (FindLinkRef(GetHeldLinkRefs(), identity, type)) return kErrNone;
+    return TryMgErr([&] { (new LibraryToItemRef(identity, *this, type, nullptr))->Load(nullptr); });
+}
+bool QXLibrary::IsFriend(const LinkIdentity& identity) const {
+    if (FindLinkRef(GetHeldLinkRefs(), identity, kLibraryToFriend)) return true;
+    const LinkIdentity owner = OwnerIdentity(identity);
+    return !owner.IsNull() && FindLinkRef(GetHeldLinkRefs(), owner, kLibraryToFriendLibrary);
+}
+
+bool QXLibrary::MayUse(ItemScope scope, const LinkObj* accessor) const {
+    const bool isInside = accessor && GetIdentity().IsPrefixOf(accessor->GetIdentity(), false) &&
+                          !accessor->GetIdentity().Matches(GetIdentity());
+    switch (scope) {
+        case ItemScope::kPrivate:
+            return isInside;
+        case ItemScope::kProtected:  // classes that derive from this one are not known yet
+            if (!m_isClass) return false;
+            break;
+        case ItemScope::kCommunity:
+            if (isInside) return true;
+            if (!accessor || !IsFriend(accessor->GetIdentity())) return false;
+            break;
+        default:
+            break;
+    }
+    // Who is let in here must be let in by what is around it, too.
+    const QXLibrary* const owner = GetOwner();
+    const LibraryItem* const item = owner ? owner->FindMember(*this) : nullptr;
+    return !item || owner->MayUse(item->GetScope(), accessor);
+}
+
+QXLibrary* GetOwningLibrary(const VirtualInstrument& vi) {
+    const auto find = [](const LinkObj* object) -> QXLibrary* {
+        for (const LinkRef* const ref : object->GetHeldLinkRefs())
+            if (ref->GetType() == kVIToLibrary) return static_cast<QXLibrary*>(ref->GetRefee());
+        return nullptr;
+    };
+    const LinkObj* const object = vi.GetMasterVI()->linkObj;
+    if (!object) return nullptr;
+    QXLibrary* library = find(object);
+    for (const LinkObj* const part : object->GetParts())
+        if (!library) library = find(part);
+    return library;
+}
+bool IsVIAccessDenied(const VirtualInstrument* accessor, const VirtualInstrument& vi) {
+    const QXLibrary* const library = GetOwningLibrary(vi);
+    const LibraryItem* const item = library ? library->FindMember(*vi.GetMasterVI()->linkObj) : nullptr;
+    return item && !library->MayUse(item->GetScope(), accessor ? accessor->GetMasterVI()->linkObj : nullptr);
+}
+
+// What its library says of a VI.
+
+MgErr FindLibraryError(const VirtualInstrument& vi) {
+    constexpr MgErr kErrNotListed = 7, kErrMissing = 6;
+    if (vi.IsClone() || !vi.linkObj || GetContextFlags(ContextOfVI(&vi)) & kContextIgnoresLibraries) return kErrNone;
+    const LinkRef* ref = nullptr;
+    const auto look = [&ref](const LinkObj* object) {
+        for (const LinkRef* const one : object->GetHeldLinkRefs())
+            if (!ref && one->GetType() == kVIToLibrary && !one->IsFriendRef()) ref = one;
+    };
+    look(vi.linkObj);
+    for (const LinkObj* const part : vi.linkObj->GetParts()) look(part);
+    if (!ref) return kErrNone;
+    const LinkObj* const library = ref->GetRefee();
+    if (!library) {
+        const LinkObj* const coming = FindMatchingLinkObj(ref->GetIdentity(), kLibraryLink, false);
+        return coming && coming->GetFlags() & kLinkObjIncomplete ? MgErr{kErrNone} : kErrMissing;
+    }
+    return static_cast<const QXLibrary*>(library)->FindMember(*vi.linkObj) ? MgErr{kErrNone} : kErrNotListed;
+}
+
+static bool UsesWhatIsKeptFromIt(const VirtualInstrument& vi) {
+    const auto uses = [&vi](const LinkObj* object) {
+        return std::any_of(
+            object->GetHeldLinkRefs().begin(), object->GetHeldLinkRefs().end(), [&vi](const LinkRef* ref) {
+                const VirtualInstrument* const other = ref->GetRefee() ? ref->GetRefee()->GetVI() : nullptr;
+                return other && other != &vi && ref->GetIdentity().GetQualifiedName().Size() > 1 &&
+                       IsVIAccessDenied(&vi, *other);
+            });
+    };
+    const std::vector<LinkObj*>& parts = vi.linkObj->GetParts();
+    return uses(vi.linkObj) || std::any_of(parts.begin(), parts.end(), uses);
+}
+void SetOrClearBadVILibrary(VirtualInstrument& vi) {
+    if (vi.IsClone() || !vi.linkObj) return;
+    const bool isBad = FindLibraryError(vi) || UsesWhatIsKeptFromIt(vi);
+    vi.flags = isBad ? vi.flags | viBadVILibrary : vi.flags & ~viBadVILibrary;
+}
+
+void CloseUnusedLibraries() {
+    const auto isUsed = [](const LinkObj* library) {
+        return std::any_of(library->GetReferringLinkRefs().begin(), library->GetReferringLinkRefs().end(),
+                           [](const LinkRef* ref) { return !ref->IsFriendRef(); });
+    };
+    for (bool closed = true; closed;) {  // those around them come later
+        closed = false;
+        for (LinkObj* const library : ListLinkObjs(kLibraryLink)) {
+            if (library->GetFlags() & kLinkObjIncomplete || isUsed(library)) continue;
+            library->Remove();
+            closed = true;
+            break;
+        }
+    }
+}

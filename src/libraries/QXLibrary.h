@@ -1,0 +1,53 @@
+// Project libraries: VIs, controls and other files under one name, of which the library says who may use them. What
+// belongs to a library has its name in front of its own, and a library may belong to another one. For the UI thread.
+#pragma once
+#include "libraries/LibraryItem.h"
+#include "linker/LinkObj.h"
+#include "mgcore/MD5.h"
+#include "mgcore/PathRef.h"
+
+class VirtualInstrument;
+
+constexpr uint32_t kLibraryLink = FourCC("LIBR");  // of its link object
+
+class QXLibrary final : public LinkObj {
+public:
+    QXLibrary(const LinkIdentity& identity, uint32_t fileVersion, ItemKind fileKind);
+
+    uint32_t GetType() const override { return kLibraryLink; }
+    bool IsKindOf(uint32_t type) const override;
+
+    const uint32_t fileVersion;
+    uint16_t version[4] = {1, 0, 0, 0};
+    std::string displayName, description, helpTag;
+    PathRef helpPath;
+    MD5Bytes fileDigest = {};
+    LibraryItem root;
+
+    enum class Lock { kOpen = 1, kLocked = 2, kPassword = 3 };
+    Lock GetLock() const { return hasPassword ? Lock::kPassword : isLocked ? Lock::kLocked : Lock::kOpen; }
+    bool isLocked = false, hasPassword = false;
+
+    LinkRef* GetOwnerRef() const;                 // to the library that this one belongs to; null for none
+    QXLibrary* GetOwner() const;                  // the same when it is in memory
+    bool IsWithin(const QXLibrary& other) const;  // or is it
+
+    // Members, by their link objects.
+    const LibraryItem* FindMember(const LinkObj& object) const;
+    MgErr AddFriend(const LinkIdentity& identity, bool isLibrary);  // 1560: itself; 1561: in another context
+    bool IsFriend(const LinkIdentity& identity) const;              // or belongs to one
+    // Whether the accessor may use what has the scope here. Null stands for anybody.
+    bool MayUse(ItemScope scope, const LinkObj* accessor) const;
+
+private:
+    ~QXLibrary() override = default;
+    bool FindOwnErrors() override;
+    const bool m_isClass;
+};
+
+// Whether the one VI may use the other one; null stands for anybody.
+bool IsVIAccessDenied(const VirtualInstrument* accessor, const VirtualInstrument& vi);
+QXLibrary* GetOwningLibrary(const VirtualInstrument& vi);  // null when it has none in memory
+
+// Those in which nobody in memory is any more.
+void CloseUnusedLibraries();

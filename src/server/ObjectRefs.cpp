@@ -1,0 +1,162 @@
+#include "server/ObjectRefs.h"
+
+#include <algorithm>
+#include <new>
+#include <tuple>
+
+#include "heapobjs/BasicObject.h"
+#include "heapobjs/OHExtension.h"
+#include "panel/LoadInRunTime.h"
+#include "qxrt/ObjectReferences.h"
+#include "server/Application.h"
+#include "server/ReferencesPriv.h"
+#include "vi/VI.h"
+
+QXObjRef::QXObjRef(AppRefCore* itsOwner, VirtualInstrument* vi, uint32_t uid, int32_t classId)
+    : ServerRef(Kind::kObject), owner(itsOwner), m_vi(vi), m_uid(uid), m_classId(classId) {}
+
+ObjectHeap* QXObjRef::GetHeap() const {
+    const VirtualInstrument* const vi = GetVI();
+    return vi ? vi->GetFPHeap() : nullptr;
+}
+BasicObject* QXObjRef::GetObject() const {
+    VirtualInstrument* const vi = GetVI();
+    return vi && m_uid ? VIUIDToObj(vi, m_uid) : nullptr;
+}
+int32_t QXObjRef::GetClassId() const {
+    if (!m_classId)
+        if (const BasicObject* const object = GetObject()) m_classId = GetQXObjClass(object, m_subKind, true);
+    return m_classId;
+}
+
+// What a VI has of them is in this order.
+static auto KeyOf(const ObjRefs::Key& key) {
+    return std::tie(key.uid, key.subKind, key.index, key.flags, key.access);
+}
+
+Held<QXObjRef> ObjRefs::FindOrMake(VirtualInstrument* vi, const Key& wanted, int32_t classId) try {
+    RefTables& its = TheRefs();
+    const auto isBefore = [](const QXObjRef* ref, const Key& key) {
+        return KeyOf({ref->m_uid, ref->m_subKind, ref->m_index, ref->m_flags, ref->m_access}) < KeyOf(key);
+    };
+    const auto find = [&](std::vector<QXObjRef*>& objects) {
+        const auto after = objects.empty() || isBefore(objects.back(), wanted);  // they mostly come in order
+        return after ? objects.end() : std::lower_bound(objects.begin(), objects.end(), wanted, isBefore);
+    };
+    const auto isWanted = [&](const QXObjRef* ref) {
+        return KeyOf({ref->m_uid, ref->m_subKind, ref->m_index, ref->m_flags, ref->m_access}) == KeyOf(wanted);
+    };
+    RefsOfVI* known;
+    Held<AppRefCore> owner;
+    {
+        const RefLock lock(its.mutex);
+        known = &its.vis[vi];
+        const auto found = find(known->objects);
+        if (found != known->objects.end() && isWanted(*found)) return Held<QXObjRef>(*found);
+        if (!known->objects.empty()) owner = known->objects.front()->owner;
+    }
+    if (!owner) owner = ApplicationOf(ContextOfVI(vi));
+    auto made = Held<QXObjRef>::Adopt(new QXObjRef(owner.get(), vi, wanted.uid, classId));
+    made->m_subKind = wanted.subKind;
+    made->m_index = wanted.index;
+    made->m_flags = wanted.flags;
+    made->m_access = wanted.access;
+    const RefLock lock(its.mutex);
+    std::vector<QXObjRef*>& objects = its.vis[vi].objects;
+    if (objects.size() == objects.capacity()) objects.reserve(objects.size() * 2 + 8);
+    const auto place = find(objects);
+    if (place != objects.end() && isWanted(*place)) return Held<QXObjRef>(*place);  // another thread was faster
+    made->refnum = its.NewNumberLocked(made.get());
+    if (!made->refnum) return {};
+    objects.insert(place, made.get());
+    return made;
+} catch (const std::bad_alloc&) {
+    return {};
+}
+Held<QXObjRef> ObjRefs::Implicit(VirtualInstrument* vi, uint32_t uid) {
+    return FindOrMake(vi, {uid, 0, -1, QXObjRef::kImplicit, 0}, 0);
+}
+
+void ObjRefs::Release(QXObjRef& ref) {
+    RefTables& its = TheRefs();
+    const RefLock lock(its.mutex);
+    ref.m_flags |= QXObjRef::kIsClosing;
+    const VirtualInstrument* const vi = ref.GetVI();
+    const auto found = its.vis.find(vi);
+    if (found == its.vis.end() || !std::erase(found->second.objects, &ref))
+        DbgMsg(kDWarn) << "A released reference was none of its VI: " << DbgFmtHex("0x%08x", ref.refnum);
+    if (vi) its.ForgetVIIfUnusedLocked(vi);
+    its.ForgetNumberLocked(ref.refnum);
+}
+MgErr ThisApp::ReleaseObjRef(QXObjRef& ref) {
+    return ref.GetRefFlags() & QXObjRef::kKeptByVI ? MgErr{kErrNone} : ReleaseObjRefCore(ref);
+}
+MgErr ThisApp::ReleaseObjRefCore(QXObjRef& ref) {
+    ObjRefs::Release(ref);
+    return kErrNone;
+}
+
+MgErr GetObjRefnum(BasicObject* object, int32_t subType, int32_t index, uint32_t classId, const QXObjRef* through,
+                   uint32_t* refnum) {
+    VirtualInstrument* const vi = HeapGetVI(object->heap);
+    *refnum = 0;
+    if (!vi || !object->uid) return kErrBadArg;
+    const uint32_t inherited = through ? through->GetRefFlags() & QXObjRef::kInherited : 0;
+    const ObjRefs::Key key = {object->uid, subType, index, inherited | QXObjRef::kKeptByVI,
+                              through ? through->GetRefAccess() & 1 : 0};
+    const Held<QXObjRef> ref = ObjRefs::FindOrMake(vi, key, int32_t(classId));
+    if (!ref) return kErrNoMemory;
+    *refnum = ref->refnum;
+    return kErrNone;
+}
+int32_t SubKindOfRef(const QXObjRef* ref) {
+    return ref ? ref->GetObjSubKind() : 0;
+}
+MgErr GetRefOfVI(VirtualInstrument* vi, const QXObjRef*, uint32_t* refnum) {
+    const Held<VIRef> ref = vi ? VIRefs::OwnRef(vi) : Held<VIRef>();
+    *refnum = ref ? ref->refnum : 0;
+    return ref ? kErrNone : MgErr{kErrNoVIRef};
+}
+
+// For programs.
+
+MgErr QXObjUIDGetImplicitControlRef(VirtualInstrument* vi, uint32_t uid, uint32_t classId, int32_t index, int32_t kind,
+                                    uint32_t* refnum) {
+    if (!refnum) return kErrNone;
+    *refnum = 0;
+    if (!vi) return kErrBadArg;
+    const Held<QXObjRef> ref = ObjRefs::FindOrMake(vi, {uid, kind, index, QXObjRef::kImplicit, 0}, int32_t(classId));
+    if (!ref) return kErrNoMemory;
+    *refnum = ref->refnum;
+    return kErrNone;
+}
+MgErr QXObjRefRelease(uint32_t refnum) {
+    const Held<QXObjRef> ref = ResolveQXObjRef(refnum);
+    if (!ref || !ref->owner) return kErrNoObjRef;
+    return const_cast<AppRefCore&>(*ref->owner).ReleaseObjRef(*ref);
+}
+MgErr QXObjRefArrayRelease(UHandle refnums) {
+    MgErr first = kErrNone;
+    if (!refnums) return first;
+    const auto* const array = reinterpret_cast<const int32_t*>(*refnums);
+    for (int32_t i = 0; i < array[0]; i++)
+        if (const MgErr err = QXObjRefRelease(uint32_t(array[i + 1])); err && !first) first = err;
+    return first;
+}
+int32_t CompareQXObjRefs(uint32_t a, uint32_t b) {
+    if (a == b) return 1;
+    const Held<QXObjRef> one = ResolveQXObjRef(a), other = ResolveQXObjRef(b);
+    if (!one || !other || !one->owner->IsLocal() || !other->owner->IsLocal()) return 0;
+    return one->GetVI() && one->GetVI() == other->GetVI() && one->GetObjUID() == other->GetObjUID() &&
+           one->GetObjSubKind() == other->GetObjSubKind() && one->GetObjIndex() == other->GetObjIndex();
+}
+MgErr ObjRefToUid(const uint32_t* refnum, uint32_t* uid) {
+    if (!refnum || !uid) return kErrBadArg;
+    const Held<QXObjRef> ref = ResolveQXObjRef(*refnum);
+    if (!ref) return kErrNoObjRef;
+    *uid = ref->GetObjUID();
+    return kErrNone;
+}
+MgErr UidToObjRef(uint32_t, uint32_t*) {
+    return kErrNotSupported;
+}

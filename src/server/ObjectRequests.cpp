@@ -1,0 +1,149 @@
+// Properties and methods of the objects of panels, from the reference to the object itself. Each request goes the way
+// that a click goes, from the panel's root down: so owners lay out what has changed, and programs hear of new values.
+#include "actions/EventContexts.h"
+#include "execsys/DataSpace.h"
+#include "heapobjs/OHExtension.h"
+#include "heapobjs/PropCall.h"
+#include "mgcore/DebugStream.h"
+#include "panel/DoitPaths.h"
+#include "panel/LoadInRunTime.h"
+#include "panel/UpdateQueue.h"
+#include "server/Application.h"
+#include "server/ObjectProperties.h"
+#include "server/ReferencesPriv.h"
+#include "undo/Transactions.h"
+#include "vi/VI.h"
+
+enum RequestErr : MgErr { kErrNoPanel = 1013, kErrNotWhileRunning = 1073 };
+
+namespace {
+
+// They do their work even when nobody wants an answer.
+bool RunsWithoutData(const PropEntry& entry) {
+    const auto does = [](uint32_t id) { return id == 0x6337408 || id == 0x7DBC6401 || id == 0x2710940B; };
+    if (!(entry.flags & PropEntry::kHasPath)) return does(entry.id);
+    for (int32_t i = 0; entry.path && i < entry.path->count; i++)
+        if (does(entry.path->ids[i])) return true;
+    return false;
+}
+// Their values have types of their own, which no class tells.
+bool IsAlwaysKnown(const PropEntry& entry) {
+    const bool hasPath = entry.flags & PropEntry::kHasPath;
+    const uint32_t id = entry.id;
+    return !hasPath && (id == 0x6332012 || id == 0x6342808 || id == 0x6344006 || id == 0x633E001);
+}
+
+MgErr FindObject(const QXObjRef& ref, BasicObject** object) {
+    *object = nullptr;
+    VirtualInstrument* const vi = ref.GetVI();
+    if (!vi || ref.GetRefFlags() & QXObjRef::kIsClosing) return kErrNoObjRef;
+    if (!vi->GetFPHeap() && LoadPanelHeap(*vi)) return kErrNoPanel;
+    *object = ref.GetObject();
+    return *object ? kErrNone : MgErr{kErrNoObjRef};
+}
+
+uint32_t Send(BasicObject* object, uint32_t action, ActionRecord& record) {
+    ObjectHeap* const heap = object->heap;
+    const OHExtension* const extension = HeapExtension(heap);
+    record.heap = heap;
+    NewDoEventContext context;
+    const ObjOperationScope operation(heap);
+    if (extension && extension->root == object) {
+        InitDoitRec(context.First(), object, FourCC("FPSC"), kObjectItself, 0);
+    } else if (!extension || !extension->root || !ObjBuildDoitPath(object)) {
+        // It has no place among what can be clicked.
+        return action == kPropertyAction ? object->Property(*record.property) : object->Method(*record.method);
+    }
+    return extension->root->Doit(context.First(), action, record);
+}
+
+MgErr AccessProperty(const QXObjRef& ref, uint32_t options, PropEntry& entry) {
+    BasicObject* object;
+    if (const MgErr err = FindObject(ref, &object)) return err;
+    const int32_t classId = ref.GetClassId();
+    if (!IsAlwaysKnown(entry)) {
+        const uint64_t flags = QXObjPropEltFlags(classId, entry);
+        if (flags == UINT64_MAX) return kPropUnknown;
+        if (!(options & kLocalRequest) && flags & kPropNotRemote) return kErrForbidden;
+        if (!(entry.flags & PropEntry::kRead) && !(flags & kPropWhileRunning)) return kErrNotWhileRunning;
+    }
+    PropCall call;
+    call.prop = &entry;
+    call.objRef = const_cast<QXObjRef*>(&ref);
+    call.classId = uint32_t(classId);
+    ActionRecord record;
+    record.property = &call;
+    Send(object, kPropertyAction, record);
+    return call.error;
+}
+
+void ClearAnswers(PropEntry* entries, int32_t count) {
+    for (int32_t i = 0; i < count; i++)
+        if (entries[i].flags & PropEntry::kRead && entries[i].data && entries[i].type)
+            entries[i].type.ResetToDefaultData(entries[i].data);
+}
+
+}  // namespace
+
+MgErr ThisApp::ObjAttrVector(QXObjRef& ref, VectorRequest& request) {
+    const bool goesOn = request.options & kGoOnAfterErrors;
+    request.error = kErrNone;
+    request.errorIndex = 0;
+    for (int32_t i = 0; i < request.count; i++) {
+        PropEntry& entry = request.entries[i];
+        if (!entry.data && !RunsWithoutData(entry)) continue;
+        const MgErr err = AccessProperty(ref, request.options, entry);
+        if (!err) continue;
+        if (!request.error) {
+            request.error = err;
+            request.errorIndex = i + 1;
+        }
+        ClearAnswers(&entry, goesOn ? 1 : request.count - i);
+        if (!goesOn) return err;
+    }
+    return kErrNone;
+}
+
+// Two methods read and write a property that the first parameter names, as a list of ids.
+static constexpr uint32_t kSetPropertyByIds = 0x6327407, kGetPropertyByIds = 0x6327408;
+static constexpr MethodRow kGenericMethods[] = {{kSetPropertyByIds, kGetPropertyByIds, kPropNoData, kPropStateFlags}};
+static const PropRows gGenericMethods(3, kGenericMethods, true);
+
+static MgErr PropertyByIds(AppRefCore& application, QXObjRef& ref, const MethodRequest& request) {
+    if (request.count < 3 || !request.parameters[1].data || !request.parameters[2].data) return kErrBadArg;
+    const auto ids = *static_cast<const UHandle*>(request.parameters[1].data);
+    auto* const path = ids ? reinterpret_cast<PropPath*>(*ids) : nullptr;
+    if (!path || path->count < 1 || path->count > kMostPropPathIds) return kErrBadArg;
+    if (!QXObjFindPropertyInfoById(path->ids[path->count - 1])) return kPropUnknown;
+    PropEntry entry = request.parameters[2];
+    entry.flags = (request.id == kGetPropertyByIds ? uint32_t{PropEntry::kRead} : 0) |
+                  (path->count > 1 ? uint32_t{PropEntry::kHasPath} : 0);
+    entry.id = path->ids[0];
+    entry.path = path;
+    VectorRequest property;
+    property.options = request.options;
+    property.entries = &entry;
+    property.count = 1;
+    return application.ObjAttrVector(ref, property);
+}
+
+MgErr ThisApp::ObjDoMethod(QXObjRef& ref, MethodRequest& request) {
+    BasicObject* object;
+    if (const MgErr err = FindObject(ref, &object)) return err;
+    const PropRow* const row = QXObjClassMethodInfo(ref.GetClassId(), request.id);
+    if (!row) return kPropUnknown;
+    if (!(request.options & kLocalRequest) && row->flags & kPropNotRemote) return kErrForbidden;
+    if (request.id == kSetPropertyByIds || request.id == kGetPropertyByIds) return PropertyByIds(*this, ref, request);
+    if (DataSpace* const program = ref.GetVI()->Execution().DataBlock()) ProcessUpdateQueue(program->Header());
+    if (const MgErr err = FindObject(ref, &object)) return err;  // who heard of a value may have closed the panel
+    MethodCall call;
+    call.id = request.id;
+    call.parameters = request.parameters;
+    call.count = request.count;
+    call.objRef = &ref;
+    call.classId = uint32_t(ref.GetClassId());
+    ActionRecord record;
+    record.method = &call;
+    Send(object, kMethodAction, record);
+    return call.error;
+}

@@ -1,0 +1,87 @@
+// Property and method nodes of programs. Programs post them from any thread; here they run on the UI thread.
+#include "qxrt/PropertyNodes.h"
+
+#include "execsys/DSHeader.h"
+#include "execsys/PostedProcedures.h"
+#include "heapobjs/PropCall.h"
+#include "server/ReferencesPriv.h"
+#include "tdcore/SharedTDs.h"
+#include "typedesc/ObjectClasses.h"
+#include "vi/VI.h"
+
+static_assert(sizeof(NodeParameter) == sizeof(PropEntry) && offsetof(NodeParameter, id) == offsetof(PropEntry, id) &&
+              offsetof(NodeParameter, path) == offsetof(PropEntry, path) &&
+              offsetof(NodeParameter, type) == offsetof(PropEntry, type) &&
+              offsetof(NodeParameter, data) == offsetof(PropEntry, data) && int{kNodeReads} == int{PropEntry::kRead} &&
+              int{kNodeHasPath} == int{PropEntry::kHasPath});
+
+namespace {
+
+constexpr int32_t kApplicationClass = 1, kVIClass = 2;
+
+MgErr SendVector(const PropertyNode& node, VectorRequest& request) {
+    VirtualInstrument* const vi = node.program->vi;
+    const bool isImplicit = node.refnum == kImplicitRefnum;
+    if (QXObjClassIsA(node.classId, kVIClass)) {
+        const Held<VIRef> ref = isImplicit ? VIRefs::OwnRef(vi) : ResolveVIRef(node.refnum);
+        return ref && ref->IsOpen() && ref->owner ? ref->owner->VIAttrVector(*ref, request) : MgErr{kErrNoVIRef};
+    }
+    if (QXObjClassIsA(node.classId, kApplicationClass)) {
+        const Held<AppRefCore> ref = isImplicit ? ApplicationOf(ContextOfVI(vi)) : ResolveQXAppRef(node.refnum);
+        return ref ? ref->AppAttrVector(isImplicit ? ref->selfRefnum : node.refnum, request) : MgErr{kErrNoAppRef};
+    }
+    const Held<QXObjRef> ref = isImplicit ? ObjRefs::Implicit(vi, node.uid) : ResolveQXObjRef(node.refnum);
+    return ref && ref->owner ? ref->owner->ObjAttrVector(*ref, request) : MgErr{kErrNoObjRef};
+}
+MgErr SendMethod(const MethodNode& node, MethodRequest& request) {
+    VirtualInstrument* const vi = node.program->vi;
+    const bool isImplicit = node.refnum == kImplicitRefnum;
+    if (QXObjClassIsA(node.classId, kVIClass)) {
+        const Held<VIRef> ref = isImplicit ? VIRefs::OwnRef(vi) : ResolveVIRef(node.refnum);
+        return ref && ref->IsOpen() && ref->owner ? ref->owner->VIDoMethod(*ref, request) : MgErr{kErrNoVIRef};
+    }
+    if (QXObjClassIsA(node.classId, kApplicationClass)) {
+        const Held<AppRefCore> ref = isImplicit ? ApplicationOf(ContextOfVI(vi)) : ResolveQXAppRef(node.refnum);
+        return ref ? ref->AppDoMethod(isImplicit ? ref->selfRefnum : node.refnum, request) : MgErr{kErrNoAppRef};
+    }
+    const Held<QXObjRef> ref = isImplicit ? ObjRefs::Implicit(vi, node.uid) : ResolveQXObjRef(node.refnum);
+    return ref && ref->owner ? ref->owner->ObjDoMethod(*ref, request) : MgErr{kErrNoObjRef};
+}
+
+// The node may have been aborted by what its request did: then its memory has gone.
+void Answer(const PostedProcRecord* record, NodeCallBlock& call, MgErr err, const std::string& text) {
+    if (!PostedProcRecIsValid(record)) return;
+    call.request = nullptr;
+    call.code = err;
+    if (err && !text.empty()) QXDataPtr{GetStringTDR(), &call.text}.SetString(text);
+}
+
+uint32_t RefPropertyEventProc(PostedProcBlock* block) {
+    auto& node = *reinterpret_cast<PropertyNode*>(block);
+    const PostedProcRecord* const record = block->record;
+    VectorRequest request;
+    if (node.goesOn) request.options |= kGoOnAfterErrors;
+    request.caller = ContextOfVI(node.program->vi);
+    request.entries = reinterpret_cast<PropEntry*>(node.properties);
+    request.count = node.count;
+    const MgErr err = SendVector(node, request);
+    if (PostedProcRecIsValid(record)) node.call.failedProperty = request.errorIndex;
+    Answer(record, node.call.node, err ? err : request.error, request.errorText);
+    return 0;
+}
+uint32_t RefMethodEventProc(PostedProcBlock* block) {
+    auto& node = *reinterpret_cast<MethodNode*>(block);
+    const PostedProcRecord* const record = block->record;
+    MethodRequest request;
+    request.caller = ContextOfVI(node.program->vi);
+    request.id = node.method;
+    request.parameters = reinterpret_cast<PropEntry*>(node.parameters);
+    request.count = node.count;
+    Answer(record, node.call, SendMethod(node, request), request.errorText);
+    return 0;
+}
+
+[[maybe_unused]] const bool gAreKnown = (RegisterExecPostedProc(kPropertyNodeProc, RefPropertyEventProc),
+                                         RegisterExecPostedProc(kMethodNodeProc, RefMethodEventProc), true);
+
+}  // namespace

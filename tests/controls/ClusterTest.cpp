@@ -1,0 +1,269 @@
+#include "controls/Cluster.h"
+
+#include "actions/EventContexts.h"
+#include "actions/RunningPanel.h"
+#include "controls/Boolean.h"
+#include "controls/RadioCluster.h"
+#include "controls/TypeDef.h"
+#include "heapobjs/MultiCosmetic.h"
+#include "heapobjs/PropCallHelper.h"
+#include "panel/CoordSystems.h"
+#include "panel/PanelDrawing.h"
+#include "tdcore/TDCluster.h"
+#include "vi/VIFactory.h"
+#include "windows/X11.h"
+
+namespace {
+
+constexpr int32_t kNotingClass = 391;
+class NotingControl final : public DDO {  // how often it gets a value
+public:
+    uint32_t DisplayVal(const void*, const void* value, int32_t) override {
+        shown++;
+        last = *static_cast<const double*>(value);
+        return answers;
+    }
+    int32_t shown;
+    double last;
+    uint32_t answers;
+};
+const HeapClassRegistration<NotingControl> gNotingClass(kNotingClass, "Noting", kDDOClass, "DDO ");
+
+// A cluster at (20, 10), with a frame of 5 pixels around its content. What lies there has coordinates of its own.
+class ClusterTest : public PanelProgramsTest {
+protected:
+    void SetUp() override {
+        ASSERT_NO_FATAL_FAILURE(PanelProgramsTest::SetUp());
+        vi.reset(CreateVI(kStandardVI, {}, nullptr));
+        panel = MakeFullPanel(*vi, {0, 0, 200, 300});
+    }
+    void TearDown() override {
+        vi.reset();
+        PanelProgramsTest::TearDown();
+    }
+    template <class T>
+    T* AddCluster(int32_t classId, const TDImpPtr& type) {
+        const Rect place = {10, 20, 110, 120}, inner = {15, 25, 105, 115};
+        T* const cluster = AddControl<T>(panel, classId, type, place);
+        Part* const content = AddPart<Part>(cluster, kPartClass, kContentPart, inner);
+        content->masterPart = kFramePart;
+        content->howGrow = kStretchLeft | kStretchRight | kStretchTop | kStretchBottom;
+        AddPart<Part>(cluster, kPartClass, kFramePart, place);
+        auto* const pane = static_cast<Pane*>(NewObject(cluster->heap, 0, kPaneClass));
+        pane->owner = cluster;
+        pane->bounds = inner;
+        pane->zPlaneList = NewObjList(cluster->heap, 0);
+        cluster->paneHierarchy = pane;
+        cluster->ddoList = NewObjList(cluster->heap, 0);
+        return cluster;
+    }
+    template <class T>
+    static T* AddElement(StdCluster* cluster, int32_t classId, Rect place) {
+        T* const element = AddToPane<T>(cluster->GetPane(), classId, place);
+        EXPECT_EQ(0, ObjListInsert(&cluster->ddoList, element, ObjList::kAtEnd));
+        return element;
+    }
+    static StdBool* AddButton(StdCluster* cluster, int16_t top) {
+        const Rect place = {top, 5, int16_t(top + 20), 45};
+        auto* const button = AddElement<StdBool>(cluster, kBooleanClass, place);
+        AddPart<MultiCosmetic>(button, kMultiCosmeticClass, kButtonPart, place);
+        return button;
+    }
+    WindHandle Open() {
+        EXPECT_TRUE(OpenFrontPanel(vi.get(), true));
+        WindowsFixture::Pump();
+        return HeapGetWindow(vi->GetFPHeap());
+    }
+    template <class T>
+    T& Value(BasicObject* control) const {
+        return *static_cast<T*>(control->owner->DataPtr(control, 0));
+    }
+    static void Press(WindHandle window, KeySym symbol, unsigned state = 0) {
+        SendKey(window, symbol, state);
+        WindowsFixture::Pump();
+    }
+
+    std::unique_ptr<VirtualInstrument> vi;
+    SuperCluster* panel = nullptr;
+};
+
+struct Numbers {
+    uint8_t flag;
+    double first, second;
+};
+
+TEST_F(ClusterTest, ElementsGetTheValuesThatHaveChanged) {
+    auto* const cluster = AddCluster<StdCluster>(
+        kClusterClass, (MakeClusterTD() << GetBooleanTDR() << GetFloat64TDR() << GetFloat64TDR()).Canonical());
+    AddButton(cluster, 5);
+    auto* const first = AddElement<NotingControl>(cluster, kNotingClass, {30, 5, 45, 45});
+    auto* const second = AddElement<NotingControl>(cluster, kNotingClass, {50, 5, 65, 45});
+    Open();
+    EXPECT_EQ(8,
+              static_cast<uint8_t*>(cluster->DataPtr(first, 0)) - static_cast<uint8_t*>(cluster->DataPtr(nullptr, 0)));
+    EXPECT_EQ(nullptr, cluster->DataPtr(panel, 0));
+
+    const Numbers old = {0, 1, 2}, now = {0, 1, 3};
+    first->shown = second->shown = 0;
+    DisplayObjNow(cluster, &old, &now, 0);
+    EXPECT_EQ(0, first->shown);
+    EXPECT_EQ(1, second->shown);
+    EXPECT_EQ(3, second->last);
+    DisplayObjNow(cluster, nullptr, &now, 0);
+    EXPECT_EQ(1, first->shown);
+    EXPECT_EQ(uint32_t{kReplyFailed}, cluster->DisplayVal(nullptr, nullptr, 0));
+    cluster->objFlags |= kObjHidden;
+    DisplayObjNow(cluster, nullptr, &now, 0);
+    EXPECT_EQ(1, first->shown);
+}
+
+TEST_F(ClusterTest, AClickChangesOneElement) {
+    auto* const cluster =
+        AddCluster<StdCluster>(kClusterClass, (MakeClusterTD() << GetBooleanTDR() << GetBooleanTDR()).Canonical());
+    AddButton(cluster, 5);
+    AddButton(cluster, 35);
+    const WindHandle window = Open();
+    Click(window, 25 + 10, 15 + 40);
+    WindowsFixture::Pump();
+    EXPECT_EQ(0x0100, Value<uint16_t>(cluster));
+    Click(window, 25 + 80, 15 + 80);  // nothing is there
+    WindowsFixture::Pump();
+    EXPECT_EQ(0x0100, Value<uint16_t>(cluster));
+
+    cluster->objFlags |= kObjDisabled;
+    Click(window, 25 + 10, 15 + 40);
+    WindowsFixture::Pump();
+    EXPECT_EQ(0x0100, Value<uint16_t>(cluster));
+}
+
+TEST_F(ClusterTest, FitsItselfToItsElements) {
+    auto* const cluster =
+        AddCluster<StdCluster>(kClusterClass, (MakeClusterTD() << GetFloat64TDR() << GetFloat64TDR()).Canonical());
+    auto* const first = AddElement<NotingControl>(cluster, kNotingClass, {10, 10, 30, 50});
+    auto* const second = AddElement<NotingControl>(cluster, kNotingClass, {40, 10, 60, 50});
+    Open();
+    cluster->objFlags |= StdCluster::kFitsHeight | StdCluster::kFitsWidth;
+    EXPECT_TRUE(ClusterAutosize(cluster, false));
+    // With 4 pixels around them, and the frame around that.
+    EXPECT_EQ(50 + 8 + 10, RectHeight(&cluster->bounds));
+    EXPECT_EQ(40 + 8 + 10, RectWidth(&cluster->bounds));
+    Rect place = first->bounds;
+    ObjLocalToGlobalRect(first, &place);
+    EXPECT_EQ(15 + 10, place.top);  // where it was
+    EXPECT_EQ(25 + 10, place.left);
+    EXPECT_FALSE(ClusterAutosize(cluster, false));
+
+    cluster->objFlags |= StdCluster::kArrangesAside;
+    EXPECT_TRUE(ClusterAutosize(cluster, false));
+    EXPECT_EQ(first->bounds.top, second->bounds.top);
+    EXPECT_EQ(first->bounds.right + 8, second->bounds.left);
+    EXPECT_FALSE(ClusterAutosize(cluster, false));
+
+    second->bounds.right = int16_t(second->bounds.right + 20);
+    second->answers = kReplyResized;
+    const double values[] = {1, 2};
+    const int32_t width = RectWidth(&cluster->bounds);
+    EXPECT_EQ(uint32_t{kReplyResized}, DisplayObjNow(cluster, nullptr, values, 0));
+    EXPECT_EQ(width + 20, RectWidth(&cluster->bounds));
+}
+
+TEST_F(ClusterTest, OneRadioButtonIsPressed) {
+    auto* const cluster = AddCluster<RadioCluster>(kRadioButtonsClass, GetUInt16TDR());
+    StdBool* const buttons[] = {AddButton(cluster, 5), AddButton(cluster, 30), AddButton(cluster, 55)};
+    const WindHandle window = Open();
+    const auto click = [&](int32_t i) {
+        Click(window, 25 + 10, 15 + 10 + 25 * i);
+        WindowsFixture::Pump();
+        return Value<uint16_t>(cluster);
+    };
+    const auto states = [&] {
+        std::string text;
+        for (StdBool* const button : buttons) text += Value<uint8_t>(button) ? '1' : '0';
+        return text;
+    };
+    EXPECT_EQ("100", states());
+    EXPECT_EQ(2, click(2));
+    EXPECT_EQ("001", states());
+    EXPECT_EQ(2, click(2));
+    EXPECT_EQ(1, click(1));
+
+    cluster->objFlags |= RadioCluster::kMayHaveNone;  // now 1 is the first one
+    EXPECT_EQ("100", states());
+    EXPECT_EQ(0, click(0));
+    EXPECT_EQ("000", states());
+    EXPECT_EQ(3, click(2));
+
+    PropRequest allowed(GetBooleanTDR());
+    allowed.Read(cluster, {0x57ec2c00});
+    EXPECT_TRUE(*static_cast<uint8_t*>(allowed.value.data));
+    Value<uint16_t>(cluster) = 999;  // a program can write anything
+    EXPECT_EQ("000", states());
+}
+
+TEST_F(ClusterTest, KeysGoFromElementToElement) {
+    auto* const cluster =
+        AddCluster<StdCluster>(kClusterClass, (MakeClusterTD() << GetBooleanTDR() << GetBooleanTDR()).Canonical());
+    StdBool* const buttons[] = {AddButton(cluster, 5), AddButton(cluster, 35)};
+    const WindHandle window = Open();
+    const OHExtension& extension = *HeapExtension(panel->heap);
+    Press(window, XK_Tab);
+    EXPECT_EQ(cluster, extension.keyFocus);
+    Press(window, XK_Down, ControlMask);
+    EXPECT_EQ(buttons[0], extension.keyFocus);
+    Press(window, XK_Tab);
+    EXPECT_EQ(buttons[1], extension.keyFocus);
+    Press(window, XK_space);
+    EXPECT_EQ(0x0100, Value<uint16_t>(cluster));
+    Press(window, XK_Up, ControlMask);
+    EXPECT_EQ(cluster, extension.keyFocus);
+}
+
+TEST_F(ClusterTest, ArrowKeysPressTheNextRadioButton) {
+    auto* const cluster = AddCluster<RadioCluster>(kRadioButtonsClass, GetInt32TDR());
+    for (int16_t i = 0; i < 3; i++) AddButton(cluster, int16_t(5 + 25 * i));
+    const WindHandle window = Open();
+    Value<int32_t>(cluster) = 1;
+    Press(window, XK_Tab);
+    EXPECT_EQ(cluster->ElementAt(1), HeapExtension(panel->heap)->keyFocus);
+    Press(window, XK_Down);
+    EXPECT_EQ(2, Value<int32_t>(cluster));
+    Press(window, XK_Up);
+    Press(window, XK_Up);
+    EXPECT_EQ(0, Value<int32_t>(cluster));
+}
+
+// Wherever it lies.
+TEST_F(ClusterTest, ATypeDefinitionWorksAsTheControlInIt) {
+    const auto fill = [](TypeDef* definition, Rect place) {
+        auto* const inner = AddPart<StdBool>(definition, kBooleanClass, kTypeDefControlPart, place);
+        AddPart<MultiCosmetic>(inner, kMultiCosmeticClass, kButtonPart, place);
+        return inner;
+    };
+    const Rect place = {130, 20, 150, 60};
+    auto* const onPanel = AddControl<TypeDef>(panel, kTypeDefClass, GetBooleanTDR(), place);
+    fill(onPanel, place);
+    auto* const cluster =
+        AddCluster<StdCluster>(kClusterClass, (MakeClusterTD() << GetBooleanTDR() << GetBooleanTDR()).Canonical());
+    AddButton(cluster, 5);
+    auto* const inCluster = AddElement<TypeDef>(cluster, kTypeDefClass, {35, 5, 55, 45});
+    StdBool* const inner = fill(inCluster, {35, 5, 55, 45});
+
+    const WindHandle window = Open();
+    Click(window, 30, 140);
+    WindowsFixture::Pump();
+    EXPECT_EQ(1, Value<uint8_t>(onPanel));
+    Click(window, 25 + 10, 15 + 45);
+    WindowsFixture::Pump();
+    EXPECT_EQ(0x0100, Value<uint16_t>(cluster));
+    EXPECT_EQ(1, Value<uint8_t>(inner));
+
+    onPanel->OffsetBy({10, 10});
+    EXPECT_EQ(140, onPanel->Inner()->bounds.top);
+    EXPECT_EQ(140, onPanel->bounds.top);
+    Press(window, XK_Tab);
+    EXPECT_EQ(onPanel->Inner(), HeapExtension(panel->heap)->keyFocus);
+    Press(window, XK_space);
+    EXPECT_EQ(0, Value<uint8_t>(onPanel));
+}
+
+}  // namespace

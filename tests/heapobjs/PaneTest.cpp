@@ -1,0 +1,252 @@
+#include "heapobjs/Pane.h"
+
+#include <memory>
+
+#include "QXManager/ScrollBars.h"
+#include "actions/PanelClick.h"
+#include "controls/Splitter.h"
+#include "heapobjs/Cosmetic.h"
+#include "heapobjs/PaneSizing.h"
+#include "panel/PaneHierarchy.h"
+#include "panel/PanelOpening.h"
+#include "vi/VIFactory.h"
+
+namespace {
+
+std::unique_ptr<VirtualInstrument> MakeVI() {
+    return std::unique_ptr<VirtualInstrument>(CreateVI(kStandardVI, {}, nullptr));
+}
+#define EXPECT_RECT(expected, actual)                                                                           \
+    {                                                                                                           \
+        const Rect want = expected, is = actual;                                                                \
+        EXPECT_TRUE(DEqualRect(&want, &is)) << is.top << ' ' << is.left << ' ' << is.bottom << ' ' << is.right; \
+    }
+
+// With both scroll bars, 16 pixels wide.
+Pane* Furnish(Pane* pane) {
+    const Rect all = pane->bounds;
+    const auto right = int16_t(all.right - 16), bottom = int16_t(all.bottom - 16);
+    AddPart<Cosmetic>(pane, kCosmeticClass, kContentPart, {all.top, all.left, bottom, right});
+    AddPart<Cosmetic>(pane, kCosmeticClass, kVerticalBarPart, {all.top, right, bottom, all.right});
+    AddPart<Cosmetic>(pane, kCosmeticClass, kHorizontalBarPart, {bottom, all.left, all.bottom, right});
+    AddPart<Cosmetic>(pane, kCosmeticClass, kInnerFramePart, {bottom, right, all.bottom, all.right});
+    pane->paneFlags =
+        Pane::kDocBoundsAreOld | Pane::kKeepsTop | Pane::kKeepsLeft | Pane::kHasVerticalBar | Pane::kHasHorizontalBar;
+    pane->minPaneSize = {1, 1};
+    return pane;
+}
+
+TEST(PaneTest, ScrollsAsFarAsThereIsSomethingToShow) {
+    const auto vi = MakeVI();
+    Pane* const pane = Furnish(MakeFullPanel(*vi)->GetPane());
+    AddToPane<Cosmetic>(pane, kCosmeticClass, {20, 20, 290, 100});
+    EXPECT_RECT((Rect{0, 0, 84, 184}), GetPaneVisibleRect(pane));
+    EXPECT_RECT((Rect{0, 0, 300, 184}), GetPaneDocBounds(pane));
+
+    ScrollPane(pane, 50, 20);
+    EXPECT_RECT((Rect{50, 0, 134, 184}), GetPaneVisibleRect(pane));
+    ScrollPane(pane, 1000, 0);
+    EXPECT_RECT((Rect{216, 0, 300, 184}), GetPaneVisibleRect(pane));
+    ScrollPane(pane, 0, 200, kScrollAnywhere);
+    EXPECT_EQ(-200, pane->origin.h);
+    RevealPaneRect(pane, {10, 30, 20, 40});
+    EXPECT_RECT((Rect{10, 30, 94, 214}), GetPaneVisibleRect(pane));
+
+    SetPaneOrigin(pane, {32000, -32000});
+    EXPECT_EQ(30000, pane->origin.v);
+    EXPECT_EQ(-30000, pane->origin.h);
+}
+
+TEST(PaneTest, SharesItsRoomWithTheBars) {
+    const auto vi = MakeVI();
+    Pane* const pane = Furnish(MakeFullPanel(*vi)->GetPane());
+    Rect r = {0, 0, 150, 300};
+    EXPECT_EQ(0u, pane->Size(&r, 0));
+    EXPECT_RECT((Rect{0, 0, 134, 284}), pane->ContentRect());
+    EXPECT_RECT((Rect{0, 284, 134, 300}), pane->Bar(true)->bounds);
+    EXPECT_RECT((Rect{134, 0, 150, 284}), pane->Bar(false)->bounds);
+
+    // Without room for it the bar hides, and comes back.
+    pane->minPaneSize = {100, 1};
+    r = {0, 0, 110, 300};
+    pane->Size(&r, 0);
+    EXPECT_TRUE(pane->Bar(false)->IsHidden());
+    EXPECT_RECT((Rect{0, 0, 110, 284}), pane->ContentRect());
+    r = {0, 0, 150, 300};
+    pane->Size(&r, 0);
+    EXPECT_FALSE(pane->Bar(false)->IsHidden());
+
+    EXPECT_EQ(0u, SetPaneScrollbarMode(pane, kBarNever, true));
+    EXPECT_EQ(kBarNever, GetPaneScrollbarMode(pane, true));
+    EXPECT_RECT((Rect{0, 0, 134, 300}), pane->ContentRect());
+    EXPECT_RECT(r, pane->bounds);
+    EXPECT_FALSE(PaneScrolls(pane, true));
+
+    // The panel gets smaller by the bar that shows only where it is edited.
+    EXPECT_EQ(0u, SetPaneScrollbarMode(pane, kBarWhileEdited, false));
+    EXPECT_TRUE(pane->Bar(false)->IsHidden());
+    EXPECT_RECT((Rect{0, 0, 134, 300}), pane->ContentRect());
+    EXPECT_RECT((Rect{0, 0, 134, 300}), HeapExtension(pane->heap)->pBounds);
+}
+
+TEST(PaneTest, ObjectsKeepTheirDistanceFromTheEdgesThatItNames) {
+    static constexpr struct {
+        uint32_t flags;
+        Point origin;
+    } kCases[] = {
+        {Pane::kKeepsTop | Pane::kKeepsLeft, {5, 7}},
+        {Pane::kKeepsBottom | Pane::kKeepsRight, {5 + 40, 7 + 80}},
+        {0, {5 - 10, 7 - 20}},
+    };
+    for (const auto& one : kCases) {
+        const auto vi = MakeVI();
+        Pane* const pane = MakeFullPanel(*vi)->GetPane();
+        pane->paneFlags = one.flags;
+        pane->origin = {5, 7};
+        const Rect r = {10, 20, 150, 300};  // 40 higher, 80 wider
+        pane->Size(&r, 0);
+        EXPECT_EQ(one.origin.v, pane->origin.v) << one.flags;
+        EXPECT_EQ(one.origin.h, pane->origin.h) << one.flags;
+    }
+}
+
+// A pane of 100 by 200 pixels becomes twice as high and half as wide again.
+TEST(PaneTest, ObjectsFollowItsSize) {
+    static constexpr struct {
+        bool all;
+        Rect grown, beside, below;
+    } kCases[] = {
+        {true, {20, 15, 80, 75}, {20, 150, 80, 210}, {160, 15, 180, 45}},
+        {false, {10, 10, 140, 150}, {10, 200, 40, 240}, {180, 10, 190, 30}},
+    };
+    for (const auto& one : kCases) {
+        const auto vi = MakeVI();
+        Pane* const pane = MakeFullPanel(*vi)->GetPane();
+        auto* const grows = AddToPane<Cosmetic>(pane, kCosmeticClass, {10, 10, 40, 50});
+        auto* const beside = AddToPane<Cosmetic>(pane, kCosmeticClass, {10, 100, 40, 140});
+        auto* const below = AddToPane<Cosmetic>(pane, kCosmeticClass, {80, 10, 90, 30});
+        pane->paneFlags = Pane::kKeepsTop | Pane::kKeepsLeft | (one.all ? uint32_t{Pane::kScalesObjects} : 0);
+        if (!one.all) pane->growObj = grows;
+        const Rect r = {0, 0, 200, 300};
+        pane->Size(&r, 0);
+        EXPECT_RECT(one.grown, grows->bounds);
+        EXPECT_RECT(one.beside, beside->bounds);
+        EXPECT_RECT(one.below, below->bounds);
+        EXPECT_EQ(one.all ? 1 : 5 + 200 - 130, PaneHierCalcSizeRestrictions(pane, false).minimum.v);
+    }
+}
+
+struct SplitPanel {
+    std::unique_ptr<VirtualInstrument> vi = MakeVI();
+    SuperCluster* const panel = MakeFullPanel(*vi, {0, 0, 100, 204});
+    Splitter *const upright = Make(panel, true, {0, 100, 100, 104}), *const level =
+                                                                         Make(upright, false, {48, 104, 52, 204});
+    Pane *const a = MakePane(upright, {0, 0, 100, 100}), *const b = MakePane(level, {0, 104, 48, 204}),
+                *const c = MakePane(level, {52, 104, 100, 204});
+
+    SplitPanel() {
+        panel->paneHierarchy = upright;
+        upright->topOrLeft = a;
+        upright->botOrRight = level;
+        upright->bounds = {0, 0, 100, 204};
+        level->topOrLeft = b;
+        level->botOrRight = c;
+        level->bounds = {0, 104, 100, 204};
+    }
+    static Splitter* Make(BasicObject* owner, bool isVertical, Rect bar) {
+        auto* const splitter = static_cast<Splitter*>(NewObject(owner->heap, 0, kSplitterClass));
+        splitter->owner = owner;
+        splitter->splitterFlags = isVertical;
+        splitter->ratio = 0.5f;
+        AddPart<Cosmetic>(splitter, kCosmeticClass, 102, bar);
+        return splitter;
+    }
+    static Pane* MakePane(BasicObject* owner, Rect bounds) {
+        auto* const pane = static_cast<Pane*>(NewObject(owner->heap, 0, kPaneClass));
+        pane->owner = owner;
+        pane->bounds = bounds;
+        pane->minPaneSize = {10, 20};
+        return pane;
+    }
+};
+
+TEST(PaneHierarchyTest, WalkersFindPanes) {
+    const SplitPanel split;
+    const ObjectHeap* const heap = split.panel->heap;
+    PaneHWGetAllPanes panes;
+    panes.Walk(heap);
+    EXPECT_EQ((std::vector<Pane*>{split.a, split.b, split.c}), panes.found);
+    PaneHWGetAllSplitters bars;
+    bars.Walk(heap);
+    EXPECT_EQ((std::vector<Splitter*>{split.upright, split.level}), bars.found);
+    EXPECT_EQ(split.a, GetTopLeftPane(heap));
+    EXPECT_EQ(split.a, GetBottomLeftPane(heap));
+    EXPECT_EQ(split.c, GetBottomRightPane(heap));
+    EXPECT_EQ(split.a, GetBiggestPane(heap));
+    EXPECT_EQ(nullptr, GetHeapRootPane(heap));
+    EXPECT_EQ(split.b, split.upright->PaneAtPoint({49, 150}));
+    EXPECT_EQ(split.c, split.upright->PaneAtPoint({50, 150}));
+
+    const auto vi = MakeVI();
+    Pane* const pane = MakeFullPanel(*vi)->GetPane();
+    for (Pane* (*const find)(const ObjectHeap*) :
+         {GetTopLeftPane, GetBottomLeftPane, GetBottomRightPane, GetBiggestPane})
+        EXPECT_EQ(pane, find(pane->heap));
+}
+
+TEST(SplitterTest, SharesOutTheRoom) {
+    static constexpr struct {
+        uint32_t sizing;
+        int16_t barLeft;
+    } kCases[] = {{Splitter::kFirstKeepsSize, 100}, {Splitter::kSecondKeepsSize, 200}, {Splitter::kBothScale, 152}};
+    for (const auto& one : kCases) {
+        SplitPanel split;
+        split.upright->splitterFlags |= one.sizing;
+        const Rect r = {0, 0, 200, 304};
+        EXPECT_EQ(0u, split.panel->Size(&r, 0));
+        EXPECT_RECT((Rect{0, one.barLeft, 200, int16_t(one.barLeft + 4)}), split.upright->BarRect());
+        EXPECT_RECT((Rect{0, 0, 200, one.barLeft}), split.a->bounds);
+        EXPECT_RECT((Rect{52, int16_t(one.barLeft + 4), 200, 304}), split.c->bounds);
+        EXPECT_RECT(r, split.upright->bounds);
+    }
+    SplitPanel split;
+    const SizeLimits limits = PaneHierCalcSizeRestrictions(split.upright, false);
+    EXPECT_EQ(20 + 4 + 20, limits.minimum.h);
+    EXPECT_EQ(10 + 4 + 10, limits.minimum.v);
+    EXPECT_EQ(INT16_MAX, limits.maximum.h);
+}
+
+struct PaneWindowTest : WindowsFixture {};
+
+TEST_F(PaneWindowTest, TheMouseScrollsByBarAndWheel) {
+    const auto vi = MakeVI();
+    Pane* const pane = Furnish(MakeFullPanel(*vi)->GetPane());
+    AddToPane<Cosmetic>(pane, kCosmeticClass, {20, 20, 290, 100});
+    ASSERT_TRUE(OpenFrontPanel(vi.get(), true));
+    Pump();
+    const WindHandle window = HeapGetWindow(vi->GetFPHeap());
+    const Rect bar = pane->Bar(true)->bounds;
+    const auto x = bar.left + 8;
+    Click(window, x, bar.bottom - 4);  // its lower arrow
+    Pump();
+    EXPECT_EQ(-32, pane->origin.v);
+    Click(window, x, bar.top + 4);
+    Pump();
+    EXPECT_EQ(-10, pane->origin.v);  // nothing more is above the first object
+
+    Click(window, 150, 50, 5);  // the wheel, towards the user
+    Pump();
+    EXPECT_EQ(-42, pane->origin.v);
+    SetPaneScrollbarMode(pane, kBarNever, true);
+    Click(window, 150, 50, 5);
+    Pump();
+    EXPECT_EQ(-42, pane->origin.v);
+
+    // The thumb of the other bar, which can't move.
+    SendButton(window, ButtonPress, 80, pane->Bar(false)->bounds.top + 5);
+    SendButton(window, ButtonRelease, 150, pane->Bar(false)->bounds.top + 5);
+    Pump();
+    EXPECT_EQ(0, pane->origin.h);
+}
+
+}  // namespace

@@ -1,0 +1,174 @@
+#include "libraries/LibraryLoading.h"
+
+#include "DebugCapture.h"
+#include "TempFolder.h"
+#include "execsys/LoadedVI.h"
+#include "libraries/LibraryLinkRefs.h"
+#include "libraries/QXLibrary.h"
+#include "linker/LinkIds.h"
+#include "linker/VILinkObj.h"
+#include "tdcore/Values.h"
+#include "vi/BadVI.h"
+
+namespace {
+
+class LibraryLoadingTest : public testing::Test {
+protected:
+    void TearDown() override { CloseUnusedLibraries(); }
+
+    static std::string Lib(const std::string& items, const std::string& version = "22308000") {
+        return "<?xml version='1.0' encoding='UTF-8'?>\n<Library QXVersion=\"" + version + "\">\n" + items +
+               "</Library>";
+    }
+    static std::string VI(const std::string& name, int scope = 0) {
+        const std::string says =
+            "<Property Name=\"ZD.LibItem.Scope\" Type=\"Int\">" + std::to_string(scope) + "</Property>";
+        return "<Item Name=\"" + name + "\" Type=\"VI\" URL=\"../" + name + "\">" + (scope ? says : "") + "</Item>\n";
+    }
+    static std::string Text(const std::string& name, const std::string& value) {
+        return "<Property Name=\"" + name + "\" Type=\"Str\">" + value + "</Property>\n";
+    }
+    LinkIdentity Id(const std::string& name, const std::string& file) const {
+        return LinkId(name.c_str(), 1, (folder / file).c_str());
+    }
+    QXLibrary* Load(const std::string& name, const std::string& file, MgErr expected = 0) {
+        const LinkIdentity identity = Id(name, file);
+        LoadState load(identity, kLoadSearchesNot);
+        MgErr err;
+        QXLibrary* const library = LoadQXLibraryFile(&err, identity, load);
+        EXPECT_EQ(expected, err);
+        EXPECT_EQ(!expected, library != nullptr);
+        return library;
+    }
+
+    TempFolder folder;
+};
+
+// A VI of a library, or of none, as after loading.
+struct Member {
+    Member(const LinkIdentity& identity, const LinkIdentity& library)
+        : program(nullptr, {}, {}, {}, identity.GetQualifiedName().Last().c_str()) {
+        program.vi.SetExecState(kVIIsIdle);
+        MgErr err;
+        object = CreateVILinkObj(&err, program.vi, kVILink, identity, nullptr);
+        EXPECT_EQ(0, err);
+        if (!library.IsNull()) (new MemberToLibraryRef(library, *object, kVIToLibrary))->Load(nullptr);
+    }
+    ~Member() { RemoveLinkObjsOf(program.vi); }
+    bool IsBad() const { return IsVIBad(program.vi, kOwnBadReasons); }
+    LoadedVI program;
+    VILinkObj* object;
+};
+
+TEST_F(LibraryLoadingTest, ALibraryKnowsItsMembersAndWhoMayUseThem) {
+    const StartTypes types;
+    folder.Write("L.qxlib", Lib(Text("ZD.Lib.Version", "2.5.0.7") + VI("open.vi") + VI("kept.vi", 2) +
+                                "<Item Name=\"inner\" Type=\"Folder\">" +
+                                "<Property Name=\"ZD.LibItem.Scope\" Type=\"Int\">4</Property>" + VI("deep.vi", 1) +
+                                "</Item><Item Name=\"Friends List\" Type=\"Friends List\">" +
+                                "<Item Name=\"pal.vi\" Type=\"Friended VI\" URL=\"../pal.vi\"/></Item>"));
+    QXLibrary* const library = Load("L.qxlib", "L.qxlib");
+    ASSERT_TRUE(library);
+    EXPECT_EQ(2, library->version[0]);
+    EXPECT_EQ(7, library->version[3]);
+    ASSERT_EQ(3u, library->root.GetChildren().size());
+    EXPECT_TRUE(library->root.GetChildren()[0]->IsFolder()) << "folders come first";
+
+    const LinkIdentity owner = library->GetIdentity();
+    const Member open(Id("L.qxlib:open.vi", "open.vi"), owner), kept(Id("L.qxlib:kept.vi", "kept.vi"), owner),
+        deep(Id("L.qxlib:deep.vi", "deep.vi"), owner), unlisted(Id("L.qxlib:new.vi", "new.vi"), owner);
+    const Member pal(Id("pal.vi", "pal.vi"), {}), stranger(Id("stranger.vi", "stranger.vi"), {});
+    EXPECT_FALSE(open.IsBad());
+    EXPECT_TRUE(unlisted.IsBad()) << "its library doesn't list it";
+    EXPECT_EQ(7, FindLibraryError(unlisted.program.vi));
+    const struct {
+        const Member &accessor, &used;
+        bool mayUse;
+    } cases[] = {{stranger, open, true},  {stranger, kept, false}, {open, kept, true},
+                 {stranger, deep, false}, {pal, deep, true},       {pal, kept, false}};
+    for (const auto& c : cases)
+        EXPECT_EQ(!c.mayUse, IsVIAccessDenied(&c.accessor.program.vi, c.used.program.vi))
+            << c.accessor.object->GetIdentity().GetName() << " " << c.used.object->GetIdentity().GetName();
+}
+
+TEST_F(LibraryLoadingTest, WithoutItsLibraryAVIIsBroken) {
+    const StartTypes types;
+    {
+        const Member vi(Id("L.qxlib:a.vi", "a.vi"), Id("L.qxlib", "L.qxlib"));
+        EXPECT_TRUE(vi.IsBad());
+        EXPECT_EQ(6, FindLibraryError(vi.program.vi));
+        folder.Write("L.qxlib", Lib(VI("a.vi")));
+        EXPECT_TRUE(Load("L.qxlib", "L.qxlib"));
+        EXPECT_FALSE(vi.IsBad());
+        CloseUnusedLibraries();
+        EXPECT_EQ(1u, ListLinkObjs(kLibraryLink).size()) << "somebody is in it";
+    }
+    CloseUnusedLibraries();
+    EXPECT_TRUE(ListLinkObjs(kLibraryLink).empty());
+}
+
+TEST_F(LibraryLoadingTest, LibrariesLieInOthers) {
+    folder.Write("Outer.qxlib",
+                 Lib("<Item Name=\"Inner.qxlib\" Type=\"Library\" URL=\"../Inner.qxlib\">" +
+                     std::string("<Property Name=\"ZD.LibItem.Scope\" Type=\"Int\">2</Property></Item>")));
+    folder.Write("Inner.qxlib", Lib(Text("ZD.Lib.ContainingLib", "Outer.qxlib") +
+                                    Text("ZD.Lib.ContainingLibPath", "Outer.qxlib") + VI("a.vi")));
+    Load("Inner.qxlib", "Inner.qxlib", 7);  // that is another one
+    QXLibrary* const inner = Load("Outer.qxlib:Inner.qxlib", "Inner.qxlib");
+    ASSERT_TRUE(inner && inner->GetOwner());
+    EXPECT_EQ("Outer.qxlib", inner->GetOwner()->GetIdentity().GetName());
+    EXPECT_FALSE(inner->IsBad());
+    EXPECT_FALSE(inner->MayUse(ItemScope::kPublic, nullptr)) << "the outer one keeps it for itself";
+}
+
+TEST_F(LibraryLoadingTest, EachInTheOtherIsNoCircle) {
+    for (const char* name : {"A", "B"})
+        folder.Write(std::string(name) + ".qxlib",
+                     Lib(Text("ZD.Lib.ContainingLib", *name == 'A' ? "B.qxlib" : "B.qxlib:A.qxlib") +
+                         Text("ZD.Lib.ContainingLibPath", *name == 'A' ? "B.qxlib" : "A.qxlib")));
+    DebugCapture capture;
+    if (const QXLibrary* const a = Load("B.qxlib:A.qxlib", "A.qxlib")) {
+        EXPECT_TRUE(a->IsWithin(*a));
+        EXPECT_FALSE(a->MayUse(ItemScope::kPrivate, nullptr));
+    }
+}
+
+TEST_F(LibraryLoadingTest, DamagedAndChangedFilesAreRefused) {
+    const std::string digits = "0123456789abcdef0123456789abcdef";
+    const struct {
+        const char* what;
+        std::string text;
+        MgErr err;
+    } cases[] = {
+        {"no XML", "<Library", 74},
+        {"two of a name", Lib(VI("a.vi") + VI("a.vi")), 74},
+        {"no scope", Lib(VI("a.vi", 9)), 74},
+        {"too new", Lib("", "99308000"), 1125},
+        {"too old", Lib("", "08008000"), 1452},
+        {"a wrong signature", Lib(Text("ZD.Lib.Locked", digits)) + "<?sig " + digits + "?>", 89},
+        {"no signature", Lib(Text("ZD.Lib.Locked", digits)), 89},
+        {"a signature without a password", Lib(Text("ZD.Lib.Locked", "locked")) + "<?sig " + digits + ">", 89},
+    };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.what);
+        folder.Write("L.qxlib", c.text);
+        DebugCapture capture;
+        Load("L.qxlib", "L.qxlib", c.err);
+        EXPECT_TRUE(ListLinkObjs(kLibraryLink).empty());
+    }
+    const std::string text = Lib(Text("ZD.Lib.Locked", digits));
+    std::string plain = text;
+    std::erase(plain, '\n');
+    std::string signature;
+    for (const uint8_t byte : MD5Of(plain.data(), plain.size())) {
+        char two[3];
+        snprintf(two, sizeof two, "%02x", byte);
+        signature += two;
+    }
+    folder.Write("L.qxlib", text + "<?sig " + signature + "?>\r\n");
+    const QXLibrary* const library = Load("L.qxlib", "L.qxlib");
+    ASSERT_TRUE(library);
+    EXPECT_EQ(QXLibrary::Lock::kPassword, library->GetLock());
+}
+
+}  // namespace

@@ -1,0 +1,125 @@
+#include "qxrt/PropertyNodes.h"
+
+#include "actions/RunningPanel.h"
+#include "context/Contexts.h"
+#include "controls/Boolean.h"
+#include "heapobjs/MultiCosmetic.h"
+#include "heapobjs/PropCall.h"
+#include "qxrt/ObjectReferences.h"
+#include "typedesc/ObjectClasses.h"
+#include "typedesc/Table.h"
+
+namespace {
+
+constexpr uint32_t kVisible = 0x6332000, kDisabled = 0x6332001, kLabel = 0x6332005, kValue = 0x6332012,
+                   kSignalValue = 0x6332024, kText = 0x632D800;
+
+// A program with one node, which changes and asks what it is told.
+class PropertyNodesThreadTest : public PanelProgramsTest {
+protected:
+    void SetUp() override {
+        ASSERT_NO_FATAL_FAILURE(PanelProgramsTest::SetUp());
+        table = std::make_unique<OpenTable>();
+        ASSERT_EQ(0, table->Error());
+        GetObjInfoTableIdx();
+        context = std::make_unique<TestContext>();
+        const std::vector<Terminal> terminals(2, {GetBooleanTDR(), false});
+        program =
+            std::make_unique<LoadedVI>(Diagram, terminals, std::vector<LoadedVI*>{}, VIFlags{}, "Test.vi", *context);
+        program->Init();
+        SuperCluster* const panel = MakeFullPanel(program->vi);
+        for (int16_t i = 0; i < 2; i++) {
+            const Rect place = {int16_t(30 * i + 5), 10, int16_t(30 * i + 25), 60};
+            booleans[i] = AddControl<StdBool>(panel, kBooleanClass, GetBooleanTDR(), place);
+            AddPart<MultiCosmetic>(booleans[i], kMultiCosmeticClass, kButtonPart, place);
+        }
+        ASSERT_TRUE(OpenFrontPanel(&program->vi, true));
+        WindowsFixture::Pump();
+        gNode = {};
+        PostedProcBlock& posted = gNode.call.node.posted;
+        posted.caller = &program->Get()->entryQE;
+        posted.done = AllocOccur();
+        posted.waitHandler = AllocOccurHdlr(
+            posted.done, [](void* element) { EnQRunQ(static_cast<QE*>(element)); }, posted.caller);
+        gNode.classId = 6;
+        gNode.program = program->Get();
+    }
+    void TearDown() override {
+        DeallocOccurHdlr(gNode.call.node.posted.waitHandler);
+        DeallocOccur(gNode.call.node.posted.done);
+        program.reset();
+        context.reset();
+        DisposeObjInfoTableIdx();
+        table.reset();
+        PanelProgramsTest::TearDown();
+    }
+    void Run(uint32_t refnum, uint32_t uid, std::vector<NodeParameter> properties) {
+        gNode.refnum = refnum;
+        gNode.uid = uid;
+        gNode.count = int32_t(properties.size());
+        gNode.properties = properties.data();
+        ASSERT_EQ(0, program->vi.Execution().Go());
+        ASSERT_TRUE(WindowsFixture::PumpUntil([&] { return program->vi.GetExecState() == kVIIsIdle; }));
+    }
+    static NodeParameter Bool(uint32_t id, uint8_t* value, uint32_t flags = 0) {
+        NodeParameter parameter = {};
+        parameter.flags = flags;
+        parameter.id = id;
+        std::memcpy(&parameter.type, &GetBooleanTDR(), sizeof parameter.type);
+        parameter.data = value;
+        return parameter;
+    }
+
+    static int64_t Diagram(DSHeader* header, QE* element, int64_t state) {
+        constexpr int64_t kWhenDone = kDiagram + 1;
+        if (state == kWhenDone) return kEndOfDiagram;
+        element->resumeState = kWhenDone;
+        return ExecPostedProcRecPost(header, &gNode.call.node.posted, kPropertyNodeProc, 0) ? 0 : kWhenDone;
+    }
+    inline static PropertyNode gNode;
+    StdBool* booleans[2] = {};
+    std::unique_ptr<OpenTable> table;
+    std::unique_ptr<TestContext> context;
+};
+
+TEST_F(PropertyNodesThreadTest, AProgramHidesAndSetsItsControls) {
+    uint8_t off = 0, on = 1, read = 0, visible = 1;
+    Run(kImplicitRefnum, booleans[1]->uid,
+        {Bool(kVisible, &off), Bool(kValue, &on), Bool(kValue, &read, kNodeReads),
+         Bool(kVisible, &visible, kNodeReads)});
+    EXPECT_EQ(0, gNode.call.node.code);
+    EXPECT_TRUE(booleans[1]->IsHidden());
+    EXPECT_FALSE(booleans[0]->IsHidden());
+    EXPECT_EQ(1, read);
+    EXPECT_EQ(0, visible);
+    EXPECT_EQ(1, *static_cast<uint8_t*>(booleans[1]->owner->DataPtr(booleans[1], 0)));
+    uint8_t inProgram = 0;
+    ReadDCOTransferData(program->Get(), 1, &inProgram, kReadAlways, nullptr, nullptr);
+    EXPECT_EQ(1, inProgram) << "the program's own value follows";
+}
+
+TEST_F(PropertyNodesThreadTest, TheFirstErrorEndsANodeUnlessItGoesOn) {
+    uint32_t refnum = 0;
+    ASSERT_EQ(0, QXObjUIDGetImplicitControlRef(&program->vi, booleans[0]->uid, 0, -1, 0, &refnum));
+    uint8_t on = 1, off = 0, read = 1;
+    const std::vector<NodeParameter> properties = {Bool(kValue, &on), Bool(0x6332006, &on), Bool(kVisible, &off),
+                                                   Bool(kVisible, &read, kNodeReads)};
+    Run(refnum, 0, properties);
+    EXPECT_EQ(kPropUnknown, gNode.call.node.code);
+    EXPECT_EQ(2, gNode.call.failedProperty);
+    EXPECT_FALSE(booleans[0]->IsHidden());
+    EXPECT_EQ(0, read) << "what wasn't asked any more is empty";
+    gNode.goesOn = 1;
+    Run(refnum, 0, properties);
+    EXPECT_EQ(kPropUnknown, gNode.call.node.code);
+    EXPECT_EQ(2, gNode.call.failedProperty);
+    EXPECT_TRUE(booleans[0]->IsHidden());
+
+    EXPECT_EQ(0, QXObjRefRelease(refnum)) << "the VI keeps it";
+    Run(refnum, 0, {Bool(kVisible, &on)});
+    EXPECT_EQ(0, gNode.call.node.code);
+    Run(12345, 0, {Bool(kVisible, &on)});
+    EXPECT_EQ(1055, gNode.call.node.code);
+}
+
+}  // namespace
