@@ -146,14 +146,3 @@ int32_t ScaleKindIndex(int32_t scaleKind) {
     DbgMsg(kDWarnInternal) << "Unknown Scale Type";
     return -1;
 }
-
-void UpdateDigitalPlotFlags(StdGraph* graph, GraphTypeObject& plots) {
-    const GraphList<PlotData> records = graph->graphData ? graph->graphData->plots : nullptr;
-    for (int32_t i = 0; i < ItemCount(records); i++) {
-        int32_t& bits = (*records)->items[i].mBits;
-        const bool isShown = i < plots.PlotCount();
-        if (isShown)
-            bits = plots.IsDigitalPlot(i) == 1 ? bits | PlotData::kShowsValues : bits & ~PlotData::kShowsValues;
-        if (graph->graphType != kMixedSignalGraph) bits = isShown ? bits & ~kNoDigitalRow : bits | kNoDigitalRow;
-    }
-}

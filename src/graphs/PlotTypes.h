@@ -136,9 +136,6 @@ AutoPlotTypes New_GraphTypeObject(StdGraph* graph, const QXDataPtr& data, int32_
 AutoPlotTypes GraphTypeObjectForGraph(StdGraph* graph, bool empty = false);
 
 PlotData* PlotPrivateData(const GraphTypeObject& plots, int32_t plot);  // null, and a report, without one
-// Marks the records of digital plots, which have rows in place of values. When the plots of a graph are others than
-// before.
-void UpdateDigitalPlotFlags(StdGraph* graph, GraphTypeObject& plots);
 int32_t PlotScaleIndex(const GraphTypeObject& plots, int32_t scaleKind, int32_t plot);
 void CountScalesByKind(const StdGraph* graph, int32_t* x, int32_t* y, int32_t* z);  // any may be null
 int32_t ScaleKindIndex(int32_t scaleKind);  // 0 x, 1 y, 2 z; -1, and a report, for others
