@@ -106,8 +106,6 @@ uint32_t DrawPlots(StdGraph* graph, const void* value, bool redraw, uint32_t opt
     }
     const int32_t count = plots->PlotCount();
     if (count && SetNumPlots(graph, count, graph->graphData->minPlots)) return kReplyFailed;
-    const bool hasDigital = graph->graphType == kDigitalGraph || graph->graphType == kMixedSignalGraph;
-    if (hasDigital && count && plots->HasData()) UpdateDigitalPlotFlags(graph, *plots);
     MarkReferencedPlots(graph->graphData);
     const bool hasData = plots->HasData();
     if (hasData && (graph->graphType == kDigitalGraph || graph->graphType == kMixedSignalGraph))
