@@ -1,6 +1,7 @@
 #include "graphs/GraphDrawing.h"
 
 #include <array>
+#include <atomic>
 #include <cmath>
 
 #include "editor/osupport.h"
@@ -136,6 +137,41 @@ TEST_F(GraphDrawingThreadTest, ToolsChangeTheRangesOfScales) {
     EXPECT_EQ((Ranges{0, 3, 0.1, 9.9}), ranges());
     EXPECT_EQ(0, ShiftGraphScales(graph, 198, 0, 0));
     EXPECT_EQ(std::pair(3.0, 6.0), std::pair(ranges()[0], ranges()[1]));
+}
+
+// Writes a ramp that gets longer and higher, until it is told to end.
+std::atomic<bool> gEnds;
+int64_t Ramps(DSHeader* program, QE*, int64_t state) {
+    static int32_t count;
+    if (state == kDiagram) count = 2;
+    std::vector<double> values(static_cast<size_t>(count++));
+    for (size_t i = 0; i < values.size(); i++) values[i] = double(i);
+    QXLocalArray array(kTCFloat64);
+    array.SetNumericArray(kTCFloat64, values.data(), int32_t(values.size()));
+    EXPECT_EQ(0, WriteDCOTransferData(program, 0, array.data, kWriteFromDiagram, nullptr, nullptr, false));
+    return gEnds || count > 100'000 ? kEndOfDiagram : -(kDiagram + 1);
+}
+TEST_F(GraphDrawingThreadTest, ARunningProgramDrawsInIt) {
+    const TDImpPtr type = MakeArrayTD(1, GetFloat64TDR());
+    program = std::make_unique<LoadedVI>(Ramps, std::vector<Terminal>{{type, true}});
+    program->Init();
+    panel = MakeFullPanel(program->vi, {0, 0, 160, 280});
+    AddGraph(kWaveformGraph, type);
+    ASSERT_EQ(0, program->vi.FPData().AddDCO(0, static_cast<FPDCO*>(graph->owner)->data));
+    gEnds = false;
+    ASSERT_TRUE(OpenFrontPanel(&program->vi, true));
+    WindowsFixture::Pump();
+    window = HeapGetWindow(program->vi.GetFPHeap());
+    ASSERT_EQ(0, program->vi.Execution().Go());
+    for (double before = 0; before < 20; before = x->map.maximum)
+        ASSERT_TRUE(WindowsFixture::PumpUntil([&] { return x->map.maximum > before; })) << before;
+    gEnds = true;
+    ASSERT_TRUE(WindowsFixture::PumpUntil([&] { return program->vi.GetExecState() == kVIIsIdle; }));
+    WindowsFixture::Pump();
+    EXPECT_EQ(x->map.maximum, y->map.maximum);
+    int32_t white = 0;
+    for (int32_t v = 55; v < 65; v++) white += ColorAt(150, v) == kWhite;  // in the middle of a ramp
+    EXPECT_GE(white, 1);
 }
 
 // Attributes of waveforms name their plot, and say whether the x scale shows the time of day.
