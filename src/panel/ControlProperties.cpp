@@ -22,6 +22,7 @@
 #include "panel/UpdateQueue.h"
 #include "server/ObjectProperties.h"
 #include "server/ObjectRefs.h"
+#include "typedesc/OldTD.h"
 #include "vi/VI.h"
 #include "windows/EventQueue.h"
 #include "windows/Input.h"
@@ -331,10 +332,8 @@ static uint32_t BitProperty(DDO* control, uint32_t bit, PropCall& call) {
 // A latched Boolean goes back when the program has read it: another reader in between would take its value away.
 static bool IsLatchedWhileRunning(const DDO* control, uint32_t id) {
     constexpr uint32_t kIsLatched = 0x20000;
-    const bool isValue =
-        id == kValueAsVariant || id == kValue || id == kSignalVariant || id == kSignalValue || id == kValueWithUndo;
-    if (!isValue || ObjClassId(control) != kBooleanClass || !(control->objFlags & kIsLatched) ||
-        control->objFlags & kObjIndicator)
+    if (id == kDefaultAsVariant || id == kDefaultValue || id == kValueAsVariant2 ||
+        ObjClassId(control) != kBooleanClass || !(control->objFlags & kIsLatched) || control->objFlags & kObjIndicator)
         return false;
     static const bool isAllowed = [] {
         uint8_t allowed = false;
@@ -373,11 +372,12 @@ uint32_t HandleControlProperty(BasicObject* object, PropCall& call) {
     const uint32_t id = call.Id();
     if (!ObjIsKindOf(object, kDDOClass)) return HandleObjectProperty(object, call);
     auto* const control = static_cast<DDO*>(object);
-    if (IsLatchedWhileRunning(control, id)) return call.Fail(kErrLatchedWhileRunning);
     const bool isOwn = id >= kVisible && id <= kLastControlProperty;
     if (isOwn && !call.IsRead() && !call.GoesOn() && StrictTypeDefBlocksWrite(object, call))
         return call.Fail(kPropInStrictTypeDef);
-    if (IsControlValueProperty(id)) return ControlValueProperty(control, call);
+    if (IsControlValueProperty(id))
+        return IsLatchedWhileRunning(control, id) ? call.Fail(kErrLatchedWhileRunning)
+                                                  : ControlValueProperty(control, call);
     switch (id) {
         case kVisible:
             return VisibleProperty(control, call);
@@ -429,6 +429,10 @@ uint32_t HandleControlProperty(BasicObject* object, PropCall& call) {
         case kHasTypeFlag:
             return call.Fail(call.IsRead() ? MgErr{kErrNotSupported} : MgErr{kPropNotReadable});
         case kTypeWords:
+        case kTypeWords2:
+            if (!call.IsRead()) return call.Fail(kPropReadOnly);
+            if (!call.prop->data) return 0;
+            return call.Fail(TDRToOldTDHandle(ObjGetTDR(control), static_cast<UHandle*>(call.prop->data), false));
         case kTypeClass:
             return call.Fail(call.IsRead() ? MgErr{kErrNotSupported} : MgErr{kPropReadOnly});
         default:
@@ -437,7 +441,6 @@ uint32_t HandleControlProperty(BasicObject* object, PropCall& call) {
     if (id >= kGrowInfo && id <= kLastOfGrowInfo) return GrowInfoProperty(control, id, call);
     // Controls are bound to data on the network by nobody yet.
     const bool isBinding = (id >= kFirstBinding && id <= kLastBinding) || id == kBindingIsOn ||
-                           (id >= kFirstVariableBinding && id <= kLastVariableBinding) || id == kTypeWords2 ||
-                           id == kStyleNumber;
+                           (id >= kFirstVariableBinding && id <= kLastVariableBinding) || id == kStyleNumber;
     return isBinding ? call.Fail(kErrNotSupported) : HandleObjectProperty(object, call);
 }

@@ -1,5 +1,7 @@
 // The value of a control, for programs: a property that is the value itself, or a variant with it. Of those that can be
 // written, some raise an event, as if the user had entered it.
+#include <array>
+
 #include "controls/Cluster.h"
 #include "editor/osupport.h"
 #include "events/PanelEvents.h"
@@ -29,22 +31,20 @@ enum ValueOption : uint32_t {
     kIsDefault = 0x10,
     kKeepsUndo = 0x20,
 };
-constexpr struct {
-    uint32_t id, options;
-} kValues[] = {
-    {0x633200D, kReads | kWrites | kIsVariant},
-    {0x633200E, kReads | kIsDefault | kIsVariant},
-    {0x6332012, kReads | kWrites},
-    {0x6332013, kReads | kIsDefault},
-    {0x633201F, kReads | kWrites | kIsVariant},
-    {0x6332023, kWrites | kIsVariant | kRaisesEvent},
-    {0x6332024, kWrites | kRaisesEvent},
-    {0x6332041, kWrites | kIsVariant | kKeepsUndo},
-};
+constexpr uint32_t kFirstId = 0x6332000, kIds = 0x44;
+constexpr auto kOptions = [] {
+    std::array<uint8_t, kIds> options{};
+    options[0x0D] = options[0x1F] = kReads | kWrites | kIsVariant;
+    options[0x0E] = kReads | kIsDefault | kIsVariant;
+    options[0x12] = kReads | kWrites;
+    options[0x13] = kReads | kIsDefault;
+    options[0x23] = kWrites | kIsVariant | kRaisesEvent;
+    options[0x24] = kWrites | kRaisesEvent;
+    options[0x41] = kWrites | kIsVariant | kKeepsUndo;
+    return options;
+}();
 uint32_t OptionsOf(uint32_t id) {
-    for (const auto& value : kValues)
-        if (value.id == id) return value.options;
-    return 0;
+    return id - kFirstId < kIds ? kOptions[id - kFirstId] : 0;
 }
 
 // What the program has written since the panel looked last.
