@@ -6,6 +6,7 @@
 #include "editor/osupport.h"
 #include "events/PanelEvents.h"
 #include "execsys/DataSpace.h"
+#include "graphs/Graph.h"
 #include "heapobjs/FPDCO.h"
 #include "heapobjs/OHExtension.h"
 #include "heapobjs/ObjWatcher.h"
@@ -118,6 +119,9 @@ uint32_t WriteValue(DDO* control, uint32_t options, PropCall& call) {
     if (FindOwningCollection(control)) return call.Fail(kErrInCollection);
     const auto* const controller = static_cast<const FPDCO*>(GetOwningFPDCO(control));
     if (controller && controller->dsw & kRefusesValues) return call.Fail(kErrRefusesValues);
+    // What programs write to a chart is one more point of it.
+    if (ObjIsKindOf(control, kGraphClass) && static_cast<const StdGraph*>(control)->IsChart())
+        return call.Fail(kErrNotSupported);
     const ObjWatcher lives(control);
     TakeWhatWaits(control);
     const TDImpPtr own = lives ? ObjGetTDR(control) : TDImpPtr();
