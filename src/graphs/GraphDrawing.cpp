@@ -21,6 +21,7 @@
 #include "heapobjs/OHExtension.h"
 #include "mgcore/DebugStream.h"
 #include "mgcore/LazyConfigValue.h"
+#include "mgcore/Settings.h"
 #include "panel/Blinking.h"
 #include "panel/CoordSystems.h"
 #include "panel/Invalidation.h"
@@ -53,8 +54,8 @@ PlotAreaLook LookAtPlotAreas(const StdGraph* graph) {
 }
 
 bool WantsPixmap(const StdGraph* graph) {
-    static LazyConfigValue_Bool32 allOffScreen("drawGraphsOffScreen", 0, 1), honored("honorOffScreenSettings", 1, 1);
-    return honored.Get() && (allOffScreen.Get() || graph->objFlags & kGraphOffScreen);
+    static LazyConfigValue_Bool32 allOffScreen("drawGraphsOffScreen", 0, 1);
+    return GetSetting("honorOffScreenSettings") && (allOffScreen.Get() || graph->objFlags & kGraphOffScreen);
 }
 
 // The scales that fit, out of those that were asked for.
@@ -106,16 +107,18 @@ uint32_t DrawPlots(StdGraph* graph, const void* value, bool redraw, uint32_t opt
     const int32_t count = plots->PlotCount();
     if (count && SetNumPlots(graph, count, graph->graphData->minPlots)) return kReplyFailed;
     MarkReferencedPlots(graph->graphData);
+    const bool hasData = plots->HasData();
+    if (hasData && (graph->graphType == kDigitalGraph || graph->graphType == kMixedSignalGraph))
+        UpdateDigitalPlotFlags(graph, *plots);
 
-    static LazyConfigValue_Bool32 readsAttributes("graphReadsAttributes", 1, 1);
-    if (readsAttributes.Get() && graph->objFlags & kGraphUsesAttributes && ApplyWaveformAttributes(graph, *plots))
+    if (GetSetting("graphReadsAttributes") && graph->objFlags & kGraphUsesAttributes &&
+        ApplyWaveformAttributes(graph, *plots))
         return InvalidateGraph(graph, graph->bounds);
 
     const uint32_t wasPending = graph->objFlags & kGraphDisplayPending;
     const bool mayFit = (!redraw || wasPending) && options & kMayFitScales;
     bool rescaled = false;
     if (mayFit && FitScales(graph, *plots, graph->objFlags & kGraphFitAll, &rescaled)) return kReplyFailed;
-    const bool hasData = plots->HasData();
     if (!isDynamic || hasData) plots->MapToPixels();
     EmptyPlotsFrom(graph, count);
 

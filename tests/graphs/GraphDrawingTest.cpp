@@ -1,10 +1,12 @@
 #include "graphs/GraphDrawing.h"
 
 #include <array>
+#include <cmath>
 
 #include "editor/osupport.h"
 #include "graphs/GraphAttributes.h"
 #include "graphs/GraphOnPanel.h"
+#include "graphs/GraphZoom.h"
 #include "panel/CoordSystems.h"
 #include "panel/PanelDrawing.h"
 #include "tdcore/QxVariant.h"
@@ -105,6 +107,35 @@ TEST_F(GraphDrawingThreadTest, StackedPlotAreasShareTheHeightOfTheirGraph) {
     EXPECT_EQ(150, second->bounds.bottom);
     EXPECT_EQ(std::pair(148, 81), std::pair(lower->map.pixelStart, lower->map.pixelEnd));
     EXPECT_EQ(150, x->bounds.top);
+}
+
+TEST_F(GraphDrawingThreadTest, ToolsChangeTheRangesOfScales) {
+    AddGraph(kWaveformGraph, MakeArrayTD(1, GetFloat64TDR()));
+    SetValue({0, 5, 5, 10});
+    Show();
+    const auto ranges = [&] {
+        const auto round = [](double value) { return std::round(value * 10) / 10; };
+        return std::array{round(x->map.minimum), round(x->map.maximum), round(y->map.minimum), round(y->map.maximum)};
+    };
+    using Ranges = std::array<double, 4>;
+    EXPECT_EQ(0, FindPlotAtPoint(graph, {61, 150}));
+    EXPECT_EQ(kNoPlot, FindPlotAtPoint(graph, {65, 150}));
+    const Point centre = {60, 150}, corner = {35, 200};
+    EXPECT_EQ(0, ZoomGraphToRect(graph, centre, {60, 200}, 0));  // no height
+    EXPECT_EQ((Ranges{0, 3, 0, 10}), ranges());
+    EXPECT_EQ(0, ZoomGraphToRect(graph, corner, centre, 0));
+    EXPECT_EQ((Ranges{1.5, 2.3, 4.9, 7.5}), ranges());
+    EXPECT_EQ(kBlack, ColorAt(160, 60));
+    EXPECT_FALSE(SetGraphTool(graph, kFitTool));
+    WindowsFixture::Pump();
+    EXPECT_EQ((Ranges{0, 3, 0, 10}), ranges());
+    EXPECT_TRUE(SetGraphTool(graph, kZoomInTool));
+    EXPECT_EQ(0, ZoomGraphAtPoint(graph, centre, 0, 0));
+    EXPECT_EQ((Ranges{0.2, 2.8, 0.5, 9.5}), ranges());
+    EXPECT_EQ(0, ZoomGraphAtPoint(graph, centre, 2, 0));
+    EXPECT_EQ((Ranges{0, 3, 0.1, 9.9}), ranges());
+    EXPECT_EQ(0, ShiftGraphScales(graph, 198, 0, 0));
+    EXPECT_EQ(std::pair(3.0, 6.0), std::pair(ranges()[0], ranges()[1]));
 }
 
 // Attributes of waveforms name their plot, and say whether the x scale shows the time of day.
