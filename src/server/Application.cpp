@@ -30,9 +30,6 @@ MgErr ThisApp::AppDoMethod(uint32_t, MethodRequest&) {
 MgErr ThisApp::ReleaseVIRef(VIRef&) {
     return kErrNotSupported;
 }
-MgErr ThisApp::ObjRefTypeCast(QXObjRef&, CastRequest&) {
-    return kErrNotSupported;
-}
 MgErr ThisApp::VIRefTypeCast(VIRef&, CastRequest&) {
     return kErrNotSupported;
 }
