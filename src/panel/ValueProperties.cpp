@@ -76,17 +76,17 @@ uint32_t WriteRadioButton(BasicObject* button, BasicObject* cluster, bool presse
     constexpr uint32_t kMayHaveNone = 0x4000000;
     const ObjList* const buttons = static_cast<const StdCluster*>(cluster)->ddoList;
     const int32_t index = buttons ? ObjListSearch(buttons, TypeDefOrControl(button)) : -1;
-    auto* const value = static_cast<int32_t*>(DataOf(cluster, 0));
-    if (index < 0 || !value) {
+    QXDataPtr value{ObjGetTDR(cluster), DataOf(cluster, 0)};
+    if (index < 0 || !value.data) {
         DbgMsg(kDWarn) << "unfound radio button";
         return kReplyFailed;
     }
-    const int32_t own = RadioIndexToValue(cluster, index), before = *value;
+    const int32_t own = RadioIndexToValue(cluster, index), before = value.GetInt32();
     if (presses ? before == own : before != own || !(cluster->objFlags & kMayHaveNone)) return 0;
     const ObjWatcher lives(cluster);
     if (raisesEvent) BkUpDSObject(cluster->heap, cluster, 0);
-    *value = presses ? own : 0;
-    oDisplayVal(cluster, &before, value, 0);
+    value.SetInt32(presses ? own : 0);
+    oDisplayVal(cluster, nullptr, value.data, 0);
     if (lives) call.partID = static_cast<Part*>(button)->partID;
     return kReplyValueChanged;
 }
