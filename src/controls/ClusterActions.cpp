@@ -14,6 +14,7 @@
 #include "panel/PanelQueries.h"
 #include "panel/PartProperties.h"
 #include "panel/Replies.h"
+#include "server/ObjectLists.h"
 #include "server/ObjectProperties.h"
 #include "undo/Transactions.h"
 #include "windows/EventQueue.h"
@@ -165,7 +166,10 @@ static const PropRows gProperties(82, kRows);
 uint32_t StdCluster::Property(PropCall& call) {
     enum Id : uint32_t {
         kColor = 0x6347c01,
-        kSize = 0x6347c05,
+        kElements,
+        kDecorations,
+        kObjects,
+        kSize,
         kWidth,
         kHeight,
         kSizing,
@@ -186,6 +190,17 @@ uint32_t StdCluster::Property(PropCall& call) {
             SetPaneColor(pane, color);
             oUpdate(this, 0);
             return kReplyLookChanged | kReplyRedrawn | kReplyRecolored;
+        }
+        case kElements:
+        case kDecorations:
+        case kObjects: {
+            if (!call.IsRead()) return call.Fail(kPropReadOnly);
+            ObjRefnums refs;
+            const ObjList* const objects = pane ? pane->zPlaneList : nullptr;
+            const MgErr err = id == kElements      ? GetRefArrayOfControls(this, call.objRef, &refs)
+                              : id == kDecorations ? GetRefArrayOfListDecorations(objects, call.objRef, &refs)
+                                                   : GetRefArrayOfListObjects(objects, call.objRef, &refs);
+            return GiveRefs(call, refs, err);
         }
         case kSize:
         case kWidth:

@@ -17,6 +17,7 @@
 #include "panel/PanelImages.h"
 #include "panel/PanelQueries.h"
 #include "panel/PartProperties.h"
+#include "server/ObjectLists.h"
 #include "server/ObjectProperties.h"
 
 uint32_t GetPaneColor(const Pane* pane) {
@@ -110,7 +111,10 @@ static uint32_t ColorProperty(Pane* pane, PropCall& call) {
 uint32_t Pane::Property(PropCall& call) {
     enum Id : uint32_t {
         kColor = 0x18166800,
-        kMinimum = 0x18166804,
+        kControls,
+        kDecorations,
+        kObjects,
+        kMinimum,
         kOrigin,
         kHorizontalBar,
         kVerticalBar,
@@ -126,6 +130,17 @@ uint32_t Pane::Property(PropCall& call) {
     switch (id) {
         case kColor:
             return ColorProperty(this, call);
+        case kControls:
+        case kDecorations:
+        case kObjects: {
+            if (!call.IsRead()) return call.Fail(kPropReadOnly);
+            ObjRefnums refs;
+            const auto collect = id == kControls      ? GetRefArrayOfListControls
+                                 : id == kDecorations ? GetRefArrayOfListDecorations
+                                                      : GetRefArrayOfListObjects;
+            const MgErr err = collect(zPlaneList, call.objRef, &refs);
+            return GiveRefs(call, refs, err);
+        }
         case kMinimum:
             return MinimumProperty(this, call);
         case kOrigin:
