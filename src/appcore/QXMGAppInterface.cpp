@@ -11,6 +11,8 @@
 #include "mgcore/StringUtils.h"
 
 static uint32_t gAppResFile;
+static char gName[1024] = "qxrt";
+static bool gIsTopLevel;
 
 // Texts of the application that the managers know by numbers of their own: runs of entries of its lists.
 static MgErr ReadAppString(int32_t index, PStr out) {
@@ -51,11 +53,10 @@ public:
     const char* GetEmptyString() override { return ""; }
     MgErr QueryStatusReserved() override { return kErrNotSupported; }
 
-    // The engine is always a library in a host so far.
     const char* GetSecondAppName() const override { return ""; }
-    const char* GetAppName() const override { return "qxrt"; }
+    const char* GetAppName() const override { return gName; }
     const char* GetAppModDate() const override { return ""; }
-    bool IsTopLevel() const override { return false; }
+    bool IsTopLevel() const override { return gIsTopLevel; }
     bool IsBoundApp() const override { return false; }
 
     MgErr GetAppString(int32_t index, PStr buffer, ConstPStr defaultText) override {
@@ -84,6 +85,13 @@ private:
 
 MGAppInterface* GetQXMGAppInterface() {
     return &MGSingleton<QXMGAppInterface>();
+}
+
+void SetApplication(const char* name, bool isTopLevel) {
+    const size_t length = strnlen(name, sizeof gName - 1);
+    memmove(gName, name, length);
+    gName[length] = 0;
+    gIsTopLevel = isTopLevel;
 }
 
 MgErr OpenAppResFile() {

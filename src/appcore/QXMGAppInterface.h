@@ -5,6 +5,10 @@
 class MGAppInterface;
 MGAppInterface* GetQXMGAppInterface();  // made on first use; lives until the memory manager stops
 
+// What the application is called, which names its settings file and its logs; and whether it is a program of its own
+// rather than a library in a host.
+void SetApplication(const char* name, bool isTopLevel);
+
 // The file with the texts of the engine, qxrt.rsc beside its libraries. Without it texts are empty.
 MgErr OpenAppResFile();
 void CloseAppResFile();

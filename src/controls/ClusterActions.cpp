@@ -11,10 +11,10 @@
 #include "panel/CoordSystems.h"
 #include "panel/DoitPaths.h"
 #include "panel/KeyFocus.h"
+#include "panel/ObjectRefArrays.h"
 #include "panel/PanelQueries.h"
 #include "panel/PartProperties.h"
 #include "panel/Replies.h"
-#include "server/ObjectLists.h"
 #include "server/ObjectProperties.h"
 #include "undo/Transactions.h"
 #include "windows/EventQueue.h"
@@ -165,7 +165,7 @@ static const PropRows gProperties(82, kRows);
 
 uint32_t StdCluster::Property(PropCall& call) {
     enum Id : uint32_t {
-        kColor = 0x6347c01,
+        kColor = 0x6347C01,
         kElements,
         kDecorations,
         kObjects,
@@ -192,16 +192,11 @@ uint32_t StdCluster::Property(PropCall& call) {
             return kReplyLookChanged | kReplyRedrawn | kReplyRecolored;
         }
         case kElements:
+            return ListedObjectsProperty(ddoList, ListedObjects::kAll, call);
         case kDecorations:
-        case kObjects: {
-            if (!call.IsRead()) return call.Fail(kPropReadOnly);
-            ObjRefnums refs;
-            const ObjList* const objects = pane ? pane->zPlaneList : nullptr;
-            const MgErr err = id == kElements      ? GetRefArrayOfControls(this, call.objRef, &refs)
-                              : id == kDecorations ? GetRefArrayOfListDecorations(objects, call.objRef, &refs)
-                                                   : GetRefArrayOfListObjects(objects, call.objRef, &refs);
-            return GiveRefs(call, refs, err);
-        }
+            return ListedObjectsProperty(pane ? pane->zPlaneList : nullptr, ListedObjects::kDecorations, call);
+        case kObjects:
+            return ListedObjectsProperty(pane ? pane->zPlaneList : nullptr, ListedObjects::kAll, call);
         case kSize:
         case kWidth:
         case kHeight:

@@ -453,7 +453,7 @@ class DebugStringsService final : public RefcountedServiceObject_T<DebugStringsS
 }  // namespace
 
 void ReadDebugSwitches() {
-    gDebugSwitches = {};
+    gDebugSwitches = {0, 0, gDebugSwitches.unattended};  // the command line may have said so
     CfgGetDefault(FourCC("Bool"), "debugging", &gDebugSwitches.debugging);
     CfgGetDefault(FourCC("Bool"), "debugkeys", &gDebugSwitches.debugkeys);
     CfgGetDefault(FourCC("Bool"), "unattended", &gDebugSwitches.unattended);

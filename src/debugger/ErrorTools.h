@@ -15,7 +15,7 @@ using StringOutputDPrintf = StringOutputStdErr;  // where the debug keys print
 struct DebugSwitches {
     int32_t debugging = 0;   // every message is echoed to standard error
     int32_t debugkeys = 0;   // internal warnings count as warnings
-    int32_t unattended = 0;  // nobody sees an alert
+    int32_t unattended = 0;  // nobody sees an alert; the command line sets it, too
 };
 extern DebugSwitches gDebugSwitches;
 void ReadDebugSwitches();

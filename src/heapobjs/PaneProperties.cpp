@@ -13,11 +13,11 @@
 #include "heapobjs/PaneSizing.h"
 #include "panel/Adoption.h"
 #include "panel/CoordSystems.h"
+#include "panel/ObjectRefArrays.h"
 #include "panel/PaneHierarchy.h"
 #include "panel/PanelImages.h"
 #include "panel/PanelQueries.h"
 #include "panel/PartProperties.h"
-#include "server/ObjectLists.h"
 #include "server/ObjectProperties.h"
 
 uint32_t GetPaneColor(const Pane* pane) {
@@ -131,16 +131,11 @@ uint32_t Pane::Property(PropCall& call) {
         case kColor:
             return ColorProperty(this, call);
         case kControls:
+            return ListedObjectsProperty(zPlaneList, ListedObjects::kNoDecorations, call);
         case kDecorations:
-        case kObjects: {
-            if (!call.IsRead()) return call.Fail(kPropReadOnly);
-            ObjRefnums refs;
-            const auto collect = id == kControls      ? GetRefArrayOfListControls
-                                 : id == kDecorations ? GetRefArrayOfListDecorations
-                                                      : GetRefArrayOfListObjects;
-            const MgErr err = collect(zPlaneList, call.objRef, &refs);
-            return GiveRefs(call, refs, err);
-        }
+            return ListedObjectsProperty(zPlaneList, ListedObjects::kDecorations, call);
+        case kObjects:
+            return ListedObjectsProperty(zPlaneList, ListedObjects::kAll, call);
         case kMinimum:
             return MinimumProperty(this, call);
         case kOrigin:

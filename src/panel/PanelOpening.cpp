@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "editor/Quit.h"
 #include "heapobjs/OHExtension.h"
 #include "heapobjs/ObjWatcher.h"
 #include "heapobjs/PaneSizing.h"
@@ -241,6 +242,7 @@ void PanelWindowIsGone(ObjectHeap* heap) {
     const OHExtension* const extension = HeapExtension(heap);
     if (!std::exchange(extension->volatileFields->window.mWind, nullptr)) return;
     gOpenPanels--;
+    NotifyWindowsChanged();
     VirtualInstrument* const vi = extension->vi;
     if (!vi) return;
     if (IsInUseRootVI(*vi)) PostUpdateVIInUseMarks();

@@ -109,7 +109,7 @@ MgErr PostUserProcEvent(UserProc function, uint64_t a1, uint64_t a2, uint64_t a3
     const WEvent event = {weUserProc,
                           0,
                           kApplicationWindow,
-                          loop == LoopKind::kAny ? -1 : 0,
+                          loop == LoopKind::kAny ? -1 : NestedRootLoops(),
                           1,
                           {reinterpret_cast<uint64_t>(function), a1, a2, a3, a4, reinterpret_cast<uint64_t>(deferred)}};
     return PostEventToQueue(event, coalesce, loop);

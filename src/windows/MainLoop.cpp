@@ -173,7 +173,7 @@ uint32_t LoopNesting() {
     return gNesting;
 }
 
-static int32_t gRootLoops;
+static std::atomic<int32_t> gRootLoops;
 NestedRootLoop::NestedRootLoop()
     : m_nesting(std::exchange(gNesting, 0)), m_dialogs(std::exchange(gWM.nativeDialogs, 0)) {
     gRootLoops++;
@@ -185,8 +185,8 @@ NestedRootLoop::~NestedRootLoop() {
     gNesting = m_nesting;
     gWM.nativeDialogs = m_dialogs;
 }
-bool IsInNestedRootLoop() {
-    return gRootLoops != 0;
+int32_t NestedRootLoops() {
+    return gRootLoops.load(std::memory_order_relaxed);
 }
 
 void SignalBGTask() {

@@ -29,7 +29,10 @@ private:
     int32_t m_dialogs;
     WSetupSave m_setup;
 };
-bool IsInNestedRootLoop();
+int32_t NestedRootLoops();  // how many there are
+inline bool IsInNestedRootLoop() {
+    return NestedRootLoops() != 0;
+}
 uint32_t LoopNesting();  // how many of these calls are under way, one in the work of the main loop
 
 void SignalBGTask();  // from any thread: there is something to do

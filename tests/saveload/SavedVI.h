@@ -36,7 +36,7 @@ inline std::string Packed(const std::string& bytes) {
 // terminals.
 template <Diagram diagram>
 void SaveVI(const TempFolder& folder, const char* name, uint8_t number, const char* callee = nullptr,
-            uint32_t without = 0, bool controls = false) {
+            uint32_t without = 0, bool controls = false, bool runsWhenOpened = false) {
     PathRef path = P(folder / name);
     uint32_t file = 0;
     ASSERT_EQ(0, RCreateFile(&path, 1, FourCC("QRNX"), FourCC("QXIN"), 0600));
@@ -49,6 +49,7 @@ void SaveVI(const TempFolder& folder, const char* name, uint8_t number, const ch
     };
     std::string record("\x22\x30\x80\0", 4);
     record.resize(160);
+    record[6] = runsWhenOpened ? 0x40 : 0;
     record[31] = kVIIsIdle;
     record[33] = 1;  // its priority
     record[35] = kStandardVI;

@@ -1,0 +1,161 @@
+#include "appcore/Main.h"
+
+#include <atomic>
+#include <cstring>
+#include <filesystem>
+#include <string>
+#include <vector>
+
+#include "appcore/EngineCore.h"
+#include "appcore/QXMGAppInterface.h"
+#include "context/AppState.h"
+#include "context/ContextService.h"
+#include "debugger/ErrorTools.h"
+#include "editor/AppEvents.h"
+#include "editor/Documents.h"
+#include "editor/Quit.h"
+#include "execsys/CodeMemory.h"
+#include "mgcore/CommandLine.h"
+#include "mgcore/DebugStream.h"
+#include "mgcore/MGAppInterface.h"
+#include "mgcore/PathRef.h"
+#include "mgcore/QXExcept.h"
+#include "mgcore/Settings.h"
+#include "qxrt/Main.h"
+#include "vi/VISet.h"
+#include "windows/MainLoop.h"
+
+static std::atomic<EngineState> gState{EngineState::kAbsent};
+
+EngineState GetEngineState() {
+    return gState;
+}
+
+static MgErr CheckCodeMemory() {
+    constexpr size_t kSize = 1024;
+    uint8_t* const code = NewCodeMemory(kSize);
+    if (!code) {
+        fputs(
+            "Qarnix cannot make memory pages executable in order to run VI code.\n"
+            "This is likely caused by a security policy of the system.\n",
+            stderr);
+        return kErrNoMemory;
+    }
+    FreeCodeMemory(code, kSize);
+    return kErrNone;
+}
+
+// Of the engine's own words.
+static void PostDocument(const char* word, uint16_t mode) {
+    const MgErr err = TryMgErr([&]() -> MgErr {
+        PathRef path(word, PathRefFormatCommandLine());
+        std::error_code failed;
+        const std::string folder = std::filesystem::current_path(failed);
+        if (!failed && path.IsOfRootKind(PathRef::kRelative)) {
+            const PathRef here = PathRef(folder, PathRefFormatUnix()).Append(path);
+            if (here.Exists()) path = here;
+        }
+        return PostOpenDocument(path, mode);
+    });
+    if (err) DbgMsg(kDPrintf) << "couldn't convert arg \"" << word << "\" to file path";
+}
+static void PostLaunchDocuments() {
+    constexpr uint16_t kNewMode = 8;
+    int32_t count = 0;
+    char** words = nullptr;
+    GetAppArgs(&count, &words);
+    const auto is = [&](int32_t i, std::initializer_list<const char*> options) {
+        for (const char* const option : options)
+            if (!strcmp(words[i], option)) return true;
+        return false;
+    };
+    for (int32_t i = 1; i < count && !is(i, {"--"}); i++) {
+        if (!*words[i] || is(i, {"-launch"}) || IsManagerOption(words[i], &i)) continue;
+        const bool hasValue = i + 1 < count;
+        if (is(i, {"-display", "-visual"}) || (hasValue && is(i, {"-lang", "/lang", "-env", "/env"})))
+            i++;
+        else if (hasValue && is(i, {"-n", "/n"}))
+            PostDocument(words[++i], kNewMode);
+        else
+            PostDocument(words[i], 0);
+    }
+}
+
+// All documents have been opened: without any there is nothing to do.
+static void EndLaunch(uint64_t, uint64_t, uint64_t, uint64_t) {
+    SetEndsWithLastPanel(true);
+    for (const QXContext* const context : QXContext::All())
+        if (context->firstVI) return;
+    PostQuitRequest();
+}
+
+static MgErr LiveAndEnd(bool isTopLevel, void (*started)(MgErr err)) {
+    MgErr err = CheckCodeMemory();
+    if (!err) {
+        InstallAppEvents();
+        if (isTopLevel) {
+            PostLaunchDocuments();
+            PostUserProcEvent(EndLaunch, 0, 0, 0, 0, false, nullptr, LoopKind::kRoot);
+        }
+        gState = EngineState::kRuns;
+        if (started) started(kErrNone);
+        RunMainLoop();
+        SaveSettings();
+        err = TakeDocumentError();
+        SetEndsWithLastPanel(false);
+        RemoveAppEvents();
+    } else if (started) {
+        started(err);
+    }
+    return err;
+}
+
+int32_t RunEngine(int32_t count, char** words, const char* prefPath, void (*started)(MgErr err)) {
+    EngineState absent = EngineState::kAbsent;
+    if (!gState.compare_exchange_strong(absent, EngineState::kStarting)) {
+        if (started) started(kErrGeneric);
+        return kErrGeneric;
+    }
+    const bool isTopLevel = GetQXMGAppInterface()->IsTopLevel();
+    MgErr err = kErrNone;
+    const MgErr thrown = TryMgErr([&] {
+        err = StartEngineCore(count, words, prefPath);
+        if (err) {
+            if (started) started(err);
+            return;
+        }
+        err = LiveAndEnd(isTopLevel, started);
+    });
+    if (!err) err = thrown;
+    TryMgErr([] { StopEngineCore(); });
+    SetAppQuitState(0);
+    gState = EngineState::kAbsent;
+    return err;
+}
+
+// --- An application of its own
+
+static std::string NameOf(const char* program) {
+    constexpr size_t kLongest = 1024;
+    if (strlen(program) > kLongest) return "qarnix";
+    const char* const slash = strrchr(program, '/');
+    return slash ? slash + 1 : program;
+}
+
+int32_t QXRTMain(const char* program, int32_t count, char** words) {
+    std::vector<char*> own(words, words + (words && count > 0 ? count : 0));
+    gDebugSwitches.unattended = 0;
+    for (size_t i = 1; i < own.size(); i++) {
+        if (strcmp(own[i], "-unattended")) continue;
+        own.erase(own.begin() + static_cast<long>(i));
+        gDebugSwitches.unattended = 1;
+        break;
+    }
+    const std::string name = own.empty() ? "qxrt" : NameOf(own[0]);
+    SetApplication(name.empty() ? "qxrt" : name.c_str(), program && !own.empty());
+    own.push_back(nullptr);
+    const int32_t code = RunEngine(static_cast<int32_t>(own.size()) - 1, own.data(), nullptr);
+    SetApplication("qxrt", false);
+    gDebugSwitches.unattended = 0;
+    return code;
+}

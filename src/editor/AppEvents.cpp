@@ -1,0 +1,123 @@
+#include "editor/AppEvents.h"
+
+#include "QXManager/Alerts.h"
+#include "context/QXContext.h"
+#include "editor/Documents.h"
+#include "editor/Quit.h"
+#include "mgcore/DebugStream.h"
+#include "mgcore/MemoryManager.h"
+#include "mgcore/Strings.h"
+#include "panel/PanelOpening.h"
+#include "panel/VIWindows.h"
+#include "qxrt/Main.h"
+#include "vi/VI.h"
+#include "vi/VIDisposal.h"
+#include "vi/VISet.h"
+#include "windows/EventQueue.h"
+#include "windows/MainLoop.h"
+#include "windows/TrackingLoop.h"
+#include "windows/Windows.h"
+
+namespace {
+
+// What the event may name has gone perhaps since it was posted.
+VirtualInstrument* VIOf(uint64_t word) {
+    auto* const vi = reinterpret_cast<VirtualInstrument*>(word);
+    return vi && IsValidVI(vi) ? vi : nullptr;
+}
+
+void ShowPostedAlert(const uint64_t* words) {
+    AutoDSHandle<> unused(reinterpret_cast<UHandle>(words[0]));
+    AutoDSHandle<LStrHandle> message(reinterpret_cast<LStrHandle>(words[1])),
+        title(reinterpret_cast<LStrHandle>(words[2]));
+    uint8_t shortTitle[256] = {};
+    if (title.Get()) LToPStr(*title.Get(), shortTitle);
+    OneButtonAlert(kMessageIsHandle, message.Var(), nullptr, static_cast<int32_t>(words[3]),
+                   static_cast<int32_t>(words[4]), title.Get() ? shortTitle : nullptr);
+}
+
+// Numbers that external code knows. The engine's own parts post calls.
+void HandleUserEvent(const WEvent& event) {
+    enum : uint32_t {
+        kUpdateTitle = 13,
+        kAbortVI = 17,
+        kCloseVI = 22,
+        kResetContext = 29,
+        kShowAlert = 50,
+        kRedrawPanel = 51,
+        kShowAlert2 = 57,
+    };
+    const uint64_t* const words = event.data + 1;
+    VirtualInstrument* const vi =
+        event.data[0] == kShowAlert || event.data[0] == kShowAlert2 ? nullptr : VIOf(words[0]);
+    switch (event.data[0]) {
+        case kUpdateTitle:
+            if (vi) UpdateVIWindowTitle(vi);
+            return;
+        case kAbortVI:
+            if (vi) vi->Execution().Abort();
+            return;
+        case kCloseVI:
+            if (vi) CloseVI(*vi);
+            return NotifyWindowsChanged();
+        case kResetContext:
+            for (TopDownTestSetIterator all(words[0]); VirtualInstrument* const one = all.Next();)
+                if (one->Execution().IsRunning()) one->Execution().Abort();
+            return;
+        case kShowAlert:
+        case kShowAlert2:
+            return ShowPostedAlert(words);
+        case kRedrawPanel:
+            if (vi && vi->GetFPHeap()) InvalidateHeap(vi->GetFPHeap());
+            return;
+        default:
+            return;
+    }
+}
+
+int32_t HandleAppEvent(WEvent* event, uint64_t, Wind_t*) {
+    switch (event->what) {
+        case weQuitApp:
+            HandleQuitRequest();
+            break;
+        case weOpenDoc:
+            OpenDocumentEvent(event);
+            break;
+        case weTimer:
+            if (event->timer == kQuitTimer) PostQuitRequest();
+            break;
+        case weUser:
+        case weUserNoPort:
+            HandleUserEvent(*event);
+            break;
+        default:
+            break;
+    }
+    return 0;
+}
+
+// Bits of the mask: the deepest nesting of loops, and what must not be going on.
+bool HoldsBack(const WEvent& event, uint32_t mask) {
+    constexpr uint32_t kDepth = 0x7FFF, kTracking = 0x8000;
+    if ((mask & kDepth) < LoopNesting()) return true;
+    if (mask & kTracking && WIsTracking()) return true;
+    return event.nestLevel >= 0 && event.nestLevel < NestedRootLoops();
+}
+
+}  // namespace
+
+void InstallAppEvents() {
+    WSetHandler(kApplicationWindow, HandleAppEvent);
+    SetEventQueueFilter(HoldsBack);
+}
+void RemoveAppEvents() {
+    SetEventQueueFilter(nullptr);
+    WSetHandler(kApplicationWindow, nullptr);
+}
+
+MgErr WPostEvent(const WEvent* event, uint32_t coalesce, uint32_t loop) {
+    if (!event || loop > static_cast<uint32_t>(LoopKind::kRootNotBusy3)) return kErrBadArg;
+    WEvent copy = *event;
+    copy.nestLevel = loop ? NestedRootLoops() : -1;
+    return PostEventToQueue(copy, coalesce != 0, static_cast<LoopKind>(loop));
+}

@@ -1,0 +1,107 @@
+#include "editor/Documents.h"
+
+#include <filesystem>
+#include <utility>
+
+#include "QXManager/Alerts.h"
+#include "context/AppState.h"
+#include "context/ContextService.h"
+#include "editor/OpenInstrument.h"
+#include "mgcore/DebugStream.h"
+#include "mgcore/FileManager.h"
+#include "mgcore/PathExtensions.h"
+#include "mgcore/PathRef.h"
+#include "mgcore/QXExcept.h"
+#include "qxrt/Paths.h"
+#include "qxrt/PseudoPaths.h"
+#include "qxrt/Resources.h"
+#include "windows/EventQueue.h"
+
+namespace {
+
+constexpr int32_t kNoProgress = -2;
+MgErr gFirstError;
+bool gHasOpened;
+
+MgErr GetDocumentFileType(const PathRef& path, uint32_t* type) {
+    *type = 0;
+    if (RGetFileTypeCreator(AutoPath(path), type, nullptr) || !*type)
+        *type = PathStringTypeFromExtension(path.ElementName());
+    return path.Exists() ? kErrNone : kErrNotFound;
+}
+
+MgErr OpenVIDocument(const PathRef& path, uint64_t context, uint16_t mode) {
+    constexpr uint64_t kLooksAgain = 1 << 8, kPrints = 1 << 1, kByUser = uint64_t{1} << 33;
+    return OpenInstrument(context, path, nullptr,
+                          kLoadOpensPanel | kLooksAgain | kByUser | (mode & kPrintDocument ? kPrints : 0));
+}
+
+// In the working folder, or else in the one of the application.
+PathRef WithFolder(const PathRef& path) {
+    PathRef found;
+    std::error_code failed;
+    const std::string working = std::filesystem::current_path(failed);
+    if (!failed) found = PathRef(working, PathRefFormatUnix()).Append(path);
+    AutoPath folder(PathRef(PathRef::kAbsolute));
+    if (!(found.IsAPath() && found.Exists()) && !FAppPath(folder)) found = PathRef(folder.Get()).Append(path);
+    return found;
+}
+
+}  // namespace
+
+MgErr OpenDocument(const PathRef& path, uint64_t context, uint16_t mode) {
+    static constexpr struct {
+        uint32_t type;
+        MgErr (*open)(const PathRef& path, uint64_t context, uint16_t mode);
+    } kHandlers[] = {{FourCC("QXIN"), OpenVIDocument},
+                     {FourCC("sVIN"), OpenVIDocument},
+                     {FourCC("QXCC"), OpenVIDocument},
+                     {FourCC("sVCC"), OpenVIDocument},
+                     {FourCC("VIMA"), OpenVIDocument}};
+    uint32_t type = 0;
+    if (const MgErr err = GetDocumentFileType(path, &type)) return err;
+    for (const auto& handler : kHandlers)
+        if (handler.type == type) return TryMgErr([&] { return handler.open(path, context, mode); });
+    return kErrNotSupported;
+}
+
+MgErr PostOpenDocument(const PathRef& path, uint16_t mode) {
+    WEvent event = {};
+    event.what = weOpenDoc;
+    event.window = kApplicationWindow;
+    event.type = 1;
+    Path copy = nullptr;
+    if (const MgErr err = path.CopyToPath(&copy)) return err;
+    event.data[0] = reinterpret_cast<uint64_t>(copy);
+    event.data[1] = uint64_t{static_cast<uint32_t>(kNoProgress)} << 32 | mode;
+    const MgErr err = PostEventToQueue(event, false, LoopKind::kRoot);
+    if (err) FDestroyPath(&copy);
+    return err;
+}
+
+void OpenDocumentEvent(WEvent* event) {
+    const AutoPath owned(reinterpret_cast<Path>(event->data[0]));
+    event->data[0] = 0;
+    if (GetAppQuitState()) {
+        DbgMsg(kDPrintf) << "trying to load a doc when app is terminating";
+        return;
+    }
+    const uint64_t context = event->data[2] ? event->data[2] : GetMainContext() ? GetMainContext()->GetNumber() : 0;
+    if (!QXContext::Find(context)) {
+        DbgMsg(kDPrintf) << "weOpenDoc event has invalid QXContext = " << context;
+        return;
+    }
+    PathRef path(owned.Get());
+    const MgErr err = TryMgErr([&]() -> MgErr {
+        if (path.IsOfRootKind(PathRef::kRelative)) path = WithFolder(path);
+        return OpenDocument(path, context, static_cast<uint16_t>(event->data[1]));
+    });
+    if (!err) gHasOpened = true;
+    if (!gFirstError) gFirstError = err;
+    if (err == kErrNotFound || err == kErrNotSupported) ErrDialog(err, &path);  // who opens files tells of the others
+}
+
+MgErr TakeDocumentError() {
+    const MgErr err = std::exchange(gFirstError, kErrNone);
+    return std::exchange(gHasOpened, false) ? kErrNone : err;
+}

@@ -1,0 +1,18 @@
+// Documents that the user opens: with the words that start the application, from a desktop, or in a menu. For the UI
+// thread.
+#pragma once
+#include "mgcore/MgTypes.h"
+
+class PathRef;
+struct WEvent;
+
+enum DocumentMode : uint16_t { kPrintDocument = 1, kSourceOnlyDocument = 8 };
+
+// 53: nobody opens files of this type.
+MgErr OpenDocument(const PathRef& path, uint64_t context, uint16_t mode);
+
+// The event weOpenDoc: a Path, which belongs to the event; the mode in the low 16 bits of the next word, and -2 above
+// for no progress window; a context, or 0 for that of the application. Any thread may post it.
+MgErr PostOpenDocument(const PathRef& path, uint16_t mode);
+void OpenDocumentEvent(WEvent* event);
+MgErr TakeDocumentError();  // the first of those events since the last call; 0 when one has opened a document

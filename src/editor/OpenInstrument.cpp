@@ -1,0 +1,102 @@
+#include "editor/OpenInstrument.h"
+
+#include "QXManager/Alerts.h"
+#include "context/QXContext.h"
+#include "execsys/CleanupProcs.h"
+#include "heapobjs/OHExtension.h"
+#include "linker/FileKind.h"
+#include "linker/VILinkObj.h"
+#include "linker/VILoad.h"
+#include "mgcore/DebugStream.h"
+#include "mgcore/PathExtensions.h"
+#include "mgcore/PathRef.h"
+#include "panel/PanelOpening.h"
+#include "panel/loaddata.h"
+#include "qxrt/Resources.h"
+#include "tdcore/QualifiedName.h"
+#include "vi/VI.h"
+#include "vi/VIDisposal.h"
+#include "vi/VISet.h"
+#include "windows/EventQueue.h"
+#include "windows/Windows.h"
+
+static constexpr MgErr kErrContextCloses = 1532, kErrWrongFileType = 13;
+
+static MgErr CheckFileType(const LinkIdentity& identity) {
+    if (identity.GetKind() != kPlainFile) return kErrNone;  // the archive's directory has told its kind
+    uint32_t type = 0;
+    if (const MgErr err = RGetFileTypeCreator(identity.GetPath(), &type, nullptr)) return err;
+    const uint32_t kind = FileKindFromType(type);
+    return kind == kVIFile || kind == kControlFile ? kErrNone : kErrWrongFileType;
+}
+
+// Without a window nobody sees the program: it stays in memory until it has ended.
+static void CloseAfterRun(VirtualInstrument& vi) {
+    SetPurgeability(vi, false);
+    const auto close = [](void* address) {
+        auto* const ended = static_cast<VirtualInstrument*>(address);
+        if (!IsValidVI(ended)) return;
+        SetPurgeability(*ended, true);
+        PostCloseVI(*ended);
+    };
+    if (SetCleanupProcForVI(&vi, close, &vi, kCleanOnIdle)) SetPurgeability(vi, true);
+}
+static void TellRunsEnd(VirtualInstrument& vi) {
+    const auto tell = [](void* address) {
+        const auto post = [](uint64_t ended, uint64_t, uint64_t, uint64_t) {
+            auto* const program = reinterpret_cast<VirtualInstrument*>(ended);
+            ObjectHeap* const heap = IsValidVI(program) ? program->GetFPHeap() : nullptr;
+            if (const WindHandle window = heap ? HeapGetWindow(HeapGetTop(heap)) : nullptr) WSendCloseBox(window);
+        };
+        PostUserProcEvent(post, reinterpret_cast<uint64_t>(address), 0, 0, 0);
+    };
+    SetCleanupProcForVI(&vi, tell, &vi, kCleanOnIdle);
+}
+
+static void RunOpened(VirtualInstrument& vi, uint64_t flags) {
+    constexpr VIFlags kRunsWhenOpened = MakeVIFlags(0x4000);
+    if (flags & kOpenRunsNot || !(flags & kOpenRuns || vi.flags & kRunsWhenOpened)) return;
+    if (vi.GetExecState() != kVIIsIdle || vi.Execution().Go()) return;
+    ObjectHeap* const heap = vi.GetFPHeap();
+    if (!heap || !HeapGetWindow(HeapGetTop(heap)))
+        CloseAfterRun(vi);
+    else if (flags & kOpenTellsRunsEnd)
+        TellRunsEnd(vi);
+}
+
+MgErr OpenInstrument(uint64_t context, const PathRef& path, VirtualInstrument** out, uint64_t flags,
+                     WindHandle window) {
+    if (out) *out = nullptr;
+    const uint32_t kind = FileKindFromType(PathStringTypeFromExtension(path.ElementName()));
+    if (kind == kProjectFile || kind == kLibraryFile || kind == kClassFile) {
+        DbgMsg(kDWarn) << "Caller should have used OpenAnyQXFile to open a project or library:" << path;
+        return kErrBadArg;
+    }
+    const QXContext* const into = QXContext::Find(context);
+    if (!into || into->IsClosing()) {
+        DebugStream message(QX_SOURCE_NAME, __LINE__, kDPrintf);
+        DbgFmtQXContext(message, context) << " is being deleted. Can not load any VIs into this QXContext";
+        return kErrContextCloses;
+    }
+    const bool isAbsolute = path.IsOfRootKind(PathRef::kAbsolute);
+    LinkIdentity identity = LinkIdentity::InitFromPath(AutoPath(path), context);
+    if (!isAbsolute) identity = identity.WithPath(nullptr);
+    const LoadStateScope load(identity, flags);
+    if (const MgErr err = isAbsolute ? CheckFileType(identity) : MgErr{kErrNone}) {
+        if (!(flags & kLoadQuietly) && err != kErrNotFound) ErrDialog(err, &path);
+        return err;
+    }
+    MgErr err = kErrNone;
+    VirtualInstrument* const vi = LoadVIByIdentity(identity, flags, &err);
+    if (err || !vi) return err ? err : MgErr{kErrNotFound};
+    const VIHold hold(*vi);
+    if (flags & kLoadOpensPanel) {
+        PanelOpenOptions options;
+        options.show = !(flags & kOpenActivatesNot);
+        options.window = window;
+        OpenFrontPanel(vi, options);
+    }
+    if (!vi->linkObj || !vi->linkObj->IsBroken()) RunOpened(*vi, flags);
+    if (out) *out = vi;
+    return kErrNone;
+}

@@ -1,0 +1,182 @@
+#include "editor/Quit.h"
+
+#include <algorithm>
+#include <atomic>
+#include <mutex>
+#include <utility>
+#include <vector>
+
+#include "context/AppState.h"
+#include "context/ContextService.h"
+#include "context/UserProcTimer.h"
+#include "events/EventRecords.h"
+#include "execsys/CleanupProcs.h"
+#include "heapobjs/OHExtension.h"
+#include "mgcore/DebugStream.h"
+#include "mgcore/QXExcept.h"
+#include "qxrt/Main.h"
+#include "qxrt/Occurrences.h"
+#include "vi/VI.h"
+#include "vi/VISet.h"
+#include "windows/MainLoop.h"
+#include "windows/TrackingLoop.h"
+#include "windows/Windows.h"
+
+namespace {
+
+struct {
+    std::mutex mutex;  // guards the next two
+    std::vector<MagicCookie> told;
+    MagicCookie refused = 0;
+} gNotifications;
+
+std::atomic<bool> gWasAsked{false};  // the programs have had their say: the next request doesn't ask them again
+std::atomic<bool> gEndsWithLastPanel{false};
+uint32_t gNewsNumber;  // of the news that programs are handling
+
+std::vector<MagicCookie> ToldInstead() {
+    const std::lock_guard hold(gNotifications.mutex);
+    return gNotifications.told;
+}
+void FireRefused() {
+    MagicCookie refused;
+    {
+        const std::lock_guard hold(gNotifications.mutex);
+        refused = gNotifications.refused;
+    }
+    if (refused) Occur(refused);
+}
+
+const EventSource kApplication;
+EventPtr MakeCloseEvent(uint32_t type, bool keep) {
+    auto event = std::make_shared<EventOf<AppCloseD>>(MakeEventD(kApplication, type), uint8_t{gWasAsked});
+    event->Get().options |= kAlsoOfMainApplication | kOfAnyApplication;
+    event->Get().force = keep;
+    return event;
+}
+
+class CloseQuestion final : public FilterEventData {
+    void CarryOut(EventD&) override { QuitApplication(true, false); }
+    void Refuse(EventD&) override {
+        gWasAsked = false;
+        FireRefused();
+    }
+};
+bool AskPrograms() {
+    if (!IsEventRegistered(kApplication, kAppInstanceCloseQuestion)) return false;
+    const EventPtr event = MakeCloseEvent(kAppInstanceCloseQuestion, false);
+    event->action = std::make_unique<CloseQuestion>();
+    return OccurEvent(event);
+}
+
+// The news has been handled by all, or for too long.
+void GoOnAfterNews(uint64_t number, uint64_t keep, uint64_t, uint64_t) {
+    if (number != gNewsNumber) return;
+    gNewsNumber++;
+    QuitApplication(false, true, keep != 0);
+}
+bool TellPrograms(bool keep) {
+    constexpr uint32_t kMostMs = 10000;
+    if (!IsEventRegistered(kApplication, kAppInstanceCloseEvent)) return false;
+    const EventPtr event = MakeCloseEvent(kAppInstanceCloseEvent, keep);
+    event->Data().callbackArgument = reinterpret_cast<void*>(uintptr_t{++gNewsNumber});
+    event->Data().callback = [](void* number) {
+        PostUserProcEvent(GoOnAfterNews, reinterpret_cast<uint64_t>(number), 0, 0, 0, false, nullptr, LoopKind::kRoot);
+    };
+    if (!OccurEvent(event)) return false;
+    PostUserProcAfterDelay(kMostMs, GoOnAfterNews, gNewsNumber, keep);
+    return true;
+}
+
+bool HasOpenPanel() {
+    for (const QXContext* const context : QXContext::All()) {
+        for (TestSetIterator all(context->GetNumber()); const VirtualInstrument* const vi = all.Next();) {
+            ObjectHeap* const heap = vi->GetFPHeap();
+            const WindHandle window = heap ? HeapGetWindow(HeapGetTop(heap)) : nullptr;
+            if (window && WGetWindowState(window) != kHiddenWindow) return true;
+        }
+    }
+    return false;
+}
+void CheckLastWindowClosed(uint64_t, uint64_t, uint64_t, uint64_t) {
+    if (gEndsWithLastPanel && !GetAppQuitState() && !HasOpenPanel()) PostQuitRequest();
+}
+
+}  // namespace
+
+void PostQuitRequest() {
+    WEvent event = {};
+    event.what = weQuitApp;
+    event.window = kApplicationWindow;
+    PostEventToQueue(event, true, LoopKind::kRootNotTracking);
+}
+
+// The request waits in the queue while it can't be served: here it only has to be asked for again when somebody sends
+// the event at once.
+void HandleQuitRequest() {
+    if (!gWasAsked && AskPrograms()) return;
+    if (!WIsAtRootLevel() || WIsTracking() || IsInNestedRootLoop()) return PostQuitRequest();
+    QuitApplication(true, false);
+}
+
+// 1. Who has installed a notification is told, and nothing else happens.
+// 2. Programs that handle the closing of the application are told of it; the end goes on when they have done so.
+// 3. All programs are stopped, and the main loop ends; the engine's end closes what they have.
+void QuitApplication(bool asks, bool force, bool keep) {
+    const uint32_t before = GetAppQuitState();
+    if (const std::vector<MagicCookie> told = ToldInstead(); !told.empty()) {
+        SetAppQuitState(1);
+        for (const MagicCookie occurrence : told) Occur(occurrence);
+        SetAppQuitState(before);
+        gWasAsked = false;
+        return;
+    }
+    if (asks && !force && TellPrograms(keep)) return;
+    if (IsInNestedRootLoop()) {  // within a call that has to return first
+        const auto retry = [](uint64_t asked, uint64_t forced, uint64_t kept, uint64_t) {
+            QuitApplication(asked, forced, kept);
+        };
+        DbgMsg(kDPrintf) << "Posted Quit Message";
+        PostUserProcEvent(retry, asks, force, keep, 0, true, nullptr, LoopKind::kRoot);
+        return;
+    }
+    SetAppQuitState(1);
+    gWasAsked = false;
+    for (const QXContext* const context : std::vector<QXContext*>(QXContext::All()))
+        for (TopDownTestSetIterator all(context->GetNumber()); VirtualInstrument* const vi = all.Next();)
+            if (vi->Execution().IsRunning()) vi->Execution().Abort();
+    WQuit();
+}
+
+void NotifyWindowsChanged() {
+    if (gEndsWithLastPanel) PostUserProcEvent(CheckLastWindowClosed, 0, 0, 0, 0, true, nullptr, LoopKind::kRoot);
+}
+void SetEndsWithLastPanel(bool on) {
+    gEndsWithLastPanel = on;
+}
+
+void WQuit() {
+    QuitMainLoop(0);
+}
+
+void QXShutDown(void*) {
+    const auto request = [](void*) {
+        gWasAsked = true;
+        PostQuitRequest();
+    };
+    // A program that is told of the end has to end first.
+    if (!IsEventRegistered(kApplication, kAppInstanceCloseEvent) || !RTSetCleanupProc(request, nullptr, kCleanOnIdle))
+        request(nullptr);
+}
+
+MgErr InstallQuitNotification(uint32_t occurrence, uint32_t add, uint32_t* refused) {
+    const std::lock_guard hold(gNotifications.mutex);
+    return TryMgErr([&]() -> MgErr {
+        if (!gNotifications.refused) gNotifications.refused = AllocOccur();
+        if (!gNotifications.refused) return kErrNoMemory;
+        if (refused) *refused = gNotifications.refused;
+        if (!add) return std::erase(gNotifications.told, occurrence) ? kErrNone : MgErr{kErrGeneric};
+        gNotifications.told.push_back(occurrence);
+        return kErrNone;
+    });
+}

@@ -1,0 +1,15 @@
+// How the application ends. Everything that wants it to end asks here: the programs are told and may refuse, and then
+// the main loop ends. What happens in which order is said above QuitApplication. For the UI thread, but for the posts.
+#pragma once
+#include "mgcore/MgTypes.h"
+
+void PostQuitRequest();    // any thread; served when no dialog is open and the mouse isn't held
+void HandleQuitRequest();  // as if the user had chosen it in a menu
+
+// asks: programs may still be told. force: neither told nor asked. keep: what programs find in the event.
+void QuitApplication(bool asks, bool force, bool keep = false);
+
+// A panel has closed, or a program without one has ended: an application of its own ends with its last panel. Any
+// thread.
+void NotifyWindowsChanged();
+void SetEndsWithLastPanel(bool on);  // from the end of its start

@@ -1,0 +1,13 @@
+// Charts show the last of the values that their program has written, which it keeps in a record of its data space: see
+// data/ChartHistory.h. The panel takes over what is new whenever it draws. Charts of numbers; waveforms and images are
+// not drawn yet.
+#pragma once
+#include "mgcore/MgTypes.h"
+
+class StdGraph;
+struct StripChartRec;
+
+StripChartRec* FindChartRecord(const StdGraph* chart);  // null when its program has none
+// The plots of a chart get their points, and its scales follow. Whether there is anything to draw.
+bool MapChart(StdGraph* chart, bool mayFitScales);
+void ClearChart(StdGraph* chart);

@@ -1,0 +1,68 @@
+#include "qxrt/Main.h"
+
+#include <atomic>
+
+#include "XServer.h"
+#include "appcore/EngineCore.h"
+#include "appcore/Main.h"
+#include "execsys/LoadedVI.h"
+#include "saveload/SavedVI.h"
+#include "windows/MainLoop.h"
+#include "windows/Windows.h"
+
+namespace {
+
+std::atomic<int32_t> gRuns;
+
+int64_t CountsItsRuns(DSHeader* program, QE* element, int64_t state) {
+    if (state != kDiagram) return LoadedVI::Run(program, element, state);
+    gRuns++;
+    return kEndOfDiagram;
+}
+
+class MainThreadTest : public testing::Test {
+protected:
+    void SetUp() override {
+        ASSERT_TRUE(StartXServer());
+        gRuns = 0;
+        ASSERT_EQ(0, StartEngineCore(0, nullptr, nullptr));
+        SaveVI<CountsItsRuns>(folder, "a.vi", 1, nullptr, 0, true, true);
+        StopEngineCore();
+    }
+    int32_t Main(std::vector<std::string> words) {
+        words.insert(words.begin(), "/opt/lab/bench");
+        words.insert(words.begin() + 1, {"-pref", folder / "my.conf"});
+        std::vector<char*> pointers;
+        for (std::string& word : words) pointers.push_back(word.data());
+        pointers.push_back(nullptr);
+        return QXRTMain(words[0].c_str(), static_cast<int32_t>(words.size()), pointers.data());
+    }
+    TempFolder folder;
+};
+
+// On a thread of its own, as a user would: when the panel is there, it is closed.
+void CloseFirstPanel(uint64_t, uint64_t, uint64_t, uint64_t) {
+    const WindHandle panel = WActiveDocWind(0);
+    if (panel && gRuns)
+        WSendCloseBox(panel);
+    else
+        PostUserProcEvent(CloseFirstPanel, 0, 0, 0, 0);
+}
+
+TEST_F(MainThreadTest, AProgramOpensRunsAndEndsWithItsPanel) {
+    std::thread user([] {
+        while (GetEngineState() != EngineState::kRuns) std::this_thread::yield();
+        PostUserProcEvent(CloseFirstPanel, 0, 0, 0, 0);
+    });
+    EXPECT_EQ(0, Main({folder / "a.vi"}));
+    user.join();
+    EXPECT_EQ(1, gRuns);
+    EXPECT_EQ(EngineState::kAbsent, GetEngineState());
+}
+
+TEST_F(MainThreadTest, WithoutADocumentThereIsNothingToDo) {
+    EXPECT_EQ(0, Main({}));
+    EXPECT_EQ(7, Main({"-unattended", folder / "none.vi"}));
+}
+
+}  // namespace
