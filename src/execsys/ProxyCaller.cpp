@@ -240,3 +240,6 @@ void EndProxyCall(DSHeader* proxy, MgErr err) {
     proxy->proxyCaller->m_error = err;
     AbortRun(proxy);
 }
+void ProxyCaller::Abort(MgErr err) {
+    EndProxyCall(m_space->Header(), err);
+}
