@@ -6,7 +6,9 @@
 struct BarState {
     int32_t value, visible, total;
 };
-// Where the user wants to have it now: the event is one of a press that began on the bar. step: of an arrow; page: of
-// the track. False: the press has ended, or isn't on the bar.
+// How far an answer of TrackSBarEvent moves the bar. step: of an arrow; page: of the track.
+int32_t ScrollStep(int32_t code, const BarState& at, int32_t step, int32_t page);
+// Where the user wants to have it now: the event is one of a press that began on the bar. False: the press has ended,
+// or isn't on the bar.
 bool FollowScrollBar(Part* bar, const BarState& at, bool vertical, int32_t step, int32_t page,
                      const ActionRecord& record, int32_t* wanted);
