@@ -4,6 +4,7 @@
 #include "controls/ObjectState.h"
 #include "editor/DocMods.h"
 #include "editor/osupport.h"
+#include "heapobjs/Annex.h"
 #include "heapobjs/FPDCO.h"
 #include "heapobjs/GrowRecord.h"
 #include "heapobjs/OHExtension.h"
@@ -265,6 +266,17 @@ static uint32_t GrowInfoProperty(DDO* control, uint32_t id, PropCall& call) {
 
 // Type definitions.
 
+static bool GivePath(Path from, PropCall& call) {  // null: an empty one
+    auto& path = *static_cast<Path*>(call.prop->data);
+    Path copy = from;
+    if (from ? FPathToPath(&copy) : !(copy = FEmptyPath(nullptr))) {
+        call.Fail(kErrNoMemory);
+        return false;
+    }
+    if (path) FDisposePath(path);
+    path = copy;
+    return true;
+}
 static uint32_t TypeDefProperty(DDO* control, uint32_t id, PropCall& call) {
     constexpr uint32_t kIsCutOff = 0x20000;
     BasicObject* const definition = TypeDefOf(control);
@@ -282,14 +294,12 @@ static uint32_t TypeDefProperty(DDO* control, uint32_t id, PropCall& call) {
         if (ObjClassId(control) == kObjectRefClass) return call.Give(int32_t{kIsClass});
         return call.Give(int32_t{!definition ? kNone : IsFlaggedTypeDefContent(control) ? kIsStrict : kIsTypeDef});
     }
-    if (id == kTypeDefVI && call.prop->data) *static_cast<uint32_t*>(call.prop->data) = 0;
-    if (definition || ObjClassId(control) == kObjectRefClass) return call.Fail(kErrNotSupported);
-    if (id != kTypeDefPath || !call.prop->data) return 0;
-    auto& path = *static_cast<Path*>(call.prop->data);
-    const Path empty = FEmptyPath(path);
-    if (!empty) return call.Fail(kErrNoMemory);
-    path = empty;
-    return 0;
+    if (!call.prop->data) return 0;
+    if (id == kTypeDefVI) *static_cast<uint32_t*>(call.prop->data) = 0;
+    VirtualInstrument* const vi = definition ? definition->GetReferencedVI() : nullptr;
+    if (id == kTypeDefVI && vi) return call.Fail(GetRefOfVI(vi, call.objRef, static_cast<uint32_t*>(call.prop->data)));
+    if (id == kTypeDefPath) GivePath(vi ? vi->Identity().GetPath() : nullptr, call);
+    return !vi && (definition || ObjClassId(control) == kObjectRefClass) ? call.Fail(kErrNotLinked) : 0;
 }
 
 // Only a control made of panels has a size of its own that programs may change so.
@@ -426,8 +436,14 @@ uint32_t HandleControlProperty(BasicObject* object, PropCall& call) {
         case kHiddenText:
             return call.IsRead() ? call.Fail(kPropNotReadable) : HandleObjectProperty(object, call);
         case kStyle:
-        case kHasTypeFlag:
             return call.Fail(call.IsRead() ? MgErr{kErrNotSupported} : MgErr{kPropNotReadable});
+        case kHasTypeFlag:
+            return call.IsRead() ? call.Give(ObjGetTDR(control).HasFlag13()) : call.Fail(kPropNotReadable);
+        case kStyleNumber: {
+            const Annex* const annex = FindAnnex(control);
+            return call.IsRead() ? call.Give(int32_t{annex ? annex->rsrcID : int16_t{0}})
+                                 : HandleObjectProperty(object, call);
+        }
         case kTypeWords:
         case kTypeWords2:
             if (!call.IsRead()) return call.Fail(kPropReadOnly);
@@ -441,6 +457,6 @@ uint32_t HandleControlProperty(BasicObject* object, PropCall& call) {
     if (id >= kGrowInfo && id <= kLastOfGrowInfo) return GrowInfoProperty(control, id, call);
     // Controls are bound to data on the network by nobody yet.
     const bool isBinding = (id >= kFirstBinding && id <= kLastBinding) || id == kBindingIsOn ||
-                           (id >= kFirstVariableBinding && id <= kLastVariableBinding) || id == kStyleNumber;
+                           (id >= kFirstVariableBinding && id <= kLastVariableBinding);
     return isBinding ? call.Fail(kErrNotSupported) : HandleObjectProperty(object, call);
 }

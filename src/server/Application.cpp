@@ -84,9 +84,6 @@ MgErr ThisApp::AppDoMethod(uint32_t, MethodRequest&) {
 MgErr ThisApp::ReleaseVIRef(VIRef& ref) {
     return VIRefs::ReleaseHere(ref);
 }
-MgErr ThisApp::ObjRefTypeCast(QXObjRef&, CastRequest&) {
-    return kErrNotSupported;
-}
 
 bool TypeCastCompatible(const TDImpPtr& target, const TDImpPtr& source) {
     constexpr uint32_t kOnlyOtherNames = 0x10;
@@ -113,6 +110,7 @@ MgErr ThisApp::VIRefTypeCast(VIRef& ref, CastRequest& request) {
     if (!(request.mode & kMakesNewRef)) return kErrNone;
     OpenRequest open;
     open.open = ref.Options();
+    if (ref.GetFlags() & VIRef::kIsStrict) open.type = vi->Settings().conPaneType;
     const MgErr err = OpenVIRefCore(*vi, open);
     request.refnum = err ? 0 : open.ref->refnum;
     return err;
