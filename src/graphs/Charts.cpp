@@ -5,6 +5,7 @@
 #include <limits>
 #include <vector>
 
+#include "QXManager/Pens.h"
 #include "data/ChartHistory.h"
 #include "editor/osupport.h"
 #include "execsys/CodeProcs.h"
@@ -15,6 +16,7 @@
 #include "graphs/GraphDrawing.h"
 #include "graphs/PlotKinds.h"
 #include "graphs/PlotMapping.h"
+#include "graphs/PlotValues.h"
 #include "graphs/Scale.h"
 #include "graphs/ScaleAttributes.h"
 #include "heapobjs/FPDCO.h"
@@ -22,7 +24,9 @@
 #include "qxrt/MemoryManager.h"
 #include "tdcore/TDContainer.h"
 #include "typedesc/DSTM.h"
+#include "typedesc/InstrTypes.h"
 #include "vi/VI.h"
+#include "vi/VISettings.h"
 
 namespace {
 
@@ -87,7 +91,7 @@ private:
 };
 
 // What the program has added comes to what is shown, which is the UI thread's. Whether there was anything.
-bool TakeAdded(StripChartRec* record, bool hasRows) {
+bool TakeAdded(StripChartRec* record, bool hasRows, const TDImpPtr& waveform = nullptr) {
     const ThMutexScope hold(record->mutex);
     ChartHistoryRing& added = record->added;
     const int32_t rowLength = !hasRows ? 1 : CapacityOf(added) ? reinterpret_cast<int32_t*>(*added.buffer)[1] : 0;
@@ -98,7 +102,9 @@ bool TakeAdded(StripChartRec* record, bool hasRows) {
     ChartHistoryRing& shown = record->shown;
     const bool hasOtherRows = hasRows && CapacityOf(shown) && reinterpret_cast<int32_t*>(*shown.buffer)[1] != rowLength;
     if (!CapacityOf(shown) || hasOtherRows) {
-        if (DSCopyHandle(&shown.buffer, added.buffer)) return false;
+        const auto bytes = size_t(DSGetHandleSize(added.buffer)), header = std::min<size_t>(bytes, hasRows ? 8 : 4);
+        if (DSSetHSzOrNewHClr(&shown.buffer, bytes)) return false;
+        std::copy_n(*added.buffer, header, *shown.buffer);
         shown.total = shown.held = shown.position = 0;
     }
     const int32_t lost = std::max(added.total - count, 0);  // they were too many for the ring
@@ -106,8 +112,14 @@ bool TakeAdded(StripChartRec* record, bool hasRows) {
     const int32_t first = ((added.position - count) % capacity + capacity) % capacity;
     const int32_t untilEnd = std::min(count, capacity - first);
     const uint8_t* const slots = *added.buffer + record->dataOffset;
-    AppendChartHistory(size, record->dataOffset, slots + int64_t{first} * size, untilEnd, &shown, {});
-    AppendChartHistory(size, record->dataOffset, slots, count - untilEnd, &shown, {});
+    const auto append = [&](const uint8_t* from, int32_t entries) {
+        if (waveform)
+            AppendWaveformChartHistory(size, record->dataOffset, from, entries, &shown, waveform, {});
+        else
+            AppendChartHistory(size, record->dataOffset, from, entries, &shown, {});
+    };
+    append(slots + int64_t{first} * size, untilEnd);
+    append(slots, count - untilEnd);
     added.held = added.total = 0;
     return true;
 }
@@ -120,17 +132,90 @@ std::vector<double> VisibleValues(const StdGraph& chart, const ChartHistory& his
     for (int64_t i = 0; i <= span && i <= history.End() - first + span; i++) {
         const int64_t entry = first + i;
         const bool isOld = chart.graphType == kSweepChart && entry > history.End();  // of the sweep before
+        if (isOld && i == span) break;                                               // that stands at the left end
         values.push_back(history.At(plot, isOld ? entry - span : entry));
     }
     return values;
 }
 
-void FollowNewEntries(const StdGraph& chart, Scale* x, int32_t end) {
-    const double lower = x->map.LowerEnd(), upper = x->map.UpperEnd(), span = std::max(upper - lower, 1.0);
-    const double last = std::max(end - 1, 0);
+void FollowNewEntries(const StdGraph& chart, Scale* x, double last) {
+    const double lower = x->map.LowerEnd(), upper = x->map.UpperEnd(), span = upper - lower;
+    if (!(span > 0)) return;
     if (last >= lower && last <= upper) return;
     const double start = chart.graphType == kStripChart ? std::max(last - span, 0.0) : std::floor(last / span) * span;
     SetScaleRange(x, kExactRange, start, start + span);
+}
+
+void FitYScale(const StdGraph& chart, Scale* y, double least, double most) {
+    if (chart.objFlags & kGraphFitY && ScaleFitIsOn(&chart, kYScalePart, y->partOrder))
+        SetScaleRange(y, kAutoscale | kMayHoldRange, least, most);
+}
+
+// The points of all waveforms that the chart still has, by their time. Where time is missing between two, there is a
+// gap.
+struct TimedValues {
+    std::vector<double> x, y;
+
+    void Add(const PlotValue& waveform) {
+        const double start = waveform.Element(0).Number(), step = waveform.Element(1).Number();
+        const ArrayView samples = waveform.Element(2).Array();
+        const ValueRun run = samples.Run();
+        if (samples.Count() < 1 || !run.typeCode) return;
+        const double missing = x.empty() ? 0 : start - x.back();
+        const bool isSingle = samples.Count() == 1 || lastCount == 1;
+        if (!x.empty() && !isSingle && (missing < 0 || missing >= 3 * lastStep)) {
+            x.push_back(x.back());
+            y.push_back(std::numeric_limits<double>::quiet_NaN());
+        }
+        for (int32_t i = 0; i < samples.Count(); i++) {
+            x.push_back(start + i * step);
+            y.push_back(run.Value(i));
+        }
+        lastStep = step;
+        lastCount = samples.Count();
+    }
+    double lastStep = 0;
+    int32_t lastCount = 0;
+};
+
+TDImpPtr TypeOfEntries(const StdGraph& chart) {
+    VirtualInstrument* const vi = HeapGetVI(chart.heap);
+    if (!vi || !chart.histTD) return ObjGetTDR(&chart);
+    const TDImpPtr& record = GetTDRFromTypeIndex({&vi->Settings(), chart.heap->kind}, chart.histTD);
+    const TDImpPtr element = GetEltTDRFromContainer(GetEltTDR(GetEltTDR(record, 0), 3));
+    return element ? element : ObjGetTDR(&chart);
+}
+
+bool MapWaveformChart(StdGraph* chart, StripChartRec* record, Scale* x, bool mayFitScales) {
+    const TDImpPtr type = TypeOfEntries(*chart);
+    if (record->elementSize != int32_t(type.DataSize())) return false;
+    const bool isNew = TakeAdded(record, false, type);
+    const ChartHistoryRing& ring = record->shown;
+    const int32_t capacity = CapacityOf(ring), count = std::min(ring.total, capacity);
+    if (record->dataOffset + int64_t{capacity} * record->elementSize > DSGetHandleSize(ring.buffer)) return false;
+    TimedValues points;
+    for (int32_t i = count; i > 0; i--) {
+        const int32_t slot = ((ring.position - i) % capacity + capacity) % capacity;
+        points.Add({type, *ring.buffer + record->dataOffset + int64_t{slot} * record->elementSize});
+    }
+    if (SetNumPlots(chart, 1) || points.x.empty()) return false;
+    if (isNew && !(chart->objFlags & kGraphNewXRange)) FollowNewEntries(*chart, x, points.x.back());
+    record->shown.held = 0;
+    PlotData* const plot = ItemAt(chart->graphData->plots, 0);
+    Scale* const y = FindScale(chart, kYScalePart, plot->yScale);
+    if (!y) return false;
+
+    double least = std::numeric_limits<double>::infinity(), most = -least;
+    for (size_t i = 0; i < points.x.size(); i++) {
+        if (points.x[i] < x->map.LowerEnd() || points.x[i] > x->map.UpperEnd() || !std::isfinite(points.y[i])) continue;
+        least = std::min(least, points.y[i]);
+        most = std::max(most, points.y[i]);
+    }
+    if (mayFitScales && least <= most) FitYScale(*chart, y, least, most);
+    const auto run = [](const std::vector<double>& values) {
+        return ValueRun{reinterpret_cast<const uint8_t*>(values.data()), sizeof(double), kNumDouble};
+    };
+    return !MapXYPlot(x->map, y->map, plot, run(points.x), run(points.y), int32_t(points.x.size()));
 }
 
 }  // namespace
@@ -170,11 +255,12 @@ bool MapChart(StdGraph* chart, bool mayFitScales) {
     const int32_t kind = ClassifyPlotData(chart->graphType, &element);
     const bool isNumbers = kind == kChartValue || kind == kChartValues || kind == kChartArray ||
                            kind == kChartClusters || kind == kChartRows;
+    if (record && x && kind == kChartWaveform) return MapWaveformChart(chart, record, x, mayFitScales);
     if (!record || !x || !isNumbers) return false;
     const bool isNew = TakeAdded(record, kind == kChartRows);
     const ChartHistory history(*record, kind, element);
     if (!history.PlotCount() || SetNumPlots(chart, history.PlotCount())) return false;
-    if (isNew && !(chart->objFlags & kGraphNewXRange)) FollowNewEntries(*chart, x, history.End());
+    if (isNew && !(chart->objFlags & kGraphNewXRange)) FollowNewEntries(*chart, x, std::max(history.End() - 1, 0));
     record->shown.held = 0;
 
     std::vector<std::vector<double>> values;
@@ -192,8 +278,7 @@ bool MapChart(StdGraph* chart, bool mayFitScales) {
                 FindMinMax(runOf(i), int64_t(values[size_t(i)].size()), &least, &most, &found,
                            y->map.mappingMode == kLogarithmicMapping);
         }
-        if (found && mayFitScales && chart->objFlags & kGraphFitY && ScaleFitIsOn(chart, kYScalePart, number))
-            SetScaleRange(y, kAutoscale | kMayHoldRange, least, most);
+        if (found && mayFitScales) FitYScale(*chart, y, least, most);
     }
     for (int32_t i = 0; i < history.PlotCount(); i++) {
         PlotData* const plot = ItemAt(chart->graphData->plots, i);
@@ -203,6 +288,34 @@ bool MapChart(StdGraph* chart, bool mayFitScales) {
                             std::ceil(x->map.LowerEnd()), 1);
     }
     return true;
+}
+
+void DrawSweepLine(const StdGraph* chart) {
+    const StripChartRec* const record = chart->graphType == kSweepChart ? FindChartRecord(chart) : nullptr;
+    const Scale* const x = FindScale(chart, kXScalePart);
+    if (!record || !x || !record->shown.total) return;
+    const double end = record->shown.total;
+    int32_t h;
+    ScaleMapValuesToPixels32(x->map, kNumDouble, &end, 0, 1, &h, sizeof h);
+    const PenScope pen;
+    DSelectNormPen(0xFF0000, 0);
+    for (int32_t i = 0; const Part* const area = FindPart(chart, kContentPart, i); i++) {
+        const Rect& r = area->bounds;
+        if (h <= r.left || h >= r.right - 1) continue;
+        DMoveTo(h, r.top + 1);
+        DLineTo(h, r.bottom - 2);
+    }
+}
+
+QXDataPtr LastValueOfPlot(StdGraph* graph, int32_t plot) {
+    QXDataPtr value = {ObjGetTDR(graph), graph->owner ? graph->owner->DataPtr(graph, 0) : nullptr};
+    if (!value.data) return {};
+    if (value.type.IsArray()) {
+        if (value.type.NumDims() != 1 || value.ArrayElementCount() < 1) return {};
+        value = value.Element(int32_t(value.ArrayElementCount()) - 1);
+    }
+    if (!value.type.IsCluster()) return plot == 0 ? value : QXDataPtr();
+    return plot >= 0 && uint32_t(plot) < value.type.NumElts() ? value.Element(plot) : QXDataPtr();
 }
 
 void ClearChart(StdGraph* chart) {

@@ -135,10 +135,11 @@ uint32_t DrawPlots(StdGraph* graph, const void* value, bool redraw, uint32_t opt
 uint32_t DrawChart(StdGraph* chart, bool redraw, uint32_t options, const PlotAreaLook& look) {
     const bool hasPlots = MapChart(chart, options & kMayFitScales);
     chart->objFlags &= ~uint32_t{kGraphDisplayPending};
-    return DrawPlotAreas(chart, look.inner,
-                         look.drawing | kAreaNeedsBackground | (redraw ? uint32_t{kAreaIsRedrawn} : 0u) |
-                             (hasPlots ? uint32_t{kHasPlots} : 0u),
-                         nullptr);
+    const uint32_t drawing = look.drawing | kAreaNeedsBackground | (redraw ? uint32_t{kAreaIsRedrawn} : 0u) |
+                             (hasPlots ? uint32_t{kHasPlots} : 0u);
+    const uint32_t reply = DrawPlotAreas(chart, look.inner, drawing, nullptr);
+    if (hasPlots && !reply) DrawSweepLine(chart);
+    return reply;
 }
 
 }  // namespace

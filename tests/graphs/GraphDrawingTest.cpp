@@ -177,39 +177,61 @@ TEST_F(GraphDrawingThreadTest, ARunningProgramDrawsInIt) {
     EXPECT_GE(white, 1);
 }
 
-// Its program writes numbers one by one; the record of them lies in the place of a second terminal.
-TEST_F(GraphDrawingThreadTest, AStripChartShowsTheLastValuesOfItsProgram) {
-    program = std::make_unique<LoadedVI>(
-        nullptr, std::vector<Terminal>{{GetFloat64TDR(), true}, {MakeAlignedBlockTD(sizeof(StripChartRec), 8), true}});
-    program->Init();
-    panel = MakeFullPanel(program->vi, {0, 0, 160, 280});
-    AddGraph(kStripChart, GetFloat64TDR());
-    DSHeader* const header = program->Get();
-    uint8_t* const place = header->dataSpace->Value(GetFPDCOInfo(header, 1)->dataItem);
-    const auto offset = int32_t(place - reinterpret_cast<uint8_t*>(header));
-    graph->histDSOffset = uint32_t(offset);
-    auto* const record = reinterpret_cast<StripChartRec*>(place);
-    *record = {{}, sizeof(double), 1, 8, nullptr, {}};
-    record->added.buffer = DSNewHClr(8 + 100 * sizeof(double));
-    **reinterpret_cast<int32_t**>(record->added.buffer) = 100;
-    ASSERT_EQ(0, InitDisposeProtectedStripChartRec(header, offset, 1));
-    const auto write = [&](const std::vector<double>& values) {
-        EXPECT_EQ(0, WriteVectStripChartHistoryDataUID(header, values.data(), int32_t(values.size()), offset, 0,
-                                                       nullptr, 0, 0));
-    };
-    x->map.maximum = 50;
-    write(std::vector<double>(20, 5));
-    ASSERT_TRUE(OpenFrontPanel(&program->vi, true));
-    WindowsFixture::Pump();
-    window = HeapGetWindow(program->vi.GetFPHeap());
-    EXPECT_EQ(50, x->map.maximum);
-    const auto hasPlot = [&](int32_t h) {
+// The record of what its program has written lies in the place of a second terminal.
+class ChartDrawingThreadTest : public GraphDrawingThreadTest {
+protected:
+    void AddChart(int16_t chartType, const TDImpPtr& type) {
+        program = std::make_unique<LoadedVI>(
+            nullptr, std::vector<Terminal>{{type, true}, {MakeAlignedBlockTD(sizeof(StripChartRec), 8), true}});
+        program->Init();
+        panel = MakeFullPanel(program->vi, {0, 0, 160, 280});
+        AddGraph(chartType, type);
+        uint8_t* const place = Header()->dataSpace->Value(GetFPDCOInfo(Header(), 1)->dataItem);
+        offset = int32_t(place - reinterpret_cast<uint8_t*>(Header()));
+        graph->histDSOffset = uint32_t(offset);
+        record = reinterpret_cast<StripChartRec*>(place);
+        *record = {{}, int32_t(type.DataSize()), 1, 8, nullptr, {}};
+        record->added.buffer = DSNewHClr(8 + 100 * type.DataSize());
+        **reinterpret_cast<int32_t**>(record->added.buffer) = 100;
+        ASSERT_EQ(0, InitDisposeProtectedStripChartRec(Header(), offset, 1));
+        x->map.maximum = 50;
+    }
+    void TearDown() override {
+        for (ChartHistoryRing* const ring : {&record->shown, &record->added}) {
+            for (int32_t i = 0; ring->buffer && i < 100; i++)
+                ObjGetTDR(graph).DeflateDataEx(*ring->buffer + 8 + i * record->elementSize, true);
+            DSDisposeHandle(ring->buffer);
+        }
+        EXPECT_EQ(0, InitDisposeProtectedStripChartRec(Header(), offset, 0));
+        *record = {};
+        GraphDrawingThreadTest::TearDown();
+    }
+    void OpenChart() {
+        ASSERT_TRUE(OpenFrontPanel(&program->vi, true));
+        WindowsFixture::Pump();
+        window = HeapGetWindow(program->vi.GetFPHeap());
+    }
+    DSHeader* Header() const { return program->Get(); }
+    bool HasPlot(int32_t h) const {  // in that column of pixels
         for (int32_t v = 12; v < 108; v++)
             if (ColorAt(h, v) == kWhite) return true;
         return false;
+    }
+    int32_t offset = 0;
+    StripChartRec* record = nullptr;
+};
+
+TEST_F(ChartDrawingThreadTest, TheLastNumbersShow) {
+    AddChart(kStripChart, GetFloat64TDR());
+    const auto write = [&](const std::vector<double>& values) {
+        EXPECT_EQ(0, WriteVectStripChartHistoryDataUID(Header(), values.data(), int32_t(values.size()), offset, 0,
+                                                       nullptr, 0, 0));
     };
-    EXPECT_TRUE(hasPlot(100));
-    EXPECT_FALSE(hasPlot(200));
+    write(std::vector<double>(20, 5));
+    OpenChart();
+    EXPECT_EQ(50, x->map.maximum);
+    EXPECT_TRUE(HasPlot(100));
+    EXPECT_FALSE(HasPlot(200));
 
     std::vector<double> ramp(250);
     for (size_t i = 0; i < ramp.size(); i++) ramp[i] = double(i);
@@ -217,15 +239,42 @@ TEST_F(GraphDrawingThreadTest, AStripChartShowsTheLastValuesOfItsProgram) {
     Display();
     EXPECT_EQ(std::pair(219.0, 269.0), std::pair(x->map.minimum, x->map.maximum));
     EXPECT_EQ(std::pair(199.0, 249.0), std::pair(y->map.minimum, y->map.maximum));
-    EXPECT_TRUE(hasPlot(200));
+    EXPECT_TRUE(HasPlot(200));
     ClearChart(graph);
     WindowsFixture::Pump();
     EXPECT_EQ(std::pair(0.0, 50.0), std::pair(x->map.minimum, x->map.maximum));
-    EXPECT_FALSE(hasPlot(200));
+    EXPECT_FALSE(HasPlot(200));
+}
 
-    EXPECT_EQ(0, InitDisposeProtectedStripChartRec(header, offset, 0));
-    DSDisposeHandle(record->shown.buffer);
-    DSDisposeHandle(record->added.buffer);
+TEST_F(ChartDrawingThreadTest, WaveformsShowAtTheirTimes) {
+    const TDImpPtr type = MakeFloat64WaveformTD();
+    AddChart(kStripChart, type);
+    const auto write = [&](double start) {
+        QXLocalValue waveform(type);
+        const TDImpPtr fields = MeasureElementTD(type);
+        auto* const place = static_cast<uint8_t*>(waveform.data);
+        const std::array<double, 10> samples = {1, 2, 1, 2, 1, 2, 1, 2, 1, 3};
+        QXDataPtr{GetEltTDR(fields, 0), place}.SetDouble(start);
+        QXDataPtr{GetEltTDR(fields, 1), place + fields.EltOffset(1)}.SetDouble(1);
+        QXDataPtr{GetEltTDR(fields, 2), place + fields.EltOffset(2)}.SetNumericArray(kTCFloat64, samples.data(), 10);
+        EXPECT_EQ(0, WriteNonFlatVectStripChartHistoryData(Header(), waveform.data, 1, offset, &type, nullptr, 0, 0));
+    };
+    write(0);
+    write(10);
+    write(40);
+    OpenChart();
+    const auto column = [&](double time) {
+        int32_t h;
+        ScaleMapValuesToPixels32(x->map, kTCFloat64, &time, 0, 1, &h, 4);
+        return h;
+    };
+    EXPECT_EQ(std::pair(1.0, 3.0), std::pair(y->map.minimum, y->map.maximum));
+    EXPECT_TRUE(HasPlot(column(9.5)));  // they follow each other
+    EXPECT_FALSE(HasPlot(column(30)));
+    EXPECT_TRUE(HasPlot(column(45)));
+    write(100);
+    Display();
+    EXPECT_EQ(std::pair(59.0, 109.0), std::pair(x->map.minimum, x->map.maximum));
 }
 
 // Attributes of waveforms name their plot, and say whether the x scale shows the time of day.
