@@ -2,6 +2,7 @@
 
 #include "controls/Boolean.h"
 #include "controls/Containers.h"
+#include "controls/String.h"
 #include "heapobjs/MultiCosmetic.h"
 #include "heapobjs/Pane.h"
 #include "panel/PanelImages.h"
@@ -39,10 +40,13 @@ protected:
         tabs->Pages().back().caption = caption;
         auto* const button = AddControl<StdBool>(panel, kBooleanClass, GetBooleanTDR(), kButton);
         AddPart<MultiCosmetic>(button, kMultiCosmeticClass, kButtonPart, kButton);
-        EXPECT_TRUE(ObjListRemove(panel->GetPane()->zPlaneList, button->owner));
-        button->owner->owner = page;
-        EXPECT_EQ(0, ObjListInsert(&page->zPlaneList, button->owner, ObjList::kAtEnd));
+        MoveTo(page, button);
         return button;
+    }
+    void MoveTo(Page* page, BasicObject* control) {
+        EXPECT_TRUE(ObjListRemove(panel->GetPane()->zPlaneList, control->owner));
+        control->owner->owner = page;
+        EXPECT_EQ(0, ObjListInsert(&page->zPlaneList, control->owner, ObjList::kAtEnd));
     }
     void ClickTab(int32_t page) {
         for (const TabArray::Tab& tab : row->Layout())
@@ -80,6 +84,26 @@ TEST_F(TabControlThreadTest, TheUserChoosesAPageAndWorksThere) {
     WindowsFixture::Pump();
     ClickAt(40, 50);
     EXPECT_EQ(0, Value(buttons[2]));
+}
+
+TEST_F(TabControlThreadTest, TextsOnPagesAreTyped) {
+    AddPage("one");
+    AddPage("two");
+    constexpr Rect kText = {65, 20, 85, 100};
+    auto* const text = AddControl<StdString>(panel, kStringClass, GetStringTDR(), kText);
+    AddText(text, kTextPart, kText);
+    MoveTo(tabs->PageAt(0), text);
+    Open();
+    ClickAt(40, 75);
+    Type("abc");
+    ClickTab(1);  // which takes over what was typed
+    EXPECT_EQ("abc", TextIn(text));
+    Type("d");
+    tabs->SelectPage(0);
+    ClickAt(90, 75);
+    Type("e");
+    Key(XK_KP_Enter);
+    EXPECT_EQ("abce", TextIn(text));
 }
 
 TEST_F(TabControlThreadTest, TabsWithoutRoomScrollOrMakeRows) {
