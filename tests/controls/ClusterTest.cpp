@@ -60,6 +60,9 @@ protected:
     template <class T>
     static T* AddElement(StdCluster* cluster, int32_t classId, Rect place) {
         T* const element = AddToPane<T>(cluster->GetPane(), classId, place);
+        const TDImpPtr type = ObjGetTDR(cluster);
+        if (type.IsCluster())
+            element->typeDesc = AddTypeToVI(cluster->heap, GetEltTDR(type, uint32_t(cluster->ElementCount())));
         EXPECT_EQ(0, ObjListInsert(&cluster->ddoList, element, ObjList::kAtEnd));
         return element;
     }
@@ -200,6 +203,27 @@ TEST_F(ClusterTest, OneRadioButtonIsPressed) {
     EXPECT_EQ("000", states());
 }
 
+TEST_F(ClusterTest, ProgramsGetReferencesToWhatLiesThere) {
+    auto* const cluster =
+        AddCluster<StdCluster>(kClusterClass, (MakeClusterTD() << GetBooleanTDR() << GetBooleanTDR()).Canonical());
+    AddButton(cluster, 5);
+    AddButton(cluster, 35);
+    AddToPane<Cosmetic>(cluster->GetPane(), kCosmeticClass, {60, 5, 70, 45});
+    auto* const group = AddToPane<Grouper>(cluster->GetPane(), kGrouperClass, {70, 5, 90, 45});
+    AddPart<Cosmetic>(group, kCosmeticClass, 0, {70, 5, 90, 45});
+    const auto count = [&](BasicObject* object, uint32_t id) {
+        PropRequest refs(MakeArrayTD(1, GetUInt32TDR()));
+        refs.Read(object, {id});
+        EXPECT_EQ(0, refs.error);
+        return refs.value.ArrayElementCount();
+    };
+    EXPECT_EQ(2, count(cluster, 0x6347c02));
+    EXPECT_EQ(2, count(cluster, 0x6347c03));
+    EXPECT_EQ(4, count(cluster, 0x6347c04));
+    EXPECT_EQ(1, count(panel->GetPane(), 0x18166801));
+    EXPECT_EQ(0, count(panel->GetPane(), 0x18166802));
+}
+
 TEST_F(ClusterTest, ProgramsPressRadioButtons) {
     constexpr uint32_t kValue = 0x6332012;
     auto* const cluster = AddCluster<RadioCluster>(kRadioButtonsClass, GetUInt16TDR());
@@ -259,6 +283,7 @@ TEST_F(ClusterTest, ATypeDefinitionWorksAsTheControlInIt) {
     const auto fill = [](TypeDef* definition, Rect place) {
         auto* const inner = AddPart<StdBool>(definition, kBooleanClass, kTypeDefControlPart, place);
         AddPart<MultiCosmetic>(inner, kMultiCosmeticClass, kButtonPart, place);
+        inner->typeDesc = definition->typeDesc;
         return inner;
     };
     const Rect place = {130, 20, 150, 60};
