@@ -54,7 +54,7 @@ MgErr gStartError;
 int32_t gClientCount;
 uint32_t gEndings;  // so many times the last client has gone
 std::string gPrefPath;
-pthread_t gThread;  // while the engine runs
+pthread_t gThread;            // while the engine runs
 std::atomic<pid_t> gProcess;  // that runs the engine, or 0
 
 std::map<QXClientRef, ClientPtr>& Clients() {
@@ -90,13 +90,16 @@ void EndUnused(uint64_t ending, uint64_t, uint64_t, uint64_t) {
     WQuit();
 }
 
-// A host that ends with clients: programs have to end before static objects go.
+// A process that ends waits for the engine: programs must not outlive its static objects. What has registered last is
+// called first, and objects register when they are made; so this does it again whenever the engine has made more.
 void EndWithProcess() {
     if (IsForkedChild()) return;
     std::unique_lock hold(gMutex);
-    if (gLife != Life::kRuns || IsOwnThread()) return;
-    gLife = Life::kEnding;
-    WQuit();
+    if (gLife == Life::kAbsent || IsOwnThread()) return;
+    if (gLife == Life::kRuns) {
+        gLife = Life::kEnding;
+        WQuit();
+    }
     gChanged.wait_for(hold, kLongestWait, [] { return gLife == Life::kAbsent; });
 }
 
@@ -149,8 +152,6 @@ static MgErr StartThread() {
 }
 
 static MgErr AddClient(const char* prefPath) {
-    static const int registered = atexit(EndWithProcess);
-    (void)registered;
     if (IsForkedChild()) return kErrNotSupported;
     std::unique_lock hold(gMutex);
     if (gLife == Life::kAbsent && GetEngineState() == EngineState::kRuns) {  // an application of its own
@@ -175,6 +176,7 @@ static MgErr AddClient(const char* prefPath) {
         }
     }
     gClientCount++;
+    if (gClientCount == 1) atexit(EndWithProcess);
     return kErrNone;
 }
 
@@ -182,6 +184,7 @@ static void RemoveClient(uint32_t delayMs) {
     const std::lock_guard hold(gMutex);
     if (gClientCount <= 0 || --gClientCount || gLife != Life::kRuns) return;
     PostUserProcAfterDelay(delayMs, EndUnused, ++gEndings);
+    atexit(EndWithProcess);
 }
 
 static void SetReady(const ClientPtr& client, MgErr status) {

@@ -45,7 +45,8 @@ std::string FileName(const char* name, uint32_t length) {
 
 void ReadSkippedFolder() {
     uint8_t name[256] = {};
-    if (!CfgGetDefault(FourCC("P255"), "skipSCCFolders", name))
+    PStr buffer = name;
+    if (!CfgGetDefault(FourCC("P255"), "skipSCCFolders", &buffer))
         gSkippedFolder.assign(reinterpret_cast<const char*>(name + 1), name[0]);
     else
         gSkippedFolder = GetSetting("skipSVNFolders") ? ".svn" : "";
