@@ -9,6 +9,7 @@
 #include "QXManager/Images.h"
 #include "graphs/DigitalPlotTypes.h"
 #include "graphs/Graph.h"
+#include "graphs/PixmapPort.h"
 #include "graphs/PlotKinds.h"
 #include "graphs/PlotMapping.h"
 #include "graphs/PlotTypes.h"
@@ -224,29 +225,6 @@ QXDataPtr ChangingStates(UHandle* handles, int32_t samples, int32_t lines) {
     for (int64_t i = 0; i < int64_t{samples} * lines; i++) bytes[i] = i / lines & 1;
     return value;
 }
-
-class PixmapPort {
-public:
-    PixmapPort() {
-        GetMainLoopService()->Acquire();
-        GetWindowManagerService()->Acquire();
-        const Rect bounds = {0, 0, kPixels, kPixels};
-        m_isOpen = WStartUserInterface() && !ICreatePixmap(nullptr, &bounds, -1, &m_image, 0);
-        if (m_isOpen) IOpen(m_image, &m_saved);
-    }
-    ~PixmapPort() {
-        if (m_isOpen) IClose(m_image, &m_saved);
-        GetWindowManagerService()->Release();
-        GetMainLoopService()->Release();
-    }
-    explicit operator bool() const { return m_isOpen; }
-
-private:
-    const TestApp m_app;
-    int32_t m_image = 0;
-    IPortSave m_saved = {};
-    bool m_isOpen = false;
-};
 
 }  // namespace
 

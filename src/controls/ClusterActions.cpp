@@ -11,6 +11,7 @@
 #include "panel/CoordSystems.h"
 #include "panel/DoitPaths.h"
 #include "panel/KeyFocus.h"
+#include "panel/ObjectRefArrays.h"
 #include "panel/PanelQueries.h"
 #include "panel/PartProperties.h"
 #include "panel/Replies.h"
@@ -157,8 +158,11 @@ uint32_t StdCluster::Message(int32_t code, ObjMessage& message) {
 
 uint32_t StdCluster::Property(PropCall& call) {
     enum Id : uint32_t {
-        kColor = 0x6347c01,
-        kSize = 0x6347c05,
+        kColor = 0x6347C01,
+        kElements,
+        kDecorations,
+        kObjects,
+        kSize,
         kWidth,
         kHeight,
         kSizing,
@@ -180,6 +184,12 @@ uint32_t StdCluster::Property(PropCall& call) {
             oUpdate(this, 0);
             return kReplyLookChanged | kReplyRedrawn | kReplyRecolored;
         }
+        case kElements:
+            return ListedObjectsProperty(ddoList, ListedObjects::kAll, call);
+        case kDecorations:
+            return ListedObjectsProperty(pane ? pane->zPlaneList : nullptr, ListedObjects::kDecorations, call);
+        case kObjects:
+            return ListedObjectsProperty(pane ? pane->zPlaneList : nullptr, ListedObjects::kAll, call);
         case kSize:
         case kWidth:
         case kHeight:

@@ -15,6 +15,8 @@ public:
     uint32_t Property(PropCall& call) override;
     void Invalidate(int32_t mode) override;
 
+    void RaiseButtonChanges(int32_t before, int32_t now);  // their places; others than those of buttons are none
+
 protected:
     uint32_t ShowElement(DDO* button, int32_t index, const void* old, const void* value, int32_t form) override;
     uint32_t MoveFocusOn(uint32_t reply, ActionRecord& record) override;
@@ -25,5 +27,4 @@ private:
     uint32_t TakePress(DDO* button, bool isPressed);
     uint32_t OfferFocusToPressed(DoitStep at, ActionRecord& record);
     uint32_t PressNext(bool isForward, ActionRecord& record);
-    void RaiseButtonChanges(int32_t before, int32_t now);
 };

@@ -3,6 +3,9 @@
 //
 // Buffer: 0 i32 capacity | 4 i32 row length, of rows only | header offset: the elements, slot after slot
 #pragma once
+#include <cstddef>
+
+#include "mgcore/ThMutex.h"
 #include "tdcore/TDImpPtr.h"
 
 class BasicObject;
@@ -16,6 +19,16 @@ struct ChartHistoryRing {  // lies in data spaces
     UHandle buffer;
 };
 static_assert(sizeof(ChartHistoryRing) == 24);
+struct StripChartRec {       // the same: all that a program has of a chart
+    ChartHistoryRing shown;  // what the panel has taken over
+    int32_t elementSize;     // the compiler has filled in these three
+    int16_t dimensions;
+    int16_t dataOffset;      // of the first element in a buffer
+    ThMutex mutex;           // for both rings
+    ChartHistoryRing added;  // by the program, since the panel has looked
+};
+static_assert(sizeof(StripChartRec) == 64 && offsetof(StripChartRec, mutex) == 32 &&
+              offsetof(StripChartRec, added) == 40);
 
 // Whose history it is; any of them may be missing.
 struct ChartReferences {

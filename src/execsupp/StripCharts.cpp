@@ -13,14 +13,6 @@
 
 namespace {
 
-struct StripChartRec {  // in data spaces; the compiler has filled in the first two
-    int32_t elementSize;
-    int16_t headerOffset;
-    ThMutex mutex;
-    ChartHistoryRing history;
-};
-static_assert(offsetof(StripChartRec, mutex) == 8 && offsetof(StripChartRec, history) == 16);
-
 StripChartRec* RecordAt(DSHeader* program, int32_t offset) {
     return reinterpret_cast<StripChartRec*>(reinterpret_cast<uint8_t*>(program) + offset);
 }
@@ -51,7 +43,7 @@ MgErr WriteVectStripChartHistoryData(DSHeader* program, const void* data, int32_
     if (!count) return kErrNone;
     StripChartRec* const chart = RecordAt(program, record);
     const ThMutexScope hold(chart->mutex);
-    return AppendChartHistory(chart->elementSize, chart->headerOffset, data, count, &chart->history,
+    return AppendChartHistory(chart->elementSize, chart->dataOffset, data, count, &chart->added,
                               {program->vi, object, owner, terminal, control});
 }
 
@@ -67,7 +59,7 @@ MgErr WriteNonFlatVectStripChartHistoryData(DSHeader* program, const void* data,
     if (!count) return kErrNone;
     StripChartRec* const chart = RecordAt(program, record);
     const ThMutexScope hold(chart->mutex);
-    return AppendWaveformChartHistory(chart->elementSize, chart->headerOffset, data, count, &chart->history, *type,
+    return AppendWaveformChartHistory(chart->elementSize, chart->dataOffset, data, count, &chart->added, *type,
                                       {program->vi, nullptr, owner, terminal, control});
 }
 MgErr WriteNonFlatVectChartHistoryData(DSHeader* program, const void* data, int32_t count, int32_t record,
@@ -87,6 +79,6 @@ MgErr Write2DStripChartHistoryData(DSHeader* program, UHandle data, int32_t reco
     }
     StripChartRec* const chart = RecordAt(program, record);
     const ThMutexScope hold(chart->mutex);
-    return SpectroAccum(chart->elementSize, chart->headerOffset, input, &chart->history,
+    return SpectroAccum(chart->elementSize, chart->dataOffset, input, &chart->added,
                         {program->vi, nullptr, owner, terminal, control});
 }

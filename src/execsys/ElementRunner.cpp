@@ -8,12 +8,13 @@
 #include "execsys/Clumps.h"
 #include "execsys/Countdown.h"
 #include "execsys/DSHeader.h"
-#include "windows/Above.h"
 #include "execsys/ExecSystem.h"
+#include "execsys/ExtraSystems.h"
 #include "execsys/Resets.h"
 #include "mgcore/ConfigManager.h"
 #include "mgcore/DebugStream.h"
 #include "qxrt/Occurrences.h"
+#include "windows/Above.h"
 
 namespace {
 
@@ -295,6 +296,7 @@ void CheckExecThreads() {
             added |= CheckQueue(queue);
         }
     }
+    if (breaksAll) ForEachExtraContext([](EContext& context) { context.breakCounter = 0; });
     if (added && gPrintsAddedThreads) DumpExecSystems();
 }
 

@@ -13,7 +13,6 @@
 #include "execsys/Countdown.h"
 #include "execsys/DSHeader.h"
 #include "execsys/ElementRunner.h"
-#include "windows/Above.h"
 #include "execsys/ExtraSystems.h"
 #include "mgcore/ConfigManager.h"
 #include "mgcore/DebugStream.h"
@@ -21,6 +20,7 @@
 #include "mgcore/QuietLock.h"
 #include "mgcore/Strings.h"
 #include "mgcore/Time.h"
+#include "windows/Above.h"
 
 namespace {
 
@@ -336,10 +336,15 @@ static bool SetResetFlags(uint32_t flag) {
             for (int32_t i = 0; system.queue && i < system.queue->Contexts(); i++) visit(*system.queue->Context(i));
     };
     forEachContext([flag](EContext& context) { context.resetFlag = flag; });
+    ForEachExtraContext(flag ? [](EContext& context) { context.resetFlag = 1; }
+                             : [](EContext& context) { context.resetFlag = 0; });
     if (gResetsFenceThreads) syscall(SYS_membarrier, MEMBARRIER_CMD_PRIVATE_EXPEDITED, 0, 0);
     bool isBusy = false;
     forEachContext([&isBusy](EContext& context) { isBusy |= context.pauseWord != 0; });
-    return isBusy;
+    static bool isExtraBusy;  // under the lock
+    isExtraBusy = false;
+    ForEachExtraContext([](EContext& context) { isExtraBusy |= context.pauseWord != 0; });
+    return isBusy || isExtraBusy;
 }
 void BeginExecReset() {
     constexpr uint32_t kMostMs = 10000;

@@ -54,8 +54,10 @@ void GiveBack(RunQ* queue) {
 
 }  // namespace
 
-HostThreadScope::HostThreadScope() : m_context(GetCurrentEContext()) {
-    if (m_context) return;
+// A thread that runs programs already, and waits in one of them, has a system for this call alone: what else is in its
+// queue might wait, too.
+HostThreadScope::HostThreadScope() : m_context(GetCurrentEContext()), m_outer(m_context) {
+    if (m_outer && IsUIThreadContext()) return;
     m_queue = TakeQueue();
     if (!m_queue) return;
     ThThread thread = ThGetCurrentThreadRec();
@@ -68,6 +70,7 @@ HostThreadScope::HostThreadScope() : m_context(GetCurrentEContext()) {
     }
     m_context = m_queue->Context(0);
     m_context->thread = thread;
+    m_context->parent = m_outer;
     m_context->priority = ThThreadGetPriority(thread);
     m_context->threadStarted = 1;
     OccSetThreadGroup(ThThreadGetIndex(thread), m_context->threadGroup);
@@ -78,13 +81,21 @@ HostThreadScope::~HostThreadScope() {
     if (!m_queue) return;
     const ThThread thread = std::exchange(m_context->thread, nullptr);
     const uint32_t index = ThThreadGetIndex(thread);
-    OccSetThreadGroup(index, index);
+    OccSetThreadGroup(index, m_outer ? m_outer->threadGroup : index);
     m_context->threadStarted = m_context->threadActive = 0;
-    SetCurrentEContext(nullptr);
+    m_context->parent = nullptr;
+    SetCurrentEContext(m_outer);
     if (m_thread) ThThreadDestroy(m_thread);
     GiveBack(m_queue);
 }
 
+void ForEachExtraContext(void (*visit)(EContext& context)) {
+    for (std::atomic<RunQ*>& queue : All().queues) {
+        RunQ* const made = queue.load(std::memory_order_acquire);
+        if (!made) return;  // nor are those behind it
+        for (int32_t i = 0; i < made->Contexts(); i++) visit(*made->Context(i));
+    }
+}
 RunQ* ExtraRunQ(int32_t index) {
     const int32_t place = (index & 0xFFFF) - kFirstExtraQueue;
     return place >= 0 && place < kExtraQueues ? All().queues[place].load(std::memory_order_acquire) : nullptr;

@@ -8,7 +8,7 @@ constexpr int32_t kExtraSystem = 128000;  // in place of the number of a system
 constexpr int32_t kFirstExtraQueue = 26, kExtraQueues = 1024;
 constexpr uint32_t kExtraQueueTag = 0x12480000;  // in the high bits of their indices
 
-// The calling thread can run programs while this lives. It keeps the context that it has.
+// The calling thread can run programs while this lives.
 class HostThreadScope {
 public:
     HostThreadScope();
@@ -19,10 +19,12 @@ public:
 
 private:
     EContext* m_context;
+    EContext* const m_outer;      // the thread's own; null for none
     RunQ* m_queue = nullptr;      // borrowed for this scope
     ThThread m_thread = nullptr;  // made known for it
 };
 
 RunQ* ExtraRunQ(int32_t index);  // null for none
 void DisposeExtraSystems();      // when no thread uses them any more
+void ForEachExtraContext(void (*visit)(EContext& context));  // in use or not; any thread
 size_t CountExtraSystems();      // in use

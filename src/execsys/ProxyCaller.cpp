@@ -3,6 +3,7 @@
 #include <new>
 #include <utility>
 
+#include "execsys/CleanupProcs.h"
 #include "execsys/ClonePool.h"
 #include "execsys/Clumps.h"
 #include "execsys/DataSpace.h"
@@ -43,6 +44,7 @@ int64_t RunProxy(DSHeader* proxy, QE* element, int64_t) {
 
 ProxyCaller::ProxyCaller() = default;
 ProxyCaller::~ProxyCaller() {
+    if (m_vi) CallCleanupProcsOfVI(m_vi.get());  // of what the program has left open
     if (m_space && m_space->Header()->calleeOfProxy) ReserveUnreserveDS(m_space.get(), false);
 }
 
@@ -220,6 +222,7 @@ int64_t ProxyStep(DSHeader* proxy, QE* element) {
     const ProxyCaller::Ended ended = std::exchange(caller->m_ended, nullptr);
     const MgErr err = caller->m_error;
     void* const argument = caller->m_argument;
+    if (element->rAction || err) CallResetCleanupProcs(caller->m_space.get());
     {
         const ThMutexScope lock(proxy->entryMutex);
         proxy->caller = nullptr;
@@ -236,4 +239,7 @@ int64_t ProxyStep(DSHeader* proxy, QE* element) {
 void EndProxyCall(DSHeader* proxy, MgErr err) {
     proxy->proxyCaller->m_error = err;
     AbortRun(proxy);
+}
+void ProxyCaller::Abort(MgErr err) {
+    EndProxyCall(m_space->Header(), err);
 }

@@ -33,6 +33,8 @@ public:
     // The same without waiting; ended is called on the thread on which the call ends, and may start the next one.
     using Ended = void (*)(ProxyCaller* caller, MgErr err, void* argument);
     MgErr Start(Ended ended, void* argument);
+    void Abort(MgErr err);  // ends the call with this error; on the UI thread
+    DataSpace* Space() const { return m_space.get(); }
 
 private:
     friend int64_t ProxyStep(DSHeader* proxy, QE* element);

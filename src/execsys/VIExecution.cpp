@@ -10,6 +10,7 @@
 #include "execsys/Reservations.h"
 #include "execsys/Resets.h"
 #include "mgcore/DebugStream.h"
+#include "vi/BadVI.h"
 #include "vi/Notifications.h"
 #include "vi/VI.h"
 #include "vi/VISettings.h"
@@ -51,7 +52,8 @@ void VIExecutionInterface::SetExecState(uint32_t state, bool notify) {
 void VIExecutionInterface::SetVIIdle() {
     const uint32_t old = GetExecState();
     if (!old) DbgMsg(kDWarnInternal) << "SetVIIdle on a previously viBad VI";
-    SetExecState((m_state & ~uint32_t{kVIRuns}) | kVIIsIdle);
+    const bool isBad = IsVIBad(*m_vi, kAnyBadReason);  // since it began
+    SetExecState(isBad ? m_state & ~15u : (m_state & ~uint32_t{kVIRuns}) | kVIIsIdle);
     BroadcastNotification(VINotificationEvent(kVIExecStateSetVIIdle, m_vi, old));
     SetFreeRun(false);
 }

@@ -5,17 +5,12 @@
 
 #include "graphs/AnalogPlotTypes.h"
 #include "graphs/Graph.h"
+#include "graphs/NearestPoint.h"
 #include "graphs/Scale.h"
 #include "graphs/ScaleAttributes.h"
 #include "qxrt/Numerics.h"
 
 namespace {
-
-double Distance(int32_t metric, double dx, double dy) {
-    if (metric == kVerticalDistance) return std::fabs(dy);
-    if (metric == kHorizontalDistance) return std::fabs(dx);
-    return dx * dx + dy * dy;
-}
 
 // What is no number, like the quotient of a step that is none, is the first point.
 int32_t PinIndex(double index, int32_t count, PointStatus* status) {
@@ -29,7 +24,7 @@ double PixelOf(const ScaleMap& scale, double value) {
     return pixel;
 }
 
-constexpr int32_t kRun = 512;  // points that are mapped at a time
+constexpr int32_t kRun = 512;  // points that are read at a time
 
 }  // namespace
 
@@ -48,27 +43,14 @@ AnalogBaseType::Hit AnalogBaseType::NearestInPixels(int32_t plot, const PixelSea
             ScaleMapPixels32ToValues(xScale->map, kNumDouble, &search.point.h, 0, 1, &x, 0);
         }
         hit.index = PinIndex(std::nearbyint((x - series.x0) / series.dx), series.count, &hit.status);
-        hit.distance = Distance(metric, PixelOf(xScale->map, series.XAt(hit.index)) - search.point.h,
-                                PixelOf(yScale->map, series.y.Value(hit.index)) - search.point.v);
+        hit.distance = PointDistance(metric, PixelOf(xScale->map, series.XAt(hit.index)) - search.point.h,
+                                     PixelOf(yScale->map, series.y.Value(hit.index)) - search.point.v);
         return hit;
     }
 
-    int32_t x[kRun], y[kRun];
-    for (int32_t begin = 0; begin < series.count; begin += kRun) {
-        const int32_t count = std::min(kRun, series.count - begin);
-        ScaleMapValuesToPixels32(xScale->map, series.x.typeCode, series.x.At(begin), series.x.stride,
-                                 static_cast<size_t>(count), x, sizeof *x);
-        ScaleMapValuesToPixels32(yScale->map, series.y.typeCode, series.y.At(begin), series.y.stride,
-                                 static_cast<size_t>(count), y, sizeof *y);
-        for (int32_t i = 0; i < count; i++) {
-            if (x[i] == gapMarker || y[i] == gapMarker) continue;
-            const double distance = Distance(metric, double(x[i]) - search.point.h, double(y[i]) - search.point.v);
-            if (hit.index >= 0 && distance >= hit.distance) continue;
-            hit = {begin + i, kPointFound, distance};
-            if (m_manner.onlyVertical && distance <= search.tolerance) return hit;
-        }
-    }
-    return hit;
+    const NearestPixel nearest = FindNearestPixel(xScale->map, yScale->map, series.x, series.y, series.count,
+                                                  search.point, metric, m_manner.onlyVertical ? search.tolerance : -1);
+    return {nearest.index, nearest.index < 0 ? kNoPlotData : kPointFound, nearest.distance};
 }
 
 bool AnalogBaseType::IsInPlotArea(int32_t plot, int32_t plotArea) {
@@ -140,7 +122,7 @@ AnalogBaseType::Hit AnalogBaseType::NearestToValue(int32_t plot, const ValueSear
         series.x.Read(begin, count, x);
         series.y.Read(begin, count, y);
         for (int32_t i = 0; i < count; i++) {
-            const double distance = Distance(search.metric, search.x - x[i], search.y - y[i]);
+            const double distance = PointDistance(search.metric, search.x - x[i], search.y - y[i]);
             if (hit.index >= 0 && !(distance < hit.distance)) continue;
             hit = {begin + i, kPointFound, distance};
             if (distance <= kExact) return hit;

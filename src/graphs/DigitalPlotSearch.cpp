@@ -2,7 +2,6 @@
 #include <algorithm>
 #include <cmath>
 
-#include "QXManager/Fonts.h"
 #include "graphs/DigitalPlotTypes.h"
 #include "graphs/DigitalTexts.h"
 #include "graphs/DigitalTraces.h"
@@ -85,9 +84,8 @@ void DigitalBaseType::GetDataRange(PlotDataRange& range) {
         range.found = range.noLooseFit = range.force = true;
         return;
     }
-    int32_t textHeight = 0, width, width2;
-    TFontSampleWidths(gStandardFonts.application, &textHeight, &width, &width2);
-    const double rowHeight = std::max(std::trunc(1.75 * textHeight), 1.0), bottom = top - range.pixelLength / rowHeight;
+    const double rowHeight = std::max(std::trunc(1.75 * DigitSize().v), 1.0),
+                 bottom = top - range.pixelLength / rowHeight;
     range.maximum = range.found ? std::max(top, range.maximum) : top;
     range.minimum = range.found ? std::max(bottom, range.minimum) : bottom;
     range.found = range.noLooseFit = range.force = true;

@@ -84,17 +84,16 @@ LStrHandle DigitalBaseType::GetGTOTypeName(int32_t) {
     return NewPlotText(kBusNameText, "Bus %d", m_elementNumber);
 }
 
-// Lines are shown apart when the y scale of the first plot says so.
+// Lines are shown apart when the y scale of the first plot says so. Plots that are to get a record have the first
+// scale.
 static bool GraphShowsBus(const StdGraph* graph, int32_t firstPlot) {
-    const bool byGraph = !(graph->objFlags & kGraphShowsBuses);
     const GraphPrivateData* const data = graph->graphData;
-    if (!data || !data->plots) return byGraph;
-    const PlotData* const plot = ItemAt(data->plots, firstPlot);
-    if (!plot) return false;
+    const PlotData* const plot = data ? ItemAt(data->plots, firstPlot) : nullptr;
     ScaleAttrEntry* entry = nullptr;
-    FindPlotAttrEntry(graph, kYScalePart, plot->yScale, &entry);
-    if (!entry) DbgMsg(kDWarn) << "DigitalTableType could not get scale data";
-    return entry ? !(entry->flags & ScaleAttrEntry::kLinesApart) : byGraph;
+    FindPlotAttrEntry(graph, kYScalePart, plot ? plot->yScale : 0, &entry);
+    if (entry) return !(entry->flags & ScaleAttrEntry::kLinesApart);
+    DbgMsg(kDWarn) << "DigitalTableType could not get scale data";
+    return !GraphListsBuses(graph);
 }
 
 DigitalTableType::DigitalTableType(StdGraph* graph, const QXDataPtr& data, int32_t firstPlot, int32_t dataKind,

@@ -12,6 +12,7 @@
 #include "QXManager/TextRecord.h"
 #include "graphs/DigitalTexts.h"
 #include "graphs/Graph.h"
+#include "graphs/PlotLines.h"
 #include "graphs/PlotTypesPriv.h"
 #include "graphs/Scale.h"
 #include "graphs/ScaleAttributes.h"
@@ -42,6 +43,12 @@ double DigitalRowHeight(const ScaleMap& yScale) {
     return std::isfinite(height) ? height : 0;
 }
 
+Point32 DigitSize() {
+    Point32 size;
+    TMeasureText(reinterpret_cast<const uint8_t*>("0"), 1, gStandardFonts.application, &size);
+    return size;
+}
+
 namespace {
 
 constexpr int32_t kSlant = 3;  // pixels from the foot of an edge to its top
@@ -57,9 +64,7 @@ public:
           m_trace(DigitalLook(plot).trace),
           m_highlight(highlight),
           m_format(format) {
-        int32_t otherWidth;
-        TFontSampleWidths(gStandardFonts.application, &m_digitHeight, &m_digitWidth, &otherWidth);
-        m_hasText = format.code && bottom - top > m_digitHeight;
+        m_hasText = format.code && bottom - top > m_digit.v;
         SelectPen(m_color);
     }
 
@@ -95,18 +100,8 @@ private:
     bool IsThick() const { return m_trace == 3 && !m_slant; }
 
     void SelectPen(uint32_t color) const {
-        static int32_t dashes = 0;  // one for the process
         constexpr int32_t kDashed = 2;
-        if (m_trace != 3 || !m_slant) return DSelectNormPen(color, 0);
-        PenState state = {};
-        state.fore = color;
-        state.back = kNoPlotColor;
-        state.style = kDashed;
-        if (!dashes)
-            dashes = DNewPen(-1, kPenFore | kPenBack | kPenStyle, &state);
-        else
-            DSetPenState(dashes, kPenFore | kPenBack | kPenStyle, &state);
-        DSelectPen(dashes, 0, 0xFFFFFF);
+        SelectPlotPen(color, 0, m_trace == 3 && m_slant ? kDashed : 0);
     }
     uint32_t ColorOf(DigitalLevel level) const {  // known states stand out
         const bool isPlain = level == DigitalLevel::Floating || level >= DigitalLevel::Zero;
@@ -149,18 +144,18 @@ private:
         ForEachLine(m_level, [&](int32_t fromY) { ForEachLine(level, [&](int32_t toY) { stroke(fromY, toY); }); });
     }
     void DrawText(int32_t x, const uint8_t* states, int32_t count) const {
-        if (x - m_x <= 2 * m_digitWidth) return;  // not even for one digit
+        if (x - m_x <= 2 * m_digit.h) return;  // not even for one digit
         Rect clip;
         DGetClip(&clip);
         const int32_t left = std::max<int32_t>(m_x, clip.left), right = std::min<int32_t>(x, clip.right);
         const std::string text = FormatDigitalStates(states, count, m_format);
-        if (text.empty() || (static_cast<int64_t>(text.size()) + 1) * m_digitWidth >= right - left) return;
-        constexpr uint32_t kCentred = 0x20;
-        const int32_t top = m_top + (m_bottom - m_top - m_digitHeight) / 2;
-        const Rect r = {static_cast<int16_t>(top), static_cast<int16_t>(left),
-                        static_cast<int16_t>(top + m_digitHeight), static_cast<int16_t>(right)};
-        DDrawTextInRect(&r, kCentred, reinterpret_cast<const uint8_t*>(text.data()), static_cast<int32_t>(text.size()),
-                        gStandardFonts.application, m_color | uint64_t{kNoPlotColor} << 32);
+        if (text.empty() || (static_cast<int64_t>(text.size()) + 1) * m_digit.h >= right - left) return;
+        const int32_t top = m_top + (m_bottom - m_top - m_digit.v) / 2;
+        const Rect r = {static_cast<int16_t>(top), static_cast<int16_t>(left), static_cast<int16_t>(top + m_digit.v),
+                        static_cast<int16_t>(right)};
+        DDrawTextInRect(&r, kAlignCenter, reinterpret_cast<const uint8_t*>(text.data()),
+                        static_cast<int32_t>(text.size()), gStandardFonts.application,
+                        m_color | uint64_t{kNoPlotColor} << 32);
     }
 
     int32_t m_top, m_bottom, m_middle, m_slant;
@@ -168,7 +163,8 @@ private:
     int32_t m_trace;
     bool m_highlight, m_hasText;
     DigitalFormat m_format;
-    int32_t m_digitHeight = 0, m_digitWidth = 0;
+    const Point32 m_digit = DigitSize();
+    const PenScope m_pen;
     int32_t m_x = 0, m_halfEdge = 0;  // where the last segment ended
     DigitalLevel m_level = DigitalLevel::Low;
 };
@@ -292,7 +288,7 @@ bool PlaceRow(const ScaleMap& scale, int32_t row, int32_t* top, int32_t* bottom)
 }  // namespace
 
 void DigitalBaseType::Render(int32_t plot) {
-    const PlotData* const record = OwnsPlot(plot) && m_sampleCount ? PlotPrivateData(*this, plot) : nullptr;
+    PlotData* const record = OwnsPlot(plot) && m_sampleCount ? PlotPrivateData(*this, plot) : nullptr;
     const int32_t row = record && !(record->flags & PlotData::kHidden) ? RowOfDigitalPlot(plot) : 0;
     if (!row) return;
     const Scale *const xScale = GetPlotScale(kXScalePart, m_firstPlot), *const yScale = GetPlotScale(kYScalePart, plot);
@@ -303,15 +299,15 @@ void DigitalBaseType::Render(int32_t plot) {
     if (!columns.IsSound()) return;
     DigitalFormat format = DigitalFormatOf(*record);
     if (format.code == DigitalFormat::kFixedPoint) format.code = DigitalFormat::kUnsigned;
+    const PrintPlotColour printed(&record->color);
     const bool slanted = m_showsBus && look.edges;
-    const PenScope pen;
     Trace trace(top, bottom, slanted, *record, format, m_graph->objFlags & kGraphHighlightStates);
     const DigitalSamples samples = GetPlotSamples(plot - m_firstPlot);
     DrawTrace(trace, columns, *this, slanted ? kSlant : 0, PlotSource{samples});
 }
 
 void RenderDigitalBus(StdGraph* graph, int32_t bus, GraphTypeObject& plots) {
-    const BusRecord* const record = graph->graphData ? ItemAt(graph->graphData->buses, bus) : nullptr;
+    BusRecord* const record = graph->graphData ? ItemAt(graph->graphData->buses, bus) : nullptr;
     const int32_t* const first = record ? ItemAt(record->plotIndexes, 0) : nullptr;
     if (!first || record->pData.flags & PlotData::kHidden) return;
     GraphTypeObject& all = plots.Outermost();
@@ -325,7 +321,7 @@ void RenderDigitalBus(StdGraph* graph, int32_t bus, GraphTypeObject& plots) {
     const DigitalLook look(record->pData);
     const Columns columns(xScale->map, *owner, look.alignment);
     if (!columns.IsSound()) return;
-    const PenScope pen;
+    const PrintPlotColour printed(&record->pData.color);
     Trace trace(top, bottom, look.edges, record->pData, DigitalFormatOf(record->pData),
                 graph->objFlags & kGraphHighlightStates);
     DrawTrace(trace, columns, *owner, look.edges ? kSlant : 0, BusSource{*record, all});
@@ -335,8 +331,8 @@ void RenderDigitalBus(StdGraph* graph, int32_t bus, GraphTypeObject& plots) {
 void DigitalBaseType::DrawLegendSample(int32_t plot, const Rect& r) {
     constexpr int32_t kStep = 8;
     if (!m_graphData || !m_graphData->plots) return;
-    const BusRecord* const bus = plot < kNoPlot ? ItemAt(m_graphData->buses, -2 - int64_t{plot}) : nullptr;
-    const PlotData* record = bus ? &bus->pData : ItemAt(m_graphData->plots, plot);
+    BusRecord* const bus = plot < kNoPlot ? ItemAt(m_graphData->buses, -2 - int64_t{plot}) : nullptr;
+    PlotData* record = bus ? &bus->pData : ItemAt(m_graphData->plots, plot);
     if (bus && !GraphListsBuses(m_graph)) {
         int32_t yScales = 0;
         CountScalesByKind(m_graph, nullptr, &yScales, nullptr);
@@ -352,7 +348,7 @@ void DigitalBaseType::DrawLegendSample(int32_t plot, const Rect& r) {
     DSetClip(&limited);
     {
         const DigitalLook look(*record);
-        const PenScope pen;
+        const PrintPlotColour printed(&record->color);
         Trace trace(area.top + 2, area.bottom - 3, m_showsBus && look.edges, *record, {}, false);
         int32_t x = area.left - (look.alignment == 0 ? kStep : look.alignment == 1 ? kStep / 2 : 0);
         trace.Start(x, DigitalLevel::Low);

@@ -33,6 +33,7 @@ struct DigitalLook {
 };
 
 double DigitalRowHeight(const ScaleMap& yScale);  // in pixels; 0 when there is none
+Point32 DigitSize();                              // of a digit in the font of values
 
 // A bus of the graph's list, in its own row.
 void RenderDigitalBus(StdGraph* graph, int32_t bus, GraphTypeObject& plots);

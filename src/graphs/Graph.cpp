@@ -4,6 +4,7 @@
 #include <utility>
 
 #include "editor/osupport.h"
+#include "graphs/Charts.h"
 #include "graphs/GraphDrawing.h"
 #include "graphs/GraphRecords.h"
 #include "graphs/PlotAreas.h"
@@ -164,6 +165,10 @@ void* StdGraph::DataPtr(BasicObject* object, int32_t mode) {
         return reinterpret_cast<uint8_t*>(graphData) + type.EltOffset(element);
     };
     switch (part->partID) {
+        case kValueDisplayPart: {
+            const QXDataPtr value = LastValueOfPlot(this, part->partOrder);
+            return value.data && HasSameLayout(ObjGetTDR(part), value.type) ? value.data : nullptr;
+        }
         case kScaleLegendPart:
             return listFor(14);
         case kPlotLegendPart:

@@ -97,6 +97,10 @@ uint32_t StdGraph::DisplayVal(const void*, const void* value, int32_t) {
     const Part* const area = FindPart(this, kContentPart);
     if (!area) return 0;
     const uint32_t reply = DrawGraphData(this, value, false, ObjBlinkDrawState(this, kDrawAll), kMayFitScales);
+    for (int32_t i = 0; Part* const display = IsChart() ? FindPart(this, kValueDisplayPart, i) : nullptr; i++) {
+        const void* const shown = display->IsHidden() ? nullptr : DataPtr(display, 0);
+        if (shown) display->DisplayVal(nullptr, shown, 0);
+    }
     Part* const bar = FindPart(this, kHorizontalBarPart);
     if (bar && !bar->IsHidden() && !(objFlags & kGraphDisplayPending)) oUpdate(bar, 0);
     return reply;

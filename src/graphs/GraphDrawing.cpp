@@ -1,4 +1,4 @@
-// From the value of a graph to what its plot areas show. Charts show what they keep of earlier values: see GraphCharts.
+// From the value of a graph to what its plot areas show. Charts show what they keep of earlier values: see Charts.h.
 #include "graphs/GraphDrawing.h"
 
 #include <algorithm>
@@ -7,6 +7,7 @@
 #include "QXManager/DrawProcs.h"
 #include "controls/ObjectState.h"
 #include "editor/osupport.h"
+#include "graphs/Charts.h"
 #include "graphs/Graph.h"
 #include "graphs/GraphAttributes.h"
 #include "graphs/GraphScales.h"
@@ -21,6 +22,7 @@
 #include "heapobjs/OHExtension.h"
 #include "mgcore/DebugStream.h"
 #include "mgcore/LazyConfigValue.h"
+#include "mgcore/Settings.h"
 #include "panel/Blinking.h"
 #include "panel/CoordSystems.h"
 #include "panel/Invalidation.h"
@@ -53,8 +55,8 @@ PlotAreaLook LookAtPlotAreas(const StdGraph* graph) {
 }
 
 bool WantsPixmap(const StdGraph* graph) {
-    static LazyConfigValue_Bool32 allOffScreen("drawGraphsOffScreen", 0, 1), honored("honorOffScreenSettings", 1, 1);
-    return honored.Get() && (allOffScreen.Get() || graph->objFlags & kGraphOffScreen);
+    static LazyConfigValue_Bool32 allOffScreen("drawGraphsOffScreen", 0, 1);
+    return GetSetting("honorOffScreenSettings") && (allOffScreen.Get() || graph->objFlags & kGraphOffScreen);
 }
 
 // The scales that fit, out of those that were asked for.
@@ -106,16 +108,18 @@ uint32_t DrawPlots(StdGraph* graph, const void* value, bool redraw, uint32_t opt
     const int32_t count = plots->PlotCount();
     if (count && SetNumPlots(graph, count, graph->graphData->minPlots)) return kReplyFailed;
     MarkReferencedPlots(graph->graphData);
+    const bool hasData = plots->HasData();
+    if (hasData && (graph->graphType == kDigitalGraph || graph->graphType == kMixedSignalGraph))
+        UpdateDigitalPlotFlags(graph, *plots);
 
-    static LazyConfigValue_Bool32 readsAttributes("graphReadsAttributes", 1, 1);
-    if (readsAttributes.Get() && graph->objFlags & kGraphUsesAttributes && ApplyWaveformAttributes(graph, *plots))
+    if (GetSetting("graphReadsAttributes") && graph->objFlags & kGraphUsesAttributes &&
+        ApplyWaveformAttributes(graph, *plots))
         return InvalidateGraph(graph, graph->bounds);
 
     const uint32_t wasPending = graph->objFlags & kGraphDisplayPending;
     const bool mayFit = (!redraw || wasPending) && options & kMayFitScales;
     bool rescaled = false;
     if (mayFit && FitScales(graph, *plots, graph->objFlags & kGraphFitAll, &rescaled)) return kReplyFailed;
-    const bool hasData = plots->HasData();
     if (!isDynamic || hasData) plots->MapToPixels();
     EmptyPlotsFrom(graph, count);
 
@@ -128,6 +132,16 @@ uint32_t DrawPlots(StdGraph* graph, const void* value, bool redraw, uint32_t opt
     return rescaled ? reply | kReplyRedrawn : reply;
 }
 
+uint32_t DrawChart(StdGraph* chart, bool redraw, uint32_t options, const PlotAreaLook& look) {
+    const bool hasPlots = MapChart(chart, options & kMayFitScales);
+    chart->objFlags &= ~uint32_t{kGraphDisplayPending};
+    const uint32_t drawing = look.drawing | kAreaNeedsBackground | (redraw ? uint32_t{kAreaIsRedrawn} : 0u) |
+                             (hasPlots ? uint32_t{kHasPlots} : 0u);
+    const uint32_t reply = DrawPlotAreas(chart, look.inner, drawing, nullptr);
+    if (hasPlots && !reply) DrawSweepLine(chart);
+    return reply;
+}
+
 }  // namespace
 
 uint32_t DrawGraphData(StdGraph* graph, const void* data, bool redraw, int32_t blink, uint32_t options) {
@@ -136,7 +150,6 @@ uint32_t DrawGraphData(StdGraph* graph, const void* data, bool redraw, int32_t b
         DbgMsg(kDWarn) << "graph private data not allocated for draw";
         return 0;
     }
-    if (graph->IsChart()) return 0;
     const PlotAreaLook look = LookAtPlotAreas(graph);
     const bool isOpen = HeapGetWindow(graph->heap) != nullptr;
     if (!redraw && isOpen && look.drawing) return InvalidateGraph(graph, look.inner);
@@ -146,7 +159,8 @@ uint32_t DrawGraphData(StdGraph* graph, const void* data, bool redraw, int32_t b
         ReleaseGraphPixmap(graph);
     }
     gBlinkingPlot = blink == kDrawBlinkOn ? ItemAt(graph->graphData->plots, graph->graphData->activePlot) : nullptr;
-    const uint32_t reply = DrawPlots(graph, data, redraw, options, look);
+    const uint32_t reply =
+        graph->IsChart() ? DrawChart(graph, redraw, options, look) : DrawPlots(graph, data, redraw, options, look);
     gBlinkingPlot = nullptr;
     SyncScaleAttrRects(graph);
     return reply;

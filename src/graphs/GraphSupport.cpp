@@ -1,14 +1,21 @@
 #include "graphs/GraphSupport.h"
 
 #include <algorithm>
+#include <cstdlib>
 
 #include "editor/osupport.h"
+#include "execsupp/TextResults.h"
 #include "graphs/Graph.h"
+#include "graphs/GraphDrawing.h"
+#include "graphs/PlotKinds.h"
+#include "graphs/PlotTypes.h"
 #include "graphs/Scale.h"
 #include "graphs/ScaleAttributes.h"
+#include "heapobjs/Label.h"
 #include "heapobjs/ResizeParts.h"
 #include "mgcore/DebugStream.h"
-#include "mgcore/LazyConfigValue.h"
+#include "mgcore/ResourceManager.h"
+#include "mgcore/Settings.h"
 #include "panel/PanelState.h"
 
 // The frame grows where the texts of a scale reach beyond it. Everything else stays where the user has put it.
@@ -39,9 +46,8 @@ static bool MakeRoomInFrame(StdGraph* graph, const Scale& scale) {
 }
 
 uint32_t AdjustGraphForScale(StdGraph* graph, int32_t scaleKind, int32_t number, int32_t mode, const Rect* oldBounds) {
-    static LazyConfigValue_Bool32 enabled("enableAutoScales", 1, 1);
     static bool isRunning;  // the layout has scales computed again
-    if (!enabled.Get() || !(graph->objFlags & kGraphFitScaleLabels) || isRunning) return 0;
+    if (!GetSetting("enableAutoScales") || !(graph->objFlags & kGraphFitScaleLabels) || isRunning) return 0;
     if (mode == 3 && !oldBounds) {
         DbgMsg(kDWarnInternal) << "Invalid parameter to AdjustGraphForScale";
         return 0;
@@ -73,4 +79,136 @@ void SetScaleFormatString(Scale* scale, std::string_view format) {
     if (LStrFromPtr(&scale->format, int32_t(format.size()), format.data())) return;
     ScaleCalcBounds(scale);
     (void)before;
+}
+
+static StdGraph* GraphOfScale(const Scale* scale) {
+    return scale && ObjIsKindOf(scale->owner, kGraphClass) ? static_cast<StdGraph*>(scale->owner) : nullptr;
+}
+static ScaleAttrEntry* EntryOfScale(const Scale* scale) {
+    ScaleAttrEntry* entry = nullptr;
+    if (const StdGraph* const graph = GraphOfScale(scale))
+        FindPlotAttrEntry(graph, scale->partID, scale->partOrder, &entry);
+    return entry;
+}
+MgErr GetScaleEntryFlag(const Scale* scale, uint32_t flags, bool* on) {
+    *on = false;
+    if (!GraphOfScale(scale)) return kErrNotInGraph;
+    const ScaleAttrEntry* const entry = EntryOfScale(scale);
+    *on = entry && entry->flags & flags;
+    return kErrNone;
+}
+uint32_t ToggleScaleEntryFlag(Scale* scale, uint32_t flags) {
+    ScaleAttrEntry* const entry = EntryOfScale(scale);
+    if (!entry) return 0;
+    entry->flags ^= flags;
+    return RedrawGraph(GraphOfScale(scale)) ? uint32_t{kReplyFailed} : uint32_t{kReplyRedrawn};
+}
+MgErr GetScaleLooseFit(const Scale* scale, bool* on) {
+    *on = scale && scale->objFlags & Scale::kLooseFit;
+    return GraphOfScale(scale) ? MgErr{kErrNone} : kErrNotInGraph;
+}
+uint32_t ToggleScaleLooseFit(Scale* scale) {
+    scale->objFlags ^= Scale::kLooseFit;
+    const ScaleAttrEntry* const entry = EntryOfScale(scale);
+    if (!entry || !(entry->flags & ScaleAttrEntry::kFits)) return 0;
+    return RedrawGraph(GraphOfScale(scale)) ? uint32_t{kReplyFailed} : uint32_t{kReplyRedrawn};
+}
+
+bool CopyScaleName(StdGraph* graph, int32_t scaleKind, int32_t number) {
+    const Scale* const scale = FindScale(graph, scaleKind, number);
+    ScaleLegendRow* row;
+    FindPlotAttrEntry(graph, scaleKind, number, nullptr, &row);
+    if (!scale || !row) {
+        DbgMsg(kDWarn) << "Invalid scale/part order";
+        return false;
+    }
+    Part* const part = FindPart(scale, kTextRingPart);
+    const LStrHandle text = ObjIsKindOf(part, kLabelClass) ? static_cast<Label*>(part)->GetText() : nullptr;
+    if (TextOf(text) == TextOf(row->name)) return false;
+    LStrFromPtr(&row->name, int32_t(TextOf(text).size()), TextOf(text).data());
+    InvalScaleLegend(graph);
+    return true;
+}
+std::string GetScaleMenuName(int32_t scaleKind, int32_t number) {
+    constexpr int32_t kScaleNames = 11122;
+    const int32_t item = scaleKind == kXScalePart   ? 7
+                         : scaleKind == kYScalePart ? 8
+                         : scaleKind == kZScalePart ? 9
+                                                    : 10;
+    std::string name = GetAppIndString(kScaleNames, item);
+    const size_t at = name.find("%d");
+    return at == std::string::npos ? name : name.replace(at, 2, std::to_string(number));
+}
+
+int32_t MenuIndexToInterp(int32_t item) {
+    constexpr int32_t kInterps[] = {2, 4, 5, 3, 6};
+    return item >= 1 && size_t(item) <= std::size(kInterps) ? kInterps[item - 1] : 1;
+}
+int32_t InterpToMenuIndex(int32_t interp) {
+    constexpr int32_t kItems[] = {1, 4, 2, 3, 5};
+    return interp >= 2 && size_t(interp - 2) < std::size(kItems) ? kItems[interp - 2] : 0;
+}
+
+bool GraphDataIsWaveform(const StdGraph* graph, bool ofCharts) {
+    TDImpPtr plotted = ObjGetTDR(graph);
+    switch (ClassifyPlotData(graph->graphType, &plotted)) {
+        case kWaveform:
+        case kWaveforms:
+        case kDigitalWaveform:
+        case kDigitalWaveforms:
+            return true;
+        case kChartWaveform:
+        case kChartWaveforms:
+            return ofCharts;
+        default:
+            return false;
+    }
+}
+
+// Bit 0: the plot has a row among the digital ones. Bit 15: the waveform has no such line.
+void UpdateDigitalPlotFlags(StdGraph* graph, GraphTypeObject& plots) {
+    constexpr int32_t kNoSuchLine = 0x8000;
+    const GraphList<PlotData> list = graph->graphData ? graph->graphData->plots : nullptr;
+    for (int32_t i = 0; i < ItemCount(list); i++) {
+        int32_t& bits = (*list)->items[i].mBits;
+        const bool exists = i < plots.PlotCount(), isDigital = exists && plots.IsDigitalPlot(i) == 1;
+        bits = isDigital ? bits | PlotData::kShowsValues : bits & ~PlotData::kShowsValues;
+        bits = exists ? bits & ~kNoSuchLine : bits | kNoSuchLine;
+    }
+}
+
+MgErr MovePlotToYScale(StdGraph* graph, int32_t plot, int32_t number) {
+    if (!graph->graphData || !FindScale(graph, kYScalePart, number)) return kErrBadArg;
+    const auto move = [&](PlotData* record) {
+        if (record) record->yScale = uint16_t(number);
+        return record != nullptr;
+    };
+    if (plot >= 0) {
+        if (!move(ItemAt(graph->graphData->plots, plot))) return kErrBadArg;
+    } else {
+        BusRecord* const bus = ItemAt(graph->graphData->buses, -2 - int64_t{plot});
+        if (!bus) return kErrBadArg;
+        move(&bus->pData);
+        for (int32_t i = 0; i < ItemCount(bus->plotIndexes); i++)
+            move(ItemAt(graph->graphData->plots, (*bus->plotIndexes)->items[i]));
+    }
+    return RedrawGraph(graph);
+}
+
+ScrollExtent GetXScrollPosition(StdGraph* graph) {
+    const Scale* const scale = FindScale(graph, kXScalePart);
+    const AutoPlotTypes plots = scale ? GraphTypeObjectForGraph(graph) : nullptr;
+    if (!plots) return {};
+    PlotDataRange range;
+    range.scaleKind = kXScalePart;
+    range.scale = const_cast<Scale*>(scale);
+    range.logarithmic = scale->map.mappingMode == kLogarithmicMapping;
+    plots->GetDataRange(range);
+    if (!range.found) return {};
+    int32_t pixels[2];
+    const double ends[] = {range.minimum, range.maximum};
+    ScaleMapValuesToPixels32(scale->map, kTCFloat64, ends, sizeof(double), 2, pixels, sizeof(int32_t));
+    if (pixels[0] == gapMarker || pixels[1] == gapMarker) return {};
+    const int32_t first = std::min(pixels[0], pixels[1]), start = std::min(scale->map.pixelStart, scale->map.pixelEnd);
+    return {start - first, std::abs(pixels[1] - pixels[0])};
 }

@@ -21,6 +21,8 @@ GraphTypeObject::GraphTypeObject(StdGraph* graph, const QXDataPtr& data, int32_t
       m_dataKind(dataKind),
       m_elementNumber(elementNumber) {}
 
+constexpr int32_t kNoDigitalRow = 0x8000;  // of mBits
+
 GraphTypeObject::~GraphTypeObject() = default;
 
 struct GraphTypeObject::DigitalRows {
@@ -34,7 +36,6 @@ struct GraphTypeObject::DigitalRows {
 };
 
 const GraphTypeObject::DigitalRows& GraphTypeObject::Rows() {
-    constexpr int32_t kNoDigitalRow = 0x8000;  // of mBits
     if (m_group) return m_group->Rows();
     if (m_rows) return *m_rows;
     m_rows = std::make_unique<DigitalRows>();

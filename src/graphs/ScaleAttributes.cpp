@@ -1,15 +1,13 @@
 #include "graphs/ScaleAttributes.h"
 
 #include <algorithm>
-#include <vector>
 
 #include "editor/DocMods.h"
 #include "editor/osupport.h"
-#include "events/PanelEvents.h"
 #include "graphs/Graph.h"
 #include "graphs/GraphDrawing.h"
 #include "graphs/Scale.h"
-#include "heapobjs/Annex.h"
+#include "graphs/ScaleRangeEvents.h"
 #include "heapobjs/OHExtension.h"
 #include "heapobjs/ObjWatcher.h"
 #include "mgcore/DebugStream.h"
@@ -113,50 +111,9 @@ void BringWindowUpToDate(ObjectHeap* heap) {
     if (const WindHandle window = HeapGetWindow(HeapGetTop(heap))) WUpdate(window);
 }
 
-// Tells programs which ranges the fit has changed.
-class RangeEvents {
-public:
-    RangeEvents(StdGraph* graph, AxisRows rows) : m_graph(graph), m_rows(rows) {
-        if (!FPHeapHasEventHandling(graph->heap) || !DDOGetEventSourceId(graph) ||
-            !IsEventRegistered(EventsOfControl(graph), kScaleRangeChangeEvent))
-            return;
-        ForEach([&](const Scale& scale, const ScaleAttrEntry&) { m_before.push_back(RangeOf(scale)); });
-    }
-    void Raise() {
-        if (m_before.empty()) return;
-        auto before = m_before.begin();
-        ForEach([&](const Scale& scale, const ScaleAttrEntry& entry) {
-            if (before == m_before.end()) return;
-            const ScaleRange old = *before++, now = RangeOf(scale);
-            if (old.minimum == now.minimum && old.maximum == now.maximum && old.increment == now.increment) return;
-            FireScaleRangeChangeEvent(EventsOfControl(m_graph), kScaleRangeChangeEvent,
-                                      int16_t(ScaleKindIndex(entry.partID)), uint32_t(entry.partOrder), 0, now,
-                                      scale.map.multiplier, scale.map.offset);
-        });
-    }
-
-private:
-    static ScaleRange RangeOf(const Scale& scale) {
-        const ScaleMap& map = scale.map;
-        return {map.minimum, map.maximum, map.increment, map.minorIncrement, map.start};
-    }
-    template <class Function>
-    void ForEach(const Function& function) const {
-        for (int32_t i = m_rows.first; i < m_rows.end; i++) {
-            const ScaleAttrEntry* const entry = ItemAt(m_graph->graphData->scales, i);
-            const Scale* const scale = entry ? FindScale(m_graph, entry->partID, entry->partOrder) : nullptr;
-            if (scale) function(*scale, *entry);
-        }
-    }
-
-    StdGraph* const m_graph;
-    const AxisRows m_rows;
-    std::vector<ScaleRange> m_before;
-};
-
-uint32_t DrawFitted(StdGraph* graph, AxisRows rows) {
+uint32_t DrawFitted(StdGraph* graph) {
     const ObjWatcher lives(graph);
-    RangeEvents events(graph, rows);
+    ScaleRangeEvents events(graph);
     const void* const data = graph->owner ? graph->owner->DataPtr(graph, 0) : nullptr;
     uint32_t reply = 0;
     if (data && HeapGetWindow(graph->heap)) {
@@ -226,7 +183,7 @@ uint32_t SetScaleFit(StdGraph* graph, int32_t which, ScaleFit mode) {
     }
     BringWindowUpToDate(graph->heap);
     if (!lives) return 0;
-    const uint32_t reply = DrawFitted(graph, rows);
+    const uint32_t reply = DrawFitted(graph);
     if (!lives) return reply;
     if (mode == ScaleFit::On) graph->objFlags = (graph->objFlags & ~kKept) | before | axis;
     return reply;

@@ -13,6 +13,7 @@
 #include "heapobjs/PaneSizing.h"
 #include "panel/Adoption.h"
 #include "panel/CoordSystems.h"
+#include "panel/ObjectRefArrays.h"
 #include "panel/PaneHierarchy.h"
 #include "panel/PanelImages.h"
 #include "panel/PanelQueries.h"
@@ -100,7 +101,10 @@ static uint32_t ColorProperty(Pane* pane, PropCall& call) {
 uint32_t Pane::Property(PropCall& call) {
     enum Id : uint32_t {
         kColor = 0x18166800,
-        kMinimum = 0x18166804,
+        kControls,
+        kDecorations,
+        kObjects,
+        kMinimum,
         kOrigin,
         kHorizontalBar,
         kVerticalBar,
@@ -116,6 +120,12 @@ uint32_t Pane::Property(PropCall& call) {
     switch (id) {
         case kColor:
             return ColorProperty(this, call);
+        case kControls:
+            return ListedObjectsProperty(zPlaneList, ListedObjects::kNoDecorations, call);
+        case kDecorations:
+            return ListedObjectsProperty(zPlaneList, ListedObjects::kDecorations, call);
+        case kObjects:
+            return ListedObjectsProperty(zPlaneList, ListedObjects::kAll, call);
         case kMinimum:
             return MinimumProperty(this, call);
         case kOrigin:

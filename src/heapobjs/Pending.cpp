@@ -25,8 +25,6 @@ static HeapClassRegistration<MultiLabel> gBigMultiLabelClass(kBigMultiLabelClass
                                                              "COSM");
 static HeapClassRegistration<StdNumeric> gNumerics[] = {
     {86, "Color Box", 80, "DDO "},
-    {88, "Slide", 80, "DDO "},
-    {89, "Knob", 88, "DDO "},
     {101, "Color Ramp", 80, "DDO "},
 };
 static HeapClassRegistration<DDO> gDDOs[] = {

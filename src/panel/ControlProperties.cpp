@@ -4,6 +4,7 @@
 #include "controls/ObjectState.h"
 #include "editor/DocMods.h"
 #include "editor/osupport.h"
+#include "heapobjs/Annex.h"
 #include "heapobjs/FPDCO.h"
 #include "heapobjs/GrowRecord.h"
 #include "heapobjs/OHExtension.h"
@@ -22,6 +23,7 @@
 #include "panel/UpdateQueue.h"
 #include "server/ObjectProperties.h"
 #include "server/ObjectRefs.h"
+#include "typedesc/OldTD.h"
 #include "vi/VI.h"
 #include "windows/EventQueue.h"
 #include "windows/Input.h"
@@ -264,6 +266,17 @@ static uint32_t GrowInfoProperty(DDO* control, uint32_t id, PropCall& call) {
 
 // Type definitions.
 
+static bool GivePath(Path from, PropCall& call) {  // null: an empty one
+    auto& path = *static_cast<Path*>(call.prop->data);
+    Path copy = from;
+    if (from ? FPathToPath(&copy) : !(copy = FEmptyPath(nullptr))) {
+        call.Fail(kErrNoMemory);
+        return false;
+    }
+    if (path) FDisposePath(path);
+    path = copy;
+    return true;
+}
 static uint32_t TypeDefProperty(DDO* control, uint32_t id, PropCall& call) {
     constexpr uint32_t kIsCutOff = 0x20000;
     BasicObject* const definition = TypeDefOf(control);
@@ -281,14 +294,12 @@ static uint32_t TypeDefProperty(DDO* control, uint32_t id, PropCall& call) {
         if (ObjClassId(control) == kObjectRefClass) return call.Give(int32_t{kIsClass});
         return call.Give(int32_t{!definition ? kNone : IsFlaggedTypeDefContent(control) ? kIsStrict : kIsTypeDef});
     }
-    if (id == kTypeDefVI && call.prop->data) *static_cast<uint32_t*>(call.prop->data) = 0;
-    if (definition || ObjClassId(control) == kObjectRefClass) return call.Fail(kErrNotSupported);
-    if (id != kTypeDefPath || !call.prop->data) return 0;
-    auto& path = *static_cast<Path*>(call.prop->data);
-    const Path empty = FEmptyPath(path);
-    if (!empty) return call.Fail(kErrNoMemory);
-    path = empty;
-    return 0;
+    if (!call.prop->data) return 0;
+    if (id == kTypeDefVI) *static_cast<uint32_t*>(call.prop->data) = 0;
+    VirtualInstrument* const vi = definition ? definition->GetReferencedVI() : nullptr;
+    if (id == kTypeDefVI && vi) return call.Fail(GetRefOfVI(vi, call.objRef, static_cast<uint32_t*>(call.prop->data)));
+    if (id == kTypeDefPath) GivePath(vi ? vi->Identity().GetPath() : nullptr, call);
+    return !vi && (definition || ObjClassId(control) == kObjectRefClass) ? call.Fail(kErrNotLinked) : 0;
 }
 
 // Only a control made of panels has a size of its own that programs may change so.
@@ -331,10 +342,8 @@ static uint32_t BitProperty(DDO* control, uint32_t bit, PropCall& call) {
 // A latched Boolean goes back when the program has read it: another reader in between would take its value away.
 static bool IsLatchedWhileRunning(const DDO* control, uint32_t id) {
     constexpr uint32_t kIsLatched = 0x20000;
-    const bool isValue =
-        id == kValueAsVariant || id == kValue || id == kSignalVariant || id == kSignalValue || id == kValueWithUndo;
-    if (!isValue || ObjClassId(control) != kBooleanClass || !(control->objFlags & kIsLatched) ||
-        control->objFlags & kObjIndicator)
+    if (id == kDefaultAsVariant || id == kDefaultValue || id == kValueAsVariant2 ||
+        ObjClassId(control) != kBooleanClass || !(control->objFlags & kIsLatched) || control->objFlags & kObjIndicator)
         return false;
     static const bool isAllowed = [] {
         uint8_t allowed = false;
@@ -373,11 +382,12 @@ uint32_t HandleControlProperty(BasicObject* object, PropCall& call) {
     const uint32_t id = call.Id();
     if (!ObjIsKindOf(object, kDDOClass)) return HandleObjectProperty(object, call);
     auto* const control = static_cast<DDO*>(object);
-    if (IsLatchedWhileRunning(control, id)) return call.Fail(kErrLatchedWhileRunning);
     const bool isOwn = id >= kVisible && id <= kLastControlProperty;
     if (isOwn && !call.IsRead() && !call.GoesOn() && StrictTypeDefBlocksWrite(object, call))
         return call.Fail(kPropInStrictTypeDef);
-    if (IsControlValueProperty(id)) return ControlValueProperty(control, call);
+    if (IsControlValueProperty(id))
+        return IsLatchedWhileRunning(control, id) ? call.Fail(kErrLatchedWhileRunning)
+                                                  : ControlValueProperty(control, call);
     switch (id) {
         case kVisible:
             return VisibleProperty(control, call);
@@ -426,9 +436,19 @@ uint32_t HandleControlProperty(BasicObject* object, PropCall& call) {
         case kHiddenText:
             return call.IsRead() ? call.Fail(kPropNotReadable) : HandleObjectProperty(object, call);
         case kStyle:
-        case kHasTypeFlag:
             return call.Fail(call.IsRead() ? MgErr{kErrNotSupported} : MgErr{kPropNotReadable});
+        case kHasTypeFlag:
+            return call.IsRead() ? call.Give(ObjGetTDR(control).HasFlag13()) : call.Fail(kPropNotReadable);
+        case kStyleNumber: {
+            const Annex* const annex = FindAnnex(control);
+            return call.IsRead() ? call.Give(int32_t{annex ? annex->rsrcID : int16_t{0}})
+                                 : HandleObjectProperty(object, call);
+        }
         case kTypeWords:
+        case kTypeWords2:
+            if (!call.IsRead()) return call.Fail(kPropReadOnly);
+            if (!call.prop->data) return 0;
+            return call.Fail(TDRToOldTDHandle(ObjGetTDR(control), static_cast<UHandle*>(call.prop->data), false));
         case kTypeClass:
             return call.Fail(call.IsRead() ? MgErr{kErrNotSupported} : MgErr{kPropReadOnly});
         default:
@@ -437,7 +457,6 @@ uint32_t HandleControlProperty(BasicObject* object, PropCall& call) {
     if (id >= kGrowInfo && id <= kLastOfGrowInfo) return GrowInfoProperty(control, id, call);
     // Controls are bound to data on the network by nobody yet.
     const bool isBinding = (id >= kFirstBinding && id <= kLastBinding) || id == kBindingIsOn ||
-                           (id >= kFirstVariableBinding && id <= kLastVariableBinding) || id == kTypeWords2 ||
-                           id == kStyleNumber;
+                           (id >= kFirstVariableBinding && id <= kLastVariableBinding);
     return isBinding ? call.Fail(kErrNotSupported) : HandleObjectProperty(object, call);
 }

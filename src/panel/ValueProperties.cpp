@@ -1,9 +1,12 @@
 // The value of a control, for programs: a property that is the value itself, or a variant with it. Of those that can be
 // written, some raise an event, as if the user had entered it.
-#include "controls/Cluster.h"
+#include <array>
+
+#include "controls/RadioCluster.h"
 #include "editor/osupport.h"
 #include "events/PanelEvents.h"
 #include "execsys/DataSpace.h"
+#include "graphs/Graph.h"
 #include "heapobjs/FPDCO.h"
 #include "heapobjs/OHExtension.h"
 #include "heapobjs/ObjWatcher.h"
@@ -29,22 +32,20 @@ enum ValueOption : uint32_t {
     kIsDefault = 0x10,
     kKeepsUndo = 0x20,
 };
-constexpr struct {
-    uint32_t id, options;
-} kValues[] = {
-    {0x633200D, kReads | kWrites | kIsVariant},
-    {0x633200E, kReads | kIsDefault | kIsVariant},
-    {0x6332012, kReads | kWrites},
-    {0x6332013, kReads | kIsDefault},
-    {0x633201F, kReads | kWrites | kIsVariant},
-    {0x6332023, kWrites | kIsVariant | kRaisesEvent},
-    {0x6332024, kWrites | kRaisesEvent},
-    {0x6332041, kWrites | kIsVariant | kKeepsUndo},
-};
+constexpr uint32_t kFirstId = 0x6332000, kIds = 0x44;
+constexpr auto kOptions = [] {
+    std::array<uint8_t, kIds> options{};
+    options[0x0D] = options[0x1F] = kReads | kWrites | kIsVariant;
+    options[0x0E] = kReads | kIsDefault | kIsVariant;
+    options[0x12] = kReads | kWrites;
+    options[0x13] = kReads | kIsDefault;
+    options[0x23] = kWrites | kIsVariant | kRaisesEvent;
+    options[0x24] = kWrites | kRaisesEvent;
+    options[0x41] = kWrites | kIsVariant | kKeepsUndo;
+    return options;
+}();
 uint32_t OptionsOf(uint32_t id) {
-    for (const auto& value : kValues)
-        if (value.id == id) return value.options;
-    return 0;
+    return id - kFirstId < kIds ? kOptions[id - kFirstId] : 0;
 }
 
 // What the program has written since the panel looked last.
@@ -72,23 +73,27 @@ uint32_t ReadValue(DDO* control, uint32_t options, PropCall& call) {
 }
 
 // One of several buttons, of which one is pressed: its cluster has the number of that.
-uint32_t WriteRadioButton(BasicObject* button, BasicObject* cluster, bool presses, bool raisesEvent, PropCall& call) {
-    constexpr uint32_t kMayHaveNone = 0x4000000;
-    const ObjList* const buttons = static_cast<const StdCluster*>(cluster)->ddoList;
-    const int32_t index = buttons ? ObjListSearch(buttons, TypeDefOrControl(button)) : -1;
-    auto* const value = static_cast<int32_t*>(DataOf(cluster, 0));
-    if (index < 0 || !value) {
+uint32_t WriteRadioButton(DDO* button, RadioCluster* cluster, bool presses, bool raisesEvent, PropCall& call) {
+    const int32_t index = cluster->IndexOf(TypeDefOrControl(button));
+    QXDataPtr value{ObjGetTDR(cluster), DataOf(cluster, 0)};
+    if (index < 0 || !value.data) {
         DbgMsg(kDWarn) << "unfound radio button";
         return kReplyFailed;
     }
-    const int32_t own = RadioIndexToValue(cluster, index), before = *value;
-    if (presses ? before == own : before != own || !(cluster->objFlags & kMayHaveNone)) return 0;
+    const int32_t own = RadioIndexToValue(cluster, index), before = value.GetInt32();
+    const bool mayHaveNone = cluster->objFlags & RadioCluster::kMayHaveNone;
+    const int32_t now = presses ? own : before == own && mayHaveNone ? 0 : before;
+    if (now == before && !raisesEvent) return 0;
+    call.partID = button->partID;
+    call.partOrder = button->partOrder;
     const ObjWatcher lives(cluster);
-    if (raisesEvent) BkUpDSObject(cluster->heap, cluster, 0);
-    *value = presses ? own : 0;
-    oDisplayVal(cluster, &before, value, 0);
-    if (lives) call.partID = static_cast<Part*>(button)->partID;
-    return kReplyValueChanged;
+    if (raisesEvent)
+        if (const MgErr err = BkUpDSObject(cluster->heap, cluster, 0)) return call.Fail(err);
+    value.SetInt32(now);
+    if (!call.suppressDraw) oDisplayVal(cluster, nullptr, value.data, 0);
+    if (lives && raisesEvent)
+        cluster->RaiseButtonChanges(RadioValueToIndex(cluster, before), RadioValueToIndex(cluster, now));
+    return lives ? uint32_t{kReplyValueChanged} : 0;
 }
 
 uint32_t StoreValue(DDO* control, uint32_t options, const QXDataPtr& value, PropCall& call) {
@@ -98,7 +103,8 @@ uint32_t StoreValue(DDO* control, uint32_t options, const QXDataPtr& value, Prop
     const bool raisesEvent = options & kRaisesEvent;
     if (!raisesEvent && !CompareDataTDR(value.type, value.data, data, 0, 0)) return 0;
     if (BasicObject* const cluster = FindOwningRadioCluster(control))
-        return WriteRadioButton(control, cluster, *static_cast<const uint8_t*>(value.data), raisesEvent, call);
+        return WriteRadioButton(control, static_cast<RadioCluster*>(cluster), *static_cast<const uint8_t*>(value.data),
+                                raisesEvent, call);
     if (options & (kRaisesEvent | kKeepsUndo))
         if (const MgErr err = BkUpDSObject(control->heap, control, 0)) return call.Fail(err);
     if (const MgErr err = value.type.CopyDataConvert(value.type, value.data, data)) return call.Fail(err);
@@ -118,6 +124,9 @@ uint32_t WriteValue(DDO* control, uint32_t options, PropCall& call) {
     if (FindOwningCollection(control)) return call.Fail(kErrInCollection);
     const auto* const controller = static_cast<const FPDCO*>(GetOwningFPDCO(control));
     if (controller && controller->dsw & kRefusesValues) return call.Fail(kErrRefusesValues);
+    // What programs write to a chart is one more point of it.
+    if (ObjIsKindOf(control, kGraphClass) && static_cast<const StdGraph*>(control)->IsChart())
+        return call.Fail(kErrNotSupported);
     const ObjWatcher lives(control);
     TakeWhatWaits(control);
     const TDImpPtr own = lives ? ObjGetTDR(control) : TDImpPtr();

@@ -6,15 +6,10 @@
 #include "execsys/AppServerExec.h"
 #include "heapobjs/BasicObject.h"
 #include "mgcore/DebugStream.h"
+#include "qxrt/References.h"
 #include "server/ReferencesPriv.h"
 #include "vi/VIDisposal.h"
 
-MgErr ThisApp::OpenVIRefByName(const QualifiedName&, OpenRequest&) {
-    return kErrNotSupported;
-}
-MgErr ThisApp::OpenVIRefByPath(Path, OpenRequest&) {
-    return kErrNotSupported;
-}
 MgErr ThisApp::VIAttrVector(VIRef&, VectorRequest&) {
     return kErrNotSupported;
 }
@@ -27,8 +22,8 @@ MgErr ThisApp::VIDoMethod(VIRef&, MethodRequest&) {
 MgErr ThisApp::AppDoMethod(uint32_t, MethodRequest&) {
     return kErrNotSupported;
 }
-MgErr ThisApp::ReleaseVIRef(VIRef&) {
-    return kErrNotSupported;
+MgErr ThisApp::ReleaseVIRef(VIRef& ref) {
+    return VIRefs::ReleaseHere(ref);
 }
 MgErr ThisApp::ObjRefTypeCast(QXObjRef&, CastRequest&) {
     return kErrNotSupported;
@@ -80,7 +75,7 @@ AppServerExec* GetAppServerExec() {
             *type = ObjGetTDR(object);
             return *type ? kErrNone : kErrBadArg;
         }
-        void FinishNativeCall(uint32_t) override {}
+        void FinishNativeCall(uint32_t viRef) override { VIRefFinishNativeCall(viRef); }
     } server;
     return &server;
 }

@@ -35,8 +35,9 @@ Held<AsyncRef> AsyncRef::Find(const AsyncRef* request) {
     const std::lock_guard lock(tracker.mutex);
     const auto found = tracker.live.find(request);
     // One whose last holder has let go waits for this lock in its destructor.
-    return found != tracker.live.end() && request->AddRefIfHeld() ? Held<AsyncRef>::Adopt(const_cast<AsyncRef*>(request))
-                                                                  : Held<AsyncRef>();
+    return found != tracker.live.end() && request->AddRefIfHeld()
+               ? Held<AsyncRef>::Adopt(const_cast<AsyncRef*>(request))
+               : Held<AsyncRef>();
 }
 
 void AsyncRef::Finish(MgErr err, const std::string& text) {

@@ -7,7 +7,7 @@
 //     };
 //     static const PropRows gProperties(8, kRows);  // the class as programs know it: typedesc/ObjectClasses.h
 //
-// A property without a row is none for programs. Each id belongs to one class, whose descendants have it, too.
+// Properties without a row are looks of any type. Each id belongs to one class, whose descendants have it, too.
 #pragma once
 #include <cstddef>
 #include <cstdint>

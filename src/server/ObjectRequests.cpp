@@ -11,6 +11,7 @@
 #include "server/Application.h"
 #include "server/ObjectProperties.h"
 #include "server/ReferencesPriv.h"
+#include "typedesc/CompatibilityTypes.h"
 #include "undo/Transactions.h"
 #include "vi/VI.h"
 
@@ -26,11 +27,13 @@ bool RunsWithoutData(const PropEntry& entry) {
         if (does(entry.path->ids[i])) return true;
     return false;
 }
+constexpr uint32_t kValue = 0x6332012, kDefaultValue = 0x6332013, kSignalValue = 0x6332024;
+
 // Their values have types of their own, which no class tells.
 bool IsAlwaysKnown(const PropEntry& entry) {
     const bool hasPath = entry.flags & PropEntry::kHasPath;
     const uint32_t id = entry.id;
-    return !hasPath && (id == 0x6332012 || id == 0x6342808 || id == 0x6344006 || id == 0x633E001);
+    return !hasPath && (id == kValue || id == 0x6342808 || id == 0x6344006 || id == 0x633E001);
 }
 
 MgErr FindObject(const QXObjRef& ref, BasicObject** object) {
@@ -57,6 +60,16 @@ uint32_t Send(BasicObject* object, uint32_t action, ActionRecord& record) {
     return extension->root->Doit(context.First(), action, record);
 }
 
+// Null when nobody tells.
+TDImpPtr TypeOfProperty(const PropEntry& entry, const BasicObject* object) {
+    const PropPath* const path = entry.flags & PropEntry::kHasPath ? entry.path : nullptr;
+    const uint32_t id = path && path->count > 0 ? path->ids[path->count - 1] : entry.id;
+    const PropRow* const row = QXObjFindPropertyInfoById(id);
+    if (row && row->type > 0) return GetCompatibilityTableTDR(uint32_t(row->type));
+    const bool isValue = !path && (id == kValue || id == kDefaultValue || id == kSignalValue);
+    return isValue ? ObjGetTDR(object) : TDImpPtr();
+}
+
 MgErr AccessProperty(const QXObjRef& ref, uint32_t options, PropEntry& entry) {
     BasicObject* object;
     if (const MgErr err = FindObject(ref, &object)) return err;
@@ -67,6 +80,7 @@ MgErr AccessProperty(const QXObjRef& ref, uint32_t options, PropEntry& entry) {
         if (!(options & kLocalRequest) && flags & kPropNotRemote) return kErrForbidden;
         if (!(entry.flags & PropEntry::kRead) && !(flags & kPropWhileRunning)) return kErrNotWhileRunning;
     }
+    if (!entry.type && !(entry.type = TypeOfProperty(entry, object)) && entry.data) return kErrBadArg;
     PropCall call;
     call.prop = &entry;
     call.objRef = const_cast<QXObjRef*>(&ref);
@@ -109,22 +123,33 @@ static constexpr uint32_t kSetPropertyByIds = 0x6327407, kGetPropertyByIds = 0x6
 static constexpr MethodRow kGenericMethods[] = {{kSetPropertyByIds, kGetPropertyByIds, kPropNoData, kPropStateFlags}};
 static const PropRows gGenericMethods(3, kGenericMethods, true);
 
+// The value is a variant.
 static MgErr PropertyByIds(AppRefCore& application, QXObjRef& ref, const MethodRequest& request) {
     if (request.count < 3 || !request.parameters[1].data || !request.parameters[2].data) return kErrBadArg;
+    const PropEntry& given = request.parameters[2];
     const auto ids = *static_cast<const UHandle*>(request.parameters[1].data);
     auto* const path = ids ? reinterpret_cast<PropPath*>(*ids) : nullptr;
-    if (!path || path->count < 1 || path->count > kMostPropPathIds) return kErrBadArg;
-    if (!QXObjFindPropertyInfoById(path->ids[path->count - 1])) return kPropUnknown;
-    PropEntry entry = request.parameters[2];
-    entry.flags = (request.id == kGetPropertyByIds ? uint32_t{PropEntry::kRead} : 0) |
-                  (path->count > 1 ? uint32_t{PropEntry::kHasPath} : 0);
+    if (!given.type.IsVariant() || !path || path->count < 1 || path->count > kMostPropPathIds) return kErrBadArg;
+    const bool reads = request.id == kGetPropertyByIds;
+    PropEntry entry;
+    entry.flags = (reads ? uint32_t{PropEntry::kRead} : 0) | (path->count > 1 ? uint32_t{PropEntry::kHasPath} : 0);
     entry.id = path->ids[0];
     entry.path = path;
+    entry.type = TypeOfProperty(entry, ref.GetObject());
+    if (!entry.type)
+        return QXObjFindPropertyInfoById(path->ids[path->count - 1]) ? MgErr{kErrNotSupported} : kPropUnknown;
+    MgErr err = kErrNone;
+    QXLocalValue value(entry.type, &err);
+    if (!err) err = value.InitDefault();
+    if (!err && !reads) err = given.type.CopyDataConvert(entry.type, given.data, value.data);
+    if (err) return err;
+    entry.data = value.data;
     VectorRequest property;
     property.options = request.options;
     property.entries = &entry;
     property.count = 1;
-    return application.ObjAttrVector(ref, property);
+    err = application.ObjAttrVector(ref, property);
+    return err || !reads ? err : entry.type.CopyDataConvert(given.type, value.data, given.data);
 }
 
 MgErr ThisApp::ObjDoMethod(QXObjRef& ref, MethodRequest& request) {

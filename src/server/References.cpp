@@ -28,6 +28,11 @@ Held<ServerRef> RefTables::FindLocked(uint32_t refnum) const {
     if (!refnum || !m_jar.IsValid() || m_jar.GetCookieInfo(refnum, &record)) return {};
     return Held<ServerRef>(record);
 }
+VIRef* RefTables::PeekVIRefLocked(uint32_t refnum) const {
+    ServerRef* record = nullptr;
+    if (!refnum || !m_jar.IsValid() || m_jar.GetCookieInfo(refnum, &record)) return nullptr;
+    return record->kind == ServerRef::Kind::kVI ? static_cast<VIRef*>(record) : nullptr;
+}
 Held<ServerRef> RefTables::ForgetNumberLocked(uint32_t refnum) {
     ServerRef* record = nullptr;
     if (!refnum || !m_jar.IsValid() || m_jar.DisposeCookie(refnum, &record)) return {};

@@ -19,9 +19,10 @@ class BasicObject;
 class DataSpace;
 class ObjectHeap;
 class ProxyCaller;
+class ProxyCallerAsyncRef;
 class QualifiedName;
 class VirtualInstrument;
-struct AsyncCallPool;
+struct CallSetup;
 struct PropEntry;
 
 enum ServerErr : MgErr {
@@ -48,8 +49,9 @@ public:
     }
     bool AddRefIfHeld() const {  // false: it is going already
         uint32_t count = __atomic_load_n(&m_count, __ATOMIC_RELAXED);
-        while (count && !__atomic_compare_exchange_n(&m_count, &count, count + 1, true, __ATOMIC_ACQ_REL,
-                                                     __ATOMIC_RELAXED)) {}
+        while (count &&
+               !__atomic_compare_exchange_n(&m_count, &count, count + 1, true, __ATOMIC_ACQ_REL, __ATOMIC_RELAXED)) {
+        }
         return count;
     }
     Counted(const Counted&) = delete;
@@ -132,8 +134,8 @@ enum OpenOptions : uint32_t {
     kOpenForCalls = 0x8,      // reserves it; for reentrant VIs
     kOpenShowDialogs = 0x10,  // of loading
     kOpenNoProgress = 0x20,
-    kOpenSharedClones = 0x40,    // with the next two: calls run in the clones that all callers share
-    kOpenCallAndForget = 0x80,   // calls run in the background,
+    kOpenSharedClones = 0x40,     // with the next two: calls run in the clones that all callers share
+    kOpenCallAndForget = 0x80,    // calls run in the background,
     kOpenCallAndCollect = 0x100,  // and with this one somebody gets their results later
     kOpenRunsInBackground = kOpenCallAndForget | kOpenCallAndCollect,
     kOpenDispatches = 0x80000,
@@ -178,8 +180,8 @@ public:
     virtual MgErr AppDoMethod(uint32_t refnum, MethodRequest& request) = 0;
     virtual MgErr GetObjRef(FindObjRequest&) { return kErrNotServed; }
     virtual MgErr ReleaseAppRef(uint32_t refnum) = 0;
-    virtual MgErr ReleaseVIRef(VIRef& ref) = 0;  // for good; on the UI thread
-    virtual void NoteAppRefsGone() = 0;          // programs have none any more
+    virtual MgErr ReleaseVIRef(VIRef& ref) = 0;            // for good; on the UI thread
+    virtual void NoteAppRefsGone() = 0;                    // programs have none any more
     virtual MgErr ReleaseObjRef(class QXObjRef& ref) = 0;  // unless its VI keeps it
     virtual MgErr ReleaseObjRefCore(QXObjRef& ref) = 0;
     virtual MgErr ReleaseProjRef(uint32_t, bool) { return kErrNotServed; }
@@ -229,14 +231,17 @@ public:
 
     VirtualInstrument* VI() const { return __atomic_load_n(&m_vi, __ATOMIC_ACQUIRE); }  // null when it has gone
     VirtualInstrument* TargetVI() const;  // the clone that is reserved for it, or the VI
-    DataSpace* Target() const { return m_target; }  // where its calls run
+    DataSpace* Target() const;            // where its calls run; the VI's own memory until it is reserved
     uint32_t GetFlags() const { return __atomic_load_n(&m_flags, __ATOMIC_ACQUIRE); }
     void SetFlags(uint32_t flags) { __atomic_or_fetch(&m_flags, flags, __ATOMIC_ACQ_REL); }
     void ClearFlags(uint32_t flags) { __atomic_and_fetch(&m_flags, ~flags, __ATOMIC_ACQ_REL); }
     bool IsOpen() const { return VI() && !(GetFlags() & kIsClosing); }
     uint32_t Options() const { return m_options; }
-    Reservation GetReservation() const { return m_reservation; }
-    ProxyCaller* Caller() const { return m_caller; }  // while it is reserved, unless its calls are direct
+    Reservation GetReservation() const { return Reservation(__atomic_load_n(&m_reservation, __ATOMIC_ACQUIRE)); }
+    // Refuses with 1027 while calls through it are under way, and editing always. Others: the VI can't be called now.
+    MgErr SetReservation(Reservation wanted);
+    ProxyCaller* Caller() const;  // while it is reserved, unless its calls are direct; on the UI thread, as the next
+    ProxyCallerAsyncRef* CallOfCaller() const;
 
 private:
     friend struct VIRefs;
@@ -246,11 +251,9 @@ private:
     VirtualInstrument* m_vi;
     uint32_t m_flags;
     const uint32_t m_options;
-    Reservation m_reservation = kNotReserved;
-    int32_t m_callCount = 0, m_asyncCallCount = 0;
-    DataSpace* m_target = nullptr;
-    ProxyCaller* m_caller = nullptr;
-    AsyncCallPool* m_pool = nullptr;
+    uint32_t m_reservation = kNotReserved;
+    int32_t m_callCount = 0;
+    CallSetup* m_calls = nullptr;  // while it is reserved for calls
 };
 
 // An object of a panel, or a part of one that is no object: a plot, a cursor.
@@ -267,12 +270,12 @@ public:
     uint32_t refnum = 0;
 
     virtual VirtualInstrument* GetVI() const { return __atomic_load_n(&m_vi, __ATOMIC_ACQUIRE); }
-    virtual ObjectHeap* GetHeap() const;    // null while the panel isn't loaded
+    virtual ObjectHeap* GetHeap() const;     // null while the panel isn't loaded
     virtual BasicObject* GetObject() const;  // null when it has gone
     uint32_t GetObjUID() const { return m_uid; }
-    int32_t GetObjIndex() const { return m_index; }  // -1: the object itself
+    int32_t GetObjIndex() const { return m_index; }      // -1: the object itself
     int32_t GetObjSubKind() const { return m_subKind; }  // as GetQXObjClass takes it
-    int32_t GetClassId() const;  // by which it was found
+    int32_t GetClassId() const;                          // by which it was found
     uint32_t GetRefFlags() const { return m_flags; }
     uint32_t GetRefAccess() const { return m_access; }
 
@@ -332,11 +335,14 @@ protected:
 Held<AppRefCore> ResolveQXAppRef(uint32_t refnum);  // -1 is this application
 Held<VIRef> ResolveVIRef(uint32_t refnum);
 Held<QXObjRef> ResolveQXObjRef(uint32_t refnum);
-Held<AppRefCore> ApplicationOf(uint64_t context);  // null when the context has gone
+Held<AppRefCore> ApplicationOf(uint64_t context);      // null when the context has gone
 uint32_t QXContextGetThisAppRefnum(uint64_t context);  // 0 as well
 // Another number for the application, which a program releases. 0 when it takes no references, or memory runs out.
 uint32_t NewAppRef(AppRefCore& application);
 size_t NumOpenAppRefs(const AppRefCore& application);
+
+// To a VI in memory; on the UI thread, with the answer in the request.
+MgErr OpenVIRefCore(VirtualInstrument& vi, OpenRequest& request);
 
 uint32_t GetVIServerClass(const VirtualInstrument& vi);  // of references to it: see typedesc/ObjectClasses.h
 bool VIHasReferences(const VirtualInstrument& vi);       // which keep it in memory

@@ -1,17 +1,21 @@
 // The numbers of references, and what there is of each VI and application. Everything here is guarded by one mutex,
-// which is taken after that of the calls in the background, and before those of jars and allocators. Records may go under
-// it: what they do then takes no lock.
+// which is taken after that of the calls in the background, and before those of jars and allocators. Records may go
+// under it: what they do then takes no lock.
 #pragma once
 #include <map>
 #include <mutex>
 #include <unordered_map>
 #include <vector>
 
+#include "execsys/ClonePool.h"
+#include "execsys/ProxyCaller.h"
 #include "mgcore/CookieManager.h"
+#include "server/AsyncCalls.h"
+#include "server/CallRequest.h"
 #include "server/References.h"
 
 struct RefsOfVI {
-    std::vector<VIRef*> refs;  // in the order of their making; borrowed, as all here
+    std::vector<VIRef*> refs;        // in the order of their making; borrowed, as all here
     std::vector<QXObjRef*> objects;  // by uid, kind, index, flags and access
     VIRef* own = nullptr;            // by which the VI knows itself
     uint32_t current = 0;            // through which a request runs
@@ -30,6 +34,7 @@ public:
     // 0 when memory runs out. The number holds the record.
     uint32_t NewNumberLocked(ServerRef* record);
     Held<ServerRef> FindLocked(uint32_t refnum) const;
+    VIRef* PeekVIRefLocked(uint32_t refnum) const;        // as long as the lock is held
     Held<ServerRef> ForgetNumberLocked(uint32_t refnum);  // with the reference that the number had; null for none
     void ForgetVIIfUnusedLocked(const VirtualInstrument* vi);
 
@@ -39,11 +44,38 @@ private:
 RefTables& TheRefs();
 using RefLock = std::lock_guard<std::mutex>;
 
+// What a reference that is reserved for calls has for them.
+struct CallSetup {
+    std::unique_ptr<ProgramClone> clone;  // of a reentrant VI that is called directly
+    std::unique_ptr<ProxyCaller> caller;
+    Held<ProxyCallerAsyncRef> request;
+    Held<AsyncCallPool> pool;
+    bool isInCall = false;  // that somebody waits for
+    DataSpace* target = nullptr;
+    DataSpace* reserved = nullptr;  // what was reserved for direct calls
+};
+
 struct VIRefs {  // what only this component does with references to VIs
     // 2: memory has run out.
     static Held<VIRef> New(MgErr* err, VirtualInstrument* vi, uint32_t flags, uint32_t options);
     static Held<VIRef> OwnRef(VirtualInstrument* vi);  // by which the VI knows itself; any thread
     static void Forget(VIRef& ref) { __atomic_store_n(&ref.m_vi, nullptr, __ATOMIC_RELEASE); }
+    static MgErr GiveUp(VIRef& ref);  // its reservation; 1027 while calls are under way
+    static void TakeDown(VirtualInstrument& vi, std::unique_ptr<CallSetup> calls);
+
+    // Calls are counted on any thread. With a pool it is one in the background, and the answer is the pool.
+    static MgErr BeginCall(uint32_t refnum, DataSpace** target, Held<AsyncCallPool>* pool);
+    static MgErr EndCall(uint32_t refnum);  // 42: there is none
+    static void CountCall(VIRef& ref);
+    static bool BeginOwnCall(VIRef& ref);  // in the reference's caller; false while another one is under way there
+    static void EndOwnCall(VIRef& ref);
+    static int32_t CountCalls(const VIRef& ref);
+    static Held<AsyncCallPool> PoolOf(const VIRef& ref);
+
+    static MgErr CloseRef(VIRef& ref);  // nobody gets anything from it any more; 1026: it was closed before
+    static MgErr Release(VIRef& ref);   // on the UI thread, when no call is under way
+    static MgErr ReleaseHere(VIRef& ref);
+    static void Free(VIRef& ref);  // its number
 };
 struct ObjRefs {  // and with those to objects
     struct Key {

@@ -1,10 +1,20 @@
+// References to VIs: what reserves them for calls, how calls through them are counted, and how they go. A reference
+// that is released while calls are under way only closes; the last call that ends frees it.
 #include <algorithm>
 #include <new>
 
 #include "execsys/DataSpace.h"
+#include "execsys/EContext.h"
+#include "execsys/Reservations.h"
+#include "mgcore/DebugStream.h"
+#include "panel/LoadInRunTime.h"
+#include "qxrt/References.h"
 #include "server/ReferencesPriv.h"
+#include "vi/Above.h"
+#include "vi/Clones.h"
 #include "vi/VI.h"
 #include "vi/VIDisposal.h"
+#include "windows/MainLoop.h"
 
 uint32_t GetVIServerClass(const VirtualInstrument& vi) {
     constexpr uint32_t kVI = 2, kSubsystem = 62, kFacade = 79, kMethod = 87, kPolymorphic = 101;
@@ -17,16 +27,27 @@ VIRef::VIRef(AppRefCore* itsOwner, VirtualInstrument* vi, uint32_t flags, uint32
     : ServerRef(Kind::kVI), owner(itsOwner), serverClass(itsClass), m_vi(vi), m_flags(flags), m_options(options) {}
 VIRef::~VIRef() = default;
 
+DataSpace* VIRef::Target() const {
+    const VirtualInstrument* const vi = VI();
+    const RefLock lock(TheRefs().mutex);
+    return m_calls && m_calls->target ? m_calls->target : vi ? vi->Execution().DataBlock() : nullptr;
+}
 VirtualInstrument* VIRef::TargetVI() const {
-    VirtualInstrument* const vi = VI();
-    return vi && m_target ? m_target->Header()->vi : vi;
+    const DataSpace* const target = Target();
+    return target ? target->Header()->vi : VI();
+}
+ProxyCaller* VIRef::Caller() const {
+    return m_calls ? m_calls->caller.get() : nullptr;
+}
+ProxyCallerAsyncRef* VIRef::CallOfCaller() const {
+    return m_calls ? m_calls->request.get() : nullptr;
 }
 
 Held<VIRef> VIRefs::New(MgErr* err, VirtualInstrument* vi, uint32_t flags, uint32_t options) try {
     *err = kErrNoMemory;
     const Held<AppRefCore> owner = ApplicationOf(ContextOfVI(vi));
-    auto ref = Held<VIRef>::Adopt(
-        new VIRef(owner.get(), vi, flags | VIRef::kLocalFlags, options, GetVIServerClass(*vi)));
+    auto ref =
+        Held<VIRef>::Adopt(new VIRef(owner.get(), vi, flags | VIRef::kLocalFlags, options, GetVIServerClass(*vi)));
     {
         RefTables& its = TheRefs();
         const RefLock lock(its.mutex);
@@ -56,7 +77,7 @@ Held<VIRef> VIRefs::OwnRef(VirtualInstrument* vi) {
     const RefLock lock(its.mutex);
     RefsOfVI& known = its.vis[vi];
     if (!known.own) known.own = made.get();
-    return Held<VIRef>(known.own);  // another thread may have been faster; its VI forgets the one too many
+    return Held<VIRef>(known.own);  // another thread may have been faster; the VI forgets the one too many
 }
 
 bool VIHasReferences(const VirtualInstrument& vi) {
@@ -65,4 +86,260 @@ bool VIHasReferences(const VirtualInstrument& vi) {
     const auto found = its.vis.find(&vi);
     return found != its.vis.end() && std::any_of(found->second.refs.begin(), found->second.refs.end(),
                                                  [](const VIRef* ref) { return !(ref->Options() & kOpenAllowsPurge); });
+}
+
+// Reservations.
+
+static MgErr CheckCallable(const VIRef& ref, const VirtualInstrument& vi) {
+    constexpr MgErr kErrBroken = 1003, kErrNoAccess = 1390, kErrRestricted = 1559;
+    const uint16_t kind = vi.GetKind();
+    if (!IsStandardLikeVI(kind) && kind != kUnsupportedVI) return kErrVIKind;
+    if (!(ref.Options() & kOpenTrusted)) {
+        if (ref.GetFlags() & VIRef::kIsRefused) return kErrNoAccess;
+        if (ref.GetFlags() & VIRef::kIsRestricted) return kErrRestricted;
+    }
+    if (!vi.GetExecState() || !vi.Execution().DataBlock()) return kErrBroken;
+    return vi.GetExecState() & kVIRuns && !vi.IsReentrant() ? MgErr{kErrVIIsBusy} : MgErr{kErrNone};
+}
+
+static MgErr SetUpDirectCalls(const VIRef& ref, VirtualInstrument& vi, CallSetup* calls) {
+    calls->target = vi.Execution().DataBlock();
+    const bool sharesClones = vi.flags & viUsesClonePool && ref.GetFlags() & VIRef::kCallsOwnMemory;
+    MgErr err = kErrNone;
+    if (vi.IsReentrant() && !vi.IsClone() && !sharesClones) {
+        calls->clone = ProgramClone::Make(&err, calls->target, {vi.Identity(), static_cast<int32_t>(ref.refnum), 1});
+        if (err) return err;
+        calls->target = calls->clone->Space();
+    }
+    ReserveUnreserveDS(calls->target, true);
+    calls->reserved = calls->target;
+    return kErrNone;
+}
+static MgErr SetUpProxyCalls(const VIRef& ref, VirtualInstrument& vi, CallSetup* calls) {
+    MgErr err;
+    calls->caller = ProxyCaller::Make(&err, &vi);
+    if (err) return err;
+    calls->request =
+        Held<ProxyCallerAsyncRef>::Adopt(new ProxyCallerAsyncRef(ref.owner.get(), ref.refnum, calls->caller.get()));
+    calls->target = calls->caller->Callee()->dataSpace;
+    return kErrNone;
+}
+
+MgErr VIRef::SetReservation(Reservation wanted) try {
+    if (GetReservation() == wanted) return kErrNone;
+    if (const MgErr err = VIRefs::GiveUp(*this)) return err;
+    if (wanted == kNotReserved) return kErrNone;
+    if (wanted != kForCalls) return wanted == kForEditing ? MgErr{kErrReservation} : MgErr{kErrBadArg};
+    VirtualInstrument* const vi = VI();
+    if (!vi) return kErrNoVIRef;
+    if (const MgErr err = CheckCallable(*this, *vi)) return err;
+
+    auto calls = std::make_unique<CallSetup>();
+    ReserveUnreserveVI(vi, true);
+    MgErr err =
+        m_options & kOpenDirect ? SetUpDirectCalls(*this, *vi, calls.get()) : SetUpProxyCalls(*this, *vi, calls.get());
+    if (!err && m_options & kOpenLoadsPanel) err = LoadPanelHeap(*calls->target->Header()->vi);
+    if (!err && m_options & kOpenRunsInBackground)
+        calls->pool = AsyncCallPool::Make(&err, vi, refnum, m_options & kOpenCallAndCollect);
+    if (err) {
+        VIRefs::TakeDown(*vi, std::move(calls));
+        return err;
+    }
+    const RefLock lock(TheRefs().mutex);
+    m_calls = calls.release();
+    __atomic_store_n(&m_reservation, uint32_t{kForCalls}, __ATOMIC_RELEASE);
+    return kErrNone;
+} catch (const std::bad_alloc&) {
+    return kErrNoMemory;
+}
+
+void VIRefs::TakeDown(VirtualInstrument& vi, std::unique_ptr<CallSetup> calls) {
+    if (calls->pool) calls->pool->Close();
+    if (calls->reserved) ReserveUnreserveDS(calls->reserved, false);
+    calls.reset();
+    ReserveUnreserveVI(&vi, false);
+}
+
+MgErr VIRefs::GiveUp(VIRef& ref) {
+    std::unique_ptr<CallSetup> calls;
+    {
+        const RefLock lock(TheRefs().mutex);
+        if (ref.m_callCount) return kErrReservation;
+        __atomic_store_n(&ref.m_reservation, uint32_t{VIRef::kNotReserved}, __ATOMIC_RELEASE);
+        calls.reset(std::exchange(ref.m_calls, nullptr));
+    }
+    VirtualInstrument* const vi = ref.VI();
+    if (calls && vi) TakeDown(*vi, std::move(calls));
+    return kErrNone;
+}
+
+void EndCallsByReference(VirtualInstrument& vi) {
+    std::vector<Held<VIRef>> refs;
+    {
+        RefTables& its = TheRefs();
+        const RefLock lock(its.mutex);
+        const auto found = its.vis.find(&vi);
+        if (found == its.vis.end()) return;
+        for (VIRef* const ref : found->second.refs)
+            if (ref->GetReservation()) refs.emplace_back(ref);
+    }
+    for (const Held<VIRef>& ref : refs) {
+        if (ProxyCallerAsyncRef* const call = ref->CallOfCaller()) call->UserCancel();
+        if (const Held<AsyncCallPool> pool = VIRefs::PoolOf(*ref)) pool->AbortAll();
+        VIRefs::GiveUp(*ref);
+    }
+}
+
+// Calls.
+
+void VIRefs::CountCall(VIRef& ref) {
+    const RefLock lock(TheRefs().mutex);
+    ref.m_callCount++;
+}
+bool VIRefs::BeginOwnCall(VIRef& ref) {
+    const RefLock lock(TheRefs().mutex);
+    CallSetup* const calls = ref.m_calls;
+    if (!calls || calls->isInCall || calls->request->GetStage() != ProxyCallerAsyncRef::kIdle) return false;
+    ref.m_callCount++;
+    return calls->isInCall = true;
+}
+void VIRefs::EndOwnCall(VIRef& ref) {
+    {
+        const RefLock lock(TheRefs().mutex);
+        if (ref.m_calls) ref.m_calls->isInCall = false;
+    }
+    EndCall(ref.refnum);
+}
+Held<AsyncCallPool> VIRefs::PoolOf(const VIRef& ref) {
+    const RefLock lock(TheRefs().mutex);
+    return ref.m_calls ? ref.m_calls->pool : Held<AsyncCallPool>();
+}
+
+MgErr VIRefs::BeginCall(uint32_t refnum, DataSpace** target, Held<AsyncCallPool>* pool) {
+    RefTables& its = TheRefs();
+    const RefLock lock(its.mutex);
+    VIRef* const ref = its.PeekVIRefLocked(refnum);
+    if (!ref || !ref->IsOpen()) return kErrNoVIRef;
+    constexpr MgErr kErrNotForBackground = 1576;
+    if (pool && !(ref->m_options & kOpenRunsInBackground)) return kErrNotForBackground;
+    if (ref->m_reservation != VIRef::kForCalls) return kErrReservation;
+    if (pool)
+        *pool = ref->m_calls->pool;
+    else
+        *target = ref->m_calls->target;
+    ref->m_callCount++;
+    return kErrNone;
+}
+
+// Also on the UI thread it goes a little later: who called may still use what the reference has.
+static void FreeWhenClosed(uint64_t refnum, uint64_t, uint64_t, uint64_t) {
+    const Held<VIRef> ref = ResolveVIRef(static_cast<uint32_t>(refnum));
+    if (ref && ref->GetFlags() & VIRef::kIsClosing && !VIRefs::CountCalls(*ref)) VIRefs::Release(*ref);
+}
+int32_t VIRefs::CountCalls(const VIRef& ref) {
+    const RefLock lock(TheRefs().mutex);
+    return ref.m_callCount;
+}
+
+MgErr VIRefs::EndCall(uint32_t refnum) {
+    bool isLast;
+    {
+        RefTables& its = TheRefs();
+        const RefLock lock(its.mutex);
+        VIRef* const ref = its.PeekVIRefLocked(refnum);
+        if (!ref || !ref->m_callCount) return kErrGeneric;
+        isLast = !--ref->m_callCount && ref->GetFlags() & VIRef::kIsClosing;
+    }
+    if (isLast) PostUserProcEvent(FreeWhenClosed, refnum, 0, 0, 0);
+    return kErrNone;
+}
+
+MgErr VIRefPrepNativeCall(uint32_t refnum, DataSpace** target) {
+    *target = nullptr;
+    return VIRefs::BeginCall(refnum, target, nullptr);
+}
+MgErr VIRefFinishNativeCall(uint32_t refnum) {
+    const MgErr err = VIRefs::EndCall(refnum);
+    if (err) DbgMsg(kDWarn) << "VIRefFinishCallInternal: bad viRef";
+    return err;
+}
+
+// Their end.
+
+void VIRefs::Free(VIRef& ref) {
+    VirtualInstrument* const vi = ref.VI();
+    {
+        RefTables& its = TheRefs();
+        const RefLock lock(its.mutex);
+        if (const auto found = its.vis.find(vi); found != its.vis.end()) {
+            std::erase(found->second.refs, &ref);
+            if (found->second.own == &ref) found->second.own = nullptr;
+        }
+        its.ForgetNumberLocked(ref.refnum);
+        its.ForgetVIIfUnusedLocked(vi);
+    }
+    if (vi && !(ref.m_options & kOpenAllowsPurge)) SetPurgeability(*vi, true);
+}
+
+MgErr VIRefs::Release(VIRef& ref) {
+    return ref.owner ? ref.owner->ReleaseVIRef(ref) : ReleaseHere(ref);
+}
+MgErr VIRefs::ReleaseHere(VIRef& ref) {
+    if (__atomic_fetch_or(&ref.m_flags, uint32_t{VIRef::kIsBeingReleased}, __ATOMIC_ACQ_REL) & VIRef::kIsBeingReleased)
+        return kErrNone;
+    VirtualInstrument* const vi = ref.VI();
+    if (!vi) {
+        Free(ref);
+        return kErrNone;
+    }
+    const bool mayClose = !(ref.GetFlags() & VIRef::kIsOwnRef);
+    {
+        const VIHold hold(*vi);
+        GiveUp(ref);
+        Free(ref);
+    }
+    // What happens on its panel just now ends first.
+    if (mayClose && CanPurgeVI(*vi) && vi->GetKind() != kClipboardVI) {
+        if (vi->GetFPHeap())
+            PostCloseVI(*vi);
+        else
+            CloseVI(*vi);
+    }
+    return kErrNone;
+}
+
+MgErr VIRefRelease(uint32_t refnum) {
+    const Held<VIRef> ref = ResolveVIRef(refnum);
+    if (!ref) return kErrNoVIRef;
+    if (ref->GetFlags() & (VIRef::kIsOwnRef | VIRef::kKeptByEngine)) return kErrNone;
+    const MgErr err = VIRefs::CloseRef(*ref);
+    if (err) return err;
+    if (VIRefs::CountCalls(*ref)) {
+        if (!(ref->Options() & kOpenCallAndCollect)) return kErrNone;
+        const UserProc abort = [](uint64_t closing, uint64_t, uint64_t, uint64_t) {
+            const Held<VIRef> its = ResolveVIRef(static_cast<uint32_t>(closing));
+            if (!its) return;
+            if (const Held<AsyncCallPool> pool = VIRefs::PoolOf(*its)) pool->AbortAll();
+        };
+        PostUserProcEvent(abort, refnum, 0, 0, 0);
+        return kErrNone;
+    }
+    if (IsUIThreadContext()) return VIRefs::Release(*ref);
+    PostUserProcEvent(FreeWhenClosed, refnum, 0, 0, 0);  // without a main loop its VI frees it
+    return kErrNone;
+}
+MgErr VIRefs::CloseRef(VIRef& ref) {
+    const uint32_t before = __atomic_fetch_or(&ref.m_flags, uint32_t{VIRef::kIsClosing}, __ATOMIC_ACQ_REL);
+    return before & VIRef::kIsClosing ? MgErr{kErrNoVIRef} : MgErr{kErrNone};
+}
+
+MgErr PostVIRefRelease(uint32_t refnum) {
+    if (!refnum) return kErrNone;
+    const UserProc release = [](uint64_t its, uint64_t, uint64_t, uint64_t) {
+        VIRefRelease(static_cast<uint32_t>(its));
+    };
+    return PostUserProcEvent(release, refnum, 0, 0, 0);
+}
+MgErr VIRefPtrRelease(uint32_t* refnum) {
+    return refnum && *refnum ? VIRefRelease(std::exchange(*refnum, 0u)) : MgErr{kErrNone};
 }

@@ -14,6 +14,7 @@
 #include "mgcore/ThThread.h"
 #include "mgcore/Time.h"
 #include "typedesc/TypeUtilities.h"
+#include "vi/Above.h"
 #include "vi/AutoFlag.h"
 #include "vi/VI.h"
 #include "vi/VISet.h"
@@ -74,7 +75,10 @@ bool EndRuns(const std::vector<VirtualInstrument*>& vis) {
     const int64_t start = MonotonicMs();
     while (std::any_of(vis.begin(), vis.end(), Runs)) {
         if (MonotonicMs() - start > kLongestMs) return false;
-        ForEachCaller(vis, [](VirtualInstrument& vi) { vi.Execution().Abort(); });
+        ForEachCaller(vis, [](VirtualInstrument& vi) {
+            vi.Execution().Abort();
+            EndCallsByReference(vi);
+        });
         WMainLoop(false);
         ThSleep(1);
     }

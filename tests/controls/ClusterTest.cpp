@@ -200,6 +200,28 @@ TEST_F(ClusterTest, OneRadioButtonIsPressed) {
     EXPECT_EQ("000", states());
 }
 
+TEST_F(ClusterTest, ProgramsPressRadioButtons) {
+    constexpr uint32_t kValue = 0x6332012;
+    auto* const cluster = AddCluster<RadioCluster>(kRadioButtonsClass, GetUInt16TDR());
+    StdBool* const buttons[] = {AddButton(cluster, 5), AddButton(cluster, 30)};
+    uint32_t booleanType = 0;
+    ASSERT_EQ(0, gTypeManager->AddType(vi->Settings(), GetBooleanTDR(), &booleanType));
+    for (StdBool* const button : buttons) button->typeDesc = booleanType;
+    Open();
+    PropRequest value(GetBooleanTDR());
+    auto& isPressed = *static_cast<uint8_t*>(value.value.data);
+    isPressed = true;
+    EXPECT_EQ(uint32_t{kReplyValueChanged}, value.Write(buttons[1], {kValue}));
+    EXPECT_EQ(1, Value<uint16_t>(cluster));
+    EXPECT_EQ(0u, value.Write(buttons[1], {kValue}));
+    isPressed = false;
+    EXPECT_EQ(0u, value.Write(buttons[1], {kValue}));
+    EXPECT_EQ(1, Value<uint16_t>(cluster)) << "one is always pressed";
+    cluster->objFlags |= RadioCluster::kMayHaveNone;  // now 1 is the first one
+    EXPECT_EQ(uint32_t{kReplyValueChanged}, value.Write(buttons[0], {kValue}));
+    EXPECT_EQ(0, Value<uint16_t>(cluster));
+}
+
 TEST_F(ClusterTest, KeysGoFromElementToElement) {
     auto* const cluster =
         AddCluster<StdCluster>(kClusterClass, (MakeClusterTD() << GetBooleanTDR() << GetBooleanTDR()).Canonical());
@@ -257,6 +279,14 @@ TEST_F(ClusterTest, ATypeDefinitionWorksAsTheControlInIt) {
     EXPECT_EQ(0x0100, Value<uint16_t>(cluster));
     EXPECT_EQ(1, Value<uint8_t>(inner));
 
+    PropRequest status(GetInt32TDR()), visible(GetBooleanTDR());
+    status.Read(onPanel->Inner(), {0x633201A});
+    EXPECT_EQ(1, status.value.GetInt32());
+    visible.Write(onPanel->Inner(), {0x6332000});
+    EXPECT_TRUE(onPanel->IsHidden());
+    *static_cast<uint8_t*>(visible.value.data) = true;
+    visible.Write(onPanel->Inner(), {0x6332000});
+    EXPECT_FALSE(onPanel->IsHidden());
     onPanel->OffsetBy({10, 10});
     EXPECT_EQ(140, onPanel->Inner()->bounds.top);
     EXPECT_EQ(140, onPanel->bounds.top);

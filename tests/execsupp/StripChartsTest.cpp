@@ -10,14 +10,14 @@
 // A program's memory, with a record behind the header.
 TEST(StripChartsTest, HistoriesKeepTheLastValues) {
     const StartTypes types;
-    std::vector<uint64_t> memory(sizeof(DSHeader) / 8 + 5);
+    std::vector<uint64_t> memory((sizeof(DSHeader) + sizeof(StripChartRec)) / 8);
     auto* const program = reinterpret_cast<DSHeader*>(memory.data());
     constexpr int32_t kRecord = sizeof(DSHeader);
-    auto* const record = reinterpret_cast<uint8_t*>(memory.data()) + kRecord;
-    const int32_t elementSize = 4, headerOffset = 4;
-    std::memcpy(record, &elementSize, 4);
-    std::memcpy(record + 4, &headerOffset, 2);
-    auto* const ring = reinterpret_cast<ChartHistoryRing*>(record + 16);
+    auto* const record =
+        reinterpret_cast<StripChartRec*>(reinterpret_cast<uint8_t*>(memory.data()) + kRecord);
+    record->elementSize = record->dataOffset = 4;
+    record->shown.total = 17;
+    ChartHistoryRing* const ring = &record->added;
     ring->buffer = DSNewHClr(4 + 3 * 4);
     auto* const buffer = reinterpret_cast<int32_t*>(*ring->buffer);
     buffer[0] = 3;
@@ -35,8 +35,7 @@ TEST(StripChartsTest, HistoriesKeepTheLastValues) {
     // Rows of a matrix.
     *ring = {0, 0, 0, DSNewHClr(8)};
     *reinterpret_cast<int32_t*>(*ring->buffer) = 2;
-    const int32_t offsetOfRows = 8;
-    std::memcpy(record + 4, &offsetOfRows, 2);
+    record->dataOffset = 8;
     const UHandle matrix = DSNewHandle(8 + 6 * 4);
     const int32_t words[] = {2, 3, 1, 2, 3, 4, 5, 6};
     std::memcpy(*matrix, words, sizeof words);
@@ -48,4 +47,5 @@ TEST(StripChartsTest, HistoriesKeepTheLastValues) {
     DSDisposeHandle(ring->buffer);
     EXPECT_EQ(0, InitDisposeProtectedStripChartRec(program, kRecord, 0));
     EXPECT_EQ(0, InitDisposeProtectedStripChartRec(program, kRecord, 0));
+    EXPECT_EQ(17, record->shown.total) << "that is the panel's";
 }

@@ -260,6 +260,41 @@ TEST_F(VIRunsThreadTest, AnyThreadCallsAProgram) {
     }
 }
 
+// A library that a program calls may call another program, and then wait for what other threads do.
+TEST_F(VIRunsThreadTest, ACallWithinACallRunsNothingElse) {
+    static ProxyCaller* inner[4];
+    static std::atomic<int32_t> started;
+    started = 0;
+    const Diagram calls = [](DSHeader*, QE*, int64_t) -> int64_t {
+        ProxyCaller* const caller = inner[started++];
+        *static_cast<int32_t*>(caller->Value(0)) = 4;
+        EXPECT_EQ(0, caller->Call());
+        EXPECT_EQ(8, *static_cast<int32_t*>(caller->Value(1)));
+        gDone++;
+        for (const uint32_t start = MilliSecs(); gDone < 4 && MilliSecs() - start < 10000;) ThSleep(1);
+        EXPECT_EQ(4, gDone);
+        return kEndOfDiagram;
+    };
+    LoadedVI twice(TwiceWithABreak, kInAndOut, {}, viCallsRunInClones);
+    twice.Init();
+    std::vector<std::unique_ptr<ProxyCaller>> proxies;
+    std::vector<std::unique_ptr<LoadedVI>> programs;
+    for (ProxyCaller*& one : inner) {
+        MgErr err = -1;
+        one = proxies.emplace_back(ProxyCaller::Make(&err, &twice.vi)).get();
+        ASSERT_EQ(0, err);
+        one->SetGiven(0, true);
+        programs.push_back(std::make_unique<LoadedVI>(calls));
+        programs.back()->Init();
+    }
+    for (const auto& program : programs) EXPECT_EQ(0, program->vi.Execution().Go());
+    WaitFor(4);
+    for (const auto& program : programs)
+        for (const uint32_t start = MilliSecs(); program->vi.GetExecState() != kVIIsIdle && MilliSecs() - start < 9000;)
+            RunLoopOnce();
+    EXPECT_EQ(0u, CountExtraSystems());
+}
+
 // A program that keeps room for slices is given views of its callers' arrays; its panel gets whole arrays.
 TEST_F(VIRunsThreadTest, ArraysComeAsSlices) {
     const TDImpPtr array = MakeArrayTD(1, GetInt32TDR());

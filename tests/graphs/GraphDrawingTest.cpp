@@ -1,12 +1,18 @@
 #include "graphs/GraphDrawing.h"
 
 #include <array>
+#include <atomic>
+#include <cmath>
 
+#include "data/ChartHistory.h"
 #include "editor/osupport.h"
+#include "graphs/Charts.h"
 #include "graphs/GraphAttributes.h"
 #include "graphs/GraphOnPanel.h"
+#include "graphs/GraphZoom.h"
 #include "panel/CoordSystems.h"
 #include "panel/PanelDrawing.h"
+#include "qxrt/Charts.h"
 #include "tdcore/QxVariant.h"
 #include "tdcore/TDMeasureData.h"
 #include "tdcore/TDMeasureDataImp.h"
@@ -105,6 +111,170 @@ TEST_F(GraphDrawingThreadTest, StackedPlotAreasShareTheHeightOfTheirGraph) {
     EXPECT_EQ(150, second->bounds.bottom);
     EXPECT_EQ(std::pair(148, 81), std::pair(lower->map.pixelStart, lower->map.pixelEnd));
     EXPECT_EQ(150, x->bounds.top);
+}
+
+TEST_F(GraphDrawingThreadTest, ToolsChangeTheRangesOfScales) {
+    AddGraph(kWaveformGraph, MakeArrayTD(1, GetFloat64TDR()));
+    SetValue({0, 5, 5, 10});
+    Show();
+    const auto ranges = [&] {
+        const auto round = [](double value) { return std::round(value * 10) / 10; };
+        return std::array{round(x->map.minimum), round(x->map.maximum), round(y->map.minimum), round(y->map.maximum)};
+    };
+    using Ranges = std::array<double, 4>;
+    EXPECT_EQ(0, FindPlotAtPoint(graph, {61, 150}));
+    EXPECT_EQ(kNoPlot, FindPlotAtPoint(graph, {65, 150}));
+    const Point centre = {60, 150}, corner = {35, 200};
+    EXPECT_EQ(0, ZoomGraphToRect(graph, centre, {60, 200}, 0));  // no height
+    EXPECT_EQ((Ranges{0, 3, 0, 10}), ranges());
+    EXPECT_EQ(0, ZoomGraphToRect(graph, corner, centre, 0));
+    EXPECT_EQ((Ranges{1.5, 2.3, 4.9, 7.5}), ranges());
+    EXPECT_EQ(kBlack, ColorAt(160, 60));
+    EXPECT_FALSE(SetGraphTool(graph, kFitTool));
+    WindowsFixture::Pump();
+    EXPECT_EQ((Ranges{0, 3, 0, 10}), ranges());
+    EXPECT_TRUE(SetGraphTool(graph, kZoomInTool));
+    EXPECT_EQ(0, ZoomGraphAtPoint(graph, centre, 0, 0));
+    EXPECT_EQ((Ranges{0.2, 2.8, 0.5, 9.5}), ranges());
+    EXPECT_EQ(0, ZoomGraphAtPoint(graph, centre, 2, 0));
+    EXPECT_EQ((Ranges{0, 3, 0.1, 9.9}), ranges());
+    EXPECT_EQ(0, ShiftGraphScales(graph, 198, 0, 0));
+    EXPECT_EQ(std::pair(3.0, 6.0), std::pair(ranges()[0], ranges()[1]));
+}
+
+// Writes a ramp that gets longer and higher, until it is told to end.
+std::atomic<bool> gEnds;
+int64_t Ramps(DSHeader* program, QE*, int64_t state) {
+    static int32_t count;
+    if (state == kDiagram) count = 2;
+    std::vector<double> values(static_cast<size_t>(count++));
+    for (size_t i = 0; i < values.size(); i++) values[i] = double(i);
+    QXLocalArray array(kTCFloat64);
+    array.SetNumericArray(kTCFloat64, values.data(), int32_t(values.size()));
+    EXPECT_EQ(0, WriteDCOTransferData(program, 0, array.data, kWriteFromDiagram, nullptr, nullptr, false));
+    return gEnds || count > 100'000 ? kEndOfDiagram : -(kDiagram + 1);
+}
+TEST_F(GraphDrawingThreadTest, ARunningProgramDrawsInIt) {
+    const TDImpPtr type = MakeArrayTD(1, GetFloat64TDR());
+    program = std::make_unique<LoadedVI>(Ramps, std::vector<Terminal>{{type, true}});
+    program->Init();
+    panel = MakeFullPanel(program->vi, {0, 0, 160, 280});
+    AddGraph(kWaveformGraph, type);
+    ASSERT_EQ(0, program->vi.FPData().AddDCO(0, static_cast<FPDCO*>(graph->owner)->data));
+    gEnds = false;
+    ASSERT_TRUE(OpenFrontPanel(&program->vi, true));
+    WindowsFixture::Pump();
+    window = HeapGetWindow(program->vi.GetFPHeap());
+    ASSERT_EQ(0, program->vi.Execution().Go());
+    for (double before = 0; before < 20; before = x->map.maximum)
+        ASSERT_TRUE(WindowsFixture::PumpUntil([&] { return x->map.maximum > before; })) << before;
+    gEnds = true;
+    ASSERT_TRUE(WindowsFixture::PumpUntil([&] { return program->vi.GetExecState() == kVIIsIdle; }));
+    WindowsFixture::Pump();
+    EXPECT_EQ(x->map.maximum, y->map.maximum);
+    int32_t white = 0;
+    for (int32_t v = 55; v < 65; v++) white += ColorAt(150, v) == kWhite;  // in the middle of a ramp
+    EXPECT_GE(white, 1);
+}
+
+// The record of what its program has written lies in the place of a second terminal.
+class ChartDrawingThreadTest : public GraphDrawingThreadTest {
+protected:
+    void AddChart(int16_t chartType, const TDImpPtr& type) {
+        program = std::make_unique<LoadedVI>(
+            nullptr, std::vector<Terminal>{{type, true}, {MakeAlignedBlockTD(sizeof(StripChartRec), 8), true}});
+        program->Init();
+        panel = MakeFullPanel(program->vi, {0, 0, 160, 280});
+        AddGraph(chartType, type);
+        uint8_t* const place = Header()->dataSpace->Value(GetFPDCOInfo(Header(), 1)->dataItem);
+        offset = int32_t(place - reinterpret_cast<uint8_t*>(Header()));
+        graph->histDSOffset = uint32_t(offset);
+        record = reinterpret_cast<StripChartRec*>(place);
+        *record = {{}, int32_t(type.DataSize()), 1, 8, nullptr, {}};
+        record->added.buffer = DSNewHClr(8 + 100 * type.DataSize());
+        **reinterpret_cast<int32_t**>(record->added.buffer) = 100;
+        ASSERT_EQ(0, InitDisposeProtectedStripChartRec(Header(), offset, 1));
+        x->map.maximum = 50;
+    }
+    void TearDown() override {
+        for (ChartHistoryRing* const ring : {&record->shown, &record->added}) {
+            for (int32_t i = 0; ring->buffer && i < 100; i++)
+                ObjGetTDR(graph).DeflateDataEx(*ring->buffer + 8 + i * record->elementSize, true);
+            DSDisposeHandle(ring->buffer);
+        }
+        EXPECT_EQ(0, InitDisposeProtectedStripChartRec(Header(), offset, 0));
+        *record = {};
+        GraphDrawingThreadTest::TearDown();
+    }
+    void OpenChart() {
+        ASSERT_TRUE(OpenFrontPanel(&program->vi, true));
+        WindowsFixture::Pump();
+        window = HeapGetWindow(program->vi.GetFPHeap());
+    }
+    DSHeader* Header() const { return program->Get(); }
+    bool HasPlot(int32_t h) const {  // in that column of pixels
+        for (int32_t v = 12; v < 108; v++)
+            if (ColorAt(h, v) == kWhite) return true;
+        return false;
+    }
+    int32_t offset = 0;
+    StripChartRec* record = nullptr;
+};
+
+TEST_F(ChartDrawingThreadTest, TheLastNumbersShow) {
+    AddChart(kStripChart, GetFloat64TDR());
+    const auto write = [&](const std::vector<double>& values) {
+        EXPECT_EQ(0, WriteVectStripChartHistoryDataUID(Header(), values.data(), int32_t(values.size()), offset, 0,
+                                                       nullptr, 0, 0));
+    };
+    write(std::vector<double>(20, 5));
+    OpenChart();
+    EXPECT_EQ(50, x->map.maximum);
+    EXPECT_TRUE(HasPlot(100));
+    EXPECT_FALSE(HasPlot(200));
+
+    std::vector<double> ramp(250);
+    for (size_t i = 0; i < ramp.size(); i++) ramp[i] = double(i);
+    write(ramp);  // of which the ring keeps 100
+    Display();
+    EXPECT_EQ(std::pair(219.0, 269.0), std::pair(x->map.minimum, x->map.maximum));
+    EXPECT_EQ(std::pair(199.0, 249.0), std::pair(y->map.minimum, y->map.maximum));
+    EXPECT_TRUE(HasPlot(200));
+    ClearChart(graph);
+    WindowsFixture::Pump();
+    EXPECT_EQ(std::pair(0.0, 50.0), std::pair(x->map.minimum, x->map.maximum));
+    EXPECT_FALSE(HasPlot(200));
+}
+
+TEST_F(ChartDrawingThreadTest, WaveformsShowAtTheirTimes) {
+    const TDImpPtr type = MakeFloat64WaveformTD();
+    AddChart(kStripChart, type);
+    const auto write = [&](double start) {
+        QXLocalValue waveform(type);
+        const TDImpPtr fields = MeasureElementTD(type);
+        auto* const place = static_cast<uint8_t*>(waveform.data);
+        const std::array<double, 10> samples = {1, 2, 1, 2, 1, 2, 1, 2, 1, 3};
+        QXDataPtr{GetEltTDR(fields, 0), place}.SetDouble(start);
+        QXDataPtr{GetEltTDR(fields, 1), place + fields.EltOffset(1)}.SetDouble(1);
+        QXDataPtr{GetEltTDR(fields, 2), place + fields.EltOffset(2)}.SetNumericArray(kTCFloat64, samples.data(), 10);
+        EXPECT_EQ(0, WriteNonFlatVectStripChartHistoryData(Header(), waveform.data, 1, offset, &type, nullptr, 0, 0));
+    };
+    write(0);
+    write(10);
+    write(40);
+    OpenChart();
+    const auto column = [&](double time) {
+        int32_t h;
+        ScaleMapValuesToPixels32(x->map, kTCFloat64, &time, 0, 1, &h, 4);
+        return h;
+    };
+    EXPECT_EQ(std::pair(1.0, 3.0), std::pair(y->map.minimum, y->map.maximum));
+    EXPECT_TRUE(HasPlot(column(9.5)));  // they follow each other
+    EXPECT_FALSE(HasPlot(column(30)));
+    EXPECT_TRUE(HasPlot(column(45)));
+    write(100);
+    Display();
+    EXPECT_EQ(std::pair(59.0, 109.0), std::pair(x->map.minimum, x->map.maximum));
 }
 
 // Attributes of waveforms name their plot, and say whether the x scale shows the time of day.

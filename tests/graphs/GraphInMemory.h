@@ -21,7 +21,7 @@ void SetGraphList(GraphList<T>* list, const std::vector<T>& items) {
 }
 
 class GraphInMemoryTest : public testing::Test {
-protected:
+public:
     void SetUp() override {
         ASSERT_EQ(0, table.Error());
         ASSERT_EQ(0, NewTypeManager());

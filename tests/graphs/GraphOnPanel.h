@@ -8,6 +8,7 @@
 #include "tdcore/QXDataPtr.h"
 #include "tdcore/TDArray.h"
 #include "typedesc/Table.h"
+#include "vi/FPDCODataInterface.h"
 
 class GraphOnPanelTest : public ScaleOnPanelTest {
 protected:

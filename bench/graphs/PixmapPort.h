@@ -1,0 +1,34 @@
+// A pixmap that is drawn on as long as this lives. False without a display:
+//
+//     xvfb-run -a build/release/bench/qxrt_bench PlotDrawing
+#pragma once
+#include "../../tests/TestApp.h"
+#include "QXManager/Images.h"
+#include "mgcore/ServiceRegistry.h"
+#include "windows/MainLoop.h"
+#include "windows/WindowManager.h"
+#include "windows/Windows.h"
+
+class PixmapPort {
+public:
+    static constexpr int16_t kSize = 1000;
+    PixmapPort() {
+        GetMainLoopService()->Acquire();
+        GetWindowManagerService()->Acquire();
+        const Rect bounds = {0, 0, kSize, kSize};
+        m_isOpen = WStartUserInterface() && !ICreatePixmap(nullptr, &bounds, -1, &m_image, 0);
+        if (m_isOpen) IOpen(m_image, &m_saved);
+    }
+    ~PixmapPort() {
+        if (m_isOpen) IClose(m_image, &m_saved);
+        GetWindowManagerService()->Release();
+        GetMainLoopService()->Release();
+    }
+    explicit operator bool() const { return m_isOpen; }
+
+private:
+    const TestApp m_app;
+    int32_t m_image = 0;
+    IPortSave m_saved = {};
+    bool m_isOpen = false;
+};

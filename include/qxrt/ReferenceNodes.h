@@ -1,0 +1,59 @@
+/* What compiled code hands to the engine when a program opens, casts or closes references. It posts one of the records
+ * below with ExecPostedProcRecPost; the answers and the error are there when that is done. */
+#ifndef QXRT_REFERENCENODES_H
+#define QXRT_REFERENCENODES_H
+
+#include "qxrt/ErrorClusters.h"
+#include "qxrt/Paths.h"
+
+#ifdef __cplusplus
+class DSTM;
+#else
+typedef struct DSTM DSTM;
+#endif
+
+enum { /* which posted procedure; 10 and 11 refuse with 1043 */
+       kOpenVINodeProc = 3,
+       kCloseNodeProc = 5,
+       kOpenApplicationNodeProc = 7,
+       kOpenObjectNodeProc = 9,
+       kCastNodeProc = 12
+};
+
+enum { kVIByPath = 0, kVIByName = 1, kVIByIdentity = 2 };
+typedef struct {
+    NodeCallBlock call;
+    uint32_t kind;
+    uint32_t options;     /* only bits of 0x1001FF count */
+    const void* vi;       /* a Path, absolute or from the caller's folder; an LStrHandle; a LinkIdentity */
+    const DSTM* types;    /* the type of the reference, which may say what terminals the VI has; null for none */
+    uint32_t typeIndex;
+    uint32_t application; /* 0xFFFFFFFF: that of the caller */
+    uint32_t refnum;      /* the answer */
+} OpenVINode;
+
+typedef struct {
+    NodeCallBlock call;
+    LStrHandle machine; /* null or empty: this one; others answer 53 */
+    uint32_t port;
+    int32_t timeoutMs;
+    uint32_t refnum; /* the answer */
+} OpenApplicationNode;
+
+typedef struct {
+    NodeCallBlock call;
+    const DSTM* types;
+    uint32_t targetIndex, sourceIndex;
+    uint32_t refnum; /* what is cast */
+    uint32_t result; /* the same one, known as the other class */
+} CastNode;
+
+typedef struct {
+    NodeCallBlock call;
+    int32_t classId; /* of what they name */
+    uint32_t isArray;
+    uint32_t refnum;
+    UHandle refnums;
+} CloseNode;
+
+#endif

@@ -1,0 +1,319 @@
+#include "controls/Slide.h"
+
+#include <algorithm>
+#include <cmath>
+#include <cstring>
+#include <numbers>
+
+#include "QXManager/Images.h"
+#include "controls/NumberEditing.h"
+#include "controls/ObjectState.h"
+#include "controls/Ring.h"
+#include "editor/osupport.h"
+#include "graphs/Scale.h"
+#include "heapobjs/MultiCosmetic.h"
+#include "heapobjs/MultiLabel.h"
+#include "heapobjs/ObjWatcher.h"
+#include "panel/DataRanges.h"
+#include "panel/DoitPaths.h"
+#include "panel/HeapObjSaveTable.h"
+#include "panel/PanelDrawing.h"
+#include "panel/PanelImages.h"
+#include "panel/PanelQueries.h"
+#include "panel/PanelState.h"
+#include "panel/TrackedObject.h"
+#include "panel/loaddata.h"
+#include "undo/Backups.h"
+#include "windows/EventQueue.h"
+#include "windows/Input.h"
+
+static HeapClassRegistration<StdSlide> gSlideClass(kSlideClass, "Slide", kNumericClass, "DDO ");
+static HeapClassRegistration<StdKnob> gKnobClass(kKnobClass, "Knob", kSlideClass, "DDO ");
+
+static const SaveField kSlideFields[] = {Saved<&StdSlide::activeThumb>("activeThumb", kSaveInt32)};
+const HeapObjSaveTable& StdSlide::Table() {
+    static const HeapObjSaveTable table(kSlideFields, &StdNumeric::Table());
+    return table;
+}
+static const SaveField kKnobFields[] = {Saved<&StdKnob::outerR>("outerR", kSaveInt32),
+                                        Saved<&StdKnob::innerR>("innerR", kSaveInt32)};
+const HeapObjSaveTable& StdKnob::SaveTable() const {
+    static const HeapObjSaveTable table(kKnobFields, &StdSlide::Table());
+    return table;
+}
+
+MgErr StdSlide::EndLoadData(HeapLoad& load) {
+    activeThumb = std::clamp(activeThumb, 0, ThumbCount() - 1);
+    return StdNumeric::EndLoadData(load);
+}
+
+// Its value.
+
+Scale* StdSlide::GetScale() const {
+    Part* const part = FindPart(this, kScalePart);
+    return ObjIsKindOf(part, kScaleClass) ? static_cast<Scale*>(part) : nullptr;
+}
+int32_t StdSlide::ThumbCount() const {
+    const TDImpPtr type = ObjGetTDR(this);
+    const int32_t count = type.IsCluster() ? int32_t(QXDataPtr{type, nullptr}.ArrayElementCount()) : 1;
+    return std::max(count, 1);
+}
+QXDataPtr StdSlide::ThumbValue(const void* data, int32_t thumb) const {
+    const QXDataPtr whole = {ObjGetTDR(this), const_cast<void*>(data)};
+    if (!data) return {};
+    if (!whole.type.IsCluster()) return whole;
+    return thumb >= 0 && thumb < whole.ArrayElementCount() ? whole.Element(thumb) : QXDataPtr();
+}
+
+static bool HasThumbNumber(int32_t partID) {
+    return partID == kThumbPart || partID == kThumbFillPart || partID == kValueDisplayPart;
+}
+void* StdSlide::DataPtr(BasicObject* object, int32_t mode) {
+    if (!object || object == this) return StdNumeric::DataPtr(object, mode);
+    const auto* const part = object->IsKindOf(kPartClass) ? static_cast<const Part*>(object) : nullptr;
+    if (!part || !HasThumbNumber(part->partID) || !owner) return nullptr;
+    return ThumbValue(owner->DataPtr(this, mode), part->partOrder).data;
+}
+
+bool StdSlide::HasItemScale(const Scale* scale, int32_t marker, std::string* text, double* value) const {
+    if (!(objFlags & kShowsItems) || scale->partID != kScalePart) return false;
+    if (marker < 0 || !text || !value) return true;
+    const Part* const display = FindPart(this, kValueDisplayPart);
+    const MultiLabel* const items = ObjIsKindOf(display, kRingClass) ? static_cast<const StdRing*>(display)->ItemText() : nullptr;
+    const double step = scale->map.increment > 0 ? scale->map.increment : 1;
+    const double item = std::round((*value - scale->map.LowerEnd()) / step);
+    if (!items || !(item >= 0 && item < items->TextCount())) return true;
+    const uint8_t* const found = CPStrIndex(items->buf, int32_t(item));
+    text->assign(reinterpret_cast<const char*>(found) + 1, found[0]);
+    return true;
+}
+
+// Where its thumbs are.
+
+static void MovePart(Part* part, const Rect& to, bool draw) {
+    if (draw) oUpdate(part, 0);
+    const Point by = {int16_t(to.top - part->bounds.top), int16_t(to.left - part->bounds.left)};
+    if (RectWidth(&to) == RectWidth(&part->bounds) && RectHeight(&to) == RectHeight(&part->bounds)) part->OffsetBy(by);
+    else part->Size(&to, 0);
+    if (draw) oUpdate(part, 0);
+}
+
+bool StdSlide::PlaceThumb(Cosmetic* thumb, double value, bool draw) {
+    const Scale* const scale = GetScale();
+    if (!scale) return false;
+    const ScaleMap& map = scale->map;
+    Rect place = thumb->bounds;
+    const int32_t width = RectWidth(&place), height = RectHeight(&place);
+    if (!scale->IsCircular()) {
+        int16_t pixel;
+        ScaleMapValueToPinnedPixel(map, kNumDouble, &value, &pixel);
+        if (objFlags & kIsHorizontal) DOffsetRect(&place, pixel - width / 2 - place.left, 0);
+        else DOffsetRect(&place, 0, pixel - height / 2 - place.top);
+        if (DEqualRect(&place, &thumb->bounds)) return false;
+        MovePart(thumb, place, draw);
+        return true;
+    }
+    const auto* const knob = ObjIsKindOf(this, kKnobClass) ? static_cast<const StdKnob*>(this) : nullptr;
+    const int32_t outer = knob ? knob->outerR : map.radius, inner = knob ? knob->innerR : 0;
+    Point tip, base;
+    ScaleMapValueToArcPoint(map, outer, kNumDouble, &value, &tip);
+    ScaleMapValueToArcPoint(map, inner, kNumDouble, &value, &base);
+    if (thumb->image && IQueryProcImagePoint(thumb->image, nullptr, nullptr) == 2) {  // a line
+        Point ends[2] = {};
+        IProcImagePoints(thumb->image, ends, nullptr);
+        if (PackPoint(ends[0]) == PackPoint(base) && PackPoint(ends[1]) == PackPoint(tip)) return false;
+        if (draw) oUpdate(thumb, 0);
+        IProcImageSetWords(thumb->image, PackPoint(base), PackPoint(tip), &thumb->bounds);
+        if (draw) oUpdate(thumb, 0);
+        return true;
+    }
+    DOffsetRect(&place, tip.h - width / 2 - place.left, tip.v - height / 2 - place.top);
+    if (DEqualRect(&place, &thumb->bounds)) return false;
+    MovePart(thumb, place, draw);
+    return true;
+}
+
+// From the thumb to an end of the scale, or to the next thumb on that side.
+bool StdSlide::PlaceFill(Part* fill, const void* data, bool draw) {
+    const Scale* const scale = GetScale();
+    const QXDataPtr own = ThumbValue(data, fill->partOrder);
+    if (!scale || scale->IsCircular() || !own.data) return false;
+    const double lower = scale->map.LowerEnd(), upper = scale->map.UpperEnd();
+    const auto pinned = [&](double value) { return std::isnan(value) ? lower : std::clamp(value, lower, upper); };
+    const bool toMaximum = fill->objFlags & kFillsToMaximum;
+    const double value = pinned(own.GetDouble());
+    double end = toMaximum ? upper : lower;
+    for (int32_t i = 0; fill->objFlags & kFillsToNextThumb && i < ThumbCount(); i++) {
+        const double other = pinned(ThumbValue(data, i).GetDouble());
+        if (i != fill->partOrder && (toMaximum ? other >= value && other < end : other <= value && other > end)) end = other;
+    }
+    int16_t from, to;
+    ScaleMapValueToPinnedPixel(scale->map, kNumDouble, &value, &from);
+    ScaleMapValueToPinnedPixel(scale->map, kNumDouble, &end, &to);
+    Rect place = fill->bounds;
+    if (objFlags & kIsHorizontal) {
+        place.left = std::min(from, to);
+        place.right = int16_t(std::max(from, to) + 2);
+    } else {
+        place.top = std::min(from, to);
+        place.bottom = int16_t(std::max(from, to) + 1);
+    }
+    if (DEqualRect(&place, &fill->bounds)) return false;
+    MovePart(fill, place, draw);
+    return true;
+}
+
+bool StdSlide::MoveThumbs(const void* data, bool draw) {
+    if (!data) return false;
+    const PanelStateScope last(gPanelState.lastRect);
+    bool moved = false;
+    ForEachPart([&](BasicObject* object) {
+        auto* const part = object->IsKindOf(kPartClass) ? static_cast<Part*>(object) : nullptr;
+        if (!part) return;
+        if (part->partID == kThumbPart && part->IsKindOf(kCosmeticClass)) {
+            const QXDataPtr value = ThumbValue(data, part->partOrder);
+            if (value.data) moved |= PlaceThumb(static_cast<Cosmetic*>(part), value.GetDouble(), draw);
+        }
+        if (part->partID == kThumbFillPart && !part->IsHidden()) moved |= PlaceFill(part, data, draw);
+    });
+    return moved;
+}
+
+// Drawing.
+
+void StdSlide::DrawValueParts(const void* value, int32_t state, bool full) {
+    MoveThumbs(value, false);
+    ForEachPartFromBack([&](BasicObject* object) {
+        if (object->IsHidden() && !gPanelState.drawEverything) return;
+        const auto* const part = object->IsKindOf(kPartClass) ? static_cast<const Part*>(object) : nullptr;
+        const int32_t id = part ? part->partID : 0;
+        int16_t face = 0;
+        void* data = nullptr;
+        if (id == kValueDisplayPart) data = ThumbValue(value, part->partOrder).data;
+        else if (id == kNumberTextPart) data = const_cast<void*>(value);
+        const bool hasFaces = object->IsKindOf(kMultiCosmeticClass) || object->IsKindOf(kBigMultiCosmeticClass);
+        if (hasFaces) {
+            const bool isTracked = GetTrackedObj() == object;
+            if (id == kThumbPart) face = ThumbFace(static_cast<const Cosmetic*>(object), isTracked);
+            else face = isTracked;
+            data = &face;
+        }
+        DrawPart(this, data, object, state, full);
+    });
+}
+// The active one of several thumbs looks different, and one that is held when there is a picture for that.
+int16_t StdSlide::ThumbFace(const Cosmetic* thumb, bool isTracked) const {
+    constexpr int16_t kPressedFace = 2;
+    const bool isOther = ThumbCount() > 1 && !(objFlags & kObjIndicator) && thumb->partOrder != activeThumb;
+    if (IsKindOf(kKnobClass)) return ThumbCount() > 1 && !(objFlags & kObjIndicator) ? int16_t(isOther) : int16_t{1};
+    const bool canShowPress = thumb->ImageCount() > kPressedFace && thumb->ImageAt(kPressedFace);
+    return isOther ? int16_t{1} : isTracked && canShowPress ? kPressedFace : int16_t{0};
+}
+
+uint32_t StdSlide::DisplayVal(const void* old, const void* value, int32_t form) {
+    if (!value) {
+        DbgMsg(kDWarn) << "StdSlide::DisplayVal: no execute data";
+        return kReplyFailed;
+    }
+    if (!ObjIsShown(this)) return 0;
+    if (old && !gPanelState.displayUnchanged && !std::memcmp(old, value, ObjGetTDR(this).DataSize())) return 0;
+    ForEachPart([&](BasicObject* object) {
+        auto* const part = object->IsKindOf(kPartClass) ? static_cast<Part*>(object) : nullptr;
+        if (!part || part->partID != kValueDisplayPart) return;
+        const void* const own = ThumbValue(value, part->partOrder).data;
+        if (own) part->DisplayVal(ThumbValue(old, part->partOrder).data, own, form);
+    });
+    if (ObjOrOwnerIsGreyed(this, true)) {
+        oUpdate(this, 1);
+        return kReplyRedrawn;
+    }
+    return MoveThumbs(value, true) ? uint32_t{kReplyRedrawn} : 0;
+}
+
+// What the user does.
+
+static bool IsHeldPart(int32_t partID) {
+    return partID == kThumbPart || partID == kThumbFillPart || partID == kHousingPart;
+}
+
+// One needle is held at a time: the angle that it has, and how far from it the pointer took hold of it.
+static struct {
+    double angle, grabbed;
+} gNeedle;
+
+static double WithinTurn(double angle) {  // 0 to 2 pi
+    constexpr double kTurn = 2 * std::numbers::pi;
+    angle = std::fmod(angle, kTurn);
+    return angle < 0 ? angle + kTurn : angle;
+}
+
+bool StdSlide::ValueAtPointer(Point where, bool isPress, int32_t thumb, const void* data, double* value) const {
+    const Scale* const scale = GetScale();
+    if (!scale) return false;
+    const ScaleMap& map = scale->map;
+    if (!scale->IsCircular()) {
+        int16_t pixel = objFlags & kIsHorizontal ? where.h : where.v;
+        ScaleMapPinnedPixelToValue(map, kNumDouble, &pixel, value);
+        return true;
+    }
+    double pointer;
+    ScaleMapPointToAngle(map, where, &pointer);
+    const double now = ThumbValue(data, thumb).GetDouble(), needle = WithinTurn(ScaleMapValueToAngle(map, now));
+    const bool follows = objFlags & kFollowsPointer;
+    if (isPress) gNeedle = {needle, follows ? 0 : pointer - needle};
+    double angle = WithinTurn(pointer - gNeedle.grabbed);
+    const double turned = std::remainder(angle - gNeedle.angle, 2 * std::numbers::pi);
+    if (objFlags & kStopsAtEnds && !follows &&
+        ((turned > 0 && now == map.minimum) || (turned < 0 && now == map.maximum))) {  // it stays there
+        gNeedle = {needle, pointer - needle};
+        return false;
+    }
+    if (angle == gNeedle.angle) return false;
+    gNeedle.angle = angle;
+    ScaleMapAngleToValue(map, kNumDouble, value, angle);
+    return true;
+}
+
+uint32_t StdSlide::TrackThumb(ActionRecord& record) {
+    const int32_t event = record.event.what;
+    if (event != weMouseDown && event != weMouseMove && event != weMouseIdle && event != weMouseUp) return 0;
+    if (event == weMouseDown && record.partID == kThumbPart) activeThumb = std::clamp<int32_t>(record.partOrder, 0, ThumbCount() - 1);
+    void* const data = owner ? owner->DataPtr(this, 0) : nullptr;
+    const QXDataPtr place = ThumbValue(data, activeThumb);
+    double wanted;
+    if (!place.data || !ValueAtPointer(record.where, event == weMouseDown, activeThumb, data, &wanted)) return 0;
+    QXLocalValue value(place.type);
+    StoreNumber(place.type, wanted, value.data);
+    if (!std::memcmp(value.data, place.data, place.type.DataSize())) return 0;
+    if (BkUpDSObject(heap, this, 0)) return kReplyFailed;
+    std::memcpy(place.data, value.data, place.type.DataSize());
+    return ShowNewNumber(this);
+}
+
+uint32_t StdSlide::Doit(DoitStep at, uint32_t action, ActionRecord& record) {
+    const ObjWatcher lives(this);
+    const bool isForItself = at && at->part == kObjectItself;
+    uint32_t reply = StdNumeric::Doit(at, action, record);
+    if (!lives || reply & kReplyFailed) return reply;
+    const bool isKey = record.event.what == weKey || record.event.what == weKeyRepeat;
+    if (action == kTrackAction && !isForItself && IsHeldPart(record.partID)) return reply | TrackThumb(record);
+    if (action == kEventAction && isKey && isForItself && PartIsOperable(this)) {
+        const uint16_t key = record.event.input.virtualKey;
+        const bool up = key == vkUp || key == vkRight, down = key == vkDown || key == vkLeft;
+        if (up || down) reply |= StdNumeric::Doit(at, up ? kStepUpAction : kStepDownAction, record) | kReplyTrackOn;
+        return reply;
+    }
+    if (record.partID == kValueDisplayPart && reply & kReplyValueChanged) {  // its value is this one's already
+        activeThumb = std::clamp<int32_t>(record.partOrder, 0, ThumbCount() - 1);
+        return reply | ShowNewNumber(this);
+    }
+    if (record.partID == kScalePart && reply & kReplyNewRange) MoveThumbs(ShownNumber(this), true);
+    return reply;
+}
+
+uint32_t StdSlide::Message(int32_t code, ObjMessage& message) {
+    const ObjWatcher lives(this);
+    const uint32_t reply = StdNumeric::Message(code, message);
+    if (lives && !(reply & kReplyEndsMessage) && reply & kReplyResized) MoveThumbs(ShownNumber(this), true);
+    return reply;
+}

@@ -1,0 +1,77 @@
+// Pixels are whole numbers, and to find those of a million points takes a while. So points are first compared where
+// they exactly lie: rounding moves them by less than a pixel, and only the few that may be nearer than the best so far
+// are mapped as plots are.
+#include "graphs/NearestPoint.h"
+
+#include <algorithm>
+#include <cmath>
+#include <cstring>
+
+#include "qxrt/Numerics.h"
+
+double PointDistance(int32_t metric, double dx, double dy) {
+    if (metric == kVerticalDistance) return std::fabs(dy);
+    if (metric == kHorizontalDistance) return std::fabs(dx);
+    return dx * dx + dy * dy;
+}
+
+namespace {
+
+constexpr int32_t kRun = 512;
+
+struct Axis {  // pixels between a value and the one looked for
+    double factor, offset;
+
+    Axis(const ScaleMap& scale, int32_t pixel)
+        : factor((double(scale.pixelEnd) - scale.pixelStart) / (scale.maximum - scale.minimum)),
+          offset(scale.pixelStart - scale.minimum * factor - pixel) {}
+    bool IsSound() const { return std::isfinite(factor) && std::isfinite(offset); }
+};
+
+// The first point from the given one on whose exact place is so near; count without one. Not numbers are never near.
+int32_t SkipFarPoints(const ValueRun& x, const ValueRun& y, int32_t from, int32_t count, const Axis& h, const Axis& v,
+                      double squared) {
+    const uint8_t *atX = x.At(from), *atY = y.At(from);
+    for (; from < count; from++, atX += x.stride, atY += y.stride) {
+        double dx, dy;
+        std::memcpy(&dx, atX, sizeof dx);
+        std::memcpy(&dy, atY, sizeof dy);
+        dx = dx * h.factor + h.offset;
+        dy = dy * v.factor + v.offset;
+        if (dx * dx + dy * dy <= squared) break;
+    }
+    return from;
+}
+
+}  // namespace
+
+NearestPixel FindNearestPixel(const ScaleMap& xScale, const ScaleMap& yScale, const ValueRun& x, const ValueRun& y,
+                              int32_t count, const Point32& point, int32_t metric, double nearEnough) {
+    const Axis h(xScale, point.h), v(yScale, point.v);
+    const bool isPlain = metric != kVerticalDistance && metric != kHorizontalDistance && h.IsSound() && v.IsSound() &&
+                         !xScale.mappingMode && !yScale.mappingMode && x.typeCode == kNumDouble &&
+                         y.typeCode == kNumDouble;
+    // Pixels end at the limit: what lies beyond it may be nearer than it seems, but not nearer than this.
+    const double toLimit = kPixelLimit - std::max(std::abs(double(point.h)), std::abs(double(point.v)));
+    NearestPixel best;
+    int32_t pixelsX[kRun], pixelsY[kRun];
+    for (int32_t begin = 0, size; begin < count; begin += size) {
+        size = std::min(kRun, count - begin);
+        if (isPlain && best.index >= 0 && toLimit > 0 && best.distance <= toLimit * toLimit) {
+            const double reach = std::sqrt(best.distance) + 0.75;
+            begin = SkipFarPoints(x, y, begin, count, h, v, reach * reach);
+            if (begin == count) break;
+            size = 1;
+        }
+        ScaleMapValuesToPixels32(xScale, x.typeCode, x.At(begin), x.stride, size_t(size), pixelsX, sizeof *pixelsX);
+        ScaleMapValuesToPixels32(yScale, y.typeCode, y.At(begin), y.stride, size_t(size), pixelsY, sizeof *pixelsY);
+        for (int32_t i = 0; i < size; i++) {
+            if (pixelsX[i] == gapMarker || pixelsY[i] == gapMarker) continue;
+            const double distance = PointDistance(metric, double(pixelsX[i]) - point.h, double(pixelsY[i]) - point.v);
+            if (best.index >= 0 && distance >= best.distance) continue;
+            best = {begin + i, distance};
+            if (distance <= nearEnough) return best;
+        }
+    }
+    return best;
+}

@@ -1,0 +1,38 @@
+#include "graphs/ScaleRangeEvents.h"
+
+#include "events/PanelEvents.h"
+#include "graphs/Graph.h"
+#include "graphs/PlotTypes.h"
+#include "graphs/Scale.h"
+#include "graphs/ScaleAttributes.h"
+#include "heapobjs/Annex.h"
+
+ScaleRangeEvents::ScaleRangeEvents(StdGraph* graph) : m_graph(graph), m_lives(graph) {
+    if (FPHeapHasEventHandling(graph->heap) && DDOGetEventSourceId(graph) &&
+        IsEventRegistered(EventsOfControl(graph), kScaleRangeChangeEvent))
+        m_before = Ranges();
+}
+std::vector<ScaleRange> ScaleRangeEvents::Ranges() const {
+    std::vector<ScaleRange> ranges;
+    const GraphList<ScaleAttrEntry> rows = m_graph->graphData ? m_graph->graphData->scales : nullptr;
+    for (int32_t i = 0; i < ItemCount(rows); i++) {
+        const Scale* const scale = FindScale(m_graph, (*rows)->items[i].partID, (*rows)->items[i].partOrder);
+        const ScaleMap map = scale ? scale->map : ScaleMap();
+        ranges.push_back({map.minimum, map.maximum, map.increment, map.minorIncrement, map.start});
+    }
+    return ranges;
+}
+void ScaleRangeEvents::Raise() {
+    if (m_before.empty() || !m_lives) return;
+    const std::vector<ScaleRange> now = Ranges();
+    for (size_t i = 0; i < now.size() && i < m_before.size(); i++) {
+        const ScaleRange &a = m_before[i], &b = now[i];
+        if (a.minimum == b.minimum && a.maximum == b.maximum && a.increment == b.increment) continue;
+        const ScaleAttrEntry* const row = m_lives ? ItemAt(m_graph->graphData->scales, int64_t(i)) : nullptr;
+        const Scale* const scale = row ? FindScale(m_graph, row->partID, row->partOrder) : nullptr;
+        if (!scale) return;
+        FireScaleRangeChangeEvent(EventsOfControl(m_graph), kScaleRangeChangeEvent,
+                                  int16_t(ScaleKindIndex(row->partID)), uint32_t(row->partOrder), 0, b,
+                                  scale->map.multiplier, scale->map.offset);
+    }
+}

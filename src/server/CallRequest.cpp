@@ -1,0 +1,63 @@
+#include "server/CallRequest.h"
+
+#include "execsys/DataSpace.h"
+#include "execsys/ProxyCaller.h"
+#include "mgcore/DebugStream.h"
+#include "mgcore/ThThread.h"
+#include "mgcore/Time.h"
+#include "server/ReferencesPriv.h"
+#include "windows/MainLoop.h"
+
+MgErr ProxyCallerAsyncRef::Start() {
+    uint32_t idle = kIdle;
+    if (!__atomic_compare_exchange_n(&m_stage, &idle, kRunning, false, __ATOMIC_ACQ_REL, __ATOMIC_ACQUIRE))
+        return kErrVIIsBusy;
+    const Held<VIRef> ref = ResolveVIRef(refnum);
+    if (ref) VIRefs::CountCall(*ref);
+    error = kErrNone;
+    errorText.clear();
+    AddRef();  // for the end
+    const MgErr err = ref ? m_caller->Start(Ended, this) : MgErr{kErrNoVIRef};
+    if (!err) return kErrNone;
+    if (ref) VIRefs::EndCall(refnum);
+    __atomic_store_n(&m_stage, uint32_t{kIdle}, __ATOMIC_RELEASE);
+    Release();
+    return err;
+}
+
+void ProxyCallerAsyncRef::Ended(ProxyCaller*, MgErr err, void* argument) {
+    const auto its = Held<ProxyCallerAsyncRef>::Adopt(static_cast<ProxyCallerAsyncRef*>(argument));
+    its->error = err;
+    __atomic_store_n(&its->m_isInCallback, 1u, __ATOMIC_RELEASE);
+    __atomic_store_n(&its->m_stage,
+                     uint32_t{err == kErrCallAborted ? kAborted
+                              : err                  ? kFailed
+                                                     : kFinished},
+                     __ATOMIC_RELEASE);
+    if (const Callback call = its->callback) call(its.get(), its->userData);
+    __atomic_store_n(&its->m_stage, uint32_t{kIdle}, __ATOMIC_RELEASE);
+    __atomic_store_n(&its->m_isInCallback, 0u, __ATOMIC_RELEASE);
+    VIRefs::EndCall(its->refnum);  // which may let the caller go
+}
+
+void ProxyCallerAsyncRef::UserCancel() {
+    if (GetStage() == kRunning) m_caller->Abort(kErrCallAborted);
+}
+bool ProxyCallerAsyncRef::EndNow() {
+    constexpr int64_t kLongestMs = 10000;
+    const int64_t start = MonotonicMs();
+    while (GetStage() != kIdle || __atomic_load_n(&m_isInCallback, __ATOMIC_ACQUIRE)) {
+        if (MonotonicMs() - start > kLongestMs) return false;
+        UserCancel();
+        WMainLoop(false);
+        ThSleep(1);
+    }
+    return true;
+}
+
+void ProxyCallerAsyncRef::Dump(const char* title) const {
+    AsyncRef::Dump(title);
+    DbgMsg(kDPrintf) << "\t\t... ProxyCallerAsyncRef members:\n\t\tm_userCallback="
+                     << DbgFmtPtr(reinterpret_cast<const void*>(callback))
+                     << "; m_viRef=" << DbgFmtHex("0x%08x", refnum) << "; m_stage=" << uint32_t{GetStage()};
+}

@@ -1,0 +1,28 @@
+// One call of a VI through a reference that is reserved for calls, which nobody waits for.
+#pragma once
+#include "server/References.h"
+
+class ProxyCallerAsyncRef final : public AsyncRef {
+public:
+    enum Stage : uint32_t { kIdle, kRunning, kFinished, kFailed, kAborted };
+
+    ProxyCallerAsyncRef(AppRefCore* itsOwner, uint32_t viRefnum, ProxyCaller* caller)
+        : AsyncRef(itsOwner), refnum(viRefnum), m_caller(caller) {}
+    const uint32_t refnum;
+
+    // The values are in the caller. 1000: the one before is still under way. The callback finds the stage that the call
+    // has ended with, and its results; it may release the reference.
+    MgErr Start();
+    Stage GetStage() const { return Stage(__atomic_load_n(&m_stage, __ATOMIC_ACQUIRE)); }
+    void UserCancel() override;  // on the UI thread; the callback still comes
+    bool EndNow();               // the same, and waits; false: its code does not end
+    const char* GetClassName() const override { return "ProxyCallerAsyncRef"; }
+    void Dump(const char* title) const override;
+
+private:
+    static void Ended(ProxyCaller* caller, MgErr err, void* request);
+
+    ProxyCaller* const m_caller;
+    uint32_t m_stage = kIdle;
+    uint32_t m_isInCallback = 0;
+};

@@ -1,0 +1,189 @@
+#include "server/CallVI.h"
+
+#include <algorithm>
+#include <cstdarg>
+#include <mutex>
+#include <set>
+
+#include "heapobjs/OHExtension.h"
+#include "mgcore/DebugStream.h"
+#include "mgcore/QXExcept.h"
+#include "mgcore/StringUtils.h"
+#include "panel/LoadInRunTime.h"
+#include "qxrt/References.h"
+#include "server/ReferencesPriv.h"
+#include "tdcore/TDContainer.h"
+#include "tdcore/TDFunction.h"
+#include "typedesc/OldTD.h"
+#include "vi/VI.h"
+#include "vi/VISettings.h"
+
+int32_t FindConnectorParamByName(const TDImpPtr& pane, const std::string& name, TerminalDirection direction) {
+    for (uint32_t i = 0; i < pane.NumElts(); i++) {
+        const bool isOutput = FunctionEltHas(pane, i, kPtabOutput);
+        if (direction != TerminalDirection::kAny && isOutput != (direction == TerminalDirection::kOutput)) continue;
+        if (PStrToStdString(GetEltTDR(pane, i).GetName()) == name) return static_cast<int32_t>(i);
+    }
+    return -1;
+}
+int32_t FindConnectorParamByLabel(const TDImpPtr& pane, const std::string& label, bool isLoose) {
+    for (uint32_t i = 0; i < pane.NumElts(); i++) {
+        std::string name = PStrToStdString(GetEltTDR(pane, i).GetName());
+        if (name != label && isLoose) name.erase(0, std::min(name.find_first_not_of(' '), name.size()));
+        if (name == label) return static_cast<int32_t>(i);
+    }
+    return -1;
+}
+
+// -1 for a terminal of the other direction, too.
+static int32_t TerminalOf(const VICallParam& param, const TDImpPtr& pane) {
+    if (param.index < 0)
+        return FindConnectorParamByName(pane, param.name,
+                                        param.isOutput ? TerminalDirection::kOutput : TerminalDirection::kInput);
+    const auto index = static_cast<uint32_t>(param.index);
+    return index < pane.NumElts() && FunctionEltHas(pane, index, kPtabOutput) == param.isOutput ? param.index : -1;
+}
+
+static MgErr GiveInputs(const VIRef& ref, ProxyCaller& caller, const VICallParams& params) {
+    const VirtualInstrument* const vi = ref.VI();
+    if (!vi) return kErrNoVIRef;
+    const TDImpPtr pane = vi->Settings().conPaneType;
+    for (int32_t i = 0; i < caller.Terminals(); i++)
+        caller.SetGiven(i, FunctionEltHas(pane, static_cast<uint32_t>(i), kPtabOutput));
+    for (const VICallParam& param : params.all) {
+        const int32_t terminal = TerminalOf(param, pane);
+        if (terminal < 0) {
+            DbgMsg(kDWarn) << "Call Instrument: Param " << param.name.c_str() << " not found";
+            return kErrBadArg;
+        }
+        void* const value = caller.Value(terminal);
+        if (param.isOutput || !param.data || !value) continue;
+        if (const MgErr err = param.type.CopyDataConvert(caller.Type(terminal), param.data, value)) return err;
+        caller.SetGiven(terminal, true);
+    }
+    return kErrNone;
+}
+
+MgErr CallVIRefWithParams(VIRef& ref, const VICallParams& params) {
+    ProxyCaller* const caller = ref.Caller();
+    if (ref.GetReservation() != VIRef::kForCalls || !caller) return kErrBadArg;
+    if (!VIRefs::BeginOwnCall(ref)) return kErrVIIsBusy;
+    const struct Scope {
+        ~Scope() { VIRefs::EndOwnCall(ref); }
+        VIRef& ref;
+    } call{ref};
+    MgErr err = GiveInputs(ref, *caller, params);
+    if (!err) err = caller->Call();
+    const VirtualInstrument* const vi = ref.VI();
+    if (err || !vi) return err ? err : MgErr{kErrCallAborted};
+    for (const VICallParam& param : params.all) {
+        if (!param.isOutput || !param.data) continue;
+        const int32_t terminal = TerminalOf(param, vi->Settings().conPaneType);
+        const void* const value = terminal < 0 ? nullptr : caller->Value(terminal);
+        if (value) err = caller->Type(terminal).CopyDataConvert(param.type, value, param.data);
+        if (err) return err;
+    }
+    return kErrNone;
+}
+
+MgErr CallVIRef(uint32_t viRef, uint32_t options, const VICallParams& params) {
+    const Held<VIRef> ref = ResolveVIRef(viRef);
+    VirtualInstrument* const vi = ref && ref->IsOpen() ? ref->VI() : nullptr;
+    if (!vi) return kErrBadArg;
+    OHExtension* panel = nullptr;
+    if (options & (kCallAsDialog | kCallIsModal)) {
+        if (const MgErr err = LoadPanelHeap(*vi)) return err;
+        panel = HeapExtension(vi->GetFPHeap());
+    }
+    // As its window is saved, it stays.
+    constexpr uint16_t kDialogStyle = 0x1, kModalStyle = 0x1001;
+    const uint16_t style = panel ? panel->winFlags : uint16_t{0};
+    if (panel) panel->winFlags |= options & kCallIsModal ? kModalStyle : kDialogStyle;
+    const VIRef::Reservation before = ref->GetReservation();
+    MgErr err = ref->SetReservation(VIRef::kForCalls);
+    if (!err) {
+        err = CallVIRefWithParams(*ref, params);
+        if (before != VIRef::kForCalls) ref->SetReservation(before);
+    }
+    if (panel && ref->VI() && vi->GetFPHeap()) HeapExtension(vi->GetFPHeap())->winFlags = style;
+    return err;
+}
+
+MgErr CallVIByPath(Path path, uint32_t options, const VICallParams& params, uint32_t application) {
+    const Held<AppRefCore> its = ResolveQXAppRef(application);
+    if (!its) return kErrNoAppRef;
+    OpenRequest request;
+    request.open = kOpenTrusted;
+    if (const MgErr err = its->OpenVIRefByPath(path, request)) return err;
+    const uint32_t refnum = request.ref->refnum;
+    const MgErr err = CallVIRef(refnum, options, params);
+    VIRefRelease(refnum);
+    return err;
+}
+
+MgErr StartVIRefCallWithCallback(VIRef& ref, const VICallParams& params, AsyncRef::Callback callback, void* userData) {
+    ProxyCallerAsyncRef* const request = ref.CallOfCaller();
+    if (ref.GetReservation() != VIRef::kForCalls || !request) return kErrBadArg;
+    if (request->GetStage() != ProxyCallerAsyncRef::kIdle) return kErrVIIsBusy;
+    if (const MgErr err = GiveInputs(ref, *ref.Caller(), params)) return err;
+    request->callback = callback;
+    request->userData = userData;
+    return request->Start();
+}
+
+// Values that are kept.
+
+namespace {
+
+struct Registered {
+    std::mutex mutex;  // held while a function changes the values
+    std::set<RegisteredVICallParams*> all;
+};
+Registered& TheRegistered() {
+    static Registered& registered = *new Registered;
+    return registered;
+}
+
+}  // namespace
+
+void RegisteredVICallParams::Assign(VICallParams* params) {
+    Registered& registered = TheRegistered();
+    const std::lock_guard lock(registered.mutex);
+    delete std::exchange(m_params, params);
+    if (params)
+        registered.all.insert(this);
+    else
+        registered.all.erase(this);
+}
+MgErr ForEachRegisteredParams(MgErr (*function)(TDImpPtr& type, void* data, void* argument), void* argument) {
+    Registered& registered = TheRegistered();
+    const std::lock_guard lock(registered.mutex);
+    MgErr result = kErrNone;
+    for (const RegisteredVICallParams* const one : registered.all) {
+        if (one->m_params->all.empty()) continue;
+        VICallParam& first = one->m_params->all.front();
+        const MgErr err = function(first.type, first.data, argument);
+        if (!result) result = err;
+    }
+    return result;
+}
+
+MgErr CallInstrument(Path path, uint32_t options, int32_t inputs, int32_t outputs, ...) {
+    constexpr uint32_t kOldTypes = 0x22308000;
+    if (inputs < 0 || outputs < 0) return kErrBadArg;
+    va_list arguments;
+    va_start(arguments, outputs);
+    MgErr err = TryMgErr([&]() -> MgErr {
+        const Held<AppRefCore> application = ResolveQXAppRef(UINT32_MAX);
+        if (!application) return kErrNoAppRef;
+        VICallParams params;
+        for (int32_t i = 0; i < inputs + outputs; i++) {
+            const std::string name = PStrToStdString(va_arg(arguments, ConstPStr));
+            const TDImpPtr type = ConvertOldTDToTDR(va_arg(arguments, const void*), application->context, kOldTypes);
+            params.all.push_back({name, -1, i >= inputs, type, va_arg(arguments, void*)});
+        }
+        return CallVIByPath(path, options, params);
+    });
+    va_end(arguments);
+    return err;
+}

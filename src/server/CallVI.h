@@ -1,0 +1,65 @@
+// Calls of VIs whose terminals are named: by the engine itself, and by hosts.
+//
+//     VICallParams params;
+//     params.Input("size", GetInt32TDR(), &size).Output("name", GetStringTDR(), &name);
+//     const MgErr err = CallVIByPath(path, 0, params);
+#pragma once
+#include <string>
+#include <vector>
+
+#include "server/References.h"
+
+struct VICallParam {
+    std::string name;
+    int32_t index = -1;  // of its terminal, in place of the name
+    bool isOutput = false;
+    TDImpPtr type;         // of the value; what the terminal has is converted
+    void* data = nullptr;  // the caller's; null: an input without a value, or an output that nobody wants
+};
+
+struct VICallParams {
+    std::vector<VICallParam> all;
+    VICallParams& Input(const std::string& name, const TDImpPtr& type, const void* value) {
+        all.push_back({name, -1, false, type, const_cast<void*>(value)});
+        return *this;
+    }
+    VICallParams& Output(const std::string& name, const TDImpPtr& type, void* value) {
+        all.push_back({name, -1, true, type, value});
+        return *this;
+    }
+};
+
+enum CallPanelOptions : uint32_t {
+    kCallAsDialog = 0x1,  // when its panel shows, it is a dialog,
+    kCallIsModal = 0x2,   // before all others
+};
+
+// On the UI thread, whose events go on. 1: a terminal is missing, or of the other direction; 1039: the call was
+// aborted.
+MgErr CallVIByPath(Path path, uint32_t options, const VICallParams& params, uint32_t application = UINT32_MAX);
+MgErr CallVIRef(uint32_t viRef, uint32_t options, const VICallParams& params);  // reserves it for the call
+MgErr CallVIRefWithParams(VIRef& ref, const VICallParams& params);              // which is reserved for calls
+
+// Starts it, and tells when it has ended. The results are in the reference's caller then.
+MgErr StartVIRefCallWithCallback(VIRef& ref, const VICallParams& params, AsyncRef::Callback callback, void* userData);
+
+// The terminal of a name; -1 for none. Those of the other direction don't count.
+enum class TerminalDirection { kAny, kInput, kOutput };
+int32_t FindConnectorParamByName(const TDImpPtr& pane, const std::string& name, TerminalDirection direction);
+int32_t FindConnectorParamByLabel(const TDImpPtr& pane, const std::string& label, bool isLoose);  // blanks before it
+
+// Values that are kept for later calls, whose types may change meanwhile: see ForEachRegisteredParams.
+class RegisteredVICallParams {
+public:
+    RegisteredVICallParams() = default;
+    ~RegisteredVICallParams() { Assign(nullptr); }
+    RegisteredVICallParams(const RegisteredVICallParams&) = delete;
+    RegisteredVICallParams& operator=(const RegisteredVICallParams&) = delete;
+    VICallParams* Get() const { return m_params; }
+    void Assign(VICallParams* params);  // owned from now on; null for none
+private:
+    friend MgErr ForEachRegisteredParams(MgErr (*function)(TDImpPtr& type, void* data, void* argument), void* argument);
+    VICallParams* m_params = nullptr;
+};
+// The first value of each; the first error, after all of them.
+MgErr ForEachRegisteredParams(MgErr (*function)(TDImpPtr& type, void* data, void* argument), void* argument);

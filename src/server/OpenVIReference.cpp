@@ -1,0 +1,138 @@
+// Opening references to VIs: to one in memory, by its name, or by its path, from which it is loaded.
+#include "context/QXContext.h"
+#include "linker/VILoad.h"
+#include "server/Application.h"
+#include "server/ReferencesPriv.h"
+#include "server/ServerTexts.h"
+#include "tdcore/QualifiedName.h"
+#include "tdcore/TDContainer.h"
+#include "typedesc/ObjectClasses.h"
+#include "vi/VI.h"
+#include "vi/VIDisposal.h"
+#include "vi/VISet.h"
+#include "vi/VISettings.h"
+
+namespace {
+
+enum OpenErr : MgErr {
+    kErrOtherTerminals = 1031,
+    kErrFileMissing = 1059,
+    kErrNotReentrant = 1096,
+    kErrNotOpenable = 1127,
+    kErrAppCloses = 1532,
+    kErrSharesNoClones = 1591,
+    kErrBackgroundNotStrict = 1592,
+    kErrForgetAndCollect = 1593,
+    kErrBackgroundReserved = 1603,
+};
+constexpr VIFlags7 vi7NeedsAnyVIOption = MakeVIFlags7(0x4000000);
+
+MgErr CheckOptions(const VirtualInstrument& vi, uint32_t options) {
+    const uint32_t background = options & kOpenRunsInBackground;
+    if (background == kOpenRunsInBackground) return kErrForgetAndCollect;
+    if (background && options & kOpenForCalls) return kErrBackgroundReserved;
+    if (options & kOpenSharedClones && !(vi.IsReentrant() && (background || vi.flags & viUsesClonePool)))
+        return kErrSharesNoClones;
+    if (!(options & kOpenAnyKind) && !(vi.flags3 & vi3Clone)) {
+        constexpr uint32_t kKinds = 1u << kStandardVI | 1u << kGlobalVI | 1u << kControlVI | 1u << 7 |
+                                    1u << kSubSystemVI | 0x1F << kUnsupportedVI;
+        if (vi.GetKind() >= kVITypes || !(kKinds >> vi.GetKind() & 1)) return kErrVIKind;
+    }
+    return options & kOpenForCalls && !vi.IsReentrant() ? MgErr{kErrNotReentrant} : MgErr{kErrNone};
+}
+
+// The terminals that a type says the VI has; null when it says nothing of them. 1031: it is a reference to others.
+MgErr TerminalsOf(const TDImpPtr& type, const VirtualInstrument& vi, TDImpPtr* terminals) {
+    *terminals = type.IsFunction() ? type : TDImpPtr();
+    if (!type || type.IsFunction()) return kErrNone;
+    if (!type.IsQXObjRefnum() ||
+        !QXObjClassIsA(static_cast<int32_t>(GetVIServerClass(vi)), static_cast<int32_t>(type.OMIdKind())))
+        return kErrOtherTerminals;
+    const TDImpPtr& element = GetEltTDRFromContainer(type);
+    if (element.IsFunction()) *terminals = element;
+    return kErrNone;
+}
+
+// Decides whether the reference is strict: then it is reserved for calls at once.
+MgErr CheckType(const OpenRequest& request, const VirtualInstrument& vi, bool* isStrict) {
+    *isStrict = false;
+    TDImpPtr terminals;
+    if (const MgErr err = TerminalsOf(request.type, vi, &terminals)) return err;
+    if (!terminals) return kErrNone;
+    constexpr uint32_t kAsForCalls = 0xA1000028;
+    if (terminals.CmpTD(vi.Settings().conPaneType, kAsForCalls)) return kErrOtherTerminals;
+    *isStrict = !(request.open & kOpenNotStrict);
+    return kErrNone;
+}
+
+}  // namespace
+
+MgErr OpenVIRefCore(VirtualInstrument& vi, OpenRequest& request) {
+    request.ref = {};
+    const uint32_t options = request.open;
+    if (const MgErr err = CheckOptions(vi, options)) return err;
+    if (options & kOpenOwnRef) {
+        request.ref = VIRefs::OwnRef(&vi);
+        return request.ref ? kErrNone : MgErr{kErrNoMemory};
+    }
+    MgErr err = kErrNone;
+    const uint32_t flags = (options & kOpenInternal ? uint32_t{VIRef::kKeptByEngine} : 0) |
+                           (options & kOpenSharedClones ? uint32_t{VIRef::kCallsOwnMemory} : 0);
+    const Held<VIRef> ref = VIRefs::New(&err, &vi, flags, options);
+    if (err) return err;
+    bool isStrict = false;
+    err = CheckType(request, vi, &isStrict);
+    if (!err && isStrict) ref->SetFlags(VIRef::kIsStrict);
+    if (!err && !isStrict && options & kOpenRunsInBackground) err = kErrBackgroundNotStrict;
+    if (!err && (isStrict || options & (kOpenForCalls | kOpenReserve))) err = ref->SetReservation(VIRef::kForCalls);
+    if (err) {
+        VIRefs::CloseRef(*ref);
+        VIRefs::Release(*ref);
+        return err;
+    }
+    request.ref = ref;
+    return kErrNone;
+}
+
+static MgErr OpenInMemory(VirtualInstrument& vi, OpenRequest& request) {
+    if (!(request.open & kOpenAnyVI) && vi.flags7 & vi7NeedsAnyVIOption) return kErrNotOpenable;
+    return OpenVIRefCore(vi, request);
+}
+
+static MgErr FindVIByName(uint64_t context, const QualifiedName& name, OpenRequest& request) {
+    const LinkIdentity identity = LinkIdentity::Intern(name, context, nullptr);
+    VirtualInstrument* const vi = identity.IsNull() ? nullptr : FindVIByIdentity(identity);
+    if (!vi || vi->flags3 & vi3DisposingVI) return kErrVINotInMemory;
+    return OpenInMemory(*vi, request);
+}
+MgErr ThisApp::OpenVIRefByName(const QualifiedName& name, OpenRequest& request) {
+    if (!name.Size()) return kErrBadArg;
+    const QXContext* const its = QXContext::Find(context);
+    const MgErr err = !its || its->IsClosing() ? MgErr{kErrAppCloses} : FindVIByName(context, name, request);
+    if (err && err != kErrInProgress) {
+        std::string text;
+        name.ToString(&text);
+        AddServerText(&request.errorText, err == kErrVINotInMemory ? kTextNotInMemory : kTextNameNotOpened, text);
+    }
+    return err;
+}
+
+static MgErr FindOrLoadVI(uint64_t context, Path path, OpenRequest& request) {
+    const LinkIdentity identity = LinkIdentity::InitFromPath(path, context);
+    if (identity.IsNull()) return kErrNoMemory;
+    MgErr err = kErrNone;
+    bool wasInMemory = false;
+    VirtualInstrument* const vi = LoadVIByIdentity(identity, 0, &err, &wasInMemory);
+    if (!vi) return err ? err : MgErr{kErrNotFound};
+    err = OpenInMemory(*vi, request);
+    if (err && !wasInMemory) CloseVI(*vi);
+    return err;
+}
+MgErr ThisApp::OpenVIRefByPath(Path path, OpenRequest& request) {
+    if (!path) return kErrBadArg;
+    const QXContext* const its = QXContext::Find(context);
+    const MgErr err = !its || its->IsClosing() ? MgErr{kErrAppCloses} : FindOrLoadVI(context, path, request);
+    if (err)
+        AddServerText(&request.errorText, err == kErrNotFound ? kTextNoFile : kTextPathNotOpened, TextOfPath(path));
+    return err;
+}

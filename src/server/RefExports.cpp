@@ -1,0 +1,188 @@
+// What programs do with references besides calling VIs: closing, comparing.
+#include <cstring>
+#include <set>
+
+#include "execsys/CleanupProcs.h"
+#include "execsys/DataSpace.h"
+#include "mgcore/DebugStream.h"
+#include "qxrt/References.h"
+#include "server/ReferencesPriv.h"
+#include "tdcore/QXDataPtr.h"
+#include "tdcore/TDContainer.h"
+#include "typedesc/DSTM.h"
+#include "typedesc/ObjectClasses.h"
+#include "vi/VI.h"
+#include "vi/VISettings.h"
+
+MgErr QXAppRefRelease(uint32_t refnum) {
+    const Held<AppRefCore> application = ResolveQXAppRef(refnum);
+    return application ? application->ReleaseAppRef(refnum) : MgErr{kErrBadArg};
+}
+
+// A program that closes one itself doesn't need its clean-up procedure.
+template <MgErr release(uint32_t)>
+static void CloseLeftOpen(void* refnum) {
+    release(static_cast<uint32_t>(reinterpret_cast<uintptr_t>(refnum)));
+}
+template <MgErr release(uint32_t)>
+static MgErr ReleaseAll(UHandle refnums) {
+    if (!refnums) return kErrNone;
+    int32_t count;
+    std::memcpy(&count, *refnums, sizeof count);
+    MgErr result = kErrNone;
+    for (int32_t i = 0; i < count; i++) {
+        uint32_t refnum;
+        std::memcpy(&refnum, *refnums + sizeof count + size_t(i) * sizeof refnum, sizeof refnum);
+        RTSetCleanupProc(CloseLeftOpen<release>, reinterpret_cast<void*>(uintptr_t{refnum}), kCleanRemove);
+        const MgErr err = release(refnum);
+        if (!result) result = err;
+    }
+    return result;
+}
+MgErr QXAppRefArrayRelease(UHandle applications) {
+    return ReleaseAll<QXAppRefRelease>(applications);
+}
+MgErr VIRefArrayRelease(UHandle vis) {
+    return ReleaseAll<VIRefRelease>(vis);
+}
+
+int32_t CompareVIRefs(uint32_t a, uint32_t b) {
+    if (a == b) return 1;
+    const Held<VIRef> first = ResolveVIRef(a), second = ResolveVIRef(b);
+    return first && second && first->VI() && first->VI() == second->VI();
+}
+int32_t CompareQXAppRefs(uint32_t a, uint32_t b) {
+    if (a == b) return 1;
+    const Held<AppRefCore> first = ResolveQXAppRef(a), second = ResolveQXAppRef(b);
+    return first && second && (first.get() == second.get() || first->IsSameApp(*second));
+}
+
+MgErr QXObjGetThisAppRef(VirtualInstrument* vi, uint32_t* application) {
+    *application = QXContextGetThisAppRefnum(ContextOfVI(vi));
+    return kErrNone;
+}
+MgErr QXObjGetThisVIRef(VirtualInstrument* vi, uint32_t* refnum) {
+    const Held<VIRef> ref = vi ? VIRefs::OwnRef(vi) : Held<VIRef>();
+    *refnum = ref ? ref->refnum : 0;
+    return ref ? kErrNone : MgErr{kErrBadArg};
+}
+
+MgErr KillQXObjAsyncRef(AsyncRef* request) {
+    if (const Held<AsyncRef> live = AsyncRef::Find(request)) live->UserCancel();
+    return kErrNone;
+}
+
+DataSpace* GetDSFromVIRef(uint32_t refnum, int32_t isVI) {
+    if (isVI) {
+        const Held<VIRef> ref = ResolveVIRef(refnum);
+        return ref ? ref->Target() : nullptr;
+    }
+    const Held<QXObjRef> ref = ResolveQXObjRef(refnum);
+    const VirtualInstrument* const vi = ref && (!ref->owner || ref->owner->IsLocal()) ? ref->GetVI() : nullptr;
+    return vi ? vi->Execution().DataBlock() : nullptr;
+}
+
+// References in the values of a program.
+
+namespace {
+
+// Of every reference to a VI there, in arrays, clusters, sets and maps.
+class CloseWithProgram {
+public:
+    void Visit(const TDImpPtr& type, const void* value) {
+        if (!value || !type) return;
+        if (type.IsArrayInterface()) {
+            DbgMsg(kDWarnInternal) << "RTSetCleanupProcForVIRefsTDR : array interface not handled";
+        } else if (type.IsArray()) {
+            const QXDataPtr array{type, const_cast<void*>(value)};
+            if (MayHoldRefs(type)) VisitElements(array);
+        } else if (type.IsCluster()) {
+            for (uint32_t i = 0; i < type.NumElts(); i++)
+                Visit(GetEltTDR(type, i), static_cast<const uint8_t*>(value) + type.EltOffset(i));
+        } else if (type.IsQXObjRefnum()) {
+            constexpr int32_t kVI = 2;
+            uint32_t refnum;
+            std::memcpy(&refnum, value, sizeof refnum);
+            if (refnum && QXObjClassIsA(type.OMIdKind(), kVI))
+                RTSetCleanupProc(CloseLeftOpen<VIRefRelease>, reinterpret_cast<void*>(uintptr_t{refnum}), kCleanOnIdle);
+        }
+    }
+
+private:
+    static bool MayHoldRefs(const TDImpPtr& array) {
+        const TDImpPtr& element = GetEltTDRFromContainer(array);
+        return !element.IsNumeric() && !element.IsString() && !element.IsBoolean();
+    }
+    void VisitElements(const QXDataPtr& array) {
+        const int64_t count = array.ArrayElementCount();
+        const QXArrayDataPtr first = array.ArrayElementPtr();
+        for (int64_t i = 0; i < count && first.data; i++)
+            Visit(first.type, static_cast<const uint8_t*>(first.data) + i * first.stride);
+    }
+};
+
+}  // namespace
+
+int32_t RTSetCleanupProcForVIRefs(const DSTM* types, uint32_t index, const void* value) {
+    CloseWithProgram().Visit(types->Get(index).type, value);
+    return 0;
+}
+
+// References that are part of a program.
+
+static bool CallsEachOther(const VirtualInstrument* caller, const VirtualInstrument* target) {
+    caller = caller->GetMasterVI();
+    target = target->GetMasterVI();
+    if (!caller->IsReentrant() || !target->IsReentrant()) return false;
+    std::vector<const VirtualInstrument*> open{caller};
+    std::set<const VirtualInstrument*> seen{caller};
+    while (!open.empty()) {
+        const VirtualInstrument* const one = open.back();
+        open.pop_back();
+        if (one == target) return true;
+        for (const VirtualInstrument* const callee : one->Settings().callees.All())
+            if (callee->IsReentrant() && seen.insert(callee->GetMasterVI()).second)
+                open.push_back(callee->GetMasterVI());
+    }
+    return false;
+}
+
+constexpr uint32_t kMayBeMissing = 0x40000000, kMustNotCallBack = 0x10000000;
+constexpr MgErr kErrCallsItself = 1042;
+
+MgErr GetVIRefForStatVIRef(DSHeader* program, uint32_t offset, uint32_t* refnum, uint32_t options) {
+    *refnum = 0;
+    const MgErr missing = options & kMayBeMissing ? MgErr{kErrNone} : MgErr{kErrVINotInMemory};
+    if (!program || !program->dataSpace || !program->dataSpace->Holds(offset, sizeof(DataSpace*))) return missing;
+    DataSpace* target;
+    std::memcpy(&target, reinterpret_cast<const uint8_t*>(program) + offset, sizeof target);
+    VirtualInstrument* const vi = target ? target->Header()->vi : nullptr;
+    if (!vi) return missing;
+    if (options & kMustNotCallBack && CallsEachOther(program->vi, vi)) return kErrCallsItself;
+    OpenRequest request;
+    request.open = kOpenDirect | kOpenInternal | kOpenTrusted | kOpenAllowsPurge;
+    if (options & kMustNotCallBack) request.open |= kOpenReserve;
+    const MgErr err = OpenVIRefCore(*vi->GetMasterVI(), request);
+    if (!err) *refnum = request.ref->refnum;
+    return err;
+}
+
+MgErr StatVIRefReserve(DSHeader* program, uint32_t* refnum, uint32_t options, int32_t reserve) {
+    const Held<VIRef> ref = ResolveVIRef(*refnum);
+    MgErr err = ref && ref->VI() ? kErrNone : MgErr{kErrNoVIRef};
+    if (!err && reserve && CallsEachOther(program->vi, ref->VI())) {
+        StatVIRefRelease(std::exchange(*refnum, 0u));
+        return options & kMayBeMissing ? MgErr{kErrNone} : kErrCallsItself;
+    }
+    if (!err) err = ref->SetReservation(reserve ? VIRef::kForCalls : VIRef::kNotReserved);
+    if (!err || !(options & kMayBeMissing)) return err;
+    if (*refnum) StatVIRefRelease(std::exchange(*refnum, 0u));
+    return kErrNone;
+}
+
+MgErr StatVIRefRelease(uint32_t refnum) {
+    const Held<VIRef> ref = ResolveVIRef(refnum);
+    if (!ref) return kErrNone;
+    const MgErr err = VIRefs::CloseRef(*ref);
+    return err || VIRefs::CountCalls(*ref) ? err : VIRefs::Release(*ref);
+}

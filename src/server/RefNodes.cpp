@@ -1,0 +1,165 @@
+// Nodes of programs that open, cast and close references. Programs post them from any thread; here they run on the UI
+// thread.
+#include <cstddef>
+
+#include "execsys/CleanupProcs.h"
+#include "execsys/PostedProcedures.h"
+#include "mgcore/DebugStream.h"
+#include "mgcore/PathRef.h"
+#include "mgcore/QXExcept.h"
+#include "qxrt/Files.h"
+#include "qxrt/ObjectReferences.h"
+#include "qxrt/ReferenceNodes.h"
+#include "qxrt/References.h"
+#include "server/ReferencesPriv.h"
+#include "tdcore/QXDataPtr.h"
+#include "tdcore/QualifiedName.h"
+#include "tdcore/SharedTDs.h"
+#include "typedesc/DSTM.h"
+#include "typedesc/ObjectClasses.h"
+#include "vi/VI.h"
+
+namespace {
+
+constexpr int32_t kApplicationClass = 1, kVIClass = 2;
+
+VirtualInstrument* CallerOf(const NodeCallBlock& call) {
+    return call.posted.caller && call.posted.caller->owner ? call.posted.caller->owner->vi : nullptr;
+}
+// What a request does may end the program that waits for it: then its memory has gone.
+bool Answer(const PostedProcRecord* record, NodeCallBlock& call, MgErr err, const std::string& text) {
+    if (!PostedProcRecIsValid(record)) return false;
+    call.request = nullptr;
+    call.code = err;
+    if (err && !text.empty()) QXDataPtr{GetStringTDR(), &call.text}.SetString(text);
+    return true;
+}
+
+// A relative path leads from the folder of the VI that asks; when it was never saved, from that of the application.
+PathRef FullPath(Path path, const VirtualInstrument* caller) {
+    if (FIsAbsPath(path)) return PathRef(path);
+    const Path own = caller ? caller->Identity().GetPath() : nullptr;
+    if (FIsAbsPath(own)) return PathRef(own).Parent().Append(PathRef(path));
+    const AutoPath application{PathRef()};
+    FAppPath(application);
+    return PathRef(application.Get()).Append(PathRef(path));
+}
+MgErr OpenByPath(AppRefCore& application, Path path, const VirtualInstrument* caller, OpenRequest& request) {
+    if (!path) return kErrBadArg;
+    const AutoPath full(FullPath(path, caller));
+    return application.OpenVIRefByPath(full, request);
+}
+MgErr OpenVI(const OpenVINode& node, OpenRequest& request) {
+    VirtualInstrument* const caller = CallerOf(node.call);
+    const bool isOwn = node.application == UINT32_MAX;
+    const Held<AppRefCore> application = isOwn ? ApplicationOf(ContextOfVI(caller)) : ResolveQXAppRef(node.application);
+    if (!application) return kErrNoAppRef;
+    constexpr uint32_t kOfPrograms = 0x1001FF;
+    request.open = (node.options & kOfPrograms) | kOpenDirect | kOpenTrusted;
+    request.opener = caller;
+    if (node.types) request.type = node.types->Get(node.typeIndex).type;
+    switch (node.kind) {
+        case kVIByPath:
+            return OpenByPath(*application, static_cast<Path>(const_cast<void*>(node.vi)), caller, request);
+        case kVIByName: {
+            QualifiedName name;
+            const auto text = static_cast<LStrHandle>(const_cast<void*>(node.vi));
+            const MgErr err = text ? name.SetFromLStr(*text) : MgErr{kErrBadArg};
+            return err ? err : application->OpenVIRefByName(name, request);
+        }
+        case kVIByIdentity: {
+            const auto* const identity = static_cast<const LinkIdentity*>(node.vi);
+            if (!identity) return kErrBadArg;
+            return identity->GetPath() ? OpenByPath(*application, identity->GetPath(), caller, request)
+                                       : application->OpenVIRefByName(identity->GetQualifiedName(), request);
+        }
+        default:
+            DbgMsg(kDWarn) << "GetVIRefEventProc: bad kind " << node.kind;
+            return kErrBadArg;
+    }
+}
+uint32_t GetVIRefEventProc(PostedProcBlock* block) {
+    auto& node = *reinterpret_cast<OpenVINode*>(block);
+    const PostedProcRecord* const record = block->record;
+    node.refnum = 0;
+    OpenRequest request;
+    MgErr err = kErrNone;
+    const MgErr thrown = TryMgErr([&] { err = OpenVI(node, request); });
+    if (thrown) err = thrown;
+    const uint32_t refnum = request.ref ? request.ref->refnum : 0;
+    if (Answer(record, node.call, err, request.errorText))
+        node.refnum = refnum;
+    else
+        VIRefRelease(refnum);  // nobody will
+    return 0;
+}
+
+uint32_t GetQXAppRefEventProc(PostedProcBlock* block) {
+    auto& node = *reinterpret_cast<OpenApplicationNode*>(block);
+    node.refnum = 0;
+    constexpr MgErr kErrAppCloses = 1532;
+    if (node.machine && (*node.machine)->cnt) {
+        node.call.code = kErrNotSupported;
+        return 0;
+    }
+    const Held<AppRefCore> application = ApplicationOf(ContextOfVI(CallerOf(node.call)));
+    if (application) node.refnum = NewAppRef(*application);
+    node.call.code = node.refnum ? kErrNone : kErrAppCloses;
+    return 0;
+}
+
+uint32_t GetQXObjRefEventProc(PostedProcBlock* block) {
+    reinterpret_cast<NodeCallBlock*>(block)->code = kErrNotServed;
+    return 0;
+}
+
+uint32_t TypeCastObjRefEventProc(PostedProcBlock* block) {
+    auto& node = *reinterpret_cast<CastNode*>(block);
+    const PostedProcRecord* const record = block->record;
+    node.result = 0;
+    CastRequest request;
+    request.target = node.types->Get(node.targetIndex).type;
+    request.input = node.types->Get(node.sourceIndex).type;
+    const int32_t classId = request.target.OMIdKind();
+    MgErr err;
+    if (QXObjClassIsA(classId, kApplicationClass)) {
+        DbgMsg(kDWarnInternal) << "TypeCastObjRefEventProc : App Ref typecasting not done yet";
+        err = kErrGeneric;
+    } else if (QXObjClassIsA(classId, kVIClass)) {
+        const Held<VIRef> ref = ResolveVIRef(node.refnum);
+        err = ref && ref->IsOpen() && ref->owner ? ref->owner->VIRefTypeCast(*ref, request) : MgErr{kErrNoVIRef};
+    } else {
+        const Held<QXObjRef> ref = ResolveQXObjRef(node.refnum);
+        err = ref && ref->owner ? ref->owner->ObjRefTypeCast(*ref, request) : MgErr{kErrNoObjRef};
+    }
+    if (Answer(record, node.call, err, request.errorText)) node.result = err ? 0 : request.refnum;
+    return 0;
+}
+
+uint32_t CloseRefEventProc(PostedProcBlock* block) {
+    auto& node = *reinterpret_cast<CloseNode*>(block);
+    const PostedProcRecord* const record = block->record;
+    MgErr err;
+    if (QXObjClassIsA(node.classId, kVIClass))
+        err = node.isArray ? VIRefArrayRelease(node.refnums) : VIRefRelease(node.refnum);
+    else if (QXObjClassIsA(node.classId, kApplicationClass))
+        err = node.isArray ? QXAppRefArrayRelease(node.refnums) : QXAppRefRelease(node.refnum);
+    else
+        err = node.isArray ? QXObjRefArrayRelease(node.refnums) : QXObjRefRelease(node.refnum);
+    Answer(record, node.call, err, {});
+    return 0;
+}
+
+uint32_t RefuseEventProc(PostedProcBlock* block) {
+    reinterpret_cast<NodeCallBlock*>(block)->code = kErrNotServed;
+    return 0;
+}
+
+[[maybe_unused]] const bool gAreKnown =
+    (RegisterExecPostedProc(kOpenVINodeProc, GetVIRefEventProc),
+     RegisterExecPostedProc(kCloseNodeProc, CloseRefEventProc),
+     RegisterExecPostedProc(kOpenApplicationNodeProc, GetQXAppRefEventProc),
+     RegisterExecPostedProc(kOpenObjectNodeProc, GetQXObjRefEventProc), RegisterExecPostedProc(10, RefuseEventProc),
+     RegisterExecPostedProc(11, RefuseEventProc), RegisterExecPostedProc(kCastNodeProc, TypeCastObjRefEventProc), true);
+
+}  // namespace

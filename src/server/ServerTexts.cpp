@@ -1,0 +1,18 @@
+#include "server/ServerTexts.h"
+
+#include "mgcore/PathRef.h"
+#include "mgcore/QXExcept.h"
+#include "mgcore/ResourceManager.h"
+
+void AddServerText(std::string* text, ServerText which, const std::string& what) {
+    constexpr int32_t kServerTexts = 33002;
+    std::string message = GetAppIndString(kServerTexts, which);
+    if (message.empty()) message = "%s";
+    if (const size_t place = message.find("%s"); place != std::string::npos) message.replace(place, 2, what);
+    *text += (text->empty() ? "" : "\n\n") + message;
+}
+std::string TextOfPath(Path path) {
+    std::string text;
+    TryMgErr([&] { text = PathRef(path).ToString(); });
+    return text;
+}

@@ -1,0 +1,112 @@
+#include "controls/Slide.h"
+
+#include <numbers>
+
+#include "editor/osupport.h"
+#include "graphs/ScaleOnPanel.h"
+#include "panel/DataRanges.h"
+#include "heapobjs/PropCallHelper.h"
+#include "tdcore/TDContainer.h"
+
+namespace {
+
+constexpr uint32_t kFlags = Scale::kEndLabels | Scale::kEndTicks | Scale::kInnerLabels | Scale::kInnerTicks;
+
+class SlideThreadTest : public ScaleOnPanelTest {
+protected:
+    // Upright, with values from 0 to 10 from the pixel 90 to 10.
+    StdSlide* AddSlide(const TDImpPtr& type, int16_t left) {
+        auto* const slide = AddControl<StdSlide>(panel, kSlideClass, type, {0, left, 100, int16_t(left + 80)});
+        const auto thumb = AddPart<Cosmetic>(slide, kCosmeticClass, kThumbPart, {0, int16_t(left + 50), 10, int16_t(left + 70)});
+        thumb->image = GetPanelImage(346);
+        thumb->fgColor = 0x0000FF;
+        const Rect track = {10, int16_t(left + 56), 91, int16_t(left + 64)};
+        const auto fill = AddPart<Cosmetic>(slide, kCosmeticClass, kThumbFillPart, track);
+        fill->image = GetPanelImage(346);
+        fill->fgColor = 0xFF0000;
+        const auto housing = AddPart<Cosmetic>(slide, kCosmeticClass, kHousingPart, track);
+        housing->image = GetPanelImage(346);
+        housing->fgColor = 0xFFFFFF;
+        Scale* const scale = AddScale(slide, {0, left, 100, int16_t(left + 49)}, kFlags);
+        EXPECT_EQ(0, SetScaleRange(scale, kForceMarkers, 0, 10));
+        return slide;
+    }
+    static double ValueOf(StdSlide* slide) { return QXDataPtr{ObjGetTDR(slide), slide->owner->DataPtr(slide, 0)}.GetDouble(); }
+    static Part* Thumb(StdSlide* slide) { return FindPart(slide, kThumbPart); }
+    static int32_t Middle(const Part* part) { return (part->bounds.top + part->bounds.bottom) / 2; }
+};
+
+TEST_F(SlideThreadTest, ItsThumbShowsTheValueAndChangesIt) {
+    StdSlide* const slide = AddSlide(GetFloat64TDR(), 0);
+    double value = 2.5;
+    *static_cast<double*>(slide->owner->DataPtr(slide, 0)) = value;
+    Open();
+    EXPECT_EQ(70, Middle(Thumb(slide)));
+    EXPECT_EQ(70, FindPart(slide, kThumbFillPart)->bounds.top);
+    EXPECT_EQ(91, FindPart(slide, kThumbFillPart)->bounds.bottom);
+
+    value = 7.5;
+    EXPECT_EQ(kReplyRedrawn, slide->DisplayVal(nullptr, &value, 0));
+    EXPECT_EQ(30, Middle(Thumb(slide)));
+    *static_cast<double*>(slide->owner->DataPtr(slide, 0)) = value;
+
+    ClickAt(60, 50);  // on the track
+    EXPECT_EQ(5, ValueOf(slide));
+    EXPECT_EQ(50, Middle(Thumb(slide)));
+}
+
+// Each thumb has a number of the value. One that is pressed is the active one.
+TEST_F(SlideThreadTest, SeveralThumbs) {
+    StdSlide* const slide = AddSlide((MakeClusterTD() << GetFloat64TDR() << GetInt32TDR()).Canonical(), 0);
+    Part* const second = AddPart<Cosmetic>(slide, kCosmeticClass, kThumbPart, {0, 50, 10, 70});
+    second->partOrder = 1;
+    ObjListBringToFront(slide->partsList, second);
+    Part* const fill = FindPart(slide, kThumbFillPart);
+    fill->objFlags |= StdSlide::kFillsToMaximum | StdSlide::kFillsToNextThumb;
+    const QXDataPtr value = {ObjGetTDR(slide), slide->owner->DataPtr(slide, 0)};
+    value.Element(0).SetDouble(2.5);
+    value.Element(1).SetInt32(8);
+    Open();
+    EXPECT_EQ(70, Middle(Thumb(slide)));
+    EXPECT_EQ(26, Middle(second));
+    EXPECT_EQ(26, fill->bounds.top);
+    EXPECT_EQ(71, fill->bounds.bottom);
+    ClickAt(60, 26);
+    EXPECT_EQ(1, slide->activeThumb);
+    ClickAt(60, 50);
+    EXPECT_EQ(5, value.Element(1).GetInt32());
+    EXPECT_EQ(2.5, value.Element(0).GetDouble());
+
+    PropRequest number(GetInt32TDR());
+    constexpr uint32_t kActive = 0x633F803, kCount = 0x633F808;
+    number.Read(slide, {kCount});
+    EXPECT_EQ(2, number.value.GetInt32());
+    number.Write(slide, {kActive});
+    EXPECT_EQ(kPropBadValue, number.error);
+}
+
+TEST_F(SlideThreadTest, ANeedleTurnsWithItsValue) {
+    auto* const knob = AddControl<StdKnob>(panel, kKnobClass, GetFloat64TDR(), {0, 0, 100, 100});
+    auto* const needle = AddPart<Cosmetic>(knob, kCosmeticClass, kThumbPart, {20, 50, 50, 51});
+    constexpr int32_t kLineGlyph = 232;
+    needle->image = GetPanelImage(kLineGlyph);
+    AddPart<Cosmetic>(knob, kCosmeticClass, kHousingPart, {10, 10, 90, 90})->image = GetPanelImage(346);
+    auto* const scale = AddPart<Scale>(knob, kScaleClass, kScalePart, {0, 0, 100, 100});
+    scale->objFlags |= Scale::kCircular;
+    scale->activeMarker = Scale::kNoMarker;
+    scale->map.arcStart = std::numbers::pi * 1.25;
+    scale->map.arcSpan = std::numbers::pi * 1.5;
+    scale->map.arcCentre = {50, 50};
+    scale->map.radius = 35;
+    knob->outerR = 30;
+    knob->objFlags |= StdSlide::kFollowsPointer;
+    auto* const value = static_cast<double*>(knob->owner->DataPtr(knob, 0));
+    *value = 5;
+    Open();
+    EXPECT_EQ(20, needle->bounds.top);  // straight up
+    ClickAt(80, 50);                    // to the right: five sixths of the way
+    EXPECT_NEAR(10 * 5 / 6.0, *value, 0.01);
+    EXPECT_NEAR(80, needle->bounds.right, 1);
+}
+
+}  // namespace

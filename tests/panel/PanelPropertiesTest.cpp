@@ -1,0 +1,73 @@
+#include <cstring>
+
+#include "context/Contexts.h"
+#include "heapobjs/PropCallHelper.h"
+#include "heapobjs/SuperCluster.h"
+#include "panel/BooleansOnPanel.h"
+#include "panel/Invalidation.h"
+#include "panel/KeyFocus.h"
+#include "server/References.h"
+#include "tdcore/TDArray.h"
+
+namespace {
+
+constexpr uint32_t kControls = 0x6348801, kDecorations = 0x6348802, kObjects = 0x6348803, kDefers = 0x6348805,
+                   kPanes = 0x6348806, kFocus = 0x6348808;
+
+class PanelPropertiesTest : public BooleansOnPanelTest {
+protected:
+    void SetUp() override {
+        ASSERT_NO_FATAL_FAILURE(BooleansOnPanelTest::SetUp());
+        panel = static_cast<SuperCluster*>(HeapExtension(vi->GetFPHeap())->root);
+    }
+    std::vector<BasicObject*> List(uint32_t id, BasicObject* of = nullptr) const {
+        PropRequest request(GetInt32ArrayTDR());
+        request.Read(of ? of : panel, {id});
+        EXPECT_EQ(0, request.error);
+        std::vector<BasicObject*> found;
+        for (int32_t i = 0; i < request.value.ArrayElementCount(); i++)
+            found.push_back(ResolveQXObjRef(uint32_t(request.value.Element(i).GetInt32()))->GetObject());
+        return found;
+    }
+    SuperCluster* panel = nullptr;
+};
+
+TEST_F(PanelPropertiesTest, ItsObjectsAreListed) {
+    using Objects = std::vector<BasicObject*>;
+    Pane* const pane = panel->GetPane();
+    auto* const line = AddToPane<Cosmetic>(pane, kCosmeticClass, {0, 0, 5, 5});
+    auto* const group = AddToPane<Grouper>(pane, kGrouperClass);
+    auto* const inGroup = AddPart<Cosmetic>(group, kCosmeticClass, 0, {0, 0, 5, 5});
+    EXPECT_EQ(Objects({booleans[0], booleans[1], booleans[2]}), List(kControls));
+    EXPECT_EQ(Objects({line, inGroup}), List(kDecorations));
+    EXPECT_EQ(Objects({booleans[0], booleans[1], booleans[2], line, inGroup}), List(kObjects));
+    EXPECT_EQ(Objects({pane}), List(kPanes));
+    EXPECT_EQ(Objects({booleans[0], booleans[1], booleans[2]}), List(0x18166801, pane));
+    PropRequest request(GetInt32ArrayTDR());
+    request.Write(panel, {kControls});
+    EXPECT_EQ(kPropReadOnly, request.error);
+}
+
+TEST_F(PanelPropertiesTest, UpdatesWaitUntilTheyMayBeShown) {
+    PropRequest defers(GetBooleanTDR()), value(GetBooleanTDR());
+    *static_cast<uint8_t*>(defers.value.data) = true;
+    defers.Write(panel, {kDefers});
+    defers.Write(panel, {kDefers});
+    EXPECT_TRUE(PanelDrawingSuspended(panel->heap));
+    *static_cast<uint8_t*>(defers.value.data) = false;
+    defers.Write(panel, {kDefers});
+    EXPECT_FALSE(PanelDrawingSuspended(panel->heap));
+}
+
+TEST_F(PanelPropertiesTest, TheControlWithTheFocusIsKnown) {
+    PropRequest focus(GetUInt32TDR());
+    focus.value.SetInt32(7);
+    focus.Read(panel, {kFocus});
+    EXPECT_EQ(0, focus.error);
+    EXPECT_EQ(0, focus.value.GetInt32());
+    ASSERT_EQ(0, SetKeyFocus(panel->heap, booleans[1], 0, nullptr));
+    focus.Read(panel, {kFocus});
+    EXPECT_EQ(booleans[1], ResolveQXObjRef(uint32_t(focus.value.GetInt32()))->GetObject());
+}
+
+}  // namespace

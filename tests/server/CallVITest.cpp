@@ -1,0 +1,97 @@
+#include "server/CallVI.h"
+
+#include "DebugCapture.h"
+#include "execsys/ProxyCaller.h"
+#include "server/CallRequest.h"
+#include "server/CalledVIs.h"
+
+namespace {
+
+class CallVIThreadTest : public CallsThreadTest {
+protected:
+    static std::vector<Terminal> Named() {
+        const auto named = [](const char* name) {
+            const TDImpPtr type = GetInt32TDR().StrippedCopy();
+            EXPECT_EQ(0, type.SetName(name));
+            return type.Canonical();
+        };
+        return {{named("number"), false}, {named("result"), true}};
+    }
+};
+
+TEST_F(CallVIThreadTest, ValuesGoByTheNamesOfTerminals) {
+    CalledVI twice(Twice, *context, {}, "Twice.vi", Named());
+    const uint32_t refnum = Open(twice, 0);
+    double number = 21;
+    int32_t result = 0;
+    VICallParams params;
+    params.Input("number", GetFloat64TDR(), &number).Output("result", GetInt32TDR(), &result);
+    EXPECT_EQ(0, CallVIRef(refnum, 0, params));
+    EXPECT_EQ(42, result);
+    EXPECT_EQ(VIRef::kNotReserved, ResolveVIRef(refnum)->GetReservation());
+    DebugCapture capture;
+    VICallParams wrong;
+    wrong.Input("result", GetInt32TDR(), &result);
+    EXPECT_EQ(1, CallVIRef(refnum, 0, wrong)) << "it is an output";
+    EXPECT_EQ(0, VIRefRelease(refnum));
+}
+
+struct Ending {
+    static void Note(AsyncRef* request, void* self) {
+        auto& its = *static_cast<Ending*>(self);
+        its.stage = static_cast<ProxyCallerAsyncRef*>(request)->GetStage();
+        its.result = *static_cast<int32_t*>(ResolveVIRef(its.refnum)->Caller()->Value(1));
+        if (its.releases) its.released = VIRefRelease(its.refnum);
+        its.count++;
+    }
+    uint32_t refnum;
+    bool releases = false;
+    MgErr released = -1;
+    std::atomic<int32_t> count{0};
+    uint32_t stage = 99;
+    int32_t result = 0;
+};
+
+TEST_F(CallVIThreadTest, ACallbackMayReleaseItsReference) {
+    CalledVI twice(Twice, *context, {}, "Twice.vi", Named());
+    Ending ending{Open(twice, kOpenReserve)};
+    int32_t number = 4;
+    VICallParams params;
+    params.Input("number", GetInt32TDR(), &number);
+    for (int32_t call = 1; call <= 3; call++) {
+        const Held<VIRef> ref = ResolveVIRef(ending.refnum);
+        ending.releases = call == 3;
+        ASSERT_EQ(0, StartVIRefCallWithCallback(*ref, params, Ending::Note, &ending));
+        EXPECT_TRUE(PumpUntil([&] {
+                        return ending.count == call && ref->CallOfCaller() &&
+                               ref->CallOfCaller()->GetStage() == ProxyCallerAsyncRef::kIdle;
+                    }) ||
+                    call == 3);
+        EXPECT_EQ(ProxyCallerAsyncRef::kFinished, ending.stage);
+        EXPECT_EQ(8, ending.result);
+    }
+    EXPECT_TRUE(PumpUntil([&] { return !VIHasReferences(twice.vi); }));
+    EXPECT_EQ(3, ending.count);
+    EXPECT_EQ(0, ending.released);
+}
+
+int64_t Endless(DSHeader*, QE*, int64_t state) {
+    gDone++;
+    ThSleep(1);
+    return -state;  // gives control back
+}
+TEST_F(CallVIThreadTest, ACancelledCallTellsSo) {
+    CalledVI endless(Endless, *context, {}, "Endless.vi", Named());
+    Ending ending{Open(endless, kOpenReserve)};
+    const Held<VIRef> ref = ResolveVIRef(ending.refnum);
+    ASSERT_EQ(0, StartVIRefCallWithCallback(*ref, {}, Ending::Note, &ending));
+    EXPECT_EQ(1000, StartVIRefCallWithCallback(*ref, {}, Ending::Note, &ending)) << "it is under way";
+    EXPECT_TRUE(PumpUntil([] { return gDone > 0; }));
+    EXPECT_EQ(0, KillQXObjAsyncRef(ref->CallOfCaller()));
+    EXPECT_TRUE(PumpUntil([&] { return ending.count == 1; }));
+    EXPECT_EQ(ProxyCallerAsyncRef::kAborted, ending.stage);
+    EXPECT_EQ(0, VIRefRelease(ending.refnum));
+    EXPECT_TRUE(PumpUntil([&] { return !VIHasReferences(endless.vi); }));
+}
+
+}  // namespace

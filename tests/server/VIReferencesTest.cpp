@@ -1,0 +1,103 @@
+#include "server/CalledVIs.h"
+
+#include <thread>
+
+#include "DebugCapture.h"
+#include "vi/VIDisposal.h"
+
+namespace {
+
+class VIReferencesThreadTest : public CallsThreadTest {};
+
+TEST_F(VIReferencesThreadTest, AreOpenedOnlyAsTheVIAllows) {
+    CalledVI plain(Twice, *context);
+    CalledVI clones(Twice, *context, viHasClones, "Clones.vi");
+    const TDImpPtr own = plain.vi.Settings().conPaneType;
+    const TDImpPtr other = MakeEmptyFunctionTD();
+    EXPECT_EQ(0, other.AppendEltTD(GetStringTDR()));
+    EXPECT_EQ(0, AppendFunctionPtabEntry(other, 0));
+    const struct {
+        LoadedVI* vi;
+        uint32_t options;
+        TDImpPtr type;
+        MgErr expected;
+    } kCases[] = {
+        {&plain, 0, {}, 0},
+        {&plain, 0, own, 0},
+        {&plain, 0, other.Canonical(), 1031},
+        {&plain, kOpenForCalls, {}, 1096},
+        {&clones, kOpenForCalls, {}, 0},
+        {&plain, kOpenCallAndForget | kOpenCallAndCollect, own, 1593},
+        {&plain, kOpenCallAndForget | kOpenForCalls, own, 1603},
+        {&plain, kOpenCallAndForget, {}, 1592},
+        {&plain, kOpenSharedClones, own, 1591},
+    };
+    for (const auto& test : kCases) {
+        const uint32_t refnum = Open(*test.vi, test.options, test.type, test.expected);
+        EXPECT_EQ(test.expected == 0, refnum != 0) << test.expected;
+        EXPECT_EQ(test.expected ? 1026 : 0, VIRefRelease(refnum));
+        EXPECT_FALSE(VIHasReferences(test.vi->vi)) << test.expected;
+    }
+    EXPECT_EQ(1, plain.vi.purgeHoldCount) << "that of the test";
+    EXPECT_EQ(kVIIsIdle, plain.vi.GetExecState());
+    LoadedVI nowhere(Twice, {}, {}, {}, "Nowhere.vi", *context);
+    EXPECT_EQ(0u, Open(nowhere, 0, {}, 1004));
+}
+
+// The reference goes once, whoever releases it, and after the last call that has begun.
+TEST_F(VIReferencesThreadTest, ReleasesWaitForCallsOnAllThreads) {
+    CalledVI program(Twice, *context);
+    for (int32_t round = 0; round < 20; round++) {
+        const uint32_t refnum = Open(program, kOpenDirect | kOpenReserve);
+        ASSERT_NE(0u, refnum);
+        std::atomic<int32_t> releases{0};
+        std::vector<std::thread> threads;
+        for (int32_t i = 0; i < 6; i++)
+            threads.emplace_back([&, i] {
+                DataSpace* target;
+                for (int32_t call = 0; call < 200 && !VIRefPrepNativeCall(refnum, &target); call++) {
+                    EXPECT_EQ(program.space.get(), target);
+                    EXPECT_EQ(0, VIRefFinishNativeCall(refnum));
+                }
+                if (i % 2 && !VIRefRelease(refnum)) releases++;
+            });
+        for (std::thread& thread : threads) thread.join();
+        EXPECT_EQ(1, releases);
+        EXPECT_TRUE(PumpUntil([&] { return !VIHasReferences(program.vi); }));
+        EXPECT_EQ(kVIIsIdle, program.vi.GetExecState());
+        DebugCapture capture;
+        EXPECT_EQ(42, VIRefFinishNativeCall(refnum));
+    }
+}
+
+TEST_F(VIReferencesThreadTest, AReservationStaysWhileACallIsUnderWay) {
+    CalledVI program(Twice, *context);
+    const uint32_t refnum = Open(program, kOpenDirect | kOpenReserve);
+    const Held<VIRef> ref = ResolveVIRef(refnum);
+    DataSpace* target;
+    ASSERT_EQ(0, VIRefPrepNativeCall(refnum, &target));
+    EXPECT_EQ(1027, ref->SetReservation(VIRef::kNotReserved));
+    EXPECT_EQ(0, VIRefRelease(refnum));
+    EXPECT_EQ(1026, VIRefRelease(refnum)) << "closed already";
+    EXPECT_EQ(1026, VIRefPrepNativeCall(refnum, &target));
+    Pump();
+    EXPECT_TRUE(VIHasReferences(program.vi)) << "the call needs it";
+    EXPECT_EQ(0, VIRefFinishNativeCall(refnum));
+    EXPECT_TRUE(PumpUntil([&] { return !VIHasReferences(program.vi); }));
+}
+
+TEST_F(VIReferencesThreadTest, AVIKnowsItselfByOneReference) {
+    CalledVI program(Twice, *context);
+    uint32_t a = 0, b = 0;
+    EXPECT_EQ(0, QXObjGetThisVIRef(&program.vi, &a));
+    EXPECT_EQ(0, QXObjGetThisVIRef(&program.vi, &b));
+    EXPECT_EQ(a, b);
+    EXPECT_EQ(0, VIRefRelease(a));
+    EXPECT_TRUE(ResolveVIRef(a)) << "the VI keeps it";
+    const uint32_t other = Open(program, kOpenAnyVI);
+    EXPECT_TRUE(CompareVIRefs(a, other));
+    EXPECT_EQ(0, VIRefRelease(other));
+    EXPECT_FALSE(CompareVIRefs(a, other));
+}
+
+}  // namespace
