@@ -5,6 +5,7 @@
 #include "XServer.h"
 #include "appcore/EngineCore.h"
 #include "appcore/Main.h"
+#include "archives/ArchiveEditing.h"
 #include "execsys/LoadedVI.h"
 #include "saveload/SavedVI.h"
 #include "windows/MainLoop.h"
@@ -30,7 +31,7 @@ protected:
         StopEngineCore();
     }
     int32_t Main(std::vector<std::string> words) {
-        words.insert(words.begin(), "/opt/lab/bench");
+        words.insert(words.begin(), program);
         words.insert(words.begin() + 1, {"-pref", folder / "my.conf"});
         std::vector<char*> pointers;
         for (std::string& word : words) pointers.push_back(word.data());
@@ -38,6 +39,7 @@ protected:
         return QXRTMain(words[0].c_str(), static_cast<int32_t>(words.size()), pointers.data());
     }
     TempFolder folder;
+    std::string program = "/opt/lab/bench";
 };
 
 // On a thread of its own, as a user would: when the panel is there, it is closed.
@@ -58,6 +60,26 @@ TEST_F(MainThreadTest, AProgramOpensRunsAndEndsWithItsPanel) {
     user.join();
     EXPECT_EQ(1, gRuns);
     EXPECT_EQ(EngineState::kAbsent, GetEngineState());
+}
+
+TEST_F(MainThreadTest, ABuiltApplicationHasItsProgramsInItsOwnFile) {
+    program = folder / "bench";
+    ASSERT_EQ(0, StartEngineCore(0, nullptr, nullptr));
+    PathRef inside = P(program + "/a.vi"), vi = P(folder / "a.vi");
+    EXPECT_EQ(0, SaveFileIntoArchive(&inside, &vi, 0, nullptr));
+    ArchiveInfoRecord info = {};
+    EXPECT_EQ(0, GetOrSetArchiveEntryInfo(&inside, &info, false));
+    info.shown = 1;
+    EXPECT_EQ(0, GetOrSetArchiveEntryInfo(&inside, &info, true));
+    StopEngineCore();
+    std::ofstream(program, std::ios::app | std::ios::binary).write("APPB\0\0\0\4\0\0\0\1\0\0\0\0", 16);
+    std::thread user([] {
+        while (GetEngineState() != EngineState::kRuns) std::this_thread::yield();
+        PostUserProcEvent(CloseFirstPanel, 0, 0, 0, 0);
+    });
+    EXPECT_EQ(0, Main({}));
+    user.join();
+    EXPECT_EQ(1, gRuns);
 }
 
 TEST_F(MainThreadTest, WithoutADocumentThereIsNothingToDo) {
