@@ -15,7 +15,7 @@
 #include "panel/PanelQueries.h"
 #include "panel/PartProperties.h"
 #include "panel/Replies.h"
-#include "panel/Selection.h"
+#include "server/ObjectProperties.h"
 #include "undo/Transactions.h"
 #include "windows/EventQueue.h"
 #include "windows/Input.h"
@@ -155,6 +155,13 @@ uint32_t StdCluster::Message(int32_t code, ObjMessage& message) {
 }
 
 // Properties.
+
+static constexpr PropRow kRows[] = {
+    {0x6347c01, 0x6347c01, kPropU32, kPropLookFlags},     {0x6347c02, 0x6347c04, kPropAnyType, kPropRefFlags},
+    {0x6347c05, 0x6347c07, kPropAnyType, kPropLookFlags}, {0x6347c08, 0x6347c08, kPropI32, kPropLookFlags},
+    {0x6347c09, 0x6347c0a, kPropBool, kPropLookFlags},
+};
+static const PropRows gProperties(82, kRows);
 
 uint32_t StdCluster::Property(PropCall& call) {
     enum Id : uint32_t {

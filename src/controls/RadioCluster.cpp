@@ -16,6 +16,7 @@
 #include "panel/KeyFocus.h"
 #include "panel/PanelQueries.h"
 #include "panel/PanelState.h"
+#include "server/ObjectProperties.h"
 #include "tdcore/QXDataPtr.h"
 #include "tdcore/SharedTDs.h"
 #include "undo/Backups.h"
@@ -181,6 +182,9 @@ uint32_t RadioCluster::Doit(DoitStep at, uint32_t action, ActionRecord& record) 
     const uint32_t taken = TakePress(button, isPressed);
     return taken & kReplyFailed ? (reply & ~uint32_t{kReplyValueChanged}) | taken : reply | taken;
 }
+
+static constexpr PropRow kRows[] = {{0x57ec2c00, 0x57ec2c00, kPropBool, kPropLookFlags}};
+static const PropRows gProperties(123, kRows);
 
 uint32_t RadioCluster::Property(PropCall& call) {
     constexpr uint32_t kNoneAllowed = 0x57ec2c00, kOfEditor = 0x57ec2c01;

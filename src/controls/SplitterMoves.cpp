@@ -21,6 +21,7 @@
 #include "panel/PanelDrawing.h"
 #include "panel/PanelState.h"
 #include "panel/PartProperties.h"
+#include "server/ObjectProperties.h"
 #include "windows/EventQueue.h"
 #include "windows/Windows.h"
 
@@ -171,6 +172,13 @@ uint32_t DragSplitter(Splitter* splitter, const ActionRecord& record) {
 }
 
 // Properties.
+
+static constexpr PropRow kRows[] = {
+    {0x7A90C800, 0x7A90C800, kPropBool, kPropLookFlags}, {0x7A90C801, 0x7A90C801, kPropI16, kPropLookFlags},
+    {0x7A90C802, 0x7A90C804, kPropU32, kPropLookFlags},  {0x7A90C805, 0x7A90C805, kPropBool, kPropLookFlags},
+    {0x7A90C806, 0x7A90C806, kPropU16, kPropLookFlags},  {0x7A90C807, 0x7A90C807, kPropTextRef, kPropRefFlags},
+};
+static const PropRows gProperties(129, kRows);
 
 static uint32_t PositionProperty(Splitter* splitter, PropCall& call) {
     constexpr MgErr kNoRoom = 1358;

@@ -2,6 +2,7 @@
 #include "graphs/AnalogPlotTypes.h"
 #include "graphs/DigitalPlotTypes.h"
 #include "graphs/Graph.h"
+#include "graphs/IntensityPlotType.h"
 #include "graphs/PicturePlot.h"
 #include "graphs/PlotGroups.h"
 #include "graphs/PlotKinds.h"
@@ -61,6 +62,8 @@ AutoPlotTypes New_GraphTypeObject(StdGraph* graph, const QXDataPtr& data, int32_
         case kDigitalWaveforms:
         case kPlotGroup:
             return make(static_cast<ArrayOfPlotsType*>(nullptr));
+        case kIntensityRows:
+            return make(static_cast<IntensityPlotType*>(nullptr));
         case kPicture:
             return make(static_cast<PicturePlot*>(nullptr));
         case kVariantPlots: {

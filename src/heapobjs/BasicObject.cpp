@@ -114,7 +114,11 @@ void BasicObject::CalcCoordSystemClipRect(BasicObject*, Rect* clip) {
         const OHExtension* extension = HeapExtension(heap);
         next = extension && extension->root != this ? extension->root : nullptr;
     }
-    if (next) next->CalcCoordSystemClipRect(this, clip);
+    if (next) return next->CalcCoordSystemClipRect(this, clip);
+    BasicObject* const host = HeapGetHost(heap);
+    if (!host) return;
+    host->CalcCoordSystemClipRect(nullptr, clip);
+    ObjOffsetRectByPaneOrigin(host, clip);
 }
 static void ReportNoPane(const BasicObject* object) {
     DbgMsg(kDWarn) << "Currently this should only be called on splitters and panes: " << FormatHeapObj(object);

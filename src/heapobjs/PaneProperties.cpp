@@ -18,6 +18,7 @@
 #include "panel/PanelImages.h"
 #include "panel/PanelQueries.h"
 #include "panel/PartProperties.h"
+#include "server/ObjectProperties.h"
 
 uint32_t GetPaneColor(const Pane* pane) {
     const Part* const content = pane->Content();
@@ -44,6 +45,15 @@ void SetPaneImage(Pane* pane, int32_t image) {
 }
 
 // Properties. Points and sizes have the horizontal part first.
+
+static constexpr PropRow kRows[] = {
+    {0x18166800, 0x18166800, kPropU32, kPropLookFlags},     {0x18166801, 0x18166803, kPropAnyType, kPropRefFlags},
+    {0x18166804, 0x18166805, kPropAnyType, kPropLookFlags}, {0x18166806, 0x18166807, kPropU16, kPropLookFlags},
+    {0x18166808, 0x18166808, kPropAnyType, kPropLookFlags}, {0x18166809, 0x18166809, kPropTextRef, kPropRefFlags},
+    {0x1816680A, 0x1816680A, kPropI32, kPropLookFlags},     {0x1816680C, 0x1816680C, kPropBool, kPropLookFlags},
+};
+static constexpr PropRow kMethods[] = {{0x64AFA40A, 0x64AFA40B, kPropAnyType, kPropLookFlags}};
+static const PropRows gProperties(77, kRows), gMethods(77, kMethods, true);
 
 static uint32_t GiveRect(const PropCall& call, const Rect& r) {
     const int16_t edges[] = {r.left, r.top, r.right, r.bottom};

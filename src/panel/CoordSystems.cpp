@@ -281,8 +281,13 @@ static void EnterSystem(SavedPort& saved, uint32_t flags, BasicObject* seen) {
     if (flags & kKeepClip) return WRestoreClip(&before);
     Rect visible = gPort.bounds;
     if (gPort.kind == kWindowImage) WGetRect(gCurWind, &visible);
-    DOffsetRect(&visible, place.left - visible.left, place.top - visible.top);
-    if (seen) seen->CalcCoordSystemClipRect(nullptr, &visible);
+    DOffsetRect(&visible, global.h - visible.left, global.v - visible.top);
+    if (!seen)
+        GlobalRectToCoordSystem(gCurrent, &visible, &visible);
+    else if (seen != gCurrent.object && IsCoordSystemObj(seen))
+        seen->BasicObject::CalcCoordSystemClipRect(nullptr, &visible);  // in what it lies in itself
+    else
+        seen->CalcCoordSystemClipRect(nullptr, &visible);
     if (!(flags & kClipToOld) || !before.hasClip) return WSetClipRectQX(&visible, nullptr);
     WRestoreClip(&before);
     WLimitClipRect(&visible, nullptr);

@@ -25,9 +25,6 @@ MgErr ThisApp::AppDoMethod(uint32_t, MethodRequest&) {
 MgErr ThisApp::ReleaseVIRef(VIRef& ref) {
     return VIRefs::ReleaseHere(ref);
 }
-MgErr ThisApp::ObjRefTypeCast(QXObjRef&, CastRequest&) {
-    return kErrNotSupported;
-}
 MgErr ThisApp::VIRefTypeCast(VIRef&, CastRequest&) {
     return kErrNotSupported;
 }

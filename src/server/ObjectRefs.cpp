@@ -10,6 +10,8 @@
 #include "qxrt/ObjectReferences.h"
 #include "server/Application.h"
 #include "server/ReferencesPriv.h"
+#include "tdcore/TDContainer.h"
+#include "typedesc/ObjectClasses.h"
 #include "vi/VI.h"
 
 QXObjRef::QXObjRef(AppRefCore* itsOwner, VirtualInstrument* vi, uint32_t uid, int32_t classId)
@@ -43,8 +45,10 @@ Held<QXObjRef> ObjRefs::FindOrMake(VirtualInstrument* vi, const Key& wanted, int
         const auto after = objects.empty() || isBefore(objects.back(), wanted);  // they mostly come in order
         return after ? objects.end() : std::lower_bound(objects.begin(), objects.end(), wanted, isBefore);
     };
+    const bool isShared = wanted.flags & QXObjRef::kKeptByVI;  // others belong to who asked for them
     const auto isWanted = [&](const QXObjRef* ref) {
-        return KeyOf({ref->m_uid, ref->m_subKind, ref->m_index, ref->m_flags, ref->m_access}) == KeyOf(wanted);
+        return isShared &&
+               KeyOf({ref->m_uid, ref->m_subKind, ref->m_index, ref->m_flags, ref->m_access}) == KeyOf(wanted);
     };
     RefsOfVI* known;
     Held<AppRefCore> owner;
@@ -94,6 +98,31 @@ MgErr ThisApp::ReleaseObjRef(QXObjRef& ref) {
 MgErr ThisApp::ReleaseObjRefCore(QXObjRef& ref) {
     ObjRefs::Release(ref);
     return kErrNone;
+}
+
+// To a class that the object has, or to one of which the values are known, too.
+MgErr ThisApp::ObjRefTypeCast(QXObjRef& ref, CastRequest& request) {
+    enum Mode : uint32_t { kInputIsAbove = 0x1, kComparesInput = 0x2, kMakesNewRef = 0x4 };
+    request.refnum = 0;
+    const BasicObject* const object = ref.GetRefFlags() & QXObjRef::kIsClosing ? nullptr : ref.GetObject();
+    const int32_t own = object ? GetQXObjClass(object, ref.GetObjSubKind(), true) : 0;
+    if (!own) return kErrNoObjRef;
+    if (!request.target.IsQXObjRefnum()) return kErrCannotCast;
+    const int32_t target = request.target.OMIdKind();
+    const int32_t input = request.input.IsQXObjRefnum() ? int32_t{request.input.OMIdKind()} : ref.GetClassId();
+    bool fits = QXObjClassIsA(request.mode & kComparesInput ? input : own, target);
+    if (request.mode & kInputIsAbove && !(request.mode & kComparesInput)) fits = fits && QXObjClassIsA(target, input);
+    const TDImpPtr& value = GetEltTDRFromContainer(request.target);
+    const bool isStrict = value && !value.IsVoid();
+    if (fits && isStrict) fits = !value.CmpTD(ObjGetTDR(object), kCmpIgnoreTypedefs);
+    if (!fits) return kErrCannotCast;
+    request.refnum = ref.refnum;
+    if (!(request.mode & kMakesNewRef)) return kErrNone;
+    const uint32_t flags = (ref.GetRefFlags() & QXObjRef::kInherited) | (isStrict ? uint32_t{QXObjRef::kIsStrict} : 0);
+    const Held<QXObjRef> made = ObjRefs::FindOrMake(
+        ref.GetVI(), {ref.GetObjUID(), ref.GetObjSubKind(), ref.GetObjIndex(), flags, ref.GetRefAccess()}, target);
+    request.refnum = made ? made->refnum : 0;
+    return made ? kErrNone : MgErr{kErrNoMemory};
 }
 
 MgErr GetObjRefnum(BasicObject* object, int32_t subType, int32_t index, uint32_t classId, const QXObjRef* through,

@@ -200,6 +200,27 @@ TEST_F(ClusterTest, OneRadioButtonIsPressed) {
     EXPECT_EQ("000", states());
 }
 
+TEST_F(ClusterTest, ProgramsGetReferencesToWhatLiesThere) {
+    auto* const cluster =
+        AddCluster<StdCluster>(kClusterClass, (MakeClusterTD() << GetBooleanTDR() << GetBooleanTDR()).Canonical());
+    AddButton(cluster, 5);
+    AddButton(cluster, 35);
+    AddToPane<Cosmetic>(cluster->GetPane(), kCosmeticClass, {60, 5, 70, 45});
+    auto* const group = AddToPane<Grouper>(cluster->GetPane(), kGrouperClass, {70, 5, 90, 45});
+    AddPart<Cosmetic>(group, kCosmeticClass, 0, {70, 5, 90, 45});
+    const auto count = [&](BasicObject* object, uint32_t id) {
+        PropRequest refs(MakeArrayTD(1, GetUInt32TDR()));
+        refs.Read(object, {id});
+        EXPECT_EQ(0, refs.error);
+        return refs.value.ArrayElementCount();
+    };
+    EXPECT_EQ(2, count(cluster, 0x6347c02));
+    EXPECT_EQ(2, count(cluster, 0x6347c03));
+    EXPECT_EQ(4, count(cluster, 0x6347c04));
+    EXPECT_EQ(1, count(panel->GetPane(), 0x18166801));
+    EXPECT_EQ(0, count(panel->GetPane(), 0x18166802));
+}
+
 TEST_F(ClusterTest, ProgramsPressRadioButtons) {
     constexpr uint32_t kValue = 0x6332012;
     auto* const cluster = AddCluster<RadioCluster>(kRadioButtonsClass, GetUInt16TDR());

@@ -1,5 +1,6 @@
 #include "heapobjs/Pane.h"
 
+#include <cstring>
 #include <memory>
 
 #include "QXManager/ScrollBars.h"
@@ -7,8 +8,11 @@
 #include "controls/Splitter.h"
 #include "heapobjs/Cosmetic.h"
 #include "heapobjs/PaneSizing.h"
+#include "heapobjs/PropCallHelper.h"
 #include "panel/PaneHierarchy.h"
 #include "panel/PanelOpening.h"
+#include "tdcore/SharedTDs.h"
+#include "tdcore/TDCluster.h"
 #include "vi/VIFactory.h"
 
 namespace {
@@ -136,6 +140,38 @@ TEST(PaneTest, ObjectsFollowItsSize) {
     }
 }
 
+TEST(PaneTest, ProgramsScrollAndAsk) {
+    const auto vi = MakeVI();
+    Pane* const pane = Furnish(MakeFullPanel(*vi)->GetPane());
+    const TDImpPtr pair = (MakeClusterTD() << GetInt16TDR() << GetInt16TDR()).Canonical();
+    PropRequest place(pair), least(pair), bar(GetUInt16TDR()),
+        seen((MakeClusterTD() << GetInt16TDR() << GetInt16TDR() << GetInt16TDR() << GetInt16TDR()).Canonical());
+    const auto set = [](PropRequest& request, int16_t h, int16_t v) {
+        const int16_t values[] = {h, v};
+        std::memcpy(request.value.data, values, sizeof values);
+    };
+    set(place, 5, -7);
+    place.Write(pane, {0x18166805});
+    EXPECT_EQ(7, pane->origin.v);
+    EXPECT_EQ(-5, pane->origin.h);
+    seen.Read(pane, {0x18166808});
+    const int16_t expected[] = {5, -7, 5 + 184, -7 + 84};
+    EXPECT_EQ(0, std::memcmp(expected, seen.value.data, sizeof expected));
+    seen.Write(pane, {0x18166808});
+    EXPECT_EQ(1029, seen.error);
+
+    set(least, 10, 0);
+    least.Write(pane, {0x18166804});
+    EXPECT_EQ(1442, least.error);
+    EXPECT_EQ(1, pane->minPaneSize.h);
+
+    bar.value.SetInt32(kBarNever);
+    bar.Write(pane, {0x18166807});
+    EXPECT_TRUE(pane->Bar(true)->IsHidden());
+    bar.Read(pane, {0x18166806});
+    EXPECT_EQ(kBarAlways, bar.value.GetInt32());
+}
+
 struct SplitPanel {
     std::unique_ptr<VirtualInstrument> vi = MakeVI();
     SuperCluster* const panel = MakeFullPanel(*vi, {0, 0, 100, 204});
@@ -216,6 +252,16 @@ TEST(SplitterTest, SharesOutTheRoom) {
     EXPECT_EQ(INT16_MAX, limits.maximum.h);
 }
 
+constexpr int32_t kSquareClass = 387;
+constexpr uint32_t kSquareColor = 0x0000FF;
+struct Square final : DDO {
+    void Draw(void*, int32_t) override {
+        DSelectNormPen(kSquareColor, 0);
+        DPaintRect(&bounds);
+    }
+};
+HeapClassRegistration<Square> gSquareClass(kSquareClass, "Square", kDDOClass, "DDO ");
+
 struct PaneWindowTest : WindowsFixture {};
 
 TEST_F(PaneWindowTest, TheMouseScrollsByBarAndWheel) {
@@ -247,6 +293,63 @@ TEST_F(PaneWindowTest, TheMouseScrollsByBarAndWheel) {
     SendButton(window, ButtonRelease, 150, pane->Bar(false)->bounds.top + 5);
     Pump();
     EXPECT_EQ(0, pane->origin.h);
+}
+
+TEST_F(PaneWindowTest, WhatCameIntoViewIsDrawn) {
+    const auto vi = MakeVI();
+    Pane* const pane = Furnish(MakeFullPanel(*vi)->GetPane());
+    SetPaneColor(pane, 0xFFFFFF);
+    for (int16_t top = 0; top < 300; top = int16_t(top + 20))
+        AddToPane<Square>(pane, kSquareClass, {top, 0, int16_t(top + 10), 400});
+    ASSERT_TRUE(OpenFrontPanel(vi.get(), true));
+    Pump();
+    const WindHandle window = HeapGetWindow(vi->GetFPHeap());
+    const auto rows = [&](int x) {  // which are black
+        std::string text;
+        for (int y = 2; y < 84; y += 10) text += PixelAt(window, x, y) == kSquareColor ? '#' : '.';
+        return text;
+    };
+    EXPECT_EQ("#.#.#.#.#", rows(5));
+    ScrollPane(pane, 130, 60);
+    Pump();
+    EXPECT_EQ(".#.#.#.#.", rows(5));
+    EXPECT_EQ(".#.#.#.#.", rows(180));
+    ScrollPane(pane, -20, -50);
+    ScrollPane(pane, 10, 3);
+    WInvalRect(window, nullptr);
+    Pump();
+    EXPECT_EQ("#.#.#.#.#", rows(5));
+    EXPECT_EQ("#.#.#.#.#", rows(180));
+}
+
+TEST_F(PaneWindowTest, TheBarFollowsTheMouseAsFarAsThePanesAllow) {
+    const SplitPanel split;
+    ASSERT_TRUE(OpenFrontPanel(split.vi.get(), true));
+    Pump();
+    const WindHandle window = HeapGetWindow(split.panel->heap);
+    const auto drag = [&](int from, int to) {
+        SendButton(window, ButtonPress, from, 30);
+        SendButton(window, ButtonRelease, to, 30);
+        Pump();
+        return split.upright->BarRect().left;
+    };
+    EXPECT_EQ(128, drag(102, 130));
+    EXPECT_EQ(128, split.a->bounds.right);
+    EXPECT_EQ(132, split.b->bounds.left);
+    EXPECT_EQ(204 - 20 - 4, drag(130, 500));
+    EXPECT_EQ(20, drag(182, -50));
+
+    PropRequest place(GetInt16TDR());
+    place.value.SetInt32(60);
+    place.Write(split.upright, {0x7A90C801});
+    EXPECT_EQ(60, split.upright->BarRect().left);
+    place.value.SetInt32(10);
+    place.Write(split.upright, {0x7A90C801});
+    EXPECT_EQ(1358, place.error);
+    EXPECT_EQ(60, split.upright->BarRect().left);
+
+    SetSplitterLocked(split.upright, true);
+    EXPECT_EQ(60, drag(62, 100));
 }
 
 }  // namespace

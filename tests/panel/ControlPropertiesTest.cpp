@@ -1,8 +1,10 @@
 #include "AppTexts.h"
+#include "controls/String.h"
 #include "heapobjs/PropCallHelper.h"
 #include "panel/BooleansOnPanel.h"
 #include "panel/KeyFocus.h"
 #include "panel/KeyMap.h"
+#include "panel/TextOnPanel.h"
 #include "tdcore/SharedTDs.h"
 
 namespace {
@@ -157,6 +159,22 @@ TEST_F(ControlPropertiesTest, OtherPropertiesOfControls) {
     same.Read(booleans[1], {kDescription});
     ASSERT_EQ(0, same.value.GetString(&read));
     EXPECT_EQ("", read);
+}
+
+class TextPropertyTest : public TextOnPanelTest {};
+
+TEST_F(TextPropertyTest, AHiddenTextShowsWhatItGotMeanwhile) {
+    auto* const string = AddControl<StdString>(panel, kStringClass, GetStringTDR(), {20, 20, 40, 150});
+    Label* const text = AddText(string, kTextPart, {20, 20, 40, 150});
+    Open();
+    PropRequest visible(GetBooleanTDR()), value(GetStringTDR());
+    visible.Write(string, {kVisible});
+    ASSERT_EQ(0, value.value.SetString("later"));
+    EXPECT_EQ(kReplyValueChanged, value.Write(string, {kValue}));
+    EXPECT_EQ("later", TextIn(string));
+    *static_cast<uint8_t*>(visible.value.data) = true;
+    visible.Write(string, {kVisible});
+    EXPECT_EQ("later", StrOf(text->GetText()));
 }
 
 }  // namespace

@@ -6,6 +6,8 @@
 #include "heapobjs/MultiCosmetic.h"
 #include "heapobjs/PropCall.h"
 #include "qxrt/ObjectReferences.h"
+#include "server/References.h"
+#include "typedesc/CompatibilityTypes.h"
 #include "typedesc/ObjectClasses.h"
 #include "typedesc/Table.h"
 
@@ -115,6 +117,13 @@ TEST_F(PropertyNodesThreadTest, TheFirstErrorEndsANodeUnlessItGoesOn) {
     EXPECT_EQ(2, gNode.call.failedProperty);
     EXPECT_TRUE(booleans[0]->IsHidden());
 
+    CastRequest cast;
+    for (const auto& [type, err] : {std::pair{80, 0}, {51, 0}, {112, 1057}}) {  // a Boolean, a control, no number
+        cast.target = GetCompatibilityTableTDR(uint32_t(type));
+        const Held<QXObjRef> ref = ResolveQXObjRef(refnum);
+        EXPECT_EQ(err, ref->owner->ObjRefTypeCast(*ref, cast)) << type;
+        EXPECT_EQ(err ? 0 : refnum, cast.refnum);
+    }
     EXPECT_EQ(0, QXObjRefRelease(refnum)) << "the VI keeps it";
     Run(refnum, 0, {Bool(kVisible, &on)});
     EXPECT_EQ(0, gNode.call.node.code);

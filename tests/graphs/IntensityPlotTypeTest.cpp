@@ -1,0 +1,38 @@
+#include "graphs/IntensityPlotType.h"
+
+#include "graphs/ColorMarkers.h"
+#include "graphs/GraphInMemory.h"
+#include "graphs/GraphOnPanel.h"
+
+namespace {
+
+class IntensityPlotTypeThreadTest : public GraphOnPanelTest {};
+
+TEST_F(IntensityPlotTypeThreadTest, CellsHaveTheColoursOfTheZScale) {
+    AddGraph(kWaveformGraph, MakeArrayTD(2, GetFloat64TDR()));
+    graph->graphType = kIntensityGraph;
+    Scale* const z =
+        AddScale(graph, {0, 255, 120, 270}, kScaleFlags | Scale::kColorScale | Scale::kHasMarkers, kZScalePart);
+    z->map.minimum = 0;
+    z->map.maximum = 2;
+    ASSERT_EQ(0, ScaleMarkerArrayResize(z->map, 2));
+    (*z->map.markers)->markers[0] = {0, 0x0000FF};
+    (*z->map.markers)->markers[1] = {2, 0xFF0000};
+    z->map.aboveColour = 0x00FF00;
+    ASSERT_EQ(3, SyncScaleTables(graph));
+    ItemAt(graph->graphData->scales, 2)->partID = kZScalePart;
+    GraphInMemoryTest::SetRows<double>(Value(), 2, {0, 3, 2, 0});
+    Show();
+    const auto at = [&](double h, double v) {
+        int32_t p[2];
+        ScaleMapValuesToPixels32(x->map, kTCFloat64, &h, 0, 1, p, 4);
+        ScaleMapValuesToPixels32(y->map, kTCFloat64, &v, 0, 1, p + 1, 4);
+        return ColorAt(p[0], p[1]);
+    };
+    EXPECT_EQ(0x0000FFu, at(0.3, 0.3));
+    EXPECT_EQ(0x00FF00u, at(0.3, 1.7));
+    EXPECT_EQ(0xFDu, at(1.7, 0.3) >> 16 | 1);  // the last colour within the range lies a step below its end
+    EXPECT_EQ(0x0000FFu, at(1.7, 1.7));
+}
+
+}  // namespace
