@@ -103,10 +103,11 @@ void SaveSettings() {
             uint8_t name[256];
             CToPStr(FileName(text, length).c_str(), name);
             const int32_t value = GetSetting(setting);
-            int32_t stored = value;
+            const int32_t standard = kStandardValues[static_cast<size_t>(setting.index)];
+            int32_t stored = standard;  // holds when the file has nothing
             CfgGetDefault(FourCC("Bool"), name, &stored);
             if (stored == value) return;
-            if (value == kStandardValues[static_cast<size_t>(setting.index)])
+            if (value == standard)
                 CfgRemove(FourCC("Bool"), name);
             else
                 CfgWrite(FourCC("Bool"), name, &value);
