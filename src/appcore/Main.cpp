@@ -162,6 +162,7 @@ static std::string NameOf(const char* program) {
 }
 
 int32_t QXRTMain(const char* program, int32_t count, char** words) {
+    if (gState != EngineState::kAbsent) return kErrGeneric;  // it goes on as whoever runs it has said
     std::vector<char*> own(words, words + (words && count > 0 ? count : 0));
     gDebugSwitches.unattended = 0;
     for (size_t i = 1; i < own.size(); i++) {

@@ -1,17 +1,11 @@
-// Arrays, refnums and tab controls are plain controls yet: they contain nothing but their parts, and
-// all pages show.
+// Refnums and tab controls are plain controls yet: they contain nothing but their parts, and all pages
+// show.
 #include "controls/Containers.h"
 #include "controls/String.h"
 
 // Names of instruments are strings without a list.
 static HeapClassRegistration<StdString> gTagClass(kTagClass, "Tag", kStringClass, "DDO ");
 
-BasicObject* ContentOfContainer(const BasicObject*) {
-    return nullptr;
-}
-int32_t IndexInContainer(const BasicObject*, const BasicObject*) {
-    return -1;
-}
 bool IsCurrentPage(const BasicObject*) {
     return true;
 }

@@ -17,6 +17,7 @@
 #include "mgcore/PathRef.h"
 #include "mgcore/QXExcept.h"
 #include "mgcore/StringUtils.h"
+#include "qxrt/Archives.h"
 #include "qxrt/Paths.h"
 #include "qxrt/PseudoPaths.h"
 #include "qxrt/Resources.h"
@@ -29,11 +30,15 @@ constexpr int32_t kNoProgress = -2;
 MgErr gFirstError;
 bool gHasOpened;
 
+bool Exists(const PathRef& path) {  // also in an archive
+    return path.IsAPath() && FExistsUseContainer(AutoPath(path), nullptr, 0) > 0;
+}
+
 MgErr GetDocumentFileType(const PathRef& path, uint32_t* type) {
     *type = 0;
     if (RGetFileTypeCreator(AutoPath(path), type, nullptr) || !*type)
         *type = PathStringTypeFromExtension(path.ElementName());
-    return path.Exists() ? kErrNone : kErrNotFound;
+    return Exists(path) ? kErrNone : kErrNotFound;
 }
 
 MgErr OpenVIDocument(const PathRef& path, uint64_t context, uint16_t mode) {
@@ -53,7 +58,7 @@ PathRef WithFolder(const PathRef& path) {
     const std::string working = std::filesystem::current_path(failed);
     if (!failed) found = PathRef(working, PathRefFormatUnix()).Append(path);
     AutoPath folder(PathRef(PathRef::kAbsolute));
-    if (!(found.IsAPath() && found.Exists()) && !FAppPath(folder)) found = PathRef(folder.Get()).Append(path);
+    if (!Exists(found) && !FAppPath(folder)) found = PathRef(folder.Get()).Append(path);
     return found;
 }
 

@@ -8,6 +8,7 @@
 #include "graphs/GraphDrawing.h"
 #include "graphs/GraphRecords.h"
 #include "graphs/PlotAreas.h"
+#include "heapobjs/ObjTrees.h"
 #include "mgcore/DebugStream.h"
 #include "panel/HeapObjSaveTable.h"
 #include "panel/loaddata.h"
@@ -125,6 +126,19 @@ MgErr StdGraph::CompleteCopy(BasicObject* source, int32_t mode) {
     return err ? err : imageErr;
 }
 
+// What the program of one panel has of a chart is nothing to another one.
+MgErr StdGraph::CopyToHeap(ObjectHeap* to, Point offset, uint32_t flags) {
+    if (ObjGetScratch(this)) return kErrNone;
+    const MgErr err = DDO::CopyToHeap(to, offset, flags);
+    if (auto* const copy = static_cast<StdGraph*>(ObjGetScratch(this))) {
+        copy->histTD = TypeInHeap(histTD, heap, to);
+        copy->histDSOffset = 0;
+        copy->histTDOffset = -1;
+        copy->pMapOfst = 0;
+        copy->objFlags |= kGraphRedrawAll;
+    }
+    return err;
+}
 uint32_t StdGraph::OffsetBy(Point offset) {
     if (const uint32_t reply = DDO::OffsetBy(offset)) return reply;
     if (cachedImage) objFlags |= kGraphRedrawAll;

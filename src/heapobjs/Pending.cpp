@@ -28,7 +28,6 @@ static HeapClassRegistration<StdNumeric> gNumerics[] = {
     {101, "Color Ramp", 80, "DDO "},
 };
 static HeapClassRegistration<DDO> gDDOs[] = {
-    {82, "Array", 77, "DDO "},
     {85, "RefNum", 270, "DDO "},
     {92, "Table", 77, "DDO "},
     {95, "Picture", 77, "DDO "},

@@ -88,7 +88,7 @@ class ManagerInterface final : public IQXManagerMinimal {
         return ThEventWaitWithProc(
             event, [](void*) { WMainLoop(0, 1); }, kServiceMs, nullptr);
     }
-    bool HasWindowEvent() override { return WEventAvail() != 0; }
+    bool HasWindowEvent() override { return gQuitRequested || WEventAvail(); }
     void ProcessOSEvents() override { WMainLoop(0, 1); }
 };
 

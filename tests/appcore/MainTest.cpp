@@ -1,11 +1,14 @@
 #include "qxrt/Main.h"
 
 #include <atomic>
+#include <fstream>
+#include <thread>
 
 #include "XServer.h"
 #include "appcore/EngineCore.h"
 #include "appcore/Main.h"
 #include "archives/ArchiveEditing.h"
+#include "archives/OpenArchives.h"
 #include "execsys/LoadedVI.h"
 #include "saveload/SavedVI.h"
 #include "windows/MainLoop.h"
@@ -19,6 +22,12 @@ int64_t CountsItsRuns(DSHeader* program, QE* element, int64_t state) {
     if (state != kDiagram) return LoadedVI::Run(program, element, state);
     gRuns++;
     return kEndOfDiagram;
+}
+
+int64_t RunsUntilItIsStopped(DSHeader* program, QE* element, int64_t state) {
+    if (state != kDiagram) return LoadedVI::Run(program, element, state);
+    gRuns++;
+    return element->rAction ? kEndOfDiagram : -kDiagram;
 }
 
 class MainThreadTest : public testing::Test {
@@ -60,6 +69,44 @@ TEST_F(MainThreadTest, AProgramOpensRunsAndEndsWithItsPanel) {
     user.join();
     EXPECT_EQ(1, gRuns);
     EXPECT_EQ(EngineState::kAbsent, GetEngineState());
+}
+
+TEST_F(MainThreadTest, VIsInArchivesAreDocuments) {
+    ASSERT_EQ(0, StartEngineCore(0, nullptr, nullptr));
+    PathRef path = P(folder / "pack.vpk");
+    EXPECT_EQ(0, CreateArchive(&path, false));
+    uint32_t archive = 0;
+    int32_t id = 0;
+    EXPECT_EQ(0, OpenArchive(&path, &archive, kOpenArchiveToWrite));
+    std::ifstream in(folder / "a.vi", std::ios::binary);
+    const std::string bytes((std::istreambuf_iterator<char>(in)), {});
+    EXPECT_EQ(0, ArchiveAddMemoryFile(archive, HandleOf(bytes), 5, 4, ConstPStr("\4a.vi"), FourCC("QXIN"), 0x22308000,
+                                      &id, 0, 0));
+    EXPECT_EQ(0, CloseArchive(archive, 0));
+    StopEngineCore();
+    std::thread user([] {
+        while (GetEngineState() != EngineState::kRuns) std::this_thread::yield();
+        PostUserProcEvent(CloseFirstPanel, 0, 0, 0, 0);
+    });
+    EXPECT_EQ(0, Main({folder / "pack.vpk/a.vi"}));
+    user.join();
+    EXPECT_EQ(1, gRuns);
+}
+
+// It runs on the UI thread, and never waits for anything.
+TEST_F(MainThreadTest, TheEngineEndsWhileAProgramIsBusy) {
+    ASSERT_EQ(0, StartEngineCore(0, nullptr, nullptr));
+    SaveVI<RunsUntilItIsStopped>(folder, "busy.vi", 1, nullptr, 0, true, true);
+    StopEngineCore();
+    int32_t second = 0;
+    std::thread host([&second] {
+        while (!gRuns) std::this_thread::yield();
+        second = QXRTMain(nullptr, 0, nullptr);
+        WQuit();
+    });
+    EXPECT_EQ(0, Main({folder / "busy.vi"}));
+    host.join();
+    EXPECT_NE(0, second) << "there is one engine";
 }
 
 TEST_F(MainThreadTest, ABuiltApplicationHasItsProgramsInItsOwnFile) {
