@@ -117,7 +117,7 @@ static MgErr LiveAndEnd(bool isTopLevel, void (*started)(MgErr err)) {
         gState = EngineState::kRuns;
         if (started) started(kErrNone);
         RunMainLoop();
-        WMainLoop(0, 0);  // what was posted before the end
+        DeliverWhatIsPosted();
         SaveSettings();
         err = TakeDocumentError();
         if (!err) err = std::exchange(gOwnError, kErrNone);
