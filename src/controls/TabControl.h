@@ -24,6 +24,7 @@ public:
     BasicObject* ObjectAt(int32_t index) const;
 
     const HeapObjSaveTable& SaveTable() const override;
+    MgErr EndLoadData(HeapLoad& load) override;
     MgErr CopyToHeap(ObjectHeap* to, Point offset, uint32_t flags) override;
     uint32_t OffsetBy(Point offset) override;
     uint32_t Mouse(const ToolRecord& tool, DoitStep at, ActionRecord& record) override;

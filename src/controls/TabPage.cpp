@@ -3,9 +3,11 @@
 #include "heapobjs/Actions.h"
 #include "heapobjs/CLStrObj.h"
 #include "heapobjs/DDO.h"
+#include "heapobjs/OHExtension.h"
 #include "heapobjs/ObjWatcher.h"
 #include "panel/HeapObjSaveTable.h"
 #include "panel/PanelDrawing.h"
+#include "panel/PanelQueries.h"
 #include "panel/PanelState.h"
 
 static HeapClassRegistration<Page> gClass(kPageClass, "Page", kBasicObjectClass, "GNRC");
@@ -24,6 +26,17 @@ CLStrObj* Page::GetDescription() const {
 }
 void Page::SetDescription(CLStrObj* text) {
     description = text;
+}
+
+// Files have the controls of pages among those of the panel. Nothing contains itself.
+MgErr Page::EndLoadData(HeapLoad& load) {
+    const BasicObject* const panel = HeapExtension(heap)->root;
+    for (int32_t i = 0; zPlaneList && i < zPlaneList->count; i++) {
+        BasicObject* const object = zPlaneList->At(i);
+        const bool isOfPanel = object && panel && object != panel && object->owner == panel;
+        if (isOfPanel && !object->IsKindOf(kPaneClass) && !IsOwnerOf(object, this)) object->owner = this;
+    }
+    return BasicObject::EndLoadData(load);
 }
 
 TabControl* Page::Tabs() const {
