@@ -70,6 +70,7 @@ SaveLoadErr StdGraph::LoadObjectData(HeapLoad& load, const SLTag& tag, const Sav
 }
 MgErr StdGraph::EndLoadData(HeapLoad& load) {
     if (IsChart()) objFlags |= kGraphIsChart;
+    if (!(autoScaleDelay >= 0)) autoScaleDelay = 0;
     if (MgErr err = EnsureGraphData(this)) return err;
     PinGraphRecords(this);
     return DDO::EndLoadData(load);
