@@ -5,6 +5,8 @@
 #include <cmath>
 #include <random>
 
+#include "controls/Array.h"
+#include "controls/Cluster.h"
 #include "data/ChartHistory.h"
 #include "editor/osupport.h"
 #include "graphs/Charts.h"
@@ -15,6 +17,7 @@
 #include "graphs/GraphRecords.h"
 #include "graphs/GraphZoom.h"
 #include "panel/CoordSystems.h"
+#include "panel/ObjectData.h"
 #include "panel/PanelDrawing.h"
 #include "qxrt/Charts.h"
 #include "tdcore/QxVariant.h"
@@ -144,6 +147,51 @@ TEST_F(GraphDrawingThreadTest, ToolsChangeTheRangesOfScales) {
     EXPECT_EQ((Ranges{0, 3, 0.1, 9.9}), ranges());
     EXPECT_EQ(0, ShiftGraphScales(graph, 198, 0, 0));
     EXPECT_EQ(std::pair(3.0, 6.0), std::pair(ranges()[0], ranges()[1]));
+}
+
+// A row of the legend: the name, the sample, and whether the plot shows. There are two of them.
+TEST_F(GraphDrawingThreadTest, ItsLegendHasASampleOfEachPlot) {
+    AddGraph(kWaveformGraph, MakeArrayTD(2, GetFloat64TDR()));
+    ASSERT_EQ(0, SetNumPlots(graph, 2));
+    const TDImpPtr rows = GetEltTDR(LazyInitTDRTableEntry(452), 11), row = GetEltTDRFromContainer(rows);
+    auto* const legend = AddPart<IndexArray>(graph, kArrayClass, kPlotLegendPart, {20, 60, 60, 140});
+    ObjListBringToFront(graph->partsList, legend);
+    legend->typeDesc = AddTypeToVI(legend->heap, rows);
+    AddPart<Cosmetic>(legend, kCosmeticClass, kContentPart, legend->bounds)->masterPart = kFramePart;
+    AddPart<Cosmetic>(legend, kCosmeticClass, kFramePart, legend->bounds);
+    legend->lastCell = {1, 0};
+    const auto make = [&](int32_t classId, BasicObject* owner, const TDImpPtr& type, Rect place) {
+        auto* const control = static_cast<DDO*>(NewObject(legend->heap, 0, classId));
+        control->owner = owner;
+        control->bounds = place;
+        control->typeDesc = AddTypeToVI(legend->heap, type);
+        return control;
+    };
+    auto* const cluster = static_cast<StdCluster*>(make(kClusterClass, legend, row, {20, 60, 40, 140}));
+    legend->element = cluster;
+    AddPart<Cosmetic>(cluster, kCosmeticClass, kFramePart, cluster->bounds);
+    cluster->ddoList = NewObjList(legend->heap, 0);
+    auto* const pane = static_cast<Pane*>(NewObject(legend->heap, 0, kPaneClass));
+    pane->owner = cluster;
+    pane->bounds = cluster->bounds;
+    pane->zPlaneList = NewObjList(legend->heap, 0);
+    cluster->paneHierarchy = pane;
+    for (const int32_t left : {60, 100, 130}) {
+        DDO* const control = make(kDDOClass, pane, GetBooleanTDR(), {0, int16_t(left - 60), 20, int16_t(left - 40)});
+        AddPart<Cosmetic>(control, kCosmeticClass, kFramePart, control->bounds);
+        ObjListInsert(&cluster->ddoList, control, ObjList::kAtEnd);
+        ObjListInsert(&pane->zPlaneList, control, ObjList::kAtEnd);
+    }
+    ASSERT_EQ(0, Value().SetArraySize2D(2, 3));
+    Show();
+    const auto hasColor = [&](int32_t top, uint32_t color) {
+        for (int32_t v = top; v < top + 20; v++)
+            if (ColorAt(110, v) == color) return true;
+        return false;
+    };
+    EXPECT_TRUE(hasColor(20, kWhite));
+    EXPECT_TRUE(hasColor(40, 0xFF4242));
+    EXPECT_FALSE(hasColor(20, 0xFF4242));
 }
 
 // Writes a ramp that gets longer and higher, until it is told to end.
