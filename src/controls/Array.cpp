@@ -400,7 +400,3 @@ uint32_t IndexArray::Traverse(ObjTraversal& walk) {
         reply |= walk.function(this, walk, ObjTraversal::kAfter);
     return reply & ~uint32_t{kReplySkipChildren};
 }
-
-BasicObject* ContentOfContainer(const BasicObject* object) {
-    return ObjClassId(object) == kArrayClass ? static_cast<const IndexArray*>(object)->Element() : nullptr;
-}

@@ -31,6 +31,7 @@ public:
     ArrayView& View();
     int32_t Dimensions() const;
     Point CellSize() const;
+    int32_t NumberOfCell(Point at) const { return at.v * (lastCell.h + 1) + at.h; }  // in paths
     void GoToCell(Point to);
     int64_t IndexInCell(int32_t dimension, Point at) const;
     void* ElementInCell(const void* array, Point at) const;  // of the value; null beyond its end

@@ -22,16 +22,6 @@
 
 static constexpr uint32_t kDDOKind = FourCC("DDO ");
 
-// Steps into an array number its cells.
-static int32_t NumberOfCell(const IndexArray* array, Point at) {
-    return at.v * (array->lastCell.h + 1) + at.h;
-}
-int32_t IndexInContainer(const BasicObject* container, const BasicObject* object) {
-    if (ObjClassId(container) != kArrayClass) return -1;
-    const auto* const array = static_cast<const IndexArray*>(container);
-    return object && object == array->Element() ? NumberOfCell(array, array->cell) : -1;
-}
-
 bool IndexArray::HasFocusIn() const {
     const OHExtension* const extension = HeapExtension(heap);
     const BasicObject* const focus = extension ? extension->keyFocus : nullptr;
@@ -79,7 +69,7 @@ uint32_t IndexArray::Mouse(const ToolRecord& tool, DoitStep at, ActionRecord& re
     if (!self) return kSwallowedAction;
     if (!stays) GoToCell(own);
     if (!action) return askItself();
-    *at = {this, kDDOKind, kInnerElement, NumberOfCell(this, hit)};
+    *at = {this, kDDOKind, kInnerElement, NumberOfCell(hit)};
     const bool isIdle = tool.kind & 1;
     if (isIdle || HeapTakesAllInput(heap) || !ObjIsDisabled(this, true)) return action;
     InitDoitRec(at, this, kDDOKind, kObjectItself, 0);

@@ -117,15 +117,16 @@ bool ClipSegment(const Rect32& r, Point32* from, Point32* to) {
     return true;
 }
 
-// The display's server draws each dash of a line, also where nothing shows: for noise that has been zoomed into that
-// takes minutes. So it gets only what lies near the plot area.
-void DrawDashes(const Point32* points, int32_t last) {
+// Dashes and smooth edges are drawn one by one, also where nothing shows: for noise that has been zoomed into that takes
+// minutes. So only what lies near the plot area is drawn.
+void DrawNearArea(const Point32* points, int32_t last, bool smooth) {
     constexpr int32_t kNear = 100;
     const Rect& clip = gPort.clip;
     const Rect32 area = {clip.top - kNear, clip.left - kNear, clip.bottom + kNear, clip.right + kNear};
     std::vector<Point32> line;
     const auto flush = [&] {
-        if (line.size() > 1) DPolyLine32(line.data(), int32_t(line.size()) - 1);
+        const auto count = int32_t(line.size());
+        if (count > 1) smooth ? DSmoothPolyLine32(line.data(), count - 1) : DPolyLine32(line.data(), count - 1);
         line.clear();
     };
     for (int32_t i = 1; i <= last; i++) {
@@ -148,9 +149,7 @@ enum LineManner { kPlainLine, kSmoothLine, kDashedLine };
 
 void DrawRun(const Point32* points, int32_t last, LineManner manner) {
     if (last < 1) return;
-    if (manner == kSmoothLine) DSmoothPolyLine32(points, last);
-    else if (manner == kDashedLine) DrawDashes(points, last);
-    else DPolyLine32(points, last);
+    manner == kPlainLine ? DPolyLine32(points, last) : DrawNearArea(points, last, manner == kSmoothLine);
 }
 
 // In pieces, which share a point: a call into the drawing manager stays bounded.
