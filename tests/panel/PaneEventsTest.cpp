@@ -3,8 +3,12 @@
 #include "events/DynamicEvents.h"
 #include "events/UserEvents.h"
 #include "heapobjs/PaneSizing.h"
+#include "heapobjs/PropCall.h"
 #include "panel/EventPanel.h"
 #include "panel/PanelUnloading.h"
+#include "server/Application.h"
+#include "server/ObjectProperties.h"
+#include "server/ObjectRefs.h"
 
 namespace {
 
@@ -49,16 +53,18 @@ protected:
                                                                                  {GetUInt32TDR(), false},
                                                                                  {common, false}});
         callback->Init();
+        gUnloads = &program->vi;
+        gCalls = 0;
+    }
+    void UnloadAt(uint32_t type, const BasicObject* of) {
         DynEventRegInfo** const record = DynEventAllocRegInfo(1, 0, &registration);
         DynEventEntry& entry = (*record)->entries[0];
-        entry.type = kPaneSizeEvent;
+        entry.type = type;
         entry.flags = kOfControl;
         entry.parameterType = -1;
         entry.callback = RefOfPanelObject(&callback->vi, 0);
-        entry.value = reinterpret_cast<void*>(uintptr_t{RefOfPanelObject(&program->vi, pane->uid)});
+        entry.value = reinterpret_cast<void*>(uintptr_t{RefOfPanelObject(&program->vi, of->uid)});
         ASSERT_EQ(0, DynEventRegister(Header(), registration, record, 1, 0));
-        gUnloads = &program->vi;
-        gCalls = 0;
     }
     void TearDown() override {
         gUnloads = nullptr;
@@ -74,12 +80,36 @@ protected:
 };
 
 TEST_F(PaneEventsThreadTest, APanelMayGoWhenItIsResized) {
+    UnloadAt(kPaneSizeEvent, pane);
     const Rect r = {0, 0, 150, 260};
     HeapExtension(Panel())->root->Size(&r, 0);
     EXPECT_EQ(0, gCalls) << "not while it is being laid out";
     WindowsFixture::Pump();
     EXPECT_EQ(1, gCalls);
     EXPECT_FALSE(program->vi.GetFPHeap());
+    EndProgram();
+}
+
+TEST_F(PaneEventsThreadTest, APanelMayGoWhenAProgramWritesAValue) {
+    UnloadAt(kValueChangeEvent, boolean);
+    uint32_t refnum = 0;
+    ASSERT_EQ(0, GetObjRefnum(boolean, 0, -1, 0, nullptr, &refnum));
+    uint8_t on = 0;
+    PropEntry entries[2];
+    for (PropEntry& entry : entries) {
+        entry.flags = PropEntry::kHasOwnFlags;
+        entry.descFlags = kPropStateFlags;
+        entry.id = 0x6332024;
+        entry.type = GetBooleanTDR();
+        entry.data = &on;
+    }
+    VectorRequest request;
+    request.entries = entries;
+    request.count = 2;
+    ThisApp application(0);
+    EXPECT_NE(0, application.ObjAttrVector(*ResolveQXObjRef(refnum), request));
+    EXPECT_EQ(1, gCalls);
+    EXPECT_EQ(2, request.errorIndex) << "there is no panel any more";
     EndProgram();
 }
 
