@@ -138,6 +138,11 @@ void QuitMainLoop(int32_t code) {
     gQuitRequested = true;
     SignalBGTask();
 }
+void DeliverWhatIsPosted() {
+    const NestingScope nesting;
+    WEvent event;
+    for (int32_t left = CountQueuedEvents(); left > 0 && GetNextQueuedEvent(&event); left--) Deliver(event);
+}
 bool IsQuitRequested() {
     return gQuitRequested;
 }

@@ -40,7 +40,7 @@ protected:
         StopEngineCore();
     }
     int32_t Main(std::vector<std::string> words) {
-        words.insert(words.begin(), "/opt/lab/bench");
+        words.insert(words.begin(), program);
         words.insert(words.begin() + 1, {"-pref", folder / "my.conf"});
         std::vector<char*> pointers;
         for (std::string& word : words) pointers.push_back(word.data());
@@ -48,6 +48,7 @@ protected:
         return QXRTMain(words[0].c_str(), static_cast<int32_t>(words.size()), pointers.data());
     }
     TempFolder folder;
+    std::string program = "/opt/lab/bench";
 };
 
 // On a thread of its own, as a user would: when the panel is there, it is closed.
@@ -106,6 +107,26 @@ TEST_F(MainThreadTest, TheEngineEndsWhileAProgramIsBusy) {
     EXPECT_EQ(0, Main({folder / "busy.vi"}));
     host.join();
     EXPECT_NE(0, second) << "there is one engine";
+}
+
+TEST_F(MainThreadTest, ABuiltApplicationHasItsProgramsInItsOwnFile) {
+    program = folder / "bench";
+    ASSERT_EQ(0, StartEngineCore(0, nullptr, nullptr));
+    PathRef inside = P(program + "/a.vi"), vi = P(folder / "a.vi");
+    EXPECT_EQ(0, SaveFileIntoArchive(&inside, &vi, 0, nullptr));
+    ArchiveInfoRecord info = {};
+    EXPECT_EQ(0, GetOrSetArchiveEntryInfo(&inside, &info, false));
+    info.shown = 1;
+    EXPECT_EQ(0, GetOrSetArchiveEntryInfo(&inside, &info, true));
+    StopEngineCore();
+    std::ofstream(program, std::ios::app | std::ios::binary).write("APPB\0\0\0\4\0\0\0\1\0\0\0\0", 16);
+    std::thread user([] {
+        while (GetEngineState() != EngineState::kRuns) std::this_thread::yield();
+        PostUserProcEvent(CloseFirstPanel, 0, 0, 0, 0);
+    });
+    EXPECT_EQ(0, Main({}));
+    user.join();
+    EXPECT_EQ(1, gRuns);
 }
 
 TEST_F(MainThreadTest, WithoutADocumentThereIsNothingToDo) {
