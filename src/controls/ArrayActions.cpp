@@ -17,6 +17,7 @@
 #include "panel/DoitPaths.h"
 #include "panel/KeyFocus.h"
 #include "panel/PanelQueries.h"
+#include "server/ObjectProperties.h"
 #include "tdcore/TDArray.h"
 #include "windows/EventQueue.h"
 
@@ -208,6 +209,9 @@ uint32_t IndexArray::Message(int32_t code, ObjMessage& message) {
 }
 
 // Properties.
+
+static constexpr PropRow kRows[] = {{0x6338C07, 0x6338C07, kPropControlRef, kPropRefFlags}};
+static const PropRows gProperties(14, kRows);
 
 uint32_t IndexArray::IndicesProperty(uint32_t which, PropCall& call) {
     enum Which { kFirst, kSelectionStart, kSelectionSize };

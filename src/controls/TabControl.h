@@ -34,6 +34,7 @@ public:
     void GetRect(Rect* out, int32_t selector) override;
     void RedirectToScratch() override;
     uint32_t Traverse(ObjTraversal& walk) override;
+    uint32_t Property(PropCall& call) override;
     CLStrObj* GetDescription() const override;
     void SetDescription(CLStrObj* text) override;
 };
@@ -116,4 +117,5 @@ public:
     uint32_t Mouse(const ToolRecord& tool, DoitStep at, ActionRecord& record) override;
     uint32_t Doit(DoitStep at, uint32_t action, ActionRecord& record) override;
     uint32_t Message(int32_t code, ObjMessage& message) override;
+    uint32_t Property(PropCall& call) override;
 };

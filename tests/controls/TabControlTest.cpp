@@ -5,6 +5,7 @@
 #include "controls/String.h"
 #include "heapobjs/MultiCosmetic.h"
 #include "heapobjs/Pane.h"
+#include "heapobjs/PropCallHelper.h"
 #include "panel/PanelImages.h"
 #include "panel/PanelQueries.h"
 #include "panel/TextOnPanel.h"
@@ -84,6 +85,32 @@ TEST_F(TabControlThreadTest, TheUserChoosesAPageAndWorksThere) {
     WindowsFixture::Pump();
     ClickAt(40, 50);
     EXPECT_EQ(0, Value(buttons[2]));
+}
+
+TEST_F(TabControlThreadTest, ProgramsHideAndNamePages) {
+    enum { kEnabledState = 0x18044C00, kIsVisible, kCaption = 0x18044C05, kHasOwnCaption = 0x18044C09 };
+    for (const char* const caption : {"one", "two", "three"}) AddPage(caption);
+    Open();
+    Page* const first = tabs->PageAt(0);
+    PropRequest flag(GetBooleanTDR()), text(GetStringTDR()), number(GetInt32TDR());
+    flag.Write(first, {kIsVisible});  // as false
+    EXPECT_EQ(1, Value(tabs)) << "the next page takes its place";
+    EXPECT_EQ(2u, row->Layout().size());
+
+    EXPECT_EQ(0, text.value.SetString("uno"));
+    text.Write(first, {kCaption});
+    EXPECT_EQ(1077, text.error);
+    *static_cast<uint8_t*>(flag.value.data) = 1;
+    flag.Write(first, {kHasOwnCaption});
+    text.Write(first, {kCaption});
+    EXPECT_EQ("uno", tabs->Pages()[0].caption);
+
+    number.value.SetInt32(2);
+    number.Write(first, {kEnabledState});
+    EXPECT_FALSE(IsPageEnabled(first));
+    number.value.SetInt32(3);
+    number.Write(first, {kEnabledState});
+    EXPECT_EQ(1077, number.error);
 }
 
 TEST_F(TabControlThreadTest, TextsOnPagesAreTyped) {
