@@ -44,6 +44,11 @@ struct Ending {
         if (its.releases) its.released = VIRefRelease(its.refnum);
         its.count++;
     }
+    static void NoteStage(AsyncRef* request, void* self) {
+        auto& its = *static_cast<Ending*>(self);
+        its.stage = static_cast<ProxyCallerAsyncRef*>(request)->GetStage();
+        its.count++;
+    }
     uint32_t refnum;
     bool releases = false;
     MgErr released = -1;
@@ -91,6 +96,20 @@ TEST_F(CallVIThreadTest, ACancelledCallTellsSo) {
     EXPECT_EQ(ProxyCallerAsyncRef::kAborted, ending.stage);
     EXPECT_EQ(0, VIRefRelease(ending.refnum));
     EXPECT_TRUE(PumpUntil([&] { return !VIHasReferences(endless.vi); }));
+}
+
+TEST_F(CallVIThreadTest, AVIThatGoesEndsItsCalls) {
+    CalledVI endless(Endless, *context, {}, "Endless.vi", Named());
+    Ending ending{Open(endless, kOpenReserve)};
+    {
+        const Held<VIRef> ref = ResolveVIRef(ending.refnum);
+        ASSERT_EQ(0, StartVIRefCallWithCallback(*ref, {}, Ending::NoteStage, &ending));
+    }
+    EXPECT_TRUE(PumpUntil([] { return gDone > 0; }));
+    EXPECT_TRUE(DisposeInstrument(*endless.own.release()));
+    EXPECT_EQ(1, ending.count);
+    EXPECT_EQ(ProxyCallerAsyncRef::kAborted, ending.stage);
+    EXPECT_EQ(1026, VIRefRelease(ending.refnum));
 }
 
 }  // namespace

@@ -73,6 +73,7 @@ public:
         SetPurgeability(vi, false);
     }
     ~CalledVI() {
+        if (!own) return;  // the engine has disposed of it
         RemoveLinkObjsOf(vi);
         TestSetRemove(vi);
     }
