@@ -193,7 +193,7 @@ static int32_t StepFor(int32_t code, const BarPlace& at) {
 }
 uint32_t TrackPaneScrollbar(Pane* pane, bool vertical, ActionRecord& record) {
     Part* const bar = pane->Bar(vertical);
-    if (!bar) return 0;
+    if (!bar || !HeapGetWindow(pane->heap)) return 0;
     const BarPlace at = PlaceOnBar(pane, vertical);
     int32_t code;
     {
