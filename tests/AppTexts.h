@@ -11,7 +11,7 @@ class AppTexts {
 public:
     AppTexts() {
         EXPECT_EQ(0, GetResourceManagerService()->Acquire());
-        PathRef path(std::filesystem::read_symlink("/proc/self/exe").parent_path() / "standins/qxrt.rsc",
+        PathRef path(std::filesystem::read_symlink("/proc/self/exe").parent_path() / "standins/qxapp.rsc",
                      PathRefFormatUnix());
         EXPECT_EQ(0, ROpenFile(&path, 1, &m_app.resFile, nullptr, nullptr));
     }

@@ -15,6 +15,7 @@
 #include "qxrt/MemoryManager.h"
 #include "qxrt/Numerics.h"
 #include "tdcore/TDArray.h"
+#include "windows/Display.h"
 #include "windows/X11.h"
 
 BENCH(AutoscaleScale, "a scale fits 10 million doubles") {

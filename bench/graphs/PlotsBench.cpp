@@ -14,7 +14,6 @@
 #include "graphs/PlotMapping.h"
 #include "graphs/PlotTypes.h"
 #include "graphs/Scale.h"
-#include "heapobjs/OHExtension.h"
 #include "mgcore/ServiceRegistry.h"
 #include "qxrt/MemoryManager.h"
 #include "qxrt/Numerics.h"
@@ -68,7 +67,7 @@ void ExtremesOfColumns(const std::vector<double>& values) {
 
 // A graph with data of its own, on no panel.
 struct GraphForBench {
-    GraphForBench(int16_t graphType, int32_t plots) : heap(NewObjHeap(kPanelHeap, kExtensionClass, 0)) {
+    GraphForBench(int16_t graphType, int32_t plots) : heap(NewObjHeap(kPanelHeap, 0, 0)) {
         graph = static_cast<StdGraph*>(NewObject(heap, 0, kGraphClass));
         graph->graphType = graphType;
         graph->partsList = NewObjList(heap, 0);

@@ -1,12 +1,9 @@
-/* Starts and ends the engine inside a host process. A host holds a client for as long as it uses the engine; the first
- * client starts it, and releasing the last one ends it.
+/* Starts and ends the engine inside a host process. A host holds a client for as long as it uses the engine. The first
+ * client starts it, on a thread of its own, on which programs show their panels; some time after the last one has been
+ * released the engine ends. A client that comes before that keeps it running. Any thread may call these functions.
  *
- * Today a client brings up the engine's managers (memory, text, files) and nothing else: no user interface and no
- * programs. They run on the thread that makes the first client. Clients of the kinds that bring programs of their own
- * are refused with 53 (not supported).
- *
- * When the last client goes, all memory that the engine has given out goes with it, handles and pointers. A process
- * that is forked while there is a client can't use the engine (53); it may release its clients, or just end. */
+ * When the engine ends, all memory that it has given out goes with it, handles and pointers. A process that is forked
+ * while there is a client can't use the engine (53); it may release its clients, or just end. */
 #ifndef QXRT_CLIENT_H
 #define QXRT_CLIENT_H
 
@@ -30,9 +27,20 @@ enum {
 QX_EXPORT MgErr InitQXClient2(QXClientRef* client, uint32_t kindAndOptions, void* arguments, const char* prefPath);
 QX_EXPORT MgErr InitQXClient(QXClientRef* client, uint32_t kindAndOptions, void* arguments);
 
-/* Releases a client, after which it must not be used. The two will differ in how long the engine waits for a new client
- * before it ends; today both end it at once. */
+/* The client can be used; waits until then. The error with which its programs could not be loaded; 1018: it is no
+ * client, or has been released. */
+QX_EXPORT MgErr WaitQXClientReady(QXClientRef client);
+
+/* Releases a client, after which it must not be used. When it was the last one, the engine ends 10 ms later, or at
+ * once. Calls that are under way come to their end. */
 QX_EXPORT MgErr UninitQXClient(QXClientRef client);
 QX_EXPORT MgErr UninitQXClientNoDelay(QXClientRef client);
+/* Waits until the engine has ended, for 10 seconds at least; whether it has. */
+QX_EXPORT int32_t WaitQXShuttingDown(int32_t timeoutMs);
+
+/* Whether code that was built for this version runs here. engineVersion (or null) gets the engine's own, or 0 while it
+ * doesn't run. */
+QX_EXPORT int32_t _CompatibleWithQarnixVersion(uint32_t version, uint32_t* engineVersion);
+QX_EXPORT int32_t InitUIThreadClient(void); /* does nothing; 0 */
 
 #endif

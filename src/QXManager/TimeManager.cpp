@@ -52,7 +52,8 @@ int MappedYear(int64_t year) {
         {1998, 2009, 2015, 2004}, {2010, 1993, 1999, 2016}, {1994, 2005, 2011, 2000},
     };
     const int place = IsLeapYear(year) ? 3 : IsLeapYear(year - 1) ? 1 : IsLeapYear(year + 1) ? 2 : 0;
-    return kYears[(JulianDay(year, 1, 1) + 1) % 7][place];
+    const int64_t weekday = (JulianDay(year, 1, 1) + 1) % 7;
+    return kYears[weekday < 0 ? weekday + 7 : weekday][place];  // days before the first one count, too
 }
 
 MgErr BreakDownLocal(int64_t seconds, tm* fields) {

@@ -1,48 +1,213 @@
+// The first client of a process starts a thread on which the engine lives, and some time after the last one has gone
+// the engine ends. The thread keeps the library in memory: its very last instruction lets go of it, so that a host may
+// close the library as soon as it has released its clients.
 #include "qxrt/Client.h"
 
+#include <dlfcn.h>
+#include <pthread.h>
 #include <unistd.h>
 
 #include <atomic>
+#include <chrono>
+#include <condition_variable>
+#include <map>
+#include <memory>
 #include <mutex>
-#include <new>
+#include <string>
 
-#include "appcore/EngineCore.h"
+#include "appcore/LibraryClient.h"
+#include "appcore/Main.h"
+#include "context/UserProcTimer.h"
 #include "mgcore/DebugStream.h"
+#include "mgcore/MGAppInterface.h"
+#include "mgcore/QXExcept.h"
+#include "qxrt/Main.h"
+#include "saveload/VersionCompatibility.h"
+#include "windows/EventQueue.h"
+#include "windows/MainLoop.h"
 
+static std::atomic<int32_t> gClientsInUse;  // also by calls under way, when they have been released
 struct CQXClient {
-    uint32_t kind;
-};
+    CQXClient() { gClientsInUse++; }
+    ~CQXClient() { gClientsInUse--; }
+    CQXClient(const CQXClient&) = delete;
+    CQXClient& operator=(const CQXClient&) = delete;
 
-static std::mutex gMutex;  // guards the count, and the engine's start and end
-static int32_t gClientCount;
-static std::atomic<pid_t> gProcess;  // that runs the engine, or 0
+    uint32_t kind = 0;
+    std::unique_ptr<LibraryClient> library;  // of the kinds with programs of their own
+    bool isReady = false;                    // guarded by gMutex, as the next
+    MgErr status = kErrNone;
+};
+using ClientPtr = std::shared_ptr<CQXClient>;
+
+namespace {
+
+constexpr auto kLongestWait = std::chrono::seconds(10);
+constexpr MgErr kErrNoClient = 1018, kErrShutsDown = 43;
+
+enum class Life { kAbsent, kStarting, kRuns, kEnding };
+
+std::mutex gMutex;  // guards all of these
+std::condition_variable gChanged;
+Life gLife = Life::kAbsent;
+MgErr gStartError;
+int32_t gClientCount;
+uint32_t gEndings;  // so many times the last client has gone
+std::string gPrefPath;
+pthread_t gThread;            // while the engine runs
+std::atomic<pid_t> gProcess;  // that runs the engine, or 0
+
+std::map<QXClientRef, ClientPtr>& Clients() {
+    static auto& clients = *new std::map<QXClientRef, ClientPtr>;
+    return clients;
+}
 
 // It has the engine's memory, but none of its threads; whoever held the mutex then never lets go of it here.
-static bool IsForkedChild() {
+bool IsForkedChild() {
     const pid_t process = gProcess;
     return process && process != getpid();
+}
+bool IsOwnThread() {  // on which waiting for the engine would last for ever
+    return gLife == Life::kRuns && pthread_equal(gThread, pthread_self());
+}
+
+void EngineHasStarted(MgErr err) {
+    const std::lock_guard hold(gMutex);
+    gStartError = err;
+    gThread = pthread_self();
+    gLife = err ? Life::kEnding : Life::kRuns;
+    gChanged.notify_all();
+}
+
+// The last client has gone, and no other has come since.
+void EndUnused(uint64_t ending, uint64_t, uint64_t, uint64_t) {
+    {
+        const std::lock_guard hold(gMutex);
+        if (gClientCount || gEndings != ending || gLife != Life::kRuns) return;
+        if (gClientsInUse) return void(PostUserProcAfterDelay(10, EndUnused, ending));
+        gLife = Life::kEnding;
+    }
+    WQuit();
+}
+
+// A process that ends waits for the engine: programs must not outlive its static objects. What has registered last is
+// called first, and objects register when they are made; so this does it again whenever the engine has made more.
+void EndWithProcess() {
+    if (IsForkedChild()) return;
+    std::unique_lock hold(gMutex);
+    if (gLife == Life::kAbsent || IsOwnThread()) return;
+    if (gLife == Life::kRuns) {
+        gLife = Life::kEnding;
+        WQuit();
+    }
+    gChanged.wait_for(hold, kLongestWait, [] { return gLife == Life::kAbsent; });
+}
+
+}  // namespace
+
+// The engine's whole life. The result is the library, for the thread to let go of.
+extern "C" __attribute__((used, visibility("hidden"))) void* QXLiveInHost(void* library) {
+    std::string prefPath;
+    {
+        const std::lock_guard hold(gMutex);
+        prefPath = gPrefPath;
+    }
+    RunEngine(0, nullptr, prefPath.empty() ? nullptr : prefPath.c_str(), EngineHasStarted);
+    const std::lock_guard hold(gMutex);
+    gLife = Life::kAbsent;
+    gProcess = 0;
+    gChanged.notify_all();
+    return library;
+}
+// After the jump nothing of the library runs on this thread any more.
+extern "C" __attribute__((visibility("hidden"))) void* QXEngineThread(void* library);
+asm(R"(
+    .text
+    .type QXEngineThread, @function
+    .hidden QXEngineThread
+    .globl QXEngineThread
+QXEngineThread:
+    sub $8, %rsp
+    call QXLiveInHost
+    add $8, %rsp
+    mov %rax, %rdi
+    jmp *dlclose@GOTPCREL(%rip)
+    .size QXEngineThread, .-QXEngineThread
+)");
+
+static MgErr StartThread() {
+    Dl_info info;
+    void* library = dladdr(reinterpret_cast<void*>(&QXLiveInHost), &info) ? dlopen(info.dli_fname, RTLD_NOW) : nullptr;
+    if (!library) library = dlopen(nullptr, RTLD_NOW);  // it is part of the program
+    pthread_attr_t attributes;
+    pthread_t thread;
+    pthread_attr_init(&attributes);
+    pthread_attr_setdetachstate(&attributes, PTHREAD_CREATE_DETACHED);
+    constexpr size_t kStack = 16 << 20;  // programs run on it, too
+    pthread_attr_setstacksize(&attributes, kStack);
+    const int failed = pthread_create(&thread, &attributes, QXEngineThread, library);
+    pthread_attr_destroy(&attributes);
+    if (failed) dlclose(library);
+    return failed ? MgErr{kErrNoMemory} : MgErr{kErrNone};
 }
 
 static MgErr AddClient(const char* prefPath) {
     if (IsForkedChild()) return kErrNotSupported;
-    std::lock_guard hold(gMutex);
-    if (gClientCount == 0) {
-        if (MgErr err = StartEngineCore(0, nullptr, prefPath)) return err;
+    std::unique_lock hold(gMutex);
+    if (gLife == Life::kAbsent && GetEngineState() == EngineState::kRuns) {  // an application of its own
+        gClientCount++;
+        return kErrNone;
+    }
+    const auto isSettled = [] { return gLife == Life::kAbsent || gLife == Life::kRuns; };
+    if (!gChanged.wait_for(hold, kLongestWait, isSettled)) return kErrShutsDown;
+    if (gLife == Life::kAbsent) {
+        gLife = Life::kStarting;
+        gPrefPath = prefPath ? prefPath : "";
         gProcess = getpid();
+        if (const MgErr err = prefPath && !*prefPath ? MgErr{kErrBadArg} : StartThread()) {
+            gLife = Life::kAbsent;
+            gProcess = 0;
+            return err;
+        }
+        gChanged.wait(hold, [] { return gLife != Life::kStarting; });
+        if (gStartError) {
+            gChanged.wait(hold, [] { return gLife == Life::kAbsent; });
+            return gStartError;
+        }
     }
     gClientCount++;
+    if (gClientCount == 1) atexit(EndWithProcess);
     return kErrNone;
 }
 
-static void RemoveClient() {
-    if (IsForkedChild()) return;
-    std::lock_guard hold(gMutex);
-    if (gClientCount <= 0 || --gClientCount) return;
-    StopEngineCore();
-    gProcess = 0;
+static void RemoveClient(uint32_t delayMs) {
+    const std::lock_guard hold(gMutex);
+    if (gClientCount <= 0 || --gClientCount || gLife != Life::kRuns) return;
+    PostUserProcAfterDelay(delayMs, EndUnused, ++gEndings);
+    atexit(EndWithProcess);
 }
 
-static MgErr MakeClient(QXClientRef* client, uint32_t kindAndOptions) {
+static void SetReady(const ClientPtr& client, MgErr status) {
+    const std::lock_guard hold(gMutex);
+    client->status = status;
+    client->isReady = true;
+    gChanged.notify_all();
+}
+
+// A library loads its programs on the UI thread, when no dialog is open there.
+static MgErr PostInitialize(const ClientPtr& client) {
+    const auto initialize = [](uint64_t held, uint64_t, uint64_t, uint64_t) {
+        const std::unique_ptr<ClientPtr> owned(reinterpret_cast<ClientPtr*>(held));
+        SetReady(*owned, (*owned)->library->Initialize());
+    };
+    auto held = std::make_unique<ClientPtr>(client);
+    const MgErr err =
+        PostUserProcEvent(initialize, reinterpret_cast<uint64_t>(held.get()), 0, 0, 0, false, nullptr, LoopKind::kRoot);
+    if (!err) (void)held.release();
+    return err;
+}
+
+static MgErr MakeClient(QXClientRef* out, uint32_t kindAndOptions, void* arguments) {
     const uint32_t kind = kindAndOptions & 0x00FFFFFF;
     uint32_t options = kindAndOptions & 0xFF000000;
     if (options & kCreateDefaultProjectWhichLoadsProviders) {
@@ -58,30 +223,110 @@ static MgErr MakeClient(QXClientRef* client, uint32_t kindAndOptions) {
         return kErrBadArg;
     }
     if (kind < kLibraryClient || kind > kAssemblyClient) return kErrNoMemory;  // the code that hosts know for it
-    if (kind == kLibraryClient || kind == kAssemblyClient) return kErrNotSupported;
-    *client = new (std::nothrow) CQXClient{kind};
-    return *client ? kErrNone : kErrNoMemory;
+    if (kind == kAssemblyClient) return kErrNotSupported;
+    return TryMgErr([&]() -> MgErr {
+        const auto client = std::make_shared<CQXClient>();
+        client->kind = kind;
+        if (kind == kLibraryClient) {
+            client->library = std::make_unique<LibraryClient>(static_cast<const QXLibraryArguments*>(arguments));
+            if (const MgErr err = PostInitialize(client)) return err;
+        } else {
+            client->isReady = true;
+        }
+        const std::lock_guard hold(gMutex);
+        Clients()[client.get()] = client;
+        *out = client.get();
+        return kErrNone;
+    });
 }
 
-MgErr InitQXClient2(QXClientRef* client, uint32_t kindAndOptions, void*, const char* prefPath) {
-    if (MgErr err = AddClient(prefPath)) return err;
+MgErr InitQXClient2(QXClientRef* client, uint32_t kindAndOptions, void* arguments, const char* prefPath) {
+    if (const MgErr err = AddClient(prefPath)) return err;
     if (!client) return kErrNone;
     *client = nullptr;
-    const MgErr err = MakeClient(client, kindAndOptions);
-    if (err) RemoveClient();
+    const MgErr err = MakeClient(client, kindAndOptions, arguments);
+    if (err) RemoveClient(0);
     return err;
 }
-
 MgErr InitQXClient(QXClientRef* client, uint32_t kindAndOptions, void* arguments) {
     return InitQXClient2(client, kindAndOptions, arguments, nullptr);
 }
 
-MgErr UninitQXClient(QXClientRef client) {
-    delete client;
-    RemoveClient();
-    return kErrNone;
+static ClientPtr FindClient(QXClientRef client) {
+    if (IsForkedChild()) return nullptr;
+    const std::lock_guard hold(gMutex);
+    const auto found = Clients().find(client);
+    return found == Clients().end() ? nullptr : found->second;
+}
+static MgErr WaitReady(const ClientPtr& client) {
+    if (!client) return kErrNoClient;
+    std::unique_lock hold(gMutex);
+    const bool servesUI = IsOwnThread();
+    while (!client->isReady && gLife == Life::kRuns) {
+        if (!servesUI) {
+            gChanged.wait(hold);
+            continue;
+        }
+        hold.unlock();
+        if (!WIsAtRootLevel()) {
+            DbgMsg(kDWarn) << "Waiting for a library inside of a dialog or program would last for ever.";
+            return kErrNoClient;
+        }
+        WMainLoop(0, 1);
+        hold.lock();
+    }
+    return client->isReady ? client->status : MgErr{kErrNoClient};
+}
+MgErr WaitQXClientReady(QXClientRef client) {
+    return WaitReady(FindClient(client));
+}
+std::shared_ptr<LibraryClient> FindLibraryClient(QXClientRef client, MgErr* err) {
+    const ClientPtr found = FindClient(client);
+    *err = found && found->library ? WaitReady(found) : MgErr{kErrNoClient};
+    return found && found->library ? std::shared_ptr<LibraryClient>(found, found->library.get()) : nullptr;
 }
 
+// Calls that are under way keep their client. What a library has is closed on the UI thread.
+static MgErr ReleaseClient(QXClientRef client, uint32_t delayMs) {
+    if (IsForkedChild()) return kErrNone;
+    ClientPtr owned;
+    if (client) {
+        const std::lock_guard hold(gMutex);
+        const auto found = Clients().find(client);
+        if (found == Clients().end()) return kErrNone;
+        owned = std::move(found->second);
+        Clients().erase(found);
+    }
+    if (owned && owned->library) owned->library->Close();
+    owned.reset();
+    RemoveClient(delayMs);
+    return kErrNone;
+}
+MgErr UninitQXClient(QXClientRef client) {
+    constexpr uint32_t kDelayMs = 10;
+    return ReleaseClient(client, kDelayMs);
+}
 MgErr UninitQXClientNoDelay(QXClientRef client) {
-    return UninitQXClient(client);
+    return ReleaseClient(client, 1);
+}
+
+int32_t WaitQXShuttingDown(int32_t timeoutMs) {
+    if (IsForkedChild()) return 1;
+    std::unique_lock hold(gMutex);
+    const auto hasEnded = [] { return gLife == Life::kAbsent; };
+    if (IsOwnThread()) return hasEnded();
+    const auto limit =
+        std::max<std::chrono::milliseconds>(kLongestWait, std::chrono::milliseconds(uint32_t(timeoutMs)));
+    return gChanged.wait_for(hold, limit, hasEnded);
+}
+
+int32_t _CompatibleWithQarnixVersion(uint32_t version, uint32_t* engineVersion) {
+    constexpr uint32_t kOwn = 0x22308000, kFirstByRule = 0x17001FFF;
+    if (engineVersion) *engineVersion = GetEngineState() == EngineState::kRuns ? kOwn : 0;
+    if (version > kFirstByRule) return IsVersionLoadable(version, kOwn);
+    constexpr uint32_t kMajorAndMinor = 0xFFF00000, kStage = 0xF000, kRelease = 0x8000;
+    return (version & kStage) == kRelease && (version & kMajorAndMinor) == (kOwn & kMajorAndMinor);
+}
+int32_t InitUIThreadClient() {
+    return 0;
 }

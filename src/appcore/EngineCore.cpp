@@ -21,6 +21,7 @@
 #include "execsupp/FileRefNums.h"
 #include "execsupp/RefObjList.h"
 #include "execsupp/qxerrors.h"
+#include "execsys/EContext.h"
 #include "execsys/ExecSystem.h"
 #include "extcode/ExternalCode.h"
 #include "mgcore/CPUInformation.h"
@@ -127,6 +128,7 @@ MgErr StartEngineCore(int32_t argc, char** argv, const char* prefPath) {
 // Every step does nothing when its counterpart has not run, so this also clears up after a failed start.
 void StopEngineCore() {
     while (gServicesStarted) kServices[--gServicesStarted]()->Release();
+    SetCurrentEContext(nullptr);  // the thread may go on
     ForgetDefaultPaths();
     DisposeExtensionLists();  // their memory goes, although a host may go on using paths
     CloseAppResFile();

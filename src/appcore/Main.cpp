@@ -4,8 +4,11 @@
 #include <cstring>
 #include <filesystem>
 #include <string>
+#include <utility>
 #include <vector>
 
+#include "QXManager/Alerts.h"
+#include "appcore/AppTrailer.h"
 #include "appcore/EngineCore.h"
 #include "appcore/QXMGAppInterface.h"
 #include "context/AppState.h"
@@ -81,6 +84,18 @@ static void PostLaunchDocuments() {
     }
 }
 
+// A built application has programs in its own file.
+static std::string gProgramFile;
+static uint32_t gTrailerFlags;
+static MgErr gOwnError;
+static void OpenOwnPrograms(uint64_t, uint64_t, uint64_t, uint64_t) {
+    const PathRef file(gProgramFile, PathRefFormatUnix());
+    gOwnError = gTrailerFlags & kHasBuiltImage
+                    ? MgErr{kErrNotSupported}  // nobody reads them yet
+                    : TryMgErr([&] { return OpenTopLevelVIs(file, GetMainContext()->GetNumber(), 0); });
+    if (gOwnError) ErrDialog(gOwnError, &file);
+}
+
 // All documents have been opened: without any there is nothing to do.
 static void EndLaunch(uint64_t, uint64_t, uint64_t, uint64_t) {
     SetEndsWithLastPanel(true);
@@ -94,14 +109,18 @@ static MgErr LiveAndEnd(bool isTopLevel, void (*started)(MgErr err)) {
     if (!err) {
         InstallAppEvents();
         if (isTopLevel) {
+            if (gTrailerFlags & kHasPrograms)
+                PostUserProcEvent(OpenOwnPrograms, 0, 0, 0, 0, false, nullptr, LoopKind::kRoot);
             PostLaunchDocuments();
             PostUserProcEvent(EndLaunch, 0, 0, 0, 0, false, nullptr, LoopKind::kRoot);
         }
         gState = EngineState::kRuns;
         if (started) started(kErrNone);
         RunMainLoop();
+        DeliverWhatIsPosted();
         SaveSettings();
         err = TakeDocumentError();
+        if (!err) err = std::exchange(gOwnError, kErrNone);
         SetEndsWithLastPanel(false);
         RemoveAppEvents();
     } else if (started) {
@@ -143,6 +162,7 @@ static std::string NameOf(const char* program) {
 }
 
 int32_t QXRTMain(const char* program, int32_t count, char** words) {
+    if (gState != EngineState::kAbsent) return kErrGeneric;  // it goes on as whoever runs it has said
     std::vector<char*> own(words, words + (words && count > 0 ? count : 0));
     gDebugSwitches.unattended = 0;
     for (size_t i = 1; i < own.size(); i++) {
@@ -154,7 +174,12 @@ int32_t QXRTMain(const char* program, int32_t count, char** words) {
     const std::string name = own.empty() ? "qxrt" : NameOf(own[0]);
     SetApplication(name.empty() ? "qxrt" : name.c_str(), program && !own.empty());
     own.push_back(nullptr);
+    gProgramFile = program && own.size() > 1 ? program : "";
+    ReadAppTrailer(gProgramFile.c_str(), &gTrailerFlags);  // of most programs there is none
+    SetAllArgsToUser(gTrailerFlags & kAllWordsToUser);
     const int32_t code = RunEngine(static_cast<int32_t>(own.size()) - 1, own.data(), nullptr);
+    gTrailerFlags = 0;
+    SetAllArgsToUser(false);
     SetApplication("qxrt", false);
     gDebugSwitches.unattended = 0;
     return code;

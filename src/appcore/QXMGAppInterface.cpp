@@ -2,11 +2,13 @@
 
 #include <cstring>
 
+#include "appcore/Languages.h"
 #include "mgcore/DebugStream.h"
 #include "mgcore/FileManager.h"
 #include "mgcore/MGAppInterface.h"
 #include "mgcore/MGSingleton.h"
 #include "mgcore/PathRef.h"
+#include "mgcore/QXExcept.h"
 #include "mgcore/ResourceManager.h"
 #include "mgcore/StringUtils.h"
 
@@ -97,7 +99,7 @@ void SetApplication(const char* name, bool isTopLevel) {
 MgErr OpenAppResFile() {
     PathRef path;
     MgErr err = FResDir(&path);
-    if (!err) err = path.AppendName("qxrt.rsc");
+    if (!err) err = TryMgErr([&] { path = ChooseLanguage(path, "qxapp.rsc", GetQXMGAppInterface()->GetLanguage()); });
     if (!err) err = ROpenFile(&path, 1, &gAppResFile, nullptr, nullptr);
     if (err) DbgMsg(kDWarn) << "The engine's texts cannot be read: " << err;
     return err;

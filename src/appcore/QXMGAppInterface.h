@@ -9,6 +9,6 @@ MGAppInterface* GetQXMGAppInterface();  // made on first use; lives until the me
 // rather than a library in a host.
 void SetApplication(const char* name, bool isTopLevel);
 
-// The file with the texts of the engine, qxrt.rsc beside its libraries. Without it texts are empty.
+// The file with the texts of the engine, qxapp.rsc beside its libraries. Without it texts are empty.
 MgErr OpenAppResFile();
 void CloseAppResFile();

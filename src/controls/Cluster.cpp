@@ -44,6 +44,7 @@ void* StdCluster::DataPtr(BasicObject* element, int32_t mode) {
     void* value = DDO::DataPtr(this, mode);
     const int32_t index = value && element && element != this ? IndexOf(element) : -1;
     if (index < 0) return element == this || !element ? value : nullptr;
+    if (!element->TypeDescIndex()) return nullptr;
     const TDImpPtr type = ObjGetTDR(this);
     return type.IsCluster() && uint32_t(index) < type.NumElts()
                ? static_cast<uint8_t*>(value) + type.EltOffset(uint32_t(index))
@@ -98,7 +99,7 @@ uint32_t StdCluster::ShowElements(const void* old, const void* value, int32_t fo
 uint32_t StdCluster::ShowElement(DDO* element, int32_t index, const void* old, const void* value, int32_t form) {
     const TDImpPtr type = ObjGetTDR(this);
     const auto i = uint32_t(index);
-    if (!type.IsCluster() || i >= type.NumElts()) return 0;
+    if (!type.IsCluster() || i >= type.NumElts() || !element->typeDesc) return 0;
     const uint32_t offset = type.EltOffset(i);
     const uint8_t* const before = old ? static_cast<const uint8_t*>(old) + offset : nullptr;
     const uint8_t* const now = static_cast<const uint8_t*>(value) + offset;

@@ -1,23 +1,10 @@
-// Arrays, refnums and tab controls are plain controls yet: they contain nothing but their parts, and
-// all pages show.
+// Controls of refnums are plain ones yet: they contain nothing but their parts.
 #include "controls/Containers.h"
 #include "controls/String.h"
 
 // Names of instruments are strings without a list.
 static HeapClassRegistration<StdString> gTagClass(kTagClass, "Tag", kStringClass, "DDO ");
 
-BasicObject* ContentOfContainer(const BasicObject*) {
-    return nullptr;
-}
-int32_t IndexInContainer(const BasicObject*, const BasicObject*) {
-    return -1;
-}
-bool IsCurrentPage(const BasicObject*) {
-    return true;
-}
-bool IsPageEnabled(const BasicObject*) {
-    return true;
-}
 uint32_t SubPanelFlags(const BasicObject*) {
     return 0;
 }

@@ -23,6 +23,7 @@
 #include "panel/PanelState.h"
 #include "panel/TrackedObject.h"
 #include "panel/loaddata.h"
+#include "tdcore/TDDataType.h"
 #include "undo/Backups.h"
 #include "windows/EventQueue.h"
 #include "windows/Input.h"
@@ -65,6 +66,12 @@ QXDataPtr StdSlide::ThumbValue(const void* data, int32_t thumb) const {
     return thumb >= 0 && thumb < whole.ArrayElementCount() ? whole.Element(thumb) : QXDataPtr();
 }
 
+// For a part that shows it. A damaged file can have a control of another type there.
+static void* DataFor(const BasicObject* part, const QXDataPtr& value) {
+    if (!value.data || !part->IsKindOf(kDDOClass)) return value.data;
+    return HasSameLayout(ObjGetTDR(part), value.type) ? value.data : nullptr;
+}
+
 static bool HasThumbNumber(int32_t partID) {
     return partID == kThumbPart || partID == kThumbFillPart || partID == kValueDisplayPart;
 }
@@ -72,7 +79,7 @@ void* StdSlide::DataPtr(BasicObject* object, int32_t mode) {
     if (!object || object == this) return StdNumeric::DataPtr(object, mode);
     const auto* const part = object->IsKindOf(kPartClass) ? static_cast<const Part*>(object) : nullptr;
     if (!part || !HasThumbNumber(part->partID) || !owner) return nullptr;
-    return ThumbValue(owner->DataPtr(this, mode), part->partOrder).data;
+    return DataFor(part, ThumbValue(owner->DataPtr(this, mode), part->partOrder));
 }
 
 bool StdSlide::HasItemScale(const Scale* scale, int32_t marker, std::string* text, double* value) const {
@@ -189,7 +196,7 @@ void StdSlide::DrawValueParts(const void* value, int32_t state, bool full) {
         const int32_t id = part ? part->partID : 0;
         int16_t face = 0;
         void* data = nullptr;
-        if (id == kValueDisplayPart) data = ThumbValue(value, part->partOrder).data;
+        if (id == kValueDisplayPart) data = DataFor(part, ThumbValue(value, part->partOrder));
         else if (id == kNumberTextPart) data = const_cast<void*>(value);
         const bool hasFaces = object->IsKindOf(kMultiCosmeticClass) || object->IsKindOf(kBigMultiCosmeticClass);
         if (hasFaces) {
@@ -220,7 +227,7 @@ uint32_t StdSlide::DisplayVal(const void* old, const void* value, int32_t form) 
     ForEachPart([&](BasicObject* object) {
         auto* const part = object->IsKindOf(kPartClass) ? static_cast<Part*>(object) : nullptr;
         if (!part || part->partID != kValueDisplayPart) return;
-        const void* const own = ThumbValue(value, part->partOrder).data;
+        const void* const own = DataFor(part, ThumbValue(value, part->partOrder));
         if (own) part->DisplayVal(ThumbValue(old, part->partOrder).data, own, form);
     });
     if (ObjOrOwnerIsGreyed(this, true)) {

@@ -64,7 +64,9 @@ DDO* TypeDef::Inner() const {
 }
 
 // The inner control's value is that of the definition.
-void* TypeDef::DataPtr(BasicObject*, int32_t mode) {
+void* TypeDef::DataPtr(BasicObject* object, int32_t mode) {
+    const bool isInner = object && object != this && object == Inner();
+    if (isInner && !object->TypeDescIndex()) return nullptr;
     return owner ? owner->DataPtr(this, mode) : nullptr;
 }
 uint32_t TypeDef::DisplayVal(const void* old, const void* value, int32_t form) {
@@ -76,6 +78,7 @@ uint32_t TypeDef::DisplayVal(const void* old, const void* value, int32_t form) {
         DbgMsg(kDWarn) << "TypeDef::DisplayVal: TypeDefODisplayVal: no ddo";
         return kReplyFailed;
     }
+    if (!inner->typeDesc) return 0;
     const PanelStateScope greyed(gPanelState.displayToGreyed,
                                  gPanelState.displayToGreyed || ObjOrOwnerIsGreyed(this, true));
     const ObjWatcher self(this);
@@ -189,7 +192,8 @@ void TypeDef::Draw(void* data, int32_t mode) {
     if (IsHidden() || !ObjNeedsDraw(this)) return;
     const DDO* const inner = Inner();
     ForEachPartFromBack([&](BasicObject* part) {
-        if (!part->IsHidden() || gPanelState.drawEverything) part->Draw(part == inner ? data : nullptr, mode);
+        if (!part->IsHidden() || gPanelState.drawEverything)
+            part->Draw(part == inner && inner->typeDesc ? data : nullptr, mode);
     });
     DrawMarks();
     const VirtualInstrument* const vi = GetReferencedVI();

@@ -10,15 +10,18 @@ char DigitalStateLetter(uint8_t state) {
 }
 
 static std::string FixedPointText(const uint8_t* states, int32_t count, const DigitalFixedPoint& format) {
+    constexpr int32_t kMostIntegerBits = 1024, kMostDigits = 100;  // formats come out of files
     const int32_t length = std::min(format.wordLength, count);
-    if (format.wordLength > FXP::kMaxWordLength || length < 1) return "?";
+    const bool isSound = format.wordLength <= FXP::kMaxWordLength && length >= 1 &&
+                         format.integerLength >= -kMostIntegerBits && format.integerLength <= kMostIntegerBits;
+    if (!isSound) return "?";
     const uint8_t* const word = states + count - length;
     const bool isNegative = format.isSigned && (*word == kState1 || *word == kStateH);
     if (std::any_of(states, word, [&](uint8_t state) { return IsHighState(state) != isNegative; })) return "?";
     uint64_t bits = isNegative ? ~uint64_t{0} : 0;
     for (int32_t i = 0; i < length; i++) bits = bits << 1 | IsHighState(word[i]);
     return FXP(bits, format.wordLength, format.integerLength, format.isSigned)
-        .ToDecimalString(format.digits, format.notation, '.');
+        .ToDecimalString(std::clamp(format.digits, -1, kMostDigits), format.notation, '.');
 }
 
 std::string DigitalGroupText(const uint8_t* states, int32_t count, int32_t formatCode,

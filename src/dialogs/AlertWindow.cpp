@@ -155,10 +155,7 @@ void Alert::Draw() {
         if (isDown) DOffsetRect(&r, 1, 1);
         DDrawTextInRect(&r, kAlignCenter | kCenterVertically, Bytes(label), int32_t(label.size()),
                         gStandardFonts.dialog, uint64_t{kNoColor} << 32 | (IsGray(i) ? kGrayText : kTextColor));
-        if (i != m_focus) continue;
-        r = button;
-        DInsetRect(&r, 3, 3);
-        SysDrawFocusFrame(kFocusInside, &r);
+        if (i == m_focus) SysDrawFocusFrame(kFocusInside, &button);
     }
 }
 

@@ -1,9 +1,5 @@
-#include "dialogs/Dialogs.h"
 #include "dialogs/Help.h"
 
-MgErr ShowVIPropertiesDialog(VirtualInstrument*) {
-    return kErrNotSupported;
-}
 // There are no help documents.
 bool HelpDocumentExists(int32_t) {
     return false;

@@ -1,20 +1,27 @@
 #include "editor/Documents.h"
 
+#include <algorithm>
+#include <cstring>
 #include <filesystem>
 #include <utility>
 
 #include "QXManager/Alerts.h"
+#include "archives/ArchiveReading.h"
 #include "context/AppState.h"
 #include "context/ContextService.h"
 #include "editor/OpenInstrument.h"
 #include "mgcore/DebugStream.h"
 #include "mgcore/FileManager.h"
+#include "mgcore/MemoryManager.h"
 #include "mgcore/PathExtensions.h"
 #include "mgcore/PathRef.h"
 #include "mgcore/QXExcept.h"
+#include "mgcore/StringUtils.h"
+#include "qxrt/Archives.h"
 #include "qxrt/Paths.h"
 #include "qxrt/PseudoPaths.h"
 #include "qxrt/Resources.h"
+#include "qxrt/Strings.h"
 #include "windows/EventQueue.h"
 
 namespace {
@@ -23,17 +30,25 @@ constexpr int32_t kNoProgress = -2;
 MgErr gFirstError;
 bool gHasOpened;
 
+bool Exists(const PathRef& path) {  // also in an archive
+    return path.IsAPath() && FExistsUseContainer(AutoPath(path), nullptr, 0) > 0;
+}
+
 MgErr GetDocumentFileType(const PathRef& path, uint32_t* type) {
     *type = 0;
     if (RGetFileTypeCreator(AutoPath(path), type, nullptr) || !*type)
         *type = PathStringTypeFromExtension(path.ElementName());
-    return path.Exists() ? kErrNone : kErrNotFound;
+    return Exists(path) ? kErrNone : kErrNotFound;
 }
 
 MgErr OpenVIDocument(const PathRef& path, uint64_t context, uint16_t mode) {
     constexpr uint64_t kLooksAgain = 1 << 8, kPrints = 1 << 1, kByUser = uint64_t{1} << 33;
     return OpenInstrument(context, path, nullptr,
                           kLoadOpensPanel | kLooksAgain | kByUser | (mode & kPrintDocument ? kPrints : 0));
+}
+
+MgErr OpenArchiveDocument(const PathRef& path, uint64_t context, uint16_t mode) {
+    return OpenTopLevelVIs(path, context, mode);
 }
 
 // In the working folder, or else in the one of the application.
@@ -43,7 +58,7 @@ PathRef WithFolder(const PathRef& path) {
     const std::string working = std::filesystem::current_path(failed);
     if (!failed) found = PathRef(working, PathRefFormatUnix()).Append(path);
     AutoPath folder(PathRef(PathRef::kAbsolute));
-    if (!(found.IsAPath() && found.Exists()) && !FAppPath(folder)) found = PathRef(folder.Get()).Append(path);
+    if (!Exists(found) && !FAppPath(folder)) found = PathRef(folder.Get()).Append(path);
     return found;
 }
 
@@ -53,16 +68,39 @@ MgErr OpenDocument(const PathRef& path, uint64_t context, uint16_t mode) {
     static constexpr struct {
         uint32_t type;
         MgErr (*open)(const PathRef& path, uint64_t context, uint16_t mode);
-    } kHandlers[] = {{FourCC("QXIN"), OpenVIDocument},
-                     {FourCC("sVIN"), OpenVIDocument},
-                     {FourCC("QXCC"), OpenVIDocument},
-                     {FourCC("sVCC"), OpenVIDocument},
-                     {FourCC("VIMA"), OpenVIDocument}};
+    } kHandlers[] = {{FourCC("QXIN"), OpenVIDocument}, {FourCC("sVIN"), OpenVIDocument},
+                     {FourCC("QXCC"), OpenVIDocument}, {FourCC("sVCC"), OpenVIDocument},
+                     {FourCC("VIMA"), OpenVIDocument}, {FourCC("QXAR"), OpenArchiveDocument}};
     uint32_t type = 0;
     if (const MgErr err = GetDocumentFileType(path, &type)) return err;
     for (const auto& handler : kHandlers)
         if (handler.type == type) return TryMgErr([&] { return handler.open(path, context, mode); });
     return kErrNotSupported;
+}
+
+// The archive marks those that begin its programs, and lists them first.
+MgErr OpenTopLevelVIs(const PathRef& archive, uint64_t context, uint16_t mode) {
+    constexpr uint32_t kIsTopLevel = 16;
+    struct Record {
+        uint32_t attributes, type;
+    };
+    const AutoDSHandle<> names(DSNewHClr(sizeof(int32_t))), records(DSNewHClr(0));
+    if (!names.Get() || !records.Get()) return kErrNoMemory;
+    MgErr err = ArchiveListEntriesByPath(AutoPath(archive), names.Get(), records.Get(), kFlaggedFirst, 0, nullptr);
+    if (err) return err;
+    bool hasOpened = false;
+    const auto list = reinterpret_cast<CPStrHandle>(names.Get());
+    const auto count = std::min<int64_t>((*list)->cnt, DSGetHandleSize(records.Get()) / int64_t{sizeof(Record)});
+    for (int32_t i = 0; i < count; i++) {
+        Record record;
+        memcpy(&record, *records.Get() + size_t(i) * sizeof record, sizeof record);
+        if (!(record.attributes & kIsTopLevel)) break;
+        const std::string name = PStrToStdString(CPStrIndex(list, i));
+        const MgErr failed = TryMgErr([&] { return OpenVIDocument(PathRef(archive).Append(name), context, mode); });
+        hasOpened |= !failed;
+        if (!err) err = failed;
+    }
+    return err || hasOpened ? err : MgErr{kErrNotFound};
 }
 
 MgErr PostOpenDocument(const PathRef& path, uint16_t mode) {

@@ -11,6 +11,9 @@ enum DocumentMode : uint16_t { kPrintDocument = 1, kSourceOnlyDocument = 8 };
 // 53: nobody opens files of this type.
 MgErr OpenDocument(const PathRef& path, uint64_t context, uint16_t mode);
 
+// Of an archive, or of the file of a built application: the programs that begin it. 7: there is none.
+MgErr OpenTopLevelVIs(const PathRef& archive, uint64_t context, uint16_t mode);
+
 // The event weOpenDoc: a Path, which belongs to the event; the mode in the low 16 bits of the next word, and -2 above
 // for no progress window; a context, or 0 for that of the application. Any thread may post it.
 MgErr PostOpenDocument(const PathRef& path, uint16_t mode);

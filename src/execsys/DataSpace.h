@@ -41,6 +41,7 @@ public:
     bool IsClone() const { return Header()->parallelOwner != nullptr; }
     DataSpace* Master() { return IsClone() ? Header()->parallelOwner : this; }
     DataSpace* NextParallel() const { return Header()->nextParallel ? Header()->nextParallel->dataSpace : nullptr; }
+    size_t Size() const { return m_main.size; }
     uint8_t* Value(uint32_t index) const;               // by its index in the type map; null when it has no room here
     bool Holds(uint32_t offset, uint32_t size) const {  // behind the header, in the memory of this instance
         return offset >= sizeof(DSHeader) && offset <= m_main.size && size <= m_main.size - offset;

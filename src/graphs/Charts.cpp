@@ -124,19 +124,23 @@ bool TakeAdded(StripChartRec* record, bool hasRows, const TDImpPtr& waveform = n
     return true;
 }
 
-// The values that the chart shows of one plot, from the left end of its x scale on.
-std::vector<double> VisibleValues(const StdGraph& chart, const ChartHistory& history, int32_t plot, double lower,
-                                  double upper) {
-    const auto first = int64_t(std::ceil(lower)), span = int64_t(std::floor(upper)) - first;
-    std::vector<double> values;
-    for (int64_t i = 0; i <= span && i <= history.End() - first + span; i++) {
-        const int64_t entry = first + i;
-        const bool isOld = chart.graphType == kSweepChart && entry > history.End();  // of the sweep before
-        if (isOld && i == span) break;                                               // that stands at the left end
-        values.push_back(history.At(plot, isOld ? entry - span : entry));
+// The values that the chart shows of one plot: those that it still has, not as many as its x scale has room for.
+struct VisibleValues {
+    VisibleValues(const StdGraph& chart, const ChartHistory& history, int32_t plot, const ScaleMap& x) {
+        constexpr double kFarthest = 1e15;
+        constexpr int64_t kLongestGap = 1 << 20;
+        if (!(x.LowerEnd() >= -kFarthest && x.UpperEnd() <= kFarthest)) return;
+        const auto lower = int64_t(std::ceil(x.LowerEnd())), upper = int64_t(std::floor(x.UpperEnd()));
+        const int64_t span = upper - lower, end = history.End();
+        first = std::max<int64_t>(lower, history.First());
+        for (int64_t entry = first; entry <= std::min(upper, end); entry++) values.push_back(history.At(plot, entry));
+        // Behind the line of a sweep chart are those of the sweep before, but for the one that stands at the left end.
+        if (chart.graphType != kSweepChart || history.First() + span - end > kLongestGap || first > end) return;
+        for (int64_t entry = end + 1; entry < upper; entry++) values.push_back(history.At(plot, entry - span));
     }
-    return values;
-}
+    int64_t first = 0;
+    std::vector<double> values;
+};
 
 void FollowNewEntries(const StdGraph& chart, Scale* x, double last) {
     const double lower = x->map.LowerEnd(), upper = x->map.UpperEnd(), span = upper - lower;
@@ -263,11 +267,11 @@ bool MapChart(StdGraph* chart, bool mayFitScales) {
     if (isNew && !(chart->objFlags & kGraphNewXRange)) FollowNewEntries(*chart, x, std::max(history.End() - 1, 0));
     record->shown.held = 0;
 
-    std::vector<std::vector<double>> values;
-    for (int32_t i = 0; i < history.PlotCount(); i++)
-        values.push_back(VisibleValues(*chart, history, i, x->map.LowerEnd(), x->map.UpperEnd()));
+    std::vector<VisibleValues> visible;
+    for (int32_t i = 0; i < history.PlotCount(); i++) visible.emplace_back(*chart, history, i, x->map);
     const auto runOf = [&](int32_t plot) {
-        return ValueRun{reinterpret_cast<const uint8_t*>(values[size_t(plot)].data()), sizeof(double), kNumDouble};
+        return ValueRun{reinterpret_cast<const uint8_t*>(visible[size_t(plot)].values.data()), sizeof(double),
+                        kNumDouble};
     };
     Scale* y;
     for (int32_t number = 0; (y = FindScale(chart, kYScalePart, number)); number++) {
@@ -275,7 +279,7 @@ bool MapChart(StdGraph* chart, bool mayFitScales) {
         bool found = false;
         for (int32_t i = 0; i < history.PlotCount(); i++) {
             if (ItemAt(chart->graphData->plots, i)->yScale == number)
-                FindMinMax(runOf(i), int64_t(values[size_t(i)].size()), &least, &most, &found,
+                FindMinMax(runOf(i), int64_t(visible[size_t(i)].values.size()), &least, &most, &found,
                            y->map.mappingMode == kLogarithmicMapping);
         }
         if (found && mayFitScales) FitYScale(*chart, y, least, most);
@@ -284,8 +288,8 @@ bool MapChart(StdGraph* chart, bool mayFitScales) {
         PlotData* const plot = ItemAt(chart->graphData->plots, i);
         const Scale* const scale = FindScale(chart, kYScalePart, plot->yScale);
         if (scale)
-            MapWaveformPlot(x->map, scale->map, plot, runOf(i), int32_t(values[size_t(i)].size()),
-                            std::ceil(x->map.LowerEnd()), 1);
+            MapWaveformPlot(x->map, scale->map, plot, runOf(i), int32_t(visible[size_t(i)].values.size()),
+                            double(visible[size_t(i)].first), 1);
     }
     return true;
 }

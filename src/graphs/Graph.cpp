@@ -8,6 +8,7 @@
 #include "graphs/GraphDrawing.h"
 #include "graphs/GraphRecords.h"
 #include "graphs/PlotAreas.h"
+#include "heapobjs/ObjTrees.h"
 #include "mgcore/DebugStream.h"
 #include "panel/HeapObjSaveTable.h"
 #include "panel/loaddata.h"
@@ -69,6 +70,7 @@ SaveLoadErr StdGraph::LoadObjectData(HeapLoad& load, const SLTag& tag, const Sav
 }
 MgErr StdGraph::EndLoadData(HeapLoad& load) {
     if (IsChart()) objFlags |= kGraphIsChart;
+    if (!(autoScaleDelay >= 0)) autoScaleDelay = 0;
     if (MgErr err = EnsureGraphData(this)) return err;
     PinGraphRecords(this);
     return DDO::EndLoadData(load);
@@ -125,6 +127,19 @@ MgErr StdGraph::CompleteCopy(BasicObject* source, int32_t mode) {
     return err ? err : imageErr;
 }
 
+// What the program of one panel has of a chart is nothing to another one.
+MgErr StdGraph::CopyToHeap(ObjectHeap* to, Point offset, uint32_t flags) {
+    if (ObjGetScratch(this)) return kErrNone;
+    const MgErr err = DDO::CopyToHeap(to, offset, flags);
+    if (auto* const copy = static_cast<StdGraph*>(ObjGetScratch(this))) {
+        copy->histTD = TypeInHeap(histTD, heap, to);
+        copy->histDSOffset = 0;
+        copy->histTDOffset = -1;
+        copy->pMapOfst = 0;
+        copy->objFlags |= kGraphRedrawAll;
+    }
+    return err;
+}
 uint32_t StdGraph::OffsetBy(Point offset) {
     if (const uint32_t reply = DDO::OffsetBy(offset)) return reply;
     if (cachedImage) objFlags |= kGraphRedrawAll;

@@ -30,6 +30,7 @@ public:
     MgErr EndLoadData(HeapLoad& load) override;
     MgErr Dispose(int32_t mode) override;
     MgErr CompleteCopy(BasicObject* source, int32_t mode) override;
+    MgErr CopyToHeap(ObjectHeap* to, Point offset, uint32_t flags) override;
     uint32_t OffsetBy(Point offset) override;
     uint32_t Size(const Rect* r, int32_t changedPart) override;
     void* DataPtr(BasicObject* part, int32_t mode) override;

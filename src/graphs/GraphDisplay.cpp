@@ -1,15 +1,21 @@
 // How graphs show themselves, and new values.
 #include <algorithm>
 
+#include "QXManager/Colors.h"
 #include "QXManager/DrawProcs.h"
+#include "controls/Array.h"
+#include "controls/Cluster.h"
 #include "controls/ObjectState.h"
 #include "editor/osupport.h"
 #include "graphs/Graph.h"
 #include "graphs/GraphDrawing.h"
 #include "graphs/PlotAreas.h"
+#include "graphs/PlotTypes.h"
 #include "graphs/ScaleAttributes.h"
+#include "heapobjs/Cosmetic.h"
 #include "mgcore/DebugStream.h"
 #include "panel/Blinking.h"
+#include "panel/CoordSystems.h"
 #include "panel/Invalidation.h"
 #include "panel/PanelDrawing.h"
 #include "panel/PanelQueries.h"
@@ -38,6 +44,34 @@ const BasicObject* FrontmostPlotArea(const StdGraph* graph) {
     return area;
 }
 
+// The legend is an array of clusters: a name, a place for a sample of the plot, and whether it shows.
+void DrawLegendSamples(StdGraph* graph, Part* part) {
+    constexpr int32_t kSampleElement = 1;
+    auto* const legend = static_cast<IndexArray*>(part);
+    const DDO* const row = legend->Element();
+    const ObjList* const elements =
+        ObjIsKindOf(row, kClusterClass) ? static_cast<const StdCluster*>(row)->ddoList : nullptr;
+    BasicObject* const sample = elements && elements->count > kSampleElement ? elements->At(kSampleElement) : nullptr;
+    const AutoPlotTypes plots = sample ? GraphTypeObjectForGraph(graph) : nullptr;
+    if (!plots) return;
+    const Part* const area = FindPart(graph, kContentPart);
+    const uint32_t background =
+        ObjIsKindOf(area, kCosmeticClass) ? static_cast<const Cosmetic*>(area)->bgColor : kNoColor;
+    const Point saved = legend->cell;
+    for (int16_t i = 0; i <= legend->lastCell.v; i++) {
+        const int64_t plot = legend->IndexInCell(0, {i, 0});
+        if (plot < 0 || plot >= std::min(plots->PlotCount(), ItemCount(graph->graphData->plots))) break;
+        legend->GoToCell({i, 0});
+        const ObjCoordSystemScope port(sample, kUseCurrentPort | kClipToOld);
+        Rect r = {};
+        sample->GetBounds(&r);
+        const ClipScope clipped(r);
+        PaintRectOrGreyOut(r, background, false);
+        plots->DrawLegendSample(int32_t(plot), r);
+    }
+    legend->GoToCell(saved);
+}
+
 void DrawPartOfGraph(StdGraph* graph, Part* part, const Rect& inside) {
     switch (part->partID) {
         case kXScalePart:
@@ -49,6 +83,7 @@ void DrawPartOfGraph(StdGraph* graph, Part* part, const Rect& inside) {
         default: {
             void* const data = part->partID >= kFirstValuePart ? graph->DataPtr(part, 0) : nullptr;
             if (part->partID < kFirstValuePart || data) part->Draw(data, kDrawAll);
+            if (part->partID == kPlotLegendPart && data && part->IsKindOf(kArrayClass)) DrawLegendSamples(graph, part);
         }
     }
 }

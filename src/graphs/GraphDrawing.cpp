@@ -95,7 +95,14 @@ uint32_t InvalidateGraph(StdGraph* graph, const Rect& r) {
     return kReplyRedrawn;
 }
 
-uint32_t DrawPlots(StdGraph* graph, const void* value, bool redraw, uint32_t options, PlotAreaLook look) {
+// The number of plots is settled.
+void SetBlinkingPlot(const StdGraph* graph, int32_t blink) {
+    const GraphPrivateData& data = *graph->graphData;
+    gBlinkingPlot = blink == kDrawBlinkOn ? ItemAt(data.plots, data.activePlot) : nullptr;
+}
+
+uint32_t DrawPlots(StdGraph* graph, const void* value, bool redraw, int32_t blink, uint32_t options,
+                   PlotAreaLook look) {
     TDImpPtr plotted = ObjGetTDR(graph);
     const QXDataPtr data = {plotted, const_cast<void*>(value)};
     const bool isDynamic = plotted.IsExpressDynamic() && !(options & kIgnoreDynamicData);
@@ -125,6 +132,7 @@ uint32_t DrawPlots(StdGraph* graph, const void* value, bool redraw, uint32_t opt
 
     look.drawing |= (redraw ? kAreaIsRedrawn : 0u) | (plots->NeedsBackground() ? kAreaNeedsBackground : 0u) |
                     (count > 0 || isDynamic || hasData ? kHasPlots : 0u);
+    SetBlinkingPlot(graph, blink);
     uint32_t reply = DrawPlotAreas(graph, look.inner, look.drawing, plots.get());
     const bool isPending = !redraw && reply & kReplyRedrawn;
     graph->objFlags = isPending ? graph->objFlags | kGraphDisplayPending : graph->objFlags & ~kGraphDisplayPending;
@@ -132,11 +140,12 @@ uint32_t DrawPlots(StdGraph* graph, const void* value, bool redraw, uint32_t opt
     return rescaled ? reply | kReplyRedrawn : reply;
 }
 
-uint32_t DrawChart(StdGraph* chart, bool redraw, uint32_t options, const PlotAreaLook& look) {
+uint32_t DrawChart(StdGraph* chart, bool redraw, int32_t blink, uint32_t options, const PlotAreaLook& look) {
     const bool hasPlots = MapChart(chart, options & kMayFitScales);
     chart->objFlags &= ~uint32_t{kGraphDisplayPending};
     const uint32_t drawing = look.drawing | kAreaNeedsBackground | (redraw ? uint32_t{kAreaIsRedrawn} : 0u) |
                              (hasPlots ? uint32_t{kHasPlots} : 0u);
+    SetBlinkingPlot(chart, blink);
     const uint32_t reply = DrawPlotAreas(chart, look.inner, drawing, nullptr);
     if (hasPlots && !reply) DrawSweepLine(chart);
     return reply;
@@ -158,9 +167,8 @@ uint32_t DrawGraphData(StdGraph* graph, const void* data, bool redraw, int32_t b
     } else {
         ReleaseGraphPixmap(graph);
     }
-    gBlinkingPlot = blink == kDrawBlinkOn ? ItemAt(graph->graphData->plots, graph->graphData->activePlot) : nullptr;
-    const uint32_t reply =
-        graph->IsChart() ? DrawChart(graph, redraw, options, look) : DrawPlots(graph, data, redraw, options, look);
+    const uint32_t reply = graph->IsChart() ? DrawChart(graph, redraw, blink, options, look)
+                                            : DrawPlots(graph, data, redraw, blink, options, look);
     gBlinkingPlot = nullptr;
     SyncScaleAttrRects(graph);
     return reply;

@@ -51,14 +51,11 @@ MgErr IntensityPlotType::MapToPixels() {
 
 void IntensityPlotType::Render(int32_t) {
     IntensityData* const record = m_graph->intensity;
-    if (!record || !record->bitmap) {
-        DbgMsg(kDWarnInternal) << "No bmHan allocated in IntensityPlot Render";
-        return;
-    }
+    const bool hasImage = record && record->bitmap;  // not where the scales show no cell
     Rect area;
     GetPlotAreaBounds(m_graph, &area);
     DInsetRect(&area, 1, 1);
-    const Rect place = record->bounds;
+    const Rect place = hasImage ? record->bounds : Rect{area.top, area.left, area.top, area.left};
     const auto* const background = FindPart(m_graph, kContentPart);
     const uint32_t color =
         ObjIsKindOf(background, kCosmeticClass) ? static_cast<const Cosmetic*>(background)->bgColor : 0;
@@ -72,6 +69,10 @@ void IntensityPlotType::Render(int32_t) {
         for (const Rect& r : around) {
             if (r.left < r.right && r.top < r.bottom) DPaintRect(&r);
         }
+    }
+    if (!hasImage) {
+        DrawGraphGrids(m_graph, &area, kEveryPlotArea);
+        return;
     }
     AutoDSHandle<> picture(PictFromIntensityBitmap(ColorTableOf(m_graph), kIntensityColors, place, record->bitmap));
     constexpr int32_t kSharedStream = 0x10;

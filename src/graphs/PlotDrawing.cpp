@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <array>
+#include <cmath>
 
 #include "QXManager/Colors.h"
 #include "QXManager/DrawProcs.h"
@@ -77,7 +78,8 @@ void SelectPlotPen(uint32_t color, int32_t width, int32_t style) {
     PenState state = {};
     state.fore = color;
     state.width = int16_t(std::clamp(width, 0, INT16_MAX));
-    state.style = uint32_t(style);
+    constexpr int32_t kLastStyle = 4;
+    state.style = style >= 0 && style <= kLastStyle ? uint32_t(style) : 0;  // panels may be damaged
     state.fillRule = 1;
     std::fill(std::begin(state.pattern), std::end(state.pattern), uint8_t{0xFF});
     DSetPenState(gPlotPen, kPenFore | kPenWidth | kPenStyle | kPenFillRule | kPenPattern, &state);
@@ -99,27 +101,72 @@ struct Fineness {
     int32_t larger = 1, horizontal = 1, vertical = 1;
 };
 
-void DrawRun(const std::vector<Point32>& line, bool smooth) {
-    const auto last = int32_t(line.size()) - 1;
+// Cuts off what lies outside; false when nothing is left.
+bool ClipSegment(const Rect32& r, Point32* from, Point32* to) {
+    const double h = from->h, v = from->v, dh = double(to->h) - h, dv = double(to->v) - v;
+    double begin = 0, end = 1;
+    const auto cut = [&](double distance, double step) {  // inside while distance + t * step >= 0
+        if (step == 0) return distance >= 0;
+        const double t = -distance / step;
+        step > 0 ? begin = std::max(begin, t) : end = std::min(end, t);
+        return begin <= end;
+    };
+    if (!cut(h - r.left, dh) || !cut(r.right - h, -dh) || !cut(v - r.top, dv) || !cut(r.bottom - v, -dv)) return false;
+    if (end < 1) *to = {int32_t(std::lround(v + end * dv)), int32_t(std::lround(h + end * dh))};
+    if (begin > 0) *from = {int32_t(std::lround(v + begin * dv)), int32_t(std::lround(h + begin * dh))};
+    return true;
+}
+
+// Dashes and smooth edges are drawn one by one, also where nothing shows: for noise that has been zoomed into that takes
+// minutes. So only what lies near the plot area is drawn.
+void DrawNearArea(const Point32* points, int32_t last, bool smooth) {
+    constexpr int32_t kNear = 100;
+    const Rect& clip = gPort.clip;
+    const Rect32 area = {clip.top - kNear, clip.left - kNear, clip.bottom + kNear, clip.right + kNear};
+    std::vector<Point32> line;
+    const auto flush = [&] {
+        const auto count = int32_t(line.size());
+        if (count > 1) smooth ? DSmoothPolyLine32(line.data(), count - 1) : DPolyLine32(line.data(), count - 1);
+        line.clear();
+    };
+    for (int32_t i = 1; i <= last; i++) {
+        Point32 from = points[i - 1], to = points[i];
+        if (!ClipSegment(area, &from, &to)) {
+            flush();
+            continue;
+        }
+        const bool goesOn = !line.empty() && line.back().h == from.h && line.back().v == from.v;
+        if (!goesOn) {
+            flush();
+            line.push_back(from);
+        }
+        line.push_back(to);
+    }
+    flush();
+}
+
+enum LineManner { kPlainLine, kSmoothLine, kDashedLine };
+
+void DrawRun(const Point32* points, int32_t last, LineManner manner) {
     if (last < 1) return;
-    smooth ? DSmoothPolyLine32(line.data(), last) : DPolyLine32(line.data(), last);
+    manner == kPlainLine ? DPolyLine32(points, last) : DrawNearArea(points, last, manner == kSmoothLine);
 }
 
 // In pieces, which share a point: a call into the drawing manager stays bounded.
-void DrawLine(const Point32* points, int32_t count, uint8_t interp, bool smooth) {
+void DrawLine(const Point32* points, int32_t count, uint8_t interp, LineManner manner) {
     constexpr int32_t kPiece = 8000;
     std::vector<Point32> line;
     for (int32_t i = 0; i < count;) {
         const int32_t run = RunLengthToGap(points + i, count - i);
         for (int32_t at = 0; at + 1 < run; at += kPiece - 1) {
             const int32_t piece = std::min(kPiece, run - at);
-            if (interp == kStraight && !smooth) {
-                DPolyLine32(points + i + at, piece - 1);
+            if (interp == kStraight && manner != kSmoothLine) {
+                DrawRun(points + i + at, piece - 1, manner);
                 continue;
             }
             line.clear();
             AppendRun(&line, points + i + at, piece, interp);
-            DrawRun(line, smooth);
+            DrawRun(line.data(), int32_t(line.size()) - 1, manner);
         }
         i += run + 1;
     }
@@ -239,7 +286,9 @@ void DrawPlot(PlotData* plot, GraphList<MappedPoint> points) {
         if (plot->interp > kStepInMiddleOfY) {
             DbgMsg(kDWarn) << "bad interp style";
         } else {
-            DrawLine(first, count, plot->interp, (plot->flags & PlotData::kSmooth) && !DIsOutputModeActive());
+            const bool isSmooth = plot->flags & PlotData::kSmooth && !DIsOutputModeActive();
+            const bool isDashed = plot->lineStyle && DDrawsPixels();
+            DrawLine(first, count, plot->interp, isSmooth ? kSmoothLine : isDashed ? kDashedLine : kPlainLine);
         }
     }
     if (plot->pointStyle && pointColor != kNoColor) DrawMarkers(*plot, pointColor, first, count);

@@ -234,7 +234,7 @@ void DrawFillPlot(PlotData* plot, GraphList<MappedPoint> points, const Rect* are
     const PenScope pen;
     uint32_t color = plot->pointColor;
     const PrintPlotColour onPaper(&color);
-    SelectPlotPen(color, plot->width, plot->lineStyle);
+    SelectPlotPen(color, std::clamp<int32_t>(plot->width, 0, 5), plot->lineStyle);
     const bool isXY = graph->graphType == kXYGraph || IsSpecialXYType(graph->graphType);
     if (toPlot)
         FillToPlot(*plot, first, count, graph);

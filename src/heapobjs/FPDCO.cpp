@@ -1,6 +1,8 @@
 #include "heapobjs/FPDCO.h"
 
 #include "controls/Cluster.h"
+#include "controls/Containers.h"
+#include "editor/osupport.h"
 #include "heapobjs/Actions.h"
 #include "heapobjs/DDO.h"
 #include "heapobjs/OHExtension.h"
@@ -10,6 +12,7 @@
 #include "panel/Replies.h"
 #include "panel/TypedValues.h"
 #include "panel/loaddata.h"
+#include "tdcore/TDContainer.h"
 #include "typedesc/ITypeDesc.h"
 #include "vi/FPDCODataInterface.h"
 #include "vi/VI.h"
@@ -125,6 +128,32 @@ SaveLoadErr FPDCO::LoadObjectData(HeapLoad& load, const SLTag& tag, const SaveFi
     }
 }
 
+// Controls read their values by the types that they name. In a damaged panel that can be another one than what the
+// control around them has there: they have no value then.
+static void CheckTypesInside(const DDO* control) {
+    const TDImpPtr type = ObjGetTDR(control);
+    const auto check = [](BasicObject* object, const TDImpPtr& wanted) {
+        if (!ObjIsKindOf(object, kDDOClass)) return;
+        auto* const element = static_cast<DDO*>(object);
+        const TDImpPtr claimed = ObjGetTDR(element);
+        if (claimed && (!wanted || wanted.CmpTD(claimed, kCmpIgnoreTypedefs))) {
+            DbgMsg(kDWarn) << FormatHeapObj(element) << " has another type than its value";
+            element->typeDesc = 0;
+        }
+        CheckTypesInside(element);
+    };
+    if (ObjIsKindOf(control, kClusterClass)) {
+        const auto* const cluster = static_cast<const StdCluster*>(control);
+        const int32_t count = type.IsCluster() ? int32_t(type.NumElts()) : 0;
+        for (int32_t i = 0; i < cluster->ElementCount(); i++)
+            check(cluster->ElementAt(i), i < count ? GetEltTDR(type, uint32_t(i)) : TDImpPtr());
+    } else if (ObjIsKindOf(control, kTypeDefClass)) {
+        check(FindPart(control, kTypeDefControlPart), type);
+    } else if (ObjIsKindOf(control, kArrayClass)) {
+        check(ContentOfContainer(control), type.IsArray() ? GetEltTDRFromContainer(type) : TDImpPtr());
+    }
+}
+
 // A file can name any object.
 MgErr FPDCO::EndLoadData(HeapLoad& load) {
     if (ddo && (ddo->owner != this || !ddo->IsKindOf(kGrouperClass))) {
@@ -141,6 +170,7 @@ MgErr FPDCO::EndLoadData(HeapLoad& load) {
             control->typeDesc = typeDesc;
         }
     }
+    if (ObjIsKindOf(ddo, kDDOClass)) CheckTypesInside(static_cast<DDO*>(ddo));
     return DCO::EndLoadData(load);
 }
 

@@ -42,11 +42,14 @@ public:
     LStrHandle GetText() const;                          // the record's own; null without one
     bool ShowText(const LStr& text);  // whether it is another one now; what the user is changing stays
 
+protected:
+    // While the elements of an array are drawn, of which one is being edited: see DoEditText. Whether any text may
+    // show now.
+    bool PutEditAside();
+
 private:
     void SetTextRect(const Rect& frame);
     Rect NaturalFrame(const Rect& frame);
-    // While the elements of an array are drawn, of which one is being edited: see DoEditText.
-    bool PutEditAside();
     void ForgetEdit();
 };
 

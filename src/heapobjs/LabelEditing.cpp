@@ -61,13 +61,15 @@ static void ShowEdit(Label* label, int32_t start, int32_t end) {
 static struct {
     Label* label;
     TextRecord* text;
+    Rect bounds;  // of the label then: it moves on with the other text
 } gAside;
 
 bool Label::PutEditAside() {
+    if (gAside.label == this) return true;
     if (gAside.label || !gPanelState.arrayElement) return false;
     TextRecord* const copy = TDuplicate(textRec, false);
     if (!copy) return false;
-    gAside = {this, std::exchange(textRec, copy)};
+    gAside = {this, std::exchange(textRec, copy), bounds};
     return true;
 }
 void Label::ForgetEdit() {
@@ -81,6 +83,8 @@ void Label::ForgetEdit() {
 static void RestoreEdit(Label* label) {
     if (gAside.label != label) return;
     TDispose(std::exchange(label->textRec, gAside.text));
+    TOffset(label->textRec,
+            {int16_t(label->bounds.top - gAside.bounds.top), int16_t(label->bounds.left - gAside.bounds.left)});
     gAside = {};
 }
 void DoEditText(ObjectHeap* heap, BasicObject* target) {

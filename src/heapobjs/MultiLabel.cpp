@@ -127,7 +127,7 @@ uint32_t MultiLabel::DisplayVal(const void*, const void* data, int32_t) {
 MgErr NumericLabel::ShowValue(const void* data) {
     constexpr uint32_t kStaysEmpty = 0x10000000;
     constexpr size_t kLongest = 1024;
-    if (LabelIsEdited(this) && objFlags & kTextHasChanged && !gPanelState.arrayElement) return kErrNone;
+    if (LabelIsEdited(this) && !PutEditAside() && objFlags & kTextHasChanged) return kErrNone;
     std::string text;
     if (!(objFlags & kStaysEmpty) && HeapGetVI(heap) && owner) {
         const TDImpPtr type = ObjGetTDR(owner);

@@ -15,6 +15,7 @@
 #include "heapobjs/Pane.h"
 #include "heapobjs/PaneMap.h"
 #include "heapobjs/ResizeParts.h"
+#include "panel/BarTracking.h"
 #include "panel/CoordSystems.h"
 #include "panel/Invalidation.h"
 #include "panel/PaneHierarchy.h"
@@ -150,15 +151,7 @@ void RevealPaneRect(Pane* pane, const Rect& r) {
 
 // The bars.
 
-namespace {
-
-struct BarPlace {  // along the bar
-    int32_t value, visible, total;
-};
-
-}  // namespace
-
-static BarPlace PlaceOnBar(Pane* pane, bool vertical) {
+static BarState PlaceOnBar(Pane* pane, bool vertical) {
     const Rect all = GetPaneDocBounds(pane), seen = GetPaneVisibleRect(pane);
     if (vertical) return {seen.top - all.top, RectHeight(&seen), RectHeight(&all)};
     return {seen.left - all.left, RectWidth(&seen), RectWidth(&all)};
@@ -166,35 +159,14 @@ static BarPlace PlaceOnBar(Pane* pane, bool vertical) {
 void DrawPaneScrollbar(Pane* pane, bool vertical) {
     const Part* const bar = pane->Bar(vertical);
     if (!bar || bar->IsHidden()) return;
-    const BarPlace at = PlaceOnBar(pane, vertical);
+    const BarState at = PlaceOnBar(pane, vertical);
     DrawSBar(&bar->bounds, at.value, at.visible, at.total, nullptr, nullptr, vertical, 0);
 }
 
-// How far the mouse asks to scroll.
-static int32_t StepFor(int32_t code, const BarPlace& at) {
-    constexpr int32_t kArrowStep = 32;
-    if (code < 0) return (code & 0x3FFFFFFF) - at.value;
-    switch (code) {
-        case 2:
-        case 4:
-            return -kArrowStep;
-        case 3:
-        case 5:
-            return kArrowStep;
-        case 6:
-        case 8:
-            return -at.visible;
-        case 7:
-        case 9:
-            return at.visible;
-        default:
-            return 0;
-    }
-}
 uint32_t TrackPaneScrollbar(Pane* pane, bool vertical, ActionRecord& record) {
     Part* const bar = pane->Bar(vertical);
     if (!bar || !HeapGetWindow(pane->heap)) return 0;
-    const BarPlace at = PlaceOnBar(pane, vertical);
+    const BarState at = PlaceOnBar(pane, vertical);
     int32_t code;
     {
         const ObjCoordSystemScope port(bar);
@@ -206,7 +178,8 @@ uint32_t TrackPaneScrollbar(Pane* pane, bool vertical, ActionRecord& record) {
         oUpdate(bar, 0);
         return kReplyLookChanged;
     }
-    if (const int32_t step = StepFor(code, at)) {
+    constexpr int32_t kArrowStep = 32;
+    if (const int32_t step = ScrollStep(code, at, kArrowStep, at.visible)) {
         const ObjWatcher self(pane);
         ScrollPane(pane, vertical ? step : 0, vertical ? 0 : step);
         if (!self) return 0;

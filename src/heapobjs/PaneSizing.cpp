@@ -1,6 +1,9 @@
 // The size of panes and of their scroll bars.
 #include <algorithm>
 #include <cmath>
+#include <memory>
+#include <utility>
+#include <vector>
 
 #include "QXManager/ScrollBars.h"
 #include "controls/Splitter.h"
@@ -21,6 +24,7 @@
 #include "panel/WindowAreas.h"
 #include "undo/Transactions.h"
 #include "vi/VI.h"
+#include "windows/EventQueue.h"
 #include "windows/Windows.h"
 
 static int16_t Pinned(int32_t coordinate) {
@@ -187,9 +191,36 @@ static void KeepObjectsInPlace(Pane* pane, const Rect& old, const Rect& now) {
     SetPaneOrigin(pane, {Pinned(v), Pinned(h)});
 }
 
+// Programs hear of new sizes when all of the panel has its place: they may close it.
+
+namespace {
+
+struct PaneSizeNews {
+    PaneSizeNews(Pane* its, const Rect& old) : lives(its), pane(its), before(old), now(its->bounds) {}
+    const ObjWatcher lives;
+    Pane* const pane;
+    const Rect before, now;
+};
+using AllNews = std::vector<std::unique_ptr<PaneSizeNews>>;
+
+}  // namespace
+
+static AllNews& WaitingNews() {
+    static AllNews& news = *new AllNews;
+    return news;
+}
+static void RaisePaneSizes(uint64_t, uint64_t, uint64_t, uint64_t) {
+    const AllNews news = std::exchange(WaitingNews(), {});
+    for (const auto& one : news)
+        if (one->lives && FPHeapHasEventHandling(one->pane->heap))
+            RaiseEvent<PaneSizeD>(EventsOfControl(one->pane), kPaneSizeEvent, one->before, one->now);
+}
 static void TellOfSize(Pane* pane, const Rect& old) {
-    if (!DEqualRect(&old, &pane->bounds) && !gBarIsMoving && FPHeapHasEventHandling(pane->heap))
-        RaiseEvent<PaneSizeD>(EventsOfControl(pane), kPaneSizeEvent, old, pane->bounds);
+    if (DEqualRect(&old, &pane->bounds) || gBarIsMoving || !FPHeapHasEventHandling(pane->heap) ||
+        !IsEventRegistered(EventsOfControl(pane), kPaneSizeEvent))
+        return;
+    if (PostUserProcEvent(RaisePaneSizes, 0, 0, 0, 0, true)) return;
+    WaitingNews().push_back(std::make_unique<PaneSizeNews>(pane, old));
 }
 
 uint32_t Pane::Size(const Rect* r, int32_t) {

@@ -29,6 +29,7 @@ enum PartId : int32_t {
     kBoundingPart = 25,
     kScaleLabelPart = 27,
     kContentPart = 28,
+    kIndexAreaPart = 30,  // of an array, around its index displays
     kThumbFillPart = 31,
     kPalettePart = 33,  // of a graph
     kHorizontalBarPart = 38,

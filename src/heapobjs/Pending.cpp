@@ -17,7 +17,6 @@ static HeapClassRegistration<BasicObject> gBasicObjects[] = {
     {139, "Data Backup", -1, "BKUP"},
     {177, "SubVIFromSel Backup", -1, "BKUP"},
     {178, "SelList Backup", -1, "BKUP"},
-    {199, "Page", 312, "GNRC"},
     {247, "SubVIFromCodeGen Backup", -1, "BKUP"},
 };
 static HeapClassRegistration<Cosmetic> gSceneDisplayClass(352, "SceneDisplayCosm", 9, "COSM");
@@ -28,7 +27,6 @@ static HeapClassRegistration<StdNumeric> gNumerics[] = {
     {101, "Color Ramp", 80, "DDO "},
 };
 static HeapClassRegistration<DDO> gDDOs[] = {
-    {82, "Array", 77, "DDO "},
     {85, "RefNum", 270, "DDO "},
     {92, "Table", 77, "DDO "},
     {95, "Picture", 77, "DDO "},
@@ -39,8 +37,6 @@ static HeapClassRegistration<DDO> gDDOs[] = {
     {175, "ActiveX Container", 77, "DDO "},
     {184, "MeasurementData", 77, "DDO "},
     {194, "QxVariant", 77, "DDO "},
-    {195, "Tab Control", 77, "DDO "},
-    {200, "Tab Array", 77, "DDO "},
     {207, "SubPanelControl", 77, "DDO "},
     {226, "Digital Table", 233, "DDO "},
     {233, "Base Table Control", 77, "DDO "},

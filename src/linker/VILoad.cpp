@@ -5,6 +5,7 @@
 #include "mgcore/PathRef.h"
 #include "mgcore/QXExcept.h"
 #include "mgcore/StackLeft.h"
+#include "saveload/LoadFailure.h"
 #include "saveload/LoadInstrument.h"
 #include "vi/VI.h"
 #include "vi/VISet.h"
@@ -64,7 +65,11 @@ MgErr CoreInstLoadMethod(const LinkIdentity& wanted, uint32_t fileType, LoadStat
     LoadInstrumentSource** const source = isGiven ? given : &own;
     if (!isGiven) {
         if (!FIsAbsPath(identity.GetPath())) return kErrNotFound;
-        if (const MgErr err = LocateVISource(&identity, fileType, load, source)) return err;
+        if (const MgErr err = LocateVISource(&identity, fileType, load, source)) {
+            if (err != kErrNotFound && err != kErrLoadStopped)  // those are no news
+                ReportLoadFailure(identity, MakeLoadError(err, kLoadNoFile), load, 0);
+            return err;
+        }
     } else {
         load.locatedHow = kLocatedInPlace;
     }

@@ -45,7 +45,8 @@ std::string FileName(const char* name, uint32_t length) {
 
 void ReadSkippedFolder() {
     uint8_t name[256] = {};
-    if (!CfgGetDefault(FourCC("P255"), "skipSCCFolders", name))
+    PStr buffer = name;
+    if (!CfgGetDefault(FourCC("P255"), "skipSCCFolders", &buffer))
         gSkippedFolder.assign(reinterpret_cast<const char*>(name + 1), name[0]);
     else
         gSkippedFolder = GetSetting("skipSVNFolders") ? ".svn" : "";
@@ -102,10 +103,11 @@ void SaveSettings() {
             uint8_t name[256];
             CToPStr(FileName(text, length).c_str(), name);
             const int32_t value = GetSetting(setting);
-            int32_t stored = value;
+            const int32_t standard = kStandardValues[static_cast<size_t>(setting.index)];
+            int32_t stored = standard;  // holds when the file has nothing
             CfgGetDefault(FourCC("Bool"), name, &stored);
             if (stored == value) return;
-            if (value == kStandardValues[static_cast<size_t>(setting.index)])
+            if (value == standard)
                 CfgRemove(FourCC("Bool"), name);
             else
                 CfgWrite(FourCC("Bool"), name, &value);

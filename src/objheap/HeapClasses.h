@@ -52,6 +52,7 @@ enum HeapClassId : int32_t {
     kStringListClass = 193,
     kTabControlClass = 195,
     kPageClass = 199,
+    kTabArrayClass = 200,
     kPartClass = 201,
     kSubPanelClass = 207,
     kGridClass = 210,

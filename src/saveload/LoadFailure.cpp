@@ -49,6 +49,6 @@ void ReportLoadFailure(const LinkIdentity& identity, LoadError error, const Load
     DbgMsg(kDPrintf) << "can't load vi:" << identity << ", error code= " << DbgFmtHex("0x%08x", error.loadCode)
                      << ", mgerr= " << error.mgErr;
     if (!IsForUser(identity, error, load)) return;
-    // When the load has ended: the user may go on working meanwhile.
+    const DeferralScope deferral;  // the user may go on working meanwhile: he is told when the whole load has ended
     TryMgErr([&] { QueueDeferredAction(new Telling(error.mgErr, LoadFailureText(identity, error, savedVersion))); });
 }

@@ -5,6 +5,7 @@
 // Why a VI does not load.
 enum LoadCode : int32_t {
     kLoadOk = 0,
+    kLoadNoFile = 2,  // that can be opened
     kLoadNoVersion = 8,
     kLoadNewerVersion = 9,
     kLoadOlderVersion = 10,

@@ -4,19 +4,78 @@
 
 #include "context/QXContext.h"
 #include "execsys/AppServerExec.h"
-#include "heapobjs/BasicObject.h"
+#include "heapobjs/PropCall.h"
 #include "mgcore/DebugStream.h"
+#include "panel/LoadInRunTime.h"
 #include "qxrt/References.h"
 #include "server/ReferencesPriv.h"
+#include "server/ServerTexts.h"
+#include "server/VIRequests.h"
+#include "tdcore/TDContainer.h"
+#include "typedesc/ObjectClasses.h"
+#include "vi/VI.h"
 #include "vi/VIDisposal.h"
+#include "vi/VISettings.h"
 
-MgErr ThisApp::VIAttrVector(VIRef&, VectorRequest&) {
-    return kErrNotSupported;
+// What properties and methods have in common.
+
+// Until other machines can be let in by settings, nobody there may ask for anything.
+static MgErr CheckRequest(const VIRef& ref, const ServerRequest& request, uint32_t flags) {
+    if (!(request.options & kLocalRequest)) return kErrForbidden;
+    if (!ref.IsOpen()) return kErrNoVIRef;
+    return flags == UINT32_MAX ? MgErr{kErrNotSupported} : MgErr{kErrNone};
+}
+static MgErr PreparePanel(VIRef& ref, uint32_t flags, std::string* errorText) {
+    if (!(flags & kRequestNeedsPanel)) return kErrNone;
+    constexpr MgErr kErrNoPanel = 1013;
+    VirtualInstrument* const vi = ref.TargetVI();
+    if (!vi->GetFPHeap() && LoadPanelHeap(*vi)) {
+        AddServerText(errorText, kTextNoPanel, GetVIDisplayName(vi));
+        return kErrNoPanel;
+    }
+    ref.SetFlags(VIRef::kLoadedPanel);
+    return kErrNone;
+}
+// Of a request that failed: its caller never sees half an answer.
+static void ClearAnswers(PropEntry* entries, int32_t count) {
+    for (int32_t i = 0; i < count; i++)
+        if (entries[i].flags & PropEntry::kRead && entries[i].data && entries[i].type)
+            entries[i].type.ResetToDefaultData(entries[i].data);
+}
+
+MgErr ThisApp::VIAttrVector(VIRef& ref, VectorRequest& request) {
+    request.error = kErrNone;
+    request.errorIndex = 0;
+    const bool goesOn = request.options & kGoOnAfterErrors;
+    for (int32_t i = 0; i < request.count; i++) {
+        PropEntry& entry = request.entries[i];
+        if (!entry.data) continue;
+        const uint32_t flags = VIPropertyFlags(entry.id);
+        std::string text;
+        MgErr err = CheckRequest(ref, request, flags);
+        if (!err) err = PreparePanel(ref, flags, &text);
+        if (!err) err = AccessVIProperty(ref, entry);
+        if (!err) continue;
+        if (!request.error) {
+            request.error = err;
+            request.errorIndex = i + 1;
+            request.errorText = text;
+        }
+        ClearAnswers(&entry, goesOn ? 1 : request.count - i);
+        if (!goesOn) break;
+    }
+    return kErrNone;
+}
+MgErr ThisApp::VIDoMethod(VIRef& ref, MethodRequest& request) {
+    const Held<VIRef> held(&ref);  // the method may release it
+    const uint32_t flags = VIMethodFlags(request.id);
+    MgErr err = CheckRequest(ref, request, flags);
+    if (!err) err = PreparePanel(ref, flags, &request.errorText);
+    if (!err) err = DoVIMethod(ref, request);
+    if (err && err != kErrInProgress) ClearAnswers(request.parameters, request.count);
+    return err;
 }
 MgErr ThisApp::AppAttrVector(uint32_t, VectorRequest&) {
-    return kErrNotSupported;
-}
-MgErr ThisApp::VIDoMethod(VIRef&, MethodRequest&) {
     return kErrNotSupported;
 }
 MgErr ThisApp::AppDoMethod(uint32_t, MethodRequest&) {
@@ -25,8 +84,36 @@ MgErr ThisApp::AppDoMethod(uint32_t, MethodRequest&) {
 MgErr ThisApp::ReleaseVIRef(VIRef& ref) {
     return VIRefs::ReleaseHere(ref);
 }
-MgErr ThisApp::VIRefTypeCast(VIRef&, CastRequest&) {
-    return kErrNotSupported;
+
+bool TypeCastCompatible(const TDImpPtr& target, const TDImpPtr& source) {
+    constexpr uint32_t kOnlyOtherNames = 0x10;
+    if (!target.IsQXObjRefnum() || !source.IsQXObjRefnum()) return false;
+    return !(target.CmpTD(source) & ~kOnlyOtherNames) || QXObjClassIsA(source.OMIdKind(), target.OMIdKind());
+}
+
+MgErr ThisApp::VIRefTypeCast(VIRef& ref, CastRequest& request) {
+    enum Mode : uint32_t { kInputIsBelow = 0x1, kComparesInput = 0x2, kMakesNewRef = 0x4 };
+    VirtualInstrument* const vi = ref.VI();
+    const int32_t row = QXObjClassTableIndex(static_cast<int32_t>(ref.serverClass));
+    if (!vi || row < 0) return kErrNoVIRef;
+    const TDImpPtr& own = QXObjClassType(row);
+    const TDImpPtr& input = request.input ? request.input : own;
+    bool fits = TypeCastCompatible(request.target, request.mode & kComparesInput ? input : own);
+    if (fits && request.mode & kInputIsBelow && !(request.mode & kComparesInput))
+        fits = TypeCastCompatible(input, request.target);
+    // A type that says what terminals the VI has.
+    constexpr uint32_t kAsForCalls = 0xA1000028;
+    const TDImpPtr& terminals = GetEltTDRFromContainer(request.target);
+    if (fits && terminals.IsFunction()) fits = !terminals.CmpTD(vi->Settings().conPaneType, kAsForCalls);
+    if (!fits) return kErrCannotCast;
+    request.refnum = ref.refnum;
+    if (!(request.mode & kMakesNewRef)) return kErrNone;
+    OpenRequest open;
+    open.open = ref.Options();
+    if (ref.GetFlags() & VIRef::kIsStrict) open.type = vi->Settings().conPaneType;
+    const MgErr err = OpenVIRefCore(*vi, open);
+    request.refnum = err ? 0 : open.ref->refnum;
+    return err;
 }
 
 MgErr ThisApp::ReleaseAppRef(uint32_t refnum) {

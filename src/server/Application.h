@@ -27,3 +27,7 @@ public:
     bool IsLocal() const override { return true; }
     void Dump(const char* title) const override;
 };
+
+// Whether a reference of one type may be taken for one of the other: they are the same, or the target's class is an
+// ancestor of the source's.
+bool TypeCastCompatible(const TDImpPtr& target, const TDImpPtr& source);

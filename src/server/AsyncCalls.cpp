@@ -10,6 +10,9 @@
 #include "mgcore/Time.h"
 #include "qxrt/References.h"
 #include "server/ReferencesPriv.h"
+#include "tdcore/TDFunction.h"
+#include "vi/VI.h"
+#include "vi/VISettings.h"
 #include "windows/MainLoop.h"
 
 namespace {
@@ -193,10 +196,11 @@ MgErr VIRefStartAsyncCall(uint32_t refnum, DataSpace* call, const ParamTable* va
     const Held<AsyncCallPool> pool = ref ? VIRefs::PoolOf(*ref) : Held<AsyncCallPool>();
     if (!caller || !pool) return caller ? MgErr{kErrNoVIRef} : MgErr{kErrBadArg};
     MgErr err = ref->IsOpen() ? kErrNone : MgErr{kErrNoVIRef};
+    const TDImpPtr pane = call->Header()->vi->Settings().conPaneType;
     for (int32_t i = 0; i < caller->Terminals() && !err; i++) {
         void* const value = caller->Value(i);
         const void* const given = value && values && i < values->count ? values->Entries()[i].data : nullptr;
-        caller->SetGiven(i, given != nullptr);
+        caller->SetGiven(i, given || FunctionEltHas(pane, static_cast<uint32_t>(i), kPtabOutput));
         if (given) err = caller->Type(i).CopyData(given, value);
     }
     if (!err) err = pool->Start(caller);

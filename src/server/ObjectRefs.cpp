@@ -175,7 +175,8 @@ MgErr QXObjRefArrayRelease(UHandle refnums) {
 int32_t CompareQXObjRefs(uint32_t a, uint32_t b) {
     if (a == b) return 1;
     const Held<QXObjRef> one = ResolveQXObjRef(a), other = ResolveQXObjRef(b);
-    if (!one || !other || !one->owner->IsLocal() || !other->owner->IsLocal()) return 0;
+    if (!one || !other || !one->owner || !other->owner) return 0;
+    if (!one->owner->IsLocal() || !other->owner->IsLocal()) return 0;
     return one->GetVI() && one->GetVI() == other->GetVI() && one->GetObjUID() == other->GetObjUID() &&
            one->GetObjSubKind() == other->GetObjSubKind() && one->GetObjIndex() == other->GetObjIndex();
 }

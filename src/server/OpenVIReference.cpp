@@ -1,5 +1,6 @@
 // Opening references to VIs: to one in memory, by its name, or by its path, from which it is loaded.
 #include "context/QXContext.h"
+#include "linker/LoadState.h"
 #include "linker/VILoad.h"
 #include "server/Application.h"
 #include "server/ReferencesPriv.h"
@@ -122,9 +123,14 @@ static MgErr FindOrLoadVI(uint64_t context, Path path, OpenRequest& request) {
     if (identity.IsNull()) return kErrNoMemory;
     MgErr err = kErrNone;
     bool wasInMemory = false;
-    VirtualInstrument* const vi = LoadVIByIdentity(identity, 0, &err, &wasInMemory);
+    // The program gets the error: the user is asked and told only when it wants that.
+    const uint64_t flags = request.open & kOpenShowDialogs ? 0 : uint64_t{kLoadQuietly};
+    VirtualInstrument* const vi = LoadVIByIdentity(identity, flags, &err, &wasInMemory);
     if (!vi) return err ? err : MgErr{kErrNotFound};
-    err = OpenInMemory(*vi, request);
+    {
+        const VIHold hold(*vi);  // a reference that is refused lets go of the VI
+        err = OpenInMemory(*vi, request);
+    }
     if (err && !wasInMemory) CloseVI(*vi);
     return err;
 }

@@ -1,6 +1,8 @@
 // Property and method nodes of programs. Programs post them from any thread; here they run on the UI thread.
 #include "qxrt/PropertyNodes.h"
 
+#include <memory>
+
 #include "execsys/DSHeader.h"
 #include "execsys/PostedProcedures.h"
 #include "heapobjs/PropCall.h"
@@ -69,15 +71,35 @@ uint32_t RefPropertyEventProc(PostedProcBlock* block) {
     Answer(record, node.call.node, err ? err : request.error, request.errorText);
     return 0;
 }
+// A method whose end the node waits for. It ends on the UI thread, too.
+struct SleepingNode {
+    PostedProcRecord* record;
+    MethodNode* node;
+};
+void MethodHasEnded(AsyncRef* request, void* userData) {
+    const std::unique_ptr<SleepingNode> its(static_cast<SleepingNode*>(userData));
+    const auto ended = Held<AsyncRef>::Adopt(request);
+    Answer(its->record, its->node->call, request->error, request->errorText);
+    PostedProcRecFire(its->record);
+}
 uint32_t RefMethodEventProc(PostedProcBlock* block) {
     auto& node = *reinterpret_cast<MethodNode*>(block);
-    const PostedProcRecord* const record = block->record;
+    PostedProcRecord* const record = block->record;
     MethodRequest request;
+    AsyncRef* pending = nullptr;
     request.caller = ContextOfVI(node.program->vi);
     request.id = node.method;
     request.parameters = reinterpret_cast<PropEntry*>(node.parameters);
     request.count = node.count;
-    Answer(record, node.call, SendMethod(node, request), request.errorText);
+    request.pending = &pending;
+    const MgErr err = SendMethod(node, request);
+    if (err == kErrInProgress && pending) {
+        pending->userData = new SleepingNode{record, &node};
+        pending->callback = MethodHasEnded;
+        if (PostedProcRecIsValid(record)) node.call.request = pending;
+        return 1;
+    }
+    Answer(record, node.call, err, request.errorText);
     return 0;
 }
 

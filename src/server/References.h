@@ -247,6 +247,7 @@ private:
     friend struct VIRefs;
     VIRef(AppRefCore* itsOwner, VirtualInstrument* vi, uint32_t flags, uint32_t options, uint32_t itsClass);
     ~VIRef() override;
+    DataSpace* TargetLocked() const;
 
     VirtualInstrument* m_vi;
     uint32_t m_flags;

@@ -27,13 +27,18 @@ VIRef::VIRef(AppRefCore* itsOwner, VirtualInstrument* vi, uint32_t flags, uint32
     : ServerRef(Kind::kVI), owner(itsOwner), serverClass(itsClass), m_vi(vi), m_flags(flags), m_options(options) {}
 VIRef::~VIRef() = default;
 
-DataSpace* VIRef::Target() const {
+// A VI that leaves memory takes the lock first: as long as one has it, the VI is there.
+DataSpace* VIRef::TargetLocked() const {
     const VirtualInstrument* const vi = VI();
-    const RefLock lock(TheRefs().mutex);
     return m_calls && m_calls->target ? m_calls->target : vi ? vi->Execution().DataBlock() : nullptr;
 }
+DataSpace* VIRef::Target() const {
+    const RefLock lock(TheRefs().mutex);
+    return TargetLocked();
+}
 VirtualInstrument* VIRef::TargetVI() const {
-    const DataSpace* const target = Target();
+    const RefLock lock(TheRefs().mutex);
+    const DataSpace* const target = TargetLocked();
     return target ? target->Header()->vi : VI();
 }
 ProxyCaller* VIRef::Caller() const {

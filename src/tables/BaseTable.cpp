@@ -211,7 +211,7 @@ int32_t BaseTable::CountInView(bool rows) const {
     return rows ? data->last.row - data->first.row + 1 : data->last.col - data->first.col + 1;
 }
 
-BaseTable::BarState BaseTable::StateOfBar(bool vertical) const {
+BarState BaseTable::StateOfBar(bool vertical) const {
     const int32_t first = FirstInView(vertical);
     const int32_t headers = int32_t((vertical ? Cells().rowHeaders : Cells().columnHeaders).size());
     const int32_t count = std::max(DataSize(vertical), headers);

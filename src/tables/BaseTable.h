@@ -6,6 +6,7 @@
 #include <vector>
 
 #include "heapobjs/DDO.h"
+#include "panel/BarTracking.h"
 #include "tables/CellLooks.h"
 
 class Grid;
@@ -79,9 +80,6 @@ public:
     void SetFirstInView(bool rows, int32_t index);
     void ScrollToCell(CellIndex cell, bool rows);
     int32_t CountInView(bool rows) const;  // with the last one that is cut off
-    struct BarState {
-        int32_t value, visible, total;
-    };
     BarState StateOfBar(bool vertical) const;
     uint32_t LayoutScrollBars();
     uint32_t ShowScrollBar(bool vertical, bool show);

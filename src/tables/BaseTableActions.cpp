@@ -13,6 +13,7 @@
 #include "heapobjs/OHExtension.h"
 #include "heapobjs/ObjWatcher.h"
 #include "heapobjs/ResizeParts.h"
+#include "panel/BarTracking.h"
 #include "panel/CoordSystems.h"
 #include "panel/DoitPaths.h"
 #include "panel/PanelQueries.h"
@@ -108,29 +109,17 @@ uint32_t BaseTable::Doit(DoitStep at, uint32_t action, ActionRecord& record) {
 }
 
 uint32_t BaseTable::TrackScrollBar(bool vertical, ActionRecord& record) {
-    enum Code { kUp = 2, kDown, kLeft, kRight, kPageUp, kPageDown, kPageLeft, kPageRight };
-    constexpr int32_t kPixelsPerStep = 10, kPosition = 0x3FFFFFFF;
+    constexpr int32_t kPixelsPerStep = 10;
     const ObjWatcher self(this);
     const uint32_t stored = record.event.what == weMouseDown && IsCellEdited() ? EndCellEdit() : 0;
     Part* const bar = self ? FindPart(this, vertical ? kVerticalBarPart : kHorizontalBarPart) : nullptr;
     if (!bar) return stored;
     const BarState at = StateOfBar(vertical);
     const bool byPixel = !vertical && tableFlags & kScrollsByPixel;
-    int32_t code;
-    {
-        const ObjCoordSystemScope port(bar);
-        code = TrackSBarEvent(&bar->bounds, PackPoint(record.where), record.event.what, at.value, at.visible, at.total,
-                              nullptr, nullptr, vertical, 0, 1);
-    }
-    if (!code) return stored;
-    const int32_t step = byPixel ? kPixelsPerStep : 1, page = std::max(at.visible - !byPixel, 1);
-    int64_t value = at.value;
-    if (code < 0) value = code & kPosition;
-    if (code == kUp || code == kLeft) value -= step;
-    if (code == kDown || code == kRight) value += step;
-    if (code == kPageUp || code == kPageLeft) value -= page;
-    if (code == kPageDown || code == kPageRight) value += page;
-    const int32_t wanted = int32_t(std::clamp<int64_t>(value, 0, std::max(at.total - at.visible, at.value)));
+    int32_t wanted;
+    if (!FollowScrollBar(bar, at, vertical, byPixel ? kPixelsPerStep : 1, std::max(at.visible - !byPixel, 1), record,
+                         &wanted))
+        return stored;
     if (wanted != at.value && byPixel) {
         const GridAxis cols = Axis(false);
         scrollPosH = wanted;

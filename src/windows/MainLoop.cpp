@@ -88,7 +88,7 @@ class ManagerInterface final : public IQXManagerMinimal {
         return ThEventWaitWithProc(
             event, [](void*) { WMainLoop(0, 1); }, kServiceMs, nullptr);
     }
-    bool HasWindowEvent() override { return WEventAvail() != 0; }
+    bool HasWindowEvent() override { return gQuitRequested || WEventAvail(); }
     void ProcessOSEvents() override { WMainLoop(0, 1); }
 };
 
@@ -137,6 +137,11 @@ void QuitMainLoop(int32_t code) {
     gExitCode = code;
     gQuitRequested = true;
     SignalBGTask();
+}
+void DeliverWhatIsPosted() {
+    const NestingScope nesting;
+    WEvent event;
+    for (int32_t left = CountQueuedEvents(); left > 0 && GetNextQueuedEvent(&event); left--) Deliver(event);
 }
 bool IsQuitRequested() {
     return gQuitRequested;

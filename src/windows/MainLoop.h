@@ -9,6 +9,7 @@ IServiceObject* GetMainLoopService();  // the queue, and the wake-ups
 int32_t RunMainLoop();  // until QuitMainLoop; its code
 void QuitMainLoop(int32_t code);
 bool IsQuitRequested();
+void DeliverWhatIsPosted();  // after the main loop's end; programs don't run
 
 inline uint32_t WMainLoop(bool wait) {
     return WMainLoop(wait, 1);

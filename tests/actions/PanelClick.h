@@ -52,12 +52,16 @@ inline SuperCluster* MakeFullPanel(VirtualInstrument& vi, Rect bounds = {0, 0, 1
     HeapExtension(pane->heap)->root = panel;
     return panel;
 }
-template <class T>
-T* AddControl(SuperCluster* panel, int32_t classId, const TDImpPtr& type, Rect bounds) {
-    VISettingsRecord& settings = HeapGetVI(panel->heap)->Settings();
+inline uint32_t AddTypeToVI(const ObjectHeap* heap, const TDImpPtr& type) {  // controls name it by the answer
+    VISettingsRecord& settings = HeapGetVI(heap)->Settings();
     uint32_t typeIndex = 0;
     if (!gTypeManager->HasInstrTypeRec(settings)) gTypeManager->NewInstrTypeRec(settings);
     EXPECT_EQ(0, gTypeManager->AddType(settings, type, &typeIndex));
+    return typeIndex;
+}
+template <class T>
+T* AddControl(SuperCluster* panel, int32_t classId, const TDImpPtr& type, Rect bounds) {
+    const uint32_t typeIndex = AddTypeToVI(panel->heap, type);
     auto* const controller = AddToPane<FPDCO>(panel->GetPane(), kFPDCOClass);
     EXPECT_EQ(0, ObjListInsert(&panel->ddoList, controller, ObjList::kAtEnd));
     auto* const control = static_cast<T*>(NewObject(panel->heap, 0, classId));

@@ -1,5 +1,7 @@
 #include "qxrt/Client.h"
 
+#include <thread>
+
 #include "Texts.h"
 #include "appcore/EngineCore.h"
 #include "data/DataComponent.h"
@@ -8,6 +10,7 @@
 #include "mgcore/MGAppInterface.h"
 #include "mgcore/PathExtensions.h"
 #include "mgcore/PathRef.h"
+#include "qxrt/MemoryManager.h"
 #include "qxrt/Time.h"
 #include "tdcore/SharedTDs.h"
 
@@ -28,7 +31,7 @@ TEST(EngineCoreTest, StartsOnceAndStartsAgainAfterItsEnd) {
     }
 }
 
-TEST(ClientTest, TheLastClientEndsTheEngine) {
+TEST(ClientThreadTest, TheLastClientEndsTheEngine) {
     QXClientRef first = nullptr;
     QXClientRef second = nullptr;
     ASSERT_EQ(0, InitQXClient(&first, kGenericClient, nullptr));
@@ -36,33 +39,64 @@ TEST(ClientTest, TheLastClientEndsTheEngine) {
     EXPECT_EQ(0, UninitQXClient(first));
     EXPECT_NE(nullptr, MGApp());
     EXPECT_EQ(0, UninitQXClientNoDelay(second));
+    EXPECT_TRUE(WaitQXShuttingDown(0));
     EXPECT_EQ(nullptr, MGApp());
+    EXPECT_EQ(1018, WaitQXClientReady(second));
+    EXPECT_EQ(0, UninitQXClient(second)) << "once more";
 
     ASSERT_EQ(0, InitQXClient(nullptr, 0, nullptr)) << "without a client the engine just starts";
     EXPECT_NE(nullptr, MGApp());
     EXPECT_EQ(0, UninitQXClient(nullptr));
+    EXPECT_TRUE(WaitQXShuttingDown(0));
     EXPECT_EQ(nullptr, MGApp());
 }
 
-TEST(ClientTest, RefusesWhatItDoesNotKnowAndLeavesNothingRunning) {
+TEST(ClientThreadTest, RefusesWhatItDoesNotKnowAndLeavesNothingRunning) {
     const struct {
         uint32_t kindAndOptions;
         MgErr expected;
     } cases[] = {
-        {0, 2}, {6, 2}, {kLibraryClient, 53}, {kLibraryClient | 0x01000000, 1}, {kGenericClient | 0x02000000, 1},
+        {0, 2}, {6, 2}, {kAssemblyClient, 53}, {kLibraryClient | 0x01000000, 1}, {kGenericClient | 0x02000000, 1},
     };
     for (const auto& c : cases) {
         QXClientRef client = nullptr;
         EXPECT_EQ(c.expected, InitQXClient(&client, c.kindAndOptions, nullptr)) << c.kindAndOptions;
         EXPECT_EQ(nullptr, client);
-        EXPECT_EQ(nullptr, MGApp());
+        EXPECT_TRUE(WaitQXShuttingDown(0));
     }
 }
 
-TEST(ClientTest, StartsAfterAStartThatFailed) {
+TEST(ClientThreadTest, StartsAfterAStartThatFailed) {
     QXClientRef client = nullptr;
     EXPECT_EQ(1, InitQXClient2(&client, kGenericClient, nullptr, ""));  // no path of a settings file
-    EXPECT_EQ(nullptr, MGApp());
     ASSERT_EQ(0, InitQXClient(&client, kGenericClient, nullptr));
     EXPECT_EQ(0, UninitQXClient(client));
+    EXPECT_TRUE(WaitQXShuttingDown(0));
+}
+
+TEST(ClientThreadTest, AClientThatComesInTimeKeepsTheEngine) {
+    QXClientRef client = nullptr;
+    ASSERT_EQ(0, InitQXClient(&client, kGenericClient, nullptr));
+    UHandle const memory = DSNewHClr(100);
+    for (int i = 0; i < 20; i++) {
+        const QXClientRef last = client;
+        ASSERT_EQ(0, UninitQXClient(last));
+        ASSERT_EQ(0, InitQXClient(&client, kGenericClient, nullptr));
+        if (!i) {
+            EXPECT_EQ(100, DSGetHandleSize(memory));
+        }
+    }
+    std::vector<std::thread> hosts;
+    for (int i = 0; i < 8; i++)
+        hosts.emplace_back([] {
+            for (int k = 0; k < 5; k++) {
+                QXClientRef own = nullptr;
+                EXPECT_EQ(0, InitQXClient(&own, kGenericClient, nullptr));
+                EXPECT_EQ(0, WaitQXClientReady(own));
+                EXPECT_EQ(0, k % 2 ? UninitQXClient(own) : UninitQXClientNoDelay(own));
+            }
+        });
+    EXPECT_EQ(0, UninitQXClientNoDelay(client));
+    for (std::thread& host : hosts) host.join();
+    EXPECT_TRUE(WaitQXShuttingDown(0));
 }

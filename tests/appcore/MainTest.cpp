@@ -1,10 +1,14 @@
 #include "qxrt/Main.h"
 
 #include <atomic>
+#include <fstream>
+#include <thread>
 
 #include "XServer.h"
 #include "appcore/EngineCore.h"
 #include "appcore/Main.h"
+#include "archives/ArchiveEditing.h"
+#include "archives/OpenArchives.h"
 #include "execsys/LoadedVI.h"
 #include "saveload/SavedVI.h"
 #include "windows/MainLoop.h"
@@ -20,6 +24,12 @@ int64_t CountsItsRuns(DSHeader* program, QE* element, int64_t state) {
     return kEndOfDiagram;
 }
 
+int64_t RunsUntilItIsStopped(DSHeader* program, QE* element, int64_t state) {
+    if (state != kDiagram) return LoadedVI::Run(program, element, state);
+    gRuns++;
+    return element->rAction ? kEndOfDiagram : -kDiagram;
+}
+
 class MainThreadTest : public testing::Test {
 protected:
     void SetUp() override {
@@ -30,7 +40,7 @@ protected:
         StopEngineCore();
     }
     int32_t Main(std::vector<std::string> words) {
-        words.insert(words.begin(), "/opt/lab/bench");
+        words.insert(words.begin(), program);
         words.insert(words.begin() + 1, {"-pref", folder / "my.conf"});
         std::vector<char*> pointers;
         for (std::string& word : words) pointers.push_back(word.data());
@@ -38,6 +48,7 @@ protected:
         return QXRTMain(words[0].c_str(), static_cast<int32_t>(words.size()), pointers.data());
     }
     TempFolder folder;
+    std::string program = "/opt/lab/bench";
 };
 
 // On a thread of its own, as a user would: when the panel is there, it is closed.
@@ -58,6 +69,64 @@ TEST_F(MainThreadTest, AProgramOpensRunsAndEndsWithItsPanel) {
     user.join();
     EXPECT_EQ(1, gRuns);
     EXPECT_EQ(EngineState::kAbsent, GetEngineState());
+}
+
+TEST_F(MainThreadTest, VIsInArchivesAreDocuments) {
+    ASSERT_EQ(0, StartEngineCore(0, nullptr, nullptr));
+    PathRef path = P(folder / "pack.vpk");
+    EXPECT_EQ(0, CreateArchive(&path, false));
+    uint32_t archive = 0;
+    int32_t id = 0;
+    EXPECT_EQ(0, OpenArchive(&path, &archive, kOpenArchiveToWrite));
+    std::ifstream in(folder / "a.vi", std::ios::binary);
+    const std::string bytes((std::istreambuf_iterator<char>(in)), {});
+    EXPECT_EQ(0, ArchiveAddMemoryFile(archive, HandleOf(bytes), 5, 4, ConstPStr("\4a.vi"), FourCC("QXIN"), 0x22308000,
+                                      &id, 0, 0));
+    EXPECT_EQ(0, CloseArchive(archive, 0));
+    StopEngineCore();
+    std::thread user([] {
+        while (GetEngineState() != EngineState::kRuns) std::this_thread::yield();
+        PostUserProcEvent(CloseFirstPanel, 0, 0, 0, 0);
+    });
+    EXPECT_EQ(0, Main({folder / "pack.vpk/a.vi"}));
+    user.join();
+    EXPECT_EQ(1, gRuns);
+}
+
+// It runs on the UI thread, and never waits for anything.
+TEST_F(MainThreadTest, TheEngineEndsWhileAProgramIsBusy) {
+    ASSERT_EQ(0, StartEngineCore(0, nullptr, nullptr));
+    SaveVI<RunsUntilItIsStopped>(folder, "busy.vi", 1, nullptr, 0, true, true);
+    StopEngineCore();
+    int32_t second = 0;
+    std::thread host([&second] {
+        while (!gRuns) std::this_thread::yield();
+        second = QXRTMain(nullptr, 0, nullptr);
+        WQuit();
+    });
+    EXPECT_EQ(0, Main({folder / "busy.vi"}));
+    host.join();
+    EXPECT_NE(0, second) << "there is one engine";
+}
+
+TEST_F(MainThreadTest, ABuiltApplicationHasItsProgramsInItsOwnFile) {
+    program = folder / "bench";
+    ASSERT_EQ(0, StartEngineCore(0, nullptr, nullptr));
+    PathRef inside = P(program + "/a.vi"), vi = P(folder / "a.vi");
+    EXPECT_EQ(0, SaveFileIntoArchive(&inside, &vi, 0, nullptr));
+    ArchiveInfoRecord info = {};
+    EXPECT_EQ(0, GetOrSetArchiveEntryInfo(&inside, &info, false));
+    info.shown = 1;
+    EXPECT_EQ(0, GetOrSetArchiveEntryInfo(&inside, &info, true));
+    StopEngineCore();
+    std::ofstream(program, std::ios::app | std::ios::binary).write("APPB\0\0\0\4\0\0\0\1\0\0\0\0", 16);
+    std::thread user([] {
+        while (GetEngineState() != EngineState::kRuns) std::this_thread::yield();
+        PostUserProcEvent(CloseFirstPanel, 0, 0, 0, 0);
+    });
+    EXPECT_EQ(0, Main({}));
+    user.join();
+    EXPECT_EQ(1, gRuns);
 }
 
 TEST_F(MainThreadTest, WithoutADocumentThereIsNothingToDo) {

@@ -60,6 +60,9 @@ protected:
     template <class T>
     static T* AddElement(StdCluster* cluster, int32_t classId, Rect place) {
         T* const element = AddToPane<T>(cluster->GetPane(), classId, place);
+        const TDImpPtr type = ObjGetTDR(cluster);
+        if (type.IsCluster())
+            element->typeDesc = AddTypeToVI(cluster->heap, GetEltTDR(type, uint32_t(cluster->ElementCount())));
         EXPECT_EQ(0, ObjListInsert(&cluster->ddoList, element, ObjList::kAtEnd));
         return element;
     }
@@ -280,6 +283,7 @@ TEST_F(ClusterTest, ATypeDefinitionWorksAsTheControlInIt) {
     const auto fill = [](TypeDef* definition, Rect place) {
         auto* const inner = AddPart<StdBool>(definition, kBooleanClass, kTypeDefControlPart, place);
         AddPart<MultiCosmetic>(inner, kMultiCosmeticClass, kButtonPart, place);
+        inner->typeDesc = definition->typeDesc;
         return inner;
     };
     const Rect place = {130, 20, 150, 60};

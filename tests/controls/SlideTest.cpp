@@ -2,6 +2,7 @@
 
 #include <numbers>
 
+#include "controls/String.h"
 #include "editor/osupport.h"
 #include "graphs/ScaleOnPanel.h"
 #include "panel/DataRanges.h"
@@ -107,6 +108,21 @@ TEST_F(SlideThreadTest, ANeedleTurnsWithItsValue) {
     ClickAt(80, 50);                    // to the right: five sixths of the way
     EXPECT_NEAR(10 * 5 / 6.0, *value, 0.01);
     EXPECT_NEAR(80, needle->bounds.right, 1);
+}
+
+// A damaged file can have something else than a number display there.
+TEST_F(SlideThreadTest, ADisplayOfAnotherTypeDoesNotGetTheNumber) {
+    StdSlide* const slide = AddSlide(GetFloat64TDR(), 0);
+    auto* const display = AddPart<StdString>(slide, kStringClass, kValueDisplayPart, {0, 0, 20, 40});
+    VISettingsRecord& settings = HeapGetVI(panel->heap)->Settings();
+    EXPECT_EQ(0, gTypeManager->AddType(settings, GetStringTDR(), &display->typeDesc));
+    AddText(display, kTextPart, {0, 0, 20, 40});
+    const double value = 2.5;
+    *static_cast<double*>(slide->owner->DataPtr(slide, 0)) = value;
+    Open();
+    EXPECT_EQ(nullptr, slide->DataPtr(display, 0));
+    slide->DisplayVal(nullptr, &value, 0);
+    EXPECT_EQ(70, Middle(Thumb(slide)));
 }
 
 }  // namespace

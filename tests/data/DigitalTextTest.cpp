@@ -29,4 +29,17 @@ TEST(DigitalText, FixedPointNumbersAreReadFromTheLastStates) {
     EXPECT_EQ("?", Text({0, 0, 1}, 0, &tooLong));
 }
 
+TEST(DigitalText, FormatsOutOfDamagedFilesGiveShortTexts) {
+    uint8_t states[70] = {};
+    states[69] = 1;
+    const int32_t odd[] = {-1, 0, 1, 64, 65, 1024, 32767, INT32_MAX, INT32_MIN};
+    for (const int32_t word : odd)
+        for (const int32_t integer : odd)
+            for (const int32_t digits : odd) {
+                const DigitalFixedPoint format = {word, integer, true, digits, digits};
+                EXPECT_LE(DigitalGroupText(states, 70, 0, &format).size(), 1200u)
+                    << word << " " << integer << " " << digits;
+            }
+}
+
 }  // namespace

@@ -116,6 +116,18 @@ TEST_F(DialogThreadTest, ItemsHaveValues) {
     EXPECT_EQ("b", DialogItemText(dialog, kName));
 }
 
+TEST_F(DialogThreadTest, PropertiesOfAVI) {
+    Answer([](WindHandle window) {
+        auto* const shown = reinterpret_cast<ObjectHeap*>(WGetRefCon(window));
+        EXPECT_EQ("Test.vi", DialogItemText(shown, 1));
+        EXPECT_EQ("-", DialogItemText(shown, 3)) << "it has no file";
+        EXPECT_NE("-", DialogItemText(shown, 6));
+        SendKey(window, XK_Return);
+    });
+    LoadedVI program(nullptr);
+    EXPECT_EQ(0, ShowVIPropertiesDialog(&program.vi));
+}
+
 TEST_F(DialogThreadTest, ATimeIsChosenByItsParts) {
     const QXDateRec date = {0.5, 58, 59, 23, 31, 12, 2024, 0, 0, -1};
     ATime128 time;

@@ -3,14 +3,21 @@
 #include <array>
 #include <atomic>
 #include <cmath>
+#include <random>
 
+#include "controls/Array.h"
+#include "controls/Cluster.h"
 #include "data/ChartHistory.h"
 #include "editor/osupport.h"
 #include "graphs/Charts.h"
+#include "graphs/DigitalTraces.h"
 #include "graphs/GraphAttributes.h"
+#include "graphs/GraphInMemory.h"
 #include "graphs/GraphOnPanel.h"
+#include "graphs/GraphRecords.h"
 #include "graphs/GraphZoom.h"
 #include "panel/CoordSystems.h"
+#include "panel/ObjectData.h"
 #include "panel/PanelDrawing.h"
 #include "qxrt/Charts.h"
 #include "tdcore/QxVariant.h"
@@ -140,6 +147,51 @@ TEST_F(GraphDrawingThreadTest, ToolsChangeTheRangesOfScales) {
     EXPECT_EQ((Ranges{0, 3, 0.1, 9.9}), ranges());
     EXPECT_EQ(0, ShiftGraphScales(graph, 198, 0, 0));
     EXPECT_EQ(std::pair(3.0, 6.0), std::pair(ranges()[0], ranges()[1]));
+}
+
+// A row of the legend: the name, the sample, and whether the plot shows. There are two of them.
+TEST_F(GraphDrawingThreadTest, ItsLegendHasASampleOfEachPlot) {
+    AddGraph(kWaveformGraph, MakeArrayTD(2, GetFloat64TDR()));
+    ASSERT_EQ(0, SetNumPlots(graph, 2));
+    const TDImpPtr rows = GetEltTDR(LazyInitTDRTableEntry(452), 11), row = GetEltTDRFromContainer(rows);
+    auto* const legend = AddPart<IndexArray>(graph, kArrayClass, kPlotLegendPart, {20, 60, 60, 140});
+    ObjListBringToFront(graph->partsList, legend);
+    legend->typeDesc = AddTypeToVI(legend->heap, rows);
+    AddPart<Cosmetic>(legend, kCosmeticClass, kContentPart, legend->bounds)->masterPart = kFramePart;
+    AddPart<Cosmetic>(legend, kCosmeticClass, kFramePart, legend->bounds);
+    legend->lastCell = {1, 0};
+    const auto make = [&](int32_t classId, BasicObject* owner, const TDImpPtr& type, Rect place) {
+        auto* const control = static_cast<DDO*>(NewObject(legend->heap, 0, classId));
+        control->owner = owner;
+        control->bounds = place;
+        control->typeDesc = AddTypeToVI(legend->heap, type);
+        return control;
+    };
+    auto* const cluster = static_cast<StdCluster*>(make(kClusterClass, legend, row, {20, 60, 40, 140}));
+    legend->element = cluster;
+    AddPart<Cosmetic>(cluster, kCosmeticClass, kFramePart, cluster->bounds);
+    cluster->ddoList = NewObjList(legend->heap, 0);
+    auto* const pane = static_cast<Pane*>(NewObject(legend->heap, 0, kPaneClass));
+    pane->owner = cluster;
+    pane->bounds = cluster->bounds;
+    pane->zPlaneList = NewObjList(legend->heap, 0);
+    cluster->paneHierarchy = pane;
+    for (const int32_t left : {60, 100, 130}) {
+        DDO* const control = make(kDDOClass, pane, GetBooleanTDR(), {0, int16_t(left - 60), 20, int16_t(left - 40)});
+        AddPart<Cosmetic>(control, kCosmeticClass, kFramePart, control->bounds);
+        ObjListInsert(&cluster->ddoList, control, ObjList::kAtEnd);
+        ObjListInsert(&pane->zPlaneList, control, ObjList::kAtEnd);
+    }
+    ASSERT_EQ(0, Value().SetArraySize2D(2, 3));
+    Show();
+    const auto hasColor = [&](int32_t top, uint32_t color) {
+        for (int32_t v = top; v < top + 20; v++)
+            if (ColorAt(110, v) == color) return true;
+        return false;
+    };
+    EXPECT_TRUE(hasColor(20, kWhite));
+    EXPECT_TRUE(hasColor(40, 0xFF4242));
+    EXPECT_FALSE(hasColor(20, 0xFF4242));
 }
 
 // Writes a ramp that gets longer and higher, until it is told to end.
@@ -303,6 +355,93 @@ TEST_F(GraphDrawingThreadTest, WaveformsNameTheirPlots) {
     EXPECT_FALSE(WaveformHasChannelName(graph, 1));
     EXPECT_EQ("T", std::string(x->Format()).substr(x->Format().size() - 1));
     EXPECT_EQ(kWhite, ColorAt(150, 60));
+}
+
+// Users type them, and panels may be damaged.
+TEST_F(ChartDrawingThreadTest, ScalesMayBeFarWiderThanTheHistory) {
+    AddChart(kStripChart, GetFloat64TDR());
+    const std::vector<double> values(20, 5);
+    OpenChart();
+    for (const int16_t kind : {kStripChart, kSweepChart, kScopeChart}) {
+        graph->graphType = kind;
+        for (const auto& [low, high] : {std::pair(0.0, 1e12),
+                                        {-1e9, 50.0},
+                                        {std::nan(""), 50.0},
+                                        {0.0, HUGE_VAL},
+                                        {-1e300, 1e300},
+                                        {5.0, 5.0},
+                                        {50.0, 0.0}}) {
+            x->map.minimum = low;
+            x->map.maximum = high;
+            EXPECT_EQ(0, WriteVectStripChartHistoryDataUID(Header(), values.data(), 20, offset, 0, nullptr, 0, 0));
+            Display();
+            EXPECT_LE(ItemAt(graph->graphData->plots, 0)->cnt, 101)
+                << low << " " << high;  // those that it still has, and a gap
+        }
+    }
+}
+
+// Whatever their records say, once they have been loaded.
+TEST_F(GraphDrawingThreadTest, DamagedRecordsAreDrawnWithoutHarm) {
+    const TDImpPtr waveforms = MakeArrayTD(1, MakeFloat64WaveformTD());
+    AddGraph(kMixedSignalGraph, (MakeClusterTD() << waveforms << MakeDigitalWaveformTD()).Canonical());
+    QXDataPtr analog = GraphInMemoryTest::Element(Value(), 0);
+    ASSERT_EQ(0, analog.SetArraySize(2));
+    for (int32_t i = 0; i < 2; i++)
+        GraphInMemoryTest::SetNumbers<double>(GraphInMemoryTest::Element(analog.Element(i), 2),
+                                              {1, 5, std::nan(""), 2, 8});
+    const QXDataPtr table = GraphInMemoryTest::Element(GraphInMemoryTest::Element(Value(), 1), 2);
+    GraphInMemoryTest::SetRows<uint8_t>(GraphInMemoryTest::Element(table, 1), 3,
+                                        {0, 1, 2, 9, 1, 0, 3, 4, 5, 255, 0, 1});
+    Show();
+    std::mt19937 random(1);
+    const auto odd = [&](int32_t usual) {
+        const int32_t values[] = {INT32_MAX, INT32_MIN, -1, int32_t(random()), 0, int32_t(random() % 300)};
+        const uint32_t which = random() % 9;
+        return which < 6 ? values[which] : int32_t(random() % uint32_t(usual));
+    };
+    const auto damage = [&](PlotData& plot) {
+        plot.interp = uint8_t(odd(6));
+        plot.pointStyle = int16_t(odd(40));
+        plot.fillStyle = uint16_t(odd(400));
+        plot.width = int16_t(odd(6));
+        plot.plotFlags = uint16_t(odd(4));
+        plot.xScale = plot.yScale = uint16_t(odd(2));
+        plot.mBits = odd(65536);
+        plot.gtoIndex = odd(5);
+        plot.fxpWordLen = odd(70);
+        plot.fxpIntegerLen = odd(70);
+        plot.fxpFracDigits = odd(20);
+    };
+    BusRecord bus = {};
+    bus.isBus = 1;
+    SetGraphList(&bus.plotIndexes, std::vector<int32_t>{2, 3, 2, 4});
+    SetGraphList(&graph->graphData->buses, std::vector<BusRecord>{bus});
+    for (int32_t turn = 0; turn < 60; turn++) {
+        const GraphPrivateData& data = *graph->graphData;
+        for (int32_t i = 0; i < ItemCount(data.plots); i++) damage((*data.plots)->items[i]);
+        damage((*data.buses)->items[0].pData);
+        (*(*data.buses)->items[0].plotIndexes)->items[turn % 4] = odd(5);
+        for (int32_t i = 0; i < ItemCount(data.scales); i++) {
+            ScaleAttrEntry& entry = (*data.scales)->items[i];
+            entry.flags = uint32_t(odd(16));
+            entry.port = int16_t(odd(2));
+            entry.scaleFlavor = int16_t(odd(3));
+        }
+        graph->objFlags ^= random() % 2 ? kGraphShowsBuses : kGraphHighlightStates;
+        PinGraphRecords(graph);
+        Display();
+        const ObjCoordSystemScope port(graph);
+        const AutoPlotTypes plots = GraphTypeObjectForGraph(graph);
+        ASSERT_TRUE(plots);
+        for (int32_t i = -3; i < 6; i++) {
+            double x, y, z;
+            plots->GetPointValue(i, odd(5), &x, &y, &z);
+            plots->DrawLegendSample(i, {0, 0, 20, 40});
+            RenderDigitalBus(graph, i, *plots);
+            const AutoDSHandle<LStrHandle> text(plots->GetPointValueString(odd(5), i, (*data.plots)->items[0]));
+        }
+    }
 }
 
 }  // namespace

@@ -33,6 +33,14 @@ TEST_F(IntensityPlotTypeThreadTest, CellsHaveTheColoursOfTheZScale) {
     EXPECT_EQ(0x00FF00u, at(0.3, 1.7));
     EXPECT_EQ(0xFDu, at(1.7, 0.3) >> 16 | 1);  // the last colour within the range lies a step below its end
     EXPECT_EQ(0x0000FFu, at(1.7, 1.7));
+
+    // Where the scales show no cell, nothing of the old image stays.
+    graph->objFlags &= ~uint32_t{kGraphFitAll};
+    ASSERT_EQ(0, SetScaleRange(x, kExactRange, 100, 200));
+    RedrawGraph(graph);
+    WindowsFixture::Pump();
+    EXPECT_EQ(kBlack, at(130, 0.3));
+    EXPECT_EQ(kBlack, at(170, 1.7));
 }
 
 }  // namespace

@@ -42,6 +42,7 @@ TEST(ResizePartsTest, PartsFollowTheEdgesThatTheirFlagsName) {
 }
 
 TEST(ResizePartsTest, CoordinatesKeepTheirProportions) {
+    EXPECT_EQ(32767, PinnedAdd16(INT32_MAX, 1));
     const int32_t cases[][4] = {{80, 160, 40, 80}, {80, 120, 30, 45}, {80, 81, 80, 81}, {7, 7, 3, 3},
                                 {10, 25, 1, 3},    {10, 25, -1, -3},  {0, 9, 4, 4},     {300, 500, 1, 2}};
     for (const auto& [from, to, value, expected] : cases)

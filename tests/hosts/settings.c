@@ -37,6 +37,7 @@ static int UseSettings(const char* file) {
     CHECK(DSDisposeHandle((UHandle)text) == kErrNone);
     CHECK(DBPrintf("not printed") == 0 && UsingZDER() == 0);
     CHECK(UninitQXClient(client) == kErrNone);
+    CHECK(WaitQXShuttingDown(0)); /* the next client gets an engine that reads the file anew */
 
     char written[100] = "";
     stream = fopen(file, "r");

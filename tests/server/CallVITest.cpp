@@ -63,10 +63,9 @@ TEST_F(CallVIThreadTest, ACallbackMayReleaseItsReference) {
         ending.releases = call == 3;
         ASSERT_EQ(0, StartVIRefCallWithCallback(*ref, params, Ending::Note, &ending));
         EXPECT_TRUE(PumpUntil([&] {
-                        return ending.count == call && ref->CallOfCaller() &&
-                               ref->CallOfCaller()->GetStage() == ProxyCallerAsyncRef::kIdle;
-                    }) ||
-                    call == 3);
+            const ProxyCallerAsyncRef* const its = ref->CallOfCaller();
+            return ending.count == call && (!its || its->GetStage() == ProxyCallerAsyncRef::kIdle);
+        }));
         EXPECT_EQ(ProxyCallerAsyncRef::kFinished, ending.stage);
         EXPECT_EQ(8, ending.result);
     }

@@ -1,5 +1,7 @@
 #include "qxrt/PropertyNodes.h"
 
+#include <thread>
+
 #include "actions/RunningPanel.h"
 #include "context/Contexts.h"
 #include "controls/Boolean.h"
@@ -7,6 +9,7 @@
 #include "heapobjs/PropCall.h"
 #include "qxrt/ObjectReferences.h"
 #include "server/References.h"
+#include "tdcore/QxVariant.h"
 #include "typedesc/CompatibilityTypes.h"
 #include "typedesc/ObjectClasses.h"
 #include "typedesc/Table.h"
@@ -129,6 +132,56 @@ TEST_F(PropertyNodesThreadTest, TheFirstErrorEndsANodeUnlessItGoesOn) {
     EXPECT_EQ(0, gNode.call.node.code);
     Run(12345, 0, {Bool(kVisible, &on)});
     EXPECT_EQ(1055, gNode.call.node.code);
+}
+
+// Methods that name a property by a list of ids have its value in a variant.
+TEST_F(PropertyNodesThreadTest, PropertiesAreNamedByIdsInPrograms) {
+    constexpr uint32_t kSetByIds = 0x6327407, kGetByIds = 0x6327408;
+    uint32_t refnum = 0;
+    ASSERT_EQ(0, QXObjUIDGetImplicitControlRef(&program->vi, booleans[0]->uid, 0, -1, 0, &refnum));
+    const Held<QXObjRef> ref = ResolveQXObjRef(refnum);
+    UHandle ids = DSNewHClr(8);
+    reinterpret_cast<uint32_t*>(*ids)[0] = 1;
+    reinterpret_cast<uint32_t*>(*ids)[1] = kVisible;
+    QxVariant* value = QxVariant::Create();
+    const uint8_t off = 0;
+    ASSERT_EQ(0, value->SetContents(&off, GetBooleanTDR()));
+    PropEntry parameters[3];
+    parameters[1].data = &ids;
+    parameters[2].data = &value;
+    parameters[2].type = GetVariantTDR();
+    parameters[2].flags = 0;
+    MethodRequest request;
+    request.id = kSetByIds;
+    request.parameters = parameters;
+    request.count = 3;
+    EXPECT_EQ(0, ref->owner->ObjDoMethod(*ref, request));
+    EXPECT_TRUE(booleans[0]->IsHidden());
+    request.id = kGetByIds;
+    parameters[2].flags = PropEntry::kRead;
+    const uint8_t on = 1;
+    ASSERT_EQ(0, value->SetContents(&on, GetBooleanTDR()));
+    EXPECT_EQ(0, ref->owner->ObjDoMethod(*ref, request));
+    uint8_t visible = 5;
+    EXPECT_EQ(0, value->GetContents(&visible, GetBooleanTDR()));
+    EXPECT_EQ(0, visible);
+    delete value;
+    DSDisposeHandle(ids);
+}
+
+// Who releases them meanwhile is another thread.
+TEST_F(PropertyNodesThreadTest, ReferencesAreMadeAndReleasedOnSeveralThreads) {
+    std::vector<std::thread> threads;
+    for (int32_t t = 0; t < 4; t++)
+        threads.emplace_back([&] {
+            for (int32_t i = 0; i < 300; i++) {
+                uint32_t refnum = 0;
+                EXPECT_EQ(0, QXObjUIDGetImplicitControlRef(&program->vi, uint32_t(1 + i % 7), 0, i % 3, 1, &refnum));
+                EXPECT_EQ(0, QXObjRefRelease(refnum)) << "kept";
+                EXPECT_TRUE(CompareQXObjRefs(refnum, refnum));
+            }
+        });
+    for (std::thread& thread : threads) thread.join();
 }
 
 }  // namespace

@@ -1,3 +1,4 @@
+#include "controls/Cluster.h"
 #include "heapobjs/PropCall.h"
 #include "panel/EventPanel.h"
 #include "server/Application.h"
@@ -19,9 +20,9 @@ protected:
         table.reset();
         EventPanelTest::TearDown();
     }
-    void Write(uint32_t id, uint8_t value) {
+    void Write(uint32_t id, uint8_t value, BasicObject* control = nullptr) {
         uint32_t refnum = 0;
-        ASSERT_EQ(0, GetObjRefnum(boolean, 0, -1, 0, nullptr, &refnum));
+        ASSERT_EQ(0, GetObjRefnum(control ? control : boolean, 0, -1, 0, nullptr, &refnum));
         PropEntry entry;
         entry.flags = 0;
         entry.id = id;
@@ -54,6 +55,35 @@ TEST_F(ValueEventsThreadTest, OnlySignallingWritesRaiseEvents) {
     ASSERT_EQ(0, program->vi.Execution().Go());
     Write(kSignalValue, 0);
     expect(1, 0);
+    EndProgram();
+}
+
+// Whoever waits for the cluster hears of it, too.
+TEST_F(ValueEventsThreadTest, ElementsOfClustersAreWrittenByThemselves) {
+    constexpr uint32_t kValue = 0x6332012, kSignalValue = 0x6332024;
+    auto* const panel = static_cast<SuperCluster*>(HeapExtension(Panel())->root);
+    const TDImpPtr type = (MakeClusterTD() << GetBooleanTDR() << GetBooleanTDR()).Canonical();
+    auto* const cluster = AddControl<StdCluster>(panel, kClusterClass, type, {40, 20, 90, 80});
+    cluster->ddoList = NewObjList(Panel(), 0);
+    auto* const pane = static_cast<Pane*>(NewObject(Panel(), 0, kPaneClass));
+    pane->owner = cluster;
+    pane->zPlaneList = NewObjList(Panel(), 0);
+    cluster->paneHierarchy = pane;
+    StdBool* elements[2];
+    for (StdBool*& element : elements) {
+        element = AddToPane<StdBool>(pane, kBooleanClass, {0, 0, 20, 20});
+        element->typeDesc = boolean->typeDesc;
+        EXPECT_EQ(0, ObjListInsert(&cluster->ddoList, element, ObjList::kAtEnd));
+    }
+    EventStructure events(Header(), {{1, 0, kValueChangeEvent, kOfControl, elements[1]->uid},
+                                     {2, 0, kValueChangeEvent, kOfControl, cluster->uid}});
+    const auto* const value = static_cast<const uint8_t*>(cluster->owner->DataPtr(cluster, 0));
+    Write(kValue, 1, elements[0]);
+    EXPECT_EQ(1, value[0]);
+    EXPECT_EQ(-43, events.Take());
+    Write(kSignalValue, 1, elements[1]);
+    EXPECT_EQ(1, value[1]);
+    for (const int32_t expected : {1, 2, -43}) EXPECT_EQ(expected, events.TakeAndFinish());
     EndProgram();
 }
 

@@ -1,6 +1,6 @@
 // Makes the application's resource file of the lists of texts, the symbols and the dialogs:
 //
-//     appresources resource/strings.txt qxrt.rsc resource/symbols.txt resource/dialogs/*.txt
+//     appresources resource/strings.txt qxapp.rsc resource/symbols.txt resource/dialogs/*.txt
 #include <fstream>
 #include <iostream>
 #include <iterator>

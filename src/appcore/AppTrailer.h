@@ -1,0 +1,12 @@
+// The last 16 bytes of the file of a built application or library:
+//
+//     0 "APPB" | 4 u32 version, 4 | 8 u32 flags | 12 u32 unused      big-endian
+#pragma once
+#include "mgcore/MgTypes.h"
+
+enum AppTrailerFlags : uint32_t {
+    kHasPrograms = 0x1,     // inside the file
+    kAllWordsToUser = 0x4,  // of the command line
+    kHasBuiltImage = 0x40,
+};
+MgErr ReadAppTrailer(const char* file, uint32_t* flags);  // 101: it has none

@@ -1,0 +1,298 @@
+#include "appcore/LibraryClient.h"
+
+#include <algorithm>
+#include <cstring>
+
+#include "appcore/AppTrailer.h"
+#include "context/QXContext.h"
+#include "execsys/VIEntryPoint.h"
+#include "linker/LinkIdentity.h"
+#include "linker/LoadState.h"
+#include "linker/VILoad.h"
+#include "mgcore/DebugStream.h"
+#include "mgcore/MemoryManager.h"
+#include "mgcore/PathRef.h"
+#include "mgcore/ProcessLocations.h"
+#include "mgcore/QXExcept.h"
+#include "mgcore/Settings.h"
+#include "qxrt/Arrays.h"
+#include "qxrt/ErrorClusters.h"
+#include "qxrt/Strings.h"
+#include "tdcore/TD80ReadWrite.h"
+#include "tdcore/TDDataType.h"
+#include "vi/VI.h"
+#include "vi/VIDisposal.h"
+#include "windows/EventQueue.h"
+
+// What belongs to the UI thread.
+struct LibraryClient::Programs {
+    uint64_t context = 0;
+    std::vector<VirtualInstrument*> held;
+    std::vector<std::unique_ptr<VIEntryPoint>> entries;
+    ~Programs() {
+        entries.clear();
+        for (VirtualInstrument* const vi : held) SetPurgeability(*vi, true);
+        if (QXContext* const its = QXContext::Find(context)) its->ReleaseRef();
+    }
+};
+// The tables through which glue code finds the terminals of one caller.
+struct LibraryClient::Parameters {
+    ProxyCaller* caller;
+    std::vector<const void*> types;
+    std::vector<QXParameter> values;
+};
+
+LibraryClient::LibraryClient(const QXLibraryArguments* arguments) {
+    for (uint32_t i = 0; arguments && arguments->strings && i < arguments->count; i++)
+        m_names.emplace_back(arguments->strings[i] ? arguments->strings[i] : "");
+}
+LibraryClient::~LibraryClient() {
+    if (!m_programs) return;
+    const auto close = [](uint64_t held, uint64_t, uint64_t, uint64_t) {
+        delete reinterpret_cast<std::shared_ptr<Programs>*>(held);
+    };
+    auto* const last = new std::shared_ptr<Programs>(std::move(m_programs));
+    // Without a main loop the engine has ended, with all programs.
+    PostUserProcEvent(close, reinterpret_cast<uint64_t>(last), 0, 0, 0);
+}
+
+MgErr LibraryClient::OpenEntry(const std::string& name, const std::string& library) {
+    DbgMsg(kDPrintf) << "Shared Library Entry Point String: " << name.c_str();
+    PathRef path(library, PathRefFormatUnix());
+    path.Append(PathRef(name, PathRefFormatDisplay()));
+    MgErr err = kErrNone;
+    const LinkIdentity identity = LinkIdentity::InitFromPath(AutoPath(path), m_programs->context);
+    VirtualInstrument* const vi = LoadVIByIdentity(identity, kLoadQuietly, &err);
+    if (err || !vi) return err ? err : MgErr{kErrNotFound};
+    SetPurgeability(*vi, false);
+    m_programs->held.push_back(vi);
+    std::unique_ptr<VIEntryPoint> entry = VIEntryPoint::Make(&err, vi);
+    if (!err) m_programs->entries.push_back(std::move(entry));
+    return err;
+}
+
+MgErr LibraryClient::Initialize() {
+    if (m_names.empty() || m_names.back().empty()) return kErrNoEntryPoint;
+    const MgErr err = TryMgErr([&]() -> MgErr {
+        const std::string& library = m_names.back();
+        uint32_t flags = 0;
+        if (const MgErr failed = ReadAppTrailer(library.c_str(), &flags)) return failed;
+        if (flags & kHasBuiltImage) return kErrNotSupported;  // nobody reads them yet
+        constexpr uint32_t kAllowsDebugging = 0x10;
+        constexpr uint32_t kOfLibrary = kPrivateContext | kApplyChanges_NoParticipation | kAllowsDebugging;
+        MgErr failed = kErrNone;
+        const std::string name = QXContext::FindByName(library) ? MakeUniqueContextName(library) : library;
+        QXContext* const context = QXContext::Open(&failed, name, kOfLibrary);
+        if (!context) return failed;
+        m_programs = std::make_shared<Programs>();
+        m_programs->context = context->GetNumber();
+        for (size_t i = 0; i + 1 < m_names.size(); i++) {
+            const MgErr thrown = TryMgErr([&] { failed = OpenEntry(m_names[i], library); });
+            if (!failed && !thrown) continue;
+            m_errorText = m_names[i];
+            return failed ? failed : thrown;
+        }
+        return kErrNone;
+    });
+    if (err && m_errorText.empty() && !m_names.empty()) m_errorText = m_names.back();
+    return err;
+}
+void LibraryClient::Close() {
+    if (m_programs)
+        for (const auto& entry : m_programs->entries) entry->Close();
+}
+
+LibraryClient::Parameters* LibraryClient::ParametersOf(ProxyCaller* caller) {
+    const std::lock_guard hold(m_mutex);
+    std::unique_ptr<Parameters>& its = m_parameters[caller];
+    if (!its) {
+        its = std::make_unique<Parameters>();
+        its->caller = caller;
+        for (int32_t i = 0; i < caller->Terminals(); i++) {
+            its->types.push_back(&caller->Type(i));
+            its->values.push_back({caller->Value(i), 0});
+        }
+    }
+    return its.get();
+}
+
+MgErr LibraryClient::Reserve(uint32_t entry, QXCallRecord* record) {
+    if (!m_programs || entry >= m_programs->entries.size()) return kErrNoEntryPoint;
+    VIEntryPoint& its = *m_programs->entries[entry];
+    ProxyCaller* caller = nullptr;
+    if (const MgErr err = its.Reserve(&caller)) return err;
+    const MgErr err = TryMgErr([&] {
+        Parameters* const parameters = ParametersOf(caller);
+        *record = {parameters->types.data(), parameters->values.data(), parameters};
+    });
+    if (err) its.Release(caller);
+    return err;
+}
+MgErr LibraryClient::Release(uint32_t entry, const QXCallRecord& record) {
+    if (!m_programs || entry >= m_programs->entries.size()) return kErrNoEntryPoint;
+    ProxyCaller* const caller = static_cast<const Parameters*>(record.program)->caller;
+    for (int32_t i = 0; i < caller->Terminals(); i++) caller->SetGiven(i, true);
+    m_programs->entries[entry]->Release(caller);
+    return kErrNone;
+}
+MgErr LibraryClient::Call(uint32_t entry, const QXCallRecord& record) {
+    if (!m_programs || entry >= m_programs->entries.size()) return kErrNoEntryPoint;
+    return static_cast<const Parameters*>(record.program)->caller->Call();
+}
+
+// --- What the code around the functions calls
+
+MgErr WaitQXDLLReady(QXClientRef client, char* text, int32_t size) {
+    MgErr err = kErrNone;
+    const std::shared_ptr<LibraryClient> library = FindLibraryClient(client, &err);
+    if (text && size > 0) {
+        const std::string message = !library ? "Invalid client" : err ? library->ErrorText() : std::string();
+        const size_t length = std::min(message.size(), static_cast<size_t>(size - 1));
+        memcpy(text, message.data(), length);
+        text[length] = 0;
+    }
+    return err;
+}
+
+MgErr ReserveEPDS(uint32_t entry, QXClientRef client, QXCallRecord* record) {
+    if (!record) return kErrNoEntryPoint;
+    *record = {};
+    MgErr err = kErrNone;
+    const std::shared_ptr<LibraryClient> library = FindLibraryClient(client, &err);
+    return err ? err : library->Reserve(entry, record);
+}
+MgErr ReleaseEPDS(uint32_t entry, QXClientRef client, const QXCallRecord* record) {
+    if (!record || !record->program) return kErrNoEntryPoint;
+    MgErr err = kErrNone;
+    const std::shared_ptr<LibraryClient> library = FindLibraryClient(client, &err);
+    return err ? err : library->Release(entry, *record);
+}
+// Errors of the program itself are among its values.
+MgErr CallVIFromDll(uint32_t entry, QXClientRef client, const QXCallRecord* record) {
+    if (!record || !record->program) return kErrNoEntryPoint;
+    MgErr err = kErrNone;
+    const std::shared_ptr<LibraryClient> library = FindLibraryClient(client, &err);
+    return err ? err : library->Call(entry, *record);
+}
+MgErr CopyDefForQXDLL(const QXCallRecord* record, int32_t terminal) {
+    if (!record || !record->program) return kErrNoEntryPoint;
+    ProxyCaller* const caller = static_cast<const LibraryClient::Parameters*>(record->program)->caller;
+    if (terminal < 0 || terminal >= caller->Terminals() || !caller->Value(terminal)) return kErrNoEntryPoint;
+    caller->SetGiven(terminal, false);
+    return kErrNone;
+}
+
+// Threads need no preparation.
+MgErr CreateEntryPointECForDLL(QXClientRef client) {
+    if (!GetSetting("EnableExcursionFreeExecSystems")) return kErrNoEntryPoint;
+    MgErr err = kErrNone;
+    FindLibraryClient(client, &err);
+    return err;
+}
+void ReleaseEntryPointECForDLL() {}
+void ReleaseThreadEC() {}
+
+// --- The last error
+
+static thread_local std::unique_ptr<std::string> gLastError;
+
+void QXGetLastErrorMsg(char* text, int32_t size) {
+    if (!text || size < 1) return;
+    const size_t length = gLastError ? std::min(gLastError->size(), static_cast<size_t>(size - 1)) : 0;
+    if (length) memcpy(text, gLastError->data(), length);
+    text[length] = 0;
+}
+void QXClearLastErrorMsg() {
+    if (gLastError) gLastError->clear();
+}
+static const ErrorCluster* AsErrorCluster(const TDImpPtr* type, const void* data) {
+    const bool isOne = type && data && type->AsCluster() && type->NumElts() == 3 &&
+                       type->DataSize() == sizeof(ErrorCluster) && type->EltOffset(1) == offsetof(ErrorCluster, code) &&
+                       type->EltOffset(2) == offsetof(ErrorCluster, source);
+    return isOne ? static_cast<const ErrorCluster*>(data) : nullptr;
+}
+void QXSetLastErrorMsg(const TDImpPtr* type, const void* errorCluster) {
+    constexpr size_t kLongest = 4095;
+    const ErrorCluster* const error = AsErrorCluster(type, errorCluster);
+    if (!error) return;
+    TryMgErr([&] {
+        if (!gLastError) gLastError = std::make_unique<std::string>();
+        const LStr* const source = error->source ? *error->source : nullptr;
+        const size_t length = source ? std::min(static_cast<size_t>(std::max(source->cnt, 0)), kLongest) : 0;
+        gLastError->assign(source ? reinterpret_cast<const char*>(source->str) : "", length);
+        if (const size_t end = gLastError->find('\0'); end != std::string::npos) gLastError->resize(end);
+    });
+}
+int32_t GetErrCodeFromErrClst(const TDImpPtr* type, const void* errorCluster) {
+    const ErrorCluster* const error = AsErrorCluster(type, errorCluster);
+    return error ? error->code : 0;
+}
+
+// --- Memory and arrays
+
+UHandle DSNewHClrForDLL(size_t size) {
+    return DSNewHClr(size);
+}
+MgErr DSSetHandleSizeForDLL(void* handle, size_t size) {
+    return DSSetHandleSize(static_cast<UHandle>(handle), size);
+}
+void MoveBlockForDLL(const void* from, void* to, size_t size) {
+    MoveBlock(from, to, size);
+}
+int32_t StrLenForDLL(const char* text) {
+    return static_cast<int32_t>(StrLen(text));
+}
+int32_t GetSharedLibPathForDLL(char* text, const void* address) {
+    return GetSharedLibPath(text, address);
+}
+
+static TDImpPtr ElementOf(const TDImpPtr& type, uint32_t index) {
+    return index < type.NumElts() ? type.GetEltTDW(index).Canonical() : TDImpPtr();
+}
+MgErr ResizeArrayFromTDR(UHandle* array, uint32_t dimensions, uint32_t count, const TDImpPtr* type) {
+    constexpr uint32_t kMostDimensions = 64;
+    if (!array || !type || !type->NumDims() || !dimensions || dimensions > kMostDimensions) return kErrBadArg;
+    const TDImpPtr element = ElementOf(*type, 0);
+    return TryMgErr(
+        [&] { return SetArraySizeFromTDR(element, static_cast<int32_t>(dimensions), array, count, false); });
+}
+MgErr ResizeArrayHandleInContainer(const TDImpPtr* type, const uint32_t* elements, int32_t depth, uint32_t count,
+                                   UHandle* array, uint32_t dimensions) {
+    if (depth <= 0) return kErrNone;
+    if (!type || !elements) return kErrBadArg;
+    TDImpPtr its = *type;
+    const MgErr err = TryMgErr([&]() -> MgErr {
+        for (int32_t i = 0; i < depth; i++) {
+            its = ElementOf(its, its.NumDims() ? 0 : elements[i]);
+            if (!its) return kErrGeneric;
+        }
+        return kErrNone;
+    });
+    return err ? err : ResizeArrayFromTDR(array, dimensions, count, &its);
+}
+
+static MgErr ReadFlatType(const void* bytes, int32_t length, TDImpPtr* type) {
+    if (!bytes || length < 4) return kErrBadArg;
+    return TryMgErr([&]() -> MgErr {
+        const auto* const start = static_cast<const char*>(bytes);
+        PersistTDData persist(GetSwappingEndianizer()->Get32(start));
+        TMTypeList list;
+        const MgErr err = UnFlattenListOfTypesFromBuffer(persist, start + 4, static_cast<size_t>(length - 4), list,
+                                                         nullptr, true, GetSwappingEndianizer());
+        if (err) return err;
+        *type = list.Count() ? *list.begin() : TDImpPtr();
+        return *type ? kErrNone : MgErr{kErrBadArg};
+    });
+}
+MgErr DLLResizeArray(UHandle* array, uint32_t dimensions, uint32_t count, const void* flatType, int32_t length) {
+    TDImpPtr type;
+    const MgErr err = ReadFlatType(flatType, length, &type);
+    return err ? err : ResizeArrayFromTDR(array, dimensions, count, &type);
+}
+MgErr DLLDeflateArray(UHandle* array, const void* flatType, int32_t length) {
+    TDImpPtr type;
+    if (const MgErr err = ReadFlatType(flatType, length, &type)) return err;
+    if (!array || !type.NumDims()) return kErrBadArg;
+    type.DeflateDataEx(array, true);
+    return kErrNone;
+}

@@ -1,0 +1,43 @@
+// The programs of a shared library that was built from VIs, for as long as the library is in use.
+#pragma once
+#include <condition_variable>
+#include <map>
+#include <memory>
+#include <mutex>
+#include <string>
+#include <vector>
+
+#include "qxrt/BuiltLibraries.h"
+
+class ProxyCaller;
+class VIEntryPoint;
+
+class LibraryClient {
+public:
+    explicit LibraryClient(const QXLibraryArguments* arguments);
+    ~LibraryClient();
+    LibraryClient(const LibraryClient&) = delete;
+    LibraryClient& operator=(const LibraryClient&) = delete;
+    MgErr Initialize();  // on the UI thread
+    void Close();        // nobody gets a program any more; the rest follows on the UI thread
+
+    MgErr Reserve(uint32_t entry, QXCallRecord* record);
+    MgErr Release(uint32_t entry, const QXCallRecord& record);
+    MgErr Call(uint32_t entry, const QXCallRecord& record);
+    const std::string& ErrorText() const { return m_errorText; }
+    struct Parameters;  // of a reserved caller: what a record is made of
+
+private:
+    struct Programs;
+    MgErr OpenEntry(const std::string& name, const std::string& library);
+    Parameters* ParametersOf(ProxyCaller* caller);
+
+    std::vector<std::string> m_names;  // of the entries, and the library's path
+    std::string m_errorText;
+    std::shared_ptr<Programs> m_programs;
+    std::mutex m_mutex;  // guards the next
+    std::map<ProxyCaller*, std::unique_ptr<Parameters>> m_parameters;
+};
+
+// Waits until it is ready; null for a client of another kind, which is 1018.
+std::shared_ptr<LibraryClient> FindLibraryClient(QXClientRef client, MgErr* err);

@@ -1,0 +1,402 @@
+#include "controls/Array.h"
+
+#include <algorithm>
+#include <climits>
+#include <cstring>
+#include <memory>
+
+#include "QXManager/Colors.h"
+#include "controls/ArrayView.h"
+#include "controls/Containers.h"
+#include "controls/ObjectState.h"
+#include "editor/osupport.h"
+#include "execsupp/TextResults.h"
+#include "heapobjs/Cosmetic.h"
+#include "heapobjs/LabelEditing.h"
+#include "heapobjs/OHExtension.h"
+#include "heapobjs/ResizeParts.h"
+#include "panel/Blinking.h"
+#include "panel/CoordSystems.h"
+#include "panel/HeapObjSaveTable.h"
+#include "panel/ObjectData.h"
+#include "panel/PanelDrawing.h"
+#include "panel/PanelQueries.h"
+#include "panel/PanelState.h"
+#include "panel/TrackedObject.h"
+#include "panel/TypedValues.h"
+#include "panel/loaddata.h"
+#include "qxrt/ScrollBars.h"
+#include "tdcore/TDArray.h"
+
+static HeapClassRegistration<IndexArray> gClass(kArrayClass, "Array", kDDOClass, "DDO ");
+
+static const SaveField kFields[] = {
+    Saved<&IndexArray::element>("ddo", kSaveOwnObject),
+    Saved<&IndexArray::lastCell>("nRC", kSavePoint),
+    Saved<&IndexArray::cell>("oRC", kSavePoint),
+    Saved<&IndexArray::tdOffset>("tdOffset", kSaveInt32),
+    Saved<&IndexArray::isInterface>("isInterface", kSaveColor),
+    Saved<&IndexArray::fpgaKind>("FpgaImplementation", kSaveInt16),
+    Saved<&IndexArray::boundsMux>("FpgaEnableBoundsMux", kSaveColor),
+    SavedByClass("arrayIndices"),
+    SavedByClass("arraySelectionStart"),
+    SavedByClass("arraySelectionEnd"),
+    SavedByClass("DefaultData"),
+};
+const HeapObjSaveTable& IndexArray::Table() {
+    static const HeapObjSaveTable table(kFields, &DDO::Table());
+    return table;
+}
+
+DDO* IndexArray::Element() const {
+    return ObjIsKindOf(element, kDDOClass) && element->owner == this ? static_cast<DDO*>(element) : nullptr;
+}
+int32_t IndexArray::Dimensions() const {
+    return ArrayNumDims(ObjGetTDR(this));
+}
+ArrayView& IndexArray::View() {
+    if (!view) view = new ArrayView;
+    const auto dimensions = size_t(std::max(Dimensions(), 1));
+    for (std::vector<int32_t>* const indices : {&view->first, &view->selectionStart, &view->selectionEnd})
+        indices->resize(dimensions);
+    return *view;
+}
+const void* IndexArray::DefaultElement() {
+    const TDImpPtr type = GetEltTDRFromContainer(ObjGetTDR(this));
+    std::unique_ptr<QXLocalValue>& value = View().defaultElement;
+    if (!type || (value && value->type.Get() == type.Get())) return value ? value->data : nullptr;
+    value = std::make_unique<QXLocalValue>(type);
+    value->InitDefault();
+    return value->data;
+}
+
+// Loading, and copies.
+
+static SaveLoadErr LoadIndices(LoadFormat& reader, std::vector<int32_t>* indices) {
+    UHandle array = nullptr;
+    const SaveLoadErr err = Load1DArray(reader, GetInt32TDR(), &array);
+    if (!err && array) {
+        const auto* const words = reinterpret_cast<const int32_t*>(*array);
+        indices->assign(words + 1, words + 1 + std::max(words[0], 0));
+        for (int32_t& index : *indices) index = std::max(index, 0);
+    }
+    GetInt32ArrayTDR().DeflateDataEx(&array, true);
+    return err;
+}
+SaveLoadErr IndexArray::LoadObjectData(HeapLoad& load, const SLTag& tag, const SaveField& field) {
+    switch (tag.id) {
+        case SaveTag("arrayIndices"):
+            return LoadIndices(load.reader, &View().first);
+        case SaveTag("arraySelectionStart"):
+            return LoadIndices(load.reader, &View().selectionStart);
+        case SaveTag("arraySelectionEnd"):
+            return LoadIndices(load.reader, &View().selectionEnd);
+        case SaveTag("DefaultData"):
+            if (!DefaultElement()) return kSLBadArg;
+            return LoadFlatDataInto(load, view->defaultElement->type, view->defaultElement->data);
+        default:
+            return DDO::LoadObjectData(load, tag, field);
+    }
+}
+MgErr IndexArray::EndLoadData(HeapLoad& load) {
+    const Point size = CellSize();
+    lastCell.v = int16_t(std::clamp<int32_t>(lastCell.v, 0, kMostCellPixels / size.v));
+    lastCell.h = int16_t(std::clamp<int32_t>(lastCell.h, 0, kMostCellPixels / size.h));
+    cell.v = std::clamp<int16_t>(cell.v, 0, lastCell.v);
+    cell.h = std::clamp<int16_t>(cell.h, 0, lastCell.h);
+    return DDO::EndLoadData(load);
+}
+MgErr IndexArray::Dispose(int32_t mode) {
+    delete std::exchange(view, nullptr);
+    return DDO::Dispose(mode);
+}
+MgErr IndexArray::CompleteCopy(BasicObject* source, int32_t mode) {
+    view = nullptr;
+    if (const MgErr err = DDO::CompleteCopy(source, mode)) return err;
+    const ArrayView* const its = static_cast<const IndexArray*>(source)->view;
+    if (!its) return kErrNone;
+    view = new ArrayView{its->first, its->selectionStart, its->selectionEnd, nullptr};
+    if (!its->defaultElement) return kErrNone;
+    view->defaultElement = std::make_unique<QXLocalValue>(its->defaultElement->type);
+    return view->defaultElement->CopyFrom(*its->defaultElement);
+}
+MgErr IndexArray::CopyToHeap(ObjectHeap* to, Point offset, uint32_t flags) {
+    if (ObjGetScratch(this)) return kErrNone;
+    MgErr err = DDO::CopyToHeap(to, offset, flags);
+    auto* const copy = static_cast<IndexArray*>(ObjGetScratch(this));
+    if (!copy) return err ? err : MgErr{kErrNoMemory};
+    copy->element = nullptr;
+    if (err || !Element()) return err;
+    if ((err = element->CopyToHeap(to, offset, flags))) return err;
+    copy->element = ObjGetScratch(element);
+    if (!copy->element) return kErrNoMemory;
+    copy->element->owner = copy;
+    return kErrNone;
+}
+void IndexArray::RedirectToScratch() {
+    element = oGetScratch(element);
+    DDO::RedirectToScratch();
+}
+
+// Cells.
+
+Point IndexArray::CellSize() const {
+    const DDO* const its = Element();
+    const int32_t frame = objFlags & kCellsHaveFrames ? 2 : 0;
+    if (!its) return {1, 1};
+    return {int16_t(std::clamp(RectHeight(&its->bounds) + frame, 1, int32_t{kMostCellPixels})),
+            int16_t(std::clamp(RectWidth(&its->bounds) + frame, 1, int32_t{kMostCellPixels}))};
+}
+void IndexArray::GoToCell(Point to) {
+    DDO* const its = Element();
+    if (!its || (to.v == cell.v && to.h == cell.h)) return;
+    const Point size = CellSize();
+    const Point by = {PinnedAdd16((to.v - cell.v) * size.v, 0), PinnedAdd16((to.h - cell.h) * size.h, 0)};
+    cell = to;
+    its->OffsetBy(by);
+}
+void IndexArray::PlaceElement() {
+    DDO* const its = Element();
+    const Part* const content = FindPart(this, kContentPart);
+    if (!its || !content) return;
+    const Point size = CellSize();
+    const int32_t frame = objFlags & kCellsHaveFrames ? 1 : 0;
+    const Point by = {PinnedAdd16(content->bounds.top + frame + cell.v * size.v - its->bounds.top, 0),
+                      PinnedAdd16(content->bounds.left + frame + cell.h * size.h - its->bounds.left, 0)};
+    if (by.v || by.h) its->OffsetBy(by);
+}
+
+// An array of one dimension shows as a row or as a column.
+int64_t IndexArray::IndexInCell(int32_t dimension, Point at) const {
+    const int32_t last = Dimensions() - 1;
+    const int64_t first = view && size_t(dimension) < view->first.size() ? view->first[size_t(dimension)] : 0;
+    if (last == 0) return first + (at.v ? at.v : at.h);
+    return first + (dimension == last ? at.h : dimension == last - 1 ? at.v : 0);
+}
+void* IndexArray::ElementInCell(const void* array, Point at) const {
+    const TDImpPtr type = ObjGetTDR(this);
+    const UHandle value = array && type.IsArray() ? *static_cast<const UHandle*>(array) : nullptr;
+    if (!value) return nullptr;
+    const auto* const sizes = reinterpret_cast<const int32_t*>(*value);
+    int64_t place = 0;
+    for (int32_t i = 0; i < Dimensions(); i++) {
+        const int64_t index = IndexInCell(i, at);
+        if (index >= sizes[i]) return nullptr;
+        place = place * sizes[i] + index;
+    }
+    return ArrayElts(type, value) + place * int64_t(GetEltTDRFromContainer(type).DataSize());
+}
+// The one where the element is. The array becomes so large that it has that.
+void* IndexArray::GrownElement(const TDImpPtr& type, void* array) {
+    const int32_t dimensions = Dimensions();
+    std::vector<int32_t> positions(size_t(dimensions), 0), more(size_t(dimensions), 0);
+    auto* const value = static_cast<UHandle*>(array);
+    for (int32_t i = 0; i < dimensions; i++) {
+        const int32_t size = *value ? reinterpret_cast<const int32_t*>(**value)[i] : 0;
+        const int64_t missing = IndexInCell(i, cell) + 1 - size;
+        if (missing > INT32_MAX || (missing > 0 && TDArrayBaseImp::IsFixed(type.DimSize(uint32_t(i))))) return nullptr;
+        positions[size_t(i)] = size;
+        more[size_t(i)] = int32_t(std::max<int64_t>(missing, 0));
+    }
+    if (AdjustArray(type, value, positions.data(), more.data(), DefaultElement())) return nullptr;
+    objFlags |= kMark10000;
+    return ElementInCell(array, cell);
+}
+
+// Index displays show where the cells begin. The element's value lies in the array, or is that of all new ones.
+void* IndexArray::DataPtr(BasicObject* object, int32_t mode) {
+    enum Mode { kWritten, kDefault, kShown, kIfThere };
+    if (!object || object == this) return owner ? owner->DataPtr(this, mode) : nullptr;
+    if (object != element) {
+        const Part* const part = object->IsKindOf(kPartClass) ? static_cast<const Part*>(object) : nullptr;
+        std::vector<int32_t>& first = View().first;
+        const bool isIndex =
+            part && part->partID == kIndexDisplayPart && part->partOrder >= 0 && size_t(part->partOrder) < first.size();
+        const TDImpPtr type = isIndex ? ObjGetTDR(object) : TDImpPtr();
+        return type.IsNumeric() && type.DataSize() == sizeof(int32_t) ? &first[size_t(part->partOrder)] : nullptr;
+    }
+    const TDImpPtr type = ObjGetTDR(this);
+    const DDO* const its = Element();
+    if (!type.IsArray() || !its || !its->typeDesc) return nullptr;
+    if (mode == kDefault) return const_cast<void*>(DefaultElement());
+    void* const array = owner ? owner->DataPtr(this, mode) : nullptr;
+    void* found = ElementInCell(array, cell);
+    if (!found && array && mode == kWritten) found = GrownElement(type, array);
+    return found || mode == kIfThere ? found : const_cast<void*>(DefaultElement());
+}
+uint32_t IndexArray::DisplayVal(const void* old, const void* value, int32_t) {
+    if (!value) {
+        DbgMsg(kDWarn) << "IndexArray::DisplayVal: no execute data";
+        return kReplyFailed;
+    }
+    const Part* const content = ObjIsShown(this) ? FindPart(this, kContentPart) : nullptr;
+    if (!content) return 0;
+    const TDImpPtr type = GetEltTDRFromContainer(ObjGetTDR(this));
+    if (!old || !type || type.ShapeCode() || !Element() || gPanelState.displayUnchanged) {
+        oUpdate(this, 0);
+        return 0;
+    }
+    const Point size = CellSize();
+    const auto width = type.DataSize();
+    for (Point at = {0, 0}; at.v <= lastCell.v; at.v++) {
+        for (at.h = 0; at.h <= lastCell.h; at.h++) {
+            const void *const before = ElementInCell(old, at), *const now = ElementInCell(value, at);
+            if (before == now || (before && now && !std::memcmp(before, now, width))) continue;
+            const auto top = int16_t(content->bounds.top + at.v * size.v);
+            const auto left = int16_t(content->bounds.left + at.h * size.h);
+            const Rect place = {top, left, PinnedAdd16(top, size.v), PinnedAdd16(left, size.h)};
+            InvalObj(heap, &place);
+        }
+    }
+    for (const int32_t id : {kVerticalBarPart, kHorizontalBarPart}) {
+        Part* const bar = FindPart(this, id);
+        if (bar && !bar->IsHidden()) oUpdate(bar, 0);
+    }
+    return 0;
+}
+MgErr IndexArray::InspectState() {
+    const MgErr err = DDO::InspectState();
+    DDO* const its = Element();
+    return err || !its ? err : its->InspectState();
+}
+
+// Drawing.
+
+void IndexArray::DrawCell(const void* array, Point at, int32_t mode) {
+    DDO* const its = Element();
+    GoToCell(at);
+    void* const value = ElementInCell(array, at);
+    its->Draw(value ? value : const_cast<void*>(DefaultElement()), mode);
+    if (value || ObjOrOwnerIsGreyed(this, true)) return;
+    Rect place = its->bounds;
+    if (objFlags & kCellsHaveFrames) DInsetRect(&place, -1, -1);
+    PaintRectOrGreyOut(place, GetObjCanvasColor(its, kCanvasColor), true);
+}
+// The cell that the user works in is the last one: only there does the element look as he has left it.
+void IndexArray::DrawCells(const void* array, int32_t mode) {
+    DDO* const its = Element();
+    const Part* const content = FindPart(this, kContentPart);
+    if (!its || !its->typeDesc || !content || (its->IsHidden() && !gPanelState.drawEverything)) return;
+    const Point size = CellSize(), own = cell;
+    WClipSave clip;
+    WLimitClipRect(&content->bounds, &clip);
+    Rect area = {};
+    DGetClip(&area);
+    const auto pinned = [](int32_t pixels, int32_t cellSize, int32_t last) {
+        return int16_t(std::clamp(pixels / cellSize, 0, last));
+    };
+    const Rect& all = content->bounds;
+    const Point from = {pinned(area.top - all.top, size.v, lastCell.v),
+                        pinned(area.left - all.left, size.h, lastCell.h)};
+    const Point to = {pinned(area.bottom - all.top, size.v, lastCell.v),
+                      pinned(area.right - all.left, size.h, lastCell.h)};
+    BasicObject* const tracked = GetTrackedObj();
+    {
+        const PanelStateScope array1(gPanelState.arrayElement, static_cast<BasicObject*>(this));
+        const PanelStateScope focus(gPanelState.noFocusFrames, true);
+        if (tracked) SetTrackedObj(nullptr);
+        for (Point at = from; at.v <= to.v; at.v++)
+            for (at.h = from.h; at.h <= to.h; at.h++)
+                if (at.v != own.v || at.h != own.h) DrawCell(array, at, mode);
+        if (tracked) SetTrackedObj(tracked);
+    }
+    GoToCell(own);
+    DoEditText(heap, its);  // which lies there
+    if (own.v >= from.v && own.v <= to.v && own.h >= from.h && own.h <= to.h) DrawCell(array, own, mode);
+    WRestoreClip(&clip);
+}
+void IndexArray::Draw(void* data, int32_t mode) {
+    if (ObjIsHidden(this, true) && !gPanelState.drawEverything) return;
+    const void* const array = data ? data : owner ? owner->DataPtr(this, 2) : nullptr;
+    const int32_t state = ObjBlinkDrawState(this, CheckDrawState(heap, mode));
+    bool haveCells = false;
+    ForEachPartFromBack([&](BasicObject* object) {
+        if (object->IsHidden() && !gPanelState.drawEverything) return;
+        const auto* const part = object->IsKindOf(kPartClass) ? static_cast<const Part*>(object) : nullptr;
+        const int32_t id = part ? part->partID : 0;
+        if (id == kHorizontalBarPart || id == kVerticalBarPart) {
+            const BarState at = StateOfBar(id == kVerticalBarPart);
+            return DrawSBar(&part->bounds, at.value, at.visible, at.total, nullptr, nullptr, id == kVerticalBarPart, 0);
+        }
+        DrawPart(this, id == kIndexDisplayPart ? DataPtr(object, 2) : nullptr, object, state, true);
+        if (id != kContentPart) return;
+        DrawCells(array, mode);
+        haveCells = true;
+    });
+    if (!haveCells) DrawCells(array, mode);
+    DrawMarks();
+}
+void IndexArray::Blink(void* data, uint32_t) {
+    if (!ObjIsHidden(this, true)) DrawCells(data, kDrawAll);
+}
+void IndexArray::PaintBackground(const Rect& r, uint32_t color, bool grey) {
+    const Part* const content = FindPart(this, kContentPart);
+    const bool isInside = content && DPtInRect(PackPoint({r.top, r.left}), &content->bounds);
+    const uint32_t own = isInside && content->IsKindOf(kCosmeticClass) ? static_cast<const Cosmetic*>(content)->bgColor
+                                                                       : uint32_t{kNoColor};
+    if (own == kNoColor) return DDO::PaintBackground(r, color, grey);
+    PaintRectOrGreyOut(r, own, grey);
+}
+
+// Sizes.
+
+uint32_t IndexArray::OffsetBy(Point offset) {
+    const uint32_t reply = DDO::OffsetBy(offset);
+    DDO* const its = Element();
+    return its && !reply ? its->OffsetBy(offset) : reply;
+}
+uint32_t IndexArray::Size(const Rect* r, int32_t changedPart) {
+    const uint32_t reply = DDO::Size(r, changedPart);
+    PlaceElement();
+    return reply;
+}
+uint32_t ArraySizeContentToElement(IndexArray* array) {
+    Part *const content = FindPart(array, kContentPart), *const frame = FindPart(array, kFramePart);
+    if (!content || !array->Element()) return 0;
+    const Point size = array->CellSize();
+    const Rect old = content->bounds;
+    const Rect wanted = {old.top, old.left, PinnedAdd16(old.top, (array->lastCell.v + 1) * size.v),
+                         PinnedAdd16(old.left, (array->lastCell.h + 1) * size.h)};
+    if (DEqualRect(&old, &wanted)) return 0;
+    oUpdate(array, 0);
+    // The content follows its frame where it has one.
+    Part* const changed = frame ? frame : content;
+    const Rect before = changed->bounds;
+    Rect place = before;
+    place.bottom = PinnedAdd16(place.bottom, wanted.bottom - old.bottom);
+    place.right = PinnedAdd16(place.right, wanted.right - old.right);
+    if (changed->Size(&place, 0) & kReplyFailed) return kReplyFailed;
+    gPanelState.lastRect = before;
+    const uint32_t reply = array->Size(nullptr, changed->partID);
+    oUpdate(array, 0);
+    return reply & kReplyFailed ? reply : kReplyResized | kReplyLookChanged;
+}
+uint32_t SetArrayVisibleSize(IndexArray* array, int32_t rows, int32_t columns) {
+    const Point size = array->CellSize();
+    const auto last = [](int32_t count, int32_t pixels) {
+        return int16_t(std::clamp(count - 1, 0, std::max(kMostCellPixels / pixels - 1, 0)));
+    };
+    const Point wanted = {last(rows, size.v), last(columns, size.h)};
+    if (wanted.v == array->lastCell.v && wanted.h == array->lastCell.h) return 0;
+    array->GoToCell({std::min(array->cell.v, wanted.v), std::min(array->cell.h, wanted.h)});
+    array->lastCell = wanted;
+    return ArraySizeContentToElement(array);
+}
+uint32_t IndexArray::SetIndicator(bool indicator) {
+    DDO* const its = Element();
+    const uint32_t changed = its ? its->SetIndicator(indicator) : 0;
+    if (changed) ArraySizeContentToElement(this);
+    return changed | DDO::SetIndicator(indicator);
+}
+
+uint32_t IndexArray::Traverse(ObjTraversal& walk) {
+    const bool callerDoesAfter = walk.options & ObjTraversal::kCallerDoesAfter;
+    walk.options |= ObjTraversal::kCallerDoesAfter;
+    uint32_t reply = DDO::Traverse(walk);
+    if (!callerDoesAfter) walk.options &= ~uint32_t{ObjTraversal::kCallerDoesAfter};
+    if (DDO* const its = reply & kReplyEndsWalk ? nullptr : Element()) reply |= oTraverse(its, walk);
+    if (callerDoesAfter) return reply;
+    if (!(reply & kReplyEndsWalk) && walk.options & ObjTraversal::kAfter)
+        reply |= walk.function(this, walk, ObjTraversal::kAfter);
+    return reply & ~uint32_t{kReplySkipChildren};
+}

@@ -1,0 +1,82 @@
+// Arrays: controls that show a part of an array's elements. One control stands for all of them: it goes from cell to
+// cell, with the value of each, and stays in that which the user works in.
+//
+//     [3]  index   +-- frame ----------+
+//                  | 1.0 | 2.0 | ...   |   the content is what the cells need
+//                  +-------------------+
+#pragma once
+#include <vector>
+
+#include "heapobjs/DDO.h"
+#include "panel/BarTracking.h"
+
+struct ArrayView;
+
+class IndexArray : public DDO {
+public:
+    enum ArrayFlags : uint32_t {
+        kShowsSelection = 0x20000,
+        kCellsHaveFrames = 0x40000,  // of a pixel
+        kHidesBarsItself = 0x200000,
+    };
+    BasicObject* element;
+    Point lastCell;  // how many rows and columns show, less one
+    Point cell;      // where the element is
+    int32_t tdOffset;
+    uint32_t isInterface, boundsMux;
+    int16_t fpgaKind;
+    ArrayView* view;  // owned; see View
+
+    DDO* Element() const;  // null for a damaged one
+    ArrayView& View();
+    int32_t Dimensions() const;
+    Point CellSize() const;
+    int32_t NumberOfCell(Point at) const { return at.v * (lastCell.h + 1) + at.h; }  // in paths
+    void GoToCell(Point to);
+    int64_t IndexInCell(int32_t dimension, Point at) const;
+    void* ElementInCell(const void* array, Point at) const;  // of the value; null beyond its end
+    const void* DefaultElement();
+    void SetFirstIndices(const std::vector<int32_t>& indices);
+
+    const HeapObjSaveTable& SaveTable() const override { return Table(); }
+    static const HeapObjSaveTable& Table();
+    SaveLoadErr LoadObjectData(HeapLoad& load, const SLTag& tag, const SaveField& field) override;
+    MgErr EndLoadData(HeapLoad& load) override;
+    MgErr Dispose(int32_t mode) override;
+    MgErr CompleteCopy(BasicObject* source, int32_t mode) override;
+    MgErr CopyToHeap(ObjectHeap* to, Point offset, uint32_t flags) override;
+    void* DataPtr(BasicObject* object, int32_t mode) override;
+    uint32_t DisplayVal(const void* old, const void* value, int32_t form) override;
+    uint32_t OffsetBy(Point offset) override;
+    uint32_t Size(const Rect* r, int32_t changedPart) override;
+    uint32_t SetIndicator(bool indicator) override;
+    MgErr InspectState() override;
+    void Draw(void* data, int32_t mode) override;
+    void Blink(void* data, uint32_t event) override;
+    void PaintBackground(const Rect& r, uint32_t color, bool grey) override;
+    void RedirectToScratch() override;
+    uint32_t Traverse(ObjTraversal& walk) override;
+    uint32_t Mouse(const ToolRecord& tool, DoitStep at, ActionRecord& record) override;
+    uint32_t Doit(DoitStep at, uint32_t action, ActionRecord& record) override;
+    uint32_t Message(int32_t code, ObjMessage& message) override;
+    uint32_t Property(PropCall& call) override;
+
+private:
+    void PlaceElement();  // into its cell, where that is now
+    void* GrownElement(const TDImpPtr& type, void* array);
+    void DrawCells(const void* array, int32_t mode);
+    void DrawCell(const void* array, Point at, int32_t mode);
+    BarState StateOfBar(bool vertical);
+    void Scroll(bool vertical, int32_t first);
+    uint32_t TrackScrollBar(bool vertical, const ActionRecord& record);
+    uint32_t DoitInCell(DoitStep at, uint32_t action, ActionRecord& record);
+    uint32_t IndicesHaveChanged();
+    void TellElementsOfValues(ObjMessage& message);
+    uint32_t IndicesProperty(uint32_t which, PropCall& call);
+    bool EnterCell(Point to);
+    bool HasFocusIn() const;
+};
+
+// How many rows and columns show. What lies around the cells makes room.
+uint32_t SetArrayVisibleSize(IndexArray* array, int32_t rows, int32_t columns);
+uint32_t ArraySizeContentToElement(IndexArray* array);  // when that has changed, or the number of cells

@@ -1,0 +1,308 @@
+// What the user and programs do with arrays. The element does most of it, in the cell that is meant.
+#include <algorithm>
+#include <climits>
+#include <utility>
+
+#include "controls/Array.h"
+#include "controls/ArrayView.h"
+#include "controls/Containers.h"
+#include "controls/ObjectState.h"
+#include "editor/osupport.h"
+#include "heapobjs/FPDCO.h"
+#include "heapobjs/OHExtension.h"
+#include "heapobjs/ObjWatcher.h"
+#include "heapobjs/PropCall.h"
+#include "heapobjs/ResizeParts.h"
+#include "panel/CoordSystems.h"
+#include "panel/DoitPaths.h"
+#include "panel/KeyFocus.h"
+#include "panel/PanelQueries.h"
+#include "tdcore/TDArray.h"
+#include "windows/EventQueue.h"
+
+static constexpr uint32_t kDDOKind = FourCC("DDO ");
+
+bool IndexArray::HasFocusIn() const {
+    const OHExtension* const extension = HeapExtension(heap);
+    const BasicObject* const focus = extension ? extension->keyFocus : nullptr;
+    return focus && element && (focus == element || IsOwnerOf(element, focus));
+}
+// Whoever was typing in another cell has finished. False: the array is gone.
+bool IndexArray::EnterCell(Point to) {
+    if (to.v == cell.v && to.h == cell.h) return true;
+    const ObjWatcher self(this);
+    if (HasFocusIn()) FinishKeyFocusEdit(heap);
+    if (!self) return false;
+    GoToCell(to);
+    DDO* const its = Element();
+    const void* const value = its ? DataPtr(its, 2) : nullptr;
+    if (value && ObjIsShown(its)) its->DisplayVal(nullptr, value, 0);
+    return bool(self);
+}
+
+uint32_t IndexArray::Mouse(const ToolRecord& tool, DoitStep at, ActionRecord& record) {
+    constexpr int32_t kCellsPerNotch = 1;
+    if (!at || IsHidden()) return 0;
+    const ActionRecord before = record;
+    const auto askItself = [&] {
+        record = before;
+        const uint32_t action = DDO::Mouse(tool, at, record);
+        if (action != kWheelAction) return action;
+        record.scroll = {-record.scroll.vertical * kCellsPerNotch, record.scroll.horizontal};
+        InitDoitRec(at, this, kDDOKind, kObjectItself, 0);
+        return uint32_t{kScrollAction};
+    };
+    const Part* const content = Element() && !element->IsHidden() ? FindPart(this, kContentPart) : nullptr;
+    const bool isOver = content && DPtInRect(PackPoint(tool.where), &content->bounds);
+    if (!isOver || (Grouper::Mouse(tool, at, record) && record.partID != kContentPart)) return askItself();
+    const Point size = CellSize(), own = cell;
+    const Point hit = {int16_t(std::min((tool.where.v - content->bounds.top) / size.v, int32_t{lastCell.v})),
+                       int16_t(std::min((tool.where.h - content->bounds.left) / size.h, int32_t{lastCell.h}))};
+    const bool stays = tool.kind == kPressTool || tool.kind == kPopUpTool;
+    const ObjWatcher self(this);
+    if (!stays)
+        GoToCell(hit);
+    else if (!EnterCell(hit))
+        return kSwallowedAction;
+    record = before;
+    const uint32_t action = element->Mouse(tool, at.Next(), record);
+    if (!self) return kSwallowedAction;
+    if (!stays) GoToCell(own);
+    if (!action) return askItself();
+    *at = {this, kDDOKind, kInnerElement, NumberOfCell(hit)};
+    const bool isIdle = tool.kind & 1;
+    if (isIdle || HeapTakesAllInput(heap) || !ObjIsDisabled(this, true)) return action;
+    InitDoitRec(at, this, kDDOKind, kObjectItself, 0);
+    return kSwallowedAction;
+}
+
+uint32_t IndexArray::DoitInCell(DoitStep at, uint32_t action, ActionRecord& record) {
+    const int64_t columns = lastCell.h + 1, number = at->index;
+    const DoitStep next = at.Peek();
+    if (!Element() || !next || next->object != element || number < 0 || number >= columns * (lastCell.v + 1)) {
+        DbgMsg(kDWarn) << "an action is for cell " << number << " of an array, which it doesn't have";
+        return 0;
+    }
+    const ObjWatcher self(this);
+    if (!EnterCell({int16_t(number / columns), int16_t(number % columns)})) return kReplyFailed;
+    const bool wasThere = DataPtr(element, 3);
+    uint32_t reply = element->Doit(next, action, record);
+    if (!self || reply & kReplyFailed) return reply;
+    if (!wasThere && DataPtr(element, 3)) oUpdate(this, 0);
+    if (!(reply & kReplyResized)) return reply;
+    reply = (reply & ~uint32_t{kReplyResized}) | kReplyLookChanged;
+    return reply | ArraySizeContentToElement(this);
+}
+
+uint32_t IndexArray::Doit(DoitStep at, uint32_t action, ActionRecord& record) {
+    if (!at) return 0;
+    const ObjWatcher self(this);
+    if (at->part == kInnerElement)
+        return CanOperateForAction(this, action, record) ? DoitInCell(at, action, record) : 0;
+    const bool isPart = at->part == kPartByIndex;
+    BasicObject* const object = isPart && partsList && at->index >= 0 && at->index < partsList->count
+                                    ? partsList->At(int32_t(at->index))
+                                    : nullptr;
+    const int32_t id = ObjIsKindOf(object, kPartClass) ? static_cast<Part*>(object)->partID : 0;
+    uint32_t reply = DDO::Doit(at, action, record);
+    if (!self || reply & kReplyFailed) return reply;
+    if (action == kTrackAction && (id == kVerticalBarPart || id == kHorizontalBarPart))
+        return TrackScrollBar(id == kVerticalBarPart, record);
+    if (id == kIndexDisplayPart && reply & kReplyValueChanged)
+        return (reply & ~uint32_t{kReplyValueChanged}) | IndicesHaveChanged();
+    if (at->part != kObjectItself || action != kScrollAction) return reply;
+    for (const bool vertical : {true, false}) {
+        const int32_t by = vertical ? record.scroll.vertical : record.scroll.horizontal;
+        const BarState bar = StateOfBar(vertical);
+        const int32_t last = std::max(bar.total - bar.visible, bar.value);
+        if (by && self) Scroll(vertical, int32_t(std::clamp<int64_t>(int64_t{bar.value} + by, 0, last)));
+    }
+    return reply | kReplyRedrawn;
+}
+
+// Scrolling.
+
+static int32_t DimensionOfBar(const IndexArray* array, bool vertical) {
+    const int32_t last = array->Dimensions() - 1;
+    return last > 0 && vertical ? last - 1 : last;
+}
+// Whoever may write sees room for one more element.
+BarState IndexArray::StateOfBar(bool vertical) {
+    const int32_t dimension = DimensionOfBar(this, vertical);
+    if (dimension < 0) return {};
+    const bool isSingle = Dimensions() == 1;
+    const int32_t visible = 1 + (isSingle ? std::max(lastCell.v, lastCell.h) : vertical ? lastCell.v : lastCell.h);
+    const int32_t first = View().first[size_t(dimension)];
+    const void* const value = owner ? owner->DataPtr(this, 2) : nullptr;
+    const UHandle array = value && ObjGetTDR(this).IsArray() ? *static_cast<const UHandle*>(value) : nullptr;
+    const int64_t size = array ? reinterpret_cast<const int32_t*>(*array)[dimension] : 0;
+    const int64_t total = std::max(int64_t{first} + visible, size + !(objFlags & kObjIndicator));
+    return {first, visible, int32_t(std::min<int64_t>(total, INT_MAX))};
+}
+void IndexArray::SetFirstIndices(const std::vector<int32_t>& indices) {
+    const ObjWatcher self(this);
+    if (HasFocusIn()) FinishKeyFocusEdit(heap);
+    if (!self) return;
+    std::vector<int32_t>& first = View().first;
+    for (size_t i = 0; i < std::min(indices.size(), first.size()); i++) first[i] = std::max(indices[i], 0);
+    oUpdate(this, 0);
+}
+void IndexArray::Scroll(bool vertical, int32_t first) {
+    std::vector<int32_t> indices = View().first;
+    int32_t& index = indices[size_t(std::max(DimensionOfBar(this, vertical), 0))];
+    if (std::exchange(index, first) != first) SetFirstIndices(indices);
+}
+uint32_t IndexArray::TrackScrollBar(bool vertical, const ActionRecord& record) {
+    Part* const bar = FindPart(this, vertical ? kVerticalBarPart : kHorizontalBarPart);
+    const BarState at = StateOfBar(vertical);
+    int32_t wanted;
+    if (!bar || !FollowScrollBar(bar, at, vertical, 1, std::max(at.visible - 1, 1), record, &wanted)) return 0;
+    Scroll(vertical, wanted);
+    return kReplyTrackOn;
+}
+uint32_t IndexArray::IndicesHaveChanged() {  // the index displays have them already
+    const std::vector<int32_t> indices = View().first;
+    SetFirstIndices(indices);
+    return kReplyLookChanged;
+}
+
+// Messages.
+
+// All elements see their values, whether or not they show, and so does what new ones will have.
+void IndexArray::TellElementsOfValues(ObjMessage& message) {
+    auto& values = static_cast<ValuesMessage&>(message);
+    const ValuesMessage whole = values;
+    const TDImpPtr type = ObjGetTDR(this);
+    if (!type.IsArray() || !Element()->typeDesc) return;
+    const ObjWatcher self(this);
+    const size_t width = GetEltTDRFromContainer(type).DataSize();
+    for (void* const array : {whole.operate, whole.defaultValue}) {
+        const int64_t count = array ? QXDataPtr{type, array}.ArrayElementCount() : 0;
+        for (int64_t i = 0; self && i < count; i++) {
+            const UHandle value = *static_cast<const UHandle*>(array);
+            values.operate = ArrayElts(type, value) + size_t(i) * width;
+            values.defaultValue = nullptr;
+            oMessage(element, ValuesMessage::kCode, values);
+        }
+    }
+    if (self) {
+        values.operate = nullptr;
+        values.defaultValue = const_cast<void*>(DefaultElement());
+        oMessage(element, ValuesMessage::kCode, values);
+    }
+    values = whole;
+}
+uint32_t IndexArray::Message(int32_t code, ObjMessage& message) {
+    if (code == ValuesMessage::kCode) {
+        if (Element()) TellElementsOfValues(message);
+        return 0;
+    }
+    const ObjWatcher self(this);
+    const uint32_t reply = DDO::Message(code, message);
+    if (!self || reply & kReplyEndsMessage || !Element()) return reply;
+    const uint32_t inside = oMessage(element, code, message);
+    if (!self) return reply | inside;
+    message.partID = partID;
+    message.partOrder = partOrder;
+    return reply | (inside & ~uint32_t{kReplyResized}) | (inside & kReplyResized ? ArraySizeContentToElement(this) : 0);
+}
+
+// Properties.
+
+uint32_t IndexArray::IndicesProperty(uint32_t which, PropCall& call) {
+    enum Which { kFirst, kSelectionStart, kSelectionSize };
+    ArrayView& its = View();
+    std::vector<int32_t> sizes(its.first.size());
+    for (size_t i = 0; i < sizes.size(); i++) sizes[i] = std::max(its.selectionEnd[i] - its.selectionStart[i], 0);
+    std::vector<int32_t> now = which == kFirst ? its.first : which == kSelectionStart ? its.selectionStart : sizes;
+    if (call.IsRead()) {
+        const MgErr err = call.Value().SetNumericArray(kTCInt32, now.data(), int32_t(now.size()));
+        return err ? call.Fail(err) : 0;
+    }
+    std::vector<int32_t> given(now.size());
+    int32_t count = 0;
+    call.Value().GetNumericArray(kTCInt32, given.data(), int32_t(given.size()), &count);
+    for (size_t i = 0; i < std::min(now.size(), size_t(std::max(count, 0))); i++) now[i] = std::max(given[i], 0);
+    if (which == kFirst) {
+        SetFirstIndices(now);
+        return kReplyLookChanged | kReplyRedrawn;
+    }
+    if (which == kSelectionStart)
+        its.selectionStart = now;
+    else
+        sizes = now;
+    for (size_t i = 0; i < now.size(); i++)
+        its.selectionEnd[i] = int32_t(std::min(int64_t{its.selectionStart[i]} + sizes[i], int64_t{INT32_MAX}));
+    oUpdate(this, 0);
+    return kReplyLookChanged | kReplyRedrawn;
+}
+uint32_t IndexArray::Property(PropCall& call) {
+    enum Id : uint32_t {
+        kColumns = 0x6338C01,
+        kRows,
+        kShowsIndices,
+        kIndices,
+        kSelectionStart,
+        kSelectionSize,
+        kElement,
+        kDimensions,
+        kVerticalBar = 0x6338C0A,
+        kHorizontalBar,
+        kIndexPlace,
+        kBarsByArray,
+    };
+    const uint32_t id = call.Id();
+    if (!call.IsRead() && id >= kColumns && id <= kSelectionSize && StrictTypeDefBlocksWrite(this, call))
+        return call.Fail(kPropInStrictTypeDef);
+    const auto showParts = [&](std::initializer_list<int32_t> ids) -> uint32_t {
+        const bool show = call.TakeBool();
+        bool changes = false;
+        ForEachPart([&](BasicObject* object) {
+            const int32_t itsId = object->IsKindOf(kPartClass) ? static_cast<Part*>(object)->partID : 0;
+            if (std::find(ids.begin(), ids.end(), itsId) == ids.end() || object->IsHidden() != show) return;
+            oUpdate(object, 0);
+            object->objFlags ^= kObjHidden;
+            changes = true;
+        });
+        if (!changes) return 0;
+        bounds = UnionOfPartRects(this);
+        oUpdate(this, 0);
+        return kReplyLookChanged | kReplyRedrawn | kReplyResized;
+    };
+    switch (id) {
+        case kColumns:
+        case kRows: {
+            const bool rows = id == kRows;
+            if (call.IsRead()) return call.Give((rows ? lastCell.v : lastCell.h) + 1);
+            const int32_t count = call.TakeInt32();
+            if (count < 1) return call.Fail(kPropBadValue);
+            return SetArrayVisibleSize(this, rows ? count : lastCell.v + 1, rows ? lastCell.h + 1 : count);
+        }
+        case kShowsIndices: {
+            const Part* const display = FindPart(this, kIndexDisplayPart);
+            if (!display) return call.Fail(kPropNoPart);
+            return call.IsRead() ? call.Give(!display->IsHidden()) : showParts({kIndexAreaPart, kIndexDisplayPart});
+        }
+        case kIndices:
+        case kSelectionStart:
+        case kSelectionSize:
+            return IndicesProperty(id - kIndices, call);
+        case kElement:
+            return PropertyOfSubObject(element, 0, call);
+        case kDimensions:
+            return call.IsRead() ? call.Give(Dimensions()) : call.Fail(kPropNotReadable);
+        case kVerticalBar:
+        case kHorizontalBar: {
+            const int32_t barID = id == kVerticalBar ? kVerticalBarPart : kHorizontalBarPart;
+            const Part* const bar = FindPart(this, barID);
+            if (!bar) return call.Fail(kPropNoPart);
+            return call.IsRead() ? call.Give(!bar->IsHidden()) : showParts({barID});
+        }
+        case kBarsByArray:
+            if (call.IsRead()) return call.Give(!(objFlags & kHidesBarsItself));
+            objFlags = call.TakeBool() ? objFlags & ~uint32_t{kHidesBarsItself} : objFlags | kHidesBarsItself;
+            return 0;
+        default:
+            return DDO::Property(call);
+    }
+}

@@ -1,0 +1,15 @@
+// What an array has besides its value.
+#pragma once
+#include <cstdint>
+#include <memory>
+#include <vector>
+
+#include "tdcore/QXDataPtr.h"
+
+constexpr int32_t kMostCellPixels = 16000;  // that all cells need together, in each direction
+
+struct ArrayView {
+    std::vector<int32_t> first;  // the indices in the first cell, the outermost dimension first
+    std::vector<int32_t> selectionStart, selectionEnd;
+    std::unique_ptr<QXLocalValue> defaultElement;  // the value of new elements
+};

@@ -1,0 +1,261 @@
+// The row of tabs of a tab control.
+#include <algorithm>
+
+#include "QXManager/Fonts.h"
+#include "QXManager/TextRecord.h"
+#include "controls/ObjectState.h"
+#include "controls/TabControl.h"
+#include "editor/osupport.h"
+#include "heapobjs/Actions.h"
+#include "heapobjs/Label.h"
+#include "heapobjs/ResizeParts.h"
+#include "panel/DoitPaths.h"
+#include "panel/HeapObjSaveTable.h"
+#include "panel/PanelDrawing.h"
+#include "panel/PanelQueries.h"
+#include "panel/PanelState.h"
+#include "panel/loaddata.h"
+#include "windows/EventQueue.h"
+
+static HeapClassRegistration<TabArray> gClass(kTabArrayClass, "Tab Array", kDDOClass, "DDO ");
+
+static const SaveField kFields[] = {
+    Saved<&TabArray::tabWidth>("tabWidth", kSaveInt32),
+    Saved<&TabArray::tdOffset>("tdOffset", kSaveInt32),
+    Saved<&TabArray::frontRow>("frontRow", kSaveRect),
+    Saved<&TabArray::tInset>("tInset", kSavePoint),
+    Saved<&TabArray::tabArrayFirstTab>("tabArrayFirstTab", kSaveInt32),
+    Saved<&TabArray::tabArrayFg>("tabArrayFg", kSaveColor),
+    Saved<&TabArray::tabArrayBg>("tabArrayBg", kSaveColor),
+    SavedByClass("tabArrayTabInfoArray"),
+};
+const HeapObjSaveTable& TabArray::SaveTable() const {
+    static const HeapObjSaveTable table(kFields, &DDO::Table());
+    return table;
+}
+SaveLoadErr TabArray::LoadObjectData(HeapLoad& load, const SLTag& tag, const SaveField& field) {
+    if (tag.id != SaveTag("tabArrayTabInfoArray")) return DDO::LoadObjectData(load, tag, field);
+    int32_t count;  // of what the pages say anyway
+    if (const SaveLoadErr err = load.reader.BeginArray(&count)) return err;
+    return load.SkipElements();
+}
+TabControl* TabArray::Owner() const {
+    return ObjIsKindOf(owner, kTabControlClass) ? static_cast<TabControl*>(owner) : nullptr;
+}
+uint32_t TabArray::OffsetBy(Point offset) {
+    const uint32_t reply = DDO::OffsetBy(offset);
+    if (!reply) DOffsetRect(&frontRow, offset.h, offset.v);
+    return reply;
+}
+uint32_t TabArray::Size(const Rect* r, int32_t changedPart) {
+    const Rect before = bounds;
+    const uint32_t reply = DDO::Size(r, changedPart);
+    if (objFlags & kLevel)
+        frontRow.right = PinnedAdd16(frontRow.right, bounds.right - before.right);
+    else
+        frontRow.bottom = PinnedAdd16(frontRow.bottom, bounds.bottom - before.bottom);
+    return reply;
+}
+
+// Where the tabs are.
+
+static Label* CaptionPart(const TabArray* tabs) {
+    Part* const part = FindPart(tabs, kTabCaptionPart);
+    return ObjIsKindOf(part, kLabelClass) && static_cast<Label*>(part)->textRec ? static_cast<Label*>(part) : nullptr;
+}
+static Point32 SizeOfText(const Label* caption, const std::string& text) {
+    Point32 size = {};
+    if (caption)
+        TMeasureText(reinterpret_cast<const uint8_t*>(text.data()), int32_t(text.size()), TGetFont(caption->textRec),
+                     &size);
+    return size;
+}
+static int32_t SideMargin(const TabArray* tabs, const Label* caption) {
+    constexpr int32_t kLeast = 10;
+    return std::max(kLeast, SizeOfText(caption, "Wg").v * tabs->tInset.h / 100);
+}
+int32_t TabArray::LengthOf(const PageInfo& page) const {
+    const Label* const caption = CaptionPart(this);
+    return SizeOfText(caption, page.caption).h + 2 * SideMargin(this, caption);
+}
+// One beside the other from the row's beginning on. What is spare is shared among them.
+void TabArray::PlaceRow(std::vector<Tab>& tabs, size_t from, size_t to, int32_t end, int32_t spare) const {
+    const bool isLevel = objFlags & kLevel;
+    int32_t at = isLevel ? frontRow.left : frontRow.top;
+    for (size_t i = from; i < to; i++) {
+        const int32_t share = spare / int32_t(to - i);
+        spare -= share;
+        Rect& place = tabs[i].place;
+        const int32_t next = std::min(at + (isLevel ? place.right : place.bottom) + share, end);
+        place = frontRow;
+        (isLevel ? place.left : place.top) = int16_t(at);
+        (isLevel ? place.right : place.bottom) = int16_t(next);
+        at = next;
+    }
+}
+std::vector<TabArray::Tab> TabArray::Layout() {
+    std::vector<Tab> tabs;
+    TabControl* const control = Owner();
+    if (!control) return tabs;
+    const std::vector<PageInfo>& pages = control->Pages();
+    const int32_t current = control->CurrentPage();
+    const bool isLevel = objFlags & kLevel;
+    const int32_t begin = isLevel ? frontRow.left : frontRow.top, end = isLevel ? frontRow.right : frontRow.bottom;
+    const int32_t room = end - begin;
+    int32_t longest = 0;
+    size_t selected = 0;
+    for (size_t i = 0; i < pages.size(); i++) {
+        if (pages[i].flags & PageInfo::kHidden && int32_t(i) != current) continue;
+        if (int32_t(i) == current) selected = tabs.size();
+        const int32_t length = std::clamp(objFlags & kFixedTabs ? tabWidth : LengthOf(pages[i]), 1, INT16_MAX / 2);
+        longest = std::max(longest, length);
+        tabs.push_back({int32_t(i), {0, 0, int16_t(length), int16_t(length)}});
+    }
+    if (tabs.empty()) return tabs;
+    int64_t all = 0;
+    for (Tab& tab : tabs) {
+        if (objFlags & kWidestTab) tab.place.bottom = tab.place.right = int16_t(longest);
+        all += tab.place.right;
+    }
+    if (all <= room) {
+        tabArrayFirstTab = 0;
+        PlaceRow(tabs, 0, tabs.size(), end, objFlags & kFillsRow ? room - int32_t(all) : 0);
+        return tabs;
+    }
+    if (objFlags & kSeveralRows) {  // that of the selected tab lies at the page
+        std::vector<size_t> starts = {0};
+        int32_t left = room;
+        for (size_t i = 0; i < tabs.size(); i++) {
+            if (i > starts.back() && tabs[i].place.right > left) starts.push_back(i), left = room;
+            left -= tabs[i].place.right;
+        }
+        const size_t rows = starts.size();
+        const size_t front = size_t(std::upper_bound(starts.begin(), starts.end(), selected) - starts.begin()) - 1;
+        const int32_t thick = isLevel ? RectHeight(&frontRow) : RectWidth(&frontRow);
+        const int32_t away = objFlags & (kOnTop | kAtLeft) ? -thick : thick;
+        starts.push_back(tabs.size());
+        for (size_t row = 0; row < rows; row++) {
+            int32_t spare = room;
+            for (size_t i = starts[row]; i < starts[row + 1]; i++) spare -= tabs[i].place.right;
+            PlaceRow(tabs, starts[row], starts[row + 1], end, std::max(spare, 0));
+            const int32_t by = int32_t((row + rows - front) % rows) * away;
+            for (size_t i = starts[row]; i < starts[row + 1]; i++)
+                DOffsetRect(&tabs[i].place, isLevel ? 0 : by, isLevel ? by : 0);
+        }
+        return tabs;
+    }
+    // As many as there is room for beside the arrows, with the selected one.
+    const Part* const arrow = FindPart(this, kIncrementPart);
+    const int32_t arrows = arrow ? 2 * (isLevel ? RectWidth(&arrow->bounds) : RectHeight(&arrow->bounds)) - 1 : 0;
+    int32_t space = room - arrows - tabs[selected].place.right;
+    size_t first = selected, last = selected;
+    const auto takes = [&](size_t i) {
+        if (tabs[i].place.right > space) return false;
+        space -= tabs[i].place.right;
+        return true;
+    };
+    while (first > size_t(std::max(tabArrayFirstTab, 0)) && takes(first - 1)) first--;
+    while (last + 1 < tabs.size() && takes(last + 1)) last++;
+    while (first > 0 && takes(first - 1)) first--;
+    tabArrayFirstTab = int32_t(first);
+    PlaceRow(tabs, first, last + 1, end - arrows, 0);
+    for (size_t i = 0; i < tabs.size(); i++)
+        if (i < first || i > last) tabs[i].place = {};
+    return tabs;
+}
+int32_t TabArray::TabAt(Point p) {
+    for (const Tab& tab : Layout())
+        if (DPtInRect(PackPoint(p), &tab.place)) return tab.page;
+    return -1;
+}
+
+// Drawing.
+
+void TabArray::DrawTab(const Tab& tab, int32_t mode) {
+    const TabControl* const control = Owner();
+    const PageInfo& page = (*control->pages)[size_t(tab.page)];
+    const bool isSelected = tab.page == control->CurrentPage(), isGreyed = page.flags & PageInfo::kGreyed;
+    const int32_t side = objFlags & kOnTop ? 0 : objFlags & kAtLeft ? 1 : objFlags & kAtBottom ? 2 : 3;
+    constexpr int32_t kOverlap = 2, kLooks = 6;
+    Rect place = tab.place;
+    if (isSelected) DInsetRect(&place, -kOverlap, -kOverlap);
+    if (Part* const face = FindPart(this, kTabStripPart)) {
+        const Rect before = face->bounds;
+        face->bounds = place;
+        int16_t look = int16_t(side * kLooks + (isGreyed ? 2 : 0) + !isSelected);
+        const bool hasFaces = face->IsKindOf(kMultiCosmeticClass) || face->IsKindOf(kBigMultiCosmeticClass);
+        face->Draw(hasFaces ? &look : nullptr, mode);
+        face->bounds = before;
+    }
+    if (Label* const caption = CaptionPart(this)) {
+        const Rect before = caption->bounds;
+        Rect inner = tab.place;
+        DInsetRect(&inner, 1, 1);
+        caption->Size(&inner, 0);
+        caption->SetText(reinterpret_cast<const uint8_t*>(page.caption.data()), int32_t(page.caption.size()));
+        caption->Draw(nullptr, mode);
+        caption->Size(&before, 0);
+    }
+    if (isGreyed) PaintRectOrGreyOut(tab.place, GetObjCanvasColor(this, kCanvasColor), true);
+}
+void TabArray::Draw(void*, int32_t mode) {
+    if (ObjIsHidden(this, true) && !gPanelState.drawEverything) return;
+    const std::vector<Tab> tabs = Layout();
+    const int32_t current = Owner() ? Owner()->CurrentPage() : -1;
+    bool scrolls = false;
+    for (const Tab& tab : tabs) scrolls |= DEmptyRect(&tab.place);
+    const auto drawAll = [&](bool selected) {  // that one lies over its neighbours
+        for (const Tab& tab : tabs)
+            if ((tab.page == current) == selected && !DEmptyRect(&tab.place)) DrawTab(tab, mode);
+    };
+    drawAll(false);
+    ForEachPartFromBack([&](BasicObject* object) {
+        const int32_t id = object->IsKindOf(kPartClass) ? static_cast<const Part*>(object)->partID : 0;
+        const bool isArrow = id == kIncrementPart || id == kDecrementPart;
+        if (id == kFramePart || (isArrow && scrolls)) DrawPart(this, nullptr, object, mode, true);
+    });
+    drawAll(true);
+}
+
+// A press on a tab shows its page, one on an arrow the next page that can be chosen.
+
+uint32_t TabArray::Mouse(const ToolRecord& tool, DoitStep at, ActionRecord& record) {
+    const TabControl* const control = Owner();
+    if (!at || IsHidden() || !control || tool.kind == kPopUpTool || tool.kind == kHitTestTool)
+        return DDO::Mouse(tool, at, record);
+    const bool isOnTab = TabAt(tool.where) >= 0;
+    bool isOnArrow = false;
+    for (const int32_t id : {kIncrementPart, kDecrementPart}) {
+        const Part* const arrow = FindPart(this, id);
+        isOnArrow |= arrow && tabArrayFirstTab >= 0 && !isOnTab && DPtInRect(PackPoint(tool.where), &arrow->bounds);
+    }
+    if (!isOnTab && !isOnArrow) return 0;
+    InitDoitRec(at, this, FourCC("DDO "), kObjectItself, 0);
+    if (tool.kind & 1) {
+        record.cursor = 0;
+        return kIdleAction;
+    }
+    const bool isOperable = HeapTakesAllInput(heap) || (PartIsOperable(owner) && !ObjIsDisabled(owner, true));
+    if (tool.kind != kPressTool || !isOperable) return kSwallowedAction;
+    record.track = {heap, this, tool.where, 0};
+    return kTrackAction;
+}
+uint32_t TabArray::Doit(DoitStep at, uint32_t action, ActionRecord& record) {
+    TabControl* const control = Owner();
+    if (!at || at->part != kObjectItself || action != kTrackAction || !control) return DDO::Doit(at, action, record);
+    if (record.event.what != weMouseDown) return 0;
+    const std::vector<PageInfo>& pages = control->Pages();
+    const auto canBeChosen = [&](int32_t page) {
+        constexpr uint32_t kNot = PageInfo::kHidden | PageInfo::kDisabled | PageInfo::kGreyed;
+        return page >= 0 && size_t(page) < pages.size() &&
+               (HeapTakesAllInput(heap) || !(pages[size_t(page)].flags & kNot));
+    };
+    int32_t page = TabAt(record.where);
+    if (page < 0) {
+        const Part* const up = FindPart(this, kIncrementPart);
+        const int32_t by = up && DPtInRect(PackPoint(record.where), &up->bounds) ? 1 : -1;
+        page = control->CurrentPage() + by;
+        while (page >= 0 && size_t(page) < pages.size() && !canBeChosen(page)) page += by;
+    }
+    return canBeChosen(page) ? control->SelectPage(page) : 0;
+}

@@ -1,0 +1,308 @@
+#include "controls/TabControl.h"
+
+#include <algorithm>
+#include <utility>
+
+#include "controls/Containers.h"
+#include "controls/ObjectState.h"
+#include "editor/osupport.h"
+#include "heapobjs/Actions.h"
+#include "heapobjs/OHExtension.h"
+#include "heapobjs/ObjWatcher.h"
+#include "mgcore/MemoryManager.h"
+#include "panel/CoordSystems.h"
+#include "panel/DoitPaths.h"
+#include "panel/HeapObjSaveTable.h"
+#include "panel/KeyFocus.h"
+#include "panel/PanelDrawing.h"
+#include "panel/PanelQueries.h"
+#include "panel/PanelState.h"
+#include "panel/Replies.h"
+#include "panel/loaddata.h"
+#include "saveload/ObjectLoaders.h"
+#include "tdcore/QXDataPtr.h"
+#include "tdcore/TDAttributes.h"
+
+static HeapClassRegistration<TabControl> gClass(kTabControlClass, "Tab Control", kDDOClass, "DDO ");
+static constexpr uint32_t kDDOKind = FourCC("DDO ");
+
+static const SaveField kFields[] = {
+    Saved<&TabControl::pageList>("pageList", kSaveList),
+    Saved<&TabControl::tdOffset>("tdOffset", kSaveInt32),
+    SavedByClass("tabControlPageSelValue"),
+    SavedByClass("tabControlPageInfoArray"),
+};
+const HeapObjSaveTable& TabControl::SaveTable() const {
+    static const HeapObjSaveTable table(kFields, &DDO::Table());
+    return table;
+}
+
+// Loading, and copies.
+
+namespace {
+
+struct PageInfoLoader final : ISpecificObjectLoader {
+    explicit PageInfoLoader(PageInfo& to) : ISpecificObjectLoader(nullptr, 0, Items()), page(to) {}
+    static const SLTag* Items() {
+        static const SLTag items[] = {{0, "itemFlags"}, {1, "caption"}, {2, "fg"}, {3, "bg"}, kEndOfTags};
+        return items;
+    }
+    SaveLoadErr LoadItem(LoadFormat& reader, const SLTag& item) override {
+        switch (item.id) {
+            case 0:
+                return reader.ReadInt32(reinterpret_cast<int32_t*>(&page.flags));
+            case 1: {
+                LStrHandle text = nullptr;
+                const SaveLoadErr err = reader.ReadLStr(&text);
+                if (text) page.caption.assign(reinterpret_cast<const char*>((*text)->str), size_t((*text)->cnt));
+                DSDisposeHandle(reinterpret_cast<UHandle>(text));
+                return err;
+            }
+            case 2:
+                return reader.ReadColor(&page.textColor);
+            default:
+                return reader.ReadColor(&page.backColor);
+        }
+    }
+    PageInfo& page;
+};
+struct PageInfoArrayLoader final : IGenericArrayLoader {
+    explicit PageInfoArrayLoader(std::vector<PageInfo>& to) : pages(to) {}
+    SaveLoadErr SetSize(int32_t count) override {
+        pages.assign(size_t(count), {});
+        return kSLDone;
+    }
+    SaveLoadErr LoadElement(LoadFormat& reader, int32_t index) override {
+        return PageInfoLoader(pages[size_t(index)]).Load(reader);
+    }
+    std::vector<PageInfo>& pages;
+};
+
+}  // namespace
+
+// Pages that have no record get one, with the name that the value has for them.
+std::vector<PageInfo>& TabControl::Pages() {
+    if (!pages) pages = new std::vector<PageInfo>;
+    const size_t known = pages->size(), count = size_t(PageCount());
+    if (known == count) return *pages;
+    pages->resize(count);
+    const TDEnumImpPtr names = ObjGetTDR(this).GetEnum();
+    const TabArray* const selector = Selector();
+    for (size_t i = known; i < count; i++) {
+        PageInfo& page = (*pages)[i];
+        const ConstPStr name = names ? names->ItemName(uint32_t(i)) : nullptr;
+        if (name) page.caption.assign(reinterpret_cast<const char*>(name + 1), name[0]);
+        if (selector) page.textColor = selector->tabArrayFg, page.backColor = selector->tabArrayBg;
+    }
+    return *pages;
+}
+SaveLoadErr TabControl::LoadObjectData(HeapLoad& load, const SLTag& tag, const SaveField& field) {
+    int32_t unused;  // which tab: the value says it
+    if (tag.id == SaveTag("tabControlPageSelValue")) return load.reader.ReadInt32(&unused);
+    if (tag.id != SaveTag("tabControlPageInfoArray")) return DDO::LoadObjectData(load, tag, field);
+    if (!pages) pages = new std::vector<PageInfo>;
+    return PageInfoArrayLoader(*pages).Load(load.reader);
+}
+MgErr TabControl::EndLoadData(HeapLoad& load) {
+    Pages();
+    return DDO::EndLoadData(load);
+}
+MgErr TabControl::Dispose(int32_t mode) {
+    delete std::exchange(pages, nullptr);
+    return DDO::Dispose(mode);
+}
+MgErr TabControl::CompleteCopy(BasicObject* source, int32_t mode) {
+    const std::vector<PageInfo>* const its = std::exchange(pages, nullptr);
+    if (const MgErr err = DDO::CompleteCopy(source, mode)) return err;
+    if (its) pages = new std::vector<PageInfo>(*its);
+    return kErrNone;
+}
+MgErr TabControl::CopyToHeap(ObjectHeap* to, Point offset, uint32_t flags) {
+    if (ObjGetScratch(this)) return kErrNone;
+    MgErr err = DDO::CopyToHeap(to, offset, flags);
+    auto* const copy = static_cast<TabControl*>(ObjGetScratch(this));
+    if (!copy) return err ? err : MgErr{kErrNoMemory};
+    copy->pageList = err ? nullptr : NewObjList(to, PageCount(), kListClass, true);
+    if (err || !copy->pageList) return err ? err : MgErr{kErrNoMemory};
+    for (int32_t i = 0; i < PageCount() && !err; i++) {
+        Page* const page = PageAt(i);
+        if (!page || (err = page->CopyToHeap(to, offset, flags))) continue;
+        BasicObject* const its = ObjGetScratch(page);
+        if (!its) return kErrNoMemory;
+        its->owner = copy;
+        err = ObjListInsert(&copy->pageList, its, ObjList::kAtEnd);
+    }
+    return err;
+}
+void TabControl::RedirectToScratch() {
+    pageList = static_cast<ObjList*>(oGetScratch(pageList));
+    DDO::RedirectToScratch();
+}
+
+// Pages.
+
+Page* TabControl::PageAt(int32_t index) const {
+    BasicObject* const page = index >= 0 && index < PageCount() ? pageList->At(index) : nullptr;
+    return ObjIsKindOf(page, kPageClass) && page->owner == this ? static_cast<Page*>(page) : nullptr;
+}
+TabArray* TabControl::Selector() const {
+    Part* const part = FindPart(this, kTabPagePart);
+    return ObjIsKindOf(part, kTabArrayClass) ? static_cast<TabArray*>(part) : nullptr;
+}
+static QXDataPtr ValueOf(const TabControl* control, int32_t mode) {
+    auto* const object = const_cast<TabControl*>(control);
+    return {ObjGetTDR(control), control->owner ? control->owner->DataPtr(object, mode) : nullptr};
+}
+// The first from there on that isn't hidden, else the last one before it.
+int32_t TabControl::NearestShownPage(int32_t page) const {
+    const int32_t count = PageCount();
+    const auto isShown = [this](int32_t i) { return !((*pages)[size_t(i)].flags & PageInfo::kHidden); };
+    const int32_t known = pages ? std::min(count, int32_t(pages->size())) : 0;
+    for (int32_t i = std::max(page, 0); i < known; i++)
+        if (isShown(i)) return i;
+    for (int32_t i = std::min(page, known); i-- > 0;)
+        if (isShown(i)) return i;
+    return std::clamp(page, 0, std::max(count - 1, 0));
+}
+int32_t TabControl::CurrentPage() const {
+    const int32_t count = PageCount();
+    if (!count) return -1;
+    const QXDataPtr value = ValueOf(this, 3);
+    const int32_t page = value.data && value.type.IsNumeric() ? value.GetInt32() : 0;
+    return page >= 0 && page < count ? page : NearestShownPage(0);
+}
+uint32_t TabControl::SelectPage(int32_t page) {
+    const int32_t before = CurrentPage();
+    QXDataPtr value = ValueOf(this, 0);
+    if (page == before || !PageAt(page) || !value.data || !value.type.IsNumeric()) return 0;
+    const ObjWatcher self(this);
+    const BasicObject* const focus = HeapExtension(heap)->keyFocus;
+    if (focus && PageAt(before) && IsOwnerOf(PageAt(before), focus)) FinishKeyFocusEdit(heap);
+    if (!self) return 0;
+    ValueOf(this, 0).SetInt32(page);
+    Part* const display = FindPart(this, kValueDisplayPart);
+    if (display) display->DisplayVal(nullptr, ValueOf(this, 0).data, 0);
+    oUpdate(this, 0);
+    return kReplyValueChanged | kReplyRedrawn;
+}
+
+bool IsCurrentPage(const BasicObject* page) {
+    const TabControl* const tabs = ObjIsKindOf(page, kPageClass) ? static_cast<const Page*>(page)->Tabs() : nullptr;
+    return !tabs || tabs->PageAt(tabs->CurrentPage()) == page;
+}
+bool IsPageEnabled(const BasicObject* page) {
+    TabControl* const tabs = ObjIsKindOf(page, kPageClass) ? static_cast<const Page*>(page)->Tabs() : nullptr;
+    const int32_t index = tabs ? ObjListSearch(tabs->pageList, page) : -1;
+    return index < 0 || !(tabs->Pages()[size_t(index)].flags & (PageInfo::kDisabled | PageInfo::kGreyed));
+}
+
+// Values. The controls on the pages have their own.
+
+void* TabControl::DataPtr(BasicObject* object, int32_t mode) {
+    const int32_t id = ObjIsKindOf(object, kPartClass) ? static_cast<const Part*>(object)->partID : 0;
+    const bool isValue = !object || object == this || (id == kValueDisplayPart && object->owner == this);
+    return isValue && owner ? owner->DataPtr(this, mode) : nullptr;
+}
+uint32_t TabControl::DisplayVal(const void* old, const void* value, int32_t) {
+    if (!value) {
+        DbgMsg(kDWarn) << "TabControl::DisplayVal: no execute data";
+        return kReplyFailed;
+    }
+    if (!ObjIsShown(this)) return 0;
+    const TDImpPtr type = ObjGetTDR(this);
+    const auto pageIn = [&](const void* data) { return QXDataPtr{type, const_cast<void*>(data)}.GetInt32(); };
+    if (old && type.IsNumeric() && pageIn(old) == pageIn(value) && !gPanelState.displayUnchanged) return 0;
+    const ObjWatcher self(this);
+    const Page* const before = old && type.IsNumeric() ? PageAt(pageIn(old)) : nullptr;
+    const BasicObject* const focus = HeapExtension(heap)->keyFocus;
+    if (before && focus && IsOwnerOf(before, focus)) FinishKeyFocusEdit(heap);
+    if (!self) return 0;
+    if (Part* const display = FindPart(this, kValueDisplayPart)) display->DisplayVal(old, value, 0);
+    oUpdate(this, 0);
+    return 0;
+}
+
+// Drawing.
+
+uint32_t TabControl::OffsetBy(Point offset) {
+    uint32_t reply = DDO::OffsetBy(offset);
+    for (int32_t i = 0; i < PageCount() && !reply; i++)
+        if (Page* const page = PageAt(i)) reply = page->OffsetBy(offset);
+    return reply;
+}
+void TabControl::Draw(void* data, int32_t mode) {
+    if (ObjIsHidden(this, true) && !gPanelState.drawEverything) return;
+    const int32_t state = CheckDrawState(heap, mode), current = CurrentPage();
+    Page* const page = PageAt(current);
+    ForEachPartFromBack([&](BasicObject* object) {
+        if (object->IsHidden() && !gPanelState.drawEverything) return;
+        const int32_t id = object->IsKindOf(kPartClass) ? static_cast<const Part*>(object)->partID : 0;
+        if (id != kContentPart) return DrawPart(this, id == kValueDisplayPart ? data : nullptr, object, state, true);
+        const Rect& content = static_cast<const Part*>(object)->bounds;
+        WClipSave clip;
+        WLimitClipRect(&content, &clip);
+        if (page) page->Draw(nullptr, mode);
+        WRestoreClip(&clip);
+        if (page && Pages()[size_t(current)].flags & PageInfo::kGreyed)
+            PaintRectOrGreyOut(content, GetObjCanvasColor(this, kCanvasColor), true);
+    });
+    DrawMarks();
+}
+void TabControl::CalcCoordSystemClipRect(BasicObject* child, Rect* clip) {
+    DDO::CalcCoordSystemClipRect(this, clip);
+    const Part* const content = child && IsDirectPart(this, child) ? nullptr : FindPart(this, kContentPart);
+    if (content && child != this) DSectRect(clip, &content->bounds, clip);
+}
+
+// What happens to it.
+
+uint32_t TabControl::Mouse(const ToolRecord& tool, DoitStep at, ActionRecord& record) {
+    if (!at || IsHidden()) return 0;
+    const int32_t current = CurrentPage();
+    Page* const page = PageAt(current);
+    const Part* const content = page ? FindPart(this, kContentPart) : nullptr;
+    if (!content || !DPtInRect(PackPoint(tool.where), &content->bounds)) return DDO::Mouse(tool, at, record);
+    const ActionRecord before = record;
+    const uint32_t action = page->Mouse(tool, at.Next(), record);
+    if (!action) {
+        record = before;
+        return DDO::Mouse(tool, at, record);
+    }
+    *at = {this, kDDOKind, kElementOfList, current};
+    const bool isIdle = tool.kind & 1;
+    if (isIdle || HeapTakesAllInput(heap) || (IsPageEnabled(page) && !ObjIsDisabled(this, true))) return action;
+    InitDoitRec(at, this, kDDOKind, kObjectItself, 0);
+    return kSwallowedAction;
+}
+uint32_t TabControl::Doit(DoitStep at, uint32_t action, ActionRecord& record) {
+    if (!at) return 0;
+    if (at->part != kElementOfList) return DDO::Doit(at, action, record);
+    Page* const page = PageAt(int32_t(at->index));
+    const DoitStep next = at.Peek();
+    if (!page || !next || next->object != page) {
+        DbgMsg(kDWarn) << "an action is for page " << at->index << " of a tab control, which it doesn't have";
+        return 0;
+    }
+    // The values and sizes of what lies there aren't its own.
+    constexpr uint32_t kOfOthers = kReplyValueChanged | kReplyResized | kReplyNewPageBounds;
+    return page->Doit(next, action, record) & ~kOfOthers;
+}
+uint32_t TabControl::Message(int32_t code, ObjMessage& message) {
+    const ObjWatcher self(this);
+    uint32_t reply = DDO::Message(code, message);
+    for (int32_t i = 0; self && i < PageCount() && !(reply & kReplyEndsMessage); i++)
+        if (Page* const page = PageAt(i)) reply |= page->Message(code, message) & ~uint32_t{kReplyResized};
+    return reply;
+}
+uint32_t TabControl::Traverse(ObjTraversal& walk) {
+    const bool callerDoesAfter = walk.options & ObjTraversal::kCallerDoesAfter;
+    walk.options |= ObjTraversal::kCallerDoesAfter;
+    uint32_t reply = DDO::Traverse(walk);
+    if (!callerDoesAfter) walk.options &= ~uint32_t{ObjTraversal::kCallerDoesAfter};
+    for (int32_t i = 0; i < PageCount() && !(reply & kReplyEndsWalk); i++)
+        if (Page* const page = PageAt(i)) reply |= oTraverse(page, walk);
+    if (callerDoesAfter) return reply;
+    if (!(reply & kReplyEndsWalk) && walk.options & ObjTraversal::kAfter)
+        reply |= walk.function(this, walk, ObjTraversal::kAfter);
+    return reply & ~uint32_t{kReplySkipChildren};
+}

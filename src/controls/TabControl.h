@@ -1,0 +1,119 @@
+// Tab controls: pages with controls, of which one shows. The user chooses it at the row of tabs; the number of the page
+// is the control's value. A hidden page has no tab, unless it is the one that shows.
+//
+//      +-----+-------+-----+
+//      | one |  two  | ... |     the tab array
+//     ++-----+       +-----+--+
+//     |  the page's controls  |  the content
+//     +-----------------------+
+#pragma once
+#include <string>
+#include <vector>
+
+#include "heapobjs/DDO.h"
+
+class TabControl;
+
+class Page final : public BasicObject {
+public:
+    Rect bounds;
+    ObjList* zPlaneList;  // its objects, the frontmost first; null for none
+    BasicObject* description;
+
+    TabControl* Tabs() const;  // null for a page of something else
+    BasicObject* ObjectAt(int32_t index) const;
+
+    const HeapObjSaveTable& SaveTable() const override;
+    MgErr EndLoadData(HeapLoad& load) override;
+    MgErr CopyToHeap(ObjectHeap* to, Point offset, uint32_t flags) override;
+    uint32_t OffsetBy(Point offset) override;
+    uint32_t Mouse(const ToolRecord& tool, DoitStep at, ActionRecord& record) override;
+    uint32_t Doit(DoitStep at, uint32_t action, ActionRecord& record) override;
+    uint32_t Message(int32_t code, ObjMessage& message) override;
+    void Draw(void* data, int32_t mode) override;
+    void GetRect(Rect* out, int32_t selector) override;
+    void RedirectToScratch() override;
+    uint32_t Traverse(ObjTraversal& walk) override;
+    CLStrObj* GetDescription() const override;
+    void SetDescription(CLStrObj* text) override;
+};
+
+struct PageInfo {  // what its tab shows, and whether it can be chosen
+    enum Flags : uint32_t { kOwnCaption = 0x1, kHidden = 0x2, kDisabled = 0x4, kGreyed = 0x8, kUTF16 = 0x10 };
+    uint32_t flags = 0;
+    std::string caption;
+    uint32_t textColor = 0, backColor = 0;
+};
+
+class TabArray final : public DDO {
+public:
+    enum TabArrayFlags : uint32_t {
+        kWidestTab = 0x10000,  // all are as long as that one
+        kFixedTabs = 0x20000,  // or have the length tabWidth
+        kFillsRow = 0x40000,
+        kSeveralRows = 0x80000,
+        kOnTop = 0x4000000,
+        kAtLeft = 0x8000000,
+        kAtBottom = 0x10000000,
+        kAtRight = 0x40000000,
+        kLevel = kOnTop | kAtBottom,
+    };
+    int32_t tabWidth, tdOffset;
+    Rect frontRow;
+    Point tInset;  // around captions, in hundredths of the font's height
+    int32_t tabArrayFirstTab;
+    uint32_t tabArrayFg, tabArrayBg;
+
+    struct Tab {
+        int32_t page;
+        Rect place;  // empty when it doesn't show
+    };
+    std::vector<Tab> Layout();
+    int32_t TabAt(Point p);  // its page; -1 for none
+
+    const HeapObjSaveTable& SaveTable() const override;
+    SaveLoadErr LoadObjectData(HeapLoad& load, const SLTag& tag, const SaveField& field) override;
+    uint32_t OffsetBy(Point offset) override;
+    uint32_t Size(const Rect* r, int32_t changedPart) override;
+    uint32_t Mouse(const ToolRecord& tool, DoitStep at, ActionRecord& record) override;
+    uint32_t Doit(DoitStep at, uint32_t action, ActionRecord& record) override;
+    void Draw(void* data, int32_t mode) override;
+
+private:
+    TabControl* Owner() const;
+    int32_t LengthOf(const PageInfo& page) const;
+    void DrawTab(const Tab& tab, int32_t mode);
+    void PlaceRow(std::vector<Tab>& tabs, size_t from, size_t to, int32_t end, int32_t spare) const;
+};
+
+class TabControl final : public DDO {
+public:
+    ObjList* pageList;  // null for none
+    int32_t tdOffset;
+    std::vector<PageInfo>* pages;  // as many as there are in the list; owned: see Pages
+
+    Page* PageAt(int32_t index) const;  // null for none
+    int32_t PageCount() const { return pageList ? pageList->count : 0; }
+    std::vector<PageInfo>& Pages();
+    int32_t CurrentPage() const;  // -1 without pages
+    int32_t NearestShownPage(int32_t page) const;
+    uint32_t SelectPage(int32_t page);  // kReplyValueChanged when it is another one
+    TabArray* Selector() const;
+
+    const HeapObjSaveTable& SaveTable() const override;
+    SaveLoadErr LoadObjectData(HeapLoad& load, const SLTag& tag, const SaveField& field) override;
+    MgErr EndLoadData(HeapLoad& load) override;
+    MgErr Dispose(int32_t mode) override;
+    MgErr CompleteCopy(BasicObject* source, int32_t mode) override;
+    MgErr CopyToHeap(ObjectHeap* to, Point offset, uint32_t flags) override;
+    void* DataPtr(BasicObject* object, int32_t mode) override;
+    uint32_t DisplayVal(const void* old, const void* value, int32_t form) override;
+    uint32_t OffsetBy(Point offset) override;
+    void Draw(void* data, int32_t mode) override;
+    void CalcCoordSystemClipRect(BasicObject* child, Rect* clip) override;
+    void RedirectToScratch() override;
+    uint32_t Traverse(ObjTraversal& walk) override;
+    uint32_t Mouse(const ToolRecord& tool, DoitStep at, ActionRecord& record) override;
+    uint32_t Doit(DoitStep at, uint32_t action, ActionRecord& record) override;
+    uint32_t Message(int32_t code, ObjMessage& message) override;
+};

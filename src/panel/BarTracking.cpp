@@ -1,0 +1,38 @@
+#include "panel/BarTracking.h"
+
+#include <algorithm>
+
+#include "QXManager/Rectangles.h"
+#include "panel/CoordSystems.h"
+#include "qxrt/ScrollBars.h"
+
+int32_t ScrollStep(int32_t code, const BarState& at, int32_t step, int32_t page) {
+    enum Code { kUp = 2, kDown, kLeft, kRight, kPageUp, kPageDown, kPageLeft, kPageRight };
+    constexpr int32_t kPosition = 0x3FFFFFFF;
+    if (code < 0) return (code & kPosition) - at.value;
+    switch (code) {
+        case kUp:
+        case kLeft:
+            return -step;
+        case kDown:
+        case kRight:
+            return step;
+        case kPageUp:
+        case kPageLeft:
+            return -page;
+        case kPageDown:
+        case kPageRight:
+            return page;
+        default:
+            return 0;
+    }
+}
+bool FollowScrollBar(Part* bar, const BarState& at, bool vertical, int32_t step, int32_t page,
+                     const ActionRecord& record, int32_t* wanted) {
+    const ObjCoordSystemScope port(bar);
+    const int32_t code = TrackSBarEvent(&bar->bounds, PackPoint(record.where), record.event.what, at.value, at.visible,
+                                        at.total, nullptr, nullptr, vertical, 0, 1);
+    const int64_t value = int64_t{at.value} + ScrollStep(code, at, step, page);
+    *wanted = int32_t(std::clamp<int64_t>(value, 0, std::max(at.total - at.visible, at.value)));
+    return code;
+}

@@ -1,0 +1,14 @@
+// What the mouse does to a scroll bar of a panel's object. For the UI thread.
+#pragma once
+#include "heapobjs/Actions.h"
+#include "heapobjs/Part.h"
+
+struct BarState {
+    int32_t value, visible, total;
+};
+// How far an answer of TrackSBarEvent moves the bar. step: of an arrow; page: of the track.
+int32_t ScrollStep(int32_t code, const BarState& at, int32_t step, int32_t page);
+// Where the user wants to have it now: the event is one of a press that began on the bar. False: the press has ended,
+// or isn't on the bar.
+bool FollowScrollBar(Part* bar, const BarState& at, bool vertical, int32_t step, int32_t page,
+                     const ActionRecord& record, int32_t* wanted);

@@ -1,0 +1,90 @@
+#include "qxrt/BuiltLibraries.h"
+
+#include <atomic>
+#include <thread>
+
+#include "appcore/EngineCore.h"
+#include "archives/ArchiveEditing.h"
+#include "qxrt/ErrorClusters.h"
+#include "saveload/SavedVI.h"
+
+namespace {
+
+std::atomic<int32_t> gRuns;
+
+int64_t CountsItsRuns(DSHeader* program, QE* element, int64_t state) {
+    if (state != kDiagram) return LoadedVI::Run(program, element, state);
+    gRuns++;
+    return kEndOfDiagram;
+}
+
+// A library, as far as its file matters: programs, and the mark at its end.
+class LibraryClientThreadTest : public testing::Test {
+protected:
+    void SetUp() override {
+        EXPECT_EQ(0, StartEngineCore(0, nullptr, nullptr));
+        SaveVI<CountsItsRuns>(folder, "a.vi", 1, nullptr, 0, true);
+        PathRef inside = P(library + "/a.vi"), vi = P(folder / "a.vi");
+        EXPECT_EQ(0, SaveFileIntoArchive(&inside, &vi, 0, nullptr));
+        StopEngineCore();
+        std::ofstream(library, std::ios::app | std::ios::binary).write("APPB\0\0\0\4\0\0\0\1\0\0\0\0", 16);
+        gRuns = 0;
+    }
+    TempFolder folder;
+    const std::string library = folder / "my.soft.so";
+};
+
+TEST_F(LibraryClientThreadTest, HostsCallItsProgramsFromManyThreads) {
+    constexpr int kThreads = 8, kCalls = 50;
+    const char* const strings[] = {"a.vi", library.c_str()};
+    QXLibraryArguments arguments = {2, strings, 0};
+    QXClientRef client = nullptr;
+    ASSERT_EQ(0, InitQXClient(&client, kLibraryClient, &arguments));
+    char text[100];
+    ASSERT_EQ(0, WaitQXDLLReady(client, text, sizeof text)) << text;
+    std::vector<std::thread> hosts;
+    for (int i = 0; i < kThreads; i++)
+        hosts.emplace_back([=] {
+            for (int k = 0; k < kCalls; k++) {
+                QXCallRecord record;
+                ASSERT_EQ(0, ReserveEPDS(0, client, &record));
+                *static_cast<int32_t*>(record.parameters[0].value) = k;
+                EXPECT_EQ(0, CallVIFromDll(0, client, &record));
+                EXPECT_EQ(0, ReleaseEPDS(0, client, &record));
+            }
+        });
+    for (std::thread& host : hosts) host.join();
+    EXPECT_EQ(kThreads * kCalls, gRuns);
+    QXCallRecord record;
+    EXPECT_EQ(1018, ReserveEPDS(1, client, &record));
+    EXPECT_EQ(1018, CallVIFromDll(0, client, &record)) << "it has no program";
+    EXPECT_EQ(0, UninitQXClient(client));
+    EXPECT_EQ(1018, ReserveEPDS(0, client, &record));
+    EXPECT_TRUE(WaitQXShuttingDown(0));
+}
+
+TEST_F(LibraryClientThreadTest, TellsWhatIsMissing) {
+    const std::string plain = folder / "plain.so";
+    folder.Write("plain.so", "no library");
+    const char* const missing[] = {"none.vi", library.c_str()};
+    const char* const bad[] = {"a.vi", plain.c_str()};
+    const struct {
+        const char* const* strings;
+        MgErr err;
+        std::string text;
+    } kCases[] = {{missing, 7, "none.vi"}, {bad, 101, plain}};
+    for (const auto& c : kCases) {
+        const QXLibraryArguments arguments = {2, c.strings, 0};
+        QXClientRef client = nullptr;
+        ASSERT_EQ(0, InitQXClient(&client, kLibraryClient, const_cast<QXLibraryArguments*>(&arguments)));
+        char text[300] = "x";
+        EXPECT_EQ(c.err, WaitQXDLLReady(client, text, sizeof text));
+        EXPECT_EQ(c.text, text);
+        EXPECT_EQ(c.err, WaitQXDLLReady(client, text, 1));
+        EXPECT_STREQ("", text);
+        EXPECT_EQ(0, UninitQXClientNoDelay(client));
+        EXPECT_TRUE(WaitQXShuttingDown(0));
+    }
+}
+
+}  // namespace

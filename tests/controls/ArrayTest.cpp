@@ -1,0 +1,171 @@
+#include "controls/Array.h"
+
+#include "controls/ArrayView.h"
+#include "controls/NumberEditing.h"
+#include "controls/Numeric.h"
+#include "editor/osupport.h"
+#include "heapobjs/MultiLabel.h"
+#include "heapobjs/PropCallHelper.h"
+#include "panel/ObjectData.h"
+#include "panel/PanelImages.h"
+#include "panel/TextOnPanel.h"
+#include "tdcore/TDArray.h"
+
+namespace {
+
+// A panel with an array of numbers at (10, 40), whose cells are 40 by 20 pixels. At its left are the index displays.
+class ArrayThreadTest : public TextOnPanelTest {
+protected:
+    static constexpr int kWidth = 40, kHeight = 20;
+
+    StdNumeric* AddNumber(IndexArray* to, int16_t partID, int16_t order, Rect place, const TDImpPtr& type) {
+        StdNumeric* number;
+        if (partID) {
+            number = AddPart<StdNumeric>(to, kNumericClass, partID, place);
+            number->partOrder = order;
+        } else {
+            number = static_cast<StdNumeric*>(NewObject(to->heap, 0, kNumericClass));
+            number->owner = to;
+            number->bounds = place;
+            to->element = number;
+        }
+        number->typeDesc = AddTypeToVI(to->heap, type);
+        DInsetRect(&place, 1, 1);
+        auto* const label = static_cast<NumericLabel*>(
+            AddText(number, kNumberTextPart, place, kOneLine | kEditable, kNumericLabelClass));
+        EXPECT_EQ(0, LStrFromPtr(&label->format, 2, reinterpret_cast<const uint8_t*>("%d")));
+        AddPart<Cosmetic>(number, kCosmeticClass, kFramePart, number->bounds)->image = GetPanelImage(301);
+        EXPECT_EQ(0, number->InspectState());
+        return number;
+    }
+    void AddArray(int32_t dimensions, int16_t rows, int16_t columns) {
+        const int16_t bottom = int16_t(10 + rows * kHeight), right = int16_t(50 + columns * kWidth);
+        const Rect cells = {10, 50, bottom, right};
+        const TDImpPtr type = MakeArrayTD(uint32_t(dimensions), GetInt32TDR());
+        array = AddControl<IndexArray>(panel, kArrayClass, type, {10, 10, int16_t(bottom + 12), int16_t(right + 12)});
+        for (int16_t i = 0; i < dimensions; i++) {
+            const auto top = int16_t(10 + i * kHeight);
+            AddNumber(array, kIndexDisplayPart, i, {top, 10, int16_t(top + kHeight), 45}, GetInt32TDR());
+        }
+        AddPart<Cosmetic>(array, kCosmeticClass, kVerticalBarPart, {10, right, bottom, int16_t(right + 12)});
+        AddPart<Cosmetic>(array, kCosmeticClass, kHorizontalBarPart, {bottom, 50, int16_t(bottom + 12), right});
+        Part* const content = AddPart<Cosmetic>(array, kCosmeticClass, kContentPart, cells);
+        content->masterPart = kFramePart;
+        content->howGrow = kStretchLeft | kStretchRight | kStretchTop | kStretchBottom;
+        AddPart<Cosmetic>(array, kCosmeticClass, kFramePart, cells)->image = GetPanelImage(301);
+        AddNumber(array, 0, 0, {10, 50, 10 + kHeight, 50 + kWidth}, GetInt32TDR());
+        array->lastCell = {int16_t(rows - 1), int16_t(columns - 1)};
+    }
+    QXDataPtr Value() { return {ObjGetTDR(array), array->owner->DataPtr(array, 0)}; }
+    std::vector<int32_t> Numbers() {
+        std::vector<int32_t> out;
+        for (int32_t i = 0; i < int32_t(Value().ArrayElementCount()); i++) out.push_back(Value().Element(i).GetInt32());
+        return out;
+    }
+    void ClickCell(int row, int column) { ClickAt(50 + column * kWidth + 15, 10 + row * kHeight + 9); }
+    void TypeIntoCell(int row, int column, const std::string& digits) {  // in place of what is there
+        ClickCell(row, column);
+        TSetSelection(NumberTextOf(static_cast<StdNumeric*>(array->element))->textRec, 0, 100);
+        Type(digits);
+        Key(XK_KP_Enter);
+    }
+    std::string TextInCell() { return StrOf(NumberTextOf(static_cast<StdNumeric*>(array->element))->GetText()); }
+
+    IndexArray* array = nullptr;
+};
+
+TEST_F(ArrayThreadTest, CellsShowTheElementsFromTheIndicesOn) {
+    const struct {
+        int32_t dimensions;
+        std::vector<int32_t> sizes, first;
+        Point cell;
+        int32_t expected;  // how far from the first element; -1: none
+    } cases[] = {
+        {1, {9}, {3}, {2, 0}, 20},
+        {1, {9}, {3}, {0, 2}, 20},
+        {1, {4}, {3}, {1, 0}, -1},
+        {2, {5, 8}, {3, 5}, {1, 2}, 156},
+        {2, {5, 8}, {3, 5}, {2, 0}, -1},
+        {2, {5, 8}, {3, 5}, {0, 3}, -1},
+        {3, {2, 5, 8}, {1, 3, 5}, {1, 2}, 316},
+        {3, {2, 5, 8}, {2, 0, 0}, {0, 0}, -1},
+    };
+    AddArray(1, 3, 3);
+    for (const auto& c : cases) {
+        const TDImpPtr type = MakeArrayTD(uint32_t(c.dimensions), GetInt32TDR());
+        array->typeDesc = AddTypeToVI(array->heap, type);
+        array->View().first = c.first;
+        UHandle value = nullptr;
+        std::vector<int32_t> positions(3), sizes = c.sizes;
+        ASSERT_EQ(0, AdjustArray(type, &value, positions.data(), sizes.data()));
+        const void* const found = array->ElementInCell(&value, c.cell);
+        EXPECT_EQ(c.expected, found ? static_cast<const uint8_t*>(found) - ArrayElts(type, value) : -1) << c.dimensions;
+        type.DeflateDataEx(&value, true);
+    }
+}
+
+TEST_F(ArrayThreadTest, TheUserChangesElementsAndAddsThem) {
+    AddArray(1, 3, 1);
+    const std::vector<int32_t> numbers = {10, 11, 12, 13};
+    ASSERT_EQ(0, Value().SetNumericArray(kTCInt32, numbers.data(), 4));
+    Open();
+    TypeIntoCell(1, 0, "77");
+    EXPECT_EQ((std::vector<int32_t>{10, 77, 12, 13}), Numbers());
+
+    // A text that is being typed is that of its own cell, also when the others are drawn.
+    ClickCell(0, 0);
+    TSetSelection(NumberTextOf(static_cast<StdNumeric*>(array->element))->textRec, 0, 100);
+    Type("5");
+    array->Invalidate(0);
+    WindowsFixture::Pump();
+    EXPECT_EQ("5", TextInCell());
+    ClickCell(2, 0);  // which ends it
+    EXPECT_EQ((std::vector<int32_t>{5, 77, 12, 13}), Numbers());
+    EXPECT_EQ("12", TextInCell());
+
+    array->SetFirstIndices({4});
+    WindowsFixture::Pump();
+    TypeIntoCell(1, 0, "9");
+    EXPECT_EQ((std::vector<int32_t>{5, 77, 12, 13, 0, 9}), Numbers());
+}
+
+TEST_F(ArrayThreadTest, IndexDisplaysAndBarsScroll) {
+    AddArray(2, 2, 2);
+    ASSERT_EQ(0, Value().SetArraySize2D(6, 6));
+    for (int i = 0; i < 36; i++) Value().Element(i).SetInt32(i);
+    Open();
+    ClickAt(25, 10 + kHeight + 9);  // the display of the second dimension
+    Type("3");
+    Key(XK_KP_Enter);
+    EXPECT_EQ((std::vector<int32_t>{0, 3}), array->View().first);
+    EXPECT_EQ(36u, Numbers().size());
+
+    ClickAt(50 + 2 * kWidth + 6, 10 + 2 * kHeight - 3);  // the arrow down
+    EXPECT_EQ((std::vector<int32_t>{1, 3}), array->View().first);
+    ClickAt(50 + 3, 10 + 2 * kHeight + 6);  // and the one to the left
+    EXPECT_EQ((std::vector<int32_t>{1, 2}), array->View().first);
+}
+
+TEST_F(ArrayThreadTest, ProgramsSeeAndSetWhatShows) {
+    enum { kColumns = 0x6338C01, kRows, kIndices = 0x6338C04, kDimensions = 0x6338C08 };
+    AddArray(2, 2, 2);
+    Open();
+    PropRequest number(GetInt32TDR());
+    const auto read = [&](uint32_t id) {
+        number.Read(array, {id});
+        return number.value.GetInt32();
+    };
+    const auto write = [&](uint32_t id, int32_t value) {
+        number.value.SetInt32(value);
+        number.Write(array, {id});
+        return FindPart(array, kContentPart)->bounds;
+    };
+    EXPECT_EQ(2, read(kRows));
+    EXPECT_EQ(2, read(kDimensions));
+    const Rect wide = write(kColumns, 4), high = write(kRows, 100000);  // as many as there is room for
+    EXPECT_EQ(4 * kWidth, RectWidth(&wide));
+    EXPECT_EQ(16000, RectHeight(&high));
+    EXPECT_EQ(16000 / kHeight, read(kRows));
+}
+
+}  // namespace

@@ -1,0 +1,171 @@
+// Panels with controls that contain others, as files have them.
+#include "Fuzz.h"
+#include "controls/Array.h"
+#include "controls/ArrayView.h"
+#include "controls/TabControl.h"
+#include "panel/ObjectData.h"
+#include "panel/PanelOfVI.h"
+#include "panel/PanelQueries.h"
+#include "panel/TextOnPanel.h"
+#include "tdcore/TDArray.h"
+#include "tdcore/TDCluster.h"
+
+namespace {
+
+enum Type { kNumber = 1, kArray, kCluster, kNumberOfTypes };
+
+class PanelStream {
+public:
+    PanelStream() {
+        m_out.Object(kRootObjectTag, kExtensionClass, 1).Object(SaveTag("root"), kFrontPanelClass, 2);
+        m_out.Array(SaveTag("ddoList"), 4);
+        Controller(10, kArray, [this] { Array(11); });
+        Controller(20, kNumber, [this] { Tabs(21, 40); });
+        Controller(30, kCluster, [this] { Cluster(31); });
+        Controller(40, kNumber, [this] { Number(SaveTag("ddo"), 41, 0, {120, 20, 140, 90}); });  // on a page
+        m_out.Close(SaveTag("ddoList")).Object(SaveTag("paneHierarchy"), kPaneClass, 3);
+        m_out.Array(SaveTag("zPlaneList"), 3);
+        for (const int32_t uid : {10, 20, 30}) m_out.Reference(kArrayElementTag, uid);
+        m_out.Close(SaveTag("zPlaneList")).Close(SaveTag("paneHierarchy")).Close(SaveTag("root")).Close(kRootObjectTag);
+    }
+    const std::string& Bytes() const { return m_out.Bytes(); }
+
+private:
+    using Box = std::initializer_list<int>;
+
+    template <class Function>
+    void Controller(int32_t uid, int32_t type, const Function& control) {
+        m_out.Object(kArrayElementTag, kFPDCOClass, uid).Int(SaveTag("typeDesc"), type);
+        control();
+        m_out.Close(kArrayElementTag);
+    }
+    void Place(int32_t partID, Box place) { m_out.Int(SaveTag("partID"), partID).Shorts(SaveTag("bounds"), place); }
+    void Text(int32_t uid, int32_t classId, int32_t partID, Box place) {
+        m_out.Object(kArrayElementTag, classId, uid);
+        Place(partID, place);
+        if (classId == kNumericLabelClass) m_out.Value(SaveTag("format"), "%d");
+        m_out.Open(SaveTag("textRec"), {{kClassAttribute, 1}}).Int(2, 0).Value(3, "").Shorts(4, place);
+        m_out.Value(5, HeapStream::Number(0xFFFFFF)).Close(SaveTag("textRec")).Close(kArrayElementTag);
+    }
+    void Look(int32_t uid, int32_t partID, Box place) {
+        m_out.Object(kArrayElementTag, kCosmeticClass, uid);
+        Place(partID, place);
+        m_out.Close(kArrayElementTag);
+    }
+    void Number(int32_t tag, int32_t uid, int32_t partID, Box place) {
+        m_out.Object(tag, kNumericClass, uid).Int(SaveTag("typeDesc"), kNumber);
+        Place(partID, place);
+        m_out.Array(SaveTag("partsList"), 1);
+        Text(uid + 1, kNumericLabelClass, 10, place);
+        m_out.Close(SaveTag("partsList")).Close(tag);
+    }
+    void Array(int32_t uid) {
+        m_out.Object(SaveTag("ddo"), kArrayClass, uid).Int(SaveTag("typeDesc"), kArray);
+        Place(0, {10, 10, 62, 172});
+        m_out.Array(SaveTag("partsList"), 5);
+        Number(kArrayElementTag, 100, kIndexDisplayPart, {10, 10, 30, 45});
+        Look(110, kVerticalBarPart, {10, 160, 50, 172});
+        Look(111, kHorizontalBarPart, {50, 50, 62, 160});
+        Look(112, kContentPart, {10, 50, 50, 160});
+        Look(113, kFramePart, {10, 50, 50, 160});
+        m_out.Close(SaveTag("partsList"));
+        Number(SaveTag("ddo"), 120, 0, {10, 50, 30, 80});
+        m_out.Shorts(SaveTag("nRC"), {1, 2}).Shorts(SaveTag("oRC"), {0, 0});
+        m_out.Array(SaveTag("arrayIndices"), 1).Int(kArrayElementTag, 2).Close(SaveTag("arrayIndices"));
+        m_out.Close(SaveTag("ddo"));
+    }
+    void Tabs(int32_t uid, int32_t control) {
+        m_out.Object(SaveTag("ddo"), kTabControlClass, uid).Int(SaveTag("typeDesc"), kNumber);
+        Place(0, {80, 10, 150, 180});
+        m_out.Array(SaveTag("partsList"), 2).Object(kArrayElementTag, kTabArrayClass, 200);
+        Place(kTabPagePart, {80, 10, 100, 180});
+        m_out.Int(SaveTag("objFlags"), TabArray::kOnTop).Shorts(SaveTag("frontRow"), {80, 10, 100, 180});
+        m_out.Shorts(SaveTag("tInset"), {20, 40}).Array(SaveTag("partsList"), 1);
+        Text(201, kLabelClass, kTabCaptionPart, {80, 10, 100, 60});
+        m_out.Close(SaveTag("partsList")).Close(kArrayElementTag);
+        Look(210, kContentPart, {100, 10, 150, 180});
+        m_out.Close(SaveTag("partsList")).Array(SaveTag("pageList"), 2);
+        for (const int32_t page : {220, 221}) {
+            m_out.Object(kArrayElementTag, kPageClass, page).Shorts(SaveTag("bounds"), {100, 10, 150, 180});
+            m_out.Array(SaveTag("zPlaneList"), page == 220);
+            if (page == 220) m_out.Reference(kArrayElementTag, control);
+            m_out.Close(SaveTag("zPlaneList")).Close(kArrayElementTag);
+        }
+        m_out.Close(SaveTag("pageList")).Array(SaveTag("tabControlPageInfoArray"), 2);
+        for (const char* const caption : {"one", "two"})
+            m_out.Open(kArrayElementTag).Int(0, 0).Value(1, caption).Close(kArrayElementTag);
+        m_out.Close(SaveTag("tabControlPageInfoArray")).Close(SaveTag("ddo"));
+    }
+    void Cluster(int32_t uid) {
+        m_out.Object(SaveTag("ddo"), kClusterClass, uid).Int(SaveTag("typeDesc"), kCluster);
+        Place(0, {160, 10, 200, 180});
+        m_out.Array(SaveTag("partsList"), 1);
+        Look(300, kContentPart, {160, 10, 200, 180});
+        m_out.Close(SaveTag("partsList")).Array(SaveTag("ddoList"), 2);
+        Number(kArrayElementTag, 310, 0, {5, 5, 25, 45});
+        Number(kArrayElementTag, 320, 0, {5, 55, 25, 95});
+        m_out.Close(SaveTag("ddoList")).Object(SaveTag("paneHierarchy"), kPaneClass, 330);
+        m_out.Array(SaveTag("zPlaneList"), 2).Reference(kArrayElementTag, 310).Reference(kArrayElementTag, 320);
+        m_out.Close(SaveTag("zPlaneList")).Close(SaveTag("paneHierarchy")).Close(SaveTag("ddo"));
+    }
+
+    HeapStream m_out;
+};
+
+class ContainersLoadThreadTest : public PanelProgramsTest {
+protected:
+    std::unique_ptr<VirtualInstrument> Load(const std::string& bytes) {
+        std::unique_ptr<VirtualInstrument> vi(CreateVI(kStandardVI, {}, nullptr));
+        const TDImpPtr number = GetInt32TDR();
+        SetPanelTypes(*vi, {number, MakeArrayTD(1, number), (MakeClusterTD() << number << number).Canonical()});
+        ObjectHeap* const heap = NewObjHeap(kPanelHeap, kExtensionClass, 0);
+        EXPECT_EQ(0, vi->SetFPHeap(heap));
+        if (LoadHeap(heap, kBinary2, bytes.data(), bytes.size(), 0x22308000, nullptr) || !HeapExtension(heap)->root)
+            return nullptr;
+        HeapExtension(heap)->pBounds = {0, 0, 220, 200};
+        return vi;
+    }
+};
+
+TEST_F(ContainersLoadThreadTest, WhatTheyContainIsTheirs) {
+    const std::unique_ptr<VirtualInstrument> vi = Load(PanelStream().Bytes());
+    ASSERT_TRUE(vi);
+    auto* const panel = static_cast<SuperCluster*>(HeapExtension(vi->GetFPHeap())->root);
+    const auto control = [&](int32_t i) { return static_cast<FPDCO*>(panel->ddoList->At(i))->ddo; };
+    auto* const array = static_cast<IndexArray*>(control(0));
+    ASSERT_TRUE(array->Element());
+    EXPECT_EQ(1, array->lastCell.v);
+    EXPECT_EQ(2, array->lastCell.h);
+    EXPECT_EQ(std::vector<int32_t>{2}, array->View().first);
+
+    auto* const tabs = static_cast<TabControl*>(control(1));
+    ASSERT_EQ(2, tabs->PageCount());
+    EXPECT_EQ("two", tabs->Pages()[1].caption);
+    EXPECT_EQ(tabs->PageAt(0), control(3)->owner->owner);
+    EXPECT_TRUE(ObjIsShown(control(3)));
+    tabs->SelectPage(1);
+    EXPECT_FALSE(ObjIsShown(control(3)));
+    EXPECT_NE(nullptr, static_cast<StdCluster*>(control(2))->ElementAt(1));
+}
+
+struct DamagedContainersFuzzThreadTest : ContainersLoadThreadTest {};
+
+TEST_F(DamagedContainersFuzzThreadTest, TheyDoNoHarm) {
+    const std::string bytes = PanelStream().Bytes();
+    int32_t shown = 0;
+    const uint32_t runs = Fuzz(200, [&](std::mt19937& random) {
+        const std::unique_ptr<VirtualInstrument> vi = Load(Damaged(bytes, random));
+        if (!vi || !OpenFrontPanel(vi.get(), true)) return;
+        shown++;
+        WindowsFixture::Pump();
+        for (int i = 0; i < 4 && HeapGetWindow(vi->GetFPHeap()); i++) {
+            Click(HeapGetWindow(vi->GetFPHeap()), int(random() % 200), int(random() % 220));
+            WindowsFixture::Pump();
+            if (WindHandle window = HeapGetWindow(vi->GetFPHeap())) SendKey(window, '0' + random() % 10);
+            WindowsFixture::Pump();
+        }
+    });
+    EXPECT_GT(shown, int32_t(runs / 4));
+}
+
+}  // namespace

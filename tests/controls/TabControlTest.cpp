@@ -1,0 +1,136 @@
+#include "controls/TabControl.h"
+
+#include "controls/Boolean.h"
+#include "controls/Containers.h"
+#include "controls/String.h"
+#include "heapobjs/MultiCosmetic.h"
+#include "heapobjs/Pane.h"
+#include "panel/PanelImages.h"
+#include "panel/PanelQueries.h"
+#include "panel/TextOnPanel.h"
+
+namespace {
+
+// A tab control at (10, 10) with a row of tabs above its pages, each of which has a button at the same place.
+class TabControlThreadTest : public TextOnPanelTest {
+protected:
+    static constexpr Rect kRow = {10, 10, 30, 190}, kContent = {30, 10, 95, 190}, kButton = {40, 20, 60, 60};
+
+    void SetUp() override {
+        ASSERT_NO_FATAL_FAILURE(TextOnPanelTest::SetUp());
+        tabs = AddControl<TabControl>(panel, kTabControlClass, GetUInt32TDR(), {10, 10, 95, 190});
+        row = AddPart<TabArray>(tabs, kTabArrayClass, kTabPagePart, kRow);
+        row->frontRow = kRow;
+        row->tInset = {20, 40};
+        row->objFlags |= TabArray::kOnTop;
+        AddText(row, kTabCaptionPart, kRow, kOneLine);
+        Cosmetic* const face = AddPart<Cosmetic>(row, kCosmeticClass, kTabStripPart, kRow);
+        face->image = GetPanelImage(301);
+        AddPart<Cosmetic>(row, kCosmeticClass, kIncrementPart, {12, 180, 28, 190});
+        AddPart<Cosmetic>(row, kCosmeticClass, kDecrementPart, {12, 170, 28, 180});
+        AddPart<Cosmetic>(tabs, kCosmeticClass, kContentPart, kContent);
+        tabs->pageList = NewObjList(tabs->heap, 0);
+    }
+    StdBool* AddPage(const char* caption) {
+        auto* const page = static_cast<Page*>(NewObject(tabs->heap, 0, kPageClass));
+        page->owner = tabs;
+        page->bounds = kContent;
+        page->zPlaneList = NewObjList(tabs->heap, 0);
+        EXPECT_EQ(0, ObjListInsert(&tabs->pageList, page, ObjList::kAtEnd));
+        tabs->Pages().back().caption = caption;
+        auto* const button = AddControl<StdBool>(panel, kBooleanClass, GetBooleanTDR(), kButton);
+        AddPart<MultiCosmetic>(button, kMultiCosmeticClass, kButtonPart, kButton);
+        MoveTo(page, button);
+        return button;
+    }
+    void MoveTo(Page* page, BasicObject* control) {
+        EXPECT_TRUE(ObjListRemove(panel->GetPane()->zPlaneList, control->owner));
+        control->owner->owner = page;
+        EXPECT_EQ(0, ObjListInsert(&page->zPlaneList, control->owner, ObjList::kAtEnd));
+    }
+    void ClickTab(int32_t page) {
+        for (const TabArray::Tab& tab : row->Layout())
+            if (tab.page == page)
+                ClickAt((tab.place.left + tab.place.right) / 2, (tab.place.top + tab.place.bottom) / 2);
+    }
+    int Value(BasicObject* control) { return *static_cast<uint8_t*>(control->owner->DataPtr(control, 0)); }
+
+    TabControl* tabs = nullptr;
+    TabArray* row = nullptr;
+};
+
+TEST_F(TabControlThreadTest, TheUserChoosesAPageAndWorksThere) {
+    StdBool* const buttons[] = {AddPage("one"), AddPage("two"), AddPage("three")};
+    Open();
+    EXPECT_TRUE(ObjIsShown(buttons[0]));
+    ClickTab(1);
+    EXPECT_EQ(1, Value(tabs));
+    EXPECT_FALSE(ObjIsShown(buttons[0]));
+    EXPECT_TRUE(ObjIsShown(buttons[1]));
+    ClickAt(40, 50);
+    EXPECT_EQ(0, Value(buttons[0]));
+    EXPECT_EQ(1, Value(buttons[1]));
+    EXPECT_EQ(1, Value(tabs));
+
+    tabs->Pages()[2].flags = PageInfo::kGreyed;
+    ClickTab(2);
+    EXPECT_EQ(1, Value(tabs));
+    tabs->Pages()[0].flags = PageInfo::kHidden;  // no tab, and the others move up
+    EXPECT_EQ(2u, row->Layout().size());
+    EXPECT_EQ(1, row->TabAt({20, 15}));
+    tabs->SelectPage(0);
+    EXPECT_EQ(3u, row->Layout().size());
+    tabs->SelectPage(2);  // a program may; the user can do nothing there
+    WindowsFixture::Pump();
+    ClickAt(40, 50);
+    EXPECT_EQ(0, Value(buttons[2]));
+}
+
+TEST_F(TabControlThreadTest, TextsOnPagesAreTyped) {
+    AddPage("one");
+    AddPage("two");
+    constexpr Rect kText = {65, 20, 85, 100};
+    auto* const text = AddControl<StdString>(panel, kStringClass, GetStringTDR(), kText);
+    AddText(text, kTextPart, kText);
+    MoveTo(tabs->PageAt(0), text);
+    Open();
+    ClickAt(40, 75);
+    Type("abc");
+    ClickTab(1);  // which takes over what was typed
+    EXPECT_EQ("abc", TextIn(text));
+    Type("d");
+    tabs->SelectPage(0);
+    ClickAt(90, 75);
+    Type("e");
+    Key(XK_KP_Enter);
+    EXPECT_EQ("abce", TextIn(text));
+}
+
+TEST_F(TabControlThreadTest, TabsWithoutRoomScrollOrMakeRows) {
+    for (int i = 0; i < 9; i++) AddPage(("page " + std::to_string(i)).c_str());
+    Open();
+    const auto shown = [&] {
+        std::vector<int32_t> pages;
+        for (const TabArray::Tab& tab : row->Layout())
+            if (!DEmptyRect(&tab.place)) pages.push_back(tab.page);
+        return pages;
+    };
+    const std::vector<int32_t> first = shown();
+    ASSERT_LT(first.size(), 9u);
+    EXPECT_EQ(0, first[0]);
+    tabs->SelectPage(8);
+    EXPECT_EQ(8, shown().back());
+    EXPECT_EQ(first.size(), shown().size());
+    ClickAt(175, 20);  // the arrow back
+    EXPECT_EQ(7, Value(tabs));
+
+    row->objFlags |= TabArray::kSeveralRows;
+    EXPECT_EQ(9u, shown().size());
+    for (const TabArray::Tab& tab : row->Layout()) {
+        EXPECT_GE(kRow.bottom, tab.place.bottom);
+        if (tab.page != 7) continue;
+        EXPECT_EQ(kRow.top, tab.place.top);  // that of the page that shows lies at it
+    }
+}
+
+}  // namespace

@@ -1,0 +1,111 @@
+#include "editor/Quit.h"
+
+#include "actions/RunningPanel.h"
+#include "context/AppState.h"
+#include "editor/AppEvents.h"
+#include "events/EventRecords.h"
+#include "qxrt/Main.h"
+#include "qxrt/Occurrences.h"
+
+namespace {
+
+// Programs that handle the end of the application, as far as its events go.
+class QuitThreadTest : public PanelProgramsTest {
+protected:
+    void SetUp() override {
+        PanelProgramsTest::SetUp();
+        InstallAppEvents();
+        EXPECT_EQ(0, AllocEventQueue(0, &m_queue));
+    }
+    void TearDown() override {
+        DestroyEventQueue(m_queue);
+        RemoveAppEvents();
+        SetAppQuitState(0);
+        PanelProgramsTest::TearDown();
+    }
+    void Register(uint32_t type) {
+        const EventRegistration one{m_queue, InterfaceEvent(EventSource{}, type), true};
+        EXPECT_EQ(0, ChangeEventRegistrations({&one, 1}));
+    }
+    EventQueue& Queue() { return *FindEventQueue(m_queue); }
+    uint32_t Front() {
+        const EventD* const event = Queue().Look(false).data;
+        return event ? event->type : 0;
+    }
+    void Answer(bool discard) {
+        Queue().Look(true);
+        Queue().Done(discard, discard || Front() == kAppInstanceCloseQuestion);
+    }
+    // The loop ends when the application does, or at the end of what was posted before.
+    static bool Quits() {
+        PostUserProcAfterDelay(
+            300, [](uint64_t, uint64_t, uint64_t, uint64_t) { QuitMainLoop(77); }, 0);
+        return RunMainLoop() != 77;
+    }
+    uint32_t m_queue = 0;
+};
+
+TEST_F(QuitThreadTest, ProgramsMayRefuse) {
+    Register(kAppInstanceCloseQuestion);
+    uint32_t refused = 0;
+    const MagicCookie other = AllocOccur();
+    EXPECT_EQ(0, InstallQuitNotification(other, 1, &refused));
+    EXPECT_EQ(0, InstallQuitNotification(other, 0, nullptr));
+    EXPECT_EQ(42, InstallQuitNotification(other, 0, nullptr));
+    static int32_t told;
+    told = 0;
+    const MagicCookie handler = AllocOccurHdlr(
+        refused, [](void*) { told++; }, nullptr);
+    OnOccurrence(handler, 1);
+
+    PostQuitRequest();
+    EXPECT_FALSE(Quits());
+    ASSERT_EQ(uint32_t{kAppInstanceCloseQuestion}, Front());
+    Answer(true);
+    EXPECT_FALSE(Quits());
+    EXPECT_EQ(1, told);
+    EXPECT_EQ(0u, GetAppQuitState());
+
+    PostQuitRequest();
+    EXPECT_FALSE(Quits());
+    Answer(false);
+    EXPECT_TRUE(Quits()) << "now they agree";
+    DeallocOccurHdlr(handler);
+    DeallocOccur(other);
+}
+
+TEST_F(QuitThreadTest, ProgramsThatAreToldComeToAnEndFirst) {
+    Register(kAppInstanceCloseEvent);
+    PostQuitRequest();
+    EXPECT_FALSE(Quits());
+    ASSERT_EQ(uint32_t{kAppInstanceCloseEvent}, Front());
+    const EventD* const event = Queue().Look(true).data;
+    event->callback(event->callbackArgument);  // as the node does that has handled it
+    Queue().Done();
+    EXPECT_TRUE(Quits());
+}
+
+TEST_F(QuitThreadTest, WhoIsToldInsteadKeepsTheApplication) {
+    const MagicCookie occurrence = AllocOccur();
+    EXPECT_EQ(0, InstallQuitNotification(occurrence, 1, nullptr));
+    PostQuitRequest();
+    EXPECT_FALSE(Quits());
+    EXPECT_EQ(0, InstallQuitNotification(occurrence, 0, nullptr));
+    PostQuitRequest();
+    EXPECT_TRUE(Quits());
+    DeallocOccur(occurrence);
+}
+
+TEST_F(QuitThreadTest, ARequestWaitsForTheEndOfADialog) {
+    PostQuitRequest();
+    const auto dialog = [](uint64_t, uint64_t, uint64_t, uint64_t) {
+        PostQuitRequest();
+        for (int i = 0; i < 5; i++) WMainLoop(0, 1);
+        EXPECT_EQ(0u, GetAppQuitState());
+    };
+    FlushQueuedEvents([](const WEvent&, uint64_t) { return true; }, 0);
+    PostUserProcEvent(dialog, 0, 0, 0, 0);
+    EXPECT_TRUE(Quits());
+}
+
+}  // namespace

@@ -1,0 +1,116 @@
+#include "controls/Splitter.h"
+#include "events/Above.h"
+#include "events/DynamicEvents.h"
+#include "events/UserEvents.h"
+#include "heapobjs/PaneSizing.h"
+#include "heapobjs/PropCall.h"
+#include "panel/EventPanel.h"
+#include "panel/PanelUnloading.h"
+#include "server/Application.h"
+#include "server/ObjectProperties.h"
+#include "server/ObjectRefs.h"
+
+namespace {
+
+// A VI that is called for each new size of a pane, and unloads the panel.
+VirtualInstrument* gUnloads;
+int32_t gCalls;
+int64_t UnloadPanel(DSHeader*, QE*, int64_t) {
+    gCalls++;
+    const auto unload = [](uint64_t, uint64_t, uint64_t, uint64_t) {
+        if (gUnloads && gUnloads->GetFPHeap()) DisposeHeapAndWindows(gUnloads->GetFPHeap());
+    };
+    if (IsUIThreadContext())
+        unload(0, 0, 0, 0);
+    else
+        PostUserProcEvent(unload, 0, 0, 0, 0);
+    return kEndOfDiagram;
+}
+
+class PaneEventsThreadTest : public EventPanelTest {
+protected:
+    void SetUp() override {
+        EventPanelTest::SetUp();
+        ASSERT_EQ(0, GetEventService()->Acquire());
+        pane = static_cast<SuperCluster*>(HeapExtension(Panel())->root)->GetPane();
+        AddPart<Cosmetic>(pane, kCosmeticClass, kContentPart, pane->bounds);
+        const Rect& all = pane->bounds;
+        Rect upright = all, level = all;
+        upright.left = all.right;
+        upright.right = int16_t(all.right + 16);
+        level.top = all.bottom;
+        level.bottom = int16_t(all.bottom + 16);
+        AddPart<Cosmetic>(pane, kCosmeticClass, kVerticalBarPart, upright)->objFlags |= kObjHidden;
+        AddPart<Cosmetic>(pane, kCosmeticClass, kHorizontalBarPart, level)->objFlags |= kObjHidden;
+        const TDImpPtr nothing = GetVoidTDR();
+        const TDImpPtr common = (MakeClusterTD() << GetUInt32TDR() << GetUInt32TDR() << GetUInt32TDR()).Canonical();
+        callback = std::make_unique<LoadedVI>(UnloadPanel, std::vector<Terminal>{{GetBooleanTDR(), true},
+                                                                                 {nothing, true},
+                                                                                 {nothing, true},
+                                                                                 {nothing, true},
+                                                                                 {nothing, false},
+                                                                                 {nothing, false},
+                                                                                 {GetUInt32TDR(), false},
+                                                                                 {common, false}});
+        callback->Init();
+        gUnloads = &program->vi;
+        gCalls = 0;
+    }
+    void UnloadAt(uint32_t type, const BasicObject* of) {
+        DynEventRegInfo** const record = DynEventAllocRegInfo(1, 0, &registration);
+        DynEventEntry& entry = (*record)->entries[0];
+        entry.type = type;
+        entry.flags = kOfControl;
+        entry.parameterType = -1;
+        entry.callback = RefOfPanelObject(&callback->vi, 0);
+        entry.value = reinterpret_cast<void*>(uintptr_t{RefOfPanelObject(&program->vi, of->uid)});
+        ASSERT_EQ(0, DynEventRegister(Header(), registration, record, 1, 0));
+    }
+    void TearDown() override {
+        gUnloads = nullptr;
+        DynEventFreeRegInfo(nullptr, 1, &registration, 0, 0, 0);
+        WindowsFixture::Pump();
+        callback.reset();
+        EXPECT_EQ(0, GetEventService()->Release());
+        EventPanelTest::TearDown();
+    }
+    Pane* pane = nullptr;
+    std::unique_ptr<LoadedVI> callback;
+    uint32_t registration = 0;
+};
+
+TEST_F(PaneEventsThreadTest, APanelMayGoWhenItIsResized) {
+    UnloadAt(kPaneSizeEvent, pane);
+    const Rect r = {0, 0, 150, 260};
+    HeapExtension(Panel())->root->Size(&r, 0);
+    EXPECT_EQ(0, gCalls) << "not while it is being laid out";
+    WindowsFixture::Pump();
+    EXPECT_EQ(1, gCalls);
+    EXPECT_FALSE(program->vi.GetFPHeap());
+    EndProgram();
+}
+
+TEST_F(PaneEventsThreadTest, APanelMayGoWhenAProgramWritesAValue) {
+    UnloadAt(kValueChangeEvent, boolean);
+    uint32_t refnum = 0;
+    ASSERT_EQ(0, GetObjRefnum(boolean, 0, -1, 0, nullptr, &refnum));
+    uint8_t on = 0;
+    PropEntry entries[2];
+    for (PropEntry& entry : entries) {
+        entry.flags = PropEntry::kHasOwnFlags;
+        entry.descFlags = kPropStateFlags;
+        entry.id = 0x6332024;
+        entry.type = GetBooleanTDR();
+        entry.data = &on;
+    }
+    VectorRequest request;
+    request.entries = entries;
+    request.count = 2;
+    ThisApp application(0);
+    EXPECT_NE(0, application.ObjAttrVector(*ResolveQXObjRef(refnum), request));
+    EXPECT_EQ(1, gCalls);
+    EXPECT_EQ(2, request.errorIndex) << "there is no panel any more";
+    EndProgram();
+}
+
+}  // namespace

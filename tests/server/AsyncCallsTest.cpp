@@ -1,0 +1,103 @@
+#include "server/AsyncCalls.h"
+
+#include <thread>
+
+#include "DebugCapture.h"
+#include "execsys/Parameters.h"
+#include "server/CalledVIs.h"
+
+namespace {
+
+class AsyncCallsThreadTest : public CallsThreadTest {
+protected:
+    // With the number as its input.
+    static MgErr Call(uint32_t refnum, int32_t number) {
+        struct {
+            ParamTable table = {};
+            ParamTable::Entry entries[2] = {};
+        } values;
+        values.table.count = 2;
+        values.entries[0].data = &number;
+        DataSpace* call;
+        const MgErr err = VIRefPrepNativeAsyncCall(refnum, &call);
+        return err ? err : VIRefStartAsyncCall(refnum, call, &values.table);
+    }
+    struct Collector {
+        Collector() : waiter{AllocOccur(), 0, UINT32_MAX, 0, 0} {
+            waiter.handler = AllocOccurHdlr(
+                waiter.occurrence, [](void* self) { static_cast<Collector*>(self)->fired++; }, this);
+        }
+        ~Collector() {
+            DeallocOccurHdlr(waiter.handler);
+            DeallocOccur(waiter.occurrence);
+        }
+        JoinWaiter waiter;
+        int32_t fired = 0;
+    };
+};
+
+TEST_F(AsyncCallsThreadTest, ForgottenCallsRunOnTheirOwnAndOutliveTheReference) {
+    CalledVI twice(Twice, *context, viHasClones);
+    const TDImpPtr& type = twice.vi.Settings().conPaneType;
+    const uint32_t refnum = Open(twice, kOpenCallAndForget, type);
+    ASSERT_NE(0u, refnum);
+    constexpr int32_t kThreads = 4, kCalls = 50;
+    std::atomic<int32_t> started{0};
+    std::vector<std::thread> threads;
+    for (int32_t i = 0; i < kThreads; i++)
+        threads.emplace_back([&] {
+            for (int32_t call = 0; call < kCalls; call++)
+                if (!Call(refnum, call)) started++;
+        });
+    EXPECT_TRUE(PumpUntil([&] { return started == kThreads * kCalls; })) << started;
+    for (std::thread& thread : threads) thread.join();
+    EXPECT_EQ(0, VIRefRelease(refnum));
+    EXPECT_EQ(1026, Call(refnum, 1));
+    EXPECT_TRUE(PumpUntil([&] { return !VIHasReferences(twice.vi); }));
+    EXPECT_EQ(kThreads * kCalls, gDone);
+    EXPECT_EQ(kVIIsIdle, twice.vi.GetExecState());
+}
+
+TEST_F(AsyncCallsThreadTest, ResultsWaitUntilTheyAreCollected) {
+    CalledVI twice(Twice, *context, viHasClones);
+    const TDImpPtr& type = twice.vi.Settings().conPaneType;
+    const uint32_t refnum = Open(twice, kOpenCallAndCollect, type), plain = Open(twice, 0);
+    Collector collector;
+    DataSpace* call;
+    EXPECT_EQ(1577, ACBRTryJoin(plain, &call, &collector.waiter, nullptr));
+    EXPECT_EQ(1576, Call(plain, 1));
+    collector.waiter.deadlineMs = MilliSecs() - 5;
+    EXPECT_EQ(123, ACBRTryJoin(refnum, &call, &collector.waiter, nullptr));
+    collector.waiter.deadlineMs = UINT32_MAX;
+    EXPECT_EQ(55, ACBRTryJoin(refnum, &call, &collector.waiter, nullptr));
+
+    for (const int32_t number : {3, 4}) EXPECT_EQ(0, Call(refnum, number));
+    EXPECT_TRUE(PumpUntil([&] {
+        OccServiceCurrentThread();
+        return collector.fired > 0;
+    })) << "nobody is told";
+    int32_t sum = 0;
+    for (int32_t i = 0; i < 2; i++) {
+        MgErr err;
+        EXPECT_TRUE(PumpUntil([&] {
+            OccServiceCurrentThread();
+            err = ACBRTryJoin(refnum, &call, &collector.waiter, nullptr);
+            return err != 55;
+        }));
+        ASSERT_EQ(0, err);
+        sum += *static_cast<int32_t*>(call->Header()->proxyCaller->Value(1));
+        if (i) break;
+        EXPECT_EQ(0, ACBRReturnJoinedDS(refnum, call));
+    }
+    EXPECT_EQ(14, sum);
+    EXPECT_EQ(0, VIRefRelease(refnum));
+    Pump();
+    EXPECT_TRUE(ResolveVIRef(refnum)) << "somebody still reads results";
+    EXPECT_EQ(0, ACBRReturnJoinedDS(refnum, call));
+    EXPECT_EQ(0, VIRefRelease(plain));
+    EXPECT_TRUE(PumpUntil([&] { return !VIHasReferences(twice.vi); }));
+    DebugCapture capture;
+    EXPECT_EQ(1026, ACBRTryJoin(refnum, &call, &collector.waiter, nullptr));
+}
+
+}  // namespace

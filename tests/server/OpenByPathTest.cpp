@@ -1,0 +1,98 @@
+#include <thread>
+
+#include "archives/OpenArchives.h"
+#include "mgcore/ResourceManager.h"
+#include "saveload/SavedVI.h"
+#include "server/CalledVIs.h"
+#include "typedesc/InstrTypes.h"
+#include "vi/VIDisposal.h"
+
+namespace {
+
+int64_t Ends(DSHeader* program, QE* element, int64_t state) {
+    return state != kDiagram ? LoadedVI::Run(program, element, state) : int64_t{kEndOfDiagram};
+}
+
+class OpenByPathThreadTest : public ExecSystemThreadTest {
+protected:
+    OpenByPathThreadTest() {
+        EXPECT_EQ(0, GetMainLoopService()->Acquire());
+        EXPECT_EQ(0, InitCleanupProcManager());
+        EXPECT_EQ(0, GetResourceManagerService()->Acquire());
+        EXPECT_EQ(0, GetArchiveService()->Acquire());
+        Start();
+        EXPECT_EQ(0, NewTypeManager());
+        context = std::make_unique<TestContext>();
+        SaveVI<Ends>(folder, "a.vi", 1, nullptr, 0, true);
+    }
+    ~OpenByPathThreadTest() override {
+        Pump();
+        CleanUpTestSet(*context);
+        context.reset();
+        DisposeTypeManager();
+        GetArchiveService()->Release();
+        GetResourceManagerService()->Release();
+        FinishExec();
+        DisposeCleanupProcManager();
+        GetMainLoopService()->Release();
+    }
+    static void Pump() {
+        PostUserProcEvent([](uint64_t, uint64_t, uint64_t, uint64_t) { QuitMainLoop(1); }, 0, 0, 0, 0);
+        RunMainLoop();
+    }
+    uint32_t Open(const char* name, MgErr expected, uint32_t options = 0, const TDImpPtr& type = {}) {
+        OpenRequest request;
+        request.open = options;
+        request.type = type;
+        const AutoPath path(P(folder / name));
+        EXPECT_EQ(expected, ApplicationOf(*context)->OpenVIRefByPath(path, request));
+        return request.ref ? request.ref->refnum : 0;
+    }
+    bool IsInMemory() {
+        Pump();
+        return FindVIByIdentity(LinkIdentity::InitFromPath(AutoPath(P(folder / "a.vi")), *context)) != nullptr;
+    }
+    StartTypes types;
+    std::unique_ptr<TestContext> context;
+};
+
+TEST_F(OpenByPathThreadTest, AVIThatWasLoadedForARefusedReferenceGoesAgain) {
+    const TDImpPtr other = MakeEmptyFunctionTD();
+    EXPECT_EQ(0, other.AppendEltTD(GetStringTDR()));
+    EXPECT_EQ(0, AppendFunctionPtabEntry(other, 0));
+    Open("a.vi", 1031, 0, other.Canonical());
+    EXPECT_FALSE(IsInMemory());
+    Open("a.vi", 1096, kOpenForCalls);
+    EXPECT_FALSE(IsInMemory());
+    Open("none.vi", 7);
+    const uint32_t refnum = Open("a.vi", 0);
+    EXPECT_TRUE(IsInMemory());
+    EXPECT_EQ(0, VIRefRelease(refnum));
+    EXPECT_FALSE(IsInMemory());
+}
+
+TEST_F(OpenByPathThreadTest, ThreadsThatCallLearnThatTheVIHasGone) {
+    for (int round = 0; round < 20; round++) {
+        const uint32_t refnum = Open("a.vi", 0, kOpenDirect | kOpenReserve);
+        const uint32_t copy = Open("a.vi", 0);
+        std::atomic<bool> ends{false};
+        std::vector<std::thread> threads;
+        for (int i = 0; i < 4; i++)
+            threads.emplace_back([&] {
+                DataSpace* target;
+                while (!ends) {
+                    if (!VIRefPrepNativeCall(refnum, &target)) VIRefFinishNativeCall(refnum);
+                    CompareVIRefs(refnum, copy);
+                    GetDSFromVIRef(copy, 1);
+                }
+            });
+        for (int i = 0; i < 3; i++) Pump();
+        VirtualInstrument* const vi = ResolveVIRef(refnum)->VI();
+        while (!DisposeInstrument(*vi)) Pump();
+        ends = true;
+        for (std::thread& thread : threads) thread.join();
+        EXPECT_EQ(1026, VIRefRelease(refnum));
+    }
+}
+
+}  // namespace
