@@ -124,6 +124,7 @@ static int32_t OffsetAt(const Splitter* splitter, Point where) {
 
 // Drawing it again takes it away.
 static void FlipOutline(Splitter* splitter) {
+    if (!HeapGetWindow(splitter->heap)) return;
     const uint32_t color = PanelBackgroundColor(splitter->heap);
     const uint64_t blackAndThat = uint64_t{color == kNoColor ? kCanvasColor : color} << 32;
     Rect outline = splitter->BarRect();

@@ -117,8 +117,11 @@ std::unique_ptr<DataSpace> DataSpace::Make(MgErr* err, VirtualInstrument* vi, DS
         size =
             reinterpret_cast<uint32_t (*)(DSTM*, uint32_t)>(code->operations[kMainBlockSize])(types, sizeof(DSHeader));
     if (!size && types) size = types->DataSize();
-    *err = space->m_main.Grow(std::max<uint32_t>(size, sizeof(DSHeader)));
     const uint32_t invariantSize = types && !shared ? types->SecondDataSize() : 0;
+    // Programs have their large values behind handles: only damaged types need more.
+    *err = std::max(size, invariantSize) > kMostMemoryForNothing
+               ? MgErr{kErrNoMemory}
+               : space->m_main.Grow(std::max<uint32_t>(size, sizeof(DSHeader)));
     if (!*err) *err = space->m_invariant.Grow(invariantSize);
     if (*err) return nullptr;
 

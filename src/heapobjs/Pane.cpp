@@ -42,9 +42,11 @@ SaveLoadErr Pane::LoadObjectData(HeapLoad& load, const SLTag& tag, const SaveFie
 }
 // A panel is saved with its controls in the list of their values. From now on they belong to where they lie.
 MgErr Pane::EndLoadData(HeapLoad& load) {
+    const BasicObject* container = owner;
+    while (ObjIsKindOf(container, kSplitterClass)) container = container->owner;
     for (int32_t i = 0; zPlaneList && i < zPlaneList->count; i++) {
         BasicObject* object = zPlaneList->At(i);
-        if (object && owner && object->owner == owner && !object->IsKindOf(kPaneClass)) object->owner = this;
+        if (object && container && object->owner == container && !object->IsKindOf(kPaneClass)) object->owner = this;
     }
     paneFlags |= kDocBoundsAreOld;
     paneFlags &= ~uint32_t{kBarsAreChanging};

@@ -165,7 +165,7 @@ void DrawPaneScrollbar(Pane* pane, bool vertical) {
 
 uint32_t TrackPaneScrollbar(Pane* pane, bool vertical, ActionRecord& record) {
     Part* const bar = pane->Bar(vertical);
-    if (!bar) return 0;
+    if (!bar || !HeapGetWindow(pane->heap)) return 0;
     const BarState at = PlaceOnBar(pane, vertical);
     int32_t code;
     {

@@ -9,6 +9,7 @@
 #include "mgcore/MemoryManager.h"
 #include "tdcore/ITDVisitor.h"
 #include "tdcore/ITargetPlatformAlignment.h"
+#include "tdcore/QXData.h"
 #include "tdcore/StaticTDR.h"
 #include "tdcore/TD80ReadWrite.h"
 #include "tdcore/TDAttributes.h"
@@ -96,6 +97,7 @@ MgErr TDStringBaseImp::InflateDefData(void* data, bool initialised, bool clear, 
     if (!initialised && clear) Value(data) = nullptr;
     const uint32_t limit = IsVariableLength() ? 0 : LengthLimit();
     if (!initialised && !limit) return kErrNone;
+    if (limit > kMostMemoryForNothing) return kErrNoMemory;  // a damaged type: nobody could read such a value either
     const auto text = reinterpret_cast<LStrHandle>(DSNewHClr(limit + kHeader));
     if (!text) return kErrNoMemory;
     (*text)->cnt = IsFixedLength() ? static_cast<int32_t>(limit) : 0;

@@ -21,6 +21,7 @@
 #include "panel/loaddata.h"
 #include "saveload/HeapStream.h"
 #include "tdcore/SharedTDs.h"
+#include "tdcore/TDCluster.h"
 #include "tdcore/TDContainer.h"
 #include "undo/Transactions.h"
 #include "vi/VIFactory.h"
@@ -108,6 +109,67 @@ std::string PanelOfNumbers() {
     return out.Bytes();
 }
 
+// A bar between two panes; in the first a cluster with a type definition, in the other one radio buttons.
+std::string PanelOfContainers() {
+    HeapStream out;
+    int uid = 100;
+    const auto part = [&](int heapClass, int id, std::initializer_list<int> place, int flags = 0) {
+        out.Object(kArrayElementTag, heapClass, uid++).Int(SaveTag("objFlags"), flags).Int(SaveTag("partID"), id);
+        out.Shorts(SaveTag("bounds"), place).Close(kArrayElementTag);
+    };
+    const auto button = [&](int own, int top) {
+        out.Object(kArrayElementTag, kBooleanClass, own).Int(SaveTag("typeDesc"), 1);
+        out.Shorts(SaveTag("bounds"), {top, 2, top + 10, 22}).Array(SaveTag("partsList"), 1);
+        part(kMultiCosmeticClass, kButtonPart, {0, 0, 10, 20});
+        out.Close(SaveTag("partsList")).Close(kArrayElementTag);
+    };
+    const auto pane = [&](int own, int tag, std::initializer_list<int> place, std::initializer_list<int> objects) {
+        out.Object(tag, kPaneClass, own).Shorts(SaveTag("bounds"), place).Int(SaveTag("paneFlags"), 0xC52);
+        out.Shorts(SaveTag("minPaneSize"), {5, 5}).Shorts(SaveTag("origin"), {0, 0}).Array(SaveTag("partsList"), 3);
+        part(kCosmeticClass, kContentPart, {0, 0, 40, 40});
+        part(kCosmeticClass, kVerticalBarPart, {0, 40, 40, 50});
+        part(kCosmeticClass, kHorizontalBarPart, {40, 0, 50, 40});
+        out.Close(SaveTag("partsList")).Array(SaveTag("zPlaneList"), int(objects.size()));
+        for (const int object : objects) out.Reference(kArrayElementTag, object);
+        out.Close(SaveTag("zPlaneList")).Reference(SaveTag("growObj"), 11).Close(tag);
+    };
+    out.Object(kRootObjectTag, kExtensionClass, 1).Object(SaveTag("root"), kFrontPanelClass, 2);
+    out.Array(SaveTag("ddoList"), 2);
+    for (const int own : {10, 30}) {
+        const bool isRadio = own == 30;
+        out.Object(kArrayElementTag, kFPDCOClass, own).Int(SaveTag("typeDesc"), isRadio ? 2 : 5);
+        out.Object(SaveTag("ddo"), isRadio ? kRadioButtonsClass : kClusterClass, own + 1);
+        out.Int(SaveTag("typeDesc"), isRadio ? 2 : 5).Int(SaveTag("objFlags"), isRadio ? 0x4000000 : 0x1600000);
+        out.Shorts(SaveTag("bounds"), {0, 0, 40, 40}).Array(SaveTag("partsList"), 2);
+        part(kCosmeticClass, kContentPart, {0, 0, 40, 40});
+        part(kCosmeticClass, kFramePart, {0, 0, 40, 40});
+        out.Close(SaveTag("partsList")).Array(SaveTag("ddoList"), 2);
+        button(own + 2, 2);
+        if (isRadio) {
+            button(own + 3, 14);
+        } else {
+            out.Object(kArrayElementTag, kTypeDefClass, own + 3).Int(SaveTag("typeDesc"), 1);
+            out.Shorts(SaveTag("bounds"), {14, 2, 24, 22}).Array(SaveTag("partsList"), 1);
+            out.Object(kArrayElementTag, kBooleanClass, own + 4).Int(SaveTag("partID"), kTypeDefControlPart);
+            out.Int(SaveTag("typeDesc"), 1).Shorts(SaveTag("bounds"), {0, 0, 10, 20}).Array(SaveTag("partsList"), 1);
+            part(kMultiCosmeticClass, kButtonPart, {0, 0, 10, 20});
+            out.Close(SaveTag("partsList")).Close(kArrayElementTag).Close(SaveTag("partsList"));
+            out.Close(kArrayElementTag);
+        }
+        out.Close(SaveTag("ddoList"));
+        pane(own + 5, SaveTag("paneHierarchy"), {0, 0, 50, 50}, {own + 2, own + 3});
+        out.Close(SaveTag("ddo")).Close(kArrayElementTag);
+    }
+    out.Close(SaveTag("ddoList")).Object(SaveTag("paneHierarchy"), kSplitterClass, 3);
+    out.Shorts(SaveTag("bounds"), {0, 0, 100, 104}).Array(SaveTag("partsList"), 1);
+    part(kCosmeticClass, 102, {0, 50, 100, 54});
+    out.Close(SaveTag("partsList"));
+    pane(4, SaveTag("topOrLeft"), {0, 0, 100, 50}, {10});
+    pane(5, SaveTag("botOrRight"), {0, 54, 100, 104}, {30});
+    out.Int(SaveTag("splitterFlags"), 5).Close(SaveTag("paneHierarchy")).Close(SaveTag("root")).Close(kRootObjectTag);
+    return out.Bytes();
+}
+
 void AskForProperties(BasicObject* object) {
     static const TDImpPtr kColors = (MakeClusterTD() << GetUInt32TDR() << GetUInt32TDR()).Canonical();
     const struct {
@@ -125,7 +187,14 @@ void AskForProperties(BasicObject* object) {
                     {GetStringTDR(), {0x633B00F}},
                     {MakeArrayTD(1, GetStringTDR()), {0x633C807}},
                     {MakeArrayTD(1, GetInt32TDR()), {0x633E001}},
-                    {MakeArrayTD(1, GetInt32TDR()), {0x633C808}}};
+                    {MakeArrayTD(1, GetInt32TDR()), {0x633C808}},
+                    {GetInt32TDR(), {0x6347c06}},
+                    {GetBooleanTDR(), {0x6347c09}},
+                    {GetInt32TDR(), {0x18166800}},
+                    {kColors, {0x18166805}},
+                    {GetInt32TDR(), {0x18166807}},
+                    {GetInt32TDR(), {0x7A90C801}},
+                    {GetInt32TDR(), {0x7A90C806}}};
     for (const auto& one : requests) {
         PropRequest request(one.type);
         request.Read(object, one.ids);
@@ -164,24 +233,50 @@ void AskAndAct(BasicObject* object) {
     }
 }
 
-std::unique_ptr<VirtualInstrument> LoadDamaged(const std::string& panel, std::mt19937& random) {
+std::unique_ptr<VirtualInstrument> Load(const std::string& bytes) {
     std::unique_ptr<VirtualInstrument> vi(CreateVI(kStandardVI, {}, nullptr));
     EXPECT_EQ(0, gTypeManager->NewInstrTypeRec(vi->Settings()));
-    for (const TDImpPtr& type : {GetBooleanTDR(), GetInt32TDR(), GetInt16TDR(), GetTimestampTDR()})
+    const TDImpPtr pair = (MakeClusterTD() << GetBooleanTDR() << GetBooleanTDR()).Canonical();
+    for (const TDImpPtr& type : {GetBooleanTDR(), GetInt32TDR(), GetInt16TDR(), GetTimestampTDR(), pair})
         EXPECT_EQ(0, gTypeManager->AddType(vi->Settings(), type, nullptr));
     ObjectHeap* const heap = NewObjHeap(kPanelHeap, kExtensionClass, 0);
     EXPECT_EQ(0, vi->SetFPHeap(heap));
-    const std::string bytes = random() % 20 ? Damaged(panel, random) : panel;
     const bool isLoaded = !LoadHeap(heap, kBinary2, bytes.data(), bytes.size(), 0x22308000, nullptr);
     return isLoaded ? std::move(vi) : nullptr;
+}
+std::unique_ptr<VirtualInstrument> LoadDamaged(const std::string& panel, std::mt19937& random) {
+    return Load(random() % 20 ? Damaged(panel, random) : panel);
+}
+
+TEST(DamagedPanelFuzzTest, WithoutDamageButtonsWorkWhereverTheyLie) {
+    EXPECT_EQ(0, NewTypeManager());
+    {
+        const auto vi = Load(PanelOfContainers());
+        ASSERT_NE(nullptr, vi);
+        static constexpr struct {
+            Point where;
+            int32_t uid;
+        } kButtons[] = {{{5, 10}, 12}, {{18, 10}, 14}, {{5, 64}, 32}, {{18, 64}, 33}};
+        for (const auto& button : kButtons) {
+            NewDoEventContext context;
+            ActionRecord record;
+            BasicObject* const root = HeapExtension(vi->GetFPHeap())->root;
+            EXPECT_EQ(kTrackAction, root->Mouse({kPressTool, button.where, 0}, context.First(), record)) << button.uid;
+            DoitStep last = context.First();
+            while (last.Peek() && last.Peek()->kind) last = last.Peek();
+            ASSERT_NE(nullptr, last->object->owner);
+            EXPECT_EQ(button.uid, int32_t(last->object->owner->uid));
+        }
+    }
+    DisposeTypeManager();
 }
 
 TEST(DamagedPanelFuzzTest, ClicksDoNoHarm) {
     EXPECT_EQ(0, NewTypeManager());
-    const std::string panels[] = {PanelOfBooleans(), PanelOfNumbers()};
+    const std::string panels[] = {PanelOfBooleans(), PanelOfNumbers(), PanelOfContainers()};
     int32_t acted = 0;
     Fuzz(5000, [&](std::mt19937& random) {
-        const auto vi = LoadDamaged(panels[random() % 2], random);
+        const auto vi = LoadDamaged(panels[random() % 9 / 4], random);
         if (!vi) return;
         ObjectHeap* const heap = vi->GetFPHeap();
         for (const int32_t what : {weMouseMove, weMouseDown, wePopupClick, weMouseWheel}) {
@@ -200,10 +295,10 @@ TEST(DamagedPanelFuzzTest, ClicksDoNoHarm) {
 
 TEST(DamagedPanelFuzzTest, KeysDoNoHarm) {
     EXPECT_EQ(0, NewTypeManager());
-    const std::string panels[] = {PanelOfBooleans(), PanelOfNumbers()};
+    const std::string panels[] = {PanelOfBooleans(), PanelOfNumbers(), PanelOfContainers()};
     int32_t handled = 0;
     Fuzz(3000, [&](std::mt19937& random) {
-        const uint32_t which = random() % 2;
+        const uint32_t which = random() % 9 / 4;
         const auto vi = LoadDamaged(panels[which], random);
         if (!vi) return;
         ObjectHeap* const heap = vi->GetFPHeap();
@@ -241,9 +336,9 @@ struct DamagedWindowFuzzTest : WindowsFixture {};
 TEST_F(DamagedWindowFuzzTest, TheyShowAndTakeClicksInTheirWindows) {
     EXPECT_EQ(0, NewTypeManager());
     ASSERT_TRUE(WStartUserInterface());
-    const std::string panel = PanelOfBooleans();
+    const std::string panels[] = {PanelOfBooleans(), PanelOfContainers()};
     Fuzz(60, [&](std::mt19937& random) {
-        const auto vi = LoadDamaged(panel, random);
+        const auto vi = LoadDamaged(panels[random() % 2], random);
         if (!vi || !OpenFrontPanel(vi.get(), true)) return;
         const WindHandle window = HeapGetWindow(vi->GetFPHeap());
         Pump();
@@ -259,7 +354,7 @@ TEST_F(DamagedWindowFuzzTest, TheyShowAndTakeClicksInTheirWindows) {
 TEST_F(DamagedWindowFuzzTest, TheyMayGoUnderTheMouse) {
     EXPECT_EQ(0, NewTypeManager());
     ASSERT_TRUE(WStartUserInterface());
-    const std::string panel = PanelOfBooleans();
+    const std::string panels[] = {PanelOfBooleans(), PanelOfContainers()};
     static std::unique_ptr<VirtualInstrument> vi;
     const auto end = [](uint64_t way, uint64_t, uint64_t, uint64_t) {
         if (!vi || !vi->GetFPHeap()) return;
@@ -268,7 +363,7 @@ TEST_F(DamagedWindowFuzzTest, TheyMayGoUnderTheMouse) {
         if (way == 2) vi.reset();
     };
     Fuzz(60, [&](std::mt19937& random) {
-        vi = LoadDamaged(panel, random);
+        vi = LoadDamaged(panels[random() % 2], random);
         if (!vi || !OpenFrontPanel(vi.get(), true)) return;
         const WindHandle window = HeapGetWindow(vi->GetFPHeap());
         Pump();

@@ -10,6 +10,7 @@
 #include "tdcore/QXData.h"
 #include "tdcore/QualifiedName.h"
 #include "tdcore/SharedTDs.h"
+#include "tdcore/TDBlock.h"
 #include "tdcore/TDContainer.h"
 #include "typedesc/DSTM.h"
 #include "vi/VIKinds.h"
@@ -88,6 +89,12 @@ TEST_F(DataSpaceTest, ClonesShareOrCopyWhatTheMasterHas) {
     EXPECT_EQ(last.get(), shares->NextParallel());
     EXPECT_EQ(last->Header(), master->Header()->prevParallel);
     EXPECT_EQ(nullptr, last->NextParallel());
+}
+
+TEST_F(DataSpaceTest, ADamagedTypeGetsNoRoom) {
+    Add(MakeAlignedBlockTD(0x30000000, 8), 0);
+    EXPECT_EQ(nullptr, DataSpace::Create(&err, nullptr, &types, nullptr));
+    EXPECT_EQ(2, err);
 }
 
 TEST_F(DataSpaceTest, DefaultsComeFromTheFileAndGoToClones) {

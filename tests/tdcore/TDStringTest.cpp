@@ -45,6 +45,15 @@ TEST(TDStringTest, BoundedAndFixedStringsKeepTheirLength) {
     }
 }
 
+// Each value of such a type would take all memory that there is.
+TEST(TDStringTest, ADamagedLengthGetsNoRoom) {
+    for (const int32_t length : {0x7FFFFFF0, -2}) {
+        LStrHandle text = nullptr;
+        EXPECT_EQ(2, MakeStringTD(nullptr, length).InflateDefData(&text, false, true));
+        EXPECT_EQ(nullptr, text);
+    }
+}
+
 TEST(TDStringTest, CopiesReplaceWhatWasThere) {
     LongText source("new text");
     LStrHandle from = source.Get(), to = nullptr;
