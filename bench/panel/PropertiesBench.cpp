@@ -4,8 +4,8 @@
 #include <vector>
 
 #include "Bench.h"
+#include "heapobjs/DDO.h"
 #include "heapobjs/OHExtension.h"
-#include "heapobjs/Pane.h"
 #include "heapobjs/PropCall.h"
 #include "server/ObjectRefs.h"
 #include "tdcore/SharedTDs.h"
@@ -68,7 +68,7 @@ BENCH(Properties, "a million times whether a control shows") {
     });
 }
 
-BENCH(Properties, "references to ten thousand objects") {
+BENCH(ObjectReferences, "references to ten thousand objects") {
     const auto many = std::make_shared<ManyControls>();
     bench.Ours([=] {
         for (BasicObject* const object : many->all) {
