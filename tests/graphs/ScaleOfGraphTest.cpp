@@ -1,0 +1,55 @@
+#include "graphs/GraphOnPanel.h"
+#include "heapobjs/PropCallHelper.h"
+
+namespace {
+
+class ScaleOfGraphThreadTest : public GraphOnPanelTest {};
+
+// What the user or the program says of a scale, the plots follow.
+TEST_F(ScaleOfGraphThreadTest, PlotsFollowTheirScale) {
+    AddGraph(kWaveformGraph, MakeArrayTD(1, GetFloat64TDR()));
+    const std::vector<double> values = {5, 5, 5, 10};
+    ASSERT_EQ(0, Value().SetNumericArray(kTCFloat64, values.data(), 4));
+    Show();
+    ItemAt(graph->graphData->scales, 1)->flags = 0;  // the y scale keeps its range
+    graph->objFlags &= ~uint32_t{kGraphFitY};
+    const auto pixelAt = [&](double v) {
+        int32_t pixel;
+        ScaleMapValuesToPixels32(y->map, kTCFloat64, &v, 0, 1, &pixel, 0);
+        return pixel;
+    };
+    const auto isDrawnAt = [&](double v) { return ColorAt(70, pixelAt(v)) == kWhite; };
+    EXPECT_TRUE(isDrawnAt(5));
+
+    Rect label = {};
+    ForEachMarker(y, 0, [&](const ScaleMarkerRecord& marker) {
+        label = marker.label->bounds;
+        return false;  // the first one is the upper end
+    });
+    ClickAt((label.left + label.right) / 2, (label.top + label.bottom) / 2);
+    ASSERT_EQ(kUpperMarker, y->activeMarker);
+    TSetSelection(static_cast<Label*>(y->partsList->At(0))->textRec, 0, 100);
+    Type("20");
+    Key(XK_KP_Enter);
+    EXPECT_EQ(20, y->map.UpperEnd());
+    EXPECT_TRUE(isDrawnAt(5));
+
+    constexpr uint32_t kMaximum = 0x632F006, kFit = 0x6330800;
+    PropRequest number(GetFloat64TDR());
+    number.value.SetDouble(40);
+    number.Write(y, {kMaximum});
+    EXPECT_EQ(0, number.error);
+    WindowsFixture::Pump();
+    EXPECT_EQ(40, y->map.UpperEnd());
+    EXPECT_TRUE(isDrawnAt(5));
+
+    number.value.SetDouble(2);
+    number.Write(y, {kFit});
+    EXPECT_EQ(0, number.error);
+    WindowsFixture::Pump();
+    EXPECT_EQ(10, y->map.UpperEnd());
+    number.Read(y, {kFit});
+    EXPECT_EQ(2, number.value.GetDouble());
+}
+
+}  // namespace
