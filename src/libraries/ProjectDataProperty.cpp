@@ -49,7 +49,7 @@ void CProjectDataProperty::Clear() {
     m_text.clear();
     m_integer = 0;
     m_double = 0;
-    if (m_saved) m_owner->TrackChange();
+    if (m_saved && m_owner) m_owner->TrackChange();
 }
 
 void CProjectDataProperty::Set(qxProjectPropType type, std::string text) {

@@ -8,6 +8,7 @@ class PathRef;
 
 class CProjectDataProperty {
 public:
+    // Null for a copy that is kept outside of documents.
     explicit CProjectDataProperty(CProjectDataItem* owner) : m_owner(owner) {}
     void CopyValue(const CProjectDataProperty& other);  // with its type and whether it is saved
 

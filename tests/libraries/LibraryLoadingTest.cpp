@@ -62,7 +62,7 @@ struct Member {
 
 TEST_F(LibraryLoadingTest, ALibraryKnowsItsMembersAndWhoMayUseThem) {
     const StartTypes types;
-    folder.Write("L.qxlib", Lib(Text("ZD.Lib.Version", "2.5.0.7") + VI("open.vi") + VI("kept.vi", 2) +
+    folder.Write("L.qxlib", Lib(Text("ZD.Lib.Version", "2.5.0.7") + Text("ZD.Lib.Icon", "picture") + VI("open.vi") + VI("kept.vi", 2) +
                                 "<Item Name=\"inner\" Type=\"Folder\">" +
                                 "<Property Name=\"ZD.LibItem.Scope\" Type=\"Int\">4</Property>" + VI("deep.vi", 1) +
                                 "</Item><Item Name=\"Friends List\" Type=\"Friends List\">" +
@@ -71,6 +71,8 @@ TEST_F(LibraryLoadingTest, ALibraryKnowsItsMembersAndWhoMayUseThem) {
     ASSERT_TRUE(library);
     EXPECT_EQ(2, library->version[0]);
     EXPECT_EQ(7, library->version[3]);
+    ASSERT_TRUE(library->root.properties.contains("ZD.Lib.Icon")) << "what loading doesn't use is kept";
+    EXPECT_EQ("picture", library->root.properties.find("ZD.Lib.Icon")->second.GetText());
     ASSERT_EQ(3u, library->root.GetChildren().size());
     EXPECT_TRUE(library->root.GetChildren()[0]->IsFolder()) << "folders come first";
 
