@@ -64,6 +64,10 @@ SaveLoadErr LoadCellIndex(LoadFormat& reader, CellIndex* index) {
     return Loader(*index).Load(reader);
 }
 
+bool IsArrayOfTexts(const TDImpPtr& type, uint32_t dimensions) {
+    const TDRead<TDArrayImp> array(type);
+    return array && array->NumDims() == dimensions && array->Elt().IsString();
+}
 std::vector<std::string> TextsOfArray(UHandle array) {
     std::vector<std::string> out;
     const int32_t count = array ? *reinterpret_cast<const int32_t*>(*array) : 0;
@@ -89,7 +93,8 @@ SaveLoadErr BaseTable::LoadObjectData(HeapLoad& load, const SLTag& tag, const Sa
             return Cells().looks.Load(load);
         case SaveTag("activeCell"):
             if (SaveLoadErr err = LoadCellIndex(load.reader, &activeCell)) return err;
-            activeCell = {std::max(activeCell.row, kEveryIndex), std::max(activeCell.col, kEveryIndex)};
+            activeCell = {std::clamp(activeCell.row, kEveryIndex, kLastIndex),
+                          std::clamp(activeCell.col, kEveryIndex, kLastIndex)};
             return kSLDone;
         case SaveTag("rowHeaders"):
         case SaveTag("columnHeaders"): {
@@ -114,8 +119,8 @@ SaveLoadErr BaseTable::LoadObjectData(HeapLoad& load, const SLTag& tag, const Sa
     }
 }
 MgErr BaseTable::EndLoadData(HeapLoad& load) {
-    indexPosRow = std::max(indexPosRow, 0);
-    indexPosCol = std::max(indexPosCol, 0);
+    indexPosRow = std::clamp(indexPosRow, 0, kLastIndex);
+    indexPosCol = std::clamp(indexPosCol, 0, kLastIndex);
     scrollPosH = std::max(scrollPosH, 0);
     return DDO::EndLoadData(load);
 }
@@ -174,7 +179,7 @@ bool BaseTable::GetScrollPosition(int32_t* right, int32_t* down) {
     return true;
 }
 void BaseTable::SetFirstInView(bool rows, int32_t index) {
-    index = std::max(index, 0);
+    index = std::clamp(index, 0, kLastIndex);
     if (rows) {
         indexPosRow = index;
     } else {

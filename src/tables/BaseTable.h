@@ -113,6 +113,7 @@ private:
 // A row and a column in a cluster of two numbers; of a list box the row alone.
 CellIndex CellOfValue(const QXDataPtr& value);
 void CellToValue(CellIndex cell, QXDataPtr value);
-std::vector<std::string> TextsOfArray(UHandle array);
+bool IsArrayOfTexts(const TDImpPtr& type, uint32_t dimensions);  // damaged panels have other types
+std::vector<std::string> TextsOfArray(UHandle array);            // with one dimension
 MgErr TextsToArray(const std::vector<std::string>& texts, QXDataPtr value);
 SaveLoadErr LoadCellIndex(LoadFormat& reader, CellIndex* index);

@@ -18,10 +18,11 @@
 #include "tdcore/QXDataPtr.h"
 
 CellIndex CellOfValue(const QXDataPtr& value) {
+    const auto index = [](const QXDataPtr& number) { return std::min(number.GetInt32(), kLastIndex); };
     if (!value.data) return {};
-    if (!value.type.IsCluster()) return {value.GetInt32(), 0};
+    if (!value.type.IsCluster()) return {index(value), 0};
     if (value.ArrayElementCount() != 2) return {};
-    return {value.Element(0).GetInt32(), value.Element(1).GetInt32()};
+    return {index(value.Element(0)), index(value.Element(1))};
 }
 void CellToValue(CellIndex cell, QXDataPtr value) {
     if (!value.data) return;
@@ -146,7 +147,10 @@ uint32_t BaseTable::Property(PropCall& call) {
         const bool now = bool(word & bit) != isInverted;
         if (call.IsRead()) return call.Give(now);
         if (call.TakeBool() == now) return 0;
+        Grid* const grid = IsCellEdited() ? GetGrid() : nullptr;
+        const CellIndex edited = EditedCell();
         word ^= bit;
+        if (grid) grid->labelPosRow = ToGrid(edited).row, grid->labelPosCol = ToGrid(edited).col;
         if (&word == &objFlags) LayoutScrollBars();
         if (bit == kRowsFitText) FitAllRows();
         oUpdate(this, 0);

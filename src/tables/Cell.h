@@ -11,6 +11,7 @@ struct CellIndex {
     bool operator==(const CellIndex&) const = default;
 };
 constexpr int32_t kHeaderIndex = -1, kEveryIndex = -2, kNoIndex = -3;
+constexpr int32_t kLastIndex = 1 << 30;  // whatever panels and programs say: a header more fits into 32 bits
 
 enum CellZone : int32_t {
     kOnBottomLine = 502,

@@ -364,6 +364,9 @@ SaveLoadErr CellLooks::Load(HeapLoad& load) {
     const uint32_t file = load.resources && load.version >= kFontsAreNumbers ? load.resources->GetRefNum() : 0;
     for (CellLook& look : loader.looks) {
         if (look.cells.row < kEveryIndex || look.cells.col < kEveryIndex) continue;
+        if (look.cells.row > kLastIndex || look.cells.col > kLastIndex) continue;
+        look.width = Clamped(look.width);
+        look.height = Clamped(look.height);
         look.attributes &= kAllCellAttributes;
         if (look.attributes & kCellFont)
             look.font = !hasFonts ? -1

@@ -169,8 +169,9 @@ uint32_t Listbox::SetCellText(CellIndex cell, const std::string& text) {
         headers[size_t(index)] = text;
     } else {
         ItemTexts& texts = Data().texts;
-        if (!texts.Has(cell.row, cell.col))
-            texts.Resize(std::max(texts.Rows(), cell.row + 1), std::max(texts.Columns(), cell.col + 1));
+        if (!texts.Has(cell.row, cell.col) &&
+            !texts.Resize(std::max(texts.Rows(), cell.row + 1), std::max(texts.Columns(), cell.col + 1)))
+            return kReplyFailed;
         texts.At(cell.row, cell.col) = text;
     }
     SetHeapDocMod(heap, kTextsChanged);
@@ -210,6 +211,12 @@ uint32_t Listbox::MoveItems(int32_t at, int32_t count) {
     else
         texts.RemoveRows(at, -count);
     Cells().looks.Move({at, 0}, count, 0);
+    if (IsCellEdited()) {
+        CellIndex edited = EditedCell();
+        const bool stays = MoveCellIndex(&edited, {at, 0}, count, 0);
+        GetGrid()->labelPosRow = ToGrid(edited).row;
+        stays ? GetGrid()->FitEditor() : GetGrid()->EndEdit();
+    }
     const auto moved = [&](std::vector<int32_t> rows) {
         std::erase_if(rows, [&](int32_t& row) {
             CellIndex cell = {row, 0};

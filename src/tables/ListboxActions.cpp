@@ -10,6 +10,7 @@
 #include "editor/DocMods.h"
 #include "events/PanelEvents.h"
 #include "heapobjs/Actions.h"
+#include "heapobjs/OHExtension.h"
 #include "heapobjs/ObjWatcher.h"
 #include "panel/DoitPaths.h"
 #include "panel/KeyFocus.h"
@@ -61,7 +62,8 @@ static void EditNow(uint64_t which, uint64_t, uint64_t, uint64_t) {
     BaseListbox* const listbox = gLaterEdit->watcher ? gLaterEdit->listbox : nullptr;
     const CellIndex cell = gLaterEdit->cell;
     ForgetLaterEdit();
-    if (listbox) listbox->EditCell(cell);
+    if (listbox && HeapGetWindow(listbox->heap) && ObjIsShown(listbox) && PartIsOperable(listbox))
+        listbox->EditCell(cell);
 }
 
 uint32_t BaseListbox::Press(int32_t row, uint32_t modifiers) {

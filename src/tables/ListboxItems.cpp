@@ -16,9 +16,11 @@
 
 // Texts.
 
-void ItemTexts::Resize(int32_t rows, int32_t columns) {
+bool ItemTexts::Resize(int32_t rows, int32_t columns) {
+    constexpr int64_t kMost = 1 << 26;
     rows = std::max(rows, 0);
     columns = std::max(columns, 1);
+    if (int64_t{rows} * columns > std::max(kMost, int64_t{m_rows} * m_columns)) return false;
     if (columns == m_columns) {
         m_texts.resize(size_t(rows) * size_t(columns));
     } else {
@@ -30,6 +32,7 @@ void ItemTexts::Resize(int32_t rows, int32_t columns) {
     }
     m_rows = rows;
     m_columns = columns;
+    return true;
 }
 void ItemTexts::InsertRows(int32_t at, int32_t count) {
     at = std::clamp(at, 0, m_rows);

@@ -19,7 +19,7 @@ public:
     }
     const std::string& At(int32_t row, int32_t column) const { return m_texts[Index(row, column)]; }
     std::string& At(int32_t row, int32_t column) { return m_texts[Index(row, column)]; }
-    void Resize(int32_t rows, int32_t columns);  // what is in both stays
+    bool Resize(int32_t rows, int32_t columns);  // what is in both stays; false: too large, and nothing is changed
     void InsertRows(int32_t at, int32_t count);  // empty ones
     void RemoveRows(int32_t at, int32_t count);
     void Reorder(int32_t first, const std::vector<int32_t>& order);  // from there on: which row comes next

@@ -68,7 +68,7 @@ static struct {  // while a value is drawn that isn't the control's own, as in a
 
 UHandle TableControl::Shown() const {
     const TDImpPtr type = ObjGetTDR(this);
-    if (!type.IsArray()) return nullptr;  // a damaged panel may say so
+    if (!IsArrayOfTexts(type, 2)) return nullptr;
     const void* const value = gDrawn.table == this ? gDrawn.value : ShownValueOf(this);
     return value ? *static_cast<const UHandle*>(value) : nullptr;
 }
@@ -94,7 +94,7 @@ std::string TableControl::CellText(CellIndex cell) const {
 uint32_t TableControl::ChangeValue(const std::function<MgErr(UHandle* value, const TDImpPtr& type)>& change) {
     auto* const value = owner ? static_cast<UHandle*>(owner->DataPtr(this, 0)) : nullptr;
     const TDImpPtr type = ObjGetTDR(this);
-    if (!value || !type.IsArray() || BkUpDSObject(heap, this, 0)) return kReplyFailed;
+    if (!value || !IsArrayOfTexts(type, 2) || BkUpDSObject(heap, this, 0)) return kReplyFailed;
     const MgErr err = change(value, type);
     oUpdate(this, 0);
     return err ? uint32_t{kReplyFailed} : uint32_t{kReplyValueChanged | kReplyRedrawn};
@@ -473,7 +473,8 @@ uint32_t TableControl::Method(MethodCall& call) {
             if (FindOwningCollection(this)) return call.Fail(kInCollection);
             const CellIndex cell = {value(1).GetInt32(), value(2).GetInt32()};
             std::string text;
-            if (cell.row < kHeaderIndex || cell.col < kHeaderIndex) return call.Fail(kErrBadArg);
+            if (cell.row < kHeaderIndex || cell.col < kHeaderIndex || std::max(cell.row, cell.col) > kLastIndex)
+                return call.Fail(kErrBadArg);
             if (const MgErr err = value(3).GetString(&text)) return call.Fail(err);
             return StoreCellText(cell, text) | kReplyRedrawn;
         }

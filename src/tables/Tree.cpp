@@ -11,6 +11,7 @@
 #include "editor/DocMods.h"
 #include "editor/osupport.h"
 #include "events/PanelEvents.h"
+#include "execsupp/TextResults.h"
 #include "heapobjs/Actions.h"
 #include "heapobjs/ObjWatcher.h"
 #include "heapobjs/ResizeParts.h"
@@ -50,8 +51,8 @@ SaveLoadErr Tree::LoadObjectData(HeapLoad& load, const SLTag& tag, const SaveFie
 }
 MgErr Tree::EndLoadData(HeapLoad& load) {  // as many items as there are texts
     const int32_t count = std::max(Items().Count(), Data().texts.Rows());
+    if (!Data().texts.Resize(count, Data().texts.Columns())) return kErrNoMemory;
     Items().Insert(Items().Count(), count - Items().Count());
-    Data().texts.Resize(count, Data().texts.Columns());
     return BaseListbox::EndLoadData(load);
 }
 MgErr Tree::Dispose(int32_t mode) {
@@ -98,15 +99,17 @@ bool Tree::IsItemSelectable(int32_t item) const {
            (flags & TreeItem::kChildOnly || treeFlags & kParentsSelectable);
 }
 
-// While items change their rows: the focus and what scrolls stay with theirs.
+// While items change their rows: the focus, what scrolls, and the cell that is being typed into stay with theirs.
 class Tree::KeepPlaces {
 public:
     explicit KeepPlaces(Tree* tree)
         : m_tree(tree),
           m_focus(tree->Items().ItemInRow(tree->focusRow)),
-          m_last(tree->Items().ItemInRow(tree->lastSelRow)) {}
+          m_last(tree->Items().ItemInRow(tree->lastSelRow)),
+          m_edited(tree->IsCellEdited() ? tree->Items().ItemInRow(tree->EditedCell().row) : kHeaderIndex) {}
     ~KeepPlaces() {
         const TreeItems& items = m_tree->Items();
+        if (m_edited != kHeaderIndex) KeepEditor();
         m_tree->focusRow = items.RowOf(std::min(m_focus, items.Count() - 1));
         m_tree->lastSelRow = items.RowOf(std::min(m_last, items.Count() - 1));
         const int32_t last = std::max(items.RowCount() - 1, 0);
@@ -118,9 +121,10 @@ public:
     KeepPlaces& operator=(const KeepPlaces&) = delete;
 
     void Move(CellIndex at, int32_t count) {
-        for (int32_t* const item : {&m_focus, &m_last}) {
+        for (int32_t* const item : {&m_focus, &m_last, &m_edited}) {
             CellIndex place = {*item, 0};
-            *item = MoveCellIndex(&place, {at.row, 0}, count, 0) ? place.row : -1;
+            const int32_t none = item == &m_edited ? kNoIndex : -1;
+            *item = MoveCellIndex(&place, {at.row, 0}, count, 0) ? place.row : none;
         }
         m_tree->Cells().looks.Move(at, count, 0);
         if (!MoveCellIndex(&m_tree->activeCell, at, count, 0)) m_tree->activeCell.row = -1;
@@ -133,13 +137,27 @@ public:
         };
         move(&m_focus);
         move(&m_last);
+        move(&m_edited);
         move(&m_tree->activeCell.row);
         m_tree->Cells().looks.Reorder(first, places);
     }
 
 private:
+    void KeepEditor() {
+        Grid* const grid = m_tree->GetGrid();
+        const TreeItems& items = m_tree->Items();
+        if (m_edited == kNoIndex) return grid->EndEdit();
+        if (!items.Has(m_edited) || items.IsShown(m_edited)) {
+            grid->labelPosRow = m_tree->ToGrid({items.RowOf(m_edited), 0}).row;
+            return grid->FitEditor();
+        }
+        const int32_t column = m_tree->EditedCell().col;  // in an item that was closed
+        const std::string typed(TextOf(grid->Editor()->GetText()));
+        grid->EndEdit();
+        m_tree->SetItemText(m_edited, column, typed, false);
+    }
     Tree* const m_tree;
-    int32_t m_focus, m_last;
+    int32_t m_focus, m_last, m_edited;  // items; of the last one kHeaderIndex for none, kNoIndex when it has gone
 };
 
 void Tree::InsertItem(int32_t at, const NewItem& item) {
@@ -150,7 +168,8 @@ void Tree::InsertItem(int32_t at, const NewItem& item) {
     texts.InsertRows(at, 1);
     Items().Insert(at, 1);
     if (at < Items().Count() - 1) places.Move({at, kEveryIndex}, 1);
-    for (size_t column = 0; column < item.texts.size(); column++) texts.At(at, int32_t(column)) = item.texts[column];
+    for (size_t column = 0; column < item.texts.size(); column++)
+        if (texts.Has(at, int32_t(column))) texts.At(at, int32_t(column)) = item.texts[column];
     const auto named =
         std::find_if(item.texts.begin(), item.texts.end(), [](const std::string& text) { return !text.empty(); });
     Items().SetTag(at, !item.tag.empty() ? item.tag : named == item.texts.end() ? std::string() : *named);
@@ -169,8 +188,7 @@ void Tree::RemoveItems(int32_t first, int32_t end) {
     Items().Remove(first, end - first);
     places.Move({first, kEveryIndex}, first - end);
 }
-void Tree::ReorderItems(int32_t first, const std::vector<int32_t>& order) {
-    KeepPlaces places(this);
+void Tree::ReorderItems(int32_t first, const std::vector<int32_t>& order, KeepPlaces& places) {
     Data().texts.Reorder(first, order);
     Items().Reorder(first, order);
     places.Reorder(first, order);
@@ -180,6 +198,7 @@ bool Tree::MoveItem(int32_t item, int32_t to, int32_t level, bool withContent) {
     TreeItems& its = Items();
     const int32_t end = its.EndOf(item), old = its.At(item).level, blockEnd = withContent ? end : item + 1;
     if (to > item && to <= end && level > old) return false;
+    KeepPlaces places(this);
     for (int32_t i = item + 1; i < end; i++) its.SetLevel(i, its.At(i).level + (withContent ? level - old : -1));
     its.SetLevel(item, level);
     const int32_t first = std::min(item, to), last = std::max(blockEnd, to);
@@ -187,7 +206,7 @@ bool Tree::MoveItem(int32_t item, int32_t to, int32_t level, bool withContent) {
     std::iota(order.begin(), order.end(), first);
     const int32_t middle = last == blockEnd ? item : blockEnd;
     std::rotate(order.begin(), order.begin() + (middle - first), order.end());
-    ReorderItems(first, order);
+    ReorderItems(first, order, places);
     return true;
 }
 
@@ -230,7 +249,8 @@ void Tree::Sort(int32_t parent, int32_t column, bool anyCase, bool deep, bool de
         else
             for (int32_t i = next.first + 1; i < next.end; i++) order.push_back(i);
     }
-    ReorderItems(whole.first, order);
+    KeepPlaces places(this);
+    ReorderItems(whole.first, order, places);
 }
 
 // Opening and closing.
@@ -239,6 +259,13 @@ void Tree::SetOpen(int32_t item, bool open) {
     const KeepPlaces places(this);
     const uint32_t flags = Items().At(item).flags;
     Items().SetFlags(item, open ? flags & ~uint32_t{TreeItem::kClosed} : flags | TreeItem::kClosed);
+}
+void Tree::SetAllOpen(bool open) {
+    const KeepPlaces places(this);
+    for (int32_t i = 0; i < Items().Count(); i++) {
+        const uint32_t flags = Items().At(i).flags;
+        Items().SetFlags(i, open ? flags & ~uint32_t{TreeItem::kClosed} : flags | TreeItem::kClosed);
+    }
 }
 void Tree::ShowItem(int32_t item) {
     for (int32_t above = Items().ParentOf(item); above >= 0; above = Items().ParentOf(above))
@@ -304,7 +331,7 @@ uint32_t Tree::OpenItem(int32_t item, bool open) {
 uint32_t Tree::SetItemText(int32_t item, int32_t column, const std::string& text, bool isNamedAfterIt) {
     ItemTexts& texts = Data().texts;
     if (!Items().Has(item) || column < 0 || column >= 1 << 16) return kReplyFailed;
-    if (column >= texts.Columns()) texts.Resize(texts.Rows(), column + 1);
+    if (column >= texts.Columns() && !texts.Resize(texts.Rows(), column + 1)) return kReplyFailed;
     bool isFirst = true;
     for (int32_t i = 0; i < column; i++) isFirst &= texts.At(item, i).empty();
     if (isNamedAfterIt && isFirst) Items().SetTag(item, text);
@@ -333,7 +360,8 @@ uint32_t Tree::StoreCellText(CellIndex cell, const std::string& text) {
 std::vector<std::string> Tree::SelectedTags() const {
     const QXDataPtr value = {ObjGetTDR(this), owner ? owner->DataPtr(const_cast<Tree*>(this), 2) : nullptr};
     if (!value.data) return {};
-    if (value.type.IsArray()) return TextsOfArray(value.GetHandle());
+    if (value.type.IsArray())
+        return IsArrayOfTexts(value.type, 1) ? TextsOfArray(value.GetHandle()) : std::vector<std::string>();
     std::string tag;
     return value.GetString(&tag) || tag.empty() ? std::vector<std::string>() : std::vector{tag};
 }
@@ -485,7 +513,7 @@ uint32_t Tree::TrackCells(ActionRecord& record) {
         return BaseListbox::TrackCells(record);
     const ObjWatcher self(this);
     if (isDouble) RaiseDoubleClick(FromGrid(cell).row, record);
-    return self ? OpenItem(item, Items().At(item).flags & TreeItem::kClosed) : 0;
+    return self && Items().Has(item) ? OpenItem(item, Items().At(item).flags & TreeItem::kClosed) : 0;
 }
 // Right and left open and close, and go on to what is in the item or around it.
 uint32_t Tree::Doit(DoitStep at, uint32_t action, ActionRecord& record) {

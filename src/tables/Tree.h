@@ -69,6 +69,7 @@ public:
     // Programs are asked first, and told afterwards. 0: nothing is in it, or it is so already.
     uint32_t OpenItem(int32_t item, bool open);
     void SetOpen(int32_t item, bool open);
+    void SetAllOpen(bool open);
     void ShowItem(int32_t item);  // opens what it is in, and scrolls there
 
     struct NewItem {
@@ -93,6 +94,6 @@ private:
     class KeepPlaces;
     bool ShowsLines() const { return treeFlags & (kLines | kUsualLines); }
     bool IsChildOnly(int32_t item) const;
-    void ReorderItems(int32_t first, const std::vector<int32_t>& order);
+    void ReorderItems(int32_t first, const std::vector<int32_t>& order, KeepPlaces& places);
     uint32_t ActiveItemProperty(uint32_t what, PropCall& call);
 };

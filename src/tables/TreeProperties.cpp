@@ -194,7 +194,7 @@ uint32_t Tree::Property(PropCall& call) {
             }
             const int32_t item = itemOf(TextIn(value.Element(0)));
             if (item == INT_MIN) return call.Fail(kNoSuchTag);
-            activeCell = {item, std::max(value.Element(1).GetInt32(), kEveryIndex)};
+            activeCell = {item, std::clamp(value.Element(1).GetInt32(), kEveryIndex, kLastIndex)};
             return 0;
         }
         case kActiveTag: {
@@ -207,7 +207,7 @@ uint32_t Tree::Property(PropCall& call) {
         case kActiveColumn:
             if (call.IsRead()) return call.Give(activeCell.col);
             if (call.TakeInt32() < kEveryIndex) return call.Fail(kPropBadValue);
-            activeCell.col = call.TakeInt32();
+            activeCell.col = std::min(call.TakeInt32(), kLastIndex);
             return 0;
         case kActiveRow:
             if (call.IsRead()) return call.Give(Items().RowOf(activeCell.row));
@@ -293,7 +293,7 @@ uint32_t Tree::Method(MethodCall& call) {
     const auto number = [&](int32_t i, int32_t other) { return value(i).data ? value(i).GetInt32() : other; };
     const auto texts = [&](int32_t first) {
         std::vector<std::string> all = {text(first)};
-        if (const QXDataPtr more = value(first + 1); more.data && more.type.IsArray())
+        if (const QXDataPtr more = value(first + 1); more.data && IsArrayOfTexts(more.type, 1))
             for (std::string& one : TextsOfArray(more.GetHandle())) all.push_back(std::move(one));
         return all;
     };
@@ -362,11 +362,7 @@ uint32_t Tree::Method(MethodCall& call) {
             SetOpen(item, number(2, true));
             return kShownAnew;
         case kOpenAll:
-            for (int32_t i = 0; i < its.Count(); i++)
-                its.SetFlags(i, number(1, true) ? its.At(i).flags & ~uint32_t{TreeItem::kClosed}
-                                                : its.At(i).flags | TreeItem::kClosed);
-            if (indexPosRow >= its.RowCount()) SetFirstInView(true, std::max(its.RowCount() - 1, 0));
-            oUpdate(this, 0);
+            SetAllOpen(number(1, true));
             return kShownAnew;
         case kSort: {
             constexpr int32_t kAnyCaseMode = 2;

@@ -1,4 +1,4 @@
-// Panels with controls that contain others, as files have them.
+// Panels with controls that contain others or have cells, as files have them.
 #include "Fuzz.h"
 #include "controls/Array.h"
 #include "controls/ArrayView.h"
@@ -7,25 +7,31 @@
 #include "panel/PanelOfVI.h"
 #include "panel/PanelQueries.h"
 #include "panel/TextOnPanel.h"
+#include "tables/Grid.h"
+#include "tables/TableControl.h"
+#include "tables/Tree.h"
 #include "tdcore/TDArray.h"
 #include "tdcore/TDCluster.h"
 
 namespace {
 
-enum Type { kNumber = 1, kArray, kCluster, kNumberOfTypes };
+enum Type { kNumber = 1, kArray, kCluster, kText, kTable };
 
 class PanelStream {
 public:
     PanelStream() {
         m_out.Object(kRootObjectTag, kExtensionClass, 1).Object(SaveTag("root"), kFrontPanelClass, 2);
-        m_out.Array(SaveTag("ddoList"), 4);
+        m_out.Array(SaveTag("ddoList"), 7);
         Controller(10, kArray, [this] { Array(11); });
         Controller(20, kNumber, [this] { Tabs(21, 40); });
         Controller(30, kCluster, [this] { Cluster(31); });
         Controller(40, kNumber, [this] { Number(SaveTag("ddo"), 41, 0, {120, 20, 140, 90}); });  // on a page
+        Controller(50, kTable, [this] { Cells(kTableControlClass, 51, kTable, {210, 10, 270, 190}); });
+        Controller(60, kNumber, [this] { Cells(kListboxControlClass, 61, kNumber, {280, 10, 340, 95}); });
+        Controller(70, kText, [this] { Cells(kTreeClass, 71, kText, {280, 100, 340, 190}); });
         m_out.Close(SaveTag("ddoList")).Object(SaveTag("paneHierarchy"), kPaneClass, 3);
-        m_out.Array(SaveTag("zPlaneList"), 3);
-        for (const int32_t uid : {10, 20, 30}) m_out.Reference(kArrayElementTag, uid);
+        m_out.Array(SaveTag("zPlaneList"), 6);
+        for (const int32_t uid : {10, 20, 30, 50, 60, 70}) m_out.Reference(kArrayElementTag, uid);
         m_out.Close(SaveTag("zPlaneList")).Close(SaveTag("paneHierarchy")).Close(SaveTag("root")).Close(kRootObjectTag);
     }
     const std::string& Bytes() const { return m_out.Bytes(); }
@@ -109,6 +115,63 @@ private:
         m_out.Close(SaveTag("zPlaneList")).Close(SaveTag("paneHierarchy")).Close(SaveTag("ddo"));
     }
 
+    void Texts(int32_t tag, std::initializer_list<const char*> texts) {
+        m_out.Array(tag, int32_t(texts.size()));
+        for (const char* const text : texts) m_out.Value(kArrayElementTag, text);
+        m_out.Close(tag);
+    }
+    void Cells(int32_t heapClass, int32_t uid, int32_t type, Box place) {
+        const int *const at = place.begin(), top = at[0], left = at[1], bottom = at[2], right = at[3];
+        const Box cells = {top, left, bottom - 12, right - 12};
+        const int32_t part = uid * 100;
+        m_out.Object(SaveTag("ddo"), heapClass, uid).Int(SaveTag("typeDesc"), type);
+        m_out.Int(SaveTag("objFlags"), BaseTable::kShowsColumnHeaders | BaseTable::kShowsSelection);
+        Place(0, place);
+        m_out.Array(SaveTag("partsList"), 4);
+        Look(part, kVerticalBarPart, {top, right - 12, bottom - 12, right});
+        Look(part + 1, kHorizontalBarPart, {bottom - 12, left, bottom, right - 12});
+        m_out.Object(kArrayElementTag, kGridClass, part + 2);
+        Place(kGridPart, cells);
+        m_out.Array(SaveTag("partsList"), 1);
+        Look(part + 3, kContentPart, cells);
+        m_out.Close(SaveTag("partsList")).Object(SaveTag("label"), kLabelClass, part + 4);
+        m_out.Open(SaveTag("textRec"), {{kClassAttribute, 1}}).Int(2, 0).Value(3, "").Shorts(4, cells);
+        m_out.Value(5, HeapStream::Number(0xFFFFFF)).Close(SaveTag("textRec")).Close(SaveTag("label"));
+        m_out.Close(kArrayElementTag);
+        Look(part + 5, kFramePart, place);
+        m_out.Close(SaveTag("partsList"));
+        m_out.Int(SaveTag("tableFlags"),
+                  BaseTable::kColumnsAreSized | BaseTable::kHeadersAreEdited | BaseTable::kRowsFitText);
+        m_out.Int(SaveTag("indexPosRow"), 1).Int(SaveTag("indexPosCol"), 0);
+        m_out.Open(SaveTag("activeCell")).Int(0, 1).Int(1, 1).Close(SaveTag("activeCell"));
+        m_out.Array(SaveTag("attributeList"), 2);
+        for (const int32_t row : {int32_t{kEveryIndex}, 2}) {
+            m_out.Open(kArrayElementTag).Int(0, row).Int(1, kEveryIndex).Int(6, 40).Int(7, 15);
+            m_out.Int(8, kCellWidth | kCellHeight).Close(kArrayElementTag);
+        }
+        m_out.Close(SaveTag("attributeList"));
+        Texts(SaveTag("columnHeaders"), {"first", "second"});
+        if (heapClass != kTableControlClass) {
+            m_out.Int(SaveTag("listboxFlags"), BaseListbox::kShowsSymbols | BaseListbox::kEditsItems);
+            m_out.Open(SaveTag("baseListboxItemStrings"), {{kClassAttribute, 0}}).Array(0, 2);
+            m_out.Int(kArrayElementTag, 3).Int(kArrayElementTag, 2).Close(0);
+            Texts(1, {"a", "b", "c", "d", "e", "f"});
+            m_out.Close(SaveTag("baseListboxItemStrings"));
+        }
+        if (heapClass == kTreeClass) {
+            m_out.Int(SaveTag("treeFlags"), Tree::kLines | Tree::kParentsSelectable | 1);
+            m_out.Array(SaveTag("treeNodeArray"), 3);
+            for (const int32_t level : {0, 1, 2})
+                m_out.Open(kArrayElementTag)
+                    .Int(0, 0)
+                    .Value(1, std::to_string(level))
+                    .Int(2, level)
+                    .Close(kArrayElementTag);
+            m_out.Close(SaveTag("treeNodeArray"));
+        }
+        m_out.Close(SaveTag("ddo"));
+    }
+
     HeapStream m_out;
 };
 
@@ -117,12 +180,13 @@ protected:
     std::unique_ptr<VirtualInstrument> Load(const std::string& bytes) {
         std::unique_ptr<VirtualInstrument> vi(CreateVI(kStandardVI, {}, nullptr));
         const TDImpPtr number = GetInt32TDR();
-        SetPanelTypes(*vi, {number, MakeArrayTD(1, number), (MakeClusterTD() << number << number).Canonical()});
+        SetPanelTypes(*vi, {number, MakeArrayTD(1, number), (MakeClusterTD() << number << number).Canonical(),
+                            GetStringTDR(), MakeArrayTD(2, GetStringTDR())});
         ObjectHeap* const heap = NewObjHeap(kPanelHeap, kExtensionClass, 0);
         EXPECT_EQ(0, vi->SetFPHeap(heap));
         if (LoadHeap(heap, kBinary2, bytes.data(), bytes.size(), 0x22308000, nullptr) || !HeapExtension(heap)->root)
             return nullptr;
-        HeapExtension(heap)->pBounds = {0, 0, 220, 200};
+        HeapExtension(heap)->pBounds = {0, 0, 350, 200};
         return vi;
     }
 };
@@ -146,6 +210,15 @@ TEST_F(ContainersLoadThreadTest, WhatTheyContainIsTheirs) {
     tabs->SelectPage(1);
     EXPECT_FALSE(ObjIsShown(control(3)));
     EXPECT_NE(nullptr, static_cast<StdCluster*>(control(2))->ElementAt(1));
+
+    auto* const table = static_cast<TableControl*>(control(4));
+    ASSERT_TRUE(table->GetGrid() && table->GetGrid()->Editor());
+    EXPECT_EQ("second", table->CellText({kHeaderIndex, 1}));
+    EXPECT_EQ(40, table->Cells().looks.At({3, 1}).width);
+    EXPECT_EQ("d", static_cast<Listbox*>(control(5))->CellText({1, 1}));
+    auto* const tree = static_cast<Tree*>(control(6));
+    EXPECT_EQ("e", tree->CellText({2, 0}));
+    EXPECT_EQ(1, tree->Items().ParentOf(2));
 }
 
 struct DamagedContainersFuzzThreadTest : ContainersLoadThreadTest {};
@@ -159,7 +232,7 @@ TEST_F(DamagedContainersFuzzThreadTest, TheyDoNoHarm) {
         shown++;
         WindowsFixture::Pump();
         for (int i = 0; i < 4 && HeapGetWindow(vi->GetFPHeap()); i++) {
-            Click(HeapGetWindow(vi->GetFPHeap()), int(random() % 200), int(random() % 220));
+            Click(HeapGetWindow(vi->GetFPHeap()), int(random() % 200), int(random() % 350));
             WindowsFixture::Pump();
             if (WindHandle window = HeapGetWindow(vi->GetFPHeap())) SendKey(window, '0' + random() % 10);
             WindowsFixture::Pump();

@@ -96,6 +96,14 @@ TEST_F(ListboxThreadTest, ItemsAreEditedInPlace) {
     Key(XK_KP_Enter);
     EXPECT_EQ("x", listbox->CellText({1, 0}));
     EXPECT_FALSE(listbox->IsCellEdited());
+    // Programs change the rows while the user types.
+    listbox->EditCell({2, 0});
+    Type("y");
+    listbox->MoveItems(0, 1);
+    listbox->EndCellEdit();
+    EXPECT_EQ("y", listbox->CellText({3, 0}));
+    EXPECT_EQ("x", listbox->CellText({2, 0}));
+    EXPECT_TRUE(listbox->SetCellText({1 << 23, 1 << 20}, "far away") & kReplyFailed);
 }
 
 }  // namespace

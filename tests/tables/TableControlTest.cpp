@@ -37,6 +37,28 @@ TEST_F(TableControlThreadTest, EscapeKeepsTheOldText) {
     EXPECT_EQ("1-0", table->CellText({1, 0}));
 }
 
+// Damaged panels can have them, and places far beyond the value.
+TEST_F(TableControlThreadTest, ValuesOfOtherTypesShowNothing) {
+    std::vector<TableControl*> others;
+    for (const TDImpPtr& type : {MakeArrayTD(2, GetInt32TDR()), MakeArrayTD(1, GetInt32TDR())}) {
+        const Rect place = {int16_t(100 + 50 * others.size()), 10, int16_t(145 + 50 * others.size()), 190};
+        others.push_back(AddControl<TableControl>(panel, kTableControlClass, type, place));
+        AddTableParts(others.back(), place, true);
+        QXDataPtr value = {type, others.back()->owner->DataPtr(others.back(), 0)};
+        ASSERT_EQ(0, others.size() == 1 ? value.SetArraySize2D(2, 2) : value.SetArraySize(4));
+        for (int32_t i = 0; i < 4; i++) value.Element(i).SetInt32(5);
+    }
+    table->SetFirstInView(true, INT32_MAX);
+    table->SetFirstInView(false, INT32_MAX);
+    Open();
+    for (const int y : {110, 160}) {
+        ClickAt(30, y);
+        Type("a");
+        Key(XK_KP_Enter);
+    }
+    for (const TableControl* const other : others) EXPECT_EQ("", other->CellText({0, 0}));
+}
+
 TEST_F(TableControlThreadTest, ScrollsByItsBarsAndTheWheel) {
     Fill(100, 3);
     Open();

@@ -51,6 +51,24 @@ TEST_F(TreeThreadTest, ItemsOpenAndClose) {
     EXPECT_EQ("fruit pear apple red corn ear ", Shown());
 }
 
+TEST_F(TreeThreadTest, WhatIsTypedStaysWithItsItem) {
+    Open();
+    const auto type = [this](const char* text) {
+        tree->EditCell({tree->Items().RowOf(tree->Items().Find("corn")), 0});
+        Type(text);
+    };
+    type("maize");
+    tree->RemoveItems(1, 2);
+    tree->SetOpen(0, false);
+    Key(XK_KP_Enter);
+    EXPECT_EQ("fruit maize ear ", Shown());
+    type("wheat");
+    tree->InsertItem(0, {{"rice"}, "", 0, 0, false});
+    tree->Sort(-1, 0, false, false, false);
+    tree->EndCellEdit();
+    EXPECT_EQ("fruit wheat ear rice ", Shown()) << "sorted by what stood there before";
+}
+
 TEST_F(TreeThreadTest, ContentGoesWhereItsItemGoes) {
     Open();
     tree->focusRow = 3;  // red
