@@ -38,9 +38,12 @@ struct Answer {  // to the caller of a dialog's loop
     uint32_t result = 0;
 };
 struct DialogState {
+    DialogState(const ObjectHeap* dialog, DialogProc procedure, void* data)
+        : procedure(procedure), data(data), panel(HeapExtension(dialog)) {}
     DialogProc procedure;  // null once the dialog has ended
     void* data;
     Answer* answer = nullptr;  // while its loop runs
+    const ObjWatcher panel;    // others may dispose of it, as when the application ends
 };
 std::map<const ObjectHeap*, DialogState>& Dialogs() {
     static std::map<const ObjectHeap*, DialogState> dialogs;
@@ -48,7 +51,7 @@ std::map<const ObjectHeap*, DialogState>& Dialogs() {
 }
 DialogState* StateOf(const ObjectHeap* dialog) {
     const auto found = Dialogs().find(dialog);
-    return found == Dialogs().end() ? nullptr : &found->second;
+    return found == Dialogs().end() || !found->second.panel ? nullptr : &found->second;
 }
 
 ObjectHeap* gCurrent;  // that the user is to answer
@@ -85,7 +88,8 @@ ObjectHeap* DlgLoad(uint32_t file, uint32_t id, WindHandle, uint32_t style, Dial
         if (WIsWindow(window)) WDestroy(window);
         return nullptr;
     }
-    Dialogs()[dialog] = {procedure ? procedure : DlgDefaultProc, data};
+    Dialogs().erase(dialog);  // one that others disposed of
+    Dialogs().try_emplace(dialog, dialog, procedure ? procedure : DlgDefaultProc, data);
     vi.release();  // with its panel
     DlgMove(dialog, kAnyDialogPlace, kAnyDialogPlace);
     return dialog;
@@ -149,7 +153,8 @@ uint32_t DlgBoxLoop(ObjectHeap* dialog) {
     DlgShow(dialog, false);
     answer.loop.Run();
     state = StateOf(dialog);
-    if (state) state->answer = nullptr;
+    if (!state) return answer.result;
+    state->answer = nullptr;
     DlgHide(dialog);
     return answer.result;
 }
@@ -186,8 +191,13 @@ static void End(ObjectHeap* dialog, uint32_t result, bool unload) {
 }
 
 int32_t DlgFilterVIEvents(WEvent* event, ObjectHeap* dialog) {
-    const DialogState* state = StateOf(dialog);
+    DialogState* state = StateOf(dialog);
     if (!state || !state->procedure) return 0;
+    if (event->what == weWindDestroy) {  // nobody can answer any more
+        state->procedure = nullptr;
+        if (state->answer) state->answer->loop.End();
+        return 0;
+    }
     const auto ask = [&] {
         const int32_t answer = state->procedure(event, dialog, state->data);
         state = StateOf(dialog);

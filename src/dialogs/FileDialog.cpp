@@ -154,7 +154,7 @@ void FileChooser::List(const PathRef& wanted, const std::string& select) {
     for (MgErr err = ListFolder(folder, &m_items); err; err = ListFolder(folder, &m_items)) {
         constexpr MgErr kDamaged = 1438, kTooNew = 122;
         PathMessageAlertStd(kTexts, err == kDamaged || err == kTooNew ? 42 : 25, folder, true, {}, {}, 1);
-        if (!folder.Depth()) break;
+        if (!folder.Depth() || m_root.IsAPath()) break;
         folder = Openable(folder.Parent());
     }
     m_folder = folder;
@@ -296,9 +296,10 @@ void FileChooser::AcceptRows(const std::vector<int32_t>& rows) {
     if (!m_chosen.empty()) DlgQuit(m_dialog, kErrNone);
 }
 
-// A typed path leads to its folder. False: there is no such folder, and the user knows.
+// A typed path leads to its folder. False: there is no such folder, or he may not go there, and the user knows.
 bool FileChooser::GoWithName(std::string* name) {
     if (name->empty() || *name == ".") return true;
+    const std::string typed = *name;
     PathRef path(*name, PathRefFormatUnix());
     if (path.IsOfRootKind(PathRef::kRelative)) path = PathRef(m_folder).Append(path);
     const uint32_t kind = KindOfFile(path);
@@ -313,7 +314,9 @@ bool FileChooser::GoWithName(std::string* name) {
     if (!isFolder && folder.Compare(m_folder, PathRef::kExact)) return true;
     SetDialogItemText(m_dialog, kName, *name);
     List(folder);
-    return true;
+    if (m_folder.Compare(folder, PathRef::kExact)) return true;
+    SetDialogItemText(m_dialog, kName, typed);  // another folder shows, where that name would be another file
+    return false;
 }
 void FileChooser::AcceptName() {
     std::string name = DialogItemText(m_dialog, kName);

@@ -4,6 +4,7 @@
 #include "dialogs/DialogUser.h"
 #include "dialogs/TimeDialog.h"
 #include "heapobjs/DDO.h"
+#include "vi/VIDisposal.h"
 
 namespace {
 
@@ -88,6 +89,17 @@ TEST_F(DialogThreadTest, TheOneBelowMayEndFirst) {
     EXPECT_EQ(uint32_t{kCancel}, inner);
     EXPECT_FALSE(IsValidObjHeap(outer)) << "it was to be unloaded";
     DlgUnload(outer);
+}
+
+TEST_F(DialogThreadTest, EndsWhenItsWindowOrItsVIGoes) {
+    Answer([](WindHandle window) { WDestroy(window); });
+    EXPECT_EQ(0u, DlgBoxLoop(dialog));
+    DlgUnload(dialog);
+    EXPECT_FALSE(IsValidObjHeap(dialog));
+    dialog = LoadEngineDialog(1800, Handle, this);
+    Answer([this](WindHandle) { DisposeInstrument(*HeapGetVI(dialog)); });
+    EXPECT_EQ(0u, DlgBoxLoop(dialog));
+    EXPECT_FALSE(IsValidObjHeap(dialog));
 }
 
 TEST_F(DialogThreadTest, ItemsHaveValues) {

@@ -84,6 +84,20 @@ TEST_F(FileDialogThreadTest, WhatMayNotBeChosenIsRefused) {
     EXPECT_FALSE(FileDialogIsOpen());
 }
 
+TEST_F(FileDialogThreadTest, APathToElsewhereIsNoNameInThisFolder) {
+    request.options = kChoosesFiles | kForSaving;  // the user has to stay
+    request.name = "../new.txt";
+    Answer([](WindHandle window) {
+        Answer([window](WindHandle alert) {
+            if (alert && alert != window) Press(alert, vkEscape);
+        });
+        Press(window, vkReturn, '\r');
+        Press(window, vkEscape);
+    });
+    PathRef chosen;
+    EXPECT_EQ(kFileDialogCancelled, FileDialogSinglePath(request, &chosen));
+}
+
 TEST_F(FileDialogThreadTest, PatternsStandBetweenSemicolons) {
     EXPECT_TRUE(FitsPatterns("a.txt", "*.log;;*.txt"));
     EXPECT_FALSE(FitsPatterns("a.vi", "*.log;;*.txt"));
