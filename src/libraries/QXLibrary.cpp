@@ -84,9 +84,8 @@ bool QXLibrary::MayUse(ItemScope scope, const LinkObj* accessor) const {
     switch (scope) {
         case ItemScope::kPrivate:
             return isInside;
-        case ItemScope::kProtected:  // classes that derive from this one are not known yet
-            if (!m_isClass) return false;
-            break;
+        case ItemScope::kProtected:  // which classes derive from this one isn't known yet: any library may be one
+            return m_isClass && accessor && accessor->GetIdentity().GetQualifiedName().Size() > 1;
         case ItemScope::kCommunity:
             if (isInside) return true;
             if (!accessor || !IsFriend(accessor->GetIdentity())) return false;

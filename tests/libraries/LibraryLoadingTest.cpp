@@ -62,8 +62,8 @@ struct Member {
 
 TEST_F(LibraryLoadingTest, ALibraryKnowsItsMembersAndWhoMayUseThem) {
     const StartTypes types;
-    folder.Write("L.qxlib", Lib(Text("ZD.Lib.Version", "2.5.0.7") + Text("ZD.Lib.Icon", "picture") + VI("open.vi") + VI("kept.vi", 2) +
-                                "<Item Name=\"inner\" Type=\"Folder\">" +
+    folder.Write("L.qxlib", Lib(Text("ZD.Lib.Version", "2.5.0.7") + Text("ZD.Lib.Icon", "picture") + VI("open.vi") +
+                                VI("kept.vi", 2) + "<Item Name=\"inner\" Type=\"Folder\">" +
                                 "<Property Name=\"ZD.LibItem.Scope\" Type=\"Int\">4</Property>" + VI("deep.vi", 1) +
                                 "</Item><Item Name=\"Friends List\" Type=\"Friends List\">" +
                                 "<Item Name=\"pal.vi\" Type=\"Friended VI\" URL=\"../pal.vi\"/></Item>"));
@@ -91,6 +91,20 @@ TEST_F(LibraryLoadingTest, ALibraryKnowsItsMembersAndWhoMayUseThem) {
     for (const auto& c : cases)
         EXPECT_EQ(!c.mayUse, IsVIAccessDenied(&c.accessor.program.vi, c.used.program.vi))
             << c.accessor.object->GetIdentity().GetName() << " " << c.used.object->GetIdentity().GetName();
+}
+
+TEST_F(LibraryLoadingTest, WhatAClassProtectsIsKeptFromProgramsOutsideOfClasses) {
+    const StartTypes types;
+    folder.Write("C.qxclass", "<?xml version='1.0' encoding='UTF-8'?>\n<QXClass QXVersion=\"22308000\">" +
+                                  VI("base.vi", 3) + VI("other.vi") + "</QXClass>");
+    QXLibrary* const library = Load("C.qxclass", "C.qxclass");
+    ASSERT_TRUE(library);
+    const LinkIdentity owner = library->GetIdentity();
+    const Member base(Id("C.qxclass:base.vi", "base.vi"), owner), other(Id("C.qxclass:other.vi", "other.vi"), owner);
+    const Member stranger(Id("stranger.vi", "stranger.vi"), {});
+    EXPECT_FALSE(IsVIAccessDenied(&other.program.vi, base.program.vi));
+    EXPECT_TRUE(IsVIAccessDenied(&stranger.program.vi, base.program.vi));
+    EXPECT_TRUE(IsVIAccessDenied(nullptr, base.program.vi));
 }
 
 TEST_F(LibraryLoadingTest, WithoutItsLibraryAVIIsBroken) {
