@@ -100,7 +100,7 @@ int main(int argc, char** argv) {
     } else if (RunThreads() || GrowInTurn()) {
         return 4;
     }
-    if (UninitQXClientNoDelay(client)) return 5;
+    if (UninitQXClientNoDelay(client) || !WaitQXShuttingDown(0)) return 5;
     if (gLeftOver != guards) { /* the damaged one stays */
         fprintf(stderr, "%d handles left\n", gLeftOver);
         return 6;
