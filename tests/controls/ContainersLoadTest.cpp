@@ -227,7 +227,15 @@ TEST_F(DamagedContainersFuzzThreadTest, TheyDoNoHarm) {
     const std::string bytes = PanelStream().Bytes();
     int32_t shown = 0;
     const uint32_t runs = Fuzz(200, [&](std::mt19937& random) {
-        const std::unique_ptr<VirtualInstrument> vi = Load(Damaged(bytes, random));
+        std::string damaged = bytes;
+        if (random() % 2) {  // a number that is as large or as small as can be
+            const size_t at = damaged.find(std::string(3, '\0'), random() % damaged.size());
+            if (at < damaged.size() - 4)
+                damaged.replace(at, 4, HeapStream::Number(random() % 2 ? INT32_MAX : INT32_MIN));
+        } else {
+            damaged = Damaged(bytes, random);
+        }
+        const std::unique_ptr<VirtualInstrument> vi = Load(damaged);
         if (!vi || !OpenFrontPanel(vi.get(), true)) return;
         shown++;
         WindowsFixture::Pump();
