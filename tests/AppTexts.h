@@ -1,6 +1,7 @@
-// The engine's own texts, as long as this lives.
+// The engine's own texts, which the test's application has as long as this lives.
 #pragma once
 #include <filesystem>
+#include <utility>
 
 #include "TestApp.h"
 #include "mgcore/PathRef.h"
@@ -16,10 +17,10 @@ public:
         EXPECT_EQ(0, ROpenFile(&path, 1, &m_app.resFile, nullptr, nullptr));
     }
     ~AppTexts() {
-        EXPECT_EQ(0, RCloseFile(m_app.resFile));
+        EXPECT_EQ(0, RCloseFile(std::exchange(m_app.resFile, 0)));
         EXPECT_EQ(0, GetResourceManagerService()->Release());
     }
 
 private:
-    TestApp m_app;
+    TestApp& m_app = static_cast<TestApp&>(*MGApp());
 };

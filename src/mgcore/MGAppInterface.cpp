@@ -1,10 +1,11 @@
 #include "mgcore/MGAppInterface.h"
 
+#include <atomic>
 #include <cstring>
 
 #include "mgcore/ProcessLocations.h"
 
-static MGAppInterface* gApp;
+static std::atomic<MGAppInterface*> gApp;
 static char gAppPath[1024];
 
 MGAppInterface* MGApp() {

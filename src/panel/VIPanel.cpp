@@ -6,7 +6,6 @@
 #include "heapobjs/SuperCluster.h"
 #include "panel/HeapObjMap.h"
 #include "panel/PanelLocks.h"
-#include "server/PanelRefs.h"
 #include "undo/Transactions.h"
 #include "vi/Above.h"
 #include "vi/VI.h"

@@ -8,8 +8,8 @@
 #include "events/Above.h"
 #include "mgcore/DebugStream.h"
 #include "server/Application.h"
-#include "server/PanelRefs.h"
 #include "server/ReferencesPriv.h"
+#include "vi/Above.h"
 #include "vi/VI.h"
 
 RefTables& TheRefs() {

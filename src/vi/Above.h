@@ -6,5 +6,6 @@ class VirtualInstrument;
 
 // Gives a new VI a panel without controls. options: which parts of its window show, as saved with panels.
 MgErr MakeEmptyPanel(VirtualInstrument& vi, uint16_t options);
-bool IsPanelOpen(const VirtualInstrument& vi);  // in a window of its own, or within another panel
-void EndCallsByReference(VirtualInstrument& vi);  // and that references reserve it for them
+bool IsPanelOpen(const VirtualInstrument& vi);     // in a window of its own, or within another panel
+void EndCallsByReference(VirtualInstrument& vi);   // and that references reserve it for them
+void ForgetRefsOfVI(const VirtualInstrument* vi);  // which leaves memory: they stand for nothing any more

@@ -114,6 +114,7 @@ void FlushEventsOf(const VirtualInstrument& vi) {
 void Dispose(VirtualInstrument& vi) {
     vi.purgeHoldCount = 0;
     vi.flags3 |= vi3DisposingVI;
+    ForgetRefsOfVI(&vi);  // other threads reach its memory by them
     vi.SetProgram(nullptr);
     LeaveCallers(vi);
     TestSetRemove(vi);

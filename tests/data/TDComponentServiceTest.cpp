@@ -2,6 +2,7 @@
 
 #include <map>
 
+#include "TestApp.h"
 #include "Texts.h"
 #include "mgcore/ServiceRegistry.h"
 #include "qxrt/TextFunctions.h"

@@ -11,15 +11,15 @@ namespace {
 class DialogThreadTest : public DialogUserTest {
 protected:
     void SetUp() override {
-        m_texts = std::make_unique<AppTexts>();  // before there are threads that ask the application
         ASSERT_NO_FATAL_FAILURE(DialogUserTest::SetUp());
+        m_texts = std::make_unique<AppTexts>();
         dialog = LoadEngineDialog(1800, Handle, this);
         ASSERT_TRUE(dialog);
     }
     void TearDown() override {
         DlgUnload(dialog);
-        DialogUserTest::TearDown();
         m_texts.reset();
+        DialogUserTest::TearDown();
     }
     static int32_t Handle(WEvent* event, ObjectHeap* dialog, void* data) {
         auto& test = *static_cast<DialogThreadTest*>(data);

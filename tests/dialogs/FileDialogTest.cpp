@@ -10,16 +10,16 @@ namespace {
 class FileDialogThreadTest : public DialogUserTest {
 protected:
     void SetUp() override {
-        m_texts = std::make_unique<AppTexts>();  // before there are threads that ask the application
         ASSERT_NO_FATAL_FAILURE(DialogUserTest::SetUp());
+        m_texts = std::make_unique<AppTexts>();
         for (const char* name : {"a.txt", "b.vi", "c.txt", ".hidden"}) folder.Write(name, "x");
         std::filesystem::create_directory(folder / "sub");
         std::ofstream(folder / "sub/inner.txt") << "x";
         request.start = PathRef(folder.Path(), PathRefFormatUnix());
     }
     void TearDown() override {
-        DialogUserTest::TearDown();
         m_texts.reset();
+        DialogUserTest::TearDown();
     }
     using Keys = std::vector<std::pair<KeySym, unsigned>>;
     static Keys Typed(const std::string& text) {

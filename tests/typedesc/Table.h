@@ -2,8 +2,8 @@
 #pragma once
 #include <filesystem>
 
-#include "TestApp.h"
 #include "mdt/MeasurementData.h"
+#include "mgcore/MGAppInterface.h"
 #include "tdcore/Values.h"
 #include "typedesc/BuiltinTypes.h"
 #include "typedesc/TDTable.h"
@@ -31,7 +31,6 @@ public:
     MgErr Error() const { return m_error; }
 
 private:
-    TestApp m_app;
     StartTypes m_types;
     MgErr m_error;
 };
