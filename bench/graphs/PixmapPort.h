@@ -2,6 +2,8 @@
 //
 //     xvfb-run -a build/release/bench/qxrt_bench PlotDrawing
 #pragma once
+#include <optional>
+
 #include "../../tests/TestApp.h"
 #include "QXManager/Images.h"
 #include "mgcore/ServiceRegistry.h"
@@ -16,11 +18,17 @@ public:
         GetMainLoopService()->Acquire();
         GetWindowManagerService()->Acquire();
         const Rect bounds = {0, 0, kSize, kSize};
-        m_isOpen = WStartUserInterface() && !ICreatePixmap(nullptr, &bounds, -1, &m_image, 0);
-        if (m_isOpen) IOpen(m_image, &m_saved);
+        if (!WStartUserInterface()) return;
+        m_window = WCreateEx(kCloseBoxStyle, nullptr, nullptr, &bounds, 0, 1, 0, 0);
+        m_isOpen = m_window && !ICreatePixmap(m_window, &bounds, -1, &m_image, 0);
+        if (!m_isOpen) return;
+        m_setup.emplace(m_window);
+        IOpen(m_image, &m_saved);
     }
     ~PixmapPort() {
         if (m_isOpen) IClose(m_image, &m_saved);
+        m_setup.reset();
+        if (m_window) WDestroy(m_window);
         GetWindowManagerService()->Release();
         GetMainLoopService()->Release();
     }
@@ -28,6 +36,8 @@ public:
 
 private:
     const TestApp m_app;
+    WindHandle m_window = nullptr;
+    std::optional<WSetupScope> m_setup;
     int32_t m_image = 0;
     IPortSave m_saved = {};
     bool m_isOpen = false;

@@ -27,6 +27,9 @@ struct Handler {
     virtual ~Handler() = default;
     virtual bool Read(const DDO& control) const { return !control.IsHidden(); }
 };
+struct OtherHandler final : Handler {  // so that the compiler can't know which one it is
+    bool Read(const DDO& control) const override { return control.IsHidden(); }
+};
 
 struct ManyControls {
     ManyControls() : vi(CreateVI(kStandardVI, {}, nullptr)) {
@@ -62,9 +65,16 @@ BENCH(Properties, "a million times whether a control shows") {
         }
     });
     const auto handlers = std::make_shared<std::unordered_map<uint32_t, std::unique_ptr<Handler>>>();
-    for (uint32_t id = 0; id < 68; id++) handlers->emplace(kVisible + id, std::make_unique<Handler>());
+    for (uint32_t id = 0; id < 68; id++)
+        handlers->emplace(kVisible + id, id % 2 ? std::make_unique<OtherHandler>() : std::make_unique<Handler>());
     bench.Against("a hash look-up and a virtual call", [=] {
-        for (int i = 0; i < kReads; i++) Keep(handlers->find(kVisible)->second->Read(*one->control));
+        uint32_t id = kVisible;
+        for (int i = 0; i < kReads; i++) {
+            asm volatile("" : "+r"(id));  // looked up each time
+            const Handler* handler = handlers->find(id)->second.get();
+            asm volatile("" : "+r"(handler));
+            Keep(handler->Read(*one->control));
+        }
     });
 }
 
