@@ -27,6 +27,7 @@
 #include "panel/loaddata.h"
 #include "qxrt/ScrollBars.h"
 #include "tdcore/TDArray.h"
+#include "windows/ClipScope.h"
 
 static HeapClassRegistration<IndexArray> gClass(kArrayClass, "Array", kDDOClass, "DDO ");
 
@@ -231,12 +232,14 @@ uint32_t IndexArray::DisplayVal(const void* old, const void* value, int32_t) {
     }
     const Part* const content = ObjIsShown(this) ? FindPart(this, kContentPart) : nullptr;
     if (!content) return 0;
+    constexpr int32_t kMostToCompare = 10000;  // beyond, drawing what shows takes less
     const TDImpPtr type = GetEltTDRFromContainer(ObjGetTDR(this));
-    if (!old || !type || type.ShapeCode() || !Element() || gPanelState.displayUnchanged) {
+    const Point size = CellSize();
+    const bool hasMany = (lastCell.v + 1) * (lastCell.h + 1) > kMostToCompare;
+    if (!old || !type || type.ShapeCode() || !Element() || hasMany || gPanelState.displayUnchanged) {
         oUpdate(this, 0);
         return 0;
     }
-    const Point size = CellSize();
     const auto width = type.DataSize();
     for (Point at = {0, 0}; at.v <= lastCell.v; at.v++) {
         for (at.h = 0; at.h <= lastCell.h; at.h++) {
@@ -278,8 +281,7 @@ void IndexArray::DrawCells(const void* array, int32_t mode) {
     const Part* const content = FindPart(this, kContentPart);
     if (!its || !its->typeDesc || !content || (its->IsHidden() && !gPanelState.drawEverything)) return;
     const Point size = CellSize(), own = cell;
-    WClipSave clip;
-    WLimitClipRect(&content->bounds, &clip);
+    const ClipScope clip(content->bounds);
     Rect area = {};
     DGetClip(&area);
     const auto pinned = [](int32_t pixels, int32_t cellSize, int32_t last) {
@@ -292,7 +294,7 @@ void IndexArray::DrawCells(const void* array, int32_t mode) {
                       pinned(area.right - all.left, size.h, lastCell.h)};
     BasicObject* const tracked = GetTrackedObj();
     {
-        const PanelStateScope array1(gPanelState.arrayElement, static_cast<BasicObject*>(this));
+        const PanelStateScope drawing(gPanelState.arrayElement, static_cast<BasicObject*>(this));
         const PanelStateScope focus(gPanelState.noFocusFrames, true);
         if (tracked) SetTrackedObj(nullptr);
         for (Point at = from; at.v <= to.v; at.v++)
@@ -303,7 +305,6 @@ void IndexArray::DrawCells(const void* array, int32_t mode) {
     GoToCell(own);
     DoEditText(heap, its);  // which lies there
     if (own.v >= from.v && own.v <= to.v && own.h >= from.h && own.h <= to.h) DrawCell(array, own, mode);
-    WRestoreClip(&clip);
 }
 void IndexArray::Draw(void* data, int32_t mode) {
     if (ObjIsHidden(this, true) && !gPanelState.drawEverything) return;

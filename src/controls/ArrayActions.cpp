@@ -113,10 +113,11 @@ uint32_t IndexArray::Doit(DoitStep at, uint32_t action, ActionRecord& record) {
         return (reply & ~uint32_t{kReplyValueChanged}) | IndicesHaveChanged();
     if (at->part != kObjectItself || action != kScrollAction) return reply;
     for (const bool vertical : {true, false}) {
+        if (!self) break;  // scrolling ends an edit, and with it what programs do then
         const int32_t by = vertical ? record.scroll.vertical : record.scroll.horizontal;
         const BarState bar = StateOfBar(vertical);
         const int32_t last = std::max(bar.total - bar.visible, bar.value);
-        if (by && self) Scroll(vertical, int32_t(std::clamp<int64_t>(int64_t{bar.value} + by, 0, last)));
+        if (by) Scroll(vertical, int32_t(std::clamp<int64_t>(int64_t{bar.value} + by, 0, last)));
     }
     return reply | kReplyRedrawn;
 }

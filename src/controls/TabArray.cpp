@@ -163,6 +163,9 @@ std::vector<TabArray::Tab> TabArray::Layout() {
         if (i < first || i > last) tabs[i].place = {};
     return tabs;
 }
+static bool HasArrows(const std::vector<TabArray::Tab>& tabs) {  // when some have no room
+    return std::any_of(tabs.begin(), tabs.end(), [](const TabArray::Tab& tab) { return DEmptyRect(&tab.place); });
+}
 int32_t TabArray::TabAt(Point p) {
     for (const Tab& tab : Layout())
         if (DPtInRect(PackPoint(p), &tab.place)) return tab.page;
@@ -202,8 +205,6 @@ void TabArray::Draw(void*, int32_t mode) {
     if (ObjIsHidden(this, true) && !gPanelState.drawEverything) return;
     const std::vector<Tab> tabs = Layout();
     const int32_t current = Owner() ? Owner()->CurrentPage() : -1;
-    bool scrolls = false;
-    for (const Tab& tab : tabs) scrolls |= DEmptyRect(&tab.place);
     const auto drawAll = [&](bool selected) {  // that one lies over its neighbours
         for (const Tab& tab : tabs)
             if ((tab.page == current) == selected && !DEmptyRect(&tab.place)) DrawTab(tab, mode);
@@ -212,7 +213,7 @@ void TabArray::Draw(void*, int32_t mode) {
     ForEachPartFromBack([&](BasicObject* object) {
         const int32_t id = object->IsKindOf(kPartClass) ? static_cast<const Part*>(object)->partID : 0;
         const bool isArrow = id == kIncrementPart || id == kDecrementPart;
-        if (id == kFramePart || (isArrow && scrolls)) DrawPart(this, nullptr, object, mode, true);
+        if (id == kFramePart || (isArrow && HasArrows(tabs))) DrawPart(this, nullptr, object, mode, true);
     });
     drawAll(true);
 }
@@ -223,11 +224,13 @@ uint32_t TabArray::Mouse(const ToolRecord& tool, DoitStep at, ActionRecord& reco
     const TabControl* const control = Owner();
     if (!at || IsHidden() || !control || tool.kind == kPopUpTool || tool.kind == kHitTestTool)
         return DDO::Mouse(tool, at, record);
-    const bool isOnTab = TabAt(tool.where) >= 0;
+    const std::vector<Tab> tabs = Layout();
+    const auto contains = [&](const Rect& r) { return DPtInRect(PackPoint(tool.where), &r); };
+    const bool isOnTab = std::any_of(tabs.begin(), tabs.end(), [&](const Tab& tab) { return contains(tab.place); });
     bool isOnArrow = false;
     for (const int32_t id : {kIncrementPart, kDecrementPart}) {
-        const Part* const arrow = FindPart(this, id);
-        isOnArrow |= arrow && tabArrayFirstTab >= 0 && !isOnTab && DPtInRect(PackPoint(tool.where), &arrow->bounds);
+        const Part* const arrow = HasArrows(tabs) && !isOnTab ? FindPart(this, id) : nullptr;
+        isOnArrow |= arrow && contains(arrow->bounds);
     }
     if (!isOnTab && !isOnArrow) return 0;
     InitDoitRec(at, this, FourCC("DDO "), kObjectItself, 0);

@@ -22,6 +22,7 @@
 #include "saveload/ObjectLoaders.h"
 #include "tdcore/QXDataPtr.h"
 #include "tdcore/TDAttributes.h"
+#include "windows/ClipScope.h"
 
 static HeapClassRegistration<TabControl> gClass(kTabControlClass, "Tab Control", kDDOClass, "DDO ");
 static constexpr uint32_t kDDOKind = FourCC("DDO ");
@@ -239,10 +240,8 @@ void TabControl::Draw(void* data, int32_t mode) {
         const int32_t id = object->IsKindOf(kPartClass) ? static_cast<const Part*>(object)->partID : 0;
         if (id != kContentPart) return DrawPart(this, id == kValueDisplayPart ? data : nullptr, object, state, true);
         const Rect& content = static_cast<const Part*>(object)->bounds;
-        WClipSave clip;
-        WLimitClipRect(&content, &clip);
+        const ClipScope clip(content);
         if (page) page->Draw(nullptr, mode);
-        WRestoreClip(&clip);
         if (page && Pages()[size_t(current)].flags & PageInfo::kGreyed)
             PaintRectOrGreyOut(content, GetObjCanvasColor(this, kCanvasColor), true);
     });

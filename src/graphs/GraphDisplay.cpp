@@ -20,19 +20,9 @@
 #include "panel/PanelDrawing.h"
 #include "panel/PanelQueries.h"
 #include "panel/PanelState.h"
+#include "windows/ClipScope.h"
 
 namespace {
-
-class ClipScope {
-public:
-    explicit ClipScope(const Rect& r) { WLimitClipRect(&r, &m_save); }
-    ~ClipScope() { WRestoreClip(&m_save); }
-    ClipScope(const ClipScope&) = delete;
-    ClipScope& operator=(const ClipScope&) = delete;
-
-private:
-    WClipSave m_save;
-};
 
 // Plots lie over all plot areas and what is behind them.
 const BasicObject* FrontmostPlotArea(const StdGraph* graph) {

@@ -17,19 +17,9 @@
 #include "heapobjs/OHExtension.h"
 #include "mgcore/DebugStream.h"
 #include "qxrt/MemoryManager.h"
+#include "windows/ClipScope.h"
 
 namespace {
-
-class ClipScope {
-public:
-    explicit ClipScope(const Rect& r) { WLimitClipRect(&r, &m_save); }
-    ~ClipScope() { WRestoreClip(&m_save); }
-    ClipScope(const ClipScope&) = delete;
-    ClipScope& operator=(const ClipScope&) = delete;
-
-private:
-    WClipSave m_save;
-};
 
 Cosmetic* AsCosmetic(BasicObject* part) {
     return ObjIsKindOf(part, kCosmeticClass) ? static_cast<Cosmetic*>(part) : nullptr;

@@ -73,6 +73,8 @@ TEST_F(TabControlThreadTest, TheUserChoosesAPageAndWorksThere) {
     EXPECT_EQ(1, Value(buttons[1]));
     EXPECT_EQ(1, Value(tabs));
 
+    ClickAt(185, 20);  // where arrows would be, if not all tabs had room
+    EXPECT_EQ(1, Value(tabs));
     tabs->Pages()[2].flags = PageInfo::kGreyed;
     ClickTab(2);
     EXPECT_EQ(1, Value(tabs));
