@@ -49,14 +49,14 @@ static void ForEachUsed(LinkObj& object, Visit visit) {
 }
 
 void BadStateChange::AddBroken(LinkObj& user, LinkObj& broken) {
-    std::vector<LinkObj*> toDo{&user};
-    while (!toDo.empty()) {
-        LinkObj& object = *toDo.back();
-        toDo.pop_back();
+    std::vector<LinkObj*> toVisit{&user};
+    while (!toVisit.empty()) {
+        LinkObj& object = *toVisit.back();
+        toVisit.pop_back();
         if (&object == &broken || Has(object.m_brokenUses, &broken)) continue;  // its users know already
         Watch(object);
         object.m_brokenUses.push_back(&broken);
-        ForEachUser(object, [&](LinkObj& next) { toDo.push_back(&next); });
+        ForEachUser(object, [&](LinkObj& next) { toVisit.push_back(&next); });
     }
 }
 
@@ -94,15 +94,15 @@ void BadStateChange::BecameBroken(LinkObj& object) {
 }
 
 void BadStateChange::BecameSound(LinkObj& object) {
-    std::vector<LinkObj*> toDo{&object};
-    while (!toDo.empty()) {
-        LinkObj& next = *toDo.back();
-        toDo.pop_back();
+    std::vector<LinkObj*> toVisit{&object};
+    while (!toVisit.empty()) {
+        LinkObj& next = *toVisit.back();
+        toVisit.pop_back();
         ForEachUser(next, [&](LinkObj& user) {
             if (!Has(user.m_brokenUses, &object)) return;
             Watch(user);
             std::erase(user.m_brokenUses, &object);
-            toDo.push_back(&user);
+            toVisit.push_back(&user);
         });
     }
 }

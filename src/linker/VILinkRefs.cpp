@@ -43,18 +43,18 @@ void RemoveCallerLink(VirtualInstrument& caller, VirtualInstrument& callee) {
 
 // Whether a call would wait for itself. Reentrant VIs that share clones may call themselves, as deep as they like.
 static bool IsIllegalRecursion(const VirtualInstrument& caller, const VirtualInstrument& callee) {
-    std::vector<const VirtualInstrument*> toDo{&callee};
+    std::vector<const VirtualInstrument*> toVisit{&callee};
     std::unordered_set<const VirtualInstrument*> seen;
     const auto mayRecur = [](const VirtualInstrument& vi) {
         return vi.flags & viCallsRunInClones && vi.flags & viUsesClonePool;
     };
-    while (!toDo.empty()) {
-        const VirtualInstrument* const vi = toDo.back();
-        toDo.pop_back();
+    while (!toVisit.empty()) {
+        const VirtualInstrument* const vi = toVisit.back();
+        toVisit.pop_back();
         if (mayRecur(*vi) || !seen.insert(vi).second) continue;
         if (vi == &caller) return true;
         const std::vector<VirtualInstrument*>& callees = vi->Settings().callees.All();
-        toDo.insert(toDo.end(), callees.begin(), callees.end());
+        toVisit.insert(toVisit.end(), callees.begin(), callees.end());
     }
     return false;
 }
