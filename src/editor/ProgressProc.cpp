@@ -99,7 +99,7 @@ private:
     }
 
     ObjectHeap* m_dialog = nullptr;
-    bool m_hasTried = false, m_isHandling = false, m_skipsAll = false;
+    bool m_hasTried = false, m_isHandling = false, m_skipsAll = false, m_stops = false;
     int32_t m_answer = kNothingStops;
     int32_t m_files = 0, m_items = 0;
     LoadStep m_step{};
@@ -125,18 +125,18 @@ int32_t LoadProgress::Post(LoadStep step, const LinkIdentity& item, const PathRe
     if (!m_dialog) return kNothingStops;
     if (m_isHandling) return kNothingStops;  // a load within an event that came during this one
     Show(step, text);
-    if (m_answer != kStopLoad && m_answer != kStopItem) m_answer = kNothingStops;
     m_isHandling = true;
     DlgBoxStep(m_dialog);
-    const bool stops = m_answer == kStopLoad;
-    if (stops && m_dialog) m_answer = AskWhatStops();
+    if (m_answer == kStopLoad && !m_stops) m_answer = AskWhatStops();
     m_isHandling = false;
-    if (m_answer == kStopLoad || m_answer == kStopItem) {
+    m_stops = m_answer == kStopLoad || m_answer == kStopItem;
+    if (m_stops) {
         SetDialogItemText(m_dialog, kAction, Text(kTexts, 14));
         return m_answer;
     }
-    m_skipsAll |= m_answer == kSearchNoMore;
-    return step == kSearchesFile ? m_answer : int32_t{kNothingStops};
+    const int32_t answer = std::exchange(m_answer, kNothingStops);
+    m_skipsAll |= answer == kSearchNoMore;
+    return step == kSearchesFile ? answer : int32_t{kNothingStops};
 }
 
 LoadProgress& TheProgress() {

@@ -12,6 +12,7 @@
 #include "tdcore/QualifiedName.h"
 #include "vi/Above.h"
 #include "vi/Clones.h"
+#include "vi/NewVI.h"
 #include "vi/VI.h"
 #include "vi/VISet.h"
 #include "vi/VISettings.h"
@@ -74,10 +75,6 @@ LinkIdentity MakeNewNameIdentity(const VirtualInstrument& vi, const std::string&
 MgErr ChangeVINameFromString(VirtualInstrument& vi, const std::string& name, Path path) {
     const LinkIdentity identity = MakeNewNameIdentity(vi, name, path);
     return identity.IsNull() ? MgErr{kErrNoMemory} : ChangeVIName(vi, identity);
-}
-
-bool IsNewFromTemplate(const VirtualInstrument& vi) {
-    return vi.flags7 & kIsTemplateCopy && vi.flags4 & kIsNewTemplateCopy;
 }
 
 MgErr RenameTemplates(uint64_t context) {

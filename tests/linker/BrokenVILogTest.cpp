@@ -42,7 +42,7 @@ protected:
             if (place == all.npos) continue;
             EXPECT_TRUE(all.starts_with("HEADER: {\n\tAppName: test\n"));
             const size_t begin = all.rfind("\n{", place);
-            return all.substr(begin + 1, all.find("\n}", place) + 2 - begin);
+            return all.substr(begin + 1, all.find("\n}", place) + 1 - begin);
         }
         return {};
     }

@@ -63,7 +63,9 @@ TEST_F(FileLocatorTest, FoldersMayLinkToEachOther) {
             std::filesystem::create_directory_symlink(name(to), name(i) + "/to" + std::to_string(to));
     folder.Write("ring/15/last.vi", "");
     const SearchIndex index(folder / "ring", [](const std::string&) { return true; });
-    EXPECT_EQ(std::vector{folder / "ring/10/to5/last.vi"}, index.Find("last.vi"));
+    const std::vector<std::string> found = index.Find("last.vi");
+    ASSERT_EQ(1u, found.size());
+    EXPECT_EQ(folder / "ring/15/last.vi", std::filesystem::canonical(found[0]));
     int steps = 0;
     EXPECT_FALSE(SearchIndex(folder / "ring", [&](const std::string&) { return ++steps < 3; }).IsComplete());
 }

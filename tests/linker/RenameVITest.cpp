@@ -5,6 +5,7 @@
 #include "linker/VILinkObj.h"
 #include "linker/VILinkRefs.h"
 #include "vi/Clones.h"
+#include "vi/NewVI.h"
 #include "vi/VI.h"
 #include "vi/VISet.h"
 #include "windows/MainLoop.h"
