@@ -16,6 +16,7 @@
 #include "graphs/ScaleAttributes.h"
 #include "graphs/ScaleSettings.h"
 #include "server/ObjectProperties.h"
+#include "server/ObjectRefs.h"
 #include "tdcore/TDContainer.h"
 
 namespace {
@@ -58,6 +59,32 @@ uint32_t CurrentPlotProperty(StdGraph* chart, PropCall& call) {
     if (!call.IsRead() && SetNumPlots(chart, std::max(PlotsOfChart(chart), ItemCount(chart->graphData->plots))))
         return call.Fail(kErrNoMemory);
     return IndexProperty(&chart->activePlot, ItemCount(chart->graphData->plots), call);
+}
+
+// A digital display for each plot.
+uint32_t DisplaysProperty(StdGraph* chart, PropCall& call) {
+    if (!call.IsRead()) return call.Fail(kPropReadOnly);
+    QXDataPtr array = call.Value();
+    if (!array.data) return 0;
+    if (!array.type.IsArray() || GetEltTDRFromContainer(array.type).DataSize() != sizeof(uint32_t))
+        return call.Fail(kErrBadArg);
+    std::vector<uint32_t> refnums;
+    for (int32_t i = 0; Part* const display = FindPart(chart, kValueDisplayPart, i); i++) {
+        refnums.push_back(0);
+        if (const MgErr err = GetObjRefnum(display, 0, -1, 0, call.objRef, &refnums.back())) return call.Fail(err);
+    }
+    if (const MgErr err = array.SetArraySize(int32_t(refnums.size()))) return call.Fail(err);
+    for (size_t i = 0; i < refnums.size(); i++) *static_cast<uint32_t*>(array.Element(int32_t(i)).data) = refnums[i];
+    return 0;
+}
+uint32_t DisplaysShowProperty(StdGraph* chart, PropCall& call) {
+    if (call.IsRead()) return call.Give(!PartIsHidden(chart, kValueDisplayPart));
+    const uint32_t reply = PartShowsProperty(chart, kValueDisplayPart, call);
+    if (!call.TakeBool()) return reply;
+    const int32_t plots = PlotsOfChart(chart);  // beyond them there is nothing to show
+    for (int32_t i = plots; FindPart(chart, kValueDisplayPart, i); i++)
+        ShowHidePart(chart, kValueDisplayPart, false, i);
+    return reply;
 }
 
 // Of the scale that shows the colours.
@@ -139,6 +166,8 @@ uint32_t WaveformChartProperty(StdGraph* chart, PropCall& call) {
     switch (id - kFirst) {
         case 0x01:
             return PlotLegendProperty(chart, LegendProp::Visible, call);
+        case 0x03:
+            return DisplaysProperty(chart, call);
         case 0x04:
             return CurrentPlotProperty(chart, call);
         case 0x05:
@@ -151,7 +180,7 @@ uint32_t WaveformChartProperty(StdGraph* chart, PropCall& call) {
         case 0x08:
             return HistoryProperty(chart, call);
         case 0x09:
-            return PartShowsProperty(chart, kValueDisplayPart, call);
+            return DisplaysShowProperty(chart, call);
         case 0x0A:
         case 0x0B:
         case 0x0C:

@@ -161,6 +161,17 @@ Move FitXScale(const StdGraph* chart, Scale* x, const ChartHistory& history, con
     return {};
 }
 
+// A chart that has just been loaded or copied shows the newest entries, as far as there are any.
+void ResetChartScales(StdGraph* chart, Scale* x, const ChartHistory& history) {
+    if (!(chart->objFlags & kGraphIsChart)) return;
+    chart->objFlags &= ~uint32_t{kGraphIsChart};
+    const XRange range(x);
+    if (!range.IsGood() || (history.IsTimed() && history.End())) return;
+    const auto end = double(history.End());
+    const double start = range.Width() > end ? 0 : end - range.Width() - 1;
+    SetRange(x, start, start + range.Width());
+}
+
 Move FollowNewest(const StdGraph* chart, Scale* x, bool isTimed, double newest) {
     const XRange range(x);
     if (!range.IsGood() || !std::isfinite(newest)) return {};
@@ -428,6 +439,15 @@ bool HasPictures(const StdGraph* chart) {  // of the panel's author, behind or o
     return false;
 }
 
+bool PlotAreasNeedDraw(const StdGraph* chart) {
+    bool any = false;
+    chart->ForEachPart([&](BasicObject* part) {
+        const bool isArea = part->IsKindOf(kPartClass) && static_cast<const Part*>(part)->partID == kContentPart;
+        any |= isArea && ObjNeedsDraw(part);
+    });
+    return any;
+}
+
 bool ScrollWindow(const StdGraph* chart, const Rect& inner, int32_t pixels) {
     Rect r = inner;
     ObjLocalToGlobalRect(const_cast<StdGraph*>(chart), &r);
@@ -448,12 +468,14 @@ uint32_t DrawChart(StdGraph* chart, const ChartDrawing& how) {
     const bool isIntensity = IsIntensityType(chart->graphType), hasPlots = history.PlotCount() && history.End();
     if (hasPlots && !isIntensity && SetNumPlots(chart, history.PlotCount())) return kReplyFailed;
 
+    ResetChartScales(chart, x, history);
     const ScaleMap& map = x->map;
     bool isWhole = !picture->isValid || chart->objFlags & kGraphRedrawAll || !DDrawsPixels() || gBlinkingPlot ||
                    history.End() < picture->end || picture->pixmap != chart->cachedImage || HasPictures(chart) ||
                    map.minimum != picture->minimum || map.maximum != picture->maximum;
     const bool isNew = history.IsNew() || history.End() != picture->end;  // others may have taken them over
     const bool isKnown = !isWhole && how.isRedrawn && !isNew;
+    if (isKnown && !PlotAreasNeedDraw(chart)) return 0;  // only a scale is drawn again
     Move move;
     const ChartHistory::Span span = history.XSpan();
     if (hasPlots && span.first <= span.last && !isKnown) {

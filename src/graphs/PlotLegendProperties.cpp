@@ -1,6 +1,8 @@
 // The plot legend is an array whose rows have a name, a sample of the plot, and a box for whether that shows.
 #include <algorithm>
 
+#include "QXManager/Fonts.h"
+#include "QXManager/TextRecord.h"
 #include "controls/Array.h"
 #include "controls/Cluster.h"
 #include "editor/DocMods.h"
@@ -8,13 +10,15 @@
 #include "graphs/Graph.h"
 #include "graphs/GraphDrawing.h"
 #include "graphs/GraphProperties.h"
+#include "graphs/GraphSupport.h"
+#include "heapobjs/Label.h"
 #include "mgcore/DebugStream.h"
 #include "panel/PartProperties.h"
 
 namespace {
 
 constexpr MgErr kErrFixedSize = 1483;
-constexpr int32_t kSampleElement = 1, kBoxElement = 2;
+constexpr int32_t kNameElement = 0, kSampleElement = 1, kBoxElement = 2;
 
 // By a property that it has as an object or as an array.
 uint32_t Forward(BasicObject* legend, uint32_t id, PropCall& call) {
@@ -31,6 +35,19 @@ StdCluster* RowOf(const IndexArray* legend) {
 }
 bool IsHorizontal(const IndexArray* legend) {
     return legend->lastCell.h > 0 && !legend->lastCell.v;
+}
+
+// Of all names, as the legend's text has them.
+int32_t WidestName(const StdGraph* graph, const Label* text) {
+    int32_t widest = 0;
+    const GraphList<PlotLegendRow> rows = graph->graphData->plotLegend;
+    for (int32_t i = 0; i < ItemCount(rows); i++) {
+        const LStrHandle name = (*rows)->items[i].name;
+        Point32 size = {};
+        if (name) TMeasureText((*name)->str, (*name)->cnt, TGetFont(text->textRec), &size);
+        widest = std::max(widest, size.h);
+    }
+    return widest;
 }
 
 uint32_t Resized(IndexArray* legend, PropCall& call) {
@@ -126,6 +143,35 @@ uint32_t ColorProperty(IndexArray* legend, PropCall& call) {
 
 }  // namespace
 
+bool FitPlotLegend(StdGraph* graph) {
+    constexpr int32_t kLeastWidth = 8, kMostWidth = 2000;
+    Part* const part = FindPart(graph, kPlotLegendPart);
+    const bool hasTrees = graph->graphType == kDigitalGraph && graph->objFlags & kGraphTreeLegend;
+    if (!(graph->objFlags & kGraphLegendFitsNames) || hasTrees || graph->graphType == kMixedSignalGraph) return false;
+    if (!graph->graphData || !ObjIsKindOf(part, kArrayClass)) return false;
+    auto* const legend = static_cast<IndexArray*>(part);
+    StdCluster* const row = RowOf(legend);
+    DDO* const name = row ? row->ElementAt(kNameElement) : nullptr;
+    Part* const text = name ? FindPart(name, kTextPart) : nullptr;
+    if (!ObjIsKindOf(text, kLabelClass) || !static_cast<Label*>(text)->textRec) return false;
+    Rect inner;
+    TGetOuterRect(static_cast<Label*>(text)->textRec, &inner);
+    const int32_t widest = std::clamp(WidestName(graph, static_cast<Label*>(text)), kLeastWidth, kMostWidth),
+                  by = widest - RectWidth(&inner);
+    if (!by) return false;
+    oUpdate(legend, 0);
+    Rect place = name->bounds;
+    place.right = int16_t(place.right + by);
+    if (name->Size(&place, 0)) return false;
+    for (int32_t i = kNameElement + 1; i < row->ElementCount(); i++)
+        if (DDO* const element = row->ElementAt(i)) element->OffsetBy({0, int16_t(by)});
+    ClusterAutosize(row, true);
+    ArraySizeContentToElement(legend);
+    GraphBoundsFromParts(graph);
+    oUpdate(legend, 0);
+    return true;
+}
+
 uint32_t PlotLegendProperty(StdGraph* graph, LegendProp which, PropCall& call) {
     constexpr uint32_t kPlace = 0x632A800, kVerticalBar = 0x6338C0A, kHorizontalBar = 0x6338C0B;
     if (!graph->graphData) return FailWithoutData("Missing graph private data", call);
@@ -140,7 +186,7 @@ uint32_t PlotLegendProperty(StdGraph* graph, LegendProp which, PropCall& call) {
             return RowsProperty(graph, legend, false, call);
         case LegendProp::FitsNames: {
             const uint32_t reply = FlagProperty(graph, kGraphLegendFitsNames, call);
-            if (!call.IsRead()) oUpdate(legend, 0);
+            if (!call.IsRead()) FitPlotLegend(graph);
             return reply;
         }
         case LegendProp::Disabled: {

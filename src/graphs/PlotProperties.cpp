@@ -236,7 +236,7 @@ uint32_t NameProperty(const PlotTarget& target, PropCall& call) {
     for (const int32_t legend : {kPlotLegendPart, kTreeLegendPart}) {
         for (int32_t i = 0; Part* const part = FindPart(target.graph, legend, i); i++) oUpdate(part, 0);
     }
-    return kReplyLookChanged;
+    return FitPlotLegend(target.graph) ? kReplyLookChanged | kReplyResized : uint32_t{kReplyLookChanged};
 }
 
 uint32_t VisibleProperty(const PlotTarget& target, PropCall& call) {
