@@ -13,7 +13,7 @@ public:
     static constexpr int32_t kHistory = 100'000;
     explicit ShownChart(int32_t plots) : m_plots(plots) {
         SetUp();
-        TDRCluster values = MakeClusterTD();
+        auto values = MakeClusterTD();
         for (int32_t i = 0; i < plots; i++) values << GetFloat64TDR();
         AddChart(kStripChart, plots == 1 ? GetFloat64TDR() : values.Canonical(), kHistory);
         x->map.maximum = 198;  // a pixel for each

@@ -124,6 +124,40 @@ struct XRange {
     double lower, upper;
 };
 
+// The picture of a strip chart moves by whole pixels, its range by whole values. So that samples stay where they were
+// drawn, everything is drawn where the range would begin on a pixel; that is less than a pixel away.
+double PixelsPerValue(const ScaleMap& map) {
+    return (double(map.pixelEnd) - map.pixelStart) / (map.maximum - map.minimum);
+}
+constexpr double kMostPixels = 1e15;  // beyond it they can't be told apart
+double FirstPixel(const ScaleMap& map, double by = 0) {
+    constexpr double kAlwaysUp = 1e-6;  // halves are rounded alike, however they were computed
+    return std::round((map.minimum + by) * PixelsPerValue(map) + kAlwaysUp);
+}
+class RangeOnPixels {  // as long as it lives
+public:
+    RangeOnPixels(const StdGraph* chart, Scale* x)
+        : m_map(x->map), m_minimum(m_map.minimum), m_maximum(m_map.maximum), m_start(m_map.start) {
+        const double first = FirstPixel(m_map);
+        if (!IsStrip(chart) || m_map.mappingMode == kLogarithmicMapping || !(std::fabs(first) < kMostPixels)) return;
+        const double by = first / PixelsPerValue(m_map) - m_map.minimum;
+        m_map.minimum += by;
+        m_map.maximum += by;
+        if (m_map.start < m_map.LowerEnd()) m_map.start += m_map.increment;
+    }
+    ~RangeOnPixels() {
+        m_map.minimum = m_minimum;
+        m_map.maximum = m_maximum;
+        m_map.start = m_start;
+    }
+    RangeOnPixels(const RangeOnPixels&) = delete;
+    RangeOnPixels& operator=(const RangeOnPixels&) = delete;
+
+private:
+    ScaleMap& m_map;
+    const double m_minimum, m_maximum, m_start;
+};
+
 struct Move {
     bool isNewRange = false;  // nothing of the picture is where it was
     int32_t pixels = 0;       // else it has moved to the left by so many
@@ -188,9 +222,11 @@ Move FollowNewest(const StdGraph* chart, Scale* x, bool isTimed, double newest) 
         ShiftRange(x, by);
         return {!IsSweep(chart)};
     }
-    if (map.mappingMode == kLogarithmicMapping) return SetRange(x, start, newest);
-    const int32_t end = map.IsInverted() ? map.pixelStart : map.pixelEnd, pixels = PixelAt(map, newest) - end;
-    if (pixels) ShiftRange(x, ValueAt(map, end + pixels) - range.upper);
+    const double by = newest - range.upper, old = FirstPixel(map), next = FirstPixel(map, by);
+    if (map.mappingMode == kLogarithmicMapping || !(std::fabs(old) < kMostPixels && std::fabs(next) < kMostPixels))
+        return SetRange(x, start, newest);
+    const auto pixels = int32_t(next - old);
+    if (pixels) ShiftRange(x, by);
     return {false, pixels};
 }
 
@@ -488,6 +524,8 @@ uint32_t DrawChart(StdGraph* chart, const ChartDrawing& how) {
         if (err) return kReplyFailed;
     }
     const uint64_t look = LookOf(chart);
+    const double minimum = map.minimum, maximum = map.maximum;
+    const RangeOnPixels onPixels(chart, x);
     const int32_t width = how.inner.right - how.inner.left;
     isWhole |= move.isNewRange || look != picture->look || std::abs(move.pixels) >= width ||
                span.last - picture->newest >= XRange(x).Width();
@@ -528,8 +566,8 @@ uint32_t DrawChart(StdGraph* chart, const ChartDrawing& how) {
 
     *picture = {!err && DDrawsPixels() && !gBlinkingPlot,
                 look,
-                map.minimum,
-                map.maximum,
+                minimum,
+                maximum,
                 hasPlots ? span.last : 0,
                 history.End(),
                 chart->cachedImage,

@@ -68,8 +68,8 @@ public:
         DPolyLine(points.data(), int32_t(points.size()) - 1);
     }
     void DrawCircle(double x, double y, double radius) const {
-        const auto [l, r] = std::minmax(PixelX(x - radius), PixelX(x + radius));
-        const auto [t, b] = std::minmax(PixelY(y - radius), PixelY(y + radius));
+        const auto [l, r] = std::minmax({PixelX(x - radius), PixelX(x + radius)});
+        const auto [t, b] = std::minmax({PixelY(y - radius), PixelY(y + radius)});
         const Rect box = {t, l, int16_t(std::min(b + 1, INT16_MAX)), int16_t(std::min(r + 1, INT16_MAX))};
         const PenScope pen;
         DSelectNormPen(m_color, 0xFFFFFF);
@@ -335,7 +335,7 @@ void DrawZPlaneGrid(const GridPainter& grid, bool withLabels) {
         }
         grid.Draw(curve);
         if (!found) continue;
-        label.text = Format("%.1f \u03C0/T", frequency / kPi);
+        label.text = Format("%.1f pi/T", frequency / kPi);
         labels.push_back(label);
         shown.push_back(frequency);
     }

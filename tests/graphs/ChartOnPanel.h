@@ -53,18 +53,6 @@ protected:
         EXPECT_EQ(0, WriteVectStripChartHistoryDataUID(Header(), values.data(), int32_t(values.size()) / plots, offset,
                                                        0, nullptr, 0, 0));
     }
-    // Of the plot area, as the window shows it.
-    std::vector<uint32_t> Picture() const {
-        constexpr Rect kInner = {11, 51, 109, 249};
-        const int32_t width = kInner.right - kInner.left, height = kInner.bottom - kInner.top;
-        XImage* const image = XGetImage(gDisplay, WGetXWindow(window), kInner.left, kInner.top, uint32_t(width),
-                                        uint32_t(height), AllPlanes, ZPixmap);
-        std::vector<uint32_t> pixels;
-        for (int32_t v = 0; v < height; v++)
-            for (int32_t h = 0; h < width; h++) pixels.push_back(uint32_t(XGetPixel(image, h, v) & 0xFFFFFF));
-        XDestroyImage(image);
-        return pixels;
-    }
     // How many pixels change when all of the chart is drawn again. What was added to it lacks nothing.
     size_t PixelsOffWhole() const {
         const std::vector<uint32_t> before = Picture();

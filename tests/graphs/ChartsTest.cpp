@@ -15,7 +15,7 @@ namespace {
 
 class ChartsThreadTest : public ChartOnPanelTest {
 protected:
-    static constexpr size_t kColumn = 98;  // a line of the grid that has come to the edge
+    static constexpr size_t kColumns = 2 * 98;  // lines of the grid that have come to the edges
 };
 
 TEST_F(ChartsThreadTest, TheLastNumbersShow) {
@@ -120,7 +120,7 @@ TEST_F(ChartsThreadTest, WhatIsAddedLooksLikeTheWhole) {
             Write(values, 2);
             Display();
             if (round % 6 == 5) {
-                EXPECT_LE(PixelsOffWhole(), kColumn + 20) << round;
+                EXPECT_LE(PixelsOffWhole(), kColumns + 20) << round;
             }
         }
         EXPECT_GE(x->map.UpperEnd(), 150);
@@ -160,8 +160,8 @@ TEST_F(ChartsThreadTest, SeveralWaveformsHaveAPlotEach) {
     write(45);
     write(50);
     Display();
-    EXPECT_NEAR(54, x->map.maximum, 0.3);
-    EXPECT_LE(PixelsOffWhole(), kColumn + 4);
+    EXPECT_EQ(std::pair(4.0, 54.0), std::pair(x->map.minimum, x->map.maximum));
+    EXPECT_LE(PixelsOffWhole(), kColumns + 4);
     write(3);  // before the end of the last one: they begin anew
     Display();
     double first = 0, last = 0;
@@ -243,7 +243,7 @@ TEST_F(ChartsThreadTest, IntensityChartsShowRowsAsColumns) {
             write(1 + round % 4, round % 2 ? 20 : -1);
             Display();
             if (round % 5 == 4) {
-                EXPECT_LE(PixelsOffWhole(), 200u) << round;
+                EXPECT_LE(PixelsOffWhole(), 5 * kColumns) << round;  // edges of cells are rounded
             }
         }
     }

@@ -1,5 +1,7 @@
 #include "graphs/GraphProperties.h"
 
+#include <algorithm>
+
 #include "controls/Array.h"
 #include "editor/osupport.h"
 #include "graphs/GraphOnPanel.h"
@@ -76,7 +78,7 @@ TEST_F(GraphPropertiesThreadTest, PlotsHaveNumbersThatAreChecked) {
     EXPECT_TRUE(plot.flags & PlotData::kHidden);
 
     // All looks at once, up to the first one that can't be.
-    TDRCluster looks = MakeClusterTD();
+    auto looks = MakeClusterTD();
     for (int32_t i = 0; i < 8; i++) looks << GetInt32TDR();
     PropRequest all(looks.Canonical());
     const int32_t values[] = {0x00FF00, 2, 0, 1, 0x0000FF, 9, 0, -1};
@@ -105,7 +107,7 @@ TEST_F(GraphPropertiesThreadTest, GraphsHaveToolsScalesAndPlotAreas) {
     EXPECT_EQ(80, RectHeight(&FindPart(graph, kContentPart)->bounds));
     EXPECT_EQ(80 - 3, std::abs(y->map.pixelEnd - y->map.pixelStart));
 
-    TDRCluster corners = MakeClusterTD();
+    auto corners = MakeClusterTD();
     for (int32_t i = 0; i < 4; i++) corners << GetInt16TDR();
     PropRequest place(corners.Canonical());
     const int32_t exchanged[] = {200, 90, 60, 20};
@@ -131,34 +133,34 @@ TEST_F(GraphPropertiesThreadTest, GraphsHaveToolsScalesAndPlotAreas) {
 
 TEST_F(GraphPropertiesThreadTest, XYGraphsHaveSpecialGrids) {
     ShowPlots(kXYGraph);
-    x->map.minimum = -3;
-    x->map.maximum = 1;
-    y->map.minimum = -2;
-    y->map.maximum = 2;
     graph->objFlags &= ~uint32_t{kGraphFitAll};
-    PropRequest shows(GetBooleanTDR());
-    *static_cast<uint8_t*>(shows.value.data) = 1;
-    shows.Write(graph, {0x2DB0B001});
-    shows.Write(graph, {0x2DB0B002});
+    const auto gridPixels = [&](bool shows) {
+        PropRequest request(GetBooleanTDR());
+        *static_cast<uint8_t*>(request.value.data) = shows;
+        request.Write(graph, {0x2DB0B001});
+        request.Write(graph, {0x2DB0B002});
+        WindowsFixture::Pump();
+        const std::vector<uint32_t> picture = Picture();
+        return std::count(picture.begin(), picture.end(), kGrid);
+    };
+    constexpr double kRanges[][4] = {{-3, 1, -2, 2}, {-360, 0, -40, 40}, {-5, 1, -4, 4}, {-1, 1, -1, 1}};
     for (int32_t kind = 1; kind <= 4; kind++) {
         SCOPED_TRACE(kind);
         PropRequest number(GetInt32TDR());
         number.value.SetInt32(kind);
         number.Write(graph, {0x2DB0B000});
         EXPECT_EQ(kFirstSpecialXYGraph + kind - 1, graph->graphType);
-        for (const double wide : {1.0, 1e-9, 1e12}) {  // of the range
-            x->map.minimum = -3 * wide;
-            x->map.maximum = wide;
-            RedrawWhole(graph);
-            WindowsFixture::Pump();
+        const auto& [left, right, bottom, top] = kRanges[kind - 1];
+        y->map.minimum = bottom;
+        y->map.maximum = top;
+        for (const double wide : {1e-9, 1e12, 1.0}) {  // of the range
+            x->map.minimum = left * wide;
+            x->map.maximum = right * wide;
+            const auto plain = gridPixels(false), special = gridPixels(true);
+            if (wide == 1) {
+                EXPECT_GT(special, plain + 500);
+            }
         }
-        x->map.minimum = -3;
-        x->map.maximum = 1;
-        RedrawWhole(graph);
-        WindowsFixture::Pump();
-        int32_t lines = 0;
-        for (int32_t v = 12; v < 108; v++) lines += ColorAt(120, v) == kGrid;
-        EXPECT_GT(lines, 3);
     }
 }
 
