@@ -6,6 +6,7 @@
 #include "archives/ArchiveEditing.h"
 #include "archives/OpenArchives.h"
 #include "context/Contexts.h"
+#include "editor/ProgressProc.h"
 #include "execsys/CleanupProcs.h"
 #include "execsys/LoadedVI.h"
 #include "execsys/Programs.h"
@@ -118,6 +119,32 @@ TEST_F(LoadInstrumentThreadTest, WhatItUsesComesWithIt) {
               *reinterpret_cast<DataSpace**>(vi->Execution().DataBlock()->Value(kCallee)));
     RunUntilIdle(*vi);
     EXPECT_EQ(1, gFound);
+}
+
+// At each step events are handled: here they close whatever nobody needs.
+TEST_F(LoadInstrumentThreadTest, TheUserMayStopALoad) {
+    static int32_t steps;
+    Save("a.vi", 1, "b.vi");
+    Save("b.vi", 2, "c.vi");
+    Save("c.vi", 3);
+    const auto step = [](void*, LoadStep, const LinkIdentity&, const PathRef&) {
+        PurgeTestSet();
+        return steps-- ? int32_t{kNothingStops} : int32_t{kStopLoad};
+    };
+    ASSERT_TRUE(InstallProgressProc(step, nullptr));
+    for (const int32_t before : {0, 1, 2}) {
+        steps = before;
+        EXPECT_FALSE(Load("a.vi", kErrLoadStopped)) << before;
+        EXPECT_FALSE((*context)->firstVI) << before;
+    }
+    steps = 100;
+    VirtualInstrument* const vi = Load("a.vi");
+    RemoveProgressProc();
+    ASSERT_TRUE(vi);
+    RunUntilIdle(*vi);
+    EXPECT_TRUE(FindVIByIdentity(Id("c.vi")));
+    EXPECT_TRUE(CloseVI(*vi));
+    EXPECT_FALSE((*context)->firstVI) << "nobody else needs what it has brought";
 }
 
 TEST_F(LoadInstrumentThreadTest, APanelComesWhenItIsNeeded) {
