@@ -24,7 +24,6 @@ struct OtherType {
     bool isForEditing = false;  // a VI that is loaded to run does without
 };
 constexpr OtherType kOtherTypes[] = {
-    {"IVOV", "BSVI", "B"},
     {"VIXC", "XCtl", "B84"},
     {"VIXN", "XNod", "B84"},
     {"VIFl", "XFil", "Bsa4", true},
