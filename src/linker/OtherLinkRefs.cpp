@@ -43,6 +43,7 @@ public:
     uint32_t GetType() const override { return FourCC(m_type.type); }
     uint32_t GetRefeeType() const override { return FourCC(m_type.refee); }
     bool IsFriendRef() const override { return true; }
+    bool KeepsRefee() const override { return AffectsRefer(); }
 
 private:
     LinkObj* LoadRefee(LoadState& load, MgErr* err) override {
