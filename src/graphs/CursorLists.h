@@ -16,6 +16,9 @@ MgErr WriteCursors(StdGraph* graph, const QXDataPtr& value, MarkType type, bool 
 MgErr GetActiveCursors(const StdGraph* graph, QXDataPtr value);
 MgErr SetActiveCursors(StdGraph* graph, const QXDataPtr& value);
 
+constexpr bool IsCursorProperty(uint32_t id) {
+    return id >= 0x632C000 && id <= 0x632C016;
+}
 uint32_t HandleCursorProperty(StdGraph* graph, PropCall& call);  // reply bits
 // One cursor as a cluster of 10, as the older lists have them.
 MgErr ReadCursor(const StdGraph* graph, int32_t cursor, QXDataPtr cluster);

@@ -6,6 +6,7 @@
 #include <vector>
 
 #include "execsupp/TextResults.h"
+#include "graphs/ChartHistories.h"
 #include "graphs/DigitalPlotTypes.h"
 #include "graphs/Graph.h"
 #include "graphs/PlotKinds.h"
@@ -116,13 +117,38 @@ private:
     int32_t m_next = 0;
 };
 
+class ChartColumns final : public PlotColumns {
+public:
+    ChartColumns(const PlotScales& scales, const ChartHistory& history, int32_t plot) : PlotColumns(scales) {
+        const ScaleMap& x = scales.x->map;
+        history.Read(plot, x.LowerEnd(), x.UpperEnd(), 0, &m_samples);
+    }
+    bool AppendRow(std::string* out) override {
+        while (m_next < m_samples.x.size()) {
+            const size_t at = m_next++;
+            if (!IsWithin(*m_scales.x, m_samples.x[at])) continue;
+            m_x.Append(m_samples.x[at], out);
+            m_y.Append(m_samples.y[at], out);
+            return true;
+        }
+        return false;
+    }
+
+private:
+    ChartSamples m_samples;
+    size_t m_next = 0;
+};
+
 class Exporter {
 public:
     explicit Exporter(StdGraph* graph) : m_graph(graph) {
         if (!graph->graphData) return;
-        if (!graph->IsChart()) m_plots = GraphTypeObjectForGraph(graph);
+        if (graph->IsChart())
+            m_history = std::make_unique<ChartHistory>(graph);
+        else
+            m_plots = GraphTypeObjectForGraph(graph);
         const int32_t records = ItemCount(graph->graphData->plots);
-        m_count = std::min(records, m_plots ? m_plots->PlotCount() : 0);
+        m_count = std::min(records, m_history ? m_history->PlotCount() : m_plots ? m_plots->PlotCount() : 0);
         TDImpPtr plotted = ObjGetTDR(graph);
         const int32_t kind = ClassifyPlotData(graph->graphType, &plotted);
         m_isXY = kind >= kXYPoints && kind <= kMultiComplexXYPlot;
@@ -136,7 +162,9 @@ public:
         AppendName(kXScalePart, record.xScale, record);
         AppendName(kYScalePart, record.yScale, record);
         DigitalBaseType* const lines = m_plots ? m_plots->DigitalPlots(plot) : nullptr;
-        if (lines)
+        if (m_history)
+            m_columns.push_back(std::make_unique<ChartColumns>(scales, *m_history, plot));
+        else if (lines)
             m_columns.push_back(
                 std::make_unique<DigitalColumns>(scales, *lines, plot, record, m_graph->objFlags & kGraphIgnoresX0));
         else
@@ -173,6 +201,7 @@ private:
 
     StdGraph* const m_graph;
     AutoPlotTypes m_plots;
+    std::unique_ptr<ChartHistory> m_history;
     int32_t m_count = 0;
     bool m_isXY = false;
     std::vector<std::unique_ptr<PlotColumns>> m_columns;

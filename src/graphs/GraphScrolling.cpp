@@ -3,6 +3,7 @@
 #include <cmath>
 
 #include "editor/osupport.h"
+#include "graphs/Charts.h"
 #include "graphs/Graph.h"
 #include "graphs/GraphActions.h"
 #include "graphs/GraphDrawing.h"
@@ -36,7 +37,8 @@ Extent Along(const Scale& scale, double lower, double upper) {
 }
 
 Extent ExtentOfData(StdGraph* graph, Scale* scale) {
-    if (graph->IsChart()) return {0, 0};
+    double first = 0, last = 0;
+    if (graph->IsChart()) return GetChartXRange(graph, &first, &last) ? Along(*scale, first, last) : Extent{0, 0};
     const AutoPlotTypes plots = GraphTypeObjectForGraph(graph);
     if (!plots || !plots->HasData()) return {0, 0};
     PlotDataRange range;
