@@ -37,6 +37,7 @@ public:
     std::unordered_map<int32_t, ItemResource> items;  // that were read
 };
 QXMenuMgr* gQXMenuMgr;
+void MakeMenusOnce();
 
 uint32_t ReadWord(const uint8_t* bytes) {
     return uint32_t{bytes[0]} << 24 | uint32_t{bytes[1]} << 16 | uint32_t{bytes[2]} << 8 | bytes[3];
@@ -154,7 +155,8 @@ bool SetMenuIDType(int32_t id, uint32_t type) {
 
 void GetAppMenuItemName(int32_t item, PStr text) {
     const ItemResource* const resource = LoadMenuItem(item);
-    resource ? PStrCpy(text, resource->Text()) : void(text[0] = 0);
+    text[0] = 0;
+    if (resource) PStrCpy(text, resource->Text());
 }
 void ParseAppMenuItemText(ConstPStr text, PStr name, PStr tag) {
     ParseMenuItemText(text, name, tag, nullptr);

@@ -8,6 +8,9 @@
 #include "dialogs/Help.h"
 #include "editor/AppMenusPriv.h"
 #include "editor/ColorMenu.h"
+#include "editor/MenuTrees.h"
+#include "editor/RecentFiles.h"
+#include "editor/RunTimeMenus.h"
 #include "menus/MenuItems.h"
 #include "menus/MenuManager.h"
 #include "mgcore/MGAppInterface.h"
@@ -68,6 +71,14 @@ const Bar kBars[] = {
     {3, {971, 972, 979, 1146, 973, 974, 976, 977}, {25, 26, 43, 44, 27, 36, 28, 33}},
     {8, {971, 972, 979, 1146, 973, 974, 976, 977}, {25, 26, 43, 44, 49, 36, 28, 33}},
 };
+
+void TrimFileMenu(int32_t menuID) {
+    Delete(menuID, {642, 991, 644, 992, 641, 640, 638, 637, 639, 632, 633, 1517, 1459, 1506, 1426});
+    if (MenuMgrGetMenu(kRecentFilesMenu))
+        Attach({{kRecentFilesMenu, menuID, 647}, {kRecentProjectsMenu, menuID, 1312}});
+    else
+        Delete(menuID, {647, 1312, 994});
+}
 
 void BuildMenuBars() {
     Make({75, 65, 74, 73, 269, 76});
@@ -141,7 +152,7 @@ void TrimViewMenus() {
     Delete(45, {678});
     Delete(39, {780, 1342, 777, 778, 779, 630, 991});
 }
-void TrimBar(bool isLimited) {
+void TrimBar() {
     Delete(kDefaultMenuBar, {1146, 979});
     // A host that has menus of its own keeps two.
     if (!gManagerSettings.trimsMenuBar) return;
@@ -159,13 +170,19 @@ void RemoveUnofferedItems() {
     TrimViewMenus();
     TrimWindowsMenu();
     TrimHelpMenu(isLimited);
-    TrimBar(isLimited);
+    TrimBar();
+    UpdateRecentFileMenus();
     for (int32_t id = kFileMenu; id <= 49; id++) MenuCleanUpSeparators(MenuMgrGetMenu(id), false);
 }
 
 class AppMenusService final : public RefcountedServiceObject_T<AppMenusService> {
     const char* GetName() const override { return "Application menus"; }
+    MgErr Initialize() override {
+        InitRunTimeMenus();
+        return kErrNone;
+    }
     MgErr Uninitialize() override {
+        CleanUpRTMenus();
         ColorMenuShutdown();
         ShutDownQXMenuMgr();
         return kErrNone;
@@ -173,14 +190,6 @@ class AppMenusService final : public RefcountedServiceObject_T<AppMenusService> 
 };
 
 }  // namespace
-
-void TrimFileMenu(int32_t menuID) {
-    Delete(menuID, {642, 991, 644, 992, 641, 640, 638, 637, 639, 632, 633, 1517, 1459, 1506, 1426});
-    if (MenuMgrGetMenu(kRecentFilesMenu))
-        Attach({{kRecentFilesMenu, menuID, 647}, {kRecentProjectsMenu, menuID, 1312}});
-    else
-        Delete(menuID, {647, 1312, 994});
-}
 
 void InitQXMenus() {
     for (int32_t id = 1; id <= kLastMenuBar; id++) MakeOfType1({uint16_t(id)});
@@ -217,6 +226,7 @@ void InitQXMenus() {
     BuildMenuBars();
     Delete(26, {682, 683});
     Delete(36, {980});
+    BuildAppMenuDescription();
     RemoveUnofferedItems();
 }
 

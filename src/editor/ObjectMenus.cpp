@@ -74,7 +74,8 @@ static MgErr DuplicateMenu(BaseMenu** menu, BaseMenu* around) {
 }
 BaseMenu* AddObjHMenu(BaseMenu* submenu, BaseMenu* menu, int32_t position) {
     if (position <= 0 || !submenu) return nullptr;
-    if (const MgErr err = DuplicateMenu(&submenu, menu)) DbgMsg(kDWarn) << "AddObjHMenu: duplicate failed with error " << err;
+    if (const MgErr err = DuplicateMenu(&submenu, menu))
+        DbgMsg(kDWarn) << "AddObjHMenu: duplicate failed with error " << err;
     AddHMenu(submenu, menu, position);
     return submenu;
 }
