@@ -220,12 +220,15 @@ int32_t ColorMenuFinish(int32_t menuID, int32_t item) {
 
 // For objects.
 
+static BasicObject* ObjectOf(DoitStep path) {  // to which it leads; null for the panel itself
+    while (path.Peek() && path.Peek()->kind) path = path.Peek();
+    return path ? path->object : nullptr;
+}
+
 ColorPickContext::ColorPickContext(ObjectHeap* objectHeap, DoitStep objectPath, ActionRecord& request)
     : heap(objectHeap), path(objectPath), record(request) {
-    ObjectHeap* innermost = nullptr;
-    BasicObject* object = nullptr;
-    DoitRecFindHeapAndObject(heap, path, &innermost, &object);
-    InitHeapWatcher(&watcher, innermost ? innermost : heap, reinterpret_cast<uintptr_t>(object));
+    const BasicObject* const object = ObjectOf(path);
+    InitHeapWatcher(&watcher, object ? object->heap : heap, reinterpret_cast<uintptr_t>(object));
 }
 ColorPickContext::~ColorPickContext() {
     ReleaseHeapWatcher(&watcher);
@@ -254,10 +257,7 @@ int32_t ColorMenuPopUpForObject(ObjectHeap* heap, DoitStep path, ActionRecord& r
     const WindHandle window = HeapGetWindow(HeapGetTop(heap));
     ColorMenuSetupForObject(&context);
     Point where = request.where;
-    BasicObject* object = nullptr;
-    ObjectHeap* innermost = nullptr;
-    DoitRecFindHeapAndObject(heap, path, &innermost, &object);
-    if (object) object->LocalToGlobal(&where);
+    if (BasicObject* const object = ObjectOf(path)) object->LocalToGlobal(&where);
     if (window) WLocalToGlobal(window, &where);
     if (!(request.colors.mask & kMenuAtPoint)) where = PlaceColorMenu(menu, where);
     if (window) WGlobalToLocal(window, &where);

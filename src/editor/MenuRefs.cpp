@@ -94,6 +94,17 @@ void MenuRefRelease(uint32_t ref) {
     MenuRef* menu = nullptr;
     if (ref && gRefs.IsValid() && !gRefs.DisposeCookie(ref, &menu)) delete menu;
 }
+void DisposeMenuRefs() {
+    const MenuTreeLock lock;
+    CookieList left;
+    if (!gRefs.IsValid()) return;
+    if (!gRefs.GetCookieList(&left)) {
+        if (CookieListCount(&left)) DbgMsg(kDWarnInternal) << "Menu references still remain in CleanUpRTMenu.";
+        for (int32_t i = 0; i < CookieListCount(&left); i++) MenuRefRelease(CookieListGetAt(&left, i));
+        CookieListDispose(&left);
+    }
+    gRefs.Dispose();
+}
 bool IsMenuRef(uint32_t ref) {
     return ref && gRefs.IsValid() && gRefs.IsACookie(ref);
 }

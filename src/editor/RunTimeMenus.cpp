@@ -195,6 +195,7 @@ void InitRunTimeMenus() {
 void CleanUpRTMenus() {
     DestroyNotifier(std::exchange(gRunNews, 0));
     while (!All().empty()) ForgetProgramMenus(All().begin()->first);
+    DisposeMenuRefs();
 }
 void ForgetProgramMenus(const VirtualInstrument* vi) {
     const MenuTreeLock lock;

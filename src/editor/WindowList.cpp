@@ -23,7 +23,7 @@ VirtualInstrument* VIOf(WindHandle window) {
     ObjectHeap* const heap = WIsWindow(window) ? HeapFromWindow(window) : nullptr;
     return heap ? HeapGetVI(heap) : nullptr;
 }
-bool Accepts(const QXWindowList::Filter& filter, uint32_t kind) {
+bool Accepts(const WindowFilter& filter, uint32_t kind) {
     const bool isListed = std::find(filter.kinds.begin(), filter.kinds.end(), kind) != filter.kinds.end();
     return filter.exclude ? !isListed : filter.kinds.empty() || isListed;
 }
@@ -48,12 +48,12 @@ constexpr uint32_t kWindowData = FourCC("OHnd");
 
 }  // namespace
 
-void QXWindowList::AddWindow(WindHandle window, uint32_t kind, const Filter& filter) {
+void QXWindowList::AddWindow(WindHandle window, uint32_t kind, const WindowFilter& filter) {
     const auto isSame = [=](const Window& other) { return other.window == window; };
     if (Accepts(filter, kind) && std::none_of(m_windows.begin(), m_windows.end(), isSame))
         m_windows.push_back({window, kind});
 }
-void QXWindowList::Rebuild(const Filter& filter) {
+void QXWindowList::Rebuild(const WindowFilter& filter) {
     m_windows.clear();
     for (WindHandle window = WFirstWindow(); window; window = WNextWindow(window)) {
         const bool isSeen = WIsVisible(window) || WIsMinimized(window);
@@ -128,7 +128,7 @@ void RebuildWindowsMenu() {
     int32_t count = 0;
     for (const QXWindowList::Window& entry : list.Windows()) {
         VirtualInstrument* const vi = VIOf(entry.window);
-        const ObjectHeap* const heap = vi->GetFPHeap();
+        ObjectHeap* const heap = vi->GetFPHeap();
         BaseMenuItem* item = nullptr;
         if (NewListMenuItem(&item, nullptr, 0, nullptr, &heap, sizeof heap, kWindowData)) break;
         AsListMenuItem(item)->SetName(AsPStr(ShortTitle(*vi)), 0);
@@ -139,7 +139,7 @@ void RebuildWindowsMenu() {
     if (count) MenuGroupItems(menu, behind + 1, count, tag);
 }
 bool ActivateWindowOfMenu(int32_t position) {
-    const ObjectHeap* heap = nullptr;
+    ObjectHeap* heap = nullptr;
     BaseMenu* const menu = MenuMgrGetMenu(kWindowsMenu);
     if (position < 1 || position > MenuCountItems(menu) ||
         MenuGetItemData(menu, position, &heap, sizeof heap, kWindowData) != int32_t{sizeof heap})

@@ -8,21 +8,21 @@
 
 class ObjectHeap;
 
+struct WindowFilter {
+    std::span<const uint32_t> kinds;  // none: all
+    bool exclude = false;             // those kinds
+};
 class QXWindowList {
 public:
     enum Kind : uint32_t { kPanelWindow = 0, kProjectWindow = 6 };
-    struct Filter {
-        std::span<const uint32_t> kinds;  // none: all
-        bool exclude = false;             // those kinds
-    };
     enum Key : int32_t { kNoKey = -1, kByTitle, kByVIName, kByItemName, kByPath, kAsListed, kByStacking };
     struct Window {
         WindHandle window;
         uint32_t kind;
     };
 
-    void Rebuild(const Filter& filter = {});                                      // front to back
-    void AddWindow(WindHandle window, uint32_t kind, const Filter& filter = {});  // once
+    void Rebuild(const WindowFilter& filter = {});                                      // front to back
+    void AddWindow(WindHandle window, uint32_t kind, const WindowFilter& filter = {});  // once
     // Texts without regard to case. False, and the order stays: keys are given twice, or kByStacking with another one.
     bool Sort(Key primary, Key secondary = kNoKey, Key tertiary = kNoKey, bool reverse = false);
     const std::vector<Window>& Windows() const { return m_windows; }

@@ -18,6 +18,7 @@ protected:
     void SetUp() override {
         WindowsFixture::SetUp();
         ASSERT_TRUE(WStartUserInterface());
+        ShutDownQXMenuMgr();  // other tests have menus without texts
     }
     void TearDown() override {
         ShutDownQXMenuMgr();
@@ -31,7 +32,7 @@ protected:
         }
         return names;
     }
-    static BaseMenu* Below(const BaseMenu* menu, const char* name) {
+    static BaseMenu* SubMenuAt(const BaseMenu* menu, const char* name) {
         const int32_t position = FindMenuItemByName(menu, ShortText(name), false);
         return position ? menu->At(position)->GetSubMenu() : nullptr;
     }
@@ -46,13 +47,13 @@ TEST_F(AppMenusTest, TheBarShowsWhatRunningProgramsOffer) {
     EXPECT_EQ("File,Edit,Operate,Tools,Window,Help", Names(bar));
     EXPECT_EQ(
         "Open...,Close,Close All,-,Page Setup...,Print Window...,-,VI Properties,-,Recent Projects,Recent Files,-,Exit",
-        Names(Below(bar, "File")));
-    EXPECT_EQ("Cut,Copy,Paste,Delete,Reset Values to Default", Names(Below(bar, "Edit")));
+        Names(SubMenuAt(bar, "File")));
+    EXPECT_EQ("Cut,Copy,Paste,Delete,Reset Values to Default", Names(SubMenuAt(bar, "Edit")));
     EXPECT_EQ("Run,Stop,-,Print at Completion,Log at Completion,Data Logging,-,Connect to Remote Panel...",
-              Names(Below(bar, "Operate")));
+              Names(SubMenuAt(bar, "Operate")));
     // Bars share their pull-downs.
-    EXPECT_EQ(Below(bar, "Help"), Below(MenuMgrGetMenu(10), "Help"));
-    EXPECT_EQ(MenuMgrGetMenu(267), Below(MenuMgrGetMenu(10), "Operate"));
+    EXPECT_EQ(SubMenuAt(bar, "Help"), SubMenuAt(MenuMgrGetMenu(10), "Help"));
+    EXPECT_EQ(MenuMgrGetMenu(267), SubMenuAt(MenuMgrGetMenu(10), "Operate"));
     BaseMenu* menu = nullptr;
     const int32_t quit = MenuFindItemByID(MenuMgrGetMenu(kDefaultMenuBar), 649, true, &menu);
     ASSERT_TRUE(quit);

@@ -4,13 +4,14 @@
 
 #include "../AppTexts.h"
 #include "../Texts.h"
-#include "actions/RunningPanel.h"
 #include "editor/AppMenusPriv.h"
 #include "editor/MenuPrimitives.h"
 #include "editor/MenuTrees.h"
 #include "events/PanelEvents.h"
 #include "menus/BaseMenu.h"
 #include "mgcore/StringUtils.h"
+#include "panel/EventPanel.h"
+#include "panel/WindowAreas.h"
 #include "panel/WindowMenus.h"
 #include "vi/Above.h"
 #include "windows/Input.h"
@@ -46,6 +47,7 @@ protected:
     void SetUp() override {
         WindowsFixture::SetUp();
         ASSERT_TRUE(WStartUserInterface());
+        ShutDownQXMenuMgr();  // other tests have menus without texts
     }
     void TearDown() override {
         ShutDownQXMenuMgr();
@@ -118,9 +120,9 @@ TEST_F(MenuTreesTest, TagsAreUniqueAndTheApplicationsComeOnce) {
     EXPECT_EQ("T_1", TagAt(menu, 4));
     BaseMenu* appMenu = nullptr;
     int32_t position = 0;
+    EXPECT_FALSE(RTMMapToAppItem(menu, 3, &appMenu, &position));
     ASSERT_TRUE(RTMMapToAppItem(menu, 1, &appMenu, &position));
     EXPECT_EQ(kFileMenu, MenuGetID(appMenu));
-    EXPECT_FALSE(RTMMapToAppItem(menu, 3, &appMenu, &position));
     // What the application does to its item shows in the other.
     MenuDisableItem(appMenu, position);
     EXPECT_TRUE(RefreshLinkedRTMItems(bar));
@@ -147,13 +149,13 @@ TEST_F(MenuTreesTest, CopiesOfTheApplicationsBarStandForIt) {
 }
 
 // A program that shows a menu of its own, from a file.
-class RunTimeMenusThreadTest : public RunningPanelTest {
+class RunTimeMenusThreadTest : public EventPanelTest {
 protected:
     void SetUp() override {
-        ASSERT_NO_FATAL_FAILURE(RunningPanelTest::SetUp());
+        ASSERT_NO_FATAL_FAILURE(EventPanelTest::SetUp());
         m_texts = std::make_unique<AppTexts>();
+        ShutDownQXMenuMgr();
         InitRunTimeMenus();
-        window = Open();
         const std::string file = testing::TempDir() + "/plant.rtm";
         std::ofstream(file, std::ios::binary)
             << "\15Run-Time Menu" << std::string("\1\3\0\0", 4)
@@ -168,7 +170,7 @@ protected:
         CleanUpRTMenus();
         ShutDownQXMenuMgr();
         m_texts.reset();
-        RunningPanelTest::TearDown();
+        EventPanelTest::TearDown();
     }
     BaseMenu* Bar() { return GetHeapMenuBar(program->vi.GetFPHeap()); }
     int32_t Choose(int32_t position) {
@@ -187,11 +189,6 @@ protected:
         EXPECT_EQ(0, RTMGetMenuSelection(ref, tag.Var(), path.Var(), 0, &timedOut));
         return timedOut ? "none" : tag.Str() + " " + path.Str();
     }
-    void EndProgram() {
-        program->vi.Execution().Abort();
-        EXPECT_TRUE(Ends());
-    }
-    WindHandle window = nullptr;
     uint32_t ref = 0;
 
 private:
