@@ -5,6 +5,7 @@
 #include "dialogs/FileDialog.h"
 #include "dialogs/FileModes.h"
 #include "editor/AppMenus.h"
+#include "editor/DirectoryMenus.h"
 #include "editor/Documents.h"
 #include "editor/Quit.h"
 #include "editor/RecentFiles.h"
@@ -86,6 +87,8 @@ int32_t DoAppMenuCommand(int32_t menuID, int32_t position, uint32_t number, Obje
         ErrDialog(OpenRecentFile(which, uint32_t(position) - 1, GetCommandContext(heap, nullptr)));
         return 1;
     }
+    const PathRef document = menuID && !number ? MenuItemPath(MenuMgrGetMenu(menuID), position) : PathRef();
+    if (document.IsAPath()) return !PostOpenDocument(document, 0);
     for (const auto& command : kCommands) {
         if (command.number != number) continue;
         if (command.isEnabled(heap)) command.carryOut(heap);
