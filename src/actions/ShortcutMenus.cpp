@@ -97,17 +97,17 @@ bool IsThere(const EventSource& source) {
 }
 
 // Good until the program has answered. Without one it can only forbid the menu.
-class MenuRef {
+class AskedMenu {
 public:
-    MenuRef(const MenuClick& click, const EventSource& source) {
+    AskedMenu(const MenuClick& click, const EventSource& source) {
         BasicObject* const object = source.uid ? HeapUIDToObj(source.heap, source.uid) : nullptr;
         if (NewPopUpMenuRef(click.menu, 0, source.heap, object, &ref)) ref = 0;
     }
-    ~MenuRef() {
+    ~AskedMenu() {
         if (ref) MenuRefRelease(ref);
     }
-    MenuRef(const MenuRef&) = delete;
-    MenuRef& operator=(const MenuRef&) = delete;
+    AskedMenu(const AskedMenu&) = delete;
+    AskedMenu& operator=(const AskedMenu&) = delete;
     uint32_t ref = 0;
 };
 
@@ -115,7 +115,7 @@ uint32_t OpenWhenAllowed(const MenuClickPtr& click);
 
 class HeldMenu final : public FilterEventData {
 public:
-    HeldMenu(MenuClickPtr click, std::shared_ptr<MenuRef> ref) : m_click(std::move(click)), m_ref(std::move(ref)) {}
+    HeldMenu(MenuClickPtr click, std::shared_ptr<AskedMenu> ref) : m_click(std::move(click)), m_ref(std::move(ref)) {}
     void CarryOut(EventD&) override {
         m_ref.reset();
         OpenWhenAllowed(m_click);
@@ -123,7 +123,7 @@ public:
 
 private:
     const MenuClickPtr m_click;
-    std::shared_ptr<MenuRef> m_ref;
+    std::shared_ptr<AskedMenu> m_ref;
 };
 
 uint32_t DoChosen(const MenuClick& click, const ChosenItem& chosen);
@@ -239,7 +239,7 @@ uint32_t OpenWhenAllowed(const MenuClickPtr& click) {
         const EventSource source = click->ask.back();
         click->ask.pop_back();
         if (!IsThere(source) || !IsEventRegistered(source, kShortcutMenuActivationQuestion)) continue;
-        const auto ref = std::make_shared<MenuRef>(*click, source);
+        const auto ref = std::make_shared<AskedMenu>(*click, source);
         const auto hold = [&] { return std::make_unique<HeldMenu>(click, ref); };
         if (RaiseQuestion<PopUpActivationD>(source, kShortcutMenuActivationQuestion, hold, ref->ref,
                                             PointForSource(source, click->where), RefOf(click->target)))

@@ -15,6 +15,7 @@
 #include "mgcore/ResourceManager.h"
 #include "mgcore/StringUtils.h"
 #include "panel/VIWindows.h"
+#include "undo/Transactions.h"
 #include "vi/VI.h"
 #include "windows/EventQueue.h"
 #include "windows/Windows.h"
@@ -54,6 +55,17 @@ void ShowAbout(ObjectHeap*) {
     OneButtonAlertStd(text, {}, {});
 }
 
+template <UndoMode mode>
+void TakeBack(ObjectHeap* heap) {
+    UndoRedo(HeapGetVI(heap), mode);
+}
+template <UndoMode mode>
+bool CanTakeBack(ObjectHeap* heap) {
+    std::string name;
+    const VirtualInstrument* const vi = heap ? HeapGetVI(heap) : nullptr;
+    return vi && (mode == kUndo ? GetUndoItemName(vi, &name) : GetRedoItemName(vi, &name));
+}
+
 bool Always(ObjectHeap*) {
     return true;
 }
@@ -72,8 +84,13 @@ constexpr struct {
     bool (*isEnabled)(ObjectHeap* heap);
     void (*carryOut)(ObjectHeap* heap);
 } kCommands[] = {
-    {634, Always, Open},          {635, HasWindow, Close},  {649, IsApplication, Quit},
-    {646, HasVI, ShowProperties}, {806, Always, ShowAbout},
+    {634, Always, Open},
+    {635, HasWindow, Close},
+    {649, IsApplication, Quit},
+    {646, HasVI, ShowProperties},
+    {806, Always, ShowAbout},
+    {665, CanTakeBack<kUndo>, TakeBack<kUndo>},
+    {666, CanTakeBack<kRedo>, TakeBack<kRedo>},
 };
 // That the menus show, and that nobody carries out yet.
 constexpr uint32_t kUnbuilt[] = {636, 643, 645, 670, 739, 740, 741, 751, 793, 795, 799, 805};

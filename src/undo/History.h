@@ -10,10 +10,9 @@
 #include <string>
 #include <vector>
 
+#include "heapobjs/FPDCO.h"
 #include "panel/KeptObjects.h"
 #include "tdcore/QXDataPtr.h"
-
-class FPDCO;
 
 // The value of a control from before a change. After an undo it is the one from after it.
 class ValueBackup {

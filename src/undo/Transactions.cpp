@@ -18,36 +18,17 @@
 #include "vi/VISettings.h"
 #include "windows/TrackingLoop.h"
 
-// Histories, by VI. One belongs to the panel that it is about: a VI that loses it, or gets another one, has nothing to
-// undo.
-namespace {
-
-struct PanelHistory : UndoHistory {
-    KeptHeap panel;
-};
-std::map<const VirtualInstrument*, PanelHistory>& Histories() {
-    static auto& histories =
-        *new std::map<const VirtualInstrument*, PanelHistory>;  // panels may go after static objects
+// Histories belong to panels, and go with them.
+static std::map<const ObjectHeap*, UndoHistory>& Histories() {
+    static auto& histories = *new std::map<const ObjectHeap*, UndoHistory>;  // panels may go after static objects
     return histories;
 }
-
-}  // namespace
-
 UndoHistory* HistoryOf(const VirtualInstrument* vi) {
-    const auto found = Histories().find(vi);
-    if (found == Histories().end()) return nullptr;
-    if (found->second.panel.Get() && found->second.panel.Get() == vi->GetFPHeap()) return &found->second;
-    Histories().erase(found);
-    return nullptr;
+    const auto found = Histories().find(vi->GetFPHeap());
+    return found == Histories().end() ? nullptr : &found->second;
 }
-static UndoHistory* MakeHistory(const VirtualInstrument* vi) {
-    if (UndoHistory* const history = HistoryOf(vi)) return history;
-    ObjectHeap* const panel = vi->GetFPHeap();
-    if (!panel) return nullptr;
-    std::erase_if(Histories(), [](const auto& one) { return !one.second.panel.Get(); });
-    PanelHistory& made = Histories()[vi];
-    made.panel = KeptHeap(panel);
-    return &made;
+void ForgetUndo(const ObjectHeap* panel) {
+    Histories().erase(panel);
 }
 
 static size_t UndoDepth() {
@@ -104,8 +85,8 @@ MgErr BeginTransaction(VirtualInstrument* vi, int32_t undoAction, ConstPStr name
         EndTransaction(vi);
     }
     if (undoAction == kNoUndoRecord) return kErrNone;
-    UndoHistory* const history = MakeHistory(vi);
-    if (!history) return kErrNone;  // without a panel nothing can be taken back
+    if (!vi->GetFPHeap()) return kErrNone;
+    UndoHistory* const history = &Histories()[vi->GetFPHeap()];
     if (mode != kOneMoreOfGroup) history->group = mode == kFirstOfGroup ? ++history->lastGroup : 0;
     if (mode == kOneMoreOfGroup && !history->group) {
         DbgMsg(kDWarnInternal) << "Creating a sub transaction without the meta transaction";
@@ -175,8 +156,8 @@ static void Purge(VirtualInstrument* vi, std::set<VirtualInstrument*>& seen) {
         VirtualInstrument* const next = left.back();
         left.pop_back();
         if (!next || !seen.insert(next).second) continue;
-        Histories().erase(next);
-        for (VirtualInstrument* const callee : next->Settings().callees) left.push_back(callee);
+        ForgetUndo(next->GetFPHeap());
+        for (VirtualInstrument* const callee : next->Settings().callees.All()) left.push_back(callee);
     }
 }
 void PurgeUndo(VirtualInstrument* vi) {
@@ -199,7 +180,7 @@ bool CurTransactionHasChanges(const VirtualInstrument* vi) {
 }
 void SetCurTransactionName(VirtualInstrument* vi, ConstPStr name) {
     UndoHistory* const history = HistoryOf(vi);
-    if (history && history->open && name && PStrLen(name)) history->open->name = PStrToStdString(name);
+    if (history && history->open && name && *name) history->open->name = PStrToStdString(name);
 }
 
 // Undo and redo.

@@ -25,6 +25,7 @@ MgErr BeginFollowUpTransaction(VirtualInstrument* vi, int32_t undoAction);
 void EndMetaTransaction(VirtualInstrument* vi);  // the group
 void AbortTransaction(VirtualInstrument* vi);    // undoes it
 void PurgeUndo(VirtualInstrument* vi);           // and of what it calls
+void ForgetUndo(const ObjectHeap* panel);        // which goes
 bool VIUndoEnabled(const VirtualInstrument* vi);
 
 int32_t CurTransactionKind(const VirtualInstrument* vi);  // its undo action; 0: none is open

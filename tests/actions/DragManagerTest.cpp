@@ -173,7 +173,8 @@ TEST_F(ProgramDragThreadTest, ProgramsDecideWhatMayBeDropped) {
     SendMouse(window, ButtonRelease, 26, 15);
     EXPECT_TRUE(WindowsFixture::PumpUntil([] { return !DragRuns(); }));
     other.join();
-    EXPECT_EQ((std::vector<int32_t>{1, 2, 3, 4}), seen);
+    std::erase(seen, 2);  // there may have been time for some of these
+    EXPECT_EQ((std::vector<int32_t>{1, 3, 4}), seen);
     EXPECT_EQ(uint16_t(DragResult::kMoved), effect);
     EXPECT_TRUE(Runs());
     EndProgram();

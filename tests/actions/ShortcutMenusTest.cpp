@@ -2,6 +2,9 @@
 
 #include <X11/keysym.h>
 
+#include "AppTexts.h"
+#include "editor/AppMenusPriv.h"
+#include "editor/RunTimeMenus.h"
 #include "heapobjs/FPDCO.h"
 #include "menus/Menus.h"
 #include "panel/EventPanel.h"
@@ -11,6 +14,15 @@ namespace {
 
 class ShortcutMenusThreadTest : public EventPanelTest {
 protected:
+    void SetUp() override {
+        EventPanelTest::SetUp();
+        ShutDownQXMenuMgr();  // other tests have menus without texts
+    }
+    void TearDown() override {
+        CleanUpRTMenus();
+        ShutDownQXMenuMgr();
+        EventPanelTest::TearDown();
+    }
     void RightClick(int x, int y) { ::Click(window, x, y, 3); }
     // In the menu that is going to open.
     void ChooseFirst() { Press(XK_Home, XK_Return); }
@@ -25,6 +37,8 @@ protected:
     }
 
 private:
+    AppTexts m_texts;
+
     void Press(KeySym first, KeySym second) {
         static KeySym keys[2];
         keys[0] = first, keys[1] = second;
