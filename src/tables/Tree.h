@@ -95,11 +95,14 @@ protected:
     bool AcceptsDrag(const DragRecord& drag, DragPlace place) const override;
     uint32_t TakeDrop(const DragRecord& drag, DragPlace place, uint32_t modifiers) override;
     uint32_t RemoveDragged(const std::vector<int32_t>& dragged) override;
+    bool AsksAboutPlace(const DragRecord& drag, DragPlace place, uint32_t modifiers) override;
 
 private:
     class KeepPlaces;
     class HeldDrop;
-    struct DropTarget {  // where an item would come
+    class HeldPlace;
+    std::string TagAt(DragPlace place) const;  // by which programs know it
+    struct DropTarget {                        // where an item would come
         int32_t item = -1, level = 0;
     };
     DropTarget TargetOf(DragPlace place) const;  // item -1: nowhere
