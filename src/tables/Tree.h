@@ -47,6 +47,7 @@ public:
     BasicCell* GetCellInfo(int32_t row, int32_t col) override;
     GridAxis Axis(bool rows) const override;
     uint32_t Doit(DoitStep at, uint32_t action, ActionRecord& record) override;
+    uint32_t InternalPopUp(ActionRecord& record) override;
     uint32_t Property(PropCall& call) override;
     uint32_t Method(MethodCall& call) override;
 
