@@ -99,10 +99,25 @@ bool MakeShownRing(StripChartRec* record, const EntryType& type) {
     return true;
 }
 
+// A program whose data say nothing of a chart's length gets the usual one.
+void SetUpRecordLocked(StripChartRec* record, const EntryType& type) {
+    constexpr int32_t kUsualCapacity = 1024;
+    ChartHistoryRing& added = record->added;
+    if (CapacityOf(added) || type.kind == kNotPlottable) return;
+    const uint32_t size = type.element.DataSize();
+    if (!record->elementSize) record->elementSize = int32_t(size);
+    if (!record->dataOffset) record->dataOffset = int16_t(type.element.AlignOffset(type.hasRows ? 8 : 4));
+    if (record->elementSize != int32_t(size) || record->dataOffset < 4) return;
+    const size_t slots = type.hasRows ? 0 : size_t{kUsualCapacity} * size;  // rows tell their length later
+    if (DSSetHSzOrNewHClr(&added.buffer, size_t(record->dataOffset) + slots)) return;
+    reinterpret_cast<int32_t*>(*added.buffer)[0] = kUsualCapacity;
+}
+
 // Whether there was anything.
 bool TakeAdded(StripChartRec* record, const EntryType& type) {
     if (!record->mutex) return false;
     const ThMutexScope hold(record->mutex);
+    SetUpRecordLocked(record, type);
     ChartHistoryRing& added = record->added;
     const int64_t size = EntrySize(*record, added, type.hasRows);
     const int32_t capacity = CapacityOf(added), count = std::min(added.held, capacity);
@@ -220,7 +235,12 @@ MgErr WriteChartHistory(const StdGraph* chart, const QXDataPtr& values) {
     if (!record || !record->mutex) return kErrBadArg;
     const EntryType type = TypeOfEntries(chart);
     const TDImpPtr& given = values.type.IsArray() ? GetEltTDRFromContainer(values.type) : values.type;
-    if (!HasSameLayout(given, type.element)) return kErrBadArg;
+    if (!HasSameLayout(given, type.element)) {  // other numbers are converted
+        if (!IsPlottableNumber(given) || !IsPlottableNumber(type.element)) return kErrBadArg;
+        QXLocalValue converted(values.type.IsArray() ? MakeArrayTD(values.type.NumDims(), type.element) : type.element);
+        const MgErr err = converted.CopyFrom(values);
+        return err ? err : WriteChartHistory(chart, converted);
+    }
     const ThMutexScope hold(record->mutex);
     for (ChartHistoryRing* const ring : {&record->shown, &record->added}) ring->total = ring->held = ring->position = 0;
     if (!values.data) return kErrNone;

@@ -169,6 +169,21 @@ TEST_F(ChartsThreadTest, SeveralWaveformsHaveAPlotEach) {
     EXPECT_EQ(std::pair(3.0, 7.0), std::pair(first, last));
 }
 
+// The data of some programs say nothing of it.
+TEST_F(ChartsThreadTest, AHistoryHasTheUsualLengthUnlessItHasAnother) {
+    AddChart(kStripChart, GetFloat64TDR());
+    DSDisposeHandle(record->added.buffer);
+    record->added.buffer = nullptr;
+    record->elementSize = record->dataOffset = 0;
+    Write({1});  // lost
+    OpenChart();
+    Write(std::vector<double>(2000, 5));
+    Display();
+    double first = 0, last = 0;
+    EXPECT_TRUE(GetChartXRange(graph, &first, &last));
+    EXPECT_EQ(std::pair(976.0, 1999.0), std::pair(first, last));
+}
+
 // Programs read and write what a chart has kept, and how it goes on.
 TEST_F(ChartsThreadTest, ProgramsHaveItsHistory) {
     AddChart(kStripChart, GetFloat64TDR());
@@ -193,6 +208,10 @@ TEST_F(ChartsThreadTest, ProgramsHaveItsHistory) {
     integers.Read(graph, {kHistory});
     ASSERT_EQ(3, integers.value.ArrayElementCount());
     EXPECT_EQ(9, integers.value.Element(2).GetInt32());
+    integers.Write(graph, {kHistory});
+    history.Read(graph, {kHistory});
+    ASSERT_EQ(3, history.value.ArrayElementCount());
+    EXPECT_EQ(8, history.value.Element(1).GetDouble());
 
     PropRequest number(GetInt32TDR());
     for (const auto& [mode, type] : {std::pair(2, kSweepChart), {1, kScopeChart}, {0, kStripChart}}) {
