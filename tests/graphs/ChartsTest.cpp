@@ -1,8 +1,10 @@
 #include "graphs/Charts.h"
 
 #include <array>
+#include <atomic>
 #include <cmath>
 #include <random>
+#include <thread>
 
 #include "editor/osupport.h"
 #include "graphs/ChartOnPanel.h"
@@ -167,6 +169,30 @@ TEST_F(ChartsThreadTest, SeveralWaveformsHaveAPlotEach) {
     double first = 0, last = 0;
     EXPECT_TRUE(GetChartXRange(graph, &first, &last));
     EXPECT_EQ(std::pair(3.0, 7.0), std::pair(first, last));
+}
+
+TEST_F(ChartsThreadTest, ProgramsWriteWhileItDraws) {
+    AddChart(kStripChart, GetFloat64TDR());
+    OpenChart();
+    constexpr int32_t kValues = 20000;
+    std::atomic<bool> isDone = false;
+    std::thread program([&] {
+        for (int32_t i = 0; i < kValues; i++) {
+            const double value = i;
+            WriteVectStripChartHistoryDataUID(Header(), &value, 1, offset, 0, nullptr, 0, 0);
+        }
+        isDone = true;
+    });
+    while (!isDone) Display();
+    program.join();
+    Display();
+    double first = 0, last = 0;
+    EXPECT_TRUE(GetChartXRange(graph, &first, &last));
+    EXPECT_EQ(std::pair(kValues - 100.0, kValues - 1.0), std::pair(first, last));  // none was counted twice, or lost
+    PropRequest history(MakeArrayTD(1, GetFloat64TDR()));
+    history.Read(graph, {0x6342808});
+    ASSERT_EQ(100, history.value.ArrayElementCount());
+    for (int32_t i = 0; i < 100; i++) EXPECT_EQ(kValues - 100 + i, history.value.Element(i).GetDouble());
 }
 
 // The data of some programs say nothing of it.
