@@ -163,6 +163,8 @@ uint32_t PictureProperty(StdGraph* graph, int32_t which, PropCall& call) {
     constexpr int32_t kGraphDataType = 452, kImagesElement = 6;
     constexpr LStrHandle PlotImages::*kPictures[] = {&PlotImages::plotPicBg, &PlotImages::plotPicMg,
                                                      &PlotImages::plotPicFg};
+    const TDImpPtr& type = call.prop->type;
+    if (type.TypeCode() != kTCString && !type.IsPict()) return call.Fail(kErrBadArg);
     GraphPrivateData& data = *graph->graphData;
     const int32_t area = graph->graphType == kMixedSignalGraph ? data.activePort : 0;
     if (!call.IsRead() && !data.images) {
