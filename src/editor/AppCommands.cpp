@@ -5,6 +5,7 @@
 #include "dialogs/FileDialog.h"
 #include "dialogs/FileModes.h"
 #include "editor/AppMenus.h"
+#include "editor/DirectoryMenus.h"
 #include "editor/Documents.h"
 #include "editor/Quit.h"
 #include "editor/RecentFiles.h"
@@ -14,6 +15,7 @@
 #include "mgcore/ResourceManager.h"
 #include "mgcore/StringUtils.h"
 #include "panel/VIWindows.h"
+#include "undo/Transactions.h"
 #include "vi/VI.h"
 #include "windows/EventQueue.h"
 #include "windows/Windows.h"
@@ -53,6 +55,17 @@ void ShowAbout(ObjectHeap*) {
     OneButtonAlertStd(text, {}, {});
 }
 
+template <UndoMode mode>
+void TakeBack(ObjectHeap* heap) {
+    UndoRedo(HeapGetVI(heap), mode);
+}
+template <UndoMode mode>
+bool CanTakeBack(ObjectHeap* heap) {
+    std::string name;
+    const VirtualInstrument* const vi = heap ? HeapGetVI(heap) : nullptr;
+    return vi && (mode == kUndo ? GetUndoItemName(vi, &name) : GetRedoItemName(vi, &name));
+}
+
 bool Always(ObjectHeap*) {
     return true;
 }
@@ -71,8 +84,13 @@ constexpr struct {
     bool (*isEnabled)(ObjectHeap* heap);
     void (*carryOut)(ObjectHeap* heap);
 } kCommands[] = {
-    {634, Always, Open},          {635, HasWindow, Close},  {649, IsApplication, Quit},
-    {646, HasVI, ShowProperties}, {806, Always, ShowAbout},
+    {634, Always, Open},
+    {635, HasWindow, Close},
+    {649, IsApplication, Quit},
+    {646, HasVI, ShowProperties},
+    {806, Always, ShowAbout},
+    {665, CanTakeBack<kUndo>, TakeBack<kUndo>},
+    {666, CanTakeBack<kRedo>, TakeBack<kRedo>},
 };
 // That the menus show, and that nobody carries out yet.
 constexpr uint32_t kUnbuilt[] = {636, 643, 645, 670, 739, 740, 741, 751, 793, 795, 799, 805};
@@ -86,6 +104,8 @@ int32_t DoAppMenuCommand(int32_t menuID, int32_t position, uint32_t number, Obje
         ErrDialog(OpenRecentFile(which, uint32_t(position) - 1, GetCommandContext(heap, nullptr)));
         return 1;
     }
+    const PathRef document = menuID && !number ? MenuItemPath(MenuMgrGetMenu(menuID), position) : PathRef();
+    if (document.IsAPath()) return !PostOpenDocument(document, 0);
     for (const auto& command : kCommands) {
         if (command.number != number) continue;
         if (command.isEnabled(heap)) command.carryOut(heap);

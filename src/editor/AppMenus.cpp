@@ -111,6 +111,7 @@ void MakeMenusOnce() {
 void ShutDownQXMenuMgr() {
     if (!gQXMenuMgr) return;
     gMenuManager.DisposeAllMenus();
+    ReleasePlotPalettes();
     delete std::exchange(gQXMenuMgr, nullptr);
 }
 

@@ -8,6 +8,7 @@
 #include "dialogs/Help.h"
 #include "editor/AppMenusPriv.h"
 #include "editor/ColorMenu.h"
+#include "editor/DirectoryMenus.h"
 #include "editor/MenuTrees.h"
 #include "editor/RecentFiles.h"
 #include "editor/RunTimeMenus.h"
@@ -171,6 +172,8 @@ void RemoveUnofferedItems() {
     TrimWindowsMenu();
     TrimHelpMenu(isLimited);
     TrimBar();
+    MakeDocumentMenus();
+    ApplyCustomShortcuts();
     UpdateRecentFileMenus();
     for (int32_t id = kFileMenu; id <= 49; id++) MenuCleanUpSeparators(MenuMgrGetMenu(id), false);
 }
@@ -204,24 +207,21 @@ void InitQXMenus() {
     const uint32_t colors[] = {uint32_t(GetSetting("#4")), kFrame, gMenuManager.textColor, gMenuManager.backColor};
     ColorMenuCreate(kColorMenu, colors, kPicksByLetters);
     Make({116, 122, 125, 180, 305, 187, 188, 207, 200, 201, 237});
+    MakePlotPalettes();
     MakeEmpty({239, 240, 127, 198, 181, 182, 109, 162, 163, 164, 204});
     SetMenuIDType(kObjectMenu, kPopUpMenu);
     Make({143, 115, 120, 121, 104, 244, 245, 252});
     MakeEmpty({246, 247, 248, 249});
-    Attach({{55, 27, 741},
-            {121, 115, 1050},
-            {120, 115, 1051},
-            {104, 115, 1052},
-            {kColorMenu, 115, 1055},
-            {kColorMenu, 245, 1019},
-            {124, 245, 1020},
-            {92, 245, 1021},
-            {93, 245, 1022},
-            {138, 245, 1023},
-            {252, 244, 1251},
-            {127, 244, 191}});
+    Attach({{55, 27, 741},           {121, 115, 1050},        {120, 115, 1051}, {104, 115, 1052},
+            {kColorMenu, 115, 1055}, {kColorMenu, 245, 1019}, {124, 245, 1020}, {92, 245, 1021},
+            {93, 245, 1022},         {138, 245, 1023},        {252, 244, 1251}, {127, 244, 191},
+            {139, 116, 999},         {kColorMenu, 116, 1000}, {93, 116, 1001},  {138, 116, 1002},
+            {140, 116, 1004},        {103, 116, 1006},        {92, 116, 1007},  {kColorMenu, 125, 1019},
+            {124, 125, 1020},        {92, 125, 1021},         {93, 125, 1022},  {138, 125, 1023},
+            {188, 187, 1012},        {189, 187, 1013},        {190, 187, 1014}, {191, 187, 1015}});
     if (!MGApp()->IsBoundApp()) MakeEmpty({kRecentFilesMenu, kRecentProjectsMenu});
     Make({257, 258, kExportMenu, 301});
+    Attach({{kExportMenu, 116, 1504}, {kExportMenu, 187, 1504}});
     MakeEmpty({289, 302, 303, 306});
     BuildMenuBars();
     Delete(26, {682, 683});

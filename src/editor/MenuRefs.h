@@ -21,7 +21,7 @@ public:
     virtual MgErr MakeSubMenu(BaseMenu* menu, int32_t position, BaseMenu** submenu) = 0;
 };
 MgErr NewMenuRef(std::unique_ptr<MenuRef> menu, uint32_t* ref);
-void DisposeMenuRefs();  // at the end
+void DisposeMenuRefs();                 // at the end
 MenuRef* ResolveMenuRef(uint32_t ref);  // null: 1160
 
 std::unique_ptr<MenuRef> NewBarRef(VirtualInstrument* vi);
