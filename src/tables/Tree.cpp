@@ -472,7 +472,8 @@ BasicCell* Tree::GetCellInfo(int32_t row, int32_t col) {
     const int32_t item = Items().ItemInRow(index.row);
     const bool isItem = Items().Has(item), isInOutline = isItem && !index.col;
     const bool isHit = isItem && (!index.col || listboxFlags & kHighlightsRow) && IsSelected(index.row);
-    FillCell(cell, index, {isHit, isItem && Items().At(item).flags & TreeItem::kDisabled});
+    const bool isDropped = isItem && !index.col && index.row == Data().drop.into;
+    FillCell(cell, index, {isHit || isDropped, isItem && Items().At(item).flags & TreeItem::kDisabled});
     cell.index = {row, col};
     text = CellText(index);
     cell.text = reinterpret_cast<const uint8_t*>(text.data());

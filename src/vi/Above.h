@@ -9,3 +9,4 @@ MgErr MakeEmptyPanel(VirtualInstrument& vi, uint16_t options);
 bool IsPanelOpen(const VirtualInstrument& vi);     // in a window of its own, or within another panel
 void EndCallsByReference(VirtualInstrument& vi);   // and that references reserve it for them
 void ForgetRefsOfVI(const VirtualInstrument* vi);  // which leaves memory: they stand for nothing any more
+void ForgetProgramMenus(const VirtualInstrument* vi);  // which leaves memory

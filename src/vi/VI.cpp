@@ -9,6 +9,7 @@
 #include "mgcore/DebugStream.h"
 #include "mgcore/MemoryManager.h"
 #include "saveload/LoadScope.h"
+#include "vi/Above.h"
 #include "vi/AutoFlag.h"
 #include "vi/Clones.h"
 #include "vi/FPDCODataInterface.h"
@@ -29,6 +30,7 @@ VirtualInstrument::VirtualInstrument(VITypes kind, const LinkIdentity& identity)
 
 VirtualInstrument::~VirtualInstrument() {
     StopNewsOf(*this);
+    ForgetProgramMenus(this);
     UnregisterLoadedVI(*this);
     TestSetRemove(*this);
     RemoveLinkObjsOf(*this);
