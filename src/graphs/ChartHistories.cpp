@@ -230,6 +230,40 @@ MgErr ReadChartHistory(const StdGraph* chart, const QXDataPtr& out) {
     return kErrNone;
 }
 
+// What a program would append: a value, or each of an array.
+static MgErr AppendLocked(const StdGraph* chart, StripChartRec* record, const EntryType& type,
+                          const QXDataPtr& values) {
+    SetUpRecordLocked(record, type);
+    const bool hasWaveforms = IsWaveformKind(type.kind);
+    if (values.type.IsExpressDynamic()) return AppendLocked(chart, record, type, values.Element(0));
+    const UHandle array = values.type.IsArray() ? *static_cast<const UHandle*>(values.data) : nullptr;
+    if (values.type.IsArray() && (!array || !*array)) return kErrNone;
+    if (type.hasRows) {
+        if (!array) return kErrBadArg;
+        SpectroInput input;
+        input.array = array;
+        if (hasWaveforms) input.element = type.element;
+        input.oneRow = hasWaveforms && values.type.NumDims() == 1;
+        input.transposed = chart->graphData && chart->graphData->flags & GraphPrivateData::kTransposed;
+        return SpectroAccum(record->elementSize, record->dataOffset, input, &record->added, {});
+    }
+    if (array && values.type.NumDims() != 1) return kErrBadArg;
+    const int32_t count = array ? int32_t(values.ArrayElementCount()) : 1;
+    const void* const first = array ? ArrayElts(values.type, array) : values.data;
+    if (type.kind == kChartWaveform)
+        return AppendWaveformChartHistory(record->elementSize, record->dataOffset, first, count, &record->added,
+                                          type.element, {});
+    return AppendChartHistory(record->elementSize, record->dataOffset, first, count, &record->added, {});
+}
+
+MgErr AddToChartHistory(const StdGraph* chart, const void* value) {
+    StripChartRec* const record = FindChartRecord(chart);
+    if (!record || !record->mutex) return kErrBadArg;
+    const EntryType type = TypeOfEntries(chart);
+    const ThMutexScope hold(record->mutex);
+    return AppendLocked(chart, record, type, {ObjGetTDR(chart), const_cast<void*>(value)});
+}
+
 MgErr WriteChartHistory(const StdGraph* chart, const QXDataPtr& values) {
     StripChartRec* const record = FindChartRecord(chart);
     if (!record || !record->mutex) return kErrBadArg;
@@ -243,25 +277,7 @@ MgErr WriteChartHistory(const StdGraph* chart, const QXDataPtr& values) {
     }
     const ThMutexScope hold(record->mutex);
     for (ChartHistoryRing* const ring : {&record->shown, &record->added}) ring->total = ring->held = ring->position = 0;
-    if (!values.data) return kErrNone;
-    const UHandle array = values.type.IsArray() ? *static_cast<const UHandle*>(values.data) : nullptr;
-    if (values.type.IsArray() && (!array || !*array)) return kErrNone;
-    if (type.hasRows) {
-        SpectroInput input;
-        input.array = array;
-        if (IsWaveformKind(type.kind)) input.element = type.element;
-        input.oneRow = IsWaveformKind(type.kind) && values.type.NumDims() == 1;
-        input.transposed = chart->graphData && chart->graphData->flags & GraphPrivateData::kTransposed;
-        return array ? SpectroAccum(record->elementSize, record->dataOffset, input, &record->added, {})
-                     : MgErr{kErrBadArg};
-    }
-    if (array && values.type.NumDims() != 1) return kErrBadArg;
-    const int32_t count = array ? int32_t(values.ArrayElementCount()) : 1;
-    const void* const first = array ? ArrayElts(values.type, array) : values.data;
-    if (type.kind == kChartWaveform)
-        return AppendWaveformChartHistory(record->elementSize, record->dataOffset, first, count, &record->added,
-                                          type.element, {});
-    return AppendChartHistory(record->elementSize, record->dataOffset, first, count, &record->added, {});
+    return values.data ? AppendLocked(chart, record, type, values) : MgErr{kErrNone};
 }
 
 ChartHistory::ChartHistory(const StdGraph* chart) {

@@ -239,6 +239,17 @@ TEST_F(ChartsThreadTest, ProgramsHaveItsHistory) {
     ASSERT_EQ(3, history.value.ArrayElementCount());
     EXPECT_EQ(8, history.value.Element(1).GetDouble());
 
+    constexpr uint32_t kValue = 0x6332012;  // one more point
+    PropRequest value(GetFloat64TDR());
+    value.value.SetDouble(10);
+    for (int32_t i = 0; i < 2; i++) {
+        value.Write(graph, {kValue});
+        EXPECT_EQ(0, value.error);
+    }
+    history.Read(graph, {kHistory});
+    ASSERT_EQ(5, history.value.ArrayElementCount());
+    EXPECT_EQ(10, history.value.Element(4).GetDouble());
+
     PropRequest number(GetInt32TDR());
     for (const auto& [mode, type] : {std::pair(2, kSweepChart), {1, kScopeChart}, {0, kStripChart}}) {
         number.value.SetInt32(mode);
