@@ -28,7 +28,9 @@ void Open(ObjectHeap*) {
     request.prompt = GetAppIndString(kPrompts, kOpenPrompt);
     request.options = FileDialogFlagsForCode(FileDialogModeCode(0));
     PathRef chosen;
-    if (!FileDialogSinglePath(request, &chosen)) PostOpenDocument(chosen, 0);
+    if (FileDialogSinglePath(request, &chosen) || PostOpenDocument(chosen, 0)) return;
+    GetRecentFiles(kRecentFiles).Add(chosen);
+    RecentFilesHaveChanged();
 }
 void CloseWindow(WindHandle window) {
     WEvent close = {};
@@ -38,6 +40,11 @@ void CloseWindow(WindHandle window) {
 }
 void Close(ObjectHeap*) {
     if (const WindHandle window = WActiveDocWind(0)) CloseWindow(window);
+}
+void CloseAll(ObjectHeap*) {
+    QXWindowList list;
+    list.Rebuild();
+    for (const QXWindowList::Window& entry : list.Windows()) CloseWindow(entry.window);
 }
 void Quit(ObjectHeap*) {
     HandleQuitRequest();
@@ -86,6 +93,7 @@ constexpr struct {
 } kCommands[] = {
     {634, Always, Open},
     {635, HasWindow, Close},
+    {636, HasWindow, CloseAll},
     {649, IsApplication, Quit},
     {646, HasVI, ShowProperties},
     {806, Always, ShowAbout},
@@ -93,7 +101,7 @@ constexpr struct {
     {666, CanTakeBack<kRedo>, TakeBack<kRedo>},
 };
 // That the menus show, and that nobody carries out yet.
-constexpr uint32_t kUnbuilt[] = {636, 643, 645, 670, 739, 740, 741, 751, 793, 795, 799, 805};
+constexpr uint32_t kUnbuilt[] = {643, 645, 739, 740, 741, 751, 793, 795, 799, 805};
 
 }  // namespace
 
