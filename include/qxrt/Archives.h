@@ -70,8 +70,14 @@ QX_EXPORT MgErr RmvPALMEntry(uint32_t archive, ConstPStr name); /* from both */
 /* 0 when the archive holds a file of that name, whose type is stored unless type is null; else 7, or the error of
  * opening the archive. */
 QX_EXPORT MgErr FileInArchive(Path archive, ConstPStr name, uint32_t* type);
-/* 0 when the path names a file inside a packed library. */
-QX_EXPORT MgErr FileInQXLibp(Path path);
+
+/* Packed libraries: files in them have paths as if the library were a folder. */
+QX_EXPORT MgErr FileInQXLibp(Path path);          /* 0 when the path names a file in one */
+QX_EXPORT int32_t QXLibpPathInQXLibp(Path path);  /* 1 when it leads into one that exists */
+/* The library's own file, and what follows, relative to it; each may be null. 1: there is none in the path. */
+QX_EXPORT MgErr QXLibpDivideQXLibpPath(Path path, Path* library, Path* inner);
+QX_EXPORT MgErr QXLibpGetGUIDString(Path library, LStrHandle* guid);
+QX_EXPORT MgErr QXLibpGetSourceProjPath(Path library, Path* project);
 /* 1 when the path leads into a zip file that exists, whatever that holds. */
 QX_EXPORT int32_t ZipPathInZip(Path path);
 

@@ -1,11 +1,13 @@
 // What one load shares with everything that it pulls in: its options, what the user decided, and what was found out on
 // the way. Loads nest: the newest one is the current one. Only the thread that loads uses them.
 #pragma once
+#include <memory>
 #include <vector>
 
 #include "linker/LinkIdentity.h"
 
 class LoadInstrumentSource;
+class ObjectConsolidatorReader;
 class PathRef;
 class SearchIndexes;
 class TMTypeList;
@@ -88,8 +90,9 @@ public:
     bool isCancelled = false;  // by the user: nothing more is loaded
     LocatedHow locatedHow = kLocateUnset;
 
-    // What the loader is reading. Whoever changes them puts them back; all are borrowed.
-    TMTypeList* sharedTypes = nullptr;  // of a packed library
+    // What the loader is reading. Whoever changes them puts them back; the last two are borrowed.
+    std::shared_ptr<TMTypeList> sharedTypes;                 // of a packed library
+    std::shared_ptr<ObjectConsolidatorReader> consolidated;  // what the links in an image refer to
     LoadInstrumentSource* currentSource = nullptr;
     Path currentPath = nullptr;
 

@@ -1,5 +1,6 @@
 #include "linker/VILoad.h"
 
+#include "BIMG/BIMGLoaderManager.h"
 #include "linker/VILinkObj.h"
 #include "mgcore/DebugStream.h"
 #include "mgcore/PathRef.h"
@@ -65,6 +66,10 @@ MgErr CoreInstLoadMethod(const LinkIdentity& wanted, uint32_t fileType, LoadStat
     LoadInstrumentSource** const source = isGiven ? given : &own;
     if (!isGiven) {
         if (!FIsAbsPath(identity.GetPath())) return kErrNotFound;
+        if (identity.IsInPackedLibrary()) {  // which comes as a whole, mostly
+            if (const MgErr err = LoadPackedLibraryOf(identity, load)) return err;
+            if ((*vi = FindMasterVIByIdentity(identity))) return kErrNone;
+        }
         if (const MgErr err = LocateVISource(&identity, fileType, load, source)) {
             if (err != kErrNotFound && err != kErrLoadStopped)  // those are no news
                 ReportLoadFailure(identity, MakeLoadError(err, kLoadNoFile), load, 0);

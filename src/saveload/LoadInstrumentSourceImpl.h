@@ -51,8 +51,6 @@ protected:
 
     VIResourceFile m_res;
     bool m_objFileExpected = false;
-
-private:
     std::unique_ptr<RFReader> m_reader;  // over the file, when somebody has asked for it
 };
 
@@ -60,6 +58,7 @@ class SingleFileSourceImpl final : public LoadInstrumentSourceImpl {
 public:
     explicit SingleFileSourceImpl(const LinkIdentity& identity) : m_identity(identity) {}
     Path GetPath() override { return m_identity.GetPath(); }
+    void PrepareLoadState(LoadState& load) override;
 
 private:
     const LinkIdentity m_identity;

@@ -29,7 +29,8 @@ VISettingsRecord::~VISettingsRecord() = default;
 MgErr VISettingsRecord::CopyFrom(const VISettingsRecord& other) {
     return TryMgErr([&]() -> MgErr {
         graphTypeMap = other.graphTypeMap;
-        types = other.types;
+        if (Context() == other.Context()) sharedTypes = other.sharedTypes;
+        types = other.sharedTypes && !sharedTypes ? *other.sharedTypes : other.types;
         if (Context() != other.Context())
             for (int32_t i = 0; i < types.Count(); i++)
                 if (MgErr err = types.SetTD(i + 1, TypeInContext(types.GetTD(i), Context()))) return err;
