@@ -38,7 +38,6 @@ bool ToolbarWorksWhileHeld(ObjectHeap*, Point) {
     return false;
 }
 void DrawToolbar(ObjectHeap*, const Rect&) {}
-void DrawIconPane(ObjectHeap*, const Rect&, const Rect&) {}
 bool ToolbarMouseDown(ObjectHeap*, const WEvent&) {
     return false;
 }

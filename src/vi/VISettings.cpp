@@ -5,6 +5,7 @@
 
 #include "mgcore/DebugStream.h"
 #include "mgcore/QXExcept.h"
+#include "qxrt/Images.h"
 #include "typedesc/InstrTypes.h"
 #include "vi/TagDataTable.h"
 #include "vi/VI.h"
@@ -24,7 +25,9 @@ void VIList::Remove(const VirtualInstrument* vi) {
 }
 
 VISettingsRecord::VISettingsRecord(const LinkIdentity& vi) : identity(vi) {}
-VISettingsRecord::~VISettingsRecord() = default;
+VISettingsRecord::~VISettingsRecord() {
+    if (icon) IRelease(icon);
+}
 
 MgErr VISettingsRecord::CopyFrom(const VISettingsRecord& other) {
     return TryMgErr([&]() -> MgErr {

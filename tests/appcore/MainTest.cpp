@@ -10,7 +10,7 @@
 #include "archives/ArchiveEditing.h"
 #include "archives/OpenArchives.h"
 #include "execsys/LoadedVI.h"
-#include "saveload/SavedVI.h"
+#include "BIMG/SavedImage.h"
 #include "windows/MainLoop.h"
 #include "windows/Windows.h"
 
@@ -120,6 +120,31 @@ TEST_F(MainThreadTest, ABuiltApplicationHasItsProgramsInItsOwnFile) {
     EXPECT_EQ(0, GetOrSetArchiveEntryInfo(&inside, &info, true));
     StopEngineCore();
     std::ofstream(program, std::ios::app | std::ios::binary).write("APPB\0\0\0\4\0\0\0\1\0\0\0\0", 16);
+    std::thread user([] {
+        while (GetEngineState() != EngineState::kRuns) std::this_thread::yield();
+        PostUserProcEvent(CloseFirstPanel, 0, 0, 0, 0);
+    });
+    EXPECT_EQ(0, Main({}));
+    user.join();
+    EXPECT_EQ(1, gRuns);
+}
+
+TEST_F(MainThreadTest, ABuiltApplicationHasAnImageOfItsPrograms) {
+    program = folder / "bench";
+    ASSERT_EQ(0, StartEngineCore(0, nullptr, nullptr));
+    {
+        SavedImage image;
+        image.Save<CountsItsRuns>("first.vi", 1, nullptr, true, true);
+        image.exports = {"first.vi"};
+        PathRef path = P(program);
+        uint32_t file = 0;
+        EXPECT_EQ(0, RCreateFile(&path, 1, FourCC("QRNX"), FourCC("QXAR"), 0600));
+        EXPECT_EQ(0, ROpenFile(&path, 0, &file, nullptr, nullptr));
+        EXPECT_EQ(0, RAdd(HandleOf(image.Bytes()), file, FourCC("BIMG"), 0, nullptr));
+        EXPECT_EQ(0, RCloseFile(file));
+    }
+    StopEngineCore();
+    std::ofstream(program, std::ios::app | std::ios::binary).write("APPB\0\0\0\4\0\0\0\x41\0\0\0\0", 16);
     std::thread user([] {
         while (GetEngineState() != EngineState::kRuns) std::this_thread::yield();
         PostUserProcEvent(CloseFirstPanel, 0, 0, 0, 0);
