@@ -72,8 +72,8 @@ QX_EXPORT MgErr RmvPALMEntry(uint32_t archive, ConstPStr name); /* from both */
 QX_EXPORT MgErr FileInArchive(Path archive, ConstPStr name, uint32_t* type);
 
 /* Packed libraries: files in them have paths as if the library were a folder. */
-QX_EXPORT MgErr FileInQXLibp(Path path);          /* 0 when the path names a file in one */
-QX_EXPORT int32_t QXLibpPathInQXLibp(Path path);  /* 1 when it leads into one that exists */
+QX_EXPORT MgErr FileInQXLibp(Path path);         /* 0 when the path names a file in one */
+QX_EXPORT int32_t QXLibpPathInQXLibp(Path path); /* 1 when it leads into one that exists */
 /* The library's own file, and what follows, relative to it; each may be null. 1: there is none in the path. */
 QX_EXPORT MgErr QXLibpDivideQXLibpPath(Path path, Path* library, Path* inner);
 QX_EXPORT MgErr QXLibpGetGUIDString(Path library, LStrHandle* guid);

@@ -81,9 +81,10 @@ const BIMGLoader::PartInfo BIMGLoader::kParts[] = {
      &BIMGLoader::FileResources<kLibraryNames, FourCC("LIBN")>},
     {"read resource table", 1, 3, false, After({kResourceTable, kSizeTables}), &BIMGLoader::ReadResourceTable},
     {"load libraries", 1, 16, true,
-     After({kReadRefees, kReadLoadList, kLibraries, kReadTypes, kReadPasswords, kReadLibraries, kFileTypeMaps,
-            kFileDefaults, kReadResourceTable, kFileConnectorPanes, kFileSaveRecords, kFileVILinks, kFileDataSpaceLinks,
-            kFileLibraryNames, kReadStrings, kFileCode, kFilePanels, kFileOther, kReadExports, kReadMiscellaneous,
+     After({kReadRefees,      kReadLoadList, kLibraries,          kReadTypes,         kReadPasswords,
+            kReadLibraries,   kFileTypeMaps, kFileDefaults,       kReadResourceTable, kFileConnectorPanes,
+            kFileSaveRecords, kFileVILinks,  kFileDataSpaceLinks, kFileLibraryNames,  kReadStrings,
+            kFileCode,        kFilePanels,   kFileOther,          kReadExports,       kReadMiscellaneous,
             kLoadRefees}),
      &BIMGLoader::LoadLibraries},
     {"read types", 1, 3, false, After({kTypes, kSizeTables}), &BIMGLoader::ReadTypes},
@@ -136,7 +137,10 @@ private:
 };
 
 BIMGLoader::BIMGLoader(const LinkIdentity& identity)
-    : m_identity(identity), m_engine(MultiThreadEngine::Acquire()), m_states(kPartCount), m_tasks(kPartCount * kQuartiles) {
+    : m_identity(identity),
+      m_engine(MultiThreadEngine::Acquire()),
+      m_states(kPartCount),
+      m_tasks(kPartCount * kQuartiles) {
     static_assert(std::size(kParts) == kPartCount);
     DbgMsg(kDPrintf) << "Initializing BIMGLoader: " << identity;
     m_sections.resize(kSections * kQuartiles);

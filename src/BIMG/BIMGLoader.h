@@ -55,8 +55,8 @@ public:
     const std::shared_ptr<ObjectConsolidatorReader>& GetConsolidator() const { return m_consolidator; }
     int32_t FindVIIndex(const PathRef& path) const;  // -1 when it isn't there
     MgErr GetItemInfo(const PathRef& path, ArchivedFileInfo* info) const;
-    MgErr OpenItemResourceFile(const PathRef& path, uint32_t* file);  // the caller closes it
-    MgErr ExtractItemToHandle(const PathRef& path, UHandle* bytes);   // a whole file, which is a new handle
+    MgErr OpenItemResourceFile(const PathRef& path, uint32_t* file);      // the caller closes it
+    MgErr ExtractItemToHandle(const PathRef& path, UHandle* bytes);       // a whole file, which is a new handle
     std::shared_ptr<CProjectData> GetLibrary(const PathRef& path) const;  // null when it isn't there
     virtual bool IsPackedLibrary() const = 0;
 

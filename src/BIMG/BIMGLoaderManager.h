@@ -1,5 +1,5 @@
-// Finds the loader of an image, or makes it. There is one for each image while anybody uses it: who holds it, who holds a
-// BIMGLoaderManagerUser, and the packed library that came from it.
+// Finds the loader of an image, or makes it. There is one for each image while anybody uses it: who holds it, who holds
+// a BIMGLoaderManagerUser, and the packed library that came from it.
 #pragma once
 #include <memory>
 

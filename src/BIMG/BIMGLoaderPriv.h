@@ -1,4 +1,5 @@
-// The parts of the loading of an image: those below kSections are its sections, which are complete when they can be read.
+// The parts of the loading of an image: those below kSections are its sections, which are complete when they can be
+// read.
 #pragma once
 #include <cstdint>
 

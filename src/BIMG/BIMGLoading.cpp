@@ -4,6 +4,7 @@
 #include "BIMG/BIMGLoaderPriv.h"
 #include "BIMG/ImageLoadSource.h"
 #include "archives/ArchiveReading.h"
+#include "archives/QXLibp.h"
 #include "execsys/CodeBlock.h"
 #include "libraries/BinaryLibrary.h"
 #include "libraries/LibraryLoading.h"
@@ -55,9 +56,7 @@ MgErr BIMGPPLLoader::OpenImage(LoadState* load) {
 
 enum class RefeeKind { kPackedLibrary, kCode, kOther };
 static RefeeKind KindOfRefee(const PathRef& path) {
-    const uint32_t type = PathStringTypeFromExtension(path.ElementName());
-    if (type == FourCC("LIBP")) return RefeeKind::kPackedLibrary;
-    if (type == FourCC("shlb")) return RefeeKind::kCode;
+    if (QXLibpPathNameIsPackedLibrary(path)) return RefeeKind::kPackedLibrary;
     const std::string extension = path.CopyExtension();
     for (const char* const one : {"dll", "so", "framework"})
         if (extension.starts_with(one)) return RefeeKind::kCode;
@@ -140,8 +139,8 @@ MgErr BIMGLoader::LoadVIsUpTo(int32_t last, bool isLastBatch) {
     if (m_error || last <= m_lastLoaded) return m_error;
     const uint64_t before = m_load->flags;
     m_load->flags |= kLoadFromImage | kLoadMember | (isLastBatch ? 0 : uint64_t{kLoadLibrariesOnly});
-    ImageLoadSource* const source =
-        new ImageLoadSource(shared_from_this(), static_cast<uint32_t>(m_lastLoaded + 1), static_cast<uint32_t>(last + 1));
+    ImageLoadSource* const source = new ImageLoadSource(shared_from_this(), static_cast<uint32_t>(m_lastLoaded + 1),
+                                                        static_cast<uint32_t>(last + 1));
     MgErr err = kErrNone;
     BatchedLoadInstrument(&err, m_item, *source, *m_load);
     source->Release(nullptr);

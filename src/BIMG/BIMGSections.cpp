@@ -41,8 +41,8 @@ MgErr BIMGLoader::ReadSections(uint32_t) {
         if (!err) section.QueueIfReady(*m_engine);
         return err;
     };
-    for (const uint32_t part : {kExports, kMiscellaneous, kRefees, kTypes, kStrings, kLoadList, kResourceTable,
-                                kSaveRecords, kLibraryNames})
+    for (const uint32_t part :
+         {kExports, kMiscellaneous, kRefees, kTypes, kStrings, kLoadList, kResourceTable, kSaveRecords, kLibraryNames})
         if (const MgErr err = take(part, 0)) return err;
     for (uint32_t i = 0; i < kQuartiles; i++) {
         for (const uint32_t part : {kCode, kPanels, kOther})
@@ -101,7 +101,9 @@ MgErr BIMGLoader::ReadRun(SectionReader& in, VI& vi, uint32_t type, std::vector<
         const uint32_t size = in.ReadVarUInt();
         const std::span<const uint8_t> bytes = size == kAbsent ? std::span<const uint8_t>() : in.ReadBytes(size);
         if (in.Status()) break;
-        const void* const data = size == kAbsent ? nullptr : bytes.empty() ? "" : static_cast<const void*>(bytes.data());
+        const void* const data = size == kAbsent ? nullptr
+                                 : bytes.empty() ? ""
+                                                 : static_cast<const void*>(bytes.data());
         if (const MgErr err = vi.resources->Add(type, i, data, bytes.size())) return err;
         if (!code) continue;
         // Made ready here, on many threads. What is refused is refused again, and reported, when the VI is loaded.
@@ -288,9 +290,9 @@ MgErr BIMGLoader::ReadTypes(uint32_t) {
     if (const MgErr err = in.Status()) return err;
     auto types = std::make_shared<TMTypeList>();
     PersistTDData persist(nullptr, m_identity.GetContext(), kRunningVersion);
-    const MgErr err =
-        bytes.empty() ? MgErr{kErrNone}
-                      : UnFlattenListOfTypesFromBuffer(persist, bytes.data(), bytes.size(), *types, nullptr, false);
+    const MgErr err = bytes.empty()
+                          ? MgErr{kErrNone}
+                          : UnFlattenListOfTypesFromBuffer(persist, bytes.data(), bytes.size(), *types, nullptr, false);
     if (err) return err;
     m_types = std::move(types);
     for (VI& vi : m_vis)

@@ -1,5 +1,5 @@
-// Reads the link information in an image, where each identity stands once, in a table of the image, and is referred to by
-// its number, of 7 bits a byte.
+// Reads the link information in an image, where each identity stands once, in a table of the image, and is referred to
+// by its number, of 7 bits a byte.
 #pragma once
 #include <memory>
 #include <utility>

@@ -1,5 +1,5 @@
-// The resources of one VI in an image, as an open file that can only be read. Some are filed when somebody first asks for
-// one of them. Files keep them, also when the image has gone.
+// The resources of one VI in an image, as an open file that can only be read. Some are filed when somebody first asks
+// for one of them. Files keep them, also when the image has gone.
 #pragma once
 #include <functional>
 #include <memory>
@@ -20,7 +20,7 @@ public:
     ImageResources& operator=(const ImageResources&) = delete;
 
     // While the image is read, in any order and on any thread.
-    MgErr Expect(uint32_t type, uint32_t count);  // so many will come, or none
+    MgErr Expect(uint32_t type, uint32_t count);                            // so many will come, or none
     MgErr Add(uint32_t type, uint32_t id, const void* bytes, size_t size);  // null: there is none of that id
 
     // As those of ResFile.

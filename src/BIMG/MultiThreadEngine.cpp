@@ -24,7 +24,8 @@ void MultiThreadEngine::Queue::Remove(TaskToDo& task) {
 static int32_t WantedThreads() {
     int32_t set = -1;
     CfgGetDefault(FourCC("I32 "), "BIMGThreadCount", &set);
-    return std::min(set >= 0 ? set : static_cast<int32_t>(GetCPUInfo()->GetNumLogicalCPUs()), MultiThreadEngine::kMostThreads);
+    return std::min(set >= 0 ? set : static_cast<int32_t>(GetCPUInfo()->GetNumLogicalCPUs()),
+                    MultiThreadEngine::kMostThreads);
 }
 
 std::shared_ptr<MultiThreadEngine> MultiThreadEngine::Acquire() {
@@ -148,8 +149,7 @@ void MultiThreadEngine::RunWorkerTasks(IShouldStopPumpingUITasks* stop) {
         TaskToDo* const task = m_busy < AllowedLocked() ? PickLocked(false) : nullptr;
         if (!task) {
             m_work.wait(hold, [&] {
-                return m_isEnding || (stop && m_wakes != wakes) ||
-                       (m_busy < AllowedLocked() && HasWorkerTaskLocked());
+                return m_isEnding || (stop && m_wakes != wakes) || (m_busy < AllowedLocked() && HasWorkerTaskLocked());
             });
             continue;
         }

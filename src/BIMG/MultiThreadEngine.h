@@ -17,7 +17,7 @@ public:
     virtual ~TaskToDo() = default;
     TaskToDo(const TaskToDo&) = delete;
     TaskToDo& operator=(const TaskToDo&) = delete;
-    virtual void Run() = 0;  // throws nothing
+    virtual void Run() = 0;                   // throws nothing
     virtual int32_t GetPriority() const = 0;  // larger ones come first
     virtual bool ShouldDiscard() const = 0;   // nobody wants its work any more
 
@@ -79,8 +79,8 @@ private:
     Queue m_uiQueue, m_workerQueue, m_running;
     const void* m_purged = nullptr;
     uint64_t m_wakes = 0;
-    int32_t m_busy = 0;        // threads that run a worker's task and don't wait in it
-    bool m_uiIsIdle = false;   // it looked for a task and found none
+    int32_t m_busy = 0;       // threads that run a worker's task and don't wait in it
+    bool m_uiIsIdle = false;  // it looked for a task and found none
     bool m_isEnding = false;
 
     std::mutex m_purge;  // comes before the other one

@@ -1,5 +1,5 @@
-// Texts, paths, names and identities that the items of an image share. Each stands there once, and is referred to by its
-// number.
+// Texts, paths, names and identities that the items of an image share. Each stands there once, and is referred to by
+// its number.
 //
 //     u32 sizes of the four lists that follow, in bytes
 //     texts: u32 length, the text, 0 | paths: u32 number of the folder, u32 text with the name in it
@@ -25,7 +25,7 @@ public:
     MgErr ReadTexts(std::span<const uint8_t> stream);
     MgErr AddBasePath(const PathRef& path);
     MgErr ReadPaths();
-    MgErr ReadNames();                  // may run beside the one above
+    MgErr ReadNames();                     // may run beside the one above
     MgErr ReadIdentities(uint32_t piece);  // of kQuartiles, in any order and at once
 
     size_t CountTexts() const { return m_texts.size(); }

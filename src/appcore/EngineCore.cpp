@@ -41,6 +41,7 @@
 #include "network/connect.h"
 #include "network/svcloc_interface.h"
 #include "objmgr/ObjectManager.h"
+#include "saveload/VIObjCache.h"
 #include "sync/DataValueReferences.h"
 #include "sync/RTFIFO.h"
 #include "sync/SyncObjects.h"
@@ -129,6 +130,7 @@ MgErr StartEngineCore(int32_t argc, char** argv, const char* prefPath) {
 void StopEngineCore() {
     while (gServicesStarted) kServices[--gServicesStarted]()->Release();
     SetCurrentEContext(nullptr);  // the thread may go on
+    CloseVIObjCache();
     ForgetDefaultPaths();
     DisposeExtensionLists();  // their memory goes, although a host may go on using paths
     CloseAppResFile();

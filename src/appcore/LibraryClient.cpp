@@ -90,8 +90,8 @@ MgErr LibraryClient::Initialize() {
         m_programs = std::make_shared<Programs>();
         m_programs->context = context->GetNumber();
         if (flags & kHasBuiltImage)
-            if (const MgErr none = LoadOwnImage(PathRef(library, PathRefFormatUnix()), m_programs->context,
-                                                &m_programs->image))
+            if (const MgErr none =
+                    LoadOwnImage(PathRef(library, PathRefFormatUnix()), m_programs->context, &m_programs->image))
                 return none;
         for (size_t i = 0; i + 1 < m_names.size(); i++) {
             const MgErr thrown = TryMgErr([&] { failed = OpenEntry(m_names[i], library); });

@@ -7,8 +7,8 @@
 #include <utility>
 #include <vector>
 
-#include "QXManager/Alerts.h"
 #include "BIMG/BIMGLoader.h"
+#include "QXManager/Alerts.h"
 #include "appcore/AppTrailer.h"
 #include "appcore/EngineCore.h"
 #include "appcore/QXMGAppInterface.h"

@@ -1,7 +1,7 @@
 // Packed libraries: built libraries in one file, whose items have paths as if that were a folder. Questions about items
 // are put to the library in memory, or else to the image in its file; whoever asks more than one thing holds a
-// BIMGLoaderManagerUser meanwhile. Results, unless it is said otherwise: 1 for a path that leads into no packed library,
-// 7 for an item that is not there, 74 and 1571 for files that are damaged or older.
+// BIMGLoaderManagerUser meanwhile. Results, unless it is said otherwise: 1 for a path that leads into no packed
+// library, 7 for an item that is not there, 74 and 1571 for files that are damaged or older.
 #pragma once
 #include <map>
 #include <memory>

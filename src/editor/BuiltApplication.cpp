@@ -7,6 +7,7 @@
 #include "linker/LinkObj.h"
 #include "mgcore/ConfigManager.h"
 #include "mgcore/DebugStream.h"
+#include "vi/VI.h"
 #include "vi/VIDisposal.h"
 #include "vi/VISet.h"
 

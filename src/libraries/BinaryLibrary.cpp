@@ -63,8 +63,7 @@ MgErr LibraryBin::ReadElement(SectionReader in, CProjectDataItem* parent, uint32
     }
     QXGuidType guid;
     item->SetType(BracedTextToGuid(type, &guid) ? GetItemTypeName(guid) : type);
-    const MgErr err =
-        ForEach(children, [&](SectionReader one) { return ReadElement(one, item.get(), depth + 1); });
+    const MgErr err = ForEach(children, [&](SectionReader one) { return ReadElement(one, item.get(), depth + 1); });
     return err ? err : ForEach(properties, [&](SectionReader one) { return ReadProperty(one, *item); });
 }
 

@@ -1,5 +1,5 @@
-// Libraries as images hold them: the elements of their files, without texts. Strings, identities and paths are numbers in
-// the tables of the image. All is big-endian.
+// Libraries as images hold them: the elements of their files, without texts. Strings, identities and paths are numbers
+// in the tables of the image. All is big-endian.
 //
 //     0x8F219B25 | u32 format, 2 | u32 version of the library's file | the root element
 //

@@ -110,7 +110,8 @@ MgErr LoadPanelHeap(VirtualInstrument& vi, RFReader& file, int32_t id) {
     MgErr err = vi.SetFPHeap(heap);
     if (!err) err = LoadObjectTypes(vi, file, id);
     if (!err) err = LoadHeap(heap, form, stream, length, version, &file);
-    if (const MgErr failed = err ? MgErr{kErrNone} : LoadVIDescriptiveResources(vi, file, id))  // the panel can do without
+    if (const MgErr failed =
+            err ? MgErr{kErrNone} : LoadVIDescriptiveResources(vi, file, id))  // the panel can do without
         DbgMsg(kDPrintf) << "The description of " << vi.Identity() << " cannot be read: " << failed;
     if (err) vi.SetFPHeap(nullptr);
     return err;

@@ -41,15 +41,3 @@ void DrawToolbar(ObjectHeap*, const Rect&) {}
 bool ToolbarMouseDown(ObjectHeap*, const WEvent&) {
     return false;
 }
-
-// No compiled files are kept.
-bool KeepsCodeApart() {
-    return false;
-}
-bool RTEHasObjCacheAccess() {
-    return false;
-}
-MgErr OpenCompiledFile(const LinkIdentity&, uint32_t* file, uint32_t* sourceDate) {
-    *file = *sourceDate = 0;
-    return kErrNone;
-}

@@ -141,7 +141,7 @@ TEST_F(BIMGLoaderThreadTest, PathsLeadIntoPackedLibraries) {
     const BIMGLoaderManagerUser user;
     ArchivedFileInfo info = {};
     EXPECT_EQ(0, QXLibpFGetInfo(inside("tool.vi"), &info));
-    EXPECT_EQ(FourCC("QXIN"), info.type);
+    EXPECT_EQ(FourCC("QRNX"), info.creator);
     EXPECT_EQ(0, QXLibpFGetInfo(inside("notes.txt"), &info));
     EXPECT_EQ(7, QXLibpFGetInfo(inside("none.vi"), &info));
     EXPECT_EQ(1, FExistsUseContainer(AutoPath(inside("tool.vi")), nullptr, 0));
@@ -187,11 +187,12 @@ TEST_F(BIMGLoaderThreadTest, DamagedImagesAreRefused) {
     EXPECT_EQ(74, load(other)) << "so many VIs have no room in it";
     for (int place = 1; place <= 77; place++) {
         if (place == 10 || (place >= 20 && place <= 50 && place % 3 == 2)) continue;  // code does what it does
-        for (const auto& change : std::initializer_list<void (*)(std::string*)>{
-                 [](std::string* bytes) { bytes->resize(bytes->size() / 2); },
-                 [](std::string* bytes) {
-                     for (size_t i = 0; i < bytes->size() && i < 8; i++) (*bytes)[i] = '\x7F';
-                 }}) {
+        for (const auto& change :
+             std::initializer_list<void (*)(std::string*)>{[](std::string* bytes) { bytes->resize(bytes->size() / 2); },
+                                                           [](std::string* bytes) {
+                                                               for (size_t i = 0; i < bytes->size() && i < 8; i++)
+                                                                   (*bytes)[i] = '\x7F';
+                                                           }}) {
             image.damage = {{place, change}};
             const MgErr err = load(image.Bytes());
             EXPECT_TRUE(err || place >= 10) << place;  // of what one VI has in bytes of its own only that VI suffers

@@ -40,7 +40,7 @@ public:
         std::vector<std::map<uint32_t, std::vector<std::string>>> all;
         for (const std::string& name : m_vis) all.push_back(Resources(name));
         const auto count = static_cast<uint32_t>(all.size());
-        const auto runs = [&](const char (&type)[5], uint32_t first, uint32_t end) {
+        const auto runs = [&](const char(&type)[5], uint32_t first, uint32_t end) {
             std::string out;
             for (uint32_t i = first; i < end; i++) out += Run(all[i][FourCC(type)]);
             return out;
@@ -67,8 +67,8 @@ public:
         const std::string misc = isPacked ? std::string(1, '\0') + Long("{guid}") + FlatPath("Made.qxproj") + Word(0)
                                           : Word(count) + Word(libraries) + Word(0);
 
-        static constexpr const char* kOwnSections[] = {"QXSR", "LIBN", "CONP", "DFDD", "CLIv", "CLId",
-                                                       "TM8D", "VCDD", "FPHb", "DTHP"};
+        static constexpr const char* kOwnSections[] = {"QXSR", "LIBN", "CONP", "DFDD", "CLIv",
+                                                       "CLId", "TM8D", "VCDD", "FPHb", "DTHP"};
         const auto mixed = [&](bool essential, uint32_t first, uint32_t end) {
             std::string out;
             for (uint32_t i = first; i < end; i++)
@@ -228,6 +228,6 @@ private:
     const TempFolder m_folder;
     ImageTables m_tables;
     TMTypeList m_types;
-    std::vector<std::string> m_vis, m_names, m_texts = {"{CF31838A-5E97-4315-AE50-9EBA613BCBBB}",
-                                                        "{D60740D6-F254-4BBC-5675-8858F35B810E}"};
+    std::vector<std::string> m_vis, m_names,
+        m_texts = {"{CF31838A-5E97-4315-AE50-9EBA613BCBBB}", "{D60740D6-F254-4BBC-5675-8858F35B810E}"};
 };

@@ -4,13 +4,13 @@
 #include <fstream>
 #include <thread>
 
+#include "BIMG/SavedImage.h"
 #include "XServer.h"
 #include "appcore/EngineCore.h"
 #include "appcore/Main.h"
 #include "archives/ArchiveEditing.h"
 #include "archives/OpenArchives.h"
 #include "execsys/LoadedVI.h"
-#include "BIMG/SavedImage.h"
 #include "windows/MainLoop.h"
 #include "windows/Windows.h"
 
