@@ -12,6 +12,7 @@
 #include "archives/DefaultPaths.h"
 #include "archives/OpenArchives.h"
 #include "archives/PseudoPaths.h"
+#include "archives/SpecialDirs.h"
 #include "context/ContextService.h"
 #include "data/TDComponentService.h"
 #include "debugger/ErrorTools.h"
@@ -106,6 +107,7 @@ static MgErr StartAll(const char* prefPath) {
     OpenAppResFile();
     SetUpPaths();
     if (MgErr err = InitDefaultPaths()) return err;
+    RegisterNamedFolders();
     LoadSettings();
     int32_t memoryChecking = 0;
     if (!CfgGetDefault(FourCC("Bool"), "memoryChecking", &memoryChecking)) SetMemoryChecking(memoryChecking);
