@@ -11,6 +11,7 @@
 #include "linker/LoadState.h"
 #include "linker/VILoad.h"
 #include "mgcore/ResourceManager.h"
+#include "panel/LoadInRunTime.h"
 #include "qxrt/Time.h"
 #include "typedesc/InstrTypes.h"
 #include "vi/VISet.h"
@@ -122,6 +123,24 @@ TEST_F(BIMGLoaderThreadTest, ProgramsCallVIsInPackedLibraries) {
     EXPECT_FALSE(QXLibpIdentityIsNotExported(tool));
     EXPECT_TRUE(QXLibpIdentityIsNotExported(inner));
     EXPECT_EQ(0, QXLibpCheckCrossLink(inner, tool));
+}
+
+TEST_F(BIMGLoaderThreadTest, PackedLibrariesBringThoseThatTheyNeed) {
+    SavedImage tools("Tools.qxlibp"), lab("Lab.qxlibp");
+    tools.Save<TellsItsNumber>("tool.vi", 7);
+    tools.hasLibrary = true;
+    lab.Save<TellsItsNumber>("panel.vi", 3, "Tools.qxlibp/tool.vi", true);
+    lab.refees = {folder.Write("Tools.qxlibp", tools.Bytes())};
+    folder.Write("Lab.qxlibp", lab.Bytes());
+    bool fallback = true;
+    ASSERT_EQ(0, Load("Lab.qxlibp", &fallback));
+    EXPECT_FALSE(fallback);
+    VirtualInstrument* const panel = FindVIByIdentity(Id("Lab.qxlibp:panel.vi", "Lab.qxlibp/panel.vi"));
+    VirtualInstrument* const tool = FindVIByIdentity(Id("Tools.qxlibp:tool.vi", "Tools.qxlibp/tool.vi"));
+    ASSERT_TRUE(panel && tool);
+    EXPECT_EQ(0, panel->Settings().callees.Find(tool));
+    EXPECT_EQ(0, LoadPanelHeap(*panel)) << "later, with the types of the library";
+    EXPECT_TRUE(panel->GetFPHeap());
 }
 
 TEST_F(BIMGLoaderThreadTest, PathsLeadIntoPackedLibraries) {

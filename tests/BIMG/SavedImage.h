@@ -189,15 +189,16 @@ private:
     std::string Strings() {
         std::string texts, paths, names, identities;
         for (size_t i = 0; i < m_names.size(); i++) {
-            const uint32_t own = Text(m_names[i]), item = 4 + 1 + static_cast<uint32_t>(refees.size() + i);
-            paths += Word(4) + Word(own);
-            if (m_library.empty())
-                names += Word(1) + Word(own);
-            else if (m_names[i] == m_library)
+            const size_t colon = m_names[i].find(':');  // an item of the packed library that this one needs
+            const bool isOther = colon != std::string::npos, isWhole = m_names[i] == m_library;
+            const uint32_t own = Text(isOther ? m_names[i].substr(colon + 1) : m_names[i]);
+            const uint32_t item = 4 + 1 + static_cast<uint32_t>(refees.size() + i);
+            paths += Word(isOther ? 5 : 4) + Word(own);
+            if (m_library.empty() || isWhole)
                 names += Word(1) + Word(own);
             else
-                names += Word(2) + Word(Text(m_library)) + Word(own);
-            identities += Word(m_names[i] == m_library ? 4 : item) + Word(static_cast<uint32_t>(i));
+                names += Word(2) + Word(Text(isOther ? m_names[i].substr(0, colon) : m_library)) + Word(own);
+            identities += Word(isWhole ? 4 : item) + Word(static_cast<uint32_t>(i));
         }
         for (const std::string& text : m_texts) texts += Long(text) + '\0';
         return Word(static_cast<uint32_t>(texts.size())) + Word(static_cast<uint32_t>(paths.size())) +
