@@ -14,6 +14,8 @@
 #include "context/Contexts.h"
 #include "execsys/CleanupProcs.h"
 #include "execsys/ExecServices.h"
+#include "libraries/BinaryLibrary.h"
+#include "libraries/ProjectDataWriter.h"
 #include "linker/LoadState.h"
 #include "linker/VILoad.h"
 #include "mgcore/ResourceManager.h"
@@ -218,5 +220,28 @@ BENCH(ImageSections, "200 MB of sections unfolded by 8 threads") {
                                    reinterpret_cast<const Bytef*>(packed.data()) + 4, packed.size() - 4));
             }
         });
+    }
+}
+
+BENCH(BinaryLibrary, "a library of 20000 VIs as images hold it") {
+    const Services services;
+    {
+        SavedImage image("Tools.qxlibp");
+        for (int32_t i = 0; i < 20000; i++) image.AddMember(NameOf(i));
+        const std::string strings = image.Strings(), library = image.LibraryElement();
+        const auto bytesOf = [](const std::string& text) {
+            return std::span<const uint8_t>(reinterpret_cast<const uint8_t*>(text.data()), text.size());
+        };
+        const PathRef path("/lab/Tools.qxlibp", PathRefFormatUnix());
+        ObjectConsolidatorReader tables(1);
+        MustBe(!tables.ReadTexts(bytesOf(strings)) && !tables.AddBasePath(path) && !tables.ReadPaths());
+        MustBe(!tables.ReadNames());
+        for (uint32_t i = 0; i < kQuartiles; i++) MustBe(!tables.ReadIdentities(i));
+        std::shared_ptr<CProjectData> document;
+        MustBe(!ReadBinaryLibrary(bytesOf(library), tables, path, &document));
+        std::string text;
+        WriteDocument(*document, kRunningVersion, &text);
+        bench.Ours([&] { MustBe(!ReadBinaryLibrary(bytesOf(library), tables, path, &document)); });
+        bench.Against("the same library as XML", [&] { MustBe(!LoadDomFromBuffer(path, text, &document)); });
     }
 }

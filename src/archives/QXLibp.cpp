@@ -256,6 +256,40 @@ MgErr QXLibpDivideQXLibpPath(Path path, Path* library, Path* inner) {
     if (!err && library) err = first.CopyToPath(library);
     return !err && inner ? second.CopyToPath(inner) : err;
 }
+static void DisposePaths(PathListHandle* list) {
+    if (!*list) return;
+    for (int32_t i = 0; i < (**list)->cnt; i++) FDestroyPath(&(**list)->elt[i]);
+    DSDisposeHandleVar(reinterpret_cast<UHandle*>(list));
+}
+MgErr QXLibpGetExportedFileList(Path library, LStrArrayHandle* names, PathListHandle* paths, uint64_t context) {
+    if (names) LStrArraySetSize(names, 0);
+    if (paths) DisposePaths(paths);
+    if (!library) return kErrBadArg;
+    QXLibpExports exports;
+    if (const MgErr err = QXLibpGetExportMap(*library, context, &exports)) return err;
+    MgErr err = TryMgErr([&]() -> MgErr {
+        std::vector<std::pair<std::string, PathRef>> all = {{library->ElementName(), PathRef(PathRef::kRelative)}};
+        for (const auto& [name, inner] : exports)
+            all.emplace_back(name, PathRef(inner, PathRefFormatPlatformIndependent()));
+        const auto count = static_cast<int32_t>(all.size());
+        if (names)
+            if (const MgErr failed = LStrArraySetSize(names, count)) return failed;
+        if (paths) {
+            *paths = reinterpret_cast<PathListHandle>(DSNewHClr(sizeof(PathList) + sizeof(Path) * (all.size() - 1)));
+            if (!*paths) return kErrNoMemory;
+            (**paths)->cnt = count;
+        }
+        for (size_t i = 0; i < all.size(); i++) {
+            MgErr failed = names ? CToLHStr(all[i].first.c_str(), &(**names)->elt[i]) : kErrNone;
+            if (!failed && paths) failed = all[i].second.CopyToPath(&(**paths)->elt[i]);
+            if (failed) return failed;
+        }
+        return kErrNone;
+    });
+    if (err && names) LStrArraySetSize(names, 0);
+    if (err && paths) DisposePaths(paths);
+    return err;
+}
 MgErr QXLibpGetGUIDString(Path library, LStrHandle* guid) {
     if (!guid) return kErrNone;
     if (!library) return kErrBadArg;

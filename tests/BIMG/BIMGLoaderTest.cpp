@@ -52,15 +52,6 @@ protected:
         GetMainLoopService()->Release();
     }
 
-    // An application's own file has it as a resource.
-    void WriteApplication(const char* name, const std::string& image) {
-        PathRef path = P(folder / name);
-        uint32_t file = 0;
-        ASSERT_EQ(0, RCreateFile(&path, 1, FourCC("QRNX"), FourCC("QXAR"), 0600));
-        ASSERT_EQ(0, ROpenFile(&path, 0, &file, nullptr, nullptr));
-        EXPECT_EQ(0, RAdd(HandleOf(image), file, FourCC("BIMG"), 0, nullptr));
-        EXPECT_EQ(0, RCloseFile(file));
-    }
     LinkIdentity Id(const char* name, const char* path) { return LinkId(name, *context, (folder / path).c_str()); }
     MgErr Load(const char* file, bool* fallback) {
         const LinkIdentity image = Id(file, file);
@@ -84,7 +75,7 @@ TEST_F(BIMGLoaderThreadTest, AnApplicationsVIsLoadAndRun) {
     SavedImage image;
     image.Save<TellsItsNumber>("callee.vi", 1);
     image.Save<TellsItsNumber>("caller.vi", 42, "callee.vi");
-    WriteApplication("bench", image.Bytes());
+    WriteProgramFile(folder / "bench", image.Bytes());
     const BIMGLoaderManagerUser user;
     bool fallback = true;
     ASSERT_EQ(0, Load("bench", &fallback));
@@ -167,6 +158,13 @@ TEST_F(BIMGLoaderThreadTest, PathsLeadIntoPackedLibraries) {
     PathRef item;
     EXPECT_EQ(0, QXLibpFindItemPath(library, "TOOLS.qxlibp:tool.vi", &item, 0));
     EXPECT_TRUE(item.Compare(inside("tool.vi"), PathRef::kExact));
+    LStrArrayHandle names = nullptr;
+    PathListHandle paths = nullptr;
+    ASSERT_EQ(0, QXLibpGetExportedFileList(AutoPath(library), &names, &paths, 0));
+    ASSERT_EQ(2, (*names)->cnt);
+    EXPECT_EQ("tool.vi", PathRef((*paths)->elt[1]).ToString(PathRefFormatUnix()));
+    EXPECT_EQ(7, QXLibpGetExportedFileList(AutoPath(P("/none.qxlibp")), &names, &paths, 0));
+    EXPECT_TRUE(!names && !paths);
     AutoDSHandle<> bytes;
     ASSERT_EQ(0, QXLibpExtractItemToHandle(inside("notes.txt"), 0, bytes.Var()));
     EXPECT_EQ("notes", BytesOf(bytes.Get()));
@@ -184,7 +182,7 @@ TEST_F(BIMGLoaderThreadTest, DamagedImagesAreRefused) {
     image.Save<TellsItsNumber>("callee.vi", 1);
     image.Save<TellsItsNumber>("caller.vi", 42, "callee.vi");
     const auto load = [&](const std::string& bytes) {
-        WriteApplication("bench", bytes);
+        WriteProgramFile(folder / "bench", bytes);
         const LinkIdentity identity = Id("bench", "bench");
         bool fallback = false;
         const MgErr err = Load("bench", &fallback);

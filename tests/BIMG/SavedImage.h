@@ -10,11 +10,23 @@
 
 #include "saveload/SavedVI.h"
 
+// The file of a built application or library, with its image.
+inline void WriteProgramFile(const std::string& name, const std::string& image) {
+    PathRef path = P(name);
+    uint32_t file = 0;
+    EXPECT_EQ(0, RCreateFile(&path, 1, FourCC("QRNX"), FourCC("QXAR"), 0600));
+    EXPECT_EQ(0, ROpenFile(&path, 0, &file, nullptr, nullptr));
+    EXPECT_EQ(0, RAdd(HandleOf(image), file, FourCC("BIMG"), 0, nullptr));
+    EXPECT_EQ(0, RCloseFile(file));
+    std::ofstream(name, std::ios::app | std::ios::binary).write("APPB\0\0\0\4\0\0\0\x41\0\0\0\0", 16);
+}
+
 class SavedImage {
 public:
     // library: the file name of a packed library, which is the first name of its items.
     explicit SavedImage(std::string library = {}) : m_library(std::move(library)) {
         Identity(m_library);
+        for (const char* const type : {kLibraryType, kVIType}) Text(type);
         m_tables.identityOf = [this](const std::string& name) { return Identity(name); };
         if (!m_library.empty()) m_tables.types = &m_types;
     }
@@ -128,10 +140,44 @@ public:
         GetSwappingEndianizer()->Copy32Out(&value, bytes);
         return {bytes, 4};
     }
-    uint32_t Identity(const std::string& name) {
-        const auto found = std::find(m_names.begin(), m_names.end(), name);
-        if (found == m_names.end()) m_names.push_back(name);
-        return static_cast<uint32_t>(std::find(m_names.begin(), m_names.end(), name) - m_names.begin());
+    uint32_t Identity(const std::string& name) { return NumberOf(name, &m_names, &m_nameNumbers); }
+
+    void AddMember(const std::string& name) {  // without a VI
+        m_vis.push_back(name);
+        Identity(name);
+    }
+    // Texts, paths, names and identities; each item has one of each, and its path is the image's with its name.
+    std::string Strings() {
+        std::string texts, paths, names, identities;
+        for (size_t i = 0; i < m_names.size(); i++) {
+            const size_t colon = m_names[i].find(':');  // an item of the packed library that this one needs
+            const bool isOther = colon != std::string::npos, isWhole = m_names[i] == m_library;
+            const uint32_t own = Text(isOther ? m_names[i].substr(colon + 1) : m_names[i]);
+            const uint32_t item = 4 + 1 + static_cast<uint32_t>(refees.size() + i);
+            paths += Word(isOther ? 5 : 4) + Word(own);
+            if (m_library.empty() || isWhole)
+                names += Word(1) + Word(own);
+            else
+                names += Word(2) + Word(Text(isOther ? m_names[i].substr(0, colon) : m_library)) + Word(own);
+            identities += Word(isWhole ? 4 : item) + Word(static_cast<uint32_t>(i));
+        }
+        for (const std::string& text : m_texts) texts += Long(text) + '\0';
+        return Word(static_cast<uint32_t>(texts.size())) + Word(static_cast<uint32_t>(paths.size())) +
+               Word(static_cast<uint32_t>(names.size())) + Word(static_cast<uint32_t>(identities.size())) + texts +
+               paths + names + identities;
+    }
+    // The library with each VI as a member. Its texts are there already.
+    std::string LibraryElement() {
+        const auto element = [this](uint32_t kind, const std::string& name, const char* type, const std::string& inner,
+                                    size_t children) {
+            return Word(kind) + Word(Text(name)) + Word(Identity(name)) + Word(Text(type)) + Word(Text(name)) +
+                   Word(static_cast<uint32_t>(children)) + Word(static_cast<uint32_t>(inner.size())) + Word(0) +
+                   Word(0) + inner;
+        };
+        std::string members;
+        for (const std::string& name : m_vis) members += Long(element(3, name, kVIType, "", 0));
+        return Word(0x8F219B25) + Word(2) + Word(kRunningVersion) +
+               element(9, m_library, kLibraryType, members, m_vis.size());
     }
 
 private:
@@ -185,50 +231,20 @@ private:
         return all;
     }
 
-    // Texts, paths, names and identities; each item has one of each, and its path is the image's with its name.
-    std::string Strings() {
-        std::string texts, paths, names, identities;
-        for (size_t i = 0; i < m_names.size(); i++) {
-            const size_t colon = m_names[i].find(':');  // an item of the packed library that this one needs
-            const bool isOther = colon != std::string::npos, isWhole = m_names[i] == m_library;
-            const uint32_t own = Text(isOther ? m_names[i].substr(colon + 1) : m_names[i]);
-            const uint32_t item = 4 + 1 + static_cast<uint32_t>(refees.size() + i);
-            paths += Word(isOther ? 5 : 4) + Word(own);
-            if (m_library.empty() || isWhole)
-                names += Word(1) + Word(own);
-            else
-                names += Word(2) + Word(Text(isOther ? m_names[i].substr(0, colon) : m_library)) + Word(own);
-            identities += Word(isWhole ? 4 : item) + Word(static_cast<uint32_t>(i));
-        }
-        for (const std::string& text : m_texts) texts += Long(text) + '\0';
-        return Word(static_cast<uint32_t>(texts.size())) + Word(static_cast<uint32_t>(paths.size())) +
-               Word(static_cast<uint32_t>(names.size())) + Word(static_cast<uint32_t>(identities.size())) + texts +
-               paths + names + identities;
-    }
-    uint32_t Text(const std::string& text) {
-        const auto found = std::find(m_texts.begin(), m_texts.end(), text);
-        if (found == m_texts.end()) m_texts.push_back(text);
-        return static_cast<uint32_t>(std::find(m_texts.begin(), m_texts.end(), text) - m_texts.begin());
-    }
-    // The library with each VI as a member. Its texts are there already.
-    std::string LibraryElement() {
-        const auto element = [this](uint32_t kind, const std::string& name, const char* type, const std::string& inner,
-                                    size_t children) {
-            return Word(kind) + Word(Text(name)) + Word(Identity(name)) + Word(Text(type)) + Word(Text(name)) +
-                   Word(static_cast<uint32_t>(children)) + Word(static_cast<uint32_t>(inner.size())) + Word(0) +
-                   Word(0) + inner;
-        };
-        std::string members;
-        for (const std::string& name : m_vis)
-            members += Long(element(3, name, "{D60740D6-F254-4BBC-5675-8858F35B810E}", "", 0));
-        return Word(0x8F219B25) + Word(2) + Word(kRunningVersion) +
-               element(9, m_library, "{CF31838A-5E97-4315-AE50-9EBA613BCBBB}", members, m_vis.size());
+    uint32_t Text(const std::string& text) { return NumberOf(text, &m_texts, &m_textNumbers); }
+    static uint32_t NumberOf(const std::string& text, std::vector<std::string>* all,
+                             std::map<std::string, uint32_t>* numbers) {
+        const auto [found, isNew] = numbers->emplace(text, static_cast<uint32_t>(all->size()));
+        if (isNew) all->push_back(text);
+        return found->second;
     }
 
     const std::string m_library;
     const TempFolder m_folder;
+    static constexpr const char *kLibraryType = "{CF31838A-5E97-4315-AE50-9EBA613BCBBB}",
+                                *kVIType = "{D60740D6-F254-4BBC-5675-8858F35B810E}";
     ImageTables m_tables;
     TMTypeList m_types;
-    std::vector<std::string> m_vis, m_names,
-        m_texts = {"{CF31838A-5E97-4315-AE50-9EBA613BCBBB}", "{D60740D6-F254-4BBC-5675-8858F35B810E}"};
+    std::vector<std::string> m_vis, m_names, m_texts;
+    std::map<std::string, uint32_t> m_nameNumbers, m_textNumbers;
 };

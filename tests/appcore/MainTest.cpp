@@ -136,15 +136,9 @@ TEST_F(MainThreadTest, ABuiltApplicationHasAnImageOfItsPrograms) {
         SavedImage image;
         image.Save<CountsItsRuns>("first.vi", 1, nullptr, true, true);
         image.exports = {"first.vi"};
-        PathRef path = P(program);
-        uint32_t file = 0;
-        EXPECT_EQ(0, RCreateFile(&path, 1, FourCC("QRNX"), FourCC("QXAR"), 0600));
-        EXPECT_EQ(0, ROpenFile(&path, 0, &file, nullptr, nullptr));
-        EXPECT_EQ(0, RAdd(HandleOf(image.Bytes()), file, FourCC("BIMG"), 0, nullptr));
-        EXPECT_EQ(0, RCloseFile(file));
+        WriteProgramFile(program, image.Bytes());
     }
     StopEngineCore();
-    std::ofstream(program, std::ios::app | std::ios::binary).write("APPB\0\0\0\4\0\0\0\x41\0\0\0\0", 16);
     std::thread user([] {
         while (GetEngineState() != EngineState::kRuns) std::this_thread::yield();
         PostUserProcEvent(CloseFirstPanel, 0, 0, 0, 0);
