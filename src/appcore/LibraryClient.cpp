@@ -9,7 +9,7 @@
 #include "editor/BuiltApplication.h"
 #include "execsys/CodeBlock.h"
 #include "execsys/VIEntryPoint.h"
-#include "linker/LinkIdentity.h"
+#include "linker/BrokenVILog.h"
 #include "linker/LoadState.h"
 #include "linker/VILoad.h"
 #include "mgcore/DebugStream.h"
@@ -89,6 +89,7 @@ MgErr LibraryClient::Initialize() {
         if (!context) return failed;
         m_programs = std::make_shared<Programs>();
         m_programs->context = context->GetNumber();
+        ClearMissingDependencies();
         if (flags & kHasBuiltImage)
             if (const MgErr none =
                     LoadOwnImage(PathRef(library, PathRefFormatUnix()), m_programs->context, &m_programs->image))
@@ -97,6 +98,8 @@ MgErr LibraryClient::Initialize() {
             const MgErr thrown = TryMgErr([&] { failed = OpenEntry(m_names[i], library); });
             if (!failed && !thrown) continue;
             m_errorText = m_names[i];
+            for (const std::string& why : {GetFirstMissingDependency(), GetFirstBrokenItem()})
+                if (!why.empty() && !why.ends_with(m_names[i])) m_errorText += "\n" + why;
             return failed ? failed : thrown;
         }
         return kErrNone;

@@ -5,7 +5,9 @@
 #include <vector>
 
 #include "linker/LinkIdentity.h"
+#include "mgcore/MD5.h"
 
+class CProjectData;
 class LoadInstrumentSource;
 class ObjectConsolidatorReader;
 class PathRef;
@@ -87,7 +89,8 @@ public:
 
     const LinkIdentity root;  // what the load began with
     uint64_t flags;
-    bool isCancelled = false;  // by the user: nothing more is loaded
+    bool isCancelled = false;     // by the user: nothing more is loaded
+    bool searchesNoMore = false;  // by the user: nor is he asked
     LocatedHow locatedHow = kLocateUnset;
 
     // What the loader is reading. Whoever changes them puts them back; the last two are borrowed.
@@ -99,7 +102,7 @@ public:
     // Items that others stand for in this load, since they were found elsewhere. The first one for an item stays.
     MgErr AddReplacement(const LinkIdentity& item, const LinkIdentity& replacement);
     LinkIdentity GetReplacement(const LinkIdentity& item) const;  // null when it has none
-    // The hashes of items that this one stands for.
+    // The wide hashes of items that this one stands for.
     void CollectReplacedBuckets(const LinkIdentity& replacement, std::vector<uint32_t>* hashes) const;
 
     // What no search has found, and where searches found something.
@@ -108,6 +111,18 @@ public:
     void AddFoundFolder(const PathRef& folder);
     const std::vector<PathRef>& GetFoundFolders() const;
     SearchIndexes& GetSearchIndexes();
+    // The folders of the setting, or the usual ones, unless somebody has set others for this load. "*" at the end of a
+    // path stands for subfolders, too; "<foundvi>" for the folders where something was found.
+    const std::vector<PathRef>& GetSearchPaths();
+    void SetSearchPaths(const std::vector<PathRef>& paths);
+
+    // The XML documents that the load has read: each file is parsed once.
+    struct CachedDocument {
+        std::shared_ptr<CProjectData> document;
+        MD5Bytes digest;  // of the file's text
+    };
+    const CachedDocument* FindCachedDom(const PathRef& path) const;          // null for none; paths are real ones
+    void AddCachedDom(const PathRef& path, const CachedDocument& document);  // the first one stays
 
     void AddFailedPath(Path path, MgErr err);  // which could not be loaded, and is not tried again
     bool HasFailedPath(Path path, MgErr* err) const;

@@ -1,6 +1,8 @@
 #include "linker/VILoad.h"
 
 #include "BIMG/BIMGLoaderManager.h"
+#include "linker/BrokenVILog.h"
+#include "linker/CloseOperation.h"
 #include "linker/VILinkObj.h"
 #include "mgcore/DebugStream.h"
 #include "mgcore/PathRef.h"
@@ -47,7 +49,10 @@ VirtualInstrument* LoadVIByIdentity(const LinkIdentity& identity, uint64_t flags
             LoadState& load;
             const uint64_t before;
         } during(scope.Get(), flags);
-        return CoreInstLoadMethod(identity, kAnyVIFile, scope.Get(), &vi, source);
+        const MgErr failed = CoreInstLoadMethod(identity, kAnyVIFile, scope.Get(), &vi, source);
+        if (!scope.Get().isCancelled || !vi) return failed;
+        MarkAndClose(*std::exchange(vi, nullptr));  // half of what it uses is missing
+        return failed ? failed : kErrLoadStopped;
     });
     return vi;
 }
@@ -71,6 +76,8 @@ MgErr CoreInstLoadMethod(const LinkIdentity& wanted, uint32_t fileType, LoadStat
             if ((*vi = FindMasterVIByIdentity(identity))) return kErrNone;
         }
         if (const MgErr err = LocateVISource(&identity, fileType, load, source)) {
+            if (err == kErrNotFound && FIsAPath(identity.GetPath()))
+                SetFirstMissingDependency(PathRef(identity.GetPath()).ToString(PathRefFormatUnix()), false);
             if (err != kErrNotFound && err != kErrLoadStopped)  // those are no news
                 ReportLoadFailure(identity, MakeLoadError(err, kLoadNoFile), load, 0);
             return err;
