@@ -29,7 +29,7 @@ void VIList::RemoveIf(bool (*goes)(const VirtualInstrument*)) {
 
 VISettingsRecord::VISettingsRecord(const LinkIdentity& vi) : identity(vi) {}
 VISettingsRecord::~VISettingsRecord() {
-    if (icon) IRelease(icon);
+    if (IIsImageInUse(icon)) IRelease(icon);  // else all images have gone before
 }
 
 MgErr VISettingsRecord::CopyFrom(const VISettingsRecord& other) {
