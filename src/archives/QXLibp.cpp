@@ -73,7 +73,7 @@ MgErr QXLibpQualifyIdentity(LinkIdentity* identity) {
         if (QXLibpDivideQXLibpPath(RealPath(PathRef(identity->GetPath())), &library, nullptr)) return kErrNone;
         QualifiedName name;
         if (const MgErr err = name.Assign(identity->GetQualifiedName())) return err;
-        name.Remove(0);
+        if (name.Size() > 1) name.Remove(0);  // of the library that it was built from
         if (const MgErr err = name.Insert(library.ElementName(), 0)) return err;
         const LinkIdentity qualified = identity->WithQualifiedName(name);
         if (qualified.IsNull()) return kErrNoMemory;

@@ -23,7 +23,7 @@ bool QXLibpPathInQXLibp(const PathRef& path);  // the file itself lies in none
 // Into the library's file and what lies in it, relative to that; each may be null. Of the file itself that is empty.
 MgErr QXLibpDivideQXLibpPath(const PathRef& path, PathRef* library, PathRef* inner);
 MgErr QXLibpAppendEmbeddedLibraryName(PathRef* path);  // that of the description of the library itself
-MgErr QXLibpQualifyIdentity(LinkIdentity* identity);   // its first name becomes that of its packed library
+MgErr QXLibpQualifyIdentity(LinkIdentity* identity);   // the first name becomes that of its packed library
 
 // ---- In memory; null when it isn't there
 QXLibrary* QXLibpFindLinkObjByName(const std::string& name, uint64_t context);

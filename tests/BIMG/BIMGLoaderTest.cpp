@@ -116,6 +116,24 @@ TEST_F(BIMGLoaderThreadTest, ProgramsCallVIsInPackedLibraries) {
     EXPECT_EQ(0, QXLibpCheckCrossLink(inner, tool));
 }
 
+TEST_F(BIMGLoaderThreadTest, PackedLibrariesBringThoseThatTheyNeed) {
+    SavedImage tools("Tools.qxlibp"), lab("Lab.qxlibp");
+    tools.Save<TellsItsNumber>("tool.vi", 7);
+    tools.hasLibrary = true;
+    lab.Save<TellsItsNumber>("panel.vi", 3, "Tools.qxlibp/tool.vi", true);
+    lab.refees = {folder.Write("Tools.qxlibp", tools.Bytes())};
+    folder.Write("Lab.qxlibp", lab.Bytes());
+    bool fallback = true;
+    ASSERT_EQ(0, Load("Lab.qxlibp", &fallback));
+    EXPECT_FALSE(fallback);
+    VirtualInstrument* const panel = FindVIByIdentity(Id("Lab.qxlibp:panel.vi", "Lab.qxlibp/panel.vi"));
+    VirtualInstrument* const tool = FindVIByIdentity(Id("Tools.qxlibp:tool.vi", "Tools.qxlibp/tool.vi"));
+    ASSERT_TRUE(panel && tool);
+    EXPECT_EQ(0, panel->Settings().callees.Find(tool));
+    EXPECT_EQ(0, LoadPanelHeap(*panel)) << "later, with the types of the library";
+    EXPECT_TRUE(panel->GetFPHeap());
+}
+
 TEST_F(BIMGLoaderThreadTest, PathsLeadIntoPackedLibraries) {
     SavedImage image("TOOLS.qxlibp");
     image.Save<TellsItsNumber>("tool.vi", 7);
@@ -140,6 +158,13 @@ TEST_F(BIMGLoaderThreadTest, PathsLeadIntoPackedLibraries) {
     PathRef item;
     EXPECT_EQ(0, QXLibpFindItemPath(library, "TOOLS.qxlibp:tool.vi", &item, 0));
     EXPECT_TRUE(item.Compare(inside("tool.vi"), PathRef::kExact));
+    LStrArrayHandle names = nullptr;
+    PathListHandle paths = nullptr;
+    ASSERT_EQ(0, QXLibpGetExportedFileList(AutoPath(library), &names, &paths, 0));
+    ASSERT_EQ(2, (*names)->cnt);
+    EXPECT_EQ("tool.vi", PathRef((*paths)->elt[1]).ToString(PathRefFormatUnix()));
+    EXPECT_EQ(7, QXLibpGetExportedFileList(AutoPath(P("/none.qxlibp")), &names, &paths, 0));
+    EXPECT_TRUE(!names && !paths);
     AutoDSHandle<> bytes;
     ASSERT_EQ(0, QXLibpExtractItemToHandle(inside("notes.txt"), 0, bytes.Var()));
     EXPECT_EQ("notes", BytesOf(bytes.Get()));
