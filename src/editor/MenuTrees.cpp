@@ -357,9 +357,11 @@ bool IsRemovedAppItemTag(const std::string& tag) {
 bool RTMMapToAppItem(BaseMenu* menu, int32_t position, BaseMenu** appMenu, int32_t* appPosition) {
     if (!menu || position <= 0) return false;
     bool isMapped = false;
-    while (IsRunTimeMenu(menu) && MenuResolveLinkedItem(menu, position, appMenu, appPosition)) {
-        menu = *appMenu;
-        position = *appPosition;
+    BaseMenu* next = nullptr;
+    int32_t nextPosition = 0;
+    while (IsRunTimeMenu(menu) && MenuResolveLinkedItem(menu, position, &next, &nextPosition)) {
+        menu = *appMenu = next;
+        position = *appPosition = nextPosition;
         isMapped = true;
     }
     return isMapped;

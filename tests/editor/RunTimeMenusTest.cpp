@@ -229,6 +229,7 @@ TEST_F(MenuTreesTest, ReferencesOutliveShortcutMenus) {
     EXPECT_EQ(0, RTMGetMenuSelection(ref, nullptr, nullptr, 0, &timedOut));
     EXPECT_TRUE(timedOut);
     MenuRefRelease(ref);
+    CleanUpRTMenus();
 }
 
 // A program that shows a menu of its own, from a file.
