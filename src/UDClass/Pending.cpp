@@ -1,11 +1,6 @@
 // Answers for what this component does not have yet. Whoever builds the real thing removes its lines here.
-#include "UDClass/UDClassInterface.h"
-#include "UDClass/UDClassMembers.h"
 #include "UDClass/UDClassXML.h"
 #include "data/XMLDataWriter.h"
-#include "saveload/Above.h"
-
-UDClassInterface* GetUDClassInterface() { return nullptr; }
 
 // Without a value the element has only a name. What an instance holds cannot be written.
 uint32_t WriteUDClassDataXML(XMLDataWriter* writer, ConstPStr label, const void* data, uint32_t) {
@@ -14,8 +9,3 @@ uint32_t WriteUDClassDataXML(XMLDataWriter* writer, ConstPStr label, const void*
            XMLWriteOrCountText(writer, "</Name>\n</Object>\n");
 }
 MgErr ReadUDClassDataXML(XMLDataReader&, const TDImpPtr&, void*) { return kErrNotSupported; }
-
-MgErr UDClassParentInterfaces(const IUDClass&, std::vector<TDImpPtr>*) { return kErrNotSupported; }
-MgErr UDClassParentAndMembers(const IUDClass&, TDImpPtr*, std::vector<UDClassMemberVI>*) { return kErrNotSupported; }
-
-void FinishClassLoads(LoadState*) {}

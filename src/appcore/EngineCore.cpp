@@ -1,3 +1,4 @@
+#include "UDClass/OMUDClassMgr.h"
 #include "appcore/EngineCore.h"
 
 #include <unistd.h>
@@ -83,6 +84,7 @@ static IServiceObject* (*const kServices[])() = {
     GetConfigUITypesService,
     GetWindowManagerService,
     GetRefObjListService,
+    GetUDClassService,
     GetObjMgrService,  // the sessions that programs leave open are closed when their execution ends
     GetLoadTracerService,
     GetExecutionService,

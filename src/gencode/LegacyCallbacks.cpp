@@ -1,4 +1,5 @@
 // The general run time of compiled code, module 1.
+#include "UDClass/ClassRoutines.h"
 #include "data/ArrayBlocker.h"
 #include "data/ArrayRoutines.h"
 #include "data/ErrorMerge.h"
@@ -129,12 +130,13 @@ static const Routine kRoutines[] = {
     /* 228 */ ROUTINE(TimedLoopReserveUnreserveProc), ROUTINE(TimedLoopActivateAlarm),
     /* 230 */ ROUTINE(TimedLoopDeActivateAlarm), ROUTINE(TimedLoopAbortAlarm), ROUTINE(CompareQXObjRefs),
     /* 233 */ ROUTINE(CompareVIRefs), ROUTINE(CompareQXAppRefs), ROUTINE(QXObjGetThisAppRef),
-    /* 236 */ ROUTINE(QXObjGetThisVIRef), MISSING(UDClassInstCopy), MISSING(UDClassInstSeparateFromDefaultDefault),
-    /* 239 */ MISSING(DataContainingUDClassInstSeparateFromDefaultDefault), MISSING(UDClassInstCompareDowncast),
-    /* 241 */ MISSING(UDClassInstDeflate), MISSING(UDClassInstResetForZeroIteration),
-    /* 243 */ MISSING(UDClassInstNotEqualTest), MISSING(UDClassInstCompare), MISSING(UDClassInstGetDispatchIndex),
-    /* 246 */ MISSING(UDClassGetDSFromHTable), NOTHING, MISSING(UDClassInstGetDispatchReservedDSH), NOTHING,
-    /* 250 */ MISSING(GetOfstOfOneLvlDataOfstForOMUDClass), ROUTINE(RTSetCleanupProcForVIRefs),
+    /* 236 */ ROUTINE(QXObjGetThisVIRef), ROUTINE(UDClassInstCopy), ROUTINE(UDClassInstSeparateFromDefaultDefault),
+    /* 239 */ ROUTINE(DataContainingUDClassInstSeparateFromDefaultDefault), ROUTINE(UDClassInstCompareDowncast),
+    /* 241 */ ROUTINE(UDClassInstDeflate), ROUTINE(UDClassInstResetForZeroIteration),
+    /* 243 */ ROUTINE(UDClassInstNotEqualTest), ROUTINE(UDClassInstCompare), ROUTINE(UDClassInstGetDispatchIndex),
+    /* 246 */ ROUTINE(UDClassGetDSFromHTable), ROUTINE(UDClassDisposeDSHTable),
+    /* 248 */ ROUTINE(UDClassInstGetDispatchReservedDSH), ROUTINE(UDClassInstGetParentDefault),
+    /* 250 */ ROUTINE(GetOfstOfOneLvlDataOfstForOMUDClass), ROUTINE(RTSetCleanupProcForVIRefs),
     /* 252 */ ROUTINE(MakeTDRFromDSTM), ROUTINE(ClearTDR), MISSING(GetDragDataGenCodeCallback),
     /* 255 */ MISSING(ProjRefRelease), ROUTINE(SetErrorIOClustWithRsrcAndParamBlock),
     /* 257 */ ROUTINE(SetErrorIOClustWithRsrcAndErrString), ROUTINE(SetErrorIOClustForPropNode),
@@ -204,8 +206,8 @@ static const Routine kRoutines[] = {
     /* 436 */ MISSING(QXObjectToPyObject), MISSING(PyObjectToQXObject), ROUTINE(PrepareBlocks),
     /* 439 */ ROUTINE(IterateBlocks), ROUTINE(NewL1CacheBlock), MISSING(QXObjectToPyObjectEx), ROUTINE(PaddingFill),
     /* 443 */ ROUTINE(AllocateUninitializedNumberic1DArray), ROUTINE(DSSetAlignedHandleSize),
-    /* 445 */ ROUTINE(DSNewAlignedHandle), MISSING(UDClassInstGetDispatchIndexInterfaceOrClass),
-    /* 447 */ MISSING(UDClassInstGetDispatchReservedDSHWithDispatchId), ROUTINE(MergeErrorClusters),
+    /* 445 */ ROUTINE(DSNewAlignedHandle), ROUTINE(UDClassInstGetDispatchIndexInterfaceOrClass),
+    /* 447 */ ROUTINE(UDClassInstGetDispatchReservedDSHWithDispatchId), ROUTINE(MergeErrorClusters),
     /* 449 */ ROUTINE(MergeErrorsAsJSON), NOTHING, NOTHING,
     /* 452 */ MISSING(QXObjectToPyObjectEx2), MISSING(CallPythonFunctionEx),
     /* 454 */ ROUTINE(SingleExternalDataValueReferenceLock), ROUTINE(SingleExternalDataValueReferenceUnlock),

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "context/QXContext.h"
+#include "libraries/Above.h"
 #include "libraries/ItemTypeNames.h"
 #include "libraries/LibraryLinkRefs.h"
 #include "linker/VILinkObj.h"
@@ -19,12 +20,11 @@ static LinkIdentity OwnerIdentity(const LinkIdentity& identity) {  // null for w
                                                           : LinkIdentity::Intern(owner, identity.GetContext(), nullptr);
 }
 
-QXLibrary::QXLibrary(const LinkIdentity& identity, uint32_t fileVersion, ItemKind fileKind)
+QXLibrary::QXLibrary(const LinkIdentity& identity, uint32_t fileVersion)
     : LinkObj(identity),
       fileVersion(fileVersion),
       displayName(identity.GetName()),
-      root(*this, LibraryItemKind::kFolder, GetItemTypeFromName("Folder"), "top"),
-      m_isClass(fileKind == kClassItem) {
+      root(*this, LibraryItemKind::kFolder, GetItemTypeFromName("Folder"), "top") {
     if (const LinkIdentity owner = OwnerIdentity(identity); !owner.IsNull())
         new MemberToLibraryRef(owner, *this, kLibraryToOwner);
 }
@@ -58,6 +58,18 @@ bool QXLibrary::FindOwnErrors() {
 
 // Members.
 
+MgErr QXLibrary::TakeProperty(const std::string&, const CProjectDataProperty&, bool* isKnown) {
+    *isKnown = false;
+    return kErrNone;
+}
+LibraryToItemRef* QXLibrary::NewMemberRef(const LinkIdentity& identity, LibraryItem& item) {
+    const uint32_t type = item.kind == LibraryItemKind::kVI        ? kLibraryToVI
+                          : item.kind == LibraryItemKind::kLibrary ? kLibraryToLibrary
+                          : item.kind == LibraryItemKind::kFile    ? kLibraryToFile
+                                                                   : kLibraryToVariable;
+    return new LibraryToItemRef(identity, *this, type, &item);
+}
+
 const LibraryItem* QXLibrary::FindMember(const LinkObj& object) const {
     for (const LinkRef* const ref : object.GetReferringLinkRefs())
         if (&ref->GetRefer() == this && ref->IsKindOf(kLibraryToItem) && !ref->IsKindOf(kLibraryToFriend))
@@ -84,8 +96,8 @@ bool QXLibrary::MayUse(ItemScope scope, const LinkObj* accessor) const {
     switch (scope) {
         case ItemScope::kPrivate:
             return isInside;
-        case ItemScope::kProtected:  // which classes derive from this one isn't known yet: any library may be one
-            return m_isClass && accessor && accessor->GetIdentity().GetQualifiedName().Size() > 1;
+        case ItemScope::kProtected:
+            return isInside || (accessor && MayUseProtected(accessor));
         case ItemScope::kCommunity:
             if (isInside) return true;
             if (!accessor || !IsFriend(accessor->GetIdentity())) return false;
@@ -143,7 +155,9 @@ static bool UsesWhatIsKeptFromIt(const VirtualInstrument& vi) {
     const auto uses = [&vi](const LinkObj* object) {
         return std::any_of(
             object->GetHeldLinkRefs().begin(), object->GetHeldLinkRefs().end(), [&vi](const LinkRef* ref) {
-                const VirtualInstrument* const other = ref->GetRefee() ? ref->GetRefee()->GetVI() : nullptr;
+                const LinkObj* const used = ref->GetRefee();
+                const VirtualInstrument* const own = used ? used->GetVI() : nullptr;
+                const VirtualInstrument* const other = used && !own ? GetMethodVI(*used) : own;
                 return other && other != &vi && ref->GetIdentity().GetQualifiedName().Size() > 1 &&
                        IsVIAccessDenied(&vi, *other);
             });
@@ -166,6 +180,7 @@ void CloseUnusedLibraries() {
         closed = false;
         for (LinkObj* const library : ListLinkObjs(kLibraryLink)) {
             if (library->GetFlags() & kLinkObjIncomplete || isUsed(library)) continue;
+            if (static_cast<const QXLibrary*>(library)->IsInUse()) continue;
             library->Remove();
             closed = true;
             break;
