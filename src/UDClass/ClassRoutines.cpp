@@ -3,10 +3,13 @@
 #include "UDClass/ClassDataVisitor.h"
 #include "UDClass/OMUDClassMgr.h"
 #include "UDClass/UDClassInst.h"
+#include "UDClass/UDClassLibrary.h"
 #include "execsys/AppServerExec.h"
 #include "execsys/DSHeader.h"
 #include "execsys/DataSpace.h"
 #include "execsys/VIRuns.h"
+#include "libraries/LibraryLoading.h"
+#include "linker/FileLocator.h"
 #include "mgcore/DebugStream.h"
 #include "mgcore/MemoryManager.h"
 #include "mgcore/PathRef.h"
@@ -157,4 +160,31 @@ MgErr QXClassDefaultInstanceFromName(LStrHandle name, uint32_t application, UDCl
     if (const MgErr refused = udClass->CheckInstantiable()) return refused;
     if (value) SetToClassDefault(value, *udClass);
     return kErrNone;
+}
+
+MgErr QXClassDefaultInstanceFromPath(Path path, uint32_t application, uint32_t options, UDClassInst** value) {
+    constexpr MgErr kErrNoClassFile = 1059;
+    AppServerExec* const server = GetAppServerExec();
+    uint64_t context = 0;
+    if (!server) return kErrNotSupported;
+    if (!server->FindContext(application, &context)) return kErrNoApplication;
+    return TryMgErr([&]() -> MgErr {
+        const PathRef file(path);
+        if (!file.IsAPath() || !file.Depth()) return kErrNotFound;
+        const PathRef real = RealPath(file);
+        if (!real.IsFile()) return kErrNoClassFile;
+        const AutoPath found(real);
+        const LoadStateScope load(LinkIdentity::InitFromPath(found, context), options);
+        MgErr err;
+        const UDClassLibrary* const library = AsClassLibrary(LoadQXLibraryFromPath(&err, found, context, load.Get()));
+        if (err) return err;
+        OMUDClass* const udClass = library ? library->GetClassObject() : nullptr;
+        if (!udClass) {
+            CloseUnusedLibraries();
+            return library ? kErrClassNotFound : kErrNoClassFile;
+        }
+        if (const MgErr refused = udClass->CheckInstantiable()) return refused;
+        if (value) SetToClassDefault(value, *udClass);
+        return kErrNone;
+    });
 }

@@ -1,4 +1,3 @@
-#include "UDClass/OMUDClassMgr.h"
 #include "appcore/EngineCore.h"
 
 #include <unistd.h>
@@ -8,6 +7,7 @@
 
 #include "QXManager/ConfigUITypes.h"
 #include "QXManager/support.h"
+#include "UDClass/OMUDClassMgr.h"
 #include "appcore/PathSettings.h"
 #include "appcore/QXMGAppInterface.h"
 #include "archives/DefaultPaths.h"

@@ -253,13 +253,13 @@ MgErr LibraryReader::Make(QXLibrary** made) {
 
 }  // namespace
 
-QXLibrary* LoadQXLibraryFile(MgErr* err, const LinkIdentity& identity, LoadState& load) {
+static QXLibrary* LoadLibrary(MgErr* err, const LinkIdentity& identity, LoadState& load, bool anyOwner) {
     const auto fail = [&](MgErr code) {
         *err = code;
         return nullptr;
     };
     const auto isOther = [&](const LinkIdentity& found) {
-        if (found.Matches(identity)) return false;
+        if (anyOwner || found.Matches(identity)) return false;
         DbgMsg(kDPrintf) << "Lib nesting mismatch " << found << " not equal " << identity;
         return true;
     };
@@ -282,4 +282,10 @@ QXLibrary* LoadQXLibraryFile(MgErr* err, const LinkIdentity& identity, LoadState
     if (LinkRef* const owner = library->GetOwnerRef()) owner->LoadTarget(load);
     library->FinishLoading(load);
     return library;
+}
+QXLibrary* LoadQXLibraryFile(MgErr* err, const LinkIdentity& identity, LoadState& load) {
+    return LoadLibrary(err, identity, load, false);
+}
+QXLibrary* LoadQXLibraryFromPath(MgErr* err, Path path, uint64_t context, LoadState& load) {
+    return LoadLibrary(err, LinkIdentity::InitFromPath(path, context), load, true);
 }
