@@ -5,6 +5,7 @@
 #include "archives/OpenArchives.h"
 #include "execsys/CleanupProcs.h"
 #include "execsys/Programs.h"
+#include "linker/LoadState.h"
 #include "linker/VILinkObj.h"
 #include "linker/VILoad.h"
 #include "mgcore/ResourceManager.h"

@@ -1,6 +1,7 @@
 // Class files for tests, with the control that says what the private data are.
 #pragma once
 #include "UDClass/MadeClasses.h"
+#include "libraries/ProjectDataProperty.h"
 #include "saveload/SavedVI.h"
 
 // A control without code, whose type is the cluster.

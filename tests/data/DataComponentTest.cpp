@@ -31,8 +31,10 @@ TEST(DataComponent, ReportsMissingInterfaces) {
     EXPECT_EQ(wiring.mi_XMLData, GetDataComponentWiring().mi_XMLData);
 }
 
-class TestClass final : public IUDClass {
+class TestClass final : public TDRefCountedObj, public IUDClass {
 public:
+    void AddRef() const override { TDRefCountedObj::AddRef(); }
+    void ReleaseRef() const override { TDRefCountedObj::ReleaseRef(); }
     TestClass(const char* name, uint64_t inContext, const TDImpPtr& type) : context(inContext), data(type) {
         m_name.Insert(std::string(name), 0);
     }
