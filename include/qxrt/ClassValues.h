@@ -1,6 +1,6 @@
-/* Values of classes that programs define, for compiled code and external functions. A value is a variable that holds the
- * address of an instance; the functions take the address of the variable. Null is no value. On any thread; one thread at a
- * time uses a variable. Results are error codes unless a line says otherwise. */
+/* Values of classes that programs define, for compiled code and external functions. A value is a variable that holds
+ * the address of an instance; the functions take the address of the variable. Null is no value. On any thread; one
+ * thread at a time uses a variable. Results are error codes unless a line says otherwise. */
 #ifndef QXRT_CLASSVALUES_H
 #define QXRT_CLASSVALUES_H
 
@@ -31,9 +31,9 @@ QX_EXPORT int32_t UDClassInstCompare(UDClassInst* const* a, UDClassInst* const* 
 /* Where a class object, to which an instance points behind its data, has the offset of its own data in those. */
 QX_EXPORT void GetOfstOfOneLvlDataOfstForOMUDClass(uint32_t* offset);
 
-/* Calls of the method that the value's own class has. The node asks for the method's place once; -1: there is none. Then
- * each call asks for the memory of the program that runs. 1393: the value's class is not in memory, and the program is
- * stopped; 1394: no such method; 1530: it cannot run now. source: the number of the node. */
+/* Calls of the method that the value's own class has. The node asks for the method's place once; -1: there is none.
+ * Then each call asks for the memory of the program that runs. 1393: the value's class is not in memory, and the
+ * program is stopped; 1394: no such method; 1530: it cannot run now. source: the number of the node. */
 QX_EXPORT void UDClassInstGetDispatchIndex(UDClassInst* const* value, ConstPStr method, int32_t* index, uint32_t* word);
 QX_EXPORT void UDClassInstGetDispatchIndexInterfaceOrClass(UDClassInst* const* value, ConstPStr method,
                                                            uint32_t* interfaceId, int32_t* index, uint32_t* word);

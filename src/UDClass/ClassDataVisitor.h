@@ -1,5 +1,5 @@
-// Visits the values of classes in a value of any type: in arrays and clusters, variants, sets and maps, and in the data of
-// other ones.
+// Visits the values of classes in a value of any type: in arrays and clusters, variants, sets and maps, and in the data
+// of other ones.
 #pragma once
 #include "tdcore/IUDClass.h"
 
@@ -13,5 +13,5 @@ protected:
 };
 MgErr VisitUDClassData(const TDImpPtr& type, void* data, ClassDataVisitor& visitor);
 
-MgErr SeparateClassData(const TDImpPtr& type, void* data);              // from the defaults that others share
+MgErr SeparateClassData(const TDImpPtr& type, void* data);             // from the defaults that others share
 bool ContainsPlaceholderData(const TDImpPtr& type, const void* data);  // of a class that is not in memory

@@ -43,7 +43,8 @@ public:
         if (m_library.IsInterface())
             return control != refs.end() && Break("interface must NOT have private data control");
         if (control == refs.end()) return Break("class must have private data control");
-        return (*control)->LoadFailed() && Break("missing ref on", "missing ref ident is " + (*control)->GetIdentity().GetDisplayString());
+        return (*control)->LoadFailed() &&
+               Break("missing ref on", "missing ref ident is " + (*control)->GetIdentity().GetDisplayString());
     }
 
     bool LacksMethods(bool passesDemandsOn) const {

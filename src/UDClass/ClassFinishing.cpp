@@ -9,7 +9,6 @@
 #include "linker/LinkInfo.h"
 #include "linker/LoadState.h"
 #include "mgcore/DebugStream.h"
-#include "mgcore/PathExtensions.h"
 #include "mgcore/QXExcept.h"
 #include "saveload/Above.h"
 
@@ -40,9 +39,10 @@ static void LoadMethods(const UDClassLibrary& library, LoadState& load) {
 static void PublishMethods(const std::vector<UDClassLibrary*>& changed) {
     for (const UDClassLibrary* const library : changed) {
         OMUDClass* const udClass = library ? library->GetClassObject() : nullptr;
-        const bool isBelow = udClass && std::any_of(changed.begin(), changed.end(), [&](const UDClassLibrary* other) {
-                                 return other && other->GetClassObject() && udClass->IsDescendantOf(*other->GetClassObject());
-                             });
+        const bool isBelow =
+            udClass && std::any_of(changed.begin(), changed.end(), [&](const UDClassLibrary* other) {
+                return other && other->GetClassObject() && udClass->IsDescendantOf(*other->GetClassObject());
+            });
         if (udClass && !isBelow) udClass->RebuildDispatch();
     }
 }
@@ -83,7 +83,7 @@ MgErr LoadClassesOf(const LinkIdentity& vi, QXDataReader& links, LoadState& load
     if (const MgErr err = ReadVILinkInfo(links, vi, &targets)) return err;
     const ClassLoad scope(load);
     for (const LinkTarget& target : targets) {
-        if (PathStringTypeFromExtension(target.path.ElementName()) != kClassLink) continue;
+        if (!IsClassFileName(target.path.ElementName())) continue;
         const bool isItem = target.identity.GetName() != target.path.ElementName();
         LoadUDClassLibrary(isItem ? UDClassAPILinkObj::APIIdentToUDClassIdent(target.identity) : target.identity, load);
     }

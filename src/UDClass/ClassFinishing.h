@@ -1,6 +1,6 @@
-// Classes come into memory while VIs that use them are loaded, and before the values of those are made. Their methods use
-// the classes in turn: so they come when the outermost class is there with all that it needs, and then programs can call
-// them. For the UI thread.
+// Classes come into memory while VIs that use them are loaded, and before the values of those are made. Their methods
+// use the classes in turn: so they come when the outermost class is there with all that it needs, and then programs can
+// call them. For the UI thread.
 #pragma once
 
 class LoadState;

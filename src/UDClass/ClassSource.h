@@ -1,5 +1,5 @@
-// Where a class object comes from: what it reads of the library that defines the class. UI thread only, but for what says
-// otherwise.
+// Where a class object comes from: what it reads of the library that defines the class. UI thread only, but for what
+// says otherwise.
 #pragma once
 #include <string>
 #include <vector>

@@ -7,7 +7,8 @@
 #include "vi/VI.h"
 
 int32_t DispatchRow::Find(std::string_view name) const {
-    const auto found = std::find_if(entries.begin(), entries.end(), [&](const auto& entry) { return entry.name == name; });
+    const auto found =
+        std::find_if(entries.begin(), entries.end(), [&](const auto& entry) { return entry.name == name; });
     return found == entries.end() ? -1 : int32_t(found - entries.begin());
 }
 

@@ -1,9 +1,9 @@
-// Which VI runs when a program calls a method of a value: that of the value's own class. A table never changes once others
-// see it; a new one takes its place. So any thread may look into it.
+// Which VI runs when a program calls a method of a value: that of the value's own class. A table never changes once
+// others see it; a new one takes its place. So any thread may look into it.
 //
 // A method keeps its place in all classes below the one that brings it: a caller asks for the place once, and then goes
-// by it whatever class the value has. The first row has all methods of the class, inherited or not; each interface that it
-// implements has a row of its own, by its number.
+// by it whatever class the value has. The first row has all methods of the class, inherited or not; each interface that
+// it implements has a row of its own, by its number.
 #pragma once
 #include <memory>
 #include <string>

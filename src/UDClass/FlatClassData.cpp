@@ -73,7 +73,8 @@ MgErr FlattenUDClassData(QXDataWriter& writer, const UDClassInst* inst, const TD
         return writer.Status();
     }
     if (levels == 1 && udClass->Version().IsNone()) return kErrPastEnd;  // it would be read as the default
-    for (const OMUDClass* at = udClass.Get(); !at->IsRoot(); at = at->GetParentClass()) WriteVersion(writer, at->Version());
+    for (const OMUDClass* at = udClass.Get(); !at->IsRoot(); at = at->GetParentClass())
+        WriteVersion(writer, at->Version());
     return WriteBlocks(writer, *udClass, *inst);
 }
 
@@ -125,7 +126,8 @@ private:
         const auto how = m_inText ? IUDClassMgr::kLoaded : IUDClassMgr::kLoad;
         if (!m_class || !(m_class->Name() == name)) {
             const uint64_t context = m_reader.GetContext() ? m_reader.GetContext() : m_expected.Context();
-            const MgErr err = OMUDClassMgr::Get()->FindUDClassByName(name, context == ~uint64_t{0} ? 0 : context, how, &m_class);
+            const MgErr err =
+                OMUDClassMgr::Get()->FindUDClassByName(name, context == ~uint64_t{0} ? 0 : context, how, &m_class);
             if (err) return err == kErrNotFound ? kErrNotInstantiable : err;
         }
         return m_inText ? m_class->CheckInstantiable() : MgErr{kErrNone};
@@ -133,7 +135,8 @@ private:
 
     ClassVersion ReadVersion() {
         ClassVersion version;
-        for (uint16_t* part : {&version.major, &version.minor, &version.fix, &version.build}) *part = m_reader.ReadUInt16();
+        for (uint16_t* part : {&version.major, &version.minor, &version.fix, &version.build})
+            *part = m_reader.ReadUInt16();
         return version;
     }
 
@@ -213,7 +216,7 @@ private:
 
     QXDataReader& m_reader;
     OMUDClass& m_expected;
-    const bool m_inText;  // that a program has: it names what is in memory
+    const bool m_inText;   // that a program has: it names what is in memory
     OMUDClassRef m_class;  // of the last value
 };
 

@@ -55,7 +55,8 @@ public:
     const TDImpPtr& LevelTD() const { return m_levelTD; }  // what it adds; an empty cluster for nothing
     int32_t LevelIndex() const { return m_levelIndex; }    // in DataTD; -1 for nothing
     int32_t LevelOffset() const { return m_levelOffset; }
-    static uint32_t LevelOffsetOffset();  // of the number above, from the address of the IUDClass: compiled code reads it
+    static uint32_t
+    LevelOffsetOffset();  // of the number above, from the address of the IUDClass: compiled code reads it
     bool HoldsInsts() const { return m_holdsInsts; }  // values of classes, maybe in variants
     const ClassVersion& Version() const { return m_version; }
 
@@ -104,7 +105,8 @@ private:
     uint32_t m_dispatchId = 0;
     int32_t m_reservations = 0;
     std::atomic<const DispatchTable*> m_dispatch;
-    std::vector<std::unique_ptr<const DispatchTable>> m_dispatchTables;  // the last one is good, others may be read still
+    std::vector<std::unique_ptr<const DispatchTable>>
+        m_dispatchTables;  // the last one is good, others may be read still
 };
 using OMUDClassRef = TDCountedRef<OMUDClass>;
 

@@ -106,8 +106,9 @@ MgErr OMUDClassMgr::Initialise() {
         return Enter(*m_root);
     });
     if (err) {
-        DbgMsg(kDWarn) << "Cannot initialize UDClass ultimate parent. All UDClass functionality will be unavailable. Error "
-                       << err;
+        DbgMsg(kDWarn)
+            << "Cannot initialize UDClass ultimate parent. All UDClass functionality will be unavailable. Error "
+            << err;
         gManager = nullptr;
         return err;
     }
@@ -261,8 +262,8 @@ MgErr OMUDClassMgr::WriteInst(QXDataWriter& writer, const UDClassInst* inst, con
     return FlattenUDClassData(writer, inst, type);
 }
 MgErr OMUDClassMgr::ReadInsts(QXDataReader& reader, IUDClass& udClass, uint16_t flags, void* data, size_t count) {
-    return UnflattenUDClassData(reader, static_cast<OMUDClass&>(udClass), flags & 1 ? nullptr : static_cast<UDClassInst**>(data),
-                                count);
+    return UnflattenUDClassData(reader, static_cast<OMUDClass&>(udClass),
+                                flags & 1 ? nullptr : static_cast<UDClassInst**>(data), count);
 }
 
 // Start and end.

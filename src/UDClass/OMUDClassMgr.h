@@ -1,5 +1,5 @@
-// All classes that programs define, in every application context, and the one that all descend from. It finds a class by
-// its name, on any thread and without waiting. Files are not its business: a class comes with its library, or as a
+// All classes that programs define, in every application context, and the one that all descend from. It finds a class
+// by its name, on any thread and without waiting. Files are not its business: a class comes with its library, or as a
 // placeholder, which stands for a class that somebody has data of. When the library comes later, the class takes the
 // placeholder's place, and values that are there already stay with the placeholder.
 #pragma once

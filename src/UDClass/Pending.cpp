@@ -8,4 +8,6 @@ uint32_t WriteUDClassDataXML(XMLDataWriter* writer, ConstPStr label, const void*
     return XMLWriteOrCountText(writer, "<Object>\n<Name>") + XMLWriteOrCountPStr(writer, label) +
            XMLWriteOrCountText(writer, "</Name>\n</Object>\n");
 }
-MgErr ReadUDClassDataXML(XMLDataReader&, const TDImpPtr&, void*) { return kErrNotSupported; }
+MgErr ReadUDClassDataXML(XMLDataReader&, const TDImpPtr&, void*) {
+    return kErrNotSupported;
+}

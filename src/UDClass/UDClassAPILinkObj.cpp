@@ -101,7 +101,8 @@ void UDClassAPILinkObj::FindImplementations(std::vector<LinkIdentity>* all) cons
             if (std::find(below.begin(), below.end(), child) == below.end()) below.push_back(child);
         // A class that implements an interface may have the method from its parent.
         const LibraryToItemRef* const one = below[i]->FindInheritedMemberVILinkRef(GetItemName());
-        if (one && std::none_of(all->begin(), all->end(), [&](const auto& known) { return known.Matches(one->GetIdentity()); }))
+        if (one && std::none_of(all->begin(), all->end(),
+                                [&](const auto& known) { return known.Matches(one->GetIdentity()); }))
             all->push_back(one->GetIdentity());
     }
 }

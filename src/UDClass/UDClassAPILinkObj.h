@@ -1,6 +1,6 @@
-// What others link to in a class: a method, an accessor of a property, or the class as a type. Which VIs a call through it
-// may run, it knows from the hierarchy: that of its class or the nearest one above, and those that classes below it have.
-// When one of them is bad, so is the caller. It exists as soon as somebody refers to it, and goes with its class.
+// What others link to in a class: a method, an accessor of a property, or the class as a type. Which VIs a call through
+// it may run, it knows from the hierarchy: that of its class or the nearest one above, and those that classes below it
+// have. When one of them is bad, so is the caller. It exists as soon as somebody refers to it, and goes with its class.
 //
 //     Animal.qxclass : "\x01\x08Speak.vi"  ->  Animal's Speak.vi, Dog's Speak.vi
 //

@@ -17,7 +17,7 @@ static constexpr MgErr kErrInconsistent = 42;
 
 MgErr NewUDClassInst(OMUDClass& udClass, UDClassInst** made) {
     const size_t size = kRecordSize + udClass.DataTD().DataSize();
-    void* const block = ::operator new(size, std::align_val_t{16}, std::nothrow);
+    void* const block = ::operator new (size, std::align_val_t{16}, std::nothrow);
     *made = nullptr;
     if (!block) return kErrNoMemory;
     std::memset(block, 0, size);
@@ -28,7 +28,7 @@ MgErr NewUDClassInst(OMUDClass& udClass, UDClassInst** made) {
 int64_t DisposeUDClassInst(UDClassInst* inst) {
     const TDImpPtr& type = ClassOf(*inst).DataTD();
     const int64_t bytes = int64_t(kRecordSize + type.DataSize()) + type.DeflateDataEx(inst->data, true);
-    ::operator delete(inst, std::align_val_t{16});
+    ::operator delete (inst, std::align_val_t{16});
     return bytes;
 }
 

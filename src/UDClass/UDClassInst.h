@@ -21,12 +21,11 @@ constexpr uint32_t kCopyFindsOnly = 0x20;  // an option: a class that is not in 
 MgErr CopyUDClassInstToContext(const UDClassInst* source, UDClassInst** destination, uint64_t context,
                                uint32_t options);
 // The value's class must be the target or below it: 53.
-MgErr CopyUDClassInstToClass(const UDClassInst* source, OMUDClass& target, UDClassInst** destination,
-                             uint32_t options);
+MgErr CopyUDClassInstToClass(const UDClassInst* source, OMUDClass& target, UDClassInst** destination, uint32_t options);
 
 // What a placeholder's values keep of data whose class is not in memory: all of it, as it was saved.
-LStrHandle GetPlaceholderFlatData(const UDClassInst& inst);                     // null for none
-MgErr SetPlaceholderFlatData(UDClassInst** variable, LStrHandle data);          // which it takes, whatever it answers
+LStrHandle GetPlaceholderFlatData(const UDClassInst& inst);             // null for none
+MgErr SetPlaceholderFlatData(UDClassInst** variable, LStrHandle data);  // which it takes, whatever it answers
 
 // Below 0, 0, above 0. An ancestor comes before its descendants, null first.
 int32_t CompareUDClassInst(const UDClassInst* a, const UDClassInst* b);

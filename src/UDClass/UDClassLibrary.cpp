@@ -14,6 +14,7 @@
 #include "linker/VILinkObj.h"
 #include "mgcore/DebugStream.h"
 #include "mgcore/MemoryManager.h"
+#include "mgcore/PathExtensions.h"
 #include "mgcore/QXExcept.h"
 #include "saveload/VIFromMemory.h"
 #include "tdcore/SharedTDs.h"
@@ -152,8 +153,8 @@ bool UDClassLibrary::IsMustOverride(const LibraryItem& item) {
     return !IsStatic(item) && GetNumber(item, "ZD.ClassItem.MustOverride", library.m_isInterface);
 }
 
-// The terminals of a method that reads or writes a property: 3 and 11 are the object, 0 and 8 the error, 2 the value that
-// is read, 10 the one that is written.
+// The terminals of a method that reads or writes a property: 3 and 11 are the object, 0 and 8 the error, 2 the value
+// that is read, 10 the one that is written.
 AccessorKind UDClassLibrary::GetAccessorKind(const LibraryItem& item) {
     const VirtualInstrument* const vi = item.member ? VIOf(*item.member) : nullptr;
     const TDImpPtr pane = vi ? TerminalsOf(*vi) : TDImpPtr();
@@ -197,7 +198,8 @@ std::vector<const LibraryToItemRef*> UDClassLibrary::GetMissingOverrides() const
             const UDClassLibrary* const above = mine ? nullptr : GetParentClassLibrary();
             const LibraryToItemRef* const inherited =
                 above ? above->FindInheritedMemberVILinkRef(demand->GetIdentity().GetName()) : nullptr;
-            const bool isMet = mine || (inherited && !IsMustOverride(*inherited->GetItem()) && !IsStatic(*inherited->GetItem()));
+            const bool isMet =
+                mine || (inherited && !IsMustOverride(*inherited->GetItem()) && !IsStatic(*inherited->GetItem()));
             if (!isMet && std::find(missing.begin(), missing.end(), demand) == missing.end()) missing.push_back(demand);
         }
     }
@@ -215,8 +217,8 @@ std::vector<UDClassMemberVI> UDClassLibrary::GetMembers() const {
     std::vector<UDClassMemberVI> members;
     ForEachMember([&](const LibraryItem& item, const LibraryToItemRef& ref) {
         constexpr uint32_t kNumbers[] = {0, 0, 2, 1, 3};  // public, protected, private, community
-        members.push_back({ref.GetIdentity().GetName(), ref.GetIdentity().GetPath(), kNumbers[uint32_t(item.GetScope())],
-                           !IsStatic(item)});
+        members.push_back({ref.GetIdentity().GetName(), ref.GetIdentity().GetPath(),
+                           kNumbers[uint32_t(item.GetScope())], !IsStatic(item)});
     });
     return members;
 }
@@ -268,9 +270,13 @@ MgErr UDClassLibrary::AddParent(const LinkIdentity& parent) {
     return TryMgErr([&] { new ClassParentRef(parent, *this); });
 }
 
+static constexpr std::string_view kExtension = ".qxclass";
+bool IsClassFileName(const std::string& name) {
+    return name.ends_with(kExtension) || PathStringTypeFromExtension(name) == kClassLink;
+}
+
 // The control is called like the class, and lies in the class's file.
 static LinkIdentity PrivateDataIdentity(const LinkIdentity& udClass) {
-    constexpr std::string_view kExtension = ".qxclass";
     std::string own = udClass.GetName();
     if (own.ends_with(kExtension)) own.resize(own.size() - kExtension.size());
     own += ".ctl";
@@ -306,6 +312,7 @@ LinkObj* UDClassLibrary::LoadPrivateData(const LinkIdentity& identity, MgErr* er
     std::memcpy(*image + sizeof count, m_privateData.data(), count);
     VirtualInstrument* const vi = ExtractAndLoadVIFromHandle(err, identity, image.Get(), kLoadPrivateData);
     if (!vi && !*err) *err = kErrDamaged;
+    if (!vi) DbgMsg(kDWarn) << "the private data of " << GetIdentity() << " cannot be loaded: " << *err;
     if (!vi) return nullptr;
     constexpr VIFlags2 kIsPrivateData = MakeVIFlags2(0x8000000);
     vi->flags2 |= kIsPrivateData;
@@ -329,7 +336,8 @@ void UDClassLibrary::FinishLoading(LoadState& load) {
 
 MgErr UDClassLibrary::GetParentClasses(std::vector<OMUDClass*>* parents) const {
     for (const LinkRef* const ref : GetInheritanceRefs()) {
-        OMUDClass* const parent = ref->GetRefee() ? static_cast<UDClassLibrary*>(ref->GetRefee())->GetClassObject() : nullptr;
+        OMUDClass* const parent =
+            ref->GetRefee() ? static_cast<UDClassLibrary*>(ref->GetRefee())->GetClassObject() : nullptr;
         if (!parent) return kErrBadArg;
         parents->push_back(parent);
     }
@@ -391,7 +399,8 @@ MgErr UDClassLibrary::CheckInstantiable() const {
 
 void UDClassLibrary::MemberChanged(const LibraryToItemRef& member) {
     if (GetFlags() & (kLinkObjIncomplete | kLinkObjIsRemoved)) return;
-    if (member.GetType() == kClassToPrivateData && member.GetRefee()) MakeClassObject();
+    const bool isWhole = member.GetRefee() && !(member.GetFlags() & kLinkRefIsLoading);
+    if (member.GetType() == kClassToPrivateData && isWhole) MakeClassObject();
     if (member.GetType() != kClassToMemberVI) return;
     if (member.GetRefee()) return ClassToFinish(*this);
     if (m_object) m_object->RebuildDispatch();  // it is gone at once

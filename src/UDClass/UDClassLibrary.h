@@ -33,7 +33,8 @@ public:
     // Members.
     LibraryToItemRef* FindMemberVILinkRef(const std::string& name) const;
     LibraryToItemRef* FindInheritedMemberVILinkRef(const std::string& name) const;  // its own, or the nearest above it
-    static bool IsStatic(const LibraryItem& item);  // each class has its own of the name, else its own or an inherited one
+    static bool IsStatic(
+        const LibraryItem& item);  // each class has its own of the name, else its own or an inherited one
     static bool IsMustOverride(const LibraryItem& item);
     static AccessorKind GetAccessorKind(const LibraryItem& item);  // of a property, by its terminals
     VirtualInstrument* GetPrivateDataControl() const;
@@ -68,7 +69,7 @@ public:
     MgErr CheckInstantiable() const override;
     void LastInstanceWent() override;
 
-    ClassVersion lowestCompatibleVersion{1, 0, 0, 0};  // whose users need not be compiled again
+    ClassVersion lowestCompatibleVersion{1, 0, 0, 0};            // whose users need not be compiled again
     bool isLimitedToSelf = false, isLimitedForChildren = false;  // references to its data, to members
 
 private:
@@ -85,11 +86,11 @@ private:
     bool m_isNameShown = true, m_passesDemandsOn;
     mutable std::atomic<bool> m_closesWithInsts{false};
     WirePen m_pens[2];
-    std::string m_privateData;                          // the file of the control
+    std::string m_privateData;  // the file of the control
     OMUDClassRef m_object;
     std::vector<UDClassAPILinkObj*> m_interfaces;
 };
 
 UDClassLibrary* AsClassLibrary(LinkObj* object);  // null for anything else
 UDClassLibrary* GetOwningClass(const VirtualInstrument& vi);
-
+bool IsClassFileName(const std::string& name);

@@ -62,7 +62,8 @@ MgErr ClassLinkSaveInfo::Read(QXDataReader& reader, const LinkObj& refer) {
         if (!VersionShouldMutateToCurrent(reader.GetVersion(), 0x20002092))
             for (uint32_t left = ReadCount(reader, 8); left && !reader.Status(); left--) {
                 SkipIdentity(reader);
-                for (uint32_t parents = ReadCount(reader, 4); parents && !reader.Status(); parents--) SkipIdentity(reader);
+                for (uint32_t parents = ReadCount(reader, 4); parents && !reader.Status(); parents--)
+                    SkipIdentity(reader);
             }
         return reader.Status();
     });
@@ -77,8 +78,8 @@ LinkObj* VIToUDClassAPILinkRef::LoadRefee(LoadState& load, MgErr* err) {
     return LoadUDClassAPILinkObj(err, GetIdentity(), load);
 }
 
-// Methods are called as other VIs are: so they are reserved with the caller. One that comes while the caller runs must be
-// reserved as often.
+// Methods are called as other VIs are: so they are reserved with the caller. One that comes while the caller runs must
+// be reserved as often.
 static void AddCallee(VirtualInstrument& caller, VirtualInstrument& method) {
     if (caller.Settings().callees.Find(&method) >= 0) return;
     if (const MgErr err = LinkVIs(caller, method)) {
@@ -135,9 +136,10 @@ MgErr ReadOfHeap(QXDataReader& reader, uint32_t, LinkObj& refer, LoadState* load
     return err ? err : Make(saved, FourCC({a, b, 'P', 'I', 0}), refer, load);
 }
 
-const LinkRefTypeRegistration gOfVIs(kVIToInterface, ReadOfVI<'V', 'I'>), gOfReferences(kVIToReferencedData, ReadOfVI<'R', 'V'>),
-    gOfPanels(FourCC("FPPI"), ReadOfHeap<'F', 'P'>), gOfData(FourCC("DDPI"), ReadOfHeap<'D', 'D'>),
-    gOfDiagrams(FourCC("DOPI"), ReadOfHeap<'D', 'O'>), gOfHeaps(FourCC("HOPI"), ReadOfHeap<'H', 'O'>),
-    gOfReferencedData(FourCC("VRPI"), ReadOfHeap<'V', 'R'>), gOfCasts(FourCC("TCPI"), ReadOfHeap<'T', 'C'>);
+const LinkRefTypeRegistration gOfVIs(kVIToInterface, ReadOfVI<'V', 'I'>),
+    gOfReferences(kVIToReferencedData, ReadOfVI<'R', 'V'>), gOfPanels(FourCC("FPPI"), ReadOfHeap<'F', 'P'>),
+    gOfData(FourCC("DDPI"), ReadOfHeap<'D', 'D'>), gOfDiagrams(FourCC("DOPI"), ReadOfHeap<'D', 'O'>),
+    gOfHeaps(FourCC("HOPI"), ReadOfHeap<'H', 'O'>), gOfReferencedData(FourCC("VRPI"), ReadOfHeap<'V', 'R'>),
+    gOfCasts(FourCC("TCPI"), ReadOfHeap<'T', 'C'>);
 
 }  // namespace

@@ -78,7 +78,8 @@ public:
                 VisitDS(call.dataSpace);
         }
         if (m_onlyClones) return;
-        for (VirtualInstrument* const callee : vi->Settings().callees.All())  // methods, found by the values of the call
+        for (VirtualInstrument* const callee :
+             vi->Settings().callees.All())  // methods, found by the values of the call
             if (FunctionFirstDynamicInput(callee->Settings().interfaceType) != 0xFFFF)
                 VisitDS(callee->Execution().DataBlock());
     }

@@ -30,7 +30,7 @@ QXLibrary::QXLibrary(const LinkIdentity& identity, uint32_t fileVersion)
 }
 
 bool QXLibrary::IsKindOf(uint32_t type) const {
-    static constexpr uint32_t kKinds[] = {FourCC("DOWN"), FourCC("SAVE"), FourCC("RLLO")};
+    static constexpr uint32_t kKinds[] = {kLibraryLink, FourCC("DOWN"), FourCC("SAVE"), FourCC("RLLO")};
     return LinkObj::IsKindOf(type) || std::find(std::begin(kKinds), std::end(kKinds), type) != std::end(kKinds);
 }
 
@@ -153,14 +153,14 @@ MgErr FindLibraryError(const VirtualInstrument& vi) {
 
 static bool UsesWhatIsKeptFromIt(const VirtualInstrument& vi) {
     const auto uses = [&vi](const LinkObj* object) {
-        return std::any_of(
-            object->GetHeldLinkRefs().begin(), object->GetHeldLinkRefs().end(), [&vi](const LinkRef* ref) {
-                const LinkObj* const used = ref->GetRefee();
-                const VirtualInstrument* const own = used ? used->GetVI() : nullptr;
-                const VirtualInstrument* const other = used && !own ? GetMethodVI(*used) : own;
-                return other && other != &vi && ref->GetIdentity().GetQualifiedName().Size() > 1 &&
-                       IsVIAccessDenied(&vi, *other);
-            });
+        return std::any_of(object->GetHeldLinkRefs().begin(), object->GetHeldLinkRefs().end(),
+                           [&vi](const LinkRef* ref) {
+                               const LinkObj* const used = ref->GetRefee();
+                               const VirtualInstrument* const own = used ? used->GetVI() : nullptr;
+                               const VirtualInstrument* const other = used && !own ? GetMethodVI(*used) : own;
+                               return other && other != &vi && ref->GetIdentity().GetQualifiedName().Size() > 1 &&
+                                      IsVIAccessDenied(&vi, *other);
+                           });
     };
     const std::vector<LinkObj*>& parts = vi.linkObj->GetParts();
     return uses(vi.linkObj) || std::any_of(parts.begin(), parts.end(), uses);

@@ -73,8 +73,11 @@ void DropOldFlags(VirtualInstrument& vi) {
         uint32_t since;
         int word;
         uint32_t bits;
-    } kMeanings[] = {{0x10002223, 2, 0x20000}, {0x10002230, 2, 0x200},       {0x10002275, 2, 0x800},
-                     {0x14008000, 2, 0x4000},  {0x13002111, 1, 0x20000000}};
+    } kMeanings[] = {{0x10002223, 2, 0x20000},
+                     {0x10002230, 2, 0x200},
+                     {0x10002275, 2, 0x800},
+                     {0x14008000, 2, 0x4000},
+                     {0x13002111, 1, 0x20000000}};
     const uint32_t version = vi.Settings().savedVersion;
     for (const auto& m : kMeanings) {
         if (!VersionShouldMutateToCurrent(version, m.since)) continue;
@@ -235,7 +238,7 @@ private:
         if (m_load.flags & kLoadSourceOnly) vi.flags7 |= MakeVIFlags7(0x4000000);
 
         uint32_t date = 0;
-        const bool hasDate = m_load.flags & kLoadSaysSourceDate ? m_load.flags & kLoadHasSourceDate
+        const bool hasDate = m_load.flags & kLoadSaysSourceDate  ? m_load.flags & kLoadHasSourceDate
                              : FIsAPath(vi.Identity().GetPath()) ? !m_source.GetSourceModDate(&date) && date
                                                                  : false;
         if (hasDate) vi.flags6 |= MakeVIFlags6(0x8000000);
@@ -281,7 +284,8 @@ private:
 
     void LoadClasses() {
         const TMTypeList& types = *Types();
-        const bool hasValues = std::any_of(types.begin(), types.end(), [](const TDImpPtr& type) { return type.IsUDClassInst(); });
+        const bool hasValues =
+            std::any_of(types.begin(), types.end(), [](const TDImpPtr& type) { return type.IsUDClassInst(); });
         UHandle links;
         if (!hasValues || m_source.GetResource(FourCC("LIvi"), 0, &links)) return;
         Read(links, kLoadLinks, [&](QXDataReader& reader) { return LoadClassesOf(m_vi->Identity(), reader, m_load); });

@@ -1,8 +1,8 @@
 // Programs that use classes, from their files to their calls.
 #include "UDClass/SavedClasses.h"
 #include "UDClass/UDClassLibrary.h"
-#include "context/Contexts.h"
 #include "archives/OpenArchives.h"
+#include "context/Contexts.h"
 #include "execsys/CleanupProcs.h"
 #include "execsys/Programs.h"
 #include "linker/LoadState.h"
@@ -20,6 +20,7 @@ namespace {
 
 constexpr uint8_t kSpeak[] = "\x08Speak.vi";
 std::atomic<int32_t> gHeard;
+UDClassInst** gAnimal;
 
 class ClassProgramsThreadTest : public ExecSystemThreadTest {
 protected:
@@ -64,12 +65,12 @@ int64_t Asks(DSHeader* program, QE* element, int64_t state) {
         gHeard = Wire<int32_t>(program, 0, 0);
         return kEndOfDiagram;
     }
-    UDClassInst** const animal = Param<UDClassInst**>(program, 0);
     int32_t index;
     DataSpace* method = nullptr;
-    UDClassInstGetDispatchIndex(animal, kSpeak, &index, nullptr);
-    EXPECT_EQ(0, UDClassInstGetDispatchReservedDSH(animal, index, &method, 1, program));
+    UDClassInstGetDispatchIndex(gAnimal, kSpeak, &index, nullptr);
+    EXPECT_EQ(0, UDClassInstGetDispatchReservedDSH(gAnimal, index, &method, 1, program));
     if (!method) return kEndOfDiagram;
+    EXPECT_TRUE(method->Header()->IsReserved());
     SubVICallsOf(program).first[0].dataSpace = method;
     return Call(program, element, 0, kDiagram + 1);
 }
@@ -82,10 +83,14 @@ int64_t Says(DSHeader* program, QE*, int64_t) {
 TEST_F(ClassProgramsThreadTest, TheMethodOfTheValuesOwnClassRuns) {
     const std::vector<Terminal> out{{GetInt32TDR(), true}};
     LoadedVI growl(Says<1>, out), bark(Says<2>, out);
+    const TDImpPtr pane = MakeEmptyFunctionTD();
+    EXPECT_EQ(0, pane.AppendEltTD(GetInt32TDR()));
+    EXPECT_EQ(0, AppendFunctionPtabEntry(pane, kPtabDynamic));
+    for (LoadedVI* const method : {&growl, &bark}) method->vi.Settings().interfaceType = pane.Canonical();
     MadeClass animal("Animal.qxclass", {.methods = {{"Eat.vi"}, {"Speak.vi", &growl.vi}}});
     MadeClass dog("Dog.qxclass", {.parents = {&animal}, .methods = {{"Speak.vi", &bark.vi}, {"Sit.vi"}}});
     MadeClass cat("Cat.qxclass", {.parents = {&animal}});
-    LoadedVI caller(Asks, {{GetUInt64TDR(), false}}, {&growl});
+    LoadedVI caller(Asks, {}, {&growl});
     growl.Init();
     bark.Init();
     caller.Init({&growl, &bark});
@@ -95,7 +100,7 @@ TEST_F(ClassProgramsThreadTest, TheMethodOfTheValuesOwnClassRuns) {
     } cases[] = {{animal, 1}, {dog, 2}, {cat, 1}};
     for (const auto& c : cases) {
         Inst value(*c.udClass);
-        *static_cast<UDClassInst***>(OwnValue(caller.Get(), *GetFPDCOInfo(caller.Get(), 0))) = &value;
+        gAnimal = &value;
         gHeard = 0;
         RunUntilIdle(caller.vi);
         EXPECT_EQ(c.says, gHeard) << c.udClass->Identity().GetName();
@@ -114,15 +119,18 @@ TEST_F(ClassProgramsThreadTest, InterfacesHaveTheirOwnPlaces) {
     LoadedVI draw(Says<1>), move(Says<2>), drawRing(Says<3>), size(Says<4>);
     MadeClass shape("Shape.qxclass", {.methods = {{"Draw.vi"}, {"Move.vi"}}, .isInterface = true});
     MadeClass other("Other.qxclass", {.methods = {{"Other.vi"}}, .isInterface = true});
-    MadeClass circle("Circle.qxclass", {.parents = {&other, &shape},
-                                        .methods = {{"Size.vi", &size.vi}, {"Move.vi", &move.vi}, {"Draw.vi", &draw.vi}}});
+    MadeClass circle("Circle.qxclass",
+                     {.parents = {&other, &shape},
+                      .methods = {{"Size.vi", &size.vi}, {"Move.vi", &move.vi}, {"Draw.vi", &draw.vi}}});
     MadeClass ring("Ring.qxclass", {.parents = {&circle}, .methods = {{"Draw.vi", &drawRing.vi}}});
     EXPECT_NE(shape->DispatchId(), other->DispatchId());
     Inst ofShape(*shape), value(*ring);
     uint32_t id;
     int32_t index;
     DataSpace* method;
-    const uint8_t name[] = "\x07" "Draw.vi";
+    const uint8_t name[] =
+        "\x07"
+        "Draw.vi";
     UDClassInstGetDispatchIndexInterfaceOrClass(&ofShape, name, &id, &index, nullptr);
     EXPECT_EQ(shape->DispatchId(), id);
     EXPECT_EQ(0, UDClassInstGetDispatchReservedDSHWithDispatchId(&value, id, index, &method, 1, nullptr));
@@ -136,8 +144,9 @@ int64_t Listens(DSHeader* program, QE* element, int64_t state) {
     int32_t index;
     DataSpace* method = nullptr;
     UDClassInstGetDispatchIndex(value, kSpeak, &index, nullptr);
-    if (!UDClassInstGetDispatchReservedDSH(value, index, &method, 1, program) && method->Header()->IsReserved())
-        gHeard = *reinterpret_cast<const int32_t*>(method->Value(kSavedNumber));
+    EXPECT_LE(0, index);
+    EXPECT_EQ(0, UDClassInstGetDispatchReservedDSH(value, index, &method, 1, program));
+    if (method) gHeard = *reinterpret_cast<const int32_t*>(method->Value(kSavedNumber));
     return kEndOfDiagram;
 }
 int64_t Nothing(DSHeader* program, QE* element, int64_t state) {
@@ -160,13 +169,16 @@ TEST_F(ClassProgramsThreadTest, AProgramBringsItsClassesFromTheirFiles) {
     // Each class has its method in a folder of its own.
     const auto saveMethod = [&](const char* udClass, uint8_t number) {
         const std::string library = std::string(udClass) + ".qxclass", path = folder / library;
-        const SavedMore more{{}, 1, [&](SavedLinks& links) { links.AddBasic("VILB", library.c_str(), 0, path.c_str()); }};
-        SaveVI<Nothing>(folder, (std::string(udClass) + "-Speak/Speak.vi").c_str(), number, nullptr, 0, false, false, more);
+        const SavedMore more{
+            {}, 1, [&](SavedLinks& links) { links.AddBasic("VILB", library.c_str(), 0, path.c_str()); }, library};
+        SaveVI<Nothing>(folder, (std::string(udClass) + "-Speak/Speak.vi").c_str(), number, nullptr, 0, false, false,
+                        more);
     };
     saveMethod("Animal", 11);
     saveMethod("Dog", 12);
     SaveClass(folder, "Animal", {.methods = {{.name = "Speak.vi", .folder = "Animal-Speak/"}}});
-    SaveClass(folder, "Dog", {.parents = {"Animal.qxclass"}, .methods = {{.name = "Speak.vi", .folder = "Dog-Speak/"}}});
+    SaveClass(folder, "Dog",
+              {.parents = {"Animal.qxclass"}, .methods = {{.name = "Speak.vi", .folder = "Dog-Speak/"}}});
 
     uint8_t packed[256];
     QualifiedName dog;

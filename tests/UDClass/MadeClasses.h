@@ -16,6 +16,9 @@ class StartClasses {
 public:
     StartClasses() { EXPECT_EQ(0, GetUDClassService()->Acquire()); }
     ~StartClasses() { EXPECT_EQ(0, GetUDClassService()->Release()); }
+
+private:
+    const StartTypes m_types;
 };
 
 class MadeClass final : public ClassSource {
@@ -29,8 +32,7 @@ public:
         uint64_t context = 1;
         void (*setDefaults)(void* level) = nullptr;
     };
-    MadeClass(const char* name, Parts its)
-        : parts(std::move(its)), m_identity(LinkId(name, parts.context)) {
+    MadeClass(const char* name, Parts its) : parts(std::move(its)), m_identity(LinkId(name, parts.context)) {
         EXPECT_EQ(0, OMUDClassMgr::Get()->RegisterUDClass(*this, &object));
     }
     ~MadeClass() {

@@ -10,7 +10,9 @@ inline void SaveControl(const TempFolder& folder, const char* name, const TDImpP
     uint32_t file = 0;
     ASSERT_EQ(0, RCreateFile(&path, 1, FourCC("QRNX"), FourCC("QXCC"), 0600));
     ASSERT_EQ(0, ROpenFile(&path, 0, &file, nullptr, nullptr));
-    const auto add = [&](const char(&kind)[5], UHandle data) { EXPECT_EQ(0, RAdd(data, file, FourCC(kind), 0, nullptr)); };
+    const auto add = [&](const char(&kind)[5], UHandle data) {
+        EXPECT_EQ(0, RAdd(data, file, FourCC(kind), 0, nullptr));
+    };
     std::string record("\x22\x30\x80\0", 4);
     record.resize(160);
     record[35] = kControlVI;
@@ -49,7 +51,9 @@ struct SavedClass {
 };
 
 inline std::string SavedProperty(const char* name, const char* type, const std::string& value) {
-    return std::string("<Property Name=\"") + name + "\" Type=\"" + type + "\">" + value + "</Property>\n";
+    std::string text = std::string("<Property Name=\"") + name + "\" Type=\"" + type + "\">";
+    AppendEscaped(&text, value, "&<>");
+    return text + "</Property>\n";
 }
 
 // name without the extension.
@@ -62,15 +66,16 @@ inline void SaveClass(const TempFolder& folder, const std::string& name, const S
         const std::string bytes = folder.Read(control);
         CProjectDataProperty property(nullptr);
         property.Set(kBinProp, bytes);
-        text += SavedProperty("ZD.QXClass.FlattenedPrivateDataCTL", "Bin", property.ToFileText()) +
-                "<Item Name=\"" + control + "\" Type=\"Class Private Data\" URL=\"" + control + "\"/>\n";
+        text += SavedProperty("ZD.QXClass.FlattenedPrivateDataCTL", "Bin", property.ToFileText()) + "<Item Name=\"" +
+                control + "\" Type=\"Class Private Data\" URL=\"" + control + "\"/>\n";
         std::filesystem::remove(folder / control);
     }
     for (const SavedMethod& method : its.methods)
         text += "<Item Name=\"" + method.name + "\" Type=\"VI\" URL=\"../" + method.folder + method.name + "\">" +
                 SavedProperty("ZD.LibItem.Scope", "Int", std::to_string(method.scope)) +
                 SavedProperty("ZD.ClassItem.IsStaticMethod", "Bool", method.isStatic ? "true" : "false") +
-                SavedProperty("ZD.ClassItem.MustOverride", "Bool", method.mustOverride ? "true" : "false") + "</Item>\n";
+                SavedProperty("ZD.ClassItem.MustOverride", "Bool", method.mustOverride ? "true" : "false") +
+                "</Item>\n";
     if (!its.parents.empty()) text += "<Item Name=\"Parent Libraries\" Type=\"Parent Libraries\">\n";
     for (const std::string& parent : its.parents)
         text += "<Item Name=\"" + parent + "\" Type=\"Parent\" URL=\"../" + parent + "\"/>\n";

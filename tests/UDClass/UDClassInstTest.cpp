@@ -48,7 +48,8 @@ TEST_F(UDClassInstTest, DataOfAncestorsComeFirst) {
 
     uint32_t place;
     GetOfstOfOneLvlDataOfstForOMUDClass(&place);
-    EXPECT_EQ(16, *reinterpret_cast<const int32_t*>(reinterpret_cast<const uint8_t*>(c->DefaultInst()->udClass) + place));
+    EXPECT_EQ(16,
+              *reinterpret_cast<const int32_t*>(reinterpret_cast<const uint8_t*>(c->DefaultInst()->udClass) + place));
 }
 
 TEST_F(UDClassInstTest, ValuesShareTheDefaultUntilTheyAreWrittenTo) {
@@ -113,9 +114,13 @@ TEST_F(UDClassInstTest, ValuesAreSavedWithTheirOwnClass) {
     Inst value(*b), read(*a);
     value.At<int64_t>(16) = 258;
     const std::string saved = Saved(a->InstanceTD(), &value);
-    const std::string name("\x0b\x09" "B.qxclass\0", 12);
+    const std::string name(
+        "\x0b\x09"
+        "B.qxclass\0",
+        12);
     EXPECT_EQ(std::string("\0\0\0\2", 4) + name + std::string("\0\1\0\0\0\0\0\0\0\1\0\0\0\0\0\0", 16) +
-                  std::string("\0\0\0\0\0\0\0\x08\0\0\0\0\0\0\1\2", 16), saved);
+                  std::string("\0\0\0\0\0\0\0\x08\0\0\0\0\0\0\1\2", 16),
+              saved);
     EXPECT_EQ(saved.size(), FlatSize(a->InstanceTD(), &value));
     EXPECT_EQ(0, Load(a->InstanceTD(), saved, &read));
     EXPECT_EQ(&*b, &ClassOf(*read.value));
@@ -165,8 +170,7 @@ TEST_F(UDClassInstTest, APlaceholderKeepsWhatItCannotRead) {
 }
 
 TEST_F(UDClassInstTest, BetweenContextsValuesKeepTheirData) {
-    MadeClass here("A.qxclass", {.data = NumberAndText()}),
-        there("A.qxclass", {.data = NumberAndText(), .context = 2});
+    MadeClass here("A.qxclass", {.data = NumberAndText()}), there("A.qxclass", {.data = NumberAndText(), .context = 2});
     Inst value(*here), copy(*there);
     SetText(value, 8, "moved");
     EXPECT_EQ(0, UDClassInstCopy(&value, &copy));

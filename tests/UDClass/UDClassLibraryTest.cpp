@@ -3,22 +3,34 @@
 #include "DebugCapture.h"
 #include "UDClass/SavedClasses.h"
 #include "UDClass/UDClassAPILinkObj.h"
+#include "context/Contexts.h"
 #include "libraries/LibraryLoading.h"
 #include "linker/VILinkObj.h"
+#include "mgcore/ResourceManager.h"
+#include "panel/LoadInRunTime.h"
 #include "vi/VIDisposal.h"
 
 namespace {
 
 class UDClassLibraryTest : public testing::Test {
 protected:
+    UDClassLibraryTest() {
+        EXPECT_EQ(0, GetResourceManagerService()->Acquire());
+        EXPECT_EQ(0, NewTypeManager());
+        context = std::make_unique<TestContext>();
+    }
+    ~UDClassLibraryTest() override {
+        context.reset();
+        DisposeTypeManager();
+        EXPECT_EQ(0, GetResourceManagerService()->Release());
+    }
     void TearDown() override {
-        for (LinkObj* const one : ListLinkObjs(kAnyVILink)) own.emplace_back(one->GetVI());
-        own.clear();
+        CleanUpTestSet(*context);
         CloseUnusedLibraries();
         EXPECT_TRUE(ListLinkObjs(kLibraryLink).empty());
     }
     LinkIdentity Id(const std::string& name, const std::string& file) const {
-        return LinkId(name.c_str(), 1, (folder / file).c_str());
+        return LinkId(name.c_str(), *context, (folder / file).c_str());
     }
     UDClassLibrary* Load(const std::string& name, MgErr expected = 0) {
         const std::string file = name + ".qxclass";
@@ -33,7 +45,7 @@ protected:
 
     const StartClasses start;
     TempFolder folder;
-    std::vector<std::unique_ptr<VirtualInstrument>> own;
+    std::unique_ptr<TestContext> context;
 };
 
 TEST_F(UDClassLibraryTest, AClassComesWithItsParents) {
@@ -72,9 +84,8 @@ TEST_F(UDClassLibraryTest, ABrokenClassSaysWhichRuleItBreaks) {
         ASSERT_TRUE(library);
         EXPECT_TRUE(library->IsBad());
         const auto messages = DebugCapture::Messages();
-        EXPECT_TRUE(std::any_of(messages.begin(), messages.end(), [&](const auto& message) {
-            return message.text.find(c.rule) != std::string::npos;
-        }));
+        EXPECT_TRUE(std::any_of(messages.begin(), messages.end(),
+                                [&](const auto& message) { return message.text.find(c.rule) != std::string::npos; }));
         TearDown();
     }
     SaveClass(folder, "Case", {.parents = {"I.qxclass", "J.qxclass"}, .methods = {{.name = "Draw.vi"}}});

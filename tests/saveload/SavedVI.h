@@ -36,6 +36,7 @@ struct SavedMore {
     TDImpPtr value = {};  // a type more, at kMoreValue
     uint32_t links = 0;   // and references
     std::function<void(SavedLinks& links)> addLinks = {};
+    std::string owner = {};  // the library that it belongs to
 };
 constexpr uint32_t kMoreValue = 5;
 
@@ -44,8 +45,7 @@ constexpr uint32_t kMoreValue = 5;
 // terminals.
 template <Diagram diagram>
 void SaveVI(const TempFolder& folder, const char* name, uint8_t number, const char* callee = nullptr,
-            uint32_t without = 0, bool controls = false, bool runsWhenOpened = false,
-            const SavedMore& more = {}) {
+            uint32_t without = 0, bool controls = false, bool runsWhenOpened = false, const SavedMore& more = {}) {
     PathRef path = P(folder / name);
     uint32_t file = 0;
     ASSERT_EQ(0, RCreateFile(&path, 1, FourCC("QRNX"), FourCC("QXIN"), 0600));
@@ -128,6 +128,8 @@ void SaveVI(const TempFolder& folder, const char* name, uint8_t number, const ch
     if (more.addLinks) more.addLinks(links);
     if (callee) links.Add("VIVI", callee, 0, pane, (folder / callee).c_str()).writer.WriteUInt8(0);
     add("LIvi", links.Release());
+    if (!more.owner.empty())
+        add("LIBN", HandleOf(HeapStream::Number(1) + static_cast<char>(more.owner.size()) + more.owner));
     if (callee) {
         DSTM layout;
         for (const TDImpPtr& type : map) EXPECT_EQ(0, layout.AddTD(type, 0, nullptr));
