@@ -21,8 +21,14 @@ OMUDClassRef ClassOfType(const TDImpPtr& type) {
     return found;
 }
 
+bool HasClasses() {  // else values are none of this component's
+    return OMUDClassMgr::Get();
+}
+
 class UDClassImpl final : public UDClassInterface {
-    int32_t CompareInsts(const UDClassInst& a, const UDClassInst& b) override { return CompareUDClassInst(&a, &b); }
+    int32_t CompareInsts(const UDClassInst& a, const UDClassInst& b) override {
+        return HasClasses() ? CompareUDClassInst(&a, &b) : int32_t{&a > &b} - int32_t{&a < &b};
+    }
     bool IsDefaultInst(const TDImpPtr& type, const UDClassInst* inst) override {
         const OMUDClassRef udClass = ClassOfType(type);
         return udClass && !UDClassInstDiffer(inst, udClass->DefaultInst());
@@ -30,7 +36,7 @@ class UDClassImpl final : public UDClassInterface {
     // "(Shapes.qxlib:Circle.qxclass)": what the data are is the class's own business.
     MgErr AppendInstText(const TDImpPtr&, const UDClassInst* inst, LStrHandle* text) override {
         return TryMgErr([&]() -> MgErr {
-            const OMUDClass* udClass = inst ? &ClassOf(*inst) : nullptr;
+            const OMUDClass* udClass = inst && HasClasses() ? &ClassOf(*inst) : nullptr;
             while (udClass && udClass->GetSource() && !udClass->GetSource()->IsNameShownInProbes())
                 udClass = udClass->GetParentClass();
             const std::string shown = "(" + (udClass ? udClass->Identity().GetDisplayString() : "???") + ")";
@@ -40,8 +46,12 @@ class UDClassImpl final : public UDClassInterface {
             return LStrFromPtr(text, int32_t(all.size()), all.data());
         });
     }
-    uint64_t ClassContext(const IUDClass& udClass) override { return static_cast<const OMUDClass&>(udClass).Context(); }
-    TDImpPtr ClassDataTD(const IUDClass& udClass) override { return static_cast<const OMUDClass&>(udClass).DataTD(); }
+    uint64_t ClassContext(const IUDClass& udClass) override {
+        return HasClasses() ? static_cast<const OMUDClass&>(udClass).Context() : 0;
+    }
+    TDImpPtr ClassDataTD(const IUDClass& udClass) override {
+        return HasClasses() ? static_cast<const OMUDClass&>(udClass).DataTD() : TDImpPtr();
+    }
     TDImpPtr InstDataCluster(const TDImpPtr& type) override {
         const OMUDClassRef udClass = ClassOfType(type);
         return udClass ? udClass->DataTD() : TDImpPtr();
@@ -55,12 +65,14 @@ UDClassInterface* GetUDClassInterface() {
 }
 
 MgErr UDClassParentInterfaces(const IUDClass& udClass, std::vector<TDImpPtr>* interfaces) {
+    if (!HasClasses()) return kErrNotSupported;
     return TryMgErr([&] {
         for (const OMUDClassRef& parent : static_cast<const OMUDClass&>(udClass).GetParentRefs())
             if (parent->IsInterface()) interfaces->push_back(parent->InstanceTD());
     });
 }
 MgErr UDClassParentAndMembers(const IUDClass& udClass, TDImpPtr* parent, std::vector<UDClassMemberVI>* members) {
+    if (!HasClasses()) return kErrNotSupported;
     const auto& its = static_cast<const OMUDClass&>(udClass);
     const OMUDClass* const parentClass = its.GetParentClass();
     *parent = parentClass ? parentClass->InstanceTD() : TDImpPtr();
