@@ -1,9 +1,12 @@
 #include "UDClass/ClassRoutines.h"
 
+#include <algorithm>
+
 #include "UDClass/ClassDataVisitor.h"
 #include "UDClass/OMUDClassMgr.h"
 #include "UDClass/UDClassInst.h"
 #include "UDClass/UDClassLibrary.h"
+#include "execsys/Above.h"
 #include "execsys/AppServerExec.h"
 #include "execsys/DSHeader.h"
 #include "execsys/DataSpace.h"
@@ -16,9 +19,10 @@
 #include "mgcore/QXExcept.h"
 #include "tdcore/TDUDClassInst.h"
 #include "typedesc/DSTM.h"
+#include "vi/VI.h"
 
 static constexpr MgErr kErrNoNullHere = 42, kErrDowncast = 1448, kErrStopped = 1393, kErrNoMethod = 1394,
-                       kErrNotReserved = 1530, kErrNoApplication = 1424;
+                       kErrNotReserved = 1530, kErrNoApplication = 1424, kErrCannotRunMethod = 1003;
 
 // Values.
 
@@ -107,6 +111,34 @@ MgErr UDClassInstGetDispatchReservedDSHWithDispatchId(UDClassInst* const* value,
 MgErr UDClassInstGetDispatchReservedDSH(UDClassInst* const* value, int32_t index, DataSpace** program, int32_t source,
                                         DSHeader* caller) {
     return UDClassInstGetDispatchReservedDSHWithDispatchId(value, 0, index, program, source, caller);
+}
+
+MgErr FindDispatchTargetDataSpace(const VirtualInstrument& method, const void* value, DataSpace** target) {
+    const UDClassInst* const inst = value ? *static_cast<UDClassInst* const*>(value) : nullptr;
+    *target = nullptr;
+    if (!inst || inst->udClass->IsPlaceholder()) return kErrStopped;
+    const DispatchTable& table = ClassOf(*inst).Dispatch();
+    const int32_t index = table.rows.empty() ? -1 : table.rows.front().Find(method.Identity().GetName());
+    const DispatchEntry* const entry = table.Find(0, index);
+    if (!entry) return kErrNoNullHere;
+    if (!entry->vi) return kErrNoMethod;
+    *target = entry->space;
+    return !entry->space ? kErrNotReserved : entry->vi->GetExecState() ? MgErr{kErrNone} : kErrCannotRunMethod;
+}
+std::vector<VirtualInstrument*> ListDispatchTargets(const VirtualInstrument& method) {
+    std::vector<VirtualInstrument*> all;
+    const UDClassLibrary* const library = GetOwningClass(method);
+    const std::string& name = method.Identity().GetName();
+    std::vector<const OMUDClass*> below;
+    if (library && library->GetClassObject()) below.push_back(library->GetClassObject());
+    for (size_t i = 0; i < below.size(); i++) {
+        const DispatchTable& table = below[i]->Dispatch();
+        const DispatchEntry* const entry = table.rows.empty() ? nullptr : table.Find(0, table.rows.front().Find(name));
+        if (entry && entry->vi && std::find(all.begin(), all.end(), entry->vi) == all.end()) all.push_back(entry->vi);
+        for (const OMUDClass* const child : below[i]->GetChildren())
+            if (std::find(below.begin(), below.end(), child) == below.end()) below.push_back(child);
+    }
+    return all;
 }
 
 MgErr UDClassGetDSFromHTable(DataSpace** program, void**) {

@@ -5,6 +5,7 @@
 #include "context/Contexts.h"
 #include "execsys/CleanupProcs.h"
 #include "execsys/Programs.h"
+#include "execsys/ProxyCaller.h"
 #include "linker/LoadState.h"
 #include "linker/VILinkObj.h"
 #include "linker/VILoad.h"
@@ -59,6 +60,14 @@ protected:
     std::unique_ptr<TestContext> context;
 };
 
+// As a method has it: the VI that runs depends on the value of the first terminal.
+TDImpPtr DynamicPane() {
+    const TDImpPtr pane = MakeEmptyFunctionTD();
+    EXPECT_EQ(0, pane.AppendEltTD(GetInt32TDR()));
+    EXPECT_EQ(0, AppendFunctionPtabEntry(pane, kPtabDynamic));
+    return pane.Canonical();
+}
+
 // Calls Speak.vi of the value that it has.
 int64_t Asks(DSHeader* program, QE* element, int64_t state) {
     if (state != kDiagram) {
@@ -83,10 +92,7 @@ int64_t Says(DSHeader* program, QE*, int64_t) {
 TEST_F(ClassProgramsThreadTest, TheMethodOfTheValuesOwnClassRuns) {
     const std::vector<Terminal> out{{GetInt32TDR(), true}};
     LoadedVI growl(Says<1>, out), bark(Says<2>, out);
-    const TDImpPtr pane = MakeEmptyFunctionTD();
-    EXPECT_EQ(0, pane.AppendEltTD(GetInt32TDR()));
-    EXPECT_EQ(0, AppendFunctionPtabEntry(pane, kPtabDynamic));
-    for (LoadedVI* const method : {&growl, &bark}) method->vi.Settings().interfaceType = pane.Canonical();
+    for (LoadedVI* const method : {&growl, &bark}) method->vi.Settings().interfaceType = DynamicPane();
     MadeClass animal("Animal.qxclass", {.methods = {{"Eat.vi"}, {"Speak.vi", &growl.vi}}});
     MadeClass dog("Dog.qxclass", {.parents = {&animal}, .methods = {{"Speak.vi", &bark.vi}, {"Sit.vi"}}});
     MadeClass cat("Cat.qxclass", {.parents = {&animal}});
@@ -135,6 +141,35 @@ TEST_F(ClassProgramsThreadTest, InterfacesHaveTheirOwnPlaces) {
     EXPECT_EQ(shape->DispatchId(), id);
     EXPECT_EQ(0, UDClassInstGetDispatchReservedDSHWithDispatchId(&value, id, index, &method, 1, nullptr));
     EXPECT_EQ(drawRing.space.get(), method);
+}
+
+template <int32_t number>
+int64_t Answers(DSHeader* program, QE*, int64_t) {
+    Param<int32_t>(program, 1) = number;
+    return kEndOfDiagram;
+}
+TEST_F(ClassProgramsThreadTest, CallsFromOutsideReachTheMethodOfTheValue) {
+    MadeClass animal("Animal.qxclass", {});
+    const std::vector<Terminal> terminals{{animal->InstanceTD(), false}, {GetInt32TDR(), true}};
+    LoadedVI growl(Answers<1>, terminals, {}, {}, "Speak.vi"), bark(Answers<2>, terminals, {}, {}, "Speak.vi");
+    growl.vi.Settings().interfaceType = DynamicPane();
+    growl.Init();
+    bark.Init();
+    MadeClass cat("Cat.qxclass", {.parents = {&animal}, .methods = {{"Speak.vi", &growl.vi}}}),
+        dog("Dog.qxclass", {.parents = {&cat}, .methods = {{"Speak.vi", &bark.vi}}});
+    for (const bool dispatches : {true, false}) {
+        MgErr err;
+        const std::unique_ptr<ProxyCaller> caller = ProxyCaller::Make(&err, &growl.vi, dispatches);
+        ASSERT_EQ(0, err);
+        caller->SetGiven(0, true);
+        for (const MadeClass* const udClass : {&cat, &dog}) {
+            SetToClassDefault(static_cast<UDClassInst**>(caller->Value(0)), **udClass);
+            EXPECT_EQ(0, caller->Call());
+            EXPECT_EQ(dispatches && udClass == &dog ? 2 : 1, *static_cast<int32_t*>(caller->Value(1)));
+        }
+        SetToClassDefault(static_cast<UDClassInst**>(caller->Value(0)), *animal);
+        EXPECT_EQ(dispatches ? 42 : 0, caller->Call()) << "it has no such method";
+    }
 }
 
 // A saved program whose value is a Dog; it listens to the one whose method runs.
