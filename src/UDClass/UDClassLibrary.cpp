@@ -18,6 +18,7 @@
 #include "mgcore/QXExcept.h"
 #include "saveload/VIFromMemory.h"
 #include "tdcore/SharedTDs.h"
+#include "tdcore/TD80ReadWrite.h"
 #include "tdcore/TDFunction.h"
 #include "tdcore/TDUDClassInst.h"
 #include "typedesc/TDTable.h"
@@ -231,6 +232,10 @@ MgErr UDClassLibrary::TakeProperty(const std::string& name, const CProjectDataPr
     const std::string& bytes = value.GetText();
     if (name == "ZD.QXClass.FlattenedPrivateDataCTL") {
         m_privateData = bytes;
+    } else if (name == "ZD.QXClass.PDCType") {
+        return TakeSavedTypes(bytes);
+    } else if (name == "ZD.QXClass.PDCDefaultData") {
+        m_savedDefaults = bytes;
     } else if (name == "ZD.QXClass.ParentClassLinkInfo") {
         if (bytes.empty()) return kErrNone;
         MemInputBuf in(bytes.data(), bytes.size());
@@ -262,6 +267,18 @@ MgErr UDClassLibrary::TakeProperty(const std::string& name, const CProjectDataPr
     } else if (name != "ZD.QXClass.IsInterface") {
         *isKnown = false;  // it is kept
     }
+    return kErrNone;
+}
+
+// Two of them: of all levels, which the parents say better, and of its own.
+MgErr UDClassLibrary::TakeSavedTypes(const std::string& bytes) {
+    if (bytes.empty()) return kErrNone;
+    PersistTDData persist(nullptr, GetIdentity().GetContext(), fileVersion);
+    TMTypeList types;
+    if (const MgErr err = UnFlattenListOfTypesFromBuffer(persist, bytes.data(), bytes.size(), types, nullptr, false))
+        return err;
+    if (types.Count() < 2 || !types.GetTD(1).IsCluster()) return kErrDamaged;
+    m_savedType = types.GetTD(1);
     return kErrNone;
 }
 
@@ -325,7 +342,8 @@ void UDClassLibrary::FinishLoading(LoadState& load) {
     LinkRefWalk needed;  // its parents before its own data
     for (const uint32_t type : {kClassToParent, kClassToPrivateData})
         for (LinkRef* const ref : GetHeldLinkRefs())
-            if (ref->GetType() == type) needed.refs.push_back(ref);
+            if (ref->GetType() == type && (type == kClassToParent || !m_savedType || !m_privateData.empty()))
+                needed.refs.push_back(ref);
     for (size_t i = 0; i < needed.refs.size(); i++)
         if (LinkRef* const ref = needed.refs[i]) ref->Load(&load);
     MakeClassObject();
@@ -347,7 +365,7 @@ MgErr UDClassLibrary::GetParentClasses(std::vector<OMUDClass*>* parents) const {
 void UDClassLibrary::MakeClassObject() {
     std::vector<OMUDClass*> parents;
     if (m_object || GetFlags() & (kLinkObjIncomplete | kLinkObjIsRemoved) || !OMUDClassMgr::Get()) return;
-    if (GetParentClasses(&parents) || (!m_isInterface && !GetPrivateDataControl())) return;
+    if (GetParentClasses(&parents) || (!m_isInterface && !HasDataDefinition())) return;
     if (const MgErr err = OMUDClassMgr::Get()->RegisterUDClass(*this, &m_object)) {
         DbgMsg(kDWarn) << "the class " << GetIdentity() << " has no class object: " << err;
         return;
@@ -365,7 +383,10 @@ static const QxVariant* FindTag(const VirtualInstrument& vi, const char* name) {
 
 MgErr UDClassLibrary::GetPrivateDataType(TDImpPtr* type) {
     VirtualInstrument* const control = GetPrivateDataControl();
-    if (!control) return kErrDamaged;
+    if (!control) {
+        *type = m_savedType;
+        return m_savedType ? MgErr{kErrNone} : kErrDamaged;
+    }
     *type = control->Settings().conPaneType.StrippedCopy();
     AutoDSHandle<LStrHandle> saved;
     const QxVariant* const tag = FindTag(*control, "QXClassPrivateDataTypeDesc");
@@ -382,7 +403,13 @@ MgErr UDClassLibrary::GetPrivateDataType(TDImpPtr* type) {
 
 MgErr UDClassLibrary::GetPrivateDataDefaults(const TDImpPtr& type, void* level) {
     VirtualInstrument* const control = GetPrivateDataControl();
-    if (!control) return kErrNone;
+    if (!control) {
+        MgErr err = kErrNone;
+        const FlatForm form{kRunningVersion, GetSwappingEndianizer(), GetIdentity().GetContext()};
+        if (!m_savedDefaults.empty())
+            UnflattenDataFromBuffer(m_savedDefaults.data(), m_savedDefaults.size(), type, level, form, &err);
+        return err;
+    }
     if (FindTag(*control, "QXClassPrivateDataTypeDesc")) {
         const QxVariant* const tag = FindTag(*control, "QXClassPrivateDataDfltData");
         return tag ? tag->GetContents(level, type) : MgErr{kErrNone};

@@ -78,6 +78,8 @@ private:
     ~UDClassLibrary() override;
     bool FindOwnErrors() override;
     bool MayUseProtected(const LinkObj* accessor) const override;
+    MgErr TakeSavedTypes(const std::string& bytes);
+    bool HasDataDefinition() const { return GetPrivateDataControl() || m_savedType; }
     LinkObj* LoadPrivateData(const LinkIdentity& identity, MgErr* err);
     template <class Visit>
     void ForEachMember(Visit visit) const;  // its VIs, in the order of the file
@@ -86,7 +88,9 @@ private:
     bool m_isNameShown = true, m_passesDemandsOn;
     mutable std::atomic<bool> m_closesWithInsts{false};
     WirePen m_pens[2];
-    std::string m_privateData;  // the file of the control
+    std::string m_privateData;    // the file of the control
+    TDImpPtr m_savedType;         // in built applications, which have no control
+    std::string m_savedDefaults;  // of that type; empty: its own
     OMUDClassRef m_object;
     std::vector<UDClassAPILinkObj*> m_interfaces;
 };

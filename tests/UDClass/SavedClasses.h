@@ -47,7 +47,8 @@ struct SavedClass {
     TDImpPtr data = {};                     // null: an empty cluster
     std::vector<SavedMethod> methods = {};
     bool isInterface = false;
-    std::string more = {};  // properties
+    std::string more = {};   // properties
+    bool hasControl = true;  // else the type itself is saved, as in built applications
 };
 
 inline std::string SavedProperty(const char* name, const char* type, const std::string& value) {
@@ -56,18 +57,30 @@ inline std::string SavedProperty(const char* name, const char* type, const std::
     return text + "</Property>\n";
 }
 
+inline std::string SavedBytes(const char* name, const std::string& bytes) {
+    CProjectDataProperty property(nullptr);
+    property.Set(kBinProp, bytes);
+    return SavedProperty(name, "Bin", property.ToFileText());
+}
+
 // name without the extension.
 inline void SaveClass(const TempFolder& folder, const std::string& name, const SavedClass& its) {
     std::string text = "<?xml version='1.0' encoding='UTF-8'?>\n<QXClass QXVersion=\"22308000\">\n" + its.more +
                        SavedProperty("ZD.QXClass.IsInterface", "Bool", its.isInterface ? "true" : "false");
-    if (!its.isInterface) {
-        const std::string control = name + ".ctl";
+    const std::string control = name + ".ctl";
+    if (!its.isInterface)
+        text += "<Item Name=\"" + control + "\" Type=\"Class Private Data\" URL=\"" + control + "\"/>\n";
+    if (!its.hasControl) {
+        TMTypeList types;
+        for (int i = 0; i < 2; i++) types.Append(its.data);
+        PersistTDData persist(kRunningVersion);
+        UHandle flat = nullptr;
+        EXPECT_EQ(0, FlattenListOfTypes(persist, types, nullptr, &flat, false));
+        text += SavedBytes("ZD.QXClass.PDCType", BytesOf(flat));
+        DSDisposeHandle(flat);
+    } else if (!its.isInterface) {
         SaveControl(folder, control.c_str(), its.data ? its.data : TDImpPtr(GetEmptyClusterTDR()));
-        const std::string bytes = folder.Read(control);
-        CProjectDataProperty property(nullptr);
-        property.Set(kBinProp, bytes);
-        text += SavedProperty("ZD.QXClass.FlattenedPrivateDataCTL", "Bin", property.ToFileText()) + "<Item Name=\"" +
-                control + "\" Type=\"Class Private Data\" URL=\"" + control + "\"/>\n";
+        text += SavedBytes("ZD.QXClass.FlattenedPrivateDataCTL", folder.Read(control));
         std::filesystem::remove(folder / control);
     }
     for (const SavedMethod& method : its.methods)

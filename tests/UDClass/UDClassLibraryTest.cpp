@@ -61,6 +61,19 @@ TEST_F(UDClassLibraryTest, AClassComesWithItsParents) {
     EXPECT_EQ(0, dog->CheckInstantiable());
 }
 
+TEST_F(UDClassLibraryTest, ABuiltApplicationHasOnlyTheTypes) {
+    SaveClass(folder, "Animal", {.data = Number(), .hasControl = false});
+    SaveClass(folder, "Dog",
+              {.parents = {"Animal.qxclass"},
+               .data = Number(),
+               .more = SavedBytes("ZD.QXClass.PDCDefaultData", std::string("\0\0\0\0\0\0\0\7", 8)),
+               .hasControl = false});
+    const UDClassLibrary* const dog = Load("Dog");
+    ASSERT_TRUE(dog && dog->GetClassObject());
+    EXPECT_FALSE(dog->IsBad());
+    EXPECT_EQ(7, static_cast<int64_t*>(dog->GetClassObject()->DefaultInst()->data)[1]);
+}
+
 TEST_F(UDClassLibraryTest, ABrokenClassSaysWhichRuleItBreaks) {
     SaveClass(folder, "A", {});
     SaveClass(folder, "B", {});
