@@ -22,6 +22,7 @@ public:
     using LibraryToItemRef::LibraryToItemRef;
     bool IsKindOf(uint32_t type) const override;
     uint32_t GetRefeeType() const override { return FourCC("BSVI"); }
+    bool IsFriendRef() const override { return !GetRefee(); }  // what is there stays with the class; nothing is missed
 
 protected:
     LinkObj* LoadRefee(LoadState& load, MgErr* err) override;

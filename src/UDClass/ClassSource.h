@@ -45,7 +45,6 @@ public:
     virtual bool IsNameShownInProbes() const { return true; }
     virtual const WirePen* GetWirePens() const { return nullptr; }  // two: of the core and of the edge; null for none
     virtual MgErr CheckInstantiable() const { return kErrNone; }    // 1527, 1531
-    virtual void LastInstanceWent() {}                              // any thread
 
 protected:
     ~ClassSource() = default;

@@ -156,7 +156,11 @@ void OMUDClass::InstWent() {
         DbgMsg(kDWarnInternal) << "mInflationCount went below zero (" << left << ") for OMUDClass: " << m_identity;
         m_insts = 0;
     }
-    if (m_goesWithInsts) OMUDClassMgr::Get()->CollectUnusedLater();
+    if (m_tellsLastInst.exchange(false)) OMUDClassMgr::Get()->CollectUnusedLater();
+}
+bool OMUDClass::IsKeptByInsts() {
+    m_tellsLastInst = true;
+    return CountInsts() > 0;
 }
 
 MgErr OMUDClass::CheckInstantiable() const {
@@ -181,7 +185,6 @@ void OMUDClass::ClearDefault() {
 }
 void OMUDClass::Detach() {
     m_source = nullptr;
-    m_goesWithInsts = true;
 }
 
 // Dispatch.

@@ -64,6 +64,8 @@ public:
     int32_t CountInsts() const { return m_insts.load(std::memory_order_acquire); }
     void CountInst() { m_insts.fetch_add(1, std::memory_order_relaxed); }
     void InstWent();
+    // Whether there are any. When the last one goes, the manager closes what is not needed any more.
+    bool IsKeptByInsts();
 
     // Where it comes from; null for the root, for placeholders, and when the library has gone.
     ClassSource* GetSource() const { return m_source; }
@@ -95,7 +97,7 @@ private:
     TDImpPtr m_instanceTD, m_levelTD, m_dataTD;
     int32_t m_levelIndex = -1, m_levelOffset = 0;
     std::atomic<int32_t> m_insts{0};
-    std::atomic<bool> m_goesWithInsts{false};
+    std::atomic<bool> m_tellsLastInst{false};
     UDClassInst* m_default = nullptr;
     OMUDClass* m_parentClass = nullptr;  // m_parents hold it
     std::vector<TDCountedRef<OMUDClass>> m_parentRefs;

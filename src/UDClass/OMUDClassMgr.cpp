@@ -8,6 +8,7 @@
 
 #include "UDClass/FlatClassData.h"
 #include "UDClass/UDClassInst.h"
+#include "libraries/QXLibrary.h"
 #include "mgcore/DebugStream.h"
 #include "mgcore/QXExcept.h"
 #include "mgcore/ServiceRegistry.h"
@@ -149,10 +150,9 @@ MgErr OMUDClassMgr::RegisterUDClass(ClassSource& source, OMUDClassRef* made) {
                 return kErrInconsistent;
             }
             const OMUDClassRef kept(known);
-            m_removed.push_back(kept);
             m_names->Write([&] { m_names->Remove(*known); });
             RemoveClass(known);
-            known->Detach();
+            if (known->IsKeptByInsts()) m_removed.push_back(kept);
         }
         udClass->PublishDispatch();
         if (const MgErr err = Enter(*udClass)) return err;
@@ -168,14 +168,16 @@ void OMUDClassMgr::RemoveUDClass(OMUDClass& udClass) {
         m_names->Write([&] { m_names->Remove(udClass); });
         RemoveClass(&udClass);
         udClass.Detach();
-        if (udClass.CountInsts()) m_removed.push_back(kept);
+        if (udClass.IsKeptByInsts()) m_removed.push_back(kept);
     }
     CollectUnused();
 }
 
 void OMUDClassMgr::CollectUnusedLater() {
     const UserProc collect = [](uint64_t, uint64_t, uint64_t, uint64_t) {
-        if (gManager) gManager->CollectUnused();
+        if (!gManager) return;
+        CloseUnusedLibraries();
+        gManager->CollectUnused();
     };
     PostUserProcEvent(collect, 0, 0, 0, 0, true);  // without a main loop they stay until the next one is removed
 }
@@ -183,7 +185,7 @@ void OMUDClassMgr::CollectUnused() {
     std::vector<OMUDClassRef> unused;  // a class may hold values of others
     const std::lock_guard hold(m_names->mutex);
     const auto end = std::partition(m_removed.begin(), m_removed.end(),
-                                    [](const OMUDClassRef& udClass) { return udClass->CountInsts() > 0; });
+                                    [](const OMUDClassRef& udClass) { return udClass->IsKeptByInsts(); });
     unused.assign(std::make_move_iterator(end), std::make_move_iterator(m_removed.end()));
     m_removed.erase(end, m_removed.end());
 }

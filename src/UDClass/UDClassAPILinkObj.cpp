@@ -31,7 +31,6 @@ public:
     using LinkRef::LinkRef;
     uint32_t GetType() const override { return FourCC("AP2L"); }
     uint32_t GetRefeeType() const override { return kClassLink; }
-    bool IsFriendRef() const override { return true; }
 };
 
 }  // namespace
@@ -63,16 +62,17 @@ std::string UDClassAPILinkObj::GetItemName() const {
 }
 
 UDClassAPILinkObj::UDClassAPILinkObj(const LinkIdentity& identity, UDClassLibrary& ownerClass)
-    : LinkObj(identity), m_ownerClass(ownerClass) {
-    m_ownerClass.m_interfaces.push_back(this);
+    : LinkObj(identity), m_ownerClass(&ownerClass) {
+    ownerClass.m_interfaces.push_back(this);
     new APIToClassRef(ownerClass.GetIdentity(), *this);
 }
 UDClassAPILinkObj::~UDClassAPILinkObj() {
-    std::erase(m_ownerClass.m_interfaces, this);
+    if (m_ownerClass) std::erase(m_ownerClass->m_interfaces, this);
 }
 
 LibraryToItemRef* UDClassAPILinkObj::GetMemberLinkRef() const {
-    return GetKind() == APIKind::kClass ? nullptr : m_ownerClass.FindInheritedMemberVILinkRef(GetItemName());
+    return GetKind() == APIKind::kClass || !m_ownerClass ? nullptr
+                                                         : m_ownerClass->FindInheritedMemberVILinkRef(GetItemName());
 }
 VirtualInstrument* UDClassAPILinkObj::GetMemberVI() const {
     const LibraryToItemRef* const member = GetMemberLinkRef();
@@ -87,7 +87,7 @@ std::vector<VirtualInstrument*> UDClassAPILinkObj::GetImplementations() const {
 
 // An interface may leave it to the classes that implement it.
 bool UDClassAPILinkObj::FindOwnErrors() {
-    return GetKind() != APIKind::kClass && !GetMemberLinkRef();
+    return !m_ownerClass || (GetKind() != APIKind::kClass && !GetMemberLinkRef());
 }
 
 void UDClassAPILinkObj::FindImplementations(std::vector<LinkIdentity>* all) const {
@@ -95,7 +95,7 @@ void UDClassAPILinkObj::FindImplementations(std::vector<LinkIdentity>* all) cons
     if (!own) return;
     all->push_back(own->GetIdentity());
     if (!IsDispatching(GetKind())) return;
-    std::vector<const UDClassLibrary*> below{&m_ownerClass};
+    std::vector<const UDClassLibrary*> below{m_ownerClass};
     for (size_t i = 0; i < below.size(); i++) {
         for (const UDClassLibrary* const child : below[i]->GetChildren())
             if (std::find(below.begin(), below.end(), child) == below.end()) below.push_back(child);
@@ -144,7 +144,9 @@ void UpdateInterfaces(const UDClassLibrary& library) {
 
 UDClassLibrary* LoadUDClassLibrary(const LinkIdentity& udClass, LoadState& load) {
     MgErr err = kErrNone;
-    return udClass.IsNull() ? nullptr : AsClassLibrary(LoadQXLibraryFile(&err, udClass, load));
+    UDClassLibrary* const library = udClass.IsNull() ? nullptr : AsClassLibrary(LoadQXLibraryFile(&err, udClass, load));
+    if (library) library->LoadMethodsAgain();
+    return library;
 }
 
 UDClassAPILinkObj* LoadUDClassAPILinkObj(MgErr* err, const LinkIdentity& interface, LoadState& load) {

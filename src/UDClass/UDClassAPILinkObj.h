@@ -35,11 +35,11 @@ public:
 
     uint32_t GetType() const override { return kInterfaceLink; }
     APIKind GetKind() const;
-    std::string GetItemName() const;  // of the VI; empty for the class
-    UDClassLibrary& GetOwnerClass() const { return m_ownerClass; }
-    LibraryToItemRef* GetMemberLinkRef() const;                  // null when no class has it
-    VirtualInstrument* GetMemberVI() const;                      // of that; null while it is not in memory
-    std::vector<VirtualInstrument*> GetImplementations() const;  // that calls may run
+    std::string GetItemName() const;                                // of the VI; empty for the class
+    UDClassLibrary* GetOwnerClass() const { return m_ownerClass; }  // null when it has gone
+    LibraryToItemRef* GetMemberLinkRef() const;                     // null when no class has it
+    VirtualInstrument* GetMemberVI() const;                         // of that; null while it is not in memory
+    std::vector<VirtualInstrument*> GetImplementations() const;     // that calls may run
 
     void Update();  // the hierarchy has changed, or a method
 
@@ -48,11 +48,12 @@ public:
     static LinkIdentity APIIdentToUDClassIdent(const LinkIdentity& interface);
 
 private:
+    friend class UDClassLibrary;
     ~UDClassAPILinkObj() override;
     bool FindOwnErrors() override;
     void FindImplementations(std::vector<LinkIdentity>* all) const;
 
-    UDClassLibrary& m_ownerClass;
+    UDClassLibrary* m_ownerClass;
 };
 
 void UpdateInterfaces(const UDClassLibrary& library);  // its own, and those of the classes above it

@@ -26,7 +26,6 @@
 #include "vi/TagDataTable.h"
 #include "vi/VI.h"
 #include "vi/VISettings.h"
-#include "windows/EventQueue.h"
 
 static constexpr MgErr kErrDamaged = 74;
 static constexpr uint32_t kFirstClassVersion = 0x08102001;
@@ -55,7 +54,7 @@ UDClassLibrary::UDClassLibrary(const LinkIdentity& identity, uint32_t fileVersio
 
 UDClassLibrary::~UDClassLibrary() {
     ForgetClassToFinish(*this);
-    while (!m_interfaces.empty()) m_interfaces.back()->Remove();
+    for (UDClassAPILinkObj* const one : m_interfaces) one->m_ownerClass = nullptr;
     if (m_object) OMUDClassMgr::Get()->RemoveUDClass(*m_object);
 }
 
@@ -434,17 +433,18 @@ void UDClassLibrary::MemberChanged(const LibraryToItemRef& member) {
     UpdateInterfaces(*this);
 }
 
-// Its end.
+// Its end. Values need their class, wherever they are, though not its methods.
 
 bool UDClassLibrary::IsInUse() const {
-    const bool isReferredTo = std::any_of(m_interfaces.begin(), m_interfaces.end(),
-                                          [](const LinkObj* one) { return !one->GetReferringLinkRefs().empty(); });
-    m_closesWithInsts = true;
-    return isReferredTo || (m_object && m_object->CountInsts() > 0);
+    const std::vector<UDClassLibrary*> children = GetChildren();
+    m_isKeptForValues =
+        (m_object && m_object->IsKeptByInsts()) ||
+        std::any_of(children.begin(), children.end(), [](const UDClassLibrary* child) { return child->IsInUse(); });
+    return m_isKeptForValues;
 }
-void UDClassLibrary::LastInstanceWent() {
-    const UserProc close = [](uint64_t, uint64_t, uint64_t, uint64_t) { CloseUnusedLibraries(); };
-    if (m_closesWithInsts.exchange(false)) PostUserProcEvent(close, 0, 0, 0, 0, true);
+void UDClassLibrary::LoadMethodsAgain() {
+    for (UDClassLibrary* const parent : GetParents()) parent->LoadMethodsAgain();
+    if (std::exchange(m_isKeptForValues, false)) ClassToFinish(*this);
 }
 
 bool UDClassLibrary::MayUseProtected(const LinkObj* accessor) const {

@@ -46,6 +46,8 @@ public:
     // Makes the class object when everything that it needs is there, and then those of the classes below it.
     void MakeClassObject();
 
+    void LoadMethodsAgain();  // which had gone while it was kept for its values
+
     // QXLibrary
     MgErr TakeProperty(const std::string& name, const CProjectDataProperty& value, bool* isKnown) override;
     MgErr AddParent(const LinkIdentity& parent) override;
@@ -67,7 +69,6 @@ public:
     bool IsNameShownInProbes() const override { return m_isNameShown; }
     const WirePen* GetWirePens() const override { return m_pens; }
     MgErr CheckInstantiable() const override;
-    void LastInstanceWent() override;
 
     ClassVersion lowestCompatibleVersion{1, 0, 0, 0};            // whose users need not be compiled again
     bool isLimitedToSelf = false, isLimitedForChildren = false;  // references to its data, to members
@@ -86,7 +87,7 @@ private:
 
     const bool m_isInterface;
     bool m_isNameShown = true, m_passesDemandsOn;
-    mutable std::atomic<bool> m_closesWithInsts{false};
+    mutable bool m_isKeptForValues = false;
     WirePen m_pens[2];
     std::string m_privateData;    // the file of the control
     TDImpPtr m_savedType;         // in built applications, which have no control

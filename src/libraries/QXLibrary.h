@@ -48,7 +48,6 @@ public:
     virtual LibraryToItemRef* NewMemberRef(const LinkIdentity& identity, LibraryItem& item);
     virtual void FinishLoading(LoadState&) {}               // it is in memory, with what it belongs to
     virtual void MemberChanged(const LibraryToItemRef&) {}  // one has come, or gone
-    virtual bool IsInUse() const { return false; }          // although nothing refers to it
 
 protected:
     ~QXLibrary() override = default;

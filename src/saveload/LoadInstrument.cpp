@@ -11,6 +11,7 @@
 #include "debugger/LoadTraceLog.h"
 #include "execsys/CodeBlock.h"
 #include "execsys/VIProgram.h"
+#include "linker/CloseOperation.h"
 #include "linker/DeferredAction.h"
 #include "linker/LinkInfo.h"
 #include "linker/VILinkObj.h"
@@ -34,6 +35,7 @@
 #include "vi/FPDCODataInterface.h"
 #include "vi/SaveRecord.h"
 #include "vi/TagDataTable.h"
+#include "vi/VIDisposal.h"
 #include "vi/VIKinds.h"
 #include "vi/VISet.h"
 
@@ -92,7 +94,10 @@ class Loader {
 public:
     Loader(LoadInstrumentSource& source, LoadState& load) : m_source(source), m_load(load) {}
     ~Loader() {
-        if (m_vi && m_vi->Program()) m_vi->Program()->DisposeClones();
+        if (!m_vi) return;
+        const AutoCloseOperation closing;
+        CloseWhatItUses(*m_vi);
+        if (m_vi->Program()) m_vi->Program()->DisposeClones();
         delete m_vi;  // with its link objects and its program
     }
     Loader(const Loader&) = delete;
@@ -112,7 +117,10 @@ public:
         MakeClones();
     }
     VirtualInstrument* Get() const { return m_vi; }
-    VirtualInstrument* Take() { return std::exchange(m_vi, nullptr); }
+    VirtualInstrument* Take() {
+        SetPurgeability(*m_vi, true);
+        return std::exchange(m_vi, nullptr);
+    }
     uint32_t SavedVersion() const { return m_savedVersion; }
 
     // ---- The steps
@@ -210,6 +218,7 @@ private:
                                                                   : kAnyVI;
         m_vi = CreateVIOfKind(record.kind, identity, wanted, &err);
         Check(err, kLoadNoVersion);
+        SetPurgeability(*m_vi, false);  // events are handled while it is loaded
         Check(ApplySaveRecord(*m_vi, saved, ofCode), kLoadNoVersion);
         if (m_load.flags & kLoadPrivateData) m_vi->flags2 |= MakeVIFlags2(0x80000000);
         m_vi->flags2 &= ~MakeVIFlags2(0x1000);

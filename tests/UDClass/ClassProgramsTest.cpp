@@ -6,6 +6,7 @@
 #include "execsys/CleanupProcs.h"
 #include "execsys/Programs.h"
 #include "execsys/ProxyCaller.h"
+#include "linker/CloseOperation.h"
 #include "linker/LoadState.h"
 #include "linker/VILinkObj.h"
 #include "linker/VILoad.h"
@@ -225,13 +226,31 @@ TEST_F(ClassProgramsThreadTest, AProgramBringsItsClassesFromTheirFiles) {
                          }};
     SaveVI<Listens>(folder, "main.vi", 1, nullptr, 0, false, false, uses);
     MgErr err;
-    VirtualInstrument* const vi = LoadVIByIdentity(LinkId("main.vi", *context, (folder / "main.vi").c_str()),
-                                                   kLoadQuietly | kLoadSearchesNot, &err);
+    const LinkIdentity main = LinkId("main.vi", *context, (folder / "main.vi").c_str());
+    VirtualInstrument* const vi = LoadVIByIdentity(main, kLoadQuietly | kLoadSearchesNot, &err);
     ASSERT_EQ(0, err);
     ASSERT_TRUE(vi);
     EXPECT_EQ(2u, ListLinkObjs(kClassLink).size());
     RunUntilIdle(*vi);
     EXPECT_EQ(12, gHeard);
+
+    // A value keeps its class, but not the methods; those come again with the next program.
+    Inst value;
+    EXPECT_EQ(
+        0, AssignUDClassInst(*reinterpret_cast<UDClassInst**>(vi->Execution().DataBlock()->Value(kMoreValue)), &value));
+    EXPECT_TRUE(TryClose(*vi));
+    EXPECT_TRUE(ListLinkObjs(kAnyVILink).empty());
+    EXPECT_EQ(2u, ListLinkObjs(kClassLink).size());
+    int32_t index;
+    DataSpace* method;
+    UDClassInstGetDispatchIndex(&value, kSpeak, &index, nullptr);
+    EXPECT_EQ(1394, UDClassInstGetDispatchReservedDSH(&value, index, &method, 1, nullptr));
+    VirtualInstrument* const again = LoadVIByIdentity(main, kLoadQuietly | kLoadSearchesNot, &err);
+    ASSERT_TRUE(again);
+    EXPECT_EQ(0, UDClassInstGetDispatchReservedDSH(&value, index, &method, 1, nullptr));
+    ReleaseUDClassInst(&value);
+    EXPECT_TRUE(TryClose(*again));
+    EXPECT_TRUE(ListLinkObjs(kClassLink).empty());
 }
 
 }  // namespace
