@@ -40,6 +40,8 @@ public:
     // Into a value that holds the defaults of its type, which it keeps where the class has none of its own.
     virtual MgErr GetPrivateDataDefaults(const TDImpPtr& type, void* level) = 0;
 
+    virtual std::string GetGenealogy() const { return {}; }  // see MutationHistory.h
+
     virtual std::vector<ClassMethod> GetMethods() const = 0;  // in an order that stays
     virtual std::vector<UDClassMemberVI> GetMembers() const { return {}; }
     virtual bool IsNameShownInProbes() const { return true; }

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "UDClass/MutationHistory.h"
 #include "UDClass/OMUDClassMgr.h"
 #include "UDClass/UDClassInst.h"
 #include "mgcore/DataBuffers.h"
@@ -178,6 +179,7 @@ private:
 
     MgErr ReadLevels(uint32_t levels, UDClassInst** value) {
         const OMUDClass* at = m_class.Get();
+        m_versions.clear();
         for (uint32_t i = 0; i < levels; i++) {
             const ClassVersion version = ReadVersion();
             if (const MgErr err = m_reader.Status()) return err;
@@ -186,29 +188,39 @@ private:
                 return kErrNone;
             }
             if (at->IsRoot()) return kErrCorrupt;
-            if (!(version == at->Version())) return IsOlder(version, at->Version()) ? kErrOlder : kErrNewer;
+            m_versions.push_back(version);
             at = at->GetParentClass();
         }
         if (!at->IsRoot()) return kErrCorrupt;
         SetToClassDefault(value, *m_class);
-        return ReadBlocks(*m_class, value);
-    }
-    static bool IsOlder(const ClassVersion& a, const ClassVersion& b) {
-        const uint16_t first[] = {a.major, a.minor, a.fix, a.build}, second[] = {b.major, b.minor, b.fix, b.build};
-        return std::lexicographical_compare(first, first + 4, second, second + 4);
+        return ReadBlocks(*m_class, 0, value);
     }
 
-    MgErr ReadBlocks(const OMUDClass& udClass, UDClassInst** value) {
+    MgErr ReadBlocks(const OMUDClass& udClass, size_t level, UDClassInst** value) {
         if (udClass.IsRoot()) return kErrNone;
-        if (const MgErr err = ReadBlocks(*udClass.GetParentClass(), value)) return err;
+        if (const MgErr err = ReadBlocks(*udClass.GetParentClass(), level + 1, value)) return err;
+        const ClassVersion version = m_versions[level];
         const int32_t size = ReadSize();
         if (const MgErr err = m_reader.Status()) return err;
-        if (size < 0 || (size && udClass.LevelIndex() < 0)) return kErrCorrupt;
+        const bool isOld = !(version == udClass.Version());
+        if (size < 0 || (size && udClass.LevelIndex() < 0 && !isOld)) return kErrCorrupt;
         if (!size) return kErrNone;
+        if (udClass.LevelIndex() < 0) {  // it has no data any more
+            m_reader.ReadBytes(nullptr, size_t(size));
+            return m_reader.Status();
+        }
         if (const MgErr err = SeparateFromDefaultDefault(value)) return err;
         const size_t before = m_reader.BytesLeft();
         MgErr err = kErrNone;
-        udClass.LevelTD().ReadData(m_reader, ValueAt((*value)->data, size_t(udClass.LevelOffset())), 1, &err);
+        void* const data = ValueAt((*value)->data, size_t(udClass.LevelOffset()));
+        if (isOld) {
+            const std::shared_ptr<const MutationHistory> history = udClass.GetHistory();
+            err = history ? history->ReadOldData(m_reader, version, udClass.Version(), udClass.LevelTD(), data)
+                          : (version < udClass.Version() ? kErrOlder : kErrNewer);
+            if (err == kErrOlder || err == kErrNewer) return err;
+        } else {
+            udClass.LevelTD().ReadData(m_reader, data, 1, &err);
+        }
         if (!err) err = m_reader.Status();
         if (err) return err == kErrCancelled ? err : kErrCorrupt;
         return before - m_reader.BytesLeft() == size_t(size) ? MgErr{kErrNone} : kErrCorrupt;
@@ -216,8 +228,9 @@ private:
 
     QXDataReader& m_reader;
     OMUDClass& m_expected;
-    const bool m_inText;   // that a program has: it names what is in memory
-    OMUDClassRef m_class;  // of the last value
+    const bool m_inText;                   // that a program has: it names what is in memory
+    OMUDClassRef m_class;                  // of the last value
+    std::vector<ClassVersion> m_versions;  // of its levels, its own first
 };
 
 }  // namespace

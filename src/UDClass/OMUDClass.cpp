@@ -3,11 +3,13 @@
 #include <algorithm>
 #include <cstring>
 
+#include "UDClass/MutationHistory.h"
 #include "UDClass/OMUDClassMgr.h"
 #include "UDClass/UDClassInst.h"
 #include "mgcore/DebugStream.h"
 #include "mgcore/PathExtensions.h"
 #include "mgcore/QXExcept.h"
+#include "qxrt/Time.h"
 #include "tdcore/TDCluster.h"
 #include "tdcore/TDUDClassInst.h"
 
@@ -18,8 +20,8 @@ OMUDClass::OMUDClass(Kind kind, const LinkIdentity& identity, ClassSource* sourc
       m_source(source),
       m_levelTD(GetEmptyClusterTDR()),
       m_dataTD(GetEmptyClusterTDR()) {
-    m_dispatchTables.push_back(std::make_unique<DispatchTable>());
-    m_dispatch = m_dispatchTables.back().get();
+    m_dispatchTables.push_back({std::make_unique<DispatchTable>(), 0});
+    m_dispatch = m_dispatchTables.back().table.get();
 }
 
 OMUDClass::~OMUDClass() {
@@ -85,6 +87,7 @@ MgErr OMUDClass::MakeDataTypes() {
         if (const MgErr err = own.SetName(ClassShortName(Name()).substr(0, 255))) return err;
         own = own.Canonical();
         m_version = m_source->GetClassVersion();
+        m_genealogy = m_source->GetGenealogy();
     }
     const bool hasLevel = own.NumElts();
     if (own) m_levelTD = own;
@@ -149,6 +152,22 @@ uint32_t OMUDClass::CountLevels() const {
     return levels;
 }
 
+// The defaults in a history may be values of classes with histories, even of this class.
+std::shared_ptr<const MutationHistory> OMUDClass::GetHistory() const {
+    thread_local std::vector<const OMUDClass*> reading;
+    {
+        const std::lock_guard hold(m_historyMutex);
+        if (m_history) return m_history;
+    }
+    if (m_genealogy.empty() || std::find(reading.begin(), reading.end(), this) != reading.end()) return nullptr;
+    reading.push_back(this);
+    std::shared_ptr<const MutationHistory> read = MutationHistory::Read(m_genealogy, m_identity);
+    reading.pop_back();
+    const std::lock_guard hold(m_historyMutex);
+    if (!m_history) m_history = std::move(read);  // another thread may have been first
+    return m_history;
+}
+
 void OMUDClass::InstWent() {
     const int32_t left = m_insts.fetch_sub(1, std::memory_order_acq_rel) - 1;
     if (left > 0) return;
@@ -179,6 +198,7 @@ uint32_t OMUDClass::WireColor() const {
 }
 
 void OMUDClass::ClearDefault() {
+    m_history.reset();
     if (!m_default) return;
     m_dataTD.DeflateDataEx(m_default->data, true);
     std::memset(m_default->data, 0, m_dataTD.DataSize());
@@ -190,10 +210,15 @@ void OMUDClass::Detach() {
 // Dispatch.
 
 void OMUDClass::PublishDispatch() {
-    // Nobody runs a method, so nobody reads an old table.
-    if (!m_reservations) m_dispatchTables.erase(m_dispatchTables.begin(), m_dispatchTables.end() - 1);
-    m_dispatchTables.push_back(MakeDispatchTable(*this));
-    m_dispatch.store(m_dispatchTables.back().get(), std::memory_order_release);
+    // A look-up takes no time that anybody could measure.
+    constexpr int32_t kLongestLookUpMs = 60000;
+    const uint32_t now = MilliSecs();
+    std::erase_if(m_dispatchTables, [&](const Table& one) {
+        return one.table.get() != m_dispatch && int32_t(now - one.replacedMs) > kLongestLookUpMs;
+    });
+    m_dispatchTables.back().replacedMs = now;
+    m_dispatchTables.push_back({MakeDispatchTable(*this), now});
+    m_dispatch.store(m_dispatchTables.back().table.get(), std::memory_order_release);
 }
 
 void OMUDClass::RebuildDispatch() {

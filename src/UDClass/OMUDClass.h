@@ -9,6 +9,9 @@
 // Classes are made, linked and removed on the UI thread; values live on any thread.
 #pragma once
 #include <atomic>
+#include <memory>
+#include <mutex>
+#include <string>
 #include <vector>
 
 #include "UDClass/ClassSource.h"
@@ -16,6 +19,8 @@
 #include "objmgr/OMClass.h"
 #include "tdcore/IUDClass.h"
 #include "tdcore/QualifiedName.h"
+
+class MutationHistory;
 
 constexpr MgErr kErrClassNotFound = 1373, kErrNotInstantiable = 1527, kErrNotADescendant = 1057;
 
@@ -59,6 +64,8 @@ public:
     LevelOffsetOffset();  // of the number above, from the address of the IUDClass: compiled code reads it
     bool HoldsInsts() const { return m_holdsInsts; }  // values of classes, maybe in variants
     const ClassVersion& Version() const { return m_version; }
+    // Of its data in earlier versions; null for none, and while this thread is reading it.
+    std::shared_ptr<const MutationHistory> GetHistory() const;
 
     // Values that are its instances, each with its own or with the default.
     int32_t CountInsts() const { return m_insts.load(std::memory_order_acquire); }
@@ -75,7 +82,6 @@ public:
     uint32_t DispatchId() const { return m_dispatchId; }
     const DispatchTable& Dispatch() const { return *m_dispatch.load(std::memory_order_acquire); }
     void RebuildDispatch();  // and those of its descendants: a method has come or gone
-    void CountReservation(int32_t more) { m_reservations += more; }  // programs run that may call its methods
 
 private:
     friend class OMUDClassMgr;
@@ -104,11 +110,16 @@ private:
     std::vector<const OMUDClass*> m_ancestors;  // all of them, by their addresses
     std::vector<OMUDClass*> m_children;
     ClassVersion m_version;
+    std::string m_genealogy;
+    mutable std::mutex m_historyMutex;  // guards the next one; histories are read without it
+    mutable std::shared_ptr<const MutationHistory> m_history;
     uint32_t m_dispatchId = 0;
-    int32_t m_reservations = 0;
     std::atomic<const DispatchTable*> m_dispatch;
-    std::vector<std::unique_ptr<const DispatchTable>>
-        m_dispatchTables;  // the last one is good, others may be read still
+    struct Table {
+        std::unique_ptr<const DispatchTable> table;
+        uint32_t replacedMs;
+    };
+    std::vector<Table> m_dispatchTables;  // the last one is good; others may just be read still
 };
 using OMUDClassRef = TDCountedRef<OMUDClass>;
 

@@ -204,5 +204,5 @@ int32_t CompareUDClassInst(const UDClassInst* a, const UDClassInst* b) {
 bool UDClassInstDiffer(const UDClassInst* a, const UDClassInst* b) {
     if (a == b) return false;
     if (!a || !b || a->udClass != b->udClass) return true;
-    return CompareDataTDR(ClassOf(*a).DataTD(), a->data, b->data, 0, 1) != 0;
+    return CompareDataTDR(ClassOf(*a).DataTD(), a->data, b->data, 0, 0) != 0;
 }

@@ -11,6 +11,7 @@
 #include "libraries/Above.h"
 #include "libraries/ItemTypeNames.h"
 #include "libraries/LibraryLoading.h"
+#include "linker/Above.h"
 #include "linker/VILinkObj.h"
 #include "mgcore/DebugStream.h"
 #include "mgcore/MemoryManager.h"
@@ -233,6 +234,8 @@ MgErr UDClassLibrary::TakeProperty(const std::string& name, const CProjectDataPr
         m_privateData = bytes;
     } else if (name == "ZD.QXClass.PDCType") {
         return TakeSavedTypes(bytes);
+    } else if (name == "ZD.QXClass.Geneology") {
+        m_genealogy = bytes;
     } else if (name == "ZD.QXClass.PDCDefaultData") {
         m_savedDefaults = bytes;
     } else if (name == "ZD.QXClass.ParentClassLinkInfo") {
@@ -435,11 +438,14 @@ void UDClassLibrary::MemberChanged(const LibraryToItemRef& member) {
 
 // Its end. Values need their class, wherever they are, though not its methods.
 
-bool UDClassLibrary::IsInUse() const {
+bool IsKeptForValues(const LinkObj& object) {
+    return object.GetType() == kClassLink && static_cast<const UDClassLibrary&>(object).IsKeptForValues();
+}
+bool UDClassLibrary::IsKeptForValues() const {
     const std::vector<UDClassLibrary*> children = GetChildren();
-    m_isKeptForValues =
-        (m_object && m_object->IsKeptByInsts()) ||
-        std::any_of(children.begin(), children.end(), [](const UDClassLibrary* child) { return child->IsInUse(); });
+    m_isKeptForValues = (m_object && m_object->IsKeptByInsts()) ||
+                        std::any_of(children.begin(), children.end(),
+                                    [](const UDClassLibrary* child) { return child->IsKeptForValues(); });
     return m_isKeptForValues;
 }
 void UDClassLibrary::LoadMethodsAgain() {

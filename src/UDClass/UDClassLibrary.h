@@ -54,7 +54,7 @@ public:
     LibraryToItemRef* NewMemberRef(const LinkIdentity& identity, LibraryItem& item) override;
     void FinishLoading(LoadState& load) override;
     void MemberChanged(const LibraryToItemRef& member) override;
-    bool IsInUse() const override;
+    bool IsKeptForValues() const;
 
     // ClassSource
     const LinkIdentity& GetClassIdentity() const override { return GetIdentity(); }
@@ -64,6 +64,7 @@ public:
     MgErr GetParentClasses(std::vector<OMUDClass*>* parents) const override;
     MgErr GetPrivateDataType(TDImpPtr* type) override;
     MgErr GetPrivateDataDefaults(const TDImpPtr& type, void* level) override;
+    std::string GetGenealogy() const override { return m_genealogy; }
     std::vector<ClassMethod> GetMethods() const override;
     std::vector<UDClassMemberVI> GetMembers() const override;
     bool IsNameShownInProbes() const override { return m_isNameShown; }
@@ -89,6 +90,7 @@ private:
     bool m_isNameShown = true, m_passesDemandsOn;
     mutable bool m_isKeptForValues = false;
     WirePen m_pens[2];
+    std::string m_genealogy;
     std::string m_privateData;    // the file of the control
     TDImpPtr m_savedType;         // in built applications, which have no control
     std::string m_savedDefaults;  // of that type; empty: its own

@@ -4,6 +4,7 @@
 
 #include "UDClass/UDClassAPILinkObj.h"
 #include "UDClass/UDClassLibrary.h"
+#include "execsys/DataSpace.h"
 #include "execsys/Reservations.h"
 #include "linker/LinkInfo.h"
 #include "linker/VILinkObj.h"
@@ -87,6 +88,10 @@ static void AddCallee(VirtualInstrument& caller, VirtualInstrument& method) {
         return;
     }
     for (uint32_t count = caller.Execution().ReservedCount(); count; count--) ReserveUnreserveVI(&method, true);
+    const DataSpace* const memory = caller.Execution().DataBlock();
+    if (!memory || FunctionFirstDynamicInput(method.Settings().interfaceType) == 0xFFFF) return;
+    for (int32_t count = memory->Header()->reservationCount; count > 0; count--)
+        ReserveUnreserveDS(method.Execution().DataBlock(), true);
 }
 
 void VIToUDClassAPILinkRef::TakeRefee() {

@@ -5,6 +5,7 @@
 #include <algorithm>
 #include <utility>
 
+#include "linker/Above.h"
 #include "linker/LinkRef.h"
 #include "linker/VILinkObj.h"
 #include "mgcore/DebugStream.h"
@@ -146,7 +147,7 @@ private:
                 objects.push_back(item.object);
         const bool wasFreeing = std::exchange(gIsFreeing, true);
         const MgErr err = TryMgErr([&] { FreeInstruments(vis); });
-        std::erase_if(objects, [](const LinkObj* object) { return object->IsInUse(); });
+        std::erase_if(objects, [](const LinkObj* object) { return IsKeptForValues(*object); });
         if (!err) RemoveLinkObjs(objects);
         gIsFreeing = wasFreeing;
         if (err) ThrowMgErr(err, "closing");

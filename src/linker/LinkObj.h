@@ -64,8 +64,7 @@ public:
     // Who holds an item keeps it in memory. VIs have holds of their own, see vi/VIDisposal.h.
     void SetPurgeability(bool purgeable);  // false: one more hold
     bool IsPurgeable() const { return !m_holds && !(m_flags & kLinkObjIncomplete); }
-    virtual bool IsInUse() const { return false; }  // when all that uses it has gone: it stays, but not what it uses
-    uint64_t walkMark = 0;                          // see TakeWalkMarks
+    uint64_t walkMark = 0;  // see TakeWalkMarks
 
     static LinkObj* First() { return gFirst; }  // in the order of their making
     LinkObj* Next() const { return m_next; }    // null at the end

@@ -31,6 +31,7 @@ public:
         ClassVersion version = {1, 0, 0, 0};
         uint64_t context = 1;
         void (*setDefaults)(void* level) = nullptr;
+        std::string genealogy = {};
     };
     MadeClass(const char* name, Parts its) : parts(std::move(its)), m_identity(LinkId(name, parts.context)) {
         EXPECT_EQ(0, OMUDClassMgr::Get()->RegisterUDClass(*this, &object));
@@ -59,6 +60,7 @@ public:
         if (parts.setDefaults) parts.setDefaults(level);
         return kErrNone;
     }
+    std::string GetGenealogy() const override { return parts.genealogy; }
     std::vector<ClassMethod> GetMethods() const override { return parts.methods; }
 
     Parts parts;

@@ -6,12 +6,14 @@
 #include "UDClass/ClassDataVisitor.h"
 #include "UDClass/MadeClasses.h"
 #include "data/DataManager.h"
+#include "libraries/ProjectXMLFormat.h"
 #include "mgcore/StringUtils.h"
 #include "mgcore/Strings.h"
 #include "qxrt/ClassValues.h"
 #include "qxrt/Variant.h"
 #include "tdcore/TDCluster.h"
 #include "tdcore/TDUDClassInst.h"
+#include "wuq_shared/zd/pemso/TextEncoding.h"
 
 namespace {
 
@@ -144,6 +146,75 @@ TEST_F(UDClassInstTest, ValuesAreSavedWithTheirOwnClass) {
     EXPECT_EQ(1401, Load(a->InstanceTD(), damaged, &read));
     for (size_t size = 0; size < saved.size(); size++)
         EXPECT_NE(0, Load(a->InstanceTD(), saved.substr(0, size), &read)) << size;
+}
+
+// As class files have it.
+struct SavedRecord {
+    ClassVersion version;
+    TDImpPtr type;
+    std::vector<uint32_t> map;
+};
+std::string SavedHistory(const LinkIdentity& udClass, const std::vector<SavedRecord>& records) {
+    HandleOutputBuf out(64);
+    QXDataWriter writer(&out, kRunningVersion, GetSwappingEndianizer());
+    EXPECT_EQ(0, udClass.Flatten(writer, udClass));
+    writer.Align(4);
+    writer.WriteInt32(static_cast<int32_t>(records.size()));
+    for (const SavedRecord& record : records) {
+        const Value defaults(record.type);
+        writer.Align(4);
+        for (const uint16_t part :
+             {record.version.major, record.version.minor, record.version.fix, record.version.build})
+            writer.WriteUInt16(part);
+        writer.WriteUInt8(0);
+        writer.WriteTD(record.type);
+        writer.WriteInt32(static_cast<int32_t>(record.map.size()));
+        for (const uint32_t entry : record.map) writer.WriteUInt32(entry);
+        MgErr err = 0;
+        record.type.WriteData(writer, const_cast<Value&>(defaults).Data(), 1, &err);
+        EXPECT_EQ(0, err);
+        EXPECT_EQ(0, LinkId("Qarnix Object", 0, nullptr).Flatten(writer, udClass));
+        writer.WriteUInt8(0);
+        writer.WriteUInt32(kRunningVersion);
+        writer.WriteInt32(0);
+        writer.WriteUInt8(0);
+        for (int i = 0; i < 2; i++) writer.WriteUInt16(0);
+    }
+    writer.WriteUInt8(0);
+    AutoDSHandle<> bytes(out.ReleaseHandle(true));
+    const zd::pemso::NarrowString printable =
+        zd::pemso::BytesToPrintable({*bytes, static_cast<uint32_t>(DSGetHandleSize(bytes.Get()))});
+    std::string text = "<String><Name></Name><Val>";
+    AppendEscaped(&text, std::string(printable.begin(), printable.end()), "&<>");
+    return text + "</Val></String>";
+}
+
+TEST_F(UDClassInstTest, DataOfEarlierVersionsBecomeTodays) {
+    const TDImpPtr today = (MakeClusterTD() << GetStringTDR() << GetInt64TDR() << GetFloat64TDR()).Canonical();
+    std::string saved;
+    {
+        MadeClass a("A.qxclass", {.data = NumberAndText()});
+        Inst value(*a);
+        value.At<int32_t>(0) = 5;
+        SetText(value, 8, "old");
+        saved = Saved(a->InstanceTD(), &value);
+    }
+    const ClassVersion before{1, 0, 0, 0}, between{1, 0, 0, 4}, now{1, 0, 1, 0};
+    const std::string history = SavedHistory(
+        LinkId("A.qxclass"),
+        {{before, NumberAndText(), {}}, {between, NumberAndText(), {0xFFFFFFFE}}, {now, today, {1, 0xFFFFFFFF, 0}}});
+    {
+        MadeClass a("A.qxclass", {.data = today, .version = now, .genealogy = history});
+        Inst value(*a);
+        ASSERT_EQ(0, Load(a->InstanceTD(), saved, &value));
+        EXPECT_EQ("old", TextAt(value, 0));
+        EXPECT_EQ(0, value.At<int64_t>(8));
+        EXPECT_EQ(5.0, value.At<double>(16));
+    }
+    MadeClass a("A.qxclass", {.data = today, .version = now});
+    Inst value(*a);
+    EXPECT_EQ(1402, Load(a->InstanceTD(), saved, &value)) << "nobody knows what they were";
+    EXPECT_TRUE(IsDefaultDefault(value.value));
 }
 
 // Data of a class that is not in memory are kept, and the class takes them up when it comes.
