@@ -6,6 +6,8 @@
 #include "UDClass/ClassDataVisitor.h"
 #include "UDClass/MadeClasses.h"
 #include "data/DataManager.h"
+#include "data/XMLDataReader.h"
+#include "data/XMLDataWriter.h"
 #include "libraries/ProjectXMLFormat.h"
 #include "mgcore/StringUtils.h"
 #include "mgcore/Strings.h"
@@ -146,6 +148,26 @@ TEST_F(UDClassInstTest, ValuesAreSavedWithTheirOwnClass) {
     EXPECT_EQ(1401, Load(a->InstanceTD(), damaged, &read));
     for (size_t size = 0; size < saved.size(); size++)
         EXPECT_NE(0, Load(a->InstanceTD(), saved.substr(0, size), &read)) << size;
+}
+
+TEST_F(UDClassInstTest, ValuesAreWrittenAsXML) {
+    MadeClass a("A.qxclass", {.data = NumberAndText()}), b("B.qxclass", {.parents = {&a}, .data = Number()});
+    Inst value(*b), read(*a);
+    value.At<int64_t>(16) = 258;
+    for (const bool changed : {false, true}) {
+        if (changed) SetText(value, 8, "<text>");
+        AutoDSHandle<LStrHandle> text;
+        EXPECT_EQ(0, FlattenToXML(text.Var(), a->InstanceTD(), &value, 0, false));
+        EXPECT_EQ(0, UnFlattenFromXML(text.Get(), a->InstanceTD(), &read, nullptr, 0))
+            << LStrHandleToStdString(text.Get());
+        EXPECT_EQ(&*b, &ClassOf(*read.value));
+        EXPECT_FALSE(UDClassInstDiffer(value.value, read.value)) << LStrHandleToStdString(text.Get());
+    }
+    const Inst usual(*b);
+    AutoDSHandle<LStrHandle> text;
+    EXPECT_EQ(0, FlattenToXML(text.Var(), a->InstanceTD(), &usual.value, 0, false));
+    EXPECT_EQ(0, UnFlattenFromXML(text.Get(), a->InstanceTD(), &read, nullptr, 0)) << LStrHandleToStdString(text.Get());
+    EXPECT_EQ(b->DefaultInst(), read.value);
 }
 
 // As class files have it.
