@@ -65,11 +65,14 @@ TEST(DataComponent, ComparesInstancesAcrossContexts) {
     WiringScope wiring;
     TestClasses classes;
     wiring->mi_UDClass = &classes;
-    const TDImpPtr layout = (MakeClusterTD() << GetInt32TDR()).Canonical(), other = (MakeClusterTD() << GetInt16TDR()).Canonical();
+    const TDImpPtr layout = (MakeClusterTD() << GetInt32TDR()).Canonical(),
+                   other = (MakeClusterTD() << GetInt16TDR()).Canonical();
     const TDCountedRef<TestClass> a(new TestClass("A", 1, layout)), sameContext(new TestClass("B", 1, layout)),
-        copy(new TestClass("A", 2, layout)), renamed(new TestClass("Z", 2, layout)), changed(new TestClass("A", 2, other));
+        copy(new TestClass("A", 2, layout)), renamed(new TestClass("Z", 2, layout)),
+        changed(new TestClass("A", 2, other));
     int32_t five = 5, six = 6;
-    const auto compare = [&](TestClass& firstClass, int32_t& first, TestClass& secondClass, int32_t& second, int32_t content) {
+    const auto compare = [&](TestClass& firstClass, int32_t& first, TestClass& secondClass, int32_t& second,
+                             int32_t content) {
         UDClassInst x{&first, &firstClass}, y{&second, &secondClass};
         const UDClassInst *px = &x, *py = &y;
         return CompareClassInstValues({}, 0, &px, &py, content, 0, 0);
