@@ -43,9 +43,9 @@ static uint32_t WriteLevels(XMLDataWriter* writer, const OMUDClass& udClass, con
 uint32_t WriteUDClassDataXML(XMLDataWriter* writer, ConstPStr label, const void* data, uint32_t) {
     uint32_t length = XMLWriteOrCountText(writer, "<Object>\n<Name>") + XMLWriteOrCountPStr(writer, label) +
                       XMLWriteOrCountText(writer, "</Name>\n");
-    const UDClassInst* const inst = data ? *static_cast<UDClassInst* const*>(data) : nullptr;
     if (data && writer && !OMUDClassMgr::Get()) writer->SetError(kErrNotSupported);
-    if (inst && OMUDClassMgr::Get()) {
+    const UDClassInst* const inst = data && OMUDClassMgr::Get() ? *static_cast<UDClassInst* const*>(data) : nullptr;
+    if (inst) {
         const OMUDClass& udClass = ClassOf(*inst);
         const bool isDefault = IsDefaultDefault(inst);
         const uint32_t levels = isDefault ? uint32_t{!udClass.IsRoot()} : udClass.CountLevels();
