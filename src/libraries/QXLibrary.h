@@ -6,6 +6,7 @@
 #include "mgcore/MD5.h"
 #include "mgcore/PathRef.h"
 
+class BIMGLoader;
 class VirtualInstrument;
 
 constexpr uint32_t kLibraryLink = FourCC("LIBR");  // of its link object
@@ -25,6 +26,7 @@ public:
     std::string displayName, description, helpTag;
     PathRef helpPath;
     MD5Bytes fileDigest = {};
+    std::shared_ptr<BIMGLoader> image;  // of a packed library: what it came from; null for others
     LibraryItem root;
 
     enum class Lock { kOpen = 1, kLocked = 2, kPassword = 3 };
@@ -50,7 +52,7 @@ public:
     virtual void MemberChanged(const LibraryToItemRef&) {}  // one has come, or gone
 
 protected:
-    ~QXLibrary() override = default;
+    ~QXLibrary() override;
     bool FindOwnErrors() override;
     virtual bool MayUseProtected(const LinkObj*) const { return false; }  // who is not inside
 };
