@@ -219,7 +219,7 @@ int32_t HandleNow(WEvent* event, ObjectHeap* heap) {
         case weMouseDown:
         case weMouseDownRepost:
         case wePopupClick:
-            return HandleClick(event, heap);
+            return (*event->window)->flags & kClicksDisabled ? 1 : HandleClick(event, heap);
         case weMouseUp:
         case weMouseWheel:
         case wePostFilterMouseDown:

@@ -57,11 +57,11 @@ void SetPanelCursor(WEvent* event, ObjectHeap* heap) {
         DoMouse(event, heap, false);
         return;
     }
-    ISetCursor(kArrow, event->window);
+    SetObjCursor(kArrow, event->window);
     const Region region = DRectRgn(&area);
     WSetIdleRgn(event->window, region, 0);
     DDestroyRgn(region);
 }
 void ResetPanelCursor(ObjectHeap* heap) {
-    if (const WindHandle window = HeapGetWindow(heap)) ISetCursor(kArrow, window);
+    if (const WindHandle window = HeapGetWindow(heap)) SetObjCursor(kArrow, window);
 }
