@@ -10,8 +10,8 @@
 QX_EXPORT MgErr UserSetCursor(int32_t cursor, int32_t* previous, const uint32_t* vi);
 /* Makes one and sets it: 1 the arrow, 2 waiting, 3 for text, 4 a cross, 5 for moving things. */
 QX_EXPORT MgErr CreateSystemCursor(int32_t kind, int32_t* cursor, int32_t* previous, const uint32_t* vi);
-/* Of an image file, in black and white. The hot spot's column stands in the low half. Files with the same hot spot share
- * a cursor, which each of its makers releases. */
+/* Of an image file, in black and white. The hot spot's column stands in the low half. Files with the same hot spot
+ * share a cursor, which each of its makers releases. */
 QX_EXPORT MgErr CreatePremadeFileCursor(Path path, int32_t number, uint32_t hotSpot, int32_t* cursor);
 QX_EXPORT MgErr ReleaseCursor(int32_t cursor);
 /* No clicks reach the panel until they are enabled again, or the program ends. */

@@ -26,7 +26,8 @@ uint32_t UDClassDDO::SetIndicator(bool indicator) {
     constexpr int32_t kControlFrame = 3000, kIndicatorFrame = 3001;
     const uint32_t changed = BaseRefNum::SetIndicator(indicator);
     Part* const frame = FindPart(this, kFramePart);
-    int32_t image = changed && ObjIsKindOf(frame, kCosmeticClass) ? GetPanelImage(indicator ? kIndicatorFrame : kControlFrame) : 0;
+    int32_t image =
+        changed && ObjIsKindOf(frame, kCosmeticClass) ? GetPanelImage(indicator ? kIndicatorFrame : kControlFrame) : 0;
     if (!image) return changed;
     std::swap(static_cast<Cosmetic*>(frame)->image, image);
     if (image) QXDisposeImage(image);

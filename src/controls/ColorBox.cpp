@@ -66,7 +66,8 @@ static void DrawTransparentMark(const Rect& swatch) {
     const int32_t size = std::min(RectWidth(&inside), RectHeight(&inside)), middle = (inside.left + inside.right) / 2;
     if (size < 1) return;
     DSelectNormPen(0, 0);
-    const Rect bar = {inside.top, int16_t(middle - size / 2), int16_t(inside.top + 1), int16_t(middle + (size + 1) / 2)};
+    const Rect bar = {inside.top, int16_t(middle - size / 2), int16_t(inside.top + 1),
+                      int16_t(middle + (size + 1) / 2)};
     const Rect stem = {inside.top, int16_t(middle), inside.bottom, int16_t(middle + 1)};
     DPaintRect(&bar);
     DPaintRect(&stem);
@@ -169,7 +170,8 @@ Scale* StdRamp::GetScale() const {
 }
 uint32_t StdRamp::ColorOf(const void* value) const {
     const Scale* const scale = GetScale();
-    return scale && IsNumberOfControl(this, value) ? ColorRampColorAt(scale, double(NumberAt(ObjGetTDR(this), value))) : 0;
+    return scale && IsNumberOfControl(this, value) ? ColorRampColorAt(scale, double(NumberAt(ObjGetTDR(this), value)))
+                                                   : 0;
 }
 void StdRamp::DrawValueParts(const void* value, int32_t state, bool full) {
     if (Cosmetic* const swatch = Swatch(this)) swatch->bgColor = ColorOf(value);

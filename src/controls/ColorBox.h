@@ -1,5 +1,5 @@
-// Numbers that show as colours: the colour box, whose value is a colour, and the colour ramp, which has a colour for each
-// number of its scale.
+// Numbers that show as colours: the colour box, whose value is a colour, and the colour ramp, which has a colour for
+// each number of its scale.
 #pragma once
 #include "controls/Numeric.h"
 

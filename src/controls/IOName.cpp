@@ -6,6 +6,7 @@
 #include "heapobjs/Label.h"
 #include "heapobjs/PropCall.h"
 #include "heapobjs/ResizeParts.h"
+#include "mgcore/MemoryManager.h"
 #include "panel/HeapObjSaveTable.h"
 #include "panel/PartProperties.h"
 #include "server/ObjectProperties.h"

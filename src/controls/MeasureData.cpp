@@ -1,16 +1,16 @@
 #include "controls/MeasureData.h"
 
 #include "controls/ObjectState.h"
+#include "editor/osupport.h"
+#include "heapobjs/FPDCO.h"
 #include "heapobjs/GrowRecord.h"
 #include "heapobjs/ObjWatcher.h"
 #include "heapobjs/PropCall.h"
-#include "editor/osupport.h"
 #include "panel/DoitPaths.h"
 #include "panel/PanelDrawing.h"
 #include "panel/PanelQueries.h"
 #include "panel/PanelState.h"
 #include "panel/Replies.h"
-#include "panel/TypedValues.h"
 #include "tdcore/TDDataType.h"
 #include "tdcore/TDMeasureDataImp.h"
 #include "windows/EventQueue.h"
@@ -78,7 +78,8 @@ uint32_t StdMeasureData::Doit(DoitStep at, uint32_t action, ActionRecord& record
     if (!at) return 0;
     const bool isKey = record.event.what == weKey || record.event.what == weKeyRepeat;
     const uint16_t key = record.event.input.virtualKey;
-    const bool movesFocus = key == vkFocusForward || key == vkFocusBackward || key == vkHotKeyFocus || key == vkAttrFocus;
+    const bool movesFocus =
+        key == vkFocusForward || key == vkFocusBackward || key == vkHotKeyFocus || key == vkAttrFocus;
     const bool isAllowed = CanOperateForAction(this, action, record);
     DDO* const fields = Fields();
     if (at->part != kObjectItself || action != kEventAction || !isKey || !movesFocus || !fields)

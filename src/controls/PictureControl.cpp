@@ -13,6 +13,7 @@
 #include "heapobjs/ObjWatcher.h"
 #include "heapobjs/PropCall.h"
 #include "heapobjs/ResizeParts.h"
+#include "mgcore/MemoryManager.h"
 #include "panel/CoordSystems.h"
 #include "panel/HeapObjSaveTable.h"
 #include "panel/PanelDrawing.h"
@@ -165,7 +166,8 @@ void StdPicture::Draw(void* data, int32_t mode) {
             return DrawSBar(&part->bounds, at.value, at.visible, at.total, nullptr, nullptr, vertical, 0);
         }
         if (id != kContentPart) return DrawPart(this, nullptr, object, state, true);
-        const bool isExact = gPanelState.imagingMode && objFlags & kErases;  // images and printers get lines, not pixels
+        const bool isExact =
+            gPanelState.imagingMode && objFlags & kErases;  // images and printers get lines, not pixels
         if (!pixmap && part->objFlags & kCanBeCopied && !isExact) DrawIntoCopy(value, *part);
         if (pixmap && !isExact) return IDraw(pixmap, &part->bounds, &part->bounds, kBlackOnWhite, kBlackOnWhite);
         DrawBackground(*part);
@@ -277,15 +279,20 @@ uint32_t StdPicture::Doit(DoitStep at, uint32_t action, ActionRecord& record) {
 
 uint32_t StdPicture::ShowScrollBar(bool vertical, bool show) {
     Part *const content = FindPart(this, kContentPart), *const corner = FindPart(this, kInnerFramePart);
-    Part *const bar = FindPart(this, vertical ? kVerticalBarPart : kHorizontalBarPart),
-                     *const other = FindPart(this, vertical ? kHorizontalBarPart : kVerticalBarPart);
+    Part *const bar = FindPart(this, vertical ? kVerticalBarPart : kHorizontalBarPart), *const other = FindPart(
+                                                                                            this,
+                                                                                            vertical
+                                                                                                ? kHorizontalBarPart
+                                                                                                : kVerticalBarPart);
     if (!bar || !content || bar->IsHidden() != show) return 0;
     ShowHidePart(this, bar->partID, show);
     for (Part* const part : {other, content}) {
         if (!part) continue;
         Rect place = part->bounds;
-        if (vertical) place.right = show ? bar->bounds.left : bar->bounds.right;
-        else place.bottom = show ? bar->bounds.top : bar->bounds.bottom;
+        if (vertical)
+            place.right = show ? bar->bounds.left : bar->bounds.right;
+        else
+            place.bottom = show ? bar->bounds.top : bar->bounds.bottom;
         part->Size(&place, 0);
     }
     if (corner) ShowHidePart(this, kInnerFramePart, show && other && !other->IsHidden());
@@ -397,7 +404,7 @@ uint32_t StdPicture::Property(PropCall& call) {
         case kOriginRow:
             return OriginProperty(kSecondOfPair, call);
         case kZoomFactor: {
-            const QXDataPtr value = call.Value();
+            QXDataPtr value = call.Value();
             if (!value.data) return 0;
             if (call.IsRead()) {
                 value.SetDouble(double(zoom));

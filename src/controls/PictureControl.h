@@ -1,8 +1,8 @@
-// A picture that programs draw: its value is a stream of drawing operations, see QXManager/qxpict.h. The control plays it
-// back in its content area, scrolled and zoomed, and tells programs where on it the mouse was last.
+// A picture that programs draw: its value is a stream of drawing operations, see QXManager/qxpict.h. The control plays
+// it back in its content area, scrolled and zoomed, and tells programs where on it the mouse was last.
 //
-// It keeps an image of what it has drawn. Unless it erases, new values are drawn over that: programs add to a picture by
-// sending only what is new.
+// It keeps an image of what it has drawn. Unless it erases, new values are drawn over that: programs add to a picture
+// by sending only what is new.
 #pragma once
 #include "heapobjs/DDO.h"
 #include "panel/BarTracking.h"
@@ -13,10 +13,10 @@ constexpr int32_t kPictureClass = 95;
 class StdPicture final : public DDO {
 public:
     static constexpr uint32_t kErases = 0x20000;  // of its flags
-    int32_t pixmap;    // the image of what it shows; owned; 0: none
-    Rect totalBounds;  // of all that the value draws, in its coordinates as the next
-    Rect srcRect;      // what of it the content area shows
-    float zoom;        // 0: none, as 1
+    int32_t pixmap;                               // the image of what it shows; owned; 0: none
+    Rect totalBounds;                             // of all that the value draws, in its coordinates as the next
+    Rect srcRect;                                 // what of it the content area shows
+    float zoom;                                   // 0: none, as 1
 
     const HeapObjSaveTable& SaveTable() const override;
     MgErr EndLoadData(HeapLoad& load) override;
@@ -38,7 +38,7 @@ public:
 private:
     Part* Content() const;
     UHandle StreamOf(const void* value) const;  // null when it draws nothing
-    Rect Frame(const Part& content) const;  // srcRect for the content's present size
+    Rect Frame(const Part& content) const;      // srcRect for the content's present size
     double Scale() const { return zoom > 0 ? double(zoom) : 1; }
     void Play(const void* value, const Part& content);
     void DrawIntoCopy(const void* value, Part& content);

@@ -70,7 +70,8 @@ void MultiSegmentPipe::ForEachPiece(const Function& function) const {
 BigMultiCosmetic* MultiSegmentPipe::EndSegment(int32_t end) const {
     BigMultiCosmetic* found = nullptr;
     ForEachPiece([&](BigMultiCosmetic* piece) {
-        if (piece->partID == kSegmentPiece && (!found || (piece->partOrder > found->partOrder) == bool(end))) found = piece;
+        if (piece->partID == kSegmentPiece && (!found || (piece->partOrder > found->partOrder) == bool(end)))
+            found = piece;
     });
     return found;
 }
@@ -79,7 +80,9 @@ static BigMultiCosmetic* FlangeOf(const MultiSegmentPipe* pipe, int32_t end) {
     return ObjIsKindOf(part, kBigMultiCosmeticClass) ? static_cast<BigMultiCosmetic*>(part) : nullptr;
 }
 static Side SideOf(const Part& piece, const Part& neighbour) {  // on which the neighbour lies
-    const auto middle = [](const Rect& r) { return Point{int16_t((r.top + r.bottom) >> 1), int16_t((r.left + r.right) >> 1)}; };
+    const auto middle = [](const Rect& r) {
+        return Point{int16_t((r.top + r.bottom) >> 1), int16_t((r.left + r.right) >> 1)};
+    };
     const Point own = middle(piece.bounds), other = middle(neighbour.bounds);
     if (other.v != own.v) return other.v < own.v ? kAbove : kBelow;
     return other.h < own.h ? kAtLeft : kAtRight;
@@ -121,8 +124,8 @@ MgErr MultiSegmentPipe::SetFlangeDepth(int32_t end, int32_t depth) {
     if (!segment || !flange) return kErrNoMemory;
     const int32_t by = depth - int32_t(field);
     const Side side = SideOf(*segment, *flange);
-    const Rect place = Moved(flange->bounds, side == kAbove ? -by : 0, side == kAtLeft ? -by : 0, side == kBelow ? by : 0,
-                             side == kAtRight ? by : 0);
+    const Rect place = Moved(flange->bounds, side == kAbove ? -by : 0, side == kAtLeft ? -by : 0,
+                             side == kBelow ? by : 0, side == kAtRight ? by : 0);
     field = uint32_t(depth);
     return flange->Size(&place, 0) ? kErrNoMemory : kErrNone;
 }
@@ -225,7 +228,8 @@ uint32_t MultiSegmentPipe::ColorsProperty(PropCall& call) {
     const auto given = int32_t(std::min<int64_t>(value.ArrayElementCount(), kStates));
     std::pair<uint32_t, uint32_t> colors[kStates];
     for (int32_t i = 0; i < given; i++) {
-        colors[i] = {uint32_t(value.Element(i).Element(0).GetInt32()), uint32_t(value.Element(i).Element(1).GetInt32())};
+        colors[i] = {uint32_t(value.Element(i).Element(0).GetInt32()),
+                     uint32_t(value.Element(i).Element(1).GetInt32())};
         if (!IsPenColor(colors[i].first) || !IsPenColor(colors[i].second)) return call.Fail(kPropBadValue);
     }
     uint32_t changed = 0;
@@ -252,9 +256,9 @@ uint32_t MultiSegmentPipe::Property(PropCall& call) {
     if (call.IsRead()) return call.Give(int32_t(fields[id - kSize1]));
     const int32_t wanted = call.TakeInt32();
     oUpdate(this, 0);
-    const MgErr err = id == kWidth      ? SetPipeWidth(wanted)
-                      : id >= kDepth1   ? SetFlangeDepth(id == kDepth2, wanted)
-                                        : SetFlangeSize(id == kSize2, wanted);
+    const MgErr err = id == kWidth    ? SetPipeWidth(wanted)
+                      : id >= kDepth1 ? SetFlangeDepth(id == kDepth2, wanted)
+                                      : SetFlangeSize(id == kSize2, wanted);
     if (err) return call.Fail(err);
     Size(nullptr, 0);
     oUpdate(this, 0);

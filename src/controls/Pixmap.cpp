@@ -13,6 +13,7 @@
 #include "heapobjs/Cosmetic.h"
 #include "heapobjs/ObjWatcher.h"
 #include "menus/ColorMenu.h"
+#include "mgcore/MemoryManager.h"
 #include "panel/CoordSystems.h"
 #include "panel/DoitPaths.h"
 #include "panel/HeapObjSaveTable.h"
@@ -59,7 +60,8 @@ bool StdPixMap::HasImage(const void* value) const {
     int32_t sizes[2];
     std::memcpy(sizes, *bytes, sizeof sizes);
     const auto rowBytes = int32_t(RowBytes(kSide, Depth()));
-    return sizes[0] == kSide && sizes[1] == rowBytes && size_t(DSGetHandleSize(bytes)) >= kHeader + size_t(kSide * rowBytes);
+    return sizes[0] == kSide && sizes[1] == rowBytes &&
+           size_t(DSGetHandleSize(bytes)) >= kHeader + size_t(kSide * rowBytes);
 }
 void StdPixMap::ReadImage(const void* value, Image* out) const {
     out->fill(0xFFFFFF);
@@ -145,7 +147,9 @@ static void Plot(StdPixMap::Image& image, int32_t column, int32_t row, uint32_t 
 static void PlotLine(StdPixMap::Image& image, Point from, Point to, uint32_t color) {
     const int32_t dh = to.h - from.h, dv = to.v - from.v, steps = std::max({std::abs(dh), std::abs(dv), 1});
     for (int32_t i = 0; i <= steps; i++) {
-        const auto at = [=](int32_t start, int32_t by) { return start + (2 * by * i + (by < 0 ? -steps : steps)) / (2 * steps); };
+        const auto at = [=](int32_t start, int32_t by) {
+            return start + (2 * by * i + (by < 0 ? -steps : steps)) / (2 * steps);
+        };
         Plot(image, at(from.h, dh), at(from.v, dv), color);
     }
 }

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "QXManager/Colors.h"
 #include "QXManager/Fonts.h"
 #include "QXManager/TextRecord.h"
 #include "controls/IOName.h"
@@ -14,6 +15,7 @@
 #include "heapobjs/ObjWatcher.h"
 #include "heapobjs/PropCall.h"
 #include "heapobjs/ResizeParts.h"
+#include "mgcore/MemoryManager.h"
 #include "panel/DoitPaths.h"
 #include "panel/HeapObjSaveTable.h"
 #include "panel/PanelDrawing.h"
@@ -205,7 +207,8 @@ void StdRefNum::Draw(void*, int32_t mode) {
             its->Draw(nullptr, kDrawAll);
             WRestoreClip(&clip);
         }
-        const bool isPlain = part->IsKindOf(kCosmeticClass) && !part->IsKindOf(kLabelClass) && !static_cast<Cosmetic*>(part)->image;
+        const bool isPlain =
+            part->IsKindOf(kCosmeticClass) && !part->IsKindOf(kLabelClass) && !static_cast<Cosmetic*>(part)->image;
         if ((id == kRefnumGlyphPart || isPlain) && kindName) DrawKindName(*part, kindName);
     });
     DrawMarks();
@@ -239,8 +242,8 @@ uint32_t StdRefNum::Doit(DoitStep at, uint32_t action, ActionRecord& record) {
     const bool isKey = action == kEventAction && (record.event.what == weKey || record.event.what == weKeyRepeat);
     const uint16_t key = record.event.input.virtualKey;
     const bool entersIt = key == vkFocusForward || key == vkFocusBackward || key == vkHotKeyFocus || key == vkAttrFocus;
-    if (at->part == kObjectItself && isKey && entersIt && NamePart() && PartIsOperable(this) && !ObjIsHidden(this, true) &&
-        !ObjIsDisabled(this, true)) {
+    if (at->part == kObjectItself && isKey && entersIt && NamePart() && PartIsOperable(this) &&
+        !ObjIsHidden(this, true) && !ObjIsDisabled(this, true)) {
         record.text.start = 0;
         record.text.end = INT32_MAX;
         GoToNamePart(at);
@@ -254,9 +257,9 @@ static constexpr PropRow kTypedRows[] = {{0x6335000, 0x6335000, kPropControlRef,
 static const PropRows gTypedProperties(44, kTypedRows);
 
 uint32_t StdRefNum::Property(PropCall& call) {
-    constexpr uint32_t kData = 0x6334400, kTypeControl = 0x6335000, kTypeControl2 = 0x3E256401, kIsStrictVI = 0x699BE400,
-                       kClassName = 0x590A2800, kClassName2 = 0x67D22C00, kFirstIOName = 0x6346400,
-                       kLastIOName = 0x634641F;
+    constexpr uint32_t kData = 0x6334400, kTypeControl = 0x6335000, kTypeControl2 = 0x3E256401,
+                       kIsStrictVI = 0x699BE400, kClassName = 0x590A2800, kClassName2 = 0x67D22C00,
+                       kFirstIOName = 0x6346400, kLastIOName = 0x634641F;
     call.partID = partID;
     call.partOrder = partOrder;
     const uint32_t id = call.Id();

@@ -1,5 +1,5 @@
-// References: to files, instruments, queues, VIs, controls and more. They show by what name the object is known, or what
-// kind of object it is; typed ones also the control that shows their type.
+// References: to files, instruments, queues, VIs, controls and more. They show by what name the object is known, or
+// what kind of object it is; typed ones also the control that shows their type.
 #pragma once
 #include <string_view>
 
@@ -24,9 +24,9 @@ class StdRefNum final : public BaseRefNum {
 public:
     BasicObject* ddo;  // shows the type of what it refers to, in the content area; null for none
 
-    DDO* TypeDisplay() const;  // ddo, unless a damaged file has something else there
-    StdTag* NamePart() const;  // null when it shows no name
-    LStrHandle CopyName(const void* value) const;  // the caller's; null without a name
+    DDO* TypeDisplay() const;                              // ddo, unless a damaged file has something else there
+    StdTag* NamePart() const;                              // null when it shows no name
+    LStrHandle CopyName(const void* value) const;          // the caller's; null without a name
     MgErr StoreName(const uint8_t* name, int32_t length);  // from now on it refers to the object of that name
 
     const HeapObjSaveTable& SaveTable() const override;

@@ -24,6 +24,7 @@
 #include "qxrt/ScrollBars.h"
 #include "server/ObjectProperties.h"
 #include "tdcore/SharedTDs.h"
+#include "tdcore/TDDataType.h"
 #include "tdcore/TDNumericImp.h"
 #include "undo/Backups.h"
 #include "windows/EventQueue.h"
@@ -135,7 +136,8 @@ bool StdScroll::PlaceThumb(const void* value, bool draw) {
     }
     if (!hasThumb) return false;
     const int32_t length = std::clamp(int32_t(track.length * (scrollbarVis / span)), track.across / 2, track.length);
-    const int32_t start = track.start + int32_t((track.length - length) * std::clamp(offset / (span - scrollbarVis), 0.0, 1.0));
+    const int32_t start =
+        track.start + int32_t((track.length - length) * std::clamp(offset / (span - scrollbarVis), 0.0, 1.0));
     const Rect place = PieceOf(housing->bounds, objFlags & kIsHorizontal, start, length);
     if (DEqualRect(&place, &thumb->bounds)) return false;
     const PanelStateScope last(gPanelState.lastRect);
@@ -278,7 +280,7 @@ static constexpr PropRow kRows[] = {{0x66F4C000, 0x66F4C007, kPropAnyType, kProp
 static const PropRows gProperties(90, kRows);
 
 uint32_t StdScroll::RangeProperty(double* field, PropCall& call) {
-    const QXDataPtr value = call.Value();
+    QXDataPtr value = call.Value();
     if (!value.data) return 0;
     if (call.IsRead()) {
         value.SetDouble(*field);

@@ -1,5 +1,5 @@
-// A scroll bar whose place is a number. Its thumb is as long as the part of the range that it says is seen; a click beside
-// it moves on by that much.
+// A scroll bar whose place is a number. Its thumb is as long as the part of the range that it says is seen; a click
+// beside it moves on by that much.
 #pragma once
 #include "heapobjs/DDO.h"
 

@@ -44,7 +44,8 @@ static void FitDial(Scale* scale, const Dial& before, const Rect& from, const Re
     const double ratio = double(RectHeight(&to)) / RectHeight(&from);
     const auto scaled = [ratio](int32_t old, int32_t oldStart, int32_t oldEnd, int32_t start, int32_t end) {
         const int32_t oldMiddle = (oldStart + oldEnd) / 2;
-        return int16_t(std::abs(old - oldMiddle) <= 1 ? (start + end) / 2 : std::lround((old - oldStart) * ratio) + start);
+        return int16_t(std::abs(old - oldMiddle) <= 1 ? (start + end) / 2
+                                                      : std::lround((old - oldStart) * ratio) + start);
     };
     ScaleMap& map = scale->map;
     map.radius = int16_t(std::clamp(before.radius * ratio + 0.5, 1.0, 16000.0));

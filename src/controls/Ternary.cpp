@@ -13,6 +13,7 @@
 #include "heapobjs/ObjWatcher.h"
 #include "heapobjs/PropCall.h"
 #include "heapobjs/ResizeParts.h"
+#include "panel/ControlProperties.h"
 #include "panel/DoitPaths.h"
 #include "panel/KeyMap.h"
 #include "panel/PanelDrawing.h"

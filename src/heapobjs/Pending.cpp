@@ -35,9 +35,6 @@ static HeapClassRegistration<DDO> gDDOs[] = {
     {241, "Stub DDO", 77, "DDO "},
     {258, "DIdereda", 207, "DDO "},
     {305, "Scene Graph", 77, "DDO "},
-    {389, "Set", 402, "DDO "},
-    {390, "Map", 402, "DDO "},
-    {402, "Col", 77, "DDO "},
 };
 static HeapClassRegistration<Part> gParts[] = {
     {242, "GraphSplitBar", 201, "GNRC"},

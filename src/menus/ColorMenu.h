@@ -1,5 +1,5 @@
-// The menu in which users choose a colour: a ramp of greys, two fields of all hues, and what was chosen before. It shows
-// the colour under the pointer. For the UI thread.
+// The menu in which users choose a colour: a ramp of greys, two fields of all hues, and what was chosen before. It
+// shows the colour under the pointer. For the UI thread.
 #pragma once
 #include "qxrt/Rectangles.h"
 

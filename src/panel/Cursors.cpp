@@ -18,19 +18,19 @@ struct FontShape {
     uint8_t shape;
 };
 constexpr FontShape kFontShapes[] = {
-    {0, 60},                                // over what can be operated: a hand
-    {8, 128},                               // picks a colour
-    {10, 118},                              // fills
-    {11, 152},                              // text
-    {12, 108}, {13, 116},                   // moves an edge sideways, up and down
-    {20, 34},  {21, 86},                    // draws shapes, and by hand
+    {0, 60},               // over what can be operated: a hand
+    {8, 128},              // picks a colour
+    {10, 118},             // fills
+    {11, 152},             // text
+    {12, 108}, {13, 116},  // moves an edge sideways, up and down
+    {20, 34},  {21, 86},   // draws shapes, and by hand
     {34, 150}, {35, 150}, {36, 150}, {37, 150}, {38, 150}, {39, 150}, {40, 150}, {41, 150},  // busy
-    {42, 52},  {43, 52},                    // can be moved, and is being moved
-    {46, 108}, {47, 116},                   // moves a line between columns, between rows
-    {48, 106}, {49, 112}, {50, 120},        // selects a column, a row, all
-    {51, 52},  {64, 50},  {78, 116},        // moves a scene, turns it, zooms
-    {79, 24},                               // nothing can be dropped here
-    {81, 90},                               // what is dropped is copied
+    {42, 52},  {43, 52},              // can be moved, and is being moved
+    {46, 108}, {47, 116},             // moves a line between columns, between rows
+    {48, 106}, {49, 112}, {50, 120},  // selects a column, a row, all
+    {51, 52},  {64, 50},  {78, 116},  // moves a scene, turns it, zooms
+    {79, 24},                         // nothing can be dropped here
+    {81, 90},                         // what is dropped is copied
 };
 
 // 16 rows, the left pixel highest, and the hot spot.
@@ -40,12 +40,21 @@ struct DrawnShape {
     uint16_t rows[16];
 };
 constexpr DrawnShape kDrawnShapes[] = {
-    {56, 5, 5, {0x1F00, 0x2080, 0x4040, 0x8420, 0x8420, 0x9F20, 0x8420, 0x8420,  // zooms in
-                0x4040, 0x20C0, 0x1F60, 0x0030, 0x0018, 0x000C, 0x0006, 0x0003}},
-    {57, 5, 5, {0x1F00, 0x2080, 0x4040, 0x8020, 0x8020, 0x9F20, 0x8020, 0x8020,  // zooms out
-                0x4040, 0x20C0, 0x1F60, 0x0030, 0x0018, 0x000C, 0x0006, 0x0003}},
-    {70, 7, 7, {0, 0, 0, 0x8001, 0x8001, 0x8001, 0x8001, 0xFFFF,  // text that is turned
-                0x8001, 0x8001, 0x8001, 0x8001, 0, 0, 0, 0}},
+    {56,
+     5,
+     5,
+     {0x1F00, 0x2080, 0x4040, 0x8420, 0x8420, 0x9F20, 0x8420, 0x8420,  // zooms in
+      0x4040, 0x20C0, 0x1F60, 0x0030, 0x0018, 0x000C, 0x0006, 0x0003}},
+    {57,
+     5,
+     5,
+     {0x1F00, 0x2080, 0x4040, 0x8020, 0x8020, 0x9F20, 0x8020, 0x8020,  // zooms out
+      0x4040, 0x20C0, 0x1F60, 0x0030, 0x0018, 0x000C, 0x0006, 0x0003}},
+    {70,
+     7,
+     7,
+     {0, 0, 0, 0x8001, 0x8001, 0x8001, 0x8001, 0xFFFF,  // text that is turned
+      0x8001, 0x8001, 0x8001, 0x8001, 0, 0, 0, 0}},
 };
 
 MgErr CreateDrawn(const DrawnShape& shape, int32_t* image) {

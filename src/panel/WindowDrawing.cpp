@@ -4,11 +4,11 @@
 #include "actions/MouseDispatch.h"
 #include "heapobjs/OHExtension.h"
 #include "menus/Menus.h"
+#include "panel/Cursors.h"
 #include "panel/PanelOpening.h"
 #include "panel/Toolbar.h"
 #include "panel/WindowAreas.h"
 #include "panel/WindowMenus.h"
-#include "qxrt/Images.h"
 #include "windows/Windows.h"
 
 static constexpr int32_t kArrow = -1;

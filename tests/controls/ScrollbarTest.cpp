@@ -23,7 +23,9 @@ protected:
         bar->ResetPartSize();
         return bar;
     }
-    static int32_t ValueOf(BasicObject* bar) { return QXDataPtr{ObjGetTDR(bar), bar->owner->DataPtr(bar, 0)}.GetInt32(); }
+    static int32_t ValueOf(BasicObject* bar) {
+        return QXDataPtr{ObjGetTDR(bar), bar->owner->DataPtr(bar, 0)}.GetInt32();
+    }
     static Rect Thumb(const StdScroll* bar) { return FindPart(bar, kThumbPart)->bounds; }
 };
 
@@ -52,7 +54,7 @@ TEST_F(ScrollbarThreadTest, ItsThumbShowsTheValueAndItsPartsStepIt) {
 
 TEST_F(ScrollbarThreadTest, PagesStopAtTheLastPlaceAndArrowsWhereTheRangeBinds) {
     StdScroll* const bar = AddScrollbar(GetInt32TDR());
-    const QXDataPtr value = {ObjGetTDR(bar), bar->owner->DataPtr(bar, 0)};
+    QXDataPtr value = {ObjGetTDR(bar), bar->owner->DataPtr(bar, 0)};
     value.SetInt32(85);
     Open();
     ClickAt(215, 10);
