@@ -1,4 +1,6 @@
 // Cursors, and the images that are shared by name.
+#include "QXManager/Cursors.h"
+
 #include <algorithm>
 #include <cstring>
 #include <string>

@@ -121,16 +121,11 @@ MgErr IAdd(int32_t image, RFReadWrite& file, ConstPStr name, int32_t id);  // ic
 
 // Cursors are images too. In their place, -1 is the arrow, and 0 what the window around has.
 MgErr ICreateSystemCursor(int32_t which, int32_t* image);  // 1 arrow, 2 wait, 3 text, 4 cross, 5 size
-MgErr IGetFontCursor(uint32_t shape, int32_t* image);      // of X's cursor font; shared: nobody releases it
-MgErr ICreateCursor(const uint8_t* data, size_t size, int32_t* image);  // of a resource's bytes
-// Black where the image is dark, white elsewhere; nothing where it is transparent. The hot spot is moved into it.
-MgErr ICreateImageCursor(int32_t image, Point hotSpot, int32_t* cursor);
 unsigned long IGetNativeCursor(int32_t cursor);            // of X; 0 frees the arrow, before the display is closed
 int32_t IIsValidCursorId(int32_t cursor);
 // Shares images by name: in the place of the caller's it gives the one that has it, and counts this use when it should.
 MgErr INamedImageRegister(int32_t* image, const char* name, bool count, uint32_t key);
 MgErr INamedImageRelease(int32_t image);
-int32_t INamedImageFind(const char* name, uint32_t key);  // 0: nobody has registered it
 
 // Recorded drawing. The stream becomes the image's, unless this fails or the flags hold 0x10; null: an empty one.
 // Without a depth it has the window's.

@@ -124,6 +124,7 @@ void FreeAnyPort();
 
 void FreeImageContexts();
 void ReleaseNamedImages();
+MgErr ICreateCursor(const uint8_t* data, size_t size, int32_t* image);  // of a resource
 
 MgErr ICreateAnimatedImage(AnimatedImage* animation, int32_t* image);  // takes it, unless it fails
 

@@ -2,7 +2,7 @@
 
 #include <cstring>
 
-#include "QXManager/Images.h"
+#include "QXManager/Cursors.h"
 #include "mgcore/DebugStream.h"
 #include "qxrt/Time.h"
 #include "windows/Windows.h"

@@ -9,6 +9,7 @@
 #include "heapobjs/ObjWatcher.h"
 #include "heapobjs/SuperCluster.h"
 #include "mgcore/DebugStream.h"
+#include "panel/Cursors.h"
 #include "panel/KeyFocus.h"
 #include "panel/PanelKeys.h"
 #include "panel/PanelLocks.h"

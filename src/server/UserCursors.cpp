@@ -1,5 +1,5 @@
 // Cursors that programs show over their panels.
-#include "QXManager/Images.h"
+#include "QXManager/Cursors.h"
 #include "execsys/UIThreadCall.h"
 #include "heapobjs/OHExtension.h"
 #include "mgcore/PathRef.h"

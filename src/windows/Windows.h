@@ -36,8 +36,6 @@ enum WindowFlags : uint32_t {
     kOtherStyleUpdate = 0x80,
     kDestroying = 0x100,  // WDestroy has begun; its handler may ask for it again
     kKept = 0x200,        // it is gone, but its record is in use
-    kProgramCursor = 0x400,   // its program has chosen its cursor, which stays whatever lies under the mouse
-    kClicksDisabled = 0x800,  // by its program
 };
 
 constexpr MgErr kErrNoWindow = 26;
