@@ -124,14 +124,9 @@ uint32_t StdColor::Doit(DoitStep at, uint32_t action, ActionRecord& record) {
     return StdNumeric::Doit(at, action, record);
 }
 
-static constexpr PropRow kColorRows[] = {{0x6332C00, 0x6332C06, kPropAnyType, kPropLookFlags}};
-static constexpr PropRow kRampRows[] = {
-    {0x633EC01, 0x633EC03, kPropAnyType, kPropLookFlags},
-    {0x633EC04, 0x633EC04, kPropNumericTextRef, kPropRefFlags},
-    {0x633EC05, 0x633EC05, kPropScaleRef, kPropRefFlags},
-    {0x633EC06, 0x633EC07, kPropAnyType, kPropLookFlags},
-};
-static const PropRows gColorProperties(7, kColorRows), gRampProperties(19, kRampRows);
+static constexpr PropRow kRampRows[] = {{0x633EC04, 0x633EC04, kPropNumericTextRef, kPropRefFlags},
+                                        {0x633EC05, 0x633EC05, kPropScaleRef, kPropRefFlags}};
+static const PropRows gRampProperties(19, kRampRows);
 
 uint32_t StdColor::Property(PropCall& call) {
     enum Id : uint32_t { kValue = 0x6332C00, kSize, kWidth, kHeight, kTransparent, kDefault, kThirdValue };

@@ -72,11 +72,7 @@ uint32_t StdTag::ShowBrowsePart(bool show) {
     return kReplyRedrawn | kReplyLookChanged;
 }
 
-static constexpr PropRow kRows[] = {
-    {0x6346400, 0x6346402, kPropAnyType, kPropLookFlags},
-    {0x6346403, 0x6346403, kPropTextRef, kPropRefFlags},
-    {0x6346404, 0x634641F, kPropAnyType, kPropLookFlags},
-};
+static constexpr PropRow kRows[] = {{0x6346403, 0x6346403, kPropTextRef, kPropRefFlags}};
 static const PropRows gProperties(28, kRows);
 
 uint32_t StdTag::OptionProperty(uint32_t option, PropCall& call) {

@@ -18,7 +18,6 @@
 #include "panel/PanelQueries.h"
 #include "panel/PanelState.h"
 #include "panel/PartProperties.h"
-#include "server/ObjectProperties.h"
 #include "tdcore/TDContainer.h"
 #include "undo/Backups.h"
 #include "windows/EventQueue.h"
@@ -241,9 +240,6 @@ uint32_t MultiSegmentPipe::ColorsProperty(PropCall& call) {
     oUpdate(this, 0);
     return kReplyRecolored | kReplyRedrawn | kReplyLookChanged;
 }
-
-static constexpr PropRow kRows[] = {{0x311C4C00, 0x311C4C05, kPropAnyType, kPropLookFlags}};
-static const PropRows gProperties(130, kRows);
 
 uint32_t MultiSegmentPipe::Property(PropCall& call) {
     enum Id : uint32_t { kSize1 = 0x311C4C00, kSize2, kDepth1, kDepth2, kWidth, kColors };

@@ -22,7 +22,6 @@
 #include "panel/PartProperties.h"
 #include "panel/TrackedObject.h"
 #include "qxrt/ScrollBars.h"
-#include "server/ObjectProperties.h"
 #include "tdcore/SharedTDs.h"
 #include "tdcore/TDDataType.h"
 #include "tdcore/TDNumericImp.h"
@@ -275,9 +274,6 @@ uint32_t StdScroll::Doit(DoitStep at, uint32_t action, ActionRecord& record) {
 }
 
 // Properties.
-
-static constexpr PropRow kRows[] = {{0x66F4C000, 0x66F4C007, kPropAnyType, kPropLookFlags}};
-static const PropRows gProperties(90, kRows);
 
 uint32_t StdScroll::RangeProperty(double* field, PropCall& call) {
     QXDataPtr value = call.Value();

@@ -143,11 +143,7 @@ uint32_t Ternary::Doit(DoitStep at, uint32_t action, ActionRecord& record) {
 
 // Properties.
 
-static constexpr PropRow kRows[] = {
-    {0x33AFA000, 0x33AFA004, kPropAnyType, kPropLookFlags},
-    {0x33AFA005, 0x33AFA005, kPropTextRef, kPropRefFlags},
-    {0x33AFA006, 0x33AFA006, kPropAnyType, kPropLookFlags},
-};
+static constexpr PropRow kRows[] = {{0x33AFA005, 0x33AFA005, kPropTextRef, kPropRefFlags}};
 static const PropRows gProperties(123, kRows);
 
 // One for all states, or one for each, and then for each while it is pressed.

@@ -10,11 +10,13 @@
 #include "editor/osupport.h"
 #include "heapobjs/MultiLabel.h"
 #include "heapobjs/PropCallHelper.h"
+#include "mdt/MeasurementData.h"
 #include "panel/PanelDrawing.h"
 #include "panel/TextOnPanel.h"
 #include "qxrt/Variant.h"
 #include "tdcore/TDCluster.h"
 #include "tdcore/TDContainerRefnum.h"
+#include "tdcore/TDManagers.h"
 #include "tdcore/TDMeasureData.h"
 #include "tdcore/TDTag.h"
 #include "tdcore/TDVariant.h"
@@ -87,8 +89,22 @@ TEST_F(RefnumThreadTest, AThreeStateCheckBox) {
     EXPECT_EQ(0, *value);
 }
 
+class MeasureDataThreadTest : public TextOnPanelTest {
+protected:
+    void SetUp() override {
+        ASSERT_NO_FATAL_FAILURE(TextOnPanelTest::SetUp());
+        ASSERT_EQ(0, InitMDTClasses());
+        SetMDTManagerForTDCore(GetMDTManager());
+    }
+    void TearDown() override {
+        TextOnPanelTest::TearDown();
+        SetMDTManagerForTDCore(nullptr);
+        UninitMDTClasses();
+    }
+};
+
 // The control of its fields has the value as a cluster.
-TEST_F(RefnumThreadTest, AWaveformShowsItsFields) {
+TEST_F(MeasureDataThreadTest, AWaveformShowsItsFields) {
     const TDImpPtr type = MakeFloat64WaveformTD();
     auto* const waveform = AddControl<StdMeasureData>(panel, kMeasurementClass, type, {0, 0, 60, 100});
     auto* const fields = AddPart<DDO>(waveform, kNumericClass, kWrappedValuePart, {0, 0, 60, 100});

@@ -10,9 +10,9 @@ namespace {
 
 class ScrollbarThreadTest : public TextOnPanelTest {
 protected:
-    // Level, 240 pixels long, for values from 0 to 100, of which 10 are seen.
+    // Level, 180 pixels long, for values from 0 to 100, of which 10 are seen.
     StdScroll* AddScrollbar(const TDImpPtr& type) {
-        const Rect place = {0, 0, 20, 240};
+        const Rect place = {0, 0, 20, 180};
         auto* const bar = AddControl<StdScroll>(panel, kScrollbarClass, type, place);
         bar->objFlags |= StdScroll::kIsHorizontal;
         bar->scrollbarMax = 100;
@@ -34,22 +34,23 @@ TEST_F(ScrollbarThreadTest, ItsThumbShowsTheValueAndItsPartsStepIt) {
     QXDataPtr{ObjGetTDR(bar), bar->owner->DataPtr(bar, 0)}.SetInt32(45);
     Open();
     EXPECT_EQ(20, FindPart(bar, kDecrementPart)->bounds.right);
-    EXPECT_EQ(220, FindPart(bar, kIncrementPart)->bounds.left);
-    EXPECT_EQ(20 + 180 * 45 / 90, Thumb(bar).left);
-    EXPECT_EQ(20, Thumb(bar).right - Thumb(bar).left);
+    EXPECT_EQ(160, FindPart(bar, kIncrementPart)->bounds.left);
+    EXPECT_EQ(20 + 126 * 45 / 90, Thumb(bar).left);
+    EXPECT_EQ(14, Thumb(bar).right - Thumb(bar).left);
 
-    ClickAt(230, 10);
+    ClickAt(170, 10);
     EXPECT_EQ(46, ValueOf(bar));
     ClickAt(10, 10);
     EXPECT_EQ(45, ValueOf(bar));
-    ClickAt(200, 10);
+    ClickAt(150, 10);
     EXPECT_EQ(55, ValueOf(bar));
-    EXPECT_EQ(130, Thumb(bar).left);
+    EXPECT_EQ(97, Thumb(bar).left);
 
-    SendButton(window, ButtonPress, 135, 10);
-    SendButton(window, ButtonRelease, 135, 10);
+    SendButton(window, ButtonPress, 100, 10);  // the thumb, which is dragged to the end and beyond
+    SendButton(window, MotionNotify, 190, 10);
+    SendButton(window, ButtonRelease, 190, 10);
     WindowsFixture::Pump();
-    EXPECT_EQ(55, ValueOf(bar));
+    EXPECT_EQ(90, ValueOf(bar));
 }
 
 TEST_F(ScrollbarThreadTest, PagesStopAtTheLastPlaceAndArrowsWhereTheRangeBinds) {
@@ -57,13 +58,13 @@ TEST_F(ScrollbarThreadTest, PagesStopAtTheLastPlaceAndArrowsWhereTheRangeBinds) 
     QXDataPtr value = {ObjGetTDR(bar), bar->owner->DataPtr(bar, 0)};
     value.SetInt32(85);
     Open();
-    ClickAt(215, 10);
+    ClickAt(155, 10);
     EXPECT_EQ(90, ValueOf(bar));
-    ClickAt(230, 10);
+    ClickAt(170, 10);
     EXPECT_EQ(91, ValueOf(bar));
     bar->dsw |= kLowersToMost;
     value.SetInt32(90);
-    ClickAt(230, 10);
+    ClickAt(170, 10);
     EXPECT_EQ(90, ValueOf(bar));
 
     PropRequest number(GetFloat64TDR());
