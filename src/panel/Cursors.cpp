@@ -102,11 +102,6 @@ void SetObjCursor(int32_t cursor, WindHandle window) {
     const int32_t native = NativeCursor(cursor == kAlsoArrow ? kArrow : cursor, window);
     if (native) ISetCursor(native, window);
 }
-void SetCursorQuiet(int32_t cursor, WindHandle window) {
-    const bool isArrow = cursor == -3 || cursor == -4;
-    const int32_t native = NativeCursor(isArrow ? kArrow : cursor, window);
-    if (native) ISetCursor(native, window);
-}
 void SetCursorOfAllWindows(int32_t cursor) {
     WSetCursorAll(cursor ? PanelCursorImage(cursor) : 0);
 }

@@ -8,8 +8,6 @@ enum ProgramWindowFlags : uint32_t {  // of windows, beside those of windows/Win
 };
 
 void SetObjCursor(int32_t cursor, WindHandle window);  // -1: the arrow. One that the program has set stays
-// The same for what a program sets: also an image that is a cursor.
-void SetCursorQuiet(int32_t cursor, WindHandle window);
 int32_t PanelCursorImage(int32_t cursor);    // from 0 to 85; 0 when it can't be had
 void SetCursorOfAllWindows(int32_t cursor);  // in place of their own; 0: no longer
 // The busy cursor moves on when that is due: *frame is the one to show now, or 0. Whether it is due or shown; when busy

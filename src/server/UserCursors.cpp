@@ -54,7 +54,10 @@ static MgErr SetForVI(int32_t cursor, int32_t* previous, const uint32_t* vi) {
         SetObjCursor(0, window);
     } else {
         flags &= ~uint32_t{kProgramCursor};
-        SetCursorQuiet(cursor, window);
+        if (cursor)
+            ISetCursor(cursor < 0 ? kArrow : cursor, window);
+        else
+            SetObjCursor(0, window);
         flags |= kProgramCursor;
     }
     if (previous) *previous = gUserCursor;

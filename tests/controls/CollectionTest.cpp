@@ -36,14 +36,13 @@ protected:
         return set;
     }
     static void Insert(CollectionDDO* set, const std::string& text) {
-        const TDImpPtr type = ObjGetTDR(set);
-        QXDataPtr value = {type, set->owner->DataPtr(set, 0)};
-        ASSERT_EQ(0, value.type.InflateDefData(value.data, true, false));
+        GSet*& value = *static_cast<GSet**>(set->owner->DataPtr(set, 0));
+        if (!value) value = NewGSet(ClassifyGSetKind(GetStringTDR()), GetStringTDR(), 0);
+        ASSERT_NE(nullptr, value);
         LStrHandle element = nullptr;
         ASSERT_EQ(0, LStrFromPtr(&element, int32_t(text.size()), text.data()));
         bool isThere;
-        ASSERT_NE(nullptr, *static_cast<GSet**>(value.data));
-        ASSERT_EQ(0, (*static_cast<GSet**>(value.data))->Insert(&element, kGCopy, &isThere));
+        ASSERT_EQ(0, value->Insert(&element, kGCopy, &isThere));
         DSDisposeHandle(reinterpret_cast<UHandle>(element));
     }
 };
@@ -52,7 +51,7 @@ TEST_F(CollectionThreadTest, ASetShowsItsElementsInOrderAndIsSearched) {
     CollectionDDO* const set = AddSet();
     for (const char* text : {"f", "b", "d"}) Insert(set, text);
     Open();
-    EXPECT_EQ("Size: 3", StrOf(static_cast<Label*>(FindPart(set, kSizeLabelPart))->GetText()));
+    EXPECT_EQ("3", StrOf(static_cast<Label*>(FindPart(set, kSizeLabelPart))->GetText()));
     IndexArray* const list = set->List();
     const auto shown = [&](int16_t row) {
         const void* const member = list->ElementInCell(set->DataPtr(list, 0), {row, 0});

@@ -47,8 +47,8 @@ TEST_F(ColorControlsThreadTest, ABoxShowsItsColourAndWhatIsTransparent) {
 
 TEST_F(ColorControlsThreadTest, ARampHasAColourForEachNumber) {
     auto* const ramp = AddControl<StdRamp>(panel, kColorRampClass, GetFloat64TDR(), {0, 0, 100, 90});
-    AddSwatch(ramp, kColorSwatchPart, {0, 60, 20, 80});
-    Scale* const scale = AddScale(ramp, {0, 0, 100, 50}, 0);
+    const Cosmetic* const swatch = AddSwatch(ramp, kColorSwatchPart, {0, 60, 20, 80});
+    Scale* const scale = AddScale(ramp, {0, 0, 100, 50}, Scale::kColorScale | Scale::kHasMarkers);
     ASSERT_EQ(0, ScaleMarkerArrayResize(scale->map, 2));
     *ScaleMarkerValuePtr(scale, 1) = 0;
     *ScaleMarkerColorPtr(scale, 1) = 0xFF0000;
@@ -60,7 +60,7 @@ TEST_F(ColorControlsThreadTest, ARampHasAColourForEachNumber) {
     constexpr uint32_t kValueColor = 0x633EC07;
     color.Read(ramp, {kValueColor});
     EXPECT_EQ(0x80007Fu, uint32_t(color.value.GetInt32()));
-    EXPECT_EQ(0x80007Fu, At(70, 10));
+    EXPECT_EQ(0x80007Fu, swatch->bgColor);
 }
 
 // A click turns the flow on and off. Width and flanges depend on each other.

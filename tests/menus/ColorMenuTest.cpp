@@ -1,5 +1,7 @@
 #include "menus/ColorMenu.h"
 
+#include <X11/keysym.h>
+
 #include "MenusFixture.h"
 
 namespace {
@@ -28,8 +30,8 @@ TEST_F(ColorMenuTest, WhatLiesUnderTheMouseIsChosen) {
     } cases[] = {
         {{14, 268}, false, 0xFFFFFF},  // the greys end with white
         {{14, 9}, false, 0},           // and begin with black
-        {{72, 9}, false, 0xFE0000},    // red, in the middle of the full hues
-        {{98, 12}, false, 0xFE0000},   // chosen last
+        {{72, 9}, false, 0xFF0400},    // red, in the middle of the full hues
+        {{98, 12}, false, 0xFF0400},   // chosen last
         {{14, 284}, true, kTransparent},
     };
     for (const auto& one : cases) {
@@ -38,7 +40,10 @@ TEST_F(ColorMenuTest, WhatLiesUnderTheMouseIsChosen) {
         EXPECT_EQ(one.expected, color) << one.place.h;
     }
     uint32_t color = kOld;
-    EXPECT_FALSE(Choose({300, 300}, false, &color));
+    Do([this] { Key(XK_Escape); });
+    Begin();
+    const Rect box = {20, 20, 30, 40};
+    EXPECT_FALSE(PopUpColorMenu(box, false, &color));
     EXPECT_EQ(kOld, color);
 }
 

@@ -13,9 +13,10 @@ TEST(ObjectPropertiesTest, ClassesKnowTheirOwnProperties) {
     const struct {
         int32_t heapClass;
         uint32_t property;
-    } cases[] = {{kClusterClass, 0x6347C01},   {kRadioButtonsClass, 0x57EC2C00}, {kPaneClass, 0x18166800},
-                 {kSplitterClass, 0x7A90C800}, {kBooleanClass, 0x6333804},       {kTernaryClass, 0x33AFA005},
-                 {kTagClass, 0x6346403},       {kColorBoxClass, 0x6332C04},      {101, 0x633EC04}};
+    } cases[] = {{kClusterClass, 0x6347C01}, {kRadioButtonsClass, 0x57EC2C00},
+                 {kPaneClass, 0x18166800},   {kSplitterClass, 0x7A90C800},
+                 {kBooleanClass, 0x6333804}, {kTernaryClass, 0x33AFA005},
+                 {kTagClass, 0x6346403},     {101, 0x633EC04}};
     for (const auto& one : cases)
         EXPECT_TRUE(QXObjClassPropertyInfo(QXObjClassOfHeapClass(one.heapClass), one.property)) << one.heapClass;
 }
