@@ -125,7 +125,12 @@ struct ScaleAttrEntry {
 static_assert(sizeof(ScaleAttrEntry) == 32);
 
 struct GraphPrivateData {
-    enum Flags : uint32_t { kMark28 = 0x10000000, kMark29 = 0x20000000, kMark30 = 0x40000000 };  // grids of XY graphs
+    enum Flags : uint32_t {
+        kTransposed = 0x1,  // of charts whose history has rows
+        kShowsSpecialGrid = 0x10000000,
+        kSpecialGridLabels = 0x20000000,
+        kMark30 = 0x40000000,
+    };
 
     GraphList<PlotData> plots;
     int32_t activePlot;
