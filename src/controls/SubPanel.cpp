@@ -2,7 +2,6 @@
 
 #include "QXManager/ScrollBars.h"
 #include "actions/Requests.h"
-#include "controls/Containers.h"
 #include "controls/ObjectState.h"
 #include "editor/osupport.h"
 #include "heapobjs/OHExtension.h"
@@ -45,8 +44,8 @@ BasicObject* StdSubPanel::Init(Point, int16_t) {
     DbgMsg(kDWarn) << "Subpanels come with their panels";
     return nullptr;
 }
-uint32_t SubPanelFlags(const BasicObject* subPanel) {
-    return ObjClassId(subPanel) == kSubPanelClass ? static_cast<const StdSubPanel*>(subPanel)->subPanelFlags : 0;
+uint32_t SubPanelFlags(const BasicObject* object) {
+    return ObjClassId(object) == kSubPanelClass ? static_cast<const StdSubPanel*>(object)->subPanelFlags : 0;
 }
 
 VirtualInstrument* SubPanelGetVI(const StdSubPanel* subPanel) {

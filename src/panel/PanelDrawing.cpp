@@ -11,6 +11,7 @@
 #include "controls/Cluster.h"
 #include "controls/Containers.h"
 #include "controls/ObjectState.h"
+#include "controls/SubPanel.h"
 #include "editor/osupport.h"
 #include "heapobjs/Cosmetic.h"
 #include "heapobjs/FPDCO.h"

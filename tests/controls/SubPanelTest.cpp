@@ -46,28 +46,35 @@ protected:
         return static_cast<StdString*>(static_cast<FPDCO*>(root->ddoList->At(0))->ddo);
     }
 
+    int DarkPixels() const {  // in the subpanel
+        int dark = 0;
+        for (int y = 23; y < 87; y++)
+            for (int x = 33; x < 157; x++) dark += (WindowsFixture::PixelAt(window, x, y) & 0xFF) < 0x60;
+        return dark;
+    }
+
     std::unique_ptr<VirtualInstrument> other;
     StdSubPanel* subPanel = nullptr;
 };
 
 TEST_F(SubPanelThreadTest, ThePanelInItWorksAndKeepsItsPlaceForItsOwnWindow) {
-    const uint32_t before = WindowsFixture::PixelAt(window, 45, 40);
     ASSERT_EQ(0, subPanel->Insert(*other));
     WindowsFixture::Pump();
     ObjectHeap* const inner = other->GetFPHeap();
     EXPECT_EQ(window, HeapGetWindow(inner));
     const Rect fitted = {5, 10, 69, 134};
     EXPECT_EQ(0, std::memcmp(&fitted, &HeapExtension(inner)->pBounds, sizeof fitted));
-    EXPECT_NE(before, WindowsFixture::PixelAt(window, 45, 40)) << "the background of a text";
+    EXPECT_EQ(0, DarkPixels());
 
-    ClickAt(50, 35);  // its corner is at column 43 and row 28
+    ClickAt(60, 40);  // its corner is at column 53 and row 33
     Type("ab");
+    EXPECT_GT(DarkPixels(), 20);
     EXPECT_EQ(StringOf(*other), HeapExtension(inner)->keyFocus);
     EXPECT_EQ(subPanel, HeapExtension(panel->heap)->keyFocus);
     subPanel->Remove();
     WindowsFixture::Pump();
     EXPECT_EQ("ab", TextIn(StringOf(*other)));
-    EXPECT_EQ(before, WindowsFixture::PixelAt(window, 45, 40));
+    EXPECT_EQ(0, DarkPixels());
     EXPECT_EQ(nullptr, HeapExtension(panel->heap)->keyFocus);
     const Rect own = {5, 10, 55, 110};
     EXPECT_EQ(0, std::memcmp(&own, &HeapExtension(inner)->pBounds, sizeof own));
@@ -98,7 +105,7 @@ TEST_F(SubPanelThreadTest, EitherPanelMayGoFirst) {
     other.reset();
     WindowsFixture::Pump();
     EXPECT_EQ(nullptr, SubPanelGetVI(subPanel));
-    ClickAt(50, 35);
+    ClickAt(60, 40);
     other = MakeOther();
     ASSERT_EQ(0, subPanel->Insert(*other));
     vi.reset();
