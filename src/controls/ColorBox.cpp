@@ -8,14 +8,17 @@
 #include "controls/NumberEditing.h"
 #include "controls/ObjectState.h"
 #include "controls/TextBoxes.h"
+#include "editor/AppMenus.h"
+#include "editor/ColorMenu.h"
 #include "editor/osupport.h"
 #include "graphs/ColorMarkers.h"
 #include "graphs/Scale.h"
 #include "graphs/ScaleSettings.h"
 #include "heapobjs/Cosmetic.h"
+#include "heapobjs/OHExtension.h"
 #include "heapobjs/ObjWatcher.h"
 #include "heapobjs/PropCall.h"
-#include "menus/ColorMenu.h"
+#include "menus/Menus.h"
 #include "panel/CoordSystems.h"
 #include "panel/DataRanges.h"
 #include "panel/DoitPaths.h"
@@ -28,6 +31,7 @@
 #include "undo/Backups.h"
 #include "windows/EventQueue.h"
 #include "windows/Input.h"
+#include "windows/Windows.h"
 
 static HeapClassRegistration<StdColor> gColorClass(kColorBoxClass, "Color Box", kNumericClass, "DDO ");
 static HeapClassRegistration<StdRamp> gRampClass(kColorRampClass, "Color Ramp", kNumericClass, "DDO ");
@@ -98,16 +102,28 @@ uint32_t StdColor::SetColor(uint32_t color) {
     StoreNumber(type, color, data);
     return ShowNewNumber(this);
 }
+static int32_t TakeChoice(uint32_t fore, uint32_t, uint32_t flags, void* choice) {
+    if (flags & kColorFinal && flags & kPicksForeground) *static_cast<uint32_t*>(choice) = fore;
+    return 0;
+}
 uint32_t StdColor::Choose() {
     const Cosmetic* const swatch = Swatch(this);
-    uint32_t color = ColorOf(ShownValueOf(this));
+    const WindHandle window = HeapGetWindow(heap);
+    if (!swatch || !window) return 0;
+    const uint32_t color = ColorOf(ShownValueOf(this));
+    uint32_t choice = color;
     const ObjWatcher self(this);
-    bool isChosen = false;
-    if (swatch) {
-        const ObjCoordSystemScope port(this);
-        isChosen = PopUpColorMenu(swatch->bounds, objFlags & kAllowsTransparent, &color);
+    Rect place = swatch->bounds;
+    ObjLocalToGlobalRect(this, &place);
+    ColorMenuSetup(color, color, kPicksForeground | (objFlags & kAllowsTransparent ? 0 : uint32_t{kNotTransparent}),
+                   TakeChoice, &choice);
+    int32_t menuID = 0, item = 0;
+    {
+        const WSetupScope setup(window);
+        MenuPopUp(MenuMgrGetMenu(kColorMenu), {place.bottom, place.left}, &menuID, &item);
     }
-    return isChosen && self ? SetColor(color) : 0;
+    ColorMenuFinish(menuID ? menuID : int32_t{kColorMenu}, item);
+    return choice != color && self ? SetColor(choice) : 0;
 }
 uint32_t StdColor::Mouse(const ToolRecord& tool, DoitStep at, ActionRecord& record) {
     const uint32_t action = StdNumeric::Mouse(tool, at, record);

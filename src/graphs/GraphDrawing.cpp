@@ -10,6 +10,8 @@
 #include "graphs/Charts.h"
 #include "graphs/Graph.h"
 #include "graphs/GraphAttributes.h"
+#include "graphs/GraphBuses.h"
+#include "graphs/GraphMarks.h"
 #include "graphs/GraphScales.h"
 #include "graphs/GraphSupport.h"
 #include "graphs/PlotAreas.h"
@@ -54,8 +56,10 @@ PlotAreaLook LookAtPlotAreas(const StdGraph* graph) {
     return look;
 }
 
+// Marks are moved over a picture of the plots.
 bool WantsPixmap(const StdGraph* graph) {
     static LazyConfigValue_Bool32 allOffScreen("drawGraphsOffScreen", 0, 1);
+    if (ItemCount(graph->graphData->cursors) || ItemCount(graph->graphData->annotations)) return !graph->IsChart();
     return GetSetting("honorOffScreenSettings") && (allOffScreen.Get() || graph->objFlags & kGraphOffScreen);
 }
 
@@ -116,8 +120,10 @@ uint32_t DrawPlots(StdGraph* graph, const void* value, bool redraw, int32_t blin
     if (count && SetNumPlots(graph, count, graph->graphData->minPlots)) return kReplyFailed;
     MarkReferencedPlots(graph->graphData);
     const bool hasData = plots->HasData();
-    if (hasData && (graph->graphType == kDigitalGraph || graph->graphType == kMixedSignalGraph))
+    if (hasData && (graph->graphType == kDigitalGraph || graph->graphType == kMixedSignalGraph)) {
+        if (SyncPlotGroups(graph, *plots)) return kReplyFailed;
         UpdateDigitalPlotFlags(graph, *plots);
+    }
 
     if (GetSetting("graphReadsAttributes") && graph->objFlags & kGraphUsesAttributes &&
         ApplyWaveformAttributes(graph, *plots))
@@ -129,6 +135,7 @@ uint32_t DrawPlots(StdGraph* graph, const void* value, bool redraw, int32_t blin
     if (mayFit && FitScales(graph, *plots, graph->objFlags & kGraphFitAll, &rescaled)) return kReplyFailed;
     if (!isDynamic || hasData) plots->MapToPixels();
     EmptyPlotsFrom(graph, count);
+    RefreshMarks(graph, plots.get());
 
     look.drawing |= (redraw ? kAreaIsRedrawn : 0u) | (plots->NeedsBackground() ? kAreaNeedsBackground : 0u) |
                     (count > 0 || isDynamic || hasData ? kHasPlots : 0u);

@@ -5,6 +5,7 @@
 
 #include "QXManager/TimeFormat.h"
 #include "editor/osupport.h"
+#include "graphs/CursorLists.h"
 #include "graphs/Graph.h"
 #include "graphs/GraphClearing.h"
 #include "graphs/GraphDrawing.h"
@@ -184,8 +185,17 @@ uint32_t PictureProperty(StdGraph* graph, int32_t which, PropCall& call) {
     return RedrawWhole(graph);
 }
 
-uint32_t MarksProperty(StdGraph*, GraphProp, PropCall& call) {
-    return call.Fail(kPropNotReadable);
+uint32_t MarksProperty(StdGraph* graph, GraphProp what, PropCall& call) {
+    const QXDataPtr value = call.Value();
+    if (!value.data) return 0;
+    const MarkType type = what == GraphProp::AnnotationList ? kAnnotationMarks : kCursorMarks;
+    MgErr err;
+    if (what == GraphProp::ActiveCursors)
+        err = call.IsRead() ? GetActiveCursors(graph, value) : SetActiveCursors(graph, value);
+    else
+        err = call.IsRead() ? ReadCursors(graph, value, type) : WriteCursors(graph, value, type, !call.suppressDraw);
+    if (err) return call.Fail(err);
+    return call.IsRead() ? 0 : uint32_t{kReplyLookChanged};
 }
 
 uint32_t KnownProperty(StdGraph* graph, GraphProp what, PropCall& call) {

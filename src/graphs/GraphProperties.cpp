@@ -9,6 +9,7 @@
 #include "editor/osupport.h"
 #include "graphs/ChartHistories.h"
 #include "graphs/Charts.h"
+#include "graphs/CursorLists.h"
 #include "graphs/Graph.h"
 #include "graphs/GraphClearing.h"
 #include "graphs/GraphDrawing.h"
@@ -362,6 +363,7 @@ uint32_t StdGraph::Property(PropCall& call) {
     call.partID = partID;
     call.partOrder = partOrder;
     if (IsPlotProperty(call.Id())) return PlotProperty(this, call);
+    if (IsCursorProperty(call.Id())) return HandleCursorProperty(this, call);
     if (!call.IsRead() && !call.GoesOn() && StrictTypeDefBlocksWrite(this, call))
         return call.Fail(kPropInStrictTypeDef);
     switch (RefClass()) {

@@ -8,7 +8,9 @@
 #include "QXManager/Pens.h"
 #include "editor/osupport.h"
 #include "graphs/Graph.h"
+#include "graphs/GraphActions.h"
 #include "graphs/GraphDrawing.h"
+#include "graphs/GraphMarks.h"
 #include "graphs/PlotDrawing.h"
 #include "graphs/PlotLines.h"
 #include "graphs/Scale.h"
@@ -231,10 +233,13 @@ uint32_t DrawPlotAreas(StdGraph* graph, const Rect& changed, uint32_t drawing, G
     if (drawing & kHasPlots) DrawAllPlots(graph, plots);
     const PlotImages* const images = ItemAt(graph->graphData->images, 0);
     if (images) DrawPlotAreaPicture(graph, 0, images->plotPicFg);
-    if (!pixmap) return 0;
-    IClose(pixmap, &save);
-    Rect all;
-    GetPlotAreaBounds(graph, &all);
-    ShowGraphPixmap(graph, all, 0);
+    if (pixmap) {
+        IClose(pixmap, &save);
+        Rect all;
+        GetPlotAreaBounds(graph, &all);
+        ShowGraphPixmap(graph, all, 0);
+    }
+    DrawGraphMarks(graph, plots);
+    if (DDrawsPixels()) DrawToolFeedback(graph);
     return 0;
 }

@@ -294,8 +294,9 @@ TEST_F(GraphDrawingThreadTest, DamagedRecordsAreDrawnWithoutHarm) {
     for (int32_t turn = 0; turn < 60; turn++) {
         const GraphPrivateData& data = *graph->graphData;
         for (int32_t i = 0; i < ItemCount(data.plots); i++) damage((*data.plots)->items[i]);
-        damage((*data.buses)->items[0].pData);
-        (*(*data.buses)->items[0].plotIndexes)->items[turn % 4] = odd(5);
+        BusRecord& first = (*data.buses)->items[0];
+        damage(first.pData);
+        if (int32_t* const member = ItemAt(first.plotIndexes, turn % 4)) *member = odd(5);
         for (int32_t i = 0; i < ItemCount(data.scales); i++) {
             ScaleAttrEntry& entry = (*data.scales)->items[i];
             entry.flags = uint32_t(odd(16));
