@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cstring>
+#include <utility>
 
 #include "QXManager/Colors.h"
 #include "QXManager/Pens.h"
@@ -106,24 +107,28 @@ static int32_t TakeChoice(uint32_t fore, uint32_t, uint32_t flags, void* choice)
     if (flags & kColorFinal && flags & kPicksForeground) *static_cast<uint32_t*>(choice) = fore;
     return 0;
 }
-uint32_t StdColor::Choose() {
-    const Cosmetic* const swatch = Swatch(this);
-    const WindHandle window = HeapGetWindow(heap);
-    if (!swatch || !window) return 0;
-    const uint32_t color = ColorOf(ShownValueOf(this));
-    uint32_t choice = color;
-    const ObjWatcher self(this);
-    Rect place = swatch->bounds;
-    ObjLocalToGlobalRect(this, &place);
-    ColorMenuSetup(color, color, kPicksForeground | (objFlags & kAllowsTransparent ? 0 : uint32_t{kNotTransparent}),
-                   TakeChoice, &choice);
+bool PickColorBelow(const Part* part, bool offersTransparent, uint32_t* color) {
+    const WindHandle window = HeapGetWindow(part->heap);
+    if (!window) return false;
+    uint32_t choice = *color;
+    Rect place = part->bounds;
+    ObjLocalToGlobalRect(const_cast<Part*>(part), &place);
+    ColorMenuSetup(choice, choice, kPicksForeground | (offersTransparent ? 0 : uint32_t{kNotTransparent}), TakeChoice,
+                   &choice);
     int32_t menuID = 0, item = 0;
     {
         const WSetupScope setup(window);
         MenuPopUp(MenuMgrGetMenu(kColorMenu), {place.bottom, place.left}, &menuID, &item);
     }
     ColorMenuFinish(menuID ? menuID : int32_t{kColorMenu}, item);
-    return choice != color && self ? SetColor(choice) : 0;
+    return std::exchange(*color, choice) != choice;
+}
+uint32_t StdColor::Choose() {
+    const Cosmetic* const swatch = Swatch(this);
+    uint32_t color = ColorOf(ShownValueOf(this));
+    const ObjWatcher self(this);
+    const bool isNew = swatch && PickColorBelow(swatch, objFlags & kAllowsTransparent, &color);
+    return isNew && self ? SetColor(color) : 0;
 }
 uint32_t StdColor::Mouse(const ToolRecord& tool, DoitStep at, ActionRecord& record) {
     const uint32_t action = StdNumeric::Mouse(tool, at, record);

@@ -42,3 +42,6 @@ private:
     uint32_t ColorOf(const void* value) const;
     uint32_t ValueAtPointer(const ActionRecord& record);
 };
+
+// The user chooses one in a menu at the part. Whether it is another one.
+bool PickColorBelow(const Part* part, bool offersTransparent, uint32_t* color);

@@ -7,12 +7,12 @@
 #include "QXManager/Colors.h"
 #include "QXManager/Pixels.h"
 #include "actions/EventContexts.h"
+#include "controls/ColorBox.h"
 #include "controls/ObjectState.h"
 #include "controls/TextBoxes.h"
 #include "editor/osupport.h"
 #include "heapobjs/Cosmetic.h"
 #include "heapobjs/ObjWatcher.h"
-#include "menus/ColorMenu.h"
 #include "mgcore/MemoryManager.h"
 #include "panel/CoordSystems.h"
 #include "panel/DoitPaths.h"
@@ -228,12 +228,7 @@ uint32_t StdPixMap::ChooseSwatch(int32_t swatchPart) {
     uint32_t color = isFore ? fgColor : bgColor;
     if (!swatch) return 0;
     const ObjWatcher self(this);
-    bool isChosen;
-    {
-        const ObjCoordSystemScope port(this);
-        isChosen = PopUpColorMenu(swatch->bounds, false, &color);
-    }
-    if (!isChosen || !self) return 0;
+    if (!PickColorBelow(swatch, false, &color) || !self) return 0;
     (isFore ? fgColor : bgColor) = color;
     oUpdate(this, 0);
     return kReplyLookChanged;
