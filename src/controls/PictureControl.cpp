@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cmath>
 
+#include "QXManager/ImagePort.h"
 #include "QXManager/Images.h"
 #include "actions/EventContexts.h"
 #include "controls/ObjectState.h"
@@ -108,22 +109,6 @@ UHandle StdPicture::StreamOf(const void* value) const {
     return draws ? stream : nullptr;
 }
 
-namespace {
-
-class OpenImage {  // what is drawn meanwhile goes there
-public:
-    explicit OpenImage(int32_t image) : m_image(image) { IOpen(image, &m_save); }
-    ~OpenImage() { IClose(m_image, &m_save); }
-    OpenImage(const OpenImage&) = delete;
-    OpenImage& operator=(const OpenImage&) = delete;
-
-private:
-    const int32_t m_image;
-    IPortSave m_save;
-};
-
-}  // namespace
-
 static void DrawBackground(Part& content) {
     const PanelStateScope everything(gPanelState.drawEverything, true);
     content.Draw(nullptr, kDrawAll);
@@ -147,7 +132,7 @@ void StdPicture::Play(const void* value, const Part& content) {
 void StdPicture::DrawIntoCopy(const void* value, Part& content) {
     const bool isNew = !pixmap;
     if (isNew && ICreatePixmap(HeapGetWindow(heap), &content.bounds, 0, &pixmap, 0)) return;
-    const OpenImage port(pixmap);
+    const ImagePort port(pixmap);
     if (isNew || objFlags & kErases) DrawBackground(content);
     Play(value, content);
 }

@@ -1,0 +1,14 @@
+// What objects of panels look like, as images for programs. For the UI thread.
+#pragma once
+#include "heapobjs/BasicObject.h"
+#include "qxrt/ImageData.h"
+
+struct MethodCall;
+
+// All of the object, also what is scrolled out of sight or lies in a closed panel, on a ground of that colour. The
+// record must be valid or all zeros; its rectangle has the window's coordinates. 1: there is nothing to see.
+MgErr GetObjectImage(BasicObject* object, int32_t depth, uint32_t ground, ImageData* data);
+
+// The methods by which programs ask for that.
+constexpr uint32_t kGetImageParts = 0x6331C05, kGetImage = 0x6331C0C;
+uint32_t HandleImageMethod(BasicObject* control, MethodCall& call);
