@@ -7,6 +7,7 @@
 #include "actions/EventContexts.h"
 #include "events/PanelEvents.h"
 #include "mgcore/ServiceRegistry.h"
+#include "tdcore/SharedTDs.h"
 #include "vi/VIKinds.h"
 
 BENCH(MouseEventsUnheard, "a thousand moves over a running panel of a hundred controls") {
