@@ -17,6 +17,7 @@
 #include "mgcore/MemoryManager.h"
 #include "panel/CoordSystems.h"
 #include "panel/HeapObjSaveTable.h"
+#include "panel/ObjectImages.h"
 #include "panel/PanelDrawing.h"
 #include "panel/PanelQueries.h"
 #include "panel/PanelState.h"
@@ -411,4 +412,8 @@ uint32_t StdPicture::Property(PropCall& call) {
         default:
             return DDO::Property(call);
     }
+}
+uint32_t StdPicture::Method(MethodCall& call) {
+    constexpr uint32_t kExportImage = 0x6339400;
+    return call.id == kExportImage ? HandleExportMethod(this, call) : DDO::Method(call);
 }

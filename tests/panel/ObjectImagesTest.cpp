@@ -1,8 +1,11 @@
 #include "panel/ObjectImages.h"
 
+#include "TempFolder.h"
 #include "controls/Boolean.h"
+#include "controls/PictureControl.h"
 #include "heapobjs/Cosmetic.h"
 #include "heapobjs/PropCall.h"
+#include "mgcore/PathRef.h"
 #include "panel/PanelImages.h"
 #include "panel/TextOnPanel.h"
 #include "tdcore/TDArray.h"
@@ -45,6 +48,33 @@ TEST_F(ObjectImagesThreadTest, ProgramsGetTheLookOfAControl) {
             EXPECT_EQ(0x99, first[3 * pixel + 2]) << pixel;
         }
     }
+}
+
+TEST_F(ObjectImagesThreadTest, APictureIsExportedIntoAFile) {
+    auto* const picture = AddControl<StdPicture>(panel, kPictureClass, GetStringTDR(), {0, 0, 10, 5});
+    AddPart<Cosmetic>(picture, kCosmeticClass, kContentPart, {0, 0, 10, 5})->fgColor = 0x112233;
+    Open();
+    const TempFolder folder;
+    const AutoPath file(PathRef(folder / "picture", PathRefFormatUnix()));
+    Path path = file;
+    int32_t type = 0;
+    PropEntry parameters[4];
+    parameters[1].type = GetInt32TDR();
+    parameters[1].data = &type;
+    parameters[3].type = GetPathTDR();
+    parameters[3].data = &path;
+    MethodCall call;
+    call.id = 0x6339400;
+    call.parameters = parameters;
+    call.count = 4;
+    picture->Method(call);
+    EXPECT_EQ(0, call.error);
+    const std::string bytes = folder.Read("picture.bmp");
+    ASSERT_EQ(54u + 10 * 16, bytes.size()) << "rows of 5 pixels and one byte";
+    EXPECT_EQ("BM", bytes.substr(0, 2));
+    type = 2;
+    picture->Method(call);
+    EXPECT_EQ(1088, call.error);
 }
 
 }  // namespace
