@@ -10,7 +10,7 @@ class ObjectHeap;
 BaseMenu* GetHeapMenuBar(const ObjectHeap* heap);
 void SetHeapMenuBar(ObjectHeap* heap, BaseMenu* bar);  // borrowed; it may go at any time
 
-bool TranslateMenuKey(WEvent* key,
-                      ObjectHeap* heap);  // it becomes weMenuSelect; or opens a menu, where nothing is chosen
+// The key becomes weMenuSelect; or it opens a menu, where nothing may be chosen. Programs are asked first, if they may.
+bool TranslateMenuKey(WEvent* key, ObjectHeap* heap, bool mayAsk);
 int32_t TrackWindowMenuBar(const WEvent* event, ObjectHeap* heap);       // from a click on it
 int32_t HandleMenuSelection(const WEvent& selection, ObjectHeap* heap);  // 0: nobody knows the command
