@@ -61,12 +61,14 @@ private:
     Match MatchLinkObj(const LinkObj& object, const LoadState* load) const;
     MgErr TakeIdentity(const LinkIdentity& identity);
     void RemoveDuplicate();
+    void Leave(std::vector<LinkRef*>& list, uint32_t LinkRef::*place);
 
     LinkIdentity m_identity;
     LinkObj& m_refer;
     LinkObj* m_refee = nullptr;
     uint32_t m_flags = 0;
-    bool m_affectsRefer = false;  // as it was when the refee came
+    uint32_t m_inTable = 0, m_inReferring = 0;  // its places there
+    bool m_affectsRefer = false;                // as it was when the refee came
 };
 
 // References that are to be treated while any of them may go: then its place holds null.

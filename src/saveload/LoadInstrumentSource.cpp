@@ -220,8 +220,8 @@ VirtualInstrument* LoadInstrumentSourceImpl::FindLoadedVI(LinkIdentity* identity
 
 // ---- For a load
 
-MgErr LocateVISource(LinkIdentity* identity, uint32_t, LoadState& load, LoadInstrumentSource** source) {
-    ResFileLocator locator(*identity, load);
+MgErr LocateVISource(LinkIdentity* identity, uint32_t fileType, LoadState& load, LoadInstrumentSource** source) {
+    ResFileLocator locator(*identity, load, fileType);
     MgErr err = locator.Locate();
     load.locatedHow = locator.GetHow();
     if (!err) err = LoadInstrumentSource::Create(source, locator.GetFound(), locator.TakeResFile());
