@@ -13,6 +13,7 @@
 #include "graphs/GraphScales.h"
 #include "graphs/GraphSupport.h"
 #include "graphs/IntensityColors.h"
+#include "graphs/PlotTypes.h"
 #include "graphs/Scale.h"
 #include "graphs/ScaleAttributes.h"
 
@@ -20,6 +21,18 @@ namespace {
 
 enum Item : int32_t {
     kUpdateModeItem = 105,
+    kFitXItem = 151,  // of one scale, as the next ones; the last two of each kind
+    kFitYItem = 152,
+    kFitZItem = 153,
+    kLooseXItem = 203,
+    kLooseYItem = 204,
+    kLooseZItem = 218,
+    kXNameItem = 435,
+    kYNameItem = 436,
+    kZNameItem = 437,
+    kPlaneItem = 1194,
+    kFirstPlaneItem = 1205,  // grids of XY graphs; the last one is the usual
+    kLastPlaneItem = 1209,
     kXScalesItem = 107,
     kYScalesItem = 108,
     kPlotLegendItem = 119,
@@ -64,6 +77,7 @@ public:
     GraphMenu(StdGraph* graph, ActionRecord& record) : m_graph(graph), m_record(record) {}
     void Build() {
         const bool isImage = IsIntensityType(m_graph->graphType), isChart = m_graph->IsChart();
+        AddScaleItems(isChart);
         AddVisibleItems(isImage, isChart);
         AddShortcutSeparator(m_record);
         AddShortcutItem(m_record, isChart ? kClearChartItem : kClearGraphItem);
@@ -80,11 +94,34 @@ public:
             AddUpdateModes();
         else
             AddShortcutItem(m_record, kOffScreenItem, true, m_graph->objFlags & kGraphOffScreen);
+        if (m_graph->graphType == kXYGraph || IsSpecialXYType(m_graph->graphType)) {
+            BaseMenu* const planes = AddBelow(kPlaneItem, kPlaneMenu);
+            for (int32_t item = kFirstPlaneItem; item <= kLastPlaneItem; item++)
+                Add(planes, item, true, m_graph->graphType == TypeOfPlane(item));
+        }
         BaseMenu* const exports = AddBelow(kExportItem, kExportMenu);
         Add(exports, kToClipboardItem, true, false);
     }
     uint32_t Do(int32_t item) const {
+        if (item >= kFirstPlaneItem && item <= kLastPlaneItem) {
+            m_graph->graphType = TypeOfPlane(item);
+            m_graph->graphData->flags |= item == kLastPlaneItem
+                                             ? uint32_t{GraphPrivateData::kMark30}
+                                             : GraphPrivateData::kMark28 | GraphPrivateData::kMark29;
+            oUpdate(m_graph, 0);
+            return 0;
+        }
         switch (item) {
+            case kFitXItem:
+            case kFitYItem:
+            case kFitZItem:
+            case kLooseXItem:
+            case kLooseYItem:
+            case kLooseZItem:
+            case kXNameItem:
+            case kYNameItem:
+            case kZNameItem:
+                return DoWithScale(item);
             case kXScalesItem:
                 return ToggleScales(kXScalePart);
             case kYScalesItem:
@@ -137,6 +174,45 @@ public:
     }
 
 private:
+    static constexpr int32_t kPlaneMenu = 239;
+    static int16_t TypeOfPlane(int32_t item) {
+        return int16_t(item == kLastPlaneItem ? int32_t{kXYGraph} : kFirstSpecialXYGraph + item - kFirstPlaneItem);
+    }
+    // The menu has more to offer over a scale.
+    Scale* ScaleThere() const {
+        Scale* found = nullptr;
+        m_graph->ForEachPart([&](BasicObject* part) {
+            if (!found && part->IsKindOf(kScaleClass) && !part->IsHidden() &&
+                DPtInRect(PackPoint(m_record.where), &static_cast<Scale*>(part)->bounds))
+                found = static_cast<Scale*>(part);
+        });
+        return found;
+    }
+    void AddScaleItems(bool isChart) const {
+        Scale* const scale = ScaleThere();
+        if (!scale) return;
+        const int32_t kind = ScaleKindIndex(scale->partID);
+        constexpr int32_t kFits[] = {kFitXItem, kFitYItem, kFitZItem}, kLoose[] = {kLooseXItem, kLooseYItem, kLooseZItem};
+        constexpr int32_t kNames[] = {kXNameItem, kYNameItem, kZNameItem};
+        if (kind < 0) return;
+        bool isLocked = false;
+        GetScaleEntryFlag(scale, ScaleAttrEntry::kLocked, &isLocked);
+        AddShortcutItem(m_record, kFits[kind], true, isLocked);
+        AddShortcutItem(m_record, kLoose[kind], !isChart || kind > 0, scale->objFlags & Scale::kLooseFit);
+        const bool hasName = FindPart(scale, kTextRingPart) != nullptr;
+        AddShortcutItem(m_record, kNames[kind], hasName, hasName && !PartIsHidden(scale, kTextRingPart));
+        AddShortcutSeparator(m_record);
+    }
+    uint32_t DoWithScale(int32_t item) const {
+        Scale* const scale = ScaleThere();
+        if (!scale) return 0;
+        if (item >= kXNameItem) return ToggleScaleNameLabel(scale);
+        if (item >= kLooseXItem) return ToggleScaleLooseFit(scale);
+        bool isLocked = false;
+        GetScaleEntryFlag(scale, ScaleAttrEntry::kLocked, &isLocked);
+        return SetScaleFit(m_graph, FindPlotAttrEntry(m_graph, scale->partID, scale->partOrder),
+                           isLocked ? ScaleFit::LockOff : ScaleFit::LockOn);
+    }
     void Add(BaseMenu* menu, int32_t item, bool enabled, bool checked) const {
         const int32_t position = menu ? InsertAppMenuItem(m_record.popUp.section, menu, item) : 0;
         if (position && !enabled) MenuDisableItem(menu, position);

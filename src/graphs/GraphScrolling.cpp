@@ -85,6 +85,7 @@ MgErr MoveXScale(StdGraph* graph, const BarOfScale& bar, int32_t wanted) {
     if (MgErr err = SetScaleRange(scale, kExactRange, lower, upper)) return err;
     GraphRedraw what;
     what.scaleKind = kXScalePart;
+    what.finish = false;  // new values of a chart don't take the range back meanwhile
     const MgErr err = RedrawGraph(graph, what);
     events.Raise();
     return err;
