@@ -26,6 +26,7 @@ void MakeAndClose(bool callersFirst, int broken) {
         for (int call = 0; call < kCalls; call++)
             if (CalleeOf(i, call) < kVIs) many.Call(many.vis[i], many.vis[CalleeOf(i, call)]);
     }
+    many.EnterSet();
     PurgeTestSet(many.Context());
 }
 
@@ -110,6 +111,7 @@ BENCH(InsertIntoSet, "10000 VIs into the set in any order, against a topological
             many->vis[callee]->Settings().callers.Add(many->vis[i]);
             (*calls)[i].push_back(callee);
         }
+    many->EnterSet();
     bench.Ours([=] {
         for (VirtualInstrument* const vi : many->vis) TestSetRemove(*vi, TestSetChange::kReorder);
         for (int i = 0; i < kMany; i++) TestSetInsert(*many->vis[i * 7919 % kMany], TestSetChange::kReorder);

@@ -15,7 +15,10 @@
 class ManyVIs {
 public:
     ManyVIs() { m_context = QXContext::Open(&m_err, MakeUniqueContextName(), 0)->GetNumber(); }
-    ~ManyVIs() { QXContext::Find(m_context)->CloseNow(); }
+    ~ManyVIs() {
+        EnterSet();
+        QXContext::Find(m_context)->CloseNow();
+    }
     ManyVIs(const ManyVIs&) = delete;
     ManyVIs& operator=(const ManyVIs&) = delete;
 
@@ -27,9 +30,12 @@ public:
     VirtualInstrument* Add(const std::string& name) {
         auto* const vi = new StandardVI(Named(name));
         CreateVILinkObj(&m_err, *vi, kVILink, vi->Identity(), nullptr);
-        TestSetInsert(*vi);
         vis.push_back(vi);
+        m_outside.push_back(vi);
         return vi;
+    }
+    void EnterSet() {  // as loading does: callees, which stand behind their callers here, come first
+        for (; !m_outside.empty(); m_outside.pop_back()) TestSetInsert(*m_outside.back());
     }
     void Call(VirtualInstrument* caller, VirtualInstrument* callee) {
         (new VIToVILinkRef(callee->Identity(), *caller->linkObj, FourCC("VIVI"), TDImpPtr()))->Load(nullptr);
@@ -38,6 +44,7 @@ public:
     std::vector<VirtualInstrument*> vis;
 
 private:
+    std::vector<VirtualInstrument*> m_outside;
     MgErr m_err = 0;
     uint64_t m_context = 0;
 };

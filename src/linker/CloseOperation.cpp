@@ -44,7 +44,7 @@ template <class Visit>
 void ForEachNeighbour(const Item& item, bool upward, Visit visit) {
     const auto visitRefs = [&](const LinkObj& part) {
         for (const LinkRef* const ref : upward ? part.GetReferringLinkRefs() : part.GetHeldLinkRefs())
-            if (!ref->IsFriendRef() && ref->GetRefee()) visit(ItemOf(upward ? ref->GetRefer() : *ref->GetRefee()));
+            if (ref->KeepsRefee() && ref->GetRefee()) visit(ItemOf(upward ? ref->GetRefer() : *ref->GetRefee()));
     };
     if (const LinkObj* const object = item.vi ? item.vi->linkObj : item.object) {
         visitRefs(*object);

@@ -28,30 +28,6 @@ bool ReadComponentFolder(const PathRef& file, PathRef* folder) {
     return true;
 }
 
-// In the order of the files' names; read once.
-const std::vector<PathRef>& Components() {
-    static const std::vector<PathRef> components = [] {
-        constexpr size_t kMost = 10;
-        std::vector<PathRef> found;
-        PathRef folder = ApplicationFolder();
-        if (!GetSetting("enableFileRedirection") || !folder.Depth()) return found;
-        folder.Append("ComponentSpecifications");
-        std::vector<std::string> names = ListNamesIn(folder.ToString(PathRefFormatUnix()));
-        std::erase_if(names, [](const std::string& name) { return !name.ends_with(".ini"); });
-        std::sort(names.begin(), names.end());
-        for (const std::string& name : names) {
-            PathRef file = folder, component;
-            if (!ReadComponentFolder(file.Append(name), &component)) break;
-            if (found.size() < kMost)
-                found.push_back(component);
-            else
-                DbgMsg(kDWarn) << "path mapping failure - too many ComponentSpecifications files";
-        }
-        return found;
-    }();
-    return components;
-}
-
 // The path moved from one folder to another; of no path when it does not lie in the first one.
 PathRef Move(const PathRef& path, const PathRef& from, const PathRef& to) {
     if (!from.Depth() || !to.Depth() || path.Depth() <= from.Depth()) return PathRef();
@@ -68,17 +44,41 @@ PathRef Move(const PathRef& path, const PathRef& from, const PathRef& to) {
 
 }  // namespace
 
-bool IsRedirectionActive() {
-    return GetSetting("enableFileRedirection") && !Components().empty();
+ComponentFolders::ComponentFolders(const PathRef& application) : m_application(application) {
+    constexpr size_t kMost = 10;
+    if (!application.Depth()) return;
+    PathRef folder = application;
+    folder.Append("ComponentSpecifications");
+    std::vector<std::string> names = ListNamesIn(folder.ToString(PathRefFormatUnix()));
+    std::erase_if(names, [](const std::string& name) { return !name.ends_with(".ini"); });
+    std::sort(names.begin(), names.end());
+    for (const std::string& name : names) {
+        PathRef file = folder, component;
+        if (!ReadComponentFolder(file.Append(name), &component)) break;
+        if (m_components.size() < kMost)
+            m_components.push_back(component);
+        else
+            DbgMsg(kDWarn) << "path mapping failure - too many ComponentSpecifications files";
+    }
 }
 
-PathRef RedirectPath(const PathRef& path, Redirection direction) {
-    if (!IsRedirectionActive() || !path.IsOfRootKind(PathRef::kAbsolute)) return path;
-    const PathRef application = ApplicationFolder();
-    for (const PathRef& component : Components()) {
-        const bool isIn = direction == Redirection::kToApplication;
-        const PathRef moved = isIn ? Move(path, component, application) : Move(path, application, component);
+PathRef ComponentFolders::Redirect(const PathRef& path, Redirection direction) const {
+    const bool isIn = direction == Redirection::kToApplication;
+    for (const PathRef& component : m_components) {
+        const PathRef moved = isIn ? Move(path, component, m_application) : Move(path, m_application, component);
         if (moved.Depth() && (isIn || FExistsUseContainer(AutoPath(moved), nullptr, 0) > 0)) return moved;
     }
     return path;
+}
+
+static const ComponentFolders& OfApplication() {
+    static const ComponentFolders folders(ApplicationFolder());
+    return folders;
+}
+bool IsRedirectionActive() {
+    return GetSetting("enableFileRedirection") && !OfApplication().IsEmpty();
+}
+PathRef RedirectPath(const PathRef& path, Redirection direction) {
+    return IsRedirectionActive() && path.IsOfRootKind(PathRef::kAbsolute) ? OfApplication().Redirect(path, direction)
+                                                                          : path;
 }

@@ -2,6 +2,7 @@
 
 #include "../context/Contexts.h"
 #include "ConfigFixture.h"
+#include "linker/SavedLinks.h"
 #include "linker/VILinkObj.h"
 #include "linker/VILinkRefs.h"
 #include "vi/VI.h"
@@ -64,12 +65,17 @@ TEST_F(CloseOperationTest, AVIGoesWithWhatOnlyItKeptInMemoryAndNothingElse) {
     Link(b, "VICC", control);
     Link(b, "VIVI", used);
     Link(user, "VIVI", used);
+    VirtualInstrument* const ofData = New("data.ctl", kControlVI);  // of a value alone: nobody misses it
+    SavedLinks types(1);
+    types.Add("TDCC", "data.ctl", 0, TDImpPtr()).writer.WriteUInt32(0);
+    types.writer.WritePath(nullptr);
+    EXPECT_EQ(0, types.Read(*b->linkObj));
     NewLibrary("ofBoth", {a->linkObj, d->linkObj});
     NewLibrary("ofA", {a->linkObj, b->linkObj});
     c->IncrementPanelUse();
     EXPECT_FALSE(CloseVI(*b)) << "a calls it";
     EXPECT_TRUE(CloseVI(*a));
-    EXPECT_FALSE(IsValidVI(a) || IsValidVI(b) || IsValidVI(control));
+    EXPECT_FALSE(IsValidVI(a) || IsValidVI(b) || IsValidVI(control) || IsValidVI(ofData));
     EXPECT_TRUE(IsValidVI(c) && IsValidVI(d) && IsValidVI(user) && IsValidVI(used) && IsValidVI(alone));
     EXPECT_EQ(1, libraries);
     EXPECT_EQ(std::vector{user}, used->Settings().callers.All());
