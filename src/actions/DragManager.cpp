@@ -14,6 +14,7 @@
 
 #include <optional>
 
+#include "actions/AutoScroll.h"
 #include "actions/EventContexts.h"
 #include "actions/Requests.h"
 #include "actions/Tracking.h"
@@ -130,6 +131,7 @@ private:
     bool m_takesPart = false;  // it gets kDragEndedAction
     WEvent m_last;             // of the mouse
     UnderMouse m_place;
+    AutoScroll m_scroll;
 
     Asked m_asked = Asked::kNobody;
     EventSource m_eventTarget;
@@ -387,6 +389,7 @@ void Drag::End(DragResult result) {
 
 void Drag::Step() {
     const UnderMouse place = PanelAt(m_last.input.globalWhere);
+    if (place.panel) m_scroll.Follow(place.panel, place.where);
     if (!place.panel || place.panel != m_place.panel) Leave();
     if (place.panel) return Over(place);
     m_place = {};

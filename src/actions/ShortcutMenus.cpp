@@ -13,9 +13,11 @@
 #include "actions/Requests.h"
 #include "dialogs/Dialogs.h"
 #include "editor/AppMenus.h"
+#include "editor/MenuFiles.h"
 #include "editor/RunTimeMenus.h"
 #include "events/Above.h"
 #include "events/PanelEvents.h"
+#include "heapobjs/Annex.h"
 #include "heapobjs/OHExtension.h"
 #include "heapobjs/ObjWatcher.h"
 #include "menus/MenuItems.h"
@@ -25,6 +27,7 @@
 #include "panel/TrackedObject.h"
 #include "undo/Transactions.h"
 #include "vi/VI.h"
+#include "vi/VISettings.h"
 
 int32_t AddShortcutItem(ActionRecord& record, int32_t item, bool enabled, bool checked) {
     BaseMenu* const menu = record.popUp.menus[0];
@@ -73,7 +76,10 @@ struct ChosenItem {
 struct MenuClick {
     MenuClick(ObjectHeap* heap, DoitStep way, const ActionRecord& record)
         : panel(heap), path(way), where(record.event.input.where), level(record.popUp.level) {}
-    ~MenuClick() { DisposeMenu(menu); }
+    ~MenuClick() {
+        DisposeMenu(menu);
+        for (BaseMenu* const one : submenus) DisposeMenu(one);
+    }
     MenuClick(const MenuClick&) = delete;
     MenuClick& operator=(const MenuClick&) = delete;
 
@@ -84,6 +90,7 @@ struct MenuClick {
     EventSource target;            // the control or the panel that the click was for
     std::vector<EventSource> ask;  // the next one last
     BaseMenu* menu = nullptr;
+    std::vector<BaseMenu*> submenus;  // of the control's own menu
 };
 using MenuClickPtr = std::shared_ptr<MenuClick>;
 
@@ -250,6 +257,55 @@ uint32_t OpenWhenAllowed(const MenuClickPtr& click) {
 
 }  // namespace
 
+// A control can bring a menu of its own, whose items have tags: those of what it offers, or others for its program.
+
+static bool LoadOwnMenu(const BasicObject* control, ProgramMenu* items) {
+    const Annex* const annex = control && control->IsKindOf(kDDOClass) ? FindAnnex(control) : nullptr;
+    const VirtualInstrument* const vi = control ? HeapGetVI(control->heap) : nullptr;
+    if (!annex || !vi) return false;
+    if (const PathRef file = annex->MenuFile(); file.IsAPath())
+        return !LoadRTMenuData(file, vi->Identity().GetContext(), items) && !items->empty();
+    const int32_t count = annex->rtPopupString && annex->rtPopupVersion ? (*annex->rtPopupString)->cnt : 0;
+    std::string bytes;
+    for (int32_t i = 0; i < count; i++) bytes += PStrToStdString(CPStrIndex(annex->rtPopupString, i));
+    return !bytes.empty() && !UnflattenRTMenuData(bytes, uint32_t(annex->rtPopupVersion), items) && !items->empty();
+}
+static void UseOwnMenu(const ProgramMenu& items, MenuClick& click) {
+    BaseMenu* own = nullptr;
+    if (NewListMenu(&own, nullptr, MenuGetID(click.menu))) return;
+    std::vector<BaseMenu*> open = {own};  // by their levels
+    const uint32_t top = items[0].level;
+    for (const ProgramMenuItem& wanted : items) {
+        const size_t level = std::min(size_t(wanted.level > top ? wanted.level - top : 0), open.size());
+        if (level == open.size()) {
+            BaseMenu* submenu = nullptr;
+            if (NewListMenu(&submenu, nullptr, MenuGetID(own) + int32_t(click.submenus.size()) + 1)) break;
+            click.submenus.push_back(submenu);
+            MenuSetItemSubMenu(open.back(), MenuCountItems(open.back()), submenu);
+            open.push_back(submenu);
+        }
+        open.resize(level + 1);
+        BaseMenu* offeredIn = nullptr;
+        const int32_t offered = MenuFindItemByTag(click.menu, AsPStr(wanted.tag), true, &offeredIn);
+        BaseMenuItem* item = offered ? MenuGetItem(offeredIn, offered)->Clone() : nullptr;
+        if (!item && NewListMenuItem(&item, AsPStr(wanted.name), 0, AsPStr(wanted.tag))) break;
+        if (!offered) {
+            item->SetMenuID(kProgramItems);
+            item->SetEnabled(wanted.flags & kItemEnabled);
+            item->SetChecked(wanted.flags & kItemChecked);
+        }
+        MenuInsertItem(open.back(), item, kLastMenuItem);
+    }
+    DisposeMenu(std::exchange(click.menu, own));
+}
+// Who builds a program may leave out what controls offer by themselves.
+static bool OffersNothing(const BasicObject* control) {
+    constexpr uint32_t kNoShortcutMenus = 0x80, kNoMenuOfItsOwn = 0x1;
+    const VirtualInstrument* const vi = HeapGetVI(control->heap);
+    const Annex* const annex = control->IsKindOf(kDDOClass) ? FindAnnex(control) : nullptr;
+    return (vi && vi->Settings().savedOptions & kNoShortcutMenus) || (annex && annex->objFlags & kNoMenuOfItsOwn);
+}
+
 uint32_t ShowShortcutMenu(ObjectHeap* heap, DoitStep path, ActionRecord& record) {
     const auto click = std::make_shared<MenuClick>(heap, path, record);
     DoitStep last = path;
@@ -262,6 +318,9 @@ uint32_t ShowShortcutMenu(ObjectHeap* heap, DoitStep path, ActionRecord& record)
     ObjectHeap* innermost = nullptr;
     BasicObject* control = nullptr;
     DoitRecFindHeapAndObject(heap, path, &innermost, &control);
+    ProgramMenu own;
+    if (LoadOwnMenu(control, &own)) UseOwnMenu(own, *click);
+    if (OffersNothing(last->object)) MenuDeleteAllItems(click->menu);
     click->target = control ? EventsOfControl(control) : EventsOfPanel(innermost);
     const bool isPartOfGroup = control && ObjClassId(control) == kGrouperClass;
     if (!isPartOfGroup) {

@@ -11,6 +11,7 @@
 #include "editor/RecentFiles.h"
 #include "editor/WindowList.h"
 #include "heapobjs/OHExtension.h"
+#include "menus/MenuItems.h"
 #include "mgcore/MGAppInterface.h"
 #include "mgcore/ResourceManager.h"
 #include "mgcore/StringUtils.h"
@@ -28,7 +29,9 @@ void Open(ObjectHeap*) {
     request.prompt = GetAppIndString(kPrompts, kOpenPrompt);
     request.options = FileDialogFlagsForCode(FileDialogModeCode(0));
     PathRef chosen;
-    if (!FileDialogSinglePath(request, &chosen)) PostOpenDocument(chosen, 0);
+    if (FileDialogSinglePath(request, &chosen) || PostOpenDocument(chosen, 0)) return;
+    GetRecentFiles(kRecentFiles).Add(chosen);
+    RecentFilesHaveChanged();
 }
 void CloseWindow(WindHandle window) {
     WEvent close = {};
@@ -38,6 +41,11 @@ void CloseWindow(WindHandle window) {
 }
 void Close(ObjectHeap*) {
     if (const WindHandle window = WActiveDocWind(0)) CloseWindow(window);
+}
+void CloseAll(ObjectHeap*) {
+    QXWindowList list;
+    list.Rebuild();
+    for (const QXWindowList::Window& entry : list.Windows()) CloseWindow(entry.window);
 }
 void Quit(ObjectHeap*) {
     HandleQuitRequest();
@@ -55,6 +63,7 @@ void ShowAbout(ObjectHeap*) {
     OneButtonAlertStd(text, {}, {});
 }
 
+constexpr uint32_t kUndoItem = 665, kRedoItem = 666;
 template <UndoMode mode>
 void TakeBack(ObjectHeap* heap) {
     UndoRedo(HeapGetVI(heap), mode);
@@ -86,14 +95,15 @@ constexpr struct {
 } kCommands[] = {
     {634, Always, Open},
     {635, HasWindow, Close},
+    {636, HasWindow, CloseAll},
     {649, IsApplication, Quit},
     {646, HasVI, ShowProperties},
     {806, Always, ShowAbout},
-    {665, CanTakeBack<kUndo>, TakeBack<kUndo>},
-    {666, CanTakeBack<kRedo>, TakeBack<kRedo>},
+    {kUndoItem, CanTakeBack<kUndo>, TakeBack<kUndo>},
+    {kRedoItem, CanTakeBack<kRedo>, TakeBack<kRedo>},
 };
 // That the menus show, and that nobody carries out yet.
-constexpr uint32_t kUnbuilt[] = {636, 643, 645, 670, 739, 740, 741, 751, 793, 795, 799, 805};
+constexpr uint32_t kUnbuilt[] = {643, 645, 739, 740, 741, 751, 793, 795, 799, 805};
 
 }  // namespace
 
@@ -114,6 +124,22 @@ int32_t DoAppMenuCommand(int32_t menuID, int32_t position, uint32_t number, Obje
     return 0;
 }
 
+// They say what will be taken back, or done again.
+static void NameUndoItems(ObjectHeap* heap, BaseMenu* bar) {
+    const VirtualInstrument* const vi = heap ? HeapGetVI(heap) : nullptr;
+    for (const uint64_t number : {kUndoItem, kRedoItem}) {
+        BaseMenu* menu = nullptr;
+        const int32_t position = MenuFindItemByID(bar, number, true, &menu);
+        if (!position) continue;
+        uint8_t text[256], plain[256];
+        GetAppMenuItemName(int32_t(number), text);
+        ParseAppMenuItemText(text, plain, nullptr);
+        std::string name = PStrToStdString(plain), step;
+        if (vi && (number == kUndoItem ? GetUndoItemName(vi, &step) : GetRedoItemName(vi, &step))) name += ' ' + step;
+        MenuGetItem(menu, position)->SetName(AsPStr(name));
+    }
+}
+
 void UpdateAppCommands(ObjectHeap* heap, BaseMenu* bar) {
     const auto enable = [bar](uint32_t number, bool isOn) {
         BaseMenu* menu = nullptr;
@@ -121,6 +147,7 @@ void UpdateAppCommands(ObjectHeap* heap, BaseMenu* bar) {
         if (position) isOn ? MenuEnableItem(menu, position) : MenuDisableItem(menu, position);
     };
     for (const auto& command : kCommands) enable(command.number, command.isEnabled(heap));
+    NameUndoItems(heap, bar);
     for (const uint32_t number : kUnbuilt) enable(number, false);
     RebuildWindowsMenu();
 }

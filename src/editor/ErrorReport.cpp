@@ -2,7 +2,10 @@
 #include "QXManager/Alerts.h"
 #include "debugger/ErrorTools.h"
 #include "execsupp/Above.h"
+#include "execsupp/CallChain.h"
 #include "execsupp/qxerrors.h"
+#include "execsys/DSHeader.h"
+#include "execsys/DataSpace.h"
 #include "execsys/PanelTransfer.h"
 #include "mgcore/DebugStream.h"
 #include "mgcore/ResourceManager.h"
@@ -25,6 +28,13 @@ static std::string Filled(std::string text, std::initializer_list<std::string> p
     }
     return text;
 }
+// With all that called it.
+static void StopProgramOf(VirtualInstrument* vi) {
+    if (!vi->Execution().DataBlock()) return;
+    const DSHeader* program = vi->Execution().DataBlock()->Header();
+    while (const DSHeader* const caller = CallerDataSpace(program)) program = caller;
+    program->vi->Execution().Abort();
+}
 void ShowAutomaticErrorReport(const UnhandledError& error) {
     enum Text : int32_t { kWhere = 1, kProgram = 2, kContinue = 3, kStop = 4 };
     constexpr int32_t kTexts = 3000;
@@ -37,5 +47,5 @@ void ShowAutomaticErrorReport(const UnhandledError& error) {
     // It goes on when the alert is closed: a program may hold a machine in a safe state.
     constexpr int32_t kFirstButton = 1, kStopButton = 2;
     const int32_t answer = AskUser(message, {text(kContinue), text(kStop)}, kFirstButton);
-    if (answer == kStopButton && IsValidVI(error.vi)) error.vi->Execution().Abort();  // it may have gone meanwhile
+    if (answer == kStopButton && IsValidVI(error.vi)) StopProgramOf(error.vi);  // it may have gone meanwhile
 }

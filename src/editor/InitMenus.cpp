@@ -203,8 +203,8 @@ void InitQXMenus() {
     SetTypes(55, 76, kApplicationMenu);
     SetTypes(85, 264, kDynamicMenu);
     Make({55, 102});
-    constexpr uint32_t kFrame = 0x100000B;
-    const uint32_t colors[] = {uint32_t(GetSetting("#4")), kFrame, gMenuManager.textColor, gMenuManager.backColor};
+    constexpr uint32_t kLines = 0, kPanel = 0x100000B;
+    const uint32_t colors[] = {kLines, kPanel, gMenuManager.textColor, gMenuManager.backColor};
     ColorMenuCreate(kColorMenu, colors, kPicksByLetters);
     Make({116, 122, 125, 180, 305, 187, 188, 207, 200, 201, 237});
     MakePlotPalettes();

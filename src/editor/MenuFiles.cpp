@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "archives/ArchiveReading.h"
+#include "editor/AppMenus.h"
 #include "editor/MenuTrees.h"
 #include "menus/MenuItems.h"
 #include "mgcore/ApplicationLanguage.h"
@@ -21,7 +22,7 @@ namespace {
 constexpr std::string_view kSignature = "\15Run-Time Menu";
 constexpr uint32_t kVersionSize = 4, kFirstKnown = 0x01010000, kSecondKnown = 0x01020000;
 constexpr int32_t kMostItems = 65535, kMostLevels = 64;
-constexpr int32_t kRemovedTags = 12003, kRenamedTags = 12004, kKeyNames = 503;
+constexpr int32_t kRenamedTags = 12004, kKeyNames = 503;
 enum StoredFlags : uint32_t { kHasShift = 4, kHasMenuKey = 16 };
 
 // Old files name the key, and say with the flags what goes with it.
@@ -36,13 +37,6 @@ MenuShortcut OldShortcut(const std::string& key, uint32_t flags, uint32_t versio
     return shortcut;
 }
 
-bool IsInList(int32_t list, const std::string& text) {
-    for (int32_t i = 1;; i++) {
-        const std::string entry = GetAppIndString(list, i);
-        if (entry.empty()) return false;
-        if (StdStringCaseEqual(entry, text)) return true;
-    }
-}
 std::string RenamedTag(const std::string& tag) {  // pairs of the old one and the new one
     for (int32_t i = 1;; i += 2) {
         const std::string old = GetAppIndString(kRenamedTags, i), now = GetAppIndString(kRenamedTags, i + 1);
@@ -53,15 +47,11 @@ std::string RenamedTag(const std::string& tag) {  // pairs of the old one and th
 
 // A level deeper than the item before is the most there can be.
 void CloseGaps(ProgramMenu* menu) {
-    std::vector<uint32_t> stored, real;  // of the items that lead to the present one
+    std::vector<uint32_t> stored;  // levels of the items that lead to the present one
     for (ProgramMenuItem& item : *menu) {
-        while (!stored.empty() && stored.back() >= item.level) {
-            stored.pop_back();
-            real.pop_back();
-        }
+        while (!stored.empty() && stored.back() >= item.level) stored.pop_back();
         stored.push_back(item.level);
         item.level = uint32_t(stored.size()) - 1;
-        real.push_back(item.level);
     }
 }
 
@@ -109,6 +99,7 @@ MgErr UnflattenRTMenuData(std::string_view bytes, uint32_t version, ProgramMenu*
         return kMenuFileVersion;
     }
     menu->clear();
+    MenuMgrGetMenuList();  // the application's items are known from then on
     MemInputBuf buffer(bytes.data(), bytes.size());
     BinDataReader in(&buffer, GetSwappingEndianizer());
     for (int32_t i = 0; i < 4; i++) in.ReadInt32();  // nothing here depends on them
@@ -132,7 +123,7 @@ MgErr UnflattenRTMenuData(std::string_view bytes, uint32_t version, ProgramMenu*
             item.shortcut = OldShortcut(key, flags, version);
         }
         if (item.level > kMostLevels) return kMenuFileVersion;
-        if (!item.tag.empty() && IsInList(kRemovedTags, item.tag)) continue;
+        if (IsRemovedAppItemTag(item.tag)) continue;
         item.tag = RenamedTag(item.tag);
         menu->push_back(std::move(item));
     }

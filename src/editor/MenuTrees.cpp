@@ -18,7 +18,7 @@ namespace {
 constexpr int32_t kKindWord = 2;         // of a menu's user data
 constexpr uint32_t kIsRunTimeMenu = 32;  // there
 constexpr size_t kLongestText = 255;
-constexpr int32_t kReservedTags = 18200, kRemovedTags = 12003;
+constexpr int32_t kReservedTagCount = 9, kReservedTags = 18200, kRemovedTags = 12003;
 
 std::recursive_mutex& TreeMutex() {
     static auto& mutex = *new std::recursive_mutex;
@@ -36,7 +36,9 @@ std::string TagOf(const BaseMenuItem* item) {
 
 struct AppDescription {
     ProgramMenu items;
-    std::unordered_map<std::string, size_t> byTag;
+    std::unordered_map<std::string, size_t> byTag;  // tags are in upper case
+    std::unordered_map<std::string, int32_t> reserved;
+    std::unordered_set<std::string> removed;
 };
 AppDescription& Description() {
     static auto& description = *new AppDescription;
@@ -290,11 +292,7 @@ bool RefreshLinkedRTMItems(BaseMenu* menu) {
 }
 
 MgErr InsertRTMItem(BaseMenu* menu, MenuTags* tags, ProgramMenuItem* item, int32_t behind) {
-    for (int32_t i = 1; !item->tag.empty(); i++) {
-        const std::string removed = GetAppIndString(kRemovedTags, i);
-        if (removed.empty()) break;
-        if (StdStringCaseEqual(removed, item->tag)) return kAppItemRemoved;
-    }
+    if (IsRemovedAppItemTag(item->tag)) return kAppItemRemoved;
     return IsRTMAppItemTag(item->tag) ? InsertAppItem(menu, tags, item->tag, behind)
                                       : InsertUserItem(menu, tags, item, behind);
 }
@@ -305,6 +303,13 @@ void BuildAppMenuDescription() {
     AppDescription& description = Description();
     description.items = NewRTMenuDataFromMenu(MenuMgrGetMenu(kDefaultMenuBar), false);
     description.byTag.clear();
+    for (int32_t i = 1; i <= kReservedTagCount; i++)
+        if (const std::string tag = GetRTMReservedTag(i); !tag.empty()) description.reserved.emplace(Upper(tag), i);
+    for (int32_t i = 1;; i++) {
+        const std::string tag = GetAppIndString(kRemovedTags, i);
+        if (tag.empty()) break;
+        description.removed.insert(Upper(tag));
+    }
     for (size_t i = 1; i < description.items.size(); i++) description.byTag.emplace(Upper(description.items[i].tag), i);
     for (const int32_t number : {kSaveItem, kHelpItem}) {
         uint8_t text[256], tag[256];
@@ -334,11 +339,13 @@ std::string GetRTMReservedTag(int32_t index) {
     return GetAppIndString(kReservedTags, index);
 }
 int32_t RTMReservedTagIndex(const std::string& tag) {
-    constexpr int32_t kTags = 9;
-    if (tag.empty()) return 0;
-    for (int32_t i = 1; i <= kTags; i++)
-        if (StdStringCaseEqual(GetRTMReservedTag(i), tag)) return i;
-    return 0;
+    const MenuTreeLock lock;
+    const auto found = Description().reserved.find(Upper(tag));
+    return found == Description().reserved.end() ? 0 : found->second;
+}
+bool IsRemovedAppItemTag(const std::string& tag) {
+    const MenuTreeLock lock;
+    return !tag.empty() && Description().removed.contains(Upper(tag));
 }
 
 bool RTMMapToAppItem(BaseMenu* menu, int32_t position, BaseMenu** appMenu, int32_t* appPosition) {

@@ -65,6 +65,7 @@ bool IsRTMAppItemTag(const std::string& tag);
 bool GetAppItemName(const std::string& tag, std::string* name);  // false: there is none; the name stays
 int32_t RTMReservedTagIndex(const std::string& tag);             // 1 to 9; 0: none of these
 std::string GetRTMReservedTag(int32_t index);
+bool IsRemovedAppItemTag(const std::string& tag);  // earlier versions had it
 constexpr int32_t kSeparatorTag = 2, kProjectDocumentsTag = 3, kWindowsTag = 4, kWizardsTag = 5, kHelpDocumentsTag = 6,
                   kRecentFilesTag = 8, kRecentProjectsTag = 9;
 // The item of the application's menus that one stands for. False: it is the program's own.

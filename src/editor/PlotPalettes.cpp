@@ -2,6 +2,7 @@
 #include <algorithm>
 #include <vector>
 
+#include "QXManager/Images.h"
 #include "editor/AppMenusPriv.h"
 #include "graphs/PlotDrawing.h"
 #include "graphs/PlotLines.h"
@@ -10,13 +11,10 @@
 #include "mgcore/MemoryManager.h"
 #include "mgcore/ResourceManager.h"
 #include "mgcore/StringUtils.h"
-#include "qxrt/Images.h"
-#include "windows/Display.h"
 
 namespace {
 
 constexpr int16_t kSize = 32, kMiddle = kSize / 2;
-constexpr Rect kPicture = {0, 0, kSize, kSize};
 
 // Of one plot, through these points.
 void DrawSample(const PlotData& look, std::initializer_list<Point32> points) {
@@ -138,32 +136,43 @@ constexpr struct Palette {
 };
 std::vector<int32_t> gPictures;
 
-int32_t MakePicture(const Palette& palette, int32_t item) {  // 0: none, without a display
-    int32_t image = 0;
-    IPortSave save;
-    if (!gDisplay || ICreatePixmap(nullptr, &kPicture, 0, &image, 0)) return 0;
-    gPictures.push_back(image);
-    IOpen(image, &save);
+// The key has the palette in its upper half and the item in its lower one.
+int32_t DrawPicture(uint32_t request, ProcImageState* state, ProcImageParams* params) {
+    if (request == kProcNaturalRect && params->rect) {
+        *params->rect = {0, 0, kSize, kSize};
+        return kErrNone;
+    }
+    if (request != kProcDraw || !params->rect) return kErrNotSupported;
     DSelectNormPen(0xFFFFFF, 0);
-    DPaintRect(&kPicture);
+    DPaintRect(params->rect);
     DSelectNormPen(0, 0);
-    palette.draw(item);
-    IClose(image, &save);
+    Point origin;
+    DGetOrigin(&origin);
+    const Point moved = {int16_t(origin.v - params->rect->top), int16_t(origin.h - params->rect->left)};
+    DSetOrigin(PackPoint(moved));
+    kPalettes[state->key >> 16].draw(int32_t(state->key & 0xFFFF));
+    DSetOrigin(PackPoint(origin));
+    return kErrNone;
+}
+int32_t MakePicture(size_t palette, int32_t item) {  // 0: none, without a display
+    int32_t image = 0;
+    if (ICreateProcImage(DrawPicture, uint32_t(palette << 16) | uint32_t(item), &image)) return 0;
+    gPictures.push_back(image);
     return image;
 }
 
 }  // namespace
 
 void MakePlotPalettes() {
-    for (const Palette& palette : kPalettes) {
+    for (size_t which = 0; which < std::size(kPalettes); which++) {
+        const Palette& palette = kPalettes[which];
         BaseMenu* menu = nullptr;
         if (NewIconMenu(&menu, AsPStr(palette.title), palette.menuID, palette.columns)) continue;
         gMenuManager.StoreMenu(palette.menuID, menu);
         for (int32_t i = 0; i < palette.count; i++) {
             const std::string name = GetAppIndString(palette.names, i + 1);
             BaseMenuItem* item = nullptr;
-            if (NewIconMenuItem(&item, AsPStr(name), uint64_t(i) + 1, name.empty() ? 0 : MakePicture(palette, i)))
-                break;
+            if (NewIconMenuItem(&item, AsPStr(name), uint64_t(i) + 1, name.empty() ? 0 : MakePicture(which, i))) break;
             MenuInsertItem(menu, item, kLastMenuItem);
         }
     }

@@ -155,9 +155,20 @@ bool RaisePanelMouseEvents(ObjectHeap* heap, const WEvent& event) {
     return false;
 }
 
+// Mostly nobody wants to know where the mouse is.
+static bool MovesMayBeWanted() {
+    for (const uint32_t type : {kMouseMoveEvent, kMouseEnterEvent, kMouseLeaveEvent})
+        if (MayBeRegistered(kSourceInterface, type)) return true;
+    return false;
+}
+
 bool RaiseControlMouseEvents(ObjectHeap* heap, DoitStep path, const WEvent& event) {
     const bool isClick = event.what == weMouseDown || event.what == wePopupClick || HasAgreed(event);
     if (!isClick && event.what != weMouseUp && event.what != weMouseMove && event.what != weMouseWheel) return false;
+    if (event.what == weMouseMove && !MovesMayBeWanted()) {
+        gHovered.clear();
+        return false;
+    }
     const std::vector<UnderMouse> targets = OnPath(path, event.input.where);
     if (event.what == weMouseMove) {
         Hover(targets);

@@ -75,6 +75,9 @@ void Copy(const Target& target) {
 void Paste(const Target& target) {
     GiveKey(target, vkPaste);
 }
+void Delete(const Target& target) {
+    GiveKey(target, vkDelete);
+}
 void Run(const Target& target) {
     const ObjWatcher panel(HeapExtension(target.heap));
     FinishKeyFocusEdit(target.heap);  // the program gets what was typed
@@ -108,13 +111,10 @@ constexpr struct MenuCommand {
     void (*carryOut)(const Target& target);
     bool (*isChecked)(const Target& target) = nullptr;
 } kCommands[] = {
-    {667, EditsText, Cut},
-    {668, EditsText, Copy},
-    {669, EditsText, Paste},
-    {735, MayRun, Run},
-    {737, MayStop, Stop},
-    {743, Always, ResetValues},
-    {791, MayMaximize, Maximize, IsMaximized},
+    {667, EditsText, Cut},      {668, EditsText, Copy},
+    {669, EditsText, Paste},    {670, EditsText, Delete},
+    {735, MayRun, Run},         {737, MayStop, Stop},
+    {743, Always, ResetValues}, {791, MayMaximize, Maximize, IsMaximized},
 };
 
 bool FindTarget(ObjectHeap* heap, Target* out) {

@@ -121,7 +121,10 @@ protected:
     virtual DragPlace PlaceForDrop(Point where) const;
     virtual bool AcceptsDrag(const DragRecord& drag, DragPlace place) const = 0;
     virtual uint32_t TakeDrop(const DragRecord& drag, DragPlace place, uint32_t modifiers) = 0;
-    virtual uint32_t RemoveDragged(const std::vector<int32_t>& dragged) = 0;    // they are elsewhere now
+    virtual uint32_t RemoveDragged(const std::vector<int32_t>& dragged) = 0;  // they are elsewhere now
+    // A program is asked about the place, and shows it when it agrees; otherwise nothing can be dropped there.
+    virtual bool AsksAboutPlace(const DragRecord&, DragPlace, uint32_t) { return false; }
+    void ShowDropPlace(DragPlace place);
     const std::vector<int32_t>* OwnDraggedItems(const DragRecord& drag) const;  // null: what comes is none of its own
     void KeepDraggedItems() const;                                              // the drop has moved them already
 
@@ -131,7 +134,6 @@ private:
     uint32_t TypeAhead(uint32_t character);
     void MoveFocus(int32_t row);
     uint32_t FlagProperty(uint32_t bits, PropCall& call);
-    void ShowDropPlace(DragPlace place);
     uint32_t DragOver(ActionRecord& record);
     uint32_t DoDragAction(uint32_t action, ActionRecord& record);
 };

@@ -24,6 +24,8 @@ struct DraggedItems {
     KeptObject control;
     std::vector<int32_t> items;
     bool isMoved = false;  // within the control, which the drop has done already
+    DragPlace lastPlace;   // that it was over
+    bool isAsked = false;  // a program decides about places
 };
 DraggedItems& Dragged() {
     static auto& dragged = *new DraggedItems;  // panels may go after static objects
@@ -47,7 +49,9 @@ MgErr BaseListbox::MakeDragData(DragData& data) {
                       : options & Annex::kDragModeOff ? DragOperations::kMove
                                                       : DragOperations::kCopyOrMove;
     data.staysInSource = options & kStaysInSource;
-    Dragged() = {KeptObject(this), std::move(dragged)};
+    Dragged() = {};
+    Dragged().control = KeptObject(this);
+    Dragged().items = std::move(dragged);
     return kErrNone;
 }
 const std::vector<int32_t>* BaseListbox::OwnDraggedItems(const DragRecord& drag) const {
@@ -95,7 +99,14 @@ uint32_t BaseListbox::DragOver(ActionRecord& record) {
         ShowDropPlace({});
         return 0;
     }
-    ShowDropPlace(place);
+    const bool isNew = !(place == Dragged().lastPlace);
+    Dragged().lastPlace = place;
+    if (isNew && AsksAboutPlace(*gDragRecord, place, record.event.input.modifiers)) {
+        Dragged().isAsked = true;
+        ShowDropPlace({});
+    } else if (!Dragged().isAsked) {
+        ShowDropPlace(place);
+    }
     const Grid* const grid = GetGrid();
     const int32_t above = record.where.v - grid->bounds.top, below = grid->bounds.bottom - record.where.v;
     if ((above < kEdge || below < kEdge) && MilliSecs() - lastStepMs >= kStepMs) {
@@ -113,8 +124,9 @@ uint32_t BaseListbox::DoDragAction(uint32_t action, ActionRecord& record) {
         case kDragOverAction:
             return DragOver(record);
         case kGrabAction: {
-            const DragPlace place = PlaceForDrop(record.where);
+            const DragPlace place = PlaceForDrop(record.where), shown = Data().drop;
             ShowDropPlace({});
+            if (OwnDraggedItems(drag) && Dragged().isAsked && !(place == shown)) return kReplyFailed;
             if (!place || !drag.data || !PartIsOperable(this) || !AcceptsDrag(drag, place)) return kReplyFailed;
             return TakeDrop(drag, place, record.event.input.modifiers);
         }

@@ -8,6 +8,7 @@
 
 #include "QXManager/Colors.h"
 #include "QXManager/Pens.h"
+#include "actions/ShortcutMenus.h"
 #include "editor/DocMods.h"
 #include "editor/osupport.h"
 #include "events/PanelEvents.h"
@@ -534,4 +535,18 @@ uint32_t Tree::Doit(DoitStep at, uint32_t action, ActionRecord& record) {
     ScrollToCell({focusRow, 0}, true);
     oUpdate(this, 0);
     return Select({focusRow}) | kReplyTrackOn;
+}
+
+uint32_t Tree::InternalPopUp(ActionRecord& record) {
+    enum : int32_t { kOpenAll = 1185, kCloseAll = 1186 };
+    record.popUp.section++;
+    if (BuildsShortcutMenu(record)) {
+        AddShortcutSeparator(record);
+        for (const int32_t item : {kOpenAll, kCloseAll}) AddShortcutItem(record, item, Items().Count());
+        return 0;
+    }
+    const int32_t item = ChosenShortcutItem(record);
+    if (item != kOpenAll && item != kCloseAll) return 0;
+    SetAllOpen(item == kOpenAll);
+    return kReplyLookChanged | kReplyRedrawn;
 }

@@ -47,6 +47,7 @@ public:
     BasicCell* GetCellInfo(int32_t row, int32_t col) override;
     GridAxis Axis(bool rows) const override;
     uint32_t Doit(DoitStep at, uint32_t action, ActionRecord& record) override;
+    uint32_t InternalPopUp(ActionRecord& record) override;
     uint32_t Property(PropCall& call) override;
     uint32_t Method(MethodCall& call) override;
 
@@ -95,11 +96,14 @@ protected:
     bool AcceptsDrag(const DragRecord& drag, DragPlace place) const override;
     uint32_t TakeDrop(const DragRecord& drag, DragPlace place, uint32_t modifiers) override;
     uint32_t RemoveDragged(const std::vector<int32_t>& dragged) override;
+    bool AsksAboutPlace(const DragRecord& drag, DragPlace place, uint32_t modifiers) override;
 
 private:
     class KeepPlaces;
     class HeldDrop;
-    struct DropTarget {  // where an item would come
+    class HeldPlace;
+    std::string TagAt(DragPlace place) const;  // by which programs know it
+    struct DropTarget {                        // where an item would come
         int32_t item = -1, level = 0;
     };
     DropTarget TargetOf(DragPlace place) const;  // item -1: nowhere

@@ -128,6 +128,42 @@ uint32_t Tree::CopyDragged(const Tree& source, int32_t item, DropTarget target) 
     return kReplyLookChanged | kReplyRedrawn | SelectItems({Items().At(target.item).tag});
 }
 
+// Between two rows that of the upper one.
+std::string Tree::TagAt(DragPlace place) const {
+    const int32_t item = Items().ItemInRow(place.into >= 0 ? place.into : place.row - 1);
+    return Items().Has(item) ? Items().At(item).tag : "TREE_COLUMN_HEADERS";
+}
+
+class Tree::HeldPlace final : public FilterEventData {
+public:
+    HeldPlace(Tree* tree, DragPlace place) : m_tree(tree), m_place(place) {}
+    void CarryOut(EventD& answer) override {
+        auto* const tree = static_cast<Tree*>(m_tree.Get());
+        if (!tree || !DragRuns()) return;
+        tree->ShowDropPlace(m_place);
+        const auto& drag = static_cast<const TreeDragD&>(answer);
+        const auto textOf = [](const EventText& text) { return EventText(text.Get()); };
+        RaiseEvent<TreeDragD>(EventsOfControl(tree), kTreeDragEvent, textOf(drag.tag), textOf(drag.parentTag),
+                              drag.option, drag.keys.Modifiers());
+    }
+
+private:
+    const KeptObject m_tree;
+    const DragPlace m_place;
+};
+bool Tree::AsksAboutPlace(const DragRecord& drag, DragPlace place, uint32_t modifiers) {
+    const std::vector<int32_t>* const own = OwnDraggedItems(drag);
+    if (!own || !FPHeapHasEventHandling(heap)) return false;
+    const std::string tag = Items().At((*own)[0]).tag, parent = TagAt(place);
+    const uint8_t goesInto = place.into >= 0;
+    const EventSource source = EventsOfControl(this);
+    const auto hold = [&] { return std::make_unique<HeldPlace>(this, place); };
+    if (RaiseQuestion<TreeDragD>(source, kTreeDragQuestion, hold, TextOf(tag), TextOf(parent), goesInto, modifiers))
+        return true;
+    RaiseEvent<TreeDragD>(source, kTreeDragEvent, TextOf(tag), TextOf(parent), goesInto, modifiers);
+    return false;
+}
+
 // Items are known by their tags while a program is asked.
 class Tree::HeldDrop final : public FilterEventData {
 public:
@@ -156,8 +192,7 @@ uint32_t Tree::TakeDrop(const DragRecord& drag, DragPlace place, uint32_t modifi
         std::vector<std::string> tags;
         for (const int32_t item : *own) tags.push_back(Items().At(item).tag);
         KeepDraggedItems();
-        const int32_t near = Items().ItemInRow(place.into >= 0 ? place.into : place.row - 1);
-        const std::string parent = Items().Has(near) ? Items().At(near).tag : "TREE_COLUMN_HEADERS";
+        const std::string parent = TagAt(place);
         const uint8_t isBetween = place.into < 0;
         const EventSource source = EventsOfControl(this);
         const bool tells = FPHeapHasEventHandling(heap);

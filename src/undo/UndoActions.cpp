@@ -23,7 +23,7 @@ enum UndoAction : int32_t {
     kDataChange = 12,
     kLookChange = 15,
     kDescription = 42,
-    kLinked = 44,
+    kProperty = 72,
 };
 
 struct Mapped {
@@ -109,9 +109,9 @@ int32_t Computed(VirtualInstrument* vi, ObjectHeap* heap, uint32_t action, const
             return HeapExtension(heap)->keyFocus || record.text.object ? kTyping : kNoUndoRecord;
         case kMenuCommandAction:
             return OfCommand(heap, record.popUp.itemID);
-        case kPropertyAction:  // programs take back their own changes
+        case kPropertyAction:  // programs take back their own changes, and the user what he sees
         case kMethodAction:
-            return vi->GetExecState() > 1 ? kNoUndoRecord : 72;
+            return vi->GetExecState() > 1 || !HeapGetWindow(heap) ? kNoUndoRecord : int32_t{kProperty};
         case 51:
             return record.popUp.itemID >= 912 && record.popUp.itemID <= 915 ? record.popUp.itemID - 912 + 45 : 10;
         default:  // 21, 32

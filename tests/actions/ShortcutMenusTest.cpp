@@ -3,7 +3,9 @@
 #include <X11/keysym.h>
 
 #include "AppTexts.h"
+#include "Texts.h"
 #include "editor/AppMenusPriv.h"
+#include "editor/MenuRefs.h"
 #include "editor/RunTimeMenus.h"
 #include "heapobjs/FPDCO.h"
 #include "menus/Menus.h"
@@ -94,6 +96,28 @@ TEST_F(ShortcutMenusThreadTest, ProgramsAreAskedAboutTheMenuAndTheChoice) {
     ASSERT_EQ(4, Next(events));
     events.Done();
     EXPECT_TRUE(Ends()) << "the control has its default value, true";
+}
+
+// Beside all controls the panel has nothing to offer; its program has.
+TEST_F(ShortcutMenusThreadTest, ProgramsAddItemsOfTheirOwn) {
+    EventStructure events(Header(), {{1, 0, kShortcutMenuActivationQuestion, kOfVI, 0},
+                                     {2, 0, kUserShortcutMenuSelectionEvent, kOfVI, 0}});
+    ChooseFirst();
+    RightClick(150, 60);
+    ASSERT_EQ(1, Next(events));
+    MenuRef* const menu = ResolveMenuRef(events.Event<PopUpActivationD>().menu);
+    ASSERT_TRUE(menu);
+    BaseMenu* const items = menu->GetMenu(true);
+    MenuTags tags(items);
+    ProgramMenuItem item = {0, "Start again", "START", kItemEnabled};
+    int32_t behind = 0;
+    EXPECT_EQ(0, menu->Insert(items, &tags, &item, &behind));
+    events.Done();
+    ASSERT_EQ(2, Next(events));
+    EXPECT_EQ("START", StrOf(events.Event<PopUpSelectedD>().tag.Get()));
+    EXPECT_EQ(60, events.Event<PopUpSelectedD>().where.v);
+    events.Done();
+    EndProgram();
 }
 
 // The panel closes while a program thinks about the menu.

@@ -1,7 +1,13 @@
 #include "undo/Transactions.h"
 
 #include "AppTexts.h"
+#include "editor/AppCommands.h"
+#include "editor/AppMenusPriv.h"
 #include "heapobjs/FPDCO.h"
+#include "menus/BaseMenu.h"
+#include "menus/MenuItems.h"
+#include "menus/Menus.h"
+#include "mgcore/StringUtils.h"
 #include "panel/EventPanel.h"
 #include "panel/TextOnPanel.h"
 #include "tdcore/QXDataPtr.h"
@@ -10,7 +16,7 @@
 
 namespace {
 
-constexpr int32_t kDataChange = 12;
+constexpr int32_t kDataChange = 12, kEditItemsMenu = 42;
 
 class UndoThreadTest : public TextOnPanelTest {
 protected:
@@ -94,6 +100,10 @@ TEST_F(UndoEventsThreadTest, TheProgramGetsTheOldValueBack) {
     std::string name;
     EXPECT_TRUE(GetUndoItemName(&program->vi, &name));
     EXPECT_EQ("Data Change", name);
+    ASSERT_EQ(kErrNone, MakeAppMenu(kEditItemsMenu));
+    BaseMenu* const menu = MenuMgrGetMenu(kEditItemsMenu);
+    UpdateAppCommands(boolean->heap, menu);
+    EXPECT_EQ("Undo Data Change", PStrToStdString(menu->At(1)->GetName()));
     EXPECT_EQ(0, UndoRedo(&program->vi, kUndo));
     EXPECT_EQ(0, *static_cast<uint8_t*>(boolean->owner->DataPtr(boolean, 0)));
 }
