@@ -105,9 +105,9 @@ public:
     uint32_t Do(int32_t item) const {
         if (item >= kFirstPlaneItem && item <= kLastPlaneItem) {
             m_graph->graphType = TypeOfPlane(item);
-            m_graph->graphData->flags |= item == kLastPlaneItem
-                                             ? uint32_t{GraphPrivateData::kMark30}
-                                             : GraphPrivateData::kMark28 | GraphPrivateData::kMark29;
+            m_graph->graphData->flags |=
+                item == kLastPlaneItem ? uint32_t{GraphPrivateData::kMark30}
+                                       : GraphPrivateData::kShowsSpecialGrid | GraphPrivateData::kSpecialGridLabels;
             oUpdate(m_graph, 0);
             return 0;
         }
@@ -192,7 +192,8 @@ private:
         Scale* const scale = ScaleThere();
         if (!scale) return;
         const int32_t kind = ScaleKindIndex(scale->partID);
-        constexpr int32_t kFits[] = {kFitXItem, kFitYItem, kFitZItem}, kLoose[] = {kLooseXItem, kLooseYItem, kLooseZItem};
+        constexpr int32_t kFits[] = {kFitXItem, kFitYItem, kFitZItem},
+                          kLoose[] = {kLooseXItem, kLooseYItem, kLooseZItem};
         constexpr int32_t kNames[] = {kXNameItem, kYNameItem, kZNameItem};
         if (kind < 0) return;
         bool isLocked = false;
