@@ -4,6 +4,7 @@
 
 #include <algorithm>
 #include <fstream>
+#include <set>
 #include <sstream>
 #include <unordered_set>
 
@@ -24,12 +25,6 @@ namespace {
 
 constexpr uint32_t kPathData = FourCC("Path"), kVI = FourCC("QXIN"), kArchive = FourCC("QXAR");
 constexpr size_t kMostDepth = 32;
-
-struct FolderID {  // which links may lead to again
-    dev_t device;
-    ino_t number;
-    bool operator==(const FolderID&) const = default;
-};
 
 std::string ReadText(const PathRef& path, size_t most) {
     std::ifstream stream(path.ToString(PathRefFormatUnix()), std::ios::binary);
@@ -116,12 +111,11 @@ public:
 
     int32_t Insert(const PathRef& folder, BaseMenu* menu, int32_t behind) {
         struct stat info;
-        if (m_open.size() >= kMostDepth || stat(folder.ToString(PathRefFormatUnix()).c_str(), &info)) return 0;
-        const FolderID id{info.st_dev, info.st_ino};
-        if (std::find(m_open.begin(), m_open.end(), id) != m_open.end()) return 0;
-        m_open.push_back(id);
+        if (m_depth >= kMostDepth || stat(folder.ToString(PathRefFormatUnix()).c_str(), &info)) return 0;
+        if (!m_seen.emplace(info.st_dev, info.st_ino).second) return 0;
+        m_depth++;
         std::vector<Entry> entries = List(folder);
-        m_open.pop_back();
+        m_depth--;
         std::stable_sort(entries.begin(), entries.end(), [](const Entry& a, const Entry& b) {
             if (a.rank != b.rank || a.rank != Order::kUnlisted) return a.rank < b.rank;
             return PStrCaseCmp(AsPStr(a.title), AsPStr(b.title)) < 0;
@@ -206,7 +200,8 @@ private:
     }
 
     const DocumentMenuOptions& m_options;
-    std::vector<FolderID> m_open;
+    std::set<std::pair<dev_t, ino_t>> m_seen;  // folders; links may lead to them again, and from each to all others
+    size_t m_depth = 0;
 };
 
 bool IsOn(int32_t token) {

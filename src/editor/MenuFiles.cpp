@@ -122,7 +122,7 @@ MgErr UnflattenRTMenuData(std::string_view bytes, uint32_t version, ProgramMenu*
         } else {
             item.shortcut = OldShortcut(key, flags, version);
         }
-        if (item.level > kMostLevels) return kMenuFileVersion;
+        if (item.level > kMostLevels) in.SetStatus(kMenuFileVersion);
         if (IsRemovedAppItemTag(item.tag)) continue;
         item.tag = RenamedTag(item.tag);
         menu->push_back(std::move(item));

@@ -76,14 +76,16 @@ MgErr InsertItems(MenuRef* ref, const InsertMenuItemsBlock& block) {
     int32_t behind = StartOf(block, menu);
     MenuTags tags(TopOf(menu));
     std::vector<std::string> made;
-    for (size_t i = 0; i < count && !err; i++) {
+    for (size_t i = 0; i < count; i++) {
         ProgramMenuItem item;
         item.name = Trimmed(TextAt(block.kind, block.names, i));
         item.tag = Trimmed(TextAt(block.kind, block.tags, i));
         item.flags = kItemEnabled;
         const int32_t before = MenuCountItems(menu), was = behind;
-        err = ref->Insert(menu, &tags, &item, &behind);
-        if (err) break;
+        const MgErr refused = ref->Insert(menu, &tags, &item, &behind);
+        if (!err) err = refused;
+        if (IsRefusedRTMItem(refused)) continue;
+        if (refused) break;
         behind += std::max(MenuCountItems(menu) - before + (was - behind), 1);
         made.push_back(item.tag);
     }

@@ -105,10 +105,12 @@ MgErr BuildLevel(const ProgramMenu& items, size_t first, size_t* next, BaseMenu*
     while (i < items.size() && items[i].level >= level) {
         ProgramMenuItem item = items[i];
         RemoveLeadingSpaces(&item.tag);
-        if (MgErr err = InsertRTMItem(menu, tags, &item, kLastMenuItem)) return err;
+        const MgErr err = InsertRTMItem(menu, tags, &item, kLastMenuItem);
+        if (err && !IsRefusedRTMItem(err)) return err;
+        if (err) DbgMsg(kDPrintf) << "The menu item " << item.tag.c_str() << " is left out: error " << err;
         const bool hasSubMenu = i + 1 < items.size() && items[i + 1].level > level;
         BaseMenuItem* const made = menu->At(menu->Count());
-        if (hasSubMenu && !made->GetSubMenu()) {
+        if (!err && hasSubMenu && !made->GetSubMenu()) {
             BaseMenu* submenu = nullptr;
             if (MgErr err = NewRunTimeMenu(item.name, false, &submenu)) return err;
             MenuSetItemSubMenu(menu, menu->Count(), submenu);
@@ -297,6 +299,10 @@ MgErr InsertRTMItem(BaseMenu* menu, MenuTags* tags, ProgramMenuItem* item, int32
                                       : InsertUserItem(menu, tags, item, behind);
 }
 
+bool IsRefusedRTMItem(MgErr err) {
+    return err == kTagInUse || err == kNoAppItem || err == kGroupInBar || err == kAppItemRemoved;
+}
+
 void BuildAppMenuDescription() {
     constexpr int32_t kThisVI = 12002, kSaveItem = 637, kHelpItem = 799;
     const MenuTreeLock lock;
@@ -351,9 +357,11 @@ bool IsRemovedAppItemTag(const std::string& tag) {
 bool RTMMapToAppItem(BaseMenu* menu, int32_t position, BaseMenu** appMenu, int32_t* appPosition) {
     if (!menu || position <= 0) return false;
     bool isMapped = false;
-    while (IsRunTimeMenu(menu) && MenuResolveLinkedItem(menu, position, appMenu, appPosition)) {
-        menu = *appMenu;
-        position = *appPosition;
+    BaseMenu* next = nullptr;
+    int32_t nextPosition = 0;
+    while (IsRunTimeMenu(menu) && MenuResolveLinkedItem(menu, position, &next, &nextPosition)) {
+        menu = *appMenu = next;
+        position = *appPosition = nextPosition;
         isMapped = true;
     }
     return isMapped;

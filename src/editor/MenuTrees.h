@@ -58,6 +58,7 @@ bool RefreshLinkedRTMItems(BaseMenu* menu);             // whether anything has 
 
 // Behind a position, as MenuInsertItem. The item's tag may change; the application's items are known by it.
 MgErr InsertRTMItem(BaseMenu* menu, MenuTags* tags, ProgramMenuItem* item, int32_t behind);
+bool IsRefusedRTMItem(MgErr err);  // the others can still be inserted
 
 // The application's items.
 void BuildAppMenuDescription();  // before what isn't offered is deleted: programs may know its tags

@@ -261,13 +261,13 @@ bool HandleRunTimeMenuSelection(VirtualInstrument* vi, BaseMenu* menu, int32_t p
     if (isAppItem && !tells) return false;
     Selection chosen{PStrToStdString(text), {}};
     uint32_t ref = 0;
+    if (tells && RTMGetCurVIsMenu(vi, &ref)) return false;  // the event has it, also when nobody has asked before
     {
         const MenuTreeLock lock;
         VIMenus* const menus = Find(vi);
         if (!menus) return false;
         BaseMenu* const bar = menus->bar ? menus->bar.Get() : MenuMgrGetMenu(kDefaultMenuBar);
         chosen.path = GetRTMTagPath(bar, chosen.tag);
-        ref = menus->ref;
         if (!tells) {
             vi->savedFlagsWord |= kTrackingBlocked;
             menus->selections.push_back(chosen);

@@ -70,6 +70,24 @@ TEST_F(DocumentMenusTest, FoldersBecomeMenus) {
     EXPECT_FALSE(MenuItemPath(MenuMgrGetMenu(60), 2).IsAPath());
 }
 
+TEST_F(DocumentMenusTest, FoldersThatLinkToEachOtherAreListedOnce) {
+    const std::string names = "abcdefghijkl";
+    for (const char name : names) {
+        std::filesystem::create_directory(m_folder + "/docs/" + name);
+        Write(std::string("docs/") + name + "/" + name + ".chm");
+        for (const char other : names)
+            std::filesystem::create_directory_symlink(m_folder + "/docs/" + other,
+                                                      m_folder + "/docs/" + name + "/to" + other);
+    }
+    const std::string list = List(true);
+    for (const char name : names) {
+        const std::string document = name + std::string("...");
+        const size_t first = list.find(document);
+        EXPECT_NE(list.npos, first) << list;
+        EXPECT_EQ(list.npos, list.find(document, first + 1)) << list;
+    }
+}
+
 TEST(RecentFileListTest, TheLastOneComesFirstAndOnce) {
     RecentFileList list;
     const auto path = [](const char* text) { return PathRef(text, PathRefFormatUnix()); };

@@ -137,6 +137,45 @@ TEST_F(MenuTreesTest, TagsAreUniqueAndTheApplicationsComeOnce) {
     DisposeRunTimeMenu(bar);
 }
 
+TEST_F(MenuTreesTest, WhatTheApplicationDoesNotOfferIsLeftOut) {
+    BaseMenu* bar = nullptr;
+    ASSERT_EQ(0, BuildRunTimeMenu({Item(0, ""), Item(1, "File"), Item(2, "", "APP_SAVE"), Item(3, "Below", "BELOW"),
+                                   Item(2, "Exit", "APP_EXIT"), Item(2, "Again", "APP_EXIT"),
+                                   Item(1, "", "APP_WINDOWS"), Item(1, "Plant"), Item(2, "Halt", "HALT")},
+                                  "bar", &bar));
+    EXPECT_EQ("File(Exit),Plant(Halt)", Shape(bar));
+    DisposeRunTimeMenu(bar);
+}
+
+TEST_F(MenuTreesTest, TooManyLevelsGiveNoMenu) {
+    ProgramMenu menu = {Item(0, ""), Item(1, "A"), Item(65, "B")}, read;
+    EXPECT_EQ(kMenuFileVersion, UnflattenRTMenuData(FlattenRTMenuData(menu), kMenuFormat, &read));
+    EXPECT_TRUE(read.empty());
+    menu[2].level = 64;
+    EXPECT_EQ(0, UnflattenRTMenuData(FlattenRTMenuData(menu), kMenuFormat, &read));
+    ASSERT_EQ(3u, read.size());
+    EXPECT_EQ(2u, read[2].level);
+}
+
+// Damaged files give a menu or an error.
+TEST_F(MenuTreesTest, ChangedBytesDoNoHarm) {
+    const std::string bytes =
+        FlattenRTMenuData({Item(0, "Menubar"), Item(1, "File", "APP_FILE"), Item(2, "", "APP_EXIT"),
+                           Item(2, "Start", "START"), Item(3, "Now", "START"), Item(1, "Help")});
+    uint32_t random = 1;
+    for (int32_t i = 0; i < 3000; i++) {
+        std::string changed = bytes;
+        for (int32_t n = 0; n < 3; n++) {
+            random = random * 1664525 + 1013904223;
+            changed[(random >> 8) % changed.size()] = char(random >> 24 & (n ? 7 : 255));
+        }
+        ProgramMenu read;
+        BaseMenu* bar = nullptr;
+        if (!UnflattenRTMenuData(changed, kMenuFormat, &read)) BuildRunTimeMenu(read, "", &bar);
+        DisposeRunTimeMenu(bar);
+    }
+}
+
 TEST_F(MenuTreesTest, CopiesOfTheApplicationsBarStandForIt) {
     BaseMenu* const app = MenuMgrGetMenu(kDefaultMenuBar);
     BaseMenu* const copy = CopyMenuAsRunTimeMenu(app);
@@ -146,6 +185,51 @@ TEST_F(MenuTreesTest, CopiesOfTheApplicationsBarStandForIt) {
     const int32_t id = MenuGetID(copy);
     DisposeRunTimeMenu(copy);
     EXPECT_EQ(uint32_t{kFreeMenuID}, GetMenuIDType(id));
+}
+
+TEST_F(MenuTreesTest, ReferencesOutliveShortcutMenus) {
+    BaseMenu* menu = nullptr;
+    uint32_t ref = 0;
+    ASSERT_EQ(0, NewRunTimeMenu("Shortcuts", false, &menu));
+    ASSERT_EQ(0, NewPopUpMenuRef(menu, 1000, nullptr, nullptr, &ref));
+    LongText name("Pause"), tag("PAUSE");
+    InsertMenuItemsBlock insert = {};
+    insert.menu = ref;
+    insert.kind = kOneMenuItem;
+    insert.names = reinterpret_cast<UHandle>(name.Get());
+    insert.tags = reinterpret_cast<UHandle>(tag.Get());
+    insert.after = kAfterMenuPosition;
+    InsertMenuItems(&insert);
+    EXPECT_EQ(0, insert.err);
+    insert.menuTag = tag.Get();  // the item becomes a menu
+    LongText below("Long"), belowTag("LONG");
+    insert.names = reinterpret_cast<UHandle>(below.Get());
+    insert.tags = reinterpret_cast<UHandle>(belowTag.Get());
+    InsertMenuItems(&insert);
+    EXPECT_EQ(0, insert.err);
+    EXPECT_EQ("Pause(Long)", Shape(menu));
+
+    DisposeMenu(menu);
+    InsertMenuItems(&insert);
+    EXPECT_EQ(kNoMenu, insert.err);
+    DeleteMenuItemsBlock drop = {};
+    drop.menu = ref;
+    drop.kind = kOneMenuItem;
+    drop.items.tag = tag.Get();
+    DeleteMenuItems(&drop);
+    EXPECT_EQ(kNoMenu, drop.err);
+    MenuItemInfoBlock info = {};
+    info.menu = ref;
+    info.tag = tag.Get();
+    SetMenuItemInfo(&info);
+    EXPECT_NE(0, info.err);
+    LongText text;
+    EXPECT_EQ(kNoMenu, RTMGetMenuItemInfo(ref, tag.Get(), text.Var(), nullptr, nullptr, nullptr, nullptr));
+    uint8_t timedOut = 0;
+    EXPECT_EQ(0, RTMGetMenuSelection(ref, nullptr, nullptr, 0, &timedOut));
+    EXPECT_TRUE(timedOut);
+    MenuRefRelease(ref);
+    CleanUpRTMenus();
 }
 
 // A program that shows a menu of its own, from a file.
@@ -161,8 +245,8 @@ protected:
             << "\15Run-Time Menu" << std::string("\1\3\0\0", 4)
             << FlattenRTMenuData({Item(0, ""), Item(1, "Plant", "PLANT"), Item(2, "Start", "START"),
                                   Item(2, "Halt", "HALT"), Item(2, "", "APP_EXIT")});
-        PathRef path(file, PathRefFormatUnix());
-        EXPECT_EQ(0, SetVIRunTimeMenuPath(&program->vi, &path));
+        m_file = PathRef(file, PathRefFormatUnix());
+        EXPECT_EQ(0, SetVIRunTimeMenuPath(&program->vi, &m_file));
         EXPECT_EQ(0, RTMGetCurVIsMenu(&program->vi, &ref));
     }
     void TearDown() override {
@@ -190,10 +274,26 @@ protected:
         return timedOut ? "none" : tag.Str() + " " + path.Str();
     }
     uint32_t ref = 0;
+    PathRef m_file;
 
 private:
     std::unique_ptr<AppTexts> m_texts;
 };
+
+TEST_F(RunTimeMenusThreadTest, EventsKnowTheMenuAlsoWhenNobodyHasAskedForIt) {
+    ForgetProgramMenus(&program->vi);
+    EXPECT_EQ(0, SetVIRunTimeMenuPath(&program->vi, &m_file));
+    EventStructure events(Header(), {{1, 0, kUserMenuSelectionEvent, kOfVI, 0}});
+    ASSERT_EQ(1, Choose(2));
+    ASSERT_EQ(1, events.Take());
+    const uint32_t menu = events.Event<MenuSelectedD>().menu;
+    EXPECT_TRUE(IsMenuRef(menu));
+    events.Done();
+    EXPECT_EQ(0, RTMGetCurVIsMenu(&program->vi, &ref));
+    EXPECT_EQ(ref, menu);
+    events.Stop();
+    EndProgram();
+}
 
 TEST_F(RunTimeMenusThreadTest, ProgramsGetWhatTheUserChooses) {
     EXPECT_EQ("Plant(Start,Halt,Exit)", Shape(Bar()));
@@ -211,6 +311,62 @@ TEST_F(RunTimeMenusThreadTest, ProgramsGetWhatTheUserChooses) {
     EndProgram();
     EXPECT_EQ(MenuMgrGetMenu(kDefaultMenuBar),
               (HeapExtension(program->vi.GetFPHeap())->winFlags = kFrameMenuBar, Bar()));
+}
+
+TEST_F(RunTimeMenusThreadTest, EventStructuresHearOfChoicesAndAreAskedForTheApplications) {
+    constexpr uint32_t kOwn = 0, kApplications = 1;
+    EventStructure events(
+        Header(), {{kOwn, 0, kUserMenuSelectionEvent, kOfVI, 0}, {kApplications, 0, kMenuSelectionQuestion, kOfVI, 0}});
+    EXPECT_EQ("none", Next());
+    EXPECT_EQ(1, Choose(2));
+    ASSERT_EQ(int32_t{kOwn}, events.Take());
+    EXPECT_EQ("HALT", StrOf(events.Event<MenuSelectedD>().tag.Get()));
+    EXPECT_EQ("PLANT:HALT", StrOf(events.Event<MenuSelectedD>().path.Get()));
+    EXPECT_EQ(ref, events.Event<MenuSelectedD>().menu);
+    events.Done();
+    EXPECT_EQ("none", Next()) << "it came as an event";
+    EXPECT_FALSE(IsVIMenuTrackingBlocked(&program->vi));
+    EXPECT_EQ(1, Choose(3));
+    ASSERT_EQ(int32_t{kApplications}, events.Take());
+    EXPECT_EQ("APP_EXIT", StrOf(events.Event<MenuSelectedD>().tag.Get()));
+    events.Done(true);  // refused
+    EndProgram();
+}
+
+TEST_F(RunTimeMenusThreadTest, ShortcutMenusAreChangedBeforeTheyOpen) {
+    BaseMenu* menu = nullptr;
+    ASSERT_EQ(0, NewListMenu(&menu, nullptr, kObjectMenu));
+    InsertAppMenuItem(3, menu, 1185);
+    InsertAppMenuItem(3, menu, 1186);
+    uint32_t shortcuts = 0;
+    ASSERT_EQ(0, NewPopUpMenuRef(menu, 3, program->vi.GetFPHeap(), nullptr, &shortcuts));
+    const auto insert = [&](const char* name, const char* tag) {
+        LongText nameText(name), tagText(tag);
+        InsertMenuItemsBlock block = {};
+        block.menu = shortcuts;
+        block.kind = kOneMenuItem;
+        block.names = reinterpret_cast<UHandle>(nameText.Get());
+        block.tags = reinterpret_cast<UHandle>(tagText.Get());
+        block.after = kAfterMenuPosition;
+        block.place.position = 0;
+        InsertMenuItems(&block);
+        return block.err;
+    };
+    EXPECT_EQ(0, insert("Own", "OWN"));
+    EXPECT_EQ("Open All,Own,Close All", Shape(menu));
+    EXPECT_EQ(kProgramItems, menu->At(2)->GetMenuID());
+    DeleteMenuItemsBlock all = {};
+    all.menu = shortcuts;
+    DeleteMenuItems(&all);
+    EXPECT_EQ(0, all.err);
+    EXPECT_EQ("", Shape(menu));
+    EXPECT_EQ(0, insert("", "APP_SC_OPEN_ALL")) << "the application's can be put back";
+    EXPECT_EQ("Open All", Shape(menu));
+    EXPECT_EQ(3u, menu->At(1)->GetCommand());
+    MenuRefRelease(shortcuts);
+    EXPECT_FALSE(IsMenuRef(shortcuts));
+    DisposeMenu(menu);
+    EndProgram();
 }
 
 TEST_F(RunTimeMenusThreadTest, ProgramsChangeTheirMenus) {
