@@ -1,3 +1,5 @@
+#include <gtest/gtest.h>
+
 #include <algorithm>
 #include <cmath>
 #include <cstdio>
@@ -6,6 +8,7 @@
 #include <vector>
 
 #include "Bench.h"
+#include "editor/osupport.h"
 #include "graphs/CursorLegend.h"
 #include "graphs/Graph.h"
 #include "graphs/GraphDrawing.h"

@@ -117,6 +117,10 @@ TEST_F(CursorsThreadTest, DigitalPlotsAreGroupedAsTheirData) {
     const TDImpPtr waveform = MakeDigitalWaveformTD();
     AddGraph(kDigitalGraph, MakeArrayTD(1, waveform));
     graph->objFlags |= kGraphTreeLegend | kGraphShowsBuses;
+    ScaleAttrEntry* scale = nullptr;
+    FindPlotAttrEntry(graph, kYScalePart, 0, &scale);
+    ASSERT_TRUE(scale);
+    scale->flags |= ScaleAttrEntry::kLinesApart;
     auto* const tree = AddPart<Tree>(graph, kTreeClass, kTreeLegendPart, {150, 0, 155, 100});
     const auto set = [&](int32_t waveforms) {
         ASSERT_EQ(0, Value().SetArraySize(waveforms));
