@@ -41,6 +41,7 @@
 #include "network/connect.h"
 #include "network/svcloc_interface.h"
 #include "objmgr/ObjectManager.h"
+#include "panel/UpdateQueue.h"
 #include "sync/DataValueReferences.h"
 #include "sync/RTFIFO.h"
 #include "sync/SyncObjects.h"
@@ -113,6 +114,7 @@ static MgErr StartAll(const char* prefPath) {
     for (; gServicesStarted < std::size(kServices); gServicesStarted++) {
         if (MgErr err = StartService(kServices[gServicesStarted]())) return err;
     }
+    ServePanelsOfPrograms();
     return kErrNone;
 }
 

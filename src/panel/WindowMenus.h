@@ -12,5 +12,7 @@ void SetHeapMenuBar(ObjectHeap* heap, BaseMenu* bar);  // borrowed; it may go at
 
 bool TranslateMenuKey(WEvent* key,
                       ObjectHeap* heap);  // it becomes weMenuSelect; or opens a menu, where nothing is chosen
+// Every control gets its default value, when the program is not at work on them; what was typed is taken over first.
+uint32_t RevertPanelToDefaults(ObjectHeap* heap);
 int32_t TrackWindowMenuBar(const WEvent* event, ObjectHeap* heap);       // from a click on it
 int32_t HandleMenuSelection(const WEvent& selection, ObjectHeap* heap);  // 0: nobody knows the command

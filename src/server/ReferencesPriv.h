@@ -19,6 +19,7 @@ struct RefsOfVI {
     std::vector<QXObjRef*> objects;  // by uid, kind, index, flags and access
     VIRef* own = nullptr;            // by which the VI knows itself
     uint32_t current = 0;            // through which a request runs
+    uint32_t windowHolds = 0;        // by programs that need its panel's window
 };
 struct RefsOfApplication {
     Held<AppRefCore> application;
